@@ -1,0 +1,225 @@
+// The shared element buffer under `Vector`, `String` and `CharString`. Copying a handle shares the buffer; the first write
+// through a handle whose buffer is shared makes a private copy.
+//
+// In front of element 0 stand two 32-bit words, the reference count and the element count, inside the head room that
+// `Memory` keeps before every block. The buffer holds the next power of two of its bytes, so appending is amortised
+// constant time. Elements are moved as bytes when the buffer grows: a type that points into itself can't live here.
+#pragma once
+
+#include "core/os/memory.h"
+#include "core/safe_refcount.h"
+
+template <typename T>
+class CowData {
+	static_assert(alignof(T) <= 16);
+
+	mutable T *_ptr = nullptr;
+
+	struct Header {
+		SafeRefCount refcount;
+		uint32_t size;
+	};
+	static_assert(sizeof(Header) == 8 && sizeof(Header) <= Memory::HEADER_SIZE - sizeof(uint64_t));
+
+	Header *_header() const { return reinterpret_cast<Header *>(_ptr) - 1; }
+
+	static uint64_t _alloc_size(uint64_t p_elements) {
+		uint64_t x = p_elements * sizeof(T) - 1;
+		x |= x >> 1;
+		x |= x >> 2;
+		x |= x >> 4;
+		x |= x >> 8;
+		x |= x >> 16;
+		x |= x >> 32;
+		return x + 1;
+	}
+
+	static T *_new_buffer(uint64_t p_bytes, uint32_t p_size) {
+		T *ptr = static_cast<T *>(Memory::alloc_static(p_bytes, true));
+		if (ptr) {
+			Header *header = new (reinterpret_cast<Header *>(ptr) - 1) Header;
+			header->refcount.init();
+			header->size = p_size;
+		}
+		return ptr;
+	}
+
+	static void _destroy(T *p_from, T *p_to) {
+		if constexpr (!std::is_trivially_destructible_v<T>) {
+			for (T *element = p_from; element != p_to; ++element) {
+				element->~T();
+			}
+		}
+	}
+
+	// Releases this handle's reference; the pointer is left for the caller to replace.
+	void _unref() {
+		if (_ptr && _header()->refcount.unref()) {
+			_destroy(_ptr, _ptr + _header()->size);
+			Memory::free_static(_ptr, true);
+		}
+	}
+
+	_NO_INLINE_ void _copy_shared() {
+		const uint32_t count = _header()->size;
+		T *copy = _new_buffer(_alloc_size(count), count);
+		CRASH_IF(!copy);
+		if constexpr (std::is_trivially_copyable_v<T>) {
+			memcpy(static_cast<void *>(copy), _ptr, count * sizeof(T));
+		} else {
+			for (uint32_t i = 0; i < count; ++i) {
+				new (&copy[i]) T(_ptr[i]);
+			}
+		}
+		_unref();
+		_ptr = copy;
+	}
+
+public:
+	CowData() = default;
+	CowData(const CowData &p_from) { ref(p_from); }
+	CowData(CowData &&p_from) noexcept : _ptr(std::exchange(p_from._ptr, nullptr)) {}
+	~CowData() { _unref(); }
+	CowData &operator=(const CowData &p_from) {
+		ref(p_from);
+		return *this;
+	}
+	CowData &operator=(CowData &&p_from) noexcept {
+		if (this != &p_from) {
+			T *old = std::exchange(_ptr, std::exchange(p_from._ptr, nullptr));
+			CowData released;
+			released._ptr = old;
+		}
+		return *this;
+	}
+
+	// Shares the other's buffer. Stays empty when that buffer is being freed by its last holder.
+	void ref(const CowData &p_from) {
+		if (_ptr == p_from._ptr) {
+			return;
+		}
+		// The other handle may live inside the buffer that is released here.
+		T *shared = p_from._ptr && p_from._header()->refcount.ref() ? p_from._ptr : nullptr;
+		_unref();
+		_ptr = shared;
+	}
+
+	void unref() {
+		_unref();
+		_ptr = nullptr;
+	}
+
+	_FORCE_INLINE_ int size() const { return _ptr ? int(_header()->size) : 0; }
+	_FORCE_INLINE_ bool empty() const { return _ptr == nullptr; }
+	_FORCE_INLINE_ const T *ptr() const { return _ptr; }
+	_FORCE_INLINE_ T *ptrw() {
+		copy_on_write();
+		return _ptr;
+	}
+
+	// Makes the buffer private; returns its reference count afterwards, 0 for an empty handle.
+	_FORCE_INLINE_ uint32_t copy_on_write() {
+		if (!_ptr) {
+			return 0;
+		}
+		if (unlikely(_header()->refcount.get() > 1)) {
+			_copy_shared();
+		}
+		return 1;
+	}
+
+	_FORCE_INLINE_ const T &get(int p_index) const {
+		CRASH_INDEX(p_index, size());
+		return _ptr[p_index];
+	}
+	_FORCE_INLINE_ T &get_m(int p_index) {
+		CRASH_INDEX(p_index, size());
+		copy_on_write();
+		return _ptr[p_index];
+	}
+	void set(int p_index, const T &p_elem) {
+		CRASH_INDEX(p_index, size());
+		if (unlikely(_header()->refcount.get() > 1)) {
+			// The element may lie in the shared buffer that this handle leaves.
+			T kept = p_elem;
+			_copy_shared();
+			_ptr[p_index] = std::move(kept);
+			return;
+		}
+		_ptr[p_index] = p_elem;
+	}
+
+	Error resize(int p_size);
+	Error insert(int p_pos, const T &p_val);
+	void remove(int p_index);
+};
+
+template <typename T>
+Error CowData<T>::resize(int p_size) {
+	FAIL_IF_V(p_size < 0, ERR_INVALID_PARAMETER);
+	const int current = size();
+	if (p_size == current) {
+		return OK;
+	}
+	if (p_size == 0) {
+		unref();
+		return OK;
+	}
+	copy_on_write();
+
+	const uint64_t bytes = _alloc_size(p_size);
+	if (p_size > current) {
+		if (!_ptr) {
+			T *ptr = _new_buffer(bytes, 0);
+			FAIL_IF_V(!ptr, ERR_OUT_OF_MEMORY);
+			_ptr = ptr;
+		} else if (bytes != _alloc_size(current)) {
+			T *_ptrnew = static_cast<T *>(Memory::realloc_static(static_cast<void *>(_ptr), bytes, true));
+			FAIL_IF_V(!_ptrnew, ERR_OUT_OF_MEMORY);
+			_ptr = _ptrnew;
+		}
+		if constexpr (!std::is_trivially_default_constructible_v<T>) {
+			for (int i = current; i < p_size; ++i) {
+				new (&_ptr[i]) T;
+			}
+		}
+		_header()->size = p_size;
+		return OK;
+	}
+
+	_destroy(_ptr + p_size, _ptr + current);
+	_header()->size = p_size;
+	if (bytes != _alloc_size(current)) {
+		T *_ptrnew = static_cast<T *>(Memory::realloc_static(static_cast<void *>(_ptr), bytes, true));
+		FAIL_IF_V(!_ptrnew, ERR_OUT_OF_MEMORY);
+		_ptr = _ptrnew;
+	}
+	return OK;
+}
+
+template <typename T>
+Error CowData<T>::insert(int p_pos, const T &p_val) {
+	FAIL_INDEX_V(p_pos, size() + 1, ERR_INVALID_PARAMETER);
+	// The value may lie in the buffer that is about to move.
+	T kept = p_val;
+	const Error err = resize(size() + 1);
+	if (err != OK) {
+		return err;
+	}
+	for (int i = size() - 1; i > p_pos; --i) {
+		_ptr[i] = std::move(_ptr[i - 1]);
+	}
+	_ptr[p_pos] = std::move(kept);
+	return OK;
+}
+
+template <typename T>
+void CowData<T>::remove(int p_index) {
+	FAIL_INDEX(p_index, size());
+	T *elements = ptrw();
+	const int last = size() - 1;
+	for (int i = p_index; i < last; ++i) {
+		elements[i] = std::move(elements[i + 1]);
+	}
+	resize(last);
+}
