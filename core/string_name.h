@@ -1,0 +1,98 @@
+// Interned names. Equal names share one entry of a process-wide table, so copying, comparing and hashing a name touches no
+// text. The empty name has no entry.
+//
+// `setup` runs before the first name is made and `cleanup` after the last one is gone; a static name that outlives the
+// table releases nothing. Names may be made, copied and released on any thread.
+#pragma once
+
+#include "core/safe_refcount.h"
+#include "core/ustring.h"
+
+// Wraps text that lives as long as the program, so that a new name can point at it instead of copying it.
+struct StaticCString {
+	const char *ptr;
+	static StaticCString create(const char *p_ptr) { return StaticCString{ p_ptr }; }
+};
+
+class StringName {
+	static constexpr uint32_t TABLE_BITS = 12;
+	static constexpr uint32_t TABLE_SIZE = 1 << TABLE_BITS;
+	static constexpr uint32_t TABLE_MASK = TABLE_SIZE - 1;
+
+	struct Entry {
+		SafeRefCount refcount;
+		// Set instead of `text` for names made from static text.
+		const char *static_text = nullptr;
+		String text;
+		uint32_t bucket = 0;
+		uint32_t hash = 0;
+		Entry *prev = nullptr;
+		Entry *next = nullptr;
+
+		String get_text() const { return static_text ? String(static_text) : text; }
+	};
+
+	static Entry *_table[TABLE_SIZE];
+	static bool configured;
+
+	Entry *_data = nullptr;
+
+	// Finds or makes the entry whose text `p_equals` recognises.
+	template <typename Equals, typename Fill>
+	static Entry *_intern(uint32_t p_hash, Equals p_equals, Fill p_fill);
+	// The last holder's part of `unref`.
+	_NO_INLINE_ static void _free_entry(Entry *p_entry);
+
+public:
+	static void setup();
+	static void cleanup();
+
+	constexpr StringName() = default;
+	StringName(const char *p_name);
+	StringName(const String &p_name);
+	StringName(const StaticCString &p_static);
+	StringName(const StringName &p_name) : _data(p_name._data && p_name._data->refcount.ref() ? p_name._data : nullptr) {}
+	StringName(StringName &&p_name) noexcept : _data(std::exchange(p_name._data, nullptr)) {}
+	~StringName() { unref(); }
+	static StringName create_static(const char *p_name) { return *p_name ? StringName(StaticCString::create(p_name)) : StringName(); }
+
+	StringName &operator=(const StringName &p_name) {
+		if (_data != p_name._data) {
+			StringName copy(p_name);
+			SWAP(_data, copy._data);
+		}
+		return *this;
+	}
+	StringName &operator=(StringName &&p_name) noexcept {
+		SWAP(_data, p_name._data);
+		return *this;
+	}
+
+	void unref() {
+		Entry *entry = std::exchange(_data, nullptr);
+		if (entry && entry->refcount.unref()) {
+			_free_entry(entry);
+		}
+	}
+
+	bool operator==(const StringName &p_name) const { return _data == p_name._data; }
+	bool operator==(const String &p_name) const;
+	bool operator==(const char *p_name) const;
+	// By address: stable within one run, unrelated to the text. Sort with `AlphCompare` what people or files see.
+	bool operator<(const StringName &p_name) const { return _data < p_name._data; }
+
+	explicit operator bool() const { return _data != nullptr; }
+	bool empty() const { return _data == nullptr; }
+	operator String() const { return _data ? _data->get_text() : String(); }
+	uint32_t hash() const { return _data ? _data->hash : 0; }
+	const void *data_unique_pointer() const { return _data; }
+
+	struct AlphCompare {
+		bool operator()(const StringName &p_a, const StringName &p_b) const;
+	};
+};
+
+inline String operator+(const String &p_text, const StringName &p_name) { return p_text + String(p_name); }
+inline String operator+(const char *p_text, const StringName &p_name) { return p_text + String(p_name); }
+inline String operator+(const StringName &p_name, const String &p_text) { return String(p_name) + p_text; }
+inline String operator+(const StringName &p_name, const char *p_text) { return String(p_name) + String(p_text); }
