@@ -11,8 +11,8 @@ class NodePath {
 
 	void _ref(const NodePath &p_path);
 	void _unref();
-	// Gives this path data of its own before a change.
-	void _make_private();
+	// Data of this path's own with other names and the same subnames: what other paths share never changes.
+	void _replace_names(Vector<StringName> p_names);
 
 public:
 	NodePath() = default;

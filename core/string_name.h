@@ -1,8 +1,9 @@
 // Interned names. Equal names share one entry of a process-wide table, so copying, comparing and hashing a name touches no
 // text. The empty name has no entry.
 //
-// `setup` runs before the first name is made and `cleanup` after the last one is gone; a static name that outlives the
-// table releases nothing. Names may be made, copied and released on any thread.
+// `setup` runs before the first name is made; `cleanup` takes the table down and reports the names that are still held. Those
+// stay valid: static containers may release them after it. Names may be made, copied and released on any thread; only making
+// one and releasing its last holder take a lock.
 #pragma once
 
 #include "core/safe_refcount.h"
@@ -24,8 +25,9 @@ class StringName {
 		// Set instead of `text` for names made from static text.
 		const char *static_text = nullptr;
 		String text;
-		uint32_t bucket = 0;
 		uint32_t hash = 0;
+		// Cleared when the table is taken down under a name that is still held.
+		bool in_table = true;
 		Entry *prev = nullptr;
 		Entry *next = nullptr;
 
@@ -37,7 +39,8 @@ class StringName {
 
 	Entry *_data = nullptr;
 
-	// Finds or makes the entry whose text `p_equals` recognises.
+	// Finds the entry whose text `p_equals` recognises, or makes one with the text that `p_fill` gives it. The caller gets one
+	// reference.
 	template <typename Equals, typename Fill>
 	static Entry *_intern(uint32_t p_hash, Equals p_equals, Fill p_fill);
 	// The last holder's part of `unref`.
@@ -90,9 +93,11 @@ public:
 	struct AlphCompare {
 		bool operator()(const StringName &p_a, const StringName &p_b) const;
 	};
-};
 
-inline String operator+(const String &p_text, const StringName &p_name) { return p_text + String(p_name); }
-inline String operator+(const char *p_text, const StringName &p_name) { return p_text + String(p_name); }
-inline String operator+(const StringName &p_name, const String &p_text) { return String(p_name) + p_text; }
-inline String operator+(const StringName &p_name, const char *p_text) { return String(p_name) + String(p_text); }
+	// Inside the class, so that they are only looked at when one side is a name.
+	friend String operator+(const String &p_text, const StringName &p_name) { return p_text + String(p_name); }
+	friend String operator+(const char *p_text, const StringName &p_name) { return p_text + String(p_name); }
+	friend String operator+(const StringName &p_name, const String &p_text) { return String(p_name) + p_text; }
+	friend String operator+(const StringName &p_name, const char *p_text) { return String(p_name) + String(p_text); }
+	friend String operator+(const StringName &p_a, const StringName &p_b) { return String(p_a) + String(p_b); }
+};

@@ -1,0 +1,138 @@
+#include "core/string_name.h"
+
+#include "core/os/mutex.h"
+#include "core/print_string.h"
+
+// Guards the chains of the table: its heads, and the links of every entry.
+static constinit BinaryMutex table_lock;
+
+StringName::Entry *StringName::_table[TABLE_SIZE];
+bool StringName::configured = false;
+
+void StringName::setup() {
+	FAIL_IF(configured);
+	configured = true;
+}
+
+void StringName::cleanup() {
+	Vector<String> orphans;
+	{
+		MutexLock lock(table_lock);
+		configured = false;
+		for (Entry *&head : _table) {
+			// Whoever still holds these entries frees them.
+			while (Entry *entry = head) {
+				head = entry->next;
+				entry->in_table = false;
+				entry->prev = entry->next = nullptr;
+				orphans.push_back(entry->get_text());
+			}
+		}
+	}
+	for (const String &text : orphans) {
+		print_verbose("Orphan StringName: " + text);
+	}
+	if (!orphans.empty()) {
+		print_verbose("StringName: " + itos(orphans.size()) + " unclaimed string names at exit.");
+	}
+}
+
+template <typename Equals, typename Fill>
+StringName::Entry *StringName::_intern(uint32_t p_hash, Equals p_equals, Fill p_fill) {
+	MutexLock lock(table_lock);
+	Entry *&head = _table[p_hash & TABLE_MASK];
+	for (Entry *entry = head; entry; entry = entry->next) {
+		if (entry->hash == p_hash && p_equals(*entry)) {
+			if (entry->refcount.ref()) {
+				return entry;
+			}
+			// Its last holder has let go and waits for the lock to unlink it.
+			break;
+		}
+	}
+
+	Entry *entry = memnew(Entry);
+	entry->refcount.init();
+	entry->hash = p_hash;
+	p_fill(*entry);
+	entry->next = head;
+	if (head) {
+		head->prev = entry;
+	}
+	head = entry;
+	return entry;
+}
+
+void StringName::_free_entry(Entry *p_entry) {
+	{
+		MutexLock lock(table_lock);
+		if (p_entry->in_table) {
+			(p_entry->prev ? p_entry->prev->next : _table[p_entry->hash & TABLE_MASK]) = p_entry->next;
+			if (p_entry->next) {
+				p_entry->next->prev = p_entry->prev;
+			}
+		}
+	}
+	memdelete(p_entry);
+}
+
+StringName::StringName(const char *p_name) {
+	FAIL_IF(!configured);
+	if (p_name && *p_name) {
+		_data = _intern(
+				String::hash(p_name),
+				[p_name](const Entry &p_entry) {
+					return p_entry.static_text ? strcmp(p_entry.static_text, p_name) == 0 : p_entry.text == p_name;
+				},
+				[p_name](Entry &r_entry) { r_entry.text = p_name; });
+	}
+}
+
+StringName::StringName(const String &p_name) {
+	FAIL_IF(!configured);
+	if (!p_name.empty()) {
+		_data = _intern(
+				p_name.hash(),
+				[&p_name](const Entry &p_entry) { return p_entry.static_text ? p_name == p_entry.static_text : p_entry.text == p_name; },
+				[&p_name](Entry &r_entry) { r_entry.text = p_name; });
+	}
+}
+
+StringName::StringName(const StaticCString &p_static) {
+	FAIL_IF(!configured);
+	FAIL_IF(!p_static.ptr || !p_static.ptr[0]);
+	const char *name = p_static.ptr;
+	_data = _intern(
+			String::hash(name),
+			[name](const Entry &p_entry) { return p_entry.static_text ? strcmp(p_entry.static_text, name) == 0 : p_entry.text == name; },
+			[name](Entry &r_entry) { r_entry.static_text = name; });
+}
+
+bool StringName::operator==(const String &p_name) const {
+	if (!_data) {
+		return p_name.empty();
+	}
+	return _data->static_text ? p_name == _data->static_text : _data->text == p_name;
+}
+
+bool StringName::operator==(const char *p_name) const {
+	if (!_data) {
+		return !*p_name;
+	}
+	return _data->static_text ? strcmp(_data->static_text, p_name) == 0 : _data->text == p_name;
+}
+
+bool StringName::AlphCompare::operator()(const StringName &p_a, const StringName &p_b) const {
+	const auto unit_at = [](const Entry *p_entry, int p_index) {
+		return p_entry->static_text ? CharType(uint8_t(p_entry->static_text[p_index])) : p_entry->text.c_str()[p_index];
+	};
+	if (!p_a._data || !p_b._data) {
+		return p_b._data && !p_a._data;
+	}
+	for (int i = 0;; ++i) {
+		const CharType a = unit_at(p_a._data, i), b = unit_at(p_b._data, i);
+		if (a != b || a == 0) {
+			return a < b;
+		}
+	}
+}
