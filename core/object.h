@@ -66,6 +66,13 @@ private:
 	_OBJECT_CLASS_COMMON(m_class)                                                                                                          \
 	friend class ClassDB;                                                                                                                  \
                                                                                                                                            \
+protected:                                                                                                                                 \
+	static auto _notification_hook() { return &m_class::_notification; }                                                                   \
+	static auto _set_hook() { return &m_class::_set; }                                                                                     \
+	static auto _get_hook() { return &m_class::_get; }                                                                                     \
+	static auto _get_property_list_hook() { return &m_class::_get_property_list; }                                                         \
+	static auto _bind_hook() { return &m_class::_bind_methods; }                                                                           \
+                                                                                                                                           \
 public:                                                                                                                                    \
 	using super_type = m_inherits;                                                                                                         \
 	static inline ClassMarker _class_marker{ #m_class, &m_inherits::_class_marker };                                                       \
@@ -82,11 +89,6 @@ public:                                                                         
 	}                                                                                                                                      \
                                                                                                                                            \
 protected:                                                                                                                                 \
-	static auto _notification_hook() { return &m_class::_notification; }                                                                   \
-	static auto _set_hook() { return &m_class::_set; }                                                                                     \
-	static auto _get_hook() { return &m_class::_get; }                                                                                     \
-	static auto _get_property_list_hook() { return &m_class::_get_property_list; }                                                         \
-	static auto _bind_hook() { return &m_class::_bind_methods; }                                                                           \
 	void initialize_class_virtual() override { initialize_class(); }                                                                       \
 	bool set_by_class(const StringName &p_name, const Variant &p_value) override {                                                         \
 		if (m_inherits::set_by_class(p_name, p_value)) {                                                                                   \
