@@ -41,7 +41,8 @@ public:
 	static void _set_platform_funcs(
 			Error (*p_set_name)(const String &), void (*p_set_priority)(int), void (*p_init)() = nullptr, void (*p_term)() = nullptr);
 
-	void start(Callback p_callback, void *p_userdata, const Settings &p_settings = Settings());
+	void start(Callback p_callback, void *p_userdata, const Settings &p_settings);
+	void start(Callback p_callback, void *p_userdata) { start(p_callback, p_userdata, Settings()); }
 	void wait_to_finish();
 	bool is_started() const { return id != UNASSIGNED_ID; }
 	ID get_id() const { return id; }
