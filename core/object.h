@@ -43,14 +43,32 @@ struct ObjectWatch {
 	void release();
 };
 
-// What identifies a class: the address of its marker. Also caches the interned name until `ClassDB::cleanup`.
+// What identifies a class: the address of its marker. Plain static data, so that a class header costs its readers nothing.
 struct ClassMarker {
 	const char *name;
 	const ClassMarker *parent;
-	std::atomic<const StringName *> interned = nullptr;
+	// Whether the class and its ancestors are in the registry with all their members.
 	std::atomic<bool> initialized = false;
 
-	const StringName &get_name();
+private:
+	friend class ClassDB;
+	friend class Object;
+
+	// The name as a `StringName`, from its first use until `ClassDB::cleanup`, which finds it through `_next_named`.
+	std::atomic<const StringName *> _interned = nullptr;
+	ClassMarker *_next_named = nullptr;
+	// Set while the thread that holds the global lock registers the class.
+	bool _is_registering = false;
+
+	const StringName &_intern();
+
+public:
+	constexpr ClassMarker(const char *p_name, const ClassMarker *p_parent) : name(p_name), parent(p_parent) {}
+
+	const StringName &get_name() {
+		const StringName *interned = _interned.load(std::memory_order_acquire);
+		return likely(interned) ? *interned : _intern();
+	}
 };
 
 #define _OBJECT_CLASS_COMMON(m_class)                                                                                                      \
@@ -183,6 +201,12 @@ private:
 		VMap<Target, Slot> slot_map;
 	};
 
+	// Lives on the stack of `emit_signal`, which must not touch an object that its own target has destroyed.
+	struct Emission {
+		bool is_source_gone = false;
+		Emission *outer = nullptr;
+	};
+
 	HashMap<StringName, Signal> signal_map;
 	// Connections whose target is this object.
 	List<Connection> connections;
@@ -194,7 +218,9 @@ private:
 	ObjectID instance_id = 0;
 	std::atomic<ObjectWatch *> _watch = nullptr;
 	bool message_translation = true;
-	bool emitting = false;
+	bool is_reference = false;
+	// The innermost emission of this object's signals that is under way.
+	Emission *emission = nullptr;
 	ScriptInstance *script_instance = nullptr;
 	RefPtr script;
 	Dictionary metadata;
@@ -203,8 +229,12 @@ private:
 	void *script_instance_bindings[MAX_SCRIPT_INSTANCE_BINDINGS] = {};
 	bool queued_for_deletion = false;
 	int import_format_tag = 0;
+	// Chains of the two indexes of `ObjectDB`.
+	Object *_next_by_id = nullptr;
+	Object *_next_by_address = nullptr;
 
 	friend class ObjectDB;
+	friend class ObjectHolder;
 	friend class Reference;
 	friend class SceneTree;
 	friend void postinitialize_handler(Object *p_object);
@@ -213,6 +243,8 @@ private:
 	void _postinitialize();
 	bool _predelete();
 	bool _is_signal_known(const StringName &p_signal) const;
+	Variant::CallError _call_target(
+			Object *p_target, const Connection &p_connection, const StringName &p_signal, const Variant **p_args, int p_argcount);
 	void _disconnect(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method, bool p_force);
 
 	// What scripts see where it differs from the native call.
@@ -390,13 +422,39 @@ class ObjectDB {
 	static void remove_instance(Object *p_object);
 
 public:
+	// Null when the object is gone. Another thread may delete it at any time: `ObjectHolder` is safer.
 	static Object *get_instance(ObjectID p_instance_id);
-	// The object held as a `Variant`, so that a `Reference` can't die on another thread while it is used. Nil when it is gone.
-	static Variant get_instance_held(ObjectID p_instance_id);
 	// Whether the address is that of a live object.
 	static bool is_valid_instance(const Object *p_object);
 	static int get_object_count();
+	// The function must neither make nor delete objects.
 	static void debug_objects(void (*p_func)(Object *p_object));
 	// Reports what still lives; the last thing at shut-down.
 	static void cleanup();
+};
+
+// Finds an object by its id, to call into it:
+//
+//	if (ObjectHolder target{ id }) target->call(method);
+//
+// While this exists a `Reference` can't die, whoever drops it on whichever thread. A plain object still can.
+class ObjectHolder {
+	Object *_object;
+	Reference *_held = nullptr;
+
+	void _release();
+
+public:
+	explicit ObjectHolder(ObjectID p_instance_id);
+	~ObjectHolder() {
+		if (_held) {
+			_release();
+		}
+	}
+	ObjectHolder(const ObjectHolder &) = delete;
+	ObjectHolder &operator=(const ObjectHolder &) = delete;
+
+	explicit operator bool() const { return _object != nullptr; }
+	Object *get() const { return _object; }
+	Object *operator->() const { return _object; }
 };

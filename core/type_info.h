@@ -117,6 +117,16 @@ struct is_ref<Ref<T>> : std::true_type {
 	using object_type = T;
 };
 
+// Core classes may bind methods that deal in nodes without seeing their class.
+template <typename T>
+constexpr const char *class_name_of() {
+	if constexpr (std::is_same_v<T, Node>) {
+		return "Node";
+	} else {
+		return T::get_class_static();
+	}
+}
+
 template <typename Native>
 struct TypeInfoOf {
 	using T = std::remove_cvref_t<Native>;
@@ -140,7 +150,7 @@ struct TypeInfoOf {
 			return PropertyInfo(Variant::OBJECT, String(), PROPERTY_HINT_RESOURCE_TYPE, is_ref<T>::object_type::get_class_static());
 		} else if constexpr (std::is_pointer_v<T>) {
 			return PropertyInfo(Variant::OBJECT, String(), PROPERTY_HINT_NONE, String(), PROPERTY_USAGE_DEFAULT,
-					std::remove_cv_t<std::remove_pointer_t<T>>::get_class_static());
+					class_name_of<std::remove_cv_t<std::remove_pointer_t<T>>>());
 		} else {
 			return PropertyInfo(type(), String());
 		}
@@ -151,11 +161,13 @@ template <typename Native>
 struct VariantCast {
 	using T = std::remove_cvref_t<Native>;
 
-	static _FORCE_INLINE_ T from(const Variant &p_value) {
+	static _FORCE_INLINE_ decltype(auto) from(const Variant &p_value) {
 		if constexpr (std::is_same_v<T, Variant>) {
-			return p_value;
+			return (p_value);
 		} else if constexpr (std::is_enum_v<T>) {
 			return T(int64_t(p_value));
+		} else if constexpr (std::is_same_v<T, Node *>) {
+			return p_value.operator Node *();
 		} else if constexpr (std::is_pointer_v<T>) {
 			return Object::cast_to<std::remove_cv_t<std::remove_pointer_t<T>>>(static_cast<Object *>(p_value));
 		} else if constexpr (is_ref<T>::value) {
@@ -164,7 +176,14 @@ struct VariantCast {
 			return p_value.operator T();
 		}
 	}
-	static _FORCE_INLINE_ Variant to(const T &p_value) { return Variant(p_value); }
+	static _FORCE_INLINE_ Variant to(const T &p_value) {
+		if constexpr (std::is_pointer_v<T>) {
+			// Every class begins with its `Object`, also one that is not complete here.
+			return Variant(reinterpret_cast<const Object *>(p_value));
+		} else {
+			return Variant(p_value);
+		}
+	}
 };
 
 // How callers with native values lay them out: small integers are read from and written to 64-bit slots, names travel as
