@@ -37,24 +37,29 @@ void StringName::cleanup() {
 	}
 }
 
+template <typename Equals>
+StringName::Entry *StringName::_find(uint32_t p_hash, Equals p_equals) {
+	Entry *entry = _table[p_hash & TABLE_MASK];
+	while (entry && (entry->hash != p_hash || !p_equals(*entry))) {
+		entry = entry->next;
+	}
+	return entry;
+}
+
 template <typename Equals, typename Fill>
 StringName::Entry *StringName::_intern(uint32_t p_hash, Equals p_equals, Fill p_fill) {
 	MutexLock lock(table_lock);
-	Entry *&head = _table[p_hash & TABLE_MASK];
-	for (Entry *entry = head; entry; entry = entry->next) {
-		if (entry->hash == p_hash && p_equals(*entry)) {
-			if (entry->refcount.ref()) {
-				return entry;
-			}
-			// Its last holder has let go and waits for the lock to unlink it.
-			break;
-		}
+	Entry *found = _find(p_hash, p_equals);
+	// Without a holder left, it is about to be unlinked by the thread that waits for this lock.
+	if (found && found->refcount.ref()) {
+		return found;
 	}
 
 	Entry *entry = memnew(Entry);
 	entry->refcount.init();
 	entry->hash = p_hash;
 	p_fill(*entry);
+	Entry *&head = _table[p_hash & TABLE_MASK];
 	entry->next = head;
 	if (head) {
 		head->prev = entry;
@@ -80,10 +85,7 @@ StringName::StringName(const char *p_name) {
 	FAIL_IF(!configured);
 	if (p_name && *p_name) {
 		_data = _intern(
-				String::hash(p_name),
-				[p_name](const Entry &p_entry) {
-					return p_entry.static_text ? strcmp(p_entry.static_text, p_name) == 0 : p_entry.text == p_name;
-				},
+				String::hash(p_name), [p_name](const Entry &p_entry) { return p_entry == p_name; },
 				[p_name](Entry &r_entry) { r_entry.text = p_name; });
 	}
 }
@@ -92,8 +94,7 @@ StringName::StringName(const String &p_name) {
 	FAIL_IF(!configured);
 	if (!p_name.empty()) {
 		_data = _intern(
-				p_name.hash(),
-				[&p_name](const Entry &p_entry) { return p_entry.static_text ? p_name == p_entry.static_text : p_entry.text == p_name; },
+				p_name.hash(), [&p_name](const Entry &p_entry) { return p_entry == p_name; },
 				[&p_name](Entry &r_entry) { r_entry.text = p_name; });
 	}
 }
@@ -103,24 +104,25 @@ StringName::StringName(const StaticCString &p_static) {
 	FAIL_IF(!p_static.ptr || !p_static.ptr[0]);
 	const char *name = p_static.ptr;
 	_data = _intern(
-			String::hash(name),
-			[name](const Entry &p_entry) { return p_entry.static_text ? strcmp(p_entry.static_text, name) == 0 : p_entry.text == name; },
+			String::hash(name), [name](const Entry &p_entry) { return p_entry == name; },
 			[name](Entry &r_entry) { r_entry.static_text = name; });
 }
 
-bool StringName::operator==(const String &p_name) const {
-	if (!_data) {
-		return p_name.empty();
+StringName StringName::search(const String &p_name) {
+	FAIL_IF_V(!configured, StringName());
+	StringName name;
+	if (!p_name.empty()) {
+		const uint32_t hash = p_name.hash();
+		MutexLock lock(table_lock);
+		Entry *found = _find(hash, [&p_name](const Entry &p_entry) { return p_entry == p_name; });
+		name._data = found && found->refcount.ref() ? found : nullptr;
 	}
-	return _data->static_text ? p_name == _data->static_text : _data->text == p_name;
+	return name;
 }
 
-bool StringName::operator==(const char *p_name) const {
-	if (!_data) {
-		return !*p_name;
-	}
-	return _data->static_text ? strcmp(_data->static_text, p_name) == 0 : _data->text == p_name;
-}
+bool StringName::operator==(const String &p_name) const { return _data ? *_data == p_name : p_name.empty(); }
+
+bool StringName::operator==(const char *p_name) const { return _data ? *_data == p_name : !*p_name; }
 
 bool StringName::AlphCompare::operator()(const StringName &p_a, const StringName &p_b) const {
 	const auto unit_at = [](const Entry *p_entry, int p_index) {

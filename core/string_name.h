@@ -32,6 +32,8 @@ class StringName {
 		Entry *next = nullptr;
 
 		String get_text() const { return static_text ? String(static_text) : text; }
+		bool operator==(const String &p_text) const { return static_text ? p_text == static_text : text == p_text; }
+		bool operator==(const char *p_text) const { return static_text ? strcmp(static_text, p_text) == 0 : text == p_text; }
 	};
 
 	static Entry *_table[TABLE_SIZE];
@@ -39,6 +41,9 @@ class StringName {
 
 	Entry *_data = nullptr;
 
+	// Expects the table's lock. The entry may be losing its last holder.
+	template <typename Equals>
+	static Entry *_find(uint32_t p_hash, Equals p_equals);
 	// Finds the entry whose text `p_equals` recognises, or makes one with the text that `p_fill` gives it. The caller gets one
 	// reference.
 	template <typename Equals, typename Fill>
@@ -57,6 +62,8 @@ public:
 	StringName(const StringName &p_name) : _data(p_name._data && p_name._data->refcount.ref() ? p_name._data : nullptr) {}
 	StringName(StringName &&p_name) noexcept : _data(std::exchange(p_name._data, nullptr)) {}
 	~StringName() { unref(); }
+	// The name of the text if there is one already, else the empty name. For look-ups that mostly miss: makes nothing.
+	static StringName search(const String &p_name);
 	static StringName create_static(const char *p_name) { return *p_name ? StringName(StaticCString::create(p_name)) : StringName(); }
 
 	StringName &operator=(const StringName &p_name) {
