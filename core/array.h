@@ -10,20 +10,22 @@
 class Object;
 class StringName;
 class Variant;
+template <typename T>
+class Vector;
 
 class Array {
 	struct Body;
 	// Never null.
 	Body *_p;
 
-	void _ref(const Array &p_from);
-	void _unref();
 	int _clamp_slice_index(int64_t p_index) const;
 
 public:
 	Array();
 	Array(const Array &p_from);
 	Array(std::initializer_list<Variant> p_values);
+	// Shares the elements until either is changed.
+	explicit Array(const Vector<Variant> &p_elements);
 	~Array();
 	Array &operator=(const Array &p_from);
 
@@ -34,6 +36,7 @@ public:
 	void set(int p_index, const Variant &p_value);
 	const Variant &get(int p_index) const;
 
+	const Vector<Variant> &get_elements() const;
 	const Variant *begin() const;
 	const Variant *end() const;
 

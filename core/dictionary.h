@@ -11,9 +11,6 @@ class Dictionary {
 	// Never null.
 	Body *_p;
 
-	void _ref(const Dictionary &p_from);
-	void _unref();
-
 public:
 	Dictionary();
 	Dictionary(const Dictionary &p_from);

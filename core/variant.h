@@ -6,8 +6,8 @@
 //
 // One value is not safe for two threads at once; what it shares with other values is counted atomically.
 //
-// Sources: variant.cpp (life, conversions), variant_op.cpp (operators, access, iteration), variant_call.cpp (built-in
-// methods, constructors and constants), variant_text.cpp (text forms).
+// Sources: variant.cpp (life), variant_conversions.cpp, variant_op.cpp (operators and blends), variant_access.cpp (members,
+// elements, iteration), variant_hash.cpp, variant_text.cpp, variant_call.cpp (built-in methods, constructors and constants).
 #pragma once
 
 #include "core/array.h"
@@ -133,8 +133,16 @@ public:
 private:
 	struct ObjectSlot {
 		// Set for plain objects; `reference` is then empty.
-		ObjectWatch *watch;
+		ObjectWatch *watch = nullptr;
 		RefPtr reference;
+
+		ObjectSlot() = default;
+		explicit ObjectSlot(const Object *p_object);
+		ObjectSlot(const ObjectSlot &p_other);
+		~ObjectSlot();
+		ObjectSlot &operator=(const ObjectSlot &p_other);
+		// Null once the object has died.
+		Object *get_object() const;
 	};
 
 	Type _type = NIL;
@@ -150,6 +158,13 @@ private:
 		uint64_t words[2];
 		uint8_t bytes[16];
 	} _data;
+
+	// For types whose copy is a copy of their bytes.
+	template <typename T>
+	Variant(Type p_type, const T &p_value) : Variant() {
+		_type = p_type;
+		_as<T>() = p_value;
+	}
 
 	template <typename T>
 	T &_as() {
@@ -175,6 +190,9 @@ private:
 	friend struct _VariantOp;
 
 public:
+	// Set while a script debugger is attached: using an object that has been freed is then reported.
+	static bool report_freed_objects;
+
 	Variant() { _data.words[0] = _data.words[1] = 0; }
 	Variant(const Variant &p_other) : _type(p_other._type), _data(p_other._data) {
 		if (!_is_inline(_type)) {
@@ -226,17 +244,17 @@ public:
 	Variant(const StringName &p_name);
 	Variant(const NodePath &p_path);
 	Variant(const IP_Address &p_address);
-	Variant(const Vector2 &p_value);
-	Variant(const Rect2 &p_value);
-	Variant(const Vector3 &p_value);
-	Variant(const Plane &p_value);
-	Variant(const Quat &p_value);
-	Variant(const Color &p_value);
+	Variant(const Vector2 &p_value) : Variant(VECTOR2, p_value) {}
+	Variant(const Rect2 &p_value) : Variant(RECT2, p_value) {}
+	Variant(const Vector3 &p_value) : Variant(VECTOR3, p_value) {}
+	Variant(const Plane &p_value) : Variant(PLANE, p_value) {}
+	Variant(const Quat &p_value) : Variant(QUAT, p_value) {}
+	Variant(const Color &p_value) : Variant(COLOR, p_value) {}
 	Variant(const Transform2D &p_value);
 	Variant(const ::AABB &p_value);
 	Variant(const Basis &p_value);
 	Variant(const Transform &p_value);
-	Variant(const RID &p_rid);
+	Variant(const RID &p_rid) : Variant(_RID, p_rid) {}
 	Variant(const Object *p_object);
 	Variant(const RefPtr &p_reference);
 	Variant(const Dictionary &p_dictionary);
@@ -271,7 +289,7 @@ public:
 	// The identifier of the held object, also after a plain object has died; 0 when there is none.
 	ObjectID get_object_instance_id() const;
 
-	void reference(const Variant &p_other);
+	void reference(const Variant &p_other) { *this = p_other; }
 	void clear() {
 		if (!_is_inline(_type)) {
 			_clear_shared();

@@ -1,0 +1,24 @@
+#include "core/ref_ptr.h"
+
+#include "core/reference.h"
+
+RefPtr::RefPtr(Reference *p_reference) : _reference(p_reference && p_reference->init_ref() ? p_reference : nullptr) {}
+
+RefPtr::RefPtr(const RefPtr &p_other) : _reference(p_other._reference && p_other._reference->reference() ? p_other._reference : nullptr) {}
+
+RefPtr &RefPtr::operator=(const RefPtr &p_other) {
+	if (_reference != p_other._reference) {
+		RefPtr copy(p_other);
+		SWAP(_reference, copy._reference);
+	}
+	return *this;
+}
+
+void RefPtr::unref() {
+	Reference *reference = std::exchange(_reference, nullptr);
+	if (reference && reference->unreference()) {
+		memdelete(reference);
+	}
+}
+
+RID RefPtr::get_rid() const { return _reference ? _reference->get_rid() : RID(); }

@@ -1,0 +1,109 @@
+// How the sources of `Variant` reach the native value inside one. Nobody else includes this.
+#pragma once
+
+#include "core/object.h"
+
+struct _VariantOp {
+	using ObjectSlot = Variant::ObjectSlot;
+
+	// The native type of the type code, as `p_function.template operator()<T>()`. There is none for nil.
+	template <typename F>
+	static _FORCE_INLINE_ auto dispatch(Variant::Type p_type, F &&p_function) {
+		switch (p_type) {
+			case Variant::BOOL: return p_function.template operator()<bool>();
+			case Variant::INT: return p_function.template operator()<int64_t>();
+			case Variant::REAL: return p_function.template operator()<double>();
+			case Variant::STRING: return p_function.template operator()<String>();
+			case Variant::VECTOR2: return p_function.template operator()<Vector2>();
+			case Variant::RECT2: return p_function.template operator()<Rect2>();
+			case Variant::VECTOR3: return p_function.template operator()<Vector3>();
+			case Variant::TRANSFORM2D: return p_function.template operator()<Transform2D>();
+			case Variant::PLANE: return p_function.template operator()<Plane>();
+			case Variant::QUAT: return p_function.template operator()<Quat>();
+			case Variant::AABB: return p_function.template operator()<AABB>();
+			case Variant::BASIS: return p_function.template operator()<Basis>();
+			case Variant::TRANSFORM: return p_function.template operator()<Transform>();
+			case Variant::COLOR: return p_function.template operator()<Color>();
+			case Variant::NODE_PATH: return p_function.template operator()<NodePath>();
+			case Variant::_RID: return p_function.template operator()<RID>();
+			case Variant::OBJECT: return p_function.template operator()<ObjectSlot>();
+			case Variant::DICTIONARY: return p_function.template operator()<Dictionary>();
+			case Variant::ARRAY: return p_function.template operator()<Array>();
+			case Variant::POOL_BYTE_ARRAY: return p_function.template operator()<PoolByteArray>();
+			case Variant::POOL_INT_ARRAY: return p_function.template operator()<PoolIntArray>();
+			case Variant::POOL_REAL_ARRAY: return p_function.template operator()<PoolRealArray>();
+			case Variant::POOL_STRING_ARRAY: return p_function.template operator()<PoolStringArray>();
+			case Variant::POOL_VECTOR2_ARRAY: return p_function.template operator()<PoolVector2Array>();
+			case Variant::POOL_VECTOR3_ARRAY: return p_function.template operator()<PoolVector3Array>();
+			case Variant::POOL_COLOR_ARRAY: return p_function.template operator()<PoolColorArray>();
+			default: __builtin_unreachable();
+		}
+	}
+
+	// Types that lie in a block of their own.
+	template <typename T>
+	static constexpr bool IS_BLOCK =
+			std::is_same_v<T, Transform2D> || std::is_same_v<T, AABB> || std::is_same_v<T, Basis> || std::is_same_v<T, Transform>;
+
+	template <typename T>
+	static constexpr bool IS_POOL_ARRAY = requires {
+		typename T::Read;
+	};
+
+	// The value must be of the type that holds a T.
+	template <typename T>
+	static _FORCE_INLINE_ const T &get(const Variant &p_value) {
+		if constexpr (IS_BLOCK<T>) {
+			return *p_value._as<T *>();
+		} else {
+			return p_value._as<T>();
+		}
+	}
+	template <typename T>
+	static _FORCE_INLINE_ T &get(Variant &p_value) {
+		return const_cast<T &>(get<T>(static_cast<const Variant &>(p_value)));
+	}
+
+	// The plain numbers have no constructor or assignment to call.
+	static _FORCE_INLINE_ void store(Variant &r_value, bool p_result) {
+		r_value.clear();
+		r_value._type = Variant::BOOL;
+		r_value._data.words[0] = p_result;
+	}
+	static _FORCE_INLINE_ void store(Variant &r_value, int64_t p_result) {
+		r_value.clear();
+		r_value._type = Variant::INT;
+		r_value._data.integer = p_result;
+	}
+	static _FORCE_INLINE_ void store(Variant &r_value, double p_result) {
+		r_value.clear();
+		r_value._type = Variant::REAL;
+		r_value._data.real = p_result;
+	}
+	template <typename T>
+	static _FORCE_INLINE_ void store(Variant &r_value, const T &p_result) {
+		r_value = Variant(p_result);
+	}
+
+	// The types that are nothing but floats, as those floats in storage order.
+	struct Components {
+		const real_t *first;
+		int count;
+	};
+	static Components get_components(const Variant &p_value) {
+		static constexpr int8_t COUNTS[] = { 0, 0, 0, 0, 0, 2, 4, 3, 6, 4, 4, 6, 9, 12, 4 };
+		static_assert(std::size(COUNTS) == Variant::COLOR + 1);
+		return { Variant::_is_inline(p_value._type) ? &p_value._as<real_t>() : p_value._as<real_t *>(), COUNTS[p_value._type] };
+	}
+
+	// Which object the value holds, for comparing: stays the same after a plain object has died.
+	static const void *get_object_key(const Variant &p_value) {
+		const ObjectSlot &slot = get<ObjectSlot>(p_value);
+		return slot.watch ? static_cast<const void *>(slot.watch) : slot.reference.get_reference();
+	}
+
+	// Whether to tell that the value's object no longer exists, and that the script debugger is there to hear it.
+	static bool is_freed_object_reported(const Variant &p_value) {
+		return Variant::report_freed_objects && p_value._type == Variant::OBJECT && get<ObjectSlot>(p_value).watch;
+	}
+};
