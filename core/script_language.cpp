@@ -1,18 +1,7 @@
 #include "core/script_language.h"
 
+#include "core/argument_pointers.h"
 #include "core/property_info.h"
-
-// Counts the arguments up to the first nil one.
-static int _fill_args(
-		const Variant **r_args, const Variant &p1, const Variant &p2, const Variant &p3, const Variant &p4, const Variant &p5) {
-	const Variant *args[] = { &p1, &p2, &p3, &p4, &p5 };
-	int count = 0;
-	while (count < 5 && args[count]->get_type() != Variant::NIL) {
-		r_args[count] = args[count];
-		++count;
-	}
-	return count;
-}
 
 void ScriptInstance::get_property_state(List<Pair<StringName, Variant>> &r_state) {
 	List<PropertyInfo> properties;
@@ -27,10 +16,9 @@ void ScriptInstance::get_property_state(List<Pair<StringName, Variant>> &r_state
 
 Variant ScriptInstance::call(
 		const StringName &p_method, const Variant &p1, const Variant &p2, const Variant &p3, const Variant &p4, const Variant &p5) {
-	const Variant *args[5];
+	const Variant *args[] = { &p1, &p2, &p3, &p4, &p5 };
 	Variant::CallError error;
-	const int count = _fill_args(args, p1, p2, p3, p4, p5);
-	return call(p_method, args, count, error);
+	return call(p_method, args, count_arguments(args, 5), error);
 }
 
 void ScriptInstance::call_multilevel(const StringName &p_method, const Variant **p_args, int p_argcount) {
@@ -40,9 +28,8 @@ void ScriptInstance::call_multilevel(const StringName &p_method, const Variant *
 
 void ScriptInstance::call_multilevel(
 		const StringName &p_method, const Variant &p1, const Variant &p2, const Variant &p3, const Variant &p4, const Variant &p5) {
-	const Variant *args[5];
-	const int count = _fill_args(args, p1, p2, p3, p4, p5);
-	call_multilevel(p_method, args, count);
+	const Variant *args[] = { &p1, &p2, &p3, &p4, &p5 };
+	call_multilevel(p_method, args, count_arguments(args, 5));
 }
 
 void ScriptInstance::call_multilevel_reversed(const StringName &p_method, const Variant **p_args, int p_argcount) {
