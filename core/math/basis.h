@@ -150,7 +150,7 @@ struct Basis {
 
 	// Leaves the eigenvalues of a symmetric matrix on its diagonal and returns the rotation that did it.
 	Basis diagonalize();
-	// Splits the basis into a rotation that may mirror, and a positive scale, which is returned.
+	// Splits the basis into a pure rotation and a positive scale, which is returned. Mirroring is lost.
 	Vector3 rotref_posscale_decomposition(Basis &r_rotref) const;
 
 	operator String() const;

@@ -1,0 +1,34 @@
+// Collects what the error macros report while it lives.
+//
+//	Reports reports;
+//	EXPECT_EQ(value.broken_call(), 0);
+//	EXPECT_EQ(reports.take(), "Type::broken_call: Condition \"...\" is true. Returned: 0: the message");
+#pragma once
+
+#include "core/error_macros.h"
+
+#include <string>
+
+class Reports {
+	ErrorHandlerList _handler;
+	std::string _text;
+
+	static void _add(
+			void *p_userdata, const char *p_function, const char *, int, const char *p_error, const char *p_message, ErrorType, bool) {
+		std::string &text = static_cast<Reports *>(p_userdata)->_text;
+		text += (text.empty() ? "" : "\n") + std::string(p_function) + ": " + p_error + (*p_message ? ": " : "") + p_message;
+	}
+
+public:
+	Reports() {
+		_handler.errfunc = _add;
+		_handler.userdata = this;
+		add_error_handler(&_handler);
+	}
+	~Reports() { remove_error_handler(&_handler); }
+	Reports(const Reports &) = delete;
+	Reports &operator=(const Reports &) = delete;
+
+	// Everything since the last call, a line each; empty when nothing was reported.
+	std::string take() { return std::exchange(_text, std::string()); }
+};
