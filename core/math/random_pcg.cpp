@@ -12,6 +12,11 @@ void PcgGenerator::randomize() {
 	seed(uint64_t(std::chrono::duration_cast<std::chrono::microseconds>(now).count()) * _pcg.state + DEFAULT_INC);
 }
 
+// `ldexp` without its checks: the exponent is never near the type's limits here.
+static double power_of_two(int p_exponent) {
+	return std::bit_cast<double>(uint64_t(1023 + p_exponent) << 52);
+}
+
 // The first draw picks the power of two by its leading zeros, the next the digits: the highest bit is set as the leading
 // digit, the lowest so that ties round evenly.
 float PcgGenerator::randf() {
@@ -20,7 +25,7 @@ float PcgGenerator::randf() {
 		return 0;
 	}
 	const uint32_t digits = rand() | 0x80000001u;
-	return float(std::ldexp(double(float(digits)), -32 - std::countl_zero(scale)));
+	return float(float(digits) * power_of_two(-32 - std::countl_zero(scale)));
 }
 
 double PcgGenerator::randd() {
@@ -30,7 +35,7 @@ double PcgGenerator::randd() {
 	}
 	const uint64_t high = rand();
 	const uint64_t digits = high << 32 | rand() | 0x8000000000000001u;
-	return std::ldexp(double(digits), -64 - std::countl_zero(scale));
+	return double(digits) * power_of_two(-64 - std::countl_zero(scale));
 }
 
 float PcgGenerator::randfn(float p_mean, float p_deviation) {
