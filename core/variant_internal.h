@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/object.h"
+#include "core/script_debugger.h"
 
 struct _VariantOp {
 	using ObjectSlot = Variant::ObjectSlot;
@@ -131,8 +132,8 @@ struct _VariantOp {
 		return slot.watch ? static_cast<const void *>(slot.watch) : slot.reference.get_reference();
 	}
 
-	// Whether to tell that the value's object no longer exists, and that the script debugger is there to hear it.
+	// Using an object that no longer exists is reported while a script debugger is there to hear it.
 	static bool is_freed_object_reported(const Variant &p_value) {
-		return Variant::report_freed_objects && p_value._type == Variant::OBJECT && get<ObjectSlot>(p_value).watch;
+		return ScriptDebugger::get_singleton() && p_value._type == Variant::OBJECT && get<ObjectSlot>(p_value).watch;
 	}
 };

@@ -1,4 +1,4 @@
-#include "core/reference.h"
+#include "core/script.h"
 #include "core/value_depth.h"
 #include "core/variant_internal.h"
 
@@ -183,12 +183,9 @@ String Variant::get_call_error_text(
 	}
 
 	String class_text = p_base->get_class();
-	const RefPtr script = p_base->get_script();
-	if (!script.is_null()) {
-		const String path = script.get_reference()->get("resource_path");
-		if (path.is_resource_file()) {
-			class_text += "(" + path.get_file() + ")";
-		}
+	const Ref<Script> script = p_base->get_script();
+	if (script.is_valid() && script->get_path().is_resource_file()) {
+		class_text += "(" + script->get_path().get_file() + ")";
 	}
 	return "'" + class_text + "::" + p_method + "': " + detail;
 }
