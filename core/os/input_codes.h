@@ -1,0 +1,128 @@
+// Codes of mouse buttons, joypads and MIDI messages, as input events carry them and projects store them.
+#pragma once
+
+enum ButtonList {
+	BUTTON_LEFT = 1,
+	BUTTON_RIGHT,
+	BUTTON_MIDDLE,
+	BUTTON_WHEEL_UP,
+	BUTTON_WHEEL_DOWN,
+	BUTTON_WHEEL_LEFT,
+	BUTTON_WHEEL_RIGHT,
+	BUTTON_XBUTTON1,
+	BUTTON_XBUTTON2,
+	// Buttons held together.
+	BUTTON_MASK_LEFT = 1 << (BUTTON_LEFT - 1),
+	BUTTON_MASK_RIGHT = 1 << (BUTTON_RIGHT - 1),
+	BUTTON_MASK_MIDDLE = 1 << (BUTTON_MIDDLE - 1),
+	BUTTON_MASK_XBUTTON1 = 1 << (BUTTON_XBUTTON1 - 1),
+	BUTTON_MASK_XBUTTON2 = 1 << (BUTTON_XBUTTON2 - 1),
+};
+
+// Buttons and axes share their numbers; which is meant depends on where one is used. Every pad is mapped to one layout, whose
+// buttons have a name for each maker's label.
+enum JoystickList {
+	JOY_INVALID_OPTION = -1,
+	JOY_BUTTON_0,
+	JOY_BUTTON_1,
+	JOY_BUTTON_2,
+	JOY_BUTTON_3,
+	JOY_BUTTON_4,
+	JOY_BUTTON_5,
+	JOY_BUTTON_6,
+	JOY_BUTTON_7,
+	JOY_BUTTON_8,
+	JOY_BUTTON_9,
+	JOY_BUTTON_10,
+	JOY_BUTTON_11,
+	JOY_BUTTON_12,
+	JOY_BUTTON_13,
+	JOY_BUTTON_14,
+	JOY_BUTTON_15,
+	JOY_BUTTON_16,
+	JOY_BUTTON_17,
+	JOY_BUTTON_18,
+	JOY_BUTTON_19,
+	JOY_BUTTON_20,
+	JOY_BUTTON_21,
+	JOY_BUTTON_MAX,
+
+	// Buttons by label.
+	JOY_SONY_CIRCLE = 1,
+	JOY_SONY_X = 0,
+	JOY_SONY_SQUARE = 2,
+	JOY_SONY_TRIANGLE = 3,
+	JOY_XBOX_B = 1,
+	JOY_XBOX_A = 0,
+	JOY_XBOX_X = 2,
+	JOY_XBOX_Y = 3,
+	JOY_DS_A = 1,
+	JOY_DS_B = 0,
+	JOY_DS_X = 3,
+	JOY_DS_Y = 2,
+
+	// Buttons of hand controllers.
+	JOY_VR_GRIP = 2,
+	JOY_VR_PAD = 14,
+	JOY_VR_TRIGGER = 15,
+	JOY_OCULUS_AX = 7,
+	JOY_OCULUS_BY = 1,
+	JOY_OCULUS_MENU = 3,
+	JOY_OPENVR_MENU = 1,
+
+	// Buttons by place.
+	JOY_SELECT = 10,
+	JOY_START = 11,
+	JOY_DPAD_UP = 12,
+	JOY_DPAD_DOWN = 13,
+	JOY_DPAD_LEFT = 14,
+	JOY_DPAD_RIGHT = 15,
+	JOY_MISC1 = 16,
+	JOY_PADDLE1 = 17,
+	JOY_PADDLE2 = 18,
+	JOY_PADDLE3 = 19,
+	JOY_PADDLE4 = 20,
+	JOY_TOUCHPAD = 21,
+	JOY_L = 4,
+	JOY_L2 = 6,
+	JOY_L3 = 8,
+	JOY_R = 5,
+	JOY_R2 = 7,
+	JOY_R3 = 9,
+
+	// Axes.
+	JOY_AXIS_0 = 0,
+	JOY_AXIS_1,
+	JOY_AXIS_2,
+	JOY_AXIS_3,
+	JOY_AXIS_4,
+	JOY_AXIS_5,
+	JOY_AXIS_6,
+	JOY_AXIS_7,
+	JOY_AXIS_8,
+	JOY_AXIS_9,
+	JOY_AXIS_MAX,
+	JOY_ANALOG_LX = 0,
+	JOY_ANALOG_LY = 1,
+	JOY_ANALOG_RX = 2,
+	JOY_ANALOG_RY = 3,
+	JOY_ANALOG_L2 = 6,
+	JOY_ANALOG_R2 = 7,
+
+	// Axes of hand controllers.
+	JOY_VR_ANALOG_TRIGGER = 2,
+	JOY_VR_ANALOG_GRIP = 4,
+	JOY_OPENVR_TOUCHPADX = 0,
+	JOY_OPENVR_TOUCHPADY = 1,
+};
+
+// The upper four bits of a channel message's status byte.
+enum MidiMessageList {
+	MIDI_MESSAGE_NOTE_OFF = 8,
+	MIDI_MESSAGE_NOTE_ON,
+	MIDI_MESSAGE_AFTERTOUCH,
+	MIDI_MESSAGE_CONTROL_CHANGE,
+	MIDI_MESSAGE_PROGRAM_CHANGE,
+	MIDI_MESSAGE_CHANNEL_PRESSURE,
+	MIDI_MESSAGE_PITCH_BEND,
+};
