@@ -1,0 +1,4 @@
+#pragma once
+
+void register_zbscript_types();
+void unregister_zbscript_types();

@@ -1,0 +1,329 @@
+// The text script language: its scripts, what they keep for an object, and the language itself.
+#pragma once
+
+#include "core/io/resource_loader.h"
+#include "core/io/resource_saver.h"
+#include "core/os/mutex.h"
+#include "core/script.h"
+#include "core/script_language.h"
+#include "modules/zbscript/zbscript_function.h"
+#include "modules/zbscript/zbscript_parser.h"
+
+// Stands for an engine class in scripts: `Node.new()`.
+class ZBScriptNativeClass : public Reference {
+	OBJECT_CLASS(ZBScriptNativeClass, Reference);
+
+	StringName name;
+
+protected:
+	bool _get(const StringName &p_name, Variant &r_ret) const;
+	static void _bind_methods();
+
+public:
+	explicit ZBScriptNativeClass(const StringName &p_name);
+	const StringName &get_name() const { return name; }
+	Variant _new();
+};
+
+// One class of a script file; inner classes are scripts of their own.
+class QNRScript : public Script {
+	OBJECT_CLASS(QNRScript, Script);
+
+public:
+	struct MemberInfo {
+		// Slot in an instance; a derived class goes on after its base.
+		int index = 0;
+		StringName setter;
+		StringName getter;
+		RPCMode rpc_mode = RPC_MODE_DISABLED;
+		ZBScriptDataType data_type;
+	};
+
+private:
+	friend class ZBScriptInstance;
+	friend class ZBScriptFunction;
+	friend class ZBScriptFunctionState;
+	friend class ZBScriptCompiler;
+	friend class ZBScriptFunctions;
+	friend class ZBScriptLanguage;
+
+	bool tool = false;
+	bool valid = false;
+	// Set on the script at the end of the chain of bases only.
+	Ref<ZBScriptNativeClass> native;
+	Ref<QNRScript> base;
+	QNRScript *base_ptr = nullptr;
+	// The class that declares this inner class; null once it is gone.
+	QNRScript *owner_class = nullptr;
+	Set<StringName> member_names;
+	Map<StringName, Variant> constants;
+	Map<StringName, ZBScriptFunction *> functions;
+	// Inherited members too.
+	Map<StringName, MemberInfo> member_indices;
+	Map<StringName, Ref<QNRScript>> subclasses;
+	Map<StringName, Vector<Pair<StringName, ZBScriptParser::DataType>>> signals;
+	Map<StringName, PropertyInfo> member_properties;
+	ZBScriptFunction *init_function = nullptr;
+	// Objects with an instance of exactly this class; under the language's lock.
+	Set<Object *> instances;
+	String source;
+	String script_path;
+	String name;
+	// Identifies the class across reloads of its file.
+	String qualified_name;
+	SelfList<QNRScript> language_list_entry;
+	SelfList<ZBScriptFunctionState>::List suspended_function_states;
+	Map<ObjectID, List<Pair<StringName, Variant>>> saved_reload_state;
+	Map<int, String> source_line_texts;
+
+	ZBScriptInstance *_create_instance(const Variant **p_args, int p_argcount, Object *p_owner, bool p_isref, Variant::CallError &r_error);
+	void _save_orphaned_subclasses();
+	static void _apply_path_to_subclasses(const Ref<QNRScript> &p_script, const String &p_path);
+
+protected:
+	bool _get(const StringName &p_name, Variant &r_ret) const;
+	bool _set(const StringName &p_name, const Variant &p_value);
+	void _get_property_list(List<PropertyInfo> *p_properties) const;
+	static void _bind_methods();
+
+public:
+	QNRScript();
+	~QNRScript();
+
+	const Map<StringName, Ref<QNRScript>> &get_subclasses() const { return subclasses; }
+	const Map<StringName, Variant> &get_constant_map() const { return constants; }
+	const Set<StringName> &get_member_names() const { return member_names; }
+	const ZBScriptDataType &get_member_type(const StringName &p_member) const;
+	const Map<StringName, ZBScriptFunction *> &get_member_functions() const { return functions; }
+	const Map<StringName, MemberInfo> &get_member_indices() const { return member_indices; }
+	const Ref<ZBScriptNativeClass> &get_native() const { return native; }
+	const String &get_script_class_name() const { return name; }
+	const String &get_script_path() const { return script_path; }
+	void set_script_path(const String &p_path) { script_path = p_path; }
+
+	bool can_instance() const override { return valid; }
+	Ref<Script> get_base_script() const override;
+	StringName get_instance_base_type() const override;
+	ScriptInstance *instance_create(Object *p_this) override;
+	bool instance_has(const Object *p_this) const override;
+	bool has_source_code() const override { return !source.empty(); }
+	String get_source_code() const override { return source; }
+	void set_source_code(const String &p_code) override;
+	Error reload(bool p_keep_state = false) override;
+	bool has_method(const StringName &p_method) const override { return functions.has(p_method); }
+	MethodInfo get_method_info(const StringName &p_method) const override;
+	bool is_tool() const override { return tool; }
+	bool is_valid() const override { return valid; }
+	ScriptLanguage *get_language() const override;
+	bool has_script_signal(const StringName &p_signal) const override;
+	void get_script_signal_list(List<MethodInfo> *r_signals) const override;
+	bool get_property_default_value(const StringName &p_property, Variant &r_value) const override { return false; }
+	void get_script_method_list(List<MethodInfo> *p_list) const override;
+	void get_script_property_list(List<PropertyInfo> *p_list) const override;
+	void get_constants(Map<StringName, Variant> *p_constants) override;
+	void get_members(Set<StringName> *p_members) override;
+	bool is_line_breakable(int p_line) const override;
+
+	Variant call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error) override;
+	using Object::call;
+	Variant _new(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
+
+	Error load_source_code(const String &p_path);
+	Error load_byte_code(const String &p_path);
+	Vector<uint8_t> get_as_byte_code() const;
+};
+
+// The members of one object's script.
+class ZBScriptInstance : public ScriptInstance {
+	friend class QNRScript;
+	friend class ZBScriptFunction;
+	friend class ZBScriptFunctionState;
+	friend class ZBScriptFunctions;
+	friend class ZBScriptCompiler;
+	friend class ZBScriptLanguage;
+
+	Object *owner = nullptr;
+	Ref<QNRScript> script;
+	// What the indices were when the members were made; a reload moves them.
+	Map<StringName, int> saved_member_indices;
+	Vector<Variant> members;
+	bool owner_is_reference = false;
+	SelfList<ZBScriptFunctionState>::List suspended_function_states;
+
+public:
+	ZBScriptInstance() = default;
+	~ZBScriptInstance();
+
+	bool set(const StringName &p_name, const Variant &p_value) override;
+	bool get(const StringName &p_name, Variant &r_ret) const override;
+	void get_property_list(List<PropertyInfo> *p_properties) const override;
+	Variant::Type get_property_type(const StringName &p_name, bool *r_is_valid = nullptr) const override;
+	Object *get_owner() override { return owner; }
+	void get_method_list(List<MethodInfo> *p_list) const override;
+	bool has_method(const StringName &p_method) const override;
+	using ScriptInstance::call;
+	Variant call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error) override;
+	using ScriptInstance::call_multilevel;
+	void call_multilevel(const StringName &p_method, const Variant **p_args, int p_argcount) override;
+	void call_multilevel_reversed(const StringName &p_method, const Variant **p_args, int p_argcount) override;
+	void notification(int p_notification) override;
+	String to_string(bool *r_valid) override;
+	Ref<Script> get_script() const override;
+	RPCMode get_rpc_mode(const StringName &p_method) const override;
+	RPCMode get_rset_mode(const StringName &p_variable) const override;
+	ScriptLanguage *get_language() override;
+
+	void reload_members();
+};
+
+class ZBScriptLanguage : public ScriptLanguage {
+public:
+	// One running call, as the debugger sees it. Everything pointed to belongs to the interpreter's frame.
+	struct CallLevel {
+		Variant *stack = nullptr;
+		ZBScriptFunction *function = nullptr;
+		ZBScriptInstance *instance = nullptr;
+		int *ip = nullptr;
+		int *line = nullptr;
+	};
+
+	// Names that the interpreter and the instances compare with.
+	struct Strings {
+		StringName _init;
+		StringName _notification;
+		StringName _set;
+		StringName _get;
+		StringName _get_property_list;
+		StringName _script_source;
+	};
+
+private:
+	friend class ZBScriptFunction;
+	friend class ZBScriptFunctionState;
+	friend class ZBScriptInstance;
+	friend class QNRScript;
+	friend class ZBScriptCompiler;
+
+	static ZBScriptLanguage *singleton;
+
+	Variant *_global_array = nullptr;
+	Vector<Variant> global_array;
+	// A name keeps its index for the life of the language.
+	Map<StringName, int> globals;
+	Map<StringName, Variant> named_globals;
+	int _debug_parse_error_line = -1;
+	String _debug_parse_error_file;
+	String _debug_error;
+	int _debug_call_stack_pos = 0;
+	int _debug_max_call_stack = 0;
+	CallLevel *_call_stack = nullptr;
+	// Guards the lists and the profiling switch, never running code.
+	Mutex lock;
+	SelfList<QNRScript>::List script_list;
+	SelfList<ZBScriptFunction>::List function_list;
+	bool profiling = false;
+	Map<String, ObjectID> orphaned_subclasses;
+
+	void _add_global(const StringName &p_name, const Variant &p_value);
+
+public:
+	Strings strings;
+
+	ZBScriptLanguage();
+	~ZBScriptLanguage();
+	static ZBScriptLanguage *get_singleton() { return singleton; }
+
+	int get_global_array_size() const { return global_array.size(); }
+	Variant *get_global_array() { return _global_array; }
+	const Map<StringName, int> &get_global_map() const { return globals; }
+	const Map<StringName, Variant> &get_named_globals_map() const { return named_globals; }
+	Ref<QNRScript> get_orphan_subclass(const String &p_qualified_name);
+
+	// The stack of running calls, kept while a debugger is attached.
+	void enter_function(ZBScriptInstance *p_instance, ZBScriptFunction *p_function, Variant *p_stack, int *p_ip, int *p_line);
+	void exit_function();
+	bool debug_break(const String &p_error, bool p_allow_continue = true);
+	bool debug_break_parse(const String &p_file, int p_line, const String &p_error);
+
+	String get_name() const override { return "QNRScript"; }
+	void init() override;
+	String get_type() const override { return "QNRScript"; }
+	String get_extension() const override { return "qs"; }
+	Error execute_file(const String &p_path) override { return OK; }
+	void finish() override {}
+
+	void get_reserved_words(List<String> *p_words) const override;
+	void get_comment_delimiters(List<String> *p_delimiters) const override;
+	void get_string_delimiters(List<String> *p_delimiters) const override;
+	Ref<Script> get_template(const String &p_class_name, const String &p_base_class_name) const override;
+	void make_template(const String &p_class_name, const String &p_base_class_name, Ref<Script> &p_script) override;
+	bool is_using_templates() override { return true; }
+	bool validate(const String &p_script, int &r_line_error, int &r_col_error, String &r_test_error, const String &p_path = "",
+			List<String> *r_functions = nullptr, List<Warning> *r_warnings = nullptr, Set<int> *r_safe_lines = nullptr) const override;
+	Script *create_script() const override;
+	bool has_named_classes() const override { return false; }
+	bool supports_builtin_mode() const override { return true; }
+	bool can_inherit_from_file() override { return true; }
+	int find_function(const String &p_function, const String &p_code) const override;
+	String make_function(const String &p_class, const String &p_name, const Vector<String> &p_args) const override;
+	void auto_indent_code(String &p_code, int p_from_line, int p_to_line) const override;
+	void add_global_constant(const StringName &p_variable, const Variant &p_value) override { _add_global(p_variable, p_value); }
+	void add_named_global_constant(const StringName &p_name, const Variant &p_value) override;
+	void remove_named_global_constant(const StringName &p_name) override;
+
+	String debug_get_error() const override;
+	int debug_get_stack_level_count() const override;
+	int debug_get_stack_level_line(int p_level) const override;
+	String debug_get_stack_level_function(int p_level) const override;
+	String debug_get_stack_level_source(int p_level) const override;
+	void debug_get_stack_level_locals(
+			int p_level, List<String> *p_locals, List<Variant> *p_values, int p_max_subitems = -1, int p_max_depth = -1) override;
+	void debug_get_stack_level_members(
+			int p_level, List<String> *p_members, List<Variant> *p_values, int p_max_subitems = -1, int p_max_depth = -1) override;
+	ScriptInstance *debug_get_stack_level_instance(int p_level) override;
+	void debug_get_globals(List<String> *p_globals, List<Variant> *p_values, int p_max_subitems = -1, int p_max_depth = -1) override;
+	String debug_parse_stack_level_expression(
+			int p_level, const String &p_expression, int p_max_subitems = -1, int p_max_depth = -1) override {
+		return String();
+	}
+	Vector<StackInfo> debug_get_current_stack_info() override;
+
+	void reload_all_scripts() override;
+	void reload_tool_script(const Ref<Script> &p_script, bool p_soft_reload) override;
+
+	void get_recognized_extensions(List<String> *p_extensions) const override;
+	void get_public_functions(List<MethodInfo> *p_functions) const override;
+	void get_public_constants(List<Pair<String, Variant>> *p_constants) const override;
+
+	void profiling_start() override;
+	void profiling_stop() override;
+	int profiling_get_accumulated_data(ProfilingInfo *p_info_arr, int p_info_max) override;
+	int profiling_get_frame_data(ProfilingInfo *p_info_arr, int p_info_max) override;
+	void frame() override;
+
+	bool handles_global_class_type(const String &p_type) const override { return p_type == "QNRScript"; }
+	String get_global_class_name(const String &p_path, String *r_base_type = nullptr, String *r_icon_path = nullptr) const override;
+
+	virtual String _get_processed_template(const String &p_template, const String &p_base_class_name) const;
+	virtual String _get_indentation() const { return "\t"; }
+};
+
+class ResourceFormatLoaderZBScript : public ResourceFormatLoader {
+	OBJECT_CLASS(ResourceFormatLoaderZBScript, ResourceFormatLoader);
+
+public:
+	Ref<Resource> load(const String &p_path, const String &p_original_path = "", Error *r_error = nullptr) override;
+	void get_recognized_extensions(List<String> *p_extensions) const override;
+	bool handles_type(const String &p_type) const override;
+	String get_resource_type(const String &p_path) const override;
+	void get_dependencies(const String &p_path, List<String> *p_dependencies, bool p_add_types = false) override;
+};
+
+class ResourceFormatSaverZBScript : public ResourceFormatSaver {
+	OBJECT_CLASS(ResourceFormatSaverZBScript, ResourceFormatSaver);
+
+public:
+	Error save(const String &p_path, const Ref<Resource> &p_resource, uint32_t p_flags = 0) override;
+	void get_recognized_extensions(const Ref<Resource> &p_resource, List<String> *p_extensions) const override;
+	bool recognize(const Ref<Resource> &p_resource) const override;
+};

@@ -1,0 +1,548 @@
+// Turns one script into a parse tree: tokens to syntax (zbscript_parser*.cpp), the base class, then static types.
+//
+// The parser owns every node and frees them all together; nodes point at each other freely until then. The first error of a
+// parse stays, everything after it is ignored. Nesting is bounded, so that no text can overflow the stack.
+#pragma once
+
+#include "core/object.h"
+#include "core/script.h"
+#include "modules/zbscript/zbscript_tokenizer.h"
+#include "modules/zbscript/zbscript_warning.h"
+
+struct ZBScriptDataType;
+
+class ZBScriptParser {
+public:
+	struct ClassNode;
+
+	// Static type of a value. Two types are equal when either is unknown.
+	struct DataType {
+		enum Kind {
+			BUILTIN,
+			NATIVE,
+			SCRIPT,
+			ZBSCRIPT,
+			CLASS,
+			UNRESOLVED,
+		};
+
+		Kind kind = UNRESOLVED;
+		// Without a type the value may hold anything.
+		bool has_type = false;
+		bool is_constant = false;
+		// The value is the type itself.
+		bool is_meta_type = false;
+		// Declared with ":=".
+		bool infer_type = false;
+		// A call of a function that may yield can give a function state instead.
+		bool may_yield = false;
+		Variant::Type builtin_type = Variant::NIL;
+		StringName native_type;
+		Ref<Script> script_type;
+		ClassNode *class_type = nullptr;
+
+		String to_string() const;
+		bool operator==(const DataType &p_other) const;
+	};
+
+	struct Node {
+		enum Type {
+			TYPE_CLASS,
+			TYPE_FUNCTION,
+			TYPE_BUILT_IN_FUNCTION,
+			TYPE_BLOCK,
+			TYPE_IDENTIFIER,
+			TYPE_TYPE,
+			TYPE_CONSTANT,
+			TYPE_ARRAY,
+			TYPE_DICTIONARY,
+			TYPE_SELF,
+			TYPE_OPERATOR,
+			TYPE_CONTROL_FLOW,
+			TYPE_LOCAL_VAR,
+			TYPE_CAST,
+			TYPE_ASSERT,
+			TYPE_BREAKPOINT,
+			TYPE_NEWLINE,
+			// Match nodes are reached by their own class only.
+			TYPE_MATCH_PART,
+		};
+
+		// The node allocated before this one.
+		Node *next = nullptr;
+		int line = 0;
+		int column = 0;
+		Type type;
+
+		explicit Node(Type p_type) : type(p_type) {}
+		virtual ~Node() = default;
+		virtual DataType get_datatype() const { return DataType(); }
+		virtual void set_datatype(const DataType &p_datatype) {}
+	};
+
+	struct BlockNode;
+	struct FunctionNode;
+	struct LocalVarNode;
+	struct MatchNode;
+	struct OperatorNode;
+	struct ConstantNode;
+
+	struct ClassNode : Node {
+		struct Member {
+			PropertyInfo export_info;
+			StringName identifier;
+			DataType data_type;
+			StringName setter;
+			StringName getter;
+			int line = 0;
+			Node *expression = nullptr;
+			OperatorNode *initial_assignment = nullptr;
+			RPCMode rpc_mode = RPC_MODE_DISABLED;
+			int usages = 0;
+		};
+		struct Constant {
+			Node *expression = nullptr;
+			DataType type;
+		};
+		struct Signal {
+			StringName name;
+			Vector<Pair<StringName, DataType>> arguments;
+			int emissions = 0;
+			int line = 0;
+		};
+
+		bool tool = false;
+		StringName name;
+		bool extends_used = false;
+		bool classname_used = false;
+		StringName extends_file;
+		Vector<StringName> extends_class;
+		DataType base_type;
+		String icon_path;
+		Vector<ClassNode *> subclasses;
+		Vector<Member> variables;
+		Map<StringName, Constant> constant_expressions;
+		Vector<FunctionNode *> functions;
+		Vector<FunctionNode *> static_functions;
+		Vector<Signal> signals;
+		// Initial assignments of the members, and of those declared `onready`.
+		BlockNode *initializer = nullptr;
+		BlockNode *ready = nullptr;
+		ClassNode *owner = nullptr;
+		int end_line = -1;
+
+		ClassNode() : Node(TYPE_CLASS) {}
+	};
+
+	struct FunctionNode : Node {
+		bool is_static = false;
+		RPCMode rpc_mode = RPC_MODE_DISABLED;
+		bool has_yield = false;
+		bool has_unreachable_code = false;
+		StringName name;
+		DataType return_type;
+		Vector<StringName> arguments;
+		Vector<DataType> argument_types;
+		// One assignment for each of the last arguments that has a default.
+		Vector<Node *> default_values;
+		BlockNode *body = nullptr;
+		Vector<int> arguments_usage;
+
+		FunctionNode() : Node(TYPE_FUNCTION) {}
+		DataType get_datatype() const override { return return_type; }
+		void set_datatype(const DataType &p_datatype) override { return_type = p_datatype; }
+	};
+
+	struct BuiltInFunctionNode : Node {
+		ZBScriptFunctions::Function function = ZBScriptFunctions::FUNC_MAX;
+
+		BuiltInFunctionNode() : Node(TYPE_BUILT_IN_FUNCTION) {}
+	};
+
+	struct BlockNode : Node {
+		ClassNode *parent_class = nullptr;
+		BlockNode *parent_block = nullptr;
+		List<Node *> statements;
+		Map<StringName, LocalVarNode *> variables;
+		// Every way through the block returns.
+		bool has_return = false;
+		bool can_break = false;
+		bool can_continue = false;
+		// Of the `if` whose then-block this is.
+		Node *if_condition = nullptr;
+		List<BlockNode *> nested_blocks;
+		int end_line = -1;
+
+		BlockNode() : Node(TYPE_BLOCK) {}
+	};
+
+	struct TypedNode : Node {
+		DataType datatype;
+
+		using Node::Node;
+		DataType get_datatype() const override { return datatype; }
+		void set_datatype(const DataType &p_datatype) override { datatype = p_datatype; }
+	};
+
+	struct IdentifierNode : TypedNode {
+		StringName name;
+		// The block whose local variable this is, where the parser knows it.
+		BlockNode *declared_block = nullptr;
+
+		IdentifierNode() : TypedNode(TYPE_IDENTIFIER) {}
+	};
+
+	struct TypeNode : Node {
+		Variant::Type vtype = Variant::NIL;
+
+		TypeNode() : Node(TYPE_TYPE) {}
+	};
+
+	struct ConstantNode : TypedNode {
+		Variant value;
+
+		ConstantNode() : TypedNode(TYPE_CONSTANT) {}
+	};
+
+	struct ArrayNode : TypedNode {
+		Vector<Node *> elements;
+
+		ArrayNode();
+	};
+
+	struct DictionaryNode : TypedNode {
+		struct Pair {
+			Node *key = nullptr;
+			Node *value = nullptr;
+		};
+		Vector<Pair> elements;
+
+		DictionaryNode();
+	};
+
+	struct SelfNode : Node {
+		SelfNode() : Node(TYPE_SELF) {}
+	};
+
+	struct OperatorNode : TypedNode {
+		enum Operator {
+			OP_CALL,
+			OP_PARENT_CALL,
+			OP_YIELD,
+			OP_IS,
+			OP_IS_BUILTIN,
+			OP_INDEX,
+			OP_INDEX_NAMED,
+			OP_NEG,
+			OP_POS,
+			OP_NOT,
+			OP_BIT_INVERT,
+			OP_IN,
+			OP_EQUAL,
+			OP_NOT_EQUAL,
+			OP_LESS,
+			OP_LESS_EQUAL,
+			OP_GREATER,
+			OP_GREATER_EQUAL,
+			OP_AND,
+			OP_OR,
+			OP_ADD,
+			OP_SUB,
+			OP_MUL,
+			OP_DIV,
+			OP_MOD,
+			OP_SHIFT_LEFT,
+			OP_SHIFT_RIGHT,
+			OP_INIT_ASSIGN,
+			OP_ASSIGN,
+			OP_ASSIGN_ADD,
+			OP_ASSIGN_SUB,
+			OP_ASSIGN_MUL,
+			OP_ASSIGN_DIV,
+			OP_ASSIGN_MOD,
+			OP_ASSIGN_SHIFT_LEFT,
+			OP_ASSIGN_SHIFT_RIGHT,
+			OP_ASSIGN_BIT_AND,
+			OP_ASSIGN_BIT_OR,
+			OP_ASSIGN_BIT_XOR,
+			OP_BIT_AND,
+			OP_BIT_OR,
+			OP_BIT_XOR,
+			OP_TERNARY_IF,
+			OP_TERNARY_ELSE,
+		};
+
+		Operator op = OP_CALL;
+		// Calls: what is called, then its arguments. OP_TERNARY_IF: the condition, then both values.
+		Vector<Node *> arguments;
+
+		OperatorNode() : TypedNode(TYPE_OPERATOR) {}
+	};
+
+	struct ControlFlowNode : Node {
+		enum CFType {
+			CF_IF,
+			CF_FOR,
+			CF_WHILE,
+			CF_BREAK,
+			CF_CONTINUE,
+			CF_RETURN,
+			CF_MATCH,
+		};
+
+		CFType cf_type = CF_IF;
+		Vector<Node *> arguments;
+		BlockNode *body = nullptr;
+		BlockNode *body_else = nullptr;
+		MatchNode *match = nullptr;
+
+		ControlFlowNode() : Node(TYPE_CONTROL_FLOW) {}
+	};
+
+	struct LocalVarNode : TypedNode {
+		StringName name;
+		Node *assign = nullptr;
+		OperatorNode *assign_op = nullptr;
+		int assignments = 0;
+		int usages = 0;
+
+		LocalVarNode() : TypedNode(TYPE_LOCAL_VAR) {}
+	};
+
+	struct CastNode : Node {
+		Node *source_node = nullptr;
+		DataType cast_type;
+		DataType return_type;
+
+		CastNode() : Node(TYPE_CAST) {}
+		DataType get_datatype() const override { return return_type; }
+		void set_datatype(const DataType &p_datatype) override { return_type = p_datatype; }
+	};
+
+	struct AssertNode : Node {
+		Node *condition = nullptr;
+		Node *message = nullptr;
+
+		AssertNode() : Node(TYPE_ASSERT) {}
+	};
+
+	struct BreakpointNode : Node {
+		BreakpointNode() : Node(TYPE_BREAKPOINT) {}
+	};
+
+	// Marks the line on which the following statements start.
+	struct NewLineNode : Node {
+		NewLineNode() : Node(TYPE_NEWLINE) {}
+	};
+
+	struct PatternNode : Node {
+		enum PatternType {
+			PT_CONSTANT,
+			PT_BIND,
+			PT_DICTIONARY,
+			PT_ARRAY,
+			PT_IGNORE_REST,
+			PT_WILDCARD,
+		};
+
+		PatternType pt_type = PT_CONSTANT;
+		Node *constant = nullptr;
+		StringName bind;
+		// In source order, with a null pattern for a key that stands alone.
+		Vector<Pair<ConstantNode *, PatternNode *>> dictionary;
+		Vector<PatternNode *> array;
+
+		PatternNode() : Node(TYPE_MATCH_PART) {}
+	};
+
+	struct PatternBranchNode : Node {
+		Vector<PatternNode *> patterns;
+		BlockNode *body = nullptr;
+
+		PatternBranchNode() : Node(TYPE_MATCH_PART) {}
+	};
+
+	struct MatchNode : Node {
+		struct CompiledPatternBranch {
+			Node *compiled_pattern = nullptr;
+			BlockNode *body = nullptr;
+		};
+
+		Node *val_to_match = nullptr;
+		Vector<PatternBranchNode *> branches;
+		Vector<CompiledPatternBranch> compiled_pattern_branches;
+
+		MatchNode() : Node(TYPE_MATCH_PART) {}
+	};
+
+	// Leading blanks of a line, and how many of them are tabs.
+	struct IndentLevel {
+		int indent = 0;
+		int tabs = 0;
+		bool mixes_with(const IndentLevel &p_other) const;
+	};
+
+	// An operand or an operator of an expression that is being put together.
+	struct Expression {
+		bool is_op = false;
+		union {
+			OperatorNode::Operator op;
+			Node *node;
+		};
+	};
+
+	enum CompletionType {
+		COMPLETION_NONE,
+		COMPLETION_BUILT_IN_TYPE_CONSTANT,
+		COMPLETION_GET_NODE,
+		COMPLETION_FUNCTION,
+		COMPLETION_IDENTIFIER,
+		COMPLETION_EXTENDS,
+		COMPLETION_PARENT_FUNCTION,
+		COMPLETION_METHOD,
+		COMPLETION_CALL_ARGUMENTS,
+		COMPLETION_RESOURCE_PATH,
+		COMPLETION_INDEX,
+		COMPLETION_VIRTUAL_FUNC,
+		COMPLETION_YIELD,
+		COMPLETION_ASSIGN,
+		COMPLETION_TYPE_HINT,
+		COMPLETION_TYPE_HINT_INDEX,
+	};
+
+private:
+	// Nesting of blocks, brackets and operators beyond which a text is refused.
+	static constexpr int MAX_DEPTH = 200;
+
+	ZBScriptTokenizer *tokenizer = nullptr;
+	Node *head = nullptr;
+	Node *node_list = nullptr;
+	bool validating = false;
+	bool for_completion = false;
+	int parenthesis = 0;
+	int depth = 0;
+	bool error_set = false;
+	String error;
+	int error_line = 0;
+	int error_column = 0;
+	bool check_types = true;
+	bool dependencies_only = false;
+	List<String> dependencies;
+	Set<int> *safe_lines = nullptr;
+	List<ZBScriptWarning> warnings;
+	int pending_newline = -1;
+	List<IndentLevel> indent_level;
+	String base_path;
+	String self_path;
+	ClassNode *current_class = nullptr;
+	FunctionNode *current_function = nullptr;
+	BlockNode *current_block = nullptr;
+	CompletionType completion_type = COMPLETION_NONE;
+	StringName completion_cursor;
+	Variant::Type completion_built_in_constant = Variant::NIL;
+	Node *completion_node = nullptr;
+	ClassNode *completion_class = nullptr;
+	FunctionNode *completion_function = nullptr;
+	BlockNode *completion_block = nullptr;
+	int completion_line = 0;
+	int completion_argument = 0;
+	bool completion_found = false;
+	bool completion_ident_is_call = false;
+	PropertyInfo current_export;
+	RPCMode rpc_mode = RPC_MODE_DISABLED;
+
+	template <typename T>
+	T *alloc_node() {
+		T *node = memnew(T);
+		node->next = node_list;
+		node_list = node;
+		if (!head) {
+			head = node;
+		}
+		node->line = tokenizer->get_token_line();
+		node->column = tokenizer->get_token_column();
+		return node;
+	}
+
+	// Driver and diagnostics.
+	Error _parse(const String &p_base_path);
+	void _set_error(const String &p_error, int p_line = -1, int p_column = -1);
+	void _add_warning(int p_code, int p_line = -1, const String &p_symbol1 = String(), const String &p_symbol2 = String(),
+			const String &p_symbol3 = String(), const String &p_symbol4 = String());
+	void _add_warning(int p_code, int p_line, const Vector<String> &p_symbols);
+	Error _apply_warning_markers();
+
+	// Expressions.
+	Node *_parse_expression(Node *p_parent, bool p_static, bool p_allow_assign = false, bool p_parsing_constant = false);
+	Node *_parse_and_fold_expression(Node *p_parent, bool p_static, bool p_reduce_constant = false, bool p_allow_assign = false);
+	Node *_reduce_expression(Node *p_node, bool p_to_const = false);
+	bool _parse_call_arguments(Node *p_parent, Vector<Node *> &p_args, bool p_static, bool p_parsing_constant = false);
+	Node *_default_value_node_for_type(const DataType &p_type, int p_line = -1);
+	bool _read_completable_identifier(CompletionType p_kind, StringName &r_identifier);
+	void _mark_call_completion(int p_argument);
+
+	// Statements and blocks.
+	void _parse_block(BlockNode *p_block, bool p_static);
+	bool _open_indented_block(BlockNode *p_block = nullptr);
+	bool _consume_line_break();
+	bool _close_statement();
+	void _set_statement_end_error(const String &p_what);
+	bool _resume_after_completion();
+	void _parse_pattern_block(BlockNode *p_block, Vector<PatternBranchNode *> &p_branches, bool p_static);
+	PatternNode *_parse_pattern(bool p_static);
+	void _generate_pattern_test(PatternNode *p_pattern, Node *p_node_to_match, Node *&r_test, Map<StringName, Node *> &r_bindings);
+	void _transform_match_statment(MatchNode *p_match);
+
+	// Classes.
+	void _parse_class(ClassNode *p_class);
+	void _parse_extends(ClassNode *p_class);
+	bool _parse_type_hint(DataType &r_type, bool p_can_be_void = false);
+	bool _check_export_value_type(const Variant &p_value, int p_line = -1);
+
+	// Types.
+	void _determine_inheritance(ClassNode *p_class, bool p_recursive = true);
+	DataType _resolve_type(const DataType &p_source, int p_line);
+	DataType _type_from_zbtype(const ZBScriptDataType &p_type) const;
+	DataType _type_from_property(const PropertyInfo &p_property, bool p_nil_is_variant = true) const;
+	DataType _type_from_variant(const Variant &p_value) const;
+	bool _is_type_compatible(const DataType &p_container, const DataType &p_expression, bool p_allow_implicit_conversion = false) const;
+	bool _get_function_signature(DataType &p_base_type, const StringName &p_function, DataType &r_return_type, List<DataType> &r_arg_types,
+			int &r_default_arg_count, bool &r_static, bool &r_vararg) const;
+	bool _get_member_type(
+			const DataType &p_base_type, const StringName &p_member, DataType &r_member_type, bool *r_is_const = nullptr) const;
+	DataType _reduce_node_type(const Node *p_node);
+	static Variant::Operator _to_variant_operator(OperatorNode::Operator p_op);
+	DataType _operation_result_type(Variant::Operator p_operator, const DataType &p_left, const DataType &p_right, bool &r_ok) const;
+	DataType _reduce_function_call_type(const OperatorNode *p_call);
+	String _call_target_name(const OperatorNode *p_call) const;
+	DataType _type_of_identifier(const DataType *p_base, const StringName &p_name, int p_line, bool p_indexing);
+	void _check_class_declarations(ClassNode *p_class);
+	void _check_function_signature(FunctionNode *p_function);
+	void _check_class_bodies(ClassNode *p_class);
+	void _check_block_statements(BlockNode *p_block);
+
+public:
+	ZBScriptParser();
+	~ZBScriptParser();
+	ZBScriptParser(const ZBScriptParser &) = delete;
+	ZBScriptParser &operator=(const ZBScriptParser &) = delete;
+
+	void clear();
+	Error parse(const String &p_code, const String &p_base_path = "", bool p_just_validate = false, const String &p_self_path = "",
+			bool p_for_completion = false, Set<int> *r_safe_lines = nullptr, bool p_dependencies_only = false);
+	// Also gives the text of every source line, by its number.
+	Error parse_with_line_texts(const String &p_code, Map<int, String> &r_line_texts, const String &p_base_path = "",
+			bool p_just_validate = false, const String &p_self_path = "", bool p_for_completion = false, Set<int> *r_safe_lines = nullptr,
+			bool p_dependencies_only = false);
+	Error parse_tokens(const Vector<uint8_t> &p_tokens, const String &p_base_path = "", const String &p_self_path = "");
+
+	bool has_error() const { return error_set; }
+	String get_error() const { return error; }
+	int get_error_line() const { return error_line; }
+	int get_error_column() const { return error_column; }
+	const List<ZBScriptWarning> &get_warnings() const { return warnings; }
+	const List<String> &get_dependencies() const { return dependencies; }
+	// The root is a `ClassNode`; null before a parse.
+	const Node *get_parse_tree() const { return head; }
+	bool is_tool_script() const;
+};
