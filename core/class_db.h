@@ -10,10 +10,15 @@
 //		BIND_ENUM_CONSTANT(MODE_WARM);
 //	}
 //
-// and `ClassDB::register_class<Lamp>()` where the module registers its types. Classes are never removed. Queries may come from
-// any thread; `registry_lock` is not re-entrant, so nothing that holds it calls a locking query.
+// and `ClassDB::register_class<Lamp>()` where the module registers its types. Classes are never removed, and queries may come from
+// any thread.
+//
+// Whoever changes the registry holds the global lock, and `registry_lock` only for the change itself; so it may read before that
+// without a lock. Readers take `registry_lock`, which is not re-entrant: nothing that holds it reports an error, runs a virtual
+// method or calls a locking query.
 #pragma once
 
+#include "core/class_member_cache.h"
 #include "core/method_bind.h"
 #include "core/os/global_lock.h"
 #include "core/os/rw_lock.h"
@@ -82,6 +87,8 @@ private:
 	static Set<StringName> defaults_collected;
 	static ApiKind current_api_kind;
 	static RWLock registry_lock;
+	static ClassMemberCache<MethodBind> found_methods;
+	static ClassMemberCache<const PropertySetGet> found_properties;
 
 	template <typename T>
 	static Object *_create() {
@@ -89,8 +96,14 @@ private:
 	}
 	static void _register(void (*p_initialize)(), ClassMarker &p_class, Object *(*p_creation_func)(), void (*p_on_registered)());
 
-	static StringName _get_parent_class(const StringName &p_class);
-	static bool _is_parent_class(const StringName &p_class, const StringName &p_ancestor);
+	template <typename Visit>
+	static bool _walk(const StringName &p_class, bool p_no_inheritance, Visit p_visit);
+	// The class, or the one that stands in for it when it can't be created.
+	static const ClassInfo *_get_creatable_class(const StringName &p_class);
+	static bool _is_parent_class(const StringName &p_class, const StringName &p_ancestor, StringName *r_missing = nullptr);
+	// The first entry along the ancestors. `r_constant` is set when a constant of that name comes before it.
+	static const PropertySetGet *_find_property(const StringName &p_class, const StringName &p_property, const int **r_constant = nullptr);
+	static void _collect_property_defaults(const StringName &p_class);
 
 	friend class Object;
 	static void _add_class2(const StringName &p_class, const StringName &p_inherits);

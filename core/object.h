@@ -46,7 +46,7 @@ struct ObjectWatch {
 // What identifies a class: the address of its marker. Plain static data, so that a class header costs its readers nothing.
 struct ClassMarker {
 	const char *name;
-	const ClassMarker *parent;
+	ClassMarker *parent;
 	// Whether the class and its ancestors are in the registry with all their members.
 	std::atomic<bool> initialized = false;
 
@@ -63,7 +63,7 @@ private:
 	const StringName &_intern();
 
 public:
-	constexpr ClassMarker(const char *p_name, const ClassMarker *p_parent) : name(p_name), parent(p_parent) {}
+	constexpr ClassMarker(const char *p_name, ClassMarker *p_parent) : name(p_name), parent(p_parent) {}
 
 	const StringName &get_name() {
 		const StringName *interned = _interned.load(std::memory_order_acquire);
@@ -198,6 +198,8 @@ private:
 		};
 		// Its name is empty unless the signal was added by `add_user_signal`.
 		MethodInfo user;
+		// Its entry goes with the last connection; those of user and script signals stay.
+		bool is_class_signal = false;
 		VMap<Target, Slot> slot_map;
 	};
 
@@ -243,11 +245,15 @@ private:
 	void _postinitialize();
 	bool _predelete();
 	bool _is_signal_known(const StringName &p_signal) const;
-	Variant::CallError _call_target(
-			Object *p_target, const Connection &p_connection, const StringName &p_signal, const Variant **p_args, int p_argcount);
+	void _disconnect_all();
 	void _disconnect(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method, bool p_force);
 
+	// Why the object can't be freed by name now; null when it can.
+	const char *_get_free_refusal() const;
+	void _call_native_level(const StringName &p_method, const Variant **p_args, int p_argcount);
+
 	// What scripts see where it differs from the native call.
+	static bool _take_name(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
 	Variant _emit_signal(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
 	Variant _call_bind(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
 	Variant _call_deferred_bind(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
@@ -310,7 +316,7 @@ public:
 
 	// What the object is.
 	virtual const StringName *get_class_name_ref() const { return &_class_marker.get_name(); }
-	const StringName &get_class_name() const { return class_name_ptr ? *class_name_ptr : *get_class_name_ref(); }
+	const StringName &get_class_name() const { return likely(class_name_ptr) ? *class_name_ptr : *get_class_name_ref(); }
 	virtual String get_class() const { return "Object"; }
 	virtual String get_class_for_save() const { return get_class(); }
 	virtual bool is_class(const String &p_class) const { return p_class == "Object"; }
@@ -418,6 +424,11 @@ public:
 // Every live object by its id. Ids are never reused and never 0. Any thread.
 class ObjectDB {
 	friend class Object;
+	friend class ObjectHolder;
+
+	struct Indexes;
+	static Indexes indexes;
+
 	static ObjectID add_instance(Object *p_object);
 	static void remove_instance(Object *p_object);
 

@@ -9,9 +9,17 @@
 class Reference : public Object {
 	OBJECT_CLASS(Reference, Object);
 
+	friend class Object;
+	friend class ObjectHolder;
+
+	// The count at which the object has a second holder; scripts are told when it is reached and left.
+	static constexpr uint32_t SHARED = 2;
+
 	SafeRefCount reference_count;
 	// 1 until the first `Ref` has taken the object.
 	SafeRefCount initial_reference;
+
+	void _notify_shared();
 
 protected:
 	static void _bind_methods();
