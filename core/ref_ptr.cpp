@@ -1,6 +1,6 @@
 #include "core/ref_ptr.h"
 
-#include "core/reference.h"
+#include "core/resource.h"
 
 RefPtr::RefPtr(Reference *p_reference) : _reference(p_reference && p_reference->init_ref() ? p_reference : nullptr) {}
 
@@ -21,4 +21,7 @@ void RefPtr::unref() {
 	}
 }
 
-RID RefPtr::get_rid() const { return _reference ? _reference->get_rid() : RID(); }
+RID RefPtr::get_rid() const {
+	const Resource *resource = Object::cast_to<Resource>(_reference);
+	return resource ? resource->get_rid() : RID();
+}

@@ -33,9 +33,6 @@ public:
 	// True when the caller must delete the object now.
 	bool unreference();
 
-	// What a server knows the object by; only resources have one.
-	virtual RID get_rid() const { return RID(); }
-
 	int get_reference_count() const { return int(reference_count.get()); }
 	bool is_referenced() const { return initial_reference.get() != 1; }
 };

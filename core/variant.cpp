@@ -1,8 +1,6 @@
 #include "core/reference.h"
 #include "core/variant_internal.h"
 
-bool Variant::report_freed_objects = false;
-
 Variant::ObjectSlot::ObjectSlot(const Object *p_object) {
 	Object *object = const_cast<Object *>(p_object);
 	if (Reference *counted = Object::cast_to<Reference>(object)) {

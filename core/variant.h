@@ -190,9 +190,6 @@ private:
 	friend struct _VariantOp;
 
 public:
-	// Set while a script debugger is attached: using an object that has been freed is then reported.
-	static bool report_freed_objects;
-
 	Variant() { _data.words[0] = _data.words[1] = 0; }
 	Variant(const Variant &p_other) : _type(p_other._type), _data(p_other._data) {
 		if (!_is_inline(_type)) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/object.h"
+#include "core/script_debugger.h"
 
 struct _VariantOp {
 	using ObjectSlot = Variant::ObjectSlot;
@@ -85,15 +86,44 @@ struct _VariantOp {
 		r_value = Variant(p_result);
 	}
 
-	// The types that are nothing but floats, as those floats in storage order.
+	// Cuts the fraction off. What doesn't fit in 64 bits gives the lowest integer.
+	static int64_t truncate(double p_value);
+	template <typename T>
+	static T to_integer(const Variant &p_value);
+	template <typename T>
+	static T to_real(const Variant &p_value);
+	template <typename D>
+	static D to_array(const Variant &p_value);
+
+	// The types that are nothing but 32-bit floats, pool arrays among them, as those floats in storage order.
 	struct Components {
 		const real_t *first;
-		int count;
+		int64_t count;
+
+		Components(const real_t *p_first, int64_t p_count) : first(p_first), count(p_count) {}
+		template <typename T>
+		explicit Components(const PoolVector<T> &p_array) :
+				first(reinterpret_cast<const real_t *>(p_array.read().ptr())), count(p_array.size() * int64_t(sizeof(T) / sizeof(real_t))) {
+		}
 	};
 	static Components get_components(const Variant &p_value) {
-		static constexpr int8_t COUNTS[] = { 0, 0, 0, 0, 0, 2, 4, 3, 6, 4, 4, 6, 9, 12, 4 };
-		static_assert(std::size(COUNTS) == Variant::COLOR + 1);
-		return { Variant::_is_inline(p_value._type) ? &p_value._as<real_t>() : p_value._as<real_t *>(), COUNTS[p_value._type] };
+		switch (p_value._type) {
+			case Variant::VECTOR2: return { &p_value._as<real_t>(), 2 };
+			case Variant::VECTOR3: return { &p_value._as<real_t>(), 3 };
+			case Variant::RECT2:
+			case Variant::PLANE:
+			case Variant::QUAT:
+			case Variant::COLOR: return { &p_value._as<real_t>(), 4 };
+			case Variant::TRANSFORM2D:
+			case Variant::AABB: return { p_value._as<real_t *>(), 6 };
+			case Variant::BASIS: return { p_value._as<real_t *>(), 9 };
+			case Variant::TRANSFORM: return { p_value._as<real_t *>(), 12 };
+			case Variant::POOL_REAL_ARRAY: return Components(get<PoolRealArray>(p_value));
+			case Variant::POOL_VECTOR2_ARRAY: return Components(get<PoolVector2Array>(p_value));
+			case Variant::POOL_VECTOR3_ARRAY: return Components(get<PoolVector3Array>(p_value));
+			case Variant::POOL_COLOR_ARRAY: return Components(get<PoolColorArray>(p_value));
+			default: return { nullptr, 0 };
+		}
 	}
 
 	// Which object the value holds, for comparing: stays the same after a plain object has died.
@@ -102,8 +132,8 @@ struct _VariantOp {
 		return slot.watch ? static_cast<const void *>(slot.watch) : slot.reference.get_reference();
 	}
 
-	// Whether to tell that the value's object no longer exists, and that the script debugger is there to hear it.
+	// Using an object that no longer exists is reported while a script debugger is there to hear it.
 	static bool is_freed_object_reported(const Variant &p_value) {
-		return Variant::report_freed_objects && p_value._type == Variant::OBJECT && get<ObjectSlot>(p_value).watch;
+		return ScriptDebugger::get_singleton() && p_value._type == Variant::OBJECT && get<ObjectSlot>(p_value).watch;
 	}
 };
