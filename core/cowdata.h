@@ -9,6 +9,9 @@
 #include "core/os/memory.h"
 #include "core/safe_refcount.h"
 
+#include <algorithm>
+#include <bit>
+
 template <typename T>
 class CowData {
 	static_assert(alignof(T) <= 16);
@@ -21,23 +24,15 @@ class CowData {
 	};
 	static_assert(sizeof(Header) == 8 && sizeof(Header) <= Memory::HEADER_SIZE - sizeof(uint64_t));
 
-	Header *_header() const { return reinterpret_cast<Header *>(_ptr) - 1; }
+	static Header *_header(T *p_ptr) { return reinterpret_cast<Header *>(p_ptr) - 1; }
+	Header *_header() const { return _header(_ptr); }
 
-	static uint64_t _alloc_size(uint64_t p_elements) {
-		uint64_t x = p_elements * sizeof(T) - 1;
-		x |= x >> 1;
-		x |= x >> 2;
-		x |= x >> 4;
-		x |= x >> 8;
-		x |= x >> 16;
-		x |= x >> 32;
-		return x + 1;
-	}
+	static uint64_t _alloc_size(uint64_t p_elements) { return std::bit_ceil(p_elements * sizeof(T)); }
 
 	static T *_new_buffer(uint64_t p_bytes, uint32_t p_size) {
 		T *ptr = static_cast<T *>(Memory::alloc_static(p_bytes, true));
 		if (ptr) {
-			Header *header = new (reinterpret_cast<Header *>(ptr) - 1) Header;
+			Header *header = new (_header(ptr)) Header;
 			header->refcount.init();
 			header->size = p_size;
 		}
@@ -52,62 +47,58 @@ class CowData {
 		}
 	}
 
-	// Releases this handle's reference; the pointer is left for the caller to replace.
-	void _unref() {
-		if (_ptr && _header()->refcount.unref()) {
-			_destroy(_ptr, _ptr + _header()->size);
-			Memory::free_static(_ptr, true);
+	// Gives back one reference to a buffer. Destructors may look at the handle it came from, so that has let go before.
+	static void _release(T *p_ptr) {
+		if (p_ptr && _header(p_ptr)->refcount.unref()) {
+			_destroy(p_ptr, p_ptr + _header(p_ptr)->size);
+			Memory::free_static(p_ptr, true);
 		}
 	}
 
-	_NO_INLINE_ void _copy_shared() {
-		const uint32_t count = _header()->size;
-		T *copy = _new_buffer(_alloc_size(count), count);
-		CRASH_IF(!copy);
+	// Leaves a shared buffer for a private one with room for p_size elements and copies of the first p_count.
+	_NO_INLINE_ bool _copy_shared(uint32_t p_size, uint32_t p_count) {
+		T *copy = _new_buffer(_alloc_size(p_size), p_count);
+		if (!copy) {
+			return false;
+		}
 		if constexpr (std::is_trivially_copyable_v<T>) {
-			memcpy(static_cast<void *>(copy), _ptr, count * sizeof(T));
+			memcpy(static_cast<void *>(copy), _ptr, p_count * sizeof(T));
 		} else {
-			for (uint32_t i = 0; i < count; ++i) {
+			for (uint32_t i = 0; i < p_count; ++i) {
 				new (&copy[i]) T(_ptr[i]);
 			}
 		}
-		_unref();
-		_ptr = copy;
+		_release(std::exchange(_ptr, copy));
+		return true;
 	}
+	void _copy_shared() { CRASH_IF(!_copy_shared(size(), size())); }
+	bool _is_shared() const { return _header()->refcount.get() > 1; }
 
 public:
 	CowData() = default;
 	CowData(const CowData &p_from) { ref(p_from); }
 	CowData(CowData &&p_from) noexcept : _ptr(std::exchange(p_from._ptr, nullptr)) {}
-	~CowData() { _unref(); }
+	~CowData() { _release(_ptr); }
 	CowData &operator=(const CowData &p_from) {
 		ref(p_from);
 		return *this;
 	}
 	CowData &operator=(CowData &&p_from) noexcept {
 		if (this != &p_from) {
-			T *old = std::exchange(_ptr, std::exchange(p_from._ptr, nullptr));
-			CowData released;
-			released._ptr = old;
+			_release(std::exchange(_ptr, std::exchange(p_from._ptr, nullptr)));
 		}
 		return *this;
 	}
 
 	// Shares the other's buffer. Stays empty when that buffer is being freed by its last holder.
 	void ref(const CowData &p_from) {
-		if (_ptr == p_from._ptr) {
-			return;
+		if (_ptr != p_from._ptr) {
+			// The other handle may live inside the buffer that is released here.
+			T *shared = p_from._ptr && p_from._header()->refcount.ref() ? p_from._ptr : nullptr;
+			_release(std::exchange(_ptr, shared));
 		}
-		// The other handle may live inside the buffer that is released here.
-		T *shared = p_from._ptr && p_from._header()->refcount.ref() ? p_from._ptr : nullptr;
-		_unref();
-		_ptr = shared;
 	}
-
-	void unref() {
-		_unref();
-		_ptr = nullptr;
-	}
+	void unref() { _release(std::exchange(_ptr, nullptr)); }
 
 	_FORCE_INLINE_ int size() const { return _ptr ? int(_header()->size) : 0; }
 	_FORCE_INLINE_ bool empty() const { return _ptr == nullptr; }
@@ -122,7 +113,7 @@ public:
 		if (!_ptr) {
 			return 0;
 		}
-		if (unlikely(_header()->refcount.get() > 1)) {
+		if (unlikely(_is_shared())) {
 			_copy_shared();
 		}
 		return 1;
@@ -139,7 +130,7 @@ public:
 	}
 	void set(int p_index, const T &p_elem) {
 		CRASH_INDEX(p_index, size());
-		if (unlikely(_header()->refcount.get() > 1)) {
+		if (unlikely(_is_shared())) {
 			// The element may lie in the shared buffer that this handle leaves.
 			T kept = p_elem;
 			_copy_shared();
@@ -150,7 +141,8 @@ public:
 	}
 
 	Error resize(int p_size);
-	Error insert(int p_pos, const T &p_val);
+	Error push_back(T p_val);
+	Error insert(int p_pos, T p_val);
 	void remove(int p_index);
 };
 
@@ -165,61 +157,65 @@ Error CowData<T>::resize(int p_size) {
 		unref();
 		return OK;
 	}
-	copy_on_write();
-
 	const uint64_t bytes = _alloc_size(p_size);
-	if (p_size > current) {
-		if (!_ptr) {
-			T *ptr = _new_buffer(bytes, 0);
-			FAIL_IF_V(!ptr, ERR_OUT_OF_MEMORY);
-			_ptr = ptr;
-		} else if (bytes != _alloc_size(current)) {
+	if (!_ptr) {
+		T *ptr = _new_buffer(bytes, 0);
+		FAIL_IF_V(!ptr, ERR_OUT_OF_MEMORY);
+		_ptr = ptr;
+	} else if (_is_shared()) {
+		const bool copied = _copy_shared(p_size, MIN(current, p_size));
+		FAIL_IF_V(!copied, ERR_OUT_OF_MEMORY);
+	} else {
+		if (p_size < current) {
+			_destroy(_ptr + p_size, _ptr + current);
+			_header()->size = p_size;
+		}
+		if (bytes != _alloc_size(current)) {
 			T *_ptrnew = static_cast<T *>(Memory::realloc_static(static_cast<void *>(_ptr), bytes, true));
 			FAIL_IF_V(!_ptrnew, ERR_OUT_OF_MEMORY);
 			_ptr = _ptrnew;
 		}
-		if constexpr (!std::is_trivially_default_constructible_v<T>) {
-			for (int i = current; i < p_size; ++i) {
-				new (&_ptr[i]) T;
-			}
+	}
+	if constexpr (!std::is_trivially_default_constructible_v<T>) {
+		for (int i = current; i < p_size; ++i) {
+			new (&_ptr[i]) T;
 		}
-		_header()->size = p_size;
-		return OK;
 	}
-
-	_destroy(_ptr + p_size, _ptr + current);
 	_header()->size = p_size;
-	if (bytes != _alloc_size(current)) {
-		T *_ptrnew = static_cast<T *>(Memory::realloc_static(static_cast<void *>(_ptr), bytes, true));
-		FAIL_IF_V(!_ptrnew, ERR_OUT_OF_MEMORY);
-		_ptr = _ptrnew;
-	}
 	return OK;
 }
 
 template <typename T>
-Error CowData<T>::insert(int p_pos, const T &p_val) {
+Error CowData<T>::push_back(T p_val) {
+	const int count = size();
+	if (_ptr && !_is_shared() && _alloc_size(count) >= (uint64_t(count) + 1) * sizeof(T)) {
+		new (&_ptr[count]) T(std::move(p_val));
+		_header()->size = count + 1;
+		return OK;
+	}
+	const Error err = resize(count + 1);
+	if (err == OK) {
+		_ptr[count] = std::move(p_val);
+	}
+	return err;
+}
+
+// The value comes as a copy: it may be one of the elements that move.
+template <typename T>
+Error CowData<T>::insert(int p_pos, T p_val) {
 	FAIL_INDEX_V(p_pos, size() + 1, ERR_INVALID_PARAMETER);
-	// The value may lie in the buffer that is about to move.
-	T kept = p_val;
 	const Error err = resize(size() + 1);
-	if (err != OK) {
-		return err;
+	if (err == OK) {
+		std::move_backward(_ptr + p_pos, _ptr + size() - 1, _ptr + size());
+		_ptr[p_pos] = std::move(p_val);
 	}
-	for (int i = size() - 1; i > p_pos; --i) {
-		_ptr[i] = std::move(_ptr[i - 1]);
-	}
-	_ptr[p_pos] = std::move(kept);
-	return OK;
+	return err;
 }
 
 template <typename T>
 void CowData<T>::remove(int p_index) {
 	FAIL_INDEX(p_index, size());
 	T *elements = ptrw();
-	const int last = size() - 1;
-	for (int i = p_index; i < last; ++i) {
-		elements[i] = std::move(elements[i + 1]);
-	}
-	resize(last);
+	std::move(elements + p_index + 1, elements + size(), elements + p_index);
+	resize(size() - 1);
 }

@@ -5,6 +5,7 @@
 //	if (const Method *method = methods.getptr(name)) ...
 #pragma once
 
+#include "core/element_pool.h"
 #include "core/hashfuncs.h"
 #include "core/list.h"
 #include "core/pair.h"
@@ -14,6 +15,7 @@ class HashMap {
 public:
 	class Element {
 		friend class HashMap;
+		friend class ElementPool<Element>;
 
 		// In the same bucket.
 		Element *_chain = nullptr;
@@ -29,27 +31,24 @@ public:
 		const K &key() const { return _item.key; }
 		V &value() { return _item.value; }
 		const V &value() const { return _item.value; }
-		KeyValue<K, V> &item() { return _item; }
-		const KeyValue<K, V> &item() const { return _item; }
 		Element *next() { return _next; }
 		const Element *next() const { return _next; }
 		Element *prev() { return _prev; }
 		const Element *prev() const { return _prev; }
+
+		KeyValue<K, V> &_get_item() { return _item; }
+		const KeyValue<K, V> &_get_item() const { return _item; }
 	};
 
 private:
-	static constexpr uint8_t MIN_POWER = 3;
-
-	// Null while the map is empty.
+	// Null while the map is empty. There are at least as many buckets as entries.
 	Element **_buckets = nullptr;
 	Element *_first = nullptr;
 	Element *_last = nullptr;
-	uint32_t _count = 0;
-	// There are 2 to this power buckets, at least as many as entries.
-	uint8_t _power = 0;
+	ElementPool<Element> _elements;
+	HashDivisor _bucket_count;
 
-	// Multiplying spreads keys that are multiples of a power of two.
-	Element *&_bucket(uint32_t p_hash) const { return _buckets[(p_hash * 0x9E3779B9u) >> (32 - _power)]; }
+	Element *&_bucket(uint32_t p_hash) const { return _buckets[_bucket_count.remainder(p_hash)]; }
 
 	Element *_find_hashed(const K &p_key, uint32_t p_hash) const {
 		if (!_buckets) {
@@ -63,13 +62,14 @@ private:
 	}
 	Element *_find(const K &p_key) const { return _buckets ? _find_hashed(p_key, Hasher::hash(p_key)) : nullptr; }
 
-	_NO_INLINE_ bool _rehash(uint8_t p_power) {
-		Element **new_hash_table = memnew_arr(Element *, size_t(1) << p_power);
+	_NO_INLINE_ bool _rehash(uint32_t p_min_buckets) {
+		const HashDivisor bucket_count = HashDivisor::prime_at_least(p_min_buckets);
+		Element **new_hash_table = memnew_arr(Element *, bucket_count.value());
 		FAIL_IF_V(!new_hash_table, false, "Out of memory.");
-		memset(new_hash_table, 0, sizeof(Element *) << p_power);
+		std::fill_n(new_hash_table, bucket_count.value(), nullptr);
 		memdelete_arr(_buckets);
 		_buckets = new_hash_table;
-		_power = p_power;
+		_bucket_count = bucket_count;
 		for (Element *element = _first; element; element = element->_next) {
 			element->_chain = std::exchange(_bucket(element->_hash), element);
 		}
@@ -78,42 +78,19 @@ private:
 
 	template <typename... Args>
 	Element *_create(uint32_t p_hash, const K &p_key, const Args &...p_args) {
-		if (!_buckets) {
-			CRASH_IF(!_rehash(MIN_POWER));
-		} else if (_count >> _power) {
+		if (_elements.count() == _bucket_count.value()) {
 			// Without memory for more buckets the map goes on with longer chains.
-			_rehash(_power + 1);
+			const bool rehashed = _rehash(_elements.count() + 1);
+			CRASH_IF(!rehashed && !_buckets);
 		}
-		Element *e = memnew(Element(p_hash, p_key, p_args...));
+		Element *e = _elements.create(p_hash, p_key, p_args...);
+		CRASH_IF(!e, "Out of memory.");
 		e->_chain = std::exchange(_bucket(p_hash), e);
 		e->_prev = _last;
 		(_last ? _last->_next : _first) = e;
 		_last = e;
-		++_count;
 		return e;
 	}
-
-	template <typename E, typename I>
-	class _Iterator {
-		E *_element;
-
-	public:
-		using iterator_category = std::forward_iterator_tag;
-		using value_type = I;
-		using difference_type = ptrdiff_t;
-		using pointer = I *;
-		using reference = I &;
-
-		explicit _Iterator(E *p_element = nullptr) : _element(p_element) {}
-		I &operator*() const { return _element->item(); }
-		I *operator->() const { return &_element->item(); }
-		_Iterator &operator++() {
-			_element = _element->next();
-			return *this;
-		}
-		_Iterator operator++(int) { return _Iterator(std::exchange(_element, _element->next())); }
-		bool operator==(const _Iterator &p_other) const = default;
-	};
 
 public:
 	HashMap() = default;
@@ -124,7 +101,7 @@ public:
 	HashMap &operator=(const HashMap &p_from) {
 		if (this != &p_from) {
 			clear();
-			reserve(p_from._count);
+			reserve(p_from.size());
 			for (const Element *element = p_from._first; element; element = element->_next) {
 				_create(element->_hash, element->_item.key, element->_item.value);
 			}
@@ -139,21 +116,21 @@ public:
 		SWAP(_buckets, p_map._buckets);
 		SWAP(_first, p_map._first);
 		SWAP(_last, p_map._last);
-		SWAP(_count, p_map._count);
-		SWAP(_power, p_map._power);
+		_elements.swap(p_map._elements);
+		SWAP(_bucket_count, p_map._bucket_count);
 	}
 
-	int size() const { return int(_count); }
-	bool empty() const { return _count == 0; }
+	int size() const { return int(_elements.count()); }
+	bool empty() const { return !_first; }
 
 	Element *front() { return _first; }
 	const Element *front() const { return _first; }
 	Element *back() { return _last; }
 	const Element *back() const { return _last; }
-	auto begin() { return _Iterator<Element, KeyValue<K, V>>(_first); }
-	auto end() { return _Iterator<Element, KeyValue<K, V>>(); }
-	auto begin() const { return _Iterator<const Element, const KeyValue<K, V>>(_first); }
-	auto end() const { return _Iterator<const Element, const KeyValue<K, V>>(); }
+	auto begin() { return ElementIterator<Element>(_first); }
+	auto end() { return ElementIterator<Element>(); }
+	auto begin() const { return ElementIterator<const Element>(_first); }
+	auto end() const { return ElementIterator<const Element>(); }
 
 	// Null when there is none.
 	Element *find(const K &p_key) { return _find(p_key); }
@@ -201,9 +178,8 @@ public:
 		*link = p_element->_chain;
 		(p_element->_prev ? p_element->_prev->_next : _first) = p_element->_next;
 		(p_element->_next ? p_element->_next->_prev : _last) = p_element->_prev;
-		--_count;
-		memdelete(p_element);
-		if (_count == 0) {
+		_elements.destroy(p_element);
+		if (empty()) {
 			clear();
 		}
 	}
@@ -216,21 +192,21 @@ public:
 	}
 
 	void clear() {
-		Element *element = std::exchange(_first, nullptr);
-		_last = nullptr;
-		while (element) {
-			memdelete(std::exchange(element, element->_next));
+		if constexpr (!std::is_trivially_destructible_v<KeyValue<K, V>>) {
+			for (Element *element = _first; element;) {
+				std::exchange(element, element->_next)->~Element();
+			}
 		}
+		_elements.free_blocks();
+		_first = _last = nullptr;
 		memdelete_arr(std::exchange(_buckets, nullptr));
-		_count = 0;
-		_power = 0;
+		_bucket_count = HashDivisor();
 	}
 
 	// Makes room for this many entries.
 	void reserve(uint32_t p_count) {
-		const uint8_t power = MAX<uint8_t>(MIN_POWER, std::bit_width(p_count > 1 ? p_count - 1 : 0));
-		if (p_count > 0 && power > _power) {
-			_rehash(power);
+		if (p_count > _bucket_count.value()) {
+			_rehash(p_count);
 		}
 	}
 

@@ -4,6 +4,7 @@
 #include "core/typedefs.h"
 
 #include <bit>
+#include <iterator>
 #include <type_traits>
 
 // djb2: hash * 33 + next.
@@ -49,12 +50,44 @@ constexpr uint32_t hash_djb2_one_float(double p_in, uint32_t p_prev = 5381) {
 	return hash_djb2_one_32(hash_one_uint64(bits), p_prev);
 }
 
+// The size of a hash table, with the remainder of a hash by it without a division.
+class HashDivisor {
+	uint32_t _value = 0;
+	uint64_t _reciprocal = 0;
+
+	// The largest primes below the powers of two from 8 on.
+	static constexpr uint32_t PRIMES[] = { 7, 13, 31, 61, 127, 251, 509, 1021, 2039, 4093, 8191, 16381, 32749, 65521, 131071, 262139,
+		524287, 1048573, 2097143, 4194301, 8388593, 16777213, 33554393, 67108859, 134217689, 268435399, 536870909, 1073741789, 2147483647 };
+
+public:
+	constexpr HashDivisor() = default;
+	constexpr explicit HashDivisor(uint32_t p_value) : _value(p_value), _reciprocal(UINT64_MAX / p_value + 1) {}
+
+	// A prime: it spreads keys that share a factor, and keys that follow each other stay side by side.
+	static constexpr HashDivisor prime_at_least(uint32_t p_value) {
+		for (const uint32_t prime : PRIMES) {
+			if (prime >= p_value) {
+				return HashDivisor(prime);
+			}
+		}
+		return HashDivisor(PRIMES[std::size(PRIMES) - 1]);
+	}
+
+	constexpr uint32_t value() const { return _value; }
+	constexpr uint32_t remainder(uint32_t p_hash) const {
+		return uint32_t((static_cast<unsigned __int128>(_reciprocal * p_hash) * _value) >> 64);
+	}
+};
+
 // Classes hash themselves: `uint32_t hash() const`.
 struct HashMapHasherDefault {
 	template <typename T>
 	static _FORCE_INLINE_ uint32_t hash(const T &p_key) {
 		if constexpr (std::is_pointer_v<T>) {
-			return hash_one_uint64(reinterpret_cast<uintptr_t>(p_key));
+			// Most things are 8-byte aligned; neighbours in memory stay neighbours in a table.
+			const uint64_t address = reinterpret_cast<uintptr_t>(p_key);
+			return uint32_t(address >> 3) ^ uint32_t(address >> 35);
+
 		} else if constexpr (std::is_floating_point_v<T>) {
 			return hash_djb2_one_float(p_key);
 		} else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>) {

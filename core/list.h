@@ -5,11 +5,11 @@
 //	for (List<String>::Element *E = names.front(); E; E = E->next()) ...
 #pragma once
 
+#include "core/element_iterator.h"
 #include "core/os/memory.h"
 #include "core/sort_array.h"
 
 #include <initializer_list>
-#include <iterator>
 
 template <typename T, typename A = DefaultAllocator>
 class List {
@@ -37,6 +37,9 @@ public:
 		Element *prev() { return _prev; }
 		const Element *prev() const { return _prev; }
 		void erase() { data->erase(this); }
+
+		T &_get_item() { return _value; }
+		const T &_get_item() const { return _value; }
 	};
 
 private:
@@ -90,28 +93,6 @@ private:
 		bool operator()(const Element *p_a, const Element *p_b) const { return compare(p_a->_value, p_b->_value); }
 	};
 
-	template <typename E, typename V>
-	class _Iterator {
-		E *_element;
-
-	public:
-		using iterator_category = std::forward_iterator_tag;
-		using value_type = T;
-		using difference_type = ptrdiff_t;
-		using pointer = V *;
-		using reference = V &;
-
-		explicit _Iterator(E *p_element = nullptr) : _element(p_element) {}
-		V &operator*() const { return _element->get(); }
-		V *operator->() const { return &_element->get(); }
-		_Iterator &operator++() {
-			_element = _element->next();
-			return *this;
-		}
-		_Iterator operator++(int) { return _Iterator(std::exchange(_element, _element->next())); }
-		bool operator==(const _Iterator &p_other) const = default;
-	};
-
 public:
 	List() = default;
 	List(const List &p_list) { *this = p_list; }
@@ -145,10 +126,10 @@ public:
 	Element *back() { return _last(); }
 	const Element *back() const { return _last(); }
 
-	auto begin() { return _Iterator<Element, T>(front()); }
-	auto end() { return _Iterator<Element, T>(); }
-	auto begin() const { return _Iterator<const Element, const T>(front()); }
-	auto end() const { return _Iterator<const Element, const T>(); }
+	auto begin() { return ElementIterator<Element>(front()); }
+	auto end() { return ElementIterator<Element>(); }
+	auto begin() const { return ElementIterator<const Element>(front()); }
+	auto end() const { return ElementIterator<const Element>(); }
 
 	Element *push_back(const T &p_value) { return _insert(p_value, _last(), nullptr); }
 	Element *push_back(T &&p_value) { return _insert(std::move(p_value), _last(), nullptr); }

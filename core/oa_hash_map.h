@@ -15,7 +15,7 @@ class OAHashMap {
 	K *_keys = nullptr;
 	// 0 marks a free slot; entries lie at most as far from their home slot as the ones they pushed on.
 	uint32_t *_hashes = nullptr;
-	uint32_t _capacity = 0;
+	HashDivisor _capacity;
 	uint32_t _num_elements = 0;
 
 	static uint32_t _hash(const K &p_key) {
@@ -23,15 +23,15 @@ class OAHashMap {
 		return hash == EMPTY_HASH ? EMPTY_HASH + 1 : hash;
 	}
 
-	uint32_t _next_slot(uint32_t p_pos) const { return p_pos + 1 == _capacity ? 0 : p_pos + 1; }
+	uint32_t _next_slot(uint32_t p_pos) const { return p_pos + 1 == get_capacity() ? 0 : p_pos + 1; }
 
 	uint32_t _probe_length(uint32_t p_pos) const {
-		const uint32_t home = _hashes[p_pos] % _capacity;
-		return p_pos >= home ? p_pos - home : p_pos + _capacity - home;
+		const uint32_t home = _capacity.remainder(_hashes[p_pos]);
+		return p_pos >= home ? p_pos - home : p_pos + get_capacity() - home;
 	}
 
 	void _allocate(uint32_t p_capacity) {
-		_capacity = p_capacity;
+		_capacity = HashDivisor(p_capacity);
 		_num_elements = 0;
 		_values = static_cast<V *>(Memory::alloc_static(sizeof(V) * size_t(p_capacity)));
 		_keys = static_cast<K *>(Memory::alloc_static(sizeof(K) * size_t(p_capacity)));
@@ -60,7 +60,7 @@ class OAHashMap {
 			return false;
 		}
 		const uint32_t hash = _hash(p_key);
-		uint32_t pos = hash % _capacity;
+		uint32_t pos = _capacity.remainder(hash);
 		for (uint32_t distance = 0; _hashes[pos] != EMPTY_HASH && distance <= _probe_length(pos); ++distance) {
 			if (_hashes[pos] == hash && C::compare(_keys[pos], p_key)) {
 				r_pos = pos;
@@ -74,7 +74,7 @@ class OAHashMap {
 	// Whoever is nearer to its home slot gives way and is carried on.
 	void _insert_with_hash(uint32_t p_hash, K p_key, V p_value) {
 		uint32_t hash = p_hash;
-		uint32_t pos = hash % _capacity;
+		uint32_t pos = _capacity.remainder(hash);
 		for (uint32_t distance = 0; _hashes[pos] != EMPTY_HASH; ++distance) {
 			const uint32_t occupant_distance = _probe_length(pos);
 			if (occupant_distance < distance) {
@@ -94,7 +94,7 @@ class OAHashMap {
 	void _resize_and_rehash(uint32_t p_new_capacity) {
 		OAHashMap old(std::move(*this));
 		_allocate(p_new_capacity);
-		for (uint32_t i = 0; i < old._capacity; ++i) {
+		for (uint32_t i = 0; i < old.get_capacity(); ++i) {
 			if (old._hashes[i] != EMPTY_HASH) {
 				_insert_with_hash(old._hashes[i], std::move(old._keys[i]), std::move(old._values[i]));
 			}
@@ -109,7 +109,7 @@ class OAHashMap {
 		uint32_t _pos;
 
 		void _skip_free() {
-			while (_pos < _map->_capacity && _map->_hashes[_pos] == EMPTY_HASH) {
+			while (_pos < _map->get_capacity() && _map->_hashes[_pos] == EMPTY_HASH) {
 				++_pos;
 			}
 		}
@@ -132,11 +132,11 @@ class OAHashMap {
 
 public:
 	explicit OAHashMap(uint32_t p_initial_capacity = 64) { _allocate(MAX(p_initial_capacity, 1u)); }
-	OAHashMap(const OAHashMap &p_from) : OAHashMap(p_from._capacity) { *this = p_from; }
+	OAHashMap(const OAHashMap &p_from) : OAHashMap(p_from.get_capacity()) { *this = p_from; }
 	// Leaves the other map without room; it takes some when it is next written.
 	OAHashMap(OAHashMap &&p_from) noexcept :
 			_values(std::exchange(p_from._values, nullptr)), _keys(std::exchange(p_from._keys, nullptr)),
-			_hashes(std::exchange(p_from._hashes, nullptr)), _capacity(std::exchange(p_from._capacity, 0)),
+			_hashes(std::exchange(p_from._hashes, nullptr)), _capacity(std::exchange(p_from._capacity, HashDivisor())),
 			_num_elements(std::exchange(p_from._num_elements, 0)) {}
 	~OAHashMap() { _free(); }
 	OAHashMap &operator=(const OAHashMap &p_from) {
@@ -157,15 +157,16 @@ public:
 		return *this;
 	}
 
-	uint32_t get_capacity() const { return _capacity; }
+	// Slots; a tenth of them stays free.
+	uint32_t get_capacity() const { return _capacity.value(); }
 	uint32_t get_num_elements() const { return _num_elements; }
 	int size() const { return int(_num_elements); }
 	bool empty() const { return _num_elements == 0; }
 
 	auto begin() { return _Iterator<OAHashMap, V>(this, 0); }
-	auto end() { return _Iterator<OAHashMap, V>(this, _capacity); }
+	auto end() { return _Iterator<OAHashMap, V>(this, get_capacity()); }
 	auto begin() const { return _Iterator<const OAHashMap, const V>(this, 0); }
-	auto end() const { return _Iterator<const OAHashMap, const V>(this, _capacity); }
+	auto end() const { return _Iterator<const OAHashMap, const V>(this, get_capacity()); }
 
 	bool has(const K &p_key) const {
 		uint32_t pos;
@@ -198,8 +199,8 @@ public:
 	void insert(const K &p_key, const V &p_value) {
 		K key = p_key;
 		V value = p_value;
-		if (10 * (uint64_t(_num_elements) + 1) > 9 * uint64_t(_capacity)) {
-			_resize_and_rehash(MAX(_capacity * 2, 2u));
+		if (10 * (uint64_t(_num_elements) + 1) > 9 * uint64_t(get_capacity())) {
+			_resize_and_rehash(MAX(get_capacity() * 2, 2u));
 		}
 		const uint32_t hash = _hash(key);
 		_insert_with_hash(hash, std::move(key), std::move(value));
@@ -234,7 +235,7 @@ public:
 	}
 
 	void reserve(uint32_t p_new_capacity) {
-		FAIL_IF(p_new_capacity < _capacity);
+		FAIL_IF(p_new_capacity < get_capacity());
 		_resize_and_rehash(p_new_capacity);
 	}
 };

@@ -1,5 +1,7 @@
 #include "core/pool_vector.h"
 
+#include "core/ustring.h"
+
 #include <bit>
 
 uint32_t MemoryPool::alloc_count = 1 << 20;
@@ -53,4 +55,17 @@ void MemoryPool::free(Alloc *p_alloc) {
 	_count_memory(p_alloc->size, 0);
 	allocs_used.fetch_sub(1, std::memory_order_relaxed);
 	Memory::free_static(p_alloc);
+}
+
+template <>
+String PoolVector<String>::join(const String &p_delimiter) const {
+	const Read parts = read();
+	String joined;
+	for (int i = 0; i < parts.size(); ++i) {
+		if (i > 0) {
+			joined += p_delimiter;
+		}
+		joined += parts[i];
+	}
+	return joined;
 }

@@ -2,9 +2,8 @@
 // the search is a template.
 #pragma once
 
+#include "core/element_iterator.h"
 #include "core/os/memory.h"
-
-#include <iterator>
 
 struct RBNode {
 	RBNode *parent = nullptr;
@@ -37,28 +36,6 @@ public:
 // What `Map` and `Set` share. E is the element, derived from RBNode, with `const K &_get_key() const`; C orders the keys.
 template <typename E, typename K, typename C, typename A>
 class RBContainer {
-	template <typename N>
-	class _Iterator {
-		N *_element;
-
-	public:
-		using iterator_category = std::forward_iterator_tag;
-		using value_type = std::remove_reference_t<decltype(std::declval<N &>()._get_item())>;
-		using difference_type = ptrdiff_t;
-		using pointer = value_type *;
-		using reference = value_type &;
-
-		explicit _Iterator(N *p_element = nullptr) : _element(p_element) {}
-		reference operator*() const { return _element->_get_item(); }
-		pointer operator->() const { return &_element->_get_item(); }
-		_Iterator &operator++() {
-			_element = _element->next();
-			return *this;
-		}
-		_Iterator operator++(int) { return _Iterator(std::exchange(_element, _element->next())); }
-		bool operator==(const _Iterator &p_other) const = default;
-	};
-
 	static void _free(RBNode *p_node) {
 		while (p_node) {
 			_free(p_node->left);
@@ -143,10 +120,10 @@ public:
 	const E *front() const { return static_cast<const E *>(_tree.first()); }
 	E *back() { return static_cast<E *>(_tree.last()); }
 	const E *back() const { return static_cast<const E *>(_tree.last()); }
-	auto begin() { return _Iterator<E>(front()); }
-	auto end() { return _Iterator<E>(); }
-	auto begin() const { return _Iterator<const E>(front()); }
-	auto end() const { return _Iterator<const E>(); }
+	auto begin() { return ElementIterator<E>(front()); }
+	auto end() { return ElementIterator<E>(); }
+	auto begin() const { return ElementIterator<const E>(front()); }
+	auto end() const { return ElementIterator<const E>(); }
 
 	// Null when there is none.
 	E *find(const K &p_key) { return _find(p_key); }

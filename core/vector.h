@@ -68,14 +68,13 @@ public:
 	// New elements are default-constructed; those of plain types hold whatever was there.
 	Error resize(int p_size) { return _cowdata.resize(p_size); }
 	void clear() { resize(0); }
-	Error insert(int p_pos, const T &p_val) { return _cowdata.insert(p_pos, p_val); }
+	Error insert(int p_pos, T p_val) { return _cowdata.insert(p_pos, std::move(p_val)); }
 	void remove(int p_index) { _cowdata.remove(p_index); }
 
 	// True on failure.
 	bool push_back(T p_elem) {
-		const Error err = resize(size() + 1);
+		const Error err = _cowdata.push_back(std::move(p_elem));
 		FAIL_IF_V(err, true);
-		_cowdata.ptrw()[size() - 1] = std::move(p_elem);
 		return false;
 	}
 

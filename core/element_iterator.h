@@ -1,0 +1,29 @@
+// Lets range-for walk containers whose elements are linked: E has `next()` and `_get_item()`, which is what the loop sees.
+#pragma once
+
+#include <cstddef>
+#include <iterator>
+#include <type_traits>
+#include <utility>
+
+template <typename E>
+class ElementIterator {
+	E *_element;
+
+public:
+	using iterator_category = std::forward_iterator_tag;
+	using reference = decltype(std::declval<E &>()._get_item());
+	using value_type = std::remove_cvref_t<reference>;
+	using difference_type = ptrdiff_t;
+	using pointer = std::remove_reference_t<reference> *;
+
+	explicit ElementIterator(E *p_element = nullptr) : _element(p_element) {}
+	reference operator*() const { return _element->_get_item(); }
+	pointer operator->() const { return &_element->_get_item(); }
+	ElementIterator &operator++() {
+		_element = _element->next();
+		return *this;
+	}
+	ElementIterator operator++(int) { return ElementIterator(std::exchange(_element, _element->next())); }
+	bool operator==(const ElementIterator &p_other) const = default;
+};
