@@ -1,12 +1,7 @@
-// What nearly every file of the core includes and what seldom changes.
+// What nearly every file of the engine includes and what seldom changes. Each file still names what it uses.
 #pragma once
 
-#include "core/cowdata.h"
-#include "core/error_macros.h"
-#include "core/os/memory.h"
-#include "core/os/mutex.h"
-#include "core/safe_refcount.h"
-#include "core/typedefs.h"
+#include "core/class_db.h"
 
 #include <atomic>
 #include <cmath>
