@@ -50,20 +50,24 @@ static void _call_handlers(const String &p_text, bool p_error) {
 
 void print_line(String p_text) {
 	if (print_line_enabled) {
-		OS::get_singleton()->print("%s\n", p_text.utf8().get_data());
+		if (OS *os = OS::get_singleton()) {
+			os->print("%s\n", p_text.utf8().get_data());
+		}
 		_call_handlers(p_text, false);
 	}
 }
 
 void print_error(String p_text) {
 	if (print_error_enabled) {
-		OS::get_singleton()->printerr("%s\n", p_text.utf8().get_data());
+		if (OS *os = OS::get_singleton()) {
+			os->printerr("%s\n", p_text.utf8().get_data());
+		}
 		_call_handlers(p_text, true);
 	}
 }
 
 void print_verbose(String p_text) {
-	if (OS::get_singleton()->is_stdout_verbose()) {
+	if (OS::get_singleton() && OS::get_singleton()->is_stdout_verbose()) {
 		print_line(p_text);
 	}
 }
