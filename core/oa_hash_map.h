@@ -207,7 +207,7 @@ public:
 	}
 
 	// The entries behind it move one slot nearer to home.
-	bool remove(const K &p_key) {
+	bool erase(const K &p_key) {
 		uint32_t pos;
 		if (!_lookup_pos(p_key, pos)) {
 			return false;
@@ -235,7 +235,8 @@ public:
 	}
 
 	void reserve(uint32_t p_new_capacity) {
-		FAIL_IF(p_new_capacity < get_capacity());
+		const uint32_t capacity = get_capacity();
+		FAIL_IF(p_new_capacity < capacity);
 		_resize_and_rehash(p_new_capacity);
 	}
 };

@@ -20,12 +20,21 @@ class String;
 // Where the elements of pool arrays come from, and the figures that the performance monitors show.
 class MemoryPool {
 public:
+	class LockCount {
+		std::atomic<uint32_t> _count = 0;
+
+	public:
+		uint32_t get() const { return _count.load(std::memory_order_acquire); }
+		void lock() { _count.fetch_add(1, std::memory_order_relaxed); }
+		void unlock() { _count.fetch_sub(1, std::memory_order_release); }
+	};
+
 	// Stands in front of the elements.
 	struct Alloc {
 		// Arrays that share the elements.
 		SafeRefCount refcount;
 		// Open accessors.
-		std::atomic<uint32_t> lock = 0;
+		LockCount lock;
 		// Of the elements, in bytes.
 		uint64_t size = 0;
 	};
@@ -84,7 +93,7 @@ public:
 		Access() = default;
 		explicit Access(MemoryPool::Alloc *p_alloc) : alloc(p_alloc) {
 			if (alloc) {
-				alloc->lock.fetch_add(1, std::memory_order_relaxed);
+				alloc->lock.lock();
 				mem = _elements(alloc);
 			}
 		}
@@ -100,7 +109,7 @@ public:
 		// Ends the access before its scope does.
 		void release() {
 			if (alloc) {
-				alloc->lock.fetch_sub(1, std::memory_order_release);
+				alloc->lock.unlock();
 				alloc = nullptr;
 				mem = nullptr;
 			}
@@ -223,7 +232,7 @@ Error PoolVector<T>::resize(int p_size) {
 			FAIL_NOW_V(ERR_OUT_OF_MEMORY, "All memory pool allocations are in use.");
 		}
 	} else {
-		FAIL_IF_V(alloc->lock.load(std::memory_order_acquire) > 0, ERR_LOCKED, "Can't resize PoolVector if locked.");
+		FAIL_IF_V(alloc->lock.get() > 0, ERR_LOCKED, "Can't resize PoolVector if locked.");
 	}
 	const int current = size();
 	if (p_size == current) {
@@ -271,7 +280,7 @@ template <typename T>
 void PoolVector<T>::remove(int p_index) {
 	const int s = size();
 	FAIL_INDEX(p_index, s);
-	FAIL_IF(alloc->lock.load(std::memory_order_acquire) > 0, "Can't resize PoolVector if locked.");
+	FAIL_IF(alloc->lock.get() > 0, "Can't resize PoolVector if locked.");
 	if (_copy_on_write()) {
 		T *elements = _elements(alloc);
 		std::move(elements + p_index + 1, elements + s, elements + p_index);
