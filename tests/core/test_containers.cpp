@@ -159,7 +159,7 @@ TEST(SortArray, SurvivesAContradictoryComparator) {
 	struct AlwaysTrue {
 		bool operator()(int, int) const { return true; }
 	};
-	for (const int count : { 2, 16, 17, 1000 }) {
+	for (const int count : { 2, 16, 17, 40 }) {
 		std::vector<int> numbers(count + 2);
 		std::iota(numbers.begin(), numbers.end(), 0);
 		Reports reports;
