@@ -3,15 +3,41 @@
 #include <atomic>
 #include <cstdlib>
 
-static std::atomic<uint64_t> mem_usage = 0;
-static std::atomic<uint64_t> max_usage = 0;
+// Below zero while one thread has handed over that it freed what another has not yet handed over.
+static std::atomic<int64_t> mem_usage = 0;
+static std::atomic<int64_t> max_usage = 0;
 
-static void _add_usage(uint64_t p_bytes) {
-	const uint64_t total = mem_usage.fetch_add(p_bytes, std::memory_order_relaxed) + p_bytes;
-	uint64_t peak = max_usage.load(std::memory_order_relaxed);
-	while (peak < total && !max_usage.compare_exchange_weak(peak, total, std::memory_order_relaxed)) {
+namespace {
+// Shared counters would cost more than the allocation itself, so each thread counts on its own and hands over what it has when
+// that matters. Other threads' counts are known to within this limit.
+struct ThreadUsage {
+	static constexpr int64_t LIMIT = 64 * 1024;
+
+	// Since the last handing over: what has been added, and the most that this ever was.
+	int64_t bytes = 0;
+	int64_t peak = 0;
+
+	~ThreadUsage() { hand_over(); }
+
+	void add(int64_t p_bytes) {
+		bytes += p_bytes;
+		peak = MAX(peak, bytes);
+		if (unlikely(ABS(bytes) > LIMIT)) {
+			hand_over();
+		}
 	}
-}
+
+	_NO_INLINE_ void hand_over() {
+		const int64_t highest = mem_usage.fetch_add(bytes, std::memory_order_relaxed) + peak;
+		bytes = peak = 0;
+		int64_t known = max_usage.load(std::memory_order_relaxed);
+		while (known < highest && !max_usage.compare_exchange_weak(known, highest, std::memory_order_relaxed)) {
+		}
+	}
+};
+} // namespace
+
+static thread_local ThreadUsage thread_usage;
 
 static uint64_t *_block_size(void *p_block) { return static_cast<uint64_t *>(p_block); }
 
@@ -23,7 +49,7 @@ void *Memory::alloc_static(size_t p_bytes, bool p_pad_align) {
 	void *mem = p_bytes <= SIZE_MAX - HEADER_SIZE ? std::malloc(p_bytes + HEADER_SIZE) : nullptr;
 	FAIL_IF_V(!mem, 0);
 	*_block_size(mem) = p_bytes;
-	_add_usage(p_bytes);
+	thread_usage.add(int64_t(p_bytes));
 	return _to_user(mem);
 }
 
@@ -39,24 +65,26 @@ void *Memory::realloc_static(void *p_memory, size_t p_bytes, bool p_pad_align) {
 	void *mem = p_bytes <= SIZE_MAX - HEADER_SIZE ? std::realloc(_to_block(p_memory), p_bytes + HEADER_SIZE) : nullptr;
 	FAIL_IF_V(!mem, 0);
 	*_block_size(mem) = p_bytes;
-	if (p_bytes > old_bytes) {
-		_add_usage(p_bytes - old_bytes);
-	} else {
-		mem_usage.fetch_sub(old_bytes - p_bytes, std::memory_order_relaxed);
-	}
+	thread_usage.add(int64_t(p_bytes - old_bytes));
 	return _to_user(mem);
 }
 
 void Memory::free_static(void *p_ptr, bool p_pad_align) {
 	FAIL_IF(p_ptr == 0);
 	void *mem = _to_block(p_ptr);
-	mem_usage.fetch_sub(*_block_size(mem), std::memory_order_relaxed);
+	thread_usage.add(-int64_t(*_block_size(mem)));
 	std::free(mem);
 }
 
-uint64_t Memory::get_mem_usage() { return mem_usage.load(std::memory_order_relaxed); }
+uint64_t Memory::get_mem_usage() {
+	thread_usage.hand_over();
+	return uint64_t(MAX<int64_t>(mem_usage.load(std::memory_order_relaxed), 0));
+}
 
-uint64_t Memory::get_mem_max_usage() { return max_usage.load(std::memory_order_relaxed); }
+uint64_t Memory::get_mem_max_usage() {
+	thread_usage.hand_over();
+	return uint64_t(max_usage.load(std::memory_order_relaxed));
+}
 
 void *operator new(size_t p_size, const char *p_description) { return Memory::alloc_static(p_size, false); }
 
