@@ -47,6 +47,8 @@ class String {
 
 	void _copy_units(const CharType *p_units, int p_count);
 	void _append_units(const CharType *p_units, int p_count);
+	template <typename F>
+	String _replace(int p_what_length, const String &p_with, F p_find) const;
 
 public:
 	// A run of characters that need not end in a zero; a negative length reads up to the first zero.
