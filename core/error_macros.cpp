@@ -27,6 +27,10 @@ void remove_error_handler(const ErrorHandlerList *p_handler) {
 
 void err_print_error(const char *p_function, const char *p_file, int p_line, const char *p_error, const char *p_message, ErrorType p_type,
 		bool p_notify) {
+	// Compilers that are called from a build folder name the source by its way out of there.
+	while (p_file[0] == '.' && p_file[1] == '.' && p_file[2] == '/') {
+		p_file += 3;
+	}
 	if (OS::get_singleton()) {
 		OS::get_singleton()->print_error(p_function, p_file, p_line, p_error, p_message, p_type);
 	} else {
