@@ -52,17 +52,19 @@ TEST(StringName, ThreadsMakeAndReleaseTheSameNames) {
 }
 
 TEST(StringName, HeldNamesOutliveTheTable) {
-	StringName held = "held across the end";
-	{
+	// In a process of its own: every other name loses its entry too.
+	const auto go_through_an_end = [] {
+		StringName held = "held across the end";
 		StringName::cleanup();
 		const StringName copy = held;
-		EXPECT_TRUE(copy == "held across the end");
+		bool ok = copy == "held across the end";
 		StringName::setup();
-	}
-	const StringName fresh = "held across the end";
-	EXPECT_FALSE(held == fresh);
-	held = fresh;
-	EXPECT_TRUE(StringName("held across the end") == fresh);
+		const StringName fresh = "held across the end";
+		ok = ok && !(held == fresh);
+		held = fresh;
+		_exit(ok && StringName("held across the end") == fresh ? 0 : 1);
+	};
+	EXPECT_EXIT(go_through_an_end(), testing::ExitedWithCode(0), "");
 }
 
 TEST(NodePath, ReadsAndWritesText) {
