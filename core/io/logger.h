@@ -39,6 +39,8 @@ public:
 
 // One file a run; the files of earlier runs are kept beside it, named after the time of the run that replaced them.
 class RotatedFileLogger : public Logger {
+	static constexpr uint64_t MAX_FILE_SIZE = 10 * 1024 * 1024;
+	// Once one log has grown beyond that, no file is logged to any more.
 	static bool file_too_big;
 
 	const String base_path;

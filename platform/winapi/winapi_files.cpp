@@ -1,0 +1,225 @@
+#include "platform/winapi/winapi_path.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <dirent.h>
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <strings.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/vfs.h>
+#include <unistd.h>
+#include <vector>
+
+static BOOL _succeeded(int p_result) {
+	if (p_result == 0) {
+		return TRUE;
+	}
+	set_last_error_from_errno();
+	return FALSE;
+}
+
+static DWORD _get_attributes(int p_dir, const char *p_name) {
+	struct stat status;
+	if (fstatat(p_dir, p_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
+		set_last_error_from_errno();
+		return INVALID_FILE_ATTRIBUTES;
+	}
+	DWORD attributes = 0;
+	if (S_ISLNK(status.st_mode)) {
+		attributes = FILE_ATTRIBUTE_REPARSE_POINT;
+		if (fstatat(p_dir, p_name, &status, 0) != 0) {
+			return attributes;
+		}
+	}
+	if (S_ISDIR(status.st_mode)) {
+		attributes |= FILE_ATTRIBUTE_DIRECTORY;
+	}
+	return attributes ? attributes : FILE_ATTRIBUTE_NORMAL;
+}
+
+namespace {
+
+struct Listing {
+	DIR *dir;
+	std::vector<std::string> names;
+	size_t next = 0;
+};
+
+}
+
+HANDLE FindFirstFileW(LPCWSTR lpFileName, WIN32_FIND_DATAW *lpFindFileData) {
+	std::string path = native_path(lpFileName);
+	path.resize(path.rfind('/') + 1);
+	DIR *dir = opendir(path.c_str());
+	if (!dir) {
+		set_last_error_from_errno();
+		return INVALID_HANDLE_VALUE;
+	}
+	Listing *listing = new Listing{ dir, {} };
+	while (const dirent *entry = readdir(dir)) {
+		listing->names.push_back(entry->d_name);
+	}
+	std::sort(listing->names.begin(), listing->names.end(), [](const std::string &p_a, const std::string &p_b) {
+		const int order = strcasecmp(p_a.c_str(), p_b.c_str());
+		return order ? order < 0 : p_a < p_b;
+	});
+	if (!FindNextFileW(listing, lpFindFileData)) {
+		FindClose(listing);
+		return INVALID_HANDLE_VALUE;
+	}
+	return listing;
+}
+
+BOOL FindNextFileW(HANDLE hFindFile, WIN32_FIND_DATAW *lpFindFileData) {
+	Listing *listing = static_cast<Listing *>(hFindFile);
+	while (listing->next < listing->names.size()) {
+		const std::string &name = listing->names[listing->next++];
+		const DWORD attributes = _get_attributes(dirfd(listing->dir), name.c_str());
+		if (attributes == INVALID_FILE_ATTRIBUTES) {
+			// Gone since the listing began.
+			continue;
+		}
+		const bool is_hidden = name[0] == '.' && name != "." && name != "..";
+		lpFindFileData->dwFileAttributes = is_hidden ? (attributes & ~FILE_ATTRIBUTE_NORMAL) | FILE_ATTRIBUTE_HIDDEN : attributes;
+		const std::u16string wide_name = wide_text(name.c_str());
+		lpFindFileData->cFileName[wide_name.copy(lpFindFileData->cFileName, MAX_PATH - 1)] = 0;
+		return TRUE;
+	}
+	return FALSE;
+}
+
+BOOL FindClose(HANDLE hFindFile) {
+	Listing *listing = static_cast<Listing *>(hFindFile);
+	closedir(listing->dir);
+	delete listing;
+	return TRUE;
+}
+
+DWORD GetFileAttributesW(LPCWSTR lpFileName) { return _get_attributes(AT_FDCWD, native_path(lpFileName).c_str()); }
+
+BOOL CreateDirectoryW(LPCWSTR lpPathName, void *lpSecurityAttributes) { return _succeeded(mkdir(native_path(lpPathName).c_str(), 0777)); }
+
+BOOL RemoveDirectoryW(LPCWSTR lpPathName) {
+	const std::string path = native_path(lpPathName);
+	// Of a link to a directory only the link goes.
+	const DWORD attributes = _get_attributes(AT_FDCWD, path.c_str());
+	const bool is_link = attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_REPARSE_POINT;
+	return _succeeded(is_link ? unlink(path.c_str()) : rmdir(path.c_str()));
+}
+
+BOOL DeleteFileW(LPCWSTR lpFileName) { return _succeeded(unlink(native_path(lpFileName).c_str())); }
+
+BOOL MoveFileExW(LPCWSTR lpExistingFileName, LPCWSTR lpNewFileName, DWORD dwFlags) {
+	const std::string from = native_path(lpExistingFileName);
+	const std::string to = native_path(lpNewFileName);
+	struct stat status;
+	if (lstat(to.c_str(), &status) == 0 && from != to && (S_ISDIR(status.st_mode) || !(dwFlags & MOVEFILE_REPLACE_EXISTING))) {
+		SetLastError(S_ISDIR(status.st_mode) ? ERROR_ACCESS_DENIED : ERROR_ALREADY_EXISTS);
+		return FALSE;
+	}
+	return _succeeded(rename(from.c_str(), to.c_str()));
+}
+
+BOOL ReplaceFileW(LPCWSTR lpReplacedFileName, LPCWSTR lpReplacementFileName, LPCWSTR lpBackupFileName, DWORD dwReplaceFlags,
+		void *lpExclude, void *lpReserved) {
+	char replaced[PATH_MAX];
+	struct stat status;
+	if (!realpath(native_path(lpReplacedFileName).c_str(), replaced) || stat(replaced, &status) != 0) {
+		set_last_error_from_errno();
+		return FALSE;
+	}
+	const std::string replacement = native_path(lpReplacementFileName);
+	return _succeeded(chmod(replacement.c_str(), status.st_mode & 07777)) && _succeeded(rename(replacement.c_str(), replaced));
+}
+
+DWORD GetCurrentDirectoryW(DWORD nBufferLength, LPWSTR lpBuffer) {
+	char path[PATH_MAX];
+	if (!getcwd(path, sizeof(path))) {
+		set_last_error_from_errno();
+		return 0;
+	}
+	const std::u16string wide_path = wide_text(path);
+	if (wide_path.size() >= nBufferLength) {
+		return DWORD(wide_path.size() + 1);
+	}
+	lpBuffer[wide_path.copy(lpBuffer, wide_path.size())] = 0;
+	return DWORD(wide_path.size());
+}
+
+DWORD GetLogicalDrives() { return 0; }
+
+BOOL GetDiskFreeSpaceExW(LPCWSTR lpDirectoryName, ULARGE_INTEGER *lpFreeBytesAvailableToCaller, ULARGE_INTEGER *lpTotalNumberOfBytes,
+		ULARGE_INTEGER *lpTotalNumberOfFreeBytes) {
+	struct statvfs status;
+	if (statvfs(native_path(lpDirectoryName).c_str(), &status) != 0) {
+		set_last_error_from_errno();
+		return FALSE;
+	}
+	const auto set = [&](ULARGE_INTEGER *r_bytes, uint64_t p_blocks) {
+		if (r_bytes) {
+			r_bytes->QuadPart = p_blocks * status.f_frsize;
+		}
+	};
+	set(lpFreeBytesAvailableToCaller, status.f_bavail);
+	set(lpTotalNumberOfBytes, status.f_blocks);
+	set(lpTotalNumberOfFreeBytes, status.f_bfree);
+	return TRUE;
+}
+
+BOOL GetVolumeInformationW(LPCWSTR lpRootPathName, LPWSTR lpVolumeNameBuffer, DWORD nVolumeNameSize, DWORD *lpVolumeSerialNumber,
+		DWORD *lpMaximumComponentLength, DWORD *lpFileSystemFlags, LPWSTR lpFileSystemNameBuffer, DWORD nFileSystemNameSize) {
+	struct statfs status;
+	if (statfs(native_path(lpRootPathName).c_str(), &status) != 0) {
+		set_last_error_from_errno();
+		return FALSE;
+	}
+	const char *name = "unknown";
+	switch (uint32_t(status.f_type)) {
+		case EXT4_SUPER_MAGIC: name = "ext4"; break;
+		case BTRFS_SUPER_MAGIC: name = "btrfs"; break;
+		case XFS_SUPER_MAGIC: name = "xfs"; break;
+		case TMPFS_MAGIC: name = "tmpfs"; break;
+		case OVERLAYFS_SUPER_MAGIC: name = "overlay"; break;
+		default: break;
+	}
+	lpFileSystemNameBuffer[wide_text(name).copy(lpFileSystemNameBuffer, nFileSystemNameSize - 1)] = 0;
+	return TRUE;
+}
+
+int _wstat64(const WCHAR *path, __stat64 *buffer) {
+	struct stat status;
+	if (stat(native_path(path).c_str(), &status) != 0) {
+		return -1;
+	}
+	buffer->st_mode = S_ISREG(status.st_mode) ? _S_IFREG : S_ISDIR(status.st_mode) ? _S_IFDIR : 0;
+	buffer->st_size = status.st_size;
+	buffer->st_mtime64 = status.st_mtime;
+	return 0;
+}
+
+errno_t _wfopen_s(FILE **pFile, const WCHAR *filename, const WCHAR *mode) {
+	std::string native_mode;
+	for (; *mode; ++mode) {
+		native_mode += char(*mode);
+	}
+	// Child processes have no business with our files.
+	*pFile = fopen(native_path(filename).c_str(), (native_mode + 'e').c_str());
+	return *pFile ? 0 : errno;
+}
+
+int _fseeki64(FILE *stream, int64_t offset, int origin) { return fseeko(stream, offset, origin); }
+
+int64_t _ftelli64(FILE *stream) { return ftello(stream); }
+
+int64_t _filelengthi64(int fd) {
+	struct stat status;
+	return fstat(fd, &status) == 0 ? int64_t(status.st_size) : -1;
+}
+
+int _fileno(FILE *stream) { return fileno(stream); }
+
+int _commit(int fd) { return fsync(fd); }
