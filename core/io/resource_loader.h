@@ -1,0 +1,108 @@
+// How resources come from files. `ResourceLoader` knows the formats and asks them in turn; a format is a class (or a script that
+// extends `ResourceFormatLoader`) that recognises paths by their extension and makes resources of them.
+//
+// A format implements `load`, or `load_interactive` for files that are worth loading in steps; each is by default made from the
+// other. Formats are shared by all threads that load and keep nothing of a single load.
+#pragma once
+
+#include "core/os/thread.h"
+#include "core/resource.h"
+
+// One load in steps: `poll` until it no longer says OK. ERR_FILE_EOF is success.
+class ResourceInteractiveLoader : public Reference {
+	OBJECT_CLASS(ResourceInteractiveLoader, Reference);
+
+	friend class ResourceLoader;
+
+	// Listed as being loaded by this thread until this object dies; empty when it is not listed.
+	String path_loading;
+	Thread::ID path_loading_thread = 0;
+
+protected:
+	static void _bind_methods();
+
+public:
+	~ResourceInteractiveLoader() override;
+
+	virtual void set_local_path(const String &p_local_path) = 0;
+	virtual Ref<Resource> get_resource() = 0;
+	virtual Error poll() = 0;
+	virtual int get_stage() const = 0;
+	virtual int get_stage_count() const = 0;
+	virtual void set_translation_remapped(bool p_remapped) = 0;
+	// Polls to the end.
+	virtual Error wait();
+	virtual void get_external_resource_paths(Vector<String> *r_paths) {}
+};
+
+// For what was loaded at once.
+class ResourceInteractiveLoaderDefault : public ResourceInteractiveLoader {
+	OBJECT_CLASS(ResourceInteractiveLoaderDefault, ResourceInteractiveLoader);
+
+public:
+	Ref<Resource> resource;
+
+	void set_local_path(const String &p_local_path) override {}
+	Ref<Resource> get_resource() override { return resource; }
+	Error poll() override { return ERR_FILE_EOF; }
+	int get_stage() const override { return 1; }
+	int get_stage_count() const override { return 1; }
+	void set_translation_remapped(bool p_remapped) override { resource->set_translation_remapped(p_remapped); }
+};
+
+class ResourceFormatLoader : public Reference {
+	OBJECT_CLASS(ResourceFormatLoader, Reference);
+
+protected:
+	static void _bind_methods();
+
+public:
+	// `p_path` is the file to read, `p_original_path` the one that was asked for. `r_error` may be null.
+	virtual Ref<ResourceInteractiveLoader> load_interactive(
+			const String &p_path, const String &p_original_path = "", Error *r_error = nullptr);
+	virtual Ref<Resource> load(const String &p_path, const String &p_original_path = "", Error *r_error = nullptr);
+	virtual bool exists(const String &p_path) const;
+
+	virtual void get_recognized_extensions(List<String> *p_extensions) const;
+	virtual void get_recognized_extensions_for_type(const String &p_type, List<String> *p_extensions) const;
+	virtual bool recognize_path(const String &p_path, const String &p_for_type = "") const;
+	virtual bool handles_type(const String &p_type) const;
+	// Empty when the format does not know the file.
+	virtual String get_resource_type(const String &p_path) const;
+
+	virtual void get_dependencies(const String &p_path, List<String> *p_dependencies, bool p_add_types = false);
+	virtual Error rename_dependencies(const String &p_path, const Map<String, String> &p_map);
+	virtual void get_external_resource_paths(const String &p_path, const String &p_original_path, Vector<String> *r_paths);
+
+	virtual bool is_import_valid(const String &p_path) const { return true; }
+	virtual bool is_imported(const String &p_path) const { return false; }
+	virtual int get_import_order(const String &p_path) const { return 0; }
+	virtual String get_import_group_file(const String &p_path) const { return ""; }
+};
+
+class ResourceLoader {
+	friend class ResourceInteractiveLoader;
+
+	static constexpr int MAX_LOADERS = 64;
+
+	// Asked in this order.
+	static Ref<ResourceFormatLoader> loader[MAX_LOADERS];
+	static int loader_count;
+
+	// Paths that are being loaded, each by one thread: asking for one again there is a cycle.
+	static bool _add_to_loading_map(const String &p_path);
+	static void _remove_from_loading_map(const String &p_path, Thread::ID p_thread = Thread::get_caller_id());
+
+public:
+	// Null on failure, after a report. The same path gives the same resource for as long as somebody holds it.
+	static Ref<Resource> load(const String &p_path, const String &p_type_hint = "", bool p_no_cache = false, Error *r_error = nullptr);
+
+	static void add_resource_format_loader(const Ref<ResourceFormatLoader> &p_format_loader, bool p_at_front = false);
+	static void remove_resource_format_loader(const Ref<ResourceFormatLoader> &p_format_loader);
+
+	// Loads again what depends on the language; after the locale has changed.
+	static void reload_translation_remaps();
+
+	// At shut-down: reports loads that never ended.
+	static void finalize();
+};
