@@ -4,6 +4,7 @@
 #include "core/map.h"
 #include "core/os/thread.h"
 #include "core/print_string.h"
+#include "core/project_settings.h"
 
 MessageQueue *MessageQueue::singleton = nullptr;
 
@@ -60,7 +61,13 @@ MessageQueue::~MessageQueue() {
 	}
 }
 
-uint32_t MessageQueue::_get_size_in_settings() { return 8192 * 1024; }
+uint32_t MessageQueue::_get_size_in_settings() {
+	const String setting = "memory/limits/message_queue/max_size_kb";
+	const int64_t kilobytes = global_def(setting, 8192, true);
+	ProjectSettings::get_singleton()->set_custom_property_info(
+			setting, PropertyInfo(Variant::INT, setting, PROPERTY_HINT_RANGE, "1024,4096,1,or_greater"));
+	return uint32_t(CLAMP<int64_t>(kilobytes, 1, 1 << 21) * 1024);
+}
 
 Error MessageQueue::_push(const Message &p_message, const Variant *const *p_values) {
 	const MutexLock lock(queue_lock);

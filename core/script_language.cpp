@@ -1,6 +1,7 @@
 #include "core/script_language.h"
 
 #include "core/argument_pointers.h"
+#include "core/project_settings.h"
 #include "core/property_info.h"
 
 void ScriptInstance::get_property_state(List<Pair<StringName, Variant>> &r_state) {
@@ -83,6 +84,16 @@ ScriptLanguage *ScriptServer::get_language(int p_idx) {
 
 void ScriptServer::init_languages() {
 	global_classes.clear();
+	const ProjectSettings *settings = ProjectSettings::get_singleton();
+	if (settings->has_setting("_global_script_classes")) {
+		for (const Variant &entry : Array(settings->get_setting("_global_script_classes"))) {
+			const Dictionary script_class = entry;
+			if (script_class.has("class") && script_class.has("language") && script_class.has("path") && script_class.has("base")) {
+				add_global_class(script_class.get_valid("class"), script_class.get_valid("base"), script_class.get_valid("language"),
+						script_class.get_valid("path"));
+			}
+		}
+	}
 	for (int i = 0; i < _language_count; ++i) {
 		_languages[i]->init();
 	}

@@ -1,5 +1,5 @@
 #include "core/io/logger.h"
-#include "core/property_info.h"
+#include "core/project_settings.h"
 #include "core/script.h"
 #include "core/script_debugger_local.h"
 #include "tests/headless_os.h"
@@ -97,6 +97,31 @@ TEST(ScriptServer, LanguagesComeAndGo) {
 		ScriptServer::unregister_language(&language);
 	}
 	EXPECT_EQ(ScriptServer::get_language_count(), 0);
+}
+
+TEST(ScriptServer, ReadsTheProjectsNamedClasses) {
+	Array classes;
+	for (const char *name : { "Incomplete", "Hero" }) {
+		Dictionary entry;
+		entry["class"] = name;
+		entry["language"] = "Test";
+		entry["path"] = "res://hero.qs";
+		if (classes.size()) {
+			entry["base"] = "Node";
+		}
+		classes.push_back(entry);
+	}
+	ProjectSettings::get_singleton()->set_setting("_global_script_classes", classes);
+	TestLanguage language;
+	ScriptServer::register_language(&language);
+	ScriptServer::init_languages();
+	ScriptServer::unregister_language(&language);
+	ProjectSettings::get_singleton()->set_setting("_global_script_classes", Variant());
+	EXPECT_EQ(language.initialized, 1);
+	EXPECT_FALSE(ScriptServer::is_global_class("Incomplete"));
+	EXPECT_EQ(ScriptServer::get_global_class_path("Hero"), "res://hero.qs");
+	ScriptServer::init_languages();
+	EXPECT_FALSE(ScriptServer::is_global_class("Hero"));
 }
 
 TEST(ScriptServer, NamedClassesNeverFormACircle) {
