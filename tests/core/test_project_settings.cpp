@@ -11,19 +11,15 @@ class Settings : public testing::Test {
 protected:
 	TemporaryDir dir;
 	Reports reports;
-	ProjectSettings *settings = memnew(ProjectSettings);
+	ProjectSettings *settings = ProjectSettings::get_singleton();
 
-	~Settings() override {
-		memdelete(settings);
-		memnew(ProjectSettings);
-	}
+	Settings() { start_again(); }
+	~Settings() override { start_again(); }
 	Error load() { return settings->setup(dir.path(), ""); }
 	void start_again() {
 		memdelete(settings);
 		settings = memnew(ProjectSettings);
 	}
-
-	static void SetUpTestSuite() { memdelete(ProjectSettings::get_singleton()); }
 };
 
 static const std::string HEADER = "; Engine configuration file.\n"
@@ -154,6 +150,7 @@ TEST_F(Settings, OverridesAreReadAfterTheProject) {
 	dir.write("more.cfg", "[a]\nz=3\n");
 	dir.write("sub/file", "");
 	ASSERT_EQ(settings->setup(dir.path("sub"), ""), ERR_FILE_NOT_FOUND);
+	start_again();
 	ASSERT_EQ(settings->setup(dir.path("sub"), "", true), OK);
 	EXPECT_EQ(settings->get_project_dir(), dir.path());
 	EXPECT_EQ(int(settings->get_setting("a/x")) * 100 + int(settings->get_setting("a/y")) * 10 + int(settings->get_setting("a/z")), 123);
