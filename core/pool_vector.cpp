@@ -12,7 +12,7 @@ std::atomic<uint64_t> MemoryPool::max_memory = 0;
 // What a block takes for this size: an eighth of spare room at most, so that appending one by one moves it seldom.
 static uint64_t _block_size(uint64_t p_size) {
 	const uint64_t step = MAX<uint64_t>(std::bit_floor(p_size) / 8, 16);
-	return sizeof(MemoryPool::Alloc) + (p_size + step - 1) / step * step;
+	return sizeof(MemoryPool::Alloc) + ((p_size + step - 1) & ~(step - 1));
 }
 
 static void _count_memory(uint64_t p_old_size, uint64_t p_new_size) {

@@ -93,25 +93,23 @@ TEST(Vector, RefusesSizesAndPositionsOutOfRange) {
 	EXPECT_DEATH(vector[-1], "");
 }
 
-// The last holder frees the buffer while others may be taking a share of it.
-TEST(Vector, ThreadsShareAndLeaveOneBuffer) {
-	const Vector<Tracked> original = { 1, 2, 3 };
+TEST(Vector, ThreadsWriteToTheirOwnCopiesOfOneBuffer) {
+	Vector<int> original = { 1, 2, 3 };
 	std::vector<std::thread> threads;
 	for (int t = 0; t < 4; ++t) {
-		threads.emplace_back([copy = original, t]() mutable {
+		threads.emplace_back([mine = original] {
 			for (int i = 0; i < 5000; ++i) {
-				const Vector<Tracked> other = copy;
-				if (i % 100 == 0) {
-					copy = other;
-				}
+				Vector<int> copy = mine;
+				copy.write[i % 3] = 0;
+				ASSERT_EQ(mine, Vector<int>({ 1, 2, 3 }));
 			}
-			copy.size();
 		});
 	}
+	// Whichever thread ends last frees the buffer.
+	original.clear();
 	for (std::thread &thread : threads) {
 		thread.join();
 	}
-	EXPECT_EQ(_values(original), Values({ 1, 2, 3 }));
 }
 
 // How equal elements end up is part of what callers see, so the steps of the sort are pinned down.
