@@ -27,7 +27,6 @@ static void _write_pack(const char *p_path, const char *p_name, const std::strin
 }
 
 BENCHMARK(files) {
-	StringName::setup();
 	FileAccess::make_default<FileAccessWindows>();
 	const char *disk_path = "/tmp/quenra-benchmark.bin";
 	const char *pack_path = "/tmp/quenra-benchmark.pck";

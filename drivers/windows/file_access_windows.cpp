@@ -176,8 +176,10 @@ int FileAccessWindows::get_buffer(uint8_t *p_dst, int p_length) const {
 	FAIL_IF_V(p_length < 0, -1);
 	FAIL_IF_V(!f, -1);
 	_switch_to(OPERATION_READ);
-	const int count = int(fread(p_dst, 1, p_length, f));
-	check_errors();
+	const int count = int(_fread_nolock(p_dst, 1, p_length, f));
+	if (count < p_length) {
+		check_errors();
+	}
 	return count;
 }
 

@@ -90,4 +90,5 @@ int _fileno(FILE *stream);
 // Brings what was written to the disk.
 int _commit(int fd);
 inline int _fgetc_nolock(FILE *stream) { return getc_unlocked(stream); }
+inline size_t _fread_nolock(void *buffer, size_t size, size_t count, FILE *stream) { return fread_unlocked(buffer, size, count, stream); }
 inline int _fputc_nolock(int c, FILE *stream) { return putc_unlocked(c, stream); }
