@@ -38,6 +38,9 @@ class Resource : public Reference {
 	SelfList<Resource> remapped_item{ this };
 
 	Ref<Resource> _create_same_class() const;
+	void _remove_from_cache();
+
+	void _set_path(const String &p_path) { set_path(p_path); }
 	void _take_over_path(const String &p_path) { set_path(p_path, true); }
 
 protected:
@@ -94,6 +97,8 @@ class ResourceCache {
 	static HashMap<String, Resource *> resources;
 	static SelfList<Resource>::List remapped_list;
 	static RWLock lock;
+
+	static void _hold_all(const Vector<ObjectID> &p_ids, List<Ref<Resource>> *r_resources);
 
 public:
 	static bool has(const String &p_path);

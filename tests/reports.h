@@ -31,4 +31,6 @@ public:
 
 	// Everything since the last call, a line each; empty when nothing was reported.
 	std::string take() { return std::exchange(_text, std::string()); }
+	bool empty() const { return _text.empty(); }
+	bool has(const char *p_part) const { return _text.find(p_part) != std::string::npos; }
 };
