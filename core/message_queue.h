@@ -44,6 +44,8 @@ public:
 
 	// Main thread only.
 	void flush();
+	// Whether the caller is that thread.
+	bool is_main_thread() const;
 
 	// The most bytes that were waiting when a flush began.
 	int get_peak_usage() const { return int(buffer_peak); }

@@ -6,7 +6,6 @@
 #include "core/message_queue.h"
 #include "core/os/main_loop.h"
 #include "core/os/os.h"
-#include "core/os/thread.h"
 #include "core/print_string.h"
 #include "core/project_settings.h"
 
@@ -16,10 +15,11 @@ static void notify_translation_changed() {
 	if (!main_loop) {
 		return;
 	}
-	if (Thread::is_main_thread()) {
-		main_loop->notification(MainLoop::NOTIFICATION_TRANSLATION_CHANGED);
+	MessageQueue *queue = MessageQueue::get_singleton();
+	if (queue && !queue->is_main_thread()) {
+		queue->push_notification(main_loop, MainLoop::NOTIFICATION_TRANSLATION_CHANGED);
 	} else {
-		MessageQueue::get_singleton()->push_notification(main_loop, MainLoop::NOTIFICATION_TRANSLATION_CHANGED);
+		main_loop->notification(MainLoop::NOTIFICATION_TRANSLATION_CHANGED);
 	}
 }
 

@@ -47,8 +47,6 @@ public:
 	bool is_started() const { return id != UNASSIGNED_ID; }
 	ID get_id() const { return id; }
 	static ID get_caller_id();
-	// True as well on threads that no `Thread` has started.
-	static bool is_main_thread() { return get_caller_id() == UNASSIGNED_ID; }
 	// Names the calling thread for debuggers.
 	static Error set_name(const String &p_name);
 };

@@ -1,7 +1,10 @@
 #include "core/compressed_translation.h"
 #include "core/io/file_access_memory.h"
 #include "core/io/translation_loader_po.h"
+#include "core/message_queue.h"
+#include "core/os/main_loop.h"
 #include "core/translation.h"
+#include "tests/headless_os.h"
 #include "tests/reports.h"
 #include "thirdparty/misc/smaz/smaz.h"
 
@@ -60,6 +63,34 @@ TEST(Translation, KeepsItsMessagesAsPairs) {
 	EXPECT_TRUE(messages[0] == "a" && messages[1] == "3" && messages[2] == "b" && messages[3] == "2");
 	translation->erase_message("a");
 	EXPECT_EQ(translation->get_message_count(), 1);
+}
+
+class ListeningLoop : public MainLoop {
+	OBJECT_CLASS(ListeningLoop, MainLoop);
+
+protected:
+	void _notification(int p_what) { changes += p_what == NOTIFICATION_TRANSLATION_CHANGED; }
+
+public:
+	int changes = 0;
+};
+
+TEST(Translation, TellsTheMainLoopOnItsOwnThread) {
+	MessageQueue queue;
+	ListeningLoop *loop = memnew(ListeningLoop);
+	HeadlessOS::get()->main_loop = loop;
+	make_translation("en", "a", "b");
+	EXPECT_EQ(loop->changes, 1);
+
+	Thread loading;
+	loading.start([](void *) { make_translation("en", "a", "b"); }, nullptr);
+	loading.wait_to_finish();
+	EXPECT_EQ(loop->changes, 1);
+	queue.flush();
+	EXPECT_EQ(loop->changes, 2);
+
+	HeadlessOS::get()->main_loop = nullptr;
+	memdelete(loop);
 }
 
 TEST(TranslationServer, AsksTheLocaleThenTheFallback) {

@@ -1,6 +1,7 @@
 #include "core/class_db.h"
 #include "core/func_ref.h"
 #include "core/undo_redo.h"
+#include "tests/headless_os.h"
 
 #include <gtest/gtest.h>
 
@@ -43,7 +44,9 @@ protected:
 		history->commit_action();
 	}
 
+	void SetUp() override { HeadlessOS::get()->fake_ticks = 5'000'000; }
 	void TearDown() override {
+		HeadlessOS::get()->fake_ticks = 0;
 		memdelete(history);
 		memdelete(notebook);
 	}
@@ -92,6 +95,15 @@ TEST_F(UndoRedoTest, MergesActionsOfOneName) {
 	EXPECT_FALSE(history->has_undo());
 	history->redo();
 	EXPECT_TRUE(notebook->take() == "b");
+
+	HeadlessOS::get()->fake_ticks += 799'000;
+	record("move", UndoRedo::MERGE_ENDS, "d", "4");
+	HeadlessOS::get()->fake_ticks += 800'000;
+	record("move", UndoRedo::MERGE_ENDS, "e", "5");
+	EXPECT_TRUE(notebook->take() == "de");
+	history->undo();
+	history->undo();
+	EXPECT_TRUE(notebook->take() == "51");
 }
 
 TEST_F(UndoRedoTest, OwnsReferencedObjectsWhileTheyAreOutOfUse) {
