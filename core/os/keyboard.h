@@ -6,6 +6,8 @@
 
 #include <cstdint>
 
+class String;
+
 constexpr int32_t SPKEY = 1 << 24;
 
 enum KeyList : int32_t {
@@ -266,3 +268,10 @@ enum KeyModifierMask : int32_t {
 	KEY_MASK_KPAD = 1 << 29,
 	KEY_MASK_GROUP_SWITCH = 1 << 30,
 };
+
+// Names by which people and projects know the keys. A key without a name has the empty one.
+const char *find_scancode_name(int32_t p_code);
+// Without regard to case; 0 when there is no such key.
+int32_t find_scancode(const String &p_name);
+// With the modifiers in front: "Shift+Control+S". A key without a name is shown as the character that it types.
+String scancode_get_string(int32_t p_code);
