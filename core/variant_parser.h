@@ -111,6 +111,10 @@ public:
 	// The next tag or assignment: `r_key` is empty after a tag. ERR_FILE_EOF when there is none.
 	static Error parse_tag_assign_eof(Stream *p_stream, int &r_line, String &r_error_text, Tag &r_tag, String &r_key, Variant &r_value,
 			ResourceCallbacks *p_callbacks = nullptr, bool p_simple_tag = false);
+
+private:
+	static Error _parse_tag_body(
+			Stream *p_stream, int &r_line, String &r_error_text, Tag &r_tag, ResourceCallbacks *p_callbacks, bool p_simple_tag);
 };
 
 class VariantWriter {

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "core/error_macros.h"
+#include "core/print_string.h"
 
 #include <string>
 
@@ -33,4 +34,19 @@ public:
 	std::string take() { return std::exchange(_text, std::string()); }
 	bool empty() const { return _text.empty(); }
 	bool has(const char *p_part) const { return _text.find(p_part) != std::string::npos; }
+};
+
+// Keeps expected reports and lines off the console while it lives.
+class Silence {
+	const bool _print_line = std::exchange(print_line_enabled, false);
+	const bool _print_error = std::exchange(print_error_enabled, false);
+
+public:
+	Silence() = default;
+	~Silence() {
+		print_line_enabled = _print_line;
+		print_error_enabled = _print_error;
+	}
+	Silence(const Silence &) = delete;
+	Silence &operator=(const Silence &) = delete;
 };

@@ -100,7 +100,7 @@ TEST(Marshalls, WritesEveryTypeToTheByteAndReadsItBack) {
 		EXPECT_EQ(encode(decoded), expected) << c.hex;
 
 		// The sanitizers see to it that nothing behind these bytes is read.
-		Reports reports;
+		const Silence silence;
 		for (size_t cut = 0; cut < expected.size(); ++cut) {
 			const Bytes shorter(expected.begin(), expected.begin() + cut);
 			const bool lacks_only_padding = c.value.get_type() == Variant::POOL_BYTE_ARRAY && cut >= 13;
@@ -175,7 +175,7 @@ TEST(Marshalls, RefusesDamage) {
 }
 
 TEST(Marshalls, EndsInsideValuesWithoutEnd) {
-	Reports reports;
+	const Silence silence;
 	Array array;
 	array.push_back(array);
 	array.push_back(array);
@@ -242,7 +242,7 @@ TEST(Marshalls, SendsObjectsWholeOrAsTheirId) {
 	memdelete(copy);
 
 	// An object whose properties are damaged is not left behind.
-	Reports reports;
+	const Silence silence;
 	for (size_t cut = 0; cut < bytes.size(); ++cut) {
 		EXPECT_NE(decode_variant(decoded, bytes.data(), int(cut), nullptr, true), OK);
 	}
