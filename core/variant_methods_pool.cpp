@@ -60,8 +60,10 @@ static PoolByteArray compress(const PoolByteArray &p_bytes, int p_mode) {
 }
 
 static PoolByteArray decompress(const PoolByteArray &p_bytes, int p_buffer_size, int p_mode) {
+	if (p_buffer_size <= 0) {
+		FAIL_NOW_V(PoolByteArray(), "Decompression buffer size must be greater than zero.");
+	}
 	PoolByteArray bytes;
-	FAIL_IF_V(p_buffer_size <= 0, bytes, "Decompression buffer size must be greater than zero.");
 	if (!p_bytes.empty() && bytes.resize(p_buffer_size) == OK) {
 		const int size = Compression::decompress(
 				bytes.write().ptr(), p_buffer_size, p_bytes.read().ptr(), p_bytes.size(), Compression::Mode(p_mode));

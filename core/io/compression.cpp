@@ -38,14 +38,15 @@ static int deflate_buffer(uint8_t *p_dst, const uint8_t *p_src, int p_src_size, 
 static int inflate_buffer(uint8_t *p_dst, int p_dst_max_size, const uint8_t *p_src, int p_src_size, Compression::Mode p_mode) {
 	z_stream strm = {};
 	int err = inflateInit2(&strm, get_window_bits(p_mode));
-	FAIL_IF_V(err != Z_OK, -1);
+	FAIL_IF_V(err != 0, -1);
 	strm.next_in = const_cast<uint8_t *>(p_src);
 	strm.avail_in = p_src_size;
 	strm.next_out = p_dst;
 	strm.avail_out = p_dst_max_size;
 	err = inflate(&strm, Z_FINISH);
 	inflateEnd(&strm);
-	FAIL_IF_V(err != Z_STREAM_END, -1);
+	// Anything but Z_STREAM_END.
+	FAIL_IF_V(err != 1, -1);
 	return int(strm.total_out);
 }
 
