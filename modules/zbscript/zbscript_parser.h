@@ -291,6 +291,9 @@ public:
 		};
 
 		CFType cf_type = CF_IF;
+		// CF_FOR: the variable's identifier, then what is run over: an int to count up to, any container, or a call of `range`
+		// with 2 or 3 arguments, which stands as written. The compiler counts from the first to the second by the third, in
+		// 64-bit integers, and never makes that call's array. A step of 0 gives no turn.
 		Vector<Node *> arguments;
 		BlockNode *body = nullptr;
 		BlockNode *body_else = nullptr;
