@@ -130,7 +130,7 @@ struct _VariantCall {
 	}
 
 	template <typename F, typename R, typename Self, typename... Args>
-	static consteval FuncData describe(R (F::*)(Self &, Args...) const) {
+	static constexpr FuncData describe(R (F::*)(Self &, Args...) const) {
 		FuncData data;
 		data.func = [](Variant &r_ret, Variant &r_self, const Variant **p_args) {
 			call_function<F, R, Self, Args...>(r_ret, r_self, p_args, std::index_sequence_for<Args...>());
@@ -144,7 +144,7 @@ struct _VariantCall {
 	}
 
 	template <typename F>
-	static consteval FuncData method(const char *p_name, F p_function, std::initializer_list<const char *> p_arg_names = {},
+	static constexpr FuncData method(const char *p_name, F p_function, std::initializer_list<const char *> p_arg_names = {},
 			std::initializer_list<DefaultValue> p_defaults = {}) {
 		FuncData data = describe(&F::operator());
 		data.name = p_name;

@@ -18,7 +18,7 @@ static void construct_from(Variant &r_ret, const Variant **p_args, std::index_se
 }
 
 template <typename F, typename R, typename... Args>
-static consteval ConstructData describe(R (F::*)(Args...) const, const char *const *p_arg_names) {
+static constexpr ConstructData describe(R (F::*)(Args...) const, const char *const *p_arg_names) {
 	ConstructData data;
 	data.type = variant_type_of<R>();
 	data.func = [](Variant &r_ret, const Variant **p_args) {
@@ -29,7 +29,7 @@ static consteval ConstructData describe(R (F::*)(Args...) const, const char *con
 }
 
 template <typename F>
-static consteval ConstructData constructor(std::initializer_list<const char *> p_arg_names, F p_function) {
+static constexpr ConstructData constructor(std::initializer_list<const char *> p_arg_names, F p_function) {
 	return describe(&F::operator(), p_arg_names.begin());
 }
 

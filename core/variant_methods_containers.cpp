@@ -1,12 +1,12 @@
 // Arrays, dictionaries, node paths and RIDs.
 #include "core/variant_call.h"
 
-const _VariantCall::FuncData _VariantCall::rid_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::rid_methods[] = {
 	METHOD(RID, get_id),
 	{},
 };
 
-const _VariantCall::FuncData _VariantCall::node_path_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::node_path_methods[] = {
 	METHOD(NodePath, is_absolute),
 	METHOD(NodePath, get_name_count),
 	METHOD(NodePath, get_name, { "idx" }),
@@ -18,7 +18,7 @@ const _VariantCall::FuncData _VariantCall::node_path_methods[] = {
 	{},
 };
 
-const _VariantCall::FuncData _VariantCall::dictionary_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::dictionary_methods[] = {
 	METHOD(Dictionary, size),
 	METHOD(Dictionary, empty),
 	METHOD(Dictionary, clear),
@@ -39,7 +39,7 @@ static int bsearch_custom(Array p_array, const Variant &p_value, Object *p_objec
 	return p_array.bsearch_custom(p_value, p_object, p_function, p_before);
 }
 
-const _VariantCall::FuncData _VariantCall::array_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::array_methods[] = {
 	METHOD(Array, size),
 	METHOD(Array, empty),
 	METHOD(Array, clear),

@@ -72,7 +72,7 @@ static PoolByteArray decompress(const PoolByteArray &p_bytes, int p_buffer_size,
 	return bytes;
 }
 
-const _VariantCall::FuncData PoolMethods::BYTES[] = {
+constinit const _VariantCall::FuncData PoolMethods::BYTES[] = {
 	METHOD(PoolByteArray, subarray, { "from", "to" }),
 	method("get_string_from_ascii",
 			[](const PoolByteArray &bytes) {
@@ -92,7 +92,7 @@ const _VariantCall::FuncData PoolMethods::BYTES[] = {
 	{},
 };
 
-const _VariantCall::FuncData PoolMethods::STRINGS[] = {
+constinit const _VariantCall::FuncData PoolMethods::STRINGS[] = {
 	METHOD(PoolStringArray, join, { "delimiter" }),
 	{},
 };

@@ -8,7 +8,7 @@ static PoolByteArray to_bytes(const void *p_data, int p_size) {
 	return bytes;
 }
 
-const _VariantCall::FuncData _VariantCall::string_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::string_methods[] = {
 	METHOD(String, casecmp_to, { "to" }),
 	METHOD(String, nocasecmp_to, { "to" }),
 	METHOD(String, naturalnocasecmp_to, { "to" }),

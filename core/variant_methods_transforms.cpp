@@ -1,7 +1,7 @@
 // Rotations and transforms.
 #include "core/variant_call.h"
 
-const _VariantCall::FuncData _VariantCall::quat_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::quat_methods[] = {
 	METHOD(Quat, length),
 	METHOD(Quat, length_squared),
 	METHOD(Quat, normalized),
@@ -33,7 +33,7 @@ static bool is_basis_equal_approx(const Basis &p_a, const Basis &p_b, double p_e
 	return true;
 }
 
-const _VariantCall::FuncData _VariantCall::basis_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::basis_methods[] = {
 	METHOD(Basis, inverse),
 	METHOD(Basis, transposed),
 	METHOD(Basis, orthonormalized),
@@ -89,7 +89,7 @@ static Variant transform_3d(const Variant &p_value, F p_transform) {
 	}
 }
 
-const _VariantCall::FuncData _VariantCall::transform2d_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::transform2d_methods[] = {
 	METHOD(Transform2D, inverse),
 	METHOD(Transform2D, affine_inverse),
 	METHOD(Transform2D, get_rotation),
@@ -112,7 +112,7 @@ const _VariantCall::FuncData _VariantCall::transform2d_methods[] = {
 	{},
 };
 
-const _VariantCall::FuncData _VariantCall::transform_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::transform_methods[] = {
 	METHOD(Transform, inverse),
 	METHOD(Transform, affine_inverse),
 	METHOD(Transform, orthonormalized),

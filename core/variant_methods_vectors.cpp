@@ -1,7 +1,7 @@
 // Vectors, boxes, planes and colours.
 #include "core/variant_call.h"
 
-const _VariantCall::FuncData _VariantCall::vector2_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::vector2_methods[] = {
 	METHOD(Vector2, angle),
 	METHOD(Vector2, angle_to, { "to" }),
 	METHOD(Vector2, angle_to_point, { "to" }),
@@ -38,7 +38,7 @@ const _VariantCall::FuncData _VariantCall::vector2_methods[] = {
 	{},
 };
 
-const _VariantCall::FuncData _VariantCall::vector3_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::vector3_methods[] = {
 	METHOD(Vector3, min_axis),
 	METHOD(Vector3, max_axis),
 	METHOD(Vector3, angle_to, { "to" }),
@@ -75,7 +75,7 @@ const _VariantCall::FuncData _VariantCall::vector3_methods[] = {
 	{},
 };
 
-const _VariantCall::FuncData _VariantCall::rect2_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::rect2_methods[] = {
 	METHOD(Rect2, get_area),
 	METHOD(Rect2, has_no_area),
 	METHOD(Rect2, has_point, { "point" }),
@@ -93,7 +93,7 @@ const _VariantCall::FuncData _VariantCall::rect2_methods[] = {
 	{},
 };
 
-const _VariantCall::FuncData _VariantCall::aabb_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::aabb_methods[] = {
 	METHOD(AABB, abs),
 	METHOD(AABB, get_area),
 	METHOD(AABB, has_no_area),
@@ -122,7 +122,7 @@ const _VariantCall::FuncData _VariantCall::aabb_methods[] = {
 
 static Variant point_or_nil(bool p_found, const Vector3 &p_point) { return p_found ? Variant(p_point) : Variant(); }
 
-const _VariantCall::FuncData _VariantCall::plane_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::plane_methods[] = {
 	METHOD(Plane, normalized),
 	METHOD(Plane, center),
 	METHOD(Plane, get_any_point),
@@ -158,7 +158,7 @@ const _VariantCall::FuncData _VariantCall::plane_methods[] = {
 	{},
 };
 
-const _VariantCall::FuncData _VariantCall::color_methods[] = {
+constinit const _VariantCall::FuncData _VariantCall::color_methods[] = {
 	METHOD(Color, to_argb32),
 	METHOD(Color, to_abgr32),
 	METHOD(Color, to_rgba32),
