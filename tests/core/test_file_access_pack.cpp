@@ -7,8 +7,8 @@
 
 static std::string _number(uint64_t p_value, int p_bytes) {
 	std::string bytes;
-	for (int i = 0; i < p_bytes; ++i) {
-		bytes += char(p_value >> (8 * i));
+	for (int i = 0; i < p_bytes; ++i, p_value >>= 8) {
+		bytes += char(p_value);
 	}
 	return bytes;
 }
