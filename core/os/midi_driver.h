@@ -1,5 +1,6 @@
-// MIDI input. The platform's driver derives from this and hands every packet it receives, on whatever thread, to
-// `receive_input_packet`, which makes an input event of it.
+// MIDI input. The platform's driver derives from this and has every packet it receives, on whatever thread, read by
+// `parse_packet`.
+// TODO: make an input event of each message as soon as those exist.
 #pragma once
 
 #include "core/pool_vector.h"

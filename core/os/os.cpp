@@ -253,7 +253,7 @@ void OS::print_all_resources(const String &p_to_file) {
 	resource_report = nullptr;
 }
 
-// The main window's touch screen; the input layer knows whether the mouse plays one.
+// TODO: the mouse may play a touch screen; ask `Input` as soon as that class exists.
 bool OS::has_touchscreen_ui_hint() const { return false; }
 
 Error OS::open_dynamic_library(const String &p_path, void *&r_handle, bool p_also_set_library_path) { return ERR_UNAVAILABLE; }

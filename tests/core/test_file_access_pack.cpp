@@ -1,40 +1,10 @@
 #include "core/io/file_access_pack.h"
+#include "tests/make_pack.h"
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"
 
 #include <gtest/gtest.h>
 #include <map>
-
-static std::string _number(uint64_t p_value, int p_bytes) {
-	std::string bytes;
-	for (int i = 0; i < p_bytes; ++i, p_value >>= 8) {
-		bytes += char(p_value);
-	}
-	return bytes;
-}
-
-struct PackOptions {
-	uint32_t minor = 3;
-	uint32_t flags = 0;
-	// In front of the pack, which then ends in the mark that says where it begins.
-	std::string executable;
-};
-
-static std::string _make_pack(const std::map<std::string, std::string> &p_files, const PackOptions &p_options = {}) {
-	std::string header = "ZBPC" + _number(1, 4) + _number(3, 4) + _number(p_options.minor, 4) + _number(0, 4) + _number(0, 60) +
-			_number(p_options.flags, 4) + _number(p_files.size(), 4);
-	uint64_t offset = p_options.executable.size() + header.size();
-	for (const auto &[path, content] : p_files) {
-		offset += 4 + path.size() + 32;
-	}
-	std::string contents;
-	for (const auto &[path, content] : p_files) {
-		header += _number(path.size(), 4) + path + _number(offset + contents.size(), 8) + _number(content.size(), 8) + _number(0, 16);
-		contents += content;
-	}
-	const std::string pack = header + contents;
-	return p_options.executable.empty() ? pack : p_options.executable + pack + _number(pack.size(), 8) + "ZBPC";
-}
 
 class Packs : public testing::Test {
 protected:
@@ -55,11 +25,11 @@ protected:
 };
 
 TEST_F(Packs, FilesComeFromTheFirstPackUnlessReplaced) {
-	EXPECT_EQ(mount(_make_pack({ { "res://a.txt", "first" }, { "res://sub/b.txt", "b" } })), OK);
-	EXPECT_EQ(mount(_make_pack({ { "res://a.txt", "second" }, { "res://c.txt", "c" } })), OK);
+	EXPECT_EQ(mount(make_pack({ { "res://a.txt", "first" }, { "res://sub/b.txt", "b" } })), OK);
+	EXPECT_EQ(mount(make_pack({ { "res://a.txt", "second" }, { "res://c.txt", "c" } })), OK);
 	EXPECT_EQ(read("res://a.txt"), "first");
 	EXPECT_EQ(data.get_added_paths().size(), 1);
-	EXPECT_EQ(mount(_make_pack({ { "res://a.txt", "third" } }, { 3, 0, "an executable" }), true), OK);
+	EXPECT_EQ(mount(make_pack({ { "res://a.txt", "third" } }, { 3, 0, "an executable" }), true), OK);
 	EXPECT_EQ(read("res://a.txt"), "third");
 	EXPECT_EQ(FileAccess::get_modified_time("res://sub"), 0u);
 	EXPECT_EQ(FileAccess::set_unix_permissions("res://a.txt", 0), ERR_UNAVAILABLE);
@@ -80,7 +50,7 @@ TEST_F(Packs, FilesComeFromTheFirstPackUnlessReplaced) {
 }
 
 TEST_F(Packs, AFileEndsWhereItsEntrySays) {
-	mount(_make_pack({ { "res://a", "abc" }, { "res://b", "secret" } }));
+	mount(make_pack({ { "res://a", "abc" }, { "res://b", "secret" } }));
 	FileAccessRef file = FileAccess::open("res://a", FileAccess::READ);
 	uint8_t bytes[8] = {};
 	file->seek(1);
@@ -93,15 +63,15 @@ TEST_F(Packs, AFileEndsWhereItsEntrySays) {
 }
 
 TEST_F(Packs, LetterCaseIsAMatterOfEachPack) {
-	mount(_make_pack({ { "res://Wood.png", "wood" } }, { 3, PackedSourcePCK::FLAG_IGNORE_CASE }));
-	mount(_make_pack({ { "res://Stone.png", "stone" } }));
+	mount(make_pack({ { "res://Wood.png", "wood" } }, { 3, PackedSourcePCK::FLAG_IGNORE_CASE }));
+	mount(make_pack({ { "res://Stone.png", "stone" } }));
 	EXPECT_EQ(read("res://wood.PNG"), "wood");
 	EXPECT_EQ(read("res://Stone.png"), "stone");
 	EXPECT_EQ(read("res://stone.png"), "(none)");
 }
 
 TEST_F(Packs, NothingOfADamagedPackIsMounted) {
-	const std::string pack = _make_pack({ { "res://a", "a" }, { "res://b", "bbbb" } });
+	const std::string pack = make_pack({ { "res://a", "a" }, { "res://b", "bbbb" } });
 	std::string huge_path = pack;
 	huge_path.replace(88, 4, "\xFF\xFF\xFF\x7F");
 	std::string many_files = pack;
@@ -116,7 +86,7 @@ TEST_F(Packs, NothingOfADamagedPackIsMounted) {
 
 	EXPECT_EQ(mount("no pack at all"), ERR_FILE_UNRECOGNIZED);
 	EXPECT_EQ(reports.take(), "");
-	EXPECT_EQ(mount(_make_pack({}, { 4 })), ERR_FILE_UNRECOGNIZED);
+	EXPECT_EQ(mount(make_pack({}, { 4 })), ERR_FILE_UNRECOGNIZED);
 	EXPECT_NE(reports.take().find("Pack created with a newer version of the engine: 3.4."), std::string::npos);
-	EXPECT_EQ(mount(_make_pack({}, { 7 })), OK);
+	EXPECT_EQ(mount(make_pack({}, { 7 })), OK);
 }

@@ -1,6 +1,8 @@
 #include "core/core_string_names.h"
 #include "core/engine.h"
+#include "core/io/file_access_pack.h"
 #include "core/project_settings.h"
+#include "tests/make_pack.h"
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"
 
@@ -154,6 +156,21 @@ TEST_F(Settings, OverridesAreReadAfterTheProject) {
 	ASSERT_EQ(settings->setup(dir.path("sub"), "", true), OK);
 	EXPECT_EQ(settings->get_project_dir(), dir.path());
 	EXPECT_EQ(int(settings->get_setting("a/x")) * 100 + int(settings->get_setting("a/y")) * 10 + int(settings->get_setting("a/z")), 123);
+}
+
+TEST_F(Settings, AProjectRunsFromAPack) {
+	PackedData packs;
+	dir.write("game.pck", make_pack({ { "res://project.quenra", "config_version=4\n[a]\nx=1\ny=1\n" }, { "res://sub/a.txt", "a" } }));
+	dir.write("override.cfg", "[a]\ny=2\n");
+	EXPECT_EQ(settings->setup("", dir.path("missing.pck")), ERR_CANT_OPEN);
+	EXPECT_NE(reports.take(), "");
+	const DirAccess::CreateFunc create_func = DirAccess::get_create_func(DirAccess::ACCESS_RESOURCES);
+	EXPECT_EQ(settings->setup("", dir.path("game.pck")), OK);
+	EXPECT_TRUE(settings->is_from_pack());
+	EXPECT_EQ(settings->get_project_dir(), "");
+	EXPECT_EQ(int(settings->get_setting("a/x")) * 10 + int(settings->get_setting("a/y")), 12);
+	EXPECT_TRUE(DirAccess::exists("res://sub"));
+	DirAccess::set_create_func(DirAccess::ACCESS_RESOURCES, create_func);
 }
 
 TEST_F(Settings, OldInputActionsAreUpgraded) {
