@@ -28,6 +28,10 @@ public:
 	explicit Array(const Vector<Variant> &p_elements);
 	~Array();
 	Array &operator=(const Array &p_from);
+	Array &operator=(Array &&p_from) noexcept {
+		SWAP(_p, p_from._p);
+		return *this;
+	}
 
 	int size() const;
 	bool empty() const;

@@ -29,7 +29,13 @@ Dictionary &Dictionary::operator=(const Dictionary &p_from) {
 	return *this;
 }
 
-Variant &Dictionary::operator[](const Variant &p_key) { return _p->entries[p_key]; }
+Variant &Dictionary::operator[](const Variant &p_key) {
+	if (_p->entries.empty()) {
+		// Few dictionaries stay smaller, and growing costs more than the room.
+		_p->entries.reserve(8);
+	}
+	return _p->entries[p_key];
+}
 
 const Variant *Dictionary::getptr(const Variant &p_key) const { return _p->entries.getptr(p_key); }
 

@@ -16,6 +16,10 @@ public:
 	Dictionary(const Dictionary &p_from);
 	~Dictionary();
 	Dictionary &operator=(const Dictionary &p_from);
+	Dictionary &operator=(Dictionary &&p_from) noexcept {
+		SWAP(_p, p_from._p);
+		return *this;
+	}
 
 	// Inserts a nil value when the key is missing, also when only read through.
 	Variant &operator[](const Variant &p_key);

@@ -17,12 +17,14 @@ class ElementPool {
 	};
 	static_assert(alignof(T) <= 16);
 
+	static constexpr uint32_t FIRST_COUNT = sizeof(Slot) <= 128 ? 4 : 2;
+
 	Block *_blocks = nullptr;
 	Slot *_free = nullptr;
 	uint32_t _count = 0;
 
 	_NO_INLINE_ bool _grow() {
-		const uint32_t slot_count = CLAMP(_count, 2u, uint32_t(65536 / sizeof(Slot)) + 2u);
+		const uint32_t slot_count = CLAMP(_count, FIRST_COUNT, uint32_t(65536 / sizeof(Slot)) + 2u);
 		Block *block = static_cast<Block *>(Memory::alloc_static(sizeof(Block) + slot_count * sizeof(Slot)));
 		if (!block) {
 			return false;

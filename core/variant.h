@@ -204,7 +204,7 @@ public:
 		}
 	}
 	Variant &operator=(const Variant &p_other) {
-		if (_is_inline(_type) && _is_inline(p_other._type)) {
+		if (INLINE_TYPES >> _type & INLINE_TYPES >> p_other._type & 1) {
 			_type = p_other._type;
 			_data = p_other._data;
 		} else {

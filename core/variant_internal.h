@@ -3,6 +3,7 @@
 
 #include "core/object.h"
 #include "core/script_debugger.h"
+#include "core/type_info.h"
 
 struct _VariantOp {
 	using ObjectSlot = Variant::ObjectSlot;
@@ -65,25 +66,16 @@ struct _VariantOp {
 		return const_cast<T &>(get<T>(static_cast<const Variant &>(p_value)));
 	}
 
-	// The plain numbers have no constructor or assignment to call.
-	static _FORCE_INLINE_ void store(Variant &r_value, bool p_result) {
-		r_value.clear();
-		r_value._type = Variant::BOOL;
-		r_value._data.words[0] = p_result;
-	}
-	static _FORCE_INLINE_ void store(Variant &r_value, int64_t p_result) {
-		r_value.clear();
-		r_value._type = Variant::INT;
-		r_value._data.integer = p_result;
-	}
-	static _FORCE_INLINE_ void store(Variant &r_value, double p_result) {
-		r_value.clear();
-		r_value._type = Variant::REAL;
-		r_value._data.real = p_result;
-	}
 	template <typename T>
 	static _FORCE_INLINE_ void store(Variant &r_value, const T &p_result) {
-		r_value = Variant(p_result);
+		constexpr Variant::Type TYPE = variant_type_of<T>();
+		if constexpr (Variant::_is_inline(TYPE)) {
+			r_value.clear();
+			r_value._type = TYPE;
+			r_value._as<T>() = p_result;
+		} else {
+			r_value = Variant(p_result);
+		}
 	}
 
 	// Cuts the fraction off. What doesn't fit in 64 bits gives the lowest integer.

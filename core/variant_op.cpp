@@ -1,4 +1,3 @@
-#include "core/type_info.h"
 #include "core/value_depth.h"
 #include "core/variant_internal.h"
 
