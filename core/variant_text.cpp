@@ -1,6 +1,7 @@
 #include "core/script.h"
 #include "core/value_depth.h"
 #include "core/variant_internal.h"
+#include "core/variant_parser.h"
 
 String Variant::get_type_name(Type p_type) {
 	static constexpr const char *NAMES[] = { "Nil", "bool", "int", "float", "String", "Vector2", "Rect2", "Vector3", "Transform2D", "Plane",
@@ -188,4 +189,10 @@ String Variant::get_call_error_text(
 		class_text += "(" + script->get_path().get_file() + ")";
 	}
 	return "'" + class_text + "::" + p_method + "': " + detail;
+}
+
+String Variant::get_construct_string() const {
+	String text;
+	VariantWriter::write_to_string(*this, text);
+	return text;
 }
