@@ -172,15 +172,24 @@ class ZBScriptTokenizerText final : public ZBScriptTokenizer {
 	bool ignore_warnings = false;
 	int line_start = -1;
 
-	void _make_token(Token p_type);
-	void _make_newline(int p_indentation = 0, int p_tabs = 0);
-	void _make_identifier(const StringName &p_identifier);
-	void _make_built_in_func(ZBScriptFunctions::Function p_func);
-	void _make_constant(const Variant &p_constant);
-	void _make_type(Variant::Type p_type);
+	// At the current position, which the scanning functions then move past the token.
+	TokenData &_make_token(Token p_type);
 	void _make_error(const String &p_error);
+	void _consume(int p_count);
+	// 0 past the end.
+	CharType _peek(int p_offset) const;
+
 	void _advance();
-	const TokenData &_at(int p_offset) const;
+	bool _scan();
+	bool _scan_symbol(Token p_type, int p_length);
+	bool _scan_operator(CharType p_char);
+	void _scan_newline();
+	void _scan_comment();
+	bool _scan_continuation();
+	bool _scan_escape(int p_offset, CharType &r_char, int &r_length);
+	void _scan_string();
+	void _scan_number();
+	void _scan_word();
 
 public:
 	// The text of every source line that ended, by its number.
@@ -214,9 +223,13 @@ class ZBScriptTokenizerBuffer final : public ZBScriptTokenizer {
 	Variant nil;
 	int token = 0;
 
+	bool _is_valid_token(uint32_t p_value) const;
+	uint32_t _get_position(int p_offset) const;
+
 public:
 	// The compiled form of a source text; empty when it does not scan.
 	static Vector<uint8_t> parse_code_string(const String &p_code);
+	// Takes any bytes. What it accepts ends in `TK_EOF`, and all its tokens carry valid data.
 	Error set_code_buffer(const Vector<uint8_t> &p_buffer);
 
 	const Variant &get_token_constant(int p_offset = 0) const override;
