@@ -67,6 +67,7 @@ private:
 
 	VariantContainer *_find(const String &p_name);
 	void _define_core_settings();
+	void _define_input_actions();
 
 	Error _load_settings_text(const String &p_path);
 	Error _load_settings_binary(const String &p_path);

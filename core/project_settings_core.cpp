@@ -35,8 +35,7 @@ void ProjectSettings::_define_core_settings() {
 	define("editor/search_in_file_extensions", searched_extensions, { Variant::POOL_STRING_ARRAY }, 2);
 	define("editor/script_templates_search_path", "res://script_templates", { Variant::STRING, PROPERTY_HINT_DIR }, 2);
 
-	// The input actions stand here in the order.
-	next_builtin_order = 32;
+	_define_input_actions();
 
 	define("display/window/stereo/hmd_resolution", 0, { Variant::INT, PROPERTY_HINT_ENUM, "full_hd,high_definition,standard_definition" });
 	define("debug/settings/profiler/max_functions", 16384, { Variant::INT, PROPERTY_HINT_RANGE, "128,65535,1" });

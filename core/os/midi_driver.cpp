@@ -1,5 +1,7 @@
 #include "core/os/midi_driver.h"
 
+#include "core/os/input.h"
+
 #include <atomic>
 
 MIDIDriver *MIDIDriver::singleton = nullptr;
@@ -67,4 +69,20 @@ MIDIDriver::Message MIDIDriver::parse_packet(const uint8_t *p_data, uint32_t p_l
 		default: break;
 	}
 	return result;
+}
+
+void MIDIDriver::receive_input_packet(uint64_t p_timestamp, const uint8_t *p_data, uint32_t p_length) {
+	const Message message = parse_packet(p_data, p_length);
+	const Ref<InputEventMIDI> event(memnew(InputEventMIDI));
+	event->set_channel(message.channel);
+	event->set_message(message.message);
+	event->set_pitch(message.pitch);
+	event->set_velocity(message.velocity);
+	event->set_instrument(message.instrument);
+	event->set_pressure(message.pressure);
+	event->set_controller_number(message.controller_number);
+	event->set_controller_value(message.controller_value);
+	if (Input *input = Input::get_singleton()) {
+		input->parse_input_event(event);
+	}
 }

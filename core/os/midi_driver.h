@@ -1,6 +1,5 @@
-// MIDI input. The platform's driver derives from this and has every packet it receives, on whatever thread, read by
-// `parse_packet`.
-// TODO: make an input event of each message as soon as those exist.
+// MIDI input. The platform's driver derives from this and hands every packet it receives, on whatever thread, to
+// `receive_input_packet`, which makes an input event of it.
 #pragma once
 
 #include "core/pool_vector.h"
@@ -43,4 +42,5 @@ public:
 
 	// Packets may leave out a status byte that repeats the last one.
 	static Message parse_packet(const uint8_t *p_data, uint32_t p_length);
+	static void receive_input_packet(uint64_t p_timestamp, const uint8_t *p_data, uint32_t p_length);
 };
