@@ -42,7 +42,7 @@ Array::Array(const Vector<Variant> &p_elements) : Array() { _p->elements = p_ele
 
 Array::~Array() {
 	if (_p->refcount.unref()) {
-		memdelete(_p);
+		delete_nested(_p);
 	}
 }
 

@@ -17,7 +17,7 @@ Dictionary::Dictionary(const Dictionary &p_from) : _p(p_from._p) { _p->refcount.
 
 Dictionary::~Dictionary() {
 	if (_p->refcount.unref()) {
-		memdelete(_p);
+		delete_nested(_p);
 	}
 }
 

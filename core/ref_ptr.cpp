@@ -1,6 +1,7 @@
 #include "core/ref_ptr.h"
 
 #include "core/resource.h"
+#include "core/value_depth.h"
 
 RefPtr::RefPtr(Reference *p_reference) : _reference(p_reference && p_reference->init_ref() ? p_reference : nullptr) {}
 
@@ -17,7 +18,7 @@ RefPtr &RefPtr::operator=(const RefPtr &p_other) {
 void RefPtr::unref() {
 	Reference *reference = std::exchange(_reference, nullptr);
 	if (reference && reference->unreference()) {
-		memdelete(reference);
+		delete_nested(reference);
 	}
 }
 

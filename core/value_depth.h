@@ -10,7 +10,7 @@
 // function returns, is exceeded too. Else a list that holds itself twice would take forever. One count for each thread.
 #pragma once
 
-#include "core/typedefs.h"
+#include "core/os/memory.h"
 
 class ValueDepth {
 	static inline constinit thread_local int _depth = 0;
@@ -34,3 +34,12 @@ public:
 
 	bool is_exceeded() const { return unlikely(_exceeded); }
 };
+
+// Deletes what nobody holds any more and may itself be the last holder of something. Values that hold each other in a row (the
+// nodes of a script's own linked list) can be more than the stack takes: past MAX_VALUE_DEPTH they wait for the outermost call.
+void delete_nested(void *p_owner, void (*p_delete)(void *p_owner));
+
+template <typename T>
+void delete_nested(T *p_owner) {
+	delete_nested(p_owner, [](void *p_typed) { memdelete(static_cast<T *>(p_typed)); });
+}

@@ -183,3 +183,17 @@ TEST(Array, HoldsItself) {
 	a.clear();
 	b.clear();
 }
+
+TEST(Array, LongChainsAreReleasedOnASmallStack) {
+	Array chain;
+	Dictionary node;
+	for (int i = 0; i < 200000; ++i) {
+		chain = Array({ chain, i });
+		Dictionary next;
+		next["next"] = node;
+		node = next;
+	}
+	chain = Array();
+	node = Dictionary();
+	EXPECT_TRUE(chain.empty() && node.empty());
+}

@@ -1,7 +1,9 @@
 // The dynamic value: how it holds, shares and gives up what it holds, what it converts to, and how it hashes.
 #include "core/reference.h"
+#include "core/script_debugger_local.h"
 #include "core/variant.h"
 #include "tests/core/value_text.h"
+#include "tests/reports.h"
 
 #include <functional>
 
@@ -199,6 +201,39 @@ TEST(Variant, PlainObjectsMayDie) {
 	EXPECT_FALSE(valid);
 	value.iter_init(result, valid);
 	EXPECT_FALSE(valid);
+}
+
+TEST(Variant, UsesOfDeadObjectsAreReportedToADebugger) {
+	Object *object = memnew(Object);
+	Variant value = object;
+	memdelete(object);
+	Variant iterator;
+	bool valid;
+	List<PropertyInfo> properties;
+	struct {
+		std::function<void()> use;
+		const char *report;
+	} cases[] = {
+		{ [&] { value.get("a"); }, "Variant::get: Attempted get on a deleted object." },
+		{ [&] { value.get_named("a"); }, "Variant::get_named: Attempted get on a deleted object." },
+		{ [&] { value.set("a", 1); }, "Variant::set: Attempted set on a deleted object." },
+		{ [&] { value.set_named("a", 1); }, "Variant::set_named: Attempted set on a deleted object." },
+		{ [&] { value.in("a"); }, "Variant::in: Attempted 'in' on a deleted object." },
+		{ [&] { value.iter_init(iterator, valid); }, "Variant::iter_init: Attempted iteration start on a deleted object." },
+		{ [&] { value.iter_next(iterator, valid); }, "Variant::iter_next: Attempted iteration check next on a deleted object." },
+		{ [&] { value.iter_get(iterator, valid); }, "Variant::iter_get: Attempted iteration get next on a deleted object." },
+		{ [&] { value.get_property_list(&properties); }, "Variant::get_property_list: Attempted get property list on a deleted object." },
+		{ [&] { (void)RID(value); }, "Variant::operator RID: Attempted get RID on a deleted object." },
+	};
+	Reports reports;
+	for (const auto &c : cases) {
+		c.use();
+		EXPECT_EQ(reports.take(), "");
+		ScriptDebuggerLocal debugger;
+		c.use();
+		EXPECT_EQ(reports.take(), c.report);
+		EXPECT_EQ(describe(value), "Object [Deleted Object]");
+	}
 }
 
 TEST(Variant, ReferencesLiveWhileHeld) {

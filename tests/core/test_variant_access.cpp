@@ -206,9 +206,44 @@ TEST(VariantIteration, Values) {
 		EXPECT_STREQ(valid ? elements.utf8().get_data() : "invalid", c.elements) << describe(c.value);
 	}
 	bool valid;
-	Array({ 1 }).size();
 	Variant(Array({ 1 })).iter_get(5, valid);
 	EXPECT_FALSE(valid);
 	Variant step = 0;
 	EXPECT_FALSE(Variant(Vector3(0, 5, 0)).iter_next(step, valid));
+}
+
+// Counts down from 3, keeping its place in the loop's iterator.
+class Countdown : public Object {
+	OBJECT_CLASS(Countdown, Object);
+
+public:
+	bool is_broken = false;
+	Variant call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error) override {
+		if (p_method == "_iter_get") {
+			return int(*p_args[0]) * 10;
+		}
+		Array state = *p_args[0];
+		state[0] = p_method == "_iter_init" ? 3 : int(state[0]) - 1;
+		if (is_broken) {
+			state.push_back(1);
+		}
+		return state[0];
+	}
+};
+
+TEST(VariantIteration, Objects) {
+	Countdown *object = memnew(Countdown);
+	const Variant value = object;
+	Variant iterator;
+	bool valid;
+	String elements;
+	for (bool more = value.iter_init(iterator, valid); more; more = value.iter_next(iterator, valid)) {
+		elements += String(value.iter_get(iterator, valid)) + " ";
+	}
+	EXPECT_TRUE(valid && elements == "30 20 10 ");
+	object->is_broken = true;
+	EXPECT_FALSE(value.iter_init(iterator, valid));
+	EXPECT_FALSE(valid);
+	EXPECT_EQ(iterator, Variant(0));
+	memdelete(object);
 }
