@@ -42,14 +42,12 @@ struct MessageQueue::Message {
 	}
 };
 
-MessageQueue::MessageQueue(uint32_t p_buffer_size) : main_thread(Thread::get_caller_id()) {
+MessageQueue::MessageQueue(uint32_t p_buffer_size) {
 	FAIL_IF(singleton, "A MessageQueue singleton already exists.");
 	singleton = this;
 	buffer = memnew_arr(uint8_t, p_buffer_size);
 	buffer_size = buffer ? p_buffer_size : 0;
 }
-
-bool MessageQueue::is_main_thread() const { return Thread::get_caller_id() == main_thread; }
 
 MessageQueue::~MessageQueue() {
 	for (uint32_t position = 0; position < buffer_used;) {
@@ -94,7 +92,7 @@ Error MessageQueue::push_call(ObjectID p_target_id, const StringName &p_method, 
 	const uint64_t room = message.get_room();
 	const uint64_t half = buffer_size / 2;
 	// A call that needs half the buffer by itself would wait for ever.
-	if (room < half && !is_main_thread()) {
+	if (room < half && !Thread::is_main_thread()) {
 		uint32_t used = buffer_used;
 		while (used + room >= half) {
 			buffer_used.wait(used);

@@ -23,7 +23,6 @@ class MessageQueue {
 	// Where the flush that is under way goes on; the messages before it are gone.
 	uint32_t read_position = 0;
 	bool flushing = false;
-	const uint64_t main_thread;
 
 	static uint32_t _get_size_in_settings();
 	Error _push(const Message &p_message, const Variant *const *p_values);
@@ -44,8 +43,6 @@ public:
 
 	// Main thread only.
 	void flush();
-	// Whether the caller is that thread.
-	bool is_main_thread() const;
 
 	// The most bytes that were waiting when a flush began.
 	int get_peak_usage() const { return int(buffer_peak); }

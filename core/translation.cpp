@@ -15,9 +15,8 @@ static void notify_translation_changed() {
 	if (!main_loop) {
 		return;
 	}
-	MessageQueue *queue = MessageQueue::get_singleton();
-	if (queue && !queue->is_main_thread()) {
-		queue->push_notification(main_loop, MainLoop::NOTIFICATION_TRANSLATION_CHANGED);
+	if (!Thread::is_main_thread() && MessageQueue::get_singleton()) {
+		MessageQueue::get_singleton()->push_notification(main_loop, MainLoop::NOTIFICATION_TRANSLATION_CHANGED);
 	} else {
 		main_loop->notification(MainLoop::NOTIFICATION_TRANSLATION_CHANGED);
 	}

@@ -23,6 +23,9 @@ const Thread::ID Thread::UNASSIGNED_ID = _hash_serial(0);
 
 static thread_local Thread::ID caller_id = _hash_serial(0);
 
+constinit thread_local bool Thread::on_main_thread = false;
+const bool Thread::is_main_thread_marked = Thread::on_main_thread = true;
+
 Error (*Thread::set_name_func)(const String &p_name) = nullptr;
 void (*Thread::set_priority_func)(int p_priority) = nullptr;
 void (*Thread::init_func)() = nullptr;

@@ -24,6 +24,10 @@ private:
 	ID id = UNASSIGNED_ID;
 	std::thread thread;
 
+	static constinit thread_local bool on_main_thread;
+	// Initialised before `main`, on the thread that will run it.
+	static const bool is_main_thread_marked;
+
 	static Error (*set_name_func)(const String &p_name);
 	static void (*set_priority_func)(int p_priority);
 	static void (*init_func)();
@@ -47,6 +51,8 @@ public:
 	bool is_started() const { return id != UNASSIGNED_ID; }
 	ID get_id() const { return id; }
 	static ID get_caller_id();
+	// Whether the caller is the thread that the program began with.
+	static bool is_main_thread() { return on_main_thread; }
 	// Names the calling thread for debuggers.
 	static Error set_name(const String &p_name);
 };
