@@ -4,22 +4,10 @@
 #include "core/class_db.h"
 #include "core/core_string_names.h"
 #include "core/message_queue.h"
+#include "core/object_call_lock.h"
 #include "core/script.h"
 #include "core/script_language.h"
 #include "core/translation.h"
-
-namespace {
-
-// Marks an object as running a call: it can't be freed by name meanwhile.
-class CallLock {
-	SafeRefCount &_index;
-
-public:
-	explicit CallLock(SafeRefCount &p_index) : _index(p_index) { _index.ref(); }
-	~CallLock() { _index.unrefval(); }
-};
-
-} // namespace
 
 void ObjectWatch::release() {
 	if (users.unref()) {
@@ -30,10 +18,7 @@ void ObjectWatch::release() {
 void postinitialize_handler(Object *p_object) { p_object->_postinitialize(); }
 bool predelete_handler(Object *p_object) { return p_object->_predelete(); }
 
-Object::Object() {
-	_lock_index.init();
-	ObjectDB::add_instance(this);
-}
+Object::Object() { ObjectDB::add_instance(this); }
 
 Object::~Object() {
 	if (ObjectWatch *record = _watch.exchange(nullptr)) {
@@ -251,7 +236,10 @@ Array Object::convert_property_list(const List<PropertyInfo> *p_list) {
 // Methods.
 
 const char *Object::_get_free_refusal() const {
-	return is_reference ? "Can't 'free' a reference." : _lock_index.get() > 1 ? "Object is locked and can't be freed." : nullptr;
+	if (is_reference) {
+		return "Can't 'free' a reference.";
+	}
+	return _main_thread_calls || _other_thread_calls ? "Object is locked and can't be freed." : nullptr;
 }
 
 Variant Object::call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error) {
@@ -269,7 +257,7 @@ Variant Object::call(const StringName &p_method, const Variant **p_args, int p_a
 		return Variant();
 	}
 
-	const CallLock lock(_lock_index);
+	const CallLock lock(this);
 	if (script_instance) {
 		Variant result = script_instance->call(p_method, p_args, p_argcount, r_error);
 		switch (r_error.error) {
@@ -302,7 +290,7 @@ void Object::call_multilevel(const StringName &p_method, const Variant **p_args,
 		memdelete(this);
 		return;
 	}
-	const CallLock lock(_lock_index);
+	const CallLock lock(this);
 	if (script_instance) {
 		script_instance->call_multilevel(p_method, p_args, p_argcount);
 	}
@@ -310,7 +298,7 @@ void Object::call_multilevel(const StringName &p_method, const Variant **p_args,
 }
 
 void Object::call_multilevel_reversed(const StringName &p_method, const Variant **p_args, int p_argcount) {
-	const CallLock lock(_lock_index);
+	const CallLock lock(this);
 	_call_native_level(p_method, p_args, p_argcount);
 	if (script_instance) {
 		script_instance->call_multilevel_reversed(p_method, p_args, p_argcount);
@@ -417,7 +405,7 @@ void Object::set_script(const RefPtr &p_script) {
 	script = p_script;
 	const Ref<Script> attached(script);
 	if (attached.is_valid() && attached->can_instance()) {
-		const CallLock lock(_lock_index);
+		const CallLock lock(this);
 		script_instance = attached->instance_create(this);
 	}
 	emit_signal(CoreNames::get_singleton()->script_changed);

@@ -193,6 +193,7 @@ private:
 		struct Slot {
 			int reference_count = 0;
 			Connection conn;
+			bool is_target_counted = false;
 			// The copy of `conn` in the target's list.
 			List<Connection>::Element *incoming_entry = nullptr;
 		};
@@ -210,10 +211,14 @@ private:
 	};
 
 	HashMap<StringName, Signal> signal_map;
+	// Counts the connections that have left `signal_map`.
+	uint32_t lost_connections = 0;
 	// Connections whose target is this object.
 	List<Connection> connections;
-	// 1 at rest, more while something runs on the object: it can't be freed by name then.
-	SafeRefCount _lock_index;
+	// Calls that run on the object, which can't be freed by name meanwhile. The main thread alone changes its own count, so
+	// that it needs no locked operation.
+	std::atomic<uint32_t> _main_thread_calls = 0;
+	std::atomic<uint32_t> _other_thread_calls = 0;
 	bool signals_blocked = false;
 	int predelete_ok = 0;
 	Set<Object *> change_receptors;
@@ -246,6 +251,9 @@ private:
 	bool _predelete();
 	bool _is_signal_known(const StringName &p_signal) const;
 	void _disconnect_all();
+	class CallLock;
+	void _begin_call();
+	void _end_call();
 	void _disconnect(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method, bool p_force);
 
 	// Why the object can't be freed by name now; null when it can.
@@ -450,13 +458,18 @@ public:
 //
 // While this exists a `Reference` can't die, whoever drops it on whichever thread. A plain object still can.
 class ObjectHolder {
-	Object *_object;
+	Object *_object = nullptr;
 	Reference *_held = nullptr;
 
+	void _take(ObjectID p_instance_id);
 	void _release();
 
 public:
-	explicit ObjectHolder(ObjectID p_instance_id);
+	explicit ObjectHolder(ObjectID p_instance_id) {
+		if (p_instance_id) {
+			_take(p_instance_id);
+		}
+	}
 	~ObjectHolder() {
 		if (_held) {
 			_release();

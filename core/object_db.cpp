@@ -185,7 +185,7 @@ void ObjectDB::cleanup() {
 	indexes.by_address.clear();
 }
 
-ObjectHolder::ObjectHolder(ObjectID p_instance_id) : _object(nullptr) {
+void ObjectHolder::_take(ObjectID p_instance_id) {
 	uint32_t count = 0;
 	ObjectDB::indexes.by_id.find(
 			p_instance_id, [=](const Object *p_any) { return p_any->instance_id == p_instance_id; },

@@ -1,6 +1,7 @@
 #include "core/argument_pointers.h"
 #include "core/class_db.h"
 #include "core/message_queue.h"
+#include "core/object_call_lock.h"
 #include "core/script.h"
 
 Object::Connection::operator Variant() const {
@@ -57,6 +58,7 @@ Error Object::connect(
 	Signal::Slot slot;
 	slot.reference_count = p_flags & CONNECT_REFERENCE_COUNTED ? 1 : 0;
 	slot.conn = Connection{ this, p_signal, p_to_object, p_to_method, p_flags, p_binds };
+	slot.is_target_counted = p_to_object->is_reference;
 	slot.incoming_entry = p_to_object->connections.push_back(slot.conn);
 	s->slot_map.insert(key, slot);
 	return OK;
@@ -87,6 +89,7 @@ void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const 
 	}
 	p_to_object->connections.erase(std::as_const(s->slot_map).getv(position).incoming_entry);
 	s->slot_map.erase(key);
+	++lost_connections;
 	if (s->slot_map.empty() && s->is_class_signal) {
 		signal_map.erase(p_signal);
 	}
@@ -137,16 +140,20 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 	const VMap<Signal::Target, Signal::Slot> slots = s->slot_map;
 	Emission running{ false, emission };
 	emission = &running;
-	_lock_index.ref();
+	_begin_call();
 	Error result = OK;
 	bool has_oneshot = false;
+	const uint32_t lost_before = lost_connections;
 
 	for (const auto &[key, slot] : slots) {
-		const ObjectHolder target(key.id);
+		const Connection &c = slot.conn;
+		// A plain target is alive as long as no connection has gone; a reference may lose its last holder on another thread.
+		const bool is_known_alive = !slot.is_target_counted && lost_connections == lost_before;
+		const ObjectHolder holder(is_known_alive ? 0 : key.id);
+		Object *target = is_known_alive ? c.target : holder.get();
 		if (!target) {
 			continue;
 		}
-		const Connection &c = slot.conn;
 		has_oneshot |= (c.flags & CONNECT_ONESHOT) != 0;
 
 		const int bind_count = c.binds.size();
@@ -172,7 +179,7 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 					error.error != Variant::CallError::CALL_ERROR_INVALID_METHOD || ClassDB::class_exists(target->get_class_name());
 			if (is_target_set_up) {
 				PRINT_ERROR("Error calling method from signal '" + c.signal +
-						"': " + Variant::get_call_error_text(target.get(), key.method, args, count, error) + ".");
+						"': " + Variant::get_call_error_text(target, key.method, args, count, error) + ".");
 				result = ERR_METHOD_NOT_FOUND;
 			}
 		}
@@ -182,7 +189,7 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 	}
 
 	emission = running.outer;
-	_lock_index.unrefval();
+	_end_call();
 	if (has_oneshot) {
 		for (const auto &[key, slot] : slots) {
 			const ObjectHolder target(slot.conn.flags & CONNECT_ONESHOT ? key.id : 0);

@@ -26,6 +26,14 @@ public:
 	int64_t get_total() const { return total; }
 };
 
+// Keeps the yardstick a call through the table.
+class Doubler : public Adder {
+	OBJECT_CLASS(Doubler, Adder);
+
+public:
+	void add(int p_a, int p_b) override { total += 2 * (p_a + p_b); }
+};
+
 constexpr int COUNT = 10000;
 
 template <typename F>
@@ -45,7 +53,7 @@ BENCHMARK(object_calls) {
 	register_builtin_methods();
 
 	Adder *adder = memnew(Adder);
-	Adder *counter = memnew(Adder);
+	Adder *counter = memnew(Doubler);
 	const StringName add = "add", total = "total", counted = "counted";
 	const Variant one = 1, two = 2;
 	const Variant *args[] = { &one, &two };
@@ -64,7 +72,7 @@ BENCHMARK(object_calls) {
 	std::function<void(int, int)> function = [=](int p_a, int p_b) { adder->add(p_a, p_b); };
 	const auto call_virtual = repeat([&](int p_i) {
 		Adder *target = adder;
-		asm volatile("" : "+r"(target));
+		asm volatile("" : "+r"(target) : : "memory");
 		target->add(p_i, 2);
 	});
 	const auto call_function = repeat([&](int p_i) {
@@ -72,12 +80,12 @@ BENCHMARK(object_calls) {
 		function(p_i, 2);
 	});
 
-	compare("call by name / virtual call", 40, call_by_name, call_virtual);
-	compare("call by name / std::function", 30, call_by_name, call_function);
-	compare("property set and get / virtual call", 60, set_and_get, call_virtual);
-	compare("property set and get / std::function", 40, set_and_get, call_function);
-	compare("emission to one target / virtual call", 100, emit, call_virtual);
-	compare("emission to one target / std::function", 70, emit, call_function);
+	compare("call by name / virtual call", 15, call_by_name, call_virtual);
+	compare("call by name / std::function", 12, call_by_name, call_function);
+	compare("property set and get / virtual call", 30, set_and_get, call_virtual);
+	compare("property set and get / std::function", 25, set_and_get, call_function);
+	compare("emission to one target / virtual call", 30, emit, call_virtual);
+	compare("emission to one target / std::function", 30, emit, call_function);
 
 	memdelete(counter);
 	memdelete(adder);
