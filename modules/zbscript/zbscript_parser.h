@@ -687,6 +687,7 @@ private:
 	bool _resolve_base_file(ClassNode *p_class);
 	bool _resolve_base_name(ClassNode *p_class);
 	static StringName _get_registered_name(const StringName &p_class);
+	static String _get_autoload(const StringName &p_name);
 	static String _get_autoload_path(const StringName &p_name);
 	static ClassNode *_find_subclass(const ClassNode *p_class, const StringName &p_name);
 

@@ -1,6 +1,5 @@
 // What stands in the body of a class, but for its functions, signals and variables.
 #include "core/class_db.h"
-#include "core/project_settings.h"
 #include "modules/zbscript/zbscript_parser.h"
 
 using Token = ZBScriptTokenizer::Token;
@@ -212,7 +211,7 @@ bool ZBScriptParser::_parse_class_name(ClassNode *p_class) {
 		_set_error("The class \"" + name + "\" shadows a native class.");
 		return false;
 	}
-	if (String(ProjectSettings::get_singleton()->get_setting("autoload/" + name)).begins_with("*")) {
+	if (_get_autoload(name).begins_with("*")) {
 		_set_error("The class \"" + name +
 				"\" conflicts with the AutoLoad singleton of the same name, and is therefore redundant. Remove the class_name declaration "
 				"to "

@@ -253,7 +253,7 @@ ZBScriptParser::Node *ZBScriptParser::_parse_postfixes(Node *p_operand, const Ex
 			break;
 		}
 	}
-	if (!error_set && tokenizer->get_token() == Token::TK_PR_AS) {
+	while (!error_set && tokenizer->get_token() == Token::TK_PR_AS) {
 		operand = _parse_cast(operand);
 	}
 	return error_set ? nullptr : operand;

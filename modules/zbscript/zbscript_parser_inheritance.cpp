@@ -14,9 +14,16 @@ StringName ZBScriptParser::_get_registered_name(const StringName &p_class) {
 	return ClassDB::class_exists(hidden) ? hidden : StringName();
 }
 
-// The script or scene behind a name that the project loads at start-up; empty when there is none.
+// What the project loads at start-up under a name, as the setting has it: with a "*" when scripts can use the name. Empty when there is
+// nothing.
+String ZBScriptParser::_get_autoload(const StringName &p_name) {
+	const ProjectSettings *settings = ProjectSettings::get_singleton();
+	const String setting = "autoload/" + p_name;
+	return settings->has_setting(setting) ? String(settings->get_setting(setting)) : String();
+}
+
 String ZBScriptParser::_get_autoload_path(const StringName &p_name) {
-	const String path = String(ProjectSettings::get_singleton()->get_setting("autoload/" + p_name)).trim_prefix("*");
+	const String path = _get_autoload(p_name).trim_prefix("*");
 	return path.empty() || path.begins_with("res://") ? path : "res://" + path;
 }
 
