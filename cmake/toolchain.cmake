@@ -19,9 +19,7 @@ endif()
 
 find_program(QUENRA_CCACHE ccache)
 if(QUENRA_CCACHE)
-	# With precompiled headers, ccache needs these to trust its own hits.
-	set(CMAKE_CXX_COMPILER_LAUNCHER
-		"${CMAKE_COMMAND}" -E env CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime "${QUENRA_CCACHE}")
+	set(CMAKE_CXX_COMPILER_LAUNCHER "${CMAKE_SOURCE_DIR}/cmake/compile-cached" "${QUENRA_CCACHE}")
 	set(CMAKE_C_COMPILER_LAUNCHER "${QUENRA_CCACHE}")
 	add_compile_options($<$<COMPILE_LANG_AND_ID:CXX,GNU>:-fpch-preprocess>)
 endif()
