@@ -163,19 +163,20 @@ public:
 	}
 
 private:
-	PoolVector<uint8_t>::Write write_lock;
 	Format format = FORMAT_L8;
 	PoolVector<uint8_t> data;
 	int width = 0;
 	int height = 0;
 	bool mipmaps = false;
+	// After the data, which must outlive it.
+	PoolVector<uint8_t>::Write write_lock;
 
 	// Of a chain that ends with level `p_last`, or at 1 x 1 when that is negative.
 	static int64_t _get_chain_size(int p_width, int p_height, Format p_format, int &r_levels, int p_last = -1);
+	// Gives the array the size that such an image needs. Reports what is too large for any array.
+	static Error _resize_data(PoolVector<uint8_t> &r_data, int p_width, int p_height, Format p_format, bool p_mipmaps = false);
 	// Whether the pixels may be edited in place.
 	static bool _can_modify(Format p_format) { return p_format < FORMAT_RGBE9995; }
-	Color _decode_pixel(const uint8_t *p_pixel) const;
-	void _encode_pixel(uint8_t *p_pixel, const Color &p_color) const;
 
 	// Takes over level 0 of a new size or format, and makes its mipmaps if there were any.
 	void _replace_level(int p_width, int p_height, Format p_format, const PoolVector<uint8_t> &p_data);

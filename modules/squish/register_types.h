@@ -1,0 +1,4 @@
+#pragma once
+
+void register_squish_types();
+void unregister_squish_types();
