@@ -1,4 +1,3 @@
-#include "core/class_db.h"
 #include "core/io/marshalls.h"
 #include "core/packed_data_container.h"
 #include "tests/reports.h"
@@ -7,13 +6,7 @@
 
 class PackedDataContainerTest : public testing::Test {
 protected:
-	Ref<PackedDataContainer> container;
-
-	void SetUp() override {
-		ClassDB::register_class<PackedDataContainer>();
-		ClassDB::register_class<PackedDataContainerRef>();
-		container.instance();
-	}
+	Ref<PackedDataContainer> container{ memnew(PackedDataContainer) };
 
 	std::vector<uint32_t> get_words() const {
 		const PoolByteArray bytes = container->get("__data__");

@@ -227,8 +227,6 @@ TEST(AStar, ScriptsDecideCosts) {
 }
 
 TEST(AStar, BoundMethods) {
-	ClassDB::register_class<AStar>();
-	ClassDB::register_class<AStar2D>();
 	Ref<Reference> graph = Object::cast_to<Reference>(ClassDB::instance("AStar2D"));
 	ASSERT_TRUE(graph.is_valid());
 	graph->call("add_point", 1, Vector2(3, 4));

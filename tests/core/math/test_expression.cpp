@@ -165,7 +165,6 @@ TEST(Expression, Functions) {
 }
 
 TEST(Expression, BaseObject) {
-	ClassDB::register_class<AStar>();
 	Ref<AStar> graph;
 	graph.instance();
 	graph->add_point(4, Vector3(1, 2, 3));

@@ -1,0 +1,134 @@
+#include "core/register_core_types.h"
+
+#include "core/class_db.h"
+#include "core/compressed_translation.h"
+#include "core/core_string_names.h"
+#include "core/engine.h"
+#include "core/func_ref.h"
+#include "core/input_map.h"
+#include "core/io/config_file.h"
+#include "core/io/encoded_object_as_id.h"
+#include "core/io/translation_loader_po.h"
+#include "core/io/xml_parser.h"
+#include "core/math/a_star.h"
+#include "core/math/expression.h"
+#include "core/math/random_number_generator.h"
+#include "core/math/triangle_mesh.h"
+#include "core/os/input.h"
+#include "core/os/input_event.h"
+#include "core/os/main_loop.h"
+#include "core/packed_data_container.h"
+#include "core/project_settings.h"
+#include "core/script.h"
+#include "core/undo_redo.h"
+
+// What the core itself adds to the resource formats.
+struct CoreFormats {
+	Ref<TranslationLoaderPO> translation_loader;
+};
+static CoreFormats *formats = nullptr;
+
+// The order of classes shows in lists that scripts get.
+void register_core_types() {
+	MemoryPool::setup();
+	StringName::setup();
+	register_builtin_methods();
+	CoreNames::create();
+
+	formats = memnew(CoreFormats);
+	formats->translation_loader.instance();
+	ResourceLoader::add_resource_format_loader(formats->translation_loader);
+
+	ClassDB::register_class<Object>();
+	ClassDB::register_virtual_class<Script>();
+	ClassDB::register_class<Reference>();
+	ClassDB::register_class<WeakRef>();
+	ClassDB::register_class<Resource>();
+	ClassDB::register_virtual_class<InputEvent>();
+	ClassDB::register_virtual_class<InputEventWithModifiers>();
+	ClassDB::register_class<InputEventKey>();
+	ClassDB::register_virtual_class<InputEventMouse>();
+	ClassDB::register_class<InputEventMouseButton>();
+	ClassDB::register_class<InputEventMouseMotion>();
+	ClassDB::register_class<InputTrackerMotion>();
+	ClassDB::register_class<InputEventJoypadButton>();
+	ClassDB::register_class<InputEventJoypadMotion>();
+	ClassDB::register_class<InputEventScreenDrag>();
+	ClassDB::register_class<InputEventScreenTouch>();
+	ClassDB::register_class<InputEventAction>();
+	ClassDB::register_virtual_class<InputEventGesture>();
+	ClassDB::register_class<InputEventMagnifyGesture>();
+	ClassDB::register_class<InputEventPanGesture>();
+	ClassDB::register_class<InputEventMIDI>();
+	ClassDB::register_class<FuncRef>();
+	ClassDB::register_class<MainLoop>();
+	ClassDB::register_class<Translation>();
+	ClassDB::register_class<PHashTranslation>();
+	ClassDB::register_class<UndoRedo>();
+	ClassDB::register_class<TriangleMesh>();
+	ClassDB::register_virtual_class<ResourceInteractiveLoader>();
+	ClassDB::register_class<ResourceFormatLoader>();
+	ClassDB::register_class<XMLParser>();
+	ClassDB::register_class<ConfigFile>();
+	ClassDB::register_class<PackedDataContainer>();
+	ClassDB::register_virtual_class<PackedDataContainerRef>();
+	ClassDB::register_class<AStar>();
+	ClassDB::register_class<AStar2D>();
+	ClassDB::register_class<EncodedObjectAsID>();
+	ClassDB::register_class<RandomNumberGenerator>();
+}
+
+void register_core_settings() {
+	const struct {
+		const char *name;
+		Variant value;
+		bool needs_restart;
+		PropertyHint hint;
+		const char *hint_string;
+	} settings[] = {
+		{ "network/limits/tcp/connect_timeout_seconds", 30, false, PROPERTY_HINT_RANGE, "1,1800,1" },
+		{ "network/limits/packet_peer_stream/max_buffer_po2", 16, true, PROPERTY_HINT_RANGE, "0,64,1,or_greater" },
+		{ "network/ssl/certificates", "", false, PROPERTY_HINT_FILE, "*.crt" },
+	};
+	for (const auto &s : settings) {
+		global_def(s.name, s.value, s.needs_restart);
+		ProjectSettings::get_singleton()->set_custom_property_info(s.name, PropertyInfo(s.value.get_type(), s.name, s.hint, s.hint_string));
+	}
+}
+
+void register_core_singletons() {
+	ClassDB::register_class<ProjectSettings>();
+	ClassDB::register_class<TranslationServer>();
+	ClassDB::register_virtual_class<Input>();
+	ClassDB::register_class<InputMap>();
+	ClassDB::register_class<Expression>();
+
+	const struct {
+		const char *name;
+		Object *object;
+	} singletons[] = {
+		{ "ProjectSettings", ProjectSettings::get_singleton() },
+		{ "TranslationServer", TranslationServer::get_singleton() },
+		{ "Input", Input::get_singleton() },
+		{ "InputMap", InputMap::get_singleton() },
+	};
+	for (const auto &s : singletons) {
+		Engine::get_singleton()->add_singleton({ s.name, s.object });
+	}
+}
+
+void unregister_core_types() {
+	ResourceLoader::remove_resource_format_loader(formats->translation_loader);
+	memdelete(formats);
+	formats = nullptr;
+
+	ResourceLoader::finalize();
+	ClassDB::clear_property_defaults();
+	ObjectDB::cleanup();
+	unregister_builtin_methods();
+	ClassDB::cleanup();
+	ResourceCache::clear();
+	CoreNames::release();
+	StringName::cleanup();
+	MemoryPool::cleanup();
+}
