@@ -5,6 +5,7 @@
 #include "core/core_string_names.h"
 #include "core/engine.h"
 #include "core/func_ref.h"
+#include "core/image.h"
 #include "core/input_map.h"
 #include "core/io/config_file.h"
 #include "core/io/encoded_object_as_id.h"
@@ -44,6 +45,7 @@ void register_core_types() {
 	ClassDB::register_class<Reference>();
 	ClassDB::register_class<WeakRef>();
 	ClassDB::register_class<Resource>();
+	ClassDB::register_class<Image>();
 	ClassDB::register_virtual_class<InputEvent>();
 	ClassDB::register_virtual_class<InputEventWithModifiers>();
 	ClassDB::register_class<InputEventKey>();
