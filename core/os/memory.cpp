@@ -39,6 +39,8 @@ struct ThreadUsage {
 
 static thread_local ThreadUsage thread_usage;
 
+static constexpr size_t SMALL_BLOCK = 1000;
+
 static uint64_t *_block_size(void *p_block) { return static_cast<uint64_t *>(p_block); }
 
 static void *_to_user(void *p_block) { return static_cast<uint8_t *>(p_block) + Memory::HEADER_SIZE; }
@@ -62,8 +64,17 @@ void *Memory::realloc_static(void *p_memory, size_t p_bytes, bool p_pad_align) {
 		return nullptr;
 	}
 	const uint64_t old_bytes = *_block_size(_to_block(p_memory));
-	void *mem = p_bytes <= SIZE_MAX - HEADER_SIZE ? std::realloc(_to_block(p_memory), p_bytes + HEADER_SIZE) : nullptr;
-	FAIL_IF_V(!mem, 0);
+	void *mem = nullptr;
+	if (p_bytes <= SMALL_BLOCK && old_bytes <= SMALL_BLOCK) {
+		// The C library keeps small blocks at hand for `malloc` and `free`, but not for `realloc`.
+		mem = std::malloc(p_bytes + HEADER_SIZE);
+		FAIL_IF_V(!mem, 0);
+		memcpy(mem, _to_block(p_memory), MIN<size_t>(old_bytes, p_bytes) + HEADER_SIZE);
+		std::free(_to_block(p_memory));
+	} else {
+		mem = p_bytes <= SIZE_MAX - HEADER_SIZE ? std::realloc(_to_block(p_memory), p_bytes + HEADER_SIZE) : nullptr;
+		FAIL_IF_V(!mem, 0);
+	}
 	*_block_size(mem) = p_bytes;
 	thread_usage.add(int64_t(p_bytes - old_bytes));
 	return _to_user(mem);
