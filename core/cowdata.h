@@ -140,6 +140,22 @@ public:
 		_ptr[p_index] = p_elem;
 	}
 
+	// The quick way to grow: room for more elements, not constructed yet, behind the others. Null, and nothing done, unless the
+	// buffer is private and has the room.
+	_FORCE_INLINE_ T *extend(uint32_t p_count) {
+		if (!_ptr || _is_shared()) {
+			return nullptr;
+		}
+		const uint64_t count = _header()->size;
+		const uint64_t last_byte = count * sizeof(T) - 1, new_last_byte = (count + p_count) * sizeof(T) - 1;
+		// The buffer ends at a power of two: there is room when both have the same highest bit.
+		if ((last_byte ^ new_last_byte) > (last_byte & new_last_byte)) {
+			return nullptr;
+		}
+		_header()->size += p_count;
+		return _ptr + count;
+	}
+
 	Error resize(int p_size);
 	Error push_back(T p_val);
 	Error insert(int p_pos, T p_val);
@@ -187,12 +203,11 @@ Error CowData<T>::resize(int p_size) {
 
 template <typename T>
 Error CowData<T>::push_back(T p_val) {
-	const int count = size();
-	if (_ptr && !_is_shared() && _alloc_size(count) >= (uint64_t(count) + 1) * sizeof(T)) {
-		new (&_ptr[count]) T(std::move(p_val));
-		_header()->size = count + 1;
+	if (T *place = extend(1)) {
+		new (place) T(std::move(p_val));
 		return OK;
 	}
+	const int count = size();
 	const Error err = resize(count + 1);
 	if (err == OK) {
 		_ptr[count] = std::move(p_val);

@@ -90,6 +90,9 @@ void String::_append_units(const CharType *p_units, int p_count) {
 	units[count + p_count] = 0;
 }
 
+// Apart, so that the caller can keep its character in a register.
+void String::_append_unit(CharType p_unit) { _append_units(&p_unit, 1); }
+
 String::String(const CharType *p_text, int p_limit) { _copy_units(p_text, text_length(p_text, p_limit)); }
 
 String::String(const CharRange &p_range) : String(p_range.units, p_range.length) {}
@@ -177,11 +180,6 @@ String &String::operator+=(const char *p_text) {
 
 String &String::operator+=(const CharType *p_text) {
 	_append_units(p_text, text_length(p_text));
-	return *this;
-}
-
-String &String::operator+=(CharType p_char) {
-	_append_units(&p_char, 1);
 	return *this;
 }
 

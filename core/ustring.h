@@ -47,6 +47,7 @@ class String {
 
 	void _copy_units(const CharType *p_units, int p_count);
 	void _append_units(const CharType *p_units, int p_count);
+	void _append_unit(CharType p_unit);
 	template <typename F>
 	String _replace(int p_what_length, const String &p_with, F p_find) const;
 
@@ -99,7 +100,15 @@ public:
 	String &operator+=(const String &p_other);
 	String &operator+=(const char *p_text);
 	String &operator+=(const CharType *p_text);
-	String &operator+=(CharType p_char);
+	String &operator+=(CharType p_char) {
+		if (CharType *end = _cowdata.extend(1)) {
+			end[-1] = p_char;
+			end[0] = 0;
+		} else {
+			_append_unit(p_char);
+		}
+		return *this;
+	}
 	String operator+(const String &p_other) const;
 
 	static uint32_t hash(const char *p_text);
