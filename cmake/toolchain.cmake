@@ -21,7 +21,8 @@ find_program(QUENRA_CCACHE ccache)
 if(QUENRA_CCACHE)
 	set(CMAKE_CXX_COMPILER_LAUNCHER "${CMAKE_SOURCE_DIR}/cmake/compile-cached" "${QUENRA_CCACHE}")
 	set(CMAKE_C_COMPILER_LAUNCHER "${QUENRA_CCACHE}")
-	add_compile_options($<$<COMPILE_LANG_AND_ID:CXX,GNU>:-fpch-preprocess>)
+	add_compile_options(
+		$<$<COMPILE_LANG_AND_ID:CXX,GNU>:-fpch-preprocess> "$<$<COMPILE_LANG_AND_ID:CXX,Clang>:SHELL:-Xclang -fno-pch-timestamp>")
 endif()
 
 find_program(QUENRA_MOLD mold)
