@@ -238,6 +238,10 @@ public:
 	Variant(const char *p_text);
 	Variant(const CharType *p_text);
 	Variant(const String &p_string);
+	Variant(String &&p_string) : Variant() {
+		new (_data.bytes) String(std::move(p_string));
+		_type = STRING;
+	}
 	Variant(const StringName &p_name);
 	Variant(const NodePath &p_path);
 	Variant(const IP_Address &p_address);
@@ -298,7 +302,7 @@ public:
 	bool is_zero() const;
 
 	// Conversions never fail: a value that can't stand for the target gives the target's default.
-	operator bool() const;
+	operator bool() const { return _type == BOOL ? _data.boolean : !is_zero(); }
 	operator signed char() const;
 	operator unsigned char() const;
 	operator short() const;

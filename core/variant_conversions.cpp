@@ -39,8 +39,6 @@ T _VariantOp::to_real(const Variant &p_value) {
 	}
 }
 
-Variant::operator bool() const { return !is_zero(); }
-
 Variant::operator signed char() const { return _VariantOp::to_integer<signed char>(*this); }
 
 Variant::operator unsigned char() const { return _VariantOp::to_integer<unsigned char>(*this); }

@@ -276,8 +276,10 @@ bool format(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
 	} else {
 		values.push_back(p_b);
 	}
+	// Held, because an object's text form is script code, which may change the operand.
+	const String text = _VariantOp::get<String>(p_a);
 	bool error = false;
-	r_ret = _VariantOp::get<String>(p_a).sprintf(values, &error);
+	r_ret = text.sprintf(values, &error);
 	return !error;
 }
 
@@ -441,7 +443,7 @@ void Variant::evaluate(const Operator &p_op, const Variant &p_a, const Variant &
 
 bool Variant::operator==(const Variant &p_other) const {
 	Variant result;
-	return _type == p_other._type && RULES.evaluators[RULES.rules[OP_EQUAL][_type][_type]](*this, p_other, result) && result;
+	return _type == p_other._type && RULES.evaluators[RULES.rules[OP_EQUAL][_type][_type]](*this, p_other, result) && result._data.boolean;
 }
 
 bool Variant::operator!=(const Variant &p_other) const { return !(*this == p_other); }
@@ -451,7 +453,7 @@ bool Variant::operator<(const Variant &p_other) const {
 		return _type < p_other._type;
 	}
 	Variant result;
-	return RULES.evaluators[RULES.rules[OP_LESS][_type][_type]](*this, p_other, result) && result;
+	return RULES.evaluators[RULES.rules[OP_LESS][_type][_type]](*this, p_other, result) && result._data.boolean;
 }
 
 String Variant::get_operator_name(Operator p_op) {

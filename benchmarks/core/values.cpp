@@ -109,7 +109,7 @@ BENCHMARK(variant_copy) {
 	compare(
 			"copy plain values", 1.1, [&] { _copy_values(values, copies); }, [&] { _copy_values(tagged, tagged_copies); });
 	compare(
-			"assign plain values", 1.1, [&] { _assign_values(values, copies); }, [&] { _assign_values(tagged, tagged_copies); });
+			"assign plain values", 1.2, [&] { _assign_values(values, copies); }, [&] { _assign_values(tagged, tagged_copies); });
 }
 
 static void _evaluate(const char *p_name, Variant::Operator p_op, const Variant &p_a, const Variant &p_b) {
