@@ -119,7 +119,7 @@ Error ZBScriptTokenizerBuffer::set_code_buffer(const Vector<uint8_t> &p_buffer) 
 	uint32_t total_len = p_buffer.size() - HEADER_SIZE;
 	FAIL_IF_V(identifier_count > total_len / 8, ERR_INVALID_DATA);
 	FAIL_IF_V(constant_count > total_len / 4, ERR_INVALID_DATA);
-	FAIL_IF_V(token_count > total_len, ERR_INVALID_DATA);
+	FAIL_IF_V(token_count > total_len || token_count == 0, ERR_INVALID_DATA);
 	buf += HEADER_SIZE;
 
 	identifiers.resize(identifier_count);
@@ -137,6 +137,7 @@ Error ZBScriptTokenizerBuffer::set_code_buffer(const Vector<uint8_t> &p_buffer) 
 		}
 		text_ptr[len - 1] = 0;
 		identifiers.write[i] = String::utf8(text_ptr);
+		FAIL_IF_V(identifiers[i].empty(), ERR_INVALID_DATA);
 		buf += len;
 		total_len -= len;
 	}
@@ -163,7 +164,6 @@ Error ZBScriptTokenizerBuffer::set_code_buffer(const Vector<uint8_t> &p_buffer) 
 
 	tokens.resize(token_count);
 	uint32_t *value = tokens.ptrw();
-	memset(value, 0, token_count * sizeof(uint32_t));
 	for (uint32_t i = 0; i < token_count; ++i, ++value) {
 		FAIL_IF_V(total_len < 1, ERR_INVALID_DATA);
 		if (*buf & TOKEN_LONG_FORM) {
@@ -177,7 +177,7 @@ Error ZBScriptTokenizerBuffer::set_code_buffer(const Vector<uint8_t> &p_buffer) 
 		}
 		FAIL_IF_V(!_is_valid_token(*value), ERR_INVALID_DATA);
 	}
-	FAIL_IF_V(token_count == 0 || tokens[token_count - 1] != TK_EOF, ERR_INVALID_DATA);
+	FAIL_IF_V(tokens[token_count - 1] != TK_EOF, ERR_INVALID_DATA);
 	token = 0;
 	return OK;
 }
