@@ -17,6 +17,12 @@ if(QUENRA_SANITIZERS)
 	add_link_options(-fsanitize=address,undefined)
 endif()
 
+if(QUENRA_FUZZ)
+	# Lets the fuzzer see which code an input reaches.
+	add_compile_options(-fsanitize=fuzzer-no-link)
+	add_link_options(-fsanitize=fuzzer-no-link)
+endif()
+
 find_program(QUENRA_CCACHE ccache)
 if(QUENRA_CCACHE)
 	set(CMAKE_CXX_COMPILER_LAUNCHER "${CMAKE_SOURCE_DIR}/cmake/compile-cached" "${QUENRA_CCACHE}")

@@ -1,0 +1,22 @@
+#include "core/io/json.h"
+
+#include "tests/fuzz/fuzz.h"
+
+void make_seeds() {
+	add_seed("{\"a\": [1, -2.5e3, true, null], \"b\": {\"c\": \"\\u0041\\n\"}, }");
+	add_seed("[[], {}, \"\", 0.1234567, false,]");
+}
+
+void read_input(const uint8_t *p_data, int p_size) {
+	Variant value;
+	String error_text;
+	int error_line;
+	if (JSON::parse(widen_input(p_data, p_size), value, error_text, error_line) != OK) {
+		return;
+	}
+	const String printed = JSON::print(value);
+	expect(JSON::parse(printed, value, error_text, error_line) == OK);
+	// Numbers beyond 18 digits lose some of them.
+	expect(JSON::print(value).length() == printed.length());
+	expect(JSON::parse(JSON::print(value, "\t", true), value, error_text, error_line) == OK);
+}

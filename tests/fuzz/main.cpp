@@ -1,0 +1,72 @@
+#include "core/class_db.h"
+#include "core/core_string_names.h"
+#include "core/engine.h"
+#include "core/io/encoded_object_as_id.h"
+#include "core/print_string.h"
+#include "core/resource.h"
+#include "drivers/windows/file_access_windows.h"
+#include "tests/fuzz/fuzz.h"
+#include "tests/headless_os.h"
+
+#include <filesystem>
+#include <fstream>
+
+static std::filesystem::path corpus;
+static int seed_count = 0;
+
+void add_seed(std::string_view p_input) { std::ofstream(corpus / ("seed" + std::to_string(seed_count++)), std::ios::binary) << p_input; }
+
+void add_seed(const Vector<uint8_t> &p_input) { add_seed(std::string_view(reinterpret_cast<const char *>(p_input.ptr()), p_input.size())); }
+
+String widen_input(const uint8_t *p_data, int p_size) {
+	String text;
+	if (p_size > 0) {
+		text.resize(p_size + 1);
+		std::copy_n(p_data, p_size, text.ptrw());
+		text.set(p_size, 0);
+	}
+	return text;
+}
+
+static void tear_down() {
+	memdelete(Engine::get_singleton());
+	ClassDB::clear_property_defaults();
+	ObjectDB::cleanup();
+	ClassDB::cleanup();
+	memdelete(OS::get_singleton());
+	unregister_builtin_methods();
+	CoreNames::release();
+	StringName::cleanup();
+}
+
+// The first folder among the arguments is where the fuzzer keeps its inputs.
+extern "C" int LLVMFuzzerInitialize(int *p_argc, char ***p_argv) {
+	StringName::setup();
+	CoreNames::create();
+	register_builtin_methods();
+	memnew(HeadlessOS);
+	FileAccess::make_default<FileAccessWindows>();
+	memnew(Engine);
+	ClassDB::register_class<Resource>();
+	ClassDB::register_class<EncodedObjectAsID>();
+	// Reports are expected by the thousand.
+	print_line_enabled = false;
+	print_error_enabled = false;
+
+	// Else everything that was set up here would count as leaked.
+	std::atexit(tear_down);
+
+	for (int i = 1; i < *p_argc; ++i) {
+		if (std::filesystem::is_directory((*p_argv)[i])) {
+			corpus = (*p_argv)[i];
+			make_seeds();
+			break;
+		}
+	}
+	return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t *p_data, size_t p_size) {
+	read_input(p_data, int(p_size));
+	return 0;
+}
