@@ -10,7 +10,7 @@ void ScriptInstance::get_property_state(List<Pair<StringName, Variant>> &r_state
 	for (const PropertyInfo &property : properties) {
 		Variant value;
 		if (property.usage & PROPERTY_USAGE_STORAGE && get(property.name, value)) {
-			r_state.push_back(Pair<StringName, Variant>(property.name, value));
+			r_state.push_back({ property.name, value });
 		}
 	}
 }
