@@ -117,6 +117,16 @@ const Variant *Dictionary::next(const Variant *p_key) const {
 	return entry ? &entry->key() : nullptr;
 }
 
+bool Dictionary::next_entry(Entry &r_entry) const {
+	using Element = decltype(_p->entries)::Element;
+	const Element *element = r_entry.element ? static_cast<const Element *>(r_entry.element)->next() : _p->entries.front();
+	if (!element) {
+		return false;
+	}
+	r_entry = { &element->key(), &element->value(), element };
+	return true;
+}
+
 Dictionary Dictionary::duplicate(bool p_deep) const {
 	const ValueDepth depth;
 	// What lies too deep stays shared.

@@ -41,6 +41,16 @@ public:
 	// The key after `p_key`, the first one for null; null at the end.
 	const Variant *next(const Variant *p_key = nullptr) const;
 
+	// Walks the entries without look-ups or copies. Nothing may be erased on the way, so no script may run.
+	//
+	//	for (Dictionary::Entry entry; dictionary.next_entry(entry);) ... *entry.key ... *entry.value ...
+	struct Entry {
+		const Variant *key = nullptr;
+		const Variant *value = nullptr;
+		const void *element = nullptr;
+	};
+	bool next_entry(Entry &r_entry) const;
+
 	Dictionary duplicate(bool p_deep = false) const;
 	uint32_t hash() const;
 	// Identity of the entries' storage, null while there are none.

@@ -179,6 +179,8 @@ public:
 	// New elements are default-constructed; those of plain types hold whatever was there.
 	Error resize(int p_size);
 	void clear() { resize(0); }
+	// Replaces all elements by copies of stored ones, which need not be aligned.
+	Error load(const void *p_bytes, int p_count);
 	void push_back(const T &p_val) { insert(size(), p_val); }
 	void append(const T &p_val) { push_back(p_val); }
 	void append_array(const PoolVector &p_other);
@@ -257,6 +259,23 @@ Error PoolVector<T>::resize(int p_size) {
 	for (int i = current; i < p_size; ++i) {
 		new (&_elements(alloc)[i]) T;
 	}
+	return OK;
+}
+
+template <typename T>
+Error PoolVector<T>::load(const void *p_bytes, int p_count) {
+	static_assert(std::is_trivially_copyable_v<T>);
+	const Error err = resize(0);
+	if (err != OK || p_count == 0) {
+		return err;
+	}
+	FAIL_IF_V(MemoryPool::is_exhausted(), ERR_OUT_OF_MEMORY, "All memory pool allocations are in use.");
+	const uint64_t bytes = uint64_t(p_count) * sizeof(T);
+	alloc = MemoryPool::create(bytes);
+	if (!alloc) {
+		return ERR_OUT_OF_MEMORY;
+	}
+	memcpy(static_cast<void *>(_elements(alloc)), p_bytes, bytes);
 	return OK;
 }
 

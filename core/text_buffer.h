@@ -16,16 +16,7 @@ class TextBuffer {
 	int _length = 0;
 	int _capacity = SHORT_SIZE;
 
-	_NO_INLINE_ void _grow(int64_t p_length) {
-		const int64_t capacity = next_power_of_2(uint32_t(p_length));
-		CRASH_IF(capacity >= INT32_MAX || _long.resize(int(capacity)) != OK, "The text is too long.");
-		CharType *text = _long.ptrw();
-		if (_text == _short) {
-			memcpy(text, _short, _length * sizeof(CharType));
-		}
-		_text = text;
-		_capacity = int(capacity);
-	}
+	_NO_INLINE_ void _grow(int64_t p_length);
 
 	CharType *_extend(int p_count) {
 		if (unlikely(_length + int64_t(p_count) > _capacity)) {
@@ -49,6 +40,9 @@ public:
 		char text[24];
 		append(text, int(std::to_chars(text, text + sizeof(text), p_number).ptr - text));
 	}
+
+	// As `rtos` writes it.
+	void append_real(double p_number);
 
 	int length() const { return _length; }
 	// Ends in a zero that the length does not count.

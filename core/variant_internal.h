@@ -1,4 +1,4 @@
-// How the sources of `Variant` reach the native value inside one. Nobody else includes this.
+// How the sources of `Variant`, and those that write values out, reach the native value inside one. Nobody else includes this.
 #pragma once
 
 #include "core/object.h"

@@ -2,6 +2,7 @@
 
 #include "core/text_buffer.h"
 #include "core/value_depth.h"
+#include "core/variant_internal.h"
 
 #include <string_view>
 
@@ -278,15 +279,66 @@ Error Reader::_parse_object(Variant &r_value) {
 	return _fail("Expected '}'");
 }
 
+// Whether writing the value runs code of scripts, which may change any container meanwhile.
+bool has_objects(const Variant &p_value);
+
+bool container_has_objects(const Variant &p_value) {
+	const ValueDepth depth;
+	if (depth.is_exceeded()) {
+		return true;
+	}
+	if (p_value.get_type() == Variant::ARRAY) {
+		const Array &array = _VariantOp::get<Array>(p_value);
+		return std::any_of(array.begin(), array.end(), has_objects);
+	}
+	const Dictionary &dictionary = _VariantOp::get<Dictionary>(p_value);
+	for (Dictionary::Entry entry; dictionary.next_entry(entry);) {
+		if (has_objects(*entry.key) || has_objects(*entry.value)) {
+			return true;
+		}
+	}
+	return false;
+}
+
+inline bool has_objects(const Variant &p_value) {
+	const Variant::Type type = p_value.get_type();
+	return type == Variant::OBJECT || ((type == Variant::ARRAY || type == Variant::DICTIONARY) && container_has_objects(p_value));
+}
+
 class Writer {
 	TextBuffer _text;
 	const String &_indent;
 	const bool _sort_keys;
+	const bool _runs_scripts;
 
 	void _put_string(const String &p_text) {
+		const CharType *unit = p_text.c_str();
+		const CharType *const end = unit + p_text.length();
 		_text.append('"');
-		_text.append(p_text.json_escape());
+		while (true) {
+			const CharType *run = unit;
+			while (unit != end && *unit >= 32 && *unit != '"' && *unit != '\\') {
+				++unit;
+			}
+			_text.append(run, int(unit - run));
+			if (unit == end) {
+				break;
+			}
+			const CharType c = *unit++;
+			if (c == '\n') {
+				_text.append("\\n", 2);
+			} else {
+				_text.append(String::chr(c).json_escape());
+			}
+		}
 		_text.append('"');
+	}
+	void _put_as_string(const Variant &p_value) {
+		if (p_value.get_type() == Variant::STRING) {
+			_put_string(_VariantOp::get<String>(p_value));
+		} else {
+			_put_string(p_value);
+		}
 	}
 	// Without an indent everything stands on one line.
 	void _end_line() {
@@ -300,52 +352,64 @@ class Writer {
 		}
 	}
 	void _put_array(const Array &p_array, int p_depth);
+	void _put_entry(const Variant &p_key, const Variant &p_value, bool p_is_first, int p_depth);
 	void _put_dictionary(const Dictionary &p_dictionary, int p_depth);
 
 public:
-	Writer(const String &p_indent, bool p_sort_keys) : _indent(p_indent), _sort_keys(p_sort_keys) {}
+	Writer(const String &p_indent, bool p_sort_keys, bool p_runs_scripts) :
+			_indent(p_indent), _sort_keys(p_sort_keys), _runs_scripts(p_runs_scripts) {}
 
 	void put(const Variant &p_value, int p_depth);
 	String take_text() { return _text.take(); }
 };
 
-// Objects write themselves with script code, which may change the container: what is walked is a copy.
 void Writer::_put_array(const Array &p_array, int p_depth) {
 	const Vector<Variant> elements = p_array.get_elements();
 	_text.append('[');
 	_end_line();
-	for (int i = 0; i < elements.size(); ++i) {
-		if (i > 0) {
+	bool is_first = true;
+	for (const Variant &element : elements) {
+		if (!is_first) {
 			_text.append(',');
 			_end_line();
 		}
+		is_first = false;
 		_put_indent(p_depth + 1);
-		put(elements[i], p_depth + 1);
+		put(element, p_depth + 1);
 	}
 	_end_line();
 	_put_indent(p_depth);
 	_text.append(']');
 }
 
-void Writer::_put_dictionary(const Dictionary &p_dictionary, int p_depth) {
-	Vector<Variant> keys = p_dictionary.keys().get_elements();
-	if (_sort_keys) {
-		keys.sort();
+void Writer::_put_entry(const Variant &p_key, const Variant &p_value, bool p_is_first, int p_depth) {
+	if (!p_is_first) {
+		_text.append(',');
+		_end_line();
 	}
+	_put_indent(p_depth);
+	_put_as_string(p_key);
+	_text.append(':');
+	if (!_indent.empty()) {
+		_text.append(' ');
+	}
+	put(p_value, p_depth);
+}
+
+void Writer::_put_dictionary(const Dictionary &p_dictionary, int p_depth) {
+	bool is_first = true;
 	_text.append('{');
 	_end_line();
-	for (int i = 0; i < keys.size(); ++i) {
-		if (i > 0) {
-			_text.append(',');
-			_end_line();
+	if (_sort_keys) {
+		Vector<Variant> keys = p_dictionary.keys().get_elements();
+		keys.sort();
+		for (const Variant &key : keys) {
+			_put_entry(key, *p_dictionary.getptr(key), std::exchange(is_first, false), p_depth + 1);
 		}
-		_put_indent(p_depth + 1);
-		_put_string(keys[i]);
-		_text.append(':');
-		if (!_indent.empty()) {
-			_text.append(' ');
+	} else {
+		for (Dictionary::Entry entry; p_dictionary.next_entry(entry);) {
+			_put_entry(*entry.key, *entry.value, std::exchange(is_first, false), p_depth + 1);
 		}
-		put(p_dictionary.get_valid(keys[i]), p_depth + 1);
 	}
 	_end_line();
 	_put_indent(p_depth);
@@ -356,20 +420,27 @@ void Writer::put(const Variant &p_value, int p_depth) {
 	switch (p_value.get_type()) {
 		case Variant::NIL: _text.append("null"); return;
 		case Variant::BOOL: _text.append(p_value ? "true" : "false"); return;
-		case Variant::INT: _text.append_int(p_value); return;
-		case Variant::REAL: _text.append(rtos(p_value)); return;
+		case Variant::INT: _text.append_int(_VariantOp::get<int64_t>(p_value)); return;
+		case Variant::REAL: _text.append_real(_VariantOp::get<double>(p_value)); return;
 		case Variant::DICTIONARY:
 		case Variant::ARRAY:
 		case Variant::POOL_INT_ARRAY:
 		case Variant::POOL_REAL_ARRAY:
 		case Variant::POOL_STRING_ARRAY: break;
-		default: _put_string(p_value); return;
+		default: _put_as_string(p_value); return;
 	}
 	const ValueDepth depth;
 	if (depth.is_exceeded()) {
 		_text.append("null");
 	} else if (p_value.get_type() == Variant::DICTIONARY) {
-		_put_dictionary(p_value, p_depth);
+		const Dictionary &dictionary = _VariantOp::get<Dictionary>(p_value);
+		if (_runs_scripts) {
+			_put_dictionary(dictionary.duplicate(), p_depth);
+		} else {
+			_put_dictionary(dictionary, p_depth);
+		}
+	} else if (p_value.get_type() == Variant::ARRAY) {
+		_put_array(_VariantOp::get<Array>(p_value), p_depth);
 	} else {
 		_put_array(p_value, p_depth);
 	}
@@ -383,7 +454,7 @@ Error JSON::parse(const String &p_text, Variant &r_value, String &r_error_text, 
 }
 
 String JSON::print(const Variant &p_value, const String &p_indent, bool p_sort_keys) {
-	Writer writer(p_indent, p_sort_keys);
+	Writer writer(p_indent, p_sort_keys, has_objects(p_value));
 	writer.put(p_value, 0);
 	return writer.take_text();
 }

@@ -169,13 +169,11 @@ void Encoder::_put_nested(const Variant &p_variant) {
 			put_variant(element);
 		}
 	} else {
-		const Dictionary dictionary = p_variant;
-		const Array keys = dictionary.keys();
-		const Array values = dictionary.values();
-		_put_32(keys.size());
-		for (int i = 0; i < keys.size(); ++i) {
-			put_variant(keys.get(i));
-			put_variant(values.get(i));
+		const Dictionary dictionary = _full_objects ? Dictionary(p_variant).duplicate() : Dictionary(p_variant);
+		_put_32(dictionary.size());
+		for (Dictionary::Entry entry; dictionary.next_entry(entry);) {
+			put_variant(*entry.key);
+			put_variant(*entry.value);
 		}
 	}
 }
@@ -225,11 +223,7 @@ static Error decode_variant(const uint8_t *&buf, int &len, PoolVector<T> &r_arra
 	const int32_t count = take<int32_t>(buf, len);
 	const int64_t size = count * int64_t(sizeof(T));
 	FAIL_IF_V(count < 0 || size > len, ERR_INVALID_DATA);
-	if (count == 0) {
-		return OK;
-	}
-	FAIL_IF_V(r_array.resize(count) != OK, ERR_OUT_OF_MEMORY);
-	memcpy(static_cast<void *>(r_array.write().ptr()), buf, size);
+	FAIL_IF_V(r_array.load(buf, count) != OK, ERR_OUT_OF_MEMORY);
 	// The last value of an input may lack its padding.
 	const int used = int(MIN<int64_t>(size + get_pad(size), len));
 	buf += used;

@@ -1,6 +1,7 @@
 #include "core/io/json.h"
 #include "tests/reports.h"
 
+#include <bit>
 #include <gtest/gtest.h>
 
 // What was read, printed again, or the line and text of the error.
@@ -61,6 +62,23 @@ TEST(JSON, PrintsEveryKindOfValue) {
 			JSON::print(dictionary, "\t", true) == "{\n\t\"2\": \"(1, 2)\",\n\t\"a\": [\n\t\t1,\n\t\t\"\\\"\\\\\"\n\t],\n\t\"b\": 1\n}");
 	EXPECT_TRUE(JSON::print(Array(), " ") == "[\n\n]");
 	EXPECT_TRUE(JSON::print(Dictionary()) == "{}");
+}
+
+TEST(JSON, PrintsNumbersAsTextDoes) {
+	uint64_t random = 1;
+	for (int i = 0; i < 20000; ++i) {
+		random = random * 6364136223846793005 + 1442695040888963407;
+		// Mostly of common size; some end in the middle between two last digits.
+		const double common = double(int64_t(random)) / double(uint64_t(1) << (i % 64));
+		const double middle = double(int64_t(random) >> 30) / 128;
+		const double any = std::bit_cast<double>(random);
+		for (double number : { common, middle, any }) {
+			ASSERT_TRUE(JSON::print(number) == rtos(number)) << number;
+		}
+	}
+	for (double number : { 0.0, -0.0, 5e-7, -5e-7, 5e-324, 0.9999995, 1e12, double(INFINITY), -double(INFINITY) }) {
+		EXPECT_TRUE(JSON::print(number) == rtos(number)) << number;
+	}
 }
 
 TEST(JSON, EndsInsideValuesWithoutEnd) {

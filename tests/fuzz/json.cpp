@@ -15,6 +15,10 @@ void read_input(const uint8_t *p_data, int p_size) {
 		return;
 	}
 	const String printed = JSON::print(value);
+	if (printed.find("inf") >= 0) {
+		// There is no way to write it.
+		return;
+	}
 	expect(JSON::parse(printed, value, error_text, error_line) == OK);
 	// Numbers beyond 18 digits lose some of them.
 	expect(JSON::print(value).length() == printed.length());

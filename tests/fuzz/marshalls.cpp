@@ -13,6 +13,14 @@ static Vector<uint8_t> encode(const Variant &p_value) {
 	return bytes;
 }
 
+static Variant decode(const Vector<uint8_t> &p_bytes) {
+	Variant value;
+	int length;
+	expect(decode_variant(value, p_bytes.ptr(), p_bytes.size(), &length, true) == OK);
+	expect(length == p_bytes.size());
+	return value;
+}
+
 void make_seeds() {
 	Dictionary entries;
 	entries["key"] = Array{ 1, int64_t(1) << 40, 0.1, 0.5, true, Variant() };
@@ -35,9 +43,8 @@ void read_input(const uint8_t *p_data, int p_size) {
 		return;
 	}
 	expect(length > 0 && length <= p_size);
-	// What was written once reads back the same. Objects name their class anew, but may make up their properties.
+	// Null objects become nil, and may then be the same key as another; from there on nothing changes.
+	value = decode(encode(value));
 	const Vector<uint8_t> bytes = encode(value);
-	Variant again;
-	expect(decode_variant(again, bytes.ptr(), bytes.size(), &length, true) == OK);
-	expect(length == bytes.size() && encode(again) == bytes);
+	expect(encode(decode(bytes)) == bytes);
 }
