@@ -1,5 +1,6 @@
 #include "core/color.h"
 
+#include "core/characters.h"
 #include "core/color_names.h"
 #include "core/error_macros.h"
 #include "core/ustring.h"
@@ -18,17 +19,9 @@ Color Color::from_rgbe9995(uint32_t p_value) {
 	return Color((p_value & 0x1ff) * scale, (p_value >> 9 & 0x1ff) * scale, (p_value >> 18 & 0x1ff) * scale);
 }
 
-static int parse_hex_digit(CharType p_digit) {
-	if (p_digit >= '0' && p_digit <= '9') {
-		return p_digit - '0';
-	}
-	const CharType lower = p_digit | 0x20;
-	return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
-
 // 0 to 255, or -1 when a character is no digit.
 static int parse_hex_pair(const CharType *p_digits) {
-	const int high = parse_hex_digit(p_digits[0]), low = parse_hex_digit(p_digits[1]);
+	const int high = get_hex_digit(p_digits[0]), low = get_hex_digit(p_digits[1]);
 	return high < 0 || low < 0 ? -1 : high * 16 + low;
 }
 
@@ -75,8 +68,7 @@ bool Color::html_is_valid(const String &p_text) {
 		++digits;
 		--count;
 	}
-	return (count == 6 || count == 8) &&
-			std::all_of(digits, digits + count, [](CharType p_digit) { return parse_hex_digit(p_digit) >= 0; });
+	return (count == 6 || count == 8) && std::all_of(digits, digits + count, [](CharType p_digit) { return get_hex_digit(p_digit) >= 0; });
 }
 
 static const Color *find_named_color(const String &p_name) {

@@ -1,5 +1,6 @@
 // Upper and lower case, and the orders that look past it.
 #include "core/case_runs.h"
+#include "core/characters.h"
 #include "core/ustring.h"
 
 // For every character the distance to its other case, in pages of 256 characters of which most are the empty page 0.
@@ -89,8 +90,6 @@ int8_t String::nocasecmp_to(const String &p_other) const {
 	}
 	return compare(UPPER.map(*a), UPPER.map(*b));
 }
-
-static bool is_digit(CharType p_char) { return p_char >= '0' && p_char <= '9'; }
 
 // Compares the numbers at both places by value, whatever their length, and moves behind them.
 static int8_t compare_numbers(const CharType *&r_a, const CharType *&r_b) {

@@ -1,4 +1,5 @@
 // Making text safe for another syntax and back, and digests of it.
+#include "core/characters.h"
 #include "core/crypto/crypto_core.h"
 #include "core/ustring.h"
 
@@ -123,10 +124,9 @@ static CharType read_character_reference(const CharType *&r_unit, const CharType
 		if (unit == ';') {
 			break;
 		}
-		if (unit >= '0' && unit <= '9') {
-			value = CharType(value * (hexadecimal ? 16 : 10) + (unit - '0'));
-		} else if (hexadecimal && ((unit >= 'a' && unit <= 'f') || (unit >= 'A' && unit <= 'F'))) {
-			value = CharType(value * 16 + ((unit | 0x20) - 'a' + 10));
+		const int digit = get_hex_digit(unit), base = hexadecimal ? 16 : 10;
+		if (digit >= 0 && digit < base) {
+			value = CharType(value * base + digit);
 		}
 	}
 	return value;
@@ -172,8 +172,7 @@ static String escape_bytes(const String &p_text, const char *p_digits) {
 	String escaped;
 	for (int i = 0; i < bytes.length(); ++i) {
 		const uint8_t byte = uint8_t(bytes.ptr()[i]);
-		const bool letter_or_digit = (byte >= '0' && byte <= '9') || ((byte | 0x20) >= 'a' && (byte | 0x20) <= 'z');
-		if (letter_or_digit || byte == '-' || byte == '.' || byte == '_' || byte == '~') {
+		if (is_digit(byte) || is_ascii_letter(byte) || byte == '-' || byte == '.' || byte == '_' || byte == '~') {
 			escaped += CharType(byte);
 		} else {
 			const CharType sequence[] = { '%', CharType(p_digits[byte >> 4]), CharType(p_digits[byte & 0xF]), 0 };
@@ -186,14 +185,6 @@ static String escape_bytes(const String &p_text, const char *p_digits) {
 String String::http_escape() const { return escape_bytes(*this, "0123456789ABCDEF"); }
 
 String String::percent_encode() const { return escape_bytes(*this, "0123456789abcdef"); }
-
-// -1 for what is no digit.
-static int hex_digit(char p_char) {
-	return p_char >= '0' && p_char <= '9'	 ? p_char - '0'
-			: p_char >= 'a' && p_char <= 'f' ? p_char - 'a' + 10
-			: p_char >= 'A' && p_char <= 'F' ? p_char - 'A' + 10
-											 : -1;
-}
 
 // Turns "%41" into the byte it stands for; `p_decode` looks at the two characters and gives the byte, KEEP for an escape that
 // is none, or DROP to leave out its '%'.
@@ -230,14 +221,14 @@ String String::http_unescape() const {
 		if (!is_upper_or_digit(p_low)) {
 			return DROP;
 		}
-		const int high = hex_digit(p_high), low = hex_digit(p_low);
+		const int high = get_hex_digit(p_high), low = get_hex_digit(p_low);
 		return high < 0 ? 0 : low < 0 ? high : high * 16 + low;
 	});
 }
 
 String String::percent_decode() const {
 	return unescape_bytes(*this, [](char p_high, char p_low) -> int {
-		const int high = hex_digit(p_high), low = hex_digit(p_low);
+		const int high = get_hex_digit(p_high), low = get_hex_digit(p_low);
 		return high < 0 || low < 0 ? DROP : high * 16 + low;
 	});
 }

@@ -1,4 +1,5 @@
 // Numbers out of text and into it.
+#include "core/characters.h"
 #include "core/translation.h"
 #include "core/ustring.h"
 
@@ -32,11 +33,6 @@ public:
 		return "Cannot represent " + p_text + " as " + p_kind + ", provided value is " + (negative ? "too small." : "too big.");
 	}
 };
-
-template <typename C>
-static bool is_digit(C p_char) {
-	return p_char >= '0' && p_char <= '9';
-}
 
 // Picks the digits out of whatever stands in front of the first dot.
 static IntegerReader read_digits(const String &p_text, int64_t p_largest) {
@@ -127,9 +123,8 @@ static IntegerReader read_radix(const String &p_text, int p_base, CharType p_pre
 		unit += 2;
 	}
 	for (; unit != end; ++unit) {
-		const int lowered = *unit >= 'A' && *unit <= 'Z' ? *unit + ('a' - 'A') : *unit;
-		const int digit = is_digit(lowered) ? lowered - '0' : lowered >= 'a' && lowered <= 'f' ? lowered - 'a' + 10 : INT_MAX;
-		if (digit >= p_base) {
+		const int digit = get_hex_digit(*unit);
+		if (digit < 0 || digit >= p_base) {
 			return none;
 		}
 		if (!number.add(digit, p_base)) {

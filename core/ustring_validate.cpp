@@ -1,14 +1,7 @@
 // Whether text has the form of something.
+#include "core/characters.h"
 #include "core/color.h"
 #include "core/ustring.h"
-
-static bool is_digit(CharType p_char) { return p_char >= '0' && p_char <= '9'; }
-
-static bool is_ascii_letter(CharType p_char) { return (p_char >= 'a' && p_char <= 'z') || (p_char >= 'A' && p_char <= 'Z'); }
-
-static bool is_hex_digit(CharType p_char) {
-	return is_digit(p_char) || (p_char >= 'a' && p_char <= 'f') || (p_char >= 'A' && p_char <= 'F');
-}
 
 static bool is_sign(CharType p_char) { return p_char == '+' || p_char == '-'; }
 
@@ -69,7 +62,7 @@ bool String::is_valid_hex_number(bool p_with_prefix) const {
 		}
 		from += 2;
 	}
-	return all_from(*this, from, is_hex_digit);
+	return all_from(*this, from, [](CharType p_char) { return get_hex_digit(p_char) >= 0; });
 }
 
 bool String::is_valid_html_color() const { return Color::html_is_valid(*this); }
@@ -80,7 +73,7 @@ bool String::is_numeric() const { return !empty() && all_from(*this, ptr()[0] ==
 static bool is_at_most(const String &p_digits, int p_base, int p_largest) {
 	int value = 0;
 	return all_from(p_digits, is_sign(p_digits[0]), [&](CharType p_char) {
-		value = value * p_base + (is_digit(p_char) ? p_char - '0' : (p_char | 0x20) - 'a' + 10);
+		value = value * p_base + get_hex_digit(p_char);
 		return value <= p_largest;
 	});
 }

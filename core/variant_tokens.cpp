@@ -1,4 +1,5 @@
 // Streams of characters, and the tokens in them.
+#include "core/characters.h"
 #include "core/os/file_access.h"
 #include "core/text_buffer.h"
 #include "core/variant_parser.h"
@@ -17,17 +18,7 @@ CharType VariantParser::StreamString::get_char() {
 const char *const VariantParser::token_names[TK_MAX] = { "'{'", "'}'", "'['", "']'", "'('", "')'", "identifier", "string", "number",
 	"color", "':'", "','", "'.'", "'='", "EOF", "ERROR" };
 
-static constexpr bool is_digit(CharType p_char) { return p_char >= '0' && p_char <= '9'; }
-
-static constexpr bool is_letter(CharType p_char) {
-	return (p_char >= 'A' && p_char <= 'Z') || (p_char >= 'a' && p_char <= 'z') || p_char == '_';
-}
-
-// -1 for anything else.
-static constexpr int get_hex_digit(CharType p_char) {
-	const CharType lower = p_char | 0x20;
-	return is_digit(p_char) ? p_char - '0' : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-}
+static bool is_word_begin(CharType p_char) { return is_ascii_letter(p_char) || p_char == '_'; }
 
 // The rest of a string literal, as the stream gives it. Returns what is wrong with it, or null.
 static const char *read_string(VariantParser::Stream *p_stream, TextBuffer &r_text, int &r_line) {
@@ -195,10 +186,10 @@ Error VariantParser::get_token(Stream *p_stream, Token &r_token, int &r_line, St
 			r_token.value = read_number(p_stream, c);
 			return OK;
 		}
-		if (is_letter(c)) {
+		if (is_word_begin(c)) {
 			TextBuffer text;
 			text.append(c);
-			read_while(text, [](CharType p_char) { return is_letter(p_char) || is_digit(p_char); });
+			read_while(text, [](CharType p_char) { return is_word_begin(p_char) || is_digit(p_char); });
 			r_token.type = TK_IDENTIFIER;
 			r_token.value = text.take();
 			return OK;

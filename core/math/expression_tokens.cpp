@@ -1,11 +1,10 @@
+#include "core/characters.h"
 #include "core/math/expression.h"
 #include "core/math/math_funcs.h"
 
 #include <limits>
 
-static bool is_digit(CharType p_char) { return p_char >= '0' && p_char <= '9'; }
-
-static bool is_word_begin(CharType p_char) { return (p_char >= 'A' && p_char <= 'Z') || (p_char >= 'a' && p_char <= 'z') || p_char == '_'; }
+static bool is_word_begin(CharType p_char) { return is_ascii_letter(p_char) || p_char == '_'; }
 
 // The largest number stands for all that are larger.
 template <typename T>
