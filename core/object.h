@@ -251,9 +251,6 @@ private:
 	bool _predelete();
 	bool _is_signal_known(const StringName &p_signal) const;
 	void _disconnect_all();
-	class CallLock;
-	void _begin_call();
-	void _end_call();
 	void _disconnect(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method, bool p_force);
 
 	// Why the object can't be freed by name now; null when it can.
@@ -359,6 +356,10 @@ public:
 
 	// Methods.
 	virtual Variant call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error);
+	// Between these two a call runs on the object, which can't be freed by name meanwhile (core/object_call_lock.h).
+	void begin_call();
+	void end_call();
+	class CallLock;
 	// Calls the script's method and the class's own.
 	virtual void call_multilevel(const StringName &p_method, const Variant **p_args, int p_argcount);
 	virtual void call_multilevel_reversed(const StringName &p_method, const Variant **p_args, int p_argcount);

@@ -1,10 +1,11 @@
-// Marks an object as running a call: it can't be freed by name meanwhile. For the object's own sources.
+// Marks an object as running a call: it can't be freed by name meanwhile. For the object's own sources and for
+// script languages.
 #pragma once
 
 #include "core/object.h"
 #include "core/os/thread.h"
 
-inline void Object::_begin_call() {
+inline void Object::begin_call() {
 	if (Thread::is_main_thread()) {
 		_main_thread_calls.store(_main_thread_calls.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
 	} else {
@@ -12,7 +13,7 @@ inline void Object::_begin_call() {
 	}
 }
 
-inline void Object::_end_call() {
+inline void Object::end_call() {
 	if (Thread::is_main_thread()) {
 		_main_thread_calls.store(_main_thread_calls.load(std::memory_order_relaxed) - 1, std::memory_order_relaxed);
 	} else {
@@ -24,8 +25,8 @@ class Object::CallLock {
 	Object *_object;
 
 public:
-	explicit CallLock(Object *p_object) : _object(p_object) { _object->_begin_call(); }
-	~CallLock() { _object->_end_call(); }
+	explicit CallLock(Object *p_object) : _object(p_object) { _object->begin_call(); }
+	~CallLock() { _object->end_call(); }
 	CallLock(const CallLock &) = delete;
 	CallLock &operator=(const CallLock &) = delete;
 };

@@ -140,7 +140,7 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 	const VMap<Signal::Target, Signal::Slot> slots = s->slot_map;
 	Emission running{ false, emission };
 	emission = &running;
-	_begin_call();
+	begin_call();
 	Error result = OK;
 	bool has_oneshot = false;
 	const uint32_t lost_before = lost_connections;
@@ -189,7 +189,7 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 	}
 
 	emission = running.outer;
-	_end_call();
+	end_call();
 	if (has_oneshot) {
 		for (const auto &[key, slot] : slots) {
 			const ObjectHolder target(slot.conn.flags & CONNECT_ONESHOT ? key.id : 0);

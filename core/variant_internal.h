@@ -1,4 +1,5 @@
-// How the sources of `Variant`, and those that write values out, reach the native value inside one. Nobody else includes this.
+// How the sources of `Variant`, those that write values out, and the script language, whose speed depends on it, reach the native
+// value inside one. Nobody else includes this.
 #pragma once
 
 #include "core/object.h"

@@ -1,8 +1,10 @@
 // The text script language: its scripts, what they keep for an object, and the language itself.
 #pragma once
 
+#include "core/hash_map.h"
 #include "core/io/resource_loader.h"
 #include "core/io/resource_saver.h"
+#include "core/local_vector.h"
 #include "core/os/mutex.h"
 #include "core/script.h"
 #include "core/script_language.h"
@@ -25,6 +27,19 @@ public:
 	Variant _new();
 };
 
+// What a name stands for in the instances of one script class: found once, then remembered wherever code uses the name. Lives as
+// long as the language; `script` becomes null when a class is compiled anew, after which nobody finds it again.
+struct ZBScriptBinding {
+	std::atomic<const QNRScript *> script = nullptr;
+	// The nearest function of that name along the bases; null for none.
+	ZBScriptFunction *function = nullptr;
+	// The constant that the name stands for in code that runs on the class; null for none.
+	const Variant *constant = nullptr;
+	// Slot of a member that is read and written without functions; -1 for none.
+	int readable_member = -1;
+	int writable_member = -1;
+};
+
 // One class of a script file; inner classes are scripts of their own.
 class QNRScript : public Script {
 	OBJECT_CLASS(QNRScript, Script);
@@ -40,11 +55,10 @@ public:
 	};
 
 private:
-	friend class ZBScriptInstance;
-	friend class ZBScriptFunction;
-	friend class ZBScriptFunctionState;
 	friend class ZBScriptCompiler;
-	friend class ZBScriptFunctions;
+	friend class ZBScriptFunctionState;
+	friend class ZBScriptInstance;
+	friend class ZBScriptInterpreter;
 	friend class ZBScriptLanguage;
 
 	bool tool = false;
@@ -75,7 +89,14 @@ private:
 	SelfList<ZBScriptFunctionState>::List suspended_function_states;
 	Map<ObjectID, List<Pair<StringName, Variant>>> saved_reload_state;
 	Map<int, String> source_line_texts;
+	// Under the language's lock.
+	HashMap<StringName, ZBScriptBinding *> bindings;
 
+	// Lets go of the functions and of everything that was found in them.
+	void _retire_functions();
+	Error _reload_alone(bool p_keep_state);
+	void _reload_derived();
+	void _report_error(const char *p_function, const String &p_text, int p_line) const;
 	ZBScriptInstance *_create_instance(const Variant **p_args, int p_argcount, Object *p_owner, bool p_isref, Variant::CallError &r_error);
 	void _save_orphaned_subclasses();
 	static void _apply_path_to_subclasses(const Ref<QNRScript> &p_script, const String &p_path);
@@ -97,6 +118,10 @@ public:
 	const Map<StringName, ZBScriptFunction *> &get_member_functions() const { return functions; }
 	const Map<StringName, MemberInfo> &get_member_indices() const { return member_indices; }
 	const Ref<ZBScriptNativeClass> &get_native() const { return native; }
+	const QNRScript *get_owner_class() const { return owner_class; }
+	// At the end of the chain of bases; null before a compile.
+	const ZBScriptNativeClass *get_native_base() const;
+	const ZBScriptBinding *get_binding(const StringName &p_name);
 	const String &get_script_class_name() const { return name; }
 	const String &get_script_path() const { return script_path; }
 	void set_script_path(const String &p_path) { script_path = p_path; }
@@ -136,11 +161,8 @@ public:
 // The members of one object's script.
 class ZBScriptInstance : public ScriptInstance {
 	friend class QNRScript;
-	friend class ZBScriptFunction;
 	friend class ZBScriptFunctionState;
-	friend class ZBScriptFunctions;
-	friend class ZBScriptCompiler;
-	friend class ZBScriptLanguage;
+	friend class ZBScriptInterpreter;
 
 	Object *owner = nullptr;
 	Ref<QNRScript> script;
@@ -148,11 +170,18 @@ class ZBScriptInstance : public ScriptInstance {
 	Map<StringName, int> saved_member_indices;
 	Vector<Variant> members;
 	bool owner_is_reference = false;
+	// How often calls from outside have entered that have not returned yet.
+	int entry_count = 0;
 	SelfList<ZBScriptFunctionState>::List suspended_function_states;
+
+	ZBScriptFunction *_find_function(const StringName &p_name) const;
 
 public:
 	ZBScriptInstance() = default;
 	~ZBScriptInstance();
+
+	// One value for each entry of the script's `member_indices`.
+	Variant *get_members() { return members.ptrw(); }
 
 	bool set(const StringName &p_name, const Variant &p_value) override;
 	bool get(const StringName &p_name, Variant &r_ret) const override;
@@ -198,16 +227,21 @@ public:
 	};
 
 private:
+	friend class QNRScript;
+	friend class ZBScriptCode;
+	friend class ZBScriptCompiler;
 	friend class ZBScriptFunction;
 	friend class ZBScriptFunctionState;
 	friend class ZBScriptInstance;
-	friend class QNRScript;
-	friend class ZBScriptCompiler;
+	friend class ZBScriptInterpreter;
 
 	static ZBScriptLanguage *singleton;
 
+	static constexpr int MAX_GLOBALS = 1 << 14;
+
+	// Made at its full size, so that running code may hold on to its place.
 	Variant *_global_array = nullptr;
-	Vector<Variant> global_array;
+	int global_count = 0;
 	// A name keeps its index for the life of the language.
 	Map<StringName, int> globals;
 	Map<StringName, Variant> named_globals;
@@ -217,23 +251,33 @@ private:
 	int _debug_call_stack_pos = 0;
 	int _debug_max_call_stack = 0;
 	CallLevel *_call_stack = nullptr;
-	// Guards the lists and the profiling switch, never running code.
-	Mutex lock;
+	// Guards the lists and the profiling switch, never running code. There for whatever outlives the language.
+	static inline Mutex lock;
 	SelfList<QNRScript>::List script_list;
 	SelfList<ZBScriptFunction>::List function_list;
-	bool profiling = false;
 	Map<String, ObjectID> orphaned_subclasses;
+	// Replaced by a reload while code may still have been running in them; freed when nothing runs any more.
+	LocalVector<ZBScriptFunction *> retired_functions;
+	LocalVector<Vector<Variant>> retired_members;
+	LocalVector<ZBScriptBinding *> retired_bindings;
 
 	void _add_global(const StringName &p_name, const Variant &p_value);
+	List<Ref<QNRScript>> _get_file_scripts(bool p_verbose);
+	void _free_retired();
+	bool _is_debugged_here() const;
 
 public:
+	// Read at every call.
+	static inline bool profiling = false;
 	Strings strings;
 
 	ZBScriptLanguage();
 	~ZBScriptLanguage();
 	static ZBScriptLanguage *get_singleton() { return singleton; }
+	// Of the encrypted files of compiled scripts: 32 bytes.
+	static Vector<uint8_t> get_encryption_key();
 
-	int get_global_array_size() const { return global_array.size(); }
+	int get_global_array_size() const { return global_count; }
 	Variant *get_global_array() { return _global_array; }
 	const Map<StringName, int> &get_global_map() const { return globals; }
 	const Map<StringName, Variant> &get_named_globals_map() const { return named_globals; }

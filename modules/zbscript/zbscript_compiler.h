@@ -24,6 +24,23 @@ class ZBScriptCompiler {
 		int stack_max = 0;
 		int call_max = 0;
 
+		void emit(std::initializer_list<int> p_words) {
+			for (const int word : p_words) {
+				opcodes.push_back(word);
+			}
+		}
+		// The temporary at this level, ready to take a value.
+		int temporary(int p_level) {
+			alloc_stack(p_level);
+			return p_level | ZBScriptFunction::ADDRESS_STACK << ZBScriptFunction::ADDRESS_BITS;
+		}
+		int variable(int p_level) const { return p_level | ZBScriptFunction::ADDRESS_STACK_VARIABLE << ZBScriptFunction::ADDRESS_BITS; }
+		int constant(const Variant &p_value) {
+			return get_constant_pos(p_value) | ZBScriptFunction::ADDRESS_LOCAL_CONSTANT << ZBScriptFunction::ADDRESS_BITS;
+		}
+		// Lets the jump whose target is this word lead to what is emitted next.
+		void land(int p_word) { opcodes.write[p_word] = opcodes.size(); }
+
 		void alloc_stack(int p_level) { stack_max = MAX(stack_max, p_level + 1); }
 		void alloc_call(int p_params) { call_max = MAX(call_max, p_params); }
 		int get_constant_pos(const Variant &p_constant);
@@ -42,18 +59,47 @@ class ZBScriptCompiler {
 	String error;
 
 	void _set_error(const String &p_error, const ZBScriptParser::Node *p_node);
+	// The same, as the result of an expression.
+	int _fail(const String &p_error, const ZBScriptParser::Node *p_node) {
+		_set_error(p_error, p_node);
+		return -1;
+	}
 	ZBScriptDataType _zbtype_from_datatype(const ZBScriptParser::DataType &p_datatype, QNRScript *p_owner = nullptr) const;
 	bool _is_class_member_property(CodeGenState &codegen, const StringName &p_name) const;
+
+	// Expressions give the address of their result, or -1. `p_stack_level` is the first slot that they may use.
+	int _parse_expression(CodeGenState &codegen, const ZBScriptParser::Node *p_expression, int p_stack_level, bool p_root = false,
+			bool p_initializer = false);
+	int _parse_identifier(CodeGenState &codegen, const ZBScriptParser::IdentifierNode *p_identifier, int p_stack_level, bool p_initializer);
+	int _parse_operator(
+			CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_root, bool p_initializer);
+	int _parse_call(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_root);
+	int _parse_index(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
+	int _parse_logical(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_stops_at);
+	int _parse_conditional(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
+	int _parse_cast(CodeGenState &codegen, const ZBScriptParser::CastNode *p_cast, int p_stack_level);
+	int _parse_assignment(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
+	int _parse_element_assignment(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
+	bool _parse_operands(
+			CodeGenState &codegen, const Vector<ZBScriptParser::Node *> &p_nodes, int p_from, int p_stack_level, Vector<int> &r_addresses);
 	bool _create_unary_operator(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, Variant::Operator p_op, int p_stack_level);
 	bool _create_binary_operator(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, Variant::Operator p_op, int p_stack_level,
-			bool p_initializer = false, int p_index_addr = 0);
+			bool p_initializer = false, int p_left = -1);
+	// What an assignment stores. `p_current` is where a compound one finds the value so far, if that is known.
 	int _parse_assign_right_expression(
-			CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_expression, int p_stack_level, int p_index_addr = 0);
-	// The address of the result, or -1.
-	int _parse_expression(CodeGenState &codegen, const ZBScriptParser::Node *p_expression, int p_stack_level, bool p_root = false,
-			bool p_initializer = false, int p_index_addr = 0);
+			CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_expression, int p_stack_level, int p_current = -1);
+	// The slot of `self.name` when it is read without a getter, -1 when it is not; sets the error inside of its getter.
+	int _get_own_member_address(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_index, bool &r_failed);
+	int _get_type_address(CodeGenState &codegen, const ZBScriptDataType &p_type, const ZBScriptParser::Node *p_node);
+
 	Error _parse_block(CodeGenState &codegen, const ZBScriptParser::BlockNode *p_block, int p_stack_level, int p_break_addr = -1,
 			int p_continue_addr = -1);
+	Error _parse_if(
+			CodeGenState &codegen, const ZBScriptParser::ControlFlowNode *p_if, int p_stack_level, int p_break_addr, int p_continue_addr);
+	Error _parse_while(CodeGenState &codegen, const ZBScriptParser::ControlFlowNode *p_while, int p_stack_level);
+	Error _parse_for(CodeGenState &codegen, const ZBScriptParser::ControlFlowNode *p_for, int p_stack_level);
+	bool _parse_range(CodeGenState &codegen, const ZBScriptParser::Node *p_container, int p_stack_level);
+	Error _parse_match(CodeGenState &codegen, const ZBScriptParser::MatchNode *p_match, int &r_stack_level, int p_break_addr);
 	Error _parse_function(QNRScript *p_script, const ZBScriptParser::ClassNode *p_class, const ZBScriptParser::FunctionNode *p_func,
 			bool p_for_ready = false);
 	void _create_subclass_scripts(QNRScript *p_script, const ZBScriptParser::ClassNode *p_class, bool p_keep_state);

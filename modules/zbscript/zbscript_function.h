@@ -9,6 +9,7 @@
 #include "core/self_list.h"
 
 class QNRScript;
+class ZBScriptCode;
 class ZBScriptInstance;
 
 // Type of a variable, argument or result at run time; untyped takes everything.
@@ -75,6 +76,10 @@ public:
 		OPCODE_BREAKPOINT,
 		OPCODE_LINE,
 		OPCODE_END,
+		// Loops over integers that never make an array.
+		OPCODE_ITERATE_RANGE_BEGIN,
+		OPCODE_ITERATE_RANGE,
+		OPCODE_MAX,
 	};
 
 	enum Address {
@@ -104,13 +109,14 @@ public:
 	struct SuspendedCall {
 		QNRScript *script = nullptr;
 		ZBScriptInstance *instance = nullptr;
+		bool is_on_instance = false;
 		StringName function_name;
 		String script_path;
-		// The copied frame; its first `stack_size` slots are constructed values.
+		// The frame; its first `stack_size` slots are constructed values, which a call that goes on takes back.
 		Vector<uint8_t> stack;
 		int stack_size = 0;
 		Variant self;
-		uint32_t alloca_size = 0;
+		// Where the call goes on, in its decoded code.
 		int ip = 0;
 		int line = 0;
 		int defarg = 0;
@@ -119,9 +125,12 @@ public:
 	};
 
 private:
-	friend class ZBScriptCompiler;
-	friend class ZBScriptLanguage;
 	friend class QNRScript;
+	friend class ZBScriptCode;
+	friend class ZBScriptCompiler;
+	friend class ZBScriptDecoder;
+	friend class ZBScriptInterpreter;
+	friend class ZBScriptLanguage;
 
 	StringName source;
 	mutable Variant nil;
@@ -154,6 +163,8 @@ private:
 	SelfList<ZBScriptFunction> function_list;
 	CharString func_cname;
 	const char *_func_cname = nullptr;
+	// What runs: for calls on an instance, and for calls without one when the code would need it. Decoded at the first call.
+	mutable std::atomic<ZBScriptCode *> _decoded[2] = {};
 
 	// Microseconds.
 	struct Profile {
@@ -191,6 +202,9 @@ public:
 	int get_optional_argument_count() const { return _default_arg_count; }
 	ZBScriptDataType get_argument_type(int p_idx) const;
 	ZBScriptDataType get_result_type() const { return return_type; }
+	// A value's type as messages name it: the class of an object, with its script.
+	static String describe_value_type(const Variant &p_value);
+	static String get_call_error_text(const Variant::CallError &p_error, const String &p_where, const Variant **p_args);
 	// Locals visible at a line, with their slots.
 	void debug_get_stack_member_state(int p_line, List<Pair<StringName, int>> *r_locals) const;
 };
@@ -199,9 +213,9 @@ public:
 class ZBScriptFunctionState : public Reference {
 	OBJECT_CLASS(ZBScriptFunctionState, Reference);
 
-	friend class ZBScriptFunction;
 	friend class QNRScript;
 	friend class ZBScriptInstance;
+	friend class ZBScriptInterpreter;
 
 	ZBScriptFunction *function = nullptr;
 	ZBScriptFunction::SuspendedCall suspended_call;

@@ -1,0 +1,64 @@
+#include "main/console_os.h"
+
+#include "core/os/main_loop.h"
+
+#include <chrono>
+#include <cstdlib>
+#include <ctime>
+#include <iostream>
+#include <string>
+#include <thread>
+
+using std::chrono::duration_cast;
+using std::chrono::microseconds;
+using std::chrono::steady_clock;
+
+uint64_t ConsoleOS::get_ticks_usec() const {
+	static const steady_clock::time_point start = steady_clock::now();
+	return duration_cast<microseconds>(steady_clock::now() - start).count();
+}
+
+void ConsoleOS::delay_usec(uint32_t p_usec) const { std::this_thread::sleep_for(microseconds(p_usec)); }
+
+uint64_t ConsoleOS::get_unix_time() const { return uint64_t(std::time(nullptr)); }
+
+static std::tm get_calendar(bool p_utc) {
+	const std::time_t now = std::time(nullptr);
+	std::tm calendar;
+	return p_utc ? *gmtime_r(&now, &calendar) : *localtime_r(&now, &calendar);
+}
+
+OS::Date ConsoleOS::get_date(bool p_utc) const {
+	const std::tm calendar = get_calendar(p_utc);
+	return { calendar.tm_year + 1900, Month(calendar.tm_mon + 1), calendar.tm_mday, Weekday(calendar.tm_wday), calendar.tm_isdst > 0 };
+}
+
+OS::Time ConsoleOS::get_time(bool p_utc) const {
+	const std::tm calendar = get_calendar(p_utc);
+	return { calendar.tm_hour, calendar.tm_min, calendar.tm_sec };
+}
+
+OS::TimeZoneInfo ConsoleOS::get_time_zone_info() const {
+	const std::tm calendar = get_calendar(false);
+	return { int(calendar.tm_gmtoff / 60), calendar.tm_zone };
+}
+
+String ConsoleOS::read_stdin_line(bool p_blocking) {
+	std::string line;
+	return p_blocking && std::getline(std::cin, line) ? String::utf8(line.c_str()) + "\n" : String();
+}
+
+int ConsoleOS::get_processor_count() const { return int(std::thread::hardware_concurrency()); }
+
+void ConsoleOS::delete_main_loop() { memdelete(std::exchange(main_loop, nullptr)); }
+
+bool ConsoleOS::has_environment(const String &p_var) const { return getenv(p_var.utf8().get_data()) != nullptr; }
+
+String ConsoleOS::get_environment(const String &p_var) const {
+	const char *value = getenv(p_var.utf8().get_data());
+	return value ? String::utf8(value) : String();
+}
+
+bool ConsoleOS::set_environment(const String &p_var, const String &p_value) const {
+	return setenv(p_var.utf8().get_data(), p_value.utf8().get_data(), 1) == 0;
+}

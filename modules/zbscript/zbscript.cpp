@@ -1,0 +1,536 @@
+#include "modules/zbscript/zbscript.h"
+
+#include "core/class_db.h"
+#include "core/io/file_access_encrypted.h"
+#include "core/os/file_access.h"
+#include "core/script_debugger.h"
+#include "modules/zbscript/zbscript_compiler.h"
+#include "modules/zbscript/zbscript_interpreter.h"
+
+// Engine classes in scripts.
+
+ZBScriptNativeClass::ZBScriptNativeClass(const StringName &p_name) : name(p_name) {}
+
+bool ZBScriptNativeClass::_get(const StringName &p_name, Variant &r_ret) const {
+	bool is_found = false;
+	const int value = ClassDB::get_integer_constant(name, p_name, &is_found);
+	if (is_found) {
+		r_ret = value;
+	}
+	return is_found;
+}
+
+Variant ZBScriptNativeClass::_new() {
+	Object *o = ClassDB::instance(name);
+	FAIL_IF_V(!o, Variant(), "Class type: '" + name + "' is not instantiable.");
+	return o;
+}
+
+void ZBScriptNativeClass::_bind_methods() { ClassDB::bind_method({ "new" }, &ZBScriptNativeClass::_new); }
+
+// Life.
+
+QNRScript::QNRScript() : language_list_entry(this) {
+	const MutexLock lock(ZBScriptLanguage::lock);
+	ZBScriptLanguage::get_singleton()->script_list.add(&language_list_entry);
+}
+
+QNRScript::~QNRScript() {
+	_retire_functions();
+	_save_orphaned_subclasses();
+	const MutexLock lock(ZBScriptLanguage::lock);
+	language_list_entry.remove_from_list();
+}
+
+void QNRScript::_retire_functions() {
+	ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
+	const MutexLock lock(ZBScriptLanguage::lock);
+	while (SelfList<ZBScriptFunctionState> *suspended = suspended_function_states.first()) {
+		suspended_function_states.remove(suspended);
+		suspended->self()->_release_saved_stack();
+	}
+	init_function = nullptr;
+	if (!language) {
+		// A script that outlived it.
+		for (const auto &[name, function] : functions) {
+			memdelete(function);
+		}
+		functions.clear();
+		return;
+	}
+	for (const auto &[name, function] : functions) {
+		language->retired_functions.push_back(function);
+	}
+	functions.clear();
+	// What derived scripts have found may be a function of this one.
+	for (SelfList<QNRScript> *entry = language->script_list.first(); entry; entry = entry->next()) {
+		QNRScript *script = entry->self();
+		for (const QNRScript *base = script; base; base = base->base_ptr) {
+			if (base != this) {
+				continue;
+			}
+			for (const auto &[name, binding] : script->bindings) {
+				binding->script = nullptr;
+				language->retired_bindings.push_back(binding);
+			}
+			script->bindings.clear();
+			break;
+		}
+	}
+	language->_free_retired();
+}
+
+// Inner classes that somebody else still uses are found again when their file is compiled the next time.
+void QNRScript::_save_orphaned_subclasses() {
+	struct ClassRefWithName {
+		ObjectID id;
+		String qualified_name;
+	};
+	Vector<ClassRefWithName> inner_classes;
+	for (const auto &[inner_name, inner] : subclasses) {
+		inner->owner_class = nullptr;
+		inner_classes.push_back({ inner->get_instance_id(), inner->qualified_name });
+	}
+	subclasses.clear();
+	constants.clear();
+	for (const ClassRefWithName &inner : inner_classes) {
+		if (ZBScriptLanguage::get_singleton() && ObjectDB::get_instance(inner.id)) {
+			ZBScriptLanguage::get_singleton()->orphaned_subclasses[inner.qualified_name] = inner.id;
+		}
+	}
+}
+
+void QNRScript::_apply_path_to_subclasses(const Ref<QNRScript> &p_script, const String &p_path) {
+	p_script->script_path = p_path;
+	for (const auto &[name, inner] : p_script->subclasses) {
+		_apply_path_to_subclasses(inner, p_path);
+	}
+}
+
+// Look-ups.
+
+const ZBScriptNativeClass *QNRScript::get_native_base() const {
+	const QNRScript *script = this;
+	while (script->base_ptr) {
+		script = script->base_ptr;
+	}
+	return script->native.ptr();
+}
+
+const ZBScriptBinding *QNRScript::get_binding(const StringName &p_name) {
+	const MutexLock lock(ZBScriptLanguage::lock);
+	if (ZBScriptBinding **found = bindings.getptr(p_name)) {
+		return *found;
+	}
+	ZBScriptBinding *binding = memnew(ZBScriptBinding);
+	for (const QNRScript *script = this; script && !binding->function; script = script->base_ptr) {
+		const auto *function = script->functions.find(p_name);
+		binding->function = function ? function->value() : nullptr;
+	}
+	if (const auto *member = member_indices.find(p_name)) {
+		const MemberInfo &info = member->value();
+		binding->readable_member = info.getter.empty() ? info.index : -1;
+		binding->writable_member = info.setter.empty() && !info.data_type.has_type ? info.index : -1;
+	}
+	// The bases' constants come before those of the classes around them.
+	const auto find_constant = [&](const QNRScript *p_from) {
+		for (const QNRScript *script = p_from; script && !binding->constant; script = script->base_ptr) {
+			const auto *constant = script->constants.find(p_name);
+			binding->constant = constant ? &constant->value() : nullptr;
+		}
+	};
+	find_constant(this);
+	for (const QNRScript *script = this; script; script = script->base_ptr) {
+		for (const QNRScript *outer = script->owner_class; outer && !binding->constant; outer = outer->owner_class) {
+			find_constant(outer);
+		}
+	}
+	binding->script = this;
+	bindings[p_name] = binding;
+	return binding;
+}
+
+const ZBScriptDataType &QNRScript::get_member_type(const StringName &p_member) const { return member_indices[p_member].data_type; }
+
+Ref<Script> QNRScript::get_base_script() const { return Ref<Script>(base_ptr); }
+
+StringName QNRScript::get_instance_base_type() const {
+	if (native.is_valid()) {
+		return native->get_name();
+	}
+	return base.is_valid() && base->is_valid() ? base->get_instance_base_type() : StringName();
+}
+
+ScriptLanguage *QNRScript::get_language() const { return ZBScriptLanguage::get_singleton(); }
+
+bool QNRScript::has_script_signal(const StringName &p_signal) const {
+	return signals.has(p_signal) || (base.is_valid() && base->has_script_signal(p_signal));
+}
+
+bool QNRScript::is_line_breakable(int p_line) const {
+	const auto *line = source_line_texts.find(p_line);
+	if (!line) {
+		return false;
+	}
+	const String text = line->value().replace("\t", "");
+	return !text.empty() && text[0] != '#';
+}
+
+// The script as an object.
+
+bool QNRScript::_get(const StringName &p_name, Variant &r_ret) const {
+	for (const QNRScript *script = this; script; script = script->base_ptr) {
+		if (const auto *constant = script->constants.find(p_name)) {
+			r_ret = constant->value();
+			return true;
+		}
+		if (const auto *inner = script->subclasses.find(p_name)) {
+			r_ret = inner->value();
+			return true;
+		}
+	}
+	if (p_name == ZBScriptLanguage::get_singleton()->strings._script_source) {
+		r_ret = get_source_code();
+		return true;
+	}
+	return false;
+}
+
+bool QNRScript::_set(const StringName &p_name, const Variant &p_value) {
+	if (p_name != ZBScriptLanguage::get_singleton()->strings._script_source) {
+		return false;
+	}
+	set_source_code(p_value);
+	reload();
+	return true;
+}
+
+void QNRScript::_get_property_list(List<PropertyInfo> *p_properties) const {
+	p_properties->push_back(PropertyInfo(
+			Variant::STRING, "script/source", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_NOEDITOR | PROPERTY_USAGE_ENGINE_INTERNAL));
+}
+
+void QNRScript::_bind_methods() {
+	ClassDB::bind_vararg_method(METHOD_FLAGS_DEFAULT, "new", &QNRScript::_new, MethodInfo("new"));
+	ClassDB::bind_method({ "get_as_byte_code" }, &QNRScript::get_as_byte_code);
+}
+
+Variant QNRScript::call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error) {
+	for (const QNRScript *script = this; script; script = script->base_ptr) {
+		if (const auto *E = script->functions.find(p_method)) {
+			FAIL_IF_V(!E->get()->is_static(), Variant(), "Can't call non-static function '" + p_method + "' in script.");
+			return E->get()->call(nullptr, p_args, p_argcount, r_error);
+		}
+	}
+	return Script::call(p_method, p_args, p_argcount, r_error);
+}
+
+// Instances.
+
+Variant QNRScript::_new(const Variant **p_args, int p_argcount, Variant::CallError &r_error) {
+	if (!valid) {
+		r_error.error = Variant::CallError::CALL_ERROR_INVALID_METHOD;
+		return Variant();
+	}
+	r_error.error = Variant::CallError::CALL_OK;
+	const ZBScriptNativeClass *native_base = get_native_base();
+	FAIL_NULL_V(native_base, Variant());
+	Object *owner = ClassDB::instance(native_base->get_name());
+	FAIL_IF_V(!owner, Variant(), "Can't inherit from a virtual class.");
+	Reference *reference = Object::cast_to<Reference>(owner);
+	const Ref<Reference> held(reference);
+	if (!_create_instance(p_args, p_argcount, owner, reference != nullptr, r_error)) {
+		if (!reference) {
+			memdelete(owner);
+		}
+		return Variant();
+	}
+	return reference ? Variant(held) : Variant(owner);
+}
+
+ZBScriptInstance *QNRScript::_create_instance(
+		const Variant **p_args, int p_argcount, Object *p_owner, bool p_isref, Variant::CallError &r_error) {
+	ZBScriptInstance *instance = memnew(ZBScriptInstance);
+	instance->owner_is_reference = p_isref;
+	instance->members.resize(member_indices.size());
+	instance->script = Ref<QNRScript>(this);
+	instance->owner = p_owner;
+	for (const auto &[member_name, member] : member_indices) {
+		instance->saved_member_indices[member_name] = member.index;
+	}
+	p_owner->set_script_instance(instance);
+	{
+		const MutexLock lock(ZBScriptLanguage::lock);
+		instances.insert(p_owner);
+	}
+	init_function->call(instance, p_args, p_argcount, r_error);
+	if (r_error.error != Variant::CallError::CALL_OK) {
+		// Its destructor takes the object out of `instances`.
+		p_owner->set_script_instance(nullptr);
+		FAIL_IF_V(r_error.error != Variant::CallError::CALL_OK, nullptr);
+	}
+	return instance;
+}
+
+ScriptInstance *QNRScript::instance_create(Object *p_this) {
+	const ZBScriptNativeClass *native_base = get_native_base();
+	if (native_base && !ClassDB::is_parent_class(p_this->get_class_name(), native_base->get_name())) {
+		const String text =
+				"Script inherits from native type '" + native_base->get_name() + "', so it can't be instanced in object of type";
+		if (ScriptDebugger::get_singleton()) {
+			ZBScriptLanguage::get_singleton()->debug_break_parse(get_path(), 1, text + ": '" + p_this->get_class() + "'");
+		}
+		FAIL_NOW_V(nullptr, text + " '" + p_this->get_class() + "'.");
+	}
+	Variant::CallError error;
+	return _create_instance(nullptr, 0, p_this, Object::cast_to<Reference>(p_this) != nullptr, error);
+}
+
+bool QNRScript::instance_has(const Object *p_this) const {
+	const MutexLock lock(ZBScriptLanguage::lock);
+	return instances.has(const_cast<Object *>(p_this));
+}
+
+// What the script offers.
+
+static MethodInfo describe(const StringName &p_name, const ZBScriptFunction *p_function) {
+	MethodInfo info;
+	info.name = p_name;
+	for (int i = 0; i < p_function->get_argument_count(); ++i) {
+		info.args.push_back(p_function->get_argument_type(i));
+	}
+	info.return_value = p_function->get_result_type();
+	return info;
+}
+
+MethodInfo QNRScript::get_method_info(const StringName &p_method) const {
+	const auto *found = functions.find(p_method);
+	return found ? describe(p_method, found->value()) : MethodInfo();
+}
+
+void QNRScript::get_script_method_list(List<MethodInfo> *p_list) const {
+	for (const QNRScript *script = this; script; script = script->base_ptr) {
+		for (const auto &[function_name, function] : script->functions) {
+			p_list->push_back(describe(function_name, function));
+		}
+	}
+}
+
+void QNRScript::get_script_property_list(List<PropertyInfo> *p_list) const {
+	// A derived class goes on counting where its base ends.
+	Vector<Pair<int, PropertyInfo>> properties;
+	for (const QNRScript *sptr = this; sptr; sptr = sptr->base_ptr) {
+		for (const auto &[member, property] : sptr->member_properties) {
+			CONTINUE_IF(!sptr->member_indices.has(member));
+			properties.push_back({ sptr->member_indices[member].index, property });
+		}
+	}
+	struct ByIndex {
+		bool operator()(const Pair<int, PropertyInfo> &p_a, const Pair<int, PropertyInfo> &p_b) const { return p_a.first < p_b.first; }
+	};
+	properties.sort_custom<ByIndex>();
+	for (const Pair<int, PropertyInfo> &property : properties) {
+		p_list->push_back(property.second);
+	}
+}
+
+void QNRScript::get_script_signal_list(List<MethodInfo> *r_signals) const {
+	for (const auto &[signal_name, arguments] : signals) {
+		MethodInfo info;
+		info.name = signal_name;
+		for (const Pair<StringName, ZBScriptParser::DataType> &argument : arguments) {
+			PropertyInfo property;
+			property.name = argument.first;
+			const ZBScriptParser::DataType &type = argument.second;
+			if (type.has_type && type.kind != ZBScriptParser::DataType::UNRESOLVED) {
+				property.type = type.kind == ZBScriptParser::DataType::BUILTIN ? type.builtin_type : Variant::OBJECT;
+				switch (type.kind) {
+					case ZBScriptParser::DataType::NATIVE: property.class_name = type.native_type; break;
+					case ZBScriptParser::DataType::SCRIPT:
+					case ZBScriptParser::DataType::ZBSCRIPT: property.class_name = type.script_type->get_instance_base_type(); break;
+					// The parse tree is gone by now.
+					default: break;
+				}
+			}
+			info.args.push_back(property);
+		}
+		r_signals->push_back(info);
+	}
+	if (base.is_valid()) {
+		base->get_script_signal_list(r_signals);
+	}
+}
+
+void QNRScript::get_constants(Map<StringName, Variant> *p_constants) {
+	if (p_constants) {
+		for (const auto &[constant, value] : constants) {
+			(*p_constants)[constant] = value;
+		}
+	}
+}
+
+void QNRScript::get_members(Set<StringName> *p_members) {
+	if (p_members) {
+		for (const StringName &member : member_names) {
+			p_members->insert(member);
+		}
+	}
+}
+
+// Loading and compiling.
+
+void QNRScript::set_source_code(const String &p_code) { source = p_code; }
+
+Error QNRScript::load_source_code(const String &p_path) {
+	Error err;
+	FileAccessRef file = FileAccess::open(p_path, FileAccess::READ, &err);
+	FAIL_IF_V(err, err);
+	const uint64_t len = file->get_len();
+	Vector<uint8_t> bytes;
+	FAIL_IF_V(len >= INT32_MAX || bytes.resize(int(len) + 1) != OK, ERR_CANT_OPEN);
+	const uint64_t r = file->get_buffer(bytes.ptrw(), len);
+	FAIL_IF_V(r != len, ERR_CANT_OPEN);
+	bytes.write[int(len)] = 0;
+	String text;
+	if (text.parse_utf8(reinterpret_cast<const char *>(bytes.ptr()))) {
+		FAIL_NOW_V(ERR_INVALID_DATA,
+				"Script '" + p_path +
+						"' contains invalid unicode (UTF-8), so it was not loaded. Please ensure that scripts are saved in valid UTF-8 "
+						"unicode.");
+	}
+	source = text;
+	script_path = p_path;
+	return OK;
+}
+
+void QNRScript::_report_error(const char *p_function, const String &p_text, int p_line) const {
+	const String file = script_path.empty() ? String("built-in") : script_path;
+	err_print_error(p_function, file.utf8().get_data(), p_line, p_text.utf8().get_data(), "");
+}
+
+Error QNRScript::reload(bool p_keep_state) {
+	const Error error = _reload_alone(p_keep_state);
+	if (error == OK && valid) {
+		_reload_derived();
+	}
+	return error;
+}
+
+// Other files' classes that extend one of this file know the places of its members.
+void QNRScript::_reload_derived() {
+	const auto get_outermost = [](const QNRScript *p_script) {
+		while (p_script->owner_class) {
+			p_script = p_script->owner_class;
+		}
+		return const_cast<QNRScript *>(p_script);
+	};
+	List<Ref<QNRScript>> derived;
+	{
+		const MutexLock lock(ZBScriptLanguage::lock);
+		for (SelfList<QNRScript> *entry = ZBScriptLanguage::get_singleton()->script_list.first(); entry; entry = entry->next()) {
+			const QNRScript *script = entry->self();
+			if (script->base_ptr && get_outermost(script->base_ptr) == this && get_outermost(script) != this) {
+				const Ref<QNRScript> outermost(get_outermost(script));
+				if (!derived.has(outermost)) {
+					derived.push_back(outermost);
+				}
+			}
+		}
+	}
+	for (const Ref<QNRScript> &script : derived) {
+		if (script->has_source_code()) {
+			script->reload(true);
+		} else {
+			script->load_byte_code(script->script_path);
+		}
+	}
+}
+
+Error QNRScript::_reload_alone(bool p_keep_state) {
+	ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
+	bool has_instances;
+	{
+		const MutexLock lock(ZBScriptLanguage::lock);
+		has_instances = !instances.empty();
+	}
+	FAIL_IF_V(!p_keep_state && has_instances, ERR_ALREADY_IN_USE);
+	const String base_path = script_path.empty() ? get_path() : script_path;
+	// A template is no script yet.
+	if (source.find("extends %BASE%") >= 0) {
+		return OK;
+	}
+	valid = false;
+	const auto fail = [&](const char *p_kind, const String &p_error, int p_line) {
+		if (ScriptDebugger::get_singleton()) {
+			language->debug_break_parse(get_path(), p_line, "Parser Error: " + p_error);
+		}
+		_report_error("ZBScript::reload", p_kind + p_error, p_line);
+	};
+
+	ZBScriptParser parser;
+	if (parser.parse_with_line_texts(source, source_line_texts, base_path.get_base_dir(), false, script_path) != OK) {
+		fail("Parse Error: ", parser.get_error(), parser.get_error_line());
+		FAIL_NOW_V(ERR_PARSE_ERROR);
+	}
+	const bool can_run = ScriptServer::is_scripting_enabled() || parser.is_tool_script();
+	ZBScriptCompiler compiler;
+	if (const Error error = compiler.compile(&parser, this, p_keep_state); error != OK) {
+		if (!can_run) {
+			return error;
+		}
+		fail("Compile Error: ", compiler.get_error(), compiler.get_error_line());
+		FAIL_NOW_V(ERR_COMPILATION_FAILED);
+	}
+	if (ScriptDebugger *debugger = ScriptDebugger::get_singleton()) {
+		for (const ZBScriptWarning &warning : parser.get_warnings()) {
+			debugger->send_error("", get_path(), warning.line, warning.get_name(), warning.get_message(), ERROR_TYPE_WARNING,
+					Vector<ScriptLanguage::StackInfo>());
+		}
+	}
+	valid = true;
+	for (const auto &[inner_name, inner] : subclasses) {
+		_apply_path_to_subclasses(inner, script_path);
+	}
+	return OK;
+}
+
+Error QNRScript::load_byte_code(const String &p_path) {
+	Vector<uint8_t> bytecode;
+	if (p_path.ends_with("qse")) {
+		FileAccess *fa = FileAccess::open(p_path, FileAccess::READ);
+		FAIL_IF_V(!fa, ERR_CANT_OPEN);
+		FileAccessEncrypted *fae = memnew(FileAccessEncrypted);
+		const Error err = fae->open_and_parse(fa, ZBScriptLanguage::get_encryption_key(), FileAccessEncrypted::MODE_READ);
+		if (err) {
+			memdelete(fa);
+			memdelete(fae);
+			FAIL_IF_V(err, err);
+		}
+		bytecode.resize(int(fae->get_len()));
+		fae->get_buffer(bytecode.ptrw(), bytecode.size());
+		memdelete(fae);
+	} else {
+		bytecode = FileAccess::get_file_as_array(p_path);
+	}
+	FAIL_IF_V(bytecode.size() == 0, ERR_PARSE_ERROR);
+	script_path = p_path;
+	valid = false;
+
+	ZBScriptParser parser;
+	if (parser.parse_tokens(bytecode, script_path.get_base_dir(), get_path()) != OK) {
+		_report_error("ZBScript::load_byte_code", "Parse Error: " + parser.get_error(), parser.get_error_line());
+		FAIL_NOW_V(ERR_PARSE_ERROR);
+	}
+	ZBScriptCompiler compiler;
+	if (compiler.compile(&parser, this) != OK) {
+		_report_error("ZBScript::load_byte_code", "Compile Error: " + compiler.get_error(), compiler.get_error_line());
+		FAIL_NOW_V(ERR_COMPILATION_FAILED);
+	}
+	valid = true;
+	for (const auto &[inner_name, inner] : subclasses) {
+		_apply_path_to_subclasses(inner, script_path);
+	}
+	return OK;
+}
+
+Vector<uint8_t> QNRScript::get_as_byte_code() const { return ZBScriptTokenizerBuffer::parse_code_string(source); }

@@ -1,0 +1,794 @@
+#include "modules/zbscript/zbscript_interpreter.h"
+
+#include "core/object_call_lock.h"
+#include "core/os/os.h"
+
+#include <pthread.h>
+
+constinit thread_local ZBScriptInterpreter::Thread ZBScriptInterpreter::thread;
+std::atomic<int> ZBScriptInterpreter::running_threads = 0;
+
+// Entering and leaving.
+
+// What native code that a script calls may need below it.
+static constexpr uint64_t STACK_RESERVE = 256 * 1024;
+
+void ZBScriptInterpreter::_measure_stack() {
+	pthread_attr_t attributes;
+	void *lowest = nullptr;
+	size_t size = 0;
+	if (pthread_getattr_np(pthread_self(), &attributes) == 0) {
+		pthread_attr_getstack(&attributes, &lowest, &size);
+		pthread_attr_destroy(&attributes);
+	}
+	thread.stack_size = size;
+	thread.stack_limit = static_cast<char *>(lowest) + MIN(uint64_t(size / 2), STACK_RESERVE);
+}
+
+ZBScriptInterpreter::Entry::Entry(Thread &p_thread, ZBScriptInstance *p_instance) :
+		thread(p_thread), instance(p_instance), outer(std::exchange(p_thread.last_entry, this)) {
+	++instance->entry_count;
+	if (!instance->owner_is_reference) {
+		instance->owner->begin_call();
+	}
+}
+
+ZBScriptInterpreter::Entry::~Entry() {
+	thread.last_entry = outer;
+	if (instance) {
+		--instance->entry_count;
+		if (!instance->owner_is_reference) {
+			instance->owner->end_call();
+		}
+	}
+}
+
+void ZBScriptInterpreter::forget_instance(ZBScriptInstance *p_instance) {
+	for (Entry *entry = thread.last_entry; entry; entry = entry->outer) {
+		if (entry->instance == p_instance) {
+			entry->instance = nullptr;
+		}
+	}
+	for (ZBScriptFrame *frame = thread.top; frame; frame = frame->caller) {
+		if (frame->instance == p_instance) {
+			frame->instance = nullptr;
+		}
+	}
+}
+
+Variant ZBScriptInterpreter::call(const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, const Variant **p_args, int p_argcount,
+		Variant::CallError &r_error, ZBScriptFunction::SuspendedCall *p_state) {
+	Variant result;
+	if (!p_function._code_ptr) {
+		return result;
+	}
+	if (unlikely(!thread.stack_limit)) {
+		_measure_stack();
+	}
+	ZBScriptInstance *instance = p_state ? p_state->instance : p_instance;
+	const bool is_outermost = !thread.top;
+	if (is_outermost) {
+		running_threads.fetch_add(1, std::memory_order_acq_rel);
+	}
+	if (instance) {
+		const Entry entry(thread, instance);
+		run(thread, &p_function, instance, p_args, p_argcount, result, p_state);
+	} else {
+		run(thread, &p_function, nullptr, p_args, p_argcount, result, p_state);
+	}
+	if (is_outermost) {
+		running_threads.fetch_sub(1, std::memory_order_acq_rel);
+	}
+	r_error = std::exchange(thread.call_error, Variant::CallError());
+	return result;
+}
+
+int ZBScriptInterpreter::_set_up_arguments(
+		Thread &p_thread, const ZBScriptFunction &p_function, const Variant **p_args, int p_argcount, Variant *r_slots) {
+	Variant::CallError &error = p_thread.call_error;
+	const int required = p_function._argument_count - p_function._default_arg_count;
+	if (p_argcount > p_function._argument_count) {
+		error = { Variant::CallError::CALL_ERROR_TOO_MANY_ARGUMENTS, p_function._argument_count };
+		return -1;
+	}
+	if (p_argcount < required) {
+		error = { Variant::CallError::CALL_ERROR_TOO_FEW_ARGUMENTS, required };
+		return -1;
+	}
+	const ZBScriptDataType *types = p_function.argument_types.ptr();
+	for (int i = 0; i < p_argcount; ++i) {
+		const Variant &argument = *p_args[i];
+		const ZBScriptDataType &type = types[i];
+		if (!type.has_type || (type.kind == ZBScriptDataType::BUILTIN && type.builtin_type == argument.get_type())) {
+			new (&r_slots[i]) Variant(argument);
+		} else if (!type.accepts(argument, true)) {
+			if (!type.accepts(Variant(), true)) {
+				error = { Variant::CallError::CALL_ERROR_INVALID_ARGUMENT, i,
+					type.kind == ZBScriptDataType::BUILTIN ? type.builtin_type : Variant::OBJECT };
+				while (i > 0) {
+					r_slots[--i].~Variant();
+				}
+				return -1;
+			}
+			new (&r_slots[i]) Variant();
+		} else if (type.kind == ZBScriptDataType::BUILTIN) {
+			Variant::CallError unused;
+			new (&r_slots[i]) Variant(Variant::construct(type.builtin_type, &p_args[i], 1, unused));
+		} else {
+			new (&r_slots[i]) Variant(argument);
+		}
+	}
+	return p_argcount;
+}
+
+void ZBScriptInterpreter::_make_specials(ZBScriptFrame &p_frame) {
+	Variant *specials = reinterpret_cast<Variant *>(p_frame.specials);
+	if (p_frame.state) {
+		new (&specials[ZBScriptCode::SPECIAL_SELF]) Variant(p_frame.state->self);
+	} else {
+		new (&specials[ZBScriptCode::SPECIAL_SELF]) Variant(p_frame.instance ? p_frame.instance->owner : nullptr);
+	}
+	new (&specials[ZBScriptCode::SPECIAL_CLASS]) Variant(p_frame.script);
+	new (&specials[ZBScriptCode::SPECIAL_NIL]) Variant();
+}
+
+void ZBScriptInterpreter::_destroy_specials(ZBScriptFrame &p_frame) {
+	Variant *specials = reinterpret_cast<Variant *>(p_frame.specials);
+	for (int i = 0; i < ZBScriptCode::SPECIAL_MAX; ++i) {
+		specials[i].~Variant();
+	}
+}
+
+// The debugger and the profiler.
+
+void ZBScriptInterpreter::_enter_observed(ZBScriptFrame &p_frame, uint64_t &r_start_time) {
+	ZBScriptFunction *function = const_cast<ZBScriptFunction *>(p_frame.function);
+	p_frame.line = p_frame.state ? p_frame.state->line : function->_initial_line;
+	ZBScriptLanguage::get_singleton()->enter_function(
+			p_frame.instance, function, reinterpret_cast<Variant *>(p_frame.bases[ZBScriptCode::BASE_FRAME]), &p_frame.ip, &p_frame.line);
+	if (ZBScriptLanguage::profiling) {
+		r_start_time = OS::get_singleton()->get_ticks_usec();
+		++function->profile.call_count;
+		++function->profile.frame_call_count;
+	}
+}
+
+void ZBScriptInterpreter::_leave_observed(ZBScriptFrame &p_frame, uint64_t p_start_time) {
+	if (p_start_time && ZBScriptLanguage::profiling) {
+		ZBScriptFunction::Profile &profile = const_cast<ZBScriptFunction *>(p_frame.function)->profile;
+		const uint64_t taken = OS::get_singleton()->get_ticks_usec() - p_start_time;
+		profile.total_time += taken;
+		profile.self_time += taken - p_frame.call_time;
+		profile.frame_total_time += taken;
+		profile.frame_self_time += taken - p_frame.call_time;
+	}
+	ZBScriptLanguage::get_singleton()->exit_function();
+}
+
+// Errors.
+
+void ZBScriptInterpreter::_report_error(
+		const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, const QNRScript *p_script, int p_line, const String &p_error) {
+	String file = p_script->get_script_path(), function = p_function.name;
+	if (p_instance && p_instance->script.is_valid() && p_instance->script->is_valid()) {
+		const QNRScript &script = *p_instance->script.ptr();
+		if (!script.get_script_path().empty()) {
+			file = script.get_script_path();
+		}
+		if (!script.get_script_class_name().empty()) {
+			function = script.get_script_class_name() + "." + function;
+		}
+	}
+	if (file.empty()) {
+		file = "<built-in>";
+	}
+	if (!ZBScriptLanguage::get_singleton()->debug_break(p_error, false)) {
+		err_print_error(function.utf8().get_data(), file.utf8().get_data(), p_line, p_error.utf8().get_data(), "");
+	}
+}
+
+void ZBScriptInterpreter::_raise_fault(ZBScriptFrame &p_frame, const ZBScriptCode::Fault &p_fault) {
+	if (!p_fault.report.empty()) {
+		err_print_error_with_string_error("ZBScriptFunction::call", "modules/zbscript/zbscript_function", 0, p_fault.report);
+	}
+	p_frame.error = p_fault.text;
+}
+
+void ZBScriptInterpreter::_report_stack_overflow(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance) {
+	// Reporting needs some of what is left.
+	char *limit = std::exchange(p_thread.stack_limit, p_thread.stack_limit - STACK_RESERVE / 2);
+	_report_error(p_function, p_instance, p_function._script, p_function._initial_line,
+			"Stack Overflow (Stack Size: " + uitos(p_thread.stack_size) + ")");
+	p_thread.stack_limit = limit;
+}
+
+// Suspending.
+
+bool ZBScriptInterpreter::_suspend(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_on_signal) {
+	Variant object, signal;
+	if (p_on_signal) {
+		object = p_frame.at(p_instruction.a);
+		signal = p_frame.at(p_instruction.b);
+	}
+	const ZBScriptFunction *function = p_frame.function;
+	Ref<ZBScriptFunctionState> state;
+	state.instance();
+	state->function = const_cast<ZBScriptFunction *>(function);
+	ZBScriptFunction::SuspendedCall &suspended = state->suspended_call;
+	// The values move over: nothing of them is left to destroy here.
+	const int count = std::exchange(p_frame.live_slots, 0), bytes = count * int(sizeof(Variant));
+	if (count > 0) {
+		suspended.stack.resize(bytes);
+		memcpy(suspended.stack.ptrw(), reinterpret_cast<void *>(p_frame.bases[ZBScriptCode::BASE_FRAME]), bytes);
+	}
+	suspended.stack_size = count;
+	suspended.self = p_frame.instance ? Variant(p_frame.instance->owner) : Variant();
+	suspended.is_on_instance = p_frame.code == function->_decoded[true].load();
+	suspended.ip = int(&p_instruction + 1 - p_frame.code->instructions.ptr());
+	suspended.line = p_frame.code->get_line(&p_instruction);
+	suspended.script = function->_script;
+	suspended.function_name = function->name;
+	suspended.script_path = function->_script->get_script_path();
+	suspended.defarg = p_frame.omitted_arguments;
+	{
+		const MutexLock lock(ZBScriptLanguage::lock);
+		function->_script->suspended_function_states.add(&state->script_link);
+		if (p_frame.instance) {
+			suspended.instance = p_frame.instance;
+			p_frame.instance->suspended_function_states.add(&state->instance_link);
+		}
+	}
+	p_frame.result = state;
+	if (!p_on_signal) {
+		return true;
+	}
+
+	if (object.get_type() != Variant::OBJECT) {
+		return p_frame.fail("First argument of yield() not of type object.");
+	}
+	if (signal.get_type() != Variant::STRING) {
+		return p_frame.fail("Second argument of yield() not a string (for signal name).");
+	}
+	Object *source = object;
+	if (!source) {
+		return p_frame.fail(object.get_object_instance_id() ? "First argument of yield() is a previously freed instance."
+															: "First argument of yield() is null.");
+	}
+	const String signal_name = signal;
+	if (signal_name.empty()) {
+		return p_frame.fail("Second argument of yield() is an empty string (for signal name).");
+	}
+	// The bound state keeps itself alive for as long as it is connected.
+	const Variant bound = state;
+	if (source->connect(signal_name, state.ptr(), "_signal_callback", make_variant_vector(bound), Object::CONNECT_ONESHOT) != OK) {
+		return p_frame.fail("Error connecting to signal: " + signal_name + " during yield().");
+	}
+	return true;
+}
+
+// The loop.
+
+const void *const *ZBScriptInterpreter::get_handlers() {
+	static const void *const *const HANDLERS = [] {
+		Variant handlers;
+		run(thread, nullptr, nullptr, nullptr, 0, handlers);
+		return reinterpret_cast<const void *const *>(int64_t(handlers));
+	}();
+	return HANDLERS;
+}
+
+// What the value holds, without asking whether a plain object still lives under this address.
+static _FORCE_INLINE_ Object *get_object(const Variant &p_value) {
+	const _VariantOp::ObjectSlot &slot = _VariantOp::get<_VariantOp::ObjectSlot>(p_value);
+	return slot.watch ? slot.watch->object.load(std::memory_order_acquire) : slot.reference.get_reference();
+}
+
+// Copies a value out of a container, which may go with what the result replaces.
+static _FORCE_INLINE_ void give(Variant &r_ret, const Variant &p_value) {
+	Variant value = p_value;
+	r_ret = std::move(value);
+}
+
+static _FORCE_INLINE_ const ZBScriptBinding *load_binding(const ZBScriptInstruction &p_instruction) {
+	return __atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE);
+}
+
+static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const QNRScript *p_script) {
+	return p_binding->script.load(std::memory_order_relaxed) == p_script;
+}
+
+#define ANY(m_operand) (*reinterpret_cast<Variant *>(frame.bases[(m_operand)&ZBScriptCode::BASE_MASK] + (m_operand)))
+#define SLOT(m_operand) (*reinterpret_cast<Variant *>(slots + (m_operand)))
+#define DISPATCH() goto * ip->handler
+#define NEXT()                                                                                                                             \
+	do {                                                                                                                                   \
+		++ip;                                                                                                                              \
+		DISPATCH();                                                                                                                        \
+	} while (0)
+#define GO_TO(m_distance)                                                                                                                  \
+	do {                                                                                                                                   \
+		ip = reinterpret_cast<const ZBScriptInstruction *>(reinterpret_cast<const char *>(ip) + (m_distance));                             \
+		DISPATCH();                                                                                                                        \
+	} while (0)
+#define JUMP_BY(m_condition) GO_TO((m_condition) ? ip->c : ip->d)
+#define NEXT_IF(m_succeeded)                                                                                                               \
+	do {                                                                                                                                   \
+		if (unlikely(!(m_succeeded))) {                                                                                                    \
+			goto failed;                                                                                                                   \
+		}                                                                                                                                  \
+		NEXT();                                                                                                                            \
+	} while (0)
+
+#define ARE(m_type, m_a, m_b) (likely((m_a).get_type() == Variant::m_type && (m_b).get_type() == Variant::m_type))
+#define INTEGER(m_value) _VariantOp::get<int64_t>(m_value)
+#define REAL(m_value) _VariantOp::get<double>(m_value)
+
+// x and y stand for the operands. Integers are added and multiplied without sign, where running over is defined.
+#define CALCULATE(m_a, m_b, m_result, m_operator, m_symbol)                                                                                \
+	{                                                                                                                                      \
+		const Variant &a = m_a, &b = m_b;                                                                                                  \
+		Variant &result = m_result;                                                                                                        \
+		if (ARE(INT, a, b)) {                                                                                                              \
+			_VariantOp::store(result, int64_t(uint64_t(INTEGER(a)) m_symbol uint64_t(INTEGER(b))));                                        \
+			NEXT();                                                                                                                        \
+		}                                                                                                                                  \
+		if (ARE(REAL, a, b)) {                                                                                                             \
+			_VariantOp::store(result, REAL(a) m_symbol REAL(b));                                                                           \
+			NEXT();                                                                                                                        \
+		}                                                                                                                                  \
+		NEXT_IF(_evaluate(frame, Variant::m_operator, a, b, result));                                                                      \
+	}
+#define ARITHMETIC(m_name, m_operator, m_symbol)                                                                                           \
+	m_name:                                                                                                                                \
+	CALCULATE(ANY(ip->a), ANY(ip->b), ANY(ip->d), m_operator, m_symbol);                                                                   \
+	m_name##_IN_FRAME : CALCULATE(SLOT(ip->a), SLOT(ip->b), SLOT(ip->d), m_operator, m_symbol);                                            \
+	m_name##_INTEGER : {                                                                                                                   \
+		const Variant &a = SLOT(ip->a);                                                                                                    \
+		Variant &result = SLOT(ip->d);                                                                                                     \
+		if (likely(a.get_type() == Variant::INT)) {                                                                                        \
+			_VariantOp::store(result, int64_t(uint64_t(INTEGER(a)) m_symbol uint64_t(ip->integer)));                                       \
+			NEXT();                                                                                                                        \
+		}                                                                                                                                  \
+		if (likely(a.get_type() == Variant::REAL)) {                                                                                       \
+			_VariantOp::store(result, REAL(a) m_symbol double(ip->integer));                                                               \
+			NEXT();                                                                                                                        \
+		}                                                                                                                                  \
+		NEXT_IF(_evaluate(frame, Variant::m_operator, a, Variant(ip->integer), result));                                                   \
+	}
+
+#define BITWISE(m_name, m_operator, m_symbol)                                                                                              \
+	m_name : {                                                                                                                             \
+		const Variant &a = ANY(ip->a), &b = ANY(ip->b);                                                                                    \
+		if (ARE(INT, a, b)) {                                                                                                              \
+			_VariantOp::store(ANY(ip->d), int64_t(INTEGER(a) m_symbol INTEGER(b)));                                                        \
+			NEXT();                                                                                                                        \
+		}                                                                                                                                  \
+		NEXT_IF(_evaluate(frame, Variant::m_operator, a, b, ANY(ip->d)));                                                                  \
+	}
+
+#define JUMP_BY_ORDER(m_a, m_b, m_operator, m_symbol)                                                                                      \
+	{                                                                                                                                      \
+		const Variant &a = m_a, &b = m_b;                                                                                                  \
+		if (ARE(INT, a, b)) {                                                                                                              \
+			JUMP_BY(INTEGER(a) m_symbol INTEGER(b));                                                                                       \
+		}                                                                                                                                  \
+		if (ARE(REAL, a, b)) {                                                                                                             \
+			JUMP_BY(REAL(a) m_symbol REAL(b));                                                                                             \
+		}                                                                                                                                  \
+		bool is_true;                                                                                                                      \
+		if (unlikely(!_compare(frame, Variant::m_operator, a, b, is_true))) {                                                              \
+			goto failed;                                                                                                                   \
+		}                                                                                                                                  \
+		JUMP_BY(is_true);                                                                                                                  \
+	}
+#define COMPARISON(m_name, m_operator, m_symbol)                                                                                           \
+	m_name:                                                                                                                                \
+	JUMP_BY_ORDER(ANY(ip->a), ANY(ip->b), m_operator, m_symbol);                                                                           \
+	m_name##_IN_FRAME : JUMP_BY_ORDER(SLOT(ip->a), SLOT(ip->b), m_operator, m_symbol);                                                     \
+	m_name##_INTEGER : {                                                                                                                   \
+		const Variant &a = SLOT(ip->a);                                                                                                    \
+		if (likely(a.get_type() == Variant::INT)) {                                                                                        \
+			JUMP_BY(INTEGER(a) m_symbol ip->integer);                                                                                      \
+		}                                                                                                                                  \
+		bool is_true;                                                                                                                      \
+		if (unlikely(!_compare(frame, Variant::m_operator, a, Variant(ip->integer), is_true))) {                                           \
+			goto failed;                                                                                                                   \
+		}                                                                                                                                  \
+		JUMP_BY(is_true);                                                                                                                  \
+	}
+
+#define PLACE(m_name) &&m_name,
+#define THREE_PLACES(m_name) &&m_name, &&m_name##_IN_FRAME, &&m_name##_INTEGER,
+#define JUMP_PLACES(m_name) THREE_PLACES(JUMP_IF_##m_name)
+
+void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_function, ZBScriptInstance *p_instance, const Variant **p_args,
+		int p_argcount, Variant &r_ret, ZBScriptFunction::SuspendedCall *p_state) {
+	if (unlikely(!p_function)) {
+		// In the order of `ZBScriptCode::Operation`.
+		static const void *const HANDLERS[] = { &&FAULT, &&MOVE, &&LOAD_BOOL, &&LOAD_CLASS_CONSTANT, &&FUNCTION, &&EVALUATE,
+			ZBSCRIPT_ARITHMETIC(THREE_PLACES) && DIVIDE, &&MODULE, &&MODULE_INTEGER, &&BIT_AND, &&BIT_OR, &&BIT_XOR, &&GET_KEYED,
+			&&SET_KEYED, &&GET_NAMED, &&SET_NAMED, &&TYPED_ASSIGN, &&CALL_SELF, &&CALL_METHOD, &&CALL_BUILTIN, &&DROP, &&YIELD,
+			&&YIELD_SIGNAL, &&RETURN, &&RETURN_TEMPORARY, &&END, &&JUMP, &&JUMP_TO_DEFAULT_ARGUMENT, &&TEST,
+			ZBSCRIPT_COMPARISONS(JUMP_PLACES) && ITERATE_BEGIN, &&ITERATE, &&ITERATE_RANGE_BEGIN, &&ITERATE_RANGE };
+		static_assert(std::size(HANDLERS) == ZBScriptCode::OPERATION_MAX);
+		r_ret = reinterpret_cast<int64_t>(HANDLERS);
+		return;
+	}
+
+	const ZBScriptCode &code = ZBScriptCode::get(*p_function, p_instance != nullptr);
+	const int slot_bytes = code.slot_count * int(sizeof(Variant));
+	if (unlikely(static_cast<char *>(__builtin_frame_address(0)) - slot_bytes < p_thread.stack_limit)) {
+		_report_stack_overflow(p_thread, *p_function, p_instance);
+		return;
+	}
+	char *slots = static_cast<char *>(__builtin_alloca(slot_bytes + code.call_size * sizeof(Variant *)));
+	ZBScriptFrame frame;
+	frame.call_args = reinterpret_cast<const Variant **>(slots + slot_bytes);
+	frame.omitted_arguments = 0;
+	const ZBScriptInstruction *ip = code.instructions.ptr();
+	if (likely(!p_state)) {
+		Variant *arguments = reinterpret_cast<Variant *>(slots);
+		int filled = p_argcount;
+		if (likely(p_argcount == p_function->_argument_count && !code.has_typed_arguments)) {
+			for (int i = 0; i < p_argcount; ++i) {
+				new (&arguments[i]) Variant(*p_args[i]);
+			}
+		} else {
+			filled = _set_up_arguments(p_thread, *p_function, p_args, p_argcount, arguments);
+			if (filled < 0) {
+				return;
+			}
+			frame.omitted_arguments = p_function->_argument_count - p_argcount;
+		}
+		for (Variant *slot = arguments + filled, *end = arguments + code.slot_count; slot < end; ++slot) {
+			new (slot) Variant();
+		}
+		frame.script = p_instance ? p_instance->script.ptr() : p_function->_script;
+	} else {
+		slots = reinterpret_cast<char *>(p_state->stack.ptrw());
+		frame.omitted_arguments = p_state->defarg;
+		frame.script = p_state->script;
+		ip += p_state->ip;
+		p_state->stack_size = 0;
+	}
+	frame.function = p_function;
+	frame.code = &code;
+	frame.instance = p_instance;
+	frame.state = p_state;
+	frame.live_slots = code.slot_count;
+	frame.bases[ZBScriptCode::BASE_FRAME] = uintptr_t(slots);
+	frame.bases[ZBScriptCode::BASE_CONSTANTS] = uintptr_t(p_function->_constants_ptr) - ZBScriptCode::BASE_CONSTANTS;
+	frame.bases[ZBScriptCode::BASE_MEMBERS] = (p_instance ? uintptr_t(p_instance->members.ptr()) : 0) - ZBScriptCode::BASE_MEMBERS;
+	frame.bases[ZBScriptCode::BASE_GLOBALS] = uintptr_t(ZBScriptLanguage::singleton->_global_array) - ZBScriptCode::BASE_GLOBALS;
+	frame.bases[ZBScriptCode::BASE_SPECIAL] = uintptr_t(frame.specials) - ZBScriptCode::BASE_SPECIAL;
+	if (code.uses_specials) {
+		_make_specials(frame);
+	}
+	frame.caller = std::exchange(p_thread.top, &frame);
+	uint64_t start_time = 0;
+	const bool is_observed = ScriptDebugger::get_singleton() || ZBScriptLanguage::profiling;
+	if (unlikely(is_observed)) {
+		_enter_observed(frame, start_time);
+	}
+	DISPATCH();
+
+FAULT:
+	_raise_fault(frame, code.faults[ip->a]);
+	goto failed;
+
+MOVE:
+	ANY(ip->a) = ANY(ip->b);
+	NEXT();
+
+LOAD_BOOL:
+	_VariantOp::store(ANY(ip->a), bool(ip->b));
+	NEXT();
+
+LOAD_CLASS_CONSTANT : {
+	const ZBScriptBinding *binding = load_binding(*ip);
+	if (unlikely(!is_bound_to(binding, frame.script))) {
+		binding = _bind(frame, *ip, frame.script);
+	}
+	if (unlikely(!binding->constant)) {
+		_raise_fault(frame,
+				{ "Method failed. Returning: 0: ZBScriptCompiler bug.", "Internal Script Error! - class constant (report please)." });
+		goto failed;
+	}
+	SLOT(ip->d) = *binding->constant;
+	NEXT();
+}
+
+FUNCTION:
+	NEXT_IF(ip->function(frame, *ip));
+
+EVALUATE:
+	NEXT_IF(_evaluate(frame, Variant::Operator(ip->c), ANY(ip->a), ANY(ip->b), ANY(ip->d)));
+
+	ARITHMETIC(ADD, OP_ADD, +)
+	ARITHMETIC(SUBTRACT, OP_SUBTRACT, -)
+	ARITHMETIC(MULTIPLY, OP_MULTIPLY, *)
+
+DIVIDE : {
+	const Variant &a = ANY(ip->a), &b = ANY(ip->b);
+	if (ARE(REAL, a, b) && likely(REAL(b) != 0)) {
+		_VariantOp::store(ANY(ip->d), REAL(a) / REAL(b));
+		NEXT();
+	}
+	if (ARE(INT, a, b) && likely(INTEGER(b) > 0)) {
+		_VariantOp::store(ANY(ip->d), INTEGER(a) / INTEGER(b));
+		NEXT();
+	}
+	NEXT_IF(_evaluate(frame, Variant::OP_DIVIDE, a, b, ANY(ip->d)));
+}
+
+MODULE : {
+	const Variant &a = ANY(ip->a), &b = ANY(ip->b);
+	if (ARE(INT, a, b) && likely(INTEGER(b) > 0)) {
+		_VariantOp::store(ANY(ip->d), INTEGER(a) % INTEGER(b));
+		NEXT();
+	}
+	NEXT_IF(_evaluate(frame, Variant::OP_MODULE, a, b, ANY(ip->d)));
+}
+
+MODULE_INTEGER : {
+	const Variant &a = ANY(ip->a);
+	if (likely(a.get_type() == Variant::INT)) {
+		const int64_t value = INTEGER(a), divisor = ip->integer;
+		// Dividing small numbers takes a third of the time.
+		const bool is_small = uint64_t(value) <= UINT32_MAX && uint64_t(divisor) <= UINT32_MAX;
+		_VariantOp::store(ANY(ip->d), is_small ? int64_t(uint32_t(value) % uint32_t(divisor)) : value % divisor);
+		NEXT();
+	}
+	NEXT_IF(_evaluate(frame, Variant::OP_MODULE, a, Variant(ip->integer), ANY(ip->d)));
+}
+
+	BITWISE(BIT_AND, OP_BIT_AND, &)
+	BITWISE(BIT_OR, OP_BIT_OR, |)
+	BITWISE(BIT_XOR, OP_BIT_XOR, ^)
+
+GET_KEYED : {
+	const Variant &base = ANY(ip->a), &key = ANY(ip->b);
+	if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {
+		const Array &array = _VariantOp::get<Array>(base);
+		const int64_t index = INTEGER(key);
+		if (likely(uint64_t(index) < uint64_t(array.size()))) {
+			give(ANY(ip->d), array.begin()[index]);
+			NEXT();
+		}
+	}
+	NEXT_IF(_get_keyed(frame, base, key, ANY(ip->d)));
+}
+
+SET_KEYED : {
+	Variant &base = ANY(ip->a);
+	const Variant &key = ANY(ip->b), &value = ANY(ip->c);
+	if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {
+		Array &array = _VariantOp::get<Array>(base);
+		const int64_t index = INTEGER(key);
+		if (likely(uint64_t(index) < uint64_t(array.size()))) {
+			array.set(int(index), value);
+			NEXT();
+		}
+	}
+	NEXT_IF(_set_keyed(frame, base, key, value));
+}
+
+GET_NAMED : {
+	const Variant &base = ANY(ip->a);
+	if (likely(base.get_type() == Variant::OBJECT)) {
+		Object *object = get_object(base);
+		ScriptInstance *instance = object ? object->get_script_instance() : nullptr;
+		if (likely(instance && instance->get_language() == ZBScriptLanguage::singleton)) {
+			const ZBScriptInstance *typed = static_cast<ZBScriptInstance *>(instance);
+			const ZBScriptBinding *binding = load_binding(*ip);
+			if (unlikely(!is_bound_to(binding, typed->script.ptr()))) {
+				binding = _bind(frame, *ip, typed->script.ptr());
+			}
+			if (likely(binding->readable_member >= 0)) {
+				give(ANY(ip->d), typed->members.ptr()[binding->readable_member]);
+				NEXT();
+			}
+		}
+	}
+	NEXT_IF(_get_named(frame, *ip));
+}
+
+SET_NAMED : {
+	const Variant &base = ANY(ip->a);
+	if (likely(base.get_type() == Variant::OBJECT)) {
+		Object *object = get_object(base);
+		ScriptInstance *instance = object ? object->get_script_instance() : nullptr;
+		if (likely(instance && instance->get_language() == ZBScriptLanguage::singleton)) {
+			ZBScriptInstance *typed = static_cast<ZBScriptInstance *>(instance);
+			const ZBScriptBinding *binding = load_binding(*ip);
+			if (unlikely(!is_bound_to(binding, typed->script.ptr()))) {
+				binding = _bind(frame, *ip, typed->script.ptr());
+			}
+			if (likely(binding->writable_member >= 0)) {
+				typed->members.ptrw()[binding->writable_member] = ANY(ip->b);
+				NEXT();
+			}
+		}
+	}
+	NEXT_IF(_set_named(frame, *ip));
+}
+
+TYPED_ASSIGN : {
+	const Variant &value = ANY(ip->a);
+	if (likely(value.get_type() == ip->c)) {
+		ANY(ip->d) = value;
+		NEXT();
+	}
+	NEXT_IF(_typed_assign(frame, *ip));
+}
+
+CALL_SELF : {
+	ZBScriptInstance *instance = frame.instance;
+	if (unlikely(!instance)) {
+		frame.error = "Cannot access self without instance.";
+		goto failed;
+	}
+	const ZBScriptBinding *binding = load_binding(*ip);
+	if (unlikely(!is_bound_to(binding, instance->script.ptr()))) {
+		binding = _bind(frame, *ip, instance->script.ptr());
+	}
+	if (unlikely(!binding->function || ZBScriptLanguage::profiling)) {
+		NEXT_IF(_call_self_by_name(frame, *ip));
+	}
+	const int *operands = code.operands.ptr() + ip->b;
+	const int count = *operands;
+	for (int i = 0; i < count; ++i) {
+		const int operand = *++operands;
+		frame.call_args[i] = &ANY(operand);
+	}
+	run(p_thread, binding->function, instance, frame.call_args, count, ANY(ip->d));
+	if (unlikely(p_thread.call_error.error != Variant::CallError::CALL_OK)) {
+		_fail_call(frame, *ip, frame.instance ? Variant(frame.instance->owner) : Variant(),
+				std::exchange(p_thread.call_error, Variant::CallError()));
+		goto failed;
+	}
+	NEXT();
+}
+
+CALL_METHOD : {
+	Variant &base = ANY(ip->a);
+	if (likely(base.get_type() == Variant::OBJECT && !ZBScriptLanguage::profiling)) {
+		Object *object = get_object(base);
+		ScriptInstance *instance = object ? object->get_script_instance() : nullptr;
+		if (likely(instance && instance->get_language() == ZBScriptLanguage::singleton)) {
+			ZBScriptInstance *typed = static_cast<ZBScriptInstance *>(instance);
+			const ZBScriptBinding *binding = load_binding(*ip);
+			if (unlikely(!is_bound_to(binding, typed->script.ptr()))) {
+				binding = _bind(frame, *ip, typed->script.ptr());
+			}
+			if (likely(binding->function)) {
+				NEXT_IF(_call_other(p_thread, frame, *ip, *binding->function, typed));
+			}
+		}
+	}
+	NEXT_IF(_call_by_name(frame, *ip, base));
+}
+
+CALL_BUILTIN:
+	NEXT_IF(_call_builtin(frame, *ip));
+
+DROP:
+	ANY(ip->a).clear();
+	NEXT();
+
+YIELD:
+	_suspend(frame, *ip, false);
+	goto finished;
+
+YIELD_SIGNAL:
+	if (unlikely(!_suspend(frame, *ip, true))) {
+		goto failed;
+	}
+	goto finished;
+
+RETURN:
+	frame.result = ANY(ip->a);
+	goto finished;
+
+RETURN_TEMPORARY:
+	frame.result = std::move(SLOT(ip->a));
+	goto finished;
+
+END:
+	goto finished;
+
+JUMP:
+	GO_TO(ip->c);
+
+JUMP_TO_DEFAULT_ARGUMENT:
+	ip = code.instructions.ptr() + code.default_arguments[frame.omitted_arguments];
+	DISPATCH();
+
+TEST : {
+	const Variant &condition = ANY(ip->a);
+	JUMP_BY(likely(condition.get_type() == Variant::BOOL) ? _VariantOp::get<bool>(condition) : bool(condition));
+}
+
+	COMPARISON(JUMP_IF_EQUAL, OP_EQUAL, ==)
+	COMPARISON(JUMP_IF_NOT_EQUAL, OP_NOT_EQUAL, !=)
+	COMPARISON(JUMP_IF_LESS, OP_LESS, <)
+	COMPARISON(JUMP_IF_LESS_EQUAL, OP_LESS_EQUAL, <=)
+	COMPARISON(JUMP_IF_GREATER, OP_GREATER, >)
+	COMPARISON(JUMP_IF_GREATER_EQUAL, OP_GREATER_EQUAL, >=)
+
+ITERATE_BEGIN : {
+	bool has_element;
+	if (unlikely(!_iterate(frame, *ip, true, has_element))) {
+		goto failed;
+	}
+	JUMP_BY(has_element);
+}
+
+ITERATE : {
+	Variant &counter = SLOT(ip->a);
+	const Variant &container = SLOT(ip->b);
+	if (likely(counter.get_type() == Variant::INT)) {
+		const int64_t next = INTEGER(counter) + 1;
+		if (container.get_type() == Variant::ARRAY) {
+			const Array &array = _VariantOp::get<Array>(container);
+			if (next >= array.size()) {
+				GO_TO(ip->d);
+			}
+			_VariantOp::store(counter, next);
+			give(SLOT(ip->item), array.begin()[next]);
+			GO_TO(ip->c);
+		}
+		if (container.get_type() == Variant::INT) {
+			if (next >= INTEGER(container)) {
+				GO_TO(ip->d);
+			}
+			_VariantOp::store(counter, next);
+			_VariantOp::store(SLOT(ip->item), next);
+			GO_TO(ip->c);
+		}
+	}
+	bool has_element;
+	if (unlikely(!_iterate(frame, *ip, false, has_element))) {
+		goto failed;
+	}
+	JUMP_BY(has_element);
+}
+
+ITERATE_RANGE_BEGIN : {
+	bool has_element;
+	if (unlikely(!_begin_range(frame, *ip, has_element))) {
+		goto failed;
+	}
+	JUMP_BY(has_element);
+}
+
+ITERATE_RANGE : {
+	// These three are nobody else's.
+	Variant *item = &SLOT(ip->a);
+	int64_t &turns = INTEGER(item[2]);
+	if (turns == 0) {
+		GO_TO(ip->d);
+	}
+	--turns;
+	const int64_t next = INTEGER(item[1]) += INTEGER(item[3]);
+	_VariantOp::store(*item, next);
+	GO_TO(ip->c);
+}
+
+failed:
+	_report_error(*p_function, frame.instance, frame.script, code.get_line(ip), frame.error);
+
+finished:
+	if (unlikely(is_observed)) {
+		_leave_observed(frame, start_time);
+	}
+	for (Variant *slot = reinterpret_cast<Variant *>(slots), *end = slot + frame.live_slots; slot < end; ++slot) {
+		slot->~Variant();
+	}
+	if (code.uses_specials) {
+		_destroy_specials(frame);
+	}
+	p_thread.top = frame.caller;
+	// Last: the value that goes may have kept the instance alive.
+	r_ret = std::move(frame.result);
+}

@@ -1,0 +1,267 @@
+#include "core/class_db.h"
+#include "core/io/file_access_encrypted.h"
+#include "core/os/file_access.h"
+#include "core/os/thread.h"
+#include "core/script_debugger.h"
+#include "modules/zbscript/zbscript.h"
+#include "tests/reports.h"
+#include "tests/temporary_dir.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class ScriptRuntime : public testing::Test {
+protected:
+	ZBScriptLanguage *language = nullptr;
+
+	void SetUp() override {
+		ClassDB::register_class<Object>();
+		ClassDB::register_class<Reference>();
+		ClassDB::register_class<Resource>();
+		ClassDB::register_class<QNRScript>();
+		ClassDB::register_virtual_class<ZBScriptFunctionState>();
+		language = memnew(ZBScriptLanguage);
+		language->init();
+	}
+	void TearDown() override { memdelete(language); }
+
+	static Ref<QNRScript> compile(const char *p_source) {
+		Ref<QNRScript> script;
+		script.instance();
+		script->set_source_code(p_source);
+		EXPECT_EQ(script->reload(), OK);
+		return script;
+	}
+	static Variant create(const Ref<QNRScript> &p_script) {
+		Variant::CallError error;
+		return p_script->_new(nullptr, 0, error);
+	}
+	static Variant call(const Variant &p_object, const char *p_method, const Variant &p_argument = Variant()) {
+		return p_object.operator Object *()->call(p_method, p_argument);
+	}
+	static std::string to_text(const Variant &p_value) { return String(p_value).utf8().get_data(); }
+};
+
+} // namespace
+
+TEST_F(ScriptRuntime, EndlessRecursionEndsWithAnError) {
+	const Variant object = create(compile("var depth = 0\nfunc f():\n\tdepth += 1\n\treturn f()\n"));
+	const Silence silence;
+	Reports reports;
+	EXPECT_EQ(call(object, "f"), Variant());
+	EXPECT_TRUE(reports.has("Stack Overflow (Stack Size: "));
+	EXPECT_GT(int(object.get("depth")), 500);
+}
+
+TEST_F(ScriptRuntime, ReloadKeepsMembersAndWhatStillRuns) {
+	const Ref<QNRScript> script = compile(R"(
+var gone = 1
+var kept = [2]
+func f(source):
+	var local = "local "
+	get_script().set_source_code(source)
+	get_script().reload(true)
+	return local + str(gone) + g()
+func g():
+	return " old"
+func wait():
+	yield()
+)");
+	const Variant object = create(script);
+	const Variant state = call(object, "wait");
+	const String changed = "var new_one\nvar kept\nfunc f(source):\n\treturn kept\nfunc g():\n\treturn ' new'\n";
+	EXPECT_EQ(to_text(call(object, "f", changed)), "local 1 new");
+	EXPECT_EQ(to_text(call(object, "f", changed)), "[2]");
+	EXPECT_EQ(object.get("new_one"), Variant());
+	const Silence silence;
+	Reports reports;
+	EXPECT_EQ(call(state, "resume"), Variant());
+	EXPECT_TRUE(reports.has("Resumed function 'wait()' after yield, but script is gone."));
+}
+
+TEST_F(ScriptRuntime, DerivedScriptsFollowTheirBase) {
+	const TemporaryDir dir;
+	const String base_path = dir.path("base.qs"), path = dir.path("derived.qs");
+	const auto write = [](const String &p_path, const String &p_text) {
+		const FileAccessRef file = FileAccess::open(p_path, FileAccess::WRITE);
+		file->store_string(p_text);
+	};
+	write(base_path, "var a = 1\nfunc f():\n\treturn a\n");
+	write(path, "extends '" + base_path + "'\nvar b = 2\nfunc f():\n\treturn [a, b, .f()]\n");
+	const Ref<ResourceFormatLoaderZBScript> loader(memnew(ResourceFormatLoaderZBScript));
+	ResourceLoader::add_resource_format_loader(loader);
+	{
+		const Variant object = create(ResourceLoader::load(path));
+		EXPECT_EQ(to_text(call(object, "f")), "[1, 2, 1]");
+		const Ref<QNRScript> base = ResourceLoader::load(base_path);
+		base->set_source_code("var before = 0\nvar a = 1\nvar after = 0\nfunc f():\n\treturn a + 10\n");
+		EXPECT_EQ(base->reload(true), OK);
+		EXPECT_EQ(to_text(call(object, "f")), "[1, 2, 11]");
+		base->set_source_code("var a = 1\nfunc f():\n\treturn a\n");
+		EXPECT_EQ(base->reload(true), OK);
+
+		// Stored as tokens, plain and encrypted.
+		const Ref<QNRScript> script = ResourceLoader::load(path);
+		const Vector<uint8_t> tokens = script->get_as_byte_code();
+		for (const char *name : { "plain.qsc", "secret.qse" }) {
+			FileAccess *file = FileAccess::open(dir.path(name), FileAccess::WRITE);
+			if (String(name).ends_with("qse")) {
+				FileAccessEncrypted *encrypted = memnew(FileAccessEncrypted);
+				ASSERT_EQ(encrypted->open_and_parse(file, ZBScriptLanguage::get_encryption_key(), FileAccessEncrypted::MODE_WRITE_AES256),
+						OK);
+				file = encrypted;
+			}
+			file->store_buffer(tokens.ptr(), tokens.size());
+			memdelete(file);
+			EXPECT_EQ(to_text(call(create(ResourceLoader::load(dir.path(name))), "f")), "[1, 2, 1]");
+		}
+
+		write(base_path, "func (");
+		const Silence silence;
+		Error error = FAILED;
+		const Ref<QNRScript> broken = loader->load(base_path, dir.path("other.qs"), &error);
+		EXPECT_TRUE(broken.is_valid() && !broken->is_valid());
+		EXPECT_EQ(error, OK);
+	}
+	ResourceLoader::remove_resource_format_loader(loader);
+}
+
+TEST_F(ScriptRuntime, InstancesMayGoUnderTheirOwnMethods) {
+	const Variant object = create(compile(R"(
+extends Object
+var a = [1]
+func drop():
+	set_script(null)
+	return a
+func call_after():
+	set_script(null)
+	return drop()
+func f():
+	free()
+)"));
+	const Silence silence;
+	Reports reports;
+	call(object, "f");
+	EXPECT_TRUE(reports.has("Attempted to free a locked object"));
+	EXPECT_EQ(to_text(call(object, "drop")), "[1]");
+	EXPECT_EQ(object.operator Object *()->get_script_instance(), nullptr);
+	memdelete(object.operator Object *());
+}
+
+TEST_F(ScriptRuntime, ThreadsRunTheSameFunction) {
+	static Ref<QNRScript> script;
+	script = compile(R"(
+class Item:
+	var value = 0
+	func add(n):
+		value += n
+func f():
+	var item = Item.new()
+	for i in range(2000):
+		item.add(i)
+	return item.value
+)");
+	Thread threads[4];
+	for (Thread &thread : threads) {
+		thread.start([](void *) { EXPECT_EQ(call(create(script), "f"), Variant(1999000)); }, nullptr);
+	}
+	for (Thread &thread : threads) {
+		thread.wait_to_finish();
+	}
+	script.unref();
+}
+
+namespace {
+
+// Notes where execution stopped, and what was visible there.
+class NotingDebugger : public ScriptDebugger {
+public:
+	std::string notes;
+	int steps = 0;
+
+	void debug(ScriptLanguage *p_script, bool, bool) override {
+		List<String> names;
+		List<Variant> values;
+		notes += std::string(p_script->debug_get_error().utf8().get_data()) + " at " +
+				std::to_string(p_script->debug_get_stack_level_line(0)) + " of " + std::to_string(p_script->debug_get_stack_level_count());
+		p_script->debug_get_stack_level_locals(0, &names, &values);
+		for (int i = 0; i < names.size(); ++i) {
+			notes += " " + std::string((names[i] + "=" + String(values[i])).utf8().get_data());
+		}
+		notes += "\n";
+		if (steps > 0) {
+			--steps;
+			set_lines_left(1);
+			set_depth(0);
+		}
+	}
+	void send_message(const String &, const Array &) override {}
+	void send_error(const String &, const String &, int, const String &, const String &, ErrorType,
+			const Vector<ScriptLanguage::StackInfo> &) override {}
+	bool is_profiling() const override { return false; }
+	void add_profiling_frame_data(const StringName &, const Array &) override {}
+	void profiling_start() override {}
+	void profiling_end() override {}
+	void profiling_set_frame_times(float, float, float, float) override {}
+};
+
+} // namespace
+
+TEST_F(ScriptRuntime, StopsForTheDebugger) {
+	memdelete(language);
+	{
+		NotingDebugger debugger;
+		language = memnew(ZBScriptLanguage);
+		language->init();
+		{
+			const Ref<QNRScript> script = compile(R"(func f(a):
+	var b = a + 1
+	if b:
+		var a2 = 5
+		g(a2)
+	b = 0
+	return 1 / b
+func g(x):
+	return x
+)");
+			const Variant object = create(script);
+			debugger.insert_breakpoint(4, StringName());
+			debugger.steps = 2;
+			language->profiling_start();
+			call(object, "f", 2);
+			EXPECT_EQ(debugger.notes,
+					"Breakpoint at 4 of 1 a=2 b=3 a2=Null\n"
+					"Breakpoint at 5 of 1 a=2 b=3 a2=5\n"
+					"Breakpoint at 6 of 1 a=2 b=3\n"
+					"Division By Zero in operator '/'. at 7 of 1 a=2 b=0\n");
+			ScriptLanguage::ProfilingInfo profile[8];
+			int calls = 0;
+			for (int i = language->profiling_get_accumulated_data(profile, 8) - 1; i >= 0; --i) {
+				calls += int(profile[i].call_count) * (String(profile[i].signature).ends_with("::f") ? 10 : 1);
+			}
+			EXPECT_EQ(calls, 11);
+			language->profiling_stop();
+			EXPECT_EQ(language->debug_get_stack_level_count(), 0);
+		}
+		memdelete(language);
+	}
+	language = memnew(ZBScriptLanguage);
+}
+
+TEST_F(ScriptRuntime, ServesTools) {
+	EXPECT_EQ(to_text(language->make_function("", "f", { "a:int", "b" })), "func f(a, b):\n\tpass # Replace with function body.\n");
+	EXPECT_EQ(language->find_function("g", "class A:\n\tfunc g():\n\t\tpass\nfunc g():\n\tpass\n"), 4);
+	String code = "if a:\n    b\n        # c\n    if d:\n        e\n";
+	language->auto_indent_code(code, 0, 5);
+	EXPECT_EQ(to_text(code), "if a:\n\tb\n        # c\n\tif d:\n\t\te\n");
+	EXPECT_TRUE(to_text(language->get_template("", "Node")->get_source_code()).starts_with("extends Node\n\n\n# Declare"));
+
+	int line = 0, column = 0;
+	String error;
+	List<String> functions;
+	EXPECT_TRUE(language->validate("func f():\n\tpass\nclass B:\n\tfunc g():\n\t\tpass\n", line, column, error, "", &functions));
+	EXPECT_EQ(to_text(functions[0]) + " " + to_text(functions[1]), "f:1 B.g:4");
+	EXPECT_FALSE(language->validate("func f(:\n", line, column, error, "", &functions));
+	EXPECT_EQ(line, 1);
+}

@@ -1,0 +1,97 @@
+extends MainLoop
+
+# Every error ends only the function that it happens in, with a report of its place.
+class Thing:
+	var number = 1
+	func takes_two(a, b: int):
+		return a + b
+
+var thing = Thing.new()
+
+func bad_operands():
+	var text = "a"
+	return 1 + text
+
+func bad_division():
+	return 1 / (thing.number - 1)
+
+func bad_index():
+	var array = [1]
+	return array[3]
+
+func bad_member():
+	return thing.missing
+
+func member_is_method():
+	return thing.takes_two
+
+func bad_set():
+	thing.missing = 3
+
+func bad_method():
+	return thing.fly(1)
+
+func bad_argument():
+	return thing.takes_two(1, "x")
+
+func too_few_arguments():
+	return thing.takes_two(1)
+
+func on_null():
+	var nothing = null
+	return nothing.act()
+
+func bad_builtin():
+	var text = "ab"
+	return ord(text)
+
+func bad_builtin_argument():
+	var text = "x"
+	return sin(text)
+
+func free_reference():
+	thing.free()
+
+func failed_assertion():
+	assert(thing.number == 2, "two expected")
+
+func bad_typed_value():
+	var number: int = 0
+	number = thing
+	return number
+
+func bad_cast():
+	return thing.number as Resource
+
+func bad_iteration():
+	for i in true:
+		print(i)
+
+func bad_compound():
+	thing.number += "x"
+
+func endless(n):
+	return endless(n + 1) + 1
+
+func nested():
+	print("inner gave ", bad_operands())
+	return "outer goes on"
+
+func compile(source):
+	var script = QNRScript.new()
+	script.set("script/source", source)
+	return script.new() if script.can_instance() else null
+
+func _initialize():
+	for name in ["bad_operands", "bad_division", "bad_index", "bad_member", "member_is_method", "bad_set", "bad_method", "bad_argument",
+			"too_few_arguments", "on_null", "bad_builtin", "bad_builtin_argument", "free_reference", "failed_assertion", "bad_typed_value",
+			"bad_cast", "bad_iteration", "bad_compound"]:
+		print(name, ": ", call(name))
+	print(nested())
+	compile("var a = 1 +\n")
+	compile("func f():\n\tbreak\n")
+	compile("func f():\n\treturn missing_name\n")
+	print(compile("var a = 1\nfunc _init():\n\ta += 1\n").a)
+
+func _idle(_delta):
+	return true

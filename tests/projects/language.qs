@@ -1,0 +1,123 @@
+extends MainLoop
+
+enum { RED, GREEN, BLUE = 7 }
+const LIMIT = 10
+const NAMES = ["a", "b"]
+
+var position = Vector2(1, 2)
+var items = []
+var typed: float = 2
+var guarded = 5 setget set_guarded, get_guarded
+var calls = 0
+var holder = {"v": Vector2(1, 1)}
+
+func set_guarded(value):
+	guarded = value * 2
+
+func get_guarded():
+	return guarded + 1
+
+func with_defaults(a, b = LIMIT, c = 100):
+	return a + b + c
+
+func with_types(a: float, b: int = 2) -> float:
+	return a / b
+
+func with_real_default(x: float = 1):
+	return x / 2
+
+func fib(n):
+	return n if n < 2 else fib(n - 1) + fib(n - 2)
+
+func next_holder():
+	calls += 1
+	return holder
+
+func loops():
+	var seen = []
+	for i in range(3):
+		seen.append(i)
+	for i in range(5, 0, -2):
+		seen.append(i)
+	for i in range(9007199254740993, 9007199254740995):
+		seen.append(i)
+	for i in range(0, 10, 0):
+		seen.append("never")
+	for i in 2:
+		seen.append(i)
+		i = 7
+	for letter in "ab":
+		seen.append(letter)
+	for key in {"x": 1, "y": 2}:
+		seen.append(key)
+	print(seen)
+	seen = []
+	for i in [1, 2, 3, 4, 5]:
+		if i == 2:
+			continue
+		if i > 3 and i < 100 or i == 1000:
+			break
+		seen.append(i)
+	var n = 0
+	while not (n >= 10):
+		n += 3
+	print(seen, n)
+
+func matches(value):
+	match value:
+		1, 2:
+			return "few"
+		"text":
+			return "a text"
+		[var first, {"a": var second}]:
+			return str(first, "+", second)
+		[1, ..]:
+			continue
+		[_, _]:
+			return "a pair"
+		var other:
+			return str("other ", other)
+
+func assignments():
+	position.x += 4
+	items.append([2, 3])
+	items[0][1] += 5
+	next_holder().v.x += 1
+	next_holder()["v"].y = 9
+	print(position, items, holder, calls)
+	self.guarded = 4
+	print(self.guarded, " ", guarded)
+	var text = "a"
+	text += "b"
+	var copy = text
+	text += text
+	print(text, copy)
+	var number = 6
+	number <<= 2
+	number |= 1
+	number %= 9
+	print(number)
+
+# Results that land where their own arguments or their object lie.
+func aliases():
+	var array = [[1, 2], 3]
+	array = array[0]
+	print(array, str(str(1), str(2)), [4, 5, 6].front(), make_list().front(), Vector2(3, 4).length())
+
+func make_list():
+	return ["made"]
+
+func _initialize():
+	print(with_defaults(1), " ", with_defaults(1, 2), " ", with_defaults(1, 2, 3))
+	print(with_types(3), " ", with_types(1.5, 3), " ", with_real_default(), " ", typed / 4)
+	print(fib(15))
+	loops()
+	for value in [2, "text", [5, {"a": 6}], [1, 2], [1, 2, 3], null]:
+		print(matches(value))
+	assignments()
+	aliases()
+	print(RED, GREEN, BLUE, " ", LIMIT, NAMES, " ", 7 / 2, " ", 7 / 2.0, " ", -7 % 3, " ", 1 << 4 | 3)
+	print(5 in [4, 5], not 0, "s" in "test", null == false, " ", 1 == 1.0, " ", "%s is %d" % ["x", 3])
+
+func _idle(_delta):
+	return true
