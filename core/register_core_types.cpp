@@ -5,10 +5,10 @@
 #include "core/core_string_names.h"
 #include "core/engine.h"
 #include "core/func_ref.h"
-#include "core/image.h"
 #include "core/input_map.h"
 #include "core/io/config_file.h"
 #include "core/io/encoded_object_as_id.h"
+#include "core/io/image_loader.h"
 #include "core/io/translation_loader_po.h"
 #include "core/io/xml_parser.h"
 #include "core/math/a_star.h"
@@ -26,6 +26,7 @@
 // What the core itself adds to the resource formats.
 struct CoreFormats {
 	Ref<TranslationLoaderPO> translation_loader;
+	Ref<ResourceFormatLoaderImage> image_loader;
 };
 static CoreFormats *formats = nullptr;
 
@@ -39,6 +40,8 @@ void register_core_types() {
 	formats = memnew(CoreFormats);
 	formats->translation_loader.instance();
 	ResourceLoader::add_resource_format_loader(formats->translation_loader);
+	formats->image_loader.instance();
+	ResourceLoader::add_resource_format_loader(formats->image_loader);
 
 	ClassDB::register_class<Object>();
 	ClassDB::register_virtual_class<Script>();
@@ -120,6 +123,7 @@ void register_core_singletons() {
 }
 
 void unregister_core_types() {
+	ResourceLoader::remove_resource_format_loader(formats->image_loader);
 	ResourceLoader::remove_resource_format_loader(formats->translation_loader);
 	memdelete(formats);
 	formats = nullptr;

@@ -92,4 +92,5 @@ BENCHMARK(object_calls) {
 	ClassDB::cleanup();
 	unregister_builtin_methods();
 	CoreNames::release();
+	StringName::cleanup();
 }
