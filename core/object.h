@@ -28,6 +28,7 @@
 
 #include <atomic>
 
+class ClassDB;
 class Reference;
 class Script;
 class ScriptInstance;
@@ -82,7 +83,7 @@ private:
 
 #define OBJECT_CLASS(m_class, m_inherits)                                                                                                  \
 	_OBJECT_CLASS_COMMON(m_class)                                                                                                          \
-	friend class ClassDB;                                                                                                                  \
+	friend class ::ClassDB;                                                                                                                \
                                                                                                                                            \
 protected:                                                                                                                                 \
 	static auto _notification_hook() { return &m_class::_notification; }                                                                   \
