@@ -261,17 +261,20 @@ void ClassDB::set_method_flags(const StringName &p_class, const StringName &p_me
 
 void ClassDB::cleanup() {
 	const GlobalLockGuard global;
-	const RWLockWrite write(registry_lock);
-	found_methods.clear();
-	found_properties.clear();
-	for (auto &[name, info] : classes) {
+	HashMap<StringName, ClassInfo> removed;
+	{
+		const RWLockWrite write(registry_lock);
+		removed.swap(classes);
+		found_methods.clear();
+		found_properties.clear();
+		resource_extension_map.clear();
+		class_fallbacks.clear();
+	}
+	for (auto &[name, info] : removed) {
 		for (auto &[method_name, method] : info.method_map) {
 			memdelete(method);
 		}
 	}
-	classes.clear();
-	resource_extension_map.clear();
-	class_fallbacks.clear();
 
 	// A class whose objects are made after this registers again.
 	const MutexLock lock(named_markers_mutex);

@@ -374,8 +374,10 @@ Variant ClassDB::get_property_default_value(const StringName &p_class, const Str
 }
 
 void ClassDB::clear_property_defaults() {
+	// Values may be the last holders of resources, which ask for defaults of their own while they die.
+	HashMap<StringName, HashMap<StringName, Variant>> removed;
 	const MutexLock lock(defaults_mutex);
-	property_defaults.clear();
+	removed.swap(property_defaults);
 	defaults_collected.clear();
 }
 
