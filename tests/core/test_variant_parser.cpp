@@ -251,6 +251,27 @@ TEST(VariantParser, ReadsObjectsWithTheirProperties) {
 	EXPECT_EQ(read(String("Object(Resource, \"a\":1")), "1(16) Unexpected End of File while parsing Object()");
 }
 
+TEST(VariantParser, ReadsInputEventsOfOldProjects) {
+	const struct {
+		const char *text;
+		const char *properties[3];
+	} cases[] = {
+		{ "InputEvent(KEY, Escape, cs)", { "\"scancode\":16777217", "\"control\":true", "\"shift\":true" } },
+		{ "InputEvent(KEY, 65)", { "\"scancode\":65", "\"control\":false", "\"alt\":false" } },
+		{ "InputEvent(MBUTTON, 2)", { "Object(InputEventMouseButton", "\"button_index\":2", "" } },
+		{ "InputEvent(JBUTTON, 3)", { "Object(InputEventJoypadButton", "\"button_index\":3", "" } },
+		{ "InputEvent(JAXIS, 1, -1)", { "Object(InputEventJoypadMotion", "\"axis\":1", "\"axis_value\":-1.0" } },
+	};
+	for (const auto &c : cases) {
+		const std::string written = read(String(c.text));
+		for (const char *property : c.properties) {
+			EXPECT_NE(written.find(property), std::string::npos) << c.text << " " << property << " " << written;
+		}
+	}
+	EXPECT_EQ(read(String("InputEvent(KEY, 65 65)")), "1(43) Expected ')' or modifier flags.");
+	EXPECT_EQ(read(String("InputEvent(JAXIS, 1, 1, 1)")), "1(43) Expected ')' for jaxis");
+}
+
 // Everything in the text: "name{field=value}" for a tag, "key=value" for an assignment.
 static std::string read_items(const char *p_text, bool p_simple_tags, int *r_line = nullptr) {
 	VariantParser::StreamString stream;

@@ -1,11 +1,10 @@
-#include "core/class_db.h"
-#include "core/core_string_names.h"
 #include "core/engine.h"
-#include "core/io/encoded_object_as_id.h"
+#include "core/os/dir_access.h"
 #include "core/print_string.h"
-#include "core/resource.h"
+#include "core/project_settings.h"
+#include "core/register_core_types.h"
+#include "drivers/windows/dir_access_windows.h"
 #include "drivers/windows/file_access_windows.h"
-#include "tests/fuzz/fuzz.h"
 #include "tests/headless_os.h"
 
 #include <filesystem>
@@ -29,26 +28,20 @@ String widen_input(const uint8_t *p_data, int p_size) {
 }
 
 static void tear_down() {
+	memdelete(ProjectSettings::get_singleton());
 	memdelete(Engine::get_singleton());
-	ClassDB::clear_property_defaults();
-	ObjectDB::cleanup();
-	ClassDB::cleanup();
+	unregister_core_types();
 	memdelete(OS::get_singleton());
-	unregister_builtin_methods();
-	CoreNames::release();
-	StringName::cleanup();
 }
 
 // The first folder among the arguments is where the fuzzer keeps its inputs.
 extern "C" int LLVMFuzzerInitialize(int *p_argc, char ***p_argv) {
-	StringName::setup();
-	CoreNames::create();
-	register_builtin_methods();
+	register_core_types();
 	memnew(HeadlessOS);
 	FileAccess::make_default<FileAccessWindows>();
+	DirAccess::make_default<DirAccessWindows>();
 	memnew(Engine);
-	ClassDB::register_class<Resource>();
-	ClassDB::register_class<EncodedObjectAsID>();
+	memnew(ProjectSettings);
 	// Reports are expected by the thousand.
 	print_line_enabled = false;
 	print_error_enabled = false;
