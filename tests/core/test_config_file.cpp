@@ -1,23 +1,24 @@
 #include "core/class_db.h"
 #include "core/io/config_file.h"
 #include "core/os/file_access.h"
+#include "tests/full_disk.h"
 #include "tests/reports.h"
+#include "tests/temporary_dir.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
 
 class ConfigFileTest : public testing::Test {
 protected:
-	const String path = (testing::TempDir() + "quenra_test.cfg").c_str();
+	const TemporaryDir dir;
+	const String path = dir.path("test.cfg");
 	Ref<ConfigFile> config;
 
 	void SetUp() override { config.instance(); }
-	void TearDown() override { std::filesystem::remove(path.utf8().get_data()); }
 
 	std::string get_saved_text() {
 		EXPECT_EQ(config->save(path), OK);
-		const Vector<uint8_t> bytes = FileAccess::get_file_as_array(path);
-		return std::string(bytes.begin(), bytes.end());
+		return dir.read("test.cfg");
 	}
 };
 
@@ -85,10 +86,10 @@ TEST_F(ConfigFileTest, ReportsWhatIsMissing) {
 TEST_F(ConfigFileTest, KeepsSecrets) {
 	config->set_value("a", "x", "secret");
 	ASSERT_EQ(config->save_encrypted_pass(path, "password"), OK);
-	const Vector<uint8_t> bytes = FileAccess::get_file_as_array(path);
-	EXPECT_EQ(std::string(bytes.begin(), bytes.end()).find("secret"), std::string::npos);
+	const std::string bytes = dir.read("test.cfg");
+	EXPECT_EQ(bytes.find("secret"), std::string::npos);
 	// "[a]\n\nx="secret"\n" has 16 characters.
-	EXPECT_EQ(bytes.size(), 32 + 16);
+	EXPECT_EQ(bytes.size(), 32u + 16u);
 
 	config->clear();
 	const Silence silence;
@@ -100,14 +101,24 @@ TEST_F(ConfigFileTest, KeepsSecrets) {
 	EXPECT_TRUE(config->get_value("a", "x") == Variant("secret"));
 
 	// Every cut and every damaged byte is found out.
-	for (int i = 0; i < bytes.size(); ++i) {
-		Vector<uint8_t> damaged = bytes;
-		damaged.write[i] ^= 0x80;
-		for (const Vector<uint8_t> &content : { damaged, i ? bytes.subarray(0, i - 1) : Vector<uint8_t>() }) {
-			FileAccess *file = FileAccess::open(path, FileAccess::WRITE);
-			file->store_buffer(content.ptr(), content.size());
-			memdelete(file);
+	for (size_t i = 0; i < bytes.size(); ++i) {
+		std::string damaged = bytes;
+		damaged[i] ^= 0x80;
+		for (const std::string &content : { damaged, bytes.substr(0, i) }) {
+			dir.write("test.cfg", content);
 			EXPECT_NE(config->load_encrypted_pass(path, "password"), OK) << i;
 		}
 	}
+}
+
+TEST_F(ConfigFileTest, KeepsTheOldFileWhenTheDiskIsFull) {
+	config->set_value("a", "x", 1);
+	const std::string text = get_saved_text();
+	config->set_value("a", "x", String("long").repeat(10000));
+	const Silence silence;
+	const FullDisk full(1000);
+	EXPECT_NE(config->save(path), OK);
+	EXPECT_NE(config->save_encrypted_pass(path, "password"), OK);
+	EXPECT_EQ(dir.read("test.cfg"), text);
+	EXPECT_EQ(dir.list(), "test.cfg");
 }

@@ -1,30 +1,12 @@
 #include "core/io/file_access_memory.h"
 #include "core/os/file_access.h"
+#include "tests/full_disk.h"
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"
 
-#include <csignal>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 static std::string _text(const String &p_string) { return p_string.utf8().get_data(); }
-
-// Lets the process write only small files while it lives, as a full disk does.
-class FullDisk {
-	rlimit _limit;
-	void (*_handler)(int);
-
-public:
-	explicit FullDisk(rlim_t p_bytes) : _handler(signal(SIGXFSZ, SIG_IGN)) {
-		getrlimit(RLIMIT_FSIZE, &_limit);
-		const rlimit limit = { p_bytes, _limit.rlim_max };
-		setrlimit(RLIMIT_FSIZE, &limit);
-	}
-	~FullDisk() {
-		setrlimit(RLIMIT_FSIZE, &_limit);
-		signal(SIGXFSZ, _handler);
-	}
-};
 
 TEST(FileAccess, NumbersInBothByteOrders) {
 	TemporaryDir dir;

@@ -5,6 +5,7 @@
 #include "core/register_core_types.h"
 #include "drivers/windows/dir_access_windows.h"
 #include "drivers/windows/file_access_windows.h"
+#include "tests/fuzz/fuzz.h"
 #include "tests/headless_os.h"
 
 #include <filesystem>

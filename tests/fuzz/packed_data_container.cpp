@@ -19,7 +19,7 @@ static void walk(const Variant &p_value, int p_depth) {
 	int count = 0;
 	for (bool more = p_value.iter_init(iterator, valid); more && ++count < 10; more = p_value.iter_next(iterator, valid)) {
 		const Variant element = p_value.iter_get(iterator, valid);
-		if (element.get_type() == Variant::OBJECT && p_depth < 4) {
+		if (element.get_type() == Variant::OBJECT && p_depth < 2) {
 			walk(element, p_depth + 1);
 		}
 		p_value.get(element, &valid);
