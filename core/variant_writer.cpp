@@ -17,11 +17,7 @@ class ValueWriter {
 	void *const _encode_userdata;
 
 	void _put(const char *p_text) { _text.append(p_text); }
-	void _put_quoted(const String &p_escaped) {
-		_text.append('"');
-		_text.append(p_escaped);
-		_text.append('"');
-	}
+	void _put_quoted(const String &p_escaped);
 	void _put_number(int64_t p_number) { _text.append_int(p_number); }
 	void _put_number(double p_number);
 	void _put_real(double p_number);
@@ -55,6 +51,23 @@ public:
 		}
 	}
 };
+
+void ValueWriter::_put_quoted(const String &p_escaped) {
+	const CharType *unit = p_escaped.c_str();
+	const CharType *const end = unit + p_escaped.length();
+	_text.append('"');
+	while (true) {
+		const CharType *zero = std::find(unit, end, CharType(0));
+		_text.append(unit, int(zero - unit));
+		if (zero == end) {
+			break;
+		}
+		// For readers it would be the end of the text.
+		_put("\\u0000");
+		unit = zero + 1;
+	}
+	_text.append('"');
+}
 
 // Six significant digits. Infinities are written so that every reader gets one back; there is no number for "not a number".
 void ValueWriter::_put_number(double p_number) {

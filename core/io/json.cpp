@@ -1,5 +1,6 @@
 #include "core/io/json.h"
 
+#include "core/characters.h"
 #include "core/text_buffer.h"
 #include "core/value_depth.h"
 #include "core/variant_internal.h"
@@ -67,8 +68,6 @@ public:
 	}
 };
 
-constexpr bool is_letter(CharType p_char) { return (p_char >= 'A' && p_char <= 'Z') || (p_char >= 'a' && p_char <= 'z'); }
-
 constexpr const char *UNTERMINATED = "Unterminated String";
 
 Error Reader::_get_token() {
@@ -86,7 +85,7 @@ Error Reader::_get_token() {
 		case '"': return _get_string();
 		default: break;
 	}
-	if (*_at == '-' || (*_at >= '0' && *_at <= '9')) {
+	if (*_at == '-' || is_digit(*_at)) {
 		const CharType *start = _at;
 		_token = TK_NUMBER;
 		_number = String::to_double(start, &_at);
@@ -96,9 +95,9 @@ Error Reader::_get_token() {
 		}
 		return OK;
 	}
-	if (is_letter(*_at)) {
+	if (is_ascii_letter(*_at)) {
 		const CharType *start = _at;
-		while (is_letter(*_at)) {
+		while (is_ascii_letter(*_at)) {
 			++_at;
 		}
 		_token = TK_IDENTIFIER;
@@ -148,17 +147,11 @@ Error Reader::_get_escaped_string(const CharType *p_start) {
 				case 'u':
 					c = 0;
 					for (int i = 0; i < 4; ++i, ++_at) {
-						const CharType lower = *_at | 0x20;
-						if (*_at == 0) {
-							return _fail(UNTERMINATED);
+						const int digit = get_hex_digit(*_at);
+						if (digit < 0) {
+							return _fail(*_at ? "Malformed hex constant in string" : UNTERMINATED);
 						}
-						if (*_at >= '0' && *_at <= '9') {
-							c = CharType(c << 4 | (*_at - '0'));
-						} else if (lower >= 'a' && lower <= 'f') {
-							c = CharType(c << 4 | (lower - 'a' + 10));
-						} else {
-							return _fail("Malformed hex constant in string");
-						}
+						c = CharType(c << 4 | digit);
 					}
 					break;
 				default: break;

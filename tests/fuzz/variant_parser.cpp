@@ -4,7 +4,7 @@
 
 void make_seeds() {
 	add_seed("[node name=\"a\" index=3 a.b:c]\nposition = Vector2( 1, -2.5e3 )\n; comment\n\"a b\"=[1, {2: null}, #ff0000]\n");
-	add_seed("a=PoolStringArray( \"a\", \"\\u0041\" )\nb=PoolByteArray( 1, 2 )\nc=NodePath(\"a\")\nd=Color( 1, 1, 1, 1 )");
+	add_seed("a=PoolStringArray( \"a\", \"\\u0001\" )\nb=PoolByteArray( 1, 2 )\nc=NodePath(\"a\")\nd=Color( 1, 1, 1, 1 )");
 	add_seed("[ simple tag ]x=Object(Resource,\"resource_name\":\"a\")\ny=InputEvent(NONE)\nz=Transform( 1,0,0,0,1,0,0,0,1,0,0,0 )");
 }
 
