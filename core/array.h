@@ -23,6 +23,7 @@ class Array {
 public:
 	Array();
 	Array(const Array &p_from);
+	// Compilers differ on one element that is itself an `Array`: some copy it instead. Use `push_back` for that.
 	Array(std::initializer_list<Variant> p_values);
 	// Shares the elements until either is changed.
 	explicit Array(const Vector<Variant> &p_elements);

@@ -53,7 +53,7 @@ TEST(Variant, TakesOverAPartOfItself) {
 	value = Array(value)[0];
 	EXPECT_EQ(value, Variant("inner"));
 
-	Variant nested = Array({ Array({ 1, 2 }) });
+	Variant nested = Array({ Array({ 1, 2 }), 3 });
 	nested = nested.get(0);
 	EXPECT_EQ(describe(nested), "Array [1, 2]");
 
