@@ -1,5 +1,6 @@
 #include "modules/zbscript/zbscript_tokenizer.h"
 
+#include "core/characters.h"
 #include "core/local_vector.h"
 #include "core/math/vector2.h"
 
@@ -356,15 +357,8 @@ bool ZBScriptTokenizer::is_token_literal(int p_offset, bool p_variable_safe) con
 // What stands where code completion was asked for.
 static constexpr CharType CURSOR_CHARACTER = 0xffff;
 
-static bool is_digit(CharType p_char) { return p_char >= '0' && p_char <= '9'; }
-
-static bool is_hex_digit(CharType p_char) {
-	return is_digit(p_char) || (p_char >= 'a' && p_char <= 'f') || (p_char >= 'A' && p_char <= 'F');
-}
-
 static bool is_word_char(CharType p_char) {
-	return (p_char >= 'a' && p_char <= 'z') || (p_char >= 'A' && p_char <= 'Z') || is_digit(p_char) || p_char == '_' ||
-			(p_char >= 0x2e80 && p_char <= 0xfad9);
+	return is_ascii_letter(p_char) || is_digit(p_char) || p_char == '_' || (p_char >= 0x2e80 && p_char <= 0xfad9);
 }
 
 void ZBScriptTokenizerText::set_code(const String &p_code) {
@@ -580,12 +574,12 @@ bool ZBScriptTokenizerText::_scan_escape(int p_offset, CharType &r_char, int &r_
 	r_length += DIGITS;
 	r_char = 0;
 	for (int i = 1; i <= DIGITS; ++i) {
-		const CharType digit = _peek(p_offset + i);
-		if (!is_hex_digit(digit)) {
-			_make_error(digit == 0 ? "Unterminated String" : "Malformed hex constant in string");
+		const int digit = get_hex_digit(_peek(p_offset + i));
+		if (digit < 0) {
+			_make_error(_peek(p_offset + i) == 0 ? "Unterminated String" : "Malformed hex constant in string");
 			return false;
 		}
-		r_char = r_char << 4 | (is_digit(digit) ? digit - '0' : (digit | 0x20) - 'a' + 10);
+		r_char = CharType(r_char << 4 | digit);
 	}
 	return true;
 }
@@ -681,7 +675,7 @@ void ZBScriptTokenizerText::_scan_number() {
 				error = "Invalid numeric constant at '-'";
 			}
 			has_sign = true;
-		} else if (!is_digit(c) && !(notation == HEXADECIMAL && is_hex_digit(c))) {
+		} else if (!is_digit(c) && !(notation == HEXADECIMAL && get_hex_digit(c) >= 0)) {
 			break;
 		}
 		if (error) {
@@ -693,7 +687,7 @@ void ZBScriptTokenizerText::_scan_number() {
 
 	const String text(String::CharRange{ digits.ptr(), int(digits.size()) });
 	const CharType last = digits[digits.size() - 1];
-	if (!is_digit(last) && !(notation == HEXADECIMAL && is_hex_digit(last))) {
+	if (!is_digit(last) && !(notation == HEXADECIMAL && get_hex_digit(last) >= 0)) {
 		_make_error("Invalid numeric constant: " + text);
 		return;
 	}
