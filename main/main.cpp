@@ -16,6 +16,7 @@
 #include "main/console_os.h"
 #include "modules/regex/register_types.h"
 #include "modules/zbscript/register_types.h"
+#include "scene/register_scene_types.h"
 
 namespace {
 
@@ -75,6 +76,7 @@ int main(int p_argc, char **p_argv) {
 	InputMap *input_map = memnew(InputMap);
 	MessageQueue *message_queue = memnew(MessageQueue);
 	register_core_singletons();
+	register_scene_types();
 	register_regex_types();
 	register_zbscript_types();
 	ScriptServer::init_languages();
@@ -104,6 +106,7 @@ int main(int p_argc, char **p_argv) {
 	ScriptServer::finish_languages();
 	unregister_zbscript_types();
 	unregister_regex_types();
+	unregister_scene_types();
 	memdelete(message_queue);
 	memdelete(input_map);
 	memdelete(translations);

@@ -520,3 +520,7 @@ void Node::hvk_set_function_property_enable(bool p_enable) {
 		}
 	}
 }
+
+Variant::operator Node *() const {
+	return Object::cast_to<Node>(operator Object *());
+}

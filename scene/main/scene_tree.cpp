@@ -28,6 +28,7 @@ SceneTree::SceneTree() {
 	last_screen_size = OS::get_singleton()->get_window_size();
 	_update_root_rect();
 	global_def("physics/common/enable_object_picking", true);
+	global_def("physics/common/enable_pause_aware_picking", false);
 }
 
 SceneTree::~SceneTree() {

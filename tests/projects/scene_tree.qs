@@ -1,0 +1,36 @@
+extends SceneTree
+
+class Probe extends Node:
+	var ticks = 0
+	func _enter_tree():
+		print(name, " enters")
+	func _ready():
+		print(name, " is ready")
+	func _exit_tree():
+		print(name, " leaves")
+	func _process(delta):
+		ticks += 1
+	func hello(word):
+		print(name, " hears ", word)
+
+func _init():
+	var a = Probe.new()
+	a.name = "A"
+	var b = Probe.new()
+	b.name = "B"
+	a.add_child(b)
+	root.add_child(a)
+	var c = Probe.new()
+	c.name = "B"
+	a.add_child(c, true)
+	print(c.name, " ", c.get_path(), " ", b.get_path_to(c))
+	b.add_to_group("listeners")
+	c.add_to_group("listeners")
+	call_group("listeners", "hello", "you")
+	yield(create_timer(0.05), "timeout")
+	print(a.ticks > 0, " ", get_nodes_in_group("listeners").size(), " ", get_node_count())
+	b.queue_free()
+	yield(self, "idle_frame")
+	print(a.get_children().size())
+	root.print_tree_pretty()
+	quit()

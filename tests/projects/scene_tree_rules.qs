@@ -1,0 +1,56 @@
+# What the tree refuses, and the order in which pause, priorities and input-free frames reach nodes.
+extends SceneTree
+
+class Worker extends Node:
+	var seen = []
+	func _init(p_name = "copy", p_seen = []):
+		name = p_name
+		seen = p_seen
+	func _process(_delta):
+		seen.append(name)
+
+class Meddler extends Node:
+	func _enter_tree():
+		# The parent walks over its children now.
+		var late = Node.new()
+		get_parent().add_child(late)
+		late.free()
+
+func _init():
+	var seen = []
+	var first = Worker.new("first", seen)
+	var second = Worker.new("second", seen)
+	var child = Worker.new("child", seen)
+	second.process_priority = -1
+	first.add_child(child)
+	root.add_child(first)
+	root.add_child(second)
+	yield(self, "idle_frame")
+	seen.clear()
+	yield(self, "idle_frame")
+	print(seen)
+
+	child.pause_mode = Node.PAUSE_MODE_PROCESS
+	paused = true
+	seen.clear()
+	yield(self, "idle_frame")
+	print(seen)
+	paused = false
+
+	# A node can't be put below itself.
+	first.get_parent().remove_child(first)
+	child.add_child(first)
+	print(first.get_parent())
+
+	var copy = first.duplicate()
+	print(copy.get_child_count(), " ", copy.get_child(0).name)
+	copy.free()
+
+	var holder = Node.new()
+	var meddler = Meddler.new()
+	holder.add_child(meddler)
+	root.add_child(holder)
+	print(holder.get_child_count())
+	first.free()
+	print(has_group("idle_process"))
+	quit()
