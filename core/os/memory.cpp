@@ -1,5 +1,7 @@
 #include "core/os/memory.h"
 
+#include "core/os/small_blocks.h"
+
 #include <atomic>
 #include <cstdlib>
 
@@ -39,16 +41,34 @@ struct ThreadUsage {
 
 static thread_local ThreadUsage thread_usage;
 
-static constexpr size_t SMALL_BLOCK = 1000;
-
 static uint64_t *_block_size(void *p_block) { return static_cast<uint64_t *>(p_block); }
 
 static void *_to_user(void *p_block) { return static_cast<uint8_t *>(p_block) + Memory::HEADER_SIZE; }
 
 static void *_to_block(void *p_user) { return static_cast<uint8_t *>(p_user) - Memory::HEADER_SIZE; }
 
+// Room for a header and at least one more word pair.
+static size_t _get_room(size_t p_bytes) { return MAX<size_t>(p_bytes + Memory::HEADER_SIZE, 2 * Memory::HEADER_SIZE); }
+
+static bool _is_small(size_t p_bytes) { return SmallBlocks::MAX_SIZE != 0 && p_bytes <= SmallBlocks::MAX_SIZE - Memory::HEADER_SIZE; }
+
+static void *_take_block(size_t p_bytes) {
+	if (_is_small(p_bytes)) {
+		return SmallBlocks::take(_get_room(p_bytes));
+	}
+	return p_bytes <= SIZE_MAX - Memory::HEADER_SIZE ? std::malloc(p_bytes + Memory::HEADER_SIZE) : nullptr;
+}
+
+static void _give_block(void *p_block, size_t p_bytes) {
+	if (_is_small(p_bytes)) {
+		SmallBlocks::give(p_block, _get_room(p_bytes));
+	} else {
+		std::free(p_block);
+	}
+}
+
 void *Memory::alloc_static(size_t p_bytes, bool p_pad_align) {
-	void *mem = p_bytes <= SIZE_MAX - HEADER_SIZE ? std::malloc(p_bytes + HEADER_SIZE) : nullptr;
+	void *mem = _take_block(p_bytes);
 	FAIL_IF_V(!mem, 0);
 	*_block_size(mem) = p_bytes;
 	thread_usage.add(int64_t(p_bytes));
@@ -64,16 +84,16 @@ void *Memory::realloc_static(void *p_memory, size_t p_bytes, bool p_pad_align) {
 		return nullptr;
 	}
 	const uint64_t old_bytes = *_block_size(_to_block(p_memory));
-	void *mem = nullptr;
-	if (p_bytes <= SMALL_BLOCK && old_bytes <= SMALL_BLOCK) {
-		// The C library keeps small blocks at hand for `malloc` and `free`, but not for `realloc`.
-		mem = std::malloc(p_bytes + HEADER_SIZE);
+	void *mem = _to_block(p_memory);
+	const size_t smaller = MIN<size_t>(old_bytes, p_bytes);
+	if (!_is_small(smaller)) {
+		mem = p_bytes <= SIZE_MAX - HEADER_SIZE ? std::realloc(mem, p_bytes + HEADER_SIZE) : nullptr;
 		FAIL_IF_V(!mem, 0);
-		memcpy(mem, _to_block(p_memory), MIN<size_t>(old_bytes, p_bytes) + HEADER_SIZE);
-		std::free(_to_block(p_memory));
-	} else {
-		mem = p_bytes <= SIZE_MAX - HEADER_SIZE ? std::realloc(_to_block(p_memory), p_bytes + HEADER_SIZE) : nullptr;
+	} else if (SmallBlocks::get_capacity(_get_room(old_bytes)) != SmallBlocks::get_capacity(_get_room(p_bytes))) {
+		mem = _take_block(p_bytes);
 		FAIL_IF_V(!mem, 0);
+		memcpy(mem, _to_block(p_memory), smaller + HEADER_SIZE);
+		_give_block(_to_block(p_memory), old_bytes);
 	}
 	*_block_size(mem) = p_bytes;
 	thread_usage.add(int64_t(p_bytes - old_bytes));
@@ -83,8 +103,9 @@ void *Memory::realloc_static(void *p_memory, size_t p_bytes, bool p_pad_align) {
 void Memory::free_static(void *p_ptr, bool p_pad_align) {
 	FAIL_IF(p_ptr == 0);
 	void *mem = _to_block(p_ptr);
-	thread_usage.add(-int64_t(*_block_size(mem)));
-	std::free(mem);
+	const size_t bytes = *_block_size(mem);
+	thread_usage.add(-int64_t(bytes));
+	_give_block(mem, bytes);
 }
 
 uint64_t Memory::get_mem_usage() {
