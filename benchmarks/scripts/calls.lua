@@ -15,4 +15,4 @@ local function ackermann(m, n)
 	return ackermann(m - 1, ackermann(m, n - 1))
 end
 
-print(fib(32) .. " " .. ackermann(2, 900))
+print(fib(34) .. " " .. ackermann(2, 2000))

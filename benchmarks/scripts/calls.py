@@ -14,4 +14,4 @@ def ackermann(m, n):
         return ackermann(m - 1, 1)
     return ackermann(m - 1, ackermann(m, n - 1))
 
-print(fib(32), ackermann(2, 900))
+print(fib(34), ackermann(2, 2000))

@@ -13,5 +13,5 @@ func ackermann(m, n):
 	return ackermann(m - 1, ackermann(m, n - 1))
 
 func _idle(_delta):
-	print(fib(32), " ", ackermann(2, 900))
+	print(fib(34), " ", ackermann(2, 2000))
 	return true

@@ -27,17 +27,17 @@ local function sort(values)
 	end
 end
 
-local primes = sieve(1000000)
+local primes = sieve(3000000)
 local values = {}
 local value = 1
-for i = 1, 1500 do
+for i = 1, 3000 do
 	value = value * 16807 % 2147483647
 	values[#values + 1] = value
 end
 sort(values)
 local counts = {}
 local size = 0
-for i = 1, 1000000 do
+for i = 1, 3000000 do
 	value = value * 16807 % 2147483647
 	local key = value % 1000
 	if counts[key] ~= nil then

@@ -20,15 +20,15 @@ def sort(values):
         values[j + 1] = value
 
 def main():
-    primes = sieve(1000000)
+    primes = sieve(3000000)
     values = []
     value = 1
-    for i in range(1500):
+    for i in range(3000):
         value = value * 16807 % 2147483647
         values.append(value)
     sort(values)
     counts = {}
-    for i in range(1000000):
+    for i in range(3000000):
         value = value * 16807 % 2147483647
         key = value % 1000
         if key in counts:

@@ -23,15 +23,15 @@ func sort(values):
 		values[j + 1] = value
 
 func _idle(_delta):
-	var primes = sieve(1000000)
+	var primes = sieve(3000000)
 	var values = []
 	var value = 1
-	for i in range(1500):
+	for i in range(3000):
 		value = value * 16807 % 2147483647
 		values.append(value)
 	sort(values)
 	var counts = {}
-	for i in range(1000000):
+	for i in range(3000000):
 		value = value * 16807 % 2147483647
 		var key = value % 1000
 		if counts.has(key):

@@ -1,6 +1,6 @@
 local longest = 0
 local best = 0
-for start = 1, 199999 do
+for start = 1, 599999 do
 	local n = start
 	local steps = 0
 	while n ~= 1 do

@@ -1,7 +1,7 @@
 def main():
     longest = 0
     best = 0
-    for start in range(1, 200000):
+    for start in range(1, 600000):
         n = start
         steps = 0
         while n != 1:

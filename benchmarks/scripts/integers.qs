@@ -4,7 +4,7 @@ extends MainLoop
 func _idle(_delta):
 	var longest = 0
 	var best = 0
-	for start in range(1, 200000):
+	for start in range(1, 600000):
 		var n = start
 		var steps = 0
 		while n != 1:

@@ -50,7 +50,7 @@ local movers = {}
 for i = 0, 99 do
 	movers[i + 1] = i % 2 == 0 and Bouncer.new(1.0 + i) or Mover.new(1.0 + i)
 end
-for step = 1, 10000 do
+for step = 1, 30000 do
 	for _, mover in ipairs(movers) do
 		mover:update(0.01)
 	end
@@ -60,7 +60,7 @@ for i = 0, 99, 2 do
 	bounces = bounces + movers[i + 1].bounces
 end
 local branches = 0
-for i = 1, 10 do
+for i = 1, 30 do
 	branches = branches + grow(14):count()
 end
 print(bounces .. " " .. branches)

@@ -39,12 +39,12 @@ def grow(depth):
 
 def main():
     movers = [Bouncer(1.0 + i) if i % 2 == 0 else Mover(1.0 + i) for i in range(100)]
-    for step in range(10000):
+    for step in range(30000):
         for mover in movers:
             mover.update(0.01)
     bounces = sum(movers[i].bounces for i in range(0, 100, 2))
     branches = 0
-    for i in range(10):
+    for i in range(30):
         branches += grow(14).count()
     print(bounces, branches)
 

@@ -40,14 +40,14 @@ func _idle(_delta):
 	var movers = []
 	for i in range(100):
 		movers.append(Bouncer.new(1.0 + i) if i % 2 == 0 else Mover.new(1.0 + i))
-	for step in range(10000):
+	for step in range(30000):
 		for mover in movers:
 			mover.update(0.01)
 	var bounces = 0
 	for i in range(0, 100, 2):
 		bounces += movers[i].bounces
 	var branches = 0
-	for i in range(10):
+	for i in range(30):
 		branches += grow(14).count()
 	print(bounces, " ", branches)
 	return true

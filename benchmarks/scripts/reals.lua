@@ -1,8 +1,8 @@
 local inside = 0
-for row = 0, 399 do
-	local y0 = row / 200.0 - 1.0
-	for column = 0, 399 do
-		local x0 = column / 133.0 - 2.0
+for row = 0, 999 do
+	local y0 = row / 500.0 - 1.0
+	for column = 0, 999 do
+		local x0 = column / 333.0 - 2.0
 		local x = 0.0
 		local y = 0.0
 		local turns = 0

@@ -1,9 +1,9 @@
 def main():
     inside = 0
-    for row in range(400):
-        y0 = row / 200.0 - 1.0
-        for column in range(400):
-            x0 = column / 133.0 - 2.0
+    for row in range(1000):
+        y0 = row / 500.0 - 1.0
+        for column in range(1000):
+            x0 = column / 333.0 - 2.0
             x = 0.0
             y = 0.0
             turns = 0

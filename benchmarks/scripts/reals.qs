@@ -3,10 +3,10 @@ extends MainLoop
 # How many points of a grid stay near the origin under z = z * z + c.
 func _idle(_delta):
 	var inside = 0
-	for row in range(400):
-		var y0 = row / 200.0 - 1.0
-		for column in range(400):
-			var x0 = column / 133.0 - 2.0
+	for row in range(1000):
+		var y0 = row / 500.0 - 1.0
+		for column in range(1000):
+			var x0 = column / 333.0 - 2.0
 			var x = 0.0
 			var y = 0.0
 			var turns = 0

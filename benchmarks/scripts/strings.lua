@@ -1,7 +1,7 @@
 local words = { "alpha", "beta", "gamma", "delta", "epsilon" }
 local text = ""
 local pieces = {}
-for i = 0, 59999 do
+for i = 0, 599999 do
 	pieces[#pieces + 1] = words[i % 5 + 1] .. tostring(i) .. " "
 end
 text = table.concat(pieces)

@@ -1,7 +1,7 @@
 def main():
     words = ["alpha", "beta", "gamma", "delta", "epsilon"]
     text = ""
-    for i in range(60000):
+    for i in range(600000):
         text += words[i % 5] + str(i) + " "
     vowels = 0
     for letter in text:

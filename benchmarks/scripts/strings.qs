@@ -4,7 +4,7 @@ extends MainLoop
 func _idle(_delta):
 	var words = ["alpha", "beta", "gamma", "delta", "epsilon"]
 	var text = ""
-	for i in range(60000):
+	for i in range(600000):
 		text += words[i % 5] + str(i) + " "
 	var vowels = 0
 	for letter in text:

@@ -235,7 +235,9 @@ Variant QNRScript::_new(const Variant **p_args, int p_argcount, Variant::CallErr
 	r_error.error = Variant::CallError::CALL_OK;
 	const ZBScriptNativeClass *native_base = get_native_base();
 	FAIL_NULL_V(native_base, Variant());
-	Object *owner = ClassDB::instance(native_base->get_name());
+	// What most classes of scripts are made on needs no look-up.
+	const bool is_plain = native_base->get_name() == ZBScriptLanguage::get_singleton()->strings.reference;
+	Object *owner = is_plain ? memnew(Reference) : ClassDB::instance(native_base->get_name());
 	FAIL_IF_V(!owner, Variant(), "Can't inherit from a virtual class.");
 	Reference *reference = Object::cast_to<Reference>(owner);
 	const Ref<Reference> held(reference);
@@ -255,13 +257,11 @@ ZBScriptInstance *QNRScript::_create_instance(
 	instance->members.resize(member_indices.size());
 	instance->script = Ref<QNRScript>(this);
 	instance->owner = p_owner;
-	for (const auto &[member_name, member] : member_indices) {
-		instance->saved_member_indices[member_name] = member.index;
-	}
+	instance->member_layout = member_layout;
 	p_owner->set_script_instance(instance);
 	{
 		const MutexLock lock(ZBScriptLanguage::lock);
-		instances.insert(p_owner);
+		instances.add(&instance->script_entry);
 	}
 	init_function->call(instance, p_args, p_argcount, r_error);
 	if (r_error.error != Variant::CallError::CALL_OK) {
@@ -287,8 +287,8 @@ ScriptInstance *QNRScript::instance_create(Object *p_this) {
 }
 
 bool QNRScript::instance_has(const Object *p_this) const {
-	const MutexLock lock(ZBScriptLanguage::lock);
-	return instances.has(const_cast<Object *>(p_this));
+	ScriptInstance *instance = p_this->get_script_instance();
+	return instance && instance->get_language() == ZBScriptLanguage::get_singleton() && instance->get_script().ptr() == this;
 }
 
 // What the script offers.
@@ -409,7 +409,7 @@ void QNRScript::_report_error(const char *p_function, const String &p_text, int 
 }
 
 Error QNRScript::reload(bool p_keep_state) {
-	const Error error = _reload_alone(p_keep_state);
+	const Error error = reload(p_keep_state, true);
 	if (error == OK && valid) {
 		_reload_derived();
 	}
@@ -446,12 +446,12 @@ void QNRScript::_reload_derived() {
 	}
 }
 
-Error QNRScript::_reload_alone(bool p_keep_state) {
+Error QNRScript::reload(bool p_keep_state, bool p_alone) {
 	ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
 	bool has_instances;
 	{
 		const MutexLock lock(ZBScriptLanguage::lock);
-		has_instances = !instances.empty();
+		has_instances = instances.first() != nullptr;
 	}
 	FAIL_IF_V(!p_keep_state && has_instances, ERR_ALREADY_IN_USE);
 	const String base_path = script_path.empty() ? get_path() : script_path;

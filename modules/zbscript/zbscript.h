@@ -78,8 +78,10 @@ private:
 	Map<StringName, Vector<Pair<StringName, ZBScriptParser::DataType>>> signals;
 	Map<StringName, PropertyInfo> member_properties;
 	ZBScriptFunction *init_function = nullptr;
-	// Objects with an instance of exactly this class; under the language's lock.
-	Set<Object *> instances;
+	// Names of the members, by their slots.
+	Vector<StringName> member_layout;
+	// Of exactly this class; under the language's lock.
+	SelfList<ZBScriptInstance>::List instances;
 	String source;
 	String script_path;
 	String name;
@@ -94,7 +96,8 @@ private:
 
 	// Lets go of the functions and of everything that was found in them.
 	void _retire_functions();
-	Error _reload_alone(bool p_keep_state);
+	// Leaves derived scripts to the caller.
+	Error reload(bool p_keep_state, bool p_alone);
 	void _reload_derived();
 	void _report_error(const char *p_function, const String &p_text, int p_line) const;
 	ZBScriptInstance *_create_instance(const Variant **p_args, int p_argcount, Object *p_owner, bool p_isref, Variant::CallError &r_error);
@@ -166,8 +169,9 @@ class ZBScriptInstance : public ScriptInstance {
 
 	Object *owner = nullptr;
 	Ref<QNRScript> script;
-	// What the indices were when the members were made; a reload moves them.
-	Map<StringName, int> saved_member_indices;
+	SelfList<ZBScriptInstance> script_entry{ this };
+	// As the script's was when the members were made; a reload moves them.
+	Vector<StringName> member_layout;
 	Vector<Variant> members;
 	bool owner_is_reference = false;
 	// How often calls from outside have entered that have not returned yet.
@@ -224,6 +228,8 @@ public:
 		StringName _get;
 		StringName _get_property_list;
 		StringName _script_source;
+		StringName _new;
+		StringName reference;
 	};
 
 private:

@@ -485,7 +485,11 @@ class ZBScriptDecoder {
 					fault("", "compiler bug, function name not found");
 				} else {
 					const int list = operand_list(ip + 3, word[2]), result = operand(word[3 + word[2]]);
-					emit_function(Interpreter::call_super, 0, list, word[1], result);
+					ZBScriptInstruction &instruction = emit(Code::CALL_SUPER);
+					instruction.b = list;
+					instruction.c = word[1];
+					instruction.d = result;
+					instruction.binding = &NO_BINDING;
 				}
 				break;
 			case Function::OPCODE_YIELD: emit(Code::YIELD); break;

@@ -72,6 +72,7 @@ public:
 		TYPED_ASSIGN, // d = a, of the built-in type c
 		CALL_SELF,	  // d = the instance's own method c; b: number of arguments in the table of operands, then these
 		CALL_METHOD,  // d = a.c(...)
+		CALL_SUPER,	  // d = the method c of the script's base, on the same instance
 		CALL_BUILTIN, // d = function c(...)
 		DROP,		  // a = nil
 		YIELD,

@@ -339,6 +339,11 @@ Error ZBScriptCompiler::_parse_class_level(QNRScript *p_script, const Parser::Cl
 		p_script->member_names.insert(variable.identifier);
 	}
 
+	p_script->member_layout.resize(p_script->member_indices.size());
+	for (const auto &[name, member] : p_script->member_indices) {
+		p_script->member_layout.write[member.index] = name;
+	}
+
 	for (const auto &[name, constant] : p_class->constant_expressions) {
 		CONTINUE_IF(constant.expression->type != ParseNode::TYPE_CONSTANT);
 		p_script->constants.insert(name, static_cast<const Parser::ConstantNode *>(constant.expression)->value);
@@ -394,8 +399,8 @@ Error ZBScriptCompiler::_parse_class_functions(QNRScript *p_script, const Parser
 			return error;
 		}
 	}
-	for (Object *object : p_script->instances) {
-		static_cast<ZBScriptInstance *>(object->get_script_instance())->reload_members();
+	for (SelfList<ZBScriptInstance> *entry = p_script->instances.first(); entry; entry = entry->next()) {
+		entry->self()->reload_members();
 	}
 	for (const Parser::ClassNode *inner_class : p_class->subclasses) {
 		const Ref<QNRScript> inner = p_script->subclasses[inner_class->name];

@@ -14,9 +14,7 @@ ZBScriptInstance::~ZBScriptInstance() {
 		suspended_function_states.remove(suspended);
 		suspended->self()->_release_saved_stack();
 	}
-	if (script.is_valid() && owner) {
-		script->instances.erase(owner);
-	}
+	script_entry.remove_from_list();
 }
 
 ZBScriptFunction *ZBScriptInstance::_find_function(const StringName &p_name) const {
@@ -281,16 +279,15 @@ RPCMode ZBScriptInstance::get_rset_mode(const StringName &p_variable) const {
 
 void ZBScriptInstance::reload_members() {
 	Vector<Variant> new_members;
-	new_members.resize(script->member_indices.size());
-	Map<StringName, int> new_indices;
-	for (const auto &[name, member] : script->member_indices) {
-		if (const auto *saved = saved_member_indices.find(name)) {
-			new_members.write[member.index] = members[saved->value()];
+	new_members.resize(script->member_layout.size());
+	for (int i = 0; i < new_members.size(); ++i) {
+		const int old_index = member_layout.find(script->member_layout[i]);
+		if (old_index >= 0) {
+			new_members.write[i] = members[old_index];
 		}
-		new_indices[name] = member.index;
 	}
 	// Functions that still run were compiled for the old places.
 	ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
 	members = new_members;
-	saved_member_indices = new_indices;
+	member_layout = script->member_layout;
 }

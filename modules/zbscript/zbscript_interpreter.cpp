@@ -407,8 +407,8 @@ void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_functi
 		// In the order of `ZBScriptCode::Operation`.
 		static const void *const HANDLERS[] = { &&FAULT, &&MOVE, &&LOAD_BOOL, &&LOAD_CLASS_CONSTANT, &&FUNCTION, &&EVALUATE,
 			ZBSCRIPT_ARITHMETIC(THREE_PLACES) && DIVIDE, &&MODULE, &&MODULE_INTEGER, &&BIT_AND, &&BIT_OR, &&BIT_XOR, &&GET_KEYED,
-			&&SET_KEYED, &&GET_NAMED, &&SET_NAMED, &&TYPED_ASSIGN, &&CALL_SELF, &&CALL_METHOD, &&CALL_BUILTIN, &&DROP, &&YIELD,
-			&&YIELD_SIGNAL, &&RETURN, &&RETURN_TEMPORARY, &&END, &&JUMP, &&JUMP_TO_DEFAULT_ARGUMENT, &&TEST,
+			&&SET_KEYED, &&GET_NAMED, &&SET_NAMED, &&TYPED_ASSIGN, &&CALL_SELF, &&CALL_METHOD, &&CALL_SUPER, &&CALL_BUILTIN, &&DROP,
+			&&YIELD, &&YIELD_SIGNAL, &&RETURN, &&RETURN_TEMPORARY, &&END, &&JUMP, &&JUMP_TO_DEFAULT_ARGUMENT, &&TEST,
 			ZBSCRIPT_COMPARISONS(JUMP_PLACES) && ITERATE_BEGIN, &&ITERATE, &&ITERATE_RANGE_BEGIN, &&ITERATE_RANGE };
 		static_assert(std::size(HANDLERS) == ZBScriptCode::OPERATION_MAX);
 		r_ret = reinterpret_cast<int64_t>(HANDLERS);
@@ -664,9 +664,36 @@ CALL_METHOD : {
 			if (likely(binding->function)) {
 				NEXT_IF(_call_other(p_thread, frame, *ip, *binding->function, typed));
 			}
+		} else if (QNRScript *script = instance ? nullptr : Object::cast_to<QNRScript>(object)) {
+			NEXT_IF(_call_class(p_thread, frame, *ip, script));
 		}
 	}
 	NEXT_IF(_call_by_name(frame, *ip, base));
+}
+
+CALL_SUPER : {
+	QNRScript *base = p_function->_script->base_ptr;
+	if (likely(base)) {
+		const ZBScriptBinding *binding = load_binding(*ip);
+		if (unlikely(!is_bound_to(binding, base))) {
+			binding = _bind(frame, *ip, base);
+		}
+		if (likely(binding->function)) {
+			const int *operands = code.operands.ptr() + ip->b;
+			const int count = *operands;
+			for (int i = 0; i < count; ++i) {
+				const int operand = *++operands;
+				frame.call_args[i] = &ANY(operand);
+			}
+			run(p_thread, binding->function, frame.instance, frame.call_args, count, ANY(ip->d));
+			if (unlikely(p_thread.call_error.error != Variant::CallError::CALL_OK)) {
+				_fail_super(frame, *ip, std::exchange(p_thread.call_error, Variant::CallError()));
+				goto failed;
+			}
+			NEXT();
+		}
+	}
+	NEXT_IF(_call_super(frame, *ip));
 }
 
 CALL_BUILTIN:

@@ -90,6 +90,9 @@ private:
 	static void _collect_arguments(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_other(Thread &p_thread, ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction,
 			const ZBScriptFunction &p_function, ZBScriptInstance *p_instance);
+	static bool _call_class(Thread &p_thread, ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
+	static bool _call_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool _fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const Variant::CallError &p_error);
 	static bool _call_self_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_builtin(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base);
@@ -129,7 +132,6 @@ public:
 	static bool construct(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool construct_array(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool construct_dictionary(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
-	static bool call_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool resume_value(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool assert_condition(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool break_statement(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);

@@ -38,6 +38,10 @@ bool ZBScriptInterpreter::_evaluate(
 
 bool ZBScriptInterpreter::_compare(
 		ZBScriptFrame &p_frame, Variant::Operator p_operator, const Variant &p_a, const Variant &p_b, bool &r_result) {
+	if (p_operator <= Variant::OP_NOT_EQUAL && p_a.get_type() == Variant::STRING && p_b.get_type() == Variant::STRING) {
+		r_result = (_VariantOp::get<String>(p_a) == _VariantOp::get<String>(p_b)) == (p_operator == Variant::OP_EQUAL);
+		return true;
+	}
 	Variant result;
 	if (!_evaluate(p_frame, p_operator, p_a, p_b, result)) {
 		return false;
@@ -392,10 +396,12 @@ bool ZBScriptInterpreter::_call_self_by_name(ZBScriptFrame &p_frame, const ZBScr
 bool ZBScriptInterpreter::_call_builtin(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	_collect_arguments(p_frame, p_instruction);
 	const ZBScriptFunctions::Function function = ZBScriptFunctions::Function(p_instruction.c);
-	Variant &result = p_frame.at(p_instruction.d);
+	// Not in its place yet, which may be an argument's: messages name the types of arguments.
+	Variant result;
 	Variant::CallError error;
 	ZBScriptFunctions::call(function, p_frame.call_args, p_frame.code->operands[p_instruction.b], result, error);
 	if (likely(error.error == Variant::CallError::CALL_OK)) {
+		p_frame.at(p_instruction.d) = std::move(result);
 		return true;
 	}
 	const String name = ZBScriptFunctions::get_func_name(function);
@@ -405,34 +411,57 @@ bool ZBScriptInterpreter::_call_builtin(ZBScriptFrame &p_frame, const ZBScriptIn
 	return p_frame.fail(ZBScriptFunction::get_call_error_text(error, "built-in function '" + name + "'", p_frame.call_args));
 }
 
-bool ZBScriptInterpreter::call_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
-	_collect_arguments(p_frame, p_instruction);
-	const int count = p_frame.code->operands[p_instruction.b];
+bool ZBScriptInterpreter::_fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const Variant::CallError &p_error) {
+	const String where = "function '" + p_frame.get_name(p_instruction.c) + "'";
+	return p_frame.fail(ZBScriptFunction::get_call_error_text(p_error, where, p_frame.call_args));
+}
+
+// No script among the bases has the method: the engine's class may.
+bool ZBScriptInterpreter::_call_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	const StringName &name = p_frame.get_name(p_instruction.c);
-	const QNRScript *script = p_frame.function->_script;
-	const ZBScriptFunction *function = nullptr;
-	while (script->base.is_valid() && !function) {
-		script = script->base.ptr();
-		const auto *found = script->functions.find(name);
-		function = found ? found->value() : nullptr;
-	}
-	Variant::CallError error;
-	Variant result;
-	if (function) {
-		run(thread, function, p_frame.instance, p_frame.call_args, count, result);
-		error = std::exchange(thread.call_error, Variant::CallError());
-	} else if (name == ZBScriptLanguage::get_singleton()->strings._init) {
+	if (name == ZBScriptLanguage::get_singleton()->strings._init) {
 		return true;
-	} else {
-		error.error = Variant::CallError::CALL_ERROR_INVALID_METHOD;
-		if (script->native.is_valid() && p_frame.instance) {
-			if (const MethodBind *method = ClassDB::get_method(script->native->get_name(), name)) {
-				result = method->call(p_frame.instance->owner, p_frame.call_args, count, error);
-			}
-		}
+	}
+	_collect_arguments(p_frame, p_instruction);
+	Variant::CallError error;
+	error.error = Variant::CallError::CALL_ERROR_INVALID_METHOD;
+	const ZBScriptNativeClass *native = p_frame.function->_script->get_native_base();
+	const MethodBind *method = native && p_frame.instance ? ClassDB::get_method(native->get_name(), name) : nullptr;
+	Variant result;
+	if (method) {
+		result = method->call(p_frame.instance->owner, p_frame.call_args, p_frame.code->operands[p_instruction.b], error);
 	}
 	if (unlikely(error.error != Variant::CallError::CALL_OK)) {
-		return p_frame.fail(ZBScriptFunction::get_call_error_text(error, "function '" + name + "'", p_frame.call_args));
+		return _fail_super(p_frame, p_instruction, error);
+	}
+	p_frame.at(p_instruction.d) = std::move(result);
+	return true;
+}
+
+// `Thing.new()`, and static functions.
+bool ZBScriptInterpreter::_call_class(
+		Thread &p_thread, ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script) {
+	const ZBScriptBinding *binding = __atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE);
+	if (unlikely(binding->script.load(std::memory_order_relaxed) != p_script)) {
+		binding = _bind(p_frame, p_instruction, p_script);
+	}
+	const bool is_new = !binding->function && p_frame.get_name(p_instruction.c) == ZBScriptLanguage::get_singleton()->strings._new;
+	if (unlikely(!is_new && (!binding->function || !binding->function->is_static()))) {
+		return _call_by_name(p_frame, p_instruction, p_frame.at(p_instruction.a));
+	}
+	_collect_arguments(p_frame, p_instruction);
+	const int count = p_frame.code->operands[p_instruction.b];
+	const Ref<QNRScript> held((p_instruction.a & ZBScriptCode::BASE_MASK) == ZBScriptCode::BASE_FRAME ? nullptr : p_script);
+	Variant::CallError error;
+	Variant result;
+	if (is_new) {
+		result = p_script->_new(p_frame.call_args, count, error);
+	} else {
+		run(p_thread, binding->function, nullptr, p_frame.call_args, count, result);
+		error = std::exchange(p_thread.call_error, Variant::CallError());
+	}
+	if (unlikely(error.error != Variant::CallError::CALL_OK)) {
+		return _fail_call(p_frame, p_instruction, p_frame.at(p_instruction.a), error);
 	}
 	p_frame.at(p_instruction.d) = std::move(result);
 	return true;
@@ -451,16 +480,32 @@ bool ZBScriptInterpreter::resume_value(ZBScriptFrame &p_frame, const ZBScriptIns
 bool ZBScriptInterpreter::_iterate(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_begin, bool &r_has_element) {
 	Variant &counter = p_frame.at(p_instruction.a);
 	const Variant &container = p_frame.at(p_instruction.b);
-	const String type = "of type '" + Variant::get_type_name(container.get_type()) + "'";
+	if (!p_begin && container.get_type() == Variant::STRING && counter.get_type() == Variant::INT) {
+		const String &text = _VariantOp::get<String>(container);
+		const int64_t next = ++_VariantOp::get<int64_t>(counter);
+		r_has_element = next < text.length();
+		if (r_has_element) {
+			Variant &item = p_frame.at(p_instruction.item);
+			if (item.get_type() == Variant::STRING && _VariantOp::get<String>(item).length() == 1) {
+				// The last letter's text, unless somebody has kept it.
+				_VariantOp::get<String>(item).ptrw()[0] = text[int(next)];
+			} else {
+				item = String::chr(text[int(next)]);
+			}
+		}
+		return true;
+	}
+	const auto fail = [&](const char *p_text, const char *p_first, const char *p_later) {
+		return p_frame.fail(
+				String(p_text) + " object of type '" + Variant::get_type_name(container.get_type()) + "'" + (p_begin ? p_first : p_later));
+	};
 	bool is_valid;
 	r_has_element = p_begin ? container.iter_init(counter, is_valid) : container.iter_next(counter, is_valid);
 	if (!r_has_element) {
-		return is_valid ||
-				p_frame.fail("Unable to iterate on object " + type + (p_begin ? "." : " (type changed since first iteration?)."));
+		return is_valid || fail("Unable to iterate on", ".", " (type changed since first iteration?).");
 	}
 	p_frame.at(p_instruction.item) = container.iter_get(counter, is_valid);
-	return is_valid ||
-			p_frame.fail("Unable to obtain iterator object " + type + (p_begin ? "." : " (but was obtained on first iteration?)."));
+	return is_valid || fail("Unable to obtain iterator", ".", " (but was obtained on first iteration?).");
 }
 
 bool ZBScriptInterpreter::_begin_range(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool &r_has_element) {

@@ -16,7 +16,7 @@ ZBScriptLanguage *ZBScriptLanguage::singleton = nullptr;
 ZBScriptLanguage::ZBScriptLanguage() {
 	FAIL_IF(singleton);
 	singleton = this;
-	strings = { "_init", "_notification", "_set", "_get", "_get_property_list", "script/source" };
+	strings = { "_init", "_notification", "_set", "_get", "_get_property_list", "script/source", "new", "Reference" };
 	_global_array = memnew_arr(Variant, MAX_GLOBALS);
 
 	const int max_call_stack = global_def("debug/settings/qnrscript/max_call_stack", 1024);
@@ -273,7 +273,7 @@ void ZBScriptLanguage::reload_all_scripts() {
 	for (const Ref<QNRScript> &script : _get_file_scripts(true)) {
 		print_verbose("ZBScript: Reloading: " + script->get_path());
 		script->load_source_code(script->get_path());
-		script->_reload_alone(true);
+		script->reload(true, true);
 	}
 }
 
@@ -292,8 +292,8 @@ void ZBScriptLanguage::reload_tool_script(const Ref<Script> &p_script, bool p_so
 		Reload reload;
 		reload.script = script;
 		if (!p_soft_reload) {
-			while (!script->instances.empty()) {
-				Object *object = script->instances.front()->get();
+			while (SelfList<ZBScriptInstance> *entry = script->instances.first()) {
+				Object *object = entry->self()->get_owner();
 				List<Pair<StringName, Variant>> state;
 				object->get_script_instance()->get_property_state(state);
 				reload.states[object->get_instance_id()] = state;
@@ -306,7 +306,7 @@ void ZBScriptLanguage::reload_tool_script(const Ref<Script> &p_script, bool p_so
 		reloads.push_back(reload);
 	}
 	for (const Reload &reload : reloads) {
-		reload.script->_reload_alone(p_soft_reload);
+		reload.script->reload(p_soft_reload, true);
 		for (const auto &[id, state] : reload.states) {
 			const ObjectHolder object(id);
 			if (!object) {

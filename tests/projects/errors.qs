@@ -46,8 +46,10 @@ func bad_builtin():
 	return ord(text)
 
 func bad_builtin_argument():
-	var text = "x"
-	return sin(text)
+	return sin(get_text())
+
+func get_text():
+	return "x"
 
 func free_reference():
 	thing.free()
