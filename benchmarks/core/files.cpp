@@ -1,10 +1,12 @@
 #include "benchmarks/benchmark.h"
+#include "core/io/file_access_compressed.h"
 #include "core/io/file_access_pack.h"
 #include "core/os/file_access.h"
 #include "drivers/windows/file_access_windows.h"
 
 #include <cstdio>
 #include <string>
+#include <zstd.h>
 
 static constexpr int FILE_SIZE = 16 << 20;
 
@@ -82,6 +84,45 @@ BENCHMARK(files) {
 				fclose(file);
 				keep(sum);
 			});
+
+	// Against the library alone, with the same blocks.
+	const char *compressed_path = "/tmp/quenra-benchmark.zst";
+	static constexpr int BLOCK = 4096;
+	{
+		FileAccessCompressed file;
+		file.setup_format("TEST", Compression::MODE_ZSTD, BLOCK);
+		file._open(compressed_path, FileAccess::WRITE);
+		file.store_buffer((const uint8_t *)contents.data(), FILE_SIZE);
+	}
+	const Vector<uint8_t> compressed = FileAccess::get_file_as_array(compressed_path);
+	compare(
+			"read a compressed file", 1.2,
+			[&] {
+				FileAccessCompressed file;
+				file.setup_format("TEST", Compression::MODE_ZSTD, BLOCK);
+				file._open(compressed_path, FileAccess::READ);
+				static uint8_t block[1 << 16];
+				uint64_t sum = 0;
+				while (file.get_buffer(block, sizeof(block)) > 0) {
+					sum += block[0];
+				}
+				keep(sum);
+			},
+			[&] {
+				ZSTD_DCtx *context = ZSTD_createDCtx();
+				const uint32_t *sizes = reinterpret_cast<const uint32_t *>(compressed.ptr() + 16);
+				const uint8_t *from = compressed.ptr() + 16 + (FILE_SIZE / BLOCK + 1) * 4;
+				static uint8_t block[BLOCK];
+				uint64_t sum = 0;
+				for (int i = 0; i < FILE_SIZE / BLOCK; ++i) {
+					ZSTD_decompressDCtx(context, block, BLOCK, from, sizes[i]);
+					from += sizes[i];
+					sum += block[0];
+				}
+				ZSTD_freeDCtx(context);
+				keep(sum);
+			});
 	remove(disk_path);
 	remove(pack_path);
+	remove(compressed_path);
 }
