@@ -9,6 +9,9 @@
 #include "core/io/config_file.h"
 #include "core/io/encoded_object_as_id.h"
 #include "core/io/image_loader.h"
+#include "core/io/pck_packer.h"
+#include "core/io/resource_format_binary.h"
+#include "core/io/resource_importer.h"
 #include "core/io/translation_loader_po.h"
 #include "core/io/xml_parser.h"
 #include "core/math/a_star.h"
@@ -26,6 +29,9 @@
 // What the core itself adds to the resource formats.
 struct CoreFormats {
 	Ref<TranslationLoaderPO> translation_loader;
+	Ref<ResourceFormatSaverBinary> binary_saver;
+	Ref<ResourceFormatLoaderBinary> binary_loader;
+	Ref<ResourceFormatImporter> importer;
 	Ref<ResourceFormatLoaderImage> image_loader;
 };
 static CoreFormats *formats = nullptr;
@@ -40,6 +46,12 @@ void register_core_types() {
 	formats = memnew(CoreFormats);
 	formats->translation_loader.instance();
 	ResourceLoader::add_resource_format_loader(formats->translation_loader);
+	formats->binary_saver.instance();
+	ResourceSaver::add_resource_format_saver(formats->binary_saver);
+	formats->binary_loader.instance();
+	ResourceLoader::add_resource_format_loader(formats->binary_loader);
+	formats->importer.instance();
+	ResourceLoader::add_resource_format_loader(formats->importer);
 	formats->image_loader.instance();
 	ResourceLoader::add_resource_format_loader(formats->image_loader);
 
@@ -73,14 +85,17 @@ void register_core_types() {
 	ClassDB::register_class<TriangleMesh>();
 	ClassDB::register_virtual_class<ResourceInteractiveLoader>();
 	ClassDB::register_class<ResourceFormatLoader>();
+	ClassDB::register_class<ResourceFormatSaver>();
 	ClassDB::register_class<XMLParser>();
 	ClassDB::register_class<ConfigFile>();
+	ClassDB::register_class<PCKPacker>();
 	ClassDB::register_class<PackedDataContainer>();
 	ClassDB::register_virtual_class<PackedDataContainerRef>();
 	ClassDB::register_class<AStar>();
 	ClassDB::register_class<AStar2D>();
 	ClassDB::register_class<EncodedObjectAsID>();
 	ClassDB::register_class<RandomNumberGenerator>();
+	ClassDB::register_virtual_class<ResourceImporter>();
 }
 
 void register_core_settings() {
@@ -124,6 +139,9 @@ void register_core_singletons() {
 
 void unregister_core_types() {
 	ResourceLoader::remove_resource_format_loader(formats->image_loader);
+	ResourceSaver::remove_resource_format_saver(formats->binary_saver);
+	ResourceLoader::remove_resource_format_loader(formats->binary_loader);
+	ResourceLoader::remove_resource_format_loader(formats->importer);
 	ResourceLoader::remove_resource_format_loader(formats->translation_loader);
 	memdelete(formats);
 	formats = nullptr;

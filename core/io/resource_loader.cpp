@@ -1,14 +1,47 @@
 #include "core/io/resource_loader.h"
 
 #include "core/class_db.h"
-#include "core/os/file_access.h"
+#include "core/io/resource_importer.h"
+#include "core/os/dir_access.h"
+#include "core/os/os.h"
 #include "core/print_string.h"
 #include "core/project_settings.h"
-#include "core/script_language.h"
+#include "core/script.h"
+
+namespace {
+
+// Paths that are being loaded, each by one thread: asking for one again there is a cycle.
+struct LoadingMapKey {
+	String path;
+	Thread::ID thread;
+
+	bool operator==(const LoadingMapKey &p_other) const { return thread == p_other.thread && path == p_other.path; }
+	uint32_t hash() const { return path.hash() + HashMapHasherDefault::hash(thread); }
+};
+
+}
+
+static Mutex loading_map_mutex;
+static HashMap<LoadingMapKey, int> loading_map;
+
+static bool add_to_loading_map(const String &p_path) {
+	const MutexLock lock(loading_map_mutex);
+	const LoadingMapKey key{ p_path, Thread::get_caller_id() };
+	if (loading_map.has(key)) {
+		return false;
+	}
+	loading_map[key] = 1;
+	return true;
+}
+
+static void remove_from_loading_map(const String &p_path, Thread::ID p_thread = Thread::get_caller_id()) {
+	const MutexLock lock(loading_map_mutex);
+	loading_map.erase({ p_path, p_thread });
+}
 
 ResourceInteractiveLoader::~ResourceInteractiveLoader() {
 	if (!path_loading.empty()) {
-		ResourceLoader::_remove_from_loading_map(path_loading, path_loading_thread);
+		remove_from_loading_map(path_loading, path_loading_thread);
 	}
 }
 
@@ -163,69 +196,215 @@ void ResourceFormatLoader::_bind_methods() {
 
 Ref<ResourceFormatLoader> ResourceLoader::loader[MAX_LOADERS];
 int ResourceLoader::loader_count = 0;
+bool ResourceLoader::abort_on_missing_resources = false;
+ResourceLoader::DependencyErrorFunc ResourceLoader::dependency_error_func = nullptr;
+void *ResourceLoader::dependency_error_userdata = nullptr;
 
-struct LoadingMapKey {
-	String path;
-	Thread::ID thread;
-
-	bool operator==(const LoadingMapKey &p_other) const { return thread == p_other.thread && path == p_other.path; }
-};
-
-struct LoadingMapKeyHasher {
-	static uint32_t hash(const LoadingMapKey &p_key) { return p_key.path.hash() + HashMapHasherDefault::hash(p_key.thread); }
-};
-
-static Mutex loading_map_mutex;
-static HashMap<LoadingMapKey, int, LoadingMapKeyHasher> loading_map;
-
-bool ResourceLoader::_add_to_loading_map(const String &p_path) {
-	const MutexLock lock(loading_map_mutex);
-	const LoadingMapKey key{ p_path, Thread::get_caller_id() };
-	if (loading_map.has(key)) {
-		return false;
-	}
-	loading_map[key] = 1;
-	return true;
+static bool file_exists(FileAccess::AccessKind p_kind, const String &p_path) {
+	return DirAccessRef(DirAccess::create(p_kind))->file_exists(p_path);
 }
 
-void ResourceLoader::_remove_from_loading_map(const String &p_path, Thread::ID p_thread) {
-	const MutexLock lock(loading_map_mutex);
-	loading_map.erase({ p_path, p_thread });
+static bool has_pack_beside_executable() {
+	const String executable = OS::get_singleton()->get_executable_path().replace("\\", "/");
+	return file_exists(FileAccess::ACCESS_FILESYSTEM, executable.get_base_dir() + "/" + executable.get_file().get_basename() + ".pck");
+}
+
+// Content that is not part of the project: assets may lie in the product's own data folder, and a delivered project carries both
+// kinds under "res://data".
+static String find_content(const String &p_path) {
+	const bool is_asset = p_path.find("data/assets/") >= 0;
+	if ((!is_asset && p_path.find("data/resource/") < 0) || p_path.find("::") >= 0) {
+		return p_path;
+	}
+	const bool is_project_path = p_path.find("res://") >= 0;
+	if (is_project_path && file_exists(FileAccess::ACCESS_RESOURCES, p_path)) {
+		return p_path;
+	}
+	if (is_asset) {
+		const String tail = p_path.right(p_path.find("/assets/"));
+		const String downloaded = OS::get_singleton()->get_download_dir().replace("\\", "/") + tail;
+		return file_exists(FileAccess::ACCESS_FILESYSTEM, downloaded) ? downloaded : "res://data" + tail;
+	}
+	return !is_project_path && has_pack_beside_executable() ? "res://data" + p_path.right(p_path.find("/resource/")) : p_path;
+}
+
+static String localize(const String &p_path) {
+	return p_path.is_rel_path() ? "res://" + p_path : ProjectSettings::get_singleton()->localize_path(p_path);
+}
+
+Ref<Resource> ResourceLoader::_load(const String &p_path, const String &p_original_path, const String &p_type_hint, Error *r_error) {
+	const bool is_texture = p_original_path.find(".stex") >= 0;
+	const bool is_content = p_original_path.find("data/assets/") >= 0 || p_original_path.find("data/resource/") >= 0;
+	const String type_hint = is_texture && is_content ? String() : p_type_hint;
+	const bool is_exported_texture = is_texture && p_path.find("res://HVK_Export") >= 0;
+
+	bool found = false;
+	for (int i = 0; i < loader_count; ++i) {
+		// It may take itself off the list.
+		const Ref<ResourceFormatLoader> format = loader[i];
+		if (!format->recognize_path(p_path, type_hint) || (is_exported_texture && !format->is_class("ResourceFormatLoaderStreamTexture"))) {
+			continue;
+		}
+		found = true;
+		const Ref<Resource> resource = format->load(p_path, p_original_path.empty() ? p_path : p_original_path, r_error);
+		if (resource.is_valid()) {
+			return resource;
+		}
+	}
+	FAIL_IF_V(found, nullptr,
+			"Failed loading resource: " + p_path +
+					". Make sure resources have been imported by opening the project in the editor at least once.");
+	FAIL_NOW_V(nullptr, "No loader found for resource: " + p_path + ".");
 }
 
 Ref<Resource> ResourceLoader::load(const String &p_path, const String &p_type_hint, bool p_no_cache, Error *r_error) {
 	if (r_error) {
 		*r_error = ERR_CANT_OPEN;
 	}
-	const String path = p_path.is_rel_path() ? "res://" + p_path : ProjectSettings::get_singleton()->localize_path(p_path);
+	const String local_path = localize(find_content(p_path));
+	if (!p_no_cache) {
+		FAIL_IF_V(!add_to_loading_map(local_path), nullptr, "Resource: '" + local_path + "' is already being loaded. Cyclic reference?");
+		const Ref<Resource> cached = ResourceCache::get(local_path);
+		if (cached.is_valid()) {
+			remove_from_loading_map(local_path);
+			if (r_error) {
+				*r_error = OK;
+			}
+			return cached;
+		}
+	}
 
-	if (!p_no_cache) {
-		FAIL_IF_V(!_add_to_loading_map(path), nullptr, "Resource: '" + path + "' is already being loaded. Cyclic reference?");
-	}
-	Ref<Resource> resource = p_no_cache ? Ref<Resource>() : ResourceCache::get(path);
-	const bool cached = resource.is_valid();
-	bool recognized = false;
-	if (!cached) {
+	bool translation_remapped = false;
+	const String path = _path_remap(local_path, &translation_remapped);
+	Ref<Resource> resource;
+	if (path.empty()) {
+		PRINT_ERROR("Remapping '" + local_path + "' failed.");
+	} else {
 		print_verbose("Loading resource: " + path);
+		resource = _load(path, local_path, p_type_hint, r_error);
+		// Without a window nobody could close it.
+		if (resource.is_null() && !OS::get_singleton()->is_no_window()) {
+			OS::get_singleton()->alert(vformat(u"资源加载失败: %s.请查看日志(logs)定位具体原因。", path), u"警告!");
+		}
 	}
-	for (int i = 0; i < loader_count && resource.is_null(); ++i) {
-		if (loader[i]->recognize_path(path, p_type_hint)) {
-			recognized = true;
-			resource = loader[i]->load(path, path, r_error);
+	if (resource.is_valid()) {
+		if (!p_no_cache) {
+			resource->set_path(local_path);
+		}
+		if (translation_remapped) {
+			resource->set_translation_remapped(true);
 		}
 	}
 	if (!p_no_cache) {
-		if (resource.is_valid() && !cached) {
-			resource->set_path(path);
-		}
-		_remove_from_loading_map(path);
-	}
-	FAIL_IF_V(resource.is_null() && recognized, nullptr, "Failed loading resource: " + path + ".");
-	FAIL_IF_V(resource.is_null(), nullptr, "No loader found for resource: " + path + ".");
-	if (cached && r_error) {
-		*r_error = OK;
+		remove_from_loading_map(local_path);
 	}
 	return resource;
+}
+
+Ref<ResourceInteractiveLoader> ResourceLoader::load_interactive(
+		const String &p_path, const String &p_type_hint, bool p_no_cache, Error *r_error) {
+	if (r_error) {
+		*r_error = ERR_CANT_OPEN;
+	}
+	const String local_path = localize(p_path);
+	const auto list_as_loading = [&](const Ref<ResourceInteractiveLoader> &p_steps) {
+		p_steps->path_loading = local_path;
+		p_steps->path_loading_thread = Thread::get_caller_id();
+	};
+	if (!p_no_cache) {
+		FAIL_IF_V(!add_to_loading_map(local_path), nullptr, "Resource: '" + local_path + "' is already being loaded. Cyclic reference?");
+		const Ref<Resource> cached = ResourceCache::get(local_path);
+		if (cached.is_valid()) {
+			print_verbose("Loading resource: " + local_path + " (cached)");
+			Ref<ResourceInteractiveLoaderDefault> loaded;
+			loaded.instance();
+			loaded->resource = cached;
+			list_as_loading(loaded);
+			return loaded;
+		}
+	}
+
+	bool translation_remapped = false;
+	const String path = _path_remap(local_path, &translation_remapped);
+	bool found = false;
+	if (!path.empty()) {
+		print_verbose("Loading resource: " + path);
+	}
+	for (int i = 0; i < loader_count && !path.empty(); ++i) {
+		const Ref<ResourceFormatLoader> format = loader[i];
+		if (!format->recognize_path(path, p_type_hint)) {
+			continue;
+		}
+		found = true;
+		const Ref<ResourceInteractiveLoader> steps = format->load_interactive(path, local_path, r_error);
+		if (steps.is_null()) {
+			continue;
+		}
+		if (!p_no_cache) {
+			steps->set_local_path(local_path);
+			list_as_loading(steps);
+		}
+		if (translation_remapped) {
+			steps->set_translation_remapped(true);
+		}
+		return steps;
+	}
+	if (!p_no_cache) {
+		remove_from_loading_map(local_path);
+	}
+	FAIL_IF_V(path.empty(), nullptr, "Remapping '" + local_path + "' failed.");
+	FAIL_IF_V(found, nullptr, "Failed loading resource: " + path + ".");
+	FAIL_NOW_V(nullptr, "No loader found for resource: " + path + ".");
+}
+
+bool ResourceLoader::exists(const String &p_path, const String &p_type_hint) {
+	const String local_path = localize(p_path);
+	if (ResourceCache::has(local_path)) {
+		return true;
+	}
+	const String path = _path_remap(local_path);
+	for (int i = 0; i < loader_count; ++i) {
+		if (loader[i]->recognize_path(path, p_type_hint) && loader[i]->exists(path)) {
+			return true;
+		}
+	}
+	return false;
+}
+
+void ResourceLoader::get_dependencies(const String &p_path, List<String> *p_dependencies, bool p_add_types) {
+	const String path = localize(_path_remap(p_path));
+	for (int i = 0; i < loader_count; ++i) {
+		if (loader[i]->recognize_path(path)) {
+			loader[i]->get_dependencies(path, p_dependencies, p_add_types);
+		}
+	}
+}
+
+Error ResourceLoader::rename_dependencies(const String &p_path, const Map<String, String> &p_map) {
+	const String path = localize(_path_remap(p_path));
+	for (int i = 0; i < loader_count; ++i) {
+		if (loader[i]->recognize_path(path)) {
+			return loader[i]->rename_dependencies(path, p_map);
+		}
+	}
+	return OK;
+}
+
+void ResourceLoader::get_recognized_extensions_for_type(const String &p_type, List<String> *p_extensions) {
+	for (int i = 0; i < loader_count; ++i) {
+		loader[i]->get_recognized_extensions_for_type(p_type, p_extensions);
+	}
+}
+
+String ResourceLoader::import_remap(const String &p_path) {
+	const ResourceFormatImporter *importer = ResourceFormatImporter::get_singleton();
+	return importer && importer->recognize_path(p_path) ? importer->get_internal_resource_path(p_path) : p_path;
+}
+
+void ResourceLoader::notify_dependency_error(const String &p_path, const String &p_dependency, const String &p_type) {
+	if (dependency_error_func) {
+		dependency_error_func(dependency_error_userdata, p_path, p_dependency, p_type);
+	}
 }
 
 void ResourceLoader::add_resource_format_loader(const Ref<ResourceFormatLoader> &p_format_loader, bool p_at_front) {
@@ -246,11 +425,59 @@ void ResourceLoader::remove_resource_format_loader(const Ref<ResourceFormatLoade
 	loader[--loader_count].unref();
 }
 
-void ResourceLoader::reload_translation_remaps() {
-	List<Ref<Resource>> resources;
-	ResourceCache::get_translation_remapped(&resources);
-	for (const Ref<Resource> &resource : resources) {
-		resource->reload_from_path();
+Ref<ResourceFormatLoader> ResourceLoader::_find_custom_resource_format_loader(const String &p_script_path) {
+	for (int i = 0; i < loader_count; ++i) {
+		const ScriptInstance *instance = loader[i]->get_script_instance();
+		if (instance && instance->get_script()->get_path() == p_script_path) {
+			return loader[i];
+		}
+	}
+	return nullptr;
+}
+
+Ref<Reference> ResourceLoader::instance_custom_format(const String &p_script_path, const String &p_base, const String &p_role) {
+	const Ref<Resource> res = load(p_script_path);
+	FAIL_IF_V(res.is_null(), nullptr);
+	const Ref<Script> script = res;
+	FAIL_IF_V(script.is_null(), nullptr, "Not a script: " + p_script_path + ".");
+	const StringName base_type = script->get_instance_base_type();
+	FAIL_IF_V(!ClassDB::is_parent_class(base_type, p_base), nullptr,
+			"Script does not inherit a CustomResource" + p_role.capitalize() + ": " + p_script_path + ".");
+	const Ref<Reference> format(static_cast<Reference *>(ClassDB::instance(base_type)));
+	FAIL_IF_V(format.is_null(), nullptr,
+			"Cannot instance script as custom resource " + p_role + ", expected '" + p_base + "' inheritance, got: " + String(base_type) +
+					".");
+	format->set_script(script);
+	return format;
+}
+
+bool ResourceLoader::add_custom_resource_format_loader(const String &p_script_path) {
+	if (_find_custom_resource_format_loader(p_script_path).is_valid()) {
+		return false;
+	}
+	const Ref<ResourceFormatLoader> format = instance_custom_format(p_script_path, "ResourceFormatLoader", "loader");
+	if (format.is_null()) {
+		return false;
+	}
+	add_resource_format_loader(format);
+	return true;
+}
+
+void ResourceLoader::add_custom_loaders() {
+	List<StringName> classes;
+	ScriptServer::get_global_class_list(&classes);
+	for (const StringName &name : classes) {
+		if (ScriptServer::get_global_class_native_base(name) == "ResourceFormatLoader") {
+			add_custom_resource_format_loader(ScriptServer::get_global_class_path(name));
+		}
+	}
+}
+
+void ResourceLoader::remove_custom_loaders() {
+	for (int i = loader_count - 1; i >= 0; --i) {
+		if (loader[i]->get_script_instance()) {
+			remove_resource_format_loader(Ref<ResourceFormatLoader>(loader[i]));
+		}
 	}
 }
 

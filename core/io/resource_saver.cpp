@@ -5,28 +5,23 @@
 #include "core/project_settings.h"
 #include "core/script.h"
 
-Ref<ResourceFormatSaver> ResourceSaver::saver[MAX_SAVERS];
-int ResourceSaver::saver_count = 0;
-ResourceSaver::ResourceSavedCallback ResourceSaver::save_callback = nullptr;
-
-// Formats. What a class does not do itself may be done by its script.
+static ScriptInstance *script_with(const Object *p_object, const StringName &p_method) {
+	ScriptInstance *instance = p_object->get_script_instance();
+	return instance && instance->has_method(p_method) ? instance : nullptr;
+}
 
 Error ResourceFormatSaver::save(const String &p_path, const Ref<Resource> &p_resource, uint32_t p_flags) {
-	ScriptInstance *script = get_script_instance();
-	if (!script || !script->has_method("save")) {
-		return ERR_METHOD_NOT_FOUND;
-	}
-	return Error(int(script->call("save", p_path, p_resource, p_flags)));
+	ScriptInstance *script = script_with(this, "save");
+	return script ? Error(int(script->call("save", p_path, p_resource, p_flags))) : ERR_METHOD_NOT_FOUND;
 }
 
 bool ResourceFormatSaver::recognize(const Ref<Resource> &p_resource) const {
-	ScriptInstance *script = get_script_instance();
-	return script && script->has_method("recognize") && script->call("recognize", p_resource);
+	ScriptInstance *script = script_with(this, "recognize");
+	return script && bool(script->call("recognize", p_resource));
 }
 
 void ResourceFormatSaver::get_recognized_extensions(const Ref<Resource> &p_resource, List<String> *p_extensions) const {
-	ScriptInstance *script = get_script_instance();
-	if (script && script->has_method("get_recognized_extensions")) {
+	if (ScriptInstance *script = script_with(this, "get_recognized_extensions")) {
 		const PoolStringArray extensions = script->call("get_recognized_extensions", p_resource);
 		for (const String &extension : extensions.read()) {
 			p_extensions->push_back(extension);
@@ -41,32 +36,41 @@ void ResourceFormatSaver::_bind_methods() {
 	BIND_VIRTUAL(MethodInfo(Variant::BOOL, "recognize", resource));
 }
 
-// Saving.
+Ref<ResourceFormatSaver> ResourceSaver::saver[MAX_SAVERS];
+int ResourceSaver::saver_count = 0;
+ResourceSaver::ResourceSavedCallback ResourceSaver::save_callback = nullptr;
+
+static bool recognizes(const Ref<ResourceFormatSaver> &p_format, const Ref<Resource> &p_resource, const String &p_extension) {
+	if (!p_format->recognize(p_resource)) {
+		return false;
+	}
+	List<String> extensions;
+	p_format->get_recognized_extensions(p_resource, &extensions);
+	for (const String &recognized : extensions) {
+		if (recognized.nocasecmp_to(p_extension) == 0) {
+			return true;
+		}
+	}
+	return false;
+}
 
 Error ResourceSaver::save(const String &p_path, const Ref<Resource> &p_resource, uint32_t p_flags) {
+	FAIL_IF_V(p_resource.is_null(), ERR_INVALID_PARAMETER);
 	const String extension = p_path.get_extension();
-	const String original_path = p_resource->get_path();
 	Error err = ERR_FILE_UNRECOGNIZED;
 	for (int i = 0; i < saver_count; ++i) {
-		if (!saver[i]->recognize(p_resource)) {
+		const Ref<ResourceFormatSaver> format = saver[i];
+		if (!recognizes(format, p_resource, extension)) {
 			continue;
 		}
-		List<String> extensions;
-		saver[i]->get_recognized_extensions(p_resource, &extensions);
-		bool is_recognized = false;
-		for (const String &recognized : extensions) {
-			is_recognized |= recognized.nocasecmp_to(extension) == 0;
-		}
-		if (!is_recognized) {
-			continue;
-		}
-		// References that the saver writes are relative to the new place.
+		// So that what it refers to is written relative to its new place.
+		const String old_path = p_resource->get_path();
 		if (p_flags & FLAG_CHANGE_PATH) {
 			p_resource->set_path(ProjectSettings::get_singleton()->localize_path(p_path));
 		}
-		err = saver[i]->save(p_path, p_resource, p_flags);
+		err = format->save(p_path, p_resource, p_flags);
 		if (p_flags & FLAG_CHANGE_PATH) {
-			p_resource->set_path(original_path);
+			p_resource->set_path(old_path);
 		}
 		if (err == OK) {
 			if (save_callback && p_path.begins_with("res://")) {
@@ -87,41 +91,33 @@ void ResourceSaver::get_recognized_extensions(const Ref<Resource> &p_resource, L
 void ResourceSaver::add_resource_format_saver(const Ref<ResourceFormatSaver> &p_format_saver, bool p_at_front) {
 	FAIL_IF(p_format_saver.is_null(), "It's not a reference to a valid ResourceFormatSaver object.");
 	FAIL_IF(saver_count >= MAX_SAVERS);
-	const int place = p_at_front ? 0 : saver_count;
-	std::move_backward(saver + place, saver + saver_count, saver + saver_count + 1);
-	saver[place] = p_format_saver;
-	++saver_count;
+	saver[saver_count++] = p_format_saver;
+	if (p_at_front) {
+		std::rotate(saver, saver + saver_count - 1, saver + saver_count);
+	}
 }
 
 void ResourceSaver::remove_resource_format_saver(const Ref<ResourceFormatSaver> &p_format_saver) {
 	FAIL_IF(p_format_saver.is_null(), "It's not a reference to a valid ResourceFormatSaver object.");
-	const int i = int(std::find(saver, saver + saver_count, p_format_saver) - saver);
-	FAIL_IF(i >= saver_count);
-	std::move(saver + i + 1, saver + saver_count, saver + i);
+	Ref<ResourceFormatSaver> *end = saver + saver_count;
+	Ref<ResourceFormatSaver> *found = std::find(saver, end, p_format_saver);
+	FAIL_IF(found == end);
+	std::rotate(found, found + 1, end);
 	saver[--saver_count].unref();
 }
 
-// Savers that are scripts.
-
 bool ResourceSaver::add_custom_resource_format_saver(const String &p_script_path) {
 	for (int i = 0; i < saver_count; ++i) {
-		const Ref<Script> script = saver[i]->get_script();
-		if (script.is_valid() && script->get_path() == p_script_path) {
+		const ScriptInstance *instance = saver[i]->get_script_instance();
+		if (instance && instance->get_script()->get_path() == p_script_path) {
 			return false;
 		}
 	}
-	const Ref<Resource> res = ResourceLoader::load(p_script_path);
-	FAIL_IF_V(res.is_null(), false);
-	FAIL_IF_V(!res->is_class("Script"), false);
-	const StringName base_type = Ref<Script>(res)->get_instance_base_type();
-	const bool valid_type = ClassDB::is_parent_class(base_type, "ResourceFormatSaver");
-	FAIL_IF_V(!valid_type, false, "Script does not inherit a CustomResourceSaver: " + p_script_path + ".");
-	Object *obj = ClassDB::instance(base_type);
-	FAIL_IF_V(obj == nullptr, false,
-			"Cannot instance script as custom resource saver, expected 'ResourceFormatSaver' inheritance, got: " + base_type + ".");
-	const Ref<ResourceFormatSaver> custom(static_cast<ResourceFormatSaver *>(obj));
-	custom->set_script(res.get_ref_ptr());
-	add_resource_format_saver(custom);
+	const Ref<ResourceFormatSaver> format = ResourceLoader::instance_custom_format(p_script_path, "ResourceFormatSaver", "saver");
+	if (format.is_null()) {
+		return false;
+	}
+	add_resource_format_saver(format);
 	return true;
 }
 
