@@ -83,8 +83,11 @@ class FunctionName {
 public:
 	explicit FunctionName(const char *p_signature) {
 		std::string_view signature = p_signature;
-		const size_t lambda = signature.find("::<lambda");
-		signature = signature.substr(0, lambda);
+		// A lambda reports as the function around it; compilers spell lambdas and unnamed namespaces differently.
+		for (const char *lambda : { "::<lambda", "::(anonymous class)", "::(lambda at" }) {
+			signature = signature.substr(0, signature.find(lambda));
+		}
+		constexpr std::string_view unnamed = "(anonymous namespace)";
 
 		// The arguments begin at the first parenthesis outside template arguments.
 		size_t out = 0;
@@ -103,6 +106,13 @@ public:
 			} else if (c == '>') {
 				--depth;
 			} else if (depth == 0) {
+				if (signature.substr(i).starts_with(unnamed)) {
+					for (const char letter : std::string_view("{anonymous}")) {
+						_text[out++] = letter;
+					}
+					i += unnamed.size() - 1;
+					continue;
+				}
 				if (c == '(') {
 					break;
 				}

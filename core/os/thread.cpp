@@ -24,7 +24,13 @@ const Thread::ID Thread::UNASSIGNED_ID = _hash_serial(0);
 static thread_local Thread::ID caller_id = _hash_serial(0);
 
 constinit thread_local bool Thread::on_main_thread = false;
-const bool Thread::is_main_thread_marked = Thread::on_main_thread = true;
+
+// Asks for the thread so that it happens at run time: clang works out a plain assignment while compiling, for every thread.
+static bool _mark(bool &r_flag) {
+	r_flag = std::this_thread::get_id() != std::thread::id();
+	return r_flag;
+}
+const bool Thread::is_main_thread_marked = _mark(on_main_thread);
 
 Error (*Thread::set_name_func)(const String &p_name) = nullptr;
 void (*Thread::set_priority_func)(int p_priority) = nullptr;
