@@ -49,7 +49,8 @@ class CowData {
 
 	// Gives back one reference to a buffer. Destructors may look at the handle it came from, so that has let go before.
 	static void _release(T *p_ptr) {
-		if (p_ptr && _header(p_ptr)->refcount.unref()) {
+		// A sole holder needs no atomic step: nobody else can reach the buffer.
+		if (p_ptr && (_header(p_ptr)->refcount.get() == 1 || _header(p_ptr)->refcount.unref())) {
 			_destroy(p_ptr, p_ptr + _header(p_ptr)->size);
 			Memory::free_static(p_ptr, true);
 		}
