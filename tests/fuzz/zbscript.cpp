@@ -1,20 +1,13 @@
 // Scripts as text and as stored tokens, from the first character to the compiled functions. Nothing is run.
-#include "core/class_db.h"
-#include "core/project_settings.h"
+#include "modules/zbscript/register_types.h"
 #include "modules/zbscript/zbscript_compiler.h"
 #include "tests/fuzz/fuzz.h"
 
-static void stop_language() {
-	memdelete(ZBScriptLanguage::get_singleton());
-	memdelete(ProjectSettings::get_singleton());
-}
-
 static void start_language() {
-	if (!ProjectSettings::get_singleton()) {
-		ClassDB::register_class<QNRScript>();
-		memnew(ProjectSettings);
-		memnew(ZBScriptLanguage)->init();
-		std::atexit(stop_language);
+	if (!ZBScriptLanguage::get_singleton()) {
+		register_zbscript_types();
+		ZBScriptLanguage::get_singleton()->init();
+		std::atexit(unregister_zbscript_types);
 	}
 }
 
