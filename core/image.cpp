@@ -271,7 +271,10 @@ Dictionary Image::_get_data() const {
 }
 
 Error Image::load(const String &p_path) {
-	// TODO: warn about paths of imported resources once `ResourceLoader` can tell whether one exists.
+	if (p_path.begins_with("res://") && ResourceLoader::exists(p_path)) {
+		PRINT_WARNING("Loaded resource as image file, this will not work on export: '" + p_path +
+				"'. Instead, import the image file as an Image resource and load it normally as a resource.");
+	}
 	return ImageLoader::load_image(p_path, Ref<Image>(this));
 }
 

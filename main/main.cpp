@@ -15,6 +15,7 @@
 #include "drivers/windows/file_access_windows.h"
 #include "main/console_os.h"
 #include "modules/regex/register_types.h"
+#include "modules/squish/register_types.h"
 #include "modules/zbscript/register_types.h"
 #include "scene/register_scene_types.h"
 
@@ -78,6 +79,7 @@ int main(int p_argc, char **p_argv) {
 	register_core_singletons();
 	register_scene_types();
 	register_regex_types();
+	register_squish_types();
 	register_zbscript_types();
 	ScriptServer::init_languages();
 
@@ -105,6 +107,7 @@ int main(int p_argc, char **p_argv) {
 
 	ScriptServer::finish_languages();
 	unregister_zbscript_types();
+	unregister_squish_types();
 	unregister_regex_types();
 	unregister_scene_types();
 	memdelete(message_queue);
