@@ -34,13 +34,9 @@ struct PackedDataContainer::Packer {
 	}
 
 	uint32_t _pack_plain(const Variant &p_value) {
-		int length = 0;
+		const uint32_t pos = bytes.size();
 		if (error == OK) {
-			error = encode_variant(p_value, nullptr, length);
-		}
-		const uint32_t pos = _reserve(length);
-		if (error == OK) {
-			encode_variant(p_value, bytes.ptrw() + pos, length);
+			error = encode_variant(p_value, bytes);
 		}
 		return pos;
 	}

@@ -173,19 +173,12 @@ Error ProjectSettings::_save_settings_text(
 
 // A key and its value, each behind its length.
 static Error _store_binary_setting(FileAccess *p_file, const String &p_key, const Variant &p_value) {
-	int length;
-	Error err = encode_variant(p_value, nullptr, length, true);
-	Vector<uint8_t> buffer;
-	if (err == OK) {
-		err = buffer.resize(length);
-	}
-	if (err == OK) {
-		err = encode_variant(p_value, buffer.ptrw(), length, true);
-	}
+	Vector<uint8_t> bytes;
+	const Error err = encode_variant(p_value, bytes, true);
 	FAIL_IF_V(err != OK, ERR_INVALID_DATA, "Error when trying to encode Variant.");
 	p_file->store_pascal_string(p_key);
-	p_file->store_32(length);
-	p_file->store_buffer(buffer.ptr(), length);
+	p_file->store_32(bytes.size());
+	p_file->store_buffer(bytes.ptr(), bytes.size());
 	return OK;
 }
 

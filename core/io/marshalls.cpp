@@ -22,16 +22,35 @@ static constexpr int get_pad(int64_t p_length) { return int(-p_length & 3); }
 
 namespace {
 
-// Counts bytes, and writes them when it has a buffer.
+// Counts bytes, and writes them where it has a place for them.
 class Encoder {
-	uint8_t *_cursor;
+	// Where the encoding begins; null while it is only measured.
+	uint8_t *_buffer = nullptr;
 	int64_t _length = 0;
+	// Grows with the encoding, which begins at `_start`. Null when the buffer is the caller's.
+	Vector<uint8_t> *_bytes = nullptr;
+	int _start = 0;
 	const bool _full_objects;
 
+	_NO_INLINE_ void _grow(int64_t p_count) {
+		const int64_t size = _start + _length + p_count;
+		const bool is_grown = size <= INT32_MAX && _bytes->resize(int(MIN<int64_t>(next_power_of_2(uint32_t(size)), INT32_MAX))) == OK;
+		if (is_grown) {
+			_buffer = _bytes->ptrw() + _start;
+		} else {
+			// Goes on as a measurement that comes out too long.
+			_buffer = nullptr;
+			_bytes = nullptr;
+			_length = int64_t(INT32_MAX) + 1;
+		}
+	}
+
 	void _put(const void *p_bytes, int64_t p_count) {
-		if (_cursor && p_count) {
-			memcpy(_cursor, p_bytes, p_count);
-			_cursor += p_count;
+		if (_bytes && _start + _length + p_count > _bytes->size()) {
+			_grow(p_count);
+		}
+		if (_buffer && p_count) {
+			memcpy(_buffer + _length, p_bytes, p_count);
 		}
 		_length += p_count;
 	}
@@ -65,7 +84,8 @@ class Encoder {
 	void _put_nested(const Variant &p_variant);
 
 public:
-	Encoder(uint8_t *p_buffer, bool p_full_objects) : _cursor(p_buffer), _full_objects(p_full_objects) {}
+	Encoder(uint8_t *p_buffer, bool p_full_objects) : _buffer(p_buffer), _full_objects(p_full_objects) {}
+	Encoder(Vector<uint8_t> &r_bytes, bool p_full_objects) : _bytes(&r_bytes), _start(r_bytes.size()), _full_objects(p_full_objects) {}
 
 	void put_variant(const Variant &p_variant);
 	int64_t get_length() const { return _length; }
@@ -178,6 +198,17 @@ void Encoder::_put_nested(const Variant &p_variant) {
 	}
 }
 
+}
+
+Error encode_variant(const Variant &p_variant, Vector<uint8_t> &r_bytes, bool p_full_objects) {
+	const int start = r_bytes.size();
+	Encoder encoder(r_bytes, p_full_objects);
+	encoder.put_variant(p_variant);
+	if (encoder.is_too_long()) {
+		r_bytes.resize(start);
+		FAIL_NOW_V(ERR_OUT_OF_MEMORY, "The encoded value would pass 2 GiB.");
+	}
+	return r_bytes.resize(int(start + encoder.get_length()));
 }
 
 Error encode_variant(const Variant &p_variant, uint8_t *r_buffer, int &r_len, bool p_full_objects) {

@@ -1,12 +1,11 @@
 // The binary form of values, which files, packets and the debugger carry, and the numbers it is made of.
 //
 // A value is a 32-bit header with its type and flags, then its body, padded to a multiple of 4 bytes. Everything is
-// little-endian. Encoding takes two passes:
+// little-endian.
 //
-//	int length;
-//	Error err = encode_variant(value, nullptr, length);      measures
-//	buffer.resize(length);
-//	encode_variant(value, buffer.ptrw(), length);            writes exactly that many bytes
+//	Vector<uint8_t> bytes;
+//	Error err = encode_variant(value, bytes);
+//	err = decode_variant(copy, bytes.ptr(), bytes.size());
 //
 // The calls keep no state and may run on any thread.
 #pragma once
@@ -17,6 +16,8 @@
 #include <bit>
 
 class Variant;
+template <typename T>
+class Vector;
 
 static_assert(std::endian::native == std::endian::little, "Stored numbers are copied as they are.");
 
@@ -38,8 +39,11 @@ inline uint64_t decode_uint64(const uint8_t *p_arr) { return _decode_number<uint
 inline float decode_float(const uint8_t *p_arr) { return _decode_number<float>(p_arr); }
 inline double decode_double(const uint8_t *p_arr) { return _decode_number<double>(p_arr); }
 
-// Objects travel whole, as their class and stored properties, or as their instance id. What is nested too deeply becomes nil.
-// Fails only when the encoding would pass 2 GiB.
+// Puts the encoding behind what the bytes hold. Objects travel whole, as their class and stored properties, or as their instance
+// id. What is nested too deeply becomes nil. Fails, with the bytes as they were, only when they would pass 2 GiB.
+Error encode_variant(const Variant &p_variant, Vector<uint8_t> &r_bytes, bool p_full_objects = false);
+// Into the caller's own buffer, in two passes: without a buffer it only measures. With whole objects, whose getters may answer
+// differently each time, the second pass may need more room than the first one said: use the form above.
 Error encode_variant(const Variant &p_variant, uint8_t *r_buffer, int &r_len, bool p_full_objects = false);
 
 // Takes any bytes. `r_len` receives how many of them the value occupied. Whole objects are refused unless they are allowed:

@@ -191,11 +191,8 @@ void call_str2var(Call &r_call) {
 }
 
 void call_var2bytes(Call &r_call) {
-	const bool is_full = *r_call.args[1];
-	int length = 0;
-	PoolByteArray bytes;
-	if (encode_variant(*r_call.args[0], nullptr, length, is_full) != OK || bytes.resize(length) != OK ||
-			encode_variant(*r_call.args[0], bytes.write().ptr(), length, is_full) != OK) {
+	Vector<uint8_t> bytes;
+	if (encode_variant(*r_call.args[0], bytes, *r_call.args[1]) != OK) {
 		r_call.fail(0, Variant::NIL, "Unexpected error encoding variable to bytes, likely unserializable type found (Object or RID).");
 		return;
 	}

@@ -36,17 +36,10 @@ void var2bytes(const Call &p_call) {
 	if (p_call.count > 1 && !p_call.check(1, Variant::BOOL)) {
 		return;
 	}
-	const bool full_objects = p_call.count > 1 && p_call[1];
-	int length = 0;
-	if (encode_variant(p_call[0], nullptr, length, full_objects) != OK) {
+	Vector<uint8_t> bytes;
+	if (encode_variant(p_call[0], bytes, p_call.count > 1 && p_call[1]) != OK) {
 		p_call.fail(0, Variant::NIL, "Unexpected error encoding variable to bytes, likely unserializable type found (Object or RID).");
 		return;
-	}
-	PoolByteArray bytes;
-	bytes.resize(length);
-	{
-		const PoolByteArray::Write write = bytes.write();
-		encode_variant(p_call[0], write.ptr(), length, full_objects);
 	}
 	p_call.ret = bytes;
 }

@@ -86,10 +86,8 @@ Vector<uint8_t> ZBScriptTokenizerBuffer::parse_code_string(const String &p_code)
 		}
 	}
 	for (const Variant &constant : constants) {
-		int length = 0;
-		const Error err = encode_variant(constant, nullptr, length);
+		const Error err = encode_variant(constant, buffer);
 		FAIL_IF_V(err != OK, Vector<uint8_t>(), "Error when trying to encode Variant.");
-		encode_variant(constant, append_bytes(buffer, length), length);
 	}
 	for (const Pair<uint32_t, uint32_t> &entry : lines) {
 		uint8_t *record = append_bytes(buffer, 8);

@@ -24,6 +24,11 @@ static Bytes encode(const Variant &p_value, bool p_full_objects = false) {
 	Bytes bytes(measured, 0xEE);
 	EXPECT_EQ(encode_variant(p_value, bytes.data(), written, p_full_objects), OK);
 	EXPECT_EQ(measured, written);
+
+	// The other form appends the same bytes.
+	Vector<uint8_t> appended = { 7 };
+	EXPECT_EQ(encode_variant(p_value, appended, p_full_objects), OK);
+	EXPECT_EQ(Bytes(appended.begin() + 1, appended.end()), bytes);
 	return bytes;
 }
 

@@ -4,12 +4,8 @@
 #include "tests/fuzz/fuzz.h"
 
 static Vector<uint8_t> encode(const Variant &p_value) {
-	int length;
 	Vector<uint8_t> bytes;
-	expect(encode_variant(p_value, nullptr, length, true) == OK);
-	bytes.resize(length);
-	encode_variant(p_value, bytes.ptrw(), length, true);
-	expect(length == bytes.size());
+	expect(encode_variant(p_value, bytes, true) == OK);
 	return bytes;
 }
 
