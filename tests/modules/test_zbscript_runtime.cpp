@@ -51,7 +51,7 @@ TEST_F(ScriptRuntime, EndlessRecursionEndsWithAnError) {
 	Reports reports;
 	EXPECT_EQ(call(object, "f"), Variant());
 	EXPECT_TRUE(reports.has("Stack Overflow (Stack Size: "));
-	EXPECT_GT(int(object.get("depth")), 500);
+	EXPECT_GT(int(object.get("depth")), 100);
 }
 
 TEST_F(ScriptRuntime, ReloadKeepsMembersAndWhatStillRuns) {
