@@ -1,16 +1,38 @@
 #include "scene/register_scene_types.h"
 
 #include "core/class_db.h"
+#include "scene/main/instance_placeholder.h"
 #include "scene/main/scene_string_names.h"
 #include "scene/main/scene_tree.h"
 #include "scene/main/viewport.h"
+#include "scene/resources/packed_scene.h"
+#include "scene/resources/resource_format_text.h"
+
+// What scenes add to the resource formats.
+struct SceneFormats {
+	const Ref<ResourceFormatSaverText> text_saver{ memnew(ResourceFormatSaverText) };
+	const Ref<ResourceFormatLoaderText> text_loader{ memnew(ResourceFormatLoaderText) };
+};
+static SceneFormats *formats = nullptr;
 
 void register_scene_types() {
 	SceneStringNames::create();
+	formats = memnew(SceneFormats);
+	ResourceSaver::add_resource_format_saver(formats->text_saver, true);
+	ResourceLoader::add_resource_format_loader(formats->text_loader, true);
+
 	ClassDB::register_class<Node>();
+	ClassDB::register_virtual_class<InstancePlaceholder>();
 	ClassDB::register_class<Viewport>();
 	ClassDB::register_class<SceneTree>();
 	ClassDB::register_virtual_class<SceneTreeTimer>();
+	ClassDB::register_virtual_class<SceneState>();
+	ClassDB::register_class<PackedScene>();
 }
 
-void unregister_scene_types() { SceneStringNames::release(); }
+void unregister_scene_types() {
+	ResourceLoader::remove_resource_format_loader(formats->text_loader);
+	ResourceSaver::remove_resource_format_saver(formats->text_saver);
+	memdelete(formats);
+	SceneStringNames::release();
+}

@@ -13,6 +13,7 @@
 #include "core/script_language.h"
 #include "core/self_list.h"
 
+class SceneState;
 class SceneTree;
 class Viewport;
 struct SceneTreeGroup;
@@ -89,6 +90,7 @@ public:
 
 private:
 	friend class SceneTree;
+	friend class SceneState;
 
 	struct GroupData {
 		bool persistent = false;
@@ -188,6 +190,9 @@ private:
 	void _print_tree_pretty(const String &p_prefix, bool p_last) const;
 	Node *_walk_resource_path(
 			const NodePath &p_path, Ref<Resource> &r_resource, Vector<StringName> &r_leftover, bool p_last_is_property) const;
+	Node *_create_duplicate(int p_flags, bool &r_instanced) const;
+	void _copy_properties_to(Node *p_copy, int p_flags) const;
+	bool _duplicate_child(const Node *p_child, Node *p_parent_copy, int p_flags, HashMap<const Node *, Node *> &r_copies) const;
 	Node *_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) const;
 	void _duplicate_signals(const Node *p_original, const HashMap<const Node *, Node *> &p_copies) const;
 	void _propagate_network_master(int p_peer_id);

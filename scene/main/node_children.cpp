@@ -1,6 +1,7 @@
 // Children, names, owners, groups and copies of nodes.
 #include "core/io/resource_loader.h"
 #include "core/project_settings.h"
+#include "scene/main/instance_placeholder.h"
 #include "scene/main/node.h"
 #include "scene/main/scene_tree.h"
 
@@ -449,7 +450,23 @@ Node *Node::duplicate(int p_flags) const {
 	return copy;
 }
 
-Node *Node::_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) const {
+Node *Node::_create_duplicate(int p_flags, bool &r_instanced) const {
+	if (const InstancePlaceholder *placeholder = cast_to<InstancePlaceholder>(this)) {
+		InstancePlaceholder *copy = memnew(InstancePlaceholder);
+		copy->set_instance_path(placeholder->get_instance_path());
+		for (const InstancePlaceholder::StoredValue &stored : placeholder->list_stored_values()) {
+			copy->store_value(stored.name, stored.value.duplicate(true));
+		}
+		return copy;
+	}
+	if (p_flags & DUPLICATE_USE_INSTANCING && !data.filename.empty()) {
+		const Ref<PackedScene> res = ResourceLoader::load(data.filename);
+		FAIL_IF_V(res.is_null(), nullptr);
+		Node *node = res->instance();
+		FAIL_IF_V(!node, nullptr);
+		r_instanced = true;
+		return node;
+	}
 	Object *obj = ClassDB::instance(get_class());
 	FAIL_IF_V(!obj, nullptr);
 	Node *node = cast_to<Node>(obj);
@@ -457,11 +474,12 @@ Node *Node::_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) con
 		memdelete(obj);
 		FAIL_IF_V(!node, nullptr);
 	}
-	r_copies[this] = node;
-	node->data.filename = data.filename;
+	return node;
+}
 
+void Node::_copy_properties_to(Node *p_copy, int p_flags) const {
 	if (p_flags & DUPLICATE_SCRIPTS) {
-		node->set_script(get_script());
+		p_copy->set_script(get_script());
 	}
 	List<PropertyInfo> properties;
 	get_property_list(&properties);
@@ -471,11 +489,60 @@ Node *Node::_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) con
 		}
 		const Variant value = get(property.name).duplicate(true);
 		if (!(property.usage & PROPERTY_USAGE_DO_NOT_SHARE_ON_DUPLICATE)) {
-			node->set(property.name, value);
+			p_copy->set(property.name, value);
 		} else if (const Ref<Resource> resource = value; resource.is_valid()) {
-			node->set(property.name, resource->duplicate());
+			p_copy->set(property.name, resource->duplicate());
 		}
 	}
+}
+
+bool Node::_duplicate_child(const Node *p_child, Node *p_parent_copy, int p_flags, HashMap<const Node *, Node *> &r_copies) const {
+	Node *copy = p_child->_duplicate(p_flags, r_copies);
+	if (!copy) {
+		return false;
+	}
+	p_parent_copy->add_child(copy);
+	if (p_child->data.position_in_parent < p_parent_copy->get_child_count() - 1) {
+		p_parent_copy->move_child(copy, p_child->data.position_in_parent);
+	}
+	return true;
+}
+
+Node *Node::_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) const {
+	bool instanced = false;
+	Node *node = _create_duplicate(p_flags, instanced);
+	if (!node) {
+		return nullptr;
+	}
+	r_copies[this] = node;
+	node->data.filename = data.filename;
+	if (!cast_to<InstancePlaceholder>(this)) {
+		_copy_properties_to(node, p_flags);
+	}
+
+	// The scene has made its nodes again: they take the values over. What was added below them since is copied like any child.
+	List<const Node *> from_scene;
+	List<const Node *> added;
+	if (instanced) {
+		from_scene.push_back(this);
+	}
+	for (auto *e = from_scene.front(); e; e = e->next()) {
+		const Node *parent = e->get();
+		for (const Node *child : parent->data.children) {
+			if (child->data.owner == this) {
+				from_scene.push_back(child);
+			} else if (parent != this && child->data.owner != parent && !child->data.created_by_parent) {
+				added.push_back(child);
+			}
+		}
+		if (parent != this) {
+			Node *current_node = node->get_node_or_null(get_path_to(parent));
+			CONTINUE_IF(!current_node);
+			r_copies[parent] = current_node;
+			parent->_copy_properties_to(current_node, p_flags);
+		}
+	}
+
 	if (!data.name.empty()) {
 		node->data.name = data.name;
 	}
@@ -484,20 +551,20 @@ Node *Node::_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) con
 			node->add_to_group(group.key, group.value.persistent);
 		}
 	}
-	for (int i = 0; i < data.children.size(); ++i) {
+	bool complete = true;
+	for (int i = 0; i < data.children.size() && complete; ++i) {
 		const Node *child = data.children[i];
-		if (child->data.created_by_parent) {
-			continue;
+		if (!child->data.created_by_parent && !(instanced && child->data.owner == this)) {
+			complete = _duplicate_child(child, node, p_flags, r_copies);
 		}
-		Node *child_copy = child->_duplicate(p_flags, r_copies);
-		if (!child_copy) {
-			memdelete(node);
-			return nullptr;
-		}
-		node->add_child(child_copy);
-		if (i < node->get_child_count() - 1) {
-			node->move_child(child_copy, i);
-		}
+	}
+	for (const Node *child : added) {
+		Node *const *parent_copy = r_copies.getptr(child->data.parent);
+		complete = complete && parent_copy && _duplicate_child(child, *parent_copy, p_flags, r_copies);
+	}
+	if (!complete) {
+		memdelete(node);
+		return nullptr;
 	}
 	return node;
 }

@@ -1,10 +1,13 @@
 #include "scene/main/scene_tree.h"
 
+#include "core/io/resource_loader.h"
 #include "core/message_queue.h"
+#include "core/os/dir_access.h"
 #include "core/os/input_event.h"
 #include "core/os/os.h"
 #include "core/project_settings.h"
 #include "scene/main/scene_string_names.h"
+#include "scene/resources/packed_scene.h"
 
 SceneTree *SceneTree::singleton = nullptr;
 SceneTree::IdleCallback SceneTree::idle_callbacks[MAX_IDLE_CALLBACKS];
@@ -262,6 +265,51 @@ Ref<SceneTreeTimer> SceneTree::create_timer(float p_delay_sec, bool p_process_pa
 void SceneTree::install_current_scene(Node *p_current) {
 	current_scene = p_current;
 	root->add_child(p_current);
+}
+
+Error SceneTree::change_scene(const String &p_path) {
+	const Ref<PackedScene> new_scene = ResourceLoader::load(p_path);
+	return new_scene.is_valid() ? change_scene_to(new_scene) : ERR_CANT_OPEN;
+}
+
+Error SceneTree::change_scene_to(const Ref<PackedScene> &p_scene) {
+	Node *new_scene = nullptr;
+	if (p_scene.is_valid()) {
+		new_scene = p_scene->instance();
+		FAIL_IF_V(!new_scene, ERR_CANT_CREATE);
+	}
+	call_deferred("_change_scene", new_scene);
+	return OK;
+}
+
+Error SceneTree::reload_current_scene() {
+	FAIL_IF_V(!current_scene, ERR_UNCONFIGURED);
+	const String path = current_scene->get_filename();
+	return change_scene(path);
+}
+
+void SceneTree::get_argument_hints(const StringName &p_function, int p_index, List<String> *r_hints) const {
+	if (p_function != "change_scene") {
+		MainLoop::get_argument_hints(p_function, p_index, r_hints);
+		return;
+	}
+	List<String> folders{ "res://" };
+	while (!folders.empty()) {
+		const String folder = folders.back()->get();
+		folders.pop_back();
+		const DirAccessRef dir(DirAccess::open(folder));
+		if (!dir || dir->list_dir_begin() != OK) {
+			continue;
+		}
+		for (String name = dir->get_next(); !name.empty(); name = dir->get_next()) {
+			if (dir->current_is_dir() && name != "." && name != ".." && !dir->current_is_link()) {
+				folders.push_back(folder.plus_file(name));
+			} else if (!dir->current_is_dir() && name.ends_with(".scene")) {
+				r_hints->push_back(folder.plus_file(name).quote());
+			}
+		}
+		dir->list_dir_end();
+	}
 }
 
 void SceneTree::set_current_scene(Node *p_scene) {

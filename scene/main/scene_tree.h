@@ -36,6 +36,8 @@ public:
 	bool is_pause_mode_process() const { return process_pause; }
 };
 
+class PackedScene;
+
 class SceneTree : public MainLoop {
 	OBJECT_CLASS(SceneTree, MainLoop);
 
@@ -202,6 +204,12 @@ public:
 
 	// The running level or screen, a child of the root.
 	void install_current_scene(Node *p_current);
+	// These take effect at the next flush of the message queue; without a scene only the old one goes.
+	Error change_scene(const String &p_path);
+	Error change_scene_to(const Ref<PackedScene> &p_scene);
+	Error reload_current_scene();
+	// The project's scenes, for `change_scene`.
+	void get_argument_hints(const StringName &p_function, int p_index, List<String> *r_hints) const override;
 	void set_current_scene(Node *p_scene);
 	Node *get_current_scene() const { return current_scene; }
 	void set_edited_scene_root(Node *p_node) {}

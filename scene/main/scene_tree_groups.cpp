@@ -5,6 +5,7 @@
 #include "core/sort_array.h"
 #include "scene/main/scene_string_names.h"
 #include "scene/main/scene_tree.h"
+#include "scene/resources/packed_scene.h"
 
 SceneTree::Group *SceneTree::add_to_group(const StringName &p_group, Node *p_node) {
 	Group &group = group_map[p_group];
@@ -249,6 +250,9 @@ void SceneTree::_bind_methods() {
 			{ "get_nodes_in_group", "group" }, static_cast<Array (SceneTree::*)(const StringName &)>(&SceneTree::get_nodes_in_group));
 	ClassDB::bind_method({ "set_current_scene", "child_node" }, &SceneTree::set_current_scene);
 	ClassDB::bind_method({ "get_current_scene" }, &SceneTree::get_current_scene);
+	ClassDB::bind_method({ "change_scene", "path" }, &SceneTree::change_scene);
+	ClassDB::bind_method({ "change_scene_to", "packed_scene" }, &SceneTree::change_scene_to);
+	ClassDB::bind_method({ "reload_current_scene" }, &SceneTree::reload_current_scene);
 	ClassDB::bind_method({ "_change_scene" }, &SceneTree::_change_scene);
 	ClassDB::bind_method({ "set_use_font_oversampling", "enable" }, &SceneTree::set_use_font_oversampling);
 	ClassDB::bind_method({ "is_using_font_oversampling" }, &SceneTree::is_using_font_oversampling);

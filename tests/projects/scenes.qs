@@ -1,0 +1,63 @@
+# Changing scenes, placeholders, and copies of instanced scenes.
+extends SceneTree
+
+func tell(title):
+	print("-- ", title)
+
+func _init():
+	var folder = get_script().get_path().get_base_dir()
+	var path = folder + "/scenes/lamp.tscn"
+	var lamp = load(path)
+	tell("change")
+	print(change_scene(path), " ", current_scene)
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+	print(current_scene.name, " ", current_scene.filename == path, " ", get_nodes_in_group("bulbs").size())
+	current_scene.colors.append("blue")
+	current_scene.get_node("Bulb").name = "Globe"
+	tell("reload")
+	print(reload_current_scene())
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+	print(current_scene.get_child(0).name)
+
+	tell("copy of an instance")
+	current_scene.energy = 7
+	var bulb = current_scene.get_node("Bulb")
+	var moth = Node.new()
+	moth.name = "Moth"
+	bulb.add_child(moth)
+	var copy = current_scene.duplicate()
+	print(copy.name, " ", copy.energy, " ", copy.get_child_count(), " ", copy.has_node("Bulb/Moth"), " ", copy.get_node("Bulb").owner == copy)
+	copy.name = "Copy"
+	root.add_child(copy)
+	copy.get_node("Bulb").name = "Ball"
+	copy.free()
+
+	tell("placeholder")
+	var room = Node.new()
+	room.name = "Room"
+	for word in ["First", "Second"]:
+		var instance = lamp.instance()
+		instance.name = word
+		room.add_child(instance)
+		instance.owner = room
+	room.get_node("First").set_scene_instance_load_placeholder(true)
+	room.get_node("First").energy = 9
+	var packed = PackedScene.new()
+	print(packed.pack(room), " ", packed.get_state().get_node_count())
+	room.free()
+	print(change_scene_to(packed))
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+	var first = current_scene.get_node("First")
+	print(first.get_class(), " ", first.get_stored_values(true)[".order"])
+	first.replace_by_instance()
+	print(current_scene.get_child(0).name, " ", current_scene.get_child(0).energy)
+
+	tell("nothing")
+	print(change_scene_to(null), " ", change_scene(folder + "/missing.tscn"))
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+	print(current_scene)
+	quit()
