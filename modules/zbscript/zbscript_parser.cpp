@@ -82,12 +82,30 @@ ZBScriptParser::ZBScriptParser() { clear(); }
 
 ZBScriptParser::~ZBScriptParser() { clear(); }
 
+void *ZBScriptParser::_take_node_memory(size_t p_size) {
+	const size_t size = (p_size + 15) & ~size_t(15);
+	if (node_block_used + size > NODE_BLOCK_SIZE) {
+		uint8_t *block = static_cast<uint8_t *>(Memory::alloc_static(NODE_BLOCK_SIZE));
+		CRASH_IF(!block, "Out of memory.");
+		node_blocks.push_back(block);
+		node_block_used = 0;
+	}
+	uint8_t *memory = node_blocks[node_blocks.size() - 1] + node_block_used;
+	node_block_used += size;
+	return memory;
+}
+
 void ZBScriptParser::clear() {
 	while (node_list) {
 		Node *node = node_list;
 		node_list = node->next;
-		memdelete(node);
+		node->~Node();
 	}
+	for (uint8_t *block : node_blocks) {
+		Memory::free_static(block);
+	}
+	node_blocks.clear();
+	node_block_used = NODE_BLOCK_SIZE;
 	head = nullptr;
 	completion_type = COMPLETION_NONE;
 	completion_node = nullptr;

@@ -517,9 +517,16 @@ private:
 	// For the next variable or function.
 	RPCMode rpc_mode = RPC_MODE_DISABLED;
 
+	// Nodes lie one behind the other in blocks: there are many, and all die together.
+	static constexpr size_t NODE_BLOCK_SIZE = 1 << 16;
+	LocalVector<uint8_t *> node_blocks;
+	size_t node_block_used = NODE_BLOCK_SIZE;
+
+	void *_take_node_memory(size_t p_size);
+
 	template <typename T>
 	T *alloc_node() {
-		T *node = memnew(T);
+		T *node = new (_take_node_memory(sizeof(T))) T;
 		node->next = node_list;
 		node_list = node;
 		if (!head) {
