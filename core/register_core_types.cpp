@@ -9,10 +9,14 @@
 #include "core/io/config_file.h"
 #include "core/io/encoded_object_as_id.h"
 #include "core/io/image_loader.h"
+#include "core/io/ip.h"
+#include "core/io/packet_peer_udp.h"
 #include "core/io/pck_packer.h"
 #include "core/io/resource_format_binary.h"
 #include "core/io/resource_importer.h"
+#include "core/io/tcp_server.h"
 #include "core/io/translation_loader_po.h"
+#include "core/io/udp_server.h"
 #include "core/io/xml_parser.h"
 #include "core/math/a_star.h"
 #include "core/math/expression.h"
@@ -35,6 +39,8 @@ struct CoreFormats {
 	Ref<ResourceFormatLoaderImage> image_loader;
 };
 static CoreFormats *formats = nullptr;
+// Null when the platform has none.
+static IP *ip = nullptr;
 
 // The order of classes shows in lists that scripts get.
 void register_core_types() {
@@ -78,6 +84,15 @@ void register_core_types() {
 	ClassDB::register_class<InputEventPanGesture>();
 	ClassDB::register_class<InputEventMIDI>();
 	ClassDB::register_class<FuncRef>();
+	ClassDB::register_virtual_class<StreamPeer>();
+	ClassDB::register_class<StreamPeerBuffer>();
+	ClassDB::register_class<StreamPeerTCP>();
+	ClassDB::register_class<TCP_Server>();
+	ClassDB::register_class<PacketPeerUDP>();
+	ClassDB::register_class<UDPServer>();
+	ClassDB::register_virtual_class<IP>();
+	ClassDB::register_virtual_class<PacketPeer>();
+	ClassDB::register_class<PacketPeerStream>();
 	ClassDB::register_class<MainLoop>();
 	ClassDB::register_class<Translation>();
 	ClassDB::register_class<PHashTranslation>();
@@ -96,6 +111,8 @@ void register_core_types() {
 	ClassDB::register_class<EncodedObjectAsID>();
 	ClassDB::register_class<RandomNumberGenerator>();
 	ClassDB::register_virtual_class<ResourceImporter>();
+
+	ip = IP::create();
 }
 
 void register_core_settings() {
@@ -128,6 +145,7 @@ void register_core_singletons() {
 		Object *object;
 	} singletons[] = {
 		{ "ProjectSettings", ProjectSettings::get_singleton() },
+		{ "IP", IP::get_singleton() },
 		{ "TranslationServer", TranslationServer::get_singleton() },
 		{ "Input", Input::get_singleton() },
 		{ "InputMap", InputMap::get_singleton() },
@@ -145,6 +163,10 @@ void unregister_core_types() {
 	ResourceLoader::remove_resource_format_loader(formats->translation_loader);
 	memdelete(formats);
 	formats = nullptr;
+	if (ip) {
+		memdelete(ip);
+		ip = nullptr;
+	}
 
 	ResourceLoader::finalize();
 	ClassDB::clear_property_defaults();

@@ -11,6 +11,8 @@
 #include "core/register_core_types.h"
 #include "core/translation.h"
 #include "drivers/register_driver_types.h"
+#include "drivers/unix/ip_unix.h"
+#include "drivers/unix/net_socket_posix.h"
 #include "drivers/windows/dir_access_windows.h"
 #include "drivers/windows/file_access_windows.h"
 #include "main/console_os.h"
@@ -68,6 +70,8 @@ int main(int p_argc, char **p_argv) {
 	OS *os = memnew(ConsoleOS);
 	FileAccess::make_default<FileAccessWindows>();
 	DirAccess::make_default<DirAccessWindows>();
+	NetSocketPosix::make_default();
+	IP_Unix::make_default();
 	register_core_types();
 	register_core_driver_types();
 	Engine *engine = memnew(Engine);

@@ -2,6 +2,8 @@
 #include "core/os/dir_access.h"
 #include "core/project_settings.h"
 #include "core/register_core_types.h"
+#include "drivers/unix/ip_unix.h"
+#include "drivers/unix/net_socket_posix.h"
 #include "drivers/windows/dir_access_windows.h"
 #include "drivers/windows/file_access_windows.h"
 #include "tests/headless_os.h"
@@ -10,6 +12,8 @@
 
 int main(int p_argc, char **p_argv) {
 	testing::InitGoogleTest(&p_argc, p_argv);
+	NetSocketPosix::make_default();
+	IP_Unix::make_default();
 	register_core_types();
 	HeadlessOS *os = memnew(HeadlessOS);
 	FileAccess::make_default<FileAccessWindows>();
