@@ -1,5 +1,6 @@
 // Finds the project that is to run.
 #include "core/io/compression.h"
+#include "core/io/file_access_network.h"
 #include "core/io/file_access_pack.h"
 #include "core/os/dir_access.h"
 #include "core/os/os.h"
@@ -50,6 +51,10 @@ Error ProjectSettings::_search_directory(const String &p_path, bool p_upwards) {
 }
 
 Error ProjectSettings::_setup(const String &p_path, const String &p_main_pack, bool p_upwards) {
+	if (FileAccessNetworkClient::get_singleton()) {
+		return _load_from_resources("res://override.cfg");
+	}
+
 	if (!p_main_pack.empty()) {
 		const bool ok = load_resource_pack(p_main_pack);
 		FAIL_IF_V(!ok, ERR_CANT_OPEN, "Cannot open resource pack '" + p_main_pack + "'.");
