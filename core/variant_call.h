@@ -1,4 +1,5 @@
-// The tables behind the built-in methods, constructors and constants of `Variant`. Only its own sources and tests include this.
+// The tables behind the built-in methods, constructors and constants of `Variant`. Only its own sources, tests and
+// the script language include this.
 //
 // Methods are rows of constant data, one list a type, ended by an empty row:
 //

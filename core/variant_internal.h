@@ -67,6 +67,21 @@ struct _VariantOp {
 		return const_cast<T &>(get<T>(static_cast<const Variant &>(p_value)));
 	}
 
+	// Values whose copy is a copy of their bytes. Word by word: the processor waits when it reads in one piece what it has just
+	// written in several.
+	static _FORCE_INLINE_ bool are_inline(const Variant &p_a, const Variant &p_b) {
+		return (Variant::INLINE_TYPES >> p_a._type & Variant::INLINE_TYPES >> p_b._type) & 1;
+	}
+	static _FORCE_INLINE_ void copy_inline(Variant &r_to, const Variant &p_from) {
+		uint64_t first = p_from._data.words[0];
+		// Keeps compilers from joining the words again.
+		asm("" : "+r"(first));
+		const uint64_t second = p_from._data.words[1];
+		r_to._type = p_from._type;
+		r_to._data.words[0] = first;
+		r_to._data.words[1] = second;
+	}
+
 	template <typename T>
 	static _FORCE_INLINE_ void store(Variant &r_value, const T &p_result) {
 		constexpr Variant::Type TYPE = variant_type_of<T>();

@@ -38,6 +38,9 @@ struct ZBScriptBinding {
 	// Slot of a member that is read and written without functions; -1 for none.
 	int readable_member = -1;
 	int writable_member = -1;
+	// Instead of a class: a built-in type, and its method of that name; null for none.
+	Variant::Type builtin_type = Variant::VARIANT_MAX;
+	const void *builtin_method = nullptr;
 };
 
 // One class of a script file; inner classes are scripts of their own.
@@ -230,6 +233,8 @@ public:
 		StringName _script_source;
 		StringName _new;
 		StringName reference;
+		// What a node can switch off.
+		StringName node_functions[5];
 	};
 
 private:
@@ -266,6 +271,7 @@ private:
 	LocalVector<ZBScriptFunction *> retired_functions;
 	LocalVector<Vector<Variant>> retired_members;
 	LocalVector<ZBScriptBinding *> retired_bindings;
+	HashMap<StringName, ZBScriptBinding *> builtin_bindings[Variant::VARIANT_MAX];
 
 	void _add_global(const StringName &p_name, const Variant &p_value);
 	List<Ref<QNRScript>> _get_file_scripts(bool p_verbose);
@@ -288,6 +294,8 @@ public:
 	const Map<StringName, int> &get_global_map() const { return globals; }
 	const Map<StringName, Variant> &get_named_globals_map() const { return named_globals; }
 	Ref<QNRScript> get_orphan_subclass(const String &p_qualified_name);
+
+	const ZBScriptBinding *get_builtin_binding(Variant::Type p_type, const StringName &p_method);
 
 	// The stack of running calls, kept while a debugger is attached.
 	void enter_function(ZBScriptInstance *p_instance, ZBScriptFunction *p_function, Variant *p_stack, int *p_ip, int *p_line);

@@ -1,6 +1,7 @@
 #include "core/class_db.h"
 #include "core/core_string_names.h"
 #include "modules/zbscript/zbscript_interpreter.h"
+#include "scene/main/node.h"
 
 ZBScriptInstance::~ZBScriptInstance() {
 	const MutexLock lock(ZBScriptLanguage::lock);
@@ -183,6 +184,14 @@ Variant ZBScriptInstance::call(const StringName &p_method, const Variant **p_arg
 }
 
 void ZBScriptInstance::call_multilevel(const StringName &p_method, const Variant **p_args, int p_argcount) {
+	for (const StringName &name : ZBScriptLanguage::get_singleton()->strings.node_functions) {
+		if (p_method == name) {
+			const Node *node = Object::cast_to<Node>(owner);
+			if (node && !node->hvk_get_function_property_enable()) {
+				return;
+			}
+		}
+	}
 	// The script may be replaced, or the instance may go, while its functions run.
 	const Ref<QNRScript> running = script;
 	const ObjectID owner_id = owner->get_instance_id();

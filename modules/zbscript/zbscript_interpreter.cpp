@@ -122,7 +122,7 @@ int ZBScriptInterpreter::_set_up_arguments(
 }
 
 void ZBScriptInterpreter::_make_specials(ZBScriptFrame &p_frame) {
-	Variant *specials = reinterpret_cast<Variant *>(p_frame.specials);
+	Variant *specials = &p_frame.at(ZBScriptCode::get_operand(ZBScriptCode::BASE_SPECIAL, 0));
 	if (p_frame.state) {
 		new (&specials[ZBScriptCode::SPECIAL_SELF]) Variant(p_frame.state->self);
 	} else {
@@ -133,7 +133,7 @@ void ZBScriptInterpreter::_make_specials(ZBScriptFrame &p_frame) {
 }
 
 void ZBScriptInterpreter::_destroy_specials(ZBScriptFrame &p_frame) {
-	Variant *specials = reinterpret_cast<Variant *>(p_frame.specials);
+	Variant *specials = &p_frame.at(ZBScriptCode::get_operand(ZBScriptCode::BASE_SPECIAL, 0));
 	for (int i = 0; i < ZBScriptCode::SPECIAL_MAX; ++i) {
 		specials[i].~Variant();
 	}
@@ -141,26 +141,28 @@ void ZBScriptInterpreter::_destroy_specials(ZBScriptFrame &p_frame) {
 
 // The debugger and the profiler.
 
-void ZBScriptInterpreter::_enter_observed(ZBScriptFrame &p_frame, uint64_t &r_start_time) {
+void ZBScriptInterpreter::_enter_observed(ZBScriptFrame &p_frame) {
 	ZBScriptFunction *function = const_cast<ZBScriptFunction *>(p_frame.function);
-	p_frame.line = p_frame.state ? p_frame.state->line : function->_initial_line;
-	ZBScriptLanguage::get_singleton()->enter_function(
-			p_frame.instance, function, reinterpret_cast<Variant *>(p_frame.bases[ZBScriptCode::BASE_FRAME]), &p_frame.ip, &p_frame.line);
+	ZBScriptFrame::Observation &observation = *p_frame.observation;
+	observation.line = p_frame.state ? p_frame.state->line : function->_initial_line;
+	ZBScriptLanguage::get_singleton()->enter_function(p_frame.instance, function,
+			reinterpret_cast<Variant *>(p_frame.bases[ZBScriptCode::BASE_FRAME]), &observation.ip, &observation.line);
 	if (ZBScriptLanguage::profiling) {
-		r_start_time = OS::get_singleton()->get_ticks_usec();
+		observation.start_time = OS::get_singleton()->get_ticks_usec();
 		++function->profile.call_count;
 		++function->profile.frame_call_count;
 	}
 }
 
-void ZBScriptInterpreter::_leave_observed(ZBScriptFrame &p_frame, uint64_t p_start_time) {
-	if (p_start_time && ZBScriptLanguage::profiling) {
+void ZBScriptInterpreter::_leave_observed(ZBScriptFrame &p_frame) {
+	const ZBScriptFrame::Observation &observation = *p_frame.observation;
+	if (observation.start_time && ZBScriptLanguage::profiling) {
 		ZBScriptFunction::Profile &profile = const_cast<ZBScriptFunction *>(p_frame.function)->profile;
-		const uint64_t taken = OS::get_singleton()->get_ticks_usec() - p_start_time;
+		const uint64_t taken = OS::get_singleton()->get_ticks_usec() - observation.start_time;
 		profile.total_time += taken;
-		profile.self_time += taken - p_frame.call_time;
+		profile.self_time += taken - observation.call_time;
 		profile.frame_total_time += taken;
-		profile.frame_self_time += taken - p_frame.call_time;
+		profile.frame_self_time += taken - observation.call_time;
 	}
 	ZBScriptLanguage::get_singleton()->exit_function();
 }
@@ -285,8 +287,20 @@ static _FORCE_INLINE_ Object *get_object(const Variant &p_value) {
 
 // Copies a value out of a container, which may go with what the result replaces.
 static _FORCE_INLINE_ void give(Variant &r_ret, const Variant &p_value) {
-	Variant value = p_value;
-	r_ret = std::move(value);
+	if (likely(_VariantOp::are_inline(r_ret, p_value))) {
+		_VariantOp::copy_inline(r_ret, p_value);
+	} else {
+		Variant value = p_value;
+		r_ret = std::move(value);
+	}
+}
+
+static _FORCE_INLINE_ void copy(Variant &r_to, const Variant &p_from) {
+	if (likely(_VariantOp::are_inline(r_to, p_from))) {
+		_VariantOp::copy_inline(r_to, p_from);
+	} else {
+		r_to = p_from;
+	}
 }
 
 static _FORCE_INLINE_ const ZBScriptBinding *load_binding(const ZBScriptInstruction &p_instruction) {
@@ -421,9 +435,11 @@ void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_functi
 		_report_stack_overflow(p_thread, *p_function, p_instance);
 		return;
 	}
-	char *slots = static_cast<char *>(__builtin_alloca(slot_bytes + code.call_size * sizeof(Variant *)));
+	const int special_bytes = code.uses_specials ? int(ZBScriptCode::SPECIAL_MAX * sizeof(Variant)) : 0;
+	char *slots = static_cast<char *>(__builtin_alloca(slot_bytes + special_bytes + code.call_size * sizeof(Variant *)));
 	ZBScriptFrame frame;
-	frame.call_args = reinterpret_cast<const Variant **>(slots + slot_bytes);
+	frame.bases[ZBScriptCode::BASE_SPECIAL] = uintptr_t(slots + slot_bytes) - ZBScriptCode::BASE_SPECIAL;
+	frame.call_args = reinterpret_cast<const Variant **>(slots + slot_bytes + special_bytes);
 	frame.omitted_arguments = 0;
 	const ZBScriptInstruction *ip = code.instructions.ptr();
 	if (likely(!p_state)) {
@@ -431,7 +447,12 @@ void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_functi
 		int filled = p_argcount;
 		if (likely(p_argcount == p_function->_argument_count && !code.has_typed_arguments)) {
 			for (int i = 0; i < p_argcount; ++i) {
-				new (&arguments[i]) Variant(*p_args[i]);
+				const Variant &argument = *p_args[i];
+				if (likely(_VariantOp::are_inline(argument, argument))) {
+					_VariantOp::copy_inline(arguments[i], argument);
+				} else {
+					new (&arguments[i]) Variant(argument);
+				}
 			}
 		} else {
 			filled = _set_up_arguments(p_thread, *p_function, p_args, p_argcount, arguments);
@@ -460,15 +481,15 @@ void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_functi
 	frame.bases[ZBScriptCode::BASE_CONSTANTS] = uintptr_t(p_function->_constants_ptr) - ZBScriptCode::BASE_CONSTANTS;
 	frame.bases[ZBScriptCode::BASE_MEMBERS] = (p_instance ? uintptr_t(p_instance->members.ptr()) : 0) - ZBScriptCode::BASE_MEMBERS;
 	frame.bases[ZBScriptCode::BASE_GLOBALS] = uintptr_t(ZBScriptLanguage::singleton->_global_array) - ZBScriptCode::BASE_GLOBALS;
-	frame.bases[ZBScriptCode::BASE_SPECIAL] = uintptr_t(frame.specials) - ZBScriptCode::BASE_SPECIAL;
 	if (code.uses_specials) {
 		_make_specials(frame);
 	}
 	frame.caller = std::exchange(p_thread.top, &frame);
-	uint64_t start_time = 0;
-	const bool is_observed = ScriptDebugger::get_singleton() || ZBScriptLanguage::profiling;
-	if (unlikely(is_observed)) {
-		_enter_observed(frame, start_time);
+	bool is_returned = true;
+	frame.observation = nullptr;
+	if (unlikely(ScriptDebugger::get_singleton() || ZBScriptLanguage::profiling)) {
+		frame.observation = new (__builtin_alloca(sizeof(ZBScriptFrame::Observation))) ZBScriptFrame::Observation;
+		_enter_observed(frame);
 	}
 	DISPATCH();
 
@@ -477,7 +498,7 @@ FAULT:
 	goto failed;
 
 MOVE:
-	ANY(ip->a) = ANY(ip->b);
+	copy(ANY(ip->a), ANY(ip->b));
 	NEXT();
 
 LOAD_BOOL:
@@ -494,7 +515,7 @@ LOAD_CLASS_CONSTANT : {
 				{ "Method failed. Returning: 0: ZBScriptCompiler bug.", "Internal Script Error! - class constant (report please)." });
 		goto failed;
 	}
-	SLOT(ip->d) = *binding->constant;
+	copy(SLOT(ip->d), *binding->constant);
 	NEXT();
 }
 
@@ -549,10 +570,10 @@ MODULE_INTEGER : {
 GET_KEYED : {
 	const Variant &base = ANY(ip->a), &key = ANY(ip->b);
 	if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {
-		const Array &array = _VariantOp::get<Array>(base);
+		const Vector<Variant> &elements = _VariantOp::get<Array>(base).get_elements();
 		const int64_t index = INTEGER(key);
-		if (likely(uint64_t(index) < uint64_t(array.size()))) {
-			give(ANY(ip->d), array.begin()[index]);
+		if (likely(uint64_t(index) < uint64_t(elements.size()))) {
+			give(ANY(ip->d), elements.ptr()[index]);
 			NEXT();
 		}
 	}
@@ -563,10 +584,10 @@ SET_KEYED : {
 	Variant &base = ANY(ip->a);
 	const Variant &key = ANY(ip->b), &value = ANY(ip->c);
 	if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {
-		Array &array = _VariantOp::get<Array>(base);
+		Vector<Variant> &elements = const_cast<Vector<Variant> &>(_VariantOp::get<Array>(base).get_elements());
 		const int64_t index = INTEGER(key);
-		if (likely(uint64_t(index) < uint64_t(array.size()))) {
-			array.set(int(index), value);
+		if (likely(uint64_t(index) < uint64_t(elements.size()))) {
+			copy(elements.ptrw()[index], value);
 			NEXT();
 		}
 	}
@@ -605,7 +626,7 @@ SET_NAMED : {
 				binding = _bind(frame, *ip, typed->script.ptr());
 			}
 			if (likely(binding->writable_member >= 0)) {
-				typed->members.ptrw()[binding->writable_member] = ANY(ip->b);
+				copy(typed->members.ptrw()[binding->writable_member], ANY(ip->b));
 				NEXT();
 			}
 		}
@@ -616,7 +637,7 @@ SET_NAMED : {
 TYPED_ASSIGN : {
 	const Variant &value = ANY(ip->a);
 	if (likely(value.get_type() == ip->c)) {
-		ANY(ip->d) = value;
+		copy(ANY(ip->d), value);
 		NEXT();
 	}
 	NEXT_IF(_typed_assign(frame, *ip));
@@ -713,13 +734,25 @@ YIELD_SIGNAL:
 	}
 	goto finished;
 
-RETURN:
-	frame.result = ANY(ip->a);
+RETURN : {
+	const Variant &value = ANY(ip->a);
+	if (likely(_VariantOp::are_inline(r_ret, value))) {
+		_VariantOp::copy_inline(r_ret, value);
+		goto returned;
+	}
+	frame.result = value;
 	goto finished;
+}
 
-RETURN_TEMPORARY:
-	frame.result = std::move(SLOT(ip->a));
+RETURN_TEMPORARY : {
+	Variant &value = SLOT(ip->a);
+	if (likely(_VariantOp::are_inline(r_ret, value))) {
+		_VariantOp::copy_inline(r_ret, value);
+		goto returned;
+	}
+	frame.result = std::move(value);
 	goto finished;
+}
 
 END:
 	goto finished;
@@ -757,12 +790,12 @@ ITERATE : {
 	if (likely(counter.get_type() == Variant::INT)) {
 		const int64_t next = INTEGER(counter) + 1;
 		if (container.get_type() == Variant::ARRAY) {
-			const Array &array = _VariantOp::get<Array>(container);
-			if (next >= array.size()) {
+			const Vector<Variant> &elements = _VariantOp::get<Array>(container).get_elements();
+			if (next >= elements.size()) {
 				GO_TO(ip->d);
 			}
 			_VariantOp::store(counter, next);
-			give(SLOT(ip->item), array.begin()[next]);
+			give(SLOT(ip->item), elements.ptr()[next]);
 			GO_TO(ip->c);
 		}
 		if (container.get_type() == Variant::INT) {
@@ -806,8 +839,12 @@ failed:
 	_report_error(*p_function, frame.instance, frame.script, code.get_line(ip), frame.error);
 
 finished:
-	if (unlikely(is_observed)) {
-		_leave_observed(frame, start_time);
+	// Not before everything here has gone: the value that makes room may have kept the instance alive.
+	is_returned = false;
+
+returned:
+	if (unlikely(frame.observation)) {
+		_leave_observed(frame);
 	}
 	for (Variant *slot = reinterpret_cast<Variant *>(slots), *end = slot + frame.live_slots; slot < end; ++slot) {
 		slot->~Variant();
@@ -816,6 +853,7 @@ finished:
 		_destroy_specials(frame);
 	}
 	p_thread.top = frame.caller;
-	// Last: the value that goes may have kept the instance alive.
-	r_ret = std::move(frame.result);
+	if (!is_returned) {
+		r_ret = std::move(frame.result);
+	}
 }

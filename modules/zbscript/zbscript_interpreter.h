@@ -21,14 +21,16 @@ struct ZBScriptFrame {
 	// Of the slots that have been moved into a suspended call nothing is left here.
 	int live_slots;
 	int omitted_arguments;
-	int line;
-	int ip = 0;
-	// Spent in calls, while the profiler runs.
-	uint64_t call_time = 0;
+	// What the debugger and the profiler follow; null without them.
+	struct Observation {
+		int ip = 0;
+		int line = 0;
+		// In microseconds; `call_time` was spent in calls.
+		uint64_t start_time = 0;
+		uint64_t call_time = 0;
+	} * observation;
 	String error;
 	Variant result;
-	// Values that are made only for code that names them.
-	alignas(Variant) char specials[ZBScriptCode::SPECIAL_MAX * sizeof(Variant)];
 
 	Variant &at(int p_operand) { return *reinterpret_cast<Variant *>(bases[p_operand & ZBScriptCode::BASE_MASK] + p_operand); }
 	const StringName &get_name(int p_index) const { return code->names[p_index]; }
@@ -83,8 +85,8 @@ private:
 	static void _raise_fault(ZBScriptFrame &p_frame, const ZBScriptCode::Fault &p_fault);
 	static void _make_specials(ZBScriptFrame &p_frame);
 	static void _destroy_specials(ZBScriptFrame &p_frame);
-	static void _enter_observed(ZBScriptFrame &p_frame, uint64_t &r_start_time);
-	static void _leave_observed(ZBScriptFrame &p_frame, uint64_t p_start_time);
+	static void _enter_observed(ZBScriptFrame &p_frame);
+	static void _leave_observed(ZBScriptFrame &p_frame);
 	static bool _suspend(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_on_signal);
 	static const ZBScriptBinding *_bind(const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
 	static void _collect_arguments(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);

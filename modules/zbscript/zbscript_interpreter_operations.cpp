@@ -1,5 +1,6 @@
 #include "core/class_db.h"
 #include "core/os/os.h"
+#include "core/variant_call.h"
 #include "modules/zbscript/zbscript_interpreter.h"
 
 // What a name stands for in a script.
@@ -379,11 +380,31 @@ bool ZBScriptInterpreter::_call_by_name(ZBScriptFrame &p_frame, const ZBScriptIn
 			(p_base.get_type() == Variant::OBJECT || (p_base.get_type() == Variant::ARRAY && count > 1))) {
 		held = p_base;
 	}
+	if (p_base.get_type() != Variant::OBJECT) {
+		const ZBScriptBinding *binding = __atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE);
+		if (unlikely(binding->builtin_type != p_base.get_type())) {
+			binding = ZBScriptLanguage::get_singleton()->get_builtin_binding(p_base.get_type(), p_frame.get_name(p_instruction.c));
+			__atomic_store_n(&p_instruction.binding, binding, __ATOMIC_RELEASE);
+		}
+		// Whatever needs more than the call itself takes the long way.
+		const _VariantCall::Method *method = static_cast<const _VariantCall::Method *>(binding->builtin_method);
+		bool fits = method && method->data->arg_count == count;
+		for (int i = 0; i < count && fits; ++i) {
+			const Variant::Type declared = method->data->args[i].type;
+			fits = declared == Variant::NIL || declared == p_frame.call_args[i]->get_type();
+		}
+		if (likely(fits)) {
+			Variant result;
+			method->data->func(result, p_base, p_frame.call_args);
+			p_frame.at(p_instruction.d) = std::move(result);
+			return true;
+		}
+	}
 	const uint64_t start_time = ZBScriptLanguage::profiling ? OS::get_singleton()->get_ticks_usec() : 0;
 	Variant::CallError error;
 	p_base.call_ptr(p_frame.get_name(p_instruction.c), p_frame.call_args, count, &p_frame.at(p_instruction.d), error);
-	if (unlikely(start_time)) {
-		p_frame.call_time += OS::get_singleton()->get_ticks_usec() - start_time;
+	if (unlikely(start_time && p_frame.observation)) {
+		p_frame.observation->call_time += OS::get_singleton()->get_ticks_usec() - start_time;
 	}
 	return likely(error.error == Variant::CallError::CALL_OK) || _fail_call(p_frame, p_instruction, p_base, error);
 }
@@ -548,11 +569,12 @@ bool ZBScriptInterpreter::break_statement(ZBScriptFrame &p_frame, const ZBScript
 }
 
 bool ZBScriptInterpreter::enter_line(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
-	const int line = p_frame.line = p_instruction.a;
+	const int line = p_instruction.a;
 	ScriptDebugger *debugger = ScriptDebugger::get_singleton();
-	if (!debugger) {
+	if (!debugger || !p_frame.observation) {
 		return true;
 	}
+	p_frame.observation->line = line;
 	bool is_step_over = false;
 	if (debugger->get_lines_left() > 0) {
 		if (debugger->get_depth() <= 0) {

@@ -5,6 +5,7 @@
 #include "core/print_string.h"
 #include "core/project_settings.h"
 #include "core/script_debugger.h"
+#include "core/variant_call.h"
 #include "modules/zbscript/zbscript_interpreter.h"
 
 #include <cmath>
@@ -16,7 +17,8 @@ ZBScriptLanguage *ZBScriptLanguage::singleton = nullptr;
 ZBScriptLanguage::ZBScriptLanguage() {
 	FAIL_IF(singleton);
 	singleton = this;
-	strings = { "_init", "_notification", "_set", "_get", "_get_property_list", "script/source", "new", "Reference" };
+	strings = { "_init", "_notification", "_set", "_get", "_get_property_list", "script/source", "new", "Reference",
+		{ "_input", "_unhandled_input", "_unhandled_key_input", "_process", "_physics_process" } };
 	_global_array = memnew_arr(Variant, MAX_GLOBALS);
 
 	const int max_call_stack = global_def("debug/settings/qnrscript/max_call_stack", 1024);
@@ -68,6 +70,11 @@ ZBScriptLanguage::~ZBScriptLanguage() {
 	for (ZBScriptBinding *binding : retired_bindings) {
 		memdelete(binding);
 	}
+	for (const auto &bindings : builtin_bindings) {
+		for (const auto &[name, binding] : bindings) {
+			memdelete(binding);
+		}
+	}
 	// What somebody still holds lives on by itself.
 	const MutexLock guard(lock);
 	script_list.clear();
@@ -102,6 +109,17 @@ void ZBScriptLanguage::_free_retired() {
 	for (ZBScriptFunction *function : functions) {
 		memdelete(function);
 	}
+}
+
+const ZBScriptBinding *ZBScriptLanguage::get_builtin_binding(Variant::Type p_type, const StringName &p_method) {
+	const MutexLock guard(lock);
+	ZBScriptBinding *&binding = builtin_bindings[p_type][p_method];
+	if (!binding) {
+		binding = memnew(ZBScriptBinding);
+		binding->builtin_type = p_type;
+		binding->builtin_method = _VariantCall::method_tables[p_type].getptr(p_method);
+	}
+	return binding;
 }
 
 // Global names.
