@@ -85,7 +85,12 @@ BENCHMARK(files) {
 				keep(sum);
 			});
 
-	// Against the library alone, with the same blocks.
+	// Against the library alone, with the same blocks of words.
+	uint32_t random = 1;
+	for (int i = 0; i < FILE_SIZE; i += 8) {
+		random = random * 1664525 + 1013904223;
+		memcpy(&contents[i], "position rotation material resource texture  animation_node    " + (random >> 29) * 8, 8);
+	}
 	const char *compressed_path = "/tmp/quenra-benchmark.zst";
 	static constexpr int BLOCK = 4096;
 	{

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <memory>
 #include <zlib.h>
 #include <zstd.h>
 
@@ -63,6 +64,13 @@ static int zstd_compress(uint8_t *p_dst, const uint8_t *p_src, int p_src_size) {
 	return int(size);
 }
 
+// Each thread keeps its own: making one takes longer than unpacking a small block.
+static int zstd_decompress(uint8_t *p_dst, int p_dst_max_size, const uint8_t *p_src, int p_src_size) {
+	static thread_local const std::unique_ptr<ZSTD_DCtx, size_t (*)(ZSTD_DCtx *)> context(ZSTD_createDCtx(), ZSTD_freeDCtx);
+	FAIL_IF_V(!context, -1);
+	return int(ZSTD_decompressDCtx(context.get(), p_dst, p_dst_max_size, p_src, p_src_size));
+}
+
 int Compression::compress(uint8_t *p_dst, const uint8_t *p_src, int p_src_size, Mode p_mode) {
 	FAIL_IF_V(p_src_size < 0, -1);
 	switch (p_mode) {
@@ -95,7 +103,7 @@ int Compression::decompress(uint8_t *p_dst, int p_dst_max_size, const uint8_t *p
 		}
 		case MODE_DEFLATE:
 		case MODE_GZIP: return inflate_buffer(p_dst, p_dst_max_size, p_src, p_src_size, p_mode);
-		case MODE_ZSTD: return int(ZSTD_decompress(p_dst, p_dst_max_size, p_src, p_src_size));
+		case MODE_ZSTD: return zstd_decompress(p_dst, p_dst_max_size, p_src, p_src_size);
 	}
 	FAIL_NOW_V(-1);
 }

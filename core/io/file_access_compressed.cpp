@@ -88,7 +88,7 @@ Error FileAccessCompressed::open_after_magic(FileAccess *p_base) {
 }
 
 // The file stands at the block behind the one that was read last, so that reading on never seeks.
-bool FileAccessCompressed::_read_block(int p_block) const {
+bool FileAccessCompressed::_read_block(int p_block, uint8_t *r_to) const {
 	const ReadBlock &block = block_table[p_block];
 	const uint32_t fill = _get_block_fill(p_block);
 	if (p_block != block_index + 1) {
@@ -98,10 +98,10 @@ bool FileAccessCompressed::_read_block(int p_block) const {
 	block_start = p_block * block_size;
 	block_fill = 0;
 	if (f->get_buffer(compressed_block.ptrw(), int(block.csize)) == int(block.csize)) {
-		const int size = Compression::decompress(data.ptrw(), int(fill), compressed_block.ptr(), int(block.csize), cmode);
+		const int size = Compression::decompress(r_to ? r_to : data.ptrw(), int(fill), compressed_block.ptr(), int(block.csize), cmode);
 		// Short blocks were padded for FastLZ.
 		if (size == int(fill) || (cmode == Compression::MODE_FASTLZ && size > int(fill))) {
-			block_fill = fill;
+			block_fill = r_to ? 0 : fill;
 			return true;
 		}
 	}
@@ -126,14 +126,26 @@ int FileAccessCompressed::get_buffer(uint8_t *p_dst, int p_length) const {
 	FAIL_IF_V(writing, -1, "File has not been opened in read mode.");
 	int count = 0;
 	while (count < p_length) {
-		if (position - block_start >= block_fill && (position == read_total || error != OK || !_read_block(int(position / block_size)))) {
+		const uint32_t left = p_length - count;
+		const uint32_t place = position - block_start;
+		if (place < block_fill) {
+			const uint32_t part = MIN(left, block_fill - place);
+			memcpy(p_dst + count, data.ptr() + place, part);
+			count += part;
+			position += part;
+			continue;
+		}
+		const int block = int(position / block_size);
+		const uint32_t fill = position < read_total ? _get_block_fill(block) : 0;
+		const bool is_whole = position % block_size == 0 && left >= fill;
+		if (fill == 0 || error != OK || !_read_block(block, is_whole ? p_dst + count : nullptr)) {
 			past_end = true;
 			break;
 		}
-		const int part = int(MIN<uint32_t>(p_length - count, block_fill - (position - block_start)));
-		memcpy(p_dst + count, data.ptr() + (position - block_start), part);
-		count += part;
-		position += part;
+		if (is_whole) {
+			count += fill;
+			position += fill;
+		}
 	}
 	return count;
 }

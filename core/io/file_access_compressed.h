@@ -48,7 +48,8 @@ class FileAccessCompressed : public FileAccess {
 	uint64_t _get_modified_time(const String &p_path) override { return f ? FileAccess::get_modified_time(p_path) : 0; }
 
 	uint32_t _get_block_fill(int p_block) const;
-	bool _read_block(int p_block) const;
+	// Into `data`, or else to where the caller wants a whole block.
+	bool _read_block(int p_block, uint8_t *r_to = nullptr) const;
 	Error _write_blocks();
 	void _release();
 

@@ -14,6 +14,11 @@ class InputFile : public FileAccessMemory {
 		return p_mode_flags == READ && p_path.begins_with("res://input") ? open_custom(data, size) : ERR_FILE_NOT_FOUND;
 	}
 
+	// Reading past the end is reported, which takes longer than all the rest.
+	int get_buffer(uint8_t *p_dst, int p_length) const override {
+		return FileAccessMemory::get_buffer(p_dst, MIN(p_length, int(get_len() - get_position())));
+	}
+
 public:
 	static void set(const uint8_t *p_data, int p_size) {
 		data = p_data;
