@@ -121,6 +121,8 @@ private:
 	HashMap<int, Ref<Resource>> local_resources;
 	HashMap<String, Ref<Resource>> named_resources;
 	Ref<Resource> resource;
+	// The one whose properties are being read.
+	const Resource *unfinished = nullptr;
 
 	Error _fail(Error p_error) {
 		input.close();
@@ -253,6 +255,7 @@ Error ResourceInteractiveLoaderBinary::_load_internal(const InternalResource &p_
 	if (!p_is_main || !ResourceCache::has(path)) {
 		made->set_path(path);
 	}
+	unfinished = made.ptr();
 	const Error err = _read_properties(made.ptr());
 	if (err != OK) {
 		return err;
@@ -354,8 +357,9 @@ Error ResourceInteractiveLoaderBinary::_read_object(Variant &r_value) {
 		case OBJECT_LOCAL: {
 			const int number = int(input.get_32());
 			path = res_path + "::" + itos(number);
-			const Ref<Resource> *local = local_resources.getptr(number);
-			found = local ? *local : ResourceCache::get(path);
+			if (const Ref<Resource> *local = local_resources.getptr(number)) {
+				found = *local;
+			}
 		} break;
 		case OBJECT_EXTERNAL: {
 			const uint32_t index = input.get_32();
@@ -368,6 +372,10 @@ Error ResourceInteractiveLoaderBinary::_read_object(Variant &r_value) {
 			found = external_resources[int(index)].resource;
 		} break;
 		default: FAIL_NOW_V(ERR_FILE_CORRUPT);
+	}
+	// Holding itself, a resource would never be freed.
+	if (found == unfinished) {
+		found.unref();
 	}
 	if (found.is_null()) {
 		PRINT_WARNING("Couldn't load resource: " + path);

@@ -105,6 +105,15 @@ TEST_F(BinaryResources, CirclesAreCut) {
 	ASSERT_TRUE(inner.is_valid());
 	EXPECT_EQ(describe(content(inner)), "Nil Null");
 
+	// A file that makes a resource its own content: the inner reference is turned from number 1 to number 2.
+	ASSERT_EQ(save("self.resource", make(make(make(1)))), OK);
+	std::string bytes = dir.read("self.resource");
+	const size_t reference = bytes.find(std::string("\x18\0\0\0\2\0\0\0\1\0\0\0", 12));
+	ASSERT_NE(reference, std::string::npos);
+	bytes[reference + 8] = 2;
+	dir.write("self.resource", bytes);
+	EXPECT_EQ(describe(content(content(load("self.resource")))), "Object [Object:null]");
+
 	Array endless;
 	endless.push_back(endless);
 	dir.write("old.resource", "old");
