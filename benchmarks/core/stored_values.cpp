@@ -1,5 +1,4 @@
-// The stored forms of values: JSON against another library (scripts/install-packages nlohmann-json3-dev), the binary form against
-// the speed of memory.
+// The stored forms of values: JSON against another library, the binary form against the speed of memory.
 #include "benchmarks/benchmark.h"
 #include "core/io/json.h"
 #include "core/io/marshalls.h"
