@@ -1,6 +1,11 @@
 #include "main/console_os.h"
 
 #include "core/os/main_loop.h"
+#include "core/project_settings.h"
+#include "drivers/unix/ip_unix.h"
+#include "drivers/unix/net_socket_posix.h"
+#include "drivers/windows/dir_access_windows.h"
+#include "drivers/windows/file_access_windows.h"
 
 #include <chrono>
 #include <cstdlib>
@@ -12,6 +17,13 @@
 using std::chrono::duration_cast;
 using std::chrono::microseconds;
 using std::chrono::steady_clock;
+
+void ConsoleOS::initialize_core() {
+	FileAccess::make_default<FileAccessWindows>();
+	DirAccess::make_default<DirAccessWindows>();
+	NetSocketPosix::make_default();
+	IP_Unix::make_default();
+}
 
 uint64_t ConsoleOS::get_ticks_usec() const {
 	static const steady_clock::time_point start = steady_clock::now();
@@ -61,4 +73,24 @@ String ConsoleOS::get_environment(const String &p_var) const {
 
 bool ConsoleOS::set_environment(const String &p_var, const String &p_value) const {
 	return setenv(p_var.utf8().get_data(), p_value.utf8().get_data(), 1) == 0;
+}
+
+String ConsoleOS::get_data_path() const {
+	if (has_environment("XDG_DATA_HOME")) {
+		return get_environment("XDG_DATA_HOME");
+	}
+	return has_environment("HOME") ? get_environment("HOME").plus_file(".local/share") : ".";
+}
+
+String ConsoleOS::get_user_data_dir() const {
+	const ProjectSettings *settings = ProjectSettings::get_singleton();
+	const String name = get_safe_dir_name(settings->get_setting("application/config/name"));
+	if (name.empty()) {
+		return settings->get_project_dir();
+	}
+	if (settings->get_setting("application/config/use_custom_user_dir")) {
+		const String custom = get_safe_dir_name(settings->get_setting("application/config/custom_user_dir_name"), true);
+		return get_data_path().plus_file(custom.empty() ? name : custom);
+	}
+	return get_data_path().plus_file(get_product_dir_name()).plus_file("app_userdata").plus_file(name);
 }

@@ -17,7 +17,7 @@ public:
 	String read_stdin_line(bool p_blocking) override;
 	int get_processor_count() const override;
 
-	void initialize_core() override {}
+	void initialize_core() override;
 	Error initialize(const VideoMode &p_desired, int p_video_driver, int p_audio_driver) override { return OK; }
 	void set_main_loop(MainLoop *p_main_loop) override { main_loop = p_main_loop; }
 	void delete_main_loop() override;
@@ -36,6 +36,8 @@ public:
 	bool has_environment(const String &p_var) const override;
 	String get_environment(const String &p_var) const override;
 	bool set_environment(const String &p_var, const String &p_value) const override;
+	String get_data_path() const override;
+	String get_user_data_dir() const override;
 
 	int get_current_video_driver() const override { return VIDEO_DRIVER_GLES3; }
 	VideoMode get_video_mode(int p_screen) const override { return VideoMode(); }

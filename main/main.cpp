@@ -1,126 +1,457 @@
-// The program: `player --no-window -s /path/to/script.qs` runs a script that extends `MainLoop` until it ends itself.
-#include "core/class_db.h"
+#include "main/main.h"
+
 #include "core/engine.h"
 #include "core/input_map.h"
+#include "core/io/file_access_network.h"
+#include "core/io/file_access_pack.h"
+#include "core/io/file_access_zip.h"
+#include "core/io/logger.h"
 #include "core/io/resource_loader.h"
+#include "core/io/resource_saver.h"
 #include "core/message_queue.h"
 #include "core/os/dir_access.h"
 #include "core/os/input.h"
 #include "core/os/main_loop.h"
+#include "core/os/os.h"
+#include "core/print_string.h"
 #include "core/project_settings.h"
 #include "core/register_core_types.h"
 #include "core/translation.h"
+#include "core/version.h"
 #include "drivers/register_driver_types.h"
-#include "drivers/unix/ip_unix.h"
-#include "drivers/unix/net_socket_posix.h"
-#include "drivers/windows/dir_access_windows.h"
-#include "drivers/windows/file_access_windows.h"
-#include "main/console_os.h"
+#include "main/main_timer_sync.h"
+#include "main/startup_options.h"
 #include "modules/regex/register_types.h"
 #include "modules/squish/register_types.h"
 #include "modules/zbscript/register_types.h"
+#include "scene/main/scene_tree.h"
+#include "scene/main/viewport.h"
 #include "scene/register_scene_types.h"
+#include "scene/resources/packed_scene.h"
 
 namespace {
 
-// The main loop that the script's native base asks for, or null after a report.
-MainLoop *create_main_loop(const String &p_script_path) {
-	const Ref<Script> script = ResourceLoader::load(p_script_path);
-	FAIL_IF_V(script.is_null(), nullptr, "Can't load script: " + p_script_path);
+// More in one frame would only make the next one late too.
+constexpr int MAX_PHYSICS_STEPS = 8;
+
+StartupOptions options;
+MainTimerSync timer;
+int iterating = 0;
+bool are_types_registered = false;
+uint64_t last_ticks = 0;
+// Since the frames were last counted.
+uint64_t counted_usec = 0;
+int frames_this_second = 0;
+
+void define_setting(const String &p_name, const Variant &p_default, const String &p_range = String(), int p_hidden_level = 0) {
+	const Variant value = p_hidden_level ? global_def_hidden(p_name, p_hidden_level, p_default) : global_def(p_name, p_default);
+	if (!p_range.empty()) {
+		ProjectSettings::get_singleton()->set_custom_property_info(
+				p_name, PropertyInfo(value.get_type(), p_name, PROPERTY_HINT_RANGE, p_range));
+	}
+}
+
+void define_settings() {
+	define_setting("application/run/flush_stdout_on_print", false, "", 3);
+	define_setting("application/run/flush_stdout_on_print.debug", true, "", 3);
+	define_setting("logging/file_logging/enable_file_logging", true);
+	define_setting("logging/file_logging/enable_file_logging.pc", true);
+	define_setting("logging/file_logging/log_path", "res://.logs/quenra.log");
+	define_setting("logging/file_logging/max_log_files", 3, "0,20,1,or_greater");
+	define_setting("application/run/main_scene", "");
+	define_setting("application/run/main_loop_type", "", "", 3);
+	define_setting("display/window/size/width", 1080, "0,7680,or_greater");
+	define_setting("display/window/size/height", 680, "0,4320,or_greater");
+	define_setting("display/window/stretch/mode", "disabled");
+	define_setting("display/window/stretch/aspect", "ignore");
+	define_setting("display/window/stretch/shrink", 1.0);
+	define_setting("application/config/auto_accept_quit", true);
+	define_setting("application/config/quit_on_go_back", true);
+	define_setting("physics/common/physics_fps", 60, "1,120,1,or_greater");
+	define_setting("physics/common/physics_jitter_fix", 0.5);
+	define_setting("debug/settings/fps/force_fps", 0, "0,120,1,or_greater");
+	define_setting("physics/common/enable_pause_aware_picking", false, "", 2);
+	define_setting("debug/settings/stdout/print_fps", false);
+	define_setting("debug/settings/stdout/verbose_stdout", false);
+	define_setting("application/run/frame_delay_msec", 0, "0,100,1,or_greater", 2);
+	define_setting("application/run/low_processor_mode", false, "", 2);
+	define_setting("application/run/low_processor_mode_sleep_usec", 6900, "0,33200,1,or_greater", 2);
+}
+
+Variant get_setting(const char *p_name) { return ProjectSettings::get_singleton()->get(p_name); }
+
+// Keeps what is printed in files, by default beside the executable.
+void log_to_file() {
+	if (!get_setting("logging/file_logging/enable_file_logging")) {
+		return;
+	}
+	String path = get_setting("logging/file_logging/log_path");
+	if (path.begins_with("res://") || path == "user://logs/log.txt") {
+		path = OS::get_singleton()->get_executable_path().get_base_dir().plus_file(".logs/quenra.log");
+	}
+	OS::get_singleton()->add_logger(memnew(RotatedFileLogger(path, get_setting("logging/file_logging/max_log_files"))));
+}
+
+// The script to run, or nothing.
+String get_script_path() {
+	String path;
+	const List<String>::Element *last = options.leftover_arguments.back();
+	for (const List<String>::Element *E = options.leftover_arguments.front(); E && E != last; E = E->next()) {
+		if (E->get() == "-s" || E->get() == "--script") {
+			E = E->next();
+			path = E->get();
+		}
+	}
+	return path;
+}
+
+// The first argument that is neither an option nor the script, if it is a scene; otherwise the project's main scene, unless a
+// script runs.
+String get_main_scene(const String &p_script_path) {
+	static constexpr const char *EXTENSIONS[] = { "scene", "tscn", "tscene", "escn", "res", "tres" };
+	for (const List<String>::Element *E = options.leftover_arguments.front(); E; E = E->next()) {
+		if ((E->get() == "-s" || E->get() == "--script") && E->next()) {
+			E = E->next();
+		} else if (!E->get().empty() && !E->get().begins_with("-")) {
+			for (const char *extension : EXTENSIONS) {
+				if (E->get().get_extension() == extension) {
+					return E->get();
+				}
+			}
+			break;
+		}
+	}
+	return p_script_path.empty() ? String(get_setting("application/run/main_scene")) : String();
+}
+
+// Where a scene named on the command line lies in the project. Without a folder it is in the working directory.
+String get_scene_path(const String &p_path) {
+	String path = p_path.replace("\\", "/");
+	if (!path.begins_with("res://") && !path.is_abs_path()) {
+		if (ProjectSettings::get_singleton()->is_from_pack()) {
+			return "res://" + path;
+		}
+		DirAccessRef directory = DirAccess::create(DirAccess::ACCESS_FILESYSTEM);
+		if (!path.get_base_dir().empty() && directory->change_dir(path.get_base_dir()) != OK) {
+			return path;
+		}
+		path = directory->get_current_dir().plus_file(path.get_file());
+	}
+	return ProjectSettings::get_singleton()->localize_path(path);
+}
+
+void set_global_constant(const String &p_name, const Variant &p_value) {
+	for (int i = 0; i < ScriptServer::get_language_count(); ++i) {
+		ScriptServer::get_language(i)->add_global_constant(p_name, p_value);
+	}
+}
+
+// Null after a report.
+Node *create_autoload(const String &p_path) {
+	const Ref<Resource> resource = ResourceLoader::load(p_path);
+	FAIL_IF_V(resource.is_null(), nullptr, "Can't autoload: " + p_path);
+	Node *node = nullptr;
+	if (const Ref<PackedScene> scene = resource; scene.is_valid()) {
+		node = scene->instance();
+	} else if (const Ref<Script> script = resource; script.is_valid()) {
+		const StringName type = script->get_instance_base_type();
+		FAIL_IF_V(!ClassDB::is_parent_class(type, "Node"), nullptr, "Script does not inherit a Node: " + p_path);
+		node = Object::cast_to<Node>(ClassDB::instance(type));
+		FAIL_IF_V(!node, nullptr, "Cannot instance script for autoload, expected 'Node' inheritance, got: " + String(type));
+		node->set_script(script.get_ref_ptr());
+	}
+	FAIL_IF_V(!node, nullptr, "Path in autoload not a node or script: " + p_path);
+	return node;
+}
+
+// The nodes that a project wants beside every scene. Scripts may name them, and so may the scripts of other autoloads, which is
+// why all the names are there first.
+void add_autoloads(SceneTree *p_tree) {
+	struct Autoload {
+		String name;
+		String path;
+		bool is_global;
+	};
+	List<PropertyInfo> properties;
+	ProjectSettings::get_singleton()->get_property_list(&properties);
+	List<Autoload> autoloads;
+	for (const PropertyInfo &property : properties) {
+		if (property.name.begins_with("autoload/")) {
+			const String path = ProjectSettings::get_singleton()->get(property.name);
+			const bool is_global = path.begins_with("*");
+			autoloads.push_back({ property.name.get_slice("/", 1), is_global ? path.substr(1) : path, is_global });
+			if (is_global) {
+				set_global_constant(autoloads.back()->get().name, Variant());
+			}
+		}
+	}
+	List<Node *> nodes;
+	for (const Autoload &autoload : autoloads) {
+		if (Node *node = create_autoload(autoload.path)) {
+			node->set_name(autoload.name);
+			nodes.push_back(node);
+			if (autoload.is_global) {
+				set_global_constant(autoload.name, node);
+			}
+		}
+	}
+	for (Node *node : nodes) {
+		p_tree->get_root()->add_child(node);
+	}
+}
+
+// The main loop that the script extends, or null after a report.
+MainLoop *create_script_loop(const String &p_path) {
+	const Ref<Script> script = ResourceLoader::load(p_path);
+	FAIL_IF_V(script.is_null(), nullptr, "Can't load script: " + p_path);
+	if (options.leftover_arguments.find("--check-only")) {
+		OS::get_singleton()->set_exit_code(script->is_valid() ? 0 : 1);
+		return nullptr;
+	}
 	if (!script->can_instance()) {
 		return nullptr;
 	}
-	const StringName base = script->get_instance_base_type();
-	Object *object = ClassDB::instance(base);
+	Object *object = ClassDB::instance(script->get_instance_base_type());
 	MainLoop *main_loop = Object::cast_to<MainLoop>(object);
 	if (!main_loop) {
 		memdelete(object);
-		FAIL_NOW_V(nullptr, "Can't load script '" + p_script_path + "', it does not inherit from a MainLoop type.");
+		FAIL_NOW_V(nullptr, "Can't load the script \"" + p_path + "\" as it doesn't inherit from SceneTree or MainLoop.");
 	}
 	main_loop->set_init_script(script);
 	return main_loop;
 }
 
-void run(OS *p_os, MainLoop *p_main_loop) {
-	p_os->set_main_loop(p_main_loop);
-	p_main_loop->init();
-	MessageQueue::get_singleton()->flush();
-	uint64_t last_ticks = p_os->get_ticks_usec();
-	bool is_over = false;
-	while (!is_over) {
-		const uint64_t ticks = p_os->get_ticks_usec();
-		is_over = p_main_loop->iteration(1.0 / Engine::get_singleton()->get_iterations_per_second());
-		MessageQueue::get_singleton()->flush();
-		is_over |= p_main_loop->idle((ticks - std::exchange(last_ticks, ticks)) / 1000000.0);
-		MessageQueue::get_singleton()->flush();
-		for (int i = 0; i < ScriptServer::get_language_count(); ++i) {
-			ScriptServer::get_language(i)->frame();
-		}
-		if (!is_over) {
-			p_os->add_frame_delay(false);
-		}
+MainLoop *create_main_loop() {
+	const String setting = get_setting("application/run/main_loop_type");
+	const StringName type = setting.empty() ? "SceneTree" : setting;
+	if (!ClassDB::class_exists(type)) {
+		OS::get_singleton()->alert("Error: MainLoop type doesn't exist: " + String(type), "ALERT!");
+		return nullptr;
 	}
-	p_main_loop->finish();
-	p_os->delete_main_loop();
+	Object *object = ClassDB::instance(type);
+	FAIL_IF_V(!object, nullptr, "Can't instance MainLoop type.");
+	MainLoop *main_loop = Object::cast_to<MainLoop>(object);
+	if (!main_loop) {
+		memdelete(object);
+		FAIL_NOW_V(nullptr, "Invalid MainLoop type.");
+	}
+	return main_loop;
+}
+
+void apply_settings(SceneTree *p_tree) {
+	p_tree->set_debug_collisions_hint(options.show_collision_shapes);
+	p_tree->set_debug_navigation_hint(options.show_navigation_polygons);
+
+	const String mode = get_setting("display/window/stretch/mode");
+	const String aspect = get_setting("display/window/stretch/aspect");
+	p_tree->set_screen_stretch(mode == "2d" ? SceneTree::STRETCH_MODE_2D
+					: mode == "viewport"	? SceneTree::STRETCH_MODE_VIEWPORT
+											: SceneTree::STRETCH_MODE_DISABLED,
+			aspect == "keep"				  ? SceneTree::STRETCH_ASPECT_KEEP
+					: aspect == "keep_width"  ? SceneTree::STRETCH_ASPECT_KEEP_WIDTH
+					: aspect == "keep_height" ? SceneTree::STRETCH_ASPECT_KEEP_HEIGHT
+					: aspect == "expand"	  ? SceneTree::STRETCH_ASPECT_EXPAND
+											  : SceneTree::STRETCH_ASPECT_IGNORE,
+			Vector2(int(get_setting("display/window/size/width")), int(get_setting("display/window/size/height"))),
+			get_setting("display/window/stretch/shrink"));
+	p_tree->set_auto_accept_quit(get_setting("application/config/auto_accept_quit"));
+	p_tree->set_quit_on_go_back(get_setting("application/config/quit_on_go_back"));
+	OS::get_singleton()->set_window_title(vformat("%s (DEBUG)", tr(get_setting("application/config/name"))));
 }
 
 } // namespace
 
-int main(int p_argc, char **p_argv) {
-	OS *os = memnew(ConsoleOS);
-	FileAccess::make_default<FileAccessWindows>();
-	DirAccess::make_default<DirAccessWindows>();
-	NetSocketPosix::make_default();
-	IP_Unix::make_default();
+Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
+	OS *os = OS::get_singleton();
+	os->initialize_core();
 	register_core_types();
 	register_core_driver_types();
-	Engine *engine = memnew(Engine);
-	ProjectSettings *settings = memnew(ProjectSettings);
+	memnew(Engine);
+	memnew(ProjectSettings);
+	memnew(InputMap);
 	register_core_settings();
-	TranslationServer *translations = memnew(TranslationServer);
-	InputMap *input_map = memnew(InputMap);
-	MessageQueue *message_queue = memnew(MessageQueue);
+	memnew(TranslationServer);
+	memnew(MessageQueue);
+	memnew(PackedData);
+	PackedData::get_singleton()->add_pack_source(memnew(ZipArchive));
+
+	const bool is_understood = options.parse(p_argc, p_argv);
+	if (options.show_help) {
+		StartupOptions::print_usage(p_execpath);
+	}
+	if (options.show_version) {
+		print_line(PRODUCT_VERSION);
+	}
+	if (!is_understood || options.show_help || options.show_version) {
+		return ERR_INVALID_PARAMETER;
+	}
+	os->set_cmdline(p_execpath, options.leftover_arguments);
+	os->set_no_window(options.no_window);
+
+	if (!options.remote_fs_address.empty() && FileAccessNetworkClient::mount(options.remote_fs_address, options.remote_fs_password) != OK) {
+		os->printerr("Could not connect to remotefs: %s.\n", options.remote_fs_address.utf8().get_data());
+		return ERR_INVALID_PARAMETER;
+	}
+	const bool is_script = !get_script_path().empty();
+	const String location = options.project_location.empty() ? os->get_executable_path().get_base_dir() : options.project_location;
+	const Error err = ProjectSettings::get_singleton()->setup(location, options.main_pack_path, options.search_upwards);
+	// A script can also run on its own.
+	if (err != OK && !(is_script && options.project_location.empty() && options.main_pack_path.empty())) {
+		const String message = "Error: Couldn't load project data at path \"" + location +
+				"\". Is the .pck file missing?\nIf you've renamed the executable, the associated .pck file should also be "
+				"renamed to match the executable's name (without the extension).\n";
+		os->alert(message, "ALERT!");
+		return ERR_INVALID_PARAMETER;
+	}
+
+	define_settings();
+	os->ensure_user_data_dir();
+	log_to_file();
+	if (options.leftover_arguments.empty() && String(get_setting("application/run/main_scene")).empty()) {
+		os->print("Error: Can't run project: no main scene defined.\n");
+		return ERR_INVALID_PARAMETER;
+	}
+	InputMap::get_singleton()->load_from_globals();
+	print_error_enabled = !get_setting("application/run/disable_stderr");
+	print_line_enabled = !get_setting("application/run/disable_stdout") && !options.quiet;
+	Logger::set_flush_stdout_on_print(get_setting("application/run/flush_stdout_on_print"));
+	os->verbose_stdout = options.verbose || get_setting("debug/settings/stdout/verbose_stdout");
+	os->set_low_processor_usage_mode(get_setting("application/run/low_processor_mode"));
+	os->set_low_processor_usage_mode_sleep_usec(get_setting("application/run/low_processor_mode_sleep_usec"));
+
+	Engine *engine = Engine::get_singleton();
+	engine->set_time_scale(options.time_scale);
+	engine->set_iterations_per_second(get_setting("physics/common/physics_fps"));
+	engine->set_physics_jitter_fix(get_setting("physics/common/physics_jitter_fix"));
+	engine->set_target_fps(get_setting("debug/settings/fps/force_fps"));
+	engine->_frame_delay = options.frame_delay_msec ? options.frame_delay_msec : int(get_setting("application/run/frame_delay_msec"));
+
 	register_core_singletons();
 	register_scene_types();
+	TranslationServer::get_singleton()->apply_locale_settings();
+	if (!options.locale.empty()) {
+		TranslationServer::get_singleton()->set_locale(options.locale);
+		TranslationServer::get_singleton()->hvk_set_tool_locale(options.locale);
+	}
+	TranslationServer::get_singleton()->load_project_translations();
+	ResourceLoader::load_translation_remaps();
+	ResourceLoader::load_path_remaps();
 	register_regex_types();
 	register_squish_types();
 	register_zbscript_types();
 	ScriptServer::init_languages();
+	are_types_registered = true;
+	return OK;
+}
 
-	String script_path;
-	List<String> arguments;
-	for (int i = 1; i < p_argc; ++i) {
-		const String argument = String::utf8(p_argv[i]);
-		arguments.push_back(argument);
-		if (argument == "--no-window") {
-			os->set_no_window(true);
-		} else if ((argument == "-s" || argument == "--script") && i + 1 < p_argc) {
-			script_path = String::utf8(p_argv[++i]);
-			arguments.push_back(script_path);
+bool Main::start() {
+	timer.init(OS::get_singleton()->get_ticks_usec());
+	const String script_path = get_script_path();
+	MainLoop *main_loop = script_path.empty() ? create_main_loop() : create_script_loop(script_path);
+	if (!main_loop) {
+		return false;
+	}
+	if (SceneTree *tree = Object::cast_to<SceneTree>(main_loop)) {
+		ResourceLoader::add_custom_loaders();
+		ResourceSaver::add_custom_savers();
+		add_autoloads(tree);
+		apply_settings(tree);
+		if (const String scene = get_main_scene(script_path); !scene.empty()) {
+			const String path = get_scene_path(scene);
+			const Ref<PackedScene> packed = ResourceLoader::load(path);
+			Node *node = packed.is_valid() ? packed->instance() : nullptr;
+			if (!node) {
+				memdelete(main_loop);
+				FAIL_NOW_V(false, "Failed loading scene: " + path);
+			}
+			tree->install_current_scene(node);
 		}
 	}
-	os->set_cmdline(p_argv[0], arguments);
-	if (script_path.empty()) {
-		os->print("Usage: player --no-window -s /path/to/script.qs\n");
-	} else if (MainLoop *main_loop = create_main_loop(script_path)) {
-		run(os, main_loop);
-	} else {
-		os->set_exit_code(1);
-	}
-	const int exit_code = os->get_exit_code();
+	OS::get_singleton()->set_main_loop(main_loop);
+	return true;
+}
 
-	ScriptServer::finish_languages();
-	unregister_zbscript_types();
-	unregister_squish_types();
-	unregister_regex_types();
-	unregister_scene_types();
-	memdelete(message_queue);
-	memdelete(input_map);
-	memdelete(translations);
-	memdelete(settings);
-	memdelete(engine);
+bool Main::is_iterating() { return iterating > 0; }
+
+bool Main::iteration() {
+	++iterating;
+	OS *os = OS::get_singleton();
+	Engine *engine = Engine::get_singleton();
+	MainLoop *main_loop = os->get_main_loop();
+	MessageQueue *messages = MessageQueue::get_singleton();
+
+	const uint64_t ticks = os->get_ticks_usec();
+	timer.set_cpu_ticks_usec(ticks);
+	timer.set_fixed_fps(options.fixed_fps);
+	counted_usec += ticks - std::exchange(last_ticks, ticks);
+	const float frame_slice = 1.0 / engine->get_iterations_per_second();
+	const MainFrameTime time = timer.advance(frame_slice, engine->get_iterations_per_second());
+	double step = time.idle_step;
+	int physics_steps = time.physics_steps;
+	if (options.fixed_fps == -1 && physics_steps > MAX_PHYSICS_STEPS) {
+		step -= (physics_steps - MAX_PHYSICS_STEPS) * frame_slice;
+		physics_steps = MAX_PHYSICS_STEPS;
+	}
+
+	bool is_over = false;
+	engine->_in_physics = true;
+	for (int i = 0; i < physics_steps && !is_over; ++i) {
+		is_over = main_loop->iteration(frame_slice * engine->get_time_scale());
+		messages->flush();
+		++engine->_physics_frames;
+	}
+	engine->_in_physics = false;
+	is_over |= main_loop->idle(step * engine->get_time_scale());
+	messages->flush();
+	if (Input::get_singleton()) {
+		Input::get_singleton()->clear_frame_mouse_button_mask();
+	}
+	for (int i = 0; i < ScriptServer::get_language_count(); ++i) {
+		ScriptServer::get_language(i)->frame();
+	}
+
+	++frames_this_second;
+	++engine->_idle_frames;
+	if (counted_usec > 1000000) {
+		if (options.print_fps || get_setting("debug/settings/stdout/print_fps")) {
+			print_line(vformat("Project FPS: %d (%s mspf)", frames_this_second, rtos(1000.0 / frames_this_second).pad_decimals(1)));
+		}
+		engine->_fps = frames_this_second;
+		counted_usec %= 1000000;
+		frames_this_second = 0;
+	}
+	--iterating;
+
+	if (options.fixed_fps != -1) {
+		return is_over;
+	}
+	os->add_frame_delay(os->can_draw());
+	return is_over || options.quit_after_first_iteration;
+}
+
+void Main::cleanup() {
+	if (are_types_registered) {
+		ResourceLoader::remove_custom_loaders();
+		ResourceSaver::remove_custom_savers();
+		MessageQueue::get_singleton()->flush();
+		OS::get_singleton()->delete_main_loop();
+		ResourceLoader::clear_translation_remaps();
+		ResourceLoader::clear_path_remaps();
+		ScriptServer::finish_languages();
+		unregister_zbscript_types();
+		unregister_squish_types();
+		unregister_regex_types();
+		unregister_scene_types();
+	}
+	OS::get_singleton()->finalize();
+	memdelete(PackedData::get_singleton());
+	memdelete(FileAccessNetworkClient::get_singleton());
+	memdelete(MessageQueue::get_singleton());
+	memdelete(InputMap::get_singleton());
+	memdelete(TranslationServer::get_singleton());
+	memdelete(ProjectSettings::get_singleton());
+	memdelete(Engine::get_singleton());
 	unregister_core_driver_types();
 	unregister_core_types();
-	memdelete(os);
-	return exit_code;
+	OS::get_singleton()->finalize_core();
 }

@@ -670,7 +670,7 @@ void ZBScriptTokenizerText::_scan_number() {
 				error = "Invalid numeric constant at 'e'";
 			}
 			has_exponent = true;
-		} else if ((c == '-' || c == '+') && has_exponent) {
+		} else if ((c == '-' || c == '+') && has_exponent && !is_digit(digits[digits.size() - 1])) {
 			if (has_sign) {
 				error = "Invalid numeric constant at '-'";
 			}

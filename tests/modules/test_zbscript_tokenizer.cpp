@@ -57,6 +57,7 @@ TEST(ZBScriptTokenizer, ScansEveryKindOfToken) {
 		{ "remote puppet _ and PI if null true", "rpc puppet _ 'and' PI if Nil=Null bool=True" },
 		{ "float Float print prints printx", "type float Float function print function prints printx" },
 		{ "0x1F 0b101 1_000 1e3 1.5 .5 x.y", "int=31 int=5 int=1000 float=1000 float=1.5 float=0.5 x '.' y" },
+		{ "1e-3 1e5-3", "float=0.001 float=100000 '-' int=3" },
 		{ "0b12 0X1F 12ab 0xbe", "int=0 int=0 X1F int=12 ab int=190" },
 		{ "0x", "error Invalid numeric constant: 0x" },
 		{ "1.foo", "error Invalid numeric constant: 1." },

@@ -31,6 +31,7 @@ func _init():
 	print(a.ticks > 0, " ", get_nodes_in_group("listeners").size(), " ", get_node_count())
 	b.queue_free()
 	yield(self, "idle_frame")
+	yield(self, "idle_frame")
 	print(a.get_children().size())
 	root.print_tree_pretty()
 	quit()

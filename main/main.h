@@ -1,0 +1,19 @@
+// The life of the program: `setup` makes the engine's objects and finds the project, `start` chooses the main loop and loads
+// the main scene into it, `iteration` runs one frame, `cleanup` takes everything down again.
+//
+// The process entry calls them, in this order and from the main thread; `cleanup` also when one of them failed.
+#pragma once
+
+#include "core/error_list.h"
+
+class Main {
+public:
+	// Fails after a message, or when the command line asked for nothing but help.
+	static Error setup(const char *p_execpath, int p_argc, char **p_argv);
+	// On success the `OS` owns the main loop.
+	static bool start();
+	// True when it was the last frame.
+	static bool iteration();
+	static bool is_iterating();
+	static void cleanup();
+};

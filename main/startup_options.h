@@ -1,0 +1,34 @@
+// What the command line asks for.
+#pragma once
+
+#include "core/list.h"
+#include "core/ustring.h"
+
+struct StartupOptions {
+	bool show_help = false;
+	bool show_version = false;
+	bool quiet = false;
+	bool verbose = false;
+	bool no_window = false;
+	bool quit_after_first_iteration = false;
+	bool show_collision_shapes = false;
+	bool show_navigation_polygons = false;
+	bool print_fps = false;
+	// -1 to go by the clock.
+	int fixed_fps = -1;
+	int frame_delay_msec = 0;
+	float time_scale = 1;
+	String locale;
+	// Empty for the folder of the executable.
+	String project_location;
+	bool search_upwards = false;
+	String main_pack_path;
+	String remote_fs_address;
+	String remote_fs_password;
+	// The scene or script to run and whatever else a project may want to know.
+	List<String> leftover_arguments;
+
+	// False after a message about what is missing. Nothing after "--help" and "--version" is looked at.
+	bool parse(int p_count, char **p_arguments);
+	static void print_usage(const String &p_executable);
+};
