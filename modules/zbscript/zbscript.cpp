@@ -345,10 +345,10 @@ void QNRScript::get_script_signal_list(List<MethodInfo> *r_signals) const {
 			if (type.has_type && type.kind != ZBScriptParser::DataType::UNRESOLVED) {
 				property.type = type.kind == ZBScriptParser::DataType::BUILTIN ? type.builtin_type : Variant::OBJECT;
 				switch (type.kind) {
-					case ZBScriptParser::DataType::NATIVE: property.class_name = type.native_type; break;
+					case ZBScriptParser::DataType::NATIVE:
+					case ZBScriptParser::DataType::CLASS: property.class_name = type.native_type; break;
 					case ZBScriptParser::DataType::SCRIPT:
 					case ZBScriptParser::DataType::ZBSCRIPT: property.class_name = type.script_type->get_instance_base_type(); break;
-					// The parse tree is gone by now.
 					default: break;
 				}
 			}

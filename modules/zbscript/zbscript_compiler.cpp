@@ -360,7 +360,16 @@ Error ZBScriptCompiler::_parse_class_level(QNRScript *p_script, const Parser::Cl
 			_set_error("Signal '" + signal.name + "' redefined (original in native class '" + p_script->native->get_name() + "')", p_class);
 			return ERR_ALREADY_EXISTS;
 		}
-		p_script->signals.insert(signal.name, signal.arguments);
+		Vector<Pair<StringName, Parser::DataType>> arguments = signal.arguments;
+		for (int i = 0; i < arguments.size(); ++i) {
+			Parser::DataType &type = arguments.write[i].second;
+			if (type.kind == Parser::DataType::CLASS && type.class_type) {
+				// The tree goes, its name stays.
+				type.native_type = type.class_type->name;
+				type.class_type = nullptr;
+			}
+		}
+		p_script->signals.insert(signal.name, arguments);
 	}
 
 	parsed_classes.insert(p_script);

@@ -52,6 +52,11 @@ public:
 		uint64_t stack_size = 0;
 		// Why the last call was refused; OK again as soon as the caller has seen it.
 		Variant::CallError call_error;
+		// For places in code where objects of several classes come by.
+		struct {
+			const void *name = nullptr;
+			const ZBScriptBinding *binding = nullptr;
+		} recent_bindings[64];
 	};
 
 	// A call from outside that runs on an instance: the object can't be freed by name meanwhile.
@@ -119,6 +124,8 @@ public:
 			Variant::CallError &r_error, ZBScriptFunction::SuspendedCall *p_state);
 	// Called when an instance dies, which may be under its own running methods.
 	static void forget_instance(ZBScriptInstance *p_instance);
+	// When the language goes, and its bindings with it.
+	static void forget_bindings();
 	static bool is_any_running() { return running_threads.load(std::memory_order_acquire) != 0; }
 
 	// Operations of `ZBScriptInstruction::function`.

@@ -7,9 +7,20 @@
 
 const ZBScriptBinding *ZBScriptInterpreter::_bind(
 		const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script) {
-	const ZBScriptBinding *binding = p_script->get_binding(p_frame.get_name(p_instruction.c));
-	__atomic_store_n(&p_instruction.binding, binding, __ATOMIC_RELEASE);
-	return binding;
+	const StringName &name = p_frame.get_name(p_instruction.c);
+	const uintptr_t key = reinterpret_cast<uintptr_t>(name.data_unique_pointer()) / 16 + reinterpret_cast<uintptr_t>(p_script) / 64;
+	auto &recent = thread.recent_bindings[key % std::size(thread.recent_bindings)];
+	if (recent.name != name.data_unique_pointer() || recent.binding->script.load(std::memory_order_relaxed) != p_script) {
+		recent = { name.data_unique_pointer(), p_script->get_binding(name) };
+	}
+	__atomic_store_n(&p_instruction.binding, recent.binding, __ATOMIC_RELEASE);
+	return recent.binding;
+}
+
+void ZBScriptInterpreter::forget_bindings() {
+	for (auto &recent : thread.recent_bindings) {
+		recent = {};
+	}
 }
 
 // Operators.

@@ -67,6 +67,7 @@ ZBScriptLanguage::~ZBScriptLanguage() {
 	_global_array = nullptr;
 	named_globals.clear();
 	_free_retired();
+	ZBScriptInterpreter::forget_bindings();
 	for (ZBScriptBinding *binding : retired_bindings) {
 		memdelete(binding);
 	}

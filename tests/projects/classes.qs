@@ -1,5 +1,7 @@
 extends MainLoop
 
+signal born(dog)
+
 # Classes inside this file: inheritance, constructors, constants, static functions and what dies when.
 class Animal:
 	const LEGS = 4
@@ -83,6 +85,12 @@ func _initialize():
 	print(holder[0].drop_holder(holder))
 	noisy = null
 	print("end")
+
+	for entry in get_script().get_script_signal_list():
+		print(entry.name, " ", entry.args[0].name)
+	for entry in Dog.get_script_property_list():
+		printraw(entry.name, " ")
+	print(get_script().get_script_constant_map().has("Dog"))
 
 	var dynamic = Dynamic.new()
 	dynamic.anything = 5
