@@ -286,12 +286,16 @@ static _FORCE_INLINE_ Object *get_object(const Variant &p_value) {
 }
 
 // Copies a value out of a container, which may go with what the result replaces.
+__attribute__((noinline)) static void give_shared(Variant &r_ret, const Variant &p_value) {
+	Variant value = p_value;
+	r_ret = std::move(value);
+}
+
 static _FORCE_INLINE_ void give(Variant &r_ret, const Variant &p_value) {
 	if (likely(_VariantOp::are_inline(r_ret, p_value))) {
 		_VariantOp::copy_inline(r_ret, p_value);
 	} else {
-		Variant value = p_value;
-		r_ret = std::move(value);
+		give_shared(r_ret, p_value);
 	}
 }
 
@@ -367,7 +371,7 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 			_VariantOp::store(result, REAL(a) m_symbol double(ip->integer));                                                               \
 			NEXT();                                                                                                                        \
 		}                                                                                                                                  \
-		NEXT_IF(_evaluate(frame, Variant::m_operator, a, Variant(ip->integer), result));                                                   \
+		NEXT_IF(_evaluate_integer(frame, Variant::m_operator, *ip));                                                                       \
 	}
 
 #define BITWISE(m_name, m_operator, m_symbol)                                                                                              \
@@ -405,7 +409,7 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 			JUMP_BY(INTEGER(a) m_symbol ip->integer);                                                                                      \
 		}                                                                                                                                  \
 		bool is_true;                                                                                                                      \
-		if (unlikely(!_compare(frame, Variant::m_operator, a, Variant(ip->integer), is_true))) {                                           \
+		if (unlikely(!_compare_integer(frame, Variant::m_operator, *ip, is_true))) {                                                       \
 			goto failed;                                                                                                                   \
 		}                                                                                                                                  \
 		JUMP_BY(is_true);                                                                                                                  \
@@ -511,8 +515,7 @@ LOAD_CLASS_CONSTANT : {
 		binding = _bind(frame, *ip, frame.script);
 	}
 	if (unlikely(!binding->constant)) {
-		_raise_fault(frame,
-				{ "Method failed. Returning: 0: ZBScriptCompiler bug.", "Internal Script Error! - class constant (report please)." });
+		_fail_class_constant(frame);
 		goto failed;
 	}
 	copy(SLOT(ip->d), *binding->constant);
@@ -560,7 +563,7 @@ MODULE_INTEGER : {
 		_VariantOp::store(ANY(ip->d), is_small ? int64_t(uint32_t(value) % uint32_t(divisor)) : value % divisor);
 		NEXT();
 	}
-	NEXT_IF(_evaluate(frame, Variant::OP_MODULE, a, Variant(ip->integer), ANY(ip->d)));
+	NEXT_IF(_evaluate_integer(frame, Variant::OP_MODULE, *ip));
 }
 
 	BITWISE(BIT_AND, OP_BIT_AND, &)
@@ -646,7 +649,7 @@ TYPED_ASSIGN : {
 CALL_SELF : {
 	ZBScriptInstance *instance = frame.instance;
 	if (unlikely(!instance)) {
-		frame.error = "Cannot access self without instance.";
+		_fail_instance(frame);
 		goto failed;
 	}
 	const ZBScriptBinding *binding = load_binding(*ip);
@@ -664,8 +667,7 @@ CALL_SELF : {
 	}
 	run(p_thread, binding->function, instance, frame.call_args, count, ANY(ip->d));
 	if (unlikely(p_thread.call_error.error != Variant::CallError::CALL_OK)) {
-		_fail_call(frame, *ip, frame.instance ? Variant(frame.instance->owner) : Variant(),
-				std::exchange(p_thread.call_error, Variant::CallError()));
+		_fail_self(frame, *ip);
 		goto failed;
 	}
 	NEXT();
@@ -708,7 +710,7 @@ CALL_SUPER : {
 			}
 			run(p_thread, binding->function, frame.instance, frame.call_args, count, ANY(ip->d));
 			if (unlikely(p_thread.call_error.error != Variant::CallError::CALL_OK)) {
-				_fail_super(frame, *ip, std::exchange(p_thread.call_error, Variant::CallError()));
+				_fail_super(frame, *ip);
 				goto failed;
 			}
 			NEXT();

@@ -97,9 +97,13 @@ private:
 	static void _collect_arguments(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_other(Thread &p_thread, ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction,
 			const ZBScriptFunction &p_function, ZBScriptInstance *p_instance);
+	// What errors need is kept out of `run`, whose frame lies on the stack once for every call of a script.
+	static _NO_INLINE_ void _fail_class_constant(ZBScriptFrame &p_frame);
+	static _NO_INLINE_ void _fail_instance(ZBScriptFrame &p_frame);
+	static _NO_INLINE_ void _fail_self(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_class(Thread &p_thread, ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
 	static bool _call_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
-	static bool _fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const Variant::CallError &p_error);
+	static bool _fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_self_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_builtin(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base);
@@ -108,6 +112,10 @@ private:
 
 	static bool _evaluate(ZBScriptFrame &p_frame, Variant::Operator p_operator, const Variant &p_a, const Variant &p_b, Variant &r_ret);
 	static bool _compare(ZBScriptFrame &p_frame, Variant::Operator p_operator, const Variant &p_a, const Variant &p_b, bool &r_result);
+	// The same with the instruction's own integer on the right.
+	static bool _evaluate_integer(ZBScriptFrame &p_frame, Variant::Operator p_operator, const ZBScriptInstruction &p_instruction);
+	static bool _compare_integer(
+			ZBScriptFrame &p_frame, Variant::Operator p_operator, const ZBScriptInstruction &p_instruction, bool &r_result);
 	static bool _get_keyed(ZBScriptFrame &p_frame, const Variant &p_base, const Variant &p_key, Variant &r_ret);
 	static bool _set_keyed(ZBScriptFrame &p_frame, Variant &p_base, const Variant &p_key, const Variant &p_value);
 	static bool _get_named(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);

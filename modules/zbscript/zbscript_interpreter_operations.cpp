@@ -62,6 +62,16 @@ bool ZBScriptInterpreter::_compare(
 	return true;
 }
 
+bool ZBScriptInterpreter::_evaluate_integer(
+		ZBScriptFrame &p_frame, Variant::Operator p_operator, const ZBScriptInstruction &p_instruction) {
+	return _evaluate(p_frame, p_operator, p_frame.at(p_instruction.a), Variant(p_instruction.integer), p_frame.at(p_instruction.d));
+}
+
+bool ZBScriptInterpreter::_compare_integer(
+		ZBScriptFrame &p_frame, Variant::Operator p_operator, const ZBScriptInstruction &p_instruction, bool &r_result) {
+	return _compare(p_frame, p_operator, p_frame.at(p_instruction.a), Variant(p_instruction.integer), r_result);
+}
+
 // Elements and members.
 
 static String quote_key(const Variant &p_key) {
@@ -443,9 +453,10 @@ bool ZBScriptInterpreter::_call_builtin(ZBScriptFrame &p_frame, const ZBScriptIn
 	return p_frame.fail(ZBScriptFunction::get_call_error_text(error, "built-in function '" + name + "'", p_frame.call_args));
 }
 
-bool ZBScriptInterpreter::_fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const Variant::CallError &p_error) {
+bool ZBScriptInterpreter::_fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	const String where = "function '" + p_frame.get_name(p_instruction.c) + "'";
-	return p_frame.fail(ZBScriptFunction::get_call_error_text(p_error, where, p_frame.call_args));
+	const Variant::CallError error = std::exchange(thread.call_error, Variant::CallError());
+	return p_frame.fail(ZBScriptFunction::get_call_error_text(error, where, p_frame.call_args));
 }
 
 // No script among the bases has the method: the engine's class may.
@@ -464,10 +475,23 @@ bool ZBScriptInterpreter::_call_super(ZBScriptFrame &p_frame, const ZBScriptInst
 		result = method->call(p_frame.instance->owner, p_frame.call_args, p_frame.code->operands[p_instruction.b], error);
 	}
 	if (unlikely(error.error != Variant::CallError::CALL_OK)) {
-		return _fail_super(p_frame, p_instruction, error);
+		thread.call_error = error;
+		return _fail_super(p_frame, p_instruction);
 	}
 	p_frame.at(p_instruction.d) = std::move(result);
 	return true;
+}
+
+void ZBScriptInterpreter::_fail_class_constant(ZBScriptFrame &p_frame) {
+	_raise_fault(
+			p_frame, { "Method failed. Returning: 0: ZBScriptCompiler bug.", "Internal Script Error! - class constant (report please)." });
+}
+
+void ZBScriptInterpreter::_fail_instance(ZBScriptFrame &p_frame) { p_frame.error = "Cannot access self without instance."; }
+
+void ZBScriptInterpreter::_fail_self(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
+	const Variant self = p_frame.instance ? Variant(p_frame.instance->owner) : Variant();
+	_fail_call(p_frame, p_instruction, self, std::exchange(thread.call_error, Variant::CallError()));
 }
 
 // `Thing.new()`, and static functions.
