@@ -238,20 +238,19 @@ MainLoop *create_main_loop() {
 	return main_loop;
 }
 
+// Which of the texts the setting holds, from 1; 0 for any other.
+int find_choice(const char *p_setting, std::initializer_list<const char *> p_texts) {
+	const String value = get_setting(p_setting);
+	const auto found = std::find_if(p_texts.begin(), p_texts.end(), [&value](const char *text) { return value == text; });
+	return found == p_texts.end() ? 0 : int(found - p_texts.begin()) + 1;
+}
+
 void apply_settings(SceneTree *p_tree) {
 	p_tree->set_debug_collisions_hint(options.show_collision_shapes);
 	p_tree->set_debug_navigation_hint(options.show_navigation_polygons);
 
-	const String mode = get_setting("display/window/stretch/mode");
-	const String aspect = get_setting("display/window/stretch/aspect");
-	p_tree->set_screen_stretch(mode == "2d" ? SceneTree::STRETCH_MODE_2D
-					: mode == "viewport"	? SceneTree::STRETCH_MODE_VIEWPORT
-											: SceneTree::STRETCH_MODE_DISABLED,
-			aspect == "keep"				  ? SceneTree::STRETCH_ASPECT_KEEP
-					: aspect == "keep_width"  ? SceneTree::STRETCH_ASPECT_KEEP_WIDTH
-					: aspect == "keep_height" ? SceneTree::STRETCH_ASPECT_KEEP_HEIGHT
-					: aspect == "expand"	  ? SceneTree::STRETCH_ASPECT_EXPAND
-											  : SceneTree::STRETCH_ASPECT_IGNORE,
+	p_tree->set_screen_stretch(SceneTree::StretchMode(find_choice("display/window/stretch/mode", { "2d", "viewport" })),
+			SceneTree::StretchAspect(find_choice("display/window/stretch/aspect", { "keep", "keep_width", "keep_height", "expand" })),
 			Vector2(int(get_setting("display/window/size/width")), int(get_setting("display/window/size/height"))),
 			get_setting("display/window/stretch/shrink"));
 	p_tree->set_auto_accept_quit(get_setting("application/config/auto_accept_quit"));
