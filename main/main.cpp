@@ -20,6 +20,7 @@
 #include "core/version.h"
 #include "drivers/register_driver_types.h"
 #include "main/main_timer_sync.h"
+#include "main/performance.h"
 #include "main/startup_options.h"
 #include "modules/regex/register_types.h"
 #include "modules/squish/register_types.h"
@@ -42,6 +43,9 @@ uint64_t last_ticks = 0;
 // Since the frames were last counted.
 uint64_t counted_usec = 0;
 int frames_this_second = 0;
+// The longest of them and the longest physics step, in microseconds.
+uint64_t idle_process_max = 0;
+uint64_t physics_process_max = 0;
 
 void define_setting(const String &p_name, const Variant &p_default, const String &p_range = String(), int p_hidden_level = 0) {
 	const Variant value = p_hidden_level ? global_def_hidden(p_name, p_hidden_level, p_default) : global_def(p_name, p_default);
@@ -270,6 +274,8 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	memnew(InputMap);
 	register_core_settings();
 	memnew(TranslationServer);
+	ClassDB::register_class<Performance>();
+	Engine::get_singleton()->add_singleton({ "Performance", memnew(Performance) });
 	memnew(MessageQueue);
 	memnew(PackedData);
 	PackedData::get_singleton()->add_pack_source(memnew(ZipArchive));
@@ -395,16 +401,20 @@ bool Main::iteration() {
 	bool is_over = false;
 	engine->_in_physics = true;
 	for (int i = 0; i < physics_steps && !is_over; ++i) {
+		const uint64_t begin = os->get_ticks_usec();
 		is_over = main_loop->iteration(frame_slice * engine->get_time_scale());
 		messages->flush();
+		physics_process_max = MAX(physics_process_max, os->get_ticks_usec() - begin);
 		++engine->_physics_frames;
 	}
 	engine->_in_physics = false;
+	const uint64_t idle_begin = os->get_ticks_usec();
 	is_over |= main_loop->idle(step * engine->get_time_scale());
 	messages->flush();
 	if (Input::get_singleton()) {
 		Input::get_singleton()->clear_frame_mouse_button_mask();
 	}
+	idle_process_max = MAX(idle_process_max, os->get_ticks_usec() - idle_begin);
 	for (int i = 0; i < ScriptServer::get_language_count(); ++i) {
 		ScriptServer::get_language(i)->frame();
 	}
@@ -416,6 +426,8 @@ bool Main::iteration() {
 			print_line(vformat("Project FPS: %d (%s mspf)", frames_this_second, rtos(1000.0 / frames_this_second).pad_decimals(1)));
 		}
 		engine->_fps = frames_this_second;
+		Performance::get_singleton()->set_process_time(std::exchange(idle_process_max, 0) / 1000000.0);
+		Performance::get_singleton()->set_physics_process_time(std::exchange(physics_process_max, 0) / 1000000.0);
 		counted_usec %= 1000000;
 		frames_this_second = 0;
 	}
@@ -446,6 +458,7 @@ void Main::cleanup() {
 	memdelete(PackedData::get_singleton());
 	memdelete(FileAccessNetworkClient::get_singleton());
 	memdelete(MessageQueue::get_singleton());
+	memdelete(Performance::get_singleton());
 	memdelete(InputMap::get_singleton());
 	memdelete(TranslationServer::get_singleton());
 	memdelete(ProjectSettings::get_singleton());
