@@ -1,9 +1,12 @@
 #include "scene/register_scene_types.h"
 
 #include "core/class_db.h"
+#include "scene/main/hvk_node_help.h"
 #include "scene/main/instance_placeholder.h"
+#include "scene/main/resource_preloader.h"
 #include "scene/main/scene_string_names.h"
 #include "scene/main/scene_tree.h"
+#include "scene/main/timer.h"
 #include "scene/main/viewport.h"
 #include "scene/resources/packed_scene.h"
 #include "scene/resources/resource_format_text.h"
@@ -22,8 +25,11 @@ void register_scene_types() {
 	ResourceLoader::add_resource_format_loader(formats->text_loader, true);
 
 	ClassDB::register_class<Node>();
+	ClassDB::register_class<HvkNodeHelp>();
 	ClassDB::register_virtual_class<InstancePlaceholder>();
 	ClassDB::register_class<Viewport>();
+	ClassDB::register_class<Timer>();
+	ClassDB::register_class<ResourcePreloader>();
 	ClassDB::register_class<SceneTree>();
 	ClassDB::register_virtual_class<SceneTreeTimer>();
 	ClassDB::register_virtual_class<SceneState>();
