@@ -1,5 +1,6 @@
 #include "core/register_core_types.h"
 
+#include "core/bind/geometry_bind.h"
 #include "core/class_db.h"
 #include "core/compressed_translation.h"
 #include "core/core_string_names.h"
@@ -41,6 +42,8 @@ struct CoreFormats {
 static CoreFormats *formats = nullptr;
 // Null when the platform has none.
 static IP *ip = nullptr;
+// What scripts reach as the singletons of these names.
+static _Geometry *geometry = nullptr;
 
 // The order of classes shows in lists that scripts get.
 void register_core_types() {
@@ -113,6 +116,7 @@ void register_core_types() {
 	ClassDB::register_virtual_class<ResourceImporter>();
 
 	ip = IP::create();
+	geometry = memnew(_Geometry);
 }
 
 void register_core_settings() {
@@ -135,6 +139,7 @@ void register_core_settings() {
 
 void register_core_singletons() {
 	ClassDB::register_class<ProjectSettings>();
+	ClassDB::register_class<_Geometry>();
 	ClassDB::register_class<TranslationServer>();
 	ClassDB::register_virtual_class<Input>();
 	ClassDB::register_class<InputMap>();
@@ -146,6 +151,7 @@ void register_core_singletons() {
 	} singletons[] = {
 		{ "ProjectSettings", ProjectSettings::get_singleton() },
 		{ "IP", IP::get_singleton() },
+		{ "Geometry", geometry },
 		{ "TranslationServer", TranslationServer::get_singleton() },
 		{ "Input", Input::get_singleton() },
 		{ "InputMap", InputMap::get_singleton() },
@@ -156,6 +162,8 @@ void register_core_singletons() {
 }
 
 void unregister_core_types() {
+	memdelete(geometry);
+	geometry = nullptr;
 	ResourceLoader::remove_resource_format_loader(formats->image_loader);
 	ResourceSaver::remove_resource_format_saver(formats->binary_saver);
 	ResourceLoader::remove_resource_format_loader(formats->binary_loader);
