@@ -9,6 +9,7 @@
 #include "core/input_map.h"
 #include "core/io/config_file.h"
 #include "core/io/encoded_object_as_id.h"
+#include "core/io/http_client.h"
 #include "core/io/image_loader.h"
 #include "core/io/ip.h"
 #include "core/io/packet_peer_udp.h"
@@ -100,6 +101,7 @@ void register_core_types() {
 	ClassDB::register_class<Translation>();
 	ClassDB::register_class<PHashTranslation>();
 	ClassDB::register_class<UndoRedo>();
+	ClassDB::register_class<HTTPClient>();
 	ClassDB::register_class<TriangleMesh>();
 	ClassDB::register_virtual_class<ResourceInteractiveLoader>();
 	ClassDB::register_class<ResourceFormatLoader>();
