@@ -1,6 +1,11 @@
 #include "core/register_core_types.h"
 
+#include "core/bind/directory_bind.h"
+#include "core/bind/file_bind.h"
 #include "core/bind/geometry_bind.h"
+#include "core/bind/json_bind.h"
+#include "core/bind/marshalls_bind.h"
+#include "core/bind/resource_bind.h"
 #include "core/class_db.h"
 #include "core/compressed_translation.h"
 #include "core/core_string_names.h"
@@ -29,6 +34,7 @@
 #include "core/os/main_loop.h"
 #include "core/packed_data_container.h"
 #include "core/project_settings.h"
+#include "core/scoped_ptr.h"
 #include "core/script.h"
 #include "core/undo_redo.h"
 
@@ -43,8 +49,15 @@ struct CoreFormats {
 static CoreFormats *formats = nullptr;
 // Null when the platform has none.
 static IP *ip = nullptr;
-// What scripts reach as the singletons of these names.
-static _Geometry *geometry = nullptr;
+// What scripts reach by name, beside the engine's own objects.
+struct ScriptSingletons {
+	ScopedPtr<_Geometry> geometry = memnew(_Geometry);
+	ScopedPtr<_ResourceLoader> resource_loader = memnew(_ResourceLoader);
+	ScopedPtr<_ResourceSaver> resource_saver = memnew(_ResourceSaver);
+	ScopedPtr<_Marshalls> marshalls = memnew(_Marshalls);
+	ScopedPtr<_JSON> json = memnew(_JSON);
+};
+static ScriptSingletons *script_singletons = nullptr;
 
 // The order of classes shows in lists that scripts get.
 void register_core_types() {
@@ -106,6 +119,8 @@ void register_core_types() {
 	ClassDB::register_virtual_class<ResourceInteractiveLoader>();
 	ClassDB::register_class<ResourceFormatLoader>();
 	ClassDB::register_class<ResourceFormatSaver>();
+	ClassDB::register_class<_File>();
+	ClassDB::register_class<_Directory>();
 	ClassDB::register_class<XMLParser>();
 	ClassDB::register_class<ConfigFile>();
 	ClassDB::register_class<PCKPacker>();
@@ -115,10 +130,11 @@ void register_core_types() {
 	ClassDB::register_class<AStar2D>();
 	ClassDB::register_class<EncodedObjectAsID>();
 	ClassDB::register_class<RandomNumberGenerator>();
+	ClassDB::register_class<JSONParseResult>();
 	ClassDB::register_virtual_class<ResourceImporter>();
 
 	ip = IP::create();
-	geometry = memnew(_Geometry);
+	script_singletons = memnew(ScriptSingletons);
 }
 
 void register_core_settings() {
@@ -142,9 +158,13 @@ void register_core_settings() {
 void register_core_singletons() {
 	ClassDB::register_class<ProjectSettings>();
 	ClassDB::register_class<_Geometry>();
+	ClassDB::register_class<_ResourceLoader>();
+	ClassDB::register_class<_ResourceSaver>();
+	ClassDB::register_class<_Marshalls>();
 	ClassDB::register_class<TranslationServer>();
 	ClassDB::register_virtual_class<Input>();
 	ClassDB::register_class<InputMap>();
+	ClassDB::register_class<_JSON>();
 	ClassDB::register_class<Expression>();
 
 	const struct {
@@ -153,10 +173,14 @@ void register_core_singletons() {
 	} singletons[] = {
 		{ "ProjectSettings", ProjectSettings::get_singleton() },
 		{ "IP", IP::get_singleton() },
-		{ "Geometry", geometry },
+		{ "Geometry", script_singletons->geometry.ptr() },
+		{ "ResourceLoader", script_singletons->resource_loader.ptr() },
+		{ "ResourceSaver", script_singletons->resource_saver.ptr() },
+		{ "Marshalls", script_singletons->marshalls.ptr() },
 		{ "TranslationServer", TranslationServer::get_singleton() },
 		{ "Input", Input::get_singleton() },
 		{ "InputMap", InputMap::get_singleton() },
+		{ "JSON", script_singletons->json.ptr() },
 	};
 	for (const auto &s : singletons) {
 		Engine::get_singleton()->add_singleton({ s.name, s.object });
@@ -164,8 +188,8 @@ void register_core_singletons() {
 }
 
 void unregister_core_types() {
-	memdelete(geometry);
-	geometry = nullptr;
+	memdelete(script_singletons);
+	script_singletons = nullptr;
 	ResourceLoader::remove_resource_format_loader(formats->image_loader);
 	ResourceSaver::remove_resource_format_saver(formats->binary_saver);
 	ResourceLoader::remove_resource_format_loader(formats->binary_loader);
