@@ -22,8 +22,11 @@
 #include "main/main_timer_sync.h"
 #include "main/performance.h"
 #include "main/startup_options.h"
+#include "modules/bmp/register_types.h"
+#include "modules/hdr/register_types.h"
 #include "modules/regex/register_types.h"
 #include "modules/squish/register_types.h"
+#include "modules/tga/register_types.h"
 #include "modules/zbscript/register_types.h"
 #include "scene/main/scene_tree.h"
 #include "scene/main/viewport.h"
@@ -341,9 +344,12 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	TranslationServer::get_singleton()->load_project_translations();
 	ResourceLoader::load_translation_remaps();
 	ResourceLoader::load_path_remaps();
+	register_bmp_types();
+	register_zbscript_types();
+	register_hdr_types();
 	register_regex_types();
 	register_squish_types();
-	register_zbscript_types();
+	register_tga_types();
 	ScriptServer::init_languages();
 	are_types_registered = true;
 	return OK;
@@ -449,9 +455,12 @@ void Main::cleanup() {
 		ResourceLoader::clear_translation_remaps();
 		ResourceLoader::clear_path_remaps();
 		ScriptServer::finish_languages();
-		unregister_zbscript_types();
+		unregister_tga_types();
 		unregister_squish_types();
 		unregister_regex_types();
+		unregister_hdr_types();
+		unregister_zbscript_types();
+		unregister_bmp_types();
 		unregister_scene_types();
 	}
 	OS::get_singleton()->finalize();

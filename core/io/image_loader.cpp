@@ -15,6 +15,17 @@ bool ImageFormatLoader::recognize(const String &p_extension) const {
 	return false;
 }
 
+Error ImageFormatLoader::read_rest(FileAccess *p_file, PoolVector<uint8_t> &r_bytes) {
+	const uint64_t size = p_file->get_len() - MIN(p_file->get_position(), p_file->get_len());
+	FAIL_IF_V(size > INT32_MAX, ERR_OUT_OF_MEMORY);
+	const Error err = r_bytes.resize(int(size));
+	if (err != OK || size == 0) {
+		return err;
+	}
+	const int count = p_file->get_buffer(r_bytes.write().ptr(), int(size));
+	return r_bytes.resize(MAX(count, 0));
+}
+
 Error ImageLoader::load_image(const String &p_file, const Ref<Image> &p_image, FileAccess *p_custom, bool p_force_linear, float p_scale) {
 	FAIL_IF_V(p_image.is_null(), ERR_INVALID_PARAMETER, "It's not a reference to a valid Image object.");
 

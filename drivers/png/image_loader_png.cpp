@@ -1,6 +1,5 @@
 #include "drivers/png/image_loader_png.h"
 
-#include "core/os/file_access.h"
 #include "drivers/png/png_driver_common.h"
 
 // In front of packed images.
@@ -13,16 +12,13 @@ ImageLoaderPNG::ImageLoaderPNG() {
 }
 
 Error ImageLoaderPNG::load_image(const Ref<Image> &p_image, FileAccess *p_file, bool p_force_linear, float p_scale) {
-	const uint64_t size = p_file->get_len() - MIN(p_file->get_position(), p_file->get_len());
-	FAIL_IF_V(size > INT32_MAX, ERR_OUT_OF_MEMORY);
 	PoolVector<uint8_t> bytes;
-	const Error err = bytes.resize(int(size));
+	const Error err = read_rest(p_file, bytes);
 	if (err != OK) {
 		return err;
 	}
-	const PoolVector<uint8_t>::Write w = bytes.write();
-	const int count = size > 0 ? p_file->get_buffer(w.ptr(), int(size)) : 0;
-	return PNGDriverCommon::png_to_image(w.ptr(), MAX(count, 0), p_force_linear, p_image);
+	const PoolVector<uint8_t>::Read r = bytes.read();
+	return PNGDriverCommon::png_to_image(r.ptr(), r.size(), p_force_linear, p_image);
 }
 
 void ImageLoaderPNG::get_recognized_extensions(List<String> *p_extensions) const { p_extensions->push_back("png"); }

@@ -1,0 +1,4 @@
+#pragma once
+
+void register_bmp_types();
+void unregister_bmp_types();
