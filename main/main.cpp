@@ -406,9 +406,12 @@ bool Main::iteration() {
 
 	bool is_over = false;
 	engine->_in_physics = true;
-	for (int i = 0; i < physics_steps && !is_over; ++i) {
+	for (int i = 0; i < physics_steps; ++i) {
 		const uint64_t begin = os->get_ticks_usec();
 		is_over = main_loop->iteration(frame_slice * engine->get_time_scale());
+		if (is_over) {
+			break;
+		}
 		messages->flush();
 		physics_process_max = MAX(physics_process_max, os->get_ticks_usec() - begin);
 		++engine->_physics_frames;
