@@ -1,10 +1,12 @@
 #include "core/register_core_types.h"
 
 #include "core/bind/directory_bind.h"
+#include "core/bind/engine_bind.h"
 #include "core/bind/file_bind.h"
 #include "core/bind/geometry_bind.h"
 #include "core/bind/json_bind.h"
 #include "core/bind/marshalls_bind.h"
+#include "core/bind/os_bind.h"
 #include "core/bind/resource_bind.h"
 #include "core/class_db.h"
 #include "core/compressed_translation.h"
@@ -55,6 +57,8 @@ struct ScriptSingletons {
 	ScopedPtr<_Geometry> geometry = memnew(_Geometry);
 	ScopedPtr<_ResourceLoader> resource_loader = memnew(_ResourceLoader);
 	ScopedPtr<_ResourceSaver> resource_saver = memnew(_ResourceSaver);
+	ScopedPtr<_OS> os = memnew(_OS);
+	ScopedPtr<_Engine> engine = memnew(_Engine);
 	ScopedPtr<_Marshalls> marshalls = memnew(_Marshalls);
 	ScopedPtr<_JSON> json = memnew(_JSON);
 };
@@ -162,6 +166,8 @@ void register_core_singletons() {
 	ClassDB::register_class<_Geometry>();
 	ClassDB::register_class<_ResourceLoader>();
 	ClassDB::register_class<_ResourceSaver>();
+	ClassDB::register_class<_OS>();
+	ClassDB::register_class<_Engine>();
 	ClassDB::register_class<_Marshalls>();
 	ClassDB::register_class<TranslationServer>();
 	ClassDB::register_virtual_class<Input>();
@@ -178,6 +184,8 @@ void register_core_singletons() {
 		{ "Geometry", script_singletons->geometry.ptr() },
 		{ "ResourceLoader", script_singletons->resource_loader.ptr() },
 		{ "ResourceSaver", script_singletons->resource_saver.ptr() },
+		{ "OS", script_singletons->os.ptr() },
+		{ "Engine", script_singletons->engine.ptr() },
 		{ "Marshalls", script_singletons->marshalls.ptr() },
 		{ "TranslationServer", TranslationServer::get_singleton() },
 		{ "Input", Input::get_singleton() },

@@ -10,6 +10,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <ctime>
+#include <fstream>
 #include <iostream>
 #include <string>
 #include <thread>
@@ -32,7 +33,9 @@ uint64_t ConsoleOS::get_ticks_usec() const {
 
 void ConsoleOS::delay_usec(uint32_t p_usec) const { std::this_thread::sleep_for(microseconds(p_usec)); }
 
-uint64_t ConsoleOS::get_unix_time() const { return uint64_t(std::time(nullptr)); }
+uint64_t ConsoleOS::get_system_time_msecs() const {
+	return duration_cast<std::chrono::milliseconds>(std::chrono::system_clock::now().time_since_epoch()).count();
+}
 
 static std::tm get_calendar(bool p_utc) {
 	const std::time_t now = std::time(nullptr);
@@ -61,6 +64,23 @@ String ConsoleOS::read_stdin_line(bool p_blocking) {
 }
 
 int ConsoleOS::get_processor_count() const { return int(std::thread::hardware_concurrency()); }
+
+String ConsoleOS::get_locale() const {
+	for (const char *variable : { "LC_ALL", "LC_MESSAGES", "LANG" }) {
+		const String locale = get_environment(variable).get_slice(".", 0).get_slice("@", 0);
+		if (!locale.empty()) {
+			return locale == "C" || locale == "POSIX" ? "en" : locale;
+		}
+	}
+	return "en";
+}
+
+String ConsoleOS::get_unique_id() const {
+	std::ifstream file("/etc/machine-id");
+	std::string id;
+	FAIL_IF_V(!std::getline(file, id), "");
+	return id.c_str();
+}
 
 void ConsoleOS::delete_main_loop() { memdelete(std::exchange(main_loop, nullptr)); }
 

@@ -1,21 +1,30 @@
-// The platform without a window: the real clock, console and environment.
+// The platform without a window: the real clock, console, processes and environment.
 #pragma once
 
 #include "core/math/vector2.h"
+#include "core/os/mutex.h"
 #include "core/os/os.h"
+#include "core/set.h"
 
 class ConsoleOS : public OS {
 	MainLoop *main_loop = nullptr;
+	// Started without waiting for them, and not killed yet.
+	Set<int64_t> children;
+	BinaryMutex children_mutex;
 
 public:
 	uint64_t get_ticks_usec() const override;
 	void delay_usec(uint32_t p_usec) const override;
-	uint64_t get_unix_time() const override;
+	uint64_t get_unix_time() const override { return get_system_time_secs(); }
+	uint64_t get_system_time_secs() const override { return get_system_time_msecs() / 1000; }
+	uint64_t get_system_time_msecs() const override;
 	Date get_date(bool p_utc) const override;
 	Time get_time(bool p_utc) const override;
 	TimeZoneInfo get_time_zone_info() const override;
 	String read_stdin_line(bool p_blocking) override;
 	int get_processor_count() const override;
+	String get_locale() const override;
+	String get_unique_id() const override;
 
 	void initialize_core() override;
 	Error initialize(const VideoMode &p_desired, int p_video_driver, int p_audio_driver) override { return OK; }
@@ -26,13 +35,14 @@ public:
 	void finalize_core() override {}
 	void alert(const String &p_text, const String &p_title) override { printerr("%s\n", p_text.utf8().get_data()); }
 	bool has_platform_feature(const String &p_feature) const override { return p_feature == "pc"; }
-	String get_name() const override { return "Console"; }
+	// Projects ask for the system that they are made for.
+	String get_name() const override { return "Windows"; }
 
 	Error execute(const String &p_path, const List<String> &p_arguments, bool p_blocking, int64_t *r_child_id, String *r_pipe,
-			int *r_exitcode, bool p_read_stderr) override {
-		return ERR_UNAVAILABLE;
-	}
-	Error kill(int64_t p_pid) override { return ERR_UNAVAILABLE; }
+			int *r_exitcode, bool p_read_stderr) override;
+	Error kill(int64_t p_pid) override;
+	int get_process_id() const override;
+	Error shell_open(const String &p_uri) override;
 	bool has_environment(const String &p_var) const override;
 	String get_environment(const String &p_var) const override;
 	bool set_environment(const String &p_var, const String &p_value) const override;

@@ -404,6 +404,9 @@ bool Main::iteration() {
 		physics_steps = MAX_PHYSICS_STEPS;
 	}
 
+	engine->_frame_step = step;
+	engine->_physics_interpolation_fraction = time.interpolation_fraction;
+
 	bool is_over = false;
 	engine->_in_physics = true;
 	for (int i = 0; i < physics_steps; ++i) {

@@ -82,3 +82,7 @@ String scancode_get_string(int32_t p_code) {
 	const char *name = find_scancode_name(key);
 	return text + (*name ? String(name) : String::chr(CharType(key)));
 }
+
+bool scancode_has_character(uint32_t p_code) {
+	return !(p_code >= KEY_ESCAPE && p_code <= KEY_DIRECTION_R) && !(p_code >= KEY_BACK && p_code <= KEY_LAUNCHF);
+}

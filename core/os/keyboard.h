@@ -275,3 +275,5 @@ const char *find_scancode_name(int32_t p_code);
 int32_t find_scancode(const String &p_name);
 // With the modifiers in front: "Shift+Control+S". A key without a name is shown as the character that it types.
 String scancode_get_string(int32_t p_code);
+// Whether the key types a character; not so for those that only act.
+bool scancode_has_character(uint32_t p_code);

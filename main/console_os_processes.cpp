@@ -1,0 +1,103 @@
+// Other programs: started directly, never through a shell, so that arguments are just arguments.
+#include "core/ustring.h"
+#include "main/console_os.h"
+
+#include <csignal>
+#include <fcntl.h>
+#include <spawn.h>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+// Returns the process id, or -1 when the program can't start. Its output goes to `p_output`, if that is a descriptor.
+static pid_t start_process(const String &p_path, const List<String> &p_arguments, int p_output = -1, bool p_with_errors = false) {
+	std::vector<std::string> texts = { p_path.utf8().get_data() };
+	for (const String &argument : p_arguments) {
+		texts.emplace_back(argument.utf8().get_data());
+	}
+	std::vector<char *> arguments;
+	for (std::string &text : texts) {
+		arguments.push_back(text.data());
+	}
+	arguments.push_back(nullptr);
+
+	posix_spawn_file_actions_t actions;
+	posix_spawn_file_actions_init(&actions);
+	if (p_output != -1) {
+		posix_spawn_file_actions_adddup2(&actions, p_output, STDOUT_FILENO);
+		if (p_with_errors) {
+			posix_spawn_file_actions_adddup2(&actions, p_output, STDERR_FILENO);
+		}
+	}
+	// The project's files and connections are none of its business.
+	posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+	pid_t pid;
+	const int error = posix_spawnp(&pid, arguments[0], &actions, nullptr, arguments.data(), environ);
+	posix_spawn_file_actions_destroy(&actions);
+	return error ? -1 : pid;
+}
+
+static int wait_for_process(pid_t p_pid) {
+	int status = 0;
+	while (waitpid(p_pid, &status, 0) == -1 && errno == EINTR) {
+	}
+	// As shells report it.
+	return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+static std::string read_all(int p_descriptor) {
+	std::string text;
+	char buffer[4096];
+	ssize_t count;
+	while ((count = read(p_descriptor, buffer, sizeof(buffer))) > 0 || (count == -1 && errno == EINTR)) {
+		text.append(buffer, MAX<ssize_t>(count, 0));
+	}
+	return text;
+}
+
+Error ConsoleOS::execute(const String &p_path, const List<String> &p_arguments, bool p_blocking, int64_t *r_child_id, String *r_pipe,
+		int *r_exitcode, bool p_read_stderr) {
+	if (!p_blocking) {
+		const pid_t pid = start_process(p_path, p_arguments);
+		FAIL_IF_V(pid == -1, ERR_CANT_FORK, "Can't start program: " + p_path + ".");
+		MutexLock lock(children_mutex);
+		children.insert(pid);
+		if (r_child_id) {
+			*r_child_id = pid;
+		}
+		return OK;
+	}
+
+	int ends[2] = { -1, -1 };
+	FAIL_IF_V(r_pipe && pipe2(ends, O_CLOEXEC) != 0, ERR_CANT_OPEN);
+	const pid_t pid = start_process(p_path, p_arguments, ends[1], p_read_stderr);
+	if (r_pipe) {
+		close(ends[1]);
+		*r_pipe += string_from_native(read_all(ends[0]).c_str());
+		close(ends[0]);
+	}
+	FAIL_IF_V(pid == -1, ERR_CANT_OPEN, "Can't start program: " + p_path + ".");
+	const int exit_code = wait_for_process(pid);
+	if (r_exitcode) {
+		*r_exitcode = exit_code;
+	}
+	return OK;
+}
+
+Error ConsoleOS::kill(int64_t p_pid) {
+	MutexLock lock(children_mutex);
+	FAIL_IF_V(!children.erase(p_pid), FAILED, "Not a process that this program has started.");
+	// The id stays taken until it has been waited for, so it can't be another program's by now.
+	const bool is_killed = ::kill(pid_t(p_pid), SIGKILL) == 0;
+	wait_for_process(pid_t(p_pid));
+	return is_killed ? OK : FAILED;
+}
+
+int ConsoleOS::get_process_id() const { return getpid(); }
+
+Error ConsoleOS::shell_open(const String &p_uri) {
+	List<String> arguments;
+	arguments.push_back(p_uri);
+	return execute("xdg-open", arguments, false, nullptr, nullptr, nullptr, false);
+}
