@@ -1,5 +1,6 @@
 #include "core/register_core_types.h"
 
+#include "core/bind/class_db_bind.h"
 #include "core/bind/directory_bind.h"
 #include "core/bind/engine_bind.h"
 #include "core/bind/file_bind.h"
@@ -8,6 +9,7 @@
 #include "core/bind/marshalls_bind.h"
 #include "core/bind/os_bind.h"
 #include "core/bind/resource_bind.h"
+#include "core/bind/thread_bind.h"
 #include "core/class_db.h"
 #include "core/compressed_translation.h"
 #include "core/core_string_names.h"
@@ -59,6 +61,7 @@ struct ScriptSingletons {
 	ScopedPtr<_ResourceSaver> resource_saver = memnew(_ResourceSaver);
 	ScopedPtr<_OS> os = memnew(_OS);
 	ScopedPtr<_Engine> engine = memnew(_Engine);
+	ScopedPtr<_ClassDB> class_db = memnew(_ClassDB);
 	ScopedPtr<_Marshalls> marshalls = memnew(_Marshalls);
 	ScopedPtr<_JSON> json = memnew(_JSON);
 };
@@ -127,6 +130,9 @@ void register_core_types() {
 	ClassDB::register_class<ResourceFormatSaver>();
 	ClassDB::register_class<_File>();
 	ClassDB::register_class<_Directory>();
+	ClassDB::register_class<_Thread>();
+	ClassDB::register_class<_Mutex>();
+	ClassDB::register_class<_Semaphore>();
 	ClassDB::register_class<XMLParser>();
 	ClassDB::register_class<ConfigFile>();
 	ClassDB::register_class<PCKPacker>();
@@ -168,6 +174,7 @@ void register_core_singletons() {
 	ClassDB::register_class<_ResourceSaver>();
 	ClassDB::register_class<_OS>();
 	ClassDB::register_class<_Engine>();
+	ClassDB::register_class<_ClassDB>();
 	ClassDB::register_class<_Marshalls>();
 	ClassDB::register_class<TranslationServer>();
 	ClassDB::register_virtual_class<Input>();
@@ -186,6 +193,7 @@ void register_core_singletons() {
 		{ "ResourceSaver", script_singletons->resource_saver.ptr() },
 		{ "OS", script_singletons->os.ptr() },
 		{ "Engine", script_singletons->engine.ptr() },
+		{ "ClassDB", script_singletons->class_db.ptr() },
 		{ "Marshalls", script_singletons->marshalls.ptr() },
 		{ "TranslationServer", TranslationServer::get_singleton() },
 		{ "Input", Input::get_singleton() },

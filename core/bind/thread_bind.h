@@ -1,0 +1,74 @@
+// Threads and what keeps them apart, for scripts: "Thread", "Mutex" and "Semaphore".
+#pragma once
+
+#include "core/os/mutex.h"
+#include "core/os/semaphore.h"
+#include "core/os/thread.h"
+#include "core/reference.h"
+
+#include <atomic>
+
+// Runs one method of an object with one argument. The run holds references to this and, if it can, to the object; an object that
+// isn't counted must outlive it.
+class _Thread : public Reference {
+	OBJECT_CLASS(_Thread, Reference);
+
+public:
+	enum Priority {
+		PRIORITY_LOW,
+		PRIORITY_NORMAL,
+		PRIORITY_HIGH,
+		PRIORITY_MAX,
+	};
+
+private:
+	struct Run;
+
+	// Written by the thread alone while it runs, and read after it has been waited for.
+	Variant result;
+	// From the start until somebody has waited for the end.
+	std::atomic<bool> active = false;
+	Thread native_thread;
+
+	static void _start_func(void *p_run);
+
+protected:
+	static void _bind_methods();
+
+public:
+	~_Thread();
+
+	Error start(Object *p_instance, const StringName &p_method, const Variant &p_userdata, Priority p_priority);
+	String get_id() const;
+	bool is_active() const { return active; }
+	// What the method returned.
+	Variant wait_to_finish();
+};
+
+// The thread that holds it may lock it again.
+class _Mutex : public Reference {
+	OBJECT_CLASS(_Mutex, Reference);
+
+	Mutex mutex;
+
+protected:
+	static void _bind_methods();
+
+public:
+	void lock() { mutex.lock(); }
+	Error try_lock() { return mutex.try_lock() ? OK : ERR_BUSY; }
+	void unlock() { mutex.unlock(); }
+};
+
+class _Semaphore : public Reference {
+	OBJECT_CLASS(_Semaphore, Reference);
+
+	Semaphore semaphore;
+
+protected:
+	static void _bind_methods();
+
+public:
+	Error wait();
+	Error post();
+};

@@ -1,0 +1,62 @@
+# Threads that scripts start, and what keeps them apart.
+extends MainLoop
+
+class Worker extends Reference:
+	func double(number):
+		return number * 2
+
+var mutex = Mutex.new()
+var semaphore = Semaphore.new()
+var count = 0
+
+func add_many(times):
+	for _i in times:
+		mutex.lock()
+		count += 1
+		mutex.unlock()
+	return times
+
+func try_busy(_nothing):
+	return mutex.try_lock()
+
+func wait_twice(_nothing):
+	semaphore.wait()
+	semaphore.wait()
+	return OS.get_thread_caller_id()
+
+func _initialize():
+	var threads = []
+	for i in 4:
+		threads.append(Thread.new())
+		threads[i].start(self, "add_many", 1000 + i, Thread.PRIORITY_LOW)
+	var results = []
+	for thread in threads:
+		results.append(thread.wait_to_finish())
+	print(count, " ", results)
+
+	# Who holds a mutex may lock it again; nobody else may.
+	var thread = Thread.new()
+	print(thread.get_id(), " ", thread.is_active())
+	mutex.lock()
+	print(mutex.try_lock() == OK)
+	thread.start(self, "try_busy")
+	print(thread.wait_to_finish() == ERR_BUSY)
+	mutex.unlock()
+	mutex.unlock()
+
+	thread.start(self, "wait_twice")
+	print(thread.is_active(), " ", thread.start(self, "wait_twice") == ERR_ALREADY_IN_USE)
+	var id = thread.get_id()
+	semaphore.post()
+	semaphore.post()
+	print(str(thread.wait_to_finish()) == id, " ", thread.is_active(), " ", thread.wait_to_finish())
+
+	# The run keeps a counted object alive.
+	thread.start(Worker.new(), "double", 21)
+	print(thread.wait_to_finish())
+
+	print(thread.start(null, "double") == ERR_INVALID_PARAMETER, " ", thread.start(self, "") == ERR_INVALID_PARAMETER)
+	print(thread.start(self, "add_many", 1, 3) == ERR_INVALID_PARAMETER, " ", thread.is_active())
+
+func _idle(_delta):
+	return true
