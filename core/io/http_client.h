@@ -55,7 +55,7 @@ private:
 	enum {
 		HOST_MIN_LEN = 4,
 		// Of an answer's head, and of the trailer of its body, in bytes.
-		HEAD_MAX_LEN = 1 << 20,
+		HEAD_MAX_LEN = 1 << 18,
 		CHUNK_MAX_LEN = 1 << 24,
 	};
 

@@ -79,7 +79,7 @@ TEST(HTTPClient, ReadsAnswers) {
 		{ chunked + "ffffffffffffffff\r\nabc", "200  8", "HTTP Chunk too big!! >16mb" },
 		{ chunked + std::string(33, '0'), "200  8", "HTTP Invalid chunk hex len" },
 		{ chunked + "3\r\nabcde", "200  8", "HTTP Invalid chunk terminator (not \\r\\n)" },
-		{ chunked + "0\r\n" + std::string(2 << 20, 'x'), "200  8", "HTTP Chunk trailer too big!!" },
+		{ chunked + "0\r\n" + std::string(1 << 19, 'x'), "200  8", "HTTP Chunk trailer too big!!" },
 
 		// Cut off.
 		{ "", "0  8" },
@@ -93,7 +93,7 @@ TEST(HTTPClient, ReadsAnswers) {
 		{ ok + "Content-Length:\r\n\r\nabc", "0  8" },
 		{ ok + "Content-Length: 99999999999999999999\r\n\r\nabc", "0  8" },
 		{ ok + "Content-Length: 4294967299\r\n\r\nabc", "200 abc 0" },
-		{ ok + std::string(2 << 20, 'x'), "0  8" },
+		{ ok + std::string(1 << 19, 'x'), "0  8" },
 		{ ok + std::string("A: \0\r\n\r\nabc", 11), "0  8" },
 	};
 	const Silence silence;
