@@ -1,10 +1,16 @@
-# The main scene: ends the program when every lighthouse has finished its signal.
+# The main scene: ends the program when every lighthouse has finished its signal, and remembers how many nights there were.
 extends Node
 
+const DIARY = "user://diary.json"
+
 onready var burning = get_tree().get_nodes_in_group("lighthouses").size()
+var night = 1
 
 func _ready():
-	Log.write("The sun sets over the harbour.")
+	var diary = File.new()
+	if diary.open(DIARY, File.READ) == OK:
+		night = int(JSON.parse(diary.get_as_text()).result.nights) + 1
+	Log.write("The sun sets over the harbour. Night %d." % night)
 
 func _on_flashed(count, side):
 	Log.write("%s: %s" % [side, "*".repeat(count)])
@@ -12,5 +18,8 @@ func _on_flashed(count, side):
 func _on_finished():
 	burning -= 1
 	if burning == 0:
+		var diary = File.new()
+		if diary.open(DIARY, File.WRITE) == OK:
+			diary.store_string(to_json({ "nights": night }))
 		Log.write("Good night.")
 		get_tree().quit()
