@@ -9,14 +9,15 @@ class _File : public Reference {
 	OBJECT_CLASS(_File, Reference);
 
 public:
-	enum ModeFlags {
+	// Scripts may pass any number.
+	enum ModeFlags : int32_t {
 		READ = FileAccess::READ,
 		WRITE = FileAccess::WRITE,
 		READ_WRITE = FileAccess::READ_WRITE,
 		WRITE_READ = FileAccess::WRITE_READ,
 	};
 
-	enum CompressionMode {
+	enum CompressionMode : int32_t {
 		COMPRESSION_FASTLZ,
 		COMPRESSION_DEFLATE,
 		COMPRESSION_ZSTD,

@@ -26,7 +26,7 @@ class _ResourceSaver : public Object {
 	OBJECT_CLASS(_ResourceSaver, Object);
 
 public:
-	enum SaverFlags {
+	enum SaverFlags : int32_t {
 		FLAG_RELATIVE_PATHS = ResourceSaver::FLAG_RELATIVE_PATHS,
 		FLAG_BUNDLE_RESOURCES = ResourceSaver::FLAG_BUNDLE_RESOURCES,
 		FLAG_CHANGE_PATH = ResourceSaver::FLAG_CHANGE_PATH,
