@@ -74,6 +74,10 @@ func layers():
 	file.store_line("by word")
 	file.open_encrypted_with_pass(path("other"), File.READ, "word")
 	print(file.get_line())
+	# The byte order is also that of the header, not of what is inside.
+	file.endian_swap = true
+	print(file.open_encrypted_with_pass(path("other"), File.READ, "word") == ERR_FILE_UNRECOGNIZED)
+	file.endian_swap = false
 
 	for mode in [File.COMPRESSION_FASTLZ, File.COMPRESSION_DEFLATE, File.COMPRESSION_ZSTD, File.COMPRESSION_GZIP]:
 		file.open_compressed(path("packed"), File.WRITE, mode)
