@@ -10,6 +10,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <string>
@@ -93,6 +94,40 @@ String ConsoleOS::get_environment(const String &p_var) const {
 
 bool ConsoleOS::set_environment(const String &p_var, const String &p_value) const {
 	return setenv(p_var.utf8().get_data(), p_value.utf8().get_data(), 1) == 0;
+}
+
+String ConsoleOS::get_executable_path() const {
+	std::error_code error;
+	const std::string path = std::filesystem::read_symlink("/proc/self/exe", error);
+	return error ? OS::get_executable_path() : string_from_native(path.c_str());
+}
+
+// The desktop lists its folders as lines like XDG_MUSIC_DIR="$HOME/Music".
+String ConsoleOS::get_system_dir(SystemDir p_dir) const {
+	static constexpr struct {
+		const char *key;
+		const char *usual_name;
+	} DIRS[] = {
+		{ "DESKTOP", "Desktop" },
+		{ "PICTURES", "Pictures" },
+		{ "DOCUMENTS", "Documents" },
+		{ "DOWNLOAD", "Downloads" },
+		{ "VIDEOS", "Videos" },
+		{ "MUSIC", "Music" },
+		{ "PICTURES", "Pictures" },
+		{ "MUSIC", "Music" },
+	};
+	FAIL_INDEX_V(int(p_dir), int(std::size(DIRS)), "");
+	const String home = get_environment("HOME");
+	const String config = has_environment("XDG_CONFIG_HOME") ? get_environment("XDG_CONFIG_HOME") : home.plus_file(".config");
+	std::ifstream file(config.plus_file("user-dirs.dirs").utf8().get_data());
+	for (std::string line; std::getline(file, line);) {
+		const String text = String::utf8(line.c_str()).strip_edges();
+		if (text.begins_with(vformat("XDG_%s_DIR=", DIRS[p_dir].key))) {
+			return text.get_slice("=", 1).replace("\"", "").replace("$HOME", home);
+		}
+	}
+	return home.plus_file(DIRS[p_dir].usual_name);
 }
 
 String ConsoleOS::get_data_path() const {

@@ -46,6 +46,9 @@ public:
 	bool has_environment(const String &p_var) const override;
 	String get_environment(const String &p_var) const override;
 	bool set_environment(const String &p_var, const String &p_value) const override;
+	String get_executable_path() const override;
+	String get_product_dir_name() const override { return "Quenra"; }
+	String get_system_dir(SystemDir p_dir) const override;
 	String get_data_path() const override;
 	String get_user_data_dir() const override;
 

@@ -31,7 +31,11 @@ func _init():
 	print(OS.screen_orientation, " ", OS.clipboard)
 	OS.set_environment("QUENRA_TEST", "here")
 	print(OS.has_environment("QUENRA_TEST"), " ", OS.get_environment("QUENRA_TEST"))
-	print(OS.get_multiplay_dir() == OS.get_download_dir() + "/players")
+	OS.set_environment("XDG_DATA_HOME", "/data")
+	print(OS.get_multiplay_dir(), " ", OS.get_executable_path().is_abs_path())
+	OS.set_environment("XDG_CONFIG_HOME", "/nowhere")
+	OS.set_environment("HOME", "/home/somebody")
+	print(OS.get_system_dir(OS.SYSTEM_DIR_MOVIES))
 
 	# Programs get their arguments as they are.
 	var output = ["old"]
