@@ -8,7 +8,7 @@
 
 class ConsoleOS : public OS {
 	MainLoop *main_loop = nullptr;
-	// Started without waiting for them, and not killed yet.
+	// Started without waiting for them, and neither killed nor known to have ended.
 	Set<int64_t> children;
 	BinaryMutex children_mutex;
 

@@ -62,6 +62,14 @@ Error ConsoleOS::execute(const String &p_path, const List<String> &p_arguments, 
 		const pid_t pid = start_process(p_path, p_arguments);
 		FAIL_IF_V(pid == -1, ERR_CANT_FORK, "Can't start program: " + p_path + ".");
 		MutexLock lock(children_mutex);
+		// Those that have ended meanwhile are done with.
+		for (Set<int64_t>::Element *E = children.front(); E;) {
+			Set<int64_t>::Element *next = E->next();
+			if (waitpid(pid_t(E->get()), nullptr, WNOHANG) != 0) {
+				children.erase(E);
+			}
+			E = next;
+		}
 		children.insert(pid);
 		if (r_child_id) {
 			*r_child_id = pid;
@@ -87,7 +95,7 @@ Error ConsoleOS::execute(const String &p_path, const List<String> &p_arguments, 
 
 Error ConsoleOS::kill(int64_t p_pid) {
 	MutexLock lock(children_mutex);
-	FAIL_IF_V(!children.erase(p_pid), FAILED, "Not a process that this program has started.");
+	FAIL_IF_V(!children.erase(p_pid), FAILED, "This program has started no such process, or it has ended.");
 	// The id stays taken until it has been waited for, so it can't be another program's by now.
 	const bool is_killed = ::kill(pid_t(p_pid), SIGKILL) == 0;
 	wait_for_process(pid_t(p_pid));

@@ -18,8 +18,8 @@ int _OS::execute(const String &p_path, const Vector<String> &p_arguments, bool p
 	String output;
 	const Error err = OS::get_singleton()->execute(p_path, arguments, p_blocking, &pid, &output, &exit_code, p_read_stderr);
 
-	// Calls that leave the array out share one, on whichever threads they run.
-	static BinaryMutex mutex;
+	// Calls that leave the array out share one, on whichever threads they run. What it held may call this again as it dies.
+	static Mutex mutex;
 	MutexLock lock(mutex);
 	p_output.clear();
 	p_output.push_back(output);
