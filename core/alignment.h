@@ -2,25 +2,25 @@
 #pragma once
 
 // Clockwise.
-enum Corner {
+enum Corner : int {
 	CORNER_TOP_LEFT,
 	CORNER_TOP_RIGHT,
 	CORNER_BOTTOM_RIGHT,
 	CORNER_BOTTOM_LEFT,
 };
 
-enum Orientation {
+enum Orientation : int {
 	HORIZONTAL,
 	VERTICAL,
 };
 
-enum HAlign {
+enum HAlign : int {
 	HALIGN_LEFT,
 	HALIGN_CENTER,
 	HALIGN_RIGHT,
 };
 
-enum VAlign {
+enum VAlign : int {
 	VALIGN_TOP,
 	VALIGN_CENTER,
 	VALIGN_BOTTOM,

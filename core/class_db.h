@@ -40,7 +40,7 @@ private:
 
 class ClassDB {
 public:
-	enum ApiKind {
+	enum ApiKind : int {
 		API_KIND_CORE,
 		API_KIND_EDITOR,
 		API_KIND_NONE,

@@ -1,7 +1,7 @@
 // Result codes of fallible operations. The numbers are seen by scripts and stored in files.
 #pragma once
 
-enum Error {
+enum Error : int {
 	OK,
 	FAILED,
 	ERR_UNAVAILABLE,

@@ -17,7 +17,7 @@
 
 class String;
 
-enum ErrorType {
+enum ErrorType : int {
 	ERROR_TYPE_DEFAULT,
 	ERROR_TYPE_LOG,
 	ERROR_TYPE_WARNING,

@@ -107,7 +107,7 @@ public:
 		COMPRESS_SOURCE_LAYERED,
 	};
 
-	enum DetectedChannels {
+	enum DetectedChannels : int {
 		DETECTED_L,
 		DETECTED_LA,
 		DETECTED_R,

@@ -159,7 +159,7 @@ public:
 		NOTIFICATION_PREDELETE = 1,
 	};
 
-	enum ConnectFlags {
+	enum ConnectFlags : int {
 		// Delivered by the message queue at its next flush.
 		CONNECT_DEFERRED = 1,
 		CONNECT_PERSIST = 2,

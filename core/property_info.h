@@ -6,7 +6,7 @@
 #include "core/variant.h"
 
 // How an editor presents a value; what `PropertyInfo::hint_string` means depends on it.
-enum PropertyHint {
+enum PropertyHint : int {
 	PROPERTY_HINT_NONE = 0,
 	PROPERTY_HINT_RANGE = 1,
 	PROPERTY_HINT_EXP_RANGE = 2,
@@ -34,7 +34,7 @@ enum PropertyHint {
 };
 
 // Where a property takes part.
-enum PropertyUsageFlags {
+enum PropertyUsageFlags : int {
 	PROPERTY_USAGE_STORAGE = 1,
 	PROPERTY_USAGE_EDITOR = 2,
 	PROPERTY_USAGE_NETWORK = 4,
@@ -64,7 +64,7 @@ enum PropertyUsageFlags {
 	PROPERTY_USAGE_NOEDITOR = PROPERTY_USAGE_STORAGE | PROPERTY_USAGE_NETWORK,
 };
 
-enum MethodFlags {
+enum MethodFlags : int {
 	METHOD_FLAG_NORMAL = 1,
 	METHOD_FLAG_EDITOR = 2,
 	METHOD_FLAG_NOSCRIPT = 4,

@@ -19,7 +19,7 @@ template <typename T>
 class Ref;
 
 // Who may call a method, or set a property, over the network.
-enum RPCMode {
+enum RPCMode : int {
 	RPC_MODE_DISABLED,
 	RPC_MODE_REMOTE,
 	RPC_MODE_MASTER,

@@ -13,7 +13,7 @@
 #include <string_view>
 
 // Tells a native caller how wide a number is; 0 for everything that is not a number.
-enum ArgumentMetadata {
+enum ArgumentMetadata : int {
 	ARGUMENT_NONE = 0,
 	ARGUMENT_INT8 = 1,
 	ARGUMENT_INT16 = 2,
@@ -165,6 +165,8 @@ struct VariantCast {
 		if constexpr (std::is_same_v<T, Variant>) {
 			return (p_value);
 		} else if constexpr (std::is_enum_v<T>) {
+			static_assert(
+					requires { T{ 0 }; }, "Scripts pass any number: give the enumeration a fixed type, as in `enum Mode : int`.");
 			return T(int64_t(p_value));
 		} else if constexpr (std::is_same_v<T, Node *>) {
 			return p_value.operator Node *();

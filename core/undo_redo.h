@@ -17,7 +17,7 @@ class UndoRedo : public Object {
 
 public:
 	// What becomes of an action that follows one of the same name within 800 ms.
-	enum MergeMode {
+	enum MergeMode : int {
 		MERGE_DISABLE,
 		// One action with the first one's undo operations and the last one's do operations.
 		MERGE_ENDS,
@@ -29,7 +29,7 @@ private:
 	static constexpr uint64_t MERGE_MSEC = 800;
 	static constexpr int MAX_ARGS = 5;
 
-	enum OperationKind {
+	enum OperationKind : int {
 		OP_METHOD,
 		OP_PROPERTY,
 		OP_REFERENCE,

@@ -64,7 +64,7 @@ public:
 		ResourceReadFunc sub_resource_func = nullptr;
 	};
 
-	enum TokenType {
+	enum TokenType : int {
 		TK_BRACE_OPEN,
 		TK_BRACE_CLOSE,
 		TK_BRACKET_OPEN,

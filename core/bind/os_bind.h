@@ -10,12 +10,12 @@ class _OS : public Forwarder<_OS, OS> {
 
 public:
 	// The same as in `OS`; scripts know them by this class.
-	enum VideoDriver {
+	enum VideoDriver : int {
 		VIDEO_DRIVER_GLES3,
 		VIDEO_DRIVER_GLES2,
 	};
 
-	enum Weekday {
+	enum Weekday : int {
 		DAY_SUNDAY,
 		DAY_MONDAY,
 		DAY_TUESDAY,
@@ -25,7 +25,7 @@ public:
 		DAY_SATURDAY,
 	};
 
-	enum Month {
+	enum Month : int {
 		MONTH_JANUARY = 1,
 		MONTH_FEBRUARY,
 		MONTH_MARCH,
@@ -40,7 +40,7 @@ public:
 		MONTH_DECEMBER,
 	};
 
-	enum HandleType {
+	enum HandleType : int {
 		APPLICATION_HANDLE,
 		DISPLAY_HANDLE,
 		WINDOW_HANDLE,
@@ -48,7 +48,7 @@ public:
 		OPENGL_CONTEXT,
 	};
 
-	enum ScreenOrientation {
+	enum ScreenOrientation : int {
 		SCREEN_ORIENTATION_LANDSCAPE,
 		SCREEN_ORIENTATION_PORTRAIT,
 		SCREEN_ORIENTATION_REVERSE_LANDSCAPE,
@@ -58,7 +58,7 @@ public:
 		SCREEN_ORIENTATION_SENSOR,
 	};
 
-	enum SystemDir {
+	enum SystemDir : int {
 		SYSTEM_DIR_DESKTOP,
 		SYSTEM_DIR_DCIM,
 		SYSTEM_DIR_DOCUMENTS,
@@ -69,7 +69,7 @@ public:
 		SYSTEM_DIR_RINGTONES,
 	};
 
-	enum PowerState {
+	enum PowerState : int {
 		POWERSTATE_UNKNOWN,
 		POWERSTATE_ON_BATTERY,
 		POWERSTATE_NO_BATTERY,

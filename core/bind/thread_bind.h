@@ -14,7 +14,7 @@ class _Thread : public Reference {
 	OBJECT_CLASS(_Thread, Reference);
 
 public:
-	enum Priority {
+	enum Priority : int {
 		PRIORITY_LOW,
 		PRIORITY_NORMAL,
 		PRIORITY_HIGH,

@@ -7,7 +7,7 @@ class HashingContext : public Reference {
 	OBJECT_CLASS(HashingContext, Reference);
 
 public:
-	enum HashType {
+	enum HashType : int {
 		HASH_MD5,
 		HASH_SHA1,
 		HASH_SHA256,

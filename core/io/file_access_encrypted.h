@@ -11,7 +11,7 @@
 
 class FileAccessEncrypted : public FileAccess {
 public:
-	enum Mode {
+	enum Mode : int {
 		MODE_READ,
 		MODE_WRITE_AES256,
 		MODE_MAX,

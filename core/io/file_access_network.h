@@ -19,7 +19,7 @@ class FileAccessNetworkClient {
 
 	static constexpr int DEFAULT_PORT = 6010;
 
-	enum Command {
+	enum Command : int {
 		COMMAND_OPEN_FILE,
 		COMMAND_READ_BLOCK,
 		COMMAND_CLOSE,
@@ -27,7 +27,7 @@ class FileAccessNetworkClient {
 		COMMAND_GET_MODTIME,
 	};
 
-	enum Response {
+	enum Response : int {
 		RESPONSE_OPEN,
 		RESPONSE_DATA,
 		RESPONSE_FILE_EXISTS,

@@ -19,7 +19,7 @@ class HTTPClient : public Reference {
 	OBJECT_CLASS(HTTPClient, Reference);
 
 public:
-	enum Status {
+	enum Status : int {
 		STATUS_DISCONNECTED,
 		STATUS_RESOLVING,
 		STATUS_CANT_RESOLVE,
@@ -32,7 +32,7 @@ public:
 		STATUS_SSL_HANDSHAKE_ERROR,
 	};
 
-	enum Method {
+	enum Method : int {
 		METHOD_GET,
 		METHOD_HEAD,
 		METHOD_POST,
@@ -45,7 +45,7 @@ public:
 		METHOD_MAX,
 	};
 
-	enum ResponseCode {
+	enum ResponseCode : int {
 #define _RESPONSE_CODE(m_name, m_code) m_name = m_code,
 		HTTP_RESPONSE_CODES(_RESPONSE_CODE)
 #undef _RESPONSE_CODE

@@ -22,14 +22,14 @@ class IP : public Object {
 	OBJECT_CLASS(IP, Object);
 
 public:
-	enum ResolverStatus {
+	enum ResolverStatus : int {
 		RESOLVER_STATUS_NONE,
 		RESOLVER_STATUS_WAITING,
 		RESOLVER_STATUS_DONE,
 		RESOLVER_STATUS_ERROR,
 	};
 
-	enum Type {
+	enum Type : int {
 		TYPE_NONE,
 		TYPE_IPV4,
 		TYPE_IPV6,

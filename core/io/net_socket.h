@@ -13,12 +13,12 @@ protected:
 	static inline NetSocket *(*_create)() = nullptr;
 
 public:
-	enum Type {
+	enum Type : int {
 		TYPE_TCP = 1,
 		TYPE_UDP,
 	};
 
-	enum PollType {
+	enum PollType : int {
 		POLL_TYPE_IN,
 		POLL_TYPE_OUT,
 		POLL_TYPE_IN_OUT,

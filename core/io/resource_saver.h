@@ -19,7 +19,7 @@ class ResourceSaver {
 public:
 	using ResourceSavedCallback = void (*)(const Ref<Resource> &p_resource, const String &p_path);
 
-	enum SaverFlags {
+	enum SaverFlags : int {
 		FLAG_RELATIVE_PATHS = 1,
 		FLAG_BUNDLE_RESOURCES = 2,
 		FLAG_CHANGE_PATH = 4,

@@ -11,7 +11,7 @@ class StreamPeerTCP : public StreamPeer {
 	OBJECT_CLASS(StreamPeerTCP, StreamPeer);
 
 public:
-	enum Status {
+	enum Status : int {
 		STATUS_NONE,
 		STATUS_CONNECTING,
 		STATUS_CONNECTED,

@@ -17,7 +17,7 @@ class XMLParser : public Reference {
 	OBJECT_CLASS(XMLParser, Reference);
 
 public:
-	enum NodeType {
+	enum NodeType : int {
 		NODE_NONE,
 		NODE_ELEMENT,
 		NODE_ELEMENT_END,

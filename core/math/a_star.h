@@ -50,7 +50,7 @@ class AStar : public Reference {
 		BOTH_WAYS = 3,
 	};
 
-	enum CostMethod {
+	enum CostMethod : int {
 		ESTIMATE_COST,
 		COMPUTE_COST,
 		COST_METHOD_MAX,

@@ -9,7 +9,7 @@ class Vector;
 
 struct CameraMatrix {
 	// Order of the clip planes, whose normals point out of the view.
-	enum Planes {
+	enum Planes : int {
 		PLANE_NEAR,
 		PLANE_FAR,
 		PLANE_LEFT,

@@ -15,12 +15,12 @@ constexpr double Math_TAU = 6.28318530717958647692;
 constexpr double Math_SQRT12 = 0.70710678118654752440;
 
 // Winding of a triangle's corners as seen from the side its normal points to.
-enum ClockDirection {
+enum ClockDirection : int {
 	CLOCKWISE,
 	COUNTERCLOCKWISE,
 };
 
-enum Margin {
+enum Margin : int {
 	MARGIN_LEFT,
 	MARGIN_TOP,
 	MARGIN_RIGHT,

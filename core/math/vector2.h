@@ -6,7 +6,7 @@
 class String;
 
 struct Vector2 {
-	enum Axis {
+	enum Axis : int {
 		AXIS_X,
 		AXIS_Y,
 	};

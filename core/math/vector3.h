@@ -7,7 +7,7 @@ class String;
 struct Basis;
 
 struct Vector3 {
-	enum Axis {
+	enum Axis : int {
 		AXIS_X,
 		AXIS_Y,
 		AXIS_Z,

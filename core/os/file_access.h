@@ -15,14 +15,14 @@
 
 class FileAccess {
 public:
-	enum AccessKind {
+	enum AccessKind : int {
 		ACCESS_RESOURCES,
 		ACCESS_USERDATA,
 		ACCESS_FILESYSTEM,
 		ACCESS_MAX,
 	};
 
-	enum ModeFlags {
+	enum ModeFlags : int {
 		READ = 1,
 		WRITE = 2,
 		// Of an existing file.

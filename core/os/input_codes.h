@@ -1,7 +1,7 @@
 // Codes of mouse buttons, joypads and MIDI messages, as input events carry them and projects store them.
 #pragma once
 
-enum ButtonList {
+enum ButtonList : int {
 	BUTTON_LEFT = 1,
 	BUTTON_RIGHT,
 	BUTTON_MIDDLE,
@@ -21,7 +21,7 @@ enum ButtonList {
 
 // Buttons and axes share their numbers; which is meant depends on where one is used. Every pad is mapped to one layout, whose
 // buttons have a name for each maker's label.
-enum JoystickList {
+enum JoystickList : int {
 	JOY_INVALID_OPTION = -1,
 	JOY_BUTTON_0,
 	JOY_BUTTON_1,
@@ -117,7 +117,7 @@ enum JoystickList {
 };
 
 // The upper four bits of a channel message's status byte.
-enum MidiMessageList {
+enum MidiMessageList : int {
 	MIDI_MESSAGE_NOTE_OFF = 8,
 	MIDI_MESSAGE_NOTE_ON,
 	MIDI_MESSAGE_AFTERTOUCH,

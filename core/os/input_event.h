@@ -201,7 +201,7 @@ class InputTrackerMotion : public InputEvent {
 	OBJECT_CLASS(InputTrackerMotion, InputEvent);
 
 public:
-	enum TrackerGeneric {
+	enum TrackerGeneric : int {
 		GEN_TRACKER_UNKNOWN,
 		GEN_TRACKER_HEAD,
 		GEN_TRACKER_LEFT_HAND,

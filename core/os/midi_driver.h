@@ -9,7 +9,7 @@ class MIDIDriver {
 	static MIDIDriver *singleton;
 
 public:
-	enum MessageType {
+	enum MessageType : int {
 		MESSAGE_NOTE_OFF = 0x8,
 		MESSAGE_NOTE_ON = 0x9,
 		MESSAGE_AFTERTOUCH = 0xA,

@@ -26,26 +26,26 @@ class Ref;
 
 class OS {
 public:
-	enum VideoDriver {
+	enum VideoDriver : int {
 		VIDEO_DRIVER_GLES3,
 		VIDEO_DRIVER_GLES2,
 		VIDEO_DRIVER_MAX,
 	};
 
-	enum RenderThreadMode {
+	enum RenderThreadMode : int {
 		RENDER_THREAD_UNSAFE,
 		RENDER_THREAD_SAFE,
 		RENDER_SEPARATE_THREAD,
 	};
 
-	enum MouseMode {
+	enum MouseMode : int {
 		MOUSE_MODE_VISIBLE,
 		MOUSE_MODE_HIDDEN,
 		MOUSE_MODE_CAPTURED,
 		MOUSE_MODE_CONFINED,
 	};
 
-	enum CursorShape {
+	enum CursorShape : int {
 		CURSOR_ARROW,
 		CURSOR_IBEAM,
 		CURSOR_POINTING_HAND,
@@ -66,7 +66,7 @@ public:
 		CURSOR_MAX,
 	};
 
-	enum ScreenOrientation {
+	enum ScreenOrientation : int {
 		SCREEN_LANDSCAPE,
 		SCREEN_PORTRAIT,
 		SCREEN_REVERSE_LANDSCAPE,
@@ -76,7 +76,7 @@ public:
 		SCREEN_SENSOR,
 	};
 
-	enum HandleType {
+	enum HandleType : int {
 		APPLICATION_HANDLE,
 		DISPLAY_HANDLE,
 		WINDOW_HANDLE,
@@ -84,7 +84,7 @@ public:
 		OPENGL_CONTEXT,
 	};
 
-	enum SystemDir {
+	enum SystemDir : int {
 		SYSTEM_DIR_DESKTOP,
 		SYSTEM_DIR_DCIM,
 		SYSTEM_DIR_DOCUMENTS,
@@ -95,7 +95,7 @@ public:
 		SYSTEM_DIR_RINGTONES,
 	};
 
-	enum PowerState {
+	enum PowerState : int {
 		POWERSTATE_UNKNOWN,
 		POWERSTATE_ON_BATTERY,
 		POWERSTATE_NO_BATTERY,
@@ -103,7 +103,7 @@ public:
 		POWERSTATE_CHARGED,
 	};
 
-	enum LatinKeyboardVariant {
+	enum LatinKeyboardVariant : int {
 		LATIN_KEYBOARD_QWERTY,
 		LATIN_KEYBOARD_QWERTZ,
 		LATIN_KEYBOARD_AZERTY,
@@ -113,7 +113,7 @@ public:
 		LATIN_KEYBOARD_COLEMAK,
 	};
 
-	enum Weekday {
+	enum Weekday : int {
 		DAY_SUNDAY,
 		DAY_MONDAY,
 		DAY_TUESDAY,
@@ -123,7 +123,7 @@ public:
 		DAY_SATURDAY,
 	};
 
-	enum Month {
+	enum Month : int {
 		MONTH_JANUARY = 1,
 		MONTH_FEBRUARY,
 		MONTH_MARCH,

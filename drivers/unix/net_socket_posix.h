@@ -6,7 +6,7 @@
 struct sockaddr_storage;
 
 class NetSocketPosix : public NetSocket {
-	enum NetError {
+	enum NetError : int {
 		ERR_NET_WOULD_BLOCK,
 		ERR_NET_IS_CONNECTED,
 		ERR_NET_IN_PROGRESS,

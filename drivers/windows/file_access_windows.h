@@ -9,7 +9,7 @@ class FileAccessWindows : public FileAccess {
 	FILE *f = nullptr;
 	int flags = 0;
 	// A stream that both reads and writes must be told when its direction changes.
-	enum Operation { OPERATION_NONE, OPERATION_READ, OPERATION_WRITE };
+	enum Operation : int { OPERATION_NONE, OPERATION_READ, OPERATION_WRITE };
 	mutable Operation prev_op = OPERATION_NONE;
 	mutable Error last_error = OK;
 	// As opened, and as given by the caller.

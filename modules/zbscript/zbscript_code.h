@@ -51,7 +51,7 @@ static_assert(sizeof(ZBScriptInstruction) == 32);
 
 class ZBScriptCode {
 public:
-	enum Operation {
+	enum Operation : int {
 		FAULT,									  // a: the fault
 		MOVE,									  // a = b
 		LOAD_BOOL,								  // a = b
@@ -92,7 +92,7 @@ public:
 		OPERATION_MAX,
 	};
 
-	enum Base {
+	enum Base : int {
 		BASE_FRAME,
 		BASE_CONSTANTS,
 		BASE_MEMBERS,

@@ -14,7 +14,7 @@ class ZBScriptInstance;
 
 // Type of a variable, argument or result at run time; untyped takes everything.
 struct ZBScriptDataType {
-	enum Kind {
+	enum Kind : int {
 		UNINITIALIZED,
 		BUILTIN,
 		NATIVE,
@@ -36,7 +36,7 @@ struct ZBScriptDataType {
 
 class ZBScriptFunction {
 public:
-	enum Opcode {
+	enum Opcode : int {
 		OPCODE_EVALUATE,
 		OPCODE_IS_INSTANCE,
 		OPCODE_IS_BUILTIN_TYPE,
@@ -82,7 +82,7 @@ public:
 		OPCODE_MAX,
 	};
 
-	enum Address {
+	enum Address : int {
 		ADDRESS_BITS = 24,
 		ADDRESS_MASK = (1 << ADDRESS_BITS) - 1,
 		ADDRESS_SELF = 0,

@@ -5,7 +5,7 @@
 
 class ZBScriptFunctions {
 public:
-	enum Function {
+	enum Function : int {
 		FUNC_SIN,
 		FUNC_COS,
 		FUNC_TAN,

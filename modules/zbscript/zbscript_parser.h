@@ -18,7 +18,7 @@ public:
 
 	// Static type of a value. Two types are equal when either is unknown.
 	struct DataType {
-		enum Kind {
+		enum Kind : int {
 			BUILTIN,
 			NATIVE,
 			SCRIPT,
@@ -48,7 +48,7 @@ public:
 	};
 
 	struct Node {
-		enum Type {
+		enum Type : int {
 			TYPE_CLASS,
 			TYPE_FUNCTION,
 			TYPE_BUILT_IN_FUNCTION,
@@ -231,7 +231,7 @@ public:
 	};
 
 	struct OperatorNode : TypedNode {
-		enum Operator {
+		enum Operator : int {
 			OP_CALL,
 			OP_PARENT_CALL,
 			OP_YIELD,
@@ -286,7 +286,7 @@ public:
 	};
 
 	struct ControlFlowNode : Node {
-		enum CFType {
+		enum CFType : int {
 			CF_IF,
 			CF_FOR,
 			CF_WHILE,
@@ -345,7 +345,7 @@ public:
 	};
 
 	struct PatternNode : Node {
-		enum PatternType {
+		enum PatternType : int {
 			PT_CONSTANT,
 			PT_BIND,
 			PT_DICTIONARY,
@@ -400,7 +400,7 @@ public:
 		};
 	};
 
-	enum CompletionType {
+	enum CompletionType : int {
 		COMPLETION_NONE,
 		COMPLETION_BUILT_IN_TYPE_CONSTANT,
 		COMPLETION_GET_NODE,

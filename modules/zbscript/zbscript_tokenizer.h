@@ -12,7 +12,7 @@
 class ZBScriptTokenizer {
 public:
 	// The numbers are stored in compiled scripts.
-	enum Token {
+	enum Token : int {
 		TK_EMPTY,
 		TK_IDENTIFIER,
 		TK_CONSTANT,

@@ -6,7 +6,7 @@
 
 struct ZBScriptWarning {
 	// The lower-case names are project settings and stand in comments that silence a warning.
-	enum Code {
+	enum Code : int {
 		UNASSIGNED_VARIABLE,
 		UNASSIGNED_VARIABLE_OP_ASSIGN,
 		UNUSED_VARIABLE,

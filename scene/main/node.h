@@ -22,13 +22,13 @@ class Node : public Object {
 	OBJECT_CLASS(Node, Object);
 
 public:
-	enum PauseMode {
+	enum PauseMode : int {
 		PAUSE_MODE_INHERIT,
 		PAUSE_MODE_STOP,
 		PAUSE_MODE_PROCESS,
 	};
 
-	enum DuplicateFlags {
+	enum DuplicateFlags : int {
 		DUPLICATE_SIGNALS = 1,
 		DUPLICATE_GROUPS = 2,
 		DUPLICATE_SCRIPTS = 4,

@@ -45,7 +45,7 @@ public:
 	using Group = SceneTreeGroup;
 	using IdleCallback = void (*)();
 
-	enum GroupCallFlags {
+	enum GroupCallFlags : int {
 		// Through the message queue, in tree order.
 		GROUP_CALL_DEFAULT = 0,
 		GROUP_CALL_REVERSE = 1,
@@ -56,13 +56,13 @@ public:
 		GROUP_CALL_ALL_LEVELS = 8,
 	};
 
-	enum StretchMode {
+	enum StretchMode : int {
 		STRETCH_MODE_DISABLED,
 		STRETCH_MODE_2D,
 		STRETCH_MODE_VIEWPORT,
 	};
 
-	enum StretchAspect {
+	enum StretchAspect : int {
 		STRETCH_ASPECT_IGNORE,
 		STRETCH_ASPECT_KEEP,
 		STRETCH_ASPECT_KEEP_WIDTH,

@@ -23,7 +23,7 @@ class SceneState : public Reference {
 	friend class PackedScene;
 
 public:
-	enum GenEditState {
+	enum GenEditState : int {
 		GEN_EDIT_STATE_DISABLED,
 		GEN_EDIT_STATE_INSTANCE,
 		GEN_EDIT_STATE_MAIN,
@@ -169,7 +169,7 @@ protected:
 	static void _bind_methods();
 
 public:
-	enum GenEditState {
+	enum GenEditState : int {
 		GEN_EDIT_STATE_DISABLED,
 		GEN_EDIT_STATE_INSTANCE,
 		GEN_EDIT_STATE_MAIN,
