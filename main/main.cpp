@@ -24,6 +24,7 @@
 #include "main/startup_options.h"
 #include "modules/bmp/register_types.h"
 #include "modules/hdr/register_types.h"
+#include "modules/jpg/register_types.h"
 #include "modules/opensimplex/register_types.h"
 #include "modules/regex/register_types.h"
 #include "modules/squish/register_types.h"
@@ -348,6 +349,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	register_bmp_types();
 	register_zbscript_types();
 	register_hdr_types();
+	register_jpg_types();
 	register_opensimplex_types();
 	register_regex_types();
 	register_squish_types();
@@ -467,6 +469,7 @@ void Main::cleanup() {
 		unregister_squish_types();
 		unregister_regex_types();
 		unregister_opensimplex_types();
+		unregister_jpg_types();
 		unregister_hdr_types();
 		unregister_zbscript_types();
 		unregister_bmp_types();
