@@ -4,7 +4,7 @@
 
 #include "core/image.h"
 #include "core/resource.h"
-#include "thirdparty/misc/open-simplex-noise/open_simplex_noise.h"
+#include "thirdparty/noise/open_simplex_noise.h"
 
 class OpenSimplexNoise : public Resource {
 	OBJECT_CLASS(OpenSimplexNoise, Resource);

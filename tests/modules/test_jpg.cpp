@@ -1,6 +1,6 @@
 #include "core/io/file_access_memory.h"
 #include "core/io/image_loader.h"
-#include "modules/jpg/jpeg_decoder.h"
+#include "thirdparty/jpeg/jpeg_decoder.h"
 #include "modules/jpg/register_types.h"
 #include "tests/reports.h"
 

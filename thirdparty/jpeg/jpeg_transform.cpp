@@ -1,4 +1,4 @@
-#include "modules/jpg/jpeg_transform.h"
+#include "thirdparty/jpeg/jpeg_transform.h"
 
 namespace jpgd {
 

@@ -1,6 +1,6 @@
-#include "modules/jpg/jpeg_decoder.h"
+#include "thirdparty/jpeg/jpeg_decoder.h"
 
-#include "modules/jpg/jpeg_transform.h"
+#include "thirdparty/jpeg/jpeg_transform.h"
 
 #include <algorithm>
 #include <cstring>

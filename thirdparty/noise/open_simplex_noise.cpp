@@ -1,4 +1,4 @@
-#include "thirdparty/misc/open-simplex-noise/open_simplex_noise.h"
+#include "thirdparty/noise/open_simplex_noise.h"
 
 #include <array>
 #include <cmath>
