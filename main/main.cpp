@@ -299,7 +299,6 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	os->set_no_window(options.no_window);
 
 	if (!options.remote_fs_address.empty() && FileAccessNetworkClient::mount(options.remote_fs_address, options.remote_fs_password) != OK) {
-		os->printerr("Could not connect to remotefs: %s.\n", options.remote_fs_address.utf8().get_data());
 		return ERR_INVALID_PARAMETER;
 	}
 	const bool is_script = !get_script_path().empty();

@@ -50,6 +50,8 @@ Error FileAccessNetworkClient::connect(const String &p_host, int p_port, const S
 	connection->set_no_delay(true);
 
 	connection->put_utf8_string(p_password);
+	const int patience = ProjectSettings::get_singleton()->get_setting("network/limits/tcp/connect_timeout_seconds");
+	FAIL_IF_V(connection->wait(NetSocket::POLL_TYPE_IN, patience) != OK, ERR_TIMEOUT, "The file server doesn't answer.");
 	uint32_t refusal = 0;
 	if (_receive_number(refusal) != OK) {
 		return ERR_CANT_CONNECT;

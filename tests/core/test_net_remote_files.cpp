@@ -153,3 +153,15 @@ TEST_F(RemoteFiles, NeedThePassword) {
 	EXPECT_EQ(FileAccessNetworkClient::mount("127.0.0.1:" + itos(server.port), "guess"), ERR_INVALID_PARAMETER);
 	EXPECT_EQ(FileAccessNetworkClient::get_singleton(), nullptr);
 }
+
+TEST(RemoteFileServer, MustAnswerInTime) {
+	const Reports reports;
+	const char *setting = "network/limits/tcp/connect_timeout_seconds";
+	const Variant former = global_def(setting, 30);
+	ProjectSettings::get_singleton()->set_setting(setting, 1);
+	TCP_Server silent;
+	const uint16_t port = listen_anywhere(silent);
+	EXPECT_EQ(FileAccessNetworkClient::mount("127.0.0.1:" + itos(port), "secret"), ERR_TIMEOUT);
+	EXPECT_EQ(FileAccessNetworkClient::get_singleton(), nullptr);
+	ProjectSettings::get_singleton()->set_setting(setting, former);
+}
