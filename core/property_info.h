@@ -47,6 +47,8 @@ enum PropertyUsageFlags : int {
 	PROPERTY_USAGE_NO_INSTANCE_STATE = 2048,
 	PROPERTY_USAGE_RESTART_IF_CHANGED = 4096,
 	PROPERTY_USAGE_SCRIPT_VARIABLE = 8192,
+	// An empty resource means something else than the default, so text files name it.
+	PROPERTY_USAGE_SAVE_WHEN_NULL = 1 << 14,
 	// `class_name` names an enumeration.
 	PROPERTY_USAGE_ENUM_TYPE = 1 << 18,
 	// Type nil stands for any value.

@@ -4,6 +4,7 @@
 #include "core/io/logger.h"
 #include "core/math/rect2.h"
 #include "core/os/dir_access.h"
+#include "core/os/input.h"
 #include "core/os/memory.h"
 #include "core/os/midi_driver.h"
 #include "core/pool_vector.h"
@@ -253,8 +254,7 @@ void OS::print_all_resources(const String &p_to_file) {
 	resource_report = nullptr;
 }
 
-// TODO: the mouse may play a touch screen; ask `Input` as soon as that class exists.
-bool OS::has_touchscreen_ui_hint() const { return false; }
+bool OS::has_touchscreen_ui_hint() const { return Input::get_singleton() && Input::get_singleton()->is_touch_from_mouse_emulated(); }
 
 Error OS::open_dynamic_library(const String &p_path, void *&r_handle, bool p_also_set_library_path) { return ERR_UNAVAILABLE; }
 

@@ -8,9 +8,6 @@
 
 namespace {
 
-// Usage of a property whose empty resource means something else than its default.
-constexpr uint32_t SAVED_WHEN_NULL = 1 << 14;
-
 // One save: finds what belongs into the file, then writes it into memory.
 class TextResourceWriter {
 	struct Property {
@@ -238,7 +235,8 @@ void TextResourceWriter::_write_resource(const SavedResource &p_saved) {
 		bool has_initial = false;
 		const Variant initial = ClassDB::get_property_default_value(type, property.name, &has_initial);
 		const bool is_default = has_initial && initial == property.value;
-		const bool is_empty = property.type == Variant::OBJECT && property.value.is_zero() && !(property.usage & SAVED_WHEN_NULL);
+		const bool is_empty =
+				property.type == Variant::OBJECT && property.value.is_zero() && !(property.usage & PROPERTY_USAGE_SAVE_WHEN_NULL);
 		if (!is_default && !is_empty) {
 			_write_property(property.name, property.value);
 		}
