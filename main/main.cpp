@@ -34,6 +34,7 @@
 #include "scene/main/viewport.h"
 #include "scene/register_scene_types.h"
 #include "scene/resources/packed_scene.h"
+#include "servers/register_server_types.h"
 
 namespace {
 
@@ -336,6 +337,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	engine->_frame_delay = options.frame_delay_msec ? options.frame_delay_msec : int(get_setting("application/run/frame_delay_msec"));
 
 	register_core_singletons();
+	register_server_types();
 	register_scene_types();
 	TranslationServer::get_singleton()->apply_locale_settings();
 	if (!options.locale.empty()) {
@@ -353,6 +355,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	register_regex_types();
 	register_squish_types();
 	register_tga_types();
+	register_server_singletons();
 	ScriptServer::init_languages();
 	are_types_registered = true;
 	return OK;
@@ -473,6 +476,7 @@ void Main::cleanup() {
 		unregister_zbscript_types();
 		unregister_bmp_types();
 		unregister_scene_types();
+		unregister_server_types();
 	}
 	OS::get_singleton()->finalize();
 	memdelete(PackedData::get_singleton());
