@@ -1,0 +1,31 @@
+// Whether two placed shapes touch, and where.
+//
+// The entry of the narrow phase: it sends each pair of shapes to the test that serves them. Planes and rays have tests of their own, a
+// concave shape is tested triangle by triangle, and convex shapes go to the separating-axis test for contacts and to the distance
+// search for closest points. Nothing is kept between calls and nothing is allocated; any threads may call while the shapes stay as they
+// are.
+#pragma once
+
+#include "core/math/transform.h"
+
+class ShapeSW;
+
+class CollisionSolverSW {
+public:
+	CollisionSolverSW() = delete;
+
+	// A contact: a point on the caller's shape A and one on its shape B, in the world.
+	using ContactResultFunction = void (*)(const Vector3 &p_point_a, const Vector3 &p_point_b, void *p_userdata);
+
+	// True when the shapes, grown by their margins, overlap or touch; their contacts go to the function, if there is one. The axis may
+	// be null. A pair that is tested again and again keeps one, zero at first: it makes apart shapes cheap.
+	static bool solve_static(const ShapeSW *p_shape_a, const Transform &p_transform_a, const ShapeSW *p_shape_b,
+			const Transform &p_transform_b, ContactResultFunction p_result_function, void *p_userdata, Vector3 *r_sep_axis = nullptr,
+			real_t p_margin_a = 0, real_t p_margin_b = 0);
+
+	// True when the shapes are apart, with their closest points; false leaves the points as they are. Shape A may not be concave. Of a
+	// concave shape B only the triangles in the hint's box count, or those near shape A when the box is empty; with none there, both
+	// points are zero.
+	static bool solve_distance(const ShapeSW *p_shape_a, const Transform &p_transform_a, const ShapeSW *p_shape_b,
+			const Transform &p_transform_b, Vector3 &r_point_a, Vector3 &r_point_b, const AABB &p_concave_hint = AABB());
+};

@@ -1,0 +1,405 @@
+// Collision shapes of the 3D physics engine.
+//
+// The server makes a shape by its type, configures it with `set_data` and frees it. A shape has no place of its own: everything works
+// in its local frame, and whoever uses it brings the transform. Collision objects share shapes; each is an owner, counted once for
+// every slot that holds the shape, and hears when its data change.
+//
+// Shapes take no lock. Any threads may read one while nobody changes it.
+//
+// Sources: shape_sw.cpp (what all have in common), primitive_shapes_sw.cpp, convex_polygon_shape_sw.cpp (the face too),
+// concave_polygon_shape_sw.cpp, height_map_shape_sw.cpp.
+#pragma once
+
+#include "core/local_vector.h"
+#include "core/map.h"
+#include "core/math/geometry.h"
+#include "core/math/transform.h"
+#include "core/rid.h"
+#include "servers/physics_server.h"
+
+class ShapeSW;
+class Variant;
+
+class ShapeOwnerSW : public RID_Data {
+public:
+	virtual void _shape_changed() = 0;
+	// Empties every slot that holds the shape.
+	virtual void remove_shape(ShapeSW *p_shape) = 0;
+};
+
+class ShapeSW : public RID_Data {
+public:
+	// What lies farthest along a direction. A face's corners run around it; a circle is its center, then that plus each of two radius
+	// vectors at right angles.
+	enum FeatureType : int {
+		FEATURE_POINT,
+		FEATURE_EDGE,
+		FEATURE_FACE,
+		FEATURE_CIRCLE,
+	};
+	// Room for a whole feature.
+	static constexpr int MAX_SUPPORTS = 16;
+
+	// Owners by the order in which they were registered, so that they are told in the same order on every run.
+	struct OwnerOrder {
+		bool operator()(const ShapeOwnerSW *p_a, const ShapeOwnerSW *p_b) const {
+			return p_a->get_id() != p_b->get_id() ? p_a->get_id() < p_b->get_id() : p_a < p_b;
+		}
+	};
+	// With the number of slots that hold the shape.
+	using OwnerMap = Map<ShapeOwnerSW *, int, OwnerOrder>;
+
+private:
+	RID self;
+	AABB aabb;
+	bool configured = false;
+	real_t custom_bias = 0;
+	OwnerMap owners;
+
+protected:
+	// Ends every change of a shape's data.
+	void configure(const AABB &p_aabb);
+	// The moments of a box of the shape's size.
+	Vector3 _get_box_moment_of_inertia(real_t p_mass) const;
+
+public:
+	ShapeSW() = default;
+	~ShapeSW() override;
+	ShapeSW(const ShapeSW &) = delete;
+	ShapeSW &operator=(const ShapeSW &) = delete;
+
+	// The size that a body's mass is shared out by: the volume, or a measure near it.
+	virtual real_t get_area() const { return aabb.get_area(); }
+	virtual PhysicsServer::ShapeType get_type() const = 0;
+	virtual bool is_concave() const { return false; }
+	// The interval that the placed shape covers along a direction in the world; both ends count in lengths of the direction.
+	virtual void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const = 0;
+	// A point that lies farthest along the direction; zero for a shape without such points.
+	virtual Vector3 get_support(const Vector3 &p_direction) const;
+	// The whole feature that lies farthest along a direction of length 1. Only the corners of a hull's face are cut to the maximum:
+	// the array holds at least 4 points. Planes and concave shapes have none.
+	virtual void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const = 0;
+	// A point inside a solid is its own closest one.
+	virtual Vector3 get_closest_point_to(const Vector3 &p_point) const = 0;
+	virtual bool intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const = 0;
+	// The surface is outside.
+	virtual bool intersect_point(const Vector3 &p_point) const = 0;
+	virtual Vector3 get_moment_of_inertia(real_t p_mass) const = 0;
+	// Data that a shape refuses are reported and change nothing.
+	virtual void set_data(const Variant &p_data) = 0;
+	virtual Variant get_data() const = 0;
+
+	void set_self(const RID &p_self) { self = p_self; }
+	RID get_self() const { return self; }
+	AABB get_aabb() const { return aabb; }
+	bool is_configured() const { return configured; }
+	void set_custom_bias(real_t p_bias) { custom_bias = p_bias; }
+	real_t get_custom_bias() const { return custom_bias; }
+
+	void add_owner(ShapeOwnerSW *p_owner);
+	void remove_owner(ShapeOwnerSW *p_owner);
+	const OwnerMap &get_owners() const { return owners; }
+};
+
+// The half-space under a plane.
+class PlaneShapeSW final : public ShapeSW {
+	Plane plane;
+
+public:
+	const Plane &get_plane() const { return plane; }
+
+	real_t get_area() const override { return INFINITY; }
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_PLANE; }
+	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override;
+	Vector3 get_support(const Vector3 &p_direction) const override;
+	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
+	Vector3 get_closest_point_to(const Vector3 &p_point) const override;
+	bool intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const override;
+	bool intersect_point(const Vector3 &p_point) const override;
+	Vector3 get_moment_of_inertia(real_t p_mass) const override;
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+};
+
+// Pushes its body away from what it reaches: from the origin along z.
+class RayShapeSW final : public ShapeSW {
+	real_t length = 1;
+	bool slips_on_slope = false;
+
+public:
+	real_t get_length() const { return length; }
+	// Whether it pushes along the normal of the surface.
+	bool get_slips_on_slope() const { return slips_on_slope; }
+
+	real_t get_area() const override { return 0; }
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_RAY; }
+	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override;
+	Vector3 get_support(const Vector3 &p_direction) const override;
+	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
+	Vector3 get_closest_point_to(const Vector3 &p_point) const override;
+	bool intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const override;
+	bool intersect_point(const Vector3 &p_point) const override;
+	Vector3 get_moment_of_inertia(real_t p_mass) const override;
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+};
+
+class SphereShapeSW final : public ShapeSW {
+	real_t radius = 0;
+
+public:
+	real_t get_radius() const { return radius; }
+
+	real_t get_area() const override;
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_SPHERE; }
+	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
+		const real_t center = p_normal.dot(p_transform.origin);
+		const real_t extent = p_transform.basis.xform_inv(p_normal).length() * radius;
+		r_min = center - extent;
+		r_max = center + extent;
+	}
+	Vector3 get_support(const Vector3 &p_direction) const override { return p_direction * radius; }
+	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
+	Vector3 get_closest_point_to(const Vector3 &p_point) const override;
+	bool intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const override;
+	bool intersect_point(const Vector3 &p_point) const override;
+	Vector3 get_moment_of_inertia(real_t p_mass) const override;
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+};
+
+class BoxShapeSW final : public ShapeSW {
+	Vector3 half_extents;
+
+public:
+	const Vector3 &get_half_extents() const { return half_extents; }
+
+	real_t get_area() const override { return half_extents.x * 8 * half_extents.y * half_extents.z; }
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_BOX; }
+	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
+		const real_t center = p_normal.dot(p_transform.origin);
+		const real_t extent = p_transform.basis.xform_inv(p_normal).abs().dot(half_extents);
+		r_min = center - extent;
+		r_max = center + extent;
+	}
+	Vector3 get_support(const Vector3 &p_direction) const override {
+		return Vector3(p_direction.x < 0 ? -half_extents.x : half_extents.x, p_direction.y < 0 ? -half_extents.y : half_extents.y,
+				p_direction.z < 0 ? -half_extents.z : half_extents.z);
+	}
+	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
+	Vector3 get_closest_point_to(const Vector3 &p_point) const override;
+	bool intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const override;
+	bool intersect_point(const Vector3 &p_point) const override;
+	Vector3 get_moment_of_inertia(real_t p_mass) const override;
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+};
+
+// Along z. The height is the distance between the centers of its round ends.
+class CapsuleShapeSW final : public ShapeSW {
+	real_t height = 0;
+	real_t radius = 0;
+
+public:
+	real_t get_height() const { return height; }
+	real_t get_radius() const { return radius; }
+
+	real_t get_area() const override;
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CAPSULE; }
+	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
+		const real_t center = p_normal.dot(p_transform.origin);
+		const Vector3 local = p_transform.basis.xform_inv(p_normal);
+		const real_t extent = local.length() * radius + std::abs(local.z) * (height * real_t(0.5));
+		r_min = center - extent;
+		r_max = center + extent;
+	}
+	Vector3 get_support(const Vector3 &p_direction) const override {
+		return Vector3(p_direction.x * radius, p_direction.y * radius,
+				p_direction.z * radius + (p_direction.z > 0 ? height : -height) * real_t(0.5));
+	}
+	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
+	Vector3 get_closest_point_to(const Vector3 &p_point) const override;
+	bool intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const override;
+	bool intersect_point(const Vector3 &p_point) const override;
+	Vector3 get_moment_of_inertia(real_t p_mass) const override { return _get_box_moment_of_inertia(p_mass); }
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+};
+
+// Along y, with its caps at half the height.
+class CylinderShapeSW final : public ShapeSW {
+	real_t height = 0;
+	real_t radius = 0;
+
+public:
+	real_t get_height() const { return height; }
+	real_t get_radius() const { return radius; }
+
+	// Counts round ends that it doesn't have: the mass of old scenes is shared out by this.
+	real_t get_area() const override;
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CYLINDER; }
+	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
+		const real_t center = p_normal.dot(p_transform.origin);
+		const Vector3 local = p_transform.basis.xform_inv(p_normal);
+		const real_t extent = std::sqrt(local.x * local.x + local.z * local.z) * radius + std::abs(local.y) * (height * real_t(0.5));
+		r_min = center - extent;
+		r_max = center + extent;
+	}
+	Vector3 get_support(const Vector3 &p_direction) const override;
+	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
+	Vector3 get_closest_point_to(const Vector3 &p_point) const override;
+	bool intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const override;
+	bool intersect_point(const Vector3 &p_point) const override;
+	Vector3 get_moment_of_inertia(real_t p_mass) const override { return _get_box_moment_of_inertia(p_mass); }
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+};
+
+// The convex hull of the points it is given. A hull without corners touches nothing.
+class ConvexPolygonShapeSW final : public ShapeSW {
+public:
+	// An edge for the narrow phase: where it runs, and the normals of the faces on both sides of it. Both are zero where the hull has
+	// no two faces for it.
+	struct Edge {
+		Vector3 direction;
+		Vector3 normals[2];
+	};
+
+private:
+	// Its vertices are the corners only.
+	Geometry::MeshData mesh;
+	LocalVector<Edge> edges;
+
+	int _get_support_index(const Vector3 &p_direction) const;
+	void _setup(const Vector<Vector3> &p_points);
+
+public:
+	const Geometry::MeshData &get_mesh() const { return mesh; }
+	// As many as the mesh has, in its order.
+	const LocalVector<Edge> &get_edges() const { return edges; }
+
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CONVEX_POLYGON; }
+	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
+		const int count = mesh.vertices.size();
+		const Vector3 *vertices = mesh.vertices.ptr();
+		const Vector3 local = p_transform.basis.xform_inv(p_normal);
+		real_t min = count ? local.dot(vertices[0]) : 0, max = min;
+		for (int i = 1; i < count; ++i) {
+			const real_t d = local.dot(vertices[i]);
+			min = MIN(d, min);
+			max = MAX(d, max);
+		}
+		const real_t center = count ? p_normal.dot(p_transform.origin) : 0;
+		r_min = center + min;
+		r_max = center + max;
+	}
+	Vector3 get_support(const Vector3 &p_direction) const override;
+	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
+	Vector3 get_closest_point_to(const Vector3 &p_point) const override;
+	bool intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const override;
+	bool intersect_point(const Vector3 &p_point) const override;
+	Vector3 get_moment_of_inertia(real_t p_mass) const override { return _get_box_moment_of_inertia(p_mass); }
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+};
+
+// One triangle of a concave shape, which fills it in and hands it out during `cull`.
+class FaceShapeSW final : public ShapeSW {
+public:
+	Vector3 normal;
+	Vector3 vertex[3];
+
+	FaceShapeSW() { configure(AABB()); }
+
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CONCAVE_POLYGON; }
+	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
+		const Vector3 local = p_transform.basis.xform_inv(p_normal);
+		const real_t center = p_normal.dot(p_transform.origin);
+		const real_t a = local.dot(vertex[0]), b = local.dot(vertex[1]), c = local.dot(vertex[2]);
+		r_min = center + MIN(MIN(a, b), c);
+		r_max = center + MAX(MAX(a, b), c);
+	}
+	Vector3 get_support(const Vector3 &p_direction) const override { return vertex[_get_support_index(p_direction)]; }
+	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
+	Vector3 get_closest_point_to(const Vector3 &p_point) const override;
+	bool intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const override;
+	bool intersect_point(const Vector3 &p_point) const override { return false; }
+	Vector3 get_moment_of_inertia(real_t p_mass) const override { return Vector3(); }
+	void set_data(const Variant &p_data) override {}
+	Variant get_data() const override;
+
+private:
+	int _get_support_index(const Vector3 &p_direction) const;
+};
+
+// Made of triangles that are tested one by one.
+class ConcaveShapeSW : public ShapeSW {
+public:
+	// The face is good during the call only.
+	using Callback = void (*)(void *p_userdata, ShapeSW *p_face);
+
+	bool is_concave() const override { return true; }
+	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
+	Vector3 get_closest_point_to(const Vector3 &p_point) const override { return Vector3(); }
+	bool intersect_point(const Vector3 &p_point) const override { return false; }
+	Vector3 get_moment_of_inertia(real_t p_mass) const override { return _get_box_moment_of_inertia(p_mass); }
+
+	// Every triangle whose box overlaps the one given.
+	virtual void cull(const AABB &p_local_aabb, Callback p_callback, void *p_userdata) const = 0;
+};
+
+// Any triangles, as level geometry has them.
+class ConcavePolygonShapeSW final : public ConcaveShapeSW {
+public:
+	struct Face {
+		Vector3 normal;
+		int indices[3];
+	};
+	// A node's left branch comes right after it. Inner nodes have both branches, leaves one triangle.
+	struct BVH {
+		AABB aabb;
+		int left;
+		int right;
+		// -1 for an inner node.
+		int face_index;
+	};
+
+private:
+	PoolVector<Face> faces;
+	// Three for each face.
+	PoolVector<Vector3> vertices;
+	PoolVector<BVH> bvh;
+
+	void _setup(const PoolVector<Vector3> &p_points);
+
+public:
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CONCAVE_POLYGON; }
+	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override;
+	Vector3 get_support(const Vector3 &p_direction) const override;
+	bool intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const override;
+	void cull(const AABB &p_local_aabb, Callback p_callback, void *p_userdata) const override;
+	// Three points for each triangle.
+	PoolVector<Vector3> get_faces() const;
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+};
+
+// A grid of heights along y, centered on the origin, with two triangles for each cell.
+class HeightMapShapeSW final : public ConcaveShapeSW {
+	// Row after row; the rows run along x and follow each other along z.
+	PoolVector<real_t> heights;
+	int width = 0;
+	int depth = 0;
+	real_t cell_size = 0;
+
+	void _setup(const PoolVector<real_t> &p_heights, int p_width, int p_depth, real_t p_cell_size);
+
+public:
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_HEIGHTMAP; }
+	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override;
+	Vector3 get_support(const Vector3 &p_direction) const override;
+	bool intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const override;
+	void cull(const AABB &p_local_aabb, Callback p_callback, void *p_userdata) const override;
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+};
