@@ -35,6 +35,8 @@
 #include "scene/register_scene_types.h"
 #include "scene/resources/packed_scene.h"
 #include "servers/register_server_types.h"
+#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/visual_server_raster.h"
 
 namespace {
 
@@ -336,6 +338,9 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	engine->set_target_fps(get_setting("debug/settings/fps/force_fps"));
 	engine->_frame_delay = options.frame_delay_msec ? options.frame_delay_msec : int(get_setting("application/run/frame_delay_msec"));
 
+	RasterizerHeadless::make_current();
+	memnew(VisualServerRaster);
+	VisualServer::get_singleton()->init();
 	register_core_singletons();
 	register_server_types();
 	register_scene_types();
@@ -432,6 +437,13 @@ bool Main::iteration() {
 	if (Input::get_singleton()) {
 		Input::get_singleton()->clear_frame_mouse_button_mask();
 	}
+	VisualServer *visual_server = VisualServer::get_singleton();
+	visual_server->sync();
+	if (os->can_draw() && visual_server->is_render_loop_enabled() &&
+			(!os->is_in_low_processor_usage_mode() || visual_server->has_changed())) {
+		visual_server->draw(true, engine->_frame_step * engine->get_time_scale());
+		++engine->frames_drawn;
+	}
 	idle_process_max = MAX(idle_process_max, os->get_ticks_usec() - idle_begin);
 	for (int i = 0; i < ScriptServer::get_language_count(); ++i) {
 		ScriptServer::get_language(i)->frame();
@@ -477,6 +489,8 @@ void Main::cleanup() {
 		unregister_bmp_types();
 		unregister_scene_types();
 		unregister_server_types();
+		VisualServer::get_singleton()->finish();
+		memdelete(VisualServer::get_singleton());
 	}
 	OS::get_singleton()->finalize();
 	memdelete(PackedData::get_singleton());

@@ -1,0 +1,98 @@
+#include "drivers/gles3/rasterizer_gles3.h"
+
+#include "core/os/os.h"
+#include "core/print_string.h"
+#include "drivers/gles3/gl.h"
+
+String RasterizerGLES3::Storage::get_video_adapter_name() const { return reinterpret_cast<const char *>(gl::GetString(GL_RENDERER)); }
+
+String RasterizerGLES3::Storage::get_video_adapter_vendor() const { return reinterpret_cast<const char *>(gl::GetString(GL_VENDOR)); }
+
+Error RasterizerGLES3::is_viable(void *(*p_get_address)(const char *p_name)) {
+	if (!gl::load(p_get_address)) {
+		PRINT_ERROR("Error initializing GLAD");
+		return ERR_UNAVAILABLE;
+	}
+	GLint major = 0;
+	GLint minor = 0;
+	gl::GetIntegerv(GL_MAJOR_VERSION, &major);
+	gl::GetIntegerv(GL_MINOR_VERSION, &minor);
+	return major > 3 || (major == 3 && minor >= 3) ? OK : ERR_UNAVAILABLE;
+}
+
+void RasterizerGLES3::initialize() {
+	print_verbose("Using GLES3 video driver");
+	print_line("OpenGL ES 3.0 Renderer: " + storage.get_video_adapter_name());
+}
+
+void RasterizerGLES3::clear_screen(const Color &p_color) {
+	const Vector2 size = OS::get_singleton()->get_window_size();
+	gl::BindFramebuffer(GL_FRAMEBUFFER, 0);
+	gl::Viewport(0, 0, size.width, size.height);
+	gl::ClearColor(p_color.r, p_color.g, p_color.b, 1);
+	gl::Clear(GL_COLOR_BUFFER_BIT);
+}
+
+void RasterizerGLES3::set_boot_image(const Ref<Image> &p_image, const Color &p_color, bool p_scale, bool p_use_filter) {
+	if (p_image.is_null() || p_image->is_empty()) {
+		return;
+	}
+	const Vector2 window = OS::get_singleton()->get_window_size();
+	if (window.width < 1 || window.height < 1) {
+		return;
+	}
+	Ref<Image> image(memnew(Image));
+	image->copy_internals_from(p_image);
+	if (image->is_compressed()) {
+		image->decompress();
+	}
+	image->convert(Image::FORMAT_RGBA8);
+	const Vector2 size(image->get_width(), image->get_height());
+
+	// Either the whole window from the middle of the image, or the middle of the window from the whole image.
+	Rect2 source(Vector2(), size);
+	Rect2 target(((window - size) / 2).floor(), size);
+	if (p_scale) {
+		const real_t scale = MIN(size.width / window.width, size.height / window.height);
+		source = Rect2((size - window * scale) / 2, window * scale);
+		target = Rect2(Vector2(), window);
+	}
+
+	// Over the background colour, since copying doesn't blend.
+	Ref<Image> picture(memnew(Image(size.width, size.height, false, Image::FORMAT_RGBA8)));
+	picture->fill(Color(p_color.r, p_color.g, p_color.b));
+	picture->blend_rect(image, Rect2(Vector2(), size), Vector2());
+
+	clear_screen(p_color);
+	GLuint texture = 0;
+	gl::GenTextures(1, &texture);
+	gl::BindTexture(GL_TEXTURE_2D, texture);
+	gl::PixelStorei(GL_UNPACK_ALIGNMENT, 1);
+	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
+	{
+		const PoolVector<uint8_t> pixels = picture->get_data();
+		gl::TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.width, size.height, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.read().ptr());
+	}
+	GLuint framebuffer = 0;
+	gl::GenFramebuffers(1, &framebuffer);
+	gl::BindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer);
+	gl::FramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
+	// The image's first row is its top, the window's its bottom.
+	const Vector2 source_end = source.position + source.size;
+	const Vector2 target_end = target.position + target.size;
+	gl::BlitFramebuffer(source.position.x, source.position.y, source_end.x, source_end.y, target.position.x,
+			window.height - target.position.y, target_end.x, window.height - target_end.y, GL_COLOR_BUFFER_BIT,
+			p_use_filter ? GL_LINEAR : GL_NEAREST);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, 0);
+	gl::DeleteFramebuffers(1, &framebuffer);
+	gl::DeleteTextures(1, &texture);
+	end_frame(true);
+}
+
+void RasterizerGLES3::end_frame(bool p_swap_buffers) {
+	if (p_swap_buffers) {
+		OS::get_singleton()->swap_buffers();
+	} else {
+		gl::Finish();
+	}
+}

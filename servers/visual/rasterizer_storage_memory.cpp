@@ -1,0 +1,170 @@
+#include "servers/visual/rasterizer_storage_memory.h"
+
+static constexpr int MAX_TEXTURE_SIZE = 16384;
+
+void RasterizerStorageMemory::texture_allocate(const RID &p_texture, int p_width, int p_height, int p_depth_3d, Image::Format p_format,
+		VisualServer::TextureType p_type, uint32_t p_flags) {
+	Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF(!texture);
+	int layers = 1;
+	if (p_type == VisualServer::TEXTURE_TYPE_CUBEMAP) {
+		layers = 6;
+	} else if (p_type != VisualServer::TEXTURE_TYPE_2D) {
+		FAIL_IF(p_depth_3d < 1 || p_depth_3d > MAX_TEXTURE_SIZE);
+		layers = p_depth_3d;
+	}
+	texture->type = p_type;
+	texture->format = p_format;
+	texture->flags = p_flags & VisualServer::TEXTURE_FLAG_USED_FOR_STREAMING ? p_flags & ~VisualServer::TEXTURE_FLAG_MIPMAPS : p_flags;
+	texture->width = p_width;
+	texture->height = p_height;
+	texture->depth = p_depth_3d;
+	texture->images.clear();
+	texture->images.resize(layers);
+}
+
+RasterizerStorageMemory::Texture *RasterizerStorageMemory::_find_allocated(const RID &p_texture) const {
+	Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF_V(!texture, nullptr);
+	FAIL_IF_V(texture->images.empty(), nullptr);
+	return texture;
+}
+
+void RasterizerStorageMemory::texture_set_data(const RID &p_texture, const Ref<Image> &p_image, int p_layer) {
+	Texture *texture = _find_allocated(p_texture);
+	if (!texture) {
+		return;
+	}
+	FAIL_IF(p_image.is_null());
+	FAIL_IF(texture->format != p_image->get_format());
+	FAIL_INDEX(p_layer, texture->images.size());
+	// A copy: the caller may go on painting in its image. The pixels are shared until one of them changes.
+	Ref<Image> copy(memnew(Image));
+	copy->copy_internals_from(p_image);
+	texture->images.set(p_layer, copy);
+}
+
+Ref<Image> RasterizerStorageMemory::texture_get_data(const RID &p_texture, int p_layer) const {
+	const Texture *texture = _find_allocated(p_texture);
+	if (!texture) {
+		return Ref<Image>();
+	}
+	FAIL_INDEX_V(p_layer, texture->images.size(), Ref<Image>());
+	const Ref<Image> &image = texture->images[p_layer];
+	FAIL_IF_V(image.is_null(), Ref<Image>());
+	Ref<Image> copy(memnew(Image));
+	copy->copy_internals_from(image);
+	return copy;
+}
+
+void RasterizerStorageMemory::texture_set_flags(const RID &p_texture, uint32_t p_flags) {
+	Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF(!texture);
+	texture->flags = p_flags;
+}
+
+uint32_t RasterizerStorageMemory::texture_get_flags(const RID &p_texture) const {
+	const Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF_V(!texture, 0);
+	return texture->flags;
+}
+
+Image::Format RasterizerStorageMemory::texture_get_format(const RID &p_texture) const {
+	const Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF_V(!texture, Image::FORMAT_L8);
+	return texture->format;
+}
+
+VisualServer::TextureType RasterizerStorageMemory::texture_get_type(const RID &p_texture) const {
+	const Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF_V(!texture, VisualServer::TEXTURE_TYPE_2D);
+	return texture->type;
+}
+
+uint32_t RasterizerStorageMemory::texture_get_width(const RID &p_texture) const {
+	const Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF_V(!texture, 0);
+	return texture->width;
+}
+
+uint32_t RasterizerStorageMemory::texture_get_height(const RID &p_texture) const {
+	const Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF_V(!texture, 0);
+	return texture->height;
+}
+
+uint32_t RasterizerStorageMemory::texture_get_depth(const RID &p_texture) const {
+	const Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF_V(!texture, 0);
+	return texture->depth;
+}
+
+void RasterizerStorageMemory::texture_set_size_override(const RID &p_texture, int p_width, int p_height, int p_depth) {
+	Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF(!texture);
+	FAIL_IF(p_width <= 0 || p_width > MAX_TEXTURE_SIZE);
+	FAIL_IF(p_height <= 0 || p_height > MAX_TEXTURE_SIZE);
+	texture->width = p_width;
+	texture->height = p_height;
+}
+
+void RasterizerStorageMemory::texture_set_path(const RID &p_texture, const String &p_path) {
+	Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF(!texture);
+	texture->path = p_path;
+}
+
+String RasterizerStorageMemory::texture_get_path(const RID &p_texture) const {
+	const Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF_V(!texture, String());
+	return texture->path;
+}
+
+void RasterizerStorageMemory::texture_set_proxy(const RID &p_texture, const RID &p_proxy) {
+	Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF(!texture);
+	texture->proxy = RID();
+	if (p_proxy.is_valid()) {
+		const Texture *proxy = texture_owner.getornull(p_proxy);
+		FAIL_IF(!proxy);
+		FAIL_IF(proxy == texture);
+		texture->proxy = p_proxy;
+	}
+}
+
+void RasterizerStorageMemory::texture_debug_usage(List<VisualServer::TextureInfo> *r_info) {
+	List<RID> textures;
+	texture_owner.get_owned_list(&textures);
+	for (const RID &rid : textures) {
+		const Texture *texture = texture_owner.getornull(rid);
+		VisualServer::TextureInfo info;
+		info.texture = rid;
+		info.width = texture->width;
+		info.height = texture->height;
+		info.depth = texture->depth;
+		info.format = texture->format;
+		info.path = texture->path;
+		for (const Ref<Image> &image : texture->images) {
+			info.bytes += image.is_valid() ? image->get_data().size() : 0;
+		}
+		r_info->push_back(info);
+	}
+}
+
+bool RasterizerStorageMemory::free(const RID &p_rid) {
+	if (!texture_owner.owns(p_rid)) {
+		return false;
+	}
+	Texture *texture = texture_owner.getornull(p_rid);
+	texture_owner.free(p_rid);
+	memdelete(texture);
+	return true;
+}
+
+RasterizerStorageMemory::~RasterizerStorageMemory() {
+	List<RID> textures;
+	texture_owner.get_owned_list(&textures);
+	for (const RID &rid : textures) {
+		free(rid);
+	}
+}

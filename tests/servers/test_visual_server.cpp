@@ -1,0 +1,36 @@
+#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/visual_server_raster.h"
+#include "tests/reports.h"
+
+#include <gtest/gtest.h>
+
+TEST(VisualServer, KeepsTexturesWithoutAWindow) {
+	RasterizerHeadless::make_current();
+	VisualServerRaster server;
+	Ref<Image> image(memnew(Image(4, 2, false, Image::FORMAT_RGB8)));
+	image->fill(Color(1, 0, 0));
+	const RID texture = server.texture_create_from_image(image, VisualServer::TEXTURE_FLAG_FILTER);
+	EXPECT_EQ(server.texture_get_width(texture), 4u);
+	EXPECT_EQ(server.texture_get_flags(texture), 4u);
+	EXPECT_TRUE(server.has_changed());
+
+	// What is painted afterwards stays with the painter.
+	image->fill(Color(0, 0, 1));
+	EXPECT_EQ(server.texture_get_data(texture, 0)->get_data().get(0), 255);
+
+	{
+		const Silence silence;
+		Reports reports;
+		server.texture_set_data(texture, Ref<Image>(memnew(Image(4, 2, false, Image::FORMAT_L8))), 0);
+		server.texture_set_data(texture, image, 1);
+		server.texture_set_proxy(texture, texture);
+		server.free(texture);
+		server.free(texture);
+		EXPECT_EQ(server.texture_get_data(texture, 0), Ref<Image>());
+		for (const char *part : { "texture->format != p_image->get_format()", "p_layer", "proxy == texture", "free", "!texture" }) {
+			EXPECT_TRUE(reports.has(part)) << part;
+		}
+	}
+	server.draw(true, 0.1);
+	EXPECT_FALSE(server.has_changed());
+}
