@@ -1,5 +1,6 @@
 #include "platform/winapi/winapi_path.h"
 
+#include <algorithm>
 #include <cerrno>
 
 static thread_local DWORD last_error = ERROR_SUCCESS;
@@ -25,19 +26,14 @@ void set_last_error_from_errno() {
 // A byte that belongs to no UTF-8 sequence becomes a low surrogate of its own, and turns back into that byte.
 static constexpr char16_t STRAY_BYTE = 0xDC00;
 
-std::string native_path(LPCWSTR p_path) {
-	static constexpr std::u16string_view LONG_PATH_PREFIX = u"\\\\?\\";
-	std::u16string_view path = p_path;
-	if (path.starts_with(LONG_PATH_PREFIX)) {
-		path.remove_prefix(LONG_PATH_PREFIX.size());
-	}
-
+std::string native_text(LPCWSTR p_text) {
+	const std::u16string_view text = p_text;
 	std::string bytes;
-	bytes.reserve(path.size());
-	for (size_t i = 0; i < path.size(); ++i) {
-		uint32_t c = path[i];
-		if (c >= 0xD800 && c < 0xDC00 && i + 1 < path.size() && path[i + 1] >= 0xDC00 && path[i + 1] < 0xE000) {
-			c = 0x10000 + ((c - 0xD800) << 10) + (path[++i] - 0xDC00);
+	bytes.reserve(text.size());
+	for (size_t i = 0; i < text.size(); ++i) {
+		uint32_t c = text[i];
+		if (c >= 0xD800 && c < 0xDC00 && i + 1 < text.size() && text[i + 1] >= 0xDC00 && text[i + 1] < 0xE000) {
+			c = 0x10000 + ((c - 0xD800) << 10) + (text[++i] - 0xDC00);
 			bytes += char(0xF0 | c >> 18);
 			bytes += char(0x80 | (c >> 12 & 0x3F));
 			bytes += char(0x80 | (c >> 6 & 0x3F));
@@ -52,10 +48,18 @@ std::string native_path(LPCWSTR p_path) {
 			bytes += char(0xC0 | c >> 6);
 			bytes += char(0x80 | (c & 0x3F));
 		} else {
-			bytes += c == '\\' ? '/' : char(c);
+			bytes += char(c);
 		}
 	}
 	return bytes;
+}
+
+std::string native_path(LPCWSTR p_path) {
+	static constexpr std::u16string_view LONG_PATH_PREFIX = u"\\\\?\\";
+	const bool has_prefix = std::u16string_view(p_path).starts_with(LONG_PATH_PREFIX);
+	std::string path = native_text(has_prefix ? p_path + LONG_PATH_PREFIX.size() : p_path);
+	std::replace(path.begin(), path.end(), '\\', '/');
+	return path;
 }
 
 std::u16string wide_text(const char *p_bytes) {

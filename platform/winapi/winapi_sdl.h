@@ -1,0 +1,35 @@
+// The windows behind the handles, and what the sources of this folder share about them.
+//
+// A handle is a number that is looked up, so that a dead or foreign one is refused like on Windows.
+#pragma once
+
+#include "platform/winapi/winapi.h"
+
+#include <SDL2/SDL.h>
+
+struct NativeWindow {
+	HWND handle;
+	SDL_Window *sdl;
+	WNDPROC procedure;
+	DWORD style;
+	// Asked for one `WM_MOUSELEAVE`.
+	bool tells_leaving = false;
+};
+
+// Null for a handle of no window.
+NativeWindow *find_window(HWND p_hwnd);
+NativeWindow *find_window(SDL_Window *p_window);
+inline NativeWindow *find_window(HDC p_hdc) { return find_window(HWND(p_hdc)); }
+RECT get_client_rect_on_screen(const NativeWindow *p_window);
+
+// Appends to the queue.
+void post_message(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM p_lparam, LPARAM p_extra_info = 0);
+// Turns what SDL has gathered into messages.
+void post_system_messages();
+// Brings the pointer into the state that the calls since the last pass add up to.
+void update_pointer();
+void forget_capture(HWND p_hwnd);
+void set_pointer_hidden(bool p_is_hidden);
+// A window came to the front, or left it.
+void post_activation(HWND p_hwnd, bool p_is_active);
+void free_cursors();

@@ -1,0 +1,6 @@
+#include "platform/windows/display_server.h"
+
+HVKDisplayServer *HVKDisplayServer::get_singleton() {
+	static HVKDisplayServerWindows display_server;
+	return &display_server;
+}

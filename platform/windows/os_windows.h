@@ -1,0 +1,335 @@
+// The platform: the program's windows with their input, its processes, its clock and the user's folders.
+//
+// The process entry makes the one object, `Main` initialises and finalises it, `run` drives the main loop. It owns the main loop,
+// the windows with their GL contexts, the rendering server and the input state.
+//
+// Without a window ("--no-window") nothing of the window system is touched: `main_hwnd` stays null, and what only a window can do
+// does nothing.
+#pragma once
+
+#include "core/map.h"
+#include "core/math/rect2.h"
+#include "core/os/input_event.h"
+#include "core/os/mutex.h"
+#include "core/os/os.h"
+#include "core/set.h"
+#include "platform/winapi/winapi.h"
+
+class WglContext;
+class InputDefault;
+
+class OS_Windows : public OS {
+	static constexpr int KEY_EVENT_BUFFER_SIZE = 512;
+
+	struct KeyEvent {
+		bool alt = false;
+		bool shift = false;
+		bool control = false;
+		bool meta = false;
+		// `WM_KEYDOWN`, `WM_KEYUP` or `WM_CHAR`.
+		UINT message = 0;
+		WPARAM wparam = 0;
+		LPARAM lparam = 0;
+		RID window;
+	};
+
+public:
+	// One native window.
+	struct HVKWindowInfo : public RID_Data {
+		HWND hwnd = nullptr;
+		WglContext *context = nullptr;
+		Vector2 client_size;
+		// The client size that `get_resized_windows` told last.
+		Vector2 reported_size;
+		// The `WindowInterface` that shows its content here.
+		ObjectID node = 0;
+		VideoMode mode;
+		Vector2 window_min_size;
+		// The window that was in use when this one was made.
+		HWND parent_hwnd = nullptr;
+
+		~HVKWindowInfo() override;
+	};
+
+private:
+	// Keys wait here until the messages of a pass are through, since a character belongs to the key in front of it.
+	KeyEvent key_message_buffer[KEY_EVENT_BUFFER_SIZE];
+	int key_event_pos = 0;
+	bool alt_mem = false;
+	// The right Alt key, which makes characters.
+	bool gr_mem = false;
+	bool shift_mem = false;
+	bool control_mem = false;
+	bool meta_mem = false;
+
+	// The mouse, in client pixels.
+	bool old_invalid = true;
+	bool outside = true;
+	int old_x = 0;
+	int old_y = 0;
+	Vector2 center;
+	POINT captured_cursor_pos = {};
+	// Buttons held while the mouse is captured by them.
+	int pressrc = 0;
+	int last_button_state = 0;
+	bool use_raw_input = false;
+	MouseMode mouse_mode = MOUSE_MODE_VISIBLE;
+	Map<int, Vector2> touch_state;
+
+	CursorShape cursor_shape = CURSOR_ARROW;
+	HCURSOR custom_cursors[CURSOR_MAX] = {};
+	Map<CursorShape, Vector<Variant>> custom_cursor_cache;
+	// What was shown before the pointer was hidden.
+	HCURSOR hidden_cursor = nullptr;
+
+	HWND main_hwnd = nullptr;
+	HWND last_input_hwnd = nullptr;
+	// Of the window of another program that we draw into.
+	WNDPROC host_window_proc = nullptr;
+	VideoMode video_mode;
+	// Of the window that was addressed last.
+	VideoMode *current_mode = &video_mode;
+	Vector2 min_size;
+	Vector2 max_size;
+	Vector2 last_pos;
+	UINT_PTR move_timer_id = 1;
+	RECT pre_fs_rect = {};
+	bool pre_fs_valid = false;
+	bool was_maximized = false;
+	bool maximized = false;
+	bool minimized = false;
+	bool window_has_focus = false;
+	bool window_focused = true;
+	bool layered_window = false;
+	bool preserve_window_size = false;
+	bool style_minimize_only = false;
+	bool console_visible = false;
+	Vector<Vector2> mouse_passthrough_polygon;
+	HIMC im_himc = nullptr;
+	Vector2 ime_position;
+
+	RID_Owner<HVKWindowInfo> windows;
+	Map<HWND, RID> hwnd_to_window;
+	Set<RID> window_list;
+	// When set, the only window whose events name it.
+	RID input_window;
+	RID current_window;
+	int video_driver_index = VIDEO_DRIVER_GLES3;
+
+	MainLoop *main_loop = nullptr;
+	InputDefault *input = nullptr;
+	bool quit_requested = false;
+	// While set, messages are taken but none becomes input.
+	bool drop_events = false;
+
+	// Started without waiting for them, and neither killed nor known to have ended.
+	Set<int64_t> children;
+	BinaryMutex children_mutex;
+
+	void _notify_main_loop(int p_notification);
+	void _send_mouse_enter(HWND p_hwnd);
+	void _send_mouse_leave();
+	void _reapply_cursor_shape();
+	void _hide_cursor();
+	bool _is_made_from_touch() const;
+	void _accumulate(const Ref<InputEvent> &p_event);
+	bool _handle_motion(const Ref<InputEventMouseMotion> &p_motion, HWND p_hwnd, const Vector2 &p_center);
+	bool _handle_mouse_move(HWND p_hwnd, const RID &p_window, WPARAM p_wparam, LPARAM p_lparam);
+	bool _handle_mouse_button(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_wparam, LPARAM p_lparam);
+	void _handle_raw_input(HWND p_hwnd, const RID &p_window, LPARAM p_lparam);
+	bool _handle_touch(HWND p_hwnd, WPARAM p_wparam, LPARAM p_lparam);
+	void _handle_key(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_wparam, LPARAM p_lparam);
+	void _handle_size(HWND p_hwnd, const RID &p_window, WPARAM p_wparam, LPARAM p_lparam);
+	bool _handle_size_limits(HWND p_hwnd, const RID &p_window, MINMAXINFO *r_limits);
+	void _handle_dropped_files(HDROP p_drop);
+	void _touch_event(bool p_pressed, float p_x, float p_y, int p_index);
+	void _drag_event(float p_x, float p_y, int p_index);
+	void _close_window(HWND p_hwnd);
+
+	HVKWindowInfo *_get_main_window() const;
+	WglContext *_get_main_context() const;
+	Vector2 _get_mouse_center(const RID &p_window) const;
+	Vector2 _get_window_client_size(const RID &p_window) const;
+	HWND get_active_hwnd() const;
+	RID _hvk_create_window(const VideoMode &p_mode);
+	bool _initialize_renderer(int p_video_driver);
+	void _update_window_style(HWND p_hwnd, bool p_repaint, bool p_maximized);
+	void _apply_main_window_style();
+	void _set_window_fullscreen(HWND p_hwnd, bool p_enabled);
+	void _move_window(HWND p_hwnd, const Vector2 &p_position);
+	void _resize_window(HWND p_hwnd, const Vector2 &p_size);
+	void _update_window_mouse_passthrough();
+	void _set_mouse_mode_impl(MouseMode p_mode);
+	void _clip_cursor(HWND p_hwnd);
+	void update_real_mouse_position();
+
+protected:
+	void _set_use_vsync(bool p_enable) override;
+
+public:
+	OS_Windows();
+	~OS_Windows() override;
+
+	// The procedure of every window.
+	static LRESULT window_procedure(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM p_lparam);
+	LRESULT WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM p_lparam);
+	// Takes all messages that wait and passes the input on.
+	void process_events();
+	void process_key_events();
+	void process_and_drop_events() override;
+
+	// Life.
+	void initialize_core() override;
+	Error initialize(const VideoMode &p_desired, int p_video_driver, int p_audio_driver) override;
+	void set_main_loop(MainLoop *p_main_loop) override;
+	void delete_main_loop() override;
+	MainLoop *get_main_loop() const override { return main_loop; }
+	// Drives the main loop to its end.
+	void run();
+	void finalize() override;
+	void finalize_core() override {}
+	void install_console_handler() override;
+
+	bool has_platform_feature(const String &p_feature) const override { return p_feature == "pc"; }
+	// Projects ask for the system that they are made for.
+	String get_name() const override { return "Windows"; }
+	String read_stdin_line(bool p_blocking = true) override;
+	void alert(const String &p_text, const String &p_title = "ALERT!") override;
+	bool is_ok_left_and_cancel_right() const override { return true; }
+
+	// Time.
+	uint64_t get_ticks_usec() const override;
+	void delay_usec(uint32_t p_usec) const override;
+	uint64_t get_unix_time() const override { return get_system_time_secs(); }
+	uint64_t get_system_time_secs() const override { return get_system_time_msecs() / 1000; }
+	uint64_t get_system_time_msecs() const override;
+	Date get_date(bool p_utc = false) const override;
+	Time get_time(bool p_utc = false) const override;
+	TimeZoneInfo get_time_zone_info() const override;
+
+	// Processes, environment and libraries.
+	Error execute(const String &p_path, const List<String> &p_arguments, bool p_blocking = true, int64_t *r_child_id = nullptr,
+			String *r_pipe = nullptr, int *r_exitcode = nullptr, bool p_read_stderr = false) override;
+	Error kill(int64_t p_pid) override;
+	int get_process_id() const override;
+	Error shell_open(const String &p_uri) override;
+	Error set_cwd(const String &p_cwd) override;
+	bool has_environment(const String &p_var) const override;
+	String get_environment(const String &p_var) const override;
+	bool set_environment(const String &p_var, const String &p_value) const override;
+	Error open_dynamic_library(const String &p_path, void *&r_handle, bool p_also_set_library_path = false) override;
+	Error close_dynamic_library(void *p_handle) override;
+	Error get_dynamic_library_symbol_handle(void *p_handle, const String &p_name, void *&r_symbol, bool p_optional = false) override;
+
+	// The machine and its user.
+	int get_processor_count() const override;
+	String get_unique_id() const override;
+	String get_locale() const override;
+	String get_executable_path() const override;
+	String get_product_dir_name() const override { return "Quenra"; }
+	String get_system_dir(SystemDir p_dir) const override;
+	String get_data_path() const override;
+	String get_config_path() const override;
+	String get_cache_path() const override;
+	String get_user_data_dir() const override;
+	Error move_to_trash(const String &p_path) override;
+
+	// Screens.
+	int get_screen_count() const override;
+	int get_current_screen() const override;
+	virtual int get_screen_of_window(HWND p_hwnd) const;
+	void set_current_screen(int p_screen) override;
+	Vector2 get_screen_position(int p_screen = -1) const override;
+	Vector2 get_screen_size(int p_screen = -1) const override;
+	int get_screen_dpi(int p_screen = -1) const override;
+
+	// The main window.
+	VideoMode get_video_mode(int p_screen = 0) const override { return video_mode; }
+	int get_current_video_driver() const override { return video_driver_index; }
+	bool can_draw() const override { return main_hwnd && !minimized; }
+	void set_window_title(const String &p_title) override;
+	void set_window_mouse_passthrough(const PoolVector<Vector2> &p_region) override;
+	Vector2 get_window_position() const override;
+	void set_window_position(const Vector2 &p_position) override;
+	Vector2 get_max_window_size() const override { return max_size; }
+	Vector2 get_min_window_size() const override { return min_size; }
+	Vector2 get_window_size() const override;
+	Vector2 get_real_window_size() const override;
+	void set_min_window_size(const Vector2 &p_size) override;
+	void set_max_window_size(const Vector2 &p_size) override;
+	void set_window_size(const Vector2 &p_size) override;
+	void set_window_fullscreen(bool p_enabled) override;
+	bool is_window_fullscreen() const override { return video_mode.fullscreen; }
+	void set_window_resizable(bool p_enabled) override;
+	bool is_window_resizable() const override { return video_mode.resizable; }
+	void set_window_minimized(bool p_enabled) override;
+	bool is_window_minimized() const override { return minimized; }
+	void set_window_maximized(bool p_enabled) override;
+	bool is_window_maximized() const override { return maximized; }
+	void set_window_always_on_top(bool p_enabled) override;
+	bool is_window_always_on_top() const override { return video_mode.always_on_top; }
+	bool is_window_focused() const override { return window_focused; }
+	void set_console_visible(bool p_enabled) override { console_visible = p_enabled; }
+	bool is_console_visible() const override { return console_visible; }
+	void request_attention() override;
+	void *get_native_handle(int p_handle_type) override;
+	void set_borderless_window(bool p_borderless) override;
+	bool get_borderless_window() override { return video_mode.borderless_window; }
+	bool get_window_per_pixel_transparency_enabled() const override { return is_layered_allowed() && layered_window; }
+	void set_window_per_pixel_transparency_enabled(bool p_enabled) override;
+	void move_window_to_foreground() override;
+	void show_main_window() override;
+	void hide_main_window() override;
+	void set_native_icon(const String &p_filename) override;
+	void set_icon(const Ref<Image> &p_icon) override { set_icon(p_icon, RID()); }
+	// Of the main window for an empty RID.
+	void set_icon(const Ref<Image> &p_icon, const RID &p_window);
+	void release_gl_context() override;
+	void make_gl_context_current() override;
+	void swap_buffers() override;
+
+	// Extra windows.
+	RID create_window(const VideoMode &p_mode) override;
+	void window_make_current(const RID &p_window) override;
+	void window_swap_buffers(const RID &p_window) override;
+	Vector<RID> get_resized_windows() override;
+	Vector2 window_get_size(const RID &p_window) const override;
+	void window_attach_node(const RID &p_window, Object *p_node) override;
+	void window_close(const RID &p_window) override;
+	void window_set_title(const RID &p_window, const String &p_title) override;
+	void window_set_resizable(const RID &p_window, bool p_resizable) override;
+	bool has_open_exclusive_window() const override;
+	RID get_input_window() const override { return input_window; }
+	void window_set_size(const RID &p_window, const Vector2 &p_size) override;
+	void window_set_position(const RID &p_window, const Vector2 &p_position) override;
+	void window_show_and_focus(const RID &p_window) override;
+	void window_set_fullscreen(const RID &p_window, bool p_enabled) override;
+	void window_set_minimize_button(const RID &p_window, bool p_enabled) override;
+	void set_current_window(const RID &p_window) override { current_window = p_window; }
+	RID get_current_window() const override { return current_window; }
+	bool window_is_foreground(const RID &p_window) const override;
+	void window_move_to_foreground(const RID &p_window) override;
+	bool window_is_minimized(const RID &p_window) const override;
+	void window_restore(const RID &p_window) override;
+	void window_set_always_on_top(const RID &p_window, bool p_enabled) override;
+
+	// Mouse, cursor, clipboard and keyboard.
+	void set_mouse_mode(MouseMode p_mode) override;
+	MouseMode get_mouse_mode() const override { return mouse_mode; }
+	void warp_mouse_position(const Vector2 &p_position) override;
+	Vector2 get_mouse_position() const override;
+	int get_mouse_button_state() const override { return last_button_state; }
+	void set_cursor_shape(CursorShape p_shape) override;
+	CursorShape get_cursor_shape() const override { return cursor_shape; }
+	void set_custom_mouse_cursor(const RefPtr &p_cursor, CursorShape p_shape, const Vector2 &p_hotspot) override;
+	void set_clipboard(const String &p_text) override;
+	String get_clipboard() const override;
+	void set_ime_active(bool p_active) override;
+	void set_ime_position(const Vector2 &p_position) override;
+	LatinKeyboardVariant get_latin_keyboard_variant() const override;
+	int keyboard_get_layout_count() const override;
+	int keyboard_get_current_layout() const override;
+	void keyboard_set_current_layout(int p_index) override;
+	String keyboard_get_layout_language(int p_index) const override;
+	String keyboard_get_layout_name(int p_index) const override;
+};
