@@ -34,6 +34,7 @@
 #include "scene/main/viewport.h"
 #include "scene/register_scene_types.h"
 #include "scene/resources/packed_scene.h"
+#include "servers/audio/audio_driver.h"
 #include "servers/register_server_types.h"
 #include "servers/visual/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
@@ -341,6 +342,9 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	RasterizerHeadless::make_current();
 	memnew(VisualServerRaster);
 	VisualServer::get_singleton()->init();
+	AudioDriverManager::initialize(-1);
+	memnew(AudioServer);
+	AudioServer::get_singleton()->init();
 	register_core_singletons();
 	register_server_types();
 	register_scene_types();
@@ -362,6 +366,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	register_tga_types();
 	register_server_singletons();
 	ScriptServer::init_languages();
+	AudioServer::get_singleton()->load_default_bus_layout();
 	are_types_registered = true;
 	return OK;
 }
@@ -448,6 +453,7 @@ bool Main::iteration() {
 	for (int i = 0; i < ScriptServer::get_language_count(); ++i) {
 		ScriptServer::get_language(i)->frame();
 	}
+	AudioServer::get_singleton()->update();
 
 	++frames_this_second;
 	++engine->_idle_frames;
@@ -489,6 +495,8 @@ void Main::cleanup() {
 		unregister_bmp_types();
 		unregister_scene_types();
 		unregister_server_types();
+		AudioServer::get_singleton()->finish();
+		memdelete(AudioServer::get_singleton());
 		VisualServer::get_singleton()->finish();
 		memdelete(VisualServer::get_singleton());
 	}

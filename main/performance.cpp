@@ -7,6 +7,7 @@
 #include "core/pool_vector.h"
 #include "core/resource.h"
 #include "scene/main/scene_tree.h"
+#include "servers/audio_server.h"
 
 Performance *Performance::singleton = nullptr;
 
@@ -27,6 +28,7 @@ float Performance::get_monitor(Monitor p_monitor) const {
 			return tree ? tree->get_node_count() : 0;
 		}
 		case OBJECT_ORPHAN_NODE_COUNT: return Node::orphan_node_count;
+		case AUDIO_OUTPUT_LATENCY: return AudioServer::get_singleton()->get_output_latency();
 		default: return 0;
 	}
 }

@@ -16,6 +16,18 @@ thread_local int AudioServer::lock_depth = 0;
 
 // Life.
 
+AudioServer::AudioServer() {
+	if (!singleton) {
+		singleton = this;
+	}
+}
+
+AudioServer::~AudioServer() {
+	if (singleton == this) {
+		singleton = nullptr;
+	}
+}
+
 void AudioServer::init() {
 	const Variant threshold = global_def("audio/channel_disable_threshold_db", -60.0, true);
 	const Variant disable_time = global_def("audio/channel_disable_time", 2.0, true);

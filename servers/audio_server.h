@@ -143,8 +143,9 @@ protected:
 public:
 	static AudioServer *get_singleton() { return singleton; }
 
-	AudioServer() { singleton = this; }
-	~AudioServer() override { singleton = nullptr; }
+	// The first one is the server; the class registry makes others, to look at their defaults.
+	AudioServer();
+	~AudioServer() override;
 
 	// Starts the driver.
 	virtual void init();
