@@ -7,6 +7,7 @@
 #include "core/map.h"
 #include "servers/physics/collision_object_sw.h"
 #include "servers/physics/constraint_sw.h"
+#include "servers/physics/deletion_watch.h"
 #include "servers/physics_server.h"
 
 class BodySW;
@@ -64,9 +65,13 @@ private:
 	// Every area pair with this area.
 	ConstraintMap constraints;
 
+	DeletionWatch deletion_watch;
+
 	void _count_event(EventMap &r_events, const BodyKey &p_key, bool p_entered);
 	void _set_callback(ObjectID &r_id, StringName &r_method, ObjectID p_id, const StringName &p_method);
 	void _queue_monitor_update();
+	// False when there is nobody left to tell: the receiver was freed, or the area itself.
+	bool _tell_events(EventMap &r_events, ObjectID &r_callback_id, const StringName &p_method);
 	void _shapes_changed() override;
 
 public:
@@ -110,6 +115,6 @@ public:
 	// The next step looks at all pairs of the area, also of bodies that sleep.
 	void queue_moved();
 
-	// For the space, when it flushes its queries. The callbacks may do anything to the area but free it and use it afterwards.
+	// For the space, when it flushes its queries. The callbacks may do anything, and free the area too.
 	void call_queries();
 };

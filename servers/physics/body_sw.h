@@ -13,6 +13,7 @@
 class AreaSW;
 
 class BodySW : public CollisionObjectSW {
+	friend class BodyPairSW;
 	friend class PhysicsDirectBodyStateSW;
 	friend class StepperSW;
 
@@ -115,6 +116,8 @@ private:
 	BodySW *island_list_next = nullptr;
 
 	void _update_inertia();
+	// Static bodies are never listed, whatever `active` says.
+	void _update_active_list();
 	void _update_transform_dependant();
 	void _add_area_effect(const AreaSW *p_area);
 	void _compute_area_effects(const AreaSW *p_default_area);

@@ -30,8 +30,6 @@ private:
 		BroadPhaseSW::ID bpid = 0;
 		// The world's, as last given to the broad phase.
 		AABB aabb_cache;
-		// The shape's measure in the scale of the world.
-		real_t area_cache = 0;
 		ShapeSW *shape = nullptr;
 		bool disabled = false;
 	};
@@ -59,6 +57,8 @@ private:
 protected:
 	explicit CollisionObjectSW(Type p_type) : type(p_type) {}
 
+	// Whether `_set_transform` takes it.
+	static bool _is_in_reach(const Transform &p_transform);
 	// Refuses a transform that is too far away or not finite, with a report. The inverse is set apart, since it depends on the kind of
 	// object how it is made.
 	void _set_transform(const Transform &p_transform, bool p_update_shapes = true);
@@ -100,7 +100,8 @@ public:
 	const Transform &get_shape_transform(int p_index) const { return shapes[p_index].xform; }
 	const Transform &get_shape_inv_transform(int p_index) const { return shapes[p_index].xform_inv; }
 	const AABB &get_shape_aabb(int p_index) const { return shapes[p_index].aabb_cache; }
-	real_t get_shape_area(int p_index) const { return shapes[p_index].area_cache; }
+	// The shape's measure in the scale of the world.
+	real_t get_shape_area(int p_index) const;
 	// A disabled slot touches nothing. It stays in the broad phase, and most queries still find it.
 	bool is_shape_set_as_disabled(int p_idx) const {
 		CRASH_INDEX(p_idx, shapes.size());

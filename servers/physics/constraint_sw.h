@@ -39,6 +39,8 @@ public:
 	virtual bool setup(real_t p_step) = 0;
 	// Once an iteration.
 	virtual void solve(real_t p_step) = 0;
+	// One of the bodies was moved, changed or taken away between two steps, though it may be asleep.
+	virtual void body_changed() {}
 
 	BodySW **get_body_ptr() { return bodies; }
 	int get_body_count() const { return body_count; }

@@ -140,7 +140,7 @@ public:
 	// Areas whose pairs the next step looks at:
 	void add_to_moved_area_list(SelfList<AreaSW> *p_area) { moved_area_list.add(p_area); }
 	void remove_from_moved_area_list(SelfList<AreaSW> *p_area) { moved_area_list.remove(p_area); }
-	const SelfList<AreaSW>::List &get_moved_area_list() const { return moved_area_list; }
+	SelfList<AreaSW>::List &get_moved_area_list() { return moved_area_list; }
 
 	void set_param(PhysicsServer::SpaceParameter p_param, real_t p_value);
 	real_t get_param(PhysicsServer::SpaceParameter p_param) const;

@@ -1,0 +1,341 @@
+#include "servers/physics/body_pair_sw.h"
+
+#include "servers/physics/collision_solver_sw.h"
+#include "servers/physics/space_sw.h"
+
+// Metres a second: what is slower counts as solved.
+static constexpr real_t MIN_VELOCITY = 0.0001;
+// How far pushing bodies apart may turn them in one step, in radians.
+static constexpr real_t MAX_BIAS_ROTATION = Math_PI / 8;
+// The part of the overlap that is taken back in one step.
+static constexpr real_t DEFAULT_BIAS_FACTOR = 0.3;
+
+BodyPairSW::BodyPairSW(BodySW *p_A, int p_shape_A, BodySW *p_B, int p_shape_B) :
+		ConstraintSW(p_A, p_B), space(p_A->get_space()), shape_A(p_shape_A), shape_B(p_shape_B) {
+	p_A->add_constraint(this, 0);
+	p_B->add_constraint(this, 1);
+	is_link = _can_collide();
+}
+
+BodyPairSW::~BodyPairSW() {
+	bodies[0]->remove_constraint(this);
+	bodies[1]->remove_constraint(this);
+}
+
+bool BodyPairSW::_can_collide() const {
+	const BodySW *A = bodies[0], *B = bodies[1];
+	return A->test_collision_mask(B) && !A->has_exception(B->get_self()) && !B->has_exception(A->get_self()) &&
+			!A->is_shape_set_as_disabled(shape_A) && !B->is_shape_set_as_disabled(shape_B);
+}
+
+void BodyPairSW::_contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_userdata) {
+	static_cast<BodyPairSW *>(p_userdata)->contact_added_callback(p_point_A, p_point_B);
+}
+
+void BodyPairSW::contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B) {
+	const BodySW *A = bodies[0], *B = bodies[1];
+	Contact contact;
+	contact.local_A = A->get_inv_transform().basis.xform(p_point_A);
+	contact.local_B = B->get_inv_transform().basis.xform(p_point_B - offset_B);
+	contact.normal = (p_point_A - p_point_B).normalized();
+
+	const real_t recycle_radius = space->get_contact_recycle_radius();
+	const real_t recycle_radius_2 = recycle_radius * recycle_radius;
+	int new_index = contact_count;
+	for (int i = 0; i < contact_count; ++i) {
+		const Contact &known = contacts[i];
+		if (known.local_A.distance_squared_to(contact.local_A) < recycle_radius_2 &&
+				known.local_B.distance_squared_to(contact.local_B) < recycle_radius_2) {
+			contact.acc_normal_impulse = known.acc_normal_impulse;
+			contact.acc_tangent_impulse = known.acc_tangent_impulse;
+			new_index = i;
+			break;
+		}
+	}
+
+	if (new_index == MAX_CONTACTS) {
+		// The shallowest of all makes way, which may be the new one.
+		const Basis &basis_A = A->get_transform().basis, &basis_B = B->get_transform().basis;
+		const auto get_depth = [&](const Contact &p_contact) {
+			return (basis_A.xform(p_contact.local_A) - basis_B.xform(p_contact.local_B) - offset_B).dot(p_contact.normal);
+		};
+		real_t min_depth = get_depth(contact);
+		for (int i = MAX_CONTACTS - 1; i >= 0; --i) {
+			const real_t depth = get_depth(contacts[i]);
+			if (depth <= min_depth) {
+				min_depth = depth;
+				new_index = i;
+			}
+		}
+		if (new_index == MAX_CONTACTS) {
+			return;
+		}
+	}
+	contacts[new_index] = contact;
+	contact_count = MAX(contact_count, new_index + 1);
+}
+
+void BodyPairSW::validate_contacts() {
+	const Basis &basis_A = bodies[0]->get_transform().basis, &basis_B = bodies[1]->get_transform().basis;
+	const real_t max_separation = space->get_contact_max_separation();
+	for (int i = 0; i < contact_count;) {
+		const Contact &contact = contacts[i];
+		const Vector3 global_A = basis_A.xform(contact.local_A);
+		const Vector3 global_B = basis_B.xform(contact.local_B) + offset_B;
+		const real_t depth = (global_A - global_B).dot(contact.normal);
+		const Vector3 slide = global_B + contact.normal * depth - global_A;
+		if (depth < -max_separation || slide.length_squared() > max_separation * max_separation) {
+			contacts[i] = contacts[--contact_count];
+		} else {
+			++i;
+		}
+	}
+}
+
+void BodyPairSW::_test_ccd(real_t p_step, BodySW *p_A, int p_shape_A, const Transform &p_xform_A, const BodySW *p_B, int p_shape_B,
+		const Transform &p_xform_B) const {
+	const Vector3 motion = p_A->get_linear_velocity() * p_step;
+	const real_t motion_length = motion.length();
+	if (motion_length < CMP_EPSILON) {
+		return;
+	}
+	const Vector3 direction = motion / motion_length;
+	const ShapeSW *shape = p_A->get_shape(p_shape_A);
+	real_t min, max;
+	shape->project_range(direction, p_xform_A, min, max);
+	const real_t extent = max - min;
+	if (!(motion_length > extent * 0.3)) {
+		return;
+	}
+
+	// The foremost point leads. It starts a little behind, so that a surface that it has just reached stops it too.
+	const Vector3 from = p_xform_A.xform(shape->get_support(p_xform_A.basis.xform_inv(direction).normalized()));
+	const Transform to_local = p_xform_B.affine_inverse();
+	Vector3 hit, normal;
+	if (!p_B->get_shape(p_shape_B)->intersect_segment(
+				to_local.xform(from - motion * real_t(0.1)), to_local.xform(from + motion), hit, normal)) {
+		return;
+	}
+	const real_t free_length = p_xform_B.xform(hit).distance_to(from) - extent * real_t(0.01);
+	p_A->set_linear_velocity(direction * (free_length / p_step));
+}
+
+real_t BodyPairSW::_get_bias_factor() const {
+	const real_t bias_A = bodies[0]->get_shape(shape_A)->get_custom_bias();
+	const real_t bias_B = bodies[1]->get_shape(shape_B)->get_custom_bias();
+	if (bias_A == 0 && bias_B == 0) {
+		return DEFAULT_BIAS_FACTOR;
+	}
+	return bias_A == 0 ? bias_B : (bias_B == 0 ? bias_A : (bias_A + bias_B) * real_t(0.5));
+}
+
+void BodyPairSW::_report_contact(const Contact &p_contact, const Vector3 &p_global_A, const Vector3 &p_global_B, real_t p_depth) const {
+	BodySW *A = bodies[0], *B = bodies[1];
+	if (A->can_report_contacts()) {
+		A->add_contact({ p_global_A, -p_contact.normal, p_depth, shape_A, p_global_B, shape_B, B->get_instance_id(), B->get_self(),
+				B->angular_velocity.cross(p_contact.rB) + B->linear_velocity });
+	}
+	if (B->can_report_contacts()) {
+		B->add_contact({ p_global_B - offset_B, p_contact.normal, p_depth, shape_B, p_global_A - offset_B, shape_A, A->get_instance_id(),
+				A->get_self(), A->angular_velocity.cross(p_contact.rA) + A->linear_velocity });
+	}
+}
+
+bool BodyPairSW::setup(real_t p_step) {
+	collided = false;
+	const bool was_link = is_link;
+	is_link = _can_collide();
+	// What just began to collide waits for the next step, which puts both bodies into one island.
+	if (!is_link || !was_link) {
+		return false;
+	}
+	BodySW *A = bodies[0], *B = bodies[1];
+	const bool is_solvable = A->is_dynamic() || B->is_dynamic();
+	if (!is_solvable && !A->can_report_contacts() && !B->can_report_contacts()) {
+		return false;
+	}
+
+	offset_B = B->get_transform().origin - A->get_transform().origin;
+	validate_contacts();
+
+	const Transform xform_Au(A->get_transform().basis);
+	const Transform xform_Bu(B->get_transform().basis, offset_B);
+	const Transform xform_A = xform_Au * A->get_shape_transform(shape_A);
+	const Transform xform_B = xform_Bu * B->get_shape_transform(shape_B);
+	collided = CollisionSolverSW::solve_static(
+			A->get_shape(shape_A), xform_A, B->get_shape(shape_B), xform_B, _contact_added_callback, this, &sep_axis);
+	if (!collided) {
+		if (A->continuous_cd && A->is_dynamic() && !B->is_dynamic()) {
+			_test_ccd(p_step, A, shape_A, xform_A, B, shape_B, xform_B);
+		}
+		if (B->continuous_cd && B->is_dynamic() && !A->is_dynamic()) {
+			_test_ccd(p_step, B, shape_B, xform_B, A, shape_A, xform_A);
+		}
+		return false;
+	}
+
+	const real_t max_penetration = space->get_contact_max_allowed_penetration();
+	const real_t bias_per_depth = _get_bias_factor() / p_step;
+	const real_t inv_mass = A->_inv_mass + B->_inv_mass;
+	const real_t bounce = CLAMP(A->bounce + B->bounce, real_t(0), real_t(1));
+
+	for (int i = 0; i < contact_count; ++i) {
+		Contact &contact = contacts[i];
+		contact.active = false;
+		const Vector3 global_A = xform_Au.basis.xform(contact.local_A);
+		const Vector3 global_B = xform_Bu.xform(contact.local_B);
+		const real_t depth = contact.normal.dot(global_A - global_B);
+		if (!(depth > 0)) {
+			continue;
+		}
+		if (space->is_debugging_contacts()) {
+			space->add_debug_contact(global_A + A->get_transform().origin);
+			space->add_debug_contact(global_B + A->get_transform().origin);
+		}
+		contact.rA = global_A - A->center_of_mass;
+		contact.rB = global_B - B->center_of_mass - offset_B;
+		_report_contact(contact, global_A, global_B, depth);
+		if (!is_solvable) {
+			continue;
+		}
+
+		contact.active = true;
+		contact.angular_A = A->_inv_inertia_tensor.xform(contact.rA.cross(contact.normal));
+		contact.angular_B = B->_inv_inertia_tensor.xform(contact.rB.cross(contact.normal));
+		contact.mass_normal = 1 /
+				(inv_mass + contact.normal.dot(contact.angular_A.cross(contact.rA)) +
+						contact.normal.dot(contact.angular_B.cross(contact.rB)));
+		contact.bias = -bias_per_depth * MIN(real_t(0), max_penetration - depth);
+		contact.acc_bias_impulse = 0;
+		contact.acc_bias_impulse_center_of_mass = 0;
+
+		// What held them apart in the last step most likely does so in this one.
+		const Vector3 impulse = contact.normal * contact.acc_normal_impulse + contact.acc_tangent_impulse;
+		if (A->_inv_mass > 0) {
+			A->apply_impulse(contact.rA + A->center_of_mass, -impulse);
+		}
+		if (B->_inv_mass > 0) {
+			B->apply_impulse(contact.rB + B->center_of_mass, impulse);
+		}
+
+		contact.bounce = bounce;
+		if (bounce != 0) {
+			const Vector3 velocity =
+					B->linear_velocity + B->angular_velocity.cross(contact.rB) - A->linear_velocity - A->angular_velocity.cross(contact.rA);
+			contact.bounce *= velocity.dot(contact.normal);
+		}
+	}
+	return true;
+}
+
+void BodyPairSW::solve(real_t p_step) {
+	if (!collided) {
+		return;
+	}
+	BodySW *A = bodies[0], *B = bodies[1];
+	const real_t inv_mass_A = A->_inv_mass, inv_mass_B = B->_inv_mass;
+	const real_t inv_mass = inv_mass_A + inv_mass_B;
+	const real_t max_bias_rotation = MAX_BIAS_ROTATION / p_step;
+	const real_t friction = std::abs(MIN(A->friction, B->friction));
+
+	Vector3 linear_A = A->linear_velocity, angular_A = A->angular_velocity;
+	Vector3 linear_B = B->linear_velocity, angular_B = B->angular_velocity;
+	Vector3 biased_linear_A = A->biased_linear_velocity, biased_angular_A = A->biased_angular_velocity;
+	Vector3 biased_linear_B = B->biased_linear_velocity, biased_angular_B = B->biased_angular_velocity;
+
+	for (int i = 0; i < contact_count; ++i) {
+		Contact &contact = contacts[i];
+		if (!contact.active) {
+			continue;
+		}
+		contact.active = false;
+		const Vector3 normal = contact.normal, rA = contact.rA, rB = contact.rB;
+
+		// Push overlapping bodies apart.
+		const auto get_biased_velocity = [&] {
+			return (biased_linear_B + biased_angular_B.cross(rB) - biased_linear_A - biased_angular_A.cross(rA)).dot(normal);
+		};
+		real_t missing = contact.bias - get_biased_velocity();
+		if (std::abs(missing) > MIN_VELOCITY) {
+			contact.active = true;
+			const real_t old = contact.acc_bias_impulse;
+			contact.acc_bias_impulse = MAX(old + missing * contact.mass_normal, real_t(0));
+			const real_t j = contact.acc_bias_impulse - old;
+			biased_linear_A -= normal * (j * inv_mass_A);
+			biased_linear_B += normal * (j * inv_mass_B);
+			const auto limit = [&](const Vector3 &p_rotation) {
+				const real_t length = p_rotation.length();
+				return length > max_bias_rotation ? p_rotation * (max_bias_rotation / length) : p_rotation;
+			};
+			biased_angular_A -= limit(contact.angular_A * j);
+			biased_angular_B += limit(contact.angular_B * j);
+
+			// What turning them could not do is done without it.
+			missing = contact.bias - get_biased_velocity();
+			if (std::abs(missing) > MIN_VELOCITY) {
+				const real_t old_center = contact.acc_bias_impulse_center_of_mass;
+				contact.acc_bias_impulse_center_of_mass = MAX(old_center + missing / inv_mass, real_t(0));
+				const real_t j_center = contact.acc_bias_impulse_center_of_mass - old_center;
+				biased_linear_A -= normal * (j_center * inv_mass_A);
+				biased_linear_B += normal * (j_center * inv_mass_B);
+			}
+		}
+
+		// Stop them along the normal, or let them bounce.
+		const real_t normal_velocity = (linear_B + angular_B.cross(rB) - linear_A - angular_A.cross(rA)).dot(normal);
+		if (std::abs(normal_velocity) > MIN_VELOCITY) {
+			contact.active = true;
+			const real_t old = contact.acc_normal_impulse;
+			contact.acc_normal_impulse = MAX(old - (contact.bounce + normal_velocity) * contact.mass_normal, real_t(0));
+			const real_t j = contact.acc_normal_impulse - old;
+			linear_A -= normal * (j * inv_mass_A);
+			linear_B += normal * (j * inv_mass_B);
+			angular_A -= contact.angular_A * j;
+			angular_B += contact.angular_B * j;
+		}
+
+		// Friction.
+		const Vector3 velocity = linear_B + angular_B.cross(rB) - linear_A - angular_A.cross(rA);
+		Vector3 tangent = velocity - normal * normal.dot(velocity);
+		const real_t tangent_velocity = tangent.length();
+		if (tangent_velocity > MIN_VELOCITY) {
+			contact.active = true;
+			tangent /= tangent_velocity;
+			Vector3 rotation_A = A->_inv_inertia_tensor.xform(rA.cross(tangent));
+			Vector3 rotation_B = B->_inv_inertia_tensor.xform(rB.cross(tangent));
+			const real_t j = -tangent_velocity / (inv_mass + tangent.dot(rotation_A.cross(rA) + rotation_B.cross(rB)));
+			Vector3 impulse = tangent * j;
+			rotation_A *= j;
+			rotation_B *= j;
+
+			const Vector3 old = contact.acc_tangent_impulse;
+			contact.acc_tangent_impulse += impulse;
+			const real_t length = contact.acc_tangent_impulse.length();
+			const real_t max_length = friction * contact.acc_normal_impulse;
+			if (length > CMP_EPSILON && length > max_length) {
+				contact.acc_tangent_impulse *= max_length / length;
+				impulse = contact.acc_tangent_impulse - old;
+				rotation_A = A->_inv_inertia_tensor.xform(rA.cross(impulse));
+				rotation_B = B->_inv_inertia_tensor.xform(rB.cross(impulse));
+			}
+			linear_A -= impulse * inv_mass_A;
+			linear_B += impulse * inv_mass_B;
+			angular_A -= rotation_A;
+			angular_B += rotation_B;
+		}
+	}
+
+	// Static and kinematic bodies belong to several islands, and nothing changes them.
+	if (inv_mass_A > 0) {
+		A->linear_velocity = linear_A;
+		A->angular_velocity = angular_A;
+		A->biased_linear_velocity = biased_linear_A;
+		A->biased_angular_velocity = biased_angular_A;
+	}
+	if (inv_mass_B > 0) {
+		B->linear_velocity = linear_B;
+		B->angular_velocity = angular_B;
+		B->biased_linear_velocity = biased_linear_B;
+		B->biased_angular_velocity = biased_angular_B;
+	}
+}
