@@ -8,6 +8,8 @@
 
 #include "core/math/transform.h"
 
+class PlaneShapeSW;
+class RayShapeSW;
 class ShapeSW;
 
 class CollisionSolverSW {
@@ -28,4 +30,18 @@ public:
 	// points are zero.
 	static bool solve_distance(const ShapeSW *p_shape_a, const Transform &p_transform_a, const ShapeSW *p_shape_b,
 			const Transform &p_transform_b, Vector3 &r_point_a, Vector3 &r_point_b, const AABB &p_concave_hint = AABB());
+
+private:
+	static bool solve_static_plane(const PlaneShapeSW *p_plane, const Transform &p_plane_transform, const ShapeSW *p_shape,
+			const Transform &p_transform, ContactResultFunction p_result_function, void *p_userdata, bool p_swap);
+	static bool solve_static_ray(const RayShapeSW *p_ray, const Transform &p_ray_transform, const ShapeSW *p_shape,
+			const Transform &p_transform, ContactResultFunction p_result_function, void *p_userdata, bool p_swap);
+	static void concave_face_static_callback(void *p_info, ShapeSW *p_face);
+	static bool solve_static_concave(const ShapeSW *p_shape_a, const Transform &p_transform_a, const ShapeSW *p_shape_b,
+			const Transform &p_transform_b, ContactResultFunction p_result_function, void *p_userdata, bool p_swap, real_t p_margin_a,
+			real_t p_margin_b);
+	// True when the shape touches the plane.
+	static bool solve_distance_plane(const PlaneShapeSW *p_plane, const Transform &p_plane_transform, const ShapeSW *p_shape,
+			const Transform &p_transform, Vector3 &r_on_plane, Vector3 &r_on_shape);
+	static void concave_face_distance_callback(void *p_info, ShapeSW *p_face);
 };

@@ -88,6 +88,7 @@ void ConvexPolygonShapeSW::_setup(const Vector<Vector3> &p_points) {
 			bounds.expand_to(mesh.vertices[i]);
 		}
 	}
+	empty = mesh.vertices.empty();
 	configure(bounds);
 }
 

@@ -57,6 +57,9 @@ private:
 	OwnerMap owners;
 
 protected:
+	// A hull without corners.
+	bool empty = false;
+
 	// Ends every change of a shape's data.
 	void configure(const AABB &p_aabb);
 	// The moments of a box of the shape's size.
@@ -93,6 +96,8 @@ public:
 	RID get_self() const { return self; }
 	AABB get_aabb() const { return aabb; }
 	bool is_configured() const { return configured; }
+	// Whether there is nothing that could touch anything.
+	bool is_empty() const { return empty; }
 	void set_custom_bias(real_t p_bias) { custom_bias = p_bias; }
 	real_t get_custom_bias() const { return custom_bias; }
 

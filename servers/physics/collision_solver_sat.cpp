@@ -1,0 +1,664 @@
+#include "servers/physics/collision_solver_sat.h"
+
+#include "servers/physics/gjk_epa.h"
+
+namespace {
+
+// Two shapes, the one of the lesser type first.
+struct SatPair {
+	const ShapeSW *shape_A;
+	const Transform &transform_A;
+	real_t margin_A;
+	const ShapeSW *shape_B;
+	const Transform &transform_B;
+	real_t margin_B;
+	ContactPairCallback &callback;
+};
+
+// One test of a pair: it is shown axis after axis and keeps the one with the least overlap. Among equal ones the first stays, so the
+// order of axes decides what contacts look like.
+template <typename ShapeA, typename ShapeB, bool with_margin>
+class SatPairTest {
+	real_t _best_depth = 1e15;
+	// The way out for A.
+	Vector3 _best_axis;
+	ContactPairCallback &_callback;
+	const real_t _margin_A;
+	const real_t _margin_B;
+
+	// False when the axis separates the shapes.
+	bool _take_axis(const Vector3 &p_axis) {
+		real_t min_A, max_A, min_B, max_B;
+		shape_A.project_range(p_axis, transform_A, min_A, max_A);
+		shape_B.project_range(p_axis, transform_B, min_B, max_B);
+		// How far A must go to leave B on either side. What is no number separates nothing and is no depth.
+		real_t along = max_B - min_A, against = max_A - min_B;
+		if constexpr (with_margin) {
+			along += _margin_A + _margin_B;
+			against += _margin_A + _margin_B;
+		}
+		if (along < 0 || against < 0) {
+			return false;
+		}
+		if (along < against) {
+			if (along < _best_depth) {
+				_best_depth = along;
+				_best_axis = p_axis;
+			}
+		} else if (against < _best_depth) {
+			_best_depth = against;
+			_best_axis = -p_axis;
+		}
+		return true;
+	}
+
+	// An axis that the penetration query found. One that separates is no proof: the query has its own accuracy.
+	static void check_witness_axis(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_test) {
+		SatPairTest &test = *static_cast<SatPairTest *>(p_test);
+		const Vector3 line = p_point_B - p_point_A;
+		const real_t length = line.length();
+		if (length > 0 && test._best_depth - length > 0.001) {
+			test._take_axis(line / length);
+		}
+	}
+
+	void _get_supports(
+			const ShapeSW &p_shape, const Transform &p_transform, const Vector3 &p_direction, real_t p_margin, SupportSet &r_set) {
+		p_shape.get_supports(
+				p_transform.basis.xform_inv(p_direction).normalized(), ShapeSW::MAX_SUPPORTS, r_set.points, r_set.count, r_set.type);
+		for (int i = 0; i < r_set.count; ++i) {
+			r_set.points[i] = p_transform.xform(r_set.points[i]);
+			if constexpr (with_margin) {
+				r_set.points[i] += p_direction * p_margin;
+			}
+		}
+	}
+
+public:
+	const ShapeA &shape_A;
+	const Transform &transform_A;
+	const ShapeB &shape_B;
+	const Transform &transform_B;
+
+	explicit SatPairTest(const SatPair &p_pair) :
+			_callback(p_pair.callback), _margin_A(p_pair.margin_A), _margin_B(p_pair.margin_B),
+			shape_A(*static_cast<const ShapeA *>(p_pair.shape_A)), transform_A(p_pair.transform_A),
+			shape_B(*static_cast<const ShapeB *>(p_pair.shape_B)), transform_B(p_pair.transform_B) {}
+
+	// All of these say false when an axis separates the shapes, which ends the test.
+
+	// Where the shapes parted last time, they are often still apart.
+	bool check_cached_axis() {
+		return !_callback.cached_axis || *_callback.cached_axis == Vector3() || check_axis(Vector3(*_callback.cached_axis));
+	}
+	bool check_axis(const Vector3 &p_axis) {
+		if (std::abs(p_axis.x) < CMP_EPSILON && std::abs(p_axis.y) < CMP_EPSILON && std::abs(p_axis.z) < CMP_EPSILON) {
+			return _take_axis(Vector3(0, 1, 0));
+		}
+		return _take_axis(p_axis);
+	}
+	// Along the line from one point to another.
+	bool check_line(const Vector3 &p_from, const Vector3 &p_to) { return check_axis((p_to - p_from).normalized()); }
+	// Between a point and the line of an edge: at right angles to the edge, with the offset from any of its points.
+	bool check_point_to_edge(const Vector3 &p_offset, const Vector3 &p_edge) {
+		return check_axis(p_offset.cross(p_edge).cross(p_edge).normalized());
+	}
+	// Between two edges. Parallel ones have no such axis.
+	bool check_edges(const Vector3 &p_edge_A, const Vector3 &p_edge_B) {
+		const Vector3 axis = p_edge_A.cross(p_edge_B);
+		return axis.length_squared() < CMP_EPSILON2 || check_axis(axis.normalized());
+	}
+	// The three directions of a box.
+	bool check_box_faces(const Basis &p_basis) {
+		return check_axis(p_basis.get_axis(0).normalized()) && check_axis(p_basis.get_axis(1).normalized()) &&
+				check_axis(p_basis.get_axis(2).normalized());
+	}
+	// Between the points where the shapes come closest. It counts for round shapes and margins only: they can be apart where their
+	// cores have no face or edge to show for it. A sphere's core is its center, a capsule's its axis.
+	bool check_closest_points(real_t p_radius_A = 0) {
+		Vector3 point_A, point_B;
+		return !gjk_epa_calculate_distance(&shape_A, transform_A, &shape_B, transform_B, point_A, point_B, -p_radius_A) ||
+				check_line(point_B, point_A);
+	}
+	// For curved shapes that no list of axes serves. False when the query finds them apart.
+	bool check_penetration() {
+		return gjk_epa_calculate_penetration(
+				&shape_A, transform_A, &shape_B, transform_B, check_witness_axis, this, false, _margin_A, _margin_B);
+	}
+
+	// Ends a test that no axis has ended.
+	void emit_contacts() {
+		if (_best_axis == Vector3()) {
+			return;
+		}
+		_callback.collided = true;
+		if (_callback.cached_axis) {
+			*_callback.cached_axis = _best_axis;
+		}
+		if (!_callback.result_function) {
+			return;
+		}
+		SupportSet supports_A, supports_B;
+		_get_supports(shape_A, transform_A, -_best_axis, _margin_A, supports_A);
+		_get_supports(shape_B, transform_B, _best_axis, _margin_B, supports_B);
+		_callback.normal = _best_axis;
+		_generate_contacts_from_supports(supports_A, supports_B, _callback);
+	}
+};
+
+// The corners of a box that is placed.
+struct BoxCorners {
+	Vector3 corners[8];
+
+	BoxCorners(const BoxShapeSW &p_box, const Transform &p_transform) {
+		const Vector3 &h = p_box.get_half_extents();
+		for (int i = 0; i < 8; ++i) {
+			corners[i] = p_transform.xform(Vector3(i & 4 ? h.x : -h.x, i & 2 ? h.y : -h.y, i & 1 ? h.z : -h.z));
+		}
+	}
+};
+
+struct PlacedFace {
+	Vector3 corners[3];
+	Vector3 edges[3];
+	Vector3 normal;
+
+	PlacedFace(const FaceShapeSW &p_face, const Transform &p_transform) {
+		for (int i = 0; i < 3; ++i) {
+			corners[i] = p_transform.xform(p_face.vertex[i]);
+		}
+		for (int i = 0; i < 3; ++i) {
+			edges[i] = corners[(i + 1) % 3] - corners[i];
+		}
+		normal = Plane(corners[0], corners[1], corners[2]).normal;
+	}
+};
+
+// Turns the normals of faces: under uneven scale they don't go where the corners go.
+struct NormalBasis {
+	Basis cofactors;
+
+	explicit NormalBasis(const Basis &p_basis) {
+		const Vector3 x = p_basis.get_axis(0), y = p_basis.get_axis(1), z = p_basis.get_axis(2);
+		// A mirroring basis turns cross products round.
+		const real_t side = x.cross(y).dot(z) < 0 ? -1 : 1;
+		cofactors = Basis::from_columns(y.cross(z) * side, z.cross(x) * side, x.cross(y) * side);
+	}
+	Vector3 xform(const Vector3 &p_normal) const { return cofactors.xform(p_normal); }
+};
+
+} // namespace
+
+// The corner of a box that looks at a point.
+static Vector3 get_corner_towards(const BoxShapeSW &p_box, const Transform &p_transform, const Vector3 &p_point) {
+	return p_transform.xform(p_box.get_support(p_transform.xform_inv(p_point)));
+}
+
+static Vector3 get_capsule_half_axis(const CapsuleShapeSW &p_capsule, const Transform &p_transform) {
+	return p_transform.basis.get_axis(2) * (p_capsule.get_height() * real_t(0.5));
+}
+
+// Whether the axes of two cylinders, or of a cylinder and a capsule, run the same way.
+static bool are_parallel(const Vector3 &p_axis_A, const Vector3 &p_axis_B) {
+	return std::abs(p_axis_A.cross(p_axis_B).cross(p_axis_B).dot(p_axis_A)) < CMP_EPSILON2;
+}
+
+template <typename Test>
+static bool check_hull_faces(Test &p_test, const ConvexPolygonShapeSW &p_hull, const Transform &p_transform) {
+	const NormalBasis normals(p_transform.basis);
+	for (const Geometry::MeshData::Face &face : p_hull.get_mesh().faces) {
+		if (!p_test.check_axis(normals.xform(face.plane.normal).normalized())) {
+			return false;
+		}
+	}
+	return true;
+}
+
+// An edge of a hull can touch another edge only where that runs between the two faces at the hull's edge.
+template <typename Test>
+static bool check_hull_edges(Test &p_test, const ConvexPolygonShapeSW &p_hull, const Transform &p_transform, const Vector3 &p_edge) {
+	// Into the hull's frame by way of its normals, which keeps the sides under any scale.
+	const NormalBasis normals(p_transform.basis);
+	const Vector3 local_edge = normals.cofactors.xform_inv(p_edge);
+	for (const ConvexPolygonShapeSW::Edge &edge : p_hull.get_edges()) {
+		if (edge.normals[0].dot(local_edge) * edge.normals[1].dot(local_edge) <= 0 &&
+				!p_test.check_edges(p_transform.basis.xform(edge.direction), p_edge)) {
+			return false;
+		}
+	}
+	return true;
+}
+
+// Points of the rim of a cap that may touch an edge: the axis is at right angles to the edge and to the rim there.
+template <typename Test>
+static bool check_cap_rim(Test &p_test, const Vector3 &p_cap_center, const Vector3 &p_axis, const Vector3 &p_from, const Vector3 &p_edge) {
+	const Vector3 dir = p_edge.normalized();
+	const real_t along = dir.dot(p_axis);
+	if (std::abs(along) < CMP_EPSILON2) {
+		return true;
+	}
+	// Where the edge's line goes through the plane of the cap.
+	const Vector3 crossing = p_from + dir * ((p_cap_center - p_from).dot(p_axis) / along);
+	return p_test.check_axis((p_cap_center - crossing).cross(p_axis).cross(dir).normalized());
+}
+
+// The rim point of each cap of a cylinder that is nearest to a point.
+template <typename Test>
+static bool check_nearest_rims(Test &p_test, const CylinderShapeSW &p_cylinder, const Transform &p_transform, const Vector3 &p_point) {
+	const Vector3 axis = p_transform.basis.get_axis(1);
+	const Vector3 direction = axis.normalized();
+	const real_t radius = p_transform.basis.get_axis(0).length() * p_cylinder.get_radius();
+	for (const real_t half : { p_cylinder.get_height() * real_t(0.5), p_cylinder.get_height() * real_t(-0.5) }) {
+		const Vector3 center = p_transform.origin + axis * half;
+		const Vector3 offset = p_point - center;
+		const Vector3 across = offset - direction * direction.dot(offset);
+		const real_t distance = across.length();
+		// On the cylinder's axis all of the rim is as near.
+		if (distance >= CMP_EPSILON2 && !p_test.check_line(p_point, center + across * (radius / distance))) {
+			return false;
+		}
+	}
+	return true;
+}
+
+// The pairs. Each shows its test the axes that the shapes' faces, edges, corners and round parts can be apart along.
+
+template <bool with_margin>
+static void collide_sphere_sphere(const SatPair &p_pair) {
+	SatPairTest<SphereShapeSW, SphereShapeSW, with_margin> test(p_pair);
+	if (test.check_cached_axis() && test.check_line(test.transform_B.origin, test.transform_A.origin)) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_sphere_box(const SatPair &p_pair) {
+	SatPairTest<SphereShapeSW, BoxShapeSW, with_margin> test(p_pair);
+	const Basis &box = test.transform_B.basis;
+	if (!test.check_cached_axis() || !test.check_box_faces(box)) {
+		return;
+	}
+	const Vector3 center = test.transform_A.origin;
+	const Vector3 corner_axis = (center - get_corner_towards(test.shape_B, test.transform_B, center)).normalized();
+	if (!test.check_axis(corner_axis)) {
+		return;
+	}
+	for (int i = 0; i < 3; ++i) {
+		if (!test.check_point_to_edge(corner_axis, box.get_axis(i))) {
+			return;
+		}
+	}
+	test.emit_contacts();
+}
+
+template <bool with_margin>
+static void collide_sphere_capsule(const SatPair &p_pair) {
+	SatPairTest<SphereShapeSW, CapsuleShapeSW, with_margin> test(p_pair);
+	const Vector3 center = test.transform_A.origin, capsule = test.transform_B.origin;
+	const Vector3 half_axis = get_capsule_half_axis(test.shape_B, test.transform_B);
+	if (test.check_cached_axis() && test.check_line(center, capsule + half_axis) && test.check_line(center, capsule - half_axis) &&
+			test.check_point_to_edge(center - capsule, half_axis)) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_sphere_cylinder(const SatPair &p_pair) {
+	SatPairTest<SphereShapeSW, CylinderShapeSW, with_margin> test(p_pair);
+	const Vector3 center = test.transform_A.origin;
+	const Vector3 axis = test.transform_B.basis.get_axis(1).normalized();
+	if (test.check_cached_axis() && test.check_axis(axis) && test.check_point_to_edge(center - test.transform_B.origin, axis) &&
+			check_nearest_rims(test, test.shape_B, test.transform_B, center)) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_sphere_convex_polygon(const SatPair &p_pair) {
+	SatPairTest<SphereShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
+	if (test.check_cached_axis() && check_hull_faces(test, test.shape_B, test.transform_B) &&
+			test.check_closest_points(test.shape_A.get_radius())) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_sphere_face(const SatPair &p_pair) {
+	SatPairTest<SphereShapeSW, FaceShapeSW, with_margin> test(p_pair);
+	const PlacedFace face(test.shape_B, test.transform_B);
+	if (!test.check_axis(face.normal)) {
+		return;
+	}
+	for (int i = 0; i < 3; ++i) {
+		const Vector3 offset = face.corners[i] - test.transform_A.origin;
+		if (!test.check_axis(offset.normalized()) || !test.check_point_to_edge(offset, face.edges[i])) {
+			return;
+		}
+	}
+	test.emit_contacts();
+}
+
+template <bool with_margin>
+static void collide_box_box(const SatPair &p_pair) {
+	SatPairTest<BoxShapeSW, BoxShapeSW, with_margin> test(p_pair);
+	const Basis &a = test.transform_A.basis, &b = test.transform_B.basis;
+	if (!test.check_cached_axis() || !test.check_box_faces(a) || !test.check_box_faces(b)) {
+		return;
+	}
+	for (int i = 0; i < 3; ++i) {
+		for (int j = 0; j < 3; ++j) {
+			if (!test.check_edges(a.get_axis(i), b.get_axis(j))) {
+				return;
+			}
+		}
+	}
+	if (!with_margin || test.check_closest_points()) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_box_capsule(const SatPair &p_pair) {
+	SatPairTest<BoxShapeSW, CapsuleShapeSW, with_margin> test(p_pair);
+	const Basis &box = test.transform_A.basis;
+	if (!test.check_cached_axis() || !test.check_box_faces(box)) {
+		return;
+	}
+	const Vector3 half_axis = get_capsule_half_axis(test.shape_B, test.transform_B);
+	const Vector3 axis = test.transform_B.basis.get_axis(2).normalized();
+	for (int i = 0; i < 3; ++i) {
+		if (!test.check_edges(box.get_axis(i), axis)) {
+			return;
+		}
+	}
+	for (const Vector3 &corner : BoxCorners(test.shape_A, test.transform_A).corners) {
+		if (!test.check_point_to_edge(corner - test.transform_B.origin, axis)) {
+			return;
+		}
+	}
+	for (const Vector3 &end : { test.transform_B.origin + half_axis, test.transform_B.origin - half_axis }) {
+		const Vector3 corner_axis = (end - get_corner_towards(test.shape_A, test.transform_A, end)).normalized();
+		if (!test.check_axis(corner_axis)) {
+			return;
+		}
+		for (int i = 0; i < 3; ++i) {
+			if (!test.check_point_to_edge(corner_axis, box.get_axis(i))) {
+				return;
+			}
+		}
+	}
+	test.emit_contacts();
+}
+
+template <bool with_margin>
+static void collide_box_cylinder(const SatPair &p_pair) {
+	SatPairTest<BoxShapeSW, CylinderShapeSW, with_margin> test(p_pair);
+	const Basis &box = test.transform_A.basis;
+	const Vector3 axis = test.transform_B.basis.get_axis(1).normalized();
+	if (!test.check_cached_axis() || !test.check_box_faces(box) || !test.check_axis(axis)) {
+		return;
+	}
+	for (int i = 0; i < 3; ++i) {
+		if (!test.check_edges(box.get_axis(i), axis)) {
+			return;
+		}
+	}
+	const BoxCorners box_corners(test.shape_A, test.transform_A);
+	const Vector3(&corners)[8] = box_corners.corners;
+	for (const Vector3 &corner : corners) {
+		if (!test.check_point_to_edge(corner - test.transform_B.origin, axis)) {
+			return;
+		}
+	}
+	const Vector3 half_axis = test.transform_B.basis.get_axis(1) * (test.shape_B.get_height() * real_t(0.5));
+	for (const Vector3 &cap : { test.transform_B.origin + half_axis, test.transform_B.origin - half_axis }) {
+		// Along z, y and x: each edge from the corner that lacks the bit to the one that has it.
+		for (const int bit : { 1, 2, 4 }) {
+			for (int i = 0; i < 8; ++i) {
+				if (!(i & bit) && !check_cap_rim(test, cap, axis, corners[i], corners[i | bit] - corners[i])) {
+					return;
+				}
+			}
+		}
+	}
+	test.emit_contacts();
+}
+
+template <bool with_margin>
+static void collide_box_convex_polygon(const SatPair &p_pair) {
+	SatPairTest<BoxShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
+	const Basis &box = test.transform_A.basis;
+	if (!test.check_cached_axis() || !test.check_box_faces(box) || !check_hull_faces(test, test.shape_B, test.transform_B)) {
+		return;
+	}
+	for (int i = 0; i < 3; ++i) {
+		if (!check_hull_edges(test, test.shape_B, test.transform_B, box.get_axis(i))) {
+			return;
+		}
+	}
+	if (!with_margin || test.check_closest_points()) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_box_face(const SatPair &p_pair) {
+	SatPairTest<BoxShapeSW, FaceShapeSW, with_margin> test(p_pair);
+	const Basis &box = test.transform_A.basis;
+	const PlacedFace face(test.shape_B, test.transform_B);
+	if (!test.check_axis(face.normal) || !test.check_box_faces(box)) {
+		return;
+	}
+	for (const Vector3 &edge : face.edges) {
+		for (int i = 0; i < 3; ++i) {
+			if (!test.check_edges(edge, box.get_axis(i))) {
+				return;
+			}
+		}
+	}
+	if (!with_margin || test.check_closest_points()) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_capsule_capsule(const SatPair &p_pair) {
+	SatPairTest<CapsuleShapeSW, CapsuleShapeSW, with_margin> test(p_pair);
+	const Vector3 half_axis_A = get_capsule_half_axis(test.shape_A, test.transform_A);
+	const Vector3 half_axis_B = get_capsule_half_axis(test.shape_B, test.transform_B);
+	const Vector3 offset = test.transform_A.origin - test.transform_B.origin;
+	if (!test.check_cached_axis()) {
+		return;
+	}
+	for (const real_t side_A : { 1, -1 }) {
+		for (const real_t side_B : { 1, -1 }) {
+			if (!test.check_axis((offset + half_axis_A * side_A - half_axis_B * side_B).normalized())) {
+				return;
+			}
+		}
+	}
+	if (test.check_point_to_edge(offset - half_axis_B, half_axis_A) && test.check_point_to_edge(offset + half_axis_B, half_axis_A) &&
+			test.check_point_to_edge(offset + half_axis_A, half_axis_B) && test.check_point_to_edge(offset - half_axis_A, half_axis_B) &&
+			test.check_edges(half_axis_A, half_axis_B)) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_capsule_cylinder(const SatPair &p_pair) {
+	SatPairTest<CapsuleShapeSW, CylinderShapeSW, with_margin> test(p_pair);
+	const Vector3 half_axis = get_capsule_half_axis(test.shape_A, test.transform_A);
+	const Vector3 capsule_axis = test.transform_A.basis.get_axis(2), axis = test.transform_B.basis.get_axis(1).normalized();
+	const Vector3 offset = test.transform_B.origin - test.transform_A.origin;
+	if (!test.check_cached_axis() || !test.check_axis(axis) || !test.check_point_to_edge(offset - half_axis, axis) ||
+			!test.check_point_to_edge(offset + half_axis, axis) || !test.check_point_to_edge(offset, capsule_axis) ||
+			!test.check_point_to_edge(offset, axis)) {
+		return;
+	}
+	for (const Vector3 &end : { test.transform_A.origin + half_axis, test.transform_A.origin - half_axis }) {
+		if (!check_nearest_rims(test, test.shape_B, test.transform_B, end)) {
+			return;
+		}
+	}
+	if (are_parallel(capsule_axis, axis) || test.check_penetration()) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_capsule_convex_polygon(const SatPair &p_pair) {
+	SatPairTest<CapsuleShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
+	if (test.check_cached_axis() && check_hull_faces(test, test.shape_B, test.transform_B) &&
+			check_hull_edges(test, test.shape_B, test.transform_B, test.transform_A.basis.get_axis(2)) &&
+			test.check_closest_points(test.shape_A.get_radius())) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_capsule_face(const SatPair &p_pair) {
+	SatPairTest<CapsuleShapeSW, FaceShapeSW, with_margin> test(p_pair);
+	const Vector3 half_axis = get_capsule_half_axis(test.shape_A, test.transform_A);
+	const PlacedFace face(test.shape_B, test.transform_B);
+	if (!test.check_axis(face.normal)) {
+		return;
+	}
+	for (int i = 0; i < 3; ++i) {
+		const Vector3 offset = test.transform_A.origin - face.corners[i];
+		if (!test.check_edges(face.edges[i], half_axis) || !test.check_point_to_edge(offset, half_axis)) {
+			return;
+		}
+		for (const Vector3 &end : { offset + half_axis, offset - half_axis }) {
+			if (!test.check_axis(end.normalized()) || !test.check_point_to_edge(end, face.edges[i])) {
+				return;
+			}
+		}
+	}
+	test.emit_contacts();
+}
+
+template <bool with_margin>
+static void collide_cylinder_cylinder(const SatPair &p_pair) {
+	SatPairTest<CylinderShapeSW, CylinderShapeSW, with_margin> test(p_pair);
+	const Vector3 axis_A = test.transform_A.basis.get_axis(1), axis_B = test.transform_B.basis.get_axis(1);
+	const Vector3 offset = test.transform_B.origin - test.transform_A.origin;
+	if (test.check_cached_axis() && test.check_axis(axis_A.normalized()) && test.check_axis(axis_B.normalized()) &&
+			test.check_point_to_edge(offset, axis_A) && test.check_point_to_edge(offset, axis_B) &&
+			(are_parallel(axis_A, axis_B) || test.check_penetration())) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_cylinder_convex_polygon(const SatPair &p_pair) {
+	SatPairTest<CylinderShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
+	if (test.check_penetration()) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_cylinder_face(const SatPair &p_pair) {
+	SatPairTest<CylinderShapeSW, FaceShapeSW, with_margin> test(p_pair);
+	const PlacedFace face(test.shape_B, test.transform_B);
+	const Vector3 axis = test.transform_A.basis.get_axis(1).normalized();
+	if (!test.check_cached_axis() || !test.check_axis(face.normal) || !test.check_axis(axis)) {
+		return;
+	}
+	for (const Vector3 &edge : face.edges) {
+		if (!test.check_edges(edge, axis)) {
+			return;
+		}
+	}
+	for (const Vector3 &corner : face.corners) {
+		if (!test.check_point_to_edge(corner - test.transform_A.origin, axis)) {
+			return;
+		}
+	}
+	const Vector3 half_axis = test.transform_A.basis.get_axis(1) * (test.shape_A.get_height() * real_t(0.5));
+	for (const Vector3 &cap : { test.transform_A.origin + half_axis, test.transform_A.origin - half_axis }) {
+		for (int i = 0; i < 3; ++i) {
+			if (!check_cap_rim(test, cap, axis, face.corners[i], face.edges[i])) {
+				return;
+			}
+		}
+	}
+	test.emit_contacts();
+}
+
+template <bool with_margin>
+static void collide_convex_polygon_convex_polygon(const SatPair &p_pair) {
+	SatPairTest<ConvexPolygonShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
+	if (!test.check_cached_axis() || !check_hull_faces(test, test.shape_A, test.transform_A) ||
+			!check_hull_faces(test, test.shape_B, test.transform_B)) {
+		return;
+	}
+	for (const ConvexPolygonShapeSW::Edge &edge : test.shape_A.get_edges()) {
+		if (!check_hull_edges(test, test.shape_B, test.transform_B, test.transform_A.basis.xform(edge.direction))) {
+			return;
+		}
+	}
+	if (!with_margin || test.check_closest_points()) {
+		test.emit_contacts();
+	}
+}
+
+template <bool with_margin>
+static void collide_convex_polygon_face(const SatPair &p_pair) {
+	SatPairTest<ConvexPolygonShapeSW, FaceShapeSW, with_margin> test(p_pair);
+	const PlacedFace face(test.shape_B, test.transform_B);
+	if (!test.check_axis(face.normal) || !check_hull_faces(test, test.shape_A, test.transform_A)) {
+		return;
+	}
+	for (const Vector3 &edge : face.edges) {
+		if (!check_hull_edges(test, test.shape_A, test.transform_A, edge)) {
+			return;
+		}
+	}
+	if (!with_margin || test.check_closest_points()) {
+		test.emit_contacts();
+	}
+}
+
+using CollisionFunction = void (*)(const SatPair &p_pair);
+
+// By the type of A, then B, from the sphere on. A face never meets a face.
+template <bool m>
+static constexpr CollisionFunction collision_table[6][6] = {
+	{ collide_sphere_sphere<m>, collide_sphere_box<m>, collide_sphere_capsule<m>, collide_sphere_cylinder<m>,
+			collide_sphere_convex_polygon<m>, collide_sphere_face<m> },
+	{ nullptr, collide_box_box<m>, collide_box_capsule<m>, collide_box_cylinder<m>, collide_box_convex_polygon<m>, collide_box_face<m> },
+	{ nullptr, nullptr, collide_capsule_capsule<m>, collide_capsule_cylinder<m>, collide_capsule_convex_polygon<m>,
+			collide_capsule_face<m> },
+	{ nullptr, nullptr, nullptr, collide_cylinder_cylinder<m>, collide_cylinder_convex_polygon<m>, collide_cylinder_face<m> },
+	{ nullptr, nullptr, nullptr, nullptr, collide_convex_polygon_convex_polygon<m>, collide_convex_polygon_face<m> },
+	{},
+};
+
+bool sat_calculate_penetration(const ShapeSW *p_shape_A, const Transform &p_transform_A, const ShapeSW *p_shape_B,
+		const Transform &p_transform_B, CollisionSolverSW::ContactResultFunction p_result_function, void *p_userdata, bool p_swap,
+		Vector3 *r_cached_axis, real_t p_margin_A, real_t p_margin_B) {
+	const PhysicsServer::ShapeType type_A = p_shape_A->get_type();
+	FAIL_IF_V(type_A == PhysicsServer::SHAPE_PLANE, false);
+	FAIL_IF_V(type_A == PhysicsServer::SHAPE_RAY, false);
+	FAIL_IF_V(p_shape_A->is_concave(), false);
+	const PhysicsServer::ShapeType type_B = p_shape_B->get_type();
+	FAIL_IF_V(type_B == PhysicsServer::SHAPE_PLANE, false);
+	FAIL_IF_V(type_B == PhysicsServer::SHAPE_RAY, false);
+	FAIL_IF_V(p_shape_B->is_concave(), false);
+
+	const bool is_A_first = type_A <= type_B;
+	const Vector3 origin = p_transform_A.origin;
+	ContactPairCallback callback = { p_result_function, p_userdata, p_swap != !is_A_first, false, Vector3(), r_cached_axis, origin };
+	const Transform transform_A(p_transform_A.basis), transform_B(p_transform_B.basis, p_transform_B.origin - origin);
+	const SatPair pair = is_A_first ? SatPair{ p_shape_A, transform_A, p_margin_A, p_shape_B, transform_B, p_margin_B, callback }
+									: SatPair{ p_shape_B, transform_B, p_margin_B, p_shape_A, transform_A, p_margin_A, callback };
+
+	const bool has_margin = p_margin_A != 0 || p_margin_B != 0;
+	const int row = MIN(type_A, type_B) - PhysicsServer::SHAPE_SPHERE, column = MAX(type_A, type_B) - PhysicsServer::SHAPE_SPHERE;
+	FAIL_IF_V(column >= 6, false);
+	const CollisionFunction collision_func = has_margin ? collision_table<true>[row][column] : collision_table<false>[row][column];
+	FAIL_IF_V(!collision_func, false);
+	collision_func(pair);
+	return callback.collided;
+}
