@@ -268,25 +268,20 @@ public:
 		Vector2 normal;
 	};
 
-	Point *points = nullptr;
-	int point_count = 0;
-
-	const Point &get_next(int p_index) const { return points[p_index + 1 == point_count ? 0 : p_index + 1]; }
+	Vector<Point> points;
 
 	_FORCE_INLINE_ void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
-		if (point_count <= 0) {
+		if (points.empty()) {
 			r_min = r_max = 0;
 			return;
 		}
-		r_min = r_max = p_axis.dot(p_xform.xform(points[0].position));
-		for (int i = 1; i < point_count; ++i) {
-			const real_t d = p_axis.dot(p_xform.xform(points[i].position));
+		r_min = r_max = p_axis.dot(p_xform.xform(points.ptr()->position));
+		for (const Point &point : points) {
+			const real_t d = p_axis.dot(p_xform.xform(point.position));
 			r_max = MAX(r_max, d);
 			r_min = MIN(r_min, d);
 		}
 	}
-
-	~ConvexPolygonShape2DSW() override;
 
 	Physics2DServer::ShapeType get_type() const override { return Physics2DServer::SHAPE_CONVEX_POLYGON; }
 	bool contains_point(const Vector2 &p_point) const override;
