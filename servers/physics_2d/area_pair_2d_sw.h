@@ -1,0 +1,49 @@
+// Tell areas, and the bodies inside them, who has come and gone. They are constraints only so that the step visits them: there is
+// never anything to solve.
+//
+// A space makes one for each pair of shapes whose rectangles overlap when at least one belongs to an area.
+#pragma once
+
+#include "servers/physics_2d/constraint_2d_sw.h"
+
+class Area2DSW;
+
+class AreaPair2DSW : public Constraint2DSW {
+	Body2DSW *const body;
+	Area2DSW *const area;
+	const int body_shape;
+	const int area_shape;
+	bool overlapping = false;
+	// What has to be taken back when the overlap ends.
+	bool is_area_added = false;
+	bool is_body_reported = false;
+
+	void _set_overlapping(bool p_overlapping);
+
+public:
+	AreaPair2DSW(Body2DSW *p_body, int p_body_shape, Area2DSW *p_area, int p_area_shape);
+	~AreaPair2DSW() override;
+
+	bool setup(real_t p_step) override;
+	void solve(real_t) override {}
+};
+
+class Area2Pair2DSW : public Constraint2DSW {
+	Area2DSW *const area_a;
+	Area2DSW *const area_b;
+	const int shape_a;
+	const int shape_b;
+	bool overlapping = false;
+	// To the other area.
+	bool is_a_reported = false;
+	bool is_b_reported = false;
+
+	void _set_overlapping(bool p_overlapping);
+
+public:
+	Area2Pair2DSW(Area2DSW *p_area_a, int p_shape_a, Area2DSW *p_area_b, int p_shape_b);
+	~Area2Pair2DSW() override;
+
+	bool setup(real_t p_step) override;
+	void solve(real_t) override {}
+};

@@ -1,0 +1,271 @@
+#include "servers/physics_2d/body_pair_2d_sw.h"
+
+#include "servers/physics_2d/body_2d_sw.h"
+#include "servers/physics_2d/collision_solver_2d_sw.h"
+#include "servers/physics_2d/space_2d_sw.h"
+
+BodyPair2DSW::BodyPair2DSW(Body2DSW *p_A, int p_shape_A, Body2DSW *p_B, int p_shape_B) :
+		Constraint2DSW(_bodies, 2), _bodies{ p_A, p_B }, A(p_A), B(p_B), shape_A(p_shape_A), shape_B(p_shape_B), space(p_A->get_space()) {
+	A->add_constraint(this, 0);
+	B->add_constraint(this, 1);
+}
+
+BodyPair2DSW::~BodyPair2DSW() {
+	A->remove_constraint(this);
+	B->remove_constraint(this);
+}
+
+Vector2 BodyPair2DSW::_get_global_A(const Contact &p_contact) const { return A->get_transform().basis_xform(p_contact.local_A); }
+Vector2 BodyPair2DSW::_get_global_B(const Contact &p_contact) const { return B->get_transform().basis_xform(p_contact.local_B) + offset_B; }
+real_t BodyPair2DSW::_get_depth(const Contact &p_contact) const {
+	return p_contact.normal.dot(_get_global_A(p_contact) - _get_global_B(p_contact));
+}
+
+// ---- Contacts
+
+void BodyPair2DSW::_contact_added_callback(const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_self) {
+	static_cast<BodyPair2DSW *>(p_self)->_add_contact(p_point_A, p_point_B);
+}
+
+void BodyPair2DSW::_add_contact(const Vector2 &p_point_A, const Vector2 &p_point_B) {
+	Contact contact;
+	contact.normal = (p_point_A - p_point_B).normalized();
+	contact.local_A = A->get_inv_transform().basis_xform(p_point_A);
+	contact.local_B = B->get_inv_transform().basis_xform(p_point_B - offset_B);
+
+	// Near a contact of before, it goes on from there.
+	const real_t recycle_radius_2 = space->contact_recycle_radius * space->contact_recycle_radius;
+	for (int i = 0; i < contact_count; ++i) {
+		Contact &c = contacts[i];
+		if (c.local_A.distance_squared_to(contact.local_A) < recycle_radius_2 &&
+				c.local_B.distance_squared_to(contact.local_B) < recycle_radius_2) {
+			contact.acc_normal_impulse = c.acc_normal_impulse;
+			contact.acc_tangent_impulse = c.acc_tangent_impulse;
+			contact.acc_bias_impulse = c.acc_bias_impulse;
+			c = contact;
+			return;
+		}
+	}
+	if (contact_count < MAX_CONTACTS) {
+		contacts[contact_count++] = contact;
+		return;
+	}
+
+	// The least deep of all goes.
+	Contact *least_deep = nullptr;
+	real_t min_depth = 1e10;
+	for (Contact &c : contacts) {
+		const real_t depth = _get_depth(c);
+		if (depth < min_depth) {
+			min_depth = depth;
+			least_deep = &c;
+		}
+	}
+	if (least_deep && !(_get_depth(contact) < min_depth)) {
+		*least_deep = contact;
+	}
+}
+
+// Drops what the last test didn't find again, and what has come apart or slid away since.
+void BodyPair2DSW::_validate_contacts() {
+	const real_t max_separation = space->contact_max_separation;
+	for (int i = 0; i < contact_count;) {
+		Contact &c = contacts[i];
+		bool is_lasting = c.reused;
+		if (is_lasting) {
+			c.reused = false;
+			const Vector2 global_A = _get_global_A(c), global_B = _get_global_B(c);
+			const real_t depth = c.normal.dot(global_A - global_B);
+			is_lasting = depth >= -max_separation &&
+					(global_B + c.normal * depth - global_A).length_squared() <= max_separation * max_separation;
+		}
+		if (is_lasting) {
+			++i;
+		} else {
+			c = contacts[--contact_count];
+		}
+	}
+}
+
+// Looks along the way of a fast body for what it would pass through.
+bool BodyPair2DSW::_test_ccd(real_t p_step, const Body2DSW *p_mover, int p_mover_shape, const Transform2D &p_mover_xform,
+		const Body2DSW *p_other, int p_other_shape, const Transform2D &p_other_xform, bool p_swap) {
+	if (p_mover->ccd_mode != Physics2DServer::CCD_MODE_CAST_RAY || !p_mover->is_dynamic()) {
+		return false;
+	}
+	const Vector2 motion = p_mover->linear_velocity * p_step;
+	const real_t length = motion.length();
+	if (length < 0.00001) {
+		return false;
+	}
+	const Vector2 direction = motion / length;
+	const Shape2DSW *shape = p_mover->get_shape(p_mover_shape);
+	real_t min, max;
+	shape->project_onto_axis(direction, p_mover_xform, min, max);
+	if (!(length > (max - min) * 0.3)) {
+		return false;
+	}
+
+	const Vector2 from = p_mover_xform.xform(shape->get_support(p_mover_xform.basis_xform_inv(direction).normalized()));
+	const Vector2 to = from + motion;
+	const Transform2D other_inverse = p_other_xform.affine_inverse();
+	// Begins a little inside the mover.
+	const Vector2 local_from = other_inverse.xform(from - motion * real_t(0.1)), local_to = other_inverse.xform(to);
+	Vector2 point, normal;
+	if (!p_other->get_shape(p_other_shape)->intersect_segment(local_from, local_to, point, normal)) {
+		return false;
+	}
+	const Vector2 hit = p_other_xform.xform(point);
+	_add_contact(p_swap ? hit : to, p_swap ? to : hit);
+	return true;
+}
+
+// Whether a shape that stops from one side only was met from the other. The side is that of its y axis.
+bool BodyPair2DSW::_is_let_through(const Transform2D &p_xform_A, const Transform2D &p_xform_B) const {
+	const auto stops = [&](const Vector2 &p_direction) {
+		for (int i = 0; i < contact_count; ++i) {
+			if (contacts[i].reused && contacts[i].normal.dot(p_direction) >= 0.00001) {
+				return true;
+			}
+		}
+		return false;
+	};
+	return (A->is_shape_set_as_one_way_collision(shape_A) && !stops(-p_xform_A[1].normalized())) ||
+			(B->is_shape_set_as_one_way_collision(shape_B) && !stops(p_xform_B[1].normalized()));
+}
+
+bool BodyPair2DSW::_find_contacts(real_t p_step) {
+	const bool was_collided = std::exchange(collided, false);
+	if (!A->test_collision_mask(B) || A->has_exception(B->get_self()) || B->has_exception(A->get_self()) ||
+			(!A->is_dynamic() && !B->is_dynamic() && !A->can_report_contacts() && !B->can_report_contacts()) ||
+			A->is_shape_set_as_disabled(shape_A) || B->is_shape_set_as_disabled(shape_B)) {
+		return false;
+	}
+
+	offset_B = B->get_transform().get_origin() - A->get_transform().get_origin();
+	_validate_contacts();
+
+	const Transform2D xform_A = A->get_transform().untranslated() * A->get_shape_transform(shape_A);
+	Transform2D xform_B = B->get_transform();
+	xform_B.set_origin(offset_B);
+	xform_B *= B->get_shape_transform(shape_B);
+	const auto get_motion = [](const Body2DSW *p_body) {
+		return p_body->ccd_mode == Physics2DServer::CCD_MODE_CAST_SHAPE ? p_body->get_motion() : Vector2();
+	};
+	collided = CollisionSolver2DSW::solve(A->get_shape(shape_A), xform_A, get_motion(A), B->get_shape(shape_B), xform_B, get_motion(B),
+			_contact_added_callback, this, &sep_axis);
+	if (!collided) {
+		const bool is_A_stopped = _test_ccd(p_step, A, shape_A, xform_A, B, shape_B, xform_B, false);
+		const bool is_B_stopped = _test_ccd(p_step, B, shape_B, xform_B, A, shape_A, xform_A, true);
+		collided = is_A_stopped || is_B_stopped;
+	}
+	if (!collided) {
+		oneway_disabled = false;
+		return false;
+	}
+	if (!oneway_disabled && !was_collided && _is_let_through(xform_A, xform_B)) {
+		collided = false;
+		oneway_disabled = true;
+	}
+	return !oneway_disabled;
+}
+
+// ---- Impulses
+
+bool BodyPair2DSW::setup(real_t p_step) {
+	if (!_find_contacts(p_step)) {
+		return false;
+	}
+
+	real_t bias_coefficient = 0.3;
+	const real_t bias_A = A->get_shape(shape_A)->get_custom_bias(), bias_B = B->get_shape(shape_B)->get_custom_bias();
+	if (bias_A != 0 || bias_B != 0) {
+		bias_coefficient = bias_A == 0 ? bias_B : bias_B == 0 ? bias_A : (bias_A + bias_B) * real_t(0.5);
+	}
+	const real_t inv_dt = 1.0 / p_step;
+	const Vector2 offset_A = A->get_transform().get_origin();
+	const bool is_solvable = A->is_dynamic() || B->is_dynamic();
+	bool do_process = false;
+
+	for (int i = 0; i < contact_count; ++i) {
+		Contact &c = contacts[i];
+		c.active = false;
+		const Vector2 global_A = _get_global_A(c), global_B = _get_global_B(c);
+		const Vector2 n = c.normal, t = n.tangent();
+		const real_t depth = n.dot(global_A - global_B);
+		if (depth <= 0 || !c.reused) {
+			continue;
+		}
+		c.rA = global_A;
+		c.rB = global_B - offset_B;
+
+		const Vector2 world_A = global_A + offset_A, world_B = global_B + offset_A;
+		if (space->is_debugging_contacts()) {
+			space->add_debug_contact(world_A);
+			space->add_debug_contact(world_B);
+		}
+		if (A->can_report_contacts()) {
+			A->add_contact(world_A, -n, depth, shape_A, world_B, shape_B, B->get_instance_id(), B->get_self(), B->get_velocity_at(c.rB));
+		}
+		if (B->can_report_contacts()) {
+			B->add_contact(world_B, n, depth, shape_B, world_A, shape_A, A->get_instance_id(), A->get_self(), A->get_velocity_at(c.rA));
+		}
+		if (!is_solvable) {
+			collided = false;
+			continue;
+		}
+
+		const auto get_mass = [&](const Vector2 &p_axis) {
+			const real_t rn_A = c.rA.dot(p_axis), rn_B = c.rB.dot(p_axis);
+			const real_t k = A->inv_mass + B->inv_mass + A->inv_inertia * (c.rA.dot(c.rA) - rn_A * rn_A) +
+					B->inv_inertia * (c.rB.dot(c.rB) - rn_B * rn_B);
+			return real_t(1) / k;
+		};
+		c.mass_normal = get_mass(n);
+		c.mass_tangent = get_mass(t);
+		c.bias = -bias_coefficient * inv_dt * MIN(real_t(0), space->body_max_allowed_penetration - depth);
+
+		const Vector2 P = n * c.acc_normal_impulse + t * c.acc_tangent_impulse;
+		A->apply_impulse(c.rA, -P);
+		B->apply_impulse(c.rB, P);
+
+		c.bounce = CLAMP(A->bounce + B->bounce, real_t(0), real_t(1));
+		if (c.bounce != 0) {
+			c.bounce *= (B->get_velocity_at(c.rB) - A->get_velocity_at(c.rA)).dot(n);
+		}
+		c.active = true;
+		do_process = true;
+	}
+	return do_process;
+}
+
+void BodyPair2DSW::solve(real_t) {
+	if (!collided) {
+		return;
+	}
+	const real_t friction = std::abs(MIN(A->friction, B->friction));
+	for (int i = 0; i < contact_count; ++i) {
+		Contact &c = contacts[i];
+		if (!c.active) {
+			continue;
+		}
+		const Vector2 n = c.normal, t = n.tangent();
+		const Vector2 dv = B->get_velocity_at(c.rB) - A->get_velocity_at(c.rA);
+		const Vector2 dbv = B->get_bias_velocity_at(c.rB) - A->get_bias_velocity_at(c.rA);
+
+		const real_t old_bias_impulse = c.acc_bias_impulse;
+		c.acc_bias_impulse = MAX(old_bias_impulse + (c.bias - dbv.dot(n)) * c.mass_normal, real_t(0));
+		const Vector2 jb = n * (c.acc_bias_impulse - old_bias_impulse);
+		A->apply_bias_impulse(c.rA, -jb);
+		B->apply_bias_impulse(c.rB, jb);
+
+		const real_t old_normal_impulse = c.acc_normal_impulse;
+		c.acc_normal_impulse = MAX(old_normal_impulse - (c.bounce + dv.dot(n)) * c.mass_normal, real_t(0));
+		const real_t max_tangent_impulse = friction * c.acc_normal_impulse;
+		const real_t old_tangent_impulse = c.acc_tangent_impulse;
+		c.acc_tangent_impulse = CLAMP(old_tangent_impulse - dv.dot(t) * c.mass_tangent, -max_tangent_impulse, max_tangent_impulse);
+		const Vector2 j = n * (c.acc_normal_impulse - old_normal_impulse) + t * (c.acc_tangent_impulse - old_tangent_impulse);
+		A->apply_impulse(c.rA, -j);
+		B->apply_impulse(c.rB, j);
+	}
+}
