@@ -3,13 +3,9 @@
 #include "servers/physics/body_sw.h"
 #include "servers/physics/space_sw.h"
 
-AreaSW::AreaSW() : CollisionObjectSW(TYPE_AREA) {
-	set_ray_pickable(false);
-}
+AreaSW::AreaSW() : CollisionObjectSW(TYPE_AREA) { set_ray_pickable(false); }
 
-void AreaSW::_shapes_changed() {
-	queue_moved();
-}
+void AreaSW::_shapes_changed() { queue_moved(); }
 
 void AreaSW::queue_moved() {
 	if (get_space() && !moved_list.in_list()) {

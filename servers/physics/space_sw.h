@@ -41,6 +41,7 @@ public:
 
 class SpaceSW : public RID_Data, public CreationOrdered {
 	friend class PhysicsDirectSpaceStateSW;
+	friend struct SpaceQuerySW;
 
 public:
 	enum ElapsedTime : int {
