@@ -35,6 +35,7 @@
 #include "scene/register_scene_types.h"
 #include "scene/resources/packed_scene.h"
 #include "servers/audio/audio_driver.h"
+#include "servers/physics_server.h"
 #include "servers/register_server_types.h"
 #include "servers/visual/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
@@ -258,6 +259,17 @@ int find_choice(const char *p_setting, std::initializer_list<const char *> p_tex
 	return found == p_texts.end() ? 0 : int(found - p_texts.begin()) + 1;
 }
 
+// The engines that the project names, or else the default ones.
+void initialize_physics() {
+	global_def_hidden("physics/3d/tarvo_physics/use_bvh", 2, true);
+	PhysicsServer *physics_server = PhysicsServerManager::new_named_server(get_setting(PhysicsServerManager::engine_setting_name));
+	if (!physics_server) {
+		physics_server = PhysicsServerManager::new_default_server();
+	}
+	FAIL_IF(!physics_server);
+	physics_server->init();
+}
+
 void apply_settings(SceneTree *p_tree) {
 	p_tree->set_debug_collisions_hint(options.show_collision_shapes);
 	p_tree->set_debug_navigation_hint(options.show_navigation_polygons);
@@ -364,6 +376,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	register_regex_types();
 	register_squish_types();
 	register_tga_types();
+	initialize_physics();
 	register_server_singletons();
 	ScriptServer::init_languages();
 	AudioServer::get_singleton()->load_default_bus_layout();
@@ -427,11 +440,14 @@ bool Main::iteration() {
 	engine->_in_physics = true;
 	for (int i = 0; i < physics_steps; ++i) {
 		const uint64_t begin = os->get_ticks_usec();
-		is_over = main_loop->iteration(frame_slice * engine->get_time_scale());
+		const float delta = frame_slice * engine->get_time_scale();
+		PhysicsServer::get_singleton()->flush_queries();
+		is_over = main_loop->iteration(delta);
 		if (is_over) {
 			break;
 		}
 		messages->flush();
+		PhysicsServer::get_singleton()->step(delta);
 		physics_process_max = MAX(physics_process_max, os->get_ticks_usec() - begin);
 		++engine->_physics_frames;
 	}
@@ -497,6 +513,8 @@ void Main::cleanup() {
 		unregister_server_types();
 		AudioServer::get_singleton()->finish();
 		memdelete(AudioServer::get_singleton());
+		PhysicsServer::get_singleton()->finish();
+		memdelete(PhysicsServer::get_singleton());
 		VisualServer::get_singleton()->finish();
 		memdelete(VisualServer::get_singleton());
 	}

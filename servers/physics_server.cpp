@@ -1,6 +1,7 @@
 #include "servers/physics_server.h"
 
 #include "core/class_db.h"
+#include "core/object_call_lock.h"
 #include "core/project_settings.h"
 #include "servers/physics_query_buffer.h"
 

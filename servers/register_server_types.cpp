@@ -2,17 +2,32 @@
 
 #include "core/class_db.h"
 #include "core/engine.h"
+#include "core/project_settings.h"
 #include "servers/audio/audio_stream_microphone.h"
 #include "servers/audio/audio_stream_random_pitch.h"
 #include "servers/audio/effects/audio_effect_amplify.h"
 #include "servers/audio/effects/audio_effect_panner.h"
 #include "servers/audio_bus_layout.h"
 #include "servers/audio_server.h"
+#include "servers/physics/physics_server_sw.h"
+#include "servers/physics_2d_server.h"
+#include "servers/physics_server.h"
 #include "servers/visual_server.h"
+
+static PhysicsServer *create_builtin_physics_server() { return memnew(PhysicsServerSW); }
+
+// Each engine that registers becomes one more choice.
+static void define_physics_engine_setting(const String &p_name) {
+	global_def(p_name, "DEFAULT");
+	ProjectSettings::get_singleton()->set_custom_property_info(
+			p_name, PropertyInfo(Variant::STRING, p_name, PROPERTY_HINT_ENUM, "DEFAULT"));
+}
 
 void register_server_types() {
 	ClassDB::register_virtual_class<VisualServer>();
 	ClassDB::register_class<AudioServer>();
+	ClassDB::register_virtual_class<PhysicsServer>();
+	ClassDB::register_virtual_class<Physics2DServer>();
 
 	ClassDB::register_virtual_class<AudioStream>();
 	ClassDB::register_virtual_class<AudioStreamPlayback>();
@@ -25,6 +40,21 @@ void register_server_types() {
 	ClassDB::register_class<AudioBusLayout>();
 	ClassDB::register_class<AudioEffectAmplify>();
 	ClassDB::register_class<AudioEffectPanner>();
+
+	ClassDB::register_virtual_class<Physics2DDirectBodyState>();
+	ClassDB::register_virtual_class<Physics2DDirectSpaceState>();
+	ClassDB::register_virtual_class<Physics2DShapeQueryResult>();
+	ClassDB::register_class<Physics2DTestMotionResult>();
+	ClassDB::register_class<Physics2DShapeQueryParameters>();
+	ClassDB::register_class<PhysicsShapeQueryParameters>();
+	ClassDB::register_virtual_class<PhysicsDirectBodyState>();
+	ClassDB::register_virtual_class<PhysicsDirectSpaceState>();
+	ClassDB::register_virtual_class<PhysicsShapeQueryResult>();
+
+	define_physics_engine_setting(Physics2DServerManager::engine_setting_name);
+	define_physics_engine_setting(PhysicsServerManager::engine_setting_name);
+	PhysicsServerManager::register_server("QuenraPhysics", create_builtin_physics_server);
+	PhysicsServerManager::set_default_server("QuenraPhysics");
 }
 
 void unregister_server_types() {}
@@ -32,4 +62,5 @@ void unregister_server_types() {}
 void register_server_singletons() {
 	Engine::get_singleton()->add_singleton({ "VisualServer", VisualServer::get_singleton() });
 	Engine::get_singleton()->add_singleton({ "AudioServer", AudioServer::get_singleton() });
+	Engine::get_singleton()->add_singleton({ "PhysicsServer", PhysicsServer::get_singleton() });
 }
