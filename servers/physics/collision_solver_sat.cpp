@@ -26,8 +26,9 @@ class SatPairTest {
 	const real_t _margin_A;
 	const real_t _margin_B;
 
-	// False when the axis separates the shapes.
-	bool _take_axis(const Vector3 &p_axis) {
+	// How far A must go at least, along the axis or against it, to leave B: below 0 when the axis separates the shapes. The longer way is
+	// given too.
+	real_t _take_axis(const Vector3 &p_axis, real_t &r_longer_way) {
 		real_t min_A, max_A, min_B, max_B;
 		shape_A.project_range(p_axis, transform_A, min_A, max_A);
 		shape_B.project_range(p_axis, transform_B, min_B, max_B);
@@ -37,19 +38,18 @@ class SatPairTest {
 			along += _margin_A + _margin_B;
 			against += _margin_A + _margin_B;
 		}
-		if (along < 0 || against < 0) {
-			return false;
+		const bool is_along = along < against;
+		const real_t depth = is_along ? along : against;
+		if (depth >= 0 && depth < _best_depth) {
+			_best_depth = depth;
+			_best_axis = is_along ? p_axis : -p_axis;
 		}
-		if (along < against) {
-			if (along < _best_depth) {
-				_best_depth = along;
-				_best_axis = p_axis;
-			}
-		} else if (against < _best_depth) {
-			_best_depth = against;
-			_best_axis = -p_axis;
-		}
-		return true;
+		r_longer_way = is_along ? against : along;
+		return depth;
+	}
+	bool _take_axis(const Vector3 &p_axis) {
+		real_t longer_way;
+		return !(_take_axis(p_axis, longer_way) < 0 || longer_way < 0);
 	}
 
 	// An axis that the penetration query found. One that separates is no proof: the query has its own accuracy.
@@ -108,6 +108,51 @@ public:
 		const Vector3 axis = p_edge_A.cross(p_edge_B);
 		return axis.length_squared() < CMP_EPSILON2 || check_axis(axis.normalized());
 	}
+	// Across an edge of one shape, between it and the round parts of the other: no list has the axis, but a search around the edge finds
+	// the least overlap.
+	bool check_around_edge(const Vector3 &p_edge) {
+		constexpr int COUNT = 8;
+		constexpr real_t STEP = Math_PI / COUNT;
+		const Vector3 edge = p_edge.normalized();
+		const Vector3 u = edge.cross(std::abs(edge.x) < real_t(0.6) ? Vector3(1, 0, 0) : Vector3(0, 1, 0)).normalized(), v = edge.cross(u);
+		// Half the way round is enough: an axis counts in both directions.
+		Vector3 axes[COUNT];
+		real_t depths[COUNT];
+		real_t extent = 0;
+		for (int i = 0; i < COUNT; ++i) {
+			axes[i] = u * std::cos(i * STEP) + v * std::sin(i * STEP);
+			real_t longer_way;
+			depths[i] = _take_axis(axes[i], longer_way);
+			if (depths[i] < 0) {
+				return false;
+			}
+			extent = MAX(longer_way, extent);
+		}
+		for (int i = 0; i < COUNT; ++i) {
+			// Turning an axis changes the overlap by no more than the angle times the extent.
+			if (depths[i] > depths[(i + 1) % COUNT] || depths[i] > depths[(i + COUNT - 1) % COUNT] ||
+					depths[i] - extent * STEP * real_t(0.5) > _best_depth) {
+				continue;
+			}
+			Vector3 best = axes[i];
+			real_t least = depths[i];
+			for (real_t step = STEP * real_t(0.5); step > real_t(0.005); step *= real_t(0.5)) {
+				const Vector3 side = edge.cross(best) * step;
+				for (const Vector3 &axis : { (best + side).normalized(), (best - side).normalized() }) {
+					real_t longer_way;
+					const real_t depth = _take_axis(axis, longer_way);
+					if (depth < 0) {
+						return false;
+					}
+					if (depth < least) {
+						least = depth;
+						best = axis;
+					}
+				}
+			}
+		}
+		return true;
+	}
 	// The three directions of a box.
 	bool check_box_faces(const Basis &p_basis) {
 		return check_axis(p_basis.get_axis(0).normalized()) && check_axis(p_basis.get_axis(1).normalized()) &&
@@ -122,8 +167,22 @@ public:
 	}
 	// For curved shapes that no list of axes serves. False when the query finds them apart.
 	bool check_penetration() {
-		return gjk_epa_calculate_penetration(
-				&shape_A, transform_A, &shape_B, transform_B, check_witness_axis, this, false, _margin_A, _margin_B);
+		if (!gjk_epa_calculate_penetration(
+					&shape_A, transform_A, &shape_B, transform_B, check_witness_axis, this, false, _margin_A, _margin_B)) {
+			return false;
+		}
+		// The query looks at curves as polytopes: the best axis is near what it found.
+		for (real_t step = 0.1; step > real_t(0.004); step *= real_t(0.5)) {
+			const Vector3 axis = _best_axis;
+			const Vector3 u = axis.cross(std::abs(axis.x) < real_t(0.6) ? Vector3(1, 0, 0) : Vector3(0, 1, 0)).normalized() * step;
+			const Vector3 v = axis.cross(u);
+			for (const Vector3 &offset : { u, -u, v, -v }) {
+				if (!_take_axis((axis + offset).normalized())) {
+					return false;
+				}
+			}
+		}
+		return true;
 	}
 
 	// Ends a test that no axis has ended.
@@ -198,7 +257,7 @@ static Vector3 get_capsule_half_axis(const CapsuleShapeSW &p_capsule, const Tran
 	return p_transform.basis.get_axis(2) * (p_capsule.get_height() * real_t(0.5));
 }
 
-// Whether the axes of two cylinders, or of a cylinder and a capsule, run the same way.
+// Whether the axes of two cylinders run the same way.
 static bool are_parallel(const Vector3 &p_axis_A, const Vector3 &p_axis_B) {
 	return std::abs(p_axis_A.cross(p_axis_B).cross(p_axis_B).dot(p_axis_A)) < CMP_EPSILON2;
 }
@@ -229,32 +288,29 @@ static bool check_hull_edges(Test &p_test, const ConvexPolygonShapeSW &p_hull, c
 	return true;
 }
 
-// Points of the rim of a cap that may touch an edge: the axis is at right angles to the edge and to the rim there.
-template <typename Test>
-static bool check_cap_rim(Test &p_test, const Vector3 &p_cap_center, const Vector3 &p_axis, const Vector3 &p_from, const Vector3 &p_edge) {
-	const Vector3 dir = p_edge.normalized();
-	const real_t along = dir.dot(p_axis);
-	if (std::abs(along) < CMP_EPSILON2) {
-		return true;
-	}
-	// Where the edge's line goes through the plane of the cap.
-	const Vector3 crossing = p_from + dir * ((p_cap_center - p_from).dot(p_axis) / along);
-	return p_test.check_axis((p_cap_center - crossing).cross(p_axis).cross(dir).normalized());
-}
+// The caps of a cylinder that is placed.
+struct CylinderCaps {
+	Vector3 axis;
+	real_t radius;
+	Vector3 centers[2];
 
-// The rim point of each cap of a cylinder that is nearest to a point.
+	CylinderCaps(const CylinderShapeSW &p_cylinder, const Transform &p_transform) :
+			axis(p_transform.basis.get_axis(1).normalized()), radius(p_transform.basis.get_axis(0).length() * p_cylinder.get_radius()) {
+		const Vector3 half_axis = p_transform.basis.get_axis(1) * (p_cylinder.get_height() * real_t(0.5));
+		centers[0] = p_transform.origin + half_axis;
+		centers[1] = p_transform.origin - half_axis;
+	}
+};
+
+// Between a point and the nearest place of each rim.
 template <typename Test>
-static bool check_nearest_rims(Test &p_test, const CylinderShapeSW &p_cylinder, const Transform &p_transform, const Vector3 &p_point) {
-	const Vector3 axis = p_transform.basis.get_axis(1);
-	const Vector3 direction = axis.normalized();
-	const real_t radius = p_transform.basis.get_axis(0).length() * p_cylinder.get_radius();
-	for (const real_t half : { p_cylinder.get_height() * real_t(0.5), p_cylinder.get_height() * real_t(-0.5) }) {
-		const Vector3 center = p_transform.origin + axis * half;
+static bool check_rims_to_point(Test &p_test, const CylinderCaps &p_caps, const Vector3 &p_point) {
+	for (const Vector3 &center : p_caps.centers) {
 		const Vector3 offset = p_point - center;
-		const Vector3 across = offset - direction * direction.dot(offset);
+		const Vector3 across = offset - p_caps.axis * p_caps.axis.dot(offset);
 		const real_t distance = across.length();
 		// On the cylinder's axis all of the rim is as near.
-		if (distance >= CMP_EPSILON2 && !p_test.check_line(p_point, center + across * (radius / distance))) {
+		if (distance >= CMP_EPSILON2 && !p_test.check_line(p_point, center + across * (p_caps.radius / distance))) {
 			return false;
 		}
 	}
@@ -306,9 +362,9 @@ template <bool with_margin>
 static void collide_sphere_cylinder(const SatPair &p_pair) {
 	SatPairTest<SphereShapeSW, CylinderShapeSW, with_margin> test(p_pair);
 	const Vector3 center = test.transform_A.origin;
-	const Vector3 axis = test.transform_B.basis.get_axis(1).normalized();
-	if (test.check_cached_axis() && test.check_axis(axis) && test.check_point_to_edge(center - test.transform_B.origin, axis) &&
-			check_nearest_rims(test, test.shape_B, test.transform_B, center)) {
+	const CylinderCaps caps(test.shape_B, test.transform_B);
+	if (test.check_cached_axis() && test.check_axis(caps.axis) && test.check_point_to_edge(center - test.transform_B.origin, caps.axis) &&
+			check_rims_to_point(test, caps, center)) {
 		test.emit_contacts();
 	}
 }
@@ -394,34 +450,28 @@ template <bool with_margin>
 static void collide_box_cylinder(const SatPair &p_pair) {
 	SatPairTest<BoxShapeSW, CylinderShapeSW, with_margin> test(p_pair);
 	const Basis &box = test.transform_A.basis;
-	const Vector3 axis = test.transform_B.basis.get_axis(1).normalized();
-	if (!test.check_cached_axis() || !test.check_box_faces(box) || !test.check_axis(axis)) {
+	const CylinderCaps caps(test.shape_B, test.transform_B);
+	if (!test.check_cached_axis() || !test.check_box_faces(box) || !test.check_axis(caps.axis)) {
 		return;
 	}
 	for (int i = 0; i < 3; ++i) {
-		if (!test.check_edges(box.get_axis(i), axis)) {
+		if (!test.check_edges(box.get_axis(i), caps.axis)) {
 			return;
 		}
 	}
-	const BoxCorners box_corners(test.shape_A, test.transform_A);
-	const Vector3(&corners)[8] = box_corners.corners;
-	for (const Vector3 &corner : corners) {
-		if (!test.check_point_to_edge(corner - test.transform_B.origin, axis)) {
+	for (const Vector3 &corner : BoxCorners(test.shape_A, test.transform_A).corners) {
+		if (!test.check_point_to_edge(corner - test.transform_B.origin, caps.axis)) {
 			return;
 		}
 	}
-	const Vector3 half_axis = test.transform_B.basis.get_axis(1) * (test.shape_B.get_height() * real_t(0.5));
-	for (const Vector3 &cap : { test.transform_B.origin + half_axis, test.transform_B.origin - half_axis }) {
-		// Along z, y and x: each edge from the corner that lacks the bit to the one that has it.
-		for (const int bit : { 1, 2, 4 }) {
-			for (int i = 0; i < 8; ++i) {
-				if (!(i & bit) && !check_cap_rim(test, cap, axis, corners[i], corners[i | bit] - corners[i])) {
-					return;
-				}
-			}
+	for (int i = 0; i < 3; ++i) {
+		if (!test.check_around_edge(box.get_axis(i))) {
+			return;
 		}
 	}
-	test.emit_contacts();
+	if (!with_margin || test.check_closest_points()) {
+		test.emit_contacts();
+	}
 }
 
 template <bool with_margin>
@@ -488,19 +538,17 @@ template <bool with_margin>
 static void collide_capsule_cylinder(const SatPair &p_pair) {
 	SatPairTest<CapsuleShapeSW, CylinderShapeSW, with_margin> test(p_pair);
 	const Vector3 half_axis = get_capsule_half_axis(test.shape_A, test.transform_A);
-	const Vector3 capsule_axis = test.transform_A.basis.get_axis(2), axis = test.transform_B.basis.get_axis(1).normalized();
-	const Vector3 offset = test.transform_B.origin - test.transform_A.origin;
-	if (!test.check_cached_axis() || !test.check_axis(axis) || !test.check_point_to_edge(offset - half_axis, axis) ||
-			!test.check_point_to_edge(offset + half_axis, axis) || !test.check_point_to_edge(offset, capsule_axis) ||
-			!test.check_point_to_edge(offset, axis)) {
+	const CylinderCaps caps(test.shape_B, test.transform_B);
+	if (!test.check_cached_axis() || !test.check_axis(caps.axis)) {
 		return;
 	}
-	for (const Vector3 &end : { test.transform_A.origin + half_axis, test.transform_A.origin - half_axis }) {
-		if (!check_nearest_rims(test, test.shape_B, test.transform_B, end)) {
+	const Vector3 ends[] = { test.transform_A.origin + half_axis, test.transform_A.origin - half_axis };
+	for (const Vector3 &end : ends) {
+		if (!test.check_point_to_edge(test.transform_B.origin - end, caps.axis) || !check_rims_to_point(test, caps, end)) {
 			return;
 		}
 	}
-	if (are_parallel(capsule_axis, axis) || test.check_penetration()) {
+	if (test.check_edges(half_axis, caps.axis) && test.check_around_edge(test.transform_A.basis.get_axis(2))) {
 		test.emit_contacts();
 	}
 }
@@ -552,7 +600,8 @@ static void collide_cylinder_cylinder(const SatPair &p_pair) {
 template <bool with_margin>
 static void collide_cylinder_convex_polygon(const SatPair &p_pair) {
 	SatPairTest<CylinderShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
-	if (test.check_penetration()) {
+	if (test.check_cached_axis() && test.check_axis(test.transform_A.basis.get_axis(1).normalized()) &&
+			check_hull_faces(test, test.shape_B, test.transform_B) && test.check_penetration()) {
 		test.emit_contacts();
 	}
 }
@@ -561,29 +610,19 @@ template <bool with_margin>
 static void collide_cylinder_face(const SatPair &p_pair) {
 	SatPairTest<CylinderShapeSW, FaceShapeSW, with_margin> test(p_pair);
 	const PlacedFace face(test.shape_B, test.transform_B);
-	const Vector3 axis = test.transform_A.basis.get_axis(1).normalized();
-	if (!test.check_cached_axis() || !test.check_axis(face.normal) || !test.check_axis(axis)) {
+	const CylinderCaps caps(test.shape_A, test.transform_A);
+	if (!test.check_cached_axis() || !test.check_axis(face.normal) || !test.check_axis(caps.axis)) {
 		return;
 	}
-	for (const Vector3 &edge : face.edges) {
-		if (!test.check_edges(edge, axis)) {
+	for (int i = 0; i < 3; ++i) {
+		if (!test.check_edges(face.edges[i], caps.axis) ||
+				!test.check_point_to_edge(face.corners[i] - test.transform_A.origin, caps.axis) || !test.check_around_edge(face.edges[i])) {
 			return;
 		}
 	}
-	for (const Vector3 &corner : face.corners) {
-		if (!test.check_point_to_edge(corner - test.transform_A.origin, axis)) {
-			return;
-		}
+	if (!with_margin || test.check_closest_points()) {
+		test.emit_contacts();
 	}
-	const Vector3 half_axis = test.transform_A.basis.get_axis(1) * (test.shape_A.get_height() * real_t(0.5));
-	for (const Vector3 &cap : { test.transform_A.origin + half_axis, test.transform_A.origin - half_axis }) {
-		for (int i = 0; i < 3; ++i) {
-			if (!check_cap_rim(test, cap, axis, face.corners[i], face.edges[i])) {
-				return;
-			}
-		}
-	}
-	test.emit_contacts();
 }
 
 template <bool with_margin>
