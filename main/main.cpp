@@ -35,6 +35,7 @@
 #include "scene/register_scene_types.h"
 #include "scene/resources/packed_scene.h"
 #include "servers/audio/audio_driver.h"
+#include "servers/physics_2d_server.h"
 #include "servers/physics_server.h"
 #include "servers/register_server_types.h"
 #include "servers/visual/rasterizer_headless.h"
@@ -268,6 +269,14 @@ void initialize_physics() {
 	}
 	FAIL_IF(!physics_server);
 	physics_server->init();
+
+	Physics2DServer *physics_2d_server =
+			Physics2DServerManager::new_server_by_name(get_setting(Physics2DServerManager::engine_setting_name));
+	if (!physics_2d_server) {
+		physics_2d_server = Physics2DServerManager::new_default_server();
+	}
+	FAIL_IF(!physics_2d_server);
+	physics_2d_server->init();
 }
 
 void apply_settings(SceneTree *p_tree) {
@@ -442,12 +451,16 @@ bool Main::iteration() {
 		const uint64_t begin = os->get_ticks_usec();
 		const float delta = frame_slice * engine->get_time_scale();
 		PhysicsServer::get_singleton()->flush_queries();
+		Physics2DServer::get_singleton()->sync();
+		Physics2DServer::get_singleton()->flush_queries();
 		is_over = main_loop->iteration(delta);
 		if (is_over) {
 			break;
 		}
 		messages->flush();
 		PhysicsServer::get_singleton()->step(delta);
+		Physics2DServer::get_singleton()->end_sync();
+		Physics2DServer::get_singleton()->step(delta);
 		physics_process_max = MAX(physics_process_max, os->get_ticks_usec() - begin);
 		++engine->_physics_frames;
 	}
@@ -515,6 +528,8 @@ void Main::cleanup() {
 		memdelete(AudioServer::get_singleton());
 		PhysicsServer::get_singleton()->finish();
 		memdelete(PhysicsServer::get_singleton());
+		Physics2DServer::get_singleton()->finish();
+		memdelete(Physics2DServer::get_singleton());
 		VisualServer::get_singleton()->finish();
 		memdelete(VisualServer::get_singleton());
 	}

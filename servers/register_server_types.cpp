@@ -10,11 +10,19 @@
 #include "servers/audio_bus_layout.h"
 #include "servers/audio_server.h"
 #include "servers/physics/physics_server_sw.h"
+#include "servers/physics_2d/physics_2d_server_sw.h"
+#include "servers/physics_2d/physics_2d_server_wrap_mt.h"
 #include "servers/physics_2d_server.h"
 #include "servers/physics_server.h"
 #include "servers/visual_server.h"
 
 static PhysicsServer *create_builtin_physics_server() { return memnew(PhysicsServerSW); }
+
+static Physics2DServer *create_builtin_physics_2d_server() {
+	const int thread_model = global_def_hidden("physics/2d/thread_model", 2, 1);
+	Physics2DServer *server = memnew(Physics2DServerSW);
+	return thread_model == 0 ? server : memnew(Physics2DServerWrapMT(server, thread_model != 1));
+}
 
 // Each engine that registers becomes one more choice.
 static void define_physics_engine_setting(const String &p_name) {
@@ -53,6 +61,8 @@ void register_server_types() {
 
 	define_physics_engine_setting(Physics2DServerManager::engine_setting_name);
 	define_physics_engine_setting(PhysicsServerManager::engine_setting_name);
+	Physics2DServerManager::register_server("QuenraPhysics", create_builtin_physics_2d_server);
+	Physics2DServerManager::set_default_server("QuenraPhysics");
 	PhysicsServerManager::register_server("QuenraPhysics", create_builtin_physics_server);
 	PhysicsServerManager::set_default_server("QuenraPhysics");
 }
@@ -63,4 +73,5 @@ void register_server_singletons() {
 	Engine::get_singleton()->add_singleton({ "VisualServer", VisualServer::get_singleton() });
 	Engine::get_singleton()->add_singleton({ "AudioServer", AudioServer::get_singleton() });
 	Engine::get_singleton()->add_singleton({ "PhysicsServer", PhysicsServer::get_singleton() });
+	Engine::get_singleton()->add_singleton({ "Physics2DServer", Physics2DServer::get_singleton() });
 }

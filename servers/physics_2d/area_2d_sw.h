@@ -103,7 +103,7 @@ public:
 	}
 
 	void add_constraint(Constraint2DSW *p_constraint) { constraints.push_back(p_constraint); }
-	void remove_constraint(Constraint2DSW *p_constraint) { constraints.erase(p_constraint); }
+	void remove_constraint(Constraint2DSW *p_constraint);
 
 	// Receivers may free or change anything, this area included: the server keeps freed records until all have been called.
 	void run_monitor_queries();

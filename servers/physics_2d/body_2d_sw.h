@@ -50,9 +50,10 @@ private:
 	bool _active = true;
 	// The next transform places a body that has just become kinematic; later ones are where it moves to.
 	bool _kinematic_transform_pending = false;
-	bool _custom_inertia = false;
-	// Kinematic: where the step takes the body. With continuous collision detection: where the last motion began or ended.
 	Transform2D _next_transform;
+	// The way that the current step means to take the body.
+	Vector2 _motion;
+	bool _custom_inertia = false;
 	real_t _mass = 1;
 	real_t _inertia = 0;
 	real_t _idle_time = 0;
@@ -64,8 +65,12 @@ private:
 	void _combine_area_effects(const Area2DSW *p_default_area);
 	void _queue_inertia_update();
 	void _update_inverse_mass();
+	void _update_active_link();
+	// At once, whatever the mode.
+	void _place(const Transform2D &p_transform);
 
 protected:
+	void _on_shapes_leaving() override { wake_up_neighbours(); }
 	void _on_shapes_changed() override;
 
 public:
@@ -160,7 +165,7 @@ public:
 		return bias_linear_velocity + Vector2(-bias_angular_velocity * p_offset.y, bias_angular_velocity * p_offset.x);
 	}
 	// The way of the current step, for continuous collision detection.
-	Vector2 get_motion() const;
+	const Vector2 &get_motion() const { return _motion; }
 
 	void add_exception(const RID &p_exception) { collision_exceptions.insert(p_exception); }
 	void remove_exception(const RID &p_exception) { collision_exceptions.erase(p_exception); }
@@ -169,6 +174,9 @@ public:
 	// Constraints come when they are made and leave when they are destroyed.
 	void add_constraint(Constraint2DSW *p_constraint, int p_index) { constraint_map.push_back({ p_constraint, p_index }); }
 	void remove_constraint(Constraint2DSW *p_constraint);
+
+	// Before the body is deleted: joints outlive it.
+	void detach_constraints();
 
 	// Once for every overlapping pair of shapes, of an area that overrides something.
 	void add_area(Area2DSW *p_area);
@@ -186,8 +194,9 @@ public:
 	// The receiver may free or change anything, this body included: the server keeps freed records until all have been called.
 	void run_state_query();
 
-	// The step's stages, in this order.
+	// When a change of shapes, mass or mode asks for it.
 	void update_mass_properties();
+	// The step's stages, in this order.
 	void integrate_forces(real_t p_step);
 	void integrate_velocities(real_t p_step);
 	// Whether the body has rested long enough; counts the time.

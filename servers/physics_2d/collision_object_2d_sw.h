@@ -49,13 +49,19 @@ private:
 	Transform2D _inv_transform;
 
 	void _queue_shape_update();
-	void _remove_broadphase_entry(Shape &p_shape);
+	// Of the shape at the index and of all behind it.
+	void _remove_from_broadphase(uint32_t p_first);
 	// Makes the missing elements too.
 	template <typename GetRect>
 	void _place_in_broadphase(const GetRect &p_get_rect);
 
 protected:
 	LocalVector<Shape> shapes;
+
+	static bool _is_finite(const Transform2D &p_transform) {
+		const Vector2 sum = p_transform[0] * 0 + p_transform[1] * 0 + p_transform[2] * 0;
+		return sum.x + sum.y == 0;
+	}
 
 	explicit CollisionObject2DSW(Kind p_kind, bool p_static_in_broadphase) :
 			_kind(p_kind), _static_in_broadphase(p_static_in_broadphase), shape_update_link(this) {}
@@ -69,6 +75,8 @@ protected:
 	// Over the way of a motion, so that a fast body meets what lies on it.
 	void _update_broadphase_rects_swept(const Vector2 &p_motion);
 
+	// Before shapes leave the broad phase, and with them the pairs that tell who touches the object.
+	virtual void _on_shapes_leaving() {}
 	// After the broad phase has heard of a change of shapes or layers.
 	virtual void _on_shapes_changed() = 0;
 

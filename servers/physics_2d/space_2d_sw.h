@@ -41,6 +41,29 @@ public:
 			const Set<RID> &p_exclude, uint32_t p_collision_layer, bool p_collide_with_bodies, bool p_collide_with_areas) override;
 };
 
+// Keeps the deepest contact of several collision tests. The caller says what is tested before each.
+struct RestContactData {
+	const CollisionObject2DSW *tested_object = nullptr;
+	int tested_shape = 0;
+	// Of the caller's own shapes.
+	int tested_local_shape = 0;
+	// Of a one-way shape; (0, 0) lets all through.
+	Vector2 one_way_dir;
+	real_t one_way_depth = 0;
+	real_t min_depth = 0;
+
+	const CollisionObject2DSW *best_object = nullptr;
+	int best_shape = 0;
+	int best_local_shape = 0;
+	// On the tested object, with the direction from the caller's point to it.
+	Vector2 best_point;
+	Vector2 best_normal;
+	real_t best_depth = 0;
+};
+
+// A callback of the collision solver; the user data is a `RestContactData`.
+void _rest_contact_callback(const Vector2 &p_point_a, const Vector2 &p_point_b, void *p_userdata);
+
 class Space2DSW : public RID_Data {
 public:
 	static constexpr int QUERY_RESULT_MAX = 2048;
@@ -63,7 +86,6 @@ private:
 	BroadPhase2DSW *_broadphase;
 	Physics2DDirectSpaceStateSW *_direct_state;
 	Area2DSW *_default_area = nullptr;
-	bool _locked = false;
 	Vector<Vector2> _debug_contacts;
 	int _debug_contact_count = 0;
 
@@ -100,6 +122,8 @@ public:
 	real_t body_angular_velocity_sleep_threshold;
 	real_t body_time_to_sleep;
 
+	bool locked = false;
+
 	// Of the last step.
 	int island_count = 0;
 	int active_objects = 0;
@@ -123,15 +147,18 @@ public:
 	real_t get_param(Physics2DServer::SpaceParameter p_param) const;
 
 	// Locked while it is stepped: queries and motion tests refuse then.
-	void lock() { _locked = true; }
-	void unlock() { _locked = false; }
-	bool is_locked() const { return _locked; }
+	void lock() { locked = true; }
+	void unlock() { locked = false; }
+	bool is_locked() const { return locked; }
 	void begin_step();
 	// Calls the receivers of bodies, then of areas. They may free this space; the server keeps its record until all have been called.
 	void run_queries();
 
 	// Room for so many points; 0 ends the recording.
-	void set_debug_contacts(int p_max) { _debug_contacts.resize(p_max); }
+	void set_debug_contacts(int p_max) {
+		_debug_contacts.resize(p_max);
+		_debug_contact_count = MIN(_debug_contact_count, _debug_contacts.size());
+	}
 	bool is_debugging_contacts() const { return !_debug_contacts.empty(); }
 	void add_debug_contact(const Vector2 &p_point) {
 		if (_debug_contact_count < _debug_contacts.size()) {

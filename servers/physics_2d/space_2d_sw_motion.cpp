@@ -1,0 +1,346 @@
+#include "servers/physics_2d/collision_solver_2d_sw.h"
+#include "servers/physics_2d/physics_2d_server_sw.h"
+#include "servers/physics_2d/space_2d_sw.h"
+
+// No answer needs more passes to come out of what the body overlaps, or more contacts at a time.
+static constexpr int MAX_PASSES = 4;
+static constexpr int MAX_CONTACTS = 32;
+static constexpr int MAX_EXCLUDED_PAIRS = 32;
+
+namespace {
+
+// A shape that lets the moving one through, because it blocks the other way only.
+struct ExcludedShapePair {
+	const Shape2DSW *local_shape;
+	const CollisionObject2DSW *against_object;
+	int against_shape_index;
+};
+
+// One shape that may stop the moving body.
+struct Obstacle {
+	const Body2DSW *body;
+	int shape_index;
+	const Shape2DSW *shape;
+	Transform2D xform;
+
+	Obstacle(const Space2DSW *p_space, int p_candidate) :
+			body(static_cast<const Body2DSW *>(p_space->query_results[p_candidate])), shape_index(p_space->query_subindices[p_candidate]),
+			shape(body->get_shape(shape_index)), xform(body->get_transform() * body->get_shape_transform(shape_index)) {}
+
+	bool is_one_way() const { return body->is_shape_set_as_one_way_collision(shape_index); }
+	Vector2 get_one_way_dir() const { return xform[1].normalized(); }
+	// A platform that moves against its direction reaches deeper in one step.
+	real_t get_one_way_depth(real_t p_margin) const {
+		real_t depth = MAX(body->get_shape_one_way_collision_margin(shape_index), p_margin);
+		if (body->get_mode() == Physics2DServer::BODY_MODE_KINEMATIC || body->get_mode() == Physics2DServer::BODY_MODE_RIGID) {
+			const Vector2 motion = body->linear_velocity * Physics2DServerSW::current->get_last_step();
+			depth += motion.length() * MAX(motion.normalized().dot(-get_one_way_dir()), real_t(0));
+		}
+		return depth;
+	}
+	Vector2 get_velocity_at(const Vector2 &p_point) const { return body->get_velocity_at(p_point - body->get_transform().get_origin()); }
+};
+
+template <typename F>
+void _for_each_obstacle(Space2DSW *p_space, int p_amount, bool p_infinite_inertia, F p_function) {
+	for (int i = 0; i < p_amount; ++i) {
+		if (!p_infinite_inertia || !static_cast<const Body2DSW *>(p_space->query_results[i])->is_dynamic()) {
+			p_function(Obstacle(p_space, i));
+		}
+	}
+}
+
+// The enabled shapes of the body that are, or are not, rays.
+template <typename IsWanted, typename F>
+void _for_each_shape(const Body2DSW *p_body, IsWanted p_is_wanted, F p_function) {
+	for (int i = 0; i < p_body->get_shape_count(); ++i) {
+		if (!p_body->is_shape_set_as_disabled(i) && p_is_wanted(p_body->get_shape(i))) {
+			p_function(i, p_body->get_shape(i));
+		}
+	}
+}
+
+// The rectangle around the wanted shapes if the body were at the transform. False when there are none.
+template <typename IsWanted>
+bool _get_rect_at(const Body2DSW *p_body, const Transform2D &p_at, real_t p_margin, IsWanted p_is_wanted, Rect2 &r_rect) {
+	bool is_found = false;
+	_for_each_shape(p_body, p_is_wanted, [&](int p_index, const Shape2DSW *) {
+		const Rect2 aabb = p_body->get_shape_aabb(p_index);
+		r_rect = is_found ? r_rect.merge(aabb) : aabb;
+		is_found = true;
+	});
+	r_rect = p_at.xform(p_body->get_inv_transform().xform(r_rect)).grow(p_margin);
+	return is_found;
+}
+
+} // namespace
+
+bool Space2DSW::test_body_motion(Body2DSW *p_body, const Transform2D &p_from, const Vector2 &p_motion, bool p_infinite_inertia,
+		real_t p_margin, Physics2DServer::MotionResult *r_result, bool p_exclude_raycast_shapes) {
+	const auto is_wanted = [&](const Shape2DSW *p_shape) {
+		return !p_exclude_raycast_shapes || p_shape->get_type() != Physics2DServer::SHAPE_RAY;
+	};
+	Rect2 body_rect;
+	if (!_get_rect_at(p_body, p_from, p_margin, is_wanted, body_rect)) {
+		if (r_result) {
+			*r_result = Physics2DServer::MotionResult();
+			r_result->motion = p_motion;
+		}
+		return false;
+	}
+	if (r_result) {
+		r_result->collider_id = 0;
+		r_result->collider_shape = 0;
+	}
+	const Vector2 motion_direction = p_motion.normalized();
+	Transform2D body_transform = p_from;
+
+	ExcludedShapePair excluded_pairs[MAX_EXCLUDED_PAIRS];
+	int excluded_pair_count = 0;
+	const auto is_excluded = [&](const Shape2DSW *p_shape, const Obstacle &p_obstacle) {
+		for (int i = 0; i < excluded_pair_count; ++i) {
+			const ExcludedShapePair &pair = excluded_pairs[i];
+			if (pair.local_shape == p_shape && pair.against_object == p_obstacle.body &&
+					pair.against_shape_index == p_obstacle.shape_index) {
+				return true;
+			}
+		}
+		return false;
+	};
+
+	// Out of what it overlaps.
+	bool is_pushed_out = false;
+	for (int pass = 0; pass < MAX_PASSES; ++pass) {
+		Vector2 pairs[MAX_CONTACTS * 2];
+		ShapeContactBuffer buffer;
+		buffer.capacity = MAX_CONTACTS;
+		buffer.pairs = pairs;
+		excluded_pair_count = 0;
+		bool is_collided = false;
+
+		const int amount = cull_body_candidates(p_body, body_rect);
+		_for_each_shape(p_body, is_wanted, [&](int p_index, const Shape2DSW *p_shape) {
+			const Transform2D shape_xform = body_transform * p_body->get_shape_transform(p_index);
+			_for_each_obstacle(this, amount, p_infinite_inertia, [&](const Obstacle &p_obstacle) {
+				buffer.one_way_dir = p_obstacle.is_one_way() ? p_obstacle.get_one_way_dir() : Vector2();
+				buffer.one_way_depth = p_obstacle.is_one_way() ? p_obstacle.get_one_way_depth(p_margin) : 0;
+				buffer.rejected_by_direction = 0;
+				const int accepted_before = buffer.accepted;
+				if (CollisionSolver2DSW::solve(p_shape, shape_xform, Vector2(), p_obstacle.shape, p_obstacle.xform, Vector2(),
+							Physics2DServerSW::shape_contact_callback, &buffer, nullptr, p_margin) &&
+						buffer.accepted > accepted_before) {
+					is_collided = true;
+				} else if (buffer.rejected_by_direction > 0 && excluded_pair_count < MAX_EXCLUDED_PAIRS) {
+					excluded_pairs[excluded_pair_count++] = { p_shape, p_obstacle.body, p_obstacle.shape_index };
+				}
+			});
+		});
+		if (!is_collided) {
+			break;
+		}
+		Vector2 recover_motion;
+		for (int i = 0; i < buffer.count; ++i) {
+			const Vector2 a = pairs[2 * i], b = pairs[2 * i + 1];
+			const Vector2 normal = (a - b).normalized();
+			const real_t depth = normal.dot(a + recover_motion) - normal.dot(b);
+			if (depth > 0) {
+				recover_motion -= normal * depth * real_t(0.4);
+			}
+		}
+		if (recover_motion == Vector2()) {
+			break;
+		}
+		is_pushed_out = true;
+		body_transform[2] += recover_motion;
+		body_rect.position += recover_motion;
+	}
+
+	// Along the motion as far as nothing is in the way.
+	real_t safe = 1, unsafe = 1;
+	int best_shape = -1;
+	bool is_stuck = false;
+	{
+		const int amount = cull_body_candidates(p_body, body_rect.merge(Rect2(body_rect.position + p_motion, body_rect.size)));
+		_for_each_shape(p_body, is_wanted, [&](int p_index, const Shape2DSW *p_shape) {
+			const Transform2D shape_xform = body_transform * p_body->get_shape_transform(p_index);
+			real_t best_safe = 1, best_unsafe = 1;
+			_for_each_obstacle(this, amount, p_infinite_inertia, [&](const Obstacle &p_obstacle) {
+				if (is_stuck || is_excluded(p_shape, p_obstacle)) {
+					return;
+				}
+				const auto touches = [&](real_t p_fraction, Vector2 *r_axis = nullptr, ShapeContactBuffer *r_buffer = nullptr) {
+					return CollisionSolver2DSW::solve(p_shape, shape_xform, p_motion * p_fraction, p_obstacle.shape, p_obstacle.xform,
+							Vector2(), r_buffer ? Physics2DServerSW::shape_contact_callback : nullptr, r_buffer, r_axis);
+				};
+				if (!touches(1)) {
+					return;
+				}
+				if (touches(0)) {
+					if (!p_obstacle.is_one_way() || motion_direction.dot(p_obstacle.get_one_way_dir()) >= 0) {
+						is_stuck = true;
+						safe = 0;
+						unsafe = 0;
+						best_shape = p_index;
+					}
+					return;
+				}
+				real_t low = 0, high = 1;
+				for (int i = 0; i < 8; ++i) {
+					const real_t fraction = (low + high) * real_t(0.5);
+					Vector2 axis = motion_direction;
+					(touches(fraction, &axis) ? high : low) = fraction;
+				}
+				if (p_obstacle.is_one_way()) {
+					Vector2 pair[2];
+					ShapeContactBuffer buffer;
+					buffer.capacity = 1;
+					buffer.pairs = pair;
+					buffer.one_way_dir = p_obstacle.get_one_way_dir();
+					buffer.one_way_depth = 1e21;
+					Vector2 axis = motion_direction;
+					if (!touches(high + body_max_allowed_penetration, &axis, &buffer) || buffer.count == 0) {
+						return;
+					}
+				}
+				if (low < best_safe) {
+					best_safe = low;
+					best_unsafe = high;
+				}
+			});
+			if (!is_stuck && best_safe < safe) {
+				safe = best_safe;
+				unsafe = best_unsafe;
+				best_shape = p_index;
+			}
+		});
+	}
+
+	// What it touches there.
+	RestContactData rest;
+	if (is_pushed_out || safe < 1) {
+		const Vector2 travel = p_motion * unsafe;
+		const Transform2D rest_transform(body_transform[0], body_transform[1], body_transform[2] + travel);
+		rest.min_depth = MIN(test_motion_min_contact_depth, p_motion.length());
+		const int amount = cull_body_candidates(p_body, Rect2(body_rect.position + travel, body_rect.size));
+		_for_each_shape(p_body, is_wanted, [&](int p_index, const Shape2DSW *p_shape) {
+			if (best_shape != -1 && best_shape != p_index) {
+				return;
+			}
+			const Transform2D shape_xform = rest_transform * p_body->get_shape_transform(p_index);
+			_for_each_obstacle(this, amount, p_infinite_inertia, [&](const Obstacle &p_obstacle) {
+				if (is_excluded(p_shape, p_obstacle)) {
+					return;
+				}
+				rest.one_way_dir = p_obstacle.is_one_way() ? p_obstacle.get_one_way_dir() : Vector2();
+				rest.one_way_depth = p_obstacle.is_one_way() ? p_obstacle.get_one_way_depth(p_margin) : 0;
+				rest.tested_object = p_obstacle.body;
+				rest.tested_shape = p_obstacle.shape_index;
+				rest.tested_local_shape = p_index;
+				CollisionSolver2DSW::solve(p_shape, shape_xform, Vector2(), p_obstacle.shape, p_obstacle.xform, Vector2(),
+						_rest_contact_callback, &rest, nullptr, p_margin);
+			});
+		});
+	}
+
+	const bool is_collided = rest.best_depth != 0;
+	if (!r_result) {
+		return is_collided;
+	}
+	const Vector2 recovery = body_transform[2] - p_from[2];
+	if (!is_collided) {
+		r_result->motion = p_motion + recovery;
+		r_result->remainder = Vector2();
+		return false;
+	}
+	const Body2DSW *collider = static_cast<const Body2DSW *>(rest.best_object);
+	r_result->motion = p_motion * safe + recovery;
+	r_result->remainder = p_motion - p_motion * safe;
+	r_result->collision_point = rest.best_point;
+	r_result->collision_normal = rest.best_normal;
+	r_result->collision_local_shape = rest.best_local_shape;
+	r_result->collider = collider->get_self();
+	r_result->collider_id = collider->get_instance_id();
+	r_result->collider_shape = rest.best_shape;
+	r_result->collider_metadata = collider->get_shape_metadata(rest.best_shape);
+	r_result->collider_velocity = collider->get_velocity_at(rest.best_point - collider->get_transform().get_origin());
+	return true;
+}
+
+int Space2DSW::test_body_ray_separation(Body2DSW *p_body, const Transform2D &p_transform, bool p_infinite_inertia,
+		Vector2 &r_recover_motion, Physics2DServer::SeparationResult *r_results, int p_result_max, real_t p_margin) {
+	const auto is_ray = [](const Shape2DSW *p_shape) { return p_shape->get_type() == Physics2DServer::SHAPE_RAY; };
+	Rect2 body_rect;
+	if (!_get_rect_at(p_body, p_transform, p_margin, is_ray, body_rect)) {
+		return 0;
+	}
+	for (int i = 0; i < p_result_max; ++i) {
+		r_results[i].collision_depth = 0;
+	}
+	int result_count = 0;
+	// The ray's result, or a new one; null when there is no room.
+	const auto get_result = [&](int p_ray) -> Physics2DServer::SeparationResult * {
+		for (int i = result_count; i-- > 0;) {
+			if (r_results[i].collision_local_shape == p_ray) {
+				return &r_results[i];
+			}
+		}
+		if (result_count >= p_result_max) {
+			return nullptr;
+		}
+		r_results[result_count].collision_local_shape = p_ray;
+		return &r_results[result_count++];
+	};
+
+	Transform2D body_transform = p_transform;
+	for (int pass = 0; pass < MAX_PASSES; ++pass) {
+		Vector2 recover_motion;
+		const int amount = cull_body_candidates(p_body, body_rect);
+		_for_each_shape(p_body, is_ray, [&](int p_index, const Shape2DSW *p_shape) {
+			const Transform2D shape_xform = body_transform * p_body->get_shape_transform(p_index);
+			_for_each_obstacle(this, amount, p_infinite_inertia, [&](const Obstacle &p_obstacle) {
+				Vector2 pairs[MAX_CONTACTS * 2];
+				ShapeContactBuffer buffer;
+				buffer.capacity = MAX_CONTACTS;
+				buffer.pairs = pairs;
+				if (!CollisionSolver2DSW::solve(p_shape, shape_xform, Vector2(), p_obstacle.shape, p_obstacle.xform, Vector2(),
+							Physics2DServerSW::shape_contact_callback, &buffer, nullptr, p_margin)) {
+					return;
+				}
+				Physics2DServer::SeparationResult *result = get_result(p_index);
+				if (!result) {
+					return;
+				}
+				for (int i = 0; i < buffer.count; ++i) {
+					const Vector2 a = pairs[2 * i], b = pairs[2 * i + 1];
+					recover_motion += (b - a) / buffer.count;
+					const real_t depth = a.distance_to(b);
+					if (depth > result->collision_depth) {
+						result->collision_depth = depth;
+						result->collision_point = b;
+						result->collision_normal = (b - a).normalized();
+						result->collider_shape = p_obstacle.shape_index;
+						result->collider = p_obstacle.body->get_self();
+						result->collider_id = p_obstacle.body->get_instance_id();
+						result->collider_metadata = p_obstacle.body->get_shape_metadata(p_obstacle.shape_index);
+						result->collider_velocity = p_obstacle.get_velocity_at(b);
+					}
+				}
+			});
+		});
+		if (recover_motion == Vector2()) {
+			break;
+		}
+		body_transform[2] += recover_motion;
+		body_rect.position += recover_motion;
+	}
+
+	for (int i = 0; i < result_count;) {
+		if (r_results[i].collision_depth == 0) {
+			SWAP(r_results[i], r_results[--result_count]);
+		} else {
+			++i;
+		}
+	}
+	r_recover_motion = body_transform[2] - p_transform[2];
+	return result_count;
+}

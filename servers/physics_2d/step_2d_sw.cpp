@@ -1,0 +1,173 @@
+#include "servers/physics_2d/step_2d_sw.h"
+
+#include "core/os/os.h"
+#include "servers/physics_2d/constraint_2d_sw.h"
+#include "servers/physics_2d/space_2d_sw.h"
+
+// Whether the constraint belongs to this step and is not gathered yet. A joint whose bodies are not both in the space rests.
+bool StepSolver2DSW::_enter(const Space2DSW *p_space, Constraint2DSW *p_constraint) const {
+	if (p_constraint->island_tag == _step_counter) {
+		return false;
+	}
+	p_constraint->island_tag = _step_counter;
+	for (int i = 0; i < p_constraint->body_count; ++i) {
+		if (!p_constraint->bodies[i] || p_constraint->bodies[i]->get_space() != p_space) {
+			return false;
+		}
+	}
+	return true;
+}
+
+// Depth first, as a recursion would go, but heaps of many thousand bodies would overflow the stack.
+void StepSolver2DSW::_collect_island(const Space2DSW *p_space, Body2DSW *p_body, Body2DSW *&r_bodies, Constraint2DSW *&r_constraints) {
+	const auto enter_body = [&](Body2DSW *p_entered) {
+		p_entered->island_tag = _step_counter;
+		p_entered->next_in_island = r_bodies;
+		r_bodies = p_entered;
+		_visits.push_back({ p_entered, 0, -1 });
+	};
+	enter_body(p_body);
+	while (!_visits.empty()) {
+		Visit &visit = _visits[_visits.size() - 1];
+		if (visit.next_constraint == visit.body->constraint_map.size()) {
+			_visits.remove_unordered(_visits.size() - 1);
+			continue;
+		}
+		const Body2DSW::ConstraintEntry &entry = visit.body->constraint_map[visit.next_constraint];
+		Constraint2DSW *constraint = entry.constraint;
+		if (visit.next_body < 0) {
+			if (!_enter(p_space, constraint)) {
+				++visit.next_constraint;
+				continue;
+			}
+			constraint->next_in_island = r_constraints;
+			r_constraints = constraint;
+			visit.next_body = 0;
+		}
+		Body2DSW *next = nullptr;
+		while (visit.next_body < constraint->body_count && !next) {
+			Body2DSW *body = constraint->bodies[visit.next_body];
+			if (visit.next_body++ != entry.index && body->island_tag != _step_counter && body->is_dynamic()) {
+				next = body;
+			}
+		}
+		if (next) {
+			enter_body(next);
+		} else {
+			++visit.next_constraint;
+			visit.next_body = -1;
+		}
+	}
+}
+
+// Leaves out the constraints that have nothing to solve, and the islands that have none left.
+Constraint2DSW *StepSolver2DSW::_setup_islands(Constraint2DSW *p_islands, real_t p_step) const {
+	Constraint2DSW *first_island = nullptr;
+	Constraint2DSW **island_end = &first_island;
+	for (Constraint2DSW *island = p_islands; island;) {
+		Constraint2DSW *next_island = island->next_island;
+		Constraint2DSW *head = nullptr;
+		Constraint2DSW **end = &head;
+		for (Constraint2DSW *constraint = island; constraint;) {
+			Constraint2DSW *next = constraint->next_in_island;
+			if (constraint->setup(p_step)) {
+				*end = constraint;
+				end = &constraint->next_in_island;
+			}
+			constraint = next;
+		}
+		*end = nullptr;
+		if (head) {
+			*island_end = head;
+			island_end = &head->next_island;
+		}
+		island = next_island;
+	}
+	*island_end = nullptr;
+	return first_island;
+}
+
+void StepSolver2DSW::step(Space2DSW *p_space, real_t p_step, int p_iterations) {
+	p_space->lock();
+	p_space->begin_step();
+
+	uint64_t stage_start = OS::get_singleton()->get_ticks_usec();
+	const auto end_stage = [&](Space2DSW::Stage p_stage) {
+		const uint64_t now = OS::get_singleton()->get_ticks_usec();
+		p_space->stage_usec[p_stage] = now - stage_start;
+		stage_start = now;
+	};
+
+	p_space->active_objects = 0;
+	for (SelfList<Body2DSW> *link = p_space->active_bodies.first(); link; link = link->next()) {
+		link->self()->integrate_forces(p_step);
+		++p_space->active_objects;
+	}
+	end_stage(Space2DSW::STAGE_INTEGRATE_FORCES);
+
+	Body2DSW *body_islands = nullptr;
+	Constraint2DSW *constraint_islands = nullptr;
+	p_space->island_count = 0;
+	for (SelfList<Body2DSW> *link = p_space->active_bodies.first(); link; link = link->next()) {
+		if (link->self()->island_tag == _step_counter) {
+			continue;
+		}
+		Body2DSW *bodies = nullptr;
+		Constraint2DSW *constraints = nullptr;
+		_collect_island(p_space, link->self(), bodies, constraints);
+		bodies->next_island = body_islands;
+		body_islands = bodies;
+		if (constraints) {
+			constraints->next_island = constraint_islands;
+			constraint_islands = constraints;
+			++p_space->island_count;
+		}
+	}
+	while (SelfList<Area2DSW> *first = p_space->moved_areas.first()) {
+		for (Constraint2DSW *constraint : first->self()->constraints) {
+			if (_enter(p_space, constraint)) {
+				constraint->next_in_island = nullptr;
+				constraint->next_island = constraint_islands;
+				constraint_islands = constraint;
+			}
+		}
+		p_space->moved_areas.remove(first);
+	}
+	end_stage(Space2DSW::STAGE_GENERATE_ISLANDS);
+
+	constraint_islands = _setup_islands(constraint_islands, p_step);
+	end_stage(Space2DSW::STAGE_SETUP_CONSTRAINTS);
+
+	for (Constraint2DSW *island = constraint_islands; island; island = island->next_island) {
+		for (int i = 0; i < p_iterations; ++i) {
+			for (Constraint2DSW *constraint = island; constraint; constraint = constraint->next_in_island) {
+				constraint->solve(p_step);
+			}
+		}
+	}
+	end_stage(Space2DSW::STAGE_SOLVE_CONSTRAINTS);
+
+	for (SelfList<Body2DSW> *link = p_space->active_bodies.first(); link;) {
+		// The body may leave the list.
+		SelfList<Body2DSW> *next = link->next();
+		link->self()->integrate_velocities(p_step);
+		link = next;
+	}
+	for (Body2DSW *island = body_islands; island; island = island->next_island) {
+		bool can_sleep = true;
+		// All are asked, because each counts its time.
+		for (Body2DSW *body = island; body; body = body->next_in_island) {
+			can_sleep = body->test_sleep(p_step) && can_sleep;
+		}
+		for (Body2DSW *body = island; body; body = body->next_in_island) {
+			if (body->is_dynamic() && body->is_active() == can_sleep) {
+				body->set_active(!can_sleep);
+			}
+		}
+	}
+	end_stage(Space2DSW::STAGE_INTEGRATE_VELOCITIES);
+
+	p_space->get_broadphase()->update();
+	p_space->unlock();
+	++_step_counter;
+}

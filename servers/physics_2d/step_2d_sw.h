@@ -1,0 +1,34 @@
+// Advances a space by one fixed step: forces, islands, constraints, velocities, sleep. The server has one of these for all spaces.
+//
+// An island is what awake bodies reach over contacts and joints; static and kinematic bodies end it. Islands are solved one after
+// the other and sleep or wake as a whole. They are chains through the bodies and constraints themselves, so a step allocates nothing
+// for them, and marks on those that this step has gathered need no clearing, since its number never comes again.
+#pragma once
+
+#include "core/local_vector.h"
+#include "core/typedefs.h"
+
+class Body2DSW;
+class Constraint2DSW;
+class Space2DSW;
+
+class StepSolver2DSW {
+	// A body whose constraints are being walked, and where the walk stands.
+	struct Visit {
+		Body2DSW *body;
+		uint32_t next_constraint;
+		int next_body;
+	};
+
+	uint64_t _step_counter = 1;
+	// Grows with the deepest chain met so far.
+	LocalVector<Visit> _visits;
+
+	bool _enter(const Space2DSW *p_space, Constraint2DSW *p_constraint) const;
+	void _collect_island(const Space2DSW *p_space, Body2DSW *p_body, Body2DSW *&r_bodies, Constraint2DSW *&r_constraints);
+	Constraint2DSW *_setup_islands(Constraint2DSW *p_islands, real_t p_step) const;
+
+public:
+	// Iterations are rounds over the constraints of each island.
+	void step(Space2DSW *p_space, real_t p_step, int p_iterations);
+};
