@@ -15,8 +15,8 @@
 #pragma once
 
 #include "core/map.h"
-#include "core/object.h"
 #include "core/os/mutex.h"
+#include "core/reference.h"
 #include "core/set.h"
 #include "servers/audio/audio_frame.h"
 

@@ -14,6 +14,8 @@ class TestAudioDriver : public AudioDriver {
 
 public:
 	int mix_rate = 44100;
+	// How many have started to capture and not stopped.
+	int capture_count = 0;
 	AudioServer::SpeakerMode speaker_mode = AudioServer::SPEAKER_MODE_STEREO;
 
 	const char *get_name() const override { return "Test"; }
@@ -24,6 +26,14 @@ public:
 	void lock() override { mutex.lock(); }
 	void unlock() override { mutex.unlock(); }
 	void finish() override {}
+	Error capture_start() override {
+		++capture_count;
+		return OK;
+	}
+	Error capture_stop() override {
+		--capture_count;
+		return OK;
+	}
 
 	// Whether the calling thread could have the lock at once.
 	bool is_lock_free() {

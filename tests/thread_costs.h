@@ -13,6 +13,10 @@
 #include <ostream>
 #include <pthread.h>
 
+#ifndef __has_feature
+#define __has_feature(m_feature) 0
+#endif
+
 #if defined(__SANITIZE_ADDRESS__) || __has_feature(address_sanitizer)
 extern "C" int __sanitizer_install_malloc_and_free_hooks(
 		void (*p_malloc)(const volatile void *, size_t), void (*p_free)(const volatile void *));

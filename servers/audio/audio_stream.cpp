@@ -11,15 +11,15 @@ void AudioStreamPlaybackResampled::_begin_resample() {
 
 // The optimal polynomial of 4 points and 4th order for sources that are oversampled 32 times, around the middle between p_y1 and
 // p_y2. It smooths: it doesn't pass through the points.
-static float _interpolate(float p_y0, float p_y1, float p_y2, float p_y3, float p_fraction) {
+static _FORCE_INLINE_ AudioFrame _interpolate(const AudioFrame *p_points, float p_fraction) {
 	const float z = p_fraction - 0.5f;
-	const float even1 = p_y2 + p_y1, odd1 = p_y2 - p_y1;
-	const float even2 = p_y3 + p_y0, odd2 = p_y3 - p_y0;
-	const float c0 = even1 * 0.46835497f + even2 * 0.031645026f;
-	const float c1 = odd1 * 0.56001294f + odd2 * 0.14666238f;
-	const float c2 = even1 * -0.25003877f + even2 * 0.25003877f;
-	const float c3 = odd1 * -0.49949852f + odd2 * 0.16649936f;
-	const float c4 = even1 * 0.00016095224f + even2 * -0.00016095811f;
+	const AudioFrame even1 = p_points[2] + p_points[1], odd1 = p_points[2] - p_points[1];
+	const AudioFrame even2 = p_points[3] + p_points[0], odd2 = p_points[3] - p_points[0];
+	const AudioFrame c0 = even1 * 0.46835497f + even2 * 0.031645026f;
+	const AudioFrame c1 = odd1 * 0.56001294f + odd2 * 0.14666238f;
+	const AudioFrame c2 = even1 * -0.25003877f + even2 * 0.25003877f;
+	const AudioFrame c3 = odd1 * -0.49949852f + odd2 * 0.16649936f;
+	const AudioFrame c4 = even1 * 0.00016095224f + even2 * -0.00016095811f;
 	return (((c4 * z + c3) * z + c2) * z + c1) * z + c0;
 }
 
@@ -33,11 +33,8 @@ void AudioStreamPlaybackResampled::mix(AudioFrame *p_buffer, float p_rate_scale,
 	const uint64_t increment = rate > 0 ? uint64_t(MIN(rate, MAX_RATE) * ONE_FRAME) : 0;
 
 	for (int i = 0; i < p_frames; ++i) {
-		const AudioFrame *points = internal_buffer + (mix_offset >> FRACTION_BITS) + 1;
-		const float fraction = float(mix_offset & (ONE_FRAME - 1)) / ONE_FRAME;
-		p_buffer[i].l = _interpolate(points[0].l, points[1].l, points[2].l, points[3].l, fraction);
-		p_buffer[i].r = _interpolate(points[0].r, points[1].r, points[2].r, points[3].r, fraction);
-
+		const float fraction = float(uint32_t(mix_offset & (ONE_FRAME - 1))) / ONE_FRAME;
+		p_buffer[i] = _interpolate(internal_buffer + (mix_offset >> FRACTION_BITS) + 1, fraction);
 		mix_offset += increment;
 		while (mix_offset >= BLOCK) {
 			std::copy_n(internal_buffer + INTERNAL_BUFFER_LENGTH, HISTORY_LENGTH, internal_buffer);

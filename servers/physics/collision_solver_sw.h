@@ -25,7 +25,7 @@ public:
 			const Transform &p_transform_b, ContactResultFunction p_result_function, void *p_userdata, Vector3 *r_sep_axis = nullptr,
 			real_t p_margin_a = 0, real_t p_margin_b = 0);
 
-	// True when the shapes are apart, with their closest points; false leaves the points as they are. Shape A may not be concave. Of a
+	// True when the shapes are apart, with their closest points; when they touch, the points mean nothing. Shape A may not be concave. Of a
 	// concave shape B only the triangles in the hint's box count, or those near shape A when the box is empty; with none there, both
 	// points are zero.
 	static bool solve_distance(const ShapeSW *p_shape_a, const Transform &p_transform_a, const ShapeSW *p_shape_b,
