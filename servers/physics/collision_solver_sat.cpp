@@ -16,40 +16,85 @@ struct SatPair {
 };
 
 // One test of a pair: it is shown axis after axis and keeps the one with the least overlap. Among equal ones the first stays, so the
-// order of axes decides what contacts look like.
+// order of axes decides what contacts look like. Axes wait until there are four, which cost hardly more than one.
 template <typename ShapeA, typename ShapeB, bool with_margin>
 class SatPairTest {
 	real_t _best_depth = 1e15;
 	// The way out for A.
 	Vector3 _best_axis;
-	ContactPairCallback &_callback;
+	// Those that wait, of any length.
+	Vector3x4 _axes;
+	int _axis_count = 0;
+	const Vector3 _offset;
+	const real_t _margin;
 	const real_t _margin_A;
 	const real_t _margin_B;
+	ContactPairCallback &_callback;
 
-	// How far A must go at least, along the axis or against it, to leave B: below 0 when the axis separates the shapes. The longer way is
-	// given too.
-	real_t _take_axis(const Vector3 &p_axis, real_t &r_longer_way) {
-		real_t min_A, max_A, min_B, max_B;
-		shape_A.project_range(p_axis, transform_A, min_A, max_A);
-		shape_B.project_range(p_axis, transform_B, min_B, max_B);
-		// How far A must go to leave B on either side. What is no number separates nothing and is no depth.
-		real_t along = max_B - min_A, against = max_A - min_B;
+	// How far A must go, along each axis and against it, to leave B: below 0 when the axis separates the shapes. What is no number
+	// separates nothing.
+	template <typename V, typename S>
+	void _get_ways_out(const V &p_axis, S &r_along, S &r_against) const {
+		S min_A, max_A, min_B, max_B;
+		shape_A.get_range(xform_inv(transform_A.basis, p_axis), min_A, max_A);
+		shape_B.get_range(xform_inv(transform_B.basis, p_axis), min_B, max_B);
+		const S distance = p_axis.dot(_offset);
+		r_along = max_B - min_A + distance;
+		r_against = max_A - min_B - distance;
 		if constexpr (with_margin) {
-			along += _margin_A + _margin_B;
-			against += _margin_A + _margin_B;
+			r_along += _margin;
+			r_against += _margin;
 		}
-		const bool is_along = along < against;
-		const real_t depth = is_along ? along : against;
-		if (depth >= 0 && depth < _best_depth) {
-			_best_depth = depth;
-			_best_axis = is_along ? p_axis : -p_axis;
-		}
-		r_longer_way = is_along ? against : along;
-		return depth;
 	}
+
 	bool _take_axis(const Vector3 &p_axis) {
-		real_t longer_way;
-		return !(_take_axis(p_axis, longer_way) < 0 || longer_way < 0);
+		real_t along, against;
+		_get_ways_out(p_axis, along, against);
+		if (along < 0 || against < 0) {
+			return false;
+		}
+		if (MIN(along, against) < _best_depth) {
+			_best_depth = MIN(along, against);
+			_best_axis = along < against ? p_axis : -p_axis;
+		}
+		return true;
+	}
+
+	// False when one of the axes that wait separates the shapes. The depths are those of the first axes.
+	bool _take_waiting_axes(Real4 &r_depths, Real4 &r_longer_ways) {
+		for (int i = _axis_count; i < 4; ++i) {
+			_axes.set(i, _axes.get(0));
+		}
+		_axis_count = 0;
+		const Real4 squared = _axes.dot(_axes);
+		const Mask4 is_zero = !(squared > real4(0));
+		if (any(is_zero)) {
+			// Points on top of each other, edges that run the same way: any axis will do.
+			_axes.x = select(is_zero, real4(0), _axes.x);
+			_axes.y = select(is_zero, real4(1), _axes.y);
+			_axes.z = select(is_zero, real4(0), _axes.z);
+		}
+		const Vector3x4 axes = _axes * (real4(1) / square_root(select(is_zero, real4(1), squared)));
+		Real4 along, against;
+		_get_ways_out(axes, along, against);
+		r_depths = lesser(along, against);
+		r_longer_ways = greater(along, against);
+		if (any(r_depths < real4(0))) {
+			return false;
+		}
+		if (any(r_depths < real4(_best_depth))) {
+			for (int i = 0; i < 4; ++i) {
+				if (r_depths[i] < _best_depth) {
+					_best_depth = r_depths[i];
+					_best_axis = along[i] < against[i] ? axes.get(i) : -axes.get(i);
+				}
+			}
+		}
+		return true;
+	}
+	bool _take_waiting_axes() {
+		Real4 depths, longer_ways;
+		return _axis_count == 0 || _take_waiting_axes(depths, longer_ways);
 	}
 
 	// An axis that the penetration query found. One that separates is no proof: the query has its own accuracy.
@@ -81,7 +126,8 @@ public:
 	const Transform &transform_B;
 
 	explicit SatPairTest(const SatPair &p_pair) :
-			_callback(p_pair.callback), _margin_A(p_pair.margin_A), _margin_B(p_pair.margin_B),
+			_offset(p_pair.transform_B.origin - p_pair.transform_A.origin), _margin(p_pair.margin_A + p_pair.margin_B),
+			_margin_A(p_pair.margin_A), _margin_B(p_pair.margin_B), _callback(p_pair.callback),
 			shape_A(*static_cast<const ShapeA *>(p_pair.shape_A)), transform_A(p_pair.transform_A),
 			shape_B(*static_cast<const ShapeB *>(p_pair.shape_B)), transform_B(p_pair.transform_B) {}
 
@@ -89,28 +135,25 @@ public:
 
 	// Where the shapes parted last time, they are often still apart.
 	bool check_cached_axis() {
-		return !_callback.cached_axis || *_callback.cached_axis == Vector3() || check_axis(Vector3(*_callback.cached_axis));
+		return !_callback.cached_axis || *_callback.cached_axis == Vector3() || _take_axis(Vector3(*_callback.cached_axis));
 	}
+	// Of any length.
 	bool check_axis(const Vector3 &p_axis) {
-		if (std::abs(p_axis.x) < CMP_EPSILON && std::abs(p_axis.y) < CMP_EPSILON && std::abs(p_axis.z) < CMP_EPSILON) {
-			return _take_axis(Vector3(0, 1, 0));
-		}
-		return _take_axis(p_axis);
+		_axes.set(_axis_count++, p_axis);
+		return _axis_count < 4 || _take_waiting_axes();
 	}
-	// Along the line from one point to another.
-	bool check_line(const Vector3 &p_from, const Vector3 &p_to) { return check_axis((p_to - p_from).normalized()); }
 	// Between a point and the line of an edge: at right angles to the edge, with the offset from any of its points.
-	bool check_point_to_edge(const Vector3 &p_offset, const Vector3 &p_edge) {
-		return check_axis(p_offset.cross(p_edge).cross(p_edge).normalized());
-	}
-	// Between two edges. Parallel ones have no such axis.
-	bool check_edges(const Vector3 &p_edge_A, const Vector3 &p_edge_B) {
-		const Vector3 axis = p_edge_A.cross(p_edge_B);
-		return axis.length_squared() < CMP_EPSILON2 || check_axis(axis.normalized());
+	bool check_point_to_edge(const Vector3 &p_offset, const Vector3 &p_edge) { return check_axis(p_offset.cross(p_edge).cross(p_edge)); }
+	// The three directions of a box.
+	bool check_box_faces(const Basis &p_basis) {
+		return check_axis(p_basis.get_axis(0)) && check_axis(p_basis.get_axis(1)) && check_axis(p_basis.get_axis(2));
 	}
 	// Across an edge of one shape, between it and the round parts of the other: no list has the axis, but a search around the edge finds
 	// the least overlap.
 	bool check_around_edge(const Vector3 &p_edge) {
+		if (!_take_waiting_axes()) {
+			return false;
+		}
 		constexpr int COUNT = 8;
 		constexpr real_t STEP = Math_PI / COUNT;
 		const Vector3 edge = p_edge.normalized();
@@ -119,14 +162,20 @@ public:
 		Vector3 axes[COUNT];
 		real_t depths[COUNT];
 		real_t extent = 0;
-		for (int i = 0; i < COUNT; ++i) {
-			axes[i] = u * std::cos(i * STEP) + v * std::sin(i * STEP);
-			real_t longer_way;
-			depths[i] = _take_axis(axes[i], longer_way);
-			if (depths[i] < 0) {
+		for (int i = 0; i < COUNT; i += 4) {
+			for (int j = i; j < i + 4; ++j) {
+				axes[j] = u * std::cos(j * STEP) + v * std::sin(j * STEP);
+				_axes.set(j - i, axes[j]);
+			}
+			_axis_count = 4;
+			Real4 four_depths, longer_ways;
+			if (!_take_waiting_axes(four_depths, longer_ways)) {
 				return false;
 			}
-			extent = MAX(longer_way, extent);
+			for (int j = 0; j < 4; ++j) {
+				depths[i + j] = four_depths[j];
+				extent = MAX(longer_ways[j], extent);
+			}
 		}
 		for (int i = 0; i < COUNT; ++i) {
 			// Turning an axis changes the overlap by no more than the angle times the extent.
@@ -136,39 +185,39 @@ public:
 			}
 			Vector3 best = axes[i];
 			real_t least = depths[i];
-			for (real_t step = STEP * real_t(0.5); step > real_t(0.005); step *= real_t(0.5)) {
-				const Vector3 side = edge.cross(best) * step;
-				for (const Vector3 &axis : { (best + side).normalized(), (best - side).normalized() }) {
-					real_t longer_way;
-					const real_t depth = _take_axis(axis, longer_way);
-					if (depth < 0) {
-						return false;
-					}
-					if (depth < least) {
-						least = depth;
-						best = axis;
+			for (real_t step = STEP * real_t(0.5); step > real_t(0.005); step *= real_t(0.3)) {
+				const Vector3 center = best, side = edge.cross(best) * step;
+				const Vector3 tries[] = { center + side, center - side, center + side * real_t(0.5), center - side * real_t(0.5) };
+				for (int j = 0; j < 4; ++j) {
+					_axes.set(j, tries[j]);
+				}
+				_axis_count = 4;
+				Real4 four_depths, longer_ways;
+				if (!_take_waiting_axes(four_depths, longer_ways)) {
+					return false;
+				}
+				for (int j = 0; j < 4; ++j) {
+					if (four_depths[j] < least) {
+						least = four_depths[j];
+						best = tries[j].normalized();
 					}
 				}
 			}
 		}
 		return true;
 	}
-	// The three directions of a box.
-	bool check_box_faces(const Basis &p_basis) {
-		return check_axis(p_basis.get_axis(0).normalized()) && check_axis(p_basis.get_axis(1).normalized()) &&
-				check_axis(p_basis.get_axis(2).normalized());
-	}
 	// Between the points where the shapes come closest. It counts for round shapes and margins only: they can be apart where their
 	// cores have no face or edge to show for it. A sphere's core is its center, a capsule's its axis.
 	bool check_closest_points(real_t p_radius_A = 0) {
 		Vector3 point_A, point_B;
 		return !gjk_epa_calculate_distance(&shape_A, transform_A, &shape_B, transform_B, point_A, point_B, -p_radius_A) ||
-				check_line(point_B, point_A);
+				check_axis(point_A - point_B);
 	}
 	// For curved shapes that no list of axes serves. False when the query finds them apart.
 	bool check_penetration() {
-		if (!gjk_epa_calculate_penetration(
-					&shape_A, transform_A, &shape_B, transform_B, check_witness_axis, this, false, _margin_A, _margin_B)) {
+		if (!_take_waiting_axes() ||
+				!gjk_epa_calculate_penetration(
+						&shape_A, transform_A, &shape_B, transform_B, check_witness_axis, this, false, _margin_A, _margin_B)) {
 			return false;
 		}
 		// The query looks at curves as polytopes: the best axis is near what it found.
@@ -176,10 +225,8 @@ public:
 			const Vector3 axis = _best_axis;
 			const Vector3 u = axis.cross(std::abs(axis.x) < real_t(0.6) ? Vector3(1, 0, 0) : Vector3(0, 1, 0)).normalized() * step;
 			const Vector3 v = axis.cross(u);
-			for (const Vector3 &offset : { u, -u, v, -v }) {
-				if (!_take_axis((axis + offset).normalized())) {
-					return false;
-				}
+			if (!check_axis(axis + u) || !check_axis(axis - u) || !check_axis(axis + v) || !check_axis(axis - v)) {
+				return false;
 			}
 		}
 		return true;
@@ -187,7 +234,7 @@ public:
 
 	// Ends a test that no axis has ended.
 	void emit_contacts() {
-		if (_best_axis == Vector3()) {
+		if (!_take_waiting_axes() || _best_axis == Vector3()) {
 			return;
 		}
 		_callback.collided = true;
@@ -266,23 +313,57 @@ template <typename Test>
 static bool check_hull_faces(Test &p_test, const ConvexPolygonShapeSW &p_hull, const Transform &p_transform) {
 	const NormalBasis normals(p_transform.basis);
 	for (const Geometry::MeshData::Face &face : p_hull.get_mesh().faces) {
-		if (!p_test.check_axis(normals.xform(face.plane.normal).normalized())) {
+		if (!p_test.check_axis(normals.xform(face.plane.normal))) {
 			return false;
 		}
 	}
 	return true;
 }
 
-// An edge of a hull can touch another edge only where that runs between the two faces at the hull's edge.
+// The axes across the edges of a hull and another edge. They can touch only where that runs between the two faces at the hull's edge.
 template <typename Test>
 static bool check_hull_edges(Test &p_test, const ConvexPolygonShapeSW &p_hull, const Transform &p_transform, const Vector3 &p_edge) {
-	// Into the hull's frame by way of its normals, which keeps the sides under any scale.
-	const NormalBasis normals(p_transform.basis);
-	const Vector3 local_edge = normals.cofactors.xform_inv(p_edge);
-	for (const ConvexPolygonShapeSW::Edge &edge : p_hull.get_edges()) {
-		if (edge.normals[0].dot(local_edge) * edge.normals[1].dot(local_edge) <= 0 &&
-				!p_test.check_edges(p_transform.basis.xform(edge.direction), p_edge)) {
-			return false;
+	const Vector3 local_edge = NormalBasis(p_transform.basis).cofactors.xform_inv(p_edge);
+	for (const ConvexPolygonShapeSW::Edges &edges : p_hull.get_edges()) {
+		const Mask4 is_between = edges.normals[0].dot(local_edge) * edges.normals[1].dot(local_edge) < real4(0);
+		if (!any(is_between)) {
+			continue;
+		}
+		for (int i = 0; i < 4; ++i) {
+			if (is_between[i] && !p_test.check_axis(p_transform.basis.xform(edges.direction.get(i)).cross(p_edge))) {
+				return false;
+			}
+		}
+	}
+	return true;
+}
+
+// The same for two hulls, of which both edges have their faces: those of one must lie on both sides of the other's edge, and look at it.
+template <typename Test>
+static bool check_hull_edge_pairs(Test &p_test) {
+	const Basis &basis_A = p_test.transform_A.basis, &basis_B = p_test.transform_B.basis;
+	const NormalBasis normals_A(basis_A), normals_B(basis_B);
+	const bool is_mirrored = basis_A.determinant() * basis_B.determinant() < 0;
+	for (const ConvexPolygonShapeSW::Edges &edges_A : p_test.shape_A.get_edges()) {
+		for (int i = 0; i < 4; ++i) {
+			const Vector3 edge = basis_A.xform(edges_A.direction.get(i));
+			// In B's frame, as its normals and edges see them.
+			const Vector3 local_edge = normals_B.cofactors.xform_inv(edge);
+			const Vector3 normals[] = { basis_B.xform_inv(normals_A.xform(edges_A.normals[0].get(i))),
+				basis_B.xform_inv(normals_A.xform(edges_A.normals[1].get(i))) };
+			for (const ConvexPolygonShapeSW::Edges &edges_B : p_test.shape_B.get_edges()) {
+				const Real4 a = edges_B.direction.dot(normals[0]), b = edges_B.direction.dot(normals[1]);
+				const Real4 c = edges_B.normals[0].dot(local_edge), d = edges_B.normals[1].dot(local_edge);
+				const Mask4 can_touch = (a * b < real4(0)) & (c * d < real4(0)) & (c * (is_mirrored ? a : b) < real4(0));
+				if (!any(can_touch)) {
+					continue;
+				}
+				for (int j = 0; j < 4; ++j) {
+					if (can_touch[j] && !p_test.check_axis(edge.cross(basis_B.xform(edges_B.direction.get(j))))) {
+						return false;
+					}
+				}
+			}
 		}
 	}
 	return true;
@@ -310,7 +391,7 @@ static bool check_rims_to_point(Test &p_test, const CylinderCaps &p_caps, const 
 		const Vector3 across = offset - p_caps.axis * p_caps.axis.dot(offset);
 		const real_t distance = across.length();
 		// On the cylinder's axis all of the rim is as near.
-		if (distance >= CMP_EPSILON2 && !p_test.check_line(p_point, center + across * (p_caps.radius / distance))) {
+		if (distance >= CMP_EPSILON2 && !p_test.check_axis(center + across * (p_caps.radius / distance) - p_point)) {
 			return false;
 		}
 	}
@@ -322,7 +403,7 @@ static bool check_rims_to_point(Test &p_test, const CylinderCaps &p_caps, const 
 template <bool with_margin>
 static void collide_sphere_sphere(const SatPair &p_pair) {
 	SatPairTest<SphereShapeSW, SphereShapeSW, with_margin> test(p_pair);
-	if (test.check_cached_axis() && test.check_line(test.transform_B.origin, test.transform_A.origin)) {
+	if (test.check_cached_axis() && test.check_axis(test.transform_A.origin - test.transform_B.origin)) {
 		test.emit_contacts();
 	}
 }
@@ -335,7 +416,7 @@ static void collide_sphere_box(const SatPair &p_pair) {
 		return;
 	}
 	const Vector3 center = test.transform_A.origin;
-	const Vector3 corner_axis = (center - get_corner_towards(test.shape_B, test.transform_B, center)).normalized();
+	const Vector3 corner_axis = center - get_corner_towards(test.shape_B, test.transform_B, center);
 	if (!test.check_axis(corner_axis)) {
 		return;
 	}
@@ -352,7 +433,7 @@ static void collide_sphere_capsule(const SatPair &p_pair) {
 	SatPairTest<SphereShapeSW, CapsuleShapeSW, with_margin> test(p_pair);
 	const Vector3 center = test.transform_A.origin, capsule = test.transform_B.origin;
 	const Vector3 half_axis = get_capsule_half_axis(test.shape_B, test.transform_B);
-	if (test.check_cached_axis() && test.check_line(center, capsule + half_axis) && test.check_line(center, capsule - half_axis) &&
+	if (test.check_cached_axis() && test.check_axis(capsule + half_axis - center) && test.check_axis(capsule - half_axis - center) &&
 			test.check_point_to_edge(center - capsule, half_axis)) {
 		test.emit_contacts();
 	}
@@ -387,7 +468,7 @@ static void collide_sphere_face(const SatPair &p_pair) {
 	}
 	for (int i = 0; i < 3; ++i) {
 		const Vector3 offset = face.corners[i] - test.transform_A.origin;
-		if (!test.check_axis(offset.normalized()) || !test.check_point_to_edge(offset, face.edges[i])) {
+		if (!test.check_axis(offset) || !test.check_point_to_edge(offset, face.edges[i])) {
 			return;
 		}
 	}
@@ -403,7 +484,7 @@ static void collide_box_box(const SatPair &p_pair) {
 	}
 	for (int i = 0; i < 3; ++i) {
 		for (int j = 0; j < 3; ++j) {
-			if (!test.check_edges(a.get_axis(i), b.get_axis(j))) {
+			if (!test.check_axis(a.get_axis(i).cross(b.get_axis(j)))) {
 				return;
 			}
 		}
@@ -423,7 +504,7 @@ static void collide_box_capsule(const SatPair &p_pair) {
 	const Vector3 half_axis = get_capsule_half_axis(test.shape_B, test.transform_B);
 	const Vector3 axis = test.transform_B.basis.get_axis(2).normalized();
 	for (int i = 0; i < 3; ++i) {
-		if (!test.check_edges(box.get_axis(i), axis)) {
+		if (!test.check_axis(box.get_axis(i).cross(axis))) {
 			return;
 		}
 	}
@@ -433,7 +514,7 @@ static void collide_box_capsule(const SatPair &p_pair) {
 		}
 	}
 	for (const Vector3 &end : { test.transform_B.origin + half_axis, test.transform_B.origin - half_axis }) {
-		const Vector3 corner_axis = (end - get_corner_towards(test.shape_A, test.transform_A, end)).normalized();
+		const Vector3 corner_axis = end - get_corner_towards(test.shape_A, test.transform_A, end);
 		if (!test.check_axis(corner_axis)) {
 			return;
 		}
@@ -455,7 +536,7 @@ static void collide_box_cylinder(const SatPair &p_pair) {
 		return;
 	}
 	for (int i = 0; i < 3; ++i) {
-		if (!test.check_edges(box.get_axis(i), caps.axis)) {
+		if (!test.check_axis(box.get_axis(i).cross(caps.axis))) {
 			return;
 		}
 	}
@@ -501,7 +582,7 @@ static void collide_box_face(const SatPair &p_pair) {
 	}
 	for (const Vector3 &edge : face.edges) {
 		for (int i = 0; i < 3; ++i) {
-			if (!test.check_edges(edge, box.get_axis(i))) {
+			if (!test.check_axis(edge.cross(box.get_axis(i)))) {
 				return;
 			}
 		}
@@ -522,14 +603,14 @@ static void collide_capsule_capsule(const SatPair &p_pair) {
 	}
 	for (const real_t side_A : { 1, -1 }) {
 		for (const real_t side_B : { 1, -1 }) {
-			if (!test.check_axis((offset + half_axis_A * side_A - half_axis_B * side_B).normalized())) {
+			if (!test.check_axis(offset + half_axis_A * side_A - half_axis_B * side_B)) {
 				return;
 			}
 		}
 	}
 	if (test.check_point_to_edge(offset - half_axis_B, half_axis_A) && test.check_point_to_edge(offset + half_axis_B, half_axis_A) &&
 			test.check_point_to_edge(offset + half_axis_A, half_axis_B) && test.check_point_to_edge(offset - half_axis_A, half_axis_B) &&
-			test.check_edges(half_axis_A, half_axis_B)) {
+			test.check_axis(half_axis_A.cross(half_axis_B))) {
 		test.emit_contacts();
 	}
 }
@@ -548,7 +629,7 @@ static void collide_capsule_cylinder(const SatPair &p_pair) {
 			return;
 		}
 	}
-	if (test.check_edges(half_axis, caps.axis) && test.check_around_edge(test.transform_A.basis.get_axis(2))) {
+	if (test.check_axis(half_axis.cross(caps.axis)) && test.check_around_edge(test.transform_A.basis.get_axis(2))) {
 		test.emit_contacts();
 	}
 }
@@ -573,11 +654,11 @@ static void collide_capsule_face(const SatPair &p_pair) {
 	}
 	for (int i = 0; i < 3; ++i) {
 		const Vector3 offset = test.transform_A.origin - face.corners[i];
-		if (!test.check_edges(face.edges[i], half_axis) || !test.check_point_to_edge(offset, half_axis)) {
+		if (!test.check_axis(face.edges[i].cross(half_axis)) || !test.check_point_to_edge(offset, half_axis)) {
 			return;
 		}
 		for (const Vector3 &end : { offset + half_axis, offset - half_axis }) {
-			if (!test.check_axis(end.normalized()) || !test.check_point_to_edge(end, face.edges[i])) {
+			if (!test.check_axis(end) || !test.check_point_to_edge(end, face.edges[i])) {
 				return;
 			}
 		}
@@ -590,9 +671,8 @@ static void collide_cylinder_cylinder(const SatPair &p_pair) {
 	SatPairTest<CylinderShapeSW, CylinderShapeSW, with_margin> test(p_pair);
 	const Vector3 axis_A = test.transform_A.basis.get_axis(1), axis_B = test.transform_B.basis.get_axis(1);
 	const Vector3 offset = test.transform_B.origin - test.transform_A.origin;
-	if (test.check_cached_axis() && test.check_axis(axis_A.normalized()) && test.check_axis(axis_B.normalized()) &&
-			test.check_point_to_edge(offset, axis_A) && test.check_point_to_edge(offset, axis_B) &&
-			(are_parallel(axis_A, axis_B) || test.check_penetration())) {
+	if (test.check_cached_axis() && test.check_axis(axis_A) && test.check_axis(axis_B) && test.check_point_to_edge(offset, axis_A) &&
+			test.check_point_to_edge(offset, axis_B) && (are_parallel(axis_A, axis_B) || test.check_penetration())) {
 		test.emit_contacts();
 	}
 }
@@ -600,7 +680,7 @@ static void collide_cylinder_cylinder(const SatPair &p_pair) {
 template <bool with_margin>
 static void collide_cylinder_convex_polygon(const SatPair &p_pair) {
 	SatPairTest<CylinderShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
-	if (test.check_cached_axis() && test.check_axis(test.transform_A.basis.get_axis(1).normalized()) &&
+	if (test.check_cached_axis() && test.check_axis(test.transform_A.basis.get_axis(1)) &&
 			check_hull_faces(test, test.shape_B, test.transform_B) && test.check_penetration()) {
 		test.emit_contacts();
 	}
@@ -615,7 +695,7 @@ static void collide_cylinder_face(const SatPair &p_pair) {
 		return;
 	}
 	for (int i = 0; i < 3; ++i) {
-		if (!test.check_edges(face.edges[i], caps.axis) ||
+		if (!test.check_axis(face.edges[i].cross(caps.axis)) ||
 				!test.check_point_to_edge(face.corners[i] - test.transform_A.origin, caps.axis) || !test.check_around_edge(face.edges[i])) {
 			return;
 		}
@@ -628,16 +708,9 @@ static void collide_cylinder_face(const SatPair &p_pair) {
 template <bool with_margin>
 static void collide_convex_polygon_convex_polygon(const SatPair &p_pair) {
 	SatPairTest<ConvexPolygonShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
-	if (!test.check_cached_axis() || !check_hull_faces(test, test.shape_A, test.transform_A) ||
-			!check_hull_faces(test, test.shape_B, test.transform_B)) {
-		return;
-	}
-	for (const ConvexPolygonShapeSW::Edge &edge : test.shape_A.get_edges()) {
-		if (!check_hull_edges(test, test.shape_B, test.transform_B, test.transform_A.basis.xform(edge.direction))) {
-			return;
-		}
-	}
-	if (!with_margin || test.check_closest_points()) {
+	if (test.check_cached_axis() && check_hull_faces(test, test.shape_A, test.transform_A) &&
+			check_hull_faces(test, test.shape_B, test.transform_B) && check_hull_edge_pairs(test) &&
+			(!with_margin || test.check_closest_points())) {
 		test.emit_contacts();
 	}
 }

@@ -47,6 +47,38 @@ static void keep_corners(Geometry::MeshData &r_mesh) {
 
 static uint64_t edge_key(int p_a, int p_b) { return uint64_t(MIN(p_a, p_b)) << 32 | uint64_t(MAX(p_a, p_b)); }
 
+void ConvexPolygonShapeSW::_setup_edges() {
+	// The faces that run along an edge from its lesser to its greater vertex, and the other way.
+	struct Sides {
+		const Plane *forward = nullptr;
+		const Plane *backward = nullptr;
+	};
+	Map<uint64_t, Sides> sides;
+	for (const Geometry::MeshData::Face &face : mesh.faces) {
+		const int count = face.indices.size();
+		for (int i = 0; i < count; ++i) {
+			const int from = face.indices[i], to = face.indices[(i + 1) % count];
+			Sides &edge = sides[edge_key(from, to)];
+			(from < to ? edge.forward : edge.backward) = &face.plane;
+		}
+	}
+	edges.clear();
+	int count = 0;
+	for (const auto &[key, edge] : sides) {
+		if (!edge.forward || !edge.backward) {
+			continue;
+		}
+		if (count % 4 == 0) {
+			edges.push_back(Edges());
+		}
+		Edges &four = edges[edges.size() - 1];
+		four.direction.set(count % 4, (mesh.vertices[int(key)] - mesh.vertices[int(key >> 32)]).normalized());
+		four.normals[0].set(count % 4, edge.forward->normal);
+		four.normals[1].set(count % 4, edge.backward->normal);
+		++count;
+	}
+}
+
 void ConvexPolygonShapeSW::_setup(const Vector<Vector3> &p_points) {
 	mesh = Geometry::MeshData();
 	if (QuickHull::build(p_points, mesh) != OK) {
@@ -54,31 +86,15 @@ void ConvexPolygonShapeSW::_setup(const Vector<Vector3> &p_points) {
 	}
 	keep_corners(mesh);
 
-	edges.clear();
-	Map<uint64_t, int> edge_indices;
-	for (const Geometry::MeshData::Edge &edge : mesh.edges) {
-		edge_indices[edge_key(edge.a, edge.b)] = int(edges.size());
-		edges.push_back({ mesh.vertices[edge.b] - mesh.vertices[edge.a], {} });
-	}
-	LocalVector<int> face_counts;
-	face_counts.resize(edges.size());
-	for (int &count : face_counts) {
-		count = 0;
-	}
-	for (const Geometry::MeshData::Face &face : mesh.faces) {
-		const int corner_count = face.indices.size();
-		for (int i = 0; i < corner_count; ++i) {
-			const auto *E = edge_indices.find(edge_key(face.indices[i], face.indices[(i + 1) % corner_count]));
-			if (E && face_counts[E->value()]++ < 2) {
-				edges[E->value()].normals[face_counts[E->value()] - 1] = face.plane.normal;
-			}
+	vertices.clear();
+	for (int i = 0; i < mesh.vertices.size(); i += 4) {
+		Vector3x4 four = {};
+		for (int j = 0; j < 4; ++j) {
+			four.set(j, mesh.vertices[MIN(i + j, mesh.vertices.size() - 1)]);
 		}
+		vertices.push_back(four);
 	}
-	for (uint32_t i = 0; i < edges.size(); ++i) {
-		if (face_counts[i] != 2) {
-			edges[i].normals[0] = edges[i].normals[1] = Vector3();
-		}
-	}
+	_setup_edges();
 
 	AABB bounds;
 	for (int i = 0; i < mesh.vertices.size(); ++i) {
@@ -92,18 +108,45 @@ void ConvexPolygonShapeSW::_setup(const Vector<Vector3> &p_points) {
 	configure(bounds);
 }
 
+// The first of the farthest ones.
 int ConvexPolygonShapeSW::_get_support_index(const Vector3 &p_direction) const {
-	const Vector3 *vertices = mesh.vertices.ptr();
-	int best = 0;
-	real_t farthest = vertices[0].dot(p_direction);
-	for (int i = 1; i < mesh.vertices.size(); ++i) {
-		const real_t d = vertices[i].dot(p_direction);
-		if (d > farthest) {
-			farthest = d;
-			best = i;
+	Real4 farthest = vertices[0].dot(p_direction);
+	Mask4 places = {};
+	for (uint32_t i = 1; i < vertices.size(); ++i) {
+		const Real4 d = vertices[i].dot(p_direction);
+		const Mask4 is_farther = d > farthest;
+		farthest = select(is_farther, d, farthest);
+		places = (is_farther & int32_t(i)) | (places & ~is_farther);
+	}
+	int best = places[0] * 4;
+	real_t most = farthest[0];
+	for (int i = 1; i < 4; ++i) {
+		const int index = places[i] * 4 + i;
+		if (farthest[i] > most || (farthest[i] == most && index < best)) {
+			most = farthest[i];
+			best = index;
 		}
 	}
-	return best;
+	return MIN(best, mesh.vertices.size() - 1);
+}
+
+void ConvexPolygonShapeSW::get_range(const Vector3 &p_direction, real_t &r_min, real_t &r_max) const {
+	Real4 min = vertices[0].dot(p_direction), max = min;
+	for (uint32_t i = 1; i < vertices.size(); ++i) {
+		const Real4 d = vertices[i].dot(p_direction);
+		min = lesser(min, d);
+		max = greater(max, d);
+	}
+	r_min = lesser(lesser(min[0], min[1]), lesser(min[2], min[3]));
+	r_max = greater(greater(max[0], max[1]), greater(max[2], max[3]));
+}
+
+void ConvexPolygonShapeSW::project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const {
+	if (is_empty()) {
+		r_min = r_max = 0;
+		return;
+	}
+	_project_range(*this, p_normal, p_transform, r_min, r_max);
 }
 
 Vector3 ConvexPolygonShapeSW::get_support(const Vector3 &p_direction) const {
@@ -116,35 +159,35 @@ void ConvexPolygonShapeSW::get_supports(
 	const int vc = mesh.vertices.size();
 	FAIL_IF(vc == 0, "Convex polygon shape has no vertices.");
 
-	const Vector3 *vertices = mesh.vertices.ptr();
+	const Vector3 *corners = mesh.vertices.ptr();
 	const int support = _get_support_index(p_direction);
 	for (const Geometry::MeshData::Face &face : mesh.faces) {
 		if (face.plane.normal.dot(p_direction) > FACE_MIN_DOT && face.indices.find(support) >= 0) {
 			r_amount = MIN(p_max, face.indices.size());
 			r_type = FEATURE_FACE;
 			for (int i = 0; i < r_amount; ++i) {
-				r_points[i] = vertices[face.indices[i]];
+				r_points[i] = corners[face.indices[i]];
 			}
 			return;
 		}
 	}
 	for (const Geometry::MeshData::Edge &edge : mesh.edges) {
 		if ((edge.a == support || edge.b == support) &&
-				std::abs((vertices[edge.a] - vertices[edge.b]).normalized().dot(p_direction)) < EDGE_MAX_DOT) {
+				std::abs((corners[edge.a] - corners[edge.b]).normalized().dot(p_direction)) < EDGE_MAX_DOT) {
 			r_amount = 2;
 			r_type = FEATURE_EDGE;
-			r_points[0] = vertices[edge.a];
-			r_points[1] = vertices[edge.b];
+			r_points[0] = corners[edge.a];
+			r_points[1] = corners[edge.b];
 			return;
 		}
 	}
 	r_amount = 1;
 	r_type = FEATURE_POINT;
-	r_points[0] = vertices[support];
+	r_points[0] = corners[support];
 }
 
 Vector3 ConvexPolygonShapeSW::get_closest_point_to(const Vector3 &p_point) const {
-	const Vector3 *vertices = mesh.vertices.ptr();
+	const Vector3 *corners = mesh.vertices.ptr();
 	bool is_inside = !mesh.faces.empty();
 	for (const Geometry::MeshData::Face &face : mesh.faces) {
 		if (!face.plane.is_point_over(p_point)) {
@@ -154,7 +197,7 @@ Vector3 ConvexPolygonShapeSW::get_closest_point_to(const Vector3 &p_point) const
 		const int count = face.indices.size();
 		bool is_over_face = true;
 		for (int i = 0; i < count && is_over_face; ++i) {
-			const Vector3 &a = vertices[face.indices[i]], &b = vertices[face.indices[(i + 1) % count]];
+			const Vector3 &a = corners[face.indices[i]], &b = corners[face.indices[(i + 1) % count]];
 			is_over_face = (a - b).cross(face.plane.normal).dot(p_point - a) <= 0;
 		}
 		if (is_over_face) {
@@ -168,7 +211,7 @@ Vector3 ConvexPolygonShapeSW::get_closest_point_to(const Vector3 &p_point) const
 	Vector3 closest;
 	real_t shortest = 1e20;
 	for (const Geometry::MeshData::Edge &edge : mesh.edges) {
-		const Vector3 point = Geometry::get_closest_point_to_segment(p_point, vertices[edge.a], vertices[edge.b]);
+		const Vector3 point = Geometry::get_closest_point_to_segment(p_point, corners[edge.a], corners[edge.b]);
 		const real_t distance = point.distance_to(p_point);
 		if (distance < shortest) {
 			shortest = distance;
@@ -180,7 +223,7 @@ Vector3 ConvexPolygonShapeSW::get_closest_point_to(const Vector3 &p_point) const
 
 bool ConvexPolygonShapeSW::intersect_segment(const Vector3 &p_begin, const Vector3 &p_end, Vector3 &r_point, Vector3 &r_normal) const {
 	const Vector3 line = p_end - p_begin;
-	const Vector3 *vertices = mesh.vertices.ptr();
+	const Vector3 *corners = mesh.vertices.ptr();
 	real_t best = 1e20;
 	bool is_hit = false;
 	for (const Geometry::MeshData::Face &face : mesh.faces) {
@@ -188,9 +231,9 @@ bool ConvexPolygonShapeSW::intersect_segment(const Vector3 &p_begin, const Vecto
 		if (face.plane.normal.dot(line) > 0) {
 			continue;
 		}
-		const int *corners = face.indices.ptr();
+		const int *indices = face.indices.ptr();
 		for (int i = 1; i < face.indices.size() - 1; ++i) {
-			const Face3 triangle(vertices[corners[0]], vertices[corners[i]], vertices[corners[i + 1]]);
+			const Face3 triangle(corners[indices[0]], corners[indices[i]], corners[indices[i + 1]]);
 			Vector3 point;
 			if (triangle.intersects_segment(p_begin, p_end, &point)) {
 				if (line.dot(point) < best) {

@@ -15,6 +15,7 @@
 #include "core/math/geometry.h"
 #include "core/math/transform.h"
 #include "core/rid.h"
+#include "servers/physics/vector3x4.h"
 #include "servers/physics_server.h"
 
 class ShapeSW;
@@ -62,6 +63,14 @@ protected:
 
 	// Ends every change of a shape's data.
 	void configure(const AABB &p_aabb);
+	// For shapes that have a `get_range`: what they cover along a direction of their own frame, or along four at once.
+	template <typename T>
+	static void _project_range(const T &p_shape, const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) {
+		const real_t center = p_normal.dot(p_transform.origin);
+		p_shape.get_range(p_transform.basis.xform_inv(p_normal), r_min, r_max);
+		r_min += center;
+		r_max += center;
+	}
 	// The moments of a box of the shape's size.
 	Vector3 _get_box_moment_of_inertia(real_t p_mass) const;
 
@@ -157,11 +166,12 @@ public:
 
 	real_t get_area() const override;
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_SPHERE; }
+	void get_range(const auto &p_direction, auto &r_min, auto &r_max) const {
+		r_max = square_root(p_direction.dot(p_direction)) * radius;
+		r_min = -r_max;
+	}
 	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
-		const real_t center = p_normal.dot(p_transform.origin);
-		const real_t extent = p_transform.basis.xform_inv(p_normal).length() * radius;
-		r_min = center - extent;
-		r_max = center + extent;
+		_project_range(*this, p_normal, p_transform, r_min, r_max);
 	}
 	Vector3 get_support(const Vector3 &p_direction) const override { return p_direction * radius; }
 	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
@@ -181,11 +191,13 @@ public:
 
 	real_t get_area() const override { return half_extents.x * 8 * half_extents.y * half_extents.z; }
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_BOX; }
+	void get_range(const auto &p_direction, auto &r_min, auto &r_max) const {
+		r_max = magnitude(p_direction.x) * half_extents.x + magnitude(p_direction.y) * half_extents.y +
+				magnitude(p_direction.z) * half_extents.z;
+		r_min = -r_max;
+	}
 	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
-		const real_t center = p_normal.dot(p_transform.origin);
-		const real_t extent = p_transform.basis.xform_inv(p_normal).abs().dot(half_extents);
-		r_min = center - extent;
-		r_max = center + extent;
+		_project_range(*this, p_normal, p_transform, r_min, r_max);
 	}
 	Vector3 get_support(const Vector3 &p_direction) const override {
 		return Vector3(p_direction.x < 0 ? -half_extents.x : half_extents.x, p_direction.y < 0 ? -half_extents.y : half_extents.y,
@@ -211,12 +223,12 @@ public:
 
 	real_t get_area() const override;
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CAPSULE; }
+	void get_range(const auto &p_direction, auto &r_min, auto &r_max) const {
+		r_max = square_root(p_direction.dot(p_direction)) * radius + magnitude(p_direction.z) * (height * real_t(0.5));
+		r_min = -r_max;
+	}
 	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
-		const real_t center = p_normal.dot(p_transform.origin);
-		const Vector3 local = p_transform.basis.xform_inv(p_normal);
-		const real_t extent = local.length() * radius + std::abs(local.z) * (height * real_t(0.5));
-		r_min = center - extent;
-		r_max = center + extent;
+		_project_range(*this, p_normal, p_transform, r_min, r_max);
 	}
 	Vector3 get_support(const Vector3 &p_direction) const override {
 		return Vector3(p_direction.x * radius, p_direction.y * radius,
@@ -243,12 +255,13 @@ public:
 	// Counts round ends that it doesn't have: the mass of old scenes is shared out by this.
 	real_t get_area() const override;
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CYLINDER; }
+	void get_range(const auto &p_direction, auto &r_min, auto &r_max) const {
+		r_max = square_root(p_direction.x * p_direction.x + p_direction.z * p_direction.z) * radius +
+				magnitude(p_direction.y) * (height * real_t(0.5));
+		r_min = -r_max;
+	}
 	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
-		const real_t center = p_normal.dot(p_transform.origin);
-		const Vector3 local = p_transform.basis.xform_inv(p_normal);
-		const real_t extent = std::sqrt(local.x * local.x + local.z * local.z) * radius + std::abs(local.y) * (height * real_t(0.5));
-		r_min = center - extent;
-		r_max = center + extent;
+		_project_range(*this, p_normal, p_transform, r_min, r_max);
 	}
 	Vector3 get_support(const Vector3 &p_direction) const override;
 	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
@@ -263,41 +276,42 @@ public:
 // The convex hull of the points it is given. A hull without corners touches nothing.
 class ConvexPolygonShapeSW final : public ShapeSW {
 public:
-	// An edge for the narrow phase: where it runs, and the normals of the faces on both sides of it. Both are zero where the hull has
-	// no two faces for it.
-	struct Edge {
-		Vector3 direction;
-		Vector3 normals[2];
+	// Four edges for the narrow phase: where they run, with length 1, and the normals of the two faces that meet there. The first normal
+	// lies to the right of the second, seen from outside along the edge.
+	struct Edges {
+		Vector3x4 direction;
+		Vector3x4 normals[2];
 	};
 
 private:
 	// Its vertices are the corners only.
 	Geometry::MeshData mesh;
-	LocalVector<Edge> edges;
+	// The same four at a time, filled up with the last one.
+	LocalVector<Vector3x4> vertices;
+	// The last ones may be zero.
+	LocalVector<Edges> edges;
 
 	int _get_support_index(const Vector3 &p_direction) const;
+	void _setup_edges();
 	void _setup(const Vector<Vector3> &p_points);
 
 public:
 	const Geometry::MeshData &get_mesh() const { return mesh; }
-	// As many as the mesh has, in its order.
-	const LocalVector<Edge> &get_edges() const { return edges; }
+	const LocalVector<Edges> &get_edges() const { return edges; }
 
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CONVEX_POLYGON; }
-	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
-		const int count = mesh.vertices.size();
-		const Vector3 *vertices = mesh.vertices.ptr();
-		const Vector3 local = p_transform.basis.xform_inv(p_normal);
-		real_t min = count ? local.dot(vertices[0]) : 0, max = min;
-		for (int i = 1; i < count; ++i) {
-			const real_t d = local.dot(vertices[i]);
-			min = MIN(d, min);
-			max = MAX(d, max);
+	// Of a hull that has corners.
+	void get_range(const Vector3 &p_direction, real_t &r_min, real_t &r_max) const;
+	void get_range(const Vector3x4 &p_direction, Real4 &r_min, Real4 &r_max) const {
+		const Vector3 *corners = mesh.vertices.ptr();
+		r_min = r_max = p_direction.dot(corners[0]);
+		for (int i = 1; i < mesh.vertices.size(); ++i) {
+			const Real4 d = p_direction.dot(corners[i]);
+			r_min = lesser(r_min, d);
+			r_max = greater(r_max, d);
 		}
-		const real_t center = count ? p_normal.dot(p_transform.origin) : 0;
-		r_min = center + min;
-		r_max = center + max;
 	}
+	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override;
 	Vector3 get_support(const Vector3 &p_direction) const override;
 	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
 	Vector3 get_closest_point_to(const Vector3 &p_point) const override;
@@ -317,12 +331,13 @@ public:
 	FaceShapeSW() { configure(AABB()); }
 
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CONCAVE_POLYGON; }
+	void get_range(const auto &p_direction, auto &r_min, auto &r_max) const {
+		const auto a = p_direction.dot(vertex[0]), b = p_direction.dot(vertex[1]), c = p_direction.dot(vertex[2]);
+		r_min = lesser(lesser(a, b), c);
+		r_max = greater(greater(a, b), c);
+	}
 	void project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const override {
-		const Vector3 local = p_transform.basis.xform_inv(p_normal);
-		const real_t center = p_normal.dot(p_transform.origin);
-		const real_t a = local.dot(vertex[0]), b = local.dot(vertex[1]), c = local.dot(vertex[2]);
-		r_min = center + MIN(MIN(a, b), c);
-		r_max = center + MAX(MAX(a, b), c);
+		_project_range(*this, p_normal, p_transform, r_min, r_max);
 	}
 	Vector3 get_support(const Vector3 &p_direction) const override { return vertex[_get_support_index(p_direction)]; }
 	void get_supports(const Vector3 &p_direction, int p_max, Vector3 *r_points, int &r_amount, FeatureType &r_type) const override;
