@@ -205,6 +205,8 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 					first_time_kinematic = false;
 				}
 			} else if (mode == PhysicsServer::BODY_MODE_STATIC) {
+				// Those it leaves and those it comes to.
+				_wake_partners();
 				_set_transform(target);
 				_set_inv_transform(get_transform().affine_inverse());
 				_wake_partners();

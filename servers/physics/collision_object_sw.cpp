@@ -89,13 +89,16 @@ void CollisionObjectSW::_unregister_shapes_from(uint32_t p_index) {
 
 void CollisionObjectSW::_move_shape(int p_index, const AABB &p_aabb) {
 	Shape &slot = shapes[p_index];
-	slot.aabb_cache = p_aabb;
+	// A shape that is not finite touches nothing; its box would touch everything.
+	const Vector3 end = p_aabb.get_end();
+	const bool is_finite = std::isfinite(end.x + end.y + end.z);
+	slot.aabb_cache = is_finite ? p_aabb : AABB(transform.origin, Vector3());
 	BroadPhaseSW *broadphase = space->get_broadphase();
 	if (slot.bpid == 0) {
-		slot.bpid = broadphase->create(this, p_index, p_aabb);
+		slot.bpid = broadphase->create(this, p_index, slot.aabb_cache);
 		broadphase->set_static(slot.bpid, _static);
 	}
-	broadphase->move(slot.bpid, p_aabb);
+	broadphase->move(slot.bpid, slot.aabb_cache);
 }
 
 void CollisionObjectSW::_update_shapes() {
