@@ -21,7 +21,7 @@ static int _get_setting(const char *p_name, int p_default, const char *p_range, 
 }
 
 BroadPhase2DHashGrid::BroadPhase2DHashGrid() {
-	bucket_count = HashDivisor(Math::larger_prime(_get_setting("physics/2d/bp_hash_table_size", 4096, "0,8192,1,or_greater", 0, 1 << 24)));
+	bucket_count = HashDivisor(Math::larger_prime(_get_setting("physics/2d/bp_hash_table_size", 4096, "0,8192,1,or_greater", 0, 1 << 20)));
 	cell_size = _get_setting("physics/2d/cell_size", 128, "0,512,1,or_greater", 1, INT32_MAX);
 	large_object_threshold = _get_setting("physics/2d/large_object_surface_threshold_in_cells", 512, "0,1024,1,or_greater", 0, INT32_MAX);
 	buckets = memnew_arr(CellBin *, bucket_count.value());

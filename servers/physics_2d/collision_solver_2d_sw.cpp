@@ -25,7 +25,7 @@ struct SolverReport2D {
 };
 
 // A line stands still and has no margin.
-static bool _solve_static_line(const SolverSide2D &p_line, const SolverSide2D &p_other, const SolverReport2D &p_report) {
+static bool solve_static_line(const SolverSide2D &p_line, const SolverSide2D &p_other, const SolverReport2D &p_report) {
 	const LineShape2DSW *line = static_cast<const LineShape2DSW *>(p_line.shape);
 	const Vector2 n = p_line.transform.basis_xform(line->normal).normalized();
 	const real_t d = n.dot(p_line.transform.xform(line->normal * line->distance));
@@ -44,7 +44,7 @@ static bool _solve_static_line(const SolverSide2D &p_line, const SolverSide2D &p
 	return found;
 }
 
-static bool _solve_ray_shape(
+static bool solve_ray_shape(
 		const SolverSide2D &p_ray, const SolverSide2D &p_other, const SolverReport2D &p_report, Vector2 *r_separation_axis) {
 	const RayShape2DSW *ray = static_cast<const RayShape2DSW *>(p_ray.shape);
 	const Vector2 from = p_ray.transform[2];
@@ -79,7 +79,7 @@ struct ConcaveTestContext2D {
 	bool collided;
 };
 
-static void _concave_shape_callback(void *p_userdata, const Shape2DSW *p_piece) {
+static void concave_shape_callback(void *p_userdata, const Shape2DSW *p_piece) {
 	ConcaveTestContext2D &context = *static_cast<ConcaveTestContext2D *>(p_userdata);
 	const SolverReport2D &report = context.report;
 	if (context.collided && !report.result_callback) {
@@ -91,7 +91,7 @@ static void _concave_shape_callback(void *p_userdata, const Shape2DSW *p_piece) 
 }
 
 // Tests the pieces under the rectangle that the convex shape covers on its way, seen from the concave one.
-static bool _solve_concave_shape(
+static bool solve_concave_shape(
 		const SolverSide2D &p_convex, const SolverSide2D &p_concave, const SolverReport2D &p_report, Vector2 *r_separation_axis) {
 	Transform2D relative = p_convex.transform;
 	relative[2] -= p_concave.transform[2];
@@ -106,7 +106,7 @@ static bool _solve_concave_shape(
 		local_aabb.size[i] = (max - min + 2 * margin) * scale;
 	}
 	ConcaveTestContext2D context{ p_convex, p_concave, p_report, r_separation_axis, false };
-	static_cast<const ConcaveShape2DSW *>(p_concave.shape)->cull(local_aabb, _concave_shape_callback, &context);
+	static_cast<const ConcaveShape2DSW *>(p_concave.shape)->cull(local_aabb, concave_shape_callback, &context);
 	return context.collided;
 }
 
@@ -128,13 +128,13 @@ bool CollisionSolver2DSW::solve(const Shape2DSW *p_shape_a, const Transform2D &p
 		return false;
 	}
 	if (type == Physics2DServer::SHAPE_LINE) {
-		return second_type > Physics2DServer::SHAPE_RAY && _solve_static_line(first, second, report);
+		return second_type > Physics2DServer::SHAPE_RAY && solve_static_line(first, second, report);
 	}
 	if (type == Physics2DServer::SHAPE_RAY) {
-		return second_type > Physics2DServer::SHAPE_RAY && _solve_ray_shape(first, second, report, r_separation_axis);
+		return second_type > Physics2DServer::SHAPE_RAY && solve_ray_shape(first, second, report, r_separation_axis);
 	}
 	if (second.shape->is_concave()) {
-		return !first.shape->is_concave() && _solve_concave_shape(first, second, report, r_separation_axis);
+		return !first.shape->is_concave() && solve_concave_shape(first, second, report, r_separation_axis);
 	}
 	return sat_2d_calculate_penetration(first.shape, first.transform, first.motion, second.shape, second.transform, second.motion,
 			p_result_callback, p_userdata, report.swap, r_separation_axis, first.margin, second.margin);

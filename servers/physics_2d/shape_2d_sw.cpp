@@ -439,13 +439,13 @@ void ConcavePolygonShape2DSW::get_supports(const Vector2 &p_direction, Vector2 *
 	r_supports[0] = points[idx];
 }
 
-struct CompareBVHX {
+struct BVH_CompareX {
 	bool operator()(const ConcavePolygonShape2DSW::BVH &p_a, const ConcavePolygonShape2DSW::BVH &p_b) const {
 		return p_a.aabb.position.x + p_a.aabb.size.x * 0.5 < p_b.aabb.position.x + p_b.aabb.size.x * 0.5;
 	}
 };
 
-struct CompareBVHY {
+struct BVH_CompareY {
 	bool operator()(const ConcavePolygonShape2DSW::BVH &p_a, const ConcavePolygonShape2DSW::BVH &p_b) const {
 		return p_a.aabb.position.y + p_a.aabb.size.y * 0.5 < p_b.aabb.position.y + p_b.aabb.size.y * 0.5;
 	}
@@ -463,9 +463,9 @@ int ConcavePolygonShape2DSW::_build_bvh(BVH *p_leaves, int p_count) {
 		aabb = aabb.merge(p_leaves[i].aabb);
 	}
 	if (aabb.size.x > aabb.size.y) {
-		SortArray<BVH, CompareBVHX>().sort(p_leaves, p_count);
+		SortArray<BVH, BVH_CompareX>().sort(p_leaves, p_count);
 	} else {
-		SortArray<BVH, CompareBVHY>().sort(p_leaves, p_count);
+		SortArray<BVH, BVH_CompareY>().sort(p_leaves, p_count);
 	}
 	const int median = p_count / 2;
 	bvh.push_back({ aabb, 0, 0 });
