@@ -388,6 +388,13 @@ int BroadPhase2DHashGrid::query_segment(
 			p_visit(pos[0], pos[1]);
 		}
 	};
-	return _query([&](const Rect2 &p_rect) { return p_rect.intersects_segment(p_from, p_to); }, cell_count, walk, r_objects, p_max_results,
-			r_subindices);
+	const Vector2 way = p_to - p_from;
+	const Rect2 bounds = Rect2(p_from, Size2()).expand(p_to);
+	// Overlaps along x and y, and its corners don't all lie on one side of the segment.
+	const auto test = [&](const Rect2 &p_rect) {
+		const Vector2 half = p_rect.size * real_t(0.5);
+		return p_rect.intersects(bounds, true) &&
+				std::abs(way.cross(p_rect.position + half - p_from)) <= half.x * std::abs(way.y) + half.y * std::abs(way.x);
+	};
+	return _query(test, cell_count, walk, r_objects, p_max_results, r_subindices);
 }
