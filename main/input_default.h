@@ -1,0 +1,156 @@
+// The state of the input devices and the road of every input event: buffered until the run loop flushes, then parsed, matched
+// against the actions and given to the main loop.
+//
+// The platform makes the one object and owns it. Events are parsed on the main thread; questions about keys, buttons and axes may
+// come from any. What the main loop does with an event happens inside its parsing and may call back.
+#pragma once
+
+#include "core/map.h"
+#include "core/os/input.h"
+#include "core/os/mutex.h"
+#include "core/set.h"
+
+class MainLoop;
+
+class InputDefault : public Input {
+	OBJECT_CLASS(InputDefault, Input);
+
+	struct Action {
+		// When the pressed state changed last.
+		uint64_t physics_frame = 0;
+		uint64_t idle_frame = 0;
+		bool pressed = false;
+		float strength = 0;
+	};
+
+	// Speed in units a second, smoothed over 0.3 s.
+	class SpeedTrack {
+		uint64_t last_tick_usec;
+		// Not yet part of the speed.
+		Vector2 pending_motion;
+		float pending_time = 0;
+
+	public:
+		Vector2 speed;
+
+		SpeedTrack() { reset(); }
+		void update(const Vector2 &p_delta);
+		void reset();
+	};
+
+	// Joypad buttons and axes are kept by index and device in one number.
+	static int combined_key(int p_index, int p_device) { return p_index | p_device << 20; }
+
+	Mutex lock;
+	MainLoop *main_loop = nullptr;
+	Set<int> pressed_keys;
+	Set<int> pressed_joy_buttons;
+	Map<int, float> joy_axis_values;
+	Map<StringName, Action> action_states;
+	Set<String> local_trigger_inputs;
+	Set<String> remote_trigger_inputs;
+
+	int mouse_button_mask = 0;
+	// Pressed since the end of the last frame.
+	int frame_button_press_mask = 0;
+	Vector2 mouse_position;
+	SpeedTrack mouse_speed_track;
+	Map<int, SpeedTrack> touch_speed_tracks;
+	bool touch_from_mouse = false;
+	bool mouse_from_touch = false;
+	// The finger that plays the mouse, -1 for none.
+	int mouse_from_touch_index = -1;
+	CursorShape default_cursor_shape = CURSOR_ARROW;
+
+	List<Ref<InputEvent>> accumulated_events;
+	bool use_accumulated_input = true;
+
+	void _parse_input_event_impl(const Ref<InputEvent> &p_event, bool p_is_emulated);
+	void _parse_mouse_button(const Ref<InputEventMouseButton> &p_button, bool p_is_emulated);
+	void _parse_mouse_motion(const Ref<InputEventMouseMotion> &p_motion, bool p_is_emulated);
+	void _parse_touch(const Ref<InputEventScreenTouch> &p_touch);
+	void _parse_drag(const Ref<InputEventScreenDrag> &p_drag);
+	void _send_emulated_button(const Vector2 &p_position, bool p_pressed);
+	void _update_actions(const Ref<InputEvent> &p_event);
+	// Null for one that was never pressed; reports those that the input map lacks.
+	const Action *_find_action(const StringName &p_action) const;
+
+public:
+	bool is_key_pressed(int p_scancode, bool p_background_only = false) const override;
+	bool is_mouse_button_pressed(int p_button, bool p_background_only = false) const override;
+	bool is_joy_button_pressed(int p_device, int p_button, bool p_background_only = false) const override;
+	bool is_action_pressed(const StringName &p_action, bool p_background_only = false) const override;
+	bool is_action_just_pressed(const StringName &p_action, bool p_background_only = false) const override;
+	bool is_action_just_released(const StringName &p_action, bool p_background_only = false) const override;
+	float get_action_strength(const StringName &p_action, bool p_background_only = false) const override;
+
+	bool has_local_trigger_input() const override;
+	void set_local_trigger_input(const String &p_trigger_node_path) override;
+	void clear_recent_local_trigger_input() override;
+	String get_recent_local_trigger_input() override;
+	bool has_remote_trigger_input() const override;
+	void set_remote_trigger_input(const String &p_trigger_node_path) override;
+	String get_recent_remote_trigger_input() override;
+
+	// No joypads are found yet: what is known of them comes from events.
+	float get_joy_axis(int p_device, int p_axis) const override;
+	String get_joy_name(int p_device) override { return ""; }
+	Array get_connected_joypads() override { return Array(); }
+	void joy_connection_changed(int p_device, bool p_connected, const String &p_name, const String &p_guid) override {}
+	void add_joy_mapping(const String &p_mapping, bool p_update_existing = false) override {}
+	void remove_joy_mapping(const String &p_guid) override {}
+	bool is_joy_known(int p_device) override { return false; }
+	String get_joy_guid(int p_device) const override { return ""; }
+	Vector2 get_joy_vibration_strength(int p_device) override { return Vector2(); }
+	float get_joy_vibration_duration(int p_device) override { return 0; }
+	uint64_t get_joy_vibration_timestamp(int p_device) override { return 0; }
+	void start_joy_vibration(int p_device, float p_weak_magnitude, float p_strong_magnitude, float p_duration = 0) override {}
+	void stop_joy_vibration(int p_device) override {}
+	void vibrate_handheld(int p_duration_ms = 500) override;
+	String get_joy_button_string(int p_button_index) override { return ""; }
+	String get_joy_axis_string(int p_axis_index) override { return ""; }
+	int get_joy_button_index_from_string(const String &p_button) override { return -1; }
+	int get_joy_axis_index_from_string(const String &p_axis) override { return -1; }
+
+	Point2 get_mouse_position() const override { return mouse_position; }
+	Point2 get_last_mouse_speed() const override { return mouse_speed_track.speed; }
+	int get_mouse_button_mask() const override { return mouse_button_mask; }
+	int get_frame_mouse_button_mask() const override { return frame_button_press_mask; }
+	void clear_frame_mouse_button_mask() override { frame_button_press_mask = 0; }
+	void update_mouse_position(const Vector2 &p_position);
+	void warp_mouse_position(const Vector2 &p_to) override;
+	Point2i wrap_mouse_motion(const Ref<InputEventMouseMotion> &p_motion, const Rect2 &p_rect) override;
+
+	// There are no sensors.
+	Vector3 get_gravity() const override { return Vector3(); }
+	Vector3 get_accelerometer() const override { return Vector3(); }
+	Vector3 get_magnetometer() const override { return Vector3(); }
+	Vector3 get_gyroscope() const override { return Vector3(); }
+
+	void action_press(const StringName &p_action, float p_strength = 1) override;
+	void action_release(const StringName &p_action) override;
+
+	bool is_touch_from_mouse_emulated() const override { return touch_from_mouse; }
+	void set_touch_from_mouse_emulation(bool p_enabled) { touch_from_mouse = p_enabled; }
+	bool is_mouse_from_touch_emulated() const override { return mouse_from_touch; }
+	void set_mouse_from_touch_emulation(bool p_enabled) { mouse_from_touch = p_enabled; }
+	// Lets go of the mouse that a finger plays.
+	void release_touch_emulated_mouse();
+
+	CursorShape get_default_cursor_shape() const override { return default_cursor_shape; }
+	void set_default_cursor_shape(CursorShape p_shape) override;
+	CursorShape get_current_cursor_shape() const override;
+	void set_custom_mouse_cursor(
+			const Ref<Resource> &p_image, CursorShape p_shape = CURSOR_ARROW, const Vector2 &p_hotspot = Vector2()) override;
+
+	void parse_input_event(const Ref<InputEvent> &p_event) override { _parse_input_event_impl(p_event, false); }
+	void accumulate_input_event(const Ref<InputEvent> &p_event) override;
+	void flush_buffered_events() override;
+	void set_use_accumulated_input(bool p_enable) override { use_accumulated_input = p_enable; }
+	// For a window that loses the focus. Nothing is sent but what waits.
+	virtual void release_held_inputs();
+	void forget_pressed_key(int p_scancode);
+
+	// Not owned; null ends the delivery.
+	void attach_main_loop(MainLoop *p_main_loop) { main_loop = p_main_loop; }
+};
