@@ -22,6 +22,7 @@
 #include "main/main_timer_sync.h"
 #include "main/performance.h"
 #include "main/startup_options.h"
+#include "main/window_settings.h"
 #include "modules/bmp/register_types.h"
 #include "modules/hdr/register_types.h"
 #include "modules/jpg/register_types.h"
@@ -38,8 +39,7 @@
 #include "servers/physics_2d_server.h"
 #include "servers/physics_server.h"
 #include "servers/register_server_types.h"
-#include "servers/visual/rasterizer_headless.h"
-#include "servers/visual/visual_server_raster.h"
+#include "servers/visual_server.h"
 
 namespace {
 
@@ -49,6 +49,7 @@ constexpr int MAX_PHYSICS_STEPS = 8;
 StartupOptions options;
 MainTimerSync timer;
 int iterating = 0;
+bool force_redraw_requested = false;
 bool are_types_registered = false;
 uint64_t last_ticks = 0;
 // Since the frames were last counted.
@@ -75,8 +76,6 @@ void define_settings() {
 	define_setting("logging/file_logging/max_log_files", 3, "0,20,1,or_greater");
 	define_setting("application/run/main_scene", "");
 	define_setting("application/run/main_loop_type", "", "", 3);
-	define_setting("display/window/size/width", 1080, "0,7680,or_greater");
-	define_setting("display/window/size/height", 680, "0,4320,or_greater");
 	define_setting("display/window/stretch/mode", "disabled");
 	define_setting("display/window/stretch/aspect", "ignore");
 	define_setting("display/window/stretch/shrink", 1.0);
@@ -360,14 +359,27 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	engine->set_target_fps(get_setting("debug/settings/fps/force_fps"));
 	engine->_frame_delay = options.frame_delay_msec ? options.frame_delay_msec : int(get_setting("application/run/frame_delay_msec"));
 
-	RasterizerHeadless::make_current();
-	memnew(VisualServerRaster);
-	VisualServer::get_singleton()->init();
+	os->allow_hidpi = !options.low_dpi && global_def("display/window/dpi/allow_hidpi", false);
+	os->allow_layered = global_def_hidden("display/window/per_pixel_transparency/allowed", 2, false);
+	const OS::VideoMode video_mode = read_video_mode(options);
+	os->set_use_vsync(video_mode.use_vsync);
+	os->set_vsync_via_compositor(video_mode.vsync_via_compositor);
+	const String video_driver =
+			options.video_driver.empty() ? String(get_setting("rendering/quality/driver/driver_name")) : options.video_driver;
+	if (const Error os_err = os->initialize(video_mode, video_driver == "GLES2" ? OS::VIDEO_DRIVER_GLES2 : OS::VIDEO_DRIVER_GLES3, -1)) {
+		return os_err;
+	}
 	AudioDriverManager::initialize(-1);
 	memnew(AudioServer);
 	AudioServer::get_singleton()->init();
+	VisualServer::get_singleton()->set_render_loop_enabled(!options.disable_render_loop);
 	register_core_singletons();
+	apply_window_state(options);
 	register_server_types();
+	if (show_boot_splash()) {
+		os->msec_splash = os->get_ticks_msec();
+	}
+	apply_input_settings();
 	register_scene_types();
 	TranslationServer::get_singleton()->apply_locale_settings();
 	if (!options.locale.empty()) {
@@ -385,6 +397,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	register_regex_types();
 	register_squish_types();
 	register_tga_types();
+	set_project_cursor();
 	initialize_physics();
 	register_server_singletons();
 	ScriptServer::init_languages();
@@ -416,11 +429,14 @@ bool Main::start() {
 			tree->install_current_scene(node);
 		}
 	}
+	set_project_icon();
 	OS::get_singleton()->set_main_loop(main_loop);
 	return true;
 }
 
 bool Main::is_iterating() { return iterating > 0; }
+
+void Main::force_redraw() { force_redraw_requested = true; }
 
 bool Main::iteration() {
 	++iterating;
@@ -474,7 +490,8 @@ bool Main::iteration() {
 	VisualServer *visual_server = VisualServer::get_singleton();
 	visual_server->sync();
 	if (os->can_draw() && visual_server->is_render_loop_enabled() &&
-			(!os->is_in_low_processor_usage_mode() || visual_server->has_changed())) {
+			(force_redraw_requested || !os->is_in_low_processor_usage_mode() || visual_server->has_changed())) {
+		force_redraw_requested = false;
 		visual_server->draw(true, engine->_frame_step * engine->get_time_scale());
 		++engine->frames_drawn;
 	}
@@ -530,8 +547,6 @@ void Main::cleanup() {
 		memdelete(PhysicsServer::get_singleton());
 		Physics2DServer::get_singleton()->finish();
 		memdelete(Physics2DServer::get_singleton());
-		VisualServer::get_singleton()->finish();
-		memdelete(VisualServer::get_singleton());
 	}
 	OS::get_singleton()->finalize();
 	memdelete(PackedData::get_singleton());

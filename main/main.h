@@ -15,5 +15,7 @@ public:
 	// True when it was the last frame.
 	static bool iteration();
 	static bool is_iterating();
+	// The window's content is lost: the next frame draws even if nothing has changed.
+	static void force_redraw();
 	static void cleanup();
 };

@@ -5,6 +5,40 @@
 
 namespace {
 
+void set_resolution(StartupOptions &r_options, const String &p_value) {
+	if (p_value.find("x") == -1) {
+		r_options.error = vformat("Invalid resolution '%s', it should be e.g. '1280x720'.\n", p_value);
+		return;
+	}
+	r_options.width = p_value.get_slice("x", 0).to_int();
+	r_options.height = p_value.get_slice("x", 1).to_int();
+	if (r_options.width <= 0 || r_options.height <= 0) {
+		r_options.error = vformat("Invalid resolution '%s', width and height must be above 0.\n", p_value);
+	}
+}
+
+void set_position(StartupOptions &r_options, const String &p_value) {
+	if (p_value.find(",") == -1) {
+		r_options.error = vformat("Invalid position '%s', it should be e.g. '80,128'.\n", p_value);
+		return;
+	}
+	r_options.position = Vector2(p_value.get_slice(",", 0).to_int(), p_value.get_slice(",", 1).to_int());
+	r_options.use_position = true;
+}
+
+void set_video_driver(StartupOptions &r_options, const String &p_value) {
+	const OS *os = OS::get_singleton();
+	String names;
+	for (int i = 0; i < os->get_video_driver_count(); ++i) {
+		if (p_value == os->get_video_driver_name(i)) {
+			r_options.video_driver = p_value;
+			return;
+		}
+		names += vformat(i == 0 ? "'%s'" : i + 1 < os->get_video_driver_count() ? ", '%s'" : " and '%s'", os->get_video_driver_name(i));
+	}
+	r_options.error = vformat("Unknown video driver '%s', aborting.\nValid options are %s.\n", p_value, names);
+}
+
 struct Option {
 	const char *name;
 	const char *short_name;
@@ -19,7 +53,19 @@ constexpr Option OPTIONS[] = {
 	{ "--version", "", nullptr, [](StartupOptions &r, const String &) { r.show_version = true; } },
 	{ "--verbose", "-v", nullptr, [](StartupOptions &r, const String &) { r.verbose = true; } },
 	{ "--quiet", "", nullptr, [](StartupOptions &r, const String &) { r.quiet = true; } },
+	{ "--video-driver", "", "Missing video driver argument, aborting.\n", set_video_driver },
+	{ "--fullscreen", "-f", nullptr, [](StartupOptions &r, const String &) { r.fullscreen = true; } },
+	{ "--maximized", "-m", nullptr, [](StartupOptions &r, const String &) { r.maximized = true; } },
+	{ "--windowed", "-w", nullptr, [](StartupOptions &r, const String &) { r.windowed = true; } },
+	{ "--always-on-top", "-t", nullptr, [](StartupOptions &r, const String &) { r.always_on_top = true; } },
+	{ "--resolution", "", "Missing resolution argument, aborting.\n", set_resolution },
+	{ "--position", "", "Missing position argument, aborting.\n", set_position },
+	{ "--low-dpi", "", nullptr, [](StartupOptions &r, const String &) { r.low_dpi = true; } },
 	{ "--no-window", "", nullptr, [](StartupOptions &r, const String &) { r.no_window = true; } },
+	{ "--hvk-quad-buffered-stereo", "", nullptr, [](StartupOptions &r, const String &) { r.quad_buffered_stereo = true; } },
+	{ "--hvk-3dvision", "", nullptr, [](StartupOptions &r, const String &) { r.vision_3d = true; } },
+	{ "--enable-vsync-via-compositor", "", nullptr, [](StartupOptions &r, const String &) { r.vsync_via_compositor = 1; } },
+	{ "--disable-vsync-via-compositor", "", nullptr, [](StartupOptions &r, const String &) { r.vsync_via_compositor = 0; } },
 	{ "--language", "-l", "Missing language argument, aborting.\n", [](StartupOptions &r, const String &p_value) { r.locale = p_value; } },
 	{ "--remote-fs", "", "Missing remote filesystem address, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.remote_fs_address = p_value; } },
@@ -37,6 +83,7 @@ constexpr Option OPTIONS[] = {
 			[](StartupOptions &r, const String &p_value) { r.main_pack_path = p_value; } },
 	{ "--debug-collisions", "", nullptr, [](StartupOptions &r, const String &) { r.show_collision_shapes = true; } },
 	{ "--debug-navigation", "", nullptr, [](StartupOptions &r, const String &) { r.show_navigation_polygons = true; } },
+	{ "--disable-render-loop", "", nullptr, [](StartupOptions &r, const String &) { r.disable_render_loop = true; } },
 	{ "--fixed-fps", "", "Missing fixed-fps argument, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.fixed_fps = p_value.to_int() > 0 ? p_value.to_int() : -1; } },
 	{ "--print-fps", "", nullptr, [](StartupOptions &r, const String &) { r.print_fps = true; } },
@@ -57,15 +104,27 @@ Run options:
   --main-pack <file>               Path to a pack (.pck) file to load.
   --remote-fs <address>            Remote filesystem (<host/IP>[:<port>] address).
   --remote-fs-password <password>  Password for remote filesystem.
+  --video-driver <driver>          Video driver ('GLES3', 'GLES2').
 
 Display options:
+  -f, --fullscreen                 Request fullscreen mode.
+  -m, --maximized                  Request a maximized window.
+  -w, --windowed                   Request windowed mode.
+  -t, --always-on-top              Request an always-on-top window.
+  --resolution <W>x<H>             Request window resolution.
+  --position <X>,<Y>               Request window position.
+  --low-dpi                        Force low-DPI mode (macOS and Windows only).
   --no-window                      Run with invisible window. Useful together with --script.
+  --hvk-quad-buffered-stereo       Request a quad-buffered-stereo window.
+  --enable-vsync-via-compositor    When vsync is enabled, vsync via the OS' window compositor (Windows only).
+  --disable-vsync-via-compositor   Disable vsync via the OS' window compositor (Windows only).
 
 Debug options:
   --debug-collisions               Show collision shapes when running the scene.
   --debug-navigation               Show navigation polygons when running the scene.
   --frame-delay <ms>               Simulate high CPU load (delay each frame by <ms> milliseconds).
   --time-scale <scale>             Force time scale (higher values are faster, 1.0 is normal speed).
+  --disable-render-loop            Disable render loop so rendering only occurs when called explicitly from script.
   --fixed-fps <fps>                Force a fixed number of frames per second. This setting disables real-time synchronization.
   --print-fps                      Print the frames per second to the stdout.
 
@@ -97,6 +156,10 @@ bool StartupOptions::parse(int p_count, char **p_arguments) {
 				return false;
 			}
 			option->apply(*this, option->missing ? read(i) : String());
+			if (!error.empty()) {
+				OS::get_singleton()->print("%s", error.utf8().get_data());
+				return false;
+			}
 		} else if (argument.ends_with("project.quenra")) {
 			const String directory = argument.replace("\\", "/").get_base_dir();
 			project_location = directory.empty() ? "." : directory;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/list.h"
+#include "core/math/vector2.h"
 #include "core/ustring.h"
 
 struct StartupOptions {
@@ -10,6 +11,23 @@ struct StartupOptions {
 	bool quiet = false;
 	bool verbose = false;
 	bool no_window = false;
+	// The main window. Sizes are 0 where the project decides.
+	bool fullscreen = false;
+	bool maximized = false;
+	bool windowed = false;
+	bool always_on_top = false;
+	int width = 0;
+	int height = 0;
+	bool use_position = false;
+	Vector2 position;
+	bool low_dpi = false;
+	// -1 where the project decides.
+	int vsync_via_compositor = -1;
+	bool quad_buffered_stereo = false;
+	bool vision_3d = false;
+	bool disable_render_loop = false;
+	// Empty where the project decides.
+	String video_driver;
 	bool quit_after_first_iteration = false;
 	bool show_collision_shapes = false;
 	bool show_navigation_polygons = false;
@@ -27,8 +45,10 @@ struct StartupOptions {
 	String remote_fs_password;
 	// The scene or script to run and whatever else a project may want to know.
 	List<String> leftover_arguments;
+	// What to say about a value that makes no sense; empty when all do.
+	String error;
 
-	// False after a message about what is missing. Nothing after "--help" and "--version" is looked at.
+	// False after a message about what is missing or wrong. Nothing after "--help" and "--version" is looked at.
 	bool parse(int p_count, char **p_arguments);
 	static void print_usage(const String &p_executable);
 };

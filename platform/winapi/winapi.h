@@ -170,6 +170,7 @@ enum WindowMessage : UINT {
 	WM_SETCURSOR = 0x0020,
 	WM_GETMINMAXINFO = 0x0024,
 	WM_INPUTLANGCHANGEREQUEST = 0x0050,
+	// The window copies the icon.
 	WM_SETICON = 0x0080,
 	WM_INPUT = 0x00FF,
 	WM_KEYDOWN = 0x0100,
@@ -510,6 +511,13 @@ enum VirtualKey : int {
 };
 // Negative while the key is down.
 short GetKeyState(int nVirtKey);
+
+// Which layout it is is told from where some letters are: the usual one of English, French or German, or Dvorak's.
+constexpr int KL_NAMELENGTH = 9;
+constexpr int LOCALE_NAME_MAX_LENGTH = 85;
+BOOL GetKeyboardLayoutNameA(char *pwszKLID);
+// Of the layouts above.
+int LCIDToLocaleName(DWORD Locale, LPWSTR lpName, int cchName, DWORD dwFlags);
 
 // Input methods are always at work; only the place of their window can be chosen.
 constexpr DWORD CFS_FORCE_POSITION = 0x20;

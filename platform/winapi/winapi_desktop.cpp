@@ -229,12 +229,15 @@ HICON CreateIconIndirect(const ICONINFO *piconinfo) {
 	}
 	SDL_Surface *surface = SDL_CreateRGBSurfaceWithFormatFrom(
 			bitmap->pixels.data(), bitmap->width, bitmap->height, 32, bitmap->width * 4, SDL_PIXELFORMAT_ARGB8888);
-	// The hot spot must lie on the picture.
-	SDL_Cursor *cursor = surface ? SDL_CreateColorCursor(surface, std::min<int>(piconinfo->xHotspot, bitmap->width - 1),
-										   std::min<int>(piconinfo->yHotspot, bitmap->height - 1))
-								 : nullptr;
+	if (!surface) {
+		return nullptr;
+	}
+	// The hot spot must lie on the picture. Off screen there are no cursors to see, but they have their handles.
+	HICON icon = new HICON__;
+	icon->cursor = SDL_CreateColorCursor(
+			surface, std::min<int>(piconinfo->xHotspot, bitmap->width - 1), std::min<int>(piconinfo->yHotspot, bitmap->height - 1));
 	SDL_FreeSurface(surface);
-	return cursor ? new HICON__{ cursor, nullptr } : nullptr;
+	return icon;
 }
 
 HICON CreateIconFromResource(const BYTE *presbits, DWORD dwResSize, BOOL fIcon, DWORD dwVer) {

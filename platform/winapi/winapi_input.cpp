@@ -3,6 +3,7 @@
 #include "platform/winapi/winapi_sdl.h"
 
 #include <algorithm>
+#include <cstring>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -452,6 +453,22 @@ short GetKeyState(int nVirtKey) {
 	const bool is_held = (nVirtKey == VK_SHIFT && modifiers & KMOD_SHIFT) || (nVirtKey == VK_CONTROL && modifiers & KMOD_CTRL) ||
 			(nVirtKey == VK_MENU && modifiers & KMOD_ALT);
 	return is_held ? short(0x8000) : 0;
+}
+
+BOOL GetKeyboardLayoutNameA(char *pwszKLID) {
+	if (!SDL_WasInit(SDL_INIT_VIDEO)) {
+		return FALSE;
+	}
+	const SDL_Keycode q = SDL_GetKeyFromScancode(SDL_SCANCODE_Q);
+	const SDL_Keycode y = SDL_GetKeyFromScancode(SDL_SCANCODE_Y);
+	strcpy(pwszKLID, q == 'a' ? "0000040C" : q == '\'' ? "00010409" : y == 'z' ? "00000407" : "00000409");
+	return TRUE;
+}
+
+int LCIDToLocaleName(DWORD Locale, LPWSTR lpName, int cchName, DWORD dwFlags) {
+	const std::u16string_view name = Locale == 0x40C ? u"fr-FR" : Locale == 0x407 ? u"de-DE" : u"en-US";
+	lpName[name.copy(lpName, cchName - 1)] = 0;
+	return int(name.size()) + 1;
 }
 
 HIMC ImmGetContext(HWND hWnd) { return find_window(hWnd) ? HIMC(hWnd) : nullptr; }

@@ -74,9 +74,6 @@ void apply_style(NativeWindow *p_window) {
 	}
 	set_bit(p_window->sdl, SDL_SetWindowBordered, has_caption);
 	set_bit(p_window->sdl, SDL_SetWindowResizable, p_window->style & WS_THICKFRAME);
-	if (p_window->style & WS_MAXIMIZE) {
-		SDL_MaximizeWindow(p_window->sdl);
-	}
 }
 
 } // namespace
@@ -184,7 +181,8 @@ HWND CreateWindowExW(DWORD dwExStyle, LPCWSTR lpClassName, LPCWSTR lpWindowName,
 	}
 	windows.push_back(std::unique_ptr<NativeWindow>(new NativeWindow{ HWND(sdl), sdl, class_procedure, dwStyle }));
 	apply_style(windows.back().get());
-	return windows.back()->handle;
+	MoveWindow(HWND(sdl), X, Y, nWidth, nHeight, FALSE);
+	return HWND(sdl);
 }
 
 BOOL DestroyWindow(HWND hWnd) {

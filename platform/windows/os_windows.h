@@ -101,9 +101,7 @@ private:
 	bool window_has_focus = false;
 	bool window_focused = true;
 	bool layered_window = false;
-	bool preserve_window_size = false;
 	bool style_minimize_only = false;
-	bool console_visible = false;
 	Vector<Vector2> mouse_passthrough_polygon;
 	HIMC im_himc = nullptr;
 	Vector2 ime_position;
@@ -114,11 +112,9 @@ private:
 	// When set, the only window whose events name it.
 	RID input_window;
 	RID current_window;
-	int video_driver_index = VIDEO_DRIVER_GLES3;
 
 	MainLoop *main_loop = nullptr;
 	InputDefault *input = nullptr;
-	bool quit_requested = false;
 	// While set, messages are taken but none becomes input.
 	bool drop_events = false;
 
@@ -126,41 +122,43 @@ private:
 	Set<int64_t> children;
 	BinaryMutex children_mutex;
 
+	// What the messages do. Those that answer are done when true: the window system need not see the message.
 	void _notify_main_loop(int p_notification);
-	void _send_mouse_enter(HWND p_hwnd);
-	void _send_mouse_leave();
-	void _reapply_cursor_shape();
-	void _hide_cursor();
-	bool _is_made_from_touch() const;
 	void _accumulate(const Ref<InputEvent> &p_event);
-	bool _handle_motion(const Ref<InputEventMouseMotion> &p_motion, HWND p_hwnd, const Vector2 &p_center);
-	bool _handle_mouse_move(HWND p_hwnd, const RID &p_window, WPARAM p_wparam, LPARAM p_lparam);
-	bool _handle_mouse_button(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_wparam, LPARAM p_lparam);
-	void _handle_raw_input(HWND p_hwnd, const RID &p_window, LPARAM p_lparam);
-	bool _handle_touch(HWND p_hwnd, WPARAM p_wparam, LPARAM p_lparam);
-	void _handle_key(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_wparam, LPARAM p_lparam);
-	void _handle_size(HWND p_hwnd, const RID &p_window, WPARAM p_wparam, LPARAM p_lparam);
-	bool _handle_size_limits(HWND p_hwnd, const RID &p_window, MINMAXINFO *r_limits);
-	void _handle_dropped_files(HDROP p_drop);
+	void _on_size(HWND p_hwnd, const RID &p_window, WPARAM p_kind, const Vector2 &p_size);
+	void _on_activate(HWND p_hwnd, WPARAM p_state);
+	void _on_kill_focus();
+	bool _on_size_limits(HWND p_hwnd, const RID &p_window, MINMAXINFO *r_limits);
+	void _on_raw_input(HWND p_hwnd, const RID &p_window, HRAWINPUT p_input);
+	void _on_key(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_wparam, LPARAM p_lparam);
+	bool _on_mouse_move(HWND p_hwnd, const RID &p_window, WPARAM p_keys, const Vector2 &p_position);
+	bool _on_mouse_button(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_keys, Vector2 p_position);
+	void _on_mouse_leave();
+	void _on_drop_files(HDROP p_drop);
+	bool _on_touch(HWND p_hwnd, WPARAM p_count, HTOUCHINPUT p_input);
 	void _touch_event(bool p_pressed, float p_x, float p_y, int p_index);
 	void _drag_event(float p_x, float p_y, int p_index);
-	void _close_window(HWND p_hwnd);
+	void _close_extra_window(HWND p_hwnd);
+	void _forget_window(const RID &p_window);
+	void _hide_cursor();
+	void _reapply_cursor_shape();
 
-	HVKWindowInfo *_get_main_window() const;
+	HVKWindowInfo *_get_main_window() const { return windows.getornull(hwnd_to_window.has(main_hwnd) ? hwnd_to_window[main_hwnd] : RID()); }
 	WglContext *_get_main_context() const;
 	Vector2 _get_mouse_center(const RID &p_window) const;
 	Vector2 _get_window_client_size(const RID &p_window) const;
 	HWND get_active_hwnd() const;
 	RID _hvk_create_window(const VideoMode &p_mode);
-	bool _initialize_renderer(int p_video_driver);
+	Error _initialize_window(const VideoMode &p_desired);
 	void _update_window_style(HWND p_hwnd, bool p_repaint, bool p_maximized);
-	void _apply_main_window_style();
+	void _update_main_window_style();
 	void _set_window_fullscreen(HWND p_hwnd, bool p_enabled);
 	void _move_window(HWND p_hwnd, const Vector2 &p_position);
 	void _resize_window(HWND p_hwnd, const Vector2 &p_size);
 	void _update_window_mouse_passthrough();
 	void _set_mouse_mode_impl(MouseMode p_mode);
 	void _clip_cursor(HWND p_hwnd);
+	void _change_style(HWND p_hwnd, DWORD p_flag, bool p_enabled);
 	void update_real_mouse_position();
 
 protected:
@@ -245,8 +243,9 @@ public:
 
 	// The main window.
 	VideoMode get_video_mode(int p_screen = 0) const override { return video_mode; }
-	int get_current_video_driver() const override { return video_driver_index; }
-	bool can_draw() const override { return main_hwnd && !minimized; }
+	// The only renderer so far, whichever was asked for.
+	int get_current_video_driver() const override { return VIDEO_DRIVER_GLES3; }
+	bool can_draw() const override { return !minimized; }
 	void set_window_title(const String &p_title) override;
 	void set_window_mouse_passthrough(const PoolVector<Vector2> &p_region) override;
 	Vector2 get_window_position() const override;
@@ -269,8 +268,6 @@ public:
 	void set_window_always_on_top(bool p_enabled) override;
 	bool is_window_always_on_top() const override { return video_mode.always_on_top; }
 	bool is_window_focused() const override { return window_focused; }
-	void set_console_visible(bool p_enabled) override { console_visible = p_enabled; }
-	bool is_console_visible() const override { return console_visible; }
 	void request_attention() override;
 	void *get_native_handle(int p_handle_type) override;
 	void set_borderless_window(bool p_borderless) override;

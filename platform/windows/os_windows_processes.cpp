@@ -1,6 +1,6 @@
 // Other programs: started directly, never through a shell, so that arguments are just arguments.
 #include "core/ustring.h"
-#include "main/console_os.h"
+#include "platform/windows/os_windows.h"
 
 #include <csignal>
 #include <fcntl.h>
@@ -56,7 +56,7 @@ static std::string read_all(int p_descriptor) {
 	return text;
 }
 
-Error ConsoleOS::execute(const String &p_path, const List<String> &p_arguments, bool p_blocking, int64_t *r_child_id, String *r_pipe,
+Error OS_Windows::execute(const String &p_path, const List<String> &p_arguments, bool p_blocking, int64_t *r_child_id, String *r_pipe,
 		int *r_exitcode, bool p_read_stderr) {
 	if (!p_blocking) {
 		const pid_t pid = start_process(p_path, p_arguments);
@@ -93,7 +93,7 @@ Error ConsoleOS::execute(const String &p_path, const List<String> &p_arguments, 
 	return OK;
 }
 
-Error ConsoleOS::kill(int64_t p_pid) {
+Error OS_Windows::kill(int64_t p_pid) {
 	MutexLock lock(children_mutex);
 	FAIL_IF_V(!children.erase(p_pid), FAILED, "This program has started no such process, or it has ended.");
 	// The id stays taken until it has been waited for, so it can't be another program's by now.
@@ -102,10 +102,10 @@ Error ConsoleOS::kill(int64_t p_pid) {
 	return is_killed ? OK : FAILED;
 }
 
-int ConsoleOS::get_process_id() const { return getpid(); }
+int OS_Windows::get_process_id() const { return getpid(); }
 
-Error ConsoleOS::shell_open(const String &p_uri) {
+Error OS_Windows::shell_open(const String &p_uri) {
 	List<String> arguments;
 	arguments.push_back(p_uri);
-	return execute("xdg-open", arguments, false, nullptr, nullptr, nullptr, false);
+	return execute("xdg-open", arguments, false) == OK ? OK : FAILED;
 }

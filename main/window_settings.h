@@ -1,0 +1,15 @@
+// What the project's settings and the command line say about the window, its pictures and the pointer.
+#pragma once
+
+#include "core/os/os.h"
+#include "main/startup_options.h"
+
+// Defines the settings too. Those for which there is an option give way to it.
+OS::VideoMode read_video_mode(const StartupOptions &p_options);
+// Once the window is there.
+void apply_window_state(const StartupOptions &p_options);
+// True for the project's own picture.
+bool show_boot_splash();
+void apply_input_settings();
+void set_project_cursor();
+void set_project_icon();

@@ -1,0 +1,163 @@
+// The life of the platform and its run loop.
+#include "platform/windows/os_windows.h"
+
+#include "core/os/main_loop.h"
+#include "core/script_debugger.h"
+#include "drivers/gles3/rasterizer_gles3.h"
+#include "drivers/unix/ip_unix.h"
+#include "drivers/unix/net_socket_posix.h"
+#include "drivers/windows/dir_access_windows.h"
+#include "drivers/windows/file_access_windows.h"
+#include "main/input_default.h"
+#include "main/main.h"
+#include "platform/windows/context_gl_windows.h"
+#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/visual_server_raster.h"
+
+#include <csignal>
+#include <utility>
+
+OS_Windows::OS_Windows() {
+	video_mode.width = 1080;
+	video_mode.height = 680;
+	video_mode.resizable = true;
+}
+
+OS_Windows::~OS_Windows() = default;
+
+void OS_Windows::initialize_core() {
+	FileAccess::make_default<FileAccessWindows>();
+	DirAccess::make_default<DirAccessWindows>();
+	NetSocketPosix::make_default();
+	IP_Unix::make_default();
+}
+
+Error OS_Windows::initialize(const VideoMode &p_desired, int p_video_driver, int p_audio_driver) {
+	video_mode = p_desired;
+	if (is_no_window()) {
+		RasterizerHeadless::make_current();
+	} else if (const Error err = _initialize_window(p_desired); err != OK) {
+		return err;
+	}
+	memnew(VisualServerRaster);
+	VisualServer::get_singleton()->init();
+	input = memnew(InputDefault);
+	if (main_hwnd) {
+		TRACKMOUSEEVENT tracking = { sizeof(TRACKMOUSEEVENT), TME_LEAVE, main_hwnd, HOVER_DEFAULT };
+		TrackMouseEvent(&tracking);
+		RegisterTouchWindow(main_hwnd, 0);
+		DragAcceptFiles(main_hwnd, TRUE);
+		ShowWindow(main_hwnd, SW_SHOW);
+		SetForegroundWindow(main_hwnd);
+		SetFocus(main_hwnd);
+		if (p_desired.layered) {
+			set_window_per_pixel_transparency_enabled(true);
+		}
+		im_himc = ImmGetContext(main_hwnd);
+		ImmReleaseContext(main_hwnd, im_himc);
+		set_ime_active(false);
+		update_real_mouse_position();
+	}
+	return OK;
+}
+
+Error OS_Windows::_initialize_window(const VideoMode &p_desired) {
+	WNDCLASSEXW window_class = {};
+	window_class.cbSize = sizeof(WNDCLASSEXW);
+	window_class.style = CS_HREDRAW | CS_VREDRAW | CS_OWNDC | CS_DBLCLKS;
+	window_class.lpfnWndProc = window_procedure;
+	window_class.lpszClassName = u"Engine";
+	if (!RegisterClassExW(&window_class)) {
+		alert("Failed To Register The Window Class.", "ERROR");
+		FAIL_NOW_V(ERR_UNAVAILABLE);
+	}
+	HVKWindowInfo *info = windows.getornull(_hvk_create_window(p_desired));
+	if (!info) {
+		return ERR_UNAVAILABLE;
+	}
+	main_hwnd = info->hwnd;
+	// Another program's window has its own size.
+	video_mode = info->mode;
+	current_mode = &video_mode;
+
+	const RAWINPUTDEVICE mouse = { 1, 2, 0, nullptr };
+	use_raw_input = RegisterRawInputDevices(&mouse, 1, sizeof(mouse));
+
+	info->context = memnew(WglContext(main_hwnd, true));
+	const auto get_address = [](const char *p_name) { return reinterpret_cast<void *>(wglGetProcAddress(p_name)); };
+	if (info->context->initialize(false) != OK || RasterizerGLES3::is_viable(get_address) != OK) {
+		alert("Your video card driver does not support any of the supported OpenGL versions.\n"
+			  "Please update your drivers or if you have a very old or integrated GPU upgrade it.",
+				"Unable to initialize Video driver");
+		return ERR_UNAVAILABLE;
+	}
+	RasterizerGLES3::make_current();
+	info->context->set_use_vsync(p_desired.use_vsync);
+	set_vsync_via_compositor(p_desired.vsync_via_compositor);
+	return OK;
+}
+
+void OS_Windows::set_main_loop(MainLoop *p_main_loop) {
+	input->attach_main_loop(p_main_loop);
+	main_loop = p_main_loop;
+}
+
+void OS_Windows::delete_main_loop() {
+	if (main_loop) {
+		input->attach_main_loop(nullptr);
+		memdelete(std::exchange(main_loop, nullptr));
+	}
+}
+
+void OS_Windows::run() {
+	if (!main_loop) {
+		return;
+	}
+	main_loop->init();
+	do {
+		process_events();
+	} while (!Main::iteration());
+	main_loop->finish();
+}
+
+void OS_Windows::finalize() {
+	delete_main_loop();
+	memdelete(std::exchange(input, nullptr));
+	if (VisualServer *visual_server = VisualServer::get_singleton()) {
+		visual_server->finish();
+		memdelete(visual_server);
+	}
+	if (!main_hwnd) {
+		return;
+	}
+	for (HCURSOR &cursor : custom_cursors) {
+		if (cursor) {
+			DestroyIcon(std::exchange(cursor, nullptr));
+		}
+	}
+	custom_cursor_cache.clear();
+	if (host_window_proc) {
+		SetWindowLongPtrA(main_hwnd, GWLP_WNDPROC, LONG_PTR(host_window_proc));
+	}
+	// The extra windows first: they draw with the main one's context.
+	while (window_list.size() > 1) {
+		const RID last = window_list.back()->get();
+		_forget_window(last);
+	}
+	_forget_window(hwnd_to_window[main_hwnd]);
+	main_hwnd = nullptr;
+	UnregisterClassW(u"Engine", nullptr);
+}
+
+// Ctrl+C stops the script at its next line when somebody debugs it.
+void OS_Windows::install_console_handler() {
+	signal(SIGINT, [](int p_signal) {
+		if (ScriptDebugger *debugger = ScriptDebugger::get_singleton()) {
+			debugger->set_depth(-1);
+			debugger->set_lines_left(1);
+		} else {
+			signal(p_signal, SIG_DFL);
+			raise(p_signal);
+		}
+	});
+}

@@ -1,0 +1,479 @@
+// The platform with real windows. Where there is no display they are off screen; what a user would do is posted to the layer's own
+// queue.
+#include "core/class_db.h"
+#include "core/image.h"
+#include "core/input_map.h"
+#include "core/os/keyboard.h"
+#include "core/os/main_loop.h"
+#include "main/input_default.h"
+#include "platform/windows/display_server.h"
+#include "platform/windows/key_mapping_windows.h"
+#include "platform/windows/os_windows.h"
+#include "scene/main/window_interface.h"
+#include "tests/headless_os.h"
+#include "tests/reports.h"
+#include "tests/temporary_dir.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Notes what arrives, each on a line.
+class Recorder : public MainLoop {
+	OBJECT_CLASS(Recorder, MainLoop);
+
+	std::string text;
+
+	void add(const String &p_line) { text += p_line.utf8().get_data() + std::string("\n"); }
+
+protected:
+	void _notification(int p_what) {
+		if (p_what >= NOTIFICATION_WM_MOUSE_ENTER && p_what <= NOTIFICATION_WM_QUIT_REQUEST) {
+			static constexpr const char *NAMES[] = { "enter", "exit", "focus in", "focus out", "quit" };
+			add(NAMES[p_what - NOTIFICATION_WM_MOUSE_ENTER]);
+		}
+	}
+
+public:
+	RID window;
+
+	std::string take() { return std::exchange(text, std::string()); }
+
+	void drop_files(const Vector<String> &p_files, int) override { add("files " + String(" ").join(p_files)); }
+
+	void input_event(const Ref<InputEvent> &p_event) override {
+		window = p_event->hvk_get_win_rid();
+		if (const Ref<InputEventKey> key = p_event; key.is_valid()) {
+			const String character = key->get_unicode() ? vformat(" '%s'", String::chr(key->get_unicode())) : String();
+			const String name = key->get_scancode() == KEY_UNKNOWN ? "unknown" : scancode_get_string(key->get_scancode_with_modifiers());
+			add((key->is_pressed() ? "" : "-") + name + character + (key->is_echo() ? " echo" : ""));
+		} else if (const Ref<InputEventMouseButton> button = p_event; button.is_valid()) {
+			add((button->is_pressed() ? "" : "-") +
+					vformat("button %d at %s mask %d", button->get_button_index(), button->get_position(), button->get_button_mask()) +
+					(button->is_doubleclick() ? " double" : "") + (button->get_factor() != 1 ? " x" + rtos(button->get_factor()) : ""));
+		} else if (const Ref<InputEventMouseMotion> motion = p_event; motion.is_valid()) {
+			add(vformat("move %s by %s", motion->get_position(), motion->get_relative()));
+		} else if (const Ref<InputEventScreenTouch> touch = p_event; touch.is_valid()) {
+			add(vformat("%stouch %d at %s", touch->is_pressed() ? "" : "-", touch->get_index(), touch->get_position()));
+		} else if (const Ref<InputEventScreenDrag> drag = p_event; drag.is_valid()) {
+			add(vformat("drag %d by %s", drag->get_index(), drag->get_relative()));
+		}
+	}
+};
+
+class OSWindows : public testing::Test {
+protected:
+	static inline OS_Windows *os = nullptr;
+	static inline Recorder *loop = nullptr;
+	static inline HWND hwnd = nullptr;
+
+	static void SetUpTestSuite() {
+		Silence silence;
+		// Tests must not take anybody's screen.
+		setenv("SDL_VIDEODRIVER", "offscreen", 1);
+		memnew(InputMap);
+		os = memnew(OS_Windows);
+		OS::VideoMode mode;
+		mode.width = 400;
+		mode.height = 300;
+		mode.resizable = true;
+		ASSERT_EQ(os->initialize(mode, 0, 0), OK);
+		loop = memnew(Recorder);
+		os->set_main_loop(loop);
+		hwnd = HWND(os->get_native_handle(OS::WINDOW_HANDLE));
+		static_cast<InputDefault *>(Input::get_singleton())->set_mouse_from_touch_emulation(false);
+		run();
+	}
+	static void TearDownTestSuite() {
+		os->finalize();
+		memdelete(os);
+		memdelete(InputMap::get_singleton());
+		// The other tests have theirs again.
+		static HeadlessOS headless;
+	}
+	void SetUp() override { run(); }
+
+	// One pass of the run loop.
+	static std::string run() {
+		os->process_events();
+		return loop->take();
+	}
+	static void post(UINT p_message, WPARAM p_wparam, LPARAM p_lparam = 0, HWND p_hwnd = hwnd) {
+		PostMessageA(p_hwnd, p_message, p_wparam, p_lparam);
+	}
+	static std::string touch(int p_id, DWORD p_flags, int p_x, int p_y) {
+		POINT point = { p_x, p_y };
+		ClientToScreen(hwnd, &point);
+		TOUCHINPUT *input = new TOUCHINPUT{};
+		input->x = point.x * 100;
+		input->y = point.y * 100;
+		input->dwID = p_id;
+		input->dwFlags = p_flags;
+		post(WM_TOUCH, 1, LPARAM(input));
+		return run();
+	}
+};
+
+TEST_F(OSWindows, turns_key_messages_into_key_events) {
+	static constexpr LPARAM EXTENDED = 1 << 24;
+	static constexpr LPARAM REPEATED = 1 << 30;
+	struct Message {
+		UINT message;
+		WPARAM wparam;
+		LPARAM lparam = 0;
+	};
+	const struct {
+		std::vector<Message> messages;
+		const char *events;
+	} CASES[] = {
+		{ { { WM_KEYDOWN, 'A' }, { WM_CHAR, 'a' }, { WM_KEYUP, 'A' } }, "A 'a'\n-A\n" },
+		{ { { WM_KEYDOWN, 'A', REPEATED }, { WM_CHAR, 'a' } }, "A 'a' echo\n" },
+		{ { { WM_KEYDOWN, VK_SHIFT }, { WM_KEYDOWN, 'A' }, { WM_CHAR, 'A' }, { WM_KEYUP, 'A' }, { WM_KEYUP, VK_SHIFT } },
+				"Shift\nShift+A 'A'\n-Shift+A\n-Shift\n" },
+		// Text without a key: from an input method, or after the release of a shift key.
+		{ { { WM_CHAR, 0x4F60 }, { WM_CHAR, 0x597D } }, "你 '你'\n好 '好'\n" },
+		{ { { WM_KEYUP, VK_SHIFT }, { WM_CHAR, 'x' } }, "-Shift 'x'\nx 'x'\n" },
+		{ { { WM_KEYDOWN, VK_RETURN }, { WM_CHAR, '\r' }, { WM_KEYDOWN, VK_RETURN, EXTENDED }, { WM_CHAR, '\r' } }, "Enter\nKp Enter\n" },
+		{ { { WM_SYSKEYDOWN, VK_MENU }, { WM_SYSKEYDOWN, 'F' }, { WM_SYSKEYUP, 'F' }, { WM_KEYUP, VK_MENU } },
+				"Alt\nAlt+F\n-Alt+F\n-Alt\n" },
+		// The right Alt key makes characters, not shortcuts.
+		{ { { WM_KEYDOWN, VK_CONTROL }, { WM_SYSKEYDOWN, VK_MENU, EXTENDED }, { WM_KEYDOWN, 'Q' }, { WM_CHAR, '@' } },
+				"Control\nControl+Alt\nQ '@'\n" },
+		{ { { WM_KEYUP, 'Q' }, { WM_KEYUP, VK_MENU, EXTENDED }, { WM_KEYUP, VK_CONTROL } }, "-Alt+Control+Q\n-Control+Alt\n-Control\n" },
+		{ { { WM_KEYDOWN, 0xFF } }, "unknown\n" },
+	};
+	for (const auto &test : CASES) {
+		for (const Message &message : test.messages) {
+			post(message.message, message.wparam, message.lparam);
+		}
+		EXPECT_EQ(run(), test.events);
+	}
+	EXPECT_TRUE(loop->window.is_valid());
+
+	const struct {
+		int virtual_key;
+		unsigned key;
+	} KEYS[] = { { '0', KEY_0 }, { VK_NUMPAD0 + 9, KEY_KP_9 }, { VK_F1 + 15, KEY_F16 }, { VK_F1 + 16, KEY_UNKNOWN },
+		{ VK_NEXT, KEY_PAGEDOWN }, { VK_DOWN, KEY_DOWN }, { VK_RWIN, KEY_MASK_META }, { 0xA4, KEY_MENU }, { VK_LAUNCH_APP2, KEY_LAUNCH1 },
+		{ VK_OEM_2, KEY_SLASH }, { VK_OEM_4, KEY_BRACELEFT }, { 0x6C, KEY_UNKNOWN }, { VK_MEDIA_PLAY_PAUSE, KEY_UNKNOWN } };
+	for (const auto &key : KEYS) {
+		EXPECT_EQ(KeyMappingWindows::get_keysym(key.virtual_key), key.key) << key.virtual_key;
+	}
+}
+
+TEST_F(OSWindows, keeps_512_key_messages_a_pass) {
+	for (int i = 0; i < 513; ++i) {
+		post(WM_KEYDOWN, 'B');
+	}
+	Reports reports;
+	Silence silence;
+	const std::string events = run();
+	EXPECT_EQ(std::count(events.begin(), events.end(), '\n'), 512);
+	EXPECT_TRUE(reports.has("key_event_pos >= KEY_EVENT_BUFFER_SIZE"));
+}
+
+TEST_F(OSWindows, turns_mouse_messages_into_events) {
+	post(WM_MOUSELEAVE, 0);
+	run();
+	post(WM_MOUSEMOVE, 0, MAKELPARAM(10, 20));
+	EXPECT_EQ(run(), "enter\nmove (10, 20) by (0, 0)\n");
+	post(WM_MOUSEMOVE, 0, MAKELPARAM(-5, 25));
+	EXPECT_EQ(run(), "move (-5, 25) by (-15, 5)\n");
+
+	post(WM_LBUTTONDOWN, MK_LBUTTON, MAKELPARAM(1, 2));
+	post(WM_RBUTTONDOWN, 0, MAKELPARAM(1, 2));
+	post(WM_LBUTTONUP, 0, MAKELPARAM(1, 2));
+	post(WM_RBUTTONUP, 0, MAKELPARAM(1, 2));
+	post(WM_XBUTTONDBLCLK, XBUTTON2 << 16, MAKELPARAM(1, 2));
+	post(WM_XBUTTONUP, XBUTTON2 << 16, MAKELPARAM(1, 2));
+	EXPECT_EQ(run(),
+			"button 1 at (1, 2) mask 1\nbutton 2 at (1, 2) mask 3\n-button 1 at (1, 2) mask 2\n-button 2 at (1, 2) mask 0\n"
+			"button 9 at (1, 2) mask 256 double\n-button 9 at (1, 2) mask 0\n");
+
+	// Wheels tell where the pointer is on the screen. Every notch is a press and its release.
+	POINT point = { 30, 40 };
+	ClientToScreen(hwnd, &point);
+	const LPARAM on_screen = MAKELPARAM(point.x, point.y);
+	post(WM_MOUSEWHEEL, WPARAM(120) << 16, on_screen);
+	post(WM_MOUSEWHEEL, 0, on_screen);
+	post(WM_MOUSEHWHEEL, WPARAM(WORD(-240)) << 16, on_screen);
+	EXPECT_EQ(run(),
+			"button 4 at (30, 40) mask 8\n-button 4 at (30, 40) mask 0\nbutton 6 at (30, 40) mask 32 x2\n-button 6 at (30, 40) mask 0 "
+			"x2\n");
+	post(WM_MOUSELEAVE, 0);
+	EXPECT_EQ(run(), "exit\n");
+}
+
+TEST_F(OSWindows, a_captured_mouse_only_tells_motion) {
+	os->set_mouse_mode(OS::MOUSE_MODE_CAPTURED);
+	post(WM_MOUSEMOVE, 0, MAKELPARAM(10, 20));
+	post(WM_INPUT, 0, LPARAM(uint64_t(uint32_t(-3)) << 32 | 4));
+	post(WM_INPUT, 0, 0);
+	post(WM_SYSKEYDOWN, VK_MENU);
+	post(WM_SYSKEYDOWN, VK_F4);
+	const std::string events = run();
+	EXPECT_NE(events.find("move (200, 150) by (-3, 4)\n"), events.npos) << events;
+	EXPECT_NE(events.find("quit\n"), events.npos);
+	EXPECT_EQ(events.find("(10, 20)"), events.npos);
+	os->set_mouse_mode(OS::MOUSE_MODE_VISIBLE);
+	post(WM_KEYUP, VK_F4);
+	post(WM_KEYUP, VK_MENU);
+}
+
+TEST_F(OSWindows, lets_go_of_touches_when_the_focus_is_lost) {
+	EXPECT_EQ(touch(3, TOUCHEVENTF_DOWN, 10, 10), "touch 3 at (10, 10)\n");
+	EXPECT_EQ(touch(3, TOUCHEVENTF_DOWN, 11, 11), "");
+	EXPECT_EQ(touch(3, TOUCHEVENTF_MOVE, 12, 15), "drag 3 by (2, 5)\n");
+	EXPECT_EQ(touch(4, TOUCHEVENTF_MOVE, 12, 15), "");
+	EXPECT_EQ(touch(1, TOUCHEVENTF_DOWN, 20, 20), "touch 1 at (20, 20)\n");
+	post(WM_KILLFOCUS, 0);
+	EXPECT_EQ(run(), "-touch 1 at (20, 20)\n-touch 3 at (12, 15)\n");
+	EXPECT_EQ(touch(1, TOUCHEVENTF_UP, 0, 0), "");
+
+	post(WM_ACTIVATE, WA_INACTIVE);
+	EXPECT_EQ(run(), "focus out\n");
+	EXPECT_FALSE(os->is_window_focused());
+	post(WM_ACTIVATE, WA_ACTIVE);
+	EXPECT_EQ(run(), "focus in\n");
+}
+
+TEST_F(OSWindows, drops_events_when_asked) {
+	post(WM_MOUSEMOVE, 0, MAKELPARAM(10, 20));
+	post(WM_KEYDOWN, 'A');
+	os->process_and_drop_events();
+	EXPECT_EQ(run(), "");
+	post(WM_CLOSE, 0);
+	EXPECT_EQ(run(), "quit\n");
+	EXPECT_TRUE(IsWindow(hwnd));
+}
+
+TEST_F(OSWindows, changes_the_main_window) {
+	const Vector2 position = os->get_window_position();
+	os->set_window_size(Vector2(320, 240));
+	run();
+	EXPECT_EQ(os->get_window_size(), Vector2(320, 240));
+	EXPECT_EQ(os->get_video_mode().width, 320);
+
+	os->set_window_fullscreen(true);
+	run();
+	EXPECT_EQ(os->get_window_size(), os->get_screen_size(0));
+	os->set_window_position(Vector2(1, 1));
+	os->set_window_fullscreen(false);
+	run();
+	EXPECT_EQ(os->get_window_size(), Vector2(320, 240));
+	EXPECT_EQ(os->get_window_position(), position);
+
+	Reports reports;
+	Silence silence;
+	os->set_max_window_size(Vector2(500, 400));
+	os->set_min_window_size(Vector2(600, 100));
+	EXPECT_TRUE(reports.has("Minimum window size can't be larger"));
+	EXPECT_EQ(os->get_min_window_size(), Vector2());
+	os->set_min_window_size(Vector2(350, 100));
+	reports.take();
+	os->set_max_window_size(Vector2(300, 300));
+	EXPECT_TRUE(reports.has("Maximum window size can't be smaller"));
+	MINMAXINFO limits = {};
+	SendMessageW(hwnd, WM_GETMINMAXINFO, 0, LPARAM(&limits));
+	EXPECT_EQ(limits.ptMinTrackSize.x, 350);
+	EXPECT_EQ(limits.ptMaxTrackSize.y, 400);
+	os->set_max_window_size(Vector2());
+	os->set_min_window_size(Vector2());
+	os->set_window_size(Vector2(400, 300));
+	run();
+
+	EXPECT_EQ(os->get_screen_size(5), Vector2());
+	EXPECT_EQ(os->get_screen_dpi(5), 72);
+	EXPECT_EQ(os->get_native_handle(OS::DISPLAY_HANDLE), nullptr);
+	EXPECT_NE(os->get_native_handle(OS::OPENGL_CONTEXT), nullptr);
+
+	os->set_clipboard("one\r\ntwo\nthree");
+	EXPECT_EQ(os->get_clipboard(), "one\r\ntwo\r\nthree");
+}
+
+// A picture of an icon file: its size in the directory, and a bitmap of that size with a mask, or whatever else.
+struct IconPicture {
+	int width;
+	int colors;
+	std::string data;
+};
+
+std::string make_bitmap(int p_size) {
+	const uint32_t header[10] = { 40, uint32_t(p_size), uint32_t(p_size * 2), 1 | 24 << 16 };
+	const int pitch = (p_size * 3 + 3) / 4 * 4;
+	const int mask_pitch = (p_size + 31) / 32 * 4;
+	return std::string(reinterpret_cast<const char *>(header), sizeof(header)) + std::string((pitch + mask_pitch) * p_size, '\x7f');
+}
+
+std::string make_icon_file(int p_type, const std::vector<IconPicture> &p_pictures) {
+	std::string file = { 0, 0, char(p_type), 0, char(p_pictures.size()), 0 };
+	std::string data;
+	for (const IconPicture &picture : p_pictures) {
+		const uint32_t place[2] = { uint32_t(picture.data.size()), uint32_t(6 + p_pictures.size() * 16 + data.size()) };
+		file += std::string{ char(picture.width), char(picture.width), char(picture.colors), 0, 1, 0, 24, 0 };
+		file.append(reinterpret_cast<const char *>(place), sizeof(place));
+		data += picture.data;
+	}
+	return file + data;
+}
+
+TEST_F(OSWindows, reads_icon_files) {
+	const std::string damaged = make_icon_file(1, { { 16, 0, make_bitmap(16) } });
+	const struct {
+		std::string file;
+		const char *report;
+	} CASES[] = {
+		{ make_icon_file(1, { { 16, 0, make_bitmap(16) }, { 32, 0, make_bitmap(32) } }), "" },
+		{ make_icon_file(1, { { 32, 0, make_bitmap(32) }, { 48, 0, make_bitmap(48) } }),
+				"No small icon found, reusing 48x48 @32768 icon!" },
+		// More colours beat more pixels.
+		{ make_icon_file(1, { { 32, 0, make_bitmap(32) }, { 48, 16, make_bitmap(48) } }),
+				"No small icon found, reusing 32x32 @32768 icon!" },
+		{ make_icon_file(1, { { 8, 0, make_bitmap(8) } }), "No valid icons found!" },
+		{ make_icon_file(2, { { 32, 0, make_bitmap(32) } }), "Invalid icon file format!" },
+		{ make_icon_file(1, { { 32, 0, "" } }), "Could not create 32x32 @32768 icon" },
+		{ make_icon_file(1, { { 32, 0, "\x89PNG no picture" } }), "Could not create 32x32 @32768 icon" },
+		{ damaged.substr(0, damaged.size() - 200), "Could not create 16x16 @32768 icon" },
+		{ damaged.substr(0, 10), "No valid icons found!" },
+		{ "", "Invalid icon file format!" },
+	};
+	const TemporaryDir dir;
+	Silence silence;
+	for (const auto &test : CASES) {
+		dir.write("icon.ico", test.file);
+		Reports reports;
+		os->set_native_icon(dir.path("icon.ico"));
+		EXPECT_TRUE(*test.report ? reports.has(test.report) : reports.empty()) << test.report << " but: " << reports.take();
+	}
+}
+
+// What a cursor needs of the engine's textures.
+class Texture : public Resource {
+	OBJECT_CLASS(Texture, Resource);
+
+	Ref<Image> image;
+
+protected:
+	static void _bind_methods() { ClassDB::bind_method("get_data", &Texture::get_data); }
+
+public:
+	explicit Texture(int p_width = 1, int p_height = 1) : image(memnew(Image(p_width, p_height, false, Image::FORMAT_RGBA8))) {}
+	Ref<Image> get_data() const { return image; }
+};
+
+TEST_F(OSWindows, makes_cursors_of_textures) {
+	ClassDB::register_class<Texture>();
+	const HCURSOR arrow = SetCursor(LoadCursorA(nullptr, reinterpret_cast<const char *>(IDC_ARROW)));
+	const auto get_shown = []() {
+		const HCURSOR shown = SetCursor(nullptr);
+		SetCursor(shown);
+		return shown;
+	};
+	const Ref<Resource> large(memnew(Texture(256, 256)));
+	os->set_custom_mouse_cursor(large.get_ref_ptr(), OS::CURSOR_ARROW, Vector2(256, 256));
+	const HCURSOR custom = get_shown();
+	EXPECT_NE(custom, arrow);
+	os->set_cursor_shape(OS::CURSOR_IBEAM);
+	EXPECT_NE(get_shown(), custom);
+	// The same again makes its shape the current one.
+	os->set_custom_mouse_cursor(large.get_ref_ptr(), OS::CURSOR_ARROW, Vector2(256, 256));
+	EXPECT_EQ(get_shown(), custom);
+
+	// Hidden, only the shape is noted.
+	os->set_mouse_mode(OS::MOUSE_MODE_HIDDEN);
+	EXPECT_EQ(get_shown(), nullptr);
+	os->set_cursor_shape(OS::CURSOR_WAIT);
+	EXPECT_EQ(get_shown(), nullptr);
+	os->set_cursor_shape(OS::CURSOR_ARROW);
+	os->set_mouse_mode(OS::MOUSE_MODE_VISIBLE);
+	EXPECT_EQ(get_shown(), custom);
+
+	{
+		Reports reports;
+		Silence silence;
+		const Ref<Resource> too_large(memnew(Texture(257, 1)));
+		os->set_custom_mouse_cursor(too_large.get_ref_ptr(), OS::CURSOR_ARROW, Vector2());
+		EXPECT_TRUE(reports.has("size.width > 256"));
+		os->set_custom_mouse_cursor(large.get_ref_ptr(), OS::CURSOR_ARROW, Vector2(-1, 0));
+		EXPECT_TRUE(reports.has("p_hotspot.x < 0"));
+		os->set_cursor_shape(OS::CURSOR_MAX);
+		EXPECT_TRUE(reports.has("p_shape"));
+	}
+	os->set_custom_mouse_cursor(RefPtr(), OS::CURSOR_ARROW, Vector2());
+	EXPECT_EQ(get_shown(), arrow);
+}
+
+// A node that asks for its window to be closed, as render windows do.
+class Pane : public WindowInterface {
+	OBJECT_CLASS(Pane, WindowInterface);
+
+public:
+	RID window;
+	int closed = 0;
+
+	explicit Pane(bool p_exclusive) {
+		input_exclusive = p_exclusive;
+		opened = true;
+	}
+	void close(bool) override {
+		++closed;
+		opened = false;
+		OS::get_singleton()->window_close(window);
+	}
+};
+
+TEST_F(OSWindows, makes_and_closes_extra_windows) {
+	HVKDisplayServer *server = HVKDisplayServer::get_singleton();
+	OS::VideoMode mode;
+	mode.width = 200;
+	mode.height = 100;
+	mode.resizable = true;
+	const RID window = server->create_window(mode);
+	ASSERT_TRUE(window.is_valid());
+	EXPECT_EQ(server->get_window_size(window), Vector2(200, 100));
+	os->get_resized_windows();
+	os->window_set_size(window, Vector2(220, 110));
+	run();
+	EXPECT_EQ(os->get_resized_windows(), Vector<RID>({ window }));
+	EXPECT_TRUE(os->get_resized_windows().empty());
+
+	// Its own surface, the main window's context.
+	const HGLRC context = wglGetCurrentContext();
+	const HDC surface = wglGetCurrentDC();
+	server->make_current(window);
+	const HWND extra = HWND(wglGetCurrentDC());
+	EXPECT_NE(extra, hwnd);
+	EXPECT_EQ(wglGetCurrentContext(), context);
+	server->swap_buffers(window);
+	EXPECT_EQ(wglGetCurrentDC(), surface);
+
+	Pane *pane = memnew(Pane(true));
+	pane->window = window;
+	os->window_attach_node(window, pane);
+	EXPECT_TRUE(os->has_open_exclusive_window());
+	post(WM_LBUTTONDOWN, 0, 0, extra);
+	post(WM_LBUTTONUP, 0, 0, extra);
+	run();
+	EXPECT_EQ(loop->window, window);
+	EXPECT_EQ(os->get_input_window(), window);
+	// The others' events have no window meanwhile, and a small extra window stops nothing.
+	post(WM_KEYDOWN, 'A');
+	post(WM_SIZE, SIZE_MINIMIZED, 0, extra);
+	run();
+	EXPECT_TRUE(loop->window.is_null());
+	EXPECT_TRUE(os->can_draw());
+
+	os->window_close(window);
+	run();
+	EXPECT_EQ(pane->closed, 1);
+	EXPECT_FALSE(IsWindow(extra));
+	EXPECT_TRUE(os->get_input_window().is_null());
+	EXPECT_FALSE(os->has_open_exclusive_window());
+	Reports reports;
+	Silence silence;
+	os->window_set_title(window, "gone");
+	EXPECT_TRUE(reports.has("!id_map.has(p_rid.get_data())"));
+	memdelete(pane);
+}
+
+} // namespace
