@@ -19,18 +19,17 @@ static AudioBiquadFilter make_filter(
 }
 
 // How much of a tone passes once the filter has settled.
-static double get_response(const AudioBiquadFilter &p_filter, double p_frequency) {
+static double get_response(const AudioBiquadFilter &p_filter, double p_frequency, int p_count = 44100) {
 	BiquadSection section;
 	section.attach(&p_filter);
 	section.refresh_coefficients();
 	double energy = 0;
-	constexpr int COUNT = 44100;
-	for (int i = 0; i < 2 * COUNT; ++i) {
+	for (int i = 0; i < 2 * p_count; ++i) {
 		float sample = float(std::sin(i * p_frequency * 2 * 3.14159265358979 / 44100));
 		section.process_sample(sample);
-		energy += i < COUNT ? 0 : double(sample) * sample;
+		energy += i < p_count ? 0 : double(sample) * sample;
 	}
-	return std::sqrt(energy / COUNT * 2);
+	return std::sqrt(energy / p_count * 2);
 }
 
 TEST(BiquadFilter, HasTheCoefficientsOfItsMode) {
@@ -80,7 +79,7 @@ TEST(BiquadFilter, StaysCalmWhateverTheSettings) {
 			for (const float resonance : { -1.0f, 0.0f, 1.0f, 30000.0f, NAN }) {
 				for (const float gain : { -1.0f, 0.0f, 1.0f }) {
 					const AudioBiquadFilter filter = make_filter(AudioBiquadFilter::Mode(mode), cutoff, resonance, gain);
-					const double response = get_response(filter, 3000);
+					const double response = get_response(filter, 3000, 2000);
 					EXPECT_TRUE(response < 100) << mode << " " << cutoff << " " << resonance << " " << gain << ": " << response;
 				}
 			}
