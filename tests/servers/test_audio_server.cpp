@@ -10,6 +10,7 @@
 #include "tests/thread_costs.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 // Adds the same level to every frame of a bus while it lives.
 class Tone {
@@ -230,6 +231,32 @@ TEST(AudioServer, MixesWithoutAllocationsAndLocks) {
 	// Both are noticed.
 	audio.mix(1);
 	EXPECT_NE(ThreadCosts::now(), before);
+}
+
+TEST(AudioServer, BusesChangeWhileItMixes) {
+	TestAudio audio;
+	AudioServer *server = audio.server;
+	const Tone tone("Music", { 0.5, 0.5 });
+	std::atomic<bool> is_over = false;
+	std::thread mixer([&] {
+		while (!is_over) {
+			audio.mix(700);
+		}
+	});
+	for (int i = 0; i < 300; ++i) {
+		server->set_bus_count(2 + i % 5);
+		const int last = server->get_bus_count() - 1;
+		server->set_bus_name(last, "Music");
+		server->set_bus_send(last, String("New Bus ") + itos(i % 4));
+		server->add_bus_effect(last, memnew(AudioEffectAmplify));
+		server->set_bus_effect_enabled(last, 0, i % 3);
+		server->set_bus_solo(last, i % 2);
+		server->move_bus(last, 1);
+		server->set_bus_layout(server->generate_bus_layout());
+		server->remove_bus(1);
+	}
+	is_over = true;
+	mixer.join();
 }
 
 TEST(AudioServer, KeepsItsListOfBuses) {
