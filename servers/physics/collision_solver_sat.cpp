@@ -144,6 +144,13 @@ public:
 	}
 	// Between a point and the line of an edge: at right angles to the edge, with the offset from any of its points.
 	bool check_point_to_edge(const Vector3 &p_offset, const Vector3 &p_edge) { return check_axis(p_offset.cross(p_edge).cross(p_edge)); }
+	// What the least overlap can't exceed, by way of an axis that is no candidate itself.
+	bool find_depth_bound(const Vector3 &p_axis, real_t &r_bound) const {
+		real_t along, against;
+		_get_ways_out(p_axis.normalized(), along, against);
+		r_bound = MIN(MIN(along, against), _best_depth);
+		return !(r_bound < 0);
+	}
 	// The three directions of a box.
 	bool check_box_faces(const Basis &p_basis) {
 		return check_axis(p_basis.get_axis(0)) && check_axis(p_basis.get_axis(1)) && check_axis(p_basis.get_axis(2));
@@ -338,14 +345,66 @@ static bool check_hull_edges(Test &p_test, const ConvexPolygonShapeSW &p_hull, c
 	return true;
 }
 
-// The same for two hulls, of which both edges have their faces: those of one must lie on both sides of the other's edge, and look at it.
+// Where a hull can face another one with less overlap than is known already: its own directions that go far enough towards the other.
+// Both hulls hold a ball, and those overlap too deeply along all others. Resting hulls have few faces and edges there.
+struct HullFront {
+	Vector3 towards;
+	real_t least;
+
+	// The vector leads to the other hull's center.
+	HullFront(const Basis &p_basis, const Vector3 &p_towards, real_t p_least) : towards(p_basis.xform_inv(p_towards)), least(p_least) {}
+
+	bool has(const Vector3 &p_normal) const { return p_normal.dot(towards) >= least; }
+	// Some direction between the faces of each edge.
+	Mask4 has(const ConvexPolygonShapeSW::Edges &p_edges) const {
+		const Real4 most = greater(p_edges.normals[0].dot(towards), p_edges.normals[1].dot(towards));
+		return greater(most, most * p_edges.reach) >= real4(least);
+	}
+};
+
 template <typename Test>
-static bool check_hull_edge_pairs(Test &p_test) {
+static bool check_hull_front(Test &p_test, const ConvexPolygonShapeSW &p_hull, const Basis &p_basis, const HullFront &p_front) {
+	const NormalBasis normals(p_basis);
+	for (const Geometry::MeshData::Face &face : p_hull.get_mesh().faces) {
+		if (p_front.has(face.plane.normal) && !p_test.check_axis(normals.xform(face.plane.normal))) {
+			return false;
+		}
+	}
+	return true;
+}
+
+// The axes of two hulls. Two edges can touch only where the faces of one lie on both sides of the other's edge, and look at it.
+template <typename Test>
+static bool check_hulls(Test &p_test) {
 	const Basis &basis_A = p_test.transform_A.basis, &basis_B = p_test.transform_B.basis;
 	const NormalBasis normals_A(basis_A), normals_B(basis_B);
+	const Vector3 towards_B =
+			p_test.transform_B.xform(p_test.shape_B.get_inner_center()) - p_test.transform_A.xform(p_test.shape_A.get_inner_center());
+	real_t least = -1e20;
+	// Scale would change the balls.
+	if (basis_A.is_orthogonal() && basis_B.is_orthogonal()) {
+		real_t bound;
+		if (!p_test.find_depth_bound(towards_B, bound)) {
+			return false;
+		}
+		// A little less, for rounding.
+		least = (p_test.shape_A.get_inner_radius() + p_test.shape_B.get_inner_radius() - bound) - real_t(1e-4) * towards_B.length();
+	}
+	const HullFront front_A(basis_A, towards_B, least), front_B(basis_B, -towards_B, least);
+	if (!check_hull_front(p_test, p_test.shape_A, basis_A, front_A) || !check_hull_front(p_test, p_test.shape_B, basis_B, front_B)) {
+		return false;
+	}
+
 	const bool is_mirrored = basis_A.determinant() * basis_B.determinant() < 0;
 	for (const ConvexPolygonShapeSW::Edges &edges_A : p_test.shape_A.get_edges()) {
+		const Mask4 is_in_front = front_A.has(edges_A);
+		if (!any(is_in_front)) {
+			continue;
+		}
 		for (int i = 0; i < 4; ++i) {
+			if (!is_in_front[i]) {
+				continue;
+			}
 			const Vector3 edge = basis_A.xform(edges_A.direction.get(i));
 			// In B's frame, as its normals and edges see them.
 			const Vector3 local_edge = normals_B.cofactors.xform_inv(edge);
@@ -708,9 +767,7 @@ static void collide_cylinder_face(const SatPair &p_pair) {
 template <bool with_margin>
 static void collide_convex_polygon_convex_polygon(const SatPair &p_pair) {
 	SatPairTest<ConvexPolygonShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
-	if (test.check_cached_axis() && check_hull_faces(test, test.shape_A, test.transform_A) &&
-			check_hull_faces(test, test.shape_B, test.transform_B) && check_hull_edge_pairs(test) &&
-			(!with_margin || test.check_closest_points())) {
+	if (test.check_cached_axis() && check_hulls(test) && (!with_margin || test.check_closest_points())) {
 		test.emit_contacts();
 	}
 }

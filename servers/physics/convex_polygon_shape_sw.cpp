@@ -75,6 +75,7 @@ void ConvexPolygonShapeSW::_setup_edges() {
 		four.direction.set(count % 4, (mesh.vertices[int(key)] - mesh.vertices[int(key >> 32)]).normalized());
 		four.normals[0].set(count % 4, edge.forward->normal);
 		four.normals[1].set(count % 4, edge.backward->normal);
+		four.reach[count % 4] = 2 / (edge.forward->normal + edge.backward->normal).length();
 		++count;
 	}
 }
@@ -95,6 +96,15 @@ void ConvexPolygonShapeSW::_setup(const Vector<Vector3> &p_points) {
 		vertices.push_back(four);
 	}
 	_setup_edges();
+
+	inner_center = Vector3();
+	for (const Vector3 &vertex : mesh.vertices) {
+		inner_center += vertex / real_t(mesh.vertices.size());
+	}
+	inner_radius = 1e20;
+	for (const Geometry::MeshData::Face &face : mesh.faces) {
+		inner_radius = MAX(MIN(-face.plane.distance_to(inner_center), inner_radius), real_t(0));
+	}
 
 	AABB bounds;
 	for (int i = 0; i < mesh.vertices.size(); ++i) {

@@ -281,6 +281,8 @@ public:
 	struct Edges {
 		Vector3x4 direction;
 		Vector3x4 normals[2];
+		// The most that a direction between the two normals can gain on them, as a factor.
+		Real4 reach;
 	};
 
 private:
@@ -290,6 +292,9 @@ private:
 	LocalVector<Vector3x4> vertices;
 	// The last ones may be zero.
 	LocalVector<Edges> edges;
+	// Of a ball inside the hull, a large one.
+	Vector3 inner_center;
+	real_t inner_radius = 0;
 
 	int _get_support_index(const Vector3 &p_direction) const;
 	void _setup_edges();
@@ -298,6 +303,8 @@ private:
 public:
 	const Geometry::MeshData &get_mesh() const { return mesh; }
 	const LocalVector<Edges> &get_edges() const { return edges; }
+	const Vector3 &get_inner_center() const { return inner_center; }
+	real_t get_inner_radius() const { return inner_radius; }
 
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CONVEX_POLYGON; }
 	// Of a hull that has corners.
