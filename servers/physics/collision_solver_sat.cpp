@@ -224,10 +224,10 @@ public:
 	bool check_penetration() {
 		if (!_take_waiting_axes() ||
 				!gjk_epa_calculate_penetration(
-						&shape_A, transform_A, &shape_B, transform_B, check_witness_axis, this, false, _margin_A, _margin_B)) {
+						&shape_A, transform_A, &shape_B, transform_B, check_witness_axis, this, false, _margin_A, _margin_B, 0.002)) {
 			return false;
 		}
-		// The query looks at curves as polytopes: the best axis is near what it found.
+		// The query looks at curves as polytopes, and needs no fine ones: the best axis is near what it found.
 		for (real_t step = 0.1; step > real_t(0.004); step *= real_t(0.5)) {
 			const Vector3 axis = _best_axis;
 			const Vector3 u = axis.cross(std::abs(axis.x) < real_t(0.6) ? Vector3(1, 0, 0) : Vector3(0, 1, 0)).normalized() * step;

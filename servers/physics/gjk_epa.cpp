@@ -363,7 +363,7 @@ public:
 	Vector3 normal;
 	real_t depth = 0;
 
-	void solve(GjkSolver &p_gjk, const Vector3 &p_guess);
+	void solve(GjkSolver &p_gjk, const Vector3 &p_guess, real_t p_accuracy);
 };
 
 EpaFace *EpaSolver::make_face(GjkSupportVertex *p_a, GjkSupportVertex *p_b, GjkSupportVertex *p_c, bool p_is_forced) {
@@ -371,7 +371,7 @@ EpaFace *EpaSolver::make_face(GjkSupportVertex *p_a, GjkSupportVertex *p_b, GjkS
 	if (face) {
 		_stock.remove(face);
 	} else if (_face_count < MAX_FACES) {
-		face = new (_faces + sizeof(EpaFace) * _face_count++) EpaFace;
+		face = new (static_cast<void *>(_faces + sizeof(EpaFace) * _face_count++)) EpaFace;
 	} else {
 		return nullptr;
 	}
@@ -454,7 +454,7 @@ EpaFace *EpaSolver::closest_face() const {
 	return closest;
 }
 
-void EpaSolver::solve(GjkSolver &p_gjk, const Vector3 &p_guess) {
+void EpaSolver::solve(GjkSolver &p_gjk, const Vector3 &p_guess, real_t p_accuracy) {
 	GjkSimplex &simplex = *p_gjk.simplex;
 	EpaFace *faces[4] = {};
 	if (simplex.rank > 1 && p_gjk.grow_to_tetrahedron()) {
@@ -485,11 +485,11 @@ void EpaSolver::solve(GjkSolver &p_gjk, const Vector3 &p_guess) {
 	EpaFace *best = closest_face();
 	EpaFace outer = *best;
 	for (int i = 0; i < MAX_ITERATIONS && _vertex_count < MAX_VERTICES; ++i) {
-		auto *vertex = new (_vertices + sizeof(GjkSupportVertex) * _vertex_count++) GjkSupportVertex;
+		auto *vertex = new (static_cast<void *>(_vertices + sizeof(GjkSupportVertex) * _vertex_count++)) GjkSupportVertex;
 		const uint8_t pass = uint8_t(i + 1);
 		best->pass = pass;
 		p_gjk.pair.support(best->n, *vertex);
-		if (!(best->n.dot(vertex->w) - best->d > ACCURACY)) {
+		if (!(best->n.dot(vertex->w) - best->d > p_accuracy)) {
 			break;
 		}
 		EpaHorizon horizon;
@@ -541,7 +541,7 @@ bool gjk_epa_calculate_distance(const ShapeSW *p_shape_a, const Transform &p_tra
 
 bool gjk_epa_calculate_penetration(const ShapeSW *p_shape_a, const Transform &p_transform_a, const ShapeSW *p_shape_b,
 		const Transform &p_transform_b, CollisionSolverSW::ContactResultFunction p_result_function, void *p_userdata, bool p_swap,
-		real_t p_margin_a, real_t p_margin_b) {
+		real_t p_margin_a, real_t p_margin_b, real_t p_accuracy) {
 	const GjkEpaShapePair pair = { p_shape_a, p_transform_a, p_margin_a, p_shape_b, p_transform_b, p_margin_b };
 	const Vector3 guess = p_transform_a.origin - p_transform_b.origin;
 	GjkSolver gjk(pair);
@@ -549,7 +549,7 @@ bool gjk_epa_calculate_penetration(const ShapeSW *p_shape_a, const Transform &p_
 		return false;
 	}
 	EpaSolver epa;
-	epa.solve(gjk, guess);
+	epa.solve(gjk, guess, p_accuracy);
 	Vector3 point_a;
 	for (int i = 0; i < epa.result.rank; ++i) {
 		point_a += pair.get_support_a(epa.result.c[i]->d) * epa.result.p[i];

@@ -12,7 +12,7 @@ bool gjk_epa_calculate_distance(const ShapeSW *p_shape_a, const Transform &p_tra
 		const Transform &p_transform_b, Vector3 &r_point_a, Vector3 &r_point_b, real_t p_margin_a = 0, real_t p_margin_b = 0);
 
 // True when the shapes overlap. The function then gets a point on A and the one on B that it must reach for the shapes to part; the
-// other way round when they are swapped.
+// other way round when they are swapped. The accuracy is how far, at most, the overlap may lie beyond what was found.
 bool gjk_epa_calculate_penetration(const ShapeSW *p_shape_a, const Transform &p_transform_a, const ShapeSW *p_shape_b,
 		const Transform &p_transform_b, CollisionSolverSW::ContactResultFunction p_result_function, void *p_userdata, bool p_swap,
-		real_t p_margin_a, real_t p_margin_b);
+		real_t p_margin_a, real_t p_margin_b, real_t p_accuracy = 1e-5);
