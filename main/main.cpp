@@ -35,7 +35,7 @@
 #include "scene/main/viewport.h"
 #include "scene/register_scene_types.h"
 #include "scene/resources/packed_scene.h"
-#include "servers/audio/audio_driver.h"
+#include "servers/audio_server.h"
 #include "servers/physics_2d_server.h"
 #include "servers/physics_server.h"
 #include "servers/register_server_types.h"
@@ -369,7 +369,6 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	if (const Error os_err = os->initialize(video_mode, video_driver == "GLES2" ? OS::VIDEO_DRIVER_GLES2 : OS::VIDEO_DRIVER_GLES3, -1)) {
 		return os_err;
 	}
-	AudioDriverManager::initialize(-1);
 	memnew(AudioServer);
 	AudioServer::get_singleton()->init();
 	VisualServer::get_singleton()->set_render_loop_enabled(!options.disable_render_loop);

@@ -11,6 +11,7 @@
 #include "main/input_default.h"
 #include "main/main.h"
 #include "platform/windows/context_gl_windows.h"
+#include "servers/audio/audio_driver.h"
 #include "servers/visual/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 
@@ -58,7 +59,15 @@ Error OS_Windows::initialize(const VideoMode &p_desired, int p_video_driver, int
 		set_ime_active(false);
 		update_real_mouse_position();
 	}
+	AudioDriverManager::initialize(p_audio_driver);
 	return OK;
+}
+
+int OS_Windows::get_audio_driver_count() const { return AudioDriverManager::get_driver_count(); }
+
+const char *OS_Windows::get_audio_driver_name(int p_driver) const {
+	const AudioDriver *driver = AudioDriverManager::get_driver(p_driver);
+	return driver ? driver->get_name() : "";
 }
 
 Error OS_Windows::_initialize_window(const VideoMode &p_desired) {

@@ -245,6 +245,8 @@ public:
 	VideoMode get_video_mode(int p_screen = 0) const override { return video_mode; }
 	// The only renderer so far, whichever was asked for.
 	int get_current_video_driver() const override { return VIDEO_DRIVER_GLES3; }
+	int get_audio_driver_count() const override;
+	const char *get_audio_driver_name(int p_driver) const override;
 	bool can_draw() const override { return !minimized; }
 	void set_window_title(const String &p_title) override;
 	void set_window_mouse_passthrough(const PoolVector<Vector2> &p_region) override;

@@ -10,6 +10,7 @@
 #include "platform/windows/key_mapping_windows.h"
 #include "platform/windows/os_windows.h"
 #include "scene/main/window_interface.h"
+#include "servers/audio/audio_driver.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"
@@ -85,6 +86,8 @@ protected:
 		run();
 	}
 	static void TearDownTestSuite() {
+		// As the sound server would.
+		AudioDriver::get_singleton()->finish();
 		os->finalize();
 		memdelete(os);
 		memdelete(InputMap::get_singleton());

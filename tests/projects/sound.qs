@@ -36,6 +36,7 @@ func _init():
 	print(changes, layout.get("bus/1/effect/1/effect") == panner)
 
 	print(ClassDB.can_instance("AudioEffect"), ClassDB.can_instance("AudioStream"), AudioServer.SPEAKER_SURROUND_51)
+	print(OS.get_audio_driver_name(OS.get_audio_driver_count() - 1))
 	print(AudioServer.get_device_list(), AudioServer.device, AudioServer.capture_get_device())
 	# Another one is no danger to the server.
 	ClassDB.instance("AudioServer").free()
