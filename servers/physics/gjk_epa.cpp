@@ -333,8 +333,9 @@ class EpaSolver {
 	static constexpr double ACCURACY = 1e-5;
 
 	// Filled as far as they are used: most bodies need a few of them.
-	alignas(GjkSupportVertex) char _vertices[MAX_VERTICES * sizeof(GjkSupportVertex)];
-	alignas(EpaFace) char _faces[MAX_FACES * sizeof(EpaFace)];
+	// Not `char`: that would be the engine's `new` with a description, which takes memory.
+	alignas(GjkSupportVertex) uint8_t _vertices[MAX_VERTICES * sizeof(GjkSupportVertex)];
+	alignas(EpaFace) uint8_t _faces[MAX_FACES * sizeof(EpaFace)];
 	int _vertex_count = 0;
 	int _face_count = 0;
 	EpaFaceList _hull;
