@@ -301,6 +301,8 @@ private:
 	void _setup(const Vector<Vector3> &p_points);
 
 public:
+	ConvexPolygonShapeSW() { empty = true; }
+
 	const Geometry::MeshData &get_mesh() const { return mesh; }
 	const LocalVector<Edges> &get_edges() const { return edges; }
 	const Vector3 &get_inner_center() const { return inner_center; }

@@ -281,7 +281,7 @@ TEST_F(PhysicsServerTest, finds_out_how_far_a_body_can_go) {
 	EXPECT_EQ(server->body_test_ray_separation(walker, Transform(), true, recover, separations, 2, 0), 0);
 }
 
-// Whatever comes in, nothing crashes and no body is lost for good.
+// Whatever comes in, nothing crashes and other spaces go on.
 TEST_F(PhysicsServerTest, survives_senseless_calls) {
 	const Silence silence;
 	PcgGenerator random(1234);
@@ -363,9 +363,10 @@ TEST_F(PhysicsServerTest, survives_senseless_calls) {
 		}
 	}
 
+	// The rules of this space may be anything by now; those of a new one are not.
+	space = server->space_create();
+	server->space_set_active(space, true);
 	const RID body = make_body(PhysicsServer::BODY_MODE_RIGID, box, Vector3(0, 1000, 0));
-	server->body_set_collision_layer(body, 0);
-	server->body_set_collision_mask(body, 0);
 	tick(60);
-	EXPECT_LT(get_origin(body).y, 1000);
+	EXPECT_NEAR(get_origin(body).y, 995, 0.5);
 }
