@@ -8,6 +8,7 @@
 #include "core/resource.h"
 #include "scene/main/scene_tree.h"
 #include "servers/audio_server.h"
+#include "servers/physics_2d_server.h"
 #include "servers/physics_server.h"
 
 Performance *Performance::singleton = nullptr;
@@ -29,6 +30,9 @@ float Performance::get_monitor(Monitor p_monitor) const {
 			return tree ? tree->get_node_count() : 0;
 		}
 		case OBJECT_ORPHAN_NODE_COUNT: return Node::orphan_node_count;
+		case PHYSICS_2D_ACTIVE_OBJECTS: return Physics2DServer::get_singleton()->get_process_info(Physics2DServer::INFO_ACTIVE_OBJECTS);
+		case PHYSICS_2D_COLLISION_PAIRS: return Physics2DServer::get_singleton()->get_process_info(Physics2DServer::INFO_COLLISION_PAIRS);
+		case PHYSICS_2D_ISLAND_COUNT: return Physics2DServer::get_singleton()->get_process_info(Physics2DServer::INFO_ISLAND_COUNT);
 		case PHYSICS_3D_ACTIVE_OBJECTS: return PhysicsServer::get_singleton()->get_process_info(PhysicsServer::INFO_ACTIVE_OBJECTS);
 		case PHYSICS_3D_COLLISION_PAIRS: return PhysicsServer::get_singleton()->get_process_info(PhysicsServer::INFO_COLLISION_PAIRS);
 		case PHYSICS_3D_ISLAND_COUNT: return PhysicsServer::get_singleton()->get_process_info(PhysicsServer::INFO_ISLAND_COUNT);

@@ -474,7 +474,8 @@ void BodySW::integrate_velocities(real_t p_step) {
 	Transform transform = get_transform();
 	const Vector3 total_angular_velocity = angular_velocity + biased_angular_velocity;
 	const real_t speed = total_angular_velocity.length();
-	if (speed != 0) {
+	// Slower than that the axis has no exact length: a body that falls long enough gets there.
+	if (speed > real_t(1e-18)) {
 		// About the centre of mass.
 		const Basis rotation(total_angular_velocity / speed, speed * p_step);
 		transform.origin += ((Basis() - rotation) * transform.basis).xform(center_of_mass_local);
