@@ -274,6 +274,7 @@ struct BoxCorners {
 struct PlacedFace {
 	Vector3 corners[3];
 	Vector3 edges[3];
+	// Of any length.
 	Vector3 normal;
 
 	PlacedFace(const FaceShapeSW &p_face, const Transform &p_transform) {
@@ -283,7 +284,7 @@ struct PlacedFace {
 		for (int i = 0; i < 3; ++i) {
 			edges[i] = corners[(i + 1) % 3] - corners[i];
 		}
-		normal = Plane(corners[0], corners[1], corners[2]).normal;
+		normal = edges[0].cross(edges[2]);
 	}
 };
 
@@ -522,16 +523,12 @@ template <bool with_margin>
 static void collide_sphere_face(const SatPair &p_pair) {
 	SatPairTest<SphereShapeSW, FaceShapeSW, with_margin> test(p_pair);
 	const PlacedFace face(test.shape_B, test.transform_B);
-	if (!test.check_axis(face.normal)) {
-		return;
+	// The face's own closest point says which corner or edge the sphere could pass.
+	const Vector3 center = test.transform_A.origin;
+	const Vector3 closest = Face3(face.corners[0], face.corners[1], face.corners[2]).get_closest_point_to(center);
+	if (test.check_axis(face.normal) && test.check_axis(center - closest)) {
+		test.emit_contacts();
 	}
-	for (int i = 0; i < 3; ++i) {
-		const Vector3 offset = face.corners[i] - test.transform_A.origin;
-		if (!test.check_axis(offset) || !test.check_point_to_edge(offset, face.edges[i])) {
-			return;
-		}
-	}
-	test.emit_contacts();
 }
 
 template <bool with_margin>
