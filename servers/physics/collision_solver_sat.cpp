@@ -222,19 +222,27 @@ public:
 	}
 	// For curved shapes that no list of axes serves. False when the query finds them apart.
 	bool check_penetration() {
-		if (!_take_waiting_axes() ||
-				!gjk_epa_calculate_penetration(
-						&shape_A, transform_A, &shape_B, transform_B, check_witness_axis, this, false, _margin_A, _margin_B, 0.002)) {
+		if (!_take_waiting_axes()) {
+			return false;
+		}
+		// Where they hardly touch, the query may miss it: only an axis proves that they are apart.
+		if (!gjk_epa_calculate_penetration(
+					&shape_A, transform_A, &shape_B, transform_B, check_witness_axis, this, false, _margin_A, _margin_B, 0.002) &&
+				!(check_closest_points() && _take_waiting_axes())) {
 			return false;
 		}
 		// The query looks at curves as polytopes, and needs no fine ones: the best axis is near what it found.
-		for (real_t step = 0.1; step > real_t(0.004); step *= real_t(0.5)) {
+		constexpr int MAX_STEPS = 24;
+		real_t step = 0.1;
+		for (int i = 0; i < MAX_STEPS && step > real_t(0.003); ++i) {
 			const Vector3 axis = _best_axis;
+			const real_t depth = _best_depth;
 			const Vector3 u = axis.cross(std::abs(axis.x) < real_t(0.6) ? Vector3(1, 0, 0) : Vector3(0, 1, 0)).normalized() * step;
 			const Vector3 v = axis.cross(u);
 			if (!check_axis(axis + u) || !check_axis(axis - u) || !check_axis(axis + v) || !check_axis(axis - v)) {
 				return false;
 			}
+			step *= _best_depth < depth ? real_t(1) : real_t(0.4);
 		}
 		return true;
 	}
