@@ -452,7 +452,8 @@ TEST_F(Physics2DServerTest, ShapesKeepTheirPlacesAndWhatTheyCarry) {
 // Any order of any calls ends without a fault; the sanitizers watch.
 TEST_F(Physics2DServerTest, RandomCallsDoNoHarm) {
 	const Silence silence;
-	uint64_t seed = 5;
+	// Another one each time with --gtest_repeat and --gtest_shuffle.
+	uint64_t seed = 5 + testing::UnitTest::GetInstance()->random_seed();
 	const auto pick = [&](int p_count) {
 		seed = seed * 6364136223846793005u + 1442695040888963407u;
 		return int((seed >> 33) % p_count);
