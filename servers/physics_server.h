@@ -407,9 +407,9 @@ public:
 	virtual Vector<Vector3> space_get_contacts(RID p_space) const = 0;
 	virtual int space_get_contact_count(RID p_space) const = 0;
 
-	// Areas change the forces on bodies inside them and tell of what comes and goes. `AREA_SPACE_OVERRIDE` modes are applied from the
-	// highest priority down. The space's own `RID` names its default area in the calls that set or get the override mode and parameters.
-	// Monitor callbacks get: status, RID, attached id, shape index of the other object, shape index of the area.
+	// Areas change the forces on bodies inside them and tell of what comes and goes. The highest priority counts first. The space's own RID
+	// names its default area in the calls for parameters and instance id. Monitor callbacks get: status, RID, instance id and shape index
+	// of the other object, shape index of the area.
 	virtual RID area_create() = 0;
 	virtual void area_set_space(RID p_area, RID p_space) = 0;
 	virtual RID area_get_space(RID p_area) const = 0;
