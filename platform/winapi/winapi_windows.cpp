@@ -143,9 +143,13 @@ ATOM RegisterClassExW(const WNDCLASSEXW *lpwcx) {
 	SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
 	SDL_SetHint(SDL_HINT_VIDEO_FOREIGN_WINDOW_OPENGL, "1");
 	SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
-	if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
-		SetLastError(ERROR_GEN_FAILURE);
-		return 0;
+	if (!SDL_WasInit(SDL_INIT_VIDEO)) {
+		if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
+			SetLastError(ERROR_GEN_FAILURE);
+			return 0;
+		}
+		// For the rest of the run, like the connection itself: some drivers leave things behind when they are unloaded.
+		SDL_GL_LoadLibrary(nullptr);
 	}
 	class_procedure = lpwcx->lpfnWndProc;
 	return 1;
@@ -157,7 +161,6 @@ BOOL UnregisterClassW(LPCWSTR lpClassName, HINSTANCE hInstance) {
 	}
 	timers.clear();
 	free_cursors();
-	SDL_QuitSubSystem(SDL_INIT_VIDEO);
 	return TRUE;
 }
 

@@ -150,8 +150,7 @@ void OS_Windows::finalize() {
 	}
 	// The extra windows first: they draw with the main one's context.
 	while (window_list.size() > 1) {
-		const RID last = window_list.back()->get();
-		_forget_window(last);
+		_forget_window(window_list.back()->get());
 	}
 	_forget_window(hwnd_to_window[main_hwnd]);
 	main_hwnd = nullptr;

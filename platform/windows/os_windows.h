@@ -139,7 +139,7 @@ private:
 	void _touch_event(bool p_pressed, float p_x, float p_y, int p_index);
 	void _drag_event(float p_x, float p_y, int p_index);
 	void _close_extra_window(HWND p_hwnd);
-	void _forget_window(const RID &p_window);
+	void _forget_window(RID p_window);
 	void _hide_cursor();
 	void _reapply_cursor_shape();
 

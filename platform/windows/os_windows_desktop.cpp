@@ -327,5 +327,5 @@ String OS_Windows::keyboard_get_layout_language(int p_index) const {
 String OS_Windows::keyboard_get_layout_name(int p_index) const {
 	const int layout_count = keyboard_get_layout_count();
 	FAIL_INDEX_V(p_index, layout_count, "");
-	return TranslationServer::get_singleton()->get_locale_name(get_layout_locale().replace("-", "_"));
+	return TranslationServer::get_singleton()->get_locale_name(keyboard_get_layout_language(p_index));
 }

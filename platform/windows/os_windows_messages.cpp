@@ -175,6 +175,8 @@ void OS_Windows::_on_activate(HWND p_hwnd, WPARAM p_state) {
 		return;
 	}
 	main_loop->notification(MainLoop::NOTIFICATION_WM_FOCUS_IN);
+	// The finger that played the mouse may have been lifted meanwhile.
+	input->release_touch_emulated_mouse();
 	window_focused = true;
 	shift_mem = false;
 	control_mem = false;

@@ -522,7 +522,7 @@ RID OS_Windows::create_window(const VideoMode &p_mode) {
 }
 
 // Deletes the record; the native window stays.
-void OS_Windows::_forget_window(const RID &p_window) {
+void OS_Windows::_forget_window(RID p_window) {
 	HVKWindowInfo *info = windows.getornull(p_window);
 	if (!info) {
 		return;

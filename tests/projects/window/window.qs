@@ -1,0 +1,17 @@
+# Tells what a user does to the window, until Escape.
+extends Node
+
+func _ready():
+	set_process_input(true)
+
+func _input(event):
+	if event is InputEventKey:
+		print("key ", event.as_text(), " ", event.unicode, " ", event.pressed)
+		if event.scancode == KEY_ESCAPE:
+			get_tree().quit()
+	elif event is InputEventMouseButton:
+		print("button ", event.button_index, " at ", event.position, " ", event.pressed)
+
+func _notification(what):
+	if what == MainLoop.NOTIFICATION_WM_FOCUS_IN:
+		print("focus")
