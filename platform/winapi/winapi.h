@@ -332,7 +332,8 @@ BOOL SetWindowPos(HWND hWnd, HWND hWndInsertAfter, int X, int Y, int cx, int cy,
 BOOL ShowWindow(HWND hWnd, int nCmdShow);
 LONG GetWindowLongA(HWND hWnd, int nIndex);
 LONG SetWindowLongA(HWND hWnd, int nIndex, LONG dwNewLong);
-// A window of another program, by its number, becomes one of ours when its procedure is set.
+// A window of another program, by its number, becomes one of ours when its procedure is set: to draw into, since keys and mouse
+// stay with that program.
 LONG_PTR GetWindowLongPtrA(HWND hWnd, int nIndex);
 LONG_PTR SetWindowLongPtrA(HWND hWnd, int nIndex, LONG_PTR dwNewLong);
 BOOL SetWindowTextW(HWND hWnd, LPCWSTR lpString);

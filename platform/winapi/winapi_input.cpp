@@ -266,7 +266,7 @@ void post_system_messages() {
 			continue;
 		}
 		if (event.type == SDL_JOYDEVICEADDED || event.type == SDL_JOYDEVICEREMOVED) {
-			post_message(nullptr, WM_DEVICECHANGE, 0, 0);
+			post_to_all(WM_DEVICECHANGE);
 			continue;
 		}
 		// The events of windows, keys and mouse begin alike.

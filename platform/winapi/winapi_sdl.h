@@ -24,6 +24,7 @@ RECT get_client_rect_on_screen(const NativeWindow *p_window);
 
 // Appends to the queue.
 void post_message(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM p_lparam, LPARAM p_extra_info = 0);
+void post_to_all(UINT p_message);
 // Turns what SDL has gathered into messages.
 void post_system_messages();
 // Brings the pointer into the state that the calls since the last pass add up to.

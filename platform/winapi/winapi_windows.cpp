@@ -93,6 +93,12 @@ void post_message(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM p_lparam,
 	queue.push_back({ { p_hwnd, p_message, p_wparam, p_lparam, SDL_GetTicks(), {} }, p_extra_info });
 }
 
+void post_to_all(UINT p_message) {
+	for (const auto &window : windows) {
+		post_message(window->handle, p_message, 0, 0);
+	}
+}
+
 BOOL PeekMessageW(MSG *lpMsg, HWND hWnd, UINT wMsgFilterMin, UINT wMsgFilterMax, UINT wRemoveMsg) {
 	if (pop_message(lpMsg)) {
 		return TRUE;

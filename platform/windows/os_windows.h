@@ -25,7 +25,6 @@ class OS_Windows : public OS {
 		bool alt = false;
 		bool shift = false;
 		bool control = false;
-		bool meta = false;
 		// `WM_KEYDOWN`, `WM_KEYUP` or `WM_CHAR`.
 		UINT message = 0;
 		WPARAM wparam = 0;
@@ -60,14 +59,12 @@ private:
 	bool gr_mem = false;
 	bool shift_mem = false;
 	bool control_mem = false;
-	bool meta_mem = false;
 
 	// The mouse, in client pixels.
 	bool old_invalid = true;
 	bool outside = true;
 	int old_x = 0;
 	int old_y = 0;
-	Vector2 center;
 	POINT captured_cursor_pos = {};
 	// Buttons held while the mouse is captured by them.
 	int pressrc = 0;
@@ -98,7 +95,6 @@ private:
 	bool was_maximized = false;
 	bool maximized = false;
 	bool minimized = false;
-	bool window_has_focus = false;
 	bool window_focused = true;
 	bool layered_window = false;
 	bool style_minimize_only = false;
@@ -144,7 +140,6 @@ private:
 	void _reapply_cursor_shape();
 
 	HVKWindowInfo *_get_main_window() const { return windows.getornull(hwnd_to_window.has(main_hwnd) ? hwnd_to_window[main_hwnd] : RID()); }
-	WglContext *_get_main_context() const;
 	Vector2 _get_mouse_center(const RID &p_window) const;
 	Vector2 _get_window_client_size(const RID &p_window) const;
 	HWND get_active_hwnd() const;

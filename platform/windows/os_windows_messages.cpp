@@ -64,10 +64,7 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 			break;
 		case WM_SIZE: _on_size(p_hwnd, window, p_wparam, Vector2(LOWORD(p_lparam), HIWORD(p_lparam))); break;
 		case WM_ACTIVATE: _on_activate(p_hwnd, p_wparam); return 0;
-		case WM_SETFOCUS:
-			window_has_focus = true;
-			_set_mouse_mode_impl(mouse_mode);
-			break;
+		case WM_SETFOCUS: _set_mouse_mode_impl(mouse_mode); break;
 		case WM_KILLFOCUS: _on_kill_focus(); break;
 		case WM_PAINT: Main::force_redraw(); break;
 		case WM_CLOSE:
@@ -271,7 +268,6 @@ bool OS_Windows::_on_mouse_move(HWND p_hwnd, const RID &p_window, WPARAM p_keys,
 		const Vector2 middle = _get_mouse_center(p_window);
 		old_x = middle.x;
 		old_y = middle.y;
-		center = p_position;
 		if (p_position == middle) {
 			return true;
 		}
@@ -513,7 +509,6 @@ void OS_Windows::_on_key(HWND p_hwnd, const RID &p_window, UINT p_message, WPARA
 	event.shift = key != VK_SHIFT && shift_mem;
 	event.alt = !(key == VK_MENU && is_down) && alt_mem;
 	event.control = key != VK_CONTROL && control_mem;
-	event.meta = meta_mem;
 	event.message = p_message == WM_SYSKEYDOWN ? UINT(WM_KEYDOWN) : p_message == WM_SYSKEYUP ? UINT(WM_KEYUP) : p_message;
 	event.wparam = p_wparam;
 	event.lparam = p_lparam;
@@ -555,7 +550,6 @@ void OS_Windows::process_key_events() {
 		event->set_shift(message.shift);
 		event->set_alt(message.alt && !is_made_with_alt);
 		event->set_control(message.control && !is_made_with_alt);
-		event->set_metakey(message.meta);
 		event->set_pressed(message.message != WM_KEYUP);
 		event->set_scancode(scancode);
 		event->set_unicode(unicode < 32 ? 0 : unicode);

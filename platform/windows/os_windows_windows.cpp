@@ -374,8 +374,7 @@ void OS_Windows::_set_mouse_mode_impl(MouseMode p_mode) {
 		_clip_cursor(hwnd);
 		if (p_mode == MOUSE_MODE_CAPTURED) {
 			GetCursorPos(&captured_cursor_pos);
-			center = Vector2(video_mode.width / 2, video_mode.height / 2);
-			POINT point = { LONG(center.x), LONG(center.y) };
+			POINT point = { video_mode.width / 2, video_mode.height / 2 };
 			ClientToScreen(hwnd, &point);
 			SetCursorPos(point.x, point.y);
 			SetCapture(hwnd);

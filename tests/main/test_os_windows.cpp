@@ -406,6 +406,47 @@ TEST_F(OSWindows, makes_cursors_of_textures) {
 	EXPECT_EQ(get_shown(), arrow);
 }
 
+TEST_F(OSWindows, serves_the_desktop) {
+	const TemporaryDir dir;
+	// Tests leave nobody's variables changed.
+	struct Variable {
+		const char *name;
+		const String old = OS::get_singleton()->get_environment(name);
+		~Variable() { old.empty() ? unsetenv(name) : setenv(name, old.utf8().get_data(), 1); }
+	} data_home{ "XDG_DATA_HOME" }, config_home{ "XDG_CONFIG_HOME" }, all_locales{ "LC_ALL" };
+	os->set_environment("XDG_DATA_HOME", dir.path("data"));
+	os->set_environment("XDG_CONFIG_HOME", dir.path("config"));
+	EXPECT_EQ(os->get_data_path(), dir.path("data"));
+	unsetenv("XDG_DATA_HOME");
+	EXPECT_EQ(os->get_data_path(), dir.path("config"));
+	os->set_environment("XDG_DATA_HOME", dir.path("data"));
+	for (const auto &[locale, language] :
+			{ std::pair("zh_CN.UTF-8", "zh_CN"), { "zh_TW", "en" }, { "fr_FR.UTF-8", "en" }, { "C", "en" } }) {
+		os->set_environment("LC_ALL", locale);
+		EXPECT_EQ(os->get_locale(), language);
+	}
+
+	// Two of one name go into the trash and can come back.
+	for (const char *text : { "first", "second" }) {
+		dir.write("a note.txt", text);
+		EXPECT_EQ(os->move_to_trash(dir.path("a note.txt")), OK);
+	}
+	EXPECT_EQ(dir.read("data/Trash/files/a note.txt"), "first");
+	EXPECT_EQ(dir.read("data/Trash/files/a note.txt.2"), "second");
+	EXPECT_NE(dir.read("data/Trash/info/a note.txt.2.trashinfo").find("/a%20note.txt\nDeletionDate="), std::string::npos);
+
+	Reports reports;
+	Silence silence;
+	EXPECT_EQ(os->move_to_trash(dir.path("a note.txt")), FAILED);
+	void *library = nullptr;
+	EXPECT_EQ(os->open_dynamic_library(dir.path("none.so"), library), ERR_CANT_OPEN);
+	EXPECT_TRUE(reports.has(("Can't open dynamic library: " + dir.native("none.so")).c_str()));
+	void *symbol = nullptr;
+	EXPECT_EQ(os->get_dynamic_library_symbol_handle(nullptr, "no_such_symbol", symbol, true), ERR_CANT_RESOLVE);
+	EXPECT_EQ(os->get_system_dir(OS::SystemDir(8)), "");
+	EXPECT_EQ(os->set_cwd(dir.path("none")), ERR_CANT_OPEN);
+}
+
 // A node that asks for its window to be closed, as render windows do.
 class Pane : public WindowInterface {
 	OBJECT_CLASS(Pane, WindowInterface);
