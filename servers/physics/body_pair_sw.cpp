@@ -5,10 +5,42 @@
 
 // Metres a second: what is slower counts as solved.
 static constexpr real_t MIN_VELOCITY = 0.0001;
+// Newton seconds: friction below is not limited.
+static constexpr real_t MIN_FRICTION = 0.00001;
 // How far pushing bodies apart may turn them in one step, in radians.
 static constexpr real_t MAX_BIAS_ROTATION = Math_PI / 8;
 // The part of the overlap that is taken back in one step.
 static constexpr real_t DEFAULT_BIAS_FACTOR = 0.3;
+// What a contact must be deeper than all others, in metres, to stay in any case.
+static constexpr real_t MIN_DEPTH_ADVANTAGE = 0.001;
+// How much more of the square of the area a new contact must add to take the place of a known one.
+static constexpr real_t MIN_AREA_ADVANTAGE = 1.1;
+
+using Quad = float __attribute__((vector_size(16)));
+
+static inline Quad load(const Vector3 &p_v) { return Quad{ p_v.x, p_v.y, p_v.z, 0 }; }
+static inline Vector3 store(Quad p_v) { return Vector3(p_v[0], p_v[1], p_v[2]); }
+static inline real_t dot(Quad p_a, Quad p_b) {
+	const Quad product = p_a * p_b;
+	return product[0] + product[1] + product[2];
+}
+static inline Quad cross(Quad p_a, Quad p_b) {
+	const Quad result = p_a * __builtin_shufflevector(p_b, p_b, 1, 2, 0, 3) - __builtin_shufflevector(p_a, p_a, 1, 2, 0, 3) * p_b;
+	return __builtin_shufflevector(result, result, 1, 2, 0, 3);
+}
+
+static Quad limit(Quad p_v, real_t p_max_length) {
+	const real_t length = std::sqrt(dot(p_v, p_v));
+	return length > p_max_length ? p_v * (p_max_length / length) : p_v;
+}
+
+// A tensor is symmetric: its rows are its columns.
+struct Inertia {
+	Quad columns[3];
+
+	explicit Inertia(const Basis &p_tensor) : columns{ load(p_tensor[0]), load(p_tensor[1]), load(p_tensor[2]) } {}
+	Quad xform(Quad p_v) const { return columns[0] * p_v[0] + columns[1] * p_v[1] + columns[2] * p_v[2]; }
+};
 
 BodyPairSW::BodyPairSW(BodySW *p_A, int p_shape_A, BodySW *p_B, int p_shape_B) :
 		ConstraintSW(p_A, p_B), space(p_A->get_space()), shape_A(p_shape_A), shape_B(p_shape_B) {
@@ -28,6 +60,45 @@ bool BodyPairSW::_can_collide() const {
 			!A->is_shape_set_as_disabled(shape_A) && !B->is_shape_set_as_disabled(shape_B);
 }
 
+int BodyPairSW::_find_spare_contact(const Contact &p_new) const {
+	const Basis &basis_A = bodies[0]->get_transform().basis, &basis_B = bodies[1]->get_transform().basis;
+	Quad points[MAX_CONTACTS + 1];
+	real_t depths[MAX_CONTACTS + 1];
+	int deepest = 0, second_deepest = 1;
+	for (int i = 0; i <= MAX_CONTACTS; ++i) {
+		const Contact &contact = i < MAX_CONTACTS ? contacts[i] : p_new;
+		const Vector3 point = basis_A.xform(contact.local_A);
+		points[i] = load(point);
+		depths[i] = (point - basis_B.xform(contact.local_B) - offset_B).dot(store(contact.normal));
+		if (depths[i] > depths[deepest]) {
+			second_deepest = deepest;
+			deepest = i;
+		} else if (i > 0 && depths[i] > depths[second_deepest]) {
+			second_deepest = i;
+		}
+	}
+
+	int spare = MAX_CONTACTS;
+	real_t max_area = 0;
+	for (int i = MAX_CONTACTS; i >= 0; --i) {
+		if (i == deepest && depths[i] > depths[second_deepest] + MIN_DEPTH_ADVANTAGE) {
+			continue;
+		}
+		// The diagonals of the four that would stay.
+		const Quad a = points[(i + 1) % 5], b = points[(i + 2) % 5], c = points[(i + 3) % 5], d = points[(i + 4) % 5];
+		const Quad products[3] = { cross(a - b, c - d), cross(a - c, b - d), cross(a - d, b - c) };
+		real_t area = 0;
+		for (const Quad &product : products) {
+			area = MAX(area, dot(product, product));
+		}
+		if (area > max_area * MIN_AREA_ADVANTAGE) {
+			max_area = area;
+			spare = i;
+		}
+	}
+	return spare;
+}
+
 void BodyPairSW::_contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_userdata) {
 	static_cast<BodyPairSW *>(p_userdata)->contact_added_callback(p_point_A, p_point_B);
 }
@@ -37,7 +108,7 @@ void BodyPairSW::contact_added_callback(const Vector3 &p_point_A, const Vector3 
 	Contact contact;
 	contact.local_A = A->get_inv_transform().basis.xform(p_point_A);
 	contact.local_B = B->get_inv_transform().basis.xform(p_point_B - offset_B);
-	contact.normal = (p_point_A - p_point_B).normalized();
+	contact.normal = load((p_point_A - p_point_B).normalized());
 
 	const real_t recycle_radius = space->get_contact_recycle_radius();
 	const real_t recycle_radius_2 = recycle_radius * recycle_radius;
@@ -54,19 +125,7 @@ void BodyPairSW::contact_added_callback(const Vector3 &p_point_A, const Vector3 
 	}
 
 	if (new_index == MAX_CONTACTS) {
-		// The shallowest of all makes way, which may be the new one.
-		const Basis &basis_A = A->get_transform().basis, &basis_B = B->get_transform().basis;
-		const auto get_depth = [&](const Contact &p_contact) {
-			return (basis_A.xform(p_contact.local_A) - basis_B.xform(p_contact.local_B) - offset_B).dot(p_contact.normal);
-		};
-		real_t min_depth = get_depth(contact);
-		for (int i = MAX_CONTACTS - 1; i >= 0; --i) {
-			const real_t depth = get_depth(contacts[i]);
-			if (depth <= min_depth) {
-				min_depth = depth;
-				new_index = i;
-			}
-		}
+		new_index = _find_spare_contact(contact);
 		if (new_index == MAX_CONTACTS) {
 			return;
 		}
@@ -82,8 +141,9 @@ void BodyPairSW::validate_contacts() {
 		const Contact &contact = contacts[i];
 		const Vector3 global_A = basis_A.xform(contact.local_A);
 		const Vector3 global_B = basis_B.xform(contact.local_B) + offset_B;
-		const real_t depth = (global_A - global_B).dot(contact.normal);
-		const Vector3 slide = global_B + contact.normal * depth - global_A;
+		const Vector3 normal = store(contact.normal);
+		const real_t depth = (global_A - global_B).dot(normal);
+		const Vector3 slide = global_B + normal * depth - global_A;
 		if (depth < -max_separation || slide.length_squared() > max_separation * max_separation) {
 			contacts[i] = contacts[--contact_count];
 		} else {
@@ -131,13 +191,14 @@ real_t BodyPairSW::_get_bias_factor() const {
 
 void BodyPairSW::_report_contact(const Contact &p_contact, const Vector3 &p_global_A, const Vector3 &p_global_B, real_t p_depth) const {
 	BodySW *A = bodies[0], *B = bodies[1];
+	const Vector3 normal = store(p_contact.normal);
 	if (A->can_report_contacts()) {
-		A->add_contact({ p_global_A, -p_contact.normal, p_depth, shape_A, p_global_B, shape_B, B->get_instance_id(), B->get_self(),
-				B->angular_velocity.cross(p_contact.rB) + B->linear_velocity });
+		A->add_contact({ p_global_A, -normal, p_depth, shape_A, p_global_B, shape_B, B->get_instance_id(), B->get_self(),
+				B->angular_velocity.cross(store(p_contact.rB)) + B->linear_velocity });
 	}
 	if (B->can_report_contacts()) {
-		B->add_contact({ p_global_B - offset_B, p_contact.normal, p_depth, shape_B, p_global_A - offset_B, shape_A, A->get_instance_id(),
-				A->get_self(), A->angular_velocity.cross(p_contact.rA) + A->linear_velocity });
+		B->add_contact({ p_global_B - offset_B, normal, p_depth, shape_B, p_global_A - offset_B, shape_A, A->get_instance_id(),
+				A->get_self(), A->angular_velocity.cross(store(p_contact.rA)) + A->linear_velocity });
 	}
 }
 
@@ -184,7 +245,8 @@ bool BodyPairSW::setup(real_t p_step) {
 		contact.active = false;
 		const Vector3 global_A = xform_Au.basis.xform(contact.local_A);
 		const Vector3 global_B = xform_Bu.xform(contact.local_B);
-		const real_t depth = contact.normal.dot(global_A - global_B);
+		const Vector3 normal = store(contact.normal);
+		const real_t depth = normal.dot(global_A - global_B);
 		if (!(depth > 0)) {
 			continue;
 		}
@@ -192,37 +254,39 @@ bool BodyPairSW::setup(real_t p_step) {
 			space->add_debug_contact(global_A + A->get_transform().origin);
 			space->add_debug_contact(global_B + A->get_transform().origin);
 		}
-		contact.rA = global_A - A->center_of_mass;
-		contact.rB = global_B - B->center_of_mass - offset_B;
+		const Vector3 rA = global_A - A->center_of_mass, rB = global_B - B->center_of_mass - offset_B;
+		contact.rA = load(rA);
+		contact.rB = load(rB);
 		_report_contact(contact, global_A, global_B, depth);
 		if (!is_solvable) {
 			continue;
 		}
 
 		contact.active = true;
-		contact.angular_A = A->_inv_inertia_tensor.xform(contact.rA.cross(contact.normal));
-		contact.angular_B = B->_inv_inertia_tensor.xform(contact.rB.cross(contact.normal));
-		contact.mass_normal = 1 /
-				(inv_mass + contact.normal.dot(contact.angular_A.cross(contact.rA)) +
-						contact.normal.dot(contact.angular_B.cross(contact.rB)));
+		const Vector3 lever_A = rA.cross(normal), lever_B = rB.cross(normal);
+		const Vector3 angular_A = A->_inv_inertia_tensor.xform(lever_A), angular_B = B->_inv_inertia_tensor.xform(lever_B);
+		contact.angular_A = load(angular_A);
+		contact.angular_B = load(angular_B);
+		contact.response = load(normal * inv_mass + angular_A.cross(rA) + angular_B.cross(rB));
+		contact.inv_mass_normal = inv_mass + lever_A.dot(angular_A) + lever_B.dot(angular_B);
+		contact.mass_normal = 1 / contact.inv_mass_normal;
 		contact.bias = -bias_per_depth * MIN(real_t(0), max_penetration - depth);
 		contact.acc_bias_impulse = 0;
 		contact.acc_bias_impulse_center_of_mass = 0;
 
 		// What held them apart in the last step most likely does so in this one.
-		const Vector3 impulse = contact.normal * contact.acc_normal_impulse + contact.acc_tangent_impulse;
+		const Vector3 impulse = normal * contact.acc_normal_impulse + store(contact.acc_tangent_impulse);
 		if (A->_inv_mass > 0) {
-			A->apply_impulse(contact.rA + A->center_of_mass, -impulse);
+			A->apply_impulse(rA + A->center_of_mass, -impulse);
 		}
 		if (B->_inv_mass > 0) {
-			B->apply_impulse(contact.rB + B->center_of_mass, impulse);
+			B->apply_impulse(rB + B->center_of_mass, impulse);
 		}
 
 		contact.bounce = bounce;
 		if (bounce != 0) {
-			const Vector3 velocity =
-					B->linear_velocity + B->angular_velocity.cross(contact.rB) - A->linear_velocity - A->angular_velocity.cross(contact.rA);
-			contact.bounce *= velocity.dot(contact.normal);
+			contact.bounce *=
+					(B->linear_velocity + B->angular_velocity.cross(rB) - A->linear_velocity - A->angular_velocity.cross(rA)).dot(normal);
 		}
 	}
 	return true;
@@ -235,13 +299,14 @@ void BodyPairSW::solve(real_t p_step) {
 	BodySW *A = bodies[0], *B = bodies[1];
 	const real_t inv_mass_A = A->_inv_mass, inv_mass_B = B->_inv_mass;
 	const real_t inv_mass = inv_mass_A + inv_mass_B;
-	const real_t max_bias_rotation = MAX_BIAS_ROTATION / p_step;
 	const real_t friction = std::abs(MIN(A->friction, B->friction));
+	const real_t max_rotation = MAX_BIAS_ROTATION / p_step;
+	const Inertia inv_inertia_A(A->_inv_inertia_tensor), inv_inertia_B(B->_inv_inertia_tensor);
 
-	Vector3 linear_A = A->linear_velocity, angular_A = A->angular_velocity;
-	Vector3 linear_B = B->linear_velocity, angular_B = B->angular_velocity;
-	Vector3 biased_linear_A = A->biased_linear_velocity, biased_angular_A = A->biased_angular_velocity;
-	Vector3 biased_linear_B = B->biased_linear_velocity, biased_angular_B = B->biased_angular_velocity;
+	Quad linear_A = load(A->linear_velocity), angular_A = load(A->angular_velocity);
+	Quad linear_B = load(B->linear_velocity), angular_B = load(B->angular_velocity);
+	Quad biased_linear_A = load(A->biased_linear_velocity), biased_angular_A = load(A->biased_angular_velocity);
+	Quad biased_linear_B = load(B->biased_linear_velocity), biased_angular_B = load(B->biased_angular_velocity);
 
 	for (int i = 0; i < contact_count; ++i) {
 		Contact &contact = contacts[i];
@@ -249,29 +314,33 @@ void BodyPairSW::solve(real_t p_step) {
 			continue;
 		}
 		contact.active = false;
-		const Vector3 normal = contact.normal, rA = contact.rA, rB = contact.rB;
+		const Quad normal = contact.normal, rA = contact.rA, rB = contact.rB;
 
 		// Push overlapping bodies apart.
-		const auto get_biased_velocity = [&] {
-			return (biased_linear_B + biased_angular_B.cross(rB) - biased_linear_A - biased_angular_A.cross(rA)).dot(normal);
+		const auto get_missing_bias = [&] {
+			return contact.bias -
+					dot(biased_linear_B + cross(biased_angular_B, rB) - biased_linear_A - cross(biased_angular_A, rA), normal);
 		};
-		real_t missing = contact.bias - get_biased_velocity();
+		real_t missing = get_missing_bias();
 		if (std::abs(missing) > MIN_VELOCITY) {
 			contact.active = true;
 			const real_t old = contact.acc_bias_impulse;
 			contact.acc_bias_impulse = MAX(old + missing * contact.mass_normal, real_t(0));
 			const real_t j = contact.acc_bias_impulse - old;
+			Quad rotation_A = contact.angular_A * j, rotation_B = contact.angular_B * j;
+			const real_t rotation = MAX(dot(rotation_A, rotation_A), dot(rotation_B, rotation_B));
+			const bool is_limited = rotation > max_rotation * max_rotation;
+			if (unlikely(is_limited)) {
+				rotation_A = limit(rotation_A, max_rotation);
+				rotation_B = limit(rotation_B, max_rotation);
+			}
 			biased_linear_A -= normal * (j * inv_mass_A);
 			biased_linear_B += normal * (j * inv_mass_B);
-			const auto limit = [&](const Vector3 &p_rotation) {
-				const real_t length = p_rotation.length();
-				return length > max_bias_rotation ? p_rotation * (max_bias_rotation / length) : p_rotation;
-			};
-			biased_angular_A -= limit(contact.angular_A * j);
-			biased_angular_B += limit(contact.angular_B * j);
+			biased_angular_A -= rotation_A;
+			biased_angular_B += rotation_B;
 
 			// What turning them could not do is done without it.
-			missing = contact.bias - get_biased_velocity();
+			missing = unlikely(is_limited) ? get_missing_bias() : missing - j * contact.inv_mass_normal;
 			if (std::abs(missing) > MIN_VELOCITY) {
 				const real_t old_center = contact.acc_bias_impulse_center_of_mass;
 				contact.acc_bias_impulse_center_of_mass = MAX(old_center + missing / inv_mass, real_t(0));
@@ -282,7 +351,8 @@ void BodyPairSW::solve(real_t p_step) {
 		}
 
 		// Stop them along the normal, or let them bounce.
-		const real_t normal_velocity = (linear_B + angular_B.cross(rB) - linear_A - angular_A.cross(rA)).dot(normal);
+		Quad velocity = linear_B + cross(angular_B, rB) - linear_A - cross(angular_A, rA);
+		const real_t normal_velocity = dot(velocity, normal);
 		if (std::abs(normal_velocity) > MIN_VELOCITY) {
 			contact.active = true;
 			const real_t old = contact.acc_normal_impulse;
@@ -292,32 +362,32 @@ void BodyPairSW::solve(real_t p_step) {
 			linear_B += normal * (j * inv_mass_B);
 			angular_A -= contact.angular_A * j;
 			angular_B += contact.angular_B * j;
+			velocity += contact.response * j;
 		}
 
 		// Friction.
-		const Vector3 velocity = linear_B + angular_B.cross(rB) - linear_A - angular_A.cross(rA);
-		Vector3 tangent = velocity - normal * normal.dot(velocity);
-		const real_t tangent_velocity = tangent.length();
-		if (tangent_velocity > MIN_VELOCITY) {
+		const Quad slide = velocity - normal * dot(velocity, normal);
+		const real_t slide_squared = dot(slide, slide);
+		if (slide_squared > MIN_VELOCITY * MIN_VELOCITY) {
 			contact.active = true;
-			tangent /= tangent_velocity;
-			Vector3 rotation_A = A->_inv_inertia_tensor.xform(rA.cross(tangent));
-			Vector3 rotation_B = B->_inv_inertia_tensor.xform(rB.cross(tangent));
-			const real_t j = -tangent_velocity / (inv_mass + tangent.dot(rotation_A.cross(rA) + rotation_B.cross(rB)));
-			Vector3 impulse = tangent * j;
+			const Quad lever_A = cross(rA, slide), lever_B = cross(rB, slide);
+			Quad rotation_A = inv_inertia_A.xform(lever_A), rotation_B = inv_inertia_B.xform(lever_B);
+			const real_t j = -slide_squared / (inv_mass * slide_squared + dot(lever_A, rotation_A) + dot(lever_B, rotation_B));
+			Quad impulse = slide * j;
 			rotation_A *= j;
 			rotation_B *= j;
 
-			const Vector3 old = contact.acc_tangent_impulse;
-			contact.acc_tangent_impulse += impulse;
-			const real_t length = contact.acc_tangent_impulse.length();
+			const Quad old = contact.acc_tangent_impulse;
+			Quad total = old + impulse;
+			const real_t total_squared = dot(total, total);
 			const real_t max_length = friction * contact.acc_normal_impulse;
-			if (length > CMP_EPSILON && length > max_length) {
-				contact.acc_tangent_impulse *= max_length / length;
-				impulse = contact.acc_tangent_impulse - old;
-				rotation_A = A->_inv_inertia_tensor.xform(rA.cross(impulse));
-				rotation_B = B->_inv_inertia_tensor.xform(rB.cross(impulse));
+			if (total_squared > MIN_FRICTION * MIN_FRICTION && total_squared > max_length * max_length) {
+				total *= max_length / std::sqrt(total_squared);
+				impulse = total - old;
+				rotation_A = inv_inertia_A.xform(cross(rA, impulse));
+				rotation_B = inv_inertia_B.xform(cross(rB, impulse));
 			}
+			contact.acc_tangent_impulse = total;
 			linear_A -= impulse * inv_mass_A;
 			linear_B += impulse * inv_mass_B;
 			angular_A -= rotation_A;
@@ -327,15 +397,15 @@ void BodyPairSW::solve(real_t p_step) {
 
 	// Static and kinematic bodies belong to several islands, and nothing changes them.
 	if (inv_mass_A > 0) {
-		A->linear_velocity = linear_A;
-		A->angular_velocity = angular_A;
-		A->biased_linear_velocity = biased_linear_A;
-		A->biased_angular_velocity = biased_angular_A;
+		A->linear_velocity = store(linear_A);
+		A->angular_velocity = store(angular_A);
+		A->biased_linear_velocity = store(biased_linear_A);
+		A->biased_angular_velocity = store(biased_angular_A);
 	}
 	if (inv_mass_B > 0) {
-		B->linear_velocity = linear_B;
-		B->angular_velocity = angular_B;
-		B->biased_linear_velocity = biased_linear_B;
-		B->biased_angular_velocity = biased_angular_B;
+		B->linear_velocity = store(linear_B);
+		B->angular_velocity = store(angular_B);
+		B->biased_linear_velocity = store(biased_linear_B);
+		B->biased_angular_velocity = store(biased_angular_B);
 	}
 }

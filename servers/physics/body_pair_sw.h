@@ -10,30 +10,37 @@
 class BodyPairSW final : public ConstraintSW {
 	static constexpr int MAX_CONTACTS = 4;
 
+	// A vector in one register, for the solver. The fourth number is 0.
+	using Quad = float __attribute__((vector_size(16)));
+
 	struct Contact {
 		// From the point on B to the point on A, in the world.
-		Vector3 normal;
-		// Each in its body's own frame.
-		Vector3 local_A;
-		Vector3 local_B;
+		Quad normal;
+		// The points from each body's centre of mass, along the axes of the world; of this step.
+		Quad rA;
+		Quad rB;
+		// What an impulse of 1 along the normal does to each angular velocity, and to the velocity of B's point against A's; of this step.
+		Quad angular_A;
+		Quad angular_B;
+		Quad response;
+
 		// What was applied so far, to be applied at once in the next step: never below 0 along the normal. The other two are of this step.
+		Quad acc_tangent_impulse = {};
 		real_t acc_normal_impulse = 0;
-		Vector3 acc_tangent_impulse;
 		real_t acc_bias_impulse = 0;
 		real_t acc_bias_impulse_center_of_mass = 0;
 
-		// Of this step. Velocities along the normal to reach: by the biased velocities, and as bounce.
+		// Of this step. The effective mass along the normal and its inverse; velocities to reach, by the biased ones and as bounce.
 		real_t mass_normal = 0;
+		real_t inv_mass_normal = 0;
 		real_t bias = 0;
 		real_t bounce = 0;
-		// The points from each body's centre of mass, along the axes of the world.
-		Vector3 rA;
-		Vector3 rB;
-		// What an impulse of 1 along the normal does to each angular velocity.
-		Vector3 angular_A;
-		Vector3 angular_B;
 		// Whether there is anything left to solve.
 		bool active = false;
+
+		// Each in its body's own frame.
+		Vector3 local_A;
+		Vector3 local_B;
 	};
 
 	SpaceSW *space;
@@ -49,6 +56,8 @@ class BodyPairSW final : public ConstraintSW {
 
 	static void _contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_userdata);
 	void contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B);
+	// Of the known contacts and a new one, the one whose loss leaves the widest support. The deepest stays if it is much deeper.
+	int _find_spare_contact(const Contact &p_new) const;
 	void validate_contacts();
 	bool _can_collide() const;
 	void _test_ccd(real_t p_step, BodySW *p_A, int p_shape_A, const Transform &p_xform_A, const BodySW *p_B, int p_shape_B,

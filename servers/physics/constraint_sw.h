@@ -15,10 +15,8 @@ class ConstraintSW : public RID_Data, public CreationOrdered {
 
 	int body_count;
 	int priority = 1;
-	// Belong to the step, which sets them before it reads them.
+	// The step that gathered it last.
 	uint64_t island_step = 0;
-	ConstraintSW *island_next = nullptr;
-	ConstraintSW *island_list_next = nullptr;
 
 	bool disabled_collisions_between_bodies = true;
 	RID self;
@@ -35,7 +33,7 @@ protected:
 			body_count(p_body_a ? 2 : 0), bodies{ p_body_a, p_body_b }, is_link(p_body_a) {}
 
 public:
-	// Once a step. Returns whether there is anything to solve, which nobody relies on: `solve` runs in any case.
+	// Once a step. Returns whether there is anything to solve; `solve` only runs then.
 	virtual bool setup(real_t p_step) = 0;
 	// Once an iteration.
 	virtual void solve(real_t p_step) = 0;

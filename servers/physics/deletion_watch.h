@@ -16,7 +16,8 @@ public:
 		Guard *_outer;
 
 	public:
-		explicit Guard(DeletionWatch &p_watch) : _watch(&p_watch), _outer(p_watch._innermost) { p_watch._innermost = this; }
+		// Inline it would make gcc warn of a pointer that outlives the guard.
+		_NO_INLINE_ explicit Guard(DeletionWatch &p_watch) : _watch(&p_watch), _outer(p_watch._innermost) { p_watch._innermost = this; }
 		Guard(const Guard &) = delete;
 		Guard &operator=(const Guard &) = delete;
 		~Guard() {

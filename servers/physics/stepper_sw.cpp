@@ -1,11 +1,27 @@
 #include "servers/physics/stepper_sw.h"
 
 #include "core/os/os.h"
+#include "servers/physics/body_pair_sw.h"
 
 // A constraint of priority p takes part in p rounds. More than these would only hold up the program.
 static constexpr int MAX_ROUNDS = 256;
 
-void StepperSW::_gather_island(BodySW *p_body, BodySW *&r_island, ConstraintSW *&r_constraint_island) {
+// An island may be larger than the caches, so the memory of constraints is asked for a little before their turn. Most are body pairs;
+// asking beyond the end of smaller ones does no harm.
+static _FORCE_INLINE_ void prefetch(const ConstraintSW *p_constraint) {
+	const char *memory = reinterpret_cast<const char *>(p_constraint);
+	for (size_t offset = 0; offset < sizeof(BodyPairSW); offset += 64) {
+		__builtin_prefetch(memory + offset);
+	}
+}
+static constexpr int PREFETCH_DISTANCE = 2;
+
+void StepperSW::_gather_constraint(ConstraintSW *p_constraint) {
+	p_constraint->island_step = _step;
+	_constraints.push_back(p_constraint);
+}
+
+void StepperSW::_gather_island(BodySW *p_body, BodySW *&r_island) {
 	const auto enter = [&](BodySW *p_entered) {
 		p_entered->island_step = _step;
 		p_entered->island_next = r_island;
@@ -32,30 +48,46 @@ void StepperSW::_gather_island(BodySW *p_body, BodySW *&r_island, ConstraintSW *
 				continue;
 			}
 		}
-		constraint->island_step = _step;
-		constraint->island_next = r_constraint_island;
-		r_constraint_island = constraint;
+		_gather_constraint(constraint);
 		if (constraint->is_link && other->island_step != _step && other->is_dynamic()) {
 			enter(other);
 		}
 	}
 }
 
-void StepperSW::_solve_island(ConstraintSW *p_island, int p_iterations, real_t p_delta) {
-	for (int round = 1; p_island && round <= MAX_ROUNDS; ++round) {
+void StepperSW::_setup_island(Island &r_island, real_t p_delta) {
+	uint32_t kept = r_island.end;
+	for (uint32_t i = r_island.end; i > r_island.begin; --i) {
+		ConstraintSW *constraint = _constraints[i - 1];
+		if (i > r_island.begin + PREFETCH_DISTANCE) {
+			prefetch(_constraints[i - 1 - PREFETCH_DISTANCE]);
+		}
+		if (constraint->setup(p_delta)) {
+			_constraints[--kept] = constraint;
+		}
+	}
+	r_island.begin = kept;
+}
+
+void StepperSW::_solve_island(Island p_island, int p_iterations, real_t p_delta) {
+	for (int round = 1; p_island.begin < p_island.end && round <= MAX_ROUNDS; ++round) {
+		ConstraintSW **begin = &_constraints[p_island.begin], **end = begin + (p_island.end - p_island.begin);
 		for (int i = 0; i < p_iterations; ++i) {
-			for (ConstraintSW *constraint = p_island; constraint; constraint = constraint->island_next) {
-				constraint->solve(p_delta);
+			for (ConstraintSW **constraint = end; constraint != begin;) {
+				--constraint;
+				if (constraint - begin >= PREFETCH_DISTANCE) {
+					prefetch(constraint[-PREFETCH_DISTANCE]);
+				}
+				(*constraint)->solve(p_delta);
 			}
 		}
-		ConstraintSW **link = &p_island;
-		while (ConstraintSW *constraint = *link) {
-			if (constraint->priority <= round) {
-				*link = constraint->island_next;
-			} else {
-				link = &constraint->island_next;
+		uint32_t kept = p_island.end;
+		for (uint32_t i = p_island.end; i > p_island.begin; --i) {
+			if (_constraints[i - 1]->priority > round) {
+				_constraints[--kept] = _constraints[i - 1];
 			}
 		}
+		p_island.begin = kept;
 	}
 }
 
@@ -100,49 +132,43 @@ void StepperSW::step(SpaceSW *p_space, real_t p_delta, int p_iterations) {
 	end_phase(SpaceSW::ELAPSED_TIME_INTEGRATE_FORCES);
 
 	BodySW *body_islands = nullptr;
-	ConstraintSW *constraint_islands = nullptr;
-	int island_count = 0;
+	_constraints.clear();
+	_islands.clear();
 	for (const SelfList<BodySW> *item = p_space->get_active_body_list().first(); item; item = item->next()) {
 		if (item->self()->island_step == _step) {
 			continue;
 		}
+		const uint32_t begin = _constraints.size();
 		BodySW *island = nullptr;
-		ConstraintSW *constraint_island = nullptr;
-		_gather_island(item->self(), island, constraint_island);
+		_gather_island(item->self(), island);
 		island->island_list_next = body_islands;
 		body_islands = island;
-		if (constraint_island) {
-			constraint_island->island_list_next = constraint_islands;
-			constraint_islands = constraint_island;
-			++island_count;
+		if (_constraints.size() > begin) {
+			_islands.push_back({ begin, _constraints.size() });
 		}
 	}
-	p_space->set_island_count(island_count);
+	p_space->set_island_count(int(_islands.size()));
 
 	// Areas that moved look at all they touch, awake or not.
 	while (SelfList<AreaSW> *item = p_space->get_moved_area_list().first()) {
 		for (const ConstraintMap::Entry &entry : item->self()->get_constraints()) {
-			ConstraintSW *constraint = entry.constraint;
-			if (constraint->island_step != _step) {
-				constraint->island_step = _step;
-				constraint->island_next = nullptr;
-				constraint->island_list_next = constraint_islands;
-				constraint_islands = constraint;
+			if (entry.constraint->island_step != _step) {
+				_islands.push_back({ _constraints.size(), _constraints.size() + 1 });
+				_gather_constraint(entry.constraint);
 			}
 		}
 		p_space->remove_from_moved_area_list(item);
 	}
 	end_phase(SpaceSW::ELAPSED_TIME_GENERATE_ISLANDS);
 
-	for (ConstraintSW *island = constraint_islands; island; island = island->island_list_next) {
-		for (ConstraintSW *constraint = island; constraint; constraint = constraint->island_next) {
-			constraint->setup(p_delta);
-		}
+	// The island found last comes first.
+	for (uint32_t i = _islands.size(); i > 0; --i) {
+		_setup_island(_islands[i - 1], p_delta);
 	}
 	end_phase(SpaceSW::ELAPSED_TIME_SETUP_CONSTRAINTS);
 
-	for (ConstraintSW *island = constraint_islands; island; island = island->island_list_next) {
-		_solve_island(island, p_iterations, p_delta);
+	for (uint32_t i = _islands.size(); i > 0; --i) {
+		_solve_island(_islands[i - 1], p_iterations, p_delta);
 	}
 	end_phase(SpaceSW::ELAPSED_TIME_SOLVE_CONSTRAINTS);
 

@@ -1,8 +1,7 @@
 // Advances one space by one step. The server owns one stepper for all spaces.
 //
 // Bodies that constraints link form islands, which are solved and put to sleep as a whole. Static and kinematic bodies link nothing:
-// two boxes on one floor are two islands. The islands are chains through the bodies and constraints themselves, so a step takes no
-// memory.
+// two boxes on one floor are two islands. The arrays keep their room from step to step, so that a step seldom takes memory.
 #pragma once
 
 #include "core/local_vector.h"
@@ -12,15 +11,26 @@ class StepperSW {
 	// Marks what was gathered in this step. New objects carry 0.
 	uint64_t _step = 1;
 
+	// Constraints of the current step, island after island; each island is solved from its end to its beginning.
+	struct Island {
+		uint32_t begin;
+		uint32_t end;
+	};
+	LocalVector<ConstraintSW *> _constraints;
+	LocalVector<Island> _islands;
+
+	// Bodies whose constraints are being looked at: as many as a chain has links.
 	struct GatherFrame {
 		BodySW *body;
 		uint32_t next_constraint;
 	};
-	// Empty between steps; an island can be as long as a chain has links.
 	LocalVector<GatherFrame> _gather_stack;
 
-	void _gather_island(BodySW *p_body, BodySW *&r_island, ConstraintSW *&r_constraint_island);
-	void _solve_island(ConstraintSW *p_island, int p_iterations, real_t p_delta);
+	void _gather_constraint(ConstraintSW *p_constraint);
+	void _gather_island(BodySW *p_body, BodySW *&r_island);
+	// Both keep only the constraints that are still to be solved.
+	void _setup_island(Island &r_island, real_t p_delta);
+	void _solve_island(Island p_island, int p_iterations, real_t p_delta);
 	void _check_suspend(BodySW *p_island, real_t p_delta);
 
 public:

@@ -44,6 +44,17 @@ static std::vector<Transform> run_stacks() {
 			bodies.push_back(world.add_body(PhysicsServer::BODY_MODE_RIGID, box, Vector3(3 + i * 1.05 + row * 0.525, 0.5 + row, 0)));
 		}
 	}
+	// Faces that touch in more points than are kept: six corners, and squares turned against each other.
+	PoolVector<Vector3> corners;
+	for (int i = 0; i < 12; ++i) {
+		corners.push_back(Vector3(std::cos(i * Math_PI / 6) * 0.5, i % 2 ? 0.5 : -0.5, std::sin(i * Math_PI / 6) * 0.5));
+	}
+	ShapeSW *hull = world.shape<ConvexPolygonShapeSW>(corners);
+	for (int i = 0; i < 5; ++i) {
+		bodies.push_back(world.add_body(PhysicsServer::BODY_MODE_RIGID, hull, Vector3(-8, 0.5 + i, 0)));
+		const Basis turn(Vector3(0, 1, 0), real_t(i * Math_PI / 4));
+		bodies.push_back(world.add_body(PhysicsServer::BODY_MODE_RIGID, box, Transform(turn, Vector3(-11, 0.5 + i, 0))));
+	}
 	std::vector<Vector3> starts;
 	for (BodySW *body : bodies) {
 		starts.push_back(body->get_transform().origin);
