@@ -144,8 +144,11 @@ public:
 	}
 	// Between a point and the line of an edge: at right angles to the edge, with the offset from any of its points.
 	bool check_point_to_edge(const Vector3 &p_offset, const Vector3 &p_edge) { return check_axis(p_offset.cross(p_edge).cross(p_edge)); }
-	// What the least overlap can't exceed, by way of an axis that is no candidate itself.
-	bool find_depth_bound(const Vector3 &p_axis, real_t &r_bound) const {
+	// What the least overlap can't exceed, after all axes so far and one that is no candidate itself.
+	bool find_depth_bound(const Vector3 &p_axis, real_t &r_bound) {
+		if (!_take_waiting_axes()) {
+			return false;
+		}
 		real_t along, against;
 		_get_ways_out(p_axis.normalized(), along, against);
 		r_bound = MIN(MIN(along, against), _best_depth);
@@ -231,7 +234,14 @@ public:
 				!(check_closest_points() && _take_waiting_axes())) {
 			return false;
 		}
-		// The query looks at curves as polytopes, and needs no fine ones: the best axis is near what it found.
+		// The query looks at curves as polytopes, and needs no fine ones.
+		return refine_axis();
+	}
+	// Looks for a better axis near the best one.
+	bool refine_axis() {
+		if (!_take_waiting_axes()) {
+			return false;
+		}
 		constexpr int MAX_STEPS = 24;
 		real_t step = 0.1;
 		for (int i = 0; i < MAX_STEPS && step > real_t(0.003); ++i) {
@@ -325,43 +335,25 @@ static bool are_parallel(const Vector3 &p_axis_A, const Vector3 &p_axis_B) {
 	return std::abs(p_axis_A.cross(p_axis_B).cross(p_axis_B).dot(p_axis_A)) < CMP_EPSILON2;
 }
 
-template <typename Test>
-static bool check_hull_faces(Test &p_test, const ConvexPolygonShapeSW &p_hull, const Transform &p_transform) {
-	const NormalBasis normals(p_transform.basis);
-	for (const Geometry::MeshData::Face &face : p_hull.get_mesh().faces) {
-		if (!p_test.check_axis(normals.xform(face.plane.normal))) {
-			return false;
-		}
-	}
-	return true;
-}
+// A ball inside a shape, the larger the better.
+struct InnerBall {
+	Vector3 center;
+	real_t radius = 0;
 
-// The axes across the edges of a hull and another edge. They can touch only where that runs between the two faces at the hull's edge.
-template <typename Test>
-static bool check_hull_edges(Test &p_test, const ConvexPolygonShapeSW &p_hull, const Transform &p_transform, const Vector3 &p_edge) {
-	const Vector3 local_edge = NormalBasis(p_transform.basis).cofactors.xform_inv(p_edge);
-	for (const ConvexPolygonShapeSW::Edges &edges : p_hull.get_edges()) {
-		const Mask4 is_between = edges.normals[0].dot(local_edge) * edges.normals[1].dot(local_edge) < real4(0);
-		if (!any(is_between)) {
-			continue;
-		}
-		for (int i = 0; i < 4; ++i) {
-			if (is_between[i] && !p_test.check_axis(p_transform.basis.xform(edges.direction.get(i)).cross(p_edge))) {
-				return false;
-			}
-		}
-	}
-	return true;
-}
+	explicit InnerBall(const SphereShapeSW &p_sphere) : radius(p_sphere.get_radius()) {}
+	explicit InnerBall(const BoxShapeSW &p_box) :
+			radius(MIN(MIN(p_box.get_half_extents().x, p_box.get_half_extents().y), p_box.get_half_extents().z)) {}
+	explicit InnerBall(const CapsuleShapeSW &p_capsule) : radius(p_capsule.get_radius()) {}
+	explicit InnerBall(const CylinderShapeSW &p_cylinder) : radius(MIN(p_cylinder.get_radius(), p_cylinder.get_height() * real_t(0.5))) {}
+	explicit InnerBall(const ConvexPolygonShapeSW &p_hull) : center(p_hull.get_inner_center()), radius(p_hull.get_inner_radius()) {}
+	explicit InnerBall(const FaceShapeSW &p_face) : center((p_face.vertex[0] + p_face.vertex[1] + p_face.vertex[2]) / real_t(3)) {}
+};
 
-// Where a hull can face another one with less overlap than is known already: its own directions that go far enough towards the other.
-// Both hulls hold a ball, and those overlap too deeply along all others. Resting hulls have few faces and edges there.
+// Where a hull can face another shape with less overlap than is known already: its own directions that go far enough towards the other.
+// Both shapes hold a ball, and those overlap too deeply along all others. A resting hull has few faces and edges there.
 struct HullFront {
 	Vector3 towards;
 	real_t least;
-
-	// The vector leads to the other hull's center.
-	HullFront(const Basis &p_basis, const Vector3 &p_towards, real_t p_least) : towards(p_basis.xform_inv(p_towards)), least(p_least) {}
 
 	bool has(const Vector3 &p_normal) const { return p_normal.dot(towards) >= least; }
 	// Some direction between the faces of each edge.
@@ -371,12 +363,48 @@ struct HullFront {
 	}
 };
 
+// The fronts of two shapes, as far as they are hulls. False when the shapes are apart.
 template <typename Test>
-static bool check_hull_front(Test &p_test, const ConvexPolygonShapeSW &p_hull, const Basis &p_basis, const HullFront &p_front) {
-	const NormalBasis normals(p_basis);
+static bool find_fronts(Test &p_test, HullFront &r_front_A, HullFront &r_front_B) {
+	const InnerBall ball_A(p_test.shape_A), ball_B(p_test.shape_B);
+	const Vector3 towards_B = p_test.transform_B.xform(ball_B.center) - p_test.transform_A.xform(ball_A.center);
+	real_t bound;
+	if (!p_test.find_depth_bound(towards_B, bound)) {
+		return false;
+	}
+	// A little less, for rounding. Scale would change the balls: then everything is in front.
+	const bool is_rigid = p_test.transform_A.basis.is_orthogonal() && p_test.transform_B.basis.is_orthogonal();
+	const real_t least = is_rigid ? ball_A.radius + ball_B.radius - bound - real_t(1e-4) * towards_B.length() : real_t(-1e20);
+	r_front_A = { p_test.transform_A.basis.xform_inv(towards_B), least };
+	r_front_B = { p_test.transform_B.basis.xform_inv(-towards_B), least };
+	return true;
+}
+
+template <typename Test>
+static bool check_hull_faces(Test &p_test, const ConvexPolygonShapeSW &p_hull, const Transform &p_transform, const HullFront &p_front) {
+	const NormalBasis normals(p_transform.basis);
 	for (const Geometry::MeshData::Face &face : p_hull.get_mesh().faces) {
 		if (p_front.has(face.plane.normal) && !p_test.check_axis(normals.xform(face.plane.normal))) {
 			return false;
+		}
+	}
+	return true;
+}
+
+// The axes across the edges of a hull and another edge. They can touch only where that runs between the two faces at the hull's edge.
+template <typename Test>
+static bool check_hull_edges(
+		Test &p_test, const ConvexPolygonShapeSW &p_hull, const Transform &p_transform, const HullFront &p_front, const Vector3 &p_edge) {
+	const Vector3 local_edge = NormalBasis(p_transform.basis).cofactors.xform_inv(p_edge);
+	for (const ConvexPolygonShapeSW::Edges &edges : p_hull.get_edges()) {
+		const Mask4 can_touch = (edges.normals[0].dot(local_edge) * edges.normals[1].dot(local_edge) < real4(0)) & p_front.has(edges);
+		if (!any(can_touch)) {
+			continue;
+		}
+		for (int i = 0; i < 4; ++i) {
+			if (can_touch[i] && !p_test.check_axis(p_transform.basis.xform(edges.direction.get(i)).cross(p_edge))) {
+				return false;
+			}
 		}
 	}
 	return true;
@@ -387,20 +415,9 @@ template <typename Test>
 static bool check_hulls(Test &p_test) {
 	const Basis &basis_A = p_test.transform_A.basis, &basis_B = p_test.transform_B.basis;
 	const NormalBasis normals_A(basis_A), normals_B(basis_B);
-	const Vector3 towards_B =
-			p_test.transform_B.xform(p_test.shape_B.get_inner_center()) - p_test.transform_A.xform(p_test.shape_A.get_inner_center());
-	real_t least = -1e20;
-	// Scale would change the balls.
-	if (basis_A.is_orthogonal() && basis_B.is_orthogonal()) {
-		real_t bound;
-		if (!p_test.find_depth_bound(towards_B, bound)) {
-			return false;
-		}
-		// A little less, for rounding.
-		least = (p_test.shape_A.get_inner_radius() + p_test.shape_B.get_inner_radius() - bound) - real_t(1e-4) * towards_B.length();
-	}
-	const HullFront front_A(basis_A, towards_B, least), front_B(basis_B, -towards_B, least);
-	if (!check_hull_front(p_test, p_test.shape_A, basis_A, front_A) || !check_hull_front(p_test, p_test.shape_B, basis_B, front_B)) {
+	HullFront front_A, front_B;
+	if (!find_fronts(p_test, front_A, front_B) || !check_hull_faces(p_test, p_test.shape_A, p_test.transform_A, front_A) ||
+			!check_hull_faces(p_test, p_test.shape_B, p_test.transform_B, front_B)) {
 		return false;
 	}
 
@@ -521,8 +538,9 @@ static void collide_sphere_cylinder(const SatPair &p_pair) {
 template <bool with_margin>
 static void collide_sphere_convex_polygon(const SatPair &p_pair) {
 	SatPairTest<SphereShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
-	if (test.check_cached_axis() && check_hull_faces(test, test.shape_B, test.transform_B) &&
-			test.check_closest_points(test.shape_A.get_radius())) {
+	HullFront front_A, front_B;
+	if (test.check_cached_axis() && find_fronts(test, front_A, front_B) &&
+			check_hull_faces(test, test.shape_B, test.transform_B, front_B) && test.check_closest_points(test.shape_A.get_radius())) {
 		test.emit_contacts();
 	}
 }
@@ -614,7 +632,7 @@ static void collide_box_cylinder(const SatPair &p_pair) {
 			return;
 		}
 	}
-	if (!with_margin || test.check_closest_points()) {
+	if (!with_margin || (test.check_closest_points() && test.refine_axis())) {
 		test.emit_contacts();
 	}
 }
@@ -623,11 +641,13 @@ template <bool with_margin>
 static void collide_box_convex_polygon(const SatPair &p_pair) {
 	SatPairTest<BoxShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
 	const Basis &box = test.transform_A.basis;
-	if (!test.check_cached_axis() || !test.check_box_faces(box) || !check_hull_faces(test, test.shape_B, test.transform_B)) {
+	HullFront front_A, front_B;
+	if (!test.check_cached_axis() || !test.check_box_faces(box) || !find_fronts(test, front_A, front_B) ||
+			!check_hull_faces(test, test.shape_B, test.transform_B, front_B)) {
 		return;
 	}
 	for (int i = 0; i < 3; ++i) {
-		if (!check_hull_edges(test, test.shape_B, test.transform_B, box.get_axis(i))) {
+		if (!check_hull_edges(test, test.shape_B, test.transform_B, front_B, box.get_axis(i))) {
 			return;
 		}
 	}
@@ -701,8 +721,10 @@ static void collide_capsule_cylinder(const SatPair &p_pair) {
 template <bool with_margin>
 static void collide_capsule_convex_polygon(const SatPair &p_pair) {
 	SatPairTest<CapsuleShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
-	if (test.check_cached_axis() && check_hull_faces(test, test.shape_B, test.transform_B) &&
-			check_hull_edges(test, test.shape_B, test.transform_B, test.transform_A.basis.get_axis(2)) &&
+	HullFront front_A, front_B;
+	if (test.check_cached_axis() && find_fronts(test, front_A, front_B) &&
+			check_hull_faces(test, test.shape_B, test.transform_B, front_B) &&
+			check_hull_edges(test, test.shape_B, test.transform_B, front_B, test.transform_A.basis.get_axis(2)) &&
 			test.check_closest_points(test.shape_A.get_radius())) {
 		test.emit_contacts();
 	}
@@ -744,8 +766,9 @@ static void collide_cylinder_cylinder(const SatPair &p_pair) {
 template <bool with_margin>
 static void collide_cylinder_convex_polygon(const SatPair &p_pair) {
 	SatPairTest<CylinderShapeSW, ConvexPolygonShapeSW, with_margin> test(p_pair);
-	if (test.check_cached_axis() && test.check_axis(test.transform_A.basis.get_axis(1)) &&
-			check_hull_faces(test, test.shape_B, test.transform_B) && test.check_penetration()) {
+	HullFront front_A, front_B;
+	if (test.check_cached_axis() && test.check_axis(test.transform_A.basis.get_axis(1)) && find_fronts(test, front_A, front_B) &&
+			check_hull_faces(test, test.shape_B, test.transform_B, front_B) && test.check_penetration()) {
 		test.emit_contacts();
 	}
 }
@@ -764,7 +787,7 @@ static void collide_cylinder_face(const SatPair &p_pair) {
 			return;
 		}
 	}
-	if (!with_margin || test.check_closest_points()) {
+	if (!with_margin || (test.check_closest_points() && test.refine_axis())) {
 		test.emit_contacts();
 	}
 }
@@ -781,11 +804,13 @@ template <bool with_margin>
 static void collide_convex_polygon_face(const SatPair &p_pair) {
 	SatPairTest<ConvexPolygonShapeSW, FaceShapeSW, with_margin> test(p_pair);
 	const PlacedFace face(test.shape_B, test.transform_B);
-	if (!test.check_axis(face.normal) || !check_hull_faces(test, test.shape_A, test.transform_A)) {
+	HullFront front_A, front_B;
+	if (!test.check_axis(face.normal) || !find_fronts(test, front_A, front_B) ||
+			!check_hull_faces(test, test.shape_A, test.transform_A, front_A)) {
 		return;
 	}
 	for (const Vector3 &edge : face.edges) {
-		if (!check_hull_edges(test, test.shape_A, test.transform_A, edge)) {
+		if (!check_hull_edges(test, test.shape_A, test.transform_A, front_A, edge)) {
 			return;
 		}
 	}

@@ -39,7 +39,7 @@ struct SegmentBoxTest {
 static constexpr int MAX_DEPTH = 32;
 
 // Writes the branch over the elements from r_count on: each node before its left branch, that before the right one.
-static void build_bvh(Element *p_elements, int p_element_count, ConcavePolygonShapeSW::BVH *r_nodes, int &r_count) {
+static void _volume_sw_build_bvh(Element *p_elements, int p_element_count, ConcavePolygonShapeSW::BVH *r_nodes, int &r_count) {
 	ConcavePolygonShapeSW::BVH &node = r_nodes[r_count++];
 	node = { p_elements[0].aabb, -1, -1, p_element_count == 1 ? p_elements[0].face_index : -1 };
 	if (p_element_count == 1) {
@@ -56,9 +56,9 @@ static void build_bvh(Element *p_elements, int p_element_count, ConcavePolygonSh
 		return a != b ? a < b : p_a.face_index < p_b.face_index;
 	});
 	node.left = r_count;
-	build_bvh(p_elements, half, r_nodes, r_count);
+	_volume_sw_build_bvh(p_elements, half, r_nodes, r_count);
 	node.right = r_count;
-	build_bvh(p_elements + half, p_element_count - half, r_nodes, r_count);
+	_volume_sw_build_bvh(p_elements + half, p_element_count - half, r_nodes, r_count);
 }
 
 void ConcavePolygonShapeSW::_setup(const PoolVector<Vector3> &p_points) {
@@ -98,7 +98,7 @@ void ConcavePolygonShapeSW::_setup(const PoolVector<Vector3> &p_points) {
 		}
 	}
 	int node_count = 0;
-	build_bvh(&elements[0], face_count, new_bvh.write().ptr(), node_count);
+	_volume_sw_build_bvh(&elements[0], face_count, new_bvh.write().ptr(), node_count);
 
 	faces = new_faces;
 	vertices = p_points;
