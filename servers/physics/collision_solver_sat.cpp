@@ -391,13 +391,16 @@ static bool check_hull_faces(Test &p_test, const ConvexPolygonShapeSW &p_hull, c
 	return true;
 }
 
-// The axes across the edges of a hull and another edge. They can touch only where that runs between the two faces at the hull's edge.
+// The axes across the edges of a hull and another edge. They can touch only where that runs between the two faces at the hull's edge, and
+// where those look at it: against a vector that leads out of the other shape there, if it has but one edge this way.
 template <typename Test>
-static bool check_hull_edges(
-		Test &p_test, const ConvexPolygonShapeSW &p_hull, const Transform &p_transform, const HullFront &p_front, const Vector3 &p_edge) {
-	const Vector3 local_edge = NormalBasis(p_transform.basis).cofactors.xform_inv(p_edge);
+static bool check_hull_edges(Test &p_test, const ConvexPolygonShapeSW &p_hull, const Transform &p_transform, const HullFront &p_front,
+		const Vector3 &p_edge, const Vector3 &p_outwards = Vector3()) {
+	const NormalBasis normals(p_transform.basis);
+	const Vector3 edge = normals.cofactors.xform_inv(p_edge), outwards = normals.cofactors.xform_inv(p_outwards);
 	for (const ConvexPolygonShapeSW::Edges &edges : p_hull.get_edges()) {
-		const Mask4 can_touch = (edges.normals[0].dot(local_edge) * edges.normals[1].dot(local_edge) < real4(0)) & p_front.has(edges);
+		const Mask4 can_touch = (edges.normals[0].dot(edge) * edges.normals[1].dot(edge) < real4(0)) &
+				(lesser(edges.normals[0].dot(outwards), edges.normals[1].dot(outwards)) <= real4(0)) & p_front.has(edges);
 		if (!any(can_touch)) {
 			continue;
 		}
@@ -809,8 +812,9 @@ static void collide_convex_polygon_face(const SatPair &p_pair) {
 			!check_hull_faces(test, test.shape_A, test.transform_A, front_A)) {
 		return;
 	}
-	for (const Vector3 &edge : face.edges) {
-		if (!check_hull_edges(test, test.shape_A, test.transform_A, front_A, edge)) {
+	for (int i = 0; i < 3; ++i) {
+		const Vector3 outwards = face.corners[i] - face.corners[(i + 2) % 3];
+		if (!check_hull_edges(test, test.shape_A, test.transform_A, front_A, face.edges[i], outwards)) {
 			return;
 		}
 	}
