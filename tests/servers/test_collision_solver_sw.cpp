@@ -2,6 +2,7 @@
 #include "core/math/random_pcg.h"
 #include "core/variant.h"
 #include "servers/physics/collision_solver_sat.h"
+#include "tests/physics_3d_world.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
@@ -356,6 +357,55 @@ TEST(CollisionSolverSW, RefusesWhatHasNoAxes) {
 				Contacts(*a, transform, *b, Transform(), 0.1);
 				CollisionSolverSW::solve_distance(a, Transform(), b, transform, point_a, point_b);
 			}
+		}
+	}
+}
+
+// Dropped a little askew, everything comes to rest on every kind of ground, at the height it should lie at.
+TEST(CollisionSolverSW, EverythingComesToRest) {
+	PoolVector<real_t> heights;
+	heights.resize(21 * 21);
+	Dictionary flat = dictionary("width", 21, "depth", 21);
+	flat["heights"] = heights;
+	Vector<Vector3> octagon;
+	for (int i = 0; i < 8; ++i) {
+		octagon.push_back(Vector3(std::cos(i * Math_PI / 4), 0.5, std::sin(i * Math_PI / 4)));
+		octagon.push_back(octagon[octagon.size() - 1] * Vector3(1, -1, 1));
+	}
+	for (int ground = 0; ground < 6; ++ground) {
+		PhysicsWorld world;
+		ShapeSW *grounds[] = { world.shape<PlaneShapeSW>(Plane(0, 1, 0, 0)), world.box(10, 1, 10),
+			world.shape<ConcavePolygonShapeSW>(make_floor(10)->get_data()), world.shape<HeightMapShapeSW>(flat),
+			world.shape<CylinderShapeSW>(dictionary("radius", 15, "height", 2)),
+			world.shape<ConvexPolygonShapeSW>(Vector<Vector3>{
+					Vector3(12, 0, 12), Vector3(-12, 0, 12), Vector3(12, 0, -12), Vector3(-12, 0, -12), Vector3(0, -9, 0) }) };
+		const real_t top = ground == 1 || ground == 4 ? 1 : 0;
+		world.add_body(PhysicsServer::BODY_MODE_STATIC, grounds[ground], Vector3(0, -top, 0));
+		const Variant can = dictionary("radius", 0.5, "height", 1.4);
+		struct {
+			const char *name;
+			ShapeSW *shape;
+			real_t height;
+			Basis basis = Basis();
+		} things[] = {
+			{ "box", world.box(0.5, 0.3, 0.4), 0.3 },
+			{ "ball", world.shape<SphereShapeSW>(0.5), 0.5 },
+			{ "lying capsule", world.shape<CapsuleShapeSW>(can), 0.5 },
+			{ "standing can", world.shape<CylinderShapeSW>(can), 0.7 },
+			{ "lying can", world.shape<CylinderShapeSW>(can), 0.5, Basis(Vector3(1, 0, 0), Math_PI / 2) },
+			{ "hull", world.shape<ConvexPolygonShapeSW>(octagon), 0.5 },
+		};
+		std::vector<BodySW *> bodies;
+		for (const auto &thing : things) {
+			const Basis basis = Basis(Vector3(0.6, 0, 0.8), 0.05) * thing.basis;
+			bodies.push_back(world.add_body(PhysicsServer::BODY_MODE_RIGID, thing.shape,
+					Transform(basis, Vector3(bodies.size() * 3.0 - 7.3, thing.height + 0.15, 0.4))));
+		}
+		world.step(60 * 15);
+		for (size_t i = 0; i < bodies.size(); ++i) {
+			SCOPED_TRACE(std::string(things[i].name) + " on ground " + std::to_string(ground));
+			EXPECT_NEAR(bodies[i]->get_transform().origin.y, things[i].height, 0.02);
+			EXPECT_FALSE(bodies[i]->is_active());
 		}
 	}
 }
