@@ -39,6 +39,24 @@ public:
 		int index;
 	};
 
+	// What the step touches most comes first, so that it lies together.
+	//
+	// Its islands are chains through the bodies.
+	uint64_t island_tag = 0;
+	Body2DSW *next_in_island = nullptr;
+	Body2DSW *next_island = nullptr;
+	// Contact pairs, area pairs and joints, in order of creation.
+	LocalVector<ConstraintEntry> constraint_map;
+
+	Vector2 linear_velocity;
+	real_t angular_velocity = 0;
+	// Push overlapping bodies apart for one step without lasting speed.
+	Vector2 bias_linear_velocity;
+	real_t bias_angular_velocity = 0;
+	// 0 for what no impulse moves or turns.
+	real_t inv_mass = 1;
+	real_t inv_inertia = 0;
+
 private:
 	struct ForceIntegrationCallback {
 		ObjectID object_id;
@@ -74,15 +92,6 @@ protected:
 	void _on_shapes_changed() override;
 
 public:
-	Vector2 linear_velocity;
-	real_t angular_velocity = 0;
-	// Push overlapping bodies apart for one step without lasting speed.
-	Vector2 bias_linear_velocity;
-	real_t bias_angular_velocity = 0;
-	// 0 for what no impulse moves or turns.
-	real_t inv_mass = 1;
-	real_t inv_inertia = 0;
-
 	real_t bounce = 0;
 	real_t friction = 1;
 	real_t gravity_scale = 1;
@@ -104,8 +113,6 @@ public:
 	bool can_sleep = true;
 
 	VSet<RID> collision_exceptions;
-	// Contact pairs, area pairs and joints, in order of creation.
-	LocalVector<ConstraintEntry> constraint_map;
 
 	// As many as may be reported; the first `contact_count` are from the last step.
 	Vector<Contact> contacts;
@@ -114,11 +121,6 @@ public:
 	SelfList<Body2DSW> active_link;
 	SelfList<Body2DSW> inertia_pending_link;
 	SelfList<Body2DSW> state_query_link;
-
-	// For the step alone: its islands are chains through the bodies.
-	uint64_t island_tag = 0;
-	Body2DSW *next_in_island = nullptr;
-	Body2DSW *next_island = nullptr;
 
 	Body2DSW();
 	~Body2DSW() override;

@@ -44,9 +44,6 @@ private:
 	ObjectID _canvas_instance_id = 0;
 	bool _pickable = true;
 	bool _static_in_broadphase = true;
-	Space2DSW *_space = nullptr;
-	Transform2D _transform;
-	Transform2D _inv_transform;
 
 	void _queue_shape_update();
 	// Of the shape at the index and of all behind it.
@@ -88,6 +85,13 @@ public:
 	uint32_t collision_layer = 1;
 	uint32_t collision_mask = 1;
 
+private:
+	// Last, next to what the step reads of a body.
+	Transform2D _inv_transform;
+	Transform2D _transform;
+	Space2DSW *_space = nullptr;
+
+public:
 	Kind get_kind() const { return _kind; }
 	const RID &get_self() const { return _self; }
 	void set_self(const RID &p_self) { _self = p_self; }

@@ -4,58 +4,40 @@
 #include "servers/physics_2d/constraint_2d_sw.h"
 #include "servers/physics_2d/space_2d_sw.h"
 
-// Whether the constraint belongs to this step and is not gathered yet. A joint whose bodies are not both in the space rests.
-bool StepSolver2DSW::_enter(const Space2DSW *p_space, Constraint2DSW *p_constraint) const {
-	if (p_constraint->island_tag == _step_counter) {
-		return false;
-	}
-	p_constraint->island_tag = _step_counter;
-	for (int i = 0; i < p_constraint->body_count; ++i) {
-		if (!p_constraint->bodies[i] || p_constraint->bodies[i]->get_space() != p_space) {
-			return false;
-		}
-	}
-	return true;
-}
-
 // Depth first, as a recursion would go, but heaps of many thousand bodies would overflow the stack.
 void StepSolver2DSW::_collect_island(const Space2DSW *p_space, Body2DSW *p_body, Body2DSW *&r_bodies, Constraint2DSW *&r_constraints) {
 	const auto enter_body = [&](Body2DSW *p_entered) {
 		p_entered->island_tag = _step_counter;
 		p_entered->next_in_island = r_bodies;
 		r_bodies = p_entered;
-		_visits.push_back({ p_entered, 0, -1 });
+		const Body2DSW::ConstraintEntry *entries = p_entered->constraint_map.ptr();
+		_visits.push_back({ entries, entries + p_entered->constraint_map.size() });
 	};
 	enter_body(p_body);
 	while (!_visits.empty()) {
-		Visit &visit = _visits[_visits.size() - 1];
-		if (visit.next_constraint == visit.body->constraint_map.size()) {
+		Visit &visit = _visits.end()[-1];
+		if (visit.next == visit.end) {
 			_visits.remove_unordered(_visits.size() - 1);
 			continue;
 		}
-		const Body2DSW::ConstraintEntry &entry = visit.body->constraint_map[visit.next_constraint];
+		const Body2DSW::ConstraintEntry &entry = *visit.next++;
 		Constraint2DSW *constraint = entry.constraint;
-		if (visit.next_body < 0) {
-			if (!_enter(p_space, constraint)) {
-				++visit.next_constraint;
+		if (constraint->island_tag == _step_counter) {
+			continue;
+		}
+		constraint->island_tag = _step_counter;
+		Body2DSW *other = nullptr;
+		if (constraint->body_count == 2) {
+			other = constraint->bodies[1 - entry.index];
+			// A joint whose bodies are not both in the space rests.
+			if (!other || other->get_space() != p_space) {
 				continue;
 			}
-			constraint->next_in_island = r_constraints;
-			r_constraints = constraint;
-			visit.next_body = 0;
 		}
-		Body2DSW *next = nullptr;
-		while (visit.next_body < constraint->body_count && !next) {
-			Body2DSW *body = constraint->bodies[visit.next_body];
-			if (visit.next_body++ != entry.index && body->island_tag != _step_counter && body->is_dynamic()) {
-				next = body;
-			}
-		}
-		if (next) {
-			enter_body(next);
-		} else {
-			++visit.next_constraint;
-			visit.next_body = -1;
+		constraint->next_in_island = r_constraints;
+		r_constraints = constraint;
+		if (other && other->island_tag != _step_counter && other->is_dynamic()) {
+			enter_body(other);
 		}
 	}
 }
@@ -125,7 +107,8 @@ void StepSolver2DSW::step(Space2DSW *p_space, real_t p_step, int p_iterations) {
 	}
 	while (SelfList<Area2DSW> *first = p_space->moved_areas.first()) {
 		for (Constraint2DSW *constraint : first->self()->constraints) {
-			if (_enter(p_space, constraint)) {
+			if (constraint->island_tag != _step_counter) {
+				constraint->island_tag = _step_counter;
 				constraint->next_in_island = nullptr;
 				constraint->next_island = constraint_islands;
 				constraint_islands = constraint;

@@ -5,26 +5,22 @@
 // for them, and marks on those that this step has gathered need no clearing, since its number never comes again.
 #pragma once
 
-#include "core/local_vector.h"
-#include "core/typedefs.h"
+#include "servers/physics_2d/body_2d_sw.h"
 
-class Body2DSW;
 class Constraint2DSW;
 class Space2DSW;
 
 class StepSolver2DSW {
-	// A body whose constraints are being walked, and where the walk stands.
+	// What is left to walk of a body's constraints.
 	struct Visit {
-		Body2DSW *body;
-		uint32_t next_constraint;
-		int next_body;
+		const Body2DSW::ConstraintEntry *next;
+		const Body2DSW::ConstraintEntry *end;
 	};
 
 	uint64_t _step_counter = 1;
 	// Grows with the deepest chain met so far.
 	LocalVector<Visit> _visits;
 
-	bool _enter(const Space2DSW *p_space, Constraint2DSW *p_constraint) const;
 	void _collect_island(const Space2DSW *p_space, Body2DSW *p_body, Body2DSW *&r_bodies, Constraint2DSW *&r_constraints);
 	Constraint2DSW *_setup_islands(Constraint2DSW *p_islands, real_t p_step) const;
 

@@ -463,16 +463,33 @@ TEST_F(Physics2DServerTest, RandomCallsDoNoHarm) {
 	Vector<RID> things[5];
 	const auto any = [&](int p_kind) { return things[p_kind].empty() ? RID() : things[p_kind][pick(things[p_kind].size())]; };
 	enum { SHAPE, SPACE, AREA, BODY, JOINT };
-	things[SPACE].push_back(space);
+	const auto make_space = [&] {
+		const RID made = keep(server->space_create());
+		server->space_set_active(made, true);
+		server->area_set_param(made, P2D::AREA_PARAM_GRAVITY_VECTOR, Vector2(0, pick(3)));
+		return made;
+	};
+	things[SPACE] = Vector<RID>({ make_space(), make_space(), make_space() });
+	// Some of them are freed already. When there are many, a new thing takes the place of another.
+	const auto add = [&](int p_kind, const RID &p_thing) {
+		if (things[p_kind].size() < 40) {
+			things[p_kind].push_back(p_thing);
+		} else {
+			RID &old = things[p_kind].write[pick(40)];
+			server->free(old);
+			old = p_thing;
+		}
+	};
 
 	const auto act = [&] {
 		const RID body = any(BODY), area = any(AREA), shape = any(SHAPE);
+		space = any(SPACE);
 		switch (pick(34)) {
-			case 0: things[SHAPE].push_back(add_box(Vector2(pick(40), pick(40)))); break;
+			case 0: add(SHAPE, add_box(Vector2(pick(40), pick(40)))); break;
 			case 1: {
 				const RID circle = keep(server->circle_shape_create());
 				server->shape_set_data(circle, pick(30));
-				things[SHAPE].push_back(circle);
+				add(SHAPE, circle);
 			} break;
 			case 2: {
 				PoolVector2Array points;
@@ -481,29 +498,27 @@ TEST_F(Physics2DServerTest, RandomCallsDoNoHarm) {
 				}
 				const RID polygon = keep(pick(2) ? server->convex_polygon_shape_create() : server->concave_polygon_shape_create());
 				server->shape_set_data(polygon, points);
-				things[SHAPE].push_back(polygon);
+				add(SHAPE, polygon);
 			} break;
-			case 3:
-				if (things[SPACE].size() < 4) {
-					things[SPACE].push_back(keep(server->space_create()));
-				}
-				server->space_set_active(any(SPACE), pick(3) != 0);
-				break;
-			case 4: things[AREA].push_back(add_area(shape, place())); break;
+			case 3: server->space_set_active(space, pick(4)); break;
+			case 4: add(AREA, add_area(shape, place())); break;
 			case 5:
-			case 6: things[BODY].push_back(add_body(P2D::BodyMode(pick(4)), shape, place())); break;
-			case 7: things[JOINT].push_back(keep(server->pin_joint_create(place(), body, any(BODY)))); break;
-			case 8: things[JOINT].push_back(keep(server->groove_joint_create(place(), place(), place(), body, any(BODY)))); break;
-			case 9: things[JOINT].push_back(keep(server->damped_spring_joint_create(place(), place(), body, any(BODY)))); break;
+			case 6: add(BODY, add_body(P2D::BodyMode(pick(4)), shape, place())); break;
+			case 7: add(JOINT, keep(server->pin_joint_create(place(), body, any(BODY)))); break;
+			case 8: add(JOINT, keep(server->groove_joint_create(place(), place(), place(), body, any(BODY)))); break;
+			case 9: add(JOINT, keep(server->damped_spring_joint_create(place(), place(), body, any(BODY)))); break;
 			case 10: server->joint_disable_collisions_between_bodies(any(JOINT), pick(2)); break;
 			case 11: {
 				const int kind = pick(5);
-				if (kind != SPACE || pick(4) == 0) {
+				if (kind != SPACE) {
 					server->free(any(kind));
+				} else if (pick(20) == 0) {
+					server->free(space);
+					things[SPACE].write[things[SPACE].find(space)] = make_space();
 				}
 			} break;
-			case 12: server->body_set_space(body, pick(4) ? any(SPACE) : RID()); break;
-			case 13: server->area_set_space(area, pick(4) ? any(SPACE) : RID()); break;
+			case 12: server->body_set_space(body, pick(4) ? space : RID()); break;
+			case 13: server->area_set_space(area, pick(4) ? space : RID()); break;
 			case 14: server->body_set_mode(body, P2D::BodyMode(pick(4))); break;
 			case 15: server->body_set_state(body, P2D::BODY_STATE_TRANSFORM, Transform2D(pick(7), place())); break;
 			case 16: server->area_set_transform(area, Transform2D(pick(7), place())); break;
@@ -534,7 +549,7 @@ TEST_F(Physics2DServerTest, RandomCallsDoNoHarm) {
 			act();
 		}
 	};
-	for (int i = 0; i < 6000; ++i) {
+	for (int i = 0; i < 10000; ++i) {
 		act();
 		if (i % 4 == 0) {
 			step();
