@@ -14,7 +14,7 @@
 #include "servers/physics_2d/physics_2d_server_wrap_mt.h"
 #include "servers/physics_2d_server.h"
 #include "servers/physics_server.h"
-#include "servers/visual_server.h"
+#include "servers/visual/shader_types.h"
 
 static PhysicsServer *create_builtin_physics_server() { return memnew(PhysicsServerSW); }
 
@@ -36,6 +36,7 @@ void register_server_types() {
 	ClassDB::register_class<AudioServer>();
 	ClassDB::register_virtual_class<PhysicsServer>();
 	ClassDB::register_virtual_class<Physics2DServer>();
+	memnew(ShaderTypes);
 
 	ClassDB::register_virtual_class<AudioStream>();
 	ClassDB::register_virtual_class<AudioStreamPlayback>();
@@ -67,7 +68,7 @@ void register_server_types() {
 	PhysicsServerManager::set_default_server("QuenraPhysics");
 }
 
-void unregister_server_types() {}
+void unregister_server_types() { memdelete(ShaderTypes::get_singleton()); }
 
 void register_server_singletons() {
 	Engine::get_singleton()->add_singleton({ "VisualServer", VisualServer::get_singleton() });

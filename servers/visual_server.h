@@ -38,6 +38,14 @@ public:
 		TEXTURE_FLAGS_DEFAULT = TEXTURE_FLAG_MIPMAPS | TEXTURE_FLAG_REPEAT | TEXTURE_FLAG_FILTER,
 	};
 
+	// The kinds of shaders.
+	enum ShaderMode : int {
+		SHADER_SPATIAL,
+		SHADER_CANVAS_ITEM,
+		SHADER_PARTICLES,
+		SHADER_MAX,
+	};
+
 	// What one texture takes.
 	struct TextureInfo {
 		RID texture;
