@@ -110,7 +110,7 @@ static void _measure_pyramid() {
 	constexpr int ROWS = 100;
 	for (int row = 0; row < ROWS; ++row) {
 		for (int i = 0; i < ROWS - row; ++i) {
-			const real_t x = (i - (ROWS - row) * 0.5) * 1.1, y = 0.5 + row;
+			const real_t x = (i - (ROWS - row) * 0.5) * 1.1, y = 0.495 + row * 0.995;
 			ours.add_body(Physics2DServer::BODY_MODE_RIGID, box, x, y);
 			yardstick.add_body(b2_dynamicBody, &shape, x, y);
 		}

@@ -5,7 +5,7 @@
 #include "servers/physics_2d/space_2d_sw.h"
 
 BodyPair2DSW::BodyPair2DSW(Body2DSW *p_A, int p_shape_A, Body2DSW *p_B, int p_shape_B) :
-		Constraint2DSW(_bodies, 2), _bodies{ p_A, p_B }, A(p_A), B(p_B), shape_A(p_shape_A), shape_B(p_shape_B), space(p_A->get_space()) {
+		Constraint2DSW(_bodies, 2), _bodies{ p_A, p_B }, shape_A(p_shape_A), shape_B(p_shape_B), A(p_A), B(p_B), space(p_A->get_space()) {
 	A->add_constraint(this, 0);
 	B->add_constraint(this, 1);
 }
@@ -51,35 +51,31 @@ void BodyPair2DSW::_add_contact(const Vector2 &p_point_A, const Vector2 &p_point
 		return;
 	}
 
-	// The least deep of all goes.
-	Contact *least_deep = nullptr;
+	// One that the test didn't find again gives way, or else the least deep of all.
+	Contact *replaced = nullptr;
 	real_t min_depth = 1e10;
 	for (Contact &c : contacts) {
-		const real_t depth = _get_depth(c);
+		const real_t depth = c.reused ? _get_depth(c) : -1e10;
 		if (depth < min_depth) {
 			min_depth = depth;
-			least_deep = &c;
+			replaced = &c;
 		}
 	}
-	if (least_deep && !(_get_depth(contact) < min_depth)) {
-		*least_deep = contact;
+	if (replaced && !(_get_depth(contact) < min_depth)) {
+		*replaced = contact;
 	}
 }
 
-// Drops what the last test didn't find again, and what has come apart or slid away since.
+// Drops what has come apart or slid away. The test names only the deepest points: of a box that rocks on its edge, now one corner and
+// now the other. Both have to hold it all the time, or a pile sinks into itself.
 void BodyPair2DSW::_validate_contacts() {
 	const real_t max_separation = space->contact_max_separation;
 	for (int i = 0; i < contact_count;) {
 		Contact &c = contacts[i];
-		bool is_lasting = c.reused;
-		if (is_lasting) {
-			c.reused = false;
-			const Vector2 global_A = _get_global_A(c), global_B = _get_global_B(c);
-			const real_t depth = c.normal.dot(global_A - global_B);
-			is_lasting = depth >= -max_separation &&
-					(global_B + c.normal * depth - global_A).length_squared() <= max_separation * max_separation;
-		}
-		if (is_lasting) {
+		c.reused = false;
+		const Vector2 global_A = _get_global_A(c), global_B = _get_global_B(c);
+		const real_t depth = c.normal.dot(global_A - global_B);
+		if (depth >= -max_separation && (global_B + c.normal * depth - global_A).length_squared() <= max_separation * max_separation) {
 			++i;
 		} else {
 			c = contacts[--contact_count];
@@ -186,6 +182,7 @@ bool BodyPair2DSW::setup(real_t p_step) {
 	const Vector2 offset_A = A->get_transform().get_origin();
 	const bool is_solvable = A->is_dynamic() || B->is_dynamic();
 	bool do_process = false;
+	friction = std::abs(MIN(A->friction, B->friction));
 
 	for (int i = 0; i < contact_count; ++i) {
 		Contact &c = contacts[i];
@@ -193,7 +190,7 @@ bool BodyPair2DSW::setup(real_t p_step) {
 		const Vector2 global_A = _get_global_A(c), global_B = _get_global_B(c);
 		const Vector2 n = c.normal, t = n.tangent();
 		const real_t depth = n.dot(global_A - global_B);
-		if (depth <= 0 || !c.reused) {
+		if (depth <= 0) {
 			continue;
 		}
 		c.rA = global_A;
@@ -239,25 +236,41 @@ bool BodyPair2DSW::setup(real_t p_step) {
 	return do_process;
 }
 
+// A body's velocity, taken out of it while the contacts of a pair are solved.
+struct SolverVelocity2D {
+	Vector2 linear;
+	real_t angular;
+
+	Vector2 at(const Vector2 &p_offset) const { return Vector2(linear.x - angular * p_offset.y, linear.y + angular * p_offset.x); }
+	void apply_impulse(const Vector2 &p_offset, const Vector2 &p_impulse, real_t p_inv_mass, real_t p_inv_inertia) {
+		linear += p_impulse * p_inv_mass;
+		angular += p_offset.cross(p_impulse) * p_inv_inertia;
+	}
+};
+
 void BodyPair2DSW::solve(real_t) {
 	if (!collided) {
 		return;
 	}
-	const real_t friction = std::abs(MIN(A->friction, B->friction));
+	Body2DSW &a = *_bodies[0], &b = *_bodies[1];
+	SolverVelocity2D v_a{ a.linear_velocity, a.angular_velocity }, v_b{ b.linear_velocity, b.angular_velocity };
+	SolverVelocity2D bias_a{ a.bias_linear_velocity, a.bias_angular_velocity }, bias_b{ b.bias_linear_velocity, b.bias_angular_velocity };
+	const real_t m_a = a.inv_mass, i_a = a.inv_inertia, m_b = b.inv_mass, i_b = b.inv_inertia;
+
 	for (int i = 0; i < contact_count; ++i) {
 		Contact &c = contacts[i];
 		if (!c.active) {
 			continue;
 		}
 		const Vector2 n = c.normal, t = n.tangent();
-		const Vector2 dv = B->get_velocity_at(c.rB) - A->get_velocity_at(c.rA);
-		const Vector2 dbv = B->get_bias_velocity_at(c.rB) - A->get_bias_velocity_at(c.rA);
+		const Vector2 dv = v_b.at(c.rB) - v_a.at(c.rA);
+		const Vector2 dbv = bias_b.at(c.rB) - bias_a.at(c.rA);
 
 		const real_t old_bias_impulse = c.acc_bias_impulse;
 		c.acc_bias_impulse = MAX(old_bias_impulse + (c.bias - dbv.dot(n)) * c.mass_normal, real_t(0));
 		const Vector2 jb = n * (c.acc_bias_impulse - old_bias_impulse);
-		A->apply_bias_impulse(c.rA, -jb);
-		B->apply_bias_impulse(c.rB, jb);
+		bias_a.apply_impulse(c.rA, -jb, m_a, i_a);
+		bias_b.apply_impulse(c.rB, jb, m_b, i_b);
 
 		const real_t old_normal_impulse = c.acc_normal_impulse;
 		c.acc_normal_impulse = MAX(old_normal_impulse - (c.bounce + dv.dot(n)) * c.mass_normal, real_t(0));
@@ -265,7 +278,16 @@ void BodyPair2DSW::solve(real_t) {
 		const real_t old_tangent_impulse = c.acc_tangent_impulse;
 		c.acc_tangent_impulse = CLAMP(old_tangent_impulse - dv.dot(t) * c.mass_tangent, -max_tangent_impulse, max_tangent_impulse);
 		const Vector2 j = n * (c.acc_normal_impulse - old_normal_impulse) + t * (c.acc_tangent_impulse - old_tangent_impulse);
-		A->apply_impulse(c.rA, -j);
-		B->apply_impulse(c.rB, j);
+		v_a.apply_impulse(c.rA, -j, m_a, i_a);
+		v_b.apply_impulse(c.rB, j, m_b, i_b);
 	}
+
+	a.linear_velocity = v_a.linear;
+	a.angular_velocity = v_a.angular;
+	a.bias_linear_velocity = bias_a.linear;
+	a.bias_angular_velocity = bias_a.angular;
+	b.linear_velocity = v_b.linear;
+	b.angular_velocity = v_b.angular;
+	b.bias_linear_velocity = bias_b.linear;
+	b.bias_angular_velocity = bias_b.angular;
 }

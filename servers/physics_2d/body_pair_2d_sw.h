@@ -15,42 +15,44 @@ class BodyPair2DSW : public Constraint2DSW {
 	struct Contact {
 		// From the point on B to the point on A, which lies inside B.
 		Vector2 normal;
-		// In each body's own frame.
-		Vector2 local_A;
-		Vector2 local_B;
-		// Sums over the steps that the contact has lasted.
-		real_t acc_normal_impulse = 0;
-		real_t acc_tangent_impulse = 0;
-		real_t acc_bias_impulse = 0;
+		// Relative to each body's origin.
+		Vector2 rA;
+		Vector2 rB;
 		real_t mass_normal = 0;
 		real_t mass_tangent = 0;
 		// Speed at which the bodies are pushed apart.
 		real_t bias = 0;
 		real_t bounce = 0;
-		// Relative to each body's origin.
-		Vector2 rA;
-		Vector2 rB;
+		// Sums over the steps that the contact has lasted.
+		real_t acc_normal_impulse = 0;
+		real_t acc_tangent_impulse = 0;
+		real_t acc_bias_impulse = 0;
 		// Solved in this step.
 		bool active = false;
 		// Found by the last collision test.
 		bool reused = true;
+		// In each body's own frame.
+		Vector2 local_A;
+		Vector2 local_B;
 	};
 
+	// The solver passes through all pairs again and again: what it needs stands together at the front.
 	Body2DSW *_bodies[2];
-	Body2DSW *const A;
-	Body2DSW *const B;
-	const int shape_A;
-	const int shape_B;
-	Space2DSW *const space;
-
-	// From the origin of A to that of B.
-	Vector2 offset_B;
-	Vector2 sep_axis;
-	Contact contacts[MAX_CONTACTS];
+	real_t friction = 0;
 	int contact_count = 0;
+	Contact contacts[MAX_CONTACTS];
+
 	bool collided = false;
 	// The shapes met from the side that lets through, and go on doing so until they part.
 	bool oneway_disabled = false;
+	const int shape_A;
+	const int shape_B;
+	Body2DSW *const A;
+	Body2DSW *const B;
+	Space2DSW *const space;
+	// From the origin of A to that of B.
+	Vector2 offset_B;
+	Vector2 sep_axis;
 
 	Vector2 _get_global_A(const Contact &p_contact) const;
 	Vector2 _get_global_B(const Contact &p_contact) const;

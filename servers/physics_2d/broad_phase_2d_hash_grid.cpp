@@ -388,13 +388,12 @@ int BroadPhase2DHashGrid::query_segment(
 			p_visit(pos[0], pos[1]);
 		}
 	};
-	const Vector2 way = p_to - p_from;
+	const Vector2 way = p_to - p_from, width = Vector2(std::abs(way.y), std::abs(way.x)) * real_t(0.5);
 	const Rect2 bounds = Rect2(p_from, Size2()).expand(p_to);
-	// Overlaps along x and y, and its corners don't all lie on one side of the segment.
+	// Its corners don't all lie on one side of the segment, and it overlaps along x and y.
 	const auto test = [&](const Rect2 &p_rect) {
-		const Vector2 half = p_rect.size * real_t(0.5);
-		return p_rect.intersects(bounds, true) &&
-				std::abs(way.cross(p_rect.position + half - p_from)) <= half.x * std::abs(way.y) + half.y * std::abs(way.x);
+		const real_t distance = way.cross(p_rect.position + p_rect.size * real_t(0.5) - p_from);
+		return std::abs(distance) <= width.dot(p_rect.size) && p_rect.intersects(bounds, true);
 	};
 	return _query(test, cell_count, walk, r_objects, p_max_results, r_subindices);
 }

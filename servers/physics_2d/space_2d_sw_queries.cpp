@@ -84,6 +84,12 @@ bool Physics2DDirectSpaceStateSW::intersect_ray(const Vector2 &p_from, const Vec
 			p_from, p_to, space->query_results, Space2DSW::QUERY_RESULT_MAX, space->query_subindices);
 	filter.for_each(
 			space, amount, [&](const CollisionObject2DSW *p_object, int p_index, const Shape2DSW *p_shape, const Transform2D &p_xform) {
+				// Nothing of it lies before the nearest hit so far.
+				const Rect2 rect = p_object->get_shape_aabb(p_index);
+				if (direction.dot(rect.position) + MIN(direction.x * rect.size.x, real_t(0)) + MIN(direction.y * rect.size.y, real_t(0)) >
+						nearest) {
+					return;
+				}
 				const Transform2D inverse = p_object->get_shape_inv_transform(p_index) * p_object->get_inv_transform();
 				Vector2 point, normal;
 				if (!p_shape->intersect_segment(inverse.xform(p_from), inverse.xform(p_to), point, normal)) {
