@@ -6,7 +6,7 @@
 //	world.step(60);
 #pragma once
 
-#include "servers/physics/broad_phase_list.h"
+#include "servers/physics/broad_phase_bvh.h"
 #include "servers/physics/direct_body_state_sw.h"
 #include "servers/physics/stepper_sw.h"
 
@@ -34,7 +34,7 @@ public:
 	StepperSW stepper;
 	PhysicsDirectBodyStateSW *direct_state = memnew(PhysicsDirectBodyStateSW);
 
-	explicit PhysicsWorld(BroadPhaseSW::CreateFunction p_broad_phase = BroadPhaseList::_create) {
+	explicit PhysicsWorld(BroadPhaseSW::CreateFunction p_broad_phase = BroadPhaseBVH::_create) {
 		BroadPhaseSW::create_func = p_broad_phase;
 		space = memnew(SpaceSW);
 		default_area = memnew(AreaSW);

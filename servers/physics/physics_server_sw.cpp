@@ -1,8 +1,10 @@
 #include "servers/physics/physics_server_sw.h"
 
 #include "core/os/os.h"
+#include "core/project_settings.h"
 #include "core/script_debugger.h"
-#include "servers/physics/broad_phase_list.h"
+#include "servers/physics/broad_phase_bvh.h"
+#include "servers/physics/broad_phase_octree.h"
 
 PhysicsServerSW *PhysicsServerSW::singleton = nullptr;
 
@@ -17,7 +19,8 @@ static void _clear_shapes(CollisionObjectSW *p_object) {
 
 PhysicsServerSW::PhysicsServerSW() {
 	singleton = this;
-	BroadPhaseSW::create_func = BroadPhaseList::_create;
+	const bool use_bvh = global_def_hidden("physics/3d/tarvo_physics/use_bvh", 2, true);
+	BroadPhaseSW::create_func = use_bvh ? BroadPhaseBVH::_create : BroadPhaseOctree::_create;
 }
 
 PhysicsServerSW::~PhysicsServerSW() {

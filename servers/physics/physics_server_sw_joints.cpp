@@ -1,4 +1,9 @@
 // The joints of the 3D physics server.
+#include "servers/physics/joints/cone_twist_joint_sw.h"
+#include "servers/physics/joints/generic_6dof_joint_sw.h"
+#include "servers/physics/joints/hinge_joint_sw.h"
+#include "servers/physics/joints/pin_joint_sw.h"
+#include "servers/physics/joints/slider_joint_sw.h"
 #include "servers/physics/physics_server_sw.h"
 
 // A joint without a second body hangs on the static body of the space.
@@ -58,14 +63,6 @@ bool PhysicsServerSW::joint_is_disabled_collisions_between_bodies(RID p_joint) c
 	FAIL_IF_V(!joint, true);
 	return joint->is_disabled_collisions_between_bodies();
 }
-
-// The classes of the five joints bring the first half to life; the second goes with them.
-#if __has_include("servers/physics/joints/generic_6dof_joint_sw.h")
-#include "servers/physics/joints/cone_twist_joint_sw.h"
-#include "servers/physics/joints/generic_6dof_joint_sw.h"
-#include "servers/physics/joints/hinge_joint_sw.h"
-#include "servers/physics/joints/pin_joint_sw.h"
-#include "servers/physics/joints/slider_joint_sw.h"
 
 RID PhysicsServerSW::joint_create_pin(RID p_body_A, const Vector3 &p_local_A, RID p_body_B, const Vector3 &p_local_B) {
 	BodySW *body_A = nullptr;
@@ -217,7 +214,7 @@ RID PhysicsServerSW::joint_create_generic_6dof(RID p_body_A, const Transform &p_
 	if (!_find_joint_bodies(p_body_A, p_body_B, body_A, body_B)) {
 		return RID();
 	}
-	return _register<JointSW>(joint_owner, memnew(Generic6DOFJointSW(body_A, body_B, p_local_ref_A, p_local_ref_B, true)));
+	return _register<JointSW>(joint_owner, memnew(Generic6DOFJointSW(body_A, body_B, p_local_ref_A, p_local_ref_B)));
 }
 
 void PhysicsServerSW::generic_6dof_joint_set_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param, real_t p_value) {
@@ -247,55 +244,3 @@ bool PhysicsServerSW::generic_6dof_joint_get_flag(RID p_joint, Vector3::Axis p_a
 	FAIL_IF_V(joint->get_type() != JOINT_6DOF, false);
 	return static_cast<Generic6DOFJointSW *>(joint)->get_flag(p_axis, p_flag);
 }
-
-#else
-
-static const char NO_JOINTS[] = "Joints are not built yet.";
-
-RID PhysicsServerSW::joint_create_pin(RID p_body_A, const Vector3 &p_local_A, RID p_body_B, const Vector3 &p_local_B) {
-	FAIL_NOW_V(RID(), NO_JOINTS);
-}
-void PhysicsServerSW::pin_joint_set_param(RID p_joint, PinJointParam p_param, real_t p_value) { FAIL_NOW(NO_JOINTS); }
-real_t PhysicsServerSW::pin_joint_get_param(RID p_joint, PinJointParam p_param) const { FAIL_NOW_V(0, NO_JOINTS); }
-void PhysicsServerSW::pin_joint_set_local_a(RID p_joint, const Vector3 &p_local_A) { FAIL_NOW(NO_JOINTS); }
-Vector3 PhysicsServerSW::pin_joint_get_local_a(RID p_joint) const { FAIL_NOW_V(Vector3(), NO_JOINTS); }
-void PhysicsServerSW::pin_joint_set_local_b(RID p_joint, const Vector3 &p_local_B) { FAIL_NOW(NO_JOINTS); }
-Vector3 PhysicsServerSW::pin_joint_get_local_b(RID p_joint) const { FAIL_NOW_V(Vector3(), NO_JOINTS); }
-RID PhysicsServerSW::joint_create_hinge(RID p_body_A, const Transform &p_hinge_A, RID p_body_B, const Transform &p_hinge_B) {
-	FAIL_NOW_V(RID(), NO_JOINTS);
-}
-RID PhysicsServerSW::joint_create_hinge_simple(
-		RID p_body_A, const Vector3 &p_pivot_A, const Vector3 &p_axis_A, RID p_body_B, const Vector3 &p_pivot_B, const Vector3 &p_axis_B) {
-	FAIL_NOW_V(RID(), NO_JOINTS);
-}
-void PhysicsServerSW::hinge_joint_set_param(RID p_joint, HingeJointParam p_param, real_t p_value) { FAIL_NOW(NO_JOINTS); }
-real_t PhysicsServerSW::hinge_joint_get_param(RID p_joint, HingeJointParam p_param) const { FAIL_NOW_V(0, NO_JOINTS); }
-void PhysicsServerSW::hinge_joint_set_flag(RID p_joint, HingeJointFlag p_flag, bool p_enabled) { FAIL_NOW(NO_JOINTS); }
-bool PhysicsServerSW::hinge_joint_get_flag(RID p_joint, HingeJointFlag p_flag) const { FAIL_NOW_V(false, NO_JOINTS); }
-RID PhysicsServerSW::joint_create_slider(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) {
-	FAIL_NOW_V(RID(), NO_JOINTS);
-}
-void PhysicsServerSW::slider_joint_set_param(RID p_joint, SliderJointParam p_param, real_t p_value) { FAIL_NOW(NO_JOINTS); }
-real_t PhysicsServerSW::slider_joint_get_param(RID p_joint, SliderJointParam p_param) const { FAIL_NOW_V(0, NO_JOINTS); }
-RID PhysicsServerSW::joint_create_cone_twist(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) {
-	FAIL_NOW_V(RID(), NO_JOINTS);
-}
-void PhysicsServerSW::cone_twist_joint_set_param(RID p_joint, ConeTwistJointParam p_param, real_t p_value) { FAIL_NOW(NO_JOINTS); }
-real_t PhysicsServerSW::cone_twist_joint_get_param(RID p_joint, ConeTwistJointParam p_param) const { FAIL_NOW_V(0, NO_JOINTS); }
-RID PhysicsServerSW::joint_create_generic_6dof(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) {
-	FAIL_NOW_V(RID(), NO_JOINTS);
-}
-void PhysicsServerSW::generic_6dof_joint_set_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param, real_t p_value) {
-	FAIL_NOW(NO_JOINTS);
-}
-real_t PhysicsServerSW::generic_6dof_joint_get_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param) {
-	FAIL_NOW_V(0, NO_JOINTS);
-}
-void PhysicsServerSW::generic_6dof_joint_set_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag, bool p_enable) {
-	FAIL_NOW(NO_JOINTS);
-}
-bool PhysicsServerSW::generic_6dof_joint_get_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag) {
-	FAIL_NOW_V(false, NO_JOINTS);
-}
-
-#endif

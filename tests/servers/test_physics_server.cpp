@@ -291,7 +291,9 @@ TEST_F(PhysicsServerTest, survives_senseless_calls) {
 		return pick(12) ? random.random(-5.0f, 5.0f) : odd[pick(7)];
 	};
 	const auto vector = [&] { return Vector3(number(), number(), number()); };
-	const auto transform = [&] { return Transform(pick(3) ? Basis(vector(), number()) : Basis::from_rows(vector(), vector(), vector()), vector()); };
+	const auto transform = [&] {
+		return Transform(pick(3) ? Basis(vector(), number()) : Basis::from_rows(vector(), vector(), vector()), vector());
+	};
 	Vector<RID> rids;
 	rids.push_back(box);
 	rids.push_back(space);
@@ -300,7 +302,7 @@ TEST_F(PhysicsServerTest, survives_senseless_calls) {
 	for (int i = 0; i < 20000; i++) {
 		const RID a = any();
 		const RID b = any();
-		switch (pick(34)) {
+		switch (pick(37)) {
 			case 0: rids.push_back(server->body_create(PhysicsServer::BodyMode(pick(4)), pick(2))); break;
 			case 1: rids.push_back(server->area_create()); break;
 			case 2: rids.push_back(server->shape_create(PhysicsServer::ShapeType(pick(10)))); break;
@@ -360,6 +362,38 @@ TEST_F(PhysicsServerTest, survives_senseless_calls) {
 				state->collide_shape(a, transform(), number(), points, 4, count, {}, ~0u, true, true);
 				break;
 			}
+			case 34: {
+				const RID joints[] = {
+					server->joint_create_pin(a, vector(), b, vector()),
+					server->joint_create_hinge(a, transform(), b, transform()),
+					server->joint_create_slider(a, transform(), b, transform()),
+					server->joint_create_cone_twist(a, transform(), b, transform()),
+					server->joint_create_generic_6dof(a, transform(), b, transform()),
+					server->joint_create_hinge_simple(a, vector(), vector(), b, vector(), vector()),
+				};
+				for (const RID &joint : joints) {
+					if (joint.is_valid() && pick(3)) {
+						server->free(joint);
+					} else if (joint.is_valid()) {
+						rids.push_back(joint);
+					}
+				}
+				break;
+			}
+			case 35:
+				server->joint_set_solver_priority(a, pick(5) - 1);
+				server->joint_disable_collisions_between_bodies(a, pick(2));
+				server->pin_joint_set_local_a(a, vector());
+				server->hinge_joint_set_flag(a, PhysicsServer::HingeJointFlag(pick(3)), pick(2));
+				server->generic_6dof_joint_set_flag(a, Vector3::Axis(pick(4)), PhysicsServer::G6DOFJointAxisFlag(pick(6)), pick(2));
+				break;
+			case 36:
+				server->pin_joint_set_param(a, PhysicsServer::PinJointParam(pick(4)), number());
+				server->hinge_joint_set_param(a, PhysicsServer::HingeJointParam(pick(9)), number());
+				server->slider_joint_set_param(a, PhysicsServer::SliderJointParam(pick(23)), number());
+				server->cone_twist_joint_set_param(a, PhysicsServer::ConeTwistJointParam(pick(6)), number());
+				server->generic_6dof_joint_set_param(a, Vector3::Axis(pick(4)), PhysicsServer::G6DOFJointAxisParam(pick(20)), number());
+				break;
 		}
 	}
 
