@@ -112,7 +112,7 @@ bool Geometry::segment_intersects_cylinder(const Vector3 &p_from, const Vector3 
 	if (r_normal) {
 		Vector3 along;
 		along[p_cylinder_axis] = point[p_cylinder_axis];
-		*r_normal = (entered == 0 ? point - along : along).normalized();
+		*r_normal = (entered == 1 ? along : point - along).normalized();
 	}
 	return true;
 }
