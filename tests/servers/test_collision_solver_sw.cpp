@@ -94,7 +94,8 @@ real_t find_least_depth(
 
 } // namespace
 
-// For convex shapes the least depth over all directions is the truth: the test's axes must hold it, and none may be missing.
+// For convex shapes the least depth over all directions is the truth: the test's axes must hold it, and none may be missing. Shapes with
+// flat sides only are stretched and mirrored too.
 TEST(CollisionSolverSW, FindsTheLeastDepthOfEveryPair) {
 	Random random;
 	Vector<Vector3> points;
@@ -110,10 +111,12 @@ TEST(CollisionSolverSW, FindsTheLeastDepthOfEveryPair) {
 	for (int a = 0; a < 6; ++a) {
 		for (int b = a; b < (a == 5 ? 5 : 6); ++b) {
 			for (const real_t margin : { 0.0, 0.1 }) {
+				const bool is_flat = (a == 1 || a >= 4) && (b == 1 || b >= 4);
 				int wrong = 0;
 				real_t largest = 0;
 				for (int i = 0; i < ROUNDS; ++i) {
-					const Transform ta(Basis(random.direction(), random.number(0, 6)), random.vector(0.2));
+					const Vector3 scale = is_flat && i % 2 ? Vector3(1.5, -0.7, 1) : Vector3(1, 1, 1);
+					const Transform ta(Basis(random.direction(), random.number(0, 6)) * Basis().scaled(scale), random.vector(0.2));
 					const Transform tb(
 							Basis(random.direction(), random.number(0, 6)), ta.origin + random.direction() * random.number(0.3, 1.6));
 					const real_t least = find_least_depth(*shapes[a], ta, *shapes[b], tb, margin, random);
