@@ -367,7 +367,9 @@ TEST(CollisionSolverSW, RefusesWhatHasNoAxes) {
 // Dropped a little askew, everything comes to rest on every kind of ground, at the height it should lie at.
 TEST(CollisionSolverSW, EverythingComesToRest) {
 	PoolVector<real_t> heights;
-	heights.resize(21 * 21);
+	for (int i = 0; i < 21 * 21; ++i) {
+		heights.push_back(0);
+	}
 	Dictionary flat = dictionary("width", 21, "depth", 21);
 	flat["heights"] = heights;
 	Vector<Vector3> octagon;
