@@ -1,6 +1,10 @@
 #include "scene/register_scene_types.h"
 
 #include "core/class_db.h"
+#include "scene/2d/area_2d.h"
+#include "scene/2d/audio_stream_player_2d.h"
+#include "scene/3d/listener.h"
+#include "scene/audio/audio_stream_player.h"
 #include "scene/main/hvk_node_help.h"
 #include "scene/main/instance_placeholder.h"
 #include "scene/main/resource_preloader.h"
@@ -10,6 +14,7 @@
 #include "scene/main/viewport.h"
 #include "scene/resources/packed_scene.h"
 #include "scene/resources/resource_format_text.h"
+#include "scene/resources/world_2d.h"
 
 // What scenes add to the resource formats.
 struct SceneFormats {
@@ -30,6 +35,15 @@ void register_scene_types() {
 	ClassDB::register_class<Viewport>();
 	ClassDB::register_class<Timer>();
 	ClassDB::register_class<ResourcePreloader>();
+	ClassDB::register_class<World2D>();
+	ClassDB::register_virtual_class<CanvasItem>();
+	ClassDB::register_class<Node2D>();
+	ClassDB::register_virtual_class<CollisionObject2D>();
+	ClassDB::register_class<Area2D>();
+	ClassDB::register_class<Spatial>();
+	ClassDB::register_class<Listener>();
+	ClassDB::register_class<AudioStreamPlayer>();
+	ClassDB::register_class<AudioStreamPlayer2D>();
 	ClassDB::register_class<SceneTree>();
 	ClassDB::register_virtual_class<SceneTreeTimer>();
 	ClassDB::register_virtual_class<SceneState>();

@@ -5,6 +5,7 @@
 #include "core/project_settings.h"
 #include "servers/audio/audio_stream_microphone.h"
 #include "servers/audio/audio_stream_random_pitch.h"
+#include "servers/audio/audio_stream_sample.h"
 #include "servers/audio/effects/audio_effect_amplify.h"
 #include "servers/audio/effects/audio_effect_panner.h"
 #include "servers/audio_bus_layout.h"
@@ -43,6 +44,8 @@ void register_server_types() {
 	ClassDB::register_virtual_class<AudioStreamPlaybackResampled>();
 	ClassDB::register_class<AudioStreamMicrophone>();
 	ClassDB::register_class<AudioStreamRandomPitch>();
+	ClassDB::register_class<AudioStreamSample>();
+	ClassDB::register_virtual_class<AudioStreamPlaybackSample>();
 
 	ClassDB::register_virtual_class<AudioEffect>();
 	ClassDB::register_virtual_class<AudioEffectInstance>();

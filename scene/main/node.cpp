@@ -236,6 +236,19 @@ void Node::_propagate_exit_tree() {
 	data.depth = -1;
 }
 
+void Node::_queue_transform_change() {
+	if (!transform_change.in_list()) {
+		data.tree->transform_changes.add(&transform_change);
+	}
+}
+
+void Node::_send_transform_change() {
+	if (transform_change.in_list()) {
+		transform_change.remove_from_list();
+		notification(NOTIFICATION_TRANSFORM_CHANGED);
+	}
+}
+
 void Node::_propagate_after_exit_tree() {
 	{
 		const BlockChildren block(data.blocked);
@@ -490,12 +503,18 @@ RPCMode Node::get_rset_mode_entry(const StringName &p_property) const {
 }
 
 void Node::hvk_set_function_property_enable(bool p_enable) {
-	data.function_property = p_enable;
+	const bool is_player = is_class("AudioStreamPlayer") || is_class("AudioStreamPlayer2D") || is_class("AudioStreamPlayer3D");
 	if (!p_enable) {
 		for (Node *child : data.children) {
 			child->hvk_set_function_property_enable(false);
 		}
+		if (is_player) {
+			data.old_playing = get("playing");
+			// A player that is switched off already ignores this.
+			call("_set_playing", false);
+		}
 	}
+	data.function_property = p_enable;
 	if (is_class("Spatial") || is_class("CanvasItem")) {
 		if (!p_enable) {
 			data.old_visible = get("visible");
@@ -508,19 +527,14 @@ void Node::hvk_set_function_property_enable(bool p_enable) {
 		}
 		call("set_disabled", !p_enable || data.old_collision);
 	}
-	if (is_class("AudioStreamPlayer") || is_class("AudioStreamPlayer2D") || is_class("AudioStreamPlayer3D")) {
-		if (!p_enable) {
-			data.old_playing = get("playing");
-		}
-		call("_set_playing", p_enable && data.old_playing);
-	}
 	if (p_enable) {
+		if (is_player) {
+			call("_set_playing", data.old_playing);
+		}
 		for (Node *child : data.children) {
 			child->hvk_set_function_property_enable(true);
 		}
 	}
 }
 
-Variant::operator Node *() const {
-	return Object::cast_to<Node>(operator Object *());
-}
+Variant::operator Node *() const { return Object::cast_to<Node>(operator Object *()); }

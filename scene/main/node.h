@@ -217,6 +217,14 @@ protected:
 	void _attach_child(Node *p_child, const StringName &p_name);
 	void _set_name_raw(const StringName &p_name) { data.name = p_name; }
 	void _set_owner_nocheck(Node *p_owner);
+	// While a pass walks over the children, adding, moving and removing them is refused.
+	void _begin_children_pass() { ++data.blocked; }
+	void _end_children_pass() { --data.blocked; }
+
+	// For nodes with a place in space: the tree sends NOTIFICATION_TRANSFORM_CHANGED later, once. Only inside the tree.
+	void _queue_transform_change();
+	// Sends what is queued at once.
+	void _send_transform_change();
 	Node *_child_named(const StringName &p_name) const;
 
 public:

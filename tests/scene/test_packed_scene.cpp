@@ -3,10 +3,10 @@
 #include "core/io/resource_saver.h"
 #include "scene/main/instance_placeholder.h"
 #include "scene/main/node.h"
-#include "scene/register_scene_types.h"
 #include "scene/resources/packed_scene.h"
 #include "scene/resources/resource_format_text.h"
 #include "tests/reports.h"
+#include "tests/scene/scene_types.h"
 #include "tests/temporary_dir.h"
 
 #include <gtest/gtest.h>
@@ -52,15 +52,13 @@ public:
 	Variant get_content() const { return content; }
 };
 
-struct SceneTypes : public testing::Environment {
+struct TestTypes : public testing::Environment {
 	void SetUp() override {
-		register_scene_types();
 		ClassDB::register_class<Sticker>();
 		ClassDB::register_class<Box>();
 	}
-	void TearDown() override { unregister_scene_types(); }
 };
-testing::Environment *const scene_types = testing::AddGlobalTestEnvironment(new SceneTypes);
+testing::Environment *const test_types = testing::AddGlobalTestEnvironment(new TestTypes);
 
 struct Tree {
 	Node *root;

@@ -1,0 +1,105 @@
+// A node with a place in space, relative to its parent when that is a `Spatial`, too. It is in the 3D world of the nearest viewport
+// above it.
+//
+// The transform and its rotation and scale are two forms of one value, each worked out from the other when somebody asks. Global
+// transforms are, too. Who wants to hear of changes gets NOTIFICATION_TRANSFORM_CHANGED from the tree, once however often things
+// moved.
+#pragma once
+
+#include "core/math/transform.h"
+#include "scene/main/node.h"
+
+class Spatial : public Node {
+	OBJECT_CLASS(Spatial, Node);
+
+	enum : uint32_t {
+		// Never both of these.
+		DIRTY_EULER_SCALE = 1,
+		DIRTY_LOCAL_BASIS = 2,
+		DIRTY_GLOBAL_TRANSFORM = 4,
+	};
+
+	mutable Transform global_transform;
+	mutable Transform local_transform;
+	// Radians; about y, then x, then z.
+	mutable Vector3 rotation;
+	mutable Vector3 scale = Vector3(1, 1, 1);
+	mutable uint32_t dirty = 0;
+	Viewport *viewport = nullptr;
+	bool inside_world = false;
+	bool toplevel = false;
+	// Inside the tree.
+	bool toplevel_in_effect = false;
+	bool ignore_transform_notification = false;
+	bool notify_local_transform = false;
+	bool notify_transform = false;
+	bool visible = true;
+	bool disable_scale = false;
+	// These are set inside the tree only.
+	Spatial *parent = nullptr;
+	List<Spatial *> children;
+	List<Spatial *>::Element *child_entry = nullptr;
+
+	void _enter_tree();
+	void _exit_tree();
+	void _enter_world();
+	void _exit_world();
+	void _refresh_euler_scale() const;
+	void _announce_transform_change();
+	void _propagate_transform_change();
+	void _queue_notification();
+	void _propagate_visibility_change();
+	void _change_visible(bool p_visible);
+	const Spatial *_get_reference() const { return toplevel_in_effect ? nullptr : parent; }
+
+protected:
+	static void _bind_methods();
+	void _notification(int p_what);
+
+public:
+	enum {
+		NOTIFICATION_ENTER_WORLD = 41,
+		NOTIFICATION_EXIT_WORLD = 42,
+		NOTIFICATION_VISIBILITY_CHANGED = 43,
+		// At once, to those that asked for it.
+		NOTIFICATION_LOCAL_TRANSFORM_CHANGED = 44,
+	};
+
+	Spatial *get_parent_spatial() const { return parent; }
+	bool is_inside_world() const { return inside_world; }
+
+	void set_transform(const Transform &p_local);
+	Transform get_transform() const;
+	void set_translation(const Vector3 &p_translation);
+	Vector3 get_translation() const { return local_transform.origin; }
+	void set_rotation(const Vector3 &p_euler);
+	Vector3 get_rotation() const;
+	void set_rotation_degrees(const Vector3 &p_euler_degrees) { set_rotation(p_euler_degrees * Math_PI / 180); }
+	Vector3 get_rotation_degrees() const { return get_rotation() * 180 / Math_PI; }
+	void set_scale(const Vector3 &p_scale);
+	Vector3 get_scale() const;
+	void set_global_transform(const Transform &p_global);
+	Transform get_global_transform() const;
+	// From this node's space to that of an ancestor.
+	Transform get_relative_transform(const Node *p_ancestor) const;
+
+	// Relative to the world, wherever the parent is.
+	void set_as_toplevel(bool p_enable);
+	bool is_set_as_toplevel() const { return toplevel; }
+	// Of the global transform.
+	void set_disable_scale(bool p_disable) { disable_scale = p_disable; }
+	bool is_scale_disabled() const { return disable_scale; }
+
+	void set_visible(bool p_visible);
+	bool is_visible() const { return visible; }
+	bool is_visible_in_tree() const;
+	void show() { _change_visible(true); }
+	void hide() { _change_visible(false); }
+
+	void set_ignore_transform_notification(bool p_enabled) { ignore_transform_notification = p_enabled; }
+	void set_notify_local_transform(bool p_enable) { notify_local_transform = p_enable; }
+	bool is_local_transform_notification_enabled() const { return notify_local_transform; }
+	void set_notify_transform(bool p_enable) { notify_transform = p_enable; }
+	bool is_transform_notification_enabled() const { return notify_transform; }
+	void force_update_transform();
+};

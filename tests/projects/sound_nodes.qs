@@ -1,0 +1,62 @@
+# Sounds that a script makes, played by nodes until they end.
+extends SceneTree
+
+func make_beep(frames):
+	var bytes = PoolByteArray()
+	for i in range(frames):
+		var sample = int(sin(i * 0.1) * 16000)
+		bytes.append(sample & 255)
+		bytes.append((sample >> 8) & 255)
+	var beep = AudioStreamSample.new()
+	beep.format = AudioStreamSample.FORMAT_16_BITS
+	beep.mix_rate = 22050
+	beep.data = bytes
+	return beep
+
+func _initialize():
+	var beep = make_beep(2205)
+	print(beep.get_length(), " ", beep.save_to_wav("user://beep"), " ", File.new().file_exists("user://beep.wav"))
+	Directory.new().remove("user://beep.wav")
+
+	var player = AudioStreamPlayer.new()
+	player.play()
+	print(player.is_playing())
+	player.audio_stream = beep
+	player.autoplay = true
+	player.volume_db = -12
+	root.add_child(player)
+	print(player.is_playing(), " ", player.playing, " ", player.bus, " ", player.mix_target == AudioStreamPlayer.MIX_TARGET_STEREO)
+	yield(player, "finished")
+	print("finished ", player.is_playing())
+
+	root.set_as_audio_listener_2d(true)
+	var place = Node2D.new()
+	place.position = Vector2(100, 50)
+	root.add_child(place)
+	var voice = AudioStreamPlayer2D.new()
+	voice.audio_stream = beep
+	place.add_child(voice)
+	voice.position = Vector2(10, 0)
+	print(voice.global_position, " ", voice.get_world_2d() == root.world_2d)
+	voice.play(0.05)
+	print(voice.is_playing(), " ", voice._is_active())
+	yield(voice, "finished")
+	print("finished ", voice.is_playing())
+
+	# A node that is switched off is silent, and goes on later.
+	beep.loop_mode = AudioStreamSample.LOOP_FORWARD
+	beep.loop_end = 2205
+	player.play()
+	player.hvk_set_function_property_enable(false)
+	print(player.is_playing())
+	player.hvk_set_function_property_enable(true)
+	print(player.is_playing())
+
+	# Scenes keep how sounds are played.
+	player.loop = true
+	var scene = PackedScene.new()
+	scene.pack(player)
+	var copy = scene.instance()
+	print(copy.audio_stream == beep, " ", copy.volume_db, " ", copy.autoplay, " ", copy.loop, " ", copy.is_playing())
+	copy.free()
+	quit()

@@ -1,0 +1,80 @@
+// A scene tree with sound and 2D physics, for nodes that play. Time only passes when the test says so: `step` runs a physics step and
+// a frame, `mix` what the mixer does for one block.
+#pragma once
+
+#include "core/message_queue.h"
+#include "scene/main/scene_tree.h"
+#include "servers/audio/audio_stream_sample.h"
+#include "servers/physics_2d/physics_2d_server_sw.h"
+#include "tests/scene/scene_types.h"
+#include "tests/test_audio.h"
+
+// Counts signals.
+class SignalCounter : public Node {
+	OBJECT_CLASS(SignalCounter, Node);
+
+protected:
+	static void _bind_methods() { ClassDB::bind_method({ "count" }, &SignalCounter::count_one); }
+
+public:
+	int count = 0;
+
+	void count_one() { ++count; }
+	int take() { return std::exchange(count, 0); }
+};
+
+struct SoundStage {
+	static constexpr int BLOCK = 1024;
+
+	MessageQueue message_queue;
+	TestAudio audio;
+	Physics2DServer *physics = memnew(Physics2DServerSW);
+	SceneTree *tree = nullptr;
+
+	explicit SoundStage(AudioServer::SpeakerMode p_speaker_mode = AudioServer::SPEAKER_MODE_STEREO) : audio(p_speaker_mode) {
+		physics->init();
+		tree = memnew(SceneTree);
+		tree->init();
+	}
+	~SoundStage() {
+		tree->finish();
+		memdelete(tree);
+		physics->finish();
+		memdelete(physics);
+	}
+
+	template <typename T>
+	T *add(Node *p_parent = nullptr) {
+		T *node = memnew(T);
+		(p_parent ? p_parent : tree->get_root())->add_child(node);
+		return node;
+	}
+	void step() {
+		tree->iteration(1 / 60.0f);
+		tree->idle(1 / 60.0f);
+	}
+	// What comes out left and right, full scale being 1.
+	std::vector<AudioFrame> mix() {
+		const std::vector<int32_t> samples = audio.mix(BLOCK);
+		const size_t stride = samples.size() / BLOCK;
+		std::vector<AudioFrame> frames;
+		for (size_t i = 0; i < samples.size(); i += stride) {
+			frames.emplace_back(samples[i] * 0x1p-31f, samples[i + 1] * 0x1p-31f);
+		}
+		return frames;
+	}
+
+	// One level all the time.
+	static Ref<AudioStreamSample> make_tone(float p_level, int p_frames) {
+		const int sample = int(p_level * 32767);
+		PoolVector<uint8_t> data;
+		for (int i = 0; i < p_frames; ++i) {
+			data.push_back(uint8_t(sample));
+			data.push_back(uint8_t(sample >> 8));
+		}
+		const Ref<AudioStreamSample> stream(memnew(AudioStreamSample));
+		stream->set_format(AudioStreamSample::FORMAT_16_BITS);
+		stream->set_data(data);
+		return stream;
+	}
+};
