@@ -1,4 +1,5 @@
 // Bodies, areas and the step of the built-in 2D physics, through its server.
+#include "core/script_debugger.h"
 #include "tests/servers/physics_2d_world.h"
 
 using P2D = Physics2DServer;
@@ -406,6 +407,45 @@ TEST_F(Physics2DServerTest, JointsLiveOnWithoutTheirBodies) {
 	EXPECT_TRUE(reports.has("Condition \"j->get_type() != JOINT_PIN\" is true. Returned: 0"));
 	EXPECT_FALSE(server->groove_joint_create(Vector2(), Vector2(), Vector2(), add_body(P2D::BODY_MODE_RIGID, box, Vector2())).is_valid());
 	EXPECT_TRUE(reports.has("Condition \"!B\" is true. Returned: RID()"));
+}
+
+TEST_F(Physics2DServerTest, ContactsAndTimesAreShownToWhoeverDebugs) {
+	class Profiler : public ScriptDebugger {
+	public:
+		Array frame;
+
+		void debug(ScriptLanguage *, bool, bool) override {}
+		void send_message(const String &, const Array &) override {}
+		void send_error(const String &, const String &, int, const String &, const String &, ErrorType,
+				const Vector<ScriptLanguage::StackInfo> &) override {}
+		bool is_profiling() const override { return true; }
+		void add_profiling_frame_data(const StringName &p_name, const Array &p_data) override {
+			EXPECT_EQ(String(p_name), "physics_2d");
+			frame = p_data;
+		}
+		void profiling_start() override {}
+		void profiling_end() override {}
+		void profiling_set_frame_times(float, float, float, float) override {}
+	} profiler;
+
+	const RID box = add_box(Vector2(10, 10));
+	add_body(P2D::BODY_MODE_STATIC, box, Vector2(0, 20));
+	const RID body = add_body(P2D::BODY_MODE_RIGID, box, Vector2(0, 0.5));
+	server->body_set_max_contacts_reported(body, 1);
+	server->space_set_debug_contacts(space, 3);
+	step(2);
+	// Two contacts, each with a point on either body.
+	EXPECT_EQ(server->space_get_contact_count(space), 3);
+	EXPECT_EQ(server->space_get_contacts(space).size(), 3);
+	EXPECT_NEAR(server->space_get_contacts(space)[0].y, 10, 1);
+	EXPECT_EQ(server->body_get_direct_state(body)->get_contact_count(), 1);
+	EXPECT_NEAR(server->body_get_direct_state(body)->get_contact_local_normal(0).y, -1, 1e-5);
+	server->space_set_debug_contacts(space, 0);
+	EXPECT_EQ(server->space_get_contact_count(space), 0);
+
+	ASSERT_EQ(profiler.frame.size(), 12);
+	EXPECT_EQ(String(profiler.frame[0]), "integrate_forces");
+	EXPECT_EQ(String(profiler.frame[10]), "flush_queries");
 }
 
 // Deeper than any call stack.
