@@ -42,6 +42,14 @@ void StepSolver2DSW::_collect_island(const Space2DSW *p_space, Body2DSW *p_body,
 	}
 }
 
+// Fetches what a constraint is made of while the one before it is at work: in a large pile they don't all fit into the cache.
+static _FORCE_INLINE_ void _prefetch(const Constraint2DSW *p_constraint) {
+	const char *memory = reinterpret_cast<const char *>(p_constraint);
+	for (int offset = 0; offset < 256; offset += 64) {
+		__builtin_prefetch(memory + offset);
+	}
+}
+
 // Leaves out the constraints that have nothing to solve, and the islands that have none left.
 Constraint2DSW *StepSolver2DSW::_setup_islands(Constraint2DSW *p_islands, real_t p_step) const {
 	Constraint2DSW *first_island = nullptr;
@@ -52,6 +60,7 @@ Constraint2DSW *StepSolver2DSW::_setup_islands(Constraint2DSW *p_islands, real_t
 		Constraint2DSW **end = &head;
 		for (Constraint2DSW *constraint = island; constraint;) {
 			Constraint2DSW *next = constraint->next_in_island;
+			_prefetch(next);
 			if (constraint->setup(p_step)) {
 				*end = constraint;
 				end = &constraint->next_in_island;
@@ -124,6 +133,7 @@ void StepSolver2DSW::step(Space2DSW *p_space, real_t p_step, int p_iterations) {
 	for (Constraint2DSW *island = constraint_islands; island; island = island->next_island) {
 		for (int i = 0; i < p_iterations; ++i) {
 			for (Constraint2DSW *constraint = island; constraint; constraint = constraint->next_in_island) {
+				_prefetch(constraint->next_in_island);
 				constraint->solve(p_step);
 			}
 		}
