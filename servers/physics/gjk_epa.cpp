@@ -9,9 +9,9 @@ constexpr int previous_of_three[3] = { 2, 0, 1 };
 
 constexpr real_t triple_product(const Vector3 &p_a, const Vector3 &p_b, const Vector3 &p_c) { return p_a.dot(p_b.cross(p_c)); }
 
-// A point of the difference A - B, and the direction of length 1 that it is farthest along.
+// A point of the difference A - B, and the point of A that it comes from.
 struct GjkSupportVertex {
-	Vector3 d;
+	Vector3 on_a;
 	Vector3 w;
 };
 
@@ -23,24 +23,21 @@ struct GjkEpaShapePair {
 	const Transform &transform_b;
 	real_t margin_b;
 
-	// In the world.
+	// In the world. Directions may have any length.
 	static Vector3 get_support(const ShapeSW *p_shape, const Transform &p_transform, real_t p_margin, const Vector3 &p_direction) {
-		Vector3 local = p_transform.basis.xform_inv(p_direction);
+		Vector3 local = p_transform.basis.xform_inv(p_direction).normalized();
 		if (p_margin == 0) {
-			return p_transform.xform(p_shape->get_support(local.normalized()));
+			return p_transform.xform(p_shape->get_support(local));
 		}
-		if (local.length_squared() < CMP_EPSILON2) {
-			local = Vector3(-1, -1, -1);
+		if (local == Vector3()) {
+			local = Vector3(-1, -1, -1).normalized();
 		}
-		local.normalize();
 		return p_transform.xform(p_shape->get_support(local) + local * p_margin);
 	}
-	Vector3 get_support_a(const Vector3 &p_direction) const { return get_support(shape_a, transform_a, margin_a, p_direction); }
-	Vector3 get_support_b(const Vector3 &p_direction) const { return get_support(shape_b, transform_b, margin_b, p_direction); }
 
 	void support(const Vector3 &p_direction, GjkSupportVertex &r_vertex) const {
-		r_vertex.d = p_direction / p_direction.length();
-		r_vertex.w = get_support_a(r_vertex.d) - get_support_b(-r_vertex.d);
+		r_vertex.on_a = get_support(shape_a, transform_a, margin_a, p_direction);
+		r_vertex.w = r_vertex.on_a - get_support(shape_b, transform_b, margin_b, -p_direction);
 	}
 };
 
@@ -533,9 +530,9 @@ bool gjk_epa_calculate_distance(const ShapeSW *p_shape_a, const Transform &p_tra
 	}
 	r_point_a = r_point_b = Vector3();
 	for (int i = 0; i < gjk.simplex->rank; ++i) {
-		const Vector3 &d = gjk.simplex->c[i]->d;
-		r_point_a += pair.get_support_a(d) * gjk.simplex->p[i];
-		r_point_b += pair.get_support_b(-d) * gjk.simplex->p[i];
+		const GjkSupportVertex &vertex = *gjk.simplex->c[i];
+		r_point_a += vertex.on_a * gjk.simplex->p[i];
+		r_point_b += (vertex.on_a - vertex.w) * gjk.simplex->p[i];
 	}
 	return true;
 }
@@ -553,7 +550,7 @@ bool gjk_epa_calculate_penetration(const ShapeSW *p_shape_a, const Transform &p_
 	epa.solve(gjk, guess, p_accuracy);
 	Vector3 point_a;
 	for (int i = 0; i < epa.result.rank; ++i) {
-		point_a += pair.get_support_a(epa.result.c[i]->d) * epa.result.p[i];
+		point_a += epa.result.c[i]->on_a * epa.result.p[i];
 	}
 	const Vector3 point_b = point_a - epa.normal * epa.depth;
 	if (p_result_function) {
