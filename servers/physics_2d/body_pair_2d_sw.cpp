@@ -193,8 +193,7 @@ bool BodyPair2DSW::setup(real_t p_step) {
 		if (depth <= 0) {
 			continue;
 		}
-		c.rA = global_A;
-		c.rB = global_B - offset_B;
+		const Vector2 rA = global_A, rB = global_B - offset_B;
 
 		const Vector2 world_A = global_A + offset_A, world_B = global_B + offset_A;
 		if (space->is_debugging_contacts()) {
@@ -202,33 +201,34 @@ bool BodyPair2DSW::setup(real_t p_step) {
 			space->add_debug_contact(world_B);
 		}
 		if (A->can_report_contacts()) {
-			A->add_contact(world_A, -n, depth, shape_A, world_B, shape_B, B->get_instance_id(), B->get_self(), B->get_velocity_at(c.rB));
+			A->add_contact(world_A, -n, depth, shape_A, world_B, shape_B, B->get_instance_id(), B->get_self(), B->get_velocity_at(rB));
 		}
 		if (B->can_report_contacts()) {
-			B->add_contact(world_B, n, depth, shape_B, world_A, shape_A, A->get_instance_id(), A->get_self(), A->get_velocity_at(c.rA));
+			B->add_contact(world_B, n, depth, shape_B, world_A, shape_A, A->get_instance_id(), A->get_self(), A->get_velocity_at(rA));
 		}
 		if (!is_solvable) {
 			collided = false;
 			continue;
 		}
 
-		const auto get_mass = [&](const Vector2 &p_axis) {
-			const real_t rn_A = c.rA.dot(p_axis), rn_B = c.rB.dot(p_axis);
-			const real_t k = A->inv_mass + B->inv_mass + A->inv_inertia * (c.rA.dot(c.rA) - rn_A * rn_A) +
-					B->inv_inertia * (c.rB.dot(c.rB) - rn_B * rn_B);
-			return real_t(1) / k;
+		const auto get_mass = [&](real_t p_lever_A, real_t p_lever_B) {
+			return 1 / (A->inv_mass + B->inv_mass + A->inv_inertia * p_lever_A * p_lever_A + B->inv_inertia * p_lever_B * p_lever_B);
 		};
-		c.mass_normal = get_mass(n);
-		c.mass_tangent = get_mass(t);
+		c.lever_normal_A = rA.cross(n);
+		c.lever_normal_B = rB.cross(n);
+		c.lever_tangent_A = rA.cross(t);
+		c.lever_tangent_B = rB.cross(t);
+		c.mass_normal = get_mass(c.lever_normal_A, c.lever_normal_B);
+		c.mass_tangent = get_mass(c.lever_tangent_A, c.lever_tangent_B);
 		c.bias = -bias_coefficient * inv_dt * MIN(real_t(0), space->body_max_allowed_penetration - depth);
 
 		const Vector2 P = n * c.acc_normal_impulse + t * c.acc_tangent_impulse;
-		A->apply_impulse(c.rA, -P);
-		B->apply_impulse(c.rB, P);
+		A->apply_impulse(rA, -P);
+		B->apply_impulse(rB, P);
 
 		c.bounce = CLAMP(A->bounce + B->bounce, real_t(0), real_t(1));
 		if (c.bounce != 0) {
-			c.bounce *= (B->get_velocity_at(c.rB) - A->get_velocity_at(c.rA)).dot(n);
+			c.bounce *= (B->get_velocity_at(rB) - A->get_velocity_at(rA)).dot(n);
 		}
 		c.active = true;
 		do_process = true;
@@ -236,26 +236,15 @@ bool BodyPair2DSW::setup(real_t p_step) {
 	return do_process;
 }
 
-// A body's velocity, taken out of it while the contacts of a pair are solved.
-struct SolverVelocity2D {
-	Vector2 linear;
-	real_t angular;
-
-	Vector2 at(const Vector2 &p_offset) const { return Vector2(linear.x - angular * p_offset.y, linear.y + angular * p_offset.x); }
-	void apply_impulse(const Vector2 &p_offset, const Vector2 &p_impulse, real_t p_inv_mass, real_t p_inv_inertia) {
-		linear += p_impulse * p_inv_mass;
-		angular += p_offset.cross(p_impulse) * p_inv_inertia;
-	}
-};
-
 void BodyPair2DSW::solve(real_t) {
 	if (!collided) {
 		return;
 	}
 	Body2DSW &a = *_bodies[0], &b = *_bodies[1];
-	SolverVelocity2D v_a{ a.linear_velocity, a.angular_velocity }, v_b{ b.linear_velocity, b.angular_velocity };
-	SolverVelocity2D bias_a{ a.bias_linear_velocity, a.bias_angular_velocity }, bias_b{ b.bias_linear_velocity, b.bias_angular_velocity };
 	const real_t m_a = a.inv_mass, i_a = a.inv_inertia, m_b = b.inv_mass, i_b = b.inv_inertia;
+	// Kept out of the bodies until all contacts are solved.
+	Vector2 v_a = a.linear_velocity, v_b = b.linear_velocity, bias_v_a = a.bias_linear_velocity, bias_v_b = b.bias_linear_velocity;
+	real_t w_a = a.angular_velocity, w_b = b.angular_velocity, bias_w_a = a.bias_angular_velocity, bias_w_b = b.bias_angular_velocity;
 
 	for (int i = 0; i < contact_count; ++i) {
 		Contact &c = contacts[i];
@@ -263,31 +252,39 @@ void BodyPair2DSW::solve(real_t) {
 			continue;
 		}
 		const Vector2 n = c.normal, t = n.tangent();
-		const Vector2 dv = v_b.at(c.rB) - v_a.at(c.rA);
-		const Vector2 dbv = bias_b.at(c.rB) - bias_a.at(c.rA);
+		// The speeds of B as seen from A.
+		const real_t bias_vn = n.dot(bias_v_b - bias_v_a) + (bias_w_b * c.lever_normal_B - bias_w_a * c.lever_normal_A);
+		const real_t vn = n.dot(v_b - v_a) + (w_b * c.lever_normal_B - w_a * c.lever_normal_A);
+		const real_t vt = t.dot(v_b - v_a) + (w_b * c.lever_tangent_B - w_a * c.lever_tangent_A);
 
 		const real_t old_bias_impulse = c.acc_bias_impulse;
-		c.acc_bias_impulse = MAX(old_bias_impulse + (c.bias - dbv.dot(n)) * c.mass_normal, real_t(0));
-		const Vector2 jb = n * (c.acc_bias_impulse - old_bias_impulse);
-		bias_a.apply_impulse(c.rA, -jb, m_a, i_a);
-		bias_b.apply_impulse(c.rB, jb, m_b, i_b);
+		c.acc_bias_impulse = MAX(old_bias_impulse + (c.bias - bias_vn) * c.mass_normal, real_t(0));
+		const real_t jb = c.acc_bias_impulse - old_bias_impulse;
+		bias_v_a -= n * (jb * m_a);
+		bias_v_b += n * (jb * m_b);
+		bias_w_a -= c.lever_normal_A * jb * i_a;
+		bias_w_b += c.lever_normal_B * jb * i_b;
 
 		const real_t old_normal_impulse = c.acc_normal_impulse;
-		c.acc_normal_impulse = MAX(old_normal_impulse - (c.bounce + dv.dot(n)) * c.mass_normal, real_t(0));
+		c.acc_normal_impulse = MAX(old_normal_impulse - (c.bounce + vn) * c.mass_normal, real_t(0));
+		const real_t jn = c.acc_normal_impulse - old_normal_impulse;
 		const real_t max_tangent_impulse = friction * c.acc_normal_impulse;
 		const real_t old_tangent_impulse = c.acc_tangent_impulse;
-		c.acc_tangent_impulse = CLAMP(old_tangent_impulse - dv.dot(t) * c.mass_tangent, -max_tangent_impulse, max_tangent_impulse);
-		const Vector2 j = n * (c.acc_normal_impulse - old_normal_impulse) + t * (c.acc_tangent_impulse - old_tangent_impulse);
-		v_a.apply_impulse(c.rA, -j, m_a, i_a);
-		v_b.apply_impulse(c.rB, j, m_b, i_b);
+		c.acc_tangent_impulse = CLAMP(old_tangent_impulse - vt * c.mass_tangent, -max_tangent_impulse, max_tangent_impulse);
+		const real_t jt = c.acc_tangent_impulse - old_tangent_impulse;
+		const Vector2 j = n * jn + t * jt;
+		v_a -= j * m_a;
+		v_b += j * m_b;
+		w_a -= (c.lever_normal_A * jn + c.lever_tangent_A * jt) * i_a;
+		w_b += (c.lever_normal_B * jn + c.lever_tangent_B * jt) * i_b;
 	}
 
-	a.linear_velocity = v_a.linear;
-	a.angular_velocity = v_a.angular;
-	a.bias_linear_velocity = bias_a.linear;
-	a.bias_angular_velocity = bias_a.angular;
-	b.linear_velocity = v_b.linear;
-	b.angular_velocity = v_b.angular;
-	b.bias_linear_velocity = bias_b.linear;
-	b.bias_angular_velocity = bias_b.angular;
+	a.linear_velocity = v_a;
+	a.angular_velocity = w_a;
+	a.bias_linear_velocity = bias_v_a;
+	a.bias_angular_velocity = bias_w_a;
+	b.linear_velocity = v_b;
+	b.angular_velocity = w_b;
+	b.bias_linear_velocity = bias_v_b;
+	b.bias_angular_velocity = bias_w_b;
 }

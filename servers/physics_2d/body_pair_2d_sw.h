@@ -15,9 +15,11 @@ class BodyPair2DSW : public Constraint2DSW {
 	struct Contact {
 		// From the point on B to the point on A, which lies inside B.
 		Vector2 normal;
-		// Relative to each body's origin.
-		Vector2 rA;
-		Vector2 rB;
+		// Levers of the impulses along the normal and across it, about each body's origin.
+		real_t lever_normal_A = 0;
+		real_t lever_normal_B = 0;
+		real_t lever_tangent_A = 0;
+		real_t lever_tangent_B = 0;
 		real_t mass_normal = 0;
 		real_t mass_tangent = 0;
 		// Speed at which the bodies are pushed apart.

@@ -46,6 +46,8 @@ BroadPhase2DHashGrid::~BroadPhase2DHashGrid() {
 
 // ---- Cells
 
+static uint64_t _get_key(int p_x, int p_y) { return uint64_t(uint32_t(p_y)) << 32 | uint32_t(p_x); }
+
 int BroadPhase2DHashGrid::_get_cell(real_t p_coordinate) const {
 	return int(CLAMP(std::floor(p_coordinate / real_t(cell_size)), real_t(-MAX_CELL), real_t(MAX_CELL)));
 }
@@ -64,7 +66,7 @@ bool BroadPhase2DHashGrid::_is_large(const Rect2 &p_rect) const {
 
 // Gives the link that leads to the bin, or the end of the chain where it would be.
 BroadPhase2DHashGrid::CellBin **BroadPhase2DHashGrid::_find_bin(int p_x, int p_y) const {
-	const uint64_t key = uint64_t(uint32_t(p_y)) << 32 | uint32_t(p_x);
+	const uint64_t key = _get_key(p_x, p_y);
 	CellBin **bin = &buckets[bucket_count.remainder(hash_one_uint64(key))];
 	while (*bin && (*bin)->key != key) {
 		bin = &(*bin)->next;
@@ -200,7 +202,7 @@ void BroadPhase2DHashGrid::_enter_grid(Element *p_elem, Place p_place, const Rec
 					CellBin *unused = free_bins ? free_bins : memnew(CellBin);
 					CRASH_IF(!unused, "Out of memory.");
 					free_bins = free_bins ? free_bins->next : nullptr;
-					unused->key = uint64_t(uint32_t(y)) << 32 | uint32_t(x);
+					unused->key = _get_key(x, y);
 					unused->next = nullptr;
 					bin = unused;
 				}
@@ -241,7 +243,7 @@ void BroadPhase2DHashGrid::move(ID p_id, const Rect2 &p_aabb) {
 		if (E->place != PLACE_NONE) {
 			// Four more moves like this one, as long as it didn't jump.
 			const Vector2 way = rect.position - E->rect.position;
-			if (std::abs(way.x) < rect.size.x && std::abs(way.y) < rect.size.y) {
+			if (std::abs(way.x) < MIN(rect.size.x, real_t(cell_size)) && std::abs(way.y) < MIN(rect.size.y, real_t(cell_size))) {
 				reach = reach.merge(Rect2(reach.position + way * 4, reach.size));
 			}
 		}
