@@ -44,9 +44,10 @@ void StepSolver2DSW::_collect_island(const Space2DSW *p_space, Body2DSW *p_body,
 
 // Fetches what a constraint is made of while the one before it is at work: in a large pile they don't all fit into the cache.
 static _FORCE_INLINE_ void _prefetch(const Constraint2DSW *p_constraint) {
-	const char *memory = reinterpret_cast<const char *>(p_constraint);
-	for (int offset = 0; offset < 256; offset += 64) {
-		__builtin_prefetch(memory + offset);
+	if (const char *memory = reinterpret_cast<const char *>(p_constraint)) {
+		for (int offset = 0; offset < 256; offset += 64) {
+			__builtin_prefetch(memory + offset);
+		}
 	}
 }
 
