@@ -5,8 +5,10 @@
 #include "core/os/input_codes.h"
 #include "core/os/main_loop.h"
 #include "core/os/os.h"
+#include "core/os/thread.h"
 
 #include <cmath>
+#include <utility>
 
 void InputDefault::SpeedTrack::update(const Vector2 &p_delta) {
 	static constexpr float STEP_TIME = 0.1f;
@@ -45,27 +47,19 @@ bool InputDefault::is_mouse_button_pressed(int p_button, bool p_background_only)
 	return mouse_button_mask & get_button_bit(p_button);
 }
 
-bool InputDefault::is_joy_button_pressed(int p_device, int p_button, bool p_background_only) const {
-	MutexLock guard(lock);
-	return pressed_joy_buttons.has(combined_key(p_button, p_device));
-}
-
-float InputDefault::get_joy_axis(int p_device, int p_axis) const {
-	MutexLock guard(lock);
-	const Map<int, float>::Element *value = joy_axis_values.find(combined_key(p_axis, p_device));
-	return value ? value->get() : 0;
-}
-
-const InputDefault::Action *InputDefault::_find_action(const StringName &p_action) const {
+bool InputDefault::_find_action(const StringName &p_action, Action *r_action) const {
 	const bool has_action = InputMap::get_singleton()->has_action(p_action);
-	FAIL_IF_V(!has_action, nullptr, "Request for nonexistent InputMap action '" + String(p_action) + "'.");
+	FAIL_IF_V(!has_action, false, "Request for nonexistent InputMap action '" + String(p_action) + "'.");
 	const Map<StringName, Action>::Element *state = action_states.find(p_action);
-	return state ? &state->get() : nullptr;
+	if (state) {
+		*r_action = state->get();
+	}
+	return state;
 }
 
 bool InputDefault::is_action_pressed(const StringName &p_action, bool p_background_only) const {
-	const Action *action = _find_action(p_action);
-	return action && action->pressed;
+	Action action;
+	return _find_action(p_action, &action) && action.pressed;
 }
 
 static bool is_of_this_frame(uint64_t p_physics_frame, uint64_t p_idle_frame) {
@@ -74,18 +68,18 @@ static bool is_of_this_frame(uint64_t p_physics_frame, uint64_t p_idle_frame) {
 }
 
 bool InputDefault::is_action_just_pressed(const StringName &p_action, bool p_background_only) const {
-	const Action *action = _find_action(p_action);
-	return action && action->pressed && is_of_this_frame(action->physics_frame, action->idle_frame);
+	Action action;
+	return _find_action(p_action, &action) && action.pressed && is_of_this_frame(action.physics_frame, action.idle_frame);
 }
 
 bool InputDefault::is_action_just_released(const StringName &p_action, bool p_background_only) const {
-	const Action *action = _find_action(p_action);
-	return action && !action->pressed && is_of_this_frame(action->physics_frame, action->idle_frame);
+	Action action;
+	return _find_action(p_action, &action) && !action.pressed && is_of_this_frame(action.physics_frame, action.idle_frame);
 }
 
 float InputDefault::get_action_strength(const StringName &p_action, bool p_background_only) const {
-	const Action *action = _find_action(p_action);
-	return action ? action->strength : 0;
+	Action action;
+	return _find_action(p_action, &action) ? action.strength : 0;
 }
 
 void InputDefault::action_press(const StringName &p_action, float p_strength) {
@@ -188,8 +182,6 @@ void InputDefault::set_custom_mouse_cursor(const Ref<Resource> &p_image, CursorS
 	OS::get_singleton()->set_custom_mouse_cursor(p_image.get_ref_ptr(), OS::CursorShape(p_shape), p_hotspot);
 }
 
-void InputDefault::vibrate_handheld(int p_duration_ms) { OS::get_singleton()->vibrate_handheld(p_duration_ms); }
-
 // Events.
 
 void InputDefault::accumulate_input_event(const Ref<InputEvent> &p_event) {
@@ -209,6 +201,18 @@ void InputDefault::accumulate_input_event(const Ref<InputEvent> &p_event) {
 }
 
 void InputDefault::flush_buffered_events() {
+	Vector<ThreadEvent> from_threads;
+	{
+		MutexLock guard(thread_events_lock);
+		from_threads = std::exchange(thread_events, Vector<ThreadEvent>());
+	}
+	for (const ThreadEvent &event : from_threads) {
+		if (event.is_stored) {
+			_pass_on(event.event);
+		} else {
+			parse_input_event(event.event);
+		}
+	}
 	while (!accumulated_events.empty()) {
 		// Taken out first: whoever receives it may flush again.
 		const Ref<InputEvent> event = accumulated_events.front()->get();
@@ -219,9 +223,12 @@ void InputDefault::flush_buffered_events() {
 
 void InputDefault::release_held_inputs() {
 	flush_buffered_events();
-	pressed_keys.clear();
-	pressed_joy_buttons.clear();
-	joy_axis_values.clear();
+	{
+		MutexLock guard(lock);
+		pressed_keys.clear();
+		pressed_joy_buttons.clear();
+		joy_axis_values.clear();
+	}
 	for (Map<StringName, Action>::Element *E = action_states.front(); E; E = E->next()) {
 		if (E->get().pressed) {
 			action_release(E->key());
@@ -252,8 +259,38 @@ void InputDefault::_send_emulated_button(const Vector2 &p_position, bool p_press
 	_parse_input_event_impl(button, true);
 }
 
-void InputDefault::_parse_input_event_impl(const Ref<InputEvent> &p_event, bool p_is_emulated) {
+void InputDefault::parse_input_event(const Ref<InputEvent> &p_event) {
 	FAIL_IF(p_event.is_null());
+	if (Thread::is_main_thread()) {
+		_parse_input_event_impl(p_event, false);
+		return;
+	}
+	// The next reading of the pad is compared with its state.
+	const bool is_stored = _store_joy_state(p_event);
+	MutexLock guard(thread_events_lock);
+	thread_events.push_back({ p_event, is_stored });
+}
+
+bool InputDefault::_store_joy_state(const Ref<InputEvent> &p_event) {
+	if (const Ref<InputEventJoypadButton> joy_button = p_event; joy_button.is_valid()) {
+		MutexLock guard(lock);
+		const int button = combined_key(joy_button->get_button_index(), joy_button->get_device());
+		if (joy_button->is_pressed()) {
+			pressed_joy_buttons.insert(button);
+		} else {
+			pressed_joy_buttons.erase(button);
+		}
+		return true;
+	}
+	if (const Ref<InputEventJoypadMotion> joy_motion = p_event; joy_motion.is_valid()) {
+		MutexLock guard(lock);
+		joy_axis_values[combined_key(joy_motion->get_axis(), joy_motion->get_device())] = joy_motion->get_axis_value();
+		return true;
+	}
+	return false;
+}
+
+void InputDefault::_parse_input_event_impl(const Ref<InputEvent> &p_event, bool p_is_emulated) {
 	MutexLock guard(lock);
 	if (const Ref<InputEventKey> key = p_event; key.is_valid()) {
 		if (!key->is_echo() && key->get_scancode() != 0) {
@@ -276,19 +313,17 @@ void InputDefault::_parse_input_event_impl(const Ref<InputEvent> &p_event, bool 
 		_parse_touch(touch);
 	} else if (const Ref<InputEventScreenDrag> drag = p_event; drag.is_valid()) {
 		_parse_drag(drag);
-	} else if (const Ref<InputEventJoypadButton> joy_button = p_event; joy_button.is_valid()) {
-		const int button = combined_key(joy_button->get_button_index(), joy_button->get_device());
-		if (joy_button->is_pressed()) {
-			pressed_joy_buttons.insert(button);
-		} else {
-			pressed_joy_buttons.erase(button);
-		}
-	} else if (const Ref<InputEventJoypadMotion> joy_motion = p_event; joy_motion.is_valid()) {
-		joy_axis_values[combined_key(joy_motion->get_axis(), joy_motion->get_device())] = joy_motion->get_axis_value();
 	} else if (const Ref<InputEventGesture> gesture = p_event; gesture.is_valid() && main_loop) {
 		// Gestures arrive twice; projects may count on it.
 		main_loop->input_event(p_event);
+	} else {
+		_store_joy_state(p_event);
 	}
+	_pass_on(p_event);
+}
+
+void InputDefault::_pass_on(const Ref<InputEvent> &p_event) {
+	MutexLock guard(lock);
 	_update_actions(p_event);
 	if (main_loop) {
 		main_loop->input_event(p_event);

@@ -1,20 +1,34 @@
 // The state of the input devices and the road of every input event: buffered until the run loop flushes, then parsed, matched
 // against the actions and given to the main loop.
 //
-// The platform makes the one object and owns it. Events are parsed on the main thread; questions about keys, buttons and axes may
-// come from any. What the main loop does with an event happens inside its parsing and may call back.
+// The platform makes the one object and owns it. Joypads and trackers report what they read, on whatever thread, and their readings
+// become events. Events are parsed on the main thread: those of other threads wait for the next flush, though what is held down is
+// known at once. Questions may come from any thread. What the main loop does with an event happens inside its parsing and may call
+// back.
 #pragma once
 
 #include "core/map.h"
 #include "core/os/input.h"
+#include "core/os/input_codes.h"
 #include "core/os/mutex.h"
 #include "core/set.h"
+#include "main/joypad_mapping.h"
+
+#include <bitset>
 
 class MainLoop;
 
 class InputDefault : public Input {
 	OBJECT_CLASS(InputDefault, Input);
 
+public:
+	struct JoyAxisReading {
+		// 0 for an axis that only goes one way, like a trigger; its value is from 0 to 1, that of others from -1.
+		int min = -1;
+		float value = 0;
+	};
+
+private:
 	struct Action {
 		// When the pressed state changed last.
 		uint64_t physics_frame = 0;
@@ -38,6 +52,32 @@ class InputDefault : public Input {
 		void reset();
 	};
 
+	static constexpr int DEVICE_COUNT = 16;
+	static constexpr int RAW_BUTTON_COUNT = 128;
+
+	// What a pad reported last, in its own numbers.
+	struct Joypad {
+		StringName name;
+		StringName guid;
+		bool connected = false;
+		std::bitset<RAW_BUTTON_COUNT> button_states;
+		float axis_values[JOY_AXIS_MAX] = {};
+		// As in `joy_hat`.
+		int hat_state = 0;
+		// One without reports its own numbers.
+		bool is_mapped = false;
+		JoyDeviceMapping mapping;
+	};
+
+	struct VibrationInfo {
+		float weak_magnitude = 0;
+		float strong_magnitude = 0;
+		// In seconds, 0 for no end.
+		float duration = 0;
+		// When it was asked for.
+		uint64_t timestamp = 0;
+	};
+
 	// Joypad buttons and axes are kept by index and device in one number.
 	static int combined_key(int p_index, int p_device) { return p_index | p_device << 20; }
 
@@ -49,6 +89,11 @@ class InputDefault : public Input {
 	Map<StringName, Action> action_states;
 	Set<String> local_trigger_inputs;
 	Set<String> remote_trigger_inputs;
+
+	Map<int, Joypad> joy_names;
+	Map<int, VibrationInfo> joy_vibrations;
+	Vector<JoyDeviceMapping> mapping_db;
+	Set<int> connected_trackers;
 
 	int mouse_button_mask = 0;
 	// Pressed since the end of the last frame.
@@ -64,18 +109,35 @@ class InputDefault : public Input {
 
 	List<Ref<InputEvent>> accumulated_events;
 	bool use_accumulated_input = true;
+	struct ThreadEvent {
+		Ref<InputEvent> event;
+		bool is_stored = false;
+	};
+	// What other threads sent since the last flush. Its lock is its own: an event that is being parsed may wait for such a thread.
+	Vector<ThreadEvent> thread_events;
+	BinaryMutex thread_events_lock;
 
 	void _parse_input_event_impl(const Ref<InputEvent> &p_event, bool p_is_emulated);
+	// False for events of other devices.
+	bool _store_joy_state(const Ref<InputEvent> &p_event);
+	void _pass_on(const Ref<InputEvent> &p_event);
 	void _parse_mouse_button(const Ref<InputEventMouseButton> &p_button, bool p_is_emulated);
 	void _parse_mouse_motion(const Ref<InputEventMouseMotion> &p_motion, bool p_is_emulated);
 	void _parse_touch(const Ref<InputEventScreenTouch> &p_touch);
 	void _parse_drag(const Ref<InputEventScreenDrag> &p_drag);
 	void _send_emulated_button(const Vector2 &p_position, bool p_pressed);
 	void _update_actions(const Ref<InputEvent> &p_event);
-	// Null for one that was never pressed; reports those that the input map lacks.
-	const Action *_find_action(const StringName &p_action) const;
+	// False for one that was never pressed; reports those that the input map lacks.
+	bool _find_action(const StringName &p_action, Action *r_action) const;
+
+	bool parse_mapping(const String &p_mapping);
+	void _send_joy_button_event(int p_device, int p_button, bool p_pressed);
+	void _send_joy_axis_event(int p_device, int p_axis, float p_value);
+	VibrationInfo _get_joy_vibration(int p_device) const;
 
 public:
+	InputDefault();
+
 	bool is_key_pressed(int p_scancode, bool p_background_only = false) const override;
 	bool is_mouse_button_pressed(int p_button, bool p_background_only = false) const override;
 	bool is_joy_button_pressed(int p_device, int p_button, bool p_background_only = false) const override;
@@ -92,25 +154,52 @@ public:
 	void set_remote_trigger_input(const String &p_trigger_node_path) override;
 	String get_recent_remote_trigger_input() override;
 
-	// No joypads are found yet: what is known of them comes from events.
 	float get_joy_axis(int p_device, int p_axis) const override;
-	String get_joy_name(int p_device) override { return ""; }
-	Array get_connected_joypads() override { return Array(); }
-	void joy_connection_changed(int p_device, bool p_connected, const String &p_name, const String &p_guid) override {}
-	void add_joy_mapping(const String &p_mapping, bool p_update_existing = false) override {}
-	void remove_joy_mapping(const String &p_guid) override {}
-	bool is_joy_known(int p_device) override { return false; }
-	String get_joy_guid(int p_device) const override { return ""; }
-	Vector2 get_joy_vibration_strength(int p_device) override { return Vector2(); }
-	float get_joy_vibration_duration(int p_device) override { return 0; }
-	uint64_t get_joy_vibration_timestamp(int p_device) override { return 0; }
-	void start_joy_vibration(int p_device, float p_weak_magnitude, float p_strong_magnitude, float p_duration = 0) override {}
-	void stop_joy_vibration(int p_device) override {}
+	String get_joy_name(int p_device) override;
+	Array get_connected_joypads() override;
+	// Emits "joy_connection_changed". A pad without a GUID is known by its name.
+	void joy_connection_changed(int p_device, bool p_connected, const String &p_name, const String &p_guid) override;
+	// A pad that is connected gets it only with `p_update_existing`.
+	void add_joy_mapping(const String &p_mapping, bool p_update_existing = false) override;
+	void remove_joy_mapping(const String &p_guid) override;
+	bool is_joy_known(int p_device) override;
+	String get_joy_guid(int p_device) const override;
+	Vector2 get_joy_vibration_strength(int p_device) override;
+	float get_joy_vibration_duration(int p_device) override { return _get_joy_vibration(p_device).duration; }
+	uint64_t get_joy_vibration_timestamp(int p_device) override { return _get_joy_vibration(p_device).timestamp; }
+	void start_joy_vibration(int p_device, float p_weak_magnitude, float p_strong_magnitude, float p_duration = 0) override;
+	void stop_joy_vibration(int p_device) override;
 	void vibrate_handheld(int p_duration_ms = 500) override;
-	String get_joy_button_string(int p_button_index) override { return ""; }
-	String get_joy_axis_string(int p_axis_index) override { return ""; }
-	int get_joy_button_index_from_string(const String &p_button) override { return -1; }
-	int get_joy_axis_index_from_string(const String &p_axis) override { return -1; }
+	String get_joy_button_string(int p_button_index) override;
+	String get_joy_axis_string(int p_axis_index) override;
+	int get_joy_button_index_from_string(const String &p_button) override;
+	int get_joy_axis_index_from_string(const String &p_axis) override;
+
+	// For whoever reads the pads: everything in the pad's own numbers, as often as it likes.
+	// -1 when all are taken.
+	int get_unused_joy_id() const;
+	void joy_button(int p_device, int p_button, bool p_pressed);
+	void joy_axis(int p_device, int p_axis, const JoyAxisReading &p_reading);
+	// The mask has 1 for up, 2 for right, 4 for down and 8 for left.
+	void joy_hat(int p_device, int p_hat_mask);
+
+	// For whoever follows heads, hands and the like. Their ids have nothing to do with those of joypads. A new pose is an event.
+	int get_unused_tracker_id() const;
+	void tracker_connection_changed(int p_id, bool p_connected, const String &p_name);
+	void set_tracker_transform(int p_id, int p_kind, const Basis &p_basis, const Vector3 &p_origin) {
+		set_tracker_transform_with_velocity(p_id, p_kind, p_basis, p_origin, Vector3(), Vector3());
+	}
+	void set_tracker_transform_with_velocity(int p_id, int p_kind, const Basis &p_basis, const Vector3 &p_origin,
+			const Vector3 &p_angular_velocity, const Vector3 &p_linear_velocity) {
+		set_tracker_transform_with_velocity_with_press(p_id, p_kind, p_basis, p_origin, p_angular_velocity, p_linear_velocity, -1);
+	}
+	void set_tracker_transform_with_velocity_with_press(int p_id, int p_kind, const Basis &p_basis, const Vector3 &p_origin,
+			const Vector3 &p_angular_velocity, const Vector3 &p_linear_velocity, float p_press_value) {
+		set_tracker_transform_with_velocity_with_press_with_tracktype(
+				p_id, p_kind, p_basis, p_origin, p_angular_velocity, p_linear_velocity, p_press_value, -1);
+	}
+	void set_tracker_transform_with_velocity_with_press_with_tracktype(int p_id, int p_kind, const Basis &p_basis, const Vector3 &p_origin,
+			const Vector3 &p_angular_velocity, const Vector3 &p_linear_velocity, float p_press_value, int p_tracking_type);
 
 	Point2 get_mouse_position() const override { return mouse_position; }
 	Point2 get_last_mouse_speed() const override { return mouse_speed_track.speed; }
@@ -143,7 +232,7 @@ public:
 	void set_custom_mouse_cursor(
 			const Ref<Resource> &p_image, CursorShape p_shape = CURSOR_ARROW, const Vector2 &p_hotspot = Vector2()) override;
 
-	void parse_input_event(const Ref<InputEvent> &p_event) override { _parse_input_event_impl(p_event, false); }
+	void parse_input_event(const Ref<InputEvent> &p_event) override;
 	void accumulate_input_event(const Ref<InputEvent> &p_event) override;
 	void flush_buffered_events() override;
 	void set_use_accumulated_input(bool p_enable) override { use_accumulated_input = p_enable; }

@@ -364,6 +364,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	const OS::VideoMode video_mode = read_video_mode(options);
 	os->set_use_vsync(video_mode.use_vsync);
 	os->set_vsync_via_compositor(video_mode.vsync_via_compositor);
+	choose_tablet_driver(options);
 	const String video_driver =
 			options.video_driver.empty() ? String(get_setting("rendering/quality/driver/driver_name")) : options.video_driver;
 	if (const Error os_err = os->initialize(video_mode, video_driver == "GLES2" ? OS::VIDEO_DRIVER_GLES2 : OS::VIDEO_DRIVER_GLES3, -1)) {

@@ -39,6 +39,17 @@ void set_video_driver(StartupOptions &r_options, const String &p_value) {
 	r_options.error = vformat("Unknown video driver '%s', aborting.\nValid options are %s.\n", p_value, names);
 }
 
+void set_tablet_driver(StartupOptions &r_options, const String &p_value) {
+	const OS *os = OS::get_singleton();
+	for (int i = 0; i < os->get_tablet_driver_count(); ++i) {
+		if (p_value == os->get_tablet_driver_name(i)) {
+			r_options.tablet_driver = p_value;
+			return;
+		}
+	}
+	r_options.error = vformat("Unknown tablet driver '%s', aborting.\n", p_value);
+}
+
 struct Option {
 	const char *name;
 	const char *short_name;
@@ -54,6 +65,7 @@ constexpr Option OPTIONS[] = {
 	{ "--verbose", "-v", nullptr, [](StartupOptions &r, const String &) { r.verbose = true; } },
 	{ "--quiet", "", nullptr, [](StartupOptions &r, const String &) { r.quiet = true; } },
 	{ "--video-driver", "", "Missing video driver argument, aborting.\n", set_video_driver },
+	{ "--tablet-driver", "", "Missing tablet driver argument, aborting.\n", set_tablet_driver },
 	{ "--fullscreen", "-f", nullptr, [](StartupOptions &r, const String &) { r.fullscreen = true; } },
 	{ "--maximized", "-m", nullptr, [](StartupOptions &r, const String &) { r.maximized = true; } },
 	{ "--windowed", "-w", nullptr, [](StartupOptions &r, const String &) { r.windowed = true; } },
@@ -118,6 +130,7 @@ Display options:
   --hvk-quad-buffered-stereo       Request a quad-buffered-stereo window.
   --enable-vsync-via-compositor    When vsync is enabled, vsync via the OS' window compositor (Windows only).
   --disable-vsync-via-compositor   Disable vsync via the OS' window compositor (Windows only).
+  --tablet-driver                  Tablet input driver (<tablet drivers>) (Windows only).
 
 Debug options:
   --debug-collisions               Show collision shapes when running the scene.
@@ -173,5 +186,9 @@ bool StartupOptions::parse(int p_count, char **p_arguments) {
 void StartupOptions::print_usage(const String &p_executable) {
 	OS::get_singleton()->print("Quenra player " PRODUCT_VERSION "\n\n");
 	OS::get_singleton()->print("Usage: %s [options] [path to scene or 'project.quenra' file]\n", p_executable.utf8().get_data());
-	OS::get_singleton()->print("%s", USAGE);
+	String tablet_drivers;
+	for (int i = 0; i < OS::get_singleton()->get_tablet_driver_count(); ++i) {
+		tablet_drivers += vformat(i == 0 ? "'%s'" : ", '%s'", OS::get_singleton()->get_tablet_driver_name(i));
+	}
+	OS::get_singleton()->print("%s", String(USAGE).replace("<tablet drivers>", tablet_drivers).utf8().get_data());
 }

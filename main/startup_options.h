@@ -28,6 +28,7 @@ struct StartupOptions {
 	bool disable_render_loop = false;
 	// Empty where the project decides.
 	String video_driver;
+	String tablet_driver;
 	bool quit_after_first_iteration = false;
 	bool show_collision_shapes = false;
 	bool show_navigation_polygons = false;

@@ -47,6 +47,20 @@ OS::VideoMode read_video_mode(const StartupOptions &p_options) {
 	return mode;
 }
 
+void choose_tablet_driver(const StartupOptions &p_options) {
+	OS *os = OS::get_singleton();
+	const String first = os->get_tablet_driver_name(0);
+	String chosen = p_options.tablet_driver;
+	if (chosen.empty()) {
+		chosen = global_def_hidden("display/window/tablet_driver", 3, first);
+	}
+	for (int i = 0; i < os->get_tablet_driver_count(); ++i) {
+		if (os->get_tablet_driver_name(i) == (chosen.empty() ? first : chosen)) {
+			os->set_current_tablet_driver(os->get_tablet_driver_name(i));
+		}
+	}
+}
+
 void apply_window_state(const StartupOptions &p_options) {
 	OS *os = OS::get_singleton();
 	if (p_options.use_position) {

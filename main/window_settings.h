@@ -7,6 +7,7 @@
 // Defines the settings too. Those for which there is an option give way to it.
 OS::VideoMode read_video_mode(const StartupOptions &p_options);
 // Once the window is there.
+void choose_tablet_driver(const StartupOptions &p_options);
 void apply_window_state(const StartupOptions &p_options);
 // True for the project's own picture.
 bool show_boot_splash();

@@ -422,6 +422,22 @@ struct TOUCHINPUT {
 	DWORD cyContact;
 };
 
+// What the system's pointer calls tell of a pen. Nothing offers them yet.
+using POINTER_INPUT_TYPE = DWORD;
+constexpr POINTER_INPUT_TYPE PT_PEN = 3;
+constexpr DWORD PEN_MASK_PRESSURE = 1;
+constexpr DWORD PEN_MASK_TILT_X = 4;
+constexpr DWORD PEN_MASK_TILT_Y = 8;
+constexpr WPARAM POINTER_MESSAGE_FLAG_FIRSTBUTTON = 0x10;
+struct POINTER_PEN_INFO {
+	DWORD penMask;
+	// To 1024.
+	DWORD pressure;
+	// In degrees.
+	LONG tiltX;
+	LONG tiltY;
+};
+
 BOOL GetCursorPos(POINT *lpPoint);
 BOOL SetCursorPos(int X, int Y);
 BOOL ClientToScreen(HWND hWnd, POINT *lpPoint);
@@ -649,6 +665,25 @@ BOOL EmptyClipboard();
 BOOL IsClipboardFormatAvailable(UINT format);
 HANDLE GetClipboardData(UINT uFormat);
 HANDLE SetClipboardData(UINT uFormat, HANDLE hMem);
+
+// Libraries. Without a path they are looked for where the system keeps its own.
+HMODULE LoadLibraryW(LPCWSTR lpLibFileName);
+PROC GetProcAddress(HMODULE hModule, const char *lpProcName);
+
+// The battery. Unknown numbers have all bits set.
+struct SYSTEM_POWER_STATUS {
+	BYTE ACLineStatus;
+	BYTE BatteryFlag;
+	BYTE BatteryLifePercent;
+	BYTE SystemStatusFlag;
+	// In seconds.
+	DWORD BatteryLifeTime;
+	DWORD BatteryFullLifeTime;
+};
+constexpr BYTE BATTERY_FLAG_CHARGING = 0x8;
+constexpr BYTE BATTERY_FLAG_NO_BATTERY = 0x80;
+constexpr BYTE BATTERY_FLAG_UNKNOWN = 0xFF;
+BOOL GetSystemPowerStatus(SYSTEM_POWER_STATUS *lpSystemPowerStatus);
 
 // What there is no counterpart for: windows are rectangles without blur behind them, and no compositor paces frames.
 constexpr int ALTERNATE = 1;

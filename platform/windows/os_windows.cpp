@@ -11,6 +11,7 @@
 #include "main/input_default.h"
 #include "main/main.h"
 #include "platform/windows/context_gl_windows.h"
+#include "platform/windows/joypad_windows.h"
 #include "servers/audio/audio_driver.h"
 #include "servers/visual/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
@@ -44,6 +45,8 @@ Error OS_Windows::initialize(const VideoMode &p_desired, int p_video_driver, int
 	VisualServer::get_singleton()->init();
 	input = memnew(InputDefault);
 	if (main_hwnd) {
+		joypad = memnew(JoypadWindows(input, &main_hwnd));
+		pen_tablet.open(main_hwnd);
 		TRACKMOUSEEVENT tracking = { sizeof(TRACKMOUSEEVENT), TME_LEAVE, main_hwnd, HOVER_DEFAULT };
 		TrackMouseEvent(&tracking);
 		RegisterTouchWindow(main_hwnd, 0);
@@ -130,7 +133,12 @@ void OS_Windows::run() {
 }
 
 void OS_Windows::finalize() {
+	midi_driver.close();
 	delete_main_loop();
+	if (joypad) {
+		memdelete(std::exchange(joypad, nullptr));
+	}
+	pen_tablet.close();
 	memdelete(std::exchange(input, nullptr));
 	if (VisualServer *visual_server = VisualServer::get_singleton()) {
 		visual_server->finish();

@@ -13,10 +13,13 @@
 #include "core/os/mutex.h"
 #include "core/os/os.h"
 #include "core/set.h"
-#include "platform/winapi/winapi.h"
+#include "drivers/winmidi/midi_driver_winmidi.h"
+#include "platform/windows/pen_tablet.h"
+#include "platform/windows/power_windows.h"
 
 class WglContext;
 class InputDefault;
+class JoypadWindows;
 
 class OS_Windows : public OS {
 	static constexpr int KEY_EVENT_BUFFER_SIZE = 512;
@@ -111,6 +114,10 @@ private:
 
 	MainLoop *main_loop = nullptr;
 	InputDefault *input = nullptr;
+	// Null without a window.
+	JoypadWindows *joypad = nullptr;
+	PenTablet pen_tablet;
+	MIDIDriverWinMidi midi_driver;
 	// While set, messages are taken but none becomes input.
 	bool drop_events = false;
 
@@ -127,9 +134,13 @@ private:
 	bool _on_size_limits(HWND p_hwnd, const RID &p_window, MINMAXINFO *r_limits);
 	void _on_raw_input(HWND p_hwnd, const RID &p_window, HRAWINPUT p_input);
 	void _on_key(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_wparam, LPARAM p_lparam);
+	void _on_mouse_enter(HWND p_hwnd);
 	bool _on_mouse_move(HWND p_hwnd, const RID &p_window, WPARAM p_keys, const Vector2 &p_position);
 	bool _on_mouse_button(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_keys, Vector2 p_position);
 	void _on_mouse_leave();
+	bool _on_pointer_update(HWND p_hwnd, const RID &p_window, WPARAM p_pointer, const Vector2 &p_position);
+	void _on_tablet_packet(HWND p_hwnd, UINT p_serial);
+	bool _send_motion(HWND p_hwnd, const Ref<InputEventMouseMotion> &p_motion, const Vector2 &p_middle);
 	void _on_drop_files(HDROP p_drop);
 	bool _on_touch(HWND p_hwnd, WPARAM p_count, HTOUCHINPUT p_input);
 	void _touch_event(bool p_pressed, float p_x, float p_y, int p_index);
@@ -140,6 +151,8 @@ private:
 	void _reapply_cursor_shape();
 
 	HVKWindowInfo *_get_main_window() const { return windows.getornull(hwnd_to_window.has(main_hwnd) ? hwnd_to_window[main_hwnd] : RID()); }
+	// Whether the mouse tells its motions as raw input.
+	bool is_raw_captured() const { return mouse_mode == MOUSE_MODE_CAPTURED && use_raw_input; }
 	Vector2 _get_mouse_center(const RID &p_window) const;
 	Vector2 _get_window_client_size(const RID &p_window) const;
 	HWND get_active_hwnd() const;
@@ -215,6 +228,9 @@ public:
 	Error get_dynamic_library_symbol_handle(void *p_handle, const String &p_name, void *&r_symbol, bool p_optional = false) override;
 
 	// The machine and its user.
+	PowerState get_power_state() override { return PowerWindows().power_state; }
+	int get_power_seconds_left() override { return PowerWindows().seconds_left; }
+	int get_power_percent_left() override { return PowerWindows().percent_left; }
 	int get_processor_count() const override;
 	String get_unique_id() const override;
 	String get_locale() const override;
@@ -316,6 +332,10 @@ public:
 	void set_cursor_shape(CursorShape p_shape) override;
 	CursorShape get_cursor_shape() const override { return cursor_shape; }
 	void set_custom_mouse_cursor(const RefPtr &p_cursor, CursorShape p_shape, const Vector2 &p_hotspot) override;
+	int get_tablet_driver_count() const override { return pen_tablet.get_drivers().size(); }
+	String get_tablet_driver_name(int p_driver) const override;
+	String get_current_tablet_driver() const override { return pen_tablet.get_current_driver(); }
+	void set_current_tablet_driver(const String &p_driver) override { pen_tablet.select_driver(p_driver, main_hwnd); }
 	void set_clipboard(const String &p_text) override;
 	String get_clipboard() const override;
 	void set_ime_active(bool p_active) override;

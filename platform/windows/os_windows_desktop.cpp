@@ -85,6 +85,11 @@ String OS_Windows::get_unique_id() const {
 	return id.c_str();
 }
 
+String OS_Windows::get_tablet_driver_name(int p_driver) const {
+	const Vector<String> &drivers = pen_tablet.get_drivers();
+	return p_driver >= 0 && p_driver < drivers.size() ? drivers[p_driver] : String();
+}
+
 // Environment and libraries.
 
 Error OS_Windows::set_cwd(const String &p_cwd) { return chdir(p_cwd.utf8().get_data()) == 0 ? OK : ERR_CANT_OPEN; }

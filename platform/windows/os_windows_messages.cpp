@@ -4,6 +4,7 @@
 #include "core/os/main_loop.h"
 #include "main/input_default.h"
 #include "main/main.h"
+#include "platform/windows/joypad_windows.h"
 #include "platform/windows/key_mapping_windows.h"
 #include "platform/windows/os_windows.h"
 #include "scene/main/window_interface.h"
@@ -63,7 +64,10 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 			}
 			break;
 		case WM_SIZE: _on_size(p_hwnd, window, p_wparam, Vector2(LOWORD(p_lparam), HIWORD(p_lparam))); break;
-		case WM_ACTIVATE: _on_activate(p_hwnd, p_wparam); return 0;
+		case WM_ACTIVATE:
+			_on_activate(p_hwnd, p_wparam);
+			pen_tablet.enable_wintab(LOWORD(p_wparam));
+			return 0;
 		case WM_SETFOCUS: _set_mouse_mode_impl(mouse_mode); break;
 		case WM_KILLFOCUS: _on_kill_focus(); break;
 		case WM_PAINT: Main::force_redraw(); break;
@@ -123,6 +127,11 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 		case WM_XBUTTONUP:
 		case WM_XBUTTONDBLCLK:
 		case WM_MOUSEHWHEEL: is_done = _on_mouse_button(p_hwnd, window, p_message, p_wparam, get_point(p_lparam)); break;
+		case WM_DEVICECHANGE:
+			if (joypad) {
+				joypad->probe_joypads();
+			}
+			break;
 		case WM_ENTERSIZEMOVE:
 			input->release_held_inputs();
 			move_timer_id = SetTimer(p_hwnd, 1, 10, nullptr);
@@ -130,6 +139,27 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 		case WM_EXITSIZEMOVE: KillTimer(p_hwnd, move_timer_id); break;
 		case WM_DROPFILES: _on_drop_files(HDROP(p_wparam)); break;
 		case WM_TOUCH: is_done = _on_touch(p_hwnd, LOWORD(p_wparam), HTOUCHINPUT(p_lparam)); break;
+		case WM_POINTERUPDATE: is_done = _on_pointer_update(p_hwnd, window, p_wparam, get_point(p_lparam)); break;
+		case WM_POINTERENTER:
+			is_done = !is_raw_captured() && pen_tablet.is_pen(LOWORD(p_wparam));
+			if (is_done) {
+				pen_tablet.set_pen_in_range(true);
+			}
+			break;
+		case WM_POINTERLEAVE: pen_tablet.set_pen_in_range(false); return 0;
+		case WT_PACKET:
+			is_done = pen_tablet.is_wintab_active();
+			if (is_done) {
+				_on_tablet_packet(p_hwnd, UINT(p_wparam));
+			}
+			break;
+		case WT_PROXIMITY:
+		case WT_CSRCHANGE:
+			is_done = pen_tablet.is_wintab_active();
+			if (is_done) {
+				pen_tablet.read_axes();
+			}
+			break;
 		case WM_MOUSELEAVE: _on_mouse_leave(); break;
 		// Never the host's.
 		case WM_INPUTLANGCHANGEREQUEST:
@@ -249,57 +279,99 @@ Vector2 OS_Windows::_get_mouse_center(const RID &p_window) const {
 	return info ? (info->client_size / 2).floor() : Vector2();
 }
 
+void OS_Windows::_on_mouse_enter(HWND p_hwnd) {
+	if (!outside) {
+		return;
+	}
+	if (mouse_mode != MOUSE_MODE_CAPTURED) {
+		_notify_main_loop(MainLoop::NOTIFICATION_WM_MOUSE_ENTER);
+	}
+	_reapply_cursor_shape();
+	outside = false;
+	TRACKMOUSEEVENT tracking = { sizeof(TRACKMOUSEEVENT), TME_LEAVE, p_hwnd, HOVER_DEFAULT };
+	TrackMouseEvent(&tracking);
+}
+
 bool OS_Windows::_on_mouse_move(HWND p_hwnd, const RID &p_window, WPARAM p_keys, const Vector2 &p_position) {
-	const bool is_captured = mouse_mode == MOUSE_MODE_CAPTURED;
-	if ((is_captured && use_raw_input) || is_double_of_touch(input)) {
+	if (pen_tablet.is_pen_in_range() || is_raw_captured() || is_double_of_touch(input)) {
 		return false;
 	}
-	if (outside) {
-		if (!is_captured) {
-			_notify_main_loop(MainLoop::NOTIFICATION_WM_MOUSE_ENTER);
-		}
-		_reapply_cursor_shape();
-		outside = false;
-		TRACKMOUSEEVENT tracking = { sizeof(TRACKMOUSEEVENT), TME_LEAVE, p_hwnd, HOVER_DEFAULT };
-		TrackMouseEvent(&tracking);
-	}
-
-	if (is_captured) {
-		const Vector2 middle = _get_mouse_center(p_window);
-		old_x = middle.x;
-		old_y = middle.y;
-		if (p_position == middle) {
-			return true;
-		}
-		POINT point = { LONG(middle.x), LONG(middle.y) };
-		ClientToScreen(p_hwnd, &point);
-		SetCursorPos(point.x, point.y);
-	}
-	input->update_mouse_position(p_position);
-	if (std::exchange(old_invalid, false)) {
-		old_x = p_position.x;
-		old_y = p_position.y;
-	}
-
+	_on_mouse_enter(p_hwnd);
+	pen_tablet.follow_mouse(p_keys & MK_LBUTTON);
 	Ref<InputEventMouseMotion> motion(memnew(InputEventMouseMotion));
 	motion->hvk_set_win_rid(p_window);
 	motion->set_control(p_keys & MK_CONTROL);
 	motion->set_shift(p_keys & MK_SHIFT);
-	motion->set_alt(alt_mem);
-	motion->set_pressure(p_keys & MK_LBUTTON ? 1 : 0);
-	motion->set_button_mask(last_button_state);
+	motion->set_pressure(pen_tablet.get_pressure());
+	motion->set_tilt(pen_tablet.get_tilt());
 	motion->set_position(p_position);
-	motion->set_global_position(p_position);
-	motion->set_speed(input->get_last_mouse_speed());
-	motion->set_relative(p_position - Vector2(old_x, old_y));
-	old_x = p_position.x;
-	old_y = p_position.y;
-	_accumulate(motion);
+	return _send_motion(p_hwnd, motion, _get_mouse_center(p_window));
+}
+
+bool OS_Windows::_on_pointer_update(HWND p_hwnd, const RID &p_window, WPARAM p_pointer, const Vector2 &p_position) {
+	float pressure;
+	Vector2 tilt;
+	if (is_raw_captured() || is_double_of_touch(input) ||
+			!pen_tablet.read_pen(LOWORD(p_pointer), HIWORD(p_pointer) & POINTER_MESSAGE_FLAG_FIRSTBUTTON, &pressure, &tilt)) {
+		return false;
+	}
+	_on_mouse_enter(p_hwnd);
+	Ref<InputEventMouseMotion> motion(memnew(InputEventMouseMotion));
+	motion->hvk_set_win_rid(p_window);
+	motion->set_control(GetKeyState(VK_CONTROL) < 0);
+	motion->set_shift(GetKeyState(VK_SHIFT) < 0);
+	motion->set_pressure(pressure);
+	motion->set_tilt(tilt);
+	motion->set_position(to_client(p_hwnd, p_position));
+	_send_motion(p_hwnd, motion, _get_mouse_center(p_window));
+	return true;
+}
+
+void OS_Windows::_on_tablet_packet(HWND p_hwnd, UINT p_serial) {
+	POINT cursor = {};
+	if (!pen_tablet.read_packet(p_serial) || !GetCursorPos(&cursor)) {
+		return;
+	}
+	Ref<InputEventMouseMotion> motion(memnew(InputEventMouseMotion));
+	motion->set_control(GetKeyState(VK_CONTROL) < 0);
+	motion->set_shift(GetKeyState(VK_SHIFT) < 0);
+	motion->set_pressure(pen_tablet.get_pressure());
+	motion->set_tilt(pen_tablet.get_tilt());
+	motion->set_position(to_client(p_hwnd, Vector2(cursor.x, cursor.y)));
+	_send_motion(p_hwnd, motion, Vector2(video_mode.width / 2, video_mode.height / 2));
+}
+
+// What a motion is by its position. A captured pointer is put back into the middle; true when it only got there.
+bool OS_Windows::_send_motion(HWND p_hwnd, const Ref<InputEventMouseMotion> &p_motion, const Vector2 &p_middle) {
+	const Vector2 position = p_motion->get_position();
+	if (mouse_mode == MOUSE_MODE_CAPTURED) {
+		old_x = p_middle.x;
+		old_y = p_middle.y;
+		if (position == p_middle) {
+			return true;
+		}
+		POINT point = { LONG(p_middle.x), LONG(p_middle.y) };
+		ClientToScreen(p_hwnd, &point);
+		SetCursorPos(point.x, point.y);
+	}
+	input->update_mouse_position(position);
+	if (std::exchange(old_invalid, false)) {
+		old_x = position.x;
+		old_y = position.y;
+	}
+	p_motion->set_alt(alt_mem);
+	p_motion->set_button_mask(last_button_state);
+	p_motion->set_global_position(position);
+	p_motion->set_speed(input->get_last_mouse_speed());
+	p_motion->set_relative(position - Vector2(old_x, old_y));
+	old_x = position.x;
+	old_y = position.y;
+	_accumulate(p_motion);
 	return false;
 }
 
 void OS_Windows::_on_raw_input(HWND p_hwnd, const RID &p_window, HRAWINPUT p_input) {
-	if (mouse_mode != MOUSE_MODE_CAPTURED || !use_raw_input) {
+	if (!is_raw_captured()) {
 		return;
 	}
 	RAWINPUT raw;
@@ -560,6 +632,9 @@ void OS_Windows::process_key_events() {
 }
 
 void OS_Windows::process_events() {
+	if (!drop_events && joypad) {
+		joypad->poll_joypads();
+	}
 	for (MSG message; PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE);) {
 		TranslateMessage(&message);
 		DispatchMessageW(&message);

@@ -37,6 +37,7 @@ protected:
 
 public:
 	RID window;
+	Ref<InputEventMouseMotion> last_motion;
 
 	std::string take() { return std::exchange(text, std::string()); }
 
@@ -53,6 +54,7 @@ public:
 					vformat("button %d at %s mask %d", button->get_button_index(), button->get_position(), button->get_button_mask()) +
 					(button->is_doubleclick() ? " double" : "") + (button->get_factor() != 1 ? " x" + rtos(button->get_factor()) : ""));
 		} else if (const Ref<InputEventMouseMotion> motion = p_event; motion.is_valid()) {
+			last_motion = motion;
 			add(vformat("move %s by %s", motion->get_position(), motion->get_relative()));
 		} else if (const Ref<InputEventScreenTouch> touch = p_event; touch.is_valid()) {
 			add(vformat("%stouch %d at %s", touch->is_pressed() ? "" : "-", touch->get_index(), touch->get_position()));
@@ -61,6 +63,53 @@ public:
 		}
 	}
 };
+
+// Tablet drivers with one pen, held as the tests say.
+namespace pen {
+
+PACKET packet = {};
+LONG pressure_max = 1000;
+bool is_open = false;
+
+void install() {
+	PenTablet::Drivers &drivers = PenTablet::drivers;
+	drivers.wintab_loaded = true;
+	drivers.wt_open = [](HWND, LOGCONTEXTW *p_description, BOOL) {
+		EXPECT_EQ(p_description->lcOutExtY, -p_description->lcInExtY);
+		is_open = true;
+		return HCTX(&packet);
+	};
+	drivers.wt_close = [](HCTX) {
+		is_open = false;
+		return TRUE;
+	};
+	drivers.wt_enable = [](HCTX, BOOL) { return TRUE; };
+	drivers.wt_info = [](UINT, UINT p_index, void *r_data) -> UINT {
+		if (p_index == DVC_NPRESSURE) {
+			*static_cast<AXIS *>(r_data) = { 0, pressure_max, 0, 0 };
+		} else if (p_index == DVC_ORIENTATION) {
+			std::fill_n(static_cast<AXIS *>(r_data), 3, AXIS{ 0, 3600, 0, 10 });
+		} else {
+			static_cast<LOGCONTEXTW *>(r_data)->lcInExtY = 100;
+		}
+		return 1;
+	};
+	drivers.wt_packet = [](HCTX, UINT, void *r_packet) {
+		*static_cast<PACKET *>(r_packet) = packet;
+		return TRUE;
+	};
+	drivers.winink_loaded = true;
+	drivers.get_pointer_type = [](DWORD p_pointer, POINTER_INPUT_TYPE *r_type) {
+		*r_type = p_pointer == 7 ? PT_PEN : 2;
+		return TRUE;
+	};
+	drivers.get_pointer_pen_info = [](DWORD, POINTER_PEN_INFO *r_info) {
+		*r_info = { PEN_MASK_PRESSURE | PEN_MASK_TILT_X | PEN_MASK_TILT_Y, 512, 45, -90 };
+		return TRUE;
+	};
+}
+
+} // namespace pen
 
 class OSWindows : public testing::Test {
 protected:
@@ -73,6 +122,7 @@ protected:
 		// Tests must not take anybody's screen.
 		setenv("SDL_VIDEODRIVER", "offscreen", 1);
 		memnew(InputMap);
+		pen::install();
 		os = memnew(OS_Windows);
 		OS::VideoMode mode;
 		mode.width = 400;
@@ -221,6 +271,52 @@ TEST_F(OSWindows, a_captured_mouse_only_tells_motion) {
 	os->set_mouse_mode(OS::MOUSE_MODE_VISIBLE);
 	post(WM_KEYUP, VK_F4);
 	post(WM_KEYUP, VK_MENU);
+}
+
+TEST_F(OSWindows, motions_tell_how_a_pen_is_held) {
+	ASSERT_EQ(os->get_tablet_driver_count(), 2);
+	EXPECT_EQ(os->get_tablet_driver_name(2), "");
+	os->set_current_tablet_driver("wintab");
+	EXPECT_TRUE(pen::is_open);
+	// A quarter of the force, leaning half over towards the top.
+	pen::packet = { 250, 0, { 0, 450, 0 } };
+	post(WT_PACKET, 1);
+	run();
+	EXPECT_EQ(loop->last_motion->get_pressure(), 0.25f);
+	EXPECT_NEAR(loop->last_motion->get_tilt().y, Math_PI / 4, 1e-5);
+	for (int i = 1; i <= 11; ++i) {
+		post(WM_MOUSEMOVE, MK_LBUTTON, MAKELPARAM(i, i));
+		run();
+		EXPECT_EQ(loop->last_motion->get_pressure(), i <= 10 ? 0.25f : 1);
+	}
+	EXPECT_EQ(loop->last_motion->get_tilt(), Vector2());
+	// A tablet that tells no force.
+	pen::pressure_max = 0;
+	post(WT_CSRCHANGE, 0);
+	post(WT_PACKET, 1);
+	run();
+	EXPECT_EQ(loop->last_motion->get_pressure(), 0);
+
+	os->set_current_tablet_driver("winink");
+	EXPECT_FALSE(pen::is_open);
+	post(WM_POINTERENTER, 7);
+	post(WM_MOUSEMOVE, 0, MAKELPARAM(50, 50));
+	EXPECT_EQ(run(), "");
+	post(WM_POINTERUPDATE, 7);
+	run();
+	EXPECT_EQ(loop->last_motion->get_pressure(), 0.5f);
+	EXPECT_EQ(loop->last_motion->get_tilt(), Vector2(0.5f, -1));
+	post(WM_POINTERLEAVE, 7);
+	// A finger is no pen.
+	post(WM_POINTERENTER, 8);
+	post(WM_MOUSEMOVE, 0, MAKELPARAM(50, 50));
+	EXPECT_NE(run(), "");
+
+	Reports reports;
+	Silence silence;
+	os->set_current_tablet_driver("pencil");
+	EXPECT_TRUE(reports.has("Unknown tablet driver pencil."));
+	EXPECT_EQ(os->get_current_tablet_driver(), "winink");
 }
 
 TEST_F(OSWindows, lets_go_of_touches_when_the_focus_is_lost) {

@@ -1,0 +1,29 @@
+// Libraries and the battery.
+#include "platform/winapi/winapi_path.h"
+
+#include <SDL2/SDL_power.h>
+#include <dlfcn.h>
+
+HMODULE LoadLibraryW(LPCWSTR lpLibFileName) {
+	void *library = dlopen(native_path(lpLibFileName).c_str(), RTLD_NOW);
+	if (!library) {
+		SetLastError(ERROR_MOD_NOT_FOUND);
+	}
+	return HMODULE(library);
+}
+
+PROC GetProcAddress(HMODULE hModule, const char *lpProcName) { return PROC(dlsym(hModule, lpProcName)); }
+
+BOOL GetSystemPowerStatus(SYSTEM_POWER_STATUS *lpSystemPowerStatus) {
+	int seconds;
+	int percent;
+	const SDL_PowerState state = SDL_GetPowerInfo(&seconds, &percent);
+	// -1 has all bits set.
+	*lpSystemPowerStatus = { BYTE(state == SDL_POWERSTATE_CHARGING || state == SDL_POWERSTATE_CHARGED ? 1 : 0), 0, BYTE(percent), 0,
+		DWORD(seconds), DWORD(-1) };
+	lpSystemPowerStatus->BatteryFlag = state == SDL_POWERSTATE_UNKNOWN ? BATTERY_FLAG_UNKNOWN
+			: state == SDL_POWERSTATE_NO_BATTERY					   ? BATTERY_FLAG_NO_BATTERY
+			: state == SDL_POWERSTATE_CHARGING						   ? BATTERY_FLAG_CHARGING
+																	   : 0;
+	return TRUE;
+}
