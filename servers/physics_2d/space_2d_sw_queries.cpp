@@ -80,32 +80,42 @@ bool Physics2DDirectSpaceStateSW::intersect_ray(const Vector2 &p_from, const Vec
 	bool is_found = false;
 
 	const Filter filter{ p_exclude, p_collision_layer, p_collide_with_bodies, p_collide_with_areas };
-	const int amount = space->get_broadphase()->query_segment(
-			p_from, p_to, space->query_results, Space2DSW::QUERY_RESULT_MAX, space->query_subindices);
-	filter.for_each(
-			space, amount, [&](const CollisionObject2DSW *p_object, int p_index, const Shape2DSW *p_shape, const Transform2D &p_xform) {
-				// Nothing of it lies before the nearest hit so far.
-				const Rect2 rect = p_object->get_shape_aabb(p_index);
-				if (direction.dot(rect.position) + MIN(direction.x * rect.size.x, real_t(0)) + MIN(direction.y * rect.size.y, real_t(0)) >
-						nearest) {
-					return;
-				}
-				const Transform2D inverse = p_object->get_shape_inv_transform(p_index) * p_object->get_inv_transform();
-				Vector2 point, normal;
-				if (!p_shape->intersect_segment(inverse.xform(p_from), inverse.xform(p_to), point, normal)) {
-					return;
-				}
-				point = p_xform.xform(point);
-				const real_t distance = direction.dot(point);
-				if (distance < nearest) {
-					nearest = distance;
-					is_found = true;
-					r_result.position = point;
-					r_result.normal = inverse.basis_xform_inv(normal).normalized();
-					_describe(r_result, p_object, p_index);
-				}
-			});
-	return is_found;
+	const auto test = [&](const CollisionObject2DSW *p_object, int p_index, const Shape2DSW *p_shape, const Transform2D &p_xform) {
+		// Nothing of it lies before the nearest hit so far.
+		const Rect2 rect = p_object->get_shape_aabb(p_index);
+		if (direction.dot(rect.position) + MIN(direction.x * rect.size.x, real_t(0)) + MIN(direction.y * rect.size.y, real_t(0)) >
+				nearest) {
+			return;
+		}
+		const Transform2D inverse = p_object->get_shape_inv_transform(p_index) * p_object->get_inv_transform();
+		Vector2 point, normal;
+		if (!p_shape->intersect_segment(inverse.xform(p_from), inverse.xform(p_to), point, normal)) {
+			return;
+		}
+		point = p_xform.xform(point);
+		const real_t distance = direction.dot(point);
+		if (distance < nearest) {
+			nearest = distance;
+			is_found = true;
+			r_result.position = point;
+			r_result.normal = inverse.basis_xform_inv(normal).normalized();
+			_describe(r_result, p_object, p_index);
+		}
+	};
+
+	// Piece by piece, each longer than the one before: most rays end early, and what lies behind need not be looked up.
+	const real_t length = p_from.distance_to(p_to);
+	Vector2 begin = p_from;
+	for (real_t reach = 256;; reach *= 4) {
+		const Vector2 end = reach < length ? p_from + direction * reach : p_to;
+		const int amount = space->get_broadphase()->query_segment(
+				begin, end, space->query_results, Space2DSW::QUERY_RESULT_MAX, space->query_subindices);
+		filter.for_each(space, amount, test);
+		if (!(reach < length) || (is_found && nearest <= direction.dot(end))) {
+			return is_found;
+		}
+		begin = end;
+	}
 }
 
 int Physics2DDirectSpaceStateSW::_point_query(const Vector2 &p_point, ShapeResult *r_results, int p_result_max, const Filter &p_filter) {

@@ -53,6 +53,23 @@ TEST_F(Physics2DQueryTest, RaysHitTheNearestAndLeaveOutWhatIsExcluded) {
 	EXPECT_NEAR(std::abs(hit.normal.y), std::sqrt(0.5), 1e-5);
 }
 
+TEST_F(Physics2DQueryTest, LongRaysHitTheNearestWhereverItIs) {
+	// A leaning beam, whose rectangle begins long before the ray meets it, and posts behind each other.
+	const RID beam = add_body(P2D::BODY_MODE_STATIC, add_box(Vector2(3000, 1)), Vector2(1500, 0));
+	server->body_set_state(beam, P2D::BODY_STATE_TRANSFORM, Transform2D(0.1, Vector2(1500, 0)));
+	for (const real_t x : { 9000, 3000, 1400, 700, 250, 200 }) {
+		add_body(P2D::BODY_MODE_STATIC, box, Vector2(x, 0));
+	}
+	step();
+	Set<RID> passed;
+	for (const real_t x : { 100, 190, 240, 690, 1390, 1490, 2990, 8990 }) {
+		Physics2DDirectSpaceState::RayResult hit;
+		ASSERT_TRUE(state->intersect_ray(Vector2(), Vector2(1e6, 0), hit, passed)) << x;
+		EXPECT_NEAR(hit.position.x, x, 0.1);
+		passed.insert(hit.rid);
+	}
+}
+
 TEST_F(Physics2DQueryTest, PointsAndShapesFindWhatTheyMeet) {
 	Physics2DDirectSpaceState::ShapeResult results[4];
 	const RID canvas_area = add_area(box, Vector2(110, 0));
