@@ -239,16 +239,13 @@ void AudioStreamPlayer2D::_mix() {
 void AudioStreamPlayer2D::_add_output(
 		const ListenerOutput &p_output, const AudioFrame &p_start, const AudioFrame &p_target, int p_count) const {
 	AudioServer *server = AudioServer::get_singleton();
-	const AudioFrame increment = (p_target - p_start) / float(p_count);
 	for (int channel = 0; channel < server->get_channel_count(); ++channel) {
 		// The buses may have changed since the last physics step.
 		if (!server->thread_has_channel_mix_buffer(p_output.bus_index, channel)) {
 			return;
 		}
 		AudioFrame *sum = server->thread_get_channel_mix_buffer(p_output.bus_index, channel);
-		for (int i = 0; i < p_count; ++i) {
-			sum[i] += mix_frames[i] * (p_start + increment * float(i));
-		}
+		add_ramped_frames(sum, mix_frames.ptr(), p_count, p_start, p_target);
 	}
 }
 

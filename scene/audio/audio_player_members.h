@@ -3,7 +3,6 @@
 #pragma once
 
 #include "core/class_db.h"
-#include "core/math/math_funcs.h"
 #include "scene/main/scene_string_names.h"
 #include "servers/audio/audio_stream.h"
 #include "servers/audio_server.h"
@@ -12,28 +11,16 @@
 constexpr int AUDIO_PLAYER_FADE_FRAMES = 128;
 
 // What is no number is silent: once mixed it would stay in the echoes of the buses for ever.
-inline float get_audio_gain(float p_db) {
-	const float gain = float(Math::db2linear(p_db));
-	return std::isfinite(gain) ? gain : 0;
-}
+float get_audio_gain(float p_db);
+
+// Adds the frames to what is in the buffer already, at gains that go from one to the other in a straight line.
+void add_ramped_frames(AudioFrame *r_buffer, const AudioFrame *p_frames, int p_count, const AudioFrame &p_from, const AudioFrame &p_to);
 
 // The name itself, or the first bus's when there is no such bus.
-inline StringName get_heard_bus(const StringName &p_bus) {
-	const AudioServer *server = AudioServer::get_singleton();
-	return server && server->get_bus_index(p_bus) >= 0 ? p_bus : StringName("Master");
-}
+StringName get_heard_bus(const StringName &p_bus);
 
 // For `validate_property_info`: the names to choose a bus from.
-inline void list_buses(PropertyInfo &r_property, const char *p_name = "bus") {
-	const AudioServer *server = AudioServer::get_singleton();
-	if (r_property.name != p_name || !server) {
-		return;
-	}
-	r_property.hint_string = "";
-	for (int i = 0; i < server->get_bus_count(); ++i) {
-		r_property.hint_string += (i > 0 ? "," : "") + server->get_bus_name(i);
-	}
-}
+void list_buses(PropertyInfo &r_property, const char *p_name = "bus");
 
 template <typename Player>
 void bind_audio_player_methods() {

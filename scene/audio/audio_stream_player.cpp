@@ -105,7 +105,7 @@ void AudioStreamPlayer::set_stream(const Ref<AudioStream> &p_stream) {
 	const std::lock_guard guard(*server);
 	if (active && !is_stopped && !stream_paused) {
 		stream_playback->mix(fade_frames, pitch_scale, REPLACED_STREAM_FADE_FRAMES);
-		_ramp_volume(fade_frames, REPLACED_STREAM_FADE_FRAMES, SILENCE_DB);
+		fade_frames_db = ramp_volume_db;
 		fade_frames_pending = true;
 	}
 	mix_frames.resize(server->thread_get_mix_buffer_size());
@@ -153,7 +153,7 @@ void AudioStreamPlayer::_mix_player(void *p_player) { static_cast<AudioStreamPla
 
 void AudioStreamPlayer::_mix() {
 	if (fade_frames_pending) {
-		_add_to_bus(fade_frames, REPLACED_STREAM_FADE_FRAMES);
+		_add_to_bus(fade_frames, REPLACED_STREAM_FADE_FRAMES, fade_frames_db, SILENCE_DB);
 		fade_frames_pending = false;
 	}
 	if (stream_playback.is_null() || !active) {
@@ -196,20 +196,11 @@ void AudioStreamPlayer::_fade_and_mix(bool p_fade_out) {
 	AudioFrame *frames = mix_frames.ptrw();
 	stream_playback->mix(frames, pitch_scale, count);
 	const float target_db = p_fade_out ? SILENCE_DB : float(volume_db);
-	_ramp_volume(frames, count, target_db);
+	_add_to_bus(frames, count, ramp_volume_db, target_db);
 	ramp_volume_db = target_db;
-	_add_to_bus(frames, count);
 }
 
-void AudioStreamPlayer::_ramp_volume(AudioFrame *p_frames, int p_count, float p_target_db) const {
-	const float gain = get_audio_gain(ramp_volume_db);
-	const float increment = (get_audio_gain(p_target_db) - gain) / p_count;
-	for (int i = 0; i < p_count; ++i) {
-		p_frames[i] *= gain + i * increment;
-	}
-}
-
-void AudioStreamPlayer::_add_to_bus(const AudioFrame *p_frames, int p_count) const {
+void AudioStreamPlayer::_add_to_bus(const AudioFrame *p_frames, int p_count, float p_from_db, float p_to_db) const {
 	AudioServer *server = AudioServer::get_singleton();
 	const int bus_index = server->find_bus_index(bus);
 	int channel = 0;
@@ -225,14 +216,14 @@ void AudioStreamPlayer::_add_to_bus(const AudioFrame *p_frames, int p_count) con
 			default: return;
 		}
 	}
+	const float from = get_audio_gain(p_from_db);
+	const float to = get_audio_gain(p_to_db);
 	for (; channel < channel_end; ++channel) {
 		AudioFrame *sum = server->thread_get_channel_mix_buffer(bus_index, channel);
 		if (!sum) {
 			return;
 		}
-		for (int i = 0; i < p_count; ++i) {
-			sum[i] += p_frames[i];
-		}
+		add_ramped_frames(sum, p_frames, p_count, AudioFrame(from, from), AudioFrame(to, to));
 	}
 }
 

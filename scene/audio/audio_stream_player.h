@@ -47,6 +47,7 @@ private:
 	// The end of a stream that was replaced while it played.
 	AudioFrame fade_frames[REPLACED_STREAM_FADE_FRAMES];
 	bool fade_frames_pending = false;
+	float fade_frames_db = 0;
 	// Where the last block ended.
 	float ramp_volume_db = 0;
 	// The mixer has stopped the playback and not started it since. It may still hold frames.
@@ -72,8 +73,7 @@ private:
 	static void _mix_player(void *p_player);
 	void _mix();
 	void _fade_and_mix(bool p_fade_out);
-	void _ramp_volume(AudioFrame *p_frames, int p_count, float p_target_db) const;
-	void _add_to_bus(const AudioFrame *p_frames, int p_count) const;
+	void _add_to_bus(const AudioFrame *p_frames, int p_count, float p_from_db, float p_to_db) const;
 
 	void _set_playing(bool p_enable);
 	bool _is_active() const { return active; }

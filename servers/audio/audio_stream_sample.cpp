@@ -170,8 +170,7 @@ void AudioStreamPlaybackSample::seek(float p_time) {
 	position = time > 0 ? int64_t(time * rate) << FRAC_BITS : 0;
 }
 
-// Multiplied instead of divided by 32767: rounded to `float`, every sample comes out the same.
-static _FORCE_INLINE_ float _to_float(int p_sample) { return float(p_sample * (1 / 32767.0)); }
+static _FORCE_INLINE_ float _to_float(int p_sample) { return float(p_sample) / 32767.0f; }
 
 template <typename Sample, int CHANNELS>
 void AudioStreamPlaybackSample::_render_pcm(

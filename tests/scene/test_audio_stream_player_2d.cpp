@@ -1,11 +1,13 @@
 #include "scene/2d/area_2d.h"
 #include "scene/2d/audio_stream_player_2d.h"
+#include "scene/audio/audio_stream_player.h"
 #include "scene/resources/world_2d.h"
 #include "tests/reports.h"
 #include "tests/scene/sound_stage.h"
 #include "tests/thread_costs.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 constexpr float LEVEL = 0.5;
 constexpr float NEAR = 0.001;
@@ -198,4 +200,52 @@ TEST(AudioStreamPlayer2D, PlaysRampsAndEnds) {
 	stage.audio.driver->mix(SoundStage::BLOCK, samples.data());
 	EXPECT_EQ(ThreadCosts::now().allocations, before.allocations);
 	EXPECT_EQ(ThreadCosts::now().locks - before.locks, idle_locks);
+}
+
+// Both kinds of player, while a device asks for sound on a thread of its own.
+TEST(AudioStreamPlayer2D, MayChangeWhileItIsMixed) {
+	PlaneStage stage;
+	AudioStreamPlayer *plain = stage.add<AudioStreamPlayer>();
+	const Ref<AudioStreamSample> streams[] = { SoundStage::make_tone(LEVEL, 5000), SoundStage::make_tone(LEVEL, 100) };
+	std::atomic<bool> is_done = false;
+	std::thread device([&] {
+		while (!is_done) {
+			stage.mix();
+		}
+	});
+	uint32_t state = 1;
+	const auto change = [&](auto *p_player) {
+		state = state * 1664525 + 1013904223;
+		switch (state >> 29) {
+			case 0: p_player->set_stream(streams[state >> 28 & 1]); break;
+			case 1: p_player->stop(); break;
+			case 2: p_player->seek(0.01); break;
+			case 3: p_player->set_stream_paused(state >> 28 & 1); break;
+			default: p_player->play();
+		}
+	};
+	for (int i = 0; i < 500; ++i) {
+		change(stage.player);
+		change(plain);
+		stage.step();
+	}
+	// The last word counts, whatever the mixer was at.
+	for (int i = 0; i < 50; ++i) {
+		const auto play = [&](auto *p_player) {
+			p_player->set_stream_paused(false);
+			p_player->set_stream(streams[1]);
+			p_player->stop();
+			p_player->play();
+		};
+		stage.finished->take();
+		play(stage.player);
+		play(plain);
+		while (stage.player->is_playing() || plain->is_playing()) {
+			stage.step();
+		}
+		stage.step();
+		EXPECT_EQ(stage.finished->take(), 1);
+	}
+	is_done = true;
+	device.join();
 }
