@@ -6,7 +6,7 @@
 #include <cstring>
 #include <iterator>
 
-JoypadWindows::JoypadWindows(InputDefault *p_input, const HWND *p_window_handle) : input(p_input), window_handle(p_window_handle) {
+JoypadWindows::JoypadWindows(InputDefault *p_input, HWND p_window_handle) : input(p_input), window_handle(p_window_handle) {
 	void *created = nullptr;
 	const HRESULT result = DirectInput8Create(GetModuleHandleA(nullptr), DIRECTINPUT_VERSION, IID_IDirectInput8A, &created, nullptr);
 	if (result != DI_OK) {
@@ -129,7 +129,7 @@ void JoypadWindows::_set_vibration(int p_index, const Vector2 &p_strength, uint6
 		XInputPad &pad = xinput_pads[p_index];
 		pad.vibrating = p_strength != Vector2();
 		pad.vibration_timestamp = p_timestamp;
-		pad.vibration_end = p_duration == 0 ? 0 : p_timestamp + uint64_t(p_duration * 1000000.0);
+		pad.vibration_end = p_duration == 0 ? 0 : p_timestamp + uint64_t(CLAMP(p_duration, 0.0f, 1e9f) * 1000000.0);
 	}
 }
 
@@ -197,7 +197,7 @@ void JoypadWindows::setup_dinput_joypad(const DIDEVICEINSTANCEA &p_instance) {
 	pad.instance_guid = p_instance.guidInstance;
 	pad.confirmed = true;
 	pad.device->SetDataFormat(&c_dfDIJoystick2);
-	pad.device->SetCooperativeLevel(*window_handle, DISCL_FOREGROUND);
+	pad.device->SetCooperativeLevel(window_handle, DISCL_FOREGROUND);
 	pad.device->EnumObjects(on_dinput_object, &pad, DIDFT_ALL);
 	pad.axis_offsets.sort();
 

@@ -37,8 +37,7 @@ class JoypadWindows {
 	};
 
 	InputDefault *const input;
-	// Not yet made when the pads are first asked for.
-	const HWND *const window_handle;
+	const HWND window_handle;
 	IDirectInput8A *dinput = nullptr;
 	XInputPad xinput_pads[XUSER_MAX_COUNT];
 	// By id.
@@ -57,7 +56,7 @@ class JoypadWindows {
 	void _poll_dinput_pad(int p_id);
 
 public:
-	JoypadWindows(InputDefault *p_input, const HWND *p_window_handle);
+	JoypadWindows(InputDefault *p_input, HWND p_window_handle);
 	~JoypadWindows();
 	JoypadWindows(const JoypadWindows &) = delete;
 	JoypadWindows &operator=(const JoypadWindows &) = delete;

@@ -45,7 +45,7 @@ Error OS_Windows::initialize(const VideoMode &p_desired, int p_video_driver, int
 	VisualServer::get_singleton()->init();
 	input = memnew(InputDefault);
 	if (main_hwnd) {
-		joypad = memnew(JoypadWindows(input, &main_hwnd));
+		joypad = memnew(JoypadWindows(input, main_hwnd));
 		pen_tablet.open(main_hwnd);
 		TRACKMOUSEEVENT tracking = { sizeof(TRACKMOUSEEVENT), TME_LEAVE, main_hwnd, HOVER_DEFAULT };
 		TrackMouseEvent(&tracking);

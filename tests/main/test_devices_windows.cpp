@@ -59,15 +59,15 @@ public:
 };
 
 TEST(JoypadWindows, serves_pads_of_both_kinds) {
-	// Only those of the test.
-	SDL_SetHint(SDL_HINT_JOYSTICK_DEVICE, "/dev/null");
 	SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
 	ASSERT_EQ(SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER), 0);
+	if (SDL_NumJoysticks() != 0) {
+		GTEST_SKIP() << "A real pad is in the way.";
+	}
 	InputMap map;
 	InputDefault input;
-	const HWND no_window = nullptr;
 	VirtualPad gamepad(SDL_JOYSTICK_TYPE_GAMECONTROLLER, 0x1234, 0x0001);
-	JoypadWindows joypads(&input, &no_window);
+	JoypadWindows joypads(&input, nullptr);
 	ASSERT_EQ(input.get_connected_joypads().size(), 1);
 	EXPECT_EQ(input.get_joy_guid(0), "__XINPUT_DEVICE__");
 

@@ -15,6 +15,7 @@
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"
 
+#include <SDL2/SDL_joystick.h>
 #include <gtest/gtest.h>
 
 namespace {
@@ -317,6 +318,17 @@ TEST_F(OSWindows, motions_tell_how_a_pen_is_held) {
 	os->set_current_tablet_driver("pencil");
 	EXPECT_TRUE(reports.has("Unknown tablet driver pencil."));
 	EXPECT_EQ(os->get_current_tablet_driver(), "winink");
+}
+
+TEST_F(OSWindows, finds_joypads_that_are_plugged_in) {
+	const int count = Input::get_singleton()->get_connected_joypads().size();
+	const int pad = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, 6, 15, 0);
+	ASSERT_NE(pad, -1);
+	run();
+	EXPECT_EQ(Input::get_singleton()->get_connected_joypads().size(), count + 1);
+	SDL_JoystickDetachVirtual(pad);
+	run();
+	EXPECT_EQ(Input::get_singleton()->get_connected_joypads().size(), count);
 }
 
 TEST_F(OSWindows, lets_go_of_touches_when_the_focus_is_lost) {
