@@ -352,7 +352,7 @@ void BodyPairSW::solve(real_t p_step) {
 
 		// Stop them along the normal, or let them bounce.
 		Quad velocity = linear_B + cross(angular_B, rB) - linear_A - cross(angular_A, rA);
-		const real_t normal_velocity = dot(velocity, normal);
+		real_t normal_velocity = dot(velocity, normal);
 		if (std::abs(normal_velocity) > MIN_VELOCITY) {
 			contact.active = true;
 			const real_t old = contact.acc_normal_impulse;
@@ -363,13 +363,18 @@ void BodyPairSW::solve(real_t p_step) {
 			angular_A -= contact.angular_A * j;
 			angular_B += contact.angular_B * j;
 			velocity += contact.response * j;
+			normal_velocity += contact.inv_mass_normal * j;
 		}
 
 		// Friction.
-		const Quad slide = velocity - normal * dot(velocity, normal);
+		const Quad slide = velocity - normal * normal_velocity;
 		const real_t slide_squared = dot(slide, slide);
 		if (slide_squared > MIN_VELOCITY * MIN_VELOCITY) {
 			contact.active = true;
+			const Quad old = contact.acc_tangent_impulse;
+			if (contact.acc_normal_impulse == 0 && dot(old, old) == 0) {
+				continue;
+			}
 			const Quad lever_A = cross(rA, slide), lever_B = cross(rB, slide);
 			Quad rotation_A = inv_inertia_A.xform(lever_A), rotation_B = inv_inertia_B.xform(lever_B);
 			const real_t j = -slide_squared / (inv_mass * slide_squared + dot(lever_A, rotation_A) + dot(lever_B, rotation_B));
@@ -377,7 +382,6 @@ void BodyPairSW::solve(real_t p_step) {
 			rotation_A *= j;
 			rotation_B *= j;
 
-			const Quad old = contact.acc_tangent_impulse;
 			Quad total = old + impulse;
 			const real_t total_squared = dot(total, total);
 			const real_t max_length = friction * contact.acc_normal_impulse;
