@@ -61,27 +61,47 @@ public:
 	Variant get_data() const override { return Variant(); }
 };
 
-SweepSW::Result SweepSW::run(
-		const ShapeSW *p_shape, const Transform &p_transform, const Vector3 &p_motion, const PlacedShapeSW &p_other, const AABB &p_hint) {
-	const auto is_apart = [&](const ShapeSW *p_moved) {
-		return CollisionSolverSW::solve_distance(p_moved, p_transform, p_other.shape, p_other.transform, point_a, point_b, p_hint);
-	};
-	MotionShapeSW swept(p_shape);
-	const Vector3 local_motion = p_transform.affine_inverse().basis.xform(p_motion);
-	swept.motion = local_motion;
-	if (is_apart(&swept)) {
+SweepSW::Result SweepSW::run(const ShapeSW *p_shape, const Transform &p_transform, const Vector3 &p_motion, const PlacedShapeSW &p_other) {
+	constexpr real_t PRECISION = real_t(1) / 256;
+	const AABB start = p_transform.xform(p_shape->get_aabb());
+	// Most of what lies in the box around the way is not in the way of the shape's own box.
+	const AABB &other_box = p_other.object->get_shape_aabb(p_other.index);
+	const Vector3 center = start.position + start.size * real_t(0.5);
+	const AABB obstacle(other_box.position - start.size * real_t(0.5), other_box.size + start.size);
+	if (!obstacle.grow(CMP_EPSILON).intersects_segment(center, center + p_motion)) {
 		return MISSES;
 	}
-	if (!is_apart(p_shape)) {
+
+	MotionShapeSW swept(p_shape);
+	const Vector3 local_motion = p_transform.affine_inverse().basis.xform(p_motion);
+	// A contact lies within the precision of the way to it.
+	const real_t reach = p_motion.length() * PRECISION + real_t(0.01);
+
+	const auto is_free = [&](real_t p_from, real_t p_to) {
+		swept.motion = local_motion * (p_to - p_from);
+		const AABB box(start.position + p_motion * p_from, start.size);
+		return CollisionSolverSW::solve_distance(&swept, Transform(p_transform.basis, p_transform.origin + p_motion * p_from),
+				p_other.shape, p_other.transform, point_a, point_b,
+				box.merge(AABB(start.position + p_motion * p_to, start.size)).grow(reach));
+	};
+	// The box around a whole way may hold many triangles that lie far from it, those around its parts hold few.
+	const real_t part = p_other.shape->is_concave() ? real_t(1) / 16 : real_t(1);
+	safe = 0;
+	while (safe < 1 && is_free(safe, safe + part)) {
+		safe += part;
+	}
+	if (safe == 1) {
+		return MISSES;
+	}
+	if (safe == 0 &&
+			!CollisionSolverSW::solve_distance(
+					p_shape, p_transform, p_other.shape, p_other.transform, point_a, point_b, start.grow(reach))) {
 		return TOUCHES_AT_START;
 	}
-	constexpr int HALVINGS = 8;
-	safe = 0;
-	unsafe = 1;
-	for (int i = 0; i < HALVINGS; i++) {
+	unsafe = safe + part;
+	while (unsafe - safe > PRECISION) {
 		const real_t middle = (safe + unsafe) * real_t(0.5);
-		swept.motion = local_motion * middle;
-		(is_apart(&swept) ? safe : unsafe) = middle;
+		(is_free(safe, middle) ? safe : unsafe) = middle;
 	}
 	return HITS;
 }

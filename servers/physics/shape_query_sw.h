@@ -56,7 +56,6 @@ struct SweepSW {
 	Vector3 point_a;
 	Vector3 point_b;
 
-	// The shape moves from its transform. The hint is a box around its way.
-	Result run(const ShapeSW *p_shape, const Transform &p_transform, const Vector3 &p_motion, const PlacedShapeSW &p_other,
-			const AABB &p_hint);
+	// The shape moves from its transform.
+	Result run(const ShapeSW *p_shape, const Transform &p_transform, const Vector3 &p_motion, const PlacedShapeSW &p_other);
 };

@@ -137,7 +137,7 @@ bool PhysicsDirectSpaceStateSW::cast_motion(const RID &p_shape, const Transform 
 		const PlacedShapeSW placed(p_object, p_index);
 		SweepSW sweep;
 		// What the shape touches already doesn't hold it back.
-		if (sweep.run(shape, p_transform, p_motion, placed, box) != SweepSW::HITS || sweep.safe > best_safe) {
+		if (sweep.run(shape, p_transform, p_motion, placed) != SweepSW::HITS || sweep.safe > best_safe) {
 			return true;
 		}
 		const real_t distance = sweep.point_a.distance_squared_to(sweep.point_b);

@@ -45,7 +45,7 @@ func _init():
 
 	var state = PhysicsServer.space_get_direct_state(space)
 	var hit = state.intersect_ray(Vector3(0, 20, 0), Vector3(0, -20, 0))
-	print(hit.keys(), " ", hit.collider == owner_node, " ", hit.normal.round(), " ", hit.rid == body)
+	print(hit.keys(), " ", hit.collider == owner_node, " ", hit.normal.round() == Vector3.UP, " ", hit.rid == body)
 	print(state.intersect_ray(Vector3(0, 20, 0), Vector3(0, 19, 0)))
 	var query = PhysicsShapeQueryParameters.new()
 	query.shape_rid = box
