@@ -117,11 +117,18 @@ TEST_F(InputState, lets_mouse_and_touches_stand_in_for_each_other) {
 }
 
 TEST_F(InputState, merges_waiting_motions_of_a_window) {
-	input.accumulate_input_event(make_motion(Vector2(1, 2)));
+	const Ref<InputEventMouseMotion> first = make_motion(Vector2(1, 2));
+	input.accumulate_input_event(first);
 	input.accumulate_input_event(make_motion(Vector2(3, 4)));
+	RID_Data data;
+	RID_Owner<RID_Data> windows;
+	const Ref<InputEventMouseMotion> elsewhere = make_motion(Vector2(5, 6));
+	elsewhere->hvk_set_win_rid(windows.make_rid(&data));
+	input.accumulate_input_event(elsewhere);
 	EXPECT_EQ(take_events(), "");
 	input.flush_buffered_events();
-	EXPECT_EQ(take_events(), "MouseMotion ");
+	EXPECT_EQ(take_events(), "MouseMotion MouseMotion ");
+	EXPECT_EQ(first->get_relative(), Vector2(4, 6));
 	input.set_use_accumulated_input(false);
 	input.accumulate_input_event(make_motion(Vector2(1, 2)));
 	EXPECT_EQ(take_events(), "MouseMotion ");
