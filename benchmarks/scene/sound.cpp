@@ -6,7 +6,9 @@
 #include "scene/audio/audio_stream_player.h"
 #include "scene/main/scene_tree.h"
 #include "scene/register_scene_types.h"
+#include "servers/audio/audio_effect.h"
 #include "servers/audio/audio_stream_sample.h"
+#include "servers/register_server_types.h"
 #include "tests/headless_os.h"
 #include "tests/test_audio.h"
 
@@ -29,11 +31,16 @@ static Ref<AudioStreamSample> _make_noise(int p_mix_rate, bool p_stereo) {
 	return stream;
 }
 
-static void _measure_players() {
+static void _measure_players(const char *p_name, const std::vector<const char *> &p_effects) {
 	constexpr int PLAYERS = 256, BUSES = 4, BLOCK = 1024, BLOCKS = 100;
 	MessageQueue message_queue;
 	TestAudio audio;
 	audio.server->set_bus_count(1 + BUSES);
+	for (const char *effect : p_effects) {
+		for (int i = 1; i <= BUSES; ++i) {
+			audio.server->add_bus_effect(i, Ref<AudioEffect>(Object::cast_to<AudioEffect>(ClassDB::instance(effect))));
+		}
+	}
 	SceneTree *tree = memnew(SceneTree);
 	tree->init();
 	const Ref<AudioStreamSample> streams[] = { _make_noise(44100, true), _make_noise(22050, false) };
@@ -56,7 +63,7 @@ static void _measure_players() {
 		}
 		best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
 	}
-	print_ratio("256 players on 4 buses, to real time", best, BLOCKS * BLOCK / 44100.0, 0);
+	print_ratio(p_name, best, BLOCKS * BLOCK / 44100.0, 0);
 	tree->finish();
 	memdelete(tree);
 }
@@ -66,9 +73,14 @@ BENCHMARK(sound) {
 	HeadlessOS *os = memnew(HeadlessOS);
 	Engine *engine = memnew(Engine);
 	memnew(ProjectSettings);
+	register_server_types();
 	register_scene_types();
-	_measure_players();
+	_measure_players("256 players on 4 buses, to real time", {});
+	if (ClassDB::class_exists("AudioEffectReverb") && ClassDB::class_exists("AudioEffectLowPassFilter")) {
+		_measure_players("the same with a reverb and a filter each", { "AudioEffectReverb", "AudioEffectLowPassFilter" });
+	}
 	unregister_scene_types();
+	unregister_server_types();
 	memdelete(ProjectSettings::get_singleton());
 	memdelete(engine);
 	unregister_core_types();

@@ -7,8 +7,14 @@
 #include <mutex>
 
 AudioStreamSample::~AudioStreamSample() {
-	if (data) {
-		AudioServer::get_singleton()->audio_data_free(data);
+	if (!data) {
+		return;
+	}
+	if (AudioServer *server = AudioServer::get_singleton()) {
+		server->audio_data_free(data);
+	} else {
+		// The project's settings, for one, may hold a sample longer.
+		Memory::free_static(data);
 	}
 }
 

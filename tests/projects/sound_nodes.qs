@@ -59,4 +59,6 @@ func _initialize():
 	var copy = scene.instance()
 	print(copy.audio_stream == beep, " ", copy.volume_db, " ", copy.autoplay, " ", copy.loop, " ", copy.is_playing())
 	copy.free()
+	# The settings hold the sound until after the sound server's end.
+	ProjectSettings.set_setting("test/beep", beep)
 	quit()
