@@ -14,6 +14,7 @@
 #include "scene/main/viewport.h"
 #include "scene/resources/packed_scene.h"
 #include "scene/resources/resource_format_text.h"
+#include "scene/resources/texture.h"
 #include "scene/resources/world_2d.h"
 
 // What scenes add to the resource formats.
@@ -36,6 +37,8 @@ void register_scene_types() {
 	ClassDB::register_class<Timer>();
 	ClassDB::register_class<ResourcePreloader>();
 	ClassDB::register_class<World2D>();
+	ClassDB::register_virtual_class<Texture>();
+	ClassDB::register_class<ImageTexture>();
 	ClassDB::register_virtual_class<CanvasItem>();
 	ClassDB::register_class<Node2D>();
 	ClassDB::register_virtual_class<CollisionObject2D>();

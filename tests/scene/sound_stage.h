@@ -7,21 +7,8 @@
 #include "servers/audio/audio_stream_sample.h"
 #include "servers/physics_2d/physics_2d_server_sw.h"
 #include "tests/scene/scene_types.h"
+#include "tests/scene/signal_counter.h"
 #include "tests/test_audio.h"
-
-// Counts signals.
-class SignalCounter : public Node {
-	OBJECT_CLASS(SignalCounter, Node);
-
-protected:
-	static void _bind_methods() { ClassDB::bind_method({ "count" }, &SignalCounter::count_one); }
-
-public:
-	int count = 0;
-
-	void count_one() { ++count; }
-	int take() { return std::exchange(count, 0); }
-};
 
 struct SoundStage {
 	static constexpr int BLOCK = 1024;

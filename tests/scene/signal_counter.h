@@ -1,0 +1,18 @@
+#pragma once
+
+#include "core/class_db.h"
+#include "scene/main/node.h"
+
+// Counts signals.
+class SignalCounter : public Node {
+	OBJECT_CLASS(SignalCounter, Node);
+
+protected:
+	static void _bind_methods() { ClassDB::bind_method({ "count" }, &SignalCounter::count_one); }
+
+public:
+	int count = 0;
+
+	void count_one() { ++count; }
+	int take() { return std::exchange(count, 0); }
+};
