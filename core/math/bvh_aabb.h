@@ -38,10 +38,26 @@ struct BVHABB {
 	}
 };
 
-struct BVHSegment {
-	Vector3 from;
-	Vector3 to;
+// Looks for a direction that separates the segment from the box: their three axes, and what is at right angles to both.
+class BVHSegment {
+	// Twice the centre, and the whole length.
+	Vector3 _centre;
+	Vector3 _length;
+	Vector3 _abs_length;
 
-	bool meets(const BVHABB &p_box) const { return AABB(p_box).intersects_segment(from, to); }
+public:
+	BVHSegment(const Vector3 &p_from, const Vector3 &p_to) : _centre(p_from + p_to), _length(p_to - p_from), _abs_length(_length.abs()) {}
+
+	bool meets(const BVHABB &p_box) const {
+		const Vector3 size = -p_box.neg_max - p_box.min;
+		const Vector3 offset = _centre - (p_box.min - p_box.neg_max);
+		const Vector3 distance = offset.abs();
+		// What rounding takes away must not hide a flat box.
+		const Vector3 reach = size + distance * real_t(1e-6);
+		return (distance.x <= size.x + _abs_length.x) & (distance.y <= size.y + _abs_length.y) & (distance.z <= size.z + _abs_length.z) &&
+				(std::abs(_length.y * offset.z - _length.z * offset.y) <= reach.y * _abs_length.z + reach.z * _abs_length.y) &&
+				(std::abs(_length.z * offset.x - _length.x * offset.z) <= reach.z * _abs_length.x + reach.x * _abs_length.z) &&
+				(std::abs(_length.x * offset.y - _length.y * offset.x) <= reach.x * _abs_length.y + reach.y * _abs_length.x);
+	}
 	bool contains(const BVHABB &) const { return false; }
 };

@@ -28,6 +28,8 @@ private:
 		BVHABB expanded_aabb;
 		// Each pair is listed on both sides.
 		LocalVector<Link> extended_pairs;
+		// Of the last search that didn't need to find it.
+		uint64_t last_pass = 0;
 		// Whether it waits in `_changed_items`. An item that was removed doesn't.
 		bool is_changed = false;
 	};
@@ -36,6 +38,7 @@ private:
 	// By handle.
 	LocalVector<ItemPairs> _pairs;
 	LocalVector<BVHHandle> _changed_items;
+	uint64_t _pass = 0;
 	real_t _pairing_expansion = 0.1;
 	PairCallback _pair_callback = nullptr;
 	void *_pair_userdata = nullptr;
@@ -47,17 +50,6 @@ private:
 		const auto &b = _tree.item_get_extra(p_b);
 		return (a.userdata != b.userdata || !a.userdata) && (a.pairable || b.pairable) && a.accepts(b.pairable_mask, b.pairable_type) &&
 				_pairs[p_a].expanded_aabb.meets(_pairs[p_b].expanded_aabb);
-	}
-
-	bool _are_paired(BVHHandle p_a, BVHHandle p_b) const {
-		const bool is_a_shorter = _pairs[p_a].extended_pairs.size() <= _pairs[p_b].extended_pairs.size();
-		const BVHHandle other = is_a_shorter ? p_b : p_a;
-		for (const Link &link : _pairs[is_a_shorter ? p_a : p_b].extended_pairs) {
-			if (link.handle == other) {
-				return true;
-			}
-		}
-		return false;
 	}
 
 	void _pair(BVHHandle p_a, BVHHandle p_b) {
@@ -107,9 +99,11 @@ private:
 	void _expand(BVHHandle p_handle) { _pairs[p_handle].expanded_aabb = _tree.item_get_aabb(p_handle).grown(_pairing_expansion); }
 
 	void _check_for_collisions(BVHHandle p_handle) {
+		_pairs[p_handle].last_pass = ++_pass;
 		const LocalVector<Link> &links = _pairs[p_handle].extended_pairs;
 		for (uint32_t i = 0; i < links.size();) {
 			if (_do_meet(p_handle, links[i].handle)) {
+				_pairs[links[i].handle].last_pass = _pass;
 				++i;
 			} else {
 				_unpair(p_handle, links[i].handle);
@@ -119,7 +113,7 @@ private:
 		const BVHABB reach = _pairs[p_handle].expanded_aabb.grown(2 * _pairing_expansion);
 		for (int tree = _tree.item_get_extra(p_handle).pairable ? 0 : 1; tree < 2; ++tree) {
 			_tree.cull(tree, reach, [&](BVHHandle p_other) {
-				if (p_other != p_handle && _do_meet(p_handle, p_other) && !_are_paired(p_handle, p_other)) {
+				if (_pairs[p_other].last_pass != _pass && _do_meet(p_handle, p_other)) {
 					_pair(p_handle, p_other);
 				}
 				return true;

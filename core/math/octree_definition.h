@@ -111,14 +111,10 @@ private:
 	}
 	static uint32_t _find_pair(const Element &p_element, const Element &p_other) {
 		uint32_t i = 0;
-		while (i < p_element.pair_list.size() && p_element.pair_list[i].other != &p_other) {
+		while (p_element.pair_list[i].other != &p_other) {
 			++i;
 		}
 		return i;
-	}
-	static bool _are_paired(const Element &p_a, const Element &p_b) {
-		return p_a.pair_list.size() < p_b.pair_list.size() ? _find_pair(p_a, p_b) < p_a.pair_list.size()
-														   : _find_pair(p_b, p_a) < p_b.pair_list.size();
 	}
 	void _unpair(Element &p_element, uint32_t p_index);
 	void _element_check_pairs(Element &p_element);
@@ -414,8 +410,12 @@ void Octree<T, USE_PAIRS>::_unpair(Element &p_element, uint32_t p_index) {
 template <typename T, bool USE_PAIRS>
 void Octree<T, USE_PAIRS>::_element_check_pairs(Element &p_element) {
 	if constexpr (USE_PAIRS) {
+		// The search leaves out what it seems to have found.
+		p_element.last_pass = ++pass;
 		for (uint32_t i = 0; i < p_element.pair_list.size();) {
-			if (!p_element.octant_owners.empty() && _do_meet(p_element, *p_element.pair_list[i].other)) {
+			Element &other = *p_element.pair_list[i].other;
+			if (!p_element.octant_owners.empty() && _do_meet(p_element, other)) {
+				other.last_pass = pass;
 				++i;
 			} else {
 				_unpair(p_element, i);
@@ -424,9 +424,8 @@ void Octree<T, USE_PAIRS>::_element_check_pairs(Element &p_element) {
 		if (p_element.octant_owners.empty()) {
 			return;
 		}
-		++pass;
 		_cull_octant(root, BVHABB(p_element.aabb), [&](Element &p_other) {
-			if (&p_other != &p_element && _do_meet(p_element, p_other) && !_are_paired(p_element, p_other)) {
+			if (_do_meet(p_element, p_other)) {
 				void *data = pair_callback ? pair_callback(pair_callback_userdata, p_element.id, p_element.userdata, p_element.subindex,
 													 p_other.id, p_other.userdata, p_other.subindex)
 										   : nullptr;

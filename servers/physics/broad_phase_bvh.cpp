@@ -56,7 +56,7 @@ int BroadPhaseBVH::cull_point(const Vector3 &p_point, CollisionObjectSW **r_resu
 
 int BroadPhaseBVH::cull_segment(
 		const Vector3 &p_from, const Vector3 &p_to, CollisionObjectSW **r_results, int p_max_results, int *r_subindices) {
-	return _manager.cull(BVHSegment{ p_from, p_to }, r_results, p_max_results, r_subindices);
+	return _manager.cull(BVHSegment(p_from, p_to), r_results, p_max_results, r_subindices);
 }
 
 int BroadPhaseBVH::cull_aabb(const AABB &p_aabb, CollisionObjectSW **r_results, int p_max_results, int *r_subindices) {

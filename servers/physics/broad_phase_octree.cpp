@@ -45,7 +45,7 @@ int BroadPhaseOctree::cull_point(const Vector3 &p_point, CollisionObjectSW **r_r
 
 int BroadPhaseOctree::cull_segment(
 		const Vector3 &p_from, const Vector3 &p_to, CollisionObjectSW **r_results, int p_max_results, int *r_subindices) {
-	return _octree.cull(BVHSegment{ p_from, p_to }, r_results, p_max_results, r_subindices);
+	return _octree.cull(BVHSegment(p_from, p_to), r_results, p_max_results, r_subindices);
 }
 
 int BroadPhaseOctree::cull_aabb(const AABB &p_aabb, CollisionObjectSW **r_results, int p_max_results, int *r_subindices) {

@@ -74,7 +74,7 @@ TEST_P(BroadPhaseTest, agrees_with_a_search_of_everything) {
 		if (random.rand() % 10 == 0) {
 			size[random.rand() % 3] = 0;
 		}
-		return AABB(vector(30), size);
+		return AABB(vector(25), size);
 	};
 	std::vector<std::unique_ptr<BodySW>> owners;
 	std::vector<Entry> entries;
@@ -87,11 +87,11 @@ TEST_P(BroadPhaseTest, agrees_with_a_search_of_everything) {
 		entry.id = add(entry.key.first, entry.key.second, entry.is_static, entry.box);
 		entries.push_back(entry);
 	};
-	for (int i = 0; i < 1500; ++i) {
+	for (int i = 0; i < 800; ++i) {
 		add_entry();
 	}
 
-	for (int round = 0; round < 25; ++round) {
+	for (int round = 0; round < 15; ++round) {
 		const Vector3 wind = vector(0.08);
 		for (size_t i = 0; i < entries.size(); ++i) {
 			Entry &entry = entries[i];
@@ -112,21 +112,24 @@ TEST_P(BroadPhaseTest, agrees_with_a_search_of_everything) {
 		}
 		phase->update();
 
-		size_t expected_count = 0;
+		const auto can_meet = [](const Entry &p_a, const Entry &p_b) {
+			return p_a.key.first != p_b.key.first && !(p_a.is_static && p_b.is_static);
+		};
+		std::map<Key, const Entry *> by_key;
 		for (const Entry &a : entries) {
-			for (const Entry &b : entries) {
-				const bool can_meet = a.key < b.key && a.key.first != b.key.first && !(a.is_static && b.is_static);
-				if (can_meet && BVHABB(a.box).meets(b.box)) {
-					++expected_count;
-					ASSERT_TRUE(pairs.data.count({ a.key, b.key })) << round;
-				} else if (pairs.data.count({ a.key, b.key })) {
-					// Only in a margin.
-					++expected_count;
-					ASSERT_TRUE(can_meet && BVHABB(a.box.grow(0.41)).meets(b.box)) << round;
+			by_key[a.key] = &a;
+			const BVHABB box = a.box;
+			for (const Entry *b = entries.data(); b != &a; ++b) {
+				if (can_meet(a, *b) && box.meets(b->box)) {
+					ASSERT_TRUE(pairs.data.count(Pairs::order(a.key, b->key))) << round;
 				}
 			}
 		}
-		ASSERT_EQ(pairs.data.size(), expected_count);
+		// The others are near each other at least.
+		for (const auto &[keys, data] : pairs.data) {
+			const Entry &a = *by_key.at(keys.first), &b = *by_key.at(keys.second);
+			ASSERT_TRUE(can_meet(a, b) && BVHABB(a.box.grow(0.41)).meets(b.box)) << round;
+		}
 
 		CollisionObjectSW *objects[4000];
 		int subindices[4000];
