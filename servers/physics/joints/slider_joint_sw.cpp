@@ -51,7 +51,7 @@ void SliderJointSW::solve(real_t p_step) {
 														   : PhysicsServer::SLIDER_JOINT_LINEAR_MOTION_SOFTNESS;
 		const Vector3 &axis = rows[i].m_linearAxis;
 		real_t impulse = _get_correction(kind, depth[i] / p_step, axis.dot(velocity)) * rows[i].get_effective_mass();
-		if (is_limit) {
+		if (is_limit && params[PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_LOWER] < params[PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_UPPER]) {
 			impulse = _accumulate_towards(depth[i], accumulated_linear_impulse, impulse);
 		}
 		_apply_impulse(rel_pos_a, rel_pos_b, axis * impulse);
@@ -72,7 +72,8 @@ void SliderJointSW::solve(real_t p_step) {
 	const PhysicsServer::SliderJointParam kind =
 			solve_angular_limit ? PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_SOFTNESS : PhysicsServer::SLIDER_JOINT_ANGULAR_MOTION_SOFTNESS;
 	real_t impulse = _get_correction(kind, angular_depth / p_step, (velocity_a - velocity_b).dot(axis_a)) * k_angle;
-	if (solve_angular_limit) {
+	if (solve_angular_limit &&
+			params[PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_LOWER] < params[PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_UPPER]) {
 		impulse = _accumulate_towards(angular_depth, accumulated_angular_impulse, impulse);
 	}
 	_apply_torque_impulse(axis_a * impulse);

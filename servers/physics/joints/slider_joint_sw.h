@@ -23,7 +23,7 @@ class SliderJointSW final : public JointSW {
 	real_t k_angle = 0;
 	bool solve_linear_limit = false;
 	bool solve_angular_limit = false;
-	// Limits only push back: they don't hold what leaves them.
+	// Limits that leave room only push back: they don't hold what leaves them.
 	real_t accumulated_linear_impulse = 0;
 	real_t accumulated_angular_impulse = 0;
 
