@@ -1,4 +1,5 @@
 #include "core/core_string_names.h"
+#include "core/node_access.h"
 #include "core/reference.h"
 #include "core/variant_internal.h"
 
@@ -166,10 +167,14 @@ Variant::operator NodePath() const {
 	}
 }
 
-// Objects and handles. `operator Node *` and `operator Control *` are defined beside their classes, and so is what turns an
-// `IP_Address` into a value and back.
+// Objects and handles. `operator Control *` is defined beside its class, and so is what turns an `IP_Address` into a value and back.
 
 Variant::operator Object *() const { return _type == OBJECT ? _as<ObjectSlot>().get_object() : nullptr; }
+
+Variant::operator Node *() const {
+	Object *object = *this;
+	return object && NodeAccess::get_singleton() ? NodeAccess::get_singleton()->from_object(object) : nullptr;
+}
 
 Variant::operator RefPtr() const { return _type == OBJECT ? _as<ObjectSlot>().reference : RefPtr(); }
 

@@ -471,37 +471,6 @@ bool Node::can_process() const {
 	return source && source->data.pause_mode != PAUSE_MODE_STOP;
 }
 
-void Node::set_network_master(int p_peer_id, bool p_recursive) {
-	data.network_master = p_peer_id;
-	if (p_recursive) {
-		for (Node *child : data.children) {
-			child->set_network_master(p_peer_id, true);
-		}
-	}
-}
-
-static void _set_rpc_mode(Map<StringName, RPCMode> &r_modes, const StringName &p_name, RPCMode p_mode) {
-	if (p_mode == RPC_MODE_DISABLED) {
-		r_modes.erase(p_name);
-	} else {
-		r_modes[p_name] = p_mode;
-	}
-}
-
-void Node::rpc_config(const StringName &p_method, RPCMode p_mode) { _set_rpc_mode(data.rpc_modes, p_method, p_mode); }
-
-void Node::rset_config(const StringName &p_property, RPCMode p_mode) { _set_rpc_mode(data.rset_modes, p_property, p_mode); }
-
-RPCMode Node::get_rpc_mode_entry(const StringName &p_method) const {
-	const auto *entry = data.rpc_modes.find(p_method);
-	return entry ? entry->value() : RPC_MODE_DISABLED;
-}
-
-RPCMode Node::get_rset_mode_entry(const StringName &p_property) const {
-	const auto *entry = data.rset_modes.find(p_property);
-	return entry ? entry->value() : RPC_MODE_DISABLED;
-}
-
 void Node::hvk_set_function_property_enable(bool p_enable) {
 	const bool is_player = is_class("AudioStreamPlayer") || is_class("AudioStreamPlayer2D") || is_class("AudioStreamPlayer3D");
 	if (!p_enable) {
@@ -536,5 +505,3 @@ void Node::hvk_set_function_property_enable(bool p_enable) {
 		}
 	}
 }
-
-Variant::operator Node *() const { return Object::cast_to<Node>(operator Object *()); }

@@ -13,6 +13,7 @@
 #include "core/script_language.h"
 #include "core/self_list.h"
 
+class MultiplayerAPI;
 class SceneState;
 class SceneTree;
 class Viewport;
@@ -128,6 +129,8 @@ private:
 		int network_master = 1;
 		Map<StringName, RPCMode> rpc_modes;
 		Map<StringName, RPCMode> rset_modes;
+		// Takes the place of the tree's.
+		Ref<MultiplayerAPI> custom_multiplayer;
 
 		int process_priority = 0;
 		bool physics_process = false;
@@ -195,7 +198,13 @@ private:
 	bool _duplicate_child(const Node *p_child, Node *p_parent_copy, int p_flags, HashMap<const Node *, Node *> &r_copies) const;
 	Node *_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) const;
 	void _duplicate_signals(const Node *p_original, const HashMap<const Node *, Node *> &p_copies) const;
-	void _propagate_network_master(int p_peer_id);
+	Variant _rpc_call(const Variant **p_args, int p_argcount, Variant::CallError &r_error, bool p_has_peer_id, bool p_unreliable);
+	static void _bind_network_methods();
+	static void _bind_remote_calls();
+	template <bool HAS_PEER_ID, bool UNRELIABLE>
+	Variant _rpc_bind(const Variant **p_args, int p_argcount, Variant::CallError &r_error) {
+		return _rpc_call(p_args, p_argcount, r_error, HAS_PEER_ID, UNRELIABLE);
+	}
 
 	Array _get_children() const;
 	Array _get_groups() const;
@@ -320,13 +329,25 @@ public:
 	PauseMode get_pause_mode() const { return data.pause_mode; }
 	bool can_process() const;
 
-	// Who rules the node among the peers of a game, and what they may call.
+	// Who rules the node among the peers of a game, and what they may call. A peer's id of 0 means all of them.
 	void set_network_master(int p_peer_id, bool p_recursive = true);
 	int get_network_master() const { return data.network_master; }
+	bool is_network_master() const;
+	Ref<MultiplayerAPI> get_multiplayer() const;
+	Ref<MultiplayerAPI> get_custom_multiplayer() const;
+	void set_custom_multiplayer(const Ref<MultiplayerAPI> &p_multiplayer);
 	void rpc_config(const StringName &p_method, RPCMode p_mode);
 	void rset_config(const StringName &p_property, RPCMode p_mode);
 	RPCMode get_rpc_mode_entry(const StringName &p_method) const;
 	RPCMode get_rset_mode_entry(const StringName &p_property) const;
+	void rpcp(int p_peer_id, bool p_unreliable, const StringName &p_method, const Variant **p_arg, int p_argcount);
+	void rsetp(int p_peer_id, bool p_unreliable, const StringName &p_property, const Variant &p_value);
+	void rset(const StringName &p_property, const Variant &p_value) { rsetp(0, false, p_property, p_value); }
+	void rset_id(int p_peer_id, const StringName &p_property, const Variant &p_value) { rsetp(p_peer_id, false, p_property, p_value); }
+	void rset_unreliable(const StringName &p_property, const Variant &p_value) { rsetp(0, true, p_property, p_value); }
+	void rset_unreliable_id(int p_peer_id, const StringName &p_property, const Variant &p_value) {
+		rsetp(p_peer_id, true, p_property, p_value);
+	}
 
 	virtual String get_configuration_warning() const { return String(); }
 	void update_configuration_warning() {}

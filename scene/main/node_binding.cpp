@@ -83,14 +83,12 @@ void Node::_bind_methods() {
 	ClassDB::bind_method({ "get_viewport" }, &Node::get_viewport);
 	ClassDB::bind_method({ "queue_free" }, &Node::queue_free);
 	ClassDB::bind_method({ "request_ready" }, &Node::request_ready);
-	ClassDB::bind_method({ "set_network_master", "id", "recursive" }, &Node::set_network_master, true);
-	ClassDB::bind_method({ "get_network_master" }, &Node::get_network_master);
-	ClassDB::bind_method({ "rpc_config", "method", "mode" }, &Node::rpc_config);
-	ClassDB::bind_method({ "rset_config", "property", "mode" }, &Node::rset_config);
+	_bind_network_methods();
 	ClassDB::bind_method({ "_set_editor_description", "editor_description" }, &Node::_set_editor_description);
 	ClassDB::bind_method({ "_get_editor_description" }, &Node::_get_editor_description);
 	ClassDB::bind_method({ "_set_import_path", "import_path" }, &Node::_set_import_path);
 	ClassDB::bind_method({ "_get_import_path" }, &Node::_get_import_path);
+	_bind_remote_calls();
 	ClassDB::bind_method({ "update_configuration_warning" }, &Node::update_configuration_warning);
 	ClassDB::bind_method({ "hvk_set_multiplayer_sync_enable", "enable" }, &Node::hvk_set_multiplayer_sync_enable);
 	ClassDB::bind_method({ "hvk_get_multiplayer_sync_enable" }, &Node::hvk_get_multiplayer_sync_enable);
@@ -125,6 +123,9 @@ void Node::_bind_methods() {
 	BIND_PROPERTY(PropertyInfo(Variant::STRING, "name", PROPERTY_HINT_NONE, "", 0), "set_name", "get_name");
 	BIND_PROPERTY(PropertyInfo(Variant::STRING, "filename", PROPERTY_HINT_NONE, "", 0), "set_filename", "get_filename");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "owner", PROPERTY_HINT_RESOURCE_TYPE, "Node", 0), "set_owner", "get_owner");
+	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "multiplayer", PROPERTY_HINT_RESOURCE_TYPE, "MultiplayerAPI", 0), "", "get_multiplayer");
+	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "custom_multiplayer", PROPERTY_HINT_RESOURCE_TYPE, "MultiplayerAPI", 0),
+			"set_custom_multiplayer", "get_custom_multiplayer");
 	const struct {
 		const char *name;
 		const char *setter;

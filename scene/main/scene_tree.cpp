@@ -28,6 +28,7 @@ SceneTree::SceneTree() {
 
 	root = memnew(Viewport);
 	root->set_name("root");
+	set_multiplayer(Ref<MultiplayerAPI>(memnew(MultiplayerAPI)));
 	last_screen_size = OS::get_singleton()->get_window_size();
 	_update_root_rect();
 	global_def("physics/common/enable_object_picking", true);
@@ -92,6 +93,9 @@ bool SceneTree::idle(float p_time) {
 	MainLoop::idle(p_time);
 	idle_process_time = p_time;
 	emit_signal("idle_frame");
+	if (multiplayer_poll) {
+		multiplayer->poll();
+	}
 	MessageQueue::get_singleton()->flush();
 	_deliver_transform_changes();
 	_notify_process_group(SceneStringNames::get_singleton()->idle_process_internal, Node::NOTIFICATION_INTERNAL_PROCESS);
@@ -325,6 +329,27 @@ void SceneTree::_change_scene(Node *p_to) {
 		memdelete(p_to);
 	} else if (p_to) {
 		install_current_scene(p_to);
+	}
+}
+
+void SceneTree::set_multiplayer(const Ref<MultiplayerAPI> &p_multiplayer) {
+	FAIL_IF(!p_multiplayer.is_valid());
+	static constexpr const char *relays[][2] = {
+		{ "network_peer_connected", "_network_peer_connected" },
+		{ "network_peer_disconnected", "_network_peer_disconnected" },
+		{ "connected_to_server", "_connected_to_server" },
+		{ "connection_failed", "_connection_failed" },
+		{ "server_disconnected", "_server_disconnected" },
+	};
+	if (multiplayer.is_valid()) {
+		for (const auto &[signal, method] : relays) {
+			multiplayer->disconnect(signal, this, method);
+		}
+	}
+	multiplayer = p_multiplayer;
+	multiplayer->set_root_node(root);
+	for (const auto &[signal, method] : relays) {
+		multiplayer->connect(signal, this, method);
 	}
 }
 

@@ -5,6 +5,7 @@
 // changes and free what was queued. Everything runs on the main thread except `queue_delete`.
 #pragma once
 
+#include "core/io/multiplayer_api.h"
 #include "core/os/main_loop.h"
 #include "core/os/mutex.h"
 #include "scene/main/node.h"
@@ -119,6 +120,9 @@ private:
 	Map<UGCall, Vector<Variant>> unique_group_calls;
 	bool ugc_locked = false;
 	Node *current_scene = nullptr;
+	// Never null.
+	Ref<MultiplayerAPI> multiplayer;
+	bool multiplayer_poll = true;
 	List<Ref<SceneTreeTimer>> timers;
 	SelfList<Node>::List transform_changes;
 
@@ -135,6 +139,12 @@ private:
 	void _call_viewports(const StringName &p_method, const Variant &p_arg = Variant());
 	void _change_scene(Node *p_to);
 	static void _run_idle_callbacks();
+
+	void _network_peer_connected(int p_id) { emit_signal("network_peer_connected", p_id); }
+	void _network_peer_disconnected(int p_id) { emit_signal("network_peer_disconnected", p_id); }
+	void _connected_to_server() { emit_signal("connected_to_server"); }
+	void _connection_failed() { emit_signal("connection_failed"); }
+	void _server_disconnected() { emit_signal("server_disconnected"); }
 
 	Variant _call_group(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
 	Variant _call_group_flags(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
@@ -214,6 +224,22 @@ public:
 	Node *get_current_scene() const { return current_scene; }
 	void set_edited_scene_root(Node *p_node) {}
 	Node *get_edited_scene_root() const { return nullptr; }
+
+	// Remote calls between the players of a game; each idle step polls them unless that is switched off. The tree passes on the signals
+	// of the object that it has, and what follows is the object's own.
+	void set_multiplayer(const Ref<MultiplayerAPI> &p_multiplayer);
+	Ref<MultiplayerAPI> get_multiplayer() const { return multiplayer; }
+	void set_multiplayer_poll_enabled(bool p_enabled) { multiplayer_poll = p_enabled; }
+	bool is_multiplayer_poll_enabled() const { return multiplayer_poll; }
+	void set_network_peer(const Ref<NetworkedMultiplayerPeer> &p_peer) { multiplayer->set_network_peer(p_peer); }
+	Ref<NetworkedMultiplayerPeer> get_network_peer() const { return multiplayer->get_network_peer(); }
+	bool is_network_server() const { return multiplayer->is_network_server(); }
+	bool has_network_peer() const { return multiplayer->has_network_peer(); }
+	Vector<int> get_network_connected_peers() const { return multiplayer->get_network_connected_peers(); }
+	int get_network_unique_id() const { return multiplayer->get_network_unique_id(); }
+	int get_rpc_sender_id() const { return multiplayer->get_rpc_sender_id(); }
+	void set_refuse_new_network_connections(bool p_refuse) { multiplayer->set_refuse_new_network_connections(p_refuse); }
+	bool is_refusing_new_network_connections() const { return multiplayer->is_refusing_new_network_connections(); }
 
 	// Nodes tell the tree what happens.
 	void notify_tree_changed();

@@ -254,18 +254,45 @@ void SceneTree::_bind_methods() {
 	ClassDB::bind_method({ "change_scene_to", "packed_scene" }, &SceneTree::change_scene_to);
 	ClassDB::bind_method({ "reload_current_scene" }, &SceneTree::reload_current_scene);
 	ClassDB::bind_method({ "_change_scene" }, &SceneTree::_change_scene);
+	ClassDB::bind_method({ "set_multiplayer", "multiplayer" }, &SceneTree::set_multiplayer);
+	ClassDB::bind_method({ "get_multiplayer" }, &SceneTree::get_multiplayer);
+	ClassDB::bind_method({ "set_multiplayer_poll_enabled", "enabled" }, &SceneTree::set_multiplayer_poll_enabled);
+	ClassDB::bind_method({ "is_multiplayer_poll_enabled" }, &SceneTree::is_multiplayer_poll_enabled);
+	ClassDB::bind_method({ "set_network_peer", "peer" }, &SceneTree::set_network_peer);
+	ClassDB::bind_method({ "get_network_peer" }, &SceneTree::get_network_peer);
+	ClassDB::bind_method({ "is_network_server" }, &SceneTree::is_network_server);
+	ClassDB::bind_method({ "has_network_peer" }, &SceneTree::has_network_peer);
+	ClassDB::bind_method({ "get_network_connected_peers" }, &SceneTree::get_network_connected_peers);
+	ClassDB::bind_method({ "get_network_unique_id" }, &SceneTree::get_network_unique_id);
+	ClassDB::bind_method({ "get_rpc_sender_id" }, &SceneTree::get_rpc_sender_id);
+	ClassDB::bind_method({ "set_refuse_new_network_connections", "refuse" }, &SceneTree::set_refuse_new_network_connections);
+	ClassDB::bind_method({ "is_refusing_new_network_connections" }, &SceneTree::is_refusing_new_network_connections);
+	ClassDB::bind_method({ "_network_peer_connected" }, &SceneTree::_network_peer_connected);
+	ClassDB::bind_method({ "_network_peer_disconnected" }, &SceneTree::_network_peer_disconnected);
+	ClassDB::bind_method({ "_connected_to_server" }, &SceneTree::_connected_to_server);
+	ClassDB::bind_method({ "_connection_failed" }, &SceneTree::_connection_failed);
+	ClassDB::bind_method({ "_server_disconnected" }, &SceneTree::_server_disconnected);
 	ClassDB::bind_method({ "set_use_font_oversampling", "enable" }, &SceneTree::set_use_font_oversampling);
 	ClassDB::bind_method({ "is_using_font_oversampling" }, &SceneTree::is_using_font_oversampling);
 
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "debug_collisions_hint"), "set_debug_collisions_hint", "is_debugging_collisions_hint");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "debug_navigation_hint"), "set_debug_navigation_hint", "is_debugging_navigation_hint");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "paused"), "set_pause", "is_paused");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "refuse_new_network_connections"), "set_refuse_new_network_connections",
+			"is_refusing_new_network_connections");
+	// Asking a tree without a peer would report an error.
+	ClassDB::set_property_default_value(get_class_static(), "refuse_new_network_connections", false);
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "use_font_oversampling"), "set_use_font_oversampling", "is_using_font_oversampling");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "edited_scene_root", PROPERTY_HINT_RESOURCE_TYPE, "Node", 0), "set_edited_scene_root",
 			"get_edited_scene_root");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "current_scene", PROPERTY_HINT_RESOURCE_TYPE, "Node", 0), "set_current_scene",
 			"get_current_scene");
+	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "network_peer", PROPERTY_HINT_RESOURCE_TYPE, "NetworkedMultiplayerPeer", 0),
+			"set_network_peer", "get_network_peer");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "root", PROPERTY_HINT_RESOURCE_TYPE, "Node", 0), "", "get_root");
+	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "multiplayer", PROPERTY_HINT_RESOURCE_TYPE, "MultiplayerAPI", 0), "set_multiplayer",
+			"get_multiplayer");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "multiplayer_poll"), "set_multiplayer_poll_enabled", "is_multiplayer_poll_enabled");
 
 	const PropertyInfo node(Variant::OBJECT, "node", PROPERTY_HINT_RESOURCE_TYPE, "Node");
 	BIND_SIGNAL(MethodInfo("tree_changed"));
@@ -278,6 +305,11 @@ void SceneTree::_bind_methods() {
 	BIND_SIGNAL(MethodInfo("physics_frame"));
 	BIND_SIGNAL(MethodInfo("files_dropped", PropertyInfo(Variant::POOL_STRING_ARRAY, "files"), PropertyInfo(Variant::INT, "screen")));
 	BIND_SIGNAL(MethodInfo("global_menu_action", PropertyInfo(Variant::NIL, "id"), PropertyInfo(Variant::NIL, "meta")));
+	BIND_SIGNAL(MethodInfo("network_peer_connected", PropertyInfo(Variant::INT, "id")));
+	BIND_SIGNAL(MethodInfo("network_peer_disconnected", PropertyInfo(Variant::INT, "id")));
+	for (const char *signal : { "connected_to_server", "connection_failed", "server_disconnected" }) {
+		BIND_SIGNAL(MethodInfo(signal));
+	}
 
 	BIND_ENUM_CONSTANT(GROUP_CALL_DEFAULT);
 	BIND_ENUM_CONSTANT(GROUP_CALL_REVERSE);
