@@ -25,6 +25,7 @@ private:
 	uint64_t frames_drawn = 0;
 	// In milliseconds.
 	int _frame_delay = 0;
+	bool _gpu_pixel_snap = false;
 	int ips = 60;
 	float physics_jitter_fix = 0.5;
 	float _fps = 1;
@@ -63,6 +64,8 @@ public:
 	void set_time_scale(float p_scale) { _time_scale = p_scale; }
 	float get_time_scale() const { return _time_scale; }
 	int get_frame_delay() const { return _frame_delay; }
+	// Whether the renderers place 2D items on whole pixels.
+	bool get_use_gpu_pixel_snap() const { return _gpu_pixel_snap; }
 
 	uint64_t get_frames_drawn() const { return frames_drawn; }
 	uint64_t get_physics_frames() const { return _physics_frames; }

@@ -16,6 +16,7 @@
 #include "core/print_string.h"
 #include "core/project_settings.h"
 #include "core/register_core_types.h"
+#include "core/script_debugger_local.h"
 #include "core/translation.h"
 #include "core/version.h"
 #include "drivers/register_driver_types.h"
@@ -43,6 +44,23 @@
 
 namespace {
 
+struct Module {
+	void (*register_types)();
+	void (*unregister_types)();
+};
+
+// In the order in which they come, and go.
+constexpr Module MODULES[] = {
+	{ register_bmp_types, unregister_bmp_types },
+	{ register_zbscript_types, unregister_zbscript_types },
+	{ register_hdr_types, unregister_hdr_types },
+	{ register_jpg_types, unregister_jpg_types },
+	{ register_opensimplex_types, unregister_opensimplex_types },
+	{ register_regex_types, unregister_regex_types },
+	{ register_squish_types, unregister_squish_types },
+	{ register_tga_types, unregister_tga_types },
+};
+
 // More in one frame would only make the next one late too.
 constexpr int MAX_PHYSICS_STEPS = 8;
 
@@ -67,7 +85,14 @@ void define_setting(const String &p_name, const Variant &p_default, const String
 	}
 }
 
+// Of the modules, the debugger and the log; known before anything is printed on the project's behalf.
 void define_settings() {
+	define_setting("debug/settings/crash_handler/message", "Please include this when reporting the bug.");
+	define_setting("memory/limits/multithreaded_server/rid_pool_prealloc", 60, "0,500,1");
+	define_setting("network/limits/debugger_stdout/max_chars_per_second", 2048, "0, 4096, 1, or_greater");
+	define_setting("network/limits/debugger_stdout/max_messages_per_frame", 10, "0, 20, 1, or_greater");
+	define_setting("network/limits/debugger_stdout/max_errors_per_second", 100, "0, 200, 1, or_greater");
+	define_setting("network/limits/debugger_stdout/max_warnings_per_second", 100, "0, 200, 1, or_greater");
 	define_setting("application/run/flush_stdout_on_print", false, "", 3);
 	define_setting("application/run/flush_stdout_on_print.debug", true, "", 3);
 	define_setting("logging/file_logging/enable_file_logging", true);
@@ -75,21 +100,33 @@ void define_settings() {
 	define_setting("logging/file_logging/log_path", "res://.logs/quenra.log");
 	define_setting("logging/file_logging/max_log_files", 3, "0,20,1,or_greater");
 	define_setting("application/run/main_scene", "");
-	define_setting("application/run/main_loop_type", "", "", 3);
-	define_setting("display/window/stretch/mode", "disabled");
-	define_setting("display/window/stretch/aspect", "ignore");
-	define_setting("display/window/stretch/shrink", 1.0);
-	define_setting("application/config/auto_accept_quit", true);
-	define_setting("application/config/quit_on_go_back", true);
+}
+
+// How fast the project runs.
+void define_pace_settings() {
 	define_setting("physics/common/physics_fps", 60, "1,120,1,or_greater");
 	define_setting("physics/common/physics_jitter_fix", 0.5);
 	define_setting("debug/settings/fps/force_fps", 0, "0,120,1,or_greater");
 	define_setting("physics/common/enable_pause_aware_picking", false, "", 2);
 	define_setting("debug/settings/stdout/print_fps", false);
 	define_setting("debug/settings/stdout/verbose_stdout", false);
-	define_setting("application/run/frame_delay_msec", 0, "0,100,1,or_greater", 2);
+	if (options.frame_delay_msec == 0) {
+		define_setting("application/run/frame_delay_msec", 0, "0,100,1,or_greater", 2);
+	}
 	define_setting("application/run/low_processor_mode", false, "", 2);
 	define_setting("application/run/low_processor_mode_sleep_usec", 6900, "0,33200,1,or_greater", 2);
+	define_setting("display/window/ios/hide_home_indicator", true);
+	define_setting("input_devices/pointing/ios/touch_delay", 0.15);
+}
+
+// What the main loop goes by.
+void define_start_settings() {
+	define_setting("application/run/main_loop_type", "", "", 3);
+	define_setting("display/window/stretch/mode", "disabled");
+	define_setting("display/window/stretch/aspect", "ignore");
+	define_setting("display/window/stretch/shrink", 1.0);
+	define_setting("application/config/auto_accept_quit", true);
+	define_setting("application/config/quit_on_go_back", true);
 }
 
 Variant get_setting(const char *p_name) { return ProjectSettings::get_singleton()->get(p_name); }
@@ -104,6 +141,31 @@ void log_to_file() {
 		path = OS::get_singleton()->get_executable_path().get_base_dir().plus_file(".logs/quenra.log");
 	}
 	OS::get_singleton()->add_logger(memnew(RotatedFileLogger(path, get_setting("logging/file_logging/max_log_files"))));
+}
+
+// The debugger on the console, when the command line asks for one.
+void start_debugger() {
+	if (!options.debug) {
+		return;
+	}
+	memnew(ScriptDebuggerLocal);
+	OS::get_singleton()->install_console_handler();
+	for (const String &breakpoint : options.breakpoints) {
+		const int colon = breakpoint.rfind(":");
+		CONTINUE_IF(colon == -1, "Invalid breakpoint: '" + breakpoint + "', expected file:line format.");
+		ScriptDebugger::get_singleton()->insert_breakpoint(breakpoint.substr(colon + 1).to_int(), breakpoint.substr(0, colon));
+	}
+}
+
+// The index of the driver with that name, or else the first.
+template <typename GetName>
+int find_driver(int p_count, const String &p_name, GetName p_get_name) {
+	for (int i = 0; i < p_count; ++i) {
+		if (p_name == p_get_name(i)) {
+			return i;
+		}
+	}
+	return 0;
 }
 
 // The script to run, or nothing.
@@ -305,20 +367,23 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	memnew(TranslationServer);
 	ClassDB::register_class<Performance>();
 	Engine::get_singleton()->add_singleton({ "Performance", memnew(Performance) });
-	memnew(MessageQueue);
 	memnew(PackedData);
 	PackedData::get_singleton()->add_pack_source(memnew(ZipArchive));
 
+	// A project beside the program is found wherever it is started from.
+	os->set_cwd(os->get_executable_path().get_base_dir());
 	const bool is_understood = options.parse(p_argc, p_argv);
 	if (options.show_help) {
 		StartupOptions::print_usage(p_execpath);
 	}
 	if (options.show_version) {
-		print_line(PRODUCT_VERSION);
+		print_line(StartupOptions::get_version_text());
 	}
 	if (!is_understood || options.show_help || options.show_version) {
 		return ERR_INVALID_PARAMETER;
 	}
+	os->verbose_stdout = options.verbose;
+	os->debug_stdout = options.debug;
 	os->set_cmdline(p_execpath, options.leftover_arguments);
 	os->set_no_window(options.no_window);
 
@@ -326,19 +391,19 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 		return ERR_INVALID_PARAMETER;
 	}
 	const bool is_script = !get_script_path().empty();
-	const String location = options.project_location.empty() ? os->get_executable_path().get_base_dir() : options.project_location;
-	const Error err = ProjectSettings::get_singleton()->setup(location, options.main_pack_path, options.search_upwards);
+	const Error err = ProjectSettings::get_singleton()->setup(options.project_location, options.main_pack_path, options.search_upwards);
 	// A script can also run on its own.
-	if (err != OK && !(is_script && options.project_location.empty() && options.main_pack_path.empty())) {
-		const String message = "Error: Couldn't load project data at path \"" + location +
+	if (err != OK && !(is_script && !options.is_project_named && options.main_pack_path.empty())) {
+		const String message = "Error: Couldn't load project data at path \"" + options.project_location +
 				"\". Is the .pck file missing?\nIf you've renamed the executable, the associated .pck file should also be "
 				"renamed to match the executable's name (without the extension).\n";
+		os->print("%s", message.utf8().get_data());
 		os->alert(message, "ALERT!");
 		return ERR_INVALID_PARAMETER;
 	}
-
-	define_settings();
 	os->ensure_user_data_dir();
+	define_settings();
+	start_debugger();
 	log_to_file();
 	if (options.leftover_arguments.empty() && String(get_setting("application/run/main_scene")).empty()) {
 		os->print("Error: Can't run project: no main scene defined.\n");
@@ -348,28 +413,44 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	print_error_enabled = !get_setting("application/run/disable_stderr");
 	print_line_enabled = !get_setting("application/run/disable_stdout") && !options.quiet;
 	Logger::set_flush_stdout_on_print(get_setting("application/run/flush_stdout_on_print"));
-	os->verbose_stdout = options.verbose || get_setting("debug/settings/stdout/verbose_stdout");
+
+	const OS::VideoMode video_mode = read_video_mode(options);
+	os->allow_hidpi = !options.low_dpi && global_def("display/window/dpi/allow_hidpi", false);
+	os->allow_layered = global_def_hidden("display/window/per_pixel_transparency/allowed", 2, false);
+	os->set_use_vsync(video_mode.use_vsync);
+	os->set_vsync_via_compositor(video_mode.vsync_via_compositor);
+	choose_tablet_driver(options);
+	apply_display_settings();
+	const int thread_mode =
+			options.render_thread_mode == -1 ? int(global_def_hidden("rendering/threads/thread_model", 2, 1)) : options.render_thread_mode;
+	if (thread_mode >= OS::RENDER_THREAD_UNSAFE && thread_mode <= OS::RENDER_SEPARATE_THREAD) {
+		os->render_thread_mode = OS::RenderThreadMode(thread_mode);
+	}
+	const String video_driver =
+			options.video_driver.empty() ? String(get_setting("rendering/quality/driver/driver_name")) : options.video_driver;
+	const String audio_driver =
+			options.audio_driver.empty() ? String(global_def("audio/driver", os->get_audio_driver_name(0), true)) : options.audio_driver;
+
+	define_pace_settings();
+	define_start_settings();
+	os->verbose_stdout |= bool(get_setting("debug/settings/stdout/verbose_stdout"));
 	os->set_low_processor_usage_mode(get_setting("application/run/low_processor_mode"));
 	os->set_low_processor_usage_mode_sleep_usec(get_setting("application/run/low_processor_mode_sleep_usec"));
-
 	Engine *engine = Engine::get_singleton();
-	engine->set_time_scale(options.time_scale);
+	engine->_gpu_pixel_snap = global_def_migrated("rendering/2d/snapping/use_gpu_pixel_snap", "rendering/quality/2d/use_pixel_snap", false);
 	engine->set_iterations_per_second(get_setting("physics/common/physics_fps"));
 	engine->set_physics_jitter_fix(get_setting("physics/common/physics_jitter_fix"));
 	engine->set_target_fps(get_setting("debug/settings/fps/force_fps"));
 	engine->_frame_delay = options.frame_delay_msec ? options.frame_delay_msec : int(get_setting("application/run/frame_delay_msec"));
+	memnew(MessageQueue);
 
-	os->allow_hidpi = !options.low_dpi && global_def("display/window/dpi/allow_hidpi", false);
-	os->allow_layered = global_def_hidden("display/window/per_pixel_transparency/allowed", 2, false);
-	const OS::VideoMode video_mode = read_video_mode(options);
-	os->set_use_vsync(video_mode.use_vsync);
-	os->set_vsync_via_compositor(video_mode.vsync_via_compositor);
-	choose_tablet_driver(options);
-	const String video_driver =
-			options.video_driver.empty() ? String(get_setting("rendering/quality/driver/driver_name")) : options.video_driver;
-	if (const Error os_err = os->initialize(video_mode, video_driver == "GLES2" ? OS::VIDEO_DRIVER_GLES2 : OS::VIDEO_DRIVER_GLES3, -1)) {
+	print_line("QUENRA 2023 v" + StartupOptions::get_version_text());
+	const int video_index = find_driver(os->get_video_driver_count(), video_driver, [os](int i) { return os->get_video_driver_name(i); });
+	const int audio_index = find_driver(os->get_audio_driver_count(), audio_driver, [os](int i) { return os->get_audio_driver_name(i); });
+	if (const Error os_err = os->initialize(video_mode, video_index, audio_index)) {
 		return os_err;
 	}
+	print_line(" ");
 	memnew(AudioServer);
 	AudioServer::get_singleton()->init();
 	VisualServer::get_singleton()->set_render_loop_enabled(!options.disable_render_loop);
@@ -389,19 +470,17 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	TranslationServer::get_singleton()->load_project_translations();
 	ResourceLoader::load_translation_remaps();
 	ResourceLoader::load_path_remaps();
-	register_bmp_types();
-	register_zbscript_types();
-	register_hdr_types();
-	register_jpg_types();
-	register_opensimplex_types();
-	register_regex_types();
-	register_squish_types();
-	register_tga_types();
+	for (const Module &module : MODULES) {
+		module.register_types();
+	}
 	set_project_cursor();
 	initialize_physics();
 	register_server_singletons();
 	ScriptServer::init_languages();
 	AudioServer::get_singleton()->load_default_bus_layout();
+	if (options.profiling && ScriptDebugger::get_singleton()) {
+		ScriptDebugger::get_singleton()->profiling_start();
+	}
 	are_types_registered = true;
 	return OK;
 }
@@ -500,6 +579,13 @@ bool Main::iteration() {
 		ScriptServer::get_language(i)->frame();
 	}
 	AudioServer::get_singleton()->update();
+	if (ScriptDebugger *debugger = ScriptDebugger::get_singleton()) {
+		if (debugger->is_profiling()) {
+			debugger->profiling_set_frame_times((os->get_ticks_usec() - ticks) / 1000000.0, (os->get_ticks_usec() - idle_begin) / 1000000.0,
+					(idle_begin - ticks) / 1000000.0, frame_slice);
+		}
+		debugger->idle_poll();
+	}
 
 	++frames_this_second;
 	++engine->_idle_frames;
@@ -527,18 +613,17 @@ void Main::cleanup() {
 		ResourceLoader::remove_custom_loaders();
 		ResourceSaver::remove_custom_savers();
 		MessageQueue::get_singleton()->flush();
+		if (ScriptDebugger *debugger = ScriptDebugger::get_singleton(); debugger && options.profiling) {
+			debugger->profiling_end();
+		}
+		memdelete(ScriptDebugger::get_singleton());
 		OS::get_singleton()->delete_main_loop();
 		ResourceLoader::clear_translation_remaps();
 		ResourceLoader::clear_path_remaps();
 		ScriptServer::finish_languages();
-		unregister_tga_types();
-		unregister_squish_types();
-		unregister_regex_types();
-		unregister_opensimplex_types();
-		unregister_jpg_types();
-		unregister_hdr_types();
-		unregister_zbscript_types();
-		unregister_bmp_types();
+		for (const Module &module : MODULES) {
+			module.unregister_types();
+		}
 		unregister_scene_types();
 		unregister_server_types();
 		AudioServer::get_singleton()->finish();
@@ -557,6 +642,11 @@ void Main::cleanup() {
 	memdelete(TranslationServer::get_singleton());
 	memdelete(ProjectSettings::get_singleton());
 	memdelete(Engine::get_singleton());
+	if (OS *os = OS::get_singleton(); os->is_restart_on_exit_set()) {
+		int64_t process = 0;
+		os->execute(os->get_executable_path(), os->get_restart_on_exit_arguments(), false, &process);
+		os->set_restart_on_exit(false, List<String>());
+	}
 	unregister_core_driver_types();
 	unregister_core_types();
 	OS::get_singleton()->finalize_core();

@@ -1,6 +1,8 @@
 #include "main/startup_options.h"
 
+#include "core/engine.h"
 #include "core/os/os.h"
+#include "core/print_string.h"
 #include "core/version.h"
 
 namespace {
@@ -26,28 +28,69 @@ void set_position(StartupOptions &r_options, const String &p_value) {
 	r_options.use_position = true;
 }
 
-void set_video_driver(StartupOptions &r_options, const String &p_value) {
-	const OS *os = OS::get_singleton();
-	String names;
-	for (int i = 0; i < os->get_video_driver_count(); ++i) {
-		if (p_value == os->get_video_driver_name(i)) {
-			r_options.video_driver = p_value;
-			return;
+// The drivers of one kind, by index.
+using GetName = String (*)(int p_driver);
+String get_video_driver(int p_driver) { return OS::get_singleton()->get_video_driver_name(p_driver); }
+String get_audio_driver(int p_driver) { return OS::get_singleton()->get_audio_driver_name(p_driver); }
+String get_tablet_driver(int p_driver) { return OS::get_singleton()->get_tablet_driver_name(p_driver); }
+
+bool has_driver(int p_count, GetName p_get_name, const String &p_name) {
+	for (int i = 0; i < p_count; ++i) {
+		if (p_get_name(i) == p_name) {
+			return true;
 		}
-		names += vformat(i == 0 ? "'%s'" : i + 1 < os->get_video_driver_count() ? ", '%s'" : " and '%s'", os->get_video_driver_name(i));
 	}
-	r_options.error = vformat("Unknown video driver '%s', aborting.\nValid options are %s.\n", p_value, names);
+	return false;
+}
+
+String list_drivers(int p_count, GetName p_get_name, const char *p_last_separator = ", ") {
+	String names;
+	for (int i = 0; i < p_count; ++i) {
+		names += i == 0 ? "" : i + 1 < p_count ? ", " : p_last_separator;
+		names += "'" + p_get_name(i) + "'";
+	}
+	return names;
+}
+
+void set_video_driver(StartupOptions &r_options, const String &p_value) {
+	const int count = OS::get_singleton()->get_video_driver_count();
+	r_options.video_driver = p_value;
+	if (!has_driver(count, get_video_driver, p_value)) {
+		r_options.error = vformat(
+				"Unknown video driver '%s', aborting.\nValid options are %s.\n", p_value, list_drivers(count, get_video_driver, " and "));
+	}
+}
+
+void set_audio_driver(StartupOptions &r_options, const String &p_value) {
+	const int count = OS::get_singleton()->get_audio_driver_count();
+	r_options.audio_driver = p_value;
+	if (!has_driver(count, get_audio_driver, p_value)) {
+		r_options.error = vformat(
+				"Unknown audio driver '%s', aborting.\nValid options are %s.\n", p_value, list_drivers(count, get_audio_driver, " and "));
+	}
 }
 
 void set_tablet_driver(StartupOptions &r_options, const String &p_value) {
-	const OS *os = OS::get_singleton();
-	for (int i = 0; i < os->get_tablet_driver_count(); ++i) {
-		if (p_value == os->get_tablet_driver_name(i)) {
-			r_options.tablet_driver = p_value;
-			return;
+	r_options.tablet_driver = p_value;
+	if (!has_driver(OS::get_singleton()->get_tablet_driver_count(), get_tablet_driver, p_value)) {
+		r_options.error = vformat("Unknown tablet driver '%s', aborting.\n", p_value);
+	}
+}
+
+void set_render_thread_mode(StartupOptions &r_options, const String &p_value) {
+	static constexpr const char *MODES[] = { "unsafe", "safe", "separate" };
+	for (int i = 0; i < 3; ++i) {
+		if (p_value == MODES[i]) {
+			r_options.render_thread_mode = i;
 		}
 	}
-	r_options.error = vformat("Unknown tablet driver '%s', aborting.\n", p_value);
+}
+
+void enter_project(StartupOptions &r_options, const String &p_directory) {
+	r_options.is_project_named = true;
+	if (OS::get_singleton()->set_cwd(p_directory) != OK) {
+		r_options.project_location = p_directory;
+	}
 }
 
 struct Option {
@@ -64,6 +107,7 @@ constexpr Option OPTIONS[] = {
 	{ "--version", "", nullptr, [](StartupOptions &r, const String &) { r.show_version = true; } },
 	{ "--verbose", "-v", nullptr, [](StartupOptions &r, const String &) { r.verbose = true; } },
 	{ "--quiet", "", nullptr, [](StartupOptions &r, const String &) { r.quiet = true; } },
+	{ "--audio-driver", "", "Missing audio driver argument, aborting.\n", set_audio_driver },
 	{ "--video-driver", "", "Missing video driver argument, aborting.\n", set_video_driver },
 	{ "--tablet-driver", "", "Missing tablet driver argument, aborting.\n", set_tablet_driver },
 	{ "--fullscreen", "-f", nullptr, [](StartupOptions &r, const String &) { r.fullscreen = true; } },
@@ -78,27 +122,32 @@ constexpr Option OPTIONS[] = {
 	{ "--hvk-3dvision", "", nullptr, [](StartupOptions &r, const String &) { r.vision_3d = true; } },
 	{ "--enable-vsync-via-compositor", "", nullptr, [](StartupOptions &r, const String &) { r.vsync_via_compositor = 1; } },
 	{ "--disable-vsync-via-compositor", "", nullptr, [](StartupOptions &r, const String &) { r.vsync_via_compositor = 0; } },
+	{ "--profiling", "", nullptr, [](StartupOptions &r, const String &) { r.profiling = true; } },
 	{ "--language", "-l", "Missing language argument, aborting.\n", [](StartupOptions &r, const String &p_value) { r.locale = p_value; } },
 	{ "--remote-fs", "", "Missing remote filesystem address, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.remote_fs_address = p_value; } },
 	{ "--remote-fs-password", "", "Missing remote filesystem password, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.remote_fs_password = p_value; } },
-	{ "--path", "", "Missing relative or absolute path, aborting.\n",
-			[](StartupOptions &r, const String &p_value) { r.project_location = p_value; } },
+	{ "--render-thread", "", "Missing render thread mode argument, aborting.\n", set_render_thread_mode },
+	{ "--path", "", "Missing relative or absolute path, aborting.\n", enter_project },
 	{ "--upwards", "-u", nullptr, [](StartupOptions &r, const String &) { r.search_upwards = true; } },
 	{ "--quit", "-q", nullptr, [](StartupOptions &r, const String &) { r.quit_after_first_iteration = true; } },
+	{ "--breakpoints", "-b", "Missing list of breakpoints, aborting.\n",
+			[](StartupOptions &r, const String &p_value) { r.breakpoints = p_value.split(","); } },
 	{ "--frame-delay", "", "Missing frame delay argument, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.frame_delay_msec = p_value.to_int(); } },
 	{ "--time-scale", "", "Missing time scale argument, aborting.\n",
-			[](StartupOptions &r, const String &p_value) { r.time_scale = p_value.to_double(); } },
+			[](StartupOptions &, const String &p_value) { Engine::get_singleton()->set_time_scale(p_value.to_double()); } },
 	{ "--main-pack", "", "Missing path to main pack file, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.main_pack_path = p_value; } },
+	{ "--debug", "-d", nullptr, [](StartupOptions &r, const String &) { r.debug = true; } },
 	{ "--debug-collisions", "", nullptr, [](StartupOptions &r, const String &) { r.show_collision_shapes = true; } },
 	{ "--debug-navigation", "", nullptr, [](StartupOptions &r, const String &) { r.show_navigation_polygons = true; } },
 	{ "--disable-render-loop", "", nullptr, [](StartupOptions &r, const String &) { r.disable_render_loop = true; } },
 	{ "--fixed-fps", "", "Missing fixed-fps argument, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.fixed_fps = p_value.to_int() > 0 ? p_value.to_int() : -1; } },
 	{ "--print-fps", "", nullptr, [](StartupOptions &r, const String &) { r.print_fps = true; } },
+	{ "--disable-crash-handler", "", nullptr, [](StartupOptions &, const String &) { OS::get_singleton()->disable_crash_handler(); } },
 };
 
 constexpr const char *USAGE = R"(
@@ -114,9 +163,11 @@ Run options:
   --path <directory>               Path to a project (<directory> must contain a 'project.quenra' file).
   -u, --upwards                    Scan folders upwards for project.quenra file.
   --main-pack <file>               Path to a pack (.pck) file to load.
+  --render-thread <mode>           Render thread mode ('unsafe', 'safe', 'separate').
   --remote-fs <address>            Remote filesystem (<host/IP>[:<port>] address).
   --remote-fs-password <password>  Password for remote filesystem.
-  --video-driver <driver>          Video driver ('GLES3', 'GLES2').
+  --audio-driver <driver>          Audio driver (<audio drivers>).
+  --video-driver <driver>          Video driver (<video drivers>).
 
 Display options:
   -f, --fullscreen                 Request fullscreen mode.
@@ -133,17 +184,29 @@ Display options:
   --tablet-driver                  Tablet input driver (<tablet drivers>) (Windows only).
 
 Debug options:
+  -d, --debug                      Debug (local stdout debugger).
+  -b, --breakpoints                Breakpoint list as source::line comma-separated pairs, no spaces (use %20 instead).
+  --profiling                      Enable profiling in the script debugger.
   --debug-collisions               Show collision shapes when running the scene.
   --debug-navigation               Show navigation polygons when running the scene.
   --frame-delay <ms>               Simulate high CPU load (delay each frame by <ms> milliseconds).
   --time-scale <scale>             Force time scale (higher values are faster, 1.0 is normal speed).
   --disable-render-loop            Disable render loop so rendering only occurs when called explicitly from script.
+  --disable-crash-handler          Disable crash handler when supported by the platform code.
   --fixed-fps <fps>                Force a fixed number of frames per second. This setting disables real-time synchronization.
   --print-fps                      Print the frames per second to the stdout.
 
 Standalone tools:
   -s, --script <script>            Run a script.
   --check-only                     Only parse for errors and quit (use with --script).
+
+-- HVK Sub-Program --
+  When a specific sub-program is selected, all the args will be handled by that sub-program.
+
+Usage: <executable> <sub-program> [options], use '-h' to see the sub-program usage.
+
+Sub-Programs:
+  hvk-tool                         CLI tools.
 
 )";
 
@@ -175,7 +238,7 @@ bool StartupOptions::parse(int p_count, char **p_arguments) {
 			}
 		} else if (argument.ends_with("project.quenra")) {
 			const String directory = argument.replace("\\", "/").get_base_dir();
-			project_location = directory.empty() ? "." : directory;
+			enter_project(*this, directory.empty() ? "." : directory);
 		} else {
 			leftover_arguments.push_back(argument);
 		}
@@ -183,12 +246,19 @@ bool StartupOptions::parse(int p_count, char **p_arguments) {
 	return true;
 }
 
+String StartupOptions::get_version_text() {
+	const String revision = String(VERSION_HASH).substr(0, 6);
+	return revision.empty() ? String(PRODUCT_VERSION) : PRODUCT_VERSION " " + revision;
+}
+
 void StartupOptions::print_usage(const String &p_executable) {
-	OS::get_singleton()->print("Quenra player " PRODUCT_VERSION "\n\n");
-	OS::get_singleton()->print("Usage: %s [options] [path to scene or 'project.quenra' file]\n", p_executable.utf8().get_data());
-	String tablet_drivers;
-	for (int i = 0; i < OS::get_singleton()->get_tablet_driver_count(); ++i) {
-		tablet_drivers += vformat(i == 0 ? "'%s'" : ", '%s'", OS::get_singleton()->get_tablet_driver_name(i));
-	}
-	OS::get_singleton()->print("%s", String(USAGE).replace("<tablet drivers>", tablet_drivers).utf8().get_data());
+	OS *os = OS::get_singleton();
+	print_line("QUENRA 2023 v" + get_version_text());
+	os->print("\nUsage: %s [options] [path to scene or 'project.quenra' file]\n", p_executable.utf8().get_data());
+	const String usage = String(USAGE)
+								 .replace("<audio drivers>", list_drivers(os->get_audio_driver_count(), get_audio_driver))
+								 .replace("<video drivers>", list_drivers(os->get_video_driver_count(), get_video_driver))
+								 .replace("<tablet drivers>", list_drivers(os->get_tablet_driver_count(), get_tablet_driver))
+								 .replace("<executable>", p_executable);
+	os->print("%s", usage.utf8().get_data());
 }

@@ -1,4 +1,4 @@
-// What the command line asks for.
+// What the command line asks for. Most of it is noted here for the start-up to act on; a few options act at once.
 #pragma once
 
 #include "core/list.h"
@@ -28,7 +28,10 @@ struct StartupOptions {
 	bool disable_render_loop = false;
 	// Empty where the project decides.
 	String video_driver;
+	String audio_driver;
 	String tablet_driver;
+	// An `OS::RenderThreadMode`; -1 where the project decides.
+	int render_thread_mode = -1;
 	bool quit_after_first_iteration = false;
 	bool show_collision_shapes = false;
 	bool show_navigation_polygons = false;
@@ -36,10 +39,16 @@ struct StartupOptions {
 	// -1 to go by the clock.
 	int fixed_fps = -1;
 	int frame_delay_msec = 0;
-	float time_scale = 1;
 	String locale;
-	// Empty for the folder of the executable.
-	String project_location;
+	// Scripts are watched from the console.
+	bool debug = false;
+	bool profiling = false;
+	// As "source:line".
+	Vector<String> breakpoints;
+	// Where to look for the project, from the working directory, which an option may have moved there.
+	String project_location = ".";
+	// Whether an option has named the project's folder.
+	bool is_project_named = false;
 	bool search_upwards = false;
 	String main_pack_path;
 	String remote_fs_address;
@@ -52,4 +61,6 @@ struct StartupOptions {
 	// False after a message about what is missing or wrong. Nothing after "--help" and "--version" is looked at.
 	bool parse(int p_count, char **p_arguments);
 	static void print_usage(const String &p_executable);
+	// The product's version, and the revision that it was built from if that is known.
+	static String get_version_text();
 };

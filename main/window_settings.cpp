@@ -24,6 +24,7 @@ OS::VideoMode read_video_mode(const StartupOptions &p_options) {
 	global_def("rendering/quality/driver/driver_name", "GLES3");
 	set_hint("rendering/quality/driver/driver_name", PROPERTY_HINT_ENUM, "GLES2,GLES3");
 	global_def_hidden("rendering/quality/driver/fallback_to_gles2", 2, false);
+	global_def_hidden("rendering/2d/options/use_nvidia_rect_flicker_workaround", 2, false);
 
 	const int width = define_size("display/window/size/width", 1080, "0,7680,or_greater");
 	const int height = define_size("display/window/size/height", 680, "0,4320,or_greater");
@@ -45,6 +46,26 @@ OS::VideoMode read_video_mode(const StartupOptions &p_options) {
 	mode.vision_3d = p_options.vision_3d || global_def("display/window/stereo/enable_3dvision_stereo", false);
 	mode.layered = global_def_hidden("display/window/per_pixel_transparency/enabled", 2, false);
 	return mode;
+}
+
+void apply_display_settings() {
+	OS *os = OS::get_singleton();
+	global_def_hidden("rendering/quality/intended_usage/framebuffer_allocation", 2, 2);
+	global_def_hidden("rendering/quality/intended_usage/framebuffer_allocation.mobile", 2, 3);
+	os->set_keep_screen_on(global_def("display/window/energy_saving/keep_screen_on", true));
+	os->set_hmd_resolution(global_def("display/window/stereo/hmd_resolution", 0));
+
+	// From the second orientation on; whatever else it says is the first.
+	static constexpr const char *ORIENTATIONS[] = { "portrait", "reverse_landscape", "reverse_portrait", "sensor_landscape",
+		"sensor_portrait", "sensor" };
+	const String name = global_def("display/window/handheld/orientation", "landscape");
+	int orientation = OS::SCREEN_LANDSCAPE;
+	for (int i = 0; i < int(std::size(ORIENTATIONS)); ++i) {
+		if (name == ORIENTATIONS[i]) {
+			orientation = i + 1;
+		}
+	}
+	os->set_screen_orientation(OS::ScreenOrientation(orientation));
 }
 
 void choose_tablet_driver(const StartupOptions &p_options) {

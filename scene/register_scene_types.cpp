@@ -5,6 +5,7 @@
 #include "scene/2d/audio_stream_player_2d.h"
 #include "scene/3d/listener.h"
 #include "scene/audio/audio_stream_player.h"
+#include "scene/main/http_request.h"
 #include "scene/main/hvk_node_help.h"
 #include "scene/main/instance_placeholder.h"
 #include "scene/main/resource_preloader.h"
@@ -34,6 +35,7 @@ void register_scene_types() {
 	ClassDB::register_class<HvkNodeHelp>();
 	ClassDB::register_virtual_class<InstancePlaceholder>();
 	ClassDB::register_class<Viewport>();
+	ClassDB::register_class<HTTPRequest>();
 	ClassDB::register_class<Timer>();
 	ClassDB::register_class<ResourcePreloader>();
 	ClassDB::register_class<World2D>();

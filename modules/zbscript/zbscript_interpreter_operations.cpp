@@ -149,7 +149,10 @@ bool ZBScriptInterpreter::set_owner_property(ZBScriptFrame &p_frame, const ZBScr
 	if (unlikely(!p_frame.instance || !ClassDB::set_property(p_frame.instance->owner, name, value, &is_valid))) {
 		return p_frame.fail("Internal error setting property: " + name);
 	}
+	// After `root.name = "top"` the object comes back to a property that may hold no other.
+	Variant held;
 	return likely(is_valid) ||
+			(value.get_type() == Variant::OBJECT && ClassDB::get_property(p_frame.instance->owner, name, held) && held == value) ||
 			p_frame.fail("Error setting property '" + name + "' with value of type " + Variant::get_type_name(value.get_type()) + ".");
 }
 

@@ -53,4 +53,13 @@ func _init():
 	print(holder.get_child_count())
 	first.free()
 	print(has_group("idle_process"))
+
+	# The root stays, but it can be changed.
+	root.name = "top"
+	print(root.get_path())
+	replace_root()
+	print(root.get_path())
 	quit()
+
+func replace_root():
+	root = null
