@@ -32,6 +32,10 @@ static constexpr struct {
 #include "core/licenses/lgpl_2_1.inc"
 	},
 	{
+			"MPL-2.0",
+#include "core/licenses/mpl_2_0.inc"
+	},
+	{
 			"Zlib",
 #include "core/licenses/zlib.inc"
 	},
@@ -54,6 +58,7 @@ static constexpr struct {
 } COMPONENTS[] = {
 	{ "Quenra", "*", "The maintainers of Quenra", "Quenra" },
 	{ "Bullet", "libBullet*", "Erwin Coumans and contributors", "Zlib" },
+	{ "CA certificates", "certificates.gz", "Mozilla Contributors", "MPL-2.0" },
 	{ "Clipper", "libpolyclipping*", "Angus Johnson", "BSL-1.0" },
 	{ "ENet", "libenet*", "Lee Salzman", "Expat" },
 	{ "FFmpeg", "libav*, libsw*", "The FFmpeg developers", "LGPL-2.1" },

@@ -13,11 +13,13 @@
 #include "core/class_db.h"
 #include "core/compressed_translation.h"
 #include "core/core_string_names.h"
+#include "core/crypto/crypto.h"
 #include "core/crypto/hashing_context.h"
 #include "core/engine.h"
 #include "core/func_ref.h"
 #include "core/input_map.h"
 #include "core/io/config_file.h"
+#include "core/io/dtls_server.h"
 #include "core/io/encoded_object_as_id.h"
 #include "core/io/http_client.h"
 #include "core/io/image_loader.h"
@@ -27,6 +29,7 @@
 #include "core/io/pck_packer.h"
 #include "core/io/resource_format_binary.h"
 #include "core/io/resource_importer.h"
+#include "core/io/stream_peer_ssl.h"
 #include "core/io/tcp_server.h"
 #include "core/io/translation_loader_po.h"
 #include "core/io/udp_server.h"
@@ -51,6 +54,8 @@ struct CoreFormats {
 	Ref<ResourceFormatLoaderBinary> binary_loader;
 	Ref<ResourceFormatImporter> importer;
 	Ref<ResourceFormatLoaderImage> image_loader;
+	Ref<ResourceFormatSaverCrypto> crypto_saver;
+	Ref<ResourceFormatLoaderCrypto> crypto_loader;
 };
 static CoreFormats *formats = nullptr;
 // Null when the platform has none.
@@ -86,6 +91,10 @@ void register_core_types() {
 	ResourceLoader::add_resource_format_loader(formats->importer);
 	formats->image_loader.instance();
 	ResourceLoader::add_resource_format_loader(formats->image_loader);
+	formats->crypto_saver.instance();
+	ResourceSaver::add_resource_format_saver(formats->crypto_saver);
+	formats->crypto_loader.instance();
+	ResourceLoader::add_resource_format_loader(formats->crypto_loader);
 
 	ClassDB::register_class<Object>();
 	ClassDB::register_virtual_class<Script>();
@@ -116,7 +125,13 @@ void register_core_types() {
 	ClassDB::register_class<TCP_Server>();
 	ClassDB::register_class<PacketPeerUDP>();
 	ClassDB::register_class<UDPServer>();
+	ClassDB::register_custom_instance_class<PacketPeerDTLS>();
+	ClassDB::register_custom_instance_class<DTLSServer>();
 	ClassDB::register_class<HashingContext>();
+	ClassDB::register_custom_instance_class<X509Certificate>();
+	ClassDB::register_custom_instance_class<CryptoKey>();
+	ClassDB::register_custom_instance_class<Crypto>();
+	ClassDB::register_custom_instance_class<StreamPeerSSL>();
 	ClassDB::register_virtual_class<IP>();
 	ClassDB::register_virtual_class<PacketPeer>();
 	ClassDB::register_class<PacketPeerStream>();
@@ -211,6 +226,8 @@ void register_core_singletons() {
 void unregister_core_types() {
 	memdelete(script_singletons);
 	script_singletons = nullptr;
+	ResourceSaver::remove_resource_format_saver(formats->crypto_saver);
+	ResourceLoader::remove_resource_format_loader(formats->crypto_loader);
 	ResourceLoader::remove_resource_format_loader(formats->image_loader);
 	ResourceSaver::remove_resource_format_saver(formats->binary_saver);
 	ResourceLoader::remove_resource_format_loader(formats->binary_loader);

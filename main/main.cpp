@@ -1,5 +1,6 @@
 #include "main/main.h"
 
+#include "core/crypto/crypto.h"
 #include "core/engine.h"
 #include "core/input_map.h"
 #include "core/io/file_access_network.h"
@@ -27,6 +28,7 @@
 #include "modules/bmp/register_types.h"
 #include "modules/hdr/register_types.h"
 #include "modules/jpg/register_types.h"
+#include "modules/mbedtls/register_types.h"
 #include "modules/opensimplex/register_types.h"
 #include "modules/regex/register_types.h"
 #include "modules/squish/register_types.h"
@@ -55,6 +57,7 @@ constexpr Module MODULES[] = {
 	{ register_zbscript_types, unregister_zbscript_types },
 	{ register_hdr_types, unregister_hdr_types },
 	{ register_jpg_types, unregister_jpg_types },
+	{ register_mbedtls_types, unregister_mbedtls_types },
 	{ register_opensimplex_types, unregister_opensimplex_types },
 	{ register_regex_types, unregister_regex_types },
 	{ register_squish_types, unregister_squish_types },
@@ -497,6 +500,7 @@ bool Main::start() {
 		ResourceSaver::add_custom_savers();
 		add_autoloads(tree);
 		apply_settings(tree);
+		Crypto::load_default_certificates(global_def("network/ssl/certificates", ""));
 		if (const String scene = get_main_scene(script_path); !scene.empty()) {
 			const String path = get_scene_path(scene);
 			const Ref<PackedScene> packed = ResourceLoader::load(path);

@@ -1,6 +1,7 @@
 #include "core/io/http_client.h"
 
 #include "core/class_db.h"
+#include "core/io/stream_peer_ssl.h"
 #include "core/os/os.h"
 #include "core/version.h"
 
@@ -17,6 +18,7 @@ Error HTTPClient::connect_to_host(const String &p_host, int p_port, bool p_use_s
 	host_port = p_port;
 	conn_host = p_host;
 	tls_enabled = p_use_ssl;
+	tls_verify_host = p_verify_host;
 
 	const String lower_host = p_host.to_lower();
 	if (lower_host.begins_with("http://")) {
@@ -47,8 +49,9 @@ Error HTTPClient::_connect_to_address(const IP_Address &p_address) {
 
 void HTTPClient::set_connection(const Ref<StreamPeer> &p_connection) {
 	FAIL_IF(p_connection.is_null(), "Connection is not a reference to a valid StreamPeer object.");
-	// There are no TLS streams yet, and a request that asked for one must not go out in the clear.
-	FAIL_IF(tls_enabled, "Connection is not a reference to a valid StreamPeerSSL object.");
+	if (tls_enabled) {
+		FAIL_NULL(Object::cast_to<StreamPeerSSL>(p_connection.ptr()), "Connection is not a reference to a valid StreamPeerSSL object.");
+	}
 	if (connection == p_connection) {
 		return;
 	}
@@ -135,11 +138,32 @@ Error HTTPClient::_poll_connecting() {
 		return ERR_CANT_CONNECT;
 	}
 	if (tls_enabled) {
-		close();
-		status = STATUS_SSL_HANDSHAKE_ERROR;
-		FAIL_NOW_V(ERR_UNAVAILABLE, "TLS connections are not available.");
+		return _poll_handshake();
 	}
 	status = STATUS_CONNECTED;
+	return OK;
+}
+
+Error HTTPClient::_poll_handshake() {
+	Ref<StreamPeerSSL> tls = connection;
+	if (tls.is_valid()) {
+		tls->poll();
+	} else if (StreamPeerSSL *created = StreamPeerSSL::create()) {
+		connection = tls = created;
+		tls->set_blocking_handshake_enabled(false);
+		tls->connect_to_stream(tcp_peer, tls_verify_host, conn_host);
+	} else {
+		PRINT_ERROR("TLS connections are not available.");
+	}
+
+	const StreamPeerSSL::Status tls_status = tls.is_valid() ? tls->get_status() : StreamPeerSSL::STATUS_ERROR;
+	if (tls_status == StreamPeerSSL::STATUS_CONNECTED) {
+		status = STATUS_CONNECTED;
+	} else if (tls_status != StreamPeerSSL::STATUS_HANDSHAKING) {
+		close();
+		status = STATUS_SSL_HANDSHAKE_ERROR;
+		return ERR_CANT_CONNECT;
+	}
 	return OK;
 }
 
@@ -148,9 +172,15 @@ Error HTTPClient::_poll_connected() {
 	if (status == STATUS_BODY && !chunked_body && body_remaining == 0) {
 		return OK;
 	}
-	// Other streams can't be asked.
-	StreamPeerTCP *peer = Object::cast_to<StreamPeerTCP>(connection.ptr());
-	if (peer && peer->get_status() != StreamPeerTCP::STATUS_CONNECTED) {
+	// Other streams than these can't be asked.
+	bool is_broken = false;
+	if (StreamPeerSSL *tls = Object::cast_to<StreamPeerSSL>(connection.ptr())) {
+		tls->poll();
+		is_broken = tls->get_status() != StreamPeerSSL::STATUS_CONNECTED;
+	} else if (StreamPeerTCP *peer = Object::cast_to<StreamPeerTCP>(connection.ptr())) {
+		is_broken = peer->get_status() != StreamPeerTCP::STATUS_CONNECTED;
+	}
+	if (is_broken) {
 		status = STATUS_CONNECTION_ERROR;
 		return ERR_CONNECTION_ERROR;
 	}
@@ -163,6 +193,10 @@ Error HTTPClient::_receive_bytes(uint8_t *p_buffer, int p_bytes, int &r_received
 		return connection->get_partial_data(p_buffer, p_bytes, r_received);
 	}
 	const StreamPeerTCP *peer = Object::cast_to<StreamPeerTCP>(connection.ptr());
+	if (!peer && tcp_peer->is_connected_to_host()) {
+		// It carries the TLS stream.
+		peer = tcp_peer.ptr();
+	}
 	r_received = 0;
 	while (r_received < p_bytes) {
 		int received = 0;

@@ -64,6 +64,7 @@ private:
 	int host_port = -1;
 	String conn_host;
 	bool tls_enabled = false;
+	bool tls_verify_host = false;
 	bool blocking_mode_enabled = false;
 
 	// The request under way asked for the head alone.
@@ -85,7 +86,7 @@ private:
 	int read_chunk_size = 65536;
 
 	Ref<StreamPeerTCP> tcp_peer;
-	// What requests are written to: `tcp_peer`, or what `set_connection` was given.
+	// What requests are written to: `tcp_peer`, a TLS stream over it, or what `set_connection` was given.
 	Ref<StreamPeer> connection;
 
 	void _reset_body();
@@ -93,6 +94,7 @@ private:
 	Error _connect_to_address(const IP_Address &p_address);
 	Error _poll_resolving();
 	Error _poll_connecting();
+	Error _poll_handshake();
 	Error _poll_connected();
 	Error _receive_bytes(uint8_t *p_buffer, int p_bytes, int &r_received);
 

@@ -235,7 +235,7 @@ TEST(HTTPClient, TalksToAServer) {
 		EXPECT_EQ(client->get_status(), HTTPClient::STATUS_DISCONNECTED);
 	}
 
-	// No request goes out in the clear that was to be encrypted.
+	// No request goes out in the clear that was to be encrypted, here without the module that does it.
 	const Silence silence;
 	Ref<HTTPClient> client;
 	client.instance();
@@ -244,6 +244,8 @@ TEST(HTTPClient, TalksToAServer) {
 	while (err == OK) {
 		err = client->poll();
 	}
-	EXPECT_EQ(err, ERR_UNAVAILABLE);
+	EXPECT_EQ(err, ERR_CANT_CONNECT);
 	EXPECT_EQ(client->get_status(), HTTPClient::STATUS_SSL_HANDSHAKE_ERROR);
+	client->set_connection(memnew(StreamPeerBuffer));
+	EXPECT_TRUE(client->get_connection().is_null());
 }
