@@ -379,6 +379,10 @@ bool AudioServer::thread_has_channel_mix_buffer(int p_bus, int p_buffer) const {
 	return p_bus >= 0 && p_bus < buses.size() && p_buffer >= 0 && p_buffer < buses[p_bus]->channels.size();
 }
 
+bool AudioServer::thread_is_channel_buffer(int p_bus, int p_buffer, const AudioFrame *p_frames) const {
+	return thread_has_channel_mix_buffer(p_bus, p_buffer) && buses[p_bus]->channels[p_buffer].buffer.ptr() == p_frames;
+}
+
 void AudioServer::_bind_methods() {
 	ClassDB::bind_method({ "set_bus_count", "amount" }, &AudioServer::set_bus_count);
 	ClassDB::bind_method({ "get_bus_count" }, &AudioServer::get_bus_count);

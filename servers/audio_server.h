@@ -175,6 +175,8 @@ public:
 	// For mix callbacks and effects. The buffer holds what others have added already.
 	AudioFrame *thread_get_channel_mix_buffer(int p_bus, int p_buffer);
 	bool thread_has_channel_mix_buffer(int p_bus, int p_buffer) const;
+	// For effects: whether these frames, which they were given, are that buffer.
+	bool thread_is_channel_buffer(int p_bus, int p_buffer, const AudioFrame *p_frames) const;
 	int thread_get_mix_buffer_size() const { return int(buffer_size); }
 	// The first bus when none has the name. While mixing, or on the main thread.
 	int find_bus_index(const StringName &p_name) const;

@@ -1,7 +1,7 @@
 // The arrangement of buses: what changes it, on the main thread.
 #include "core/io/resource_loader.h"
 #include "core/project_settings.h"
-#include "servers/audio/audio_effect.h"
+#include "servers/audio/effects/audio_effect_compressor.h"
 #include "servers/audio_bus_layout.h"
 #include "servers/audio_server.h"
 
@@ -36,6 +36,9 @@ void AudioServer::_rebuild_effect_instances(int p_bus, int p_first_channel) {
 		instances.resize(bus->effects.size());
 		for (int j = 0; j < bus->effects.size(); ++j) {
 			instances.write[j] = Ref<AudioEffect>(bus->effects[j].effect)->instance();
+			if (AudioEffectCompressorInstance *compressor = Object::cast_to<AudioEffectCompressorInstance>(instances[j].ptr())) {
+				compressor->set_sidechain_channel(i);
+			}
 		}
 	}
 }

@@ -7,7 +7,18 @@
 #include "servers/audio/audio_stream_random_pitch.h"
 #include "servers/audio/audio_stream_sample.h"
 #include "servers/audio/effects/audio_effect_amplify.h"
+#include "servers/audio/effects/audio_effect_chorus.h"
+#include "servers/audio/effects/audio_effect_compressor.h"
+#include "servers/audio/effects/audio_effect_delay.h"
+#include "servers/audio/effects/audio_effect_distortion.h"
+#include "servers/audio/effects/audio_effect_eq.h"
+#include "servers/audio/effects/audio_effect_filter.h"
+#include "servers/audio/effects/audio_effect_limiter.h"
 #include "servers/audio/effects/audio_effect_panner.h"
+#include "servers/audio/effects/audio_effect_phaser.h"
+#include "servers/audio/effects/audio_effect_pitch_shift.h"
+#include "servers/audio/effects/audio_effect_reverb.h"
+#include "servers/audio/effects/audio_effect_stereo_enhance.h"
 #include "servers/audio_bus_layout.h"
 #include "servers/audio_server.h"
 #include "servers/physics/physics_server_sw.h"
@@ -49,9 +60,30 @@ void register_server_types() {
 
 	ClassDB::register_virtual_class<AudioEffect>();
 	ClassDB::register_virtual_class<AudioEffectInstance>();
+	ClassDB::register_class<AudioEffectEQ>();
+	ClassDB::register_class<AudioEffectFilter>();
 	ClassDB::register_class<AudioBusLayout>();
 	ClassDB::register_class<AudioEffectAmplify>();
+	ClassDB::register_class<AudioEffectReverb>();
+	ClassDB::register_class<AudioEffectLowPassFilter>();
+	ClassDB::register_class<AudioEffectHighPassFilter>();
+	ClassDB::register_class<AudioEffectBandPassFilter>();
+	ClassDB::register_class<AudioEffectNotchFilter>();
+	ClassDB::register_class<AudioEffectBandLimitFilter>();
+	ClassDB::register_class<AudioEffectLowShelfFilter>();
+	ClassDB::register_class<AudioEffectHighShelfFilter>();
+	ClassDB::register_class<AudioEffectEQ6>();
+	ClassDB::register_class<AudioEffectEQ10>();
+	ClassDB::register_class<AudioEffectEQ21>();
+	ClassDB::register_class<AudioEffectDistortion>();
+	ClassDB::register_class<AudioEffectStereoEnhance>();
 	ClassDB::register_class<AudioEffectPanner>();
+	ClassDB::register_class<AudioEffectChorus>();
+	ClassDB::register_class<AudioEffectDelay>();
+	ClassDB::register_class<AudioEffectCompressor>();
+	ClassDB::register_class<AudioEffectLimiter>();
+	ClassDB::register_class<AudioEffectPitchShift>();
+	ClassDB::register_class<AudioEffectPhaser>();
 
 	ClassDB::register_virtual_class<Physics2DDirectBodyState>();
 	ClassDB::register_virtual_class<Physics2DDirectSpaceState>();

@@ -76,9 +76,7 @@ BENCHMARK(sound) {
 	register_server_types();
 	register_scene_types();
 	_measure_players("256 players on 4 buses, to real time", {});
-	if (ClassDB::class_exists("AudioEffectReverb") && ClassDB::class_exists("AudioEffectLowPassFilter")) {
-		_measure_players("the same with a reverb and a filter each", { "AudioEffectReverb", "AudioEffectLowPassFilter" });
-	}
+	_measure_players("the same with a reverb and a filter each", { "AudioEffectReverb", "AudioEffectLowPassFilter" });
 	unregister_scene_types();
 	unregister_server_types();
 	memdelete(ProjectSettings::get_singleton());

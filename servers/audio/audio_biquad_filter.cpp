@@ -123,3 +123,9 @@ void BiquadSection::refresh_coefficients(int p_interpolation_frames) {
 	increments.b1 = get_increment(coefficients.b1, target.b1);
 	increments.b2 = get_increment(coefficients.b2, target.b2);
 }
+
+void BiquadSection::settle() {
+	for (float *value : { &y1, &y2, &x1, &x2 }) {
+		*value = AudioMath::settle(*value);
+	}
+}

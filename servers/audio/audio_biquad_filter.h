@@ -2,7 +2,7 @@
 // channel. Several sections in a row share one filter. Plain values without locks, for the mixing thread.
 #pragma once
 
-#include "core/typedefs.h"
+#include "servers/audio/audio_math.h"
 
 struct BiquadCoefficients {
 	// Of the previous outputs, with the sign that lets them be added.
@@ -68,6 +68,8 @@ public:
 	// Takes over the filter's settings: at once, or over the next samples that `process_sample_interpolated` gets. A section is
 	// silent until the first call.
 	void refresh_coefficients(int p_interpolation_frames = 0);
+	// Once a block, so that neither a tail that has faded nor a broken sample lives on.
+	void settle();
 
 	_FORCE_INLINE_ void process_sample(float &r_sample) {
 		const float output =
