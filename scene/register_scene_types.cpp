@@ -5,6 +5,7 @@
 #include "scene/2d/audio_stream_player_2d.h"
 #include "scene/3d/listener.h"
 #include "scene/audio/audio_stream_player.h"
+#include "scene/main/canvas_layer.h"
 #include "scene/main/http_request.h"
 #include "scene/main/hvk_node_help.h"
 #include "scene/main/instance_placeholder.h"
@@ -37,6 +38,7 @@ void register_scene_types() {
 	ClassDB::register_class<Viewport>();
 	ClassDB::register_class<HTTPRequest>();
 	ClassDB::register_class<Timer>();
+	ClassDB::register_class<CanvasLayer>();
 	ClassDB::register_class<ResourcePreloader>();
 	ClassDB::register_class<World2D>();
 	ClassDB::register_virtual_class<Texture>();

@@ -38,6 +38,15 @@ void VisualServer::_bind_methods() {
 	ClassDB::bind_method({ "texture_get_path", "texture" }, &VisualServer::texture_get_path);
 	ClassDB::bind_method({ "texture_set_proxy", "proxy", "base" }, &VisualServer::texture_set_proxy);
 
+	ClassDB::bind_method({ "viewport_create" }, &VisualServer::viewport_create);
+	ClassDB::bind_method({ "viewport_attach_canvas", "viewport", "canvas" }, &VisualServer::viewport_attach_canvas);
+	ClassDB::bind_method({ "viewport_remove_canvas", "viewport", "canvas" }, &VisualServer::viewport_remove_canvas);
+	ClassDB::bind_method({ "viewport_set_canvas_transform", "viewport", "canvas", "offset" }, &VisualServer::viewport_set_canvas_transform);
+	ClassDB::bind_method(
+			{ "viewport_set_canvas_stacking", "viewport", "canvas", "layer", "sublayer" }, &VisualServer::viewport_set_canvas_stacking);
+	ClassDB::bind_method({ "canvas_create" }, &VisualServer::canvas_create);
+	ClassDB::bind_method({ "black_bars_set_margins", "left", "top", "right", "bottom" }, &VisualServer::black_bars_set_margins);
+
 	ClassDB::bind_method({ "free_rid", "rid" }, &VisualServer::free);
 	ClassDB::bind_method({ "has_changed" }, &VisualServer::has_changed);
 	ClassDB::bind_method({ "init" }, &VisualServer::init);

@@ -6,6 +6,7 @@
 
 #include "core/image.h"
 #include "core/list.h"
+#include "core/math/transform_2d.h"
 #include "core/object.h"
 #include "core/rid.h"
 
@@ -80,6 +81,20 @@ public:
 	virtual void texture_set_proxy(const RID &p_texture, const RID &p_proxy) = 0;
 	virtual void texture_debug_usage(List<TextureInfo> *r_info) = 0;
 	RID texture_create_from_image(const Ref<Image> &p_image, uint32_t p_flags = TEXTURE_FLAGS_DEFAULT);
+
+	virtual RID viewport_create() = 0;
+	virtual void viewport_attach_canvas(const RID &p_viewport, const RID &p_canvas) = 0;
+	virtual void viewport_remove_canvas(const RID &p_viewport, const RID &p_canvas) = 0;
+	virtual void viewport_set_canvas_transform(const RID &p_viewport, const RID &p_canvas, const Transform2D &p_offset) = 0;
+	// Canvases of higher layers are above the others, and higher sublayers above the rest of their layer.
+	virtual void viewport_set_canvas_stacking(const RID &p_viewport, const RID &p_canvas, int p_layer, int p_sublayer) = 0;
+
+	virtual RID canvas_create() = 0;
+	// Lets a canvas move with another one; an empty RID ends that.
+	virtual void canvas_set_parent(const RID &p_canvas, const RID &p_parent, float p_scale) = 0;
+
+	// Covers what of the window is outside of the picture, in pixels from each side.
+	virtual void black_bars_set_margins(int p_left, int p_top, int p_right, int p_bottom) = 0;
 
 	// Frees whatever the server knows by this handle.
 	virtual void free(const RID &p_rid) = 0;

@@ -24,6 +24,7 @@ public:
 	int time_zone_bias = 0;
 	MainLoop *main_loop = nullptr;
 	String user_data_dir = ".";
+	Vector2 window_size;
 
 	uint64_t get_ticks_usec() const override {
 		return fake_ticks ? fake_ticks
@@ -75,7 +76,7 @@ public:
 	VideoMode get_video_mode(int p_screen) const override { return VideoMode(); }
 	bool can_draw() const override { return true; }
 	void set_window_title(const String &p_title) override {}
-	Vector2 get_window_size() const override { return Vector2(); }
+	Vector2 get_window_size() const override { return window_size; }
 	Vector2 get_mouse_position() const override { return Vector2(); }
 	int get_mouse_button_state() const override { return 0; }
 };

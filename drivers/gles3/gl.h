@@ -19,11 +19,13 @@
 	X(decltype(&glColorMask), ColorMask)                  \
 	X(decltype(&glDeleteTextures), DeleteTextures)        \
 	X(decltype(&glDisable), Disable)                      \
+	X(decltype(&glEnable), Enable)                        \
 	X(decltype(&glFinish), Finish)                        \
 	X(decltype(&glGenTextures), GenTextures)              \
 	X(decltype(&glGetIntegerv), GetIntegerv)              \
 	X(decltype(&glGetString), GetString)                  \
 	X(decltype(&glPixelStorei), PixelStorei)              \
+	X(decltype(&glScissor), Scissor)                      \
 	X(decltype(&glTexImage2D), TexImage2D)                \
 	X(decltype(&glTexParameteri), TexParameteri)          \
 	X(decltype(&glViewport), Viewport)

@@ -33,6 +33,32 @@ void RasterizerGLES3::clear_screen(const Color &p_color) {
 	gl::Clear(GL_COLOR_BUFFER_BIT);
 }
 
+void RasterizerGLES3::draw_window_margins(const WindowMargins &p_margins) {
+	const Vector2 size = OS::get_singleton()->get_window_size();
+	const int width = size.width;
+	const int height = size.height;
+	const struct {
+		int x;
+		int y;
+		int width;
+		int height;
+	} BARS[] = {
+		{ 0, 0, p_margins.left, height },
+		{ width - p_margins.right, 0, p_margins.right, height },
+		{ 0, height - p_margins.top, width, p_margins.top },
+		{ 0, 0, width, p_margins.bottom },
+	};
+	gl::Enable(GL_SCISSOR_TEST);
+	gl::ClearColor(0, 0, 0, 1);
+	for (const auto &bar : BARS) {
+		if (bar.width > 0 && bar.height > 0) {
+			gl::Scissor(bar.x, bar.y, bar.width, bar.height);
+			gl::Clear(GL_COLOR_BUFFER_BIT);
+		}
+	}
+	gl::Disable(GL_SCISSOR_TEST);
+}
+
 void RasterizerGLES3::set_boot_image(const Ref<Image> &p_image, const Color &p_color, bool p_scale, bool p_use_filter) {
 	if (p_image.is_null() || p_image->is_empty()) {
 		return;

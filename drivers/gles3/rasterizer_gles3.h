@@ -25,6 +25,7 @@ public:
 	void initialize() override;
 	void begin_frame(double p_frame_step) override {}
 	void clear_screen(const Color &p_color) override;
+	void draw_window_margins(const WindowMargins &p_margins) override;
 	void end_frame(bool p_swap_buffers) override;
 	void finalize() override {}
 	bool is_low_end() const override { return false; }

@@ -1,5 +1,6 @@
 #include "scene/2d/canvas_item.h"
 
+#include "scene/main/canvas_layer.h"
 #include "scene/main/scene_string_names.h"
 #include "scene/main/viewport.h"
 #include "scene/resources/world_2d.h"
@@ -10,13 +11,13 @@ void CanvasItem::_notification(int p_what) {
 			if (CanvasItem *parent = cast_to<CanvasItem>(get_parent())) {
 				child_entry = parent->child_items.push_back(this);
 			}
-			notification(NOTIFICATION_ENTER_CANVAS);
+			_enter_canvas();
 			if (!transform_notify_blocked) {
 				_queue_transform_change();
 			}
 			break;
 		case NOTIFICATION_EXIT_TREE:
-			notification(NOTIFICATION_EXIT_CANVAS, true);
+			_exit_canvas();
 			if (child_entry) {
 				child_entry->erase();
 				child_entry = nullptr;
@@ -29,6 +30,24 @@ void CanvasItem::_notification(int p_what) {
 
 CanvasItem *CanvasItem::get_parent_item() const { return as_toplevel ? nullptr : cast_to<CanvasItem>(get_parent()); }
 
+void CanvasItem::_enter_canvas() {
+	if (const CanvasItem *parent = get_parent_item()) {
+		enclosing_layer = parent->enclosing_layer;
+	} else {
+		Node *ancestor = get_parent();
+		while (ancestor && !cast_to<CanvasLayer>(ancestor) && !cast_to<Viewport>(ancestor)) {
+			ancestor = ancestor->get_parent();
+		}
+		enclosing_layer = cast_to<CanvasLayer>(ancestor);
+	}
+	notification(NOTIFICATION_ENTER_CANVAS);
+}
+
+void CanvasItem::_exit_canvas() {
+	notification(NOTIFICATION_EXIT_CANVAS, true);
+	enclosing_layer = nullptr;
+}
+
 void CanvasItem::set_as_toplevel(bool p_enable) {
 	if (as_toplevel == p_enable) {
 		return;
@@ -37,9 +56,9 @@ void CanvasItem::set_as_toplevel(bool p_enable) {
 		as_toplevel = p_enable;
 		return;
 	}
-	notification(NOTIFICATION_EXIT_CANVAS, true);
+	_exit_canvas();
 	as_toplevel = p_enable;
-	notification(NOTIFICATION_ENTER_CANVAS);
+	_enter_canvas();
 	announce_transform_change();
 }
 
@@ -110,17 +129,22 @@ Transform2D CanvasItem::get_global_transform() const {
 }
 
 Transform2D CanvasItem::get_global_transform_with_canvas() const {
-	return is_inside_tree() ? get_viewport()->get_canvas_transform() * get_global_transform() : get_global_transform();
+	return is_inside_tree() ? get_canvas_transform() * get_global_transform() : get_global_transform();
 }
 
 Transform2D CanvasItem::get_canvas_transform() const {
 	FAIL_IF_V(!is_inside_tree(), Transform2D());
-	return get_viewport()->get_canvas_transform();
+	return enclosing_layer ? enclosing_layer->get_transform() : get_viewport()->get_canvas_transform();
 }
 
 Transform2D CanvasItem::get_viewport_transform() const {
 	FAIL_IF_V(!is_inside_tree(), Transform2D());
-	return get_viewport()->get_final_transform() * get_viewport()->get_canvas_transform();
+	return get_viewport()->get_final_transform() * get_canvas_transform();
+}
+
+RID CanvasItem::get_canvas() const {
+	FAIL_IF_V(!is_inside_tree(), RID());
+	return enclosing_layer ? enclosing_layer->get_canvas() : get_viewport()->find_world_2d()->get_canvas();
 }
 
 Rect2 CanvasItem::get_viewport_rect() const {
@@ -188,6 +212,7 @@ void CanvasItem::_bind_methods() {
 	ClassDB::bind_method({ "get_viewport_transform" }, &CanvasItem::get_viewport_transform);
 	ClassDB::bind_method({ "get_viewport_rect" }, &CanvasItem::get_viewport_rect);
 	ClassDB::bind_method({ "get_canvas_transform" }, &CanvasItem::get_canvas_transform);
+	ClassDB::bind_method({ "get_canvas" }, &CanvasItem::get_canvas);
 	ClassDB::bind_method({ "get_world_2d" }, &CanvasItem::get_world_2d);
 	ClassDB::bind_method({ "set_notify_local_transform", "enable" }, &CanvasItem::set_notify_local_transform);
 	ClassDB::bind_method({ "is_local_transform_notification_enabled" }, &CanvasItem::is_local_transform_notification_enabled);

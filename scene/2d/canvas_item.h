@@ -9,6 +9,7 @@
 #include "core/math/transform_2d.h"
 #include "scene/main/node.h"
 
+class CanvasLayer;
 class World2D;
 
 class CanvasItem : public Node {
@@ -17,6 +18,8 @@ class CanvasItem : public Node {
 	// Those in the tree, in the order in which they came.
 	List<CanvasItem *> child_items;
 	List<CanvasItem *>::Element *child_entry = nullptr;
+	// Whose canvas the item is on; null for the viewport's own.
+	CanvasLayer *enclosing_layer = nullptr;
 	mutable Transform2D global_transform_cache;
 	// The descendants' are stale, too, then.
 	mutable bool global_transform_stale = true;
@@ -26,6 +29,8 @@ class CanvasItem : public Node {
 	bool transform_notify_enabled = false;
 	bool local_transform_notify_enabled = false;
 
+	void _enter_canvas();
+	void _exit_canvas();
 	void _propagate_visibility(bool p_visible);
 	void _propagate_transform_dirty();
 
@@ -65,6 +70,7 @@ public:
 	Transform2D get_viewport_transform() const;
 	Rect2 get_viewport_rect() const;
 	Ref<World2D> get_world_2d() const;
+	RID get_canvas() const;
 
 	void set_notify_transform(bool p_enable);
 	bool is_transform_notification_enabled() const { return transform_notify_enabled; }

@@ -8,6 +8,7 @@
 #include "core/project_settings.h"
 #include "scene/main/scene_string_names.h"
 #include "scene/resources/packed_scene.h"
+#include "servers/visual_server.h"
 
 SceneTree *SceneTree::singleton = nullptr;
 SceneTree::IdleCallback SceneTree::idle_callbacks[MAX_IDLE_CALLBACKS];
@@ -389,9 +390,7 @@ void SceneTree::set_use_font_oversampling(bool p_oversampling) {
 
 void SceneTree::_update_root_rect() {
 	const Vector2 window = OS::get_singleton()->get_window_size();
-	// Without a size on either side there is nothing to keep the aspect of.
-	const bool has_sizes = stretch_min.x > 0 && stretch_min.y > 0 && window.x > 0 && window.y > 0;
-	if (stretch_mode == STRETCH_MODE_DISABLED || !has_sizes) {
+	if (stretch_mode == STRETCH_MODE_DISABLED || window.x <= 0 || window.y <= 0) {
 		root->set_size((last_screen_size / stretch_shrink).floor());
 		root->set_attach_to_screen_rect(Rect2(Vector2(), last_screen_size));
 		root->set_size_override_stretch(false);
@@ -399,7 +398,8 @@ void SceneTree::_update_root_rect() {
 		return;
 	}
 
-	const Vector2 base = stretch_min;
+	// Without a size of its own the content has the window's.
+	const Vector2 base = stretch_min.x > 0 && stretch_min.y > 0 ? stretch_min : window;
 	const float base_aspect = base.x / base.y;
 	const float window_aspect = window.x / window.y;
 	Vector2 viewport_size = base;
@@ -433,6 +433,9 @@ void SceneTree::_update_root_rect() {
 		} else if (screen_size.y < window.y) {
 			margin.y = std::round((window.y - screen_size.y) * 0.5f);
 		}
+	}
+	if (VisualServer *server = VisualServer::get_singleton()) {
+		server->black_bars_set_margins(margin.x, margin.y, margin.x, margin.y);
 	}
 	const bool is_2d = stretch_mode == STRETCH_MODE_2D;
 	root->set_size(((is_2d ? screen_size : viewport_size) / stretch_shrink).floor());

@@ -6,9 +6,19 @@
 #include "scene/main/scene_string_names.h"
 #include "scene/main/scene_tree.h"
 #include "scene/resources/world_2d.h"
+#include "servers/visual_server.h"
 
-Viewport::Viewport() : world_2d(memnew(World2D)) {}
-Viewport::~Viewport() = default;
+Viewport::Viewport() : world_2d(memnew(World2D)) {
+	if (VisualServer *server = VisualServer::get_singleton()) {
+		viewport = server->viewport_create();
+	}
+}
+
+Viewport::~Viewport() {
+	if (VisualServer *server = VisualServer::get_singleton()) {
+		server->free(viewport);
+	}
+}
 
 void Viewport::_bind_methods() {
 	ClassDB::bind_method({ "set_size", "size" }, &Viewport::set_size);
@@ -26,6 +36,7 @@ void Viewport::_bind_methods() {
 	ClassDB::bind_method({ "set_global_canvas_transform", "xform" }, &Viewport::set_global_canvas_transform);
 	ClassDB::bind_method({ "get_global_canvas_transform" }, &Viewport::get_global_canvas_transform);
 	ClassDB::bind_method({ "get_final_transform" }, &Viewport::get_final_transform);
+	ClassDB::bind_method({ "get_viewport_rid" }, &Viewport::get_viewport_rid);
 	ClassDB::bind_method({ "get_visible_rect" }, &Viewport::get_visible_rect);
 	ClassDB::bind_method({ "set_as_audio_listener", "enable" }, &Viewport::set_as_audio_listener);
 	ClassDB::bind_method({ "is_audio_listener" }, &Viewport::is_audio_listener);
@@ -54,11 +65,11 @@ void Viewport::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
 			parent = get_parent() ? get_parent()->get_viewport() : nullptr;
-			world_2d->register_viewport(this);
+			_enter_world_2d();
 			add_to_group("_viewports");
 			break;
 		case NOTIFICATION_EXIT_TREE:
-			world_2d->remove_viewport(this);
+			_exit_world_2d();
 			remove_from_group("_viewports");
 			break;
 		case NOTIFICATION_READY:
@@ -120,7 +131,7 @@ void Viewport::set_world_2d(const Ref<World2D> &p_world_2d) {
 		return;
 	}
 	if (is_inside_tree()) {
-		world_2d->remove_viewport(this);
+		_exit_world_2d();
 	}
 	if (p_world_2d.is_valid()) {
 		world_2d = p_world_2d;
@@ -129,7 +140,30 @@ void Viewport::set_world_2d(const Ref<World2D> &p_world_2d) {
 		world_2d = Ref<World2D>(memnew(World2D));
 	}
 	if (is_inside_tree()) {
-		world_2d->register_viewport(this);
+		_enter_world_2d();
+	}
+}
+
+void Viewport::_enter_world_2d() {
+	world_2d->register_viewport(this);
+	attached_canvas = viewport.is_valid() ? world_2d->get_canvas() : RID();
+	if (attached_canvas.is_valid()) {
+		VisualServer::get_singleton()->viewport_attach_canvas(viewport, attached_canvas);
+		VisualServer::get_singleton()->viewport_set_canvas_transform(viewport, attached_canvas, canvas_transform);
+	}
+}
+
+void Viewport::_exit_world_2d() {
+	if (attached_canvas.is_valid()) {
+		VisualServer::get_singleton()->viewport_remove_canvas(viewport, std::exchange(attached_canvas, RID()));
+	}
+	world_2d->remove_viewport(this);
+}
+
+void Viewport::set_canvas_transform(const Transform2D &p_transform) {
+	canvas_transform = p_transform;
+	if (attached_canvas.is_valid()) {
+		VisualServer::get_singleton()->viewport_set_canvas_transform(viewport, attached_canvas, canvas_transform);
 	}
 }
 

@@ -26,6 +26,9 @@ class Viewport : public Node {
 	Viewport *parent = nullptr;
 	// Never null.
 	Ref<World2D> world_2d;
+	// On the rendering server, which may be missing in a tool: the viewport, and the world's canvas while it shows that.
+	RID viewport;
+	RID attached_canvas;
 	Transform2D canvas_transform;
 	Transform2D global_canvas_transform;
 	Transform2D stretch_transform;
@@ -37,6 +40,8 @@ class Viewport : public Node {
 	Listener *listener = nullptr;
 
 	void _update_stretch_transform();
+	void _enter_world_2d();
+	void _exit_world_2d();
 	void _choose_listener();
 
 	// The tree calls these for every viewport; they reach the nodes that asked for input, last in tree order first.
@@ -52,6 +57,7 @@ public:
 	Viewport();
 	~Viewport() override;
 
+	RID get_viewport_rid() const { return viewport; }
 	void set_size(const Vector2 &p_size);
 	Vector2 get_size() const { return size; }
 	void set_size_override(bool p_enable, const Vector2 &p_size = Vector2(-1, -1), const Vector2 &p_margin = Vector2());
@@ -68,7 +74,7 @@ public:
 	void set_world_2d(const Ref<World2D> &p_world_2d);
 	Ref<World2D> get_world_2d() const;
 	Ref<World2D> find_world_2d() const;
-	void set_canvas_transform(const Transform2D &p_transform) { canvas_transform = p_transform; }
+	void set_canvas_transform(const Transform2D &p_transform);
 	Transform2D get_canvas_transform() const { return canvas_transform; }
 	void set_global_canvas_transform(const Transform2D &p_transform) { global_canvas_transform = p_transform; }
 	Transform2D get_global_canvas_transform() const { return global_canvas_transform; }

@@ -3,6 +3,7 @@
 #include "core/class_db.h"
 #include "core/project_settings.h"
 #include "servers/physics_2d_server.h"
+#include "servers/visual_server.h"
 
 static Variant define_damping(const char *p_name, double p_default) {
 	const Variant damping = global_def_hidden(p_name, 2, p_default);
@@ -13,6 +14,9 @@ static Variant define_damping(const char *p_name, double p_default) {
 
 World2D::World2D() {
 	// The class registry makes worlds, too, to look at their defaults, and may do so without servers.
+	if (VisualServer *visual_server = VisualServer::get_singleton()) {
+		canvas = visual_server->canvas_create();
+	}
 	Physics2DServer *server = Physics2DServer::get_singleton();
 	if (!server) {
 		return;
@@ -27,6 +31,9 @@ World2D::World2D() {
 }
 
 World2D::~World2D() {
+	if (VisualServer *server = VisualServer::get_singleton()) {
+		server->free(canvas);
+	}
 	if (Physics2DServer *server = Physics2DServer::get_singleton(); server && space.is_valid()) {
 		server->free(space);
 	}
@@ -47,9 +54,11 @@ void World2D::remove_viewport(Viewport *p_viewport) {
 }
 
 void World2D::_bind_methods() {
+	ClassDB::bind_method({ "get_canvas" }, &World2D::get_canvas);
 	ClassDB::bind_method({ "get_space" }, &World2D::get_space);
 	ClassDB::bind_method({ "get_direct_space_state" }, &World2D::get_direct_space_state);
 
+	BIND_PROPERTY(PropertyInfo(Variant::_RID, "canvas", PROPERTY_HINT_NONE, "", 0), "", "get_canvas");
 	BIND_PROPERTY(PropertyInfo(Variant::_RID, "space", PROPERTY_HINT_NONE, "", 0), "", "get_space");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "direct_space_state", PROPERTY_HINT_RESOURCE_TYPE, "Physics2DDirectSpaceState", 0), "",
 			"get_direct_space_state");

@@ -1,4 +1,5 @@
-// What viewports of one 2D world share: the space in which its physics happens, and which viewports those are.
+// What viewports of one 2D world share: the canvas that its items are drawn on, the space in which its physics happens, and which
+// viewports those are.
 #pragma once
 
 #include "core/resource.h"
@@ -10,6 +11,7 @@ class Viewport;
 class World2D : public Resource {
 	OBJECT_CLASS(World2D, Resource);
 
+	RID canvas;
 	RID space;
 	// Those in the tree; each leaves before it goes.
 	Set<Viewport *> viewports;
@@ -22,6 +24,7 @@ public:
 	World2D();
 	~World2D() override;
 
+	RID get_canvas() const { return canvas; }
 	RID get_space() const { return space; }
 	// Null while the space is not accessible.
 	Physics2DDirectSpaceState *get_direct_space_state() const;

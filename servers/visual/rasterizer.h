@@ -33,6 +33,14 @@ public:
 	virtual ~RasterizerStorage() = default;
 };
 
+// In pixels from each side.
+struct WindowMargins {
+	int left = 0;
+	int top = 0;
+	int right = 0;
+	int bottom = 0;
+};
+
 class Rasterizer {
 protected:
 	static Rasterizer *(*create_func)();
@@ -46,6 +54,8 @@ public:
 	virtual void begin_frame(double p_frame_step) = 0;
 	// Fills the window.
 	virtual void clear_screen(const Color &p_color) = 0;
+	// Paints the window black outside of them.
+	virtual void draw_window_margins(const WindowMargins &p_margins) = 0;
 	virtual void end_frame(bool p_swap_buffers) = 0;
 	virtual void finalize() = 0;
 	virtual bool is_low_end() const = 0;

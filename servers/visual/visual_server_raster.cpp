@@ -7,7 +7,7 @@ void VisualServerRaster::free(const RID &p_rid) {
 		return;
 	}
 	++change_count;
-	FAIL_IF(!storage->free(p_rid));
+	FAIL_IF(!viewport.free(p_rid) && !storage->free(p_rid));
 }
 
 void VisualServerRaster::draw(bool p_swap_buffers, double p_frame_step) {
@@ -15,6 +15,7 @@ void VisualServerRaster::draw(bool p_swap_buffers, double p_frame_step) {
 	change_count = 0;
 	rasterizer->begin_frame(p_frame_step);
 	rasterizer->clear_screen(default_clear_color);
+	rasterizer->draw_window_margins(black_bars);
 	rasterizer->end_frame(p_swap_buffers);
 	get_singleton()->emit_signal("frame_post_draw");
 }

@@ -2,12 +2,17 @@
 #pragma once
 
 #include "servers/visual/rasterizer.h"
+#include "servers/visual/visual_server_viewport.h"
 
 #include <memory>
 
 class VisualServerRaster : public VisualServer {
 	const std::unique_ptr<Rasterizer> rasterizer{ Rasterizer::create() };
 	RasterizerStorage *const storage = rasterizer->get_storage();
+
+	VisualServerCanvas canvas;
+	VisualServerViewport viewport{ canvas };
+	WindowMargins black_bars;
 
 	// What was changed since the last frame.
 	int change_count = 0;
@@ -46,6 +51,36 @@ public:
 		storage->texture_set_proxy(p_texture, p_proxy);
 	}
 	void texture_debug_usage(List<TextureInfo> *r_info) override { storage->texture_debug_usage(r_info); }
+
+	RID viewport_create() override { return viewport.viewport_create(); }
+	void viewport_attach_canvas(const RID &p_viewport, const RID &p_canvas) override {
+		++change_count;
+		viewport.viewport_attach_canvas(p_viewport, p_canvas);
+	}
+	void viewport_remove_canvas(const RID &p_viewport, const RID &p_canvas) override {
+		++change_count;
+		viewport.viewport_remove_canvas(p_viewport, p_canvas);
+	}
+	void viewport_set_canvas_transform(const RID &p_viewport, const RID &p_canvas, const Transform2D &p_offset) override {
+		++change_count;
+		viewport.viewport_set_canvas_transform(p_viewport, p_canvas, p_offset);
+	}
+	void viewport_set_canvas_stacking(const RID &p_viewport, const RID &p_canvas, int p_layer, int p_sublayer) override {
+		++change_count;
+		viewport.viewport_set_canvas_stacking(p_viewport, p_canvas, p_layer, p_sublayer);
+	}
+	const VisualServerViewport &get_viewports() const { return viewport; }
+
+	RID canvas_create() override { return canvas.canvas_create(); }
+	void canvas_set_parent(const RID &p_canvas, const RID &p_parent, float p_scale) override {
+		++change_count;
+		canvas.canvas_set_parent(p_canvas, p_parent, p_scale);
+	}
+
+	void black_bars_set_margins(int p_left, int p_top, int p_right, int p_bottom) override {
+		++change_count;
+		black_bars = { p_left, p_top, p_right, p_bottom };
+	}
 
 	void free(const RID &p_rid) override;
 
