@@ -2,6 +2,7 @@
 
 #include "core/os/os.h"
 #include "core/print_string.h"
+#include "core/script_debugger.h"
 #include "scene/main/scene_string_names.h"
 #include "scene/main/scene_tree.h"
 #include "scene/main/viewport.h"
@@ -58,11 +59,17 @@ void Node::_enter_tree() {
 	_set_input_groups(true);
 	++data.tree->node_count;
 	--orphan_node_count;
+	if (ScriptDebugger::get_singleton() && !data.filename.empty()) {
+		data.tree->_add_live_instance(this);
+	}
 }
 
 void Node::_exit_tree() {
 	FAIL_IF(!get_viewport());
 	FAIL_IF(!get_tree());
+	if (ScriptDebugger::get_singleton() && !data.filename.empty()) {
+		data.tree->_remove_live_instance(this);
+	}
 	--data.tree->node_count;
 	++orphan_node_count;
 	_set_input_groups(false);

@@ -4,8 +4,10 @@
 #include "core/message_queue.h"
 #include "core/os/dir_access.h"
 #include "core/os/input_event.h"
+#include "core/os/keyboard.h"
 #include "core/os/os.h"
 #include "core/project_settings.h"
+#include "core/script_debugger.h"
 #include "scene/main/scene_string_names.h"
 #include "scene/resources/packed_scene.h"
 #include "servers/visual_server.h"
@@ -143,6 +145,12 @@ void SceneTree::input_event(const Ref<InputEvent> &p_event) {
 	MainLoop::input_event(event);
 	_call_viewports("_vp_input", event);
 	_flush_unique_group_calls();
+	// Ends a run that an editor watches.
+	ScriptDebugger *debugger = ScriptDebugger::get_singleton();
+	const InputEventKey *key = debugger && debugger->is_remote() ? cast_to<InputEventKey>(event.ptr()) : nullptr;
+	if (key && key->is_pressed() && !key->is_echo() && key->get_scancode() == KEY_F8) {
+		debugger->request_quit();
+	}
 	if (!input_handled) {
 		_call_viewports("_vp_unhandled_input", event);
 		_flush_unique_group_calls();

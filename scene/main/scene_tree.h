@@ -126,6 +126,19 @@ private:
 	List<Ref<SceneTreeTimer>> timers;
 	SelfList<Node>::List transform_changes;
 
+	// An editor's changes to a scene, repeated in all its instances here. Nodes and resources have the editor's numbers.
+	struct LiveEdit {
+		Map<int, NodePath> node_paths;
+		Map<int, String> resource_paths;
+		// Instances elsewhere are left alone.
+		NodePath root = NodePath("/root");
+		String scene;
+		// Of each scene file, while somebody debugs.
+		Map<String, Set<ObjectID>> instances;
+		// What was taken out of an instance and may return, by the editor's number.
+		Map<ObjectID, Map<ObjectID, Node *>> kept_nodes;
+	} live_edit;
+
 	void _refresh_group_order(Group &r_group, bool p_use_priority = false);
 	// Visits the nodes that a group has now; `p_visit` returns false to stop.
 	template <typename Visit>
@@ -139,6 +152,15 @@ private:
 	void _call_viewports(const StringName &p_method, const Variant &p_arg = Variant());
 	void _change_scene(Node *p_to);
 	static void _run_idle_callbacks();
+
+	void _add_live_instance(Node *p_instance);
+	void _remove_live_instance(Node *p_instance);
+	// Calls `p_edit` with each instance of the edited scene and its node at the path.
+	template <typename Edit>
+	void _edit_instances(const NodePath &p_path, Edit p_edit);
+	template <typename Edit>
+	void _edit_node(int p_id, Edit p_edit);
+	Ref<Resource> _get_edited_resource(int p_id) const;
 
 	void _network_peer_connected(int p_id) { emit_signal("network_peer_connected", p_id); }
 	void _network_peer_disconnected(int p_id) { emit_signal("network_peer_disconnected", p_id); }
@@ -240,6 +262,28 @@ public:
 	int get_rpc_sender_id() const { return multiplayer->get_rpc_sender_id(); }
 	void set_refuse_new_network_connections(bool p_refuse) { multiplayer->set_refuse_new_network_connections(p_refuse); }
 	bool is_refusing_new_network_connections() const { return multiplayer->is_refusing_new_network_connections(); }
+
+	// For the debugger of a running project. Paths are those in the edited scene.
+	void debugger_request_tree();
+	void live_edit_set_root(const NodePath &p_root, const String &p_scene_path);
+	void live_edit_node_path(const NodePath &p_path, int p_id) { live_edit.node_paths[p_id] = p_path; }
+	void live_edit_res_path(const String &p_path, int p_id) { live_edit.resource_paths[p_id] = p_path; }
+	void live_edit_node_set(int p_id, const StringName &p_property, const Variant &p_value);
+	void live_edit_node_set_res(int p_id, const StringName &p_property, const String &p_path);
+	void live_edit_node_call(int p_id, const StringName &p_method, const Variant &p1 = Variant(), const Variant &p2 = Variant(),
+			const Variant &p3 = Variant(), const Variant &p4 = Variant(), const Variant &p5 = Variant());
+	void live_edit_res_set(int p_id, const StringName &p_property, const Variant &p_value);
+	void live_edit_res_set_res(int p_id, const StringName &p_property, const String &p_path);
+	void live_edit_res_call(int p_id, const StringName &p_method, const Variant &p1 = Variant(), const Variant &p2 = Variant(),
+			const Variant &p3 = Variant(), const Variant &p4 = Variant(), const Variant &p5 = Variant());
+	void live_edit_create_node(const NodePath &p_parent, const String &p_type, const String &p_name);
+	void live_edit_instance_node(const NodePath &p_parent, const String &p_path, const String &p_name);
+	void live_edit_remove_node(const NodePath &p_at);
+	void live_edit_remove_and_keep_node(const NodePath &p_at, ObjectID p_keep_id);
+	// The position is the editor's; here the node comes last.
+	void live_edit_restore_node(ObjectID p_id, const NodePath &p_at, int p_at_pos);
+	void live_edit_duplicate_node(const NodePath &p_at, const String &p_new_name);
+	void live_edit_reparent_node(const NodePath &p_at, const NodePath &p_new_place, const String &p_new_name, int p_at_pos);
 
 	// Nodes tell the tree what happens.
 	void notify_tree_changed();
