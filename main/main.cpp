@@ -21,6 +21,7 @@
 #include "core/translation.h"
 #include "core/version.h"
 #include "drivers/register_driver_types.h"
+#include "main/hvk_tool.h"
 #include "main/main_timer_sync.h"
 #include "main/performance.h"
 #include "main/startup_options.h"
@@ -68,6 +69,9 @@ constexpr Module MODULES[] = {
 constexpr int MAX_PHYSICS_STEPS = 8;
 
 StartupOptions options;
+// Runs in place of a project.
+bool is_tool = false;
+HvkToolOptions tool_options;
 MainTimerSync timer;
 int iterating = 0;
 bool force_redraw_requested = false;
@@ -370,6 +374,12 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	memnew(TranslationServer);
 	ClassDB::register_class<Performance>();
 	Engine::get_singleton()->add_singleton({ "Performance", memnew(Performance) });
+	if (p_argc > 0 && String::utf8(p_argv[0]) == "hvk-tool") {
+		is_tool = true;
+		tool_options = parse_hvk_tool_options(p_argc - 1, p_argv + 1);
+		register_scene_types();
+		return OK;
+	}
 	memnew(PackedData);
 	PackedData::get_singleton()->add_pack_source(memnew(ZipArchive));
 
@@ -489,6 +499,10 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 }
 
 bool Main::start() {
+	if (is_tool) {
+		OS::get_singleton()->set_exit_code(run_hvk_tool(tool_options) ? 0 : 1);
+		return false;
+	}
 	timer.init(OS::get_singleton()->get_ticks_usec());
 	const String script_path = get_script_path();
 	MainLoop *main_loop = script_path.empty() ? create_main_loop() : create_script_loop(script_path);
@@ -637,6 +651,11 @@ void Main::cleanup() {
 		Physics2DServer::get_singleton()->finish();
 		memdelete(Physics2DServer::get_singleton());
 	}
+	if (is_tool) {
+		unregister_scene_types();
+	}
+	// One that was made for a start that failed.
+	memdelete(ScriptDebugger::get_singleton());
 	OS::get_singleton()->finalize();
 	memdelete(PackedData::get_singleton());
 	memdelete(FileAccessNetworkClient::get_singleton());

@@ -16,6 +16,8 @@
 //
 // That is a scene, in ".tscn" files. Every other resource, and a scene in a ".tscene" file, has a header with its class and ends with
 // "[resource]" and its properties. Values are in the form of core/variant_parser.h.
+//
+// Projects that were converted hold binary scenes in ".tscene" files, which are read, too.
 #pragma once
 
 #include "core/io/resource_loader.h"
@@ -34,6 +36,9 @@ public:
 	void get_dependencies(const String &p_path, List<String> *p_dependencies, bool p_add_types = false) override;
 	// The file is replaced by one with the new paths, or stays as it is.
 	Error rename_dependencies(const String &p_path, const Map<String, String> &p_map) override;
+
+	// Writes the same scene or resource as a binary one. Nothing that it refers to is loaded, or has to exist.
+	static Error convert_file_to_binary(const String &p_source, const String &p_destination);
 };
 
 class ResourceFormatSaverText : public ResourceFormatSaver {

@@ -1,95 +1,15 @@
 #include "core/class_db.h"
+#include "core/io/resource_format_binary.h"
 #include "core/os/file_access.h"
 #include "core/project_settings.h"
 #include "core/variant_parser.h"
 #include "scene/resources/packed_scene.h"
 #include "scene/resources/resource_format_text.h"
+#include "scene/resources/resource_interactive_loader_text.h"
 
 static constexpr int TEXT_FORMAT_VERSION = 2;
 
-namespace {
-
-bool is_relative(const String &p_path) { return p_path.find("://") < 0 && p_path.is_rel_path(); }
-
-// Loads the other files one by one, then makes the resources one by one; the nodes of a scene are one step.
-class ResourceInteractiveLoaderText : public ResourceInteractiveLoader {
-	OBJECT_CLASS(ResourceInteractiveLoaderText, ResourceInteractiveLoader);
-
-public:
-	// Of the file. Names the resources that belong to it, and relative paths count from its folder.
-	const String path;
-	bool is_scene = false;
-	// Of the main resource of other files.
-	String res_type;
-	int resources_total = 0;
-	// For who only looks at the file: references are null.
-	bool ignore_resource_parsing = false;
-	// Read, and waiting for the next step.
-	VariantParser::Tag next_tag;
-	Error error = OK;
-
-	explicit ResourceInteractiveLoaderText(const String &p_path) : path(p_path) {}
-
-	// Takes the file over, and reads its header.
-	void open(FileAccess *p_file);
-	// `next_tag` becomes the next one; false at the end of the file and after an error.
-	bool read_tag();
-	const Variant *get_field(const char *p_name) const;
-	String resolve(const String &p_path) const;
-	FileAccess *get_file() const { return file.ptr(); }
-
-	void set_local_path(const String &p_local_path) override {}
-	Ref<Resource> get_resource() override { return resource; }
-	Error poll() override;
-	int get_stage() const override { return stage; }
-	int get_stage_count() const override { return resources_total; }
-	void set_translation_remapped(bool p_remapped) override { translation_remapped = p_remapped; }
-
-private:
-	enum Item {
-		ITEM_TAG,
-		ITEM_ASSIGNMENT,
-		ITEM_END,
-		ITEM_BAD,
-	};
-
-	FileAccessRef file;
-	VariantParser::StreamFile stream;
-	VariantParser::ResourceCallbacks callbacks;
-	int lines = 1;
-	String error_text;
-	int stage = 0;
-	bool translation_remapped = false;
-	// What values may refer to, by number; held until the load is over.
-	HashMap<int, Ref<Resource>> ext_resources;
-	HashMap<int, Ref<Resource>> sub_resources;
-	HashMap<int, String> ext_paths;
-	Ref<Resource> resource;
-
-	Error _fail(Error p_error, const String &p_text);
-	Item _read_item(String &r_key, Variant &r_value);
-	Ref<Resource> _create(const String &p_type);
-	Error _read_ext_resource();
-	Error _read_sub_resource();
-	Error _read_main_resource();
-	Error _finish(const Ref<Resource> &p_resource);
-
-	Error _read_scene();
-	bool _read_node(SceneState &r_state);
-	bool _read_connection(SceneState &r_state);
-	bool _read_editable(SceneState &r_state);
-	bool _read_next_tag();
-
-	static Error _read_reference_id(VariantParser::Stream *p_stream, int &r_id, int &r_line, String &r_error_text);
-	static Error _find_ext_resource(
-			void *p_loader, VariantParser::Stream *p_stream, Ref<Resource> &r_resource, int &r_line, String &r_error_text);
-	static Error _find_sub_resource(
-			void *p_loader, VariantParser::Stream *p_stream, Ref<Resource> &r_resource, int &r_line, String &r_error_text);
-	static Error _load_named_resource(
-			void *p_loader, VariantParser::Stream *p_stream, Ref<Resource> &r_resource, int &r_line, String &r_error_text);
-};
-
-}
+static bool is_relative(const String &p_path) { return p_path.find("://") < 0 && p_path.is_rel_path(); }
 
 // Nothing of the file is read after the first error.
 Error ResourceInteractiveLoaderText::_fail(Error p_error, const String &p_text) {
@@ -194,7 +114,8 @@ Error ResourceInteractiveLoaderText::_read_ext_resource() {
 	}
 	const int id = *get_field("id");
 	const String ext_path = resolve(*get_field("path"));
-	const Ref<Resource> loaded = ResourceLoader::load(ext_path);
+	const Ref<Resource> loaded =
+			placeholders ? placeholders->get_external(*get_field("path"), *get_field("type")) : ResourceLoader::load(ext_path);
 	if (loaded.is_null()) {
 		if (ResourceLoader::get_abort_on_missing_resources()) {
 			return _fail(ERR_FILE_CORRUPT, "[ext_resource] referenced nonexistent resource at: " + ext_path);
@@ -291,6 +212,11 @@ Error ResourceInteractiveLoaderText::_finish(const Ref<Resource> &p_resource) {
 }
 
 Error ResourceInteractiveLoaderText::_read_scene() {
+	const Ref<PackedScene> scene = _read_nodes();
+	return scene.is_valid() ? _finish(scene) : error;
+}
+
+Ref<PackedScene> ResourceInteractiveLoaderText::_read_nodes() {
 	Ref<PackedScene> scene;
 	scene.instance();
 	SceneState &state = *scene->get_state().ptr();
@@ -304,10 +230,11 @@ Error ResourceInteractiveLoaderText::_read_scene() {
 		} else if (next_tag.name == "editable") {
 			goes_on = _read_editable(state);
 		} else {
-			return _fail(ERR_FILE_CORRUPT, "Unknown tag in scene: " + next_tag.name);
+			_fail(ERR_FILE_CORRUPT, "Unknown tag in scene: " + next_tag.name);
+			goes_on = false;
 		}
 	}
-	return error == OK ? _finish(scene) : error;
+	return error == OK ? scene : Ref<PackedScene>();
 }
 
 bool ResourceInteractiveLoaderText::_read_node(SceneState &r_state) {
@@ -453,6 +380,10 @@ Error ResourceInteractiveLoaderText::_find_sub_resource(
 	if (err != OK || loader.ignore_resource_parsing) {
 		return err;
 	}
+	if (loader.placeholders) {
+		r_resource = loader.placeholders->get_local(id);
+		return OK;
+	}
 	const Ref<Resource> *found = loader.sub_resources.getptr(id);
 	if (!found) {
 		r_error_text = "Can't load cached sub-resource: " + loader.path + "::" + itos(id);
@@ -477,7 +408,9 @@ Error ResourceInteractiveLoaderText::_load_named_resource(
 		r_error_text = "Expected ')'";
 		return ERR_PARSE_ERROR;
 	}
-	if (!loader.ignore_resource_parsing) {
+	if (loader.placeholders) {
+		r_resource = loader.placeholders->get_external(named, String());
+	} else if (!loader.ignore_resource_parsing) {
 		r_resource = ResourceLoader::load(named);
 		if (r_resource.is_null()) {
 			r_error_text = "Can't load resource at path: '" + named + "'.";
@@ -485,6 +418,17 @@ Error ResourceInteractiveLoaderText::_load_named_resource(
 		}
 	}
 	return OK;
+}
+
+// Who reads the file instead; null for text.
+static Ref<ResourceFormatLoader> find_binary_loader(const String &p_path) {
+	if (p_path.get_extension().to_lower() != "tscene") {
+		return nullptr;
+	}
+	const FileAccessRef file(FileAccess::open(p_path, FileAccess::READ));
+	uint8_t magic[4] = {};
+	const bool is_binary = file && file->get_buffer(magic, 4) == 4 && (!memcmp(magic, "RSRC", 4) || !memcmp(magic, "RSCC", 4));
+	return is_binary ? memnew(ResourceFormatLoaderBinary) : nullptr;
 }
 
 // Null when the file can't be opened; other errors stand in the loader.
@@ -501,6 +445,9 @@ static Ref<ResourceInteractiveLoaderText> open_text(const String &p_path, const 
 
 Ref<ResourceInteractiveLoader> ResourceFormatLoaderText::load_interactive(
 		const String &p_path, const String &p_original_path, Error *r_error) {
+	if (const Ref<ResourceFormatLoader> binary = find_binary_loader(p_path); binary.is_valid()) {
+		return binary->load_interactive(p_path, p_original_path, r_error);
+	}
 	if (r_error) {
 		*r_error = ERR_CANT_OPEN;
 	}
@@ -535,6 +482,10 @@ String ResourceFormatLoaderText::get_resource_type(const String &p_path) const {
 }
 
 void ResourceFormatLoaderText::get_dependencies(const String &p_path, List<String> *p_dependencies, bool p_add_types) {
+	if (const Ref<ResourceFormatLoader> binary = find_binary_loader(p_path); binary.is_valid()) {
+		binary->get_dependencies(p_path, p_dependencies, p_add_types);
+		return;
+	}
 	const Ref<ResourceInteractiveLoaderText> steps = open_text(p_path, String());
 	FAIL_IF(steps.is_null(), "Cannot open file '" + p_path + "'.");
 	steps->ignore_resource_parsing = true;
@@ -548,6 +499,9 @@ void ResourceFormatLoaderText::get_dependencies(const String &p_path, List<Strin
 
 // The header and the references are written anew; the rest is copied as it is.
 Error ResourceFormatLoaderText::rename_dependencies(const String &p_path, const Map<String, String> &p_map) {
+	if (const Ref<ResourceFormatLoader> binary = find_binary_loader(p_path); binary.is_valid()) {
+		return binary->rename_dependencies(p_path, p_map);
+	}
 	const Ref<ResourceInteractiveLoaderText> steps = open_text(p_path, String());
 	FAIL_IF_V(steps.is_null(), ERR_CANT_OPEN, "Cannot open file '" + p_path + "'.");
 	steps->ignore_resource_parsing = true;
