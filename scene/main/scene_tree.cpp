@@ -95,10 +95,10 @@ bool SceneTree::idle(float p_time) {
 	++root_lock;
 	MainLoop::idle(p_time);
 	idle_process_time = p_time;
-	emit_signal("idle_frame");
 	if (multiplayer_poll) {
 		multiplayer->poll();
 	}
+	emit_signal("idle_frame");
 	MessageQueue::get_singleton()->flush();
 	_deliver_transform_changes();
 	_notify_process_group(SceneStringNames::get_singleton()->idle_process_internal, Node::NOTIFICATION_INTERNAL_PROCESS);

@@ -70,6 +70,7 @@ class Actor : public Node {
 protected:
 	static void _bind_methods() {
 		ClassDB::bind_method({ "hit", "points" }, &Actor::hit);
+		ClassDB::bind_method({ "take_item", "item" }, &Actor::take_item);
 		ClassDB::bind_method({ "leave" }, &Actor::leave);
 		ClassDB::bind_method({ "set_health", "health" }, &Actor::set_health);
 		ClassDB::bind_method({ "get_health" }, &Actor::get_health);
@@ -80,6 +81,7 @@ public:
 	std::string events;
 
 	void hit(int p_points) { _note("hit " + itos(p_points)); }
+	void take_item(Object *p_item) { _note(p_item->get_class()); }
 	void leave() { get_tree()->set_network_peer(nullptr); }
 	void set_health(int p_health) {
 		health = p_health;
@@ -337,6 +339,26 @@ TEST_F(Multiplayer, BrokenPacketsChangeNothing) {
 	receive(2, '\2' + number(1) + "Level/Actor");
 	receive(2, '\2' + number(2));
 	EXPECT_EQ(take_sent(), (std::vector<Packet>{ { 2, RELIABLE, '\3' + text("Level/Actor") }, { 2, RELIABLE, '\3' + text("") } }));
+}
+
+TEST_F(Multiplayer, WholeObjectsPassOnlyWhenAllowed) {
+	const Ref<MultiplayerAPI> api = stage.tree->get_multiplayer();
+	actor->rpc_config("take_item", RPC_MODE_REMOTE);
+	const Ref<Resource> item(memnew(Resource));
+	std::string packet;
+	for (const bool is_allowed : { false, true }) {
+		api->set_allow_object_decoding(is_allowed);
+		actor->call("rpc_id", 2, "take_item", item);
+		packet = std::get<2>(take_sent().back());
+		receive(2, packet);
+		EXPECT_EQ(actor->take(), is_allowed ? "Resource by 2" : "EncodedObjectAsID by 2");
+	}
+	api->set_allow_object_decoding(false);
+	const Silence silence;
+	Reports reports;
+	receive(2, packet);
+	EXPECT_TRUE(reports.has("Unable to decode RPC argument."));
+	EXPECT_EQ(actor->take(), "");
 }
 
 // Whoever announces paths without end stops being answered, and can still call.
