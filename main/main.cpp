@@ -27,13 +27,17 @@
 #include "main/startup_options.h"
 #include "main/window_settings.h"
 #include "modules/bmp/register_types.h"
+#include "modules/dds/register_types.h"
 #include "modules/hdr/register_types.h"
 #include "modules/jpg/register_types.h"
 #include "modules/mbedtls/register_types.h"
 #include "modules/opensimplex/register_types.h"
+#include "modules/pvr/register_types.h"
 #include "modules/regex/register_types.h"
 #include "modules/squish/register_types.h"
 #include "modules/tga/register_types.h"
+#include "modules/tiff/register_types.h"
+#include "modules/webp/register_types.h"
 #include "modules/zbscript/register_types.h"
 #include "scene/main/scene_tree.h"
 #include "scene/main/viewport.h"
@@ -55,14 +59,18 @@ struct Module {
 // In the order in which they come, and go.
 constexpr Module MODULES[] = {
 	{ register_bmp_types, unregister_bmp_types },
+	{ register_dds_types, unregister_dds_types },
+	{ register_tiff_types, unregister_tiff_types },
 	{ register_zbscript_types, unregister_zbscript_types },
 	{ register_hdr_types, unregister_hdr_types },
 	{ register_jpg_types, unregister_jpg_types },
 	{ register_mbedtls_types, unregister_mbedtls_types },
 	{ register_opensimplex_types, unregister_opensimplex_types },
+	{ register_pvr_types, unregister_pvr_types },
 	{ register_regex_types, unregister_regex_types },
 	{ register_squish_types, unregister_squish_types },
 	{ register_tga_types, unregister_tga_types },
+	{ register_webp_types, unregister_webp_types },
 };
 
 // More in one frame would only make the next one late too.

@@ -16,19 +16,21 @@
 #include "scene/main/viewport.h"
 #include "scene/resources/packed_scene.h"
 #include "scene/resources/resource_format_text.h"
-#include "scene/resources/texture.h"
+#include "scene/resources/stream_texture.h"
 #include "scene/resources/world_2d.h"
 
 // What scenes add to the resource formats.
 struct SceneFormats {
 	const Ref<ResourceFormatSaverText> text_saver{ memnew(ResourceFormatSaverText) };
 	const Ref<ResourceFormatLoaderText> text_loader{ memnew(ResourceFormatLoaderText) };
+	const Ref<ResourceFormatLoaderStreamTexture> stream_texture_loader{ memnew(ResourceFormatLoaderStreamTexture) };
 };
 static SceneFormats *formats = nullptr;
 
 void register_scene_types() {
 	SceneStringNames::create();
 	formats = memnew(SceneFormats);
+	ResourceLoader::add_resource_format_loader(formats->stream_texture_loader);
 	ResourceSaver::add_resource_format_saver(formats->text_saver, true);
 	ResourceLoader::add_resource_format_loader(formats->text_loader, true);
 
@@ -42,6 +44,7 @@ void register_scene_types() {
 	ClassDB::register_class<ResourcePreloader>();
 	ClassDB::register_class<World2D>();
 	ClassDB::register_virtual_class<Texture>();
+	ClassDB::register_class<StreamTexture>();
 	ClassDB::register_class<ImageTexture>();
 	ClassDB::register_virtual_class<CanvasItem>();
 	ClassDB::register_class<Node2D>();
@@ -58,6 +61,7 @@ void register_scene_types() {
 }
 
 void unregister_scene_types() {
+	ResourceLoader::remove_resource_format_loader(formats->stream_texture_loader);
 	ResourceLoader::remove_resource_format_loader(formats->text_loader);
 	ResourceSaver::remove_resource_format_saver(formats->text_saver);
 	memdelete(formats);

@@ -8,11 +8,10 @@
 class FileAccess;
 
 class ImageFormatLoader {
-protected:
+public:
 	// From where the file stands to its end.
 	static Error read_rest(FileAccess *p_file, PoolVector<uint8_t> &r_bytes);
 
-public:
 	// Reads from where the file stands and leaves it open. With `p_force_linear` the stored colours are taken for linear ones;
 	// `p_scale` is for formats without a size of their own.
 	virtual Error load_image(const Ref<Image> &p_image, FileAccess *p_file, bool p_force_linear, float p_scale) = 0;

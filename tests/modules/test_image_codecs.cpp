@@ -1,9 +1,11 @@
-// The picture files that need no library: BMP, TGA and Radiance.
+// The picture files that are neither PNG nor JPEG.
 #include "core/io/file_access_memory.h"
 #include "core/io/image_loader.h"
 #include "modules/bmp/register_types.h"
 #include "modules/hdr/register_types.h"
 #include "modules/tga/register_types.h"
+#include "modules/tiff/register_types.h"
+#include "modules/webp/register_types.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
@@ -51,6 +53,26 @@ std::string hdr(const std::string &p_size, const std::string &p_pixels) {
 	return "#?RADIANCE\n# A comment\nFORMAT=32-bit_rle_rgbe\n\n" + p_size + "\n" + hex(p_pixels);
 }
 
+// Grey, in one strip.
+std::string tiff(int p_width, int p_height, int p_bits, int p_compression, const std::string &p_pixels) {
+	const std::string pixels = hex(p_pixels);
+	const int values[][2] = { { 256, p_width }, { 257, p_height }, { 258, p_bits }, { 259, p_compression }, { 262, 1 }, { 273, 110 },
+		{ 278, p_height }, { 279, int(pixels.size()) } };
+	std::string file = hex("49492a0008000000") + number(std::size(values), 2);
+	for (const auto &value : values) {
+		file += number(value[0], 2) + number(4, 2) + number(1, 4) + number(value[1], 4);
+	}
+	return file + number(0, 4) + pixels;
+}
+
+std::string webp(const std::string &p_lossless_data) {
+	const std::string data = hex(p_lossless_data);
+	return "RIFF" + number(12 + data.size(), 4) + "WEBPVP8L" + number(data.size(), 4) + data;
+}
+
+// 2 x 2 pixels without what tells of alpha.
+const char *const WEBP_PIXELS = "1f201048de1f3a8df9171014fc1fddfc47640fe0060c11fd0f0100";
+
 class ImageCodecs : public testing::Test {
 protected:
 	Reports reports;
@@ -60,11 +82,15 @@ protected:
 		register_bmp_types();
 		register_hdr_types();
 		register_tga_types();
+		register_tiff_types();
+		register_webp_types();
 	}
 	static void TearDownTestSuite() {
 		unregister_bmp_types();
 		unregister_hdr_types();
 		unregister_tga_types();
+		unregister_tiff_types();
+		unregister_webp_types();
 	}
 
 	// Behind other bytes, as in a file that wraps a picture.
@@ -106,6 +132,12 @@ TEST_F(ImageCodecs, ReadPixels) {
 		{ "narrow.hdr", hdr("-Y 1 +X 2", "0202000202020002"), 2, 1, "0000000000000000" },
 		{ "runs.hdr", hdr("-Y 2 +X 8", "0202000888ff080000000000000000880084810481818181" + repeat("ff000081", 8)), 8, 2,
 				repeat("00010088", 16) },
+
+		{ "grey.tif", tiff(2, 2, 8, 1, "01020304"), 2, 2, "010101ff020202ff030303ff040404ff" },
+		{ "deep.tiff", tiff(1, 1, 16, 1, "0080"), 1, 1, "808080ff" },
+		{ "runs.tif", tiff(2, 1, 8, 32773, "ff05"), 2, 1, "050505ff050505ff" },
+		{ "fax.tif", tiff(8, 2, 1, 4, "c0"), 8, 2, repeat("000000ff", 16) },
+		{ "opaque.webp", webp("2f014000" + std::string("00") + WEBP_PIXELS), 2, 2, "ff000000ff000000ffffffff" },
 	};
 	for (const auto &test : cases) {
 		const Ref<Image> image(memnew(Image));
@@ -153,6 +185,17 @@ TEST_F(ImageCodecs, RefuseWhatTheyCantRead) {
 		{ "empty_run.hdr", hdr("-Y 1 +X 8", "020200080000000000000000"), ERR_FILE_CORRUPT, "" },
 		{ "short_run.hdr", hdr("-Y 1 +X 8", "020200088800880088000800"), ERR_FILE_CORRUPT, "" },
 		{ "boastful.hdr", hdr("-Y 16384 +X 16384", "02024000ff00ff00"), ERR_FILE_CORRUPT, "The HDR file ends too early." },
+
+		{ "nothing.tif", "", ERR_FILE_CORRUPT, "TIFF: " },
+		{ "large.tif", tiff(16385, 1, 1, 4, "c0"), ERR_FILE_CORRUPT, "" },
+		{ "boastful.tif", tiff(16384, 16384, 8, 1, "01020304"), ERR_FILE_CORRUPT, "" },
+		{ "boastful_fax.tif", tiff(16384, 16384, 1, 4, "c0"), ERR_FILE_CORRUPT, "" },
+		{ "unknown_compression.tif", tiff(2, 2, 8, 77, "01020304"), ERR_FILE_CORRUPT, "" },
+
+		{ "nothing.webp", "", ERR_FILE_CORRUPT, "src_image_len == 0" },
+		{ "header.webp", "RIFF", ERR_FILE_CORRUPT, "" },
+		{ "short.webp", webp(std::string("2f01400000") + WEBP_PIXELS).substr(0, 30), ERR_FILE_CORRUPT, "" },
+		{ "boastful.webp", webp(std::string("2fffffff0f") + WEBP_PIXELS), ERR_FILE_CORRUPT, "claims a size that can't be right." },
 	};
 	for (const auto &test : cases) {
 		const Ref<Image> image(memnew(Image));
@@ -184,4 +227,37 @@ TEST_F(ImageCodecs, ReadBuffers) {
 	EXPECT_EQ(image->load_bmp_from_buffer(to_pool("BM")), ERR_PARSE_ERROR);
 	EXPECT_TRUE(reports.has("Failed to load BMP image."));
 	EXPECT_EQ(image->get_width(), 2);
+}
+
+TEST_F(ImageCodecs, WebPPacksWithLoss) {
+	const struct {
+		Image::Format format;
+		Color color;
+		Image::Format read_format;
+		float quality;
+	} cases[] = {
+		{ Image::FORMAT_LA8, Color(0.5, 0.5, 0.5, 1), Image::FORMAT_RGB8, 0.8f },
+		{ Image::FORMAT_LA8, Color(0.5, 0.5, 0.5, 0.5), Image::FORMAT_RGBA8, 1.5f },
+		{ Image::FORMAT_RGBAF, Color(0.5, 0.5, 0.5, 0.5), Image::FORMAT_RGB8, -1 },
+	};
+	for (const auto &test : cases) {
+		const Ref<Image> image(memnew(Image(20, 10, false, test.format)));
+		image->fill(test.color);
+		const PoolVector<uint8_t> packed = Image::lossy_packer(image, test.quality);
+		EXPECT_EQ(memcmp(packed.read().ptr(), "WEBPRIFF", 8), 0);
+		const Ref<Image> read = Image::lossy_unpacker(packed);
+		EXPECT_EQ(read->get_format(), test.read_format);
+		EXPECT_EQ(read->get_size(), Size2(20, 10));
+		read->lock();
+		EXPECT_NEAR(read->get_pixel(3, 3).r, 0.5, 0.02);
+		EXPECT_NEAR(read->get_pixel(3, 3).a, test.read_format == Image::FORMAT_RGBA8 ? 0.5 : 1, 0.02);
+		read->unlock();
+		EXPECT_TRUE(Image::lossy_unpacker(packed.subarray(0, 3)).is_null());
+		EXPECT_TRUE(reports.has("size <= 0"));
+		EXPECT_TRUE(Image::lossy_unpacker(packed.subarray(4, packed.size() - 1)).is_null());
+		EXPECT_TRUE(Image::lossy_unpacker(packed.subarray(0, 20)).is_null());
+		EXPECT_TRUE(reports.has("Error unpacking WEBP image."));
+	}
+	EXPECT_TRUE(Image::lossy_packer(Ref<Image>(memnew(Image(4, 4, false, Image::FORMAT_ETC))), 1).empty());
+	EXPECT_TRUE(Image::lossy_packer(Ref<Image>(memnew(Image)), 1).empty());
 }

@@ -1,0 +1,4 @@
+#pragma once
+
+void register_pvr_types();
+void unregister_pvr_types();

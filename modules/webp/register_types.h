@@ -1,0 +1,4 @@
+#pragma once
+
+void register_webp_types();
+void unregister_webp_types();
