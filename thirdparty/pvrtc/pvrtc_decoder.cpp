@@ -100,49 +100,60 @@ int64_t get_pvrtc_size(bool p_is_2bit, int p_width, int p_height) {
 	return std::has_single_bit(columns) && std::has_single_bit(rows) ? int64_t(columns) * rows * 8 : 0;
 }
 
+static Window load_window(const uint8_t *p_blocks, bool p_is_2bit, int p_columns, int p_rows, int p_column, int p_row) {
+	Window window = {};
+	for (int i = 0; i < 4; ++i) {
+		const int column = std::min(p_column + (i & 1), p_columns - 1), row = std::min(p_row + (i >> 1), p_rows - 1);
+		const uint8_t *block = p_blocks + int64_t(twiddle_uv(p_rows, p_columns, row, column)) * 8;
+		unpack_colors(load_word(block + 4), window.first[i], window.second[i]);
+		unpack_modulations(block, p_is_2bit, (i & 1) * (p_is_2bit ? 8 : 4), (i >> 1) * BLOCK_HEIGHT, window);
+	}
+	return window;
+}
+
+static void decompress_pixel(const Window &p_window, bool p_is_2bit, int p_x, int p_y, uint8_t *r_pixel) {
+	// In the right half of the left blocks, or the left half of the right ones.
+	const int u = p_is_2bit ? (p_x & 7) | (~p_x & 4) << 1 : (p_x & 3) | (~p_x & 2) << 1;
+	const int v = (p_y & 3) | (~p_y & 2) << 1;
+	const int x = u - (p_is_2bit ? 4 : 2), y = v - BLOCK_HEIGHT / 2;
+	const Color first = interpolate_colors(p_window.first, p_is_2bit, x, y);
+	const Color second = interpolate_colors(p_window.second, p_is_2bit, x, y);
+
+	const uint8_t(*modulations)[16] = p_window.modulations;
+	const int modulation = modulations[v][u];
+	const bool mode = p_window.modes[v][u];
+	int weight = WEIGHTS[modulation];
+	if (mode && !p_is_2bit) {
+		weight = PUNCH_THROUGH_WEIGHTS[modulation];
+	} else if (mode && ((u ^ v) & 1)) {
+		weight = (WEIGHTS[modulations[v - 1][u]] + WEIGHTS[modulations[v + 1][u]] + WEIGHTS[modulations[v][u - 1]] +
+						 WEIGHTS[modulations[v][u + 1]] + 2) /
+				4;
+	}
+	for (int i = 0; i < 4; ++i) {
+		r_pixel[i] = uint8_t((first.channels[i] * 8 + weight * (second.channels[i] - first.channels[i])) >> 3);
+	}
+	if (mode && !p_is_2bit && modulation == 2) {
+		r_pixel[3] = 0;
+	}
+}
+
 void decompress_pvrtc(const uint8_t *p_blocks, bool p_is_2bit, int p_width, int p_height, uint8_t *r_pixels) {
 	const int block_width = p_is_2bit ? 8 : 4;
 	const int columns = get_column_count(p_is_2bit, p_width), rows = get_row_count(p_height);
-	Window window = {};
-	int known_column = -1, known_row = -1;
-	for (int y = 0; y < p_height; ++y) {
-		const int row = std::min(std::max(y - BLOCK_HEIGHT / 2, 0) / BLOCK_HEIGHT, rows - 1);
-		for (int x = 0; x < p_width; ++x, r_pixels += 4) {
-			const int column = std::min(std::max(x - block_width / 2, 0) / block_width, columns - 1);
-			if (column != known_column || row != known_row) {
-				known_column = column;
-				known_row = row;
-				for (int i = 0; i < 4; ++i) {
-					const int block_column = std::min(column + (i & 1), columns - 1), block_row = std::min(row + (i >> 1), rows - 1);
-					const uint8_t *block = p_blocks + int64_t(twiddle_uv(rows, columns, block_row, block_column)) * 8;
-					unpack_colors(load_word(block + 4), window.first[i], window.second[i]);
-					unpack_modulations(block, p_is_2bit, (i & 1) * block_width, (i >> 1) * BLOCK_HEIGHT, window);
+	// From the middle of each block to the middle of the next one the same four blocks count; those at the edges reach on to them.
+	for (int row = 0, top = 0; top < p_height; ++row) {
+		const int bottom = row == rows - 1 ? p_height : std::min(p_height, (row + 1) * BLOCK_HEIGHT + BLOCK_HEIGHT / 2);
+		for (int column = 0, left = 0; left < p_width; ++column) {
+			const int right = column == columns - 1 ? p_width : std::min(p_width, (column + 1) * block_width + block_width / 2);
+			const Window window = load_window(p_blocks, p_is_2bit, columns, rows, column, row);
+			for (int y = top; y < bottom; ++y) {
+				for (int x = left; x < right; ++x) {
+					decompress_pixel(window, p_is_2bit, x, y, r_pixels + (int64_t(y) * p_width + x) * 4);
 				}
 			}
-
-			// The right half of the left blocks, and the left half of the right ones.
-			const int u = p_is_2bit ? (x & 7) | (~x & 4) << 1 : (x & 3) | (~x & 2) << 1;
-			const int v = (y & 3) | (~y & 2) << 1;
-			const Color first = interpolate_colors(window.first, p_is_2bit, u - block_width / 2, v - BLOCK_HEIGHT / 2);
-			const Color second = interpolate_colors(window.second, p_is_2bit, u - block_width / 2, v - BLOCK_HEIGHT / 2);
-
-			const uint8_t(*modulations)[16] = window.modulations;
-			const int modulation = modulations[v][u];
-			const bool mode = window.modes[v][u];
-			int weight = WEIGHTS[modulation];
-			if (mode && !p_is_2bit) {
-				weight = PUNCH_THROUGH_WEIGHTS[modulation];
-			} else if (mode && ((u ^ v) & 1)) {
-				weight = (WEIGHTS[modulations[v - 1][u]] + WEIGHTS[modulations[v + 1][u]] + WEIGHTS[modulations[v][u - 1]] +
-								 WEIGHTS[modulations[v][u + 1]] + 2) /
-						4;
-			}
-			for (int i = 0; i < 4; ++i) {
-				r_pixels[i] = uint8_t((first.channels[i] * 8 + weight * (second.channels[i] - first.channels[i])) >> 3);
-			}
-			if (mode && !p_is_2bit && modulation == 2) {
-				r_pixels[3] = 0;
-			}
+			left = right;
 		}
+		top = bottom;
 	}
 }
