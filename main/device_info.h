@@ -1,6 +1,7 @@
 // What the program notes about the machine it runs on. Nothing is collected: every text is empty.
 #pragma once
 
+#include "core/dictionary.h"
 #include "core/ustring.h"
 
 class DeviceInfo {
@@ -10,3 +11,7 @@ public:
 	String get_cpu_text() const { return String(); }
 	String get_gpu_text() const { return String(); }
 };
+
+// Keeps the texts in an encrypted file, together with whether they differ from what the last start found there. A file that can't be
+// read is left alone after a report.
+void store_device_info(const String &p_path, const String &p_pass_phrase, const Dictionary &p_texts);

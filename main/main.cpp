@@ -21,6 +21,7 @@
 #include "core/translation.h"
 #include "core/version.h"
 #include "drivers/register_driver_types.h"
+#include "main/device_info.h"
 #include "main/hvk_tool.h"
 #include "main/main_timer_sync.h"
 #include "main/performance.h"
@@ -503,6 +504,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 		ScriptDebugger::get_singleton()->profiling_start();
 	}
 	are_types_registered = true;
+	hvk_cache_device_info();
 	return OK;
 }
 
@@ -537,6 +539,23 @@ bool Main::start() {
 	set_project_icon();
 	OS::get_singleton()->set_main_loop(main_loop);
 	return true;
+}
+
+void Main::hvk_cache_device_info() {
+	const OS *os = OS::get_singleton();
+	const String directory = os->get_config_path().plus_file(os->get_product_dir_name());
+	const DirAccessRef dir(DirAccess::create(DirAccess::ACCESS_FILESYSTEM));
+	if (!dir->dir_exists(directory) && dir->make_dir_recursive(directory) != OK) {
+		return;
+	}
+	const DeviceInfo info;
+	Dictionary texts;
+	texts["os"] = info.get_os_text();
+	texts["memory"] = info.get_memory_text();
+	texts["cpu"] = info.get_cpu_text();
+	texts["gpu"] = info.get_gpu_text();
+	store_device_info(directory.plus_file("user_data_statistics.cfg"),
+			global_def_hidden("application/config/device_statistics_pass_phrase", 2, ""), texts);
 }
 
 bool Main::is_iterating() { return iterating > 0; }

@@ -18,4 +18,6 @@ public:
 	// The window's content is lost: the next frame draws even if nothing has changed.
 	static void force_redraw();
 	static void cleanup();
+	// Notes on what machine the player runs.
+	static void hvk_cache_device_info();
 };
