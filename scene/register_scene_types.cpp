@@ -1,6 +1,7 @@
 #include "scene/register_scene_types.h"
 
 #include "core/class_db.h"
+#include "core/project_settings.h"
 #include "scene/2d/area_2d.h"
 #include "scene/2d/audio_stream_player_2d.h"
 #include "scene/3d/listener.h"
@@ -14,6 +15,7 @@
 #include "scene/main/scene_tree.h"
 #include "scene/main/timer.h"
 #include "scene/main/viewport.h"
+#include "scene/main/window_interface.h"
 #include "scene/resources/packed_scene.h"
 #include "scene/resources/resource_format_text.h"
 #include "scene/resources/stream_texture.h"
@@ -42,22 +44,31 @@ void register_scene_types() {
 	ClassDB::register_class<Timer>();
 	ClassDB::register_class<CanvasLayer>();
 	ClassDB::register_class<ResourcePreloader>();
-	ClassDB::register_class<World2D>();
-	ClassDB::register_virtual_class<Texture>();
-	ClassDB::register_class<StreamTexture>();
-	ClassDB::register_class<ImageTexture>();
+	ClassDB::register_class<Spatial>();
+	ClassDB::register_class<Listener>();
 	ClassDB::register_virtual_class<CanvasItem>();
 	ClassDB::register_class<Node2D>();
 	ClassDB::register_virtual_class<CollisionObject2D>();
 	ClassDB::register_class<Area2D>();
-	ClassDB::register_class<Spatial>();
-	ClassDB::register_class<Listener>();
+	ClassDB::register_class<World2D>();
+	ClassDB::register_virtual_class<Texture>();
+	ClassDB::register_class<StreamTexture>();
+	ClassDB::register_class<ImageTexture>();
 	ClassDB::register_class<AudioStreamPlayer>();
 	ClassDB::register_class<AudioStreamPlayer2D>();
-	ClassDB::register_class<SceneTree>();
-	ClassDB::register_virtual_class<SceneTreeTimer>();
 	ClassDB::register_virtual_class<SceneState>();
 	ClassDB::register_class<PackedScene>();
+	ClassDB::register_class<SceneTree>();
+	ClassDB::register_virtual_class<SceneTreeTimer>();
+	ClassDB::register_class<WindowInterface>();
+
+	for (int i = 1; i <= 20; ++i) {
+		const String layer = "/layer_" + itos(i);
+		global_def_hidden("layer_names/2d_render" + layer, 2, "");
+		global_def_hidden("layer_names/2d_physics" + layer, 2, "");
+		global_def("layer_names/3d_render" + layer, "");
+		global_def("layer_names/3d_physics" + layer, "");
+	}
 }
 
 void unregister_scene_types() {

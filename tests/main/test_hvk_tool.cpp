@@ -1,5 +1,6 @@
+#include "core/io/resource_loader.h"
 #include "main/hvk_tool.h"
-#include "tests/scene/scene_types.h"
+#include "scene/resources/resource_format_text.h"
 #include "tests/temporary_dir.h"
 
 #include <gtest/gtest.h>
@@ -7,9 +8,12 @@
 namespace {
 
 struct Project {
-	TemporaryDir dir;
+	const TemporaryDir dir;
+	const Ref<ResourceFormatLoaderText> loader{ memnew(ResourceFormatLoaderText) };
 
+	~Project() { ResourceLoader::remove_resource_format_loader(loader); }
 	Project() {
+		ResourceLoader::add_resource_format_loader(loader, true);
 		dir.write("old/project.tarvo", "config_version=4\n");
 		dir.write("old/sub/.zbignore", "");
 		dir.write("old/sub/lamp.zb", "extends Node\n");

@@ -560,7 +560,7 @@ class Pane : public WindowInterface {
 	OBJECT_CLASS(Pane, WindowInterface);
 
 public:
-	RID window;
+	using WindowInterface::window;
 	int closed = 0;
 
 	explicit Pane(bool p_exclusive) {
