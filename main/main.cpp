@@ -101,7 +101,7 @@ void define_setting(const String &p_name, const Variant &p_default, const String
 	}
 }
 
-// Of the modules, the debugger and the log; known before anything is printed on the project's behalf.
+// What the debugger and the log go by.
 void define_settings() {
 	define_setting("debug/settings/crash_handler/message", "Please include this when reporting the bug.");
 	define_setting("memory/limits/multithreaded_server/rid_pool_prealloc", 60, "0,500,1");
@@ -505,6 +505,12 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	}
 	are_types_registered = true;
 	hvk_cache_device_info();
+	// What scripts and native libraries add is no part of the engine's own interface.
+	ClassDB::set_current_api(ClassDB::API_KIND_NONE);
+	if (os->is_stdout_verbose()) {
+		print_line("CORE API HASH: " + uitos(ClassDB::get_api_hash(ClassDB::API_KIND_CORE)));
+		print_line("EDITOR API HASH: " + uitos(ClassDB::get_api_hash(ClassDB::API_KIND_EDITOR)));
+	}
 	return OK;
 }
 
