@@ -42,15 +42,14 @@ void PitchShifter::_process_frame(float p_pitch_scale, int p_step, int p_oversam
 	std::fill_n(magnitudes, half + 1, 0.0f);
 	std::fill_n(frequencies, half + 1, 0.0f);
 	for (int i = 0; i <= half; ++i) {
-		const double real = workspace[i].real(), imaginary = workspace[i].imag();
-		const double phase = std::atan2(imaginary, real);
+		const float phase = std::arg(workspace[i]);
 		// How far the tone lies from the middle of its bin shows in how far its phase went.
-		const double deviation = _wrap(phase - last_phase[i] - i * expected_advance) * p_oversampling / Math_TAU;
-		last_phase[i] = float(phase);
+		const double deviation = _wrap(double(phase) - last_phase[i] - i * expected_advance) * p_oversampling / Math_TAU;
+		last_phase[i] = phase;
 
 		const float target = i * p_pitch_scale;
 		if (target < half + 1) {
-			magnitudes[int(target)] += float(2 * std::sqrt(real * real + imaginary * imaginary));
+			magnitudes[int(target)] += 2 * std::abs(workspace[i]);
 			frequencies[int(target)] = float(i + deviation) * p_pitch_scale;
 		}
 	}
@@ -59,8 +58,7 @@ void PitchShifter::_process_frame(float p_pitch_scale, int p_step, int p_oversam
 		const double advance = Math_TAU * (frequencies[i] - i) / p_oversampling + i * expected_advance;
 		// Without the whole turns, in which the precision would drown after minutes.
 		phase_sum[i] = AudioMath::settle(float(_wrap(phase_sum[i] + advance)));
-		const double phase = phase_sum[i];
-		workspace[i] = std::complex<float>(float(magnitudes[i] * std::cos(phase)), float(magnitudes[i] * std::sin(phase)));
+		workspace[i] = std::complex<float>(std::cos(phase_sum[i]), std::sin(phase_sum[i])) * magnitudes[i];
 	}
 	std::fill(workspace + half + 1, workspace + frame_length, 0.0f);
 	AudioFFT::transform(workspace, frame_length, AudioFFT::INVERSE);
