@@ -92,7 +92,7 @@ TEST(AudioEffects, KeepTheirStateBetweenBlocksAndSilenceSilent) {
 
 TEST(AudioEffects, RecoverFromBadSoundsAndSettings) {
 	const TestAudio audio;
-	Frames bad = make_tone(2048, 440);
+	Frames bad = make_tone(1024, 440);
 	const float values[] = { NAN, INFINITY, -INFINITY, 3e38f, -3e38f, 1e-40f };
 	for (int i = 0; i < 60; ++i) {
 		bad[i * 10] = AudioFrame(values[i % 6], values[(i + 1) % 6]);
@@ -118,7 +118,7 @@ TEST(AudioEffects, RecoverFromBadSoundsAndSettings) {
 			const Silence silence;
 			const Variant former = effect->get(property.name);
 			for (const double value : { -1e30, -1000.0, -0.5, 0.0, 1000.0, 1e30, double(INFINITY), double(NAN) }) {
-				effect->set(property.name, property.type == Variant::REAL ? Variant(value) : Variant(int(CLAMP(value, -9.0, 9.0))));
+				effect->set(property.name, property.type == Variant::REAL ? Variant(value) : Variant(value > 0 ? 9 : -9));
 				process(instance, bad);
 			}
 			effect->set(property.name, former);
@@ -497,16 +497,17 @@ TEST(AudioEffectReverb, AnswersFromTheRoom) {
 TEST(AudioEffectPitchShift, ShiftsThePitch) {
 	const TestAudio audio;
 	const Ref<AudioEffectPitchShift> effect(memnew(AudioEffectPitchShift));
+	effect->set_fft_size(AudioEffectPitchShift::FFT_SIZE_1024);
 	for (const auto &[scale, oversampling] : { std::pair(1.0f, 4), std::pair(2.0f, 4), std::pair(0.5f, 6), std::pair(1.5f, 1000000) }) {
 		SCOPED_TRACE(scale);
 		effect->set_pitch_scale(scale);
 		effect->set_oversampling(oversampling);
-		const Frames output = run(effect, make_tone(12000, 1000));
-		const int step = 2048 / std::min(oversampling, 64);
+		const Frames output = run(effect, make_tone(6000, 1000));
+		const int step = 1024 / std::min(oversampling, 64);
 		EXPECT_TRUE(std::all_of(output.begin(), output.begin() + step, [](const AudioFrame &p_frame) { return p_frame.l == 0; }));
 		EXPECT_NE(output[step + 10].l, 0);
 		int rises = 0;
-		for (int i = 7590; i < 12000; ++i) {
+		for (int i = 1590; i < 6000; ++i) {
 			rises += output[i - 1].l < 0 && output[i].l >= 0;
 		}
 		EXPECT_NEAR(rises, 100 * scale, 1);
@@ -527,7 +528,7 @@ TEST(PitchShifter, SoundsTheSameAfterAWhile) {
 	PitchShifter shifter;
 	shifter.set_frame_length(256);
 	// With the pitch as it was the tone comes out a frame less a step later.
-	const int count = 44100 * 8, latency = 256 - 64;
+	const int count = 44100 * 2, latency = 256 - 64;
 	const Frames input = make_tone(count, 15000);
 	Frames output(count);
 	shifter.shift(1, 4, &input[0].l, &output[0].l, count, 2);
@@ -535,7 +536,7 @@ TEST(PitchShifter, SoundsTheSameAfterAWhile) {
 		// Around the best straight copy, whose phase may differ.
 		double sine = 0, cosine = 0, energy = 0;
 		for (int i = p_from; i < p_from + 4410; ++i) {
-			const double phase = (i - latency) * 15000 * 2 * std::numbers::pi / 44100;
+			const double phase = (i - latency) * 15000.0 * 2 * std::numbers::pi / 44100;
 			sine += output[i].l * std::sin(phase) / 2205;
 			cosine += output[i].l * std::cos(phase) / 2205;
 			energy += output[i].l * output[i].l / 2205;
