@@ -27,6 +27,7 @@
 #include "main/performance.h"
 #include "main/startup_options.h"
 #include "main/window_settings.h"
+#include "modules/audio_generic/register_types.h"
 #include "modules/bmp/register_types.h"
 #include "modules/dds/register_types.h"
 #include "modules/hdr/register_types.h"
@@ -36,6 +37,7 @@
 #include "modules/pvr/register_types.h"
 #include "modules/regex/register_types.h"
 #include "modules/squish/register_types.h"
+#include "modules/stb_vorbis/register_types.h"
 #include "modules/tga/register_types.h"
 #include "modules/tiff/register_types.h"
 #include "modules/webp/register_types.h"
@@ -59,6 +61,7 @@ struct Module {
 
 // In the order in which they come, and go.
 constexpr Module MODULES[] = {
+	{ register_audio_generic_types, unregister_audio_generic_types },
 	{ register_bmp_types, unregister_bmp_types },
 	{ register_dds_types, unregister_dds_types },
 	{ register_tiff_types, unregister_tiff_types },
@@ -70,6 +73,7 @@ constexpr Module MODULES[] = {
 	{ register_pvr_types, unregister_pvr_types },
 	{ register_regex_types, unregister_regex_types },
 	{ register_squish_types, unregister_squish_types },
+	{ register_stb_vorbis_types, unregister_stb_vorbis_types },
 	{ register_tga_types, unregister_tga_types },
 	{ register_webp_types, unregister_webp_types },
 };

@@ -7,6 +7,7 @@
 #include "servers/audio/audio_stream_random_pitch.h"
 #include "servers/audio/audio_stream_sample.h"
 #include "servers/audio/effects/audio_effect_amplify.h"
+#include "servers/audio/effects/audio_effect_capture.h"
 #include "servers/audio/effects/audio_effect_chorus.h"
 #include "servers/audio/effects/audio_effect_compressor.h"
 #include "servers/audio/effects/audio_effect_delay.h"
@@ -17,8 +18,11 @@
 #include "servers/audio/effects/audio_effect_panner.h"
 #include "servers/audio/effects/audio_effect_phaser.h"
 #include "servers/audio/effects/audio_effect_pitch_shift.h"
+#include "servers/audio/effects/audio_effect_record.h"
 #include "servers/audio/effects/audio_effect_reverb.h"
+#include "servers/audio/effects/audio_effect_spectrum_analyzer.h"
 #include "servers/audio/effects/audio_effect_stereo_enhance.h"
+#include "servers/audio/effects/audio_stream_generator.h"
 #include "servers/audio_bus_layout.h"
 #include "servers/audio_server.h"
 #include "servers/physics/physics_server_sw.h"
@@ -63,6 +67,8 @@ void register_server_types() {
 	ClassDB::register_class<AudioEffectEQ>();
 	ClassDB::register_class<AudioEffectFilter>();
 	ClassDB::register_class<AudioBusLayout>();
+	ClassDB::register_class<AudioStreamGenerator>();
+	ClassDB::register_virtual_class<AudioStreamGeneratorPlayback>();
 	ClassDB::register_class<AudioEffectAmplify>();
 	ClassDB::register_class<AudioEffectReverb>();
 	ClassDB::register_class<AudioEffectLowPassFilter>();
@@ -84,6 +90,10 @@ void register_server_types() {
 	ClassDB::register_class<AudioEffectLimiter>();
 	ClassDB::register_class<AudioEffectPitchShift>();
 	ClassDB::register_class<AudioEffectPhaser>();
+	ClassDB::register_class<AudioEffectRecord>();
+	ClassDB::register_class<AudioEffectSpectrumAnalyzer>();
+	ClassDB::register_virtual_class<AudioEffectSpectrumAnalyzerInstance>();
+	ClassDB::register_class<AudioEffectCapture>();
 
 	ClassDB::register_virtual_class<Physics2DDirectBodyState>();
 	ClassDB::register_virtual_class<Physics2DDirectSpaceState>();

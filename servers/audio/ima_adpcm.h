@@ -4,6 +4,8 @@
 
 #include "core/typedefs.h"
 
+#include <cstdlib>
+
 struct ImaAdpcmState {
 	static constexpr int16_t STEP_SIZES[89] = { 7, 8, 9, 10, 11, 12, 13, 14, 16, 17, 19, 21, 23, 25, 28, 31, 34, 37, 41, 45, 50, 55, 60, 66,
 		73, 80, 88, 97, 107, 118, 130, 143, 157, 173, 190, 209, 230, 253, 279, 307, 337, 371, 408, 449, 494, 544, 598, 658, 724, 796, 876,
@@ -21,5 +23,20 @@ struct ImaAdpcmState {
 		step_index = CLAMP(step_index + INDEX_STEPS[p_nibble & 7], 0, 88);
 		const int difference = (step >> 3) + (p_nibble & 1 ? step >> 2 : 0) + (p_nibble & 2 ? step >> 1 : 0) + (p_nibble & 4 ? step : 0);
 		predictor = CLAMP(predictor + (p_nibble & 8 ? -difference : difference), -32768, 32767);
+	}
+
+	// The nibble that comes closest to the sample.
+	int encode(int p_sample) {
+		int nibble = p_sample < predictor ? 8 : 0;
+		int difference = std::abs(p_sample - predictor);
+		int step = STEP_SIZES[step_index];
+		for (int bit = 4; bit > 0; bit >>= 1, step >>= 1) {
+			if (difference >= step) {
+				nibble |= bit;
+				difference -= step;
+			}
+		}
+		decode(nibble);
+		return nibble;
 	}
 };
