@@ -2,7 +2,9 @@
 
 #include "core/io/resource_loader.h"
 #include "core/os/dir_access.h"
+#include "core/os/file_access.h"
 #include "core/os/os.h"
+#include "core/set.h"
 #include "scene/resources/resource_format_text.h"
 
 namespace {
@@ -92,30 +94,79 @@ bool rename_extensions(DirAccess *p_dir, List<String> &r_files) {
 	return count == r_files.size();
 }
 
-bool rename_dependencies(const List<String> &p_files) {
+void print_renamed(const String &p_file, const String &p_path, const String &p_new_path) {
+	OS::get_singleton()->print(
+			"[Dependency Renamed] %s: %s -> %s\n", p_file.utf8().get_data(), p_path.utf8().get_data(), p_new_path.utf8().get_data());
+}
+
+// In scripts and the project's settings, which name files in quotes. Only files that have been renamed are meant.
+bool rename_paths_in_text(const String &p_file, const Set<String> &p_new_paths, int &r_count) {
+	Error err;
+	const Vector<uint8_t> bytes = FileAccess::get_file_as_array(p_file, &err);
+	String text;
+	// What is no UTF-8 would not survive being written again.
+	if (err != OK || text.parse_utf8(reinterpret_cast<const char *>(bytes.ptr()), bytes.size())) {
+		return false;
+	}
+	String changed;
+	int copied = 0;
+	for (int begin = text.find("res://"); begin != -1; begin = text.find("res://", begin + 1)) {
+		int end = begin;
+		while (end < text.length() && text[end] != '"' && text[end] != '\'') {
+			++end;
+		}
+		const String path = text.substr(begin, end - begin);
+		if (const String new_path = get_new_path(path); p_new_paths.has(new_path)) {
+			print_renamed(p_file, path, new_path);
+			changed += text.substr(copied, begin - copied) + new_path;
+			copied = end;
+			++r_count;
+		}
+	}
+	if (copied == 0) {
+		return true;
+	}
+	const FileAccessRef file(FileAccess::open_to_replace(p_file));
+	if (!file) {
+		return false;
+	}
+	file->store_string(changed + text.substr(copied));
+	file->close();
+	return file->get_error() == OK;
+}
+
+bool rename_paths_in_resource(const String &p_file, int &r_count) {
+	List<String> dependencies;
+	ResourceLoader::get_dependencies(p_file, &dependencies);
+	Map<String, String> new_paths;
+	for (const String &dependency : dependencies) {
+		if (const String new_path = get_new_path(dependency); !new_path.empty()) {
+			new_paths[dependency] = new_path;
+		}
+	}
+	if (!new_paths.empty() && ResourceLoader::rename_dependencies(p_file, new_paths) != OK) {
+		return false;
+	}
+	for (const auto &[dependency, new_path] : new_paths) {
+		print_renamed(p_file, dependency, new_path);
+		++r_count;
+	}
+	return true;
+}
+
+bool rename_dependencies(const String &p_project, const List<String> &p_files) {
+	Set<String> new_paths;
+	for (const String &file : p_files) {
+		new_paths.insert("res:/" + file.substr(p_project.length()));
+	}
 	bool is_complete = true;
 	int count = 0;
 	for (const String &file : p_files) {
-		List<String> dependencies;
-		ResourceLoader::get_dependencies(file, &dependencies);
-		Map<String, String> new_paths;
-		for (const String &dependency : dependencies) {
-			if (const String new_path = get_new_path(dependency); !new_path.empty()) {
-				new_paths[dependency] = new_path;
-			}
-		}
-		if (new_paths.empty()) {
-			continue;
-		}
-		if (ResourceLoader::rename_dependencies(file, new_paths) != OK) {
+		const String extension = file.get_extension();
+		const bool is_text = extension == "qs" || extension == "quenra";
+		if (!(is_text ? rename_paths_in_text(file, new_paths, count) : rename_paths_in_resource(file, count))) {
 			print_failure("Cannot rename the dependencies of '%s'\n", file);
 			is_complete = false;
-			continue;
-		}
-		for (const auto &[dependency, new_path] : new_paths) {
-			OS::get_singleton()->print("[Dependency Renamed] %s: %s -> %s\n", file.utf8().get_data(), dependency.utf8().get_data(),
-					new_path.utf8().get_data());
-			++count;
 		}
 	}
 	OS::get_singleton()->print("Done, totally %d places renamed.\n", count);
@@ -131,6 +182,7 @@ bool run_tarvo_to_quenra_project(const String &p_source, const String &p_destina
 		return false;
 	}
 	const String source = dir->get_current_dir();
+	String project = source;
 	os->print("开始运行扫描文件...\n");
 	List<String> files;
 	find_files(dir.ptr(), files);
@@ -147,14 +199,15 @@ bool run_tarvo_to_quenra_project(const String &p_source, const String &p_destina
 			os->printerr("Cannot copy dir from '%s' into '%s'\n", p_source.utf8().get_data(), p_destination.utf8().get_data());
 			return false;
 		}
+		project = destination.simplify_path();
 		for (String &file : files) {
-			file = destination.simplify_path() + file.substr(source.length());
+			file = project + file.substr(source.length());
 		}
 	}
 	os->print("开始转换后缀名...\n");
 	const bool are_renamed = rename_extensions(dir.ptr(), files);
 	os->print("\n开始转换文件内依赖...\n");
-	return rename_dependencies(files) && are_renamed;
+	return rename_dependencies(project, files) && are_renamed;
 }
 
 }

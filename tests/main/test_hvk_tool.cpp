@@ -14,9 +14,9 @@ struct Project {
 	~Project() { ResourceLoader::remove_resource_format_loader(loader); }
 	Project() {
 		ResourceLoader::add_resource_format_loader(loader, true);
-		dir.write("old/project.tarvo", "config_version=4\n");
+		dir.write("old/project.tarvo", "config_version=4\n\n[application]\n\nrun/main_scene=\"res://room.tscn\"\n");
 		dir.write("old/sub/.zbignore", "");
-		dir.write("old/sub/lamp.zb", "extends Node\n");
+		dir.write("old/sub/lamp.zb", "var dim = load('res://dim.tres')\nvar other = \"res://other.tres\"\n");
 		dir.write("old/sub/LOUD.TRES", "");
 		dir.write("old/.git/notes.res", "");
 		dir.write("old/dim.tres", "[zb_resource type=\"Resource\" format=2]\n\n[resource]\nresource_name = \"dim\"\n");
@@ -50,10 +50,12 @@ TEST(HvkTool, ConvertsACopyOfAProject) {
 	EXPECT_TRUE(has(said, "Done, 5 files found for renaming.\n")) << said;
 	EXPECT_TRUE(has(said, "Done, totally 5 places renamed.\n"));
 	EXPECT_TRUE(has(said, "res://sub/lamp.zb -> res://sub/lamp.qs\n"));
-	EXPECT_TRUE(has(said, "Done, totally 2 places renamed.\ndone"));
+	EXPECT_TRUE(has(said, "Done, totally 4 places renamed.\ndone"));
 	EXPECT_EQ(project.dir.list("old"), ".git dim.tres project.tarvo room.tscn sub");
 	EXPECT_EQ(project.dir.list("new"), ".git dim.tresource project.quenra room.tscene sub");
 	EXPECT_EQ(project.dir.list("new/sub"), ".qnrignore LOUD.TRES lamp.qs");
+	EXPECT_TRUE(has(project.dir.read("new/project.quenra"), "main_scene=\"res://room.tscene\"\n"));
+	EXPECT_EQ(project.dir.read("new/sub/lamp.qs"), "var dim = load('res://dim.tresource')\nvar other = \"res://other.tres\"\n");
 	const std::string room = project.dir.read("new/room.tscene");
 	EXPECT_TRUE(room.starts_with("RSRC") && has(room, "res://dim.tresource") && !has(room, "res://dim.tres\n"));
 }
@@ -69,10 +71,12 @@ TEST(HvkTool, SaysWhatFailed) {
 	// What is there already stays, and so does a scene that can't be read.
 	project.dir.write("old/sub/lamp.qs", "mine");
 	project.dir.write("old/room.tscn", "[zb_scene format=2]\n");
+	project.dir.write("old/latin.zb", "# caf\xe9\nload(\"res://dim.tres\")\n");
 	const std::string said = project.run({ "--t2q", old });
-	EXPECT_TRUE(has(said, "Done, totally 3 places renamed.\n")) << said;
+	EXPECT_TRUE(has(said, "Done, totally 4 places renamed.\n")) << said;
 	EXPECT_TRUE(has(said, "failed"));
 	EXPECT_EQ(project.dir.read("old/sub/lamp.qs"), "mine");
+	EXPECT_EQ(project.dir.read("old/latin.qs"), "# caf\xe9\nload(\"res://dim.tres\")\n");
 	EXPECT_EQ(project.dir.list("old/sub"), ".qnrignore LOUD.TRES lamp.qs lamp.zb");
-	EXPECT_EQ(project.dir.list("old"), ".git dim.tresource project.quenra room.tscn sub");
+	EXPECT_EQ(project.dir.list("old"), ".git dim.tresource latin.qs project.quenra room.tscn sub");
 }
