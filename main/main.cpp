@@ -38,6 +38,7 @@
 #include "modules/regex/register_types.h"
 #include "modules/squish/register_types.h"
 #include "modules/stb_vorbis/register_types.h"
+#include "modules/svg/register_types.h"
 #include "modules/tga/register_types.h"
 #include "modules/tiff/register_types.h"
 #include "modules/webp/register_types.h"
@@ -74,6 +75,7 @@ constexpr Module MODULES[] = {
 	{ register_regex_types, unregister_regex_types },
 	{ register_squish_types, unregister_squish_types },
 	{ register_stb_vorbis_types, unregister_stb_vorbis_types },
+	{ register_svg_types, unregister_svg_types },
 	{ register_tga_types, unregister_tga_types },
 	{ register_webp_types, unregister_webp_types },
 };

@@ -1,0 +1,4 @@
+#pragma once
+
+void register_svg_types();
+void unregister_svg_types();
