@@ -142,19 +142,20 @@ void SvgRasterizer::dash_stroke(const SvgStroke &p_line, float p_scale, bool p_i
 		offset += total;
 	}
 	int dash = 0;
+	bool is_on = true;
 	while (offset > dashes[dash]) {
 		offset -= dashes[dash];
 		dash = (dash + 1) % p_line.dash_count;
+		is_on = !is_on;
 	}
 
-	const auto finish_dash = [&](bool p_is_on) {
-		if (points.size() > 1 && p_is_on) {
+	const auto finish_dash = [&] {
+		if (points.size() > 1 && is_on) {
 			prepare_stroke(p_line);
 			expand_stroke(p_line, p_scale, false);
 		}
 	};
 	float left = (dashes[dash] - offset) * p_scale;
-	bool is_on = true;
 	SvgPoint current = dashed_points[0];
 	points.push_back(current);
 	for (size_t i = 1; i < dashed_points.size();) {
@@ -165,7 +166,7 @@ void SvgRasterizer::dash_stroke(const SvgStroke &p_line, float p_scale, bool p_i
 			--detail;
 			const SvgVector end = position(current) + way * (left / distance);
 			add_point(end, SvgPoint::CORNER);
-			finish_dash(is_on);
+			finish_dash();
 			is_on = !is_on;
 			dash = (dash + 1) % p_line.dash_count;
 			left = dashes[dash] * p_scale;
@@ -178,7 +179,7 @@ void SvgRasterizer::dash_stroke(const SvgStroke &p_line, float p_scale, bool p_i
 			points.push_back(current);
 		}
 	}
-	finish_dash(is_on);
+	finish_dash();
 }
 
 void SvgRasterizer::prepare_stroke(const SvgStroke &p_line) {

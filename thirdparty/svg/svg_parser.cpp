@@ -351,7 +351,7 @@ void SvgParser::read_aspect_ratio(std::string_view p_value) {
 		return;
 	}
 	align_x = has("xMin") ? ALIGN_MIN : has("xMid") ? ALIGN_MID : has("xMax") ? ALIGN_MAX : align_x;
-	align_y = has("yMin") ? ALIGN_MIN : has("yMid") ? ALIGN_MID : has("yMax") ? ALIGN_MAX : align_y;
+	align_y = has("YMin") ? ALIGN_MIN : has("YMid") ? ALIGN_MID : has("YMax") ? ALIGN_MAX : align_y;
 	align_type = has("slice") ? ALIGN_SLICE : ALIGN_MEET;
 }
 
