@@ -30,6 +30,7 @@
 #include "modules/audio_generic/register_types.h"
 #include "modules/bmp/register_types.h"
 #include "modules/dds/register_types.h"
+#include "modules/gif/register_types.h"
 #include "modules/hdr/register_types.h"
 #include "modules/jpg/register_types.h"
 #include "modules/mbedtls/register_types.h"
@@ -67,6 +68,7 @@ constexpr Module MODULES[] = {
 	{ register_dds_types, unregister_dds_types },
 	{ register_tiff_types, unregister_tiff_types },
 	{ register_zbscript_types, unregister_zbscript_types },
+	{ register_gif_types, unregister_gif_types },
 	{ register_hdr_types, unregister_hdr_types },
 	{ register_jpg_types, unregister_jpg_types },
 	{ register_mbedtls_types, unregister_mbedtls_types },

@@ -16,8 +16,10 @@
 #include "scene/main/timer.h"
 #include "scene/main/viewport.h"
 #include "scene/main/window_interface.h"
+#include "scene/resources/animated_texture.h"
 #include "scene/resources/packed_scene.h"
 #include "scene/resources/resource_format_text.h"
+#include "scene/resources/sprite_frames.h"
 #include "scene/resources/stream_texture.h"
 #include "scene/resources/world_2d.h"
 
@@ -48,12 +50,14 @@ void register_scene_types() {
 	ClassDB::register_class<Listener>();
 	ClassDB::register_virtual_class<CanvasItem>();
 	ClassDB::register_class<Node2D>();
+	ClassDB::register_class<SpriteFrames>();
 	ClassDB::register_virtual_class<CollisionObject2D>();
 	ClassDB::register_class<Area2D>();
 	ClassDB::register_class<World2D>();
 	ClassDB::register_virtual_class<Texture>();
 	ClassDB::register_class<StreamTexture>();
 	ClassDB::register_class<ImageTexture>();
+	ClassDB::register_class<AnimatedTexture>();
 	ClassDB::register_class<AudioStreamPlayer>();
 	ClassDB::register_class<AudioStreamPlayer2D>();
 	ClassDB::register_virtual_class<SceneState>();

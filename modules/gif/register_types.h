@@ -1,0 +1,4 @@
+#pragma once
+
+void register_gif_types();
+void unregister_gif_types();
