@@ -44,6 +44,7 @@
 #include "modules/tiff/register_types.h"
 #include "modules/webp/register_types.h"
 #include "modules/zbscript/register_types.h"
+#include "platform/windows/platform_api.h"
 #include "scene/main/scene_tree.h"
 #include "scene/main/viewport.h"
 #include "scene/register_scene_types.h"
@@ -500,6 +501,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	TranslationServer::get_singleton()->load_project_translations();
 	ResourceLoader::load_translation_remaps();
 	ResourceLoader::load_path_remaps();
+	register_platform_api_singletons();
 	for (const Module &module : MODULES) {
 		module.register_types();
 	}
@@ -683,6 +685,7 @@ void Main::cleanup() {
 		for (const Module &module : MODULES) {
 			module.unregister_types();
 		}
+		unregister_platform_api_singletons();
 		unregister_scene_types();
 		unregister_server_types();
 		AudioServer::get_singleton()->finish();

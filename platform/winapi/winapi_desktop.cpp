@@ -319,6 +319,6 @@ HANDLE SetClipboardData(UINT uFormat, HANDLE hMem) {
 		SDL_SetClipboardText(text.c_str());
 	}
 	// Other programs have their copy, and the other formats are made from it.
-	GlobalFree(hMem);
+	GlobalFree(std::exchange(clipboard_data, hMem));
 	return hMem;
 }

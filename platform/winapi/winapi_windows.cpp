@@ -3,6 +3,7 @@
 #include "platform/winapi/winapi_sdl.h"
 
 #include <algorithm>
+#include <cstring>
 #include <deque>
 #include <memory>
 #include <mutex>
@@ -387,6 +388,11 @@ BOOL FlashWindowEx(const FLASHWINFO *pfwi) {
 }
 
 int MessageBoxW(HWND hWnd, LPCWSTR lpText, LPCWSTR lpCaption, UINT uType) {
+	// SDL would ask on any display that it finds.
+	const char *driver = SDL_GetCurrentVideoDriver();
+	if (driver && strcmp(driver, "offscreen") == 0) {
+		return 0;
+	}
 	const NativeWindow *window = find_window(hWnd);
 	const std::string text = native_text(lpText);
 	const std::string caption = native_text(lpCaption);

@@ -1,7 +1,9 @@
 // The life of the platform and its run loop.
 #include "platform/windows/os_windows.h"
 
+#include "core/io/logger.h"
 #include "core/os/main_loop.h"
+#include "core/project_settings.h"
 #include "core/script_debugger.h"
 #include "drivers/gles3/rasterizer_gles3.h"
 #include "drivers/unix/ip_unix.h"
@@ -12,7 +14,7 @@
 #include "main/main.h"
 #include "platform/windows/context_gl_windows.h"
 #include "platform/windows/joypad_windows.h"
-#include "servers/audio/audio_driver.h"
+#include "platform/windows/windows_terminal_logger.h"
 #include "servers/visual/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 
@@ -23,11 +25,16 @@ OS_Windows::OS_Windows() {
 	video_mode.width = 1080;
 	video_mode.height = 680;
 	video_mode.resizable = true;
+	AudioDriverManager::add_driver(&wasapi_driver);
+	Vector<Logger *> loggers;
+	loggers.push_back(memnew(WindowsTerminalLogger));
+	set_logger(memnew(CompositeLogger(loggers)));
 }
 
 OS_Windows::~OS_Windows() = default;
 
 void OS_Windows::initialize_core() {
+	crash_handler.install();
 	FileAccess::make_default<FileAccessWindows>();
 	DirAccess::make_default<DirAccessWindows>();
 	NetSocketPosix::make_default();
@@ -35,6 +42,7 @@ void OS_Windows::initialize_core() {
 }
 
 Error OS_Windows::initialize(const VideoMode &p_desired, int p_video_driver, int p_audio_driver) {
+	crash_handler.set_message(ProjectSettings::get_singleton()->get("debug/settings/crash_handler/message"));
 	video_mode = p_desired;
 	if (is_no_window()) {
 		RasterizerHeadless::make_current();

@@ -13,7 +13,9 @@
 #include "core/os/mutex.h"
 #include "core/os/os.h"
 #include "core/set.h"
+#include "drivers/wasapi/audio_driver_wasapi.h"
 #include "drivers/winmidi/midi_driver_winmidi.h"
+#include "platform/windows/crash_handler.h"
 #include "platform/windows/pen_tablet.h"
 #include "platform/windows/power_windows.h"
 
@@ -117,7 +119,9 @@ private:
 	// Null without a window.
 	JoypadWindows *joypad = nullptr;
 	PenTablet pen_tablet;
+	AudioDriverWASAPI wasapi_driver;
 	MIDIDriverWinMidi midi_driver;
+	CrashGuard crash_handler;
 	// While set, messages are taken but none becomes input.
 	bool drop_events = false;
 
@@ -127,6 +131,7 @@ private:
 
 	// What the messages do. Those that answer are done when true: the window system need not see the message.
 	void _notify_main_loop(int p_notification);
+	void _request_quit();
 	void _accumulate(const Ref<InputEvent> &p_event);
 	void _on_size(HWND p_hwnd, const RID &p_window, WPARAM p_kind, const Vector2 &p_size);
 	void _on_activate(HWND p_hwnd, WPARAM p_state);
@@ -194,6 +199,8 @@ public:
 	void run();
 	void finalize() override;
 	void finalize_core() override {}
+	void disable_crash_handler() override { crash_handler.disable(); }
+	bool is_crash_handler_disabled() const override { return crash_handler.is_disabled(); }
 	void install_console_handler() override;
 
 	bool has_platform_feature(const String &p_feature) const override { return p_feature == "pc"; }

@@ -4,6 +4,7 @@
 #include "core/os/main_loop.h"
 #include "main/input_default.h"
 #include "main/main.h"
+#include "platform/windows/companion_memory.h"
 #include "platform/windows/joypad_windows.h"
 #include "platform/windows/key_mapping_windows.h"
 #include "platform/windows/os_windows.h"
@@ -34,6 +35,13 @@ LRESULT OS_Windows::window_procedure(HWND p_hwnd, UINT p_message, WPARAM p_wpara
 void OS_Windows::_notify_main_loop(int p_notification) {
 	if (main_loop) {
 		main_loop->notification(p_notification);
+	}
+}
+
+void OS_Windows::_request_quit() {
+	_notify_main_loop(MainLoop::NOTIFICATION_WM_QUIT_REQUEST);
+	if (get_xr_mode()) {
+		TanoruSharedMemory::get_singleton()->write_closed_status();
 	}
 }
 
@@ -73,7 +81,7 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 		case WM_PAINT: Main::force_redraw(); break;
 		case WM_CLOSE:
 			if (p_hwnd == main_hwnd && main_loop) {
-				main_loop->notification(MainLoop::NOTIFICATION_WM_QUIT_REQUEST);
+				_request_quit();
 				return 0;
 			}
 			if (p_hwnd != main_hwnd) {
@@ -566,7 +574,7 @@ void OS_Windows::_on_key(HWND p_hwnd, const RID &p_window, UINT p_message, WPARA
 		case VK_F4:
 			// The frame can't be reached with a captured mouse.
 			if (mouse_mode == MOUSE_MODE_CAPTURED && alt_mem && is_down) {
-				_notify_main_loop(MainLoop::NOTIFICATION_WM_QUIT_REQUEST);
+				_request_quit();
 			}
 			break;
 		default: break;

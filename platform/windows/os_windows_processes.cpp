@@ -1,5 +1,6 @@
 // Other programs: started directly, never through a shell, so that arguments are just arguments.
 #include "core/ustring.h"
+#include "platform/windows/companion_memory.h"
 #include "platform/windows/os_windows.h"
 
 #include <csignal>
@@ -99,6 +100,9 @@ Error OS_Windows::kill(int64_t p_pid) {
 	// The id stays taken until it has been waited for, so it can't be another program's by now.
 	const bool is_killed = ::kill(pid_t(p_pid), SIGKILL) == 0;
 	wait_for_process(pid_t(p_pid));
+	if (get_xr_mode()) {
+		TanoruSharedMemory::get_singleton()->write_closed_status();
+	}
 	return is_killed ? OK : FAILED;
 }
 

@@ -6,6 +6,7 @@
 #include "core/os/keyboard.h"
 #include "core/os/main_loop.h"
 #include "main/input_default.h"
+#include "platform/windows/companion_memory.h"
 #include "platform/windows/display_server.h"
 #include "platform/windows/key_mapping_windows.h"
 #include "platform/windows/os_windows.h"
@@ -16,7 +17,10 @@
 #include "tests/temporary_dir.h"
 
 #include <SDL2/SDL_joystick.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 namespace {
 
@@ -120,8 +124,9 @@ protected:
 
 	static void SetUpTestSuite() {
 		Silence silence;
-		// Tests must not take anybody's screen.
+		// Tests must not take anybody's screen and speakers.
 		setenv("SDL_VIDEODRIVER", "offscreen", 1);
+		setenv("SDL_AUDIODRIVER", "dummy", 1);
 		memnew(InputMap);
 		pen::install();
 		os = memnew(OS_Windows);
@@ -626,6 +631,31 @@ TEST_F(OSWindows, makes_and_closes_extra_windows) {
 	os->window_set_title(window, "gone");
 	EXPECT_TRUE(reports.has("!id_map.has(p_rid.get_data())"));
 	memdelete(pane);
+}
+
+// The block as the companion viewer makes it.
+TEST_F(OSWindows, tells_the_companion_viewer_when_it_closes) {
+	const int file = shm_open("/Tanoru_2023", O_RDWR | O_CREAT, 0600);
+	ASSERT_EQ(ftruncate(file, 8), 0);
+	EXPECT_FALSE(TanoruSharedMemory::get_singleton()->open_view()) << "Too small for what is written later.";
+	ASSERT_EQ(ftruncate(file, sizeof(TanoruSharedBlock)), 0);
+	const auto close_window = [file](int p_xr_mode) {
+		const int32_t state_and_active[] = { 3, 1 };
+		EXPECT_EQ(pwrite(file, state_and_active, 8, 0), 8);
+		os->set_xr_mode(p_xr_mode);
+		post(WM_CLOSE, 0);
+		EXPECT_EQ(run(), "quit\n");
+		os->set_xr_mode(0);
+		int32_t now[2] = {};
+		EXPECT_EQ(pread(file, now, 8, 0), 8);
+		EXPECT_EQ(now[0], 3);
+		return now[1];
+	};
+	EXPECT_EQ(close_window(0), 1);
+	EXPECT_EQ(close_window(1), 0);
+	close(file);
+	shm_unlink("/Tanoru_2023");
+	shm_unlink("/Tanoru_2023_Mutex");
 }
 
 } // namespace

@@ -44,6 +44,9 @@ func _init():
 	var pid = OS.execute("sleep", ["1000"], false, output)
 	print(pid > 0, " ", output, " ", OS.kill(pid), " ", OS.kill(pid) == FAILED)
 
+	# What other platforms answer with Java and JavaScript.
+	print(JavaClassWrapper.wrap("java.lang.String"), " ", JavaScript.eval("1 + 1", true), " ", JavaClass.new().parse("7"))
+
 	yield(self, "idle_frame")
 	print(Engine.get_main_loop() == self, " ", Engine.get_idle_frames(), " ", Engine.is_in_physics_frame())
 	OS.exit_code = 126

@@ -1,0 +1,64 @@
+// Plays on the system's sound devices and records from them. The platform owns the one object.
+//
+// One thread does it all: it mixes whenever the device has less than two buffers left, takes in what was recorded, and opens devices
+// again that were lost or exchanged. With no device it mixes at the same pace, so that players advance and end.
+#pragma once
+
+#include "core/os/mutex.h"
+#include "core/os/thread.h"
+#include "servers/audio/audio_driver.h"
+
+class AudioDriverWASAPI : public AudioDriver {
+	// One direction of sound. "Default" is the device that the system prefers.
+	struct AudioDeviceWASAPI {
+		const bool is_capture;
+		// 0 while none is open.
+		uint32_t id = 0;
+		bool active = false;
+		int channels = 2;
+		String device_name = "Default";
+		// What was asked for; the thread makes the change.
+		String new_device = "Default";
+		// When a device that can't be opened is tried again, in microseconds.
+		uint64_t next_try = 0;
+	};
+
+	AudioDeviceWASAPI audio_output = { false };
+	AudioDeviceWASAPI audio_input = { true };
+	// Guards both devices and what is being mixed.
+	Mutex mutex;
+	Thread thread;
+	std::atomic<bool> exit_thread = false;
+	// One buffer of the mix.
+	Vector<int32_t> samples_in;
+	int mix_rate = 0;
+	bool is_initialized = false;
+
+	bool _open_device(AudioDeviceWASAPI &r_device);
+	void _close_device(AudioDeviceWASAPI &r_device);
+	void _follow_device(AudioDeviceWASAPI &r_device);
+	// Whether there was something to do.
+	bool _write_output();
+	bool _read_input();
+	static void thread_func(void *p_driver);
+	static Array audio_device_get_list(bool p_capture);
+
+public:
+	const char *get_name() const override { return "WASAPI"; }
+	Error init() override;
+	void start() override;
+	int get_mix_rate() const override { return mix_rate; }
+	AudioServer::SpeakerMode get_speaker_mode() const override { return speaker_mode_by_total_channels(audio_output.channels); }
+	Array get_device_list() override { return audio_device_get_list(false); }
+	String get_device() override;
+	void set_device(const String &p_device) override;
+	void lock() override { mutex.lock(); }
+	void unlock() override { mutex.unlock(); }
+	void finish() override;
+
+	Error capture_start() override;
+	Error capture_stop() override;
+	Array capture_get_device_list() override { return audio_device_get_list(true); }
+	String capture_get_device() override;
+	void capture_set_device(const String &p_name) override;
+};

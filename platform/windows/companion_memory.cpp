@@ -1,0 +1,65 @@
+#include "platform/windows/companion_memory.h"
+
+#include "core/os/os.h"
+#include "core/print_string.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+TanoruSharedMemory::~TanoruSharedMemory() {
+	if (view) {
+		munmap(view, sizeof(*view));
+	}
+}
+
+TanoruSharedMemory *TanoruSharedMemory::get_singleton() {
+	static TanoruSharedMemory singleton;
+	return &singleton;
+}
+
+bool TanoruSharedMemory::open_view() {
+	if (view) {
+		return true;
+	}
+	const int file = shm_open("/Tanoru_2023", O_RDWR, 0);
+	if (file == -1) {
+		return false;
+	}
+	// Touching what lies behind the end of a smaller block would end the program.
+	struct stat status;
+	if (fstat(file, &status) == 0 && status.st_size >= off_t(sizeof(*view))) {
+		void *address = mmap(nullptr, sizeof(*view), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+		view = address == MAP_FAILED ? nullptr : static_cast<TanoruSharedBlock *>(address);
+	}
+	close(file);
+	return view;
+}
+
+void TanoruSharedMemory::write_closed_status() {
+	constexpr int TIMEOUT_MSEC = 5000;
+	if (!open_view()) {
+		return;
+	}
+	// The mutex is a lock on a file, which ends with the program that holds it.
+	const int mutex = shm_open("/Tanoru_2023_Mutex", O_RDWR | O_CREAT, 0600);
+	if (mutex == -1) {
+		print_line(vformat("CreateMutexW failed with error %d: %s", errno, strerror(errno)));
+		return;
+	}
+	int waited_msec = 0;
+	while (flock(mutex, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK && waited_msec < TIMEOUT_MSEC) {
+		OS::get_singleton()->delay_usec(1000);
+		++waited_msec;
+	}
+	if (waited_msec == TIMEOUT_MSEC) {
+		print_line("Mutex wait timed out!");
+	} else {
+		view->active = 0;
+	}
+	close(mutex);
+}
