@@ -8,6 +8,10 @@
 #include <fstream>
 #include <iterator>
 
+// It forgets a few bytes of some files that it can't open.
+extern "C" const char *__lsan_default_suppressions() { return "leak:libvorbisfile"; }
+extern "C" const char *__lsan_default_options() { return "print_suppressions=0"; }
+
 void make_seeds() {
 	for (const char *name : { "mono.ogg", "tones.ogg", "mono.mp3", "tones.mp3" }) {
 		std::ifstream file(std::string("tests/sounds/") + name, std::ios::binary);
