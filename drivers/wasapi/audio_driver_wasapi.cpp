@@ -144,6 +144,8 @@ void AudioDriverWASAPI::thread_func(void *p_driver) {
 			OS::get_singleton()->delay_usec(1000);
 		}
 	}
+	// SDL keeps its errors by thread, and knows only its own threads' ends.
+	SDL_TLSCleanup();
 }
 
 void AudioDriverWASAPI::_follow_device(AudioDeviceWASAPI &r_device) {

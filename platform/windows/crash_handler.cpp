@@ -10,6 +10,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <iterator>
 #include <ucontext.h>
@@ -30,11 +31,6 @@ struct sigaction previous_actions[std::size(SIGNALS)];
 int crash_signal = 0;
 // For when the ordinary one is used up.
 alignas(16) char stack[1 << 18];
-
-struct Stack {
-	uintptr_t frames[MAX_FRAMES + 32];
-	int count = 0;
-};
 
 void print(const char *p_format, ...) __attribute__((format(printf, 1, 2)));
 void print(const char *p_format, ...) {
@@ -57,18 +53,43 @@ bool is_debugger_present() {
 	return tracer && tracer[strlen("TracerPid:\t")] != '0';
 }
 
+// Where the thread stood; the unwinder looks there, too.
 struct Registers {
-	uintptr_t program_counter;
-	uintptr_t stack_pointer;
-
-	explicit Registers(const ucontext_t *p_context) {
 #ifdef __x86_64__
-		program_counter = p_context->uc_mcontext.gregs[REG_RIP];
-		stack_pointer = p_context->uc_mcontext.gregs[REG_RSP];
+	using Value = greg_t;
+	Value &program_counter;
+	Value &stack_pointer;
+
+	explicit Registers(mcontext_t &p_context) : program_counter(p_context.gregs[REG_RIP]), stack_pointer(p_context.gregs[REG_RSP]) {}
 #else
-		program_counter = p_context->uc_mcontext.pc;
-		stack_pointer = p_context->uc_mcontext.sp;
+	using Value = unsigned long long;
+	Value &program_counter;
+	Value &stack_pointer;
+
+	explicit Registers(mcontext_t &p_context) : program_counter(p_context.pc), stack_pointer(p_context.sp) {}
 #endif
+};
+
+// The calls that led to the crash, from the last.
+struct Stack {
+	uintptr_t frames[MAX_FRAMES + 32];
+	int count = 0;
+	int first = 0;
+
+	explicit Stack(uintptr_t p_program_counter) {
+		const auto add_frame = [](void *r_calls, uintptr_t p_address) {
+			Stack &calls = *static_cast<Stack *>(r_calls);
+			// The first one was called by nobody.
+			if (p_address != UINTPTR_MAX) {
+				calls.frames[calls.count++] = p_address;
+			}
+			return int(calls.count == int(std::size(calls.frames)));
+		};
+		backtrace_simple(symbols, 0, add_frame, ignore_error, this);
+		// What comes before is the handler.
+		while (first < count && frames[first] != p_program_counter) {
+			++first;
+		}
 	}
 };
 
@@ -105,30 +126,25 @@ int print_frame(void *p_number, uintptr_t p_address, const char *p_file, int p_l
 	return 0;
 }
 
-void CrashHandlerException(uintptr_t p_program_counter) {
+void CrashHandlerException(Registers p_registers) {
 	print("%s: Program crashed\n", __func__);
 	print("Dumping the backtrace. %s\n", guard->get_message());
 
-	Stack calls;
-	const auto add_frame = [](void *r_calls, uintptr_t p_address) {
-		Stack &calls = *static_cast<Stack *>(r_calls);
-		// The last one was called by nobody.
-		if (p_address != UINTPTR_MAX) {
-			calls.frames[calls.count++] = p_address;
-		}
-		return int(calls.count == int(std::size(calls.frames)));
-	};
-	backtrace_simple(symbols, 0, add_frame, ignore_error, &calls);
-	// What comes before the crash is this handler.
-	int first = 0;
-	while (first < calls.count && calls.frames[first] != p_program_counter) {
-		++first;
-	}
 	int number = 0;
-	if (first == calls.count) {
-		print_frame(&number, p_program_counter, nullptr, 0, nullptr);
+	const Registers::Value program_counter = p_registers.program_counter;
+	const Registers::Value stack_pointer = p_registers.stack_pointer;
+#ifdef __x86_64__
+	if (Dl_info module; !dladdr(reinterpret_cast<const void *>(program_counter), &module)) {
+		// A call to where no code is, from which the unwinder can't start. The caller's address lies on top of the stack.
+		print_frame(&number, program_counter, nullptr, 0, nullptr);
+		p_registers.program_counter = *reinterpret_cast<const Registers::Value *>(stack_pointer) - 1;
+		p_registers.stack_pointer += sizeof(Registers::Value);
 	}
-	for (int i = first; i < calls.count && number < MAX_FRAMES; ++i) {
+#endif
+	const Stack calls(p_registers.program_counter);
+	p_registers.program_counter = program_counter;
+	p_registers.stack_pointer = stack_pointer;
+	for (int i = calls.first; i < calls.count && number < MAX_FRAMES; ++i) {
 		backtrace_pcinfo(symbols, calls.frames[i], print_frame, ignore_error, &number);
 	}
 	print("-- END OF BACKTRACE --\n");
@@ -149,25 +165,37 @@ void notify_main_loop(uintptr_t p_stack_pointer) {
 	swapcontext(&here, &there);
 }
 
-void handle_signal(int p_signal, siginfo_t *p_info, void *p_context) {
-	// A second crash, in here or in what the main loop does, ends the program at once.
+void restore_handlers() {
 	for (size_t i = 0; i < std::size(SIGNALS); ++i) {
 		sigaction(SIGNALS[i], &previous_actions[i], nullptr);
+	}
+}
+
+void end_program(int) {
+	restore_handlers();
+	raise(crash_signal);
+}
+
+void handle_signal(int p_signal, siginfo_t *p_info, void *p_context) {
+	// A second crash, in here or in what the main loop does, ends the program at once.
+	crash_signal = p_signal;
+	for (const int number : SIGNALS) {
+		signal(number, end_program);
 	}
 	const OS *os = OS::get_singleton();
 	if (os && !guard->is_disabled() && !is_debugger_present()) {
 		// And so does waiting for what the crash has left locked.
-		constexpr int PATIENCE_SECONDS = 5;
-		crash_signal = p_signal;
-		signal(SIGALRM, [](int) { raise(crash_signal); });
+		constexpr int PATIENCE_SECONDS = 20;
+		signal(SIGALRM, end_program);
 		alarm(PATIENCE_SECONDS);
-		const Registers registers(static_cast<const ucontext_t *>(p_context));
-		CrashHandlerException(registers.program_counter);
+		const Registers registers(static_cast<ucontext_t *>(p_context)->uc_mcontext);
+		CrashHandlerException(registers);
 		if (Thread::is_main_thread() && os->get_main_loop()) {
 			notify_main_loop(registers.stack_pointer);
 		}
 		alarm(0);
 	}
+	restore_handlers();
 	// The instruction that failed will do so again, now unhandled; what somebody has sent must be sent again.
 	if (p_info->si_code <= 0) {
 		raise(p_signal);

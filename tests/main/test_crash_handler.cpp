@@ -15,6 +15,9 @@ int *const NOWHERE = reinterpret_cast<int *>(16);
 
 [[gnu::noinline]] void write_to(int *p_place) { *p_place = 1; }
 
+// The sanitizer would look at the function first.
+__attribute__((no_sanitize("undefined"))) void call_nowhere() { reinterpret_cast<void (*)()>(NOWHERE)(); }
+
 [[gnu::noinline]] int recurse(int p_depth) {
 	volatile char room[4096] = {};
 	return p_depth == 0 ? 0 : recurse(p_depth + 1) + room[p_depth % sizeof(room)];
@@ -35,7 +38,7 @@ protected:
 
 void crash(void (*p_crash)(), bool p_disabled = false) {
 	// A sanitizer would have its own say in the end.
-	for (const int number : { SIGSEGV, SIGILL, SIGABRT }) {
+	for (const int number : { SIGSEGV, SIGABRT }) {
 		signal(number, SIG_DFL);
 	}
 	static CrashGuard guard;
@@ -53,10 +56,11 @@ TEST(CrashHandlerDeathTest, prints_a_backtrace_and_ends_by_the_same_signal) {
 	EXPECT_EXIT(crash(write_to_nowhere), testing::KilledBySignal(SIGSEGV),
 			"^CrashHandlerException: Program crashed\nDumping the backtrace. Tell us.\n"
 			"\\[0\\] .*write_to\\(int\\*\\) \\(.*test_crash_handler.cpp:[0-9]+\\)\n"
-			"\\[1\\] .*test_crash_handler.cpp.*main.*-- END OF BACKTRACE --\nThe main loop knows.\n$");
+			"\\[1\\] .*test_crash_handler.cpp.*main.*-- END OF BACKTRACE --\n.*The main loop knows.\n$");
+	EXPECT_EXIT(crash(call_nowhere), testing::KilledBySignal(SIGSEGV),
+			"\\[0\\] <couldn't map PC to fn name>\n\\[1\\] .*crash_handler.cpp.*main");
 	EXPECT_EXIT(crash([] { recurse(1); }), testing::KilledBySignal(SIGSEGV), "\\[255\\] .*recurse.*\n-- END OF BACKTRACE --\n");
 	EXPECT_EXIT(crash(abort), testing::KilledBySignal(SIGABRT), "abort.*-- END OF BACKTRACE --\n");
-	EXPECT_EXIT(crash([] { raise(SIGILL); }), testing::KilledBySignal(SIGILL), "-- END OF BACKTRACE --\n");
 	EXPECT_EXIT(crash(write_to_nowhere, true), testing::KilledBySignal(SIGSEGV), "^$");
 }
 

@@ -1,4 +1,4 @@
-# Tells what a user does to the window, until Escape.
+# Tells what a user does to the window, until Escape is let go.
 extends Node
 
 func _ready():
@@ -7,7 +7,7 @@ func _ready():
 func _input(event):
 	if event is InputEventKey:
 		print("key ", event.as_text(), " ", event.unicode, " ", event.pressed)
-		if event.scancode == KEY_ESCAPE:
+		if event.scancode == KEY_ESCAPE and not event.pressed:
 			get_tree().quit()
 	elif event is InputEventMouseButton:
 		print("button ", event.button_index, " at ", event.position, " ", event.pressed)
