@@ -188,7 +188,7 @@ struct VariantCast {
 	}
 };
 
-// How callers with native values lay them out: small integers are read from and written to 64-bit slots, names travel as
+// How callers with native values lay them out: small integers and reals have 64-bit slots, names travel as
 // `String`s, lists as `Array`s, objects as the pointer itself.
 template <typename Native>
 struct PtrSlot {
@@ -207,6 +207,8 @@ struct PtrSlot {
 			return T(static_cast<typename is_ref<T>::object_type *>(const_cast<void *>(p_slot)));
 		} else if constexpr (std::is_same_v<T, Vector<Variant>> || std::is_same_v<T, Vector<RID>> || std::is_same_v<T, Vector<Plane>>) {
 			return Variant(*static_cast<const Array *>(p_slot)).operator T();
+		} else if constexpr (std::is_same_v<T, float>) {
+			return float(*static_cast<const double *>(p_slot));
 		} else {
 			return *static_cast<const T *>(p_slot);
 		}
@@ -225,6 +227,8 @@ struct PtrSlot {
 			*static_cast<Ref<Reference> *>(p_slot) = Ref<Reference>(p_value);
 		} else if constexpr (std::is_same_v<T, Vector<Variant>> || std::is_same_v<T, Vector<RID>> || std::is_same_v<T, Vector<Plane>>) {
 			*static_cast<Array *>(p_slot) = Variant(p_value).operator Array();
+		} else if constexpr (std::is_same_v<T, float>) {
+			*static_cast<double *>(p_slot) = p_value;
 		} else {
 			*static_cast<T *>(p_slot) = p_value;
 		}

@@ -295,8 +295,6 @@ void Physics2DTestMotionResult::_bind_methods() {
 	ClassDB::bind_method({ "get_collider" }, &Physics2DTestMotionResult::get_collider);
 	ClassDB::bind_method({ "get_collider_shape" }, &Physics2DTestMotionResult::get_collider_shape);
 
-	// An editor can follow the number to its object.
-	constexpr PropertyHint PROPERTY_HINT_OBJECT_ID = PropertyHint(23);
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR2, "motion"), "", "get_motion");
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR2, "motion_remainder"), "", "get_motion_remainder");
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR2, "collision_point"), "", "get_collision_point");

@@ -8,9 +8,6 @@
 
 using Token = ZBScriptTokenizer::Token;
 
-// "type:...", "type/hint:...", or "19:..." for arrays of arrays: what an array holds.
-static constexpr PropertyHint ARRAY_ELEMENT_TYPE = PropertyHint(24);
-
 bool ZBScriptParser::_parse_export(ClassNode *p_class) {
 	tokenizer->advance();
 	if (tokenizer->get_token() == Token::TK_PARENTHESIS_OPEN) {
@@ -81,7 +78,7 @@ bool ZBScriptParser::_parse_export_hint(ClassNode *p_class) {
 			array_prefix += "/" + itos(info.hint);
 		}
 		info.hint_string = array_prefix + ":" + info.hint_string;
-		info.hint = ARRAY_ELEMENT_TYPE;
+		info.hint = PROPERTY_HINT_ARRAY_ELEMENT_TYPE;
 		info.type = Variant::ARRAY;
 	}
 	return true;

@@ -257,8 +257,6 @@ void Spatial::_bind_methods() {
 	BIND_CONSTANT(NOTIFICATION_VISIBILITY_CHANGED);
 
 	constexpr uint32_t EDITOR_26 = PROPERTY_USAGE_EDITOR | PROPERTY_USAGE_BIT_26;
-	// How editors show scales.
-	constexpr PropertyHint SCALE_HINT = PropertyHint(39);
 	ClassDB::add_property_group(get_class_static(), "Transform", "", PROPERTY_USAGE_GROUP | PROPERTY_USAGE_BIT_26);
 	BIND_PROPERTY(PropertyInfo(Variant::TRANSFORM, "global_transform", PROPERTY_HINT_NONE, "", 0), "set_global_transform1",
 			"get_global_transform1");
@@ -266,7 +264,7 @@ void Spatial::_bind_methods() {
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "rotation_degrees", PROPERTY_HINT_NONE, "", EDITOR_26), "set_rotation_degrees",
 			"get_rotation_degrees");
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "rotation", PROPERTY_HINT_NONE, "", 0), "set_rotation", "get_rotation");
-	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "scale", SCALE_HINT, "", EDITOR_26), "set_scale", "get_scale");
+	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "scale", PROPERTY_HINT_SCALE, "", EDITOR_26), "set_scale", "get_scale");
 	BIND_GROUP("Matrix", "");
 	BIND_PROPERTY(PropertyInfo(Variant::TRANSFORM, "transform", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
 			"set_transform", "get_transform");

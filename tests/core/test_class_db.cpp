@@ -152,6 +152,10 @@ TEST_F(ClassDBTest, DescribesMethods) {
 	int64_t corner = -1;
 	ClassDB::get_method("Square", "get_corner")->ptrcall(square, args, &corner);
 	EXPECT_EQ(corner, 44);
+	double real = 0;
+	PtrSlot<float>::write(0.5f, &real);
+	EXPECT_EQ(real, 0.5);
+	EXPECT_EQ(PtrSlot<float>::read(&real), 0.5f);
 
 	Variant::CallError error;
 	Object *stranger = memnew(Object);
