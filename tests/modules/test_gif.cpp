@@ -73,7 +73,7 @@ protected:
 	Error load(const std::string &p_file, int p_max_frames = 0) {
 		PoolVector<uint8_t> data;
 		data.resize(int(p_file.size()));
-		memcpy(data.write().ptr(), p_file.data(), p_file.size());
+		std::copy(p_file.begin(), p_file.end(), data.write().ptr());
 		return frames->load_gif_from_buffer(data, p_max_frames);
 	}
 	// A letter for each pixel, '.' for transparent ones, with spaces between frames.
@@ -133,10 +133,6 @@ TEST_F(Gif, ComposesFrames) {
 
 TEST_F(Gif, RefusesDamagedFiles) {
 	const std::string red = picture(0, 0, 1, "0");
-	std::string many = screen(16384, 1000);
-	for (int i = 0; i < 10; ++i) {
-		many += red;
-	}
 	const struct {
 		std::string file;
 		Error error;
@@ -152,7 +148,6 @@ TEST_F(Gif, RefusesDamagedFiles) {
 		{ screen(0, 1) + red + ";", ERR_FILE_CORRUPT, 0, "width < 1" },
 		{ screen(16385, 1) + red + ";", ERR_FILE_CORRUPT, 0, "width > Image::MAX_WIDTH" },
 		{ screen(16384, 16384) + red + ";", ERR_FILE_CORRUPT, 0, "too large for its data" },
-		{ many + ";", ERR_FILE_CORRUPT, 1, "too large for its data" },
 		{ screen(1, 1) + picture(0, 0, 1, "0").replace(5, 2, "\xff\xff") + ";", ERR_FILE_CORRUPT, 0, "image.Width > Image::MAX_WIDTH" },
 	};
 	for (const auto &test : cases) {

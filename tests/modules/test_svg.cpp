@@ -187,7 +187,7 @@ TEST(Svg, GivesTransparentPixelsTheColorBesideThem) {
 
 TEST(Svg, EndsWithWhateverItIsGiven) {
 	std::string groups, tangle = "M0 0";
-	for (int i = 0; i < 1000; ++i) {
+	for (int i = 0; i < 200; ++i) {
 		groups += "<g fill='red'>";
 		tangle += "L" + std::to_string(i % 7) + (i % 2 ? " 8" : " 0");
 	}

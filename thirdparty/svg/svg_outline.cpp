@@ -12,7 +12,7 @@ static constexpr int MAX_CURVE_DEPTH = 10;
 static constexpr float MAX_MITER = 600;
 // Farther out, edges are moved in. Leaves room for the arithmetic in 1/1024 pixels.
 static constexpr float MAX_COORDINATE = 1e12f;
-static constexpr size_t DETAIL_PER_SHAPE = 1 << 18;
+static constexpr size_t DETAIL_PER_SHAPE = 1 << 17;
 static constexpr size_t DETAIL_PER_POINT = 8;
 
 static SvgVector operator+(SvgVector p_a, SvgVector p_b) { return { p_a.x + p_b.x, p_a.y + p_b.y }; }
