@@ -6,6 +6,7 @@
 #include "servers/physics_2d/physics_2d_server_sw.h"
 #include "tests/headless_os.h"
 
+#include <box2d/b2_distance.h>
 #include <box2d/box2d.h>
 #include <vector>
 
@@ -17,31 +18,41 @@ static Vector2 _units(real_t p_x, real_t p_y) { return Vector2(p_x, -p_y) * UNIT
 
 struct OurWorld {
 	Physics2DServerSW server;
+	std::vector<RID> made;
 	RID space;
 
 	OurWorld() {
 		server.init();
-		space = server.space_create();
+		space = keep_until_end(server.space_create());
 		server.space_set_active(space, true);
 		server.area_set_param(space, Physics2DServer::AREA_PARAM_GRAVITY, 10 * UNITS);
 		server.area_set_param(space, Physics2DServer::AREA_PARAM_GRAVITY_VECTOR, Vector2(0, 1));
 		server.area_set_param(space, Physics2DServer::AREA_PARAM_LINEAR_DAMP, 0);
 		server.area_set_param(space, Physics2DServer::AREA_PARAM_ANGULAR_DAMP, 0);
 	}
-	~OurWorld() { server.finish(); }
+	~OurWorld() {
+		for (; !made.empty(); made.pop_back()) {
+			server.free(made.back());
+		}
+		server.finish();
+	}
+	RID keep_until_end(const RID &p_rid) {
+		made.push_back(p_rid);
+		return p_rid;
+	}
 
 	RID add_box_shape(real_t p_half_width, real_t p_half_height) {
-		const RID shape = server.rectangle_shape_create();
+		const RID shape = keep_until_end(server.rectangle_shape_create());
 		server.shape_set_data(shape, Vector2(p_half_width, p_half_height) * UNITS);
 		return shape;
 	}
 	RID add_circle_shape(real_t p_radius) {
-		const RID shape = server.circle_shape_create();
+		const RID shape = keep_until_end(server.circle_shape_create());
 		server.shape_set_data(shape, p_radius * UNITS);
 		return shape;
 	}
 	RID add_body(Physics2DServer::BodyMode p_mode, const RID &p_shape, real_t p_x, real_t p_y) {
-		const RID body = server.body_create();
+		const RID body = keep_until_end(server.body_create());
 		server.body_set_mode(body, p_mode);
 		if (p_shape.is_valid()) {
 			server.body_add_shape(body, p_shape, Transform2D(), false);
@@ -119,12 +130,14 @@ static void _measure_pyramid() {
 
 	Physics2DDirectSpaceState *state = ours.server.space_get_direct_state(ours.space);
 	PcgGenerator random(1);
+	const auto get_point = [&] { return Vector2(random.random(-60.f, 60.f), random.random(0.f, 100.f)); };
 	struct Ray {
 		Vector2 from, to;
 	};
 	std::vector<Ray> rays;
 	for (int i = 0; i < 1000; ++i) {
-		rays.push_back({ Vector2(random.random(-60.f, 60.f), random.random(0.f, 100.f)), Vector2(random.random(-60.f, 60.f), random.random(0.f, 100.f)) });
+		const Vector2 from = get_point();
+		rays.push_back({ from, get_point() });
 	}
 	struct Closest : b2RayCastCallback {
 		bool hit = false;
@@ -138,7 +151,8 @@ static void _measure_pyramid() {
 			[&] {
 				for (const Ray &ray : rays) {
 					Physics2DDirectSpaceState::RayResult result;
-					keep(state->intersect_ray(_units(ray.from.x, ray.from.y), _units(ray.to.x, ray.to.y), result, Set<RID>(), 0xFFFFFFFF, true, false));
+					keep(state->intersect_ray(
+							_units(ray.from.x, ray.from.y), _units(ray.to.x, ray.to.y), result, Set<RID>(), 0xFFFFFFFF, true, false));
 				}
 			},
 			[&] {
@@ -146,6 +160,50 @@ static void _measure_pyramid() {
 					Closest closest;
 					yardstick.world.RayCast(&closest, b2Vec2(ray.from.x, ray.from.y), b2Vec2(ray.to.x, ray.to.y));
 					keep(closest.hit);
+				}
+			});
+
+	// The yardstick's world has no such query, only what one is made of.
+	struct Cast : b2QueryCallback {
+		b2ShapeCastInput input;
+		float fraction = 1;
+		bool ReportFixture(b2Fixture *p_fixture) override {
+			input.proxyA.Set(p_fixture->GetShape(), 0);
+			input.transformA = p_fixture->GetBody()->GetTransform();
+			b2ShapeCastOutput output;
+			if (b2ShapeCast(&output, &input)) {
+				fraction = std::min(fraction, output.lambda);
+			}
+			return true;
+		}
+	};
+	constexpr real_t RADIUS = 0.4;
+	const RID circle = ours.add_circle_shape(RADIUS);
+	b2CircleShape yardstick_circle;
+	yardstick_circle.m_radius = RADIUS;
+	for (Ray &motion : rays) {
+		motion.to = motion.from + Vector2(random.random(-10.f, 10.f), random.random(-10.f, 10.f));
+	}
+	compare(
+			"cast 1,000 circles at it", 1,
+			[&] {
+				for (const Ray &motion : rays) {
+					const Vector2 way = motion.to - motion.from;
+					real_t safe, unsafe;
+					state->cast_motion(circle, Transform2D(0, _units(motion.from.x, motion.from.y)), _units(way.x, way.y), 0, safe, unsafe,
+							Set<RID>(), 0xFFFFFFFF, true, false);
+					keep(safe);
+				}
+			},
+			[&] {
+				for (const Ray &motion : rays) {
+					const b2Vec2 from(motion.from.x, motion.from.y), to(motion.to.x, motion.to.y), extent(RADIUS, RADIUS);
+					Cast cast;
+					cast.input.proxyB.Set(&yardstick_circle, 0);
+					cast.input.transformB.Set(from, 0);
+					cast.input.translationB = to - from;
+					yardstick.world.QueryAABB(&cast, { b2Min(from, to) - extent, b2Max(from, to) + extent });
+					keep(cast.fraction);
 				}
 			});
 }
@@ -182,8 +240,7 @@ static void _measure_tumbler() {
 		step_ours();
 		yardstick.step();
 	}
-	compare(
-			"step 2,000 circles in a turning drum", 1, step_ours, [&] { yardstick.step(); });
+	compare("step 2,000 circles in a turning drum", 1, step_ours, [&] { yardstick.step(); });
 }
 
 BENCHMARK(physics_2d) {

@@ -17,27 +17,35 @@ static constexpr real_t STEP = 1 / 60.f;
 
 struct OurWorld3D {
 	PhysicsServerSW *server = memnew(PhysicsServerSW);
+	std::vector<RID> made;
 	RID space;
 
 	OurWorld3D() {
 		server->init();
-		space = server->space_create();
+		space = keep_until_end(server->space_create());
 		server->space_set_active(space, true);
 		server->area_set_param(space, PhysicsServer::AREA_PARAM_GRAVITY, 10);
 		server->area_set_param(space, PhysicsServer::AREA_PARAM_LINEAR_DAMP, 0);
 		server->area_set_param(space, PhysicsServer::AREA_PARAM_ANGULAR_DAMP, 0);
 	}
 	~OurWorld3D() {
+		for (; !made.empty(); made.pop_back()) {
+			server->free(made.back());
+		}
 		server->finish();
 		memdelete(server);
 	}
+	RID keep_until_end(const RID &p_rid) {
+		made.push_back(p_rid);
+		return p_rid;
+	}
 	RID add_shape(PhysicsServer::ShapeType p_type, const Variant &p_data) {
-		const RID shape = server->shape_create(p_type);
+		const RID shape = keep_until_end(server->shape_create(p_type));
 		server->shape_set_data(shape, p_data);
 		return shape;
 	}
 	void add_body(PhysicsServer::BodyMode p_mode, const RID &p_shape, const Vector3 &p_origin) {
-		const RID body = server->body_create(p_mode, false);
+		const RID body = keep_until_end(server->body_create(p_mode, false));
 		server->body_add_shape(body, p_shape, Transform(), false);
 		server->body_set_state(body, PhysicsServer::BODY_STATE_TRANSFORM, Transform(Basis(), p_origin));
 		server->body_set_state(body, PhysicsServer::BODY_STATE_CAN_SLEEP, false);

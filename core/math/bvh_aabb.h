@@ -38,26 +38,27 @@ struct BVHABB {
 	}
 };
 
-// Looks for a direction that separates the segment from the box: their three axes, and what is at right angles to both.
+// Cuts the segment off at the faces of the box and looks whether anything is left. Without branches, for the same reason. An empty box
+// seems endless to it, but holds nothing to be found.
 class BVHSegment {
-	// Twice the centre, and the whole length.
-	Vector3 _centre;
-	Vector3 _length;
-	Vector3 _abs_length;
+	Vector3 _from;
+	Vector3 _inverse_length;
 
 public:
-	BVHSegment(const Vector3 &p_from, const Vector3 &p_to) : _centre(p_from + p_to), _length(p_to - p_from), _abs_length(_length.abs()) {}
+	BVHSegment(const Vector3 &p_from, const Vector3 &p_to) : _from(p_from) {
+		for (int i = 0; i < 3; ++i) {
+			const real_t length = p_to[i] - p_from[i];
+			// Large enough to leave the box at once, and no infinity, which would make 0 * inverse undefined.
+			_inverse_length[i] = std::abs(length) < real_t(1e-30) ? real_t(1e30) : 1 / length;
+		}
+	}
 
 	bool meets(const BVHABB &p_box) const {
-		const Vector3 size = -p_box.neg_max - p_box.min;
-		const Vector3 offset = _centre - (p_box.min - p_box.neg_max);
-		const Vector3 distance = offset.abs();
+		const Vector3 a = (p_box.min - _from) * _inverse_length, b = (-p_box.neg_max - _from) * _inverse_length;
+		const real_t enters = MAX(MAX(MIN(a.x, b.x), MIN(a.y, b.y)), MAX(MIN(a.z, b.z), real_t(0)));
+		const real_t leaves = MIN(MIN(MAX(a.x, b.x), MAX(a.y, b.y)), MIN(MAX(a.z, b.z), real_t(1)));
 		// What rounding takes away must not hide a flat box.
-		const Vector3 reach = size + distance * real_t(1e-6);
-		return (distance.x <= size.x + _abs_length.x) & (distance.y <= size.y + _abs_length.y) & (distance.z <= size.z + _abs_length.z) &&
-				(std::abs(_length.y * offset.z - _length.z * offset.y) <= reach.y * _abs_length.z + reach.z * _abs_length.y) &&
-				(std::abs(_length.z * offset.x - _length.x * offset.z) <= reach.z * _abs_length.x + reach.x * _abs_length.z) &&
-				(std::abs(_length.x * offset.y - _length.y * offset.x) <= reach.x * _abs_length.y + reach.y * _abs_length.x);
+		return enters <= leaves * real_t(1.000001) + real_t(1e-7);
 	}
 	bool contains(const BVHABB &) const { return false; }
 };

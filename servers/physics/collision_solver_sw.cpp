@@ -17,7 +17,8 @@ struct ConcaveCullInfo {
 	real_t margin_B = 0;
 
 	bool collided = false;
-	// Whether there are closest points yet.
+	// Whether the closest points are wanted, and whether there are any yet.
+	bool wants_points = false;
 	bool tested = false;
 	Vector3 closest_A;
 	Vector3 closest_B;
@@ -210,6 +211,14 @@ void CollisionSolverSW::concave_face_distance_callback(void *p_info, ShapeSW *p_
 	if (info.collided) {
 		return;
 	}
+	if (!info.wants_points) {
+		// Most triangles lie on the far side of their own plane.
+		const FaceShapeSW *face = static_cast<const FaceShapeSW *>(p_face);
+		const Vector3 normal = info.transform_B.basis.xform(face->normal);
+		const bool is_above = normal.dot(info.transform_A.origin - info.transform_B.xform(face->vertex[0])) > 0;
+		info.collided = !gjk_epa_is_apart(info.shape_A, info.transform_A, face, info.transform_B, is_above ? -normal : normal);
+		return;
+	}
 	Vector3 a, b;
 	info.collided = !gjk_epa_calculate_distance(info.shape_A, info.transform_A, p_face, info.transform_B, a, b);
 	if (!info.collided && (!info.tested || a.distance_squared_to(b) < info.closest_A.distance_squared_to(info.closest_B))) {
@@ -220,29 +229,31 @@ void CollisionSolverSW::concave_face_distance_callback(void *p_info, ShapeSW *p_
 }
 
 bool CollisionSolverSW::solve_distance(const ShapeSW *p_shape_a, const Transform &p_transform_a, const ShapeSW *p_shape_b,
-		const Transform &p_transform_b, Vector3 &r_point_a, Vector3 &r_point_b, const AABB &p_concave_hint) {
+		const Transform &p_transform_b, Vector3 *r_points, const AABB &p_concave_hint) {
 	if (p_shape_a->is_concave()) {
 		return false;
 	}
+	Vector3 unwanted_points[2];
+	Vector3 *points = r_points ? r_points : unwanted_points;
 	if (p_shape_a->is_empty() || p_shape_b->is_empty()) {
-		r_point_a = r_point_b = Vector3();
+		points[0] = points[1] = Vector3();
 		return true;
 	}
 	if (p_shape_b->get_type() == PhysicsServer::SHAPE_PLANE) {
 		return !solve_distance_plane(
-				static_cast<const PlaneShapeSW *>(p_shape_b), p_transform_b, p_shape_a, p_transform_a, r_point_b, r_point_a);
+				static_cast<const PlaneShapeSW *>(p_shape_b), p_transform_b, p_shape_a, p_transform_a, points[1], points[0]);
 	}
 	if (p_shape_a->get_type() == PhysicsServer::SHAPE_PLANE) {
 		return !solve_distance_plane(
-				static_cast<const PlaneShapeSW *>(p_shape_a), p_transform_a, p_shape_b, p_transform_b, r_point_a, r_point_b);
+				static_cast<const PlaneShapeSW *>(p_shape_a), p_transform_a, p_shape_b, p_transform_b, points[0], points[1]);
 	}
 
 	// Near the world's origin, where floats are exact.
 	const Vector3 origin = p_transform_a.origin;
 	const Transform transform_a(p_transform_a.basis), transform_b(p_transform_b.basis, p_transform_b.origin - origin);
-	Vector3 a, b;
 	if (p_shape_b->is_concave()) {
 		ConcaveCullInfo info = { p_shape_a, transform_a, transform_b };
+		info.wants_points = r_points;
 		const LocalBox local_box(transform_b);
 		const AABB box = p_concave_hint == AABB() ? local_box.of_shape(p_shape_a, transform_a, 0)
 												  : local_box.of_box(AABB(p_concave_hint.position - origin, p_concave_hint.size));
@@ -251,15 +262,17 @@ bool CollisionSolverSW::solve_distance(const ShapeSW *p_shape_a, const Transform
 			return false;
 		}
 		if (!info.tested) {
-			r_point_a = r_point_b = Vector3();
+			points[0] = points[1] = Vector3();
 			return true;
 		}
-		a = info.closest_A;
-		b = info.closest_B;
-	} else if (!gjk_epa_calculate_distance(p_shape_a, transform_a, p_shape_b, transform_b, a, b)) {
+		points[0] = info.closest_A;
+		points[1] = info.closest_B;
+	} else if (!r_points) {
+		return gjk_epa_is_apart(p_shape_a, transform_a, p_shape_b, transform_b, transform_b.origin);
+	} else if (!gjk_epa_calculate_distance(p_shape_a, transform_a, p_shape_b, transform_b, points[0], points[1])) {
 		return false;
 	}
-	r_point_a = a + origin;
-	r_point_b = b + origin;
+	points[0] += origin;
+	points[1] += origin;
 	return true;
 }

@@ -25,11 +25,11 @@ public:
 			const Transform &p_transform_b, ContactResultFunction p_result_function, void *p_userdata, Vector3 *r_sep_axis = nullptr,
 			real_t p_margin_a = 0, real_t p_margin_b = 0);
 
-	// True when the shapes are apart, with their closest points; when they touch, the points mean nothing. Shape A may not be concave. Of a
-	// concave shape B only the triangles in the hint's box count, or those near shape A when the box is empty; with none there, both
-	// points are zero.
+	// True when the shapes are apart, with their closest points: A's, then B's. Whoever wants only the answer passes null and has it much
+	// sooner. When the shapes touch, the points mean nothing. Shape A may not be concave. Of a concave shape B only the triangles in the
+	// hint's box count, or those near shape A when the box is empty; with none there, both points are zero.
 	static bool solve_distance(const ShapeSW *p_shape_a, const Transform &p_transform_a, const ShapeSW *p_shape_b,
-			const Transform &p_transform_b, Vector3 &r_point_a, Vector3 &r_point_b, const AABB &p_concave_hint = AABB());
+			const Transform &p_transform_b, Vector3 *r_points, const AABB &p_concave_hint = AABB());
 
 private:
 	static bool solve_static_plane(const PlaneShapeSW *p_plane, const Transform &p_plane_transform, const ShapeSW *p_shape,

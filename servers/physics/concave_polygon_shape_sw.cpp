@@ -10,7 +10,7 @@ struct Element {
 	int face_index;
 };
 
-// Asks many boxes whether a segment goes through them. Distances are shares of the segment.
+// Asks four boxes at once whether a segment goes through them. Distances are shares of the segment.
 struct SegmentBoxTest {
 	Vector3 from;
 	Vector3 inverse;
@@ -23,42 +23,71 @@ struct SegmentBoxTest {
 		}
 	}
 
-	// Where the segment enters; above p_max when it misses the box.
-	real_t get_entry(const AABB &p_box, real_t p_max) const {
-		const Vector3 a = (p_box.position - from) * inverse, b = (p_box.get_end() - from) * inverse;
-		const real_t enters = MAX(MAX(MAX(MIN(a.x, b.x), MIN(a.y, b.y)), MIN(a.z, b.z)), real_t(0));
-		const real_t leaves = MIN(MIN(MAX(a.x, b.x), MAX(a.y, b.y)), MAX(a.z, b.z));
+	// Where the segment enters; infinite for a box that it misses, and for one that is no number.
+	Real4 get_entries(const ConcavePolygonShapeSW::BVH &p_node) const {
+		const Vector3x4 a = { (p_node.min.x - from.x) * inverse.x, (p_node.min.y - from.y) * inverse.y,
+			(p_node.min.z - from.z) * inverse.z };
+		const Vector3x4 b = { (p_node.max.x - from.x) * inverse.x, (p_node.max.y - from.y) * inverse.y,
+			(p_node.max.z - from.z) * inverse.z };
+		const Real4 enters = greater(greater(greater(lesser(a.x, b.x), lesser(a.y, b.y)), lesser(a.z, b.z)), Real4{});
+		const Real4 leaves = lesser(lesser(greater(a.x, b.x), greater(a.y, b.y)), greater(a.z, b.z));
 		// Rounding must not lose the flat box of an upright triangle.
-		return enters <= leaves * real_t(1.000001) + real_t(1e-7) ? enters : p_max + 1;
+		return select(enters <= leaves * real_t(1.000001) + real_t(1e-7), enters, real4(INFINITY));
 	}
 };
 
+AABB _get_box(const Element *p_elements, int p_element_count) {
+	AABB box = p_elements[0].aabb;
+	for (int i = 1; i < p_element_count; ++i) {
+		box.merge_with(p_elements[i].aabb);
+	}
+	return box;
+}
+
 } // namespace
 
-// The deepest tree of 2^31 triangles.
-static constexpr int MAX_DEPTH = 32;
+// What waits for a visit in the deepest tree of 2^31 triangles: three branches of each level, and the next one.
+static constexpr int MAX_VISITS = 3 * 16 + 1;
 
-// Writes the branch over the elements from r_count on: each node before its left branch, that before the right one.
-static void _volume_sw_build_bvh(Element *p_elements, int p_element_count, ConcavePolygonShapeSW::BVH *r_nodes, int &r_count) {
-	ConcavePolygonShapeSW::BVH &node = r_nodes[r_count++];
-	node = { p_elements[0].aabb, -1, -1, p_element_count == 1 ? p_elements[0].face_index : -1 };
-	if (p_element_count == 1) {
-		return;
-	}
-	for (int i = 1; i < p_element_count; ++i) {
-		node.aabb.merge_with(p_elements[i].aabb);
-	}
-	const Vector3 &size = node.aabb.size;
-	const int axis = size.z > size.x && size.z > size.y ? 2 : (size.y > size.x ? 1 : 0);
+// Puts the lower half of the elements, along the longest side of their box, before the others, and returns how many they are.
+static int _halve(Element *p_elements, int p_element_count) {
 	const int half = p_element_count / 2;
+	if (half == 0) {
+		return 0;
+	}
+	const Vector3 size = _get_box(p_elements, p_element_count).size;
+	const int axis = size.z > size.x && size.z > size.y ? 2 : (size.y > size.x ? 1 : 0);
 	std::nth_element(p_elements, p_elements + half, p_elements + p_element_count, [axis](const Element &p_a, const Element &p_b) {
 		const real_t a = p_a.center[axis], b = p_b.center[axis];
 		return a != b ? a < b : p_a.face_index < p_b.face_index;
 	});
-	node.left = r_count;
-	_volume_sw_build_bvh(p_elements, half, r_nodes, r_count);
-	node.right = r_count;
-	_volume_sw_build_bvh(p_elements + half, p_element_count - half, r_nodes, r_count);
+	return half;
+}
+
+// Adds the node over the elements, with all that is under it, and returns its place.
+static int _volume_sw_build_bvh(Element *p_elements, int p_element_count, LocalVector<ConcavePolygonShapeSW::BVH> &r_nodes) {
+	const int place = int(r_nodes.size());
+	r_nodes.resize(place + 1);
+	const int half = _halve(p_elements, p_element_count);
+	const int first_quarter = _halve(p_elements, half), last_quarter = _halve(p_elements + half, p_element_count - half);
+	const int bounds[] = { 0, first_quarter, half, half + last_quarter, p_element_count };
+	ConcavePolygonShapeSW::BVH node;
+	for (int i = 0; i < 4; ++i) {
+		Element *elements = p_elements + bounds[i];
+		const int count = bounds[i + 1] - bounds[i];
+		if (count == 0) {
+			node.min.set(i, Vector3(NAN, NAN, NAN));
+			node.max.set(i, Vector3(NAN, NAN, NAN));
+			node.children[i] = 0;
+			continue;
+		}
+		const AABB box = _get_box(elements, count);
+		node.min.set(i, box.position);
+		node.max.set(i, box.get_end());
+		node.children[i] = count == 1 ? ~elements[0].face_index : _volume_sw_build_bvh(elements, count, r_nodes);
+	}
+	r_nodes[place] = node;
+	return place;
 }
 
 void ConcavePolygonShapeSW::_setup(const PoolVector<Vector3> &p_points) {
@@ -68,15 +97,13 @@ void ConcavePolygonShapeSW::_setup(const PoolVector<Vector3> &p_points) {
 	if (face_count == 0) {
 		faces = {};
 		vertices = {};
-		bvh = {};
+		bvh.reset();
 		configure(AABB());
 		return;
 	}
 
 	PoolVector<Face> new_faces;
-	PoolVector<BVH> new_bvh;
 	FAIL_IF(new_faces.resize(face_count) != OK);
-	FAIL_IF(new_bvh.resize(2 * face_count - 1) != OK);
 	LocalVector<Element> elements;
 	elements.resize(face_count);
 	const PoolVector<Vector3>::Read points = p_points.read();
@@ -97,13 +124,13 @@ void ConcavePolygonShapeSW::_setup(const PoolVector<Vector3> &p_points) {
 			face[i] = { Plane(a, b, c).normal, { i * 3, i * 3 + 1, i * 3 + 2 } };
 		}
 	}
-	int node_count = 0;
-	_volume_sw_build_bvh(&elements[0], face_count, new_bvh.write().ptr(), node_count);
+	const AABB box = _get_box(elements.ptr(), face_count);
+	bvh.clear();
+	_volume_sw_build_bvh(elements.ptr(), face_count, bvh);
 
 	faces = new_faces;
 	vertices = p_points;
-	bvh = new_bvh;
-	configure(bvh.read()[0].aabb);
+	configure(box);
 }
 
 void ConcavePolygonShapeSW::project_range(const Vector3 &p_normal, const Transform &p_transform, real_t &r_min, real_t &r_max) const {
@@ -138,7 +165,6 @@ bool ConcavePolygonShapeSW::intersect_segment(const Vector3 &p_begin, const Vect
 	}
 	const PoolVector<Face>::Read face_data = faces.read();
 	const PoolVector<Vector3>::Read points = vertices.read();
-	const PoolVector<BVH>::Read nodes = bvh.read();
 
 	const SegmentBoxTest box_test(p_begin, p_end);
 	const Vector3 line = p_end - p_begin;
@@ -147,28 +173,35 @@ bool ConcavePolygonShapeSW::intersect_segment(const Vector3 &p_begin, const Vect
 	bool is_hit = false;
 
 	struct Visit {
-		int node;
+		int child;
 		real_t entry;
 	};
-	Visit stack[MAX_DEPTH + 1];
+	Visit stack[MAX_VISITS];
 	int depth = 0;
-	stack[depth++] = { 0, box_test.get_entry(nodes[0].aabb, best) };
+	stack[depth++] = { 0, 0 };
 	while (depth) {
 		const Visit visit = stack[--depth];
-		// Found nearer in the meantime, or never in the way.
-		if (!(visit.entry <= best)) {
+		// Found nearer in the meantime.
+		if (visit.entry > best) {
 			continue;
 		}
-		const BVH &node = nodes[visit.node];
-		if (node.face_index < 0) {
-			const Visit left = { node.left, box_test.get_entry(nodes[node.left].aabb, best) };
-			const Visit right = { node.right, box_test.get_entry(nodes[node.right].aabb, best) };
-			const bool is_left_first = left.entry <= right.entry;
-			stack[depth++] = is_left_first ? right : left;
-			stack[depth++] = is_left_first ? left : right;
+		if (visit.child >= 0) {
+			const BVH &node = bvh[visit.child];
+			const Real4 entries = box_test.get_entries(node);
+			// The nearest comes last, to be visited first.
+			const int base = depth;
+			for (int i = 3; i >= 0; --i) {
+				if (entries[i] <= best) {
+					int place = depth++;
+					for (; place > base && stack[place - 1].entry < entries[i]; --place) {
+						stack[place] = stack[place - 1];
+					}
+					stack[place] = { node.children[i], entries[i] };
+				}
+			}
 			continue;
 		}
-		const Face &face = face_data[node.face_index];
+		const Face &face = face_data[~visit.child];
 		Vector3 point;
 		if (!Geometry::segment_intersects_triangle(
 					p_begin, p_end, points[face.indices[0]], points[face.indices[1]], points[face.indices[2]], &point)) {
@@ -191,23 +224,26 @@ void ConcavePolygonShapeSW::cull(const AABB &p_local_aabb, Callback p_callback, 
 	}
 	const PoolVector<Face>::Read face_data = faces.read();
 	const PoolVector<Vector3>::Read points = vertices.read();
-	const PoolVector<BVH>::Read nodes = bvh.read();
 	FaceShapeSW face_shape;
+	const Vector3 begin = p_local_aabb.position, end = p_local_aabb.get_end();
 
-	int stack[MAX_DEPTH + 1];
+	int stack[MAX_VISITS];
 	int depth = 0;
 	stack[depth++] = 0;
 	while (depth) {
-		const BVH &node = nodes[stack[--depth]];
-		if (!p_local_aabb.intersects(node.aabb)) {
+		const int child = stack[--depth];
+		if (child >= 0) {
+			const BVH &node = bvh[child];
+			const Mask4 overlaps = (node.min.x < end.x) & (node.max.x > begin.x) & (node.min.y < end.y) & (node.max.y > begin.y) &
+					(node.min.z < end.z) & (node.max.z > begin.z);
+			for (int i = 3; i >= 0; --i) {
+				if (overlaps[i]) {
+					stack[depth++] = node.children[i];
+				}
+			}
 			continue;
 		}
-		if (node.face_index < 0) {
-			stack[depth++] = node.right;
-			stack[depth++] = node.left;
-			continue;
-		}
-		const Face &face = face_data[node.face_index];
+		const Face &face = face_data[~child];
 		face_shape.normal = face.normal;
 		for (int i = 0; i < 3; ++i) {
 			face_shape.vertex[i] = points[face.indices[i]];

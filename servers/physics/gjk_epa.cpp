@@ -174,18 +174,23 @@ public:
 	}
 	void pop_vertex() { _free[_free_count++] = simplex->c[--simplex->rank]; }
 
-	Status solve(const Vector3 &p_guess);
+	// Whoever only asks whether there is a gap gets the answer with the first direction that shows one.
+	Status solve(const Vector3 &p_guess, bool p_seeks_gap = false);
 	// Adds vertices until the simplex has a volume that the polytope can grow from.
 	bool grow_to_tetrahedron();
 };
 
-GjkSolver::Status GjkSolver::solve(const Vector3 &p_guess) {
+GjkSolver::Status GjkSolver::solve(const Vector3 &p_guess, bool p_seeks_gap) {
 	for (GjkSupportVertex &vertex : _store) {
 		_free[_free_count++] = &vertex;
 	}
-	push_support_vertex(p_guess.length_squared() > 0 ? -p_guess : Vector3(1, 0, 0));
+	const Vector3 first_direction = p_guess.length_squared() > 0 ? -p_guess : Vector3(1, 0, 0);
+	push_support_vertex(first_direction);
 	simplex->p[0] = 1;
 	Vector3 ray = simplex->c[0]->w;
+	if (p_seeks_gap && ray.dot(first_direction) < -ACCURACY * first_direction.length()) {
+		return VALID;
+	}
 	Vector3 last_points[4] = { ray, ray, ray, ray };
 	int last_point = 0;
 	real_t alpha = 0;
@@ -208,7 +213,7 @@ GjkSolver::Status GjkSolver::solve(const Vector3 &p_guess) {
 		last_points[last_point] = w;
 
 		alpha = MAX(ray.dot(w) / distance, alpha);
-		if ((distance - alpha) - ACCURACY * distance <= 0) {
+		if ((distance - alpha) - ACCURACY * distance <= 0 || (p_seeks_gap && alpha > ACCURACY)) {
 			pop_vertex();
 			return VALID;
 		}
@@ -535,6 +540,12 @@ bool gjk_epa_calculate_distance(const ShapeSW *p_shape_a, const Transform &p_tra
 		r_point_b += (vertex.on_a - vertex.w) * gjk.simplex->p[i];
 	}
 	return true;
+}
+
+bool gjk_epa_is_apart(const ShapeSW *p_shape_a, const Transform &p_transform_a, const ShapeSW *p_shape_b, const Transform &p_transform_b,
+		const Vector3 &p_way_to_b) {
+	const GjkEpaShapePair pair = { p_shape_a, p_transform_a, 0, p_shape_b, p_transform_b, 0 };
+	return GjkSolver(pair).solve(-p_way_to_b, true) == GjkSolver::VALID;
 }
 
 bool gjk_epa_calculate_penetration(const ShapeSW *p_shape_a, const Transform &p_transform_a, const ShapeSW *p_shape_b,

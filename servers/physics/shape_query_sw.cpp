@@ -61,14 +61,15 @@ public:
 	Variant get_data() const override { return Variant(); }
 };
 
-SweepSW::Result SweepSW::run(const ShapeSW *p_shape, const Transform &p_transform, const Vector3 &p_motion, const PlacedShapeSW &p_other) {
+SweepSW::Result SweepSW::run(
+		const ShapeSW *p_shape, const Transform &p_transform, const Vector3 &p_motion, const PlacedShapeSW &p_other, real_t p_limit) {
 	constexpr real_t PRECISION = real_t(1) / 256;
 	const AABB start = p_transform.xform(p_shape->get_aabb());
 	// Most of what lies in the box around the way is not in the way of the shape's own box.
 	const AABB &other_box = p_other.object->get_shape_aabb(p_other.index);
 	const Vector3 center = start.position + start.size * real_t(0.5);
 	const AABB obstacle(other_box.position - start.size * real_t(0.5), other_box.size + start.size);
-	if (!obstacle.grow(CMP_EPSILON).intersects_segment(center, center + p_motion)) {
+	if (!obstacle.grow(CMP_EPSILON).intersects_segment(center, center + p_motion * p_limit)) {
 		return MISSES;
 	}
 
@@ -77,31 +78,44 @@ SweepSW::Result SweepSW::run(const ShapeSW *p_shape, const Transform &p_transfor
 	// A contact lies within the precision of the way to it.
 	const real_t reach = p_motion.length() * PRECISION + real_t(0.01);
 
-	const auto is_free = [&](real_t p_from, real_t p_to) {
+	const auto is_apart = [&](real_t p_from, real_t p_to, Vector3 *r_points) {
 		swept.motion = local_motion * (p_to - p_from);
 		const AABB box(start.position + p_motion * p_from, start.size);
 		return CollisionSolverSW::solve_distance(&swept, Transform(p_transform.basis, p_transform.origin + p_motion * p_from),
-				p_other.shape, p_other.transform, point_a, point_b,
-				box.merge(AABB(start.position + p_motion * p_to, start.size)).grow(reach));
+				p_other.shape, p_other.transform, r_points, box.merge(AABB(start.position + p_motion * p_to, start.size)).grow(reach));
+	};
+	// Where the last part that is known to be free begins.
+	real_t free_from = 0;
+	const auto is_free = [&](real_t p_to) {
+		if (!is_apart(safe, p_to, nullptr)) {
+			return false;
+		}
+		free_from = safe;
+		safe = p_to;
+		return true;
 	};
 	// The box around a whole way may hold many triangles that lie far from it, those around its parts hold few.
 	const real_t part = p_other.shape->is_concave() ? real_t(1) / 16 : real_t(1);
 	safe = 0;
-	while (safe < 1 && is_free(safe, safe + part)) {
-		safe += part;
+	while (safe < p_limit && is_free(MIN(safe + part, p_limit))) {
 	}
-	if (safe == 1) {
+	if (safe >= p_limit) {
 		return MISSES;
 	}
 	if (safe == 0 &&
 			!CollisionSolverSW::solve_distance(
-					p_shape, p_transform, p_other.shape, p_other.transform, point_a, point_b, start.grow(reach))) {
+					p_shape, p_transform, p_other.shape, p_other.transform, wants_points ? points : nullptr, start.grow(reach))) {
 		return TOUCHES_AT_START;
 	}
 	unsafe = safe + part;
 	while (unsafe - safe > PRECISION) {
 		const real_t middle = (safe + unsafe) * real_t(0.5);
-		(is_free(safe, middle) ? safe : unsafe) = middle;
+		if (middle >= p_limit || !is_free(middle)) {
+			unsafe = middle;
+		}
+	}
+	if (wants_points && safe > 0) {
+		is_apart(free_from, safe, points);
 	}
 	return HITS;
 }

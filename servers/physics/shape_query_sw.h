@@ -50,12 +50,14 @@ struct SweepSW {
 		HITS,
 	};
 
-	// When it hits: the fractions of the motion between which the contact begins, and the closest points of both shapes at the first.
+	// When it hits: the fractions of the motion between which the contact begins, and, if they are wanted, the closest points of both
+	// shapes at the first: the moving one's, then the other's.
 	real_t safe = 0;
 	real_t unsafe = 1;
-	Vector3 point_a;
-	Vector3 point_b;
+	bool wants_points = false;
+	Vector3 points[2];
 
-	// The shape moves from its transform.
-	Result run(const ShapeSW *p_shape, const Transform &p_transform, const Vector3 &p_motion, const PlacedShapeSW &p_other);
+	// The shape moves from its transform. What it meets beyond a fraction of the motion may be left out: `unsafe` of an earlier hit.
+	Result run(const ShapeSW *p_shape, const Transform &p_transform, const Vector3 &p_motion, const PlacedShapeSW &p_other,
+			real_t p_limit = 1);
 };

@@ -384,20 +384,20 @@ public:
 		Vector3 normal;
 		int indices[3];
 	};
-	// A node's left branch comes right after it. Inner nodes have both branches, leaves one triangle.
+	// A node with up to four branches, whose boxes are tested at once.
 	struct BVH {
-		AABB aabb;
-		int left;
-		int right;
-		// -1 for an inner node.
-		int face_index;
+		// Not a number where there is no branch.
+		Vector3x4 min;
+		Vector3x4 max;
+		// Another node, or ~n for triangle n.
+		int children[4];
 	};
 
 private:
 	PoolVector<Face> faces;
 	// Three for each face.
 	PoolVector<Vector3> vertices;
-	PoolVector<BVH> bvh;
+	LocalVector<BVH> bvh;
 
 	void _setup(const PoolVector<Vector3> &p_points);
 

@@ -94,7 +94,7 @@ bool SpaceSW::body_test_motion(BodySW *p_body, const Transform &p_from, const Ve
 		for (int i = 0; i < amount; i++) {
 			const PlacedShapeSW other(intersection_query_results[i], intersection_query_subindex_results[i]);
 			SweepSW sweep;
-			const SweepSW::Result found = sweep.run(p_body->get_shape(j), shape_transform, p_motion, other);
+			const SweepSW::Result found = sweep.run(p_body->get_shape(j), shape_transform, p_motion, other, unsafe);
 			if (found == SweepSW::TOUCHES_AT_START) {
 				safe = 0;
 				unsafe = 0;

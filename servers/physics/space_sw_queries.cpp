@@ -80,6 +80,11 @@ bool PhysicsDirectSpaceStateSW::intersect_ray(const Vector3 &p_from, const Vecto
 		if (p_pick_ray && !p_object->is_ray_pickable()) {
 			return true;
 		}
+		// Nothing of it lies before the nearest hit so far.
+		const AABB &box = p_object->get_shape_aabb(p_index);
+		if (direction.dot(box.get_support(direction)) > nearest) {
+			return true;
+		}
 		const Transform inverse = p_object->get_shape_inv_transform(p_index) * p_object->get_inv_transform();
 		Vector3 point;
 		Vector3 normal;
@@ -136,11 +141,12 @@ bool PhysicsDirectSpaceStateSW::cast_motion(const RID &p_shape, const Transform 
 	query.visit_box(box, [&](const CollisionObjectSW *p_object, int p_index) {
 		const PlacedShapeSW placed(p_object, p_index);
 		SweepSW sweep;
+		sweep.wants_points = r_rest_info;
 		// What the shape touches already doesn't hold it back.
-		if (sweep.run(shape, p_transform, p_motion, placed) != SweepSW::HITS || sweep.safe > best_safe) {
+		if (sweep.run(shape, p_transform, p_motion, placed, best_unsafe) != SweepSW::HITS || sweep.safe > best_safe) {
 			return true;
 		}
-		const real_t distance = sweep.point_a.distance_squared_to(sweep.point_b);
+		const real_t distance = sweep.points[0].distance_squared_to(sweep.points[1]);
 		if (sweep.safe == best_safe && distance >= best_distance) {
 			return true;
 		}
@@ -148,8 +154,8 @@ bool PhysicsDirectSpaceStateSW::cast_motion(const RID &p_shape, const Transform 
 		best_unsafe = sweep.unsafe;
 		best_distance = distance;
 		if (r_rest_info) {
-			*r_rest_info = { sweep.point_b, (sweep.point_a - sweep.point_b).normalized(), p_object->get_self(), p_object->get_instance_id(),
-				p_index, placed.get_velocity_at(sweep.point_b) };
+			*r_rest_info = { sweep.points[1], (sweep.points[0] - sweep.points[1]).normalized(), p_object->get_self(),
+				p_object->get_instance_id(), p_index, placed.get_velocity_at(sweep.points[1]) };
 		}
 		return true;
 	});

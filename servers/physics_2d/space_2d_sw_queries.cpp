@@ -179,28 +179,37 @@ bool Physics2DDirectSpaceStateSW::cast_motion(const RID &p_shape, const Transfor
 	FAIL_IF_V(!shape, false);
 
 	real_t best_safe = 1, best_unsafe = 1;
+	const Rect2 start = p_xform.xform(shape->get_aabb());
+	const Vector2 center = start.position + start.size * real_t(0.5);
 	const Filter filter{ p_exclude, p_collision_layer, p_collide_with_bodies, p_collide_with_areas };
 	const int amount = _cull_motion(space, shape, p_xform, p_motion, p_margin);
-	filter.for_each(space, amount, [&](const CollisionObject2DSW *, int, const Shape2DSW *p_other, const Transform2D &p_other_xform) {
+	const auto test = [&](const CollisionObject2DSW *p_object, int p_index, const Shape2DSW *p_other, const Transform2D &p_other_xform) {
+		// Most of what lies in the rectangle around the way is not in the way of the shape's own rectangle, or only beyond the nearest hit.
+		const Rect2 rect = p_object->get_shape_aabb(p_index);
+		const Rect2 obstacle(rect.position - start.size * real_t(0.5), rect.size + start.size);
+		if (!obstacle.grow(p_margin + real_t(0.01)).intersects_segment(center, center + p_motion * best_unsafe)) {
+			return;
+		}
 		const auto touches = [&](real_t p_fraction, Vector2 *r_axis = nullptr) {
 			return CollisionSolver2DSW::solve(
 					shape, p_xform, p_motion * p_fraction, p_other, p_other_xform, Vector2(), nullptr, nullptr, r_axis, p_margin);
 		};
 		// What it touches at the start doesn't hold it.
-		if (!touches(1) || touches(0)) {
+		if (!touches(best_unsafe) || touches(0)) {
 			return;
 		}
 		real_t low = 0, high = 1;
 		for (int i = 0; i < 8; ++i) {
 			const real_t fraction = (low + high) * real_t(0.5);
 			Vector2 axis = p_motion.normalized();
-			(touches(fraction, &axis) ? high : low) = fraction;
+			(fraction >= best_unsafe || touches(fraction, &axis) ? high : low) = fraction;
 		}
 		if (low < best_safe) {
 			best_safe = low;
 			best_unsafe = high;
 		}
-	});
+	};
+	filter.for_each(space, amount, test);
 	r_closest_safe = best_safe;
 	r_closest_unsafe = best_unsafe;
 	return true;

@@ -285,17 +285,18 @@ TEST(CollisionSolverSW, DistancesAndClosestPoints) {
 	};
 	for (const auto &c : cases) {
 		SCOPED_TRACE(&c - cases);
-		Vector3 a, b;
-		EXPECT_EQ(CollisionSolverSW::solve_distance(&c.a, c.ta, &c.b, c.tb, a, b), c.is_apart);
+		Vector3 points[2];
+		EXPECT_EQ(CollisionSolverSW::solve_distance(&c.a, c.ta, &c.b, c.tb, points), c.is_apart);
+		EXPECT_EQ(CollisionSolverSW::solve_distance(&c.a, c.ta, &c.b, c.tb, nullptr), c.is_apart);
 		if (c.is_apart) {
-			EXPECT_LT(a.distance_to(c.on_a), 0.002);
-			EXPECT_LT(b.distance_to(c.on_b), 0.002);
+			EXPECT_LT(points[0].distance_to(c.on_a), 0.002);
+			EXPECT_LT(points[1].distance_to(c.on_b), 0.002);
 		}
 	}
-	Vector3 a, b;
+	Vector3 points[2];
 	const AABB hint(Vector3(1, -1, 1), Vector3(2, 5, 2));
-	EXPECT_TRUE(CollisionSolverSW::solve_distance(ball.get(), at(2, 3, 2), floor.get(), at(0, 0, 0), a, b, hint));
-	EXPECT_LT(b.distance_to(Vector3(2, 0, 2)), 0.01);
+	EXPECT_TRUE(CollisionSolverSW::solve_distance(ball.get(), at(2, 3, 2), floor.get(), at(0, 0, 0), points, hint));
+	EXPECT_LT(points[1].distance_to(Vector3(2, 0, 2)), 0.01);
 	EXPECT_FALSE(Contacts(*box, at(0, 0, 0), *nothing, at(0, 0, 0)).collided);
 }
 
@@ -356,9 +357,10 @@ TEST(CollisionSolverSW, RefusesWhatHasNoAxes) {
 		const Transform transform(Basis() * number, Vector3(number, 0, number));
 		for (const ShapeSW *a : { ball.get(), can.get(), hull.get(), ray.get(), plane.get(), floor.get() }) {
 			for (const ShapeSW *b : { ball.get(), can.get(), hull.get(), ray.get(), plane.get(), floor.get() }) {
-				Vector3 point_a, point_b;
+				Vector3 points[2];
 				Contacts(*a, transform, *b, Transform(), 0.1);
-				CollisionSolverSW::solve_distance(a, Transform(), b, transform, point_a, point_b);
+				CollisionSolverSW::solve_distance(a, Transform(), b, transform, points);
+				CollisionSolverSW::solve_distance(a, Transform(), b, transform, nullptr);
 			}
 		}
 	}
