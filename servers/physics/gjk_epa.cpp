@@ -193,6 +193,9 @@ GjkSolver::Status GjkSolver::solve(const Vector3 &p_guess, bool p_seeks_gap) {
 	}
 	Vector3 last_points[4] = { ray, ray, ray, ray };
 	int last_point = 0;
+	// Without a gap in sight, only what is the same is no progress.
+	const double min_squared_step = p_seeks_gap ? 1e-10 : MIN_SQUARED_STEP;
+	// How far the shapes are apart at least.
 	real_t alpha = 0;
 	for (int i = 0; i < MAX_ITERATIONS; ++i) {
 		const real_t distance = ray.length();
@@ -201,19 +204,22 @@ GjkSolver::Status GjkSolver::solve(const Vector3 &p_guess, bool p_seeks_gap) {
 		}
 		push_support_vertex(-ray);
 		const Vector3 w = simplex->c[simplex->rank - 1]->w;
+		alpha = MAX(ray.dot(w) / distance, alpha);
+		if (p_seeks_gap && alpha > ACCURACY) {
+			return VALID;
+		}
 		bool is_repeated = false;
 		for (const Vector3 &point : last_points) {
-			is_repeated = is_repeated || (w - point).length_squared() < MIN_SQUARED_STEP;
+			is_repeated = is_repeated || (w - point).length_squared() < min_squared_step;
 		}
 		if (is_repeated) {
 			pop_vertex();
-			return VALID;
+			return p_seeks_gap ? INSIDE : VALID;
 		}
 		last_point = (last_point + 1) & 3;
 		last_points[last_point] = w;
 
-		alpha = MAX(ray.dot(w) / distance, alpha);
-		if ((distance - alpha) - ACCURACY * distance <= 0 || (p_seeks_gap && alpha > ACCURACY)) {
+		if ((distance - alpha) - ACCURACY * distance <= 0) {
 			pop_vertex();
 			return VALID;
 		}
@@ -222,7 +228,8 @@ GjkSolver::Status GjkSolver::solve(const Vector3 &p_guess, bool p_seeks_gap) {
 		const Projection closest = simplex->rank == 2 ? closest_to_origin_segment(c[0]->w, c[1]->w)
 				: simplex->rank == 3				  ? closest_to_origin_triangle(c[0]->w, c[1]->w, c[2]->w)
 													  : closest_to_origin_tetrahedron(c[0]->w, c[1]->w, c[2]->w, c[3]->w);
-		if (!(closest.squared_distance >= 0)) {
+		// A simplex that is flat, or so thin that it seems to come nearer than the gap that was found.
+		if (!(closest.squared_distance >= 0) || (alpha > ACCURACY && closest.squared_distance < alpha * alpha * real_t(0.25))) {
 			pop_vertex();
 			return VALID;
 		}
@@ -243,7 +250,7 @@ GjkSolver::Status GjkSolver::solve(const Vector3 &p_guess, bool p_seeks_gap) {
 			return INSIDE;
 		}
 	}
-	return FAILED;
+	return alpha > ACCURACY ? VALID : FAILED;
 }
 
 bool GjkSolver::grow_to_tetrahedron() {

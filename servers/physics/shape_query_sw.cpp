@@ -78,16 +78,16 @@ SweepSW::Result SweepSW::run(
 	// A contact lies within the precision of the way to it.
 	const real_t reach = p_motion.length() * PRECISION + real_t(0.01);
 
-	const auto is_apart = [&](real_t p_from, real_t p_to, Vector3 *r_points) {
+	const auto is_apart = [&](real_t p_from, real_t p_to, real_t p_reach, Vector3 *r_points) {
 		swept.motion = local_motion * (p_to - p_from);
 		const AABB box(start.position + p_motion * p_from, start.size);
 		return CollisionSolverSW::solve_distance(&swept, Transform(p_transform.basis, p_transform.origin + p_motion * p_from),
-				p_other.shape, p_other.transform, r_points, box.merge(AABB(start.position + p_motion * p_to, start.size)).grow(reach));
+				p_other.shape, p_other.transform, r_points, box.merge(AABB(start.position + p_motion * p_to, start.size)).grow(p_reach));
 	};
 	// Where the last part that is known to be free begins.
 	real_t free_from = 0;
 	const auto is_free = [&](real_t p_to) {
-		if (!is_apart(safe, p_to, nullptr)) {
+		if (!is_apart(safe, p_to, reach, nullptr)) {
 			return false;
 		}
 		free_from = safe;
@@ -115,7 +115,12 @@ SweepSW::Result SweepSW::run(
 		}
 	}
 	if (wants_points && safe > 0) {
-		is_apart(free_from, safe, points);
+		// The search for points takes the smallest gaps for none: then they are those from a little before.
+		real_t from = free_from, to = safe, point_reach = reach;
+		while (!is_apart(from, to, point_reach, points) && to > 0) {
+			from = to = MAX(to - PRECISION, real_t(0));
+			point_reach += reach;
+		}
 	}
 	return HITS;
 }

@@ -178,38 +178,64 @@ bool Physics2DDirectSpaceStateSW::cast_motion(const RID &p_shape, const Transfor
 	const Shape2DSW *shape = Physics2DServerSW::current->get_shape(p_shape);
 	FAIL_IF_V(!shape, false);
 
-	real_t best_safe = 1, best_unsafe = 1;
+	// What stands in the way of the shape's rectangle, which most of what lies in the rectangle around the way does not. The nearest comes
+	// first: what lies beyond the first hit then needs no test.
+	struct Obstacle {
+		// Up to this fraction nothing of it can be touched.
+		real_t free_until;
+		int found;
+		bool operator<(const Obstacle &p_other) const {
+			return free_until != p_other.free_until ? free_until < p_other.free_until : found < p_other.found;
+		}
+	};
+	Obstacle obstacles[Space2DSW::QUERY_RESULT_MAX];
+	int obstacle_count = 0;
 	const Rect2 start = p_xform.xform(shape->get_aabb());
-	const Vector2 center = start.position + start.size * real_t(0.5);
+	const Vector2 center = start.position + start.size * real_t(0.5), direction = p_motion.normalized();
+	// A ray reaches straight ahead, not along its way.
+	const bool is_ray = shape->get_type() == Physics2DServer::SHAPE_RAY;
 	const Filter filter{ p_exclude, p_collision_layer, p_collide_with_bodies, p_collide_with_areas };
 	const int amount = _cull_motion(space, shape, p_xform, p_motion, p_margin);
-	const auto test = [&](const CollisionObject2DSW *p_object, int p_index, const Shape2DSW *p_other, const Transform2D &p_other_xform) {
-		// Most of what lies in the rectangle around the way is not in the way of the shape's own rectangle, or only beyond the nearest hit.
-		const Rect2 rect = p_object->get_shape_aabb(p_index);
-		const Rect2 obstacle(rect.position - start.size * real_t(0.5), rect.size + start.size);
-		if (!obstacle.grow(p_margin + real_t(0.01)).intersects_segment(center, center + p_motion * best_unsafe)) {
-			return;
+	for (int i = 0; i < amount; ++i) {
+		const CollisionObject2DSW *object = space->query_results[i];
+		if (!filter.accepts(object)) {
+			continue;
 		}
-		const auto touches = [&](real_t p_fraction, Vector2 *r_axis = nullptr) {
+		const Rect2 rect = object->get_shape_aabb(space->query_subindices[i]).grow(p_margin + real_t(0.01));
+		Vector2 entry = center;
+		if (is_ray ||
+				Rect2(rect.position - start.size * real_t(0.5), rect.size + start.size)
+						.intersects_segment(center, center + p_motion, &entry)) {
+			obstacles[obstacle_count++] = { entry == center ? 0 : p_motion.dot(entry - center) / p_motion.length_squared(), i };
+		}
+	}
+	std::sort(obstacles, obstacles + obstacle_count);
+
+	real_t best_safe = 1, best_unsafe = 1;
+	for (int i = 0; i < obstacle_count && obstacles[i].free_until <= best_unsafe; ++i) {
+		const CollisionObject2DSW *object = space->query_results[obstacles[i].found];
+		const int index = space->query_subindices[obstacles[i].found];
+		const Transform2D xform = object->get_transform() * object->get_shape_transform(index);
+		const auto touches = [&](real_t p_fraction) {
+			Vector2 axis = direction;
 			return CollisionSolver2DSW::solve(
-					shape, p_xform, p_motion * p_fraction, p_other, p_other_xform, Vector2(), nullptr, nullptr, r_axis, p_margin);
+					shape, p_xform, p_motion * p_fraction, object->get_shape(index), xform, Vector2(), nullptr, nullptr, &axis, p_margin);
 		};
 		// What it touches at the start doesn't hold it.
-		if (!touches(best_unsafe) || touches(0)) {
-			return;
+		if ((obstacles[i].free_until == 0 && touches(0)) || !touches(best_unsafe)) {
+			continue;
 		}
 		real_t low = 0, high = 1;
-		for (int i = 0; i < 8; ++i) {
+		for (int j = 0; j < 8; ++j) {
 			const real_t fraction = (low + high) * real_t(0.5);
-			Vector2 axis = p_motion.normalized();
-			(fraction >= best_unsafe || touches(fraction, &axis) ? high : low) = fraction;
+			const bool is_free = fraction < obstacles[i].free_until || (fraction < best_unsafe && !touches(fraction));
+			(is_free ? low : high) = fraction;
 		}
 		if (low < best_safe) {
 			best_safe = low;
 			best_unsafe = high;
 		}
-	};
-	filter.for_each(space, amount, test);
+	}
 	r_closest_safe = best_safe;
 	r_closest_unsafe = best_unsafe;
 	return true;

@@ -83,7 +83,8 @@ static Ref<AudioStreamSample> get_recording(const Ref<AudioEffectRecord> &p_reco
 
 static std::vector<int> get_bytes(const Ref<AudioStreamSample> &p_sample) {
 	std::vector<int> bytes;
-	for (uint8_t byte : p_sample->get_data().read()) {
+	const PoolVector<uint8_t> data = p_sample->get_data();
+	for (uint8_t byte : data.read()) {
 		bytes.push_back(byte);
 	}
 	return bytes;

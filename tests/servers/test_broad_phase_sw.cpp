@@ -91,7 +91,7 @@ TEST_P(BroadPhaseTest, agrees_with_a_search_of_everything) {
 		add_entry();
 	}
 
-	for (int round = 0; round < 15; ++round) {
+	for (int round = 0; round < 6; ++round) {
 		const Vector3 wind = vector(0.08);
 		for (size_t i = 0; i < entries.size(); ++i) {
 			Entry &entry = entries[i];

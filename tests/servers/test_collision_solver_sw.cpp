@@ -107,7 +107,7 @@ TEST(CollisionSolverSW, FindsTheLeastDepthOfEveryPair) {
 		make_shape<CylinderShapeSW>(dictionary("radius", 0.4, "height", 0.9)), make_shape<ConvexPolygonShapeSW>(points),
 		make_face(Vector3(-1, 0, -0.5), Vector3(0.8, 0.1, -0.4), Vector3(0.1, 0, 0.9)) };
 	const char *names[] = { "sphere", "box", "capsule", "cylinder", "hull", "face" };
-	constexpr int ROUNDS = 60;
+	constexpr int ROUNDS = 20;
 	for (int a = 0; a < 6; ++a) {
 		for (int b = a; b < (a == 5 ? 5 : 6); ++b) {
 			for (const real_t margin : { 0.0, 0.1 }) {

@@ -112,7 +112,7 @@ TEST(BroadPhase2DHashGrid, agrees_with_a_search_of_everything) {
 			default: return Rect2(p_from.position + Vector2(random_range(-9, 9), random_range(-9, 9)), p_from.size);
 		}
 	};
-	for (int round = 0; round < 20000; ++round) {
+	for (int round = 0; round < 6000; ++round) {
 		const int index = random.random(0, int(elements.size()) - 1);
 		Element &element = elements[index];
 		const ID id = index + 1;

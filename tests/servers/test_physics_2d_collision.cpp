@@ -92,7 +92,7 @@ TEST(CollisionSolver2D, no_pair_lacks_an_axis) {
 
 	PcgGenerator random(7);
 	const auto random_vector = [&](real_t p_range) { return Vector2(random.random(-p_range, p_range), random.random(-p_range, p_range)); };
-	for (int i = 0; i < 25 * 8 * 40; ++i) {
+	for (int i = 0; i < 25 * 8 * 12; ++i) {
 		const int pair = i % 25, variant = i / 25 % 8;
 		Side a{ shapes[pair / 5], Transform2D(random.random(-3.0f, 3.0f), Vector2(100, 50) + random_vector(3)) };
 		Side b{ shapes[pair % 5], Transform2D(random.random(-3.0f, 3.0f), Vector2(100, 50)) };

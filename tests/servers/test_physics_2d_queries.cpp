@@ -1,4 +1,5 @@
 // Questions to a 2D space, and tests of how far a body can go.
+#include "core/math/random_pcg.h"
 #include "tests/servers/physics_2d_world.h"
 
 using P2D = Physics2DServer;
@@ -51,6 +52,40 @@ TEST_F(Physics2DQueryTest, RaysHitTheNearestAndLeaveOutWhatIsExcluded) {
 	ASSERT_TRUE(state->intersect_ray(Vector2(), Vector2(200, 0), hit));
 	EXPECT_NEAR(hit.normal.x, -std::sqrt(0.5), 1e-5);
 	EXPECT_NEAR(std::abs(hit.normal.y), std::sqrt(0.5), 1e-5);
+}
+
+TEST_F(Physics2DQueryTest, CastShapesStopBeforeWhatTheyMeetFirst) {
+	PcgGenerator random(4);
+	const auto vector = [&](float p_range) { return Vector2(random.random(-p_range, p_range), random.random(-p_range, p_range)); };
+	const RID shapes[] = { box, ball_shape };
+	for (int i = 0; i < 60; ++i) {
+		const RID body = add_body(P2D::BODY_MODE_STATIC, shapes[i % 2], Vector2());
+		server->body_set_state(body, P2D::BODY_STATE_TRANSFORM, Transform2D(i, vector(300)));
+	}
+	step();
+	int hits = 0;
+	for (int i = 0; i < 200; ++i) {
+		const Transform2D from(i, vector(300));
+		const Vector2 motion = vector(400);
+		Physics2DDirectSpaceState::ShapeResult found[64];
+		Set<RID> at_start;
+		for (int j = state->intersect_shape(shapes[i % 2], from, Vector2(), 0, found, 64); j-- > 0;) {
+			at_start.insert(found[j].rid);
+		}
+		const auto touches = [&](real_t p_fraction, real_t p_margin) {
+			const Transform2D there(i, from.get_origin() + motion * p_fraction);
+			return state->intersect_shape(shapes[i % 2], there, Vector2(), p_margin, found, 1, at_start) > 0;
+		};
+		real_t safe, unsafe;
+		ASSERT_TRUE(state->cast_motion(shapes[i % 2], from, motion, 0, safe, unsafe));
+		for (int j = 0; j <= 16; ++j) {
+			EXPECT_FALSE(touches(safe * j / 16, -0.01)) << i;
+		}
+		// It may have passed a corner in the last step.
+		EXPECT_TRUE(safe == 1 || touches(unsafe, motion.length() / 256)) << i;
+		hits += safe < 1;
+	}
+	EXPECT_GT(hits, 50);
 }
 
 TEST_F(Physics2DQueryTest, LongRaysHitTheNearestWhereverItIs) {

@@ -236,6 +236,54 @@ TEST_F(PhysicsServerTest, answers_queries_about_a_space) {
 	EXPECT_TRUE(reports.has("PhysicsDirectSpaceStateSW::cast_motion: Condition \"!shape\" is true. Returned: false"));
 }
 
+TEST_F(PhysicsServerTest, cast_shapes_stop_before_what_they_meet_first) {
+	PcgGenerator random(4);
+	const auto vector = [&](float p_range) {
+		return Vector3(random.random(-p_range, p_range), random.random(-p_range, p_range), random.random(-p_range, p_range));
+	};
+	PoolVector<Vector3> hills;
+	for (int i = 0; i < 400; ++i) {
+		const Vector3 corner(i % 20 - 10, 0, i / 20 - 10);
+		for (const Vector3 &offset :
+				{ Vector3(), Vector3(1, 0, 0), Vector3(0, 0, 1), Vector3(1, 0, 0), Vector3(1, 0, 1), Vector3(0, 0, 1) }) {
+			const Vector3 point = corner + offset;
+			hills.push_back(point + Vector3(0, std::sin(point.x) + std::cos(point.z), 0));
+		}
+	}
+	make_body(PhysicsServer::BODY_MODE_STATIC, make_shape(PhysicsServer::SHAPE_CONCAVE_POLYGON, hills), Vector3());
+	const RID shapes[] = { make_shape(PhysicsServer::SHAPE_BOX, Vector3(0.3, 0.5, 0.2)), make_shape(PhysicsServer::SHAPE_SPHERE, 0.4) };
+	for (int i = 0; i < 60; ++i) {
+		make_body(PhysicsServer::BODY_MODE_STATIC, shapes[i % 2], vector(9));
+	}
+	PhysicsDirectSpaceState *state = server->space_get_direct_state(space);
+	int hits = 0;
+	for (int i = 0; i < 200; ++i) {
+		const Transform from(Basis(vector(1).normalized(), i), vector(9));
+		const Vector3 motion = vector(10);
+		PhysicsDirectSpaceState::ShapeResult found[64];
+		Set<RID> at_start;
+		for (int j = state->intersect_shape(shapes[i % 2], from, 0, found, 64); j-- > 0;) {
+			at_start.insert(found[j].rid);
+		}
+		const auto touches = [&](real_t p_fraction, real_t p_margin) {
+			const Transform there(from.basis, from.origin + motion * p_fraction);
+			return state->intersect_shape(shapes[i % 2], there, p_margin, found, 1, at_start) > 0;
+		};
+		real_t safe, unsafe;
+		PhysicsDirectSpaceState::ShapeRestInfo rest;
+		ASSERT_TRUE(state->cast_motion(shapes[i % 2], from, motion, 0, safe, unsafe, {}, 1, true, false, &rest));
+		for (int j = 0; j <= 16; ++j) {
+			EXPECT_FALSE(touches(safe * j / 16, -0.01)) << i;
+		}
+		if (safe < 1) {
+			++hits;
+			EXPECT_TRUE(touches(unsafe, 0.05)) << i;
+			EXPECT_LT(rest.point.distance_to(from.origin + motion * safe), 0.8) << i;
+		}
+	}
+	EXPECT_GT(hits, 50);
+}
+
 TEST_F(PhysicsServerTest, finds_out_how_far_a_body_can_go) {
 	const RID wall = make_wall(Vector3(4, 0, 0));
 	const RID body = make_body(PhysicsServer::BODY_MODE_KINEMATIC, box, Vector3());
