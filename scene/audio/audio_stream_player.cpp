@@ -63,6 +63,7 @@ void AudioStreamPlayer::play(float p_from_position) {
 		r_request.start_position = p_from_position;
 	});
 	active = true;
+	was_stopped = false;
 	set_process_internal(true);
 }
 
@@ -75,13 +76,18 @@ void AudioStreamPlayer::seek(float p_to_position) {
 void AudioStreamPlayer::stop() {
 	if (stream_playback.is_valid() && active) {
 		_change_request([](Request &r_request) { r_request.flags = Request::STOP | Request::STAY_SILENT; });
+		was_stopped = true;
 	}
 }
 
 bool AudioStreamPlayer::_is_sounding() const { return request.load().start_position >= 0 || stream_playback->is_playing(); }
 
 bool AudioStreamPlayer::is_playing() const {
-	return stream_playback.is_valid() && active && !(request.load().flags & Request::STAY_SILENT) && _is_sounding();
+	if (stream_playback.is_null() || !active || request.load().flags & Request::STAY_SILENT) {
+		return false;
+	}
+	// A sound that ends by itself plays until "finished". Who looked at this earlier and played it again would never get the signal.
+	return !was_stopped || _is_sounding();
 }
 
 float AudioStreamPlayer::get_playback_position() const {

@@ -56,6 +56,8 @@ private:
 	std::atomic<Request> request;
 	// Set by `play`, cleared by the process step that finds the playback ended.
 	std::atomic<bool> active = false;
+	// There was a `stop` since the last `play`.
+	bool was_stopped = false;
 	std::atomic<float> pitch_scale = 1;
 	std::atomic<float> volume_db = 0;
 	std::atomic<bool> stream_paused = false;

@@ -35,6 +35,8 @@ TEST(AudioStreamPlayer, PlaysToTheEnd) {
 	EXPECT_NEAR(frames[475].l, LEVEL, NEAR);
 	EXPECT_EQ(frames[476].l, 0);
 	EXPECT_EQ(stage.finished->take(), 0);
+	// It ends for all at once.
+	EXPECT_TRUE(stage.player->is_playing());
 	stage.step();
 	stage.step();
 	EXPECT_EQ(stage.finished->take(), 1);

@@ -6,6 +6,7 @@
 #include "servers/audio_server.h"
 
 #include <cmath>
+#include <mutex>
 
 // More would not fit into a sample of 16 bits. That is three hours.
 static constexpr uint32_t MAX_RECORDED_FLOATS = (1 << 30) - 2;
@@ -73,7 +74,7 @@ Ref<AudioStreamSample> AudioEffectRecord::get_recording() const {
 		err_check_failed(ERROR_SITE, "Condition \"current_instance.is_null()\" is true. Returned: 0");
 		return nullptr;
 	}
-	const MutexLock lock(current_instance->data_mutex);
+	std::unique_lock lock(current_instance->data_mutex);
 	const LocalVector<float> &recording_data = current_instance->recording_data;
 	if (recording_data.empty()) {
 		err_check_failed(ERROR_SITE, "Condition \"current_instance->recording_data.size() == 0\" is true. Returned: 0");
@@ -105,6 +106,8 @@ Ref<AudioStreamSample> AudioEffectRecord::get_recording() const {
 		} break;
 		default: PRINT_ERROR("Format not implemented.");
 	}
+	// The sample waits for the mixer, and that may be waiting for the recording's thread.
+	lock.unlock();
 
 	const Ref<AudioStreamSample> sample(memnew(AudioStreamSample));
 	sample->set_data(bytes);
