@@ -73,6 +73,8 @@ private:
 	// False when there is nobody left to tell: the receiver was freed, or the area itself.
 	bool _tell_events(EventMap &r_events, ObjectID &r_callback_id, const StringName &p_method);
 	void _shapes_changed() override;
+	// Whoever is inside may be asleep, and is looked at again.
+	void _wake_partners() override { queue_moved(); }
 
 public:
 	AreaSW();

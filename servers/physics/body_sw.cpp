@@ -108,6 +108,12 @@ void BodySW::wakeup() {
 void BodySW::_wake_partners() {
 	for (const ConstraintMap::Entry &entry : constraint_map) {
 		entry.constraint->body_changed();
+	}
+	_wake_rigid_partners();
+}
+
+void BodySW::_wake_rigid_partners() {
+	for (const ConstraintMap::Entry &entry : constraint_map) {
 		BodySW **bodies = entry.constraint->get_body_ptr();
 		for (int i = 0; i < entry.constraint->get_body_count(); ++i) {
 			if (i != entry.index && bodies[i] && bodies[i]->mode == PhysicsServer::BODY_MODE_RIGID) {
@@ -139,6 +145,7 @@ void BodySW::set_mode(PhysicsServer::BodyMode p_mode) {
 	if (is_dynamic()) {
 		_inv_mass = 1 / mass;
 		active = true;
+		still_time = 0;
 		if (mode == PhysicsServer::BODY_MODE_CHARACTER) {
 			angular_velocity = Vector3();
 		}
@@ -200,6 +207,7 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 				new_transform = target;
 				set_active(true);
 				if (first_time_kinematic) {
+					_wake_rigid_partners();
 					_set_transform(target);
 					_set_inv_transform(get_transform().affine_inverse());
 					first_time_kinematic = false;
@@ -216,6 +224,8 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 				if (t == new_transform) {
 					return;
 				}
+				// The pairs with what lies on it may end before the next step gathers them.
+				_wake_rigid_partners();
 				_set_transform(t);
 				_set_inv_transform(get_transform().inverse());
 				_update_transform_dependant();
@@ -310,9 +320,10 @@ void BodySW::remove_area(AreaSW *p_area) {
 }
 
 void BodySW::set_max_contacts_reported(int p_size) {
-	max_contacts_reported = MAX(p_size, 0);
-	contacts.reset();
 	contact_count = 0;
+	FAIL_IF(p_size < 0);
+	max_contacts_reported = p_size;
+	contacts.reset();
 	if (mode == PhysicsServer::BODY_MODE_KINEMATIC && can_report_contacts()) {
 		set_active(true);
 	}
@@ -491,7 +502,8 @@ void BodySW::integrate_velocities(real_t p_step) {
 
 bool BodySW::sleep_test(real_t p_step) {
 	if (!is_dynamic()) {
-		return true;
+		// What sleeps on a body that moves must notice when it goes.
+		return linear_velocity == Vector3() && angular_velocity == Vector3();
 	}
 	if (mode == PhysicsServer::BODY_MODE_CHARACTER) {
 		return !active;

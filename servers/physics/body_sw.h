@@ -123,6 +123,7 @@ private:
 	void _compute_area_effects(const AreaSW *p_default_area);
 	void _shapes_changed() override;
 	void _wake_partners() override;
+	void _wake_rigid_partners();
 
 public:
 	BodySW();

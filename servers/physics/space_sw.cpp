@@ -88,7 +88,8 @@ void SpaceSW::run_queries() {
 }
 
 void SpaceSW::set_debug_contacts(int p_max_contacts) {
-	contact_debug.resize(MAX(p_max_contacts, 0));
+	FAIL_IF(p_max_contacts < 0);
+	contact_debug.resize(p_max_contacts);
 	contact_debug_count = 0;
 }
 

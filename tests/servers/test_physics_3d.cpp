@@ -1,3 +1,4 @@
+#include "servers/physics/broad_phase_octree.h"
 #include "servers/physics/joints/jacobian_entry_sw.h"
 #include "servers/physics/joints/joint_sw.h"
 #include "tests/physics_3d_world.h"
@@ -95,6 +96,33 @@ TEST(Physics3D, SleepersWakeWhenWhatTheyLieOnChanges) {
 		change(world, floor);
 		world.step(240, STEP / 4);
 		EXPECT_LT(box->get_transform().origin.y, 0) << &change - changes;
+	}
+}
+
+TEST(Physics3D, SleepersFallWhenWhatTheyLieOnGoesAtOnce) {
+	for (const BroadPhaseSW::CreateFunction broad_phase : { BroadPhaseBVH::_create, BroadPhaseOctree::_create }) {
+		for (const PhysicsServer::BodyMode mode : { PhysicsServer::BODY_MODE_KINEMATIC, PhysicsServer::BODY_MODE_RIGID }) {
+			PhysicsWorld world(broad_phase);
+			world.add_body(PhysicsServer::BODY_MODE_STATIC, world.box(5, 1, 5), Vector3(0, -3, 0));
+			BodySW *support = world.add_body(mode, world.box(1, 1, 1), Vector3(0, -1, 0));
+			BodySW *box = world.add_body(PhysicsServer::BODY_MODE_RIGID, world.box(1, 1, 1), Vector3(0, 1, 0));
+			// For its sake pairs are looked for in the middle of the step as well.
+			BodySW *fast = world.add_body(PhysicsServer::BODY_MODE_RIGID, world.box(1, 1, 1), Vector3(50, 0, 0));
+			fast->set_continuous_collision_detection(true);
+			world.step(120);
+			ASSERT_FALSE(box->is_active());
+			support->set_state(PhysicsServer::BODY_STATE_TRANSFORM, Transform(Basis(), Vector3(0, -50, 0)));
+			world.step(120);
+			EXPECT_NEAR(box->get_transform().origin.y, -1, 0.1) << mode;
+
+			// One that slept and is held in the air for a while falls when it is let go, however short the steps are.
+			ASSERT_FALSE(box->is_active());
+			box->set_mode(PhysicsServer::BODY_MODE_STATIC);
+			box->set_state(PhysicsServer::BODY_STATE_TRANSFORM, Transform(Basis(), Vector3(0, 9, 0)));
+			box->set_mode(PhysicsServer::BODY_MODE_RIGID);
+			world.step(240, STEP / 4);
+			EXPECT_LT(box->get_transform().origin.y, 8) << mode;
+		}
 	}
 }
 
@@ -575,6 +603,11 @@ TEST(Physics3D, AreasTellWhoComesAndGoes) {
 	// Sleepers are noticed too when the area comes to them, and bodies that never move.
 	body->set_state(PhysicsServer::BODY_STATE_SLEEPING, true);
 	area->set_transform(Transform(Basis(), Vector3(9, 0, 0)));
+	EXPECT_EQ(flush(), (Events{ "+5:0>0", "+5:1>0" }));
+	area->set_collision_layer(0);
+	area->set_collision_mask(0);
+	EXPECT_EQ(flush(), (Events{ "-5:0>0", "-5:1>0" }));
+	area->set_collision_mask(1);
 	EXPECT_EQ(flush(), (Events{ "+5:0>0", "+5:1>0" }));
 	body->set_shape_as_disabled(1, true);
 	EXPECT_EQ(flush(), (Events{ "-5:1>0" }));
