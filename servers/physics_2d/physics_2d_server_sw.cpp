@@ -258,6 +258,12 @@ void Physics2DServerSW::free(RID p_rid) {
 		_delete_after_flush(space);
 	} else if (joints.owns(p_rid)) {
 		Joint2DSW *joint = joints.getornull(p_rid);
+		for (int i = 0; i < joint->body_count; ++i) {
+			if (joint->bodies[i]) {
+				// What hung on the joint falls.
+				joint->bodies[i]->wake_up();
+			}
+		}
 		joints.free(p_rid);
 		memdelete(joint);
 	} else {

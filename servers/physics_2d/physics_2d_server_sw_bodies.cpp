@@ -158,7 +158,12 @@ Physics2DServer::CCDMode Physics2DServerSW::body_get_continuous_collision_detect
 void Physics2DServerSW::body_set_collision_layer(RID p_body, uint32_t p_layer) {
 	Body2DSW *body = bodies.get(p_body);
 	FAIL_IF(!body);
+	const bool is_new = body->collision_layer != p_layer;
 	body->set_collision_layer(p_layer);
+	if (is_new) {
+		// What it lies on may let it through now.
+		body->wake_up();
+	}
 }
 
 uint32_t Physics2DServerSW::body_get_collision_layer(RID p_body) const {
@@ -170,7 +175,11 @@ uint32_t Physics2DServerSW::body_get_collision_layer(RID p_body) const {
 void Physics2DServerSW::body_set_collision_mask(RID p_body, uint32_t p_mask) {
 	Body2DSW *body = bodies.get(p_body);
 	FAIL_IF(!body);
+	const bool is_new = body->collision_mask != p_mask;
 	body->set_collision_mask(p_mask);
+	if (is_new) {
+		body->wake_up();
+	}
 }
 
 uint32_t Physics2DServerSW::body_get_collision_mask(RID p_body) const {
@@ -286,6 +295,10 @@ void Physics2DServerSW::body_add_collision_exception(RID p_body, RID p_excepted_
 	FAIL_IF(!body);
 	body->add_exception(p_excepted_body);
 	body->wake_up();
+	// It may lie on this one.
+	if (Body2DSW *excepted_body = find_body(p_excepted_body)) {
+		excepted_body->wake_up();
+	}
 }
 
 void Physics2DServerSW::body_remove_collision_exception(RID p_body, RID p_excepted_body) {

@@ -26,6 +26,26 @@ TEST_F(Physics2DServerTest, StacksStandFallAsleepAndWakeWhenTheFloorGoes) {
 	EXPECT_GT(get_position(stack[5]).y, -100);
 }
 
+TEST_F(Physics2DServerTest, SleepersFallWhenNothingHoldsThemAnyMore) {
+	const RID floor = add_body(P2D::BODY_MODE_STATIC, add_box(Vector2(500, 10)), Vector2(0, 10));
+	const RID box = add_box(Vector2(10, 10));
+	const RID ghost = add_body(P2D::BODY_MODE_RIGID, box, Vector2(-100, -10));
+	const RID excepted = add_body(P2D::BODY_MODE_RIGID, box, Vector2(100, -10));
+	const RID hanging = add_body(P2D::BODY_MODE_RIGID, box, Vector2(0, -200));
+	const RID pin = server->pin_joint_create(Vector2(0, -200), hanging, RID());
+	step(120);
+	ASSERT_EQ(server->get_process_info(P2D::INFO_ACTIVE_OBJECTS), 0);
+
+	server->body_set_collision_layer(ghost, 0);
+	server->body_set_collision_mask(ghost, 0);
+	server->body_add_collision_exception(floor, excepted);
+	server->free(pin);
+	step(60);
+	EXPECT_GT(get_position(ghost).y, 10);
+	EXPECT_GT(get_position(excepted).y, 10);
+	EXPECT_GT(get_position(hanging).y, -180);
+}
+
 // Everything that may differ from run to run: addresses, the order of lists, what the memory held before.
 TEST_F(Physics2DServerTest, TheSameSceneMovesAlikeOnEachRun) {
 	const RID box = add_box(Vector2(8, 8)), floor_shape = add_box(Vector2(1000, 10));

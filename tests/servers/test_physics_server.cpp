@@ -66,6 +66,16 @@ protected:
 	}
 };
 
+TEST_F(PhysicsServerTest, sleepers_fall_through_what_ignores_them) {
+	const RID floor = make_wall(Vector3());
+	const RID body = make_body(PhysicsServer::BODY_MODE_RIGID, box, Vector3(0, 2, 0));
+	tick(120);
+	ASSERT_TRUE(bool(server->body_get_state(body, PhysicsServer::BODY_STATE_SLEEPING)));
+	server->body_add_collision_exception(floor, body);
+	tick(60);
+	EXPECT_LT(get_origin(body).y, 0);
+}
+
 TEST_F(PhysicsServerTest, owns_what_it_makes) {
 	const RID a = make_wall(Vector3());
 	const RID b = make_wall(Vector3(5, 0, 0));
