@@ -366,9 +366,6 @@ void initialize_physics() {
 }
 
 void apply_settings(SceneTree *p_tree) {
-	p_tree->set_debug_collisions_hint(options.show_collision_shapes);
-	p_tree->set_debug_navigation_hint(options.show_navigation_polygons);
-
 	p_tree->set_screen_stretch(SceneTree::StretchMode(find_choice("display/window/stretch/mode", { "2d", "viewport" })),
 			SceneTree::StretchAspect(find_choice("display/window/stretch/aspect", { "keep", "keep_width", "keep_height", "expand" })),
 			Vector2(int(get_setting("display/window/size/width")), int(get_setting("display/window/size/height"))),
@@ -491,6 +488,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	if (show_boot_splash()) {
 		os->msec_splash = os->get_ticks_msec();
 	}
+	define_icon_settings();
 	apply_input_settings();
 	register_scene_types();
 	TranslationServer::get_singleton()->apply_locale_settings();
@@ -536,6 +534,8 @@ bool Main::start() {
 		return false;
 	}
 	if (SceneTree *tree = Object::cast_to<SceneTree>(main_loop)) {
+		tree->set_debug_collisions_hint(options.show_collision_shapes);
+		tree->set_debug_navigation_hint(options.show_navigation_polygons);
 		ResourceLoader::add_custom_loaders();
 		ResourceSaver::add_custom_savers();
 		add_autoloads(tree);
@@ -590,6 +590,7 @@ bool Main::iteration() {
 	timer.set_fixed_fps(options.fixed_fps);
 	counted_usec += ticks - std::exchange(last_ticks, ticks);
 	const float frame_slice = 1.0 / engine->get_iterations_per_second();
+	const float time_scale = engine->get_time_scale();
 	const MainFrameTime time = timer.advance(frame_slice, engine->get_iterations_per_second());
 	double step = time.idle_step;
 	int physics_steps = time.physics_steps;
@@ -598,14 +599,16 @@ bool Main::iteration() {
 		physics_steps = MAX_PHYSICS_STEPS;
 	}
 
-	engine->_frame_step = step;
+	// Time that is given up after a stall has passed all the same.
+	engine->_frame_step = time.idle_step;
 	engine->_physics_interpolation_fraction = time.interpolation_fraction;
 
 	bool is_over = false;
+	uint64_t physics_ticks = 0;
 	engine->_in_physics = true;
 	for (int i = 0; i < physics_steps; ++i) {
 		const uint64_t begin = os->get_ticks_usec();
-		const float delta = frame_slice * engine->get_time_scale();
+		const float delta = frame_slice * time_scale;
 		PhysicsServer::get_singleton()->flush_queries();
 		Physics2DServer::get_singleton()->sync();
 		Physics2DServer::get_singleton()->flush_queries();
@@ -617,12 +620,14 @@ bool Main::iteration() {
 		PhysicsServer::get_singleton()->step(delta);
 		Physics2DServer::get_singleton()->end_sync();
 		Physics2DServer::get_singleton()->step(delta);
-		physics_process_max = MAX(physics_process_max, os->get_ticks_usec() - begin);
+		messages->flush();
+		physics_ticks = MAX(physics_ticks, os->get_ticks_usec() - begin);
 		++engine->_physics_frames;
 	}
+	physics_process_max = MAX(physics_process_max, physics_ticks);
 	engine->_in_physics = false;
 	const uint64_t idle_begin = os->get_ticks_usec();
-	is_over |= main_loop->idle(step * engine->get_time_scale());
+	is_over |= main_loop->idle(step * time_scale);
 	messages->flush();
 	if (Input::get_singleton()) {
 		Input::get_singleton()->clear_frame_mouse_button_mask();
@@ -632,18 +637,19 @@ bool Main::iteration() {
 	if (os->can_draw() && visual_server->is_render_loop_enabled() &&
 			(force_redraw_requested || !os->is_in_low_processor_usage_mode() || visual_server->has_changed())) {
 		force_redraw_requested = false;
-		visual_server->draw(true, engine->_frame_step * engine->get_time_scale());
+		visual_server->draw(true, double(time.idle_step) * time_scale);
 		++engine->frames_drawn;
 	}
-	idle_process_max = MAX(idle_process_max, os->get_ticks_usec() - idle_begin);
+	const uint64_t now = os->get_ticks_usec();
+	idle_process_max = MAX(idle_process_max, now - idle_begin);
 	for (int i = 0; i < ScriptServer::get_language_count(); ++i) {
 		ScriptServer::get_language(i)->frame();
 	}
 	AudioServer::get_singleton()->update();
 	if (ScriptDebugger *debugger = ScriptDebugger::get_singleton()) {
 		if (debugger->is_profiling()) {
-			debugger->profiling_set_frame_times((os->get_ticks_usec() - ticks) / 1000000.0, (os->get_ticks_usec() - idle_begin) / 1000000.0,
-					(idle_begin - ticks) / 1000000.0, frame_slice);
+			debugger->profiling_set_frame_times(
+					(now - ticks) / 1000000.0, (now - idle_begin) / 1000000.0, physics_ticks / 1000000.0, frame_slice);
 		}
 		debugger->idle_poll();
 	}
@@ -671,6 +677,9 @@ bool Main::iteration() {
 
 void Main::cleanup() {
 	if (are_types_registered) {
+		if (ScriptDebugger *debugger = ScriptDebugger::get_singleton()) {
+			debugger->idle_poll();
+		}
 		ResourceLoader::remove_custom_loaders();
 		ResourceSaver::remove_custom_savers();
 		MessageQueue::get_singleton()->flush();
@@ -682,6 +691,7 @@ void Main::cleanup() {
 		ResourceLoader::clear_translation_remaps();
 		ResourceLoader::clear_path_remaps();
 		ScriptServer::finish_languages();
+		VisualServer::get_singleton()->sync();
 		for (const Module &module : MODULES) {
 			module.unregister_types();
 		}

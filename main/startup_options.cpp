@@ -86,6 +86,14 @@ void set_render_thread_mode(StartupOptions &r_options, const String &p_value) {
 	}
 }
 
+void set_fixed_fps(StartupOptions &r_options, const String &p_value) {
+	const int fps = p_value.to_int();
+	if (fps <= 0) {
+		OS::get_singleton()->print("Invalid fixed-fps '%s', it should be above 0. Frames go by the clock.\n", p_value.utf8().get_data());
+	}
+	r_options.fixed_fps = fps > 0 ? fps : -1;
+}
+
 void enter_project(StartupOptions &r_options, const String &p_directory) {
 	r_options.is_project_named = true;
 	if (OS::get_singleton()->set_cwd(p_directory) != OK) {
@@ -144,8 +152,7 @@ constexpr Option OPTIONS[] = {
 	{ "--debug-collisions", "", nullptr, [](StartupOptions &r, const String &) { r.show_collision_shapes = true; } },
 	{ "--debug-navigation", "", nullptr, [](StartupOptions &r, const String &) { r.show_navigation_polygons = true; } },
 	{ "--disable-render-loop", "", nullptr, [](StartupOptions &r, const String &) { r.disable_render_loop = true; } },
-	{ "--fixed-fps", "", "Missing fixed-fps argument, aborting.\n",
-			[](StartupOptions &r, const String &p_value) { r.fixed_fps = p_value.to_int() > 0 ? p_value.to_int() : -1; } },
+	{ "--fixed-fps", "", "Missing fixed-fps argument, aborting.\n", set_fixed_fps },
 	{ "--print-fps", "", nullptr, [](StartupOptions &r, const String &) { r.print_fps = true; } },
 	{ "--disable-crash-handler", "", nullptr, [](StartupOptions &, const String &) { OS::get_singleton()->disable_crash_handler(); } },
 };

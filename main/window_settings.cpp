@@ -152,14 +152,19 @@ void set_project_cursor() {
 	}
 }
 
-void set_project_icon() {
-	OS *os = OS::get_singleton();
-	const String path = global_def("application/config/icon", "");
+void define_icon_settings() {
+	global_def("application/config/icon", "");
 	set_hint("application/config/icon", PROPERTY_HINT_FILE, "*.png,*.webp,*.svg,*.svgz");
 	global_def_hidden("application/config/macos_native_icon", 2, "");
 	set_hint("application/config/macos_native_icon", PROPERTY_HINT_FILE, "*.icns");
-	const String native_path = global_def_hidden("application/config/windows_native_icon", 2, "");
+	global_def_hidden("application/config/windows_native_icon", 2, "");
 	set_hint("application/config/windows_native_icon", PROPERTY_HINT_FILE, "*.ico");
+}
+
+void set_project_icon() {
+	OS *os = OS::get_singleton();
+	const String path = ProjectSettings::get_singleton()->get("application/config/icon");
+	const String native_path = ProjectSettings::get_singleton()->get("application/config/windows_native_icon");
 	if (os->is_no_window()) {
 		return;
 	}

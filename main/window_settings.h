@@ -15,4 +15,5 @@ void apply_window_state(const StartupOptions &p_options);
 bool show_boot_splash();
 void apply_input_settings();
 void set_project_cursor();
+void define_icon_settings();
 void set_project_icon();

@@ -225,6 +225,9 @@ public:
 			String *r_pipe = nullptr, int *r_exitcode = nullptr, bool p_read_stderr = false) override;
 	Error kill(int64_t p_pid) override;
 	int get_process_id() const override;
+	void hvk_check_for_update() override { hvk_check_for_update(false); }
+	// Starts the updater, which the installation keeps two folders above the player's.
+	void hvk_check_for_update(bool p_back_update);
 	Error shell_open(const String &p_uri) override;
 	Error set_cwd(const String &p_cwd) override;
 	bool has_environment(const String &p_var) const override;

@@ -203,6 +203,7 @@ void OS_Windows::_on_activate(HWND p_hwnd, WPARAM p_state) {
 		return;
 	}
 	alt_mem = false;
+	gr_mem = false;
 	if (LOWORD(p_state) == WA_INACTIVE) {
 		input->release_held_inputs();
 		main_loop->notification(MainLoop::NOTIFICATION_WM_FOCUS_OUT);

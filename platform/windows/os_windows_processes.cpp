@@ -1,4 +1,7 @@
 // Other programs: started directly, never through a shell, so that arguments are just arguments.
+#include "core/os/dir_access.h"
+#include "core/os/file_access.h"
+#include "core/project_settings.h"
 #include "core/ustring.h"
 #include "platform/windows/companion_memory.h"
 #include "platform/windows/os_windows.h"
@@ -7,13 +10,18 @@
 #include <fcntl.h>
 #include <spawn.h>
 #include <string>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
 
-// Returns the process id, or -1 when the program can't start. Its output goes to `p_output`, if that is a descriptor.
+// Returns the process id, or -1 when the program can't start. Its output goes to `p_output`, if that is a descriptor. Without a path
+// the first argument names the program.
 static pid_t start_process(const String &p_path, const List<String> &p_arguments, int p_output = -1, bool p_with_errors = false) {
-	std::vector<std::string> texts = { p_path.utf8().get_data() };
+	std::vector<std::string> texts;
+	if (!p_path.empty() || p_arguments.empty()) {
+		texts.emplace_back(p_path.utf8().get_data());
+	}
 	for (const String &argument : p_arguments) {
 		texts.emplace_back(argument.utf8().get_data());
 	}
@@ -86,6 +94,7 @@ Error OS_Windows::execute(const String &p_path, const List<String> &p_arguments,
 		*r_pipe += string_from_native(read_all(ends[0]).c_str());
 		close(ends[0]);
 	}
+	FAIL_IF_V(pid == -1 && !r_pipe, ERR_CANT_FORK, "Can't start program: " + p_path + ".");
 	FAIL_IF_V(pid == -1, ERR_CANT_OPEN, "Can't start program: " + p_path + ".");
 	const int exit_code = wait_for_process(pid);
 	if (r_exitcode) {
@@ -95,6 +104,9 @@ Error OS_Windows::execute(const String &p_path, const List<String> &p_arguments,
 }
 
 Error OS_Windows::kill(int64_t p_pid) {
+	if (p_pid == getpid()) {
+		_exit(0);
+	}
 	MutexLock lock(children_mutex);
 	FAIL_IF_V(!children.erase(p_pid), FAILED, "This program has started no such process, or it has ended.");
 	// The id stays taken until it has been waited for, so it can't be another program's by now.
@@ -112,4 +124,31 @@ Error OS_Windows::shell_open(const String &p_uri) {
 	List<String> arguments;
 	arguments.push_back(p_uri);
 	return execute("xdg-open", arguments, false) == OK ? OK : FAILED;
+}
+
+void OS_Windows::hvk_check_for_update(bool p_back_update) {
+	const String directory = get_executable_path().get_base_dir();
+	const String updater = directory.get_base_dir().get_base_dir().plus_file("Update.exe");
+	// Players bring newer updaters with them.
+	const String new_updater = directory.plus_file("Update.exe");
+	const DirAccessRef dir(DirAccess::create(DirAccess::ACCESS_FILESYSTEM));
+	const bool has_updater = dir->file_exists(updater);
+	const bool has_new_updater = dir->file_exists(new_updater);
+	FAIL_IF(!has_updater && !has_new_updater, "update file is missing!" + updater);
+	const String server = global_def("application/config/update_server", "");
+	FAIL_IF(server.empty(), "There is no server to update from: \"application/config/update_server\" is empty.");
+
+	if (has_new_updater && (!has_updater || FileAccess::get_md5(new_updater) != FileAccess::get_md5(updater))) {
+		if (dir->copy(new_updater, updater) == OK && chmod(updater.utf8().get_data(), 0755) == 0) {
+			dir->remove(new_updater);
+		} else {
+			PRINT_ERROR("Can't replace " + updater + ".");
+		}
+	}
+	List<String> arguments;
+	arguments.push_back(p_back_update ? "--backUpdate" : "--updateHVK");
+	arguments.push_back(server.plus_file("orvane/update/"));
+	arguments.push_back("QNR2023/express/");
+	arguments.push_back(itos(get_process_id()));
+	execute(updater, arguments, false);
 }

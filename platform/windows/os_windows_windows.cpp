@@ -152,11 +152,8 @@ void OS_Windows::_resize_window(HWND p_hwnd, const Vector2 &p_size) {
 // The client size of the main window for an empty RID.
 Vector2 OS_Windows::_get_window_client_size(const RID &p_window) const {
 	const HVKWindowInfo *info = windows.getornull(p_window);
-	if (!main_hwnd) {
-		return Vector2(video_mode.width, video_mode.height);
-	}
-	if (minimized && info) {
-		return info->client_size;
+	if (!main_hwnd || minimized) {
+		return info ? info->client_size : Vector2(video_mode.width, video_mode.height);
 	}
 	RECT rect;
 	return GetClientRect(info ? info->hwnd : main_hwnd, &rect) ? get_size(rect) : Vector2();

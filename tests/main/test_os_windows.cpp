@@ -5,6 +5,7 @@
 #include "core/input_map.h"
 #include "core/os/keyboard.h"
 #include "core/os/main_loop.h"
+#include "core/project_settings.h"
 #include "main/input_default.h"
 #include "platform/windows/companion_memory.h"
 #include "platform/windows/display_server.h"
@@ -19,7 +20,9 @@
 #include <SDL2/SDL_joystick.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
@@ -116,9 +119,17 @@ void install() {
 
 } // namespace pen
 
+// One that can be installed anywhere.
+class InstalledOS : public OS_Windows {
+public:
+	String executable_path;
+
+	String get_executable_path() const override { return executable_path.empty() ? OS_Windows::get_executable_path() : executable_path; }
+};
+
 class OSWindows : public testing::Test {
 protected:
-	static inline OS_Windows *os = nullptr;
+	static inline InstalledOS *os = nullptr;
 	static inline Recorder *loop = nullptr;
 	static inline HWND hwnd = nullptr;
 
@@ -129,7 +140,7 @@ protected:
 		setenv("SDL_AUDIODRIVER", "dummy", 1);
 		memnew(InputMap);
 		pen::install();
-		os = memnew(OS_Windows);
+		os = memnew(InstalledOS);
 		OS::VideoMode mode;
 		mode.width = 400;
 		mode.height = 300;
@@ -558,6 +569,51 @@ TEST_F(OSWindows, serves_the_desktop) {
 	EXPECT_EQ(os->get_dynamic_library_symbol_handle(nullptr, "no_such_symbol", symbol, true), ERR_CANT_RESOLVE);
 	EXPECT_EQ(os->get_system_dir(OS::SystemDir(8)), "");
 	EXPECT_EQ(os->set_cwd(dir.path("none")), ERR_CANT_OPEN);
+}
+
+TEST_F(OSWindows, starts_programs) {
+	List<String> arguments;
+	for (const char *argument : { "sh", "-c", "exit $#", "", "two words", "" }) {
+		arguments.push_back(argument);
+	}
+	int exit_code = 0;
+	EXPECT_EQ(os->execute("", arguments, true, nullptr, nullptr, &exit_code), OK);
+	EXPECT_EQ(exit_code, 2);
+	Silence silence;
+	EXPECT_EQ(os->execute("no-such-program", List<String>(), true), ERR_CANT_FORK);
+	EXPECT_EXIT(os->kill(getpid()), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(OSWindows, brings_the_updater_up_to_date_and_starts_it) {
+	const TemporaryDir dir;
+	os->executable_path = dir.path("app/bin/player");
+	ProjectSettings::get_singleton()->set("application/config/update_server", "http://update.example");
+	{
+		Reports reports;
+		Silence silence;
+		os->hvk_check_for_update();
+		EXPECT_TRUE(reports.has(("update file is missing!" + dir.native("Update.exe")).c_str()));
+	}
+	const std::string script = "#!/bin/sh\necho $@ >${0%/*}/arguments\n";
+	dir.write("Update.exe", "old");
+	dir.write("app/bin/Update.exe", script);
+	mkfifo(dir.native("arguments").c_str(), 0600);
+	// Open for both, so that it stays open between two writers.
+	const int pipe = open(dir.native("arguments").c_str(), O_RDWR | O_NONBLOCK);
+	for (const bool is_back_update : { false, true }) {
+		os->hvk_check_for_update(is_back_update);
+		pollfd event = { pipe, POLLIN, 0 };
+		ASSERT_EQ(poll(&event, 1, 10000), 1);
+		char text[200] = {};
+		EXPECT_GT(read(pipe, text, sizeof(text) - 1), 0);
+		EXPECT_EQ(text,
+				(is_back_update ? "--backUpdate" : "--updateHVK") + std::string(" http://update.example/orvane/update/ QNR2023/express/ ") +
+						std::to_string(getpid()) + "\n");
+		EXPECT_EQ(dir.read("Update.exe"), script);
+		EXPECT_EQ(dir.list("app/bin"), "");
+	}
+	close(pipe);
+	os->executable_path = "";
 }
 
 // A node that asks for its window to be closed, as render windows do.
