@@ -59,6 +59,30 @@ void RasterizerGLES3::draw_window_margins(const WindowMargins &p_margins) {
 	gl::Disable(GL_SCISSOR_TEST);
 }
 
+// Copying to the window doesn't blend. Most images are opaque and stay shared.
+static void _blend_over(const Color &p_background, PoolVector<uint8_t> &r_pixels) {
+	const int size = r_pixels.size();
+	int first = 3;
+	{
+		const PoolVector<uint8_t>::Read pixels = r_pixels.read();
+		while (first < size && pixels[first] == 255) {
+			first += 4;
+		}
+	}
+	if (first >= size) {
+		return;
+	}
+	const float background[] = { p_background.r * 255, p_background.g * 255, p_background.b * 255 };
+	const PoolVector<uint8_t>::Write pixels = r_pixels.write();
+	for (uint8_t *pixel = pixels.ptr() + first - 3, *end = pixels.ptr() + size; pixel < end; pixel += 4) {
+		const float alpha = pixel[3] / 255.0f;
+		for (int i = 0; i < 3; ++i) {
+			pixel[i] = uint8_t(CLAMP(pixel[i] * alpha + background[i] * (1 - alpha) + 0.5f, 0.0f, 255.0f));
+		}
+		pixel[3] = 255;
+	}
+}
+
 void RasterizerGLES3::set_boot_image(const Ref<Image> &p_image, const Color &p_color, bool p_scale, bool p_use_filter) {
 	if (p_image.is_null() || p_image->is_empty()) {
 		return;
@@ -84,10 +108,8 @@ void RasterizerGLES3::set_boot_image(const Ref<Image> &p_image, const Color &p_c
 		target = Rect2(Vector2(), window);
 	}
 
-	// Over the background colour, since copying doesn't blend.
-	Ref<Image> picture(memnew(Image(size.width, size.height, false, Image::FORMAT_RGBA8)));
-	picture->fill(Color(p_color.r, p_color.g, p_color.b));
-	picture->blend_rect(image, Rect2(Vector2(), size), Vector2());
+	PoolVector<uint8_t> pixels = image->get_data();
+	_blend_over(p_color, pixels);
 
 	clear_screen(p_color);
 	GLuint texture = 0;
@@ -95,10 +117,7 @@ void RasterizerGLES3::set_boot_image(const Ref<Image> &p_image, const Color &p_c
 	gl::BindTexture(GL_TEXTURE_2D, texture);
 	gl::PixelStorei(GL_UNPACK_ALIGNMENT, 1);
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
-	{
-		const PoolVector<uint8_t> pixels = picture->get_data();
-		gl::TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.width, size.height, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.read().ptr());
-	}
+	gl::TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.width, size.height, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels.read().ptr());
 	GLuint framebuffer = 0;
 	gl::GenFramebuffers(1, &framebuffer);
 	gl::BindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer);

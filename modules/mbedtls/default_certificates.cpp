@@ -3,27 +3,48 @@
 #include "core/include_file.h"
 #include "core/io/compression.h"
 #include "core/io/marshalls.h"
+#include "core/os/mutex.h"
 #include "core/print_string.h"
 
 INCLUDE_FILE(certificates, CERTIFICATES)
 
-Ref<X509CertificateMbedTLS> default_certs;
+static Mutex mutex;
+static Ref<X509CertificateMbedTLS> default_certs;
+static bool is_bundle_pending = false;
 
-void load_default_certificates(const String &p_path) {
-	FAIL_IF(default_certs.is_valid());
-	default_certs.instance();
-	if (!p_path.empty()) {
-		default_certs->load(p_path);
-		return;
-	}
+static void _load_bundle() {
 	// The text's size stands at the end of the compressed file.
-	const int size = int(decode_uint32(certificates_end - 4));
+	const int compressed_size = int(certificates_end - certificates_begin);
+	const int size = int(decode_uint32(certificates_begin + compressed_size - 4));
 	Vector<uint8_t> text;
 	FAIL_IF(text.resize(size + 1) != OK);
 	uint8_t *bytes = text.ptrw();
-	FAIL_IF(Compression::decompress(bytes, size, certificates_begin, int(certificates_end - certificates_begin), Compression::MODE_GZIP) !=
-			size);
+	FAIL_IF(Compression::decompress(bytes, size, certificates_begin, compressed_size, Compression::MODE_GZIP) != size);
 	bytes[size] = 0;
 	print_verbose("Loaded builtin certs");
 	default_certs->load_from_memory(bytes, size + 1);
+}
+
+void load_default_certificates(const String &p_path) {
+	const MutexLock lock(mutex);
+	FAIL_IF(default_certs.is_valid());
+	default_certs.instance();
+	is_bundle_pending = p_path.empty();
+	if (!is_bundle_pending) {
+		default_certs->load(p_path);
+	}
+}
+
+Ref<X509CertificateMbedTLS> get_default_certificates() {
+	const MutexLock lock(mutex);
+	if (std::exchange(is_bundle_pending, false)) {
+		_load_bundle();
+	}
+	return default_certs;
+}
+
+void free_default_certificates() {
+	const MutexLock lock(mutex);
+	default_certs.unref();
+	is_bundle_pending = false;
 }

@@ -24,7 +24,7 @@ void unregister_mbedtls_types() {
 	StreamPeerSSL::_create = nullptr;
 	Crypto::_create = nullptr;
 	Crypto::_load_default_certificates = nullptr;
-	default_certs.unref();
+	free_default_certificates();
 	CryptoKey::_create = nullptr;
 	X509Certificate::_create = nullptr;
 }

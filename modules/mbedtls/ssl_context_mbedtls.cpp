@@ -105,14 +105,16 @@ Error SSLContextMbedTLS::init_client(
 	Error err = _setup(MBEDTLS_SSL_IS_CLIENT, p_transport, p_verify ? MBEDTLS_SSL_VERIFY_REQUIRED : MBEDTLS_SSL_VERIFY_NONE);
 	FAIL_IF_V(err != OK, err);
 
-	if (p_ca_certs.is_valid()) {
-		certs = p_ca_certs;
-		++certs->locks;
-	} else if (default_certs.is_null()) {
+	const Ref<X509CertificateMbedTLS> trusted = p_ca_certs.is_valid() ? p_ca_certs : get_default_certificates();
+	if (trusted.is_null()) {
 		clear();
 		FAIL_NOW_V(ERR_UNCONFIGURED, "SSL module failed to initialize!");
 	}
-	mbedtls_ssl_conf_ca_chain(&conf, certs.is_valid() ? &certs->cert : &default_certs->cert, nullptr);
+	if (p_ca_certs.is_valid()) {
+		certs = p_ca_certs;
+		++certs->locks;
+	}
+	mbedtls_ssl_conf_ca_chain(&conf, &trusted->cert, nullptr);
 	err = _finish_setup();
 	// Servers may refuse an empty name. To verify none at all, though, would be to trust every certificate.
 	if (err == OK && (p_verify || !p_hostname.empty())) {

@@ -13,6 +13,8 @@
 #include "core/script_language.h"
 #include "core/self_list.h"
 
+#include <memory>
+
 class MultiplayerAPI;
 class SceneState;
 class SceneTree;
@@ -99,12 +101,21 @@ private:
 		SceneTreeGroup *group = nullptr;
 	};
 
+	// The children of one name: names that were not checked may clash.
+	struct Namesakes {
+		int count = 0;
+		// Null when it is not known which one it is.
+		Node *only = nullptr;
+	};
+
 	struct Data {
 		String filename;
 		Node *parent = nullptr;
 		// An ancestor, normally the root of the scene that this node was saved in.
 		Node *owner = nullptr;
 		Vector<Node *> children;
+		// Once there are many children, so that adding and finding one needn't look at all the others.
+		std::unique_ptr<HashMap<StringName, Namesakes>> children_by_name;
 		int position_in_parent = -1;
 		// 1 for the root, -1 outside a tree.
 		int depth = -1;
@@ -188,6 +199,8 @@ private:
 	bool _is_name_taken(const StringName &p_name, const Node *p_except) const;
 	void _validate_child_name(Node *p_child, bool p_readable);
 	void _make_readable_child_name(Node *p_child, StringName &r_name) const;
+	void _list_child_name(Node *p_child);
+	void _unlist_child_name(const Node *p_child);
 	void _replace_connections_target(Node *p_new_target);
 	void _print_tree(const Node *p_from) const;
 	void _print_tree_pretty(const String &p_prefix, bool p_last) const;
@@ -224,7 +237,7 @@ protected:
 
 	// For scene instancing, whose names are known to be good.
 	void _attach_child(Node *p_child, const StringName &p_name);
-	void _set_name_raw(const StringName &p_name) { data.name = p_name; }
+	void _set_name_raw(const StringName &p_name);
 	void _set_owner_nocheck(Node *p_owner);
 	// While a pass walks over the children, adding, moving and removing them is refused.
 	void _begin_children_pass() { ++data.blocked; }

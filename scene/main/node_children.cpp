@@ -10,6 +10,9 @@
 // Numbers the names that clash in the fast way.
 static std::atomic<uint32_t> node_hrcr_count = 1;
 
+// Fewer children are faster to look through than to keep in a map.
+static constexpr int MANY_CHILDREN = 32;
+
 void Node::add_child(Node *p_child, bool p_legible_unique_name) {
 	FAIL_NULL(p_child);
 	FAIL_IF(p_child == this, "Can't add child '" + p_child->get_name() + "' to itself.");
@@ -29,6 +32,14 @@ void Node::_attach_child(Node *p_child, const StringName &p_name) {
 	p_child->data.position_in_parent = data.children.size();
 	data.children.push_back(p_child);
 	p_child->data.parent = this;
+	if (data.children_by_name) {
+		_list_child_name(p_child);
+	} else if (data.children.size() == MANY_CHILDREN) {
+		data.children_by_name = std::make_unique<HashMap<StringName, Namesakes>>();
+		for (Node *child : data.children) {
+			_list_child_name(child);
+		}
+	}
 	if (data.tree) {
 		p_child->_set_tree(data.tree);
 	}
@@ -81,6 +92,10 @@ void Node::remove_child(Node *p_child) {
 		return;
 	}
 	data.children.remove(idx);
+	_unlist_child_name(p_child);
+	if (data.children.empty()) {
+		data.children_by_name.reset();
+	}
 	p_child->data.parent = nullptr;
 	p_child->data.position_in_parent = -1;
 	for (int i = idx; i < data.children.size(); ++i) {
@@ -250,7 +265,7 @@ void Node::set_name(const String &p_name) {
 	const String name = p_name.validate_node_name();
 	FAIL_IF(name == "");
 	_record_paths();
-	data.name = name;
+	_set_name_raw(name);
 	if (data.parent) {
 		data.parent->_validate_child_name(this, false);
 	}
@@ -271,7 +286,39 @@ void Node::_record_paths() {
 	}
 }
 
+void Node::_list_child_name(Node *p_child) {
+	Namesakes &namesakes = (*data.children_by_name)[p_child->data.name];
+	namesakes.only = ++namesakes.count == 1 ? p_child : nullptr;
+}
+
+void Node::_unlist_child_name(const Node *p_child) {
+	if (!data.children_by_name) {
+		return;
+	}
+	auto *entry = data.children_by_name->find(p_child->data.name);
+	if (--entry->value().count == 0) {
+		data.children_by_name->erase(entry);
+	} else {
+		entry->value().only = nullptr;
+	}
+}
+
+void Node::_set_name_raw(const StringName &p_name) {
+	if (!data.parent || !data.parent->data.children_by_name) {
+		data.name = p_name;
+		return;
+	}
+	data.parent->_unlist_child_name(this);
+	data.name = p_name;
+	data.parent->_list_child_name(this);
+}
+
 bool Node::_is_name_taken(const StringName &p_name, const Node *p_except) const {
+	if (data.children_by_name) {
+		const Namesakes *namesakes = data.children_by_name->getptr(p_name);
+		const bool is_counted = p_except->data.parent == this && p_except->data.name == p_name;
+		return namesakes && namesakes->count > int(is_counted);
+	}
 	for (const Node *child : data.children) {
 		if (child != p_except && child->data.name == p_name) {
 			return true;
@@ -282,9 +329,11 @@ bool Node::_is_name_taken(const StringName &p_name, const Node *p_except) const 
 
 void Node::_validate_child_name(Node *p_child, bool p_readable) {
 	if (p_readable) {
-		_make_readable_child_name(p_child, p_child->data.name);
+		StringName name = p_child->data.name;
+		_make_readable_child_name(p_child, name);
+		p_child->_set_name_raw(name);
 	} else if (p_child->data.name.empty() || _is_name_taken(p_child->data.name, p_child)) {
-		p_child->data.name = "@" + String(p_child->data.name) + "@" + itos(++node_hrcr_count);
+		p_child->_set_name_raw("@" + String(p_child->data.name) + "@" + itos(++node_hrcr_count));
 	}
 }
 
@@ -544,7 +593,7 @@ Node *Node::_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) con
 	}
 
 	if (!data.name.empty()) {
-		node->data.name = data.name;
+		node->_set_name_raw(data.name);
 	}
 	if (p_flags & DUPLICATE_GROUPS) {
 		for (const auto &group : data.grouped) {

@@ -64,6 +64,12 @@ NodePath Node::get_path_to(const Node *p_node) const {
 }
 
 Node *Node::_child_named(const StringName &p_name) const {
+	if (data.children_by_name) {
+		const Namesakes *namesakes = data.children_by_name->getptr(p_name);
+		if (!namesakes || namesakes->only) {
+			return namesakes ? namesakes->only : nullptr;
+		}
+	}
 	for (Node *child : data.children) {
 		if (child->data.name == p_name) {
 			return child;

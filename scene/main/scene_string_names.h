@@ -128,7 +128,10 @@
 	X(physics_process, "physics_process")                                                                                                  \
 	X(idle_process_internal, "idle_process_internal")                                                                                      \
 	X(physics_process_internal, "physics_process_internal")                                                                                \
-	X(_viewports, "_viewports")
+	X(_viewports, "_viewports")                                                                                                            \
+	X(tree_changed, "tree_changed")                                                                                                        \
+	X(node_added, "node_added")                                                                                                            \
+	X(node_removed, "node_removed")
 
 class SceneStringNames {
 	static SceneStringNames *singleton;

@@ -364,16 +364,16 @@ void SceneTree::set_multiplayer(const Ref<MultiplayerAPI> &p_multiplayer) {
 
 void SceneTree::notify_tree_changed() {
 	++tree_version;
-	emit_signal("tree_changed");
+	emit_signal(SceneStringNames::get_singleton()->tree_changed);
 }
 
-void SceneTree::notify_node_added(Node *p_node) { emit_signal("node_added", p_node); }
+void SceneTree::notify_node_added(Node *p_node) { emit_signal(SceneStringNames::get_singleton()->node_added, p_node); }
 
 void SceneTree::notify_node_removed(Node *p_node) {
 	if (current_scene == p_node) {
 		current_scene = nullptr;
 	}
-	emit_signal("node_removed", p_node);
+	emit_signal(SceneStringNames::get_singleton()->node_removed, p_node);
 	if (call_lock > 0) {
 		call_skip.insert(p_node);
 	}

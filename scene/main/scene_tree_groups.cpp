@@ -9,7 +9,8 @@
 
 SceneTree::Group *SceneTree::add_to_group(const StringName &p_group, Node *p_node) {
 	Group &group = group_map[p_group];
-	FAIL_IF_V(group.nodes.find(p_node) != -1, &group, "Already in group: " + p_group + ".");
+	const auto *membership = p_node->data.grouped.find(p_group);
+	FAIL_IF_V(membership && membership->value().group, &group, "Already in group: " + p_group + ".");
 	group.nodes.push_back(p_node);
 	group.order_dirty = true;
 	return &group;
@@ -18,8 +19,15 @@ SceneTree::Group *SceneTree::add_to_group(const StringName &p_group, Node *p_nod
 void SceneTree::remove_from_group(const StringName &p_group, Node *p_node) {
 	Map<StringName, Group>::Element *E = group_map.find(p_group);
 	FAIL_IF(!E);
-	E->value().nodes.erase(p_node);
-	if (E->value().nodes.empty()) {
+	// Nodes mostly leave in the order in which they came, or the other way round.
+	Vector<Node *> &nodes = E->value().nodes;
+	for (int first = 0, last = nodes.size() - 1; first <= last; ++first, --last) {
+		if (nodes[last] == p_node || nodes[first] == p_node) {
+			nodes.remove(nodes[last] == p_node ? last : first);
+			break;
+		}
+	}
+	if (nodes.empty()) {
 		group_map.erase(E);
 	}
 }
