@@ -19,7 +19,8 @@ ZBScriptLanguage::ZBScriptLanguage() {
 	singleton = this;
 	strings = { "_init", "_notification", "_set", "_get", "_get_property_list", "script/source", "new", "Reference",
 		{ "_input", "_unhandled_input", "_unhandled_key_input", "_process", "_physics_process" } };
-	_global_array = memnew_arr(Variant, MAX_GLOBALS);
+	// Globals are made as they come: most of the memory is never touched.
+	_global_array = static_cast<Variant *>(Memory::alloc_static(sizeof(Variant) * MAX_GLOBALS));
 
 	const int max_call_stack = global_def("debug/settings/qnrscript/max_call_stack", 1024);
 	ProjectSettings::get_singleton()->set_custom_property_info("debug/settings/qnrscript/max_call_stack",
@@ -63,7 +64,8 @@ ZBScriptLanguage::~ZBScriptLanguage() {
 		}
 	}
 	scripts.clear();
-	memdelete_arr(_global_array);
+	std::destroy_n(_global_array, global_count);
+	Memory::free_static(_global_array);
 	_global_array = nullptr;
 	named_globals.clear();
 	_free_retired();
@@ -132,7 +134,7 @@ void ZBScriptLanguage::_add_global(const StringName &p_name, const Variant &p_va
 	}
 	FAIL_IF(global_count >= MAX_GLOBALS, "Too many global names.");
 	globals[p_name] = global_count;
-	_global_array[global_count++] = p_value;
+	new (&_global_array[global_count++]) Variant(p_value);
 }
 
 void ZBScriptLanguage::add_named_global_constant(const StringName &p_name, const Variant &p_value) { named_globals[p_name] = p_value; }

@@ -125,6 +125,8 @@ private:
 	bool multiplayer_poll = true;
 	List<Ref<SceneTreeTimer>> timers;
 	SelfList<Node>::List transform_changes;
+	// Those that show a native window of their own, by that window. An entry may outlive its viewport.
+	Map<RID, Viewport *> render_windows;
 
 	// An editor's changes to a scene, repeated in all its instances here. Nodes and resources have the editor's numbers.
 	struct LiveEdit {
@@ -233,6 +235,8 @@ public:
 	void queue_delete(Object *p_object);
 	static void add_idle_callback(IdleCallback p_callback);
 	Ref<SceneTreeTimer> create_timer(float p_delay_sec, bool p_process_pause = true);
+
+	void register_render_window(const RID &p_window, Viewport *p_viewport) { render_windows[p_window] = p_viewport; }
 
 	// The running level or screen, a child of the root.
 	void install_current_scene(Node *p_current);
