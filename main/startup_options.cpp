@@ -94,6 +94,15 @@ void set_fixed_fps(StartupOptions &r_options, const String &p_value) {
 	r_options.fixed_fps = fps > 0 ? fps : -1;
 }
 
+// The project runs all the same: whoever starts the player this way wants to see it.
+void refuse_remote_debugger(StartupOptions &r_options, const String &p_value) {
+	if (p_value.find(":") == -1) {
+		r_options.error = "Invalid debug host address, it should be of the form <host/IP>:<port>.\n";
+		return;
+	}
+	OS::get_singleton()->print("This player can't be debugged from another program; the project runs without a debugger.\n");
+}
+
 void enter_project(StartupOptions &r_options, const String &p_directory) {
 	r_options.is_project_named = true;
 	if (OS::get_singleton()->set_cwd(p_directory) != OK) {
@@ -149,6 +158,9 @@ constexpr Option OPTIONS[] = {
 	{ "--main-pack", "", "Missing path to main pack file, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.main_pack_path = p_value; } },
 	{ "--debug", "-d", nullptr, [](StartupOptions &r, const String &) { r.debug = true; } },
+	{ "--remote-debug", "", "Missing remote debug host address, aborting.\n", refuse_remote_debugger },
+	{ "--allow_focus_steal_pid", "", "Missing editor PID argument, aborting.\n", [](StartupOptions &, const String &) {} },
+	{ "--skip-breakpoints", "", nullptr, [](StartupOptions &, const String &) {} },
 	{ "--debug-collisions", "", nullptr, [](StartupOptions &r, const String &) { r.show_collision_shapes = true; } },
 	{ "--debug-navigation", "", nullptr, [](StartupOptions &r, const String &) { r.show_navigation_polygons = true; } },
 	{ "--disable-render-loop", "", nullptr, [](StartupOptions &r, const String &) { r.disable_render_loop = true; } },

@@ -36,6 +36,7 @@ TEST(StartupOptions, RefuseWhatMakesNoSense) {
 	} CASES[] = {
 		{ { "scene.tscn", "--path" }, "Missing relative or absolute path, aborting.\n" },
 		{ { "-b" }, "Missing list of breakpoints, aborting.\n" },
+		{ { "--remote-debug", "localhost" }, "Invalid debug host address, it should be of the form <host/IP>:<port>.\n" },
 		{ { "--resolution", "1280X720" }, "Invalid resolution '1280X720', it should be e.g. '1280x720'.\n" },
 		{ { "--resolution", "0x720" }, "Invalid resolution '0x720', width and height must be above 0.\n" },
 		{ { "--position", "80" }, "Invalid position '80', it should be e.g. '80,128'.\n" },
