@@ -64,7 +64,6 @@ Error HTTPRequest::request(const String &p_url, const Vector<String> &p_custom_h
 	requesting = true;
 	++request_number;
 
-	client->set_blocking_mode(use_threads);
 	if (use_threads) {
 		thread_request_quit = false;
 		thread.start([](void *p_request) { static_cast<HTTPRequest *>(p_request)->_worker_main(); }, this);
@@ -83,8 +82,16 @@ void HTTPRequest::_worker_main() {
 		_end(RESULT_CANT_CONNECT);
 		return;
 	}
-	while (!thread_request_quit && !_update_connection()) {
-		OS::get_singleton()->delay_usec(1);
+	// Not in the client's blocking mode: a server that keeps silent would hold up whoever cancels the request, as the timeout does.
+	while (!thread_request_quit) {
+		const HTTPClient::Status former_status = client->get_status();
+		const int64_t former_bytes = downloaded;
+		if (_update_connection()) {
+			return;
+		}
+		if (client->get_status() == former_status && downloaded == former_bytes) {
+			OS::get_singleton()->delay_usec(200);
+		}
 	}
 }
 
@@ -198,8 +205,9 @@ bool HTTPRequest::_read_body() {
 	if (body_size_limit >= 0 && downloaded > body_size_limit) {
 		return _end_with_response(RESULT_BODY_SIZE_LIMIT_EXCEEDED);
 	}
-	// What has no announced length may end with the connection.
-	const bool is_complete = body_length >= 0 ? downloaded == body_length : client->get_status() == HTTPClient::STATUS_DISCONNECTED;
+	// What has no announced length ends with the connection, unless it comes in chunks, the last of which says so.
+	const bool is_complete = body_length >= 0 ? downloaded == body_length
+											  : client->get_status() == HTTPClient::STATUS_DISCONNECTED && !client->is_response_chunked();
 	return is_complete && _finish_body();
 }
 
