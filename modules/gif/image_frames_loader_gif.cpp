@@ -64,8 +64,6 @@ Error GifLoader::_load_frames(const Ref<ImageFrames> &p_frames, int p_max_frames
 			continue;
 		}
 
-		pixels_left -= int64_t(width) * height;
-		FAIL_IF_V(pixels_left < 0, ERR_FILE_CORRUPT, "The GIF's frames are too large for its data.");
 		const Error err = _read_image();
 		if (err != OK) {
 			return err;
@@ -107,6 +105,9 @@ Error GifLoader::_read_image() {
 	FAIL_IF_V(image.Width < 1 || image.Height < 1 || image.Width > Image::MAX_WIDTH || image.Height > Image::MAX_HEIGHT, ERR_FILE_CORRUPT);
 	const ColorMapObject *colors = image.ColorMap ? image.ColorMap : gif->SColorMap;
 	FAIL_IF_V(!colors, ERR_FILE_CORRUPT, "The GIF has no colors.");
+	// What lies outside the canvas must be decoded, too.
+	pixels_left -= MAX(int64_t(gif->SWidth) * gif->SHeight, int64_t(image.Width) * image.Height);
+	FAIL_IF_V(pixels_left < 0, ERR_FILE_CORRUPT, "The GIF's frames are too large for its data.");
 	left = MIN(image.Left, gif->SWidth);
 	top = MIN(image.Top, gif->SHeight);
 	right = MIN(image.Left + image.Width, gif->SWidth);

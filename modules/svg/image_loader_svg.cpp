@@ -31,7 +31,8 @@ Error ImageLoaderSVG::_create_image(const Ref<Image> &p_image, const PoolVector<
 	}
 	const std::unique_ptr<SvgRasterizer, decltype(&svg_rasterizer_delete)> rasterizer(svg_rasterizer_create(), &svg_rasterizer_delete);
 	FAIL_IF_V(!rasterizer, ERR_OUT_OF_MEMORY);
-	svg_rasterize(rasterizer.get(), drawing.get(), 0, 0, p_scale * UPSAMPLING, pixels.write().ptr(), w, h, w * 4);
+	const bool is_drawn = svg_rasterize(rasterizer.get(), drawing.get(), 0, 0, p_scale * UPSAMPLING, pixels.write().ptr(), w, h, w * 4);
+	FAIL_IF_V(!is_drawn, ERR_FILE_CORRUPT, "The SVG takes too much work to draw.");
 	p_image->create(w, h, false, Image::FORMAT_RGBA8, pixels);
 	p_image->shrink_x2();
 	return OK;

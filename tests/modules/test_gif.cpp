@@ -148,6 +148,8 @@ TEST_F(Gif, RefusesDamagedFiles) {
 		{ screen(0, 1) + red + ";", ERR_FILE_CORRUPT, 0, "width < 1" },
 		{ screen(16385, 1) + red + ";", ERR_FILE_CORRUPT, 0, "width > Image::MAX_WIDTH" },
 		{ screen(16384, 16384) + red + ";", ERR_FILE_CORRUPT, 0, "too large for its data" },
+		{ screen(1, 1) + picture(0, 0, 1, "0").replace(5, 4, std::string("\0\x40\0\x40", 4)) + ";", ERR_FILE_CORRUPT, 0,
+				"too large for its data" },
 		{ screen(1, 1) + picture(0, 0, 1, "0").replace(5, 2, "\xff\xff") + ";", ERR_FILE_CORRUPT, 0, "image.Width > Image::MAX_WIDTH" },
 	};
 	for (const auto &test : cases) {

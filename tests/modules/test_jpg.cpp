@@ -1,8 +1,8 @@
 #include "core/io/file_access_memory.h"
 #include "core/io/image_loader.h"
-#include "thirdparty/jpeg/jpeg_decoder.h"
 #include "modules/jpg/register_types.h"
 #include "tests/reports.h"
+#include "thirdparty/jpeg/jpeg_decoder.h"
 
 #include <gtest/gtest.h>
 
@@ -121,6 +121,11 @@ TEST_F(JPG, GreyBlocksHoldTheirMean) {
 }
 
 TEST_F(JPG, RefusesDamagedFiles) {
+	// Each scan goes through 65536 blocks with three codes.
+	std::string passes = "ffc2000b080800080001011100ffc400141001000000000000000000000000000000e0";
+	for (int i = 0; i < 600; ++i) {
+		passes += "ffda0008010100013f007ffeff00fdff00ff00";
+	}
 	const struct {
 		const char *name;
 		std::string file;
@@ -143,6 +148,7 @@ TEST_F(JPG, RefusesDamagedFiles) {
 		{ "missing Huffman table", jpg(grey_frame + scan + "3f"), -234, ERR_FILE_CORRUPT },
 		{ "one component at a time", replace(restarts, "ffda000c03010002110311003f00", "ffda0008010100003f00"), -240, ERR_FILE_CORRUPT },
 		{ "restarts out of order", replace(restarts, "ffd1", "ffd2"), -229, ERR_FILE_CORRUPT },
+		{ "large picture with hundreds of scans", jpg(passes + "ffd9"), -224, ERR_FILE_CORRUPT },
 		{ "band that ends before it starts", replace(progressive, "0310000001", "0310010001"), -228, ERR_FILE_CORRUPT },
 	};
 	for (const auto &test : cases) {

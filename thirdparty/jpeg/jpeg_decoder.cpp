@@ -63,6 +63,9 @@ enum Marker {
 static constexpr int MAX_SIZE = 32768;
 static constexpr int MAX_BLOCKS_PER_ROW = 16384;
 static constexpr int MAX_SCANS = 1000;
+// A scan of a few bytes may go through all blocks of a picture. Ordinary files go through each about ten times.
+static constexpr int MAX_VISITS_PER_BLOCK = 16;
+static constexpr int64_t FREE_BLOCK_VISITS = 1 << 25;
 static constexpr int MAX_BYTES_BEFORE_RESTART = 1536;
 static constexpr int MAX_BYTES_BEFORE_START = 4095;
 
@@ -670,14 +673,19 @@ void jpeg_decoder::decode_progressive() {
 			return;
 		}
 	}
+	const auto count_blocks = [](const Layout &p_layout) {
+		return int64_t(p_layout.mcus_across) * p_layout.mcus_down * p_layout.blocks_per_mcu;
+	};
+	int64_t visits_left = FREE_BLOCK_VISITS + count_blocks(frame) * MAX_VISITS_PER_BLOCK;
 	for (int scan_count = 1; start_scan(); scan_count++) {
+		visits_left -= count_blocks(scan.layout);
 		const bool is_dc = scan.spectral_start == 0, is_first = scan.successive_high == 0;
 		if (scan.spectral_end < scan.spectral_start || scan.spectral_end > 63 ||
 				(is_dc ? scan.spectral_end != 0 : scan.component_count != 1)) {
 			fail(BAD_SPECTRAL_SELECTION);
 		} else if (!is_first && scan.successive_high != scan.successive_low + 1) {
 			fail(BAD_SUCCESSIVE_APPROXIMATION);
-		} else if (scan_count > MAX_SCANS) {
+		} else if (scan_count > MAX_SCANS || visits_left < 0) {
 			fail(TOO_MANY_SCANS);
 		} else if (is_dc) {
 			decode_scan(is_first ? &jpeg_decoder::decode_dc_first : &jpeg_decoder::decode_dc_refine);

@@ -109,6 +109,7 @@ struct SvgRasterizer;
 SvgRasterizer *svg_rasterizer_create();
 void svg_rasterizer_delete(SvgRasterizer *p_rasterizer);
 // Point (x, y) lands at (x * scale + tx, y * scale + ty). Fills all pixels with red, green, blue and alpha; transparent ones beside
-// the drawing get its colour, so that they leave no dark fringe when the picture is filtered. The stride is in bytes.
-void svg_rasterize(SvgRasterizer *p_rasterizer, const SvgImage *p_image, float p_tx, float p_ty, float p_scale, uint8_t *r_pixels,
+// the drawing get its colour, so that they leave no dark fringe when the picture is filtered. The stride is in bytes. False for a
+// drawing that takes more work than any picture needs; what it shows is unfinished then.
+bool svg_rasterize(SvgRasterizer *p_rasterizer, const SvgImage *p_image, float p_tx, float p_ty, float p_scale, uint8_t *r_pixels,
 		int p_width, int p_height, int p_stride);

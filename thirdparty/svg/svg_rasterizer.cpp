@@ -9,6 +9,12 @@
 static constexpr int SCANLINES = 5;
 static constexpr int MAX_WEIGHT = 255 / SCANLINES;
 
+// What a drawing may cost: so much whatever its size, and so many shapes that cover all of it.
+static constexpr int64_t FREE_WORK = int64_t(1) << 31;
+static constexpr int MAX_LAYERS = 32;
+static constexpr int WORK_PER_EDGE = 128;
+static constexpr int WORK_PER_CROSSING = 8;
+
 // 0 for what is no number.
 static int to_byte(float p_value) { return p_value > 0 ? int(std::min(p_value, 255.0f)) : 0; }
 
@@ -21,7 +27,7 @@ SvgRasterizer *svg_rasterizer_create() { return new (std::nothrow) SvgRasterizer
 
 void svg_rasterizer_delete(SvgRasterizer *p_rasterizer) { delete p_rasterizer; }
 
-void svg_rasterize(SvgRasterizer *p_rasterizer, const SvgImage *p_image, float p_tx, float p_ty, float p_scale, uint8_t *r_pixels,
+bool svg_rasterize(SvgRasterizer *p_rasterizer, const SvgImage *p_image, float p_tx, float p_ty, float p_scale, uint8_t *r_pixels,
 		int p_width, int p_height, int p_stride) {
 	static constexpr float MIN_STROKE_WIDTH = 0.01f;
 	SvgRasterizer &rasterizer = *p_rasterizer;
@@ -30,10 +36,14 @@ void svg_rasterize(SvgRasterizer *p_rasterizer, const SvgImage *p_image, float p
 	rasterizer.height = p_height;
 	rasterizer.stride = p_stride;
 	rasterizer.scanline.assign(p_width, 0);
+	rasterizer.work = FREE_WORK + int64_t(p_width) * p_height * MAX_LAYERS;
 	for (int y = 0; y < p_height; ++y) {
 		memset(r_pixels + size_t(y) * p_stride, 0, size_t(p_width) * 4);
 	}
 	for (const SvgShape &shape : p_image->shapes) {
+		if (rasterizer.work < 0) {
+			break;
+		}
 		if (!shape.is_visible) {
 			continue;
 		}
@@ -49,6 +59,7 @@ void svg_rasterize(SvgRasterizer *p_rasterizer, const SvgImage *p_image, float p
 	rasterizer.finish_pixels();
 	rasterizer.bitmap = nullptr;
 	rasterizer.width = rasterizer.height = rasterizer.stride = 0;
+	return rasterizer.work >= 0;
 }
 
 // Paints.
@@ -94,9 +105,10 @@ void SvgRasterizer::blend_row(int p_y, int p_min, int p_max, const SvgCachedPain
 	uint8_t *pixel = bitmap + size_t(p_y) * stride + size_t(p_min) * 4;
 	const SvgTransform &transform = p_paint.transform;
 	const float y = (p_y - p_ty) / p_scale;
+	const uint8_t *coverage = scanline.data();
 	SvgColor color = p_paint.colors[0];
 	for (int i = p_min; i <= p_max; ++i, pixel += 4) {
-		if (scanline[i] == 0) {
+		if (coverage[i] == 0) {
 			continue;
 		}
 		if (p_paint.kind != SvgPaint::COLOR) {
@@ -104,7 +116,11 @@ void SvgRasterizer::blend_row(int p_y, int p_min, int p_max, const SvgCachedPain
 			const float distance = p_paint.kind == SvgPaint::LINEAR_GRADIENT ? at.y : std::sqrt(at.x * at.x + at.y * at.y);
 			color = p_paint.colors[to_byte(distance * 255)];
 		}
-		const int alpha = divide_255(scanline[i] * get_channel(color, 3));
+		const int alpha = divide_255(coverage[i] * get_channel(color, 3));
+		if (alpha == 255) {
+			memcpy(pixel, &color, 4);
+			continue;
+		}
 		const int rest = 255 - alpha;
 		for (int channel = 0; channel < 3; ++channel) {
 			pixel[channel] = uint8_t(divide_255(get_channel(color, channel) * alpha) + divide_255(rest * pixel[channel]));
@@ -116,7 +132,8 @@ void SvgRasterizer::blend_row(int p_y, int p_min, int p_max, const SvgCachedPain
 // Scanlines.
 
 void SvgRasterizer::draw(const SvgPaint &p_paint, float p_opacity, bool p_is_even_odd, float p_tx, float p_ty, float p_scale) {
-	if (edges.empty()) {
+	work -= int64_t(edges.size()) * WORK_PER_EDGE;
+	if (edges.empty() || work < 0) {
 		return;
 	}
 	float bottom = 0;
@@ -135,7 +152,7 @@ void SvgRasterizer::draw(const SvgPaint &p_paint, float p_opacity, bool p_is_eve
 	const int end_row = int(std::ceil(std::min(bottom / SCANLINES, float(height))));
 	active.clear();
 	size_t next_edge = 0;
-	for (int y = first_row; y < end_row; ++y) {
+	for (int y = first_row; y < end_row && work >= 0; ++y) {
 		std::fill(scanline.begin(), scanline.end(), 0);
 		int min = width, max = 0;
 		for (int i = 0; i < SCANLINES; ++i) {
@@ -161,9 +178,11 @@ void SvgRasterizer::draw(const SvgPaint &p_paint, float p_opacity, bool p_is_eve
 				active.swap(merged);
 			}
 			add_coverage(p_is_even_odd, min, max);
+			work -= int64_t(active.size()) * WORK_PER_CROSSING;
 		}
 		min = std::max(min, 0);
 		max = std::min(max, width - 1);
+		work -= std::max(max - min, 0) + width / 16;
 		blend_row(y, min, max, paint, p_tx, p_ty, p_scale);
 	}
 }
@@ -238,8 +257,9 @@ void SvgRasterizer::fill_span(int64_t p_from, int64_t p_to, int &r_min, int &r_m
 	} else {
 		last = width;
 	}
-	for (int64_t i = first + 1; i < last; ++i) {
-		scanline[i] += MAX_WEIGHT;
+	// Through pointers of its own, which writing bytes can't change.
+	for (uint8_t *pixel = scanline.data() + first + 1, *end = scanline.data() + last; pixel < end; ++pixel) {
+		*pixel += MAX_WEIGHT;
 	}
 }
 

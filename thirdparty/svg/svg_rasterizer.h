@@ -43,6 +43,8 @@ struct SvgRasterizer {
 	std::vector<SvgPoint> dashed_points;
 	// How many more points curves, joins and dashes may add to the current shape. Without it a short text could draw for hours.
 	size_t detail = 0;
+	// For the whole drawing, in pixels of a row or what takes as long. Some thousand shapes as large as the picture are a short text, too.
+	int64_t work = 0;
 
 	std::vector<SvgActiveEdge> active, entering, merged;
 	std::vector<uint8_t> scanline;
