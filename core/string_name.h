@@ -16,7 +16,7 @@ struct StaticCString {
 };
 
 class StringName {
-	static constexpr uint32_t TABLE_BITS = 12;
+	static constexpr uint32_t TABLE_BITS = 16;
 	static constexpr uint32_t TABLE_SIZE = 1 << TABLE_BITS;
 	static constexpr uint32_t TABLE_MASK = TABLE_SIZE - 1;
 
