@@ -45,6 +45,8 @@ void Object::_postinitialize() {
 }
 
 bool Object::_predelete() {
+	// A handler of the notification, or what it calls, may want the same.
+	FAIL_IF_V(predelete_ok, false, "The object is being freed already.");
 	predelete_ok = 1;
 	notification(NOTIFICATION_PREDELETE, true);
 	if (!predelete_ok) {

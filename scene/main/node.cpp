@@ -101,29 +101,6 @@ void Node::_ready() {
 	instance->call_multilevel_reversed(names()._ready, nullptr, 0);
 }
 
-// A dying node leaves its owner, parent and children. While one of its neighbours is being walked over it can't, and stays alive.
-void Node::_leave_everybody() {
-	if (data.blocked > 0 || (data.parent && data.parent->data.blocked > 0)) {
-		cancel_delete();
-		FAIL_NOW("Can't free node '" + data.name + "' while it or its parent is busy with its children. Use queue_free() instead.");
-	}
-	set_owner(nullptr);
-	while (!data.owned_nodes.empty()) {
-		Node *owned = data.owned_nodes.front()->get();
-		data.owned_nodes.erase(data.owned_nodes.front());
-		owned->data.owner = nullptr;
-		owned->data.owner_entry = nullptr;
-	}
-	if (data.parent) {
-		data.parent->remove_child(this);
-	}
-	while (data.children.size()) {
-		Node *child = data.children[data.children.size() - 1];
-		remove_child(child);
-		memdelete(child);
-	}
-}
-
 void Node::_set_tree(SceneTree *p_tree) {
 	SceneTree *left = nullptr;
 	if (data.tree) {
@@ -132,8 +109,9 @@ void Node::_set_tree(SceneTree *p_tree) {
 	}
 	data.tree = p_tree;
 	if (p_tree) {
+		const ObjectID id = get_instance_id();
 		_propagate_enter_tree();
-		if (data.inside_tree && (!data.parent || data.parent->data.ready_propagated)) {
+		if (ObjectDB::get_instance(id) && data.inside_tree && (!data.parent || data.parent->data.ready_propagated)) {
 			_propagate_ready();
 		}
 	}
@@ -220,6 +198,10 @@ void Node::_propagate_exit_tree() {
 		get_script_instance()->call_multilevel(names()._exit_tree, nullptr, 0);
 	}
 	emit_signal(names().tree_exiting);
+	// These calls may have taken a node above out of the tree, and this one with it.
+	if (!data.inside_tree) {
+		return;
+	}
 	notification(NOTIFICATION_EXIT_TREE, true);
 	if (data.tree) {
 		data.tree->notify_node_removed(this);
@@ -479,10 +461,11 @@ bool Node::can_process() const {
 }
 
 void Node::hvk_set_function_property_enable(bool p_enable) {
+	// Handlers of what changes may add and remove children.
 	const bool is_player = is_class("AudioStreamPlayer") || is_class("AudioStreamPlayer2D") || is_class("AudioStreamPlayer3D");
 	if (!p_enable) {
-		for (Node *child : data.children) {
-			child->hvk_set_function_property_enable(false);
+		for (int i = 0; i < data.children.size(); ++i) {
+			data.children[i]->hvk_set_function_property_enable(false);
 		}
 		if (is_player) {
 			data.old_playing = get("playing");
@@ -507,8 +490,8 @@ void Node::hvk_set_function_property_enable(bool p_enable) {
 		if (is_player) {
 			call("_set_playing", data.old_playing);
 		}
-		for (Node *child : data.children) {
-			child->hvk_set_function_property_enable(true);
+		for (int i = 0; i < data.children.size(); ++i) {
+			data.children[i]->hvk_set_function_property_enable(true);
 		}
 	}
 }

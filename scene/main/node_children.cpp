@@ -13,6 +13,42 @@ static std::atomic<uint32_t> node_hrcr_count = 1;
 // Fewer children are faster to look through than to keep in a map.
 static constexpr int MANY_CHILDREN = 32;
 
+static constexpr const char *BUSY = "The node or its parent is busy setting up children. Consider using call_deferred() instead.";
+
+namespace {
+
+// A parent that is losing a child. Handlers that run meanwhile must neither start the same again nor free the two.
+class Parting {
+	static thread_local const Parting *innermost;
+
+	const Parting *const _outer = innermost;
+	const Node *const _parent;
+	const Node *const _child;
+
+public:
+	Parting(const Node *p_parent, const Node *p_child) : _parent(p_parent), _child(p_child) { innermost = this; }
+	~Parting() { innermost = _outer; }
+
+	static bool is_leaving(const Node *p_child) {
+		const Parting *parting = innermost;
+		while (parting && parting->_child != p_child) {
+			parting = parting->_outer;
+		}
+		return parting;
+	}
+	static bool concerns(const Node *p_node) {
+		const Parting *parting = innermost;
+		while (parting && parting->_child != p_node && parting->_parent != p_node) {
+			parting = parting->_outer;
+		}
+		return parting;
+	}
+};
+
+thread_local const Parting *Parting::innermost = nullptr;
+
+}
+
 void Node::add_child(Node *p_child, bool p_legible_unique_name) {
 	FAIL_NULL(p_child);
 	FAIL_IF(p_child == this, "Can't add child '" + p_child->get_name() + "' to itself.");
@@ -74,37 +110,63 @@ void Node::remove_child(Node *p_child) {
 	}
 	FAIL_IF(idx == -1, "Cannot remove child node " + p_child->get_name() + " as it is not a child of this node.");
 
-	const ObjectID child_id = p_child->get_instance_id();
-	p_child->_record_paths();
-	p_child->_set_tree(nullptr);
-	on_child_removed(p_child);
-	p_child->notification(NOTIFICATION_UNPARENTED);
-	if (!ObjectDB::get_instance(child_id)) {
-		return;
-	}
+	FAIL_IF(Parting::is_leaving(p_child), "Child node " + p_child->get_name() + " is being removed already.");
 
-	// The callbacks may have changed the order.
-	idx = data.children.find(p_child, MIN(idx, MAX(data.children.size() - 1, 0)));
-	if (idx == -1) {
-		idx = data.children.find(p_child);
+	{
+		const Parting parting(this, p_child);
+		p_child->_record_paths();
+		p_child->_set_tree(nullptr);
+		on_child_removed(p_child);
+		p_child->notification(NOTIFICATION_UNPARENTED);
+
+		// The callbacks may have changed the order.
+		idx = data.children.find(p_child, MIN(idx, MAX(data.children.size() - 1, 0)));
+		if (idx == -1) {
+			idx = data.children.find(p_child);
+		}
+		data.children.remove(idx);
+		_unlist_child_name(p_child);
+		if (data.children.empty()) {
+			data.children_by_name.reset();
+		}
+		p_child->data.parent = nullptr;
+		p_child->data.position_in_parent = -1;
+		for (int i = idx; i < data.children.size(); ++i) {
+			data.children[i]->data.position_in_parent = i;
+			data.children[i]->notification(NOTIFICATION_MOVED_IN_PARENT);
+		}
+		p_child->_propagate_owner_check();
 	}
-	if (idx == -1) {
-		return;
-	}
-	data.children.remove(idx);
-	_unlist_child_name(p_child);
-	if (data.children.empty()) {
-		data.children_by_name.reset();
-	}
-	p_child->data.parent = nullptr;
-	p_child->data.position_in_parent = -1;
-	for (int i = idx; i < data.children.size(); ++i) {
-		data.children[i]->data.position_in_parent = i;
-		data.children[i]->notification(NOTIFICATION_MOVED_IN_PARENT);
-	}
-	p_child->_propagate_owner_check();
 	if (data.inside_tree) {
 		p_child->_propagate_after_exit_tree();
+	}
+}
+
+// A dying node leaves its owner, parent and children. While one of its neighbours is being walked over or leaves it can't, and stays
+// alive.
+void Node::_leave_everybody() {
+	if (data.blocked > 0 || (data.parent && data.parent->data.blocked > 0) || Parting::concerns(this)) {
+		cancel_delete();
+		FAIL_NOW("Can't free node '" + data.name + "' while it or its parent is busy with its children. Use queue_free() instead.");
+	}
+	set_owner(nullptr);
+	while (!data.owned_nodes.empty()) {
+		Node *owned = data.owned_nodes.front()->get();
+		data.owned_nodes.erase(data.owned_nodes.front());
+		owned->data.owner = nullptr;
+		owned->data.owner_entry = nullptr;
+	}
+	if (data.parent) {
+		data.parent->remove_child(this);
+	}
+	while (data.children.size()) {
+		Node *child = data.children[data.children.size() - 1];
+		const ObjectID child_id = child->get_instance_id();
+		remove_child(child);
+		// Unless somebody has freed it, or taken it in.
+		if (ObjectDB::get_instance(child_id) && !child->data.parent) {
+			memdelete(child);
+		}
 	}
 }
 
@@ -122,11 +184,20 @@ void Node::move_child(Node *p_child, int p_pos) {
 		return;
 	}
 	const int from = MIN(old_pos, new_pos);
-	const int to = MAX(old_pos, new_pos);
+	int to = MAX(old_pos, new_pos);
 	data.children.remove(old_pos);
 	data.children.insert(new_pos, p_child);
 	if (data.tree) {
+		const ObjectID child_id = p_child->get_instance_id();
 		data.tree->notify_tree_changed();
+		// Its handlers may have taken children away.
+		to = MIN(to, data.children.size() - 1);
+		if (!ObjectDB::get_instance(child_id) || p_child->data.parent != this) {
+			for (int i = from; i <= to; ++i) {
+				data.children[i]->data.position_in_parent = i;
+			}
+			return;
+		}
 	}
 
 	++data.blocked;
@@ -153,11 +224,12 @@ void Node::raise() {
 
 void Node::remove_and_skip() {
 	FAIL_IF(!data.parent);
+	FAIL_IF(data.blocked > 0 || data.parent->data.blocked > 0, BUSY);
 	Node *new_owner = data.owner;
 	List<Node *> skipped;
 	for (int i = 0; i < data.children.size();) {
 		Node *child = data.children[i];
-		if (!child->data.owner) {
+		if (!child->data.owner || Parting::is_leaving(child)) {
 			++i;
 			continue;
 		}
@@ -177,6 +249,7 @@ void Node::replace_by(Node *p_node, bool p_keep_data) {
 	FAIL_NULL(p_node);
 	FAIL_IF(p_node->data.parent);
 	FAIL_IF(p_node == this || p_node->is_a_parent_of(this), "A node can't be replaced by itself or by what it is below of.");
+	FAIL_IF(data.blocked > 0 || (data.parent && data.parent->data.blocked > 0), BUSY);
 
 	const List<Node *> owned = data.owned_nodes;
 	Node *owner = data.owner == this ? p_node : data.owner;
@@ -270,10 +343,13 @@ void Node::set_name(const String &p_name) {
 		data.parent->_validate_child_name(this, false);
 	}
 	propagate_notification(NOTIFICATION_PATH_CHANGED);
-	if (data.inside_tree) {
+	if (SceneTree *tree = data.tree; data.inside_tree) {
+		const ObjectID id = get_instance_id();
 		emit_signal("renamed");
-		data.tree->notify_node_renamed(this);
-		data.tree->notify_tree_changed();
+		if (ObjectDB::get_instance(id)) {
+			tree->notify_node_renamed(this);
+		}
+		tree->notify_tree_changed();
 	}
 }
 

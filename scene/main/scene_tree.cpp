@@ -10,6 +10,8 @@
 #include "core/script_debugger.h"
 #include "scene/main/scene_string_names.h"
 #include "scene/resources/packed_scene.h"
+#include "servers/physics_2d_server.h"
+#include "servers/physics_server.h"
 #include "servers/visual_server.h"
 
 SceneTree *SceneTree::singleton = nullptr;
@@ -211,6 +213,12 @@ void SceneTree::set_pause(bool p_enabled) {
 		return;
 	}
 	paused = p_enabled;
+	if (PhysicsServer *server = PhysicsServer::get_singleton()) {
+		server->set_active(!p_enabled);
+	}
+	if (Physics2DServer *server = Physics2DServer::get_singleton()) {
+		server->set_active(!p_enabled);
+	}
 	if (root) {
 		root->propagate_notification(p_enabled ? Node::NOTIFICATION_PAUSED : Node::NOTIFICATION_UNPAUSED);
 	}
@@ -385,7 +393,7 @@ void SceneTree::set_screen_stretch(StretchMode p_mode, StretchAspect p_aspect, c
 	stretch_mode = p_mode;
 	stretch_aspect = p_aspect;
 	stretch_min = Vector2(int(p_minsize.x), int(p_minsize.y));
-	stretch_shrink = p_shrink;
+	stretch_shrink = p_shrink > 0 ? p_shrink : 1;
 	_update_root_rect();
 }
 

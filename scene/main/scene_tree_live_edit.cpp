@@ -146,7 +146,11 @@ void SceneTree::live_edit_instance_node(const NodePath &p_parent, const String &
 }
 
 void SceneTree::live_edit_remove_node(const NodePath &p_at) {
-	_edit_instances(p_at, [](Node *, Node *p_node) { memdelete(p_node); });
+	_edit_instances(p_at, [&](Node *, Node *p_node) {
+		if (p_node != root) {
+			memdelete(p_node);
+		}
+	});
 }
 
 void SceneTree::live_edit_remove_and_keep_node(const NodePath &p_at, ObjectID p_keep_id) {

@@ -1,0 +1,122 @@
+// Handlers that free, move or take away the very nodes that are coming, going or changing.
+#include "scene/2d/node_2d.h"
+#include "tests/reports.h"
+#include "tests/scene/sound_stage.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+Vector<Variant> with(Node *p_node) {
+	Vector<Variant> binds;
+	binds.push_back(p_node);
+	return binds;
+}
+
+}
+
+TEST(NodeChanges, SurviveWhatTheirHandlersDo) {
+	SoundStage stage;
+	Node *parent = stage.add<Node>();
+	const int count = stage.tree->get_node_count();
+
+	Node *family = stage.add<Node>(parent);
+	Node *entering = memnew(Node);
+	entering->connect("tree_entered", family, "free");
+	family->add_child(entering);
+	EXPECT_EQ(parent->get_child_count(), 0);
+
+	family = stage.add<Node>(parent);
+	Node *exited = stage.add<Node>(family);
+	exited->connect("tree_exited", family, "free");
+	family->remove_child(exited);
+	EXPECT_EQ(parent->get_child_count(), 0);
+	memdelete(exited);
+
+	Node *renamed = stage.add<Node>(parent);
+	renamed->connect("renamed", parent, "remove_child", with(renamed));
+	renamed->set_name("other");
+	EXPECT_EQ(renamed->get_parent(), nullptr);
+	memdelete(renamed);
+
+	stage.add<Node>(parent);
+	Node *moved = stage.add<Node>(parent);
+	stage.tree->connect("tree_changed", moved, "free", Vector<Variant>(), Object::CONNECT_ONESHOT);
+	parent->move_child(moved, 0);
+	EXPECT_EQ(parent->get_child_count(), 1);
+	EXPECT_EQ(parent->get_child(0)->get_index(), 0);
+	memdelete(parent->get_child(0));
+
+	Node2D *hidden = stage.add<Node2D>(parent);
+	stage.add<Node2D>(parent);
+	hidden->connect("visibility_changed", parent, "add_child", with(memnew(Node)));
+	parent->hvk_set_function_property_enable(false);
+	EXPECT_EQ(parent->get_child_count(), 3);
+
+	memdelete(parent);
+	EXPECT_EQ(stage.tree->get_node_count(), count - 1);
+}
+
+TEST(NodeChanges, AreRefusedWhileTheChildrenAreWalkedOver) {
+	SoundStage stage;
+	Reports reports;
+	Node *parent = stage.add<Node>();
+	Node *child = stage.add<Node>(parent);
+	child->set_owner(parent);
+	parent->propagate_call("remove_and_skip");
+	EXPECT_NE(reports.take(), "");
+	Array replacement;
+	replacement.push_back(memnew(Node));
+	parent->propagate_call("replace_by", replacement);
+	EXPECT_NE(reports.take(), "");
+	EXPECT_EQ(child->get_parent(), parent);
+	EXPECT_EQ(child->get_owner(), parent);
+	EXPECT_EQ(parent->get_parent(), stage.tree->get_root());
+	memdelete(static_cast<Object *>(replacement[0]));
+}
+
+TEST(NodeChanges, DontStartOverWhileANodeLeaves) {
+	SoundStage stage;
+	Reports reports;
+	const int count = stage.tree->get_node_count();
+	Node *top = stage.add<Node>();
+	Node *parent = stage.add<Node>(top);
+	Node *child = stage.add<Node>(parent);
+	child->connect("tree_exiting", parent, "remove_child", with(child));
+	child->connect("tree_exiting", parent, "free");
+	parent->remove_child(child);
+	EXPECT_NE(reports.take(), "");
+	EXPECT_EQ(child->get_parent(), nullptr);
+	EXPECT_EQ(parent->get_parent(), top);
+
+	// Only the node that is just letting go of its child outlives its own parent.
+	child->disconnect("tree_exiting", parent, "remove_child");
+	child->disconnect("tree_exiting", parent, "free");
+	parent->add_child(child);
+	child->connect("tree_exiting", top, "free");
+	parent->remove_child(child);
+	EXPECT_EQ(child->get_parent(), nullptr);
+	EXPECT_EQ(parent->get_parent(), nullptr);
+	EXPECT_EQ(stage.tree->get_node_count(), count);
+	memdelete(child);
+	memdelete(parent);
+}
+
+TEST(Pause, StopsPhysics) {
+	SoundStage stage;
+	const RID space = stage.physics->space_create();
+	stage.physics->space_set_active(space, true);
+	const RID body = stage.physics->body_create();
+	stage.physics->body_set_space(body, space);
+	stage.physics->body_set_state(body, Physics2DServer::BODY_STATE_LINEAR_VELOCITY, Vector2(60, 0));
+	const auto step = [&] {
+		stage.physics->step(1 / 60.0f);
+		return Transform2D(stage.physics->body_get_state(body, Physics2DServer::BODY_STATE_TRANSFORM)).get_origin().x;
+	};
+	stage.tree->set_pause(true);
+	EXPECT_EQ(step(), 0);
+	stage.tree->set_pause(false);
+	EXPECT_GT(step(), 0);
+	stage.physics->free(body);
+	stage.physics->free(space);
+}
