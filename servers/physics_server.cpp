@@ -3,7 +3,7 @@
 #include "core/class_db.h"
 #include "core/object_call_lock.h"
 #include "core/project_settings.h"
-#include "servers/physics_query_buffer.h"
+#include "servers/physics_shared.h"
 
 // PhysicsDirectBodyState
 
@@ -15,9 +15,6 @@ PhysicsDirectBodyState::PhysicsDirectBodyState() {
 Object *PhysicsDirectBodyState::get_contact_collider_object(int p_contact_idx) const {
 	return ObjectDB::get_instance(get_contact_collider_id(p_contact_idx));
 }
-
-// What is left of a velocity after the step.
-static real_t get_damping_factor(real_t p_step, real_t p_damp) { return MAX(real_t(0), real_t(1.0 - p_step * p_damp)); }
 
 void PhysicsDirectBodyState::integrate_forces() {
 	const real_t step = get_step();
@@ -36,23 +33,9 @@ void PhysicsShapeQueryParameters::set_shape(const Ref<Resource> &p_shape) {
 	shape = p_shape->get_rid();
 }
 
-static Set<RID> to_set(const Vector<RID> &p_rids) {
-	Set<RID> set;
-	for (const RID &rid : p_rids) {
-		set.insert(rid);
-	}
-	return set;
-}
-
 void PhysicsShapeQueryParameters::set_exclude(const Vector<RID> &p_exclude) { exclude = to_set(p_exclude); }
 
-Vector<RID> PhysicsShapeQueryParameters::get_exclude() const {
-	Vector<RID> list;
-	for (const RID &rid : exclude) {
-		list.push_back(rid);
-	}
-	return list;
-}
+Vector<RID> PhysicsShapeQueryParameters::get_exclude() const { return to_list(exclude); }
 
 // PhysicsDirectSpaceState
 
