@@ -31,6 +31,8 @@ public:
 
 void *operator new(size_t p_size, const char *p_description);
 void *operator new(size_t p_size, void *(*p_allocfunc)(size_t p_size));
+// Makes a `char` where containers want it. Without this the place would pass for a description.
+inline void *operator new(size_t p_size, char *p_place) noexcept { return p_place; }
 // Only there because the language pairs them with the operators above.
 void operator delete(void *p_mem, const char *p_description);
 void operator delete(void *p_mem, void *(*p_allocfunc)(size_t p_size));

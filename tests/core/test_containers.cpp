@@ -246,6 +246,10 @@ TEST(LocalVector, BehavesWithElementsOfItsOwn) {
 		EXPECT_EQ(vector.ptr(), buffer);
 	}
 	EXPECT_EQ(Tracked::alive, 0);
+	// The place of a character is no text.
+	LocalVector<char> text = { 'a', 'b' };
+	text.resize(3);
+	EXPECT_STREQ(text.ptr(), "ab");
 }
 
 TEST(SelfList, LinksLeaveTheirListAndRefuseASecond) {
