@@ -1,0 +1,29 @@
+// What a GLSL file says of its program. The build makes one of every file in the renderers' folders `shaders`.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+struct ShaderProgram {
+	struct Binding {
+		const char *name;
+		int index;
+	};
+
+	// The class of the program.
+	const char *name;
+	// A variant of the program defines some of these; at most 32.
+	std::span<const char *const> conditionals;
+	std::span<const char *const> uniforms;
+	// Locations that the text doesn't fix itself.
+	std::span<const Binding> attributes;
+	// Texture units; negative ones count down from the last, -1.
+	std::span<const Binding> samplers;
+	std::span<const Binding> blocks;
+	// What vertices write back, in order, and the conditional that it takes or -1.
+	std::span<const Binding> feedback;
+	// They name the places of a material's code on lines of their own: MATERIAL_UNIFORMS, VERTEX_SHADER_GLOBALS,
+	// VERTEX_SHADER_CODE, FRAGMENT_SHADER_GLOBALS, LIGHT_SHADER_CODE and FRAGMENT_SHADER_CODE, in this order.
+	std::string_view vertex;
+	std::string_view fragment;
+};
