@@ -22,6 +22,32 @@ class VisualServer : public Object {
 	static VisualServer *singleton;
 
 	bool render_loop_enabled = true;
+	// Null until somebody asks for them.
+	RID test_texture;
+	RID white_texture;
+	// None so far.
+	RID cube_material;
+
+	Error _surface_set_data(const Array &p_arrays, uint32_t p_format, const uint32_t *p_offsets, uint32_t p_stride,
+			PoolVector<uint8_t> &r_vertex_array, int p_vertex_array_len, PoolVector<uint8_t> &r_index_array, int p_index_array_len,
+			AABB &r_aabb, Vector<AABB> &r_bone_aabb);
+	Array _get_array_from_surface(uint32_t p_format, const PoolVector<uint8_t> &p_vertex_data, int p_vertex_len,
+			const PoolVector<uint8_t> &p_index_data, int p_index_len) const;
+
+	static void _define_settings();
+
+	// For scripts, which can't hold what these calls deal in.
+	Array _texture_debug_usage_bind();
+	Array _shader_get_param_list_bind(const RID &p_shader) const;
+	Array _mesh_surface_get_skeleton_aabb_bind(const RID &p_mesh, int p_surface) const;
+	Array _instances_cull_aabb_bind(const AABB &p_aabb, const RID &p_scenario = RID()) const;
+	Array _instances_cull_ray_bind(const Vector3 &p_from, const Vector3 &p_to, const RID &p_scenario = RID()) const;
+	Array _instances_cull_convex_bind(const Array &p_convex, const RID &p_scenario = RID()) const;
+
+	static void _bind_storage_methods();
+	static void _bind_scene_methods();
+	static void _bind_canvas_methods();
+	static void _bind_constants();
 
 protected:
 	static void _bind_methods();
@@ -427,10 +453,13 @@ public:
 	// Not a null image.
 	RID texture_create_from_image(const Ref<Image> &p_image, uint32_t p_flags = TEXTURE_FLAGS_DEFAULT);
 
+	// A new one with each call.
+	RID make_test_cube_mesh();
+
 	// Whether the main loop asks for frames.
 	bool is_render_loop_enabled() const { return render_loop_enabled; }
 	void set_render_loop_enabled(bool p_enabled) { render_loop_enabled = p_enabled; }
 
-	VisualServer() { singleton = this; }
+	VisualServer();
 	~VisualServer() override { singleton = nullptr; }
 };

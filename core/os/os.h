@@ -431,6 +431,8 @@ public:
 	virtual void make_gl_context_current() {}
 	virtual void swap_buffers() {}
 	void set_use_vsync(bool p_enable);
+	// On the thread that renders.
+	void set_context_vsync(bool p_enable) { _set_use_vsync(p_enable); }
 	bool is_vsync_enabled() const { return use_vsync; }
 	void set_use_vsync_hook(void (*p_hook)(bool p_enable)) { use_vsync_hook = p_hook; }
 	void set_vsync_via_compositor(bool p_enable) { vsync_via_compositor = p_enable; }

@@ -6,30 +6,17 @@
 
 #include "servers/visual_server.h"
 
-// Keeps what handles name on the renderer's side.
+// Keeps what handles name on the renderer's side. What a renderer leaves out changes nothing and answers an empty value.
 class RasterizerStorage {
 public:
-	virtual RID texture_create() = 0;
-	virtual void texture_allocate(const RID &p_texture, int p_width, int p_height, int p_depth_3d, Image::Format p_format,
-			VisualServer::TextureType p_type, uint32_t p_flags) = 0;
-	virtual void texture_set_data(const RID &p_texture, const Ref<Image> &p_image, int p_layer) = 0;
-	virtual Ref<Image> texture_get_data(const RID &p_texture, int p_layer) const = 0;
-	virtual void texture_set_flags(const RID &p_texture, uint32_t p_flags) = 0;
-	virtual uint32_t texture_get_flags(const RID &p_texture) const = 0;
-	virtual Image::Format texture_get_format(const RID &p_texture) const = 0;
-	virtual VisualServer::TextureType texture_get_type(const RID &p_texture) const = 0;
-	virtual uint32_t texture_get_width(const RID &p_texture) const = 0;
-	virtual uint32_t texture_get_height(const RID &p_texture) const = 0;
-	virtual uint32_t texture_get_depth(const RID &p_texture) const = 0;
-	virtual void texture_set_size_override(const RID &p_texture, int p_width, int p_height, int p_depth) = 0;
-	virtual void texture_set_path(const RID &p_texture, const String &p_path) = 0;
-	virtual String texture_get_path(const RID &p_texture) const = 0;
-	virtual void texture_set_proxy(const RID &p_texture, const RID &p_proxy) = 0;
-	virtual void texture_debug_usage(List<VisualServer::TextureInfo> *r_info) = 0;
+#define STORAGE_CALL(route, result, name, params, args)                                                                                    \
+	virtual result name params { return result(); }
+#include "servers/visual/visual_server_calls.inc"
+
+	virtual RID light_create(VisualServer::LightType p_type) { return RID(); }
 	// False when the handle isn't the storage's.
 	virtual bool free(const RID &p_rid) = 0;
-	virtual String get_video_adapter_name() const = 0;
-	virtual String get_video_adapter_vendor() const = 0;
+	virtual void set_debug_generate_wireframes(bool p_generate) {}
 	virtual ~RasterizerStorage() = default;
 };
 
@@ -59,5 +46,7 @@ public:
 	virtual void end_frame(bool p_swap_buffers) = 0;
 	virtual void finalize() = 0;
 	virtual bool is_low_end() const = 0;
+	// How much faster time passes for shaders.
+	virtual void set_shader_time_scale(float p_scale) {}
 	virtual ~Rasterizer() = default;
 };

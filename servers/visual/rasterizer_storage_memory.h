@@ -42,7 +42,5 @@ public:
 	void texture_set_proxy(const RID &p_texture, const RID &p_proxy) override;
 	void texture_debug_usage(List<VisualServer::TextureInfo> *r_info) override;
 	bool free(const RID &p_rid) override;
-	String get_video_adapter_name() const override { return String(); }
-	String get_video_adapter_vendor() const override { return String(); }
 	~RasterizerStorageMemory() override;
 };

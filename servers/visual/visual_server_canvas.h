@@ -3,8 +3,9 @@
 
 #include "core/rid.h"
 #include "core/set.h"
+#include "servers/visual/visual_server_components.h"
 
-class VisualServerCanvas {
+class VisualServerCanvas : public CanvasCalls {
 public:
 	struct Canvas : RID_Data {
 		// Those that show it; `VisualServerViewport` keeps the two sides together.
@@ -15,6 +16,8 @@ public:
 	};
 
 	RID_Owner<Canvas> canvas_owner;
+	// All canvases are drawn without what stretching the window adds.
+	bool ignore_scale = false;
 
 	~VisualServerCanvas();
 

@@ -1,13 +1,57 @@
 #include "servers/visual/visual_server_raster.h"
 
+#include "core/os/os.h"
+
 Rasterizer *(*Rasterizer::create_func)() = nullptr;
 
-void VisualServerRaster::free(const RID &p_rid) {
-	if (p_rid.is_null()) {
-		return;
-	}
+RID VisualServerRaster::directional_light_create() { return storage->light_create(LIGHT_DIRECTIONAL); }
+
+RID VisualServerRaster::omni_light_create() { return storage->light_create(LIGHT_OMNI); }
+
+RID VisualServerRaster::spot_light_create() { return storage->light_create(LIGHT_SPOT); }
+
+void VisualServerRaster::canvas_set_ignore_scale(bool p_ignore) {
 	++change_count;
-	FAIL_IF(!viewport.free(p_rid) && !storage->free(p_rid));
+	canvas->ignore_scale = p_ignore;
+}
+
+void VisualServerRaster::black_bars_set_margins(int p_left, int p_top, int p_right, int p_bottom) {
+	black_bars = { p_left, p_top, p_right, p_bottom };
+}
+
+void VisualServerRaster::black_bars_set_images(const RID &p_left, const RID &p_top, const RID &p_right, const RID &p_bottom) {
+	black_bar_images[0] = p_left;
+	black_bar_images[1] = p_top;
+	black_bar_images[2] = p_right;
+	black_bar_images[3] = p_bottom;
+}
+
+void VisualServerRaster::free(const RID &p_rid) {
+	if (!storage->free(p_rid)) {
+		viewport->free(p_rid);
+	}
+}
+
+void VisualServerRaster::request_frame_drawn_callback(Object *p_where, const StringName &p_method, const Variant &p_userdata) {
+	FAIL_NULL(p_where);
+	frame_drawn_callbacks.push_back({ p_where->get_instance_id(), p_method, p_userdata });
+}
+
+// What a callback asks for comes in the next frame.
+void VisualServerRaster::_call_frame_drawn_callbacks() {
+	const Vector<FrameDrawnCallback> callbacks = std::exchange(frame_drawn_callbacks, Vector<FrameDrawnCallback>());
+	for (const FrameDrawnCallback &callback : callbacks) {
+		Object *object = ObjectDB::get_instance(callback.object);
+		if (!object) {
+			continue;
+		}
+		const Variant *args[] = { &callback.param };
+		Variant::CallError error;
+		object->call(callback.method, args, 1, error);
+		if (error.error != Variant::CallError::CALL_OK) {
+			PRINT_ERROR("Error calling frame drawn function: " + Variant::get_call_error_text(object, callback.method, args, 1, error));
+		}
+	}
 }
 
 void VisualServerRaster::draw(bool p_swap_buffers, double p_frame_step) {
@@ -17,10 +61,43 @@ void VisualServerRaster::draw(bool p_swap_buffers, double p_frame_step) {
 	rasterizer->clear_screen(default_clear_color);
 	rasterizer->draw_window_margins(black_bars);
 	rasterizer->end_frame(p_swap_buffers);
+	_call_frame_drawn_callbacks();
 	get_singleton()->emit_signal("frame_post_draw");
+}
+
+void VisualServerRaster::sync() {}
+
+bool VisualServerRaster::has_changed() const { return change_count > 0; }
+
+void VisualServerRaster::init() { rasterizer->initialize(); }
+
+void VisualServerRaster::finish() {
+	if (test_cube.is_valid()) {
+		free(test_cube);
+	}
+	rasterizer->finalize();
+}
+
+RID VisualServerRaster::get_test_cube() {
+	if (test_cube.is_null()) {
+		test_cube = make_test_cube_mesh();
+	}
+	return test_cube;
 }
 
 void VisualServerRaster::set_boot_image(const Ref<Image> &p_image, const Color &p_color, bool p_scale, bool p_use_filter) {
 	++change_count;
 	rasterizer->set_boot_image(p_image, p_color, p_scale, p_use_filter);
 }
+
+void VisualServerRaster::set_default_clear_color(const Color &p_color) { default_clear_color = p_color; }
+
+void VisualServerRaster::set_shader_time_scale(float p_scale) { rasterizer->set_shader_time_scale(p_scale); }
+
+bool VisualServerRaster::has_feature(Features p_feature) const { return false; }
+
+void VisualServerRaster::set_debug_generate_wireframes(bool p_generate) { storage->set_debug_generate_wireframes(p_generate); }
+
+void VisualServerRaster::apply_use_vsync(bool p_enable) { OS::get_singleton()->set_context_vsync(p_enable); }
+
+bool VisualServerRaster::is_low_feature_renderer() const { return rasterizer->is_low_end(); }

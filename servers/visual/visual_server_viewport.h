@@ -5,7 +5,7 @@
 #include "core/math/transform_2d.h"
 #include "servers/visual/visual_server_canvas.h"
 
-class VisualServerViewport {
+class VisualServerViewport : public ViewportCalls {
 public:
 	struct Viewport : RID_Data {
 		struct CanvasData {
