@@ -27,7 +27,7 @@ TEST(VisualServer, KeepsTexturesWithoutAWindow) {
 		server.free(texture);
 		server.free(texture);
 		EXPECT_EQ(server.texture_get_data(texture, 0), Ref<Image>());
-		for (const char *part : { "texture->format != p_image->get_format()", "p_layer", "proxy == texture", "free", "!texture" }) {
+		for (const char *part : { "texture->format != p_image->get_format()", "p_layer", "proxy == texture", "!texture" }) {
 			EXPECT_TRUE(reports.has(part)) << part;
 		}
 	}

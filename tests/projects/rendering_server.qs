@@ -1,0 +1,52 @@
+# The rendering server as scripts call it. There is no window: what is stored comes back, and nothing shows.
+extends MainLoop
+
+var frames = []
+
+func before_frame():
+	frames.append("before")
+
+func after_frame():
+	frames.append("after")
+
+func on_drawn(what):
+	frames.append(what)
+
+func _initialize():
+	var methods = ClassDB.class_get_method_list("VisualServer", true)
+	print(methods.size(), " ", methods[0].name, " ", methods[-1].name)
+	print(ClassDB.class_get_integer_constant_list("VisualServer", true).size(), " ", VisualServer.LIGHT_PARAM_SPECULAR, " ", VisualServer.ENV_SSAO_BLUR_3x3)
+
+	var image = Image.new()
+	image.create(4, 2, false, Image.FORMAT_RGB8)
+	var texture = VisualServer.texture_create_from_image(image)
+	VisualServer.texture_set_path(texture, "res://somewhere.png")
+	print(VisualServer.texture_get_flags(texture) == VisualServer.TEXTURE_FLAGS_DEFAULT, " ", VisualServer.texture_get_data(texture).get_size())
+	for usage in VisualServer.texture_debug_usage():
+		if usage.texture == texture:
+			usage.erase("texture")
+			print(usage)
+	VisualServer.free_rid(texture)
+	print(VisualServer.get_test_texture() == VisualServer.get_test_texture())
+
+	# Calls of all parts take what scripts have, and leave out what has a default.
+	var item = VisualServer.canvas_item_create()
+	var points = PoolVector2Array([Vector2(), Vector2(1, 0), Vector2(0, 1)])
+	VisualServer.canvas_item_add_triangle_array(item, [0, 1, 2], points, [Color(1, 1, 1)])
+	VisualServer.canvas_item_add_nine_patch(item, Rect2(), Rect2(), RID(), Vector2(), Vector2())
+	print(VisualServer.instances_cull_convex([Plane(1, 0, 0, 1)]), " ", VisualServer.instances_cull_convex([Vector3()]))
+	var arrays = []
+	arrays.resize(VisualServer.ARRAY_MAX)
+	VisualServer.mesh_add_surface_from_arrays(VisualServer.mesh_create(), VisualServer.PRIMITIVE_TRIANGLES, arrays)
+	print(VisualServer.mesh_surface_get_format_stride(VisualServer.ARRAY_FORMAT_VERTEX | VisualServer.ARRAY_FORMAT_COLOR, 3, 0))
+
+	VisualServer.connect("frame_pre_draw", self, "before_frame")
+	VisualServer.connect("frame_post_draw", self, "after_frame")
+	VisualServer.request_frame_drawn_callback(self, "on_drawn", "drawn")
+	VisualServer.draw()
+	VisualServer.force_draw(false)
+	print(frames)
+	print(VisualServer.render_loop_enabled, " ", VisualServer.has_feature(VisualServer.FEATURE_SHADERS), " ", VisualServer.get_render_info(VisualServer.INFO_OBJECTS_IN_FRAME))
+
+func _idle(_delta):
+	return true
