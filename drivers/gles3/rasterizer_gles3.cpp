@@ -25,7 +25,7 @@ void RasterizerGLES3::initialize() {
 	print_line("OpenGL ES 3.0 Renderer: " + storage.get_video_adapter_name());
 }
 
-void RasterizerGLES3::clear_screen(const Color &p_color) {
+void RasterizerGLES3::_clear_window(const Color &p_color) {
 	const Vector2 size = OS::get_singleton()->get_window_size();
 	gl::BindFramebuffer(GL_FRAMEBUFFER, 0);
 	gl::Viewport(0, 0, size.width, size.height);
@@ -33,7 +33,7 @@ void RasterizerGLES3::clear_screen(const Color &p_color) {
 	gl::Clear(GL_COLOR_BUFFER_BIT);
 }
 
-void RasterizerGLES3::draw_window_margins(const WindowMargins &p_margins) {
+void RasterizerGLES3::Canvas::draw_black_bars(const int p_margins[4], const RID p_images[4]) {
 	const Vector2 size = OS::get_singleton()->get_window_size();
 	const int width = size.width;
 	const int height = size.height;
@@ -43,10 +43,10 @@ void RasterizerGLES3::draw_window_margins(const WindowMargins &p_margins) {
 		int width;
 		int height;
 	} BARS[] = {
-		{ 0, 0, p_margins.left, height },
-		{ width - p_margins.right, 0, p_margins.right, height },
-		{ 0, height - p_margins.top, width, p_margins.top },
-		{ 0, 0, width, p_margins.bottom },
+		{ 0, 0, p_margins[0], height },
+		{ width - p_margins[2], 0, p_margins[2], height },
+		{ 0, height - p_margins[1], width, p_margins[1] },
+		{ 0, 0, width, p_margins[3] },
 	};
 	gl::Enable(GL_SCISSOR_TEST);
 	gl::ClearColor(0, 0, 0, 1);
@@ -111,7 +111,7 @@ void RasterizerGLES3::set_boot_image(const Ref<Image> &p_image, const Color &p_c
 	PoolVector<uint8_t> pixels = image->get_data();
 	_blend_over(p_color, pixels);
 
-	clear_screen(p_color);
+	_clear_window(p_color);
 	GLuint texture = 0;
 	gl::GenTextures(1, &texture);
 	gl::BindTexture(GL_TEXTURE_2D, texture);

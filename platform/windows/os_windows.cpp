@@ -15,7 +15,7 @@
 #include "platform/windows/context_gl_windows.h"
 #include "platform/windows/joypad_windows.h"
 #include "platform/windows/windows_terminal_logger.h"
-#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 
 #include <csignal>

@@ -4,11 +4,11 @@
 #include "core/os/main_loop.h"
 #include "main/input_default.h"
 #include "main/main.h"
-#include "platform/windows/companion_memory.h"
 #include "platform/windows/joypad_windows.h"
 #include "platform/windows/key_mapping_windows.h"
 #include "platform/windows/os_windows.h"
 #include "scene/main/window_interface.h"
+#include "servers/visual/companion_memory.h"
 
 #include <utility>
 

@@ -3,8 +3,8 @@
 #include "core/os/file_access.h"
 #include "core/project_settings.h"
 #include "core/ustring.h"
-#include "platform/windows/companion_memory.h"
 #include "platform/windows/os_windows.h"
+#include "servers/visual/companion_memory.h"
 
 #include <csignal>
 #include <fcntl.h>

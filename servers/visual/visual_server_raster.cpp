@@ -4,19 +4,51 @@
 
 Rasterizer *(*Rasterizer::create_func)() = nullptr;
 
-RID VisualServerRaster::directional_light_create() { return storage->light_create(LIGHT_DIRECTIONAL); }
+VisualServerRaster::VisualServerRaster() {
+	VSG::rasterizer = rasterizer.get();
+	VSG::storage = rasterizer->get_storage();
+	VSG::canvas_render = rasterizer->get_canvas();
+	VSG::scene_render = rasterizer->get_scene();
+	VSG::change_count = 0;
+	// Each may use those before it.
+	scene = std::make_unique<VisualServerScene>();
+	VSG::scene = scene.get();
+	canvas = std::make_unique<VisualServerCanvas>();
+	VSG::canvas = canvas.get();
+	viewport = std::make_unique<VisualServerViewport>();
+	VSG::viewport = viewport.get();
+}
 
-RID VisualServerRaster::omni_light_create() { return storage->light_create(LIGHT_OMNI); }
+VisualServerRaster::~VisualServerRaster() {
+	viewport.reset();
+	canvas.reset();
+	scene.reset();
+	rasterizer.reset();
+	VSG::viewport = nullptr;
+	VSG::canvas = nullptr;
+	VSG::scene = nullptr;
+	VSG::scene_render = nullptr;
+	VSG::canvas_render = nullptr;
+	VSG::storage = nullptr;
+	VSG::rasterizer = nullptr;
+}
 
-RID VisualServerRaster::spot_light_create() { return storage->light_create(LIGHT_SPOT); }
+RID VisualServerRaster::directional_light_create() { return VSG::storage->light_create(LIGHT_DIRECTIONAL); }
+
+RID VisualServerRaster::omni_light_create() { return VSG::storage->light_create(LIGHT_OMNI); }
+
+RID VisualServerRaster::spot_light_create() { return VSG::storage->light_create(LIGHT_SPOT); }
 
 void VisualServerRaster::canvas_set_ignore_scale(bool p_ignore) {
-	++change_count;
-	canvas->ignore_scale = p_ignore;
+	++VSG::change_count;
+	canvas->disable_scale = p_ignore;
 }
 
 void VisualServerRaster::black_bars_set_margins(int p_left, int p_top, int p_right, int p_bottom) {
-	black_bars = { p_left, p_top, p_right, p_bottom };
+	black_bar_margins[0] = p_left;
+	black_bar_margins[1] = p_top;
+	black_bar_margins[2] = p_right;
+	black_bar_margins[3] = p_bottom;
 }
 
 void VisualServerRaster::black_bars_set_images(const RID &p_left, const RID &p_top, const RID &p_right, const RID &p_bottom) {
@@ -26,10 +58,9 @@ void VisualServerRaster::black_bars_set_images(const RID &p_left, const RID &p_t
 	black_bar_images[3] = p_bottom;
 }
 
+// What nobody knows is passed over in silence.
 void VisualServerRaster::free(const RID &p_rid) {
-	if (!storage->free(p_rid)) {
-		viewport->free(p_rid);
-	}
+	VSG::storage->free(p_rid) || canvas->free(p_rid) || viewport->free(p_rid) || scene->free(p_rid) || VSG::scene_render->free(p_rid);
 }
 
 void VisualServerRaster::request_frame_drawn_callback(Object *p_where, const StringName &p_method, const Variant &p_userdata) {
@@ -37,10 +68,23 @@ void VisualServerRaster::request_frame_drawn_callback(Object *p_where, const Str
 	frame_drawn_callbacks.push_back({ p_where->get_instance_id(), p_method, p_userdata });
 }
 
-// What a callback asks for comes in the next frame.
+// What a callback asks for is called as well, unless that was called in this frame: asking for oneself again and again must let the
+// frame end.
 void VisualServerRaster::_call_frame_drawn_callbacks() {
-	const Vector<FrameDrawnCallback> callbacks = std::exchange(frame_drawn_callbacks, Vector<FrameDrawnCallback>());
-	for (const FrameDrawnCallback &callback : callbacks) {
+	const int first_new = frame_drawn_callbacks.size();
+	Vector<FrameDrawnCallback> postponed;
+	for (int i = 0; i < frame_drawn_callbacks.size(); ++i) {
+		const FrameDrawnCallback callback = frame_drawn_callbacks[i];
+		if (i >= first_new) {
+			const auto is_same = [&callback](const FrameDrawnCallback &p_called) {
+				return p_called.object == callback.object && p_called.method == callback.method;
+			};
+			const FrameDrawnCallback *called = frame_drawn_callbacks.ptr();
+			if (std::any_of(called, called + i, is_same)) {
+				postponed.push_back(callback);
+				continue;
+			}
+		}
 		Object *object = ObjectDB::get_instance(callback.object);
 		if (!object) {
 			continue;
@@ -52,14 +96,17 @@ void VisualServerRaster::_call_frame_drawn_callbacks() {
 			PRINT_ERROR("Error calling frame drawn function: " + Variant::get_call_error_text(object, callback.method, args, 1, error));
 		}
 	}
+	frame_drawn_callbacks = postponed;
 }
 
 void VisualServerRaster::draw(bool p_swap_buffers, double p_frame_step) {
 	get_singleton()->emit_signal("frame_pre_draw");
-	change_count = 0;
+	VSG::change_count = 0;
 	rasterizer->begin_frame(p_frame_step);
-	rasterizer->clear_screen(default_clear_color);
-	rasterizer->draw_window_margins(black_bars);
+	scene->update_dirty_instances();
+	viewport->draw_viewports();
+	scene->render_probes();
+	VSG::canvas_render->draw_black_bars(black_bar_margins, black_bar_images);
 	rasterizer->end_frame(p_swap_buffers);
 	_call_frame_drawn_callbacks();
 	get_singleton()->emit_signal("frame_post_draw");
@@ -67,7 +114,7 @@ void VisualServerRaster::draw(bool p_swap_buffers, double p_frame_step) {
 
 void VisualServerRaster::sync() {}
 
-bool VisualServerRaster::has_changed() const { return change_count > 0; }
+bool VisualServerRaster::has_changed() const { return VSG::change_count > 0; }
 
 void VisualServerRaster::init() { rasterizer->initialize(); }
 
@@ -86,17 +133,17 @@ RID VisualServerRaster::get_test_cube() {
 }
 
 void VisualServerRaster::set_boot_image(const Ref<Image> &p_image, const Color &p_color, bool p_scale, bool p_use_filter) {
-	++change_count;
+	++VSG::change_count;
 	rasterizer->set_boot_image(p_image, p_color, p_scale, p_use_filter);
 }
 
-void VisualServerRaster::set_default_clear_color(const Color &p_color) { default_clear_color = p_color; }
+void VisualServerRaster::set_default_clear_color(const Color &p_color) { viewport->set_default_clear_color(p_color); }
 
 void VisualServerRaster::set_shader_time_scale(float p_scale) { rasterizer->set_shader_time_scale(p_scale); }
 
 bool VisualServerRaster::has_feature(Features p_feature) const { return false; }
 
-void VisualServerRaster::set_debug_generate_wireframes(bool p_generate) { storage->set_debug_generate_wireframes(p_generate); }
+void VisualServerRaster::set_debug_generate_wireframes(bool p_generate) { VSG::storage->set_debug_generate_wireframes(p_generate); }
 
 void VisualServerRaster::apply_use_vsync(bool p_enable) { OS::get_singleton()->set_context_vsync(p_enable); }
 

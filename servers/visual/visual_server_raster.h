@@ -1,21 +1,23 @@
-// The rendering server as it stands in front of a renderer: keeps no pixels itself.
+// The rendering server as it stands in front of a renderer. It keeps next to nothing itself: it makes the parts of the server, passes
+// every call on to the one that it concerns, and runs the frame.
 #pragma once
 
-#include "servers/visual/rasterizer.h"
+#include "servers/visual/rasterizer/rasterizer.h"
+#include "servers/visual/visual_server_canvas.h"
+#include "servers/visual/visual_server_globals.h"
+#include "servers/visual/visual_server_scene.h"
 #include "servers/visual/visual_server_viewport.h"
 
 #include <memory>
 
 class VisualServerRaster : public VisualServer {
-	const std::unique_ptr<Rasterizer> rasterizer{ Rasterizer::create() };
-	RasterizerStorage *const storage = rasterizer->get_storage();
-	const std::unique_ptr<SceneRenderCalls> scene_render{ new SceneRenderCalls };
+	std::unique_ptr<Rasterizer> rasterizer{ Rasterizer::create() };
+	std::unique_ptr<VisualServerScene> scene;
+	std::unique_ptr<VisualServerCanvas> canvas;
+	std::unique_ptr<VisualServerViewport> viewport;
 
-	const std::unique_ptr<VisualServerCanvas> canvas{ new VisualServerCanvas };
-	const std::unique_ptr<VisualServerViewport> viewport{ new VisualServerViewport(*canvas) };
-	const std::unique_ptr<SceneCalls> scene{ new SceneCalls };
-
-	WindowMargins black_bars;
+	// Left, top, right and bottom.
+	int black_bar_margins[4] = {};
 	RID black_bar_images[4];
 	// Null until somebody asks for it.
 	RID test_cube;
@@ -25,13 +27,10 @@ class VisualServerRaster : public VisualServer {
 		StringName method;
 		Variant param;
 	};
+	// Of the next frame, in the order in which they were asked for.
 	Vector<FrameDrawnCallback> frame_drawn_callbacks;
 
-	Color default_clear_color;
-
-	// What was changed since the last frame began.
-	static inline int change_count = 0;
-	// Whether calls by that route count.
+	// Whether calls by that route count as changes.
 	static constexpr bool CHANGES_create = false;
 	static constexpr bool CHANGES_send = true;
 	static constexpr bool CHANGES_ask = false;
@@ -40,13 +39,16 @@ class VisualServerRaster : public VisualServer {
 	void _call_frame_drawn_callbacks();
 
 public:
-#define VISUAL_CALL(component, route, result, name, params, args)                                                                          \
-	result name params override {                                                                                                          \
-		change_count += CHANGES_##route;                                                                                                   \
-		return component->name args;                                                                                                       \
+#define VISUAL_CALL(m_component, m_route, m_result, m_name, m_parameters, m_arguments)                                                     \
+	m_result m_name m_parameters override {                                                                                                \
+		VSG::change_count += CHANGES_##m_route;                                                                                            \
+		return VSG::m_component->m_name m_arguments;                                                                                       \
 	}
-#define SERVER_CALL(route, result, name, params, args) result name params override;
+#define SERVER_CALL(m_route, m_result, m_name, m_parameters, m_arguments) m_result m_name m_parameters override;
 #include "servers/visual/visual_server_calls.inc"
 
 	const VisualServerViewport &get_viewports() const { return *viewport; }
+
+	VisualServerRaster();
+	~VisualServerRaster() override;
 };

@@ -1,12 +1,20 @@
-// The viewports of the rendering server, and which canvases each one shows: where, and which above which.
+// The viewports of the rendering server. Each has a render target and a shadow atlas of its own, looks through a camera into a
+// scenario, and shows canvases above one another. What is finished goes to a window, or is used as a texture.
+//
+// The sources _drawing and _stereo draw them.
 #pragma once
 
+#include "core/local_vector.h"
 #include "core/map.h"
-#include "core/math/transform_2d.h"
+#include "servers/visual/hvk_cave_info.h"
+#include "servers/visual/stereo_view.h"
 #include "servers/visual/visual_server_canvas.h"
 
-class VisualServerViewport : public ViewportCalls {
+class VisualServerViewport {
 public:
+	static constexpr int NO_CAVE_ID = StereoView::NO_CAVE_ID;
+	static constexpr int MAX_PICTURE_SIZE = 16384;
+
 	struct Viewport : RID_Data {
 		struct CanvasData {
 			Transform2D transform;
@@ -15,27 +23,130 @@ public:
 			int sublayer = 0;
 		};
 
+		RID self;
+		// Drawn after this one.
+		RID parent;
+		Size2i size;
+		RID camera;
+		RID scenario;
+		// Of the companion viewer.
+		RID xr_main_camera;
+		RID xr_sub_camera;
+
+		RID render_target;
+		RID shadow_atlas;
+		int shadow_atlas_size = 0;
+
+		// Where the picture goes in the window; all zero while it goes nowhere. An empty window is the main one.
+		Rect2 screen_rect;
+		int screen = 0;
+		RID window_rid;
+		// The wall of a room whose walls are screens.
+		int cave_id = NO_CAVE_ID;
+
+		VisualServer::ViewportUpdateMode update_mode = VisualServer::VIEWPORT_UPDATE_WHEN_VISIBLE;
+		VisualServer::ViewportClearMode clear_mode = VisualServer::VIEWPORT_CLEAR_ALWAYS;
+		VisualServer::ViewportDebugDraw debug_draw = VisualServer::VIEWPORT_DEBUG_DRAW_DISABLED;
+		bool transparent_background = false;
+		bool use_arvr = false;
+		// That of the scene tree.
+		bool main_viewport = false;
+		bool render_direct_to_screen = false;
+		bool hide_scenario = false;
+		bool hide_canvas = false;
+		bool disable_environment = false;
+		bool disable_3d = false;
+		bool usage_disables_3d = false;
+		bool keep_3d_linear = false;
+
+		bool frame_rate_limited = false;
+		// No more pictures a second than this; none at all below 1.
+		int frame_rate = 0;
+		uint64_t last_frame_usec = 0;
+
+		int render_info[VisualServer::VIEWPORT_RENDER_INFO_MAX] = {};
+
+		Transform2D global_canvas_transform;
 		Map<RID, CanvasData> canvas_map;
 	};
 
-private:
-	VisualServerCanvas &canvases;
 	RID_Owner<Viewport> viewport_owner;
 
-	Viewport::CanvasData *_get_canvas_data(const RID &p_viewport, const RID &p_canvas);
+private:
+	// A canvas in the viewport that is being drawn.
+	struct CanvasOrder {
+		int64_t stacking;
+		int layer;
+		RID rid;
+		VisualServerCanvas::Canvas *canvas;
+		Transform2D transform;
+
+		// One less than the layer itself when the sublayer is negative.
+		int get_stacking_layer() const { return int(stacking >> 32); }
+		bool operator<(const CanvasOrder &p_order) const {
+			return stacking != p_order.stacking ? stacking < p_order.stacking : rid < p_order.rid;
+		}
+	};
+
+	LocalVector<Viewport *> active_viewports;
+	Map<int, Hvk_Cave_Info> cave_infos;
+	Color clear_color{ 0, 0, 0, 1 };
+
+	// Of the viewport that is being drawn. The lists are linked through the lights: those in sight, and among them those that throw
+	// shadows, which all lie in the rectangle, and those that mask.
+	LocalVector<CanvasOrder> canvas_order;
+	RasterizerCanvas::Light *lights_in_sight = nullptr;
+	RasterizerCanvas::Light *lights_with_shadow = nullptr;
+	RasterizerCanvas::Light *lights_with_mask = nullptr;
+	Rect2 shadow_rect;
+
+	// While viewports are drawn; null when there is none.
+	StereoView *stereo_view = nullptr;
+
+	// The first 3D view of a run makes shadows anew that were prepared before the settings held.
+	bool is_first_3d_view = true;
+
+	static bool _is_drawn_in_window(const Viewport *p_viewport);
+	static void _place_render_target(const Viewport *p_viewport);
+
+	void _sort_active_viewports();
+	static bool _is_due(Viewport *p_viewport);
+	void _draw_mono(Viewport *p_viewport);
+	static void _show_in_window(const Viewport *p_viewport);
+	void _draw_viewport(Viewport *p_viewport, StereoView::Eyes p_eye);
+
+	static bool _can_draw_3d(const Viewport *p_viewport);
+	void _draw_3d_layer(Viewport *p_viewport, StereoView::Eyes p_eye);
+	void _draw_viewport_3d(Viewport *p_viewport, StereoView::Eyes p_eye);
+
+	static Transform2D _compose_canvas_transform(
+			const Viewport *p_viewport, const VisualServerCanvas::Canvas *p_canvas, const Viewport::CanvasData &p_data);
+	static void _gather_canvases(const Viewport *p_viewport, LocalVector<CanvasOrder> *r_canvases);
+	void _cull_lights(const Rect2 &p_clip_rect);
+	void _update_light_shadows();
+
+	void _draw_stereo(Viewport *p_viewport);
+	void _draw_for_headset(Viewport *p_viewport);
+	void _draw_for_stereo_screen(Viewport *p_viewport, StereoScreen *p_screen);
+	void _draw_eye(Viewport *p_viewport, StereoView::Eyes p_eye, StereoScreen *p_screen);
+	void _draw_xr_main_camera(Viewport *p_viewport, StereoView::Eyes p_eye);
 
 public:
-	explicit VisualServerViewport(VisualServerCanvas &p_canvases) : canvases(p_canvases) {}
+	VisualServerViewport() = default;
+	VisualServerViewport(const VisualServerViewport &) = delete;
+	VisualServerViewport &operator=(const VisualServerViewport &) = delete;
 	~VisualServerViewport();
 
-	RID viewport_create() { return viewport_owner.make_rid(memnew(Viewport)); }
-	void viewport_attach_canvas(const RID &p_viewport, const RID &p_canvas);
-	void viewport_remove_canvas(const RID &p_viewport, const RID &p_canvas);
-	void viewport_set_canvas_transform(const RID &p_viewport, const RID &p_canvas, const Transform2D &p_offset);
-	void viewport_set_canvas_stacking(const RID &p_viewport, const RID &p_canvas, int p_layer, int p_sublayer);
+#define VIEWPORT_CALL(m_route, m_result, m_name, m_parameters, m_arguments) m_result m_name m_parameters;
+#include "servers/visual/visual_server_calls.inc"
 
-	// Of a viewport or a canvas; false when it is neither.
-	bool free(const RID &p_rid);
+	void set_default_clear_color(const Color &p_color) { clear_color = p_color; }
 	// From the lowest to the highest.
 	Vector<RID> get_canvases_in_order(const RID &p_viewport) const;
+
+	// Everything that is active and due, and then to the screen with it.
+	void draw_viewports();
+
+	// False, without a report, when the handle isn't a viewport.
+	bool free(const RID &p_rid);
 };

@@ -4,7 +4,7 @@
 #include "modules/gif/register_types.h"
 #include "scene/resources/animated_texture.h"
 #include "scene/resources/sprite_frames.h"
-#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_types.h"

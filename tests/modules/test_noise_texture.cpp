@@ -3,7 +3,7 @@
 #include "core/os/os.h"
 #include "modules/opensimplex/noise_texture.h"
 #include "modules/opensimplex/register_types.h"
-#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"
 

@@ -3,7 +3,7 @@
 #include "modules/dds/register_types.h"
 #include "modules/pvr/register_types.h"
 #include "scene/resources/texture.h"
-#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"

@@ -1,6 +1,6 @@
 #include "core/os/os.h"
 #include "scene/resources/animated_texture.h"
-#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"

@@ -2,7 +2,7 @@
 #include "scene/2d/node_2d.h"
 #include "scene/main/canvas_layer.h"
 #include "scene/resources/world_2d.h"
-#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"

@@ -1,5 +1,5 @@
 #include "scene/resources/sprite_frames.h"
-#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_types.h"

@@ -2,7 +2,7 @@
 #include "core/io/resource_saver.h"
 #include "drivers/register_driver_types.h"
 #include "scene/resources/stream_texture.h"
-#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_types.h"

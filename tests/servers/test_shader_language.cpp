@@ -1,6 +1,6 @@
 #include "core/math/transform.h"
 #include "core/math/transform_2d.h"
-#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/shader_types.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"

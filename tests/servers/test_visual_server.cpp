@@ -1,4 +1,4 @@
-#include "servers/visual/rasterizer_headless.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"
 

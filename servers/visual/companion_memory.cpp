@@ -1,7 +1,8 @@
-#include "platform/windows/companion_memory.h"
+#include "servers/visual/companion_memory.h"
 
 #include "core/os/os.h"
 #include "core/print_string.h"
+#include "core/variant.h"
 
 #include <cerrno>
 #include <cstring>
@@ -40,11 +41,8 @@ bool TanoruSharedMemory::open_view() {
 	return view;
 }
 
-void TanoruSharedMemory::write_closed_status() {
+void TanoruSharedMemory::_write(void (*p_write)(TanoruHeader &r_header)) {
 	constexpr int TIMEOUT_MSEC = 5000;
-	if (!open_view()) {
-		return;
-	}
 	// The mutex is a lock on a file, which ends with the program that holds it.
 	const int mutex = shm_open("/Tanoru_2023_Mutex", O_RDWR | O_CREAT, 0600);
 	if (mutex == -1) {
@@ -59,7 +57,24 @@ void TanoruSharedMemory::write_closed_status() {
 	if (waited_msec == TIMEOUT_MSEC) {
 		print_line("Mutex wait timed out!");
 	} else {
-		view->active = 0;
+		p_write(view->header);
 	}
 	close(mutex);
+}
+
+bool TanoruSharedMemory::update_header() {
+	if (!open_view()) {
+		return false;
+	}
+	if (header.state == 0) {
+		_write([](TanoruHeader &r_header) { r_header.state = 1; });
+	}
+	header = view->header;
+	return true;
+}
+
+void TanoruSharedMemory::write_closed_status() {
+	if (open_view()) {
+		_write([](TanoruHeader &r_header) { r_header.active = 0; });
+	}
 }

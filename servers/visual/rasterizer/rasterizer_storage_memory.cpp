@@ -1,4 +1,6 @@
-#include "servers/visual/rasterizer_storage_memory.h"
+#include "servers/visual/rasterizer/rasterizer_storage_memory.h"
+
+#include "servers/visual/delete_records.h"
 
 static constexpr int MAX_TEXTURE_SIZE = 16384;
 
@@ -51,6 +53,9 @@ Ref<Image> RasterizerStorageMemory::texture_get_data(const RID &p_texture, int p
 	}
 	FAIL_INDEX_V(p_layer, texture->images.size(), Ref<Image>());
 	const Ref<Image> &image = texture->images[p_layer];
+	if (texture->is_render_target) {
+		return Ref<Image>(memnew(Image(texture->width, texture->height, false, texture->format)));
+	}
 	FAIL_IF_V(image.is_null(), Ref<Image>());
 	Ref<Image> copy(memnew(Image));
 	copy->copy_internals_from(image);
@@ -151,20 +156,61 @@ void RasterizerStorageMemory::texture_debug_usage(List<VisualServer::TextureInfo
 	}
 }
 
-bool RasterizerStorageMemory::free(const RID &p_rid) {
-	if (!texture_owner.owns(p_rid)) {
+Size2 RasterizerStorageMemory::texture_size_with_proxy(const RID &p_texture) const {
+	const Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF_V(!texture, Size2());
+	if (texture->proxy.is_valid() && texture_owner.owns(texture->proxy)) {
+		texture = texture_owner.getornull(texture->proxy);
+	}
+	return Size2(texture->width, texture->height);
+}
+
+RID RasterizerStorageMemory::render_target_create() {
+	RenderTarget *render_target = memnew(RenderTarget);
+	render_target->texture = texture_create();
+	texture_owner.getornull(render_target->texture)->is_render_target = true;
+	return render_target_owner.make_rid(render_target);
+}
+
+void RasterizerStorageMemory::render_target_set_size(const RID &p_render_target, int p_width, int p_height) {
+	const RenderTarget *rt = render_target_owner.getornull(p_render_target);
+	FAIL_IF(!rt);
+	texture_allocate(rt->texture, MAX(p_width, 0), MAX(p_height, 0), 0, Image::FORMAT_RGBA8, VisualServer::TEXTURE_TYPE_2D, 0);
+}
+
+RID RasterizerStorageMemory::render_target_get_texture(const RID &p_render_target) const {
+	const RenderTarget *rt = render_target_owner.getornull(p_render_target);
+	FAIL_IF_V(!rt, RID());
+	return rt->texture;
+}
+
+template <typename T>
+static bool _free(RID_Owner<T> &p_owner, const RID &p_rid) {
+	if (!p_owner.owns(p_rid)) {
 		return false;
 	}
-	Texture *texture = texture_owner.getornull(p_rid);
-	texture_owner.free(p_rid);
-	memdelete(texture);
+	T *record = p_owner.getornull(p_rid);
+	p_owner.free(p_rid);
+	memdelete(record);
 	return true;
 }
 
-RasterizerStorageMemory::~RasterizerStorageMemory() {
-	List<RID> textures;
-	texture_owner.get_owned_list(&textures);
-	for (const RID &rid : textures) {
-		free(rid);
+bool RasterizerStorageMemory::free(const RID &p_rid) {
+	if (texture_owner.owns(p_rid)) {
+		const Texture *texture = texture_owner.getornull(p_rid);
+		FAIL_IF_V(texture->is_render_target, true);
+		return _free(texture_owner, p_rid);
 	}
+	if (render_target_owner.owns(p_rid)) {
+		_free(texture_owner, render_target_owner.getornull(p_rid)->texture);
+		return _free(render_target_owner, p_rid);
+	}
+	return _free(skeleton_owner, p_rid) || _free(handle_owner, p_rid);
+}
+
+RasterizerStorageMemory::~RasterizerStorageMemory() {
+	delete_records(texture_owner);
+	delete_records(render_target_owner);
+	delete_records(skeleton_owner);
+	delete_records(handle_owner);
 }
