@@ -2,186 +2,83 @@
 
 #include "servers/visual/delete_records.h"
 
-static constexpr int MAX_TEXTURE_SIZE = 16384;
-
-void RasterizerStorageMemory::texture_allocate(const RID &p_texture, int p_width, int p_height, int p_depth_3d, Image::Format p_format,
-		VisualServer::TextureType p_type, uint32_t p_flags) {
-	Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF(!texture);
-	int layers = 1;
-	if (p_type == VisualServer::TEXTURE_TYPE_CUBEMAP) {
-		layers = 6;
-	} else if (p_type != VisualServer::TEXTURE_TYPE_2D) {
-		FAIL_IF(p_depth_3d < 1 || p_depth_3d > MAX_TEXTURE_SIZE);
-		layers = p_depth_3d;
-	}
-	texture->type = p_type;
-	texture->format = p_format;
-	texture->flags = p_flags & VisualServer::TEXTURE_FLAG_USED_FOR_STREAMING ? p_flags & ~VisualServer::TEXTURE_FLAG_MIPMAPS : p_flags;
-	texture->width = p_width;
-	texture->height = p_height;
-	texture->depth = p_depth_3d;
-	texture->images.clear();
-	texture->images.resize(layers);
-}
-
-RasterizerStorageMemory::Texture *RasterizerStorageMemory::_find_allocated(const RID &p_texture) const {
-	Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF_V(!texture, nullptr);
-	FAIL_IF_V(texture->images.empty(), nullptr);
-	return texture;
-}
-
-void RasterizerStorageMemory::texture_set_data(const RID &p_texture, const Ref<Image> &p_image, int p_layer) {
-	Texture *texture = _find_allocated(p_texture);
-	if (!texture) {
-		return;
-	}
-	FAIL_IF(p_image.is_null());
-	FAIL_IF(texture->format != p_image->get_format());
-	FAIL_INDEX(p_layer, texture->images.size());
-	// A copy: the caller may go on painting in its image. The pixels are shared until one of them changes.
-	Ref<Image> copy(memnew(Image));
-	copy->copy_internals_from(p_image);
-	texture->images.set(p_layer, copy);
-}
-
-Ref<Image> RasterizerStorageMemory::texture_get_data(const RID &p_texture, int p_layer) const {
-	const Texture *texture = _find_allocated(p_texture);
-	if (!texture) {
-		return Ref<Image>();
-	}
-	FAIL_INDEX_V(p_layer, texture->images.size(), Ref<Image>());
-	const Ref<Image> &image = texture->images[p_layer];
-	if (texture->is_render_target) {
-		return Ref<Image>(memnew(Image(texture->width, texture->height, false, texture->format)));
-	}
-	FAIL_IF_V(image.is_null(), Ref<Image>());
-	Ref<Image> copy(memnew(Image));
-	copy->copy_internals_from(image);
-	return copy;
-}
-
-void RasterizerStorageMemory::texture_set_flags(const RID &p_texture, uint32_t p_flags) {
-	Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF(!texture);
-	texture->flags = p_flags;
-}
-
-uint32_t RasterizerStorageMemory::texture_get_flags(const RID &p_texture) const {
-	const Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF_V(!texture, 0);
-	return texture->flags;
-}
-
-Image::Format RasterizerStorageMemory::texture_get_format(const RID &p_texture) const {
-	const Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF_V(!texture, Image::FORMAT_L8);
-	return texture->format;
-}
-
-VisualServer::TextureType RasterizerStorageMemory::texture_get_type(const RID &p_texture) const {
-	const Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF_V(!texture, VisualServer::TEXTURE_TYPE_2D);
-	return texture->type;
-}
-
-uint32_t RasterizerStorageMemory::texture_get_width(const RID &p_texture) const {
-	const Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF_V(!texture, 0);
-	return texture->width;
-}
-
-uint32_t RasterizerStorageMemory::texture_get_height(const RID &p_texture) const {
-	const Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF_V(!texture, 0);
-	return texture->height;
-}
-
-uint32_t RasterizerStorageMemory::texture_get_depth(const RID &p_texture) const {
-	const Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF_V(!texture, 0);
-	return texture->depth;
-}
-
-void RasterizerStorageMemory::texture_set_size_override(const RID &p_texture, int p_width, int p_height, int p_depth) {
-	Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF(!texture);
-	FAIL_IF(p_width <= 0 || p_width > MAX_TEXTURE_SIZE);
-	FAIL_IF(p_height <= 0 || p_height > MAX_TEXTURE_SIZE);
-	texture->width = p_width;
-	texture->height = p_height;
-}
-
-void RasterizerStorageMemory::texture_set_path(const RID &p_texture, const String &p_path) {
-	Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF(!texture);
-	texture->path = p_path;
-}
-
-String RasterizerStorageMemory::texture_get_path(const RID &p_texture) const {
-	const Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF_V(!texture, String());
-	return texture->path;
-}
-
-void RasterizerStorageMemory::texture_set_proxy(const RID &p_texture, const RID &p_proxy) {
-	Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF(!texture);
-	texture->proxy = RID();
-	if (p_proxy.is_valid()) {
-		const Texture *proxy = texture_owner.getornull(p_proxy);
-		FAIL_IF(!proxy);
-		FAIL_IF(proxy == texture);
-		texture->proxy = p_proxy;
+void RasterizerStorageMemory::Instantiable::instance_change_notify(bool p_aabb, bool p_materials) {
+	for (SelfList<InstanceBase> *item = instance_list.first(); item; item = item->next()) {
+		item->self()->base_changed(p_aabb, p_materials);
 	}
 }
 
-void RasterizerStorageMemory::texture_debug_usage(List<VisualServer::TextureInfo> *r_info) {
-	List<RID> textures;
-	texture_owner.get_owned_list(&textures);
-	for (const RID &rid : textures) {
-		const Texture *texture = texture_owner.getornull(rid);
-		VisualServer::TextureInfo info;
-		info.texture = rid;
-		info.width = texture->width;
-		info.height = texture->height;
-		info.depth = texture->depth;
-		info.format = texture->format;
-		info.path = texture->path;
-		for (const Ref<Image> &image : texture->images) {
-			info.bytes += image.is_valid() ? image->get_data().size() : 0;
+// An instance leaves the list when it hears of it.
+void RasterizerStorageMemory::Instantiable::instance_remove_deps() {
+	SelfList<InstanceBase> *item = instance_list.first();
+	while (item) {
+		SelfList<InstanceBase> *next = item->next();
+		item->self()->base_removed();
+		item = next;
+	}
+}
+
+VisualServer::InstanceType RasterizerStorageMemory::resource_get_base_type(const RID &p_rid) const {
+	const std::pair<const RID_OwnerBase *, VisualServer::InstanceType> OWNERS[] = {
+		{ &mesh_owner, VisualServer::INSTANCE_MESH },
+		{ &multimesh_owner, VisualServer::INSTANCE_MULTIMESH },
+		{ &immediate_owner, VisualServer::INSTANCE_IMMEDIATE },
+		{ &particles_owner, VisualServer::INSTANCE_PARTICLES },
+		{ &light_owner, VisualServer::INSTANCE_LIGHT },
+		{ &reflection_probe_owner, VisualServer::INSTANCE_REFLECTION_PROBE },
+		{ &gi_probe_owner, VisualServer::INSTANCE_GI_PROBE },
+		{ &capture_owner, VisualServer::INSTANCE_LIGHTMAP_CAPTURE },
+	};
+	for (const auto &[owner, type] : OWNERS) {
+		if (owner->owns(p_rid)) {
+			return type;
 		}
-		r_info->push_back(info);
+	}
+	return VisualServer::INSTANCE_NONE;
+}
+
+RasterizerStorageMemory::Instantiable *RasterizerStorageMemory::_find_instantiable(
+		VisualServer::InstanceType p_type, const RID &p_rid) const {
+	switch (p_type) {
+		case VisualServer::INSTANCE_MESH: return mesh_owner.getornull(p_rid);
+		case VisualServer::INSTANCE_MULTIMESH: return multimesh_owner.getornull(p_rid);
+		case VisualServer::INSTANCE_IMMEDIATE: return immediate_owner.getornull(p_rid);
+		case VisualServer::INSTANCE_PARTICLES: return particles_owner.getornull(p_rid);
+		case VisualServer::INSTANCE_LIGHT: return light_owner.getornull(p_rid);
+		case VisualServer::INSTANCE_REFLECTION_PROBE: return reflection_probe_owner.getornull(p_rid);
+		case VisualServer::INSTANCE_GI_PROBE: return gi_probe_owner.getornull(p_rid);
+		case VisualServer::INSTANCE_LIGHTMAP_CAPTURE: return capture_owner.getornull(p_rid);
+		default: FAIL_NOW_V(nullptr);
 	}
 }
 
-Size2 RasterizerStorageMemory::texture_size_with_proxy(const RID &p_texture) const {
-	const Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF_V(!texture, Size2());
-	if (texture->proxy.is_valid() && texture_owner.owns(texture->proxy)) {
-		texture = texture_owner.getornull(texture->proxy);
+void RasterizerStorageMemory::instance_add_dependency(const RID &p_base, InstanceBase *p_instance) {
+	Instantiable *inst = _find_instantiable(p_instance->base_type, p_base);
+	FAIL_IF(!inst);
+	inst->instance_list.add(&p_instance->dependency_item);
+}
+
+void RasterizerStorageMemory::instance_remove_dependency(const RID &p_base, InstanceBase *p_instance) {
+	Instantiable *inst = _find_instantiable(p_instance->base_type, p_base);
+	FAIL_IF(!inst);
+	inst->instance_list.remove(&p_instance->dependency_item);
+}
+
+void RasterizerStorageMemory::update_dirty_resources() {
+	while (SelfList<MultiMesh> *item = dirty_multimeshes.first()) {
+		dirty_multimeshes.remove(item);
+		item->self()->instance_change_notify(true, false);
 	}
-	return Size2(texture->width, texture->height);
-}
-
-RID RasterizerStorageMemory::render_target_create() {
-	RenderTarget *render_target = memnew(RenderTarget);
-	render_target->texture = texture_create();
-	texture_owner.getornull(render_target->texture)->is_render_target = true;
-	return render_target_owner.make_rid(render_target);
-}
-
-void RasterizerStorageMemory::render_target_set_size(const RID &p_render_target, int p_width, int p_height) {
-	const RenderTarget *rt = render_target_owner.getornull(p_render_target);
-	FAIL_IF(!rt);
-	texture_allocate(rt->texture, MAX(p_width, 0), MAX(p_height, 0), 0, Image::FORMAT_RGBA8, VisualServer::TEXTURE_TYPE_2D, 0);
-}
-
-RID RasterizerStorageMemory::render_target_get_texture(const RID &p_render_target) const {
-	const RenderTarget *rt = render_target_owner.getornull(p_render_target);
-	FAIL_IF_V(!rt, RID());
-	return rt->texture;
+	while (SelfList<Skeleton> *item = dirty_skeletons.first()) {
+		dirty_skeletons.remove(item);
+		for (InstanceBase *instance : item->self()->instances) {
+			instance->base_changed(true, false);
+		}
+	}
+	while (SelfList<LightmapCapture> *item = dirty_captures.first()) {
+		dirty_captures.remove(item);
+		item->self()->instance_change_notify(false, true);
+	}
 }
 
 template <typename T>
@@ -190,9 +87,40 @@ static bool _free(RID_Owner<T> &p_owner, const RID &p_rid) {
 		return false;
 	}
 	T *record = p_owner.getornull(p_rid);
+	if constexpr (std::is_base_of_v<RasterizerStorageMemory::Instantiable, T>) {
+		record->instance_remove_deps();
+	}
 	p_owner.free(p_rid);
 	memdelete(record);
 	return true;
+}
+
+// What others still know of something that goes.
+void RasterizerStorageMemory::_forget(const RID &p_rid) {
+	if (mesh_owner.owns(p_rid)) {
+		const Set<RID> multimeshes = mesh_owner.getornull(p_rid)->multimeshes;
+		for (const RID &multimesh : multimeshes) {
+			multimesh_set_mesh(multimesh, RID());
+		}
+	} else if (multimesh_owner.owns(p_rid)) {
+		multimesh_set_mesh(p_rid, RID());
+	} else if (skeleton_owner.owns(p_rid)) {
+		for (InstanceBase *instance : skeleton_owner.getornull(p_rid)->instances) {
+			instance->skeleton = RID();
+		}
+	} else if (material_owner.owns(p_rid)) {
+		for (const auto &owner : material_owner.getornull(p_rid)->instance_owners) {
+			InstanceBase *instance = owner.key;
+			if (instance->material_override == p_rid) {
+				instance->material_override = RID();
+			}
+			for (int i = 0; i < instance->materials.size(); ++i) {
+				if (instance->materials[i] == p_rid) {
+					instance->materials.set(i, RID());
+				}
+			}
+		}
+	}
 }
 
 bool RasterizerStorageMemory::free(const RID &p_rid) {
@@ -205,12 +133,35 @@ bool RasterizerStorageMemory::free(const RID &p_rid) {
 		_free(texture_owner, render_target_owner.getornull(p_rid)->texture);
 		return _free(render_target_owner, p_rid);
 	}
-	return _free(skeleton_owner, p_rid) || _free(handle_owner, p_rid);
+	_forget(p_rid);
+	return _free(sky_owner, p_rid) || _free(shader_owner, p_rid) || _free(material_owner, p_rid) || _free(mesh_owner, p_rid) ||
+			_free(multimesh_owner, p_rid) || _free(immediate_owner, p_rid) || _free(skeleton_owner, p_rid) || _free(light_owner, p_rid) ||
+			_free(reflection_probe_owner, p_rid) || _free(gi_probe_owner, p_rid) || _free(capture_owner, p_rid) ||
+			_free(particles_owner, p_rid) || _free(handle_owner, p_rid);
 }
+
+uint64_t RasterizerStorageMemory::get_render_info(VisualServer::RenderInfo p_info) { return 0; }
+
+String RasterizerStorageMemory::get_video_adapter_name() const { return String(); }
+
+String RasterizerStorageMemory::get_video_adapter_vendor() const { return String(); }
+
+bool RasterizerStorageMemory::has_os_feature(const String &p_feature) const { return false; }
 
 RasterizerStorageMemory::~RasterizerStorageMemory() {
 	delete_records(texture_owner);
-	delete_records(render_target_owner);
+	delete_records(sky_owner);
+	delete_records(shader_owner);
+	delete_records(material_owner);
+	delete_records(mesh_owner);
+	delete_records(multimesh_owner);
+	delete_records(immediate_owner);
 	delete_records(skeleton_owner);
+	delete_records(light_owner);
+	delete_records(reflection_probe_owner);
+	delete_records(gi_probe_owner);
+	delete_records(capture_owner);
+	delete_records(particles_owner);
+	delete_records(render_target_owner);
 	delete_records(handle_owner);
 }

@@ -1,10 +1,19 @@
-// A renderer's storage that keeps pictures in memory, for those who only want them back.
+// A renderer's storage in plain memory. It keeps everything that resources read back, works out bounds, and tells instances when what
+// they use has changed: all that needs no graphics library. A player without a window has nothing else.
+//
+// The records are plain data; whoever draws reads them directly. There is a source for each family, like _textures
+// or _meshes.
 #pragma once
 
-#include "core/vector.h"
+#include "core/map.h"
+#include "core/set.h"
 #include "servers/visual/rasterizer/rasterizer_storage.h"
+#include "servers/visual/shader_language.h"
 
 class RasterizerStorageMemory : public RasterizerStorage {
+public:
+	using InstanceBase = RasterizerScene::InstanceBase;
+
 	struct Texture : RID_Data {
 		VisualServer::TextureType type = VisualServer::TEXTURE_TYPE_2D;
 		Image::Format format = Image::FORMAT_L8;
@@ -17,12 +26,120 @@ class RasterizerStorageMemory : public RasterizerStorage {
 		Vector<Ref<Image>> images;
 		RID proxy;
 		String path;
-		// Shows a render target: it goes with that, and is black.
+		// Shows a render target: it goes with that, and is black here.
 		bool is_render_target = false;
+		// Whoever shows it wants to be drawn again.
+		bool redraw_if_visible = false;
 	};
-	RID_Owner<Texture> texture_owner;
+
+	struct Sky : RID_Data {
+		RID panorama;
+		int radiance_size = 0;
+	};
+
+	struct Shader : RID_Data {
+		VisualServer::ShaderMode mode = VisualServer::SHADER_SPATIAL;
+		String code;
+		Map<StringName, RID> default_textures;
+		Map<StringName, ShaderLanguage::ShaderNode::Uniform> uniforms;
+		// The uniforms are those of an older code.
+		bool is_dirty = false;
+	};
+
+	struct Material : RID_Data {
+		RID shader;
+		Map<StringName, Variant> params;
+		// Drawn over it.
+		RID next_pass;
+		int render_priority = 0;
+		float line_width = 1;
+		int stencil_op = 0;
+		int stencil_func = 0;
+		int polygon_mode = 2;
+		bool no_stencil_test = true;
+		// Of the outline around an instance.
+		bool is_additional_material = false;
+		// With the number of times that they use it.
+		Map<InstanceBase *, int> instance_owners;
+	};
+
+	// What instances can be made of.
+	struct Instantiable : RID_Data {
+		SelfList<InstanceBase>::List instance_list;
+
+		void instance_change_notify(bool p_aabb, bool p_materials);
+		// Before it goes.
+		void instance_remove_deps();
+		~Instantiable() override { instance_list.clear(); }
+	};
+
+	struct Surface {
+		uint32_t format = 0;
+		VisualServer::PrimitiveType primitive = VisualServer::PRIMITIVE_POINTS;
+		int array_len = 0;
+		int index_array_len = 0;
+		PoolVector<uint8_t> array;
+		PoolVector<uint8_t> index_array;
+		Vector<PoolVector<uint8_t>> blend_shapes;
+		AABB aabb;
+		// Negative sizes mark bones that move nothing.
+		Vector<AABB> skeleton_bone_aabb;
+		RID material;
+	};
+	struct Mesh : Instantiable {
+		Vector<Surface> surfaces;
+		int blend_shape_count = 0;
+		VisualServer::BlendShapeMode blend_shape_mode = VisualServer::BLEND_SHAPE_MODE_NORMALIZED;
+		// All zero when the surfaces decide.
+		AABB custom_aabb;
+		Set<RID> multimeshes;
+	};
+
+	struct MultiMesh : Instantiable {
+		RID mesh;
+		int size = 0;
+		VisualServer::MultimeshTransformFormat transform_format = VisualServer::MULTIMESH_TRANSFORM_2D;
+		VisualServer::MultimeshColorFormat color_format = VisualServer::MULTIMESH_COLOR_NONE;
+		VisualServer::MultimeshCustomDataFormat custom_data_format = VisualServer::MULTIMESH_CUSTOM_DATA_NONE;
+		// Of each instance: the rows of its transform, its colour, its own data. Colours of eight bits lie as bytes in a number that means
+		// nothing, and may not even be one: they are copied, never read as such.
+		int transform_floats = 0;
+		int color_floats = 0;
+		int custom_data_floats = 0;
+		Vector<float> data;
+		// -1 for all.
+		int visible_instances = -1;
+		AABB aabb;
+		bool dirty_aabb = true;
+		SelfList<MultiMesh> dirty_item{ this };
+
+		int get_stride() const { return transform_floats + color_floats + custom_data_floats; }
+	};
+
+	struct Immediate : Instantiable {
+		// What came between a begin and an end. An attribute that came late has fewer entries than there are vertices: they belong to the
+		// last ones.
+		struct Chunk {
+			RID texture;
+			VisualServer::PrimitiveType primitive = VisualServer::PRIMITIVE_POINTS;
+			Vector<Vector3> vertices;
+			Vector<Vector3> normals;
+			Vector<Plane> tangents;
+			Vector<Color> colors;
+			Vector<Vector2> uvs;
+			Vector<Vector2> uvs2;
+		};
+		List<Chunk> chunks;
+		RID material;
+		AABB aabb;
+		bool building = false;
+		// The attributes that the open chunk has, as `VisualServer::ArrayFormat`.
+		int mask = 0;
+	};
 
 	struct Skeleton : RID_Data {
+		static constexpr int ROW_SIZE = 256 * 4;
+
 		bool use_2d = false;
 		int size = 0;
 		// Rows of 256 texels with four numbers each, as shaders read them. A bone takes a texel of each of two rows in 2D and of three in
@@ -30,52 +147,210 @@ class RasterizerStorageMemory : public RasterizerStorage {
 		Vector<float> texture_data;
 		// Where it is in its canvas.
 		Transform2D base_transform_2d;
+		Set<InstanceBase *> instances;
+		SelfList<Skeleton> dirty_item{ this };
 
 		int get_row_count() const { return use_2d ? 2 : 3; }
-		int get_offset(int p_bone) const { return ((p_bone / 256) * 256 * get_row_count() + p_bone % 256) * 4; }
+		int get_offset(int p_bone) const { return p_bone / 256 * ROW_SIZE * get_row_count() + p_bone % 256 * 4; }
+		// In 2D too.
+		Transform get_transform(int p_bone) const;
 	};
-	RID_Owner<Skeleton> skeleton_owner;
+
+	struct Light : Instantiable {
+		VisualServer::LightType type = VisualServer::LIGHT_DIRECTIONAL;
+		float param[VisualServer::LIGHT_PARAM_MAX] = { 1, 1, 0.5, 1, 1, 45, 1, 45, 0, 0.1, 0.3, 0.6, 0.1, 0.1, 0.1 };
+		Color color{ 1, 1, 1, 1 };
+		Color shadow_color{ 0, 0, 0, 1 };
+		RID projector;
+		bool shadow = false;
+		bool negative = false;
+		bool reverse_cull_face = false;
+		VisualServer::LightBakeMode bake_mode = VisualServer::LIGHT_BAKE_INDIRECT;
+		uint32_t cull_mask = 0xFFFFFFFF;
+		VisualServer::LightOmniShadowMode omni_shadow_mode = VisualServer::LIGHT_OMNI_SHADOW_DUAL_PARABOLOID;
+		VisualServer::LightOmniShadowDetail omni_shadow_detail = VisualServer::LIGHT_OMNI_SHADOW_DETAIL_VERTICAL;
+		VisualServer::LightDirectionalShadowMode directional_shadow_mode = VisualServer::LIGHT_DIRECTIONAL_SHADOW_ORTHOGONAL;
+		VisualServer::LightDirectionalShadowDepthRangeMode directional_shadow_depth_range_mode =
+				VisualServer::LIGHT_DIRECTIONAL_SHADOW_DEPTH_RANGE_STABLE;
+		bool directional_blend_splits = false;
+		uint64_t version = 0;
+
+		// Its shadows, or what it reaches, are no longer the same.
+		void change() {
+			++version;
+			instance_change_notify(true, false);
+		}
+	};
+
+	struct ReflectionProbe : Instantiable {
+		VisualServer::ReflectionProbeUpdateMode update_mode = VisualServer::REFLECTION_PROBE_UPDATE_ONCE;
+		float intensity = 1;
+		Color interior_ambient;
+		float interior_ambient_energy = 1;
+		float interior_ambient_probe_contribution = 0;
+		float max_distance = 0;
+		int resolution = 128;
+		Vector3 extents{ 1, 1, 1 };
+		Vector3 origin_offset;
+		bool interior = false;
+		bool box_projection = false;
+		bool enable_shadows = false;
+		uint32_t cull_mask = 0xFFFFF;
+
+		AABB get_aabb() const { return AABB(-extents, extents * 2); }
+	};
+
+	struct GIProbe : Instantiable {
+		AABB bounds{ Vector3(), Vector3(1, 1, 1) };
+		Transform to_cell_xform;
+		float cell_size = 1;
+		int dynamic_range = 1;
+		float energy = 1;
+		float bias = 0.4;
+		float normal_bias = 0.4;
+		float propagation = 1;
+		bool interior = false;
+		bool compress = false;
+		uint32_t version = 1;
+		PoolVector<int> dynamic_data;
+
+		void change() {
+			++version;
+			instance_change_notify(true, false);
+		}
+	};
+
+	struct LightmapCapture : Instantiable {
+		PoolVector<LightmapCaptureOctree> octree;
+		AABB bounds;
+		Transform cell_transform;
+		int cell_subdiv = 1;
+		float energy = 1;
+		bool interior = false;
+		SelfList<LightmapCapture> dirty_item{ this };
+	};
+
+	struct Particles : Instantiable {
+		bool emitting = false;
+		bool one_shot = false;
+		int max_amount = 0;
+		int amount = 0;
+		float lifetime = 1;
+		float pre_process_time = 0;
+		float explosiveness = 0;
+		float randomness = 0;
+		float speed_scale = 1;
+		int fixed_fps = 0;
+		bool fractional_delta = false;
+		bool use_local_coords = true;
+		bool restart_request = false;
+		RID process_material;
+		VisualServer::ParticlesDrawOrder draw_order = VisualServer::PARTICLES_DRAW_ORDER_INDEX;
+		Vector<RID> draw_passes;
+		AABB custom_aabb{ Vector3(-4, -4, -4), Vector3(8, 8, 8) };
+		Transform emission_transform;
+	};
 
 	struct RenderTarget : RID_Data {
 		RID texture;
 	};
-	RID_Owner<RenderTarget> render_target_owner;
 
+protected:
+	RID_Owner<Texture> texture_owner;
+	RID_Owner<Sky> sky_owner;
+	RID_Owner<Shader> shader_owner;
+	RID_Owner<Material> material_owner;
+	RID_Owner<Mesh> mesh_owner;
+	RID_Owner<MultiMesh> multimesh_owner;
+	RID_Owner<Immediate> immediate_owner;
+	RID_Owner<Skeleton> skeleton_owner;
+	RID_Owner<Light> light_owner;
+	RID_Owner<ReflectionProbe> reflection_probe_owner;
+	RID_Owner<GIProbe> gi_probe_owner;
+	RID_Owner<LightmapCapture> capture_owner;
+	RID_Owner<Particles> particles_owner;
+	RID_Owner<RenderTarget> render_target_owner;
 	// What nothing is ever read from: it only has to exist.
 	RID_Owner<RID_Data> handle_owner;
 
+	// Custom defines belong to all shaders of a kind.
+	Vector<String> custom_defines[VisualServer::SHADER_MAX];
+
+	// The attributes that vertices of immediate geometry get.
+	Vector3 immediate_normal_value;
+	Plane immediate_tangent_value;
+	Color immediate_color_value;
+	Vector2 immediate_uv_value;
+	Vector2 immediate_uv2_value;
+
+	// Those whose instances hear of many changes at once, when the frame begins.
+	SelfList<Skeleton>::List dirty_skeletons;
+	SelfList<MultiMesh>::List dirty_multimeshes;
+	SelfList<LightmapCapture>::List dirty_captures;
+	template <typename T>
+	static void _queue(typename SelfList<T>::List &r_list, T *p_record) {
+		if (!p_record->dirty_item.in_list()) {
+			r_list.add_last(&p_record->dirty_item);
+		}
+	}
+
 	// Null with a report for a texture that can't be given an image.
 	Texture *_find_allocated(const RID &p_texture) const;
+	static void _update_shader(Shader *p_shader);
+	// As scripts see it.
+	static PropertyInfo _get_uniform_info(const StringName &p_name, const ShaderLanguage::ShaderNode::Uniform &p_uniform);
+	// Null, with a report, when there is no such surface.
+	Surface *_find_surface(const RID &p_mesh, int p_surface) const;
+	void _mesh_changed(Mesh *p_mesh, bool p_aabb, bool p_materials);
+	static AABB _get_skinned_aabb(const Surface &p_surface, const Skeleton *p_skeleton);
+	void _multimesh_changed(MultiMesh *p_multimesh);
+	void _forget(const RID &p_rid);
+	Instantiable *_find_instantiable(VisualServer::InstanceType p_type, const RID &p_rid) const;
 
 public:
-	RID texture_create() override { return texture_owner.make_rid(memnew(Texture)); }
-	void texture_allocate(const RID &p_texture, int p_width, int p_height, int p_depth_3d, Image::Format p_format,
-			VisualServer::TextureType p_type, uint32_t p_flags) override;
-	void texture_set_data(const RID &p_texture, const Ref<Image> &p_image, int p_layer) override;
-	Ref<Image> texture_get_data(const RID &p_texture, int p_layer) const override;
-	void texture_set_flags(const RID &p_texture, uint32_t p_flags) override;
-	uint32_t texture_get_flags(const RID &p_texture) const override;
-	Image::Format texture_get_format(const RID &p_texture) const override;
-	VisualServer::TextureType texture_get_type(const RID &p_texture) const override;
-	uint32_t texture_get_width(const RID &p_texture) const override;
-	uint32_t texture_get_height(const RID &p_texture) const override;
-	uint32_t texture_get_depth(const RID &p_texture) const override;
-	void texture_set_size_override(const RID &p_texture, int p_width, int p_height, int p_depth) override;
-	void texture_set_path(const RID &p_texture, const String &p_path) override;
-	String texture_get_path(const RID &p_texture) const override;
-	void texture_set_proxy(const RID &p_texture, const RID &p_proxy) override;
-	Size2 texture_size_with_proxy(const RID &p_texture) const override;
-	void texture_debug_usage(List<VisualServer::TextureInfo> *r_info) override;
+#define STORAGE_CALL(m_route, m_result, m_name, m_parameters, m_arguments) m_result m_name m_parameters override;
+#include "servers/visual/visual_server_calls.inc"
 
-	RID skeleton_create() override { return skeleton_owner.make_rid(memnew(Skeleton)); }
-	void skeleton_allocate(const RID &p_skeleton, int p_bones, bool p_is_2d_skeleton) override;
-	int skeleton_get_bone_count(const RID &p_skeleton) const override;
-	void skeleton_bone_set_transform(const RID &p_skeleton, int p_bone, const Transform &p_transform) override;
-	Transform skeleton_bone_get_transform(const RID &p_skeleton, int p_bone) const override;
-	void skeleton_bone_set_transform_2d(const RID &p_skeleton, int p_bone, const Transform2D &p_transform) override;
-	Transform2D skeleton_bone_get_transform_2d(const RID &p_skeleton, int p_bone) const override;
-	void skeleton_set_base_transform_2d(const RID &p_skeleton, const Transform2D &p_base_transform) override;
+	Size2 texture_size_with_proxy(const RID &p_texture) const override;
+	void material_add_instance_owner(const RID &p_material, InstanceBase *p_instance) override;
+	void material_remove_instance_owner(const RID &p_material, InstanceBase *p_instance) override;
+	AABB mesh_get_aabb(const RID &p_mesh, const RID &p_skeleton) const override;
+	AABB immediate_get_aabb(const RID &p_immediate) const override;
 	Transform2D skeleton_get_base_transform_2d(const RID &p_skeleton) const override;
+
+	RID light_create(VisualServer::LightType p_type) override;
+	VisualServer::LightType light_get_type(const RID &p_light) const override;
+	AABB light_get_aabb(const RID &p_light) const override;
+	float light_get_param(const RID &p_light, VisualServer::LightParam p_param) override;
+	Color light_get_color(const RID &p_light) override;
+	bool light_has_shadow(const RID &p_light) const override;
+	bool light_get_use_gi(const RID &p_light) override;
+	VisualServer::LightBakeMode light_get_bake_mode(const RID &p_light) override;
+	VisualServer::LightOmniShadowMode light_omni_get_shadow_mode(const RID &p_light) override;
+	VisualServer::LightDirectionalShadowMode light_directional_get_shadow_mode(const RID &p_light) override;
+	VisualServer::LightDirectionalShadowDepthRangeMode light_directional_get_shadow_depth_range_mode(const RID &p_light) const override;
+	bool light_directional_get_blend_splits(const RID &p_light) const override;
+	uint64_t light_get_version(const RID &p_light) const override;
+
+	AABB reflection_probe_get_aabb(const RID &p_probe) const override;
+	VisualServer::ReflectionProbeUpdateMode reflection_probe_get_update_mode(const RID &p_probe) const override;
+	uint32_t reflection_probe_get_cull_mask(const RID &p_probe) const override;
+	Vector3 reflection_probe_get_extents(const RID &p_probe) const override;
+	Vector3 reflection_probe_get_origin_offset(const RID &p_probe) const override;
+	float reflection_probe_get_origin_max_distance(const RID &p_probe) const override;
+	bool reflection_probe_renders_shadows(const RID &p_probe) const override;
+
+	uint32_t gi_probe_get_version(const RID &p_probe) override;
+	const PoolVector<LightmapCaptureOctree> *lightmap_capture_get_octree_ptr(const RID &p_capture) const override;
+
+	AABB particles_get_aabb(const RID &p_particles) const override;
+	int particles_get_draw_passes(const RID &p_particles) const override;
+	RID particles_get_draw_pass_mesh(const RID &p_particles, int p_pass) const override;
+
+	void instance_add_skeleton(const RID &p_skeleton, InstanceBase *p_instance) override;
+	void instance_remove_skeleton(const RID &p_skeleton, InstanceBase *p_instance) override;
+	void instance_add_dependency(const RID &p_base, InstanceBase *p_instance) override;
+	void instance_remove_dependency(const RID &p_base, InstanceBase *p_instance) override;
 
 	RID render_target_create() override;
 	void render_target_set_size(const RID &p_render_target, int p_width, int p_height) override;
@@ -83,6 +358,9 @@ public:
 	RID canvas_light_shadow_buffer_create(int p_size) override { return handle_owner.make_rid(memnew(RID_Data)); }
 	RID canvas_light_occluder_create() override { return handle_owner.make_rid(memnew(RID_Data)); }
 
+	VisualServer::InstanceType resource_get_base_type(const RID &p_rid) const override;
+	void update_dirty_resources() override;
 	bool free(const RID &p_rid) override;
+
 	~RasterizerStorageMemory() override;
 };

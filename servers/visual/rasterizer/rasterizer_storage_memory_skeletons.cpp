@@ -1,6 +1,9 @@
 #include "servers/visual/rasterizer/rasterizer_storage_memory.h"
 
-static constexpr int ROW_SIZE = 256 * 4;
+using Skeleton = RasterizerStorageMemory::Skeleton;
+static constexpr int ROW_SIZE = Skeleton::ROW_SIZE;
+
+RID RasterizerStorageMemory::skeleton_create() { return skeleton_owner.make_rid(memnew(Skeleton)); }
 
 void RasterizerStorageMemory::skeleton_allocate(const RID &p_skeleton, int p_bones, bool p_is_2d_skeleton) {
 	Skeleton *skeleton = skeleton_owner.getornull(p_skeleton);
@@ -15,11 +18,13 @@ void RasterizerStorageMemory::skeleton_allocate(const RID &p_skeleton, int p_bon
 	FAIL_IF(skeleton->texture_data.resize((int64_t(p_bones) + 255) / 256 * ROW_SIZE * skeleton->get_row_count()) != OK);
 	// Each one rests until it is moved.
 	float *data = skeleton->texture_data.ptrw();
+	std::fill_n(data, skeleton->texture_data.size(), 0.0f);
 	for (int bone = 0; bone < p_bones; ++bone) {
 		for (int row = 0; row < skeleton->get_row_count(); ++row) {
 			data[skeleton->get_offset(bone) + row * ROW_SIZE + row] = 1;
 		}
 	}
+	_queue(dirty_skeletons, skeleton);
 }
 
 int RasterizerStorageMemory::skeleton_get_bone_count(const RID &p_skeleton) const {
@@ -41,6 +46,7 @@ void RasterizerStorageMemory::skeleton_bone_set_transform(const RID &p_skeleton,
 		texel[2] = axes.z;
 		texel[3] = p_transform.origin[row];
 	}
+	_queue(dirty_skeletons, skeleton);
 }
 
 Transform RasterizerStorageMemory::skeleton_bone_get_transform(const RID &p_skeleton, int p_bone) const {
@@ -48,9 +54,13 @@ Transform RasterizerStorageMemory::skeleton_bone_get_transform(const RID &p_skel
 	FAIL_IF_V(!skeleton, Transform());
 	FAIL_INDEX_V(p_bone, skeleton->size, Transform());
 	FAIL_IF_V(skeleton->use_2d, Transform());
+	return skeleton->get_transform(p_bone);
+}
+
+Transform Skeleton::get_transform(int p_bone) const {
 	Transform transform;
-	const float *texel = skeleton->texture_data.ptr() + skeleton->get_offset(p_bone);
-	for (int row = 0; row < 3; ++row, texel += ROW_SIZE) {
+	const float *texel = texture_data.ptr() + get_offset(p_bone);
+	for (int row = 0; row < get_row_count(); ++row, texel += ROW_SIZE) {
 		transform.basis.elements[row] = Vector3(texel[0], texel[1], texel[2]);
 		transform.origin[row] = texel[3];
 	}
@@ -69,6 +79,7 @@ void RasterizerStorageMemory::skeleton_bone_set_transform_2d(const RID &p_skelet
 		texel[2] = 0;
 		texel[3] = p_transform[2][row];
 	}
+	_queue(dirty_skeletons, skeleton);
 }
 
 Transform2D RasterizerStorageMemory::skeleton_bone_get_transform_2d(const RID &p_skeleton, int p_bone) const {
@@ -92,4 +103,16 @@ Transform2D RasterizerStorageMemory::skeleton_get_base_transform_2d(const RID &p
 	const Skeleton *skeleton = skeleton_owner.getornull(p_skeleton);
 	FAIL_IF_V(!skeleton, Transform2D());
 	return skeleton->base_transform_2d;
+}
+
+void RasterizerStorageMemory::instance_add_skeleton(const RID &p_skeleton, InstanceBase *p_instance) {
+	Skeleton *skeleton = skeleton_owner.getornull(p_skeleton);
+	FAIL_IF(!skeleton);
+	skeleton->instances.insert(p_instance);
+}
+
+void RasterizerStorageMemory::instance_remove_skeleton(const RID &p_skeleton, InstanceBase *p_instance) {
+	Skeleton *skeleton = skeleton_owner.getornull(p_skeleton);
+	FAIL_IF(!skeleton);
+	skeleton->instances.erase(p_instance);
 }
