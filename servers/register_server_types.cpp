@@ -2,6 +2,7 @@
 
 #include "core/class_db.h"
 #include "core/engine.h"
+#include "core/os/os.h"
 #include "core/project_settings.h"
 #include "servers/audio/audio_stream_microphone.h"
 #include "servers/audio/audio_stream_random_pitch.h"
@@ -47,7 +48,14 @@ static void define_physics_engine_setting(const String &p_name) {
 			p_name, PropertyInfo(Variant::STRING, p_name, PROPERTY_HINT_ENUM, "DEFAULT"));
 }
 
+static bool has_server_feature_callback(const String &p_feature) {
+	const VisualServer *server = VisualServer::get_singleton();
+	return server && server->has_os_feature(p_feature);
+}
+
 void register_server_types() {
+	OS::get_singleton()->set_has_server_feature_callback(has_server_feature_callback);
+
 	ClassDB::register_virtual_class<VisualServer>();
 	ClassDB::register_class<AudioServer>();
 	ClassDB::register_virtual_class<PhysicsServer>();
