@@ -1,3 +1,4 @@
+#include "core/project_settings.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"
@@ -33,4 +34,25 @@ TEST(VisualServer, KeepsTexturesWithoutAWindow) {
 	}
 	server.draw(true, 0.1);
 	EXPECT_FALSE(server.has_changed());
+}
+
+TEST(VisualServer, DefinesWhatProjectsSetForRenderers) {
+	ProjectSettings *settings = ProjectSettings::get_singleton();
+	settings->set_setting("rendering/quality/shadow_atlas/size", 8192);
+	RasterizerHeadless::make_current();
+	const VisualServerRaster server;
+	EXPECT_EQ(settings->get_setting("rendering/quality/shadow_atlas/size"), Variant(8192));
+	EXPECT_EQ(settings->get_setting("rendering/limits/time/time_rollover_secs").get_type(), Variant::INT);
+	EXPECT_EQ(settings->get_setting("rendering/quality/shadows/msm_shadow_bias"), Variant(0.003));
+	EXPECT_TRUE(settings->has_setting("rendering/batching/precision/uv_contract_amount"));
+	List<PropertyInfo> properties;
+	settings->get_property_list(&properties);
+	int shown = 0;
+	for (const PropertyInfo &property : properties) {
+		shown += property.name.begins_with("rendering/quality/");
+		if (property.name == "rendering/quality/shadows/filter_mode") {
+			EXPECT_EQ(property.hint_string, "Disabled,PCF5,PCF13,MSM(Normal),MSM(High)");
+		}
+	}
+	EXPECT_EQ(shown, 17);
 }

@@ -2,6 +2,7 @@
 #include "core/project_settings.h"
 #include "servers/physics_2d_server.h"
 #include "servers/physics_server.h"
+#include "servers/visual_server.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
@@ -34,11 +35,12 @@ static std::string describe(const char *p_class, const char *p_method) {
 	return "";
 }
 
-TEST(PhysicsBindings, show_scripts_names_types_and_defaults) {
+TEST(ServerBindings, show_scripts_names_types_and_defaults) {
 	PhysicsServer::initialize_class();
 	Physics2DServer::initialize_class();
 	Physics2DDirectSpaceState::initialize_class();
 	PhysicsDirectBodyState::initialize_class();
+	VisualServer::initialize_class();
 
 	const struct {
 		const char *class_name;
@@ -63,6 +65,19 @@ TEST(PhysicsBindings, show_scripts_names_types_and_defaults) {
 		{ "Physics2DDirectSpaceState",
 				"intersect_ray(from: Vector2, to: Vector2, exclude: Array = [], collision_layer: int = 2147483647, "
 				"collide_with_bodies: bool = True, collide_with_areas: bool = False) -> Dictionary" },
+		{ "VisualServer", "draw(swap_buffers: bool = True, frame_step: float = 0) -> Nil" },
+		{ "VisualServer", "texture_get_type(texture: RID) -> VisualServer.TextureType const" },
+		{ "VisualServer", "texture_create_from_image(image: Image, flags: int = 7) -> RID" },
+		{ "VisualServer",
+				"mesh_add_surface_from_arrays(mesh: RID, primitive: VisualServer.PrimitiveType, arrays: Array, blend_shapes: Array = [], "
+				"compress_format: int = 97280) -> Nil" },
+		{ "VisualServer", "hvk_camera_set_is_xr_main_camera(camera: RID, p_is_xr_camera: bool) -> Nil" },
+		{ "VisualServer", "environment_set_ambient_light(env: RID, color: Color, energy: float = 1, sky_contibution: float = 0) -> Nil" },
+		{ "VisualServer", "instances_cull_ray(from: Vector3, to: Vector3, scenario: RID = [RID]) -> Array const" },
+		{ "VisualServer",
+				"canvas_item_add_triangle_array(item: RID, indices: PoolIntArray, points: PoolVector2Array, colors: PoolColorArray, "
+				"uvs: PoolVector2Array = [], bones: PoolIntArray = [], weights: PoolRealArray = [], texture: RID = [RID], count: int = -1, "
+				"normal_map: RID = [RID], antialiased: bool = False, antialiasing_use_indices: bool = False) -> Nil" },
 	};
 	for (const auto &test_case : cases) {
 		const std::string description = test_case.description;
@@ -80,6 +95,9 @@ TEST(PhysicsBindings, show_scripts_names_types_and_defaults) {
 		{ "PhysicsServer", 113, 125, "G6DOF_JOINT_ANGULAR_LOWER_LIMIT", 10, "G6DOFJointAxisParam" },
 		{ "PhysicsServer", 113, 125, "BODY_AXIS_ANGULAR_Z", 32, "BodyAxis" },
 		{ "Physics2DServer", 102, 64, "BODY_PARAM_MAX", 7, "BodyParameter" },
+		{ "VisualServer", 379, 222, "ARRAY_COMPRESS_DEFAULT", 97280, "ArrayFormat" },
+		{ "VisualServer", 379, 222, "INFO_VERTEX_MEM_USED", 12, "RenderInfo" },
+		{ "VisualServer", 379, 222, "ARRAY_WEIGHTS_SIZE", 4, "" },
 	};
 	for (const auto &c : classes) {
 		List<MethodInfo> methods;
