@@ -4,12 +4,16 @@
 
 #include <cstring>
 
+// Vertices that are converted at a time: so few that all their arrays stay in the processor's cache.
+static constexpr int BLOCK = 256;
+
 // How one array lies in the vertex buffer. Outside of it, the numbers of a vertex are ints or floats without gaps.
 struct ArrayEncoding {
 	// Numbers for each vertex.
 	int count;
 	// Bytes for each vertex.
 	uint32_t size;
+	// At most `BLOCK` vertices.
 	void (*pack)(const void *p_numbers, uint8_t *r_packed, uint32_t p_stride, int p_vertices);
 	void (*unpack)(const uint8_t *p_packed, void *r_numbers, uint32_t p_stride, int p_vertices);
 };
@@ -21,25 +25,38 @@ struct Encoding {
 	using Number = typename Codec::Number;
 	static constexpr int PACKED_COUNT = COUNT + PADDING;
 
+	// Compilers make vector instructions of it where the count is known.
+	template <typename From, typename To, typename F>
+	static _FORCE_INLINE_ void convert(const From *p_from, To *r_to, int p_vertices, F p_convert) {
+		if (p_vertices == BLOCK) {
+			for (int i = 0; i < BLOCK * COUNT; ++i) {
+				r_to[i] = p_convert(p_from[i]);
+			}
+		} else {
+			for (int i = 0; i < p_vertices * COUNT; ++i) {
+				r_to[i] = p_convert(p_from[i]);
+			}
+		}
+	}
+
 	static void pack(const void *p_numbers, uint8_t *r_packed, uint32_t p_stride, int p_vertices) {
 		const Number *numbers = static_cast<const Number *>(p_numbers);
-		for (int vertex = 0; vertex < p_vertices; ++vertex, numbers += COUNT, r_packed += p_stride) {
-			Packed packed[PACKED_COUNT];
+		Packed packed[BLOCK * COUNT];
+		convert(numbers, packed, p_vertices, Codec::pack);
+		for (int vertex = 0; vertex < p_vertices; ++vertex, r_packed += p_stride) {
+			Packed element[PACKED_COUNT];
 			for (int i = 0; i < PACKED_COUNT; ++i) {
-				packed[i] = i < COUNT ? Codec::pack(numbers[i]) : Packed(PADDED_WITH);
+				element[i] = i < COUNT ? packed[vertex * COUNT + i] : Packed(PADDED_WITH);
 			}
-			memcpy(r_packed, packed, sizeof(packed));
+			memcpy(r_packed, element, sizeof(element));
 		}
 	}
 	static void unpack(const uint8_t *p_packed, void *r_numbers, uint32_t p_stride, int p_vertices) {
-		Number *numbers = static_cast<Number *>(r_numbers);
-		for (int vertex = 0; vertex < p_vertices; ++vertex, numbers += COUNT, p_packed += p_stride) {
-			Packed packed[COUNT];
-			memcpy(packed, p_packed, sizeof(packed));
-			for (int i = 0; i < COUNT; ++i) {
-				numbers[i] = Codec::unpack(packed[i]);
-			}
+		Packed packed[BLOCK * COUNT];
+		for (int vertex = 0; vertex < p_vertices; ++vertex, p_packed += p_stride) {
+			memcpy(packed + vertex * COUNT, p_packed, sizeof(Packed) * COUNT);
 		}
+		convert(packed, static_cast<Number *>(r_numbers), p_vertices, Codec::unpack);
 	}
 
 	static constexpr ArrayEncoding TABLE{ COUNT, sizeof(Packed) * PACKED_COUNT, pack, unpack };
@@ -306,8 +323,6 @@ Error VisualServer::_surface_set_data(const Array &p_arrays, uint32_t p_format, 
 
 	{
 		const PoolVector<uint8_t>::Write w = r_vertex_array.write();
-		// So few at a time that what is written stays in the processor's cache until all arrays are through.
-		constexpr int BLOCK = 256;
 		for (int from = 0; from < p_vertex_array_len; from += BLOCK) {
 			const int count = MIN(BLOCK, p_vertex_array_len - from);
 			for (int ai = 0; ai < ARRAY_INDEX; ++ai) {
@@ -428,7 +443,11 @@ static Variant unpack(const ArrayEncoding &p_encoding, const uint8_t *p_packed, 
 	PoolVector<T> array;
 	// A vertex has one element, or several plain numbers.
 	FAIL_IF_V(array.resize(p_vertex_len * (p_encoding.count / (sizeof(T) / 4))) != OK, Variant());
-	p_encoding.unpack(p_packed, array.write().ptr(), p_stride, p_vertex_len);
+	uint32_t *numbers = reinterpret_cast<uint32_t *>(array.write().ptr());
+	for (int from = 0; from < p_vertex_len; from += BLOCK) {
+		p_encoding.unpack(
+				p_packed + size_t(from) * p_stride, numbers + size_t(from) * p_encoding.count, p_stride, MIN(BLOCK, p_vertex_len - from));
+	}
 	return array;
 }
 

@@ -42,20 +42,22 @@ BENCHMARK(surfaces) {
 		};
 		RasterizerHeadless::make_current();
 		Server server;
+		// Into fresh memory, like what is packed.
 		const auto copy = [&] {
-			std::vector<char> copies[4] = { std::vector<char>(COUNT * 12), std::vector<char>(COUNT * 12), std::vector<char>(COUNT * 16),
-				std::vector<char>(COUNT * 8) };
-			memcpy(copies[0].data(), points.read().ptr(), COUNT * 12);
-			memcpy(copies[1].data(), points.read().ptr(), COUNT * 12);
-			memcpy(copies[2].data(), tangents.read().ptr(), COUNT * 16);
-			memcpy(copies[3].data(), uvs.read().ptr(), COUNT * 8);
-			keep(copies);
+			const std::pair<const void *, size_t> sources[] = { { points.read().ptr(), 12 }, { points.read().ptr(), 12 },
+				{ tangents.read().ptr(), 16 }, { uvs.read().ptr(), 8 } };
+			for (const auto &[numbers, size] : sources) {
+				void *memory = malloc(size * COUNT);
+				memcpy(memory, numbers, size * COUNT);
+				keep(memory);
+				free(memory);
+			}
 		};
 		compare(
-				"pack a million vertices / copy their arrays", 3,
+				"pack a million vertices / copy their arrays", 6,
 				[&] { server.mesh_add_surface_from_arrays(RID(), VisualServer::PRIMITIVE_TRIANGLES, arrays); }, copy);
 		compare(
-				"unpack a million vertices / copy their arrays", 3, [&] { keep(server.mesh_surface_get_arrays(RID(), 0)); }, copy);
+				"unpack a million vertices / copy their arrays", 6, [&] { keep(server.mesh_surface_get_arrays(RID(), 0)); }, copy);
 	}
 	unregister_core_types();
 }
