@@ -37,8 +37,13 @@ func _initialize():
 	print(VisualServer.instances_cull_convex([Plane(1, 0, 0, 1)]), " ", VisualServer.instances_cull_convex([Vector3()]))
 	var arrays = []
 	arrays.resize(VisualServer.ARRAY_MAX)
-	VisualServer.mesh_add_surface_from_arrays(VisualServer.mesh_create(), VisualServer.PRIMITIVE_TRIANGLES, arrays)
-	print(VisualServer.mesh_surface_get_format_stride(VisualServer.ARRAY_FORMAT_VERTEX | VisualServer.ARRAY_FORMAT_COLOR, 3, 0))
+	var mesh = VisualServer.mesh_create()
+	VisualServer.mesh_add_surface_from_arrays(mesh, VisualServer.PRIMITIVE_TRIANGLES, arrays)
+	arrays[VisualServer.ARRAY_VERTEX] = points
+	arrays[VisualServer.ARRAY_COLOR] = PoolColorArray([Color(1, 0, 0), Color(0, 1, 0), Color(0, 0, 1)])
+	VisualServer.mesh_add_surface_from_arrays(mesh, VisualServer.PRIMITIVE_TRIANGLES, arrays)
+	print(VisualServer.mesh_get_surface_count(mesh), " ", VisualServer.mesh_surface_get_array(mesh, 0).size())
+	print(VisualServer.mesh_surface_get_arrays(mesh, 0))
 
 	VisualServer.connect("frame_pre_draw", self, "before_frame")
 	VisualServer.connect("frame_post_draw", self, "after_frame")

@@ -29,6 +29,7 @@ struct SurfaceServer : VisualServerRaster {
 		blend_shapes = p_blend_shapes;
 		bone_aabbs = p_bone_aabbs;
 	}
+	void mesh_surface_set_material(const RID &, int, const RID &) override {}
 	uint32_t mesh_surface_get_format(const RID &, int) const override { return format; }
 	PoolVector<uint8_t> mesh_surface_get_array(const RID &, int) const override { return vertex_array; }
 	PoolVector<uint8_t> mesh_surface_get_index_array(const RID &, int) const override { return index_array; }
