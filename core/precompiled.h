@@ -1,7 +1,7 @@
 // What nearly every file of the engine includes and what seldom changes. Each file still names what it uses.
 #pragma once
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 
 #include <atomic>
 #include <cmath>

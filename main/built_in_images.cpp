@@ -1,6 +1,6 @@
 #include "main/built_in_images.h"
 
-#include "core/include_file.h"
+#include "core/base/include_file.h"
 
 INCLUDE_FILE(built_in_splash, IMAGE_DIR "/splash.png")
 INCLUDE_FILE(built_in_icon, IMAGE_DIR "/icon.png")

@@ -1,7 +1,7 @@
 #include "main/device_info.h"
 
-#include "core/io/config_file.h"
-#include "core/os/file_access.h"
+#include "core/files/file_access.h"
+#include "core/formats/config_file.h"
 
 void store_device_info(const String &p_path, const String &p_pass_phrase, const Dictionary &p_texts) {
 	const Ref<ConfigFile> file(memnew(ConfigFile));

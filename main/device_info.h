@@ -1,8 +1,8 @@
 // What the program notes about the machine it runs on. Nothing is collected: every text is empty.
 #pragma once
 
-#include "core/dictionary.h"
-#include "core/ustring.h"
+#include "core/text/ustring.h"
+#include "core/variant/dictionary.h"
 
 class DeviceInfo {
 public:

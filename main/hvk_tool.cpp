@@ -1,11 +1,11 @@
 #include "main/hvk_tool.h"
 
-#include "core/io/resource_loader.h"
-#include "core/os/dir_access.h"
-#include "core/os/file_access.h"
-#include "core/os/os.h"
-#include "core/set.h"
-#include "scene/resources/resource_format_text.h"
+#include "core/containers/set.h"
+#include "core/engine/os.h"
+#include "core/files/dir_access.h"
+#include "core/files/file_access.h"
+#include "core/resources/resource_loader.h"
+#include "scene/scenes/resource_format_text.h"
 
 namespace {
 

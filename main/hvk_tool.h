@@ -4,9 +4,9 @@
 //	player hvk-tool --t2q /old/project [/new/project]
 #pragma once
 
-#include "core/list.h"
-#include "core/map.h"
-#include "core/ustring.h"
+#include "core/containers/list.h"
+#include "core/containers/map.h"
+#include "core/text/ustring.h"
 
 // The values of each option.
 using HvkToolOptions = Map<String, List<String>>;

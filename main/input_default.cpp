@@ -1,11 +1,11 @@
 #include "main/input_default.h"
 
-#include "core/engine.h"
-#include "core/input_map.h"
-#include "core/os/input_codes.h"
-#include "core/os/main_loop.h"
-#include "core/os/os.h"
-#include "core/os/thread.h"
+#include "core/base/thread.h"
+#include "core/engine/engine.h"
+#include "core/engine/main_loop.h"
+#include "core/engine/os.h"
+#include "core/input/input_codes.h"
+#include "core/input/input_map.h"
 
 #include <cmath>
 #include <utility>

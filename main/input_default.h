@@ -7,11 +7,11 @@
 // back.
 #pragma once
 
-#include "core/map.h"
-#include "core/os/input.h"
-#include "core/os/input_codes.h"
-#include "core/os/mutex.h"
-#include "core/set.h"
+#include "core/base/mutex.h"
+#include "core/containers/map.h"
+#include "core/containers/set.h"
+#include "core/input/input.h"
+#include "core/input/input_codes.h"
 #include "main/joypad_mapping.h"
 
 #include <bitset>

@@ -1,6 +1,6 @@
 // Joypads, and trackers of heads and hands.
+#include "core/engine/os.h"
 #include "core/math/math_funcs.h"
-#include "core/os/os.h"
 #include "main/input_default.h"
 #include "main/joypad_mappings.h"
 

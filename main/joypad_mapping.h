@@ -4,8 +4,8 @@
 // in front of what the pad reports, with commas between all.
 #pragma once
 
-#include "core/os/input_codes.h"
-#include "core/ustring.h"
+#include "core/input/input_codes.h"
+#include "core/text/ustring.h"
 
 // The place of a name in a list, `JOY_INVALID_OPTION` when it isn't there.
 template <int N>

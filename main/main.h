@@ -4,7 +4,7 @@
 // The process entry calls them, in this order and from the main thread; `cleanup` also when one of them failed.
 #pragma once
 
-#include "core/error_list.h"
+#include "core/base/error_list.h"
 
 class Main {
 public:

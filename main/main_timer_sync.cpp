@@ -1,6 +1,6 @@
 #include "main/main_timer_sync.h"
 
-#include "core/engine.h"
+#include "core/engine/engine.h"
 
 #include <cmath>
 

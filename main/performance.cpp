@@ -1,15 +1,15 @@
 #include "main/performance.h"
 
-#include "core/class_db.h"
-#include "core/engine.h"
-#include "core/message_queue.h"
-#include "core/os/os.h"
-#include "core/pool_vector.h"
-#include "core/resource.h"
-#include "scene/main/scene_tree.h"
-#include "servers/audio_server.h"
-#include "servers/physics_2d_server.h"
-#include "servers/physics_server.h"
+#include "core/containers/pool_vector.h"
+#include "core/engine/engine.h"
+#include "core/engine/os.h"
+#include "core/object/class_db.h"
+#include "core/object/message_queue.h"
+#include "core/object/resource.h"
+#include "scene/tree/scene_tree.h"
+#include "servers/audio/audio_server.h"
+#include "servers/physics_2d/physics_2d_server.h"
+#include "servers/physics_3d/physics_server.h"
 
 Performance *Performance::singleton = nullptr;
 

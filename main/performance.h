@@ -2,7 +2,7 @@
 // and frees it; every other value is read from its owner when it is asked for. For the main thread.
 #pragma once
 
-#include "core/object.h"
+#include "core/object/object.h"
 
 class Performance : public Object {
 	OBJECT_CLASS(Performance, Object);

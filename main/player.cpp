@@ -1,5 +1,5 @@
 // The process entry: runs a project, or a script on its own.
-#include "core/os/memory.h"
+#include "core/base/memory.h"
 #include "main/main.h"
 #include "platform/windows/os_windows.h"
 

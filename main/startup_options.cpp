@@ -1,9 +1,9 @@
 #include "main/startup_options.h"
 
-#include "core/engine.h"
-#include "core/os/os.h"
-#include "core/print_string.h"
-#include "core/version.h"
+#include "core/engine/engine.h"
+#include "core/engine/os.h"
+#include "core/engine/version.h"
+#include "core/text/print_string.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // What the command line asks for. Most of it is noted here for the start-up to act on; a few options act at once.
 #pragma once
 
-#include "core/list.h"
+#include "core/containers/list.h"
 #include "core/math/vector2.h"
-#include "core/ustring.h"
+#include "core/text/ustring.h"
 
 struct StartupOptions {
 	bool show_help = false;

@@ -1,7 +1,7 @@
 // What the project's settings and the command line say about the window, its pictures and the pointer.
 #pragma once
 
-#include "core/os/os.h"
+#include "core/engine/os.h"
 #include "main/startup_options.h"
 
 // Defines the settings too. Those for which there is an option give way to it.

@@ -1,9 +1,9 @@
 // The platform that tests run on: the real clock and disk, no window. A test may take over the clock and what is typed.
 #pragma once
 
-#include "core/list.h"
+#include "core/containers/list.h"
+#include "core/engine/os.h"
 #include "core/math/vector2.h"
-#include "core/os/os.h"
 
 #include <chrono>
 #include <cstdlib>

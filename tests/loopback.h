@@ -1,7 +1,7 @@
 // Servers and connections inside this machine.
 #pragma once
 
-#include "core/io/tcp_server.h"
+#include "core/network/tcp_server.h"
 
 #include <unistd.h>
 

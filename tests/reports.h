@@ -5,8 +5,8 @@
 //	EXPECT_EQ(reports.take(), "Type::broken_call: Condition \"...\" is true. Returned: 0: the message");
 #pragma once
 
-#include "core/error_macros.h"
-#include "core/print_string.h"
+#include "core/base/error_macros.h"
+#include "core/text/print_string.h"
 
 #include <string>
 

@@ -1,7 +1,7 @@
 // A directory of the test's own, gone at its end.
 #pragma once
 
-#include "core/ustring.h"
+#include "core/text/ustring.h"
 
 #include <filesystem>
 #include <fstream>

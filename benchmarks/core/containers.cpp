@@ -1,9 +1,9 @@
 #include "benchmarks/benchmark.h"
-#include "core/hash_map.h"
-#include "core/map.h"
-#include "core/oa_hash_map.h"
-#include "core/pool_vector.h"
-#include "core/vector.h"
+#include "core/containers/hash_map.h"
+#include "core/containers/map.h"
+#include "core/containers/oa_hash_map.h"
+#include "core/containers/pool_vector.h"
+#include "core/containers/vector.h"
 
 #include <map>
 #include <random>

@@ -1,7 +1,7 @@
 #include "benchmarks/benchmark.h"
-#include "core/io/file_access_compressed.h"
-#include "core/io/file_access_pack.h"
-#include "core/os/file_access.h"
+#include "core/files/file_access.h"
+#include "core/files/file_access_compressed.h"
+#include "core/files/file_access_pack.h"
 #include "drivers/windows/file_access_windows.h"
 
 #include <cstdio>

@@ -1,5 +1,5 @@
 #include "benchmarks/benchmark.h"
-#include "core/image.h"
+#include "core/image/image.h"
 #include "core/register_core_types.h"
 
 // Against copying the pixels that come out.

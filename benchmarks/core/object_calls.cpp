@@ -1,6 +1,6 @@
 #include "benchmarks/benchmark.h"
-#include "core/class_db.h"
-#include "core/core_string_names.h"
+#include "core/object/class_db.h"
+#include "core/object/core_string_names.h"
 
 #include <functional>
 

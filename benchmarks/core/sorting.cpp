@@ -1,5 +1,5 @@
 #include "benchmarks/benchmark.h"
-#include "core/sort_array.h"
+#include "core/containers/sort_array.h"
 
 #include <random>
 #include <string>

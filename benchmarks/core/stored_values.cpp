@@ -1,8 +1,8 @@
 // The stored forms of values: JSON against another library, the binary form against the speed of memory.
 #include "benchmarks/benchmark.h"
-#include "core/io/json.h"
-#include "core/io/marshalls.h"
-#include "core/string_name.h"
+#include "core/formats/json.h"
+#include "core/formats/marshalls.h"
+#include "core/text/string_name.h"
 
 #include <nlohmann/json.hpp>
 

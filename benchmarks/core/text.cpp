@@ -1,5 +1,5 @@
 #include "benchmarks/benchmark.h"
-#include "core/ustring.h"
+#include "core/text/ustring.h"
 
 #include <string>
 #include <vector>

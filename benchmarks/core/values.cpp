@@ -1,5 +1,5 @@
 #include "benchmarks/benchmark.h"
-#include "core/variant.h"
+#include "core/variant/variant.h"
 
 #include <string>
 #include <unordered_map>

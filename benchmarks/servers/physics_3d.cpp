@@ -1,9 +1,9 @@
 #include "benchmarks/benchmark.h"
-#include "core/engine.h"
-#include "core/math/random_pcg.h"
-#include "core/project_settings.h"
+#include "core/algorithms/random_pcg.h"
+#include "core/engine/engine.h"
+#include "core/engine/project_settings.h"
 #include "core/register_core_types.h"
-#include "servers/physics/physics_server_sw.h"
+#include "servers/physics_3d/physics_server_sw.h"
 #include "tests/headless_os.h"
 
 #include <btBulletCollisionCommon.h>

@@ -1,6 +1,6 @@
 #include "benchmarks/benchmark.h"
 #include "core/register_core_types.h"
-#include "servers/visual/shader_types.h"
+#include "servers/visual/shader_language/shader_types.h"
 
 #include <string>
 #include <unordered_map>

@@ -1,6 +1,6 @@
 #include "core/bind/class_db_bind.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 
 template <typename T>
 static PoolStringArray to_strings(const List<T> &p_names) {

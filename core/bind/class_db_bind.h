@@ -2,7 +2,7 @@
 // the arrays and dictionaries that scripts know.
 #pragma once
 
-#include "core/object.h"
+#include "core/object/object.h"
 
 class _ClassDB : public Object {
 	OBJECT_CLASS(_ClassDB, Object);

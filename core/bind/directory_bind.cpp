@@ -1,6 +1,6 @@
 #include "core/bind/directory_bind.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 
 #define FAIL_IF_CLOSED() FAIL_IF(!d, "Directory must be opened before use.")
 #define FAIL_IF_CLOSED_V(m_value) FAIL_IF_V(!d, m_value, "Directory must be opened before use.")

@@ -2,8 +2,8 @@
 // that say where they begin are served there and leave the current directory alone. It is used by one thread at a time.
 #pragma once
 
-#include "core/os/dir_access.h"
-#include "core/reference.h"
+#include "core/files/dir_access.h"
+#include "core/object/reference.h"
 
 class _Directory : public Reference {
 	OBJECT_CLASS(_Directory, Reference);

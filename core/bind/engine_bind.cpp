@@ -1,7 +1,7 @@
 #include "core/bind/engine_bind.h"
 
-#include "core/os/main_loop.h"
-#include "core/os/os.h"
+#include "core/engine/main_loop.h"
+#include "core/engine/os.h"
 
 MainLoop *_Engine::get_main_loop() const { return OS::get_singleton()->get_main_loop(); }
 

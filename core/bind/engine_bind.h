@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/bind/forwarder.h"
-#include "core/engine.h"
+#include "core/engine/engine.h"
 
 class MainLoop;
 

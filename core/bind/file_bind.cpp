@@ -1,10 +1,10 @@
 #include "core/bind/file_bind.h"
 
-#include "core/class_db.h"
-#include "core/io/file_access_compressed.h"
-#include "core/io/file_access_encrypted.h"
-#include "core/io/marshalls.h"
-#include "core/os/hvk_file_util.h"
+#include "core/files/file_access_compressed.h"
+#include "core/files/file_access_encrypted.h"
+#include "core/files/hvk_file_util.h"
+#include "core/formats/marshalls.h"
+#include "core/object/class_db.h"
 
 #define FAIL_IF_CLOSED() FAIL_IF(!f, "File must be opened before use.")
 #define FAIL_IF_CLOSED_V(m_value) FAIL_IF_V(!f, m_value, "File must be opened before use.")

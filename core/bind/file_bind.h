@@ -2,8 +2,8 @@
 // it closes the file. It is used by one thread at a time.
 #pragma once
 
-#include "core/os/file_access.h"
-#include "core/reference.h"
+#include "core/files/file_access.h"
+#include "core/object/reference.h"
 
 class _File : public Reference {
 	OBJECT_CLASS(_File, Reference);

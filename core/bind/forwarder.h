@@ -7,7 +7,7 @@
 // Whether scripts see a method as constant is up to the binding, not to the target.
 #pragma once
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 
 template <typename Self, typename Target>
 class Forwarder : public Object {

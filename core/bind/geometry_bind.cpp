@@ -1,7 +1,7 @@
 #include "core/bind/geometry_bind.h"
 
-#include "core/class_db.h"
-#include "core/math/delaunay.h"
+#include "core/geometry/delaunay.h"
+#include "core/object/class_db.h"
 
 template <typename T>
 static Vector<T> pair_of(const T &p_first, const T &p_second) {

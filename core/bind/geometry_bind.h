@@ -3,8 +3,8 @@
 // What a test hits comes back as a point, or nil for nothing; 3D bodies give the point and the normal there, or an empty array.
 #pragma once
 
-#include "core/math/geometry.h"
-#include "core/object.h"
+#include "core/geometry/geometry.h"
+#include "core/object/object.h"
 
 class _Geometry : public Object {
 	OBJECT_CLASS(_Geometry, Object);

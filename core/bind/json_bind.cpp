@@ -1,7 +1,7 @@
 #include "core/bind/json_bind.h"
 
-#include "core/class_db.h"
-#include "core/io/json.h"
+#include "core/formats/json.h"
+#include "core/object/class_db.h"
 
 void JSONParseResult::_bind_methods() {
 	ClassDB::bind_method({ "get_error" }, &JSONParseResult::get_error);

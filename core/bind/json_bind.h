@@ -1,7 +1,7 @@
 // What scripts know as `JSON`. There is one, which the core makes; its calls keep no state and may run on any thread.
 #pragma once
 
-#include "core/reference.h"
+#include "core/object/reference.h"
 
 // What came of a text, whether it could be parsed or not.
 class JSONParseResult : public Reference {

@@ -1,8 +1,8 @@
 #include "core/bind/marshalls_bind.h"
 
-#include "core/class_db.h"
 #include "core/crypto/crypto_core.h"
-#include "core/io/marshalls.h"
+#include "core/formats/marshalls.h"
+#include "core/object/class_db.h"
 
 static Error decode_base64(const String &p_text, PoolByteArray &r_bytes) {
 	const CharString text = p_text.ascii(true);

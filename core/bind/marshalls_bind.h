@@ -2,7 +2,7 @@
 // state and may run on any thread.
 #pragma once
 
-#include "core/object.h"
+#include "core/object/object.h"
 
 class _Marshalls : public Object {
 	OBJECT_CLASS(_Marshalls, Object);

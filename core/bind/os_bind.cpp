@@ -1,6 +1,6 @@
 #include "core/bind/os_bind.h"
 
-#include "core/image.h"
+#include "core/image/image.h"
 #include "core/math/rect2.h"
 
 // The order is that of the lists which scripts get.

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/bind/forwarder.h"
-#include "core/os/os.h"
+#include "core/engine/os.h"
 
 class _OS : public Forwarder<_OS, OS> {
 	OBJECT_CLASS(_OS, Object);

@@ -1,12 +1,12 @@
 // What scripts ask of processes, the machine and the resources in memory.
+#include "core/base/mutex.h"
+#include "core/base/thread.h"
 #include "core/bind/os_bind.h"
-#include "core/image.h"
-#include "core/os/file_access.h"
-#include "core/os/keyboard.h"
-#include "core/os/mutex.h"
-#include "core/os/thread.h"
-#include "core/print_string.h"
-#include "core/resource.h"
+#include "core/files/file_access.h"
+#include "core/image/image.h"
+#include "core/input/keyboard.h"
+#include "core/object/resource.h"
+#include "core/text/print_string.h"
 
 int _OS::execute(const String &p_path, const Vector<String> &p_arguments, bool p_blocking, Array p_output, bool p_read_stderr) {
 	List<String> arguments;

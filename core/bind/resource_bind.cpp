@@ -1,7 +1,7 @@
 #include "core/bind/resource_bind.h"
 
-#include "core/class_db.h"
-#include "core/project_settings.h"
+#include "core/engine/project_settings.h"
+#include "core/object/class_db.h"
 
 static PoolStringArray to_array(const List<String> &p_list) {
 	PoolStringArray array;

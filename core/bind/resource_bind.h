@@ -1,8 +1,8 @@
 // What scripts know as `ResourceLoader` and `ResourceSaver`. There is one of each, which the core makes.
 #pragma once
 
-#include "core/io/resource_loader.h"
-#include "core/io/resource_saver.h"
+#include "core/resources/resource_loader.h"
+#include "core/resources/resource_saver.h"
 
 class _ResourceLoader : public Object {
 	OBJECT_CLASS(_ResourceLoader, Object);

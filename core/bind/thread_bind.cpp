@@ -1,6 +1,6 @@
 #include "core/bind/thread_bind.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 
 // What the new thread is to do. It owns this.
 struct _Thread::Run {

@@ -1,10 +1,10 @@
 // Threads and what keeps them apart, for scripts: "Thread", "Mutex" and "Semaphore".
 #pragma once
 
-#include "core/os/mutex.h"
-#include "core/os/semaphore.h"
-#include "core/os/thread.h"
-#include "core/reference.h"
+#include "core/base/mutex.h"
+#include "core/base/semaphore.h"
+#include "core/base/thread.h"
+#include "core/object/reference.h"
 
 #include <atomic>
 

@@ -1,6 +1,6 @@
 #include "core/crypto/crypto.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 
 void CryptoKey::_bind_methods() {
 	ClassDB::bind_method({ "save", "path" }, &CryptoKey::save);

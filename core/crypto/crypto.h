@@ -10,8 +10,8 @@
 // Files with the extensions "key" and "crt" load as resources.
 #pragma once
 
-#include "core/io/resource_loader.h"
-#include "core/io/resource_saver.h"
+#include "core/resources/resource_loader.h"
+#include "core/resources/resource_saver.h"
 
 // A private key. While a connection uses it, nothing can be loaded into it.
 class CryptoKey : public Resource {

@@ -2,7 +2,7 @@
 // thread at once, a context belongs to one thread at a time. Nothing here prints; callers decide what to report.
 #pragma once
 
-#include "core/ustring.h"
+#include "core/text/ustring.h"
 
 struct mbedtls_aes_context;
 struct mbedtls_md5_context;

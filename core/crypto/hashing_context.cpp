@@ -1,7 +1,7 @@
 #include "core/crypto/hashing_context.h"
 
-#include "core/class_db.h"
 #include "core/crypto/crypto_core.h"
+#include "core/object/class_db.h"
 
 struct HashingContext::Digest {
 	virtual ~Digest() = default;

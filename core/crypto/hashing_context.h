@@ -1,7 +1,7 @@
 // The digest of data that comes in pieces, for scripts: `start`, any number of `update`, `finish`; then it may start again.
 #pragma once
 
-#include "core/reference.h"
+#include "core/object/reference.h"
 
 class HashingContext : public Reference {
 	OBJECT_CLASS(HashingContext, Reference);

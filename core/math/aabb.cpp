@@ -1,7 +1,7 @@
 #include "core/math/aabb.h"
 
-#include "core/error_macros.h"
-#include "core/ustring.h"
+#include "core/base/error_macros.h"
+#include "core/text/ustring.h"
 
 AABB AABB::intersection(const AABB &p_box) const {
 	const Vector3 end = get_end(), other_end = p_box.get_end();

@@ -1,8 +1,8 @@
 #include "core/math/basis.h"
 
-#include "core/error_macros.h"
+#include "core/base/error_macros.h"
 #include "core/math/quat.h"
-#include "core/ustring.h"
+#include "core/text/ustring.h"
 
 #include <iterator>
 

@@ -1,7 +1,7 @@
 #include "core/math/camera_matrix.h"
 
-#include "core/error_macros.h"
-#include "core/vector.h"
+#include "core/base/error_macros.h"
+#include "core/containers/vector.h"
 
 CameraMatrix::CameraMatrix(const Transform &p_transform) {
 	for (int column = 0; column < 3; ++column) {

@@ -1,7 +1,7 @@
 // Floats of 16 bits, as images and meshes keep them: a sign, 5 bits of exponent, 10 of mantissa.
 #pragma once
 
-#include "core/typedefs.h"
+#include "core/base/typedefs.h"
 
 #include <bit>
 

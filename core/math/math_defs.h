@@ -1,7 +1,7 @@
 // Constants and small enumerations that the math value types share.
 #pragma once
 
-#include "core/typedefs.h"
+#include "core/base/typedefs.h"
 
 // Tolerance of approximate comparisons, absolute near zero and relative above 1.
 constexpr double CMP_EPSILON = 0.00001;

@@ -1,7 +1,7 @@
 #include "core/math/math_funcs.h"
 
-#include "core/error_macros.h"
-#include "core/math/random_pcg.h"
+#include "core/algorithms/random_pcg.h"
+#include "core/base/error_macros.h"
 
 #include <iterator>
 

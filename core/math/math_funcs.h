@@ -102,7 +102,7 @@ uint32_t larger_prime(uint32_t p_value);
 int step_decimals(double p_step);
 int range_step_decimals(double p_step);
 
-// The engine's own generator (core/math/random_pcg.h). It has no lock: callers on several threads take turns themselves.
+// The engine's own generator (core/algorithms/random_pcg.h). It has no lock: callers on several threads take turns themselves.
 uint32_t rand();
 void seed(uint64_t p_seed);
 void randomize();

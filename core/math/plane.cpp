@@ -1,6 +1,6 @@
 #include "core/math/plane.h"
 
-#include "core/ustring.h"
+#include "core/text/ustring.h"
 
 void Plane::normalize() {
 	const real_t l = normal.length();

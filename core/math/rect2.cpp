@@ -2,7 +2,7 @@
 
 #include "core/math/aabb.h"
 #include "core/math/transform_2d.h"
-#include "core/ustring.h"
+#include "core/text/ustring.h"
 
 // Apart when some side of either rectangle separates them.
 bool Rect2::intersects_transformed(const Transform2D &p_xform, const Rect2 &p_rect) const {

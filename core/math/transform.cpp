@@ -1,8 +1,8 @@
 #include "core/math/transform.h"
 
-#include "core/error_macros.h"
+#include "core/base/error_macros.h"
 #include "core/math/quat.h"
-#include "core/print_string.h"
+#include "core/text/print_string.h"
 
 // Carries a point of the plane and the tip of its normal, then builds the plane anew.
 template <typename Carry>

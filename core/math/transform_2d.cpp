@@ -1,7 +1,7 @@
 #include "core/math/transform_2d.h"
 
-#include "core/error_macros.h"
-#include "core/ustring.h"
+#include "core/base/error_macros.h"
+#include "core/text/ustring.h"
 
 void Transform2D::invert() {
 	SWAP(elements[0].y, elements[1].x);

@@ -1,7 +1,7 @@
 #include "core/math/vector2.h"
 
-#include "core/error_macros.h"
-#include "core/ustring.h"
+#include "core/base/error_macros.h"
+#include "core/text/ustring.h"
 
 Vector2 Vector2::clamped(real_t p_length) const {
 	const real_t l = length();

@@ -1,8 +1,8 @@
 #include "core/math/vector3.h"
 
-#include "core/error_macros.h"
+#include "core/base/error_macros.h"
 #include "core/math/basis.h"
-#include "core/ustring.h"
+#include "core/text/ustring.h"
 
 void Vector3::set_axis(int p_axis, real_t p_value) {
 	FAIL_INDEX(p_axis, 3);

@@ -1,7 +1,7 @@
 #include "drivers/gles3/rasterizer_gles3.h"
 
-#include "core/os/os.h"
-#include "core/print_string.h"
+#include "core/engine/os.h"
+#include "core/text/print_string.h"
 #include "drivers/gles3/gl.h"
 
 String RasterizerGLES3::Storage::get_video_adapter_name() const { return reinterpret_cast<const char *>(gl::GetString(GL_RENDERER)); }

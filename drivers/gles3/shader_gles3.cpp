@@ -1,6 +1,6 @@
 #include "drivers/gles3/shader_gles3.h"
 
-#include "core/print_string.h"
+#include "core/text/print_string.h"
 
 ShaderGLES3 *ShaderGLES3::active = nullptr;
 

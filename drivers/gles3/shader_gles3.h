@@ -10,13 +10,13 @@
 // Only the thread that owns the context calls it.
 #pragma once
 
-#include "core/color.h"
-#include "core/hash_map.h"
-#include "core/local_vector.h"
+#include "core/containers/hash_map.h"
+#include "core/containers/local_vector.h"
+#include "core/containers/set.h"
 #include "core/math/camera_matrix.h"
+#include "core/math/color.h"
 #include "core/math/transform_2d.h"
-#include "core/set.h"
-#include "core/string_name.h"
+#include "core/text/string_name.h"
 #include "drivers/gles3/gl.h"
 #include "drivers/gles_common/shader_program.h"
 

@@ -2,7 +2,7 @@
 // `Image`.
 #pragma once
 
-#include "core/io/image_loader.h"
+#include "core/resources/image_loader.h"
 
 class ImageLoaderPNG : public ImageFormatLoader {
 	static Ref<Image> load_mem_png(const uint8_t *p_png, int p_size);

@@ -1,7 +1,7 @@
 // PNG files as bytes in memory, read into images and written from them. Any thread.
 #pragma once
 
-#include "core/image.h"
+#include "core/image/image.h"
 
 namespace PNGDriverCommon {
 

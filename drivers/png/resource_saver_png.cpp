@@ -1,6 +1,6 @@
 #include "drivers/png/resource_saver_png.h"
 
-#include "core/os/file_access.h"
+#include "core/files/file_access.h"
 #include "drivers/png/png_driver_common.h"
 
 ResourceSaverPNG::ResourceSaverPNG() {

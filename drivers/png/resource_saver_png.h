@@ -1,8 +1,8 @@
 // Saves images as PNG files: textures as resources, and plain images through the hooks of `Image`, which its constructor fills.
 #pragma once
 
-#include "core/image.h"
-#include "core/io/resource_saver.h"
+#include "core/image/image.h"
+#include "core/resources/resource_saver.h"
 
 class ResourceSaverPNG : public ResourceFormatSaver {
 	OBJECT_CLASS(ResourceSaverPNG, ResourceFormatSaver);

@@ -1,7 +1,7 @@
 // Name lookups and network interfaces by the system's own calls.
 #pragma once
 
-#include "core/io/ip.h"
+#include "core/network/ip.h"
 
 class IP_Unix : public IP {
 	OBJECT_CLASS(IP_Unix, IP);

@@ -1,6 +1,6 @@
 #include "drivers/unix/net_socket_posix.h"
 
-#include "core/print_string.h"
+#include "core/text/print_string.h"
 
 #include <cerrno>
 #include <chrono>

@@ -1,7 +1,7 @@
 // Sockets by the POSIX calls.
 #pragma once
 
-#include "core/io/net_socket.h"
+#include "core/network/net_socket.h"
 
 struct sockaddr_storage;
 

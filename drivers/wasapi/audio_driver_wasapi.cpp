@@ -1,8 +1,8 @@
 #include "drivers/wasapi/audio_driver_wasapi.h"
 
-#include "core/os/os.h"
-#include "core/print_string.h"
-#include "core/project_settings.h"
+#include "core/engine/os.h"
+#include "core/engine/project_settings.h"
+#include "core/text/print_string.h"
 
 #include <SDL2/SDL.h>
 

@@ -4,8 +4,8 @@
 // again that were lost or exchanged. With no device it mixes at the same pace, so that players advance and end.
 #pragma once
 
-#include "core/os/mutex.h"
-#include "core/os/thread.h"
+#include "core/base/mutex.h"
+#include "core/base/thread.h"
 #include "servers/audio/audio_driver.h"
 
 class AudioDriverWASAPI : public AudioDriver {

@@ -1,7 +1,7 @@
 // Directories on disk.
 #pragma once
 
-#include "core/os/dir_access.h"
+#include "core/files/dir_access.h"
 
 class DirAccessWindows : public DirAccess {
 	struct Listing;

@@ -1,6 +1,6 @@
 #include "drivers/windows/file_access_windows.h"
 
-#include "core/os/os.h"
+#include "core/engine/os.h"
 #include "platform/winapi/winapi.h"
 
 #include <cerrno>

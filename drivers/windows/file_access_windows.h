@@ -1,7 +1,7 @@
 // Files on disk.
 #pragma once
 
-#include "core/os/file_access.h"
+#include "core/files/file_access.h"
 
 #include <cstdio>
 

@@ -1,8 +1,8 @@
 // MIDI input through the calls of Windows: every device that nobody else holds. The platform owns the one object.
 #pragma once
 
-#include "core/os/midi_driver.h"
-#include "core/vector.h"
+#include "core/containers/vector.h"
+#include "core/input/midi_driver.h"
 #include "platform/winapi/winapi_midi.h"
 
 class MIDIDriverWinMidi : public MIDIDriver {

@@ -1,7 +1,7 @@
 // Plays MP3 files: MPEG audio of layer III.
 #pragma once
 
-#include "servers/audio/audio_stream_compressed.h"
+#include "servers/audio/streams/audio_stream_compressed.h"
 
 #include <mpg123.h>
 

@@ -1,7 +1,7 @@
 #include "modules/bmp/image_loader_bmp.h"
 
-#include "core/io/file_access_memory.h"
-#include "core/io/marshalls.h"
+#include "core/files/file_access_memory.h"
+#include "core/formats/marshalls.h"
 
 static constexpr int FILE_HEADER_SIZE = 14;
 

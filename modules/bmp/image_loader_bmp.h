@@ -1,7 +1,7 @@
 // Loads uncompressed BMP files of 1, 4, 8, 24 and 32 bits a pixel as RGBA8. Its constructor fills the hook of `Image`.
 #pragma once
 
-#include "core/io/image_loader.h"
+#include "core/resources/image_loader.h"
 
 #include <span>
 

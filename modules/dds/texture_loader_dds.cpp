@@ -1,11 +1,11 @@
 #include "modules/dds/texture_loader_dds.h"
 
-#include "core/class_db.h"
-#include "core/io/image_loader.h"
-#include "core/io/marshalls.h"
-#include "core/os/file_access.h"
-#include "core/print_string.h"
-#include "scene/resources/texture.h"
+#include "core/files/file_access.h"
+#include "core/formats/marshalls.h"
+#include "core/object/class_db.h"
+#include "core/resources/image_loader.h"
+#include "core/text/print_string.h"
+#include "scene/textures/texture.h"
 
 namespace {
 

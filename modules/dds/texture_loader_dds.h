@@ -1,7 +1,7 @@
 // Loads DDS files as textures: the block formats from BC1 to BC5 as they are, plain pixels in the nearest format that images have.
 #pragma once
 
-#include "core/io/resource_loader.h"
+#include "core/resources/resource_loader.h"
 
 class ResourceFormatDDS : public ResourceFormatLoader {
 	OBJECT_CLASS(ResourceFormatDDS, ResourceFormatLoader);

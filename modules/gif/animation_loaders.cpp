@@ -1,10 +1,10 @@
 #include "modules/gif/animation_loaders.h"
 
-#include "core/os/file_access.h"
+#include "core/files/file_access.h"
 #include "modules/gif/image_frames_loader.h"
-#include "scene/main/scene_string_names.h"
-#include "scene/resources/animated_texture.h"
-#include "scene/resources/sprite_frames.h"
+#include "scene/textures/animated_texture.h"
+#include "scene/textures/sprite_frames.h"
+#include "scene/tree/scene_string_names.h"
 
 // Null with the reason in `r_error` for a file that doesn't begin with the signature.
 static FileAccess *open_signed(const String &p_path, const char *p_signature, Error &r_error) {

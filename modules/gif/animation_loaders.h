@@ -2,7 +2,7 @@
 // frames of raw pixels.
 #pragma once
 
-#include "core/io/resource_loader.h"
+#include "core/resources/resource_loader.h"
 
 class ResourceFormatLoaderAnimatedTexture : public ResourceFormatLoader {
 	OBJECT_CLASS(ResourceFormatLoaderAnimatedTexture, ResourceFormatLoader);

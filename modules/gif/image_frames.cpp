@@ -1,6 +1,6 @@
 #include "modules/gif/image_frames.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 
 Error (*ImageFrames::load_gif_func)(const Ref<ImageFrames> &p_frames, const Variant &p_source, int p_max_frames) = nullptr;
 

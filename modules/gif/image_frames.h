@@ -1,7 +1,7 @@
 // The pictures of an animated image, each with the time that it is shown. From a GIF file, or put together by a script.
 #pragma once
 
-#include "core/image.h"
+#include "core/image/image.h"
 
 class ImageFrames : public Resource {
 	OBJECT_CLASS(ImageFrames, Resource);

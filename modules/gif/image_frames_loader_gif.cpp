@@ -1,6 +1,6 @@
 #include "modules/gif/image_frames_loader_gif.h"
 
-#include "core/io/file_access_memory.h"
+#include "core/files/file_access_memory.h"
 
 #include <gif_lib.h>
 

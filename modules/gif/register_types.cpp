@@ -1,6 +1,6 @@
 #include "modules/gif/register_types.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 #include "modules/gif/animation_loaders.h"
 #include "modules/gif/image_frames_loader_gif.h"
 

@@ -1,7 +1,7 @@
 #include "modules/hdr/image_loader_hdr.h"
 
-#include "core/image_pixels.h"
-#include "core/os/file_access.h"
+#include "core/files/file_access.h"
+#include "core/image/image_pixels.h"
 
 static constexpr int MAX_RUN = 127;
 

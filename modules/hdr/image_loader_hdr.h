@@ -1,7 +1,7 @@
 // Loads Radiance pictures, whose colours may be brighter than white, as RGBE9995.
 #pragma once
 
-#include "core/io/image_loader.h"
+#include "core/resources/image_loader.h"
 
 class ImageLoaderHDR : public ImageFormatLoader {
 public:

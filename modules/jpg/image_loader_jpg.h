@@ -1,7 +1,7 @@
 // Loads JPEG files: grey ones as L8, coloured ones as RGB8. Its constructor fills the hook of `Image`.
 #pragma once
 
-#include "core/io/image_loader.h"
+#include "core/resources/image_loader.h"
 
 class ImageLoaderJPG : public ImageFormatLoader {
 	static Error jpeg_load_image_from_buffer(Image *p_image, const uint8_t *p_buffer, int p_buffer_len);

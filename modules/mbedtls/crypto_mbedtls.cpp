@@ -1,6 +1,6 @@
 #include "modules/mbedtls/crypto_mbedtls.h"
 
-#include "core/os/file_access.h"
+#include "core/files/file_access.h"
 
 #include <mbedtls/pem.h>
 #include <mbedtls/platform_util.h>

@@ -1,10 +1,10 @@
 #include "modules/mbedtls/default_certificates.h"
 
-#include "core/include_file.h"
-#include "core/io/compression.h"
-#include "core/io/marshalls.h"
-#include "core/os/mutex.h"
-#include "core/print_string.h"
+#include "core/base/include_file.h"
+#include "core/base/mutex.h"
+#include "core/files/compression.h"
+#include "core/formats/marshalls.h"
+#include "core/text/print_string.h"
 
 INCLUDE_FILE(certificates, CERTIFICATES)
 

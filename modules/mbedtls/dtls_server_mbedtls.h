@@ -1,7 +1,7 @@
 // Accepts DTLS connections by means of Mbed TLS.
 #pragma once
 
-#include "core/io/dtls_server.h"
+#include "core/network/dtls_server.h"
 #include "modules/mbedtls/packet_peer_mbed_dtls.h"
 
 class DTLSServerMbedTLS : public DTLSServer {

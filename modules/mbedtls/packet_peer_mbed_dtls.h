@@ -1,7 +1,7 @@
 // A DTLS connection by means of Mbed TLS.
 #pragma once
 
-#include "core/io/packet_peer_dtls.h"
+#include "core/network/packet_peer_dtls.h"
 #include "modules/mbedtls/ssl_context_mbedtls.h"
 
 #include <mbedtls/timing.h>

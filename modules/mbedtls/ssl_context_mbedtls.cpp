@@ -1,6 +1,6 @@
 #include "modules/mbedtls/ssl_context_mbedtls.h"
 
-#include "core/print_string.h"
+#include "core/text/print_string.h"
 #include "modules/mbedtls/default_certificates.h"
 
 // The text brings its own end of line.

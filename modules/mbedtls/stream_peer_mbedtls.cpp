@@ -1,6 +1,6 @@
 #include "modules/mbedtls/stream_peer_mbedtls.h"
 
-#include "core/io/stream_peer_tcp.h"
+#include "core/network/stream_peer_tcp.h"
 
 int StreamPeerMbedTLS::bio_send(void *p_peer, const unsigned char *p_data, size_t p_length) {
 	int sent = 0;

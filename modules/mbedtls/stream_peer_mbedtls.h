@@ -1,7 +1,7 @@
 // A TLS stream by means of Mbed TLS.
 #pragma once
 
-#include "core/io/stream_peer_ssl.h"
+#include "core/network/stream_peer_ssl.h"
 #include "modules/mbedtls/ssl_context_mbedtls.h"
 
 class StreamPeerMbedTLS : public StreamPeerSSL {

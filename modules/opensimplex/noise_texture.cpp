@@ -1,7 +1,7 @@
 #include "modules/opensimplex/noise_texture.h"
 
-#include "core/class_db.h"
-#include "core/message_queue.h"
+#include "core/object/class_db.h"
+#include "core/object/message_queue.h"
 
 // The class registry makes textures, too, to look at their defaults, and may do so without servers.
 NoiseTexture::NoiseTexture() {

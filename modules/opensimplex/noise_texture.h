@@ -2,9 +2,9 @@
 // ones on a thread of its own; the old picture stays until the new one is there.
 #pragma once
 
-#include "core/os/thread.h"
+#include "core/base/thread.h"
 #include "modules/opensimplex/open_simplex_noise.h"
-#include "scene/resources/texture.h"
+#include "scene/textures/texture.h"
 
 class NoiseTexture : public Texture {
 	OBJECT_CLASS(NoiseTexture, Texture);

@@ -1,6 +1,6 @@
 #include "modules/opensimplex/open_simplex_noise.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 
 void OpenSimplexNoise::_seed_contexts() {
 	for (int i = 0; i < MAX_OCTAVES; ++i) {

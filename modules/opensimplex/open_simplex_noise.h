@@ -2,8 +2,8 @@
 // run. Any threads may sample while nobody changes the settings.
 #pragma once
 
-#include "core/image.h"
-#include "core/resource.h"
+#include "core/image/image.h"
+#include "core/object/resource.h"
 #include "thirdparty/noise/open_simplex_noise.h"
 
 class OpenSimplexNoise : public Resource {

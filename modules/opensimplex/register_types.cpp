@@ -1,6 +1,6 @@
 #include "modules/opensimplex/register_types.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 #include "modules/opensimplex/noise_texture.h"
 
 void register_opensimplex_types() {

@@ -1,9 +1,9 @@
 #include "modules/pvr/texture_loader_pvr.h"
 
-#include "core/class_db.h"
-#include "core/io/image_loader.h"
-#include "core/os/file_access.h"
-#include "scene/resources/texture.h"
+#include "core/files/file_access.h"
+#include "core/object/class_db.h"
+#include "core/resources/image_loader.h"
+#include "scene/textures/texture.h"
 #include "thirdparty/pvrtc/pvrtc_decoder.h"
 #include "thirdparty/pvrtc/pvrtc_encoder.h"
 

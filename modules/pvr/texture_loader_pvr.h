@@ -1,8 +1,8 @@
 // Loads PVR files with the old header of 52 bytes as textures. Its constructor lets images be taken out of PVRTC.
 #pragma once
 
-#include "core/image.h"
-#include "core/io/resource_loader.h"
+#include "core/image/image.h"
+#include "core/resources/resource_loader.h"
 
 class ResourceFormatPVR : public ResourceFormatLoader {
 	OBJECT_CLASS(ResourceFormatPVR, ResourceFormatLoader);

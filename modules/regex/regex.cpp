@@ -1,6 +1,6 @@
 #include "modules/regex/regex.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 
 #define PCRE2_CODE_UNIT_WIDTH 16
 #include <pcre2.h>

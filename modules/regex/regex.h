@@ -7,8 +7,8 @@
 // One `RegEx` may search on several threads at once while nobody compiles it.
 #pragma once
 
-#include "core/map.h"
-#include "core/reference.h"
+#include "core/containers/map.h"
+#include "core/object/reference.h"
 
 // What a successful search found; never changes afterwards.
 class RegExMatch : public Reference {

@@ -1,6 +1,6 @@
 #include "modules/regex/register_types.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 #include "modules/regex/regex.h"
 
 void register_regex_types() {

@@ -2,7 +2,7 @@
 // compress they leave as it is.
 #pragma once
 
-#include "core/image.h"
+#include "core/image/image.h"
 
 // A quality above 0.75 takes much more time, above 0.85 more again.
 void image_compress_squish(Image *p_image, float p_lossy_quality, Image::CompressSource p_source);

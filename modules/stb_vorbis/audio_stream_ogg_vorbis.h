@@ -1,7 +1,7 @@
 // Plays Ogg Vorbis files.
 #pragma once
 
-#include "servers/audio/audio_stream_compressed.h"
+#include "servers/audio/streams/audio_stream_compressed.h"
 
 #define OV_EXCLUDE_STATIC_CALLBACKS
 #include <vorbis/vorbisfile.h>

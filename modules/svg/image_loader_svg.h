@@ -1,7 +1,7 @@
 // Draws SVG files as RGBA8 pictures, at 96 dots per inch and the scale that is asked for.
 #pragma once
 
-#include "core/io/image_loader.h"
+#include "core/resources/image_loader.h"
 
 class ImageLoaderSVG : public ImageFormatLoader {
 	static Error _create_image(const Ref<Image> &p_image, const PoolVector<uint8_t> &p_text, float p_scale);

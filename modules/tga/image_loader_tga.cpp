@@ -1,7 +1,7 @@
 #include "modules/tga/image_loader_tga.h"
 
-#include "core/io/file_access_memory.h"
-#include "core/io/marshalls.h"
+#include "core/files/file_access_memory.h"
+#include "core/formats/marshalls.h"
 
 static constexpr int FILE_HEADER_SIZE = 18;
 static constexpr int MAX_PACKET_PIXELS = 128;

@@ -1,7 +1,7 @@
 // Loads TGA files of 8, 24 and 32 bits a pixel as RGBA8, plain or with runs. Its constructor fills the hook of `Image`.
 #pragma once
 
-#include "core/io/image_loader.h"
+#include "core/resources/image_loader.h"
 
 class ImageLoaderTGA : public ImageFormatLoader {
 	enum tga_type_e : uint32_t {

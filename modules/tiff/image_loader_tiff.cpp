@@ -1,6 +1,6 @@
 #include "modules/tiff/image_loader_tiff.h"
 
-#include "core/print_string.h"
+#include "core/text/print_string.h"
 
 #include <tiffio.h>
 

@@ -1,7 +1,7 @@
 // Loads the first picture of a TIFF file as RGBA8, whatever it is stored as.
 #pragma once
 
-#include "core/io/image_loader.h"
+#include "core/resources/image_loader.h"
 
 class ImageLoaderTIFF : public ImageFormatLoader {
 	static Error read_tiff(const Ref<Image> &p_image, const PoolVector<uint8_t> &p_file);

@@ -4,7 +4,7 @@
 // A packed image is "WEBP" and then a whole WebP file.
 #pragma once
 
-#include "core/io/image_loader.h"
+#include "core/resources/image_loader.h"
 
 class ImageLoaderWEBP : public ImageFormatLoader {
 	static Error webp_load_image_from_buffer(Image *p_image, const uint8_t *p_buffer, int p_buffer_len);

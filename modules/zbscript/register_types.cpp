@@ -1,6 +1,6 @@
 #include "modules/zbscript/register_types.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 #include "modules/zbscript/zbscript.h"
 
 static ZBScriptLanguage *language = nullptr;

@@ -1,9 +1,9 @@
 #include "modules/zbscript/zbscript.h"
 
-#include "core/class_db.h"
-#include "core/io/file_access_encrypted.h"
-#include "core/os/file_access.h"
-#include "core/script_debugger.h"
+#include "core/files/file_access.h"
+#include "core/files/file_access_encrypted.h"
+#include "core/object/class_db.h"
+#include "core/script/script_debugger.h"
 #include "modules/zbscript/zbscript_compiler.h"
 #include "modules/zbscript/zbscript_interpreter.h"
 

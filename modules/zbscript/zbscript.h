@@ -1,13 +1,13 @@
 // The text script language: its scripts, what they keep for an object, and the language itself.
 #pragma once
 
-#include "core/hash_map.h"
-#include "core/io/resource_loader.h"
-#include "core/io/resource_saver.h"
-#include "core/local_vector.h"
-#include "core/os/mutex.h"
-#include "core/script.h"
-#include "core/script_language.h"
+#include "core/base/mutex.h"
+#include "core/containers/hash_map.h"
+#include "core/containers/local_vector.h"
+#include "core/resources/resource_loader.h"
+#include "core/resources/resource_saver.h"
+#include "core/script/script.h"
+#include "core/script/script_language.h"
 #include "modules/zbscript/zbscript_function.h"
 #include "modules/zbscript/zbscript_parser.h"
 

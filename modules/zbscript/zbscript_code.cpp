@@ -1,7 +1,7 @@
 #include "modules/zbscript/zbscript_code.h"
 
-#include "core/core_string_names.h"
-#include "core/script_debugger.h"
+#include "core/object/core_string_names.h"
+#include "core/script/script_debugger.h"
 #include "modules/zbscript/zbscript_interpreter.h"
 
 namespace {

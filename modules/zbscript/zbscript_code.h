@@ -9,7 +9,7 @@
 // of the test that it begins with. It relies on temporaries: one that was copied or tested is not read again.
 #pragma once
 
-#include "core/local_vector.h"
+#include "core/containers/local_vector.h"
 #include "modules/zbscript/zbscript_function.h"
 
 struct ZBScriptBinding;

@@ -1,7 +1,7 @@
 #include "modules/zbscript/zbscript_compiler.h"
 
-#include "core/class_db.h"
-#include "core/script_debugger.h"
+#include "core/object/class_db.h"
+#include "core/script/script_debugger.h"
 
 using Parser = ZBScriptParser;
 using ParseNode = Parser::Node;

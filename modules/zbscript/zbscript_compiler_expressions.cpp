@@ -1,4 +1,4 @@
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 #include "modules/zbscript/zbscript_compiler.h"
 
 using Parser = ZBScriptParser;

@@ -1,6 +1,6 @@
 #include "modules/zbscript/zbscript_function.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 #include "modules/zbscript/zbscript.h"
 #include "modules/zbscript/zbscript_interpreter.h"
 

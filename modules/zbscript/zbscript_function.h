@@ -4,9 +4,9 @@
 // operand that names a value is an address word: what it selects from in the high 8 bits, an index in the low 24.
 #pragma once
 
-#include "core/reference.h"
-#include "core/script.h"
-#include "core/self_list.h"
+#include "core/containers/self_list.h"
+#include "core/object/reference.h"
+#include "core/script/script.h"
 
 class QNRScript;
 class ZBScriptCode;

@@ -1,5 +1,5 @@
-#include "core/class_db.h"
-#include "core/os/mutex.h"
+#include "core/base/mutex.h"
+#include "core/object/class_db.h"
 #include "modules/zbscript/zbscript.h"
 
 ZBScriptFunctionState::ZBScriptFunctionState() : script_link(this), instance_link(this) {}

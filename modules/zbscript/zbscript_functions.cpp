@@ -1,6 +1,6 @@
 #include "modules/zbscript/zbscript_functions.h"
 
-#include "core/property_info.h"
+#include "core/variant/property_info.h"
 #include "modules/zbscript/zbscript_functions_internal.h"
 
 #include <iterator>

@@ -1,7 +1,7 @@
 // The functions that every script can call by name alone. Their numbers are stored in compiled scripts.
 #pragma once
 
-#include "core/variant.h"
+#include "core/variant/variant.h"
 
 class ZBScriptFunctions {
 public:

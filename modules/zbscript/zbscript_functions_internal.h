@@ -1,8 +1,8 @@
 // How the families of built-in functions are written. Only their own sources include this.
 #pragma once
 
-#include "core/translation.h"
-#include "core/variant_internal.h"
+#include "core/translation/translation.h"
+#include "core/variant/variant_internal.h"
 
 namespace ScriptFunctions {
 

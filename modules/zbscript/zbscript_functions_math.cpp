@@ -1,4 +1,4 @@
-#include "core/math/random_pcg.h"
+#include "core/algorithms/random_pcg.h"
 #include "modules/zbscript/zbscript_functions_internal.h"
 
 #include <bit>

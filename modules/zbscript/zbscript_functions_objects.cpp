@@ -1,7 +1,7 @@
-#include "core/func_ref.h"
-#include "core/io/json.h"
-#include "core/io/marshalls.h"
-#include "core/io/resource_loader.h"
+#include "core/formats/json.h"
+#include "core/formats/marshalls.h"
+#include "core/object/func_ref.h"
+#include "core/resources/resource_loader.h"
 #include "modules/zbscript/zbscript.h"
 #include "modules/zbscript/zbscript_functions_internal.h"
 

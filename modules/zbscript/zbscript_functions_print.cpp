@@ -1,5 +1,5 @@
-#include "core/os/os.h"
-#include "core/print_string.h"
+#include "core/engine/os.h"
+#include "core/text/print_string.h"
 #include "modules/zbscript/zbscript.h"
 #include "modules/zbscript/zbscript_functions_internal.h"
 

@@ -1,5 +1,5 @@
-#include "core/class_db.h"
-#include "core/variant_parser.h"
+#include "core/formats/variant_parser.h"
+#include "core/object/class_db.h"
 #include "modules/zbscript/zbscript_functions_internal.h"
 
 namespace ScriptFunctions {

@@ -1,7 +1,7 @@
-#include "core/class_db.h"
-#include "core/core_string_names.h"
+#include "core/object/class_db.h"
+#include "core/object/core_string_names.h"
 #include "modules/zbscript/zbscript_interpreter.h"
-#include "scene/main/node.h"
+#include "scene/tree/node.h"
 
 ZBScriptInstance::~ZBScriptInstance() {
 	const MutexLock lock(ZBScriptLanguage::lock);

@@ -1,7 +1,7 @@
 // What runs decoded code. Only the sources of calls, suspended calls and decoding include this.
 #pragma once
 
-#include "core/variant_internal.h"
+#include "core/variant/variant_internal.h"
 #include "modules/zbscript/zbscript.h"
 #include "modules/zbscript/zbscript_code.h"
 

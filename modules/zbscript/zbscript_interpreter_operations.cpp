@@ -1,6 +1,6 @@
-#include "core/class_db.h"
-#include "core/os/os.h"
-#include "core/variant_call.h"
+#include "core/engine/os.h"
+#include "core/object/class_db.h"
+#include "core/variant/variant_call.h"
 #include "modules/zbscript/zbscript_interpreter.h"
 
 // What a name stands for in a script.

@@ -1,8 +1,8 @@
-#include "core/class_db.h"
-#include "core/engine.h"
-#include "core/global_constants.h"
-#include "core/os/thread.h"
-#include "core/script_debugger.h"
+#include "core/base/thread.h"
+#include "core/engine/engine.h"
+#include "core/object/class_db.h"
+#include "core/object/global_constants.h"
+#include "core/script/script_debugger.h"
 #include "modules/zbscript/zbscript.h"
 
 // The debugger's view of running scripts. Only the main thread is followed.

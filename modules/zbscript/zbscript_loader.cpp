@@ -1,4 +1,4 @@
-#include "core/os/file_access.h"
+#include "core/files/file_access.h"
 #include "modules/zbscript/zbscript.h"
 
 Ref<Resource> ResourceFormatLoaderZBScript::load(const String &p_path, const String &p_original_path, Error *r_error) {

@@ -1,6 +1,6 @@
 #include "modules/zbscript/zbscript_parser.h"
 
-#include "core/project_settings.h"
+#include "core/engine/project_settings.h"
 #include "modules/zbscript/zbscript.h"
 
 static const char *const WARNING_SETTINGS = "debug/qnrscript/warnings/";

@@ -4,9 +4,9 @@
 // parse stays, everything after it is ignored. Nesting is bounded, so that no text can overflow the stack.
 #pragma once
 
-#include "core/local_vector.h"
-#include "core/object.h"
-#include "core/script.h"
+#include "core/containers/local_vector.h"
+#include "core/object/object.h"
+#include "core/script/script.h"
 #include "modules/zbscript/zbscript_tokenizer.h"
 #include "modules/zbscript/zbscript_warning.h"
 

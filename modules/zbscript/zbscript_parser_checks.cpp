@@ -1,6 +1,6 @@
 // The two passes over a parsed file: first everything that classes declare, so that bodies can rely on it, then the bodies.
-#include "core/class_db.h"
-#include "core/core_string_names.h"
+#include "core/object/class_db.h"
+#include "core/object/core_string_names.h"
 #include "modules/zbscript/zbscript_parser.h"
 
 using Operator = ZBScriptParser::OperatorNode::Operator;

@@ -1,5 +1,5 @@
 // What stands in the body of a class, but for its functions, signals and variables.
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 #include "modules/zbscript/zbscript_parser.h"
 
 using Token = ZBScriptTokenizer::Token;

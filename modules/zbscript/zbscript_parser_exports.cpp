@@ -1,7 +1,7 @@
 // `export(...)` describes the property that the next variable becomes.
 //
 // The description collects in `current_export`. Line breaks are free between all parts of a hint.
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 #include "modules/zbscript/zbscript.h"
 
 #include <atomic>

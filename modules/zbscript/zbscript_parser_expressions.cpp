@@ -1,5 +1,5 @@
 // Expressions: operands with what follows them are read into a flat row, which is then folded into a tree by precedence.
-#include "core/local_vector.h"
+#include "core/containers/local_vector.h"
 #include "modules/zbscript/zbscript_parser.h"
 
 using Token = ZBScriptTokenizer::Token;

@@ -1,8 +1,8 @@
 // The static type of every expression, from its leaves up. What can never work is an error; what only running can tell makes the line
 // unsafe, and what is suspicious gives a warning.
-#include "core/class_db.h"
-#include "core/engine.h"
-#include "core/io/resource_loader.h"
+#include "core/engine/engine.h"
+#include "core/object/class_db.h"
+#include "core/resources/resource_loader.h"
 #include "modules/zbscript/zbscript.h"
 
 using Operator = ZBScriptParser::OperatorNode::Operator;

@@ -1,8 +1,8 @@
 // What a class extends: an engine class, another script, or a class of the same file. Runs when the whole file was read, so that
 // bases may be declared behind the classes that extend them.
-#include "core/class_db.h"
-#include "core/io/resource_loader.h"
-#include "core/project_settings.h"
+#include "core/engine/project_settings.h"
+#include "core/object/class_db.h"
+#include "core/resources/resource_loader.h"
 #include "modules/zbscript/zbscript.h"
 
 // Scripts leave out the underscore that some class names begin with. Empty when there is no such class.

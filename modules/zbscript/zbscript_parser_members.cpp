@@ -1,7 +1,7 @@
 // Functions, signals and variables of a class.
-#include "core/class_db.h"
-#include "core/resource.h"
-#include "core/value_depth.h"
+#include "core/object/class_db.h"
+#include "core/object/resource.h"
+#include "core/variant/value_depth.h"
 #include "modules/zbscript/zbscript_parser.h"
 
 using Token = ZBScriptTokenizer::Token;

@@ -1,8 +1,8 @@
 // What an expression is made of: literals, names, calls by name, and the keywords that give a value.
-#include "core/class_db.h"
-#include "core/io/resource_loader.h"
-#include "core/local_vector.h"
-#include "core/os/file_access.h"
+#include "core/containers/local_vector.h"
+#include "core/files/file_access.h"
+#include "core/object/class_db.h"
+#include "core/resources/resource_loader.h"
 #include "modules/zbscript/zbscript.h"
 
 #include <bit>

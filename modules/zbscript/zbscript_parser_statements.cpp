@@ -2,7 +2,7 @@
 //
 // The levels of the blocks that are open form a stack. A block that begins on its header's own line has that line's level again
 // and holds one statement. A shallower line pops levels; every block whose level is gone then ends by itself.
-#include "core/local_vector.h"
+#include "core/containers/local_vector.h"
 #include "modules/zbscript/zbscript_parser.h"
 
 using Token = ZBScriptTokenizer::Token;

@@ -1,6 +1,6 @@
 // Static types: read from annotations, made from values and descriptions, compared, and asked for their members.
-#include "core/class_db.h"
-#include "core/io/resource_loader.h"
+#include "core/object/class_db.h"
+#include "core/resources/resource_loader.h"
 #include "modules/zbscript/zbscript.h"
 
 using Token = ZBScriptTokenizer::Token;

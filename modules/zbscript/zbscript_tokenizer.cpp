@@ -1,8 +1,8 @@
 #include "modules/zbscript/zbscript_tokenizer.h"
 
-#include "core/characters.h"
-#include "core/local_vector.h"
+#include "core/containers/local_vector.h"
 #include "core/math/vector2.h"
+#include "core/text/characters.h"
 
 #include <algorithm>
 

@@ -2,11 +2,11 @@
 // script. A tokenizer belongs to one parse on one thread.
 #pragma once
 
-#include "core/map.h"
-#include "core/pair.h"
-#include "core/set.h"
-#include "core/variant.h"
-#include "core/vmap.h"
+#include "core/containers/map.h"
+#include "core/containers/pair.h"
+#include "core/containers/set.h"
+#include "core/containers/vmap.h"
+#include "core/variant/variant.h"
 #include "modules/zbscript/zbscript_functions.h"
 
 class ZBScriptTokenizer {

@@ -5,8 +5,8 @@
 //	constants     as `encode_variant` writes them
 //	line entries  index of a line's first token, then the line in the low 24 bits and the column above
 //	tokens        one byte when the datum is 0, else four with bit 7 set; the last is TK_EOF
-#include "core/hash_map.h"
-#include "core/io/marshalls.h"
+#include "core/containers/hash_map.h"
+#include "core/formats/marshalls.h"
 #include "modules/zbscript/zbscript_tokenizer.h"
 
 static constexpr char MAGIC[] = { 'Z', 'B', 'S', 'C' };

@@ -1,8 +1,8 @@
 // What the parser thinks of code that is right but suspicious.
 #pragma once
 
-#include "core/ustring.h"
-#include "core/vector.h"
+#include "core/containers/vector.h"
+#include "core/text/ustring.h"
 
 struct ZBScriptWarning {
 	// The lower-case names are project settings and stand in comments that silence a warning.

@@ -1,6 +1,6 @@
 #include "platform/windows/context_gl_windows.h"
 
-#include "core/os/os.h"
+#include "core/engine/os.h"
 
 static PIXELFORMATDESCRIPTOR make_pixel_format() {
 	const OS *os = OS::get_singleton();

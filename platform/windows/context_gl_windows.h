@@ -3,7 +3,7 @@
 // Contexts belong to the thread that made them current; callers see to it that only one at a time uses this object.
 #pragma once
 
-#include "core/error_list.h"
+#include "core/base/error_list.h"
 #include "platform/winapi/winapi.h"
 
 class WglContext {

@@ -1,9 +1,9 @@
 // Everything here runs while the program is broken: until the main loop is told it takes no lock of ours and no memory from the heap.
 #include "platform/windows/crash_handler.h"
 
-#include "core/os/main_loop.h"
-#include "core/os/os.h"
-#include "core/os/thread.h"
+#include "core/base/thread.h"
+#include "core/engine/main_loop.h"
+#include "core/engine/os.h"
 
 #include <backtrace.h>
 #include <csignal>

@@ -2,7 +2,7 @@
 // program ends as it would have without us.
 #pragma once
 
-#include "core/ustring.h"
+#include "core/text/ustring.h"
 
 // The switch that the platform holds, and what it has to say.
 class CrashGuard {

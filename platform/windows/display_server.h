@@ -1,8 +1,8 @@
 // What draws into extra windows sees of them, whatever the platform.
 #pragma once
 
+#include "core/engine/os.h"
 #include "core/math/vector2.h"
-#include "core/os/os.h"
 
 class HVKDisplayServer {
 public:

@@ -1,6 +1,6 @@
 #include "platform/windows/joypad_windows.h"
 
-#include "core/os/os.h"
+#include "core/engine/os.h"
 #include "main/input_default.h"
 
 #include <cstring>

@@ -4,7 +4,7 @@
 // platform owns the one object and probes again whenever a device comes or goes.
 #pragma once
 
-#include "core/vector.h"
+#include "core/containers/vector.h"
 #include "platform/winapi/winapi_joypads.h"
 
 #include <bitset>

@@ -1,6 +1,6 @@
 #include "platform/windows/key_mapping_windows.h"
 
-#include "core/os/keyboard.h"
+#include "core/input/keyboard.h"
 #include "platform/winapi/winapi.h"
 
 // Each row stands for keys that follow each other in both lists.

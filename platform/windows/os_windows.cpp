@@ -1,10 +1,10 @@
 // The life of the platform and its run loop.
 #include "platform/windows/os_windows.h"
 
-#include "core/io/logger.h"
-#include "core/os/main_loop.h"
-#include "core/project_settings.h"
-#include "core/script_debugger.h"
+#include "core/engine/main_loop.h"
+#include "core/engine/project_settings.h"
+#include "core/files/logger.h"
+#include "core/script/script_debugger.h"
 #include "drivers/gles3/rasterizer_gles3.h"
 #include "drivers/unix/ip_unix.h"
 #include "drivers/unix/net_socket_posix.h"

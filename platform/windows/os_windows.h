@@ -7,12 +7,12 @@
 // does nothing.
 #pragma once
 
-#include "core/map.h"
+#include "core/base/mutex.h"
+#include "core/containers/map.h"
+#include "core/containers/set.h"
+#include "core/engine/os.h"
+#include "core/input/input_event.h"
 #include "core/math/rect2.h"
-#include "core/os/input_event.h"
-#include "core/os/mutex.h"
-#include "core/os/os.h"
-#include "core/set.h"
 #include "drivers/wasapi/audio_driver_wasapi.h"
 #include "drivers/winmidi/midi_driver_winmidi.h"
 #include "platform/windows/crash_handler.h"

@@ -1,6 +1,6 @@
 // Mouse cursors and window icons.
-#include "core/image.h"
-#include "core/os/file_access.h"
+#include "core/files/file_access.h"
+#include "core/image/image.h"
 #include "platform/windows/os_windows.h"
 
 #include <utility>

@@ -1,8 +1,8 @@
 // What the desktop offers besides windows: clock, environment, libraries, the user's folders, clipboard, keyboard layout.
-#include "core/os/file_access.h"
-#include "core/print_string.h"
-#include "core/project_settings.h"
-#include "core/translation.h"
+#include "core/engine/project_settings.h"
+#include "core/files/file_access.h"
+#include "core/text/print_string.h"
+#include "core/translation/translation.h"
 #include "platform/windows/os_windows.h"
 
 #include <chrono>

@@ -1,13 +1,13 @@
 // What the window system tells, as input events and notifications.
-#include "core/os/input_codes.h"
-#include "core/os/keyboard.h"
-#include "core/os/main_loop.h"
+#include "core/engine/main_loop.h"
+#include "core/input/input_codes.h"
+#include "core/input/keyboard.h"
 #include "main/input_default.h"
 #include "main/main.h"
 #include "platform/windows/joypad_windows.h"
 #include "platform/windows/key_mapping_windows.h"
 #include "platform/windows/os_windows.h"
-#include "scene/main/window_interface.h"
+#include "scene/tree/window_interface.h"
 #include "servers/visual/companion_memory.h"
 
 #include <utility>

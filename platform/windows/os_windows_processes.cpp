@@ -1,8 +1,8 @@
 // Other programs: started directly, never through a shell, so that arguments are just arguments.
-#include "core/os/dir_access.h"
-#include "core/os/file_access.h"
-#include "core/project_settings.h"
-#include "core/ustring.h"
+#include "core/engine/project_settings.h"
+#include "core/files/dir_access.h"
+#include "core/files/file_access.h"
+#include "core/text/ustring.h"
 #include "platform/windows/os_windows.h"
 #include "servers/visual/companion_memory.h"
 

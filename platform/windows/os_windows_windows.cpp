@@ -1,10 +1,10 @@
 // Screens, the main window and the extra ones.
-#include "core/os/main_loop.h"
-#include "core/pool_vector.h"
+#include "core/containers/pool_vector.h"
+#include "core/engine/main_loop.h"
 #include "main/input_default.h"
 #include "platform/windows/context_gl_windows.h"
 #include "platform/windows/os_windows.h"
-#include "scene/main/window_interface.h"
+#include "scene/tree/window_interface.h"
 
 #include <utility>
 

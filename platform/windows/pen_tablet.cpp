@@ -1,7 +1,7 @@
 #include "platform/windows/pen_tablet.h"
 
 #include "core/math/math_funcs.h"
-#include "core/print_string.h"
+#include "core/text/print_string.h"
 
 #include <cmath>
 

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "core/math/vector2.h"
-#include "core/ustring.h"
+#include "core/text/ustring.h"
 #include "platform/winapi/wintab.h"
 
 class PenTablet {

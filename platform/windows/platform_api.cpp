@@ -1,8 +1,8 @@
 #include "platform/windows/platform_api.h"
 
-#include "core/class_db.h"
-#include "core/engine.h"
-#include "core/reference.h"
+#include "core/engine/engine.h"
+#include "core/object/class_db.h"
+#include "core/object/reference.h"
 
 class JNISingleton : public Object {
 	OBJECT_CLASS(JNISingleton, Object);

@@ -1,7 +1,7 @@
 // What the system tells of its battery at the moment that one of these is made.
 #pragma once
 
-#include "core/os/os.h"
+#include "core/engine/os.h"
 #include "platform/winapi/winapi.h"
 
 struct PowerWindows {

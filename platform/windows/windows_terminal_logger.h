@@ -2,7 +2,7 @@
 // form.
 #pragma once
 
-#include "core/io/logger.h"
+#include "core/files/logger.h"
 
 class WindowsTerminalLogger : public StdLogger {
 public:

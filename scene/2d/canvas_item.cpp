@@ -1,9 +1,9 @@
 #include "scene/2d/canvas_item.h"
 
-#include "scene/main/canvas_layer.h"
-#include "scene/main/scene_string_names.h"
-#include "scene/main/viewport.h"
-#include "scene/resources/world_2d.h"
+#include "scene/tree/canvas_layer.h"
+#include "scene/tree/scene_string_names.h"
+#include "scene/tree/viewport.h"
+#include "scene/worlds/world_2d.h"
 
 void CanvasItem::_notification(int p_what) {
 	switch (p_what) {

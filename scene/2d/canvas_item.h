@@ -7,7 +7,7 @@
 #pragma once
 
 #include "core/math/transform_2d.h"
-#include "scene/main/node.h"
+#include "scene/tree/node.h"
 
 class CanvasLayer;
 class World2D;

@@ -1,7 +1,7 @@
 #include "scene/3d/spatial.h"
 
-#include "scene/main/scene_string_names.h"
-#include "scene/main/viewport.h"
+#include "scene/tree/scene_string_names.h"
+#include "scene/tree/viewport.h"
 
 void Spatial::_notification(int p_what) {
 	switch (p_what) {

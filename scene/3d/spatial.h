@@ -7,7 +7,7 @@
 #pragma once
 
 #include "core/math/transform.h"
-#include "scene/main/node.h"
+#include "scene/tree/node.h"
 
 class Spatial : public Node {
 	OBJECT_CLASS(Spatial, Node);

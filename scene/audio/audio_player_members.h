@@ -2,10 +2,10 @@
 // that all of them show to scripts.
 #pragma once
 
-#include "core/class_db.h"
-#include "scene/main/scene_string_names.h"
-#include "servers/audio/audio_stream.h"
-#include "servers/audio_server.h"
+#include "core/object/class_db.h"
+#include "scene/tree/scene_string_names.h"
+#include "servers/audio/audio_server.h"
+#include "servers/audio/streams/audio_stream.h"
 
 // How many frames a sound takes to fade out when it is cut off.
 constexpr int AUDIO_PLAYER_FADE_FRAMES = 128;

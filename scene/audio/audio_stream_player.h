@@ -7,8 +7,8 @@
 // stops and reads the playback.
 #pragma once
 
-#include "scene/main/node.h"
-#include "servers/audio/audio_stream.h"
+#include "scene/tree/node.h"
+#include "servers/audio/streams/audio_stream.h"
 
 #include <atomic>
 

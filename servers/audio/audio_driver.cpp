@@ -1,7 +1,7 @@
 #include "servers/audio/audio_driver.h"
 
-#include "core/os/os.h"
-#include "core/project_settings.h"
+#include "core/engine/os.h"
+#include "core/engine/project_settings.h"
 #include "servers/audio/audio_driver_dummy.h"
 
 AudioDriver *AudioDriver::singleton = nullptr;

@@ -11,7 +11,7 @@
 // that holds it.
 #pragma once
 
-#include "servers/audio_server.h"
+#include "servers/audio/audio_server.h"
 
 #include <atomic>
 

@@ -1,7 +1,7 @@
 #include "servers/audio/audio_driver_dummy.h"
 
-#include "core/os/os.h"
-#include "core/project_settings.h"
+#include "core/engine/os.h"
+#include "core/engine/project_settings.h"
 
 uint32_t AudioDriverDummy::get_buffer_frames(int p_latency_msec, int p_mix_rate) {
 	const uint32_t wanted = uint32_t(p_latency_msec) * uint32_t(p_mix_rate) / 1000;

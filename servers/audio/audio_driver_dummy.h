@@ -1,8 +1,8 @@
 // Plays nowhere, at the pace of a real device: where there is none, players still advance and end.
 #pragma once
 
-#include "core/os/mutex.h"
-#include "core/os/thread.h"
+#include "core/base/mutex.h"
+#include "core/base/thread.h"
 #include "servers/audio/audio_driver.h"
 
 class AudioDriverDummy : public AudioDriver {

@@ -4,7 +4,7 @@
 // Parameters are plain fields, written by their owner's thread and read by the instances at the start of each block.
 #pragma once
 
-#include "core/resource.h"
+#include "core/object/resource.h"
 #include "servers/audio/audio_frame.h"
 
 class AudioEffectInstance : public Reference {

@@ -6,7 +6,7 @@
 //	resampler.write(count);
 #pragma once
 
-#include "core/vector.h"
+#include "core/containers/vector.h"
 #include "servers/audio/audio_frame.h"
 
 #include <atomic>

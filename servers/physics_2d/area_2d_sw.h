@@ -4,9 +4,9 @@
 // The area pairs count each start and end of an overlap here; `run_monitor_queries` turns the sums into calls after the step.
 #pragma once
 
-#include "core/map.h"
+#include "core/containers/map.h"
 #include "servers/physics_2d/collision_object_2d_sw.h"
-#include "servers/physics_2d_server.h"
+#include "servers/physics_2d/physics_2d_server.h"
 
 class Constraint2DSW;
 

@@ -2,7 +2,7 @@
 
 #include "servers/physics_2d/area_2d_sw.h"
 #include "servers/physics_2d/body_2d_sw.h"
-#include "servers/physics_2d/collision_solver_2d_sw.h"
+#include "servers/physics_2d/collision/collision_solver_2d_sw.h"
 
 static bool _are_touching(const CollisionObject2DSW *p_a, int p_shape_a, const CollisionObject2DSW *p_b, int p_shape_b) {
 	return !p_b->is_shape_set_as_disabled(p_shape_b) && !p_a->is_shape_set_as_disabled(p_shape_a) && p_a->test_collision_mask(p_b) &&

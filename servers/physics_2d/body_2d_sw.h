@@ -5,9 +5,9 @@
 // origin, in the space's orientation.
 #pragma once
 
-#include "core/vset.h"
+#include "core/containers/vset.h"
 #include "servers/physics_2d/collision_object_2d_sw.h"
-#include "servers/physics_2d_server.h"
+#include "servers/physics_2d/physics_2d_server.h"
 
 class Area2DSW;
 class Constraint2DSW;

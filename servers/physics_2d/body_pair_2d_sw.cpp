@@ -1,7 +1,7 @@
 #include "servers/physics_2d/body_pair_2d_sw.h"
 
 #include "servers/physics_2d/body_2d_sw.h"
-#include "servers/physics_2d/collision_solver_2d_sw.h"
+#include "servers/physics_2d/collision/collision_solver_2d_sw.h"
 #include "servers/physics_2d/space_2d_sw.h"
 
 BodyPair2DSW::BodyPair2DSW(Body2DSW *p_A, int p_shape_A, Body2DSW *p_B, int p_shape_B) :

@@ -1,6 +1,6 @@
 #include "servers/physics_2d/broad_phase_2d_hash_grid.h"
 
-#include "core/project_settings.h"
+#include "core/engine/project_settings.h"
 #include "servers/physics_2d/collision_object_2d_sw.h"
 
 BroadPhase2DSW *(*BroadPhase2DSW::factory)() = nullptr;

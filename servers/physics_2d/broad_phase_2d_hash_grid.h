@@ -6,10 +6,10 @@
 // the rectangles themselves decide whether a pair overlaps.
 #pragma once
 
-#include "core/element_pool.h"
-#include "core/local_vector.h"
-#include "core/oa_hash_map.h"
-#include "core/self_list.h"
+#include "core/containers/element_pool.h"
+#include "core/containers/local_vector.h"
+#include "core/containers/oa_hash_map.h"
+#include "core/containers/self_list.h"
 #include "servers/physics_2d/broad_phase_2d_sw.h"
 
 class BroadPhase2DHashGrid : public BroadPhase2DSW {

@@ -5,13 +5,13 @@
 // get there when the server drains its list of pending shape updates, removed and disabled ones leave at once.
 #pragma once
 
-#include "core/local_vector.h"
+#include "core/containers/local_vector.h"
+#include "core/containers/rid.h"
+#include "core/containers/self_list.h"
 #include "core/math/transform_2d.h"
-#include "core/object.h"
-#include "core/rid.h"
-#include "core/self_list.h"
-#include "core/variant.h"
-#include "servers/physics_2d/shape_2d_sw.h"
+#include "core/object/object.h"
+#include "core/variant/variant.h"
+#include "servers/physics_2d/collision/shape_2d_sw.h"
 
 class Space2DSW;
 

@@ -4,7 +4,7 @@
 // out again when it is deleted.
 #pragma once
 
-#include "core/rid.h"
+#include "core/containers/rid.h"
 
 class Body2DSW;
 

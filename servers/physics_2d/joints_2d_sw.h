@@ -4,7 +4,7 @@
 
 #include "core/math/transform_2d.h"
 #include "servers/physics_2d/constraint_2d_sw.h"
-#include "servers/physics_2d_server.h"
+#include "servers/physics_2d/physics_2d_server.h"
 
 class Space2DSW;
 

@@ -1,10 +1,10 @@
 #include "servers/physics_2d/physics_2d_server_sw.h"
 
-#include "core/os/os.h"
-#include "core/project_settings.h"
-#include "core/script_debugger.h"
+#include "core/engine/os.h"
+#include "core/engine/project_settings.h"
+#include "core/script/script_debugger.h"
 #include "servers/physics_2d/broad_phase_2d_hash_grid.h"
-#include "servers/physics_2d/collision_solver_2d_sw.h"
+#include "servers/physics_2d/collision/collision_solver_2d_sw.h"
 
 Physics2DServerSW::Physics2DServerSW() : using_threads(int(global_def_hidden("physics/2d/thread_model", 2, 1)) == 2) {
 	current = this;

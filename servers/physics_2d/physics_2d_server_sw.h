@@ -4,7 +4,7 @@
 // may free anything; the records of bodies, areas and spaces are then deleted when all receivers have been called.
 #pragma once
 
-#include "core/set.h"
+#include "core/containers/set.h"
 #include "servers/physics_2d/joints_2d_sw.h"
 #include "servers/physics_2d/physics_2d_direct_body_state_sw.h"
 #include "servers/physics_2d/space_2d_sw.h"

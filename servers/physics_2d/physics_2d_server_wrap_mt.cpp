@@ -1,6 +1,6 @@
 #include "servers/physics_2d/physics_2d_server_wrap_mt.h"
 
-#include "core/os/os.h"
+#include "core/engine/os.h"
 
 Physics2DServerWrapMT::Physics2DServerWrapMT(Physics2DServer *p_wrapped_server, bool p_own_thread) :
 		wrapped_server(p_wrapped_server), own_thread(p_own_thread), main_thread(Thread::get_caller_id()), direct_thread(main_thread),

@@ -6,9 +6,9 @@
 // stepped while the main thread goes on with the frame; from `sync` to `end_sync` it belongs to the main thread.
 #pragma once
 
-#include "core/command_queue_mt.h"
-#include "core/os/thread.h"
-#include "servers/physics_2d_server.h"
+#include "core/base/command_queue_mt.h"
+#include "core/base/thread.h"
+#include "servers/physics_2d/physics_2d_server.h"
 
 class Physics2DServerWrapMT : public Physics2DServer {
 	// For calls that can't go through the queue: the server's thread stands still as long as this lives.

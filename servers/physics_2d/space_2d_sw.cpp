@@ -1,6 +1,6 @@
 #include "servers/physics_2d/space_2d_sw.h"
 
-#include "core/project_settings.h"
+#include "core/engine/project_settings.h"
 #include "servers/physics_2d/area_pair_2d_sw.h"
 #include "servers/physics_2d/body_pair_2d_sw.h"
 

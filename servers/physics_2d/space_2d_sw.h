@@ -4,11 +4,11 @@
 // All queries and motion tests of a space collect candidates in the same two arrays, so they must not nest.
 #pragma once
 
-#include "core/set.h"
+#include "core/containers/set.h"
 #include "servers/physics_2d/area_2d_sw.h"
 #include "servers/physics_2d/body_2d_sw.h"
 #include "servers/physics_2d/broad_phase_2d_sw.h"
-#include "servers/physics_2d_server.h"
+#include "servers/physics_2d/physics_2d_server.h"
 
 // Answers questions about a space between its steps.
 class Physics2DDirectSpaceStateSW : public Physics2DDirectSpaceState {

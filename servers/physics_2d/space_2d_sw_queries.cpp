@@ -1,4 +1,4 @@
-#include "servers/physics_2d/collision_solver_2d_sw.h"
+#include "servers/physics_2d/collision/collision_solver_2d_sw.h"
 #include "servers/physics_2d/physics_2d_server_sw.h"
 #include "servers/physics_2d/space_2d_sw.h"
 

@@ -1,6 +1,6 @@
 #include "servers/physics_2d/step_2d_sw.h"
 
-#include "core/os/os.h"
+#include "core/engine/os.h"
 #include "servers/physics_2d/constraint_2d_sw.h"
 #include "servers/physics_2d/space_2d_sw.h"
 

@@ -1,8 +1,8 @@
 #include "servers/visual/companion_memory.h"
 
-#include "core/os/os.h"
-#include "core/print_string.h"
-#include "core/variant.h"
+#include "core/engine/os.h"
+#include "core/text/print_string.h"
+#include "core/variant/variant.h"
 
 #include <cerrno>
 #include <cstring>

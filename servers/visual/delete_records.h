@@ -1,7 +1,7 @@
 // The end of an owner's records, for servers that end before those who made them.
 #pragma once
 
-#include "core/rid.h"
+#include "core/containers/rid.h"
 
 // Those that are left. Whoever may still know of them must be gone, or bear it.
 template <typename T>

@@ -4,8 +4,8 @@
 // The thread that draws calls it.
 #pragma once
 
+#include "core/containers/rid.h"
 #include "core/math/camera_matrix.h"
-#include "core/rid.h"
 
 #include <cstdint>
 

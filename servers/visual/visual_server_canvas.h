@@ -5,7 +5,7 @@
 // the renderer.
 #pragma once
 
-#include "core/set.h"
+#include "core/containers/set.h"
 #include "servers/visual/rasterizer/rasterizer_canvas.h"
 
 class VisualServerCanvas {

@@ -1,5 +1,5 @@
 // What items are like, and what they draw.
-#include "core/math/geometry.h"
+#include "core/geometry/geometry.h"
 #include "servers/visual/rasterizer/rasterizer_storage.h"
 #include "servers/visual/visual_server_canvas.h"
 #include "servers/visual/visual_server_globals.h"

@@ -1,6 +1,6 @@
 #include "servers/visual/visual_server_raster.h"
 
-#include "core/os/os.h"
+#include "core/engine/os.h"
 
 Rasterizer *(*Rasterizer::create_func)() = nullptr;
 

@@ -3,7 +3,7 @@
 // This one knows no scenes: its calls change nothing and answer empty values.
 #pragma once
 
-#include "servers/visual_server.h"
+#include "servers/visual/visual_server.h"
 
 class StereoView;
 

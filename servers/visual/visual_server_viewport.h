@@ -4,8 +4,8 @@
 // The sources _drawing and _stereo draw them.
 #pragma once
 
-#include "core/local_vector.h"
-#include "core/map.h"
+#include "core/containers/local_vector.h"
+#include "core/containers/map.h"
 #include "servers/visual/hvk_cave_info.h"
 #include "servers/visual/stereo_view.h"
 #include "servers/visual/visual_server_canvas.h"

@@ -1,5 +1,5 @@
 // How viewports are drawn: which ones, in which order, and what goes into the picture of each.
-#include "core/os/os.h"
+#include "core/engine/os.h"
 #include "servers/visual/rasterizer/rasterizer.h"
 #include "servers/visual/visual_server_canvas.h"
 #include "servers/visual/visual_server_globals.h"

@@ -1,5 +1,5 @@
 // Viewports that are shown through a headset, or on a screen with glasses: each eye gets a picture of its own.
-#include "core/os/os.h"
+#include "core/engine/os.h"
 #include "servers/visual/companion_memory.h"
 #include "servers/visual/rasterizer/rasterizer.h"
 #include "servers/visual/visual_server_globals.h"

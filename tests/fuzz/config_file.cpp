@@ -1,4 +1,4 @@
-#include "core/io/config_file.h"
+#include "core/formats/config_file.h"
 
 #include "tests/fuzz/fuzz.h"
 

@@ -1,4 +1,4 @@
-#include "core/io/file_access_encrypted.h"
+#include "core/files/file_access_encrypted.h"
 
 #include "tests/fuzz/input_file.h"
 

@@ -1,4 +1,4 @@
-#include "core/io/file_access_pack.h"
+#include "core/files/file_access_pack.h"
 
 #include "tests/fuzz/input_file.h"
 #include "tests/make_pack.h"

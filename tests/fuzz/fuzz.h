@@ -7,7 +7,7 @@
 // scripts/fuzz builds and runs them.
 #pragma once
 
-#include "core/variant.h"
+#include "core/variant/variant.h"
 
 #include <string_view>
 

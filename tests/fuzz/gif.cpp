@@ -1,5 +1,5 @@
 // GIF files.
-#include "core/io/file_access_memory.h"
+#include "core/files/file_access_memory.h"
 #include "modules/gif/image_frames_loader_gif.h"
 #include "tests/fuzz/fuzz.h"
 

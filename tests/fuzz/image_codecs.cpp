@@ -7,7 +7,7 @@
 #include "modules/tga/image_loader_tga.h"
 #include "modules/tiff/image_loader_tiff.h"
 #include "modules/webp/image_loader_webp.h"
-#include "scene/resources/stream_texture.h"
+#include "scene/textures/stream_texture.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/fuzz/input_file.h"

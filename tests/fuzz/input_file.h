@@ -1,7 +1,7 @@
 // For readers that open files themselves: "res://input" is the fuzzer's input, whatever follows in its name. Nothing else is there.
 #pragma once
 
-#include "core/io/file_access_memory.h"
+#include "core/files/file_access_memory.h"
 #include "tests/fuzz/fuzz.h"
 
 #include <cstdio>

@@ -1,6 +1,6 @@
-#include "core/io/marshalls.h"
+#include "core/formats/marshalls.h"
 
-#include "core/resource.h"
+#include "core/object/resource.h"
 #include "tests/fuzz/fuzz.h"
 
 static Vector<uint8_t> encode(const Variant &p_value) {

@@ -1,4 +1,4 @@
-#include "core/packed_data_container.h"
+#include "core/formats/packed_data_container.h"
 
 #include "tests/fuzz/fuzz.h"
 

@@ -1,4 +1,4 @@
-#include "core/io/resource_format_binary.h"
+#include "core/resources/resource_format_binary.h"
 
 #include "tests/fuzz/input_file.h"
 

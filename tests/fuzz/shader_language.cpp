@@ -1,5 +1,5 @@
 // Shaders of all kinds; the source says which. Whoever generates code from a tree walks it by recursion and relies on its types.
-#include "servers/visual/shader_types.h"
+#include "servers/visual/shader_language/shader_types.h"
 #include "tests/fuzz/fuzz.h"
 
 using Language = ShaderLanguage;

@@ -1,4 +1,4 @@
-#include "core/variant_parser.h"
+#include "core/formats/variant_parser.h"
 
 #include "tests/fuzz/fuzz.h"
 

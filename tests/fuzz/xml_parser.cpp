@@ -1,4 +1,4 @@
-#include "core/io/xml_parser.h"
+#include "core/formats/xml_parser.h"
 
 #include "tests/fuzz/fuzz.h"
 

@@ -1,5 +1,5 @@
 // Sound devices. SDL's disk driver stands in for them: it plays into a file and records from one, at the pace of a device.
-#include "core/project_settings.h"
+#include "core/engine/project_settings.h"
 #include "drivers/wasapi/audio_driver_wasapi.h"
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"

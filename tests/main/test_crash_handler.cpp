@@ -1,5 +1,5 @@
 // What the console shows of failures.
-#include "core/os/main_loop.h"
+#include "core/engine/main_loop.h"
 #include "platform/windows/crash_handler.h"
 #include "platform/windows/windows_terminal_logger.h"
 #include "tests/headless_os.h"

@@ -1,4 +1,4 @@
-#include "core/io/config_file.h"
+#include "core/formats/config_file.h"
 #include "main/device_info.h"
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"

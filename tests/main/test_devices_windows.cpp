@@ -1,6 +1,6 @@
 // Joypads, tablets, battery and MIDI, as the platform reads them. SDL's virtual joysticks stand in for real ones.
-#include "core/input_map.h"
-#include "core/os/main_loop.h"
+#include "core/engine/main_loop.h"
+#include "core/input/input_map.h"
 #include "drivers/winmidi/midi_driver_winmidi.h"
 #include "main/input_default.h"
 #include "platform/windows/joypad_windows.h"

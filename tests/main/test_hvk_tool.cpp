@@ -1,6 +1,6 @@
-#include "core/io/resource_loader.h"
+#include "core/resources/resource_loader.h"
 #include "main/hvk_tool.h"
-#include "scene/resources/resource_format_text.h"
+#include "scene/scenes/resource_format_text.h"
 #include "tests/temporary_dir.h"
 
 #include <gtest/gtest.h>

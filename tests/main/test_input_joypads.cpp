@@ -1,7 +1,7 @@
 // What becomes of the readings of joypads and trackers.
-#include "core/input_map.h"
-#include "core/os/main_loop.h"
-#include "core/os/thread.h"
+#include "core/base/thread.h"
+#include "core/engine/main_loop.h"
+#include "core/input/input_map.h"
 #include "main/input_default.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"

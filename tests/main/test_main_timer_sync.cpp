@@ -1,4 +1,4 @@
-#include "core/engine.h"
+#include "core/engine/engine.h"
 #include "main/main_timer_sync.h"
 
 #include <gtest/gtest.h>

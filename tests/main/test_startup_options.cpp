@@ -1,4 +1,4 @@
-#include "core/engine.h"
+#include "core/engine/engine.h"
 #include "main/startup_options.h"
 #include "tests/headless_os.h"
 

@@ -1,9 +1,9 @@
 // GIF files, and the prepared animations that the module loads.
-#include "core/io/resource_loader.h"
+#include "core/resources/resource_loader.h"
 #include "modules/gif/image_frames.h"
 #include "modules/gif/register_types.h"
-#include "scene/resources/animated_texture.h"
-#include "scene/resources/sprite_frames.h"
+#include "scene/textures/animated_texture.h"
+#include "scene/textures/sprite_frames.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"

@@ -1,6 +1,6 @@
 // The picture files that are neither PNG nor JPEG.
-#include "core/io/file_access_memory.h"
-#include "core/io/image_loader.h"
+#include "core/files/file_access_memory.h"
+#include "core/resources/image_loader.h"
 #include "modules/bmp/register_types.h"
 #include "modules/hdr/register_types.h"
 #include "modules/tga/register_types.h"

@@ -1,5 +1,5 @@
-#include "core/io/file_access_memory.h"
-#include "core/io/image_loader.h"
+#include "core/files/file_access_memory.h"
+#include "core/resources/image_loader.h"
 #include "modules/jpg/register_types.h"
 #include "tests/reports.h"
 #include "thirdparty/jpeg/jpeg_decoder.h"

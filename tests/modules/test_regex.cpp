@@ -1,5 +1,5 @@
-#include "core/array.h"
-#include "core/dictionary.h"
+#include "core/variant/array.h"
+#include "core/variant/dictionary.h"
 #include "modules/regex/regex.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "core/image.h"
+#include "core/image/image.h"
 #include "modules/squish/register_types.h"
 #include "tests/reports.h"
 

@@ -1,6 +1,6 @@
 // SVG drawings: what the reader makes of documents, and the pixels.
-#include "core/io/file_access_memory.h"
-#include "core/io/image_loader.h"
+#include "core/files/file_access_memory.h"
+#include "core/resources/image_loader.h"
 #include "modules/svg/register_types.h"
 #include "tests/reports.h"
 #include "thirdparty/svg/svg.h"

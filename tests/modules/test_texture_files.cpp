@@ -1,8 +1,8 @@
 // The files that become textures, and PVRTC.
-#include "core/io/resource_loader.h"
+#include "core/resources/resource_loader.h"
 #include "modules/dds/register_types.h"
 #include "modules/pvr/register_types.h"
-#include "scene/resources/texture.h"
+#include "scene/textures/texture.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"

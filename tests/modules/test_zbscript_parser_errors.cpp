@@ -1,5 +1,5 @@
 // What the parser refuses or doubts, and where it says so.
-#include "core/project_settings.h"
+#include "core/engine/project_settings.h"
 #include "tests/modules/zbscript_parse.h"
 #include "tests/reports.h"
 

@@ -1,7 +1,7 @@
 // Ways to look at what the front end of the script language makes of a text.
 #pragma once
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 #include "modules/zbscript/zbscript.h"
 
 #include <gtest/gtest.h>

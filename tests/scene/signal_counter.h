@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/class_db.h"
-#include "scene/main/node.h"
+#include "core/object/class_db.h"
+#include "scene/tree/node.h"
 
 // Counts signals.
 class SignalCounter : public Node {

@@ -2,9 +2,9 @@
 // a frame, `mix` what the mixer does for one block.
 #pragma once
 
-#include "core/message_queue.h"
-#include "scene/main/scene_tree.h"
-#include "servers/audio/audio_stream_sample.h"
+#include "core/object/message_queue.h"
+#include "scene/tree/scene_tree.h"
+#include "servers/audio/streams/audio_stream_sample.h"
 #include "servers/physics_2d/physics_2d_server_sw.h"
 #include "tests/scene/scene_types.h"
 #include "tests/scene/signal_counter.h"

@@ -1,7 +1,7 @@
 #include "servers/audio/effects/audio_effect_amplify.h"
 
-#include "core/class_db.h"
 #include "core/math/math_funcs.h"
+#include "core/object/class_db.h"
 
 Ref<AudioEffectInstance> AudioEffectAmplify::instance() {
 	const Ref<AudioEffectAmplifyInstance> made(memnew(AudioEffectAmplifyInstance));

@@ -6,8 +6,8 @@
 // The mixing thread writes into a ring that the main thread reads; all instances of the effect share it.
 #pragma once
 
-#include "core/pool_vector.h"
-#include "core/ring_buffer.h"
+#include "core/containers/pool_vector.h"
+#include "core/containers/ring_buffer.h"
 #include "servers/audio/audio_effect.h"
 
 class AudioEffectCapture : public AudioEffect {

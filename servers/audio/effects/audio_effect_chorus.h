@@ -1,7 +1,7 @@
 // Thickens the sound with up to four copies, called voices, whose delays swing back and forth.
 #pragma once
 
-#include "core/vector.h"
+#include "core/containers/vector.h"
 #include "servers/audio/audio_effect.h"
 
 class AudioEffectChorus : public AudioEffect {

@@ -1,7 +1,7 @@
 // Makes loud passages quieter. What counts as loud may be the sound of another bus, the sidechain: music that steps back for a voice.
 #pragma once
 
-#include "core/string_name.h"
+#include "core/text/string_name.h"
 #include "servers/audio/audio_effect.h"
 
 class AudioEffectCompressor : public AudioEffect {

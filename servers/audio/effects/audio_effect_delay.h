@@ -1,7 +1,7 @@
 // Echoes: two that play the input again, and one that plays everything again, itself included.
 #pragma once
 
-#include "core/vector.h"
+#include "core/containers/vector.h"
 #include "servers/audio/audio_effect.h"
 
 class AudioEffectDelay : public AudioEffect {

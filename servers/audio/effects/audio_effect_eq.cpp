@@ -1,7 +1,7 @@
 #include "servers/audio/effects/audio_effect_eq.h"
 
-#include "core/class_db.h"
-#include "servers/audio_server.h"
+#include "core/object/class_db.h"
+#include "servers/audio/audio_server.h"
 
 AudioEffectEQ::AudioEffectEQ(EQ::BandLayout p_layout) {
 	// The class registry also makes one where there is no sound.

@@ -2,7 +2,7 @@
 // by side: with all gains at 0 dB the sound is nearly what it was, not exactly.
 #pragma once
 
-#include "core/map.h"
+#include "core/containers/map.h"
 #include "servers/audio/audio_effect.h"
 #include "servers/audio/effects/eq.h"
 

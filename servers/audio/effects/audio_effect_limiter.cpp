@@ -1,6 +1,6 @@
 #include "servers/audio/effects/audio_effect_limiter.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 #include "servers/audio/audio_math.h"
 
 Ref<AudioEffectInstance> AudioEffectLimiter::instance() {

@@ -1,6 +1,6 @@
 #include "servers/audio/effects/audio_effect_panner.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 
 Ref<AudioEffectInstance> AudioEffectPanner::instance() {
 	const Ref<AudioEffectPannerInstance> made(memnew(AudioEffectPannerInstance));

@@ -1,6 +1,6 @@
 #include "servers/audio/effects/audio_effect_pitch_shift.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 
 Ref<AudioEffectInstance> AudioEffectPitchShift::instance() {
 	const Ref<AudioEffectPitchShiftInstance> made(memnew(AudioEffectPitchShiftInstance));

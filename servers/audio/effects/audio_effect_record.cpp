@@ -1,9 +1,9 @@
 #include "servers/audio/effects/audio_effect_record.h"
 
-#include "core/class_db.h"
-#include "core/os/os.h"
+#include "core/engine/os.h"
+#include "core/object/class_db.h"
 #include "servers/audio/audio_math.h"
-#include "servers/audio_server.h"
+#include "servers/audio/audio_server.h"
 
 #include <cmath>
 #include <mutex>

@@ -8,11 +8,11 @@
 // The mixing thread writes into a ring, which a thread of the recording empties into memory.
 #pragma once
 
-#include "core/local_vector.h"
-#include "core/os/mutex.h"
-#include "core/os/thread.h"
+#include "core/base/mutex.h"
+#include "core/base/thread.h"
+#include "core/containers/local_vector.h"
 #include "servers/audio/audio_effect.h"
-#include "servers/audio/audio_stream_sample.h"
+#include "servers/audio/streams/audio_stream_sample.h"
 
 class AudioEffectRecordInstance;
 

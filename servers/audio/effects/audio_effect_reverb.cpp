@@ -1,7 +1,7 @@
 #include "servers/audio/effects/audio_effect_reverb.h"
 
-#include "core/class_db.h"
-#include "servers/audio_server.h"
+#include "core/object/class_db.h"
+#include "servers/audio/audio_server.h"
 
 Ref<AudioEffectInstance> AudioEffectReverb::instance() {
 	const Ref<AudioEffectReverbInstance> made(memnew(AudioEffectReverbInstance));

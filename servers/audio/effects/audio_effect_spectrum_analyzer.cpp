@@ -1,10 +1,10 @@
 #include "servers/audio/effects/audio_effect_spectrum_analyzer.h"
 
-#include "core/class_db.h"
+#include "core/engine/os.h"
 #include "core/math/math_defs.h"
-#include "core/os/os.h"
+#include "core/object/class_db.h"
 #include "servers/audio/audio_fft.h"
-#include "servers/audio_server.h"
+#include "servers/audio/audio_server.h"
 
 #include <cmath>
 

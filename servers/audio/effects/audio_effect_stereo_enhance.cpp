@@ -1,8 +1,8 @@
 #include "servers/audio/effects/audio_effect_stereo_enhance.h"
 
-#include "core/class_db.h"
+#include "core/object/class_db.h"
 #include "servers/audio/audio_math.h"
-#include "servers/audio_server.h"
+#include "servers/audio/audio_server.h"
 
 Ref<AudioEffectInstance> AudioEffectStereoEnhance::instance() {
 	const Ref<AudioEffectStereoEnhanceInstance> made(memnew(AudioEffectStereoEnhanceInstance));

@@ -1,7 +1,7 @@
 // Widens or narrows the distance between the sides, and can make them differ in time.
 #pragma once
 
-#include "core/vector.h"
+#include "core/containers/vector.h"
 #include "servers/audio/audio_effect.h"
 
 class AudioEffectStereoEnhance : public AudioEffect {

@@ -1,7 +1,7 @@
 #include "servers/audio/effects/audio_stream_generator.h"
 
-#include "core/class_db.h"
-#include "servers/audio_server.h"
+#include "core/object/class_db.h"
+#include "servers/audio/audio_server.h"
 
 #include <bit>
 #include <mutex>

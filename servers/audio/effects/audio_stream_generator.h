@@ -7,9 +7,9 @@
 // One thread pushes, usually the main one, while the mixer takes out, at the generator's own rate.
 #pragma once
 
-#include "core/pool_vector.h"
-#include "core/ring_buffer.h"
-#include "servers/audio/audio_stream.h"
+#include "core/containers/pool_vector.h"
+#include "core/containers/ring_buffer.h"
+#include "servers/audio/streams/audio_stream.h"
 
 class AudioStreamGenerator : public AudioStream {
 	OBJECT_CLASS(AudioStreamGenerator, AudioStream);

@@ -1,6 +1,6 @@
 #include "servers/audio/effects/eq.h"
 
-#include "core/error_macros.h"
+#include "core/base/error_macros.h"
 
 #include <span>
 

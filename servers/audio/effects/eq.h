@@ -2,7 +2,7 @@
 // halfway to its neighbours. `BandProcess` runs one band over the samples of one channel.
 #pragma once
 
-#include "core/vector.h"
+#include "core/containers/vector.h"
 #include "servers/audio/audio_math.h"
 
 class EQ {

@@ -2,7 +2,7 @@
 // side, then others in a row that spread what they get in time.
 #pragma once
 
-#include "core/vector.h"
+#include "core/containers/vector.h"
 
 class ReverbProcessor {
 public:

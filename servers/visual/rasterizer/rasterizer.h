@@ -6,7 +6,7 @@
 // selects the window and only then copies the target to it.
 #pragma once
 
-#include "core/image.h"
+#include "core/image/image.h"
 #include "core/math/rect2.h"
 #include "servers/visual/rasterizer/rasterizer_canvas.h"
 #include "servers/visual/rasterizer/rasterizer_scene.h"

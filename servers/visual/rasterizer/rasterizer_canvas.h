@@ -4,12 +4,12 @@
 // A renderer only reads them. An operation that a renderer leaves out does nothing and answers an empty value.
 #pragma once
 
-#include "core/local_vector.h"
+#include "core/containers/local_vector.h"
+#include "core/containers/rid.h"
+#include "core/containers/vector.h"
 #include "core/math/camera_matrix.h"
 #include "core/math/transform_2d.h"
-#include "core/rid.h"
-#include "core/vector.h"
-#include "servers/visual_server.h"
+#include "servers/visual/visual_server.h"
 
 #include <memory>
 

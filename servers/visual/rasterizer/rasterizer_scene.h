@@ -5,10 +5,10 @@
 // empty value.
 #pragma once
 
+#include "core/containers/rid.h"
+#include "core/containers/self_list.h"
 #include "core/math/camera_matrix.h"
-#include "core/rid.h"
-#include "core/self_list.h"
-#include "servers/visual_server.h"
+#include "servers/visual/visual_server.h"
 
 class RasterizerScene {
 public:

@@ -5,10 +5,10 @@
 // or _meshes.
 #pragma once
 
-#include "core/map.h"
-#include "core/set.h"
+#include "core/containers/map.h"
+#include "core/containers/set.h"
 #include "servers/visual/rasterizer/rasterizer_storage.h"
-#include "servers/visual/shader_language.h"
+#include "servers/visual/shader_language/shader_language.h"
 
 class RasterizerStorageMemory : public RasterizerStorage {
 public:

@@ -1,7 +1,7 @@
 // Skies, shaders, and the materials that give shaders their values.
 #include "servers/visual/rasterizer/rasterizer_storage_memory.h"
 #include "servers/visual/rasterizer/storage_accessors.h"
-#include "servers/visual/shader_types.h"
+#include "servers/visual/shader_language/shader_types.h"
 
 using Uniform = ShaderLanguage::ShaderNode::Uniform;
 

@@ -1,7 +1,7 @@
 // Approximate comparison of math values, with both texts when it fails.
 #pragma once
 
-#include "core/ustring.h"
+#include "core/text/ustring.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 // Scalar functions and random numbers.
+#include "core/algorithms/random_pcg.h"
 #include "core/math/math_funcs.h"
-#include "core/math/random_pcg.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
 // Basis, quaternion, transforms in space and in the plane, and the camera's matrix.
+#include "core/containers/vector.h"
 #include "core/math/camera_matrix.h"
 #include "core/math/quat.h"
 #include "core/math/transform_2d.h"
-#include "core/vector.h"
 #include "tests/core/math/near.h"
 #include "tests/reports.h"
 

@@ -1,0 +1,172 @@
+#include "core/algorithms/expression.h"
+#include "core/translation/translation.h"
+
+// One execution. It shares the tree, since a method that it calls may parse anew.
+struct Expression::Evaluation {
+	const Vector<ENode> nodes;
+	const Array inputs;
+	// As a value it notices when the object dies.
+	const Variant base;
+	String error_text;
+
+	// The result is what the failing operation left when that is the node itself, and nil when it lies below.
+	bool evaluate_node(int p_node, Variant &r_ret);
+
+private:
+	// Apart from each other and from what they say when they fail: a deep tree needs a frame for each level.
+	bool evaluate_operator(const ENode &p_node, Variant &r_ret);
+	bool evaluate_index(const ENode &p_node, Variant &r_ret);
+	bool evaluate_named_index(const ENode &p_node, Variant &r_ret);
+	bool evaluate_array(const ENode &p_node, Variant &r_ret);
+	bool evaluate_dictionary(const ENode &p_node, Variant &r_ret);
+	bool evaluate_call(const ENode &p_node, Variant &r_ret);
+
+	static String get_type_name(const Variant &p_value) { return Variant::get_type_name(p_value.get_type()); }
+	_NO_INLINE_ bool fail(const String &p_text) {
+		error_text = p_text;
+		return false;
+	}
+	_NO_INLINE_ bool fail_operator(int p_operator, const Variant &p_a, const Variant &p_b) {
+		return fail(vformat(::tr("Invalid operands to operator %s, %s and %s."), Variant::get_operator_name(Variant::Operator(p_operator)),
+				get_type_name(p_a), get_type_name(p_b)));
+	}
+	_NO_INLINE_ bool fail_index(const Variant &p_key, const Variant &p_base) {
+		return fail(vformat(::tr("Invalid index of type %s for base type %s"), get_type_name(p_key), get_type_name(p_base)));
+	}
+	_NO_INLINE_ bool fail_named_index(const StringName &p_name, const Variant &p_base) {
+		return fail(vformat(::tr("Invalid named index '%s' for base type %s"), p_name, get_type_name(p_base)));
+	}
+	_NO_INLINE_ bool fail_call(const ENode &p_node) {
+		switch (p_node.type) {
+			case NODE_CONSTRUCTOR:
+				return fail(vformat(::tr("Invalid arguments to construct '%s'"), Variant::get_type_name(Variant::Type(p_node.index))));
+			case NODE_BUILTIN_FUNC: return fail("Builtin Call Failed. " + error_text);
+			default: return fail(vformat(::tr("On call to '%s':"), p_node.name));
+		}
+	}
+};
+
+bool Expression::Evaluation::evaluate_node(int p_node, Variant &r_ret) {
+	const ENode &node = nodes[p_node];
+	switch (node.type) {
+		case NODE_INPUT:
+			if (node.index >= inputs.size()) {
+				return fail(::tr("Invalid input %i (not passed) in expression").replace("%i", String::num_int64(node.index)));
+			}
+			r_ret = inputs[node.index];
+			return true;
+		case NODE_CONSTANT: r_ret = node.value; return true;
+		case NODE_SELF:
+			if (base.get_type() == Variant::NIL) {
+				return fail(::tr("self can't be used because instance is null (not passed)"));
+			}
+			r_ret = base;
+			return true;
+		case NODE_OPERATOR: return evaluate_operator(node, r_ret);
+		case NODE_INDEX: return evaluate_index(node, r_ret);
+		case NODE_NAMED_INDEX: return evaluate_named_index(node, r_ret);
+		case NODE_ARRAY: return evaluate_array(node, r_ret);
+		case NODE_DICTIONARY: return evaluate_dictionary(node, r_ret);
+		case NODE_CONSTRUCTOR:
+		case NODE_BUILTIN_FUNC:
+		case NODE_CALL: return evaluate_call(node, r_ret);
+	}
+	return false;
+}
+
+bool Expression::Evaluation::evaluate_operator(const ENode &p_node, Variant &r_ret) {
+	Variant a, b;
+	if (!evaluate_node(p_node.first_child, a) || (p_node.child_count > 1 && !evaluate_node(p_node.last_child, b))) {
+		return false;
+	}
+	bool is_valid = true;
+	Variant::evaluate(Variant::Operator(p_node.index), a, b, r_ret, is_valid);
+	return is_valid || fail_operator(p_node.index, a, b);
+}
+
+bool Expression::Evaluation::evaluate_index(const ENode &p_node, Variant &r_ret) {
+	Variant container, key;
+	if (!evaluate_node(p_node.first_child, container) || !evaluate_node(p_node.last_child, key)) {
+		return false;
+	}
+	bool is_valid = false;
+	r_ret = container.get(key, &is_valid);
+	return is_valid || fail_index(key, container);
+}
+
+bool Expression::Evaluation::evaluate_named_index(const ENode &p_node, Variant &r_ret) {
+	Variant owner;
+	if (!evaluate_node(p_node.first_child, owner)) {
+		return false;
+	}
+	bool is_valid = false;
+	r_ret = owner.get_named(p_node.name, &is_valid);
+	return is_valid || fail_named_index(p_node.name, owner);
+}
+
+bool Expression::Evaluation::evaluate_array(const ENode &p_node, Variant &r_ret) {
+	Array array;
+	array.resize(p_node.child_count);
+	int i = 0;
+	for (int child = p_node.first_child; child >= 0; child = nodes[child].next_sibling) {
+		if (!evaluate_node(child, array[i++])) {
+			return false;
+		}
+	}
+	r_ret = array;
+	return true;
+}
+
+bool Expression::Evaluation::evaluate_dictionary(const ENode &p_node, Variant &r_ret) {
+	Dictionary dictionary;
+	for (int child = p_node.first_child; child >= 0; child = nodes[child].next_sibling) {
+		Variant key, value;
+		if (!evaluate_node(child, key)) {
+			return false;
+		}
+		child = nodes[child].next_sibling;
+		if (!evaluate_node(child, value)) {
+			return false;
+		}
+		dictionary[key] = value;
+	}
+	r_ret = dictionary;
+	return true;
+}
+
+bool Expression::Evaluation::evaluate_call(const ENode &p_node, Variant &r_ret) {
+	LocalVector<Variant> values;
+	LocalVector<const Variant *> args;
+	values.resize(p_node.child_count);
+	args.reserve(p_node.child_count);
+	for (int child = p_node.first_child; child >= 0; child = nodes[child].next_sibling) {
+		Variant &value = values[args.size()];
+		args.push_back(&value);
+		if (!evaluate_node(child, value)) {
+			return false;
+		}
+	}
+	Variant::CallError error;
+	if (p_node.type == NODE_CONSTRUCTOR) {
+		r_ret = Variant::construct(Variant::Type(p_node.index), args.ptr(), p_node.child_count, error);
+	} else if (p_node.type == NODE_BUILTIN_FUNC) {
+		call_builtin(p_node.index, args.ptr(), r_ret, error, error_text);
+	} else {
+		// The first one is the object.
+		r_ret = values[0].call(p_node.name, args.ptr() + 1, p_node.child_count - 1, error);
+	}
+	return error.error == Variant::CallError::CALL_OK || fail_call(p_node);
+}
+
+Variant Expression::execute(const Array &p_inputs, Object *p_base_instance, bool p_show_error) {
+	FAIL_IF_V(error_set, Variant(), "There was previously a parse error: " + error_text + ".");
+	execution_failed = false;
+	Evaluation evaluation{ nodes, p_inputs, p_base_instance ? Variant(p_base_instance) : Variant(), String() };
+	Variant result;
+	if (!evaluation.evaluate_node(root, result)) {
+		execution_failed = true;
+		error_text = evaluation.error_text;
+		FAIL_IF_V(p_show_error, Variant(), error_text);
+	}
+	return result;
+}

@@ -1,0 +1,98 @@
+#include "core/base/thread.h"
+
+#include "core/script/script_language.h"
+
+#include <atomic>
+
+// FNV-1a of the serial number's four bytes, the lowest first.
+static constexpr Thread::ID _hash_serial(uint32_t p_serial) {
+	Thread::ID hash = 0xcbf29ce484222325;
+	for (int i = 0; i < 4; ++i) {
+		hash = (hash ^ (p_serial >> (i * 8) & 0xff)) * 0x100000001b3;
+	}
+	return hash;
+}
+
+// Ids are made from our own serial numbers instead of the system's thread ids: they are known before the thread runs.
+static Thread::ID _next_id() {
+	static std::atomic<uint32_t> last_serial = 0;
+	return _hash_serial(last_serial.fetch_add(1, std::memory_order_relaxed) + 1);
+}
+
+const Thread::ID Thread::UNASSIGNED_ID = _hash_serial(0);
+
+static thread_local Thread::ID caller_id = _hash_serial(0);
+
+constinit thread_local bool Thread::on_main_thread = false;
+
+// Asks for the thread so that it happens at run time: clang works out a plain assignment while compiling, for every thread.
+static bool _mark(bool &r_flag) {
+	r_flag = std::this_thread::get_id() != std::thread::id();
+	return r_flag;
+}
+const bool Thread::is_main_thread_marked = _mark(on_main_thread);
+
+Error (*Thread::set_name_func)(const String &p_name) = nullptr;
+void (*Thread::set_priority_func)(int p_priority) = nullptr;
+void (*Thread::init_func)() = nullptr;
+void (*Thread::term_func)() = nullptr;
+
+void Thread::_set_platform_funcs(Error (*p_set_name)(const String &), void (*p_set_priority)(int), void (*p_init)(), void (*p_term)()) {
+	set_name_func = p_set_name;
+	set_priority_func = p_set_priority;
+	init_func = p_init;
+	term_func = p_term;
+}
+
+void Thread::_run(ID p_id, const Settings &p_settings, Callback p_callback, void *p_userdata) {
+	caller_id = p_id;
+	if (set_priority_func) {
+		set_priority_func(p_settings.priority);
+	}
+	if (init_func) {
+		init_func();
+	}
+	ScriptServer::thread_enter();
+	p_callback(p_userdata);
+	ScriptServer::thread_exit();
+	if (term_func) {
+		term_func();
+	}
+}
+
+void Thread::start(Callback p_callback, void *p_userdata, const Settings &p_settings) {
+	if (is_started()) {
+		PRINT_WARNING("A Thread object has been re-started without wait_to_finish() having been called on it. "
+					  "Please do so to ensure correct cleanup of the thread.");
+		thread.detach();
+	}
+	id = _next_id();
+	thread = std::thread(&Thread::_run, id, p_settings, p_callback, p_userdata);
+}
+
+void Thread::wait_to_finish() {
+	if (!is_started()) {
+		return;
+	}
+	FAIL_IF(id == get_caller_id(), "A Thread can't wait for itself to finish.");
+	thread.join();
+	thread = std::thread();
+	id = UNASSIGNED_ID;
+}
+
+Thread::ID Thread::get_caller_id() {
+	if (unlikely(caller_id == UNASSIGNED_ID)) {
+		caller_id = _next_id();
+	}
+	return caller_id;
+}
+
+Error Thread::set_name(const String &p_name) { return set_name_func ? set_name_func(p_name) : ERR_UNAVAILABLE; }
+
+Thread::~Thread() {
+	if (is_started()) {
+		PRINT_WARNING("A Thread object has been destroyed without wait_to_finish() having been called on it. "
+					  "Please do so to ensure correct cleanup of the thread.");
+		thread.detach();
+	}
+}

@@ -1,0 +1,453 @@
+#include "core/formats/json.h"
+
+#include "core/text/characters.h"
+#include "core/text/text_buffer.h"
+#include "core/variant/value_depth.h"
+#include "core/variant/variant_internal.h"
+
+#include <string_view>
+
+namespace {
+
+class Reader {
+	enum TokenType {
+		TK_BRACE_OPEN,
+		TK_BRACE_CLOSE,
+		TK_BRACKET_OPEN,
+		TK_BRACKET_CLOSE,
+		TK_IDENTIFIER,
+		TK_STRING,
+		TK_NUMBER,
+		TK_COLON,
+		TK_COMMA,
+		TK_EOF,
+		TK_MAX,
+	};
+	static constexpr const char *TOKEN_NAMES[TK_MAX] = { "'{'", "'}'", "'['", "']'", "identifier", "string", "number", "':'", "','",
+		"EOF" };
+
+	// A zero stands at the end.
+	const CharType *_at;
+	const CharType *const _end;
+	int &_line;
+	String &_error_text;
+
+	// The last token, and what it holds.
+	TokenType _token = TK_EOF;
+	std::u16string_view _identifier;
+	String _string;
+	double _number = 0;
+
+	Error _fail(const String &p_error_text) {
+		_error_text = p_error_text;
+		return ERR_PARSE_ERROR;
+	}
+
+	Error _take_mark(TokenType p_token) {
+		_token = p_token;
+		++_at;
+		return OK;
+	}
+	Error _get_token();
+	Error _get_string();
+	Error _get_escaped_string(const CharType *p_start);
+	Error _parse_value(Variant &r_value);
+	Error _parse_array(Variant &r_value);
+	Error _parse_object(Variant &r_value);
+
+public:
+	Reader(const String &p_text, int &r_line, String &r_error_text) :
+			_at(p_text.c_str()), _end(_at + p_text.length()), _line(r_line), _error_text(r_error_text) {}
+
+	Error parse(Variant &r_value) {
+		if (_at == _end) {
+			return ERR_PARSE_ERROR;
+		}
+		const Error err = _get_token();
+		return err == OK ? _parse_value(r_value) : err;
+	}
+};
+
+constexpr const char *UNTERMINATED = "Unterminated String";
+
+Error Reader::_get_token() {
+	while (*_at > 0 && *_at <= 32) {
+		_line += *_at++ == '\n';
+	}
+	switch (*_at) {
+		case 0: _token = TK_EOF; return OK;
+		case '{': return _take_mark(TK_BRACE_OPEN);
+		case '}': return _take_mark(TK_BRACE_CLOSE);
+		case '[': return _take_mark(TK_BRACKET_OPEN);
+		case ']': return _take_mark(TK_BRACKET_CLOSE);
+		case ':': return _take_mark(TK_COLON);
+		case ',': return _take_mark(TK_COMMA);
+		case '"': return _get_string();
+		default: break;
+	}
+	if (*_at == '-' || is_digit(*_at)) {
+		const CharType *start = _at;
+		_token = TK_NUMBER;
+		_number = String::to_double(start, &_at);
+		if (_at == start) {
+			// A lone minus.
+			_number = -0.0;
+		}
+		return OK;
+	}
+	if (is_ascii_letter(*_at)) {
+		const CharType *start = _at;
+		while (is_ascii_letter(*_at)) {
+			++_at;
+		}
+		_token = TK_IDENTIFIER;
+		_identifier = std::u16string_view(start, _at - start);
+		return OK;
+	}
+	return _fail("Unexpected character.");
+}
+
+Error Reader::_get_string() {
+	_token = TK_STRING;
+	const CharType *start = ++_at;
+	while (*_at != '"') {
+		if (*_at == '\\' || *_at == 0) {
+			return _get_escaped_string(start);
+		}
+		_line += *_at++ == '\n';
+	}
+	_string = String(String::CharRange{ start, int(_at - start) });
+	++_at;
+	return OK;
+}
+
+Error Reader::_get_escaped_string(const CharType *p_start) {
+	TextBuffer text;
+	text.append(p_start, int(_at - p_start));
+	while (*_at != '"') {
+		CharType c = *_at++;
+		const bool is_escape = c == '\\';
+		if (is_escape) {
+			c = *_at++;
+		}
+		if (c == 0) {
+			--_at;
+			return _fail(UNTERMINATED);
+		}
+		_line += c == '\n';
+		if (is_escape) {
+			switch (c) {
+				case 'a': c = '\a'; break;
+				case 'b': c = '\b'; break;
+				case 't': c = '\t'; break;
+				case 'n': c = '\n'; break;
+				case 'v': c = '\v'; break;
+				case 'f': c = '\f'; break;
+				case 'r': c = '\r'; break;
+				case 'u':
+					c = 0;
+					for (int i = 0; i < 4; ++i, ++_at) {
+						const int digit = get_hex_digit(*_at);
+						if (digit < 0) {
+							return _fail(*_at ? "Malformed hex constant in string" : UNTERMINATED);
+						}
+						c = CharType(c << 4 | digit);
+					}
+					break;
+				default: break;
+			}
+		}
+		text.append(c);
+	}
+	++_at;
+	_string = text.take();
+	return OK;
+}
+
+Error Reader::_parse_value(Variant &r_value) {
+	switch (_token) {
+		case TK_BRACE_OPEN: return _parse_object(r_value);
+		case TK_BRACKET_OPEN: return _parse_array(r_value);
+		case TK_IDENTIFIER:
+			if (_identifier == u"true" || _identifier == u"false") {
+				r_value = _identifier == u"true";
+			} else if (_identifier == u"null") {
+				r_value = Variant();
+			} else {
+				return _fail("Expected 'true','false' or 'null', got '" +
+						String(String::CharRange{ _identifier.data(), int(_identifier.size()) }) + "'.");
+			}
+			return OK;
+		case TK_STRING: r_value = _string; return OK;
+		case TK_NUMBER: r_value = _number; return OK;
+		default: return _fail(String("Expected value, got ") + TOKEN_NAMES[_token] + ".");
+	}
+}
+
+constexpr const char *TOO_DEEP = "Values are nested too deeply";
+
+Error Reader::_parse_array(Variant &r_value) {
+	const ValueDepth depth;
+	if (depth.is_exceeded()) {
+		return _fail(TOO_DEEP);
+	}
+	Vector<Variant> elements;
+	bool needs_comma = false;
+	while (_at < _end) {
+		Error err = _get_token();
+		if (err != OK) {
+			return err;
+		}
+		if (_token == TK_BRACKET_CLOSE) {
+			r_value = Array(elements);
+			return OK;
+		}
+		if (needs_comma) {
+			if (_token != TK_COMMA) {
+				return _fail("Expected ','");
+			}
+			needs_comma = false;
+			continue;
+		}
+		Variant element;
+		err = _parse_value(element);
+		if (err != OK) {
+			return err;
+		}
+		elements.push_back(std::move(element));
+		needs_comma = true;
+	}
+	return _fail("Expected ']'");
+}
+
+Error Reader::_parse_object(Variant &r_value) {
+	const ValueDepth depth;
+	if (depth.is_exceeded()) {
+		return _fail(TOO_DEEP);
+	}
+	Dictionary entries;
+	bool needs_comma = false;
+	while (_at < _end) {
+		Error err = _get_token();
+		if (err != OK) {
+			return err;
+		}
+		if (_token == TK_BRACE_CLOSE) {
+			r_value = entries;
+			return OK;
+		}
+		if (needs_comma) {
+			if (_token != TK_COMMA) {
+				return _fail("Expected '}' or ','");
+			}
+			needs_comma = false;
+			continue;
+		}
+		if (_token != TK_STRING) {
+			return _fail("Expected key");
+		}
+		const Variant key = _string;
+		err = _get_token();
+		if (err != OK) {
+			return err;
+		}
+		if (_token != TK_COLON) {
+			return _fail("Expected ':'");
+		}
+		if (_at == _end) {
+			break;
+		}
+		err = _get_token();
+		if (err != OK) {
+			return err;
+		}
+		Variant value;
+		err = _parse_value(value);
+		if (err != OK) {
+			return err;
+		}
+		entries[key] = std::move(value);
+		needs_comma = true;
+	}
+	return _fail("Expected '}'");
+}
+
+// Whether writing the value runs code of scripts, which may change any container meanwhile.
+bool has_objects(const Variant &p_value);
+
+bool container_has_objects(const Variant &p_value) {
+	const ValueDepth depth;
+	if (depth.is_exceeded()) {
+		return true;
+	}
+	if (p_value.get_type() == Variant::ARRAY) {
+		const Array &array = _VariantOp::get<Array>(p_value);
+		return std::any_of(array.begin(), array.end(), has_objects);
+	}
+	const Dictionary &dictionary = _VariantOp::get<Dictionary>(p_value);
+	for (Dictionary::Entry entry; dictionary.next_entry(entry);) {
+		if (has_objects(*entry.key) || has_objects(*entry.value)) {
+			return true;
+		}
+	}
+	return false;
+}
+
+inline bool has_objects(const Variant &p_value) {
+	const Variant::Type type = p_value.get_type();
+	return type == Variant::OBJECT || ((type == Variant::ARRAY || type == Variant::DICTIONARY) && container_has_objects(p_value));
+}
+
+class Writer {
+	TextBuffer _text;
+	const String &_indent;
+	const bool _sort_keys;
+	const bool _runs_scripts;
+
+	void _put_string(const String &p_text) {
+		const CharType *unit = p_text.c_str();
+		const CharType *const end = unit + p_text.length();
+		_text.append('"');
+		while (true) {
+			const CharType *run = unit;
+			while (unit != end && *unit >= 32 && *unit != '"' && *unit != '\\') {
+				++unit;
+			}
+			_text.append(run, int(unit - run));
+			if (unit == end) {
+				break;
+			}
+			const CharType c = *unit++;
+			if (c == '\n') {
+				_text.append("\\n", 2);
+			} else {
+				_text.append(String::chr(c).json_escape());
+			}
+		}
+		_text.append('"');
+	}
+	void _put_as_string(const Variant &p_value) {
+		if (p_value.get_type() == Variant::STRING) {
+			_put_string(_VariantOp::get<String>(p_value));
+		} else {
+			_put_string(p_value);
+		}
+	}
+	// Without an indent everything stands on one line.
+	void _end_line() {
+		if (!_indent.empty()) {
+			_text.append('\n');
+		}
+	}
+	void _put_indent(int p_depth) {
+		for (int i = 0; i < p_depth && !_indent.empty(); ++i) {
+			_text.append(_indent);
+		}
+	}
+	void _put_array(const Array &p_array, int p_depth);
+	void _put_entry(const Variant &p_key, const Variant &p_value, bool p_is_first, int p_depth);
+	void _put_dictionary(const Dictionary &p_dictionary, int p_depth);
+
+public:
+	Writer(const String &p_indent, bool p_sort_keys, bool p_runs_scripts) :
+			_indent(p_indent), _sort_keys(p_sort_keys), _runs_scripts(p_runs_scripts) {}
+
+	void put(const Variant &p_value, int p_depth);
+	String take_text() { return _text.take(); }
+};
+
+void Writer::_put_array(const Array &p_array, int p_depth) {
+	const Vector<Variant> elements = p_array.get_elements();
+	_text.append('[');
+	_end_line();
+	bool is_first = true;
+	for (const Variant &element : elements) {
+		if (!is_first) {
+			_text.append(',');
+			_end_line();
+		}
+		is_first = false;
+		_put_indent(p_depth + 1);
+		put(element, p_depth + 1);
+	}
+	_end_line();
+	_put_indent(p_depth);
+	_text.append(']');
+}
+
+void Writer::_put_entry(const Variant &p_key, const Variant &p_value, bool p_is_first, int p_depth) {
+	if (!p_is_first) {
+		_text.append(',');
+		_end_line();
+	}
+	_put_indent(p_depth);
+	_put_as_string(p_key);
+	_text.append(':');
+	if (!_indent.empty()) {
+		_text.append(' ');
+	}
+	put(p_value, p_depth);
+}
+
+void Writer::_put_dictionary(const Dictionary &p_dictionary, int p_depth) {
+	bool is_first = true;
+	_text.append('{');
+	_end_line();
+	if (_sort_keys) {
+		Vector<Variant> keys = p_dictionary.keys().get_elements();
+		keys.sort();
+		for (const Variant &key : keys) {
+			_put_entry(key, *p_dictionary.getptr(key), std::exchange(is_first, false), p_depth + 1);
+		}
+	} else {
+		for (Dictionary::Entry entry; p_dictionary.next_entry(entry);) {
+			_put_entry(*entry.key, *entry.value, std::exchange(is_first, false), p_depth + 1);
+		}
+	}
+	_end_line();
+	_put_indent(p_depth);
+	_text.append('}');
+}
+
+void Writer::put(const Variant &p_value, int p_depth) {
+	switch (p_value.get_type()) {
+		case Variant::NIL: _text.append("null"); return;
+		case Variant::BOOL: _text.append(p_value ? "true" : "false"); return;
+		case Variant::INT: _text.append_int(_VariantOp::get<int64_t>(p_value)); return;
+		case Variant::REAL: _text.append_real(_VariantOp::get<double>(p_value)); return;
+		case Variant::DICTIONARY:
+		case Variant::ARRAY:
+		case Variant::POOL_INT_ARRAY:
+		case Variant::POOL_REAL_ARRAY:
+		case Variant::POOL_STRING_ARRAY: break;
+		default: _put_as_string(p_value); return;
+	}
+	const ValueDepth depth;
+	if (depth.is_exceeded()) {
+		_text.append("null");
+	} else if (p_value.get_type() == Variant::DICTIONARY) {
+		const Dictionary &dictionary = _VariantOp::get<Dictionary>(p_value);
+		if (_runs_scripts) {
+			_put_dictionary(dictionary.duplicate(), p_depth);
+		} else {
+			_put_dictionary(dictionary, p_depth);
+		}
+	} else if (p_value.get_type() == Variant::ARRAY) {
+		_put_array(_VariantOp::get<Array>(p_value), p_depth);
+	} else {
+		_put_array(p_value, p_depth);
+	}
+}
+
+}
+
+Error JSON::parse(const String &p_text, Variant &r_value, String &r_error_text, int &r_error_line) {
+	r_error_line = 0;
+	return Reader(p_text, r_error_line, r_error_text).parse(r_value);
+}
+
+String JSON::print(const Variant &p_value, const String &p_indent, bool p_sort_keys) {
+	Writer writer(p_indent, p_sort_keys, has_objects(p_value));
+	writer.put(p_value, 0);
+	return writer.take_text();
+}

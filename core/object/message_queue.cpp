@@ -1,0 +1,201 @@
+#include "core/object/message_queue.h"
+
+#include "core/base/thread.h"
+#include "core/containers/map.h"
+#include "core/engine/project_settings.h"
+#include "core/text/print_string.h"
+#include "core/variant/argument_pointers.h"
+
+MessageQueue *MessageQueue::singleton = nullptr;
+
+// Its values follow it in the buffer.
+struct MessageQueue::Message {
+	enum Type : uint8_t {
+		CALL,
+		NOTIFICATION,
+		SET,
+	};
+
+	ObjectID target_id;
+	// The method or property; empty for a notification.
+	StringName member;
+	// The notification's code; else how many values follow.
+	int32_t number;
+	Type type;
+	bool show_error = false;
+
+	int get_value_count() const { return type == NOTIFICATION ? 0 : number; }
+	uint64_t get_room() const { return sizeof(Message) + get_value_count() * uint64_t(sizeof(Variant)); }
+	Variant *get_values() { return reinterpret_cast<Variant *>(this + 1); }
+
+	void destroy() {
+		for (int i = 0; i < get_value_count(); ++i) {
+			get_values()[i].~Variant();
+		}
+		this->~Message();
+	}
+
+	String describe() const {
+		const ObjectHolder target(target_id);
+		const String text = type == NOTIFICATION ? itos(number) : (target ? target->get_class() : String()) + ":" + member;
+		return text + " target ID: " + uitos(target_id);
+	}
+};
+
+MessageQueue::MessageQueue(uint32_t p_buffer_size) {
+	FAIL_IF(singleton, "A MessageQueue singleton already exists.");
+	singleton = this;
+	buffer = memnew_arr(uint8_t, p_buffer_size);
+	buffer_size = buffer ? p_buffer_size : 0;
+}
+
+MessageQueue::~MessageQueue() {
+	for (uint32_t position = 0; position < buffer_used;) {
+		Message *message = reinterpret_cast<Message *>(buffer + position);
+		position += message->get_room();
+		message->destroy();
+	}
+	memdelete_arr(buffer);
+	if (singleton == this) {
+		singleton = nullptr;
+	}
+}
+
+uint32_t MessageQueue::_get_size_in_settings() {
+	const String setting = "memory/limits/message_queue/max_size_kb";
+	const int64_t kilobytes = global_def(setting, 8192, true);
+	ProjectSettings::get_singleton()->set_custom_property_info(
+			setting, PropertyInfo(Variant::INT, setting, PROPERTY_HINT_RANGE, "1024,4096,1,or_greater"));
+	return uint32_t(CLAMP<int64_t>(kilobytes, 1, 1 << 21) * 1024);
+}
+
+Error MessageQueue::_push(const Message &p_message, const Variant *const *p_values) {
+	const MutexLock lock(queue_lock);
+	const uint64_t room = p_message.get_room();
+	if (unlikely(buffer_used + room >= buffer_size)) {
+		static const char *const KINDS[] = { "method", "notification", "set" };
+		print_line("Failed " + String(KINDS[p_message.type]) + ": " + p_message.describe());
+		print_statistics();
+		FAIL_NOW_V(ERR_OUT_OF_MEMORY,
+				"Message queue out of memory. Try increasing 'memory/limits/message_queue/max_size_kb' in project settings.");
+	}
+	Message *message = new (buffer + buffer_used) Message(p_message);
+	for (int i = 0; i < message->get_value_count(); ++i) {
+		new (message->get_values() + i) Variant(*p_values[i]);
+	}
+	buffer_used += room;
+	return OK;
+}
+
+Error MessageQueue::push_call(ObjectID p_target_id, const StringName &p_method, const Variant **p_args, int p_argcount, bool p_show_error) {
+	const Message message{ p_target_id, p_method, p_argcount, Message::CALL, p_show_error };
+	const uint64_t room = message.get_room();
+	const uint64_t half = buffer_size / 2;
+	// A call that needs half the buffer by itself would wait for ever.
+	if (room < half && !Thread::is_main_thread()) {
+		uint32_t used = buffer_used;
+		while (used + room >= half) {
+			buffer_used.wait(used);
+			used = buffer_used;
+		}
+	}
+	return _push(message, p_args);
+}
+
+Error MessageQueue::push_call(Object *p_target, const StringName &p_method, const Variant &p1, const Variant &p2, const Variant &p3,
+		const Variant &p4, const Variant &p5) {
+	const Variant *args[] = { &p1, &p2, &p3, &p4, &p5 };
+	return push_call(p_target->get_instance_id(), p_method, args, count_arguments(args, 5));
+}
+
+Error MessageQueue::push_set(ObjectID p_target_id, const StringName &p_property, const Variant &p_value) {
+	const Variant *value = &p_value;
+	return _push(Message{ p_target_id, p_property, 1, Message::SET }, &value);
+}
+
+Error MessageQueue::push_set(Object *p_target, const StringName &p_property, const Variant &p_value) {
+	return push_set(p_target->get_instance_id(), p_property, p_value);
+}
+
+Error MessageQueue::push_notification(ObjectID p_target_id, int p_notification) {
+	FAIL_IF_V(p_notification < 0, ERR_INVALID_PARAMETER);
+	return _push(Message{ p_target_id, StringName(), p_notification, Message::NOTIFICATION }, nullptr);
+}
+
+Error MessageQueue::push_notification(Object *p_target, int p_notification) {
+	return push_notification(p_target->get_instance_id(), p_notification);
+}
+
+void MessageQueue::_call_function(Object *p_target, const StringName &p_method, const Variant *p_args, int p_argcount, bool p_show_error) {
+	ArgumentPointers args(p_argcount);
+	for (int i = 0; i < p_argcount; ++i) {
+		args[i] = &p_args[i];
+	}
+	Variant::CallError error;
+	p_target->call(p_method, args, p_argcount, error);
+	if (p_show_error && error.error != Variant::CallError::CALL_OK) {
+		PRINT_ERROR("Error calling deferred method: " + Variant::get_call_error_text(p_target, p_method, args, p_argcount, error) + ".");
+	}
+}
+
+void MessageQueue::flush() {
+	queue_lock.lock();
+	if (flushing) {
+		queue_lock.unlock();
+		FAIL_IF(flushing);
+	}
+	flushing = true;
+	buffer_peak = MAX(buffer_peak.load(), buffer_used.load());
+
+	while (read_position < buffer_used) {
+		Message *message = reinterpret_cast<Message *>(buffer + read_position);
+		read_position += message->get_room();
+		queue_lock.unlock();
+		if (const ObjectHolder target{ message->target_id }) {
+			switch (message->type) {
+				case Message::CALL:
+					_call_function(target.get(), message->member, message->get_values(), message->number, message->show_error);
+					break;
+				case Message::NOTIFICATION: target->notification(message->number); break;
+				case Message::SET: target->set(message->member, message->get_values()[0]); break;
+			}
+		}
+		message->destroy();
+		queue_lock.lock();
+	}
+	buffer_used = read_position = 0;
+	flushing = false;
+	queue_lock.unlock();
+	buffer_used.notify_all();
+}
+
+void MessageQueue::print_statistics() {
+	const MutexLock lock(queue_lock);
+	HashMap<StringName, int> calls;
+	HashMap<StringName, int> sets;
+	Map<int, int> notifications;
+	int null_count = 0;
+	for (uint32_t position = read_position; position < buffer_used;) {
+		const Message *message = reinterpret_cast<const Message *>(buffer + position);
+		position += message->get_room();
+		if (!ObjectDB::get_instance(message->target_id)) {
+			print_line("Object was deleted while awaiting a callback");
+			++null_count;
+		} else if (message->type == Message::NOTIFICATION) {
+			++notifications[message->number];
+		} else {
+			++(message->type == Message::CALL ? calls : sets)[message->member];
+		}
+	}
+	print_line("TOTAL BYTES: " + itos(buffer_used));
+	print_line("NULL count: " + itos(null_count));
+	for (const auto &[name, count] : sets) {
+		print_line("SET " + name + ": " + itos(count));
+	}
+	for (const auto &[name, count] : calls) {
+		print_line("CALL " + name + ": " + itos(count));
+	}
+	for (const auto &[code, count] : notifications) {
+		print_line("NOTIFY " + itos(code) + ": " + itos(count));
+	}
+}

@@ -1,0 +1,312 @@
+#include "core/object/class_db.h"
+#include "core/object/message_queue.h"
+#include "core/object/object_call_lock.h"
+#include "core/script/script.h"
+#include "core/variant/argument_pointers.h"
+
+Object::Connection::operator Variant() const {
+	Dictionary dict;
+	dict["signal"] = signal;
+	dict["method"] = method;
+	dict["source"] = source;
+	dict["target"] = target;
+	dict["binds"] = binds;
+	dict["flags"] = flags;
+	return dict;
+}
+
+bool Object::Connection::operator<(const Connection &p_connection) const {
+	if (source != p_connection.source) {
+		return source < p_connection.source;
+	}
+	if (!(signal == p_connection.signal)) {
+		return signal < p_connection.signal;
+	}
+	return target == p_connection.target ? method < p_connection.method : target < p_connection.target;
+}
+
+bool Object::_is_signal_known(const StringName &p_signal) const {
+	if (ClassDB::has_signal(get_class_name(), p_signal)) {
+		return true;
+	}
+	const Ref<Script> attached(script);
+	return attached.is_valid() && attached->has_script_signal(p_signal);
+}
+
+Error Object::connect(
+		const StringName &p_signal, Object *p_to_object, const StringName &p_to_method, const Vector<Variant> &p_binds, uint32_t p_flags) {
+	FAIL_NULL_V(p_to_object, ERR_INVALID_PARAMETER);
+	Signal *s = signal_map.getptr(p_signal);
+	if (!s) {
+		const bool signal_is_valid = _is_signal_known(p_signal);
+		FAIL_IF_V(!signal_is_valid, ERR_INVALID_PARAMETER,
+				"In Object of type '" + get_class() + "': Attempt to connect nonexistent signal '" + p_signal + "' to method '" +
+						p_to_object->get_class() + "." + p_to_method + "'.");
+		s = &signal_map[p_signal];
+		s->is_class_signal = ClassDB::has_signal(get_class_name(), p_signal);
+	}
+
+	const Signal::Target key{ p_to_object->instance_id, p_to_method };
+	const int position = s->slot_map.find(key);
+	if (position >= 0) {
+		FAIL_IF_V(!(p_flags & CONNECT_REFERENCE_COUNTED), ERR_INVALID_PARAMETER,
+				"Signal '" + p_signal + "' is already connected to given method '" + p_to_method + "' in that object.");
+		++s->slot_map.getv(position).reference_count;
+		return OK;
+	}
+
+	Signal::Slot slot;
+	slot.reference_count = p_flags & CONNECT_REFERENCE_COUNTED ? 1 : 0;
+	slot.conn = Connection{ this, p_signal, p_to_object, p_to_method, p_flags, p_binds };
+	slot.is_target_counted = p_to_object->is_reference;
+	slot.incoming_entry = p_to_object->connections.push_back(slot.conn);
+	s->slot_map.insert(key, slot);
+	return OK;
+}
+
+void Object::disconnect(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method) {
+	_disconnect(p_signal, p_to_object, p_to_method, false);
+}
+
+void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method, bool p_force) {
+	FAIL_NULL(p_to_object);
+	Signal *s = signal_map.getptr(p_signal);
+	if (!s) {
+		const bool signal_is_valid = _is_signal_known(p_signal);
+		FAIL_IF(signal_is_valid,
+				"Attempt to disconnect a nonexistent connection to signal '" + p_signal + "' in " + to_string() + ", with target '" +
+						p_to_method + "' in " + p_to_object->to_string() + ".");
+		FAIL_IF(!s, "Disconnecting nonexistent signal '" + p_signal + "' in " + to_string() + ".");
+	}
+
+	const Signal::Target key{ p_to_object->instance_id, p_to_method };
+	const int position = s->slot_map.find(key);
+	FAIL_IF(position < 0, "Disconnecting nonexistent signal '" + p_signal + "', slot: " + uitos(key.id) + ":" + p_to_method + ".");
+
+	if (!p_force && s->slot_map.getv(position).reference_count > 1) {
+		--s->slot_map.getv(position).reference_count;
+		return;
+	}
+	p_to_object->connections.erase(std::as_const(s->slot_map).getv(position).incoming_entry);
+	s->slot_map.erase(key);
+	++lost_connections;
+	if (s->slot_map.empty() && s->is_class_signal) {
+		signal_map.erase(p_signal);
+	}
+}
+
+void Object::_disconnect_all() {
+	if (emission) {
+		PRINT_ERROR("Object " + to_string() +
+				" was freed or unreferenced while a signal is being emitted from it. Try connecting to the signal using "
+				"'CONNECT_DEFERRED' flag, or use queue_free() to free the object (if this object is a Node) to avoid this error and "
+				"potential crashes.");
+		for (Emission *running = emission; running; running = running->outer) {
+			running->is_source_gone = true;
+		}
+	}
+	for (const auto &[name, signal] : signal_map) {
+		for (const auto &[target, slot] : signal.slot_map) {
+			slot.conn.target->connections.erase(slot.incoming_entry);
+		}
+	}
+	signal_map.clear();
+	while (!connections.empty()) {
+		const Connection c = connections.front()->get();
+		c.source->_disconnect(c.signal, c.target, c.method, true);
+	}
+}
+
+bool Object::is_connected(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method) const {
+	FAIL_NULL_V(p_to_object, false);
+	if (const Signal *s = signal_map.getptr(p_signal)) {
+		return s->slot_map.has(Signal::Target{ p_to_object->instance_id, p_to_method });
+	}
+	FAIL_IF_V(!_is_signal_known(p_signal), false, "Nonexistent signal: " + p_signal + ".");
+	return false;
+}
+
+Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int p_argcount) {
+	if (signals_blocked) {
+		return ERR_CANT_ACQUIRE_RESOURCE;
+	}
+	const Signal *s = signal_map.getptr(p_name);
+	if (!s) {
+		FAIL_IF_V(!script.is_null() && !_is_signal_known(p_name), ERR_UNAVAILABLE, "Can't emit non-existing signal \"" + p_name + "\".");
+		return ERR_UNAVAILABLE;
+	}
+
+	// Shares the connections as they are now; targets may connect and disconnect meanwhile.
+	const VMap<Signal::Target, Signal::Slot> slots = s->slot_map;
+	Emission running{ false, emission };
+	emission = &running;
+	begin_call();
+	Error result = OK;
+	bool has_oneshot = false;
+	const uint32_t lost_before = lost_connections;
+
+	for (const auto &[key, slot] : slots) {
+		const Connection &c = slot.conn;
+		// A plain target is alive as long as no connection has gone; a reference may lose its last holder on another thread.
+		const bool is_known_alive = !slot.is_target_counted && lost_connections == lost_before;
+		const ObjectHolder holder(is_known_alive ? 0 : key.id);
+		Object *target = is_known_alive ? c.target : holder.get();
+		if (!target) {
+			continue;
+		}
+		has_oneshot |= (c.flags & CONNECT_ONESHOT) != 0;
+
+		const int bind_count = c.binds.size();
+		const int count = p_argcount + bind_count;
+		ArgumentPointers joined(bind_count ? count : 0);
+		const Variant **args = p_args;
+		if (bind_count) {
+			args = joined;
+			std::copy(p_args, p_args + p_argcount, args);
+			for (int i = 0; i < bind_count; ++i) {
+				args[p_argcount + i] = &c.binds[i];
+			}
+		}
+
+		if (c.flags & CONNECT_DEFERRED) {
+			MessageQueue::get_singleton()->push_call(key.id, key.method, args, count, true);
+			continue;
+		}
+		Variant::CallError error;
+		target->call(key.method, args, count, error);
+		if (unlikely(error.error != Variant::CallError::CALL_OK)) {
+			const bool is_target_set_up =
+					error.error != Variant::CallError::CALL_ERROR_INVALID_METHOD || ClassDB::class_exists(target->get_class_name());
+			if (is_target_set_up) {
+				PRINT_ERROR("Error calling method from signal '" + c.signal +
+						"': " + Variant::get_call_error_text(target, key.method, args, count, error) + ".");
+				result = ERR_METHOD_NOT_FOUND;
+			}
+		}
+		if (unlikely(running.is_source_gone)) {
+			return result;
+		}
+	}
+
+	emission = running.outer;
+	end_call();
+	if (has_oneshot) {
+		for (const auto &[key, slot] : slots) {
+			const ObjectHolder target(slot.conn.flags & CONNECT_ONESHOT ? key.id : 0);
+			// A target may have left by itself.
+			const Signal *remaining = target ? signal_map.getptr(slot.conn.signal) : nullptr;
+			if (remaining && remaining->slot_map.has(key)) {
+				_disconnect(slot.conn.signal, target.get(), key.method, false);
+			}
+		}
+	}
+	return result;
+}
+
+Error Object::emit_signal(
+		const StringName &p_name, const Variant &p1, const Variant &p2, const Variant &p3, const Variant &p4, const Variant &p5) {
+	const Variant *args[] = { &p1, &p2, &p3, &p4, &p5 };
+	return emit_signal(p_name, args, count_arguments(args, 5));
+}
+
+Variant Object::_emit_signal(const Variant **p_args, int p_argcount, Variant::CallError &r_error) {
+	FAIL_IF_V(!_take_name(p_args, p_argcount, r_error), Variant(), "The first argument must be the signal's name.");
+	emit_signal(*p_args[0], p_args + 1, p_argcount - 1);
+	return Variant();
+}
+
+void Object::add_user_signal(const MethodInfo &p_signal) {
+	FAIL_IF(p_signal.name.empty(), "Signal name cannot be empty.");
+	FAIL_IF(ClassDB::has_signal(get_class_name(), p_signal.name),
+			"User signal's name conflicts with a built-in signal of '" + get_class_name() + "'.");
+	FAIL_IF(signal_map.has(p_signal.name), "Trying to add already existing signal '" + p_signal.name + "'.");
+	signal_map[p_signal.name].user = p_signal;
+}
+
+void Object::_add_user_signal(const String &p_signal, const Array &p_arguments) {
+	MethodInfo signal(p_signal);
+	for (const Variant &argument : p_arguments) {
+		const Dictionary description = argument;
+		PropertyInfo info;
+		if (const Variant *name = description.getptr("name")) {
+			info.name = *name;
+		}
+		if (const Variant *type = description.getptr("type")) {
+			info.type = Variant::Type(int(*type));
+		}
+		signal.args.push_back(info);
+	}
+	add_user_signal(signal);
+}
+
+bool Object::has_user_signal(const StringName &p_name) const {
+	const Signal *s = signal_map.getptr(p_name);
+	return s && !s->user.name.empty();
+}
+
+bool Object::has_signal(const StringName &p_name) const { return _is_signal_known(p_name) || has_user_signal(p_name); }
+
+void Object::get_signal_list(List<MethodInfo> *p_signals) const {
+	const Ref<Script> attached(script);
+	if (attached.is_valid()) {
+		attached->get_script_signal_list(p_signals);
+	}
+	ClassDB::get_signal_list(get_class_name(), p_signals);
+	for (const auto &[name, signal] : signal_map) {
+		if (!signal.user.name.empty()) {
+			p_signals->push_back(signal.user);
+		}
+	}
+}
+
+Array Object::_get_signal_list() const {
+	List<MethodInfo> signals;
+	get_signal_list(&signals);
+	Array list;
+	for (const MethodInfo &signal : signals) {
+		list.push_back(Dictionary(signal));
+	}
+	return list;
+}
+
+void Object::get_signal_connection_list(const StringName &p_signal, List<Connection> *p_connections) const {
+	if (const Signal *s = signal_map.getptr(p_signal)) {
+		for (const auto &[target, slot] : s->slot_map) {
+			p_connections->push_back(slot.conn);
+		}
+	}
+}
+
+void Object::get_all_signal_connections(List<Connection> *p_connections) const {
+	for (const auto &[name, signal] : signal_map) {
+		get_signal_connection_list(name, p_connections);
+	}
+}
+
+Array Object::_get_signal_connection_list(const String &p_signal) const {
+	List<Connection> outgoing;
+	get_signal_connection_list(p_signal, &outgoing);
+	Array list;
+	for (const Connection &c : outgoing) {
+		list.push_back(c);
+	}
+	return list;
+}
+
+void Object::list_incoming_connections(List<Connection> *p_connections) const {
+	for (const Connection &c : connections) {
+		p_connections->push_back(c);
+	}
+}
+
+Array Object::_get_incoming_connections() const {
+	Array list;
+	for (const Connection &c : connections) {
+		Dictionary dict;
+		dict["source"] = c.source;
+		dict["signal_name"] = c.signal;
+		dict["method_name"] = c.method;
+		list.push_back(dict);
+	}
+	return list;
+}

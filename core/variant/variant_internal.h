@@ -1,0 +1,147 @@
+// How the sources of `Variant`, those that write values out, and the script language, whose speed depends on it, reach the native
+// value inside one. Nobody else includes this.
+#pragma once
+
+#include "core/object/object.h"
+#include "core/object/type_info.h"
+#include "core/script/script_debugger.h"
+
+struct _VariantOp {
+	using ObjectSlot = Variant::ObjectSlot;
+
+	// The native type of the type code, as `p_function.template operator()<T>()`. There is none for nil.
+	template <typename F>
+	static _FORCE_INLINE_ auto dispatch(Variant::Type p_type, F &&p_function) {
+		switch (p_type) {
+			case Variant::BOOL: return p_function.template operator()<bool>();
+			case Variant::INT: return p_function.template operator()<int64_t>();
+			case Variant::REAL: return p_function.template operator()<double>();
+			case Variant::STRING: return p_function.template operator()<String>();
+			case Variant::VECTOR2: return p_function.template operator()<Vector2>();
+			case Variant::RECT2: return p_function.template operator()<Rect2>();
+			case Variant::VECTOR3: return p_function.template operator()<Vector3>();
+			case Variant::TRANSFORM2D: return p_function.template operator()<Transform2D>();
+			case Variant::PLANE: return p_function.template operator()<Plane>();
+			case Variant::QUAT: return p_function.template operator()<Quat>();
+			case Variant::AABB: return p_function.template operator()<AABB>();
+			case Variant::BASIS: return p_function.template operator()<Basis>();
+			case Variant::TRANSFORM: return p_function.template operator()<Transform>();
+			case Variant::COLOR: return p_function.template operator()<Color>();
+			case Variant::NODE_PATH: return p_function.template operator()<NodePath>();
+			case Variant::_RID: return p_function.template operator()<RID>();
+			case Variant::OBJECT: return p_function.template operator()<ObjectSlot>();
+			case Variant::DICTIONARY: return p_function.template operator()<Dictionary>();
+			case Variant::ARRAY: return p_function.template operator()<Array>();
+			case Variant::POOL_BYTE_ARRAY: return p_function.template operator()<PoolByteArray>();
+			case Variant::POOL_INT_ARRAY: return p_function.template operator()<PoolIntArray>();
+			case Variant::POOL_REAL_ARRAY: return p_function.template operator()<PoolRealArray>();
+			case Variant::POOL_STRING_ARRAY: return p_function.template operator()<PoolStringArray>();
+			case Variant::POOL_VECTOR2_ARRAY: return p_function.template operator()<PoolVector2Array>();
+			case Variant::POOL_VECTOR3_ARRAY: return p_function.template operator()<PoolVector3Array>();
+			case Variant::POOL_COLOR_ARRAY: return p_function.template operator()<PoolColorArray>();
+			default: __builtin_unreachable();
+		}
+	}
+
+	// Types that lie in a block of their own.
+	template <typename T>
+	static constexpr bool IS_BLOCK =
+			std::is_same_v<T, Transform2D> || std::is_same_v<T, AABB> || std::is_same_v<T, Basis> || std::is_same_v<T, Transform>;
+
+	template <typename T>
+	static constexpr bool IS_POOL_ARRAY = requires {
+		typename T::Read;
+	};
+
+	// The value must be of the type that holds a T.
+	template <typename T>
+	static _FORCE_INLINE_ const T &get(const Variant &p_value) {
+		if constexpr (IS_BLOCK<T>) {
+			return *p_value._as<T *>();
+		} else {
+			return p_value._as<T>();
+		}
+	}
+	template <typename T>
+	static _FORCE_INLINE_ T &get(Variant &p_value) {
+		return const_cast<T &>(get<T>(static_cast<const Variant &>(p_value)));
+	}
+
+	// Values whose copy is a copy of their bytes. Word by word: the processor waits when it reads in one piece what it has just
+	// written in several.
+	static _FORCE_INLINE_ bool are_inline(const Variant &p_a, const Variant &p_b) {
+		return (Variant::INLINE_TYPES >> p_a._type & Variant::INLINE_TYPES >> p_b._type) & 1;
+	}
+	static _FORCE_INLINE_ void copy_inline(Variant &r_to, const Variant &p_from) {
+		uint64_t first = p_from._data.words[0];
+		// Keeps compilers from joining the words again.
+		asm("" : "+r"(first));
+		const uint64_t second = p_from._data.words[1];
+		r_to._type = p_from._type;
+		r_to._data.words[0] = first;
+		r_to._data.words[1] = second;
+	}
+
+	template <typename T>
+	static _FORCE_INLINE_ void store(Variant &r_value, const T &p_result) {
+		constexpr Variant::Type TYPE = variant_type_of<T>();
+		if constexpr (Variant::_is_inline(TYPE)) {
+			r_value.clear();
+			r_value._type = TYPE;
+			r_value._as<T>() = p_result;
+		} else {
+			r_value = Variant(p_result);
+		}
+	}
+
+	// Cuts the fraction off. What doesn't fit in 64 bits gives the lowest integer.
+	static int64_t truncate(double p_value);
+	template <typename T>
+	static T to_integer(const Variant &p_value);
+	template <typename T>
+	static T to_real(const Variant &p_value);
+	template <typename D>
+	static D to_array(const Variant &p_value);
+
+	// The types that are nothing but 32-bit floats, pool arrays among them, as those floats in storage order.
+	struct Components {
+		const real_t *first;
+		int64_t count;
+
+		Components(const real_t *p_first, int64_t p_count) : first(p_first), count(p_count) {}
+		template <typename T>
+		explicit Components(const PoolVector<T> &p_array) :
+				first(reinterpret_cast<const real_t *>(p_array.read().ptr())), count(p_array.size() * int64_t(sizeof(T) / sizeof(real_t))) {
+		}
+	};
+	static Components get_components(const Variant &p_value) {
+		switch (p_value._type) {
+			case Variant::VECTOR2: return { &p_value._as<real_t>(), 2 };
+			case Variant::VECTOR3: return { &p_value._as<real_t>(), 3 };
+			case Variant::RECT2:
+			case Variant::PLANE:
+			case Variant::QUAT:
+			case Variant::COLOR: return { &p_value._as<real_t>(), 4 };
+			case Variant::TRANSFORM2D:
+			case Variant::AABB: return { p_value._as<real_t *>(), 6 };
+			case Variant::BASIS: return { p_value._as<real_t *>(), 9 };
+			case Variant::TRANSFORM: return { p_value._as<real_t *>(), 12 };
+			case Variant::POOL_REAL_ARRAY: return Components(get<PoolRealArray>(p_value));
+			case Variant::POOL_VECTOR2_ARRAY: return Components(get<PoolVector2Array>(p_value));
+			case Variant::POOL_VECTOR3_ARRAY: return Components(get<PoolVector3Array>(p_value));
+			case Variant::POOL_COLOR_ARRAY: return Components(get<PoolColorArray>(p_value));
+			default: return { nullptr, 0 };
+		}
+	}
+
+	// Which object the value holds, for comparing: stays the same after a plain object has died.
+	static const void *get_object_key(const Variant &p_value) {
+		const ObjectSlot &slot = get<ObjectSlot>(p_value);
+		return slot.watch ? static_cast<const void *>(slot.watch) : slot.reference.get_reference();
+	}
+
+	// Using an object that no longer exists is reported while a script debugger is there to hear it.
+	static bool is_freed_object_reported(const Variant &p_value) {
+		return ScriptDebugger::get_singleton() && p_value._type == Variant::OBJECT && get<ObjectSlot>(p_value).watch;
+	}
+};

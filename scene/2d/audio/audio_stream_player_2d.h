@@ -1,0 +1,133 @@
+// Plays a sound at its place in the 2D world. Every viewport that shows the world and listens to it hears the sound: the louder the
+// nearer to the centre of what it shows, and from the side on which it shows the node. An area around the node may send it to a bus
+// of its own.
+//
+// All methods belong to the main thread. Each physics step tells the mixer what every viewport hears; the mixer ramps from one state
+// to the next, and alone starts and reads the playback. "finished" tells that the sound has ended; after `stop` it doesn't come.
+#pragma once
+
+#include "scene/2d/node_2d.h"
+#include "servers/audio/streams/audio_stream.h"
+
+#include <atomic>
+
+class AudioStreamPlayer2D : public Node2D {
+	OBJECT_CLASS(AudioStreamPlayer2D, Node2D);
+
+	// What one viewport hears.
+	struct ListenerOutput {
+		// The gains left and right.
+		AudioFrame volume;
+		int bus_index = 0;
+		// Only compared by the mixer.
+		const Viewport *viewport = nullptr;
+	};
+	struct OutputTable {
+		static constexpr int MAX_OUTPUTS = 8;
+
+		ListenerOutput outputs[MAX_OUTPUTS];
+		int count = 0;
+	};
+
+	// What the mixer has to do. One word, so that both sides always see the whole of it.
+	struct alignas(8) Request {
+		uint32_t active = false;
+		// Where to start, in seconds; negative for nowhere.
+		float start_position = -1;
+	};
+
+	// One table is written, one waits, one is read; whoever is done with its own swaps it for the one that waits.
+	static constexpr uint32_t IS_FRESH = 4;
+	OutputTable tables[3];
+	uint32_t written_table = 0;
+	std::atomic<uint32_t> waiting_table = 1;
+	uint32_t read_table = 2;
+	// What waits is from before `play`.
+	bool outputs_outdated = true;
+
+	// These change under the server's lock only.
+	Ref<AudioStreamPlayback> stream_playback;
+	Ref<AudioStream> stream;
+	Vector<AudioFrame> mix_frames;
+
+	// The mixer's: the gains where the last block ended.
+	OutputTable ramp_table;
+	std::atomic<bool> forget_ramps = false;
+
+	std::atomic<Request> request;
+	// A `play` that the next physics step hands over; negative for none.
+	float pending_play = -1;
+	std::atomic<float> pitch_scale = 1;
+	float volume_db = 0;
+	std::atomic<bool> stream_paused = false;
+	std::atomic<bool> pause_fade_in = false;
+	std::atomic<bool> pause_fade_out = false;
+	bool autoplay = false;
+	bool loop = false;
+	StringName bus;
+	uint32_t area_mask = 1;
+	float max_distance = 2000;
+	float attenuation = 1;
+
+	template <typename Change>
+	void _change_request(Change p_change);
+	void _physics_step();
+	int _find_bus_index(const World2D *p_world) const;
+	void _write_outputs(const World2D *p_world, OutputTable &r_table) const;
+
+	static void _mix_player(void *p_player);
+	void _mix();
+	void _add_output(const ListenerOutput &p_output, const AudioFrame &p_start, const AudioFrame &p_target, int p_count) const;
+
+	void _set_playing(bool p_enable);
+	bool _is_active() const { return request.load().active; }
+	void _bus_layout_changed() {}
+
+protected:
+	static void _bind_methods();
+	void _notification(int p_what);
+	void validate_property_info(PropertyInfo &r_property) const override;
+
+public:
+	AudioStreamPlayer2D();
+
+	// What sounds is cut off; nothing starts.
+	void set_stream(const Ref<AudioStream> &p_stream);
+	Ref<AudioStream> get_stream() const { return stream; }
+	void set_volume_db(float p_volume_db) { volume_db = p_volume_db; }
+	float get_volume_db() const { return volume_db; }
+	void set_pitch_scale(float p_pitch_scale);
+	float get_pitch_scale() const { return pitch_scale; }
+
+	// Positions are in seconds.
+	void play(float p_from_position = 0);
+	void seek(float p_to_position);
+	void stop();
+	bool is_playing() const { return stream_playback.is_valid() && (_is_active() || pending_play >= 0); }
+	float get_playback_position() const;
+
+	// An unknown bus is the first one.
+	void set_bus(const StringName &p_bus) { bus = p_bus; }
+	StringName get_bus() const;
+	// Plays whenever the node enters the tree.
+	void set_autoplay(bool p_enable) { autoplay = p_enable; }
+	bool is_autoplay_enabled() const { return autoplay; }
+	// Plays again after each "finished".
+	void set_loop(bool p_enable) { loop = p_enable; }
+	bool get_loop() const { return loop; }
+
+	// In pixels; farther away nothing is heard.
+	void set_max_distance(float p_pixels);
+	float get_max_distance() const { return max_distance; }
+	// The exponent of the way down to silence: 1 is a straight line.
+	void set_attenuation(float p_curve) { attenuation = p_curve; }
+	float get_attenuation() const { return attenuation; }
+	// The physics layers of the areas that may choose the bus.
+	void set_area_mask(uint32_t p_mask) { area_mask = p_mask; }
+	uint32_t get_area_mask() const { return area_mask; }
+
+	// The pause of the tree sets and clears this, too.
+	void set_stream_paused(bool p_pause);
+	bool get_stream_paused() const { return stream_paused; }
+	Ref<AudioStreamPlayback> get_stream_playback() const { return stream_playback; }
+};

@@ -1,0 +1,497 @@
+#include "scene/tree/node.h"
+
+#include "core/engine/os.h"
+#include "core/script/script_debugger.h"
+#include "core/text/print_string.h"
+#include "scene/tree/scene_string_names.h"
+#include "scene/tree/scene_tree.h"
+#include "scene/tree/viewport.h"
+
+std::atomic<int> Node::orphan_node_count = 0;
+
+namespace {
+
+// Keeps a node's children in place while they are walked over.
+class BlockChildren {
+	int &_blocked;
+
+public:
+	explicit BlockChildren(int &r_blocked) : _blocked(r_blocked) { ++_blocked; }
+	~BlockChildren() { --_blocked; }
+};
+
+const SceneStringNames &names() { return *SceneStringNames::get_singleton(); }
+
+}
+
+Node::Node() { ++orphan_node_count; }
+
+Node::~Node() {
+	FAIL_IF(data.parent);
+	--orphan_node_count;
+}
+
+void Node::_notification(int p_what) {
+	switch (p_what) {
+		case NOTIFICATION_POSTINITIALIZE: data.constructing = false; break;
+		case NOTIFICATION_PREDELETE: _leave_everybody(); break;
+		case NOTIFICATION_ENTER_TREE: _enter_tree(); break;
+		case NOTIFICATION_EXIT_TREE: _exit_tree(); break;
+		case NOTIFICATION_READY: _ready(); break;
+		case NOTIFICATION_PATH_CHANGED: data.cached_path = NodePath(); break;
+		case NOTIFICATION_PROCESS:
+		case NOTIFICATION_PHYSICS_PROCESS: {
+			ScriptInstance *instance = get_script_instance();
+			const bool is_idle = p_what == NOTIFICATION_PROCESS;
+			if (instance && (!is_idle || instance->has_method(names()._process))) {
+				const Variant time = is_idle ? get_process_delta_time() : get_physics_process_delta_time();
+				const Variant *args[] = { &time };
+				instance->call_multilevel(is_idle ? names()._process : names()._physics_process, args, 1);
+			}
+		} break;
+	}
+}
+
+void Node::_enter_tree() {
+	FAIL_IF(!get_viewport());
+	FAIL_IF(!get_tree());
+	data.pause_source = data.pause_mode != PAUSE_MODE_INHERIT ? this : data.parent ? data.parent->data.pause_source : nullptr;
+	_set_input_groups(true);
+	++data.tree->node_count;
+	--orphan_node_count;
+	if (ScriptDebugger::get_singleton() && !data.filename.empty()) {
+		data.tree->_add_live_instance(this);
+	}
+}
+
+void Node::_exit_tree() {
+	FAIL_IF(!get_viewport());
+	FAIL_IF(!get_tree());
+	if (ScriptDebugger::get_singleton() && !data.filename.empty()) {
+		data.tree->_remove_live_instance(this);
+	}
+	--data.tree->node_count;
+	++orphan_node_count;
+	_set_input_groups(false);
+	data.pause_source = nullptr;
+	data.cached_path = NodePath();
+}
+
+void Node::_ready() {
+	// A script that the calls below put in place of this one starts with its own callbacks.
+	ScriptInstance *instance = get_script_instance();
+	if (!instance) {
+		return;
+	}
+	if (instance->has_method(names()._input)) {
+		set_process_input(true);
+	}
+	if (instance->has_method(names()._unhandled_input)) {
+		set_process_unhandled_input(true);
+	}
+	if (instance->has_method(names()._unhandled_key_input)) {
+		set_process_unhandled_key_input(true);
+	}
+	if (instance->has_method(names()._process)) {
+		set_process(true);
+	}
+	if (instance->has_method(names()._physics_process)) {
+		set_physics_process(true);
+	}
+	instance->call_multilevel_reversed(names()._ready, nullptr, 0);
+}
+
+void Node::_set_tree(SceneTree *p_tree) {
+	SceneTree *left = nullptr;
+	if (data.tree) {
+		left = data.tree;
+		_propagate_exit_tree();
+	}
+	data.tree = p_tree;
+	if (p_tree) {
+		const ObjectID id = get_instance_id();
+		_propagate_enter_tree();
+		if (ObjectDB::get_instance(id) && data.inside_tree && (!data.parent || data.parent->data.ready_propagated)) {
+			_propagate_ready();
+		}
+	}
+	if (left) {
+		left->notify_tree_changed();
+	}
+	if (p_tree) {
+		p_tree->notify_tree_changed();
+	}
+}
+
+void Node::_propagate_enter_tree() {
+	if (data.parent) {
+		data.tree = data.parent->data.tree;
+		data.depth = data.parent->data.depth + 1;
+	} else {
+		data.depth = 1;
+	}
+	data.viewport = cast_to<Viewport>(this);
+	if (!data.viewport && data.parent) {
+		data.viewport = data.parent->data.viewport;
+	}
+	data.inside_tree = true;
+	for (auto &group : data.grouped) {
+		group.value.group = data.tree->add_to_group(group.key, this);
+	}
+
+	// Each of these calls may take the node out of the tree again, or delete it.
+	const ObjectID id = get_instance_id();
+	SceneTree *tree = data.tree;
+	const auto is_here = [&] { return ObjectDB::get_instance(id) && data.inside_tree && data.tree == tree; };
+	notification(NOTIFICATION_ENTER_TREE);
+	if (is_here() && get_script_instance()) {
+		get_script_instance()->call_multilevel_reversed(names()._enter_tree, nullptr, 0);
+	}
+	if (is_here()) {
+		emit_signal(names().tree_entered);
+	}
+	if (is_here()) {
+		tree->notify_node_added(this);
+	}
+	if (!is_here()) {
+		return;
+	}
+	const BlockChildren block(data.blocked);
+	for (int i = 0; i < data.children.size(); ++i) {
+		if (!data.children[i]->data.inside_tree) {
+			data.children[i]->_propagate_enter_tree();
+		}
+	}
+}
+
+void Node::_propagate_ready() {
+	data.ready_propagated = true;
+	{
+		const BlockChildren block(data.blocked);
+		for (int i = 0; i < data.children.size(); ++i) {
+			data.children[i]->_propagate_ready();
+		}
+	}
+	const ObjectID id = get_instance_id();
+	notification(NOTIFICATION_POST_ENTER_TREE);
+	if (!ObjectDB::get_instance(id) || !data.inside_tree || !data.ready_pending) {
+		return;
+	}
+	data.ready_pending = false;
+	notification(NOTIFICATION_READY);
+	if (ObjectDB::get_instance(id)) {
+		emit_signal(names().ready);
+	}
+}
+
+void Node::_propagate_exit_tree() {
+	{
+		const BlockChildren block(data.blocked);
+		for (int i = data.children.size() - 1; i >= 0; --i) {
+			data.children[i]->_propagate_exit_tree();
+		}
+	}
+	if (!data.inside_tree) {
+		return;
+	}
+	if (get_script_instance()) {
+		get_script_instance()->call_multilevel(names()._exit_tree, nullptr, 0);
+	}
+	emit_signal(names().tree_exiting);
+	// These calls may have taken a node above out of the tree, and this one with it.
+	if (!data.inside_tree) {
+		return;
+	}
+	notification(NOTIFICATION_EXIT_TREE, true);
+	if (data.tree) {
+		data.tree->notify_node_removed(this);
+	}
+	for (auto &group : data.grouped) {
+		if (data.tree) {
+			data.tree->remove_from_group(group.key, this);
+		}
+		group.value.group = nullptr;
+	}
+	if (transform_change.in_list()) {
+		transform_change.remove_from_list();
+	}
+	data.viewport = nullptr;
+	if (data.tree) {
+		data.tree->notify_tree_changed();
+	}
+	data.inside_tree = false;
+	data.ready_propagated = false;
+	data.tree = nullptr;
+	data.depth = -1;
+}
+
+void Node::_queue_transform_change() {
+	if (!transform_change.in_list()) {
+		data.tree->transform_changes.add(&transform_change);
+	}
+}
+
+void Node::_send_transform_change() {
+	if (transform_change.in_list()) {
+		transform_change.remove_from_list();
+		notification(NOTIFICATION_TRANSFORM_CHANGED);
+	}
+}
+
+void Node::_propagate_after_exit_tree() {
+	{
+		const BlockChildren block(data.blocked);
+		for (int i = 0; i < data.children.size(); ++i) {
+			data.children[i]->_propagate_after_exit_tree();
+		}
+	}
+	emit_signal(names().tree_exited);
+}
+
+SceneTree *Node::get_tree() const {
+	FAIL_IF_V(!data.tree, nullptr);
+	return data.tree;
+}
+
+void Node::queue_free() {
+	SceneTree *tree = data.inside_tree ? data.tree : SceneTree::get_singleton();
+	FAIL_NULL(tree, "Can't queue a node for deletion without a scene tree. Use free() instead.");
+	tree->queue_delete(this);
+}
+
+void Node::propagate_notification(int p_notification) {
+	const BlockChildren block(data.blocked);
+	notification(p_notification);
+	for (int i = 0; i < data.children.size(); ++i) {
+		data.children[i]->propagate_notification(p_notification);
+	}
+}
+
+void Node::propagate_call(const StringName &p_method, const Array &p_args, bool p_parent_first) {
+	const BlockChildren block(data.blocked);
+	if (p_parent_first && has_method(p_method)) {
+		callv(p_method, p_args);
+	}
+	for (int i = 0; i < data.children.size(); ++i) {
+		data.children[i]->propagate_call(p_method, p_args, p_parent_first);
+	}
+	if (!p_parent_first && has_method(p_method)) {
+		callv(p_method, p_args);
+	}
+}
+
+void Node::print_tree() const { _print_tree(this); }
+
+void Node::_print_tree(const Node *p_from) const {
+	print_line(p_from->get_path_to(this));
+	for (const Node *child : data.children) {
+		child->_print_tree(p_from);
+	}
+}
+
+void Node::print_tree_pretty() const { _print_tree_pretty("", true); }
+
+void Node::_print_tree_pretty(const String &p_prefix, bool p_last) const {
+	print_line(p_prefix + String(p_last ? u" ┖╴" : u" ┠╴") + String(data.name));
+	const String prefix = p_prefix + String(p_last ? u"   " : u" ┃ ");
+	for (int i = 0; i < data.children.size(); ++i) {
+		data.children[i]->_print_tree_pretty(prefix, i == data.children.size() - 1);
+	}
+}
+
+void Node::print_stray_nodes() const {
+	// Only the ids are taken under the database's lock.
+	static thread_local Vector<ObjectID> *ids = nullptr;
+	Vector<ObjectID> found;
+	ids = &found;
+	ObjectDB::debug_objects([](Object *p_object) {
+		const Node *node = cast_to<Node>(p_object);
+		if (node && !node->data.inside_tree) {
+			ids->push_back(node->get_instance_id());
+		}
+	});
+	for (const ObjectID id : found) {
+		const Node *node = cast_to<Node>(ObjectDB::get_instance(id));
+		if (!node) {
+			continue;
+		}
+		const Node *top = node;
+		while (top->data.parent) {
+			top = top->data.parent;
+		}
+		const String path = top == node ? String(node->data.name) : String(top->data.name) + "/" + String(top->get_path_to(node));
+		print_line(itos(int64_t(id)) + " - Stray Node: " + path + " (Type: " + node->get_class() + ")");
+	}
+}
+
+void Node::_set_process_group(bool &r_flag, bool p_enable, const StringName &p_group) {
+	if (r_flag == p_enable) {
+		return;
+	}
+	r_flag = p_enable;
+	if (p_enable) {
+		add_to_group(p_group);
+	} else {
+		remove_from_group(p_group);
+	}
+}
+
+void Node::set_process(bool p_enable) { _set_process_group(data.idle_process, p_enable, names().idle_process); }
+
+void Node::set_physics_process(bool p_enable) { _set_process_group(data.physics_process, p_enable, names().physics_process); }
+
+void Node::set_process_internal(bool p_enable) { _set_process_group(data.idle_process_internal, p_enable, names().idle_process_internal); }
+
+void Node::set_physics_process_internal(bool p_enable) {
+	_set_process_group(data.physics_process_internal, p_enable, names().physics_process_internal);
+}
+
+// Each viewport has input groups of its own, named with its id.
+void Node::_set_input_group(bool &r_flag, bool p_enable, const char *p_group) {
+	if (r_flag == p_enable) {
+		return;
+	}
+	r_flag = p_enable;
+	if (data.inside_tree) {
+		const StringName group = p_group + uitos(data.viewport->get_instance_id());
+		if (p_enable) {
+			add_to_group(group);
+		} else {
+			remove_from_group(group);
+		}
+	}
+}
+
+void Node::_set_input_groups(bool p_member) {
+	const struct {
+		bool is_wanted;
+		const char *group;
+	} groups[] = {
+		{ data.input, "_vp_input" },
+		{ data.unhandled_input, "_vp_unhandled_input" },
+		{ data.unhandled_key_input, "_vp_unhandled_key_input" },
+	};
+	for (const auto &group : groups) {
+		if (!group.is_wanted) {
+			continue;
+		}
+		const StringName name = group.group + uitos(data.viewport->get_instance_id());
+		if (p_member) {
+			add_to_group(name);
+		} else if (is_in_group(name)) {
+			remove_from_group(name);
+		}
+	}
+}
+
+void Node::set_process_input(bool p_enable) { _set_input_group(data.input, p_enable, "_vp_input"); }
+
+void Node::set_process_unhandled_input(bool p_enable) { _set_input_group(data.unhandled_input, p_enable, "_vp_unhandled_input"); }
+
+void Node::set_process_unhandled_key_input(bool p_enable) {
+	_set_input_group(data.unhandled_key_input, p_enable, "_vp_unhandled_key_input");
+}
+
+bool Node::is_processing_notification(int p_what) const {
+	switch (p_what) {
+		case NOTIFICATION_PHYSICS_PROCESS: return data.physics_process;
+		case NOTIFICATION_PROCESS: return data.idle_process;
+		case NOTIFICATION_INTERNAL_PROCESS: return data.idle_process_internal;
+		case NOTIFICATION_INTERNAL_PHYSICS_PROCESS: return data.physics_process_internal;
+	}
+	return true;
+}
+
+void Node::set_process_priority(int p_priority) {
+	data.process_priority = p_priority;
+	if (!data.tree) {
+		return;
+	}
+	if (data.idle_process) {
+		data.tree->mark_group_dirty(names().idle_process);
+	}
+	if (data.idle_process_internal) {
+		data.tree->mark_group_dirty(names().idle_process_internal);
+	}
+	if (data.physics_process) {
+		data.tree->mark_group_dirty(names().physics_process);
+	}
+	if (data.physics_process_internal) {
+		data.tree->mark_group_dirty(names().physics_process_internal);
+	}
+}
+
+float Node::get_process_delta_time() const { return data.tree ? data.tree->get_idle_process_time() : 0; }
+
+float Node::get_physics_process_delta_time() const { return data.tree ? data.tree->get_physics_process_time() : 0; }
+
+void Node::set_pause_mode(PauseMode p_mode) {
+	if (data.pause_mode == p_mode) {
+		return;
+	}
+	const bool did_inherit = data.pause_mode == PAUSE_MODE_INHERIT;
+	data.pause_mode = p_mode;
+	if (!data.inside_tree || did_inherit == (p_mode == PAUSE_MODE_INHERIT)) {
+		return;
+	}
+	Node *source = p_mode != PAUSE_MODE_INHERIT ? this : data.parent ? data.parent->data.pause_source : nullptr;
+	data.pause_source = source;
+	for (Node *child : data.children) {
+		child->_propagate_pause_source(source);
+	}
+}
+
+void Node::_propagate_pause_source(Node *p_source) {
+	if (data.pause_mode != PAUSE_MODE_INHERIT) {
+		return;
+	}
+	data.pause_source = p_source;
+	for (Node *child : data.children) {
+		child->_propagate_pause_source(p_source);
+	}
+}
+
+bool Node::can_process() const {
+	FAIL_IF_V(!is_inside_tree(), false);
+	if (!data.tree->is_paused()) {
+		return true;
+	}
+	const Node *source = data.pause_mode == PAUSE_MODE_INHERIT ? data.pause_source : this;
+	return source && source->data.pause_mode != PAUSE_MODE_STOP;
+}
+
+void Node::hvk_set_function_property_enable(bool p_enable) {
+	// Handlers of what changes may add and remove children.
+	const bool is_player = is_class("AudioStreamPlayer") || is_class("AudioStreamPlayer2D") || is_class("AudioStreamPlayer3D");
+	if (!p_enable) {
+		for (int i = 0; i < data.children.size(); ++i) {
+			data.children[i]->hvk_set_function_property_enable(false);
+		}
+		if (is_player) {
+			data.old_playing = get("playing");
+			// A player that is switched off already ignores this.
+			call("_set_playing", false);
+		}
+	}
+	data.function_property = p_enable;
+	if (is_class("Spatial") || is_class("CanvasItem")) {
+		if (!p_enable) {
+			data.old_visible = get("visible");
+		}
+		call("set_visible", p_enable && data.old_visible);
+	}
+	if (is_class("CollisionShape")) {
+		if (!p_enable) {
+			data.old_collision = get("disabled");
+		}
+		call("set_disabled", !p_enable || data.old_collision);
+	}
+	if (p_enable) {
+		if (is_player) {
+			call("_set_playing", data.old_playing);
+		}
+		for (int i = 0; i < data.children.size(); ++i) {
+			data.children[i]->hvk_set_function_property_enable(true);
+		}
+	}
+}

@@ -1,0 +1,715 @@
+// Children, names, owners, groups and copies of nodes.
+#include "core/engine/project_settings.h"
+#include "core/resources/resource_loader.h"
+#include "scene/tree/instance_placeholder.h"
+#include "scene/tree/node.h"
+#include "scene/tree/scene_tree.h"
+
+#include <atomic>
+
+// Numbers the names that clash in the fast way.
+static std::atomic<uint32_t> node_hrcr_count = 1;
+
+// Fewer children are faster to look through than to keep in a map.
+static constexpr int MANY_CHILDREN = 32;
+
+static constexpr const char *BUSY = "The node or its parent is busy setting up children. Consider using call_deferred() instead.";
+
+namespace {
+
+// A parent that is losing a child. Handlers that run meanwhile must neither start the same again nor free the two.
+class Parting {
+	static thread_local const Parting *innermost;
+
+	const Parting *const _outer = innermost;
+	const Node *const _parent;
+	const Node *const _child;
+
+public:
+	Parting(const Node *p_parent, const Node *p_child) : _parent(p_parent), _child(p_child) { innermost = this; }
+	~Parting() { innermost = _outer; }
+
+	static bool is_leaving(const Node *p_child) {
+		const Parting *parting = innermost;
+		while (parting && parting->_child != p_child) {
+			parting = parting->_outer;
+		}
+		return parting;
+	}
+	static bool concerns(const Node *p_node) {
+		const Parting *parting = innermost;
+		while (parting && parting->_child != p_node && parting->_parent != p_node) {
+			parting = parting->_outer;
+		}
+		return parting;
+	}
+};
+
+thread_local const Parting *Parting::innermost = nullptr;
+
+}
+
+void Node::add_child(Node *p_child, bool p_legible_unique_name) {
+	FAIL_NULL(p_child);
+	FAIL_IF(p_child == this, "Can't add child '" + p_child->get_name() + "' to itself.");
+	FAIL_IF(p_child->data.parent,
+			"Can't add child '" + p_child->get_name() + "' to '" + get_name() + "', already has a parent '" +
+					p_child->data.parent->get_name() + "'.");
+	FAIL_IF(p_child->is_a_parent_of(this), "Can't add '" + p_child->get_name() + "' to '" + get_name() + "', which is below it.");
+	FAIL_IF(data.blocked > 0,
+			"Parent node is busy setting up children, add_node() failed. Consider using call_deferred(\"add_child\", child) instead.");
+	_validate_child_name(p_child, p_legible_unique_name);
+	_attach_child(p_child, p_child->data.name);
+}
+
+void Node::_attach_child(Node *p_child, const StringName &p_name) {
+	const ObjectID child_id = p_child->get_instance_id();
+	p_child->data.name = p_name;
+	p_child->data.position_in_parent = data.children.size();
+	data.children.push_back(p_child);
+	p_child->data.parent = this;
+	if (data.children_by_name) {
+		_list_child_name(p_child);
+	} else if (data.children.size() == MANY_CHILDREN) {
+		data.children_by_name = std::make_unique<HashMap<StringName, Namesakes>>();
+		for (Node *child : data.children) {
+			_list_child_name(child);
+		}
+	}
+	if (data.tree) {
+		p_child->_set_tree(data.tree);
+	}
+	// Its callbacks may have taken it away again.
+	if (!ObjectDB::get_instance(child_id) || p_child->data.parent != this) {
+		return;
+	}
+	p_child->data.created_by_parent = data.constructing;
+	on_child_added(p_child);
+	p_child->notification(NOTIFICATION_PARENTED);
+}
+
+void Node::add_child_below_node(Node *p_node, Node *p_child, bool p_legible_unique_name) {
+	FAIL_NULL(p_node);
+	FAIL_NULL(p_child);
+	add_child(p_child, p_legible_unique_name);
+	if (p_node->data.parent == this) {
+		move_child(p_child, p_node->data.position_in_parent + 1);
+	} else {
+		PRINT_WARNING("Cannot move under node " + p_node->get_name() + " as " + p_child->get_name() + " does not share a parent.");
+	}
+}
+
+void Node::remove_child(Node *p_child) {
+	FAIL_NULL(p_child);
+	FAIL_IF(data.blocked > 0,
+			"Parent node is busy setting up children, remove_node() failed. Consider using call_deferred(\"remove_child\", child) "
+			"instead.");
+	int idx = p_child->data.position_in_parent;
+	if (idx < 0 || idx >= data.children.size() || data.children[idx] != p_child) {
+		idx = data.children.find(p_child);
+	}
+	FAIL_IF(idx == -1, "Cannot remove child node " + p_child->get_name() + " as it is not a child of this node.");
+
+	FAIL_IF(Parting::is_leaving(p_child), "Child node " + p_child->get_name() + " is being removed already.");
+
+	{
+		const Parting parting(this, p_child);
+		p_child->_record_paths();
+		p_child->_set_tree(nullptr);
+		on_child_removed(p_child);
+		p_child->notification(NOTIFICATION_UNPARENTED);
+
+		// The callbacks may have changed the order.
+		idx = data.children.find(p_child, MIN(idx, MAX(data.children.size() - 1, 0)));
+		if (idx == -1) {
+			idx = data.children.find(p_child);
+		}
+		data.children.remove(idx);
+		_unlist_child_name(p_child);
+		if (data.children.empty()) {
+			data.children_by_name.reset();
+		}
+		p_child->data.parent = nullptr;
+		p_child->data.position_in_parent = -1;
+		for (int i = idx; i < data.children.size(); ++i) {
+			data.children[i]->data.position_in_parent = i;
+			data.children[i]->notification(NOTIFICATION_MOVED_IN_PARENT);
+		}
+		p_child->_propagate_owner_check();
+	}
+	if (data.inside_tree) {
+		p_child->_propagate_after_exit_tree();
+	}
+}
+
+// A dying node leaves its owner, parent and children. While one of its neighbours is being walked over or leaves it can't, and stays
+// alive.
+void Node::_leave_everybody() {
+	if (data.blocked > 0 || (data.parent && data.parent->data.blocked > 0) || Parting::concerns(this)) {
+		cancel_delete();
+		FAIL_NOW("Can't free node '" + data.name + "' while it or its parent is busy with its children. Use queue_free() instead.");
+	}
+	set_owner(nullptr);
+	while (!data.owned_nodes.empty()) {
+		Node *owned = data.owned_nodes.front()->get();
+		data.owned_nodes.erase(data.owned_nodes.front());
+		owned->data.owner = nullptr;
+		owned->data.owner_entry = nullptr;
+	}
+	if (data.parent) {
+		data.parent->remove_child(this);
+	}
+	while (data.children.size()) {
+		Node *child = data.children[data.children.size() - 1];
+		const ObjectID child_id = child->get_instance_id();
+		remove_child(child);
+		// Unless somebody has freed it, or taken it in.
+		if (ObjectDB::get_instance(child_id) && !child->data.parent) {
+			memdelete(child);
+		}
+	}
+}
+
+void Node::move_child(Node *p_child, int p_pos) {
+	FAIL_NULL(p_child);
+	FAIL_INDEX(p_pos, data.children.size() + 1, "Invalid new child position: " + itos(p_pos) + ".");
+	FAIL_IF(p_child->data.parent != this, "Child is not a child of this node.");
+	FAIL_IF(data.blocked > 0,
+			"Parent node is busy setting up children, move_child() failed. Consider using call_deferred(\"move_child\") instead (or "
+			"\"popup\" "
+			"if this is from a popup).");
+	const int old_pos = p_child->data.position_in_parent;
+	const int new_pos = MIN(p_pos, data.children.size() - 1);
+	if (old_pos == new_pos) {
+		return;
+	}
+	const int from = MIN(old_pos, new_pos);
+	int to = MAX(old_pos, new_pos);
+	data.children.remove(old_pos);
+	data.children.insert(new_pos, p_child);
+	if (data.tree) {
+		const ObjectID child_id = p_child->get_instance_id();
+		data.tree->notify_tree_changed();
+		// Its handlers may have taken children away.
+		to = MIN(to, data.children.size() - 1);
+		if (!ObjectDB::get_instance(child_id) || p_child->data.parent != this) {
+			for (int i = from; i <= to; ++i) {
+				data.children[i]->data.position_in_parent = i;
+			}
+			return;
+		}
+	}
+
+	++data.blocked;
+	for (int i = from; i <= to; ++i) {
+		data.children[i]->data.position_in_parent = i;
+	}
+	on_child_moved(p_child);
+	for (int i = from; i <= to; ++i) {
+		data.children[i]->notification(NOTIFICATION_MOVED_IN_PARENT);
+	}
+	for (auto &group : p_child->data.grouped) {
+		if (group.value.group) {
+			group.value.group->order_dirty = true;
+		}
+	}
+	--data.blocked;
+}
+
+void Node::raise() {
+	if (data.parent) {
+		data.parent->move_child(this, data.parent->data.children.size() - 1);
+	}
+}
+
+void Node::remove_and_skip() {
+	FAIL_IF(!data.parent);
+	FAIL_IF(data.blocked > 0 || data.parent->data.blocked > 0, BUSY);
+	Node *new_owner = data.owner;
+	List<Node *> skipped;
+	for (int i = 0; i < data.children.size();) {
+		Node *child = data.children[i];
+		if (!child->data.owner || Parting::is_leaving(child)) {
+			++i;
+			continue;
+		}
+		remove_child(child);
+		child->_propagate_owner_swap(this, nullptr);
+		skipped.push_back(child);
+		i = 0;
+	}
+	for (Node *child : skipped) {
+		data.parent->add_child(child);
+		child->_propagate_owner_swap(nullptr, new_owner);
+	}
+	data.parent->remove_child(this);
+}
+
+void Node::replace_by(Node *p_node, bool p_keep_data) {
+	FAIL_NULL(p_node);
+	FAIL_IF(p_node->data.parent);
+	FAIL_IF(p_node == this || p_node->is_a_parent_of(this), "A node can't be replaced by itself or by what it is below of.");
+	FAIL_IF(data.blocked > 0 || (data.parent && data.parent->data.blocked > 0), BUSY);
+
+	const List<Node *> owned = data.owned_nodes;
+	Node *owner = data.owner == this ? p_node : data.owner;
+	List<Pair<StringName, Variant>> kept;
+	if (p_keep_data) {
+		List<PropertyInfo> properties;
+		get_property_list(&properties);
+		for (const PropertyInfo &property : properties) {
+			if (property.usage & PROPERTY_USAGE_STORAGE) {
+				kept.push_back({ property.name, get(property.name) });
+			}
+		}
+		for (const auto &group : data.grouped) {
+			p_node->add_to_group(group.key, group.value.persistent);
+		}
+	}
+	_replace_connections_target(p_node);
+
+	List<Node *> owned_by_owner;
+	if (data.owner) {
+		for (Node *child : data.children) {
+			child->_collect_owned_by(data.owner, &owned_by_owner);
+		}
+	}
+	if (Node *parent = data.parent) {
+		const int position = data.position_in_parent;
+		parent->remove_child(this);
+		parent->add_child(p_node);
+		parent->move_child(p_node, position);
+	}
+	while (data.children.size()) {
+		Node *child = data.children[0];
+		const int count = data.children.size();
+		remove_child(child);
+		if (data.children.size() == count) {
+			break;
+		}
+		if (!child->data.created_by_parent) {
+			p_node->add_child(child);
+		}
+	}
+	p_node->set_owner(owner);
+	for (Node *node : owned) {
+		node->set_owner(p_node);
+	}
+	for (Node *node : owned_by_owner) {
+		node->set_owner(owner);
+	}
+	p_node->data.filename = data.filename;
+	for (const auto &property : kept) {
+		p_node->set(property.first, property.second);
+	}
+}
+
+void Node::_replace_connections_target(Node *p_new_target) {
+	List<Connection> incoming;
+	list_incoming_connections(&incoming);
+	for (const Connection &c : incoming) {
+		if (!(c.flags & CONNECT_PERSIST)) {
+			continue;
+		}
+		c.source->disconnect(c.signal, this, c.method);
+		const Ref<Script> script = p_new_target->get_script();
+		const bool valid = p_new_target->has_method(c.method) || script.is_null() || script->has_method(c.method);
+		CONTINUE_IF(!valid,
+				"Attempt to connect signal '" + c.source->get_class() + "." + c.signal + "' to nonexistent method '" +
+						c.target->get_class() + "." + c.method + "'.");
+		c.source->connect(c.signal, p_new_target, c.method, c.binds, c.flags);
+	}
+}
+
+Node *Node::get_child(int p_index) const {
+	FAIL_INDEX_V(p_index, data.children.size(), nullptr);
+	return data.children[p_index];
+}
+
+Array Node::_get_children() const {
+	Array children;
+	for (Node *child : data.children) {
+		children.push_back(child);
+	}
+	return children;
+}
+
+void Node::set_name(const String &p_name) {
+	const String name = p_name.validate_node_name();
+	FAIL_IF(name == "");
+	_record_paths();
+	_set_name_raw(name);
+	if (data.parent) {
+		data.parent->_validate_child_name(this, false);
+	}
+	propagate_notification(NOTIFICATION_PATH_CHANGED);
+	if (SceneTree *tree = data.tree; data.inside_tree) {
+		const ObjectID id = get_instance_id();
+		emit_signal("renamed");
+		if (ObjectDB::get_instance(id)) {
+			tree->notify_node_renamed(this);
+		}
+		tree->notify_tree_changed();
+	}
+}
+
+void Node::_record_paths() {
+	if (data.inside_tree) {
+		data.recorded_path = get_path();
+		for (Node *child : data.children) {
+			child->_record_paths();
+		}
+	}
+}
+
+void Node::_list_child_name(Node *p_child) {
+	Namesakes &namesakes = (*data.children_by_name)[p_child->data.name];
+	namesakes.only = ++namesakes.count == 1 ? p_child : nullptr;
+}
+
+void Node::_unlist_child_name(const Node *p_child) {
+	if (!data.children_by_name) {
+		return;
+	}
+	auto *entry = data.children_by_name->find(p_child->data.name);
+	if (--entry->value().count == 0) {
+		data.children_by_name->erase(entry);
+	} else {
+		entry->value().only = nullptr;
+	}
+}
+
+void Node::_set_name_raw(const StringName &p_name) {
+	if (!data.parent || !data.parent->data.children_by_name) {
+		data.name = p_name;
+		return;
+	}
+	data.parent->_unlist_child_name(this);
+	data.name = p_name;
+	data.parent->_list_child_name(this);
+}
+
+bool Node::_is_name_taken(const StringName &p_name, const Node *p_except) const {
+	if (data.children_by_name) {
+		const Namesakes *namesakes = data.children_by_name->getptr(p_name);
+		const bool is_counted = p_except->data.parent == this && p_except->data.name == p_name;
+		return namesakes && namesakes->count > int(is_counted);
+	}
+	for (const Node *child : data.children) {
+		if (child != p_except && child->data.name == p_name) {
+			return true;
+		}
+	}
+	return false;
+}
+
+void Node::_validate_child_name(Node *p_child, bool p_readable) {
+	if (p_readable) {
+		StringName name = p_child->data.name;
+		_make_readable_child_name(p_child, name);
+		p_child->_set_name_raw(name);
+	} else if (p_child->data.name.empty() || _is_name_taken(p_child->data.name, p_child)) {
+		p_child->_set_name_raw("@" + String(p_child->data.name) + "@" + itos(++node_hrcr_count));
+	}
+}
+
+// The digits plus one; leading zeros stay.
+static String _increment_digits(const String &p_digits) {
+	String digits = p_digits;
+	for (int i = digits.length() - 1; i >= 0; --i) {
+		if (digits[i] != '9') {
+			digits.set(i, digits[i] + 1);
+			return digits;
+		}
+		digits.set(i, '0');
+	}
+	return "1" + digits;
+}
+
+void Node::_make_readable_child_name(Node *p_child, StringName &r_name) const {
+	if (!r_name.empty() && p_child->data.trans_flag) {
+		r_name = StringName();
+		p_child->data.trans_flag = false;
+	}
+	if (!_is_name_taken(r_name, p_child)) {
+		return;
+	}
+
+	static const char *const separators[] = { "", " ", "_", "-" };
+	const int setting = ProjectSettings::get_singleton()->get("node/name_num_separator");
+	const String separator = separators[setting >= 0 && setting < 4 ? setting : 1];
+	String base = r_name;
+	String digits;
+	int digits_start = base.length();
+	while (digits_start > 0 && base[digits_start - 1] >= '0' && base[digits_start - 1] <= '9') {
+		--digits_start;
+	}
+	if (digits_start < base.length() && base.left(digits_start).ends_with(separator)) {
+		digits = base.right(digits_start);
+		base = base.left(digits_start);
+	} else if (digits_start < base.length() && separator.empty()) {
+		digits = base.right(digits_start);
+		base = base.left(digits_start);
+	}
+	StringName attempt = base + digits;
+	while (_is_name_taken(attempt, p_child)) {
+		if (digits.empty()) {
+			digits = "2";
+			base += separator;
+		} else {
+			digits = _increment_digits(digits);
+		}
+		attempt = base + digits;
+	}
+	r_name = attempt;
+}
+
+void Node::add_to_group(const StringName &p_identifier, bool p_persistent) {
+	FAIL_IF(!p_identifier.operator String().length());
+	if (data.grouped.has(p_identifier)) {
+		return;
+	}
+	data.grouped[p_identifier] = GroupData{ p_persistent, data.tree ? data.tree->add_to_group(p_identifier, this) : nullptr };
+}
+
+void Node::remove_from_group(const StringName &p_identifier) {
+	FAIL_IF(!data.grouped.has(p_identifier));
+	// The caller's name may be the key that is erased.
+	const StringName name = p_identifier;
+	if (data.tree) {
+		data.tree->remove_from_group(name, this);
+	}
+	data.grouped.erase(name);
+}
+
+void Node::get_groups(List<GroupInfo> *p_groups) const {
+	for (const auto &group : data.grouped) {
+		p_groups->push_back({ group.key, group.value.persistent });
+	}
+}
+
+Array Node::_get_groups() const {
+	Array groups;
+	for (const auto &group : data.grouped) {
+		groups.push_back(group.key);
+	}
+	return groups;
+}
+
+void Node::set_owner(Node *p_owner) {
+	if (data.owner) {
+		data.owner->data.owned_nodes.erase(data.owner_entry);
+		data.owner_entry = nullptr;
+		data.owner = nullptr;
+	}
+	FAIL_IF(p_owner == this);
+	if (!p_owner) {
+		return;
+	}
+	const bool owner_valid = p_owner->is_a_parent_of(this);
+	FAIL_IF(!owner_valid);
+	_set_owner_nocheck(p_owner);
+}
+
+void Node::_set_owner_nocheck(Node *p_owner) {
+	if (data.owner == p_owner) {
+		return;
+	}
+	FAIL_IF(data.owner);
+	data.owner = p_owner;
+	data.owner_entry = p_owner->data.owned_nodes.push_back(this);
+}
+
+void Node::_propagate_owner_check() {
+	if (data.owner && !data.owner->is_a_parent_of(this)) {
+		set_owner(nullptr);
+	}
+	for (Node *child : data.children) {
+		child->_propagate_owner_check();
+	}
+}
+
+void Node::_propagate_owner_swap(Node *p_old, Node *p_new) {
+	if (data.owner == p_old) {
+		set_owner(p_new);
+	}
+	for (Node *child : data.children) {
+		child->_propagate_owner_swap(p_old, p_new);
+	}
+}
+
+void Node::_collect_owned_by(Node *p_owner, List<Node *> *p_list) {
+	if (data.owner == p_owner) {
+		p_list->push_back(this);
+	}
+	for (Node *child : data.children) {
+		child->_collect_owned_by(p_owner, p_list);
+	}
+}
+
+void Node::set_editable_instance(Node *p_node, bool p_editable) {
+	FAIL_NULL(p_node);
+	FAIL_IF(!is_a_parent_of(p_node));
+	p_node->data.editable_instance = p_editable;
+	if (!p_editable) {
+		data.display_folded = false;
+	}
+}
+
+bool Node::is_editable_instance(const Node *p_node) const {
+	if (!p_node) {
+		return false;
+	}
+	FAIL_IF_V(!is_a_parent_of(p_node), false);
+	return p_node->data.editable_instance;
+}
+
+String Node::_get_editor_description() const { return has_meta("_editor_description_") ? get_meta("_editor_description_") : Variant(""); }
+
+Node *Node::duplicate(int p_flags) const {
+	HashMap<const Node *, Node *> copies;
+	Node *copy = _duplicate(p_flags, copies);
+	if (copy && (p_flags & DUPLICATE_SIGNALS)) {
+		copy->_duplicate_signals(this, copies);
+	}
+	return copy;
+}
+
+Node *Node::_create_duplicate(int p_flags, bool &r_instanced) const {
+	if (const InstancePlaceholder *placeholder = cast_to<InstancePlaceholder>(this)) {
+		InstancePlaceholder *copy = memnew(InstancePlaceholder);
+		copy->set_instance_path(placeholder->get_instance_path());
+		for (const InstancePlaceholder::StoredValue &stored : placeholder->list_stored_values()) {
+			copy->store_value(stored.name, stored.value.duplicate(true));
+		}
+		return copy;
+	}
+	if (p_flags & DUPLICATE_USE_INSTANCING && !data.filename.empty()) {
+		const Ref<PackedScene> res = ResourceLoader::load(data.filename);
+		FAIL_IF_V(res.is_null(), nullptr);
+		Node *node = res->instance();
+		FAIL_IF_V(!node, nullptr);
+		r_instanced = true;
+		return node;
+	}
+	Object *obj = ClassDB::instance(get_class());
+	FAIL_IF_V(!obj, nullptr);
+	Node *node = cast_to<Node>(obj);
+	if (!node) {
+		memdelete(obj);
+		FAIL_IF_V(!node, nullptr);
+	}
+	return node;
+}
+
+void Node::_copy_properties_to(Node *p_copy, int p_flags) const {
+	if (p_flags & DUPLICATE_SCRIPTS) {
+		p_copy->set_script(get_script());
+	}
+	List<PropertyInfo> properties;
+	get_property_list(&properties);
+	for (const PropertyInfo &property : properties) {
+		if (!(property.usage & PROPERTY_USAGE_STORAGE) || property.name == "script") {
+			continue;
+		}
+		const Variant value = get(property.name).duplicate(true);
+		if (!(property.usage & PROPERTY_USAGE_DO_NOT_SHARE_ON_DUPLICATE)) {
+			p_copy->set(property.name, value);
+		} else if (const Ref<Resource> resource = value; resource.is_valid()) {
+			p_copy->set(property.name, resource->duplicate());
+		}
+	}
+}
+
+bool Node::_duplicate_child(const Node *p_child, Node *p_parent_copy, int p_flags, HashMap<const Node *, Node *> &r_copies) const {
+	Node *copy = p_child->_duplicate(p_flags, r_copies);
+	if (!copy) {
+		return false;
+	}
+	p_parent_copy->add_child(copy);
+	if (p_child->data.position_in_parent < p_parent_copy->get_child_count() - 1) {
+		p_parent_copy->move_child(copy, p_child->data.position_in_parent);
+	}
+	return true;
+}
+
+Node *Node::_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) const {
+	bool instanced = false;
+	Node *node = _create_duplicate(p_flags, instanced);
+	if (!node) {
+		return nullptr;
+	}
+	r_copies[this] = node;
+	node->data.filename = data.filename;
+	if (!cast_to<InstancePlaceholder>(this)) {
+		_copy_properties_to(node, p_flags);
+	}
+
+	// The scene has made its nodes again: they take the values over. What was added below them since is copied like any child.
+	List<const Node *> from_scene;
+	List<const Node *> added;
+	if (instanced) {
+		from_scene.push_back(this);
+	}
+	for (auto *e = from_scene.front(); e; e = e->next()) {
+		const Node *parent = e->get();
+		for (const Node *child : parent->data.children) {
+			if (child->data.owner == this) {
+				from_scene.push_back(child);
+			} else if (parent != this && child->data.owner != parent && !child->data.created_by_parent) {
+				added.push_back(child);
+			}
+		}
+		if (parent != this) {
+			Node *current_node = node->get_node_or_null(get_path_to(parent));
+			CONTINUE_IF(!current_node);
+			r_copies[parent] = current_node;
+			parent->_copy_properties_to(current_node, p_flags);
+		}
+	}
+
+	if (!data.name.empty()) {
+		node->_set_name_raw(data.name);
+	}
+	if (p_flags & DUPLICATE_GROUPS) {
+		for (const auto &group : data.grouped) {
+			node->add_to_group(group.key, group.value.persistent);
+		}
+	}
+	bool complete = true;
+	for (int i = 0; i < data.children.size() && complete; ++i) {
+		const Node *child = data.children[i];
+		if (!child->data.created_by_parent && !(instanced && child->data.owner == this)) {
+			complete = _duplicate_child(child, node, p_flags, r_copies);
+		}
+	}
+	for (const Node *child : added) {
+		Node *const *parent_copy = r_copies.getptr(child->data.parent);
+		complete = complete && parent_copy && _duplicate_child(child, *parent_copy, p_flags, r_copies);
+	}
+	if (!complete) {
+		memdelete(node);
+		return nullptr;
+	}
+	return node;
+}
+
+// Connections that are saved with the scene, once every copy stands. Targets outside the copied nodes stay the same.
+void Node::_duplicate_signals(const Node *p_original, const HashMap<const Node *, Node *> &p_copies) const {
+	for (const auto &copy : p_copies) {
+		List<Connection> connections;
+		copy.key->get_all_signal_connections(&connections);
+		for (const Connection &c : connections) {
+			Node *target = cast_to<Node>(c.target);
+			if (!(c.flags & CONNECT_PERSIST) || !target) {
+				continue;
+			}
+			if (Node *const *target_copy = p_copies.getptr(target)) {
+				target = *target_copy;
+			}
+			if (!copy.value->is_connected(c.signal, target, c.method)) {
+				copy.value->connect(c.signal, target, c.method, c.binds, c.flags);
+			}
+		}
+	}
+}

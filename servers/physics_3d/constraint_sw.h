@@ -1,0 +1,101 @@
+// What the step of a space solves between bodies: joints, contact pairs and area pairs.
+//
+// The server makes and deletes joints, the space makes and deletes pairs as the broad phase reports them. Each registers itself
+// with its bodies (`BodySW::add_constraint`) when it is made.
+#pragma once
+
+#include "core/containers/local_vector.h"
+#include "core/containers/rid.h"
+#include "servers/physics_3d/creation_order.h"
+
+class BodySW;
+
+class ConstraintSW : public RID_Data, public CreationOrdered {
+	friend class StepperSW;
+
+	int body_count;
+	int priority = 1;
+	// The step that gathered it last.
+	uint64_t island_step = 0;
+
+	bool disabled_collisions_between_bodies = true;
+	RID self;
+
+protected:
+	// The bodies that the constraint links; null where there is none. A body that is freed takes itself out, and from then on the step
+	// leaves the constraint alone: `setup` and `solve` only run while all bodies are in the space that steps.
+	BodySW *bodies[2];
+	// Whether the bodies share an island. A contact pair whose bodies ignore each other clears it.
+	bool is_link;
+
+	// Area pairs link no bodies, and leave both out.
+	explicit ConstraintSW(BodySW *p_body_a = nullptr, BodySW *p_body_b = nullptr) :
+			body_count(p_body_a ? 2 : 0), bodies{ p_body_a, p_body_b }, is_link(p_body_a) {}
+
+public:
+	// Once a step. Returns whether there is anything to solve; `solve` only runs then.
+	virtual bool setup(real_t p_step) = 0;
+	// Once an iteration.
+	virtual void solve(real_t p_step) = 0;
+	// One of the bodies was moved, changed or taken away between two steps, though it may be asleep.
+	virtual void body_changed() {}
+
+	BodySW **get_body_ptr() { return bodies; }
+	int get_body_count() const { return body_count; }
+	void forget_body(int p_index) { bodies[p_index] = nullptr; }
+
+	// The number of successive rounds of iterations in which the constraint takes part; 1 or less means 1.
+	void set_priority(int p_priority) { priority = p_priority; }
+	int get_priority() const { return priority; }
+	// Only remembers it: the server keeps the exceptions of the bodies.
+	void disable_collisions_between_bodies(bool p_disabled) { disabled_collisions_between_bodies = p_disabled; }
+	bool is_disabled_collisions_between_bodies() const { return disabled_collisions_between_bodies; }
+
+	void set_self(const RID &p_self) { self = p_self; }
+	RID get_self() const { return self; }
+};
+
+// The constraints that hold one object, oldest first, in one block of memory: the step walks them for every awake body.
+class ConstraintMap {
+public:
+	struct Entry {
+		ConstraintSW *constraint;
+		// The object's place among the constraint's bodies.
+		int index;
+	};
+
+private:
+	LocalVector<Entry> _entries;
+
+	uint32_t _lower_bound(const ConstraintSW *p_constraint) const {
+		return uint32_t(std::lower_bound(_entries.begin(), _entries.end(), p_constraint, [](const Entry &p_entry, const ConstraintSW *p_c) {
+			return CreationOrder()(p_entry.constraint, p_c);
+		}) - _entries.begin());
+	}
+
+public:
+	uint32_t size() const { return _entries.size(); }
+	bool empty() const { return _entries.empty(); }
+	const Entry *begin() const { return _entries.begin(); }
+	const Entry *end() const { return _entries.end(); }
+	const Entry &operator[](uint32_t p_index) const { return _entries[p_index]; }
+
+	const Entry *find(const ConstraintSW *p_constraint) const {
+		const uint32_t pos = _lower_bound(p_constraint);
+		return pos < size() && _entries[pos].constraint == p_constraint ? &_entries[pos] : nullptr;
+	}
+	bool has(const ConstraintSW *p_constraint) const { return find(p_constraint) != nullptr; }
+	void insert(ConstraintSW *p_constraint, int p_index) {
+		const uint32_t pos = _lower_bound(p_constraint);
+		if (pos < size() && _entries[pos].constraint == p_constraint) {
+			_entries[pos].index = p_index;
+		} else {
+			_entries.insert(pos, { p_constraint, p_index });
+		}
+	}
+	void erase(const ConstraintSW *p_constraint) {
+		if (const Entry *entry = find(p_constraint)) {
+			_entries.remove(uint32_t(entry - begin()));
+		}
+	}
+};

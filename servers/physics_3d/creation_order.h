@@ -1,0 +1,26 @@
+// Spaces, objects and constraints are ordered by when they were made. Results depend on the order in which they are visited, and
+// addresses differ from run to run.
+#pragma once
+
+#include "core/base/typedefs.h"
+
+class CreationOrdered {
+	static inline uint64_t _last_number = 0;
+	uint64_t _creation_number = ++_last_number;
+
+public:
+	CreationOrdered() = default;
+	CreationOrdered(const CreationOrdered &) = delete;
+	CreationOrdered &operator=(const CreationOrdered &) = delete;
+
+	// No two things ever have the same one.
+	uint64_t get_creation_number() const { return _creation_number; }
+};
+
+// Compares pointers to such things: `Set<SpaceSW *, CreationOrder>`.
+struct CreationOrder {
+	template <typename T>
+	bool operator()(const T *p_a, const T *p_b) const {
+		return p_a->get_creation_number() < p_b->get_creation_number();
+	}
+};

@@ -1,0 +1,48 @@
+// Lets a body slide along an axis of another and turn about it, both within limits if wanted, and keeps it from all else.
+#pragma once
+
+#include "servers/physics_3d/joints/joint_sw.h"
+
+class SliderJointSW final : public JointSW {
+	// In each body's own axes. Column 0 of A's is the axis to slide along; the angle is 0 where column 1 of both agree.
+	Transform frame_a;
+	Transform frame_b;
+
+	// By `PhysicsServer::SliderJointParam`. Metres and radians; a limit whose lower end is above the upper one doesn't count. What
+	// follows the limits comes in threes, the softness, restitution and damping of one kind of correction:
+	// impulse = softness * (restitution * error / step - damping * velocity) * mass.
+	real_t params[PhysicsServer::SLIDER_JOINT_MAX] = { -1, 1, 1, 0.7, 1, 1, 0.7, 0, 1, 0.7, 1, 0, 0, 1, 0.7, 1, 1, 0.7, 0, 1, 0.7, 1 };
+
+	// Of the current step.
+	JacobianEntrySW rows[3];
+	Vector3 rel_pos_a;
+	Vector3 rel_pos_b;
+	// How far B is from where it should be, along the axes of A's frame.
+	Vector3 depth;
+	real_t angular_depth = 0;
+	real_t k_angle = 0;
+	bool solve_linear_limit = false;
+	bool solve_angular_limit = false;
+	// Limits that leave room only push back: they don't hold what leaves them.
+	real_t accumulated_linear_impulse = 0;
+	real_t accumulated_angular_impulse = 0;
+
+	// The impulse for a mass of 1. The first parameter is the softness of the three.
+	real_t _get_correction(PhysicsServer::SliderJointParam p_softness, real_t p_error, real_t p_velocity) const {
+		const real_t *three = &params[p_softness];
+		return three[0] * (three[1] * p_error - three[2] * p_velocity);
+	}
+	// The same as `_accumulate` for impulses of the sign that p_side has.
+	static real_t _accumulate_towards(real_t p_side, real_t &r_sum, real_t p_impulse);
+
+public:
+	SliderJointSW(BodySW *p_body_a, BodySW *p_body_b, const Transform &p_frame_a, const Transform &p_frame_b) :
+			JointSW(p_body_a, p_body_b), frame_a(p_frame_a), frame_b(p_frame_b) {}
+
+	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_SLIDER; }
+	bool setup(real_t p_step) override;
+	void solve(real_t p_step) override;
+
+	void set_param(PhysicsServer::SliderJointParam p_param, real_t p_value);
+	real_t get_param(PhysicsServer::SliderJointParam p_param) const;
+};

@@ -1,0 +1,629 @@
+// The interface of the 3D physics engines. Spaces, areas, bodies, shapes and joints live in the server; outside they are `RID`s.
+//
+// One server exists while the engine runs: `PhysicsServerManager` makes it from the project's setting, the main loop steps it.
+// Everything here belongs to the main thread. A call with a `RID` of the wrong kind, or of something freed, reports and returns the
+// empty value of its result.
+#pragma once
+
+#include "core/containers/set.h"
+#include "core/math/transform.h"
+#include "core/object/resource.h"
+
+class PhysicsDirectSpaceState;
+class SoftBodyVisualServerHandler;
+
+// The view of one body, for its force integration callback and for `PhysicsServer::body_get_direct_state`. The server owns it and
+// may show another body through it later.
+class PhysicsDirectBodyState : public Object {
+	OBJECT_CLASS(PhysicsDirectBodyState, Object);
+
+protected:
+	static void _bind_methods();
+
+public:
+	PhysicsDirectBodyState();
+
+	virtual Vector3 get_total_gravity() const = 0;
+	virtual real_t get_total_angular_damp() const = 0;
+	virtual real_t get_total_linear_damp() const = 0;
+	virtual Vector3 get_center_of_mass() const = 0;
+	virtual Basis get_principal_inertia_axes() const = 0;
+	virtual real_t get_inverse_mass() const = 0;
+	virtual Vector3 get_inverse_inertia() const = 0;
+	virtual Basis get_inverse_inertia_tensor() const = 0;
+	virtual void set_linear_velocity(const Vector3 &p_velocity) = 0;
+	virtual Vector3 get_linear_velocity() const = 0;
+	virtual void set_angular_velocity(const Vector3 &p_velocity) = 0;
+	virtual Vector3 get_angular_velocity() const = 0;
+	virtual void set_transform(const Transform &p_transform) = 0;
+	virtual Transform get_transform() const = 0;
+	virtual void add_central_force(const Vector3 &p_force) = 0;
+	virtual void add_force(const Vector3 &p_force, const Vector3 &p_position) = 0;
+	virtual void add_torque(const Vector3 &p_torque) = 0;
+	virtual void apply_central_impulse(const Vector3 &p_j) = 0;
+	virtual void apply_impulse(const Vector3 &p_position, const Vector3 &p_j) = 0;
+	virtual void apply_torque_impulse(const Vector3 &p_j) = 0;
+	virtual void set_sleep_state(bool p_enabled) = 0;
+	virtual bool is_sleeping() const = 0;
+	virtual int get_contact_count() const = 0;
+	virtual Vector3 get_contact_local_position(int p_contact_idx) const = 0;
+	virtual Vector3 get_contact_local_normal(int p_contact_idx) const = 0;
+	virtual real_t get_contact_impulse(int p_contact_idx) const = 0;
+	virtual int get_contact_local_shape(int p_contact_idx) const = 0;
+	virtual RID get_contact_collider(int p_contact_idx) const = 0;
+	virtual Vector3 get_contact_collider_position(int p_contact_idx) const = 0;
+	virtual ObjectID get_contact_collider_id(int p_contact_idx) const = 0;
+	virtual Object *get_contact_collider_object(int p_contact_idx) const;
+	virtual int get_contact_collider_shape(int p_contact_idx) const = 0;
+	virtual Vector3 get_contact_collider_velocity_at_position(int p_contact_idx) const = 0;
+	virtual real_t get_step() const = 0;
+	virtual void integrate_forces();
+	virtual PhysicsDirectSpaceState *get_space_state() = 0;
+};
+
+// What a query of a space looks for: a shape, where it is, and what counts.
+class PhysicsShapeQueryParameters : public Reference {
+	OBJECT_CLASS(PhysicsShapeQueryParameters, Reference);
+
+	friend class PhysicsDirectSpaceState;
+
+	RID shape;
+	Transform transform;
+	real_t margin = 0;
+	Set<RID> exclude;
+	uint32_t collision_mask = 0x7FFFFFFF;
+	bool collide_with_bodies = true;
+	bool collide_with_areas = false;
+
+protected:
+	static void _bind_methods();
+
+public:
+	void set_shape(const Ref<Resource> &p_shape);
+	void set_shape_rid(const RID &p_shape) { shape = p_shape; }
+	RID get_shape_rid() const { return shape; }
+	void set_transform(const Transform &p_transform) { transform = p_transform; }
+	Transform get_transform() const { return transform; }
+	void set_margin(real_t p_margin) { margin = p_margin; }
+	real_t get_margin() const { return margin; }
+	void set_collision_mask(int p_collision_mask) { collision_mask = p_collision_mask; }
+	int get_collision_mask() const { return collision_mask; }
+	void set_exclude(const Vector<RID> &p_exclude);
+	// In ascending order.
+	Vector<RID> get_exclude() const;
+	void set_collide_with_bodies(bool p_enable) { collide_with_bodies = p_enable; }
+	bool is_collide_with_bodies_enabled() const { return collide_with_bodies; }
+	void set_collide_with_areas(bool p_enable) { collide_with_areas = p_enable; }
+	bool is_collide_with_areas_enabled() const { return collide_with_areas; }
+};
+
+// The queries of one space; it lives as long as the space. Not to be used while the space is stepped.
+//
+// All queries leave out what is in `p_exclude` and what shares no bit with `p_collision_mask` on its collision layer.
+class PhysicsDirectSpaceState : public Object {
+	OBJECT_CLASS(PhysicsDirectSpaceState, Object);
+
+	Dictionary _intersect_ray(const Vector3 &p_from, const Vector3 &p_to, const Vector<RID> &p_exclude, uint32_t p_collision_mask,
+			bool p_collide_with_bodies, bool p_collide_with_areas);
+	Array _intersect_shape(const Ref<PhysicsShapeQueryParameters> &p_shape_query, int p_max_results);
+	Array _cast_motion(const Ref<PhysicsShapeQueryParameters> &p_shape_query, const Vector3 &p_motion);
+	Array _collide_shape(const Ref<PhysicsShapeQueryParameters> &p_shape_query, int p_max_results);
+	Dictionary _get_rest_info(const Ref<PhysicsShapeQueryParameters> &p_shape_query);
+
+protected:
+	static void _bind_methods();
+
+public:
+	struct RayResult {
+		Vector3 position;
+		Vector3 normal;
+		RID rid;
+		ObjectID collider_id = 0;
+		// The object of `collider_id`, null when there is none.
+		Object *collider = nullptr;
+		int shape = 0;
+	};
+	struct ShapeResult {
+		RID rid;
+		ObjectID collider_id = 0;
+		Object *collider = nullptr;
+		int shape = 0;
+	};
+	struct ShapeRestInfo {
+		Vector3 point;
+		Vector3 normal;
+		RID rid;
+		ObjectID collider_id = 0;
+		int shape = 0;
+		// Of the other object, at the point.
+		Vector3 linear_velocity;
+	};
+
+	PhysicsDirectSpaceState();
+
+	// These return how many results they wrote.
+	virtual int intersect_point(const Vector3 &p_point, ShapeResult *r_results, int p_result_max, const Set<RID> &p_exclude = Set<RID>(),
+			uint32_t p_collision_mask = 0xFFFFFFFF, bool p_collide_with_bodies = true, bool p_collide_with_areas = false) = 0;
+	virtual bool intersect_ray(const Vector3 &p_from, const Vector3 &p_to, RayResult &r_result, const Set<RID> &p_exclude = Set<RID>(),
+			uint32_t p_collision_mask = 0xFFFFFFFF, bool p_collide_with_bodies = true, bool p_collide_with_areas = false,
+			bool p_pick_ray = false) = 0;
+	virtual int intersect_shape(const RID &p_shape, const Transform &p_transform, real_t p_margin, ShapeResult *r_results, int p_result_max,
+			const Set<RID> &p_exclude = Set<RID>(), uint32_t p_collision_mask = 0xFFFFFFFF, bool p_collide_with_bodies = true,
+			bool p_collide_with_areas = false) = 0;
+	// How far the shape can go without touching, and where it surely touches, as fractions of the motion. `r_rest_info` may be null.
+	virtual bool cast_motion(const RID &p_shape, const Transform &p_transform, const Vector3 &p_motion, real_t p_margin,
+			real_t &r_closest_safe, real_t &r_closest_unsafe, const Set<RID> &p_exclude = Set<RID>(),
+			uint32_t p_collision_mask = 0xFFFFFFFF, bool p_collide_with_bodies = true, bool p_collide_with_areas = false,
+			ShapeRestInfo *r_rest_info = nullptr) = 0;
+	// Contacts are pairs of points: `r_results` holds twice `p_result_max` points, `r_result_count` counts pairs.
+	virtual bool collide_shape(const RID &p_shape, const Transform &p_transform, real_t p_margin, Vector3 *r_results, int p_result_max,
+			int &r_result_count, const Set<RID> &p_exclude = Set<RID>(), uint32_t p_collision_mask = 0xFFFFFFFF,
+			bool p_collide_with_bodies = true, bool p_collide_with_areas = false) = 0;
+	virtual bool rest_info(const RID &p_shape, const Transform &p_transform, real_t p_margin, ShapeRestInfo *r_rest_info,
+			const Set<RID> &p_exclude = Set<RID>(), uint32_t p_collision_mask = 0xFFFFFFFF, bool p_collide_with_bodies = true,
+			bool p_collide_with_areas = false) = 0;
+	virtual Vector3 get_closest_point_to_object_volume(const RID &p_object, const Vector3 &p_point) const = 0;
+};
+
+// Known to scripts, but no query fills one.
+class PhysicsShapeQueryResult : public Reference {
+	OBJECT_CLASS(PhysicsShapeQueryResult, Reference);
+
+	Vector<PhysicsDirectSpaceState::ShapeResult> result;
+
+protected:
+	static void _bind_methods();
+
+public:
+	int get_result_count() const { return result.size(); }
+	RID get_result_rid(int p_idx) const;
+	ObjectID get_result_object_id(int p_idx) const;
+	Object *get_result_object(int p_idx) const;
+	int get_result_object_shape(int p_idx) const;
+};
+
+class PhysicsServer : public Object {
+	OBJECT_CLASS(PhysicsServer, Object);
+
+	static PhysicsServer *singleton;
+
+protected:
+	static void _bind_methods();
+
+public:
+	enum JointType : int {
+		JOINT_PIN,
+		JOINT_HINGE,
+		JOINT_SLIDER,
+		JOINT_CONE_TWIST,
+		JOINT_6DOF,
+	};
+	enum PinJointParam : int {
+		PIN_JOINT_BIAS,
+		PIN_JOINT_DAMPING,
+		PIN_JOINT_IMPULSE_CLAMP,
+	};
+	enum HingeJointParam : int {
+		HINGE_JOINT_BIAS,
+		HINGE_JOINT_LIMIT_UPPER,
+		HINGE_JOINT_LIMIT_LOWER,
+		HINGE_JOINT_LIMIT_BIAS,
+		HINGE_JOINT_LIMIT_SOFTNESS,
+		HINGE_JOINT_LIMIT_RELAXATION,
+		HINGE_JOINT_MOTOR_TARGET_VELOCITY,
+		HINGE_JOINT_MOTOR_MAX_IMPULSE,
+	};
+	enum HingeJointFlag : int {
+		HINGE_JOINT_FLAG_USE_LIMIT,
+		HINGE_JOINT_FLAG_ENABLE_MOTOR,
+	};
+	enum SliderJointParam : int {
+		SLIDER_JOINT_LINEAR_LIMIT_UPPER,
+		SLIDER_JOINT_LINEAR_LIMIT_LOWER,
+		SLIDER_JOINT_LINEAR_LIMIT_SOFTNESS,
+		SLIDER_JOINT_LINEAR_LIMIT_RESTITUTION,
+		SLIDER_JOINT_LINEAR_LIMIT_DAMPING,
+		SLIDER_JOINT_LINEAR_MOTION_SOFTNESS,
+		SLIDER_JOINT_LINEAR_MOTION_RESTITUTION,
+		SLIDER_JOINT_LINEAR_MOTION_DAMPING,
+		SLIDER_JOINT_LINEAR_ORTHOGONAL_SOFTNESS,
+		SLIDER_JOINT_LINEAR_ORTHOGONAL_RESTITUTION,
+		SLIDER_JOINT_LINEAR_ORTHOGONAL_DAMPING,
+		SLIDER_JOINT_ANGULAR_LIMIT_UPPER,
+		SLIDER_JOINT_ANGULAR_LIMIT_LOWER,
+		SLIDER_JOINT_ANGULAR_LIMIT_SOFTNESS,
+		SLIDER_JOINT_ANGULAR_LIMIT_RESTITUTION,
+		SLIDER_JOINT_ANGULAR_LIMIT_DAMPING,
+		SLIDER_JOINT_ANGULAR_MOTION_SOFTNESS,
+		SLIDER_JOINT_ANGULAR_MOTION_RESTITUTION,
+		SLIDER_JOINT_ANGULAR_MOTION_DAMPING,
+		SLIDER_JOINT_ANGULAR_ORTHOGONAL_SOFTNESS,
+		SLIDER_JOINT_ANGULAR_ORTHOGONAL_RESTITUTION,
+		SLIDER_JOINT_ANGULAR_ORTHOGONAL_DAMPING,
+		SLIDER_JOINT_MAX,
+	};
+	enum ConeTwistJointParam : int {
+		CONE_TWIST_JOINT_SWING_SPAN,
+		CONE_TWIST_JOINT_TWIST_SPAN,
+		CONE_TWIST_JOINT_BIAS,
+		CONE_TWIST_JOINT_SOFTNESS,
+		CONE_TWIST_JOINT_RELAXATION,
+	};
+	enum G6DOFJointAxisParam : int {
+		G6DOF_JOINT_LINEAR_LOWER_LIMIT,
+		G6DOF_JOINT_LINEAR_UPPER_LIMIT,
+		G6DOF_JOINT_LINEAR_LIMIT_SOFTNESS,
+		G6DOF_JOINT_LINEAR_RESTITUTION,
+		G6DOF_JOINT_LINEAR_DAMPING,
+		G6DOF_JOINT_LINEAR_MOTOR_TARGET_VELOCITY,
+		G6DOF_JOINT_LINEAR_MOTOR_FORCE_LIMIT,
+		G6DOF_JOINT_ANGULAR_LOWER_LIMIT = 10,
+		G6DOF_JOINT_ANGULAR_UPPER_LIMIT,
+		G6DOF_JOINT_ANGULAR_LIMIT_SOFTNESS,
+		G6DOF_JOINT_ANGULAR_DAMPING,
+		G6DOF_JOINT_ANGULAR_RESTITUTION,
+		G6DOF_JOINT_ANGULAR_FORCE_LIMIT,
+		G6DOF_JOINT_ANGULAR_ERP,
+		G6DOF_JOINT_ANGULAR_MOTOR_TARGET_VELOCITY,
+		G6DOF_JOINT_ANGULAR_MOTOR_FORCE_LIMIT,
+	};
+	enum G6DOFJointAxisFlag : int {
+		G6DOF_JOINT_FLAG_ENABLE_LINEAR_LIMIT,
+		G6DOF_JOINT_FLAG_ENABLE_ANGULAR_LIMIT,
+		G6DOF_JOINT_FLAG_ENABLE_MOTOR = 4,
+		G6DOF_JOINT_FLAG_ENABLE_LINEAR_MOTOR,
+	};
+	enum ShapeType : int {
+		SHAPE_PLANE,
+		SHAPE_RAY,
+		SHAPE_SPHERE,
+		SHAPE_BOX,
+		SHAPE_CAPSULE,
+		SHAPE_CYLINDER,
+		SHAPE_CONVEX_POLYGON,
+		SHAPE_CONCAVE_POLYGON,
+		SHAPE_HEIGHTMAP,
+		SHAPE_CUSTOM,
+	};
+	enum AreaParameter : int {
+		AREA_PARAM_GRAVITY,
+		AREA_PARAM_GRAVITY_VECTOR,
+		AREA_PARAM_GRAVITY_IS_POINT,
+		AREA_PARAM_GRAVITY_DISTANCE_SCALE,
+		AREA_PARAM_GRAVITY_POINT_ATTENUATION,
+		AREA_PARAM_LINEAR_DAMP,
+		AREA_PARAM_ANGULAR_DAMP,
+		AREA_PARAM_PRIORITY,
+	};
+	enum AreaSpaceOverrideMode : int {
+		AREA_SPACE_OVERRIDE_DISABLED,
+		AREA_SPACE_OVERRIDE_COMBINE,
+		AREA_SPACE_OVERRIDE_COMBINE_REPLACE,
+		AREA_SPACE_OVERRIDE_REPLACE,
+		AREA_SPACE_OVERRIDE_REPLACE_COMBINE,
+	};
+	enum BodyMode : int {
+		BODY_MODE_STATIC,
+		BODY_MODE_KINEMATIC,
+		BODY_MODE_RIGID,
+		BODY_MODE_CHARACTER,
+	};
+	enum BodyParameter : int {
+		BODY_PARAM_BOUNCE,
+		BODY_PARAM_FRICTION,
+		BODY_PARAM_MASS,
+		BODY_PARAM_GRAVITY_SCALE,
+		BODY_PARAM_LINEAR_DAMP,
+		BODY_PARAM_ANGULAR_DAMP,
+		BODY_PARAM_MAX,
+	};
+	enum BodyState : int {
+		BODY_STATE_TRANSFORM,
+		BODY_STATE_LINEAR_VELOCITY,
+		BODY_STATE_ANGULAR_VELOCITY,
+		BODY_STATE_SLEEPING,
+		BODY_STATE_CAN_SLEEP,
+	};
+	enum AreaBodyStatus : int {
+		AREA_BODY_ADDED,
+		AREA_BODY_REMOVED,
+	};
+	enum ProcessInfo : int {
+		INFO_ACTIVE_OBJECTS,
+		INFO_COLLISION_PAIRS,
+		INFO_ISLAND_COUNT,
+	};
+	enum SpaceParameter : int {
+		SPACE_PARAM_CONTACT_RECYCLE_RADIUS,
+		SPACE_PARAM_CONTACT_MAX_SEPARATION,
+		SPACE_PARAM_BODY_MAX_ALLOWED_PENETRATION,
+		SPACE_PARAM_BODY_LINEAR_VELOCITY_SLEEP_THRESHOLD,
+		SPACE_PARAM_BODY_ANGULAR_VELOCITY_SLEEP_THRESHOLD,
+		SPACE_PARAM_BODY_TIME_TO_SLEEP,
+		SPACE_PARAM_BODY_ANGULAR_VELOCITY_DAMP_RATIO,
+		SPACE_PARAM_CONSTRAINT_DEFAULT_BIAS,
+		SPACE_PARAM_TEST_MOTION_MIN_CONTACT_DEPTH,
+	};
+	enum BodyAxis : int {
+		BODY_AXIS_LINEAR_X = 1 << 0,
+		BODY_AXIS_LINEAR_Y = 1 << 1,
+		BODY_AXIS_LINEAR_Z = 1 << 2,
+		BODY_AXIS_ANGULAR_X = 1 << 3,
+		BODY_AXIS_ANGULAR_Y = 1 << 4,
+		BODY_AXIS_ANGULAR_Z = 1 << 5,
+	};
+
+	struct MotionResult {
+		// What can be travelled, and what is left after the collision.
+		Vector3 motion;
+		Vector3 remainder;
+		Vector3 collision_point;
+		Vector3 collision_normal;
+		Vector3 collider_velocity;
+		// The moving body's shape.
+		int collision_local_shape = 0;
+		ObjectID collider_id = 0;
+		RID collider;
+		int collider_shape = 0;
+		Variant collider_metadata;
+	};
+	struct SeparationResult {
+		real_t collision_depth = 0;
+		Vector3 collision_point;
+		Vector3 collision_normal;
+		Vector3 collider_velocity;
+		int collision_local_shape = 0;
+		ObjectID collider_id = 0;
+		RID collider;
+		int collider_shape = 0;
+		Variant collider_metadata;
+	};
+
+	// Null while there is no server.
+	static PhysicsServer *get_singleton() { return singleton; }
+
+	PhysicsServer();
+	~PhysicsServer() override;
+
+	// Shapes start without data; what `shape_set_data` expects depends on the type and stands with the shapes of each engine. Only the
+	// built-in engine uses the solver bias, only Bullet the margin.
+	virtual RID shape_create(ShapeType p_type) = 0;
+	virtual void shape_set_data(RID p_shape, const Variant &p_data) = 0;
+	virtual void shape_set_custom_solver_bias(RID p_shape, real_t p_bias) = 0;
+	virtual ShapeType shape_get_type(RID p_shape) const = 0;
+	virtual Variant shape_get_data(RID p_shape) const = 0;
+	virtual void shape_set_margin(RID p_shape, real_t p_margin) = 0;
+	virtual real_t shape_get_margin(RID p_shape) const = 0;
+	virtual real_t shape_get_custom_solver_bias(RID p_shape) const = 0;
+
+	// Spaces: worlds apart from each other. Only active ones are stepped. Debug contacts are the points of the last step, for drawing.
+	virtual RID space_create() = 0;
+	virtual void space_set_active(RID p_space, bool p_active) = 0;
+	virtual bool space_is_active(RID p_space) const = 0;
+	virtual void space_set_param(RID p_space, SpaceParameter p_param, real_t p_value) = 0;
+	virtual real_t space_get_param(RID p_space, SpaceParameter p_param) const = 0;
+	virtual PhysicsDirectSpaceState *space_get_direct_state(RID p_space) = 0;
+	virtual void space_set_debug_contacts(RID p_space, int p_max_contacts) = 0;
+	virtual Vector<Vector3> space_get_contacts(RID p_space) const = 0;
+	virtual int space_get_contact_count(RID p_space) const = 0;
+
+	// Areas change the forces on bodies inside them and tell of what comes and goes. The highest priority counts first. The space's own RID
+	// names its default area in the calls for parameters and instance id. Monitor callbacks get: status, RID, instance id and shape index
+	// of the other object, shape index of the area.
+	virtual RID area_create() = 0;
+	virtual void area_set_space(RID p_area, RID p_space) = 0;
+	virtual RID area_get_space(RID p_area) const = 0;
+	virtual void area_set_space_override_mode(RID p_area, AreaSpaceOverrideMode p_mode) = 0;
+	virtual AreaSpaceOverrideMode area_get_space_override_mode(RID p_area) const = 0;
+	virtual void area_add_shape(RID p_area, RID p_shape, const Transform &p_transform = Transform(), bool p_disabled = false) = 0;
+	virtual void area_set_shape(RID p_area, int p_shape_idx, RID p_shape) = 0;
+	virtual void area_set_shape_transform(RID p_area, int p_shape_idx, const Transform &p_transform) = 0;
+	virtual int area_get_shape_count(RID p_area) const = 0;
+	virtual RID area_get_shape(RID p_area, int p_shape_idx) const = 0;
+	virtual Transform area_get_shape_transform(RID p_area, int p_shape_idx) const = 0;
+	virtual void area_remove_shape(RID p_area, int p_shape_idx) = 0;
+	virtual void area_clear_shapes(RID p_area) = 0;
+	virtual void area_set_shape_disabled(RID p_area, int p_shape_idx, bool p_disabled) = 0;
+	virtual void area_attach_object_instance_id(RID p_area, ObjectID p_id) = 0;
+	virtual ObjectID area_get_object_instance_id(RID p_area) const = 0;
+	virtual void area_set_param(RID p_area, AreaParameter p_param, const Variant &p_value) = 0;
+	virtual void area_set_transform(RID p_area, const Transform &p_transform) = 0;
+	virtual Variant area_get_param(RID p_area, AreaParameter p_param) const = 0;
+	virtual Transform area_get_transform(RID p_area) const = 0;
+	virtual void area_set_collision_mask(RID p_area, uint32_t p_mask) = 0;
+	virtual void area_set_collision_layer(RID p_area, uint32_t p_layer) = 0;
+	virtual void area_set_monitorable(RID p_area, bool p_monitorable) = 0;
+	virtual void area_set_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) = 0;
+	virtual void area_set_area_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) = 0;
+	virtual void area_set_ray_pickable(RID p_area, bool p_enable) = 0;
+	virtual bool area_is_ray_pickable(RID p_area) const = 0;
+
+	// Bodies. Positions of forces and impulses are relative to the body's origin, in the axes of the world.
+	virtual RID body_create(BodyMode p_mode = BODY_MODE_RIGID, bool p_init_sleeping = false) = 0;
+	virtual void body_set_space(RID p_body, RID p_space) = 0;
+	virtual RID body_get_space(RID p_body) const = 0;
+	virtual void body_set_mode(RID p_body, BodyMode p_mode) = 0;
+	virtual BodyMode body_get_mode(RID p_body) const = 0;
+	virtual void body_add_shape(RID p_body, RID p_shape, const Transform &p_transform = Transform(), bool p_disabled = false) = 0;
+	virtual void body_set_shape(RID p_body, int p_shape_idx, RID p_shape) = 0;
+	virtual void body_set_shape_transform(RID p_body, int p_shape_idx, const Transform &p_transform) = 0;
+	virtual int body_get_shape_count(RID p_body) const = 0;
+	virtual RID body_get_shape(RID p_body, int p_shape_idx) const = 0;
+	virtual Transform body_get_shape_transform(RID p_body, int p_shape_idx) const = 0;
+	virtual void body_remove_shape(RID p_body, int p_shape_idx) = 0;
+	virtual void body_clear_shapes(RID p_body) = 0;
+	virtual void body_set_shape_disabled(RID p_body, int p_shape_idx, bool p_disabled) = 0;
+	virtual void body_attach_object_instance_id(RID p_body, uint32_t p_id) = 0;
+	virtual uint32_t body_get_object_instance_id(RID p_body) const = 0;
+	virtual void body_set_enable_continuous_collision_detection(RID p_body, bool p_enable) = 0;
+	virtual bool body_is_continuous_collision_detection_enabled(RID p_body) const = 0;
+	virtual void body_set_collision_layer(RID p_body, uint32_t p_layer) = 0;
+	virtual uint32_t body_get_collision_layer(RID p_body) const = 0;
+	virtual void body_set_collision_mask(RID p_body, uint32_t p_mask) = 0;
+	virtual uint32_t body_get_collision_mask(RID p_body) const = 0;
+	virtual void body_set_user_flags(RID p_body, uint32_t p_flags) = 0;
+	virtual uint32_t body_get_user_flags(RID p_body) const = 0;
+	virtual void body_set_param(RID p_body, BodyParameter p_param, real_t p_value) = 0;
+	virtual real_t body_get_param(RID p_body, BodyParameter p_param) const = 0;
+	virtual void body_set_kinematic_safe_margin(RID p_body, real_t p_margin) = 0;
+	virtual real_t body_get_kinematic_safe_margin(RID p_body) const = 0;
+	virtual void body_set_state(RID p_body, BodyState p_state, const Variant &p_value) = 0;
+	virtual Variant body_get_state(RID p_body, BodyState p_state) const = 0;
+	virtual void body_set_applied_force(RID p_body, const Vector3 &p_force) = 0;
+	virtual Vector3 body_get_applied_force(RID p_body) const = 0;
+	virtual void body_set_applied_torque(RID p_body, const Vector3 &p_torque) = 0;
+	virtual Vector3 body_get_applied_torque(RID p_body) const = 0;
+	virtual void body_add_central_force(RID p_body, const Vector3 &p_force) = 0;
+	virtual void body_add_force(RID p_body, const Vector3 &p_force, const Vector3 &p_position) = 0;
+	virtual void body_add_torque(RID p_body, const Vector3 &p_torque) = 0;
+	virtual void body_apply_central_impulse(RID p_body, const Vector3 &p_impulse) = 0;
+	virtual void body_apply_impulse(RID p_body, const Vector3 &p_position, const Vector3 &p_impulse) = 0;
+	virtual void body_apply_torque_impulse(RID p_body, const Vector3 &p_impulse) = 0;
+	virtual void body_set_axis_velocity(RID p_body, const Vector3 &p_axis_velocity) = 0;
+	virtual void body_set_axis_lock(RID p_body, BodyAxis p_axis, bool p_lock) = 0;
+	virtual bool body_is_axis_locked(RID p_body, BodyAxis p_axis) const = 0;
+	virtual void body_add_collision_exception(RID p_body, RID p_excepted_body) = 0;
+	virtual void body_remove_collision_exception(RID p_body, RID p_excepted_body) = 0;
+	virtual void body_get_collision_exceptions(RID p_body, List<RID> *r_exceptions) const = 0;
+	virtual void body_set_max_contacts_reported(RID p_body, int p_amount) = 0;
+	virtual int body_get_max_contacts_reported(RID p_body) const = 0;
+	virtual void body_set_contacts_reported_depth_threshold(RID p_body, real_t p_threshold) = 0;
+	virtual real_t body_get_contacts_reported_depth_threshold(RID p_body) const = 0;
+	virtual void body_set_omit_force_integration(RID p_body, bool p_enable) = 0;
+	virtual bool body_is_omitting_force_integration(RID p_body) const = 0;
+	// The method gets the body's direct state, and the user data unless it is nil.
+	virtual void body_set_force_integration_callback(
+			RID p_body, Object *p_receiver, const StringName &p_method, const Variant &p_userdata = Variant()) = 0;
+	virtual void body_set_ray_pickable(RID p_body, bool p_enable) = 0;
+	virtual bool body_is_ray_pickable(RID p_body) const = 0;
+	// Valid for the call that asked for it: all bodies may share one.
+	virtual PhysicsDirectBodyState *body_get_direct_state(RID p_body) = 0;
+	// Whether the motion from `p_from` collides; `r_result` may be null.
+	virtual bool body_test_motion(RID p_body, const Transform &p_from, const Vector3 &p_motion, bool p_infinite_inertia,
+			MotionResult *r_result = nullptr, bool p_exclude_raycast_shapes = true) = 0;
+	// How the body's rays part from what they touch; the number of results written.
+	virtual int body_test_ray_separation(RID p_body, const Transform &p_transform, bool p_infinite_inertia, Vector3 &r_recover_motion,
+			SeparationResult *r_results, int p_result_max, real_t p_margin) = 0;
+
+	// Soft bodies: Bullet alone simulates them, the built-in engine accepts every call and does nothing.
+	virtual RID soft_body_create(bool p_init_sleeping = false) = 0;
+	virtual void soft_body_update_visual_server(RID p_body, SoftBodyVisualServerHandler *p_handler) = 0;
+	virtual void soft_body_set_space(RID p_body, RID p_space) = 0;
+	virtual RID soft_body_get_space(RID p_body) const = 0;
+	virtual void soft_body_set_mesh(RID p_body, const Ref<Reference> &p_mesh) = 0;
+	virtual void soft_body_set_collision_layer(RID p_body, uint32_t p_layer) = 0;
+	virtual uint32_t soft_body_get_collision_layer(RID p_body) const = 0;
+	virtual void soft_body_set_collision_mask(RID p_body, uint32_t p_mask) = 0;
+	virtual uint32_t soft_body_get_collision_mask(RID p_body) const = 0;
+	virtual void soft_body_add_collision_exception(RID p_body, RID p_excepted_body) = 0;
+	virtual void soft_body_remove_collision_exception(RID p_body, RID p_excepted_body) = 0;
+	virtual void soft_body_get_collision_exceptions(RID p_body, List<RID> *r_exceptions) const = 0;
+	virtual void soft_body_set_state(RID p_body, BodyState p_state, const Variant &p_value) = 0;
+	virtual Variant soft_body_get_state(RID p_body, BodyState p_state) const = 0;
+	virtual void soft_body_set_transform(RID p_body, const Transform &p_transform) = 0;
+	virtual Vector3 soft_body_get_vertex_position(RID p_body, int p_vertex_index) const = 0;
+	virtual void soft_body_set_ray_pickable(RID p_body, bool p_enable) = 0;
+	virtual bool soft_body_is_ray_pickable(RID p_body) const = 0;
+	virtual void soft_body_set_simulation_precision(RID p_body, int p_precision) = 0;
+	virtual int soft_body_get_simulation_precision(RID p_body) const = 0;
+	virtual void soft_body_set_total_mass(RID p_body, real_t p_total_mass) = 0;
+	virtual real_t soft_body_get_total_mass(RID p_body) const = 0;
+	virtual void soft_body_set_linear_stiffness(RID p_body, real_t p_stiffness) = 0;
+	virtual real_t soft_body_get_linear_stiffness(RID p_body) const = 0;
+	virtual void soft_body_set_areaAngular_stiffness(RID p_body, real_t p_stiffness) = 0;
+	virtual real_t soft_body_get_areaAngular_stiffness(RID p_body) const = 0;
+	virtual void soft_body_set_volume_stiffness(RID p_body, real_t p_stiffness) = 0;
+	virtual real_t soft_body_get_volume_stiffness(RID p_body) const = 0;
+	virtual void soft_body_set_pressure_coefficient(RID p_body, real_t p_coefficient) = 0;
+	virtual real_t soft_body_get_pressure_coefficient(RID p_body) const = 0;
+	virtual void soft_body_set_pose_matching_coefficient(RID p_body, real_t p_coefficient) = 0;
+	virtual real_t soft_body_get_pose_matching_coefficient(RID p_body) const = 0;
+	virtual void soft_body_set_damping_coefficient(RID p_body, real_t p_coefficient) = 0;
+	virtual real_t soft_body_get_damping_coefficient(RID p_body) const = 0;
+	virtual void soft_body_set_drag_coefficient(RID p_body, real_t p_coefficient) = 0;
+	virtual real_t soft_body_get_drag_coefficient(RID p_body) const = 0;
+	virtual void soft_body_move_point(RID p_body, int p_point_index, const Vector3 &p_global_position) = 0;
+	virtual Vector3 soft_body_get_point_global_position(RID p_body, int p_point_index) const = 0;
+	virtual Vector3 soft_body_get_point_offset(RID p_body, int p_point_index) const = 0;
+	virtual void soft_body_remove_all_pinned_points(RID p_body) = 0;
+	virtual void soft_body_pin_point(RID p_body, int p_point_index, bool p_pin) = 0;
+	virtual bool soft_body_is_point_pinned(RID p_body, int p_point_index) const = 0;
+
+	// Joints. Without a second body the first one hangs on the space itself.
+	virtual JointType joint_get_type(RID p_joint) const = 0;
+	virtual void joint_set_solver_priority(RID p_joint, int p_priority) = 0;
+	virtual int joint_get_solver_priority(RID p_joint) const = 0;
+	virtual void joint_disable_collisions_between_bodies(RID p_joint, bool p_disable) = 0;
+	virtual bool joint_is_disabled_collisions_between_bodies(RID p_joint) const = 0;
+	virtual RID joint_create_pin(RID p_body_A, const Vector3 &p_local_A, RID p_body_B, const Vector3 &p_local_B) = 0;
+	virtual void pin_joint_set_param(RID p_joint, PinJointParam p_param, real_t p_value) = 0;
+	virtual real_t pin_joint_get_param(RID p_joint, PinJointParam p_param) const = 0;
+	virtual void pin_joint_set_local_a(RID p_joint, const Vector3 &p_local_A) = 0;
+	virtual Vector3 pin_joint_get_local_a(RID p_joint) const = 0;
+	virtual void pin_joint_set_local_b(RID p_joint, const Vector3 &p_local_B) = 0;
+	virtual Vector3 pin_joint_get_local_b(RID p_joint) const = 0;
+	virtual RID joint_create_hinge(RID p_body_A, const Transform &p_hinge_A, RID p_body_B, const Transform &p_hinge_B) = 0;
+	virtual RID joint_create_hinge_simple(RID p_body_A, const Vector3 &p_pivot_A, const Vector3 &p_axis_A, RID p_body_B,
+			const Vector3 &p_pivot_B, const Vector3 &p_axis_B) = 0;
+	virtual void hinge_joint_set_param(RID p_joint, HingeJointParam p_param, real_t p_value) = 0;
+	virtual real_t hinge_joint_get_param(RID p_joint, HingeJointParam p_param) const = 0;
+	virtual void hinge_joint_set_flag(RID p_joint, HingeJointFlag p_flag, bool p_enabled) = 0;
+	virtual bool hinge_joint_get_flag(RID p_joint, HingeJointFlag p_flag) const = 0;
+	virtual RID joint_create_slider(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) = 0;
+	virtual void slider_joint_set_param(RID p_joint, SliderJointParam p_param, real_t p_value) = 0;
+	virtual real_t slider_joint_get_param(RID p_joint, SliderJointParam p_param) const = 0;
+	virtual RID joint_create_cone_twist(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) = 0;
+	virtual void cone_twist_joint_set_param(RID p_joint, ConeTwistJointParam p_param, real_t p_value) = 0;
+	virtual real_t cone_twist_joint_get_param(RID p_joint, ConeTwistJointParam p_param) const = 0;
+	virtual RID joint_create_generic_6dof(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) = 0;
+	virtual void generic_6dof_joint_set_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param, real_t p_value) = 0;
+	virtual real_t generic_6dof_joint_get_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param) = 0;
+	virtual void generic_6dof_joint_set_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag, bool p_enable) = 0;
+	virtual bool generic_6dof_joint_get_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag) = 0;
+
+	// Anything that this server made.
+	virtual void free(RID p_rid) = 0;
+	// An inactive server neither steps nor calls back: the tree is paused.
+	virtual void set_active(bool p_active) = 0;
+	// Once after the server was made and once before it is deleted: `init`, `finish`. In every physics frame `flush_queries` calls back
+	// for the last step, then the scene acts, then `step` simulates so many seconds.
+	virtual void init() = 0;
+	virtual void step(real_t p_step) = 0;
+	virtual void flush_queries() = 0;
+	virtual void finish() = 0;
+	virtual bool is_flushing_queries() const = 0;
+	virtual int get_process_info(ProcessInfo p_process_info) = 0;
+};
+
+using PhysicsServerCreator = PhysicsServer *(*)();
+
+// The 3D engines that the program has. They register before the server is made and stay until the program ends.
+class PhysicsServerManager {
+	struct ClassInfo {
+		String name;
+		PhysicsServerCreator creator = nullptr;
+	};
+
+	static Vector<ClassInfo> registered_servers;
+	// -1 while there is none.
+	static int default_server_id;
+	static int default_priority;
+
+	// The names become the choices of the setting.
+	static void update_engine_setting_hint();
+
+public:
+	// The project setting that names the engine; any other value than a registered name means the default.
+	static constexpr const char *engine_setting_name = "physics/3d/physics_engine";
+
+	static void register_server(const String &p_name, PhysicsServerCreator p_creat_callback);
+	// The highest priority wins, among equals the first.
+	static void set_default_server(const String &p_name, int p_priority = 0);
+	// -1 when there is none of that name.
+	static int find_server_id(const String &p_name);
+	static int get_servers_count();
+	static String get_server_name(int p_id);
+	// The caller owns the new server. Null when there is no such engine.
+	static PhysicsServer *new_default_server();
+	static PhysicsServer *new_named_server(const String &p_name);
+};

@@ -1,8 +1,0 @@
-#include "servers/visual_server.h"
-
-VisualServer *VisualServer::singleton = nullptr;
-
-VisualServer::VisualServer() {
-	singleton = this;
-	_define_settings();
-}

@@ -1,0 +1,126 @@
+#include "core/object/class_db.h"
+#include "core/object/message_queue.h"
+#include "tests/reports.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+class Clerk : public Object {
+	OBJECT_CLASS(Clerk, Object);
+
+protected:
+	static void _bind_methods() {
+		ClassDB::bind_method({ "note", "text" }, &Clerk::note);
+		ClassDB::bind_method({ "note_again" }, &Clerk::note_again);
+		ClassDB::bind_method({ "set_text", "text" }, &Clerk::set_text);
+		ClassDB::bind_method({ "get_text" }, &Clerk::get_text);
+		ClassDB::bind_method({ "count" }, &Clerk::count);
+		BIND_PROPERTY(PropertyInfo(Variant::STRING, "text"), "set_text", "get_text");
+		BIND_SIGNAL(MethodInfo("written"));
+	}
+	void _notification(int p_what) {
+		if (p_what > NOTIFICATION_PREDELETE) {
+			notes += itos(p_what) + " ";
+		}
+	}
+
+public:
+	String notes;
+	int counted = 0;
+
+	void note(const String &p_text) { notes += p_text + " "; }
+	void note_again() {
+		notes += "again ";
+		call_deferred("note", "later");
+	}
+	void set_text(const String &p_text) { notes += "text=" + p_text + " "; }
+	String get_text() const { return String(); }
+	void count() { ++counted; }
+};
+
+} // namespace
+
+TEST(MessageQueue, DeliversInOrderAlsoWhatComesMeanwhile) {
+	MessageQueue queue(1 << 16);
+	Clerk *clerk = memnew(Clerk);
+	Clerk *late = memnew(Clerk);
+	Ref<WeakRef> argument;
+	argument.instance();
+
+	clerk->call_deferred("note_again");
+	queue.push_notification(clerk, 40);
+	clerk->set_deferred("text", "new");
+	late->call_deferred("note", argument);
+	clerk->call_deferred("note", "last");
+	EXPECT_EQ(argument->get_reference_count(), 2);
+	memdelete(late);
+	EXPECT_EQ(clerk->notes, "");
+	queue.flush();
+	EXPECT_EQ(clerk->notes, "again 40 text=new last later ");
+	EXPECT_EQ(argument->get_reference_count(), 1);
+	EXPECT_GT(queue.get_peak_usage(), 0);
+
+	const Reports reports;
+	clerk->call_deferred("missing");
+	queue.flush();
+	EXPECT_TRUE(reports.empty());
+	clerk->call("call_deferred", "missing");
+	queue.flush();
+	EXPECT_TRUE(reports.has("Error calling deferred method"));
+	EXPECT_EQ(queue.push_notification(clerk, -1), ERR_INVALID_PARAMETER);
+	memdelete(clerk);
+}
+
+TEST(MessageQueue, RefusesWhatHasNoRoom) {
+	MessageQueue queue(1024);
+	Clerk *clerk = memnew(Clerk);
+	const Reports reports;
+	Vector<const Variant *> args;
+	const Variant number = 1;
+	args.resize(100);
+	args.fill(&number);
+	// Nor does another thread wait for room that can't come.
+	std::thread([&] { EXPECT_EQ(queue.push_call(clerk->get_instance_id(), "count", args.ptrw(), args.size()), ERR_OUT_OF_MEMORY); }).join();
+	int pushed = 0;
+	while (queue.push_call(clerk, "count") == OK) {
+		++pushed;
+	}
+	EXPECT_TRUE(reports.has("Message queue out of memory"));
+	queue.flush();
+	EXPECT_EQ(clerk->counted, pushed);
+	clerk->call_deferred("count");
+	memdelete(clerk);
+}
+
+TEST(MessageQueue, CarriesSignalsOfOtherThreads) {
+	constexpr int COUNT = 20000;
+	MessageQueue queue(1 << 14);
+	Clerk *clerk = memnew(Clerk);
+	Clerk *writers[3];
+	std::atomic<int> running = 3;
+	std::thread threads[3];
+	for (int i = 0; i < 3; ++i) {
+		writers[i] = memnew(Clerk);
+		writers[i]->connect("written", clerk, "count", {}, Object::CONNECT_DEFERRED);
+	}
+	for (int i = 0; i < 3; ++i) {
+		threads[i] = std::thread([&, i] {
+			for (int j = 0; j < COUNT; ++j) {
+				writers[i]->emit_signal("written");
+			}
+			--running;
+		});
+	}
+	while (running > 0) {
+		queue.flush();
+	}
+	queue.flush();
+	EXPECT_EQ(clerk->counted, COUNT * 3);
+	for (int i = 0; i < 3; ++i) {
+		threads[i].join();
+		memdelete(writers[i]);
+	}
+	memdelete(clerk);
+}

@@ -1,0 +1,144 @@
+#include "scene/2d/node_2d.h"
+#include "scene/3d/audio/listener.h"
+#include "tests/reports.h"
+#include "tests/scene/sound_stage.h"
+
+#include <gtest/gtest.h>
+
+// Counts what its node is told.
+template <typename Base>
+class Told : public Base {
+protected:
+	void notification_by_class(int p_what, bool p_reversed) override {
+		++counts[p_what];
+		Base::notification_by_class(p_what, p_reversed);
+	}
+
+public:
+	std::map<int, int> counts;
+
+	int take(int p_what) { return std::exchange(counts[p_what], 0); }
+};
+
+TEST(Node2D, ComposesItsTransform) {
+	SoundStage stage;
+	Node2D *node = stage.add<Node2D>();
+	node->set_scale(Vector2(0, 2));
+	EXPECT_EQ(node->get_scale(), Vector2(0.00001f, 2));
+	node->set_scale(Vector2(2, 2));
+	node->set_rotation(7);
+	EXPECT_EQ(node->get_rotation(), 7);
+	node->set_rotation_degrees(90);
+	EXPECT_FLOAT_EQ(node->get_rotation_degrees(), 90);
+	node->move_local_x(10);
+	node->move_local_x(10, true);
+	EXPECT_TRUE(node->get_position().is_equal_approx(Vector2(0, 30)));
+
+	const Transform2D skewed(Vector2(1, 0), Vector2(1, -1), Vector2(5, 5));
+	node->set_transform(skewed);
+	EXPECT_EQ(node->get_transform(), skewed);
+	EXPECT_EQ(node->get_scale(), Vector2(1, -std::sqrt(2.0f)));
+	node->set_position(Vector2(1, 2));
+	EXPECT_TRUE(node->get_transform().is_equal_approx(Transform2D(1, 0, 0, -std::sqrt(2.0f), 1, 2)));
+
+	node->set_transform(Transform2D(0, Vector2(100, 0)));
+	Node2D *child = stage.add<Node2D>(node);
+	child->set_global_position(Vector2(110, 5));
+	EXPECT_EQ(child->get_position(), Vector2(10, 5));
+	child->look_at(Vector2(110, 50));
+	EXPECT_FLOAT_EQ(child->get_rotation_degrees(), 90);
+	EXPECT_EQ(child->get_relative_transform_to_parent(node), child->get_transform());
+	child->set_as_toplevel(true);
+	EXPECT_EQ(child->get_global_position(), Vector2(10, 5));
+}
+
+TEST(CanvasItem, TellsOfMovesAndVisibility) {
+	SoundStage stage;
+	Node2D *parent = stage.add<Node2D>();
+	auto *child = stage.add<Told<Node2D>>(parent);
+	stage.step();
+	EXPECT_EQ(child->take(Node::NOTIFICATION_TRANSFORM_CHANGED), 1);
+	child->set_notify_transform(true);
+	parent->set_position(Vector2(1, 0));
+	parent->set_position(Vector2(2, 0));
+	stage.step();
+	EXPECT_EQ(child->take(Node::NOTIFICATION_TRANSFORM_CHANGED), 1);
+	// Nobody has looked since.
+	parent->set_position(Vector2(3, 0));
+	stage.step();
+	EXPECT_EQ(child->take(Node::NOTIFICATION_TRANSFORM_CHANGED), 0);
+	EXPECT_EQ(child->get_global_position(), Vector2(3, 0));
+	parent->set_position(Vector2(4, 0));
+	child->force_update_transform();
+	EXPECT_EQ(child->take(Node::NOTIFICATION_TRANSFORM_CHANGED), 1);
+	stage.step();
+	EXPECT_EQ(child->take(Node::NOTIFICATION_TRANSFORM_CHANGED), 0);
+
+	parent->hide();
+	EXPECT_EQ(child->take(CanvasItem::NOTIFICATION_VISIBILITY_CHANGED), 1);
+	EXPECT_TRUE(child->is_visible());
+	EXPECT_FALSE(child->is_visible_in_tree());
+	child->set_as_toplevel(true);
+	EXPECT_TRUE(child->is_visible_in_tree());
+
+	const Silence silence;
+	parent->hvk_set_function_property_enable(false);
+	parent->set_visible(true);
+	EXPECT_FALSE(parent->is_visible());
+}
+
+TEST(Spatial, KeepsTransformAndAnglesInStep) {
+	SoundStage stage;
+	auto *parent = stage.add<Told<Spatial>>();
+	auto *child = stage.add<Told<Spatial>>(parent);
+	EXPECT_EQ(child->take(Spatial::NOTIFICATION_ENTER_WORLD), 1);
+	parent->set_notify_transform(true);
+	child->set_notify_transform(true);
+	parent->set_rotation_degrees(Vector3(0, 90, 0));
+	parent->set_scale(Vector3(2, 2, 2));
+	parent->set_translation(Vector3(10, 0, 0));
+	child->set_translation(Vector3(1, 0, 0));
+	EXPECT_TRUE(child->get_global_transform().origin.is_equal_approx(Vector3(10, 0, -2)));
+	stage.step();
+	EXPECT_EQ(child->take(Node::NOTIFICATION_TRANSFORM_CHANGED), 1);
+	child->set_disable_scale(true);
+	parent->set_transform(Transform(Basis(Vector3(0, 1, 0), 0.5).scaled(Vector3(3, 3, 3)), Vector3(0, 1, 0)));
+	EXPECT_TRUE(parent->get_rotation().is_equal_approx(Vector3(0, 0.5, 0)));
+	EXPECT_TRUE(parent->get_scale().is_equal_approx(Vector3(3, 3, 3)));
+	EXPECT_TRUE(child->get_global_transform().basis.get_scale().is_equal_approx(Vector3(1, 1, 1)));
+
+	const Transform before = child->get_global_transform();
+	child->set_disable_scale(false);
+	child->set_as_toplevel(true);
+	parent->set_translation(Vector3(7, 7, 7));
+	EXPECT_TRUE(child->get_global_transform().is_equal_approx(before));
+
+	parent->set_visible(false);
+	EXPECT_EQ(child->take(Spatial::NOTIFICATION_VISIBILITY_CHANGED), 1);
+	EXPECT_FALSE(child->is_visible_in_tree());
+}
+
+TEST(Listener, TakesTurns) {
+	SoundStage stage;
+	Viewport *root = stage.tree->get_root();
+	Spatial *parent = stage.add<Spatial>();
+	parent->set_scale(Vector3(3, 1, 1));
+	Listener *a = stage.add<Listener>(parent), *b = stage.add<Listener>();
+	EXPECT_EQ(root->get_listener(), a);
+	EXPECT_TRUE(a->get_listener_transform().basis.is_equal_approx(Basis()));
+	b->set("current", true);
+	EXPECT_EQ(root->get_listener(), b);
+	EXPECT_FALSE(a->get("current"));
+
+	root->remove_child(b);
+	EXPECT_TRUE(a->is_current());
+	EXPECT_TRUE(b->is_current());
+	root->add_child(b);
+	EXPECT_EQ(root->get_listener(), b);
+	b->clear_current();
+	EXPECT_EQ(root->get_listener(), a);
+	root->remove_child(b);
+	memdelete(b);
+	a->set("current", false);
+	EXPECT_EQ(root->get_listener(), nullptr);
+}
