@@ -14,6 +14,7 @@ add_compile_options(
 
 if(QUENRA_SANITIZERS)
 	add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+	add_compile_options(-fsanitize-undefined-strip-path-components=2)
 	add_link_options(-fsanitize=address,undefined)
 endif()
 
@@ -23,12 +24,11 @@ if(QUENRA_FUZZ)
 	add_link_options(-fsanitize=fuzzer-no-link)
 endif()
 
+# cmake/compile-cached makes paths relative, so that checkouts share what one of them has compiled.
 find_program(QUENRA_CCACHE ccache)
 if(QUENRA_CCACHE)
-	set(CMAKE_CXX_COMPILER_LAUNCHER "${CMAKE_SOURCE_DIR}/cmake/compile-cached" "${QUENRA_CCACHE}")
-	set(CMAKE_C_COMPILER_LAUNCHER "${QUENRA_CCACHE}")
-	add_compile_options(
-		$<$<COMPILE_LANG_AND_ID:CXX,GNU>:-fpch-preprocess> "$<$<COMPILE_LANG_AND_ID:CXX,Clang>:SHELL:-Xclang -fno-pch-timestamp>")
+	file(RELATIVE_PATH root "${CMAKE_BINARY_DIR}" "${CMAKE_SOURCE_DIR}")
+	set(CMAKE_CXX_COMPILER_LAUNCHER "${CMAKE_SOURCE_DIR}/cmake/compile-cached" "${root}" "${QUENRA_CCACHE}")
 endif()
 
 find_program(QUENRA_MOLD mold)

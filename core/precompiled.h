@@ -1,12 +1,13 @@
-// What nearly every file of the engine includes and what seldom changes. Each file still names what it uses.
+// Standard headers that nearly every source reads. None of our own: they would carry one checkout's paths into the others' objects.
 #pragma once
 
-#include "core/object/class_db.h"
-
+#include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
 #include <mutex>
+#include <string>
 #include <type_traits>
 #include <utility>

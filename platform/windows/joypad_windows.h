@@ -5,6 +5,7 @@
 #pragma once
 
 #include "core/containers/vector.h"
+#include "core/math/vector2.h"
 #include "platform/winapi/winapi_joypads.h"
 
 #include <bitset>

@@ -1,4 +1,5 @@
 // GIF files, and the prepared animations that the module loads.
+#include "core/object/class_db.h"
 #include "core/resources/resource_loader.h"
 #include "modules/gif/image_frames.h"
 #include "modules/gif/register_types.h"

@@ -1,4 +1,5 @@
 #include "core/engine/os.h"
+#include "core/object/class_db.h"
 #include "scene/textures/animated_texture.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"

@@ -1,4 +1,5 @@
 // What happens around a frame.
+#include "core/object/class_db.h"
 #include "tests/servers/visual/recording_renderer.h"
 
 #include <functional>
