@@ -398,4 +398,4 @@ static_assert(TABLE.count == SIGNATURE_COUNT && TABLE.count_gles3() == GLES3_SIG
 
 } // namespace builtin_table
 
-constexpr const auto &builtin_signatures = builtin_table::TABLE.rows;
+inline constexpr const auto &builtin_signatures = builtin_table::TABLE.rows;
