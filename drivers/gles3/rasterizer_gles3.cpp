@@ -4,10 +4,6 @@
 #include "core/text/print_string.h"
 #include "drivers/gles3/gl.h"
 
-String RasterizerGLES3::Storage::get_video_adapter_name() const { return reinterpret_cast<const char *>(gl::GetString(GL_RENDERER)); }
-
-String RasterizerGLES3::Storage::get_video_adapter_vendor() const { return reinterpret_cast<const char *>(gl::GetString(GL_VENDOR)); }
-
 Error RasterizerGLES3::is_viable(void *(*p_get_address)(const char *p_name)) {
 	if (!gl::load(p_get_address)) {
 		PRINT_ERROR("Error initializing GLAD");
@@ -23,6 +19,12 @@ Error RasterizerGLES3::is_viable(void *(*p_get_address)(const char *p_name)) {
 void RasterizerGLES3::initialize() {
 	print_verbose("Using GLES3 video driver");
 	print_line("OpenGL ES 3.0 Renderer: " + storage.get_video_adapter_name());
+	storage.initialize();
+}
+
+void RasterizerGLES3::begin_frame(double p_frame_step) {
+	storage.update_dirty_resources();
+	_clear_window(Color(0, 0, 0, 1));
 }
 
 void RasterizerGLES3::_clear_window(const Color &p_color) {

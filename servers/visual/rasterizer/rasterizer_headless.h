@@ -18,4 +18,5 @@ public:
 	RasterizerStorage *get_storage() override { return &storage; }
 	RasterizerCanvas *get_canvas() override { return &canvas; }
 	RasterizerScene *get_scene() override { return &scene; }
+	void begin_frame(double p_frame_step) override { storage.update_dirty_resources(); }
 };

@@ -98,6 +98,7 @@ static bool _free(RID_Owner<T> &p_owner, const RID &p_rid) {
 // What others still know of something that goes.
 void RasterizerStorageMemory::_forget(const RID &p_rid) {
 	if (mesh_owner.owns(p_rid)) {
+		_release_materials(p_rid, mesh_owner.getornull(p_rid));
 		const Set<RID> multimeshes = mesh_owner.getornull(p_rid)->multimeshes;
 		for (const RID &multimesh : multimeshes) {
 			multimesh_set_mesh(multimesh, RID());
@@ -108,8 +109,23 @@ void RasterizerStorageMemory::_forget(const RID &p_rid) {
 		for (InstanceBase *instance : skeleton_owner.getornull(p_rid)->instances) {
 			instance->skeleton = RID();
 		}
+	} else if (immediate_owner.owns(p_rid)) {
+		_replace_material(p_rid, immediate_owner.getornull(p_rid)->material, RID());
 	} else if (material_owner.owns(p_rid)) {
-		for (const auto &owner : material_owner.getornull(p_rid)->instance_owners) {
+		const Material *material = material_owner.getornull(p_rid);
+		for (const auto &owner : material->geometry_owners) {
+			if (Immediate *immediate = immediate_owner.owns(owner.key) ? immediate_owner.getornull(owner.key) : nullptr) {
+				immediate->material = RID();
+				continue;
+			}
+			Mesh *mesh = mesh_owner.getornull(owner.key);
+			for (int i = 0; i < mesh->surfaces.size(); ++i) {
+				if (mesh->surfaces[i].material == p_rid) {
+					mesh->surfaces.write[i].material = RID();
+				}
+			}
+		}
+		for (const auto &owner : material->instance_owners) {
 			InstanceBase *instance = owner.key;
 			if (instance->material_override == p_rid) {
 				instance->material_override = RID();

@@ -61,6 +61,8 @@ public:
 		bool is_additional_material = false;
 		// With the number of times that they use it.
 		Map<InstanceBase *, int> instance_owners;
+		// Meshes and immediates, with the number of surfaces.
+		Map<RID, int> geometry_owners;
 	};
 
 	// What instances can be made of.
@@ -296,7 +298,17 @@ protected:
 
 	// Null with a report for a texture that can't be given an image.
 	Texture *_find_allocated(const RID &p_texture) const;
-	static void _update_shader(Shader *p_shader);
+	// For renderers that work something out of shaders and materials: called when it is no longer what it was.
+	virtual void _shader_changed(Shader *p_shader) { p_shader->is_dirty = true; }
+	virtual void _material_changed(Material *p_material) {}
+	// Reads the code again if it is new.
+	virtual void _update_shader(Shader *p_shader);
+	void _update_shader(Shader *p_shader) const { const_cast<RasterizerStorageMemory *>(this)->_update_shader(p_shader); }
+	// Puts another material into a place of a mesh or immediate.
+	void _replace_material(const RID &p_owner, RID &r_place, const RID &p_material);
+	void _release_materials(const RID &p_rid, Mesh *p_mesh);
+	// Tells those who are drawn with it.
+	void _material_answers_changed(const Material *p_material);
 	// As scripts see it.
 	static PropertyInfo _get_uniform_info(const StringName &p_name, const ShaderLanguage::ShaderNode::Uniform &p_uniform);
 	// Null, with a report, when there is no such surface.
@@ -304,7 +316,7 @@ protected:
 	void _mesh_changed(Mesh *p_mesh, bool p_aabb, bool p_materials);
 	static AABB _get_skinned_aabb(const Surface &p_surface, const Skeleton *p_skeleton);
 	void _multimesh_changed(MultiMesh *p_multimesh);
-	void _forget(const RID &p_rid);
+	virtual void _forget(const RID &p_rid);
 	Instantiable *_find_instantiable(VisualServer::InstanceType p_type, const RID &p_rid) const;
 
 public:

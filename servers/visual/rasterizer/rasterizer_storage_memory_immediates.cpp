@@ -79,7 +79,7 @@ void RasterizerStorageMemory::immediate_clear(const RID &p_immediate) {
 void RasterizerStorageMemory::immediate_set_material(const RID &p_immediate, const RID &p_material) {
 	Immediate *im = immediate_owner.get(p_immediate);
 	FAIL_IF(!im);
-	im->material = p_material;
+	_replace_material(p_immediate, im->material, p_material);
 	im->instance_change_notify(false, true);
 }
 

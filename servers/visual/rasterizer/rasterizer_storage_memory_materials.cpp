@@ -24,7 +24,7 @@ void RasterizerStorageMemory::shader_set_code(const RID &p_shader, const String 
 	shader->mode = type == "canvas_item" ? VisualServer::SHADER_CANVAS_ITEM
 			: type == "particles"		 ? VisualServer::SHADER_PARTICLES
 										 : VisualServer::SHADER_SPATIAL;
-	shader->is_dirty = true;
+	_shader_changed(shader);
 }
 
 String RasterizerStorageMemory::shader_get_code(const RID &p_shader) const {
@@ -131,6 +131,7 @@ void RasterizerStorageMemory::shader_set_default_texture_param(const RID &p_shad
 	} else {
 		shader->default_textures.erase(p_name);
 	}
+	_shader_changed(shader);
 }
 
 RID RasterizerStorageMemory::shader_get_default_texture_param(const RID &p_shader, const StringName &p_name) const {
@@ -141,9 +142,10 @@ RID RasterizerStorageMemory::shader_get_default_texture_param(const RID &p_shade
 }
 
 void RasterizerStorageMemory::shader_add_custom_define(const RID &p_shader, const String &p_define) {
-	const Shader *shader = shader_owner.get(p_shader);
+	Shader *shader = shader_owner.get(p_shader);
 	FAIL_IF(!shader);
 	custom_defines[shader->mode].push_back(p_define);
+	_shader_changed(shader);
 }
 
 void RasterizerStorageMemory::shader_get_custom_defines(const RID &p_shader, Vector<String> *r_defines) const {
@@ -153,9 +155,10 @@ void RasterizerStorageMemory::shader_get_custom_defines(const RID &p_shader, Vec
 }
 
 void RasterizerStorageMemory::shader_remove_custom_define(const RID &p_shader, const String &p_define) {
-	const Shader *shader = shader_owner.get(p_shader);
+	Shader *shader = shader_owner.get(p_shader);
 	FAIL_IF(!shader);
 	custom_defines[shader->mode].erase(p_define);
+	_shader_changed(shader);
 }
 
 RID RasterizerStorageMemory::material_create() { return material_owner.make_rid(memnew(Material)); }
@@ -172,6 +175,7 @@ void RasterizerStorageMemory::material_set_shader(const RID &p_material, const R
 	Material *material = material_owner.get(p_material);
 	FAIL_IF(!material);
 	material->shader = shader_owner.getornull(p_shader) ? p_shader : RID();
+	_material_changed(material);
 }
 
 void RasterizerStorageMemory::material_set_param(const RID &p_material, const StringName &p_parameter, const Variant &p_value) {
@@ -182,6 +186,7 @@ void RasterizerStorageMemory::material_set_param(const RID &p_material, const St
 	} else {
 		material->params[p_parameter] = p_value;
 	}
+	_material_changed(material);
 }
 
 Variant RasterizerStorageMemory::material_get_param(const RID &p_material, const StringName &p_parameter) const {
@@ -235,5 +240,31 @@ void RasterizerStorageMemory::material_remove_instance_owner(const RID &p_materi
 	FAIL_IF(!E);
 	if (--E->value() == 0) {
 		material->instance_owners.erase(p_instance);
+	}
+}
+
+void RasterizerStorageMemory::_replace_material(const RID &p_owner, RID &r_place, const RID &p_material) {
+	if (material_owner.owns(r_place)) {
+		Map<RID, int> &owners = material_owner.getornull(r_place)->geometry_owners;
+		if (--owners[p_owner] <= 0) {
+			owners.erase(p_owner);
+		}
+	}
+	r_place = p_material;
+	if (material_owner.owns(p_material)) {
+		++material_owner.getornull(p_material)->geometry_owners[p_owner];
+	}
+}
+
+void RasterizerStorageMemory::_material_answers_changed(const Material *p_material) {
+	for (const auto &owner : p_material->geometry_owners) {
+		if (mesh_owner.owns(owner.key)) {
+			_mesh_changed(mesh_owner.getornull(owner.key), false, true);
+		} else if (immediate_owner.owns(owner.key)) {
+			immediate_owner.getornull(owner.key)->instance_change_notify(false, true);
+		}
+	}
+	for (const auto &owner : p_material->instance_owners) {
+		owner.key->base_changed(false, true);
 	}
 }

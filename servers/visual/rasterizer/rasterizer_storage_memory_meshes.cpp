@@ -136,7 +136,7 @@ void RasterizerStorageMemory::mesh_surface_update_region(
 void RasterizerStorageMemory::mesh_surface_set_material(const RID &p_mesh, int p_surface, const RID &p_material) {
 	Surface *surface = _find_surface(p_mesh, p_surface);
 	if (surface && surface->material != p_material) {
-		surface->material = p_material;
+		_replace_material(p_mesh, surface->material, p_material);
 		_mesh_changed(mesh_owner.getornull(p_mesh), false, true);
 	}
 }
@@ -145,14 +145,22 @@ void RasterizerStorageMemory::mesh_remove_surface(const RID &p_mesh, int p_surfa
 	Mesh *mesh = mesh_owner.getornull(p_mesh);
 	FAIL_IF(!mesh);
 	FAIL_INDEX(p_surface, mesh->surfaces.size());
+	_replace_material(p_mesh, mesh->surfaces.write[p_surface].material, RID());
 	mesh->surfaces.remove(p_surface);
 	_mesh_changed(mesh, true, true);
+}
+
+void RasterizerStorageMemory::_release_materials(const RID &p_rid, Mesh *p_mesh) {
+	for (int i = 0; i < p_mesh->surfaces.size(); ++i) {
+		_replace_material(p_rid, p_mesh->surfaces.write[i].material, RID());
+	}
 }
 
 void RasterizerStorageMemory::mesh_clear(const RID &p_mesh) {
 	Mesh *mesh = mesh_owner.getornull(p_mesh);
 	FAIL_IF(!mesh);
 	if (!mesh->surfaces.empty()) {
+		_release_materials(p_mesh, mesh);
 		mesh->surfaces.clear();
 		_mesh_changed(mesh, true, true);
 	}

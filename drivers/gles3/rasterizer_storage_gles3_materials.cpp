@@ -1,0 +1,148 @@
+// The block of uniforms of a material, laid out as std140 has it: numbers and truth values take four bytes, columns of matrices sixteen.
+#include "drivers/gles3/rasterizer_storage_gles3.h"
+#include "servers/visual/shader_language/shader_language_types.h"
+
+using Uniform = ShaderLanguage::ShaderNode::Uniform;
+
+static float _to_linear(float p_srgb) {
+	const double c = p_srgb;
+	return float(c < 0.04045 ? c * (1.0 / 12.92) : std::pow((c + 0.055) * (1.0 / 1.055), 2.4));
+}
+
+// Up to sixteen numbers, column after column.
+static void _write_floats(std::initializer_list<float> p_numbers, uint8_t *r_data) {
+	memcpy(r_data, p_numbers.begin(), p_numbers.size() * sizeof(float));
+}
+
+static void _write_vec4(const Variant &p_value, bool p_is_spatial, uint8_t *r_data) {
+	switch (p_value.get_type()) {
+		case Variant::COLOR: {
+			const Color color = p_value;
+			if (p_is_spatial) {
+				_write_floats({ _to_linear(color.r), _to_linear(color.g), _to_linear(color.b), color.a }, r_data);
+			} else {
+				_write_floats({ color.r, color.g, color.b, color.a }, r_data);
+			}
+			break;
+		}
+		case Variant::RECT2: {
+			const Rect2 rect = p_value;
+			_write_floats({ rect.position.x, rect.position.y, rect.size.x, rect.size.y }, r_data);
+			break;
+		}
+		case Variant::QUAT: {
+			const Quat quat = p_value;
+			_write_floats({ quat.x, quat.y, quat.z, quat.w }, r_data);
+			break;
+		}
+		default: {
+			const Plane plane = p_value;
+			_write_floats({ plane.normal.x, plane.normal.y, plane.normal.z, plane.d }, r_data);
+			break;
+		}
+	}
+}
+
+static void _write_value(const Variant &p_value, ShaderLanguage::DataType p_type, bool p_is_spatial, uint8_t *r_data) {
+	const ShaderDataType &type = SHADER_DATA_TYPES[p_type];
+	int32_t integers[4] = {};
+	if (type.scalar == ShaderLanguage::TYPE_BOOL) {
+		// The bits of a number, a component each.
+		const int bits = type.component_count == 1 ? bool(p_value) : int(p_value);
+		for (int i = 0; i < type.component_count; ++i) {
+			integers[i] = bits >> i & 1;
+		}
+	} else if (type.scalar != ShaderLanguage::TYPE_FLOAT) {
+		if (type.component_count == 1) {
+			integers[0] = int32_t(int64_t(p_value));
+		} else {
+			const PoolVector<int> values = p_value;
+			for (int i = 0; i < MIN(type.component_count, values.size()); ++i) {
+				integers[i] = values[i];
+			}
+		}
+	}
+	if (type.scalar != ShaderLanguage::TYPE_FLOAT) {
+		memcpy(r_data, integers, type.component_count * sizeof(int32_t));
+		return;
+	}
+
+	switch (p_type) {
+		case ShaderLanguage::TYPE_FLOAT: _write_floats({ float(p_value) }, r_data); break;
+		case ShaderLanguage::TYPE_VEC2: {
+			const Vector2 vector = p_value;
+			_write_floats({ vector.x, vector.y }, r_data);
+			break;
+		}
+		case ShaderLanguage::TYPE_VEC3: {
+			const Vector3 vector = p_value;
+			_write_floats({ vector.x, vector.y, vector.z }, r_data);
+			break;
+		}
+		case ShaderLanguage::TYPE_VEC4: _write_vec4(p_value, p_is_spatial, r_data); break;
+		case ShaderLanguage::TYPE_MAT2: {
+			const Transform2D transform = p_value;
+			const Vector2 *axes = transform.elements;
+			_write_floats({ axes[0].x, axes[0].y, 0, 0, axes[1].x, axes[1].y, 0, 0 }, r_data);
+			break;
+		}
+		case ShaderLanguage::TYPE_MAT3: {
+			const CameraMatrix matrix{ Transform(Basis(p_value), Vector3()) };
+			memcpy(r_data, matrix.matrix, 3 * sizeof(matrix.matrix[0]));
+			break;
+		}
+		default: {
+			const CameraMatrix matrix{ Transform(p_value) };
+			memcpy(r_data, matrix.matrix, sizeof(matrix.matrix));
+			break;
+		}
+	}
+}
+
+static void _write_default(const Uniform &p_uniform, uint8_t *r_data) {
+	const int columns = is_matrix_type(p_uniform.type) ? get_index_count(p_uniform.type) : 1;
+	const int rows = p_uniform.default_value.size() / columns;
+	for (int i = 0; i < p_uniform.default_value.size(); ++i) {
+		const ShaderLanguage::ConstantNode::Value value = p_uniform.default_value[i];
+		const bool is_bool = SHADER_DATA_TYPES[p_uniform.type].scalar == ShaderLanguage::TYPE_BOOL;
+		const uint32_t bits = is_bool ? value.boolean : value.uint;
+		memcpy(r_data + i / rows * 16 + i % rows * 4, &bits, sizeof(bits));
+	}
+}
+
+void RasterizerStorageGLES3::_update_uniform_buffer(Material *p_material) {
+	const Shader *shader = p_material->shader_record;
+	const uint32_t size = shader ? shader->material_block_size : 0;
+	if (p_material->uniform_buffer_size != size) {
+		if (p_material->uniform_buffer) {
+			gl::DeleteBuffers(1, &p_material->uniform_buffer);
+			p_material->uniform_buffer = 0;
+		}
+		p_material->uniform_buffer_size = size;
+	}
+	if (size == 0) {
+		return;
+	}
+
+	LocalVector<uint8_t> block;
+	block.resize(size);
+	for (const auto &[name, uniform] : shader->uniforms) {
+		if (uniform.value_index < 0) {
+			continue;
+		}
+		uint8_t *place = block.ptr() + shader->material_offsets[uniform.value_index];
+		if (const auto *param = p_material->params.find(name)) {
+			_write_value(param->value(), uniform.type, shader->mode == VisualServer::SHADER_SPATIAL, place);
+		} else if (!uniform.default_value.empty()) {
+			_write_default(uniform, place);
+		} else if (uniform.hint == Uniform::HINT_COLOR) {
+			_write_floats({ 0, 0, 0, 1 }, place);
+		}
+	}
+	if (!p_material->uniform_buffer) {
+		gl::GenBuffers(1, &p_material->uniform_buffer);
+	}
+	gl::BindBuffer(GL_UNIFORM_BUFFER, p_material->uniform_buffer);
+	gl::BufferData(GL_UNIFORM_BUFFER, size, block.ptr(), GL_STATIC_DRAW);
+	gl::BindBuffer(GL_UNIFORM_BUFFER, 0);
+}
