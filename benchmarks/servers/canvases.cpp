@@ -1,5 +1,5 @@
 #include "benchmarks/benchmark.h"
-#include "core/project_settings.h"
+#include "core/engine/project_settings.h"
 #include "core/register_core_types.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"

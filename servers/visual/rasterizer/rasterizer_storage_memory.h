@@ -22,6 +22,8 @@ public:
 		int width = 0;
 		int height = 0;
 		int depth = 0;
+		int alloc_width = 0;
+		int alloc_height = 0;
 		// One for each side or layer; empty until the texture is allocated.
 		Vector<Ref<Image>> images;
 		RID proxy;

@@ -19,7 +19,8 @@ static void _write_color(const Color &p_color, int p_floats, float *r_data) {
 	}
 	uint8_t bytes[4];
 	for (int i = 0; i < 4; ++i) {
-		bytes[i] = uint8_t(CLAMP(double(components[i]) * 255, 0.0, 255.0));
+		// What is no number becomes 0.
+		bytes[i] = components[i] > 0 ? uint8_t(MIN(double(components[i]) * 255, 255.0)) : 0;
 	}
 	memcpy(r_data, bytes, sizeof(bytes));
 }

@@ -21,8 +21,8 @@ void RasterizerStorageMemory::texture_allocate(const RID &p_texture, int p_width
 	texture->type = p_type;
 	texture->format = p_format;
 	texture->flags = p_flags & VisualServer::TEXTURE_FLAG_USED_FOR_STREAMING ? p_flags & ~VisualServer::TEXTURE_FLAG_MIPMAPS : p_flags;
-	texture->width = p_width;
-	texture->height = p_height;
+	texture->width = texture->alloc_width = p_width;
+	texture->height = texture->alloc_height = p_height;
 	texture->depth = p_depth_3d;
 	texture->images.clear();
 	texture->images.resize(layers);
@@ -64,7 +64,7 @@ void RasterizerStorageMemory::texture_set_data_partial(const RID &p_texture, con
 
 	Ref<Image> image = texture->images[p_layer];
 	if (image.is_null()) {
-		image = Ref<Image>(memnew(Image(texture->width, texture->height, false, texture->format)));
+		image = Ref<Image>(memnew(Image(texture->alloc_width, texture->alloc_height, false, texture->format)));
 	}
 	FAIL_INDEX(p_dst_mip, image->get_mipmap_count() + 1);
 	int offset = 0, size = 0, width = 0, height = 0;
@@ -100,7 +100,7 @@ Ref<Image> RasterizerStorageMemory::texture_get_data(const RID &p_texture, int p
 	FAIL_INDEX_V(p_layer, texture->images.size(), Ref<Image>());
 	const Ref<Image> &image = texture->images[p_layer];
 	if (texture->is_render_target) {
-		return Ref<Image>(memnew(Image(texture->width, texture->height, false, texture->format)));
+		return Ref<Image>(memnew(Image(texture->alloc_width, texture->alloc_height, false, texture->format)));
 	}
 	FAIL_IF_V(image.is_null(), Ref<Image>());
 	Ref<Image> copy(memnew(Image));
