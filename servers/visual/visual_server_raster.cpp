@@ -72,14 +72,14 @@ void VisualServerRaster::request_frame_drawn_callback(Object *p_where, const Str
 // frame end.
 void VisualServerRaster::_call_frame_drawn_callbacks() {
 	const int first_new = frame_drawn_callbacks.size();
-	Vector<FrameDrawnCallback> postponed;
+	Vector<FrameDrawnCallbacks> postponed;
 	for (int i = 0; i < frame_drawn_callbacks.size(); ++i) {
-		const FrameDrawnCallback callback = frame_drawn_callbacks[i];
+		const FrameDrawnCallbacks callback = frame_drawn_callbacks[i];
 		if (i >= first_new) {
-			const auto is_same = [&callback](const FrameDrawnCallback &p_called) {
+			const auto is_same = [&callback](const FrameDrawnCallbacks &p_called) {
 				return p_called.object == callback.object && p_called.method == callback.method;
 			};
-			const FrameDrawnCallback *called = frame_drawn_callbacks.ptr();
+			const FrameDrawnCallbacks *called = frame_drawn_callbacks.ptr();
 			if (std::any_of(called, called + i, is_same)) {
 				postponed.push_back(callback);
 				continue;

@@ -22,13 +22,13 @@ class VisualServerRaster : public VisualServer {
 	// Null until somebody asks for it.
 	RID test_cube;
 
-	struct FrameDrawnCallback {
+	struct FrameDrawnCallbacks {
 		ObjectID object;
 		StringName method;
 		Variant param;
 	};
 	// Of the next frame, in the order in which they were asked for.
-	Vector<FrameDrawnCallback> frame_drawn_callbacks;
+	Vector<FrameDrawnCallbacks> frame_drawn_callbacks;
 
 	// Whether calls by that route count as changes.
 	static constexpr bool CHANGES_create = false;
