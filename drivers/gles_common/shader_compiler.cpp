@@ -1,6 +1,5 @@
 #include "drivers/gles_common/shader_compiler.h"
 
-#include "core/text/print_string.h"
 #include "servers/visual/shader_language/shader_language_types.h"
 #include "servers/visual/shader_language/shader_types.h"
 
@@ -38,11 +37,7 @@ Error ShaderCompiler::compile_shader(
 	ShaderTypes *types = ShaderTypes::get_singleton();
 	const Error err = parser.compile_source(p_code, types->get_functions(p_mode), types->get_modes(p_mode), types->get_types());
 	if (err != OK) {
-		const Vector<String> lines = p_code.split("\n");
-		for (int i = 0; i < lines.size(); ++i) {
-			print_line(itos(i + 1) + " " + lines[i]);
-		}
-		err_print_error("", p_path.utf8().get_data(), parser.get_error_line(), parser.get_error_text().utf8().get_data(), "");
+		parser.report_error(p_path);
 		return err;
 	}
 	out = &r_out;

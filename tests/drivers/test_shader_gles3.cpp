@@ -240,6 +240,53 @@ TEST(ShaderGLES3, copies_and_converts_pictures) {
 	EXPECT_EQ(context.take_messages(), "");
 }
 
+TEST(ShaderGLES3, filters_surroundings) {
+	GLContext context;
+	using Filter = CubemapFilterShaderGLES3;
+	Filter filter;
+	filter.init();
+	filter.set_conditional(Filter::USE_SOURCE_PANORAMA, true);
+	filter.set_conditional(Filter::USE_DUAL_PARABOLOID, true);
+	filter.set_conditional(Filter::LOW_QUALITY, true);
+	const Canvas canvas(4, 4);
+	// A bright sky over dark ground.
+	float texels[8 * 4][4];
+	for (int i = 0; i < 32; ++i) {
+		std::fill_n(texels[i], 4, i < 16 ? 2.0f : 0.0f);
+	}
+	GLuint texture = 0;
+	gl::GenTextures(1, &texture);
+	gl::BindTexture(GL_TEXTURE_2D, texture);
+	gl::TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA32F, 8, 4, 0, GL_RGBA, GL_FLOAT, texels);
+	gl::GenerateMipmap(GL_TEXTURE_2D);
+
+	const auto draw = [&](Filter::Conditional p_conditional, float p_roughness, bool p_z_flip) {
+		filter.set_conditional(p_conditional, true);
+		filter.bind();
+		filter.set_uniform(Filter::ROUGHNESS, p_roughness);
+		filter.set_uniform(Filter::SOURCE_RESOLUTION, 2.0f);
+		filter.set_uniform(Filter::Z_FLIP, p_z_flip);
+		const std::vector<Color> pixels = canvas.draw();
+		filter.set_conditional(p_conditional, false);
+		return std::vector<float>{ pixels[1].r, pixels[13].r };
+	};
+	// The upper half looks up, and that behind us down. What is rough or diffuse sees a bit of both.
+	EXPECT_EQ(draw(Filter::USE_DIRECT_WRITE, 0, false), (std::vector<float>{ 0, 2 }));
+	EXPECT_EQ(draw(Filter::USE_DIRECT_WRITE, 0, true), (std::vector<float>{ 2, 0 }));
+	EXPECT_EQ(draw(Filter::LOW_QUALITY, 0, false), (std::vector<float>{ 0, 2 }));
+	filter.set_conditional(Filter::LOW_QUALITY, true);
+	for (const Filter::Conditional conditional : { Filter::USE_SOURCE_PANORAMA, Filter::COMPUTE_IRRADIANCE }) {
+		const std::vector<float> pixels = draw(conditional, 0.8f, false);
+		filter.set_conditional(Filter::USE_SOURCE_PANORAMA, true);
+		EXPECT_GT(pixels[0], 0.05f) << conditional;
+		EXPECT_LT(pixels[1], 1.95f) << conditional;
+		// Nothing is lost.
+		EXPECT_NEAR(pixels[0] + pixels[1], 2, 0.1) << conditional;
+	}
+	gl::DeleteTextures(1, &texture);
+	EXPECT_EQ(context.take_messages(), "");
+}
+
 // Runs vertices through a program that writes them back.
 static std::vector<float> transform(const std::vector<float> &p_in, int p_vertex_count, int p_floats_out, GLuint p_array) {
 	GLuint out = 0;

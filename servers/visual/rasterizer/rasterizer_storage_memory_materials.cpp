@@ -46,8 +46,11 @@ void RasterizerStorageMemory::_update_shader(Shader *p_shader) {
 	ShaderLanguage parser;
 	const Error error = parser.compile_source(
 			p_shader->code, types->get_functions(p_shader->mode), types->get_modes(p_shader->mode), types->get_types());
-	FAIL_IF(error != OK, "Line " + itos(parser.get_error_line()) + ": " + parser.get_error_text());
-	p_shader->uniforms = parser.get_shader()->uniforms;
+	if (error == OK) {
+		p_shader->uniforms = parser.get_shader()->uniforms;
+	} else {
+		parser.report_error(String());
+	}
 }
 
 PropertyInfo RasterizerStorageMemory::_get_uniform_info(const StringName &p_name, const Uniform &p_uniform) {
@@ -169,7 +172,13 @@ STORAGE_SETTER(hvk_material_set_stencil_func, int, material, stencil_func, )
 STORAGE_SETTER(hvk_material_set_stencil_op, int, material, stencil_op, )
 STORAGE_SETTER(hvk_material_set_polygon_mode, int, material, polygon_mode, )
 STORAGE_SETTER(hvk_material_set_is_additional_material, bool, material, is_additional_material, )
-STORAGE_GETTER(RID, material_get_shader, const, material, shader, RID())
+
+// It may have gone since.
+RID RasterizerStorageMemory::material_get_shader(const RID &p_material) const {
+	const Material *material = material_owner.get(p_material);
+	FAIL_IF_V(!material, RID());
+	return shader_owner.owns(material->shader) ? material->shader : RID();
+}
 
 void RasterizerStorageMemory::material_set_shader(const RID &p_material, const RID &p_shader) {
 	Material *material = material_owner.get(p_material);
@@ -199,7 +208,7 @@ Variant RasterizerStorageMemory::material_get_param(const RID &p_material, const
 Variant RasterizerStorageMemory::material_get_param_default(const RID &p_material, const StringName &p_parameter) const {
 	const Material *material = material_owner.get(p_material);
 	FAIL_IF_V(!material, Variant());
-	if (Shader *shader = shader_owner.getornull(material->shader)) {
+	if (Shader *shader = shader_owner.getornull(material_get_shader(p_material))) {
 		_update_shader(shader);
 		if (const auto *found = shader->uniforms.find(p_parameter)) {
 			const Uniform &uniform = found->value();

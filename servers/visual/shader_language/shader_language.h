@@ -5,7 +5,7 @@
 //	if (parser.compile_source(code, types->get_functions(mode), types->get_modes(mode), types->get_types()) == OK) {
 //		generate(parser.get_shader());
 //	} else {
-//		report(parser.get_error_line(), parser.get_error_text());
+//		parser.report_error(path);
 //	}
 //
 // A parser owns the nodes of its last compile until the next one, also after a failure. It serves one thread at a time; the static
@@ -554,6 +554,8 @@ public:
 	// The first fault of the last compile; empty and 0 when there was none.
 	String get_error_text() const { return error_str; }
 	int get_error_line() const { return error_line; }
+	// Prints the source with numbered lines, and reports its fault as one of that file.
+	void report_error(const String &p_path) const;
 	// Null when nothing was compiled since the last reset. After a failure it holds what was read until then.
 	ShaderNode *get_shader() const { return shader; }
 

@@ -1,5 +1,14 @@
+#include "core/text/print_string.h"
 #include "servers/visual/shader_language/shader_language_types.h"
 #include "servers/visual/visual_server.h"
+
+void ShaderLanguage::report_error(const String &p_path) const {
+	const Vector<String> lines = source.split("\n");
+	for (int i = 0; i < lines.size(); ++i) {
+		print_line(itos(i + 1) + " " + lines[i]);
+	}
+	err_print_error("", p_path.utf8().get_data(), error_line, error_str.utf8().get_data(), "");
+}
 
 ShaderLanguage::Failure ShaderLanguage::_record_error(const String &p_text) {
 	if (!error_set) {
