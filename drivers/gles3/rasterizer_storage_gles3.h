@@ -1,9 +1,11 @@
 // The storage of the OpenGL 3.3 renderer: what lies in graphics memory for the records of its bases, and the programs that work on it.
 // Only the thread that owns the context calls it, but for creating records, which touches no OpenGL.
 //
-// There is a source for each family of records, like _shaders or _materials.
+// The renderers of canvases and scenes read the records, `config`, `frame`, `info`, `resources` and `shaders` directly. There is a
+// source for each family of records, like _textures or _meshes.
 #pragma once
 
+#include "drivers/gles3/gl_name.h"
 #include "drivers/gles3/shader_compiler_gles3.h"
 #include "drivers/gles3/shaders/blend_shape.glsl.h"
 #include "drivers/gles3/shaders/copy.glsl.h"
@@ -13,6 +15,48 @@
 
 class RasterizerStorageGLES3 : public RasterizerStorageGLES {
 public:
+	// The window's framebuffer.
+	static constexpr GLuint system_fbo = 0;
+
+	// What the context can do, and what the project wants of it. All but the last three are read once, by `initialize`.
+	struct Config {
+		Set<String> extensions;
+		int max_texture_image_units = 0;
+		int max_texture_size = 0;
+		int max_cubemap_texture_size = 0;
+
+		bool s3tc_supported = true;
+		bool latc_supported = false;
+		bool rgtc_supported = true;
+		bool bptc_supported = false;
+		bool etc_supported = false;
+		bool etc2_supported = false;
+		bool pvrtc_supported = false;
+		bool srgb_decode_supported = false;
+		// Textures of any size can repeat and have mipmaps.
+		bool npot_repeat_supported = true;
+		bool framebuffer_float_supported = true;
+		bool framebuffer_half_float_supported = true;
+		bool use_rgba_2d_shadows = false;
+
+		// The nearest mipmap instead of two.
+		bool use_fast_texture_filter = false;
+		bool use_anisotropic_filter = false;
+		float anisotropic_level = 1;
+		bool use_lightmap_filter_bicubic = true;
+		// Reflections lie in the layers of an array instead of mipmaps.
+		bool use_texture_array_environment = true;
+		bool use_depth_prepass = true;
+		bool force_vertex_shading = false;
+		// Buffers that are written each frame are replaced first, so that nobody waits for the last frame.
+		bool should_orphan = true;
+
+		bool shrink_textures_x2 = false;
+		bool generate_wireframes = false;
+		bool keep_original_textures = false;
+	};
+	Config config;
+
 	struct Shaders {
 		CopyShaderGLES3 copy;
 		ShaderCompilerGLES3 compiler;
@@ -25,13 +69,336 @@ public:
 	};
 	Shaders shaders;
 
-	String get_video_adapter_name() const override;
-	String get_video_adapter_vendor() const override;
+	struct Resources {
+		// For samplers without a texture, by what the shader says of them.
+		TextureName white_tex;
+		TextureName black_tex;
+		TextureName normal_tex;
+		TextureName aniso_tex;
+		TextureName white_tex_3d;
+		TextureName white_tex_array;
+
+		// A triangle fan of four over the whole viewport: attribute 0 is the place from -1 to 1, attribute 4 the same from 0 to 1.
+		BufferName quadie;
+		VertexArrayName quadie_array;
+
+		// Blended vertices. Both have room for `transform_feedback_size` bytes.
+		BufferName transform_feedback_buffers[2];
+		VertexArrayName transform_feedback_array;
+		int transform_feedback_size = 0;
+
+		// For ambient occlusion: points in a half sphere, and a 4 by 4 texture of directions to turn them to.
+		Vector<Vector3> ssao_kernel;
+		TextureName ssao_noise;
+	};
+	Resources resources;
+
+	struct RenderTarget;
+	struct Texture : RasterizerStorageMemory::Texture {
+		// OpenGL's name. The render target's own when this shows one.
+		GLuint tex_id = 0;
+		GLenum target = GL_TEXTURE_2D;
+		// What its pixels are there.
+		GLenum gl_format = 0;
+		GLenum gl_internal_format = 0;
+		GLenum gl_type = 0;
+		bool compressed = false;
+		// It can turn sRGB into linear colours when it is read, and does.
+		bool srgb = false;
+		bool using_srgb = false;
+		// There is room for an image.
+		bool active = false;
+		// The size of that, which may be half of what it says.
+		int alloc_width = 0;
+		int alloc_height = 0;
+		int alloc_depth = 0;
+		int mipmaps = 1;
+		// Its mipmaps can't be made, so none are used.
+		bool ignore_mipmaps = false;
+		// Bytes of the last image, and of all.
+		int data_size = 0;
+		CountedBytes total_data_size;
+		// A bit for each side that has an image.
+		uint16_t stored_cube_sides = 0;
+		RenderTarget *render_target = nullptr;
+
+		// Whoever draws it so for the first time tells the owner.
+		struct Detector {
+			VisualServer::TextureDetectCallback callback = nullptr;
+			void *userdata = nullptr;
+		};
+		Detector detect_3d;
+		Detector detect_srgb;
+		Detector detect_normal;
+
+		~Texture() override;
+	};
+
+	struct Sky : RasterizerStorageMemory::Sky {
+		// Both hold two halves of the sky, one above the other. `radiance` has six steps of roughness, as layers of an array or as mipmaps.
+		TextureName radiance;
+		TextureName irradiance;
+	};
+
+	// An attribute of a vertex, as OpenGL is told of it.
+	struct Attrib {
+		bool enabled = false;
+		bool integer = false;
+		GLboolean normalized = GL_FALSE;
+		GLint size = 0;
+		GLenum type = 0;
+		// In bytes; the stride is that of the vertex, for indices that of an index.
+		GLsizei stride = 0;
+		uint32_t offset = 0;
+	};
+
+	struct Surface : RasterizerStorageMemory::Surface {
+		struct BlendShape {
+			BufferName vertex_id;
+			VertexArrayName array_id;
+		};
+
+		// By `VisualServer::ArrayType`, which is also where the programs find them.
+		Attrib attribs[VisualServer::ARRAY_MAX];
+		BufferName vertex_id;
+		// 0 without indices.
+		BufferName index_id;
+		// The second one is for instances: whoever draws them adds what each instance has.
+		VertexArrayName array_id;
+		VertexArrayName instancing_array_id;
+		// Lines around the triangles, always with 32 bits; 0 unless they were asked for.
+		BufferName index_wireframe_id;
+		VertexArrayName array_wireframe_id;
+		VertexArrayName instancing_array_wireframe_id;
+		int index_wireframe_len = 0;
+		LocalVector<BlendShape> blend_shapes;
+		CountedBytes total_data_size;
+
+		GLenum get_index_type() const { return has_long_indices() ? GL_UNSIGNED_INT : GL_UNSIGNED_SHORT; }
+	};
+
+	struct MultiMesh : RasterizerStorageMemory::MultiMesh {
+		// A copy of `data`, as it was when the frame began.
+		BufferName buffer;
+	};
+
+	struct Skeleton : RasterizerStorageMemory::Skeleton {
+		// A copy of `texture_data`, as it was when the frame began.
+		TextureName texture;
+	};
+
+	// Light in the cells of a probe.
+	struct GIProbeData : RID_Data {
+		int width = 0;
+		int height = 0;
+		int depth = 0;
+		int level_count = 0;
+		TextureName texture;
+		GIProbeCompression compression = GI_PROBE_UNCOMPRESSED;
+	};
+
+	struct Particles : RasterizerStorageMemory::Particles {
+		// Each particle has six times four numbers: colour, velocity and whether it lives, its own data, and the rows of its matrix.
+		static constexpr int FLOATS = 24;
+
+		// The first one holds them as they are, the second gets the next step. The arrays read attributes 0 to 5.
+		BufferName particle_buffers[2];
+		VertexArrayName particle_vaos[2];
+		// In particles.
+		int buffer_amount = 0;
+		// Copies of the last frames, for those that are sorted by depth.
+		BufferName particle_buffer_histories[2];
+		VertexArrayName particle_vao_histories[2];
+		bool particle_valid_histories[2] = {};
+		bool histories_enabled = false;
+
+		// Nothing has lived for a while.
+		bool inactive = true;
+		float inactive_time = 0;
+		// Where it is in a cycle, from 0 to 1.
+		float phase = 0;
+		uint32_t cycle_number = 0;
+		uint32_t random_seed = 0;
+		// Time that was too short for a step.
+		float frame_remainder = 0;
+		// The next step begins anew.
+		bool clear = true;
+		SelfList<Particles> particle_element{ this };
+	};
+
+	// What a viewport is drawn into. `fbo` and what 3D views are drawn into first exist as long as it has a size; the rest comes when it
+	// is first asked for, by the `require_...` calls below.
+	struct RenderTarget : RasterizerStorageMemory::RenderTarget {
+		// The finished picture. `color` belongs to the texture of it.
+		FramebufferName fbo;
+		TextureName color;
+		TextureName depth;
+		GLenum color_internal_format = GL_RGBA8;
+		GLenum color_type = GL_UNSIGNED_BYTE;
+
+		// For the pictures of shutter glasses.
+		FramebufferName hvk_3dvision_fbo;
+		TextureName hvk_3dvision_color;
+		bool hvk_3dvision_state = false;
+
+		// For cameras of headsets: what the target showed before, and what the camera sees.
+		FramebufferName xr_fbo[2];
+		TextureName xr_color[2];
+		int xr_saved_width = 0;
+		int xr_saved_height = 0;
+
+		struct SceneBuffers {
+			// 3D views have buffers of their own; `effects_active` tells whether all of them, or only the first two.
+			bool active = false;
+			bool effects_active = false;
+			FramebufferName fbo;
+			RenderbufferName depth;
+			// Attachments 0 to 5.
+			RenderbufferName diffuse;
+			RenderbufferName specular;
+			RenderbufferName normal_roughness;
+			RenderbufferName position;
+			RenderbufferName normal;
+			RenderbufferName subsurface;
+
+			// What effects read. Attachments 0 to 2.
+			FramebufferName effect_fbo;
+			TextureName effect;
+			TextureName effect_position;
+			TextureName effect_normal;
+		};
+		SceneBuffers scene_buffers;
+
+		struct Effects {
+			// The picture, and smaller and smaller ones of it: the second chain begins with half of its size.
+			struct MipMaps {
+				struct Size {
+					FramebufferName fbo;
+					int width = 0;
+					int height = 0;
+				};
+				LocalVector<Size> sizes;
+				TextureName color;
+				// The index of the last one.
+				int levels = 0;
+			};
+			MipMaps mip_maps[2];
+
+			struct SSAO {
+				FramebufferName blur_fbo[2];
+				TextureName blur_color[2];
+				TextureName linear_depth;
+			};
+			SSAO ssao;
+		};
+		Effects effects;
+
+		// The brightness that eyes have got used to, in a single pixel.
+		struct Exposure {
+			FramebufferName fbo;
+			TextureName color;
+		};
+		Exposure exposure;
+		uint64_t exposure_last_tick = 0;
+
+		// The picture goes into something that others brought.
+		struct External {
+			GLuint fbo = 0;
+			FramebufferName own_fbo;
+			GLuint color = 0;
+			GLuint depth = 0;
+			RID texture;
+		};
+		External external;
+
+		int width = 0;
+		int height = 0;
+		bool flags[RENDER_TARGET_FLAG_MAX] = { false, false, false, false, false, true, false, false };
+		bool used_in_frame = false;
+		VisualServer::ViewportMSAA msaa = VisualServer::VIEWPORT_MSAA_DISABLED;
+		bool use_fxaa = false;
+		bool use_debanding = false;
+		RID hvk_win_rid;
+
+		// Where the picture is to go.
+		GLuint get_output_fbo() const { return external.fbo ? external.fbo : GLuint(fbo); }
+	};
+
+	// What a 2D light sees: four strips of four rows, one for each quarter turn, with the distance of what is nearest.
+	struct CanvasLightShadow : RID_Data {
+		int size = 0;
+		int height = 16;
+		FramebufferName fbo;
+		RenderbufferName depth;
+		TextureName distance;
+	};
+
+	// Outlines that throw shadows in 2D: each line is a wall of two triangles across the canvas.
+	struct CanvasOccluder : RID_Data {
+		VertexArrayName array_id;
+		BufferName vertex_id;
+		BufferName index_id;
+		PoolVector<Vector2> lines;
+		// Of `GL_UNSIGNED_SHORT`; 0 for nothing to draw.
+		int index_count = 0;
+	};
+
+	struct Frame {
+		// Null for the window.
+		RenderTarget *current_rt = nullptr;
+		// The target is to be cleared by whoever draws first.
+		bool clear_request = false;
+		Color clear_request_color;
+		// Seconds, and the same within an hour, a quarter of an hour and a minute.
+		float time[4] = {};
+		float delta = 0;
+		uint64_t count = 0;
+	};
+	Frame frame;
+
+	// Names of the records, for drawing. Null for an empty RID; null with a report for an unknown one.
+#define RECORD_GETTER(m_type, m_name)                                                                                                      \
+	m_type *get_##m_name(const RID &p_rid) const { return static_cast<m_type *>(m_name##_owner.getornull(p_rid)); }
+	RECORD_GETTER(Texture, texture)
+	RECORD_GETTER(Sky, sky)
+	RECORD_GETTER(Mesh, mesh)
+	RECORD_GETTER(MultiMesh, multimesh)
+	RECORD_GETTER(Immediate, immediate)
+	RECORD_GETTER(Skeleton, skeleton)
+	RECORD_GETTER(Light, light)
+	RECORD_GETTER(ReflectionProbe, reflection_probe)
+	RECORD_GETTER(GIProbe, gi_probe)
+	RECORD_GETTER(GIProbeData, gi_probe_data)
+	RECORD_GETTER(LightmapCapture, capture)
+	RECORD_GETTER(Particles, particles)
+	RECORD_GETTER(RenderTarget, render_target)
+	RECORD_GETTER(CanvasLightShadow, canvas_light_shadow)
+	RECORD_GETTER(CanvasOccluder, canvas_occluder)
+#undef RECORD_GETTER
+	static Surface *get_surface(const Mesh *p_mesh, int p_surface) { return static_cast<Surface *>(p_mesh->surfaces[p_surface]); }
+	// The one whose pixels it shows.
+	Texture *get_shown_texture(const RID &p_texture) const;
+
+	RID texture_create() override { return texture_owner.make_rid(memnew(Texture)); }
+	RID sky_create() override { return sky_owner.make_rid(memnew(Sky)); }
+	RID multimesh_create() override { return multimesh_owner.make_rid(memnew(MultiMesh)); }
+	RID skeleton_create() override { return skeleton_owner.make_rid(memnew(Skeleton)); }
+	RID particles_create() override { return particles_owner.make_rid(memnew(Particles)); }
+	RID render_target_create() override;
+	RID canvas_light_occluder_create() override { return canvas_occluder_owner.make_rid(memnew(CanvasOccluder)); }
 
 	// Once, with the context current.
 	void initialize();
+	String get_video_adapter_name() const override;
+	String get_video_adapter_vendor() const override;
 
 protected:
+	RID_Owner<GIProbeData> gi_probe_data_owner;
+	RID_Owner<CanvasLightShadow> canvas_light_shadow_owner;
+	RID_Owner<CanvasOccluder> canvas_occluder_owner;
+
+	Surface *_create_surface() override { return memnew(Surface); }
+
 	ShaderCompiler &_get_compiler() override { return shaders.compiler; }
 	uint32_t _create_custom_code(VisualServer::ShaderMode p_mode) override;
 	void _set_custom_code(const Shader *p_shader, const ShaderCompiler::GeneratedShader &p_code) override;

@@ -67,10 +67,14 @@ void RasterizerStorageMemory::instance_remove_dependency(const RID &p_base, Inst
 void RasterizerStorageMemory::update_dirty_resources() {
 	while (SelfList<MultiMesh> *item = dirty_multimeshes.first()) {
 		dirty_multimeshes.remove(item);
+		if (std::exchange(item->self()->dirty_data, false)) {
+			_upload_multimesh(item->self());
+		}
 		item->self()->instance_change_notify(true, false);
 	}
 	while (SelfList<Skeleton> *item = dirty_skeletons.first()) {
 		dirty_skeletons.remove(item);
+		_upload_skeleton(item->self());
 		for (InstanceBase *instance : item->self()->instances) {
 			instance->base_changed(true, false);
 		}
@@ -120,8 +124,8 @@ void RasterizerStorageMemory::_forget(const RID &p_rid) {
 			}
 			Mesh *mesh = mesh_owner.getornull(owner.key);
 			for (int i = 0; i < mesh->surfaces.size(); ++i) {
-				if (mesh->surfaces[i].material == p_rid) {
-					mesh->surfaces.write[i].material = RID();
+				if (mesh->surfaces[i]->material == p_rid) {
+					mesh->surfaces[i]->material = RID();
 				}
 			}
 		}
@@ -143,20 +147,62 @@ bool RasterizerStorageMemory::free(const RID &p_rid) {
 	if (texture_owner.owns(p_rid)) {
 		const Texture *texture = texture_owner.getornull(p_rid);
 		FAIL_IF_V(texture->is_render_target, true);
-		return _free(texture_owner, p_rid);
-	}
-	if (render_target_owner.owns(p_rid)) {
-		_free(texture_owner, render_target_owner.getornull(p_rid)->texture);
-		return _free(render_target_owner, p_rid);
 	}
 	_forget(p_rid);
-	return _free(sky_owner, p_rid) || _free(shader_owner, p_rid) || _free(material_owner, p_rid) || _free(mesh_owner, p_rid) ||
-			_free(multimesh_owner, p_rid) || _free(immediate_owner, p_rid) || _free(skeleton_owner, p_rid) || _free(light_owner, p_rid) ||
-			_free(reflection_probe_owner, p_rid) || _free(gi_probe_owner, p_rid) || _free(capture_owner, p_rid) ||
-			_free(particles_owner, p_rid) || _free(handle_owner, p_rid);
+	if (render_target_owner.owns(p_rid)) {
+		const RID texture = render_target_owner.getornull(p_rid)->texture;
+		_free(render_target_owner, p_rid);
+		return _free(texture_owner, texture);
+	}
+	return _free(texture_owner, p_rid) || _free(sky_owner, p_rid) || _free(shader_owner, p_rid) || _free(material_owner, p_rid) ||
+			_free(mesh_owner, p_rid) || _free(multimesh_owner, p_rid) || _free(immediate_owner, p_rid) || _free(skeleton_owner, p_rid) ||
+			_free(light_owner, p_rid) || _free(reflection_probe_owner, p_rid) || _free(gi_probe_owner, p_rid) ||
+			_free(capture_owner, p_rid) || _free(particles_owner, p_rid) || _free(handle_owner, p_rid);
 }
 
-uint64_t RasterizerStorageMemory::get_render_info(VisualServer::RenderInfo p_info) { return 0; }
+static uint64_t _get_count(const RasterizerStorageMemory::Info::Render &p_render, VisualServer::RenderInfo p_info) {
+	switch (p_info) {
+		case VisualServer::INFO_OBJECTS_IN_FRAME: return p_render.object_count;
+		case VisualServer::INFO_VERTICES_IN_FRAME: return p_render.vertices_count;
+		case VisualServer::INFO_MATERIAL_CHANGES_IN_FRAME: return p_render.material_switch_count;
+		case VisualServer::INFO_SHADER_CHANGES_IN_FRAME: return p_render.shader_rebind_count;
+		case VisualServer::INFO_SURFACE_CHANGES_IN_FRAME: return p_render.surface_switch_count;
+		case VisualServer::INFO_DRAW_CALLS_IN_FRAME: return p_render.draw_call_count;
+		case VisualServer::INFO_2D_ITEMS_IN_FRAME: return p_render.item_2d_count;
+		case VisualServer::INFO_2D_DRAW_CALLS_IN_FRAME: return p_render.draw_call_2d_count;
+		default: return 0;
+	}
+}
+
+uint64_t RasterizerStorageMemory::get_render_info(VisualServer::RenderInfo p_info) {
+	switch (p_info) {
+		case VisualServer::INFO_VIDEO_MEM_USED: return info.texture_mem + info.vertex_mem;
+		case VisualServer::INFO_TEXTURE_MEM_USED: return info.texture_mem;
+		case VisualServer::INFO_VERTEX_MEM_USED: return info.vertex_mem;
+		default: return _get_count(info.render_final, p_info);
+	}
+}
+
+void RasterizerStorageMemory::render_info_end_capture() {
+	Info::Render &snap = info.snap;
+	const Info::Render &render = info.render;
+	snap.object_count = render.object_count - snap.object_count;
+	snap.draw_call_count = render.draw_call_count - snap.draw_call_count;
+	snap.material_switch_count = render.material_switch_count - snap.material_switch_count;
+	snap.surface_switch_count = render.surface_switch_count - snap.surface_switch_count;
+	snap.shader_rebind_count = render.shader_rebind_count - snap.shader_rebind_count;
+	snap.vertices_count = render.vertices_count - snap.vertices_count;
+	snap.item_2d_count = render.item_2d_count - snap.item_2d_count;
+	snap.draw_call_2d_count = render.draw_call_2d_count - snap.draw_call_2d_count;
+}
+
+int RasterizerStorageMemory::get_captured_render_info(VisualServer::RenderInfo p_info) {
+	if (p_info <= VisualServer::INFO_2D_DRAW_CALLS_IN_FRAME) {
+		// The triangles are those of the whole frame.
+		return int(p_info == VisualServer::INFO_TRIANGLES_IN_FRAME ? info.render.triangles_count : _get_count(info.snap, p_info));
+	}
+	return int(get_render_info(p_info));
+}
 
 String RasterizerStorageMemory::get_video_adapter_name() const { return String(); }
 

@@ -14,6 +14,55 @@ class RasterizerStorageMemory : public RasterizerStorage {
 public:
 	using InstanceBase = RasterizerScene::InstanceBase;
 
+	struct Info {
+		// Bytes.
+		uint64_t texture_mem = 0;
+		uint64_t vertex_mem = 0;
+
+		// The renderers add what they draw.
+		struct Render {
+			uint32_t object_count = 0;
+			uint32_t draw_call_count = 0;
+			uint32_t material_switch_count = 0;
+			uint32_t surface_switch_count = 0;
+			uint32_t shader_rebind_count = 0;
+			uint64_t vertices_count = 0;
+			uint64_t triangles_count = 0;
+			uint32_t item_2d_count = 0;
+			uint32_t draw_call_2d_count = 0;
+		};
+		Render render;
+		// The last whole frame.
+		Render render_final;
+		// At the beginning of a capture, and what it counted afterwards.
+		Render snap;
+	};
+	Info info;
+
+	// Bytes that are part of a total as long as this lives.
+	class CountedBytes {
+		uint64_t *_total = nullptr;
+		uint64_t _bytes = 0;
+
+	public:
+		CountedBytes() = default;
+		CountedBytes(const CountedBytes &) = delete;
+		CountedBytes &operator=(const CountedBytes &) = delete;
+		~CountedBytes() { set(nullptr, 0); }
+
+		operator uint64_t() const { return _bytes; }
+		void set(uint64_t *p_total, uint64_t p_bytes) {
+			if (_total) {
+				*_total -= _bytes;
+			}
+			_total = p_total;
+			_bytes = p_bytes;
+			if (_total) {
+				*_total += _bytes;
+			}
+		}
+	};
+
 	struct Texture : RID_Data {
 		VisualServer::TextureType type = VisualServer::TEXTURE_TYPE_2D;
 		Image::Format format = Image::FORMAT_L8;
@@ -77,26 +126,46 @@ public:
 		~Instantiable() override { instance_list.clear(); }
 	};
 
-	struct Surface {
+	// What is drawn in one go.
+	struct Geometry {
+		RID material;
+		// The scene renderer's: a number that is the geometry's own within a pass, and that pass.
+		uint64_t last_pass = 0;
+		uint32_t index = 0;
+	};
+
+	struct Mesh;
+	struct Surface : Geometry {
+		Mesh *mesh = nullptr;
 		uint32_t format = 0;
 		VisualServer::PrimitiveType primitive = VisualServer::PRIMITIVE_POINTS;
 		int array_len = 0;
 		int index_array_len = 0;
+		int array_byte_size = 0;
+		int index_array_byte_size = 0;
+		// As `format` says. Empty when the renderer keeps them elsewhere.
 		PoolVector<uint8_t> array;
 		PoolVector<uint8_t> index_array;
-		Vector<PoolVector<uint8_t>> blend_shapes;
+		Vector<PoolVector<uint8_t>> blend_shape_arrays;
 		AABB aabb;
 		// Negative sizes mark bones that move nothing.
 		Vector<AABB> skeleton_bone_aabb;
-		RID material;
+
+		virtual ~Surface() = default;
+		// There are 65,536 vertices or more.
+		bool has_long_indices() const { return array_len >= 65536; }
 	};
 	struct Mesh : Instantiable {
-		Vector<Surface> surfaces;
+		// Its own.
+		Vector<Surface *> surfaces;
 		int blend_shape_count = 0;
 		VisualServer::BlendShapeMode blend_shape_mode = VisualServer::BLEND_SHAPE_MODE_NORMALIZED;
 		// All zero when the surfaces decide.
 		AABB custom_aabb;
 		Set<RID> multimeshes;
+
+		void delete_surfaces();
+		~Mesh() override { delete_surfaces(); }
 	};
 
 	struct MultiMesh : Instantiable {
@@ -115,12 +184,13 @@ public:
 		int visible_instances = -1;
 		AABB aabb;
 		bool dirty_aabb = true;
+		bool dirty_data = true;
 		SelfList<MultiMesh> dirty_item{ this };
 
 		int get_stride() const { return transform_floats + color_floats + custom_data_floats; }
 	};
 
-	struct Immediate : Instantiable {
+	struct Immediate : Instantiable, Geometry {
 		// What came between a begin and an end. An attribute that came late has fewer entries than there are vertices: they belong to the
 		// last ones.
 		struct Chunk {
@@ -134,7 +204,6 @@ public:
 			Vector<Vector2> uvs2;
 		};
 		List<Chunk> chunks;
-		RID material;
 		AABB aabb;
 		bool building = false;
 		// The attributes that the open chunk has, as `VisualServer::ArrayFormat`.
@@ -313,11 +382,16 @@ protected:
 	void _material_answers_changed(const Material *p_material);
 	// As scripts see it.
 	static PropertyInfo _get_uniform_info(const StringName &p_name, const ShaderLanguage::ShaderNode::Uniform &p_uniform);
+	// What a renderer keeps elsewhere. They come when something new is there; the last three before a frame, however much has changed.
+	virtual Surface *_create_surface() { return memnew(Surface); }
+	virtual void _upload_surface(Surface *p_surface) {}
+	virtual void _upload_multimesh(MultiMesh *p_multimesh) {}
+	virtual void _upload_skeleton(Skeleton *p_skeleton) {}
 	// Null, with a report, when there is no such surface.
 	Surface *_find_surface(const RID &p_mesh, int p_surface) const;
 	void _mesh_changed(Mesh *p_mesh, bool p_aabb, bool p_materials);
 	static AABB _get_skinned_aabb(const Surface &p_surface, const Skeleton *p_skeleton);
-	void _multimesh_changed(MultiMesh *p_multimesh);
+	void _multimesh_changed(MultiMesh *p_multimesh, bool p_data = true);
 	virtual void _forget(const RID &p_rid);
 	Instantiable *_find_instantiable(VisualServer::InstanceType p_type, const RID &p_rid) const;
 
@@ -373,6 +447,9 @@ public:
 	RID canvas_light_occluder_create() override { return handle_owner.make_rid(memnew(RID_Data)); }
 
 	VisualServer::InstanceType resource_get_base_type(const RID &p_rid) const override;
+	void render_info_begin_capture() override { info.snap = info.render; }
+	void render_info_end_capture() override;
+	int get_captured_render_info(VisualServer::RenderInfo p_info) override;
 	void update_dirty_resources() override;
 	bool free(const RID &p_rid) override;
 

@@ -4,6 +4,13 @@
 
 #include <cstring>
 
+void RasterizerStorageMemory::Mesh::delete_surfaces() {
+	for (Surface *surface : surfaces) {
+		memdelete(surface);
+	}
+	surfaces.clear();
+}
+
 RID RasterizerStorageMemory::mesh_create() { return mesh_owner.make_rid(memnew(Mesh)); }
 
 // Files may hold half positions of three numbers: each gets a fourth.
@@ -52,17 +59,21 @@ void RasterizerStorageMemory::mesh_add_surface(const RID &p_mesh, uint32_t p_for
 		FAIL_IF(p_blend_shapes[i].size() != array_size);
 	}
 
-	Surface surface;
-	surface.format = p_format;
-	surface.primitive = p_primitive;
-	surface.array_len = p_vertex_count;
-	surface.index_array_len = p_index_count;
-	surface.array = array;
-	surface.index_array = p_index_array;
-	surface.blend_shapes = p_blend_shapes;
-	surface.aabb = p_aabb;
-	surface.skeleton_bone_aabb = p_bone_aabbs;
+	Surface *surface = _create_surface();
+	surface->mesh = mesh;
+	surface->format = p_format;
+	surface->primitive = p_primitive;
+	surface->array_len = p_vertex_count;
+	surface->index_array_len = p_index_count;
+	surface->array_byte_size = array.size();
+	surface->index_array_byte_size = p_index_array.size();
+	surface->array = array;
+	surface->index_array = p_index_array;
+	surface->blend_shape_arrays = p_blend_shapes;
+	surface->aabb = p_aabb;
+	surface->skeleton_bone_aabb = p_bone_aabbs;
 	mesh->surfaces.push_back(surface);
+	_upload_surface(surface);
 	_mesh_changed(mesh, true, true);
 }
 
@@ -80,7 +91,7 @@ RasterizerStorageMemory::Surface *RasterizerStorageMemory::_find_surface(const R
 	Mesh *mesh = mesh_owner.getornull(p_mesh);
 	FAIL_IF_V(!mesh, nullptr);
 	FAIL_INDEX_V(p_surface, mesh->surfaces.size(), nullptr);
-	return &mesh->surfaces.ptrw()[p_surface];
+	return mesh->surfaces[p_surface];
 }
 
 void RasterizerStorageMemory::mesh_set_blend_shape_count(const RID &p_mesh, int p_amount) {
@@ -117,7 +128,7 @@ SURFACE_GETTER(Array, hvk_mesh_surface_get_array, Array(), Array())
 SURFACE_GETTER(uint32_t, mesh_surface_get_format, surface->format, 0)
 SURFACE_GETTER(VisualServer::PrimitiveType, mesh_surface_get_primitive_type, surface->primitive, VisualServer::PRIMITIVE_MAX)
 SURFACE_GETTER(AABB, mesh_surface_get_aabb, surface->aabb, AABB())
-SURFACE_GETTER(Vector<PoolVector<uint8_t>>, mesh_surface_get_blend_shapes, surface->blend_shapes, Vector<PoolVector<uint8_t>>())
+SURFACE_GETTER(Vector<PoolVector<uint8_t>>, mesh_surface_get_blend_shapes, surface->blend_shape_arrays, Vector<PoolVector<uint8_t>>())
 SURFACE_GETTER(Vector<AABB>, mesh_surface_get_skeleton_aabb, surface->skeleton_bone_aabb, Vector<AABB>())
 
 void RasterizerStorageMemory::mesh_surface_update_region(
@@ -145,14 +156,15 @@ void RasterizerStorageMemory::mesh_remove_surface(const RID &p_mesh, int p_surfa
 	Mesh *mesh = mesh_owner.getornull(p_mesh);
 	FAIL_IF(!mesh);
 	FAIL_INDEX(p_surface, mesh->surfaces.size());
-	_replace_material(p_mesh, mesh->surfaces.write[p_surface].material, RID());
+	_replace_material(p_mesh, mesh->surfaces[p_surface]->material, RID());
+	memdelete(mesh->surfaces[p_surface]);
 	mesh->surfaces.remove(p_surface);
 	_mesh_changed(mesh, true, true);
 }
 
 void RasterizerStorageMemory::_release_materials(const RID &p_rid, Mesh *p_mesh) {
 	for (int i = 0; i < p_mesh->surfaces.size(); ++i) {
-		_replace_material(p_rid, p_mesh->surfaces.write[i].material, RID());
+		_replace_material(p_rid, p_mesh->surfaces[i]->material, RID());
 	}
 }
 
@@ -161,7 +173,7 @@ void RasterizerStorageMemory::mesh_clear(const RID &p_mesh) {
 	FAIL_IF(!mesh);
 	if (!mesh->surfaces.empty()) {
 		_release_materials(p_mesh, mesh);
-		mesh->surfaces.clear();
+		mesh->delete_surfaces();
 		_mesh_changed(mesh, true, true);
 	}
 }
@@ -191,7 +203,7 @@ AABB RasterizerStorageMemory::mesh_get_aabb(const RID &p_mesh, const RID &p_skel
 	const Skeleton *skeleton = skeleton_owner.getornull(p_skeleton);
 	AABB bounds;
 	for (int i = 0; i < mesh->surfaces.size(); ++i) {
-		const Surface &surface = mesh->surfaces[i];
+		const Surface &surface = *mesh->surfaces[i];
 		AABB surface_bounds = surface.aabb;
 		if (skeleton && skeleton->size > 0 && surface.format & VisualServer::ARRAY_FORMAT_BONES && !surface.skeleton_bone_aabb.empty()) {
 			const int bs = surface.skeleton_bone_aabb.size();

@@ -101,8 +101,9 @@ void RasterizerStorageMemory::multimesh_allocate(const RID &p_multimesh, int p_i
 	_multimesh_changed(multimesh);
 }
 
-void RasterizerStorageMemory::_multimesh_changed(MultiMesh *p_multimesh) {
+void RasterizerStorageMemory::_multimesh_changed(MultiMesh *p_multimesh, bool p_data) {
 	p_multimesh->dirty_aabb = true;
+	p_multimesh->dirty_data |= p_data;
 	_queue(dirty_multimeshes, p_multimesh);
 }
 
@@ -116,7 +117,7 @@ void RasterizerStorageMemory::multimesh_set_mesh(const RID &p_multimesh, const R
 	if (Mesh *mesh = mesh_owner.getornull(p_mesh)) {
 		mesh->multimeshes.insert(p_multimesh);
 	}
-	_multimesh_changed(multimesh);
+	_multimesh_changed(multimesh, false);
 }
 
 void RasterizerStorageMemory::multimesh_instance_set_transform(const RID &p_multimesh, int p_index, const Transform &p_transform) {

@@ -1,0 +1,42 @@
+// The name of an OpenGL object, which is deleted with whatever holds it. It is 0 until `make` is first called: records can be created
+// on threads that may not call OpenGL.
+#pragma once
+
+#include "drivers/gles3/gl.h"
+
+#include <utility>
+
+template <auto &Generate, auto &Delete>
+class GLName {
+	GLuint _id = 0;
+
+public:
+	GLName() = default;
+	GLName(GLName &&p_other) noexcept : _id(std::exchange(p_other._id, 0)) {}
+	GLName &operator=(GLName &&p_other) noexcept {
+		release();
+		_id = std::exchange(p_other._id, 0);
+		return *this;
+	}
+	~GLName() { release(); }
+
+	operator GLuint() const { return _id; }
+	GLuint make() {
+		if (_id == 0) {
+			Generate(1, &_id);
+		}
+		return _id;
+	}
+	void release() {
+		if (_id != 0) {
+			Delete(1, &_id);
+			_id = 0;
+		}
+	}
+};
+
+using TextureName = GLName<gl::GenTextures, gl::DeleteTextures>;
+using BufferName = GLName<gl::GenBuffers, gl::DeleteBuffers>;
+using VertexArrayName = GLName<gl::GenVertexArrays, gl::DeleteVertexArrays>;
+using FramebufferName = GLName<gl::GenFramebuffers, gl::DeleteFramebuffers>;
+using RenderbufferName = GLName<gl::GenRenderbuffers, gl::DeleteRenderbuffers>;
