@@ -1,9 +1,10 @@
 // Writes shaders of the shading language at random: all that it accepts may turn up, but for what no version of GLSL can express.
 //
-//	RandomShader(seed).write()
+//	RandomShader(seed).write(VisualServer::SHADER_CANVAS_ITEM)
 #pragma once
 
 #include "servers/visual/shader_language/shader_language_builtins.h"
+#include "servers/visual/shader_language/shader_types.h"
 
 #include <random>
 #include <string>
@@ -294,10 +295,13 @@ class RandomShader {
 		return text + (return_type != ShaderLanguage::TYPE_VOID ? "return " + expression(return_type, 2) + ";\n" : "") + "}\n\n";
 	}
 
-	std::string stage(const char *p_name, std::initializer_list<Variable> p_built_ins) {
+	// With all that the kind of shader offers to the function.
+	std::string stage(const StringName &p_name, const ShaderLanguage::FunctionInfo &p_info) {
 		const size_t visible = variables.size();
-		variables.insert(variables.end(), p_built_ins);
-		const std::string text = "void " + std::string(p_name) + "() " + body(6);
+		for (const auto &[name, info] : p_info.built_ins) {
+			variables.push_back({ String(name).utf8().get_data(), info.type, !info.constant });
+		}
+		const std::string text = "void " + std::string(String(p_name).utf8().get_data()) + "() " + body(6);
 		variables.resize(visible);
 		return text;
 	}
@@ -308,9 +312,10 @@ public:
 		random.discard(10);
 	}
 
-	std::string write() {
+	std::string write(VisualServer::ShaderMode p_mode) {
 		using enum ShaderLanguage::DataType;
-		std::string text = "shader_type canvas_item;\n";
+		static constexpr const char *NAMES[] = { "spatial", "canvas_item", "particles" };
+		std::string text = "shader_type " + std::string(NAMES[p_mode]) + ";\n";
 		for (int type = TYPE_SAMPLER2D; type <= TYPE_SAMPLEREXT; ++type) {
 			const std::string name = "s" + std::to_string(type);
 			text += "uniform " + pick_precision() + name_of(DataType(type)) + " " + name + ";\n";
@@ -355,11 +360,9 @@ public:
 			}
 		}
 		variables.insert(variables.end(), varyings.begin(), varyings.end());
-		text += stage("vertex", { { "VERTEX", TYPE_VEC2, true }, { "COLOR", TYPE_VEC4, true }, { "TIME", TYPE_FLOAT, false } });
-		text += stage("fragment",
-				{ { "COLOR", TYPE_VEC4, true }, { "NORMAL", TYPE_VEC3, true }, { "UV", TYPE_VEC2, false },
-						{ "TEXTURE", TYPE_SAMPLER2D, false } });
-		text += stage("light", { { "LIGHT", TYPE_VEC4, true }, { "LIGHT_HEIGHT", TYPE_FLOAT, true }, { "NORMAL", TYPE_VEC3, false } });
+		for (const auto &[name, info] : ShaderTypes::get_singleton()->get_functions(p_mode)) {
+			text += stage(name, info);
+		}
 		return text;
 	}
 };

@@ -1,7 +1,6 @@
 #include "core/engine/project_settings.h"
 #include "drivers/gles3/shader_compiler_gles3.h"
-#include "drivers/gles3/shader_gles3.h"
-#include "servers/visual/shader_language/shader_types.h"
+#include "drivers/gles3/shaders/particles.glsl.h"
 #include "tests/gl_context.h"
 #include "tests/random_shader.h"
 #include "tests/reports.h"
@@ -135,64 +134,74 @@ struct StageProgram {
 constexpr ShaderProgram StageProgram::PROGRAM = { "StageShaderGLES3", {}, {}, {}, {}, {}, {},
 	R"(
 uniform float time;
-vec4 outvec = vec4(0.0);
-vec4 color = vec4(0.0);
+uniform mat4 modelview_matrix, projection_matrix, extra_matrix;
+uniform vec2 color_texpixel_size;
+uniform bool at_light_pass;
+vec4 outvec = vec4(0.0), color = vec4(0.0), final_modulate_alias = vec4(0.0), instance_custom = vec4(0.0);
+vec2 uv = vec2(0.0);
+float point_size = 0.0;
 #ifdef USE_MATERIAL
 layout(std140) uniform UniformData {
 MATERIAL_UNIFORMS
 };
 #endif
 VERTEX_SHADER_GLOBALS
-void run()
+void run() {
 VERTEX_SHADER_CODE
+}
 void main() {
 	run();
-	gl_Position = outvec + color;
+	gl_Position = outvec + color + final_modulate_alias + vec4(uv, point_size, 0.0);
 }
 )",
 	R"(
 out vec4 frag_color;
 uniform float time;
-uniform sampler2D color_texture;
-vec4 color = vec4(0.0);
-vec3 normal = vec3(0.0);
-vec2 uv = vec2(0.0);
-vec4 light = vec4(0.0);
-float light_height = 0.0;
+uniform vec2 color_texpixel_size, screen_pixel_size;
+uniform bool at_light_pass;
+uniform sampler2D color_texture, normal_texture, screen_texture;
+vec4 color = vec4(0.0), final_modulate_alias = vec4(0.0), light = vec4(0.0), light_color = vec4(0.0), shadow_color = vec4(0.0);
+vec3 normal = vec3(0.0), normal_map = vec3(0.0);
+vec2 uv = vec2(0.0), screen_uv = vec2(0.0), light_vec = vec2(0.0), light_uv = vec2(0.0), shadow_vec = vec2(0.0);
+float normal_depth = 0.0, light_height = 0.0;
 #ifdef USE_MATERIAL
 layout(std140) uniform UniformData {
 MATERIAL_UNIFORMS
 };
 #endif
 FRAGMENT_SHADER_GLOBALS
-void run_light()
+void run_light() {
 LIGHT_SHADER_CODE
-void run()
+}
+void run() {
 FRAGMENT_SHADER_CODE
+}
 void main() {
 	run();
 	run_light();
-	frag_color = color + light + vec4(normal, light_height);
+	frag_color = color + light + light_color + shadow_color + vec4(normal + normal_map, light_height) + vec4(light_vec, shadow_vec);
 }
 )" };
 
+// More for a long night: QUENRA_SHADERS=5000 build/checked/bin/test_drivers --gtest_filter=*takes
 TEST_F(ShaderCompilerTest, makes_glsl_of_all_that_the_language_takes) {
 	const GLContext context;
 	ShaderCompilerGLES3 compiler;
-	ProgramGLES3<StageProgram> program;
-	program.init();
-	// For a long night: QUENRA_SHADERS=5000 build/checked/bin/test_drivers --gtest_filter=*takes
 	const char *wanted = getenv("QUENRA_SHADERS");
-	const int count = wanted ? atoi(wanted) : 20;
-	for (int seed = 0; seed < count; ++seed) {
-		const std::string text = RandomShader(seed).write();
-		const Compiled shader = compile(compiler, VisualServer::SHADER_CANVAS_ITEM, text);
-		ASSERT_EQ(shader.error, OK) << seed << text;
-		const uint32_t code = program.create_custom_shader();
-		program.set_custom_shader_code(code, shader.vertex_body, shader.vertex_globals, shader.fragment_body, shader.light_body,
-				shader.fragment_globals, shader.material_members, shader.sampler_names, shader.define_lines);
-		program.set_custom_shader(code);
-		EXPECT_TRUE(program.bind()) << seed;
-		program.free_custom_shader(code);
-	}
+	const auto run = [&](auto &&p_program, VisualServer::ShaderMode p_mode, int p_count) {
+		p_program.init();
+		for (int seed = 0; seed < (wanted ? atoi(wanted) : p_count); ++seed) {
+			const std::string text = RandomShader(seed).write(p_mode);
+			const Compiled shader = compile(compiler, p_mode, text);
+			ASSERT_EQ(shader.error, OK) << seed << text;
+			const uint32_t code = p_program.create_custom_shader();
+			p_program.set_custom_shader_code(code, shader.vertex_body, shader.vertex_globals, shader.fragment_body, shader.light_body,
+					shader.fragment_globals, shader.material_members, shader.sampler_names, shader.define_lines);
+			p_program.set_custom_shader(code);
+			EXPECT_TRUE(p_program.bind()) << seed;
+			p_program.free_custom_shader(code);
+		}
+	};
+	run(ProgramGLES3<StageProgram>(), VisualServer::SHADER_CANVAS_ITEM, 15);
+	run(ParticlesShaderGLES3(), VisualServer::SHADER_PARTICLES, 10);
 }
