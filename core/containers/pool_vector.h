@@ -163,6 +163,8 @@ public:
 
 	int size() const { return alloc ? int(alloc->size / sizeof(T)) : 0; }
 	bool empty() const { return !alloc; }
+	// Whether a write would copy the elements first.
+	bool is_shared() const { return alloc && alloc->refcount.get() > 1; }
 
 	Read read() const { return Read(alloc); }
 	// Leads nowhere when the array is empty, or when it is shared and can't be copied.

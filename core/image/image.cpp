@@ -240,7 +240,16 @@ void Image::_replace_level(int p_width, int p_height, Format p_format, const Poo
 
 void Image::lock() {
 	FAIL_IF(data.size() == 0);
+	// First: nothing else may keep the old bytes alive.
+	write_lock.release();
 	write_lock = data.write();
+}
+
+PoolVector<uint8_t>::Write Image::_write_data() {
+	if (write_lock.ptr() && data.is_shared()) {
+		lock();
+	}
+	return data.write();
 }
 
 void Image::_set_data(const Dictionary &p_data) {

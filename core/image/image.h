@@ -8,7 +8,8 @@
 // Level 0 is the image itself; with mipmaps every smaller level down to 1 x 1 follows it. Rows run from top to bottom. Copies share
 // the bytes until one of them writes. The byte array always has the size that width, height, format and mipmaps ask for.
 //
-// `lock` opens the pixels for `get_pixel` and `set_pixel`; locks do not nest. What would replace the bytes refuses a locked image.
+// `lock` opens the pixels for `get_pixel` and `set_pixel`; locks do not nest. What would change the size of the bytes refuses a locked
+// image; whatever else writes to it does so through `_write_data`, so that the lock stays on the image's own bytes.
 // An image is used by one thread at a time.
 //
 // Files and texture compression are the business of codecs, which put their functions into the hooks at start-up.
@@ -175,6 +176,8 @@ private:
 	static int64_t _get_chain_size(int p_width, int p_height, Format p_format, int &r_levels, int p_last = -1);
 	// Gives the array the size that such an image needs. Reports what is too large for any array.
 	static Error _resize_data(PoolVector<uint8_t> &r_data, int p_width, int p_height, Format p_format, bool p_mipmaps = false);
+	// Opens the bytes for writing, and moves the lock along when they were shared and had to be copied.
+	PoolVector<uint8_t>::Write _write_data();
 	// Whether the pixels may be edited in place.
 	static bool _can_modify(Format p_format) { return p_format < FORMAT_RGBE9995; }
 

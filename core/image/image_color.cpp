@@ -139,6 +139,11 @@ void Image::set_pixel(int p_x, int p_y, const Color &p_color) {
 	if (is_compressed()) {
 		FAIL_NOW("Can't set_pixel() on compressed image, sorry.");
 	}
+	if (data.is_shared()) {
+		lock();
+		ptr = write_lock.ptr();
+		FAIL_IF(!ptr);
+	}
 	encode_pixel(format, ptr + (int64_t(p_y) * width + p_x) * get_format_pixel_size(format), p_color);
 }
 
@@ -304,7 +309,7 @@ void Image::fix_alpha_edges() {
 	// Colours are taken from the old pixels only: fixed ones must not spread.
 	const PoolVector<uint8_t> old = data;
 	const PoolVector<uint8_t>::Read r = old.read();
-	const PoolVector<uint8_t>::Write w = data.write();
+	const PoolVector<uint8_t>::Write w = _write_data();
 	if (!w.ptr()) {
 		return;
 	}
@@ -337,7 +342,7 @@ void Image::premultiply_alpha() {
 	if (data.size() == 0 || format != FORMAT_RGBA8) {
 		return;
 	}
-	const PoolVector<uint8_t>::Write w = data.write();
+	const PoolVector<uint8_t>::Write w = _write_data();
 	if (!w.ptr()) {
 		return;
 	}
@@ -359,7 +364,7 @@ void Image::srgb_to_linear() {
 		linear[i] = uint8_t(255 * (v <= 0.04045 ? v / 12.92 : std::pow((v + 0.055) / 1.055, 2.4)));
 	}
 	// The mipmaps too.
-	const PoolVector<uint8_t>::Write w = data.write();
+	const PoolVector<uint8_t>::Write w = _write_data();
 	const int size = get_format_pixel_size(format);
 	for (int i = 0; i + size <= w.size(); i += size) {
 		for (int channel = 0; channel < 3; ++channel) {
@@ -402,7 +407,7 @@ void Image::normalmap_to_xy() {
 		return;
 	}
 	{
-		const PoolVector<uint8_t>::Write w = data.write();
+		const PoolVector<uint8_t>::Write w = _write_data();
 		for (int i = 0; i + 4 <= w.size(); i += 4) {
 			w[i + 3] = w[i];
 			w[i] = w[i + 2] = w[i + 1];

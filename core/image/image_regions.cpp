@@ -47,7 +47,7 @@ void Image::blit_rect(const Ref<Image> &p_src, const Rect2 &p_src_rect, const Po
 	if (region.size.x == 0) {
 		return;
 	}
-	const PoolVector<uint8_t>::Write w = data.write();
+	const PoolVector<uint8_t>::Write w = _write_data();
 	const PoolVector<uint8_t>::Read r = p_src->data.read();
 	FAIL_IF(!w.ptr());
 	with_pixels(format, [&]<typename T>() {
@@ -80,7 +80,7 @@ void Image::blit_rect_mask(const Ref<Image> &p_src, const Ref<Image> &p_mask, co
 	if (region.size.x == 0) {
 		return;
 	}
-	const PoolVector<uint8_t>::Write w = data.write();
+	const PoolVector<uint8_t>::Write w = _write_data();
 	const PoolVector<uint8_t>::Read r = p_src->data.read();
 	FAIL_IF(!w.ptr());
 	p_mask->lock();
@@ -198,7 +198,7 @@ void Image::flip_x() {
 		clear_mipmaps();
 	}
 	{
-		const PoolVector<uint8_t>::Write w = data.write();
+		const PoolVector<uint8_t>::Write w = _write_data();
 		with_pixels(format, [&]<typename T>() {
 			T *row = reinterpret_cast<T *>(w.ptr());
 			for (int y = 0; w.ptr() && y < height; ++y, row += width) {
@@ -219,7 +219,7 @@ void Image::flip_y() {
 		clear_mipmaps();
 	}
 	{
-		const PoolVector<uint8_t>::Write w = data.write();
+		const PoolVector<uint8_t>::Write w = _write_data();
 		const int64_t row_size = int64_t(width) * get_format_pixel_size(format);
 		for (int y = 0; w.ptr() && y < height / 2; ++y) {
 			uint8_t *upper = w.ptr() + y * row_size;

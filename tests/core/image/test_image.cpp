@@ -3,6 +3,7 @@
 #include "core/object/class_db.h"
 #include "tests/reports.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 
 namespace {
@@ -267,6 +268,42 @@ TEST(Image, TellsWhatItHolds) {
 		EXPECT_EQ(image->is_invisible(), test.invisible) << (&test - cases);
 		EXPECT_EQ(image->get_detected_channels(), test.channels) << (&test - cases);
 		EXPECT_EQ(image->get_used_rect(), test.used) << (&test - cases);
+	}
+}
+
+// Whoever shares the bytes of a locked image keeps them as they were, and the lock stays with the image.
+TEST(Image, WritesItsOwnBytesWhileLocked) {
+	const Bytes pixels = { 1, 2, 3, 255, 0, 0, 0, 0, 5, 6, 7, 128, 9, 9, 9, 9 };
+	const Ref<Image> other = make(2, 2, Image::FORMAT_RGBA8, pixels);
+	const std::function<void(Image *)> changes[] = {
+		[](Image *) {},
+		[&](Image *p_image) { p_image->blit_rect(other, Rect2(0, 0, 1, 1), Point2(1, 1)); },
+		[&](Image *p_image) { p_image->blit_rect_mask(other, other, Rect2(0, 0, 1, 1), Point2(1, 1)); },
+		[](Image *p_image) { p_image->flip_x(); },
+		[](Image *p_image) { p_image->flip_y(); },
+		[](Image *p_image) { p_image->fix_alpha_edges(); },
+		[](Image *p_image) { p_image->premultiply_alpha(); },
+		[](Image *p_image) { p_image->srgb_to_linear(); },
+	};
+	for (const auto &change : changes) {
+		const int index = int(&change - changes);
+		for (const bool has_copy : { false, true }) {
+			const Ref<Image> image = make(2, 2, Image::FORMAT_RGBA8, pixels);
+			image->lock();
+			Ref<Image> copy = has_copy ? image->duplicate() : Ref<Resource>();
+			change(image.ptr());
+			image->set_pixel(0, 0, Color(1, 1, 1, 1));
+			if (has_copy) {
+				EXPECT_EQ(bytes_of(copy), pixels) << index;
+				copy.unref();
+			}
+			image->set_pixel(1, 0, Color(1, 0, 1, 0));
+			EXPECT_EQ(image->get_pixel(0, 0), Color(1, 1, 1, 1)) << index;
+			image->unlock();
+			Bytes written = bytes_of(image);
+			written.resize(8);
+			EXPECT_EQ(written, (Bytes{ 255, 255, 255, 255, 255, 0, 255, 0 })) << index;
+		}
 	}
 }
 
