@@ -323,3 +323,17 @@ bool OS::is_utf8_text(const char *p_text, int p_length) {
 	}
 	return has_multibyte && continuation_bytes == 0;
 }
+
+String OS::string_from_native(const char *p_text) const {
+	String text;
+	return p_text && is_utf8_text(p_text, int(strlen(p_text))) && !text.parse_utf8(p_text) ? text : string_from_ansi(p_text);
+}
+
+String OS::string_from_ansi(const char *p_text) const {
+	String text;
+	const int length = p_text ? int(strlen(p_text)) : 0;
+	if (length && text.resize(length + 1) == OK) {
+		std::transform(p_text, p_text + length + 1, text.ptrw(), [](char p_byte) { return CharType(uint8_t(p_byte)); });
+	}
+	return text;
+}

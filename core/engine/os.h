@@ -347,10 +347,12 @@ public:
 	void set_file_dialog_stay_open(bool p_enable) { file_dialog_stay_open = p_enable; }
 	bool get_file_dialog_stay_open() const { return file_dialog_stay_open; }
 
-	// 8-bit text from outside.
+	// 8-bit text from outside: names of files, the output of programs.
 	static bool is_utf8_text(const char *p_text, int p_length);
-	virtual String string_from_native(const char *p_text) const { return String::utf8(p_text); }
-	virtual String string_from_ansi(const char *p_text) const { return String::utf8(p_text); }
+	// From UTF-8 or, where it isn't that, from the system's 8-bit characters. No text is ever refused.
+	virtual String string_from_native(const char *p_text) const;
+	// From the system's 8-bit characters; Latin-1 where it has none.
+	virtual String string_from_ansi(const char *p_text) const;
 
 	// Drivers.
 	virtual int get_video_driver_count() const { return VIDEO_DRIVER_MAX; }

@@ -1,5 +1,7 @@
 #include "core/files/file_access_zip.h"
 
+#include "core/engine/os.h"
+
 #include <minizip/unzip.h>
 
 static FileAccess *as_file(voidpf p_stream) { return static_cast<FileAccess *>(p_stream); }
@@ -64,21 +66,13 @@ bool ZipArchive::try_open_pack(const String &p_path, bool p_replace_files, uint6
 				err = UNZ_BADZIPFILE;
 				break;
 			}
-			const int name_length = int(strnlen(name.ptr(), member.size_filename));
-			String path;
-			if (path.parse_utf8(name.ptr(), name_length)) {
-				path = String();
-				for (int i = 0; i < name_length; ++i) {
-					path += CharType(uint8_t(name[i]));
-				}
-			}
 			PackedData::PackedFile file;
 			file.pack = p_path;
 			// In the archive's directory. 0 would be an erased file.
 			file.offset = place.pos_in_zip_directory + 1;
 			file.size = member.uncompressed_size;
 			file.src = this;
-			entries.push_back({ "res://" + path, file });
+			entries.push_back({ "res://" + OS::get_singleton()->string_from_native(name.ptr()), file });
 		}
 	}
 	unzClose(zfile);

@@ -98,7 +98,7 @@ bool OS_Windows::has_environment(const String &p_var) const { return getenv(p_va
 
 String OS_Windows::get_environment(const String &p_var) const {
 	const char *value = getenv(p_var.utf8().get_data());
-	return value ? String::utf8(value) : String();
+	return string_from_native(value);
 }
 
 bool OS_Windows::set_environment(const String &p_var, const String &p_value) const {

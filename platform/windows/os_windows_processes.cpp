@@ -2,6 +2,7 @@
 #include "core/engine/project_settings.h"
 #include "core/files/dir_access.h"
 #include "core/files/file_access.h"
+#include "core/text/string_builder.h"
 #include "core/text/ustring.h"
 #include "platform/windows/os_windows.h"
 #include "servers/visual/companion_memory.h"
@@ -55,6 +56,18 @@ static int wait_for_process(pid_t p_pid) {
 	return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 }
 
+// Each line by itself, so that one with odd bytes doesn't spoil the others. What can't stand in a text becomes a blank.
+static String decode_output(std::string p_output) {
+	std::replace(p_output.begin(), p_output.end(), '\0', ' ');
+	StringBuilder text;
+	for (size_t from = 0; from < p_output.size();) {
+		const size_t end = MIN(p_output.find('\n', from), p_output.size() - 1) + 1;
+		text.append_string(OS::get_singleton()->string_from_native(p_output.substr(from, end - from).c_str()));
+		from = end;
+	}
+	return text.build();
+}
+
 static std::string read_all(int p_descriptor) {
 	std::string text;
 	char buffer[4096];
@@ -91,7 +104,7 @@ Error OS_Windows::execute(const String &p_path, const List<String> &p_arguments,
 	const pid_t pid = start_process(p_path, p_arguments, ends[1], p_read_stderr);
 	if (r_pipe) {
 		close(ends[1]);
-		*r_pipe += string_from_native(read_all(ends[0]).c_str());
+		*r_pipe += decode_output(read_all(ends[0]));
 		close(ends[0]);
 	}
 	FAIL_IF_V(pid == -1 && !r_pipe, ERR_CANT_FORK, "Can't start program: " + p_path + ".");

@@ -74,11 +74,16 @@ TEST_F(ZipFiles, NothingOfADamagedArchiveIsMounted) {
 }
 
 TEST_F(ZipFiles, ArchivesAreUnpackedBelowTheTarget) {
-	dir.write("a.zip", make_zip({ { "sub/", "" }, { "sub/a.txt", "a" }, { "b.txt", std::string(50000, 'b') } }));
+	dir.write("a.zip",
+			make_zip({ { "sub/", "" }, { "sub/a.txt", "a" }, { "b.txt", std::string(50000, 'b') },
+					{ "Gr\xF6\xDF"
+					  "e",
+							"latin" } }));
 	EXPECT_EQ(HvkFileUtil::unzip_file(dir.path("a.zip"), dir.path("new/target"), true), OK);
 	EXPECT_EQ(dir.list(), "new");
 	EXPECT_EQ(dir.read("new/target/sub/a.txt"), "a");
 	EXPECT_EQ(dir.read("new/target/b.txt"), std::string(50000, 'b'));
+	EXPECT_EQ(dir.read("new/target/Größe"), "latin");
 
 	for (const char *path : { "", "missing.zip", "new/target/b.txt" }) {
 		EXPECT_EQ(HvkFileUtil::unzip_file(*path ? dir.path(path) : String(), "", true), ERR_FILE_BAD_PATH);
