@@ -130,13 +130,15 @@ void _pvrtc_decompress(Image *p_image) {
 void _pvrtc4_compress(Image *p_image) {
 	const Ref<Image> image = p_image->duplicate();
 	const bool mipmaps = image->has_mipmaps();
-	if (!image->is_size_power_of_two() || image->get_width() != image->get_height()) {
-		image->resize_to_po2(true);
-	}
+	// First: not every format can be resized.
 	image->convert(Image::FORMAT_RGBA8);
 	if (image->get_format() != Image::FORMAT_RGBA8) {
 		return;
 	}
+	if (!image->is_size_power_of_two() || image->get_width() != image->get_height()) {
+		image->resize_to_po2(true);
+	}
+	FAIL_IF(!image->is_size_power_of_two() || image->get_width() != image->get_height());
 	if (mipmaps && !image->has_mipmaps()) {
 		image->generate_mipmaps();
 	}

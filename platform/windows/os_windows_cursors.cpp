@@ -140,7 +140,11 @@ void OS_Windows::set_icon(const Ref<Image> &p_icon, const RID &p_window) {
 	if (image->is_compressed()) {
 		image->decompress();
 	}
+	FAIL_IF(image->is_compressed(), "The icon's image can't be decompressed.");
 	image->convert(Image::FORMAT_RGBA8);
+	if (image->get_format() != Image::FORMAT_RGBA8) {
+		return;
+	}
 	const int width = image->get_width();
 	const int height = image->get_height();
 

@@ -488,6 +488,13 @@ public:
 	Ref<Image> get_data() const { return image; }
 };
 
+TEST_F(OSWindows, refuses_icons_that_it_cannot_read) {
+	const Silence silence;
+	Reports reports;
+	os->set_icon(Ref<Image>(memnew(Image(64, 64, false, Image::FORMAT_ETC2_RGB8))));
+	EXPECT_TRUE(reports.has("The icon's image can't be decompressed."));
+}
+
 TEST_F(OSWindows, makes_cursors_of_textures) {
 	ClassDB::register_class<Texture>();
 	const HCURSOR arrow = SetCursor(LoadCursorA(nullptr, reinterpret_cast<const char *>(IDC_ARROW)));

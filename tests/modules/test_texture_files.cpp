@@ -178,6 +178,10 @@ TEST_F(TextureFiles, PVRTCHoldsPictures) {
 		{ 32, 32, Image::FORMAT_RGBA8, { Color(1, 0, 0, 0), Color(0, 0, 1, 1) }, Image::FORMAT_PVRTC4A, 32 },
 		{ 100, 60, Image::FORMAT_L8, { Color(0.5, 0.5, 0.5), Color(0.5, 0.5, 0.5) }, Image::FORMAT_PVRTC4, 128 },
 	};
+	const Ref<Image> shared_exponent(memnew(Image(300, 20, false, Image::FORMAT_RGBE9995)));
+	shared_exponent->compress(Image::COMPRESS_PVRTC4, Image::COMPRESS_SOURCE_GENERIC, 1);
+	EXPECT_EQ(shared_exponent->get_format(), Image::FORMAT_PVRTC4);
+	EXPECT_EQ(shared_exponent->get_size(), Size2(512, 512));
 	for (const auto &test : cases) {
 		// One colour on the left, another on the right.
 		const Ref<Image> image(memnew(Image(test.width, test.height, false, test.format)));
