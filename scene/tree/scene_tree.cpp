@@ -33,6 +33,8 @@ SceneTree::SceneTree() {
 
 	root = memnew(Viewport);
 	root->set_name("root");
+	root->set_as_audio_listener(true);
+	root->set_as_audio_listener_2d(true);
 	set_multiplayer(Ref<MultiplayerAPI>(memnew(MultiplayerAPI)));
 	last_screen_size = OS::get_singleton()->get_window_size();
 	_update_root_rect();

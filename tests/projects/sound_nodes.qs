@@ -29,7 +29,7 @@ func _initialize():
 	yield(player, "finished")
 	print("finished ", player.is_playing())
 
-	root.set_as_audio_listener_2d(true)
+	print(root.is_audio_listener(), " ", root.is_audio_listener_2d())
 	var place = Node2D.new()
 	place.position = Vector2(100, 50)
 	root.add_child(place)

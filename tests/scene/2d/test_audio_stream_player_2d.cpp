@@ -18,12 +18,13 @@ struct PlaneStage : SoundStage {
 	AudioStreamPlayer2D *player = add<AudioStreamPlayer2D>();
 
 	PlaneStage() {
-		make_listening(tree->get_root());
+		tree->get_root()->set_size(Vector2(400, 300));
 		player->connect("finished", finished, "count");
 		player->set_stream(make_tone(LEVEL, 1000000));
 		player->set_max_distance(100);
 		player->set_position(Vector2(200, 150));
 	}
+	// The main viewport listens by itself.
 	static void make_listening(Viewport *p_viewport) {
 		p_viewport->set_size(Vector2(400, 300));
 		p_viewport->set_as_audio_listener_2d(true);
