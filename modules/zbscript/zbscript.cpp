@@ -287,7 +287,7 @@ ScriptInstance *QNRScript::instance_create(Object *p_this) {
 }
 
 bool QNRScript::instance_has(const Object *p_this) const {
-	ScriptInstance *instance = p_this->get_script_instance();
+	ScriptInstance *instance = p_this ? p_this->get_script_instance() : nullptr;
 	return instance && instance->get_language() == ZBScriptLanguage::get_singleton() && instance->get_script().ptr() == this;
 }
 

@@ -23,6 +23,9 @@ class ZBScriptCompiler {
 		int current_line = 0;
 		int stack_max = 0;
 		int call_max = 0;
+		// The last piece of a row, and where its result is.
+		const ZBScriptParser::Node *parsed_piece = nullptr;
+		int parsed_piece_address = -1;
 
 		void emit(std::initializer_list<int> p_words) {
 			for (const int word : p_words) {
@@ -71,6 +74,7 @@ class ZBScriptCompiler {
 	int _parse_expression(CodeGenState &codegen, const ZBScriptParser::Node *p_expression, int p_stack_level, bool p_root = false,
 			bool p_initializer = false);
 	int _parse_identifier(CodeGenState &codegen, const ZBScriptParser::IdentifierNode *p_identifier, int p_stack_level, bool p_initializer);
+	bool _parse_row_pieces(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_initializer);
 	int _parse_operator(
 			CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_root, bool p_initializer);
 	int _parse_call(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_root);

@@ -82,26 +82,44 @@ Error ZBScriptCompiler::_parse_block(
 	return OK;
 }
 
+// What an "elif" is in the tree: the only statement of the "else" before it.
+static const ControlFlow *get_only_if(const Parser::BlockNode *p_block) {
+	const ParseNode *only = p_block->statements.size() == 1 ? p_block->statements.front()->get() : nullptr;
+	const ControlFlow *flow = only && only->type == ParseNode::TYPE_CONTROL_FLOW ? static_cast<const ControlFlow *>(only) : nullptr;
+	return flow && flow->cf_type == ControlFlow::CF_IF ? flow : nullptr;
+}
+
 Error ZBScriptCompiler::_parse_if(
 		CodeGenState &codegen, const ControlFlow *p_if, int p_stack_level, int p_break_addr, int p_continue_addr) {
-	const int condition = _parse_expression(codegen, p_if->arguments[0], p_stack_level);
-	if (condition < 0) {
-		return ERR_PARSE_ERROR;
-	}
-	codegen.emit({ Function::OPCODE_JUMP_IF_NOT, condition, 0 });
-	const int to_else = codegen.opcodes.size() - 1;
-	Error error = _parse_block(codegen, p_if->body, p_stack_level, p_break_addr, p_continue_addr);
-	if (error != OK || !p_if->body_else) {
+	// There may be any number of "elif"s.
+	Vector<int> to_end;
+	Error error = OK;
+	for (const ControlFlow *branch = p_if; branch;) {
+		const int condition = _parse_expression(codegen, branch->arguments[0], p_stack_level);
+		if (condition < 0) {
+			return ERR_PARSE_ERROR;
+		}
+		codegen.emit({ Function::OPCODE_JUMP_IF_NOT, condition, 0 });
+		const int to_else = codegen.opcodes.size() - 1;
+		error = _parse_block(codegen, branch->body, p_stack_level, p_break_addr, p_continue_addr);
+		const Parser::BlockNode *other = branch->body_else;
+		if (error != OK || !other) {
+			codegen.land(to_else);
+			break;
+		}
+		codegen.emit({ Function::OPCODE_JUMP, 0 });
+		to_end.push_back(codegen.opcodes.size() - 1);
 		codegen.land(to_else);
-		return error;
+		codegen.emit({ Function::OPCODE_LINE, other->line });
+		codegen.current_line = other->line;
+		branch = get_only_if(other);
+		if (!branch) {
+			error = _parse_block(codegen, other, p_stack_level, p_break_addr, p_continue_addr);
+		}
 	}
-	codegen.emit({ Function::OPCODE_JUMP, 0 });
-	const int to_end = codegen.opcodes.size() - 1;
-	codegen.land(to_else);
-	codegen.emit({ Function::OPCODE_LINE, p_if->body_else->line });
-	codegen.current_line = p_if->body_else->line;
-	error = _parse_block(codegen, p_if->body_else, p_stack_level, p_break_addr, p_continue_addr);
-	codegen.land(to_end);
+	for (const int jump : to_end) {
+		codegen.land(jump);
+	}
 	return error;
 }
 

@@ -51,7 +51,16 @@ int ZBScriptCompiler::_parse_expression(
 		case ParseNode::TYPE_SELF:
 			return codegen.function_node && codegen.function_node->is_static ? _fail("'self' not present in static function!", p_expression)
 																			 : address(Function::ADDRESS_SELF);
-		case ParseNode::TYPE_OPERATOR: return _parse_operator(codegen, as<Operator>(p_expression), p_stack_level, p_root, p_initializer);
+		case ParseNode::TYPE_OPERATOR: {
+			if (p_expression == codegen.parsed_piece) {
+				codegen.parsed_piece = nullptr;
+				return codegen.parsed_piece_address;
+			}
+			const Operator *operation = as<Operator>(p_expression);
+			return _parse_row_pieces(codegen, operation, p_stack_level, p_initializer)
+					? _parse_operator(codegen, operation, p_stack_level, p_root, p_initializer)
+					: -1;
+		}
 		case ParseNode::TYPE_CAST: return _parse_cast(codegen, as<Parser::CastNode>(p_expression), p_stack_level);
 		default: FAIL_NOW_V(-1, "Bug in bytecode compiler, unexpected node in parse tree while parsing expression.");
 	}
@@ -127,6 +136,20 @@ int ZBScriptCompiler::_parse_identifier(
 		return codegen.constant(script);
 	}
 	return _fail("Identifier not found: " + name, p_identifier);
+}
+
+// All of a row use the same level for what they have so far.
+bool ZBScriptCompiler::_parse_row_pieces(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_initializer) {
+	const Vector<Operator *> pieces = p_on->get_row_pieces([&](const ParseNode *p_next) { return p_next == codegen.parsed_piece; });
+	for (int i = pieces.size() - 1; i >= 0; --i) {
+		const int result = _parse_operator(codegen, pieces[i], p_stack_level, false, p_initializer);
+		if (result < 0) {
+			return false;
+		}
+		codegen.parsed_piece = pieces[i];
+		codegen.parsed_piece_address = result;
+	}
+	return true;
 }
 
 int ZBScriptCompiler::_parse_operator(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_root, bool p_initializer) {

@@ -437,6 +437,7 @@ void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_functi
 	const int slot_bytes = code.slot_count * int(sizeof(Variant));
 	if (unlikely(static_cast<char *>(__builtin_frame_address(0)) - slot_bytes < p_thread.stack_limit)) {
 		_report_stack_overflow(p_thread, *p_function, p_instance);
+		r_ret = Variant();
 		return;
 	}
 	const int special_bytes = code.uses_specials ? int(ZBScriptCode::SPECIAL_MAX * sizeof(Variant)) : 0;

@@ -128,6 +128,7 @@ void ZBScriptParser::clear() {
 	pending_newline = -1;
 	parenthesis = 0;
 	depth = 0;
+	folded_piece = {};
 	current_export.type = Variant::NIL;
 	check_types = true;
 	dependencies_only = false;
@@ -212,8 +213,8 @@ void ZBScriptParser::_mark_unsafe(int p_line) {
 }
 
 bool ZBScriptParser::_check_depth(Node *p_parent, const Node *p_child) {
-	p_parent->height = MAX(p_parent->height, p_child->height + 1);
-	if (p_parent->height > MAX_DEPTH) {
+	p_parent->height = MAX(p_parent->height, p_child->get_depth() + 1);
+	if (p_parent->get_depth() > MAX_DEPTH) {
 		_set_error(TOO_DEEP);
 	}
 	return !error_set;

@@ -75,8 +75,10 @@ public:
 		int line = 0;
 		int column = 0;
 		Type type;
-		// Of the expression under it, itself included. Never above MAX_DEPTH, so that whoever walks a tree may recurse.
+		// Levels of the expression under it, itself included; in a long row only down to the next piece. See `OperatorNode`.
 		int height = 1;
+		// The most levels that any of the pieces below has; 0 when there is none.
+		int piece_height = 0;
 		// Its type was worked out, whether it has one or not.
 		bool is_type_reduced = false;
 
@@ -84,6 +86,9 @@ public:
 		virtual ~Node() = default;
 		virtual DataType get_datatype() const { return DataType(); }
 		virtual void set_datatype(const DataType &p_datatype) {}
+
+		// Levels of calls that a walk from here takes. Never above MAX_DEPTH.
+		int get_depth() const { return MAX(height, piece_height + 1); }
 	};
 
 	struct BlockNode;
@@ -230,7 +235,12 @@ public:
 		SelfNode() : Node(TYPE_SELF) {}
 	};
 
+	// A flat row, as of a sum or of calls on what calls return, is a tree that is deep on its left. It may have any length: whoever
+	// walks it starts with `get_row_pieces`, from the last one on, and remembers the result of each. That is as far down as the walk
+	// of the next one goes, and the first thing that it asks for.
 	struct OperatorNode : TypedNode {
+		static constexpr int MAX_PIECE_HEIGHT = 100;
+
 		enum Operator : int {
 			OP_CALL,
 			OP_PARENT_CALL,
@@ -283,6 +293,30 @@ public:
 		Vector<Node *> arguments;
 
 		OperatorNode() : TypedNode(TYPE_OPERATOR) {}
+
+		// What this one goes on from; null at the start of the row.
+		OperatorNode *get_row_next() const {
+			const bool is_in_row =
+					op != OP_PARENT_CALL && op != OP_YIELD && (op < OP_INIT_ASSIGN || op > OP_ASSIGN_BIT_XOR) && op < OP_TERNARY_IF;
+			return is_in_row && arguments[0]->type == TYPE_OPERATOR ? static_cast<OperatorNode *>(arguments[0]) : nullptr;
+		}
+		bool ends_piece() const { return height >= MAX_PIECE_HEIGHT; }
+		// Down to the first one that is done.
+		template <typename F>
+		Vector<OperatorNode *> get_row_pieces(F p_is_done) const {
+			Vector<OperatorNode *> pieces;
+			for (const OperatorNode *link = this; link->piece_height > 0;) {
+				OperatorNode *next = link->get_row_next();
+				if (!next || p_is_done(next)) {
+					break;
+				}
+				if (next->ends_piece()) {
+					pieces.push_back(next);
+				}
+				link = next;
+			}
+			return pieces;
+		}
 	};
 
 	struct ControlFlowNode : Node {
@@ -419,7 +453,7 @@ public:
 		COMPLETION_TYPE_HINT_INDEX,
 	};
 
-	// Levels that blocks, brackets, operators, classes and "elif"s may nest; a text that goes deeper is refused.
+	// Levels that blocks, brackets, operators and classes may nest; a text that goes deeper is refused.
 	static constexpr int MAX_DEPTH = 400;
 
 	// How a clash of names in a class is worded: what goes in front of the name, and of the line.
@@ -483,6 +517,8 @@ private:
 	bool for_completion = false;
 	int parenthesis = 0;
 	int depth = 0;
+	// The last piece of a row, and what has become of it.
+	Pair<Node *, Node *> folded_piece;
 	bool error_set = false;
 	String error;
 	int error_line = 0;
@@ -574,6 +610,7 @@ private:
 	bool _parse_prefix_operator(ExpressionState &r_state);
 	bool _parse_infix_operator(ExpressionState &r_state);
 	Node *_build_expression(LocalVector<Expression> &r_row, int p_line);
+	void _join_conditionals(LocalVector<Expression> &r_row, int p_line);
 	Node *_parse_postfixes(Node *p_operand, const ExpressionState &p_state);
 	Node *_parse_subscript(Node *p_base, const ExpressionState &p_state);
 	Node *_parse_member(Node *p_base, const ExpressionState &p_state);
@@ -732,7 +769,7 @@ private:
 	bool _find_global_type(const StringName &p_name, int p_line, DataType &r_type);
 	DataType _reduce_function_call_type(OperatorNode *p_call);
 	DataType _reduce_constructor_call(OperatorNode *p_call);
-	bool _find_method(OperatorNode *p_call, const String &p_name, Signature &r_signature);
+	bool _find_method(OperatorNode *p_call, String &r_name, Signature &r_signature);
 	void _count_emission(const Variant &p_signal, Signature &r_signature);
 	DataType _check_call_arguments(OperatorNode *p_call, const String &p_name, int p_first_argument, const Signature &p_signature);
 	String _call_target_name(const OperatorNode *p_call) const;

@@ -5,9 +5,6 @@
 using Token = ZBScriptTokenizer::Token;
 using Operator = ZBScriptParser::OperatorNode::Operator;
 
-// More operators without brackets are no expression that somebody wrote.
-static constexpr uint32_t MAX_ROW = 2048;
-
 void ZBScriptParser::ExpressionState::add(Node *p_operand) {
 	Expression item;
 	item.node = p_operand;
@@ -21,7 +18,9 @@ void ZBScriptParser::ExpressionState::add(OperatorNode::Operator p_op) {
 	row.push_back(item);
 }
 
-// The lower binds tighter.
+static constexpr int CONDITIONAL_PRECEDENCE = 14;
+
+// From -1 on; the lower binds tighter.
 static int get_precedence(Operator p_op) {
 	switch (p_op) {
 		case ZBScriptParser::OperatorNode::OP_IS:
@@ -50,7 +49,7 @@ static int get_precedence(Operator p_op) {
 		case ZBScriptParser::OperatorNode::OP_AND: return 12;
 		case ZBScriptParser::OperatorNode::OP_OR: return 13;
 		case ZBScriptParser::OperatorNode::OP_TERNARY_IF:
-		case ZBScriptParser::OperatorNode::OP_TERNARY_ELSE: return 14;
+		case ZBScriptParser::OperatorNode::OP_TERNARY_ELSE: return CONDITIONAL_PRECEDENCE;
 		default: return 15;
 	}
 }
@@ -115,8 +114,14 @@ ZBScriptParser::OperatorNode *ZBScriptParser::_make_operator(
 }
 
 bool ZBScriptParser::_check_arguments(OperatorNode *p_operator) {
-	for (const Node *argument : p_operator->arguments) {
-		if (!_check_depth(p_operator, argument)) {
+	const OperatorNode *row_next = p_operator->get_row_next();
+	if (row_next) {
+		const bool is_piece = row_next->ends_piece();
+		p_operator->height = is_piece ? 2 : row_next->height + 1;
+		p_operator->piece_height = is_piece ? MAX(row_next->piece_height, row_next->height) : row_next->piece_height;
+	}
+	for (int i = row_next ? 1 : 0; i < p_operator->arguments.size(); ++i) {
+		if (!_check_depth(p_operator, p_operator->arguments[i])) {
 			return false;
 		}
 	}
@@ -202,9 +207,6 @@ bool ZBScriptParser::_parse_prefix_operator(ExpressionState &r_state) {
 		_set_error("Misplaced 'not'.");
 	}
 	r_state.add(op);
-	if (r_state.row.size() > MAX_ROW) {
-		_set_error(TOO_DEEP);
-	}
 	return true;
 }
 
@@ -230,10 +232,6 @@ bool ZBScriptParser::_parse_infix_operator(ExpressionState &r_state) {
 			completion_node = target;
 			tokenizer->advance();
 		}
-	}
-	if (r_state.row.size() > MAX_ROW) {
-		_set_error(TOO_DEEP);
-		return false;
 	}
 	r_state.add(infix->op);
 	tokenizer->advance();
@@ -312,60 +310,81 @@ ZBScriptParser::Node *ZBScriptParser::_parse_cast(Node *p_source) {
 // Joins operators with their operands, the tightest first, until one node is left. Of equal ones the leftmost comes first, but the
 // rightmost of conditional values: those nest to the right.
 ZBScriptParser::Node *ZBScriptParser::_build_expression(LocalVector<Expression> &r_row, int p_line) {
-	// Puts a node in the place of some items.
-	const auto join = [&](int p_from, int p_count, Node *p_node) {
-		r_row[p_from].is_op = false;
-		r_row[p_from].node = p_node;
-		std::copy(r_row.begin() + p_from + p_count, r_row.end(), r_row.begin() + p_from + 1);
-		r_row.resize(r_row.size() - p_count + 1);
-	};
-
-	while (r_row.size() > 1 && !error_set) {
-		const int count = r_row.size();
-		int best = -1, best_precedence = INT32_MAX;
-		for (int i = 0; i < count; ++i) {
-			if (!r_row[i].is_op) {
-				continue;
-			}
-			const int precedence = get_precedence(r_row[i].op);
-			if (precedence < best_precedence || (precedence == best_precedence && r_row[i].op == Operator::OP_TERNARY_IF)) {
-				if (r_row[i].op == Operator::OP_TERNARY_ELSE) {
-					// Its `if` would have come before it.
-					_set_error("Unexpected operator");
-					return nullptr;
+	uint32_t precedences = 0;
+	for (const Expression &item : r_row) {
+		precedences |= item.is_op ? 1u << (get_precedence(item.op) + 1) : 0;
+	}
+	for (; precedences && !error_set; precedences &= precedences - 1) {
+		const int precedence = __builtin_ctz(precedences) - 1;
+		if (precedence == CONDITIONAL_PRECEDENCE) {
+			_join_conditionals(r_row, p_line);
+			continue;
+		}
+		uint32_t kept = 0;
+		for (uint32_t i = 0; i < r_row.size(); ++i) {
+			Expression item = r_row[i];
+			if (item.is_op && get_precedence(item.op) == precedence) {
+				if (is_prefix(item.op)) {
+					const uint32_t first = i;
+					while (r_row[i].is_op) {
+						++i;
+					}
+					item.node = r_row[i].node;
+					for (uint32_t op = i; op > first; --op) {
+						item.node = _make_operator(r_row[op - 1].op, { item.node }, p_line);
+					}
+				} else {
+					++i;
+					if (r_row[i].is_op) {
+						_set_error("Unexpected two consecutive operators.");
+						return nullptr;
+					}
+					--kept;
+					item.node = _make_operator(item.op, { r_row[kept].node, r_row[i].node }, p_line);
 				}
-				best = i;
-				best_precedence = precedence;
+				item.is_op = false;
 			}
+			r_row[kept++] = item;
 		}
-
-		const Operator op = r_row[best].op;
-		if (is_prefix(op)) {
-			int operand = best + 1;
-			while (r_row[operand].is_op) {
-				++operand;
-			}
-			Node *node = r_row[operand].node;
-			for (int i = operand - 1; i >= best; --i) {
-				node = _make_operator(r_row[i].op, { node }, p_line);
-			}
-			join(best, operand - best + 1, node);
-		} else if (op == Operator::OP_TERNARY_IF) {
-			if (best + 2 >= count || !r_row[best + 2].is_op || r_row[best + 2].op != Operator::OP_TERNARY_ELSE) {
-				_set_error("Expected else after ternary if.");
-				return nullptr;
-			}
-			Node *node = _make_operator(op, { r_row[best + 1].node, r_row[best - 1].node, r_row[best + 3].node }, p_line);
-			join(best - 1, 5, node);
-		} else {
-			if (r_row[best + 1].is_op) {
-				_set_error("Unexpected two consecutive operators.");
-				return nullptr;
-			}
-			join(best - 1, 3, _make_operator(op, { r_row[best - 1].node, r_row[best + 1].node }, p_line));
-		}
+		r_row.resize(kept);
 	}
 	return error_set ? nullptr : r_row[0].node;
+}
+
+void ZBScriptParser::_join_conditionals(LocalVector<Expression> &r_row, int p_line) {
+	const auto starts_with_else = [&] {
+		for (const Expression &item : r_row) {
+			if (item.is_op && get_precedence(item.op) == CONDITIONAL_PRECEDENCE) {
+				return item.op == Operator::OP_TERNARY_ELSE;
+			}
+		}
+		return false;
+	};
+	if (starts_with_else()) {
+		_set_error("Unexpected operator");
+		return;
+	}
+	const uint32_t count = r_row.size();
+	uint32_t kept = count;
+	for (uint32_t i = count; i > 0; --i) {
+		Expression item = r_row[i - 1];
+		if (item.is_op && item.op == Operator::OP_TERNARY_IF) {
+			if (kept + 2 >= count || !r_row[kept + 1].is_op || r_row[kept + 1].op != Operator::OP_TERNARY_ELSE) {
+				_set_error("Expected else after ternary if.");
+				return;
+			}
+			--i;
+			item.is_op = false;
+			item.node = _make_operator(Operator::OP_TERNARY_IF, { r_row[kept].node, r_row[i - 1].node, r_row[kept + 2].node }, p_line);
+			kept += 3;
+		}
+		r_row[--kept] = item;
+	}
+	std::copy(r_row.begin() + kept, r_row.end(), r_row.begin());
+	r_row.resize(count - kept);
+	if (starts_with_else()) {
+		_set_error("Unexpected operator");
+	}
 }
 
 ZBScriptParser::Node *ZBScriptParser::_parse_and_fold_expression(

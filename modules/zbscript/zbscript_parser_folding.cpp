@@ -14,7 +14,18 @@ ZBScriptParser::Node *ZBScriptParser::_reduce_expression(Node *p_node, bool p_to
 	switch (p_node->type) {
 		case Node::TYPE_ARRAY: return _reduce_array(static_cast<ArrayNode *>(p_node), p_to_const);
 		case Node::TYPE_DICTIONARY: return _reduce_dictionary(static_cast<DictionaryNode *>(p_node), p_to_const);
-		case Node::TYPE_OPERATOR: return _reduce_operator(static_cast<OperatorNode *>(p_node), p_to_const);
+		case Node::TYPE_OPERATOR: {
+			const auto is_done = [this](const Node *p_next) { return p_next == folded_piece.first; };
+			if (is_done(p_node)) {
+				folded_piece.first = nullptr;
+				return folded_piece.second;
+			}
+			const Vector<OperatorNode *> pieces = static_cast<OperatorNode *>(p_node)->get_row_pieces(is_done);
+			for (int i = pieces.size() - 1; i >= 0; --i) {
+				folded_piece = { pieces[i], _reduce_operator(pieces[i], p_to_const) };
+			}
+			return _reduce_operator(static_cast<OperatorNode *>(p_node), p_to_const);
+		}
 		default: return p_node;
 	}
 }

@@ -45,7 +45,15 @@ ZBScriptParser::DataType ZBScriptParser::_reduce_node_type(Node *p_node) {
 			result = _make_class_type(current_class);
 			result.is_meta_type = false;
 			return result;
-		case Node::TYPE_OPERATOR: is_known = _reduce_operator_type(static_cast<OperatorNode *>(p_node), result); break;
+		case Node::TYPE_OPERATOR: {
+			OperatorNode *operation = static_cast<OperatorNode *>(p_node);
+			const Vector<OperatorNode *> pieces = operation->get_row_pieces([](const Node *p_next) { return p_next->is_type_reduced; });
+			for (int i = pieces.size() - 1; i >= 0 && !error_set; --i) {
+				_reduce_node_type(pieces[i]);
+			}
+			is_known = !error_set && _reduce_operator_type(operation, result);
+			break;
+		}
 		case Node::TYPE_CAST: is_known = _reduce_cast_type(static_cast<CastNode *>(p_node), result); break;
 		default: return result;
 	}
@@ -629,8 +637,8 @@ ZBScriptParser::DataType ZBScriptParser::_reduce_constructor_call(OperatorNode *
 	return DataType();
 }
 
-// What a call by name calls. False when that is unknown, or on an error.
-bool ZBScriptParser::_find_method(OperatorNode *p_call, const String &p_name, Signature &r_signature) {
+// What a call by name calls; `new` leads to `_init`. False when that is unknown, or on an error.
+bool ZBScriptParser::_find_method(OperatorNode *p_call, String &r_name, Signature &r_signature) {
 	const Vector<Node *> &operands = p_call->arguments;
 	const bool is_self = operands[0]->type == Node::TYPE_SELF;
 	const DataType base = p_call->op == Operator::OP_PARENT_CALL ? current_class->base_type : _reduce_node_type(operands[0]);
@@ -641,28 +649,29 @@ bool ZBScriptParser::_find_method(OperatorNode *p_call, const String &p_name, Si
 
 	if (base.kind == DataType::BUILTIN) {
 		if (check_types) {
-			if (!make_default(base.builtin_type).has_method(p_name)) {
-				_set_error("The method \"" + p_name + "\" isn't declared on base \"" + base.to_string() + "\".", p_call->line);
+			if (!make_default(base.builtin_type).has_method(r_name)) {
+				_set_error("The method \"" + r_name + "\" isn't declared on base \"" + base.to_string() + "\".", p_call->line);
 				return false;
 			}
-			r_signature.default_count = Variant::get_method_default_arguments(base.builtin_type, p_name).size();
-			for (const Variant::Type type : Variant::get_method_argument_types(base.builtin_type, p_name)) {
+			r_signature.default_count = Variant::get_method_default_arguments(base.builtin_type, r_name).size();
+			for (const Variant::Type type : Variant::get_method_argument_types(base.builtin_type, r_name)) {
 				r_signature.arguments.push_back(type == Variant::NIL ? DataType() : DataType::make_builtin(type));
 			}
 		}
 		bool returns = false;
-		r_signature.return_type = DataType::make_builtin(Variant::get_method_return_type(base.builtin_type, p_name, &returns));
+		r_signature.return_type = DataType::make_builtin(Variant::get_method_return_type(base.builtin_type, r_name, &returns));
 		// A result of type nil can be anything.
 		r_signature.return_type.has_type = !returns || r_signature.return_type.builtin_type != Variant::NIL;
 		return true;
 	}
 
-	const StringName name = p_name;
+	const StringName name = r_name;
 	const bool is_construction = name == "new" && base.is_meta_type;
 	DataType visited = base;
 	if (is_construction) {
 		visited.is_meta_type = false;
-		_get_function_signature(visited, "_init", r_signature);
+		r_name = "_init";
+		_get_function_signature(visited, r_name, r_signature);
 		r_signature.return_type = base;
 		r_signature.return_type.is_meta_type = false;
 	} else if (is_self && name == "get_script") {
@@ -671,15 +680,15 @@ bool ZBScriptParser::_find_method(OperatorNode *p_call, const String &p_name, Si
 		r_signature.return_type.is_meta_type = true;
 	} else if (!_get_function_signature(visited, name, r_signature)) {
 		if (is_self) {
-			_set_error("The method \"" + p_name + "\" isn't declared in the current class.", p_call->line);
+			_set_error("The method \"" + r_name + "\" isn't declared in the current class.", p_call->line);
 			return false;
 		}
 		DataType member;
 		if (_get_member_type(base, name, member)) {
 			_add_warning(member.is_constant ? ZBScriptWarning::CONSTANT_USED_AS_FUNCTION : ZBScriptWarning::PROPERTY_USED_AS_FUNCTION,
-					p_call->line, { p_name, base.to_string() });
+					p_call->line, { r_name, base.to_string() });
 		}
-		_add_warning(ZBScriptWarning::UNSAFE_METHOD_ACCESS, p_call->line, { p_name, base.to_string() });
+		_add_warning(ZBScriptWarning::UNSAFE_METHOD_ACCESS, p_call->line, { r_name, base.to_string() });
 		_mark_unsafe(p_call->line);
 		return false;
 	}
@@ -690,7 +699,7 @@ bool ZBScriptParser::_find_method(OperatorNode *p_call, const String &p_name, Si
 			return false;
 		}
 		if (check_types && base.is_meta_type && !is_construction) {
-			_set_error("Non-static function \"" + p_name + "\" can only be called from an instance.", p_call->line);
+			_set_error("Non-static function \"" + r_name + "\" can only be called from an instance.", p_call->line);
 			return false;
 		}
 	}

@@ -271,8 +271,7 @@ bool ZBScriptParser::_parse_if(BlockNode *p_block, bool p_static, const IndentLe
 
 	bool all_return = branch->body->has_return;
 	bool has_else = false;
-	// Each "elif" is an "if" inside the "else" before it, and that deep for those who walk the tree.
-	int chain = depth;
+	// Each "elif" is an "if" inside the "else" before it.
 	while (!has_else) {
 		while (tokenizer->get_token() == Token::TK_NEWLINE && _consume_line_break()) {
 		}
@@ -290,10 +289,6 @@ bool ZBScriptParser::_parse_if(BlockNode *p_block, bool p_static, const IndentLe
 		}
 		if (indent > p_entry.indent) {
 			_set_error("Invalid indentation.");
-			return false;
-		}
-		if (++chain > MAX_DEPTH) {
-			_set_error(TOO_DEEP);
 			return false;
 		}
 

@@ -251,14 +251,10 @@ TEST_F(ZBScriptErrors, RefusesWhatIsNestedTooDeeply) {
 		"var a = " + repeat("("),
 		"var a = " + repeat("["),
 		"var a = " + repeat("{1:"),
-		"var a = " + repeat("-") + "1",
-		"var a = " + repeat("1 + ") + "1",
 		"var a = " + repeat("1 if 2 else ") + "1",
-		"var a = a" + repeat(".a"),
 		"var a = a" + repeat("[a"),
 		"var a = " + repeat("f("),
 		"func f(a):\n\t" + repeat("if a: "),
-		"func f(a):\n\tif a: pass\n" + repeat("\telif a: pass\n"),
 		"func f(a):\n\tmatch a:\n\t\t" + repeat("["),
 		classes,
 	};
@@ -268,8 +264,12 @@ TEST_F(ZBScriptErrors, RefusesWhatIsNestedTooDeeply) {
 		EXPECT_EQ(to_std(parser.get_error()).substr(0, 30), "The code is nested too deeply.") << to_std(text.left(40));
 	}
 	// What is merely long is fine.
-	parser.parse("var a = [" + repeat("1,") + "]");
-	EXPECT_EQ(describe_error(parser), "");
+	const auto row = [](const char *p_text) { return String(p_text).repeat(5000); };
+	for (const String &text : { "var a = [" + row("1,") + "]", "var a = " + row("- ") + "1", "var a = 1" + row(" + 1"),
+				 "var a\nvar b = a" + row(".a"), "func f(_a):\n\tif _a: pass\n" + row("\telif _a: pass\n") }) {
+		parser.parse(text);
+		EXPECT_EQ(describe_error(parser), "") << to_std(text.left(40));
+	}
 }
 
 TEST(ZBScriptWarning, PutsSymbolsInTheirPlaces) {

@@ -52,6 +52,39 @@ TEST_F(ScriptRuntime, EndlessRecursionEndsWithAnError) {
 	EXPECT_EQ(call(object, "f"), Variant());
 	EXPECT_TRUE(reports.has("Stack Overflow (Stack Size: "));
 	EXPECT_GT(int(object.get("depth")), 100);
+	EXPECT_EQ(call(create(compile("func f(n):\n\treturn f(n + 1)\nfunc g(n):\n\treturn [f(n)]\n")), "g", 0), Variant(Array{ Variant() }));
+}
+
+// As generated code and tables of keys have them.
+TEST_F(ScriptRuntime, FlatCodeMayHaveAnyLength) {
+	constexpr int COUNT = 3000;
+	const auto repeat = [](const char *p_text) { return String(p_text).repeat(COUNT); };
+	String branches = "\tif a == 0:\n\t\treturn 0\n", values = "0";
+	for (int i = 1; i <= COUNT; ++i) {
+		branches += vformat("\telif a == %d:\n\t\treturn %d\n", i, i * 2);
+		values += ", " + itos(i);
+	}
+	const String source = "func me():\n\treturn self\n" //
+						  "func sum(a):\n\treturn a" +
+			repeat(" + (a - 1) * 2 - a") + "\nfunc both(a):\n\treturn a" + repeat(" and a") + "\nfunc calls(a):\n\treturn self" +
+			repeat(".me()") + ".sum(a)\nfunc branch(a):\n" + branches + "\telse:\n\t\treturn 'none'\nfunc find(a):\n\tmatch a:\n\t\t" +
+			values + ":\n\t\t\treturn 'known'\n\treturn 'unknown'\nfunc constant(_a):\n\treturn 1" + repeat(" + 1") + "\n";
+	const Variant object = create(compile(source.utf8().get_data()));
+	EXPECT_EQ(call(object, "sum", 5), Variant(5 + COUNT * 3));
+	EXPECT_EQ(call(object, "both", 5), Variant(true));
+	EXPECT_EQ(call(object, "calls", 5), Variant(5 + COUNT * 3));
+	EXPECT_EQ(call(object, "branch", COUNT), Variant(COUNT * 2));
+	EXPECT_EQ(call(object, "branch", -1), Variant("none"));
+	EXPECT_EQ(call(object, "find", COUNT), Variant("known"));
+	EXPECT_EQ(call(object, "find", -1), Variant("unknown"));
+	EXPECT_EQ(call(object, "constant", 0), Variant(COUNT + 1));
+}
+
+TEST_F(ScriptRuntime, KnowsItsInstances) {
+	const Ref<QNRScript> script = compile("");
+	const Variant object = create(script);
+	EXPECT_TRUE(script->instance_has(object));
+	EXPECT_FALSE(script->instance_has(nullptr));
 }
 
 TEST_F(ScriptRuntime, ReloadKeepsMembersAndWhatStillRuns) {
