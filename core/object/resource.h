@@ -34,6 +34,7 @@ class Resource : public Reference {
 	// The key in the cache; empty for a resource that is not cached.
 	String path;
 	bool local_to_scene = false;
+	int sub_id = 0;
 	Node *local_scene = nullptr;
 	SelfList<Resource> remapped_item{ this };
 
@@ -64,6 +65,9 @@ public:
 	// otherwise this resource ends up without a path.
 	virtual void set_path(const String &p_path, bool p_take_over = false);
 	const String &get_path() const { return path; }
+	// The number of a resource that has no file of its own within the text file that it is part of; 0 before it was in one.
+	void set_sub_id(int p_id) { sub_id = p_id; }
+	int get_sub_id() const { return sub_id; }
 	void set_name(const String &p_name) { name = p_name; }
 	const String &get_name() const { return name; }
 

@@ -119,14 +119,13 @@ void SceneState::Packer::_pack_properties(Node *p_node, const HashMap<StringName
 		}
 		const Variant value = p_node->get(property.name);
 		bool is_default = false;
-		if (const Variant *set_by_scene = p_set_by_scene.getptr(property.name)) {
-			is_default = *set_by_scene == value;
-		} else {
-			Variant initial = ClassDB::get_property_default_value(type, property.name, &is_default);
-			is_default = (is_default && initial == value) ||
-					(script.is_valid() && script->get_property_default_value(property.name, initial) && initial == value);
-		}
-		if (is_default) {
+		Variant initial = ClassDB::get_property_default_value(type, property.name, &is_default);
+		is_default = (is_default && initial == value) ||
+				(script.is_valid() && script->get_property_default_value(property.name, initial) && initial == value);
+		// A default has to be stored where the instanced scene would set something else. What isn't default is stored even when that
+		// scene sets the same: it may be changed later.
+		const Variant *set_by_scene = p_set_by_scene.getptr(property.name);
+		if (is_default && (!set_by_scene || *set_by_scene == value)) {
 			continue;
 		}
 		const int name = _intern(names, StringName(property.name));

@@ -163,6 +163,7 @@ Error ResourceInteractiveLoaderText::_read_sub_resource() {
 			return error;
 		}
 		sub_resource->set_path(sub_path);
+		sub_resource->set_sub_id(id);
 	}
 	sub_resources[id] = sub_resource;
 	++stage;

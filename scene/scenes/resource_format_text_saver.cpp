@@ -147,15 +147,14 @@ void TextResourceWriter::_find_in_properties(const Ref<Resource> &p_resource, bo
 	saved_resources.push_back(saved);
 }
 
-// Resources keep the numbers under which they were loaded, as far as these are not taken.
+// Resources keep the numbers that they were loaded or saved with, as far as these are not taken.
 void TextResourceWriter::_number_resources() {
 	static constexpr int MAX_NUMBER = 1 << 30;
 	Set<int> used;
 	int largest = 0;
 	SavedResource *end = saved_resources.ptrw() + saved_resources.size() - 1;
 	for (SavedResource *saved = saved_resources.ptrw(); saved != end; ++saved) {
-		const String number = saved->resource->get_path().get_slice("::", 1);
-		const int kept = !has_own_file(saved->resource) && number.is_valid_integer() ? number.to_int() : 0;
+		const int kept = has_own_file(saved->resource) ? 0 : saved->resource->get_sub_id();
 		if (kept > 0 && kept < MAX_NUMBER && !used.has(kept)) {
 			saved->id = kept;
 			used.insert(kept);
@@ -165,6 +164,7 @@ void TextResourceWriter::_number_resources() {
 	for (SavedResource *saved = saved_resources.ptrw(); saved != end; ++saved) {
 		if (saved->id == 0) {
 			saved->id = ++largest;
+			saved->resource->set_sub_id(saved->id);
 		}
 	}
 }

@@ -205,6 +205,24 @@ content = SubResource( 1 )
 )");
 }
 
+// What comes in front of the others doesn't renumber them.
+TEST(PackedScene, ResourcesKeepTheirNumbers) {
+	const TemporaryDir dir;
+	const Ref<Sticker> album(memnew(Sticker)), old(memnew(Sticker)), added(memnew(Sticker));
+	old->set_payload("old");
+	added->set_payload("added");
+	album->set_payload(Array{ old });
+	ASSERT_EQ(ResourceSaver::save(dir.path("album.tresource"), album), OK);
+	album->set_payload(Array{ added, old });
+	ASSERT_EQ(ResourceSaver::save(dir.path("album.tresource"), album), OK);
+	const std::string text = dir.read("album.tresource");
+	EXPECT_NE(text.find("payload = [ SubResource( 2 ), SubResource( 1 ) ]"), std::string::npos) << text;
+	// The same once it was loaded.
+	const Ref<Resource> loaded = ResourceLoader::load(dir.path("album.tresource"));
+	ASSERT_EQ(ResourceSaver::save(dir.path("album.tresource"), loaded), OK);
+	EXPECT_EQ(dir.read("album.tresource"), text);
+}
+
 TEST(PackedScene, InstancesShareNothingThatChanges) {
 	const Tree room(make_room());
 	const Ref<Sticker> sticker = room->get_node("Table")->get("content");
@@ -264,8 +282,8 @@ TEST(PackedScene, InstancesAndChangesOtherScenes) {
 			"Right/Bulb Box dim of Right\n"
 			"Later InstancePlaceholder of .\n")
 			<< dir.read("room.tscn");
-	// What an instance has from its scene is not repeated.
-	EXPECT_EQ(scene->get_state()->get_node_property_count(1), 0);
+	// What isn't default is kept, even where the instanced scene says the same: that one may change.
+	EXPECT_EQ(scene->get_state()->get_node_property_count(1), 1);
 	EXPECT_TRUE(room->is_editable_instance(room->get_node("Left")));
 	const InstancePlaceholder *later = Object::cast_to<InstancePlaceholder>(room->get_node("Later"));
 	ASSERT_TRUE(later);
