@@ -669,7 +669,7 @@ Node *Node::_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) con
 	}
 
 	if (!data.name.empty()) {
-		node->_set_name_raw(data.name);
+		node->set_name(data.name);
 	}
 	if (p_flags & DUPLICATE_GROUPS) {
 		for (const auto &group : data.grouped) {

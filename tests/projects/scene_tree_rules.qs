@@ -46,6 +46,15 @@ func _init():
 	print(copy.get_child_count(), " ", copy.get_child(0).name)
 	copy.free()
 
+	# Copies of nodes that got their names by themselves don't pile these up.
+	for i in 2:
+		var twin = Node.new()
+		twin.name = "Twin"
+		first.add_child(twin)
+	var twin_copy = first.get_child(first.get_child_count() - 1).duplicate()
+	print(twin_copy.name.begins_with("Twin"))
+	twin_copy.free()
+
 	var holder = Node.new()
 	var meddler = Meddler.new()
 	holder.add_child(meddler)
