@@ -1,7 +1,10 @@
 #include "servers/physics_3d/joints/slider_joint_sw.h"
 
-// How far a value is outside of its limits.
-static bool find_excess(real_t p_value, real_t p_lower, real_t p_upper, real_t &r_excess) {
+// Metres or radians.
+static constexpr real_t LIMIT_SLOP = 0.001;
+
+// How far a value is outside of its limits. `p_return` is how fast it falls.
+static bool find_excess(real_t p_value, real_t p_return, real_t p_lower, real_t p_upper, real_t &r_excess) {
 	r_excess = 0;
 	if (p_lower <= p_upper) {
 		if (p_value > p_upper) {
@@ -10,11 +13,11 @@ static bool find_excess(real_t p_value, real_t p_lower, real_t p_upper, real_t &
 			r_excess = p_value - p_lower;
 		}
 	}
+	// Corrections bring it ever closer to the limit, but never quite back: what leaves a limit would be held there.
+	if (p_lower < p_upper && Math::abs(r_excess) < LIMIT_SLOP && r_excess * p_return > 0) {
+		r_excess = 0;
+	}
 	return r_excess != 0;
-}
-
-real_t SliderJointSW::_accumulate_towards(real_t p_side, real_t &r_sum, real_t p_impulse) {
-	return p_side > 0 ? _accumulate(r_sum, p_impulse) : -_accumulate(r_sum, -p_impulse);
 }
 
 bool SliderJointSW::setup(real_t p_step) {
@@ -29,32 +32,27 @@ bool SliderJointSW::setup(real_t p_step) {
 		rows[i] = _make_linear_row(rel_pos_a, rel_pos_b, axes_a.get_axis(i));
 		depth[i] = delta.dot(axes_a.get_axis(i));
 	}
-	solve_linear_limit = find_excess(depth.x, params[PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_LOWER],
-			params[PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_UPPER], depth.x);
+	solve_linear_limit = find_excess(depth.x, _get_relative_velocity(rel_pos_a, rel_pos_b).dot(axis),
+			params[PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_LOWER], params[PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_UPPER], depth.x);
 
 	const Vector3 side_b = _get_basis(1).xform(frame_b.basis.get_axis(1));
 	solve_angular_limit = find_excess(_atan2_fast(side_b.dot(axes_a.get_axis(2)), side_b.dot(axes_a.get_axis(1))),
+			(bodies[0]->get_angular_velocity() - bodies[1]->get_angular_velocity()).dot(axis),
 			params[PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_LOWER], params[PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_UPPER],
 			angular_depth);
 	k_angle = _get_angular_mass(axis);
-	accumulated_linear_impulse = 0;
-	accumulated_angular_impulse = 0;
 	return true;
 }
 
 void SliderJointSW::solve(real_t p_step) {
 	const Vector3 velocity = _get_relative_velocity(rel_pos_a, rel_pos_b);
 	for (int i = 0; i < 3; ++i) {
-		const bool is_limit = i == 0 && solve_linear_limit;
 		const PhysicsServer::SliderJointParam kind = i > 0 ? PhysicsServer::SLIDER_JOINT_LINEAR_ORTHOGONAL_SOFTNESS
-				: is_limit								   ? PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_SOFTNESS
+				: solve_linear_limit					   ? PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_SOFTNESS
 														   : PhysicsServer::SLIDER_JOINT_LINEAR_MOTION_SOFTNESS;
 		const Vector3 &axis = rows[i].m_linearAxis;
-		real_t impulse = _get_correction(kind, depth[i] / p_step, axis.dot(velocity)) * rows[i].get_effective_mass();
-		if (is_limit && params[PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_LOWER] < params[PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_UPPER]) {
-			impulse = _accumulate_towards(depth[i], accumulated_linear_impulse, impulse);
-		}
-		_apply_impulse(rel_pos_a, rel_pos_b, axis * impulse);
+		_apply_impulse(
+				rel_pos_a, rel_pos_b, axis * (_get_correction(kind, depth[i] / p_step, axis.dot(velocity)) * rows[i].get_effective_mass()));
 	}
 
 	const Vector3 axis_a = _get_basis(0).xform(frame_a.basis.get_axis(0));
@@ -71,12 +69,7 @@ void SliderJointSW::solve(real_t p_step) {
 
 	const PhysicsServer::SliderJointParam kind =
 			solve_angular_limit ? PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_SOFTNESS : PhysicsServer::SLIDER_JOINT_ANGULAR_MOTION_SOFTNESS;
-	real_t impulse = _get_correction(kind, angular_depth / p_step, (velocity_a - velocity_b).dot(axis_a)) * k_angle;
-	if (solve_angular_limit &&
-			params[PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_LOWER] < params[PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_UPPER]) {
-		impulse = _accumulate_towards(angular_depth, accumulated_angular_impulse, impulse);
-	}
-	_apply_torque_impulse(axis_a * impulse);
+	_apply_torque_impulse(axis_a * (_get_correction(kind, angular_depth / p_step, (velocity_a - velocity_b).dot(axis_a)) * k_angle));
 }
 
 void SliderJointSW::set_param(PhysicsServer::SliderJointParam p_param, real_t p_value) {

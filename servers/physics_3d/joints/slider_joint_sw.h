@@ -23,17 +23,12 @@ class SliderJointSW final : public JointSW {
 	real_t k_angle = 0;
 	bool solve_linear_limit = false;
 	bool solve_angular_limit = false;
-	// Limits that leave room only push back: they don't hold what leaves them.
-	real_t accumulated_linear_impulse = 0;
-	real_t accumulated_angular_impulse = 0;
 
 	// The impulse for a mass of 1. The first parameter is the softness of the three.
 	real_t _get_correction(PhysicsServer::SliderJointParam p_softness, real_t p_error, real_t p_velocity) const {
 		const real_t *three = &params[p_softness];
 		return three[0] * (three[1] * p_error - three[2] * p_velocity);
 	}
-	// The same as `_accumulate` for impulses of the sign that p_side has.
-	static real_t _accumulate_towards(real_t p_side, real_t &r_sum, real_t p_impulse);
 
 public:
 	SliderJointSW(BodySW *p_body_a, BodySW *p_body_b, const Transform &p_frame_a, const Transform &p_frame_b) :

@@ -180,6 +180,19 @@ TEST_F(JointTest, sliders_slide_within_their_limits) {
 	}
 }
 
+// Whatever leaves a limit faster than the joint would push it is braked.
+TEST_F(JointTest, sliders_brake_what_comes_back) {
+	server->area_set_param(space, PS::AREA_PARAM_GRAVITY, 0);
+	const RID cart = make_body(Vector3(1.5, 0, 0));
+	server->body_set_param(cart, PS::BODY_PARAM_LINEAR_DAMP, 0);
+	const RID slider = server->joint_create_slider(make_body(Vector3(0, 9, 0), PS::BODY_MODE_STATIC), at(0, -9, 0), cart, Transform());
+	server->slider_joint_set_param(slider, PS::SLIDER_JOINT_LINEAR_LIMIT_LOWER, -1);
+	server->slider_joint_set_param(slider, PS::SLIDER_JOINT_LINEAR_LIMIT_UPPER, 1);
+	server->body_set_state(cart, PS::BODY_STATE_LINEAR_VELOCITY, Vector3(-60, 0, 0));
+	step(1.0 / 60);
+	EXPECT_NEAR(Vector3(server->body_get_state(cart, PS::BODY_STATE_LINEAR_VELOCITY)).x, -0.7 * 0.5 * 60, 0.5);
+}
+
 TEST_F(JointTest, cones_limit_swing_and_twist) {
 	// A lamp that hangs from its cable, pushed to the side and turned.
 	const Transform down(Basis(Vector3(0, 0, 1), -Math_PI / 2), Vector3(0, 10, 0));
