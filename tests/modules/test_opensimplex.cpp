@@ -46,6 +46,20 @@ TEST(OpenSimplex, IsSmoothEverywhere) {
 	EXPECT_EQ(simplex_noise_4d(&context, 0, 1e300, 0, NAN), 0);
 }
 
+// Every vertex counts, however little: these are sums over all in reach.
+TEST(OpenSimplex, MissesNoVertex) {
+	simplex_context context;
+	simplex_context_init(7, &context);
+	double sums[2] = {};
+	for (int i = 0; i < 20000; ++i) {
+		const double t = i * 0.37 - 3000;
+		sums[0] += simplex_noise_3d(&context, t, 0.37 * t, -0.71 * t) * (i % 7);
+		sums[1] += simplex_noise_4d(&context, t, 0.37 * t, -0.71 * t, 0.53 * t) * (i % 7);
+	}
+	EXPECT_NEAR(sums[0], 193.9980256400, 1e-8);
+	EXPECT_NEAR(sums[1], 98.1177516662, 1e-8);
+}
+
 TEST(OpenSimplex, OctavesAndPictures) {
 	const Ref<OpenSimplexNoise> noise(memnew(OpenSimplexNoise));
 	noise->set_seed(-3);

@@ -1,7 +1,9 @@
 #include "thirdparty/noise/open_simplex_noise.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 // The lattice is the cubic one, squeezed along its main diagonal until its cells are made of nearly regular simplices. `STRETCH`
 // takes a point to where the lattice is cubic, `SQUISH` back.
@@ -39,27 +41,56 @@ static constexpr auto GRADIENTS_4D = make_gradients<4>(3, 1, 1);
 template <int N>
 using Vertex = std::array<int, N>;
 
-// All vertices that reach into the cell at the origin: its corners, and those one step beyond a side, unless every other
-// coordinate pulls them further away.
+// A loop over the axes that is always unrolled.
+template <int N, typename F>
+static inline void for_axes(F p_function) {
+	[&]<int... AXES>(std::integer_sequence<int, AXES...>) { (p_function(AXES), ...); }
+	(std::make_integer_sequence<int, N>());
+}
+
+// A cell is cut across its main diagonal into as many slices as there are axes, by the sum of the coordinates inside. These vertices
+// reach into each slice, nearest first, where the coordinates inside fall from axis to axis; all other points have them in another
+// order. Counted from the cell's first vertex.
 template <int N>
-static constexpr auto make_vertices() {
-	std::array<Vertex<N>, (1 << N) + 2 * N *((1 << (N - 1)) - 1)> vertices{};
+struct Slice {
 	int count = 0;
-	for (int code = 0; code < 1 << (2 * N); ++code) {
-		Vertex<N> vertex{};
-		int counts[4] = {};
-		for (int axis = 0; axis < N; ++axis) {
-			const int step = code >> (2 * axis) & 3;
-			vertex[axis] = step - 1;
-			++counts[step];
-		}
-		const int below = counts[0], at_0 = counts[1], at_1 = counts[2], above = counts[3];
-		if (below + above == 0 || (below + above == 1 && (below ? at_1 : at_0) > 0)) {
+	Vertex<N> vertices[20] = {};
+	// Where they are once the lattice is squeezed.
+	double offsets[20][N] = {};
+
+	constexpr Slice(std::initializer_list<Vertex<N>> p_vertices) {
+		for (const Vertex<N> &vertex : p_vertices) {
+			int steps = 0;
+			for (const int step : vertex) {
+				steps += step;
+			}
+			for (int i = 0; i < N; ++i) {
+				offsets[count][i] = vertex[i] + steps * Lattice<N>::SQUISH;
+			}
 			vertices[count++] = vertex;
 		}
 	}
-	return vertices;
-}
+};
+static constexpr Slice<3> SLICES_3D[] = {
+	{ { 1, 0, 0 }, { 0, 0, 0 }, { 0, 1, 0 }, { 0, 0, 1 }, { 1, 1, 0 }, { 1, 1, -1 }, { 1, 0, -1 }, { 1, -1, 0 }, { 1, 0, 1 },
+			{ 0, 1, -1 } },
+	{ { 1, 1, 0 }, { 1, 0, 0 }, { 1, 0, 1 }, { 0, 1, 0 }, { 0, 1, 1 }, { 0, 0, 1 }, { 2, 0, 0 }, { 1, 1, 1 }, { 1, 1, -1 }, { 0, 0, 0 } },
+	{ { 1, 1, 1 }, { 1, 1, 0 }, { 1, 0, 1 }, { 0, 1, 1 }, { 2, 1, 0 }, { 2, 0, 0 }, { 1, 2, 0 }, { 1, 0, 0 }, { 2, 0, 1 }, { 0, 1, 0 } },
+};
+static constexpr Slice<4> SLICES_4D[] = {
+	{ { 1, 0, 0, 0 }, { 0, 0, 0, 0 }, { 0, 1, 0, 0 }, { 0, 0, 1, 0 }, { 0, 0, 0, 1 }, { 1, 1, 0, 0 }, { 1, 1, 0, -1 }, { 1, 1, -1, 0 },
+			{ 1, 0, 0, -1 }, { 1, 0, -1, 0 }, { 1, -1, 0, 0 }, { 1, 0, 1, 0 }, { 1, 0, 1, -1 }, { 0, 1, 0, -1 }, { 0, 1, -1, 0 },
+			{ 1, 0, 0, 1 }, { 0, 0, 1, -1 } },
+	{ { 1, 1, 0, 0 }, { 1, 0, 0, 0 }, { 1, 0, 1, 0 }, { 0, 1, 0, 0 }, { 1, 0, 0, 1 }, { 0, 1, 1, 0 }, { 0, 0, 1, 0 }, { 0, 0, 0, 1 },
+			{ 0, 1, 0, 1 }, { 0, 0, 1, 1 }, { 2, 0, 0, 0 }, { 0, 0, 0, 0 }, { 1, 1, 1, 0 }, { 1, 1, 1, -1 }, { 1, 1, 0, -1 },
+			{ 1, 1, -1, 0 }, { 1, 1, 0, 1 }, { 1, 0, 1, -1 }, { 1, 0, 1, 1 }, { 0, 1, 1, -1 } },
+	{ { 1, 1, 1, 0 }, { 1, 1, 0, 0 }, { 1, 1, 0, 1 }, { 1, 0, 1, 0 }, { 1, 0, 1, 1 }, { 1, 0, 0, 1 }, { 0, 1, 1, 0 }, { 0, 1, 1, 1 },
+			{ 0, 1, 0, 1 }, { 0, 0, 1, 1 }, { 1, 1, 1, 1 }, { 1, 1, 1, -1 }, { 2, 1, 0, 0 }, { 2, 0, 0, 0 }, { 1, 2, 0, 0 }, { 1, 0, 0, 0 },
+			{ 2, 0, 1, 0 }, { 0, 1, 0, 0 }, { 2, 0, 0, 1 }, { 0, 0, 1, 0 } },
+	{ { 1, 1, 1, 1 }, { 1, 1, 1, 0 }, { 1, 1, 0, 1 }, { 1, 0, 1, 1 }, { 0, 1, 1, 1 }, { 2, 1, 1, 0 }, { 2, 1, 0, 0 }, { 1, 2, 1, 0 },
+			{ 1, 2, 0, 0 }, { 1, 1, 2, 0 }, { 1, 1, 0, 0 }, { 2, 1, 0, 1 }, { 2, 0, 1, 0 }, { 1, 2, 0, 1 }, { 1, 0, 1, 0 }, { 2, 0, 1, 1 },
+			{ 0, 1, 1, 0 } },
+};
 
 static int hash(const simplex_context *p_context, int p_hash, int p_coordinate) {
 	return p_context->permutation[(p_hash + (p_coordinate & 255)) & 255];
@@ -101,9 +132,9 @@ struct Place {
 		int64_t cell_sum = 0;
 		for (int i = 0; i < N; ++i) {
 			const double stretched = p_point[i] + sum * Lattice<N>::STRETCH;
-			const double floor = std::floor(stretched);
-			inside[i] = stretched - floor;
-			cell[i] = int64_t(floor);
+			cell[i] = int64_t(stretched);
+			cell[i] -= stretched < double(cell[i]);
+			inside[i] = stretched - double(cell[i]);
 			cell_sum += cell[i];
 		}
 		const double squish = double(cell_sum) * Lattice<N>::SQUISH;
@@ -113,17 +144,26 @@ struct Place {
 		return true;
 	}
 
-	double contribution(const simplex_context *p_context, const Vertex<N> &p_vertex) const {
+	// What is left of a vertex's reach at an offset from the cell. 0 or less is out of reach.
+	static double get_nearness(const Vertex<N> &p_vertex, const double (&p_offset)[N], double *r_from_vertex = nullptr) {
 		int steps = 0;
 		for (const int step : p_vertex) {
 			steps += step;
 		}
-		double from_vertex[N];
 		double nearness = 2;
 		for (int i = 0; i < N; ++i) {
-			from_vertex[i] = offset[i] - p_vertex[i] - steps * Lattice<N>::SQUISH;
-			nearness -= from_vertex[i] * from_vertex[i];
+			const double from_vertex = p_offset[i] - p_vertex[i] - steps * Lattice<N>::SQUISH;
+			nearness -= from_vertex * from_vertex;
+			if (r_from_vertex) {
+				r_from_vertex[i] = from_vertex;
+			}
 		}
+		return nearness;
+	}
+
+	double contribution(const simplex_context *p_context, const Vertex<N> &p_vertex) const {
+		double from_vertex[N];
+		double nearness = get_nearness(p_vertex, offset, from_vertex);
 		if (nearness <= 0) {
 			return 0;
 		}
@@ -137,15 +177,42 @@ struct Place {
 };
 
 template <int N>
-static double sum_vertices(const simplex_context *p_context, const double (&p_point)[N]) {
-	static constexpr auto VERTICES = make_vertices<N>();
+static double sum_vertices(const simplex_context *p_context, const Slice<N> (&p_slices)[N], const double (&p_point)[N]) {
 	Place<N> place;
 	if (!place.find(p_point)) {
 		return 0;
 	}
+	// Of each axis, counted from the one with the largest coordinate inside.
+	int ranks[N];
+	double offset[N];
+	double sum = 0;
+	for_axes<N>([&](int p_axis) {
+		const double inside = place.inside[p_axis];
+		ranks[p_axis] = 0;
+		for_axes<N>(
+				[&](int p_other) { ranks[p_axis] += p_other < p_axis ? place.inside[p_other] >= inside : place.inside[p_other] > inside; });
+		offset[ranks[p_axis]] = place.offset[p_axis];
+		sum += inside;
+	});
+	const Slice<N> &slice = p_slices[std::min(int(sum), N - 1)];
 	double value = 0;
-	for (const Vertex<N> &vertex : VERTICES) {
-		value += place.contribution(p_context, vertex);
+	for (int i = 0; i < slice.count; ++i) {
+		double from_vertex[N];
+		double nearness = 2;
+		for_axes<N>([&](int p_axis) {
+			from_vertex[p_axis] = offset[p_axis] - slice.offsets[i][p_axis];
+			nearness -= from_vertex[p_axis] * from_vertex[p_axis];
+		});
+		if (nearness > 0) {
+			Vertex<N> vertex;
+			double in_order[N];
+			for_axes<N>([&](int p_axis) {
+				vertex[p_axis] = int(place.cell[p_axis]) + slice.vertices[i][ranks[p_axis]];
+				in_order[p_axis] = from_vertex[ranks[p_axis]];
+			});
+			nearness *= nearness;
+			value += nearness * nearness * gradient_dot(p_context, vertex, in_order);
+		}
 	}
 	return value / Lattice<N>::RANGE;
 }
@@ -195,11 +262,11 @@ double simplex_noise_2d(const simplex_context *p_context, double p_x, double p_y
 }
 
 double simplex_noise_3d(const simplex_context *p_context, double p_x, double p_y, double p_z) {
-	return sum_vertices<3>(p_context, { p_x, p_y, p_z });
+	return sum_vertices<3>(p_context, SLICES_3D, { p_x, p_y, p_z });
 }
 
 double simplex_noise_4d(const simplex_context *p_context, double p_x, double p_y, double p_z, double p_w) {
-	return sum_vertices<4>(p_context, { p_x, p_y, p_z, p_w });
+	return sum_vertices<4>(p_context, SLICES_4D, { p_x, p_y, p_z, p_w });
 }
 
 double simplex_gradient_dot_4d(
