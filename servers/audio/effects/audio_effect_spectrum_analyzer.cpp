@@ -8,8 +8,8 @@
 
 #include <cmath>
 
-// Of all spectra that an instance keeps: a gigabyte.
-static constexpr int MAX_HISTORY_VALUES = 1 << 27;
+// Seconds that an instance keeps at most. It is made while the mixer waits.
+static constexpr float MAX_HISTORY_LENGTH = 60;
 
 void AudioEffectSpectrumAnalyzer::set_fft_size(FFT_Size p_fft_size) {
 	FAIL_INDEX(p_fft_size, FFT_SIZE_MAX);
@@ -22,8 +22,8 @@ Ref<AudioEffectInstance> AudioEffectSpectrumAnalyzer::instance() {
 	const int size = 256 << fft_size;
 	made->fft_size = size;
 	made->mix_rate = AudioServer::get_singleton()->get_mix_rate();
-	const float count = buffer_length / (float(size) / made->mix_rate) + 1;
-	made->history_count = count >= 1 ? int(MIN(count, float(MAX_HISTORY_VALUES / size))) : 1;
+	const float length = buffer_length > 0 ? MIN(buffer_length, MAX_HISTORY_LENGTH) : 0;
+	made->history_count = int(length / (float(size) / made->mix_rate) + 1);
 	made->history.resize(made->history_count * size);
 	made->work.resize(size * 4);
 	made->window.resize(size);

@@ -285,6 +285,11 @@ TEST(AudioEffectSpectrumAnalyzer, TellsFrequenciesApart) {
 		process(shortest, frames);
 		EXPECT_NEAR(shortest->get_magnitude_for_frequency_range(0, 44100).x, 0.5, 1e-4);
 	}
+	// The mixer waits while it is made.
+	effect->set_buffer_length(1e30f);
+	const uint64_t usage = Memory::get_mem_usage();
+	const Ref<Analyzer> longest = effect->instance();
+	EXPECT_LT(Memory::get_mem_usage() - usage, 1u << 26);
 }
 
 TEST(AudioEffectSpectrumAnalyzer, LooksBack) {
