@@ -57,12 +57,12 @@ bool JoyDeviceMapping::parse(const String &p_text, JoyDeviceMapping *r_mapping) 
 		} else if (input[0] == 'a') {
 			binding.input_kind = BINDING_AXIS;
 		} else if (input[0] == 'h') {
-			CONTINUE_IF(input.length() != 4 || input[2] != '.', piece + "\nInvalid hat input: " + piece);
+			CONTINUE_IF(input.length() != 4 || input[2] != '.', piece + "\nInvalid hat input: " + input);
 			binding.input_kind = BINDING_HAT;
 			binding.input_index = input.substr(1, 1).to_int();
 			binding.hat_mask = input.substr(3, 1).to_int();
 		} else {
-			CONTINUE_IF(true, piece + "\nUnrecognised input string: " + piece);
+			CONTINUE_IF(true, piece + "\nUnrecognised input string: " + input);
 		}
 		r_mapping->bindings.push_back(binding);
 	}

@@ -16,24 +16,25 @@ HTTPRequest::~HTTPRequest() {
 	}
 }
 
-bool HTTPRequest::_parse_url(const String &p_url, Target &r_target) {
-	Target parsed;
+Error HTTPRequest::_parse_url(const String &p_url, Target &r_target) {
 	const String scheme = p_url.substr(0, 8).to_lower();
-	parsed.use_ssl = scheme == "https://";
-	FAIL_IF_V(!parsed.use_ssl && !scheme.begins_with("http://"), false, "Malformed URL: " + p_url + ".");
-	parsed.port = parsed.use_ssl ? 443 : 80;
-	parsed.host = p_url.substr(parsed.use_ssl ? 8 : 7);
-	FAIL_IF_V(parsed.host.empty(), false, "URL too short: " + parsed.host + ".");
-	const int slash = parsed.host.find("/");
-	parsed.path = slash == -1 ? String("/") : parsed.host.substr(slash);
-	parsed.host = parsed.host.substr(0, slash);
-	if (const int colon = parsed.host.find(":"); colon != -1) {
-		parsed.port = parsed.host.substr(colon + 1).to_int();
-		parsed.host = parsed.host.substr(0, colon);
-		FAIL_IF_V(parsed.port < 1 || parsed.port > 65535, false);
+	const bool use_ssl = scheme == "https://";
+	if (!use_ssl && !scheme.begins_with("http://")) {
+		FAIL_NOW_V(ERR_INVALID_PARAMETER, "Malformed URL: " + p_url + ".");
 	}
-	r_target = parsed;
-	return true;
+	String url = p_url.substr(use_ssl ? 8 : 7);
+	FAIL_IF_V(url.length() < 1, ERR_INVALID_PARAMETER, "URL too short: " + url + ".");
+	const int slash = url.find("/");
+	const String path = slash == -1 ? String("/") : url.substr(slash);
+	url = url.substr(0, slash);
+	int port = use_ssl ? 443 : 80;
+	if (const int colon = url.find(":"); colon != -1) {
+		port = url.substr(colon + 1).to_int();
+		url = url.substr(0, colon);
+		FAIL_IF_V(port < 1 || port > 65535, ERR_INVALID_PARAMETER);
+	}
+	r_target = { url, port, use_ssl, path };
+	return OK;
 }
 
 void HTTPRequest::_reset_response() {
@@ -55,8 +56,8 @@ Error HTTPRequest::request(const String &p_url, const Vector<String> &p_custom_h
 	method = p_method;
 	_reset_response();
 	redirections = 0;
-	if (!_parse_url(p_url, target)) {
-		return ERR_INVALID_PARAMETER;
+	if (const Error err = _parse_url(p_url, target); err != OK) {
+		return err;
 	}
 	validate_ssl = p_ssl_validate_domain;
 	headers = p_custom_headers;
@@ -282,10 +283,10 @@ bool HTTPRequest::_examine_response(bool &r_has_ended) {
 bool HTTPRequest::_redirect(const String &p_location) {
 	const String start = p_location.substr(0, 8).to_lower();
 	if (start.begins_with("http://") || start == "https://") {
-		return _parse_url(p_location, target);
+		return _parse_url(p_location, target) == OK;
 	}
 	if (p_location.begins_with("//")) {
-		return _parse_url((target.use_ssl ? "https:" : "http:") + p_location, target);
+		return _parse_url((target.use_ssl ? "https:" : "http:") + p_location, target) == OK;
 	}
 	if (p_location.begins_with("/")) {
 		target.path = p_location;
@@ -323,23 +324,28 @@ void HTTPRequest::_notification(int p_what) {
 	}
 }
 
+// A worker that has only just begun or ended has no connection either.
+#define FAIL_IF_REQUESTING()                                                                                                               \
+	FAIL_IF(get_http_client_status() != HTTPClient::STATUS_DISCONNECTED);                                                                  \
+	FAIL_IF(requesting)
+
 void HTTPRequest::set_use_threads(bool p_use) {
-	FAIL_IF(!_is_idle());
+	FAIL_IF_REQUESTING();
 	use_threads = p_use;
 }
 
 void HTTPRequest::set_body_size_limit(int64_t p_bytes) {
-	FAIL_IF(!_is_idle());
+	FAIL_IF_REQUESTING();
 	body_size_limit = p_bytes;
 }
 
 void HTTPRequest::set_download_file(const String &p_file) {
-	FAIL_IF(!_is_idle());
+	FAIL_IF_REQUESTING();
 	download_to_file = p_file;
 }
 
 void HTTPRequest::set_download_chunk_size(int p_chunk_size) {
-	FAIL_IF(!_is_idle());
+	FAIL_IF_REQUESTING();
 	client->set_read_chunk_size(p_chunk_size);
 }
 

@@ -80,10 +80,9 @@ private:
 	std::atomic<bool> thread_request_quit = false;
 	Thread thread;
 
-	static bool _parse_url(const String &p_url, Target &r_target);
+	static Error _parse_url(const String &p_url, Target &r_target);
 	bool _redirect(const String &p_location);
 	void _reset_response();
-	bool _is_idle() const { return !requesting && client->get_status() == HTTPClient::STATUS_DISCONNECTED; }
 
 	// One step of the request; true when it has ended.
 	bool _update_connection();

@@ -136,8 +136,8 @@ TEST_F(Joypads, refuse_entries_that_say_nothing) {
 		{ "pad,Pad,a:+~", "Invalid device mapping entry: a:+~" },
 		{ "pad,Pad,+:b1", "Invalid output: +:b1" },
 		{ "pad,Pad,jump:b1", "Unrecognised output string: jump" },
-		{ "pad,Pad,a:h01", "Invalid hat input: a:h01" },
-		{ "pad,Pad,a:c1", "Unrecognised input string: a:c1" },
+		{ "pad,Pad,a:h01", "Invalid hat input: h01" },
+		{ "pad,Pad,a:c1", "Unrecognised input string: c1" },
 		{ "pad,Pad,,hint:something,platform:Windows, a : b1 ,", "" },
 		{ "pad", "" },
 	};

@@ -181,7 +181,9 @@ TEST_F(HTTPRequestTest, RefusesAndGivesUp) {
 	EXPECT_EQ(request("ftp://example.org"), ERR_INVALID_PARAMETER);
 	EXPECT_TRUE(reports.has("Malformed URL: ftp://example.org."));
 	EXPECT_EQ(request("HTTP://"), ERR_INVALID_PARAMETER);
+	EXPECT_TRUE(reports.has("Condition \"url.length() < 1\" is true. Returned: ERR_INVALID_PARAMETER"));
 	EXPECT_EQ(request("http://example.org:0/"), ERR_INVALID_PARAMETER);
+	EXPECT_TRUE(reports.has("Condition \"port < 1 || port > 65535\" is true. Returned: ERR_INVALID_PARAMETER"));
 
 	// The server knows no such page and keeps silent.
 	server.pages = { { "/", plain("new") } };
