@@ -98,6 +98,7 @@ void RasterizerGLES3::set_boot_image(const Ref<Image> &p_image, const Color &p_c
 	if (image->is_compressed()) {
 		image->decompress();
 	}
+	FAIL_IF(image->is_compressed(), "The boot image can't be decompressed.");
 	image->convert(Image::FORMAT_RGBA8);
 	const Vector2 size(image->get_width(), image->get_height());
 
