@@ -58,6 +58,7 @@ void VisualServer::_define_settings() {
 		{ "rendering/quality/filters/use_nearest_mipmap_filter", false },
 		{ "rendering/quality/skinning/software_skinning_fallback", true, HIDDEN },
 		{ "rendering/quality/skinning/force_software_skinning", false, HIDDEN },
+		{ "rendering/quality/spatial_partitioning/use_bvh", true, HIDDEN },
 		{ "rendering/quality/spatial_partitioning/render_tree_balance", 0.0, HIDDEN, Variant::REAL, PROPERTY_HINT_RANGE, "0.0,1.0,0.01" },
 		{ "rendering/2d/options/use_software_skinning", true, RESTART | HIDDEN },
 		{ "rendering/2d/options/ninepatch_mode", 1, RESTART | HIDDEN, Variant::INT, PROPERTY_HINT_ENUM, "Fixed,Scaling" },

@@ -3,7 +3,7 @@
 #include "servers/visual/rasterizer/rasterizer.h"
 #include "servers/visual/visual_server_canvas.h"
 #include "servers/visual/visual_server_globals.h"
-#include "servers/visual/visual_server_scene.h"
+#include "servers/visual/scene/visual_server_scene.h"
 #include "servers/visual/visual_server_viewport.h"
 
 using Light = RasterizerCanvas::Light;

@@ -3,7 +3,7 @@
 #include "servers/visual/companion_memory.h"
 #include "servers/visual/rasterizer/rasterizer.h"
 #include "servers/visual/visual_server_globals.h"
-#include "servers/visual/visual_server_scene.h"
+#include "servers/visual/scene/visual_server_scene.h"
 #include "servers/visual/visual_server_viewport.h"
 
 void VisualServerViewport::_draw_stereo(Viewport *p_viewport) {
