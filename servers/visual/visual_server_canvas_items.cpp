@@ -215,11 +215,18 @@ void VisualServerCanvas::canvas_item_add_multiline(
 	FAIL_IF(p_points.size() < 2);
 	Item *canvas_item = canvas_item_owner.getornull(p_item);
 	FAIL_IF(!canvas_item);
-	// Always thin and not smoothed.
+	const Vector<Color> colors = _get_line_colors(p_colors, p_points.size());
+	if (p_width > 1) {
+		for (int i = 0; i + 1 < p_points.size(); i += 2) {
+			canvas_item_add_line(p_item, p_points[i], p_points[i + 1], colors[colors.size() > 1 ? i : 0], p_width, p_antialiased);
+		}
+		return;
+	}
+	// Thin ones are drawn all at once, and not smoothed.
 	Item::CommandPolyLine *pline = canvas_item->add_command<Item::CommandPolyLine>();
 	pline->multiline = true;
 	pline->lines = p_points;
-	pline->line_colors = _get_line_colors(p_colors, p_points.size());
+	pline->line_colors = colors;
 }
 
 void VisualServerCanvas::canvas_item_add_rect(const RID &p_item, const Rect2 &p_rect, const Color &p_color) {

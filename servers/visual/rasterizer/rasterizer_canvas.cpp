@@ -39,6 +39,10 @@ void Item::Commands::clear() {
 	if (_block) {
 		// The newest block is larger than all before it, so that a few rounds of the same drawing end with a single one.
 		_free_blocks(std::exchange(_block->previous, nullptr));
+		// Nobody needs so much any more.
+		if (_block->size > 16 * FIRST_SIZE && _used < _block->size / 8) {
+			_free_blocks(std::exchange(_block, nullptr));
+		}
 		_used = 0;
 	}
 }

@@ -267,6 +267,17 @@ TEST_F(CanvasDrawing, ThickensLines) {
 	}
 }
 
+TEST_F(CanvasDrawing, DrawsManyLinesAtOnceOrThick) {
+	const RID item = server.canvas_item_create();
+	const Vector<Vector2> points = { { 0, 0 }, { 10, 0 }, { 0, 5 }, { 10, 5 }, { 3, 3 } };
+	server.canvas_item_add_multiline(item, points, Vector<Color>());
+	EXPECT_TRUE(static_cast<Item::CommandPolyLine *>(find(item)->commands[0])->multiline);
+	server.canvas_item_clear(item);
+	server.canvas_item_add_multiline(item, points, Vector<Color>(), 4);
+	ASSERT_EQ(find(item)->commands.size(), 2u);
+	EXPECT_EQ(static_cast<Item::CommandLine *>(find(item)->commands[1])->from, Vector2(0, 5));
+}
+
 TEST_F(CanvasDrawing, RefusesWhatRenderersCouldNotDraw) {
 	const RID item = server.canvas_item_create();
 	const Vector<Vector2> triangle = { { 0, 0 }, { 1, 0 }, { 0, 1 } };

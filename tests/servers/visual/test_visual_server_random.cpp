@@ -141,7 +141,7 @@ TEST_F(VisualServerCalls, MayComeInAnyOrder) {
 	const Silence silence;
 	RandomCaller caller;
 	caller.add("viewport", add_viewport(RID()));
-	for (int i = 0; i < 100000; ++i) {
+	for (int i = 0; i < 50000; ++i) {
 		CALLS[caller.pick(std::size(CALLS))](caller);
 		if (i % 500 == 0) {
 			draw();

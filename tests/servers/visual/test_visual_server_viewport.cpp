@@ -1,6 +1,11 @@
 // Which viewports are drawn, when, and what lies above what in them.
+#include "servers/visual/companion_memory.h"
 #include "tests/headless_os.h"
 #include "tests/servers/visual/recording_renderer.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 namespace {
 
@@ -198,6 +203,43 @@ struct Headset : StereoView, StereoSystem {
 };
 
 } // namespace
+
+// Another program says where its viewer looks from, in memory that both share.
+TEST_F(ViewportDrawing, DrawsWhatTheCompanionSees) {
+	const int file = shm_open("/Tanoru_2023", O_RDWR | O_CREAT, 0600);
+	ASSERT_EQ(ftruncate(file, sizeof(TanoruSharedBlock)), 0);
+	TanoruHeader header = {};
+	header.fov = 60;
+	header.rotation[0] = header.rotation[4] = header.rotation[8] = 1;
+	const auto set_picture_size = [&](float p_width) {
+		header.picture_size[0] = p_width;
+		header.picture_size[1] = 10;
+		EXPECT_EQ(pwrite(file, &header, sizeof(header), 0), ssize_t(sizeof(header)));
+	};
+	Headset headset;
+	StereoSystem::singleton = &headset;
+	World world;
+	VisualServerScene *previous = std::exchange(VSG::scene, &world);
+	const RID viewport = add_viewport(RID());
+	world.rid = viewport;
+	server.viewport_attach_camera(viewport, world.rid);
+	server.hvk_viewport_attach_xr_main_camera(viewport, world.rid);
+	server.viewport_set_use_arvr(viewport, true);
+	set_picture_size(20);
+	EXPECT_EQ(draw(), "( clear eye1 1000x801 commit1 ( clear eye2 1000x801 eye2 1000x801 commit2 ) end");
+	int32_t state = 0;
+	EXPECT_EQ(pread(file, &state, sizeof(state), 0), ssize_t(sizeof(state)));
+	EXPECT_EQ(state, 1) << "It knows that the engine is here.";
+	for (const float width : { 0.f, NAN, 1e9f }) {
+		set_picture_size(width);
+		EXPECT_EQ(draw(), "( clear eye1 1000x801 commit1 ( clear eye2 1000x801 commit2 ) end");
+	}
+	VSG::scene = previous;
+	StereoSystem::singleton = nullptr;
+	close(file);
+	shm_unlink("/Tanoru_2023");
+	shm_unlink("/Tanoru_2023_Mutex");
+}
 
 TEST_F(ViewportDrawing, ShowsEachEyeAPicture) {
 	Headset headset;
