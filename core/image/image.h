@@ -176,6 +176,8 @@ private:
 	static int64_t _get_chain_size(int p_width, int p_height, Format p_format, int &r_levels, int p_last = -1);
 	// Gives the array the size that such an image needs. Reports what is too large for any array.
 	static Error _resize_data(PoolVector<uint8_t> &r_data, int p_width, int p_height, Format p_format, bool p_mipmaps = false);
+	// Gives the bytes the size of an image with or without mipmaps.
+	Error _make_room_for_mipmaps(bool p_mipmaps);
 	// Opens the bytes for writing, and moves the lock along when they were shared and had to be copied.
 	PoolVector<uint8_t>::Write _write_data();
 	// Whether the pixels may be edited in place.

@@ -395,15 +395,24 @@ void Image::shrink_x2() {
 	data = new_img;
 }
 
+Error Image::_make_room_for_mipmaps(bool p_mipmaps) {
+	if (!write_lock.ptr()) {
+		// The bytes may be locked by another image that shares them.
+		data.write();
+	}
+	const Error err = _resize_data(data, width, height, format, p_mipmaps);
+	mipmaps = err == OK ? p_mipmaps : mipmaps;
+	return err;
+}
+
 Error Image::generate_mipmaps(bool p_renormalize) {
 	FAIL_IF_V(!_can_modify(format), ERR_UNAVAILABLE, "Cannot generate mipmaps in compressed or custom image formats.");
 	FAIL_IF_V(format == FORMAT_RGBA4444 || format == FORMAT_RGBA5551, ERR_UNAVAILABLE, "Cannot generate mipmaps in custom image formats.");
 	FAIL_IF_V(width == 0 || height == 0, ERR_UNCONFIGURED, "Cannot generate mipmaps with width or height equal to 0.");
-	const Error err = _resize_data(data, width, height, format, true);
+	const Error err = _make_room_for_mipmaps(true);
 	if (err != OK) {
 		return err;
 	}
-	mipmaps = true;
 
 	const PoolVector<uint8_t>::Write w = data.write();
 	FAIL_IF_V(!w.ptr(), ERR_OUT_OF_MEMORY);
@@ -429,8 +438,8 @@ Error Image::generate_mipmaps(bool p_renormalize) {
 }
 
 void Image::clear_mipmaps() {
-	if (mipmaps && data.size() != 0 && _resize_data(data, width, height, format) == OK) {
-		mipmaps = false;
+	if (mipmaps && data.size() != 0) {
+		_make_room_for_mipmaps(false);
 	}
 }
 

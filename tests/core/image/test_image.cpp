@@ -299,6 +299,7 @@ TEST(Image, WritesItsOwnBytesWhileLocked) {
 			}
 			image->set_pixel(1, 0, Color(1, 0, 1, 0));
 			EXPECT_EQ(image->get_pixel(0, 0), Color(1, 1, 1, 1)) << index;
+			EXPECT_EQ(Ref<Image>(image->duplicate())->generate_mipmaps(), OK);
 			image->unlock();
 			Bytes written = bytes_of(image);
 			written.resize(8);
