@@ -582,9 +582,16 @@ void ShaderCompiler::_write_operator(const OperatorNode *p_operator, bool p_assi
 		}
 		case ShaderLanguage::OP_INDEX:
 			_write_operand(arguments[0], true, p_assigning, r_text);
-			r_text.append("[");
-			_dump_node_code(arguments[1], 0, r_text);
-			r_text.append("]");
+			if (is_matrix_type(arguments[0]->get_datatype())) {
+				r_text.append("[");
+				_dump_node_code(arguments[1], 0, r_text);
+				r_text.append("]");
+			} else {
+				// The index is always a constant. Written as one, a component of a new vector crashes a common driver where it decides an
+				// `if`.
+				r_text.append(".");
+				r_text.append("xyzw"[static_cast<const ShaderLanguage::ConstantNode *>(arguments[1])->values[0].uint]);
+			}
 			break;
 		case ShaderLanguage::OP_SELECT_IF:
 			r_text.append("(");

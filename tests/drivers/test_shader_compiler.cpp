@@ -56,6 +56,7 @@ TEST_F(ShaderCompilerTest, keeps_the_meaning_of_expressions) {
 		{ "a = b > c ? 1.0 : 1e39", "m_a=((m_b>m_c)?1.0:(1.0/0.0))" },
 		{ "a = (-v).x", "m_a=( -m_v).x" },
 		{ "v = v.bgx", "m_v=m_v.zyx" },
+		{ "v[2] = mat3(1.0)[1][0]", "m_v.z=mat3(1.0,0.0,0.0,0.0,1.0,0.0,0.0,0.0,1.0)[1].x" },
 		{ "a = float(2 * l.length() + 1)", "m_a=float((2*m_l.length()+1))" },
 		{ "VERTEX.x = a_b(a)", "outvec.xy.x=m_a_b(m_a)" },
 	};
