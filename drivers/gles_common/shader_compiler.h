@@ -1,7 +1,8 @@
 // Turns a shader of the shading language into the pieces of GLSL that a renderer's programs splice in.
 //
 // The language checks the source; a walk over its tree writes modern GLSL. A renderer says in `ModeTables` what its programs call
-// the built-ins, and overrides what its version of GLSL spells differently. One compilation at a time.
+// the built-ins, and overrides what its version of GLSL spells differently. One compilation at a time. Statements and expressions have
+// sources of their own.
 #pragma once
 
 #include "core/containers/hash_map.h"
@@ -109,6 +110,8 @@ private:
 	Vector<StringName> functions_of_constants;
 	bool is_in_constants = false;
 
+	// Of its argument, from one pixel to the next.
+	static bool _is_derivative(const StringName &p_function);
 	bool _is_constant(const Node *p_node) const;
 	void _dump_shader(const ShaderNode *p_shader);
 	void _write_uniforms(const ShaderNode *p_shader, TextBuffer &r_vertex_globals, TextBuffer &r_fragment_globals);
