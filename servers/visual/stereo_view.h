@@ -48,6 +48,10 @@ class StereoSystem {
 public:
 	static inline StereoSystem *singleton = nullptr;
 
+	// Where the room that the viewer moves in is placed in the world.
+	static Transform get_origin_transform() { return singleton ? singleton->get_world_origin() : Transform(); }
+	virtual Transform get_world_origin() const { return Transform(); }
+
 	// Null while there is none. Good until `end_frame`.
 	virtual StereoView *begin_frame() = 0;
 	virtual void end_frame() = 0;

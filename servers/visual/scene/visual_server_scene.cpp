@@ -28,6 +28,11 @@ VisualServerScene::~VisualServerScene() {
 		List<RID> rids;
 		p_owner.get_owned_list(&rids);
 		for (const RID &rid : rids) {
+			if (Instance *instance = instance_owner.owns(rid) ? instance_owner.getornull(rid) : nullptr) {
+				// The storage goes next, and need not hear who uses what.
+				instance->materials.clear();
+				instance->material_override = instance->skeleton = RID();
+			}
 			free(rid);
 		}
 	};

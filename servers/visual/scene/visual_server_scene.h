@@ -4,8 +4,8 @@
 // `update_dirty_instances` works out their bounds, tells the scenario's index where they are and notes which lights and probes reach
 // which geometry. Drawing a view culls the index and hands the renderer what is in sight.
 //
-// Everything here belongs to the thread that draws. There is a source for each family of operations: _instances, _updates, _culling,
-// _shadows, _probes.
+// Everything here belongs to the thread that draws. There is a source for each family of operations: _instances, _updates, _rendering,
+// _culling, _shadows, _probes.
 #pragma once
 
 #include "core/containers/element_pool.h"
@@ -19,6 +19,7 @@ class StereoView;
 
 class VisualServerScene {
 public:
+	using InstanceBase = RasterizerScene::InstanceBase;
 	class SpatialPartitioningScene;
 	struct Scenario;
 	struct Instance;
@@ -150,7 +151,7 @@ public:
 		~Scenario() override;
 	};
 
-	struct Instance final : RasterizerScene::InstanceBase {
+	struct Instance final : InstanceBase {
 		RID self;
 		Scenario *scenario = nullptr;
 		// Its handle in the scenario's index; 0 while it isn't there.
@@ -158,8 +159,6 @@ public:
 		// What `update_dirty_instances` has to work out anew.
 		bool update_aabb = false;
 		bool update_materials = false;
-		// Of the last view that showed it, or 0.
-		uint64_t last_render_pass = 0;
 		// Only geometry has the first, all others the second.
 		std::optional<InstanceGeometryData> geometry;
 		std::unique_ptr<InstanceBaseData> base_data;
@@ -206,8 +205,57 @@ private:
 	SelfList<InstanceReflectionProbeData>::List reflection_probe_render_list;
 	SelfList<InstanceGIProbeData>::List gi_probe_list;
 
-	// Omni and spot lights in the last view.
+	// What is to be drawn, from where. The scenario exists.
+	struct View {
+		Scenario *scenario;
+		Transform transform;
+		CameraMatrix projection;
+		bool is_orthogonal = false;
+		uint32_t visible_layers = 0xFFFFFFFF;
+		// Empty when the scenario's own counts.
+		RID environment;
+		// Without one, nothing throws shadows.
+		RID shadow_atlas;
+		// The renderer's instance of the probe whose side this is.
+		RID reflection_probe;
+		int reflection_probe_pass = -1;
+	};
+
+	// Of the last view that was prepared. First the geometry to draw.
+	LocalVector<InstanceBase *> instance_cull_result;
+	// Omni and spot lights; and all lights as the renderer knows them: these in the same order, then the suns.
 	LocalVector<Instance *> light_cull_result;
+	LocalVector<RID> light_instance_cull_result;
+	LocalVector<RID> reflection_probe_instance_cull_result;
+	uint64_t render_pass = 1;
+
+	// What the index found, before it is sorted out.
+	LocalVector<Instance *> _found_instances;
+	LocalVector<InstanceBase *> instance_shadow_cull_result;
+
+	int _cull(const Scenario *p_scenario, const Vector<Plane> &p_planes, uint32_t p_mask);
+	void _prepare_scene(const View &p_view, const Vector<Plane> *p_cull_planes = nullptr);
+	void _prepare_geometry(const View &p_view, Instance *p_instance);
+	void _prepare_light(const View &p_view, Instance *p_instance);
+	void _prepare_reflection_probe(const View &p_view, Instance *p_instance);
+	void _update_shadows(const View &p_view);
+	void _render_scene(const View &p_view);
+
+	// For the passes of one light. Each gets what throws shadows within the planes; the depths count from the plane that the pass looks
+	// away from. The results tell whether one of them will look different in the next frame.
+	bool _cull_shadow_casters(const Scenario *p_scenario, const Vector<Plane> &p_planes, const Plane &p_near);
+	bool _render_shadow_pass(const View &p_view, const InstanceLightData *p_light, const CameraMatrix &p_projection,
+			const Transform &p_transform, const Vector<Plane> &p_planes, const Plane &p_near, float p_far, int p_pass);
+	bool _update_directional_shadow(const View &p_view, const Instance *p_instance);
+	bool _update_omni_shadow(const View &p_view, const Instance *p_instance);
+	bool _update_spot_shadow(const View &p_view, const Instance *p_instance);
+	bool _light_instance_update_shadow(const View &p_view, const Instance *p_instance);
+
+	void _prepare_both_eyes(const View &p_left, StereoView *p_stereo, const Camera *p_camera, real_t p_aspect);
+	static void _place_companion_view(View &r_view, const Camera *p_camera, const Transform &p_origin, const Vector3 &p_display_center);
+
+	bool _render_reflection_probe_step(Instance *p_instance, int p_step);
+	void _render_reflection_probes();
 
 	void _instance_queue_update(Instance *p_instance, bool p_update_aabb, bool p_update_materials = false);
 	void _update_instance_aabb(Instance *p_instance);
@@ -255,13 +303,13 @@ public:
 	// Once a frame, before the viewports are drawn; queries do it as well.
 	void update_dirty_instances();
 	// Once a frame, after the viewports.
-	virtual void render_probes() {}
+	void render_probes();
 
 	// Into the current render target; the second one shows what an eye sees, and the last one only what is behind everything.
-	virtual void render_camera(const RID &p_camera, const RID &p_scenario, const Size2 &p_viewport_size, const RID &p_shadow_atlas) {}
+	virtual void render_camera(const RID &p_camera, const RID &p_scenario, const Size2 &p_viewport_size, const RID &p_shadow_atlas);
 	virtual void render_camera(StereoView *p_view, int p_eye, const RID &p_camera, const RID &p_scenario, const Size2 &p_viewport_size,
-			const RID &p_shadow_atlas) {}
-	virtual void render_empty_scene(const RID &p_scenario, const RID &p_shadow_atlas) {}
+			const RID &p_shadow_atlas);
+	virtual void render_empty_scene(const RID &p_scenario, const RID &p_shadow_atlas);
 
 	// False, without a report, when the handle names nothing of the above.
 	bool free(const RID &p_rid);

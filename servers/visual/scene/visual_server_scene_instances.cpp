@@ -120,6 +120,7 @@ void VisualServerScene::instance_set_scenario(const RID &p_instance, const RID &
 			instance->get_light()->directional_item.remove_from_list();
 		} else if (instance->base_type == VisualServer::INSTANCE_REFLECTION_PROBE) {
 			VSG::scene_render->reflection_probe_release_atlas_index(instance->get_reflection_probe()->instance);
+			instance->get_reflection_probe()->update_list.remove_from_list();
 		} else if (instance->base_type == VisualServer::INSTANCE_GI_PROBE) {
 			instance->get_gi_probe()->update_item.remove_from_list();
 		}

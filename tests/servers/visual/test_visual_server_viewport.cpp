@@ -223,7 +223,7 @@ TEST_F(ViewportDrawing, DrawsWhatTheCompanionSees) {
 	const RID viewport = add_viewport(RID());
 	world.rid = viewport;
 	server.viewport_attach_camera(viewport, world.rid);
-	server.hvk_viewport_attach_xr_main_camera(viewport, world.rid);
+	server.hvk_viewport_attach_xr_main_camera(viewport, world.camera_create());
 	server.viewport_set_use_arvr(viewport, true);
 	set_picture_size(20);
 	EXPECT_EQ(draw(), "( clear eye1 1000x801 commit1 ( clear eye2 1000x801 eye2 1000x801 commit2 ) end");

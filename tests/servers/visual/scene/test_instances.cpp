@@ -170,7 +170,7 @@ TEST_F(RecordedScene, KeepsBoundsThatMakeSense) {
 TEST_F(RecordedScene, RefusesWhatDoesNotFit) {
 	Reports reports;
 	const Silence silence;
-	const RID mesh = make_mesh();
+	const RID mesh = server.mesh_create();
 	server.mesh_set_blend_shape_count(mesh, 4);
 	const RID instance = add(mesh), light = add(make_omni_light(1));
 	server.instance_set_blend_shape_weight(instance, 3, 0.5);
