@@ -94,7 +94,9 @@ in vec2 uv_interp;
 
 layout(location = 0) out vec4 frag_color;
 
-#ifdef USE_CUBEMAP
+#if defined(USE_PANORAMA) || defined(USE_ASYM_PANO)
+uniform sampler2D source;
+#elif defined(USE_CUBEMAP)
 uniform samplerCube source_cube;
 #elif defined(USE_TEXTURE3D)
 uniform sampler3D source_3d;
