@@ -144,6 +144,19 @@ TEST_F(StorageGLES3, tells_instances_when_a_material_throws_other_shadows) {
 	EXPECT_TRUE(storage.material_is_animated(material));
 	EXPECT_TRUE(storage.material_casts_shadows(material));
 	storage.material_remove_instance_owner(material, &instance);
+
+	// So do those whose geometry uses it.
+	const RID immediate = storage.immediate_create();
+	storage.immediate_set_material(immediate, material);
+	instance.base_type = VisualServer::INSTANCE_IMMEDIATE;
+	storage.instance_add_dependency(immediate, &instance);
+	instance.change_count = 0;
+	storage.shader_set_code(shader, OPAQUE);
+	storage.update_dirty_resources();
+	EXPECT_EQ(instance.change_count, 1);
+	storage.free(material);
+	EXPECT_EQ(storage.immediate_get_material(immediate), RID());
+	storage.instance_remove_dependency(immediate, &instance);
 }
 
 TEST_F(StorageGLES3, keeps_materials_while_their_shader_is_broken) {
