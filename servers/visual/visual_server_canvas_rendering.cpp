@@ -97,7 +97,10 @@ void VisualServerCanvas::_render_item(Item *p_item, const Inherited &p_from_pare
 	const uint32_t y_sorted_first = y_sorted.size();
 	if (p_item->sort_y) {
 		_collect_y_sorted(p_item, Transform2D(), own.material_owner, Color(1, 1, 1, 1));
-		SortArray<YKey, YSort>().sort(y_keys.ptr() + y_sorted_first, y_keys.size() - y_sorted_first);
+		// Maps come in order.
+		if (!std::is_sorted(y_keys.begin() + y_sorted_first, y_keys.end(), YSort())) {
+			SortArray<YKey, YSort>().sort(y_keys.ptr() + y_sorted_first, y_keys.size() - y_sorted_first);
+		}
 	}
 	const uint32_t y_sorted_end = y_sorted.size();
 	const auto render_children = [&](bool p_behind) {

@@ -67,7 +67,7 @@ public:
 };
 
 class RecordedDrawing : public testing::Test {
-	const bool _is_current = (RecordingRenderer::make_current(), true);
+	[[maybe_unused]] const bool _is_current = (RecordingRenderer::make_current(), true);
 
 protected:
 	VisualServerRaster server;
