@@ -46,6 +46,7 @@ class StreamTexture : public Texture {
 protected:
 	static void _bind_methods();
 	void validate_property_info(PropertyInfo &r_property) const override;
+	bool _has_picture() const override { return width != 0 || height != 0; }
 
 public:
 	StreamTexture();

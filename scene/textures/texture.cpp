@@ -4,6 +4,30 @@
 #include "core/resources/image_loader.h"
 #include "scene/textures/bit_map.h"
 
+void Texture::draw(const RID &p_canvas_item, const Point2 &p_position, const Color &p_modulate, bool p_transpose,
+		const Ref<Texture> &p_normal_map) const {
+	if (_has_picture()) {
+		VisualServer::get_singleton()->canvas_item_add_texture_rect(
+				p_canvas_item, Rect2(p_position, get_size()), get_rid(), false, p_modulate, p_transpose, _get_rid_or_none(p_normal_map));
+	}
+}
+
+void Texture::draw_rect(const RID &p_canvas_item, const Rect2 &p_rect, bool p_tile, const Color &p_modulate, bool p_transpose,
+		const Ref<Texture> &p_normal_map) const {
+	if (_has_picture()) {
+		VisualServer::get_singleton()->canvas_item_add_texture_rect(
+				p_canvas_item, p_rect, get_rid(), p_tile, p_modulate, p_transpose, _get_rid_or_none(p_normal_map));
+	}
+}
+
+void Texture::draw_rect_region(const RID &p_canvas_item, const Rect2 &p_rect, const Rect2 &p_src_rect, const Color &p_modulate,
+		bool p_transpose, const Ref<Texture> &p_normal_map, bool p_clip_uv) const {
+	if (_has_picture()) {
+		VisualServer::get_singleton()->canvas_item_add_texture_rect_region(
+				p_canvas_item, p_rect, get_rid(), p_src_rect, p_modulate, p_transpose, _get_rid_or_none(p_normal_map), p_clip_uv);
+	}
+}
+
 bool Texture::map_rect_region(const Rect2 &p_rect, const Rect2 &p_src_rect, Rect2 &r_rect, Rect2 &r_src_rect) const {
 	r_rect = p_rect;
 	r_src_rect = p_src_rect;
@@ -38,6 +62,12 @@ void Texture::_bind_methods() {
 	ClassDB::bind_method({ "has_alpha" }, &Texture::has_alpha);
 	ClassDB::bind_method({ "set_flags", "flags" }, &Texture::set_flags);
 	ClassDB::bind_method({ "get_flags" }, &Texture::get_flags);
+	ClassDB::bind_method(
+			{ "draw", "canvas_item", "position", "modulate", "transpose", "normal_map" }, &Texture::draw, Color(1, 1, 1), false, Variant());
+	ClassDB::bind_method({ "draw_rect", "canvas_item", "rect", "tile", "modulate", "transpose", "normal_map" }, &Texture::draw_rect,
+			Color(1, 1, 1), false, Variant());
+	ClassDB::bind_method({ "draw_rect_region", "canvas_item", "rect", "src_rect", "modulate", "transpose", "normal_map", "clip_uv" },
+			&Texture::draw_rect_region, Color(1, 1, 1), false, Variant(), true);
 	ClassDB::bind_method({ "get_data" }, &Texture::get_data);
 
 	BIND_GROUP("Flags", "");

@@ -27,6 +27,9 @@ public:
 protected:
 	static void _bind_methods();
 
+	// Without one nothing is drawn.
+	virtual bool _has_picture() const { return true; }
+	static RID _get_rid_or_none(const Ref<Texture> &p_texture) { return p_texture.is_valid() ? p_texture->get_rid() : RID(); }
 	// For `is_pixel_opaque` of textures that know their pixels. The mask is made at the first call; drop it when the pixels change.
 	bool _is_opaque_in_mask(Ref<BitMap> &r_mask, int p_x, int p_y) const;
 
@@ -42,6 +45,17 @@ public:
 	virtual bool has_alpha() const = 0;
 	virtual void set_flags(uint32_t p_flags) = 0;
 	virtual uint32_t get_flags() const = 0;
+
+	// Appends to what a canvas item shows, at the texture's own size or stretched or repeated over the rectangle. `p_transpose` swaps
+	// the axes.
+	virtual void draw(const RID &p_canvas_item, const Point2 &p_position, const Color &p_modulate = Color(1, 1, 1),
+			bool p_transpose = false, const Ref<Texture> &p_normal_map = Ref<Texture>()) const;
+	virtual void draw_rect(const RID &p_canvas_item, const Rect2 &p_rect, bool p_tile, const Color &p_modulate = Color(1, 1, 1),
+			bool p_transpose = false, const Ref<Texture> &p_normal_map = Ref<Texture>()) const;
+	// Stretches a part of the texture, in its pixels. With `p_clip_uv` nothing outside that part shines through.
+	virtual void draw_rect_region(const RID &p_canvas_item, const Rect2 &p_rect, const Rect2 &p_src_rect,
+			const Color &p_modulate = Color(1, 1, 1), bool p_transpose = false, const Ref<Texture> &p_normal_map = Ref<Texture>(),
+			bool p_clip_uv = true) const;
 	// What to draw of the texture that owns the handle, and where, for a part of this one. False when that is nothing.
 	virtual bool map_rect_region(const Rect2 &p_rect, const Rect2 &p_src_rect, Rect2 &r_rect, Rect2 &r_src_rect) const;
 	// Null for a texture that can't give its pixels back.
@@ -81,6 +95,7 @@ private:
 
 protected:
 	static void _bind_methods();
+	bool _has_picture() const override { return width != 0 || height != 0; }
 	bool _set(const StringName &p_name, const Variant &p_value);
 	bool _get(const StringName &p_name, Variant &r_value) const;
 	void _get_property_list(List<PropertyInfo> *p_list) const;
