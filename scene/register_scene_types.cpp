@@ -6,11 +6,17 @@
 #include "scene/2d/physics/area_2d.h"
 #include "scene/3d/audio/listener.h"
 #include "scene/audio/audio_stream_player.h"
+#include "scene/fonts/font.h"
+#include "scene/gui/styles/style_box.h"
+#include "scene/materials/material.h"
+#include "scene/meshes/mesh.h"
+#include "scene/meshes/multimesh.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/scenes/resource_format_text.h"
 #include "scene/textures/animated_texture.h"
 #include "scene/textures/sprite_frames.h"
 #include "scene/textures/stream_texture.h"
+#include "scene/textures/viewport_texture.h"
 #include "scene/tree/canvas_layer.h"
 #include "scene/tree/http_request.h"
 #include "scene/tree/hvk_node_help.h"
@@ -21,6 +27,7 @@
 #include "scene/tree/timer.h"
 #include "scene/tree/viewport.h"
 #include "scene/tree/window_interface.h"
+#include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
 
 // What scenes add to the resource formats.
@@ -51,13 +58,21 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<CanvasItem>();
 	ClassDB::register_class<Node2D>();
 	ClassDB::register_class<SpriteFrames>();
+	ClassDB::register_virtual_class<Material>();
+	ClassDB::register_virtual_class<Mesh>();
+	ClassDB::register_class<MultiMesh>();
+	ClassDB::register_virtual_class<Font>();
+	ClassDB::register_virtual_class<StyleBox>();
+	ClassDB::register_class<StyleBoxEmpty>();
 	ClassDB::register_virtual_class<CollisionObject2D>();
 	ClassDB::register_class<Area2D>();
+	ClassDB::register_class<World>();
 	ClassDB::register_class<World2D>();
 	ClassDB::register_virtual_class<Texture>();
 	ClassDB::register_class<StreamTexture>();
 	ClassDB::register_class<ImageTexture>();
 	ClassDB::register_class<AnimatedTexture>();
+	ClassDB::register_class<ViewportTexture>();
 	ClassDB::register_class<AudioStreamPlayer>();
 	ClassDB::register_class<AudioStreamPlayer2D>();
 	ClassDB::register_virtual_class<SceneState>();

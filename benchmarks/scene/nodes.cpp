@@ -13,6 +13,8 @@
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_tree.h"
 #include "servers/register_server_types.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
+#include "servers/visual/visual_server_raster.h"
 #include "tests/headless_os.h"
 #include "tests/temporary_dir.h"
 
@@ -161,6 +163,8 @@ BENCHMARK(nodes) {
 	{
 		MessageQueue message_queue;
 		const TemporaryDir dir;
+		RasterizerHeadless::make_current();
+		VisualServerRaster visual_server;
 		SceneTree *tree = memnew(SceneTree);
 		tree->init();
 		measure_entering(tree);

@@ -9,6 +9,8 @@
 #include "servers/audio/audio_effect.h"
 #include "servers/audio/streams/audio_stream_sample.h"
 #include "servers/register_server_types.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
+#include "servers/visual/visual_server_raster.h"
 #include "tests/headless_os.h"
 #include "tests/test_audio.h"
 
@@ -41,6 +43,8 @@ static void _measure_players(const char *p_name, const std::vector<const char *>
 			audio.server->add_bus_effect(i, Ref<AudioEffect>(Object::cast_to<AudioEffect>(ClassDB::instance(effect))));
 		}
 	}
+	RasterizerHeadless::make_current();
+	VisualServerRaster visual_server;
 	SceneTree *tree = memnew(SceneTree);
 	tree->init();
 	const Ref<AudioStreamSample> streams[] = { _make_noise(44100, true), _make_noise(22050, false) };

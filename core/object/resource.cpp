@@ -134,7 +134,6 @@ Ref<Resource> Resource::duplicate_for_local_scene(Node *p_for_scene, Map<Ref<Res
 	if (copy.is_null()) {
 		return copy;
 	}
-	copy->local_scene = p_for_scene;
 	// Before its resources are entered, so that resources that hold each other come to an end.
 	r_remap[Ref<Resource>(this)] = copy;
 	List<PropertyInfo> properties;
@@ -151,6 +150,8 @@ Ref<Resource> Resource::duplicate_for_local_scene(Node *p_for_scene, Map<Ref<Res
 		}
 		copy->set(property.name, value);
 	}
+	// Last: the scene is still in the making, and what is in it can't be looked up yet.
+	copy->local_scene = p_for_scene;
 	return copy;
 }
 

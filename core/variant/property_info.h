@@ -63,6 +63,7 @@ enum PropertyUsageFlags : int {
 	// The resource that it holds is not saved.
 	PROPERTY_USAGE_RESOURCE_NOT_PERSISTENT = 1 << 24,
 	// Marks for outside tools; the engine only carries them.
+	PROPERTY_USAGE_BIT_23 = 1 << 23,
 	PROPERTY_USAGE_BIT_26 = 1 << 26,
 	PROPERTY_USAGE_BIT_27 = 1 << 27,
 	PROPERTY_USAGE_DEFAULT = PROPERTY_USAGE_STORAGE | PROPERTY_USAGE_EDITOR | PROPERTY_USAGE_NETWORK,

@@ -1,23 +1,52 @@
 #include "scene/2d/canvas_item.h"
 
+#include "core/object/message_queue.h"
+#include "scene/materials/material.h"
 #include "scene/tree/canvas_layer.h"
 #include "scene/tree/scene_string_names.h"
+#include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world_2d.h"
+
+CanvasItem *CanvasItem::current_item_drawn = nullptr;
+
+// The class registry makes items, too, to look at their defaults, and may do so without servers.
+CanvasItem::CanvasItem() {
+	if (VisualServer *server = VisualServer::get_singleton()) {
+		item_rid = server->canvas_item_create();
+	}
+}
+
+CanvasItem::~CanvasItem() {
+	if (VisualServer *server = VisualServer::get_singleton(); server && item_rid.is_valid()) {
+		server->free(item_rid);
+	}
+}
 
 void CanvasItem::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
+			first_draw_pending = true;
 			if (CanvasItem *parent = cast_to<CanvasItem>(get_parent())) {
 				child_entry = parent->child_items.push_back(this);
 			}
-			_enter_canvas();
 			if (!transform_notify_blocked) {
 				_queue_transform_change();
 			}
+			_attach_to_canvas();
+			break;
+		case NOTIFICATION_MOVED_IN_PARENT:
+			if (!is_inside_tree()) {
+				break;
+			}
+			if (canvas_group != StringName()) {
+				_raise_group();
+			} else {
+				VisualServer::get_singleton()->canvas_item_set_draw_index(item_rid, get_index());
+			}
 			break;
 		case NOTIFICATION_EXIT_TREE:
-			_exit_canvas();
+			_detach_from_canvas();
 			if (child_entry) {
 				child_entry->erase();
 				child_entry = nullptr;
@@ -28,24 +57,54 @@ void CanvasItem::_notification(int p_what) {
 	}
 }
 
-CanvasItem *CanvasItem::get_parent_item() const { return as_toplevel ? nullptr : cast_to<CanvasItem>(get_parent()); }
-
-void CanvasItem::_enter_canvas() {
+void CanvasItem::_attach_to_canvas() {
+	VisualServer *server = VisualServer::get_singleton();
 	if (const CanvasItem *parent = get_parent_item()) {
 		enclosing_layer = parent->enclosing_layer;
+		server->canvas_item_set_parent(item_rid, parent->item_rid);
+		server->canvas_item_set_draw_index(item_rid, get_index());
 	} else {
 		Node *ancestor = get_parent();
 		while (ancestor && !cast_to<CanvasLayer>(ancestor) && !cast_to<Viewport>(ancestor)) {
 			ancestor = ancestor->get_parent();
 		}
 		enclosing_layer = cast_to<CanvasLayer>(ancestor);
+		const RID canvas = get_canvas();
+		server->canvas_item_set_parent(item_rid, canvas);
+		canvas_group = "root_canvas" + itos(canvas.get_id());
+		add_to_group(canvas_group);
+		if (enclosing_layer) {
+			enclosing_layer->reset_sort_index();
+		} else {
+			get_viewport()->reset_canvas_sort_index();
+		}
+		_raise_group();
 	}
+	redraw_queued = false;
+	update();
 	notification(NOTIFICATION_ENTER_CANVAS);
 }
 
-void CanvasItem::_exit_canvas() {
+void CanvasItem::_detach_from_canvas() {
 	notification(NOTIFICATION_EXIT_CANVAS, true);
+	VisualServer::get_singleton()->canvas_item_set_parent(item_rid, RID());
 	enclosing_layer = nullptr;
+	if (canvas_group != StringName()) {
+		remove_from_group(canvas_group);
+		canvas_group = StringName();
+	}
+}
+
+void CanvasItem::_raise_group() {
+	get_tree()->call_group_flags(SceneTree::GROUP_CALL_UNIQUE, canvas_group, SceneStringNames::get_singleton()->_toplevel_raise_self);
+}
+
+// The tree calls this for all items of a canvas in its own order.
+void CanvasItem::_toplevel_raise_self() {
+	if (is_inside_tree()) {
+		const int index = enclosing_layer ? enclosing_layer->next_sort_index() : get_viewport()->next_canvas_sort_index();
+		VisualServer::get_singleton()->canvas_item_set_draw_index(item_rid, index);
+	}
 }
 
 void CanvasItem::set_as_toplevel(bool p_enable) {
@@ -56,27 +115,34 @@ void CanvasItem::set_as_toplevel(bool p_enable) {
 		as_toplevel = p_enable;
 		return;
 	}
-	_exit_canvas();
+	_detach_from_canvas();
 	as_toplevel = p_enable;
-	_enter_canvas();
+	_attach_to_canvas();
 	announce_transform_change();
 }
 
+int CanvasItem::get_canvas_layer_number() const { return enclosing_layer ? enclosing_layer->get_layer() : 0; }
+ObjectID CanvasItem::get_canvas_layer_id() const { return enclosing_layer ? enclosing_layer->get_instance_id() : 0; }
+
 void CanvasItem::show() {
-	if (!visible) {
-		visible = true;
-		if (is_inside_tree()) {
-			_propagate_visibility(true);
-		}
+	if (visible) {
+		return;
+	}
+	visible = true;
+	VisualServer::get_singleton()->canvas_item_set_visible(item_rid, true);
+	if (is_inside_tree()) {
+		_propagate_visibility(true);
 	}
 }
 
 void CanvasItem::hide() {
-	if (visible) {
-		visible = false;
-		if (is_inside_tree()) {
-			_propagate_visibility(false);
-		}
+	if (!visible) {
+		return;
+	}
+	visible = false;
+	VisualServer::get_singleton()->canvas_item_set_visible(item_rid, false);
+	if (is_inside_tree()) {
+		_propagate_visibility(false);
 	}
 }
 
@@ -92,8 +158,13 @@ void CanvasItem::set_visible(bool p_visible) {
 }
 
 void CanvasItem::_propagate_visibility(bool p_visible) {
+	if (p_visible) {
+		first_draw_pending = false;
+	}
 	notification(NOTIFICATION_VISIBILITY_CHANGED);
-	if (!p_visible) {
+	if (p_visible) {
+		update();
+	} else {
 		emit_signal(SceneStringNames::get_singleton()->hide);
 	}
 	_begin_children_pass();
@@ -118,117 +189,83 @@ bool CanvasItem::is_visible_in_tree() const {
 	return true;
 }
 
-Transform2D CanvasItem::get_global_transform() const {
-	FAIL_IF_V(!is_inside_tree(), get_transform());
-	if (global_transform_stale) {
-		const CanvasItem *parent = get_parent_item();
-		global_transform_cache = parent ? parent->get_global_transform() * get_transform() : get_transform();
-		global_transform_stale = false;
+void CanvasItem::update() {
+	if (is_inside_tree() && !redraw_queued) {
+		// A full queue refuses the call; the next request tries again.
+		redraw_queued = MessageQueue::get_singleton()->push_call(
+								get_instance_id(), SceneStringNames::get_singleton()->_update_callback, nullptr, 0) == OK;
 	}
-	return global_transform_cache;
 }
 
-Transform2D CanvasItem::get_global_transform_with_canvas() const {
-	return is_inside_tree() ? get_canvas_transform() * get_global_transform() : get_global_transform();
-}
-
-Transform2D CanvasItem::get_canvas_transform() const {
-	FAIL_IF_V(!is_inside_tree(), Transform2D());
-	return enclosing_layer ? enclosing_layer->get_transform() : get_viewport()->get_canvas_transform();
-}
-
-Transform2D CanvasItem::get_viewport_transform() const {
-	FAIL_IF_V(!is_inside_tree(), Transform2D());
-	return get_viewport()->get_final_transform() * get_canvas_transform();
-}
-
-RID CanvasItem::get_canvas() const {
-	FAIL_IF_V(!is_inside_tree(), RID());
-	return enclosing_layer ? enclosing_layer->get_canvas() : get_viewport()->find_world_2d()->get_canvas();
-}
-
-Rect2 CanvasItem::get_viewport_rect() const {
-	FAIL_IF_V(!is_inside_tree(), Rect2());
-	return get_viewport()->get_visible_rect();
-}
-
-Ref<World2D> CanvasItem::get_world_2d() const {
-	FAIL_IF_V(!is_inside_tree(), Ref<World2D>());
-	return get_viewport() ? get_viewport()->find_world_2d() : Ref<World2D>();
-}
-
-void CanvasItem::_propagate_transform_dirty() {
-	if (global_transform_stale) {
-		return;
-	}
-	global_transform_stale = true;
-	if (transform_notify_enabled && !transform_notify_blocked && is_inside_tree()) {
-		_queue_transform_change();
-	}
-	for (CanvasItem *item : child_items) {
-		if (!item->as_toplevel) {
-			item->_propagate_transform_dirty();
+void CanvasItem::_update_callback() {
+	if (is_inside_tree()) {
+		VisualServer::get_singleton()->canvas_item_clear(item_rid);
+		if (is_visible_in_tree()) {
+			_draw_item();
 		}
 	}
+	redraw_queued = false;
 }
 
-void CanvasItem::announce_transform_change() {
-	if (!is_inside_tree()) {
-		return;
+void CanvasItem::_draw_item() {
+	if (first_draw_pending) {
+		notification(NOTIFICATION_VISIBILITY_CHANGED);
+		first_draw_pending = false;
 	}
-	_propagate_transform_dirty();
-	if (!transform_notify_blocked && local_transform_notify_enabled) {
-		notification(NOTIFICATION_LOCAL_TRANSFORM_CHANGED);
+	drawing = true;
+	current_item_drawn = this;
+	notification(NOTIFICATION_DRAW);
+	emit_signal(SceneStringNames::get_singleton()->draw);
+	if (ScriptInstance *instance = get_script_instance()) {
+		instance->call_multilevel_reversed(SceneStringNames::get_singleton()->_draw, nullptr, 0);
+	}
+	current_item_drawn = nullptr;
+	drawing = false;
+}
+
+void CanvasItem::item_rect_changed(bool p_size_changed) {
+	if (p_size_changed) {
+		update();
+	}
+	emit_signal(SceneStringNames::get_singleton()->item_rect_changed);
+}
+
+void CanvasItem::set_light_mask(int p_light_mask) {
+	if (light_mask != p_light_mask) {
+		light_mask = p_light_mask;
+		VisualServer::get_singleton()->canvas_item_set_light_mask(item_rid, light_mask);
 	}
 }
 
-void CanvasItem::set_notify_transform(bool p_enable) {
-	if (transform_notify_enabled == p_enable) {
-		return;
-	}
-	transform_notify_enabled = p_enable;
-	if (p_enable && is_inside_tree()) {
-		// What is stale already would not tell of the next change.
-		get_global_transform();
+void CanvasItem::set_modulate(const Color &p_modulate) {
+	if (modulate != p_modulate) {
+		modulate = p_modulate;
+		VisualServer::get_singleton()->canvas_item_set_modulate(item_rid, modulate);
 	}
 }
 
-void CanvasItem::force_update_transform() {
-	FAIL_IF(!is_inside_tree());
-	_send_transform_change();
+void CanvasItem::set_self_modulate(const Color &p_self_modulate) {
+	if (self_modulate != p_self_modulate) {
+		self_modulate = p_self_modulate;
+		VisualServer::get_singleton()->canvas_item_set_self_modulate(item_rid, self_modulate);
+	}
 }
 
-void CanvasItem::_bind_methods() {
-	ClassDB::bind_method({ "set_visible", "visible" }, &CanvasItem::set_visible);
-	ClassDB::bind_method({ "is_visible" }, &CanvasItem::is_visible);
-	ClassDB::bind_method({ "is_visible_in_tree" }, &CanvasItem::is_visible_in_tree);
-	ClassDB::bind_method({ "show" }, &CanvasItem::show);
-	ClassDB::bind_method({ "hide" }, &CanvasItem::hide);
-	ClassDB::bind_method({ "set_as_toplevel", "enable" }, &CanvasItem::set_as_toplevel);
-	ClassDB::bind_method({ "is_set_as_toplevel" }, &CanvasItem::is_set_as_toplevel);
-	ClassDB::bind_method({ "get_transform" }, &CanvasItem::get_transform);
-	ClassDB::bind_method({ "get_global_transform" }, &CanvasItem::get_global_transform);
-	ClassDB::bind_method({ "get_global_transform_with_canvas" }, &CanvasItem::get_global_transform_with_canvas);
-	ClassDB::bind_method({ "get_viewport_transform" }, &CanvasItem::get_viewport_transform);
-	ClassDB::bind_method({ "get_viewport_rect" }, &CanvasItem::get_viewport_rect);
-	ClassDB::bind_method({ "get_canvas_transform" }, &CanvasItem::get_canvas_transform);
-	ClassDB::bind_method({ "get_canvas" }, &CanvasItem::get_canvas);
-	ClassDB::bind_method({ "get_world_2d" }, &CanvasItem::get_world_2d);
-	ClassDB::bind_method({ "set_notify_local_transform", "enable" }, &CanvasItem::set_notify_local_transform);
-	ClassDB::bind_method({ "is_local_transform_notification_enabled" }, &CanvasItem::is_local_transform_notification_enabled);
-	ClassDB::bind_method({ "set_notify_transform", "enable" }, &CanvasItem::set_notify_transform);
-	ClassDB::bind_method({ "is_transform_notification_enabled" }, &CanvasItem::is_transform_notification_enabled);
-	ClassDB::bind_method({ "force_update_transform" }, &CanvasItem::force_update_transform);
+void CanvasItem::set_draw_behind_parent(bool p_enable) {
+	if (draw_behind_parent != p_enable) {
+		draw_behind_parent = p_enable;
+		VisualServer::get_singleton()->canvas_item_set_draw_behind_parent(item_rid, draw_behind_parent);
+	}
+}
 
-	BIND_GROUP("Visibility", "");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "visible"), "set_visible", "is_visible");
+void CanvasItem::set_material(const Ref<Material> &p_material) {
+	material = p_material;
+	VisualServer::get_singleton()->canvas_item_set_material(item_rid, material.is_valid() ? material->get_rid() : RID());
+}
 
-	BIND_SIGNAL(MethodInfo("visibility_changed"));
-	BIND_SIGNAL(MethodInfo("hide"));
+Ref<Material> CanvasItem::get_material() const { return material; }
 
-	BIND_CONSTANT(NOTIFICATION_TRANSFORM_CHANGED);
-	BIND_CONSTANT(NOTIFICATION_DRAW);
-	BIND_CONSTANT(NOTIFICATION_VISIBILITY_CHANGED);
-	BIND_CONSTANT(NOTIFICATION_ENTER_CANVAS);
-	BIND_CONSTANT(NOTIFICATION_EXIT_CANVAS);
+void CanvasItem::set_use_parent_material(bool p_enable) {
+	use_parent_material = p_enable;
+	VisualServer::get_singleton()->canvas_item_set_use_parent_material(item_rid, use_parent_material);
 }

@@ -24,6 +24,7 @@ class CanvasLayer : public Node {
 	ObjectID current_viewport_id = 0;
 	bool follow_viewport = false;
 	float follow_viewport_scale = 1;
+	int sort_counter = 0;
 
 	void _update_parts() const;
 	void _update_transform();
@@ -66,6 +67,9 @@ public:
 	Node *get_custom_viewport() const;
 
 	RID get_canvas() const { return canvas; }
+	// The places of the items that hang directly on the canvas, which the tree gives out in its own order.
+	int next_sort_index() { return sort_counter++; }
+	void reset_sort_index() { sort_counter = 0; }
 	// Invalid outside the tree.
 	RID get_viewport_rid() const;
 	Vector2 get_viewport_visible_size() const;

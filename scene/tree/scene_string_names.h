@@ -18,6 +18,8 @@
 	X(_input_event, "_input_event")                                                                                                        \
 	X(gui_input, "gui_input")                                                                                                              \
 	X(_gui_input, "_gui_input")                                                                                                            \
+	X(_update_callback, "_update_callback")                                                                                                \
+	X(_toplevel_raise_self, "_toplevel_raise_self")                                                                                        \
 	X(item_rect_changed, "item_rect_changed")                                                                                              \
 	X(shader, "shader")                                                                                                                    \
 	X(shader_unshaded, "shader/unshaded")                                                                                                  \

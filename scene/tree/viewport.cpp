@@ -1,88 +1,150 @@
 #include "scene/tree/viewport.h"
 
 #include "core/engine/os.h"
+#include "core/engine/project_settings.h"
 #include "core/input/input_event.h"
-#include "scene/3d/audio/listener.h"
+#include "scene/2d/canvas_item.h"
+#include "scene/gui/viewport_gui.h"
+#include "scene/textures/viewport_texture.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
+#include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
-#include "servers/visual/visual_server.h"
+#include "servers/physics_2d/physics_2d_server.h"
 
-Viewport::Viewport() : world_2d(memnew(World2D)) {
-	if (VisualServer *server = VisualServer::get_singleton()) {
+static constexpr int SHADOW_COUNTS[] = { 0, 1, 4, 16, 64, 256, 1024 };
+
+// The class registry makes viewports, too, to look at their defaults, and may do so without servers.
+Viewport::Viewport() : texture(memnew(ViewportTexture)), world_2d(memnew(World2D)), gui(memnew(ViewportGUI(this))) {
+	VisualServer *server = VisualServer::get_singleton();
+	if (server) {
 		viewport = server->viewport_create();
+		render_target_texture = server->viewport_get_texture(viewport);
 	}
+	texture->_bind_to(this);
+	canvas_layers.insert(nullptr);
+
+	constexpr ShadowAtlasQuadrantSubdiv subdivisions[] = { SHADOW_ATLAS_QUADRANT_SUBDIV_4, SHADOW_ATLAS_QUADRANT_SUBDIV_4,
+		SHADOW_ATLAS_QUADRANT_SUBDIV_16, SHADOW_ATLAS_QUADRANT_SUBDIV_64 };
+	for (int i = 0; i < 4; ++i) {
+		shadow_atlas_quadrant_subdiv[i] = subdivisions[i];
+		if (server) {
+			server->viewport_set_shadow_atlas_quadrant_subdivision(viewport, i, SHADOW_COUNTS[subdivisions[i]]);
+		}
+	}
+
+	const String id = uitos(get_instance_id());
+	input_group = "_vp_input" + id;
+	unhandled_input_group = "_vp_unhandled_input" + id;
+	unhandled_key_input_group = "_vp_unhandled_key_input" + id;
 }
 
 Viewport::~Viewport() {
-	if (VisualServer *server = VisualServer::get_singleton()) {
+	for (ViewportTexture *bound : textures) {
+		bound->viewport = nullptr;
+	}
+	if (VisualServer *server = VisualServer::get_singleton(); server && viewport.is_valid()) {
 		server->free(viewport);
 	}
-}
-
-void Viewport::_bind_methods() {
-	ClassDB::bind_method({ "set_size", "size" }, &Viewport::set_size);
-	ClassDB::bind_method({ "get_size" }, &Viewport::get_size);
-	ClassDB::bind_method({ "set_size_override", "enable", "size", "margin" }, &Viewport::set_size_override, Vector2(-1, -1), Vector2());
-	ClassDB::bind_method({ "is_size_override_enabled" }, &Viewport::is_size_override_enabled);
-	ClassDB::bind_method({ "get_size_override" }, &Viewport::get_size_override);
-	ClassDB::bind_method({ "set_size_override_stretch", "enabled" }, &Viewport::set_size_override_stretch);
-	ClassDB::bind_method({ "is_size_override_stretch_enabled" }, &Viewport::is_size_override_stretch_enabled);
-	ClassDB::bind_method({ "set_world_2d", "world_2d" }, &Viewport::set_world_2d);
-	ClassDB::bind_method({ "get_world_2d" }, &Viewport::get_world_2d);
-	ClassDB::bind_method({ "find_world_2d" }, &Viewport::find_world_2d);
-	ClassDB::bind_method({ "set_canvas_transform", "xform" }, &Viewport::set_canvas_transform);
-	ClassDB::bind_method({ "get_canvas_transform" }, &Viewport::get_canvas_transform);
-	ClassDB::bind_method({ "set_global_canvas_transform", "xform" }, &Viewport::set_global_canvas_transform);
-	ClassDB::bind_method({ "get_global_canvas_transform" }, &Viewport::get_global_canvas_transform);
-	ClassDB::bind_method({ "get_final_transform" }, &Viewport::get_final_transform);
-	ClassDB::bind_method({ "get_viewport_rid" }, &Viewport::get_viewport_rid);
-	ClassDB::bind_method({ "get_visible_rect" }, &Viewport::get_visible_rect);
-	ClassDB::bind_method({ "set_as_audio_listener", "enable" }, &Viewport::set_as_audio_listener);
-	ClassDB::bind_method({ "is_audio_listener" }, &Viewport::is_audio_listener);
-	ClassDB::bind_method({ "set_as_audio_listener_2d", "enable" }, &Viewport::set_as_audio_listener_2d);
-	ClassDB::bind_method({ "is_audio_listener_2d" }, &Viewport::is_audio_listener_2d);
-	ClassDB::bind_method({ "set_input_as_handled" }, &Viewport::set_input_as_handled);
-	ClassDB::bind_method({ "is_input_handled" }, &Viewport::is_input_handled);
-	ClassDB::bind_method({ "_vp_input", "event" }, &Viewport::_vp_input);
-	ClassDB::bind_method({ "_vp_unhandled_input", "event" }, &Viewport::_vp_unhandled_input);
-	ClassDB::bind_method({ "_vp_input_text", "text" }, &Viewport::_vp_input_text);
-
-	BIND_PROPERTY(PropertyInfo(Variant::VECTOR2, "size"), "set_size", "get_size");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "size_override_stretch"), "set_size_override_stretch", "is_size_override_stretch_enabled");
-	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "world_2d", PROPERTY_HINT_RESOURCE_TYPE, "World2D", 0), "set_world_2d", "get_world_2d");
-	BIND_GROUP("Audio Listener", "audio_listener_");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "audio_listener_enable_2d"), "set_as_audio_listener_2d", "is_audio_listener_2d");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "audio_listener_enable_3d"), "set_as_audio_listener", "is_audio_listener");
-	BIND_PROPERTY(PropertyInfo(Variant::TRANSFORM2D, "canvas_transform", PROPERTY_HINT_NONE, "", 0), "set_canvas_transform",
-			"get_canvas_transform");
-	BIND_PROPERTY(PropertyInfo(Variant::TRANSFORM2D, "global_canvas_transform", PROPERTY_HINT_NONE, "", 0), "set_global_canvas_transform",
-			"get_global_canvas_transform");
-	BIND_SIGNAL(MethodInfo("size_changed"));
+	memdelete(gui);
 }
 
 void Viewport::_notification(int p_what) {
 	switch (p_what) {
-		case NOTIFICATION_ENTER_TREE:
-			parent = get_parent() ? get_parent()->get_viewport() : nullptr;
-			_enter_world_2d();
-			add_to_group("_viewports");
-			break;
-		case NOTIFICATION_EXIT_TREE:
-			_exit_world_2d();
-			remove_from_group("_viewports");
-			break;
+		case NOTIFICATION_ENTER_TREE: _enter_tree(); break;
+		case NOTIFICATION_EXIT_TREE: _exit_tree(); break;
 		case NOTIFICATION_READY:
 			if (!listener) {
 				_choose_listener();
 			}
+			set_process_internal(true);
+			set_physics_process_internal(true);
+			break;
+		case NOTIFICATION_INTERNAL_PROCESS: gui->step_tooltip(get_process_delta_time()); break;
+		case NOTIFICATION_INTERNAL_PHYSICS_PROCESS:
+			_show_contacts();
+			if (!ProjectSettings::get_singleton()->get("physics/common/enable_pause_aware_picking")) {
+				_process_picking(false);
+			}
+			break;
+		case NOTIFICATION_WM_MOUSE_EXIT: release_pick_hover(false); break;
+		case NOTIFICATION_WM_FOCUS_OUT:
+			release_pick_hover(false);
+			gui->_drop_mouse_focus();
 			break;
 	}
 }
 
+void Viewport::_enter_tree() {
+	VisualServer *server = VisualServer::get_singleton();
+	parent = get_parent() ? get_parent()->get_viewport() : nullptr;
+	if (parent) {
+		server->viewport_set_parent_viewport(viewport, parent->viewport);
+	}
+	server->viewport_set_scenario(viewport, _get_scenario());
+	_enter_world_2d();
+	add_to_group(SceneStringNames::get_singleton()->_viewports);
+	if (get_tree()->is_debugging_collisions_hint()) {
+		Physics2DServer::get_singleton()->space_set_debug_contacts(
+				world_2d->get_space(), ProjectSettings::get_singleton()->get("debug/shapes/collision/max_contacts_displayed"));
+		debug_contacts_2d_item = server->canvas_item_create();
+		server->canvas_item_set_parent(debug_contacts_2d_item, attached_canvas);
+	}
+	server->viewport_set_active(viewport, true);
+}
+
+void Viewport::_exit_tree() {
+	VisualServer *server = VisualServer::get_singleton();
+	gui->_gui_cancel_tooltip();
+	_exit_world_2d();
+	server->viewport_set_scenario(viewport, RID());
+	if (debug_contacts_2d_item.is_valid()) {
+		server->free(std::exchange(debug_contacts_2d_item, RID()));
+	}
+	remove_from_group(SceneStringNames::get_singleton()->_viewports);
+	server->viewport_set_active(viewport, false);
+}
+
+void Viewport::_show_contacts() {
+	if (!debug_contacts_2d_item.is_valid() || !get_tree()->is_debugging_collisions_hint()) {
+		return;
+	}
+	constexpr int ABOVE_ALL = 0xfffff;
+	VisualServer *server = VisualServer::get_singleton();
+	server->canvas_item_clear(debug_contacts_2d_item);
+	server->canvas_item_set_draw_index(debug_contacts_2d_item, ABOVE_ALL);
+	const Color color = ProjectSettings::get_singleton()->get("debug/shapes/collision/contact_color");
+	const Vector<Vector2> points = Physics2DServer::get_singleton()->space_get_contacts(world_2d->get_space());
+	const int count = MIN(Physics2DServer::get_singleton()->space_get_contact_count(world_2d->get_space()), points.size());
+	for (int i = 0; i < count; ++i) {
+		server->canvas_item_add_rect(debug_contacts_2d_item, Rect2(points[i] - Vector2(2, 2), Vector2(5, 5)), color);
+	}
+}
+
+static void update_items_below(Node *p_node) {
+	if (CanvasItem *item = Object::cast_to<CanvasItem>(p_node)) {
+		item->update();
+	}
+	for (int i = 0; i < p_node->get_child_count(); ++i) {
+		Node *child = p_node->get_child(i);
+		if (!Object::cast_to<Viewport>(child)) {
+			update_items_below(child);
+		}
+	}
+}
+
+void Viewport::update_canvas_items() {
+	if (is_inside_tree()) {
+		update_items_below(this);
+	}
+}
+
+Ref<ViewportTexture> Viewport::get_texture() const { return texture; }
+
 void Viewport::set_size(const Vector2 &p_size) {
 	if (size != p_size.floor()) {
 		size = p_size.floor();
+		VisualServer::get_singleton()->viewport_set_size(viewport, int(size.x), int(size.y));
 		_update_stretch_transform();
 		emit_signal("size_changed");
 	}
@@ -110,123 +172,137 @@ void Viewport::set_size_override_stretch(bool p_enable) {
 
 void Viewport::_update_stretch_transform() {
 	stretch_transform = Transform2D();
-	if (size_override_stretch && size_override) {
-		const Vector2 scale = size / (size_override_size + size_override_margin * 2);
+	const Vector2 shown = size_override_size + size_override_margin * 2;
+	if (size_override_stretch && size_override && shown.x != 0 && shown.y != 0) {
+		const Vector2 scale = size / shown;
 		stretch_transform.scale(scale);
 		stretch_transform.set_origin(scale * size_override_margin);
 	}
+	_send_global_canvas_transform();
 }
 
 Rect2 Viewport::get_visible_rect() const {
 	const Vector2 seen = size_override ? size_override_size : size;
-	return Rect2(Vector2(), seen == Vector2() ? OS::get_singleton()->get_window_size() : seen);
+	return Rect2(Vector2(), seen == Vector2() && !size_override ? OS::get_singleton()->get_window_size() : seen);
 }
 
-void Viewport::set_world_2d(const Ref<World2D> &p_world_2d) {
-	if (world_2d == p_world_2d) {
-		return;
-	}
-	if (parent && parent->find_world_2d() == p_world_2d) {
-		PRINT_WARNING("Unable to use parent world as world_2d");
-		return;
-	}
-	if (is_inside_tree()) {
-		_exit_world_2d();
-	}
-	if (p_world_2d.is_valid()) {
-		world_2d = p_world_2d;
-	} else {
-		PRINT_WARNING("Invalid world");
-		world_2d = Ref<World2D>(memnew(World2D));
-	}
-	if (is_inside_tree()) {
-		_enter_world_2d();
-	}
+void Viewport::set_attach_to_screen_rect(const Rect2 &p_rect) {
+	VisualServer::get_singleton()->viewport_attach_to_screen(viewport, p_rect, 0);
+	screen_attach_rect = p_rect;
 }
 
-void Viewport::_enter_world_2d() {
-	world_2d->register_viewport(this);
-	attached_canvas = viewport.is_valid() ? world_2d->get_canvas() : RID();
-	if (attached_canvas.is_valid()) {
-		VisualServer::get_singleton()->viewport_attach_canvas(viewport, attached_canvas);
-		VisualServer::get_singleton()->viewport_set_canvas_transform(viewport, attached_canvas, canvas_transform);
-	}
+void Viewport::set_main_viewport(bool p_enabled) {
+	VisualServer::get_singleton()->viewport_set_main_viewport(viewport, p_enabled);
+	main_viewport = p_enabled;
 }
 
-void Viewport::_exit_world_2d() {
-	if (attached_canvas.is_valid()) {
-		VisualServer::get_singleton()->viewport_remove_canvas(viewport, std::exchange(attached_canvas, RID()));
-	}
-	world_2d->remove_viewport(this);
+void Viewport::set_win_rid(const RID &p_window) {
+	win_rid = p_window;
+	VisualServer::get_singleton()->viewport_set_window_rid(viewport, win_rid);
 }
 
-void Viewport::set_canvas_transform(const Transform2D &p_transform) {
-	canvas_transform = p_transform;
-	if (attached_canvas.is_valid()) {
-		VisualServer::get_singleton()->viewport_set_canvas_transform(viewport, attached_canvas, canvas_transform);
-	}
+void Viewport::set_transparent_background(bool p_enable) {
+	transparent_bg = p_enable;
+	VisualServer::get_singleton()->viewport_set_transparent_background(viewport, transparent_bg);
 }
 
-Ref<World2D> Viewport::get_world_2d() const { return world_2d; }
-Ref<World2D> Viewport::find_world_2d() const { return world_2d; }
-
-bool Viewport::register_listener(Listener *p_listener) {
-	listeners.insert(p_listener);
-	return listeners.size() == 1;
+void Viewport::set_vflip(bool p_enable) {
+	vflip = p_enable;
+	VisualServer::get_singleton()->viewport_set_vflip(viewport, vflip);
 }
 
-void Viewport::unregister_listener(Listener *p_listener) {
-	listeners.erase(p_listener);
-	if (listener == p_listener) {
-		listener = nullptr;
-	}
+void Viewport::set_clear_mode(ClearMode p_mode) {
+	clear_mode = p_mode;
+	VisualServer::get_singleton()->viewport_set_clear_mode(viewport, VisualServer::ViewportClearMode(clear_mode));
 }
 
-void Viewport::make_next_listener_current(const Listener *p_excluded) {
-	for (Listener *other : listeners) {
-		if (listener) {
-			return;
-		}
-		if (other != p_excluded && other->is_inside_tree()) {
-			other->make_current();
-		}
+void Viewport::set_update_mode(UpdateMode p_mode) {
+	update_mode = p_mode;
+	VisualServer::get_singleton()->viewport_set_update_mode(viewport, VisualServer::ViewportUpdateMode(update_mode));
+}
+
+void Viewport::set_usage(Usage p_usage) {
+	usage = p_usage;
+	VisualServer::get_singleton()->viewport_set_usage(viewport, VisualServer::ViewportUsage(usage));
+}
+
+void Viewport::set_debug_draw(DebugDraw p_debug_draw) {
+	debug_draw = p_debug_draw;
+	VisualServer::get_singleton()->viewport_set_debug_draw(viewport, VisualServer::ViewportDebugDraw(debug_draw));
+}
+
+void Viewport::set_keep_3d_linear(bool p_keep_3d_linear) {
+	keep_3d_linear = p_keep_3d_linear;
+	VisualServer::get_singleton()->viewport_set_keep_3d_linear(viewport, keep_3d_linear);
+}
+
+void Viewport::set_disable_3d(bool p_disable) {
+	disable_3d = p_disable;
+	VisualServer::get_singleton()->viewport_set_disable_3d(viewport, disable_3d);
+}
+
+void Viewport::set_use_arvr(bool p_use) {
+	arvr = p_use;
+	VisualServer::get_singleton()->viewport_set_use_arvr(viewport, arvr);
+}
+
+void Viewport::set_msaa(MSAA p_msaa) {
+	FAIL_INDEX(p_msaa, 7);
+	if (msaa != p_msaa) {
+		msaa = p_msaa;
+		VisualServer::get_singleton()->viewport_set_msaa(viewport, VisualServer::ViewportMSAA(msaa));
 	}
 }
 
-void Viewport::_choose_listener() {
-	Listener *first = nullptr;
-	for (Listener *other : listeners) {
-		if (!first || first->is_greater_than(other)) {
-			first = other;
-		}
-	}
-	if (first) {
-		first->make_current();
+void Viewport::set_use_render_direct_to_screen(bool p_enable) {
+	if (render_direct_to_screen != p_enable) {
+		render_direct_to_screen = p_enable;
+		VisualServer::get_singleton()->viewport_set_render_direct_to_screen(viewport, render_direct_to_screen);
 	}
 }
 
-void Viewport::_vp_input(const Ref<InputEvent> &p_event) {
-	if (is_inside_tree()) {
-		get_tree()->_call_input_pause("_vp_input" + uitos(get_instance_id()), SceneStringNames::get_singleton()->_input, p_event);
+void Viewport::set_use_fxaa(bool p_enable) {
+	if (use_fxaa != p_enable) {
+		use_fxaa = p_enable;
+		VisualServer::get_singleton()->viewport_set_use_fxaa(viewport, use_fxaa);
 	}
 }
 
-void Viewport::_vp_unhandled_input(const Ref<InputEvent> &p_event) {
-	if (!is_inside_tree()) {
-		return;
-	}
-	const SceneStringNames &names = *SceneStringNames::get_singleton();
-	const String id = uitos(get_instance_id());
-	get_tree()->_call_input_pause("_vp_unhandled_input" + id, names._unhandled_input, p_event);
-	if (!get_tree()->is_input_handled() && cast_to<InputEventKey>(p_event.ptr())) {
-		get_tree()->_call_input_pause("_vp_unhandled_key_input" + id, names._unhandled_key_input, p_event);
+void Viewport::set_use_debanding(bool p_enable) {
+	if (use_debanding != p_enable) {
+		use_debanding = p_enable;
+		VisualServer::get_singleton()->viewport_set_use_debanding(viewport, use_debanding);
 	}
 }
 
-void Viewport::set_input_as_handled() {
-	if (is_inside_tree()) {
-		get_tree()->set_input_as_handled();
+void Viewport::set_hdr(bool p_enable) {
+	if (hdr != p_enable) {
+		hdr = p_enable;
+		VisualServer::get_singleton()->viewport_set_hdr(viewport, hdr);
 	}
 }
 
-bool Viewport::is_input_handled() const { return is_inside_tree() && get_tree()->is_input_handled(); }
+void Viewport::set_shadow_atlas_size(int p_size) {
+	if (shadow_atlas_size != p_size) {
+		shadow_atlas_size = p_size;
+		VisualServer::get_singleton()->viewport_set_shadow_atlas_size(viewport, shadow_atlas_size);
+	}
+}
+
+void Viewport::set_shadow_atlas_quadrant_subdiv(int p_quadrant, ShadowAtlasQuadrantSubdiv p_subdiv) {
+	FAIL_INDEX(p_quadrant, 4);
+	FAIL_INDEX(p_subdiv, SHADOW_ATLAS_QUADRANT_SUBDIV_MAX);
+	if (shadow_atlas_quadrant_subdiv[p_quadrant] != p_subdiv) {
+		shadow_atlas_quadrant_subdiv[p_quadrant] = p_subdiv;
+		VisualServer::get_singleton()->viewport_set_shadow_atlas_quadrant_subdivision(viewport, p_quadrant, SHADOW_COUNTS[p_subdiv]);
+	}
+}
+
+Viewport::ShadowAtlasQuadrantSubdiv Viewport::get_shadow_atlas_quadrant_subdiv(int p_quadrant) const {
+	FAIL_INDEX_V(p_quadrant, 4, SHADOW_ATLAS_QUADRANT_SUBDIV_DISABLED);
+	return shadow_atlas_quadrant_subdiv[p_quadrant];
+}
+
+int Viewport::get_render_info(RenderInfo p_info) const {
+	return VisualServer::get_singleton()->viewport_get_render_info(viewport, VisualServer::ViewportRenderInfo(p_info));
+}

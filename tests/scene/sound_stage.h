@@ -6,6 +6,8 @@
 #include "scene/tree/scene_tree.h"
 #include "servers/audio/streams/audio_stream_sample.h"
 #include "servers/physics_2d/physics_2d_server_sw.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
+#include "servers/visual/visual_server_raster.h"
 #include "tests/scene/scene_types.h"
 #include "tests/scene/signal_counter.h"
 #include "tests/test_audio.h"
@@ -14,11 +16,17 @@ struct SoundStage {
 	static constexpr int BLOCK = 1024;
 
 	MessageQueue message_queue;
+	// Unless the test has one of its own.
+	std::unique_ptr<VisualServer> visual_server;
 	TestAudio audio;
 	Physics2DServer *physics = memnew(Physics2DServerSW);
 	SceneTree *tree = nullptr;
 
 	explicit SoundStage(AudioServer::SpeakerMode p_speaker_mode = AudioServer::SPEAKER_MODE_STEREO) : audio(p_speaker_mode) {
+		if (!VisualServer::get_singleton()) {
+			RasterizerHeadless::make_current();
+			visual_server = std::make_unique<VisualServerRaster>();
+		}
 		physics->init();
 		tree = memnew(SceneTree);
 		tree->init();

@@ -74,6 +74,8 @@ TEST(CanvasItem, TellsOfMovesAndVisibility) {
 	stage.step();
 	EXPECT_EQ(child->take(Node::NOTIFICATION_TRANSFORM_CHANGED), 0);
 
+	// Being drawn for the first time counts as a change.
+	EXPECT_EQ(child->take(CanvasItem::NOTIFICATION_VISIBILITY_CHANGED), 1);
 	parent->hide();
 	EXPECT_EQ(child->take(CanvasItem::NOTIFICATION_VISIBILITY_CHANGED), 1);
 	EXPECT_TRUE(child->is_visible());

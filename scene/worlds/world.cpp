@@ -1,0 +1,53 @@
+#include "scene/worlds/world.h"
+
+#include "core/engine/project_settings.h"
+#include "core/object/class_db.h"
+#include "servers/physics_3d/physics_server.h"
+#include "servers/visual/visual_server.h"
+
+static Variant define_damping(const char *p_name) {
+	const Variant damping = global_def(p_name, 0.1);
+	ProjectSettings::get_singleton()->set_custom_property_info(
+			p_name, PropertyInfo(Variant::REAL, p_name, PROPERTY_HINT_RANGE, "-1,100,0.001,or_greater"));
+	return damping;
+}
+
+// The class registry makes worlds, too, to look at their defaults, and may do so without servers.
+World::World() {
+	if (VisualServer *visual_server = VisualServer::get_singleton()) {
+		scenario = visual_server->scenario_create();
+	}
+	PhysicsServer *server = PhysicsServer::get_singleton();
+	if (!server) {
+		return;
+	}
+	space = server->space_create();
+	server->space_set_active(space, true);
+	server->area_set_param(space, PhysicsServer::AREA_PARAM_GRAVITY, global_def("physics/3d/default_gravity", 9.8));
+	server->area_set_param(
+			space, PhysicsServer::AREA_PARAM_GRAVITY_VECTOR, global_def("physics/3d/default_gravity_vector", Vector3(0, -1, 0)));
+	server->area_set_param(space, PhysicsServer::AREA_PARAM_LINEAR_DAMP, define_damping("physics/3d/default_linear_damp"));
+	server->area_set_param(space, PhysicsServer::AREA_PARAM_ANGULAR_DAMP, define_damping("physics/3d/default_angular_damp"));
+}
+
+World::~World() {
+	if (PhysicsServer *server = PhysicsServer::get_singleton(); server && space.is_valid()) {
+		server->free(space);
+	}
+	if (VisualServer *server = VisualServer::get_singleton(); server && scenario.is_valid()) {
+		server->free(scenario);
+	}
+}
+
+PhysicsDirectSpaceState *World::get_direct_space_state() const { return PhysicsServer::get_singleton()->space_get_direct_state(space); }
+
+void World::_bind_methods() {
+	ClassDB::bind_method({ "get_space" }, &World::get_space);
+	ClassDB::bind_method({ "get_scenario" }, &World::get_scenario);
+	ClassDB::bind_method({ "get_direct_space_state" }, &World::get_direct_space_state);
+
+	BIND_PROPERTY(PropertyInfo(Variant::_RID, "space", PROPERTY_HINT_NONE, "", 0), "", "get_space");
+	BIND_PROPERTY(PropertyInfo(Variant::_RID, "scenario", PROPERTY_HINT_NONE, "", 0), "", "get_scenario");
+	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "direct_space_state", PROPERTY_HINT_RESOURCE_TYPE, "PhysicsDirectSpaceState", 0), "",
+			"get_direct_space_state");
+}
