@@ -3,11 +3,24 @@
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
 #include "core/object/message_queue.h"
-#include "core/object/object_call_lock.h"
+#include "core/object/object_guard.h"
 #include "core/script/script.h"
 #include "core/script/script_language.h"
 #include "core/translation/translation.h"
 #include "core/variant/argument_pointers.h"
+
+constinit thread_local ObjectGuard *ObjectGuard::innermost = nullptr;
+
+bool ObjectGuard::forget(const Object *p_object) {
+	bool is_emitting = false;
+	for (ObjectGuard *guard = innermost; guard; guard = guard->_outer) {
+		if (guard->_object == p_object) {
+			guard->_object = nullptr;
+			is_emitting |= guard->_is_emission;
+		}
+	}
+	return is_emitting;
+}
 
 void ObjectWatch::release() {
 	if (users.unref()) {

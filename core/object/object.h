@@ -205,12 +205,6 @@ private:
 		VMap<Target, Slot> slot_map;
 	};
 
-	// Lives on the stack of `emit_signal`, which must not touch an object that its own target has destroyed.
-	struct Emission {
-		bool is_source_gone = false;
-		Emission *outer = nullptr;
-	};
-
 	HashMap<StringName, Signal> signal_map;
 	// Counts the connections that have left `signal_map`.
 	uint32_t lost_connections = 0;
@@ -220,6 +214,8 @@ private:
 	// that it needs no locked operation.
 	std::atomic<uint32_t> _main_thread_calls = 0;
 	std::atomic<uint32_t> _other_thread_calls = 0;
+	// Whether an `ObjectGuard` ever watched this object, which must then tell those that still do of its death.
+	std::atomic<bool> _is_guarded = false;
 	bool signals_blocked = false;
 	int predelete_ok = 0;
 	Set<Object *> change_receptors;
@@ -227,8 +223,6 @@ private:
 	std::atomic<ObjectWatch *> _watch = nullptr;
 	bool message_translation = true;
 	bool is_reference = false;
-	// The innermost emission of this object's signals that is under way.
-	Emission *emission = nullptr;
 	ScriptInstance *script_instance = nullptr;
 	RefPtr script;
 	Dictionary metadata;
@@ -242,6 +236,7 @@ private:
 	Object *_next_by_address = nullptr;
 
 	friend class ObjectDB;
+	friend class ObjectGuard;
 	friend class ObjectHolder;
 	friend class Reference;
 	friend class SceneTree;
@@ -357,7 +352,7 @@ public:
 
 	// Methods.
 	virtual Variant call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error);
-	// Between these two a call runs on the object, which can't be freed by name meanwhile (core/object/object_call_lock.h).
+	// Between these two a call runs on the object, which can't be freed by name meanwhile (core/object/object_guard.h).
 	void begin_call();
 	void end_call();
 	class CallLock;

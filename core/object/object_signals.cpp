@@ -1,6 +1,6 @@
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
-#include "core/object/object_call_lock.h"
+#include "core/object/object_guard.h"
 #include "core/script/script.h"
 #include "core/variant/argument_pointers.h"
 
@@ -96,14 +96,11 @@ void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const 
 }
 
 void Object::_disconnect_all() {
-	if (emission) {
+	if (_is_guarded.load(std::memory_order_relaxed) && ObjectGuard::forget(this)) {
 		PRINT_ERROR("Object " + to_string() +
 				" was freed or unreferenced while a signal is being emitted from it. Try connecting to the signal using "
 				"'CONNECT_DEFERRED' flag, or use queue_free() to free the object (if this object is a Node) to avoid this error and "
 				"potential crashes.");
-		for (Emission *running = emission; running; running = running->outer) {
-			running->is_source_gone = true;
-		}
 	}
 	for (const auto &[name, signal] : signal_map) {
 		for (const auto &[target, slot] : signal.slot_map) {
@@ -138,9 +135,7 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 
 	// Shares the connections as they are now; targets may connect and disconnect meanwhile.
 	const VMap<Signal::Target, Signal::Slot> slots = s->slot_map;
-	Emission running{ false, emission };
-	emission = &running;
-	begin_call();
+	const CallLock running(this, true);
 	Error result = OK;
 	bool has_oneshot = false;
 	const uint32_t lost_before = lost_connections;
@@ -183,13 +178,11 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 				result = ERR_METHOD_NOT_FOUND;
 			}
 		}
-		if (unlikely(running.is_source_gone)) {
+		if (unlikely(!running)) {
 			return result;
 		}
 	}
 
-	emission = running.outer;
-	end_call();
 	if (has_oneshot) {
 		for (const auto &[key, slot] : slots) {
 			const ObjectHolder target(slot.conn.flags & CONNECT_ONESHOT ? key.id : 0);

@@ -1,7 +1,7 @@
 #include "modules/zbscript/zbscript_interpreter.h"
 
 #include "core/engine/os.h"
-#include "core/object/object_call_lock.h"
+#include "core/object/object_guard.h"
 
 #include <pthread.h>
 

@@ -2,7 +2,7 @@
 
 #include "core/engine/project_settings.h"
 #include "core/object/class_db.h"
-#include "core/object/object_call_lock.h"
+#include "core/object/object_guard.h"
 #include "servers/physics_common/physics_shared.h"
 
 // PhysicsDirectBodyState
