@@ -203,7 +203,7 @@ void RasterizerStorageMemory::multimesh_set_as_bulk_array(const RID &p_multimesh
 	_multimesh_changed(multimesh);
 }
 
-STORAGE_SETTER(multimesh_set_visible_instances, int, multimesh, visible_instances, )
+STORAGE_SETTER(multimesh_set_visible_instances, int, multimesh, visible_instances, multimesh->instance_change_notify(false, true))
 STORAGE_GETTER(int, multimesh_get_visible_instances, const, multimesh, visible_instances, -1)
 STORAGE_GETTER(int, multimesh_get_instance_count, const, multimesh, size, 0)
 STORAGE_GETTER(RID, multimesh_get_mesh, const, multimesh, mesh, RID())

@@ -5,7 +5,7 @@ RID RasterizerStorageMemory::particles_create() { return particles_owner.make_ri
 
 STORAGE_SETTER(particles_set_emitting, bool, particles, emitting, )
 STORAGE_SETTER(hvk_particles_set_max_amount, int, particles, max_amount, )
-STORAGE_SETTER(particles_set_amount, int, particles, amount, )
+STORAGE_SETTER(particles_set_amount, int, particles, amount, particles->instance_change_notify(false, true))
 STORAGE_SETTER(particles_set_lifetime, float, particles, lifetime, )
 STORAGE_SETTER(particles_set_one_shot, bool, particles, one_shot, )
 STORAGE_SETTER(particles_set_pre_process_time, float, particles, pre_process_time, )
@@ -40,6 +40,7 @@ void RasterizerStorageMemory::particles_set_draw_passes(const RID &p_particles, 
 	FAIL_IF(!particles);
 	FAIL_IF(p_count < 0);
 	particles->draw_passes.resize(p_count);
+	particles->instance_change_notify(false, true);
 }
 
 void RasterizerStorageMemory::particles_set_draw_pass_mesh(const RID &p_particles, int p_pass, const RID &p_mesh) {
@@ -47,6 +48,7 @@ void RasterizerStorageMemory::particles_set_draw_pass_mesh(const RID &p_particle
 	FAIL_IF(!particles);
 	FAIL_INDEX(p_pass, particles->draw_passes.size());
 	particles->draw_passes.set(p_pass, p_mesh);
+	particles->instance_change_notify(false, true);
 }
 
 RID RasterizerStorageMemory::particles_get_draw_pass_mesh(const RID &p_particles, int p_pass) const {
