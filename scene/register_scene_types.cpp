@@ -6,14 +6,20 @@
 #include "scene/2d/physics/area_2d.h"
 #include "scene/3d/audio/listener.h"
 #include "scene/audio/audio_stream_player.h"
-#include "scene/fonts/font.h"
-#include "scene/gui/styles/style_box.h"
+#include "scene/fonts/bitmap_font.h"
+#include "scene/fonts/dynamic_font.h"
+#include "scene/gui/short_cut.h"
+#include "scene/gui/styles/style_box_flat.h"
+#include "scene/gui/styles/style_box_line.h"
+#include "scene/gui/styles/style_box_texture.h"
+#include "scene/gui/theme.h"
 #include "scene/materials/material.h"
 #include "scene/meshes/mesh.h"
 #include "scene/meshes/multimesh.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/scenes/resource_format_text.h"
 #include "scene/textures/animated_texture.h"
+#include "scene/textures/bit_map.h"
 #include "scene/textures/sprite_frames.h"
 #include "scene/textures/stream_texture.h"
 #include "scene/textures/viewport_texture.h"
@@ -35,15 +41,20 @@ struct SceneFormats {
 	const Ref<ResourceFormatSaverText> text_saver{ memnew(ResourceFormatSaverText) };
 	const Ref<ResourceFormatLoaderText> text_loader{ memnew(ResourceFormatLoaderText) };
 	const Ref<ResourceFormatLoaderStreamTexture> stream_texture_loader{ memnew(ResourceFormatLoaderStreamTexture) };
+	const Ref<ResourceFormatLoaderDynamicFont> dynamic_font_loader{ memnew(ResourceFormatLoaderDynamicFont) };
+	const Ref<ResourceFormatLoaderBMFont> bitmap_font_loader{ memnew(ResourceFormatLoaderBMFont) };
 };
 static SceneFormats *formats = nullptr;
 
 void register_scene_types() {
 	SceneStringNames::create();
 	formats = memnew(SceneFormats);
+	ResourceLoader::add_resource_format_loader(formats->dynamic_font_loader);
 	ResourceLoader::add_resource_format_loader(formats->stream_texture_loader);
 	ResourceSaver::add_resource_format_saver(formats->text_saver, true);
 	ResourceLoader::add_resource_format_loader(formats->text_loader, true);
+	ResourceLoader::add_resource_format_loader(formats->bitmap_font_loader, true);
+	DynamicFont::create_font_list();
 
 	ClassDB::register_class<Node>();
 	ClassDB::register_class<HvkNodeHelp>();
@@ -62,8 +73,17 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<Mesh>();
 	ClassDB::register_class<MultiMesh>();
 	ClassDB::register_virtual_class<Font>();
+	ClassDB::register_class<BitmapFont>();
+	ClassDB::register_class<DynamicFontData>();
+	ClassDB::register_class<DynamicFont>();
 	ClassDB::register_virtual_class<StyleBox>();
 	ClassDB::register_class<StyleBoxEmpty>();
+	ClassDB::register_class<StyleBoxTexture>();
+	ClassDB::register_class<StyleBoxFlat>();
+	ClassDB::register_class<StyleBoxLine>();
+	ClassDB::register_class<Theme>();
+	ClassDB::register_class<ShortCut>();
+	ClassDB::register_class<BitMap>();
 	ClassDB::register_virtual_class<CollisionObject2D>();
 	ClassDB::register_class<Area2D>();
 	ClassDB::register_class<World>();
@@ -91,9 +111,12 @@ void register_scene_types() {
 }
 
 void unregister_scene_types() {
+	ResourceLoader::remove_resource_format_loader(formats->dynamic_font_loader);
 	ResourceLoader::remove_resource_format_loader(formats->stream_texture_loader);
 	ResourceLoader::remove_resource_format_loader(formats->text_loader);
 	ResourceSaver::remove_resource_format_saver(formats->text_saver);
+	ResourceLoader::remove_resource_format_loader(formats->bitmap_font_loader);
 	memdelete(formats);
+	DynamicFont::destroy_font_list();
 	SceneStringNames::release();
 }

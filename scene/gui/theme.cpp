@@ -446,5 +446,6 @@ void Theme::_bind_methods() {
 	ClassDB::bind_method({ "copy_default_theme" }, &Theme::copy_default_theme);
 	ClassDB::bind_method({ "copy_theme", "other" }, &Theme::copy_theme);
 
-	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "default_font", PROPERTY_HINT_RESOURCE_TYPE, "Font"), "set_default_font", "get_default_font");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::OBJECT, "default_font", PROPERTY_HINT_RESOURCE_TYPE, "Font"), "set_default_font", "get_default_font");
 }

@@ -1,0 +1,354 @@
+#include "scene/fonts/dynamic_font.h"
+
+#include "core/files/file_access.h"
+#include "core/object/class_db.h"
+#include "scene/fonts/dynamic_font_at_size.h"
+
+SelfList<DynamicFont>::List *DynamicFont::font_list = nullptr;
+Mutex DynamicFont::font_list_mutex;
+
+static HashMap<String, Vector<uint8_t>> shared_font_data;
+static Mutex shared_font_data_mutex;
+
+Vector<uint8_t> DynamicFont::hvk_register_shared_font_data(const String &p_path) {
+	const MutexLock lock(shared_font_data_mutex);
+	if (const Vector<uint8_t> *known = shared_font_data.getptr(p_path)) {
+		return *known;
+	}
+	const FileAccessRef file = FileAccess::open(p_path, FileAccess::READ);
+	if (!file) {
+		FAIL_NOW_V({}, "Cannot open font file '" + p_path + "'.");
+	}
+	const uint64_t length = file->get_len();
+	Vector<uint8_t> bytes;
+	FAIL_IF_V(length > INT32_MAX || bytes.resize(int(length)) != OK, {}, "Font file '" + p_path + "' is too large.");
+	FAIL_IF_V(file->get_buffer(bytes.ptrw(), int(length)) != int(length), {}, "Cannot read font file '" + p_path + "'.");
+	shared_font_data[p_path] = bytes;
+	return bytes;
+}
+
+void DynamicFont::hvk_clear_shared_font_data() {
+	const MutexLock lock(shared_font_data_mutex);
+	shared_font_data.clear();
+}
+
+void DynamicFont::create_font_list() { font_list = memnew(SelfList<DynamicFont>::List); }
+
+// Fonts that outlive the list belong to none from now on.
+void DynamicFont::destroy_font_list() {
+	const MutexLock lock(font_list_mutex);
+	if (font_list) {
+		font_list->clear();
+		memdelete(std::exchange(font_list, nullptr));
+	}
+}
+
+DynamicFont::DynamicFont() {
+	const MutexLock lock(font_list_mutex);
+	if (font_list) {
+		font_list->add(&font_list_entry);
+	}
+}
+
+DynamicFont::~DynamicFont() {
+	const MutexLock lock(font_list_mutex);
+	font_list_entry.remove_from_list();
+}
+
+void DynamicFont::apply_oversampling() {
+	Vector<Ref<DynamicFont>> changed;
+	{
+		const MutexLock lock(font_list_mutex);
+		for (SelfList<DynamicFont> *entry = font_list ? font_list->first() : nullptr; entry; entry = entry->next()) {
+			// One that is just dying gives an empty handle.
+			const Ref<DynamicFont> font(entry->self());
+			if (font.is_null() || font->font_cache.is_null()) {
+				continue;
+			}
+			font->font_cache->refresh_oversampling();
+			if (font->outline_cache.is_valid()) {
+				font->outline_cache->refresh_oversampling();
+			}
+			for (const Ref<DynamicFontAtSize> &cache : font->fallback_caches) {
+				cache->refresh_oversampling();
+			}
+			for (const Ref<DynamicFontAtSize> &cache : font->fallback_outline_caches) {
+				cache->refresh_oversampling();
+			}
+			changed.push_back(font);
+		}
+	}
+	for (const Ref<DynamicFont> &font : changed) {
+		font->emit_changed();
+	}
+}
+
+// Fallbacks open their files when the first character needs them.
+void DynamicFont::_reload_cache() {
+	FAIL_IF(cache_id.size < 1);
+	if (font_data.is_null()) {
+		font_cache = outline_cache = Ref<DynamicFontAtSize>();
+		fallbacks.clear();
+		fallback_caches.clear();
+		fallback_outline_caches.clear();
+		return;
+	}
+	font_cache = font_data->_get_font_at_size(cache_id);
+	font_cache->_load();
+	outline_cache = has_outline() ? font_data->_get_font_at_size(outline_id) : Ref<DynamicFontAtSize>();
+	// The old ones go last: glyphs that are needed again stay.
+	Vector<Ref<DynamicFontAtSize>> caches, outline_caches;
+	for (const Ref<DynamicFontData> &fallback : fallbacks) {
+		caches.push_back(fallback->_get_font_at_size(cache_id));
+		if (has_outline()) {
+			outline_caches.push_back(fallback->_get_font_at_size(outline_id));
+		}
+	}
+	fallback_caches = caches;
+	fallback_outline_caches = outline_caches;
+	emit_changed();
+}
+
+void DynamicFont::set_font_data(const Ref<DynamicFontData> &p_data) {
+	font_data = p_data;
+	_reload_cache();
+	emit_changed();
+}
+
+void DynamicFont::set_size(int p_size) {
+	if (cache_id.size != p_size) {
+		cache_id.size = outline_id.size = uint16_t(p_size);
+		_reload_cache();
+	}
+}
+
+void DynamicFont::set_outline_size(int p_size) {
+	if (outline_id.outline_size != p_size) {
+		FAIL_IF(p_size < 0 || p_size > 0xff);
+		outline_id.outline_size = uint8_t(p_size);
+		_reload_cache();
+	}
+}
+
+void DynamicFont::set_outline_color(const Color &p_color) {
+	if (outline_color != p_color) {
+		outline_color = p_color;
+		emit_changed();
+	}
+}
+
+void DynamicFont::set_use_mipmaps(bool p_enable) {
+	if (cache_id.use_mipmaps != p_enable) {
+		cache_id.use_mipmaps = outline_id.use_mipmaps = p_enable;
+		_reload_cache();
+	}
+}
+
+void DynamicFont::set_use_filter(bool p_enable) {
+	if (cache_id.use_filter != p_enable) {
+		cache_id.use_filter = outline_id.use_filter = p_enable;
+		_reload_cache();
+	}
+}
+
+void DynamicFont::set_spacing(int p_type, int p_value) {
+	if (p_type >= SPACING_TOP && p_type <= SPACING_SPACE) {
+		spacing[p_type] = p_value;
+	}
+	emit_changed();
+}
+
+int DynamicFont::get_spacing(int p_type) const { return p_type >= SPACING_TOP && p_type <= SPACING_SPACE ? spacing[p_type] : 0; }
+
+void DynamicFont::add_fallback(const Ref<DynamicFontData> &p_data) {
+	FAIL_IF(p_data.is_null());
+	fallbacks.push_back(p_data);
+	fallback_caches.push_back(p_data->_get_font_at_size(cache_id));
+	if (has_outline()) {
+		fallback_outline_caches.push_back(p_data->_get_font_at_size(outline_id));
+	}
+	emit_changed();
+}
+
+void DynamicFont::set_fallback(int p_idx, const Ref<DynamicFontData> &p_data) {
+	FAIL_IF(p_data.is_null());
+	FAIL_INDEX(p_idx, fallbacks.size());
+	fallbacks.set(p_idx, p_data);
+	fallback_caches.set(p_idx, p_data->_get_font_at_size(cache_id));
+	if (has_outline()) {
+		fallback_outline_caches.set(p_idx, p_data->_get_font_at_size(outline_id));
+	}
+}
+
+Ref<DynamicFontData> DynamicFont::get_fallback(int p_idx) const {
+	FAIL_INDEX_V(p_idx, fallbacks.size(), Ref<DynamicFontData>());
+	return fallbacks[p_idx];
+}
+
+void DynamicFont::remove_fallback(int p_idx) {
+	FAIL_INDEX(p_idx, fallbacks.size());
+	fallbacks.remove(p_idx);
+	fallback_caches.remove(p_idx);
+	if (has_outline()) {
+		fallback_outline_caches.remove(p_idx);
+	}
+	emit_changed();
+}
+
+String DynamicFont::get_available_chars() const {
+	if (font_cache.is_null()) {
+		return String();
+	}
+	String chars = font_cache->get_available_chars();
+	LocalVector<bool> known;
+	known.resize(0x10000);
+	std::fill(known.begin(), known.end(), false);
+	for (int i = 0; i < chars.length(); ++i) {
+		known[chars[i]] = true;
+	}
+	for (const Ref<DynamicFontAtSize> &cache : fallback_caches) {
+		const String others = cache->get_available_chars();
+		for (int i = 0; i < others.length(); ++i) {
+			if (!std::exchange(known[others[i]], true)) {
+				chars += others[i];
+			}
+		}
+	}
+	return chars;
+}
+
+float DynamicFont::get_height() const {
+	return font_cache.is_null() ? 1 : font_cache->get_ascent() + font_cache->get_descent() + spacing[SPACING_TOP] + spacing[SPACING_BOTTOM];
+}
+float DynamicFont::get_ascent() const { return font_cache.is_null() ? 1 : font_cache->get_ascent() + spacing[SPACING_TOP]; }
+float DynamicFont::get_descent() const { return font_cache.is_null() ? 1 : font_cache->get_descent() + spacing[SPACING_BOTTOM]; }
+
+Size2 DynamicFont::get_char_size(CharType p_char, CharType p_next) const {
+	if (font_cache.is_null()) {
+		return Size2(1, 1);
+	}
+	Size2 size = font_cache->get_char_size(p_char, fallback_caches);
+	// The last character keeps no distance, except for a blank.
+	if (p_next != 0 || p_char == ' ') {
+		size.x += _get_spacing_after(p_char);
+	}
+	return size;
+}
+
+float DynamicFont::draw_char(const RID &p_canvas_item, const Vector2 &p_position, CharType p_char, CharType p_next, const Color &p_modulate,
+		bool p_outline) const {
+	if (font_cache.is_null()) {
+		return 0;
+	}
+	float advance;
+	if (p_outline) {
+		if (outline_cache.is_valid()) {
+			outline_cache->draw_char(p_canvas_item, p_position, p_char, p_modulate * outline_color, fallback_outline_caches);
+		}
+		advance = font_cache->get_char_size(p_char, fallback_caches).x;
+	} else {
+		advance = font_cache->draw_char(p_canvas_item, p_position, p_char, p_modulate, fallback_caches);
+	}
+	return advance + _get_spacing_after(p_char);
+}
+
+// The number in "fallback/2"; -1 for other properties.
+static int get_fallback_index(const String &p_property) {
+	return p_property.begins_with("fallback/") ? p_property.get_slicec('/', 1).to_int() : -1;
+}
+
+bool DynamicFont::_set(const StringName &p_name, const Variant &p_value) {
+	const int index = get_fallback_index(p_name);
+	if (index < 0 || index > fallbacks.size()) {
+		return false;
+	}
+	const Ref<DynamicFontData> data = p_value;
+	if (index == fallbacks.size()) {
+		if (data.is_null()) {
+			return false;
+		}
+		add_fallback(data);
+	} else if (data.is_valid()) {
+		set_fallback(index, data);
+	} else {
+		remove_fallback(index);
+	}
+	return true;
+}
+
+bool DynamicFont::_get(const StringName &p_name, Variant &r_value) const {
+	const int index = get_fallback_index(p_name);
+	if (index < 0 || index > fallbacks.size()) {
+		return false;
+	}
+	r_value = index < fallbacks.size() ? fallbacks[index] : Ref<DynamicFontData>();
+	return true;
+}
+
+void DynamicFont::_get_property_list(List<PropertyInfo> *p_list) const {
+	for (int i = 0; i <= fallbacks.size(); ++i) {
+		p_list->push_back(PropertyInfo(Variant::OBJECT, "fallback/" + itos(i), PROPERTY_HINT_RESOURCE_TYPE, "DynamicFontData"));
+	}
+}
+
+void DynamicFont::_bind_methods() {
+	ClassDB::bind_method({ "set_font_data", "data" }, &DynamicFont::set_font_data);
+	ClassDB::bind_method({ "get_font_data" }, &DynamicFont::get_font_data);
+	ClassDB::bind_method({ "get_available_chars" }, &DynamicFont::get_available_chars);
+	ClassDB::bind_method({ "set_size", "data" }, &DynamicFont::set_size);
+	ClassDB::bind_method({ "get_size" }, &DynamicFont::get_size);
+	ClassDB::bind_method({ "set_outline_size", "size" }, &DynamicFont::set_outline_size);
+	ClassDB::bind_method({ "get_outline_size" }, &DynamicFont::get_outline_size);
+	ClassDB::bind_method({ "set_outline_color", "color" }, &DynamicFont::set_outline_color);
+	ClassDB::bind_method({ "get_outline_color" }, &DynamicFont::get_outline_color);
+	ClassDB::bind_method({ "set_use_mipmaps", "enable" }, &DynamicFont::set_use_mipmaps);
+	ClassDB::bind_method({ "get_use_mipmaps" }, &DynamicFont::get_use_mipmaps);
+	ClassDB::bind_method({ "set_use_filter", "enable" }, &DynamicFont::set_use_filter);
+	ClassDB::bind_method({ "get_use_filter" }, &DynamicFont::get_use_filter);
+	ClassDB::bind_method({ "set_spacing", "type", "value" }, &DynamicFont::set_spacing);
+	ClassDB::bind_method({ "get_spacing", "type" }, &DynamicFont::get_spacing);
+	ClassDB::bind_method({ "add_fallback", "data" }, &DynamicFont::add_fallback);
+	ClassDB::bind_method({ "set_fallback", "idx", "data" }, &DynamicFont::set_fallback);
+	ClassDB::bind_method({ "get_fallback", "idx" }, &DynamicFont::get_fallback);
+	ClassDB::bind_method({ "remove_fallback", "idx" }, &DynamicFont::remove_fallback);
+	ClassDB::bind_method({ "get_fallback_count" }, &DynamicFont::get_fallback_count);
+
+	BIND_GROUP("Settings", "");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "size", PROPERTY_HINT_RANGE, "1,1024,1"), "set_size", "get_size");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "outline_size", PROPERTY_HINT_RANGE, "0,1024,1"), "set_outline_size", "get_outline_size");
+	BIND_PROPERTY(PropertyInfo(Variant::COLOR, "outline_color"), "set_outline_color", "get_outline_color");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "use_mipmaps"), "set_use_mipmaps", "get_use_mipmaps");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "use_filter"), "set_use_filter", "get_use_filter");
+	BIND_GROUP("Extra Spacing", "extra_spacing");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "extra_spacing_top"), "set_spacing", "get_spacing", SPACING_TOP);
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "extra_spacing_bottom"), "set_spacing", "get_spacing", SPACING_BOTTOM);
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "extra_spacing_char"), "set_spacing", "get_spacing", SPACING_CHAR);
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "extra_spacing_space"), "set_spacing", "get_spacing", SPACING_SPACE);
+	BIND_GROUP("Font", "");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::OBJECT, "font_data", PROPERTY_HINT_RESOURCE_TYPE, "DynamicFontData"), "set_font_data", "get_font_data");
+
+	BIND_ENUM_CONSTANT(SPACING_TOP);
+	BIND_ENUM_CONSTANT(SPACING_BOTTOM);
+	BIND_ENUM_CONSTANT(SPACING_CHAR);
+	BIND_ENUM_CONSTANT(SPACING_SPACE);
+}
+
+Ref<Resource> ResourceFormatLoaderDynamicFont::load(const String &p_path, const String &p_original_path, Error *r_error) {
+	const Ref<DynamicFontData> data(memnew(DynamicFontData));
+	data->set_font_path(p_path);
+	if (r_error) {
+		*r_error = OK;
+	}
+	return data;
+}
+
+void ResourceFormatLoaderDynamicFont::get_recognized_extensions(List<String> *p_extensions) const {
+	p_extensions->push_back("ttf");
+	p_extensions->push_back("otf");
+}
+
+String ResourceFormatLoaderDynamicFont::get_resource_type(const String &p_path) const {
+	const String extension = p_path.get_extension().to_lower();
+	return extension == "ttf" || extension == "otf" ? "DynamicFontData" : "";
+}

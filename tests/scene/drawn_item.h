@@ -1,0 +1,30 @@
+// An item of a rendering server without a window, and what was drawn on it.
+#pragma once
+
+#include "servers/visual/rasterizer/rasterizer_headless.h"
+#include "servers/visual/visual_server_raster.h"
+
+class DrawnItem {
+	const bool _is_current = (RasterizerHeadless::make_current(), true);
+
+public:
+	VisualServerRaster server;
+	const RID rid = server.canvas_item_create();
+
+	~DrawnItem() { server.free(rid); }
+
+	// The commands since the last call; all must be of class T.
+	template <typename T>
+	std::vector<T> take() {
+		std::vector<T> commands;
+		for (const RasterizerCanvas::Item::Command *command : VSG::canvas->canvas_item_owner.getornull(rid)->commands) {
+			if (command->type != T().type) {
+				ADD_FAILURE() << "Command of type " << command->type;
+				break;
+			}
+			commands.push_back(*static_cast<const T *>(command));
+		}
+		server.canvas_item_clear(rid);
+		return commands;
+	}
+};
