@@ -1,10 +1,13 @@
 #include "drivers/gles3/rasterizer_gles3.h"
 
 #include "core/engine/os.h"
+#include "core/engine/project_settings.h"
 #include "core/text/print_string.h"
 #include "drivers/gles3/gl.h"
 
-Error RasterizerGLES3::is_viable(void *(*p_get_address)(const char *p_name)) {
+using RenderTarget = RasterizerStorageGLES3::RenderTarget;
+
+Error RasterizerGLES3::is_viable(void *(*p_get_address)(const char *p_name), bool p_quad_buffered_stereo) {
 	if (!gl::load(p_get_address)) {
 		PRINT_ERROR("Error initializing GLAD");
 		return ERR_UNAVAILABLE;
@@ -13,21 +16,193 @@ Error RasterizerGLES3::is_viable(void *(*p_get_address)(const char *p_name)) {
 	GLint minor = 0;
 	gl::GetIntegerv(GL_MAJOR_VERSION, &major);
 	gl::GetIntegerv(GL_MINOR_VERSION, &minor);
-	return major > 3 || (major == 3 && minor >= 3) ? OK : ERR_UNAVAILABLE;
+	if (major < 3 || (major == 3 && minor < 3)) {
+		return ERR_UNAVAILABLE;
+	}
+	GLboolean has_stereo = GL_FALSE;
+	gl::GetBooleanv(GL_STEREO, &has_stereo);
+	if (p_quad_buffered_stereo && !has_stereo) {
+		PRINT_WARNING("Quad-buffered-stereo may not work correctly despite the arg --hvk-quad-buffered-stereo has been provided.");
+	}
+	return OK;
+}
+
+struct EnumName {
+	GLenum value;
+	const char *name;
+};
+
+template <size_t SIZE>
+static const char *_find_name(const EnumName (&p_names)[SIZE], GLenum p_value, const char *p_default) {
+	for (const EnumName &name : p_names) {
+		if (name.value == p_value) {
+			return name.name;
+		}
+	}
+	return p_default;
+}
+
+void APIENTRY RasterizerGLES3::_gl_debug_print(
+		GLenum p_source, GLenum p_type, GLuint p_id, GLenum p_severity, GLsizei, const GLchar *p_message, const void *) {
+	static constexpr EnumName SOURCES[] = {
+		{ GL_DEBUG_SOURCE_API, "OpenGL" },
+		{ GL_DEBUG_SOURCE_WINDOW_SYSTEM, "Windows" },
+		{ GL_DEBUG_SOURCE_SHADER_COMPILER, "Shader Compiler" },
+		{ GL_DEBUG_SOURCE_THIRD_PARTY, "Third Party" },
+		{ GL_DEBUG_SOURCE_APPLICATION, "Application" },
+		{ GL_DEBUG_SOURCE_OTHER, "Other" },
+	};
+	static constexpr EnumName TYPES[] = {
+		{ GL_DEBUG_TYPE_ERROR, "Error" },
+		{ GL_DEBUG_TYPE_DEPRECATED_BEHAVIOR, "Deprecated behavior" },
+		{ GL_DEBUG_TYPE_UNDEFINED_BEHAVIOR, "Undefined behavior" },
+		{ GL_DEBUG_TYPE_PORTABILITY, "Portability" },
+	};
+	static constexpr EnumName SEVERITIES[] = {
+		{ GL_DEBUG_SEVERITY_HIGH, "High" },
+		{ GL_DEBUG_SEVERITY_MEDIUM, "Medium" },
+		{ GL_DEBUG_SEVERITY_LOW, "Low" },
+	};
+	if (p_type == GL_DEBUG_TYPE_PERFORMANCE || p_type == GL_DEBUG_TYPE_OTHER) {
+		return;
+	}
+	PRINT_ERROR(String("GL ERROR: Source: ") + _find_name(SOURCES, p_source, "") + "\tType: " + _find_name(TYPES, p_type, "") +
+			"\tID: " + itos(p_id) + "\tSeverity: " + _find_name(SEVERITIES, p_severity, "") + "\tMessage: " + p_message);
+}
+
+const char *RasterizerGLES3::check_gl_error(bool p_print) {
+	static constexpr EnumName ERRORS[] = {
+		{ GL_INVALID_ENUM, "GL_INVALID_ENUM" },
+		{ GL_INVALID_VALUE, "GL_INVALID_VALUE" },
+		{ GL_INVALID_OPERATION, "GL_INVALID_OPERATION" },
+		{ GL_OUT_OF_MEMORY, "GL_OUT_OF_MEMORY" },
+		{ GL_INVALID_FRAMEBUFFER_OPERATION, "GL_INVALID_FRAMEBUFFER_OPERATION" },
+	};
+	const char *name = _find_name(ERRORS, gl::GetError(), nullptr);
+	if (name && p_print) {
+		print_line(name);
+	}
+	return name;
 }
 
 void RasterizerGLES3::initialize() {
 	print_verbose("Using GLES3 video driver");
+	if (OS::get_singleton()->is_stdout_verbose()) {
+		if (gl::DebugMessageCallbackARB) {
+			gl::Enable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
+			gl::DebugMessageCallbackARB(_gl_debug_print, nullptr);
+			gl::Enable(GL_DEBUG_OUTPUT);
+		} else {
+			print_line("OpenGL debugging not supported!");
+		}
+	}
 	print_line("OpenGL ES 3.0 Renderer: " + storage.get_video_adapter_name());
 	storage.initialize();
 }
 
 void RasterizerGLES3::begin_frame(double p_frame_step) {
+	time_total += p_frame_step * time_scale;
+	const double step = p_frame_step == 0 ? 0.001 : p_frame_step;
+	// 0 for never.
+	const double rollover = ProjectSettings::get_singleton()->get("rendering/limits/time/time_rollover_secs");
+	if (rollover > 0) {
+		time_total = std::fmod(time_total, rollover);
+	}
+	RasterizerStorageGLES3::Frame &frame = storage.frame;
+	constexpr double PERIODS[] = { 3600, 900, 60 };
+	frame.time[0] = time_total;
+	for (int i = 0; i < 3; ++i) {
+		frame.time[i + 1] = std::fmod(time_total, PERIODS[i]);
+	}
+	frame.delta = step;
+	++frame.count;
+
 	storage.update_dirty_resources();
-	_clear_window(Color(0, 0, 0, 1));
+	storage.info.render_final = std::exchange(storage.info.render, RasterizerStorageGLES3::Info::Render());
 }
 
-void RasterizerGLES3::_clear_window(const Color &p_color) {
+void RasterizerGLES3::set_current_render_target(const RID &p_render_target) {
+	RasterizerStorageGLES3::Frame &frame = storage.frame;
+	if (p_render_target.is_valid()) {
+		RenderTarget *rt = storage.get_render_target(p_render_target);
+		frame.current_rt = rt;
+		FAIL_IF(!rt);
+		frame.clear_request = false;
+		gl::Viewport(0, 0, rt->width, rt->height);
+		return;
+	}
+
+	gl::Disable(GL_SCISSOR_TEST);
+	if (frame.current_rt && frame.clear_request) {
+		// Nothing was drawn into it.
+		const Color &color = frame.clear_request_color;
+		gl::BindFramebuffer(GL_FRAMEBUFFER, frame.current_rt->fbo);
+		gl::ClearColor(color.r, color.g, color.b, color.a);
+		gl::Clear(GL_COLOR_BUFFER_BIT);
+	}
+	frame.current_rt = nullptr;
+	frame.clear_request = false;
+	const Vector2 size = OS::get_singleton()->get_window_size();
+	gl::Viewport(0, 0, size.width, size.height);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
+}
+
+void RasterizerGLES3::restore_render_target(bool p_3d) {
+	const RenderTarget *rt = storage.frame.current_rt;
+	FAIL_IF(!rt);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, p_3d ? rt->get_output_fbo() : GLuint(rt->fbo));
+	gl::Viewport(0, 0, rt->width, rt->height);
+}
+
+void RasterizerGLES3::clear_render_target(const Color &p_color) {
+	FAIL_IF(!storage.frame.current_rt);
+	storage.frame.clear_request = true;
+	storage.frame.clear_request_color = p_color;
+}
+
+// The window counts its rows from the top, OpenGL from the bottom.
+void RasterizerGLES3::_blit(const RenderTarget *p_rt, const Rect2 &p_screen_rect, int p_window_height) {
+	const GLuint fbo = p_rt->get_output_fbo();
+	if (fbo == 0) {
+		return;
+	}
+	gl::BindFramebuffer(GL_READ_FRAMEBUFFER, fbo);
+	gl::ReadBuffer(GL_COLOR_ATTACHMENT0);
+	gl::BindFramebuffer(GL_DRAW_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
+	const Vector2 begin = p_screen_rect.position;
+	const Vector2 end = begin + p_screen_rect.size;
+	gl::BlitFramebuffer(0, 0, p_rt->width, p_rt->height, begin.x, p_window_height - end.y, end.x, p_window_height - begin.y,
+			GL_COLOR_BUFFER_BIT, GL_NEAREST);
+}
+
+void RasterizerGLES3::blit_render_target_to_screen(const RID &p_render_target, const Rect2 &p_screen_rect, int) {
+	FAIL_IF(storage.frame.current_rt);
+	const RenderTarget *rt = storage.get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	_blit(rt, p_screen_rect, OS::get_singleton()->get_window_size().height);
+}
+
+void RasterizerGLES3::hvk_blit_render_target_to_screen(
+		const RID &p_render_target, const Rect2 &p_screen_rect, const Size2 &p_window_size, int) {
+	FAIL_IF(storage.frame.current_rt);
+	const RenderTarget *rt = storage.get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	_blit(rt, p_screen_rect, p_window_size.height);
+}
+
+void RasterizerGLES3::hvk_quad_buffered_stereo(const RID &p_render_target, bool p_left_eye) {
+	const RenderTarget *rt = storage.get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	if (!rt->hvk_3dvision_state) {
+		gl::BindFramebuffer(GL_READ_FRAMEBUFFER, rt->get_output_fbo());
+		gl::ReadBuffer(GL_COLOR_ATTACHMENT0);
+		gl::BindFramebuffer(GL_DRAW_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
+	}
+	gl::DrawBuffer(p_left_eye ? GL_BACK_LEFT : GL_BACK_RIGHT);
+	gl::BlitFramebuffer(0, 0, rt->width, rt->height, 0, 0, rt->width, rt->height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+}
+
+static void _clear_window(const Color &p_color) {
 	const Vector2 size = OS::get_singleton()->get_window_size();
 	gl::BindFramebuffer(GL_FRAMEBUFFER, 0);
 	gl::Viewport(0, 0, size.width, size.height);
@@ -138,8 +313,16 @@ void RasterizerGLES3::set_boot_image(const Ref<Image> &p_image, const Color &p_c
 }
 
 void RasterizerGLES3::end_frame(bool p_swap_buffers) {
+	OS *os = OS::get_singleton();
+	if (os->is_layered_allowed() && !os->get_window_per_pixel_transparency_enabled()) {
+		// The desktop would shine through.
+		gl::ColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_TRUE);
+		gl::ClearColor(0, 0, 0, 1);
+		gl::Clear(GL_COLOR_BUFFER_BIT);
+		gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+	}
 	if (p_swap_buffers) {
-		OS::get_singleton()->swap_buffers();
+		os->swap_buffers();
 	} else {
 		gl::Finish();
 	}

@@ -93,7 +93,6 @@ public:
 	};
 	Resources resources;
 
-	struct RenderTarget;
 	struct Texture : RasterizerStorageMemory::Texture {
 		// OpenGL's name. The render target's own when this shows one.
 		GLuint tex_id = 0;
@@ -106,21 +105,12 @@ public:
 		// It can turn sRGB into linear colours when it is read, and does.
 		bool srgb = false;
 		bool using_srgb = false;
-		// There is room for an image.
-		bool active = false;
-		// The size of that, which may be half of what it says.
-		int alloc_width = 0;
-		int alloc_height = 0;
-		int alloc_depth = 0;
-		int mipmaps = 1;
 		// Its mipmaps can't be made, so none are used.
 		bool ignore_mipmaps = false;
-		// Bytes of the last image, and of all.
+		// Bytes of the last image.
 		int data_size = 0;
-		CountedBytes total_data_size;
 		// A bit for each side that has an image.
 		uint16_t stored_cube_sides = 0;
-		RenderTarget *render_target = nullptr;
 
 		// Whoever draws it so for the first time tells the owner.
 		struct Detector {
@@ -233,6 +223,7 @@ public:
 		FramebufferName fbo;
 		TextureName color;
 		TextureName depth;
+		// Those of the 3D buffers are the same.
 		GLenum color_internal_format = GL_RGBA8;
 		GLenum color_type = GL_UNSIGNED_BYTE;
 
@@ -287,7 +278,6 @@ public:
 			struct SSAO {
 				FramebufferName blur_fbo[2];
 				TextureName blur_color[2];
-				TextureName linear_depth;
 			};
 			SSAO ssao;
 		};
@@ -303,6 +293,7 @@ public:
 
 		// The picture goes into something that others brought.
 		struct External {
+			// Theirs too, or `own_fbo` around their textures.
 			GLuint fbo = 0;
 			FramebufferName own_fbo;
 			GLuint color = 0;
@@ -380,15 +371,57 @@ public:
 	Texture *get_shown_texture(const RID &p_texture) const;
 
 	RID texture_create() override { return texture_owner.make_rid(memnew(Texture)); }
+	uint32_t texture_get_texid(const RID &p_texture) const override;
+	void texture_bind(const RID &p_texture, uint32_t p_number) override;
+	void texture_set_flags(const RID &p_texture, uint32_t p_flags) override;
+	void texture_set_shrink_all_x2_on_set_data(bool p_shrink) override { config.shrink_textures_x2 = p_shrink; }
+	void textures_keep_original(bool p_enable) override { config.keep_original_textures = p_enable; }
+	void texture_set_detect_3d_callback(const RID &p_texture, VisualServer::TextureDetectCallback p_callback, void *p_userdata) override;
+	void texture_set_detect_srgb_callback(const RID &p_texture, VisualServer::TextureDetectCallback p_callback, void *p_userdata) override;
+	void texture_set_detect_normal_callback(
+			const RID &p_texture, VisualServer::TextureDetectCallback p_callback, void *p_userdata) override;
+
 	RID sky_create() override { return sky_owner.make_rid(memnew(Sky)); }
 	RID multimesh_create() override { return multimesh_owner.make_rid(memnew(MultiMesh)); }
 	RID skeleton_create() override { return skeleton_owner.make_rid(memnew(Skeleton)); }
 	RID particles_create() override { return particles_owner.make_rid(memnew(Particles)); }
 	RID render_target_create() override;
+	void render_target_set_size(const RID &p_render_target, int p_width, int p_height) override;
+	RID render_target_get_texture(const RID &p_render_target) const override;
+	uint32_t render_target_get_depth_texture_id(const RID &p_render_target) const override;
+	void render_target_set_external_texture(const RID &p_render_target, uint32_t p_texture_id, uint32_t p_depth_id) override;
+	void hvk_render_target_set_external_fbo(const RID &p_render_target, uint32_t p_fbo) override;
+	void render_target_set_flag(const RID &p_render_target, RenderTargetFlags p_flag, bool p_value) override;
+	void render_target_set_msaa(const RID &p_render_target, VisualServer::ViewportMSAA p_msaa) override;
+	void render_target_set_use_fxaa(const RID &p_render_target, bool p_fxaa) override;
+	void render_target_set_use_debanding(const RID &p_render_target, bool p_debanding) override;
+	bool render_target_was_used(const RID &p_render_target) override;
+	void render_target_clear_used(const RID &p_render_target) override;
+	void hvk_render_target_set_win_rid(const RID &p_render_target, const RID &p_window) override;
+	void set_stereo_rendering(bool p_enabled) override { hvk_3dvision_enabled = p_enabled; }
+	void hvk_set_3dvision_state(const RID &p_render_target, bool p_state) override;
+	void hvk_create_xr_fbo(const RID &p_render_target, const Vector2 &p_size) override;
+	void hvk_before_draw_xr_camera(const RID &p_render_target, const Vector2 &p_size) override;
+	void after_draw_xr_camera(const RID &p_render_target, const Vector2 &p_size) override;
+	// Make what a target has only when somebody needs it; true when it is there. They leave nothing bound to texture unit 0, and the
+	// framebuffers as they were.
+	bool require_effect_buffers(RenderTarget *p_rt);
+	bool require_ssao(RenderTarget *p_rt);
+	bool require_exposure(RenderTarget *p_rt);
+	bool require_mip_maps(RenderTarget *p_rt);
+
+	RID canvas_light_shadow_buffer_create(int p_size) override;
+	void canvas_light_occluder_set_polylines(const RID &p_occluder, const PoolVector<Vector2> &p_lines) override;
 	RID canvas_light_occluder_create() override { return canvas_occluder_owner.make_rid(memnew(CanvasOccluder)); }
 
 	// Once, with the context current.
 	void initialize();
+	bool free(const RID &p_rid) override;
+	bool has_os_feature(const String &p_feature) const override;
+	void set_debug_generate_wireframes(bool p_generate) override { config.generate_wireframes = p_generate; }
+	// A triangle fan over the whole viewport, with the program that is bound.
+	void draw_quad() const;
+	~RasterizerStorageGLES3() override;
 	String get_video_adapter_name() const override;
 	String get_video_adapter_vendor() const override;
 
@@ -396,6 +429,36 @@ protected:
 	RID_Owner<GIProbeData> gi_probe_data_owner;
 	RID_Owner<CanvasLightShadow> canvas_light_shadow_owner;
 	RID_Owner<CanvasOccluder> canvas_occluder_owner;
+
+	bool hvk_3dvision_enabled = false;
+
+	void _render_target_allocate(RenderTarget *p_rt);
+	void _render_target_clear(RenderTarget *p_rt);
+	void _allocate_scene_buffers(RenderTarget *p_rt);
+	void _clear_external(RenderTarget *p_rt);
+	RID _make_target_texture(RenderTarget *p_rt);
+	void _forget(const RID &p_rid) override;
+
+	// How pixels of an image lie in OpenGL.
+	struct PixelFormat {
+		Image::Format real_format = Image::FORMAT_L8;
+		GLenum format = 0;
+		GLenum internal_format = 0;
+		GLenum type = 0;
+		bool compressed = false;
+		bool srgb = false;
+	};
+	PixelFormat _get_pixel_format(Image::Format p_format, VisualServer::TextureType p_type, uint32_t p_flags) const;
+	static Ref<Image> _convert(const Ref<Image> &p_image, const PixelFormat &p_format);
+	GLuint _make_texture_name(Texture *p_texture);
+	void _bind(const Texture *p_texture);
+	void _set_sampler(Texture *p_texture);
+	void _generate_mipmaps(const Texture *p_texture);
+	void _allocate_texture(RasterizerStorageMemory::Texture *p_texture) override;
+	void _upload_image(RasterizerStorageMemory::Texture *p_texture, const Ref<Image> &p_image, int p_layer) override;
+	void _upload_part(
+			RasterizerStorageMemory::Texture *p_texture, const Ref<Image> &p_part, int p_x, int p_y, int p_mipmap, int p_layer) override;
+	Ref<Image> _download_image(RasterizerStorageMemory::Texture *p_texture, int p_layer) override;
 
 	Surface *_create_surface() override { return memnew(Surface); }
 

@@ -105,7 +105,7 @@ Error OS_Windows::_initialize_window(const VideoMode &p_desired) {
 
 	info->context = memnew(WglContext(main_hwnd, true));
 	const auto get_address = [](const char *p_name) { return reinterpret_cast<void *>(wglGetProcAddress(p_name)); };
-	if (info->context->initialize(false) != OK || RasterizerGLES3::is_viable(get_address) != OK) {
+	if (info->context->initialize(false) != OK || RasterizerGLES3::is_viable(get_address, p_desired.quad_buffered_stereo) != OK) {
 		alert("Your video card driver does not support any of the supported OpenGL versions.\n"
 			  "Please update your drivers or if you have a very old or integrated GPU upgrade it.",
 				"Unable to initialize Video driver");

@@ -74,7 +74,9 @@ public:
 
 	enum TextureType : int {
 		TEXTURE_TYPE_2D,
-		TEXTURE_TYPE_CUBEMAP = 2,
+		// Its pixels come from outside; scripts don't see it.
+		TEXTURE_TYPE_EXTERNAL,
+		TEXTURE_TYPE_CUBEMAP,
 		TEXTURE_TYPE_2D_ARRAY,
 		TEXTURE_TYPE_3D,
 	};

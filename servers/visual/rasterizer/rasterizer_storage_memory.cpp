@@ -146,7 +146,7 @@ void RasterizerStorageMemory::_forget(const RID &p_rid) {
 bool RasterizerStorageMemory::free(const RID &p_rid) {
 	if (texture_owner.owns(p_rid)) {
 		const Texture *texture = texture_owner.getornull(p_rid);
-		FAIL_IF_V(texture->is_render_target, true);
+		FAIL_IF_V(texture->render_target, true);
 	}
 	_forget(p_rid);
 	if (render_target_owner.owns(p_rid)) {

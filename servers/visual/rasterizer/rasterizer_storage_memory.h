@@ -63,6 +63,7 @@ public:
 		}
 	};
 
+	struct RenderTarget;
 	struct Texture : RID_Data {
 		VisualServer::TextureType type = VisualServer::TEXTURE_TYPE_2D;
 		Image::Format format = Image::FORMAT_L8;
@@ -71,14 +72,20 @@ public:
 		int width = 0;
 		int height = 0;
 		int depth = 0;
+		// There is room for images: their size, and the number of levels that they have.
+		bool active = false;
 		int alloc_width = 0;
 		int alloc_height = 0;
-		// One for each side or layer; empty until the texture is allocated.
+		int alloc_depth = 0;
+		int mipmaps = 1;
+		// Bytes of all of them.
+		CountedBytes total_data_size;
+		// One for each side or layer. Some are null when the renderer keeps them elsewhere.
 		Vector<Ref<Image>> images;
 		RID proxy;
 		String path;
-		// Shows a render target: it goes with that, and is black here.
-		bool is_render_target = false;
+		// Shows it and goes with it. Null for all others.
+		RenderTarget *render_target = nullptr;
 		// Whoever shows it wants to be drawn again.
 		bool redraw_if_visible = false;
 	};
@@ -367,8 +374,12 @@ protected:
 		}
 	}
 
-	// Null with a report for a texture that can't be given an image.
-	Texture *_find_allocated(const RID &p_texture) const;
+	// What a renderer does otherwise: room for images, an image of a side or layer, a part of one, and the way back. The arguments were
+	// looked at.
+	virtual void _allocate_texture(Texture *p_texture) {}
+	virtual void _upload_image(Texture *p_texture, const Ref<Image> &p_image, int p_layer);
+	virtual void _upload_part(Texture *p_texture, const Ref<Image> &p_part, int p_x, int p_y, int p_mipmap, int p_layer);
+	virtual Ref<Image> _download_image(Texture *p_texture, int p_layer);
 	// For renderers that work something out of shaders and materials: called when it is no longer what it was.
 	virtual void _shader_changed(Shader *p_shader) { p_shader->is_dirty = true; }
 	virtual void _material_changed(Material *p_material) {}

@@ -11,97 +11,145 @@ void RasterizerStorageMemory::texture_allocate(const RID &p_texture, int p_width
 		VisualServer::TextureType p_type, uint32_t p_flags) {
 	Texture *texture = texture_owner.getornull(p_texture);
 	FAIL_IF(!texture);
+	FAIL_IF(texture->render_target);
+	FAIL_INDEX(p_format, Image::FORMAT_MAX);
+	FAIL_INDEX(p_type, VisualServer::TEXTURE_TYPE_3D + 1);
+	FAIL_IF(p_width < 0 || p_width > MAX_TEXTURE_SIZE || p_height < 0 || p_height > MAX_TEXTURE_SIZE);
 	int layers = 1;
-	if (p_type == VisualServer::TEXTURE_TYPE_CUBEMAP) {
-		layers = 6;
-	} else if (p_type != VisualServer::TEXTURE_TYPE_2D) {
-		FAIL_IF(p_depth_3d < 1 || p_depth_3d > MAX_TEXTURE_SIZE);
-		layers = p_depth_3d;
+	switch (p_type) {
+		case VisualServer::TEXTURE_TYPE_2D: break;
+		case VisualServer::TEXTURE_TYPE_EXTERNAL: layers = 0; break;
+		case VisualServer::TEXTURE_TYPE_CUBEMAP: layers = 6; break;
+		default: {
+			FAIL_IF(p_depth_3d < 1 || p_depth_3d > MAX_TEXTURE_SIZE);
+			layers = p_depth_3d;
+			break;
+		}
 	}
 	texture->type = p_type;
 	texture->format = p_format;
 	texture->flags = p_flags & VisualServer::TEXTURE_FLAG_USED_FOR_STREAMING ? p_flags & ~VisualServer::TEXTURE_FLAG_MIPMAPS : p_flags;
 	texture->width = texture->alloc_width = p_width;
 	texture->height = texture->alloc_height = p_height;
-	texture->depth = p_depth_3d;
+	texture->depth = texture->alloc_depth = p_depth_3d;
+	texture->mipmaps = 1;
+	texture->active = true;
 	texture->images.clear();
 	texture->images.resize(layers);
-}
-
-RasterizerStorageMemory::Texture *RasterizerStorageMemory::_find_allocated(const RID &p_texture) const {
-	Texture *texture = texture_owner.getornull(p_texture);
-	FAIL_IF_V(!texture, nullptr);
-	FAIL_IF_V(texture->images.empty(), nullptr);
-	return texture;
+	_allocate_texture(texture);
 }
 
 void RasterizerStorageMemory::texture_set_data(const RID &p_texture, const Ref<Image> &p_image, int p_layer) {
-	Texture *texture = _find_allocated(p_texture);
-	if (!texture) {
-		return;
-	}
+	Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF(!texture);
+	FAIL_IF(!texture->active);
+	FAIL_IF(texture->render_target);
 	FAIL_IF(p_image.is_null());
 	FAIL_IF(texture->format != p_image->get_format());
+	FAIL_IF(texture->type == VisualServer::TEXTURE_TYPE_EXTERNAL);
 	FAIL_INDEX(p_layer, texture->images.size());
+	FAIL_IF(p_image->is_empty());
+	_upload_image(texture, p_image, p_layer);
+}
+
+void RasterizerStorageMemory::_upload_image(Texture *p_texture, const Ref<Image> &p_image, int p_layer) {
 	// A copy: the caller may go on painting in its image. The pixels are shared until one of them changes.
 	Ref<Image> copy(memnew(Image));
 	copy->copy_internals_from(p_image);
-	texture->images.set(p_layer, copy);
+	p_texture->images.set(p_layer, copy);
+	p_texture->alloc_width = p_image->get_width();
+	p_texture->alloc_height = p_image->get_height();
+	p_texture->mipmaps = p_image->get_mipmap_count() + 1;
+	p_texture->total_data_size.set(&info.texture_mem, uint64_t(p_image->get_data().size()) * p_texture->images.size());
+}
+
+// Compressed formats go block by block.
+struct Blocks {
+	const Image::FormatInfo &info;
+	int size;
+	int bytes;
+
+	explicit Blocks(Image::Format p_format) :
+			info(Image::get_format_info(p_format)), size(info.block_size), bytes(size * size * info.pixel_size >> info.pixel_shift) {}
+	int count(int p_pixels) const { return (p_pixels + size - 1) / size; }
+};
+
+static void _copy_rows(
+		const Blocks &p_blocks, const uint8_t *p_from, int p_from_width, uint8_t *r_to, int p_to_width, int p_width, int p_height) {
+	for (int row = 0; row < p_blocks.count(p_height); ++row) {
+		memcpy(r_to + row * p_blocks.count(p_to_width) * p_blocks.bytes, p_from + row * p_blocks.count(p_from_width) * p_blocks.bytes,
+				p_blocks.count(p_width) * p_blocks.bytes);
+	}
 }
 
 void RasterizerStorageMemory::texture_set_data_partial(const RID &p_texture, const Ref<Image> &p_image, int src_x, int src_y, int src_w,
 		int src_h, int dst_x, int dst_y, int p_dst_mip, int p_layer) {
-	Texture *texture = _find_allocated(p_texture);
-	if (!texture) {
-		return;
-	}
-	FAIL_IF(texture->is_render_target);
+	Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF(!texture);
+	FAIL_IF(!texture->active);
+	FAIL_IF(texture->render_target);
 	FAIL_IF(p_image.is_null());
 	FAIL_IF(texture->format != p_image->get_format());
-	FAIL_INDEX(p_layer, texture->images.size());
 	FAIL_IF(src_w <= 0 || src_h <= 0);
 	FAIL_IF(src_x < 0 || src_y < 0 || src_x > p_image->get_width() - src_w || src_y > p_image->get_height() - src_h);
-
-	Ref<Image> image = texture->images[p_layer];
-	if (image.is_null()) {
-		image = Ref<Image>(memnew(Image(texture->alloc_width, texture->alloc_height, false, texture->format)));
-	}
-	FAIL_INDEX(p_dst_mip, image->get_mipmap_count() + 1);
-	int offset = 0, size = 0, width = 0, height = 0;
-	image->get_mipmap_offset_size_and_dimensions(p_dst_mip, offset, size, width, height);
+	FAIL_IF(p_dst_mip < 0 || p_dst_mip >= texture->mipmaps);
+	const int width = MAX(texture->alloc_width >> p_dst_mip, 1);
+	const int height = MAX(texture->alloc_height >> p_dst_mip, 1);
 	FAIL_IF(dst_x < 0 || dst_y < 0 || dst_x > width - src_w || dst_y > height - src_h);
+	FAIL_IF(texture->type == VisualServer::TEXTURE_TYPE_EXTERNAL);
+	FAIL_INDEX(p_layer, texture->images.size());
+	const Blocks blocks(texture->format);
+	FAIL_IF(src_x % blocks.size || src_y % blocks.size || dst_x % blocks.size || dst_y % blocks.size);
+	FAIL_IF((src_w % blocks.size && dst_x + src_w != width) || (src_h % blocks.size && dst_y + src_h != height));
 
-	// Compressed formats go block by block.
-	const Image::FormatInfo &info = Image::get_format_info(texture->format);
-	const int block = info.block_size;
-	FAIL_IF(src_x % block || src_y % block || dst_x % block || dst_y % block);
-	const int block_bytes = block * block * info.pixel_size >> info.pixel_shift;
-	const auto count_blocks = [block](int p_pixels) { return (p_pixels + block - 1) / block; };
-	PoolVector<uint8_t> data = image->get_data();
+	PoolVector<uint8_t> pixels;
+	FAIL_IF(pixels.resize(Image::get_image_data_size(src_w, src_h, texture->format)) != OK);
 	{
 		const PoolVector<uint8_t> source = p_image->get_data();
 		const PoolVector<uint8_t>::Read read = source.read();
-		const PoolVector<uint8_t>::Write write = data.write();
-		for (int row = 0; row < count_blocks(src_h); ++row) {
-			const int from = (src_y / block + row) * count_blocks(p_image->get_width()) + src_x / block;
-			const int to = (dst_y / block + row) * count_blocks(width) + dst_x / block;
-			memcpy(write.ptr() + offset + to * block_bytes, read.ptr() + from * block_bytes, count_blocks(src_w) * block_bytes);
-		}
+		const int first = src_y / blocks.size * blocks.count(p_image->get_width()) + src_x / blocks.size;
+		_copy_rows(blocks, read.ptr() + first * blocks.bytes, p_image->get_width(), pixels.write().ptr(), src_w, src_w, src_h);
 	}
-	texture->images.set(
-			p_layer, Ref<Image>(memnew(Image(image->get_width(), image->get_height(), image->has_mipmaps(), texture->format, data))));
+	const Ref<Image> part(memnew(Image(src_w, src_h, false, texture->format, pixels)));
+	_upload_part(texture, part, dst_x, dst_y, p_dst_mip, p_layer);
+}
+
+void RasterizerStorageMemory::_upload_part(Texture *p_texture, const Ref<Image> &p_part, int p_x, int p_y, int p_mipmap, int p_layer) {
+	Ref<Image> image = p_texture->images[p_layer];
+	if (image.is_null()) {
+		image = Ref<Image>(memnew(Image(p_texture->alloc_width, p_texture->alloc_height, p_texture->mipmaps > 1, p_texture->format)));
+	}
+	int offset = 0, size = 0, width = 0, height = 0;
+	image->get_mipmap_offset_size_and_dimensions(p_mipmap, offset, size, width, height);
+	PoolVector<uint8_t> data = image->get_data();
+	{
+		const Blocks blocks(p_texture->format);
+		const PoolVector<uint8_t> source = p_part->get_data();
+		const PoolVector<uint8_t>::Read read = source.read();
+		const PoolVector<uint8_t>::Write write = data.write();
+		const int first = p_y / blocks.size * blocks.count(width) + p_x / blocks.size;
+		_copy_rows(blocks, read.ptr(), p_part->get_width(), write.ptr() + offset + first * blocks.bytes, width, p_part->get_width(),
+				p_part->get_height());
+	}
+	p_texture->images.set(
+			p_layer, Ref<Image>(memnew(Image(image->get_width(), image->get_height(), image->has_mipmaps(), p_texture->format, data))));
 }
 
 Ref<Image> RasterizerStorageMemory::texture_get_data(const RID &p_texture, int p_layer) const {
-	const Texture *texture = _find_allocated(p_texture);
-	if (!texture) {
-		return Ref<Image>();
+	Texture *texture = texture_owner.getornull(p_texture);
+	FAIL_IF_V(!texture, Ref<Image>());
+	FAIL_IF_V(!texture->active, Ref<Image>());
+	if (!texture->render_target) {
+		FAIL_INDEX_V(p_layer, texture->images.size(), Ref<Image>());
 	}
-	FAIL_INDEX_V(p_layer, texture->images.size(), Ref<Image>());
-	const Ref<Image> &image = texture->images[p_layer];
-	if (texture->is_render_target) {
-		return Ref<Image>(memnew(Image(texture->alloc_width, texture->alloc_height, false, texture->format)));
+	return const_cast<RasterizerStorageMemory *>(this)->_download_image(texture, p_layer);
+}
+
+Ref<Image> RasterizerStorageMemory::_download_image(Texture *p_texture, int p_layer) {
+	if (p_texture->render_target) {
+		return Ref<Image>(memnew(Image(p_texture->alloc_width, p_texture->alloc_height, false, p_texture->format)));
 	}
+	const Ref<Image> &image = p_texture->images[p_layer];
 	FAIL_IF_V(image.is_null(), Ref<Image>());
 	Ref<Image> copy(memnew(Image));
 	copy->copy_internals_from(image);
@@ -153,6 +201,7 @@ uint32_t RasterizerStorageMemory::texture_get_depth(const RID &p_texture) const 
 void RasterizerStorageMemory::texture_set_size_override(const RID &p_texture, int p_width, int p_height, int p_depth) {
 	Texture *texture = texture_owner.getornull(p_texture);
 	FAIL_IF(!texture);
+	FAIL_IF(texture->render_target);
 	FAIL_IF(p_width <= 0 || p_width > MAX_TEXTURE_SIZE);
 	FAIL_IF(p_height <= 0 || p_height > MAX_TEXTURE_SIZE);
 	texture->width = p_width;
@@ -188,17 +237,15 @@ void RasterizerStorageMemory::texture_debug_usage(List<VisualServer::TextureInfo
 	texture_owner.get_owned_list(&textures);
 	for (const RID &rid : textures) {
 		const Texture *texture = texture_owner.getornull(rid);
-		VisualServer::TextureInfo info;
-		info.texture = rid;
-		info.width = texture->width;
-		info.height = texture->height;
-		info.depth = texture->depth;
-		info.format = texture->format;
-		info.path = texture->path;
-		for (const Ref<Image> &image : texture->images) {
-			info.bytes += image.is_valid() ? image->get_data().size() : 0;
-		}
-		r_info->push_back(info);
+		VisualServer::TextureInfo usage;
+		usage.texture = rid;
+		usage.width = texture->alloc_width;
+		usage.height = texture->alloc_height;
+		usage.depth = texture->alloc_depth;
+		usage.format = texture->format;
+		usage.bytes = texture->total_data_size;
+		usage.path = texture->path;
+		r_info->push_back(usage);
 	}
 }
 
@@ -214,14 +261,19 @@ Size2 RasterizerStorageMemory::texture_size_with_proxy(const RID &p_texture) con
 RID RasterizerStorageMemory::render_target_create() {
 	RenderTarget *render_target = memnew(RenderTarget);
 	render_target->texture = texture_create();
-	texture_owner.getornull(render_target->texture)->is_render_target = true;
+	texture_owner.getornull(render_target->texture)->render_target = render_target;
 	return render_target_owner.make_rid(render_target);
 }
 
+// Black here.
 void RasterizerStorageMemory::render_target_set_size(const RID &p_render_target, int p_width, int p_height) {
 	const RenderTarget *rt = render_target_owner.getornull(p_render_target);
 	FAIL_IF(!rt);
-	texture_allocate(rt->texture, MAX(p_width, 0), MAX(p_height, 0), 0, Image::FORMAT_RGBA8, VisualServer::TEXTURE_TYPE_2D, 0);
+	Texture *texture = texture_owner.getornull(rt->texture);
+	texture->width = texture->alloc_width = MAX(p_width, 0);
+	texture->height = texture->alloc_height = MAX(p_height, 0);
+	texture->format = Image::FORMAT_RGBA8;
+	texture->active = texture->width > 0 && texture->height > 0;
 }
 
 RID RasterizerStorageMemory::render_target_get_texture(const RID &p_render_target) const {

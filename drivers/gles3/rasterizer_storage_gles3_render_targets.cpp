@@ -1,0 +1,494 @@
+// What viewports are drawn into.
+#include "core/text/print_string.h"
+#include "drivers/gles3/rasterizer_storage_gles3.h"
+
+using RenderTarget = RasterizerStorageGLES3::RenderTarget;
+
+// Puts back what was drawn into when it began.
+class FramebufferScope {
+	GLint _draw = 0;
+	GLint _read = 0;
+
+public:
+	FramebufferScope() {
+		gl::GetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &_draw);
+		gl::GetIntegerv(GL_READ_FRAMEBUFFER_BINDING, &_read);
+	}
+	~FramebufferScope() {
+		gl::BindFramebuffer(GL_DRAW_FRAMEBUFFER, _draw);
+		gl::BindFramebuffer(GL_READ_FRAMEBUFFER, _read);
+	}
+	FramebufferScope(const FramebufferScope &) = delete;
+	FramebufferScope &operator=(const FramebufferScope &) = delete;
+};
+
+static bool _is_complete() {
+	// GL_FRAMEBUFFER_COMPLETE.
+	const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
+	if (status != 0x8CD5) {
+		print_line("framebuffer fail, status: " + itos(status));
+	}
+	FAIL_IF_V(status != 0x8CD5, false);
+	return true;
+}
+
+// Without pixels, and attached to the framebuffer that is bound.
+static void _make_attachment(
+		TextureName &r_texture, GLenum p_attachment, GLenum p_internal_format, int p_width, int p_height, GLenum p_format, GLenum p_type) {
+	gl::ActiveTexture(GL_TEXTURE0);
+	gl::BindTexture(GL_TEXTURE_2D, r_texture.make());
+	gl::TexImage2D(GL_TEXTURE_2D, 0, p_internal_format, p_width, p_height, 0, p_format, p_type, nullptr);
+	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+	gl::BindTexture(GL_TEXTURE_2D, 0);
+	gl::FramebufferTexture2D(GL_FRAMEBUFFER, p_attachment, GL_TEXTURE_2D, r_texture, 0);
+}
+
+static void _make_color(TextureName &r_texture, GLenum p_attachment, const RenderTarget *p_rt, int p_width, int p_height) {
+	_make_attachment(r_texture, p_attachment, p_rt->color_internal_format, p_width, p_height, GL_RGBA, p_rt->color_type);
+}
+
+// New buffers hold anything at all.
+static void _clear_new_buffers(const float p_color[4], bool p_has_depth) {
+	const bool has_scissor = gl::IsEnabled(GL_SCISSOR_TEST);
+	GLboolean color_mask[4], depth_mask;
+	gl::GetBooleanv(GL_COLOR_WRITEMASK, color_mask);
+	gl::GetBooleanv(GL_DEPTH_WRITEMASK, &depth_mask);
+	gl::Disable(GL_SCISSOR_TEST);
+	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+	gl::ClearBufferfv(GL_COLOR, 0, p_color);
+	if (p_has_depth) {
+		gl::DepthMask(GL_TRUE);
+		gl::ClearBufferfi(GL_DEPTH_STENCIL, 0, 1, 0);
+	}
+	gl::DepthMask(depth_mask);
+	gl::ColorMask(color_mask[0], color_mask[1], color_mask[2], color_mask[3]);
+	if (has_scissor) {
+		gl::Enable(GL_SCISSOR_TEST);
+	}
+}
+
+RID RasterizerStorageGLES3::_make_target_texture(RenderTarget *p_rt) {
+	Texture *texture = memnew(Texture);
+	texture->render_target = p_rt;
+	texture->format = Image::FORMAT_R8;
+	return texture_owner.make_rid(texture);
+}
+
+RID RasterizerStorageGLES3::render_target_create() {
+	RenderTarget *rt = memnew(RenderTarget);
+	rt->texture = _make_target_texture(rt);
+	return render_target_owner.make_rid(rt);
+}
+
+static void _choose_color_format(RenderTarget *p_rt) {
+	const bool *flags = p_rt->flags;
+	if (flags[RasterizerStorage::RENDER_TARGET_HDR] && !flags[RasterizerStorage::RENDER_TARGET_NO_3D]) {
+		p_rt->color_internal_format = GL_RGBA16F;
+		p_rt->color_type = GL_HALF_FLOAT;
+	} else if (flags[RasterizerStorage::RENDER_TARGET_NO_3D_EFFECTS] && !flags[RasterizerStorage::RENDER_TARGET_TRANSPARENT]) {
+		p_rt->color_internal_format = GL_RGB10_A2;
+		p_rt->color_type = GL_UNSIGNED_INT_2_10_10_10_REV;
+	} else {
+		p_rt->color_internal_format = GL_RGBA8;
+		p_rt->color_type = GL_UNSIGNED_BYTE;
+	}
+}
+
+void RasterizerStorageGLES3::_render_target_allocate(RenderTarget *p_rt) {
+	if (p_rt->width <= 0 || p_rt->height <= 0) {
+		return;
+	}
+	_choose_color_format(p_rt);
+	const FramebufferScope scope;
+	constexpr float NOTHING[4] = {};
+	if (!p_rt->hvk_3dvision_state) {
+		gl::BindFramebuffer(GL_FRAMEBUFFER, p_rt->fbo.make());
+		_make_attachment(p_rt->depth, GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, p_rt->width, p_rt->height, GL_DEPTH_STENCIL,
+				GL_UNSIGNED_INT_24_8);
+		if (p_rt->external.depth) {
+			gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, p_rt->external.depth, 0);
+		}
+		_make_color(p_rt->color, GL_COLOR_ATTACHMENT0, p_rt, p_rt->width, p_rt->height);
+		if (!_is_complete()) {
+			return;
+		}
+		_clear_new_buffers(NOTHING, true);
+
+		Texture *texture = get_texture(p_rt->texture);
+		texture->format = p_rt->color_internal_format == GL_RGBA16F ? Image::FORMAT_RGBAH : Image::FORMAT_RGBA8;
+		texture->gl_format = GL_RGBA;
+		texture->gl_type = p_rt->color_type;
+		texture->gl_internal_format = p_rt->color_internal_format;
+		texture->tex_id = p_rt->color;
+		texture->width = texture->alloc_width = p_rt->width;
+		texture->height = texture->alloc_height = p_rt->height;
+		texture->active = true;
+		texture_set_flags(p_rt->texture, texture->flags);
+	}
+	if (hvk_3dvision_enabled) {
+		gl::BindFramebuffer(GL_FRAMEBUFFER, p_rt->hvk_3dvision_fbo.make());
+		_make_color(p_rt->hvk_3dvision_color, GL_COLOR_ATTACHMENT0, p_rt, p_rt->width, p_rt->height);
+		_is_complete();
+	}
+
+	const bool has_effects = !p_rt->flags[RENDER_TARGET_NO_3D_EFFECTS];
+	if (!p_rt->flags[RENDER_TARGET_NO_3D] && (has_effects || p_rt->msaa != VisualServer::VIEWPORT_MSAA_DISABLED)) {
+		_allocate_scene_buffers(p_rt);
+	} else {
+		p_rt->scene_buffers.effects_active = true;
+	}
+}
+
+void RasterizerStorageGLES3::_allocate_scene_buffers(RenderTarget *p_rt) {
+	constexpr int SAMPLES[] = { 0, 2, 4, 8, 16, 4, 16 };
+	int samples = SAMPLES[p_rt->msaa];
+	GLint max_samples = 0;
+	gl::GetIntegerv(GL_MAX_SAMPLES, &max_samples);
+	if (samples > max_samples) {
+		PRINT_WARNING("MSAA must be <= GL_MAX_SAMPLES, falling-back to GL_MAX_SAMPLES = " + itos(max_samples));
+		samples = max_samples;
+	}
+
+	RenderTarget::SceneBuffers &buffers = p_rt->scene_buffers;
+	buffers.active = true;
+	buffers.effects_active = !p_rt->flags[RENDER_TARGET_NO_3D_EFFECTS];
+	gl::BindFramebuffer(GL_FRAMEBUFFER, buffers.fbo.make());
+	const auto attach = [p_rt, samples](RenderbufferName &r_buffer, GLenum p_attachment, GLenum p_format) {
+		gl::BindRenderbuffer(GL_RENDERBUFFER, r_buffer.make());
+		if (samples > 0) {
+			gl::RenderbufferStorageMultisample(GL_RENDERBUFFER, samples, p_format, p_rt->width, p_rt->height);
+		} else {
+			gl::RenderbufferStorage(GL_RENDERBUFFER, p_format, p_rt->width, p_rt->height);
+		}
+		gl::FramebufferRenderbuffer(GL_FRAMEBUFFER, p_attachment, GL_RENDERBUFFER, r_buffer);
+	};
+	const GLenum color_format = p_rt->color_internal_format;
+	attach(buffers.depth, GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8);
+	attach(buffers.diffuse, GL_COLOR_ATTACHMENT0, color_format);
+	if (buffers.effects_active) {
+		attach(buffers.specular, GL_COLOR_ATTACHMENT1, color_format);
+		attach(buffers.normal_roughness, GL_COLOR_ATTACHMENT2, GL_RGBA8);
+		attach(buffers.position, GL_COLOR_ATTACHMENT3, color_format);
+		attach(buffers.normal, GL_COLOR_ATTACHMENT4, color_format);
+		attach(buffers.subsurface, GL_COLOR_ATTACHMENT5, GL_R8);
+	}
+	gl::BindRenderbuffer(GL_RENDERBUFFER, 0);
+	if (!_is_complete()) {
+		_render_target_clear(p_rt);
+	}
+}
+
+bool RasterizerStorageGLES3::require_effect_buffers(RenderTarget *p_rt) {
+	RenderTarget::SceneBuffers &buffers = p_rt->scene_buffers;
+	if (buffers.effect_fbo) {
+		return true;
+	}
+	if (!buffers.active || !buffers.effects_active) {
+		return false;
+	}
+	const FramebufferScope scope;
+	gl::BindFramebuffer(GL_FRAMEBUFFER, buffers.effect_fbo.make());
+	_make_color(buffers.effect, GL_COLOR_ATTACHMENT0, p_rt, p_rt->width, p_rt->height);
+	_make_color(buffers.effect_position, GL_COLOR_ATTACHMENT1, p_rt, p_rt->width, p_rt->height);
+	_make_color(buffers.effect_normal, GL_COLOR_ATTACHMENT2, p_rt, p_rt->width, p_rt->height);
+	if (!_is_complete()) {
+		buffers.effect_fbo.release();
+		return false;
+	}
+	return true;
+}
+
+bool RasterizerStorageGLES3::require_ssao(RenderTarget *p_rt) {
+	RenderTarget::Effects::SSAO &ssao = p_rt->effects.ssao;
+	if (ssao.blur_fbo[0]) {
+		return true;
+	}
+	if (!p_rt->depth || !require_effect_buffers(p_rt)) {
+		return false;
+	}
+	const FramebufferScope scope;
+	for (int i = 0; i < 2; ++i) {
+		gl::BindFramebuffer(GL_FRAMEBUFFER, ssao.blur_fbo[i].make());
+		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, p_rt->depth, 0);
+		_make_attachment(ssao.blur_color[i], GL_COLOR_ATTACHMENT0, GL_R8, p_rt->width, p_rt->height, GL_RED, GL_UNSIGNED_BYTE);
+		if (!_is_complete()) {
+			ssao = RenderTarget::Effects::SSAO();
+			return false;
+		}
+	}
+	return true;
+}
+
+bool RasterizerStorageGLES3::require_exposure(RenderTarget *p_rt) {
+	if (p_rt->exposure.fbo) {
+		return true;
+	}
+	const FramebufferScope scope;
+	gl::BindFramebuffer(GL_FRAMEBUFFER, p_rt->exposure.fbo.make());
+	_make_attachment(p_rt->exposure.color, GL_COLOR_ATTACHMENT0, GL_R32F, 1, 1, GL_RED, GL_FLOAT);
+	if (!_is_complete()) {
+		p_rt->exposure = RenderTarget::Exposure();
+		return false;
+	}
+	constexpr float NOTHING[4] = {};
+	_clear_new_buffers(NOTHING, false);
+	return true;
+}
+
+bool RasterizerStorageGLES3::require_mip_maps(RenderTarget *p_rt) {
+	if (!p_rt->effects.mip_maps[1].sizes.empty()) {
+		return true;
+	}
+	if (p_rt->flags[RENDER_TARGET_NO_SAMPLING] || p_rt->width < 2 || p_rt->height < 2 || !p_rt->depth) {
+		return false;
+	}
+	const FramebufferScope scope;
+	gl::ActiveTexture(GL_TEXTURE0);
+	for (int i = 0; i < 2; ++i) {
+		RenderTarget::Effects::MipMaps &chain = p_rt->effects.mip_maps[i];
+		int width = p_rt->width >> i;
+		int height = p_rt->height >> i;
+		do {
+			RenderTarget::Effects::MipMaps::Size size;
+			size.width = width;
+			size.height = height;
+			chain.sizes.push_back(std::move(size));
+			width >>= 1;
+			height >>= 1;
+		} while (width >= 2 && height >= 2);
+		chain.levels = chain.sizes.size() - 1;
+
+		gl::BindTexture(GL_TEXTURE_2D, chain.color.make());
+		for (uint32_t level = 0; level < chain.sizes.size(); ++level) {
+			gl::TexImage2D(GL_TEXTURE_2D, level, p_rt->color_internal_format, chain.sizes[level].width, chain.sizes[level].height, 0,
+					GL_RGBA, p_rt->color_type, nullptr);
+		}
+		gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, 0);
+		gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, chain.levels);
+		gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+		gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
+		gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+		gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+		gl::BindTexture(GL_TEXTURE_2D, 0);
+		for (uint32_t level = 0; level < chain.sizes.size(); ++level) {
+			gl::BindFramebuffer(GL_FRAMEBUFFER, chain.sizes[level].fbo.make());
+			gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, chain.color, level);
+			if (i == 0 && level == 0) {
+				gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, p_rt->depth, 0);
+			}
+			if (!_is_complete()) {
+				p_rt->effects.mip_maps[0] = RenderTarget::Effects::MipMaps();
+				p_rt->effects.mip_maps[1] = RenderTarget::Effects::MipMaps();
+				return false;
+			}
+			constexpr float UNUSED[] = { 1, 0, 1, 0 };
+			_clear_new_buffers(UNUSED, false);
+		}
+	}
+	return true;
+}
+
+void RasterizerStorageGLES3::_clear_external(RenderTarget *p_rt) {
+	if (p_rt->external.texture.is_valid()) {
+		Texture *texture = get_texture(p_rt->external.texture);
+		texture_owner.free(p_rt->external.texture);
+		memdelete(texture);
+	}
+	p_rt->external = RenderTarget::External();
+}
+
+// All but the buffers for headsets, which outlive a change of size.
+void RasterizerStorageGLES3::_render_target_clear(RenderTarget *p_rt) {
+	p_rt->fbo.release();
+	p_rt->color.release();
+	p_rt->depth.release();
+	p_rt->hvk_3dvision_fbo.release();
+	p_rt->hvk_3dvision_color.release();
+	p_rt->scene_buffers = RenderTarget::SceneBuffers();
+	p_rt->effects = RenderTarget::Effects();
+	p_rt->exposure = RenderTarget::Exposure();
+	if (!p_rt->hvk_3dvision_state && p_rt->external.fbo) {
+		_clear_external(p_rt);
+	}
+	Texture *texture = get_texture(p_rt->texture);
+	texture->tex_id = 0;
+	texture->width = texture->height = texture->alloc_width = texture->alloc_height = 0;
+	texture->active = false;
+}
+
+void RasterizerStorageGLES3::_forget(const RID &p_rid) {
+	if (render_target_owner.owns(p_rid)) {
+		RenderTarget *rt = get_render_target(p_rid);
+		if (frame.current_rt == rt) {
+			frame.current_rt = nullptr;
+			frame.clear_request = false;
+		}
+		_clear_external(rt);
+	}
+	RasterizerStorageGLES::_forget(p_rid);
+}
+
+void RasterizerStorageGLES3::render_target_set_size(const RID &p_render_target, int p_width, int p_height) {
+	RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	FAIL_IF(p_width > config.max_texture_size || p_height > config.max_texture_size);
+	if (rt->width != p_width || rt->height != p_height) {
+		_render_target_clear(rt);
+		rt->width = p_width;
+		rt->height = p_height;
+		_render_target_allocate(rt);
+	}
+}
+
+void RasterizerStorageGLES3::render_target_set_flag(const RID &p_render_target, RenderTargetFlags p_flag, bool p_value) {
+	RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	FAIL_INDEX(p_flag, RENDER_TARGET_FLAG_MAX);
+	if (std::exchange(rt->flags[p_flag], p_value) != p_value && p_flag >= RENDER_TARGET_NO_3D_EFFECTS && p_flag <= RENDER_TARGET_HDR) {
+		_render_target_clear(rt);
+		_render_target_allocate(rt);
+	}
+}
+
+void RasterizerStorageGLES3::render_target_set_msaa(const RID &p_render_target, VisualServer::ViewportMSAA p_msaa) {
+	RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	FAIL_INDEX(p_msaa, VisualServer::VIEWPORT_MSAA_EXT_4X + 1);
+	if (rt->msaa != p_msaa) {
+		_render_target_clear(rt);
+		rt->msaa = p_msaa;
+		_render_target_allocate(rt);
+	}
+}
+
+#define TARGET_SETTER(m_call, m_type, m_field)                                                                                             \
+	void RasterizerStorageGLES3::m_call(const RID &p_render_target, m_type p_value) {                                                      \
+		RenderTarget *rt = get_render_target(p_render_target);                                                                             \
+		FAIL_IF(!rt);                                                                                                                      \
+		rt->m_field = p_value;                                                                                                             \
+	}
+TARGET_SETTER(render_target_set_use_fxaa, bool, use_fxaa)
+TARGET_SETTER(render_target_set_use_debanding, bool, use_debanding)
+TARGET_SETTER(hvk_render_target_set_win_rid, const RID &, hvk_win_rid)
+TARGET_SETTER(hvk_set_3dvision_state, bool, hvk_3dvision_state)
+
+bool RasterizerStorageGLES3::render_target_was_used(const RID &p_render_target) {
+	const RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF_V(!rt, false);
+	return rt->used_in_frame;
+}
+
+void RasterizerStorageGLES3::render_target_clear_used(const RID &p_render_target) {
+	RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	rt->used_in_frame = false;
+}
+
+RID RasterizerStorageGLES3::render_target_get_texture(const RID &p_render_target) const {
+	const RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF_V(!rt, RID());
+	return rt->external.fbo ? rt->external.texture : rt->texture;
+}
+
+uint32_t RasterizerStorageGLES3::render_target_get_depth_texture_id(const RID &p_render_target) const {
+	const RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF_V(!rt, 0);
+	return rt->external.depth ? rt->external.depth : GLuint(rt->depth);
+}
+
+void RasterizerStorageGLES3::render_target_set_external_texture(const RID &p_render_target, uint32_t p_texture_id, uint32_t p_depth_id) {
+	RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	RenderTarget::External &external = rt->external;
+	if (p_texture_id == 0 && external.fbo == 0) {
+		return;
+	}
+	const FramebufferScope scope;
+	const bool has_own_depth = rt->fbo && !rt->hvk_3dvision_state;
+	if (p_texture_id == 0) {
+		if (external.depth && has_own_depth) {
+			gl::BindFramebuffer(GL_FRAMEBUFFER, rt->fbo);
+			gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, rt->depth, 0);
+		}
+		_clear_external(rt);
+		return;
+	}
+
+	if (external.texture.is_null()) {
+		external.texture = _make_target_texture(rt);
+	}
+	external.color = p_texture_id;
+	external.depth = p_depth_id;
+	Texture *texture = get_texture(external.texture);
+	texture->format = Image::FORMAT_RGBA8;
+	texture->tex_id = p_texture_id;
+	texture->width = texture->alloc_width = rt->width;
+	texture->height = texture->alloc_height = rt->height;
+	texture->active = true;
+	if (rt->hvk_3dvision_state) {
+		return;
+	}
+	if (external.fbo == 0) {
+		external.fbo = external.own_fbo.make();
+	}
+	gl::BindFramebuffer(GL_FRAMEBUFFER, external.fbo);
+	gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, p_texture_id, 0);
+	if (_is_complete() && p_depth_id && has_own_depth) {
+		gl::BindFramebuffer(GL_FRAMEBUFFER, rt->fbo);
+		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, p_depth_id, 0);
+		_is_complete();
+	}
+}
+
+void RasterizerStorageGLES3::hvk_render_target_set_external_fbo(const RID &p_render_target, uint32_t p_fbo) {
+	RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	rt->external.fbo = p_fbo;
+	if (rt->external.texture.is_null()) {
+		rt->external.texture = _make_target_texture(rt);
+		get_texture(rt->external.texture)->format = Image::FORMAT_RGBA8;
+	}
+}
+
+void RasterizerStorageGLES3::hvk_create_xr_fbo(const RID &p_render_target, const Vector2 &p_size) {
+	RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	const int width = p_size.x;
+	const int height = p_size.y;
+	FAIL_IF(width > config.max_texture_size || height > config.max_texture_size);
+	rt->xr_saved_width = std::exchange(rt->width, width);
+	rt->xr_saved_height = std::exchange(rt->height, height);
+	for (int i = 0; i < 2; ++i) {
+		rt->xr_fbo[i].release();
+		rt->xr_color[i].release();
+	}
+	if (width <= 0 || height <= 0 || rt->xr_saved_width <= 0 || rt->xr_saved_height <= 0) {
+		return;
+	}
+	const FramebufferScope scope;
+	const int sizes[2][2] = { { rt->xr_saved_width, rt->xr_saved_height }, { width, height } };
+	for (int i = 0; i < 2; ++i) {
+		gl::BindFramebuffer(GL_FRAMEBUFFER, rt->xr_fbo[i].make());
+		_make_color(rt->xr_color[i], GL_COLOR_ATTACHMENT0, rt, sizes[i][0], sizes[i][1]);
+		_is_complete();
+	}
+}
+
+void RasterizerStorageGLES3::hvk_before_draw_xr_camera(const RID &p_render_target, const Vector2 &) {
+	RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	_render_target_clear(rt);
+	_render_target_allocate(rt);
+}
+
+void RasterizerStorageGLES3::after_draw_xr_camera(const RID &p_render_target, const Vector2 &) {
+	RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	rt->width = rt->xr_saved_width;
+	rt->height = rt->xr_saved_height;
+	_render_target_clear(rt);
+	_render_target_allocate(rt);
+}
