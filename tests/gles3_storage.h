@@ -3,6 +3,7 @@
 
 #include "drivers/gles3/rasterizer_storage_gles3.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
+#include "servers/visual/shader_language/shader_types.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/gl_context.h"
 #include "tests/reports.h"
@@ -12,6 +13,7 @@
 
 class GLES3Storage : public testing::Test {
 	struct Shared {
+		const ShaderTypes types;
 		// Settings, and the way in which surfaces are packed, are the server's.
 		VisualServerRaster server;
 		GLContext context;
@@ -23,6 +25,7 @@ class GLES3Storage : public testing::Test {
 	static inline std::unique_ptr<Shared> shared;
 
 protected:
+	VisualServer &server = shared->server;
 	GLContext &context = shared->context;
 	RasterizerStorageGLES3 &storage = shared->storage;
 

@@ -82,7 +82,7 @@ public:
 		BufferName quadie;
 		VertexArrayName quadie_array;
 
-		// Blended vertices. Both have room for `transform_feedback_size` bytes.
+		// Blended vertices. Both have room for `transform_feedback_size` bytes and grow when a mesh needs more.
 		BufferName transform_feedback_buffers[2];
 		VertexArrayName transform_feedback_array;
 		int transform_feedback_size = 0;
@@ -175,6 +175,7 @@ public:
 	struct Skeleton : RasterizerStorageMemory::Skeleton {
 		// A copy of `texture_data`, as it was when the frame began.
 		TextureName texture;
+		int texture_height = 0;
 	};
 
 	// Light in the cells of a probe.
@@ -184,7 +185,6 @@ public:
 		int depth = 0;
 		int level_count = 0;
 		TextureName texture;
-		GIProbeCompression compression = GI_PROBE_UNCOMPRESSED;
 	};
 
 	struct Particles : RasterizerStorageMemory::Particles {
@@ -214,6 +214,9 @@ public:
 		// The next step begins anew.
 		bool clear = true;
 		SelfList<Particles> particle_element{ this };
+
+		// The amount may have grown since the last step.
+		int get_drawn_amount() const { return MIN(amount, buffer_amount); }
 	};
 
 	// What a viewport is drawn into. `fbo` and what 3D views are drawn into first exist as long as it has a size; the rest comes when it
@@ -382,9 +385,35 @@ public:
 			const RID &p_texture, VisualServer::TextureDetectCallback p_callback, void *p_userdata) override;
 
 	RID sky_create() override { return sky_owner.make_rid(memnew(Sky)); }
+	// Makes what surfaces reflect of it, which takes a while.
+	void sky_set_texture(const RID &p_sky, const RID &p_cube_map, int p_radiance_size) override;
+	RID texture_create_radiance_cubemap(const RID &p_source, int p_resolution) const override;
+	// Levels without pixels, each half as large as the last, of the texture that is bound.
+	static void allocate_2d_mip_levels(
+			GLenum p_target, int p_count, GLenum p_internal_format, int p_width, int p_height, GLenum p_format, GLenum p_type);
+
 	RID multimesh_create() override { return multimesh_owner.make_rid(memnew(MultiMesh)); }
+	PoolVector<uint8_t> mesh_surface_get_array(const RID &p_mesh, int p_surface) const override;
+	PoolVector<uint8_t> mesh_surface_get_index_array(const RID &p_mesh, int p_surface) const override;
+	Vector<PoolVector<uint8_t>> mesh_surface_get_blend_shapes(const RID &p_mesh, int p_surface) const override;
+	// Blends the shapes of a surface, a weight each, and binds the result in place of its own array, which is then drawn at once: the
+	// next call writes over it.
+	void mesh_render_blend_shapes(const Surface *p_surface, const Vector<float> &p_weights);
+
 	RID skeleton_create() override { return skeleton_owner.make_rid(memnew(Skeleton)); }
+	RID gi_probe_dynamic_data_create(int p_width, int p_height, int p_depth, GIProbeCompression p_compression) override;
+	void gi_probe_dynamic_data_update(const RID &p_data, int p_depth_slice, int p_slice_count, int p_mipmap, const void *p_texels) override;
+
 	RID particles_create() override { return particles_owner.make_rid(memnew(Particles)); }
+	void hvk_particles_set_max_amount(const RID &p_particles, int p_amount) override;
+	void particles_set_amount(const RID &p_particles, int p_amount) override;
+	void particles_set_custom_aabb(const RID &p_particles, const AABB &p_aabb) override;
+	void particles_set_draw_order(const RID &p_particles, VisualServer::ParticlesDrawOrder p_order) override;
+	bool particles_is_inactive(const RID &p_particles) override;
+	void particles_request_process(const RID &p_particles) override;
+	AABB particles_get_current_aabb(const RID &p_particles) override;
+	void update_dirty_resources() override;
+
 	RID render_target_create() override;
 	void render_target_set_size(const RID &p_render_target, int p_width, int p_height) override;
 	RID render_target_get_texture(const RID &p_render_target) const override;
@@ -419,6 +448,8 @@ public:
 	bool free(const RID &p_rid) override;
 	bool has_os_feature(const String &p_feature) const override;
 	void set_debug_generate_wireframes(bool p_generate) override { config.generate_wireframes = p_generate; }
+	// For samplers that have no texture; 0 where there is none of the kind.
+	GLuint get_default_texture(ShaderLanguage::DataType p_type, ShaderLanguage::ShaderNode::Uniform::Hint p_hint, GLenum &r_target) const;
 	// A triangle fan over the whole viewport, with the program that is bound.
 	void draw_quad() const;
 	~RasterizerStorageGLES3() override;
@@ -426,6 +457,7 @@ public:
 	String get_video_adapter_vendor() const override;
 
 protected:
+	SelfList<Particles>::List particle_update_list;
 	RID_Owner<GIProbeData> gi_probe_data_owner;
 	RID_Owner<CanvasLightShadow> canvas_light_shadow_owner;
 	RID_Owner<CanvasOccluder> canvas_occluder_owner;
@@ -460,7 +492,24 @@ protected:
 			RasterizerStorageMemory::Texture *p_texture, const Ref<Image> &p_part, int p_x, int p_y, int p_mipmap, int p_layer) override;
 	Ref<Image> _download_image(RasterizerStorageMemory::Texture *p_texture, int p_layer) override;
 
+	void _read_as_linear(Texture *p_texture) const;
+	void _make_irradiance(Sky *p_sky, const Texture *p_texture);
+	void _make_radiance(Sky *p_sky, const Texture *p_texture);
+	RID _filter_cube_map(Texture *p_source, int p_resolution);
+
 	Surface *_create_surface() override { return memnew(Surface); }
+	void _upload_surface(RasterizerStorageMemory::Surface *p_surface) override;
+	void _upload_region(RasterizerStorageMemory::Surface *p_surface, int p_offset, const PoolVector<uint8_t> &p_data) override;
+	void _upload_multimesh(RasterizerStorageMemory::MultiMesh *p_multimesh) override;
+	void _upload_skeleton(RasterizerStorageMemory::Skeleton *p_skeleton) override;
+
+	void _require_particle_buffers(Particles *p_particles);
+	void _particles_update_histories(Particles *p_particles);
+	bool _update_activity(Particles *p_particles);
+	void _bind_process_material(const Particles *p_particles);
+	void _particles_process(Particles *p_particles, float p_delta);
+	void _step_particles(Particles *p_particles);
+	void update_particles();
 
 	ShaderCompiler &_get_compiler() override { return shaders.compiler; }
 	uint32_t _create_custom_code(VisualServer::ShaderMode p_mode) override;

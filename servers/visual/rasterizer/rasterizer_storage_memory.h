@@ -396,6 +396,7 @@ protected:
 	// What a renderer keeps elsewhere. They come when something new is there; the last three before a frame, however much has changed.
 	virtual Surface *_create_surface() { return memnew(Surface); }
 	virtual void _upload_surface(Surface *p_surface) {}
+	virtual void _upload_region(Surface *p_surface, int p_offset, const PoolVector<uint8_t> &p_data);
 	virtual void _upload_multimesh(MultiMesh *p_multimesh) {}
 	virtual void _upload_skeleton(Skeleton *p_skeleton) {}
 	// Null, with a report, when there is no such surface.

@@ -33,6 +33,20 @@ static PoolVector<uint8_t> _widen_positions(const PoolVector<uint8_t> &p_array, 
 	return widened;
 }
 
+// A graphics card may read anything that lies behind the vertices.
+static bool _has_valid_indices(const PoolVector<uint8_t> &p_indices, int p_index_count, int p_vertex_count) {
+	const PoolVector<uint8_t>::Read read = p_indices.read();
+	const auto get_last = [&read, p_index_count]<typename T>(T p_last) {
+		for (int i = 0; i < p_index_count; ++i) {
+			T index;
+			memcpy(&index, read.ptr() + i * sizeof(T), sizeof(T));
+			p_last = MAX(p_last, index);
+		}
+		return int64_t(p_last);
+	};
+	return (p_vertex_count < 65536 ? get_last(uint16_t()) : get_last(uint32_t())) < p_vertex_count;
+}
+
 void RasterizerStorageMemory::mesh_add_surface(const RID &p_mesh, uint32_t p_format, VisualServer::PrimitiveType p_primitive,
 		const Array &p_arrays, const PoolVector<uint8_t> &p_array, int p_vertex_count, const PoolVector<uint8_t> &p_index_array,
 		int p_index_count, const AABB &p_aabb, const Vector<PoolVector<uint8_t>> &p_blend_shapes, const Vector<AABB> &p_bone_aabbs) {
@@ -42,6 +56,7 @@ void RasterizerStorageMemory::mesh_add_surface(const RID &p_mesh, uint32_t p_for
 	constexpr uint32_t bones_weight = VisualServer::ARRAY_FORMAT_BONES | VisualServer::ARRAY_FORMAT_WEIGHTS;
 	FAIL_IF((p_format & bones_weight) && (p_format & bones_weight) != bones_weight,
 			"Array must have both bones and weights in format or none.");
+	FAIL_INDEX(p_primitive, VisualServer::PRIMITIVE_MAX);
 	FAIL_IF(p_vertex_count < 0 || p_index_count < 0);
 
 	const int64_t stride = VisualServer::get_singleton()->mesh_surface_get_format_stride(p_format, p_vertex_count, p_index_count);
@@ -54,6 +69,7 @@ void RasterizerStorageMemory::mesh_add_surface(const RID &p_mesh, uint32_t p_for
 	const int64_t index_size = p_vertex_count < 65536 ? 2 : 4;
 	const int64_t index_array_size = p_format & VisualServer::ARRAY_FORMAT_INDEX ? index_size * p_index_count : 0;
 	FAIL_IF(p_index_array.size() != index_array_size);
+	FAIL_IF(index_array_size > 0 && !_has_valid_indices(p_index_array, p_index_count, p_vertex_count), "There are not so many vertices.");
 	FAIL_IF(p_blend_shapes.size() != mesh->blend_shape_count);
 	for (int i = 0; i < p_blend_shapes.size(); ++i) {
 		FAIL_IF(p_blend_shapes[i].size() != array_size);
@@ -138,10 +154,14 @@ void RasterizerStorageMemory::mesh_surface_update_region(
 		return;
 	}
 	const int64_t total_size = p_data.size();
-	FAIL_IF(p_offset < 0 || p_offset + total_size > surface->array.size());
+	FAIL_IF(p_offset < 0 || p_offset + total_size > surface->array_byte_size);
 	if (total_size > 0) {
-		memcpy(surface->array.write().ptr() + p_offset, p_data.read().ptr(), total_size);
+		_upload_region(surface, p_offset, p_data);
 	}
+}
+
+void RasterizerStorageMemory::_upload_region(Surface *p_surface, int p_offset, const PoolVector<uint8_t> &p_data) {
+	memcpy(p_surface->array.write().ptr() + p_offset, p_data.read().ptr(), p_data.size());
 }
 
 void RasterizerStorageMemory::mesh_surface_set_material(const RID &p_mesh, int p_surface, const RID &p_material) {
