@@ -29,29 +29,34 @@ void Resource::_remove_from_cache() {
 }
 
 void Resource::set_path(const String &p_path, bool p_take_over) {
-	if (path == p_path) {
-		return;
+	const bool exists = !try_set_path(p_path, p_take_over);
+	FAIL_IF(exists, "Another resource is loaded from path '" + p_path + "' (possible cyclic resource inclusion).");
+}
+
+bool Resource::try_set_path(const String &p_path, bool p_take_over) {
+	if (path == p_path && (is_listed || path.empty())) {
+		return true;
 	}
 	_remove_from_cache();
 	path = "";
+	is_listed = false;
 	if (!p_path.empty()) {
-		bool exists;
-		{
-			const RWLockWrite write(ResourceCache::lock);
-			Resource **cached = ResourceCache::resources.getptr(p_path);
-			exists = cached && !p_take_over;
-			if (!exists) {
-				if (cached) {
-					(*cached)->name = "";
-				}
-				ResourceCache::resources[p_path] = this;
-				path = p_path;
+		const RWLockWrite write(ResourceCache::lock);
+		Resource **cached = ResourceCache::resources.getptr(p_path);
+		// One that is dying on another thread takes itself out later.
+		if (cached && (*cached)->get_reference_count() > 0) {
+			if (!p_take_over) {
+				return false;
 			}
+			(*cached)->name = "";
 		}
-		FAIL_IF(exists, "Another resource is loaded from path '" + p_path + "' (possible cyclic resource inclusion).");
+		ResourceCache::resources[p_path] = this;
+		path = p_path;
+		is_listed = true;
 	}
 	on_path_changed();
 	emit_signal("path_changed");
+	return true;
 }
 
 void Resource::emit_changed() { emit_signal(CoreNames::get_singleton()->changed); }
@@ -228,6 +233,16 @@ Ref<Resource> ResourceCache::get(const String &p_path) {
 	}
 	const ObjectHolder resource(id);
 	return Ref<Resource>(static_cast<Resource *>(resource.get()));
+}
+
+Ref<Resource> ResourceCache::add(const Ref<Resource> &p_loaded, const String &p_path) {
+	while (!p_loaded->try_set_path(p_path)) {
+		const Ref<Resource> other = get(p_path);
+		if (other.is_valid()) {
+			return other;
+		}
+	}
+	return p_loaded;
 }
 
 void ResourceCache::_hold_all(const Vector<ObjectID> &p_ids, List<Ref<Resource>> *r_resources) {

@@ -31,8 +31,9 @@ class Resource : public Reference {
 	// Objects that want to hear of changes.
 	Set<ObjectID> owners;
 	String name;
-	// The key in the cache; empty for a resource that is not cached.
+	// The key in the cache, from when it is listed there; empty for a resource that is not cached.
 	String path;
+	bool is_listed = false;
 	bool local_to_scene = false;
 	int sub_id = 0;
 	Node *local_scene = nullptr;
@@ -62,8 +63,12 @@ public:
 	virtual RID get_rid() const { return RID(); }
 
 	// Puts the resource into the cache under this path. When another one is there, it is replaced with `p_take_over`;
-	// otherwise this resource ends up without a path.
-	virtual void set_path(const String &p_path, bool p_take_over = false);
+	// otherwise this resource ends up without a path, and that is reported.
+	void set_path(const String &p_path, bool p_take_over = false);
+	// False instead of the report.
+	virtual bool try_set_path(const String &p_path, bool p_take_over = false);
+	// For formats: the path of what is still being made. Nobody finds it there before it is complete and added to the cache.
+	void set_path_while_loading(const String &p_path) { path = p_path; }
 	const String &get_path() const { return path; }
 	// The number of a resource that has no file of its own within the text file that it is part of; 0 before it was in one.
 	void set_sub_id(int p_id) { sub_id = p_id; }
@@ -108,6 +113,8 @@ public:
 	static bool has(const String &p_path);
 	// Empty when there is none, or when it is dying.
 	static Ref<Resource> get(const String &p_path);
+	// Lists what was loaded, unless another thread has loaded the same meanwhile: gives the one that is listed.
+	static Ref<Resource> add(const Ref<Resource> &p_loaded, const String &p_path);
 	static int get_cached_resource_count();
 	static void get_cached_resources(List<Ref<Resource>> *p_resources);
 	static void get_translation_remapped(List<Ref<Resource>> *p_resources);

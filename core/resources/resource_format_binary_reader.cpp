@@ -251,20 +251,17 @@ Error ResourceInteractiveLoaderBinary::_load_internal(const InternalResource &p_
 	if (ResourceFormatLoaderBinary::resource_created_func) {
 		ResourceFormatLoaderBinary::resource_created_func(made.ptr());
 	}
-	// When the file is read again, the first main resource keeps the path.
-	if (!p_is_main || !ResourceCache::has(path)) {
-		made->set_path(path);
-	}
+	made->set_path_while_loading(path);
 	unfinished = made.ptr();
 	const Error err = _read_properties(made.ptr());
 	if (err != OK) {
 		return err;
 	}
 	if (p_is_main) {
-		resource = made;
+		resource = _list(made, path);
 		resource->set_translation_remapped(translation_remapped);
 	} else {
-		remember(made);
+		remember(ResourceCache::add(made, path));
 	}
 	return OK;
 }

@@ -45,6 +45,14 @@ ResourceInteractiveLoader::~ResourceInteractiveLoader() {
 	}
 }
 
+Ref<Resource> ResourceInteractiveLoader::_list(const Ref<Resource> &p_loaded, const String &p_path) const {
+	if (!path_loading.empty()) {
+		return ResourceCache::add(p_loaded, p_path);
+	}
+	p_loaded->try_set_path(p_path);
+	return p_loaded;
+}
+
 Error ResourceInteractiveLoader::wait() {
 	Error err = OK;
 	while (err == OK) {
@@ -289,7 +297,7 @@ Ref<Resource> ResourceLoader::load(const String &p_path, const String &p_type_hi
 	}
 	if (resource.is_valid()) {
 		if (!p_no_cache) {
-			resource->set_path(local_path);
+			resource = ResourceCache::add(resource, local_path);
 		}
 		if (translation_remapped) {
 			resource->set_translation_remapped(true);

@@ -20,6 +20,9 @@ class ResourceInteractiveLoader : public Reference {
 
 protected:
 	static void _bind_methods();
+	// For the main resource at the end of the load. Gives what the path stands for now, which another thread may have loaded
+	// meanwhile; but who reads the file past the cache gets a resource of its own.
+	Ref<Resource> _list(const Ref<Resource> &p_loaded, const String &p_path) const;
 
 public:
 	~ResourceInteractiveLoader() override;

@@ -93,6 +93,7 @@ void QNRScript::_save_orphaned_subclasses() {
 	}
 	subclasses.clear();
 	constants.clear();
+	const MutexLock lock(ZBScriptLanguage::lock);
 	for (const ClassRefWithName &inner : inner_classes) {
 		if (ZBScriptLanguage::get_singleton() && ObjectDB::get_instance(inner.id)) {
 			ZBScriptLanguage::get_singleton()->orphaned_subclasses[inner.qualified_name] = inner.id;

@@ -266,6 +266,7 @@ private:
 	static inline Mutex lock;
 	SelfList<QNRScript>::List script_list;
 	SelfList<ZBScriptFunction>::List function_list;
+	// By their qualified names; under the lock.
 	Map<String, ObjectID> orphaned_subclasses;
 	// Replaced by a reload while code may still have been running in them; freed when nothing runs any more.
 	LocalVector<ZBScriptFunction *> retired_functions;

@@ -178,12 +178,17 @@ void ZBScriptLanguage::get_public_constants(List<Pair<String, Variant>> *p_const
 }
 
 Ref<QNRScript> ZBScriptLanguage::get_orphan_subclass(const String &p_qualified_name) {
-	auto *found = orphaned_subclasses.find(p_qualified_name);
-	if (!found) {
-		return Ref<QNRScript>();
+	ObjectID id;
+	{
+		const MutexLock guard(lock);
+		auto *found = orphaned_subclasses.find(p_qualified_name);
+		if (!found) {
+			return Ref<QNRScript>();
+		}
+		id = found->value();
+		orphaned_subclasses.erase(found);
 	}
-	const ObjectHolder script(found->value());
-	orphaned_subclasses.erase(found);
+	const ObjectHolder script(id);
 	return Ref<QNRScript>(Object::cast_to<QNRScript>(script.get()));
 }
 

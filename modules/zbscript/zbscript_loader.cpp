@@ -9,17 +9,19 @@ Ref<Resource> ResourceFormatLoaderZBScript::load(const String &p_path, const Str
 	script.instance();
 	if (p_path.ends_with(".qse") || p_path.ends_with(".qsc")) {
 		script->set_script_path(p_original_path);
-		script->set_path(p_original_path);
+		script->set_path_while_loading(p_original_path);
 		const Error err = script->load_byte_code(p_path);
 		FAIL_IF_V(err != OK, Ref<Resource>(), "Cannot load byte code from file '" + p_path + "'.");
 	} else {
 		const Error err = script->load_source_code(p_path);
 		FAIL_IF_V(err != OK, Ref<Resource>(), "Cannot load source code from file '" + p_path + "'.");
 		script->set_script_path(p_original_path);
-		script->set_path(p_original_path);
+		script->set_path_while_loading(p_original_path);
 		// One that does not compile is loaded all the same, as invalid.
 		script->reload();
 	}
+	// When the file is read again, the first script keeps the path.
+	script->try_set_path(p_original_path);
 	if (r_error) {
 		*r_error = OK;
 	}

@@ -235,9 +235,9 @@ void SceneState::_bind_methods() {
 	BIND_ENUM_CONSTANT(GEN_EDIT_STATE_MAIN);
 }
 
-void PackedScene::set_path(const String &p_path, bool p_take_over) {
+bool PackedScene::try_set_path(const String &p_path, bool p_take_over) {
 	state->path = p_path;
-	Resource::set_path(p_path, p_take_over);
+	return Resource::try_set_path(p_path, p_take_over);
 }
 
 Node *PackedScene::instance(GenEditState p_edit_state) const {

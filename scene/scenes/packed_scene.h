@@ -180,5 +180,5 @@ public:
 	// A new tree that belongs to the caller; null after a report.
 	Node *instance(GenEditState p_edit_state = GEN_EDIT_STATE_DISABLED) const;
 	Ref<SceneState> get_state() { return state; }
-	void set_path(const String &p_path, bool p_take_over = false) override;
+	bool try_set_path(const String &p_path, bool p_take_over = false) override;
 };

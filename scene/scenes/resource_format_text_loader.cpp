@@ -162,7 +162,7 @@ Error ResourceInteractiveLoaderText::_read_sub_resource() {
 		if (sub_resource.is_null()) {
 			return error;
 		}
-		sub_resource->set_path(sub_path);
+		sub_resource->set_path_while_loading(sub_path);
 		sub_resource->set_sub_id(id);
 	}
 	sub_resources[id] = sub_resource;
@@ -170,17 +170,19 @@ Error ResourceInteractiveLoaderText::_read_sub_resource() {
 
 	String key;
 	Variant value;
-	while (true) {
-		switch (_read_item(key, value)) {
-			case ITEM_ASSIGNMENT:
-				if (is_new) {
-					sub_resource->set(key, value);
-				}
-				break;
-			case ITEM_END: return _fail(ERR_FILE_CORRUPT, "Unexpected end of file");
-			default: return error;
+	Item item;
+	while ((item = _read_item(key, value)) == ITEM_ASSIGNMENT) {
+		if (is_new) {
+			sub_resource->set(key, value);
 		}
 	}
+	if (item == ITEM_END) {
+		return _fail(ERR_FILE_CORRUPT, "Unexpected end of file");
+	}
+	if (item == ITEM_TAG && is_new) {
+		sub_resources[id] = ResourceCache::add(sub_resource, sub_path);
+	}
+	return error;
 }
 
 Error ResourceInteractiveLoaderText::_read_main_resource() {
@@ -202,11 +204,7 @@ Error ResourceInteractiveLoaderText::_read_main_resource() {
 }
 
 Error ResourceInteractiveLoaderText::_finish(const Ref<Resource> &p_resource) {
-	resource = p_resource;
-	// When the file is read again, the first main resource keeps the path.
-	if (!ResourceCache::has(path)) {
-		resource->set_path(path);
-	}
+	resource = _list(p_resource, path);
 	resource->set_translation_remapped(translation_remapped);
 	error = ERR_FILE_EOF;
 	return error;

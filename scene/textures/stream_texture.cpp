@@ -117,11 +117,11 @@ Error StreamTexture::load(const String &p_path) {
 	return OK;
 }
 
-void StreamTexture::set_path(const String &p_path, bool p_take_over) {
+bool StreamTexture::try_set_path(const String &p_path, bool p_take_over) {
 	if (texture.is_valid()) {
 		VisualServer::get_singleton()->texture_set_path(texture, p_path);
 	}
-	Resource::set_path(p_path, p_take_over);
+	return Resource::try_set_path(p_path, p_take_over);
 }
 
 void StreamTexture::reload_from_path() {

@@ -56,7 +56,7 @@ public:
 	Error load(const String &p_path);
 	String get_load_path() const { return path_to_file; }
 
-	void set_path(const String &p_path, bool p_take_over = false) override;
+	bool try_set_path(const String &p_path, bool p_take_over = false) override;
 	void reload_from_path() override;
 
 	RID get_rid() const override { return texture; }

@@ -171,11 +171,11 @@ void ImageTexture::set_flags(uint32_t p_flags) {
 	}
 }
 
-void ImageTexture::set_path(const String &p_path, bool p_take_over) {
+bool ImageTexture::try_set_path(const String &p_path, bool p_take_over) {
 	if (texture.is_valid()) {
 		VisualServer::get_singleton()->texture_set_path(texture, p_path);
 	}
-	Resource::set_path(p_path, p_take_over);
+	return Resource::try_set_path(p_path, p_take_over);
 }
 
 void ImageTexture::reload_from_path() {

@@ -120,7 +120,7 @@ public:
 	// Lets it be drawn at another size; 0 keeps what there is.
 	void set_size_override(const Size2 &p_size);
 
-	void set_path(const String &p_path, bool p_take_over = false) override;
+	bool try_set_path(const String &p_path, bool p_take_over = false) override;
 	// Takes the image file at the resource's path.
 	void reload_from_path() override;
 
