@@ -3,6 +3,7 @@
 #include "core/engine/project_settings.h"
 #include "core/files/compression.h"
 #include "core/files/dir_access.h"
+#include "core/files/dir_access_project.h"
 #include "core/files/file_access_pack.h"
 #include "core/network/file_access_network.h"
 
@@ -15,7 +16,11 @@ bool ProjectSettings::load_resource_pack(const String &p_pack, bool p_replace_fi
 	if (!PackedData::get_singleton() || PackedData::get_singleton()->add_pack(p_pack, p_replace_files, p_offset) != OK) {
 		return false;
 	}
-	DirAccess::make_default<DirAccessPack>(DirAccess::ACCESS_RESOURCES);
+	if (project_dir.empty()) {
+		DirAccess::make_default<DirAccessPack>(DirAccess::ACCESS_RESOURCES);
+	} else {
+		DirAccess::make_default<DirAccessProject>(DirAccess::ACCESS_RESOURCES);
+	}
 	from_pack = true;
 	return true;
 }

@@ -75,6 +75,10 @@ FileAccess *FileAccess::open(const String &p_path, int p_mode_flags, Error *r_er
 			return file;
 		}
 	}
+	return open_unpacked(p_path, p_mode_flags, r_error);
+}
+
+FileAccess *FileAccess::open_unpacked(const String &p_path, int p_mode_flags, Error *r_error) {
 	return _open_created(create_for_path(p_path), p_path, p_mode_flags, r_error);
 }
 

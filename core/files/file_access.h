@@ -130,6 +130,8 @@ public:
 
 	// Opening. Null on failure, with the reason in `r_error`.
 	static FileAccess *open(const String &p_path, int p_mode_flags, Error *r_error = nullptr);
+	// The same, but past the mounted packs.
+	static FileAccess *open_unpacked(const String &p_path, int p_mode_flags, Error *r_error = nullptr);
 	// For writing a file anew without ever losing the old one: it stays as it is until `close` puts the new one in its place.
 	//
 	//	file->store_...; file->close(); return file->get_error();

@@ -17,6 +17,9 @@ PackedData::~PackedData() {
 	for (PackSource *source : sources) {
 		memdelete(source);
 	}
+	for (PackedFile *host : hosts) {
+		memdelete(host);
+	}
 	_free_packed_dirs(root);
 }
 
@@ -40,6 +43,20 @@ Error PackedData::add_pack(const String &p_path, bool p_replace_files, uint64_t 
 		}
 	}
 	return ERR_FILE_UNRECOGNIZED;
+}
+
+const PackedData::PackedFile *PackedData::find_host(const String &p_pack) {
+	PackedFile host;
+	if (!_find_path(p_pack, host)) {
+		return nullptr;
+	}
+	RWLockWrite guard(lock);
+	hosts.push_back(memnew(PackedFile(host)));
+	return hosts[hosts.size() - 1];
+}
+
+FileAccess *PackedData::open_pack(const PackedFile &p_file) {
+	return p_file.host ? p_file.host->src->get_file(p_file.pack, *p_file.host) : FileAccess::open_unpacked(p_file.pack, FileAccess::READ);
 }
 
 void PackedData::add_path(const String &p_path, const PackedFile &p_file, bool p_replace_files) {
@@ -142,6 +159,8 @@ bool PackedSourcePCK::try_open_pack(const String &p_path, bool p_replace_files, 
 	const int32_t file_count = int32_t(f->get_32());
 
 	// The whole table is read before anything is mounted.
+	PackedData *packed_data = PackedData::get_singleton();
+	const PackedData::PackedFile *host = packed_data->find_host(p_path);
 	const String damaged = "Pack is damaged: '" + p_path + "'.";
 	Vector<Pair<String, PackedData::PackedFile>> entries;
 	for (int32_t i = 0; i < file_count; ++i) {
@@ -160,6 +179,7 @@ bool PackedSourcePCK::try_open_pack(const String &p_path, bool p_replace_files, 
 		file.size = f->get_64();
 		f->get_buffer(file.md5, sizeof(file.md5));
 		file.src = this;
+		file.host = host;
 		file.ignores_case = ignores_case;
 		if (file.offset != 0) {
 			FAIL_IF_V(file.offset > length - p_offset || file.size > length - p_offset - file.offset, false, damaged);
@@ -168,7 +188,6 @@ bool PackedSourcePCK::try_open_pack(const String &p_path, bool p_replace_files, 
 		entries.push_back({ String::utf8(reinterpret_cast<const char *>(path.ptr()), path_length), file });
 	}
 
-	PackedData *packed_data = PackedData::get_singleton();
 	packed_data->clear_added_paths();
 	for (const auto &[path, file] : entries) {
 		packed_data->add_path(path, file, p_replace_files);
@@ -177,7 +196,7 @@ bool PackedSourcePCK::try_open_pack(const String &p_path, bool p_replace_files, 
 }
 
 FileAccess *PackedSourcePCK::get_file(const String &p_path, const PackedData::PackedFile &p_file) {
-	FileAccess *pack_file = FileAccess::open(p_file.pack, FileAccess::READ);
+	FileAccess *pack_file = PackedData::open_pack(p_file);
 	FAIL_IF_V(!pack_file, nullptr, "Can't open pack-referenced file '" + p_file.pack + "'.");
 	return memnew(FileAccessPack(p_file, pack_file));
 }

@@ -23,6 +23,8 @@ public:
 		uint64_t size = 0;
 		uint8_t md5[16] = {};
 		PackSource *src = nullptr;
+		// Where the pack itself was found when it was mounted: in another pack, or null on disk. Files that packs bring never change that.
+		const PackedFile *host = nullptr;
 		// Found whatever the letter case of the path.
 		bool ignores_case = false;
 	};
@@ -47,6 +49,8 @@ private:
 	Vector<String> added_paths;
 	Map<PathMD5, PackedFile> files;
 	Vector<PackSource *> sources;
+	// What entries name as their hosts.
+	Vector<PackedFile *> hosts;
 	PackedDir *root;
 	bool disabled = false;
 	RWLock lock;
@@ -67,6 +71,9 @@ public:
 	void add_pack_source(PackSource *p_source);
 	// `p_offset` is where the pack begins in that file.
 	Error add_pack(const String &p_path, bool p_replace_files, uint64_t p_offset);
+	// For the sources: what to note as the host of a pack's files, and the pack's file for one of them.
+	const PackedFile *find_host(const String &p_pack);
+	static FileAccess *open_pack(const PackedFile &p_file);
 	// What the sources call for each file; one that is there already stays unless `p_replace_files` is set.
 	void add_path(const String &p_path, const PackedFile &p_file, bool p_replace_files);
 	// The files that the last pack brought.

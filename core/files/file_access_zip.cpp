@@ -6,13 +6,14 @@
 
 static FileAccess *as_file(voidpf p_stream) { return static_cast<FileAccess *>(p_stream); }
 
-unzFile open_zip(const String &p_path) {
-	FileAccess *file = FileAccess::open(p_path, FileAccess::READ);
-	if (!file) {
+unzFile open_zip(const String &p_path) { return open_zip(FileAccess::open(p_path, FileAccess::READ), p_path); }
+
+unzFile open_zip(FileAccess *p_file, const String &p_path) {
+	if (!p_file) {
 		return nullptr;
 	}
 	zlib_filefunc64_def io = {};
-	io.opaque = file;
+	io.opaque = p_file;
 	io.zopen64_file = [](voidpf p_opaque, const void *, int) { return p_opaque; };
 	io.zread_file = [](voidpf, voidpf p_stream, void *r_bytes, uLong p_size) {
 		return uLong(MAX(as_file(p_stream)->get_buffer(static_cast<uint8_t *>(r_bytes), int(MIN<uLong>(p_size, INT32_MAX))), 0));
@@ -50,6 +51,7 @@ bool ZipArchive::try_open_pack(const String &p_path, bool p_replace_files, uint6
 	unzFile zfile = open_zip(p_path);
 	FAIL_IF_V(!zfile, false, "Not a zip archive: '" + p_path + "'.");
 
+	const PackedData::PackedFile *host = PackedData::get_singleton()->find_host(p_path);
 	// The whole directory is read before anything is mounted.
 	Vector<Pair<String, PackedData::PackedFile>> entries;
 	unz_global_info64 info;
@@ -72,6 +74,7 @@ bool ZipArchive::try_open_pack(const String &p_path, bool p_replace_files, uint6
 			file.offset = place.pos_in_zip_directory + 1;
 			file.size = member.uncompressed_size;
 			file.src = this;
+			file.host = host;
 			entries.push_back({ "res://" + OS::get_singleton()->string_from_native(name.ptr()), file });
 		}
 	}
@@ -84,7 +87,7 @@ bool ZipArchive::try_open_pack(const String &p_path, bool p_replace_files, uint6
 }
 
 FileAccess *ZipArchive::get_file(const String &p_path, const PackedData::PackedFile &p_file) {
-	unzFile zfile = open_zip(p_file.pack);
+	unzFile zfile = open_zip(PackedData::open_pack(p_file), p_file.pack);
 	FAIL_IF_V(!zfile, nullptr, "Cannot open file '" + p_file.pack + "'.");
 	const unz64_file_pos place = { p_file.offset - 1, 0 };
 	if (unzGoToFilePos64(zfile, &place) != UNZ_OK || unzOpenCurrentFile(zfile) != UNZ_OK) {

@@ -9,6 +9,8 @@
 // Opens an archive with minizip ("unzip.h"), whose `unzClose` closes the file too. Null when it can't be opened or is no archive.
 using unzFile = void *;
 unzFile open_zip(const String &p_path);
+// The same with a file that is open already, or null; it is taken over.
+unzFile open_zip(FileAccess *p_file, const String &p_path);
 
 class ZipArchive : public PackSource {
 public:

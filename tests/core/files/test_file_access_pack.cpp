@@ -49,6 +49,19 @@ TEST_F(Packs, FilesComeFromTheFirstPackUnlessReplaced) {
 	EXPECT_EQ(reports.take(), "");
 }
 
+TEST_F(Packs, WhatAPackBringsDoesNotChangeWherePacksAre) {
+	// It holds a file under its own path, and so does one inside of it.
+	const std::string name = dir.native("self.pck");
+	const std::string inner = make_pack({ { "res://inner.pck", "not it" }, { "res://b.txt", "b" } });
+	dir.write("self.pck", make_pack({ { name, "old" }, { "res://a.txt", "a" }, { "res://inner.pck", inner } }));
+	ASSERT_EQ(data.add_pack(dir.path("self.pck"), true, 0), OK);
+	ASSERT_EQ(data.add_pack("res://inner.pck", true, 0), OK);
+	EXPECT_EQ(read("res://a.txt"), "a");
+	EXPECT_EQ(read("res://b.txt"), "b");
+	EXPECT_EQ(read("res://inner.pck"), "not it");
+	EXPECT_EQ(read(name.c_str()), "old");
+}
+
 TEST_F(Packs, AFileEndsWhereItsEntrySays) {
 	mount(make_pack({ { "res://a", "abc" }, { "res://b", "secret" } }));
 	FileAccessRef file = FileAccess::open("res://a", FileAccess::READ);
