@@ -156,7 +156,18 @@ void define_start_settings() {
 
 Variant get_setting(const char *p_name) { return ProjectSettings::get_singleton()->get(p_name); }
 
-// Keeps what is printed in files, by default beside the executable.
+bool can_write(const String &p_path) {
+	const DirAccessRef dir = DirAccess::create(DirAccess::ACCESS_FILESYSTEM);
+	dir->make_dir(p_path.get_base_dir());
+	const bool exists = dir->file_exists(p_path);
+	const bool is_opened = bool(FileAccessRef(FileAccess::open(p_path, exists ? FileAccess::READ_WRITE : FileAccess::WRITE)));
+	if (is_opened && !exists) {
+		dir->remove(p_path);
+	}
+	return is_opened;
+}
+
+// Keeps what is printed in files, by default beside the executable or, where the user may not write there, in the user's folder.
 void log_to_file() {
 	if (!get_setting("logging/file_logging/enable_file_logging")) {
 		return;
@@ -164,6 +175,7 @@ void log_to_file() {
 	String path = get_setting("logging/file_logging/log_path");
 	if (path.begins_with("res://") || path == "user://logs/log.txt") {
 		path = OS::get_singleton()->get_executable_path().get_base_dir().plus_file(".logs/quenra.log");
+		path = can_write(path) ? path : "user://logs/quenra.log";
 	}
 	OS::get_singleton()->add_logger(memnew(RotatedFileLogger(path, get_setting("logging/file_logging/max_log_files"))));
 }
@@ -553,6 +565,7 @@ bool Main::start() {
 		}
 	}
 	set_project_icon();
+	main_loop->set_engine_owned();
 	OS::get_singleton()->set_main_loop(main_loop);
 	return true;
 }

@@ -3,11 +3,18 @@
 #include "core/engine/os.h"
 #include "platform/winapi/winapi.h"
 
+#include <atomic>
 #include <cerrno>
 
 static bool _is_regular_file(const String &p_path) {
 	struct __stat64 status;
 	return _wstat64(LPCWSTR(p_path.c_str()), &status) == 0 && status.st_mode & _S_IFREG;
+}
+
+// Of its own for each file that is being written: other threads and other players may replace the same one.
+static String _get_temporary_name(const String &p_path) {
+	static std::atomic<uint32_t> count = 0;
+	return p_path + "." + itos(GetCurrentProcessId()) + "-" + itos(++count) + ".tmp";
 }
 
 Error FileAccessWindows::_open(const String &p_path, int p_mode_flags) {
@@ -31,7 +38,7 @@ Error FileAccessWindows::_open(const String &p_path, int p_mode_flags) {
 
 	if (p_mode_flags == WRITE && (save_and_swap || is_save_and_swap_used())) {
 		save_path = path;
-		path += ".tmp";
+		path = save_and_swap ? _get_temporary_name(path) : path + ".tmp";
 	}
 	const errno_t err = _wfopen_s(&f, LPCWSTR(path.c_str()), mode);
 	if (!f) {
@@ -91,7 +98,8 @@ void FileAccessWindows::close() {
 		PRINT_ERROR(
 				"Safe save failed. This may be a permissions problem, but also may happen because you are running a paranoid antivirus. "
 				"If this is the case, please switch to Windows Defender or disable the 'safe save' option in editor settings. This makes "
-				"it work, but increases the risk of file corruption in a crash.");
+				"it work, but increases the risk of file corruption in a crash. File: '" +
+				save_path + "'.");
 	}
 	save_path = String();
 }

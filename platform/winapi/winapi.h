@@ -38,6 +38,7 @@ constexpr DWORD ERROR_ALREADY_EXISTS = 183;
 constexpr DWORD ERROR_INVALID_WINDOW_HANDLE = 1400;
 DWORD GetLastError();
 void SetLastError(DWORD dwErrCode);
+DWORD GetCurrentProcessId();
 
 // Files and directories.
 constexpr DWORD FILE_ATTRIBUTE_HIDDEN = 0x2;

@@ -1,8 +1,9 @@
-// Libraries and the battery.
+// Libraries, the process and the battery.
 #include "platform/winapi/winapi_path.h"
 
 #include <SDL2/SDL_power.h>
 #include <dlfcn.h>
+#include <unistd.h>
 
 HMODULE LoadLibraryW(LPCWSTR lpLibFileName) {
 	void *library = dlopen(native_path(lpLibFileName).c_str(), RTLD_NOW);
@@ -13,6 +14,8 @@ HMODULE LoadLibraryW(LPCWSTR lpLibFileName) {
 }
 
 PROC GetProcAddress(HMODULE hModule, const char *lpProcName) { return PROC(dlsym(hModule, lpProcName)); }
+
+DWORD GetCurrentProcessId() { return DWORD(getpid()); }
 
 BOOL GetSystemPowerStatus(SYSTEM_POWER_STATUS *lpSystemPowerStatus) {
 	int seconds;
