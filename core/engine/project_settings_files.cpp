@@ -18,14 +18,12 @@ Error ProjectSettings::_load_settings_text(const String &p_path) {
 	int config_version = 0;
 	int lines = 0;
 	String error_text;
-	String section;
-	VariantParser::Tag next_tag;
+	// The last tag that was read.
+	VariantParser::Tag section;
 	while (true) {
 		String assign;
 		Variant value;
-		next_tag.fields.clear();
-		next_tag.name = String();
-		const Error err = VariantParser::parse_tag_assign_eof(&stream, lines, error_text, next_tag, assign, value, nullptr, true);
+		const Error err = VariantParser::parse_tag_assign_eof(&stream, lines, error_text, section, assign, value, nullptr, true);
 		if (err == ERR_FILE_EOF) {
 			break;
 		}
@@ -33,10 +31,13 @@ Error ProjectSettings::_load_settings_text(const String &p_path) {
 			PRINT_ERROR("Error parsing " + p_path + " at line " + itos(lines) + ": " + error_text + " File might be corrupted.");
 			return err;
 		}
-		if (assign.empty()) {
-			section = next_tag.name;
-		} else if (!section.empty()) {
-			set_setting(section + "/" + assign, value);
+		if (!section.name.empty()) {
+			// A key may be empty.
+			if (!assign.empty() || value.get_type() != Variant::NIL) {
+				set_setting(section.name + "/" + assign, value);
+			}
+		} else if (assign.empty()) {
+			continue;
 		} else if (assign == "config_version") {
 			config_version = value;
 			FAIL_IF_V(config_version > CONFIG_VERSION, ERR_FILE_CANT_OPEN,
@@ -154,7 +155,7 @@ Error ProjectSettings::_save_settings_text(
 		}
 		is_first = false;
 		if (!section.empty()) {
-			file->store_line("[" + section + "]");
+			file->store_line("[" + VariantWriter::get_section_text(section) + "]");
 			file->store_line("");
 		}
 		for (const String &key : keys) {
@@ -234,7 +235,9 @@ Error ProjectSettings::save_custom(
 	SectionMap sections;
 	for (const _VCSort &entry : sorted) {
 		const int separator = entry.name.find("/");
-		sections[separator < 0 ? String() : entry.name.left(separator)].push_back(entry.name.right(separator + 1));
+		// A name that begins with the separator is in no section.
+		const bool has_section = separator > 0;
+		sections[has_section ? entry.name.left(separator) : String()].push_back(has_section ? entry.name.right(separator + 1) : entry.name);
 	}
 
 	// The text stands between quotes in the file.

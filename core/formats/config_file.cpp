@@ -67,12 +67,6 @@ void ConfigFile::erase_section_key(const String &p_section, const String &p_key)
 	values[p_section].erase(p_key);
 }
 
-// A file delivers the bytes of a name, each as a character.
-static String decode_name(const String &p_bytes) {
-	String name;
-	return name.parse_utf8(p_bytes.ascii(true).get_data()) ? p_bytes : name;
-}
-
 Error ConfigFile::_parse(const String &p_source, VariantParser::Stream *p_stream) {
 	String section;
 	String error_text;
@@ -89,10 +83,11 @@ Error ConfigFile::_parse(const String &p_source, VariantParser::Stream *p_stream
 			PRINT_ERROR(vformat("ConfigFile parse error at %s:%d: %s.", p_source, line, error_text));
 			return err;
 		}
-		if (!key.empty()) {
+		// A key may be empty.
+		if (!key.empty() || value.get_type() != Variant::NIL) {
 			set_value(section, key, value);
 		} else if (!tag.name.empty()) {
-			section = p_stream->is_utf8() ? decode_name(tag.name) : tag.name;
+			section = tag.name;
 		}
 	}
 }
@@ -108,7 +103,7 @@ Error ConfigFile::_write_to_file(FileAccess *p_file) {
 	const FileAccessRef file = p_file;
 	bool is_first = true;
 	const auto write_section = [&](const String &p_name, const OrderedHashMap<String, Variant> &p_keys) {
-		file->store_string((is_first ? "[" : "\n[") + p_name + "]\n\n");
+		file->store_string((is_first ? "[" : "\n[") + VariantWriter::get_section_text(p_name) + "]\n\n");
 		is_first = false;
 		for (const auto &[key, value] : p_keys) {
 			String text;

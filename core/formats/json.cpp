@@ -344,6 +344,8 @@ class Writer {
 			_text.append(_indent);
 		}
 	}
+	template <typename Elements, typename Put>
+	void _put_elements(const Elements &p_elements, int p_depth, Put p_put);
 	void _put_array(const Array &p_array, int p_depth);
 	void _put_entry(const Variant &p_key, const Variant &p_value, bool p_is_first, int p_depth);
 	void _put_dictionary(const Dictionary &p_dictionary, int p_depth);
@@ -356,23 +358,28 @@ public:
 	String take_text() { return _text.take(); }
 };
 
-void Writer::_put_array(const Array &p_array, int p_depth) {
-	const Vector<Variant> elements = p_array.get_elements();
+template <typename Elements, typename Put>
+void Writer::_put_elements(const Elements &p_elements, int p_depth, Put p_put) {
 	_text.append('[');
 	_end_line();
 	bool is_first = true;
-	for (const Variant &element : elements) {
+	for (const auto &element : p_elements) {
 		if (!is_first) {
 			_text.append(',');
 			_end_line();
 		}
 		is_first = false;
 		_put_indent(p_depth + 1);
-		put(element, p_depth + 1);
+		p_put(element);
 	}
 	_end_line();
 	_put_indent(p_depth);
 	_text.append(']');
+}
+
+void Writer::_put_array(const Array &p_array, int p_depth) {
+	const Vector<Variant> elements = p_array.get_elements();
+	_put_elements(elements, p_depth, [&](const Variant &p_element) { put(p_element, p_depth + 1); });
 }
 
 void Writer::_put_entry(const Variant &p_key, const Variant &p_value, bool p_is_first, int p_depth) {
@@ -434,6 +441,8 @@ void Writer::put(const Variant &p_value, int p_depth) {
 		}
 	} else if (p_value.get_type() == Variant::ARRAY) {
 		_put_array(_VariantOp::get<Array>(p_value), p_depth);
+	} else if (p_value.get_type() == Variant::POOL_REAL_ARRAY) {
+		_put_elements(PoolRealArray(p_value).read(), p_depth, [this](real_t p_element) { _text.append_real(p_element); });
 	} else {
 		_put_array(p_value, p_depth);
 	}

@@ -578,6 +578,52 @@ Error VariantParser::parse_value(
 	return ValueReader(p_token, p_stream, r_line, r_error_text, p_callbacks).read(r_value);
 }
 
+// Names that don't come back as they stand: what ends them, blanks around them, and what looks like a string literal.
+static bool is_plain_section(const String &p_name) {
+	const CharType *name = p_name.c_str();
+	const CharType *end = name + p_name.length();
+	return name == end || (*name > ' ' && *name != '"' && end[-1] > ' ' && std::none_of(name, end, [](CharType p_char) {
+		return p_char == ']' || p_char < ' ';
+	}));
+}
+
+String VariantWriter::get_section_text(const String &p_name) {
+	if (is_plain_section(p_name)) {
+		return p_name;
+	}
+	// Without the bracket, so that the header ends where readers that know no literals look for its end.
+	TextBuffer text;
+	text.append('"');
+	for (int i = 0; i < p_name.length(); ++i) {
+		const CharType c = p_name[i];
+		if (c == ']' || c < ' ') {
+			text.append(String("\\u00") + String::num_int64(c >> 4, 16) + String::num_int64(c & 15, 16));
+			continue;
+		}
+		if (c == '"' || c == '\\') {
+			text.append('\\');
+		}
+		text.append(c);
+	}
+	text.append('"');
+	return text.take();
+}
+
+// Takes only literals that the writer needed: others are names with quotes around them.
+static String read_section_text(const String &p_text) {
+	VariantParser::StreamString stream;
+	stream.text = p_text;
+	VariantParser::Token token;
+	int line = 0;
+	String error_text;
+	if (p_text.length() < 2 || p_text[0] != '"' || VariantParser::get_token(&stream, token, line, error_text) != OK ||
+			stream.pos != p_text.length()) {
+		return p_text;
+	}
+	const String name = token.value;
+	return is_plain_section(name) ? p_text : name;
+}
+
 // Everything up to the bracket is the name.
 static Error parse_simple_tag(VariantParser::Stream *p_stream, int &r_line, String &r_error_text, VariantParser::Tag &r_tag) {
 	TextBuffer name;
@@ -588,7 +634,7 @@ static Error parse_simple_tag(VariantParser::Stream *p_stream, int &r_line, Stri
 			return ERR_PARSE_ERROR;
 		}
 		if (c == ']') {
-			r_tag.name = name.take().strip_edges();
+			r_tag.name = read_section_text(p_stream->decode(name.take().strip_edges()));
 			return OK;
 		}
 		r_line += c == '\n';
@@ -669,6 +715,7 @@ Error VariantParser::parse_tag_assign_eof(Stream *p_stream, int &r_line, String 
 		ResourceCallbacks *p_callbacks, bool p_simple_tag) {
 	r_key = String();
 	TextBuffer key;
+	bool is_quoted = false;
 	Token token;
 	while (true) {
 		CharType c = std::exchange(p_stream->saved, CharType(0));
@@ -700,8 +747,9 @@ Error VariantParser::parse_tag_assign_eof(Stream *p_stream, int &r_line, String 
 			}
 			key.clear();
 			key.append(String(token.value));
+			is_quoted = true;
 		} else if (c == '=') {
-			r_key = key.take();
+			r_key = is_quoted ? key.take() : p_stream->decode(key.take());
 			get_token(p_stream, token, r_line, r_error_text);
 			return parse_value(token, r_value, p_stream, r_line, r_error_text, p_callbacks);
 		} else {

@@ -32,6 +32,8 @@ public:
 		// Whether characters are bytes, from which string literals are decoded.
 		virtual bool is_utf8() const = 0;
 		virtual bool is_eof() const = 0;
+		// The text of what was read: where that were the bytes of UTF-8, it becomes characters. Anything else stays as it is.
+		String decode(const String &p_read) const;
 		virtual ~Stream() = default;
 	};
 
@@ -119,6 +121,9 @@ private:
 
 class VariantWriter {
 public:
+	// What stands between the brackets of a simple tag: the name, or a string literal for one that would not come back.
+	static String get_section_text(const String &p_name);
+
 	// Receives the text piece by piece.
 	using StoreTextFunc = Error (*)(void *p_userdata, const String &p_text);
 	// What to write for a resource; empty for its path or its properties.

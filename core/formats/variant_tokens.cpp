@@ -73,15 +73,13 @@ static const char *read_string(VariantParser::Stream *p_stream, TextBuffer &r_te
 	}
 }
 
-// The text whose UTF-8 bytes were read, each as a character. What is no UTF-8 stays as it is.
-static String decode_bytes(TextBuffer &r_text) {
-	const CharType *characters = r_text.c_str();
-	if (std::all_of(characters, characters + r_text.length(), [](CharType p_char) { return p_char < 0x80; })) {
-		return r_text.take();
+String VariantParser::Stream::decode(const String &p_read) const {
+	const CharType *characters = p_read.c_str();
+	if (!is_utf8() || std::all_of(characters, characters + p_read.length(), [](CharType p_char) { return p_char < 0x80; })) {
+		return p_read;
 	}
-	const String bytes = r_text.take();
 	String text;
-	return text.parse_utf8(bytes.ascii(true).get_data()) ? bytes : text;
+	return text.parse_utf8(p_read.ascii(true).get_data()) ? p_read : text;
 }
 
 // The number that begins with `p_first`; the character behind it goes back to the stream.
@@ -165,7 +163,7 @@ Error VariantParser::get_token(Stream *p_stream, Token &r_token, int &r_line, St
 					return fail(error);
 				}
 				r_token.type = TK_STRING;
-				r_token.value = p_stream->is_utf8() ? decode_bytes(text) : text.take();
+				r_token.value = p_stream->decode(text.take());
 				return OK;
 			}
 			case '#': {

@@ -19,7 +19,8 @@ class ValueWriter {
 	void _put(const char *p_text) { _text.append(p_text); }
 	void _put_quoted(const String &p_escaped);
 	void _put_number(int64_t p_number) { _text.append_int(p_number); }
-	void _put_number(double p_number);
+	template <typename Real>
+	void _put_number(Real p_number);
 	void _put_real(double p_number);
 	// Numbers with commas between them, in parentheses.
 	template <typename T>
@@ -69,15 +70,15 @@ void ValueWriter::_put_quoted(const String &p_escaped) {
 	_text.append('"');
 }
 
-// Six significant digits. Infinities are written so that every reader gets one back; there is no number for "not a number".
-void ValueWriter::_put_number(double p_number) {
+// Infinities are written so that every reader gets one back; there is no number for "not a number".
+template <typename Real>
+void ValueWriter::_put_number(Real p_number) {
 	if (p_number == 0 || std::isnan(p_number)) {
 		_put("0");
 	} else if (std::isinf(p_number)) {
 		_put(p_number < 0 ? "-1e400" : "1e400");
 	} else {
-		char text[32];
-		_text.append(text, int(std::to_chars(text, text + sizeof(text), p_number, std::chars_format::general, 6).ptr - text));
+		_text.append_real(p_number);
 	}
 }
 
@@ -99,7 +100,7 @@ void ValueWriter::_put_real(double p_number) {
 
 template <typename T>
 void ValueWriter::_put_numbers(const char *p_name, const T *p_numbers, int64_t p_count) {
-	using Number = std::conditional_t<std::is_integral_v<T>, int64_t, double>;
+	using Number = std::conditional_t<std::is_integral_v<T>, int64_t, T>;
 	_put(p_name);
 	_put("( ");
 	for (int64_t i = 0; i < p_count; ++i) {
@@ -201,7 +202,7 @@ void ValueWriter::put(const Variant &p_value) {
 		case Variant::NIL: return _put("null");
 		case Variant::BOOL: return _put(p_value ? "true" : "false");
 		case Variant::INT: return _put_number(int64_t(p_value));
-		case Variant::REAL: return _put_real(float(p_value));
+		case Variant::REAL: return _put_real(p_value);
 		case Variant::STRING: return _put_quoted(String(p_value).c_escape_multiline());
 		case Variant::VECTOR2: return _put_math("Vector2", Vector2(p_value));
 		case Variant::RECT2: return _put_math("Rect2", Rect2(p_value));

@@ -41,8 +41,9 @@ public:
 		append(text, int(std::to_chars(text, text + sizeof(text), p_number).ptr - text));
 	}
 
-	// As `rtos` writes it.
+	// The shortest digits that read back as the same number. A whole number is written like an integer.
 	void append_real(double p_number);
+	void append_real(float p_number);
 
 	int length() const { return _length; }
 	// Ends in a zero that the length does not count.

@@ -239,7 +239,7 @@ String String::unquote() const { return is_quoted() ? substr(1, MAX(length() - 2
 
 String String::property_name_encode() const {
 	for (const CharType *unit = c_str(); *unit; ++unit) {
-		if (*unit == '=' || *unit == '"' || *unit < 33 || *unit > 126) {
+		if (*unit == '=' || *unit == '"' || *unit == ';' || *unit < 33 || *unit > 126 || (*unit == '[' && unit == c_str())) {
 			return c_escape_multiline().quote();
 		}
 	}

@@ -152,24 +152,29 @@ int64_t String::bin_to_int64(bool p_with_prefix) const {
 	return number.get();
 }
 
-static double power_of_ten(int p_exponent) {
-	// 10 to the powers of two.
-	static constexpr double powers[] = { 1e1, 1e2, 1e4, 1e8, 1e16, 1e32, 1e64, 1e128, 1e256 };
-	double scale = 1.0;
-	for (int i = 0; p_exponent; ++i, p_exponent >>= 1) {
-		if (p_exponent & 1) {
-			scale *= powers[i];
-		}
+// The number nearest to digits x 10^exponent.
+static double scale_by_ten(uint64_t p_digits, int p_exponent) {
+	// These are exact, and so is a number of up to 53 bits: one operation rounds once.
+	static constexpr double POWERS[] = { 1e0, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17,
+		1e18, 1e19, 1e20, 1e21, 1e22 };
+	constexpr int MAX_EXACT_POWER = std::size(POWERS) - 1;
+	if (p_digits >> 53 == 0 && ABS(p_exponent) <= MAX_EXACT_POWER) {
+		return p_exponent < 0 ? double(p_digits) / POWERS[-p_exponent] : double(p_digits) * POWERS[p_exponent];
 	}
-	return scale;
+	char text[48];
+	char *end = std::to_chars(text, text + sizeof(text), p_digits).ptr;
+	*end++ = 'e';
+	end = std::to_chars(end, text + sizeof(text), p_exponent).ptr;
+	double value = 0;
+	const bool is_out_of_range = std::from_chars(text, end, value).ec == std::errc::result_out_of_range;
+	return is_out_of_range && p_exponent > 0 ? double(INFINITY) : value;
 }
 
-// The same arithmetic on every machine, at the price of the last bit: 18 digits in two halves, scaled by a product of powers.
+// The same on every machine and in every language. More digits than fit are cut off.
 template <typename C>
 static double built_in_strtod(const C *p_text, const C **r_end) {
-	constexpr int MAX_DIGITS = 18;
+	constexpr int MAX_DIGITS = 19;
 	constexpr int MAX_EXPONENT = 511;
-	constexpr int MAX_FINITE_EXPONENT = 308;
 
 	const C *c = p_text;
 	while (*c == ' ' || *c == '\t' || *c == '\n') {
@@ -180,22 +185,30 @@ static double built_in_strtod(const C *p_text, const C **r_end) {
 		++c;
 	}
 
-	int64_t digit_count = 0, point = -1;
-	int64_t used = 0;
-	for (; is_digit(*c) || (*c == '.' && point < 0); ++c) {
+	// Digits from the first that is not 0, and what they are to be multiplied with.
+	uint64_t digits = 0;
+	int digit_count = 0;
+	int64_t exponent = 0;
+	bool has_digits = false, has_point = false;
+	for (; is_digit(*c) || (*c == '.' && !has_point); ++c) {
 		if (*c == '.') {
-			point = digit_count;
-		} else if (digit_count++ < MAX_DIGITS) {
-			used = used * 10 + (*c - '0');
+			has_point = true;
+			continue;
 		}
+		has_digits = true;
+		const bool is_used = digit_count < MAX_DIGITS;
+		if (is_used) {
+			digits = digits * 10 + (*c - '0');
+			digit_count += digits != 0;
+		}
+		exponent += int(!is_used) - int(has_point);
 	}
-	if (digit_count == 0) {
+	if (!has_digits) {
 		if (r_end) {
 			*r_end = p_text;
 		}
 		return 0.0;
 	}
-	int64_t exponent = (point < 0 ? digit_count : point) - MIN<int64_t>(digit_count, MAX_DIGITS);
 
 	if (*c == 'e' || *c == 'E') {
 		const C *digit = c + 1;
@@ -216,22 +229,11 @@ static double built_in_strtod(const C *p_text, const C **r_end) {
 		*r_end = c;
 	}
 
-	double value = double(used / 1000000000) * 1.0e9 + double(used % 1000000000);
-	int64_t magnitude = ABS(exponent);
-	if (magnitude > MAX_EXPONENT) {
+	if (digits != 0 && ABS(exponent) > MAX_EXPONENT) {
 		PRINT_WARNING("Exponent too high");
-		magnitude = MAX_EXPONENT;
+		exponent = CLAMP(exponent, int64_t(-MAX_EXPONENT), int64_t(MAX_EXPONENT));
 	}
-	if (used == 0) {
-		// Not times infinity.
-	} else if (exponent >= 0) {
-		value *= power_of_ten(int(magnitude));
-	} else if (magnitude <= MAX_FINITE_EXPONENT) {
-		value /= power_of_ten(int(magnitude));
-	} else {
-		// The whole scale is beyond a double, the result need not be.
-		value = value / power_of_ten(int(magnitude) - MAX_FINITE_EXPONENT) / power_of_ten(MAX_FINITE_EXPONENT);
-	}
+	const double value = digits == 0 ? 0 : scale_by_ten(digits, int(exponent));
 	return negative ? -value : value;
 }
 

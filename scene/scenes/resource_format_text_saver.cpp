@@ -2,6 +2,7 @@
 #include "core/files/file_access.h"
 #include "core/formats/variant_parser.h"
 #include "core/object/class_db.h"
+#include "core/text/text_buffer.h"
 #include "core/variant/value_depth.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/scenes/resource_format_text.h"
@@ -49,7 +50,7 @@ class TextResourceWriter {
 
 	String _get_reference(const Ref<Resource> &p_resource) const;
 	void _write_value(const Variant &p_value);
-	void _write_property(const String &p_name, const Variant &p_value);
+	void _write_property(const StringName &p_class, const String &p_name, const Variant &p_value);
 	void _write_attribute(const char *p_name, const String &p_value);
 	void _write_header(const Ref<Resource> &p_resource);
 	void _write_resource(const SavedResource &p_saved);
@@ -238,7 +239,7 @@ void TextResourceWriter::_write_resource(const SavedResource &p_saved) {
 		const bool is_empty =
 				property.type == Variant::OBJECT && property.value.is_zero() && !(property.usage & PROPERTY_USAGE_SAVE_WHEN_NULL);
 		if (!is_default && !is_empty) {
-			_write_property(property.name, property.value);
+			_write_property(type, property.name, property.value);
 		}
 	}
 }
@@ -272,9 +273,30 @@ void TextResourceWriter::_write_value(const Variant &p_value) {
 	text += value;
 }
 
-void TextResourceWriter::_write_property(const String &p_name, const Variant &p_value) {
+// A property that the class keeps as a `float` needs no more digits than that: 0.1, not 0.10000000149011612.
+static Variant shorten(const StringName &p_class, const StringName &p_property, const Variant &p_value) {
+	if (p_value.get_type() != Variant::REAL || !std::isfinite(double(p_value)) || !ClassDB::has_property(p_class, p_property)) {
+		return p_value;
+	}
+	const MethodBind *getter = ClassDB::get_method(p_class, ClassDB::get_property_getter(p_class, p_property));
+	if (!getter || getter->get_argument_metadata(-1) != ARGUMENT_FLOAT) {
+		return p_value;
+	}
+	TextBuffer digits;
+	digits.append_real(float(p_value));
+	return digits.take().to_double();
+}
+
+// What a node was instanced from says what it is; empty when the file doesn't tell.
+static StringName find_node_class(const SceneState &p_state, int p_idx) {
+	const StringName type = p_state.get_node_type(p_idx);
+	const Ref<PackedScene> instance = type.empty() ? p_state.get_node_instance(p_idx) : nullptr;
+	return instance.is_valid() && instance->get_state()->get_node_count() > 0 ? find_node_class(*instance->get_state().ptr(), 0) : type;
+}
+
+void TextResourceWriter::_write_property(const StringName &p_class, const String &p_name, const Variant &p_value) {
 	text += p_name.property_name_encode() + " = ";
-	_write_value(p_value);
+	_write_value(shorten(p_class, p_name, p_value));
 	text += "\n";
 }
 
@@ -320,8 +342,9 @@ void TextResourceWriter::_write_node(const SceneState &p_state, int p_idx) {
 		_write_value(instance);
 	}
 	text += "]\n";
+	const StringName node_class = find_node_class(p_state, p_idx);
 	for (int i = 0; i < p_state.get_node_property_count(p_idx); ++i) {
-		_write_property(p_state.get_node_property_name(p_idx, i), p_state.get_node_property_value(p_idx, i));
+		_write_property(node_class, p_state.get_node_property_name(p_idx, i), p_state.get_node_property_value(p_idx, i));
 	}
 }
 

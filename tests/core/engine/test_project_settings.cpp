@@ -2,11 +2,14 @@
 #include "core/engine/project_settings.h"
 #include "core/files/file_access_pack.h"
 #include "core/object/core_string_names.h"
+#include "tests/full_disk.h"
 #include "tests/make_pack.h"
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"
 
 #include <gtest/gtest.h>
+#include <random>
+#include <set>
 
 // Each test has a store of its own, in a directory of its own.
 class Settings : public testing::Test {
@@ -173,6 +176,74 @@ TEST_F(Settings, AProjectRunsFromAPack) {
 	DirAccess::set_create_func(DirAccess::ACCESS_RESOURCES, create_func);
 }
 
+TEST_F(Settings, APackLiesOverTheProjectsFolder) {
+	PackedData packs;
+	dir.write("project.quenra", "config_version=4\n");
+	dir.write("both/disk.txt", "");
+	dir.write("both/same.txt", "");
+	dir.write("disk/a.txt", "");
+	dir.write("more/more.pck", make_pack({ { "res://both/pack.txt", "" }, { "res://both/same.txt", "" }, { "res://pack/b.txt", "" } }));
+	const DirAccess::CreateFunc create_func = DirAccess::get_create_func(DirAccess::ACCESS_RESOURCES);
+	ASSERT_EQ(settings->setup(dir.path(), ""), OK);
+	ASSERT_TRUE(settings->load_resource_pack("res://more/more.pck"));
+	const auto list = [](const char *p_dir) {
+		const DirAccessRef opened(DirAccess::open(p_dir));
+		std::set<std::string> names;
+		opened->list_dir_begin();
+		for (String name = opened->get_next(); !name.empty(); name = opened->get_next()) {
+			if (!name.begins_with(".")) {
+				EXPECT_TRUE(names.insert((name + (opened->current_is_dir() ? "/" : "")).utf8().get_data()).second);
+			}
+		}
+		std::string text;
+		for (const std::string &name : names) {
+			text += name + " ";
+		}
+		return text;
+	};
+	EXPECT_EQ(list("res://"), "both/ disk/ more/ pack/ project.quenra ");
+	EXPECT_EQ(list("res://both"), "disk.txt pack.txt same.txt ");
+	EXPECT_EQ(list("res://pack"), "b.txt ");
+	{
+		const DirAccessRef opened(DirAccess::open("res://both"));
+		EXPECT_EQ(opened->change_dir("../pack"), OK);
+		EXPECT_EQ(opened->get_current_dir(), "res://pack");
+		EXPECT_EQ(opened->change_dir(".."), OK);
+		EXPECT_EQ(opened->change_dir(".."), ERR_INVALID_PARAMETER);
+		EXPECT_EQ(opened->make_dir("new"), OK);
+		EXPECT_EQ(opened->rename("both/disk.txt", "new/moved.txt"), OK);
+		EXPECT_EQ(opened->remove("pack/b.txt"), FAILED);
+	}
+	EXPECT_EQ(dir.list("new"), "moved.txt");
+	DirAccess::set_create_func(DirAccess::ACCESS_RESOURCES, create_func);
+}
+
+// What looks like a comment, a header or a literal, and blanks, quotes and letters of all kinds.
+TEST_F(Settings, NamesMayHaveAnyCharacters) {
+	std::mt19937 random(1);
+	static constexpr char16_t CHARACTERS[] = u"ab]][;;=\"\"\\ \t\n\r/.'#u\u00e9\u4e2d\u0007";
+	for (int round = 0; round < 100; ++round) {
+		std::map<std::string, int> expected;
+		for (int i = 0; i < 30; ++i) {
+			String name;
+			for (int length = 1 + random() % 8; length > 0; --length) {
+				name += CHARACTERS[random() % (std::size(CHARACTERS) - 1)];
+			}
+			// A "." begins the feature that a setting is for.
+			name = name.replace(".", "a");
+			settings->set_setting(name, i);
+			expected[name.utf8().get_data()] = i;
+		}
+		ASSERT_EQ(settings->save_custom(dir.path("project.quenra")), OK);
+		start_again();
+		ASSERT_EQ(load(), OK);
+		for (const auto &[name, value] : expected) {
+			ASSERT_EQ(settings->get_setting(String::utf8(name.c_str())), Variant(value)) << name << "\n" << dir.read("project.quenra");
+		}
+		start_again();
+	}
+}
+
 TEST_F(Settings, OldInputActionsAreUpgraded) {
 	dir.write("project.quenra", "config_version=3\n[input]\njump=[ 1 ]\n");
 	ASSERT_EQ(load(), OK);
@@ -207,9 +278,11 @@ TEST_F(Settings, AFailedSaveKeepsTheOldFile) {
 	dir.write("project.quenra", "config_version=4\n[a]\nb=1\n");
 	ASSERT_EQ(load(), OK);
 	const std::string old = dir.read("project.quenra");
-	// Something in the way of the new file.
-	std::filesystem::create_directory(dir.native("project.quenra.tmp"));
-	EXPECT_NE(settings->save(), OK);
+	{
+		const Silence silence;
+		const FullDisk full(10);
+		EXPECT_NE(settings->save(), OK);
+	}
 	EXPECT_EQ(dir.read("project.quenra"), old);
 	EXPECT_EQ(settings->save_custom(""), ERR_INVALID_PARAMETER);
 	EXPECT_EQ(settings->save_custom("settings.txt"), ERR_FILE_UNRECOGNIZED);

@@ -7,6 +7,11 @@
 
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <map>
+#include <random>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
 
 class ConfigFileTest : public testing::Test {
 protected:
@@ -81,6 +86,73 @@ TEST_F(ConfigFileTest, ReportsWhatIsMissing) {
 	config->erase_section("b");
 	EXPECT_NE(reports.take(), "");
 	EXPECT_EQ(config->load("/nowhere/at/all.cfg"), ERR_FILE_NOT_FOUND);
+}
+
+TEST_F(ConfigFileTest, NamesMayHaveAnyCharacters) {
+	config->set_value("Level [1]", "[Clan]Bob", 7);
+	config->set_value("\"quoted\"", "a;b", 8);
+	EXPECT_EQ(get_saved_text(), "[\"Level [1\\u005d\"]\n\n\"[Clan]Bob\"=7\n\n[\"\\\"quoted\\\"\"]\n\n\"a;b\"=8\n");
+	// Names that only look like literals are none.
+	config->clear();
+	EXPECT_EQ(config->parse("[\"a\"]\nx=1\n[\"a]\nx=2"), OK);
+	EXPECT_TRUE(config->has_section("\"a\""));
+	EXPECT_TRUE(config->has_section("\"a"));
+
+	std::mt19937 random(1);
+	static constexpr char16_t CHARACTERS[] = u"ab]][;;=\"\"\\ \t\n\r/.'#u\u00e9\u4e2d\u0007";
+	const auto make_name = [&] {
+		String name;
+		for (int length = random() % 7; length > 0; --length) {
+			name += CHARACTERS[random() % (std::size(CHARACTERS) - 1)];
+		}
+		return name;
+	};
+	for (int round = 0; round < 300; ++round) {
+		config->clear();
+		std::map<std::pair<std::string, std::string>, int> expected;
+		for (int i = 0; i < 30; ++i) {
+			const String section = make_name(), key = make_name();
+			config->set_value(section, key, i);
+			expected[{ section.utf8().get_data(), key.utf8().get_data() }] = i;
+		}
+		const std::string text = get_saved_text();
+		config->clear();
+		ASSERT_EQ(config->load(path), OK);
+		for (const auto &[name, value] : expected) {
+			ASSERT_EQ(config->get_value(String::utf8(name.first.c_str()), String::utf8(name.second.c_str()), -1), Variant(value)) << text;
+		}
+	}
+}
+
+TEST_F(ConfigFileTest, TwoPlayersMaySaveTheSameFile) {
+	// Each writes one letter, many times.
+	const auto save_and_load = [&](char p_letter) {
+		Ref<ConfigFile> file;
+		file.instance();
+		for (int i = 0; i < 60; ++i) {
+			file->set_value("a", "x", String::chr(p_letter).repeat(50000 + i));
+			bool is_whole = file->save(path) == OK && file->load(path) == OK;
+			const String text = file->get_value("a", "x");
+			is_whole &= text.length() >= 50000 && text == text.left(1).repeat(text.length());
+			if (!is_whole) {
+				return false;
+			}
+		}
+		return true;
+	};
+	const pid_t other = fork();
+	if (other == 0) {
+		_exit(save_and_load('b') ? 0 : 1);
+	}
+	bool is_thread_right = false;
+	std::thread thread([&] { is_thread_right = save_and_load('c'); });
+	EXPECT_TRUE(save_and_load('a'));
+	thread.join();
+	EXPECT_TRUE(is_thread_right);
+	int status = -1;
+	waitpid(other, &status, 0);
+	EXPECT_EQ(status, 0);
+	EXPECT_EQ(dir.list(), "test.cfg");
 }
 
 TEST_F(ConfigFileTest, KeepsSecrets) {

@@ -2,6 +2,7 @@
 #include "tests/reports.h"
 
 #include <bit>
+#include <cfloat>
 #include <gtest/gtest.h>
 
 // What was read, printed again, or the line and text of the error.
@@ -25,7 +26,7 @@ TEST(JSON, ReadsAndPrints) {
 		{ "[1,2,] x", "[1,2]" },
 		{ "{\"a\":1,\"b\":2,\"a\":{},}", "{\"a\":{},\"b\":2}" },
 		{ "\"\\u0041\\n\\/\\x\\v\\u00e9\n\t\"", "\"A\\n/x\\u000b\u00e9\\n\\t\"" },
-		{ "[0.1234567, 1e-7, 100.0, 1e20]", "[0.123457,0,100,100000000000000000000]" },
+		{ "[0.1234567, 1e-7, 100.0, 1e20]", "[0.1234567,1e-07,100,1e+20]" },
 		{ "-", "-0" },
 		{ "", "0: " },
 		{ " \n ", "1: Expected value, got EOF." },
@@ -64,20 +65,18 @@ TEST(JSON, PrintsEveryKindOfValue) {
 	EXPECT_TRUE(JSON::print(Dictionary()) == "{}");
 }
 
-TEST(JSON, PrintsNumbersAsTextDoes) {
+TEST(JSON, PrintsNumbersThatReadBackTheSame) {
 	uint64_t random = 1;
 	for (int i = 0; i < 20000; ++i) {
 		random = random * 6364136223846793005 + 1442695040888963407;
-		// Mostly of common size; some end in the middle between two last digits.
 		const double common = double(int64_t(random)) / double(uint64_t(1) << (i % 64));
-		const double middle = double(int64_t(random) >> 30) / 128;
 		const double any = std::bit_cast<double>(random);
-		for (double number : { common, middle, any }) {
-			ASSERT_TRUE(JSON::print(number) == rtos(number)) << number;
+		for (double number : { common, any }) {
+			ASSERT_TRUE(!std::isfinite(number) || JSON::print(number).to_double() == number) << number;
 		}
 	}
-	for (double number : { 0.0, -0.0, 5e-7, -5e-7, 5e-324, 0.9999995, 1e12, double(INFINITY), -double(INFINITY) }) {
-		EXPECT_TRUE(JSON::print(number) == rtos(number)) << number;
+	for (double number : { 0.0, 5e-324, 0.1 + 0.2, 1e15, 1e23, DBL_MAX }) {
+		EXPECT_EQ(JSON::print(number).to_double(), number);
 	}
 }
 

@@ -61,10 +61,10 @@ TEST(VariantWriter, WritesTextThatReadsBack) {
 		{ 1, "1" },
 		{ 1.0, "1.0" },
 		{ 100000.0, "100000.0" },
-		{ 1000000.0, "1e+06" },
-		{ 0.1234567, "0.123457" },
-		{ 16777217.0, "1.67772e+07" },
-		{ 1e-5, "1e-05" },
+		{ 1000000.0, "1000000.0" },
+		{ 0.1234567, "0.1234567" },
+		{ 16777217.0, "16777217.0" },
+		{ 1e-6, "1e-06" },
 		{ INFINITY, "inf" },
 		{ -INFINITY, "-1e400" },
 		{ NAN, "nan" },
@@ -89,7 +89,7 @@ TEST(VariantWriter, WritesTextThatReadsBack) {
 		{ PoolIntArray(), "PoolIntArray(  )" },
 		{ bytes, "PoolByteArray( 255 )" },
 		{ texts, "PoolStringArray( \"tab\\t, bell\\a, \\'quotes\\\"\\?\", \"\\v\" )" },
-		{ points, "PoolVector2Array( 1, 0.1, 1e+10, -1e400 )" },
+		{ points, "PoolVector2Array( 1, 0.1, 10000000000, -1e400 )" },
 	};
 	for (const auto &c : cases) {
 		EXPECT_EQ(write(c.value), c.text);

@@ -37,7 +37,8 @@ TEST(StringEscape, Urls) {
 TEST(StringEscape, Quotes) {
 	expect_texts(
 			{ { "\"", "" }, { "'a'", "a" }, { "'a\"", "'a\"" }, { "", "" }, { "\"\"", "" } }, [](const String &t) { return t.unquote(); });
-	expect_texts({ { "a b", "\"a b\"" }, { "ab", "ab" }, { "a=\"", "\"a=\\\"\"" }, { "é", "\"é\"" }, { "", "" } },
+	expect_texts({ { "a b", "\"a b\"" }, { "ab", "ab" }, { "a=\"", "\"a=\\\"\"" }, { "é", "\"é\"" }, { "", "" }, { "a;b", "\"a;b\"" },
+						 { "[a]", "\"[a]\"" }, { "a[0]", "a[0]" } },
 			[](const String &t) { return t.property_name_encode(); });
 	expect_texts({ { "a\nb", "ab" }, { "\n", "" }, { "ab", "ab" } }, [](const String &t) { return t.strip_escapes(); });
 }

@@ -78,14 +78,15 @@ TEST(StringNumbers, ReadsReals) {
 		{ "1e600", INFINITY, 5 },
 		{ "1e-600", 0, 6 },
 		{ "0e999999999999", 0, 14 },
-		{ "12345678901234567890", 123456789012345678.0 * 100, 20 },
+		{ "12345678901234567890", 12345678901234567890.0, 20 },
+		{ "0.000000000000000000001234567890123456789", 1.234567890123456789e-21, 41 },
 		{ "2.2250738585072014e-308", DBL_MIN, 23 },
 	};
 	for (const auto &c : cases) {
 		const char *end = nullptr;
-		EXPECT_DOUBLE_EQ(String::to_double(c.text, &end), c.expected) << c.text;
+		EXPECT_EQ(String::to_double(c.text, &end), c.expected) << c.text;
 		EXPECT_EQ(end - c.text, c.end) << c.text;
-		EXPECT_DOUBLE_EQ(String(c.text).to_double(), c.expected) << c.text;
+		EXPECT_EQ(String(c.text).to_double(), c.expected) << c.text;
 	}
 }
 
