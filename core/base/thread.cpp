@@ -3,6 +3,7 @@
 #include "core/script/script_language.h"
 
 #include <atomic>
+#include <chrono>
 
 // FNV-1a of the serial number's four bytes, the lowest first.
 static constexpr Thread::ID _hash_serial(uint32_t p_serial) {
@@ -70,11 +71,36 @@ void Thread::start(Callback p_callback, void *p_userdata, const Settings &p_sett
 	thread = std::thread(&Thread::_run, id, p_settings, p_callback, p_userdata);
 }
 
+// In microseconds; 0 while the main thread runs.
+static std::atomic<uint64_t> main_thread_waits_since = 0;
+
+static uint64_t _get_usec() {
+	return uint64_t(std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now().time_since_epoch()).count());
+}
+
+Thread::MainThreadWait::MainThreadWait() {
+	if (on_main_thread) {
+		main_thread_waits_since = _get_usec();
+	}
+}
+
+Thread::MainThreadWait::~MainThreadWait() {
+	if (on_main_thread) {
+		main_thread_waits_since = 0;
+	}
+}
+
+uint64_t Thread::get_main_thread_wait_usec() {
+	const uint64_t since = main_thread_waits_since;
+	return since ? _get_usec() - since : 0;
+}
+
 void Thread::wait_to_finish() {
 	if (!is_started()) {
 		return;
 	}
 	FAIL_IF(id == get_caller_id(), "A Thread can't wait for itself to finish.");
+	const MainThreadWait waits;
 	thread.join();
 	thread = std::thread();
 	id = UNASSIGNED_ID;

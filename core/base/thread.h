@@ -53,6 +53,14 @@ public:
 	static ID get_caller_id();
 	// Whether the caller is the thread that the program began with.
 	static bool is_main_thread() { return on_main_thread; }
+	// Held while the main thread waits for another one; on other threads it does nothing.
+	class MainThreadWait {
+	public:
+		MainThreadWait();
+		~MainThreadWait();
+	};
+	// For how many microseconds the main thread has been waiting for another one; 0 while it runs.
+	static uint64_t get_main_thread_wait_usec();
 	// Names the calling thread for debuggers.
 	static Error set_name(const String &p_name);
 };

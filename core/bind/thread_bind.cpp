@@ -40,6 +40,7 @@ void _Thread::_start_func(void *p_run) {
 			case Variant::CallError::CALL_ERROR_INVALID_ARGUMENT: reason = "Invalid Argument #" + itos(error.argument); break;
 			case Variant::CallError::CALL_ERROR_TOO_MANY_ARGUMENTS: reason = "Too Many Arguments"; break;
 			case Variant::CallError::CALL_ERROR_TOO_FEW_ARGUMENTS: reason = "Too Few Arguments"; break;
+			case Variant::CallError::CALL_ERROR_INSTANCE_IS_NULL: reason = "The instance is gone"; break;
 			default: break;
 		}
 		PRINT_ERROR("Could not call function '" + String(run->method) + "' to start thread " + itos(Thread::get_caller_id()) + ": " +
@@ -74,7 +75,15 @@ void _Mutex::_bind_methods() {
 	ClassDB::bind_method({ "unlock" }, &_Mutex::unlock);
 }
 
+void _Mutex::lock() {
+	if (!mutex.try_lock()) {
+		const Thread::MainThreadWait waits;
+		mutex.lock();
+	}
+}
+
 Error _Semaphore::wait() {
+	const Thread::MainThreadWait waits;
 	semaphore.wait();
 	return OK;
 }

@@ -55,7 +55,7 @@ protected:
 	static void _bind_methods();
 
 public:
-	void lock() { mutex.lock(); }
+	void lock();
 	Error try_lock() { return mutex.try_lock() ? OK : ERR_BUSY; }
 	void unlock() { mutex.unlock(); }
 };

@@ -6,6 +6,8 @@
 #include "core/text/print_string.h"
 #include "core/variant/argument_pointers.h"
 
+#include <chrono>
+
 MessageQueue *MessageQueue::singleton = nullptr;
 
 // Its values follow it in the buffer.
@@ -87,17 +89,39 @@ Error MessageQueue::_push(const Message &p_message, const Variant *const *p_valu
 	return OK;
 }
 
-Error MessageQueue::push_call(ObjectID p_target_id, const StringName &p_method, const Variant **p_args, int p_argcount, bool p_show_error) {
-	const Message message{ p_target_id, p_method, p_argcount, Message::CALL, p_show_error };
-	const uint64_t room = message.get_room();
+uint64_t MessageQueue::_get_progress() const {
+	const MutexLock lock(queue_lock);
+	return uint64_t(flush_count) << 32 | read_position;
+}
+
+void MessageQueue::_wait_for_main_thread(uint64_t p_room) {
+	// What is only a short wait of the main thread for some server is no reason to lose calls.
+	static constexpr uint64_t MAX_MAIN_THREAD_WAIT_USEC = 100000;
+	static constexpr std::chrono::seconds MAX_STALL(5);
 	const uint64_t half = buffer_size / 2;
 	// A call that needs half the buffer by itself would wait for ever.
-	if (room < half && !Thread::is_main_thread()) {
-		uint32_t used = buffer_used;
-		while (used + room >= half) {
-			buffer_used.wait(used);
-			used = buffer_used;
+	if (p_room >= half || buffer_used + p_room < half) {
+		return;
+	}
+	uint64_t progress = _get_progress();
+	auto progress_time = std::chrono::steady_clock::now();
+	while (buffer_used + p_room >= half && progress != stalled_at && Thread::get_main_thread_wait_usec() < MAX_MAIN_THREAD_WAIT_USEC) {
+		std::this_thread::sleep_for(std::chrono::microseconds(500));
+		const auto now = std::chrono::steady_clock::now();
+		const uint64_t current = _get_progress();
+		if (current != progress) {
+			progress = current;
+			progress_time = now;
+		} else if (now - progress_time > MAX_STALL) {
+			stalled_at = progress;
 		}
+	}
+}
+
+Error MessageQueue::push_call(ObjectID p_target_id, const StringName &p_method, const Variant **p_args, int p_argcount, bool p_show_error) {
+	const Message message{ p_target_id, p_method, p_argcount, Message::CALL, p_show_error };
+	if (!Thread::is_main_thread()) {
+		_wait_for_main_thread(message.get_room());
 	}
 	return _push(message, p_args);
 }
@@ -165,8 +189,8 @@ void MessageQueue::flush() {
 	}
 	buffer_used = read_position = 0;
 	flushing = false;
+	++flush_count;
 	queue_lock.unlock();
-	buffer_used.notify_all();
 }
 
 void MessageQueue::print_statistics() {

@@ -23,15 +23,21 @@ class MessageQueue {
 	// Where the flush that is under way goes on; the messages before it are gone.
 	uint32_t read_position = 0;
 	bool flushing = false;
+	uint32_t flush_count = 0;
+	// The main thread's progress when it had made none for so long that nobody waits for it any more.
+	std::atomic<uint64_t> stalled_at = UINT64_MAX;
 
 	static uint32_t _get_size_in_settings();
+	uint64_t _get_progress() const;
+	void _wait_for_main_thread(uint64_t p_room);
 	Error _push(const Message &p_message, const Variant *const *p_values);
 	static void _call_function(Object *p_target, const StringName &p_method, const Variant *p_args, int p_argcount, bool p_show_error);
 
 public:
 	static MessageQueue *get_singleton() { return singleton; }
 
-	// A thread other than the main one waits here while the buffer is half full.
+	// A thread other than the main one waits here while the buffer is half full, unless the main thread waits for another one itself or
+	// flushes nothing for seconds.
 	Error push_call(ObjectID p_target_id, const StringName &p_method, const Variant **p_args, int p_argcount, bool p_show_error = false);
 	// Passes the arguments up to the first nil one.
 	Error push_call(Object *p_target, const StringName &p_method, const Variant &p1 = Variant(), const Variant &p2 = Variant(),

@@ -1,3 +1,4 @@
+#include "core/base/thread.h"
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "tests/reports.h"
@@ -91,6 +92,25 @@ TEST(MessageQueue, RefusesWhatHasNoRoom) {
 	queue.flush();
 	EXPECT_EQ(clerk->counted, pushed);
 	clerk->call_deferred("count");
+	memdelete(clerk);
+}
+
+TEST(MessageQueue, NobodyWaitsForAMainThreadThatWaits) {
+	MessageQueue queue(1 << 14);
+	Clerk *clerk = memnew(Clerk);
+	Thread thread;
+	const Silence silence;
+	thread.start(
+			[](void *p_clerk) {
+				for (int i = 0; i < 1000; ++i) {
+					static_cast<Clerk *>(p_clerk)->call_deferred("count");
+				}
+			},
+			clerk);
+	thread.wait_to_finish();
+	queue.flush();
+	// The whole buffer is full.
+	EXPECT_GT(clerk->counted, 200);
 	memdelete(clerk);
 }
 
