@@ -247,7 +247,9 @@ Error HTTPClient::request(Method p_method, const String &p_url, const Vector<Str
 	_CHECK_REQUEST();
 	const CharString body = p_body.utf8();
 	return _send_request(p_method, p_url, p_headers,
-			"Content-Type: multipart/form-data; boundary=----WebKitFormBoundaryu4sv2H5BK6VH0Uts\r\n",
+			has_header(p_headers, "Content-Type:")
+					? ""
+					: "Content-Type: multipart/form-data; boundary=----WebKitFormBoundaryu4sv2H5BK6VH0Uts\r\n",
 			reinterpret_cast<const uint8_t *>(body.get_data()), body.length());
 }
 

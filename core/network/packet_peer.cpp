@@ -119,9 +119,13 @@ Error PacketPeerStream::get_packet(const uint8_t **r_buffer, int &r_buffer_size)
 	FAIL_IF_V(uint32_t(remaining) < len, ERR_UNAVAILABLE);
 	FAIL_IF_V(input_buffer.size() < int(len), ERR_UNAVAILABLE);
 
+	if (packet.size() < int(len)) {
+		const Error err = packet.resize(int(len));
+		FAIL_IF_V(err != OK, err);
+	}
 	ring_buffer.advance_read(LENGTH_SIZE);
-	ring_buffer.read(input_buffer.ptrw(), int(len));
-	*r_buffer = input_buffer.ptr();
+	ring_buffer.read(packet.ptrw(), int(len));
+	*r_buffer = packet.ptr();
 	r_buffer_size = int(len);
 	return OK;
 }

@@ -53,8 +53,10 @@ class PacketPeerStream : public PacketPeer {
 	Ref<StreamPeer> peer;
 	// What came and was not taken yet. Asking for the count reads from the stream.
 	mutable RingBuffer<uint8_t> ring_buffer;
-	// As large as the ring: what the stream gives, and the packet that was taken last.
+	// As large as the ring.
 	mutable Vector<uint8_t> input_buffer;
+	// The one that was taken last; sending leaves it alone.
+	Vector<uint8_t> packet;
 	Vector<uint8_t> output_buffer;
 
 	Error _poll_buffer() const;

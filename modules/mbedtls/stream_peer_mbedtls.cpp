@@ -1,5 +1,7 @@
 #include "modules/mbedtls/stream_peer_mbedtls.h"
 
+#include "core/engine/os.h"
+#include "core/engine/project_settings.h"
 #include "core/network/stream_peer_tcp.h"
 
 int StreamPeerMbedTLS::bio_send(void *p_peer, const unsigned char *p_data, size_t p_length) {
@@ -18,11 +20,13 @@ int StreamPeerMbedTLS::bio_recv(void *p_peer, unsigned char *r_buffer, size_t p_
 	return received > 0 ? received : MBEDTLS_ERR_SSL_WANT_READ;
 }
 
-// Until the stream below can go on, or for a second: the owner of that stream may have closed it, or given up connecting.
+// Until the stream below can go on, or for a moment: the owner of that stream may have closed it, or given up connecting.
 void StreamPeerMbedTLS::_wait(int p_result) const {
 	const StreamPeerTCP *tcp = Object::cast_to<StreamPeerTCP>(base.ptr());
 	if (tcp && tcp->is_connected_to_host()) {
 		tcp->wait(p_result == MBEDTLS_ERR_SSL_WANT_WRITE ? NetSocket::POLL_TYPE_OUT : NetSocket::POLL_TYPE_IN, 1);
+	} else if (!tcp) {
+		OS::get_singleton()->delay_usec(1000);
 	}
 }
 
@@ -35,17 +39,28 @@ Error StreamPeerMbedTLS::_start_handshake(const Ref<StreamPeer> &p_base) {
 }
 
 Error StreamPeerMbedTLS::_do_handshake() {
+	const auto fail = [this]() {
+		disconnect_from_stream();
+		status = STATUS_ERROR;
+		return FAILED;
+	};
+	const uint64_t patience = global_def("network/limits/tcp/connect_timeout_seconds", 30);
+	const uint64_t deadline = OS::get_singleton()->get_ticks_msec() + patience * 1000;
+	// Nothing comes into a buffer while its owner waits here.
+	const bool can_wait = !Object::cast_to<StreamPeerBuffer>(base.ptr());
 	int ret;
 	while ((ret = mbedtls_ssl_handshake(tls.get_context())) != 0) {
 		if (!SSLContextMbedTLS::is_blocked(ret)) {
 			PRINT_ERROR("TLS handshake error: " + itos(ret));
 			SSLContextMbedTLS::print_tls_error(ret);
-			disconnect_from_stream();
-			status = STATUS_ERROR;
-			return FAILED;
+			return fail();
 		}
 		if (!blocking_handshake) {
 			return OK;
+		}
+		if (!can_wait || OS::get_singleton()->get_ticks_msec() > deadline) {
+			PRINT_ERROR("TLS handshake error: the other side doesn't answer.");
+			return fail();
 		}
 		_wait(ret);
 	}

@@ -1,3 +1,4 @@
+#include "core/engine/project_settings.h"
 #include "core/network/dtls_server.h"
 #include "core/network/http_client.h"
 #include "core/network/stream_peer_ssl.h"
@@ -307,6 +308,25 @@ TEST_F(MbedTLS, StreamsEndAfterTheirData) {
 		EXPECT_EQ(client->get_data(&byte, 1), says_goodbye ? ERR_FILE_EOF : ERR_CONNECTION_ERROR);
 		EXPECT_EQ(client->get_status(), StreamPeerSSL::STATUS_DISCONNECTED);
 	}
+}
+
+TEST_F(MbedTLS, BlockingHandshakesEnd) {
+	const Silence silence;
+	Ref<StreamPeerBuffer> buffer;
+	buffer.instance();
+	EXPECT_EQ(Ref<StreamPeerSSL>(StreamPeerSSL::create())->connect_to_stream(buffer), FAILED);
+
+	// The client says nothing.
+	const char *setting = "network/limits/tcp/connect_timeout_seconds";
+	const Variant patience = ProjectSettings::get_singleton()->get_setting(setting);
+	ProjectSettings::get_singleton()->set_setting(setting, 0);
+	Ref<TCP_Server> listener;
+	listener.instance();
+	const Connection tcp(*listener.ptr(), listen_anywhere(*listener.ptr()));
+	const Ref<StreamPeerSSL> server = StreamPeerSSL::create();
+	EXPECT_EQ(server->accept_stream(tcp.server, key, make_certificate()), FAILED);
+	EXPECT_EQ(server->get_status(), StreamPeerSSL::STATUS_ERROR);
+	ProjectSettings::get_singleton()->set_setting(setting, patience);
 }
 
 TEST_F(MbedTLS, ServersAndClientsOfDatagrams) {

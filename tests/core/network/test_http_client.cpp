@@ -163,6 +163,9 @@ TEST(HTTPClient, ComposesRequests) {
 	EXPECT_EQ(send(HTTPClient::METHOD_PATCH, "/", { "X-Host: a", "host: b", "", "ACCEPT: c" }, String(u"\u00e9")),
 			"PATCH / HTTP/1.1\r\nX-Host: a\r\nhost: b\r\nACCEPT: c\r\nContent-Length: 2\r\n" + agent + form + "\xc3\xa9");
 
+	EXPECT_EQ(send(HTTPClient::METHOD_POST, "/", { "host: b", "content-type: application/json" }, "{}"),
+			"POST / HTTP/1.1\r\nhost: b\r\ncontent-type: application/json\r\nContent-Length: 2\r\n" + agent + "Accept: */*\r\n\r\n{}");
+
 	const Silence silence;
 	const std::string refused = std::to_string(ERR_INVALID_PARAMETER);
 	const struct {

@@ -109,6 +109,16 @@ TEST(NetStreams, PacketsComeWholeAndInOrder) {
 	packets->call("get_packet");
 	EXPECT_EQ(packets->get_packet_error(), ERR_UNAVAILABLE);
 
+	// What was taken stays while it is answered.
+	stream = make_buffer("02 00 00 00 41 42 01 00 00 00 43");
+	packets->set_stream_peer(stream);
+	const uint8_t *taken;
+	int size;
+	ASSERT_EQ(packets->get_packet(&taken, size), OK);
+	stream->set_data_array(make_buffer("FF FF FF FF FF")->get_data_array());
+	EXPECT_EQ(packets->put_packet(taken, size), OK);
+	EXPECT_TRUE(get_hex(stream).ends_with("020000004142"));
+
 	stream = make_buffer();
 	packets->set_stream_peer(stream);
 	packets->set_encode_buffer_max_size(1000);
