@@ -94,11 +94,17 @@ void InputDefault::joy_connection_changed(int p_device, bool p_connected, const 
 			}
 		}
 	} else {
+		// It lets go of what it held.
 		for (int i = 0; i < RAW_BUTTON_COUNT; ++i) {
-			pressed_joy_buttons.erase(combined_key(i, p_device));
+			if (pressed_joy_buttons.has(combined_key(i, p_device))) {
+				_send_joy_button_event(p_device, i, false);
+			}
 		}
 		for (int i = 0; i < JOY_AXIS_MAX; ++i) {
-			joy_axis_values[combined_key(i, p_device)] = 0;
+			const Map<int, float>::Element *value = joy_axis_values.find(combined_key(i, p_device));
+			if (value && value->get() != 0) {
+				_send_joy_axis_event(p_device, i, 0);
+			}
 		}
 	}
 	joy_names[p_device] = joypad;

@@ -118,11 +118,11 @@ TEST_F(Joypads, without_mapping_report_their_own_numbers) {
 	EXPECT_EQ(take_events(), "b30+ b12+ b14+");
 	EXPECT_EQ(move(5, { 0.25f }, 0), "a5=-0.5");
 
-	// What it held is forgotten with it, without events.
+	// It lets go of what it held.
 	input.joy_connection_changed(0, false, "", "");
 	EXPECT_FALSE(input.is_joy_button_pressed(0, 30));
 	EXPECT_EQ(input.get_joy_axis(0, 5), 0);
-	EXPECT_EQ(take_events(), "");
+	EXPECT_EQ(take_events(), "b12- b14- b30- a5=0");
 	EXPECT_TRUE(input.get_connected_joypads().empty());
 }
 
