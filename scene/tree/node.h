@@ -106,6 +106,8 @@ private:
 		int count = 0;
 		// Null when it is not known which one it is.
 		Node *only = nullptr;
+		// The number that the last other child got that wanted this name; empty when a smaller one may be free.
+		String last_number;
 	};
 
 	struct Data {

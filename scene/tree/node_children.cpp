@@ -1,6 +1,7 @@
 // Children, names, owners, groups and copies of nodes.
 #include "core/engine/project_settings.h"
 #include "core/resources/resource_loader.h"
+#include "core/text/characters.h"
 #include "scene/tree/instance_placeholder.h"
 #include "scene/tree/node.h"
 #include "scene/tree/scene_tree.h"
@@ -377,6 +378,18 @@ void Node::_unlist_child_name(const Node *p_child) {
 	} else {
 		entry->value().only = nullptr;
 	}
+
+	// Its number is free again. How it was put behind the name is a setting.
+	String name = p_child->data.name;
+	int end = name.length();
+	while (end > 0 && is_digit(name[end - 1])) {
+		--end;
+	}
+	for (int cut = 0; cut < 2 && end < name.length() && end > cut; ++cut) {
+		if (Namesakes *namesakes = data.children_by_name->getptr(name.left(end - cut))) {
+			namesakes->last_number = String();
+		}
+	}
 }
 
 void Node::_set_name_raw(const StringName &p_name) {
@@ -441,7 +454,7 @@ void Node::_make_readable_child_name(Node *p_child, StringName &r_name) const {
 	String base = r_name;
 	String digits;
 	int digits_start = base.length();
-	while (digits_start > 0 && base[digits_start - 1] >= '0' && base[digits_start - 1] <= '9') {
+	while (digits_start > 0 && is_digit(base[digits_start - 1])) {
 		--digits_start;
 	}
 	if (digits_start < base.length() && base.left(digits_start).ends_with(separator)) {
@@ -452,6 +465,11 @@ void Node::_make_readable_child_name(Node *p_child, StringName &r_name) const {
 		base = base.left(digits_start);
 	}
 	StringName attempt = base + digits;
+	Namesakes *numbered = digits.empty() && data.children_by_name ? data.children_by_name->getptr(r_name) : nullptr;
+	if (numbered && !numbered->last_number.empty()) {
+		digits = numbered->last_number;
+		base += separator;
+	}
 	while (_is_name_taken(attempt, p_child)) {
 		if (digits.empty()) {
 			digits = "2";
@@ -460,6 +478,9 @@ void Node::_make_readable_child_name(Node *p_child, StringName &r_name) const {
 			digits = _increment_digits(digits);
 		}
 		attempt = base + digits;
+	}
+	if (numbered) {
+		numbered->last_number = digits;
 	}
 	r_name = attempt;
 }
