@@ -111,6 +111,10 @@ void AStar::reserve_space(int p_num_nodes) {
 	FAIL_IF((uint32_t)p_num_nodes < points.get_capacity(),
 			"New capacity must be greater than current capacity: " + String::num_int64(points.get_capacity()) +
 					", new was: " + String::num_int64(p_num_nodes) + ".");
+	// Room alone for more would take gigabytes.
+	static constexpr int MAX_RESERVED = 1 << 26;
+	FAIL_IF(p_num_nodes > MAX_RESERVED,
+			"New capacity must not be greater than " + itos(MAX_RESERVED) + ", was: " + itos(p_num_nodes) + ".");
 	points.reserve(p_num_nodes);
 }
 

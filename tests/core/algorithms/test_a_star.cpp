@@ -161,6 +161,9 @@ TEST(AStar, IdsAndClosestPoints) {
 		{ [&] { graph->get_point_position(1); }, "AStar::get_point_position: Condition \"!p_exists\" is true. Returned: Vector3()" },
 		{ [&] { graph->connect_points(1, 1); }, "AStar::connect_points: Condition \"p_id == p_with_id\" is true." },
 		{ [&] { graph->get_id_path(1, 2); }, "AStar::get_id_path: Condition \"!from_exists\" is true. Returned: PoolVector<int>()" },
+		{ [&] { graph->reserve_space(INT_MAX); },
+				"AStar::reserve_space: Condition \"p_num_nodes > MAX_RESERVED\" is true.: New capacity must not be greater than 67108864, "
+				"was: 2147483647." },
 		{ [&] { graph->reserve_space(0); },
 				"AStar::reserve_space: Condition \"p_num_nodes <= 0\" is true.: New capacity must be greater than 0, was: 0." },
 	};
