@@ -176,7 +176,8 @@ bool ZBScriptParser::_resolve_base_name(ClassNode *p_class) {
 		return fail("Invalid inheritance (unknown class + subclasses).");
 	}
 	if (!ZBScriptLanguage::get_singleton()->get_global_map().has(base)) {
-		return fail("Unknown class: \"" + base + "\"");
+		return fail(
+				"Unknown class: \"" + base + "\". Classes that scripts name are those of the project setting \"_global_script_classes\".");
 	}
 	p_class->base_type.has_type = true;
 	p_class->base_type.kind = DataType::NATIVE;

@@ -121,7 +121,9 @@ TEST_F(ZBScriptErrors, InClasses) {
 		{ "var a\nextends Resource", "2:1 \"extends\" must be used before anything else." },
 		{ "static func a(): pass\nextends Resource", "" },
 		{ "extends int", "1:9 Invalid \"extends\" syntax, expected string constant (path) and/or identifier (parent class)." },
-		{ "extends Nothing", "1:16 Unknown class: \"Nothing\"" },
+		{ "extends Nothing",
+				"1:16 Unknown class: \"Nothing\". Classes that scripts name are those of the project setting "
+				"\"_global_script_classes\"." },
 		{ "extends Resource.A", "1:19 Invalid inheritance (unknown class + subclasses)." },
 		{ "class A extends B:\n\tpass\nclass B extends A:\n\tpass", "3:6 Cyclic inheritance." },
 		{ "class Resource:\n\tpass", "1:15 The class \"Resource\" shadows a native class." },
