@@ -18,6 +18,9 @@ void Engine::set_iterations_per_second(int p_ips) {
 }
 
 void Engine::add_singleton(const Singleton &p_singleton) {
+	if (p_singleton.ptr) {
+		p_singleton.ptr->set_engine_owned();
+	}
 	singletons.push_back(p_singleton);
 	singleton_ptrs[p_singleton.name] = p_singleton.ptr;
 }

@@ -254,6 +254,9 @@ const char *Object::_get_free_refusal() const {
 	if (is_reference) {
 		return "Can't 'free' a reference.";
 	}
+	if (is_engine_owned) {
+		return "The object belongs to the engine and can't be freed.";
+	}
 	return _main_thread_calls || _other_thread_calls ? "Object is locked and can't be freed." : nullptr;
 }
 

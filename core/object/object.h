@@ -223,6 +223,7 @@ private:
 	std::atomic<ObjectWatch *> _watch = nullptr;
 	bool message_translation = true;
 	bool is_reference = false;
+	bool is_engine_owned = false;
 	ScriptInstance *script_instance = nullptr;
 	RefPtr script;
 	Dictionary metadata;
@@ -352,6 +353,9 @@ public:
 
 	// Methods.
 	virtual Variant call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error);
+	// For objects that live as long as the engine needs them: scripts can't free them.
+	void set_engine_owned() { is_engine_owned = true; }
+	bool belongs_to_engine() const { return is_engine_owned; }
 	// Between these two a call runs on the object, which can't be freed by name meanwhile (core/object/object_guard.h).
 	void begin_call();
 	void end_call();

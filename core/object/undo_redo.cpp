@@ -67,6 +67,7 @@ void UndoRedo::_add_operation(
 	FAIL_NULL(p_object);
 	FAIL_IF(action_level <= 0);
 	FAIL_IF(current_action + 1 >= actions.size());
+	FAIL_IF(p_kind == OP_REFERENCE && p_object->belongs_to_engine(), "The object belongs to the engine and can't be freed.");
 	if (p_undo && merge_mode == MERGE_ENDS) {
 		return;
 	}

@@ -170,15 +170,13 @@ void ZBScriptInterpreter::_leave_observed(ZBScriptFrame &p_frame) {
 // Errors.
 
 void ZBScriptInterpreter::_report_error(
-		const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, const QNRScript *p_script, int p_line, const String &p_error) {
-	String file = p_script->get_script_path(), function = p_function.name;
+		const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, int p_line, const String &p_error) {
+	// An inherited function's line lies in the base's file.
+	String file = p_function._script->get_script_path(), function = p_function.name;
 	if (p_instance && p_instance->script.is_valid() && p_instance->script->is_valid()) {
-		const QNRScript &script = *p_instance->script.ptr();
-		if (!script.get_script_path().empty()) {
-			file = script.get_script_path();
-		}
-		if (!script.get_script_class_name().empty()) {
-			function = script.get_script_class_name() + "." + function;
+		const String &class_name = p_instance->script->get_script_class_name();
+		if (!class_name.empty()) {
+			function = class_name + "." + function;
 		}
 	}
 	if (file.empty()) {
@@ -199,8 +197,7 @@ void ZBScriptInterpreter::_raise_fault(ZBScriptFrame &p_frame, const ZBScriptCod
 void ZBScriptInterpreter::_report_stack_overflow(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance) {
 	// Reporting needs some of what is left.
 	char *limit = std::exchange(p_thread.stack_limit, p_thread.stack_limit - STACK_RESERVE / 2);
-	_report_error(p_function, p_instance, p_function._script, p_function._initial_line,
-			"Stack Overflow (Stack Size: " + uitos(p_thread.stack_size) + ")");
+	_report_error(p_function, p_instance, p_function._initial_line, "Stack Overflow (Stack Size: " + uitos(p_thread.stack_size) + ")");
 	p_thread.stack_limit = limit;
 }
 
@@ -839,7 +836,7 @@ ITERATE_RANGE : {
 }
 
 failed:
-	_report_error(*p_function, frame.instance, frame.script, code.get_line(ip), frame.error);
+	_report_error(*p_function, frame.instance, code.get_line(ip), frame.error);
 
 finished:
 	// Not before everything here has gone: the value that makes room may have kept the instance alive.

@@ -366,6 +366,9 @@ bool ZBScriptInterpreter::_fail_call(
 		if (p_base.is_ref()) {
 			return p_frame.fail("Attempted to free a reference.");
 		}
+		if (const Object *object = p_base; object && object->belongs_to_engine()) {
+			return p_frame.fail("Attempted to free an object that belongs to the engine.");
+		}
 		if (p_base.get_type() == Variant::OBJECT) {
 			return p_frame.fail("Attempted to free a locked object (calling or emitting).");
 		}

@@ -54,6 +54,18 @@ func get_text():
 func free_reference():
 	thing.free()
 
+func free_engine_object():
+	OS.free()
+
+# The function stands in the base's file.
+func in_inherited_function():
+	var file = File.new()
+	for name in ["base", "child"]:
+		file.open("user://errors_%s.qs" % name, File.WRITE)
+		file.store_string("extends \"user://errors_base.qs\"" if name == "child" else "\nfunc f():\n\tvar nothing = null\n\treturn nothing.x\n")
+		file.close()
+	return load("user://errors_child.qs").new().f()
+
 func failed_assertion():
 	assert(thing.number == 2, "two expected")
 
@@ -86,7 +98,8 @@ func compile(source):
 
 func _initialize():
 	for name in ["bad_operands", "bad_division", "bad_index", "bad_member", "member_is_method", "bad_set", "bad_method", "bad_argument",
-			"too_few_arguments", "on_null", "bad_builtin", "bad_builtin_argument", "free_reference", "failed_assertion", "bad_typed_value",
+			"too_few_arguments", "on_null", "bad_builtin", "bad_builtin_argument", "free_reference",
+			"free_engine_object", "in_inherited_function", "failed_assertion", "bad_typed_value",
 			"bad_cast", "bad_iteration", "bad_compound"]:
 		print(name, ": ", call(name))
 	print(nested())
