@@ -5,6 +5,10 @@
 #include "core/text/print_string.h"
 #include "drivers/gles3/gl.h"
 
+#ifdef __GLIBC__
+#include <malloc.h>
+#endif
+
 using RenderTarget = RasterizerStorageGLES3::RenderTarget;
 
 Error RasterizerGLES3::is_viable(void *(*p_get_address)(const char *p_name), bool p_quad_buffered_stereo) {
@@ -85,7 +89,17 @@ const char *RasterizerGLES3::check_gl_error(bool p_print) {
 	return name;
 }
 
+// Renderers in software take and release a lot of memory in each frame. Handing it back to the system costs more than the drawing.
+static void _keep_freed_memory() {
+#ifdef __GLIBC__
+	constexpr int THRESHOLD = 1 << 25;
+	mallopt(M_MMAP_THRESHOLD, THRESHOLD);
+	mallopt(M_TRIM_THRESHOLD, THRESHOLD * 8);
+#endif
+}
+
 void RasterizerGLES3::initialize() {
+	_keep_freed_memory();
 	print_verbose("Using GLES3 video driver");
 	if (OS::get_singleton()->is_stdout_verbose()) {
 		if (gl::DebugMessageCallbackARB) {
@@ -98,6 +112,7 @@ void RasterizerGLES3::initialize() {
 	}
 	print_line("OpenGL ES 3.0 Renderer: " + storage.get_video_adapter_name());
 	storage.initialize();
+	canvas.initialize();
 }
 
 void RasterizerGLES3::begin_frame(double p_frame_step) {
@@ -190,6 +205,19 @@ void RasterizerGLES3::hvk_blit_render_target_to_screen(
 	_blit(rt, p_screen_rect, p_window_size.height);
 }
 
+void RasterizerGLES3::output_lens_distorted_to_screen(
+		const RID &p_render_target, const Rect2 &p_screen_rect, float p_k1, float p_k2, const Vector2 &p_eye_center, float p_oversample) {
+	FAIL_IF(storage.frame.current_rt);
+	const RenderTarget *rt = storage.get_render_target(p_render_target);
+	FAIL_IF(!rt);
+	gl::Disable(GL_BLEND);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
+	gl::ActiveTexture(GL_TEXTURE0);
+	gl::BindTexture(GL_TEXTURE_2D, rt->color);
+	canvas.draw_lens_distortion_rect(p_screen_rect, p_k1, p_k2, p_eye_center, p_oversample);
+	gl::BindTexture(GL_TEXTURE_2D, 0);
+}
+
 void RasterizerGLES3::hvk_quad_buffered_stereo(const RID &p_render_target, bool p_left_eye) {
 	const RenderTarget *rt = storage.get_render_target(p_render_target);
 	FAIL_IF(!rt);
@@ -208,32 +236,6 @@ static void _clear_window(const Color &p_color) {
 	gl::Viewport(0, 0, size.width, size.height);
 	gl::ClearColor(p_color.r, p_color.g, p_color.b, 1);
 	gl::Clear(GL_COLOR_BUFFER_BIT);
-}
-
-void RasterizerGLES3::Canvas::draw_black_bars(const int p_margins[4], const RID p_images[4]) {
-	const Vector2 size = OS::get_singleton()->get_window_size();
-	const int width = size.width;
-	const int height = size.height;
-	const struct {
-		int x;
-		int y;
-		int width;
-		int height;
-	} BARS[] = {
-		{ 0, 0, p_margins[0], height },
-		{ width - p_margins[2], 0, p_margins[2], height },
-		{ 0, height - p_margins[1], width, p_margins[1] },
-		{ 0, 0, width, p_margins[3] },
-	};
-	gl::Enable(GL_SCISSOR_TEST);
-	gl::ClearColor(0, 0, 0, 1);
-	for (const auto &bar : BARS) {
-		if (bar.width > 0 && bar.height > 0) {
-			gl::Scissor(bar.x, bar.y, bar.width, bar.height);
-			gl::Clear(GL_COLOR_BUFFER_BIT);
-		}
-	}
-	gl::Disable(GL_SCISSOR_TEST);
 }
 
 // Copying to the window doesn't blend. Most images are opaque and stay shared.

@@ -1,16 +1,12 @@
 // The OpenGL 3.3 renderer: it runs the frame and brings finished pictures to the window. What is drawn lies in its storage.
 #pragma once
 
-#include "drivers/gles3/rasterizer_storage_gles3.h"
+#include "drivers/gles3/rasterizer_canvas_gles3.h"
 #include "servers/visual/rasterizer/rasterizer.h"
 
 class RasterizerGLES3 : public Rasterizer {
-	class Canvas : public RasterizerCanvas {
-	public:
-		void draw_black_bars(const int p_margins[4], const RID p_images[4]) override;
-	};
 	RasterizerStorageGLES3 storage;
-	Canvas canvas;
+	RasterizerCanvasGLES3 canvas{ &storage };
 	RasterizerScene scene;
 
 	// Seconds that shaders have seen.
@@ -44,6 +40,8 @@ public:
 	void blit_render_target_to_screen(const RID &p_render_target, const Rect2 &p_screen_rect, int p_screen) override;
 	void hvk_blit_render_target_to_screen(
 			const RID &p_render_target, const Rect2 &p_screen_rect, const Size2 &p_window_size, int p_screen) override;
+	void output_lens_distorted_to_screen(const RID &p_render_target, const Rect2 &p_screen_rect, float p_k1, float p_k2,
+			const Vector2 &p_eye_center, float p_oversample) override;
 	void hvk_quad_buffered_stereo(const RID &p_render_target, bool p_left_eye) override;
 	const char *check_gl_error(bool p_print) override;
 };

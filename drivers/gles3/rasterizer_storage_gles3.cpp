@@ -125,6 +125,7 @@ void RasterizerStorageGLES3::initialize() {
 	gl::Enable(GL_TEXTURE_CUBE_MAP_SEAMLESS);
 
 	shaders.blend_shapes.init();
+	shaders.effect_blur.init();
 	shaders.cubemap_filter.init();
 	shaders.cubemap_filter.set_conditional(
 			CubemapFilterShaderGLES3::LOW_QUALITY, !bool(_get_setting("rendering/quality/reflections/high_quality_ggx")));

@@ -10,6 +10,7 @@
 #include "drivers/gles3/shaders/blend_shape.glsl.h"
 #include "drivers/gles3/shaders/copy.glsl.h"
 #include "drivers/gles3/shaders/cubemap_filter.glsl.h"
+#include "drivers/gles3/shaders/effect_blur.glsl.h"
 #include "drivers/gles3/shaders/particles.glsl.h"
 #include "drivers/gles_common/rasterizer_storage_gles.h"
 
@@ -62,6 +63,7 @@ public:
 		ShaderCompilerGLES3 compiler;
 		CubemapFilterShaderGLES3 cubemap_filter;
 		BlendShapeShaderGLES3 blend_shapes;
+		EffectBlurShaderGLES3 effect_blur;
 		ParticlesShaderGLES3 particles;
 		// What draws each kind of shader. The renderers of scenes and canvases put theirs here before the first shader comes; without one
 		// the shaders of its kind are only checked.
@@ -438,6 +440,11 @@ public:
 	bool require_ssao(RenderTarget *p_rt);
 	bool require_exposure(RenderTarget *p_rt);
 	bool require_mip_maps(RenderTarget *p_rt);
+	// Copies the target's picture into its chain of smaller and softer ones, which must be there: all of it, or a section from 0 to 1.
+	// Blending and scissor are off. It leaves another framebuffer and viewport.
+	void copy_to_mip_maps(const RenderTarget *p_rt, const Rect2 &p_section);
+	// The same for a picture that is in the chain already.
+	void blur_mip_maps(const RenderTarget *p_rt, const Rect2 &p_section);
 
 	RID canvas_light_shadow_buffer_create(int p_size) override;
 	void canvas_light_occluder_set_polylines(const RID &p_occluder, const PoolVector<Vector2> &p_lines) override;
@@ -450,6 +457,8 @@ public:
 	void set_debug_generate_wireframes(bool p_generate) override { config.generate_wireframes = p_generate; }
 	// For samplers that have no texture; 0 where there is none of the kind.
 	GLuint get_default_texture(ShaderLanguage::DataType p_type, ShaderLanguage::ShaderNode::Uniform::Hint p_hint, GLenum &r_target) const;
+	// Those of a material that is drawn with the shader, from a texture unit on. For canvases colours stay as they are stored.
+	void bind_material_textures(const Material *p_material, const Shader *p_shader, int p_first_unit, bool p_for_canvas = false);
 	// A triangle fan over the whole viewport, with the program that is bound.
 	void draw_quad() const;
 	~RasterizerStorageGLES3() override;

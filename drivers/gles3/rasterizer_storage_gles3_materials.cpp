@@ -1,6 +1,8 @@
-// The block of uniforms of a material, laid out as std140 has it: numbers and truth values take four bytes, columns of matrices sixteen.
+// What programs get of a material: its textures, and its block of uniforms, laid out as std140 has it: numbers and truth values take four
+// bytes, columns of matrices sixteen.
 #include "drivers/gles3/rasterizer_storage_gles3.h"
 #include "servers/visual/shader_language/shader_language_types.h"
+#include "servers/visual/visual_server_globals.h"
 
 using Uniform = ShaderLanguage::ShaderNode::Uniform;
 
@@ -145,4 +147,54 @@ void RasterizerStorageGLES3::_update_uniform_buffer(Material *p_material) {
 	gl::BindBuffer(GL_UNIFORM_BUFFER, p_material->uniform_buffer);
 	gl::BufferData(GL_UNIFORM_BUFFER, size, block.ptr(), GL_STATIC_DRAW);
 	gl::BindBuffer(GL_UNIFORM_BUFFER, 0);
+}
+
+GLuint RasterizerStorageGLES3::get_default_texture(
+		ShaderLanguage::DataType p_type, ShaderLanguage::ShaderNode::Uniform::Hint p_hint, GLenum &r_target) const {
+	using Uniform = ShaderLanguage::ShaderNode::Uniform;
+	switch (p_type) {
+		case ShaderLanguage::TYPE_SAMPLERCUBE: r_target = GL_TEXTURE_CUBE_MAP; return 0;
+		case ShaderLanguage::TYPE_SAMPLER3D:
+		case ShaderLanguage::TYPE_ISAMPLER3D:
+		case ShaderLanguage::TYPE_USAMPLER3D: r_target = GL_TEXTURE_3D; return resources.white_tex_3d;
+		case ShaderLanguage::TYPE_SAMPLER2DARRAY:
+		case ShaderLanguage::TYPE_ISAMPLER2DARRAY:
+		case ShaderLanguage::TYPE_USAMPLER2DARRAY: r_target = GL_TEXTURE_2D_ARRAY; return resources.white_tex_array;
+		default: r_target = GL_TEXTURE_2D; break;
+	}
+	switch (p_hint) {
+		case Uniform::HINT_BLACK_ALBEDO:
+		case Uniform::HINT_BLACK: return resources.black_tex;
+		case Uniform::HINT_NORMAL: return resources.normal_tex;
+		case Uniform::HINT_ANISO: return resources.aniso_tex;
+		default: return resources.white_tex;
+	}
+}
+
+void RasterizerStorageGLES3::bind_material_textures(
+		const Material *p_material, const Shader *p_shader, int p_first_unit, bool p_for_canvas) {
+	const int count = MIN(p_material->textures.size(), p_shader->sampler_types.size());
+	for (int i = 0; i < count && p_first_unit + i < config.max_texture_image_units; ++i) {
+		gl::ActiveTexture(GL_TEXTURE0 + p_first_unit + i);
+		const RID &rid = p_material->textures[i];
+		Texture *texture = texture_owner.owns(rid) ? get_shown_texture(rid) : nullptr;
+		if (!texture) {
+			GLenum target;
+			const GLuint name = get_default_texture(p_shader->sampler_types[i], p_shader->sampler_hints[i], target);
+			gl::BindTexture(target, name);
+			continue;
+		}
+		if (get_texture(rid)->redraw_if_visible) {
+			VSG::request_redraw();
+		}
+		if (texture->render_target) {
+			static_cast<RenderTarget *>(texture->render_target)->used_in_frame = true;
+		}
+		gl::BindTexture(texture->target, texture->tex_id);
+		if (p_for_canvas && texture->using_srgb) {
+			texture->using_srgb = false;
+			gl::TexParameteri(texture->target, GL_TEXTURE_SRGB_DECODE_EXT, GL_SKIP_DECODE_EXT);
+		}
+	}
+	gl::ActiveTexture(GL_TEXTURE0);
 }

@@ -166,28 +166,6 @@ bool RasterizerStorageGLES3::_update_activity(Particles *p_particles) {
 	return !p_particles->inactive;
 }
 
-GLuint RasterizerStorageGLES3::get_default_texture(
-		ShaderLanguage::DataType p_type, ShaderLanguage::ShaderNode::Uniform::Hint p_hint, GLenum &r_target) const {
-	using Uniform = ShaderLanguage::ShaderNode::Uniform;
-	switch (p_type) {
-		case ShaderLanguage::TYPE_SAMPLERCUBE: r_target = GL_TEXTURE_CUBE_MAP; return 0;
-		case ShaderLanguage::TYPE_SAMPLER3D:
-		case ShaderLanguage::TYPE_ISAMPLER3D:
-		case ShaderLanguage::TYPE_USAMPLER3D: r_target = GL_TEXTURE_3D; return resources.white_tex_3d;
-		case ShaderLanguage::TYPE_SAMPLER2DARRAY:
-		case ShaderLanguage::TYPE_ISAMPLER2DARRAY:
-		case ShaderLanguage::TYPE_USAMPLER2DARRAY: r_target = GL_TEXTURE_2D_ARRAY; return resources.white_tex_array;
-		default: r_target = GL_TEXTURE_2D; break;
-	}
-	switch (p_hint) {
-		case Uniform::HINT_BLACK_ALBEDO:
-		case Uniform::HINT_BLACK: return resources.black_tex;
-		case Uniform::HINT_NORMAL: return resources.normal_tex;
-		case Uniform::HINT_ANISO: return resources.aniso_tex;
-		default: return resources.white_tex;
-	}
-}
-
 void RasterizerStorageGLES3::_bind_process_material(const Particles *p_particles) {
 	const Material *material = get_material(p_particles->process_material);
 	const Shader *shader = material ? material->shader_record : nullptr;
@@ -199,17 +177,7 @@ void RasterizerStorageGLES3::_bind_process_material(const Particles *p_particles
 	if (material->uniform_buffer) {
 		gl::BindBufferBase(GL_UNIFORM_BUFFER, 0, material->uniform_buffer);
 	}
-	for (int i = 0; i < material->textures.size() && i < config.max_texture_image_units; ++i) {
-		gl::ActiveTexture(GL_TEXTURE0 + i);
-		const RID &rid = material->textures[i];
-		if (const Texture *texture = texture_owner.owns(rid) ? get_shown_texture(rid) : nullptr) {
-			gl::BindTexture(texture->target, texture->tex_id);
-		} else {
-			GLenum target;
-			const GLuint name = get_default_texture(shader->sampler_types[i], shader->sampler_hints[i], target);
-			gl::BindTexture(target, name);
-		}
-	}
+	bind_material_textures(material, shader, 0);
 }
 
 // The program is bound, and knows what stays the same between steps.

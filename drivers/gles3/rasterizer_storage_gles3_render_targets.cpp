@@ -22,6 +22,9 @@ public:
 	FramebufferScope &operator=(const FramebufferScope &) = delete;
 };
 
+// As programs take it.
+static Color _to_color(const Rect2 &p_rect) { return Color(p_rect.position.x, p_rect.position.y, p_rect.size.x, p_rect.size.y); }
+
 static bool _is_complete() {
 	// GL_FRAMEBUFFER_COMPLETE.
 	const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
@@ -289,6 +292,52 @@ bool RasterizerStorageGLES3::require_mip_maps(RenderTarget *p_rt) {
 		}
 	}
 	return true;
+}
+
+void RasterizerStorageGLES3::copy_to_mip_maps(const RenderTarget *p_rt, const Rect2 &p_section) {
+	const bool has_section = !p_section.has_no_area();
+	CopyShaderGLES3 &copy = shaders.copy;
+	copy.set_conditional(CopyShaderGLES3::USE_COPY_SECTION, has_section);
+	copy.bind();
+	if (has_section) {
+		copy.set_uniform(CopyShaderGLES3::COPY_SECTION, _to_color(p_section));
+	}
+	gl::ActiveTexture(GL_TEXTURE0);
+	gl::BindTexture(GL_TEXTURE_2D, p_rt->color);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, p_rt->effects.mip_maps[0].sizes[0].fbo);
+	gl::Viewport(0, 0, p_rt->width, p_rt->height);
+	draw_quad();
+	copy.set_conditional(CopyShaderGLES3::USE_COPY_SECTION, false);
+	blur_mip_maps(p_rt, p_section);
+}
+
+void RasterizerStorageGLES3::blur_mip_maps(const RenderTarget *p_rt, const Rect2 &p_section) {
+	using Program = EffectBlurShaderGLES3;
+	const RenderTarget::Effects::MipMaps(&chains)[2] = p_rt->effects.mip_maps;
+	Program &blur = shaders.effect_blur;
+	const bool has_section = !p_section.has_no_area();
+	blur.set_conditional(Program::USE_BLUR_SECTION, has_section);
+	gl::ActiveTexture(GL_TEXTURE0);
+	// Back and forth between the chains: the second one is a step smaller, and for tiny pictures there is no step.
+	for (uint32_t i = 0; i < chains[1].sizes.size() && i + 1 < chains[0].sizes.size(); ++i) {
+		const int width = chains[1].sizes[i].width;
+		const int height = chains[1].sizes[i].height;
+		gl::Viewport(0, 0, width, height);
+		for (int pass = 0; pass < 2; ++pass) {
+			const Program::Conditional direction = pass == 0 ? Program::GAUSSIAN_HORIZONTAL : Program::GAUSSIAN_VERTICAL;
+			blur.set_conditional(direction, true);
+			blur.bind();
+			blur.set_uniform(Program::PIXEL_SIZE, Vector2(1.0f / width, 1.0f / height));
+			blur.set_uniform(Program::LOD, float(i));
+			if (has_section) {
+				blur.set_uniform(Program::BLUR_SECTION, _to_color(p_section));
+			}
+			gl::BindTexture(GL_TEXTURE_2D, chains[pass].color);
+			gl::BindFramebuffer(GL_FRAMEBUFFER, pass == 0 ? chains[1].sizes[i].fbo : chains[0].sizes[i + 1].fbo);
+			draw_quad();
+			blur.set_conditional(direction, false);
+		}
+	}
 }
 
 void RasterizerStorageGLES3::_clear_external(RenderTarget *p_rt) {

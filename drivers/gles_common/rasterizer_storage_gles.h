@@ -44,6 +44,7 @@ public:
 			bool uses_modulate = false;
 			bool uses_color = false;
 			bool uses_vertex = false;
+			bool writes_uv = false;
 			bool uses_world_matrix = false;
 			bool uses_extra_matrix = false;
 			bool uses_projection_matrix = false;
@@ -145,6 +146,14 @@ public:
 	// For drawing. Null for an empty RID; null with a report for an unknown one.
 	Shader *get_shader(const RID &p_shader) const { return static_cast<Shader *>(shader_owner.getornull(p_shader)); }
 	Material *get_material(const RID &p_material) const { return static_cast<Material *>(material_owner.getornull(p_material)); }
+
+	// The one whose pixels canvases show, which may be named by a chain of others. Null for an empty RID; null with a report for an unknown
+	// one.
+	RasterizerStorageMemory::Texture *get_canvas_texture(const RID &p_texture) const;
+	// Null for one that doesn't exist.
+	const RasterizerStorageMemory::Skeleton *find_skeleton(const RID &p_skeleton) const {
+		return skeleton_owner.owns(p_skeleton) ? skeleton_owner.getornull(p_skeleton) : nullptr;
+	}
 
 	void update_dirty_resources() override;
 	~RasterizerStorageGLES() override;

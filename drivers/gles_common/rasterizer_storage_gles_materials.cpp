@@ -107,3 +107,14 @@ bool RasterizerStorageGLES::material_uses_ensure_correct_normals(const RID &p_ma
 	const Shader *shader = _get_updated_shader(material);
 	return shader && shader->spatial.ensure_correct_normals;
 }
+
+RasterizerStorageMemory::Texture *RasterizerStorageGLES::get_canvas_texture(const RID &p_texture) const {
+	RasterizerStorageMemory::Texture *texture = texture_owner.getornull(p_texture);
+	int count = 0;
+	while (texture && texture_owner.owns(texture->proxy)) {
+		++count;
+		FAIL_IF_V(count == 16, nullptr, "Texture proxy infinite loop detected.");
+		texture = texture_owner.getornull(texture->proxy);
+	}
+	return texture;
+}

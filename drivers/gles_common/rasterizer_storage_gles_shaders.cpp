@@ -88,6 +88,7 @@ static ShaderCompiler::CompileHooks _get_hooks(Shader *p_shader) {
 		for (const auto &[name, field] : CANVAS_ITEM_USES) {
 			hooks.usage_flag_targets[name] = &(p_shader->canvas_item.*field);
 		}
+		hooks.write_flag_targets["UV"] = &p_shader->canvas_item.writes_uv;
 	} else if (p_shader->mode == VisualServer::SHADER_SPATIAL) {
 		for (const auto &[name, field, value] : SPATIAL_VALUES) {
 			hooks.mode_value_targets[name] = { &(p_shader->spatial.*field), value };

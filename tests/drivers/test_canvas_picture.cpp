@@ -1,0 +1,227 @@
+#include "tests/canvas_picture.h"
+
+#include <random>
+
+TEST_F(CanvasPicture, draws_rectangles_in_their_order) {
+	make_rect(Rect2(0, 0, 32, 64), Color(1, 0, 0));
+	make_rect(Rect2(16, 0, 32, 32), Color(0, 0, 1));
+	const RID texture = make_texture(2, { 0x00FF00FF, 0xFFFF00FF, 0xFFFFFFFF, 0x808080FF });
+	server.canvas_item_add_texture_rect(make_item(), Rect2(40, 40, 20, 20), texture);
+	expect_pixels({ { 4, 4, 0xFF0000 }, { 20, 8, 0x0000FF }, { 20, 50, 0xFF0000 }, { 60, 4, 0 }, { 45, 45, 0x00FF00 }, { 55, 45, 0xFFFF00 },
+			{ 45, 55, 0xFFFFFF }, { 55, 55, 0x808080 } });
+}
+
+TEST_F(CanvasPicture, turns_textures_as_they_are_asked_to) {
+	const RID texture = make_texture(2, { 0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0xFFFFFFFF });
+	const RID item = make_item();
+	server.canvas_item_add_texture_rect(item, Rect2(0, 0, -16, 16), texture);
+	server.canvas_item_add_texture_rect(item, Rect2(16, 0, 16, -16), texture);
+	server.canvas_item_add_texture_rect(item, Rect2(32, 0, 16, 16), texture, false, Color(1, 1, 1), true);
+	// Mirrored after its axes have changed places.
+	server.canvas_item_add_texture_rect(item, Rect2(48, 0, -16, 16), texture, false, Color(1, 1, 1), true);
+	server.canvas_item_add_texture_rect_region(item, Rect2(0, 16, 16, 16), texture, Rect2(1, 0, 1, 2));
+	server.canvas_item_add_texture_rect_region(item, Rect2(16, 16, 16, 16), texture, Rect2(0, 1, -2, 1));
+	server.canvas_item_add_texture_rect(item, Rect2(32, 16, 16, 16), texture, true);
+	server.canvas_item_add_texture_rect(item, Rect2(48, 16, 16, 16), texture, false, Color(1, 0.4, 0, 1));
+	constexpr uint32_t R = 0xFF0000, G = 0x00FF00, B = 0x0000FF, W = 0xFFFFFF;
+	expect_pixels({ { 4, 4, G }, { 12, 4, R }, { 4, 12, W }, { 12, 12, B }, { 20, 4, B }, { 28, 4, W }, { 20, 12, R }, { 28, 12, G },
+			{ 36, 4, R }, { 44, 4, B }, { 36, 12, G }, { 44, 12, W }, { 4, 20, G }, { 12, 20, G }, { 4, 28, W }, { 20, 24, W },
+			{ 28, 24, B }, { 32, 16, R }, { 33, 16, G }, { 34, 16, R }, { 34, 17, B }, { 52, 20, R }, { 60, 20, 0x006600 },
+			{ 60, 28, 0xFF6600 } });
+}
+
+TEST_F(CanvasPicture, draws_all_shapes) {
+	const RID item = make_item();
+	const Color red(1, 0, 0);
+	const Color green(0, 1, 0);
+	const Color blue(0, 0, 1);
+	server.canvas_item_add_line(item, Vector2(0, 4), Vector2(16, 4), red, 6);
+	server.canvas_item_add_line(item, Vector2(0.5, 10.5), Vector2(16.5, 10.5), green);
+	server.canvas_item_add_circle(item, Vector2(24, 8), 7, blue);
+	server.canvas_item_add_polygon(item, { Vector2(32, 0), Vector2(47, 0), Vector2(47, 15), Vector2(32, 15) }, { green });
+	server.canvas_item_add_primitive(
+			item, { Vector2(48, 0), Vector2(64, 0), Vector2(64, 16) }, { red, red, red }, Vector<Vector2>(), RID());
+	server.canvas_item_add_polyline(item, { Vector2(0, 24), Vector2(8, 24), Vector2(16, 24) }, { red, red, red }, 8);
+	server.canvas_item_add_multiline(item, { Vector2(16, 20.5), Vector2(31, 20.5), Vector2(16, 26.5), Vector2(31, 26.5) }, { green, green, blue, blue });
+	// Red corners, green sides and a blue middle, which is left out once.
+	const RID frame =
+			make_texture(3, { 0xFF0000FF, 0x00FF00FF, 0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0x00FF00FF, 0xFF0000FF, 0x00FF00FF, 0xFF0000FF });
+	server.canvas_item_add_nine_patch(item, Rect2(32, 16, 15, 15), Rect2(), frame, Vector2(1, 1), Vector2(1, 1));
+	server.canvas_item_add_nine_patch(item, Rect2(48, 16, 15, 15), Rect2(), frame, Vector2(1, 1), Vector2(1, 1),
+			VisualServer::NINE_PATCH_STRETCH, VisualServer::NINE_PATCH_STRETCH, false);
+	server.canvas_item_add_nine_patch(item, Rect2(0, 32, 14, 14), Rect2(0, 0, 3, 3), frame, Vector2(1, 1), Vector2(1, 1),
+			VisualServer::NINE_PATCH_TILE, VisualServer::NINE_PATCH_TILE_FIT);
+	expect_pixels({ { 8, 4, 0xFF0000 }, { 8, 10, 0x00FF00 }, { 24, 8, 0x0000FF }, { 24, 13, 0x0000FF }, { 18, 2, 0 }, { 40, 8, 0x00FF00 },
+			{ 60, 4, 0xFF0000 }, { 52, 12, 0 }, { 8, 21, 0xFF0000 }, { 8, 29, 0 }, { 24, 20, 0x00FF00 }, { 24, 26, 0x0000FF },
+			{ 32, 16, 0xFF0000 }, { 40, 16, 0x00FF00 }, { 40, 24, 0x0000FF }, { 46, 30, 0xFF0000 }, { 46, 24, 0x00FF00 },
+			{ 48, 16, 0xFF0000 }, { 56, 24, 0 }, { 62, 24, 0x00FF00 }, { 0, 32, 0xFF0000 }, { 7, 39, 0x0000FF } });
+}
+
+TEST_F(CanvasPicture, places_items_and_their_commands) {
+	const RID parent = make_item();
+	server.canvas_item_set_transform(parent, Transform2D(0, Vector2(16, 16)));
+	const RID child = make_rect(Rect2(0, 0, 8, 4), Color(1, 0, 0), parent);
+	server.canvas_item_set_transform(child, Transform2D(Math_PI / 2, Vector2(8, 0)));
+	server.canvas_item_add_set_transform(child, Transform2D(2, 0, 0, 2, 10, 0));
+	server.canvas_item_add_rect(child, Rect2(0, 0, 4, 4), Color(0, 1, 0));
+	// The program takes over here.
+	server.canvas_item_add_circle(child, Vector2(8, 2), 2, Color(0, 0, 1));
+	server.canvas_item_add_rect(child, Rect2(10, 0, 4, 4), Color(1, 1, 0));
+	server.canvas_item_add_set_transform(child, Transform2D());
+	server.canvas_item_add_rect(child, Rect2(0, -8, 4, 4), Color(1, 1, 1));
+	expect_pixels({ { 22, 20, 0xFF0000 }, { 20, 30, 0x00FF00 }, { 20, 42, 0x0000FF }, { 20, 50, 0xFFFF00 }, { 30, 18, 0xFFFFFF } });
+}
+
+TEST_F(CanvasPicture, clips_to_bounds_unless_told_otherwise) {
+	const RID parent = make_rect(Rect2(8, 8, 24, 16), Color(1, 0, 0));
+	server.canvas_item_set_clip(parent, true);
+	make_rect(Rect2(0, 0, 16, 16), Color(0, 1, 0), parent);
+	const RID outgoing = make_rect(Rect2(24, 16, 16, 16), Color(0, 0, 1), parent);
+	server.canvas_item_add_clip_ignore(outgoing, true);
+	server.canvas_item_add_rect(outgoing, Rect2(48, 16, 8, 8), Color(1, 1, 1));
+	server.canvas_item_add_clip_ignore(outgoing, false);
+	server.canvas_item_add_rect(outgoing, Rect2(48, 32, 8, 8), Color(1, 1, 1));
+	make_rect(Rect2(0, 40, 16, 16), Color(1, 1, 0));
+	const std::vector<Pixel> pixels = { { 4, 4, 0 }, { 12, 12, 0x00FF00 }, { 20, 20, 0xFF0000 }, { 28, 20, 0x0000FF }, { 36, 28, 0 },
+		{ 52, 20, 0xFFFFFF }, { 52, 36, 0 }, { 4, 44, 0xFFFF00 } };
+	expect_pixels(pixels);
+}
+
+TEST_F(CanvasPicture, blends_as_materials_say) {
+	make_rect(Rect2(0, 0, 64, 16), Color(0.4, 0.4, 0.4));
+	const char *MODES[] = { "blend_mix", "blend_add", "blend_sub", "blend_mul", "blend_premul_alpha", "blend_disabled" };
+	for (int i = 0; i < 6; ++i) {
+		const RID item = make_rect(Rect2(i * 10, 0, 10, 32), Color(0.8, 0.2, 0, 0.5));
+		server.canvas_item_set_material(item, make_material((String("render_mode ") + MODES[i] + ";").utf8().get_data()));
+	}
+	expect_pixels({ { 5, 8, 0x994C33 }, { 15, 8, 0xCC7F66 }, { 25, 8, 0x004C66 }, { 35, 8, 0x511400 }, { 45, 8, 0xFF6633 },
+			{ 55, 8, 0x994C33 }, { 5, 24, 0x661900 }, { 35, 24, 0 }, { 45, 24, 0xCC3300 } });
+}
+
+TEST_F(CanvasPicture, colours_what_hangs_below) {
+	server.canvas_set_modulate(canvas, Color(1, 0.6, 1));
+	const RID parent = make_rect(Rect2(0, 0, 16, 16), Color(1, 1, 1));
+	server.canvas_item_set_modulate(parent, Color(0.6, 1, 1));
+	server.canvas_item_set_self_modulate(parent, Color(1, 1, 0));
+	make_rect(Rect2(16, 0, 16, 16), Color(1, 1, 1), parent);
+	make_rect(Rect2(32, 0, 16, 16), Color(1, 0, 1));
+	expect_pixels({ { 8, 8, 0x999900 }, { 24, 8, 0x9999FF }, { 40, 8, 0xFF00FF } });
+}
+
+TEST_F(CanvasPicture, gives_materials_what_they_ask_for) {
+	make_rect(Rect2(0, 0, 64, 16), Color(1, 0.4, 0));
+	const RID texture = make_texture(1, { 0xFF8000FF });
+	const auto add = [&](int p_place, const char *p_code) {
+		const RID item = make_item();
+		server.canvas_item_add_texture_rect(item, Rect2(p_place % 4 * 16, p_place / 4 * 16, 16, 16), texture);
+		server.canvas_item_set_modulate(item, Color(0.4, 1, 1));
+		const RID material = make_material(p_code);
+		server.canvas_item_set_material(item, material);
+		return material;
+	};
+	// The screen as it was before them, whatever they draw over.
+	add(0, "void fragment() { COLOR = textureLod(SCREEN_TEXTURE, SCREEN_UV, 0.0).bgra; }");
+	add(1, "void fragment() { COLOR = vec4(SCREEN_UV.x > 0.5 ? 1.0 : 0.0, FRAGCOORD.x < 32.0 ? 1.0 : 0.0, 0.0, 1.0); }");
+	const RID tinted = add(4, "uniform vec4 tint; uniform sampler2D other : hint_black; void fragment() { COLOR = tint + texture(other, UV); }");
+	server.material_set_param(tinted, "tint", Color(0, 0, 1));
+	server.material_set_param(tinted, "other", make_texture(1, { 0x00FF00FF }));
+	add(5, "uniform sampler2D other : hint_black; void fragment() { COLOR = texture(other, UV) + vec4(0.0, 0.0, 1.0, 0.0); }");
+	add(6, "void fragment() { COLOR = vec4(MODULATE.r, texture(TEXTURE, UV).g, TEXTURE_PIXEL_SIZE.x, 1.0); }");
+	add(7, "void vertex() { VERTEX = vec2(48.0, 16.0) + (VERTEX - vec2(48.0, 16.0)) * 0.5; }");
+	add(8, "render_mode skip_vertex_transform; void vertex() { VERTEX = (WORLD_MATRIX * vec4(VERTEX + 16.0, 0.0, 1.0)).xy; }");
+	{
+		const Silence silence;
+		add(9, "void fragment() { COLOR = vec4(1.0) }");
+		draw();
+	}
+	expect_pixels({ { 8, 8, 0x0066FF }, { 24, 8, 0x00FF00 }, { 8, 24, 0x00FFFF }, { 24, 24, 0x0000FF }, { 40, 24, 0x6680FF }, { 50, 18, 0x668000 },
+			{ 60, 28, 0 }, { 8, 40, 0 }, { 24, 56, 0x668000 }, { 24, 40, 0 } });
+}
+
+class CanvasLights : public CanvasPicture {
+protected:
+	// White where the light shines, which is a square around the place.
+	RID make_light(const Vector2 &p_place, int p_size, VisualServer::CanvasLightMode p_mode = VisualServer::CANVAS_LIGHT_MODE_ADD) {
+		const RID light = keep(server.canvas_light_create());
+		server.canvas_light_attach_to_canvas(light, canvas);
+		server.canvas_light_set_texture(light, make_texture(p_size, std::vector<uint32_t>(p_size * p_size, 0xFFFFFFFF)));
+		server.canvas_light_set_transform(light, Transform2D(0, p_place));
+		server.canvas_light_set_mode(light, p_mode);
+		return light;
+	}
+};
+
+TEST_F(CanvasLights, add_subtract_mix_and_mask) {
+	make_rect(Rect2(0, 0, 64, 32), Color(0.4, 0.2, 0.2));
+	server.canvas_light_set_color(make_light(Vector2(8, 8), 12), Color(1, 0.5, 1));
+	server.canvas_light_set_energy(make_light(Vector2(24, 8), 12, VisualServer::CANVAS_LIGHT_MODE_SUB), 0.5);
+	server.canvas_light_set_color(make_light(Vector2(40, 8), 12, VisualServer::CANVAS_LIGHT_MODE_MIX), Color(0.5, 1, 1, 0.5));
+	// Lights pass by what shares no bit with them, or lies too high.
+	const RID far = make_rect(Rect2(0, 32, 32, 32), Color(0.4, 0.2, 0.2));
+	server.canvas_item_set_z_index(far, 5);
+	const RID foreign = make_rect(Rect2(32, 32, 32, 32), Color(0.4, 0.2, 0.2));
+	server.canvas_item_set_light_mask(foreign, 2);
+	for (const int x : { 8, 40 }) {
+		server.canvas_light_set_z_range(make_light(Vector2(x, 40), 12), -4, 4);
+	}
+	expect_pixels({ { 8, 8, 0xCC4C66 }, { 24, 8, 0x4C2626 }, { 40, 8, 0x4C3333 }, { 56, 8, 0x663333 }, { 8, 40, 0x663333 },
+			{ 40, 40, 0x663333 } });
+}
+
+// Joining and reordering must never show.
+TEST_F(CanvasPicture, looks_the_same_in_batches) {
+	std::minstd_rand random(7);
+	const auto pick = [&random](int p_count) { return int(random() % p_count); };
+	const RID textures[] = { RID(), make_texture(2, { 0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0xFFFFFFFF }),
+		make_texture(2, { 0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0xFFFFFF40 }), make_texture(1, { 0x8080FFFF }) };
+	const RID materials[] = { RID(), RID(), RID(), make_material("void fragment() { COLOR = vec4(COLOR.brg, COLOR.a); }"),
+		make_material("void vertex() { VERTEX += vec2(3.0, 0.0); }"), make_material("render_mode blend_add;"),
+		make_material("void fragment() { COLOR = texture(SCREEN_TEXTURE, SCREEN_UV).gbra; }"),
+		make_material("void vertex() { VERTEX = (EXTRA_MATRIX * vec4(VERTEX, 0.0, 1.0)).yx; }") };
+	for (int scene = 0; scene < 12; ++scene) {
+		std::vector<RID> items;
+		for (int i = 0; i < 60; ++i) {
+			const RID item = server.canvas_item_create();
+			items.push_back(item);
+			server.canvas_item_set_parent(item, i > 0 && pick(4) == 0 ? items[pick(i)] : canvas);
+			server.canvas_item_set_material(item, materials[scene % 2 ? 0 : pick(std::size(materials))]);
+			server.canvas_item_set_z_index(item, pick(8) == 0 ? pick(3) - 1 : 0);
+			if (pick(4) == 0) {
+				server.canvas_item_set_self_modulate(item, Color(pick(5) * 0.25, 1, 1, pick(3) * 0.5));
+			}
+			if (pick(4) == 0) {
+				server.canvas_item_set_transform(item, Transform2D(0, pick(2) ? 1 : -1, 1, 0, pick(16), pick(16)));
+			}
+			server.canvas_item_set_clip(item, pick(10) == 0);
+			for (int j = 0; j <= pick(3); ++j) {
+				// No pixel's middle lies between two of a texture.
+				const Rect2 rect(pick(56), pick(56), 2 + pick(8) * 2, 2 + pick(8) * 2);
+				const Color color(pick(5) * 0.25, pick(5) * 0.25, pick(5) * 0.25, pick(4) ? 1 : 0.5);
+				const RID &texture = textures[pick(3)];
+				switch (pick(9)) {
+					case 0: server.canvas_item_add_rect(item, rect, color); break;
+					case 1:
+						server.canvas_item_add_polygon(
+								item, { rect.position, Vector2(rect.get_end().x, rect.position.y), rect.get_end() }, { color });
+						break;
+					case 2:
+						server.canvas_item_add_line(item, rect.position + Vector2(0.5, 0.5),
+								Vector2(rect.get_end().x, rect.position.y) + Vector2(0.5, 0.5), color);
+						break;
+					case 3: server.canvas_item_add_set_transform(item, Transform2D(0, Vector2(pick(8), pick(8)))); break;
+					case 4: server.canvas_item_add_circle(item, rect.position, 5, color); break;
+					default: server.canvas_item_add_texture_rect(item, rect, texture, false, color, pick(4) == 0); break;
+				}
+			}
+		}
+		SCOPED_TRACE(scene);
+		expect_pixels({});
+		while (!items.empty()) {
+			server.free(items.back());
+			items.pop_back();
+		}
+		if (HasFailure()) {
+			break;
+		}
+	}
+}
