@@ -113,6 +113,7 @@ void RasterizerGLES3::initialize() {
 	print_line("OpenGL ES 3.0 Renderer: " + storage.get_video_adapter_name());
 	storage.initialize();
 	canvas.initialize();
+	scene.initialize();
 }
 
 void RasterizerGLES3::begin_frame(double p_frame_step) {
@@ -133,6 +134,7 @@ void RasterizerGLES3::begin_frame(double p_frame_step) {
 	++frame.count;
 
 	storage.update_dirty_resources();
+	scene.iteration();
 	storage.info.render_final = std::exchange(storage.info.render, RasterizerStorageGLES3::Info::Render());
 }
 

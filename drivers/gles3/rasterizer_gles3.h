@@ -2,12 +2,13 @@
 #pragma once
 
 #include "drivers/gles3/rasterizer_canvas_gles3.h"
+#include "drivers/gles3/rasterizer_scene_gles3.h"
 #include "servers/visual/rasterizer/rasterizer.h"
 
 class RasterizerGLES3 : public Rasterizer {
 	RasterizerStorageGLES3 storage;
 	RasterizerCanvasGLES3 canvas{ &storage };
-	RasterizerScene scene;
+	RasterizerSceneGLES3 scene{ &storage };
 
 	// Seconds that shaders have seen.
 	double time_total = 0;

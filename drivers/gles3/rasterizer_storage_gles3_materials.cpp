@@ -1,15 +1,11 @@
 // What programs get of a material: its textures, and its block of uniforms, laid out as std140 has it: numbers and truth values take four
 // bytes, columns of matrices sixteen.
 #include "drivers/gles3/rasterizer_storage_gles3.h"
+#include "drivers/gles_common/linear_color.h"
 #include "servers/visual/shader_language/shader_language_types.h"
 #include "servers/visual/visual_server_globals.h"
 
 using Uniform = ShaderLanguage::ShaderNode::Uniform;
-
-static float _to_linear(float p_srgb) {
-	const double c = p_srgb;
-	return float(c < 0.04045 ? c * (1.0 / 12.92) : std::pow((c + 0.055) * (1.0 / 1.055), 2.4));
-}
 
 // Up to sixteen numbers, column after column.
 static void _write_floats(std::initializer_list<float> p_numbers, uint8_t *r_data) {
@@ -21,7 +17,8 @@ static void _write_vec4(const Variant &p_value, bool p_is_spatial, uint8_t *r_da
 		case Variant::COLOR: {
 			const Color color = p_value;
 			if (p_is_spatial) {
-				_write_floats({ _to_linear(color.r), _to_linear(color.g), _to_linear(color.b), color.a }, r_data);
+				const Color linear = srgb_to_linear(color);
+				_write_floats({ linear.r, linear.g, linear.b, linear.a }, r_data);
 			} else {
 				_write_floats({ color.r, color.g, color.b, color.a }, r_data);
 			}

@@ -55,7 +55,7 @@ static constexpr BuiltIn BUILT_INS[] = {
 	{ VisualServer::SHADER_SPATIAL, "SCREEN_UV", "screen_uv", "SCREEN_UV_USED" },
 	{ VisualServer::SHADER_SPATIAL, "SCREEN_TEXTURE", "screen_texture", "SCREEN_TEXTURE_USED" },
 	{ VisualServer::SHADER_SPATIAL, "DEPTH_TEXTURE", "depth_buffer" },
-	{ VisualServer::SHADER_SPATIAL, "DEPTH", "gl_FragDepth" },
+	{ VisualServer::SHADER_SPATIAL, "DEPTH", "gl_FragDepth", "DEPTH_USED" },
 	{ VisualServer::SHADER_SPATIAL, "ALPHA_SCISSOR", "alpha_scissor", "ALPHA_SCISSOR_USED" },
 	{ VisualServer::SHADER_SPATIAL, "OUTPUT_IS_SRGB", "SHADER_IS_SRGB" },
 	{ VisualServer::SHADER_SPATIAL, "VIEW", "view" },

@@ -58,13 +58,7 @@ uniform int face_id;
 const float PI = 3.14159265359;
 
 #include "drivers/gles_common/shaders/panorama.glsl"
-
-// The upper half of the texture holds what lies ahead, the lower half what lies behind.
-vec2 paraboloid_uv(vec3 direction) {
-	vec3 normal = normalize(direction);
-	vec2 uv = normal.xy / (1.0 + abs(normal.z)) * vec2(0.5, 0.25) + vec2(0.5, 0.25);
-	return vec2(uv.x, normal.z < 0.0 ? 1.0 - uv.y : uv.y);
-}
+#include "drivers/gles_common/shaders/paraboloid.glsl"
 
 // Only panoramas are read at a level of the caller's choice.
 vec4 read_source(vec3 direction, float level) {
