@@ -35,6 +35,20 @@ func _initialize():
 	VisualServer.canvas_item_add_triangle_array(item, [0, 1, 2], points, [Color(1, 1, 1)])
 	VisualServer.canvas_item_add_nine_patch(item, Rect2(), Rect2(), RID(), Vector2(), Vector2())
 	print(VisualServer.instances_cull_convex([Plane(1, 0, 0, 1)]), " ", VisualServer.instances_cull_convex([Vector3()]))
+
+	# A world with a cube in it, and somebody who looks at it when frames are drawn.
+	var world = VisualServer.scenario_create()
+	var cube = VisualServer.instance_create2(VisualServer.get_test_cube(), world)
+	VisualServer.instance_attach_object_instance_id(cube, get_instance_id())
+	VisualServer.instance_set_transform(cube, Transform(Basis(), Vector3(0, 0, -5)))
+	print(VisualServer.instances_cull_ray(Vector3(), Vector3(0, 0, -1), world) == [get_instance_id()], " ", VisualServer.instances_cull_aabb(AABB(Vector3(), Vector3(1, 1, 1)), world))
+	var viewport = VisualServer.viewport_create()
+	VisualServer.viewport_set_size(viewport, 100, 100)
+	VisualServer.viewport_set_update_mode(viewport, VisualServer.VIEWPORT_UPDATE_ALWAYS)
+	VisualServer.viewport_attach_camera(viewport, VisualServer.camera_create())
+	VisualServer.viewport_set_scenario(viewport, world)
+	VisualServer.viewport_set_active(viewport, true)
+
 	var arrays = []
 	arrays.resize(VisualServer.ARRAY_MAX)
 	var mesh = VisualServer.mesh_create()

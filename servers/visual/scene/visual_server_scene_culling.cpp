@@ -32,7 +32,8 @@ void VisualServerScene::_prepare_scene(const View &p_view, const Vector<Plane> *
 		}
 		if (instance->geometry) {
 			instance->depth = camera_plane.distance_to(instance->transform.origin);
-			instance->depth_layer = int(CLAMP(instance->depth * layers_per_metre, real_t(0), real_t(15)));
+			const real_t layer = instance->depth * layers_per_metre;
+			instance->depth_layer = layer > 0 ? int(MIN(layer, real_t(15))) : 0;
 			_prepare_geometry(p_view, instance);
 		} else if (instance->base_type == VisualServer::INSTANCE_LIGHT) {
 			_prepare_light(p_view, instance);

@@ -1,6 +1,6 @@
 // Every call of the rendering server, in any order and with any arguments. The sanitizers tell what goes wrong. For a long run:
 // test_servers --gtest_filter='*AnyOrder*' --gtest_shuffle --gtest_repeat=10000
-#include "tests/servers/visual/recording_renderer.h"
+#include "tests/servers/visual/scene/recorded_scene.h"
 
 #include <random>
 #include <tuple>
@@ -38,7 +38,8 @@ class RandomCaller {
 	bool make(Tag<bool>) { return get_int(5); }
 	RID make(Tag<RID>) {
 		// Then something that can be in it or around it.
-		auto found = rids.find(std::exchange(family, family == "viewport" || get_int(3) ? "canvas" : "canvas_item"));
+		const std::string other = family == "viewport" ? "canvas" : partners[get_int(partners.size())];
+		auto found = rids.find(std::exchange(family, other));
 		if (found == rids.end() || get_int(20) == 0) {
 			found = std::next(rids.begin(), get_int(rids.size()));
 		}
@@ -94,6 +95,9 @@ class RandomCaller {
 	using Made = Tag<std::decay_t<T>>;
 
 public:
+	// The families that calls are about besides their own.
+	std::vector<std::string> partners{ "canvas", "canvas", "canvas_item" };
+
 	template <typename R, typename... A>
 	void call(const std::string &p_name, R (VisualServer::*p_method)(A...)) {
 		VisualServer *server = VisualServer::get_singleton();
@@ -120,6 +124,10 @@ public:
 	}
 	void add(const char *p_family, const RID &p_rid) { rids[p_family].push_back(p_rid); }
 	int pick(int p_count) { return get_int(p_count); }
+	RID pick(const std::string &p_family) {
+		family = p_family;
+		return make(Tag<RID>());
+	}
 };
 
 #define CALL(m_name) [](RandomCaller &p_caller) { p_caller.call(#m_name, &VisualServer::m_name); },
@@ -133,7 +141,14 @@ constexpr void (*CALLS[])(RandomCaller &p_caller) = {
 #include "servers/visual/visual_server_calls.inc"
 };
 
+constexpr void (*SCENE_CALLS[])(RandomCaller &p_caller) = {
+#define SCENE_CALL(m_route, m_result, m_name, m_parameters, m_arguments) CALL_##m_route(m_name)
+#define STORAGE_CALL SCENE_CALL
+#include "servers/visual/visual_server_calls.inc"
+};
+
 struct VisualServerCalls : RecordedDrawing {};
+struct VisualServerSceneCalls : RecordedScene {};
 
 } // namespace
 
@@ -145,6 +160,38 @@ TEST_F(VisualServerCalls, MayComeInAnyOrder) {
 		CALLS[caller.pick(std::size(CALLS))](caller);
 		if (i % 500 == 0) {
 			draw();
+		}
+	}
+}
+
+TEST_F(VisualServerSceneCalls, MayComeInAnyOrder) {
+	const Silence silence;
+	RandomCaller caller;
+	caller.partners = { "mesh", "omni_light", "spot_light", "directional_light", "multimesh", "immediate", "particles", "reflection_probe",
+		"gi_probe", "lightmap_capture", "material", "skeleton", "scenario" };
+	caller.add("scenario", scenario);
+	for (int i = 0; i < 10000; ++i) {
+		SCENE_CALLS[caller.pick(std::size(SCENE_CALLS))](caller);
+		if (i % 500 == 0) {
+			caller.add("mesh", make_mesh());
+			for (const auto &[family, light] :
+					{ std::pair("omni_light", server.omni_light_create()), std::pair("spot_light", server.spot_light_create()),
+							std::pair("directional_light", server.directional_light_create()) }) {
+				server.light_set_shadow(light, true);
+				caller.add(family, light);
+			}
+		}
+		if (i % 20 == 0) {
+			const RID base = caller.pick(caller.partners[caller.pick(10)]);
+			caller.add("instance", add(base, Vector3(caller.pick(5) - 2, caller.pick(5) - 2, -caller.pick(9))));
+		}
+		if (i % 50 == 0) {
+			scene->update_dirty_instances();
+			scene->render_camera(caller.pick("camera"), scenario, Size2(100, 100), scenario);
+			scene->render_probes();
+		}
+		if (caller.pick(15) == 0) {
+			server.free(caller.pick(caller.pick(4) ? "instance" : caller.partners[caller.pick(12)]));
 		}
 	}
 }
