@@ -45,6 +45,7 @@
 #include "modules/webp/register_types.h"
 #include "modules/zbscript/register_types.h"
 #include "platform/windows/platform_api.h"
+#include "scene/fonts/dynamic_font.h"
 #include "scene/register_scene_types.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_tree.h"
@@ -689,6 +690,7 @@ bool Main::iteration() {
 }
 
 void Main::cleanup() {
+	DynamicFont::hvk_clear_shared_font_data();
 	if (are_types_registered) {
 		if (ScriptDebugger *debugger = ScriptDebugger::get_singleton()) {
 			debugger->idle_poll();

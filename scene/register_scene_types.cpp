@@ -8,6 +8,7 @@
 #include "scene/audio/audio_stream_player.h"
 #include "scene/fonts/bitmap_font.h"
 #include "scene/fonts/dynamic_font.h"
+#include "scene/gui/default_theme/default_theme.h"
 #include "scene/gui/short_cut.h"
 #include "scene/gui/styles/style_box_flat.h"
 #include "scene/gui/styles/style_box_line.h"
@@ -45,6 +46,29 @@ struct SceneFormats {
 	const Ref<ResourceFormatLoaderBMFont> bitmap_font_loader{ memnew(ResourceFormatLoaderBMFont) };
 };
 static SceneFormats *formats = nullptr;
+
+// What the project names in a setting; empty when it names nothing, or after a report.
+template <typename T>
+static Ref<T> load_from_setting(const char *p_setting, const char *p_kind, const char *p_extensions) {
+	const String path = global_def(p_setting, "", true);
+	ProjectSettings::get_singleton()->set_custom_property_info(p_setting,
+			PropertyInfo(Variant::STRING, p_setting, PROPERTY_HINT_FILE, p_extensions,
+					PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_RESTART_IF_CHANGED));
+	const Ref<T> resource = path.empty() ? Ref<Resource>() : ResourceLoader::load(path);
+	if (resource.is_null() && !path.empty()) {
+		PRINT_ERROR("Error loading custom " + String(p_kind) + " '" + path + "'");
+	}
+	return resource;
+}
+
+static void set_up_themes() {
+	const bool is_hidpi = global_def("gui/theme/use_hidpi", false);
+	ProjectSettings::get_singleton()->set_custom_property_info("gui/theme/use_hidpi",
+			PropertyInfo(Variant::BOOL, "gui/theme/use_hidpi", PROPERTY_HINT_NONE, "",
+					PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_RESTART_IF_CHANGED));
+	build_default_theme(is_hidpi, load_from_setting<Font>("gui/theme/custom_font", "font", "*.tres,*.res,*.font"));
+	Theme::set_project_default(load_from_setting<Theme>("gui/theme/custom", "theme", "*.tres,*.res,*.theme"));
+}
 
 void register_scene_types() {
 	SceneStringNames::create();
@@ -108,9 +132,11 @@ void register_scene_types() {
 		global_def("layer_names/3d_render" + layer, "");
 		global_def("layer_names/3d_physics" + layer, "");
 	}
+	set_up_themes();
 }
 
 void unregister_scene_types() {
+	release_default_theme();
 	ResourceLoader::remove_resource_format_loader(formats->dynamic_font_loader);
 	ResourceLoader::remove_resource_format_loader(formats->stream_texture_loader);
 	ResourceLoader::remove_resource_format_loader(formats->text_loader);

@@ -20,6 +20,10 @@ static constexpr struct {
 #include "core/engine/licenses/bsl_1_0.inc"
 	},
 	{
+			"Bitstream-Vera",
+#include "core/engine/licenses/bitstream_vera.inc"
+	},
+	{
 			"Expat",
 #include "core/engine/licenses/expat.inc"
 	},
@@ -34,6 +38,10 @@ static constexpr struct {
 	{
 			"MPL-2.0",
 #include "core/engine/licenses/mpl_2_0.inc"
+	},
+	{
+			"OFL-1.1",
+#include "core/engine/licenses/ofl_1_1.inc"
 	},
 	{
 			"Zlib",
@@ -57,15 +65,19 @@ static constexpr struct {
 	const char *license;
 } COMPONENTS[] = {
 	{ "Quenra", "*", "The maintainers of Quenra", "Quenra" },
+	{ "Bitstream Vera Sans Mono", "Hack-Regular.ttf", "Bitstream Inc.", "Bitstream-Vera" },
 	{ "Bullet", "libBullet*", "Erwin Coumans and contributors", "Zlib" },
 	{ "CA certificates", "certificates.gz", "Mozilla Contributors", "MPL-2.0" },
 	{ "Clipper", "libpolyclipping*", "Angus Johnson", "BSL-1.0" },
+	{ "Droid Sans Fallback", "DroidSansFallback.ttf", "Google Corp.", "Apache-2.0" },
 	{ "ENet", "libenet*", "Lee Salzman", "Expat" },
 	{ "FFmpeg", "libav*, libsw*", "The FFmpeg developers", "LGPL-2.1" },
 	{ "FreeType", "libfreetype*", "David Turner, Robert Wilhelm and Werner Lemberg", "FTL" },
 	{ "GIFLIB", "libgif*", "Gershon Elber, Eric S. Raymond and contributors", "Expat" },
+	{ "Hack", "Hack-Regular.ttf", "Christopher Simpkins", "Expat" },
 	{ "Mbed TLS", "libmbed*", "The Mbed TLS contributors", "Apache-2.0" },
 	{ "MiniUPnPc", "libminiupnpc*", "Thomas Bernard", "BSD-3-clause" },
+	{ "Noto", "Noto*.ttf", "Google Inc. and Google LLC", "OFL-1.1" },
 	{ "Ogg, Opus and Vorbis", "libogg*, libopus*, libvorbis*", "The Xiph.Org Foundation and contributors", "BSD-3-clause" },
 	{ "PCRE2", "libpcre2*", "The University of Cambridge and Zoltan Herczeg", "BSD-3-clause" },
 	{ "SDL", "libSDL2*", "Sam Lantinga", "Zlib" },

@@ -8,6 +8,8 @@
 #include "core/object/message_queue.h"
 #include "core/resources/resource_loader.h"
 #include "core/script/script_debugger.h"
+#include "scene/fonts/dynamic_font.h"
+#include "scene/fonts/dynamic_font_at_size.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_string_names.h"
 #include "servers/physics_2d/physics_2d_server.h"
@@ -407,8 +409,15 @@ void SceneTree::set_use_font_oversampling(bool p_oversampling) {
 }
 
 void SceneTree::_update_root_rect() {
+	const auto set_font_scale = [this](float p_scale) {
+		if (use_font_oversampling) {
+			DynamicFontAtSize::global_oversampling = p_scale;
+			DynamicFont::apply_oversampling();
+		}
+	};
 	const Vector2 window = OS::get_singleton()->get_window_size();
 	if (stretch_mode == STRETCH_MODE_DISABLED || window.x <= 0 || window.y <= 0) {
+		set_font_scale(1);
 		root->set_size((last_screen_size / stretch_shrink).floor());
 		root->set_attach_to_screen_rect(Rect2(Vector2(), last_screen_size));
 		root->set_size_override_stretch(false);
@@ -456,6 +465,7 @@ void SceneTree::_update_root_rect() {
 		server->black_bars_set_margins(margin.x, margin.y, margin.x, margin.y);
 	}
 	const bool is_2d = stretch_mode == STRETCH_MODE_2D;
+	set_font_scale(is_2d && viewport_size.x > 0 && screen_size.x > 0 ? screen_size.x / viewport_size.x : 1);
 	root->set_size(((is_2d ? screen_size : viewport_size) / stretch_shrink).floor());
 	root->set_attach_to_screen_rect(Rect2(margin, screen_size));
 	root->set_size_override_stretch(is_2d);

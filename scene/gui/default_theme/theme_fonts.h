@@ -1,0 +1,14 @@
+// The fonts of the default theme.
+#pragma once
+
+#include "scene/fonts/bitmap_font.h"
+#include "scene/fonts/dynamic_font.h"
+
+namespace default_theme {
+
+// One with fixed width, and others for the scripts that it lacks.
+Ref<DynamicFont> make_dynamic_font(int p_size);
+// The Latin letters of Western Europe at twice the size.
+Ref<BitmapFont> make_hidpi_font();
+
+} // namespace default_theme
