@@ -8,8 +8,14 @@
 #include "scene/audio/audio_stream_player.h"
 #include "scene/fonts/bitmap_font.h"
 #include "scene/fonts/dynamic_font.h"
+#include "scene/fonts/font.h"
+#include "scene/gui/controls/base_button.h"
+#include "scene/gui/controls/container.h"
+#include "scene/gui/controls/hvk_background.h"
+#include "scene/gui/controls/progress_bar.h"
 #include "scene/gui/default_theme/default_theme.h"
 #include "scene/gui/short_cut.h"
+#include "scene/gui/styles/style_box.h"
 #include "scene/gui/styles/style_box_flat.h"
 #include "scene/gui/styles/style_box_line.h"
 #include "scene/gui/styles/style_box_texture.h"
@@ -88,6 +94,14 @@ void register_scene_types() {
 	ClassDB::register_class<Timer>();
 	ClassDB::register_class<CanvasLayer>();
 	ClassDB::register_class<ResourcePreloader>();
+	ClassDB::register_class<ButtonGroup>();
+	ClassDB::register_virtual_class<BaseButton>();
+	ClassDB::register_class<Control>();
+	ClassDB::register_class<ProgressBar>();
+	ClassDB::register_class<Container>();
+	ClassDB::register_class<PanelContainer>();
+	ClassDB::register_class<HVKBackground>();
+	ClassDB::register_virtual_class<Range>();
 	ClassDB::register_class<Spatial>();
 	ClassDB::register_class<Listener>();
 	ClassDB::register_virtual_class<CanvasItem>();

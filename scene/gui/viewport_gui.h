@@ -2,7 +2,14 @@
 // tooltip, and which popups are open. The viewport owns it and hands it the events that no `_input` took; controls tell it when they
 // come, go and want something.
 //
-// Main thread only. A handler may free any control, which then leaves by `_gui_remove_control` and `_gui_hide_control`.
+// A control that is hit keeps the mouse until all buttons are up. Events then climb from control to control until one accepts them or
+// stops them. Keys go to the control with the focus; what it leaves moves the focus on.
+//
+// Handlers may free any control, and the viewport. What is remembered here goes when the control leaves the tree
+// (`_gui_remove_control`); functions that call handlers look after each call what is left.
+//
+// Main thread only. Sources: viewport_gui.cpp (events), viewport_gui_focus.cpp (focus, popups, subwindows), viewport_gui_drag.cpp,
+// viewport_gui_tooltip.cpp.
 #pragma once
 
 #include "core/containers/list.h"
@@ -12,45 +19,163 @@
 class CanvasItem;
 class Control;
 class InputEvent;
+class InputEventMouseButton;
+class InputEventMouseMotion;
+class Label;
 class Node;
 class Viewport;
 
 class ViewportGUI {
+public:
+	using Entry = List<Control *>::Element;
+
+private:
 	Viewport *const viewport;
 
-	// Has the keyboard.
-	Control *key_focus = nullptr;
+	// Of the event that is being delivered.
+	bool event_accepted = false;
 	// Gets all that the mouse does while a button is held.
 	Control *mouse_focus = nullptr;
+	// The one that was pressed last; gets the release of a touch.
+	Control *last_mouse_focus = nullptr;
+	// Wants to be `mouse_focus` at the next flush of the message queue.
+	Control *mouse_click_grabber = nullptr;
+	// A bit for each button that is held.
+	uint32_t mouse_focus_mask = 0;
+	Control *key_focus = nullptr;
+	Control *mouse_over = nullptr;
+	Vector2 last_mouse_pos;
+	// From the viewport to the control that was found last.
+	Transform2D focus_inv_xform;
 
-	// Shown until somebody clicks elsewhere; the last one is on top.
+	// The topmost control of each list is the last one, once it is sorted.
 	List<Control *> modal_stack;
+	// Those that no other control holds.
+	List<Control *> roots;
+	bool roots_order_dirty = false;
+	// Top-level controls and what lies directly below them: above all roots. Only the visible ones, and all.
+	List<Control *> subwindows;
+	List<Control *> all_known_subwindows;
+	bool subwindow_order_dirty = false;
+	bool subwindow_visibility_dirty = false;
+	// Counts the controls that left these lists: a walk that asked a script ends when it has changed.
+	uint32_t departures = 0;
 
 	// What is dragged, and may be dropped in another viewport than it comes from.
 	struct Drag {
+		// Motion since the press.
+		Vector2 accum;
+		// Controls are asked once for each press.
+		bool attempted = false;
+		// Also while a control is being asked.
 		bool dragging = false;
+		// Nil unless something is dragged.
 		Variant data;
+		// Belongs to the drag, but hangs in the tree, where anybody may free it.
+		ObjectID preview_id = 0;
+		RID preview_viewport;
 	};
 	static Drag drag;
+	static int gui_count;
 
+	// What the pointer rests on, and since when it does not move.
+	Control *tooltip = nullptr;
+	Control *tooltip_popup = nullptr;
+	// In the popup, unless the control made its own.
+	Label *tooltip_label = nullptr;
+	Vector2 tooltip_pos;
 	// Seconds until the tooltip shows; negative while there is nothing to show.
 	float tooltip_timer = -1;
 	float tooltip_delay = 0;
+	// For pointers that are never still: they don't restart the timer.
 	bool tooltip_vr_mode = false;
+
+	void _press(const Ref<InputEventMouseButton> &p_event);
+	void _release(const Ref<InputEventMouseButton> &p_event);
+	void _move(const Ref<InputEventMouseMotion> &p_event);
+	bool _touch(const Ref<InputEvent> &p_event);
+	void _action(const Ref<InputEvent> &p_event);
+
+	bool _close_popups_for_press(const Vector2 &p_position, int p_button);
+	static void _close_popup(Control *p_popup);
+	void _give_click_focus();
+	void _switch_menu(Control *p_button, const String &p_popup_class);
+	void _update_cursor(Control *p_over, const Vector2 &p_position);
+	void _hover(Control *p_over);
+	void _move_focus(const Ref<InputEvent> &p_event);
+	bool _is_in_top_modal(const Control *p_control) const;
+
+	void _gui_call_input(Control *p_control, const Ref<InputEvent> &p_event);
+	void _gui_call_notification(Control *p_control, int p_what);
+	static void _propagate_viewport_notification(Node *p_node, int p_what);
+	Control *_gui_find_control(const Vector2 &p_point);
+	Control *_find_in_list(const List<Control *> &p_list, const Vector2 &p_point);
+	Control *_gui_find_control_at_pos(CanvasItem *p_item, const Vector2 &p_point, const Transform2D &p_xform, Transform2D &r_inv_xform);
+	// Buttons 1 to 3 of those held.
+	static void _release_buttons(Control *p_control, uint32_t p_mask, const Vector2 &p_position);
+
+	void _try_drag(const Ref<InputEventMouseMotion> &p_event);
+	void _end_drag(Control *p_over, const Vector2 &p_position);
+	static void _forget_drag();
+	static Control *_get_drag_preview();
+	static void _delete_drag_preview();
+	void _move_drag_preview(const Vector2 &p_position);
+	bool _gui_drop(Control *p_at_control, Vector2 p_at_position, bool p_just_check);
+
+	void _track_tooltip(Control *p_over, const Vector2 &p_position);
+	static String _gui_get_tooltip(Control *p_control, Vector2 p_position, Control *&r_owner);
+	Control *_make_tooltip(const String &p_text);
 
 public:
 	// Reads the project's settings.
 	explicit ViewportGUI(Viewport *p_viewport);
+	~ViewportGUI();
 
 	// Events are in the viewport's coordinates.
 	void _gui_input_event(const Ref<InputEvent> &p_event);
-	void _drop_mouse_focus();
-	void _gui_cancel_tooltip();
-	void _gui_show_tooltip();
-	void step_tooltip(float p_delta);
+	// What an input method has put together, for the control with the keyboard.
+	void input_text(const String &p_text);
+	void _gui_accept_event();
 
+	// The keyboard focus. Taking it takes it from all other viewports.
+	void _gui_control_grab_focus(Control *p_control);
+	void _gui_remove_focus();
+	void _gui_unfocus_control(Control *p_control);
+	bool _gui_control_has_focus(const Control *p_control) const { return key_focus == p_control; }
+	Control *_gui_get_focus_owner() const { return key_focus; }
+
+	// The mouse focus. Who loses it is told that the buttons are up.
+	bool _gui_is_mouse_focus(const Control *p_control) const { return mouse_focus == p_control; }
+	void _drop_mouse_focus();
+	void _gui_grab_click_focus(Control *p_control);
+	void _post_gui_grab_click_focus();
+
+	// From controls: who is there. The entries are theirs to keep.
+	Entry *_gui_add_root_control(Control *p_control);
+	void _gui_remove_root_control(Entry *p_entry);
+	Entry *_gui_add_subwindow_control(Control *p_control);
+	void _gui_remove_subwindow_control(Entry *p_entry);
+	void _subwindow_visibility_changed() { subwindow_visibility_dirty = true; }
+	void _gui_set_root_order_dirty() { roots_order_dirty = true; }
+	void _gui_set_subwindow_order_dirty() { subwindow_order_dirty = true; }
+	void _gui_hide_control(Control *p_control);
+	void _gui_remove_control(Control *p_control);
+
+	// Popups. The last one to go gives the focus back to who had it.
+	void _gui_show_modal(Control *p_control);
+	void _gui_remove_from_modal_stack(Entry *p_entry, ObjectID p_previous_focus_owner);
+	void _gui_remove_modal_control(Entry *p_entry) { modal_stack.erase(p_entry); }
+	bool _gui_is_modal_on_top(const Control *p_control) const { return get_modal_stack_top() == p_control; }
+	Control *get_modal_stack_top() const { return modal_stack.empty() ? nullptr : modal_stack.back()->get(); }
 	bool gui_has_modal_stack() const { return !modal_stack.empty(); }
+
+	void _gui_force_drag(Control *p_base, const Variant &p_data, Control *p_preview);
+	void _gui_set_drag_preview(Control *p_base, Control *p_control);
 	Variant gui_get_drag_data() const { return drag.data; }
 	bool gui_is_dragging() const { return drag.dragging; }
-	Control *_gui_get_focus_owner() const { return key_focus; }
+
+	void _gui_show_tooltip();
+	void _gui_cancel_tooltip();
+	// Each frame.
+	void step_tooltip(float p_delta);
 };

@@ -21,6 +21,7 @@
 class Camera;
 class CanvasLayer;
 class CollisionObject;
+class Control;
 class InputEvent;
 class Listener;
 class ViewportGUI;
@@ -238,7 +239,11 @@ private:
 	void _process_picking(bool p_ignore_paused);
 	void _pick_2d(const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_is_mouse, bool p_ignore_paused);
 
+	// For the message queue and signals.
 	void _gui_show_tooltip();
+	void _gui_remove_focus();
+	void _post_gui_grab_click_focus();
+	void _subwindow_visibility_changed();
 
 protected:
 	static void _bind_methods();
@@ -384,6 +389,8 @@ public:
 	void release_pick_hover(bool p_paused_only);
 
 	ViewportGUI &get_gui() const { return *gui; }
+	// The open popup that takes the clicks; null without one.
+	Control *get_modal_stack_top() const;
 	bool gui_has_modal_stack() const;
 	Variant gui_get_drag_data() const;
 	bool gui_is_dragging() const;

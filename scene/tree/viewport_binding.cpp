@@ -1,4 +1,5 @@
 #include "core/input/input_event.h"
+#include "scene/gui/controls/control.h"
 #include "scene/textures/viewport_texture.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world.h"
@@ -94,7 +95,11 @@ void Viewport::_bind_methods() {
 	ClassDB::bind_method({ "gui_has_modal_stack" }, &Viewport::gui_has_modal_stack);
 	ClassDB::bind_method({ "gui_get_drag_data" }, &Viewport::gui_get_drag_data);
 	ClassDB::bind_method({ "gui_is_dragging" }, &Viewport::gui_is_dragging);
+	ClassDB::bind_method({ "get_modal_stack_top" }, &Viewport::get_modal_stack_top);
 	ClassDB::bind_method({ "_gui_show_tooltip" }, &Viewport::_gui_show_tooltip);
+	ClassDB::bind_method({ "_gui_remove_focus" }, &Viewport::_gui_remove_focus);
+	ClassDB::bind_method({ "_post_gui_grab_click_focus" }, &Viewport::_post_gui_grab_click_focus);
+	ClassDB::bind_method({ "_subwindow_visibility_changed" }, &Viewport::_subwindow_visibility_changed);
 	ClassDB::bind_method({ "set_input_as_handled" }, &Viewport::set_input_as_handled);
 	ClassDB::bind_method({ "is_input_handled" }, &Viewport::is_input_handled);
 	ClassDB::bind_method({ "_own_world_changed" }, &Viewport::_own_world_changed);
@@ -149,6 +154,7 @@ void Viewport::_bind_methods() {
 			"get_global_canvas_transform");
 
 	BIND_SIGNAL(MethodInfo("size_changed"));
+	BIND_SIGNAL(MethodInfo("gui_focus_changed", PropertyInfo(Variant::OBJECT, "node", PROPERTY_HINT_RESOURCE_TYPE, "Control")));
 
 	BIND_ENUM_CONSTANT(UPDATE_DISABLED);
 	BIND_ENUM_CONSTANT(UPDATE_ONCE);

@@ -65,6 +65,10 @@ void Viewport::warp_mouse(const Vector2 &p_to_position) {
 }
 
 void Viewport::_gui_show_tooltip() { gui->_gui_show_tooltip(); }
+void Viewport::_gui_remove_focus() { gui->_gui_remove_focus(); }
+void Viewport::_post_gui_grab_click_focus() { gui->_post_gui_grab_click_focus(); }
+void Viewport::_subwindow_visibility_changed() { gui->_subwindow_visibility_changed(); }
+Control *Viewport::get_modal_stack_top() const { return gui->get_modal_stack_top(); }
 bool Viewport::gui_has_modal_stack() const { return gui->gui_has_modal_stack(); }
 Variant Viewport::gui_get_drag_data() const { return gui->gui_get_drag_data(); }
 bool Viewport::gui_is_dragging() const { return gui->gui_is_dragging(); }

@@ -1,0 +1,169 @@
+#include "scene/gui/controls/container.h"
+
+#include "core/object/message_queue.h"
+#include "core/object/object_guard.h"
+#include "scene/gui/styles/style_box.h"
+#include "scene/tree/scene_string_names.h"
+
+static const SceneStringNames &names() { return *SceneStringNames::get_singleton(); }
+
+void Container::_notification(int p_what) {
+	switch (p_what) {
+		case NOTIFICATION_ENTER_TREE:
+			// A pass that was asked for before the container left the tree was dropped.
+			pending_sort = false;
+			queue_sort();
+			break;
+		case NOTIFICATION_DRAW:
+			if (draw_background) {
+				draw_rect(Rect2(Point2(), get_size()), background_color);
+			}
+			break;
+		case NOTIFICATION_VISIBILITY_CHANGED:
+			if (is_visible_in_tree()) {
+				queue_sort();
+			}
+			break;
+		case NOTIFICATION_RESIZED:
+		case NOTIFICATION_THEME_CHANGED: queue_sort(); break;
+	}
+}
+
+void Container::queue_sort() {
+	if (is_inside_tree() && !pending_sort) {
+		static const StringName method = StringName::create_static("_sort_children");
+		// A full queue refuses the call; the next request tries again.
+		pending_sort = MessageQueue::get_singleton()->push_call(get_instance_id(), method, nullptr, 0) == OK;
+	}
+}
+
+void Container::_sort_children() {
+	if (!is_inside_tree()) {
+		return;
+	}
+	const ObjectGuard guard(this);
+	notification(NOTIFICATION_SORT_CHILDREN);
+	if (guard) {
+		emit_signal(names().sort_children);
+	}
+	if (guard) {
+		pending_sort = false;
+	}
+}
+
+void Container::_child_minsize_changed() {
+	minimum_size_changed();
+	queue_sort();
+}
+
+void Container::on_child_added(Node *p_child) {
+	Control::on_child_added(p_child);
+	if (Control *child = cast_to<Control>(p_child)) {
+		child->connect(names().size_flags_changed, this, "queue_sort");
+		child->connect(names().minimum_size_changed, this, "_child_minsize_changed");
+		child->connect(names().visibility_changed, this, "_child_minsize_changed");
+		_child_minsize_changed();
+	}
+}
+
+void Container::on_child_removed(Node *p_child) {
+	Control::on_child_removed(p_child);
+	if (Control *child = cast_to<Control>(p_child)) {
+		child->disconnect(names().size_flags_changed, this, "queue_sort");
+		child->disconnect(names().minimum_size_changed, this, "_child_minsize_changed");
+		child->disconnect(names().visibility_changed, this, "_child_minsize_changed");
+		_child_minsize_changed();
+	}
+}
+
+void Container::on_child_moved(Node *p_child) {
+	if (cast_to<Control>(p_child)) {
+		_child_minsize_changed();
+	}
+}
+
+void Container::fit_child_in_rect(Control *p_child, const Rect2 &p_rect) {
+	FAIL_IF(!p_child);
+	FAIL_IF(p_child->get_parent() != this);
+	const ObjectGuard guard(p_child);
+	const Size2 minimum = p_child->get_combined_minimum_size();
+	if (!guard) {
+		return;
+	}
+	Rect2 rect = p_rect;
+	const int flags[] = { p_child->get_h_size_flags(), p_child->get_v_size_flags() };
+	for (int axis = 0; axis < 2; ++axis) {
+		if (!(flags[axis] & SIZE_FILL)) {
+			rect.size[axis] = minimum[axis];
+			const float spare = p_rect.size[axis] - minimum[axis];
+			if (flags[axis] & SIZE_SHRINK_END) {
+				rect.position[axis] += spare;
+			} else if (flags[axis] & SIZE_SHRINK_CENTER) {
+				rect.position[axis] += Math::floor(spare * 0.5);
+			}
+		}
+	}
+	p_child->fit_in_container(rect);
+}
+
+String Container::get_configuration_warning() const {
+	String warning = Control::get_configuration_warning();
+	if (get_class() == "Container" && get_script().is_null() && !warning.empty()) {
+		warning += "\n\n";
+	}
+	return warning;
+}
+
+void Container::_bind_methods() {
+	ClassDB::bind_method({ "_sort_children" }, &Container::_sort_children);
+	ClassDB::bind_method({ "_child_minsize_changed" }, &Container::_child_minsize_changed);
+	ClassDB::bind_method({ "queue_sort" }, &Container::queue_sort);
+	ClassDB::bind_method({ "fit_child_in_rect", "child", "rect" }, &Container::fit_child_in_rect);
+
+	BIND_CONSTANT(NOTIFICATION_SORT_CHILDREN);
+	BIND_SIGNAL(MethodInfo("sort_children"));
+}
+
+Ref<StyleBox> PanelContainer::_get_panel() const {
+	static const StringName panel = StringName::create_static("panel");
+	static const StringName panel_container = StringName::create_static("PanelContainer");
+	return has_stylebox(panel) ? get_stylebox(panel) : get_stylebox(panel, panel_container);
+}
+
+static Control *as_placed_child(Node *p_node) {
+	Control *control = Object::cast_to<Control>(p_node);
+	return control && control->is_visible_in_tree() && !control->is_set_as_toplevel() ? control : nullptr;
+}
+
+Size2 PanelContainer::get_minimum_size() const {
+	Size2 size;
+	for (int i = 0; i < get_child_count(); ++i) {
+		if (const Control *child = as_placed_child(get_child(i))) {
+			const Size2 minimum = child->get_combined_minimum_size();
+			size = Size2(MAX(size.x, minimum.x), MAX(size.y, minimum.y));
+		}
+	}
+	const Ref<StyleBox> panel = _get_panel();
+	return panel.is_valid() ? size + panel->get_minimum_size() : size;
+}
+
+void PanelContainer::_notification(int p_what) {
+	if (p_what == NOTIFICATION_DRAW) {
+		const Ref<StyleBox> panel = _get_panel();
+		if (panel.is_valid()) {
+			panel->draw(get_canvas_item(), Rect2(Point2(), get_size()));
+		}
+	} else if (p_what == NOTIFICATION_SORT_CHILDREN) {
+		const Ref<StyleBox> panel = _get_panel();
+		Rect2 content(Point2(), get_size());
+		if (panel.is_valid()) {
+			content = Rect2(panel->get_offset(), content.size - panel->get_minimum_size());
+		}
+		const ObjectGuard guard(this);
+		for (int i = 0; guard && i < get_child_count(); ++i) {
+			if (Control *child = as_placed_child(get_child(i))) {
+				fit_child_in_rect(child, content);
+			}
+		}
+	}
+}

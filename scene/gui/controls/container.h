@@ -1,0 +1,54 @@
+// The base of every control that places its children itself, and the simplest one.
+//
+// Whatever may change the layout asks for it with `queue_sort`: a child that comes, goes, moves, or needs another size, and the
+// container's own size and theme. With the next flush of the message queue subclasses get NOTIFICATION_SORT_CHILDREN, once, and give
+// each child its place with `fit_child_in_rect`. What the pass itself asks for is dropped, so that no layout goes on for ever.
+#pragma once
+
+#include "scene/gui/controls/control.h"
+
+class Container : public Control {
+	OBJECT_CLASS(Container, Control);
+
+	bool pending_sort = false;
+	bool draw_background = false;
+	Color background_color = Color(1, 0, 0, 1);
+
+	void _sort_children();
+	void _child_minsize_changed();
+
+protected:
+	static void _bind_methods();
+	void _notification(int p_what);
+
+	void on_child_added(Node *p_child) override;
+	void on_child_removed(Node *p_child) override;
+	void on_child_moved(Node *p_child) override;
+
+public:
+	enum {
+		NOTIFICATION_SORT_CHILDREN = 50,
+	};
+
+	void queue_sort();
+	// Fills the rectangle, or takes as much of it as the child needs, by the child's size flags.
+	void fit_child_in_rect(Control *p_child, const Rect2 &p_rect);
+
+	void set_draw_background(bool p_enabled) { draw_background = p_enabled; }
+	void set_background_color(const Color &p_color) { background_color = p_color; }
+
+	String get_configuration_warning() const override;
+};
+
+// Puts all children over each other into a panel.
+class PanelContainer : public Container {
+	OBJECT_CLASS(PanelContainer, Container);
+
+	Ref<StyleBox> _get_panel() const;
+
+protected:
+	void _notification(int p_what);
+
+public:
+	Size2 get_minimum_size() const override;
+};

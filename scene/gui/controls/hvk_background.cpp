@@ -1,0 +1,68 @@
+#include "scene/gui/controls/hvk_background.h"
+
+#include "core/object/message_queue.h"
+#include "scene/gui/viewport_gui.h"
+#include "scene/tree/viewport.h"
+
+HVKBackground *HVKBackground::singleton = nullptr;
+
+HVKBackground::HVKBackground() {
+	set_name("BACKGROUND(index must be 0, DO NOT CHANGE!)");
+	set_anchor(MARGIN_RIGHT, ANCHOR_END, true, true);
+	set_anchor(MARGIN_BOTTOM, ANCHOR_END, true, true);
+	set_focus_mode(FOCUS_CLICK);
+	connect("focus_entered", this, "focus_entered");
+	connect("focus_exited", this, "focus_exited");
+}
+
+HVKBackground::~HVKBackground() {
+	if (singleton == this) {
+		singleton = nullptr;
+	}
+}
+
+HVKBackground *HVKBackground::get_singleton() {
+	if (!singleton) {
+		singleton = memnew(HVKBackground);
+	}
+	return singleton;
+}
+
+bool HVKBackground::is_background_focus() {
+	if (!singleton || !singleton->is_inside_tree()) {
+		return true;
+	}
+	const Control *owner = singleton->get_focus_owner();
+	return !owner || owner == singleton;
+}
+
+void HVKBackground::attach_to(Node *p_root) {
+	HVKBackground *background = get_singleton();
+	if (!background->get_parent()) {
+		p_root->add_child(background);
+	}
+}
+
+void HVKBackground::_notification(int p_what) {
+	if (p_what == NOTIFICATION_ENTER_TREE) {
+		grab_focus();
+		if (!get_viewport()->is_connected("gui_focus_changed", this, "on_gui_focus_changed")) {
+			get_viewport()->connect("gui_focus_changed", this, "on_gui_focus_changed");
+		}
+	} else if (p_what == NOTIFICATION_MOVED_IN_PARENT && get_index() != 0) {
+		MessageQueue::get_singleton()->push_call(get_parent(), "move_child", this, 0);
+	}
+}
+
+void HVKBackground::on_gui_focus_changed(Control *c) {
+	FAIL_IF(!c, "The target of the focus switch should not be null!");
+	if (c != this) {
+		set_mouse_filter(MOUSE_FILTER_STOP);
+	}
+}
+
+void HVKBackground::_bind_methods() {
+	ClassDB::bind_method({ "focus_entered" }, &HVKBackground::focus_entered);
+	ClassDB::bind_method({ "focus_exited" }, &HVKBackground::focus_exited);
+	ClassDB::bind_method({ "on_gui_focus_changed" }, &HVKBackground::on_gui_focus_changed);
+}

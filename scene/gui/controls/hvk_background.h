@@ -1,0 +1,33 @@
+// Stands for the scene behind the GUI where the keyboard focus is concerned: an invisible control over the whole root viewport, the
+// first child of the root.
+//
+// While it has the focus the pointer goes through it. When another control takes the focus, it catches the next click beside the GUI
+// and takes it back. Questions to `Input` with `p_background_only` ask `is_background_focus`.
+#pragma once
+
+#include "scene/gui/controls/control.h"
+
+class HVKBackground : public Control {
+	OBJECT_CLASS(HVKBackground, Control);
+
+	static HVKBackground *singleton;
+
+	void focus_entered() { set_mouse_filter(MOUSE_FILTER_IGNORE); }
+	void focus_exited() {}
+	void on_gui_focus_changed(Control *p_control);
+
+protected:
+	static void _bind_methods();
+	void _notification(int p_what);
+
+public:
+	HVKBackground();
+	~HVKBackground() override;
+
+	// Made by the first call, and anew when the tree that had it is gone.
+	static HVKBackground *get_singleton();
+	// Whether no other control has the keyboard. Makes none.
+	static bool is_background_focus();
+	// Unless it hangs somewhere already. The tree frees it then.
+	static void attach_to(Node *p_root);
+};

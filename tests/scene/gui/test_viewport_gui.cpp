@@ -1,0 +1,141 @@
+#include "scene/2d/node_2d.h"
+#include "scene/gui/controls/base_button.h"
+#include "tests/reports.h"
+#include "tests/scene/gui/told_control.h"
+
+TEST(ViewportGUI, DeliversTheMouse) {
+	GUIStage stage;
+	ToldControl *panel = stage.add_told("panel", Rect2(100, 50, 200, 200));
+	Node2D *node = stage.add<Node2D>(panel);
+	node->set_position(Vector2(10, 0));
+	ToldControl *child = stage.add_told("child", Rect2(0, 0, 50, 50), node);
+	stage.take_log();
+
+	stage.click(Vector2(120, 60));
+	EXPECT_EQ(stage.take_log(), "child press, child release, child enter");
+	EXPECT_EQ(child->last_position, Vector2(10, 10));
+	// The wheel goes through what stops the rest.
+	stage.click(Vector2(120, 60), BUTTON_WHEEL_UP);
+	EXPECT_EQ(stage.take_log(), "child press, panel press, child release, panel release");
+	EXPECT_EQ(panel->last_position, Vector2(20, 10));
+	child->set_mouse_filter(Control::MOUSE_FILTER_PASS);
+	stage.click(Vector2(120, 60));
+	EXPECT_EQ(stage.take_log(), "child press, panel press, child release, panel release");
+	child->on_told = [=](const std::string &) { child->accept_event(); };
+	stage.click(Vector2(120, 60));
+	EXPECT_EQ(stage.take_log(), "child press, child release");
+	child->on_told = nullptr;
+
+	// Held until all buttons are up, wherever the pointer is.
+	stage.button(BUTTON_LEFT, true);
+	stage.move(Vector2(250, 200));
+	stage.button(BUTTON_RIGHT, true);
+	stage.button(BUTTON_LEFT, false);
+	child->set_mouse_filter(Control::MOUSE_FILTER_STOP);
+	stage.take_log();
+	stage.move(Vector2(251, 200));
+	EXPECT_EQ(stage.take_log(), "child move");
+	stage.button(BUTTON_RIGHT, false);
+	EXPECT_EQ(stage.take_log(), "child release, child exit, panel enter");
+	child->set_mouse_filter(Control::MOUSE_FILTER_IGNORE);
+	stage.click(Vector2(120, 60));
+	EXPECT_EQ(stage.take_log(), "panel press, panel release");
+	// Buttons that no mouse has hold nothing.
+	stage.click(Vector2(120, 60), 0);
+	stage.take_log();
+	stage.move(Vector2(10, 10));
+	EXPECT_EQ(stage.take_log(), "panel exit");
+}
+
+TEST(ViewportGUI, ClosesPopups) {
+	GUIStage stage;
+	ToldControl *below = stage.add_told("below", Rect2(0, 0, 400, 300));
+	below->set_focus_mode(Control::FOCUS_ALL);
+	ToldControl *popup = stage.add_told("popup", Rect2(10, 10, 50, 50), below, true);
+	ToldControl *inner = stage.add_told("inner", Rect2(100, 10, 50, 50), popup, true);
+	inner->set_focus_mode(Control::FOCUS_ALL);
+	popup->hide();
+	below->grab_focus();
+	popup->show_modal();
+	inner->show_modal();
+	inner->grab_focus();
+	stage.take_log();
+	// Not by the press that opened them.
+	stage.click(Vector2(300, 200));
+	EXPECT_EQ(stage.take_log(), "");
+	Main::draw_frame();
+	stage.click(Vector2(300, 200), BUTTON_WHEEL_UP);
+	EXPECT_EQ(stage.take_log(), "");
+	inner->set_focus_mode(Control::FOCUS_NONE);
+	stage.take_log();
+	stage.click(Vector2(300, 200));
+	EXPECT_EQ(stage.take_log(), "inner close, below focus, popup close, below press, below release, below enter");
+	EXPECT_FALSE(popup->is_visible());
+
+	popup->set_pass_on_modal_close_click(false);
+	popup->show_modal();
+	Main::draw_frame();
+	stage.click(Vector2(300, 200));
+	EXPECT_EQ(stage.take_log(), "popup close");
+	popup->show_modal(true);
+	Main::draw_frame();
+	stage.click(Vector2(300, 200));
+	EXPECT_EQ(stage.take_log(), "");
+	EXPECT_TRUE(popup->is_modal_on_top());
+	const Silence silence;
+	Reports reports;
+	below->show_modal();
+	EXPECT_TRUE(reports.has("Condition \"!data.SI\" is true."));
+}
+
+TEST(ViewportGUI, DragsAndDrops) {
+	GUIStage stage;
+	ToldControl *from = stage.add_told("from", Rect2(0, 0, 100, 100));
+	ToldControl *to = stage.add_told("to", Rect2(200, 0, 100, 100));
+	from->dragged = "thing";
+	to->takes_drops = true;
+	ObjectID preview_id = 0;
+	from->on_told = [&](const std::string &p_what) {
+		if (p_what == "drag") {
+			Control *preview = memnew(Control);
+			preview_id = preview->get_instance_id();
+			from->set_drag_preview(preview);
+		}
+	};
+	stage.move(Vector2(50, 50));
+	stage.button(BUTTON_LEFT, true);
+	stage.take_log();
+	stage.move(Vector2(60, 50));
+	EXPECT_EQ(stage.take_log(), "from move");
+	stage.move(Vector2(61, 50));
+	EXPECT_EQ(stage.take_log(), "from drag, from move");
+	EXPECT_EQ(from->last_position, Vector2(61, 50));
+	EXPECT_TRUE(stage.gui().gui_is_dragging());
+	stage.move(Vector2(250, 50));
+	EXPECT_EQ(Object::cast_to<Control>(ObjectDB::get_instance(preview_id))->get_position(), Vector2(250, 50));
+	stage.take_log();
+	stage.button(BUTTON_LEFT, false);
+	EXPECT_EQ(stage.take_log(), "to drop, from drag end, to drag end");
+	EXPECT_EQ(to->dropped, Variant("thing"));
+	EXPECT_EQ(to->last_position, Vector2(50, 50));
+	EXPECT_EQ(ObjectDB::get_instance(preview_id), nullptr);
+	EXPECT_FALSE(stage.gui().gui_is_dragging());
+
+	// A preview without anything to drag goes, and the others are asked.
+	from->dragged = Variant();
+	const Silence silence;
+	Reports reports;
+	stage.pointer = Vector2(50, 50);
+	stage.button(BUTTON_LEFT, true);
+	stage.move(Vector2(70, 50));
+	EXPECT_TRUE(reports.has("Don't set a drag preview"));
+	EXPECT_EQ(ObjectDB::get_instance(preview_id), nullptr);
+	stage.button(BUTTON_LEFT, false);
+
+	// Until the next click.
+	from->on_told = nullptr;
+	from->force_drag(5, nullptr);
+	stage.click(Vector2(210, 10));
+	EXPECT_EQ(to->dropped, Variant(5));
+	EXPECT_FALSE(stage.gui().gui_is_dragging());
+}
