@@ -12,6 +12,7 @@
 #include "scene/gui/controls/base_button.h"
 #include "scene/gui/controls/container.h"
 #include "scene/gui/controls/hvk_background.h"
+#include "scene/gui/controls/label.h"
 #include "scene/gui/controls/progress_bar.h"
 #include "scene/gui/default_theme/default_theme.h"
 #include "scene/gui/short_cut.h"
@@ -97,6 +98,7 @@ void register_scene_types() {
 	ClassDB::register_class<ButtonGroup>();
 	ClassDB::register_virtual_class<BaseButton>();
 	ClassDB::register_class<Control>();
+	ClassDB::register_class<Label>();
 	ClassDB::register_class<ProgressBar>();
 	ClassDB::register_class<Container>();
 	ClassDB::register_class<PanelContainer>();
