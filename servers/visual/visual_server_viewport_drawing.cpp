@@ -318,5 +318,7 @@ void VisualServerViewport::_update_light_shadows() {
 				from_light.basis_determinant() != 0 ? from_light.affine_inverse() : Transform2D(), light->item_shadow_mask,
 				float(double(light->radius_cache) / 1000), float(double(light->radius_cache) * 1.1), occluders,
 				&light->shadow_matrix_cache);
+		// It needs the matrix of these shadows, not that of the last frame's.
+		VSG::canvas_render->light_internal_update(light->light_internal, light);
 	}
 }
