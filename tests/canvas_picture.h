@@ -30,6 +30,8 @@ class CanvasPicture : public testing::Test {
 			// Frames with even numbers are drawn in batches.
 			const Silence silence;
 			ProjectSettings::get_singleton()->set("rendering/batching/debug/flash_batching", true);
+			// They leave out whatever their lights don't reach.
+			ProjectSettings::get_singleton()->set("rendering/batching/lights/scissor_area_threshold", 0.1);
 			server.init();
 		}
 		~Shared() { server.finish(); }

@@ -8,7 +8,15 @@ using CanvasItem = RasterizerStorageGLES3::Shader::CanvasItem;
 RasterizerCanvasGLES3::RasterizerCanvasGLES3(RasterizerStorageGLES3 *p_storage) :
 		RasterizerCanvasBaseGLES3(p_storage), RasterizerCanvasBatcher(p_storage) {}
 
+// What went wrong before makes the rest of a renderer's start worthless.
+static void _check_gl_error() {
+	if (gl::GetError() != 0) {
+		err_check_failed(ERROR_SITE, "FATAL: Condition \"e != 0\" is true.");
+	}
+}
+
 void RasterizerCanvasGLES3::initialize() {
+	_check_gl_error();
 	RasterizerCanvasBaseGLES3::initialize();
 	load_batching_settings();
 	const auto get = [](const char *p_name) -> Variant { return ProjectSettings::get_singleton()->get(p_name); };
@@ -62,6 +70,7 @@ void RasterizerCanvasGLES3::initialize() {
 	}
 	gl::BindVertexArray(0);
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
+	_check_gl_error();
 }
 
 void RasterizerCanvasGLES3::_begin_items() {

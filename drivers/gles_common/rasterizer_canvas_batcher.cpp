@@ -11,7 +11,7 @@ using CanvasItem = RasterizerStorageGLES::Shader::CanvasItem;
 
 void RasterizerCanvasBatcher::load_batching_settings() {
 	const auto get = [](const char *p_name) -> Variant { return ProjectSettings::get_singleton()->get(p_name); };
-	use_batching = use_batching_setting = get("rendering/batching/options/use_batching");
+	use_batching = get("rendering/batching/options/use_batching");
 	max_join_item_commands = CLAMP(int(get("rendering/batching/parameters/max_join_item_commands")), 0, 65535);
 	colored_vertex_format_threshold = CLAMP(float(get("rendering/batching/parameters/colored_vertex_format_threshold")), 0.0f, 1.0f);
 	item_reordering_lookahead = CLAMP(int(get("rendering/batching/parameters/item_reordering_lookahead")), 0, 65535);

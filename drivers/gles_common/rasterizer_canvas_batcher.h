@@ -177,7 +177,6 @@ protected:
 
 	// The project's settings.
 	bool use_batching = false;
-	bool use_batching_setting = false;
 	int max_join_item_commands = 0;
 	float colored_vertex_format_threshold = 0.25;
 	int batch_buffer_size = 0;

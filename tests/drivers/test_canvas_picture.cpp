@@ -42,7 +42,8 @@ TEST_F(CanvasPicture, draws_all_shapes) {
 	server.canvas_item_add_primitive(
 			item, { Vector2(48, 0), Vector2(64, 0), Vector2(64, 16) }, { red, red, red }, Vector<Vector2>(), RID());
 	server.canvas_item_add_polyline(item, { Vector2(0, 24), Vector2(8, 24), Vector2(16, 24) }, { red, red, red }, 8);
-	server.canvas_item_add_multiline(item, { Vector2(16, 20.5), Vector2(31, 20.5), Vector2(16, 26.5), Vector2(31, 26.5) }, { green, green, blue, blue });
+	server.canvas_item_add_multiline(
+			item, { Vector2(16, 20.5), Vector2(31, 20.5), Vector2(16, 26.5), Vector2(31, 26.5) }, { green, green, blue, blue });
 	// Red corners, green sides and a blue middle, which is left out once.
 	const RID frame =
 			make_texture(3, { 0xFF0000FF, 0x00FF00FF, 0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0x00FF00FF, 0xFF0000FF, 0x00FF00FF, 0xFF0000FF });
@@ -122,7 +123,8 @@ TEST_F(CanvasPicture, gives_materials_what_they_ask_for) {
 	// The screen as it was before them, whatever they draw over.
 	add(0, "void fragment() { COLOR = textureLod(SCREEN_TEXTURE, SCREEN_UV, 0.0).bgra; }");
 	add(1, "void fragment() { COLOR = vec4(SCREEN_UV.x > 0.5 ? 1.0 : 0.0, FRAGCOORD.x < 32.0 ? 1.0 : 0.0, 0.0, 1.0); }");
-	const RID tinted = add(4, "uniform vec4 tint; uniform sampler2D other : hint_black; void fragment() { COLOR = tint + texture(other, UV); }");
+	const RID tinted =
+			add(4, "uniform vec4 tint; uniform sampler2D other : hint_black; void fragment() { COLOR = tint + texture(other, UV); }");
 	server.material_set_param(tinted, "tint", Color(0, 0, 1));
 	server.material_set_param(tinted, "other", make_texture(1, { 0x00FF00FF }));
 	add(5, "uniform sampler2D other : hint_black; void fragment() { COLOR = texture(other, UV) + vec4(0.0, 0.0, 1.0, 0.0); }");
@@ -134,8 +136,8 @@ TEST_F(CanvasPicture, gives_materials_what_they_ask_for) {
 		add(9, "void fragment() { COLOR = vec4(1.0) }");
 		draw();
 	}
-	expect_pixels({ { 8, 8, 0x0066FF }, { 24, 8, 0x00FF00 }, { 8, 24, 0x00FFFF }, { 24, 24, 0x0000FF }, { 40, 24, 0x6680FF }, { 50, 18, 0x668000 },
-			{ 60, 28, 0 }, { 8, 40, 0 }, { 24, 56, 0x668000 }, { 24, 40, 0 } });
+	expect_pixels({ { 8, 8, 0x0066FF }, { 24, 8, 0x00FF00 }, { 8, 24, 0x00FFFF }, { 24, 24, 0x0000FF }, { 40, 24, 0x6680FF },
+			{ 50, 18, 0x668000 }, { 60, 28, 0 }, { 8, 40, 0 }, { 24, 56, 0x668000 }, { 24, 40, 0 } });
 }
 
 class CanvasLights : public CanvasPicture {
@@ -219,6 +221,108 @@ TEST_F(CanvasPicture, looks_the_same_in_batches) {
 		while (!items.empty()) {
 			server.free(items.back());
 			items.pop_back();
+		}
+		if (HasFailure()) {
+			break;
+		}
+	}
+}
+
+TEST_F(CanvasLights, throw_shadows) {
+	make_rect(Rect2(0, 0, 64, 64), Color(0.4, 0.4, 0.4));
+	const RID light = make_light(Vector2(32, 32), 60);
+	server.canvas_light_set_shadow_enabled(light, true);
+	server.canvas_light_set_shadow_buffer_size(light, 256);
+	// A wall on each side but the left one, which only one of both sides can see.
+	const RID shape = keep(server.canvas_occluder_polygon_create());
+	PoolVector<Vector2> line;
+	line.push_back(Vector2(-8, -10));
+	line.push_back(Vector2(8, -10));
+	server.canvas_occluder_polygon_set_shape_as_lines(shape, line);
+	for (int i = 0; i < 3; ++i) {
+		const RID occluder = keep(server.canvas_light_occluder_create());
+		server.canvas_light_occluder_attach_to_canvas(occluder, canvas);
+		server.canvas_light_occluder_set_polygon(occluder, shape);
+		server.canvas_light_occluder_set_transform(occluder, Transform2D(i * Math_PI / 2, Vector2(32, 32)));
+	}
+	constexpr uint32_t LIT = 0xCCCCCC, DARK = 0x666666;
+	expect_pixels(
+			{ { 32, 28, LIT }, { 32, 10, DARK }, { 54, 32, DARK }, { 32, 54, DARK }, { 10, 32, LIT }, { 12, 12, LIT }, { 36, 32, LIT } });
+	for (int filter = VisualServer::CANVAS_LIGHT_FILTER_PCF3; filter <= VisualServer::CANVAS_LIGHT_FILTER_PCF13; ++filter) {
+		server.canvas_light_set_shadow_filter(light, VisualServer::CanvasLightShadowFilter(filter));
+		expect_pixels({ { 32, 28, LIT }, { 32, 6, DARK }, { 10, 32, LIT } });
+	}
+	// The edge is soft, and far behind it all is dark.
+	server.canvas_light_set_shadow_gradient_length(light, 0.2);
+	expect_pixels({ { 32, 28, LIT }, { 32, 3, DARK }, { 10, 32, LIT } });
+}
+
+TEST_F(CanvasLights, see_which_way_normals_point) {
+	// Towards the right. Light from there is bright, from the left there is none.
+	const RID texture = make_texture(1, { 0xFFFFFFFF });
+	const RID normals = make_texture(1, { 0xFF8080FF });
+	const auto add = [&](const Vector2 &p_place, real_t p_angle, const Rect2 &p_rect) {
+		const RID item = make_item();
+		server.canvas_item_set_transform(item, Transform2D(p_angle, p_place));
+		server.canvas_item_add_texture_rect(item, p_rect, texture, false, Color(0.2, 0.2, 0.2), false, normals);
+	};
+	server.canvas_light_set_energy(make_light(Vector2(32, 32), 64), 0.99);
+	add(Vector2(8, 32), 0, Rect2(-4, -4, 8, 8));
+	add(Vector2(56, 32), 0, Rect2(-4, -4, 8, 8));
+	// Mirrored, and turned round.
+	add(Vector2(46, 32), 0, Rect2(-4, -4, -8, 8));
+	add(Vector2(20, 32), Math_PI, Rect2(-4, -4, 8, 8));
+	add(Vector2(32, 8), Math_PI / 2, Rect2(-4, -4, 8, 8));
+	add(Vector2(32, 56), Math_PI / 2, Rect2(-4, -4, 8, 8));
+	constexpr uint32_t LIT = 0x656565, DARK = 0x333333;
+	expect_pixels({ { 8, 32, LIT }, { 56, 32, DARK }, { 46, 32, LIT }, { 20, 32, DARK }, { 32, 8, LIT }, { 32, 56, DARK } });
+}
+
+TEST_F(CanvasLights, look_the_same_in_batches) {
+	std::minstd_rand random(3);
+	const auto pick = [&random](int p_count) { return int(random() % p_count); };
+	const RID texture = make_texture(2, { 0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0xFFFFFFFF });
+	const RID normals = make_texture(2, { 0xFF8080FF, 0x80FF80FF, 0x8080FFFF, 0x008080FF });
+	const RID materials[] = { RID(), RID(), make_material("void light() { LIGHT = vec4(LIGHT_UV, 1.0, 1.0); }"),
+		make_material("render_mode light_only;"), make_material("render_mode unshaded;"),
+		make_material("void fragment() { NORMAL = vec3(0.6, 0.0, 0.8); }") };
+	server.canvas_set_modulate(canvas, Color(0.5, 0.75, 1));
+	for (int scene = 0; scene < 8; ++scene) {
+		std::vector<RID> made;
+		for (int i = 0; i < 4; ++i) {
+			made.push_back(server.canvas_light_create());
+			server.canvas_light_attach_to_canvas(made.back(), canvas);
+			server.canvas_light_set_texture(made.back(), texture);
+			server.canvas_light_set_scale(made.back(), 8 + pick(16));
+			server.canvas_light_set_height(made.back(), pick(20));
+			server.canvas_light_set_transform(made.back(), Transform2D(0, Vector2(pick(64), pick(64))));
+			server.canvas_light_set_mode(made.back(), VisualServer::CanvasLightMode(pick(4)));
+			server.canvas_light_set_item_cull_mask(made.back(), 1 + pick(3));
+			if (scene % 2) {
+				server.canvas_light_set_z_range(made.back(), VisualServer::CANVAS_ITEM_Z_MIN, VisualServer::CANVAS_ITEM_Z_MAX);
+			}
+		}
+		for (int i = 0; i < 40; ++i) {
+			const RID item = server.canvas_item_create();
+			made.push_back(item);
+			server.canvas_item_set_parent(item, canvas);
+			server.canvas_item_set_light_mask(item, 1 + pick(3));
+			server.canvas_item_set_z_index(item, pick(3));
+			server.canvas_item_set_material(item, materials[scene < 4 ? 0 : pick(std::size(materials))]);
+			server.canvas_item_set_self_modulate(item, Color(1, 0.5 + pick(2) * 0.5, 1));
+			server.canvas_item_set_transform(item, Transform2D(pick(4) * Math_PI / 2, Vector2(pick(64), pick(64))));
+			const Rect2 rect(-8, -8, 8 + pick(4) * 2, 8 + pick(4) * 2);
+			const Color color(1, pick(5) * 0.25, 1, pick(4) ? 1 : 0.5);
+			if (pick(4) == 0) {
+				server.canvas_item_add_polygon(item, { rect.position, Vector2(0, -8), rect.get_end() }, { color });
+			} else {
+				server.canvas_item_add_texture_rect(item, rect, texture, false, color, false, pick(2) ? normals : RID());
+			}
+		}
+		SCOPED_TRACE(scene);
+		expect_pixels({});
+		for (const RID &rid : made) {
+			server.free(rid);
 		}
 		if (HasFailure()) {
 			break;
