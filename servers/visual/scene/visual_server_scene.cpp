@@ -2,6 +2,7 @@
 
 #include "core/engine/project_settings.h"
 #include "servers/visual/rasterizer/rasterizer_storage.h"
+#include "servers/visual/scene/gi_probe_baker.h"
 #include "servers/visual/scene/spatial_partitioning_scene.h"
 #include "servers/visual/visual_server_globals.h"
 
@@ -22,6 +23,8 @@ VisualServerScene::Scenario::Scenario() {
 }
 
 VisualServerScene::Scenario::~Scenario() = default;
+
+VisualServerScene::VisualServerScene() : gi_baker(std::make_unique<GIProbeBaker>()) {}
 
 VisualServerScene::~VisualServerScene() {
 	const auto free_all = [this](const RID_OwnerBase &p_owner) {

@@ -15,6 +15,8 @@
 #include <memory>
 #include <optional>
 
+class GIProbeBaker;
+class GIProbeVoxels;
 class StereoView;
 
 class VisualServerScene {
@@ -117,7 +119,15 @@ public:
 
 	struct InstanceGIProbeData : InstanceBaseData {
 		Instance *owner;
+		// The renderer's, and the texture that it reads the light from.
 		RID probe_instance;
+		RID probe_data;
+		// Null while the probe has no cells, or none that make sense.
+		std::shared_ptr<GIProbeVoxels> voxels;
+		// Of the cells, as the storage counts it.
+		uint32_t data_version = 0;
+		Transform world_to_cell_xform;
+		// Suns are no pairs, but count as well.
 		PairList lights;
 		SelfList<InstanceGIProbeData> update_item{ this };
 
@@ -204,6 +214,7 @@ private:
 	SelfList<Scenario>::List _scenario_update_list;
 	SelfList<InstanceReflectionProbeData>::List reflection_probe_render_list;
 	SelfList<InstanceGIProbeData>::List gi_probe_list;
+	std::unique_ptr<GIProbeBaker> gi_baker;
 
 	// What is to be drawn, from where. The scenario exists.
 	struct View {
@@ -256,6 +267,10 @@ private:
 
 	bool _render_reflection_probe_step(Instance *p_instance, int p_step);
 	void _render_reflection_probes();
+	static void _setup_gi_probe(InstanceGIProbeData *p_probe);
+	static void _place_gi_probe(InstanceGIProbeData *p_probe);
+	static void _collect_gi_probe_lights(const InstanceGIProbeData *p_probe);
+	void _update_gi_probe(InstanceGIProbeData *p_probe);
 
 	void _instance_queue_update(Instance *p_instance, bool p_update_aabb, bool p_update_materials = false);
 	void _update_instance_aabb(Instance *p_instance);
@@ -287,7 +302,7 @@ private:
 	Vector<ObjectID> _find_objects(const RID &p_scenario, Cull p_cull) const;
 
 public:
-	VisualServerScene() = default;
+	VisualServerScene();
 	VisualServerScene(const VisualServerScene &) = delete;
 	VisualServerScene &operator=(const VisualServerScene &) = delete;
 	// Frees what is left, while the renderer still exists.

@@ -36,7 +36,10 @@ void VisualServerScene::_remove_base(Instance *p_instance) {
 			VSG::scene_render->free(p_instance->get_light()->instance);
 			break;
 		case VisualServer::INSTANCE_REFLECTION_PROBE: VSG::scene_render->free(p_instance->get_reflection_probe()->instance); break;
-		case VisualServer::INSTANCE_GI_PROBE: VSG::scene_render->free(p_instance->get_gi_probe()->probe_instance); break;
+		case VisualServer::INSTANCE_GI_PROBE:
+			VSG::storage->free(p_instance->get_gi_probe()->probe_data);
+			VSG::scene_render->free(p_instance->get_gi_probe()->probe_instance);
+			break;
 		case VisualServer::INSTANCE_LIGHTMAP_CAPTURE:
 			while (SelfList<Instance> *user = p_instance->get_lightmap_capture()->users.first()) {
 				_leave_lightmap(user->self());

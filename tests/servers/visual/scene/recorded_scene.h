@@ -94,15 +94,34 @@ public:
 	void set_render_info_value(int p_vertices, int) override { vertex_count = p_vertices; }
 };
 
+// With textures for GI probes, which remember their finest picture.
+class SceneStorage : public RasterizerStorageMemory {
+public:
+	std::string gi_texels;
+	int gi_updates = 0;
+
+	RID gi_probe_dynamic_data_create(int p_width, int p_height, int p_depth, GIProbeCompression) override {
+		gi_texels.resize(p_width * p_height * p_depth * 4);
+		return texture_create();
+	}
+	void gi_probe_dynamic_data_update(const RID &, int, int, int p_mipmap, const void *p_texels) override {
+		if (p_mipmap == 0) {
+			memcpy(gi_texels.data(), p_texels, gi_texels.size());
+			++gi_updates;
+		}
+	}
+};
+
 class RecordedScene : public testing::Test {
 	const bool _is_current = (RecordingRenderer::make_current(), true);
 
 protected:
 	using Instance = VisualServerScene::Instance;
 
+	SceneStorage storage;
 	SceneRecorder renderer;
 	VisualServerRaster server;
-	const bool _is_recorded = (VSG::scene_render = &renderer, true);
+	const bool _is_recorded = (VSG::storage = &storage, VSG::scene_render = &renderer, true);
 	VisualServerScene *scene = VSG::scene;
 	const RID scenario = server.scenario_create();
 
