@@ -580,9 +580,6 @@ protected:
 		int current_depth_draw = -1;
 		Outline current_outline = OUTLINE_NONE;
 		float current_line_width = -1;
-		// On unit 0.
-		GLuint current_main_tex = 0;
-		GLenum current_main_target = GL_TEXTURE_2D;
 	};
 	State state;
 	RenderList render_list;
@@ -704,12 +701,10 @@ protected:
 	void _set_blend_mode(int p_mode, bool p_alpha_pass);
 	void _set_depth_draw(const RenderList::Element &p_element, bool p_alpha_pass);
 	void _set_outline(const RenderList::Element &p_element);
-	Storage::Texture *_use_texture(const RID &p_texture) const;
-	void _bind_material(const Material *p_material);
 	void _bind_geometry(const RenderList::Element &p_element, const Transform &p_view_transform);
 	void _draw_element(const RenderList::Element &p_element);
 	void _draw_surface(const RenderList::Element &p_element, int p_instance_count);
-	void _draw_immediate(const Storage::Immediate *p_immediate);
+	void _draw_immediate(const RenderList::Element &p_element);
 	void _draw_particles(const RenderList::Element &p_element);
 
 	// Moments count in this view.
@@ -720,8 +715,6 @@ protected:
 	void _resolve_depth_texture();
 	void _bind_depth_texture();
 	void _apply_post_process(const Environment *p_env, const CameraMatrix &p_projection);
-	// A smaller and smoother copy of the picture into each of its mipmaps.
-	void _blur_screen_mipmaps() {}
 	// After the opaque elements, when the target has all its buffers.
 	void _render_screen_effects(const Environment *p_env, const CameraMatrix &p_projection) {}
 	void _draw_sky(const Storage::Sky *p_sky, const CameraMatrix &p_projection, const Transform &p_transform, bool p_vflip,

@@ -134,54 +134,6 @@ void RasterizerSceneGLES3::_set_depth_draw(const RenderList::Element &p_element,
 	}
 }
 
-// The texture that is to be read, or null. Whoever shows it is drawn again when it wants that.
-Storage::Texture *RasterizerSceneGLES3::_use_texture(const RID &p_texture) const {
-	Storage::Texture *texture = storage->get_texture(p_texture);
-	if (!texture) {
-		return nullptr;
-	}
-	if (texture->redraw_if_visible) {
-		VSG::request_redraw();
-	}
-	texture = storage->get_shown_texture(p_texture);
-	if (texture && texture->render_target) {
-		static_cast<RenderTarget *>(texture->render_target)->used_in_frame = true;
-	}
-	return texture;
-}
-
-void RasterizerSceneGLES3::_bind_material(const Material *p_material) {
-	using Uniform = ShaderLanguage::ShaderNode::Uniform;
-	if (p_material->uniform_buffer) {
-		gl::BindBufferBase(GL_UNIFORM_BUFFER, BLOCK_MATERIAL, p_material->uniform_buffer);
-	}
-	const Shader *shader = p_material->shader_record;
-	for (int i = 0; i < p_material->textures.size() && i < shader->sampler_types.size(); ++i) {
-		const Uniform::Hint hint = shader->sampler_hints[i];
-		gl::ActiveTexture(GL_TEXTURE0 + i);
-		GLenum target = GL_TEXTURE_2D;
-		GLuint name = 0;
-		if (Storage::Texture *texture = _use_texture(p_material->textures[i])) {
-			target = texture->target;
-			name = texture->tex_id;
-			gl::BindTexture(target, name);
-			// Colours become linear when they are read, numbers stay what they are.
-			const bool decodes = texture->srgb && (hint == Uniform::HINT_ALBEDO || hint == Uniform::HINT_BLACK_ALBEDO);
-			if (storage->config.srgb_decode_supported && decodes != texture->using_srgb) {
-				gl::TexParameteri(target, GL_TEXTURE_SRGB_DECODE_EXT, decodes ? GL_DECODE_EXT : GL_SKIP_DECODE_EXT);
-				texture->using_srgb = decodes;
-			}
-		} else {
-			name = storage->get_default_texture(shader->sampler_types[i], hint, target);
-			gl::BindTexture(target, name);
-		}
-		if (i == 0) {
-			state.current_main_tex = name;
-			state.current_main_target = target;
-		}
-	}
-}
-
 // Around an instance, an outline is drawn where the instance itself left no mark.
 void RasterizerSceneGLES3::_set_outline(const RenderList::Element &p_element) {
 	const Outline outline = !p_element.instance->outline ? OUTLINE_NONE
@@ -369,21 +321,21 @@ static void _stream(const Vector<T> &p_entries, int p_vertex_count, GLuint p_ind
 	r_offset += p_vertex_count * sizeof(T);
 }
 
-void RasterizerSceneGLES3::_draw_immediate(const Storage::Immediate *p_immediate) {
-	if (p_immediate->building) {
+void RasterizerSceneGLES3::_draw_immediate(const RenderList::Element &p_element) {
+	const Storage::Immediate *immediate = static_cast<Storage::Immediate *>(p_element.geometry);
+	if (immediate->building) {
 		return;
 	}
+	// The first texture of the material gives way to that of a chunk.
 	bool has_own_texture = false;
 	const auto restore_texture = [&] {
-		if (has_own_texture) {
-			gl::ActiveTexture(GL_TEXTURE0);
-			gl::BindTexture(state.current_main_target, state.current_main_tex);
-			has_own_texture = false;
+		if (std::exchange(has_own_texture, false)) {
+			storage->bind_material_textures(p_element.material, p_element.material->shader_record, 0);
 		}
 	};
 	gl::BindVertexArray(state.immediate_array);
 	gl::BindBuffer(GL_ARRAY_BUFFER, state.immediate_buffer);
-	for (const Storage::Immediate::Chunk &c : p_immediate->chunks) {
+	for (const Storage::Immediate::Chunk &c : immediate->chunks) {
 		const int count = c.vertices.size();
 		if (count == 0) {
 			continue;
@@ -402,9 +354,7 @@ void RasterizerSceneGLES3::_draw_immediate(const Storage::Immediate *p_immediate
 			state.immediate_buffer_used = 0;
 		}
 
-		if (const Storage::Texture *texture = _use_texture(c.texture)) {
-			gl::ActiveTexture(GL_TEXTURE0);
-			gl::BindTexture(texture->target, texture->tex_id);
+		if (storage->bind_texture(c.texture, true)) {
 			has_own_texture = true;
 		} else {
 			restore_texture();
@@ -458,7 +408,7 @@ void RasterizerSceneGLES3::_draw_element(const RenderList::Element &p_element) {
 			_draw_surface(p_element, visible < 0 ? multimesh->size : MIN(visible, multimesh->size));
 			break;
 		}
-		case VisualServer::INSTANCE_IMMEDIATE: _draw_immediate(static_cast<Storage::Immediate *>(p_element.geometry)); break;
+		case VisualServer::INSTANCE_IMMEDIATE: _draw_immediate(p_element); break;
 		case VisualServer::INSTANCE_PARTICLES: _draw_particles(p_element); break;
 		default: break;
 	}
@@ -578,7 +528,10 @@ void RasterizerSceneGLES3::_draw_render_list(const RenderList::Order *p_elements
 			_set_depth_draw(element, p_pass.alpha_pass);
 			shader.set_custom_shader(element.material->shader_record->custom_code_id);
 			has_new_program = shader.bind();
-			_bind_material(element.material);
+			if (element.material->uniform_buffer) {
+				gl::BindBufferBase(GL_UNIFORM_BUFFER, BLOCK_MATERIAL, element.material->uniform_buffer);
+			}
+			storage->bind_material_textures(element.material, element.material->shader_record, 0);
 			info.shader_rebind_count += has_new_program;
 		}
 		if (!shader.is_version_valid()) {

@@ -350,7 +350,7 @@ void RasterizerSceneGLES3::_copy_screen(const ViewTarget &p_target) {
 		gl::BindFramebuffer(GL_DRAW_FRAMEBUFFER, rt->effects.mip_maps[0].sizes[0].fbo);
 		gl::BlitFramebuffer(
 				0, 0, rt->width, rt->height, 0, 0, rt->width, rt->height, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT, GL_NEAREST);
-		_blur_screen_mipmaps();
+		storage->blur_mip_maps(rt, Rect2());
 	}
 	if (state.used_depth_texture) {
 		_resolve_depth_texture();

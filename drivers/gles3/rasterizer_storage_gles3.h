@@ -457,7 +457,10 @@ public:
 	void set_debug_generate_wireframes(bool p_generate) override { config.generate_wireframes = p_generate; }
 	// For samplers that have no texture; 0 where there is none of the kind.
 	GLuint get_default_texture(ShaderLanguage::DataType p_type, ShaderLanguage::ShaderNode::Uniform::Hint p_hint, GLenum &r_target) const;
-	// Those of a material that is drawn with the shader, from a texture unit on. For canvases colours stay as they are stored.
+	// What a texture shows, on the active unit; the colours linear or as they are stored. False when it doesn't exist.
+	bool bind_texture(const RID &p_texture, bool p_linear);
+	// Those of a material that is drawn with the shader, from a texture unit on. What the shader calls a colour becomes linear, but for
+	// canvases.
 	void bind_material_textures(const Material *p_material, const Shader *p_shader, int p_first_unit, bool p_for_canvas = false);
 	// A triangle fan over the whole viewport, with the program that is bound.
 	void draw_quad() const;

@@ -168,29 +168,37 @@ GLuint RasterizerStorageGLES3::get_default_texture(
 	}
 }
 
+bool RasterizerStorageGLES3::bind_texture(const RID &p_texture, bool p_linear) {
+	Texture *texture = texture_owner.owns(p_texture) ? get_shown_texture(p_texture) : nullptr;
+	if (!texture) {
+		return false;
+	}
+	if (get_texture(p_texture)->redraw_if_visible) {
+		VSG::request_redraw();
+	}
+	if (texture->render_target) {
+		static_cast<RenderTarget *>(texture->render_target)->used_in_frame = true;
+	}
+	gl::BindTexture(texture->target, texture->tex_id);
+	const bool is_decoded = p_linear && texture->srgb;
+	if (config.srgb_decode_supported && is_decoded != texture->using_srgb) {
+		texture->using_srgb = is_decoded;
+		gl::TexParameteri(texture->target, GL_TEXTURE_SRGB_DECODE_EXT, is_decoded ? GL_DECODE_EXT : GL_SKIP_DECODE_EXT);
+	}
+	return true;
+}
+
 void RasterizerStorageGLES3::bind_material_textures(
 		const Material *p_material, const Shader *p_shader, int p_first_unit, bool p_for_canvas) {
 	const int count = MIN(p_material->textures.size(), p_shader->sampler_types.size());
 	for (int i = 0; i < count && p_first_unit + i < config.max_texture_image_units; ++i) {
 		gl::ActiveTexture(GL_TEXTURE0 + p_first_unit + i);
-		const RID &rid = p_material->textures[i];
-		Texture *texture = texture_owner.owns(rid) ? get_shown_texture(rid) : nullptr;
-		if (!texture) {
+		const Uniform::Hint hint = p_shader->sampler_hints[i];
+		const bool is_color = hint == Uniform::HINT_ALBEDO || hint == Uniform::HINT_BLACK_ALBEDO;
+		if (!bind_texture(p_material->textures[i], is_color && !p_for_canvas)) {
 			GLenum target;
-			const GLuint name = get_default_texture(p_shader->sampler_types[i], p_shader->sampler_hints[i], target);
+			const GLuint name = get_default_texture(p_shader->sampler_types[i], hint, target);
 			gl::BindTexture(target, name);
-			continue;
-		}
-		if (get_texture(rid)->redraw_if_visible) {
-			VSG::request_redraw();
-		}
-		if (texture->render_target) {
-			static_cast<RenderTarget *>(texture->render_target)->used_in_frame = true;
-		}
-		gl::BindTexture(texture->target, texture->tex_id);
-		if (p_for_canvas && texture->using_srgb) {
-			texture->using_srgb = false;
-			gl::TexParameteri(texture->target, GL_TEXTURE_SRGB_DECODE_EXT, GL_SKIP_DECODE_EXT);
 		}
 	}
 	gl::ActiveTexture(GL_TEXTURE0);

@@ -1,15 +1,32 @@
 #include "tests/gles3_view.h"
+#include "tests/random_shader.h"
 
-class GLES3Scene : public GLES3View {};
+class GLES3Scene : public GLES3View {
+protected:
+	RID add_light(const RID &p_light, const Vector3 &p_origin, const Color &p_color) {
+		server.light_set_color(keep(p_light), p_color);
+		return add(p_light, Transform(Basis(), p_origin));
+	}
+	RID add_sun(const Color &p_color) { return add_light(server.directional_light_create(), Vector3(), p_color); }
+	void set_ambient_light(const Color &p_color) { server.environment_set_ambient_light(environment, p_color, 1, 0); }
+};
+
+// As it is in linear light.
+static Color to_srgb(const Color &p_color) {
+	const auto convert = [](float p_linear) {
+		const float c = CLAMP(p_linear, 0.0f, 1.0f);
+		return c < 0.0031308f ? 12.92f * c : 1.055f * std::pow(c, 1 / 2.4f) - 0.055f;
+	};
+	return Color(convert(p_color.r), convert(p_color.g), convert(p_color.b));
+}
 
 TEST_F(GLES3Scene, lights_a_cube) {
 	server.environment_set_bg_color(environment, Color(0.1, 0.3, 0.5));
-	const RID sun = keep(server.directional_light_create());
-	add(sun);
+	add_sun(Color(1, 1, 1));
 	add_cube(make_material("void fragment() { ALBEDO = vec3(0.5, 1.0, 0.0); SPECULAR = 0.0; }"));
 	draw();
-	// A surface that faces the sun sends back all that it gets; half of the light is lighter than half in sRGB.
-	expect_color(32, 32, Color(0.735, 1, 0));
+	// A surface that faces the sun sends back all that it gets.
+	expect_color(32, 32, to_srgb(Color(0.5, 1, 0)));
 	expect_color(2, 32, Color(0.1, 0.3, 0.5));
 
 	// Nothing of an equal frame is new.
@@ -18,19 +35,106 @@ TEST_F(GLES3Scene, lights_a_cube) {
 	EXPECT_EQ(program_count, last_count);
 }
 
-// A floor in front of the camera, lit from each kind of light.
-TEST_F(GLES3Scene, knows_all_kinds_of_lights) {
+TEST_F(GLES3Scene, adds_up_lights_of_all_kinds) {
 	const RID white = make_material("void fragment() { SPECULAR = 0.0; }");
 	add_cube(white, Vector3(0, 0, -1));
-	const RID omni = keep(server.omni_light_create());
+	set_ambient_light(to_srgb(Color(0, 0.1, 0)));
+	const RID omni = server.omni_light_create();
 	server.light_set_param(omni, VisualServer::LIGHT_PARAM_RANGE, 4);
-	server.light_set_color(omni, Color(1, 0, 0));
-	const RID spot = keep(server.spot_light_create());
-	server.light_set_color(spot, Color(0, 0, 1));
-	server.light_set_param(spot, VisualServer::LIGHT_PARAM_RANGE, 10);
+	add_light(omni, Vector3(0, 0, 2), Color(1, 0, 0));
+	const RID spot = server.spot_light_create();
+	server.light_set_param(spot, VisualServer::LIGHT_PARAM_RANGE, 6);
 	server.light_set_param(spot, VisualServer::LIGHT_PARAM_SPOT_ANGLE, 10);
-	add(omni, Transform(Basis(), Vector3(0, 0, 2)));
-	add(spot, Transform(Basis(), Vector3(0.5, 0, 3)));
+	const RID spot_instance = add_light(spot, Vector3(0, 0, 3), Color(0, 0, 1));
 	draw();
-	expect_color(32, 32, Color(0.9, 0, 0.9), 0.5);
+	// Both are half of their range away.
+	expect_color(32, 32, to_srgb(Color(0.5, 0.1, 0.5)));
+	// The cone is narrower than the cube.
+	EXPECT_EQ(get_color(23, 32).b, 0);
+	EXPECT_GT(get_color(23, 32).r, 0.4);
+
+	// A second sun, and one that takes light away, are drawn over it.
+	server.instance_set_visible(spot_instance, false);
+	add_sun(to_srgb(Color(0, 0, 0.3)));
+	const RID shade = add_sun(to_srgb(Color(0.3, 0, 0)));
+	add_sun(to_srgb(Color(0, 0.2, 0.3)));
+	draw();
+	expect_color(32, 32, to_srgb(Color(0.8, 0.3, 0.6)));
+	server.free(shade);
+	draw();
+	expect_color(32, 32, to_srgb(Color(0.5, 0.3, 0.6)));
+}
+
+TEST_F(GLES3Scene, draws_what_is_transparent_from_the_back_to_the_front) {
+	const auto make_glass = [this](const char *p_color, const char *p_mode = "unshaded") {
+		return make_material(String("render_mode ") + p_mode + "; void fragment() { ALBEDO = " + p_color + "; ALPHA = 0.5; }");
+	};
+	const RID red = make_glass("vec3(1.0, 0.0, 0.0)");
+	add_cube(red, Vector3(0, 0, 1));
+	add_cube(make_glass("vec3(0.0, 1.0, 0.0)"), Vector3(0, 0, -1));
+	add_cube(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(0.0, 0.0, 1.0); }"), Vector3(0, 0, -3));
+	draw();
+	expect_color(32, 32, to_srgb(Color(0.5, 0.25, 0.25)));
+	server.material_set_render_priority(red, -1);
+	draw();
+	expect_color(32, 32, to_srgb(Color(0.25, 0.5, 0.25)));
+	server.material_set_render_priority(red, 0);
+	server.material_set_shader(red, keep(server.shader_create()));
+	add_cube(make_glass("vec3(1.0, 0.0, 0.0)", "unshaded, blend_add"), Vector3(0, 0, 1));
+	draw();
+}
+
+TEST_F(GLES3Scene, draws_many_at_once) {
+	const RID multimesh = keep(server.multimesh_create());
+	server.multimesh_allocate(multimesh, 3, VisualServer::MULTIMESH_TRANSFORM_3D, VisualServer::MULTIMESH_COLOR_8BIT,
+			VisualServer::MULTIMESH_CUSTOM_DATA_FLOAT);
+	server.multimesh_set_mesh(multimesh, server.get_test_cube());
+	const Color colors[] = { Color(1, 0, 0), Color(0, 1, 0), Color(0, 0, 1) };
+	for (int i = 0; i < 3; ++i) {
+		server.multimesh_instance_set_transform(multimesh, i, Transform(Basis().scaled(Vector3(0.4, 0.4, 0.4)), Vector3(i - 1, 0, 0)));
+		server.multimesh_instance_set_color(multimesh, i, colors[i]);
+		server.multimesh_instance_set_custom_data(multimesh, i, Color(0, 0, 0, 0.5));
+	}
+	add(multimesh, Transform(),
+			make_material("render_mode unshaded; varying float half; void vertex() { half = INSTANCE_CUSTOM.a; } void fragment() { ALBEDO "
+						  "= COLOR.rgb * half; }"));
+	draw();
+	expect_color(21, 32, to_srgb(Color(0.5, 0, 0)));
+	expect_color(32, 32, to_srgb(Color(0, 0.5, 0)));
+	expect_color(43, 32, to_srgb(Color(0, 0, 0.5)));
+	server.multimesh_set_visible_instances(multimesh, 1);
+	draw();
+	expect_color(21, 32, to_srgb(Color(0.5, 0, 0)));
+	expect_color(32, 32, Color(0, 0, 0));
+}
+
+TEST_F(GLES3Scene, fades_into_fog) {
+	server.environment_set_fog(environment, true, Color(0, 0, 1, 1), Color(1, 1, 1), 0);
+	server.environment_set_fog_depth(environment, true, 2, 6, 1, false, 1);
+	add_cube(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }"));
+	draw();
+	// Halfway.
+	expect_color(32, 32, to_srgb(Color(0.5, 0, 0.5)));
+}
+
+// Whatever the language accepts, the program takes.
+TEST_F(GLES3Scene, takes_all_code) {
+	const char *seeds = getenv("SEEDS");
+	const RID material = make_material("");
+	add_sun(Color(1, 1, 1));
+	add_cube(material);
+	for (int seed = 0; seed < (seeds ? atoi(seeds) : 4); ++seed) {
+		const std::string code = RandomShader(seed).write(VisualServer::SHADER_SPATIAL);
+		const RID shader = server.shader_create();
+		server.shader_set_code(shader, code.c_str());
+		server.material_set_shader(material, shader);
+		Reports reports;
+		draw();
+		EXPECT_FALSE(reports.has("SceneShaderGLES3")) << reports.take() << code;
+		server.free(shader);
+		if (HasFailure()) {
+			break;
+		}
+	}
+	context.take_messages();
 }
