@@ -117,6 +117,59 @@ TEST_F(GLES3Scene, fades_into_fog) {
 	expect_color(32, 32, to_srgb(Color(0.5, 0, 0.5)));
 }
 
+// What the conditionals are for, each at least once.
+TEST_F(GLES3Scene, links_all_variants) {
+	using Scene = SceneShaderGLES3;
+	const std::vector<Scene::Conditional> VARIANTS[] = {
+		{ Scene::RENDER_DEPTH, Scene::SHADELESS, Scene::USE_SKELETON, Scene::USE_OPAQUE_PREPASS },
+		{ Scene::RENDER_DEPTH, Scene::RENDER_DEPTH_DUAL_PARABOLOID, Scene::SHADELESS, Scene::USE_INSTANCING },
+		{ Scene::RENDER_DEPTH, Scene::SHADELESS, Scene::SHADOW_MODE_MSM, Scene::SHADOW_MODE_MSM_NORMAL, Scene::ENABLE_CLIP_ALPHA },
+		{ Scene::SHADELESS, Scene::DRAW_XR_CAMERA, Scene::USE_MULTIPLE_RENDER_TARGETS },
+		{ Scene::USE_FORWARD_LIGHTING, Scene::USE_VERTEX_LIGHTING, Scene::USE_LIGHT_DIRECTIONAL, Scene::USE_SHADOW,
+				Scene::LIGHT_DIRECTIONAL_SHADOW },
+		{ Scene::USE_FORWARD_LIGHTING, Scene::USE_LIGHT_DIRECTIONAL, Scene::USE_SHADOW, Scene::LIGHT_DIRECTIONAL_SHADOW,
+				Scene::LIGHT_USE_PSSM4, Scene::LIGHT_USE_PSSM_BLEND, Scene::SHADOW_MODE_PCF_13, Scene::USE_RADIANCE_MAP },
+		{ Scene::USE_LIGHT_DIRECTIONAL, Scene::USE_SHADOW, Scene::LIGHT_DIRECTIONAL_SHADOW, Scene::LIGHT_USE_PSSM2,
+				Scene::LIGHT_USE_PSSM_BLEND, Scene::SHADOW_MODE_PCF_5, Scene::USE_CONTACT_SHADOWS, Scene::USE_MULTIPLE_RENDER_TARGETS },
+		{ Scene::USE_FORWARD_LIGHTING, Scene::USE_LIGHT_DIRECTIONAL, Scene::USE_SHADOW, Scene::LIGHT_DIRECTIONAL_SHADOW,
+				Scene::SHADOW_MODE_MSM, Scene::SHADOW_MODE_MSM_NORMAL, Scene::USE_RADIANCE_MAP, Scene::USE_RADIANCE_MAP_ARRAY,
+				Scene::USE_CONTACT_SHADOWS },
+		{ Scene::USE_FORWARD_LIGHTING, Scene::USE_SHADOW, Scene::SHADOW_MODE_MSM, Scene::USE_SHADOW_TO_OPACITY },
+		{ Scene::USE_FORWARD_LIGHTING, Scene::USE_LIGHTMAP },
+		{ Scene::USE_FORWARD_LIGHTING, Scene::USE_LIGHTMAP, Scene::USE_LIGHTMAP_LAYERED, Scene::USE_LIGHTMAP_FILTER_BICUBIC },
+		{ Scene::USE_FORWARD_LIGHTING, Scene::USE_LIGHTMAP_CAPTURE, Scene::AMBIENT_LIGHT_DISABLED },
+		{ Scene::USE_FORWARD_LIGHTING, Scene::USE_GI_PROBES, Scene::USE_MULTIPLE_RENDER_TARGETS },
+		{ Scene::USE_FORWARD_LIGHTING, Scene::USE_GI_PROBES, Scene::VCT_QUALITY_HIGH, Scene::USE_LIGHTMAP_FILTER_BICUBIC },
+	};
+	Scene scene;
+	scene.init();
+	for (const char *define : { "MAX_LIGHT_DATA_STRUCTS 8", "MAX_FORWARD_LIGHTS 8", "MAX_REFLECTION_DATA_STRUCTS 8" }) {
+		scene.custom_defines.push_back((String("#define ") + define).ascii());
+	}
+	for (const auto &variant : VARIANTS) {
+		for (size_t i = 0; i < Scene::PROGRAM.conditionals.size(); ++i) {
+			scene.set_conditional(Scene::Conditional(i), std::find(variant.begin(), variant.end(), i) != variant.end());
+		}
+		EXPECT_TRUE(scene.bind()) << &variant - VARIANTS;
+	}
+}
+
+// Settings of a surface that no other test needs, with each of the models for its light.
+TEST_F(GLES3Scene, takes_all_models_of_light) {
+	add_sun(Color(1, 1, 1));
+	const RID cube = add_cube(RID());
+	for (const char *modes : { "diffuse_lambert_wrap, specular_blinn", "diffuse_oren_nayar, specular_phong", "diffuse_burley",
+				 "diffuse_toon, specular_toon", "specular_schlick_ggx", "vertex_lighting, specular_disabled, shadows_disabled",
+				 "shadow_to_opacity, ambient_light_disabled", "world_vertex_coords, ensure_correct_normals", "cull_disabled" }) {
+		server.instance_geometry_set_material_override(cube,
+				make_material(String("render_mode ") + modes +
+						"; void fragment() { RIM = 0.5; CLEARCOAT = 0.5; ANISOTROPY = 0.5; TRANSMISSION = vec3(0.1); AO = 0.9;"
+						" NORMALMAP = vec3(0.6, 0.5, 1.0); SSS_STRENGTH = 0.1; DEPTH = FRAGCOORD.z; }"));
+		draw();
+		EXPECT_GT(get_color(32, 32).get_v(), 0.1) << modes;
+	}
+}
+
 // Whatever the language accepts, the program takes.
 TEST_F(GLES3Scene, takes_all_code) {
 	const char *seeds = getenv("SEEDS");

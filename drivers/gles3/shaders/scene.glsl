@@ -201,6 +201,11 @@ VERTEX_SHADER_CODE
 #undef world_transform
 #undef projection_matrix
 
+// Meshes may have no tangents.
+vec3 normalize_or_zero(vec3 vector) {
+	return vector / max(length(vector), 1e-10);
+}
+
 void transform_vertex(mat4 matrix) {
 	vertex = matrix * vertex;
 #ifdef ENSURE_CORRECT_NORMALS
@@ -209,16 +214,16 @@ void transform_vertex(mat4 matrix) {
 	normal = normalize(mat3(matrix) * normal);
 #endif
 #ifdef USE_TANGENTS
-	tangent = normalize(mat3(matrix) * tangent);
-	binormal = normalize(mat3(matrix) * binormal);
+	tangent = normalize_or_zero(mat3(matrix) * tangent);
+	binormal = normalize_or_zero(mat3(matrix) * binormal);
 #endif
 }
 
 #if defined(USE_VERTEX_LIGHTING) && !defined(RENDER_DEPTH)
 // The albedo comes later.
 void add_light(vec3 light, vec3 color, float specular_amount, inout vec3 diffuse, inout vec3 specular) {
-	vec3 view = -normalize(vertex_interp);
-	float n_dot_l = dot(normal_interp, light);
+	vec3 view = -normalize(vertex.xyz);
+	float n_dot_l = dot(normal, light);
 	float lit = max(n_dot_l, 0.0);
 #if defined(DIFFUSE_LAMBERT_WRAP)
 	diffuse += color * max(0.0, (n_dot_l + roughness) / ((1.0 + roughness) * (1.0 + roughness)));
@@ -228,7 +233,7 @@ void add_light(vec3 light, vec3 color, float specular_amount, inout vec3 diffuse
 #ifndef SPECULAR_DISABLED
 	if (roughness > 0.0) {
 		float shininess = exp2(15.0 * (1.0 - roughness) + 1.0) * 0.25;
-		float blinn = pow(max(dot(normal_interp, normalize(view + light)), 0.0), shininess) * lit * (shininess + 8.0) / (8.0 * M_PI);
+		float blinn = pow(max(dot(normal, normalize(view + light)), 0.0), shininess) * lit * (shininess + 8.0) / (8.0 * M_PI);
 		specular += color * blinn * specular_amount / M_PI;
 	}
 #endif
@@ -247,12 +252,12 @@ void light_vertex() {
 	vec3 light;
 	for (int i = 0; i < omni_light_count; i++) {
 		LightData source = GET_LIGHT(omni_lights, omni_light_indices[i]);
-		float attenuation = reach_omni_light(source, vertex_interp, light);
+		float attenuation = reach_omni_light(source, vertex.xyz, light);
 		add_light(light, source.light_color_energy.rgb * attenuation, source.light_params.z, diffuse_light_interp, specular_light_interp);
 	}
 	for (int i = 0; i < spot_light_count; i++) {
 		LightData source = GET_LIGHT(spot_lights, spot_light_indices[i]);
-		float attenuation = reach_spot_light(source, vertex_interp, light);
+		float attenuation = reach_spot_light(source, vertex.xyz, light);
 		add_light(light, source.light_color_energy.rgb * attenuation, source.light_params.z, diffuse_light_interp, specular_light_interp);
 	}
 #endif
@@ -264,7 +269,7 @@ void main() {
 	normal = normal_attrib;
 #ifdef USE_TANGENTS
 	tangent = tangent_attrib.xyz;
-	binormal = normalize(cross(normal, tangent) * tangent_attrib.w);
+	binormal = normalize_or_zero(cross(normal, tangent) * tangent_attrib.w);
 #endif
 #ifdef ENABLE_COLOR_INTERP
 	color_interp = color_attrib;
@@ -374,6 +379,12 @@ in vec2 uv2_interp;
 #endif
 #ifdef RENDER_DEPTH_DUAL_PARABOLOID
 in float dp_clip;
+#endif
+#ifdef USE_VERTEX_LIGHTING
+in vec3 directional_diffuse_interp;
+in vec3 directional_specular_interp;
+in vec3 diffuse_light_interp;
+in vec3 specular_light_interp;
 #endif
 
 #ifdef USE_MULTIPLE_RENDER_TARGETS
@@ -720,7 +731,9 @@ vec3 get_radiance(vec3 direction) {
 	float level = roughness * 5.0;
 #ifdef USE_RADIANCE_MAP_ARRAY
 	float layer = floor(level);
-	return mix(texture(radiance_map, vec3(uv, layer)).rgb, texture(radiance_map, vec3(uv, min(layer + 1.0, 5.0))).rgb, level - layer);
+	vec3 rougher = textureLod(radiance_map, vec3(uv, min(layer + 1.0, 5.0)), 0.0).rgb;
+	// Mipmaps would show the seam between the halves.
+	return mix(textureLod(radiance_map, vec3(uv, layer), 0.0).rgb, rougher, level - layer);
 #else
 	return textureLod(radiance_map, uv, level).rgb;
 #endif
@@ -906,7 +919,7 @@ void light_from_environment() {
 #ifdef USE_RADIANCE_MAP
 	environment_light = get_radiance(reflection) * bg_energy;
 #ifndef AMBIENT_LIGHT_DISABLED
-	vec3 sky_ambient = texture(irradiance_map, get_sky_uv(normal)).rgb * bg_energy;
+	vec3 sky_ambient = textureLod(irradiance_map, get_sky_uv(normal), 0.0).rgb * bg_energy;
 	ambient_light = mix(ambient_light_color.rgb, sky_ambient, radiance_ambient_contribution) * ambient_energy;
 #endif
 #else
@@ -1032,8 +1045,9 @@ void main() {
 	view = -normalize(vertex_interp);
 	normal = normalize(normal_interp) * side;
 #ifdef USE_TANGENTS
-	tangent = normalize(tangent_interp) * side;
-	binormal = normalize(binormal_interp) * side;
+	// Meshes may have none.
+	tangent = tangent_interp / max(length(tangent_interp), 1e-10) * side;
+	binormal = binormal_interp / max(length(binormal_interp), 1e-10) * side;
 #endif
 	screen_uv = gl_FragCoord.xy * screen_pixel_size;
 
