@@ -199,6 +199,10 @@ static void _bind_multimesh(const Storage::MultiMesh *p_multimesh) {
 static constexpr int PARTICLE_SIZE = Storage::Particles::FLOATS * sizeof(float);
 
 static void _set_particle_attributes(GLuint p_buffer, int p_first) {
+	if (p_buffer == 0) {
+		// They come with the first step.
+		return;
+	}
 	gl::BindBuffer(GL_ARRAY_BUFFER, p_buffer);
 	const uintptr_t start = uintptr_t(p_first) * PARTICLE_SIZE;
 	for (int i = 0; i < 3; ++i) {

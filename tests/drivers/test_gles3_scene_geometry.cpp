@@ -1,0 +1,175 @@
+#include "tests/gles3_view.h"
+
+using VS = VisualServer;
+
+class GLES3SceneGeometry : public GLES3View {
+protected:
+	const RID white = make_material("render_mode unshaded; void fragment() { ALBEDO = COLOR.rgb; }");
+
+	// A square of half a unit that looks at the camera. With bones, the first one moves it.
+	Array make_square(const Vector3 &p_middle = Vector3(), bool p_has_bones = false) {
+		PoolVector<Vector3> vertices;
+		PoolVector<int> bones;
+		PoolVector<float> weights;
+		for (const Vector3 &corner : { Vector3(-1, -1, 0), Vector3(-1, 1, 0), Vector3(1, 1, 0), Vector3(1, -1, 0) }) {
+			vertices.push_back(p_middle + corner * 0.25f);
+			for (int i = 0; i < 4; ++i) {
+				bones.push_back(0);
+				weights.push_back(i == 0);
+			}
+		}
+		PoolVector<int> indices;
+		for (const int index : { 0, 1, 2, 0, 2, 3 }) {
+			indices.push_back(index);
+		}
+		Array arrays;
+		arrays.resize(VS::ARRAY_MAX);
+		arrays[VS::ARRAY_VERTEX] = vertices;
+		arrays[VS::ARRAY_INDEX] = indices;
+		if (p_has_bones) {
+			arrays[VS::ARRAY_BONES] = bones;
+			arrays[VS::ARRAY_WEIGHTS] = weights;
+		}
+		return arrays;
+	}
+	RID make_mesh(const Array &p_arrays, const Array &p_blend_shapes = Array()) {
+		const RID mesh = keep(server.mesh_create());
+		server.mesh_set_blend_shape_count(mesh, p_blend_shapes.size());
+		server.mesh_add_surface_from_arrays(mesh, VS::PRIMITIVE_TRIANGLES, p_arrays, p_blend_shapes);
+		return mesh;
+	}
+	// The place of something that is a square away from the middle, for each step.
+	bool is_white(int p_steps_x, int p_steps_y = 0) const { return get_color(32 + p_steps_x * 11, 32 - p_steps_y * 11).r > 0.5; }
+};
+
+TEST_F(GLES3SceneGeometry, moves_with_bones_and_blend_shapes) {
+	const RID skinned = make_mesh(make_square(Vector3(), true));
+	const RID skeleton = keep(server.skeleton_create());
+	server.skeleton_allocate(skeleton, 1);
+	server.skeleton_bone_set_transform(skeleton, 0, Transform(Basis(), Vector3(0, 1, 0)));
+	server.instance_attach_skeleton(add(skinned, Transform(Basis(), Vector3(-2, 0, 0)), white), skeleton);
+
+	// Two that share a mesh, but not their shape.
+	Array shape = make_square(Vector3(0, 2, 0));
+	shape[VS::ARRAY_INDEX] = Variant();
+	Array shapes;
+	shapes.push_back(shape);
+	const RID blended = make_mesh(make_square(), shapes);
+	for (int i = 0; i < 2; ++i) {
+		server.instance_set_blend_shape_weight(add(blended, Transform(Basis(), Vector3(i, 0, 0)), white), 0, i * 0.5f);
+	}
+	draw();
+	EXPECT_TRUE(is_white(-2, 1));
+	EXPECT_FALSE(is_white(-2, 0));
+	EXPECT_TRUE(is_white(0, 0));
+	EXPECT_TRUE(is_white(1, 1));
+	EXPECT_FALSE(is_white(1, 0));
+}
+
+TEST_F(GLES3SceneGeometry, streams_immediate_chunks) {
+	const RID immediate = keep(server.immediate_create());
+	for (int i = 0; i < 2; ++i) {
+		server.immediate_begin(immediate, VS::PRIMITIVE_TRIANGLE_FAN);
+		int count = 0;
+		for (const Vector3 &corner : { Vector3(-1, -1, 0), Vector3(-1, 1, 0), Vector3(1, 1, 0), Vector3(1, -1, 0) }) {
+			// Some colours come late.
+			if (i == 0 || ++count > 2) {
+				server.immediate_color(immediate, i == 0 ? Color(1, 0, 0) : Color(1, 1, 0));
+			}
+			server.immediate_vertex(immediate, corner * 0.25f + Vector3(i, 0, 0));
+		}
+		server.immediate_end(immediate);
+	}
+	add(immediate, Transform(), white);
+	draw();
+	expect_color(32, 32, Color(1, 0, 0));
+	expect_color(43, 32, Color(1, 1, 0));
+}
+
+TEST_F(GLES3SceneGeometry, draws_particles) {
+	const RID shader = keep(server.shader_create());
+	server.shader_set_code(shader,
+			"shader_type particles; void vertex() { TRANSFORM[3].x = float(INDEX) - 1.0; COLOR = vec4(1.0, float(INDEX == 1), 0.0, 1.0); "
+			"}");
+	const RID process = keep(server.material_create());
+	server.material_set_shader(process, shader);
+	const RID particles = keep(server.particles_create());
+	server.particles_set_amount(particles, 3);
+	server.particles_set_explosiveness_ratio(particles, 1);
+	server.particles_set_process_material(particles, process);
+	server.particles_set_draw_passes(particles, 1);
+	server.particles_set_draw_pass_mesh(particles, 0, make_mesh(make_square()));
+	server.particles_set_emitting(particles, true);
+	add(particles, Transform(), white);
+	for (const VS::ParticlesDrawOrder order :
+			{ VS::PARTICLES_DRAW_ORDER_INDEX, VS::PARTICLES_DRAW_ORDER_LIFETIME, VS::PARTICLES_DRAW_ORDER_VIEW_DEPTH }) {
+		server.particles_set_draw_order(particles, order);
+		server.particles_restart(particles);
+		for (int i = 0; i < 3; ++i) {
+			draw();
+		}
+		SCOPED_TRACE(order);
+		expect_color(21, 32, Color(1, 0, 0));
+		expect_color(32, 32, Color(1, 1, 0));
+		expect_color(43, 32, Color(1, 0, 0));
+	}
+}
+
+TEST_F(GLES3SceneGeometry, outlines_an_instance) {
+	const RID cube = add_cube(white);
+	const RID lines = make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }");
+	server.material_set_line_width(lines, 1);
+	server.hvk_material_set_is_additional_material(lines, true);
+	server.hvk_instance_set_outline(cube, true);
+	server.hvk_instance_set_additional_material(cube, lines);
+	// What comes next is hidden again by what lies in front.
+	add(make_mesh(make_square()), Transform(Basis(), Vector3(0, 0, -3)),
+			make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(0.0, 0.0, 1.0); }"));
+	draw();
+	expect_color(32, 32, Color(1, 1, 1));
+	int red = 0;
+	for (int x = 0; x < SIZE; ++x) {
+		const Color color = get_color(x, 32);
+		red += color.r > 0.9f && color.g < 0.1f;
+	}
+	EXPECT_GT(red, 1);
+	EXPECT_LT(red, 14);
+}
+
+TEST_F(GLES3SceneGeometry, shows_what_is_drawn_for_debugging) {
+	add_cube(white, Vector3(0, 0, -1));
+	add_cube(white, Vector3(0, 0, -4));
+	server.viewport_set_debug_draw(viewport, VS::VIEWPORT_DEBUG_DRAW_OVERDRAW);
+	draw();
+	// Once for each of both cubes.
+	const Color once = get_color(21, 32);
+	EXPECT_GT(once.g, 0.2);
+	EXPECT_GT(get_color(32, 32).g, once.g + 0.05f);
+	server.viewport_set_debug_draw(viewport, VS::VIEWPORT_DEBUG_DRAW_WIREFRAME);
+	server.set_debug_generate_wireframes(true);
+	add(make_mesh(make_square()), Transform(Basis().scaled(Vector3(4, 4, 1)), Vector3(0, 0, 1)), white);
+	server.set_debug_generate_wireframes(false);
+	draw();
+}
+
+// What lies behind in the same place must not shine through, and must not flicker where the depths of two passes meet.
+TEST_F(GLES3SceneGeometry, hides_what_is_behind) {
+	add_cube(white);
+	for (const char *code : { "render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }",
+				 "render_mode unshaded; void vertex() { VERTEX *= 1.0; } void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }",
+				 "render_mode unshaded, world_vertex_coords; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); if (UV.x > 9.0) { discard; } "
+				 "}" }) {
+		const RID red =
+				add(server.get_test_cube(), Transform(Basis(Vector3(1, 2, 3).normalized(), 0.3), Vector3(0, 0, -3)), make_material(code));
+		draw();
+		expect_color(32, 32, Color(1, 1, 1));
+		server.instance_set_transform(red, Transform(Basis(Vector3(1, 2, 3).normalized(), 0.3), Vector3(0, 0, 2)));
+		draw();
+		for (int x = 26; x < 38; ++x) {
+			for (int y = 26; y < 38; ++y) {
+				expect_color(x, y, Color(1, 0, 0));
+			}
+		}
+		server.instance_set_visible(red, false);
+	}
+}
