@@ -188,8 +188,19 @@ struct VariantCast {
 	}
 };
 
+// What a list travels as: `Array`, or the pool array of its elements.
+template <typename T>
+struct ListSlot {
+	using type = void;
+};
+template <typename E>
+struct ListSlot<Vector<E>> {
+	using type = std::conditional_t<std::is_same_v<E, Variant> || std::is_same_v<E, RID> || std::is_same_v<E, Plane>, Array,
+			PoolVector<std::conditional_t<std::is_same_v<E, StringName>, String, E>>>;
+};
+
 // How callers with native values lay them out: small integers and reals have 64-bit slots, names travel as
-// `String`s, lists as `Array`s, objects as the pointer itself.
+// `String`s, lists as `ListSlot` tells, objects as the pointer itself.
 template <typename Native>
 struct PtrSlot {
 	using T = std::remove_cvref_t<Native>;
@@ -205,8 +216,8 @@ struct PtrSlot {
 			return RefPtr(static_cast<Reference *>(const_cast<void *>(p_slot)));
 		} else if constexpr (is_ref<T>::value) {
 			return T(static_cast<typename is_ref<T>::object_type *>(const_cast<void *>(p_slot)));
-		} else if constexpr (std::is_same_v<T, Vector<Variant>> || std::is_same_v<T, Vector<RID>> || std::is_same_v<T, Vector<Plane>>) {
-			return Variant(*static_cast<const Array *>(p_slot)).operator T();
+		} else if constexpr (!std::is_void_v<typename ListSlot<T>::type>) {
+			return Variant(*static_cast<const typename ListSlot<T>::type *>(p_slot)).operator T();
 		} else if constexpr (std::is_same_v<T, float>) {
 			return float(*static_cast<const double *>(p_slot));
 		} else {
@@ -225,8 +236,8 @@ struct PtrSlot {
 			*static_cast<Ref<Reference> *>(p_slot) = p_value;
 		} else if constexpr (std::is_same_v<T, RefPtr>) {
 			*static_cast<Ref<Reference> *>(p_slot) = Ref<Reference>(p_value);
-		} else if constexpr (std::is_same_v<T, Vector<Variant>> || std::is_same_v<T, Vector<RID>> || std::is_same_v<T, Vector<Plane>>) {
-			*static_cast<Array *>(p_slot) = Variant(p_value).operator Array();
+		} else if constexpr (!std::is_void_v<typename ListSlot<T>::type>) {
+			*static_cast<typename ListSlot<T>::type *>(p_slot) = Variant(p_value).operator typename ListSlot<T>::type();
 		} else if constexpr (std::is_same_v<T, float>) {
 			*static_cast<double *>(p_slot) = p_value;
 		} else {

@@ -156,6 +156,12 @@ TEST_F(ClassDBTest, DescribesMethods) {
 	PtrSlot<float>::write(0.5f, &real);
 	EXPECT_EQ(real, 0.5);
 	EXPECT_EQ(PtrSlot<float>::read(&real), 0.5f);
+	// Lists travel as the arrays that scripts have.
+	PoolVector<int> numbers{ 1, 2 };
+	EXPECT_EQ(PtrSlot<Vector<int>>::read(&numbers)[1], 2);
+	PtrSlot<Vector<int>>::write(Vector<int>{ 7 }, &numbers);
+	EXPECT_EQ(numbers.size(), 1);
+	EXPECT_EQ(numbers[0], 7);
 
 	Variant::CallError error;
 	Object *stranger = memnew(Object);
