@@ -35,7 +35,7 @@ void GIProbeBaker::_gi_probe_bake_thread() {
 			gi_bake_queue.pop_front();
 		}
 		if (voxels.use_count() > 1) {
-			voxels->relight();
+			voxels->relight(&gi_bake_exit);
 			voxels->stage = GIProbeVoxels::GI_PROBE_UPLOAD;
 		}
 	}

@@ -23,7 +23,7 @@ public:
 	GIProbeBaker() = default;
 	GIProbeBaker(const GIProbeBaker &) = delete;
 	GIProbeBaker &operator=(const GIProbeBaker &) = delete;
-	// Finishes the probe that it is at, and leaves the others.
+	// Whatever isn't finished is left.
 	~GIProbeBaker();
 
 	// Its stage tells when it is done. A probe that nobody else holds any more isn't baked.

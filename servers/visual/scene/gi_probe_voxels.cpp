@@ -150,9 +150,12 @@ bool GIProbeVoxels::has_changed_lights() const {
 	return false;
 }
 
-void GIProbeVoxels::relight() {
-	const auto apply_others = [this](const Map<RID, LightCache> &p_lights, const Map<RID, LightCache> &p_same, int p_sign) {
+void GIProbeVoxels::relight(const std::atomic<bool> *p_stop) {
+	const auto apply_others = [this, p_stop](const Map<RID, LightCache> &p_lights, const Map<RID, LightCache> &p_same, int p_sign) {
 		for (const auto &[light, cache] : p_lights) {
+			if (p_stop && *p_stop) {
+				return;
+			}
 			const auto *same = p_same.find(light);
 			if (cache.visible && !(same && same->value() == cache)) {
 				_apply_gi_probe_light(cache, p_sign);

@@ -125,7 +125,8 @@ public:
 
 	// Whether the pending lights differ from those in the cells.
 	bool has_changed_lights() const;
-	void relight();
+	// Stops between two lights when it is told to, and is then good for nothing.
+	void relight(const std::atomic<bool> *p_stop = nullptr);
 
 	// The finest first. Compressed blocks, or bytes of red, green, blue and alpha.
 	int get_mipmap_count() const { return mipmaps.size(); }

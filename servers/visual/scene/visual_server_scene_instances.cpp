@@ -30,6 +30,10 @@ void VisualServerScene::_leave_index(Instance *p_instance) {
 void VisualServerScene::_remove_base(Instance *p_instance) {
 	VSG::storage->instance_remove_dependency(p_instance->base, p_instance);
 	_leave_index(p_instance);
+	// The second eye of a headset shows them again.
+	instance_cull_result.clear();
+	light_instance_cull_result.clear();
+	reflection_probe_instance_cull_result.clear();
 	switch (p_instance->base_type) {
 		case VisualServer::INSTANCE_LIGHT:
 			light_cull_result.erase(p_instance);
