@@ -2,6 +2,8 @@
 #include "core/text/print_string.h"
 #include "drivers/gles3/rasterizer_storage_gles3.h"
 
+#include <random>
+
 using RenderTarget = RasterizerStorageGLES3::RenderTarget;
 
 // Puts back what was drawn into when it began.
@@ -204,6 +206,35 @@ bool RasterizerStorageGLES3::require_effect_buffers(RenderTarget *p_rt) {
 	return true;
 }
 
+// The same at each start: pictures don't change from run to run.
+static void _make_ssao_samples(RasterizerStorageGLES3::Resources &r_resources) {
+	constexpr int KERNEL_SIZE = 128;
+	std::mt19937 generator;
+	// From -1 to 1.
+	const auto draw = [&generator] { return float(generator() * (2.0 / 4294967296.0) - 1); };
+	for (int i = 0; i < KERNEL_SIZE; ++i) {
+		const float z = (draw() + 1) / 2;
+		const float y = draw();
+		const float x = draw();
+		// More of them are near.
+		const float place = float(i) / KERNEL_SIZE;
+		r_resources.ssao_kernel.push_back(Vector3(x, y, z).normalized() * (0.1f + 0.9f * place * place));
+	}
+	Vector3 noise[16];
+	for (Vector3 &direction : noise) {
+		direction.y = draw();
+		direction.x = draw();
+	}
+	gl::ActiveTexture(GL_TEXTURE0);
+	gl::BindTexture(GL_TEXTURE_2D, r_resources.ssao_noise.make());
+	gl::TexImage2D(GL_TEXTURE_2D, 0, GL_RGB32F, 4, 4, 0, GL_RGB, GL_FLOAT, noise);
+	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_REPEAT);
+	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_REPEAT);
+	gl::BindTexture(GL_TEXTURE_2D, 0);
+}
+
 bool RasterizerStorageGLES3::require_ssao(RenderTarget *p_rt) {
 	RenderTarget::Effects::SSAO &ssao = p_rt->effects.ssao;
 	if (ssao.blur_fbo[0]) {
@@ -211,6 +242,9 @@ bool RasterizerStorageGLES3::require_ssao(RenderTarget *p_rt) {
 	}
 	if (!p_rt->depth || !require_effect_buffers(p_rt)) {
 		return false;
+	}
+	if (!resources.ssao_noise) {
+		_make_ssao_samples(resources);
 	}
 	const FramebufferScope scope;
 	for (int i = 0; i < 2; ++i) {

@@ -50,6 +50,20 @@ TEST_F(GLES3RenderTargets, are_whole_with_all_settings) {
 	}
 }
 
+TEST_F(GLES3RenderTargets, look_for_shade_in_a_half_sphere) {
+	storage.render_target_set_size(rid, 4, 4);
+	ASSERT_TRUE(storage.require_ssao(rt));
+	const Vector<Vector3> &kernel = storage.resources.ssao_kernel;
+	ASSERT_EQ(kernel.size(), 128);
+	Vector3 sum;
+	for (int i = 0; i < kernel.size(); ++i) {
+		EXPECT_NEAR(kernel[i].length(), 0.1 + 0.9 * i * i / 16384, 1e-5);
+		EXPECT_GE(kernel[i].z, 0);
+		sum += kernel[i].normalized() / kernel.size();
+	}
+	EXPECT_LT(std::abs(sum.x) + std::abs(sum.y), 0.25);
+}
+
 TEST_F(GLES3RenderTargets, have_smaller_and_smaller_pictures) {
 	const struct {
 		int width;

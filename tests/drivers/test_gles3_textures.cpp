@@ -33,11 +33,11 @@ TEST_F(GLES3Textures, come_back_as_they_were_given) {
 	const uint64_t used_before = storage.info.texture_mem;
 	for (int i = 0; i < Image::FORMAT_PVRTC2; ++i) {
 		const Image::Format format = Image::Format(i);
-		for (const bool has_mipmaps : { false, true }) {
-			SCOPED_TRACE(Image::get_format_name(format).utf8().get_data() + std::string(has_mipmaps ? " with mipmaps" : ""));
+		// The last time, OpenGL makes the mipmaps itself, and keeps them.
+		for (const auto &[flags, has_mipmaps] : { std::pair(0, false), std::pair(7, true), std::pair(7, false) }) {
+			SCOPED_TRACE(testing::Message() << "format " << i << ", flags " << flags << ", mipmaps " << has_mipmaps);
 			const Ref<Image> image = _make_image(12, 8, format, has_mipmaps);
-			const RID texture =
-					make(12, 8, 0, format, VisualServer::TEXTURE_TYPE_2D, has_mipmaps ? VisualServer::TEXTURE_FLAGS_DEFAULT : 0);
+			const RID texture = make(12, 8, 0, format, VisualServer::TEXTURE_TYPE_2D, flags);
 			storage.texture_set_data(texture, image);
 			const Ref<Image> read = storage.texture_get_data(texture);
 			EXPECT_EQ(read->get_format(), format);
