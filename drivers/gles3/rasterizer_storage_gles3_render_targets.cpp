@@ -418,10 +418,12 @@ void RasterizerStorageGLES3::render_target_set_size(const RID &p_render_target, 
 	RenderTarget *rt = get_render_target(p_render_target);
 	FAIL_IF(!rt);
 	FAIL_IF(p_width > config.max_texture_size || p_height > config.max_texture_size);
-	if (rt->width != p_width || rt->height != p_height) {
+	const int width = MAX(p_width, 0);
+	const int height = MAX(p_height, 0);
+	if (rt->width != width || rt->height != height) {
 		_render_target_clear(rt);
-		rt->width = p_width;
-		rt->height = p_height;
+		rt->width = width;
+		rt->height = height;
 		_render_target_allocate(rt);
 	}
 }
@@ -539,8 +541,8 @@ void RasterizerStorageGLES3::hvk_render_target_set_external_fbo(const RID &p_ren
 void RasterizerStorageGLES3::hvk_create_xr_fbo(const RID &p_render_target, const Vector2 &p_size) {
 	RenderTarget *rt = get_render_target(p_render_target);
 	FAIL_IF(!rt);
-	const int width = p_size.x;
-	const int height = p_size.y;
+	const int width = MAX(int(p_size.x), 0);
+	const int height = MAX(int(p_size.y), 0);
 	FAIL_IF(width > config.max_texture_size || height > config.max_texture_size);
 	rt->xr_saved_width = std::exchange(rt->width, width);
 	rt->xr_saved_height = std::exchange(rt->height, height);

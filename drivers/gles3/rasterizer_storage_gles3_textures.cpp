@@ -157,6 +157,13 @@ void RasterizerStorageGLES3::_generate_mipmaps(const Texture *p_texture) {
 	gl::GenerateMipmap(p_texture->target);
 }
 
+// Sides come in the order of `VisualServer::CubeMapSide`, which begins with the left one.
+static GLenum _get_image_target(const RasterizerStorageGLES3::Texture *p_texture, int p_layer) {
+	constexpr GLenum SIDES[] = { GL_TEXTURE_CUBE_MAP_NEGATIVE_X, GL_TEXTURE_CUBE_MAP_POSITIVE_X, GL_TEXTURE_CUBE_MAP_NEGATIVE_Y,
+		GL_TEXTURE_CUBE_MAP_POSITIVE_Y, GL_TEXTURE_CUBE_MAP_NEGATIVE_Z, GL_TEXTURE_CUBE_MAP_POSITIVE_Z };
+	return p_texture->target == GL_TEXTURE_CUBE_MAP ? SIDES[p_layer] : p_texture->target;
+}
+
 static bool _is_layered(const RasterizerStorageMemory::Texture *p_texture) {
 	return p_texture->type == VisualServer::TEXTURE_TYPE_2D_ARRAY || p_texture->type == VisualServer::TEXTURE_TYPE_3D;
 }
@@ -166,6 +173,8 @@ void RasterizerStorageGLES3::_allocate_texture(RasterizerStorageMemory::Texture 
 	const int max_size = texture->type == VisualServer::TEXTURE_TYPE_CUBEMAP ? config.max_cubemap_texture_size : config.max_texture_size;
 	texture->active = texture->width <= max_size && texture->height <= max_size;
 	FAIL_IF(!texture->active, "The graphics card can't use textures of that size.");
+	texture->active = texture->type != VisualServer::TEXTURE_TYPE_CUBEMAP || texture->width == texture->height;
+	FAIL_IF(!texture->active, "The sides of a cube are squares.");
 
 	constexpr GLenum TARGETS[] = { GL_TEXTURE_2D, GL_TEXTURE_2D, GL_TEXTURE_CUBE_MAP, GL_TEXTURE_2D_ARRAY, GL_TEXTURE_3D };
 	const GLenum target = TARGETS[texture->type];
@@ -218,7 +227,10 @@ void RasterizerStorageGLES3::_allocate_texture(RasterizerStorageMemory::Texture 
 		gl::TexParameteri(target, GL_TEXTURE_BASE_LEVEL, 0);
 		gl::TexParameteri(target, GL_TEXTURE_MAX_LEVEL, MAX(level - 1, 0));
 	} else if (texture->flags & VisualServer::TEXTURE_FLAG_USED_FOR_STREAMING && texture->width > 0 && texture->height > 0) {
-		gl::TexImage2D(target, 0, format.internal_format, texture->width, texture->height, 0, format.format, format.type, nullptr);
+		for (int i = 0; i < texture->images.size(); ++i) {
+			gl::TexImage2D(_get_image_target(texture, i), 0, format.internal_format, texture->width, texture->height, 0, format.format,
+					format.type, nullptr);
+		}
 		gl::TexParameteri(target, GL_TEXTURE_MAX_LEVEL, 0);
 	}
 }
@@ -233,13 +245,6 @@ static Ref<Image> _halve(const Ref<Image> &p_image) {
 		image->resize(MAX(image->get_width() / 2, 1), MAX(image->get_height() / 2, 1), Image::INTERPOLATE_BILINEAR);
 	}
 	return image;
-}
-
-// Sides come in the order of `VisualServer::CubeMapSide`, which begins with the left one.
-static GLenum _get_image_target(const RasterizerStorageGLES3::Texture *p_texture, int p_layer) {
-	constexpr GLenum SIDES[] = { GL_TEXTURE_CUBE_MAP_NEGATIVE_X, GL_TEXTURE_CUBE_MAP_POSITIVE_X, GL_TEXTURE_CUBE_MAP_NEGATIVE_Y,
-		GL_TEXTURE_CUBE_MAP_POSITIVE_Y, GL_TEXTURE_CUBE_MAP_NEGATIVE_Z, GL_TEXTURE_CUBE_MAP_POSITIVE_Z };
-	return p_texture->target == GL_TEXTURE_CUBE_MAP ? SIDES[p_layer] : p_texture->target;
 }
 
 static void _set_swizzle(GLenum p_target, Image::Format p_format) {
@@ -274,6 +279,7 @@ void RasterizerStorageGLES3::_upload_image(RasterizerStorageMemory::Texture *p_t
 	} else {
 		const int max_size = texture->target == GL_TEXTURE_CUBE_MAP ? config.max_cubemap_texture_size : config.max_texture_size;
 		FAIL_IF(width > max_size || height > max_size, "The graphics card can't use textures of that size.");
+		FAIL_IF(texture->target == GL_TEXTURE_CUBE_MAP && width != height, "The sides of a cube are squares.");
 		const bool is_first = texture->target != GL_TEXTURE_CUBE_MAP || texture->stored_cube_sides == 0;
 		FAIL_IF(!is_first && (width != texture->alloc_width || height != texture->alloc_height), "All sides must have the same size.");
 		texture->alloc_width = width;
