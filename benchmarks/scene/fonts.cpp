@@ -20,7 +20,7 @@ namespace {
 void measure_text(VisualServer &server) {
 	const RID item = server.canvas_item_create();
 	{
-		const Ref<DynamicFont> font = default_theme::make_dynamic_font(16);
+		const Ref<DynamicFont> font = default_theme::theme_dynamic_font(16);
 		String text;
 		for (int i = 0; i < 10000; ++i) {
 			text += CharType(i % 7 == 6 ? ' ' : 'a' + i * 5 % 26);
@@ -64,7 +64,7 @@ void measure_theme() {
 	const auto make_textures = [] {
 		for (const auto &icon : default_theme::ICONS) {
 			const Ref<ImageTexture> texture(memnew(ImageTexture));
-			const default_theme::ThemeImage &picture = icon.image ? *icon.image : default_theme::BLANK_ICON;
+			const default_theme::ThemeImage &picture = icon.image ? *icon.image : default_theme::img_blank_icon;
 			texture->create_from_image(Ref<Image>(memnew(Image(picture.width, picture.height, false, Image::FORMAT_RGBA8))));
 		}
 	};

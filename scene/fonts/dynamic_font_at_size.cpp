@@ -75,7 +75,7 @@ String DynamicFontAtSize::get_available_chars() {
 	return face->get_available_chars();
 }
 
-const DynamicFontAtSize::Character &DynamicFontAtSize::_get_character(CharType p_char) {
+const DynamicFontAtSize::Character &DynamicFontAtSize::_cache_char(CharType p_char) {
 	std::atomic<Page *> &slot = pages[p_char / PAGE_LENGTH];
 	Page *page = slot.load(std::memory_order_acquire);
 	if (likely(page && page->characters[p_char % PAGE_LENGTH].state.load(std::memory_order_acquire) != Character::UNKNOWN)) {
@@ -147,9 +147,9 @@ void DynamicFontAtSize::_store_image(const Ref<Image> &p_image, Character &r_cha
 	r_character.atlas_rect = Rect2(position, size);
 }
 
-const DynamicFontAtSize::Character &DynamicFontAtSize::_find_character(
+const DynamicFontAtSize::Character &DynamicFontAtSize::_find_char_with_font(
 		CharType p_char, const Vector<Ref<DynamicFontAtSize>> &p_fallbacks, DynamicFontAtSize *&r_font) {
-	const Character &own = _get_character(p_char);
+	const Character &own = _cache_char(p_char);
 	r_font = this;
 	if (likely(own.state == Character::FOUND)) {
 		return own;
@@ -158,12 +158,12 @@ const DynamicFontAtSize::Character &DynamicFontAtSize::_find_character(
 		if (fallback.is_null() || !fallback->_is_usable()) {
 			continue;
 		}
-		if (const Character &character = fallback->_get_character(p_char); character.state == Character::FOUND) {
+		if (const Character &character = fallback->_cache_char(p_char); character.state == Character::FOUND) {
 			r_font = fallback.ptr();
 			return character;
 		}
 	}
-	return _get_character(REPLACEMENT);
+	return _cache_char(REPLACEMENT);
 }
 
 Size2 DynamicFontAtSize::get_char_size(CharType p_char, const Vector<Ref<DynamicFontAtSize>> &p_fallbacks) {
@@ -171,7 +171,7 @@ Size2 DynamicFontAtSize::get_char_size(CharType p_char, const Vector<Ref<Dynamic
 		return Size2(1, 1);
 	}
 	DynamicFontAtSize *font;
-	return Size2(_find_character(p_char, p_fallbacks, font).advance, ascent + descent);
+	return Size2(_find_char_with_font(p_char, p_fallbacks, font).advance, ascent + descent);
 }
 
 float DynamicFontAtSize::draw_char(const RID &p_canvas_item, const Point2 &p_position, CharType p_char, const Color &p_modulate,
@@ -180,7 +180,7 @@ float DynamicFontAtSize::draw_char(const RID &p_canvas_item, const Point2 &p_pos
 		return 0;
 	}
 	DynamicFontAtSize *font;
-	const Character &character = _find_character(p_char, p_fallbacks, font);
+	const Character &character = _find_char_with_font(p_char, p_fallbacks, font);
 	if (character.texture.is_valid()) {
 		const Color modulate = font->face->has_color() ? Color(1, 1, 1, p_modulate.a) : p_modulate;
 		VisualServer::get_singleton()->canvas_item_add_texture_rect_region(p_canvas_item,

@@ -62,11 +62,11 @@ class DynamicFontAtSize : public Reference {
 	Error _open_face();
 	// Opens the file at the first call.
 	bool _is_usable();
-	const Character &_get_character(CharType p_char);
+	const Character &_cache_char(CharType p_char);
 	void _draw_character(CharType p_char, Character &r_character);
 	void _store_image(const Ref<Image> &p_image, Character &r_character);
 	// What the font lacks is taken from the first of the others that has it. `r_font` is the one that has it.
-	const Character &_find_character(CharType p_char, const Vector<Ref<DynamicFontAtSize>> &p_fallbacks, DynamicFontAtSize *&r_font);
+	const Character &_find_char_with_font(CharType p_char, const Vector<Ref<DynamicFontAtSize>> &p_fallbacks, DynamicFontAtSize *&r_font);
 
 public:
 	// Of all fonts. `DynamicFont::apply_oversampling` carries a change out.

@@ -19,8 +19,8 @@ static float get_char_width(const Ref<Font> &p_font, CharType p_char, CharType p
 
 static Size2 get_box_size(const Ref<StyleBox> &p_box) { return p_box.is_valid() ? p_box->get_minimum_size() : Size2(); }
 
-void Label::_find_words() {
-	words.clear();
+void Label::_rebuild_word_cache() {
+	word_cache.clear();
 	const Ref<Font> font = get_font("font");
 	const int line_spacing = get_constant("line_spacing");
 	const int length = translated_text.length();
@@ -38,29 +38,29 @@ void Label::_find_words() {
 	float paragraph_width = 0;
 	float longest = 0;
 	const auto add_word = [&](int p_end, float p_width) {
-		words.push_back({ word_pos, p_end - word_pos, int(p_width), space_count });
+		word_cache.push_back({ word_pos, p_end - word_pos, int(p_width), space_count });
 		space_count = 0;
 	};
 	for (int i = 0; i <= length; ++i) {
 		const CharType current = i < length ? _get_char(i) : u' ';
 		const float char_width = i < length && current >= ' ' ? get_char_width(font, current, translated_text[i + 1]) : 0;
 		paragraph_width += char_width;
-		const Word *last = words.empty() ? nullptr : &words[words.size() - 1];
+		const WordCacheEntry *last = word_cache.empty() ? nullptr : &word_cache[word_cache.size() - 1];
 		bool can_break = is_separable(current);
 		if (current <= ' ') {
 			if (word_width > 0) {
 				add_word(i, word_width);
 				word_width = 0;
 			} else if ((i == length || current == '\n') && last && space_count > 0) {
-				words.push_back({ 0, 0, 0, std::exchange(space_count, 0) });
+				word_cache.push_back({ 0, 0, 0, std::exchange(space_count, 0) });
 			}
-			last = words.empty() ? nullptr : &words[words.size() - 1];
+			last = word_cache.empty() ? nullptr : &word_cache[word_cache.size() - 1];
 			if (current != ' ' && current != '\n') {
 				++total_char_count;
 			}
 			if (i < length && translated_text[i] == ' ') {
 				// Those at the beginning of a broken line are dropped.
-				if (line_width > 0 || !last || last->char_pos != Word::BREAK_WRAP) {
+				if (line_width > 0 || !last || last->char_pos != WordCacheEntry::BREAK_WRAP) {
 					++space_count;
 					line_width += space_width;
 				} else {
@@ -87,7 +87,7 @@ void Label::_find_words() {
 			word_width = char_width;
 			word_pos = i;
 		}
-		words.push_back({ is_paragraph_end ? Word::BREAK_NEWLINE : Word::BREAK_WRAP });
+		word_cache.push_back({ is_paragraph_end ? WordCacheEntry::BREAK_NEWLINE : WordCacheEntry::BREAK_WRAP });
 		line_width = word_width;
 		space_count = 0;
 		++line_count;
@@ -98,19 +98,19 @@ void Label::_find_words() {
 	}
 
 	if (!autowrap) {
-		text_size.x = std::ceil(MAX(longest, paragraph_width));
+		min_text_size.x = std::ceil(MAX(longest, paragraph_width));
 	}
 	const int lines = max_lines_visible > 0 ? MIN(line_count, max_lines_visible) : line_count;
-	text_size.y = float(lines - 1) * line_spacing + lines * (font.is_valid() ? font->get_height() : 0);
-	are_words_stale = false;
+	min_text_size.y = float(lines - 1) * line_spacing + lines * (font.is_valid() ? font->get_height() : 0);
+	word_cache_dirty = false;
 	if (!autowrap || !clip_text) {
 		minimum_size_changed();
 	}
 }
 
 Size2 Label::get_minimum_size() const {
-	_update_words();
-	const Size2 size(autowrap || clip_text ? 1 : text_size.x, autowrap && clip_text ? 1 : text_size.y);
+	_update_word_cache();
+	const Size2 size(autowrap || clip_text ? 1 : min_text_size.x, autowrap && clip_text ? 1 : min_text_size.y);
 	return size + get_box_size(get_stylebox("normal"));
 }
 
@@ -134,8 +134,8 @@ struct Label::Brush {
 	int chars_drawn = 0;
 };
 
-void Label::_draw_word(Brush &r_brush, const Word &p_word, Point2 &r_pen) const {
-	const int count = visible_characters < 0 ? p_word.length : CLAMP(visible_characters - r_brush.chars_drawn, 0, p_word.length);
+void Label::_draw_word(Brush &r_brush, const WordCacheEntry &p_word, Point2 &r_pen) const {
+	const int count = visible_characters < 0 ? p_word.word_len : CLAMP(visible_characters - r_brush.chars_drawn, 0, p_word.word_len);
 	const int end = p_word.char_pos + count;
 	if (r_brush.shadow_color.a > 0) {
 		Point2 pen = r_pen;
@@ -165,7 +165,7 @@ void Label::_draw() {
 	if (clip_text) {
 		VisualServer::get_singleton()->canvas_item_set_clip(item, true);
 	}
-	_update_words();
+	_update_word_cache();
 	const Size2 size = get_size();
 	const Ref<StyleBox> style = get_stylebox("normal");
 	if (style.is_valid()) {
@@ -173,7 +173,7 @@ void Label::_draw() {
 	}
 	const Ref<Font> font = get_font("font");
 	VisualServer::get_singleton()->canvas_item_set_distance_field_mode(item, font.is_valid() && font->is_distance_field_hint());
-	if (font.is_null() || words.empty()) {
+	if (font.is_null() || word_cache.empty()) {
 		return;
 	}
 
@@ -202,13 +202,13 @@ void Label::_draw() {
 	// One line is shown even when none fits.
 	const int64_t line_to = int64_t(lines_skipped) + MAX(lines_visible, 1);
 	uint32_t begin = 0;
-	for (int64_t line = 0; begin < words.size() && line < line_to; ++line) {
+	for (int64_t line = 0; begin < word_cache.size() && line < line_to; ++line) {
 		uint32_t end = begin;
 		int space_count = 0;
 		float width = 0;
-		for (; end < words.size() && words[end].char_pos >= 0; ++end) {
-			space_count += words[end].space_count;
-			width += words[end].pixel_width;
+		for (; end < word_cache.size() && word_cache[end].char_pos >= 0; ++end) {
+			space_count += word_cache[end].space_count;
+			width += word_cache[end].pixel_width;
 		}
 		const uint32_t first = std::exchange(begin, end + 1);
 		if (line < lines_skipped) {
@@ -223,15 +223,15 @@ void Label::_draw() {
 			case ALIGN_CENTER: pen.x = std::trunc(std::trunc(size.x - width) / 2); break;
 			case ALIGN_RIGHT: pen.x = std::trunc(size.x - right_margin - width); break;
 			case ALIGN_FILL:
-				if (end < words.size() && words[end].char_pos == Word::BREAK_WRAP && space_count > 0) {
+				if (end < word_cache.size() && word_cache[end].char_pos == WordCacheEntry::BREAK_WRAP && space_count > 0) {
 					stretch = std::trunc((size.x - width) / space_count);
 				}
 		}
 		for (uint32_t i = first; i < end; ++i) {
-			if (words[i].space_count > 0) {
-				pen.x += words[i].space_count * space_width + stretch;
+			if (word_cache[i].space_count > 0) {
+				pen.x += word_cache[i].space_count * space_width + stretch;
 			}
-			_draw_word(brush, words[i], pen);
+			_draw_word(brush, word_cache[i], pen);
 		}
 	}
 }
@@ -245,14 +245,14 @@ void Label::_notification(int p_what) {
 			const String translated = tr(text);
 			if (translated != translated_text) {
 				translated_text = translated;
-				_find_words();
+				_rebuild_word_cache();
 				update();
 			}
 		} break;
 		case NOTIFICATION_DRAW: _draw(); break;
-		case NOTIFICATION_RESIZED: are_words_stale = true; break;
+		case NOTIFICATION_RESIZED: word_cache_dirty = true; break;
 		case NOTIFICATION_THEME_CHANGED:
-			are_words_stale = true;
+			word_cache_dirty = true;
 			update();
 			break;
 		case NOTIFICATION_CLEAR: set_text(""); break;
@@ -277,9 +277,9 @@ void Label::set_text(const String &p_text) {
 	}
 	text = p_text;
 	translated_text = tr(p_text);
-	are_words_stale = true;
+	word_cache_dirty = true;
 	if (percent_visible < 1) {
-		_find_words();
+		_rebuild_word_cache();
 		visible_characters = int(total_char_count * percent_visible);
 	}
 	update();
@@ -290,7 +290,7 @@ void Label::set_autowrap(bool p_enable) {
 		return;
 	}
 	autowrap = p_enable;
-	are_words_stale = true;
+	word_cache_dirty = true;
 	update();
 	if (clip_text) {
 		minimum_size_changed();
@@ -305,7 +305,7 @@ void Label::set_clip_text(bool p_enable) {
 
 void Label::set_uppercase(bool p_enable) {
 	uppercase = p_enable;
-	are_words_stale = true;
+	word_cache_dirty = true;
 	update();
 }
 
@@ -318,7 +318,7 @@ int Label::get_line_count() const {
 	if (!is_inside_tree()) {
 		return 1;
 	}
-	_update_words();
+	_update_word_cache();
 	return line_count;
 }
 
@@ -329,13 +329,13 @@ int Label::get_visible_line_count() const {
 }
 
 int Label::get_total_character_count() const {
-	_update_words();
+	_update_word_cache();
 	return total_char_count;
 }
 
 void Label::set_visible_characters(int p_amount) {
 	visible_characters = p_amount;
-	_update_words();
+	_update_word_cache();
 	if (total_char_count > 0) {
 		percent_visible = float(p_amount) / total_char_count;
 	}
@@ -344,7 +344,7 @@ void Label::set_visible_characters(int p_amount) {
 
 void Label::set_percent_visible(float p_percent) {
 	if (p_percent >= 0 && p_percent < 1) {
-		_update_words();
+		_update_word_cache();
 		visible_characters = int(total_char_count * p_percent);
 		percent_visible = p_percent;
 	} else {

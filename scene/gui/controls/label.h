@@ -29,14 +29,14 @@ public:
 
 private:
 	// Also blanks without a word, at the end of a paragraph, and the ends of all lines but the last.
-	struct Word {
+	struct WordCacheEntry {
 		enum : int {
 			BREAK_NEWLINE = -1,
 			BREAK_WRAP = -2,
 		};
 		// Where it begins in the text, or how its line ends.
 		int char_pos = 0;
-		int length = 0;
+		int word_len = 0;
 		int pixel_width = 0;
 		// Before it.
 		int space_count = 0;
@@ -48,9 +48,9 @@ private:
 	String text;
 	// What is shown.
 	String translated_text;
-	LocalVector<Word> words;
+	LocalVector<WordCacheEntry> word_cache;
 	// Of all lines, without the style box.
-	Size2 text_size;
+	Size2 min_text_size;
 	int line_count = 0;
 	// Without blanks and line ends.
 	int total_char_count = 0;
@@ -65,20 +65,20 @@ private:
 	bool autowrap = false;
 	bool clip_text = false;
 	bool uppercase = false;
-	bool are_words_stale = true;
+	bool word_cache_dirty = true;
 
-	void _find_words();
+	void _rebuild_word_cache();
 	// Whoever asks for a size may be the first to need the words.
-	void _update_words() const {
-		if (are_words_stale) {
-			const_cast<Label *>(this)->_find_words();
+	void _update_word_cache() const {
+		if (word_cache_dirty) {
+			const_cast<Label *>(this)->_rebuild_word_cache();
 		}
 	}
 	CharType _get_char(int p_at) const { return uppercase ? String::find_upper(translated_text[p_at]) : translated_text[p_at]; }
 	// How many lines fit.
 	int _count_lines_in_sight(float p_height, int p_line_height, int p_line_spacing) const;
 	void _draw();
-	void _draw_word(Brush &r_brush, const Word &p_word, Point2 &r_pen) const;
+	void _draw_word(Brush &r_brush, const WordCacheEntry &p_word, Point2 &r_pen) const;
 
 protected:
 	static void _bind_methods();

@@ -20,7 +20,7 @@ static Ref<DynamicFontData> make_data(const uint8_t *p_begin, const uint8_t *p_e
 	return data;
 }
 
-Ref<DynamicFont> make_dynamic_font(int p_size) {
+Ref<DynamicFont> theme_dynamic_font(int p_size) {
 	const Ref<DynamicFont> font(memnew(DynamicFont));
 	font->set_size(p_size);
 	const Ref<DynamicFontData> main = make_data(hack_begin, hack_end);
@@ -52,7 +52,7 @@ static constexpr SheetChar FIXED_CHARS[] = {
 	{ 'g', { 159, 67, 13, 19 }, { 0, 6 }, 13 },
 };
 
-Ref<BitmapFont> make_hidpi_font() {
+Ref<BitmapFont> theme_bitmap_font() {
 	constexpr int HEIGHT = 25, ASCENT = 19, FONT_SIZE = 24, SHEET_WIDTH = 256, SHEET_HEIGHT = 512, ROW_HEIGHT = 28;
 	const Ref<BitmapFont> font(memnew(BitmapFont));
 	FontFace face;

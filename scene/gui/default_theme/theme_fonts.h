@@ -7,8 +7,8 @@
 namespace default_theme {
 
 // One with fixed width, and others for the scripts that it lacks.
-Ref<DynamicFont> make_dynamic_font(int p_size);
+Ref<DynamicFont> theme_dynamic_font(int p_size);
 // The Latin letters of Western Europe at twice the size.
-Ref<BitmapFont> make_hidpi_font();
+Ref<BitmapFont> theme_bitmap_font();
 
 } // namespace default_theme

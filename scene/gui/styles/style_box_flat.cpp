@@ -211,7 +211,7 @@ public:
 	}
 
 	// Corners are those of a box at `p_box`. With `p_fill` what the inner rectangle surrounds is filled, too.
-	void add_ring(const Rect2 &p_box, const Rect2 &p_outer, const Rect2 &p_inner, const Color &p_inner_color, const Color &p_outer_color,
+	void build_ring(const Rect2 &p_box, const Rect2 &p_outer, const Rect2 &p_inner, const Color &p_inner_color, const Color &p_outer_color,
 			bool p_fill = false) {
 		const Outline outer = _get_outline(p_box, p_outer), inner = _get_outline(p_box, p_inner);
 		const int first = vertices.size();
@@ -281,29 +281,29 @@ void StyleBoxFlat::draw(const RID &p_canvas_item, const Rect2 &p_rect) const {
 	BoxMesh mesh(fitted_corner, corner_detail);
 	if (shadow_size > 0) {
 		const Rect2 shadow(box.position + shadow_offset, box.size);
-		mesh.add_ring(shadow, shadow.grow(shadow_size), shadow, shadow_color, make_transparent(shadow_color));
+		mesh.build_ring(shadow, shadow.grow(shadow_size), shadow, shadow_color, make_transparent(shadow_color));
 		if (draw_center) {
-			mesh.add_ring(shadow, shadow, shadow, shadow_color, shadow_color, true);
+			mesh.build_ring(shadow, shadow, shadow, shadow_color, shadow_color, true);
 		}
 	}
 	if (has_border) {
-		mesh.add_ring(border, border, infill, blend ? border_blended : border_color, border_color);
+		mesh.build_ring(border, border, infill, blend ? border_blended : border_color, border_color);
 	}
 	if (draw_center && (!is_smooth || blend || !has_border)) {
-		mesh.add_ring(border, infill, infill, bg_color, bg_color, true);
+		mesh.build_ring(border, infill, infill, bg_color, bg_color, true);
 	}
 	if (is_smooth) {
 		if (draw_center && !blend) {
 			if (has_border) {
-				mesh.add_ring(border, infill_inner, infill_inner, bg_color, bg_color, true);
+				mesh.build_ring(border, infill_inner, infill_inner, bg_color, bg_color, true);
 			}
-			mesh.add_ring(box, infill_faded, infill, bg_color, make_transparent(bg_color));
+			mesh.build_ring(box, infill_faded, infill, bg_color, make_transparent(bg_color));
 		}
 		if (has_border) {
 			if (!blend) {
-				mesh.add_ring(border, infill, infill_inner, border_blended, border_color);
+				mesh.build_ring(border, infill, infill_inner, border_blended, border_color);
 			}
-			mesh.add_ring(border, box, border, border_color, border_end);
+			mesh.build_ring(border, box, border, border_color, border_end);
 		}
 	}
 

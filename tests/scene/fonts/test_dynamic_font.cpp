@@ -89,7 +89,7 @@ TEST_F(DynamicFonts, StaySharpOnStretchedCanvases) {
 
 TEST_F(DynamicFonts, TakeWhatTheyLackFromOthers) {
 	EXPECT_EQ(font->get_char_size(ALEPH).x, 0);
-	const Ref<DynamicFont> all = default_theme::make_dynamic_font(16);
+	const Ref<DynamicFont> all = default_theme::theme_dynamic_font(16);
 	font->set("fallback/0", all->get_fallback(4));
 	EXPECT_EQ(font->get_fallback_count(), 1);
 	EXPECT_GT(font->get_char_size(ALEPH).x, 5);
