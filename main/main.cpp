@@ -153,6 +153,8 @@ void define_start_settings() {
 	define_setting("display/window/stretch/shrink", 1.0);
 	define_setting("application/config/auto_accept_quit", true);
 	define_setting("application/config/quit_on_go_back", true);
+	define_setting("gui/common/snap_controls_to_pixels", true);
+	define_setting("rendering/quality/dynamic_fonts/use_oversampling", true);
 }
 
 Variant get_setting(const char *p_name) { return ProjectSettings::get_singleton()->get(p_name); }
@@ -386,6 +388,8 @@ void apply_settings(SceneTree *p_tree) {
 	p_tree->set_auto_accept_quit(get_setting("application/config/auto_accept_quit"));
 	p_tree->set_quit_on_go_back(get_setting("application/config/quit_on_go_back"));
 	OS::get_singleton()->set_window_title(vformat("%s (DEBUG)", tr(get_setting("application/config/name"))));
+	p_tree->get_root()->set_snap_controls_to_pixels(get_setting("gui/common/snap_controls_to_pixels"));
+	p_tree->set_use_font_oversampling(get_setting("rendering/quality/dynamic_fonts/use_oversampling"));
 }
 
 } // namespace

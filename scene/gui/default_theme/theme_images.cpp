@@ -1,5 +1,7 @@
 #include "scene/gui/default_theme/theme_images.h"
 
+#include <vector>
+
 namespace default_theme {
 
 // From a point to the edge of a rectangle with round corners; negative inside.
@@ -68,36 +70,60 @@ static float get_coverage(const Shape &p_shape, const Vector2 &p_point, float p_
 	return CLAMP(0.5f - distance * p_scale, 0.0f, 1.0f);
 }
 
+// The pixels that the shape may touch.
+static Rect2 get_bounds(const Shape &p_shape) {
+	const float *at = p_shape.at;
+	const float thickness = p_shape.thickness;
+	switch (p_shape.kind) {
+		case Shape::BOX:
+		case Shape::FRAME: return Rect2(at[0], at[1], at[2], at[3]);
+		case Shape::SOFT_BOX: return Rect2(at[0], at[1], at[2], at[3]).grow(thickness / 2);
+		case Shape::LINE: return Rect2(at[0], at[1], 0, 0).merge(Rect2(at[2], at[3], 0, 0)).grow(thickness / 2);
+		case Shape::ARC: return Rect2(at[0], at[1], 0, 0).grow(at[2] + thickness / 2);
+		default: return Rect2(0, 0, 1000, 1000);
+	}
+}
+
 Ref<Image> draw_theme_image(const ThemeImage &p_image, float p_scale) {
 	const int width = int(p_image.width * p_scale), height = int(p_image.height * p_scale);
-	PoolVector<uint8_t> pixels;
-	pixels.resize(width * height * 4);
-	PoolVector<uint8_t>::Write write = pixels.write();
-	uint8_t *out = write.ptr();
-	for (int y = 0; y < height; ++y) {
-		for (int x = 0; x < width; ++x) {
-			const Vector2 point((x + 0.5f) / p_scale, (y + 0.5f) / p_scale);
-			Color pixel(0, 0, 0, 0);
-			for (const Shape &shape : p_image.shapes) {
-				if (shape.kind == Shape::NONE) {
-					break;
-				}
-				Color color = Color::hex(shape.color);
+	// Filtering mixes the colour of invisible pixels with that of their neighbours.
+	Color ground = Color::hex(p_image.shapes[0].color);
+	ground.a = 0;
+	std::vector<Color> canvas(size_t(width) * height, ground);
+	for (const Shape &shape : p_image.shapes) {
+		if (shape.kind == Shape::NONE) {
+			break;
+		}
+		const Color shape_color = Color::hex(shape.color);
+		const Rect2 bounds = get_bounds(shape);
+		const Point2 begin = (bounds.position * p_scale).floor(), end = ((bounds.position + bounds.size) * p_scale).ceil();
+		for (int y = MAX(int(begin.y), 0); y < MIN(int(end.y), height); ++y) {
+			for (int x = MAX(int(begin.x), 0); x < MIN(int(end.x), width); ++x) {
+				const Vector2 point((x + 0.5f) / p_scale, (y + 0.5f) / p_scale);
+				Color color = shape_color;
 				if (shape.kind == Shape::HUES) {
 					color = Color::from_hsv(width > height ? point.x / p_image.width : point.y / p_image.height, 1, 1);
 				}
 				color.a *= get_coverage(shape, point, p_scale);
 				if (color.a > 0) {
+					Color &pixel = canvas[size_t(y) * width + x];
 					pixel = pixel.blend(color);
 				}
 			}
-			for (const float component : { pixel.r, pixel.g, pixel.b, pixel.a }) {
-				*out++ = uint8_t(component * 255 + 0.5f);
-			}
+		}
+	}
+
+	PoolVector<uint8_t> bytes;
+	bytes.resize(width * height * 4);
+	PoolVector<uint8_t>::Write write = bytes.write();
+	uint8_t *out = write.ptr();
+	for (const Color &pixel : canvas) {
+		for (const float component : { pixel.r, pixel.g, pixel.b, pixel.a }) {
+			*out++ = uint8_t(component * 255 + 0.5f);
 		}
 	}
 	write.release();
-	return Ref<Image>(memnew(Image(width, height, false, Image::FORMAT_RGBA8, pixels)));
+	return Ref<Image>(memnew(Image(width, height, false, Image::FORMAT_RGBA8, bytes)));
 }
 
 } // namespace default_theme
