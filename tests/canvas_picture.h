@@ -108,6 +108,30 @@ protected:
 		return texture;
 	}
 
+	// A square from -4 to 4, whose corners have colours, texture coordinates, or nothing else.
+	RID make_square() {
+		PoolVector<Vector2> points;
+		for (const Vector2 &point : { Vector2(-4, -4), Vector2(4, -4), Vector2(-4, 4), Vector2(4, 4) }) {
+			points.push_back(point);
+		}
+		Array arrays;
+		arrays.resize(VisualServer::ARRAY_MAX);
+		arrays[VisualServer::ARRAY_VERTEX] = points;
+		const RID mesh = keep(server.mesh_create());
+		server.mesh_add_surface_from_arrays(
+				mesh, VisualServer::PRIMITIVE_TRIANGLE_STRIP, arrays, Array(), VisualServer::ARRAY_FLAG_USE_2D_VERTICES);
+		return mesh;
+	}
+	// White where the light shines, which is a square around the place.
+	RID make_light(const Vector2 &p_place, int p_size, VisualServer::CanvasLightMode p_mode = VisualServer::CANVAS_LIGHT_MODE_ADD) {
+		const RID light = keep(server.canvas_light_create());
+		server.canvas_light_attach_to_canvas(light, canvas);
+		server.canvas_light_set_texture(light, make_texture(p_size, std::vector<uint32_t>(p_size * p_size, 0xFFFFFFFF)));
+		server.canvas_light_set_transform(light, Transform2D(0, p_place));
+		server.canvas_light_set_mode(light, p_mode);
+		return light;
+	}
+
 	Ref<Image> draw(bool p_in_batches = true) {
 		Main::set_frame(p_in_batches ? 0 : 1);
 		server.draw(false, 0.1);
@@ -152,5 +176,24 @@ protected:
 		}
 		batched->unlock();
 		single->unlock();
+	}
+
+	void expect_turned_textures() {
+		const RID texture = make_texture(2, { 0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0xFFFFFFFF });
+		const RID item = make_item();
+		server.canvas_item_add_texture_rect(item, Rect2(0, 0, -16, 16), texture);
+		server.canvas_item_add_texture_rect(item, Rect2(16, 0, 16, -16), texture);
+		server.canvas_item_add_texture_rect(item, Rect2(32, 0, 16, 16), texture, false, Color(1, 1, 1), true);
+		// Mirrored after its axes have changed places.
+		server.canvas_item_add_texture_rect(item, Rect2(48, 0, -16, 16), texture, false, Color(1, 1, 1), true);
+		server.canvas_item_add_texture_rect_region(item, Rect2(0, 16, 16, 16), texture, Rect2(1, 0, 1, 2));
+		server.canvas_item_add_texture_rect_region(item, Rect2(16, 16, 16, 16), texture, Rect2(0, 1, -2, 1));
+		server.canvas_item_add_texture_rect(item, Rect2(32, 16, 16, 16), texture, true);
+		server.canvas_item_add_texture_rect(item, Rect2(48, 16, 16, 16), texture, false, Color(1, 0.4, 0, 1));
+		constexpr uint32_t R = 0xFF0000, G = 0x00FF00, B = 0x0000FF, W = 0xFFFFFF;
+		expect_pixels({ { 4, 4, G }, { 12, 4, R }, { 4, 12, W }, { 12, 12, B }, { 20, 4, B }, { 28, 4, W }, { 20, 12, R }, { 28, 12, G },
+				{ 36, 4, R }, { 44, 4, B }, { 36, 12, G }, { 44, 12, W }, { 4, 20, G }, { 12, 20, G }, { 4, 28, W }, { 20, 24, W },
+				{ 28, 24, B }, { 32, 16, R }, { 33, 16, G }, { 34, 16, R }, { 34, 17, B }, { 52, 20, R }, { 60, 20, 0x006600 },
+				{ 60, 28, 0xFF6600 } });
 	}
 };

@@ -218,7 +218,6 @@ bool RasterizerCanvasBaseGLES3::_set_texture_rect_mode(const VertexMode &p_mode)
 		shader.set_conditional(CanvasShaderGLES3::USE_ATTRIB_LARGE_VERTEX, p_mode.large_vertex);
 	}
 	if (state.canvas_shader.bind()) {
-		++storage->info.render.shader_rebind_count;
 		_send_uniforms();
 	}
 	return state.canvas_shader.is_version_valid();
@@ -430,57 +429,6 @@ void RasterizerCanvasBaseGLES3::draw_generic_textured_rect(const Rect2 &p_rect, 
 	}
 }
 
-void RasterizerCanvasBaseGLES3::_draw_rect_primitive(const Item::CommandRect *p_rect, const Texture *p_texture) {
-	const Vector2 begin = p_rect->rect.position;
-	const Vector2 end = p_rect->rect.get_end();
-	Vector2 points[] = { begin, Vector2(end.x, begin.y), end, Vector2(begin.x, end.y) };
-	_set_clip_rect_uv(false);
-	if (!p_texture) {
-		if (_set_plain_mode()) {
-			_draw_primitive(4, points);
-		}
-		return;
-	}
-
-	const bool has_angles = state.current_normal.is_valid();
-	VertexMode mode;
-	mode.light_angle = has_angles;
-	if (!_set_texture_rect_mode(mode)) {
-		return;
-	}
-	if (p_rect->rect.size.x < 0) {
-		std::swap(points[0], points[1]);
-		std::swap(points[2], points[3]);
-	}
-	if (p_rect->rect.size.y < 0) {
-		std::swap(points[0], points[3]);
-		std::swap(points[1], points[2]);
-	}
-	const Vector2 texture_size(p_texture->width, p_texture->height);
-	Rect2 source(0, 0, 1, 1);
-	if (p_rect->flags & Item::RECT_FLAG_REGION) {
-		source = Rect2(p_rect->source.position / texture_size, p_rect->source.size / texture_size);
-	}
-	const Vector2 source_end = source.get_end();
-	Vector2 uvs[] = { source.position, Vector2(source_end.x, source.position.y), source_end, Vector2(source.position.x, source_end.y) };
-	if (p_rect->flags & Item::RECT_FLAG_TRANSPOSE) {
-		std::swap(uvs[1], uvs[3]);
-	}
-	const bool flips_h = p_rect->flags & Item::RECT_FLAG_FLIP_H;
-	const bool flips_v = p_rect->flags & Item::RECT_FLAG_FLIP_V;
-	if (flips_h) {
-		std::swap(uvs[0], uvs[1]);
-		std::swap(uvs[2], uvs[3]);
-	}
-	if (flips_v) {
-		std::swap(uvs[0], uvs[3]);
-		std::swap(uvs[1], uvs[2]);
-	}
-	const float angle = ((flips_h ? float(Math_PI) : 0) + 1) * (flips_h != flips_v ? -1 : 1);
-	const float angles[] = { angle, angle, angle, angle };
-	_draw_primitive(4, points, nullptr, uvs, has_angles ? angles : nullptr);
-}
-
 void RasterizerCanvasBaseGLES3::_copy_texscreen(const Rect2 &p_rect) {
 	RenderTarget *rt = storage->frame.current_rt;
 	if (!rt || !storage->require_mip_maps(rt)) {
@@ -540,7 +488,8 @@ void RasterizerCanvasBaseGLES3::light_internal_update(const RID &p_rid, Light *p
 	FAIL_IF(!li);
 	LightInternal::UBOData block = {};
 	_write_matrix(p_light->light_shader_xform, block.light_matrix);
-	_write_matrix(p_light->xform_cache.affine_inverse(), block.light_local_matrix);
+	const Transform2D &transform = p_light->xform_cache;
+	_write_matrix(transform.basis_determinant() != 0 ? transform.affine_inverse() : Transform2D(), block.light_local_matrix);
 	memcpy(block.shadow_matrix, p_light->shadow_matrix_cache.matrix, sizeof(block.shadow_matrix));
 	_write_color(p_light->color * p_light->energy, block.light_color);
 	_write_color(p_light->shadow_color, block.light_shadow_color);

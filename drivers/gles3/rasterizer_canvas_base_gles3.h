@@ -92,7 +92,7 @@ public:
 protected:
 	RasterizerStorageGLES3 *storage;
 
-	// Fixed shapes, and buffers for what is drawn once.
+	// For what is drawn once. It never grows.
 	struct StreamBuffer {
 		BufferName buffer;
 		GLenum target = 0;
@@ -204,7 +204,6 @@ protected:
 	// The unit quad. Negative sizes mean what canvas.glsl says.
 	void _draw_canvas_quad(const Rect2 &p_rect, const Rect2 &p_source);
 	void draw_generic_textured_rect(const Rect2 &p_rect, const Rect2 &p_source);
-	void _draw_rect_primitive(const Item::CommandRect *p_rect, const Texture *p_texture);
 
 	// For shaders that read the screen: the whole of it for an empty rectangle, which is in pixels.
 	void _copy_texscreen(const Rect2 &p_rect);

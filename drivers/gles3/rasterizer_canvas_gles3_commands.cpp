@@ -200,7 +200,7 @@ void RasterizerCanvasGLES3::_draw_rect(const Item::CommandRect &p_rect) {
 	VertexMode mode;
 	mode.texture_rect = true;
 	if (use_nvidia_rect_workaround) {
-		_draw_rect_primitive(&p_rect, texture);
+		_draw_rect_primitive(p_rect);
 	} else if (_set_texture_rect_mode(mode)) {
 		Rect2 rect = p_rect.rect.abs();
 		Rect2 source(0, 0, 1, 1);
@@ -220,6 +220,19 @@ void RasterizerCanvasGLES3::_draw_rect(const Item::CommandRect &p_rect) {
 	}
 }
 
+// As four vertices.
+void RasterizerCanvasGLES3::_draw_rect_primitive(const Item::CommandRect &p_rect) {
+	const bool has_angles = state.current_normal.is_valid();
+	VertexMode mode;
+	mode.light_angle = has_angles;
+	if (_set_texture_rect_mode(mode)) {
+		const RectCorners corners = get_rect_corners(p_rect, state.color_texpixel_size);
+		const float angle = get_light_angle(corners.flips_h, corners.flips_v);
+		const float angles[] = { angle, angle, angle, angle };
+		_draw_primitive(4, corners.points, nullptr, corners.uvs, has_angles ? angles : nullptr);
+	}
+}
+
 void RasterizerCanvasGLES3::_draw_ninepatch(const Item::CommandNinePatch &p_patch) {
 	VertexMode mode;
 	mode.texture_rect = true;
@@ -230,7 +243,7 @@ void RasterizerCanvasGLES3::_draw_ninepatch(const Item::CommandNinePatch &p_patc
 	const Texture *texture = _bind_sized_texture(p_patch.texture, p_patch.normal_map);
 	_set_color(p_patch.color);
 	Rect2 source(0, 0, 1, 1);
-	if (texture && p_patch.source != Rect2()) {
+	if (texture && !p_patch.source.has_no_area()) {
 		source = Rect2(p_patch.source.position * state.color_texpixel_size, p_patch.source.size * state.color_texpixel_size);
 		_set_texpixel_size(Vector2(1, 1) / p_patch.source.size);
 	}

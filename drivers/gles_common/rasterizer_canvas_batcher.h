@@ -197,6 +197,18 @@ protected:
 	// The commands that are drawn were told to leave their clip rectangle.
 	bool is_clip_ignored = false;
 
+	// Clockwise from the top left.
+	struct RectCorners {
+		Vector2 points[4];
+		Vector2 uvs[4];
+		bool flips_h;
+		bool flips_v;
+	};
+	// The source shrinks by the inset on each side.
+	static RectCorners get_rect_corners(const Item::CommandRect &p_rect, const Vector2 &p_texpixel_size, real_t p_inset = 0);
+	// How vertices tell where normals point, as canvas.glsl has it.
+	static float get_light_angle(bool p_flips_h, bool p_flips_v, const Transform2D &p_transform = Transform2D());
+
 	explicit RasterizerCanvasBatcher(RasterizerStorageGLES *p_storage) : _storage(p_storage) {}
 	~RasterizerCanvasBatcher() = default;
 

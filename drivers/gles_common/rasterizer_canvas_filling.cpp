@@ -219,18 +219,54 @@ void RasterizerCanvasBatcher::_fill_attributes(
 	if (!p_has_normal_map && !p_context.needs_light_angles) {
 		return;
 	}
-	// A horizontal flip is half a turn and a vertical flip.
-	bool is_mirrored = p_flips_h != p_flips_v;
-	float angle = p_flips_h ? float(Math_PI) : 0;
-	if (p_context.bakes_transform) {
-		is_mirrored ^= transform.basis_determinant() < 0;
-		angle += transform[0].angle();
-	}
-	angle = Math::fposmod(angle, float(Math_TAU)) + 1;
+	const float angle = get_light_angle(p_flips_h, p_flips_v, p_context.bakes_transform ? transform : Transform2D());
 	while (batch_state.light_angles.size() < count) {
-		const bool is_older = batch_state.light_angles.size() < p_first_vertex;
-		batch_state.light_angles.push_back(is_older ? 1 : is_mirrored ? -angle : angle);
+		batch_state.light_angles.push_back(batch_state.light_angles.size() < p_first_vertex ? 1 : angle);
 	}
+}
+
+float RasterizerCanvasBatcher::get_light_angle(bool p_flips_h, bool p_flips_v, const Transform2D &p_transform) {
+	// A horizontal flip is half a turn and a vertical flip.
+	const bool is_mirrored = (p_flips_h != p_flips_v) != (p_transform.basis_determinant() < 0);
+	const float angle = p_transform[0].angle() + (p_flips_h ? float(Math_PI) : 0);
+	return (Math::fposmod(angle, float(Math_TAU)) + 1) * (is_mirrored ? -1 : 1);
+}
+
+RasterizerCanvasBatcher::RectCorners RasterizerCanvasBatcher::get_rect_corners(
+		const Item::CommandRect &p_rect, const Vector2 &p_texpixel_size, real_t p_inset) {
+	RectCorners corners;
+	const Rect2 rect = p_rect.rect.abs();
+	const Vector2 end = rect.get_end();
+	corners.points[0] = rect.position;
+	corners.points[1] = Vector2(end.x, rect.position.y);
+	corners.points[2] = end;
+	corners.points[3] = Vector2(rect.position.x, end.y);
+
+	Vector2 source_begin(0, 0);
+	Vector2 source_end(1, 1);
+	if (p_rect.flags & Item::RECT_FLAG_REGION) {
+		source_begin = p_rect.source.position * p_texpixel_size + Vector2(p_inset, p_inset);
+		source_end = p_rect.source.get_end() * p_texpixel_size - Vector2(p_inset, p_inset);
+	}
+	Vector2(&uvs)[4] = corners.uvs;
+	uvs[0] = source_begin;
+	uvs[1] = Vector2(source_end.x, source_begin.y);
+	uvs[2] = source_end;
+	uvs[3] = Vector2(source_begin.x, source_end.y);
+	corners.flips_h = p_rect.flags & Item::RECT_FLAG_FLIP_H;
+	corners.flips_v = p_rect.flags & Item::RECT_FLAG_FLIP_V;
+	if (p_rect.flags & Item::RECT_FLAG_TRANSPOSE) {
+		std::swap(uvs[1], uvs[3]);
+	}
+	if (corners.flips_h) {
+		std::swap(uvs[0], uvs[1]);
+		std::swap(uvs[2], uvs[3]);
+	}
+	if (corners.flips_v) {
+		std::swap(uvs[0], uvs[3]);
+		std::swap(uvs[1], uvs[2]);
+	}
+	return corners;
 }
 
 bool RasterizerCanvasBatcher::_fill_rect(FillContext &r_context, const Item::CommandRect &p_rect, uint32_t p_command) {
@@ -242,40 +278,13 @@ bool RasterizerCanvasBatcher::_fill_rect(FillContext &r_context, const Item::Com
 	++_get_batch(r_context, BATCH_RECT, p_command, r_context.texture_slot, p_rect.modulate * r_context.baked_modulate).num_commands;
 	++batch_state.total_quads;
 
-	const Rect2 rect = p_rect.rect.abs();
-	const Vector2 end = rect.get_end();
-	Vector2 source_begin(0, 0);
-	Vector2 source_end(1, 1);
-	if (p_rect.flags & Item::RECT_FLAG_REGION) {
-		const BatchTex &texture = batch_state.batch_textures[r_context.texture_slot];
-		source_begin = p_rect.source.position * texture.texpixel_size;
-		source_end = p_rect.source.get_end() * texture.texpixel_size;
-		if (contracts_uvs && !(texture.flags & VisualServer::TEXTURE_FLAG_FILTER)) {
-			const Vector2 inset(uv_contract_amount, uv_contract_amount);
-			source_begin += inset;
-			source_end -= inset;
-		}
+	const BatchTex &texture = batch_state.batch_textures[r_context.texture_slot];
+	const bool is_contracted = contracts_uvs && !(texture.flags & VisualServer::TEXTURE_FLAG_FILTER);
+	const RectCorners corners = get_rect_corners(p_rect, texture.texpixel_size, is_contracted ? uv_contract_amount : 0);
+	for (int i = 0; i < 4; ++i) {
+		batch_state.vertices.push_back({ r_context.place(corners.points[i]), corners.uvs[i] });
 	}
-	Vector2 uvs[] = { source_begin, Vector2(source_end.x, source_begin.y), source_end, Vector2(source_begin.x, source_end.y) };
-	const bool flips_h = p_rect.flags & Item::RECT_FLAG_FLIP_H;
-	const bool flips_v = p_rect.flags & Item::RECT_FLAG_FLIP_V;
-	if (p_rect.flags & Item::RECT_FLAG_TRANSPOSE) {
-		std::swap(uvs[1], uvs[3]);
-	}
-	if (flips_h) {
-		std::swap(uvs[0], uvs[1]);
-		std::swap(uvs[2], uvs[3]);
-	}
-	if (flips_v) {
-		std::swap(uvs[0], uvs[3]);
-		std::swap(uvs[1], uvs[2]);
-	}
-	LocalVector<PlainVertex> &vertices = batch_state.vertices;
-	vertices.push_back({ r_context.place(rect.position), uvs[0] });
-	vertices.push_back({ r_context.place(Vector2(end.x, rect.position.y)), uvs[1] });
-	vertices.push_back({ r_context.place(end), uvs[2] });
-	vertices.push_back({ r_context.place(Vector2(rect.position.x, end.y)), uvs[3] });
-	_fill_attributes(r_context, vertices.size() - 4, p_rect.normal_map.is_valid(), flips_h, flips_v);
+	_fill_attributes(r_context, batch_state.vertices.size() - 4, p_rect.normal_map.is_valid(), corners.flips_h, corners.flips_v);
 	return true;
 }
 

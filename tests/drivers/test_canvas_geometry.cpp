@@ -1,25 +1,9 @@
 #include "tests/canvas_picture.h"
+#include "tests/headless_os.h"
 
 using VS = VisualServer;
 
-class CanvasGeometry : public CanvasPicture {
-protected:
-	// A square from -4 to 4, whose corners have colours, texture coordinates, or nothing else.
-	RID make_square() {
-		PoolVector<Vector2> points;
-		for (const Vector2 &point : { Vector2(-4, -4), Vector2(4, -4), Vector2(-4, 4), Vector2(4, 4) }) {
-			points.push_back(point);
-		}
-		Array arrays;
-		arrays.resize(VS::ARRAY_MAX);
-		arrays[VS::ARRAY_VERTEX] = points;
-		const RID mesh = keep(server.mesh_create());
-		server.mesh_add_surface_from_arrays(mesh, VS::PRIMITIVE_TRIANGLE_STRIP, arrays, Array(), VS::ARRAY_FLAG_USE_2D_VERTICES);
-		return mesh;
-	}
-};
-
-TEST_F(CanvasGeometry, moves_polygons_with_their_bones) {
+TEST_F(CanvasPicture, moves_polygons_with_their_bones) {
 	const RID skeleton = keep(server.skeleton_create());
 	server.skeleton_allocate(skeleton, 2, true);
 	server.skeleton_set_base_transform_2d(skeleton, Transform2D(0, Vector2(4, 0)));
@@ -50,7 +34,7 @@ TEST_F(CanvasGeometry, moves_polygons_with_their_bones) {
 			{ 52, 32, 0xFFFF00 }, { 36, 24, 0 } });
 }
 
-TEST_F(CanvasGeometry, draws_meshes_and_many_of_them) {
+TEST_F(CanvasPicture, draws_meshes_and_many_of_them) {
 	const RID square = make_square();
 	const RID item = make_item();
 	server.canvas_item_add_mesh(item, square, Transform2D(0, Vector2(8, 8)), Color(1, 0, 0));
@@ -93,7 +77,7 @@ TEST_F(CanvasGeometry, draws_meshes_and_many_of_them) {
 			{ 8, 36, 0x0000FF }, { 24, 36, 0x00FFFF }, { 40, 36, 0x0000FF }, { 8, 48, 0xFFFFFF }, { 40, 48, 0xFFFFFF } });
 }
 
-TEST_F(CanvasGeometry, draws_particles_as_large_as_their_texture) {
+TEST_F(CanvasPicture, draws_particles_as_large_as_their_texture) {
 	const RID shader = keep(server.shader_create());
 	server.shader_set_code(shader,
 			"shader_type particles; void vertex() { TRANSFORM[3].x = float(INDEX) * 16.0; COLOR = vec4(float(INDEX), 1.0, 0.0, 1.0); }");
@@ -116,7 +100,7 @@ TEST_F(CanvasGeometry, draws_particles_as_large_as_their_texture) {
 	expect_pixels({ { 16, 16, 0x00FF00 }, { 13, 13, 0x00FF00 }, { 24, 16, 0 }, { 32, 16, 0xFFFF00 }, { 35, 19, 0xFFFF00 }, { 48, 16, 0 } });
 }
 
-TEST_F(CanvasGeometry, takes_what_is_larger_than_its_buffers) {
+TEST_F(CanvasPicture, takes_what_is_larger_than_its_buffers) {
 	// 30,000 triangles side by side, without room for their colours as vertices of a batch.
 	Vector<Vector2> points;
 	Vector<int> indices;
@@ -153,7 +137,7 @@ TEST_F(CanvasGeometry, takes_what_is_larger_than_its_buffers) {
 	EXPECT_TRUE(reports.has("Condition \"(sizeof(int) * p_index_count) > data.polygon_index_buffer_size\" is true."));
 }
 
-TEST_F(CanvasGeometry, copies_the_part_of_the_screen_that_it_is_told) {
+TEST_F(CanvasPicture, copies_the_part_of_the_screen_that_it_is_told) {
 	make_rect(Rect2(0, 0, 64, 16), Color(1, 0, 0));
 	make_rect(Rect2(0, 16, 64, 16), Color(0, 1, 0));
 	const RID copier = make_item();
@@ -174,7 +158,7 @@ TEST_F(CanvasGeometry, copies_the_part_of_the_screen_that_it_is_told) {
 	EXPECT_NEAR(mixed.g, 0.4, 0.2);
 }
 
-TEST_F(CanvasGeometry, keeps_the_alpha_of_what_is_drawn_into) {
+TEST_F(CanvasPicture, keeps_the_alpha_of_what_is_drawn_into) {
 	make_rect(Rect2(0, 0, 32, 64), Color(1, 0, 0, 0.5));
 	const auto get_pixels = [this] {
 		const Ref<Image> picture = draw();
@@ -198,7 +182,7 @@ TEST_F(CanvasGeometry, keeps_the_alpha_of_what_is_drawn_into) {
 	expect_pixels({ { 48, 60, 0x0000FF }, { 48, 4, 0 }, { 48, 40, 0 } });
 }
 
-TEST_F(CanvasGeometry, takes_few_draws_for_many_items) {
+TEST_F(CanvasPicture, takes_few_draws_for_many_items) {
 	const RID textures[] = { make_texture(1, { 0xFF0000FF }), make_texture(1, { 0x00FF00FF }) };
 	for (int i = 0; i < 60; ++i) {
 		const RID item = make_item();
@@ -215,7 +199,7 @@ TEST_F(CanvasGeometry, takes_few_draws_for_many_items) {
 	EXPECT_EQ(get_draws(false), 60);
 }
 
-TEST_F(CanvasGeometry, compiles_nothing_for_a_frame_like_the_last) {
+TEST_F(CanvasPicture, compiles_nothing_for_a_frame_like_the_last) {
 	make_rect(Rect2(0, 0, 32, 64), Color(1, 0, 0, 0.5));
 	server.canvas_item_add_texture_rect(make_item(), Rect2(0, 0, 8, 8), make_texture(1, { 0xFF0000FF }));
 	const RID item = make_item();
@@ -232,4 +216,42 @@ TEST_F(CanvasGeometry, compiles_nothing_for_a_frame_like_the_last) {
 	draw();
 	gl::LinkProgram = link;
 	EXPECT_EQ(link_count, 0);
+}
+
+TEST_F(CanvasPicture, covers_the_window_around_the_picture) {
+	const auto get_pixel = [](int p_x, int p_y) {
+		uint8_t pixel[4] = {};
+		gl::BindFramebuffer(GL_READ_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
+		gl::ReadPixels(p_x, SIZE - 1 - p_y, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+		return pixel[0] << 16 | pixel[1] << 8 | pixel[2];
+	};
+	HeadlessOS::get()->window_size = Vector2(SIZE, SIZE);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
+	gl::ClearColor(1, 0, 0, 1);
+	gl::Clear(GL_COLOR_BUFFER_BIT);
+	server.black_bars_set_margins(8, 4, 0, 4);
+	server.black_bars_set_images(RID(), RID(), RID(), make_texture(1, { 0x0000FFFF }));
+	draw();
+	EXPECT_EQ(get_pixel(4, 32), 0);
+	EXPECT_EQ(get_pixel(32, 2), 0);
+	EXPECT_EQ(get_pixel(32, 62), 0x0000FF);
+	EXPECT_EQ(get_pixel(16, 16), 0xFF0000);
+	server.black_bars_set_margins(0, 0, 0, 0);
+	server.black_bars_set_images(RID(), RID(), RID(), RID());
+
+	// A lens that bends nothing, and one that leaves the corners black.
+	const RID target = VSG::storage->render_target_create();
+	VSG::storage->render_target_set_size(target, 8, 8);
+	VSG::rasterizer->set_current_render_target(target);
+	VSG::rasterizer->clear_render_target(Color(0, 0, 1));
+	VSG::rasterizer->set_current_render_target(RID());
+	const Rect2 half(0, 0, SIZE / 2, SIZE);
+	VSG::rasterizer->output_lens_distorted_to_screen(target, half, 0, 0, Vector2(), 1);
+	EXPECT_EQ(get_pixel(1, 62), 0x0000FF);
+	EXPECT_EQ(get_pixel(40, 50), 0xFF0000);
+	VSG::rasterizer->output_lens_distorted_to_screen(target, half, 0.5, 0.1, Vector2(), 1);
+	EXPECT_EQ(get_pixel(1, 62), 0);
+	EXPECT_EQ(get_pixel(16, 32), 0x0000FF);
+	VSG::storage->free(target);
+	HeadlessOS::get()->window_size = Vector2();
 }

@@ -11,24 +11,23 @@ TEST_F(CanvasPicture, draws_rectangles_in_their_order) {
 			{ 45, 55, 0xFFFFFF }, { 55, 55, 0x808080 } });
 }
 
-TEST_F(CanvasPicture, turns_textures_as_they_are_asked_to) {
-	const RID texture = make_texture(2, { 0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0xFFFFFFFF });
-	const RID item = make_item();
-	server.canvas_item_add_texture_rect(item, Rect2(0, 0, -16, 16), texture);
-	server.canvas_item_add_texture_rect(item, Rect2(16, 0, 16, -16), texture);
-	server.canvas_item_add_texture_rect(item, Rect2(32, 0, 16, 16), texture, false, Color(1, 1, 1), true);
-	// Mirrored after its axes have changed places.
-	server.canvas_item_add_texture_rect(item, Rect2(48, 0, -16, 16), texture, false, Color(1, 1, 1), true);
-	server.canvas_item_add_texture_rect_region(item, Rect2(0, 16, 16, 16), texture, Rect2(1, 0, 1, 2));
-	server.canvas_item_add_texture_rect_region(item, Rect2(16, 16, 16, 16), texture, Rect2(0, 1, -2, 1));
-	server.canvas_item_add_texture_rect(item, Rect2(32, 16, 16, 16), texture, true);
-	server.canvas_item_add_texture_rect(item, Rect2(48, 16, 16, 16), texture, false, Color(1, 0.4, 0, 1));
-	constexpr uint32_t R = 0xFF0000, G = 0x00FF00, B = 0x0000FF, W = 0xFFFFFF;
-	expect_pixels({ { 4, 4, G }, { 12, 4, R }, { 4, 12, W }, { 12, 12, B }, { 20, 4, B }, { 28, 4, W }, { 20, 12, R }, { 28, 12, G },
-			{ 36, 4, R }, { 44, 4, B }, { 36, 12, G }, { 44, 12, W }, { 4, 20, G }, { 12, 20, G }, { 4, 28, W }, { 20, 24, W },
-			{ 28, 24, B }, { 32, 16, R }, { 33, 16, G }, { 34, 16, R }, { 34, 17, B }, { 52, 20, R }, { 60, 20, 0x006600 },
-			{ 60, 28, 0xFF6600 } });
-}
+// Drivers that flicker get rectangles in another way. Whole pixels stay where they are.
+class CanvasWithWorkaround : public CanvasPicture {
+protected:
+	static void SetUpTestSuite() {
+		ProjectSettings *settings = ProjectSettings::get_singleton();
+		settings->set("rendering/batching/options/use_batching", false);
+		settings->set("rendering/2d/options/use_nvidia_rect_flicker_workaround", true);
+		settings->set("rendering/2d/snapping/use_gpu_pixel_snap", true);
+		CanvasPicture::SetUpTestSuite();
+		settings->set("rendering/batching/options/use_batching", true);
+		settings->set("rendering/2d/options/use_nvidia_rect_flicker_workaround", false);
+		settings->set("rendering/2d/snapping/use_gpu_pixel_snap", false);
+	}
+};
+
+TEST_F(CanvasPicture, turns_textures_as_they_are_asked_to) { expect_turned_textures(); }
+TEST_F(CanvasWithWorkaround, turns_textures_as_they_are_asked_to) { expect_turned_textures(); }
 
 TEST_F(CanvasPicture, draws_all_shapes) {
 	const RID item = make_item();
@@ -106,7 +105,11 @@ TEST_F(CanvasPicture, colours_what_hangs_below) {
 	server.canvas_item_set_self_modulate(parent, Color(1, 1, 0));
 	make_rect(Rect2(16, 0, 16, 16), Color(1, 1, 1), parent);
 	make_rect(Rect2(32, 0, 16, 16), Color(1, 0, 1));
-	expect_pixels({ { 8, 8, 0x999900 }, { 24, 8, 0x9999FF }, { 40, 8, 0xFF00FF } });
+	// Of a distance field only the shape counts.
+	const RID shape = make_item();
+	server.canvas_item_add_texture_rect(shape, Rect2(0, 16, 32, 16), make_texture(2, { 0xFF0000FF, 0xFF000040 }));
+	server.canvas_item_set_distance_field_mode(shape, true);
+	expect_pixels({ { 8, 8, 0x999900 }, { 24, 8, 0x9999FF }, { 40, 8, 0xFF00FF }, { 8, 24, 0xFF99FF }, { 24, 24, 0 } });
 }
 
 TEST_F(CanvasPicture, gives_materials_what_they_ask_for) {
@@ -140,20 +143,7 @@ TEST_F(CanvasPicture, gives_materials_what_they_ask_for) {
 			{ 50, 18, 0x668000 }, { 60, 28, 0 }, { 8, 40, 0 }, { 24, 56, 0x668000 }, { 24, 40, 0 } });
 }
 
-class CanvasLights : public CanvasPicture {
-protected:
-	// White where the light shines, which is a square around the place.
-	RID make_light(const Vector2 &p_place, int p_size, VisualServer::CanvasLightMode p_mode = VisualServer::CANVAS_LIGHT_MODE_ADD) {
-		const RID light = keep(server.canvas_light_create());
-		server.canvas_light_attach_to_canvas(light, canvas);
-		server.canvas_light_set_texture(light, make_texture(p_size, std::vector<uint32_t>(p_size * p_size, 0xFFFFFFFF)));
-		server.canvas_light_set_transform(light, Transform2D(0, p_place));
-		server.canvas_light_set_mode(light, p_mode);
-		return light;
-	}
-};
-
-TEST_F(CanvasLights, add_subtract_mix_and_mask) {
+TEST_F(CanvasPicture, lights_add_subtract_and_mix) {
 	make_rect(Rect2(0, 0, 64, 32), Color(0.4, 0.2, 0.2));
 	server.canvas_light_set_color(make_light(Vector2(8, 8), 12), Color(1, 0.5, 1));
 	server.canvas_light_set_energy(make_light(Vector2(24, 8), 12, VisualServer::CANVAS_LIGHT_MODE_SUB), 0.5);
@@ -228,7 +218,7 @@ TEST_F(CanvasPicture, looks_the_same_in_batches) {
 	}
 }
 
-TEST_F(CanvasLights, throw_shadows) {
+TEST_F(CanvasPicture, lights_throw_shadows) {
 	make_rect(Rect2(0, 0, 64, 64), Color(0.4, 0.4, 0.4));
 	const RID light = make_light(Vector2(32, 32), 60);
 	server.canvas_light_set_shadow_enabled(light, true);
@@ -257,7 +247,7 @@ TEST_F(CanvasLights, throw_shadows) {
 	expect_pixels({ { 32, 28, LIT }, { 32, 3, DARK }, { 10, 32, LIT } });
 }
 
-TEST_F(CanvasLights, see_which_way_normals_point) {
+TEST_F(CanvasPicture, lights_see_which_way_normals_point) {
 	// Towards the right. Light from there is bright, from the left there is none.
 	const RID texture = make_texture(1, { 0xFFFFFFFF });
 	const RID normals = make_texture(1, { 0xFF8080FF });
@@ -278,7 +268,7 @@ TEST_F(CanvasLights, see_which_way_normals_point) {
 	expect_pixels({ { 8, 32, LIT }, { 56, 32, DARK }, { 46, 32, LIT }, { 20, 32, DARK }, { 32, 8, LIT }, { 32, 56, DARK } });
 }
 
-TEST_F(CanvasLights, look_the_same_in_batches) {
+TEST_F(CanvasPicture, lights_look_the_same_in_batches) {
 	std::minstd_rand random(3);
 	const auto pick = [&random](int p_count) { return int(random() % p_count); };
 	const RID texture = make_texture(2, { 0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0xFFFFFFFF });
