@@ -1,4 +1,5 @@
 #include "scene/gui/controls/container.h"
+#include "scene/gui/styles/style_box.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/told_control.h"
 
@@ -72,6 +73,9 @@ TEST(Control, AnnouncesItsMinimumSize) {
 	GUIStage stage;
 	PanelContainer *panel = stage.add<PanelContainer>();
 	PanelContainer *inner = stage.add<PanelContainer>(panel);
+	for (Control *frame : { panel, inner }) {
+		frame->add_stylebox_override("panel", memnew(StyleBoxEmpty));
+	}
 	Control *leaf = stage.add<Control>(inner);
 	SignalCounter *sorts = stage.add<SignalCounter>();
 	panel->connect("sort_children", sorts, "count");

@@ -8,7 +8,11 @@ class DefaultTheme : public testing::TestWithParam<bool> {
 protected:
 	DrawnItem item;
 	void SetUp() override { build_default_theme(GetParam(), Ref<Font>()); }
-	void TearDown() override { release_default_theme(); }
+	// Other tests find one that nobody has asked for yet.
+	void TearDown() override {
+		release_default_theme();
+		build_default_theme(false, Ref<Font>());
+	}
 };
 INSTANTIATE_TEST_SUITE_P(BothSizes, DefaultTheme, testing::Bool());
 
