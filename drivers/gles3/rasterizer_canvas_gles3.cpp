@@ -100,7 +100,9 @@ void RasterizerCanvasGLES3::_use_clip(const Item *p_owner) {
 void RasterizerCanvasGLES3::_use_scissor(const Rect2 &p_rect) {
 	const Rect2 rect = _get_target_rect(p_rect);
 	gl::Enable(GL_SCISSOR_TEST);
-	gl::Scissor(GLint(rect.position.x), GLint(rect.position.y), GLsizei(MAX(rect.size.x, 0.0f)), GLsizei(MAX(rect.size.y, 0.0f)));
+	const int width = MAX(storage->to_pixel(rect.size.x), 0);
+	const int height = MAX(storage->to_pixel(rect.size.y), 0);
+	gl::Scissor(storage->to_pixel(rect.position.x), storage->to_pixel(rect.position.y), width, height);
 }
 
 void RasterizerCanvasGLES3::_use_skeleton(const RID &p_skeleton, const Transform2D &p_transform) {

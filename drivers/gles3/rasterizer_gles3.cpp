@@ -177,9 +177,6 @@ void RasterizerGLES3::clear_render_target(const Color &p_color) {
 	storage.frame.clear_request_color = p_color;
 }
 
-// Far outside of every window there is nothing to show.
-static int _to_pixel(float p_coordinate) { return p_coordinate > -1e6f && p_coordinate < 1e6f ? int(p_coordinate) : 0; }
-
 // The window counts its rows from the top, OpenGL from the bottom.
 void RasterizerGLES3::_blit(const RenderTarget *p_rt, const Rect2 &p_screen_rect, int p_window_height) {
 	const GLuint fbo = p_rt->get_output_fbo();
@@ -191,8 +188,8 @@ void RasterizerGLES3::_blit(const RenderTarget *p_rt, const Rect2 &p_screen_rect
 	gl::BindFramebuffer(GL_DRAW_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
 	const Vector2 begin = p_screen_rect.position;
 	const Vector2 end = begin + p_screen_rect.size;
-	gl::BlitFramebuffer(0, 0, p_rt->width, p_rt->height, _to_pixel(begin.x), p_window_height - _to_pixel(end.y), _to_pixel(end.x),
-			p_window_height - _to_pixel(begin.y), GL_COLOR_BUFFER_BIT, GL_NEAREST);
+	gl::BlitFramebuffer(0, 0, p_rt->width, p_rt->height, storage.to_pixel(begin.x), p_window_height - storage.to_pixel(end.y),
+			storage.to_pixel(end.x), p_window_height - storage.to_pixel(begin.y), GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
 void RasterizerGLES3::blit_render_target_to_screen(const RID &p_render_target, const Rect2 &p_screen_rect, int) {

@@ -450,6 +450,9 @@ public:
 	void canvas_light_occluder_set_polylines(const RID &p_occluder, const PoolVector<Vector2> &p_lines) override;
 	RID canvas_light_occluder_create() override { return canvas_occluder_owner.make_rid(memnew(CanvasOccluder)); }
 
+	// For coordinates of any size, which scripts may bring.
+	static int to_pixel(float p_coordinate) { return std::isnan(p_coordinate) ? 0 : int(CLAMP(p_coordinate, -1e6f, 1e6f)); }
+
 	// Once, with the context current.
 	void initialize();
 	bool free(const RID &p_rid) override;
