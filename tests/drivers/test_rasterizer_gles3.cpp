@@ -44,3 +44,47 @@ TEST(RasterizerGLES3, bears_all_calls_in_any_order) {
 	}
 	EXPECT_EQ(context.take_messages(), "");
 }
+
+TEST(RasterizerGLES3, draws_3d_scenes_after_all_calls_in_any_order) {
+	const Silence silence;
+	const ShaderTypes types;
+	GLContext context;
+	RasterizerGLES3::make_current();
+	{
+		VisualServerRaster server;
+		server.init();
+		RandomCaller caller;
+		caller.partners = { "mesh", "omni_light", "spot_light", "directional_light", "multimesh", "immediate", "particles",
+			"reflection_probe", "gi_probe", "lightmap_capture", "material", "skeleton", "scenario" };
+		const RID scenario = server.scenario_create();
+		const RID camera = server.camera_create();
+		const RID viewport = server.viewport_create();
+		server.viewport_set_size(viewport, 20, 20);
+		server.viewport_set_active(viewport, true);
+		server.viewport_set_update_mode(viewport, VisualServer::VIEWPORT_UPDATE_ALWAYS);
+		server.viewport_set_scenario(viewport, scenario);
+		server.viewport_attach_camera(viewport, camera);
+		caller.add("scenario", scenario);
+		for (int i = 0; i < 2000; ++i) {
+			caller.call_any(RANDOM_SCENE_CALLS);
+			if (i % 100 == 0) {
+				caller.add("mesh", server.make_sphere_mesh(4, 4, 1));
+				caller.add("omni_light", server.omni_light_create());
+				caller.add("directional_light", server.directional_light_create());
+			}
+			if (i % 10 == 0) {
+				const RID instance = server.instance_create();
+				server.instance_set_base(instance, caller.pick(caller.partners[caller.pick(10)]));
+				server.instance_set_scenario(instance, scenario);
+				server.instance_set_transform(
+						instance, Transform(Basis(), Vector3(caller.pick(3) - 1, caller.pick(3) - 1, -caller.pick(9))));
+				caller.add("instance", instance);
+			}
+			if (i % 200 == 0) {
+				server.draw(false, 0.1);
+			}
+			ASSERT_EQ(context.take_messages(), "") << i;
+		}
+	}
+	EXPECT_EQ(context.take_messages(), "");
+}
