@@ -22,10 +22,17 @@
 #include "scene/gui/styles/style_box_texture.h"
 #include "scene/gui/theme.h"
 #include "scene/materials/material.h"
-#include "scene/meshes/mesh.h"
+#include "scene/meshes/array_mesh.h"
 #include "scene/meshes/multimesh.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/scenes/resource_format_text.h"
+#include "scene/shapes/concave_polygon_shape.h"
+#include "scene/shapes/convex_polygon_shape.h"
+#include "scene/shapes/height_map_shape.h"
+#include "scene/shapes/physics_material.h"
+#include "scene/shapes/polygon_shapes_2d.h"
+#include "scene/shapes/primitive_shapes.h"
+#include "scene/shapes/primitive_shapes_2d.h"
 #include "scene/textures/animated_texture.h"
 #include "scene/textures/bit_map.h"
 #include "scene/textures/sprite_frames.h"
@@ -109,9 +116,20 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<CanvasItem>();
 	ClassDB::register_class<Node2D>();
 	ClassDB::register_class<SpriteFrames>();
-	ClassDB::register_virtual_class<Material>();
 	ClassDB::register_virtual_class<Mesh>();
+	ClassDB::register_class<ArrayMesh>();
 	ClassDB::register_class<MultiMesh>();
+	ClassDB::register_virtual_class<Material>();
+	ClassDB::register_virtual_class<Shape>();
+	ClassDB::register_class<RayShape>();
+	ClassDB::register_class<SphereShape>();
+	ClassDB::register_class<BoxShape>();
+	ClassDB::register_class<CapsuleShape>();
+	ClassDB::register_class<CylinderShape>();
+	ClassDB::register_class<HeightMapShape>();
+	ClassDB::register_class<PlaneShape>();
+	ClassDB::register_class<ConvexPolygonShape>();
+	ClassDB::register_class<ConcavePolygonShape>();
 	ClassDB::register_virtual_class<Font>();
 	ClassDB::register_class<BitmapFont>();
 	ClassDB::register_class<DynamicFontData>();
@@ -126,6 +144,7 @@ void register_scene_types() {
 	ClassDB::register_class<BitMap>();
 	ClassDB::register_virtual_class<CollisionObject2D>();
 	ClassDB::register_class<Area2D>();
+	ClassDB::register_class<PhysicsMaterial>();
 	ClassDB::register_class<World>();
 	ClassDB::register_class<World2D>();
 	ClassDB::register_virtual_class<Texture>();
@@ -135,11 +154,21 @@ void register_scene_types() {
 	ClassDB::register_class<ViewportTexture>();
 	ClassDB::register_class<AudioStreamPlayer>();
 	ClassDB::register_class<AudioStreamPlayer2D>();
+	ClassDB::register_virtual_class<Shape2D>();
+	ClassDB::register_class<LineShape2D>();
+	ClassDB::register_class<SegmentShape2D>();
+	ClassDB::register_class<RayShape2D>();
+	ClassDB::register_class<CircleShape2D>();
+	ClassDB::register_class<RectangleShape2D>();
+	ClassDB::register_class<CapsuleShape2D>();
+	ClassDB::register_class<ConvexPolygonShape2D>();
+	ClassDB::register_class<ConcavePolygonShape2D>();
 	ClassDB::register_virtual_class<SceneState>();
 	ClassDB::register_class<PackedScene>();
 	ClassDB::register_class<SceneTree>();
 	ClassDB::register_virtual_class<SceneTreeTimer>();
 	ClassDB::register_class<WindowInterface>();
+	ClassDB::add_class_fallback("Mesh", "ArrayMesh");
 
 	for (int i = 1; i <= 20; ++i) {
 		const String layer = "/layer_" + itos(i);

@@ -1,7 +1,11 @@
 #include "scene/meshes/mesh.h"
 
+#include "core/algorithms/triangle_mesh.h"
 #include "core/object/class_db.h"
 #include "scene/materials/material.h"
+
+Mesh::Mesh() = default;
+Mesh::~Mesh() = default;
 
 bool Mesh::surface_is_deformable(int p_surf_idx) const {
 	constexpr uint32_t relevant = ARRAY_FLAG_USE_DYNAMIC_BUFFERS | ARRAY_COMPRESS_VERTEX | ARRAY_COMPRESS_NORMAL;

@@ -1,11 +1,15 @@
 // Geometry that is drawn: surfaces, each with its arrays of vertices, a primitive type and a material. This much is what everybody
 // knows of a mesh; where its surfaces come from is the business of the classes derived from it.
+//
+// Sources: mesh.cpp, mesh_geometry.cpp (what is made of the triangles).
 #pragma once
 
+#include "core/math/face3.h"
 #include "core/object/resource.h"
 #include "servers/visual/visual_server.h"
 
 class Material;
+class Shape;
 class TriangleMesh;
 
 class Mesh : public Resource {
@@ -70,13 +74,32 @@ public:
 		ARRAY_COMPRESS_DEFAULT = VisualServer::ARRAY_COMPRESS_DEFAULT,
 	};
 
+	// Cuts a body into convex ones; each is given by the triangles around it.
+	using ConvexDecompositionFunction = Vector<Vector<Face3>> (*)(const Vector<Face3> &p_faces);
+
 private:
+	// Until the surfaces change.
+	mutable Ref<TriangleMesh> triangle_mesh;
+	// One for all transforms.
+	mutable Ref<TriangleMesh> transformed_triangle_mesh;
 	Vector2 lightmap_size_hint;
+
+	int _get_corner_count() const;
+	bool _get_corners(int p_count, PoolVector<Vector3> &r_corners) const;
 
 protected:
 	static void _bind_methods();
 
+	// Whenever the surfaces change.
+	void drop_triangle_mesh_cache();
+
 public:
+	// Null without the module that brings it.
+	static ConvexDecompositionFunction convex_decomposition_function;
+
+	Mesh();
+	~Mesh() override;
+
 	virtual int get_surface_count() const = 0;
 	virtual int surface_get_array_len(int p_surf_idx) const = 0;
 	virtual int surface_get_array_index_len(int p_surf_idx) const = 0;
@@ -93,6 +116,19 @@ public:
 	virtual int get_blend_shape_count() const = 0;
 	virtual StringName get_blend_shape_name(int p_index) const = 0;
 	virtual AABB get_aabb() const = 0;
+
+	// What follows knows the surfaces that are lists of triangles, and no others.
+
+	// To find what a ray hits. Null when there are no triangles; the same object until the surfaces change.
+	Ref<TriangleMesh> generate_triangle_mesh() const;
+	// The same in another place. Always the same object, which the next call changes.
+	Ref<TriangleMesh> hvk_generate_triangle_mesh(const Transform &p_transform) const;
+	PoolVector<Face3> get_faces() const;
+	// Null when there are no triangles.
+	Ref<Shape> create_trimesh_shape() const;
+	Ref<Shape> create_convex_shape() const;
+	// All triangles moved outwards, with their backs to the front: what is drawn around the mesh to mark it.
+	Ref<Mesh> create_outline(float p_margin) const;
 
 	// For whoever bakes light.
 	void set_lightmap_size_hint(const Vector2 &p_size) { lightmap_size_hint = p_size; }

@@ -452,6 +452,11 @@ public:
 #define BASE_CALL(result, name, params) virtual result name params;
 #include "servers/visual/visual_server_calls.inc"
 
+	// Whether `mesh_add_surface` takes a surface of a mesh with as many blend shapes. Reports what is wrong with it; all of it may come
+	// from a file.
+	bool mesh_is_surface_valid(uint32_t p_format, PrimitiveType p_primitive, const PoolVector<uint8_t> &p_array, int p_vertex_count,
+			const PoolVector<uint8_t> &p_index_array, int p_index_count, const Vector<PoolVector<uint8_t>> &p_blend_shapes) const;
+
 	// Not a null image.
 	RID texture_create_from_image(const Ref<Image> &p_image, uint32_t p_flags = TEXTURE_FLAGS_DEFAULT);
 
@@ -462,6 +467,13 @@ public:
 	bool is_render_loop_enabled() const { return render_loop_enabled; }
 	void set_render_loop_enabled(bool p_enabled) { render_loop_enabled = p_enabled; }
 
+private:
+	void _mesh_add_surface_from_arrays_bind(
+			const RID &p_mesh, PrimitiveType p_primitive, const Array &p_arrays, const Array &p_blend_shapes, uint32_t p_compress_format) {
+		mesh_add_surface_from_arrays(p_mesh, p_primitive, p_arrays, p_blend_shapes, p_compress_format);
+	}
+
+public:
 	VisualServer();
 	~VisualServer() override { singleton = nullptr; }
 };

@@ -126,7 +126,7 @@ void VisualServer::_bind_storage_methods() {
 	ClassDB::bind_method(
 			{ "mesh_surface_get_format_stride", "format", "vertex_len", "index_len" }, &VisualServer::mesh_surface_get_format_stride);
 	ClassDB::bind_method({ "mesh_add_surface_from_arrays", "mesh", "primitive", "arrays", "blend_shapes", "compress_format" },
-			&VisualServer::mesh_add_surface_from_arrays, Array(), ARRAY_COMPRESS_DEFAULT);
+			&VisualServer::_mesh_add_surface_from_arrays_bind, Array(), ARRAY_COMPRESS_DEFAULT);
 	ClassDB::bind_method({ "mesh_set_blend_shape_count", "mesh", "amount" }, &VisualServer::mesh_set_blend_shape_count);
 	ClassDB::bind_method({ "mesh_get_blend_shape_count", "mesh" }, &VisualServer::mesh_get_blend_shape_count);
 	ClassDB::bind_method({ "mesh_set_blend_shape_mode", "mesh", "mode" }, &VisualServer::mesh_set_blend_shape_mode);

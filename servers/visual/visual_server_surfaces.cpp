@@ -367,8 +367,51 @@ static uint32_t get_present_arrays(const Array &p_arrays) {
 	return format;
 }
 
-void VisualServer::mesh_add_surface_from_arrays(
-		const RID &p_mesh, PrimitiveType p_primitive, const Array &p_arrays, const Array &p_blend_shapes, uint32_t p_compress_format) {
+// A graphics card may read anything that lies behind the vertices.
+template <typename T>
+static bool has_valid_indices(const PoolVector<uint8_t> &p_indices, int p_vertex_count) {
+	const PoolVector<uint8_t>::Read read = p_indices.read();
+	T last = 0;
+	for (int i = 0; i < p_indices.size(); i += sizeof(T)) {
+		T index;
+		memcpy(&index, read.ptr() + i, sizeof(T));
+		last = MAX(last, index);
+	}
+	return last < uint32_t(p_vertex_count);
+}
+
+bool VisualServer::mesh_is_surface_valid(uint32_t p_format, PrimitiveType p_primitive, const PoolVector<uint8_t> &p_array,
+		int p_vertex_count, const PoolVector<uint8_t> &p_index_array, int p_index_count,
+		const Vector<PoolVector<uint8_t>> &p_blend_shapes) const {
+	FAIL_IF_V(!(p_format & ARRAY_FORMAT_VERTEX), false);
+	constexpr uint32_t bones_weight = ARRAY_FORMAT_BONES | ARRAY_FORMAT_WEIGHTS;
+	FAIL_IF_V((p_format & bones_weight) && (p_format & bones_weight) != bones_weight, false,
+			"Array must have both bones and weights in format or none.");
+	FAIL_INDEX_V(p_primitive, PRIMITIVE_MAX, false);
+	FAIL_IF_V(p_vertex_count < 0 || p_index_count < 0, false);
+
+	const int64_t stride = mesh_surface_get_format_stride(p_format, p_vertex_count, p_index_count);
+	const int64_t array_size = stride * p_vertex_count;
+	// Files may hold half positions of three numbers.
+	FAIL_IF_V(p_array.size() != array_size && (p_array.size() + int64_t(p_vertex_count) * 2 != array_size || stride < 8), false);
+	const int64_t index_size = get_index_size(p_vertex_count);
+	const int64_t index_array_size = p_format & ARRAY_FORMAT_INDEX ? index_size * p_index_count : 0;
+	FAIL_IF_V(p_index_array.size() != index_array_size, false);
+	FAIL_IF_V(index_array_size > 0 &&
+					!(index_size == 2 ? has_valid_indices<uint16_t>(p_index_array, p_vertex_count)
+									  : has_valid_indices<uint32_t>(p_index_array, p_vertex_count)),
+			false, "There are not so many vertices.");
+	for (const PoolVector<uint8_t> &blend_shape : p_blend_shapes) {
+		FAIL_IF_V(blend_shape.size() != array_size, false);
+	}
+	return true;
+}
+
+void VisualServer::mesh_add_surface_from_arrays(const RID &p_mesh, PrimitiveType p_primitive, const Array &p_arrays,
+		const Array &p_blend_shapes, uint32_t p_compress_format, bool *r_is_added) {
+	if (r_is_added) {
+		*r_is_added = false;
+	}
 	FAIL_INDEX(p_primitive, VisualServer::PRIMITIVE_MAX);
 	FAIL_IF(p_arrays.size() != VisualServer::ARRAY_MAX);
 
@@ -434,8 +477,13 @@ void VisualServer::mesh_add_surface_from_arrays(
 		blend_shape_data.push_back(vertex_array_shape);
 	}
 
-	mesh_add_surface(p_mesh, format, p_primitive, p_arrays, vertex_array, array_len, index_array, index_array_len, aabb, blend_shape_data,
-			bone_aabb);
+	if (mesh_is_surface_valid(format, p_primitive, vertex_array, array_len, index_array, index_array_len, blend_shape_data)) {
+		mesh_add_surface(p_mesh, format, p_primitive, p_arrays, vertex_array, array_len, index_array, index_array_len, aabb,
+				blend_shape_data, bone_aabb);
+		if (r_is_added) {
+			*r_is_added = true;
+		}
+	}
 }
 
 template <typename T>

@@ -33,47 +33,19 @@ static PoolVector<uint8_t> _widen_positions(const PoolVector<uint8_t> &p_array, 
 	return widened;
 }
 
-// A graphics card may read anything that lies behind the vertices.
-static bool _has_valid_indices(const PoolVector<uint8_t> &p_indices, int p_index_count, int p_vertex_count) {
-	const PoolVector<uint8_t>::Read read = p_indices.read();
-	const auto get_last = [&read, p_index_count]<typename T>(T p_last) {
-		for (int i = 0; i < p_index_count; ++i) {
-			T index;
-			memcpy(&index, read.ptr() + i * sizeof(T), sizeof(T));
-			p_last = MAX(p_last, index);
-		}
-		return int64_t(p_last);
-	};
-	return (p_vertex_count < 65536 ? get_last(uint16_t()) : get_last(uint32_t())) < p_vertex_count;
-}
-
 void RasterizerStorageMemory::mesh_add_surface(const RID &p_mesh, uint32_t p_format, VisualServer::PrimitiveType p_primitive,
 		const Array &p_arrays, const PoolVector<uint8_t> &p_array, int p_vertex_count, const PoolVector<uint8_t> &p_index_array,
 		int p_index_count, const AABB &p_aabb, const Vector<PoolVector<uint8_t>> &p_blend_shapes, const Vector<AABB> &p_bone_aabbs) {
 	Mesh *mesh = mesh_owner.getornull(p_mesh);
 	FAIL_IF(!mesh);
-	FAIL_IF(!(p_format & VisualServer::ARRAY_FORMAT_VERTEX));
-	constexpr uint32_t bones_weight = VisualServer::ARRAY_FORMAT_BONES | VisualServer::ARRAY_FORMAT_WEIGHTS;
-	FAIL_IF((p_format & bones_weight) && (p_format & bones_weight) != bones_weight,
-			"Array must have both bones and weights in format or none.");
-	FAIL_INDEX(p_primitive, VisualServer::PRIMITIVE_MAX);
-	FAIL_IF(p_vertex_count < 0 || p_index_count < 0);
-
-	const int64_t stride = VisualServer::get_singleton()->mesh_surface_get_format_stride(p_format, p_vertex_count, p_index_count);
-	const int64_t array_size = stride * p_vertex_count;
-	PoolVector<uint8_t> array = p_array;
-	if (array.size() != array_size && array.size() + int64_t(p_vertex_count) * 2 == array_size && stride >= 8) {
-		array = _widen_positions(p_array, p_vertex_count, stride);
-	}
-	FAIL_IF(array.size() != array_size);
-	const int64_t index_size = p_vertex_count < 65536 ? 2 : 4;
-	const int64_t index_array_size = p_format & VisualServer::ARRAY_FORMAT_INDEX ? index_size * p_index_count : 0;
-	FAIL_IF(p_index_array.size() != index_array_size);
-	FAIL_IF(index_array_size > 0 && !_has_valid_indices(p_index_array, p_index_count, p_vertex_count), "There are not so many vertices.");
 	FAIL_IF(p_blend_shapes.size() != mesh->blend_shape_count);
-	for (int i = 0; i < p_blend_shapes.size(); ++i) {
-		FAIL_IF(p_blend_shapes[i].size() != array_size);
+	VisualServer *server = VisualServer::get_singleton();
+	if (!server->mesh_is_surface_valid(p_format, p_primitive, p_array, p_vertex_count, p_index_array, p_index_count, p_blend_shapes)) {
+		return;
 	}
+	const int stride = server->mesh_surface_get_format_stride(p_format, p_vertex_count, p_index_count);
+	const PoolVector<uint8_t> array =
+			p_array.size() == int64_t(stride) * p_vertex_count ? p_array : _widen_positions(p_array, p_vertex_count, stride);
 
 	Surface *surface = _create_surface();
 	surface->mesh = mesh;

@@ -1,0 +1,73 @@
+#include "scene/shapes/shape.h"
+
+#include "core/object/class_db.h"
+#include "scene/meshes/array_mesh.h"
+
+// The class registry makes shapes, too, to look at their defaults, and may do so without servers.
+Shape::Shape(PhysicsServer::ShapeType p_type) :
+		shape(PhysicsServer::get_singleton() ? PhysicsServer::get_singleton()->shape_create(p_type) : RID()) {}
+
+Shape::~Shape() {
+	if (PhysicsServer *server = PhysicsServer::get_singleton(); server && shape.is_valid()) {
+		server->free(shape);
+	}
+}
+
+void Shape::_send_data(const Variant &p_data) {
+	if (shape.is_valid()) {
+		PhysicsServer::get_singleton()->shape_set_data(shape, p_data);
+	}
+}
+
+Variant Shape::_get_sent_data() const { return shape.is_valid() ? PhysicsServer::get_singleton()->shape_get_data(shape) : Variant(); }
+
+void Shape::_drop_debug_mesh() { debug_mesh_cache = Ref<ArrayMesh>(); }
+
+// Whoever hears of the change may ask for the new mesh.
+void Shape::_update_shape() {
+	_drop_debug_mesh();
+	emit_changed();
+}
+
+void Shape::set_margin(real_t p_margin) {
+	margin = p_margin;
+	if (shape.is_valid()) {
+		PhysicsServer::get_singleton()->shape_set_margin(shape, margin);
+	}
+}
+
+Ref<ArrayMesh> Shape::get_debug_mesh() {
+	if (debug_mesh_cache.is_null()) {
+		const Vector<Vector3> lines = get_debug_mesh_lines();
+		debug_mesh_cache = Ref<ArrayMesh>(memnew(ArrayMesh));
+		if (!lines.empty()) {
+			PoolVector<Vector3> vertices;
+			FAIL_IF_V(vertices.load(lines.ptr(), lines.size()) != OK, debug_mesh_cache);
+			Array arrays;
+			arrays.resize(Mesh::ARRAY_MAX);
+			arrays[Mesh::ARRAY_VERTEX] = vertices;
+			debug_mesh_cache->add_surface_from_arrays(Mesh::PRIMITIVE_LINES, arrays);
+		}
+	}
+	return debug_mesh_cache;
+}
+
+void Shape::add_vertices_to_array(PoolVector<Vector3> &r_array, const Transform &p_transform) const {
+	const Vector<Vector3> lines = get_debug_mesh_lines();
+	const int size = r_array.size();
+	if (lines.empty() || r_array.resize(size + lines.size()) != OK) {
+		return;
+	}
+	const PoolVector<Vector3>::Write w = r_array.write();
+	for (int i = 0; i < lines.size(); ++i) {
+		w[size + i] = p_transform.xform(lines[i]);
+	}
+}
+
+void Shape::_bind_methods() {
+	ClassDB::bind_method({ "set_margin", "margin" }, &Shape::set_margin);
+	ClassDB::bind_method({ "get_margin" }, &Shape::get_margin);
+	ClassDB::bind_method({ "get_debug_mesh" }, &Shape::get_debug_mesh);
+
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "margin", PROPERTY_HINT_RANGE, "0.001,10,0.001"), "set_margin", "get_margin");
+}
