@@ -76,6 +76,9 @@ public:
 		gl::Clear(GL_COLOR_BUFFER_BIT);
 		gl::Enable(GL_BLEND);
 		gl::BlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
+		// The renderer relies on its own staying where it is.
+		GLint last_program = 0;
+		gl::GetIntegerv(GL_CURRENT_PROGRAM, &last_program);
 		gl::UseProgram(_program);
 		gl::BindVertexArray(_array);
 		gl::BindBuffer(GL_ARRAY_BUFFER, _buffer);
@@ -86,7 +89,7 @@ public:
 			gl::DrawArrays(GL_TRIANGLES, i * 6, run * 6);
 		}
 		gl::BindVertexArray(0);
-		gl::UseProgram(0);
+		gl::UseProgram(last_program);
 		gl::Finish();
 	}
 };
@@ -103,7 +106,8 @@ struct DrawingStage {
 	explicit DrawingStage(int p_texture_count) {
 		print_line_enabled = false;
 		server.init();
-		server.viewport_set_usage(viewport, VisualServer::VIEWPORT_USAGE_2D);
+		// Eight bits for each channel, which software draws quickest.
+		server.viewport_set_hdr(viewport, false);
 		server.viewport_set_size(viewport, SIZE, SIZE);
 		server.viewport_attach_canvas(viewport, canvas);
 		server.viewport_set_update_mode(viewport, VisualServer::VIEWPORT_UPDATE_ALWAYS);

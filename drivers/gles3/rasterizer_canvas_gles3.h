@@ -54,7 +54,7 @@ private:
 
 	void _set_shadow_filter(const Light *p_light);
 	void _batch_render_lines(const BatchRecord &p_batch);
-	void _batch_render_generic(const BatchRecord &p_batch);
+	bool _batch_render_generic(const BatchRecord &p_batch, const BatchRecord *p_last);
 
 	// Command by command.
 	void _draw_command(const Item::Command *p_command, const Item *p_clip_owner);

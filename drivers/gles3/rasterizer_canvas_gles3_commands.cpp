@@ -34,19 +34,23 @@ void RasterizerCanvasGLES3::_upload_batch_vertices(const void *p_vertices, uint3
 }
 
 void RasterizerCanvasGLES3::render_batches(const Item *p_clip_owner) {
+	// Whose array of vertices is still bound.
+	const BatchRecord *last = nullptr;
 	for (const BatchRecord &batch : batch_state.batches) {
 		switch (batch.kind) {
 			case BATCH_LINE:
 			case BATCH_LINE_SMOOTH: _batch_render_lines(batch); break;
 			case BATCH_RECT:
-			case BATCH_POLYGON: _batch_render_generic(batch); break;
+			case BATCH_POLYGON: last = _batch_render_generic(batch, last) ? &batch : nullptr; break;
 			case BATCH_GENERIC:
+				last = nullptr;
 				for (uint32_t i = 0; i < batch.num_commands; ++i) {
 					_draw_command(batch.item->commands[batch.command_start + i], p_clip_owner);
 				}
 				break;
 		}
 	}
+	gl::BindVertexArray(0);
 }
 
 void RasterizerCanvasGLES3::_batch_render_lines(const BatchRecord &p_batch) {
@@ -63,14 +67,15 @@ void RasterizerCanvasGLES3::_batch_render_lines(const BatchRecord &p_batch) {
 	gl::BindVertexArray(0);
 }
 
-void RasterizerCanvasGLES3::_batch_render_generic(const BatchRecord &p_batch) {
-	FAIL_IF(p_batch.num_commands <= 0);
+// True when its array stays bound.
+bool RasterizerCanvasGLES3::_batch_render_generic(const BatchRecord &p_batch, const BatchRecord *p_last) {
+	FAIL_IF_V(p_batch.num_commands <= 0, false);
 	VertexMode mode;
 	mode.light_angle = batch_state.format >= VF_LIGHT_ANGLE && !batch_state.light_angles.empty();
 	mode.modulate = batch_state.format >= VF_MODULATED;
 	mode.large_vertex = batch_state.format >= VF_LARGE;
 	if (!_set_texture_rect_mode(mode)) {
-		return;
+		return false;
 	}
 	const BatchTex &entry = batch_state.batch_textures[p_batch.texture_slot];
 	const Texture *texture = _bind_canvas_texture(entry.texture, entry.normal_map);
@@ -79,9 +84,11 @@ void RasterizerCanvasGLES3::_batch_render_generic(const BatchRecord &p_batch) {
 		_set_texture_repeat(true);
 	}
 	_set_texpixel_size(entry.texpixel_size);
-	_set_no_bones();
-	gl::BindVertexArray(batch_vertex_arrays[batch_state.format - VF_PLAIN]);
-	if (batch_state.format == VF_PLAIN) {
+	if (!p_last) {
+		_set_no_bones();
+		gl::BindVertexArray(batch_vertex_arrays[batch_state.format - VF_PLAIN]);
+	}
+	if (batch_state.format == VF_PLAIN && !(p_last && p_last->color == p_batch.color)) {
 		_set_color(p_batch.color);
 	}
 	if (p_batch.kind == BATCH_RECT) {
@@ -91,10 +98,10 @@ void RasterizerCanvasGLES3::_batch_render_generic(const BatchRecord &p_batch) {
 		gl::DrawArrays(GL_TRIANGLES, p_batch.vertex_start, p_batch.num_commands);
 	}
 	++storage->info.render.draw_call_2d_count;
-	gl::BindVertexArray(0);
 	if (repeats) {
 		_set_texture_repeat(false);
 	}
+	return true;
 }
 
 void RasterizerCanvasGLES3::_draw_command(const Item::Command *p_command, const Item *p_clip_owner) {

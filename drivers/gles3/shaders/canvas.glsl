@@ -52,6 +52,10 @@ CanvasItemData 0
 LightData 1
 UniformData 2
 [vertex]
+#if defined(USE_ATTRIB_MODULATE) || defined(MODULATE_USED)
+#define MODULATE_VARIES
+#endif
+
 layout(location = 0) in vec2 vertex;
 #ifdef USE_ATTRIB_LIGHT_ANGLE
 // The angle plus 1, negative when the vertical axis is flipped.
@@ -111,7 +115,9 @@ const bool at_light_pass = false;
 
 out vec2 uv_interp;
 out vec4 color_interp;
+#ifdef MODULATE_VARIES
 out vec4 modulate_interp;
+#endif
 #ifdef USE_NINEPATCH
 out vec2 pixel_interp;
 #endif
@@ -178,7 +184,7 @@ void main() {
 #else
 	mat2 basis = mat2(modelview_matrix * full_extra_matrix);
 #ifndef SKIP_TRANSFORM_USED
-	outvec = modelview_matrix * full_extra_matrix * outvec;
+	outvec = modelview_matrix * (full_extra_matrix * outvec);
 #endif
 #endif
 
@@ -203,7 +209,9 @@ void main() {
 	gl_Position = projection_matrix * outvec;
 	uv_interp = uv;
 	color_interp = color;
+#ifdef MODULATE_VARIES
 	modulate_interp = final_modulate_alias;
+#endif
 
 #ifdef USE_LIGHTING
 	light_uv_interp = (light_matrix * outvec).xy;
@@ -229,7 +237,12 @@ void main() {
 [fragment]
 in vec2 uv_interp;
 in vec4 color_interp;
+#if defined(USE_ATTRIB_MODULATE) || defined(MODULATE_USED)
+#define MODULATE_VARIES
 in vec4 modulate_interp;
+#else
+uniform vec4 final_modulate;
+#endif
 
 layout(location = 0) out vec4 frag_color;
 
@@ -415,7 +428,11 @@ float get_shadow_attenuation() {
 void main() {
 	uv = uv_interp;
 	color = color_interp;
+#ifdef MODULATE_VARIES
 	final_modulate_alias = modulate_interp;
+#else
+	final_modulate_alias = final_modulate;
+#endif
 
 #ifdef USE_TEXTURE_RECT
 #ifdef USE_NINEPATCH
@@ -441,23 +458,19 @@ void main() {
 #endif
 #endif
 
+#if defined(USE_LIGHTING) || defined(NORMAL_USED)
 	bool has_normal = use_default_normal;
 	if (use_default_normal) {
 		normal.xy = textureLod(normal_texture, uv, 0.0).xy * 2.0 - 1.0;
 		normal.z = sqrt(max(0.0, 1.0 - dot(normal.xy, normal.xy)));
 	}
+#endif
 #ifdef SCREEN_UV_USED
 	screen_uv = gl_FragCoord.xy * screen_pixel_size;
 #endif
 
 	run_material();
 
-#if defined(NORMAL_USED) || defined(NORMALMAP_USED)
-	has_normal = true;
-#endif
-#ifdef NORMALMAP_USED
-	normal = mix(vec3(0.0, 0.0, 1.0), normal_map * vec3(2.0, -2.0, 1.0) - vec3(1.0, -1.0, 0.0), normal_depth);
-#endif
 #ifdef DEBUG_ENCODED_32
 	color = vec4(vec3(dot(color, vec4(1.0 / (256.0 * 256.0 * 256.0), 1.0 / (256.0 * 256.0), 1.0 / 256.0, 1.0))), 1.0);
 #endif
@@ -466,6 +479,12 @@ void main() {
 #endif
 
 #ifdef USE_LIGHTING
+#if defined(NORMAL_USED) || defined(NORMALMAP_USED)
+	has_normal = true;
+#endif
+#ifdef NORMALMAP_USED
+	normal = mix(vec3(0.0, 0.0, 1.0), normal_map * vec3(2.0, -2.0, 1.0) - vec3(1.0, -1.0, 0.0), normal_depth);
+#endif
 	if (has_normal) {
 		normal.xy = mat2(local_rotation_interp) * normal.xy;
 	}
