@@ -23,7 +23,10 @@
 #include "scene/gui/theme.h"
 #include "scene/materials/material.h"
 #include "scene/meshes/array_mesh.h"
+#include "scene/meshes/flat_meshes.h"
+#include "scene/meshes/mesh_library.h"
 #include "scene/meshes/multimesh.h"
+#include "scene/meshes/round_meshes.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/scenes/resource_format_text.h"
 #include "scene/shapes/concave_polygon_shape.h"
@@ -48,6 +51,7 @@
 #include "scene/tree/timer.h"
 #include "scene/tree/viewport.h"
 #include "scene/tree/window_interface.h"
+#include "scene/worlds/text_file.h"
 #include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
 
@@ -113,13 +117,24 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<Range>();
 	ClassDB::register_class<Spatial>();
 	ClassDB::register_class<Listener>();
+	ClassDB::register_class<NavigationMesh>();
 	ClassDB::register_virtual_class<CanvasItem>();
 	ClassDB::register_class<Node2D>();
 	ClassDB::register_class<SpriteFrames>();
 	ClassDB::register_virtual_class<Mesh>();
 	ClassDB::register_class<ArrayMesh>();
 	ClassDB::register_class<MultiMesh>();
+	ClassDB::register_virtual_class<PrimitiveMesh>();
+	ClassDB::register_class<CapsuleMesh>();
+	ClassDB::register_class<CubeMesh>();
+	ClassDB::register_class<CylinderMesh>();
+	ClassDB::register_class<PlaneMesh>();
+	ClassDB::register_class<PrismMesh>();
+	ClassDB::register_class<QuadMesh>();
+	ClassDB::register_class<SphereMesh>();
+	ClassDB::register_class<PointMesh>();
 	ClassDB::register_virtual_class<Material>();
+	ClassDB::register_class<MeshLibrary>();
 	ClassDB::register_virtual_class<Shape>();
 	ClassDB::register_class<RayShape>();
 	ClassDB::register_class<SphereShape>();
@@ -132,6 +147,7 @@ void register_scene_types() {
 	ClassDB::register_class<ConcavePolygonShape>();
 	ClassDB::register_virtual_class<Font>();
 	ClassDB::register_class<BitmapFont>();
+	ClassDB::register_class<TextFile>();
 	ClassDB::register_class<DynamicFontData>();
 	ClassDB::register_class<DynamicFont>();
 	ClassDB::register_virtual_class<StyleBox>();

@@ -91,7 +91,7 @@ protected:
 	static void _bind_methods();
 
 	// Whenever the surfaces change.
-	void drop_triangle_mesh_cache();
+	void drop_triangle_mesh_cache() const;
 
 public:
 	// Null without the module that brings it.

@@ -9,7 +9,7 @@
 
 Mesh::ConvexDecompositionFunction Mesh::convex_decomposition_function = nullptr;
 
-void Mesh::drop_triangle_mesh_cache() { triangle_mesh = Ref<TriangleMesh>(); }
+void Mesh::drop_triangle_mesh_cache() const { triangle_mesh = Ref<TriangleMesh>(); }
 
 // 0 unless they make whole triangles.
 int Mesh::_get_corner_count() const {
