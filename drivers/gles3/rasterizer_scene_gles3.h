@@ -695,6 +695,9 @@ protected:
 		bool directional_shadows = false;
 	};
 	void _draw_render_list(const RenderList::Order *p_elements, int p_count, const Pass &p_pass);
+	// Of the companion viewer, on the screen.
+	static XRDrawPostProcessDataUBO _get_xr_window();
+	void _bind_xr_camera();
 	void _begin_list(const Pass &p_pass);
 	void _end_list(const Pass &p_pass);
 	void _set_shading(uint64_t p_key, const Pass &p_pass);

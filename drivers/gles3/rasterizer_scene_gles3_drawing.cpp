@@ -1,6 +1,7 @@
 // Draws a sorted run of the render list. OpenGL is told only what differs from the element before.
 #include "core/containers/sort_array.h"
 #include "drivers/gles3/rasterizer_scene_gles3.h"
+#include "servers/visual/companion_memory.h"
 #include "servers/visual/scene/visual_server_scene.h"
 #include "servers/visual/visual_server_globals.h"
 
@@ -418,8 +419,32 @@ void RasterizerSceneGLES3::_draw_element(const RenderList::Element &p_element) {
 	}
 }
 
+RasterizerSceneGLES3::XRDrawPostProcessDataUBO RasterizerSceneGLES3::_get_xr_window() {
+	const auto &corners = TanoruSharedMemory::get_singleton()->get_header().window_corners;
+	return { { corners[0][0], corners[0][1] }, { corners[3][0], corners[3][1] }, { corners[1][0], corners[1][1] },
+		{ corners[2][0], corners[2][1] } };
+}
+
+void RasterizerSceneGLES3::_bind_xr_camera() {
+	XRDrawDataUBO data = {};
+	data.corners = _get_xr_window();
+	const Vector3 &door = xr_camera.door_position;
+	const float door_position[] = { door.x, door.y, door.z, 1 };
+	std::copy(std::begin(door_position), std::end(door_position), data.door_position);
+	data.door_world_transform = CameraMatrix(xr_camera.door_transform);
+	data.xr_standard_projection_matrix = xr_camera.projection;
+	data.xr_standard_camera_inverse_matrix = CameraMatrix(xr_camera.transform.affine_inverse());
+	gl::BindBuffer(GL_UNIFORM_BUFFER, state.xr_draw_ubo);
+	gl::BufferData(GL_UNIFORM_BUFFER, sizeof(data), &data, GL_DYNAMIC_DRAW);
+	gl::BindBufferBase(GL_UNIFORM_BUFFER, BLOCK_XR_DRAW, state.xr_draw_ubo);
+}
+
 void RasterizerSceneGLES3::_begin_list(const Pass &p_pass) {
 	gl::BindBufferBase(GL_UNIFORM_BUFFER, BLOCK_SCENE, state.scene_ubo);
+	if (xr_camera.is_drawn && !p_pass.shadow) {
+		_bind_xr_camera();
+		state.scene_shader.set_conditional(Program::DRAW_XR_CAMERA, true);
+	}
 	if (!p_pass.shadow && !p_pass.directional_add) {
 		gl::BindBufferBase(GL_UNIFORM_BUFFER, BLOCK_RADIANCE, state.env_radiance_ubo);
 		if (p_pass.sky) {

@@ -19,7 +19,8 @@ struct TanoruHeader {
 	float position[3];
 	uint32_t unknown_88[2];
 	float picture_size[2];
-	uint32_t unknown_104[8];
+	// Of its window on the engine's screen, from -1 to 1: left up, left down, right down, right up.
+	float window_corners[4][2];
 	// Of the door that it looks through, on the engine's screen.
 	float anchor_ndc_x;
 	float anchor_ndc_y;

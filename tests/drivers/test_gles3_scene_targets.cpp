@@ -1,0 +1,64 @@
+#include "tests/gles3_view.h"
+
+using VS = VisualServer;
+
+// What a view is drawn into, and what is there before.
+class GLES3SceneTargets : public GLES3View {
+protected:
+	const RID red = make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }");
+};
+
+TEST_F(GLES3SceneTargets, let_materials_read_the_picture_and_its_depths) {
+	add_cube(red, Vector3(-2, 0, -3));
+	const RID glass = make_material("render_mode unshaded; void fragment() { ALBEDO = textureLod(SCREEN_TEXTURE, SCREEN_UV, 0.0).rgb * 0.5"
+									" + vec3(0.0, 0.0, step(texture(DEPTH_TEXTURE, SCREEN_UV).r, 0.999)); }");
+	add(server.get_test_cube(), Transform(Basis().scaled(Vector3(2, 2, 0.1)), Vector3()), glass);
+	for (const VS::ViewportMSAA msaa : { VS::VIEWPORT_MSAA_DISABLED, VS::VIEWPORT_MSAA_4X }) {
+		server.viewport_set_msaa(viewport, msaa);
+		draw();
+		expect_color(20, 32, Color(0.735, 0, 1));
+		expect_color(44, 32, Color(0, 0, 0));
+	}
+}
+
+TEST_F(GLES3SceneTargets, may_be_transparent) {
+	server.viewport_set_transparent_background(viewport, true);
+	add_cube(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); ALPHA = 0.5; }"));
+	draw();
+	EXPECT_NEAR(get_color(32, 32).a, 0.5, 0.01);
+	EXPECT_EQ(get_color(2, 2).a, 0);
+}
+
+// Canvases up to a layer are drawn first, and stay where they are however the picture is turned.
+TEST_F(GLES3SceneTargets, show_canvases_behind_the_scene) {
+	const RID canvas = keep(server.canvas_create());
+	server.viewport_attach_canvas(viewport, canvas);
+	const RID item = keep(server.canvas_item_create());
+	server.canvas_item_set_parent(item, canvas);
+	server.canvas_item_add_rect(item, Rect2(0, 0, SIZE, SIZE / 4), Color(0, 0.5, 0));
+	server.environment_set_background(environment, VS::ENV_BG_CANVAS);
+	server.environment_set_canvas_max_layer(environment, 0);
+	add_cube(red);
+	for (const bool is_flipped : { false, true }) {
+		server.viewport_set_vflip(viewport, is_flipped);
+		draw();
+		if (is_flipped) {
+			picture->unlock();
+			picture->flip_y();
+			picture->lock();
+		}
+		expect_color(32, 32, Color(1, 0, 0));
+		expect_color(32, 4, Color(0, 0.5, 0));
+		expect_color(32, 60, Color(0, 0, 0));
+	}
+}
+
+TEST_F(GLES3SceneTargets, keep_what_was_there) {
+	server.environment_set_bg_color(environment, Color(0, 0, 1));
+	draw();
+	server.environment_set_background(environment, VS::ENV_BG_KEEP);
+	add_cube(red);
+	draw();
+	expect_color(32, 32, Color(1, 0, 0));
+	expect_color(2, 2, Color(0, 0, 1));
+}
