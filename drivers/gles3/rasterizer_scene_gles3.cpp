@@ -43,6 +43,11 @@ void RasterizerSceneGLES3::_make_default_material(DefaultMaterial &r_material, c
 void RasterizerSceneGLES3::initialize() {
 	state.scene_shader.init();
 	storage->shaders.programs[VisualServer::SHADER_SPATIAL] = &state.scene_shader;
+	for (ShaderGLES3 *shader : std::initializer_list<ShaderGLES3 *>{ &state.cube_to_dp_shader, &state.msm_blur_shader, &state.ssao_shader,
+				 &state.ssao_blur_shader, &state.sss_shader, &state.ssr_shader, &state.resolve_shader, &state.exposure_shader,
+				 &state.tonemap_shader }) {
+		shader->init();
+	}
 	_make_default_material(default_material, "shader_type spatial;\n");
 	_make_default_material(default_material_twosided, "shader_type spatial; render_mode cull_disabled;\n");
 	_make_default_material(default_worldcoord_material, "shader_type spatial; render_mode world_vertex_coords;\n");
@@ -288,7 +293,15 @@ bool RasterizerSceneGLES3::free(const RID &p_rid) {
 			atlas->shadow_owners.erase(p_rid);
 		}
 	}
-	return _free(light_instance_owner, p_rid) || _free(environment_owner, p_rid);
+	if (shadow_atlas_owner.owns(p_rid)) {
+		shadow_atlas_set_size(p_rid, 0);
+	} else if (reflection_atlas_owner.owns(p_rid)) {
+		reflection_atlas_set_size(p_rid, 0);
+	} else if (reflection_probe_instance_owner.owns(p_rid)) {
+		reflection_probe_release_atlas_index(p_rid);
+	}
+	return _free(light_instance_owner, p_rid) || _free(shadow_atlas_owner, p_rid) || _free(reflection_atlas_owner, p_rid) ||
+			_free(reflection_probe_instance_owner, p_rid) || _free(environment_owner, p_rid) || _free(gi_probe_instance_owner, p_rid);
 }
 
 RasterizerSceneGLES3::~RasterizerSceneGLES3() {

@@ -10,7 +10,16 @@
 
 #include "core/containers/map.h"
 #include "drivers/gles3/rasterizer_storage_gles3.h"
+#include "drivers/gles3/shaders/cube_to_dp.glsl.h"
+#include "drivers/gles3/shaders/exposure.glsl.h"
+#include "drivers/gles3/shaders/msm_blur.glsl.h"
+#include "drivers/gles3/shaders/resolve.glsl.h"
 #include "drivers/gles3/shaders/scene.glsl.h"
+#include "drivers/gles3/shaders/screen_space_reflection.glsl.h"
+#include "drivers/gles3/shaders/ssao.glsl.h"
+#include "drivers/gles3/shaders/ssao_blur.glsl.h"
+#include "drivers/gles3/shaders/subsurf_scattering.glsl.h"
+#include "drivers/gles3/shaders/tonemap.glsl.h"
 #include "servers/visual/rasterizer/rasterizer_scene.h"
 
 class RasterizerSceneGLES3 : public RasterizerScene {
@@ -181,8 +190,10 @@ public:
 	};
 
 	// What the filter modes for moments need beside a map of depths: the moments, and what is left of them after each of the two passes
-	// that blur them. Without names in other modes.
+	// that blur them. Without names in other modes, and until the first shadow needs them: they are large.
 	struct MomentMaps {
+		int size = 0;
+		GLenum format = 0;
 		FramebufferName msm_fbo;
 		RenderbufferName msm_depth;
 		TextureName msm_color;
@@ -208,6 +219,8 @@ public:
 		// Where a slot lies.
 		static constexpr int QUADRANT_SHIFT = 27;
 		static constexpr uint32_t SHADOW_INDEX_MASK = (1u << QUADRANT_SHIFT) - 1;
+		// For a slot that must be drawn anew. No light ever gets there.
+		static constexpr uint64_t NO_VERSION = UINT64_MAX;
 
 		Quadrant quadrants[4];
 		// The quadrants from the smallest slots to the largest, and the fewest slots in a row that one has.
@@ -217,8 +230,21 @@ public:
 		FramebufferName fbo;
 		TextureName depth;
 		MomentMaps moments;
+		// Where the slots were drawn.
+		bool uses_moments = false;
 		// By the light's instance: the quadrant above `QUADRANT_SHIFT`, and the slot.
 		Map<RID, uint32_t> shadow_owners;
+
+		// In pixels.
+		Rect2 get_slot_rect(uint32_t p_key) const {
+			const uint32_t quadrant = p_key >> QUADRANT_SHIFT & 3;
+			const uint32_t shadow = p_key & SHADOW_INDEX_MASK;
+			const uint32_t subdivision = quadrants[quadrant].subdivision;
+			const uint32_t quadrant_size = uint32_t(size) / 2;
+			const uint32_t shadow_size = quadrant_size / subdivision;
+			return Rect2((quadrant & 1) * quadrant_size + shadow_size * (shadow % subdivision),
+					(quadrant >> 1) * quadrant_size + shadow_size * (shadow / subdivision), shadow_size, shadow_size);
+		}
 	};
 
 	// What reflection probes saw: a square with a cell for each, with smaller levels for rougher surfaces.
@@ -475,6 +501,42 @@ public:
 	void light_instance_mark_visible(const RID &p_light_instance) override;
 	void set_directional_shadow_count(int p_count) override;
 
+	RID shadow_atlas_create() override { return shadow_atlas_owner.make_rid(memnew(ShadowAtlas)); }
+	void shadow_atlas_set_size(const RID &p_atlas, int p_size) override;
+	void shadow_atlas_set_quadrant_subdivision(const RID &p_atlas, int p_quadrant, int p_subdivision) override;
+	bool shadow_atlas_update_light(const RID &p_atlas, const RID &p_light_instance, float p_coverage, uint64_t p_light_version) override;
+	int get_directional_light_shadow_size(const RID &p_light_instance) override;
+	void render_shadow(
+			const RID &p_light_instance, const RID &p_shadow_atlas, int p_pass, InstanceBase **p_cull_result, int p_cull_count) override;
+	void hvk_render_msm(const RID &p_light_instance, const RID &p_shadow_atlas) override;
+	void update_shadow_filter_mode() override;
+
+	RID reflection_atlas_create() override { return reflection_atlas_owner.make_rid(memnew(ReflectionAtlas)); }
+	void reflection_atlas_set_size(const RID &p_atlas, int p_size) override;
+	void reflection_atlas_set_subdivision(const RID &p_atlas, int p_subdivision) override;
+	RID reflection_probe_instance_create(const RID &p_probe) override;
+	void reflection_probe_instance_set_transform(const RID &p_instance, const Transform &p_transform) override;
+	void reflection_probe_release_atlas_index(const RID &p_instance) override;
+	bool reflection_probe_instance_needs_redraw(const RID &p_instance) override;
+	bool reflection_probe_instance_has_reflection(const RID &p_instance) override;
+	bool reflection_probe_instance_begin_render(const RID &p_instance, const RID &p_reflection_atlas) override;
+	bool reflection_probe_instance_postprocess_step(const RID &p_instance) override;
+
+	RID gi_probe_instance_create() override { return gi_probe_instance_owner.make_rid(memnew(GIProbeInstance)); }
+	void gi_probe_instance_set_light_data(const RID &p_instance, const RID &p_probe, const RID &p_data) override;
+	void gi_probe_instance_set_transform_to_data(const RID &p_instance, const Transform &p_transform) override;
+	void gi_probe_instance_set_bounds(const RID &p_instance, const Vector3 &p_bounds) override;
+
+	void set_camera_state(
+			const CameraMatrix &p_projection, const Transform &p_camera, const Transform &p_door, const Vector3 &p_door_position) override;
+	void before_draw_xr_camera(const RID &p_render_target, const Vector2 &p_size) override;
+	void after_draw_xr_camera(const RID &p_render_target, const Vector2 &p_size) override;
+	void set_flip_screen(bool p_flip) override { flip_screen = p_flip; }
+	void render_scene_finish() override;
+	void draw_linear_to_srgb() override;
+	void set_current_eye(int p_eye) override { current_eye = p_eye; }
+	int get_current_eye() const override { return current_eye; }
+
 	void render_scene(const Transform &p_cam_transform, const CameraMatrix &p_cam_projection, bool p_cam_orthogonal,
 			InstanceBase **p_cull_result, int p_cull_count, RID *p_light_cull_result, int p_light_cull_count,
 			RID *p_reflection_probe_cull_result, int p_reflection_probe_cull_count, const RID &p_environment, const RID &p_shadow_atlas,
@@ -525,6 +587,15 @@ protected:
 	};
 	struct State {
 		SceneShaderGLES3 scene_shader;
+		CubeToDpShaderGLES3 cube_to_dp_shader;
+		MsmBlurShaderGLES3 msm_blur_shader;
+		SsaoShaderGLES3 ssao_shader;
+		SsaoBlurShaderGLES3 ssao_blur_shader;
+		SubsurfScatteringShaderGLES3 sss_shader;
+		ScreenSpaceReflectionShaderGLES3 ssr_shader;
+		ResolveShaderGLES3 resolve_shader;
+		ExposureShaderGLES3 exposure_shader;
+		TonemapShaderGLES3 tonemap_shader;
 
 		SceneDataUBO ubo_data = {};
 		BufferName scene_ubo;
@@ -627,8 +698,12 @@ protected:
 		Transform transform;
 		Transform door_transform;
 		Vector3 door_position;
+		// What the render target has of others, until the view is drawn.
+		RenderTarget::External external;
 	};
 	XRCamera xr_camera;
+	bool flip_screen = false;
+	int current_eye = 0;
 
 	GLuint _get_unit(TextureUnit p_unit) const { return GL_TEXTURE0 + storage->config.max_texture_image_units - p_unit; }
 	void _bind_texture(TextureUnit p_unit, GLenum p_target, GLuint p_texture) {
@@ -697,6 +772,7 @@ protected:
 	void _draw_render_list(const RenderList::Order *p_elements, int p_count, const Pass &p_pass);
 	// Of the companion viewer, on the screen.
 	static XRDrawPostProcessDataUBO _get_xr_window();
+	void _bind_xr_window(GLuint p_buffer, GLuint p_block);
 	void _bind_xr_camera();
 	void _begin_list(const Pass &p_pass);
 	void _end_list(const Pass &p_pass);
@@ -710,6 +786,41 @@ protected:
 	void _draw_immediate(const RenderList::Element &p_element);
 	void _draw_particles(const RenderList::Element &p_element);
 
+	// For atlases, which have as many cells in a row as in a column: room for so many at least.
+	static int _get_row_length(int p_cell_count);
+	void _clear_quadrant(const RID &p_atlas, ShadowAtlas *r_atlas, int p_quadrant, int p_subdivision);
+	void _forget_owner(const RID &p_atlas, ShadowAtlas *r_atlas, const RID &p_light_instance);
+	// The most wanted quadrant comes last. Nothing is better than one with slots of the size that the light has.
+	bool _shadow_atlas_find_shadow(const ShadowAtlas *p_atlas, const int *p_quadrants, int p_quadrant_count, int p_current_subdivision,
+			uint64_t p_tick, int &r_quadrant, int &r_shadow) const;
+	// Where the shadows of this view go. Drawn slots are forgotten when that changes.
+	void _choose_shadow_maps(ShadowAtlas *r_atlas);
+	// True when they are new.
+	bool _require_moment_maps(MomentMaps &r_maps, int p_size, const char *p_error) const;
+	// Of what is infinitely far away, as the maps of the filter mode store it.
+	const float *_get_far_moments() const;
+
+	// Where a light's view is drawn, and how.
+	struct ShadowPass {
+		GLuint fbo = 0;
+		int x = 0;
+		int y = 0;
+		int width = 0;
+		int height = 0;
+		float bias = 0;
+		float normal_bias = 0;
+		// Half of the surroundings, as seen in a curved mirror: 1 for what is ahead, -1 for what is behind, 0 for a flat view.
+		float paraboloid_side = 0;
+		// What an omni light sees of one side, when it comes that way.
+		const ShadowCubeMap *cube_map = nullptr;
+	};
+	bool _setup_directional_shadow(LightInstance *r_light, int p_pass, ShadowPass &r_pass);
+	bool _setup_local_shadow(const LightInstance *p_light, const RID &p_shadow_atlas, int p_pass, ShadowPass &r_pass);
+	void _copy_cube_to_atlas(const LightInstance *p_light, const ShadowAtlas *p_atlas, const ShadowCubeMap &p_cube_map);
+
+	static void _detach_probe(ReflectionProbeInstance *r_probe);
+	void _clear_reflections(ReflectionAtlas *r_atlas, int p_subdivision);
+
 	// Moments count in this view.
 	bool _msm_in_use() const;
 	void _set_msm_conditionals(bool p_enable);
@@ -719,9 +830,21 @@ protected:
 	void _bind_depth_texture();
 	void _apply_post_process(const Environment *p_env, const CameraMatrix &p_projection);
 	// After the opaque elements, when the target has all its buffers.
-	void _render_screen_effects(const Environment *p_env, const CameraMatrix &p_projection) {}
+	void _render_screen_effects(const Environment *p_env, const CameraMatrix &p_projection);
+	void _darken_corners(const Environment *p_env, const CameraMatrix &p_projection);
+	void _scatter_below_surfaces(const CameraMatrix &p_projection);
+	void _reflect_screen(const Environment *p_env, const CameraMatrix &p_projection);
 	void _draw_sky(const Storage::Sky *p_sky, const CameraMatrix &p_projection, const Transform &p_transform, bool p_vflip,
-			float p_custom_fov, float p_energy, const Basis &p_sky_orientation) {}
+			float p_custom_fov, float p_energy, const Basis &p_sky_orientation);
+	// The steps of `_apply_post_process`.
+	void _blur_far(const Environment *p_env, const CameraMatrix &p_projection);
+	void _blur_near(const Environment *p_env, const CameraMatrix &p_projection);
+	void _measure_exposure(const Environment *p_env);
+	// A bit for each level that glows.
+	int _make_glow(const Environment *p_env);
+	void _map_tones(const Environment *p_env, int p_glow_levels);
+	// Gives the companion viewer the picture that it asked for.
+	void _show_to_companion(const RenderTarget *p_rt);
 
 	// Where a view is drawn first.
 	struct ViewTarget {

@@ -135,14 +135,11 @@ void RasterizerSceneGLES3::_setup_lights(
 			const uint32_t quadrant = key >> ShadowAtlas::QUADRANT_SHIFT & 3;
 			const uint32_t shadow = key & ShadowAtlas::SHADOW_INDEX_MASK;
 			CONTINUE_IF(shadow >= (uint32_t)shadow_atlas->quadrants[quadrant].shadows.size());
-			const uint32_t subdivision = shadow_atlas->quadrants[quadrant].subdivision;
-			const uint32_t quadrant_size = uint32_t(shadow_atlas->size) / 2;
-			const uint32_t shadow_size = quadrant_size / subdivision;
-			Rect2 rect((quadrant & 1) * quadrant_size + shadow_size * (shadow % subdivision),
-					(quadrant >> 1) * quadrant_size + shadow_size * (shadow / subdivision), shadow_size, shadow_size);
+			Rect2 rect = shadow_atlas->get_slot_rect(key);
 			if (is_omni) {
 				const bool is_horizontal = light->omni_shadow_detail == VisualServer::LIGHT_OMNI_SHADOW_DETAIL_HORIZONTAL;
-				(is_horizontal ? rect.size.y : rect.size.x) = shadow_size / 2;
+				real_t &half = is_horizontal ? rect.size.y : rect.size.x;
+				half = int(half) / 2;
 			}
 			rect.position /= shadow_atlas->size;
 			rect.size /= shadow_atlas->size;

@@ -41,7 +41,7 @@ bool TanoruSharedMemory::open_view() {
 	return view;
 }
 
-void TanoruSharedMemory::_write(void (*p_write)(TanoruHeader &r_header)) {
+void TanoruSharedMemory::_write(const std::function<void(TanoruSharedBlock &r_block)> &p_write) {
 	constexpr int TIMEOUT_MSEC = 5000;
 	// The mutex is a lock on a file, which ends with the program that holds it.
 	const int mutex = shm_open("/Tanoru_2023_Mutex", O_RDWR | O_CREAT, 0600);
@@ -57,7 +57,7 @@ void TanoruSharedMemory::_write(void (*p_write)(TanoruHeader &r_header)) {
 	if (waited_msec == TIMEOUT_MSEC) {
 		print_line("Mutex wait timed out!");
 	} else {
-		p_write(view->header);
+		p_write(*view);
 	}
 	close(mutex);
 }
@@ -66,15 +66,30 @@ bool TanoruSharedMemory::update_header() {
 	if (!open_view()) {
 		return false;
 	}
-	if (header.state == 0) {
-		_write([](TanoruHeader &r_header) { r_header.state = 1; });
+	if (view->header.state == 0) {
+		_write([](TanoruSharedBlock &r_block) { r_block.header.state = 1; });
 	}
 	header = view->header;
 	return true;
 }
 
+void TanoruSharedMemory::write_capture(const String &p_name, const uint8_t *p_pixels, size_t p_size) {
+	if (!open_view()) {
+		return;
+	}
+	_write([&](TanoruSharedBlock &r_block) {
+		constexpr int MAX_LENGTH = std::extent_v<decltype(r_block.capture_name)> - 1;
+		const int length = MIN(p_name.length(), MAX_LENGTH);
+		std::copy_n(p_name.ptr(), length, r_block.capture_name);
+		r_block.capture_name[length] = 0;
+		memcpy(r_block.capture_pixels, p_pixels, MIN(p_size, sizeof(r_block.capture_pixels)));
+		r_block.header.state = 2;
+	});
+	header.state = 2;
+}
+
 void TanoruSharedMemory::write_closed_status() {
 	if (open_view()) {
-		_write([](TanoruHeader &r_header) { r_header.active = 0; });
+		_write([](TanoruSharedBlock &r_block) { r_block.header.active = 0; });
 	}
 }

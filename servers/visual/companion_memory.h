@@ -6,6 +6,9 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
+
+class String;
 
 // What both programs look at in every frame. Little-endian; they know it by these offsets.
 struct TanoruHeader {
@@ -46,7 +49,7 @@ class TanoruSharedMemory {
 	TanoruSharedMemory() = default;
 	~TanoruSharedMemory();
 	// Under the mutex that both programs share; not at all when the companion keeps it for too long.
-	void _write(void (*p_write)(TanoruHeader &r_header));
+	void _write(const std::function<void(TanoruSharedBlock &r_block)> &p_write);
 
 public:
 	static TanoruSharedMemory *get_singleton();
@@ -57,6 +60,8 @@ public:
 	bool update_header();
 	// As it was read last.
 	const TanoruHeader &get_header() const { return header; }
+	// The frame that it wants to see, no larger than the block has room for, and what the program is called.
+	void write_capture(const String &p_name, const uint8_t *p_pixels, size_t p_size);
 	// Tells the companion that our window has closed.
 	void write_closed_status();
 };

@@ -758,8 +758,8 @@ uniform int reflection_indices[MAX_FORWARD_LIGHTS];
 uniform int reflection_count;
 
 vec3 read_reflection(ReflectionData probe, vec3 direction, float level) {
-	// The half that looks back comes first, and stands on its head.
-	vec2 uv = paraboloid_uv(vec3(direction.x, -direction.y, -direction.z));
+	// The half that looks along -z comes first.
+	vec2 uv = paraboloid_uv(vec3(direction.xy, -direction.z));
 	// Its neighbours in the atlas must not shine in.
 	vec2 border = 0.5 * exp2(level) / vec2(textureSize(reflection_atlas, 0)) / probe.atlas_clamp.zw;
 	float half_start = uv.y < 0.5 ? 0.0 : 0.5;

@@ -1,0 +1,234 @@
+#include "tests/gles3_view.h"
+
+using VS = VisualServer;
+
+class GLES3SceneEffects : public GLES3View {
+protected:
+	RID make_texture(const Ref<Image> &p_image, uint32_t p_flags = 0) {
+		const RID texture = keep(server.texture_create());
+		server.texture_allocate(
+				texture, p_image->get_width(), p_image->get_height(), 0, p_image->get_format(), VS::TEXTURE_TYPE_2D, p_flags);
+		server.texture_set_data(texture, p_image);
+		return texture;
+	}
+	// Of linear light.
+	RID make_light(const char *p_color) {
+		return make_material(String("render_mode unshaded; void fragment() { ALBEDO = ") + p_color + "; }");
+	}
+	RID add_wall(const RID &p_material, const Vector3 &p_origin = Vector3(0, 0, -1)) {
+		return add(server.get_test_cube(), Transform(Basis().scaled(Vector3(20, 20, 0.1)), p_origin), p_material);
+	}
+	void set_tonemap(VS::EnvironmentToneMapper p_mapper, float p_exposure, float p_white, bool p_auto_exposure = false) {
+		server.environment_set_tonemap(environment, p_mapper, p_exposure, p_white, p_auto_exposure, 0.05, 8, 0.5, 0.4);
+	}
+	void expect_nothing_new() {
+		const int last_count = program_count;
+		draw();
+		EXPECT_EQ(program_count, last_count);
+	}
+};
+
+static float to_srgb(float p_linear) {
+	const float c = CLAMP(p_linear, 0.0f, 1.0f);
+	return c < 0.0031308f ? 12.92f * c : 1.055f * std::pow(c, 1 / 2.4f) - 0.055f;
+}
+
+TEST_F(GLES3SceneEffects, show_the_sky_where_surfaces_reflect_it) {
+	// Ahead is where the panorama begins and ends, to the right is a quarter of it.
+	Ref<Image> image(memnew(Image(64, 32, false, Image::FORMAT_RGB8)));
+	image->lock();
+	const Color quarters[] = { Color(1, 0, 0), Color(0, 1, 0), Color(0, 0, 1), Color(1, 1, 0) };
+	for (int x = 0; x < 64; ++x) {
+		for (int y = 0; y < 32; ++y) {
+			image->set_pixel(x, y, y < 14 ? quarters[x / 16] : Color());
+		}
+	}
+	image->unlock();
+	const RID sky = keep(server.sky_create());
+	server.sky_set_texture(sky, make_texture(image), 32);
+	server.environment_set_sky(environment, sky);
+	server.environment_set_background(environment, VS::ENV_BG_SKY);
+	server.environment_set_bg_energy(environment, 1);
+	for (const bool is_asymmetric : { false, true }) {
+		if (is_asymmetric) {
+			server.camera_set_frustum(camera, 0.1, Vector2(0, 0.0001), 0.1, 100);
+		}
+		draw();
+		expect_color(50, 10, quarters[0]);
+		expect_color(14, 10, quarters[3]);
+		expect_color(32, 60, Color());
+	}
+	server.camera_set_perspective(camera, 60, 0.1, 100);
+
+	// A mirror in front of the camera shows what is behind it.
+	add_wall(make_material("void fragment() { METALLIC = 1.0; ROUGHNESS = 0.0; }"), Vector3(0, 0, -1));
+	draw();
+	expect_color(50, 10, quarters[1], 0.1);
+	expect_color(14, 10, quarters[2], 0.1);
+
+	server.environment_set_sky_orientation(environment, Basis(Vector3(0, 1, 0), Math_PI / 2));
+	draw();
+	expect_nothing_new();
+}
+
+TEST_F(GLES3SceneEffects, map_tones) {
+	add_wall(make_light("vec3(0.5, 0.25, 1.5)"));
+	const struct {
+		VS::EnvironmentToneMapper mapper;
+		float exposure;
+		float white;
+		Color linear;
+	} cases[] = {
+		{ VS::ENV_TONE_MAPPER_LINEAR, 0.5, 1, Color(0.25, 0.125, 0.75) },
+		{ VS::ENV_TONE_MAPPER_REINHARD, 1, 2, Color(0.500, 0.300, 0.900) },
+		{ VS::ENV_TONE_MAPPER_FILMIC, 1, 4, Color(0.482, 0.286, 0.806) },
+		{ VS::ENV_TONE_MAPPER_ACES, 1, 4, Color(0.583, 0.331, 0.883) },
+	};
+	for (const auto &[mapper, exposure, white, linear] : cases) {
+		set_tonemap(mapper, exposure, white);
+		draw();
+		SCOPED_TRACE(mapper);
+		expect_color(32, 32, Color(to_srgb(linear.r), to_srgb(linear.g), to_srgb(linear.b)));
+	}
+}
+
+TEST_F(GLES3SceneEffects, adjust_colors) {
+	Ref<Image> ramp(memnew(Image(2, 1, false, Image::FORMAT_RGB8)));
+	ramp->lock();
+	ramp->set_pixel(0, 0, Color(1, 0, 0));
+	ramp->set_pixel(1, 0, Color(0, 1, 0));
+	ramp->unlock();
+	add_wall(make_light("vec3(0.5, 0.25, 0.0)"));
+	const float red = to_srgb(0.5);
+	const float green = to_srgb(0.25);
+	const float gray = (red + green) * 0.5f * 0.33333f;
+	server.environment_set_adjustment(environment, true, 0.5, 1, 0, RID());
+	draw();
+	expect_color(32, 32, Color(gray, gray, gray));
+	server.environment_set_adjustment(environment, true, 1, 1, 1, make_texture(ramp));
+	draw();
+	expect_color(32, 32, Color(0, 1, 0));
+}
+
+TEST_F(GLES3SceneEffects, get_used_to_the_brightness) {
+	set_tonemap(VS::ENV_TONE_MAPPER_LINEAR, 1, 1, true);
+	add_wall(make_light("vec3(2.0, 1.0, 0.0)"));
+	draw();
+	expect_color(32, 32, Color(to_srgb(0.4), to_srgb(0.2), 0), 0.03);
+	// From now on it takes its time.
+	draw();
+	expect_nothing_new();
+}
+
+TEST_F(GLES3SceneEffects, make_bright_things_glow) {
+	add_cube(make_light("vec3(8.0, 0.0, 0.0)"));
+	for (const VS::EnvironmentGlowBlendMode mode :
+			{ VS::GLOW_BLEND_MODE_ADDITIVE, VS::GLOW_BLEND_MODE_SCREEN, VS::GLOW_BLEND_MODE_SOFTLIGHT, VS::GLOW_BLEND_MODE_REPLACE }) {
+		// The last level is more than there are.
+		server.environment_set_glow(environment, true, 1 << 1 | 1 << 6, 1, 1, 0, mode, 1, 2, 12, mode == VS::GLOW_BLEND_MODE_SCREEN);
+		draw();
+		SCOPED_TRACE(mode);
+		// Soft light leaves black as it is.
+		EXPECT_EQ(get_color(14, 32).r > 0.05f, mode != VS::GLOW_BLEND_MODE_SOFTLIGHT);
+		EXPECT_EQ(get_color(14, 32).g, 0);
+		EXPECT_GT(get_color(32, 32).r, 0.9);
+	}
+}
+
+TEST_F(GLES3SceneEffects, blur_what_is_out_of_focus) {
+	add_cube(make_light("vec3(1.0, 0.0, 0.0)"), Vector3(-1.2, 0, 0));
+	add_cube(make_light("vec3(0.0, 1.0, 0.0)"), Vector3(8, 0, -15));
+	// Pixels of an edge that are neither bright nor dark.
+	const auto count_soft = [this](int p_channel) {
+		int count = 0;
+		for (int x = 0; x < SIZE; ++x) {
+			const Color color = get_color(x, 32);
+			const float value = p_channel == 0 ? color.r : color.g;
+			count += value > 0.2f && value < 0.95f;
+		}
+		return count;
+	};
+	draw();
+	EXPECT_EQ(count_soft(0) + count_soft(1), 0);
+	for (int quality = 0; quality < 3; ++quality) {
+		const auto blur_quality = VS::EnvironmentDOFBlurQuality(quality);
+		SCOPED_TRACE(quality);
+		server.environment_set_dof_blur_far(environment, true, 8, 4, 0.6, blur_quality);
+		server.environment_set_dof_blur_near(environment, false, 8, 4, 0.6, blur_quality);
+		draw();
+		EXPECT_EQ(count_soft(0), 0);
+		EXPECT_GT(count_soft(1), 2);
+		server.environment_set_dof_blur_far(environment, false, 8, 4, 0.6, blur_quality);
+		server.environment_set_dof_blur_near(environment, true, 12, 4, 0.6, blur_quality);
+		draw();
+		EXPECT_GT(count_soft(0), 2);
+		EXPECT_EQ(count_soft(1), 0);
+	}
+}
+
+TEST_F(GLES3SceneEffects, smooth_edges_and_bands) {
+	add(server.get_test_cube(), Transform(Basis(Vector3(0, 0, 1), 0.2), Vector3()), make_light("vec3(1.0, 0.0, 0.0)"));
+	draw();
+	int soft = 0;
+	for (const bool is_smooth : { false, true }) {
+		server.viewport_set_use_fxaa(viewport, is_smooth);
+		server.viewport_set_use_debanding(viewport, is_smooth);
+		draw();
+		const int last_soft = std::exchange(soft, 0);
+		for (int x = 0; x < SIZE; ++x) {
+			for (int y = 0; y < SIZE; ++y) {
+				const float red = get_color(x, y).r;
+				soft += red > 0.1f && red < 0.95f;
+			}
+		}
+		if (is_smooth) {
+			EXPECT_GT(soft, last_soft + 20);
+		}
+	}
+}
+
+// A floor and a wall behind it.
+class GLES3ScreenEffects : public GLES3SceneEffects {
+protected:
+	void add_room(const RID &p_floor, const RID &p_wall) {
+		add(server.get_test_cube(), Transform(Basis().scaled(Vector3(20, 0.1, 20)), Vector3(0, -1.5, 0)), p_floor);
+		add_wall(p_wall, Vector3(0, 0, -2));
+	}
+};
+
+TEST_F(GLES3ScreenEffects, darken_corners) {
+	server.environment_set_ambient_light(environment, Color(1, 1, 1), 0.5, 0);
+	const RID gray = make_material("void fragment() { SPECULAR = 0.0; }");
+	add_room(gray, gray);
+	draw();
+	const float bright = get_color(32, 20).r;
+	for (int quality = 0; quality < 3; ++quality) {
+		for (const VS::EnvironmentSSAOBlur blur : { VS::ENV_SSAO_BLUR_DISABLED, VS::ENV_SSAO_BLUR_1x1 }) {
+			server.environment_set_ssao(
+					environment, true, 1, 4, 0, 1, 0.01, 0, 0, Color(0, 0, 0), VS::EnvironmentSSAOQuality(quality), blur, 4);
+			draw();
+			EXPECT_NEAR(get_color(32, 8).r, bright, 0.03);
+			EXPECT_LT(get_color(32, 43).r, bright - 0.03f);
+		}
+	}
+	expect_nothing_new();
+}
+
+TEST_F(GLES3ScreenEffects, mirror_what_is_in_sight) {
+	add_room(make_material("void fragment() { METALLIC = 1.0; ROUGHNESS = 0.0; }"), make_light("vec3(0.0, 1.0, 0.0)"));
+	draw();
+	EXPECT_LT(get_color(32, 50).g, 0.05);
+	for (const bool is_rough : { false, true }) {
+		server.environment_set_ssr(environment, true, 128, 0, 0.5, 0.3, is_rough);
+		draw();
+		EXPECT_GT(get_color(32, 50).g, 0.4);
+	}
+}
+
+TEST_F(GLES3ScreenEffects, let_light_spread_below_surfaces) {
+	add_wall(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(step(0.5, SCREEN_UV.x)); SSS_STRENGTH = 1.0; }"));
+	draw();
+	EXPECT_GT(get_color(30, 32).r, 0.1);
+	EXPECT_GT(get_color(30, 32).r, get_color(30, 32).b + 0.02f) << "Red gets further.";
+	EXPECT_LT(get_color(4, 32).r, 0.05);
+}

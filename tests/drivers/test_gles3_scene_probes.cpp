@@ -1,0 +1,70 @@
+#include "servers/visual/visual_server_globals.h"
+#include "tests/gles3_view.h"
+
+using VS = VisualServer;
+
+class GLES3SceneProbes : public GLES3View {};
+
+TEST_F(GLES3SceneProbes, reflect_what_is_around_them) {
+	server.scenario_set_reflection_atlas_size(scenario, 256, 4);
+	const RID mirror = make_material("void fragment() { METALLIC = 1.0; ROUGHNESS = 0.0; }");
+	add(server.get_test_cube(), Transform(Basis().scaled(Vector3(8, 8, 0.1)), Vector3(0, 0, -1)), mirror);
+	// Behind the camera, to the right of it, and above.
+	const auto add_panel = [this](const Vector3 &p_origin, const char *p_color) {
+		const RID panel = make_material(String("render_mode unshaded, cull_disabled; void fragment() { ALBEDO = ") + p_color + "; }");
+		return add(server.get_test_cube(), Transform(Basis().scaled(Vector3(2, 2, 2)), p_origin), panel);
+	};
+	add_panel(Vector3(4, 4, 10), "vec3(1.0, 0.0, 0.0)");
+	add_panel(Vector3(4, -4, 10), "vec3(0.0, 1.0, 0.0)");
+	add_panel(Vector3(-4, 4, 10), "vec3(0.0, 0.0, 1.0)");
+	draw();
+	expect_color(50, 14, Color());
+
+	const RID probe = keep(server.reflection_probe_create());
+	server.reflection_probe_set_extents(probe, Vector3(20, 20, 20));
+	server.reflection_probe_set_max_distance(probe, 50);
+	add(probe);
+	for (int i = 0; i < 16; ++i) {
+		draw();
+	}
+	const auto expect_largest = [this](int p_x, int p_y, int p_channel) {
+		const Color color = get_color(p_x, p_y);
+		const float channels[] = { color.r, color.g, color.b };
+		for (int i = 0; i < 3; ++i) {
+			EXPECT_EQ(channels[i] > 0.4f, i == p_channel) << p_x << ", " << p_y << ", " << i;
+		}
+	};
+	expect_largest(50, 14, 0);
+	expect_largest(50, 50, 1);
+	expect_largest(14, 14, 2);
+	expect_color(14, 50, Color(), 0.1);
+}
+
+TEST_F(GLES3SceneProbes, share_an_atlas) {
+	RasterizerScene *scene = VSG::scene_render;
+	const RID probe = keep(server.reflection_probe_create());
+	const RID atlas = scene->reflection_atlas_create();
+	RID probes[5];
+	for (RID &instance : probes) {
+		instance = scene->reflection_probe_instance_create(probe);
+		EXPECT_TRUE(scene->reflection_probe_instance_needs_redraw(instance));
+	}
+	EXPECT_FALSE(scene->reflection_probe_instance_begin_render(probes[0], atlas));
+	scene->reflection_atlas_set_size(atlas, 100);
+	scene->reflection_atlas_set_subdivision(atlas, 3);
+	for (int i = 0; i < 5; ++i) {
+		EXPECT_EQ(scene->reflection_probe_instance_begin_render(probes[i], atlas), i < 4) << "There are four cells.";
+	}
+	for (int i = 0; i < 6; ++i) {
+		EXPECT_EQ(scene->reflection_probe_instance_postprocess_step(probes[0]), i == 5);
+	}
+	EXPECT_FALSE(scene->reflection_probe_instance_needs_redraw(probes[0]));
+	EXPECT_TRUE(scene->free(probes[0]));
+	EXPECT_TRUE(scene->reflection_probe_instance_begin_render(probes[4], atlas));
+	scene->reflection_atlas_set_subdivision(atlas, 0);
+	EXPECT_FALSE(scene->reflection_probe_instance_has_reflection(probes[4]));
+	EXPECT_TRUE(scene->free(atlas));
+	for (int i = 1; i < 5; ++i) {
+		EXPECT_TRUE(scene->free(probes[i]));
+	}
+}
