@@ -6,6 +6,8 @@
 #include "scene/2d/physics/area_2d.h"
 #include "scene/3d/audio/listener.h"
 #include "scene/audio/audio_stream_player.h"
+#include "scene/curves/curve_2d.h"
+#include "scene/curves/curve_3d.h"
 #include "scene/fonts/bitmap_font.h"
 #include "scene/fonts/dynamic_font.h"
 #include "scene/fonts/font.h"
@@ -38,6 +40,8 @@
 #include "scene/shapes/primitive_shapes_2d.h"
 #include "scene/textures/animated_texture.h"
 #include "scene/textures/bit_map.h"
+#include "scene/textures/curve_texture.h"
+#include "scene/textures/gradient_texture.h"
 #include "scene/textures/sprite_frames.h"
 #include "scene/textures/stream_texture.h"
 #include "scene/textures/viewport_texture.h"
@@ -118,6 +122,7 @@ void register_scene_types() {
 	ClassDB::register_class<Spatial>();
 	ClassDB::register_class<Listener>();
 	ClassDB::register_class<NavigationMesh>();
+	ClassDB::register_class<Curve3D>();
 	ClassDB::register_virtual_class<CanvasItem>();
 	ClassDB::register_class<Node2D>();
 	ClassDB::register_class<SpriteFrames>();
@@ -147,6 +152,7 @@ void register_scene_types() {
 	ClassDB::register_class<ConcavePolygonShape>();
 	ClassDB::register_virtual_class<Font>();
 	ClassDB::register_class<BitmapFont>();
+	ClassDB::register_class<Curve>();
 	ClassDB::register_class<TextFile>();
 	ClassDB::register_class<DynamicFontData>();
 	ClassDB::register_class<DynamicFont>();
@@ -158,6 +164,7 @@ void register_scene_types() {
 	ClassDB::register_class<Theme>();
 	ClassDB::register_class<ShortCut>();
 	ClassDB::register_class<BitMap>();
+	ClassDB::register_class<Gradient>();
 	ClassDB::register_virtual_class<CollisionObject2D>();
 	ClassDB::register_class<Area2D>();
 	ClassDB::register_class<PhysicsMaterial>();
@@ -166,6 +173,8 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<Texture>();
 	ClassDB::register_class<StreamTexture>();
 	ClassDB::register_class<ImageTexture>();
+	ClassDB::register_class<CurveTexture>();
+	ClassDB::register_class<GradientTexture>();
 	ClassDB::register_class<AnimatedTexture>();
 	ClassDB::register_class<ViewportTexture>();
 	ClassDB::register_class<AudioStreamPlayer>();
@@ -179,6 +188,7 @@ void register_scene_types() {
 	ClassDB::register_class<CapsuleShape2D>();
 	ClassDB::register_class<ConvexPolygonShape2D>();
 	ClassDB::register_class<ConcavePolygonShape2D>();
+	ClassDB::register_class<Curve2D>();
 	ClassDB::register_virtual_class<SceneState>();
 	ClassDB::register_class<PackedScene>();
 	ClassDB::register_class<SceneTree>();
