@@ -76,6 +76,7 @@ static constexpr Flag<Spatial> SPATIAL_WRITES[] = {
 	{ "MODELVIEW_MATRIX", &Spatial::writes_modelview_or_projection },
 	{ "PROJECTION_MATRIX", &Spatial::writes_modelview_or_projection },
 	{ "VERTEX", &Spatial::writes_vertex },
+	{ "POSITION", &Spatial::writes_vertex },
 };
 
 static ShaderCompiler::CompileHooks _get_hooks(Shader *p_shader) {

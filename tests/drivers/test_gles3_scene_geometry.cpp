@@ -157,6 +157,8 @@ TEST_F(GLES3SceneGeometry, hides_what_is_behind) {
 	add_cube(white);
 	for (const char *code : { "render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }",
 				 "render_mode unshaded; void vertex() { VERTEX *= 1.0; } void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }",
+				 "render_mode unshaded; void vertex() { POSITION = PROJECTION_MATRIX * (MODELVIEW_MATRIX * vec4(VERTEX, 1.0)); }"
+				 " void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }",
 				 "render_mode unshaded, world_vertex_coords; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); if (UV.x > 9.0) { discard; } "
 				 "}" }) {
 		const RID red =
