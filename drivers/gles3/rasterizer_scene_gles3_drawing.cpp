@@ -214,18 +214,18 @@ static void _set_particle_attributes(GLuint p_buffer, int p_first) {
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
 }
 
-struct Particle {
+struct RasterizerGLES3Particle {
 	float numbers[Storage::Particles::FLOATS];
 
 	Vector3 get_position() const { return Vector3(numbers[15], numbers[19], numbers[23]); }
 };
-static_assert(sizeof(Particle) == PARTICLE_SIZE);
+static_assert(sizeof(RasterizerGLES3Particle) == PARTICLE_SIZE);
 
-struct ParticleSort {
+struct RasterizerGLES3ParticleSort {
 	// Where the view comes from.
 	Vector3 z_dir;
 
-	bool operator()(const Particle &p_a, const Particle &p_b) const {
+	bool operator()(const RasterizerGLES3Particle &p_a, const RasterizerGLES3Particle &p_b) const {
 		return z_dir.dot(p_a.get_position()) < z_dir.dot(p_b.get_position());
 	}
 };
@@ -241,9 +241,9 @@ static void _sort_particles(const Storage::Particles *p_particles, const Transfo
 	void *data = amount > 0 ? gl::MapBufferRange(GL_ARRAY_BUFFER, 0, GLsizeiptr(amount) * PARTICLE_SIZE, GL_MAP_READ_BIT | GL_MAP_WRITE_BIT)
 							: nullptr;
 	if (data) {
-		SortArray<Particle, ParticleSort> sorter;
+		SortArray<RasterizerGLES3Particle, RasterizerGLES3ParticleSort> sorter;
 		sorter.compare.z_dir = z_dir.normalized();
-		sorter.sort(static_cast<Particle *>(data), amount);
+		sorter.sort(static_cast<RasterizerGLES3Particle *>(data), amount);
 		gl::UnmapBuffer(GL_ARRAY_BUFFER);
 	}
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);

@@ -393,8 +393,8 @@ layout(location = 0) out vec4 diffuse_buffer;
 // The alpha is the metal.
 layout(location = 1) out vec4 specular_buffer;
 layout(location = 2) out vec4 normal_mr_buffer;
-layout(location = 3) out vec4 position_buffer;
-layout(location = 4) out vec4 vertex_normal_buffer;
+layout(location = 3) out vec4 aPosition;
+layout(location = 4) out vec4 aNormal;
 #ifdef ENABLE_SSS
 layout(location = 5) out float sss_buffer;
 #endif
@@ -1145,8 +1145,8 @@ void main() {
 	diffuse_buffer = vec4(diffuse_light, occlusion);
 	specular_buffer = vec4(specular_light, metal);
 	normal_mr_buffer = vec4(normal * 0.5 + 0.5, roughness);
-	position_buffer = vec4(vertex_interp, 1.0);
-	vertex_normal_buffer = vec4(normalize(normal_interp), 1.0);
+	aPosition = vec4(vertex_interp, 1.0);
+	aNormal = vec4(normalize(normal_interp), 1.0);
 #ifdef ENABLE_SSS
 	sss_buffer = sss_strength;
 #endif
@@ -1155,8 +1155,8 @@ void main() {
 	diffuse_buffer = vec4(diffuse_light, 0.0);
 	specular_buffer = vec4(specular_light, 0.0);
 	normal_mr_buffer = vec4(0.0);
-	position_buffer = vec4(0.0);
-	vertex_normal_buffer = vec4(0.0);
+	aPosition = vec4(0.0);
+	aNormal = vec4(0.0);
 #ifdef ENABLE_SSS
 	sss_buffer = 0.0;
 #endif
