@@ -101,9 +101,12 @@ String Object::to_string() {
 	return "[" + get_class() + ":" + uitos(instance_id) + "]";
 }
 
+bool Object::_is_notified_gone() { return !*ObjectGuard::innermost; }
+
 void Object::notification(int p_what, bool p_reversed) {
+	const ObjectGuard guard(this);
 	notification_by_class(p_what, p_reversed);
-	if (script_instance) {
+	if (guard && script_instance) {
 		script_instance->notification(p_what);
 	}
 }

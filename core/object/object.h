@@ -139,11 +139,18 @@ protected:                                                                      
 		}                                                                                                                                  \
 	}                                                                                                                                      \
 	void notification_by_class(int p_what, bool p_reversed) override {                                                                     \
+		constexpr bool has_handler = !std::is_same_v<decltype(_notification_hook()), decltype(m_inherits::_notification_hook())>;          \
 		if (!p_reversed) {                                                                                                                 \
 			m_inherits::notification_by_class(p_what, p_reversed);                                                                         \
 		}                                                                                                                                  \
-		if constexpr (!std::is_same_v<decltype(_notification_hook()), decltype(m_inherits::_notification_hook())>) {                       \
+		if constexpr (has_handler) {                                                                                                       \
+			if (!p_reversed && _is_notified_gone()) {                                                                                      \
+				return;                                                                                                                    \
+			}                                                                                                                              \
 			m_class::_notification(p_what);                                                                                                \
+			if (p_reversed && _is_notified_gone()) {                                                                                       \
+				return;                                                                                                                    \
+			}                                                                                                                              \
 		}                                                                                                                                  \
 		if (p_reversed) {                                                                                                                  \
 			m_inherits::notification_by_class(p_what, p_reversed);                                                                         \
@@ -297,6 +304,8 @@ protected:
 	virtual bool get_by_class(const StringName &p_name, Variant &r_value) const { return false; }
 	virtual void get_property_listv(List<PropertyInfo> *p_list, bool p_reversed) const {}
 	virtual void notification_by_class(int p_what, bool p_reversed) {}
+	// Whether a handler has freed the object that is being notified; the classes that remain are passed over then.
+	static bool _is_notified_gone();
 
 	// A pre-delete handler calls it to stay alive.
 	void cancel_delete() { predelete_ok = 0; }
