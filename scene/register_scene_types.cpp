@@ -4,7 +4,10 @@
 #include "core/object/class_db.h"
 #include "scene/2d/audio/audio_stream_player_2d.h"
 #include "scene/2d/physics/area_2d.h"
+#include "scene/2d/position_2d.h"
+#include "scene/2d/y_sort.h"
 #include "scene/3d/audio/listener.h"
+#include "scene/3d/camera.h"
 #include "scene/audio/audio_stream_player.h"
 #include "scene/curves/curve_2d.h"
 #include "scene/curves/curve_3d.h"
@@ -23,10 +26,12 @@
 #include "scene/gui/styles/style_box_line.h"
 #include "scene/gui/styles/style_box_texture.h"
 #include "scene/gui/theme.h"
+#include "scene/materials/canvas_item_material.h"
 #include "scene/materials/material.h"
 #include "scene/meshes/array_mesh.h"
 #include "scene/meshes/flat_meshes.h"
 #include "scene/meshes/mesh_library.h"
+#include "scene/meshes/mesh.h"
 #include "scene/meshes/multimesh.h"
 #include "scene/meshes/round_meshes.h"
 #include "scene/scenes/packed_scene.h"
@@ -120,11 +125,17 @@ void register_scene_types() {
 	ClassDB::register_class<HVKBackground>();
 	ClassDB::register_virtual_class<Range>();
 	ClassDB::register_class<Spatial>();
+	ClassDB::register_class<Camera>();
 	ClassDB::register_class<Listener>();
 	ClassDB::register_class<NavigationMesh>();
 	ClassDB::register_class<Curve3D>();
 	ClassDB::register_virtual_class<CanvasItem>();
+	CanvasItemMaterial::setup_shader_cache();
+	SceneTree::add_idle_callback(CanvasItemMaterial::flush_pending_materials);
+	ClassDB::register_class<CanvasItemMaterial>();
 	ClassDB::register_class<Node2D>();
+	ClassDB::register_class<Position2D>();
+	ClassDB::register_class<YSort>();
 	ClassDB::register_class<SpriteFrames>();
 	ClassDB::register_virtual_class<Mesh>();
 	ClassDB::register_class<ArrayMesh>();
@@ -215,5 +226,6 @@ void unregister_scene_types() {
 	ResourceLoader::remove_resource_format_loader(formats->bitmap_font_loader);
 	memdelete(formats);
 	DynamicFont::destroy_font_list();
+	CanvasItemMaterial::teardown_shader_cache();
 	SceneStringNames::release();
 }

@@ -15,6 +15,7 @@
 #include "platform/windows/context_gl_windows.h"
 #include "platform/windows/joypad_windows.h"
 #include "platform/windows/windows_terminal_logger.h"
+#include "scene/tree/scene_tree.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 
@@ -120,6 +121,9 @@ Error OS_Windows::_initialize_window(const VideoMode &p_desired) {
 void OS_Windows::set_main_loop(MainLoop *p_main_loop) {
 	input->attach_main_loop(p_main_loop);
 	main_loop = p_main_loop;
+	if (const SceneTree *tree = Object::cast_to<SceneTree>(main_loop); tree && main_hwnd) {
+		tree->get_root()->set_win_rid(hwnd_to_window[main_hwnd]);
+	}
 }
 
 void OS_Windows::delete_main_loop() {

@@ -1,6 +1,7 @@
 #include "scene/2d/canvas_item.h"
 
 #include "core/object/message_queue.h"
+#include "core/object/object_guard.h"
 #include "scene/materials/material.h"
 #include "scene/tree/canvas_layer.h"
 #include "scene/tree/scene_string_names.h"
@@ -115,10 +116,18 @@ void CanvasItem::set_as_toplevel(bool p_enable) {
 		as_toplevel = p_enable;
 		return;
 	}
+	const ObjectGuard guard(this);
 	_detach_from_canvas();
+	if (!guard) {
+		return;
+	}
 	as_toplevel = p_enable;
-	_attach_to_canvas();
-	announce_transform_change();
+	if (is_inside_tree()) {
+		_attach_to_canvas();
+	}
+	if (guard) {
+		announce_transform_change();
+	}
 }
 
 int CanvasItem::get_canvas_layer_number() const { return enclosing_layer ? enclosing_layer->get_layer() : 0; }
@@ -161,12 +170,17 @@ void CanvasItem::_propagate_visibility(bool p_visible) {
 	if (p_visible) {
 		first_draw_pending = false;
 	}
+	const ObjectGuard guard(this);
 	notification(NOTIFICATION_VISIBILITY_CHANGED);
-	if (p_visible) {
+	if (guard && p_visible) {
 		update();
-	} else {
+	} else if (guard) {
 		emit_signal(SceneStringNames::get_singleton()->hide);
 	}
+	if (!guard) {
+		return;
+	}
+	// Nobody can free an item during the pass over its children, nor those.
 	_begin_children_pass();
 	for (int i = 0; i < get_child_count(); ++i) {
 		CanvasItem *child = cast_to<CanvasItem>(get_child(i));
@@ -198,29 +212,38 @@ void CanvasItem::update() {
 }
 
 void CanvasItem::_update_callback() {
+	const ObjectGuard guard(this);
 	if (is_inside_tree()) {
 		VisualServer::get_singleton()->canvas_item_clear(item_rid);
 		if (is_visible_in_tree()) {
-			_draw_item();
+			_draw_item(guard);
 		}
 	}
-	redraw_queued = false;
+	if (guard) {
+		drawing = false;
+		// What is asked for while the item is drawn comes to nothing.
+		redraw_queued = false;
+	}
 }
 
-void CanvasItem::_draw_item() {
+void CanvasItem::_draw_item(const ObjectGuard &p_guard) {
 	if (first_draw_pending) {
-		notification(NOTIFICATION_VISIBILITY_CHANGED);
 		first_draw_pending = false;
+		notification(NOTIFICATION_VISIBILITY_CHANGED);
+		if (!p_guard || !is_inside_tree()) {
+			return;
+		}
 	}
 	drawing = true;
 	current_item_drawn = this;
 	notification(NOTIFICATION_DRAW);
-	emit_signal(SceneStringNames::get_singleton()->draw);
-	if (ScriptInstance *instance = get_script_instance()) {
+	if (p_guard) {
+		emit_signal(SceneStringNames::get_singleton()->draw);
+	}
+	if (ScriptInstance *instance = p_guard ? get_script_instance() : nullptr) {
 		instance->call_multilevel_reversed(SceneStringNames::get_singleton()->_draw, nullptr, 0);
 	}
 	current_item_drawn = nullptr;
-	drawing = false;
 }
 
 void CanvasItem::item_rect_changed(bool p_size_changed) {

@@ -23,6 +23,7 @@ class InputEvent;
 class Material;
 class Mesh;
 class MultiMesh;
+class ObjectGuard;
 class StyleBox;
 class World2D;
 
@@ -84,7 +85,7 @@ private:
 	void _raise_group();
 	void _toplevel_raise_self();
 	void _update_callback();
-	void _draw_item();
+	void _draw_item(const ObjectGuard &p_guard);
 	void _propagate_visibility(bool p_visible);
 	void _propagate_transform_dirty();
 	void _set_on_top(bool p_on_top) { set_draw_behind_parent(!p_on_top); }

@@ -14,6 +14,11 @@ void Node2D::_refresh_cached_values() const {
 void Node2D::_rebuild_transform() {
 	transform = Transform2D(rotation, position);
 	transform.scale_basis(scale);
+	_publish_transform();
+}
+
+void Node2D::_publish_transform() {
+	VisualServer::get_singleton()->canvas_item_set_transform(get_canvas_item(), transform);
 	announce_transform_change();
 }
 
@@ -56,7 +61,7 @@ Vector2 Node2D::get_scale() const {
 void Node2D::set_transform(const Transform2D &p_transform) {
 	transform = p_transform;
 	cached_values_stale = true;
-	announce_transform_change();
+	_publish_transform();
 }
 
 void Node2D::_move_along(const Vector2 &p_axis, float p_delta, bool p_scaled) {
@@ -74,6 +79,20 @@ void Node2D::set_global_rotation_degrees(float p_degrees) { set_global_rotation(
 float Node2D::get_global_rotation_degrees() const { return Math::rad2deg(get_global_rotation()); }
 void Node2D::set_global_scale(const Vector2 &p_scale) { set_scale(p_scale / _get_parent_transform().get_scale()); }
 void Node2D::set_global_transform(const Transform2D &p_transform) { set_transform(_get_parent_transform().affine_inverse() * p_transform); }
+
+void Node2D::set_z_index(int p_z) {
+	FAIL_IF(p_z < VisualServer::CANVAS_ITEM_Z_MIN);
+	FAIL_IF(p_z > VisualServer::CANVAS_ITEM_Z_MAX);
+	z_index = p_z;
+	VisualServer::get_singleton()->canvas_item_set_z_index(get_canvas_item(), z_index);
+}
+
+void Node2D::set_z_as_relative(bool p_enable) {
+	if (z_as_relative != p_enable) {
+		z_as_relative = p_enable;
+		VisualServer::get_singleton()->canvas_item_set_z_as_relative_to_parent(get_canvas_item(), z_as_relative);
+	}
+}
 
 Transform2D Node2D::get_relative_transform_to_parent(const Node *p_parent) const {
 	if (p_parent == this) {
@@ -113,6 +132,10 @@ void Node2D::_bind_methods() {
 	ClassDB::bind_method({ "get_angle_to", "point" }, &Node2D::get_angle_to);
 	ClassDB::bind_method({ "to_local", "global_point" }, &Node2D::to_local);
 	ClassDB::bind_method({ "to_global", "local_point" }, &Node2D::to_global);
+	ClassDB::bind_method({ "set_z_index", "z_index" }, &Node2D::set_z_index);
+	ClassDB::bind_method({ "get_z_index" }, &Node2D::get_z_index);
+	ClassDB::bind_method({ "set_z_as_relative", "enable" }, &Node2D::set_z_as_relative);
+	ClassDB::bind_method({ "is_z_relative" }, &Node2D::is_z_relative);
 	ClassDB::bind_method({ "get_relative_transform_to_parent", "parent" }, &Node2D::get_relative_transform_to_parent);
 
 	BIND_GROUP("Transform", "");
@@ -131,4 +154,10 @@ void Node2D::_bind_methods() {
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR2, "global_scale", PROPERTY_HINT_NONE, "", 0), "set_global_scale", "get_global_scale");
 	BIND_PROPERTY(PropertyInfo(Variant::TRANSFORM2D, "global_transform", PROPERTY_HINT_NONE, "", 0), "set_global_transform",
 			"get_global_transform");
+
+	BIND_GROUP("Z Index", "");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "z_index", PROPERTY_HINT_RANGE,
+						  itos(VisualServer::CANVAS_ITEM_Z_MIN) + "," + itos(VisualServer::CANVAS_ITEM_Z_MAX) + ",1"),
+			"set_z_index", "get_z_index");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "z_as_relative"), "set_z_as_relative", "is_z_relative");
 }

@@ -13,9 +13,12 @@ class Node2D : public CanvasItem {
 	mutable float rotation = 0;
 	mutable Vector2 scale = Vector2(1, 1);
 	mutable bool cached_values_stale = false;
+	bool z_as_relative = true;
+	int z_index = 0;
 
 	void _refresh_cached_values() const;
 	void _rebuild_transform();
+	void _publish_transform();
 	void _move_along(const Vector2 &p_axis, float p_delta, bool p_scaled);
 	Transform2D _get_parent_transform() const;
 
@@ -52,6 +55,13 @@ public:
 	void set_global_scale(const Vector2 &p_scale);
 	Vector2 get_global_scale() const { return get_global_transform().get_scale(); }
 	void set_global_transform(const Transform2D &p_transform);
+
+	// What is higher is drawn above all that is lower on the canvas, whatever the order in the tree; from -4096 to 4096. It counts from
+	// the parent's unless that is switched off.
+	void set_z_index(int p_z);
+	int get_z_index() const { return z_index; }
+	void set_z_as_relative(bool p_enable);
+	bool is_z_relative() const { return z_as_relative; }
 
 	void look_at(const Vector2 &p_point) { rotate(get_angle_to(p_point)); }
 	float get_angle_to(const Vector2 &p_point) const { return (to_local(p_point) * get_scale()).angle(); }

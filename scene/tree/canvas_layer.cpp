@@ -43,17 +43,17 @@ void CanvasLayer::_notification(int p_what) {
 void CanvasLayer::_enter_viewport(Viewport *p_viewport) {
 	FAIL_IF(!p_viewport);
 	current_viewport_id = p_viewport->get_instance_id();
-	if (const RID viewport = get_viewport_rid(); viewport.is_valid()) {
-		VisualServer::get_singleton()->viewport_attach_canvas(viewport, canvas);
-		_send_stacking();
-		_send_transform();
-	}
+	p_viewport->register_canvas_layer(this);
+	VisualServer::get_singleton()->viewport_attach_canvas(p_viewport->get_viewport_rid(), canvas);
+	_send_stacking();
+	_send_transform();
 }
 
 // A viewport that is gone has let go of the canvas.
 void CanvasLayer::_exit_viewport() {
-	if (const RID viewport = get_viewport_rid(); viewport.is_valid()) {
-		VisualServer::get_singleton()->viewport_remove_canvas(viewport, canvas);
+	if (Viewport *viewport = _get_current_viewport()) {
+		viewport->unregister_canvas_layer(this);
+		VisualServer::get_singleton()->viewport_remove_canvas(viewport->get_viewport_rid(), canvas);
 	}
 	current_viewport_id = 0;
 }

@@ -12,6 +12,7 @@
 #include "scene/fonts/dynamic_font_at_size.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_string_names.h"
+#include "scene/worlds/world.h"
 #include "servers/physics_2d/physics_2d_server.h"
 #include "servers/physics_3d/physics_server.h"
 #include "servers/visual/visual_server.h"
@@ -35,13 +36,36 @@ SceneTree::SceneTree() {
 
 	root = memnew(Viewport);
 	root->set_name("root");
+	root->set_handle_input_locally(false);
+	root->set_world(Ref<World>(memnew(World)));
+	set_multiplayer(Ref<MultiplayerAPI>(memnew(MultiplayerAPI)));
 	root->set_as_audio_listener(true);
 	root->set_as_audio_listener_2d(true);
-	set_multiplayer(Ref<MultiplayerAPI>(memnew(MultiplayerAPI)));
+	root->set_main_viewport(true);
+	_apply_render_settings();
 	last_screen_size = OS::get_singleton()->get_window_size();
 	_update_root_rect();
-	global_def("physics/common/enable_object_picking", true);
+	root->set_physics_object_picking(global_def("physics/common/enable_object_picking", true));
 	global_def("physics/common/enable_pause_aware_picking", false);
+}
+
+void SceneTree::_apply_render_settings() {
+	ProjectSettings *settings = ProjectSettings::get_singleton();
+	const auto define_int = [&](const char *p_name, int p_default, PropertyHint p_hint, const char *p_hint_string, bool p_restart) -> int {
+		const int value = global_def(p_name, p_default, p_restart);
+		settings->set_custom_property_info(p_name, PropertyInfo(Variant::INT, p_name, p_hint, p_hint_string));
+		return value;
+	};
+	const int atlas_size = define_int("rendering/quality/reflections/atlas_size", 2048, PROPERTY_HINT_RANGE, "0,8192,or_greater", true);
+	const int atlas_subdiv = define_int("rendering/quality/reflections/atlas_subdiv", 8, PROPERTY_HINT_RANGE, "0,32,or_greater", true);
+	root->set_msaa(Viewport::MSAA(
+			define_int("rendering/quality/filters/msaa", 2, PROPERTY_HINT_ENUM, "Disabled,2x,4x,8x,16x,AndroidVR 2x,AndroidVR 4x", false)));
+	root->set_use_fxaa(global_def("rendering/quality/filters/use_fxaa", false));
+	root->set_use_debanding(global_def("rendering/quality/filters/use_debanding", false));
+	global_def_hidden("rendering/quality/depth/hdr", 2, true);
+	global_def_hidden("rendering/quality/depth/hdr.mobile", 2, true);
+	root->set_hdr(settings->get("rendering/quality/depth/hdr"));
+	VisualServer::get_singleton()->scenario_set_reflection_atlas_size(root->get_world()->get_scenario(), atlas_size, atlas_subdiv);
 }
 
 SceneTree::~SceneTree() {
@@ -91,6 +115,7 @@ bool SceneTree::iteration(float p_time) {
 	_flush_unique_group_calls();
 	MessageQueue::get_singleton()->flush();
 	_deliver_transform_changes();
+	_call_viewports("update_worlds");
 	--root_lock;
 	_flush_deletion_queue();
 	_run_idle_callbacks();
@@ -118,6 +143,7 @@ bool SceneTree::idle(float p_time) {
 	_flush_unique_group_calls();
 	MessageQueue::get_singleton()->flush();
 	_deliver_transform_changes();
+	_call_viewports("update_worlds");
 	--root_lock;
 	_flush_deletion_queue();
 	_tick_timers(p_time);
@@ -422,6 +448,7 @@ void SceneTree::_update_root_rect() {
 		root->set_attach_to_screen_rect(Rect2(Vector2(), last_screen_size));
 		root->set_size_override_stretch(false);
 		root->set_size_override(false, Vector2());
+		root->update_canvas_items();
 		return;
 	}
 
@@ -470,6 +497,7 @@ void SceneTree::_update_root_rect() {
 	root->set_attach_to_screen_rect(Rect2(margin, screen_size));
 	root->set_size_override_stretch(is_2d);
 	root->set_size_override(is_2d, is_2d ? (viewport_size / stretch_shrink).floor() : Vector2());
+	root->update_canvas_items();
 	if (!is_2d && use_font_oversampling) {
 		PRINT_WARNING(
 				"Font oversampling does not work in \"Viewport\" stretch mode, only \"2D\". To remove this warning, disable Rendering > "

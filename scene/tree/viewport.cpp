@@ -44,6 +44,9 @@ Viewport::~Viewport() {
 		bound->viewport = nullptr;
 	}
 	if (VisualServer *server = VisualServer::get_singleton(); server && viewport.is_valid()) {
+		if (camera_override.rid.is_valid()) {
+			server->free(camera_override.rid);
+		}
 		server->free(viewport);
 	}
 	memdelete(gui);
@@ -54,9 +57,8 @@ void Viewport::_notification(int p_what) {
 		case NOTIFICATION_ENTER_TREE: _enter_tree(); break;
 		case NOTIFICATION_EXIT_TREE: _exit_tree(); break;
 		case NOTIFICATION_READY:
-			if (!listener) {
-				_choose_listener();
-			}
+			_choose_listener();
+			_choose_camera();
 			set_process_internal(true);
 			set_physics_process_internal(true);
 			break;

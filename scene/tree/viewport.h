@@ -8,8 +8,8 @@
 // An event goes to the nodes' `_input`, to the GUI, to `_unhandled_input` and `_unhandled_key_input`, and at last to the physics
 // objects under the pointer, until somebody marks it as handled. With `handle_input_locally` the mark is the viewport's own.
 //
-// Sources: viewport.cpp (render target and size), viewport_worlds.cpp (worlds, cameras, listeners, transforms), viewport_input.cpp,
-// viewport_picking.cpp, viewport_binding.cpp. The GUI is a class of its own, `ViewportGUI`.
+// Sources: viewport.cpp (render target and size), viewport_worlds.cpp (worlds, transforms), viewport_cameras.cpp (with
+// listeners), viewport_input.cpp, viewport_picking.cpp, viewport_binding.cpp. The GUI is a class of its own, `ViewportGUI`.
 #pragma once
 
 #include "core/containers/map.h"
@@ -23,7 +23,9 @@ class CanvasLayer;
 class CollisionObject;
 class Control;
 class InputEvent;
+class InputEventWithModifiers;
 class Listener;
+class ObjectGuard;
 class ViewportGUI;
 class ViewportTexture;
 class World;
@@ -232,12 +234,19 @@ private:
 	void _vp_input(const Ref<InputEvent> &p_event);
 	void _vp_unhandled_input(const Ref<InputEvent> &p_event);
 	void _vp_input_text(const String &p_text);
+	static bool _is_mouse_captured();
+	bool _is_input_for_me(const InputEvent *p_event) const;
+	bool _is_attached_to_screen() const { return screen_attach_rect.size.x != 0 && screen_attach_rect.size.y != 0; }
 	Transform2D _window_to_viewport_transform() const;
 	Vector2 _parent_window_offset() const;
 	Ref<InputEvent> _event_to_viewport(const Ref<InputEvent> &p_event) const;
 
 	void _process_picking(bool p_ignore_paused);
-	void _pick_2d(const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_is_mouse, bool p_ignore_paused);
+	void _remember_pointer(const InputEventWithModifiers *p_event);
+	Ref<InputEvent> _make_motion_at_rest() const;
+	void _pick_2d(const ObjectGuard &p_guard, const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_ignore_paused);
+	template <typename Predicate>
+	void _leave_hovered_2d(Predicate p_predicate);
 
 	// For the message queue and signals.
 	void _gui_show_tooltip();

@@ -1,4 +1,5 @@
 #include "core/input/input_event.h"
+#include "scene/3d/camera.h"
 #include "scene/gui/controls/control.h"
 #include "scene/textures/viewport_texture.h"
 #include "scene/tree/viewport.h"
@@ -89,6 +90,7 @@ void Viewport::_bind_methods() {
 	ClassDB::bind_method({ "input", "local_event" }, &Viewport::input);
 	ClassDB::bind_method({ "unhandled_input", "local_event" }, &Viewport::unhandled_input);
 	ClassDB::bind_method({ "update_worlds" }, &Viewport::update_worlds);
+	ClassDB::bind_method({ "get_camera" }, &Viewport::get_camera);
 	ClassDB::bind_method({ "set_attach_to_screen_rect", "rect" }, &Viewport::set_attach_to_screen_rect);
 	ClassDB::bind_method({ "get_mouse_position" }, &Viewport::get_mouse_position);
 	ClassDB::bind_method({ "warp_mouse", "to_position" }, &Viewport::warp_mouse);

@@ -1,42 +1,104 @@
-#include "core/engine/os.h"
 #include "core/input/input.h"
 #include "core/input/input_event.h"
+#include "core/object/object_guard.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"
 
+// Touches, joypads and actions belong to no window; the main viewport takes them, with the mouse events that are made of touches. A key or
+// mouse event without a window comes from one that must be silent while another one has all input.
+bool Viewport::_is_input_for_me(const InputEvent *p_event) const {
+	if (p_event->hvk_get_win_rid() == win_rid) {
+		return true;
+	}
+	const bool needs_window = cast_to<InputEventKey>(p_event) || (cast_to<InputEventMouse>(p_event) && p_event->get_device() != -1);
+	return main_viewport && !needs_window && !p_event->hvk_get_win_rid().is_valid();
+}
+
+// Tools may run a tree without input.
+bool Viewport::_is_mouse_captured() {
+	const Input *input = Input::get_singleton();
+	return input && input->get_mouse_mode() == Input::MOUSE_MODE_CAPTURED;
+}
+
 void Viewport::_vp_input(const Ref<InputEvent> &p_event) {
-	if (is_inside_tree()) {
-		get_tree()->_call_input_pause(input_group, SceneStringNames::get_singleton()->_input, p_event);
+	if (p_event.is_valid() && _is_input_for_me(p_event.ptr()) && !gui_disable_input && _is_attached_to_screen()) {
+		input(_event_to_viewport(p_event));
 	}
 }
 
 void Viewport::_vp_unhandled_input(const Ref<InputEvent> &p_event) {
-	if (!is_inside_tree()) {
+	if (p_event.is_null() || gui_disable_input || !_is_attached_to_screen()) {
 		return;
 	}
-	SceneTree *tree = get_tree();
-	const SceneStringNames &names = *SceneStringNames::get_singleton();
-	const StringName key_group = unhandled_key_input_group;
-	tree->_call_input_pause(unhandled_input_group, names._unhandled_input, p_event);
-	if (!tree->is_input_handled() && cast_to<InputEventKey>(p_event.ptr())) {
-		tree->_call_input_pause(key_group, names._unhandled_key_input, p_event);
+	const RID window = p_event->hvk_get_win_rid();
+	if (!window.is_valid() || window == win_rid) {
+		unhandled_input(_event_to_viewport(p_event));
 	}
 }
 
-void Viewport::_vp_input_text(const String &p_text) {}
+void Viewport::_vp_input_text(const String &p_text) { gui->input_text(p_text); }
 
-void Viewport::input(const Ref<InputEvent> &p_local_event) { _vp_input(p_local_event); }
-void Viewport::unhandled_input(const Ref<InputEvent> &p_local_event) { _vp_unhandled_input(p_local_event); }
+void Viewport::input(const Ref<InputEvent> &p_local_event) {
+	FAIL_IF(!is_inside_tree());
+	FAIL_IF(p_local_event.is_null());
+	const ObjectGuard guard(this);
+	// The sender may drop its reference meanwhile.
+	const Ref<InputEvent> event = p_local_event;
+	locally_handled = false;
+	if (!is_input_handled()) {
+		const StringName group = input_group;
+		get_tree()->_call_input_pause(group, SceneStringNames::get_singleton()->_input, event);
+	}
+	if (guard && is_inside_tree() && !is_input_handled()) {
+		gui->_gui_input_event(event);
+	}
+}
+
+void Viewport::unhandled_input(const Ref<InputEvent> &p_local_event) {
+	FAIL_IF(!is_inside_tree());
+	FAIL_IF(p_local_event.is_null());
+	const ObjectGuard guard(this);
+	const Ref<InputEvent> event = p_local_event;
+	SceneTree *tree = get_tree();
+	const SceneStringNames &names = *SceneStringNames::get_singleton();
+	const StringName group = unhandled_input_group, key_group = unhandled_key_input_group;
+	tree->_call_input_pause(group, names._unhandled_input, event);
+	const bool is_key = cast_to<InputEventKey>(event.ptr());
+	if (!tree->is_input_handled() && is_key) {
+		tree->_call_input_pause(key_group, names._unhandled_key_input, event);
+	}
+	if (!guard || !physics_object_picking || tree->is_input_handled() || _is_mouse_captured()) {
+		return;
+	}
+	if (is_key || cast_to<InputEventMouse>(event.ptr()) || cast_to<InputEventScreenDrag>(event.ptr()) ||
+			cast_to<InputEventScreenTouch>(event.ptr())) {
+		picking_queue.push_back(event);
+	}
+}
 
 void Viewport::set_input_as_handled() {
-	if (is_inside_tree()) {
+	const ObjectGuard guard(this);
+	release_pick_hover(false);
+	if (!guard) {
+		return;
+	}
+	if (handle_input_locally) {
+		locally_handled = true;
+	} else {
+		FAIL_IF(!is_inside_tree());
 		get_tree()->set_input_as_handled();
 	}
 }
 
-bool Viewport::is_input_handled() const { return is_inside_tree() && get_tree()->is_input_handled(); }
+bool Viewport::is_input_handled() const {
+	if (handle_input_locally) {
+		return locally_handled;
+	}
+	FAIL_IF_V(!is_inside_tree(), false);
+	return get_tree()->is_input_handled();
+}
 
 // From pixels of the window.
 Transform2D Viewport::_window_to_viewport_transform() const {
@@ -54,6 +116,10 @@ Vector2 Viewport::_parent_window_offset() const {
 	static const StringName get_global_position = StringName::create_static("get_global_position");
 	Node *shown_by = get_parent();
 	return shown_by && shown_by->has_method(get_global_position) ? Vector2(shown_by->call(get_global_position)) : Vector2();
+}
+
+Ref<InputEvent> Viewport::_event_to_viewport(const Ref<InputEvent> &p_event) const {
+	return p_event->xformed_by(_window_to_viewport_transform(), -_parent_window_offset());
 }
 
 Vector2 Viewport::get_mouse_position() const {

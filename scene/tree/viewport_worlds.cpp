@@ -1,4 +1,4 @@
-#include "scene/3d/audio/listener.h"
+#include "scene/3d/spatial.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world.h"
@@ -28,7 +28,7 @@ void Viewport::set_world_2d(const Ref<World2D> &p_world_2d) {
 }
 
 void Viewport::_enter_world_2d() {
-	world_2d->register_viewport(this);
+	world_2d->get_indexer()._add_viewport(this);
 	attached_canvas = world_2d->get_canvas();
 	VisualServer::get_singleton()->viewport_attach_canvas(viewport, attached_canvas);
 	// The server forgets it with the canvas, and takes none before.
@@ -36,8 +36,10 @@ void Viewport::_enter_world_2d() {
 }
 
 void Viewport::_exit_world_2d() {
+	// Who is told may give the viewport another world.
+	const Ref<World2D> left = world_2d;
+	left->get_indexer()._remove_viewport(this);
 	VisualServer::get_singleton()->viewport_remove_canvas(viewport, std::exchange(attached_canvas, RID()));
-	world_2d->remove_viewport(this);
 }
 
 Ref<World2D> Viewport::get_world_2d() const { return world_2d; }
@@ -136,7 +138,16 @@ RID Viewport::_get_scenario() const {
 	return shown.is_valid() ? shown->get_scenario() : RID();
 }
 
-void Viewport::update_worlds() {}
+void Viewport::update_worlds() {
+	if (!is_inside_tree()) {
+		return;
+	}
+	const Rect2 seen = (global_canvas_transform * canvas_transform).affine_inverse().xform(get_visible_rect());
+	// Who is told may free the viewport.
+	const Ref<World2D> shown = world_2d;
+	shown->get_indexer()._update_viewport(this, seen);
+	shown->get_indexer()._update_visibility();
+}
 
 void Viewport::set_canvas_transform(const Transform2D &p_transform) {
 	canvas_transform = p_transform;
@@ -175,39 +186,4 @@ void Viewport::set_global_canvas_transform(const Transform2D &p_transform) {
 
 void Viewport::_send_global_canvas_transform() {
 	VisualServer::get_singleton()->viewport_set_global_canvas_transform(viewport, get_final_transform());
-}
-
-bool Viewport::register_listener(Listener *p_listener) {
-	listeners.insert(p_listener);
-	return listeners.size() == 1;
-}
-
-void Viewport::unregister_listener(Listener *p_listener) {
-	listeners.erase(p_listener);
-	if (listener == p_listener) {
-		listener = nullptr;
-	}
-}
-
-void Viewport::make_next_listener_current(const Listener *p_excluded) {
-	for (Listener *other : listeners) {
-		if (listener) {
-			return;
-		}
-		if (other != p_excluded && other->is_inside_tree()) {
-			other->make_current();
-		}
-	}
-}
-
-void Viewport::_choose_listener() {
-	Listener *first = nullptr;
-	for (Listener *other : listeners) {
-		if (!first || first->is_greater_than(other)) {
-			first = other;
-		}
-	}
-	if (first) {
-		first->make_current();
-	}
 }

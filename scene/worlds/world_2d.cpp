@@ -12,7 +12,7 @@ static Variant define_damping(const char *p_name, double p_default) {
 	return damping;
 }
 
-World2D::World2D() {
+World2D::World2D() : indexer(global_def_hidden("world/2d/cell_size", 2, 100)) {
 	// The class registry makes worlds, too, to look at their defaults, and may do so without servers.
 	if (VisualServer *visual_server = VisualServer::get_singleton()) {
 		canvas = visual_server->canvas_create();
@@ -41,16 +41,6 @@ World2D::~World2D() {
 
 Physics2DDirectSpaceState *World2D::get_direct_space_state() const {
 	return Physics2DServer::get_singleton()->space_get_direct_state(space);
-}
-
-void World2D::register_viewport(Viewport *p_viewport) {
-	FAIL_IF(viewports.has(p_viewport));
-	viewports.insert(p_viewport);
-}
-
-void World2D::remove_viewport(Viewport *p_viewport) {
-	FAIL_IF(!viewports.has(p_viewport));
-	viewports.erase(p_viewport);
 }
 
 void World2D::_bind_methods() {

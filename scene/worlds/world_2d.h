@@ -1,20 +1,18 @@
-// What viewports of one 2D world share: the canvas that its items are drawn on, the space in which its physics happens, and which
-// viewports those are.
+// What viewports of one 2D world share: the canvas that its items are drawn on, the space in which its physics happens, and the index
+// that tells which of them see what.
 #pragma once
 
-#include "core/containers/set.h"
 #include "core/object/resource.h"
+#include "scene/worlds/spatial_indexer_2d.h"
 
 class Physics2DDirectSpaceState;
-class Viewport;
 
 class World2D : public Resource {
 	OBJECT_CLASS(World2D, Resource);
 
 	RID canvas;
 	RID space;
-	// Those in the tree; each leaves before it goes.
-	Set<Viewport *> viewports;
+	SpatialIndexer2D indexer;
 
 protected:
 	static void _bind_methods();
@@ -29,8 +27,7 @@ public:
 	// Null while the space is not accessible.
 	Physics2DDirectSpaceState *get_direct_space_state() const;
 
-	void register_viewport(Viewport *p_viewport);
-	void remove_viewport(Viewport *p_viewport);
-	// In the order in which all else goes through them.
-	const Set<Viewport *> &get_viewports() const { return viewports; }
+	// Viewports that show this world register while they are in the tree.
+	SpatialIndexer2D &get_indexer() { return indexer; }
+	const SpatialIndexer2D &get_indexer() const { return indexer; }
 };

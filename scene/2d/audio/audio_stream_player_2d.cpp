@@ -76,7 +76,7 @@ void AudioStreamPlayer2D::_write_outputs(const World2D *p_world, OutputTable &r_
 	const int bus_index = _find_bus_index(p_world);
 	const float gain = get_audio_gain(volume_db);
 	r_table.count = 0;
-	for (const Viewport *viewport : p_world->get_viewports()) {
+	for (const auto &[viewport, sight] : p_world->get_indexer().get_viewports()) {
 		if (r_table.count == OutputTable::MAX_OUTPUTS) {
 			break;
 		}

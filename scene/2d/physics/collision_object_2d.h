@@ -9,7 +9,10 @@ class CollisionObject2D : public Node2D {
 
 	const RID rid;
 	const bool is_area;
+	bool pickable = true;
 
+	void _send_canvas(ObjectID p_canvas);
+	void _update_server_pickable();
 	void _set_space(const RID &p_space);
 	void _update_transform();
 
@@ -24,4 +27,12 @@ public:
 	~CollisionObject2D() override;
 
 	RID get_rid() const { return rid; }
+
+	// Whether the pointer finds it while it is visible.
+	void set_pickable(bool p_enabled);
+	bool is_pickable() const { return pickable; }
+	// The viewport calls these; they tell the script and the signals.
+	void _input_event(Node *p_viewport, const Ref<InputEvent> &p_event, int p_shape_idx);
+	void _mouse_enter();
+	void _mouse_exit();
 };

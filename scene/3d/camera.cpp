@@ -1,0 +1,251 @@
+#include "scene/3d/camera.h"
+
+#include "scene/tree/viewport.h"
+#include "servers/visual/visual_server.h"
+
+Camera::Camera() {
+	if (VisualServer *server = VisualServer::get_singleton()) {
+		camera_rid = server->camera_create();
+		_send_projection();
+		server->camera_set_cull_mask(camera_rid, cull_mask);
+	}
+	set_notify_transform(true);
+	set_disable_scale(true);
+}
+
+Camera::~Camera() {
+	if (VisualServer *server = VisualServer::get_singleton(); server && camera_rid.is_valid()) {
+		server->free(camera_rid);
+	}
+}
+
+void Camera::_notification(int p_what) {
+	switch (p_what) {
+		case NOTIFICATION_ENTER_WORLD: {
+			Viewport *viewport = entered_viewport = get_viewport();
+			FAIL_IF(!viewport);
+			const bool is_first = viewport->register_camera(this);
+			if (current || is_first) {
+				viewport->set_current_camera(this);
+			}
+		} break;
+		case NOTIFICATION_EXIT_WORLD: {
+			const bool was_current = is_current();
+			if (was_current) {
+				clear_current();
+			}
+			current = was_current;
+			if (entered_viewport) {
+				std::exchange(entered_viewport, nullptr)->unregister_camera(this);
+			}
+		} break;
+		case NOTIFICATION_TRANSFORM_CHANGED: _sync_camera_transform(); break;
+	}
+}
+
+void Camera::make_current() {
+	current = true;
+	if (is_inside_tree()) {
+		get_viewport()->set_current_camera(this);
+	}
+}
+
+void Camera::clear_current(bool p_enable_next) {
+	current = false;
+	if (is_inside_tree() && get_viewport()->get_camera() == this) {
+		get_viewport()->set_current_camera(nullptr);
+		if (p_enable_next) {
+			get_viewport()->make_next_camera_current(this);
+		}
+	}
+}
+
+void Camera::set_current(bool p_current) {
+	if (p_current) {
+		make_current();
+	} else {
+		clear_current();
+	}
+}
+
+bool Camera::is_current() const { return is_inside_tree() ? get_viewport()->get_camera() == this : current; }
+
+void Camera::_send_projection() {
+	VisualServer *server = VisualServer::get_singleton();
+	switch (projection) {
+		case PROJECTION_PERSPECTIVE: server->camera_set_perspective(camera_rid, fov, z_near, z_far); break;
+		case PROJECTION_ORTHOGONAL: server->camera_set_orthogonal(camera_rid, size, z_near, z_far); break;
+		case PROJECTION_FRUSTUM: server->camera_set_frustum(camera_rid, size, frustum_offset, z_near, z_far); break;
+	}
+}
+
+void Camera::set_perspective(float p_fov, float p_z_near, float p_z_far) {
+	if (fov != p_fov || z_near != p_z_near || z_far != p_z_far || projection != PROJECTION_PERSPECTIVE) {
+		fov = p_fov;
+		z_near = p_z_near;
+		z_far = p_z_far;
+		projection = PROJECTION_PERSPECTIVE;
+		_send_projection();
+	}
+}
+
+void Camera::set_orthogonal(float p_size, float p_z_near, float p_z_far) {
+	if (size != p_size || z_near != p_z_near || z_far != p_z_far || projection != PROJECTION_ORTHOGONAL) {
+		size = p_size;
+		z_near = p_z_near;
+		z_far = p_z_far;
+		projection = PROJECTION_ORTHOGONAL;
+		_send_projection();
+	}
+}
+
+void Camera::set_frustum(float p_size, const Vector2 &p_offset, float p_z_near, float p_z_far) {
+	if (size != p_size || frustum_offset != p_offset || z_near != p_z_near || z_far != p_z_far || projection != PROJECTION_FRUSTUM) {
+		size = p_size;
+		frustum_offset = p_offset;
+		z_near = p_z_near;
+		z_far = p_z_far;
+		projection = PROJECTION_FRUSTUM;
+		_send_projection();
+	}
+}
+
+void Camera::set_projection(Projection p_projection) {
+	if (p_projection >= PROJECTION_PERSPECTIVE && p_projection <= PROJECTION_FRUSTUM) {
+		projection = p_projection;
+		_send_projection();
+	}
+}
+
+void Camera::set_fov(float p_fov) {
+	FAIL_IF(p_fov < 1 || p_fov > 179);
+	fov = p_fov;
+	_send_projection();
+}
+
+void Camera::set_size(float p_size) {
+	FAIL_IF(p_size < 0.1 || p_size > 16384);
+	size = p_size;
+	_send_projection();
+}
+
+void Camera::set_frustum_offset(const Vector2 &p_offset) {
+	frustum_offset = p_offset;
+	_send_projection();
+}
+
+void Camera::set_znear(float p_z_near) {
+	z_near = p_z_near;
+	_send_projection();
+}
+
+void Camera::set_zfar(float p_z_far) {
+	z_far = p_z_far;
+	_send_projection();
+}
+
+void Camera::set_keep_aspect_mode(KeepAspect p_mode) {
+	keep_aspect = p_mode;
+	VisualServer::get_singleton()->camera_set_use_vertical_aspect(camera_rid, keep_aspect == KEEP_WIDTH);
+	_send_projection();
+}
+
+void Camera::set_h_offset(float p_ofs) {
+	h_offset = p_ofs;
+	_sync_camera_transform();
+}
+
+void Camera::set_v_offset(float p_ofs) {
+	v_offset = p_ofs;
+	_sync_camera_transform();
+}
+
+void Camera::set_cull_mask(uint32_t p_mask) {
+	cull_mask = p_mask;
+	VisualServer::get_singleton()->camera_set_cull_mask(camera_rid, cull_mask);
+}
+
+void Camera::set_cull_mask_bit(int p_layer, bool p_enable) {
+	FAIL_INDEX(p_layer, 32);
+	set_cull_mask(p_enable ? cull_mask | 1u << p_layer : cull_mask & ~(1u << p_layer));
+}
+
+bool Camera::get_cull_mask_bit(int p_layer) const {
+	FAIL_INDEX_V(p_layer, 32, false);
+	return cull_mask & 1u << p_layer;
+}
+
+Transform Camera::get_camera_transform() const {
+	Transform transform = get_global_transform().orthonormalized();
+	transform.origin += transform.basis.get_axis(1) * v_offset + transform.basis.get_axis(0) * h_offset;
+	return transform;
+}
+
+void Camera::_sync_camera_transform() {
+	if (is_inside_tree()) {
+		VisualServer::get_singleton()->camera_set_transform(camera_rid, get_camera_transform());
+	}
+}
+
+void Camera::validate_property_info(PropertyInfo &r_property) const {
+	if ((r_property.name == "fov" && projection != PROJECTION_PERSPECTIVE) ||
+			(r_property.name == "size" && projection == PROJECTION_PERSPECTIVE) ||
+			(r_property.name == "frustum_offset" && projection != PROJECTION_FRUSTUM)) {
+		r_property.usage = PROPERTY_USAGE_NOEDITOR;
+	}
+}
+
+void Camera::_bind_methods() {
+	ClassDB::bind_method({ "set_perspective", "fov", "z_near", "z_far" }, &Camera::set_perspective);
+	ClassDB::bind_method({ "set_orthogonal", "size", "z_near", "z_far" }, &Camera::set_orthogonal);
+	ClassDB::bind_method({ "set_frustum", "size", "offset", "z_near", "z_far" }, &Camera::set_frustum);
+	ClassDB::bind_method({ "make_current" }, &Camera::make_current);
+	ClassDB::bind_method({ "clear_current", "enable_next" }, &Camera::clear_current, true);
+	ClassDB::bind_method({ "set_current" }, &Camera::set_current);
+	ClassDB::bind_method({ "is_current" }, &Camera::is_current);
+	ClassDB::bind_method({ "get_camera_transform" }, &Camera::get_camera_transform);
+	ClassDB::bind_method({ "get_fov" }, &Camera::get_fov);
+	ClassDB::bind_method({ "get_frustum_offset" }, &Camera::get_frustum_offset);
+	ClassDB::bind_method({ "get_size" }, &Camera::get_size);
+	ClassDB::bind_method({ "get_zfar" }, &Camera::get_zfar);
+	ClassDB::bind_method({ "get_znear" }, &Camera::get_znear);
+	ClassDB::bind_method({ "set_fov" }, &Camera::set_fov);
+	ClassDB::bind_method({ "set_frustum_offset" }, &Camera::set_frustum_offset);
+	ClassDB::bind_method({ "set_size" }, &Camera::set_size);
+	ClassDB::bind_method({ "set_zfar" }, &Camera::set_zfar);
+	ClassDB::bind_method({ "set_znear" }, &Camera::set_znear);
+	ClassDB::bind_method({ "get_projection" }, &Camera::get_projection);
+	ClassDB::bind_method({ "set_projection" }, &Camera::set_projection);
+	ClassDB::bind_method({ "set_h_offset", "ofs" }, &Camera::set_h_offset);
+	ClassDB::bind_method({ "get_h_offset" }, &Camera::get_h_offset);
+	ClassDB::bind_method({ "set_v_offset", "ofs" }, &Camera::set_v_offset);
+	ClassDB::bind_method({ "get_v_offset" }, &Camera::get_v_offset);
+	ClassDB::bind_method({ "set_cull_mask", "mask" }, &Camera::set_cull_mask);
+	ClassDB::bind_method({ "get_cull_mask" }, &Camera::get_cull_mask);
+	ClassDB::bind_method({ "set_keep_aspect_mode", "mode" }, &Camera::set_keep_aspect_mode);
+	ClassDB::bind_method({ "get_keep_aspect_mode" }, &Camera::get_keep_aspect_mode);
+	ClassDB::bind_method({ "get_camera_rid" }, &Camera::get_camera_rid);
+	ClassDB::bind_method({ "set_cull_mask_bit", "layer", "enable" }, &Camera::set_cull_mask_bit);
+	ClassDB::bind_method({ "get_cull_mask_bit", "layer" }, &Camera::get_cull_mask_bit);
+
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "keep_aspect", PROPERTY_HINT_ENUM, "Keep Width,Keep Height",
+						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+			"set_keep_aspect_mode", "get_keep_aspect_mode");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "cull_mask", PROPERTY_HINT_LAYERS_3D_RENDER), "set_cull_mask", "get_cull_mask");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "h_offset"), "set_h_offset", "get_h_offset");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "v_offset"), "set_v_offset", "get_v_offset");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "current"), "set_current", "is_current");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "fov", PROPERTY_HINT_RANGE, "1,179,0.1"), "set_fov", "get_fov");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "size", PROPERTY_HINT_RANGE, "0.1,16384,0.01"), "set_size", "get_size");
+	BIND_PROPERTY(PropertyInfo(Variant::VECTOR2, "frustum_offset"), "set_frustum_offset", "get_frustum_offset");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "near", PROPERTY_HINT_EXP_RANGE, "0.01,8192,0.01,or_greater"), "set_znear", "get_znear");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "far", PROPERTY_HINT_EXP_RANGE, "0.1,8192,0.1,or_greater"), "set_zfar", "get_zfar");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "projection", PROPERTY_HINT_ENUM, "Perspective,Orthogonal,Frustum"), "set_projection",
+			"get_projection");
+
+	BIND_ENUM_CONSTANT(PROJECTION_PERSPECTIVE);
+	BIND_ENUM_CONSTANT(PROJECTION_ORTHOGONAL);
+	BIND_ENUM_CONSTANT(PROJECTION_FRUSTUM);
+	BIND_ENUM_CONSTANT(KEEP_WIDTH);
+	BIND_ENUM_CONSTANT(KEEP_HEIGHT);
+}

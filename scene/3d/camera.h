@@ -1,0 +1,99 @@
+// The eye of its viewport in the 3D world. One camera of a viewport counts: the first to come, until another one is made current; what
+// is invisible never does.
+//
+// It owns a camera of the rendering server and keeps it where the node is.
+#pragma once
+
+#include "scene/3d/spatial.h"
+
+class Camera : public Spatial {
+	OBJECT_CLASS(Camera, Spatial);
+
+public:
+	enum Projection : int {
+		PROJECTION_PERSPECTIVE,
+		PROJECTION_ORTHOGONAL,
+		PROJECTION_FRUSTUM,
+	};
+
+	// Which extent of the view stays when the viewport gets another shape.
+	enum KeepAspect : int {
+		KEEP_WIDTH,
+		KEEP_HEIGHT,
+	};
+
+	enum {
+		NOTIFICATION_BECAME_CURRENT = 50,
+		NOTIFICATION_LOST_CURRENT = 51,
+	};
+
+private:
+	// As long as this object lives; empty only without a rendering server.
+	RID camera_rid;
+	// The wish to be current, which outlasts leaving the world.
+	bool current = false;
+	// While the camera is inside a world.
+	Viewport *entered_viewport = nullptr;
+
+	Projection projection = PROJECTION_PERSPECTIVE;
+	KeepAspect keep_aspect = KEEP_HEIGHT;
+	// Degrees.
+	float fov = 70;
+	float size = 1;
+	Vector2 frustum_offset;
+	float z_near = 0.05f;
+	float z_far = 1000;
+	float v_offset = 0;
+	float h_offset = 0;
+	uint32_t cull_mask = 0xfffff;
+
+	void _send_projection();
+	void _sync_camera_transform();
+
+protected:
+	static void _bind_methods();
+	void _notification(int p_what);
+	void validate_property_info(PropertyInfo &r_property) const override;
+
+public:
+	Camera();
+	~Camera() override;
+
+	RID get_camera_rid() const { return camera_rid; }
+
+	void make_current();
+	void clear_current(bool p_enable_next = true);
+	void set_current(bool p_current);
+	bool is_current() const;
+
+	void set_perspective(float p_fov, float p_z_near, float p_z_far);
+	void set_orthogonal(float p_size, float p_z_near, float p_z_far);
+	void set_frustum(float p_size, const Vector2 &p_offset, float p_z_near, float p_z_far);
+	void set_projection(Projection p_projection);
+	Projection get_projection() const { return projection; }
+	void set_fov(float p_fov);
+	float get_fov() const { return fov; }
+	void set_size(float p_size);
+	float get_size() const { return size; }
+	void set_frustum_offset(const Vector2 &p_offset);
+	Vector2 get_frustum_offset() const { return frustum_offset; }
+	void set_znear(float p_z_near);
+	float get_znear() const { return z_near; }
+	void set_zfar(float p_z_far);
+	float get_zfar() const { return z_far; }
+	void set_keep_aspect_mode(KeepAspect p_mode);
+	KeepAspect get_keep_aspect_mode() const { return keep_aspect; }
+	// Shifts the view along the camera's own axes.
+	void set_h_offset(float p_ofs);
+	float get_h_offset() const { return h_offset; }
+	void set_v_offset(float p_ofs);
+	float get_v_offset() const { return v_offset; }
+	// The layers that it sees.
+	void set_cull_mask(uint32_t p_mask);
+	uint32_t get_cull_mask() const { return cull_mask; }
+	void set_cull_mask_bit(int p_layer, bool p_enable);
+	bool get_cull_mask_bit(int p_layer) const;
+
+	// The global transform without its scale, shifted by the offsets.
+	virtual Transform get_camera_transform() const;
+};
