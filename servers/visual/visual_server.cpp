@@ -2,7 +2,8 @@
 
 VisualServer *VisualServer::singleton = nullptr;
 
+// Settings ask for the features that the server has, which it can't tell before it is whole.
 VisualServer::VisualServer() {
-	singleton = this;
 	_define_settings();
+	singleton = this;
 }
