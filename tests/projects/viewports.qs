@@ -1,12 +1,12 @@
 # What a project sees of drawing, of the road that input takes, and of viewports within viewports.
 extends SceneTree
 
-class Shape extends Node2D:
+class Blot extends Node2D:
 	func _draw():
 		print("  the base draws ", name)
 		draw_circle(Vector2(), 5, Color(1, 0, 0))
 
-class Star extends Shape:
+class Star extends Blot:
 	func _notification(what):
 		if what in [NOTIFICATION_ENTER_CANVAS, NOTIFICATION_EXIT_CANVAS, NOTIFICATION_DRAW, NOTIFICATION_VISIBILITY_CHANGED]:
 			print("  ", name, " is told ", what)
