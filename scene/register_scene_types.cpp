@@ -44,11 +44,18 @@
 #include "scene/shapes/primitive_shapes.h"
 #include "scene/shapes/primitive_shapes_2d.h"
 #include "scene/textures/animated_texture.h"
+#include "scene/textures/atlas_texture.h"
 #include "scene/textures/bit_map.h"
+#include "scene/textures/cube_map.h"
 #include "scene/textures/curve_texture.h"
+#include "scene/textures/external_texture.h"
 #include "scene/textures/gradient_texture.h"
+#include "scene/textures/large_texture.h"
+#include "scene/textures/mesh_texture.h"
+#include "scene/textures/proxy_texture.h"
 #include "scene/textures/sprite_frames.h"
 #include "scene/textures/stream_texture.h"
+#include "scene/textures/texture_layered.h"
 #include "scene/textures/viewport_texture.h"
 #include "scene/tree/canvas_layer.h"
 #include "scene/tree/http_request.h"
@@ -69,6 +76,7 @@ struct SceneFormats {
 	const Ref<ResourceFormatSaverText> text_saver{ memnew(ResourceFormatSaverText) };
 	const Ref<ResourceFormatLoaderText> text_loader{ memnew(ResourceFormatLoaderText) };
 	const Ref<ResourceFormatLoaderStreamTexture> stream_texture_loader{ memnew(ResourceFormatLoaderStreamTexture) };
+	const Ref<ResourceFormatLoaderTextureLayered> layered_texture_loader{ memnew(ResourceFormatLoaderTextureLayered) };
 	const Ref<ResourceFormatLoaderDynamicFont> dynamic_font_loader{ memnew(ResourceFormatLoaderDynamicFont) };
 	const Ref<ResourceFormatLoaderBMFont> bitmap_font_loader{ memnew(ResourceFormatLoaderBMFont) };
 };
@@ -102,6 +110,7 @@ void register_scene_types() {
 	formats = memnew(SceneFormats);
 	ResourceLoader::add_resource_format_loader(formats->dynamic_font_loader);
 	ResourceLoader::add_resource_format_loader(formats->stream_texture_loader);
+	ResourceLoader::add_resource_format_loader(formats->layered_texture_loader);
 	ResourceSaver::add_resource_format_saver(formats->text_saver, true);
 	ResourceLoader::add_resource_format_loader(formats->text_loader, true);
 	ResourceLoader::add_resource_format_loader(formats->bitmap_font_loader, true);
@@ -184,9 +193,18 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<Texture>();
 	ClassDB::register_class<StreamTexture>();
 	ClassDB::register_class<ImageTexture>();
+	ClassDB::register_class<AtlasTexture>();
+	ClassDB::register_class<MeshTexture>();
+	ClassDB::register_class<LargeTexture>();
 	ClassDB::register_class<CurveTexture>();
 	ClassDB::register_class<GradientTexture>();
+	ClassDB::register_class<ProxyTexture>();
 	ClassDB::register_class<AnimatedTexture>();
+	ClassDB::register_class<ExternalTexture>();
+	ClassDB::register_class<CubeMap>();
+	ClassDB::register_virtual_class<TextureLayered>();
+	ClassDB::register_class<Texture3D>();
+	ClassDB::register_class<TextureArray>();
 	ClassDB::register_class<ViewportTexture>();
 	ClassDB::register_class<AudioStreamPlayer>();
 	ClassDB::register_class<AudioStreamPlayer2D>();
@@ -220,6 +238,7 @@ void register_scene_types() {
 void unregister_scene_types() {
 	release_default_theme();
 	ResourceLoader::remove_resource_format_loader(formats->dynamic_font_loader);
+	ResourceLoader::remove_resource_format_loader(formats->layered_texture_loader);
 	ResourceLoader::remove_resource_format_loader(formats->stream_texture_loader);
 	ResourceLoader::remove_resource_format_loader(formats->text_loader);
 	ResourceSaver::remove_resource_format_saver(formats->text_saver);

@@ -94,11 +94,13 @@ float AnimatedTexture::get_fps() const {
 	return fps;
 }
 
-bool AnimatedTexture::_shows(const Texture *p_texture) const {
+bool AnimatedTexture::stands_on(const Texture *p_texture) const {
+	if (p_texture == this) {
+		return true;
+	}
 	const RWLockRead lock(rw_lock);
 	for (const Frame &frame : frames) {
-		const AnimatedTexture *animated = Object::cast_to<AnimatedTexture>(frame.texture.ptr());
-		if (animated && (animated == p_texture || animated->_shows(p_texture))) {
+		if (frame.texture.is_valid() && frame.texture->stands_on(p_texture)) {
 			return true;
 		}
 	}
@@ -108,9 +110,7 @@ bool AnimatedTexture::_shows(const Texture *p_texture) const {
 void AnimatedTexture::set_frame_texture(int p_frame, const Ref<Texture> &p_texture) {
 	FAIL_IF(p_texture == this);
 	FAIL_INDEX(p_frame, MAX_FRAMES);
-	// Else its size would be asked for without end.
-	const AnimatedTexture *animated = Object::cast_to<AnimatedTexture>(p_texture.ptr());
-	FAIL_IF(animated && animated->_shows(this), "The texture shows this one.");
+	FAIL_IF(p_texture.is_valid() && p_texture->stands_on(this), "The texture shows this one.");
 	// Lives until the lock is free again.
 	Ref<Texture> previous = p_texture;
 	const RWLockWrite lock(rw_lock);

@@ -36,7 +36,6 @@ private:
 	uint64_t prev_ticks = 0;
 
 	void _update_proxy();
-	bool _shows(const Texture *p_texture) const;
 	// Of the current frame's texture, or the default when there is none.
 	template <typename T, typename F>
 	T _ask_current(T p_default, F p_question) const;
@@ -48,6 +47,8 @@ protected:
 public:
 	AnimatedTexture();
 	~AnimatedTexture() override;
+
+	bool stands_on(const Texture *p_texture) const override;
 
 	void set_frames(int p_frames);
 	int get_frames() const;

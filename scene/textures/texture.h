@@ -60,6 +60,8 @@ public:
 	virtual bool map_rect_region(const Rect2 &p_rect, const Rect2 &p_src_rect, Rect2 &r_rect, Rect2 &r_src_rect) const;
 	// Null for a texture that can't give its pixels back.
 	virtual Ref<Image> get_data() const { return Ref<Image>(); }
+	// Whether drawing this one leads to the other. Textures made of others refuse what stands on them, or nothing would ever end.
+	virtual bool stands_on(const Texture *p_texture) const { return p_texture == this; }
 };
 
 // Made of an image at run time. The pixels live in the rendering server and are read back from there.
