@@ -30,10 +30,12 @@
 #include "scene/materials/material.h"
 #include "scene/meshes/array_mesh.h"
 #include "scene/meshes/flat_meshes.h"
+#include "scene/meshes/mesh_data_tool.h"
 #include "scene/meshes/mesh_library.h"
 #include "scene/meshes/mesh.h"
 #include "scene/meshes/multimesh.h"
 #include "scene/meshes/round_meshes.h"
+#include "scene/meshes/surface_tool.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/scenes/resource_format_text.h"
 #include "scene/shapes/concave_polygon_shape.h"
@@ -67,6 +69,7 @@
 #include "scene/tree/timer.h"
 #include "scene/tree/viewport.h"
 #include "scene/tree/window_interface.h"
+#include "scene/worlds/polygon_path_finder.h"
 #include "scene/worlds/text_file.h"
 #include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
@@ -149,6 +152,8 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<Mesh>();
 	ClassDB::register_class<ArrayMesh>();
 	ClassDB::register_class<MultiMesh>();
+	ClassDB::register_class<SurfaceTool>();
+	ClassDB::register_class<MeshDataTool>();
 	ClassDB::register_virtual_class<PrimitiveMesh>();
 	ClassDB::register_class<CapsuleMesh>();
 	ClassDB::register_class<CubeMesh>();
@@ -183,6 +188,7 @@ void register_scene_types() {
 	ClassDB::register_class<StyleBoxLine>();
 	ClassDB::register_class<Theme>();
 	ClassDB::register_class<ShortCut>();
+	ClassDB::register_class<PolygonPathFinder>();
 	ClassDB::register_class<BitMap>();
 	ClassDB::register_class<Gradient>();
 	ClassDB::register_virtual_class<CollisionObject2D>();

@@ -3,6 +3,7 @@
 #include "core/algorithms/triangle_mesh.h"
 #include "core/object/class_db.h"
 #include "scene/materials/material.h"
+#include "scene/meshes/surface_tool.h"
 #include "scene/shapes/shape.h"
 
 // The class registry makes meshes, too, to look at their defaults, and may do so without servers.
@@ -182,6 +183,22 @@ void ArrayMesh::set_custom_aabb(const AABB &p_aabb) {
 	emit_changed();
 }
 
+void ArrayMesh::regen_normalmaps() {
+	FAIL_IF(blend_shapes.size() != 0, "Can't make a mesh with blend shapes anew.");
+	LocalVector<Ref<SurfaceTool>> surfs;
+	for (int i = 0; i < surfaces.size(); ++i) {
+		surfs.push_back(Ref<SurfaceTool>(memnew(SurfaceTool)));
+		surfs[i]->create_from(Ref<ArrayMesh>(this), i);
+	}
+	while (!surfaces.empty()) {
+		surface_remove(0);
+	}
+	for (const Ref<SurfaceTool> &surface : surfs) {
+		surface->generate_tangents();
+		surface->commit(Ref<ArrayMesh>(this));
+	}
+}
+
 void ArrayMesh::_bind_methods() {
 	ClassDB::bind_method({ "add_blend_shape", "name" }, &ArrayMesh::add_blend_shape);
 	ClassDB::bind_method({ "get_blend_shape_count" }, &ArrayMesh::get_blend_shape_count);
@@ -203,6 +220,10 @@ void ArrayMesh::_bind_methods() {
 	ClassDB::bind_method({ "create_trimesh_shape" }, &ArrayMesh::create_trimesh_shape);
 	ClassDB::bind_method({ "create_convex_shape" }, &ArrayMesh::create_convex_shape);
 	ClassDB::bind_method({ "create_outline", "margin" }, &ArrayMesh::create_outline);
+	ClassDB::bind_methodfi(METHOD_FLAGS_DEFAULT | METHOD_FLAG_EDITOR, create_method_bind(&ArrayMesh::regen_normalmaps),
+			{ "regen_normalmaps" }, nullptr, 0);
+	ClassDB::bind_methodfi(METHOD_FLAGS_DEFAULT | METHOD_FLAG_EDITOR, create_method_bind(&ArrayMesh::lightmap_unwrap),
+			{ "lightmap_unwrap", "transform", "texel_size" }, nullptr, 0);
 	ClassDB::bind_method({ "get_faces" }, &ArrayMesh::get_faces);
 	ClassDB::bind_method({ "generate_triangle_mesh" }, &ArrayMesh::generate_triangle_mesh);
 	ClassDB::bind_method({ "set_custom_aabb", "aabb" }, &ArrayMesh::set_custom_aabb);

@@ -6,7 +6,7 @@
 //	mesh->add_surface_from_arrays(Mesh::PRIMITIVE_TRIANGLES, arrays);
 //
 // Blend shapes are named first: each surface then brings arrays for all of them. Sources: array_mesh.cpp, array_mesh_properties.cpp
-// (how a mesh is stored).
+// (how a mesh is stored), array_mesh_lightmap.cpp.
 #pragma once
 
 #include "scene/meshes/mesh.h"
@@ -48,6 +48,16 @@ protected:
 	virtual bool hides_stored_form() const { return false; }
 
 public:
+	// Lays the triangles out side by side on a texture for baked light. It gets the size of a texel; x, y, z of each position and normal,
+	// and the number of vertices; three corners for each triangle, its surface, and the number of corners. It answers u and v for each new
+	// vertex, the old vertex that it comes from, and their number; three new corners for each triangle, and their number; the size of the
+	// texture. The three arrays come from `malloc`.
+	using LightmapUnwrapCallback = bool (*)(float p_texel_size, const float *p_vertices, const float *p_normals, int p_vertex_count,
+			const int *p_indices, const int *p_face_materials, int p_index_count, float **r_uv, int **r_vertex, int *r_vertex_count,
+			int **r_index, int *r_index_count, int *r_size_hint_x, int *r_size_hint_y);
+	// Null unless somebody brings one.
+	static LightmapUnwrapCallback array_mesh_lightmap_unwrap_callback;
+
 	static constexpr int NO_INDEX_ARRAY = VisualServer::NO_INDEX_ARRAY;
 	static constexpr int ARRAY_WEIGHTS_SIZE = VisualServer::ARRAY_WEIGHTS_SIZE;
 
@@ -77,6 +87,16 @@ public:
 	// What counts for the renderer in place of the surfaces' own boxes.
 	void set_custom_aabb(const AABB &p_aabb);
 	AABB get_custom_aabb() const { return custom_aabb; }
+
+	// Makes all surfaces anew, with tangents. They lose their names.
+	void regen_normalmaps();
+	// Gives all vertices a place on a texture for baked light. After an error the mesh is as before.
+	Error lightmap_unwrap(const Transform &p_transform, float p_texel_size);
+	// The cache has a count and then the entries, each as this call makes it. With `r_use_cache` an entry for the same triangles spares the
+	// work, and `r_cache_data` points to it afterwards; otherwise `r_use_cache` becomes false, and there is a new entry, which belongs to
+	// the caller (`Memory::free_static`). Sizes are in bytes.
+	Error lightmap_unwrap_cached(
+			int *&r_cache_data, unsigned int &r_cache_size, bool &r_use_cache, const Transform &p_base_transform, float p_texel_size);
 
 	int get_surface_count() const override { return surfaces.size(); }
 	int surface_get_array_len(int p_surf_idx) const override;
