@@ -8,6 +8,7 @@
 #include "scene/2d/y_sort.h"
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
+#include "scene/animation/tween.h"
 #include "scene/audio/audio_stream_player.h"
 #include "scene/curves/curve_2d.h"
 #include "scene/curves/curve_3d.h"
@@ -33,6 +34,7 @@
 #include "scene/meshes/mesh_data_tool.h"
 #include "scene/meshes/mesh_library.h"
 #include "scene/meshes/mesh.h"
+#include "scene/meshes/mesh_library.h"
 #include "scene/meshes/multimesh.h"
 #include "scene/meshes/round_meshes.h"
 #include "scene/meshes/surface_tool.h"
@@ -137,6 +139,7 @@ void register_scene_types() {
 	ClassDB::register_class<HVKBackground>();
 	ClassDB::register_virtual_class<Range>();
 	ClassDB::register_class<Spatial>();
+	ClassDB::register_class<Tween>();
 	ClassDB::register_class<Camera>();
 	ClassDB::register_class<Listener>();
 	ClassDB::register_class<NavigationMesh>();
