@@ -109,6 +109,18 @@ void RasterizerSceneGLES3::initialize() {
 	gl::FrontFace(GL_CW);
 }
 
+int RasterizerSceneGLES3::_get_map_size(int p_size, GLenum p_internal_format) const {
+	int size = next_power_of_2(CLAMP(p_size, 0, storage->config.max_texture_size));
+	for (GLint width = 0; size > 0; size /= 2) {
+		gl::TexImage2D(GL_PROXY_TEXTURE_2D, 0, p_internal_format, size, size, 0, GL_RGBA, GL_FLOAT, nullptr);
+		gl::GetTexLevelParameteriv(GL_PROXY_TEXTURE_2D, 0, GL_TEXTURE_WIDTH, &width);
+		if (width > 0) {
+			break;
+		}
+	}
+	return size;
+}
+
 void RasterizerSceneGLES3::_make_shadow_cubemaps() {
 	constexpr int SMALLEST = 32;
 	const int max_size = _get_setting("rendering/quality/shadow_atlas/cubemap_size");
@@ -151,7 +163,8 @@ void RasterizerSceneGLES3::_make_shadow_cubemaps() {
 
 void RasterizerSceneGLES3::_make_directional_shadow() {
 	const int size = _get_setting("rendering/quality/directional_shadow/size");
-	directional_shadow.size = next_power_of_2(CLAMP(size, 0, storage->config.max_texture_size));
+	// Moments take more than depths.
+	directional_shadow.size = _get_map_size(size, GL_RGBA32F);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, directional_shadow.fbo.make());
 	gl::BindTexture(GL_TEXTURE_2D, directional_shadow.depth.make());
 	gl::TexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, directional_shadow.size, directional_shadow.size, 0, GL_DEPTH_COMPONENT,

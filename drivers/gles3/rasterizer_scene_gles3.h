@@ -711,6 +711,8 @@ protected:
 		gl::BindTexture(p_target, p_texture);
 	}
 	void _make_default_material(DefaultMaterial &r_material, const char *p_code);
+	// The edge of a square map: the next power of two, or what the graphics memory can hold of it.
+	int _get_map_size(int p_size, GLenum p_internal_format) const;
 	void _make_shadow_cubemaps();
 	void _make_directional_shadow();
 	void _make_reflection_cubemaps();

@@ -23,7 +23,7 @@ void RasterizerSceneGLES3::_clear_reflections(ReflectionAtlas *r_atlas, int p_su
 void RasterizerSceneGLES3::reflection_atlas_set_size(const RID &p_atlas, int p_size) {
 	ReflectionAtlas *reflection_atlas = reflection_atlas_owner.getornull(p_atlas);
 	FAIL_IF(!reflection_atlas);
-	const int size = next_power_of_2(CLAMP(p_size, 0, storage->config.max_texture_size));
+	const int size = _get_map_size(p_size, GL_RGBA16F);
 	if (size == reflection_atlas->size) {
 		return;
 	}

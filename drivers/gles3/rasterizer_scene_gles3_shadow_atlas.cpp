@@ -37,7 +37,7 @@ void RasterizerSceneGLES3::shadow_atlas_set_size(const RID &p_atlas, int p_size)
 	ShadowAtlas *shadow_atlas = shadow_atlas_owner.getornull(p_atlas);
 	FAIL_IF(!shadow_atlas);
 	FAIL_IF(p_size < 0);
-	const int size = next_power_of_2(MIN(p_size, storage->config.max_texture_size));
+	const int size = _get_map_size(p_size, GL_RGBA32F);
 	if (size == shadow_atlas->size) {
 		return;
 	}
