@@ -29,6 +29,10 @@
 #include "scene/gui/theme.h"
 #include "scene/materials/canvas_item_material.h"
 #include "scene/materials/material.h"
+#include "scene/materials/resource_format_shader.h"
+#include "scene/materials/shader.h"
+#include "scene/materials/shader_material.h"
+#include "scene/materials/spatial_material.h"
 #include "scene/meshes/array_mesh.h"
 #include "scene/meshes/flat_meshes.h"
 #include "scene/meshes/mesh_data_tool.h"
@@ -80,6 +84,8 @@
 struct SceneFormats {
 	const Ref<ResourceFormatSaverText> text_saver{ memnew(ResourceFormatSaverText) };
 	const Ref<ResourceFormatLoaderText> text_loader{ memnew(ResourceFormatLoaderText) };
+	const Ref<ResourceFormatSaverShader> shader_saver{ memnew(ResourceFormatSaverShader) };
+	const Ref<ResourceFormatLoaderShader> shader_loader{ memnew(ResourceFormatLoaderShader) };
 	const Ref<ResourceFormatLoaderStreamTexture> stream_texture_loader{ memnew(ResourceFormatLoaderStreamTexture) };
 	const Ref<ResourceFormatLoaderTextureLayered> layered_texture_loader{ memnew(ResourceFormatLoaderTextureLayered) };
 	const Ref<ResourceFormatLoaderDynamicFont> dynamic_font_loader{ memnew(ResourceFormatLoaderDynamicFont) };
@@ -118,6 +124,8 @@ void register_scene_types() {
 	ResourceLoader::add_resource_format_loader(formats->layered_texture_loader);
 	ResourceSaver::add_resource_format_saver(formats->text_saver, true);
 	ResourceLoader::add_resource_format_loader(formats->text_loader, true);
+	ResourceSaver::add_resource_format_saver(formats->shader_saver, true);
+	ResourceLoader::add_resource_format_loader(formats->shader_loader, true);
 	ResourceLoader::add_resource_format_loader(formats->bitmap_font_loader, true);
 	DynamicFont::create_font_list();
 
@@ -144,6 +152,8 @@ void register_scene_types() {
 	ClassDB::register_class<Listener>();
 	ClassDB::register_class<NavigationMesh>();
 	ClassDB::register_class<Curve3D>();
+	ClassDB::register_class<Shader>();
+	ClassDB::register_class<ShaderMaterial>();
 	ClassDB::register_virtual_class<CanvasItem>();
 	CanvasItemMaterial::setup_shader_cache();
 	SceneTree::add_idle_callback(CanvasItemMaterial::flush_pending_materials);
@@ -167,6 +177,9 @@ void register_scene_types() {
 	ClassDB::register_class<SphereMesh>();
 	ClassDB::register_class<PointMesh>();
 	ClassDB::register_virtual_class<Material>();
+	ClassDB::register_class<SpatialMaterial>();
+	SceneTree::add_idle_callback(SpatialMaterial::flush_pending);
+	SpatialMaterial::setup_shader_cache();
 	ClassDB::register_class<MeshLibrary>();
 	ClassDB::register_virtual_class<Shape>();
 	ClassDB::register_class<RayShape>();
@@ -232,6 +245,7 @@ void register_scene_types() {
 	ClassDB::register_class<SceneTree>();
 	ClassDB::register_virtual_class<SceneTreeTimer>();
 	ClassDB::register_class<WindowInterface>();
+	ClassDB::add_class_fallback("FixedSpatialMaterial", "SpatialMaterial");
 	ClassDB::add_class_fallback("Mesh", "ArrayMesh");
 
 	for (int i = 1; i <= 20; ++i) {
@@ -251,9 +265,12 @@ void unregister_scene_types() {
 	ResourceLoader::remove_resource_format_loader(formats->stream_texture_loader);
 	ResourceLoader::remove_resource_format_loader(formats->text_loader);
 	ResourceSaver::remove_resource_format_saver(formats->text_saver);
+	ResourceSaver::remove_resource_format_saver(formats->shader_saver);
+	ResourceLoader::remove_resource_format_loader(formats->shader_loader);
 	ResourceLoader::remove_resource_format_loader(formats->bitmap_font_loader);
 	memdelete(formats);
 	DynamicFont::destroy_font_list();
 	CanvasItemMaterial::teardown_shader_cache();
+	SpatialMaterial::release_shader_cache();
 	SceneStringNames::release();
 }

@@ -20,8 +20,11 @@ class GLContext {
 
 	static void APIENTRY _add(
 			GLenum, GLenum p_type, GLuint, GLenum p_severity, GLsizei p_length, const GLchar *p_message, const void *p_this) {
-		if (p_severity != GL_DEBUG_SEVERITY_NOTIFICATION && p_type != GL_DEBUG_TYPE_PERFORMANCE) {
-			static_cast<GLContext *>(const_cast<void *>(p_this))->_messages += std::string(p_message, p_length) + "\n";
+		const std::string message(p_message, p_length);
+		// The driver takes what a shader's function reads for unset, though `main` sets it before it calls the function.
+		if (p_severity != GL_DEBUG_SEVERITY_NOTIFICATION && p_type != GL_DEBUG_TYPE_PERFORMANCE &&
+				message.find("used uninitialized") == std::string::npos) {
+			static_cast<GLContext *>(const_cast<void *>(p_this))->_messages += message + "\n";
 		}
 	}
 

@@ -1,0 +1,62 @@
+// A program in the shading language, as a resource that materials share. The rendering server keeps and compiles the code; what is
+// here beside it makes properties of the program's uniforms. One thread at a time.
+#pragma once
+
+#include "core/containers/map.h"
+#include "core/object/resource.h"
+
+class Texture;
+
+class Shader : public Resource {
+	OBJECT_CLASS(Shader, Resource);
+
+public:
+	enum Mode : int {
+		MODE_SPATIAL,
+		MODE_CANVAS_ITEM,
+		MODE_PARTICLES,
+	};
+
+private:
+	// As long as this object lives; empty only without a rendering server.
+	RID shader_rid;
+	Mode mode = MODE_SPATIAL;
+	String custom_defines;
+	mutable bool param_cache_dirty = true;
+	// From "shader_param/" and a uniform's name to that name.
+	mutable Map<StringName, StringName> param_cache;
+	Map<StringName, Ref<Texture>> default_texture_params;
+
+protected:
+	static void _bind_methods();
+
+	// Before the code is used: shaders that generate theirs bring it up to date here, with `set_code`.
+	virtual void _update_shader() const {}
+
+public:
+	Shader();
+	~Shader() override;
+
+	// A property that takes any shader is saved as such.
+	String get_class_for_save() const override { return "Shader"; }
+	RID get_rid() const override;
+
+	virtual Mode get_mode() const { return mode; }
+	// Whether somebody wrote the code.
+	virtual bool has_source_text() const { return true; }
+
+	void set_code(const String &p_code);
+	String get_code() const;
+	// For a uniform that materials don't set, which hides it from them.
+	void set_default_texture_param(const StringName &p_param, const Ref<Texture> &p_texture);
+	Ref<Texture> get_default_texture_param(const StringName &p_param) const;
+	void set_custom_defines(const String &p_custom_defines);
+	String get_custom_defines() const { return custom_defines; }
+
+	// The uniforms as properties of a material. `r_params` may be null.
+	void get_param_list(List<PropertyInfo> *r_params) const;
+	// The uniform behind such a property; empty when there is none.
+	StringName map_param_property(const StringName &p_property) const;
+	// Knows only what was there when the parameters were last listed or looked up.
+	bool has_param(const StringName &p_name) const;
+};
