@@ -3,6 +3,9 @@
 #include "core/engine/project_settings.h"
 #include "core/object/class_db.h"
 #include "scene/2d/audio/audio_stream_player_2d.h"
+#include "scene/2d/camera_2d.h"
+#include "scene/2d/drawing/animated_sprite.h"
+#include "scene/2d/drawing/sprite.h"
 #include "scene/2d/physics/area_2d.h"
 #include "scene/2d/position_2d.h"
 #include "scene/2d/y_sort.h"
@@ -161,7 +164,9 @@ void register_scene_types() {
 	ClassDB::register_class<Node2D>();
 	ClassDB::register_class<Position2D>();
 	ClassDB::register_class<YSort>();
+	ClassDB::register_class<Sprite>();
 	ClassDB::register_class<SpriteFrames>();
+	ClassDB::register_class<AnimatedSprite>();
 	ClassDB::register_virtual_class<Mesh>();
 	ClassDB::register_class<ArrayMesh>();
 	ClassDB::register_class<MultiMesh>();
