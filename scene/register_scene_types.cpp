@@ -5,7 +5,18 @@
 #include "scene/2d/audio/audio_stream_player_2d.h"
 #include "scene/2d/camera_2d.h"
 #include "scene/2d/drawing/animated_sprite.h"
+#include "scene/2d/drawing/back_buffer_copy.h"
+#include "scene/2d/drawing/bone_2d.h"
+#include "scene/2d/drawing/line_2d.h"
+#include "scene/2d/drawing/mesh_instance_2d.h"
+#include "scene/2d/drawing/multimesh_instance_2d.h"
+#include "scene/2d/drawing/polygon_2d.h"
+#include "scene/2d/drawing/skeleton_2d.h"
 #include "scene/2d/drawing/sprite.h"
+#include "scene/2d/lights/canvas_modulate.h"
+#include "scene/2d/lights/light_2d.h"
+#include "scene/2d/lights/light_occluder_2d.h"
+#include "scene/2d/lights/occluder_polygon_2d.h"
 #include "scene/2d/physics/area_2d.h"
 #include "scene/2d/position_2d.h"
 #include "scene/2d/y_sort.h"
@@ -139,6 +150,7 @@ void register_scene_types() {
 	ClassDB::register_class<HTTPRequest>();
 	ClassDB::register_class<Timer>();
 	ClassDB::register_class<CanvasLayer>();
+	ClassDB::register_class<CanvasModulate>();
 	ClassDB::register_class<ResourcePreloader>();
 	ClassDB::register_class<ButtonGroup>();
 	ClassDB::register_virtual_class<BaseButton>();
@@ -162,11 +174,22 @@ void register_scene_types() {
 	SceneTree::add_idle_callback(CanvasItemMaterial::flush_pending_materials);
 	ClassDB::register_class<CanvasItemMaterial>();
 	ClassDB::register_class<Node2D>();
-	ClassDB::register_class<Position2D>();
-	ClassDB::register_class<YSort>();
 	ClassDB::register_class<Sprite>();
 	ClassDB::register_class<SpriteFrames>();
 	ClassDB::register_class<AnimatedSprite>();
+	ClassDB::register_class<Position2D>();
+	ClassDB::register_class<Line2D>();
+	ClassDB::register_class<MeshInstance2D>();
+	ClassDB::register_class<MultiMeshInstance2D>();
+	ClassDB::register_class<Polygon2D>();
+	ClassDB::register_class<Skeleton2D>();
+	ClassDB::register_class<Bone2D>();
+	ClassDB::register_class<Light2D>();
+	ClassDB::register_class<LightOccluder2D>();
+	ClassDB::register_class<OccluderPolygon2D>();
+	ClassDB::register_class<YSort>();
+	ClassDB::register_class<BackBufferCopy>();
+	ClassDB::register_class<Camera2D>();
 	ClassDB::register_virtual_class<Mesh>();
 	ClassDB::register_class<ArrayMesh>();
 	ClassDB::register_class<MultiMesh>();
