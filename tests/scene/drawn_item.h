@@ -4,6 +4,21 @@
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 
+// The only command of class T among those that an item shows; until it is drawn anew.
+template <typename T>
+const T &get_only_command(const RID &p_item) {
+	static const T NONE;
+	const T *only = nullptr;
+	for (const RasterizerCanvas::Item::Command *command : VSG::canvas->canvas_item_owner.getornull(p_item)->commands) {
+		if (command->type == NONE.type) {
+			EXPECT_FALSE(only);
+			only = static_cast<const T *>(command);
+		}
+	}
+	EXPECT_TRUE(only);
+	return only ? *only : NONE;
+}
+
 class DrawnItem {
 	const bool _is_current = (RasterizerHeadless::make_current(), true);
 
