@@ -205,7 +205,8 @@ void Camera2D::make_current() {
 void Camera2D::clear_current() {
 	current = false;
 	if (is_inside_tree()) {
-		get_tree()->call_group_flags(SceneTree::GROUP_CALL_REALTIME, viewport_group, "_make_current", Variant(static_cast<Object *>(nullptr)));
+		get_tree()->call_group_flags(
+				SceneTree::GROUP_CALL_REALTIME, viewport_group, "_make_current", Variant(static_cast<Object *>(nullptr)));
 	}
 }
 
@@ -362,8 +363,8 @@ void Camera2D::_bind_methods() {
 
 	static constexpr const char *MARGINS[4] = { "left", "top", "right", "bottom" };
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR2, "offset"), "set_offset", "get_offset");
-	BIND_PROPERTY(
-			PropertyInfo(Variant::INT, "anchor_mode", PROPERTY_HINT_ENUM, "Fixed TopLeft,Drag Center"), "set_anchor_mode", "get_anchor_mode");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "anchor_mode", PROPERTY_HINT_ENUM, "Fixed TopLeft,Drag Center"), "set_anchor_mode",
+			"get_anchor_mode");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "rotating"), "set_rotating", "is_rotating");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "current"), "_set_current", "is_current");
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR2, "zoom"), "set_zoom", "get_zoom");

@@ -62,5 +62,6 @@ void Bone2D::_bind_methods() {
 	ClassDB::bind_method({ "get_default_length" }, &Bone2D::get_default_length);
 
 	BIND_PROPERTY(PropertyInfo(Variant::TRANSFORM2D, "rest"), "set_rest", "get_rest");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "default_length", PROPERTY_HINT_RANGE, "1,1024,1"), "set_default_length", "get_default_length");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::REAL, "default_length", PROPERTY_HINT_RANGE, "1,1024,1"), "set_default_length", "get_default_length");
 }

@@ -42,8 +42,7 @@ void Polygon2D::_draw_polygon() {
 
 Skeleton2D *Polygon2D::_attach_skeleton() {
 	Skeleton2D *skeleton_node = cast_to<Skeleton2D>(get_node_or_null(skeleton));
-	VisualServer::get_singleton()->canvas_item_attach_skeleton(
-			get_canvas_item(), skeleton_node ? skeleton_node->get_skeleton() : RID());
+	VisualServer::get_singleton()->canvas_item_attach_skeleton(get_canvas_item(), skeleton_node ? skeleton_node->get_skeleton() : RID());
 	const ObjectID new_id = skeleton_node ? skeleton_node->get_instance_id() : 0;
 	if (new_id != current_skeleton_id) {
 		if (Object *old_skeleton = ObjectDB::get_instance(current_skeleton_id)) {

@@ -57,6 +57,6 @@ void LightOccluder2D::_bind_methods() {
 
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "occluder", PROPERTY_HINT_RESOURCE_TYPE, "OccluderPolygon2D"), "set_occluder_polygon",
 			"get_occluder_polygon");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "light_mask", PROPERTY_HINT_LAYERS_2D_RENDER), "set_occluder_light_mask",
-			"get_occluder_light_mask");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::INT, "light_mask", PROPERTY_HINT_LAYERS_2D_RENDER), "set_occluder_light_mask", "get_occluder_light_mask");
 }

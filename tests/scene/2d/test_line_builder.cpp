@@ -63,7 +63,8 @@ TEST(LineBuilder, PutsCapsOnTheEnds) {
 	EXPECT_TRUE(line.vertices[1].is_equal_approx(Vector2(0, -5)));
 	EXPECT_TRUE(line.vertices[5].is_equal_approx(Vector2(-5, 0)));
 	EXPECT_TRUE(line.vertices[9].is_equal_approx(Vector2(0, 5)));
-	EXPECT_EQ(line.indices, (Vector<int>{ 0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 5, 0, 5, 6, 0, 6, 7, 0, 7, 8, 0, 8, 9, 10, 13, 11, 10, 12, 13 }));
+	EXPECT_EQ(
+			line.indices, (Vector<int>{ 0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 5, 0, 5, 6, 0, 6, 7, 0, 7, 8, 0, 8, 9, 10, 13, 11, 10, 12, 13 }));
 	EXPECT_EQ(line.vertices[12], Vector2(105, -5));
 	// The texture goes from tip to tip.
 	EXPECT_NEAR(line.uvs[5].x, 0, 1e-6);

@@ -24,8 +24,7 @@ struct Polygons : testing::Test {
 		float area = 0;
 		for (int i = 0; i + 2 < p_polygon.indices.size(); i += 3) {
 			const Vector2 a = p_polygon.points[p_polygon.indices[i]];
-			area += std::abs(
-					(p_polygon.points[p_polygon.indices[i + 1]] - a).cross(p_polygon.points[p_polygon.indices[i + 2]] - a) / 2);
+			area += std::abs((p_polygon.points[p_polygon.indices[i + 1]] - a).cross(p_polygon.points[p_polygon.indices[i + 2]] - a) / 2);
 		}
 		return area;
 	}

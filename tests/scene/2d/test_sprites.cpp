@@ -66,9 +66,10 @@ TEST(Sprite, RefusesFramesOutsideItsGrid) {
 	sprite->set_frame(6);
 	sprite->set_frame_coords(Vector2(3, 0));
 	sprite->set_hframes(0);
-	EXPECT_EQ(reports.take(), "Sprite::set_frame: Index p_frame = 6 is out of bounds (vframes * hframes = 6).\n"
-							  "Sprite::set_frame_coords: Index int(p_coord.x) = 3 is out of bounds (hframes = 3).\n"
-							  "Sprite::set_hframes: Condition \"p_amount < 1\" is true.: Amount of hframes cannot be smaller than 1.");
+	EXPECT_EQ(reports.take(),
+			"Sprite::set_frame: Index p_frame = 6 is out of bounds (vframes * hframes = 6).\n"
+			"Sprite::set_frame_coords: Index int(p_coord.x) = 3 is out of bounds (hframes = 3).\n"
+			"Sprite::set_hframes: Condition \"p_amount < 1\" is true.: Amount of hframes cannot be smaller than 1.");
 	EXPECT_EQ(changes->take(), 0);
 	// More frames than 32 bits count.
 	sprite->set_hframes(1 << 20);
