@@ -6,6 +6,7 @@
 #include "core/engine/os.h"
 #include "core/input/input_codes.h"
 #include "core/input/input_map.h"
+#include "scene/gui/controls/hvk_background.h"
 
 #include <cmath>
 #include <utility>
@@ -35,16 +36,18 @@ void InputDefault::SpeedTrack::reset() {
 // Buttons beyond the mask have no bit in it.
 static int get_button_bit(int p_button) { return p_button >= 1 && p_button <= 32 ? int(1u << (p_button - 1)) : 0; }
 
-// Questions.
+// Questions. Those about the background are answered with "no" while a control has the keyboard.
+
+static bool is_heard(bool p_background_only) { return !p_background_only || HVKBackground::is_background_focus(); }
 
 bool InputDefault::is_key_pressed(int p_scancode, bool p_background_only) const {
 	MutexLock guard(lock);
-	return pressed_keys.has(p_scancode);
+	return is_heard(p_background_only) && pressed_keys.has(p_scancode);
 }
 
 bool InputDefault::is_mouse_button_pressed(int p_button, bool p_background_only) const {
 	MutexLock guard(lock);
-	return mouse_button_mask & get_button_bit(p_button);
+	return is_heard(p_background_only) && mouse_button_mask & get_button_bit(p_button);
 }
 
 bool InputDefault::_find_action(const StringName &p_action, Action *r_action) const {
@@ -59,7 +62,7 @@ bool InputDefault::_find_action(const StringName &p_action, Action *r_action) co
 
 bool InputDefault::is_action_pressed(const StringName &p_action, bool p_background_only) const {
 	Action action;
-	return _find_action(p_action, &action) && action.pressed;
+	return is_heard(p_background_only) && _find_action(p_action, &action) && action.pressed;
 }
 
 static bool is_of_this_frame(uint64_t p_physics_frame, uint64_t p_idle_frame) {
@@ -69,17 +72,19 @@ static bool is_of_this_frame(uint64_t p_physics_frame, uint64_t p_idle_frame) {
 
 bool InputDefault::is_action_just_pressed(const StringName &p_action, bool p_background_only) const {
 	Action action;
-	return _find_action(p_action, &action) && action.pressed && is_of_this_frame(action.physics_frame, action.idle_frame);
+	return is_heard(p_background_only) && _find_action(p_action, &action) && action.pressed &&
+			is_of_this_frame(action.physics_frame, action.idle_frame);
 }
 
 bool InputDefault::is_action_just_released(const StringName &p_action, bool p_background_only) const {
 	Action action;
-	return _find_action(p_action, &action) && !action.pressed && is_of_this_frame(action.physics_frame, action.idle_frame);
+	return is_heard(p_background_only) && _find_action(p_action, &action) && !action.pressed &&
+			is_of_this_frame(action.physics_frame, action.idle_frame);
 }
 
 float InputDefault::get_action_strength(const StringName &p_action, bool p_background_only) const {
 	Action action;
-	return _find_action(p_action, &action) ? action.strength : 0;
+	return is_heard(p_background_only) && _find_action(p_action, &action) ? action.strength : 0;
 }
 
 void InputDefault::action_press(const StringName &p_action, float p_strength) {

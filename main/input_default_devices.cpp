@@ -3,6 +3,7 @@
 #include "core/math/math_funcs.h"
 #include "main/input_default.h"
 #include "main/joypad_mappings.h"
+#include "scene/gui/controls/hvk_background.h"
 
 #include <iterator>
 
@@ -270,7 +271,7 @@ float InputDefault::get_joy_axis(int p_device, int p_axis) const {
 
 bool InputDefault::is_joy_button_pressed(int p_device, int p_button, bool p_background_only) const {
 	MutexLock guard(lock);
-	return pressed_joy_buttons.has(combined_key(p_button, p_device));
+	return (!p_background_only || HVKBackground::is_background_focus()) && pressed_joy_buttons.has(combined_key(p_button, p_device));
 }
 
 // Names of buttons and axes.

@@ -9,6 +9,7 @@
 #include "drivers/windows/dir_access_windows.h"
 #include "drivers/windows/file_access_windows.h"
 #include "modules/zbscript/register_types.h"
+#include "scene/gui/controls/container.h"
 #include "scene/register_scene_types.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_tree.h"
@@ -145,6 +146,37 @@ void measure_scenes(const TemporaryDir &p_dir) {
 	memdelete(root);
 }
 
+// Panels in panels, ten in each that is branched, and plain controls in the innermost ones.
+Control *add_controls(Node *p_parent, int p_depth, int p_branched) {
+	Control *last = nullptr;
+	for (int i = 0; i < 10; ++i) {
+		Control *control = p_depth > 1 ? memnew(PanelContainer) : memnew(Control);
+		p_parent->add_child(control);
+		last = p_depth > 1 && (i == 9 || p_branched > 0) ? add_controls(control, p_depth - 1, p_branched - 1) : control;
+	}
+	return last;
+}
+
+void measure_controls(SceneTree *p_tree) {
+	const auto change = [](Control *p_control) {
+		for (int i = 0; i < 100; ++i) {
+			p_control->set_custom_minimum_size(Size2(100 + i % 2, 10));
+			MessageQueue::get_singleton()->flush();
+		}
+	};
+	Control *many = memnew(PanelContainer);
+	Control *few = memnew(PanelContainer);
+	p_tree->get_root()->add_child(many);
+	p_tree->get_root()->add_child(few);
+	Control *one_of_many = add_controls(many, 4, 4);
+	Control *one_of_few = add_controls(few, 4, 0);
+	MessageQueue::get_singleton()->flush();
+	compare(
+			"a control among 11,110 needs more room, to one among 40", 0, [&] { change(one_of_many); }, [&] { change(one_of_few); });
+	memdelete(many);
+	memdelete(few);
+}
+
 } // namespace
 
 // All of it against a tree of plain structures, made and freed.
@@ -170,6 +202,7 @@ BENCHMARK(nodes) {
 		measure_entering(tree);
 		measure_frames(tree, dir);
 		measure_scenes(dir);
+		measure_controls(tree);
 		tree->finish();
 		memdelete(tree);
 	}

@@ -315,13 +315,15 @@ void Object::call_multilevel(const StringName &p_method, const Variant **p_args,
 	if (script_instance) {
 		script_instance->call_multilevel(p_method, p_args, p_argcount);
 	}
-	_call_native_level(p_method, p_args, p_argcount);
+	if (lock) {
+		_call_native_level(p_method, p_args, p_argcount);
+	}
 }
 
 void Object::call_multilevel_reversed(const StringName &p_method, const Variant **p_args, int p_argcount) {
 	const CallLock lock(this);
 	_call_native_level(p_method, p_args, p_argcount);
-	if (script_instance) {
+	if (lock && script_instance) {
 		script_instance->call_multilevel_reversed(p_method, p_args, p_argcount);
 	}
 }

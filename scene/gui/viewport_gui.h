@@ -124,7 +124,8 @@ private:
 
 	void _track_tooltip(Control *p_over, const Vector2 &p_position);
 	static String _gui_get_tooltip(Control *p_control, Vector2 p_position, Control *&r_owner);
-	Control *_make_tooltip(const String &p_text);
+	bool _is_tooltip_shown(const String &p_text) const;
+	Control *_make_tooltip(const Control *p_owner, const String &p_text);
 
 public:
 	// Reads the project's settings.

@@ -1,6 +1,7 @@
 #include "core/engine/project_settings.h"
 #include "core/object/object_guard.h"
-#include "scene/gui/controls/control.h"
+#include "scene/gui/styles/style_box.h"
+#include "scene/gui/tooltip.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/viewport.h"
 
@@ -42,7 +43,7 @@ void ViewportGUI::_track_tooltip(Control *p_over, const Vector2 &p_position) {
 			if (text.empty()) {
 				_gui_cancel_tooltip();
 			} else if (tooltip_popup) {
-				is_shown = text == String(tooltip_popup->call("get_tooltip_text"));
+				is_shown = _is_tooltip_shown(text);
 			}
 		} else {
 			_gui_cancel_tooltip();
@@ -69,13 +70,79 @@ String ViewportGUI::_gui_get_tooltip(Control *p_control, Vector2 p_position, Con
 	return text;
 }
 
+// A control's own popup tells by a method; without that it is made anew whenever the pointer has rested.
+bool ViewportGUI::_is_tooltip_shown(const String &p_text) const {
+	static const StringName get_tooltip_text = StringName::create_static("get_tooltip_text");
+	if (tooltip_label) {
+		return tooltip_label->get_text() == p_text;
+	}
+	return tooltip_popup->has_method(get_tooltip_text) && String(tooltip_popup->call(get_tooltip_text)) == p_text;
+}
+
+Control *ViewportGUI::_make_tooltip(const Control *p_owner, const String &p_text) {
+	TooltipPanel *panel = memnew(TooltipPanel);
+	tooltip_label = memnew(TooltipLabel);
+	panel->add_child(tooltip_label);
+	const Ref<StyleBox> box = p_owner->get_stylebox("panel", "TooltipPanel");
+	if (box.is_valid()) {
+		tooltip_label->set_anchor_and_margin(MARGIN_LEFT, Control::ANCHOR_BEGIN, box->get_margin(MARGIN_LEFT), true);
+		tooltip_label->set_anchor_and_margin(MARGIN_TOP, Control::ANCHOR_BEGIN, box->get_margin(MARGIN_TOP), true);
+		tooltip_label->set_anchor_and_margin(MARGIN_RIGHT, Control::ANCHOR_END, -box->get_margin(MARGIN_RIGHT), true);
+		tooltip_label->set_anchor_and_margin(MARGIN_BOTTOM, Control::ANCHOR_END, -box->get_margin(MARGIN_BOTTOM), true);
+	}
+	tooltip_label->set_text(p_text);
+	return panel;
+}
+
 void ViewportGUI::_gui_show_tooltip() {
 	if (!tooltip) {
 		return;
 	}
+	const ObjectGuard guard(viewport);
 	Control *owner = nullptr;
 	const String text = _gui_get_tooltip(tooltip, to_tooltip_space(tooltip, tooltip_pos), owner).strip_edges();
-	if (text.empty()) {
+	if (!guard || !tooltip || text.empty()) {
 		return;
 	}
+	tooltip_label = nullptr;
+	if (Control *former = std::exchange(tooltip_popup, nullptr)) {
+		memdelete(former);
+	}
+	const ObjectGuard owner_guard(owner);
+	Control *popup = owner->make_custom_tooltip(text);
+	if (!guard || !owner_guard || !tooltip) {
+		if (popup) {
+			memdelete(popup);
+		}
+		return;
+	}
+	if (!popup) {
+		popup = _make_tooltip(owner, text);
+	}
+	tooltip_popup = popup;
+	const ObjectGuard popup_guard(popup);
+	popup->set_as_toplevel(true);
+	popup->set_scale(tooltip->get_global_transform().get_scale());
+	owner->add_child(popup);
+	popup->set_created_by_parent();
+	if (!popup_guard || !popup->is_inside_tree()) {
+		return;
+	}
+
+	// Beside the pointer, but within the viewport.
+	Point2 position = tooltip_pos + Vector2(ProjectSettings::get_singleton()->get("display/mouse_cursor/tooltip_position_offset"));
+	const Size2 size = popup->get_minimum_size();
+	const Size2 shown_size = size * popup->get_scale();
+	const Size2 room = popup->get_viewport_rect().size;
+	for (int axis = 0; axis < 2; ++axis) {
+		if (position[axis] + shown_size[axis] > room[axis]) {
+			position[axis] = room[axis] - shown_size[axis];
+		} else if (position[axis] < 0) {
+			position[axis] = 0;
+		}
+	}
+	popup->set_global_position(position);
+	popup->set_size(size);
+	popup->raise();
+	popup->show();
 }

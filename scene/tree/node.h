@@ -309,6 +309,8 @@ public:
 	void get_groups(List<GroupInfo> *p_groups) const;
 	void set_owner(Node *p_owner);
 	Node *get_owner() const { return data.owner; }
+	// A copy of the parent leaves the node out, as if the parent's constructor had made it.
+	void set_created_by_parent() { data.created_by_parent = true; }
 	void set_filename(const String &p_filename) { data.filename = p_filename; }
 	const String &get_filename() const { return data.filename; }
 	void set_scene_instance_load_placeholder(bool p_enable) { data.load_placeholder = p_enable; }

@@ -10,6 +10,7 @@
 #include "core/script/script_debugger.h"
 #include "scene/fonts/dynamic_font.h"
 #include "scene/fonts/dynamic_font_at_size.h"
+#include "scene/gui/controls/hvk_background.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/worlds/world.h"
@@ -47,6 +48,7 @@ SceneTree::SceneTree() {
 	_update_root_rect();
 	root->set_physics_object_picking(global_def("physics/common/enable_object_picking", true));
 	global_def("physics/common/enable_pause_aware_picking", false);
+	HVKBackground::attach_to(root);
 }
 
 void SceneTree::_apply_render_settings() {
@@ -316,6 +318,7 @@ Ref<SceneTreeTimer> SceneTree::create_timer(float p_delay_sec, bool p_process_pa
 void SceneTree::install_current_scene(Node *p_current) {
 	current_scene = p_current;
 	root->add_child(p_current);
+	HVKBackground::fit(last_screen_size);
 }
 
 Error SceneTree::change_scene(const String &p_path) {
@@ -330,6 +333,7 @@ Error SceneTree::change_scene_to(const Ref<PackedScene> &p_scene) {
 		FAIL_IF_V(!new_scene, ERR_CANT_CREATE);
 	}
 	call_deferred("_change_scene", new_scene);
+	HVKBackground::fit(last_screen_size);
 	return OK;
 }
 
@@ -366,7 +370,10 @@ void SceneTree::get_argument_hints(const StringName &p_function, int p_index, Li
 void SceneTree::set_current_scene(Node *p_scene) {
 	FAIL_IF(p_scene && p_scene->get_parent() != root);
 	current_scene = p_scene;
+	HVKBackground::fit(last_screen_size);
 }
+
+bool SceneTree::is_background_control_focus() const { return HVKBackground::is_background_focus(); }
 
 void SceneTree::_change_scene(Node *p_to) {
 	if (Node *old = std::exchange(current_scene, nullptr)) {

@@ -249,6 +249,8 @@ public:
 	void get_argument_hints(const StringName &p_function, int p_index, List<String> *r_hints) const override;
 	void set_current_scene(Node *p_scene);
 	Node *get_current_scene() const { return current_scene; }
+	// Whether keys are the scene's: no control has the keyboard but the one that stands for the scene.
+	bool is_background_control_focus() const;
 	void set_edited_scene_root(Node *p_node) {}
 	Node *get_edited_scene_root() const { return nullptr; }
 

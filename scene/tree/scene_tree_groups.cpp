@@ -258,6 +258,7 @@ void SceneTree::_bind_methods() {
 			{ "get_nodes_in_group", "group" }, static_cast<Array (SceneTree::*)(const StringName &)>(&SceneTree::get_nodes_in_group));
 	ClassDB::bind_method({ "set_current_scene", "child_node" }, &SceneTree::set_current_scene);
 	ClassDB::bind_method({ "get_current_scene" }, &SceneTree::get_current_scene);
+	ClassDB::bind_method({ "is_background_control_focus" }, &SceneTree::is_background_control_focus);
 	ClassDB::bind_method({ "change_scene", "path" }, &SceneTree::change_scene);
 	ClassDB::bind_method({ "change_scene_to", "packed_scene" }, &SceneTree::change_scene_to);
 	ClassDB::bind_method({ "reload_current_scene" }, &SceneTree::reload_current_scene);

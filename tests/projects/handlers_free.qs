@@ -10,12 +10,13 @@ func end_level(player):
 	player.get_parent().free()
 
 func _init():
+	var background = root.get_child_count()
 	for i in 2:
 		var level = Node.new()
 		root.add_child(level)
 		var player = Player.new()
 		level.add_child(player)
-		print(player.call("take_hit", self), ", levels left: ", root.get_child_count())
+		print(player.call("take_hit", self), ", levels left: ", root.get_child_count() - background)
 	# What is made where the player was is not taken for an object that runs a call.
 	var nodes = []
 	for i in 100:

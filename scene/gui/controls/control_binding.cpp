@@ -78,6 +78,7 @@ void Control::_bind_methods() {
 	ClassDB::bind_method({ "get_font", "name", "node_type" }, &Control::get_font, any_type);
 	ClassDB::bind_method({ "get_color", "name", "node_type" }, &Control::get_color, any_type);
 	ClassDB::bind_method({ "get_constant", "name", "node_type" }, &Control::get_constant, any_type);
+	ClassDB::bind_method({ "get_owned_font" }, &Control::get_owned_font);
 	ClassDB::bind_method({ "has_icon_override", "name" }, &Control::has_icon_override);
 	ClassDB::bind_method({ "has_stylebox_override", "name" }, &Control::has_stylebox_override);
 	ClassDB::bind_method({ "has_font_override", "name" }, &Control::has_font_override);

@@ -10,11 +10,11 @@ static constexpr const char *DEFAULT_FONT_PATH = "res://DefaultRes/AlibabaPuHuiT
 static constexpr int DEFAULT_FONT_SIZE = 13;
 
 struct Control::ThemeOverrides {
-	HashMap<StringName, Ref<Texture>> icons;
-	HashMap<StringName, Ref<StyleBox>> styleboxes;
-	HashMap<StringName, Ref<Font>> fonts;
-	HashMap<StringName, Color> colors;
-	HashMap<StringName, int> constants;
+	HashMap<StringName, Ref<Texture>> icon_overrides;
+	HashMap<StringName, Ref<StyleBox>> stylebox_overrides;
+	HashMap<StringName, Ref<Font>> font_overrides;
+	HashMap<StringName, Color> color_overrides;
+	HashMap<StringName, int> constant_overrides;
 	// The project's default font at a size of the control's own, in points, and the property that asked for it last.
 	Ref<DynamicFont> owned_font;
 	int font_size = DEFAULT_FONT_SIZE;
@@ -147,11 +147,11 @@ struct Control::ThemeLookup {
 };
 
 struct Control::ThemeKinds {
-	static constexpr ThemeLookup<Ref<Texture>> icon{ &ThemeOverrides::icons, &Theme::has_icon, &Theme::get_icon };
-	static constexpr ThemeLookup<Ref<StyleBox>> stylebox{ &ThemeOverrides::styleboxes, &Theme::has_stylebox, &Theme::get_stylebox };
-	static constexpr ThemeLookup<Ref<Font>> font{ &ThemeOverrides::fonts, &Theme::has_font, &Theme::get_font };
-	static constexpr ThemeLookup<Color> color{ &ThemeOverrides::colors, &Theme::has_color, &Theme::get_color };
-	static constexpr ThemeLookup<int> constant{ &ThemeOverrides::constants, &Theme::has_constant, &Theme::get_constant };
+	static constexpr ThemeLookup<Ref<Texture>> icon{ &ThemeOverrides::icon_overrides, &Theme::has_icon, &Theme::get_icon };
+	static constexpr ThemeLookup<Ref<StyleBox>> stylebox{ &ThemeOverrides::stylebox_overrides, &Theme::has_stylebox, &Theme::get_stylebox };
+	static constexpr ThemeLookup<Ref<Font>> font{ &ThemeOverrides::font_overrides, &Theme::has_font, &Theme::get_font };
+	static constexpr ThemeLookup<Color> color{ &ThemeOverrides::color_overrides, &Theme::has_color, &Theme::get_color };
+	static constexpr ThemeLookup<int> constant{ &ThemeOverrides::constant_overrides, &Theme::has_constant, &Theme::get_constant };
 };
 
 Control::Control() = default;
@@ -311,7 +311,7 @@ void Control::_set_font_size(const String &p_property, int p_size) {
 	own.font_size_property = p_property;
 	const Ref<DynamicFont> owned_font = own.owned_font;
 	const StringName item = p_property.get_slicec('/', 1);
-	const Ref<Font> *set_font = own.fonts.getptr(item);
+	const Ref<Font> *set_font = own.font_overrides.getptr(item);
 	if (!set_font) {
 		owned_font->set_size(p_size);
 		add_font_override(item, owned_font);

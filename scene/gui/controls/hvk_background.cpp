@@ -43,6 +43,12 @@ void HVKBackground::attach_to(Node *p_root) {
 	}
 }
 
+void HVKBackground::fit(const Size2 &p_size) {
+	if (singleton) {
+		singleton->set_size(p_size);
+	}
+}
+
 void HVKBackground::_notification(int p_what) {
 	if (p_what == NOTIFICATION_ENTER_TREE) {
 		grab_focus();

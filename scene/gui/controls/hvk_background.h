@@ -30,4 +30,6 @@ public:
 	static bool is_background_focus();
 	// Unless it hangs somewhere already. The tree frees it then.
 	static void attach_to(Node *p_root);
+	// The size of the window.
+	static void fit(const Size2 &p_size);
 };

@@ -132,7 +132,8 @@ TEST_F(CanvasItems, LieInTheOrderOfTheTree) {
 	stage.step();
 	EXPECT_EQ(index_of(first), 0);
 	EXPECT_EQ(index_of(second), 1);
-	EXPECT_EQ(index_of(outside), 0);
+	// The GUI's background lies below.
+	EXPECT_EQ(index_of(outside), 1);
 	EXPECT_EQ(child->get_canvas(), layer->get_canvas());
 	EXPECT_EQ(child->get_canvas_layer_id(), layer->get_instance_id());
 	second->move_child(child, 1);

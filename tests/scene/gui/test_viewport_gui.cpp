@@ -139,3 +139,66 @@ TEST(ViewportGUI, DragsAndDrops) {
 	EXPECT_EQ(to->dropped, Variant(5));
 	EXPECT_FALSE(stage.gui().gui_is_dragging());
 }
+
+// Whatever a control is told, it may take itself away, or its parent, or the viewport.
+TEST(ViewportGUI, OutlivesItsHandlers) {
+	const char *moments[] = { "enter", "press", "focus", "drag", "move", "drop", "release", "close", "exit", "unfocus" };
+	for (const char *moment : moments) {
+		for (int victim = 0; victim < 3; ++victim) {
+			SCOPED_TRACE(std::string(moment) + " " + std::to_string(victim));
+			GUIStage stage;
+			Viewport *viewport = stage.add<Viewport>();
+			viewport->set_size(Vector2(400, 300));
+			ToldControl *parent = stage.add_told("parent", Rect2(0, 0, 400, 300), viewport);
+			ToldControl *control = stage.add_told("control", Rect2(0, 0, 100, 100), parent);
+			ToldControl *popup = stage.add_told("popup", Rect2(200, 200, 10, 10), control, true);
+			control->set_mouse_filter(Control::MOUSE_FILTER_PASS);
+			parent->set_focus_mode(Control::FOCUS_ALL);
+			control->set_focus_mode(Control::FOCUS_ALL);
+			control->dragged = 1;
+			parent->takes_drops = true;
+			parent->grab_focus();
+			popup->hide();
+			popup->show_modal();
+			Main::draw_frame();
+			const ObjectID viewport_id = viewport->get_instance_id();
+			bool is_told = false;
+			for (ToldControl *told : { parent, control, popup }) {
+				told->on_told = [&, told](const std::string &p_what) {
+					if (p_what == moment && !is_told) {
+						is_told = true;
+						memdelete(victim == 0 ? told : victim == 1 ? told->get_parent() : viewport);
+					}
+				};
+			}
+			const auto send = [&](const Ref<InputEventMouse> &p_event, const Vector2 &p_position) {
+				p_event->set_position(p_position);
+				if (Viewport *target = Object::cast_to<Viewport>(ObjectDB::get_instance(viewport_id))) {
+					target->get_gui()._gui_input_event(p_event);
+				}
+			};
+			const auto button = [&](bool p_pressed, const Vector2 &p_position) {
+				const Ref<InputEventMouseButton> event(memnew(InputEventMouseButton));
+				event->set_button_index(BUTTON_LEFT);
+				event->set_pressed(p_pressed);
+				send(event, p_position);
+			};
+			const auto move = [&](int p_mask, const Vector2 &p_relative, const Vector2 &p_position) {
+				const Ref<InputEventMouseMotion> event(memnew(InputEventMouseMotion));
+				event->set_button_mask(p_mask);
+				event->set_relative(p_relative);
+				send(event, p_position);
+			};
+			move(0, Vector2(), Vector2(50, 50));
+			button(true, Vector2(50, 50));
+			move(BUTTON_MASK_LEFT, Vector2(20, 0), Vector2(70, 50));
+			button(false, Vector2(70, 50));
+			button(true, Vector2(50, 50));
+			button(false, Vector2(50, 50));
+			move(0, Vector2(), Vector2(300, 50));
+			button(true, Vector2(300, 50));
+			EXPECT_TRUE(is_told);
+			stage.step();
+		}
+	}
+}

@@ -54,8 +54,9 @@ public:
 
 	Variant get_drag_data(const Point2 &p_position) override {
 		last_position = p_position;
+		const Variant answer = dragged;
 		_tell("drag");
-		return dragged;
+		return answer;
 	}
 	bool can_drop_data(const Point2 &, const Variant &) const override { return takes_drops; }
 	void drop_data(const Point2 &p_position, const Variant &p_data) override {
@@ -95,7 +96,7 @@ struct GUIStage : public SoundStage {
 		event->set_button_index(p_index);
 		event->set_pressed(p_pressed);
 		event->set_position(pointer);
-		const uint32_t bit = p_index > 0 ? 1 << (p_index - 1) : 0;
+		const uint32_t bit = p_index > 0 && p_index <= 32 ? 1 << (p_index - 1) : 0;
 		held = p_pressed ? held | bit : held & ~bit;
 		gui()._gui_input_event(event);
 	}

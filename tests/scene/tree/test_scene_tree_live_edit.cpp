@@ -133,6 +133,8 @@ TEST_F(LiveEdit, KeepsToTheEditedScene) {
 TEST_F(LiveEdit, ShowsTheTreeAndStops) {
 	tree->get_root()->remove_child(second);
 	memdelete(second);
+	// The GUI's background.
+	memdelete(tree->get_root()->get_child(0));
 	tree->debugger_request_tree();
 	const auto id = [](const Node *p_node) { return std::to_string(p_node->get_instance_id()); };
 	EXPECT_EQ(editor.heard,
