@@ -1,6 +1,7 @@
 #include "core/input/input_event.h"
 #include "scene/gui/controls/control.h"
 #include "scene/gui/theme.h"
+#include "scene/materials/shader.h"
 
 // With an editor's mark; the engine only carries it.
 static constexpr uint32_t USAGE = PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27;
@@ -69,6 +70,7 @@ void Control::_bind_methods() {
 	ClassDB::bind_method({ "set_theme", "theme" }, &Control::set_theme);
 	ClassDB::bind_method({ "get_theme" }, &Control::get_theme);
 	ClassDB::bind_method({ "add_icon_override", "name", "texture" }, &Control::add_icon_override);
+	ClassDB::bind_method({ "add_shader_override", "name", "shader" }, &Control::add_shader_override);
 	ClassDB::bind_method({ "add_stylebox_override", "name", "stylebox" }, &Control::add_stylebox_override);
 	ClassDB::bind_method({ "add_font_override", "name", "font" }, &Control::add_font_override);
 	ClassDB::bind_method({ "add_color_override", "name", "color" }, &Control::add_color_override);
@@ -80,6 +82,7 @@ void Control::_bind_methods() {
 	ClassDB::bind_method({ "get_constant", "name", "node_type" }, &Control::get_constant, any_type);
 	ClassDB::bind_method({ "get_owned_font" }, &Control::get_owned_font);
 	ClassDB::bind_method({ "has_icon_override", "name" }, &Control::has_icon_override);
+	ClassDB::bind_method({ "has_shader_override", "name" }, &Control::has_shader_override);
 	ClassDB::bind_method({ "has_stylebox_override", "name" }, &Control::has_stylebox_override);
 	ClassDB::bind_method({ "has_font_override", "name" }, &Control::has_font_override);
 	ClassDB::bind_method({ "has_color_override", "name" }, &Control::has_color_override);

@@ -4,6 +4,7 @@
 #include "scene/fonts/dynamic_font.h"
 #include "scene/gui/controls/control.h"
 #include "scene/gui/theme.h"
+#include "scene/materials/shader.h"
 #include "scene/tree/scene_string_names.h"
 
 static constexpr const char *DEFAULT_FONT_PATH = "res://DefaultRes/AlibabaPuHuiTiRegular.ttf";
@@ -11,6 +12,7 @@ static constexpr int DEFAULT_FONT_SIZE = 13;
 
 struct Control::ThemeOverrides {
 	HashMap<StringName, Ref<Texture>> icon_overrides;
+	HashMap<StringName, Ref<Shader>> shader_overrides;
 	HashMap<StringName, Ref<StyleBox>> stylebox_overrides;
 	HashMap<StringName, Ref<Font>> font_overrides;
 	HashMap<StringName, Color> color_overrides;
@@ -27,7 +29,7 @@ template <typename T>
 struct Control::ThemeLookup {
 	static constexpr bool IS_FONT = std::is_same_v<T, Ref<Font>>;
 	static constexpr bool IS_STYLEBOX = std::is_same_v<T, Ref<StyleBox>>;
-	static constexpr bool IS_RESOURCE = IS_FONT || IS_STYLEBOX || std::is_same_v<T, Ref<Texture>>;
+	static constexpr bool IS_RESOURCE = std::is_class_v<T> && !std::is_same_v<T, Color>;
 
 	HashMap<StringName, T> ThemeOverrides::*overrides;
 	bool (Theme::*has_item)(const StringName &, const StringName &) const;
@@ -150,6 +152,8 @@ struct Control::ThemeKinds {
 	static constexpr ThemeLookup<Ref<Texture>> icon{ &ThemeOverrides::icon_overrides, &Theme::has_icon, &Theme::get_icon };
 	static constexpr ThemeLookup<Ref<StyleBox>> stylebox{ &ThemeOverrides::stylebox_overrides, &Theme::has_stylebox, &Theme::get_stylebox };
 	static constexpr ThemeLookup<Ref<Font>> font{ &ThemeOverrides::font_overrides, &Theme::has_font, &Theme::get_font };
+	// Themes have none.
+	static constexpr ThemeLookup<Ref<Shader>> shader{ &ThemeOverrides::shader_overrides, nullptr, nullptr };
 	static constexpr ThemeLookup<Color> color{ &ThemeOverrides::color_overrides, &Theme::has_color, &Theme::get_color };
 	static constexpr ThemeLookup<int> constant{ &ThemeOverrides::constant_overrides, &Theme::has_constant, &Theme::get_constant };
 };
@@ -268,6 +272,14 @@ THEME_KIND(color, Color, const Color &)
 THEME_KIND(constant, int, int)
 #undef THEME_KIND
 
+void Control::add_shader_override(const StringName &p_name, const Ref<Shader> &p_shader) {
+	ThemeKinds::shader.set_override(*this, p_name, &p_shader);
+}
+
+bool Control::has_shader_override(const StringName &p_name) const {
+	return ThemeKinds::shader.find_override(*this, p_name, StringName()) != nullptr;
+}
+
 Control::ThemeOverrides &Control::_get_overrides() {
 	if (!data.overrides) {
 		data.overrides = std::make_unique<ThemeOverrides>();
@@ -340,6 +352,8 @@ bool Control::_get(const StringName &p_name, Variant &r_value) const {
 	}
 	if (kind == "custom_icons") {
 		r_value = ThemeKinds::icon.get_override(*this, item);
+	} else if (kind == "custom_shaders") {
+		r_value = ThemeKinds::shader.get_override(*this, item);
 	} else if (kind == "custom_styles") {
 		r_value = ThemeKinds::stylebox.get_override(*this, item);
 	} else if (kind == "custom_fonts") {
@@ -364,6 +378,8 @@ bool Control::_set(const StringName &p_name, const Variant &p_value) {
 	}
 	if (kind == "custom_icons") {
 		ThemeKinds::icon.set_override_value(*this, item, p_value);
+	} else if (kind == "custom_shaders") {
+		ThemeKinds::shader.set_override_value(*this, item, p_value);
 	} else if (kind == "custom_styles") {
 		ThemeKinds::stylebox.set_override_value(*this, item, p_value);
 	} else if (kind == "custom_fonts") {
@@ -420,6 +436,8 @@ void Control::_get_property_list(List<PropertyInfo> *p_list) const {
 	};
 	add(&Theme::get_icon_list, PropertyInfo(Variant::OBJECT, "custom_icons/", PROPERTY_HINT_RESOURCE_TYPE, "Texture"),
 			&Control::has_icon_override, set, unset);
+	add(&Theme::get_shader_list, PropertyInfo(Variant::OBJECT, "custom_shaders/", PROPERTY_HINT_RESOURCE_TYPE, "Shader,VisualShader"),
+			&Control::has_shader_override, set, unset);
 	add(&Theme::get_stylebox_list, PropertyInfo(Variant::OBJECT, "custom_styles/", PROPERTY_HINT_RESOURCE_TYPE, "StyleBox"),
 			&Control::has_stylebox_override, set, unset);
 	add(&Theme::get_font_list, PropertyInfo(Variant::OBJECT, "custom_fonts/", PROPERTY_HINT_RESOURCE_TYPE, "Font"),
