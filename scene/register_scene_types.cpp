@@ -22,6 +22,7 @@
 #include "scene/2d/y_sort.h"
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
+#include "scene/animation/animation.h"
 #include "scene/animation/tween.h"
 #include "scene/audio/audio_stream_player.h"
 #include "scene/curves/curve_2d.h"
@@ -49,9 +50,8 @@
 #include "scene/materials/spatial_material.h"
 #include "scene/meshes/array_mesh.h"
 #include "scene/meshes/flat_meshes.h"
-#include "scene/meshes/mesh_data_tool.h"
-#include "scene/meshes/mesh_library.h"
 #include "scene/meshes/mesh.h"
+#include "scene/meshes/mesh_data_tool.h"
 #include "scene/meshes/mesh_library.h"
 #include "scene/meshes/multimesh.h"
 #include "scene/meshes/round_meshes.h"
@@ -255,6 +255,7 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<TextureLayered>();
 	ClassDB::register_class<Texture3D>();
 	ClassDB::register_class<TextureArray>();
+	ClassDB::register_class<Animation>();
 	ClassDB::register_class<ViewportTexture>();
 	ClassDB::register_class<AudioStreamPlayer>();
 	ClassDB::register_class<AudioStreamPlayer2D>();
