@@ -17,8 +17,16 @@
 #include "scene/2d/lights/light_2d.h"
 #include "scene/2d/lights/light_occluder_2d.h"
 #include "scene/2d/lights/occluder_polygon_2d.h"
+#include "scene/2d/parallax_background.h"
+#include "scene/2d/parallax_layer.h"
+#include "scene/2d/path_2d.h"
+#include "scene/2d/path_follow_2d.h"
 #include "scene/2d/physics/area_2d.h"
 #include "scene/2d/position_2d.h"
+#include "scene/2d/remote_transform_2d.h"
+#include "scene/2d/touch_screen_button.h"
+#include "scene/2d/visibility_enabler_2d.h"
+#include "scene/2d/visibility_notifier_2d.h"
 #include "scene/2d/y_sort.h"
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
@@ -181,6 +189,8 @@ void register_scene_types() {
 	ClassDB::register_class<Line2D>();
 	ClassDB::register_class<MeshInstance2D>();
 	ClassDB::register_class<MultiMeshInstance2D>();
+	ClassDB::register_class<VisibilityNotifier2D>();
+	ClassDB::register_class<VisibilityEnabler2D>();
 	ClassDB::register_class<Polygon2D>();
 	ClassDB::register_class<Skeleton2D>();
 	ClassDB::register_class<Bone2D>();
@@ -190,6 +200,10 @@ void register_scene_types() {
 	ClassDB::register_class<YSort>();
 	ClassDB::register_class<BackBufferCopy>();
 	ClassDB::register_class<Camera2D>();
+	ClassDB::register_class<ParallaxBackground>();
+	ClassDB::register_class<ParallaxLayer>();
+	ClassDB::register_class<TouchScreenButton>();
+	ClassDB::register_class<RemoteTransform2D>();
 	ClassDB::register_virtual_class<Mesh>();
 	ClassDB::register_class<ArrayMesh>();
 	ClassDB::register_class<MultiMesh>();
@@ -269,6 +283,8 @@ void register_scene_types() {
 	ClassDB::register_class<ConvexPolygonShape2D>();
 	ClassDB::register_class<ConcavePolygonShape2D>();
 	ClassDB::register_class<Curve2D>();
+	ClassDB::register_class<Path2D>();
+	ClassDB::register_class<PathFollow2D>();
 	ClassDB::register_virtual_class<SceneState>();
 	ClassDB::register_class<PackedScene>();
 	ClassDB::register_class<SceneTree>();
