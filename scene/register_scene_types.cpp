@@ -31,6 +31,7 @@
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
 #include "scene/animation/animation.h"
+#include "scene/animation/animation_player.h"
 #include "scene/animation/tween.h"
 #include "scene/audio/audio_stream_player.h"
 #include "scene/curves/curve_2d.h"
@@ -170,6 +171,7 @@ void register_scene_types() {
 	ClassDB::register_class<HVKBackground>();
 	ClassDB::register_virtual_class<Range>();
 	ClassDB::register_class<Spatial>();
+	ClassDB::register_class<AnimationPlayer>();
 	ClassDB::register_class<Tween>();
 	ClassDB::register_class<Camera>();
 	ClassDB::register_class<Listener>();

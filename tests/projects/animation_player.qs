@@ -1,0 +1,133 @@
+# A player of animations: what it moves and calls, in which order it tells, fades, queues, and handlers that do anything to it.
+extends SceneTree
+
+class Lamp extends Node:
+	var energy = 0.0
+	var mode = "off"
+	func flash(times = 0):
+		print("  flash ", times, " at ", energy)
+
+var player
+var lamp
+
+func make(values, length = 0.1):
+	var animation = Animation.new()
+	animation.length = length
+	for property in values:
+		var track = animation.add_track(Animation.TYPE_VALUE)
+		animation.track_set_path(track, "Lamp:" + property)
+		for key in values[property]:
+			animation.track_insert_key(track, key[0], key[1])
+	return animation
+
+func told(first, second = null, third = null):
+	print("  told ", first, " ", second, " ", third)
+
+func step(times, delta = 0.025):
+	for i in times:
+		player.advance(delta)
+		print("  %.3f %s" % [lamp.energy, lamp.mode])
+
+func start_level():
+	var level = Node.new()
+	root.add_child(level)
+	lamp = Lamp.new()
+	lamp.name = "Lamp"
+	level.add_child(lamp)
+	player = AnimationPlayer.new()
+	player.playback_process_mode = AnimationPlayer.ANIMATION_PROCESS_MANUAL
+	player.add_animation("on", make({"energy": [[0, 0.0], [0.1, 1.0]], "mode": [[0.03, "on"]]}))
+	player.add_animation("off", make({"energy": [[0, 8.0], [0.1, 0.0]]}))
+	level.add_child(player)
+	return level
+
+func _init():
+	var level = start_level()
+	player.connect("animation_started", self, "told", ["started"])
+	player.connect("animation_changed", self, "told", ["changed"])
+	player.connect("animation_finished", self, "told", ["finished"])
+	var on = player.get_animation("on")
+	on.value_track_set_update_mode(1, Animation.UPDATE_DISCRETE)
+	var calls = on.add_track(Animation.TYPE_METHOD)
+	on.track_set_path(calls, "Lamp")
+	on.track_insert_key(calls, 0.06, {"method": "flash", "args": [3]})
+	player.method_call_mode = AnimationPlayer.ANIMATION_METHOD_CALL_IMMEDIATE
+
+	print("play and queue")
+	player.play("on")
+	player.queue("off")
+	step(5)
+	print("fade")
+	player.stop()
+	player.play("off")
+	step(1)
+	player.play("on", 0.1)
+	step(3)
+	print("back, from the end")
+	player.play_backwards("off")
+	step(2)
+	print("seek and pause")
+	player.seek(0.05, true)
+	print("  ", lamp.energy)
+	player.pause = true
+	step(1)
+	player.pause = false
+	print("  ", player.is_playing(), player.current_animation_position)
+	print("names: ", Array(player.get_animation_list()), player.add_animation("a/b", on))
+	player.animation_set_next("on", "off")
+	player.set_blend_time("on", "*", 0.5)
+	player.rename_animation("on", "bright")
+	print("renamed: ", player.get("blend_times"), player.get("next/bright"), player.has_animation("on"))
+
+	print("a scene")
+	level.remove_child(player)
+	player.autoplay = "bright"
+	level.add_child(player)
+	for child in level.get_children():
+		child.owner = level
+	player.playback_process_mode = AnimationPlayer.ANIMATION_PROCESS_IDLE
+	var scene = PackedScene.new()
+	print("  ", scene.pack(level))
+	level.free()
+	level = scene.instance()
+	root.add_child(level)
+	player = level.get_child(1)
+	lamp = level.get_child(0)
+	print("  ", player.is_playing(), Array(player.get_queue()))
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+	print("  moved: ", lamp.energy > 0)
+	level.free()
+
+	print("calls that end things")
+	for end in ["stop_it", "remove_it", "replace_it", "free_lamp", "free_level"]:
+		level = start_level()
+		var animation = make({"energy": [[0, 0.0], [0.1, 1.0]]})
+		var track = animation.add_track(Animation.TYPE_METHOD)
+		animation.track_set_path(track, "..")
+		animation.track_insert_key(track, 0.01, {"method": "hear", "args": [end]})
+		animation.track_insert_key(track, 0.02, {"method": "hear", "args": ["nothing"]})
+		root.set_script(make_ear())
+		root.set("game", self)
+		player.method_call_mode = AnimationPlayer.ANIMATION_METHOD_CALL_IMMEDIATE
+		player.add_animation("end", animation)
+		player.play("end")
+		player.advance(0.05)
+		print("  ", end, " ", is_instance_valid(player), " ", is_instance_valid(player) and player.is_playing())
+		if is_instance_valid(level):
+			level.free()
+	root.set_script(null)
+	quit()
+
+func make_ear():
+	var script = QNRScript.new()
+	script.source_code = "extends Viewport\nvar game\nfunc hear(what):\n\tgame.call(what)\n"
+	script.reload()
+	return script
+
+func nothing(): print("  and went on")
+func stop_it(): player.stop()
+func remove_it(): player.remove_animation("end")
+func replace_it(): player.play("off", 0.1)
+func free_lamp(): lamp.free()
+func free_level(): player.get_parent().free()
