@@ -99,6 +99,9 @@
 #include "scene/tree/viewport.h"
 #include "scene/tree/window_interface.h"
 #include "scene/worlds/polygon_path_finder.h"
+#include "scene/worlds/environment.h"
+#include "scene/worlds/panorama_sky.h"
+#include "scene/worlds/procedural_sky.h"
 #include "scene/worlds/text_file.h"
 #include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
@@ -255,8 +258,12 @@ void register_scene_types() {
 	ClassDB::register_class<Area2D>();
 	ClassDB::register_class<PhysicsMaterial>();
 	ClassDB::register_class<World>();
+	ClassDB::register_class<Environment>();
 	ClassDB::register_class<World2D>();
 	ClassDB::register_virtual_class<Texture>();
+	ClassDB::register_virtual_class<Sky>();
+	ClassDB::register_class<PanoramaSky>();
+	ClassDB::register_class<ProceduralSky>();
 	ClassDB::register_class<StreamTexture>();
 	ClassDB::register_class<ImageTexture>();
 	ClassDB::register_class<AtlasTexture>();
@@ -292,6 +299,7 @@ void register_scene_types() {
 	ClassDB::register_class<SceneTree>();
 	ClassDB::register_virtual_class<SceneTreeTimer>();
 	ClassDB::register_class<WindowInterface>();
+	ClassDB::add_class_fallback("ImageSkyBox", "PanoramaSky");
 	ClassDB::add_class_fallback("FixedSpatialMaterial", "SpatialMaterial");
 	ClassDB::add_class_fallback("Mesh", "ArrayMesh");
 

@@ -19,8 +19,7 @@ static void write_as(uint8_t *p_bytes, T p_value, int p_index = 0) {
 static float read_half(const uint8_t *p_bytes, int p_index) { return half_to_float(read_as<uint16_t>(p_bytes, p_index)); }
 static void write_half(uint8_t *p_bytes, float p_value, int p_index) { write_as(p_bytes, float_to_half(p_value), p_index); }
 
-// The largest channel decides the exponent that all share.
-static uint32_t encode_rgbe9995(const Color &p_color) {
+uint32_t encode_rgbe9995(const Color &p_color) {
 	const auto clamped = [](float p_channel) { return p_channel > 0 ? MIN(p_channel, 65408.0f) : 0.0f; };
 	const float channels[] = { clamped(p_color.r), clamped(p_color.g), clamped(p_color.b) };
 	const float largest = MAX(channels[0], MAX(channels[1], channels[2]));

@@ -2,6 +2,7 @@
 
 #include "core/engine/project_settings.h"
 #include "core/object/class_db.h"
+#include "scene/worlds/environment.h"
 #include "servers/physics_3d/physics_server.h"
 #include "servers/visual/visual_server.h"
 
@@ -41,11 +42,40 @@ World::~World() {
 
 PhysicsDirectSpaceState *World::get_direct_space_state() const { return PhysicsServer::get_singleton()->space_get_direct_state(space); }
 
+void World::set_environment(const Ref<Environment> &p_environment) {
+	if (environment != p_environment) {
+		environment = p_environment;
+		VisualServer::get_singleton()->scenario_set_environment(scenario, environment.is_valid() ? environment->get_rid() : RID());
+		emit_changed();
+	}
+}
+
+Ref<Environment> World::get_environment() const { return environment; }
+
+void World::set_fallback_environment(const Ref<Environment> &p_environment) {
+	if (fallback_environment != p_environment) {
+		fallback_environment = p_environment;
+		VisualServer::get_singleton()->scenario_set_fallback_environment(
+				scenario, fallback_environment.is_valid() ? fallback_environment->get_rid() : RID());
+		emit_changed();
+	}
+}
+
+Ref<Environment> World::get_fallback_environment() const { return fallback_environment; }
+
 void World::_bind_methods() {
 	ClassDB::bind_method({ "get_space" }, &World::get_space);
 	ClassDB::bind_method({ "get_scenario" }, &World::get_scenario);
+	ClassDB::bind_method({ "set_environment", "env" }, &World::set_environment);
+	ClassDB::bind_method({ "get_environment" }, &World::get_environment);
+	ClassDB::bind_method({ "set_fallback_environment", "env" }, &World::set_fallback_environment);
+	ClassDB::bind_method({ "get_fallback_environment" }, &World::get_fallback_environment);
 	ClassDB::bind_method({ "get_direct_space_state" }, &World::get_direct_space_state);
 
+	BIND_PROPERTY(
+			PropertyInfo(Variant::OBJECT, "environment", PROPERTY_HINT_RESOURCE_TYPE, "Environment"), "set_environment", "get_environment");
+	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "fallback_environment", PROPERTY_HINT_RESOURCE_TYPE, "Environment"),
+			"set_fallback_environment", "get_fallback_environment");
 	BIND_PROPERTY(PropertyInfo(Variant::_RID, "space", PROPERTY_HINT_NONE, "", 0), "", "get_space");
 	BIND_PROPERTY(PropertyInfo(Variant::_RID, "scenario", PROPERTY_HINT_NONE, "", 0), "", "get_scenario");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "direct_space_state", PROPERTY_HINT_RESOURCE_TYPE, "PhysicsDirectSpaceState", 0), "",

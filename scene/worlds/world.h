@@ -1,8 +1,10 @@
-// What viewports of one 3D world share: the scenario that its instances are drawn in, and the space in which its physics happens.
+// What viewports of one 3D world share: the scenario that its instances are drawn in with its environment, and the space in which its
+// physics happens.
 #pragma once
 
 #include "core/object/resource.h"
 
+class Environment;
 class PhysicsDirectSpaceState;
 
 class World : public Resource {
@@ -12,6 +14,8 @@ class World : public Resource {
 	// Empty only without the servers.
 	RID space;
 	RID scenario;
+	Ref<Environment> environment;
+	Ref<Environment> fallback_environment;
 
 protected:
 	static void _bind_methods();
@@ -23,6 +27,11 @@ public:
 
 	RID get_space() const { return space; }
 	RID get_scenario() const { return scenario; }
+	void set_environment(const Ref<Environment> &p_environment);
+	Ref<Environment> get_environment() const;
+	// For views that have no other.
+	void set_fallback_environment(const Ref<Environment> &p_environment);
+	Ref<Environment> get_fallback_environment() const;
 	// Null while the space is not accessible.
 	PhysicsDirectSpaceState *get_direct_space_state() const;
 };
