@@ -1,5 +1,7 @@
+#include "scene/2d/node_2d.h"
 #include "scene/gui/controls/container.h"
 #include "scene/gui/styles/style_box.h"
+#include "scene/gui/theme.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/told_control.h"
 
@@ -175,4 +177,69 @@ TEST(Control, WalksTheFocus) {
 	c->hide();
 	EXPECT_EQ(a->get_focus_owner(), nullptr);
 	EXPECT_EQ(stage.take_log(), "c unfocus");
+}
+
+// Counts what a change of its look costs.
+class ThemedControl : public Control {
+	OBJECT_CLASS(ThemedControl, Control);
+
+protected:
+	void _notification(int p_what) { changes += p_what == NOTIFICATION_THEME_CHANGED; }
+
+public:
+	int changes = 0;
+	int take() { return std::exchange(changes, 0); }
+};
+
+TEST(Control, FindsItsLook) {
+	GUIStage stage;
+	const Ref<Theme> outer(memnew(Theme)), inner(memnew(Theme));
+	outer->set_constant("gap", "Control", 1);
+	outer->set_constant("gap", "ThemedControl", 2);
+	outer->set_constant("depth", "Control", 3);
+	Control *top = stage.add<Control>();
+	Control *middle = stage.add<Control>(top);
+	Node2D *node = stage.add<Node2D>(middle);
+	ThemedControl *control = stage.add<ThemedControl>(node);
+	top->set_theme(outer);
+	EXPECT_EQ(control->get_constant("gap"), 2);
+	EXPECT_EQ(control->get_constant("gap", "Control"), 1);
+	EXPECT_EQ(control->get_constant("depth"), 3);
+	EXPECT_EQ(control->get_constant("other"), 0);
+	EXPECT_FALSE(control->has_constant("other"));
+	// The nearer theme counts first, even with an item for a class further up.
+	inner->set_constant("gap", "CanvasItem", 4);
+	middle->set_theme(inner);
+	EXPECT_EQ(control->get_constant("gap"), 4);
+	EXPECT_EQ(control->get_constant("depth"), 3);
+
+	control->add_constant_override("gap", 5);
+	EXPECT_EQ(control->get_constant("gap"), 5);
+	EXPECT_EQ(control->get_constant("gap", "Control"), 4);
+	EXPECT_EQ(control->get("custom_constants/gap"), Variant(5));
+	control->set("custom_constants/gap", Variant());
+	EXPECT_FALSE(control->has_constant_override("gap"));
+
+	// However much changes in a theme, it is told once.
+	stage.message_queue.flush();
+	control->take();
+	for (int i = 0; i < 10; ++i) {
+		inner->set_constant("new" + itos(i), "Control", i);
+	}
+	EXPECT_EQ(control->take(), 0);
+	stage.message_queue.flush();
+	EXPECT_EQ(control->take(), 1);
+	const Ref<StyleBoxEmpty> box(memnew(StyleBoxEmpty));
+	control->add_stylebox_override("frame", box);
+	control->add_stylebox_override("panel", box);
+	control->add_stylebox_override("panel", Ref<StyleBox>());
+	control->take();
+	box->set_default_margin(MARGIN_LEFT, 7);
+	EXPECT_EQ(control->take(), 1);
+
+	// Whose theme it was may die first.
+	node->remove_child(control);
+	memdelete(top);
+	EXPECT_EQ(control->get_constant("gap"), 0);
+	memdelete(control);
 }

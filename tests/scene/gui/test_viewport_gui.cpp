@@ -47,6 +47,41 @@ TEST(ViewportGUI, DeliversTheMouse) {
 	EXPECT_EQ(stage.take_log(), "panel exit");
 }
 
+TEST(ViewportGUI, HandsTheMouseOver) {
+	GUIStage stage;
+	ToldControl *a = stage.add_told("a", Rect2(0, 0, 50, 50));
+	ToldControl *b = stage.add_told("b", Rect2(100, 0, 50, 50));
+	stage.move(Vector2(10, 10));
+	stage.button(BUTTON_LEFT, true);
+	stage.button(BUTTON_RIGHT, true);
+	b->grab_click_focus();
+	stage.take_log();
+	stage.message_queue.flush();
+	EXPECT_EQ(stage.take_log(), "a release, a release, b press, b press");
+	EXPECT_EQ(b->last_position, Vector2(-90, 10));
+	stage.button(BUTTON_RIGHT, false);
+	stage.button(BUTTON_LEFT, false);
+	EXPECT_EQ(stage.take_log(), "b release, b release, b exit, a enter");
+
+	// The control that wants it is gone when it could have it.
+	stage.button(BUTTON_LEFT, true);
+	b->grab_click_focus();
+	memdelete(b);
+	stage.message_queue.flush();
+	EXPECT_TRUE(a->holds_mouse_focus());
+	stage.button(BUTTON_LEFT, false);
+
+	// A finger: its release goes to what the mouse has pressed last.
+	stage.take_log();
+	const Ref<InputEventScreenTouch> touch(memnew(InputEventScreenTouch));
+	touch->set_position(Vector2(300, 200));
+	stage.gui()._gui_input_event(touch);
+	EXPECT_EQ(stage.take_log(), "a move");
+	touch->set_index(1);
+	stage.gui()._gui_input_event(touch);
+	EXPECT_EQ(stage.take_log(), "");
+}
+
 TEST(ViewportGUI, ClosesPopups) {
 	GUIStage stage;
 	ToldControl *below = stage.add_told("below", Rect2(0, 0, 400, 300));
