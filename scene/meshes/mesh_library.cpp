@@ -169,6 +169,9 @@ bool MeshLibrary::_get(const StringName &p_name, Variant &r_value) const {
 	const String name = p_name;
 	const int idx = name.get_slicec('/', 1).to_int();
 	const String what = name.get_slicec('/', 2);
+	if (!item_map.has(idx) && !name.begins_with("item/")) {
+		return false;
+	}
 	FAIL_IF_V(!item_map.has(idx), false);
 	if (what == "name") {
 		r_value = get_item_name(idx);
