@@ -1,7 +1,10 @@
 #include "scene/shapes/shape.h"
 
+#include "core/engine/os.h"
 #include "core/object/class_db.h"
+#include "scene/materials/material.h"
 #include "scene/meshes/array_mesh.h"
+#include "scene/tree/scene_tree.h"
 
 // The class registry makes shapes, too, to look at their defaults, and may do so without servers.
 Shape::Shape(PhysicsServer::ShapeType p_type) :
@@ -47,6 +50,9 @@ Ref<ArrayMesh> Shape::get_debug_mesh() {
 			arrays.resize(Mesh::ARRAY_MAX);
 			arrays[Mesh::ARRAY_VERTEX] = vertices;
 			debug_mesh_cache->add_surface_from_arrays(Mesh::PRIMITIVE_LINES, arrays);
+			if (SceneTree *tree = Object::cast_to<SceneTree>(OS::get_singleton()->get_main_loop())) {
+				debug_mesh_cache->surface_set_material(0, tree->get_collision_debug_material());
+			}
 		}
 	}
 	return debug_mesh_cache;

@@ -11,6 +11,8 @@
 #include "scene/fonts/dynamic_font.h"
 #include "scene/fonts/dynamic_font_at_size.h"
 #include "scene/gui/controls/hvk_background.h"
+#include "scene/materials/material.h"
+#include "scene/meshes/array_mesh.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/worlds/world.h"

@@ -37,6 +37,8 @@ public:
 	bool is_pause_mode_process() const { return process_pause; }
 };
 
+class ArrayMesh;
+class Material;
 class PackedScene;
 
 class SceneTree : public MainLoop {
@@ -93,6 +95,11 @@ private:
 	float idle_process_time = 1;
 	bool accept_quit = true;
 	bool quit_on_go_back = true;
+	// What debugging draws with; null until somebody asks.
+	Ref<Material> collision_debug_material;
+	Ref<Material> navigation_debug_material;
+	Ref<Material> navigation_disabled_debug_material;
+	Ref<ArrayMesh> contact_debug_mesh;
 	bool debug_collisions_hint = false;
 	bool debug_navigation_hint = false;
 	bool paused = false;
@@ -210,6 +217,12 @@ public:
 	bool is_debugging_collisions_hint() const { return debug_collisions_hint; }
 	void set_debug_navigation_hint(bool p_enabled) { debug_navigation_hint = p_enabled; }
 	bool is_debugging_navigation_hint() const { return debug_navigation_hint; }
+	// In the colours of the project's settings, and the same ones with each call.
+	Ref<Material> get_collision_debug_material();
+	Ref<Material> get_navigation_debug_material();
+	Ref<Material> get_navigation_disabled_debug_material();
+	// A small diamond.
+	Ref<ArrayMesh> get_contact_debug_mesh();
 	void set_screen_stretch(StretchMode p_mode, StretchAspect p_aspect, const Vector2 &p_minsize, float p_shrink = 1);
 	void set_use_font_oversampling(bool p_oversampling);
 	bool is_using_font_oversampling() const { return use_font_oversampling; }

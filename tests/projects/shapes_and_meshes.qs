@@ -1,4 +1,4 @@
-extends MainLoop
+extends SceneTree
 
 # Meshes and shapes as a project makes, saves and loads them.
 const MESH = "res://script_mesh.tresource"
@@ -24,6 +24,9 @@ func _initialize():
 	print(shape.get_faces().size(), " ", ResourceSaver.save(SHAPE, shape))
 	var loaded_shape = ResourceLoader.load(SHAPE)
 	print(loaded_shape.get_class(), " ", loaded_shape.get_faces() == shape.get_faces(), " ", loaded_shape.get_debug_mesh().get_surface_count())
+
+	var outline = loaded_shape.get_debug_mesh().surface_get_material(0)
+	print(outline == shape.get_debug_mesh().surface_get_material(0), " ", outline.albedo_color)
 
 	var wall = SegmentShape2D.new()
 	wall.b = Vector2(10, 0)
@@ -66,6 +69,4 @@ func _initialize():
 
 	for path in [MESH, BINARY_MESH, SHAPE, LIBRARY]:
 		Directory.new().remove(path)
-
-func _idle(_delta):
-	return true
+	quit()
