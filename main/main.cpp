@@ -157,7 +157,7 @@ void define_start_settings() {
 	define_setting("rendering/quality/dynamic_fonts/use_oversampling", true);
 }
 
-Variant get_setting(const char *p_name) { return ProjectSettings::get_singleton()->get(p_name); }
+Variant get_setting(const String &p_name) { return ProjectSettings::get_singleton()->get(p_name); }
 
 bool can_write(const String &p_path) {
 	const DirAccessRef dir = DirAccess::create(DirAccess::ACCESS_FILESYSTEM);
@@ -388,7 +388,14 @@ void apply_settings(SceneTree *p_tree) {
 	p_tree->set_auto_accept_quit(get_setting("application/config/auto_accept_quit"));
 	p_tree->set_quit_on_go_back(get_setting("application/config/quit_on_go_back"));
 	OS::get_singleton()->set_window_title(vformat("%s (DEBUG)", tr(get_setting("application/config/name"))));
-	p_tree->get_root()->set_snap_controls_to_pixels(get_setting("gui/common/snap_controls_to_pixels"));
+	Viewport *root = p_tree->get_root();
+	root->set_shadow_atlas_size(get_setting("rendering/quality/shadow_atlas/size"));
+	for (int i = 0; i < 4; ++i) {
+		root->set_shadow_atlas_quadrant_subdiv(
+				i, Viewport::ShadowAtlasQuadrantSubdiv(int(get_setting("rendering/quality/shadow_atlas/quadrant_" + itos(i) + "_subdiv"))));
+	}
+	root->set_usage(Viewport::Usage(int(get_setting("rendering/quality/intended_usage/framebuffer_allocation"))));
+	root->set_snap_controls_to_pixels(get_setting("gui/common/snap_controls_to_pixels"));
 	p_tree->set_use_font_oversampling(get_setting("rendering/quality/dynamic_fonts/use_oversampling"));
 }
 
@@ -604,6 +611,7 @@ bool Main::iteration() {
 	MessageQueue *messages = MessageQueue::get_singleton();
 
 	const uint64_t ticks = os->get_ticks_usec();
+	engine->_frame_ticks = ticks;
 	timer.set_cpu_ticks_usec(ticks);
 	timer.set_fixed_fps(options.fixed_fps);
 	counted_usec += ticks - std::exchange(last_ticks, ticks);

@@ -32,6 +32,9 @@
 #include "scene/3d/camera.h"
 #include "scene/animation/animation.h"
 #include "scene/animation/animation_player.h"
+#include "scene/3d/drawing/mesh_instance.h"
+#include "scene/3d/lights/light.h"
+#include "scene/3d/spatial_velocity_tracker.h"
 #include "scene/animation/tween.h"
 #include "scene/audio/audio_stream_player.h"
 #include "scene/curves/curve_2d.h"
@@ -176,8 +179,16 @@ void register_scene_types() {
 	ClassDB::register_class<Spatial>();
 	ClassDB::register_class<AnimationPlayer>();
 	ClassDB::register_class<Tween>();
+	ClassDB::register_virtual_class<SpatialGizmo>();
+	ClassDB::register_virtual_class<VisualInstance>();
+	ClassDB::register_virtual_class<GeometryInstance>();
 	ClassDB::register_class<Camera>();
 	ClassDB::register_class<Listener>();
+	ClassDB::register_class<MeshInstance>();
+	ClassDB::register_virtual_class<Light>();
+	ClassDB::register_class<DirectionalLight>();
+	ClassDB::register_class<OmniLight>();
+	ClassDB::register_class<SpotLight>();
 	ClassDB::register_class<NavigationMesh>();
 	ClassDB::register_class<Curve3D>();
 	ClassDB::register_class<Shader>();
@@ -256,6 +267,7 @@ void register_scene_types() {
 	ClassDB::register_class<Gradient>();
 	ClassDB::register_virtual_class<CollisionObject2D>();
 	ClassDB::register_class<Area2D>();
+	ClassDB::register_class<SpatialVelocityTracker>();
 	ClassDB::register_class<PhysicsMaterial>();
 	ClassDB::register_class<World>();
 	ClassDB::register_class<Environment>();

@@ -34,6 +34,7 @@ private:
 	float _time_scale = 1;
 	uint64_t _physics_frames = 0;
 	uint64_t _idle_frames = 0;
+	uint64_t _frame_ticks = 0;
 	bool _in_physics = false;
 	// Length of the current idle step, in seconds of game time.
 	float _frame_step = 0;
@@ -70,6 +71,8 @@ public:
 	uint64_t get_frames_drawn() const { return frames_drawn; }
 	uint64_t get_physics_frames() const { return _physics_frames; }
 	uint64_t get_idle_frames() const { return _idle_frames; }
+	// When the current frame began, in microseconds.
+	uint64_t get_frame_ticks() const { return _frame_ticks; }
 	float get_frame_step() const { return _frame_step; }
 	float get_physics_interpolation_fraction() const { return _physics_interpolation_fraction; }
 	bool is_in_physics_frame() const { return _in_physics; }

@@ -3,6 +3,9 @@
 #include "scene/tree/viewport.h"
 #include "servers/visual/visual_server.h"
 
+// Sent by whoever places new nodes in a scene.
+static constexpr int NOTIFICATION_RESET_VIEW = 28;
+
 Camera::Camera() {
 	if (VisualServer *server = VisualServer::get_singleton()) {
 		camera_rid = server->camera_create();
@@ -39,11 +42,23 @@ void Camera::_notification(int p_what) {
 				std::exchange(entered_viewport, nullptr)->unregister_camera(this);
 			}
 		} break;
-		case NOTIFICATION_TRANSFORM_CHANGED: _sync_camera_transform(); break;
+		case NOTIFICATION_TRANSFORM_CHANGED:
+			_sync_camera_transform();
+			if (doppler_tracking != DOPPLER_TRACKING_DISABLED) {
+				velocity_tracker->update_position(get_global_transform().origin);
+			}
+			break;
+		case NOTIFICATION_RESET_VIEW: set_zfar(1000); break;
 	}
 }
 
 void Camera::make_current() {
+	if (is_xr_main_camera) {
+		if (current) {
+			clear_current();
+		}
+		return;
+	}
 	current = true;
 	if (is_inside_tree()) {
 		get_viewport()->set_current_camera(this);
@@ -175,6 +190,39 @@ bool Camera::get_cull_mask_bit(int p_layer) const {
 	return cull_mask & 1u << p_layer;
 }
 
+void Camera::set_doppler_tracking(DopplerTracking p_mode) {
+	if (doppler_tracking == p_mode) {
+		return;
+	}
+	doppler_tracking = p_mode;
+	if (doppler_tracking != DOPPLER_TRACKING_DISABLED) {
+		velocity_tracker->set_track_physics_step(doppler_tracking == DOPPLER_TRACKING_PHYSICS_STEP);
+		if (is_inside_tree()) {
+			velocity_tracker->reset(get_global_transform().origin);
+		}
+	}
+}
+
+Vector3 Camera::get_doppler_velocity() const {
+	return doppler_tracking == DOPPLER_TRACKING_DISABLED ? Vector3() : velocity_tracker->get_tracked_linear_velocity();
+}
+
+void Camera::hvk_set_is_xr_main_camera(bool p_is_xr_camera) {
+	is_xr_main_camera = p_is_xr_camera;
+	VisualServer::get_singleton()->hvk_camera_set_is_xr_main_camera(camera_rid, is_xr_main_camera);
+	if (is_xr_main_camera && entered_viewport) {
+		entered_viewport->attach_xr_main_camera(this);
+	}
+}
+
+void Camera::hvk_set_is_xr_sub_camera(bool p_is_xr_camera) {
+	is_xr_sub_camera = p_is_xr_camera;
+	VisualServer::get_singleton()->hvk_camera_set_is_xr_sub_camera(camera_rid, is_xr_sub_camera);
+	if (is_xr_sub_camera && entered_viewport) {
+		entered_viewport->attach_xr_sub_camera(this);
+	}
+}
+
 Transform Camera::get_camera_transform() const {
 	Transform transform = get_global_transform().orthonormalized();
 	transform.origin += transform.basis.get_axis(1) * v_offset + transform.basis.get_axis(0) * h_offset;
@@ -193,59 +241,4 @@ void Camera::validate_property_info(PropertyInfo &r_property) const {
 			(r_property.name == "frustum_offset" && projection != PROJECTION_FRUSTUM)) {
 		r_property.usage = PROPERTY_USAGE_NOEDITOR;
 	}
-}
-
-void Camera::_bind_methods() {
-	ClassDB::bind_method({ "set_perspective", "fov", "z_near", "z_far" }, &Camera::set_perspective);
-	ClassDB::bind_method({ "set_orthogonal", "size", "z_near", "z_far" }, &Camera::set_orthogonal);
-	ClassDB::bind_method({ "set_frustum", "size", "offset", "z_near", "z_far" }, &Camera::set_frustum);
-	ClassDB::bind_method({ "make_current" }, &Camera::make_current);
-	ClassDB::bind_method({ "clear_current", "enable_next" }, &Camera::clear_current, true);
-	ClassDB::bind_method({ "set_current" }, &Camera::set_current);
-	ClassDB::bind_method({ "is_current" }, &Camera::is_current);
-	ClassDB::bind_method({ "get_camera_transform" }, &Camera::get_camera_transform);
-	ClassDB::bind_method({ "get_fov" }, &Camera::get_fov);
-	ClassDB::bind_method({ "get_frustum_offset" }, &Camera::get_frustum_offset);
-	ClassDB::bind_method({ "get_size" }, &Camera::get_size);
-	ClassDB::bind_method({ "get_zfar" }, &Camera::get_zfar);
-	ClassDB::bind_method({ "get_znear" }, &Camera::get_znear);
-	ClassDB::bind_method({ "set_fov" }, &Camera::set_fov);
-	ClassDB::bind_method({ "set_frustum_offset" }, &Camera::set_frustum_offset);
-	ClassDB::bind_method({ "set_size" }, &Camera::set_size);
-	ClassDB::bind_method({ "set_zfar" }, &Camera::set_zfar);
-	ClassDB::bind_method({ "set_znear" }, &Camera::set_znear);
-	ClassDB::bind_method({ "get_projection" }, &Camera::get_projection);
-	ClassDB::bind_method({ "set_projection" }, &Camera::set_projection);
-	ClassDB::bind_method({ "set_h_offset", "ofs" }, &Camera::set_h_offset);
-	ClassDB::bind_method({ "get_h_offset" }, &Camera::get_h_offset);
-	ClassDB::bind_method({ "set_v_offset", "ofs" }, &Camera::set_v_offset);
-	ClassDB::bind_method({ "get_v_offset" }, &Camera::get_v_offset);
-	ClassDB::bind_method({ "set_cull_mask", "mask" }, &Camera::set_cull_mask);
-	ClassDB::bind_method({ "get_cull_mask" }, &Camera::get_cull_mask);
-	ClassDB::bind_method({ "set_keep_aspect_mode", "mode" }, &Camera::set_keep_aspect_mode);
-	ClassDB::bind_method({ "get_keep_aspect_mode" }, &Camera::get_keep_aspect_mode);
-	ClassDB::bind_method({ "get_camera_rid" }, &Camera::get_camera_rid);
-	ClassDB::bind_method({ "set_cull_mask_bit", "layer", "enable" }, &Camera::set_cull_mask_bit);
-	ClassDB::bind_method({ "get_cull_mask_bit", "layer" }, &Camera::get_cull_mask_bit);
-
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "keep_aspect", PROPERTY_HINT_ENUM, "Keep Width,Keep Height",
-						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
-			"set_keep_aspect_mode", "get_keep_aspect_mode");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "cull_mask", PROPERTY_HINT_LAYERS_3D_RENDER), "set_cull_mask", "get_cull_mask");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "h_offset"), "set_h_offset", "get_h_offset");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "v_offset"), "set_v_offset", "get_v_offset");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "current"), "set_current", "is_current");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "fov", PROPERTY_HINT_RANGE, "1,179,0.1"), "set_fov", "get_fov");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "size", PROPERTY_HINT_RANGE, "0.1,16384,0.01"), "set_size", "get_size");
-	BIND_PROPERTY(PropertyInfo(Variant::VECTOR2, "frustum_offset"), "set_frustum_offset", "get_frustum_offset");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "near", PROPERTY_HINT_EXP_RANGE, "0.01,8192,0.01,or_greater"), "set_znear", "get_znear");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "far", PROPERTY_HINT_EXP_RANGE, "0.1,8192,0.1,or_greater"), "set_zfar", "get_zfar");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "projection", PROPERTY_HINT_ENUM, "Perspective,Orthogonal,Frustum"), "set_projection",
-			"get_projection");
-
-	BIND_ENUM_CONSTANT(PROJECTION_PERSPECTIVE);
-	BIND_ENUM_CONSTANT(PROJECTION_ORTHOGONAL);
-	BIND_ENUM_CONSTANT(PROJECTION_FRUSTUM);
-	BIND_ENUM_CONSTANT(KEEP_WIDTH);
-	BIND_ENUM_CONSTANT(KEEP_HEIGHT);
 }

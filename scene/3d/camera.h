@@ -2,9 +2,13 @@
 // is invisible never does.
 //
 // It owns a camera of the rendering server and keeps it where the node is.
+//
+// Sources: camera.cpp, camera_projection.cpp (between points of the screen and of the world), camera_binding.cpp.
 #pragma once
 
+#include "core/math/camera_matrix.h"
 #include "scene/3d/spatial.h"
+#include "scene/3d/spatial_velocity_tracker.h"
 
 class Camera : public Spatial {
 	OBJECT_CLASS(Camera, Spatial);
@@ -20,6 +24,13 @@ public:
 	enum KeepAspect : int {
 		KEEP_WIDTH,
 		KEEP_HEIGHT,
+	};
+
+	// For the pitch of what is heard from here.
+	enum DopplerTracking : int {
+		DOPPLER_TRACKING_DISABLED,
+		DOPPLER_TRACKING_IDLE_STEP,
+		DOPPLER_TRACKING_PHYSICS_STEP,
 	};
 
 	enum {
@@ -46,12 +57,18 @@ private:
 	float v_offset = 0;
 	float h_offset = 0;
 	uint32_t cull_mask = 0xfffff;
+	DopplerTracking doppler_tracking = DOPPLER_TRACKING_DISABLED;
+	const Ref<SpatialVelocityTracker> velocity_tracker{ memnew(SpatialVelocityTracker) };
+	// Rendered by a headset's own views, in full or beside them. The first never becomes its viewport's camera by a call.
+	bool is_xr_main_camera = false;
+	bool is_xr_sub_camera = false;
 
 	void _send_projection();
-	void _sync_camera_transform();
+	CameraMatrix _get_projection_matrix(const Vector2 &p_size, float p_z_near, bool p_is_orthogonal) const;
 
 protected:
 	static void _bind_methods();
+	void _sync_camera_transform();
 	void _notification(int p_what);
 	void validate_property_info(PropertyInfo &r_property) const override;
 
@@ -94,6 +111,29 @@ public:
 	void set_cull_mask_bit(int p_layer, bool p_enable);
 	bool get_cull_mask_bit(int p_layer) const;
 
+	void set_doppler_tracking(DopplerTracking p_mode);
+	DopplerTracking get_doppler_tracking() const { return doppler_tracking; }
+	// Units a second; nothing while it isn't tracked.
+	Vector3 get_doppler_velocity() const;
+
+	void hvk_set_is_xr_main_camera(bool p_is_xr_camera);
+	bool hvk_get_is_xr_main_camera() const { return is_xr_main_camera; }
+	void hvk_set_is_xr_sub_camera(bool p_is_xr_camera);
+	bool hvk_get_is_xr_sub_camera() const { return is_xr_sub_camera; }
+
 	// The global transform without its scale, shifted by the offsets.
 	virtual Transform get_camera_transform() const;
+
+	// What lies under a point of the viewport: a ray in the world, its direction in the camera's own space, or a point at some depth.
+	virtual Vector3 project_ray_normal(const Vector2 &p_screen_point) const;
+	virtual Vector3 project_ray_origin(const Vector2 &p_screen_point) const;
+	virtual Vector3 project_local_ray_normal(const Vector2 &p_screen_point) const;
+	virtual Vector3 project_position(const Vector2 &p_screen_point, float p_z_depth) const;
+	// Where a point of the world appears. What is behind the camera gets a place, too: ask `is_position_behind` first.
+	virtual Vector2 unproject_position(const Vector3 &p_world_point) const;
+	bool is_position_behind(const Vector3 &p_world_point) const;
+	// The planes around all that it sees, facing outwards; none outside of a world.
+	virtual Vector<Plane> get_frustum() const;
+	// The camera and the corners of its near plane, in its own space.
+	Vector<Vector3> get_near_plane_points() const;
 };

@@ -2,6 +2,7 @@
 
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/viewport.h"
+#include "scene/worlds/world.h"
 
 void Spatial::_notification(int p_what) {
 	switch (p_what) {
@@ -57,6 +58,12 @@ void Spatial::_exit_world() {
 	}
 	viewport = nullptr;
 	inside_world = false;
+}
+
+Ref<World> Spatial::get_world() const {
+	FAIL_IF_V(!is_inside_world(), Ref<World>());
+	FAIL_IF_V(!viewport, Ref<World>());
+	return viewport->find_world();
 }
 
 Transform Spatial::get_transform() const {
@@ -217,59 +224,4 @@ bool Spatial::is_visible_in_tree() const {
 		}
 	}
 	return true;
-}
-
-void Spatial::_bind_methods() {
-	ClassDB::bind_method({ "set_transform", "local" }, &Spatial::set_transform);
-	ClassDB::bind_method({ "get_transform" }, &Spatial::get_transform);
-	ClassDB::bind_method({ "set_translation", "translation" }, &Spatial::set_translation);
-	ClassDB::bind_method({ "get_translation" }, &Spatial::get_translation);
-	ClassDB::bind_method({ "set_rotation", "euler" }, &Spatial::set_rotation);
-	ClassDB::bind_method({ "get_rotation" }, &Spatial::get_rotation);
-	ClassDB::bind_method({ "set_rotation_degrees", "euler_degrees" }, &Spatial::set_rotation_degrees);
-	ClassDB::bind_method({ "get_rotation_degrees" }, &Spatial::get_rotation_degrees);
-	ClassDB::bind_method({ "set_scale", "scale" }, &Spatial::set_scale);
-	ClassDB::bind_method({ "get_scale" }, &Spatial::get_scale);
-	ClassDB::bind_method({ "set_global_transform", "global" }, &Spatial::set_global_transform);
-	ClassDB::bind_method({ "set_global_transform1", "global" }, &Spatial::set_global_transform);
-	ClassDB::bind_method({ "get_global_transform" }, &Spatial::get_global_transform);
-	ClassDB::bind_method({ "get_global_transform1" }, &Spatial::get_global_transform);
-	ClassDB::bind_method({ "get_parent_spatial" }, &Spatial::get_parent_spatial);
-	ClassDB::bind_method({ "set_ignore_transform_notification", "enabled" }, &Spatial::set_ignore_transform_notification);
-	ClassDB::bind_method({ "set_as_toplevel", "enable" }, &Spatial::set_as_toplevel);
-	ClassDB::bind_method({ "is_set_as_toplevel" }, &Spatial::is_set_as_toplevel);
-	ClassDB::bind_method({ "set_disable_scale", "disable" }, &Spatial::set_disable_scale);
-	ClassDB::bind_method({ "is_scale_disabled" }, &Spatial::is_scale_disabled);
-	ClassDB::bind_method({ "force_update_transform" }, &Spatial::force_update_transform);
-	ClassDB::bind_method({ "set_visible", "visible" }, &Spatial::set_visible);
-	ClassDB::bind_method({ "is_visible" }, &Spatial::is_visible);
-	ClassDB::bind_method({ "is_visible_in_tree" }, &Spatial::is_visible_in_tree);
-	ClassDB::bind_method({ "show" }, &Spatial::show);
-	ClassDB::bind_method({ "hide" }, &Spatial::hide);
-	ClassDB::bind_method({ "set_notify_local_transform", "enable" }, &Spatial::set_notify_local_transform);
-	ClassDB::bind_method({ "is_local_transform_notification_enabled" }, &Spatial::is_local_transform_notification_enabled);
-	ClassDB::bind_method({ "set_notify_transform", "enable" }, &Spatial::set_notify_transform);
-	ClassDB::bind_method({ "is_transform_notification_enabled" }, &Spatial::is_transform_notification_enabled);
-
-	BIND_CONSTANT(NOTIFICATION_TRANSFORM_CHANGED);
-	BIND_CONSTANT(NOTIFICATION_ENTER_WORLD);
-	BIND_CONSTANT(NOTIFICATION_EXIT_WORLD);
-	BIND_CONSTANT(NOTIFICATION_VISIBILITY_CHANGED);
-
-	constexpr uint32_t EDITOR_26 = PROPERTY_USAGE_EDITOR | PROPERTY_USAGE_BIT_26;
-	ClassDB::add_property_group(get_class_static(), "Transform", "", PROPERTY_USAGE_GROUP | PROPERTY_USAGE_BIT_26);
-	BIND_PROPERTY(PropertyInfo(Variant::TRANSFORM, "global_transform", PROPERTY_HINT_NONE, "", 0), "set_global_transform1",
-			"get_global_transform1");
-	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "translation", PROPERTY_HINT_NONE, "", EDITOR_26), "set_translation", "get_translation");
-	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "rotation_degrees", PROPERTY_HINT_NONE, "", EDITOR_26), "set_rotation_degrees",
-			"get_rotation_degrees");
-	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "rotation", PROPERTY_HINT_NONE, "", 0), "set_rotation", "get_rotation");
-	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "scale", PROPERTY_HINT_SCALE, "", EDITOR_26), "set_scale", "get_scale");
-	BIND_GROUP("Matrix", "");
-	BIND_PROPERTY(PropertyInfo(Variant::TRANSFORM, "transform", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
-			"set_transform", "get_transform");
-	BIND_GROUP("Visibility", "");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "visible"), "set_visible", "is_visible");
-
-	BIND_SIGNAL(MethodInfo("visibility_changed"));
 }

@@ -4,10 +4,20 @@
 // The transform and its rotation and scale are two forms of one value, each worked out from the other when somebody asks. Global
 // transforms are, too. Who wants to hear of changes gets NOTIFICATION_TRANSFORM_CHANGED from the tree, once however often things
 // moved.
+//
+// Sources: spatial.cpp, spatial_movement.cpp (what turns and moves it without transforms), spatial_binding.cpp.
 #pragma once
 
+#include "core/math/color.h"
 #include "core/math/transform.h"
 #include "scene/tree/node.h"
+
+class World;
+
+// A tool's handles on a node. Here nobody makes any.
+class SpatialGizmo : public Reference {
+	OBJECT_CLASS(SpatialGizmo, Reference);
+};
 
 class Spatial : public Node {
 	OBJECT_CLASS(Spatial, Node);
@@ -67,6 +77,8 @@ public:
 
 	Spatial *get_parent_spatial() const { return parent; }
 	bool is_inside_world() const { return inside_world; }
+	// Null, after a report, outside of one.
+	Ref<World> get_world() const;
 
 	void set_transform(const Transform &p_local);
 	Transform get_transform() const;
@@ -102,4 +114,36 @@ public:
 	void set_notify_transform(bool p_enable) { notify_transform = p_enable; }
 	bool is_transform_notification_enabled() const { return notify_transform; }
 	void force_update_transform();
+
+	// Axes and offsets are those of the parent's space, of the world, or of the node's own, scaled space.
+	void rotate(const Vector3 &p_axis, float p_angle);
+	void global_rotate(const Vector3 &p_axis, float p_angle);
+	void global_scale(const Vector3 &p_scale);
+	void global_translate(const Vector3 &p_offset);
+	void rotate_object_local(const Vector3 &p_axis, float p_angle);
+	void scale_object_local(const Vector3 &p_scale);
+	void translate(const Vector3 &p_offset);
+	void rotate_x(float p_angle) { rotate(Vector3(1, 0, 0), p_angle); }
+	void rotate_y(float p_angle) { rotate(Vector3(0, 1, 0), p_angle); }
+	void rotate_z(float p_angle) { rotate(Vector3(0, 0, 1), p_angle); }
+	void orthonormalize() { set_transform(get_transform().orthonormalized()); }
+	void set_identity() { set_transform(Transform()); }
+
+	// Turns -Z to the target; the scale stays. All in global coordinates.
+	void look_at(const Vector3 &p_target, const Vector3 &p_up);
+	void look_at_from_position(const Vector3 &p_pos, const Vector3 &p_target, const Vector3 &p_up);
+	Vector3 to_local(const Vector3 &p_global_point) const { return get_global_transform().affine_inverse().xform(p_global_point); }
+	Vector3 to_global(const Vector3 &p_local_point) const { return get_global_transform().xform(p_local_point); }
+	void set_global_translation(const Vector3 &p_global);
+	Vector3 get_global_translation() const { return get_global_transform().origin; }
+	void set_global_rotation_degree(const Vector3 &p_euler_degrees);
+	Vector3 get_global_rotation_degree() const { return get_global_transform().basis.get_rotation_euler() * 180 / Math_PI; }
+
+	// For nodes that can be drawn with one.
+	virtual void enable_outline(bool p_enable) {}
+	virtual void set_outline_color(const Color &p_color) {}
+
+	void set_gizmo(const Ref<SpatialGizmo> &p_gizmo) {}
+	Ref<SpatialGizmo> get_gizmo() const { return Ref<SpatialGizmo>(); }
+	void update_gizmo() {}
 };

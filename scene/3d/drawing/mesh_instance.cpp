@@ -1,0 +1,148 @@
+#include "scene/3d/drawing/mesh_instance.h"
+
+#include "core/object/class_db.h"
+#include "scene/tree/scene_string_names.h"
+
+void MeshInstance::set_mesh(const Ref<Mesh> &p_mesh) {
+	if (mesh == p_mesh) {
+		return;
+	}
+	const SceneStringNames *names = SceneStringNames::get_singleton();
+	if (mesh.is_valid()) {
+		mesh->disconnect(names->changed, this, names->_mesh_changed);
+	}
+	mesh = p_mesh;
+	blend_shape_tracks.clear();
+	if (mesh.is_null()) {
+		set_base(RID());
+		return;
+	}
+	for (int i = 0; i < mesh->get_blend_shape_count(); ++i) {
+		blend_shape_tracks["blend_shapes/" + String(mesh->get_blend_shape_name(i))].idx = i;
+	}
+	mesh->connect(names->changed, this, names->_mesh_changed);
+	materials.resize(mesh->get_surface_count());
+	set_base(mesh->get_rid());
+	for (int i = 0; i < materials.size(); ++i) {
+		if (materials[i].is_valid()) {
+			VisualServer::get_singleton()->instance_set_surface_material(get_instance(), i, materials[i]->get_rid());
+		}
+	}
+}
+
+void MeshInstance::_mesh_changed() {
+	FAIL_IF(mesh.is_null());
+	materials.resize(mesh->get_surface_count());
+}
+
+void MeshInstance::set_surface_material(int p_surface, const Ref<Material> &p_material) {
+	FAIL_INDEX(p_surface, materials.size());
+	materials.write[p_surface] = p_material;
+	VisualServer::get_singleton()->instance_set_surface_material(
+			get_instance(), p_surface, p_material.is_valid() ? p_material->get_rid() : RID());
+}
+
+Ref<Material> MeshInstance::get_surface_material(int p_surface) const {
+	FAIL_INDEX_V(p_surface, materials.size(), Ref<Material>());
+	return materials[p_surface];
+}
+
+Ref<Material> MeshInstance::get_active_material(int p_surface) const {
+	if (get_material_override().is_valid()) {
+		return get_material_override();
+	}
+	const Ref<Material> material = get_surface_material(p_surface);
+	return material.is_valid() || mesh.is_null() ? material : mesh->surface_get_material(p_surface);
+}
+
+void MeshInstance::set_outline_enabled(bool p_enabled) {
+	if (outline_disabled) {
+		return;
+	}
+	if (p_enabled && additional_material.is_null()) {
+		additional_material.instance();
+		additional_material->set_flag(SpatialMaterial::FLAG_UNSHADED, true);
+		additional_material->set_albedo(additional_material_color);
+		additional_material->set_line_width(0.5);
+		additional_material->hvk_set_polygon_mode(1);
+		additional_material->hvk_set_no_stencil_test(false);
+		additional_material->hvk_set_stencil_func(2);
+		additional_material->hvk_set_stencil_op(2);
+		additional_material->set_flag(SpatialMaterial::FLAG_DISABLE_DEPTH_TEST, true);
+		additional_material->hvk_set_is_additional_material(true);
+		VisualServer::get_singleton()->hvk_instance_set_additional_material(get_instance(), additional_material->get_rid());
+	}
+	VisualServer::get_singleton()->hvk_instance_set_outline(get_instance(), p_enabled);
+}
+
+void MeshInstance::set_additional_material_color(const Color &p_color) {
+	additional_material_color = p_color;
+	if (additional_material.is_valid()) {
+		additional_material->set_albedo(p_color);
+	}
+}
+
+PoolVector<Face3> MeshInstance::get_faces(uint32_t p_usage_flags) const {
+	return mesh.is_valid() && (p_usage_flags & (FACES_SOLID | FACES_ENCLOSING)) ? mesh->get_faces() : PoolVector<Face3>();
+}
+
+int MeshInstance::_get_material_index(const StringName &p_name) const {
+	const String name = p_name;
+	const int index = name.begins_with("material/") ? name.get_slicec('/', 1).to_int() : -1;
+	return index >= 0 && index < materials.size() ? index : -1;
+}
+
+bool MeshInstance::_set(const StringName &p_name, const Variant &p_value) {
+	if (!get_instance().is_valid()) {
+		return false;
+	}
+	if (Map<StringName, BlendShapeTrack>::Element *track = blend_shape_tracks.find(p_name)) {
+		track->value().value = p_value;
+		VisualServer::get_singleton()->instance_set_blend_shape_weight(get_instance(), track->value().idx, track->value().value);
+		return true;
+	}
+	const int index = _get_material_index(p_name);
+	if (index >= 0) {
+		set_surface_material(index, p_value);
+	}
+	return index >= 0;
+}
+
+bool MeshInstance::_get(const StringName &p_name, Variant &r_value) const {
+	if (const Map<StringName, BlendShapeTrack>::Element *track = blend_shape_tracks.find(p_name)) {
+		r_value = track->value().value;
+		return true;
+	}
+	const int index = _get_material_index(p_name);
+	if (index >= 0) {
+		r_value = materials[index];
+	}
+	return index >= 0;
+}
+
+void MeshInstance::_get_property_list(List<PropertyInfo> *p_list) const {
+	List<String> names;
+	for (const auto &[name, track] : blend_shape_tracks) {
+		names.push_back(name);
+	}
+	names.sort();
+	for (const String &name : names) {
+		p_list->push_back(PropertyInfo(Variant::REAL, name, PROPERTY_HINT_RANGE, "-1,1,0.00001"));
+	}
+	for (int i = 0; mesh.is_valid() && i < mesh->get_surface_count(); ++i) {
+		p_list->push_back(
+				PropertyInfo(Variant::OBJECT, "material/" + itos(i), PROPERTY_HINT_RESOURCE_TYPE, "ShaderMaterial,SpatialMaterial"));
+	}
+}
+
+void MeshInstance::_bind_methods() {
+	ClassDB::bind_method({ "set_mesh", "mesh" }, &MeshInstance::set_mesh);
+	ClassDB::bind_method({ "get_mesh" }, &MeshInstance::get_mesh);
+	ClassDB::bind_method({ "get_surface_material_count" }, &MeshInstance::get_surface_material_count);
+	ClassDB::bind_method({ "set_surface_material", "surface", "material" }, &MeshInstance::set_surface_material);
+	ClassDB::bind_method({ "get_surface_material", "surface" }, &MeshInstance::get_surface_material);
+	ClassDB::bind_method({ "get_active_material", "surface" }, &MeshInstance::get_active_material);
+	ClassDB::bind_method({ "_mesh_changed" }, &MeshInstance::_mesh_changed);
+
+	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "mesh", PROPERTY_HINT_RESOURCE_TYPE, "Mesh"), "set_mesh", "get_mesh");
+}

@@ -1,0 +1,57 @@
+// Shows a mesh, with materials of its own for the surfaces that have one here, with weights for the mesh's blend shapes, and with an
+// outline around it when somebody marks it.
+#pragma once
+
+#include "core/containers/map.h"
+#include "scene/3d/drawing/geometry_instance.h"
+#include "scene/materials/spatial_material.h"
+#include "scene/meshes/mesh.h"
+
+class MeshInstance : public GeometryInstance {
+	OBJECT_CLASS(MeshInstance, GeometryInstance);
+
+	struct BlendShapeTrack {
+		int idx = 0;
+		float value = 0;
+	};
+
+	Ref<Mesh> mesh;
+	// By the name of the property.
+	Map<StringName, BlendShapeTrack> blend_shape_tracks;
+	// One for each surface. Without a mesh they wait for the next.
+	Vector<Ref<Material>> materials;
+	// Made for the first outline.
+	Ref<SpatialMaterial> additional_material;
+	Color additional_material_color{ 1, 1, 0, 1 };
+	bool outline_disabled = false;
+
+	void _mesh_changed();
+	// Where a property "material/..." lies in `materials`; -1 for other names and beyond the end.
+	int _get_material_index(const StringName &p_name) const;
+
+protected:
+	static void _bind_methods();
+	bool _set(const StringName &p_name, const Variant &p_value);
+	bool _get(const StringName &p_name, Variant &r_value) const;
+	void _get_property_list(List<PropertyInfo> *p_list) const;
+
+public:
+	void set_mesh(const Ref<Mesh> &p_mesh);
+	Ref<Mesh> get_mesh() const { return mesh; }
+
+	int get_surface_material_count() const { return materials.size(); }
+	void set_surface_material(int p_surface, const Ref<Material> &p_material);
+	Ref<Material> get_surface_material(int p_surface) const;
+	// What the surface is drawn with.
+	Ref<Material> get_active_material(int p_surface) const;
+
+	void set_outline_enabled(bool p_enabled);
+	// Whether it stays as it is from now on.
+	void set_outline_disabled(bool p_disabled) { outline_disabled = p_disabled; }
+	void set_additional_material_color(const Color &p_color);
+	void enable_outline(bool p_enable) override { set_outline_enabled(p_enable); }
+	void set_outline_color(const Color &p_color) override { set_additional_material_color(p_color); }
+
+	AABB get_aabb() const override { return mesh.is_valid() ? mesh->get_aabb() : AABB(); }
+	PoolVector<Face3> get_faces(uint32_t p_usage_flags) const override;
+};
