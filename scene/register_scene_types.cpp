@@ -42,11 +42,22 @@
 #include "scene/fonts/bitmap_font.h"
 #include "scene/fonts/dynamic_font.h"
 #include "scene/fonts/font.h"
+#include "scene/gui/buttons/button.h"
+#include "scene/gui/buttons/check_box.h"
+#include "scene/gui/buttons/link_button.h"
+#include "scene/gui/buttons/texture_button.h"
 #include "scene/gui/controls/base_button.h"
 #include "scene/gui/controls/container.h"
 #include "scene/gui/controls/hvk_background.h"
 #include "scene/gui/controls/label.h"
+#include "scene/gui/controls/nine_patch_rect.h"
+#include "scene/gui/controls/panel.h"
 #include "scene/gui/controls/progress_bar.h"
+#include "scene/gui/controls/scroll_bar.h"
+#include "scene/gui/controls/separator.h"
+#include "scene/gui/controls/slider.h"
+#include "scene/gui/controls/texture_progress.h"
+#include "scene/gui/controls/texture_rect.h"
 #include "scene/gui/default_theme/default_theme.h"
 #include "scene/gui/short_cut.h"
 #include "scene/gui/styles/style_box.h"
@@ -170,12 +181,33 @@ void register_scene_types() {
 	ClassDB::register_class<ButtonGroup>();
 	ClassDB::register_virtual_class<BaseButton>();
 	ClassDB::register_class<Control>();
+	ClassDB::register_class<Button>();
 	ClassDB::register_class<Label>();
+	ClassDB::register_virtual_class<ScrollBar>();
+	ClassDB::register_class<HScrollBar>();
+	ClassDB::register_class<VScrollBar>();
 	ClassDB::register_class<ProgressBar>();
+	ClassDB::register_virtual_class<Slider>();
+	ClassDB::register_class<HSlider>();
+	ClassDB::register_class<VSlider>();
+	ClassDB::register_class<CheckBox>();
+	ClassDB::register_class<CheckButton>();
+	ClassDB::register_class<ToolButton>();
+	ClassDB::register_class<LinkButton>();
+	ClassDB::register_class<Panel>();
+	ClassDB::register_virtual_class<Range>();
+	ClassDB::register_class<TextureRect>();
+	ClassDB::register_class<ColorRect>();
+	ClassDB::register_class<NinePatchRect>();
+	ClassDB::register_class<ReferenceRect>();
+	ClassDB::register_virtual_class<Separator>();
+	ClassDB::register_class<HSeparator>();
+	ClassDB::register_class<VSeparator>();
+	ClassDB::register_class<TextureButton>();
 	ClassDB::register_class<Container>();
 	ClassDB::register_class<PanelContainer>();
+	ClassDB::register_class<TextureProgress>();
 	ClassDB::register_class<HVKBackground>();
-	ClassDB::register_virtual_class<Range>();
 	ClassDB::register_class<Spatial>();
 	ClassDB::register_class<AnimationPlayer>();
 	ClassDB::register_class<Tween>();
