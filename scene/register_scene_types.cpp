@@ -46,6 +46,12 @@
 #include "scene/gui/buttons/check_box.h"
 #include "scene/gui/buttons/link_button.h"
 #include "scene/gui/buttons/texture_button.h"
+#include "scene/gui/containers/box_container.h"
+#include "scene/gui/containers/grid_container.h"
+#include "scene/gui/containers/margin_container.h"
+#include "scene/gui/containers/scroll_container.h"
+#include "scene/gui/containers/split_container.h"
+#include "scene/gui/containers/viewport_container.h"
 #include "scene/gui/controls/base_button.h"
 #include "scene/gui/controls/container.h"
 #include "scene/gui/controls/hvk_background.h"
@@ -200,14 +206,26 @@ void register_scene_types() {
 	ClassDB::register_class<ColorRect>();
 	ClassDB::register_class<NinePatchRect>();
 	ClassDB::register_class<ReferenceRect>();
+	ClassDB::register_class<AspectRatioContainer>();
 	ClassDB::register_virtual_class<Separator>();
 	ClassDB::register_class<HSeparator>();
 	ClassDB::register_class<VSeparator>();
 	ClassDB::register_class<TextureButton>();
 	ClassDB::register_class<Container>();
+	ClassDB::register_virtual_class<BoxContainer>();
+	ClassDB::register_class<HBoxContainer>();
+	ClassDB::register_class<VBoxContainer>();
+	ClassDB::register_class<GridContainer>();
+	ClassDB::register_class<CenterContainer>();
+	ClassDB::register_class<ScrollContainer>();
 	ClassDB::register_class<PanelContainer>();
 	ClassDB::register_class<TextureProgress>();
 	ClassDB::register_class<HVKBackground>();
+	ClassDB::register_class<MarginContainer>();
+	ClassDB::register_class<ViewportContainer>();
+	ClassDB::register_virtual_class<SplitContainer>();
+	ClassDB::register_class<HSplitContainer>();
+	ClassDB::register_class<VSplitContainer>();
 	ClassDB::register_class<Spatial>();
 	ClassDB::register_class<AnimationPlayer>();
 	ClassDB::register_class<Tween>();

@@ -106,6 +106,11 @@ void Container::fit_child_in_rect(Control *p_child, const Rect2 &p_rect) {
 	p_child->fit_in_container(rect);
 }
 
+Control *Container::_find_child_by_id(ObjectID p_id) const {
+	Control *child = cast_to<Control>(ObjectDB::get_instance(p_id));
+	return child && child->get_parent() == this ? child : nullptr;
+}
+
 String Container::get_configuration_warning() const {
 	String warning = Control::get_configuration_warning();
 	if (get_class() == "Container" && get_script().is_null() && !warning.empty()) {

@@ -25,6 +25,9 @@ protected:
 	void on_child_removed(Node *p_child) override;
 	void on_child_moved(Node *p_child) override;
 
+	// For layouts that remember several children: placing one may free the others. Null once it is no child any more.
+	Control *_find_child_by_id(ObjectID p_id) const;
+
 public:
 	enum {
 		NOTIFICATION_SORT_CHILDREN = 50,

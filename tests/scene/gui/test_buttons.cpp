@@ -4,7 +4,7 @@
 #include "tests/reports.h"
 #include "tests/scene/gui/drawn_control.h"
 
-struct ButtonStage : public ActionStage {
+struct ButtonLookStage : public ActionStage {
 	const Ref<BlockFont> font{ memnew(BlockFont) };
 
 	template <typename T>
@@ -26,7 +26,7 @@ struct ButtonStage : public ActionStage {
 };
 
 TEST(Button, LaysOutItsContent) {
-	ButtonStage stage;
+	ButtonLookStage stage;
 	Button *button = stage.add_button<Button>(Size2(100, 40));
 	button->set_text("ab");
 	EXPECT_EQ(button->get_minimum_size(), Size2(28, 28));
@@ -64,7 +64,7 @@ TEST(Button, LaysOutItsContent) {
 }
 
 TEST(CheckBox, KeepsRoomForItsMark) {
-	ButtonStage stage;
+	ButtonLookStage stage;
 	CheckBox *box = stage.add_button<CheckBox>(Size2(100, 40));
 	CheckButton *button = stage.add_button<CheckButton>(Size2(100, 40));
 	for (const char *name : { "checked", "unchecked", "radio_checked" }) {
@@ -131,7 +131,7 @@ TEST(TextureButton, IsHitWhereItsMaskSays) {
 }
 
 TEST(LinkButton, IsUnderlined) {
-	ButtonStage stage;
+	ButtonLookStage stage;
 	LinkButton *link = stage.add_button<LinkButton>(Size2(100, 40));
 	link->add_constant_override("underline_spacing", 2);
 	link->set_text("ab");

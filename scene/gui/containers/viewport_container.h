@@ -1,0 +1,38 @@
+// Shows the viewports below it, and passes the events of its own viewport on to them.
+#pragma once
+
+#include "scene/gui/controls/container.h"
+
+class Viewport;
+
+class ViewportContainer : public Container {
+	OBJECT_CLASS(ViewportContainer, Container);
+
+	bool stretch = false;
+	int shrink = 1;
+
+	void _resize_viewports();
+	// Those below, until a call frees the container.
+	template <typename Call>
+	void _for_each_viewport(Call p_call) const;
+	void _forward(const Ref<InputEvent> &p_event, void (Viewport::*p_take)(const Ref<InputEvent> &));
+
+	void _input(const Ref<InputEvent> &p_event);
+	void _unhandled_input(const Ref<InputEvent> &p_event);
+
+protected:
+	static void _bind_methods();
+	void _notification(int p_what);
+
+public:
+	ViewportContainer();
+
+	Size2 get_minimum_size() const override;
+
+	// Gives the viewports the container's size, with its next change.
+	void set_stretch(bool p_enable);
+	bool is_stretch_enabled() const { return stretch; }
+	// How many pixels of the container one of a stretched viewport covers.
+	void set_stretch_shrink(int p_shrink);
+	int get_stretch_shrink() const { return shrink; }
+};

@@ -1,0 +1,94 @@
+#include "core/engine/os.h"
+#include "scene/gui/containers/scroll_container.h"
+#include "scene/gui/controls/scroll_bar.h"
+#include "tests/reports.h"
+#include "tests/scene/gui/drawn_control.h"
+
+struct ScrollContainerStage : public ActionStage {
+	ScrollContainer *scroll = add<ScrollContainer>();
+	Control *content = nullptr;
+
+	// With bars that are 10 thick.
+	ScrollContainerStage() {
+		for (const char *name : { "decrement", "increment" }) {
+			scroll->get_h_scrollbar()->add_icon_override(name, make_picture(10, 10));
+			scroll->get_v_scrollbar()->add_icon_override(name, make_picture(10, 10));
+		}
+		for (const char *name : { "scroll", "grabber" }) {
+			scroll->get_h_scrollbar()->add_stylebox_override(name, make_box(0));
+			scroll->get_v_scrollbar()->add_stylebox_override(name, make_box(0));
+		}
+		scroll->add_stylebox_override("bg", make_box(0));
+		scroll->set_size(Size2(100, 100));
+		content = add<Control>(scroll);
+		content->set_h_size_flags(Control::SIZE_EXPAND_FILL);
+	}
+	// Layouts and drawings follow each other until nothing changes.
+	void settle() {
+		for (int i = 0; i < 4; ++i) {
+			MessageQueue::get_singleton()->flush();
+		}
+	}
+	void set_content_size(const Size2 &p_size) {
+		content->set_custom_minimum_size(p_size);
+		settle();
+	}
+	std::string get_bars() const {
+		return std::string(scroll->get_h_scrollbar()->is_visible() ? "h" : "") + (scroll->get_v_scrollbar()->is_visible() ? "v" : "");
+	}
+};
+
+TEST(ScrollContainer, ShowsTheBarsThatItNeeds) {
+	ScrollContainerStage stage;
+	stage.set_content_size(Size2(100, 100));
+	EXPECT_EQ(stage.get_bars(), "");
+	stage.set_content_size(Size2(50, 300));
+	EXPECT_EQ(stage.get_bars(), "v");
+	EXPECT_EQ(stage.content->get_rect(), Rect2(0, 0, 90, 300));
+	stage.set_content_size(Size2(200, 300));
+	EXPECT_EQ(stage.get_bars(), "hv");
+	EXPECT_EQ(stage.scroll->get_v_scrollbar()->get_page(), 90);
+	EXPECT_EQ(stage.scroll->get_v_scrollbar()->get_rect(), Rect2(90, 0, 10, 90));
+
+	stage.scroll->set_v_scroll(1000);
+	stage.settle();
+	EXPECT_EQ(stage.scroll->get_v_scroll(), 210);
+	EXPECT_EQ(stage.content->get_position(), Point2(0, -210));
+	stage.scroll->set_enable_h_scroll(false);
+	stage.settle();
+	EXPECT_EQ(stage.get_bars(), "v");
+	EXPECT_EQ(stage.scroll->get_minimum_size(), Size2(210, 0));
+
+	// An axis whose bar is gone stays where it is.
+	memdelete(stage.scroll->get_v_scrollbar());
+	stage.settle();
+	EXPECT_EQ(stage.scroll->get_v_scrollbar(), nullptr);
+	EXPECT_EQ(stage.content->get_position(), Point2());
+	stage.click(Vector2(50, 50), BUTTON_WHEEL_DOWN);
+	EXPECT_EQ(stage.scroll->get_v_scroll(), 0);
+}
+
+TEST(ScrollContainer, FollowsWheelAndFocus) {
+	ScrollContainerStage stage;
+	stage.set_content_size(Size2(200, 300));
+	stage.scroll->get_v_scrollbar()->set_step(0);
+	stage.content->set_mouse_filter(Control::MOUSE_FILTER_IGNORE);
+	stage.click(Vector2(50, 50), BUTTON_WHEEL_DOWN);
+	EXPECT_EQ(stage.scroll->get_v_scrollbar()->get_value(), 90 / 8.0);
+	stage.click(Vector2(50, 50), BUTTON_WHEEL_RIGHT);
+	EXPECT_EQ(stage.scroll->get_h_scrollbar()->get_value(), 90 / 8.0);
+
+	Control *field = stage.add<Control>(stage.content);
+	field->set_position(Vector2(0, 200));
+	field->set_size(Size2(20, 20));
+	field->set_focus_mode(Control::FOCUS_ALL);
+	field->grab_focus();
+	EXPECT_EQ(stage.scroll->get_v_scroll(), 11);
+	field->release_focus();
+	stage.scroll->set_follow_focus(true);
+	stage.settle();
+	field->grab_focus();
+	stage.settle();
+	EXPECT_EQ(stage.scroll->get_v_scroll(), 129);
+	EXPECT_EQ(stage.scroll->get_h_scroll(), 0);
+}
