@@ -2,6 +2,7 @@
 
 #include "core/algorithms/triangle_mesh.h"
 #include "core/object/class_db.h"
+#include "core/resources/resource_loader.h"
 #include "scene/materials/material.h"
 #include "scene/meshes/surface_tool.h"
 #include "scene/shapes/shape.h"
@@ -20,7 +21,7 @@ ArrayMesh::~ArrayMesh() {
 }
 
 void ArrayMesh::reload_from_path() {
-	if (!get_path().is_resource_file()) {
+	if (!get_path().is_resource_file() || !ResourceLoader::exists(get_path())) {
 		return;
 	}
 	VisualServer::get_singleton()->mesh_clear(mesh);

@@ -1,3 +1,4 @@
+#include "core/resources/resource_saver.h"
 #include "scene/materials/material.h"
 #include "scene/meshes/array_mesh.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
@@ -5,6 +6,8 @@
 #include "tests/reports.h"
 #include "tests/scene/scene_types.h"
 #include "tests/scene/signal_counter.h"
+
+#include <filesystem>
 
 struct PlainMaterial : Material {
 	VisualServer::ShaderMode get_shading_mode() const override { return VisualServer::SHADER_SPATIAL; }
@@ -203,4 +206,24 @@ TEST_F(ArrayMeshes, RefuseWrongStoredSurfaces) {
 		EXPECT_EQ(loaded->get_surface_count(), 0);
 		EXPECT_EQ(server.mesh_get_surface_count(loaded->get_rid()), 0);
 	}
+}
+
+TEST_F(ArrayMeshes, ComeBackFromTheirFile) {
+	const String path = "res://test_array_mesh.mesh";
+	mesh->add_blend_shape("frown");
+	mesh->add_surface_from_arrays(Mesh::PRIMITIVE_TRIANGLES, make_triangle(), make_array(make_triangle(1)));
+	ASSERT_EQ(ResourceSaver::save(path, mesh), OK);
+	mesh->set_path(path);
+	mesh->surface_remove(0);
+	mesh->clear_blend_shapes();
+	mesh->add_surface_from_arrays(Mesh::PRIMITIVE_LINES, make_triangle(5));
+	mesh->add_surface_from_arrays(Mesh::PRIMITIVE_LINES, make_triangle(5));
+	mesh->reload_from_path();
+	EXPECT_EQ(mesh->get_surface_count(), 1);
+	EXPECT_EQ(mesh->get_blend_shape_count(), 1);
+	EXPECT_EQ(mesh->surface_get_primitive_type(0), Mesh::PRIMITIVE_TRIANGLES);
+	EXPECT_EQ(mesh->get_faces().size(), 1);
+	std::filesystem::remove("test_array_mesh.mesh");
+	mesh->reload_from_path();
+	EXPECT_EQ(mesh->get_surface_count(), 1);
 }
