@@ -21,7 +21,8 @@ ArrayMesh::~ArrayMesh() {
 }
 
 void ArrayMesh::reload_from_path() {
-	if (!get_path().is_resource_file() || !ResourceLoader::exists(get_path())) {
+	// A file that can't be read takes nothing away.
+	if (!get_path().is_resource_file() || ResourceLoader::load(get_path(), get_class(), true).is_null()) {
 		return;
 	}
 	VisualServer::get_singleton()->mesh_clear(mesh);

@@ -224,6 +224,7 @@ TEST_F(ArrayMeshes, ComeBackFromTheirFile) {
 	EXPECT_EQ(mesh->surface_get_primitive_type(0), Mesh::PRIMITIVE_TRIANGLES);
 	EXPECT_EQ(mesh->get_faces().size(), 1);
 	std::filesystem::remove("test_array_mesh.mesh");
+	const Silence silence;
 	mesh->reload_from_path();
 	EXPECT_EQ(mesh->get_surface_count(), 1);
 }
