@@ -30,6 +30,7 @@
 #include "modules/audio_generic/register_types.h"
 #include "modules/bmp/register_types.h"
 #include "modules/dds/register_types.h"
+#include "modules/enet/register_types.h"
 #include "modules/gif/register_types.h"
 #include "modules/hdr/register_types.h"
 #include "modules/jpg/register_types.h"
@@ -68,6 +69,7 @@ constexpr Module MODULES[] = {
 	{ register_audio_generic_types, unregister_audio_generic_types },
 	{ register_bmp_types, unregister_bmp_types },
 	{ register_dds_types, unregister_dds_types },
+	{ register_enet_types, unregister_enet_types },
 	{ register_tiff_types, unregister_tiff_types },
 	{ register_zbscript_types, unregister_zbscript_types },
 	{ register_gif_types, unregister_gif_types },
