@@ -30,11 +30,11 @@
 #include "scene/2d/y_sort.h"
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
-#include "scene/animation/animation.h"
-#include "scene/animation/animation_player.h"
 #include "scene/3d/drawing/mesh_instance.h"
 #include "scene/3d/lights/light.h"
 #include "scene/3d/spatial_velocity_tracker.h"
+#include "scene/animation/animation.h"
+#include "scene/animation/animation_player.h"
 #include "scene/animation/tween.h"
 #include "scene/audio/audio_stream_player.h"
 #include "scene/curves/curve_2d.h"
@@ -51,6 +51,8 @@
 #include "scene/gui/containers/margin_container.h"
 #include "scene/gui/containers/scroll_container.h"
 #include "scene/gui/containers/split_container.h"
+#include "scene/gui/containers/tab_container.h"
+#include "scene/gui/containers/tabs.h"
 #include "scene/gui/containers/viewport_container.h"
 #include "scene/gui/controls/base_button.h"
 #include "scene/gui/controls/container.h"
@@ -118,9 +120,9 @@
 #include "scene/tree/timer.h"
 #include "scene/tree/viewport.h"
 #include "scene/tree/window_interface.h"
-#include "scene/worlds/polygon_path_finder.h"
 #include "scene/worlds/environment.h"
 #include "scene/worlds/panorama_sky.h"
+#include "scene/worlds/polygon_path_finder.h"
 #include "scene/worlds/procedural_sky.h"
 #include "scene/worlds/text_file.h"
 #include "scene/worlds/world.h"
@@ -207,6 +209,8 @@ void register_scene_types() {
 	ClassDB::register_class<NinePatchRect>();
 	ClassDB::register_class<ReferenceRect>();
 	ClassDB::register_class<AspectRatioContainer>();
+	ClassDB::register_class<TabContainer>();
+	ClassDB::register_class<Tabs>();
 	ClassDB::register_virtual_class<Separator>();
 	ClassDB::register_class<HSeparator>();
 	ClassDB::register_class<VSeparator>();

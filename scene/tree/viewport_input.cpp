@@ -123,7 +123,8 @@ Ref<InputEvent> Viewport::_event_to_viewport(const Ref<InputEvent> &p_event) con
 }
 
 Vector2 Viewport::get_mouse_position() const {
-	return _window_to_viewport_transform().xform(Input::get_singleton()->get_mouse_position() - _parent_window_offset());
+	const Input *input = Input::get_singleton();
+	return input ? _window_to_viewport_transform().xform(input->get_mouse_position() - _parent_window_offset()) : Vector2();
 }
 
 void Viewport::warp_mouse(const Vector2 &p_to_position) {
