@@ -234,6 +234,7 @@ void RasterizerSceneGLES3::_map_tones(const Environment *p_env, int p_glow_level
 		_bind_xr_window(state.xr_post_process_ubo, BLOCK_XR_POST_PROCESS);
 	}
 	shader.set_uniform(Tonemap::EXPOSURE, p_env ? p_env->tonemap_exposure : 1.0f);
+	shader.set_uniform(Tonemap::KEEP_ALPHA, rt->flags[RasterizerStorage::RENDER_TARGET_TRANSPARENT]);
 	shader.set_uniform(Tonemap::PIXEL_SIZE, _get_pixel_size(rt->width, rt->height));
 	if (p_env) {
 		shader.set_uniform(Tonemap::WHITE, p_env->tonemap_white);

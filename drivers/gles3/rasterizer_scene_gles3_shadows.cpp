@@ -82,6 +82,9 @@ int RasterizerSceneGLES3::get_directional_light_shadow_size(const RID &p_light_i
 
 bool RasterizerSceneGLES3::_setup_directional_shadow(LightInstance *r_light, int p_pass, ShadowPass &r_pass) {
 	FAIL_INDEX_V(p_pass, 4, false);
+	if (directional_shadow.size == 0) {
+		return false;
+	}
 	if (r_light->last_scene_shadow_pass != scene_pass) {
 		r_light->last_scene_shadow_pass = scene_pass;
 		r_light->light_directional_index = directional_shadow.current_light++;
@@ -178,6 +181,8 @@ void RasterizerSceneGLES3::render_shadow(
 		return;
 	}
 	const LightInstance::ShadowTransform &camera = light_instance->shadow_transform[is_directional ? p_pass : 0];
+	// Maps outlive the view that they are drawn for.
+	const VisualServer::ViewportDebugDraw debug_draw = std::exchange(state.debug_draw, VisualServer::VIEWPORT_DEBUG_DRAW_DISABLED);
 	const bool is_msm = _msm_in_use();
 
 	state.used_depth_prepass = false;
@@ -224,6 +229,7 @@ void RasterizerSceneGLES3::render_shadow(
 	_set_msm_conditionals(false);
 	shader.set_conditional(Program::RENDER_DEPTH, false);
 	shader.set_conditional(Program::RENDER_DEPTH_DUAL_PARABOLOID, false);
+	state.debug_draw = debug_draw;
 
 	if (shadow.cube_map && p_pass == 5) {
 		_copy_cube_to_atlas(light_instance, shadow_atlas_owner.getornull(p_shadow_atlas), *shadow.cube_map);

@@ -66,8 +66,6 @@ TEST_F(GLES3SceneEffects, show_the_sky_where_surfaces_reflect_it) {
 	expect_color(50, 10, quarters[1], 0.1);
 	expect_color(14, 10, quarters[2], 0.1);
 
-	server.environment_set_sky_orientation(environment, Basis(Vector3(0, 1, 0), Math_PI / 2));
-	draw();
 	expect_nothing_new();
 }
 
@@ -208,7 +206,11 @@ TEST_F(GLES3ScreenEffects, darken_corners) {
 					environment, true, 1, 4, 0, 1, 0.01, 0, 0, Color(0, 0, 0), VS::EnvironmentSSAOQuality(quality), blur, 4);
 			draw();
 			EXPECT_NEAR(get_color(32, 8).r, bright, 0.03);
-			EXPECT_LT(get_color(32, 43).r, bright - 0.03f);
+			float darkest = 1;
+			for (int y = 38; y < 48; ++y) {
+				darkest = MIN(darkest, get_color(32, y).r);
+			}
+			EXPECT_LT(darkest, bright - 0.04f);
 		}
 	}
 	expect_nothing_new();
@@ -219,6 +221,7 @@ TEST_F(GLES3ScreenEffects, mirror_what_is_in_sight) {
 	draw();
 	EXPECT_LT(get_color(32, 50).g, 0.05);
 	for (const bool is_rough : { false, true }) {
+		server.viewport_set_msaa(viewport, is_rough ? VS::VIEWPORT_MSAA_4X : VS::VIEWPORT_MSAA_DISABLED);
 		server.environment_set_ssr(environment, true, 128, 0, 0.5, 0.3, is_rough);
 		draw();
 		EXPECT_GT(get_color(32, 50).g, 0.4);

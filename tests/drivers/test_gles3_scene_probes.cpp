@@ -1,4 +1,5 @@
 #include "servers/visual/visual_server_globals.h"
+#include "tests/gi_probe_cells.h"
 #include "tests/gles3_view.h"
 
 using VS = VisualServer;
@@ -67,4 +68,28 @@ TEST_F(GLES3SceneProbes, share_an_atlas) {
 	for (int i = 1; i < 5; ++i) {
 		EXPECT_TRUE(scene->free(probes[i]));
 	}
+}
+
+TEST_F(GLES3SceneProbes, bring_the_light_of_what_shines_around) {
+	// Behind the camera everything is red.
+	std::vector<Leaf> leaves;
+	for (int i = 0; i < 64; ++i) {
+		leaves.push_back({ i % 8, i / 8, 7, 0, 0xFF0000FF, 0x808080, 255 });
+	}
+	const RID probe = keep(server.gi_probe_create());
+	server.gi_probe_set_bounds(probe, AABB(Vector3(-4, -4, -4), Vector3(8, 8, 8)));
+	server.gi_probe_set_to_cell_xform(probe, Transform(Basis(), Vector3(4, 4, 4)));
+	server.gi_probe_set_dynamic_data(probe, make_cells(4, 8, 8, 8, leaves));
+	const RID cube = add_cube(make_material("void fragment() { SPECULAR = 0.0; }"));
+	server.instance_geometry_set_flag(cube, VS::INSTANCE_FLAG_USE_BAKED_LIGHT, true);
+	draw();
+	expect_color(32, 32, Color());
+	add(probe);
+	// They are lit on a thread of their own.
+	for (int i = 0; i < 500 && get_color(32, 32).r < 0.2f; ++i) {
+		OS::get_singleton()->delay_usec(2000);
+		draw();
+	}
+	EXPECT_GT(get_color(32, 32).r, 0.2);
+	EXPECT_LT(get_color(32, 32).g, 0.05);
 }

@@ -24,9 +24,12 @@ TEST_F(GLES3SceneTargets, let_materials_read_the_picture_and_its_depths) {
 TEST_F(GLES3SceneTargets, may_be_transparent) {
 	server.viewport_set_transparent_background(viewport, true);
 	add_cube(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); ALPHA = 0.5; }"));
-	draw();
-	EXPECT_NEAR(get_color(32, 32).a, 0.5, 0.01);
-	EXPECT_EQ(get_color(2, 2).a, 0);
+	for (const bool is_smooth : { false, true }) {
+		server.viewport_set_use_fxaa(viewport, is_smooth);
+		draw();
+		EXPECT_NEAR(get_color(32, 32).a, 0.5, 0.01);
+		EXPECT_EQ(get_color(2, 2).a, 0);
+	}
 }
 
 // Canvases up to a layer are drawn first, and stay where they are however the picture is turned.

@@ -61,6 +61,9 @@ void main() {
 	vec3 tangent = normalize(noise - normal * dot(noise, normal));
 	mat3 frame = mat3(tangent, cross(normal, tangent), normal);
 
+	// A texel of a slanted surface reaches so far.
+	float tolerance = bias + 0.5 * fwidth(position.z);
+
 	float occluded = 0.0;
 	for (int i = 0; i < NUM_SAMPLES; i++) {
 		vec3 point = position + frame * samples[i] * radius;
@@ -70,7 +73,7 @@ void main() {
 			continue;
 		}
 		float z = texelFetch(gPosition, ivec2(place * screen_size), 0).z;
-		if (z != 0.0 && z >= point.z + bias && abs(position.z - z) <= radius) {
+		if (z != 0.0 && z >= point.z + tolerance && abs(position.z - z) <= radius) {
 			occluded += 1.0;
 		}
 	}

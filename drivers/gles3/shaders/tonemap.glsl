@@ -30,6 +30,7 @@ glow_intensity
 bcs
 pixel_size
 glow_texture_size
+keep_alpha
 [samplers]
 source 0
 source_auto_exposure 1
@@ -70,6 +71,7 @@ layout(location = 0) out vec4 frag_color;
 uniform sampler2D source;
 uniform float exposure;
 uniform float white;
+uniform bool keep_alpha;
 #ifdef USE_AUTO_EXPOSURE
 uniform sampler2D source_auto_exposure;
 uniform float auto_exposure_grey;
@@ -268,7 +270,7 @@ void main() {
 	color.g = texture(color_correction, vec2(color.g, 0.0)).g;
 	color.b = texture(color_correction, vec2(color.b, 0.0)).b;
 #endif
-	frag_color = vec4(color, 1.0);
+	frag_color = vec4(color, keep_alpha ? seen.a : 1.0);
 #ifdef DRAW_XR_CAMERA
 	if (!is_in_quadrilateral(clip_position_interp, left_up_pos, right_up_pos, right_down_pos, left_down_pos)) {
 		frag_color.a = seen.a;
