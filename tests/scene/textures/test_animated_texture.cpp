@@ -96,7 +96,8 @@ TEST_F(AnimatedTextures, RefuseWhatTheyCantShow) {
 			"AnimatedTexture::set_frame_texture: Condition \"p_texture == this\" is true.\n"
 			"AnimatedTexture::set_frame_delay: Index p_frame = 256 is out of bounds (MAX_FRAMES = 256).\n"
 			"AnimatedTexture::get_frame_texture: Index p_frame = -1 is out of bounds (MAX_FRAMES = 256).\n"
-			"AnimatedTexture::set_frame_texture: Condition \"p_texture.is_valid() && p_texture->stands_on(this)\" is true.: The texture shows this one.");
+			"AnimatedTexture::set_frame_texture: Condition \"p_texture.is_valid() && p_texture->stands_on(this)\" is true.: The texture "
+			"shows this one.");
 	EXPECT_EQ(texture->get_width(), 1);
 }
 
