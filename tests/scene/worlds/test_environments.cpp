@@ -49,7 +49,8 @@ public:
 	}
 	void environment_set_ssr(
 			const RID &, bool p_enable, int p_steps, float p_fade_in, float p_fade_out, float p_tolerance, bool p_rough) override {
-		told << "ssr " << p_enable << " " << p_steps << " " << p_fade_in << " " << p_fade_out << " " << p_tolerance << " " << p_rough << "\n";
+		told << "ssr " << p_enable << " " << p_steps << " " << p_fade_in << " " << p_fade_out << " " << p_tolerance << " " << p_rough
+			 << "\n";
 	}
 	void scenario_set_environment(const RID &, const RID &p_environment) override {
 		told << "environment " << p_environment.is_valid() << "\n";
