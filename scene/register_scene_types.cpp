@@ -249,7 +249,7 @@ void register_scene_types() {
 	ClassDB::register_class<ShaderMaterial>();
 	ClassDB::register_virtual_class<CanvasItem>();
 	CanvasItemMaterial::setup_shader_cache();
-	SceneTree::add_idle_callback(CanvasItemMaterial::flush_pending_materials);
+	SceneTree::add_idle_callback(CanvasItemMaterial::flush_pending);
 	ClassDB::register_class<CanvasItemMaterial>();
 	ClassDB::register_class<Node2D>();
 	ClassDB::register_class<Sprite>();
@@ -391,7 +391,7 @@ void unregister_scene_types() {
 	ResourceLoader::remove_resource_format_loader(formats->bitmap_font_loader);
 	memdelete(formats);
 	DynamicFont::destroy_font_list();
-	CanvasItemMaterial::teardown_shader_cache();
+	CanvasItemMaterial::release_shader_cache();
 	SpatialMaterial::release_shader_cache();
 	SceneStringNames::release();
 }

@@ -2,10 +2,6 @@
 
 #include "core/object/class_db.h"
 
-Mutex CanvasItemMaterial::material_cache_mutex;
-Map<CanvasItemMaterial::MaterialKey, CanvasItemMaterial::ShaderData> CanvasItemMaterial::shader_cache;
-SelfList<CanvasItemMaterial>::List *CanvasItemMaterial::pending_materials = nullptr;
-
 static constexpr const char *ANIMATION_CODE = R"(uniform int particles_anim_h_frames;
 uniform int particles_anim_v_frames;
 uniform bool particles_anim_loop;
@@ -24,106 +20,46 @@ void vertex() {
 }
 )";
 
-void CanvasItemMaterial::setup_shader_cache() { pending_materials = memnew(SelfList<CanvasItemMaterial>::List); }
-
-// Materials that outlive the scene's classes keep what they have.
-void CanvasItemMaterial::teardown_shader_cache() {
-	const MutexLock lock(material_cache_mutex);
-	while (SelfList<CanvasItemMaterial> *pending = pending_materials->first()) {
-		pending_materials->remove(pending);
-	}
-	memdelete(std::exchange(pending_materials, nullptr));
-}
-
-void CanvasItemMaterial::flush_pending_materials() {
-	const MutexLock lock(material_cache_mutex);
-	while (SelfList<CanvasItemMaterial> *pending = pending_materials->first()) {
-		pending->self()->_refresh_shader();
-	}
-}
-
 CanvasItemMaterial::CanvasItemMaterial() {
 	set_particles_anim_h_frames(1);
 	set_particles_anim_v_frames(1);
 	set_particles_anim_loop(false);
-	_queue_shader_refresh();
 }
 
-CanvasItemMaterial::~CanvasItemMaterial() {
-	const MutexLock lock(material_cache_mutex);
-	_leave_shader();
-	if (pending_element.in_list()) {
-		pending_element.remove_from_list();
-	}
-}
-
-CanvasItemMaterial::MaterialKey CanvasItemMaterial::_get_key() const {
+uint64_t CanvasItemMaterial::_get_shader_key() const {
 	return (blend_mode & 15) | (light_mode & 15) << 4 | uint32_t(particles_animation) << 8;
 }
 
-String CanvasItemMaterial::_make_shader_code() const {
+String CanvasItemMaterial::_make_shader_code(uint64_t p_key) {
 	static constexpr const char *blend_words[] = { "blend_mix", "blend_add", "blend_sub", "blend_mul", "blend_premul_alpha",
 		"blend_disabled" };
 	static constexpr const char *light_words[] = { "", ",unshaded", ",light_only" };
+	const uint64_t blend = p_key & 15;
+	const uint64_t light = p_key >> 4 & 15;
 	String code = "shader_type canvas_item;\nrender_mode ";
-	if (blend_mode >= BLEND_MODE_MIX && blend_mode <= BLEND_MODE_DISABLED) {
-		code += blend_words[blend_mode];
+	if (blend <= BLEND_MODE_DISABLED) {
+		code += blend_words[blend];
 	}
-	if (light_mode >= LIGHT_MODE_NORMAL && light_mode <= LIGHT_MODE_LIGHT_ONLY) {
-		code += light_words[light_mode];
+	if (light <= LIGHT_MODE_LIGHT_ONLY) {
+		code += light_words[light];
 	}
 	code += ";\n";
-	return particles_animation ? code + ANIMATION_CODE : code;
-}
-
-void CanvasItemMaterial::_queue_shader_refresh() {
-	const MutexLock lock(material_cache_mutex);
-	if (pending_materials && !pending_element.in_list()) {
-		pending_materials->add(&pending_element);
-	}
-}
-
-// The caller holds the lock, here and below.
-void CanvasItemMaterial::_refresh_shader() {
-	pending_element.remove_from_list();
-	const MaterialKey key = _get_key();
-	if (key == current_key) {
-		return;
-	}
-	VisualServer *server = VisualServer::get_singleton();
-	_leave_shader();
-	current_key = key;
-	ShaderData &data = shader_cache[key];
-	if (data.user_count++ == 0) {
-		data.shader = server->shader_create();
-		server->shader_set_code(data.shader, _make_shader_code());
-	}
-	server->material_set_shader(get_rid(), data.shader);
-}
-
-void CanvasItemMaterial::_leave_shader() {
-	Map<MaterialKey, ShaderData>::Element *entry = shader_cache.find(current_key);
-	if (entry && --entry->value().user_count == 0) {
-		if (VisualServer *server = VisualServer::get_singleton()) {
-			server->free(entry->value().shader);
-		}
-		shader_cache.erase(entry);
-	}
+	return p_key >> 8 ? code + ANIMATION_CODE : code;
 }
 
 void CanvasItemMaterial::set_blend_mode(BlendMode p_blend_mode) {
 	blend_mode = p_blend_mode;
-	_queue_shader_refresh();
+	shader_user.queue();
 }
 
 void CanvasItemMaterial::set_light_mode(LightMode p_light_mode) {
 	light_mode = p_light_mode;
-	_queue_shader_refresh();
+	shader_user.queue();
 }
 
 void CanvasItemMaterial::set_particles_animation(bool p_particles_anim) {
 	particles_animation = p_particles_anim;
-	_queue_shader_refresh();
+	shader_user.queue();
 }
 
 void CanvasItemMaterial::_send_frame_param(const char *p_name, const Variant &p_value) {

@@ -5,8 +5,7 @@
 // change and go on any thread.
 #pragma once
 
-#include "core/base/mutex.h"
-#include "core/containers/self_list.h"
+#include "scene/materials/generated_shaders.h"
 #include "scene/materials/material.h"
 
 class CanvasItemMaterial : public Material {
@@ -30,36 +29,19 @@ public:
 	};
 
 private:
-	// Those settings that the text of a shader depends on: four bits for each mode, and one for the animation.
-	using MaterialKey = uint32_t;
-	// Of a material that has no shader yet.
-	static constexpr MaterialKey UNASSIGNED = 1 << 9;
+	friend class GeneratedShaders<CanvasItemMaterial>;
 
-	struct ShaderData {
-		RID shader;
-		int user_count = 0;
-	};
-
-	// Guards the cache, the list and the keys.
-	static Mutex material_cache_mutex;
-	static Map<MaterialKey, ShaderData> shader_cache;
-	// The last to come is first. Null outside the life of the scene's classes.
-	static SelfList<CanvasItemMaterial>::List *pending_materials;
-
-	MaterialKey current_key = UNASSIGNED;
-	SelfList<CanvasItemMaterial> pending_element{ this };
 	BlendMode blend_mode = BLEND_MODE_MIX;
 	LightMode light_mode = LIGHT_MODE_NORMAL;
 	bool particles_animation = false;
 	int particles_anim_h_frames = 1;
 	int particles_anim_v_frames = 1;
 	bool particles_anim_loop = false;
+	GeneratedShaders<CanvasItemMaterial>::User shader_user{ this };
 
-	MaterialKey _get_key() const;
-	String _make_shader_code() const;
-	void _queue_shader_refresh();
-	void _refresh_shader();
-	void _leave_shader();
+	// Four bits for each mode, and one for the animation.
+	uint64_t _get_shader_key() const;
+	static String _make_shader_code(uint64_t p_key);
 	void _send_frame_param(const char *p_name, const Variant &p_value);
 
 protected:
@@ -68,7 +50,6 @@ protected:
 
 public:
 	CanvasItemMaterial();
-	~CanvasItemMaterial() override;
 
 	VisualServer::ShaderMode get_shading_mode() const override { return VisualServer::SHADER_CANVAS_ITEM; }
 
@@ -87,7 +68,7 @@ public:
 	bool get_particles_anim_loop() const { return particles_anim_loop; }
 
 	// Before the first material is made, and after the last is gone.
-	static void setup_shader_cache();
-	static void teardown_shader_cache();
-	static void flush_pending_materials();
+	static void setup_shader_cache() { GeneratedShaders<CanvasItemMaterial>::open(); }
+	static void release_shader_cache() { GeneratedShaders<CanvasItemMaterial>::close(); }
+	static void flush_pending() { GeneratedShaders<CanvasItemMaterial>::flush(); }
 };
