@@ -30,9 +30,14 @@
 #include "scene/2d/y_sort.h"
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
+#include "scene/3d/clipped_camera.h"
 #include "scene/3d/drawing/mesh_instance.h"
 #include "scene/3d/lights/light.h"
+#include "scene/3d/navigation.h"
+#include "scene/3d/path.h"
+#include "scene/3d/path_follow.h"
 #include "scene/3d/spatial_velocity_tracker.h"
+#include "scene/3d/visibility_notifier.h"
 #include "scene/animation/animation.h"
 #include "scene/animation/animation_player.h"
 #include "scene/animation/tween.h"
@@ -237,6 +242,7 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<VisualInstance>();
 	ClassDB::register_virtual_class<GeometryInstance>();
 	ClassDB::register_class<Camera>();
+	ClassDB::register_class<ClippedCamera>();
 	ClassDB::register_class<Listener>();
 	ClassDB::register_class<MeshInstance>();
 	ClassDB::register_virtual_class<Light>();
@@ -244,7 +250,11 @@ void register_scene_types() {
 	ClassDB::register_class<OmniLight>();
 	ClassDB::register_class<SpotLight>();
 	ClassDB::register_class<NavigationMesh>();
+	ClassDB::register_class<Navigation>();
 	ClassDB::register_class<Curve3D>();
+	ClassDB::register_class<Path>();
+	ClassDB::register_class<PathFollow>();
+	ClassDB::register_class<VisibilityNotifier>();
 	ClassDB::register_class<Shader>();
 	ClassDB::register_class<ShaderMaterial>();
 	ClassDB::register_virtual_class<CanvasItem>();

@@ -1,6 +1,8 @@
 #include "scene/3d/camera.h"
 
 #include "scene/tree/viewport.h"
+#include "scene/worlds/environment.h"
+#include "scene/worlds/world.h"
 #include "servers/visual/visual_server.h"
 
 // Sent by whoever places new nodes in a scene.
@@ -40,6 +42,19 @@ void Camera::_notification(int p_what) {
 			current = was_current;
 			if (entered_viewport) {
 				std::exchange(entered_viewport, nullptr)->unregister_camera(this);
+			}
+		} break;
+		case NOTIFICATION_BECAME_CURRENT:
+			indexed_world = entered_viewport ? entered_viewport->find_world() : Ref<World>();
+			if (indexed_world.is_valid()) {
+				indexed_world->get_indexer()._add_camera(this);
+			}
+			break;
+		case NOTIFICATION_LOST_CURRENT: {
+			const Ref<World> world = indexed_world;
+			indexed_world = Ref<World>();
+			if (world.is_valid()) {
+				world->get_indexer()._remove_camera(this);
 			}
 		} break;
 		case NOTIFICATION_TRANSFORM_CHANGED:
@@ -190,6 +205,13 @@ bool Camera::get_cull_mask_bit(int p_layer) const {
 	return cull_mask & 1u << p_layer;
 }
 
+void Camera::set_environment(const Ref<Environment> &p_env) {
+	environment = p_env;
+	VisualServer::get_singleton()->camera_set_environment(camera_rid, environment.is_valid() ? environment->get_rid() : RID());
+}
+
+Ref<Environment> Camera::get_environment() const { return environment; }
+
 void Camera::set_doppler_tracking(DopplerTracking p_mode) {
 	if (doppler_tracking == p_mode) {
 		return;
@@ -232,6 +254,9 @@ Transform Camera::get_camera_transform() const {
 void Camera::_sync_camera_transform() {
 	if (is_inside_tree()) {
 		VisualServer::get_singleton()->camera_set_transform(camera_rid, get_camera_transform());
+		if (indexed_world.is_valid()) {
+			indexed_world->get_indexer()._update_camera(this);
+		}
 	}
 }
 

@@ -10,6 +10,8 @@
 #include "scene/3d/spatial.h"
 #include "scene/3d/spatial_velocity_tracker.h"
 
+class Environment;
+
 class Camera : public Spatial {
 	OBJECT_CLASS(Camera, Spatial);
 
@@ -45,6 +47,8 @@ private:
 	bool current = false;
 	// While the camera is inside a world.
 	Viewport *entered_viewport = nullptr;
+	// Whose index has the camera, which is while it is current.
+	Ref<World> indexed_world;
 
 	Projection projection = PROJECTION_PERSPECTIVE;
 	KeepAspect keep_aspect = KEEP_HEIGHT;
@@ -57,6 +61,7 @@ private:
 	float v_offset = 0;
 	float h_offset = 0;
 	uint32_t cull_mask = 0xfffff;
+	Ref<Environment> environment;
 	DopplerTracking doppler_tracking = DOPPLER_TRACKING_DISABLED;
 	const Ref<SpatialVelocityTracker> velocity_tracker{ memnew(SpatialVelocityTracker) };
 	// Rendered by a headset's own views, in full or beside them. The first never becomes its viewport's camera by a call.
@@ -111,6 +116,9 @@ public:
 	void set_cull_mask_bit(int p_layer, bool p_enable);
 	bool get_cull_mask_bit(int p_layer) const;
 
+	// In place of the world's.
+	void set_environment(const Ref<Environment> &p_env);
+	Ref<Environment> get_environment() const;
 	void set_doppler_tracking(DopplerTracking p_mode);
 	DopplerTracking get_doppler_tracking() const { return doppler_tracking; }
 	// Units a second; nothing while it isn't tracked.

@@ -1,4 +1,5 @@
 #include "scene/3d/camera.h"
+#include "scene/worlds/environment.h"
 
 void Camera::_bind_methods() {
 	ClassDB::bind_method({ "project_ray_normal", "screen_point" }, &Camera::project_ray_normal);
@@ -33,6 +34,8 @@ void Camera::_bind_methods() {
 	ClassDB::bind_method({ "get_v_offset" }, &Camera::get_v_offset);
 	ClassDB::bind_method({ "set_cull_mask", "mask" }, &Camera::set_cull_mask);
 	ClassDB::bind_method({ "get_cull_mask" }, &Camera::get_cull_mask);
+	ClassDB::bind_method({ "set_environment", "env" }, &Camera::set_environment);
+	ClassDB::bind_method({ "get_environment" }, &Camera::get_environment);
 	ClassDB::bind_method({ "set_keep_aspect_mode", "mode" }, &Camera::set_keep_aspect_mode);
 	ClassDB::bind_method({ "get_keep_aspect_mode" }, &Camera::get_keep_aspect_mode);
 	ClassDB::bind_method({ "set_doppler_tracking", "mode" }, &Camera::set_doppler_tracking);
@@ -50,6 +53,8 @@ void Camera::_bind_methods() {
 						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
 			"set_keep_aspect_mode", "get_keep_aspect_mode");
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "cull_mask", PROPERTY_HINT_LAYERS_3D_RENDER), "set_cull_mask", "get_cull_mask");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::OBJECT, "environment", PROPERTY_HINT_RESOURCE_TYPE, "Environment"), "set_environment", "get_environment");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "h_offset"), "set_h_offset", "get_h_offset");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "v_offset"), "set_v_offset", "get_v_offset");
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "doppler_tracking", PROPERTY_HINT_ENUM, "Disabled,Idle,Physics"), "set_doppler_tracking",

@@ -1,5 +1,6 @@
 #include "scene/3d/spatial.h"
 #include "scene/tree/scene_string_names.h"
+#include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
@@ -145,8 +146,13 @@ void Viewport::update_worlds() {
 	const Rect2 seen = (global_canvas_transform * canvas_transform).affine_inverse().xform(get_visible_rect());
 	// Who is told may free the viewport.
 	const Ref<World2D> shown = world_2d;
+	const Ref<World> shown_3d = find_world();
+	const uint64_t frame = get_tree()->get_frame();
 	shown->get_indexer()._update_viewport(this, seen);
 	shown->get_indexer()._update_visibility();
+	if (shown_3d.is_valid()) {
+		shown_3d->get_indexer()._update_visibility(frame);
+	}
 }
 
 void Viewport::set_canvas_transform(const Transform2D &p_transform) {

@@ -1,8 +1,9 @@
-// What viewports of one 3D world share: the scenario that its instances are drawn in with its environment, and the space in which its
-// physics happens.
+// What viewports of one 3D world share: the scenario that its instances are drawn in with its environment, the space in which its
+// physics happens, and the index that tells which cameras see what.
 #pragma once
 
 #include "core/object/resource.h"
+#include "scene/worlds/spatial_indexer.h"
 
 class Environment;
 class PhysicsDirectSpaceState;
@@ -16,6 +17,7 @@ class World : public Resource {
 	RID scenario;
 	Ref<Environment> environment;
 	Ref<Environment> fallback_environment;
+	SpatialIndexer indexer;
 
 protected:
 	static void _bind_methods();
@@ -34,4 +36,5 @@ public:
 	Ref<Environment> get_fallback_environment() const;
 	// Null while the space is not accessible.
 	PhysicsDirectSpaceState *get_direct_space_state() const;
+	SpatialIndexer &get_indexer() { return indexer; }
 };
