@@ -15,6 +15,7 @@
 #include "scene/meshes/array_mesh.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_string_names.h"
+#include "scene/worlds/environment.h"
 #include "scene/worlds/world.h"
 #include "servers/physics_2d/physics_2d_server.h"
 #include "servers/physics_3d/physics_server.h"
@@ -46,6 +47,7 @@ SceneTree::SceneTree() {
 	root->set_as_audio_listener_2d(true);
 	root->set_main_viewport(true);
 	_apply_render_settings();
+	_load_default_environment();
 	last_screen_size = OS::get_singleton()->get_window_size();
 	_update_root_rect();
 	root->set_physics_object_picking(global_def("physics/common/enable_object_picking", true));
@@ -70,6 +72,28 @@ void SceneTree::_apply_render_settings() {
 	global_def_hidden("rendering/quality/depth/hdr.mobile", 2, true);
 	root->set_hdr(settings->get("rendering/quality/depth/hdr"));
 	VisualServer::get_singleton()->scenario_set_reflection_atlas_size(root->get_world()->get_scenario(), atlas_size, atlas_subdiv);
+}
+
+// For worlds that bring none.
+void SceneTree::_load_default_environment() {
+	constexpr const char *SETTING = "rendering/environment/default_environment";
+	const String path = String(global_def(SETTING, "")).strip_edges();
+	List<String> extensions;
+	ResourceLoader::get_recognized_extensions_for_type("Environment", &extensions);
+	String patterns;
+	for (const String &extension : extensions) {
+		patterns += (patterns.empty() ? "*." : ",*.") + extension;
+	}
+	ProjectSettings::get_singleton()->set_custom_property_info(
+			SETTING, PropertyInfo(Variant::STRING, SETTING, PROPERTY_HINT_FILE, patterns));
+	if (path.empty()) {
+		return;
+	}
+	const Ref<Environment> environment = ResourceLoader::load(path);
+	FAIL_IF(environment.is_null(),
+			tr("Default Environment as specified in Project Settings (Rendering -> Environment -> Default Environment) could not be "
+			   "loaded."));
+	root->get_world()->set_fallback_environment(environment);
 }
 
 SceneTree::~SceneTree() {

@@ -159,6 +159,7 @@ private:
 	void _tick_timers(float p_time);
 	void _update_root_rect();
 	void _apply_render_settings();
+	void _load_default_environment();
 	void _call_viewports(const StringName &p_method, const Variant &p_arg = Variant());
 	void _change_scene(Node *p_to);
 	static void _run_idle_callbacks();
