@@ -36,6 +36,7 @@
 #include "scene/3d/navigation.h"
 #include "scene/3d/path.h"
 #include "scene/3d/path_follow.h"
+#include "scene/3d/skeletons/bone_attachment.h"
 #include "scene/3d/spatial_velocity_tracker.h"
 #include "scene/3d/visibility_notifier.h"
 #include "scene/animation/animation.h"
@@ -236,6 +237,9 @@ void register_scene_types() {
 	ClassDB::register_class<HSplitContainer>();
 	ClassDB::register_class<VSplitContainer>();
 	ClassDB::register_class<Spatial>();
+	ClassDB::register_class<Skin>();
+	ClassDB::register_virtual_class<SkinReference>();
+	ClassDB::register_class<Skeleton>();
 	ClassDB::register_class<AnimationPlayer>();
 	ClassDB::register_class<Tween>();
 	ClassDB::register_virtual_class<SpatialGizmo>();
@@ -245,6 +249,7 @@ void register_scene_types() {
 	ClassDB::register_class<ClippedCamera>();
 	ClassDB::register_class<Listener>();
 	ClassDB::register_class<MeshInstance>();
+	ClassDB::register_class<BoneAttachment>();
 	ClassDB::register_virtual_class<Light>();
 	ClassDB::register_class<DirectionalLight>();
 	ClassDB::register_class<OmniLight>();

@@ -11,6 +11,8 @@
 #include "scene/animation/animation.h"
 #include "scene/tree/node.h"
 
+class Spatial;
+
 class AnimationPlayer : public Node {
 	OBJECT_CLASS(AnimationPlayer, Node);
 
@@ -48,12 +50,14 @@ private:
 		uint64_t accum_pass = 0;
 	};
 
-	// A node, or a resource below it, that tracks aim at; shared by all of them.
+	// A node, a bone, or a resource below a node, that tracks aim at; shared by all of them.
 	struct TrackNodeCache {
 		// Of the track that found it last.
 		NodePath path;
 		Ref<Resource> resource;
 		ObjectID node = 0;
+		// Of a skeleton; -1 is the node itself.
+		int bone = -1;
 		bool is_spatial = false;
 		Vector3 accum_location;
 		Quat accum_rotation;
@@ -66,6 +70,12 @@ private:
 		bool animation_playing = false;
 		Map<StringName, PropertyAnim> property_anims;
 		Map<StringName, BezierAnim> bezier_anims;
+	};
+
+	struct TrackNodeCacheKey {
+		ObjectID id = 0;
+		int bone = -1;
+		bool operator<(const TrackNodeCacheKey &p_key) const { return id == p_key.id ? bone < p_key.bone : id < p_key.id; }
 	};
 
 	// Where a track writes; all null when its target wasn't found.
@@ -107,7 +117,7 @@ private:
 	// Tells whether the player and its records have lived through a call.
 	class PassGuard;
 
-	Map<ObjectID, TrackNodeCache> track_cache_map;
+	Map<TrackNodeCacheKey, TrackNodeCache> track_cache_map;
 	LocalVector<TrackNodeCache *> cache_update;
 	LocalVector<PropertyAnim *> cache_update_prop;
 	LocalVector<BezierAnim *> cache_update_bezier;
@@ -146,12 +156,16 @@ private:
 	int flow_owner = -1;
 	bool flow_flag_a = false;
 	bool flow_flag_b = false;
-	// Kept for files.
+	// Imported scenes of format 1 move entries of these skeletons in place of nodes. The names are looked up once, in the current scene.
 	int import_file_format = 0;
 	Vector<String> special_skeleton_vec;
+	LocalVector<ObjectID> special_skeletons;
+	bool special_skeletons_searched = false;
 	bool edit_tracks = true;
 
 	void _ensure_node_caches(AnimationData &r_data);
+	void _collect_special_skeletons(Node *p_node);
+	void _write_transform(const TrackNodeCache &p_cache, Spatial *p_spatial);
 	void _node_removed(Node *) { clear_caches(); }
 	void _animation_changed();
 	void _watch_animation(const Ref<Animation> &p_animation);

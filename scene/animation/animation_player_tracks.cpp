@@ -1,10 +1,11 @@
 // What tracks aim at, and what they do there in a pass.
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
-#include "scene/3d/spatial.h"
+#include "scene/3d/skeletons/skeleton.h"
 #include "scene/animation/animation_player.h"
 #include "scene/animation/animation_player_guard.h"
 #include "scene/tree/scene_string_names.h"
+#include "scene/tree/scene_tree.h"
 #include "servers/audio/streams/audio_stream.h"
 
 // Targets.
@@ -25,19 +26,32 @@ void AnimationPlayer::_ensure_node_caches(AnimationData &r_data) {
 		Node *child = parent->get_node_and_resource(path, resource, leftover, true);
 		CONTINUE_IF(!child, "On Animation: '" + r_data.name + "', couldn't resolve track:  '" + String(path) + "'.");
 
+		int bone = -1;
+		if (const Skeleton *skeleton = cast_to<Skeleton>(child); skeleton && path.get_subname_count() == 1) {
+			bone = skeleton->find_bone(path.get_subname(0));
+			if (bone < 0) {
+				continue;
+			}
+		}
 		Object *object = resource.is_valid() ? static_cast<Object *>(resource.ptr()) : child;
 		if (!child->is_connected(SceneStringNames::get_singleton()->tree_exiting, this, "_node_removed")) {
 			child->connect(SceneStringNames::get_singleton()->tree_exiting, this, "_node_removed", { child }, CONNECT_ONESHOT);
 		}
-		TrackNodeCache &cache = track_cache_map[object->get_instance_id()];
+		TrackNodeCache &cache = track_cache_map[{ object->get_instance_id(), bone }];
 		cache.path = path;
 		cache.node = child->get_instance_id();
+		cache.bone = bone;
 		cache.resource = resource;
 		TrackTarget &target = r_data.targets[i];
 		target.cache = &cache;
 		const StringName subnames = path.get_concatenated_subnames();
 		switch (animation.track_get_type(i)) {
-			case Animation::TYPE_TRANSFORM: cache.is_spatial = Object::cast_to<Spatial>(child) != nullptr; break;
+			case Animation::TYPE_TRANSFORM:
+				cache.is_spatial = Object::cast_to<Spatial>(child) != nullptr;
+				if (import_file_format == 1 && cache.is_spatial) {
+					_collect_special_skeletons(child);
+				}
+				break;
 			case Animation::TYPE_VALUE: {
 				target.property = &cache.property_anims[subnames];
 				if (!target.property->owner) {
@@ -58,6 +72,22 @@ void AnimationPlayer::_ensure_node_caches(AnimationData &r_data) {
 			default: break;
 		}
 	}
+}
+
+void AnimationPlayer::_collect_special_skeletons(Node *p_node) {
+	const auto add = [&](Node *p_found) {
+		if (cast_to<Skeleton>(p_found) && special_skeletons.find(p_found->get_instance_id()) < 0) {
+			special_skeletons.push_back(p_found->get_instance_id());
+		}
+	};
+	Node *scene = !special_skeletons_searched && p_node->is_inside_tree() ? p_node->get_tree()->get_current_scene() : nullptr;
+	if (scene) {
+		special_skeletons_searched = true;
+		for (const String &name : special_skeleton_vec) {
+			add(scene->find_node(name));
+		}
+	}
+	add(p_node);
 }
 
 void AnimationPlayer::clear_caches() {
@@ -426,12 +456,27 @@ void AnimationPlayer::_process_animation_track(const PassGuard &p_guard, const R
 
 // Writing what has come together.
 
+void AnimationPlayer::_write_transform(const TrackNodeCache &p_cache, Spatial *p_spatial) {
+	const Transform transform(Basis(p_cache.accum_rotation, p_cache.accum_scale), p_cache.accum_location);
+	if (p_cache.bone >= 0) {
+		cast_to<Skeleton>(p_spatial)->set_bone_pose(p_cache.bone, transform);
+	} else if (import_file_format == 0 || (import_file_format == 1 && special_skeletons.size() == 0)) {
+		p_spatial->set_transform(transform);
+	} else if (import_file_format == 1) {
+		for (ObjectID id : special_skeletons) {
+			if (Skeleton *skeleton = cast_to<Skeleton>(ObjectDB::get_instance(id))) {
+				skeleton->set_node_anim_transform(p_spatial->get_name(), transform);
+			}
+		}
+	}
+}
+
 void AnimationPlayer::_animation_update_transforms() {
 	const PassGuard guard(this);
 	for (uint32_t i = 0; i < cache_update.size(); ++i) {
 		const TrackNodeCache &cache = *cache_update[i];
 		if (Spatial *spatial = Object::cast_to<Spatial>(ObjectDB::get_instance(cache.node))) {
-			spatial->set_transform(Transform(Basis(cache.accum_rotation, cache.accum_scale), cache.accum_location));
+			_write_transform(cache, spatial);
 			if (!guard.are_caches_kept()) {
 				return;
 			}

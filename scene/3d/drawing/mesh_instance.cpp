@@ -1,6 +1,7 @@
 #include "scene/3d/drawing/mesh_instance.h"
 
 #include "core/object/class_db.h"
+#include "scene/3d/skeletons/skeleton.h"
 #include "scene/tree/scene_string_names.h"
 
 void MeshInstance::set_mesh(const Ref<Mesh> &p_mesh) {
@@ -33,6 +34,39 @@ void MeshInstance::set_mesh(const Ref<Mesh> &p_mesh) {
 void MeshInstance::_mesh_changed() {
 	FAIL_IF(mesh.is_null());
 	materials.resize(mesh->get_surface_count());
+}
+
+void MeshInstance::_resolve_skeleton_path() {
+	Ref<SkinReference> reference;
+	Skeleton *skeleton = skeleton_path.is_empty() ? nullptr : cast_to<Skeleton>(get_node(skeleton_path));
+	if (skeleton) {
+		reference = skeleton->register_skin(skin_internal);
+		skin_internal = reference->get_skin();
+	}
+	VisualServer::get_singleton()->instance_attach_skeleton(get_instance(), reference.is_valid() ? reference->get_skeleton() : RID());
+	skin_ref = reference;
+}
+
+void MeshInstance::_notification(int p_what) {
+	// Leaving the world has taken the skeleton from the instance.
+	if (p_what == NOTIFICATION_ENTER_WORLD) {
+		_resolve_skeleton_path();
+	}
+}
+
+void MeshInstance::set_skin(const Ref<Skin> &p_skin) {
+	skin_internal = p_skin;
+	skin = p_skin;
+	if (is_inside_tree()) {
+		_resolve_skeleton_path();
+	}
+}
+
+void MeshInstance::set_skeleton_path(const NodePath &p_path) {
+	skeleton_path = p_path;
+	if (is_inside_tree()) {
+		_resolve_skeleton_path();
+	}
 }
 
 void MeshInstance::set_surface_material(int p_surface, const Ref<Material> &p_material) {
@@ -138,6 +172,10 @@ void MeshInstance::_get_property_list(List<PropertyInfo> *p_list) const {
 void MeshInstance::_bind_methods() {
 	ClassDB::bind_method({ "set_mesh", "mesh" }, &MeshInstance::set_mesh);
 	ClassDB::bind_method({ "get_mesh" }, &MeshInstance::get_mesh);
+	ClassDB::bind_method({ "set_skeleton_path", "skeleton_path" }, &MeshInstance::set_skeleton_path);
+	ClassDB::bind_method({ "get_skeleton_path" }, &MeshInstance::get_skeleton_path);
+	ClassDB::bind_method({ "set_skin", "skin" }, &MeshInstance::set_skin);
+	ClassDB::bind_method({ "get_skin" }, &MeshInstance::get_skin);
 	ClassDB::bind_method({ "get_surface_material_count" }, &MeshInstance::get_surface_material_count);
 	ClassDB::bind_method({ "set_surface_material", "surface", "material" }, &MeshInstance::set_surface_material);
 	ClassDB::bind_method({ "get_surface_material", "surface" }, &MeshInstance::get_surface_material);
@@ -145,4 +183,7 @@ void MeshInstance::_bind_methods() {
 	ClassDB::bind_method({ "_mesh_changed" }, &MeshInstance::_mesh_changed);
 
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "mesh", PROPERTY_HINT_RESOURCE_TYPE, "Mesh"), "set_mesh", "get_mesh");
+	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "skin", PROPERTY_HINT_RESOURCE_TYPE, "Skin"), "set_skin", "get_skin");
+	BIND_PROPERTY(PropertyInfo(Variant::NODE_PATH, "skeleton", PROPERTY_HINT_NODE_PATH_VALID_TYPES, "Skeleton"), "set_skeleton_path",
+			"get_skeleton_path");
 }

@@ -1,9 +1,10 @@
 // Shows a mesh, with materials of its own for the surfaces that have one here, with weights for the mesh's blend shapes, and with an
-// outline around it when somebody marks it.
+// outline around it when somebody marks it. A skeleton that it finds by its path bends the mesh.
 #pragma once
 
 #include "core/containers/map.h"
 #include "scene/3d/drawing/geometry_instance.h"
+#include "scene/3d/skeletons/skin_reference.h"
 #include "scene/materials/spatial_material.h"
 #include "scene/meshes/mesh.h"
 
@@ -16,6 +17,11 @@ class MeshInstance : public GeometryInstance {
 	};
 
 	Ref<Mesh> mesh;
+	Ref<Skin> skin;
+	// The same, or else what the skeleton made.
+	Ref<Skin> skin_internal;
+	Ref<SkinReference> skin_ref;
+	NodePath skeleton_path{ ".." };
 	// By the name of the property.
 	Map<StringName, BlendShapeTrack> blend_shape_tracks;
 	// One for each surface. Without a mesh they wait for the next.
@@ -26,11 +32,13 @@ class MeshInstance : public GeometryInstance {
 	bool outline_disabled = false;
 
 	void _mesh_changed();
+	void _resolve_skeleton_path();
 	// Where a property "material/..." lies in `materials`; -1 for other names and beyond the end.
 	int _get_material_index(const StringName &p_name) const;
 
 protected:
 	static void _bind_methods();
+	void _notification(int p_what);
 	bool _set(const StringName &p_name, const Variant &p_value);
 	bool _get(const StringName &p_name, Variant &r_value) const;
 	void _get_property_list(List<PropertyInfo> *p_list) const;
@@ -38,6 +46,11 @@ protected:
 public:
 	void set_mesh(const Ref<Mesh> &p_mesh);
 	Ref<Mesh> get_mesh() const { return mesh; }
+
+	void set_skin(const Ref<Skin> &p_skin);
+	Ref<Skin> get_skin() const { return skin; }
+	void set_skeleton_path(const NodePath &p_path);
+	NodePath get_skeleton_path() { return skeleton_path; }
 
 	int get_surface_material_count() const { return materials.size(); }
 	void set_surface_material(int p_surface, const Ref<Material> &p_material);

@@ -1,0 +1,93 @@
+# Bones that animations pose, what hangs on them, and how scenes keep them.
+extends SceneTree
+
+func show(name, value):
+	if value is Transform:
+		value = value.origin
+	print("  ", name, " ", value.snapped(Vector3(0.001, 0.001, 0.001)) if value is Vector3 else value)
+
+func place(x, y, z):
+	return Transform(Basis(), Vector3(x, y, z))
+
+func make_arm():
+	var arm = Skeleton.new()
+	arm.name = "Arm"
+	# A parent may come after its child.
+	for name in ["hand", "shoulder", "elbow"]:
+		arm.add_bone(name)
+		arm.set_bone_rest(arm.find_bone(name), place(0, 1, 0))
+	arm.set_bone_parent(0, 2)
+	arm.set_bone_parent(2, 1)
+	return arm
+
+func _init():
+	print("bones")
+	var arm = make_arm()
+	root.add_child(arm)
+	var cup = BoneAttachment.new()
+	cup.name = "Cup"
+	cup.bone_name = "hand"
+	arm.add_child(cup)
+	show("hand", cup.transform)
+	arm.set_bone_pose(2, Transform(Basis(Vector3(0, 0, PI / 2)), Vector3()))
+	show("bent", arm.get_bone_global_pose(0))
+	show("cup", cup.transform)
+	arm.set_bone_global_pose_override(0, place(9, 9, 9), 0.5)
+	show("half way", arm.get_bone_global_pose(0))
+	arm.set_bone_disable_rest(2, true)
+	arm.set_bone_custom_pose(1, place(0, 0, 5))
+	show("custom", arm.get_bone_global_pose(0))
+	arm.add_bone("hand")
+	arm.add_bone("a/b")
+	print("  ", arm.get_bone_name(-1), arm.get_bone_count())
+
+	print("animation")
+	var animation = Animation.new()
+	var track = animation.add_track(Animation.TYPE_TRANSFORM)
+	animation.track_set_path(track, "Arm:shoulder")
+	animation.transform_track_insert_key(track, 0, Vector3(), Quat(), Vector3(1, 1, 1))
+	animation.transform_track_insert_key(track, 1, Vector3(4, 0, 0), Quat(), Vector3(1, 1, 1))
+	track = animation.add_track(Animation.TYPE_TRANSFORM)
+	animation.track_set_path(track, "Arm")
+	animation.transform_track_insert_key(track, 0, Vector3(0, 0, 7), Quat(), Vector3(1, 1, 1))
+	var player = AnimationPlayer.new()
+	root.add_child(player)
+	player.add_animation("reach", animation)
+	player.play("reach")
+	player.advance(0.5)
+	show("shoulder", arm.get_bone_pose(1))
+	show("arm", arm.transform)
+
+	print("skins")
+	var skin = Skin.new()
+	skin.add_bind(2, place(1, 0, 0))
+	skin.add_bind(-1, place(0, 0, 0))
+	skin.set_bind_name(1, "tail")
+	var first = arm.register_skin(skin)
+	print("  ", first == arm.register_skin(skin), " ", first == arm.register_skin(null))
+	arm.get_bone_global_pose(0)
+	show("elbow", VisualServer.skeleton_bone_get_transform(first.get_skeleton(), 0))
+	var box = MeshInstance.new()
+	box.mesh = CubeMesh.new()
+	arm.add_child(box)
+	print("  ", box.skin, " ", box.skeleton)
+
+	print("scenes")
+	for child in arm.get_children():
+		child.owner = arm
+	var scene = PackedScene.new()
+	scene.pack(arm)
+	var copy = scene.instance()
+	root.add_child(copy)
+	copy.get_node("Cup").bone_name = "elbow"
+	for name in ["name", "parent", "rest", "enabled"]:
+		print("  ", copy.get("bones/2/" + name))
+	show("elbow", copy.get_node("Cup").transform)
+
+	print("circles")
+	copy.set_bone_parent(1, 0)
+	copy.get_bone_global_pose(0)
+	copy.unparent_bone_and_rest(1)
+	copy.set_bone_parent(0, 7)
+	copy.get_bone_global_pose(0)
+	quit()
