@@ -37,6 +37,7 @@
 #include "scene/3d/path.h"
 #include "scene/3d/path_follow.h"
 #include "scene/3d/skeletons/bone_attachment.h"
+#include "scene/3d/skeletons/skeleton_ik.h"
 #include "scene/3d/spatial_velocity_tracker.h"
 #include "scene/3d/visibility_notifier.h"
 #include "scene/animation/animation.h"
@@ -249,6 +250,7 @@ void register_scene_types() {
 	ClassDB::register_class<ClippedCamera>();
 	ClassDB::register_class<Listener>();
 	ClassDB::register_class<MeshInstance>();
+	ClassDB::register_class<SkeletonIK>();
 	ClassDB::register_class<BoneAttachment>();
 	ClassDB::register_virtual_class<Light>();
 	ClassDB::register_class<DirectionalLight>();

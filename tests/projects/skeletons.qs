@@ -84,6 +84,40 @@ func _init():
 		print("  ", copy.get("bones/2/" + name))
 	show("elbow", copy.get_node("Cup").transform)
 
+	print("reaching")
+	var chain = Skeleton.new()
+	root.add_child(chain)
+	chain.translation = Vector3(10, 0, 0)
+	for i in 5:
+		chain.add_bone(str(i))
+		chain.set_bone_rest(i, place(0, 1 if i > 0 else 0, 0))
+		chain.set_bone_parent(i, i - 1)
+	var ik = SkeletonIK.new()
+	ik.root_bone = "0"
+	ik.tip_bone = "4"
+	chain.add_child(ik)
+	ik.target = Transform(Basis(), Vector3(12, 2, 1))
+	ik.use_magnet = true
+	ik.magnet = Vector3(-1, 2, 3)
+	ik.start(true)
+	var tip = chain.get_bone_global_pose(4).origin
+	print("  ", tip.distance_to(Vector3(2, 2, 1)) < 0.02)
+	for i in 4:
+		var length = chain.get_bone_global_pose(i).origin.distance_to(chain.get_bone_global_pose(i + 1).origin)
+		print("  ", stepify(length, 0.001))
+	# It follows a node until that is gone.
+	ik.set_target_node(NodePath("../../Cup"))
+	ik.target_node = ik.get_path_to(cup)
+	cup.set_global_transform(place(20, 2, 0))
+	ik.start(true)
+	tip = chain.get_bone_global_pose(4).origin
+	show("stretched", tip / tip.length() * 4 - tip)
+	cup.free()
+	ik.start(true)
+	ik.stop()
+	show("let go", chain.get_bone_global_pose(4))
+	ik.tip_bone = "none"
+
 	print("circles")
 	copy.set_bone_parent(1, 0)
 	copy.get_bone_global_pose(0)

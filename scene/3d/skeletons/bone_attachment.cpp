@@ -51,11 +51,7 @@ void BoneAttachment::validate_property_info(PropertyInfo &r_property) const {
 	}
 	const Skeleton *skeleton = cast_to<Skeleton>(get_parent());
 	r_property.hint = skeleton ? PROPERTY_HINT_ENUM : PROPERTY_HINT_NONE;
-	Vector<String> names;
-	for (int i = 0; skeleton && i < skeleton->get_bone_count(); ++i) {
-		names.push_back(skeleton->get_bone_name(i));
-	}
-	r_property.hint_string = String(",").join(names);
+	r_property.hint_string = skeleton ? skeleton->get_joined_bone_names() : String();
 }
 
 void BoneAttachment::_bind_methods() {

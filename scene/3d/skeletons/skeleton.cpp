@@ -46,6 +46,14 @@ String Skeleton::get_bone_name(int p_bone) const {
 	return bones[p_bone].name;
 }
 
+String Skeleton::get_joined_bone_names() const {
+	Vector<String> names;
+	for (const Bone &bone : bones) {
+		names.push_back(bone.name);
+	}
+	return String(",").join(names);
+}
+
 void Skeleton::set_bone_parent(int p_bone, int p_parent) {
 	FAIL_INDEX(p_bone, bones.size());
 	FAIL_IF(p_parent != -1 && (p_parent < 0));

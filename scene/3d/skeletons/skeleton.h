@@ -79,6 +79,8 @@ public:
 	void clear_bones();
 	int get_bone_count() const { return int(bones.size()); }
 	String get_bone_name(int p_bone) const;
+	// Between commas, for property hints.
+	String get_joined_bone_names() const;
 	void set_bone_parent(int p_bone, int p_parent);
 	int get_bone_parent(int p_bone) const;
 	bool is_bone_ancestor_of(int p_bone, int p_ancestor) const;
