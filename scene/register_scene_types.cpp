@@ -22,6 +22,13 @@
 #include "scene/2d/path_2d.h"
 #include "scene/2d/path_follow_2d.h"
 #include "scene/2d/physics/area_2d.h"
+#include "scene/2d/physics/collision_polygon_2d.h"
+#include "scene/2d/physics/collision_shape_2d.h"
+#include "scene/2d/physics/joints_2d.h"
+#include "scene/2d/physics/kinematic_body_2d.h"
+#include "scene/2d/physics/ray_cast_2d.h"
+#include "scene/2d/physics/rigid_body_2d.h"
+#include "scene/2d/physics/static_body_2d.h"
 #include "scene/2d/position_2d.h"
 #include "scene/2d/remote_transform_2d.h"
 #include "scene/2d/touch_screen_button.h"
@@ -278,6 +285,16 @@ void register_scene_types() {
 	ClassDB::register_class<MultiMeshInstance2D>();
 	ClassDB::register_class<VisibilityNotifier2D>();
 	ClassDB::register_class<VisibilityEnabler2D>();
+	ClassDB::register_virtual_class<CollisionObject2D>();
+	ClassDB::register_virtual_class<PhysicsBody2D>();
+	ClassDB::register_class<StaticBody2D>();
+	ClassDB::register_class<RigidBody2D>();
+	ClassDB::register_class<KinematicBody2D>();
+	ClassDB::register_class<KinematicCollision2D>();
+	ClassDB::register_class<Area2D>();
+	ClassDB::register_class<CollisionShape2D>();
+	ClassDB::register_class<CollisionPolygon2D>();
+	ClassDB::register_class<RayCast2D>();
 	ClassDB::register_class<Polygon2D>();
 	ClassDB::register_class<Skeleton2D>();
 	ClassDB::register_class<Bone2D>();
@@ -291,6 +308,10 @@ void register_scene_types() {
 	ClassDB::register_class<ParallaxLayer>();
 	ClassDB::register_class<TouchScreenButton>();
 	ClassDB::register_class<RemoteTransform2D>();
+	ClassDB::register_virtual_class<Joint2D>();
+	ClassDB::register_class<PinJoint2D>();
+	ClassDB::register_class<GrooveJoint2D>();
+	ClassDB::register_class<DampedSpringJoint2D>();
 	ClassDB::register_virtual_class<Mesh>();
 	ClassDB::register_class<ArrayMesh>();
 	ClassDB::register_class<MultiMesh>();

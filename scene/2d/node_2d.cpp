@@ -78,7 +78,10 @@ void Node2D::set_global_rotation(float p_radians) { set_rotation(p_radians - _ge
 void Node2D::set_global_rotation_degrees(float p_degrees) { set_global_rotation(Math::deg2rad(p_degrees)); }
 float Node2D::get_global_rotation_degrees() const { return Math::rad2deg(get_global_rotation()); }
 void Node2D::set_global_scale(const Vector2 &p_scale) { set_scale(p_scale / _get_parent_transform().get_scale()); }
-void Node2D::set_global_transform(const Transform2D &p_transform) { set_transform(_get_parent_transform().affine_inverse() * p_transform); }
+void Node2D::set_global_transform(const Transform2D &p_transform) {
+	const CanvasItem *parent = get_parent_item();
+	set_transform(parent ? parent->get_global_transform().affine_inverse() * p_transform : p_transform);
+}
 
 void Node2D::set_z_index(int p_z) {
 	FAIL_IF(p_z < VisualServer::CANVAS_ITEM_Z_MIN);

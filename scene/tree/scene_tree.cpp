@@ -180,6 +180,10 @@ bool SceneTree::idle(float p_time) {
 	return _quit;
 }
 
+Color SceneTree::get_debug_collisions_color() const {
+	return ProjectSettings::get_singleton()->get("debug/shapes/collision/shape_color");
+}
+
 void SceneTree::_tick_timers(float p_time) {
 	// Timers made meanwhile are appended and wait for the next step.
 	const List<Ref<SceneTreeTimer>>::Element *last = timers.back();

@@ -216,6 +216,8 @@ public:
 	int get_node_count() const { return node_count; }
 	void set_debug_collisions_hint(bool p_enabled) { debug_collisions_hint = p_enabled; }
 	bool is_debugging_collisions_hint() const { return debug_collisions_hint; }
+	// Of the shapes that are drawn then, as the project sets it.
+	Color get_debug_collisions_color() const;
 	void set_debug_navigation_hint(bool p_enabled) { debug_navigation_hint = p_enabled; }
 	bool is_debugging_navigation_hint() const { return debug_navigation_hint; }
 	// In the colours of the project's settings, and the same ones with each call.

@@ -119,28 +119,28 @@ void Physics2DServerSW::body_clear_shapes(RID p_body) {
 	}
 }
 
-void Physics2DServerSW::body_attach_object_instance_id(RID p_body, uint32_t p_id) {
+void Physics2DServerSW::body_attach_object_instance_id(RID p_body, ObjectID p_id) {
 	Body2DSW *body = bodies.get(p_body);
 	FAIL_IF(!body);
 	body->set_instance_id(p_id);
 }
 
-uint32_t Physics2DServerSW::body_get_object_instance_id(RID p_body) const {
+ObjectID Physics2DServerSW::body_get_object_instance_id(RID p_body) const {
 	const Body2DSW *body = bodies.get(p_body);
 	FAIL_IF_V(!body, 0);
-	return uint32_t(body->get_instance_id());
+	return body->get_instance_id();
 }
 
-void Physics2DServerSW::body_attach_canvas_instance_id(RID p_body, uint32_t p_id) {
+void Physics2DServerSW::body_attach_canvas_instance_id(RID p_body, ObjectID p_id) {
 	Body2DSW *body = bodies.get(p_body);
 	FAIL_IF(!body);
 	body->set_canvas_instance_id(p_id);
 }
 
-uint32_t Physics2DServerSW::body_get_canvas_instance_id(RID p_body) const {
+ObjectID Physics2DServerSW::body_get_canvas_instance_id(RID p_body) const {
 	const Body2DSW *body = bodies.get(p_body);
 	FAIL_IF_V(!body, 0);
-	return uint32_t(body->get_canvas_instance_id());
+	return body->get_canvas_instance_id();
 }
 
 void Physics2DServerSW::body_set_continuous_collision_detection_mode(RID p_body, CCDMode p_mode) {

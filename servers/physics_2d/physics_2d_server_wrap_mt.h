@@ -204,10 +204,10 @@ public:
 	}
 	void body_remove_shape(RID p_body, int p_shape_idx) override { _send(&Physics2DServer::body_remove_shape, p_body, p_shape_idx); }
 	void body_clear_shapes(RID p_body) override { _send(&Physics2DServer::body_clear_shapes, p_body); }
-	void body_attach_object_instance_id(RID p_body, uint32_t p_id) override {
+	void body_attach_object_instance_id(RID p_body, ObjectID p_id) override {
 		_send(&Physics2DServer::body_attach_object_instance_id, p_body, p_id);
 	}
-	void body_attach_canvas_instance_id(RID p_body, uint32_t p_id) override {
+	void body_attach_canvas_instance_id(RID p_body, ObjectID p_id) override {
 		_send(&Physics2DServer::body_attach_canvas_instance_id, p_body, p_id);
 	}
 	void body_set_continuous_collision_detection_mode(RID p_body, CCDMode p_mode) override {
@@ -318,8 +318,8 @@ public:
 	Variant body_get_shape_metadata(RID p_body, int p_shape_idx) const override {
 		return _ask(&Physics2DServer::body_get_shape_metadata, p_body, p_shape_idx);
 	}
-	uint32_t body_get_object_instance_id(RID p_body) const override { return _ask(&Physics2DServer::body_get_object_instance_id, p_body); }
-	uint32_t body_get_canvas_instance_id(RID p_body) const override { return _ask(&Physics2DServer::body_get_canvas_instance_id, p_body); }
+	ObjectID body_get_object_instance_id(RID p_body) const override { return _ask(&Physics2DServer::body_get_object_instance_id, p_body); }
+	ObjectID body_get_canvas_instance_id(RID p_body) const override { return _ask(&Physics2DServer::body_get_canvas_instance_id, p_body); }
 	CCDMode body_get_continuous_collision_detection_mode(RID p_body) const override {
 		return _ask(&Physics2DServer::body_get_continuous_collision_detection_mode, p_body);
 	}

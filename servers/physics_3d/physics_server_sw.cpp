@@ -595,16 +595,16 @@ void PhysicsServerSW::body_set_shape_disabled(RID p_body, int p_shape_idx, bool 
 	body->set_shape_as_disabled(p_shape_idx, p_disabled);
 }
 
-void PhysicsServerSW::body_attach_object_instance_id(RID p_body, uint32_t p_id) {
+void PhysicsServerSW::body_attach_object_instance_id(RID p_body, ObjectID p_id) {
 	BodySW *body = body_owner.get(p_body);
 	FAIL_IF(!body);
 	body->set_instance_id(p_id);
 }
 
-uint32_t PhysicsServerSW::body_get_object_instance_id(RID p_body) const {
+ObjectID PhysicsServerSW::body_get_object_instance_id(RID p_body) const {
 	const BodySW *body = body_owner.get(p_body);
 	FAIL_IF_V(!body, 0);
-	return uint32_t(body->get_instance_id());
+	return body->get_instance_id();
 }
 
 void PhysicsServerSW::body_set_enable_continuous_collision_detection(RID p_body, bool p_enable) {

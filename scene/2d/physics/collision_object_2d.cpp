@@ -6,13 +6,13 @@
 #include "scene/worlds/world_2d.h"
 #include "servers/physics_2d/physics_2d_server.h"
 
-CollisionObject2D::CollisionObject2D(const RID &p_rid, bool p_is_area) : rid(p_rid), is_area(p_is_area) {
+CollisionObject2D::CollisionObject2D(const RID &p_rid, bool p_is_area) : rid(p_rid), is_area(p_is_area), shapes(p_rid, p_is_area) {
 	set_notify_transform(true);
 	if (Physics2DServer *server = Physics2DServer::get_singleton()) {
 		if (is_area) {
 			server->area_attach_object_instance_id(rid, get_instance_id());
 		} else {
-			server->body_attach_object_instance_id(rid, uint32_t(get_instance_id()));
+			server->body_attach_object_instance_id(rid, get_instance_id());
 		}
 	}
 }
@@ -34,7 +34,11 @@ void CollisionObject2D::_notification(int p_what) {
 		case NOTIFICATION_ENTER_CANVAS: _send_canvas(get_canvas_layer_id()); break;
 		case NOTIFICATION_EXIT_CANVAS: _send_canvas(0); break;
 		case NOTIFICATION_EXIT_TREE: _set_space(RID()); break;
-		case NOTIFICATION_TRANSFORM_CHANGED: _update_transform(); break;
+		case NOTIFICATION_TRANSFORM_CHANGED:
+			if (!ignore_transform_changes) {
+				_update_transform();
+			}
+			break;
 	}
 }
 
@@ -50,7 +54,7 @@ void CollisionObject2D::_send_canvas(ObjectID p_canvas) {
 	if (is_area) {
 		Physics2DServer::get_singleton()->area_attach_canvas_instance_id(rid, p_canvas);
 	} else {
-		Physics2DServer::get_singleton()->body_attach_canvas_instance_id(rid, uint32_t(p_canvas));
+		Physics2DServer::get_singleton()->body_attach_canvas_instance_id(rid, p_canvas);
 	}
 }
 
@@ -111,10 +115,33 @@ void CollisionObject2D::_update_transform() {
 	}
 }
 
+void CollisionObject2D::set_ignore_transform_changes(bool p_ignore) {
+	ignore_transform_changes = p_ignore;
+	if (!p_ignore && is_inside_tree()) {
+		// A stale transform would not tell of the next change.
+		get_global_transform();
+	}
+}
+
+String CollisionObject2D::get_configuration_warning() const {
+	const String warning = Node2D::get_configuration_warning();
+	return shapes.empty() && !warning.empty() ? warning + "\n\n" : warning;
+}
+
 void CollisionObject2D::_bind_methods() {
 	ClassDB::bind_method({ "get_rid" }, &CollisionObject2D::get_rid);
 	ClassDB::bind_method({ "set_pickable", "enabled" }, &CollisionObject2D::set_pickable);
 	ClassDB::bind_method({ "is_pickable" }, &CollisionObject2D::is_pickable);
+	bind_shape_owner_settings<CollisionObject2D>();
+	ClassDB::bind_method(
+			{ "shape_owner_set_one_way_collision", "owner_id", "enable" }, &CollisionObject2D::shape_owner_set_one_way_collision);
+	ClassDB::bind_method(
+			{ "is_shape_owner_one_way_collision_enabled", "owner_id" }, &CollisionObject2D::is_shape_owner_one_way_collision_enabled);
+	ClassDB::bind_method({ "shape_owner_set_one_way_collision_margin", "owner_id", "margin" },
+			&CollisionObject2D::shape_owner_set_one_way_collision_margin);
+	ClassDB::bind_method(
+			{ "get_shape_owner_one_way_collision_margin", "owner_id" }, &CollisionObject2D::get_shape_owner_one_way_collision_margin);
+	bind_shape_owner_shapes<CollisionObject2D>();
 
 	BIND_SIGNAL(MethodInfo("input_event", PropertyInfo(Variant::OBJECT, "viewport", PROPERTY_HINT_RESOURCE_TYPE, "Node"),
 			PropertyInfo(Variant::OBJECT, "event", PROPERTY_HINT_RESOURCE_TYPE, "InputEvent"), PropertyInfo(Variant::INT, "shape_idx")));

@@ -1,0 +1,94 @@
+#include "scene/physics/overlap_monitor.h"
+
+#include "scene/tree/node.h"
+
+void OverlapMonitor::_report(
+		TouchRecords &p_records, const Habits &p_habits, bool p_begins, ObjectID p_id, const TouchRecords::ShapePair &p_pair) {
+	if (!p_begins && !p_records.records.has(p_id)) {
+		return;
+	}
+	++_lock_count;
+	if (!(p_begins ? _tell_begin : _tell_end)(p_records, p_habits, p_id, p_pair)) {
+		return;
+	}
+	--_lock_count;
+	if (_is_clear_due && _lock_count == 0) {
+		clear();
+	}
+}
+
+bool OverlapMonitor::_tell_begin(
+		TouchRecords &p_records, const Habits &p_habits, ObjectID p_id, const TouchRecords::ShapePair &p_pair) {
+	TouchRecords::Records::Element *E = p_records.records.find(p_id);
+	if (!E) {
+		E = p_records.add(p_id);
+		if (E->value().in_tree && !p_records.tell_entered(p_id)) {
+			return false;
+		}
+		E = p_records.records.find(p_id);
+		FAIL_IF_V(!E, true);
+	}
+	++E->value().count;
+	const bool is_node = TouchRecords::find_node(p_id);
+	if (is_node) {
+		E->value().pairs.insert(p_pair);
+	}
+	return !(is_node ? E->value().in_tree : p_habits.tells_shape_entered) || p_records.tell_shape_entered(p_id, p_pair);
+}
+
+bool OverlapMonitor::_tell_end(TouchRecords &p_records, const Habits &p_habits, ObjectID p_id, const TouchRecords::ShapePair &p_pair) {
+	TouchRecords::Records::Element *E = p_records.records.find(p_id);
+	const bool is_node = TouchRecords::find_node(p_id);
+	const bool is_told = is_node ? E->value().in_tree : p_habits.tells_shape_exited;
+	if (is_node) {
+		E->value().pairs.erase(p_pair);
+	}
+	if (--E->value().count == 0) {
+		p_records.records.erase(E);
+		if (is_node) {
+			p_records.unwatch(p_id);
+			if (is_told && !p_records.tell_exited(p_id)) {
+				return false;
+			}
+		}
+	}
+	return !is_told || p_records.tell_shape_exited(p_id, p_pair);
+}
+
+void OverlapMonitor::clear() {
+	const bool locked = is_locked();
+	_is_clear_due = locked;
+	FAIL_IF(locked, "This function can't be used during the in/out signal.");
+	if (_clear(_bodies)) {
+		_clear(_areas);
+	}
+}
+
+bool OverlapMonitor::_clear(TouchRecords &p_records) {
+	const TouchRecords::Records records = std::move(p_records.records);
+	for (const auto &[id, record] : records) {
+		p_records.unwatch(id);
+	}
+	for (const auto &[id, record] : records) {
+		if (!record.in_tree) {
+			continue;
+		}
+		for (const TouchRecords::ShapePair &pair : record.pairs) {
+			if (TouchRecords::find_node(id) && !p_records.tell_shape_exited(id, pair)) {
+				return false;
+			}
+		}
+		if (TouchRecords::find_node(id) && !p_records.tell_exited(id)) {
+			return false;
+		}
+	}
+	return true;
+}
+
+static bool has_in_tree(const TouchRecords &p_records, const Object *p_object) {
+	const TouchRecords::Records::Element *E = p_records.records.find(p_object->get_instance_id());
+	return E && E->value().in_tree;
+}
+
+bool OverlapMonitor::has_body(const Object *p_body) const { return has_in_tree(_bodies, p_body); }
+bool OverlapMonitor::has_area(const Object *p_area) const { return has_in_tree(_areas, p_area); }

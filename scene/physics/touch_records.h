@@ -1,0 +1,79 @@
+// What a body or an area knows of the objects that touch it: which they are, through which shapes, and whether they are in the tree.
+// Tells the node's signals, and again when such an object leaves the tree or comes back.
+//
+// Handlers may free anything, this included: every call that tells something returns false once the node is gone, and nothing may be
+// touched then.
+#pragma once
+
+#include "core/containers/map.h"
+#include "core/containers/vset.h"
+#include "core/object/object_guard.h"
+#include "scene/tree/scene_string_names.h"
+
+class Node;
+
+class TouchRecords {
+public:
+	using Name = const StringName SceneStringNames::*;
+
+	// What the signals of the node are called, and the methods that hear of the tree.
+	struct Words {
+		Name entered;
+		Name exited;
+		Name shape_entered;
+		Name shape_exited;
+		Name enter_tree;
+		Name exit_tree;
+	};
+	static const Words BODIES;
+	static const Words AREAS;
+
+	struct ShapePair {
+		int other_shape = 0;
+		int own_shape = 0;
+		// For a walk over all pairs.
+		mutable bool is_seen = false;
+
+		bool operator<(const ShapePair &p_pair) const {
+			return other_shape != p_pair.other_shape ? other_shape < p_pair.other_shape : own_shape < p_pair.own_shape;
+		}
+	};
+	struct Record {
+		int count = 0;
+		// While this is off nothing is told of the object.
+		bool in_tree = false;
+		VSet<ShapePair> pairs;
+	};
+	using Records = Map<ObjectID, Record>;
+
+	Records records;
+
+	TouchRecords(Object *p_node, const Words &p_words) : _node(p_node), _words(p_words) {}
+
+	Object *get_node() const { return _node; }
+	static Node *find_node(ObjectID p_id);
+
+	// Listens to its tree signals when it is a node. Tells nothing yet.
+	Records::Element *add(ObjectID p_id);
+	void unwatch(ObjectID p_id);
+
+	bool tell(Name p_signal, Object *p_other);
+	bool tell_pair(Name p_signal, ObjectID p_id, const ShapePair &p_pair);
+	bool tell_entered(ObjectID p_id) { return tell(_words.entered, ObjectDB::get_instance(p_id)); }
+	bool tell_exited(ObjectID p_id) { return tell(_words.exited, ObjectDB::get_instance(p_id)); }
+	bool tell_shape_entered(ObjectID p_id, const ShapePair &p_pair) { return tell_pair(_words.shape_entered, p_id, p_pair); }
+	bool tell_shape_exited(ObjectID p_id, const ShapePair &p_pair) { return tell_pair(_words.shape_exited, p_id, p_pair); }
+
+	// A recorded node has entered the tree, or is about to leave it.
+	void follow(ObjectID p_id, bool p_enters);
+
+	// Those that still exist, in the order of their ids.
+	Array get_objects() const;
+
+	// The four signals about "body" or "area", objects of the class `p_class`.
+	static void bind_signals(const StringName &p_owner, const String &p_word, const char *p_class);
+
+private:
+	Object *const _node;
+	const Words &_words;
+};
