@@ -38,6 +38,13 @@
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
 #include "scene/3d/clipped_camera.h"
+#include "scene/3d/physics/area.h"
+#include "scene/3d/physics/collision_shape.h"
+#include "scene/3d/physics/kinematic_body.h"
+#include "scene/3d/physics/rigid_body.h"
+#include "scene/3d/physics/static_body.h"
+#include "scene/animation/animation.h"
+#include "scene/animation/animation_player.h"
 #include "scene/3d/drawing/mesh_instance.h"
 #include "scene/3d/lights/light.h"
 #include "scene/3d/navigation.h"
@@ -265,6 +272,14 @@ void register_scene_types() {
 	ClassDB::register_class<SpotLight>();
 	ClassDB::register_class<NavigationMesh>();
 	ClassDB::register_class<Navigation>();
+	ClassDB::register_virtual_class<CollisionObject>();
+	ClassDB::register_virtual_class<PhysicsBody>();
+	ClassDB::register_class<StaticBody>();
+	ClassDB::register_class<RigidBody>();
+	ClassDB::register_class<KinematicCollision>();
+	ClassDB::register_class<KinematicBody>();
+	ClassDB::register_class<Area>();
+	ClassDB::register_class<CollisionShape>();
 	ClassDB::register_class<Curve3D>();
 	ClassDB::register_class<Path>();
 	ClassDB::register_class<PathFollow>();

@@ -39,8 +39,8 @@ public:
 		}
 		_contacts.clear();
 		for (int i = 0, count = p_state->get_contact_count(); i < count; ++i) {
-			_contacts.push_back(
-					{ p_state->get_contact_collider_id(i), { p_state->get_contact_collider_shape(i), p_state->get_contact_local_shape(i) } });
+			_contacts.push_back({ p_state->get_contact_collider_id(i),
+					{ p_state->get_contact_collider_shape(i), p_state->get_contact_local_shape(i) } });
 		}
 		return _tell_changes();
 	}

@@ -127,8 +127,8 @@ public:
 		FAIL_IF_V(!body->is_inside_tree(), p_velocity);
 		const VectorClass direction = p_velocity.normalized();
 		const VectorClass up = p_up_direction.normalized();
-		const float time = Engine::get_singleton()->is_in_physics_frame() ? body->get_physics_process_delta_time()
-																		  : body->get_process_delta_time();
+		const float time =
+				Engine::get_singleton()->is_in_physics_frame() ? body->get_physics_process_delta_time() : body->get_process_delta_time();
 		VectorClass velocity = p_velocity;
 		body->_hold_locked_axes(velocity);
 		VectorClass motion = (body->_get_floor_carry() + velocity) * time;
@@ -249,8 +249,8 @@ private:
 				body->get_rid(), transform, p_infinite_inertia, recover, results, MAX_RESULTS, body->get_safe_margin());
 		body->_hold_locked_axes(recover);
 		_go(transform, recover);
-		const auto *deepest = std::max_element(results, results + count,
-				[](const auto &p_a, const auto &p_b) { return p_a.collision_depth < p_b.collision_depth; });
+		const auto *deepest = std::max_element(
+				results, results + count, [](const auto &p_a, const auto &p_b) { return p_a.collision_depth < p_b.collision_depth; });
 		if (count == 0) {
 			return false;
 		}
@@ -277,8 +277,8 @@ template <typename T>
 void bind_kinematic_motion() {
 	ClassDB::bind_method({ "move_and_collide", "rel_vec", "infinite_inertia", "exclude_raycast_shapes", "test_only" }, &T::move_and_collide,
 			true, true, false);
-	ClassDB::bind_method({ "move_and_slide", "linear_velocity", "up_direction", "stop_on_slope", "max_slides", "floor_max_angle",
-								 "infinite_inertia" },
+	ClassDB::bind_method(
+			{ "move_and_slide", "linear_velocity", "up_direction", "stop_on_slope", "max_slides", "floor_max_angle", "infinite_inertia" },
 			&T::move_and_slide, typename T::VectorClass(), false, 4, T::DEFAULT_FLOOR_ANGLE, true);
 	ClassDB::bind_method({ "move_and_slide_with_snap", "linear_velocity", "snap", "up_direction", "stop_on_slope", "max_slides",
 								 "floor_max_angle", "infinite_inertia" },

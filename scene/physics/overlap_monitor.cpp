@@ -17,8 +17,7 @@ void OverlapMonitor::_report(
 	}
 }
 
-bool OverlapMonitor::_tell_begin(
-		TouchRecords &p_records, const Habits &p_habits, ObjectID p_id, const TouchRecords::ShapePair &p_pair) {
+bool OverlapMonitor::_tell_begin(TouchRecords &p_records, const Habits &p_habits, ObjectID p_id, const TouchRecords::ShapePair &p_pair) {
 	TouchRecords::Records::Element *E = p_records.records.find(p_id);
 	if (!E) {
 		E = p_records.add(p_id);

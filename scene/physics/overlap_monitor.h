@@ -28,9 +28,9 @@ private:
 	static bool _clear(TouchRecords &p_records);
 
 public:
-	OverlapMonitor(Object *p_node, const Habits &p_body_habits, const Habits &p_area_habits)
-			: _bodies(p_node, TouchRecords::BODIES), _areas(p_node, TouchRecords::AREAS), _body_habits(p_body_habits),
-			  _area_habits(p_area_habits) {}
+	OverlapMonitor(Object *p_node, const Habits &p_body_habits, const Habits &p_area_habits) :
+			_bodies(p_node, TouchRecords::BODIES), _areas(p_node, TouchRecords::AREAS), _body_habits(p_body_habits),
+			_area_habits(p_area_habits) {}
 
 	bool is_locked() const { return _lock_count > 0; }
 

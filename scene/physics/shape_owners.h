@@ -61,6 +61,7 @@ public:
 	ShapeOwners(const RID &p_rid, bool p_is_area) : rid(p_rid), is_area(p_is_area) {}
 
 	bool empty() const { return shapes.empty(); }
+	bool has(uint32_t p_owner) const { return shapes.has(p_owner); }
 
 	uint32_t create(const Object *p_owner) {
 		const uint32_t id = shapes.empty() ? 0 : shapes.back()->key() + 1;
@@ -68,10 +69,10 @@ public:
 		return id;
 	}
 
-	void remove(uint32_t p_owner) {
-		FAIL_IF(!shapes.has(p_owner));
-		clear_shapes(p_owner);
-		shapes.erase(p_owner);
+	void remove(uint32_t owner) {
+		FAIL_IF(!shapes.has(owner));
+		clear_shapes(owner);
+		shapes.erase(owner);
 	}
 
 	// The ids, in ascending order.

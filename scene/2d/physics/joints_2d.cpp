@@ -93,8 +93,10 @@ void Joint2D::_bind_methods() {
 	ClassDB::bind_method({ "set_exclude_nodes_from_collision", "enable" }, &Joint2D::set_exclude_nodes_from_collision);
 	ClassDB::bind_method({ "get_exclude_nodes_from_collision" }, &Joint2D::get_exclude_nodes_from_collision);
 
-	BIND_PROPERTY(PropertyInfo(Variant::NODE_PATH, "node_a", PROPERTY_HINT_NODE_PATH_VALID_TYPES, "PhysicsBody2D"), "set_node_a", "get_node_a");
-	BIND_PROPERTY(PropertyInfo(Variant::NODE_PATH, "node_b", PROPERTY_HINT_NODE_PATH_VALID_TYPES, "PhysicsBody2D"), "set_node_b", "get_node_b");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::NODE_PATH, "node_a", PROPERTY_HINT_NODE_PATH_VALID_TYPES, "PhysicsBody2D"), "set_node_a", "get_node_a");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::NODE_PATH, "node_b", PROPERTY_HINT_NODE_PATH_VALID_TYPES, "PhysicsBody2D"), "set_node_b", "get_node_b");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "bias", PROPERTY_HINT_RANGE, "0,0.9,0.001"), "set_bias", "get_bias");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "disable_collision"), "set_exclude_nodes_from_collision", "get_exclude_nodes_from_collision");
 }
@@ -165,8 +167,8 @@ void GrooveJoint2D::_bind_methods() {
 	ClassDB::bind_method({ "get_initial_offset" }, &GrooveJoint2D::get_initial_offset);
 
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "length", PROPERTY_HINT_EXP_RANGE, "1,65535,1"), "set_length", "get_length");
-	BIND_PROPERTY(
-			PropertyInfo(Variant::REAL, "initial_offset", PROPERTY_HINT_EXP_RANGE, "1,65535,1"), "set_initial_offset", "get_initial_offset");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "initial_offset", PROPERTY_HINT_EXP_RANGE, "1,65535,1"), "set_initial_offset",
+			"get_initial_offset");
 }
 
 // Damped spring joint.
@@ -214,9 +216,7 @@ void DampedSpringJoint2D::set_stiffness(float p_stiffness) {
 	_change(stiffness, p_stiffness, Physics2DServer::DAMPED_STRING_STIFFNESS, p_stiffness);
 }
 
-void DampedSpringJoint2D::set_damping(float p_damping) {
-	_change(damping, p_damping, Physics2DServer::DAMPED_STRING_DAMPING, p_damping);
-}
+void DampedSpringJoint2D::set_damping(float p_damping) { _change(damping, p_damping, Physics2DServer::DAMPED_STRING_DAMPING, p_damping); }
 
 void DampedSpringJoint2D::_bind_methods() {
 	ClassDB::bind_method({ "set_length", "length" }, &DampedSpringJoint2D::set_length);

@@ -51,8 +51,8 @@ void RayCast2D::_update_raycast_state() {
 	// A ray has to go somewhere.
 	const Vector2 end = cast_to == Vector2() ? Vector2(0, 0.01f) : cast_to;
 	Physics2DDirectSpaceState::RayResult result;
-	hit = dss->intersect_ray(transform.get_origin(), transform.xform(end), result, exceptions, collision_mask, collide_with_bodies,
-			collide_with_areas);
+	hit = dss->intersect_ray(
+			transform.get_origin(), transform.xform(end), result, exceptions, collision_mask, collide_with_bodies, collide_with_areas);
 	hit_id = hit ? result.collider_id : 0;
 	hit_shape = hit ? result.shape : 0;
 	if (hit) {

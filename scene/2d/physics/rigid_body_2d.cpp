@@ -269,8 +269,8 @@ void RigidBody2D::_bind_methods() {
 	ClassDB::bind_method({ "is_sleeping" }, &RigidBody2D::is_sleeping);
 	ClassDB::bind_method({ "set_can_sleep", "able_to_sleep" }, &RigidBody2D::set_can_sleep);
 	ClassDB::bind_method({ "is_able_to_sleep" }, &RigidBody2D::is_able_to_sleep);
-	ClassDB::bind_method({ "test_motion", "motion", "infinite_inertia", "margin", "result" }, &RigidBody2D::test_motion, true, 0.08f,
-			Variant());
+	ClassDB::bind_method(
+			{ "test_motion", "motion", "infinite_inertia", "margin", "result" }, &RigidBody2D::test_motion, true, 0.08f, Variant());
 	ClassDB::bind_method({ "_direct_state_changed" }, &RigidBody2D::_direct_state_changed);
 	ClassDB::bind_method({ "_body_enter_tree" }, &RigidBody2D::_body_enter_tree);
 	ClassDB::bind_method({ "_body_exit_tree" }, &RigidBody2D::_body_exit_tree);

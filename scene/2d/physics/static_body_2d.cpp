@@ -19,6 +19,7 @@ void StaticBody2D::_bind_methods() {
 
 	BIND_PROPERTY(
 			PropertyInfo(Variant::VECTOR2, "constant_linear_velocity"), "set_constant_linear_velocity", "get_constant_linear_velocity");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "constant_angular_velocity"), "set_constant_angular_velocity", "get_constant_angular_velocity");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::REAL, "constant_angular_velocity"), "set_constant_angular_velocity", "get_constant_angular_velocity");
 	SurfaceOverride<StaticBody2D, Physics2DServer>::bind_properties();
 }

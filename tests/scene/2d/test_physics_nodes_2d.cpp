@@ -1,0 +1,306 @@
+// What 2D bodies and areas tell of each other, in which order, and that their handlers may free anything.
+#include "scene/2d/physics/area_2d.h"
+#include "scene/2d/physics/collision_polygon_2d.h"
+#include "scene/2d/physics/collision_shape_2d.h"
+#include "scene/2d/physics/joints_2d.h"
+#include "scene/2d/physics/kinematic_body_2d.h"
+#include "scene/2d/physics/rigid_body_2d.h"
+#include "scene/2d/physics/static_body_2d.h"
+#include "scene/shapes/primitive_shapes_2d.h"
+#include "scene/tree/viewport.h"
+#include "tests/reports.h"
+#include "tests/scene/sound_stage.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Writes down what it hears, and frees a node at the first of it when it has one to free.
+class PhysicsGossip : public Node {
+	OBJECT_CLASS(PhysicsGossip, Node);
+
+	void _hear(const Variant &p_other, const Variant &p_signal) { _note(p_other, p_signal, ""); }
+	void _hear_shape(int64_t, const Variant &p_other, int p_other_shape, int p_own_shape, const Variant &p_signal) {
+		_note(p_other, p_signal, " " + itos(p_other_shape) + itos(p_own_shape));
+	}
+	void _note(const Variant &p_other, const String &p_signal, const String &p_shapes) {
+		const Node *other = cast_to<Node>(p_other.operator Object *());
+		heard += (p_signal + " " + (other ? String(other->get_name()) : "null") + p_shapes + "\n").utf8().get_data();
+		if (victim) {
+			memdelete(std::exchange(victim, nullptr));
+		}
+	}
+
+protected:
+	static void _bind_methods() {
+		ClassDB::bind_method({ "_hear" }, &PhysicsGossip::_hear);
+		ClassDB::bind_method({ "_hear_shape" }, &PhysicsGossip::_hear_shape);
+	}
+
+public:
+	std::string heard;
+	Node *victim = nullptr;
+
+	std::string take() { return std::exchange(heard, std::string()); }
+
+	void listen(Object *p_to, const char *p_signal) {
+		p_to->connect(p_signal, this, strstr(p_signal, "shape") ? "_hear_shape" : "_hear", { String(p_signal) });
+	}
+	void listen_to_all(Object *p_to, const char *p_other) {
+		for (const char *event : { "_entered", "_exited", "_shape_entered", "_shape_exited" }) {
+			listen(p_to, (String(p_other) + event).utf8().get_data());
+		}
+	}
+};
+
+struct PhysicsNodes2D : testing::Test {
+	SoundStage stage;
+	PhysicsGossip *listener = stage.add<PhysicsGossip>();
+
+	void step(int p_count = 1) {
+		for (int i = 0; i < p_count; ++i) {
+			stage.physics->sync();
+			stage.physics->flush_queries();
+			stage.step();
+			stage.physics->end_sync();
+			stage.physics->step(1 / 60.0f);
+		}
+	}
+
+	// In a node of its own, which may be freed with it.
+	template <typename T>
+	T *add(const char *p_name, const Vector2 &p_position, int p_shape_count = 1) {
+		T *object = memnew(T);
+		object->set_name(p_name);
+		object->set_position(p_position);
+		for (int i = 0; i < p_shape_count; ++i) {
+			CollisionShape2D *node = memnew(CollisionShape2D);
+			const Ref<RectangleShape2D> shape(memnew(RectangleShape2D));
+			shape->set_extents(Vector2(10, 10));
+			node->set_shape(shape);
+			object->add_child(node);
+		}
+		stage.add<Node2D>()->add_child(object);
+		return object;
+	}
+	RigidBody2D *add_resting_box() {
+		RigidBody2D *box = add<RigidBody2D>("Box", Vector2(0, -20.05f));
+		box->set_contact_monitor(true);
+		box->set_max_contacts_reported(4);
+		return box;
+	}
+};
+
+}
+
+TEST_F(PhysicsNodes2D, NumberTheirShapesAsTheServerDoes) {
+	StaticBody2D *body = add<StaticBody2D>("Body", Vector2(), 0);
+	const Ref<CircleShape2D> shapes[] = { Ref<CircleShape2D>(memnew(CircleShape2D)), Ref<CircleShape2D>(memnew(CircleShape2D)) };
+	const uint32_t owners[] = { body->create_shape_owner(body), body->create_shape_owner(nullptr), body->create_shape_owner(listener) };
+	// Owners 0 and 1 in turns, then owner 2.
+	for (int i = 0; i < 6; ++i) {
+		body->shape_owner_add_shape(owners[i % 2], shapes[i % 2]);
+	}
+	body->shape_owner_add_shape(owners[2], shapes[0]);
+	const auto expect_in_step = [&]() {
+		int count = 0;
+		for (const uint32_t owner : owners) {
+			for (int i = 0; i < body->shape_owner_get_shape_count(owner); ++i, ++count) {
+				const int index = body->shape_owner_get_shape_index(owner, i);
+				EXPECT_EQ(stage.physics->body_get_shape(body->get_rid(), index), body->shape_owner_get_shape(owner, i)->get_rid());
+				EXPECT_EQ(body->shape_find_owner(index), owner);
+			}
+		}
+		EXPECT_EQ(stage.physics->body_get_shape_count(body->get_rid()), count);
+	};
+	expect_in_step();
+	body->shape_owner_remove_shape(owners[0], 1);
+	expect_in_step();
+	body->shape_owner_clear_shapes(owners[1]);
+	expect_in_step();
+	EXPECT_EQ(body->shape_owner_get_shape_index(owners[2], 0), 2);
+	body->shape_owner_add_shape(owners[1], shapes[1]);
+	expect_in_step();
+
+	EXPECT_EQ(body->shape_owner_get_owner(owners[2]), listener);
+	memdelete(listener);
+	EXPECT_FALSE(body->shape_owner_get_owner(owners[2]));
+	// The last id comes back, others don't.
+	body->remove_shape_owner(1);
+	EXPECT_EQ(body->create_shape_owner(nullptr), 3u);
+	body->remove_shape_owner(3);
+	body->remove_shape_owner(2);
+	EXPECT_EQ(body->create_shape_owner(nullptr), 1u);
+
+	const Silence silence;
+	Reports reports;
+	body->remove_shape_owner(7);
+	EXPECT_TRUE(reports.has("Condition \"!shapes.has(owner)\" is true."));
+	EXPECT_EQ(body->shape_find_owner(-1), 0u);
+	EXPECT_TRUE(reports.has("p_shape_index"));
+}
+
+TEST_F(PhysicsNodes2D, TellOfContactsInOrder) {
+	StaticBody2D *floor = add<StaticBody2D>("Floor", Vector2());
+	RigidBody2D *box = add_resting_box();
+	listener->listen_to_all(box, "body");
+	step(10);
+	const std::string begin = listener->take();
+	EXPECT_EQ(begin.substr(0, begin.find('\n', 20) + 1), "body_entered Floor\nbody_shape_entered Floor 00\n");
+	EXPECT_EQ(box->get_colliding_bodies().size(), 1);
+
+	// What leaves the tree is told at once, and again when it comes back.
+	Node *place = floor->get_parent();
+	place->remove_child(floor);
+	EXPECT_EQ(listener->take(), "body_exited Floor\nbody_shape_exited Floor 00\n");
+	place->add_child(floor);
+	EXPECT_EQ(listener->take(), "body_entered Floor\nbody_shape_entered Floor 00\n");
+
+	// A place set by hand reaches the server though the body was moved by it until now.
+	box->set_position(Vector2(0, -200));
+	stage.step();
+	step(2);
+	EXPECT_EQ(listener->take(), "body_exited Floor\nbody_shape_exited Floor 00\n");
+	EXPECT_NEAR(box->get_position().y, -200, 1);
+	EXPECT_EQ(box->get_colliding_bodies().size(), 0);
+
+	// What is gone is forgotten.
+	box->set_position(Vector2(0, -20.05f));
+	stage.step();
+	step(10);
+	memdelete(floor);
+	listener->take();
+	step(3);
+	EXPECT_EQ(listener->take(), "");
+	EXPECT_EQ(box->get_colliding_bodies().size(), 0);
+}
+
+TEST_F(PhysicsNodes2D, TellOfOverlapsInOrder) {
+	Area2D *area = add<Area2D>("Area", Vector2());
+	listener->listen_to_all(area, "body");
+	listener->listen_to_all(area, "area");
+	KinematicBody2D *body = add<KinematicBody2D>("Body", Vector2(5, 0), 2);
+	Area2D *other = add<Area2D>("Other", Vector2(-5, 0));
+	step(4);
+	EXPECT_EQ(listener->take(),
+			"body_entered Body\nbody_shape_entered Body 00\nbody_shape_entered Body 10\narea_entered Other\n"
+			"area_shape_entered Other 00\n");
+	EXPECT_TRUE(area->overlaps_body(body));
+	EXPECT_TRUE(other->overlaps_area(area));
+
+	body->set_position(Vector2(500, 0));
+	step(4);
+	EXPECT_EQ(listener->take(), "body_shape_exited Body 00\nbody_exited Body\nbody_shape_exited Body 10\n");
+	body->set_position(Vector2(5, 0));
+	step(4);
+	listener->take();
+
+	// Switched off, the shapes come first.
+	area->set_monitoring(false);
+	EXPECT_EQ(listener->take(),
+			"body_shape_exited Body 00\nbody_shape_exited Body 10\nbody_exited Body\narea_shape_exited Other 00\n"
+			"area_exited Other\n");
+	area->set_monitoring(true);
+	step(4);
+	EXPECT_EQ(area->get_overlapping_bodies().size(), 1);
+	listener->take();
+
+	// Gone bodies are told once more by their shapes.
+	memdelete(body);
+	listener->take();
+	step(4);
+	EXPECT_EQ(listener->take(), "body_shape_exited null 00\nbody_shape_exited null 10\n");
+}
+
+TEST_F(PhysicsNodes2D, OutliveHandlersThatFreeAnything) {
+	const Silence silence;
+	const char *const signals[] = { "body_entered", "body_shape_entered", "body_exited", "body_shape_exited", "area_entered",
+		"area_shape_entered", "area_exited", "area_shape_exited" };
+	for (const char *signal : signals) {
+		// The teller with its parent, the other one, the parent of both.
+		for (int kind = 0; kind < 3; ++kind) {
+			Node2D *level = stage.add<Node2D>();
+			StaticBody2D *floor = add<StaticBody2D>("Floor", Vector2());
+			RigidBody2D *box = add_resting_box();
+			Area2D *area = add<Area2D>("Area", Vector2(0, -10));
+			Area2D *other_area = add<Area2D>("Other", Vector2(0, -10));
+			for (Node *node : std::initializer_list<Node *>{ floor, box, area, other_area }) {
+				Node *place = node->get_parent();
+				place->get_parent()->remove_child(place);
+				level->add_child(place);
+			}
+			const bool is_area_told = strstr(signal, "area");
+			Node *tellers[] = { box, area };
+			for (Node *teller : tellers) {
+				if (teller->has_signal(signal)) {
+					listener->listen(teller, signal);
+				}
+			}
+			Node *const victims[] = { (is_area_told ? static_cast<Node *>(area) : box)->get_parent(),
+				(is_area_told ? static_cast<Node *>(other_area) : floor)->get_parent(), level };
+			listener->victim = victims[kind];
+			step(5);
+			if (listener->victim) {
+				box->set_position(Vector2(0, -300));
+				other_area->set_position(Vector2(0, -300));
+				floor->set_position(Vector2(0, 300));
+				stage.step();
+				step(5);
+			}
+			EXPECT_FALSE(listener->victim) << signal << " " << kind;
+			if (kind != 2) {
+				memdelete(level);
+			}
+			step();
+		}
+	}
+}
+
+TEST_F(PhysicsNodes2D, HoldBodiesTogether) {
+	StaticBody2D *hook = add<StaticBody2D>("Hook", Vector2());
+	RigidBody2D *weight = add<RigidBody2D>("Weight", Vector2(0, 50));
+	PinJoint2D *joint = memnew(PinJoint2D);
+	joint->set_node_a(NodePath("../Hook"));
+	joint->set_node_b(weight->get_path());
+	hook->get_parent()->add_child(joint);
+	step(60);
+	EXPECT_NEAR(weight->get_position().y, 50, 3);
+
+	// A body with a new name is still the same; once it leaves, the joint is gone for good.
+	hook->set_name("Nail");
+	Node *place = hook->get_parent();
+	Reports reports;
+	place->remove_child(hook);
+	place->add_child(hook);
+	EXPECT_EQ(reports.take(), "");
+	step(60);
+	EXPECT_GT(weight->get_position().y, 70);
+	joint->set_node_a(NodePath("../Nail"));
+	const float y = weight->get_position().y;
+	step(60);
+	EXPECT_NEAR(weight->get_position().y, y, 10);
+}
+
+TEST_F(PhysicsNodes2D, MakeShapesOfPolygons) {
+	StaticBody2D *body = add<StaticBody2D>("Body", Vector2(), 0);
+	CollisionPolygon2D *polygon = memnew(CollisionPolygon2D);
+	body->add_child(polygon);
+	const Vector<Vector2> corner = { Vector2(0, 0), Vector2(20, 0), Vector2(20, 10), Vector2(10, 10), Vector2(10, 20), Vector2(0, 20) };
+	const struct {
+		CollisionPolygon2D::BuildMode mode;
+		int point_count;
+		int shape_count;
+	} cases[] = { { CollisionPolygon2D::BUILD_SOLIDS, 2, 0 }, { CollisionPolygon2D::BUILD_SOLIDS, 3, 1 },
+		{ CollisionPolygon2D::BUILD_SOLIDS, 6, 2 }, { CollisionPolygon2D::BUILD_SEGMENTS, 6, 1 },
+		{ CollisionPolygon2D::BUILD_SEGMENTS, 2, 1 }, { CollisionPolygon2D::BUILD_SEGMENTS, 1, 0 } };
+	for (const auto &[mode, point_count, shape_count] : cases) {
+		Vector<Vector2> points = corner;
+		points.resize(point_count);
+		polygon->set_build_mode(mode);
+		polygon->set_polygon(points);
+		EXPECT_EQ(body->shape_owner_get_shape_count(0), shape_count) << mode << " " << point_count;
+	}
+	body->remove_child(polygon);
+	EXPECT_EQ(body->get_shape_owners().size(), 0);
+	memdelete(polygon);
+}
