@@ -274,6 +274,8 @@ Size2 Control::get_combined_minimum_size() const {
 }
 
 void Control::set_custom_minimum_size(const Size2 &p_size) {
+	// It would never be the same as the last one, and layouts go on for ever.
+	FAIL_IF(Math::is_nan(p_size.x) || Math::is_nan(p_size.y));
 	if (data.custom_minimum_size != p_size) {
 		data.custom_minimum_size = p_size;
 		minimum_size_changed();

@@ -124,7 +124,9 @@ void Slider::_draw() {
 	if (tick_count > 1 && tick.is_valid()) {
 		const int offset = to_pixels(half_grabber - (orientation == VERTICAL ? tick->get_height() : tick->get_width()) / 2);
 		const int border = ticks_on_borders ? 0 : 1;
-		for (int i = border; i < tick_count - border; ++i) {
+		// More than one on a pixel can't be told apart.
+		const int stride = MAX(to_pixels(tick_count / MAX(travel, 1.0f)), 1);
+		for (int64_t i = border; i < int64_t(tick_count) - border; i += stride) {
 			const int place = to_pixels(i * travel / (tick_count - 1) + offset);
 			draw_picture(tick, this, orientation == VERTICAL ? Point2(side, place) : Point2(place, side));
 		}

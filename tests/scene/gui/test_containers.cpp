@@ -82,6 +82,8 @@ TEST(BoxContainer, SharesItsLength) {
 	EXPECT_EQ(stage.get_ranges(column, 1).substr(0, 11), "0-66 70-100");
 	// Beyond what numbers can count.
 	stage.add_child(column, { Size2(1e30, 1e30), EXPAND, INFINITY });
+	const Silence silence;
+	EXPECT_EQ(stage.add_child(column, { Size2(NAN, 5) })->get_custom_minimum_size(), Size2());
 	MessageQueue::get_singleton()->flush();
 }
 
