@@ -1,8 +1,12 @@
 #include "scene/3d/drawing/mesh_instance.h"
 
 #include "core/object/class_db.h"
+#include "scene/3d/drawing/software_skinning.h"
 #include "scene/3d/skeletons/skeleton.h"
 #include "scene/tree/scene_string_names.h"
+
+MeshInstance::MeshInstance() = default;
+MeshInstance::~MeshInstance() = default;
 
 void MeshInstance::set_mesh(const Ref<Mesh> &p_mesh) {
 	if (mesh == p_mesh) {
@@ -13,8 +17,10 @@ void MeshInstance::set_mesh(const Ref<Mesh> &p_mesh) {
 		mesh->disconnect(names->changed, this, names->_mesh_changed);
 	}
 	mesh = p_mesh;
+	software_skinning.reset();
 	blend_shape_tracks.clear();
 	if (mesh.is_null()) {
+		_follow_skeleton();
 		set_base(RID());
 		return;
 	}
@@ -23,17 +29,75 @@ void MeshInstance::set_mesh(const Ref<Mesh> &p_mesh) {
 	}
 	mesh->connect(names->changed, this, names->_mesh_changed);
 	materials.resize(mesh->get_surface_count());
-	set_base(mesh->get_rid());
-	for (int i = 0; i < materials.size(); ++i) {
-		if (materials[i].is_valid()) {
-			VisualServer::get_singleton()->instance_set_surface_material(get_instance(), i, materials[i]->get_rid());
-		}
-	}
+	_initialize_skinning(false);
 }
 
 void MeshInstance::_mesh_changed() {
 	FAIL_IF(mesh.is_null());
 	materials.resize(mesh->get_surface_count());
+	if (software_skinning) {
+		_initialize_skinning(true);
+	}
+}
+
+void MeshInstance::_initialize_skinning(bool p_rebuilds) {
+	if (mesh.is_null()) {
+		return;
+	}
+	VisualServer *server = VisualServer::get_singleton();
+	const bool is_by_software = skin_ref.is_valid() && SoftwareSkinning::is_enabled();
+	server->instance_attach_skeleton(get_instance(), skin_ref.is_valid() && !is_by_software ? skin_ref->get_skeleton() : RID());
+	if (!is_by_software) {
+		software_skinning.reset();
+	} else if (p_rebuilds || !software_skinning) {
+		Vector<Ref<Material>> drawn_materials;
+		for (int i = 0; i < materials.size(); ++i) {
+			drawn_materials.push_back(get_active_material(i));
+		}
+		software_skinning = std::make_unique<SoftwareSkinning>(mesh, drawn_materials, transform_normals);
+		if (are_bones_ready) {
+			_update_skinning();
+		}
+	}
+	_follow_skeleton();
+	const RID drawn = software_skinning ? software_skinning->get_mesh()->get_rid() : mesh->get_rid();
+	if (get_base() == drawn) {
+		return;
+	}
+	set_base(drawn);
+	for (int i = 0; i < materials.size(); ++i) {
+		if (materials[i].is_valid()) {
+			server->instance_set_surface_material(get_instance(), i, materials[i]->get_rid());
+		}
+	}
+}
+
+// While there is something to bend that can be seen.
+void MeshInstance::_follow_skeleton() {
+	Skeleton *skeleton = software_skinning && skin_ref.is_valid() && is_visible_in_tree() ? skin_ref->get_skeleton_node() : nullptr;
+	const ObjectID id = skeleton ? skeleton->get_instance_id() : 0;
+	if (followed_skeleton == id) {
+		return;
+	}
+	if (Object *last = ObjectDB::get_instance(std::exchange(followed_skeleton, id))) {
+		last->disconnect("skeleton_updated", this, "_update_skinning");
+	}
+	if (skeleton) {
+		skeleton->connect("skeleton_updated", this, "_update_skinning");
+	}
+}
+
+void MeshInstance::_update_skinning() {
+	FAIL_IF(!software_skinning);
+	FAIL_IF(skin_ref.is_null());
+	software_skinning->update(skin_ref->get_skeleton());
+	are_bones_ready = true;
+}
+
+void MeshInstance::set_software_skinning_transform_normals(bool p_enabled) {
+	if (std::exchange(transform_normals, p_enabled) != p_enabled && software_skinning) {
+		_initialize_skinning(true);
+	}
 }
 
 void MeshInstance::_resolve_skeleton_path() {
@@ -43,14 +107,22 @@ void MeshInstance::_resolve_skeleton_path() {
 		reference = skeleton->register_skin(skin_internal);
 		skin_internal = reference->get_skin();
 	}
-	VisualServer::get_singleton()->instance_attach_skeleton(get_instance(), reference.is_valid() ? reference->get_skeleton() : RID());
 	skin_ref = reference;
+	are_bones_ready = false;
+	_initialize_skinning(false);
 }
 
 void MeshInstance::_notification(int p_what) {
-	// Leaving the world has taken the skeleton from the instance.
-	if (p_what == NOTIFICATION_ENTER_WORLD) {
-		_resolve_skeleton_path();
+	switch (p_what) {
+		// Leaving the world has taken the skeleton from the instance.
+		case NOTIFICATION_ENTER_WORLD: _resolve_skeleton_path(); break;
+		case NOTIFICATION_VISIBILITY_CHANGED:
+			_follow_skeleton();
+			if (followed_skeleton && are_bones_ready) {
+				// They may have moved in the meantime.
+				_update_skinning();
+			}
+			break;
 	}
 }
 
@@ -74,6 +146,18 @@ void MeshInstance::set_surface_material(int p_surface, const Ref<Material> &p_ma
 	materials.write[p_surface] = p_material;
 	VisualServer::get_singleton()->instance_set_surface_material(
 			get_instance(), p_surface, p_material.is_valid() ? p_material->get_rid() : RID());
+	if (software_skinning) {
+		_initialize_skinning(true);
+	}
+}
+
+void MeshInstance::set_material_override(const Ref<Material> &p_material) {
+	if (get_material_override() != p_material) {
+		GeometryInstance::set_material_override(p_material);
+		if (software_skinning) {
+			_initialize_skinning(true);
+		}
+	}
 }
 
 Ref<Material> MeshInstance::get_surface_material(int p_surface) const {
@@ -180,7 +264,11 @@ void MeshInstance::_bind_methods() {
 	ClassDB::bind_method({ "set_surface_material", "surface", "material" }, &MeshInstance::set_surface_material);
 	ClassDB::bind_method({ "get_surface_material", "surface" }, &MeshInstance::get_surface_material);
 	ClassDB::bind_method({ "get_active_material", "surface" }, &MeshInstance::get_active_material);
+	ClassDB::bind_method({ "set_software_skinning_transform_normals", "enabled" }, &MeshInstance::set_software_skinning_transform_normals);
+	ClassDB::bind_method(
+			{ "is_software_skinning_transform_normals_enabled" }, &MeshInstance::is_software_skinning_transform_normals_enabled);
 	ClassDB::bind_method({ "_mesh_changed" }, &MeshInstance::_mesh_changed);
+	ClassDB::bind_method({ "_update_skinning" }, &MeshInstance::_update_skinning);
 
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "mesh", PROPERTY_HINT_RESOURCE_TYPE, "Mesh"), "set_mesh", "get_mesh");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "skin", PROPERTY_HINT_RESOURCE_TYPE, "Skin"), "set_skin", "get_skin");

@@ -8,6 +8,10 @@
 #include "scene/materials/spatial_material.h"
 #include "scene/meshes/mesh.h"
 
+#include <memory>
+
+class SoftwareSkinning;
+
 class MeshInstance : public GeometryInstance {
 	OBJECT_CLASS(MeshInstance, GeometryInstance);
 
@@ -22,6 +26,13 @@ class MeshInstance : public GeometryInstance {
 	Ref<Skin> skin_internal;
 	Ref<SkinReference> skin_ref;
 	NodePath skeleton_path{ ".." };
+	// While the renderer can't bend the mesh.
+	std::unique_ptr<SoftwareSkinning> software_skinning;
+	bool transform_normals = true;
+	// The skeleton has said where its bones are.
+	bool are_bones_ready = false;
+	// Whose updates reach `_update_skinning`; 0 for none.
+	ObjectID followed_skeleton = 0;
 	// By the name of the property.
 	Map<StringName, BlendShapeTrack> blend_shape_tracks;
 	// One for each surface. Without a mesh they wait for the next.
@@ -33,6 +44,10 @@ class MeshInstance : public GeometryInstance {
 
 	void _mesh_changed();
 	void _resolve_skeleton_path();
+	// Settles what the instance draws, and who bends it.
+	void _initialize_skinning(bool p_rebuilds);
+	void _follow_skeleton();
+	void _update_skinning();
 	// Where a property "material/..." lies in `materials`; -1 for other names and beyond the end.
 	int _get_material_index(const StringName &p_name) const;
 
@@ -44,6 +59,9 @@ protected:
 	void _get_property_list(List<PropertyInfo> *p_list) const;
 
 public:
+	MeshInstance();
+	~MeshInstance() override;
+
 	void set_mesh(const Ref<Mesh> &p_mesh);
 	Ref<Mesh> get_mesh() const { return mesh; }
 
@@ -51,10 +69,14 @@ public:
 	Ref<Skin> get_skin() const { return skin; }
 	void set_skeleton_path(const NodePath &p_path);
 	NodePath get_skeleton_path() { return skeleton_path; }
+	// Without the renderer's help it costs less to leave the normals as they are.
+	void set_software_skinning_transform_normals(bool p_enabled);
+	bool is_software_skinning_transform_normals_enabled() const { return transform_normals; }
 
 	int get_surface_material_count() const { return materials.size(); }
 	void set_surface_material(int p_surface, const Ref<Material> &p_material);
 	Ref<Material> get_surface_material(int p_surface) const;
+	void set_material_override(const Ref<Material> &p_material) override;
 	// What the surface is drawn with.
 	Ref<Material> get_active_material(int p_surface) const;
 
