@@ -198,7 +198,7 @@ constexpr ThemeImage img_tree_updown = { 8, 16,
 constexpr ThemeImage img_dropdown = { 8, 8, { line(1.5f, 3, 4, 5.5f, 1.25f, INK), line(4, 5.5f, 6.5f, 3, 1.25f, INK) } };
 
 // The current tab runs into the page below it, which has the same colour.
-constexpr ThemeImage img_tab_current = { 16, 16, { box(2, 2, 12, 24, 2.5f, SURFACE), box(2, 2, 12, 1.5f, 0.75f, ACCENT) } };
+constexpr ThemeImage img_tab_current = { 16, 16, { box(2, 2, 12, 24, 2.5f, SURFACE), box(2, 1.5f, 12, 1.5f, 0.75f, ACCENT) } };
 constexpr ThemeImage img_tab_behind = { 16, 16, { box(3, 2, 10, 24, 2.5f, 0x24272bff) } };
 constexpr ThemeImage img_tab_disabled = { 16, 16, { box(3, 2, 10, 24, 2.5f, 0x24272b90) } };
 constexpr ThemeImage img_tab_container_bg = { 16, 16, { box(3, 2, 10, 11, 1.5f, SURFACE) } };
