@@ -108,6 +108,9 @@
 #include "scene/meshes/multimesh.h"
 #include "scene/meshes/round_meshes.h"
 #include "scene/meshes/surface_tool.h"
+#include "scene/navigation/navigation_2d.h"
+#include "scene/navigation/navigation_mesh_instance.h"
+#include "scene/navigation/navigation_polygon_instance.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/scenes/resource_format_text.h"
 #include "scene/shapes/concave_polygon_shape.h"
@@ -270,6 +273,7 @@ void register_scene_types() {
 	ClassDB::register_class<DirectionalLight>();
 	ClassDB::register_class<OmniLight>();
 	ClassDB::register_class<SpotLight>();
+	ClassDB::register_class<NavigationMeshInstance>();
 	ClassDB::register_class<NavigationMesh>();
 	ClassDB::register_class<Navigation>();
 	ClassDB::register_virtual_class<CollisionObject>();
@@ -413,6 +417,9 @@ void register_scene_types() {
 	ClassDB::register_class<Curve2D>();
 	ClassDB::register_class<Path2D>();
 	ClassDB::register_class<PathFollow2D>();
+	ClassDB::register_class<Navigation2D>();
+	ClassDB::register_class<NavigationPolygon>();
+	ClassDB::register_class<NavigationPolygonInstance>();
 	ClassDB::register_virtual_class<SceneState>();
 	ClassDB::register_class<PackedScene>();
 	ClassDB::register_class<SceneTree>();

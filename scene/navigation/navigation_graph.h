@@ -25,6 +25,8 @@ public:
 		V entry;
 		float distance = 0;
 		int prev_edge = -1;
+		// Cheaper polygons are tried first, where the search doesn't work it out anew.
+		float cost = 0;
 
 		int get_edge_count() const { return int(edges.size()); }
 		uint64_t get_edge_end(int p_edge) const { return edges[(p_edge + 1) % edges.size()].point; }
