@@ -88,6 +88,8 @@
 #include "scene/gui/controls/texture_progress.h"
 #include "scene/gui/controls/texture_rect.h"
 #include "scene/gui/default_theme/default_theme.h"
+#include "scene/gui/popups/popup.h"
+#include "scene/gui/popups/popup_menu.h"
 #include "scene/gui/short_cut.h"
 #include "scene/gui/styles/style_box.h"
 #include "scene/gui/styles/style_box_flat.h"
@@ -222,6 +224,8 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<Slider>();
 	ClassDB::register_class<HSlider>();
 	ClassDB::register_class<VSlider>();
+	ClassDB::register_class<Popup>();
+	ClassDB::register_class<PopupPanel>();
 	ClassDB::register_class<CheckBox>();
 	ClassDB::register_class<CheckButton>();
 	ClassDB::register_class<ToolButton>();
@@ -249,6 +253,7 @@ void register_scene_types() {
 	ClassDB::register_class<PanelContainer>();
 	ClassDB::register_class<TextureProgress>();
 	ClassDB::register_class<HVKBackground>();
+	ClassDB::register_class<PopupMenu>();
 	ClassDB::register_class<MarginContainer>();
 	ClassDB::register_class<ViewportContainer>();
 	ClassDB::register_virtual_class<SplitContainer>();

@@ -1,0 +1,40 @@
+// Writes down signals and what they carry, and does what a test wants to happen then.
+#pragma once
+
+#include "core/object/class_db.h"
+#include "scene/tree/node.h"
+
+#include <functional>
+#include <string>
+
+class SignalLog : public Node {
+	OBJECT_CLASS(SignalLog, Node);
+
+	void _told(const String &p_signal) {
+		text += (text.empty() ? "" : " ") + std::string(p_signal.utf8().get_data());
+		if (on_signal) {
+			// It may take itself away.
+			const std::function<void(const String &)> call = on_signal;
+			call(p_signal);
+		}
+	}
+	void _told_value(const Variant &p_value, const String &p_signal) { _told(p_signal + ":" + String(p_value)); }
+
+protected:
+	static void _bind_methods() {
+		ClassDB::bind_method({ "_told", "signal" }, &SignalLog::_told);
+		ClassDB::bind_method({ "_told_value", "value", "signal" }, &SignalLog::_told_value);
+	}
+
+public:
+	std::string text;
+	std::function<void(const String &)> on_signal;
+
+	// `p_shown` tells who it was.
+	void listen(Object *p_from, const char *p_signal, bool p_has_value = false, const char *p_shown = nullptr) {
+		Vector<Variant> binds;
+		binds.push_back(String(p_shown ? p_shown : p_signal));
+		p_from->connect(p_signal, this, p_has_value ? "_told_value" : "_told", binds);
+	}
+	std::string take() { return std::exchange(text, std::string()); }
+};
