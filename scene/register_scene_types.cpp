@@ -1,5 +1,6 @@
 #include "scene/register_scene_types.h"
 
+#include "core/engine/os.h"
 #include "core/engine/project_settings.h"
 #include "core/object/class_db.h"
 #include "scene/2d/audio/audio_stream_player_2d.h"
@@ -66,6 +67,8 @@
 #include "scene/gui/buttons/button.h"
 #include "scene/gui/buttons/check_box.h"
 #include "scene/gui/buttons/link_button.h"
+#include "scene/gui/buttons/menu_button.h"
+#include "scene/gui/buttons/option_button.h"
 #include "scene/gui/buttons/texture_button.h"
 #include "scene/gui/containers/box_container.h"
 #include "scene/gui/containers/grid_container.h"
@@ -88,13 +91,17 @@
 #include "scene/gui/controls/texture_progress.h"
 #include "scene/gui/controls/texture_rect.h"
 #include "scene/gui/default_theme/default_theme.h"
+#include "scene/gui/popups/accept_dialog.h"
 #include "scene/gui/popups/popup.h"
 #include "scene/gui/popups/popup_menu.h"
+#include "scene/gui/popups/window_dialog.h"
 #include "scene/gui/short_cut.h"
 #include "scene/gui/styles/style_box.h"
 #include "scene/gui/styles/style_box_flat.h"
 #include "scene/gui/styles/style_box_line.h"
 #include "scene/gui/styles/style_box_texture.h"
+#include "scene/gui/text/line_edit.h"
+#include "scene/gui/text/spin_box.h"
 #include "scene/gui/theme.h"
 #include "scene/materials/canvas_item_material.h"
 #include "scene/materials/material.h"
@@ -226,6 +233,7 @@ void register_scene_types() {
 	ClassDB::register_class<VSlider>();
 	ClassDB::register_class<Popup>();
 	ClassDB::register_class<PopupPanel>();
+	ClassDB::register_class<MenuButton>();
 	ClassDB::register_class<CheckBox>();
 	ClassDB::register_class<CheckButton>();
 	ClassDB::register_class<ToolButton>();
@@ -252,8 +260,15 @@ void register_scene_types() {
 	ClassDB::register_class<ScrollContainer>();
 	ClassDB::register_class<PanelContainer>();
 	ClassDB::register_class<TextureProgress>();
+	ClassDB::register_class<LineEdit>();
 	ClassDB::register_class<HVKBackground>();
 	ClassDB::register_class<PopupMenu>();
+	ClassDB::register_class<OptionButton>();
+	ClassDB::register_class<SpinBox>();
+	ClassDB::register_class<PopupDialog>();
+	ClassDB::register_class<WindowDialog>();
+	ClassDB::register_class<AcceptDialog>();
+	ClassDB::register_class<ConfirmationDialog>();
 	ClassDB::register_class<MarginContainer>();
 	ClassDB::register_class<ViewportContainer>();
 	ClassDB::register_virtual_class<SplitContainer>();
@@ -289,6 +304,7 @@ void register_scene_types() {
 	ClassDB::register_class<KinematicBody>();
 	ClassDB::register_class<Area>();
 	ClassDB::register_class<CollisionShape>();
+	AcceptDialog::set_swap_ok_cancel(global_def("gui/common/swap_ok_cancel", OS::get_singleton()->is_ok_left_and_cancel_right()));
 	ClassDB::register_class<Curve3D>();
 	ClassDB::register_class<Path>();
 	ClassDB::register_class<PathFollow>();

@@ -120,7 +120,7 @@ TEST(PopupPanel, FramesItsChildren) {
 TEST(PopupMenu, KeepsItsItems) {
 	MenuStage stage;
 	PopupMenu *menu = stage.menu;
-	menu->add_item("a", -1, KEY_MASK_CTRL | KEY_S);
+	menu->add_item("a", -1, uint32_t(KEY_MASK_CTRL) | KEY_S);
 	menu->add_radio_check_item("b", -2);
 	menu->add_separator("c");
 	menu->add_submenu_item("d", "sub");
@@ -256,7 +256,7 @@ TEST(PopupMenu, OpensSubmenus) {
 	PopupMenu *menu = stage.menu;
 	PopupMenu *submenu = stage.add_menu(menu);
 	submenu->set_name("sub");
-	submenu->add_check_item("inner", 7, KEY_MASK_CTRL | KEY_S);
+	submenu->add_check_item("inner", 7, uint32_t(KEY_MASK_CTRL) | KEY_S);
 	menu->add_item("first");
 	menu->add_submenu_item("more", "sub");
 	menu->add_item("last");

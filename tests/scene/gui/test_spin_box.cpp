@@ -1,0 +1,62 @@
+#include "scene/gui/text/spin_box.h"
+#include "tests/scene/gui/drawn_control.h"
+
+TEST(SpinBox, WorksOutWhatIsTyped) {
+	ActionStage stage;
+	SpinBox *box = stage.add<SpinBox>();
+	LineEdit *field = box->get_line_edit();
+	EXPECT_EQ(field->get_text(), "0");
+	box->set_prefix("$");
+	box->set_suffix("each");
+	const struct {
+		const char *typed, *shown;
+		double value;
+	} cases[] = {
+		{ "2*3", "$ 6 each", 6 },
+		{ "$ 7 each", "$ 7 each", 7 },
+		{ "500", "$ 100 each", 100 },
+		{ "2 +", "2 +", 100 },
+		{ "1.0/0.0", "$ 100 each", 100 },
+		{ "null", "$ 100 each", 100 },
+	};
+	for (const auto &[typed, shown, value] : cases) {
+		field->set_text(typed);
+		box->apply();
+		EXPECT_EQ(field->get_text(), shown) << typed;
+		EXPECT_EQ(box->get_value(), value) << typed;
+	}
+	box->set_prefix("");
+	box->set_suffix("");
+	box->set_step(0.05);
+	box->set_value(2.5);
+	EXPECT_EQ(field->get_text(), "2.5");
+}
+
+TEST(SpinBox, StepsByItsArrows) {
+	ActionStage stage;
+	SpinBox *box = stage.add<SpinBox>();
+	box->add_icon_override("updown", make_picture(16, 16));
+	box->set_size(Size2(200, 40));
+	MessageQueue::get_singleton()->flush();
+	EXPECT_EQ(box->get_line_edit()->get_size().x, 184);
+	stage.click(Vector2(190, 5));
+	EXPECT_EQ(box->get_value(), 1);
+	stage.click(Vector2(190, 20));
+	EXPECT_EQ(box->get_value(), 0);
+	stage.click(Vector2(190, 5), BUTTON_RIGHT);
+	EXPECT_EQ(box->get_value(), 100);
+	stage.click(Vector2(190, 5), BUTTON_WHEEL_DOWN);
+	EXPECT_EQ(box->get_value(), 99);
+	box->get_line_edit()->release_focus();
+	stage.click(Vector2(190, 5), BUTTON_WHEEL_DOWN);
+	EXPECT_EQ(box->get_value(), 99);
+	box->set_editable(false);
+	stage.click(Vector2(190, 5), BUTTON_RIGHT);
+	stage.click(Vector2(190, 30));
+	EXPECT_EQ(box->get_value(), 99);
+	// Scripts can reach them.
+	memdelete(box->get_line_edit());
+	box->set_value(5);
+	box->apply();
+	stage.click(Vector2(190, 30));
+}
