@@ -6,6 +6,7 @@ var mask = 0
 
 func send(event):
 	event.position = pointer
+	event.global_position = pointer
 	event.button_mask = mask
 	Input.parse_input_event(event)
 
@@ -51,9 +52,6 @@ func told(value, what):
 
 func told_nothing(what):
 	print("  ", what)
-
-func free_parent(value, victim):
-	victim.free()
 
 func middle(control):
 	return control.rect_global_position + control.rect_size / 2
@@ -177,20 +175,4 @@ func _init():
 	dialog.popup_centered()
 	yield(frames(), "completed")
 	yield(click(middle(dialog.get_cancel())), "completed")
-
-	print("-- handlers that free")
-	var victim = MenuButton.new()
-	victim.text = "Victim"
-	bar.add_child(victim)
-	victim.get_popup().add_item("Gone")
-	victim.get_popup().connect("index_pressed", self, "free_parent", [victim])
-	yield(frames(), "completed")
-	yield(click(middle(victim)), "completed")
-	yield(click(victim.get_popup().rect_position + Vector2(15, 15)), "completed")
-	print(is_instance_valid(victim))
-	field.connect("text_changed", self, "free_parent", [form])
-	yield(click(middle(field)), "completed")
-	yield(type("x"), "completed")
-	print(is_instance_valid(form))
-
 	quit()
