@@ -105,9 +105,17 @@ void LineEdit::clear() {
 	}
 }
 
+// Tells whoever listens that the text would get too long.
+bool LineEdit::_refuse_text(const String &p_added, int p_removed) {
+	if (max_length <= 0 || text.length() - p_removed + p_added.length() <= max_length) {
+		return false;
+	}
+	emit_signal("text_change_rejected"_name);
+	return true;
+}
+
 void LineEdit::append_at_cursor(const String &p_text) {
-	if (max_length > 0 && text.length() + p_text.length() > max_length) {
-		emit_signal("text_change_rejected"_name);
+	if (_refuse_text(p_text, 0)) {
 		return;
 	}
 	const int added = p_text.length();
@@ -294,18 +302,14 @@ void LineEdit::paste_clipboard() {
 			pasted += clipboard[i];
 		}
 	}
-	if (pasted.empty()) {
+	if (pasted.empty() || _refuse_text(pasted, selection.active ? selection.end - selection.begin : 0)) {
 		return;
 	}
-	const int length = text.length();
-	const ObjectGuard guard(this);
 	if (selection.active) {
 		_delete_selection();
 	}
 	append_at_cursor(pasted);
-	if (guard && text.length() != length) {
-		_queue_text_changed();
-	}
+	_queue_text_changed();
 }
 
 void LineEdit::set_max_length(int p_max_length) {

@@ -105,6 +105,7 @@ private:
 	void _queue_text_changed();
 	void _show_step(const TextHistory::View *p_view);
 	void _reset_text();
+	bool _refuse_text(const String &p_added, int p_removed);
 	void _clip_selection();
 	void _update_widths();
 	void _delete_selection();

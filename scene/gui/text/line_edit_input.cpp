@@ -351,8 +351,7 @@ void LineEdit::drop_data(const Point2 &p_position, const Variant &p_data) {
 	const String dropped = p_data;
 	const int begin = selection.begin;
 	const int removed = selection.active ? selection.end - begin : 0;
-	if (max_length > 0 && text.length() - removed + dropped.length() > max_length) {
-		emit_signal("text_change_rejected"_name);
+	if (_refuse_text(dropped, removed)) {
 		return;
 	}
 	_place_cursor_at(p_position.x);

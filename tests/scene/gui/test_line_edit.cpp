@@ -7,6 +7,30 @@
 #include "tests/scene/gui/signal_log.h"
 
 // Characters are ten wide; the text begins at 5. There is room for ten of them.
+TEST(TextHistory, KeepsEveryState) {
+	TextHistory history;
+	std::vector<String> model;
+	int current = -1;
+	uint32_t seed = 1;
+	const auto random = [&](int p_below) { return int((seed = seed * 1664525 + 1013904223) >> 16) % p_below; };
+	for (int i = 0; i < 3000; ++i) {
+		const int action = random(4);
+		if (action == 0 && history.undo()) {
+			--current;
+		} else if (action == 1 && history.redo()) {
+			++current;
+		} else if (action > 1) {
+			String text = current < 0 ? String() : model[current];
+			const int at = random(text.length() + 1);
+			text = text.substr(0, at) + String::chr(CharType('a' + random(2))) + text.substr(MIN(at + random(4), text.length()));
+			model.resize(++current);
+			model.push_back(text);
+			history.push(text, {});
+		}
+		ASSERT_EQ(history.get_text(), current < 0 ? String() : model[current]);
+	}
+}
+
 struct FieldStage : public ActionStage {
 	SignalLog *log = add<SignalLog>();
 	LineEdit *field = add<LineEdit>();
@@ -24,7 +48,7 @@ struct FieldStage : public ActionStage {
 		MessageQueue::get_singleton()->flush();
 	}
 	// "C-" is Control, "S-" Shift, "A-" Alt; one letter types itself.
-	bool key(const std::string &p_key) {
+	void key(const std::string &p_key) {
 		static const std::map<std::string, uint32_t> keys = { { "left", KEY_LEFT }, { "right", KEY_RIGHT }, { "up", KEY_UP },
 			{ "down", KEY_DOWN }, { "home", KEY_HOME }, { "end", KEY_END }, { "back", KEY_BACKSPACE }, { "del", KEY_DELETE },
 			{ "enter", KEY_ENTER }, { "kp7", KEY_KP_7 } };
@@ -42,9 +66,7 @@ struct FieldStage : public ActionStage {
 			event->set_scancode(uint32_t(toupper(name[0])));
 			event->set_unicode(event->get_control() ? 0 : uint32_t(name[0]));
 		}
-		gui()._gui_accept_event();
-		tree->get_root()->get_gui()._gui_input_event(event);
-		return true;
+		gui()._gui_input_event(event);
 	}
 	void keys(const std::string &p_keys) {
 		std::istringstream stream(p_keys);
@@ -52,7 +74,7 @@ struct FieldStage : public ActionStage {
 			key(name);
 		}
 	}
-	// With the caret as "|" and the selection in brackets.
+	// With the caret as "|".
 	std::string shown() {
 		std::string text = field->get_text().utf8().get_data();
 		text.insert(size_t(field->get_cursor_position()), "|");
@@ -118,6 +140,11 @@ TEST(LineEdit, TellsWhatChanged) {
 	EXPECT_EQ(stage.changes(), "rejected =:x");
 	field->paste_clipboard();
 	EXPECT_EQ(stage.changes(), "=:abcx");
+	// Nor does it cost what is selected.
+	field->select(0, 1);
+	field->paste_clipboard();
+	EXPECT_EQ(stage.changes(), "rejected");
+	EXPECT_EQ(field->get_text(), "abcx");
 	field->set_max_length(2);
 	EXPECT_EQ(stage.changes(), "rejected");
 	EXPECT_EQ(field->get_text(), "");

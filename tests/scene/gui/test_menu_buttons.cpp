@@ -5,18 +5,21 @@
 #include "tests/scene/gui/drawn_control.h"
 #include "tests/scene/gui/signal_log.h"
 
-struct ButtonStage : public ActionStage {
+struct MenuButtonStage : public ActionStage {
 	SignalLog *log = add<SignalLog>();
 
 	// Ends with a frame, before which a click closes nothing.
 	void press(Control *p_button) {
-		click(p_button->get_global_position() + Vector2(2, 2));
+		pointer = p_button->get_global_position() + Vector2(2, 2);
+		button(BUTTON_LEFT, true);
+		MessageQueue::get_singleton()->flush();
+		button(BUTTON_LEFT, false);
 		Main::draw_frame();
 	}
 };
 
 TEST(OptionButton, ShowsTheChoice) {
-	ButtonStage stage;
+	MenuButtonStage stage;
 	OptionButton *button = stage.add<OptionButton>();
 	stage.log->listen(button, "item_selected", true);
 	EXPECT_EQ(button->get_selected(), -1);
@@ -65,7 +68,7 @@ TEST(OptionButton, ShowsTheChoice) {
 }
 
 TEST(MenuButton, OpensAndSwitches) {
-	ButtonStage stage;
+	MenuButtonStage stage;
 	Control *bar = stage.add<Control>();
 	MenuButton *buttons[2];
 	for (int i = 0; i < 2; ++i) {
@@ -81,6 +84,10 @@ TEST(MenuButton, OpensAndSwitches) {
 	EXPECT_EQ(stage.log->take(), "button menu");
 	EXPECT_EQ(buttons[0]->get_popup()->get_position(), Point2(10, 35));
 	EXPECT_TRUE(buttons[0]->is_pressed());
+	stage.press(buttons[0]);
+	EXPECT_FALSE(buttons[0]->is_pressed());
+	stage.press(buttons[0]);
+	stage.log->take();
 	stage.move(Vector2(120, 10));
 	EXPECT_FALSE(buttons[0]->is_pressed());
 	EXPECT_TRUE(buttons[1]->is_pressed() && buttons[1]->get_popup()->is_visible());
