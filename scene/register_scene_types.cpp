@@ -44,6 +44,8 @@
 #include "scene/3d/physics/kinematic_body.h"
 #include "scene/3d/physics/rigid_body.h"
 #include "scene/3d/physics/static_body.h"
+#include "scene/3d/physics/vehicle_body.h"
+#include "scene/3d/physics/vehicle_wheel.h"
 #include "scene/animation/animation.h"
 #include "scene/animation/animation_player.h"
 #include "scene/3d/drawing/mesh_instance.h"
@@ -302,6 +304,8 @@ void register_scene_types() {
 	ClassDB::register_class<RigidBody>();
 	ClassDB::register_class<KinematicCollision>();
 	ClassDB::register_class<KinematicBody>();
+	ClassDB::register_class<VehicleBody>();
+	ClassDB::register_class<VehicleWheel>();
 	ClassDB::register_class<Area>();
 	ClassDB::register_class<CollisionShape>();
 	AcceptDialog::set_swap_ok_cancel(global_def("gui/common/swap_ok_cancel", OS::get_singleton()->is_ok_left_and_cancel_right()));

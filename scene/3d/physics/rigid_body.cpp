@@ -14,8 +14,6 @@ RigidBody::RigidBody() : PhysicsBody(PhysicsServer::BODY_MODE_RIGID) {
 
 RigidBody::~RigidBody() { memdelete(contact_monitor); }
 
-// The server shows all bodies through one object, so whatever runs in a script may turn it to another body. Null when the body has left
-// its space.
 PhysicsDirectBodyState *RigidBody::_find_direct_state() const {
 	return is_inside_tree() ? server()->body_get_direct_state(get_rid()) : nullptr;
 }

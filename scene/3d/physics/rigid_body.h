@@ -40,7 +40,6 @@ private:
 
 	friend class SurfaceOverride<RigidBody, PhysicsServer>;
 	void _reload_physics_characteristics() { surface.send(); }
-	PhysicsDirectBodyState *_find_direct_state() const;
 	void _body_enter_tree(ObjectID p_id);
 	void _body_exit_tree(ObjectID p_id);
 
@@ -49,6 +48,8 @@ protected:
 
 	// The server's callback after a step.
 	virtual void _direct_state_changed(Object *p_state);
+	// Null while the body is in no space. Valid until a script runs: the server shows all bodies through one object.
+	PhysicsDirectBodyState *_find_direct_state() const;
 
 public:
 	RigidBody();
