@@ -1,5 +1,6 @@
 #include "scene/3d/clipped_camera.h"
 
+#include "scene/3d/physics/collision_object.h"
 #include "scene/worlds/world.h"
 #include "servers/physics_3d/physics_server.h"
 
@@ -78,7 +79,8 @@ void ClippedCamera::set_collision_mask_bit(int p_bit, bool p_value) {
 
 // Empty for other objects.
 RID ClippedCamera::_get_collision_rid(Object *p_object) {
-	return p_object->is_class("CollisionObject") ? RID(p_object->call("get_rid")) : RID();
+	const CollisionObject *object = cast_to<CollisionObject>(p_object);
+	return object ? object->get_rid() : RID();
 }
 
 void ClippedCamera::add_exception(Object *p_object) {

@@ -9,7 +9,8 @@
 // objects under the pointer, until somebody marks it as handled. With `handle_input_locally` the mark is the viewport's own.
 //
 // Sources: viewport.cpp (render target and size), viewport_worlds.cpp (worlds, transforms), viewport_cameras.cpp (with
-// listeners), viewport_input.cpp, viewport_picking.cpp, viewport_binding.cpp. The GUI is a class of its own, `ViewportGUI`.
+// listeners), viewport_input.cpp, viewport_picking.cpp, viewport_picking_3d.cpp, viewport_binding.cpp. The GUI is a class of its own,
+// `ViewportGUI`.
 #pragma once
 
 #include "core/containers/map.h"
@@ -244,9 +245,22 @@ private:
 	void _process_picking(bool p_ignore_paused);
 	void _remember_pointer(const InputEventWithModifiers *p_event);
 	Ref<InputEvent> _make_motion_at_rest() const;
+	static bool _is_motion_at_rest(const Ref<InputEvent> &p_event);
 	void _pick_2d(const ObjectGuard &p_guard, const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_ignore_paused);
 	template <typename Predicate>
 	void _leave_hovered_2d(Predicate p_predicate);
+	// What a ray through a point of the screen has met.
+	struct PickedPlace {
+		Vector2 on_screen{ 1e20f, 1e20f };
+		ObjectID object = 0;
+		Vector3 position;
+		Vector3 normal;
+		int shape = 0;
+	};
+	void _pick_3d(const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_ignore_paused, PickedPlace &r_last);
+	void _send_pick_event_3d(CollisionObject *p_object, const Ref<InputEvent> &p_event, const PickedPlace &p_place);
+	void _hover_3d(ObjectID p_id);
+	void _release_hover_3d(bool p_paused_only);
 
 	// For the message queue and signals.
 	void _gui_show_tooltip();

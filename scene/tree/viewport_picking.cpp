@@ -54,6 +54,10 @@ Ref<InputEvent> Viewport::_make_motion_at_rest() const {
 	return motion;
 }
 
+bool Viewport::_is_motion_at_rest(const Ref<InputEvent> &p_event) {
+	return p_event->get_device() == PICKING_DEVICE && cast_to<InputEventMouseMotion>(p_event.ptr());
+}
+
 void Viewport::_process_picking(bool p_ignore_paused) {
 	if (!is_inside_tree() || !physics_object_picking || (_is_attached_to_screen() && _is_mouse_captured())) {
 		return;
@@ -72,6 +76,7 @@ void Viewport::_process_picking(bool p_ignore_paused) {
 	if (has_last_pointer && !has_mouse_event) {
 		picking_queue.push_back(_make_motion_at_rest());
 	}
+	PickedPlace last_place_3d;
 	while (guard && is_inside_tree() && !picking_queue.empty()) {
 		const Ref<InputEvent> event = picking_queue.front()->get();
 		picking_queue.pop_front();
@@ -89,13 +94,16 @@ void Viewport::_process_picking(bool p_ignore_paused) {
 			position = touch->get_position();
 		}
 		_pick_2d(guard, event, position, p_ignore_paused);
+		if (guard && is_inside_tree()) {
+			_pick_3d(event, position, p_ignore_paused, last_place_3d);
+		}
 	}
 }
 
 void Viewport::_pick_2d(const ObjectGuard &p_guard, const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_ignore_paused) {
 	constexpr int MAX_PICKED = 64;
 	const bool is_mouse = cast_to<InputEventMouse>(p_event.ptr());
-	const bool is_at_rest = p_event->get_device() == PICKING_DEVICE && cast_to<InputEventMouseMotion>(p_event.ptr());
+	const bool is_at_rest = _is_motion_at_rest(p_event);
 	const uint64_t frame = get_tree()->get_frame();
 	const Ref<World2D> world = world_2d;
 
@@ -171,8 +179,12 @@ void Viewport::_leave_hovered_2d(Predicate p_predicate) {
 
 void Viewport::release_pick_hover(bool p_paused_only) {
 	has_last_pointer = false;
+	const ObjectGuard guard(this);
 	_leave_hovered_2d([&](ObjectID p_id, uint64_t) {
 		const Node *object = cast_to<Node>(ObjectDB::get_instance(p_id));
 		return !object || !p_paused_only || !object->can_process();
 	});
+	if (guard) {
+		_release_hover_3d(p_paused_only);
+	}
 }

@@ -64,6 +64,20 @@ func _init():
 	box.set_layer_mask_bit(31, true)
 	print("  ", box.layers)
 
+	print("children")
+	var solid = MeshInstance.new()
+	solid.name = "Solid"
+	solid.create_convex_collision()
+	solid.mesh = CubeMesh.new()
+	solid.create_trimesh_collision()
+	solid.create_convex_collision()
+	solid.create_debug_tangents()
+	for child in solid.get_children():
+		var made = child.get_child(0).shape if child is StaticBody else child.mesh
+		print("  ", child.get_class(), " ", made.get_class(), " ", made.points.size() if made is ConvexPolygonShape else "")
+	print("  ", solid.get_child(2).get_aabb())
+	solid.free()
+
 	print("seen")
 	var scenario = root.world.scenario
 	box.mesh = CubeMesh.new()

@@ -78,12 +78,12 @@ void CollisionObject2D::_update_server_pickable() {
 }
 
 void CollisionObject2D::_input_event(Node *p_viewport, const Ref<InputEvent> &p_event, int p_shape_idx) {
-	const ObjectGuard guard(this);
+	const ObjectGuard guard(this), viewport_guard(p_viewport);
 	if (ScriptInstance *instance = get_script_instance()) {
 		instance->call("_input_event", p_viewport, p_event, p_shape_idx);
 	}
 	if (guard) {
-		emit_signal("input_event", p_viewport, p_event, p_shape_idx);
+		emit_signal("input_event", viewport_guard ? p_viewport : nullptr, p_event, p_shape_idx);
 	}
 }
 

@@ -267,8 +267,12 @@ void MeshInstance::_bind_methods() {
 	ClassDB::bind_method({ "set_software_skinning_transform_normals", "enabled" }, &MeshInstance::set_software_skinning_transform_normals);
 	ClassDB::bind_method(
 			{ "is_software_skinning_transform_normals_enabled" }, &MeshInstance::is_software_skinning_transform_normals_enabled);
+	ClassDB::bind_method({ "create_trimesh_collision" }, &MeshInstance::create_trimesh_collision);
+	ClassDB::bind_method({ "create_convex_collision" }, &MeshInstance::create_convex_collision);
 	ClassDB::bind_method({ "_mesh_changed" }, &MeshInstance::_mesh_changed);
 	ClassDB::bind_method({ "_update_skinning" }, &MeshInstance::_update_skinning);
+	ClassDB::bind_method({ "create_debug_tangents" }, &MeshInstance::create_debug_tangents);
+	ClassDB::set_method_flags(get_class_static(), "create_debug_tangents", METHOD_FLAGS_DEFAULT | METHOD_FLAG_EDITOR);
 
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "mesh", PROPERTY_HINT_RESOURCE_TYPE, "Mesh"), "set_mesh", "get_mesh");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "skin", PROPERTY_HINT_RESOURCE_TYPE, "Skin"), "set_skin", "get_skin");

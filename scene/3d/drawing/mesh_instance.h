@@ -1,5 +1,7 @@
 // Shows a mesh, with materials of its own for the surfaces that have one here, with weights for the mesh's blend shapes, and with an
 // outline around it when somebody marks it. A skeleton that it finds by its path bends the mesh.
+//
+// Sources: mesh_instance.cpp, mesh_instance_children.cpp (what it makes of its mesh).
 #pragma once
 
 #include "core/containers/map.h"
@@ -48,6 +50,7 @@ class MeshInstance : public GeometryInstance {
 	void _initialize_skinning(bool p_rebuilds);
 	void _follow_skeleton();
 	void _update_skinning();
+	void _add_collision(const Ref<Shape> &p_shape);
 	// Where a property "material/..." lies in `materials`; -1 for other names and beyond the end.
 	int _get_material_index(const StringName &p_name) const;
 
@@ -86,6 +89,11 @@ public:
 	void set_additional_material_color(const Color &p_color);
 	void enable_outline(bool p_enable) override { set_outline_enabled(p_enable); }
 	void set_outline_color(const Color &p_color) override { set_additional_material_color(p_color); }
+
+	// These put a child below the node: a static body to collide with, or lines that show normals, tangents and binormals.
+	void create_trimesh_collision();
+	void create_convex_collision();
+	void create_debug_tangents();
 
 	AABB get_aabb() const override { return mesh.is_valid() ? mesh->get_aabb() : AABB(); }
 	PoolVector<Face3> get_faces(uint32_t p_usage_flags) const override;

@@ -155,12 +155,13 @@ void CollisionObject::_update_debug_shapes() {
 
 void CollisionObject::_input_event(
 		Node *p_camera, const Ref<InputEvent> &p_input_event, const Vector3 &p_pos, const Vector3 &p_normal, int p_shape) {
-	const ObjectGuard guard(this);
+	const ObjectGuard guard(this), camera_guard(p_camera);
 	if (ScriptInstance *instance = get_script_instance()) {
 		instance->call(SceneStringNames::get_singleton()->_input_event, p_camera, p_input_event, p_pos, p_normal, p_shape);
 	}
 	if (guard) {
-		emit_signal(SceneStringNames::get_singleton()->input_event, p_camera, p_input_event, p_pos, p_normal, p_shape);
+		emit_signal(
+				SceneStringNames::get_singleton()->input_event, camera_guard ? p_camera : nullptr, p_input_event, p_pos, p_normal, p_shape);
 	}
 }
 
