@@ -12,6 +12,8 @@
 #include "scene/3d/skeletons/skin_reference.h"
 #include "scene/3d/spatial.h"
 
+class PhysicalBone;
+
 class Skeleton : public Spatial {
 	OBJECT_CLASS(Skeleton, Spatial);
 
@@ -35,6 +37,7 @@ class Skeleton : public Spatial {
 		// Relative to the skeleton.
 		Transform override_pose;
 		LocalVector<ObjectID> bound_node_ids;
+		ObjectID physical_bone_id = 0;
 	};
 
 	Set<SkinReference *> skin_bindings;
@@ -61,6 +64,7 @@ class Skeleton : public Spatial {
 	Ref<Skin> _make_default_skin();
 	void _restore_bound_children(int p_bone, const Array &p_paths);
 	Array _get_bound_paths(int p_bone) const;
+	void _tell_physical_bones();
 
 protected:
 	static void _bind_methods();
@@ -112,6 +116,17 @@ public:
 	void bind_child_node_to_bone(int p_bone, Node *p_node);
 	void unbind_child_node_from_bone(int p_bone, Node *p_node);
 	Array get_bound_child_nodes_to_bone(int p_bone) const;
+
+	// A ragdoll: the bodies of bones. One for each bone; each hangs on the one of the nearest bone above that has one.
+	void bind_physical_bone_to_bone(int p_bone, PhysicalBone *p_physical_bone);
+	void unbind_physical_bone_from_bone(int p_bone);
+	PhysicalBone *get_physical_bone(int p_bone) const;
+	PhysicalBone *get_physical_bone_parent(int p_bone) const;
+	// The named bones and all below them fall, from the first bone on without names. All others hold them as they are animated.
+	void physical_bones_start_simulation(const Array &p_bones = Array());
+	void physical_bones_stop_simulation();
+	void physical_bones_add_collision_exception(const RID &p_exception);
+	void physical_bones_remove_collision_exception(const RID &p_exception);
 
 	// One for each skin. Without one, a new skin holds the bones as they rest.
 	Ref<SkinReference> register_skin(const Ref<Skin> &p_skin);

@@ -130,6 +130,11 @@ void Skeleton::_bind_methods() {
 	ClassDB::bind_method({ "set_bone_custom_pose", "bone_idx", "custom_pose" }, &Skeleton::set_bone_custom_pose);
 	ClassDB::bind_method({ "hvk_get_show_bones_property_flag" }, &Skeleton::hvk_get_show_bones_property_flag);
 	ClassDB::bind_method({ "hvk_set_show_bones_property_flag", "flag" }, &Skeleton::hvk_set_show_bones_property_flag);
+	ClassDB::bind_method({ "physical_bones_stop_simulation" }, &Skeleton::physical_bones_stop_simulation);
+	ClassDB::bind_method({ "physical_bones_start_simulation", "bones" }, &Skeleton::physical_bones_start_simulation, Array());
+	ClassDB::bind_method({ "physical_bones_add_collision_exception", "exception" }, &Skeleton::physical_bones_add_collision_exception);
+	ClassDB::bind_method(
+			{ "physical_bones_remove_collision_exception", "exception" }, &Skeleton::physical_bones_remove_collision_exception);
 
 	BIND_SIGNAL(MethodInfo("skeleton_updated"));
 	BIND_CONSTANT(NOTIFICATION_UPDATE_SKELETON);

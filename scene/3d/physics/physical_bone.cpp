@@ -1,0 +1,299 @@
+#include "scene/3d/physics/physical_bone.h"
+
+#include "core/engine/project_settings.h"
+#include "scene/3d/skeletons/skeleton.h"
+
+static PhysicsServer *server() { return PhysicsServer::get_singleton(); }
+
+PhysicalBone::PhysicalBone() : PhysicsBody(PhysicsServer::BODY_MODE_STATIC) { set_as_toplevel(true); }
+
+void PhysicalBone::_notification(int p_what) {
+	if (p_what == NOTIFICATION_ENTER_TREE) {
+		skeleton = _find_enclosing_skeleton();
+		_refresh_bone_index();
+		_move_to_rest_pose();
+		_apply_simulation_state();
+		if (!server_joint.is_valid()) {
+			_rebuild_joint();
+		}
+	} else if (p_what == NOTIFICATION_EXIT_TREE) {
+		_release_bone();
+		skeleton = nullptr;
+		_free_joint();
+	}
+}
+
+Skeleton *PhysicalBone::_find_enclosing_skeleton() const {
+	for (Node *node = get_parent(); node; node = node->get_parent()) {
+		if (Skeleton *found = cast_to<Skeleton>(node)) {
+			return found;
+		}
+	}
+	return nullptr;
+}
+
+void PhysicalBone::_release_bone() {
+	if (!skeleton || bone_id == -1) {
+		return;
+	}
+	if (bound_as_static) {
+		skeleton->unbind_child_node_from_bone(bone_id, this);
+		bound_as_static = false;
+	}
+	// Another may have the bone.
+	if (skeleton->get_physical_bone(bone_id) == this) {
+		skeleton->unbind_physical_bone_from_bone(bone_id);
+	}
+	bone_id = -1;
+}
+
+void PhysicalBone::_refresh_bone_index() {
+	const int new_id = skeleton ? skeleton->find_bone(bone_name) : -1;
+	if (new_id == bone_id) {
+		return;
+	}
+	_release_bone();
+	bone_id = new_id;
+	if (bone_id != -1) {
+		skeleton->bind_physical_bone_to_bone(bone_id, this);
+		_align_joint_origin();
+		_update_static_binding();
+	}
+}
+
+void PhysicalBone::_set_bone_name(const String &p_name) {
+	_release_bone();
+	bone_name = p_name;
+	_refresh_bone_index();
+	_move_to_rest_pose();
+}
+
+void PhysicalBone::_align_joint_origin() {
+	if (skeleton) {
+		joint_offset.origin = body_offset.affine_inverse().origin;
+	}
+}
+
+void PhysicalBone::_move_to_rest_pose() {
+	if (skeleton) {
+		const Transform pose = bone_id == -1 ? Transform() : skeleton->get_bone_global_pose(bone_id);
+		set_global_transform(skeleton->get_global_transform() * pose * body_offset);
+	}
+}
+
+void PhysicalBone::_move_silently() {
+	_align_joint_origin();
+	set_ignore_transform_notification(true);
+	_move_to_rest_pose();
+	set_ignore_transform_notification(false);
+}
+
+void PhysicalBone::set_joint_offset(const Transform &p_offset) {
+	joint_offset = p_offset;
+	_move_silently();
+}
+
+void PhysicalBone::set_body_offset(const Transform &p_offset) {
+	body_offset = p_offset;
+	inverse_body_offset = p_offset.affine_inverse();
+	_move_silently();
+}
+
+// Simulation.
+
+void PhysicalBone::set_simulate_physics(bool p_simulate) {
+	if (simulate_physics != p_simulate) {
+		simulate_physics = p_simulate;
+		_apply_simulation_state();
+	}
+}
+
+void PhysicalBone::set_static_body(bool p_static) {
+	static_body = p_static;
+	set_as_toplevel(!p_static);
+	_apply_simulation_state();
+}
+
+void PhysicalBone::_apply_simulation_state() {
+	const bool is_wanted = simulate_physics && !static_body;
+	if (skeleton && simulating != is_wanted) {
+		if (is_wanted) {
+			_move_to_rest_pose();
+		}
+		server()->body_set_mode(get_rid(), is_wanted ? PhysicsServer::BODY_MODE_RIGID : PhysicsServer::BODY_MODE_STATIC);
+		server()->body_set_collision_layer(get_rid(), is_wanted ? get_collision_layer() : 0);
+		server()->body_set_collision_mask(get_rid(), is_wanted ? get_collision_mask() : 0);
+		server()->body_set_force_integration_callback(
+				get_rid(), is_wanted ? this : nullptr, is_wanted ? StringName("_direct_state_changed") : StringName());
+		if (!is_wanted && bone_id != -1) {
+			// Back to its animated pose.
+			skeleton->set_bone_global_pose_override(bone_id, Transform(), 0, false);
+		}
+		simulating = is_wanted;
+	}
+	_update_static_binding();
+}
+
+void PhysicalBone::_update_static_binding() {
+	const bool is_wanted = static_body && simulate_physics;
+	if (!skeleton || bone_id == -1 || bound_as_static == is_wanted) {
+		return;
+	}
+	bound_as_static = is_wanted;
+	if (is_wanted) {
+		skeleton->bind_child_node_to_bone(bone_id, this);
+	} else {
+		skeleton->unbind_child_node_from_bone(bone_id, this);
+	}
+}
+
+void PhysicalBone::_direct_state_changed(Object *p_state) {
+	const PhysicsDirectBodyState *state = cast_to<PhysicsDirectBodyState>(p_state);
+	if (!state || !simulate_physics || !simulating || !is_inside_tree()) {
+		return;
+	}
+	const Transform transform = state->get_transform();
+	set_ignore_transform_notification(true);
+	set_global_transform(transform);
+	set_ignore_transform_notification(false);
+	if (skeleton && bone_id != -1) {
+		const Transform pose = skeleton->get_global_transform().affine_inverse() * (transform * inverse_body_offset);
+		skeleton->set_bone_global_pose_override(bone_id, pose, 1, true);
+	}
+}
+
+// Joint.
+
+void PhysicalBone::set_joint_type(JointType p_joint_type) {
+	if (p_joint_type == get_joint_type()) {
+		return;
+	}
+	const bool is_known = p_joint_type > JOINT_TYPE_NONE && p_joint_type <= JOINT_TYPE_6DOF;
+	joint_settings = is_known ? std::make_unique<PhysicalBoneJoint>(PhysicalBoneJoint::Type(p_joint_type)) : nullptr;
+	_rebuild_joint();
+}
+
+void PhysicalBone::_free_joint() {
+	if (server_joint.is_valid()) {
+		server()->free(server_joint);
+		server_joint = RID();
+	}
+}
+
+void PhysicalBone::_rebuild_joint() {
+	_free_joint();
+	const PhysicalBone *above = skeleton && bone_id != -1 ? skeleton->get_physical_bone_parent(bone_id) : nullptr;
+	if (above && joint_settings && above->is_inside_tree()) {
+		const Transform frame = above->get_global_transform().affine_inverse() * (get_global_transform() * joint_offset);
+		server_joint = joint_settings->make(above->get_rid(), frame.orthonormalized(), get_rid(), joint_offset);
+	}
+}
+
+// What the body is like.
+
+void PhysicalBone::apply_central_impulse(const Vector3 &p_impulse) { server()->body_apply_central_impulse(get_rid(), p_impulse); }
+void PhysicalBone::apply_impulse(const Vector3 &p_pos, const Vector3 &p_impulse) {
+	server()->body_apply_impulse(get_rid(), p_pos, p_impulse);
+}
+
+void PhysicalBone::set_mass(float p_mass) {
+	FAIL_IF(p_mass <= 0);
+	// As from a weight where nothing weighs anything.
+	FAIL_IF(!std::isfinite(p_mass));
+	mass = p_mass;
+	server()->body_set_param(get_rid(), PhysicsServer::BODY_PARAM_MASS, mass);
+}
+
+static float get_gravity() { return global_def("physics/3d/default_gravity", 9.8); }
+
+void PhysicalBone::set_weight(float p_weight) { set_mass(p_weight / get_gravity()); }
+float PhysicalBone::get_weight() const { return mass * get_gravity(); }
+
+void PhysicalBone::set_friction(float p_friction) {
+	FAIL_IF(p_friction < 0 || p_friction > 1);
+	friction = p_friction;
+	server()->body_set_param(get_rid(), PhysicsServer::BODY_PARAM_FRICTION, friction);
+}
+
+void PhysicalBone::set_bounce(float p_bounce) {
+	FAIL_IF(p_bounce < 0 || p_bounce > 1);
+	bounce = p_bounce;
+	server()->body_set_param(get_rid(), PhysicsServer::BODY_PARAM_BOUNCE, bounce);
+}
+
+void PhysicalBone::set_gravity_scale(float p_gravity_scale) {
+	gravity_scale = p_gravity_scale;
+	server()->body_set_param(get_rid(), PhysicsServer::BODY_PARAM_GRAVITY_SCALE, gravity_scale);
+}
+
+// Properties.
+
+bool PhysicalBone::_set(const StringName &p_name, const Variant &p_value) {
+	if (p_name == "bone_name") {
+		_set_bone_name(p_value);
+		return true;
+	}
+	return joint_settings && joint_settings->set(p_name, p_value);
+}
+
+bool PhysicalBone::_get(const StringName &p_name, Variant &r_value) const {
+	if (p_name == "bone_name") {
+		r_value = bone_name;
+		return true;
+	}
+	return joint_settings && joint_settings->get(p_name, r_value);
+}
+
+void PhysicalBone::_get_property_list(List<PropertyInfo> *p_list) const {
+	const Skeleton *above = _find_enclosing_skeleton();
+	p_list->push_back(PropertyInfo(Variant::STRING, "bone_name", above ? PROPERTY_HINT_ENUM : PROPERTY_HINT_NONE,
+			above ? above->get_joined_bone_names() : String()));
+	if (joint_settings) {
+		joint_settings->get_property_list(p_list);
+	}
+}
+
+void PhysicalBone::_bind_methods() {
+	ClassDB::bind_method({ "apply_central_impulse", "impulse" }, &PhysicalBone::apply_central_impulse);
+	ClassDB::bind_method({ "apply_impulse", "position", "impulse" }, &PhysicalBone::apply_impulse);
+	ClassDB::bind_method({ "_direct_state_changed" }, &PhysicalBone::_direct_state_changed);
+	ClassDB::bind_method({ "set_joint_type", "joint_type" }, &PhysicalBone::set_joint_type);
+	ClassDB::bind_method({ "get_joint_type" }, &PhysicalBone::get_joint_type);
+	ClassDB::bind_method({ "set_joint_offset", "offset" }, &PhysicalBone::set_joint_offset);
+	ClassDB::bind_method({ "get_joint_offset" }, &PhysicalBone::get_joint_offset);
+	ClassDB::bind_method({ "set_body_offset", "offset" }, &PhysicalBone::set_body_offset);
+	ClassDB::bind_method({ "get_body_offset" }, &PhysicalBone::get_body_offset);
+	ClassDB::bind_method({ "is_static_body" }, &PhysicalBone::is_static_body);
+	ClassDB::bind_method({ "get_simulate_physics" }, &PhysicalBone::get_simulate_physics);
+	ClassDB::bind_method({ "is_simulating_physics" }, &PhysicalBone::is_simulating_physics);
+	ClassDB::bind_method({ "get_bone_id" }, &PhysicalBone::get_bone_id);
+	ClassDB::bind_method({ "set_mass", "mass" }, &PhysicalBone::set_mass);
+	ClassDB::bind_method({ "get_mass" }, &PhysicalBone::get_mass);
+	ClassDB::bind_method({ "set_weight", "weight" }, &PhysicalBone::set_weight);
+	ClassDB::bind_method({ "get_weight" }, &PhysicalBone::get_weight);
+	ClassDB::bind_method({ "set_friction", "friction" }, &PhysicalBone::set_friction);
+	ClassDB::bind_method({ "get_friction" }, &PhysicalBone::get_friction);
+	ClassDB::bind_method({ "set_bounce", "bounce" }, &PhysicalBone::set_bounce);
+	ClassDB::bind_method({ "get_bounce" }, &PhysicalBone::get_bounce);
+	ClassDB::bind_method({ "set_gravity_scale", "gravity_scale" }, &PhysicalBone::set_gravity_scale);
+	ClassDB::bind_method({ "get_gravity_scale" }, &PhysicalBone::get_gravity_scale);
+
+	BIND_GROUP("Joint", "joint_");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "joint_type", PROPERTY_HINT_ENUM, "None,PinJoint,ConeJoint,HingeJoint,SliderJoint,6DOFJoint"),
+			"set_joint_type", "get_joint_type");
+	BIND_PROPERTY(PropertyInfo(Variant::TRANSFORM, "joint_offset"), "set_joint_offset", "get_joint_offset");
+	BIND_PROPERTY(PropertyInfo(Variant::TRANSFORM, "body_offset"), "set_body_offset", "get_body_offset");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "mass", PROPERTY_HINT_EXP_RANGE, "0.01,65535,0.01"), "set_mass", "get_mass");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "weight", PROPERTY_HINT_EXP_RANGE, "0.01,65535,0.01"), "set_weight", "get_weight");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "friction", PROPERTY_HINT_RANGE, "0,1,0.01"), "set_friction", "get_friction");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "bounce", PROPERTY_HINT_RANGE, "0,1,0.01"), "set_bounce", "get_bounce");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::REAL, "gravity_scale", PROPERTY_HINT_RANGE, "-10,10,0.01"), "set_gravity_scale", "get_gravity_scale");
+
+	BIND_ENUM_CONSTANT(JOINT_TYPE_NONE);
+	BIND_ENUM_CONSTANT(JOINT_TYPE_PIN);
+	BIND_ENUM_CONSTANT(JOINT_TYPE_CONE);
+	BIND_ENUM_CONSTANT(JOINT_TYPE_HINGE);
+	BIND_ENUM_CONSTANT(JOINT_TYPE_SLIDER);
+	BIND_ENUM_CONSTANT(JOINT_TYPE_6DOF);
+}
