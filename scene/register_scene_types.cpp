@@ -39,6 +39,11 @@
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
 #include "scene/3d/clipped_camera.h"
+#include "scene/3d/drawing/mesh_instance.h"
+#include "scene/3d/lights/light.h"
+#include "scene/3d/navigation.h"
+#include "scene/3d/path.h"
+#include "scene/3d/path_follow.h"
 #include "scene/3d/physics/area.h"
 #include "scene/3d/physics/collision_shape.h"
 #include "scene/3d/physics/kinematic_body.h"
@@ -47,16 +52,10 @@
 #include "scene/3d/physics/static_body.h"
 #include "scene/3d/physics/vehicle_body.h"
 #include "scene/3d/physics/vehicle_wheel.h"
-#include "scene/animation/animation.h"
-#include "scene/animation/animation_player.h"
-#include "scene/3d/drawing/mesh_instance.h"
-#include "scene/3d/lights/light.h"
-#include "scene/3d/navigation.h"
-#include "scene/3d/path.h"
-#include "scene/3d/path_follow.h"
 #include "scene/3d/skeletons/bone_attachment.h"
 #include "scene/3d/skeletons/skeleton_ik.h"
 #include "scene/3d/spatial_velocity_tracker.h"
+#include "scene/3d/visibility_enabler.h"
 #include "scene/3d/visibility_notifier.h"
 #include "scene/animation/animation.h"
 #include "scene/animation/animation_player.h"
@@ -315,6 +314,7 @@ void register_scene_types() {
 	ClassDB::register_class<Path>();
 	ClassDB::register_class<PathFollow>();
 	ClassDB::register_class<VisibilityNotifier>();
+	ClassDB::register_class<VisibilityEnabler>();
 	ClassDB::register_class<Shader>();
 	ClassDB::register_class<ShaderMaterial>();
 	ClassDB::register_virtual_class<CanvasItem>();

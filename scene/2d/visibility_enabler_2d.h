@@ -3,6 +3,7 @@
 #pragma once
 
 #include "scene/2d/visibility_notifier_2d.h"
+#include "scene/tree/resting_nodes.h"
 
 class VisibilityEnabler2D : public VisibilityNotifier2D {
 	OBJECT_CLASS(VisibilityEnabler2D, VisibilityNotifier2D);
@@ -19,19 +20,13 @@ public:
 	};
 
 private:
-	bool visible = false;
-	// Those that it rules.
-	Set<ObjectID> nodes;
 	// What is set counts from the next change on.
 	bool enabler[ENABLER_MAX] = { true, true, true, false, false, true };
+	RestingNodes nodes;
 
-	static bool _can_rest(const Node *p_node);
-	void _collect_nodes(Node *p_node);
-	void _change_node_state(Node *p_node, bool p_enabled);
 	void _rest_when_ready(const char *p_method);
 	void _set_all_enabled(bool p_enabled);
-	void _release_nodes();
-	void _node_removed(Node *p_node);
+	void _node_removed(Node *p_node) { nodes.remove(p_node); }
 
 protected:
 	static void _bind_methods();
@@ -40,6 +35,8 @@ protected:
 	void _exit_screen() override { _set_all_enabled(false); }
 
 public:
+	VisibilityEnabler2D();
+
 	void set_enabler(Enabler p_enabler, bool p_enabled);
 	bool is_enabler_enabled(Enabler p_enabler) const;
 };

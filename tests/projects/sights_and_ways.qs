@@ -73,6 +73,25 @@ func _init():
 	print(" over")
 	near.free()
 
+	print("at rest")
+	var body = add(RigidBody.new())
+	var rock = add(RigidBody.new())
+	rock.mode = RigidBody.MODE_KINEMATIC
+	var animation = add(AnimationPlayer.new())
+	var watcher = add(VisibilityEnabler.new())
+	watcher.translation = Vector3(0, 0, -10)
+	print("  ", body.sleeping, " ", rock.sleeping, " ", animation.is_active())
+	var eye = add(Camera.new(), "Eye")
+	yield(wait(), "completed")
+	print("  ", body.sleeping, " ", animation.is_active())
+	watcher.freeze_bodies = false
+	eye.free()
+	print("  ", body.sleeping, " ", animation.is_active())
+	watcher.free()
+	print("  ", body.sleeping, " ", animation.is_active())
+	for node in [body, rock, animation]:
+		node.free()
+
 	print("past a wall")
 	var wall = PhysicsServer.body_create(PhysicsServer.BODY_MODE_STATIC)
 	var box = BoxShape.new()

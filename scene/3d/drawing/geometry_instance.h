@@ -75,4 +75,5 @@ public:
 	void set_extra_cull_margin(float p_margin);
 	float get_extra_cull_margin() const { return extra_cull_margin; }
 	void set_custom_aabb(const AABB &p_aabb);
+	AABB get_aabb() const override = 0;
 };
