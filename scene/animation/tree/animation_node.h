@@ -1,0 +1,129 @@
+// A node of the graph that an `AnimationTree` runs: plays an animation, or runs and weighs other nodes. What it needs to remember from
+// one pass to the next lives in the tree, under the path of its place in the graph, so that one node can serve at several places.
+//
+// A script can make its own kind of node with methods named like the virtual ones below.
+#pragma once
+
+#include "core/containers/hash_map.h"
+#include "core/containers/local_vector.h"
+#include "scene/animation/animation.h"
+
+class AnimationPlayer;
+class AnimationTree;
+
+class AnimationNode : public Resource {
+	OBJECT_CLASS(AnimationNode, Resource);
+
+public:
+	// What a parent's filter does to the tracks of a child.
+	enum FilterAction : int {
+		FILTER_IGNORE,
+		// Lets only the filtered tracks through.
+		FILTER_PASS,
+		// Weighs only the others.
+		FILTER_STOP,
+		// Weighs only the filtered tracks; the others pass as they are.
+		FILTER_BLEND,
+	};
+	struct ChildNode {
+		StringName name;
+		Ref<AnimationNode> node;
+	};
+
+	// An animation that a node wants to see played in this pass.
+	struct AnimationState {
+		Ref<Animation> animation;
+		// Its weights at the end of the pass count.
+		Ref<AnimationNode> node;
+		float time = 0;
+		float delta = 0;
+		float blend = 0;
+		bool seeked = false;
+	};
+	// One pass over the graph.
+	struct PassState {
+		ObjectID player = 0;
+		ObjectID tree = 0;
+		int track_count = 0;
+		LocalVector<AnimationState> animation_states;
+		// Nothing of an invalid pass is applied.
+		bool valid = true;
+		// A line each.
+		String invalid_reasons;
+	};
+
+private:
+	struct Input {
+		String name;
+	};
+	Vector<Input> inputs;
+	// Each is true.
+	HashMap<NodePath, bool> filter_paths;
+	bool filter_enabled = false;
+
+	// For each track of the tree.
+	LocalVector<float> track_weights;
+	// While the node runs.
+	PassState *state = nullptr;
+	StringName base_path;
+	Vector<StringName> input_connections;
+	AnimationNode *parent = nullptr;
+
+	void _set_filters(const Array &p_filters);
+	Array _get_filters() const;
+	bool _weigh_child(AnimationNode *p_child, float p_blend, FilterAction p_filter) const;
+
+protected:
+	static void _bind_methods();
+	void validate_property_info(PropertyInfo &r_property) const override;
+
+	float _blend_node(const StringName &p_subpath, const Vector<StringName> &p_connections, AnimationNode *p_new_parent,
+			const Ref<AnimationNode> &p_node, float p_time, bool p_seek, float p_blend, FilterAction p_filter = FILTER_IGNORE,
+			bool p_optimize = true);
+	AnimationNode *get_parent() const { return parent; }
+	const PassState *get_state() const { return state; }
+	void _tree_changed() { emit_signal("tree_changed"); }
+
+public:
+	virtual void get_parameter_list(List<PropertyInfo> *r_list) const;
+	virtual Variant get_parameter_default_value(const StringName &p_name) const;
+	virtual void get_child_nodes(List<ChildNode> *r_child_nodes) const;
+	// The time is a step, or where to go. Returns how much time is left.
+	virtual float process(float p_time, bool p_seek);
+	virtual String get_caption() const;
+	virtual bool uses_filters() const { return false; }
+	virtual Ref<AnimationNode> get_child_by_name(const StringName &p_name) const;
+
+	void add_input(const String &p_name);
+	void remove_input(int p_index);
+	void set_input_name(int p_input, const String &p_name);
+	int get_input_count() const { return inputs.size(); }
+	String get_input_name(int p_input);
+
+	void set_filter_path(const NodePath &p_path, bool p_enable);
+	bool is_path_filtered(const NodePath &p_path) const { return filter_paths.has(p_path); }
+	void set_filter_enabled(bool p_enable) { filter_enabled = p_enable; }
+	bool is_filter_enabled() const { return filter_enabled; }
+
+	// For a node that runs.
+	void blend_animation(const StringName &p_animation, float p_time, float p_delta, bool p_seeked, float p_blend);
+	float blend_node(const StringName &p_name, const Ref<AnimationNode> &p_node, float p_time, bool p_seek, float p_blend,
+			FilterAction p_filter = FILTER_IGNORE, bool p_optimize = true);
+	float blend_input(int p_input, float p_time, bool p_seek, float p_blend, FilterAction p_filter = FILTER_IGNORE, bool p_optimize = true);
+	void make_invalid(const String &p_reason);
+	Variant get_parameter(const StringName &p_name) const;
+	void set_parameter(const StringName &p_name, const Variant &p_value);
+
+	// Without connections and a parent at the root of the graph.
+	float _process_in_context(const StringName &p_base_path, AnimationNode *p_parent, PassState *p_state, float p_time, bool p_seek,
+			const Vector<StringName> &p_connections);
+	void reset_track_weights(int p_track_count);
+	float get_track_weight(int p_index) const { return uint32_t(p_index) < track_weights.size() ? track_weights[p_index] : 0; }
+	// Whether it is this node or anywhere below it. A graph can't hold itself.
+	bool holds(const AnimationNode *p_node) const;
+};
+
+// A node that can stand alone, and so be the root of a graph.
+class AnimationRootNode : public AnimationNode {
+	OBJECT_CLASS(AnimationRootNode, AnimationNode);
+};

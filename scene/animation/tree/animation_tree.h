@@ -1,0 +1,144 @@
+// Runs a graph of animation nodes over the animations of a player, each frame while it is active.
+//
+// A pass first runs the graph, whose nodes say which animations play where and how much they weigh. Then the tracks of these animations
+// are sampled and blended, one record for each path that any of the player's animations has, and what came together is written.
+// Methods, sounds, other players and discrete values act at once.
+//
+// Sources: animation_tree.cpp (parameters and how it lives), animation_tree_tracks.cpp (the pass).
+#pragma once
+
+#include "core/containers/hash_map.h"
+#include "core/containers/map.h"
+#include "core/containers/set.h"
+#include "scene/animation/tree/animation_node.h"
+#include "scene/tree/node.h"
+
+class AnimationTree : public Node {
+	OBJECT_CLASS(AnimationTree, Node);
+
+public:
+	enum AnimationProcessMode : int {
+		ANIMATION_PROCESS_PHYSICS,
+		ANIMATION_PROCESS_IDLE,
+		ANIMATION_PROCESS_MANUAL,
+	};
+
+private:
+	// What all tracks of one path share.
+	struct TrackCache {
+		Animation::TrackType type = Animation::TYPE_VALUE;
+		// Where its weight stands in the nodes.
+		int index = 0;
+		ObjectID object = 0;
+		// Keeps a target that is one.
+		Ref<Resource> resource;
+		Vector<StringName> subpath;
+		// Of a skeleton; -1 is the node itself.
+		int bone_idx = -1;
+		uint64_t setup_pass = 0;
+
+		// What came together in the pass.
+		uint64_t process_pass = 0;
+		bool root_motion = false;
+		Vector3 loc;
+		Quat rot;
+		float rot_blend_sum = 0;
+		Vector3 scale;
+		Variant value;
+		float bezier_value = 0;
+
+		// Whether the tree started a sound or an animation there, when that was, and how long it may last; 0 is to its end.
+		bool playing = false;
+		float start = 0;
+		float len = 0;
+	};
+	class PassGuard;
+
+	HashMap<NodePath, TrackCache> track_cache;
+	// For each track of an animation its record, once it was looked up.
+	Map<ObjectID, LocalVector<TrackCache *>> animation_tracks;
+	Set<TrackCache *> playing_caches;
+	bool cache_valid = false;
+	// Counts up when records may have died.
+	uint32_t cache_generation = 0;
+	uint64_t setup_pass = 1;
+	uint64_t process_pass = 1;
+
+	Ref<AnimationNode> tree_root;
+	AnimationProcessMode process_mode = ANIMATION_PROCESS_IDLE;
+	bool active = false;
+	// The next pass begins at the start.
+	bool started = true;
+	NodePath anim_player;
+	ObjectID last_animation_player = 0;
+	NodePath root_motion_track;
+	Transform root_motion_transform;
+
+	bool properties_dirty = true;
+	List<PropertyInfo> properties;
+	// For each node of the graph the full names of its parameters. Values outlive the nodes.
+	HashMap<StringName, HashMap<StringName, StringName>> property_parent_map;
+	HashMap<StringName, Variant> property_map;
+
+	void _tree_changed();
+	void _update_properties();
+	void _update_properties_for_node(
+			const String &p_base_path, const Ref<AnimationNode> &p_node, LocalVector<const AnimationNode *> &r_above);
+	void _connect_player(bool p_connect);
+
+	void _node_removed(Node *) { cache_valid = false; }
+	void _clear_caches();
+	bool _update_caches(AnimationPlayer *p_player);
+	bool _make_cache(Node *p_base, const StringName &p_name, const Ref<Animation> &p_animation, int p_track, TrackCache &r_cache);
+	const LocalVector<TrackCache *> &_get_animation_tracks(const Ref<Animation> &p_animation);
+	AnimationPlayer *_find_player();
+	void _disable(const char *p_reason);
+	void _process_graph(float p_delta);
+
+	// These return without having finished where the guard says so.
+	void _blend_animation(const PassGuard &p_guard, const AnimationNode::AnimationState &p_state);
+	void _blend_transform(TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight);
+	void _blend_root_motion(TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight);
+	void _blend_value(
+			const PassGuard &p_guard, TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight);
+	void _call_methods(const TrackCache &p_track, const AnimationNode::AnimationState &p_state, int p_index);
+	void _play_sound(
+			const PassGuard &p_guard, TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight);
+	void _play_animation(TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index);
+	void _apply(const PassGuard &p_guard);
+	void _apply_transform(const TrackCache &p_track, Object *p_object);
+
+protected:
+	static void _bind_methods();
+	void _notification(int p_what);
+	bool _set(const StringName &p_name, const Variant &p_value);
+	bool _get(const StringName &p_name, Variant &r_value) const;
+	void _get_property_list(List<PropertyInfo> *p_list) const;
+
+public:
+	void set_active(bool p_active);
+	bool is_active() const { return active; }
+	void set_tree_root(const Ref<AnimationNode> &p_root);
+	Ref<AnimationNode> get_tree_root() const { return tree_root; }
+	void set_process_mode(AnimationProcessMode p_mode);
+	AnimationProcessMode get_process_mode() const { return process_mode; }
+	void set_animation_player(const NodePath &p_player) { anim_player = p_player; }
+	NodePath get_animation_player() const { return anim_player; }
+	// What moves there isn't applied, but handed out.
+	void set_root_motion_track(const NodePath &p_track) { root_motion_track = p_track; }
+	NodePath get_root_motion_track() const { return root_motion_track; }
+	Transform get_root_motion_transform() const { return root_motion_transform; }
+
+	void rename_parameter(const String &p_old_name, const String &p_new_name);
+	void advance(float p_delta) { _process_graph(p_delta); }
+
+	// For the nodes of the graph. Null where there is none.
+	const Variant *find_parameter(const StringName &p_base_path, const StringName &p_name) const;
+	Variant *find_parameter(const StringName &p_base_path, const StringName &p_name) {
+		return const_cast<Variant *>(std::as_const(*this).find_parameter(p_base_path, p_name));
+	}
+	// -1 where no track has this path.
+	int get_track_index(const NodePath &p_path) const;
+
+	~AnimationTree() override = default;
+};
