@@ -161,14 +161,15 @@ void OptionButton::_notification(int p_what) {
 			Color color(1, 1, 1);
 			if (get_constant("modulate_arrow"_name)) {
 				const DrawMode mode = get_draw_mode();
-				color = get_color(mode == DRAW_PRESSED ? "font_color_pressed"_name :
-						mode == DRAW_HOVER			   ? "font_color_hover"_name :
-						mode == DRAW_DISABLED		   ? "font_color_disabled"_name :
-														 "font_color"_name);
+				color = get_color(mode == DRAW_PRESSED	? "font_color_pressed"_name
+								: mode == DRAW_HOVER	? "font_color_hover"_name
+								: mode == DRAW_DISABLED ? "font_color_disabled"_name
+														: "font_color"_name);
 			}
 			const Size2 size = get_size();
 			arrow->draw(get_canvas_item(),
-					Point2(size.x - arrow->get_width() - get_constant("arrow_margin"_name), to_pixels(ABS((size.y - arrow->get_height()) / 2))),
+					Point2(size.x - arrow->get_width() - get_constant("arrow_margin"_name),
+							to_pixels(ABS((size.y - arrow->get_height()) / 2))),
 					color);
 			break;
 		}

@@ -108,7 +108,8 @@ void Popup::set_as_minsize() {
 		for (int axis = 0; axis < 2; ++axis) {
 			const Margin begin = Margin(MARGIN_LEFT + axis);
 			const Margin end = Margin(MARGIN_RIGHT + axis);
-			const float distance = child->get_margin(begin) * (1 - child->get_anchor(begin)) + child->get_margin(end) * child->get_anchor(end);
+			const float distance =
+					child->get_margin(begin) * (1 - child->get_anchor(begin)) + child->get_margin(end) * child->get_anchor(end);
 			total[axis] = MAX(total[axis], size[axis] + distance);
 		}
 	}

@@ -1,7 +1,7 @@
 #include "scene/gui/popups/popup_menu.h"
 
-#include "core/object/core_string_names.h"
 #include "core/input/keyboard.h"
+#include "core/object/core_string_names.h"
 #include "scene/gui/controls/look.h"
 
 // Of each item in the stored array.
@@ -362,8 +362,8 @@ void PopupMenu::collect_translatable_strings(List<String> *p_strings) const {
 Array PopupMenu::_get_items() const {
 	Array stored;
 	for (const Item &item : items) {
-		const Variant values[STORED_VALUES] = { item.text, item.icon, int(item.check_type), item.checked, item.disabled, item.id, item.accel,
-			item.metadata, item.submenu, item.separator };
+		const Variant values[STORED_VALUES] = { item.text, item.icon, int(item.check_type), item.checked, item.disabled, item.id,
+			item.accel, item.metadata, item.submenu, item.separator };
 		for (const Variant &value : values) {
 			stored.push_back(value);
 		}
@@ -406,8 +406,8 @@ void PopupMenu::_bind_methods() {
 	ClassDB::bind_method(
 			{ "add_icon_check_shortcut", "texture", "shortcut", "id", "global" }, &PopupMenu::add_icon_check_shortcut, -1, false);
 	ClassDB::bind_method({ "add_radio_check_shortcut", "shortcut", "id", "global" }, &PopupMenu::add_radio_check_shortcut, -1, false);
-	ClassDB::bind_method(
-			{ "add_icon_radio_check_shortcut", "texture", "shortcut", "id", "global" }, &PopupMenu::add_icon_radio_check_shortcut, -1, false);
+	ClassDB::bind_method({ "add_icon_radio_check_shortcut", "texture", "shortcut", "id", "global" },
+			&PopupMenu::add_icon_radio_check_shortcut, -1, false);
 	ClassDB::bind_method({ "add_submenu_item", "label", "submenu", "id" }, &PopupMenu::add_submenu_item, -1);
 
 	ClassDB::bind_method({ "set_item_text", "idx", "text" }, &PopupMenu::set_item_text);

@@ -97,7 +97,8 @@ class PopupMenu : public Popup {
 	void _move(const Point2 &p_position, const Vector2 &p_relative);
 	void _search(char32_t p_character);
 	void _scroll_menu(float p_factor, const Point2 &p_position);
-	bool _activate_for_event(const Ref<InputEvent> &p_event, uint32_t p_code, bool p_global_only, LocalVector<const PopupMenu *> &r_visited);
+	bool _activate_for_event(
+			const Ref<InputEvent> &p_event, uint32_t p_code, bool p_global_only, LocalVector<const PopupMenu *> &r_visited);
 	bool _hides_after(CheckType p_check_type, bool p_has_states) const;
 	void _activate_submenu(int p_index);
 	void _submenu_timeout();

@@ -124,8 +124,7 @@ void PopupMenu::_draw() {
 		icon_width = MAX(icon_width, get_picture_size(item.icon).x);
 		has_checks |= item.check_type != CHECK_NONE;
 	}
-	const float check_width =
-			has_checks ? MAX(get_picture_size(marks[0][1]).x, get_picture_size(marks[1][1]).x) + hseparation : 0;
+	const float check_width = has_checks ? MAX(get_picture_size(marks[0][1]).x, get_picture_size(marks[1][1]).x) + hseparation : 0;
 	const float text_indent = check_width + (icon_width > 0 ? icon_width + hseparation : 0);
 
 	draw_box(look.panel, this, Rect2(Point2(), look.size));
@@ -145,7 +144,8 @@ void PopupMenu::_draw() {
 		const Color picture_color(1, 1, 1, item.disabled ? 0.5f : 1);
 		const auto draw_centred = [&](const Ref<Texture> &p_picture, float p_x) {
 			if (p_picture.is_valid()) {
-				p_picture->draw(canvas_item, Point2(p_x, pen.y + Math::floor((height - double(p_picture->get_height())) / 2)), picture_color);
+				p_picture->draw(
+						canvas_item, Point2(p_x, pen.y + Math::floor((height - double(p_picture->get_height())) / 2)), picture_color);
 			}
 		};
 		if (item.check_type != CHECK_NONE) {
@@ -162,7 +162,9 @@ void PopupMenu::_draw() {
 			const String &text = item.translated_text;
 			if (!item.separator) {
 				look.font->draw(canvas_item, Point2(pen.x + text_indent, baseline), text,
-						item.disabled ? color_disabled : is_current ? color_hover : color);
+						item.disabled		 ? color_disabled
+								: is_current ? color_hover
+											 : color);
 			} else if (!text.empty()) {
 				const int x = to_pixels((look.size.x - look.font->get_string_size(text).x) / 2);
 				look.font->draw(canvas_item, Point2(x, baseline), text, color_separator);

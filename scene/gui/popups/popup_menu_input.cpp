@@ -241,7 +241,9 @@ void PopupMenu::_gui_input(const Ref<InputEvent> &p_event) {
 }
 
 bool PopupMenu::_hides_after(CheckType p_check_type, bool p_has_states) const {
-	return p_check_type != CHECK_NONE ? hide_on_checkable_item_selection : p_has_states ? hide_on_state_item_selection : hide_on_item_selection;
+	return p_check_type != CHECK_NONE ? hide_on_checkable_item_selection
+			: p_has_states			  ? hide_on_state_item_selection
+									  : hide_on_item_selection;
 }
 
 void PopupMenu::activate_item(int p_item) {

@@ -219,8 +219,8 @@ void WindowDialog::_bind_methods() {
 
 	BIND_PROPERTY(
 			PropertyInfo(Variant::STRING, "window_title", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_DEFAULT_INTL), "set_title", "get_title");
-	BIND_PROPERTY(
-			PropertyInfo(Variant::BOOL, "resizable", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_DEFAULT_INTL), "set_resizable", "get_resizable");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "resizable", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_DEFAULT_INTL), "set_resizable",
+			"get_resizable");
 }
 
 void PopupDialog::_notification(int p_what) {

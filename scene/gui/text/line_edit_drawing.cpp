@@ -82,8 +82,7 @@ void LineEdit::_draw_text(Pen &r_pen, const String &p_shown, const Color &p_colo
 		if (is_selected) {
 			draw_rect(Rect2(r_pen.x, r_pen.top, width, r_pen.height), selection_color);
 		}
-		r_pen.drawer.draw_char(
-				get_canvas_item(), Point2(r_pen.x, r_pen.baseline), character, next, is_selected ? selected_color : p_color);
+		r_pen.drawer.draw_char(get_canvas_item(), Point2(r_pen.x, r_pen.baseline), character, next, is_selected ? selected_color : p_color);
 		if (at == cursor_position && r_pen.shows_caret && !p_is_placeholder) {
 			draw_rect(Rect2(r_pen.x, r_pen.top, CARET_WIDTH, r_pen.height), r_pen.caret_color);
 		}
@@ -98,10 +97,10 @@ void LineEdit::_draw_text(Pen &r_pen, const String &p_shown, const Color &p_colo
 	int x = r_pen.x;
 	if (p_is_placeholder) {
 		const Ref<StyleBox> box = _get_shown_box();
-		x = align == ALIGN_CENTER ? r_pen.right / 2 :
-				align == ALIGN_RIGHT ? r_pen.right :
-				box.is_valid()		 ? to_pixels(box->get_offset().x) :
-									   0;
+		x = align == ALIGN_CENTER	   ? r_pen.right / 2
+				: align == ALIGN_RIGHT ? r_pen.right
+				: box.is_valid()	   ? to_pixels(box->get_offset().x)
+									   : 0;
 	}
 	draw_rect(Rect2(x, r_pen.top, CARET_WIDTH, r_pen.height), r_pen.caret_color);
 }

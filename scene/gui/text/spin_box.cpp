@@ -180,9 +180,7 @@ void SpinBox::_reserve_icon() {
 	}
 }
 
-Size2 SpinBox::get_minimum_size() const {
-	return line_edit.call<&LineEdit::get_combined_minimum_size>() + Size2(last_icon_width, 0);
-}
+Size2 SpinBox::get_minimum_size() const { return line_edit.call<&LineEdit::get_combined_minimum_size>() + Size2(last_icon_width, 0); }
 
 void SpinBox::_notification(int p_what) {
 	switch (p_what) {

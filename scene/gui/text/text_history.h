@@ -45,7 +45,8 @@ public:
 		while (end < shorter - begin && text[text.length() - 1 - end] == p_text[p_text.length() - 1 - end]) {
 			++end;
 		}
-		steps.push_back({ p_view, begin, text.substr(begin, text.length() - begin - end), p_text.substr(begin, p_text.length() - begin - end) });
+		steps.push_back(
+				{ p_view, begin, text.substr(begin, text.length() - begin - end), p_text.substr(begin, p_text.length() - begin - end) });
 		text = p_text;
 		++current;
 	}
