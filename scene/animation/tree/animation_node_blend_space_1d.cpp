@@ -135,7 +135,7 @@ void AnimationNodeBlendSpace1D::_bind_methods() {
 	ClassDB::bind_method({ "set_value_label", "text" }, &Self::set_value_label);
 	ClassDB::bind_method({ "get_value_label" }, &Self::get_value_label);
 	ClassDB::bind_method({ "_add_blend_point", "index", "node" }, &Self::_add_blend_point);
-	ClassDB::bind_method({ "_tree_changed" }, &Self::_tree_changed);
+	ClassDB::bind_method({ "_tree_changed" }, static_cast<void (Self::*)()>(&Self::_tree_changed));
 
 	constexpr uint32_t INTERNAL = PROPERTY_USAGE_NOEDITOR | PROPERTY_USAGE_ENGINE_INTERNAL;
 	for (int i = 0; i < MAX_BLEND_POINTS; ++i) {

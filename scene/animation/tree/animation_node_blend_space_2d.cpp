@@ -363,7 +363,7 @@ void AnimationNodeBlendSpace2D::_bind_methods() {
 	ClassDB::bind_method({ "get_auto_triangles" }, &Self::get_auto_triangles);
 	ClassDB::bind_method({ "set_blend_mode", "mode" }, &Self::set_blend_mode);
 	ClassDB::bind_method({ "get_blend_mode" }, &Self::get_blend_mode);
-	ClassDB::bind_method({ "_tree_changed" }, &Self::_tree_changed);
+	ClassDB::bind_method({ "_tree_changed" }, static_cast<void (Self::*)()>(&Self::_tree_changed));
 	ClassDB::bind_method({ "_update_triangles" }, &Self::_update_triangles);
 
 	constexpr uint32_t INTERNAL = PROPERTY_USAGE_NOEDITOR | PROPERTY_USAGE_ENGINE_INTERNAL;

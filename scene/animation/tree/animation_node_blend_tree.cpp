@@ -238,7 +238,7 @@ void AnimationNodeBlendTree::_bind_methods() {
 	ClassDB::bind_method({ "get_node_position", "name" }, &AnimationNodeBlendTree::get_node_position);
 	ClassDB::bind_method({ "set_graph_offset", "offset" }, &AnimationNodeBlendTree::set_graph_offset);
 	ClassDB::bind_method({ "get_graph_offset" }, &AnimationNodeBlendTree::get_graph_offset);
-	ClassDB::bind_method({ "_tree_changed" }, &AnimationNodeBlendTree::_tree_changed);
+	ClassDB::bind_method({ "_tree_changed" }, static_cast<void (AnimationNodeBlendTree::*)()>(&AnimationNodeBlendTree::_tree_changed));
 	ClassDB::bind_method({ "_node_changed", "node" }, &AnimationNodeBlendTree::_node_changed);
 
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR2, "graph_offset", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_NOEDITOR), "set_graph_offset",

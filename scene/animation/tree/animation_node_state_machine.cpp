@@ -370,5 +370,5 @@ void AnimationNodeStateMachine::_bind_methods() {
 	ClassDB::bind_method({ "get_end_node" }, &Self::get_end_node);
 	ClassDB::bind_method({ "set_graph_offset", "offset" }, &Self::set_graph_offset);
 	ClassDB::bind_method({ "get_graph_offset" }, &Self::get_graph_offset);
-	ClassDB::bind_method({ "_tree_changed" }, &Self::_tree_changed);
+	ClassDB::bind_method({ "_tree_changed" }, static_cast<void (Self::*)()>(&Self::_tree_changed));
 }
