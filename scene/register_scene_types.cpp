@@ -49,6 +49,7 @@
 #include "scene/3d/physics/kinematic_body.h"
 #include "scene/3d/physics/physical_bone.h"
 #include "scene/3d/physics/rigid_body.h"
+#include "scene/3d/physics/soft_body.h"
 #include "scene/3d/physics/static_body.h"
 #include "scene/3d/physics/vehicle_body.h"
 #include "scene/3d/physics/vehicle_wheel.h"
@@ -333,6 +334,7 @@ void register_scene_types() {
 	ClassDB::register_class<KinematicCollision>();
 	ClassDB::register_class<KinematicBody>();
 	ClassDB::register_class<PhysicalBone>();
+	ClassDB::register_class<SoftBody>();
 	ClassDB::register_class<VehicleBody>();
 	ClassDB::register_class<VehicleWheel>();
 	ClassDB::register_class<Area>();
