@@ -1,5 +1,6 @@
 #include "scene/3d/camera.h"
 
+#include "core/object/object_guard.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/environment.h"
 #include "scene/worlds/world.h"
@@ -35,9 +36,13 @@ void Camera::_notification(int p_what) {
 			}
 		} break;
 		case NOTIFICATION_EXIT_WORLD: {
+			const ObjectGuard guard(this);
 			const bool was_current = is_current();
 			if (was_current) {
 				clear_current();
+				if (!guard) {
+					return;
+				}
 			}
 			current = was_current;
 			if (entered_viewport) {
@@ -82,11 +87,15 @@ void Camera::make_current() {
 
 void Camera::clear_current(bool p_enable_next) {
 	current = false;
-	if (is_inside_tree() && get_viewport()->get_camera() == this) {
-		get_viewport()->set_current_camera(nullptr);
-		if (p_enable_next) {
-			get_viewport()->make_next_camera_current(this);
-		}
+	Viewport *viewport = is_inside_tree() ? get_viewport() : nullptr;
+	if (!viewport || viewport->get_camera() != this) {
+		return;
+	}
+	// Notifiers hear that nobody looks at them any more, and may do what they like.
+	const ObjectGuard guard(viewport);
+	viewport->set_current_camera(nullptr);
+	if (p_enable_next && guard) {
+		viewport->make_next_camera_current(this);
 	}
 }
 

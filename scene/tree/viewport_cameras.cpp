@@ -89,11 +89,20 @@ void Viewport::set_current_camera(Camera *p_camera) {
 }
 
 void Viewport::make_next_camera_current(const Camera *p_excluded) {
-	for (Camera *other : cameras) {
-		if (camera) {
+	// Whoever becomes the current one is told, and may change the others.
+	Vector<ObjectID> candidates;
+	for (const Camera *other : cameras) {
+		if (other != p_excluded) {
+			candidates.push_back(other->get_instance_id());
+		}
+	}
+	const ObjectGuard guard(this);
+	for (const ObjectID id : candidates) {
+		if (!guard || camera) {
 			return;
 		}
-		if (other != p_excluded && other->is_inside_tree()) {
+		Camera *other = cast_to<Camera>(ObjectDB::get_instance(id));
+		if (other && other->is_inside_tree()) {
 			other->make_current();
 		}
 	}
