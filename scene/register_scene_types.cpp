@@ -68,6 +68,7 @@
 #include "scene/animation/tree/animation_node_state_machine.h"
 #include "scene/animation/tree/animation_node_transition.h"
 #include "scene/animation/tree/animation_tree.h"
+#include "scene/animation/tree/animation_tree_player.h"
 #include "scene/animation/tree/blending_nodes.h"
 #include "scene/animation/tween.h"
 #include "scene/audio/audio_stream_player.h"
@@ -292,6 +293,7 @@ void register_scene_types() {
 	ClassDB::register_class<Skeleton>();
 	ClassDB::register_class<AnimationPlayer>();
 	ClassDB::register_class<Tween>();
+	ClassDB::register_class<AnimationTreePlayer>();
 	ClassDB::register_class<AnimationTree>();
 	ClassDB::register_class<AnimationNode>();
 	ClassDB::register_class<AnimationRootNode>();
