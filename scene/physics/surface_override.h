@@ -5,6 +5,8 @@
 #include "core/object/class_db.h"
 #include "scene/shapes/physics_material.h"
 
+void warn_of_surface_accessor(const String &p_class, const String &p_method);
+
 template <typename Body, typename Server>
 class SurfaceOverride {
 	Body *const body;
@@ -12,13 +14,8 @@ class SurfaceOverride {
 
 	// The deprecated accessors warn once a run, each for itself.
 	static void _warn(bool &r_is_warned, const char *p_method) {
-		if (!r_is_warned) {
-			r_is_warned = true;
-			err_print_error_with_string_message(p_method, __FILE__, __LINE__,
-					"This method has been deprecated and will be removed in the future.",
-					"The method " + String(p_method) +
-							" has been deprecated and will be removed in the future, use physics material instead.",
-					ERROR_TYPE_WARNING);
+		if (!std::exchange(r_is_warned, true)) {
+			warn_of_surface_accessor(Body::get_class_static(), p_method);
 		}
 	}
 	void _ensure_material() {

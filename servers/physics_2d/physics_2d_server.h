@@ -494,7 +494,6 @@ class Physics2DTestMotionResult : public Reference {
 	OBJECT_CLASS(Physics2DTestMotionResult, Reference);
 
 	friend class Physics2DServer;
-	friend class RigidBody2D;
 
 	Physics2DServer::MotionResult result;
 
@@ -502,6 +501,8 @@ protected:
 	static void _bind_methods();
 
 public:
+	// For whoever makes the test.
+	Physics2DServer::MotionResult *get_result() { return &result; }
 	Vector2 get_motion() const { return result.motion; }
 	Vector2 get_motion_remainder() const { return result.remainder; }
 	Vector2 get_collision_point() const { return result.collision_point; }

@@ -213,7 +213,7 @@ void RigidBody2D::add_torque(float p_torque) { server()->body_add_torque(get_rid
 bool RigidBody2D::test_motion(
 		const Vector2 &p_motion, bool p_infinite_inertia, float p_margin, const Ref<Physics2DTestMotionResult> &p_result) {
 	return server()->body_test_motion(get_rid(), get_global_transform(), p_motion, p_infinite_inertia, p_margin,
-			p_result.is_valid() ? &p_result->result : nullptr, true);
+			p_result.is_valid() ? p_result->get_result() : nullptr, true);
 }
 
 String RigidBody2D::get_configuration_warning() const {

@@ -326,6 +326,8 @@ String SoftBody::get_configuration_warning() const {
 }
 
 void SoftBody::_bind_methods() {
+	// For paths that editors choose in a way of their own.
+	constexpr PropertyHint PATH_HINT = PropertyHint(30);
 	ClassDB::bind_method({ "_draw_soft_mesh" }, &SoftBody::_draw_soft_mesh);
 	ClassDB::bind_method({ "set_collision_mask", "collision_mask" }, &SoftBody::set_collision_mask);
 	ClassDB::bind_method({ "get_collision_mask" }, &SoftBody::get_collision_mask);
@@ -366,7 +368,7 @@ void SoftBody::_bind_methods() {
 			PropertyInfo(Variant::INT, "collision_layer", PROPERTY_HINT_LAYERS_3D_PHYSICS), "set_collision_layer", "get_collision_layer");
 	BIND_PROPERTY(
 			PropertyInfo(Variant::INT, "collision_mask", PROPERTY_HINT_LAYERS_3D_PHYSICS), "set_collision_mask", "get_collision_mask");
-	BIND_PROPERTY(PropertyInfo(Variant::NODE_PATH, "parent_collision_ignore", PropertyHint(30), "Parent collision object"),
+	BIND_PROPERTY(PropertyInfo(Variant::NODE_PATH, "parent_collision_ignore", PATH_HINT, "Parent collision object"),
 			"set_parent_collision_ignore", "get_parent_collision_ignore");
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "simulation_precision", PROPERTY_HINT_RANGE, "1,100,1"), "set_simulation_precision",
 			"get_simulation_precision");
