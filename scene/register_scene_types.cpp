@@ -40,6 +40,7 @@
 #include "scene/3d/camera.h"
 #include "scene/3d/clipped_camera.h"
 #include "scene/3d/drawing/mesh_instance.h"
+#include "scene/3d/drawing/root_motion_view.h"
 #include "scene/3d/lights/light.h"
 #include "scene/3d/navigation.h"
 #include "scene/3d/path.h"
@@ -322,6 +323,9 @@ void register_scene_types() {
 	ClassDB::register_class<MeshInstance>();
 	ClassDB::register_class<SkeletonIK>();
 	ClassDB::register_class<BoneAttachment>();
+	// Only tools show it.
+	ClassDB::register_class<RootMotionView>();
+	ClassDB::set_class_enabled("RootMotionView", false);
 	ClassDB::register_virtual_class<Light>();
 	ClassDB::register_class<DirectionalLight>();
 	ClassDB::register_class<OmniLight>();
