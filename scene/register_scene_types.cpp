@@ -20,6 +20,8 @@
 #include "scene/2d/lights/occluder_polygon_2d.h"
 #include "scene/2d/parallax_background.h"
 #include "scene/2d/parallax_layer.h"
+#include "scene/2d/particles/cpu_particles_2d.h"
+#include "scene/2d/particles/particles_2d.h"
 #include "scene/2d/path_2d.h"
 #include "scene/2d/path_follow_2d.h"
 #include "scene/2d/physics/area_2d.h"
@@ -56,6 +58,8 @@
 #include "scene/3d/physics/vehicle_wheel.h"
 #include "scene/3d/skeletons/bone_attachment.h"
 #include "scene/3d/skeletons/skeleton_ik.h"
+#include "scene/3d/particles/cpu_particles.h"
+#include "scene/3d/particles/particles.h"
 #include "scene/3d/spatial_velocity_tracker.h"
 #include "scene/3d/visibility_enabler.h"
 #include "scene/3d/visibility_notifier.h"
@@ -119,6 +123,7 @@
 #include "scene/gui/theme.h"
 #include "scene/materials/canvas_item_material.h"
 #include "scene/materials/material.h"
+#include "scene/materials/particles_material.h"
 #include "scene/materials/resource_format_shader.h"
 #include "scene/materials/shader.h"
 #include "scene/materials/shader_material.h"
@@ -331,6 +336,8 @@ void register_scene_types() {
 	ClassDB::register_class<OmniLight>();
 	ClassDB::register_class<SpotLight>();
 	ClassDB::register_class<NavigationMeshInstance>();
+	ClassDB::register_class<Particles>();
+	ClassDB::register_class<CPUParticles>();
 	ClassDB::register_class<NavigationMesh>();
 	ClassDB::register_class<Navigation>();
 	ClassDB::register_virtual_class<CollisionObject>();
@@ -358,6 +365,8 @@ void register_scene_types() {
 	SceneTree::add_idle_callback(CanvasItemMaterial::flush_pending);
 	ClassDB::register_class<CanvasItemMaterial>();
 	ClassDB::register_class<Node2D>();
+	ClassDB::register_class<CPUParticles2D>();
+	ClassDB::register_class<Particles2D>();
 	ClassDB::register_class<Sprite>();
 	ClassDB::register_class<SpriteFrames>();
 	ClassDB::register_class<AnimatedSprite>();
@@ -394,6 +403,9 @@ void register_scene_types() {
 	ClassDB::register_class<PinJoint2D>();
 	ClassDB::register_class<GrooveJoint2D>();
 	ClassDB::register_class<DampedSpringJoint2D>();
+	SceneTree::add_idle_callback(ParticlesMaterial::apply_pending_shaders);
+	ParticlesMaterial::create_shader_tables();
+	ClassDB::register_class<ParticlesMaterial>();
 	ClassDB::register_virtual_class<Mesh>();
 	ClassDB::register_class<ArrayMesh>();
 	ClassDB::register_class<MultiMesh>();
@@ -515,6 +527,7 @@ void unregister_scene_types() {
 	memdelete(formats);
 	DynamicFont::destroy_font_list();
 	CanvasItemMaterial::release_shader_cache();
+	ParticlesMaterial::release_shader_tables();
 	SpatialMaterial::release_shader_cache();
 	SceneStringNames::release();
 }
