@@ -451,8 +451,6 @@ void register_scene_types() {
 	ClassDB::register_class<PolygonPathFinder>();
 	ClassDB::register_class<BitMap>();
 	ClassDB::register_class<Gradient>();
-	ClassDB::register_virtual_class<CollisionObject2D>();
-	ClassDB::register_class<Area2D>();
 	ClassDB::register_class<SpatialVelocityTracker>();
 	ClassDB::register_class<PhysicsMaterial>();
 	ClassDB::register_class<World>();
