@@ -38,6 +38,7 @@
 #include "scene/2d/visibility_enabler_2d.h"
 #include "scene/2d/visibility_notifier_2d.h"
 #include "scene/2d/y_sort.h"
+#include "scene/3d/audio/audio_stream_player_3d.h"
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
 #include "scene/3d/clipped_camera.h"
@@ -478,6 +479,7 @@ void register_scene_types() {
 	ClassDB::register_class<ViewportTexture>();
 	ClassDB::register_class<AudioStreamPlayer>();
 	ClassDB::register_class<AudioStreamPlayer2D>();
+	ClassDB::register_class<AudioStreamPlayer3D>();
 	ClassDB::register_virtual_class<Shape2D>();
 	ClassDB::register_class<LineShape2D>();
 	ClassDB::register_class<SegmentShape2D>();

@@ -1,15 +1,11 @@
 #include "scene/2d/audio/audio_stream_player_2d.h"
 
 #include "scene/2d/physics/area_2d.h"
-#include "scene/audio/audio_player_members.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world_2d.h"
 #include "servers/physics_2d/physics_2d_server.h"
 
-#include <mutex>
-
 AudioStreamPlayer2D::AudioStreamPlayer2D() {
-	static_assert(std::atomic<Request>::is_always_lock_free);
 	if (AudioServer *server = AudioServer::get_singleton()) {
 		server->connect("bus_layout_changed", this, "_bus_layout_changed");
 	}
@@ -35,18 +31,13 @@ void AudioStreamPlayer2D::_notification(int p_what) {
 }
 
 void AudioStreamPlayer2D::_physics_step() {
-	if (outputs_outdated || !(waiting_table & IS_FRESH)) {
+	if (playback.wants_outputs()) {
 		const Ref<World2D> world_2d = get_world_2d();
 		FAIL_IF(world_2d.is_null());
-		_write_outputs(world_2d.ptr(), tables[written_table]);
-		written_table = waiting_table.exchange(written_table | IS_FRESH) & ~IS_FRESH;
-		outputs_outdated = false;
+		_write_outputs(world_2d.ptr(), playback.get_written_table());
+		playback.publish_outputs();
 	}
-	if (pending_play >= 0) {
-		request = { true, pending_play };
-		pending_play = -1;
-	}
-	if (!_is_active()) {
+	if (!playback.advance()) {
 		set_physics_process_internal(false);
 		emit_signal(SceneStringNames::get_singleton()->finished);
 		if (loop) {
@@ -97,74 +88,21 @@ void AudioStreamPlayer2D::_write_outputs(const World2D *p_world, OutputTable &r_
 	}
 }
 
-template <typename Change>
-void AudioStreamPlayer2D::_change_request(Change p_change) {
-	Request old = request;
-	Request changed;
-	do {
-		changed = old;
-		p_change(changed);
-	} while (!request.compare_exchange_weak(old, changed));
-}
-
 void AudioStreamPlayer2D::play(float p_from_position) {
-	if (!hvk_get_function_property_enable()) {
-		return;
-	}
-	if (!is_playing()) {
-		forget_ramps = true;
-	}
-	if (stream_playback.is_valid()) {
-		pending_play = p_from_position;
-		outputs_outdated = true;
+	if (hvk_get_function_property_enable() && playback.play(p_from_position)) {
 		set_physics_process_internal(true);
 	}
 }
 
-void AudioStreamPlayer2D::seek(float p_to_position) {
-	if (stream_playback.is_valid()) {
-		_change_request([&](Request &r_request) { r_request.start_position = p_to_position >= 0 ? p_to_position : -1; });
-	}
-}
-
 void AudioStreamPlayer2D::stop() {
-	if (stream_playback.is_valid()) {
-		_change_request([](Request &r_request) { r_request.active = false; });
+	if (playback.stop()) {
 		set_physics_process_internal(false);
-		pending_play = -1;
 	}
-}
-
-float AudioStreamPlayer2D::get_playback_position() const {
-	if (stream_playback.is_null()) {
-		return 0;
-	}
-	const float start_position = request.load().start_position;
-	return start_position >= 0 ? start_position : stream_playback->get_playback_position();
-}
-
-void AudioStreamPlayer2D::set_stream(const Ref<AudioStream> &p_stream) {
-	AudioServer *server = AudioServer::get_singleton();
-	Ref<AudioStreamPlayback> new_playback;
-	if (p_stream.is_valid()) {
-		new_playback = p_stream->instance_playback();
-	}
-	// What is replaced is freed when the mixer goes on already.
-	Ref<AudioStreamPlayback> old_playback = new_playback;
-	Ref<AudioStream> old_stream = new_playback.is_valid() ? p_stream : Ref<AudioStream>();
-
-	const std::lock_guard guard(*server);
-	mix_frames.resize(server->thread_get_mix_buffer_size());
-	if (stream_playback.is_valid()) {
-		request = Request();
-	}
-	SWAP(stream_playback, old_playback);
-	SWAP(stream, old_stream);
 }
 
 void AudioStreamPlayer2D::set_pitch_scale(float p_pitch_scale) {
 	FAIL_IF(p_pitch_scale <= 0.0);
-	pitch_scale = p_pitch_scale;
+	playback.set_pitch_scale(p_pitch_scale);
 }
 
 void AudioStreamPlayer2D::set_max_distance(float p_pixels) {
@@ -173,15 +111,6 @@ void AudioStreamPlayer2D::set_max_distance(float p_pixels) {
 }
 
 StringName AudioStreamPlayer2D::get_bus() const { return get_heard_bus(bus); }
-
-void AudioStreamPlayer2D::set_stream_paused(bool p_pause) {
-	if (p_pause != stream_paused) {
-		// Before the mixer sees the pause.
-		pause_fade_out = p_pause;
-		pause_fade_in = !p_pause;
-		stream_paused = p_pause;
-	}
-}
 
 void AudioStreamPlayer2D::_set_playing(bool p_enable) {
 	if (!hvk_get_function_property_enable()) {
@@ -197,55 +126,38 @@ void AudioStreamPlayer2D::_set_playing(bool p_enable) {
 void AudioStreamPlayer2D::_mix_player(void *p_player) { static_cast<AudioStreamPlayer2D *>(p_player)->_mix(); }
 
 void AudioStreamPlayer2D::_mix() {
-	Request taken = request;
-	if (stream_playback.is_null() || !taken.active || (stream_paused && !pause_fade_out)) {
+	Playback::Block block;
+	if (!playback.begin_block(block)) {
 		return;
 	}
-	const bool is_fading_out = pause_fade_out.exchange(false);
-	const bool is_fading_in = pause_fade_in.exchange(false);
-	if (taken.start_position >= 0) {
-		stream_playback->start(taken.start_position);
-		// What the main thread has asked for meanwhile is done with the next block.
-		request.compare_exchange_strong(taken, Request{ true, -1 });
-	}
-	const int count = is_fading_out ? MIN(mix_frames.size(), AUDIO_PLAYER_FADE_FRAMES) : mix_frames.size();
-	stream_playback->mix(mix_frames.ptrw(), pitch_scale, count);
-
-	if (waiting_table & IS_FRESH) {
-		read_table = waiting_table.exchange(read_table) & ~IS_FRESH;
-	}
-	const OutputTable &table = tables[read_table];
-	if (forget_ramps.exchange(false)) {
+	playback.fill_block(block, 1);
+	if (block.forgets_ramps) {
 		ramp_table.count = 0;
 	}
-	for (int i = 0; i < table.count; ++i) {
-		const ListenerOutput &output = table.outputs[i];
+	for (int i = 0; i < block.table->count; ++i) {
+		const ListenerOutput &output = block.table->outputs[i];
 		AudioFrame start = output.volume;
 		for (int j = 0; j < ramp_table.count; ++j) {
 			if (ramp_table.outputs[j].viewport == output.viewport) {
 				start = ramp_table.outputs[j].volume;
 			}
 		}
-		_add_output(output, is_fading_in ? AudioFrame() : start, is_fading_out ? AudioFrame() : output.volume, count);
+		_add_output(output, block, block.is_fading_in ? AudioFrame() : start);
 	}
-	ramp_table = table;
-
-	if (!stream_playback->is_playing()) {
-		Request ended{ true, -1 };
-		request.compare_exchange_strong(ended, Request());
-	}
+	ramp_table = *block.table;
+	playback.end_block();
 }
 
-void AudioStreamPlayer2D::_add_output(
-		const ListenerOutput &p_output, const AudioFrame &p_start, const AudioFrame &p_target, int p_count) const {
+void AudioStreamPlayer2D::_add_output(const ListenerOutput &p_output, const Playback::Block &p_block, const AudioFrame &p_start) const {
 	AudioServer *server = AudioServer::get_singleton();
+	const AudioFrame target = p_block.is_fading_out ? AudioFrame() : p_output.volume;
 	for (int channel = 0; channel < server->get_channel_count(); ++channel) {
 		// The buses may have changed since the last physics step.
 		if (!server->thread_has_channel_mix_buffer(p_output.bus_index, channel)) {
 			return;
 		}
 		AudioFrame *sum = server->thread_get_channel_mix_buffer(p_output.bus_index, channel);
-		add_ramped_frames(sum, mix_frames.ptr(), p_count, p_start, p_target);
+		add_ramped_frames(sum, p_block.frames, p_block.count, p_start, target);
 	}
 }
 

@@ -7,9 +7,7 @@
 #pragma once
 
 #include "scene/2d/node_2d.h"
-#include "servers/audio/streams/audio_stream.h"
-
-#include <atomic>
+#include "scene/audio/positional_playback.h"
 
 class AudioStreamPlayer2D : public Node2D {
 	OBJECT_CLASS(AudioStreamPlayer2D, Node2D);
@@ -22,46 +20,13 @@ class AudioStreamPlayer2D : public Node2D {
 		// Only compared by the mixer.
 		const Viewport *viewport = nullptr;
 	};
-	struct OutputTable {
-		static constexpr int MAX_OUTPUTS = 8;
+	using Playback = PositionalPlayback<ListenerOutput>;
+	using OutputTable = Playback::OutputTable;
 
-		ListenerOutput outputs[MAX_OUTPUTS];
-		int count = 0;
-	};
-
-	// What the mixer has to do. One word, so that both sides always see the whole of it.
-	struct alignas(8) Request {
-		uint32_t active = false;
-		// Where to start, in seconds; negative for nowhere.
-		float start_position = -1;
-	};
-
-	// One table is written, one waits, one is read; whoever is done with its own swaps it for the one that waits.
-	static constexpr uint32_t IS_FRESH = 4;
-	OutputTable tables[3];
-	uint32_t written_table = 0;
-	std::atomic<uint32_t> waiting_table = 1;
-	uint32_t read_table = 2;
-	// What waits is from before `play`.
-	bool outputs_outdated = true;
-
-	// These change under the server's lock only.
-	Ref<AudioStreamPlayback> stream_playback;
-	Ref<AudioStream> stream;
-	Vector<AudioFrame> mix_frames;
-
+	Playback playback;
 	// The mixer's: the gains where the last block ended.
 	OutputTable ramp_table;
-	std::atomic<bool> forget_ramps = false;
-
-	std::atomic<Request> request;
-	// A `play` that the next physics step hands over; negative for none.
-	float pending_play = -1;
-	std::atomic<float> pitch_scale = 1;
 	float volume_db = 0;
-	std::atomic<bool> stream_paused = false;
-	std::atomic<bool> pause_fade_in = false;
-	std::atomic<bool> pause_fade_out = false;
 	bool autoplay = false;
 	bool loop = false;
 	StringName bus;
@@ -69,18 +34,16 @@ class AudioStreamPlayer2D : public Node2D {
 	float max_distance = 2000;
 	float attenuation = 1;
 
-	template <typename Change>
-	void _change_request(Change p_change);
 	void _physics_step();
 	int _find_bus_index(const World2D *p_world) const;
 	void _write_outputs(const World2D *p_world, OutputTable &r_table) const;
 
 	static void _mix_player(void *p_player);
 	void _mix();
-	void _add_output(const ListenerOutput &p_output, const AudioFrame &p_start, const AudioFrame &p_target, int p_count) const;
+	void _add_output(const ListenerOutput &p_output, const Playback::Block &p_block, const AudioFrame &p_start) const;
 
 	void _set_playing(bool p_enable);
-	bool _is_active() const { return request.load().active; }
+	bool _is_active() const { return playback.is_active(); }
 	void _bus_layout_changed() {}
 
 protected:
@@ -92,19 +55,19 @@ public:
 	AudioStreamPlayer2D();
 
 	// What sounds is cut off; nothing starts.
-	void set_stream(const Ref<AudioStream> &p_stream);
-	Ref<AudioStream> get_stream() const { return stream; }
+	void set_stream(const Ref<AudioStream> &p_stream) { playback.set_stream(p_stream); }
+	Ref<AudioStream> get_stream() const { return playback.get_stream(); }
 	void set_volume_db(float p_volume_db) { volume_db = p_volume_db; }
 	float get_volume_db() const { return volume_db; }
 	void set_pitch_scale(float p_pitch_scale);
-	float get_pitch_scale() const { return pitch_scale; }
+	float get_pitch_scale() const { return playback.get_pitch_scale(); }
 
 	// Positions are in seconds.
 	void play(float p_from_position = 0);
-	void seek(float p_to_position);
+	void seek(float p_to_position) { playback.seek(p_to_position); }
 	void stop();
-	bool is_playing() const { return stream_playback.is_valid() && (_is_active() || pending_play >= 0); }
-	float get_playback_position() const;
+	bool is_playing() const { return playback.is_playing(); }
+	float get_playback_position() const { return playback.get_playback_position(); }
 
 	// An unknown bus is the first one.
 	void set_bus(const StringName &p_bus) { bus = p_bus; }
@@ -127,7 +90,7 @@ public:
 	uint32_t get_area_mask() const { return area_mask; }
 
 	// The pause of the tree sets and clears this, too.
-	void set_stream_paused(bool p_pause);
-	bool get_stream_paused() const { return stream_paused; }
-	Ref<AudioStreamPlayback> get_stream_playback() const { return stream_playback; }
+	void set_stream_paused(bool p_pause) { playback.set_paused(p_pause); }
+	bool get_stream_paused() const { return playback.is_paused(); }
+	Ref<AudioStreamPlayback> get_stream_playback() const { return playback.get_stream_playback(); }
 };

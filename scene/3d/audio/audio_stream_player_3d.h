@@ -1,0 +1,191 @@
+// Plays a sound at its place in the 3D world. Every viewport that listens hears it from its camera, or from its listener node: the
+// quieter and duller the farther away, from the speakers on the side where the node is, and higher while the two come closer. An area
+// around the node may send it to a bus of its own, and its echo to another.
+//
+// All methods belong to the main thread. "finished" tells that the sound has ended; after `stop` it doesn't come.
+//
+// Sources: audio_stream_player_3d.cpp, audio_stream_player_3d_outputs.cpp (what every listener hears),
+// audio_stream_player_3d_mixing.cpp (the mixing thread).
+#pragma once
+
+#include "scene/3d/spatial.h"
+#include "scene/3d/spatial_velocity_tracker.h"
+#include "scene/audio/positional_playback.h"
+#include "servers/audio/audio_biquad_filter.h"
+
+class Area;
+class Camera;
+class PhysicsDirectSpaceState;
+
+class AudioStreamPlayer3D : public Spatial {
+	OBJECT_CLASS(AudioStreamPlayer3D, Spatial);
+
+public:
+	enum AttenuationModel : int {
+		ATTENUATION_INVERSE_DISTANCE,
+		ATTENUATION_INVERSE_SQUARE_DISTANCE,
+		ATTENUATION_LOGARITHMIC,
+		ATTENUATION_DISABLED,
+	};
+
+	// Kept for scripts: the sound always goes on where nobody hears it.
+	enum OutOfRangeMode : int {
+		OUT_OF_RANGE_MIX,
+		OUT_OF_RANGE_PAUSE,
+	};
+
+	// Which clock the node moves by.
+	enum DopplerTracking : int {
+		DOPPLER_TRACKING_DISABLED,
+		DOPPLER_TRACKING_IDLE_STEP,
+		DOPPLER_TRACKING_PHYSICS_STEP,
+	};
+
+private:
+	// Front, centre with the low frequencies, rear and sides.
+	static constexpr int MAX_PAIRS = 4;
+
+	// What one viewport hears.
+	struct ListenerOutput {
+		AudioFrame volumes[MAX_PAIRS];
+		// Of the high frequencies.
+		float shelf_gain = 0;
+		float doppler_pitch = 1;
+		int bus_index = -1;
+		// -1 for no echo.
+		int reverb_bus_index = -1;
+		AudioFrame reverb_volumes[MAX_PAIRS];
+		// Only compared by the mixer.
+		const Viewport *listener_viewport = nullptr;
+	};
+	using Playback = PositionalPlayback<ListenerOutput>;
+
+	// Where the last block ended.
+	struct MixedOutput {
+		ListenerOutput output;
+		// Left and right of each pair.
+		BiquadSection filter_states[2 * MAX_PAIRS];
+	};
+
+	// The area that the sound is in, and what is the same for all listeners.
+	struct Source {
+		Vector3 position;
+		Vector3 velocity;
+		int bus_index = 0;
+		PhysicsDirectSpaceState *space = nullptr;
+		const Area *area = nullptr;
+	};
+
+	Playback playback;
+
+	// The mixer's.
+	MixedOutput mixed_outputs[Playback::OutputTable::MAX_OUTPUTS];
+	int mixed_output_count = 0;
+	AudioBiquadFilter shelf_filter;
+
+	AttenuationModel attenuation_model = ATTENUATION_INVERSE_DISTANCE;
+	float unit_db = 0;
+	float unit_size = 1;
+	float max_db = 3;
+	bool autoplay = false;
+	bool loop = false;
+	StringName bus;
+	uint32_t area_mask = 1;
+	bool emission_angle_enabled = false;
+	float emission_angle_degrees = 45;
+	float emission_angle_filter_attenuation_db = -12;
+	std::atomic<float> attenuation_filter_cutoff_hz = 5000;
+	float attenuation_filter_db = -24;
+	float max_distance = 0;
+	const Ref<SpatialVelocityTracker> position_tracker{ memnew(SpatialVelocityTracker) };
+	DopplerTracking doppler_tracking = DOPPLER_TRACKING_DISABLED;
+
+	void _physics_step();
+	float _get_attenuation_db(float p_distance) const;
+	// Returns false outside of a world.
+	bool _update_listener_outputs();
+	const Area *_find_area(const Source &p_source) const;
+	// Returns false when the listener hears nothing.
+	bool _write_output(const Source &p_source, const Camera *p_camera, ListenerOutput &r_output) const;
+	float _get_shelf_gain(const Vector3 &p_from_listener, float p_multiplier) const;
+	void _write_reverb(const Area *p_area, const Vector3 &p_area_point, ListenerOutput &r_output) const;
+	static void _compute_speaker_volumes(const Vector3 &p_source_direction, float p_tightness, ListenerOutput &r_output);
+
+	static void _mix_callback(void *p_player);
+	void _mix_into_buses();
+	// Returns whether the viewport was heard in the last block; its state is then at the index.
+	bool _match_mixed_output(int p_index, const ListenerOutput &p_output);
+	void _mix_output(const Playback::Block &p_block, const ListenerOutput &p_output, MixedOutput &r_mixed, bool p_ramp);
+
+	void _set_playing(bool p_enable);
+	bool _is_active() const { return playback.is_active(); }
+	void _bus_layout_changed() {}
+
+protected:
+	static void _bind_methods();
+	void _notification(int p_what);
+
+public:
+	AudioStreamPlayer3D();
+
+	// What sounds is cut off; nothing starts.
+	void set_stream(const Ref<AudioStream> &p_stream) { playback.set_stream(p_stream); }
+	Ref<AudioStream> get_stream() const { return playback.get_stream(); }
+	void set_pitch_scale(float p_pitch_scale);
+	float get_pitch_scale() const { return playback.get_pitch_scale(); }
+
+	// Positions are in seconds.
+	void play(float p_from_position = 0);
+	void seek(float p_to_position) { playback.seek(p_to_position); }
+	void stop();
+	bool is_playing() const { return playback.is_playing(); }
+	float get_playback_position() const { return playback.get_playback_position(); }
+
+	// An unknown bus is the first one.
+	void set_bus(const StringName &p_bus) { bus = p_bus; }
+	StringName get_bus() const { return get_heard_bus(bus); }
+	// Plays whenever the node enters the tree.
+	void set_autoplay(bool p_enable) { autoplay = p_enable; }
+	bool is_autoplay_enabled() const { return autoplay; }
+	// Plays again after each "finished".
+	void set_loop(bool p_enable) { loop = p_enable; }
+	bool get_loop() const { return loop; }
+
+	// How the sound fades with the distance, which counts in units of this size. At one unit it has the level `unit_db`; it never gets
+	// louder than `max_db`.
+	void set_attenuation_model(AttenuationModel p_model);
+	AttenuationModel get_attenuation_model() const { return attenuation_model; }
+	void set_unit_db(float p_unit_db) { unit_db = p_unit_db; }
+	float get_unit_db() const { return unit_db; }
+	void set_unit_size(float p_unit_size) { unit_size = p_unit_size; }
+	float get_unit_size() const { return unit_size; }
+	void set_max_db(float p_max_db) { max_db = p_max_db; }
+	float get_max_db() const { return max_db; }
+	// Where the sound has faded to silence; 0 for nowhere.
+	void set_max_distance(float p_metres);
+	float get_max_distance() const { return max_distance; }
+	// The physics layers of the areas that may choose the buses.
+	void set_area_mask(uint32_t p_mask) { area_mask = p_mask; }
+	uint32_t get_area_mask() const { return area_mask; }
+
+	// A cone around the node's Z axis, by the angle to its side; outside, high frequencies are damped.
+	void set_emission_angle_enabled(bool p_enabled) { emission_angle_enabled = p_enabled; }
+	bool is_emission_angle_enabled() const { return emission_angle_enabled; }
+	void set_emission_angle(float p_angle);
+	float get_emission_angle() const { return emission_angle_degrees; }
+	void set_emission_angle_filter_attenuation_db(float p_db) { emission_angle_filter_attenuation_db = p_db; }
+	float get_emission_angle_filter_attenuation_db() const { return emission_angle_filter_attenuation_db; }
+	// High frequencies are damped with the distance, too.
+	void set_attenuation_filter_cutoff_hz(float p_hz) { attenuation_filter_cutoff_hz = p_hz; }
+	float get_attenuation_filter_cutoff_hz() const { return attenuation_filter_cutoff_hz; }
+	void set_attenuation_filter_db(float p_db) { attenuation_filter_db = p_db; }
+	float get_attenuation_filter_db() const { return attenuation_filter_db; }
+
+	void set_doppler_tracking(DopplerTracking p_mode);
+	DopplerTracking get_doppler_tracking() const { return doppler_tracking; }
+
+	// The pause of the tree sets and clears this, too.
+	void set_stream_paused(bool p_pause) { playback.set_paused(p_pause); }
+	bool get_stream_paused() const { return playback.is_paused(); }
+	Ref<AudioStreamPlayback> get_stream_playback() const { return playback.get_stream_playback(); }
+};
