@@ -43,6 +43,29 @@ func _initialize():
 	yield(voice, "finished")
 	print("finished ", voice.is_playing())
 
+	# What flies away sounds lower and takes longer, what comes closer is over sooner.
+	root.add_child(Camera.new())
+	var hum = make_beep(4410)
+	hum.mix_rate = 400
+	var flyers = []
+	for i in range(3):
+		var flyer = AudioStreamPlayer3D.new()
+		flyer.audio_stream = hum
+		flyer.doppler_tracking = AudioStreamPlayer3D.DOPPLER_TRACKING_PHYSICS_STEP
+		flyer.translation = Vector3(0, 0, -1000)
+		root.add_child(flyer)
+		flyer.play()
+		flyers.append(flyer)
+	for i in range(60):
+		yield(self, "physics_frame")
+		OS.delay_msec(5)
+		flyers[1].translation += Vector3(0, 0, -200 / 60.0)
+		flyers[2].translation += Vector3(0, 0, 200 / 60.0)
+	var time = flyers[0].get_playback_position()
+	print(flyers[1].get_playback_position() < time * 0.85, " ", flyers[2].get_playback_position() > time * 1.3)
+	for flyer in flyers:
+		flyer.free()
+
 	# A node that is switched off is silent, and goes on later.
 	beep.loop_mode = AudioStreamSample.LOOP_FORWARD
 	beep.loop_end = 2205
