@@ -49,9 +49,13 @@
 #include "scene/3d/path.h"
 #include "scene/3d/path_follow.h"
 #include "scene/3d/physics/area.h"
+#include "scene/3d/physics/collision_polygon.h"
 #include "scene/3d/physics/collision_shape.h"
+#include "scene/3d/physics/generic_6dof_joint.h"
+#include "scene/3d/physics/joints.h"
 #include "scene/3d/physics/kinematic_body.h"
 #include "scene/3d/physics/physical_bone.h"
+#include "scene/3d/physics/ray_cast.h"
 #include "scene/3d/physics/rigid_body.h"
 #include "scene/3d/physics/soft_body.h"
 #include "scene/3d/physics/static_body.h"
@@ -353,12 +357,20 @@ void register_scene_types() {
 	ClassDB::register_class<VehicleWheel>();
 	ClassDB::register_class<Area>();
 	ClassDB::register_class<CollisionShape>();
+	ClassDB::register_class<CollisionPolygon>();
+	ClassDB::register_class<RayCast>();
 	AcceptDialog::set_swap_ok_cancel(global_def("gui/common/swap_ok_cancel", OS::get_singleton()->is_ok_left_and_cancel_right()));
 	ClassDB::register_class<Curve3D>();
 	ClassDB::register_class<Path>();
 	ClassDB::register_class<PathFollow>();
 	ClassDB::register_class<VisibilityNotifier>();
 	ClassDB::register_class<VisibilityEnabler>();
+	ClassDB::register_virtual_class<Joint>();
+	ClassDB::register_class<PinJoint>();
+	ClassDB::register_class<HingeJoint>();
+	ClassDB::register_class<SliderJoint>();
+	ClassDB::register_class<ConeTwistJoint>();
+	ClassDB::register_class<Generic6DOFJoint>();
 	ClassDB::register_class<Shader>();
 	ClassDB::register_class<ShaderMaterial>();
 	ClassDB::register_virtual_class<CanvasItem>();
