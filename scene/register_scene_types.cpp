@@ -42,10 +42,15 @@
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
 #include "scene/3d/clipped_camera.h"
+#include "scene/3d/drawing/immediate_geometry.h"
 #include "scene/3d/drawing/mesh_instance.h"
+#include "scene/3d/drawing/multimesh_instance.h"
 #include "scene/3d/drawing/root_motion_view.h"
+#include "scene/3d/interpolated_camera.h"
 #include "scene/3d/lights/light.h"
 #include "scene/3d/navigation.h"
+#include "scene/3d/particles/cpu_particles.h"
+#include "scene/3d/particles/particles.h"
 #include "scene/3d/path.h"
 #include "scene/3d/path_follow.h"
 #include "scene/3d/physics/area.h"
@@ -61,11 +66,13 @@
 #include "scene/3d/physics/static_body.h"
 #include "scene/3d/physics/vehicle_body.h"
 #include "scene/3d/physics/vehicle_wheel.h"
+#include "scene/3d/position_3d.h"
+#include "scene/3d/proximity_group.h"
+#include "scene/3d/remote_transform.h"
 #include "scene/3d/skeletons/bone_attachment.h"
 #include "scene/3d/skeletons/skeleton_ik.h"
-#include "scene/3d/particles/cpu_particles.h"
-#include "scene/3d/particles/particles.h"
 #include "scene/3d/spatial_velocity_tracker.h"
+#include "scene/3d/spring_arm.h"
 #include "scene/3d/visibility_enabler.h"
 #include "scene/3d/visibility_notifier.h"
 #include "scene/animation/animation.h"
@@ -331,6 +338,13 @@ void register_scene_types() {
 	ClassDB::register_class<ClippedCamera>();
 	ClassDB::register_class<Listener>();
 	ClassDB::register_class<MeshInstance>();
+	ClassDB::register_class<MultiMeshInstance>();
+	ClassDB::register_class<ImmediateGeometry>();
+	ClassDB::register_class<InterpolatedCamera>();
+	ClassDB::register_class<SpringArm>();
+	ClassDB::register_class<ProximityGroup>();
+	ClassDB::register_class<Position3D>();
+	ClassDB::register_class<RemoteTransform>();
 	ClassDB::register_class<SkeletonIK>();
 	ClassDB::register_class<BoneAttachment>();
 	// Only tools show it.
