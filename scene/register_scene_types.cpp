@@ -121,6 +121,7 @@
 #include "scene/gui/controls/texture_progress.h"
 #include "scene/gui/controls/texture_rect.h"
 #include "scene/gui/default_theme/default_theme.h"
+#include "scene/gui/lists/item_list.h"
 #include "scene/gui/popups/accept_dialog.h"
 #include "scene/gui/popups/popup.h"
 #include "scene/gui/popups/popup_menu.h"
@@ -291,6 +292,7 @@ void register_scene_types() {
 	ClassDB::register_class<ScrollContainer>();
 	ClassDB::register_class<PanelContainer>();
 	ClassDB::register_class<TextureProgress>();
+	ClassDB::register_class<ItemList>();
 	ClassDB::register_class<LineEdit>();
 	ClassDB::register_class<HVKBackground>();
 	ClassDB::register_class<PopupMenu>();

@@ -19,11 +19,15 @@ class SignalLog : public Node {
 		}
 	}
 	void _told_value(const Variant &p_value, const String &p_signal) { _told(p_signal + ":" + String(p_value)); }
+	void _told_pair(const Variant &p_first, const Variant &p_second, const String &p_signal) {
+		_told(p_signal + ":" + String(p_first) + "," + String(p_second));
+	}
 
 protected:
 	static void _bind_methods() {
 		ClassDB::bind_method({ "_told", "signal" }, &SignalLog::_told);
 		ClassDB::bind_method({ "_told_value", "value", "signal" }, &SignalLog::_told_value);
+		ClassDB::bind_method({ "_told_pair", "first", "second", "signal" }, &SignalLog::_told_pair);
 	}
 
 public:
@@ -35,6 +39,11 @@ public:
 		Vector<Variant> binds;
 		binds.push_back(String(p_shown ? p_shown : p_signal));
 		p_from->connect(p_signal, this, p_has_value ? "_told_value" : "_told", binds);
+	}
+	void listen_pair(Object *p_from, const char *p_signal) {
+		Vector<Variant> binds;
+		binds.push_back(String(p_signal));
+		p_from->connect(p_signal, this, "_told_pair", binds);
 	}
 	std::string take() { return std::exchange(text, std::string()); }
 };
