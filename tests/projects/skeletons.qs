@@ -118,6 +118,15 @@ func _init():
 	show("let go", chain.get_bone_global_pose(4))
 	ik.tip_bone = "none"
 
+	print("handlers")
+	player.stop()
+	arm.connect("skeleton_updated", self, "nod", [arm])
+	arm.set_bone_pose(1, place(0, 0, 0))
+	for i in 3:
+		yield(self, "idle_frame")
+	arm.disconnect("skeleton_updated", self, "nod")
+	show("nodded", arm.get_bone_pose(1))
+
 	print("circles")
 	copy.set_bone_parent(1, 0)
 	copy.get_bone_global_pose(0)
@@ -125,3 +134,7 @@ func _init():
 	copy.set_bone_parent(0, 7)
 	copy.get_bone_global_pose(0)
 	quit()
+
+func nod(arm):
+	arm.set_bone_pose(1, arm.get_bone_pose(1) * place(0, 1, 0))
+	arm.get_bone_global_pose(0)

@@ -227,8 +227,13 @@ void Skeleton::clear_bones_global_pose_override() {
 // Global poses.
 
 void Skeleton::_schedule_update() {
-	if (!update_pending) {
-		update_pending = true;
+	if (std::exchange(update_pending, true)) {
+		return;
+	}
+	if (telling && is_inside_tree()) {
+		// Who poses the bones whenever they were posed gets the next update in the next frame; the queue would never end.
+		set_process_internal(true);
+	} else {
 		MessageQueue::get_singleton()->push_notification(get_instance_id(), NOTIFICATION_UPDATE_SKELETON);
 	}
 }
@@ -292,11 +297,20 @@ void Skeleton::_update() {
 	}
 	updating = false;
 	update_pending = false;
+	if (std::exchange(telling, true)) {
+		return;
+	}
 	emit_signal("skeleton_updated");
+	if (guard) {
+		telling = false;
+	}
 }
 
 void Skeleton::_notification(int p_what) {
-	if (p_what == NOTIFICATION_UPDATE_SKELETON && !updating) {
+	if (p_what == NOTIFICATION_INTERNAL_PROCESS) {
+		set_process_internal(false);
+	}
+	if ((p_what == NOTIFICATION_UPDATE_SKELETON || p_what == NOTIFICATION_INTERNAL_PROCESS) && !updating) {
 		_update();
 	}
 }

@@ -48,6 +48,8 @@ class Skeleton : public Spatial {
 	bool process_order_dirty = true;
 	bool update_pending = false;
 	bool updating = false;
+	// While "skeleton_updated" is emitted.
+	bool telling = false;
 	// Counts up when bones are added or cleared.
 	uint64_t bone_set_version = 1;
 	bool show_bones = false;
