@@ -48,6 +48,7 @@
 #include "scene/3d/drawing/root_motion_view.h"
 #include "scene/3d/interpolated_camera.h"
 #include "scene/3d/lights/light.h"
+#include "scene/3d/lights/reflection_probe.h"
 #include "scene/3d/navigation.h"
 #include "scene/3d/particles/cpu_particles.h"
 #include "scene/3d/particles/particles.h"
@@ -192,6 +193,7 @@
 #include "scene/worlds/text_file.h"
 #include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
+#include "scene/worlds/world_environment.h"
 
 // What scenes add to the resource formats.
 struct SceneFormats {
@@ -356,6 +358,7 @@ void register_scene_types() {
 	ClassDB::register_class<DirectionalLight>();
 	ClassDB::register_class<OmniLight>();
 	ClassDB::register_class<SpotLight>();
+	ClassDB::register_class<ReflectionProbe>();
 	ClassDB::register_class<NavigationMeshInstance>();
 	ClassDB::register_class<Particles>();
 	ClassDB::register_class<CPUParticles>();
@@ -387,6 +390,7 @@ void register_scene_types() {
 	ClassDB::register_class<SliderJoint>();
 	ClassDB::register_class<ConeTwistJoint>();
 	ClassDB::register_class<Generic6DOFJoint>();
+	ClassDB::register_class<WorldEnvironment>();
 	ClassDB::register_class<Shader>();
 	ClassDB::register_class<ShaderMaterial>();
 	ClassDB::register_virtual_class<CanvasItem>();

@@ -4,6 +4,7 @@
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
+#include "scene/worlds/world_environment.h"
 #include "servers/visual/visual_server.h"
 
 void Viewport::set_world_2d(const Ref<World2D> &p_world_2d) {
@@ -63,7 +64,7 @@ static void notify_world_change(Node *p_node, int p_what) {
 		if (!child->is_inside_tree() || (viewport && (viewport->get_world().is_valid() || viewport->is_using_own_world()))) {
 			continue;
 		}
-		if (Object::cast_to<Spatial>(child)) {
+		if (Object::cast_to<Spatial>(child) || Object::cast_to<WorldEnvironment>(child)) {
 			child->notification(p_what);
 		}
 		notify_world_change(child, p_what);
