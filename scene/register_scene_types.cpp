@@ -134,6 +134,7 @@
 #include "scene/gui/styles/style_box_texture.h"
 #include "scene/gui/text/line_edit.h"
 #include "scene/gui/text/spin_box.h"
+#include "scene/gui/tree/tree.h"
 #include "scene/gui/theme.h"
 #include "scene/materials/canvas_item_material.h"
 #include "scene/materials/material.h"
@@ -300,6 +301,8 @@ void register_scene_types() {
 	ClassDB::register_class<PopupMenu>();
 	ClassDB::register_class<OptionButton>();
 	ClassDB::register_class<SpinBox>();
+	ClassDB::register_class<Tree>();
+	ClassDB::register_virtual_class<TreeItem>();
 	ClassDB::register_class<PopupDialog>();
 	ClassDB::register_class<WindowDialog>();
 	ClassDB::register_class<AcceptDialog>();

@@ -1,0 +1,334 @@
+// Rows in a hierarchy, with columns: they fold, are selected, and their cells can be edited in place.
+//
+// The cursor is one cell (`selected_item`, `selected_column`); which cells are selected stands in the cells. Geometry is worked out anew
+// by each query, row by row from the top.
+//
+// Handlers of signals may free items and the tree: after `_tell` has returned false nothing that was held before may be touched. While a
+// press is under way (`blocked`) rows and columns can't be replaced.
+//
+// Sources: tree.cpp (items, columns, selection, binding), tree_layout.cpp, tree_drawing.cpp, tree_input.cpp, tree_editing.cpp.
+#pragma once
+
+#include "core/containers/local_vector.h"
+#include "scene/gui/controls/child_part.h"
+#include "scene/gui/controls/control.h"
+#include "scene/gui/controls/scroll_bar.h"
+#include "scene/gui/controls/slider.h"
+#include "scene/gui/popups/popup_menu.h"
+#include "scene/gui/text/line_edit.h"
+#include "scene/gui/tree/tree_item.h"
+#include "scene/tree/timer.h"
+
+class InputEventMouseButton;
+class InputEventMouseMotion;
+class InputEventWithModifiers;
+
+class Tree : public Control {
+	OBJECT_CLASS(Tree, Control);
+	friend class TreeItem;
+
+public:
+	// The numbers are stored in projects.
+	enum SelectMode : int {
+		SELECT_SINGLE,
+		SELECT_ROW,
+		SELECT_MULTI,
+	};
+
+	enum DropModeFlags : int {
+		DROP_MODE_DISABLED = 0,
+		DROP_MODE_ON_ITEM = 1,
+		DROP_MODE_INBETWEEN = 2,
+	};
+
+private:
+	enum PressKind : int {
+		PRESS_NOTHING,
+		PRESS_TITLE,
+		PRESS_BUTTON,
+	};
+
+	struct ColumnInfo {
+		int min_width = 100;
+		bool expand = true;
+		String title;
+	};
+
+	// A row on the way down from the top: its indentation, where it begins, and its height with both separations.
+	struct Row {
+		const Tree *tree;
+		TreeItem *item;
+		int x = 0;
+		int y = 0;
+		int height = 0;
+		int depth = 0;
+
+		explicit Row(const Tree *p_tree) : tree(p_tree), item(p_tree->root) { _measure(); }
+		void advance();
+		void _measure() { height = item && !tree->_is_hidden(item) ? tree->compute_item_height(item) + tree->cache.vseparation : 0; }
+	};
+
+	// A cell that was pressed.
+	struct Press {
+		TreeItem *item;
+		int column;
+		// In the cell's content, which is `w` wide and begins at `column_offset`.
+		int x;
+		int y;
+		int w;
+		int column_offset;
+		int row_y;
+		int row_height;
+		int button;
+		bool already_selected;
+		bool already_cursor;
+	};
+
+	TreeItem *root = nullptr;
+	// Taken out of the hierarchy; they go with the tree.
+	LocalVector<TreeItem *> detached_items;
+	// Grows when items go or columns change.
+	uint32_t changes = 0;
+	TreeItem *editor_item = nullptr;
+	TreeItem *selected_item = nullptr;
+	TreeItem *last_clicked_item = nullptr;
+	TreeItem *edited_item = nullptr;
+	TreeItem *drop_target_item = nullptr;
+	int drop_target_section = 0;
+	// A click inside a selection of several cells waits for the release.
+	TreeItem *deferred_select_item = nullptr;
+	int deferred_select_column = 0;
+	int pressed_button = -1;
+	// The button is held on a cell that can be edited.
+	bool editor_pending = false;
+	Vector2 press_position;
+	double range_drag_start = 0;
+	bool range_drag_active = false;
+	Vector2 range_drag_mouse_pos;
+	bool activate_after_press = false;
+	bool translation = false;
+	Rect2 custom_popup_rect;
+	int edited_column = -1;
+	int selected_column = -1;
+	int editor_column = 0;
+	bool hide_root = false;
+	SelectMode select_mode = SELECT_SINGLE;
+	int blocked = 0;
+	int drop_mode_flags = 0;
+	bool column_titles_visible = false;
+	ChildPart<LineEdit> text_editor;
+	ChildPart<HSlider> value_editor;
+	bool value_editor_updating = false;
+	int64_t focus_event_id = 0;
+	ChildPart<PopupMenu> popup_menu;
+	Vector<ColumnInfo> columns;
+	ChildPart<Timer> range_click_timer;
+	ChildPart<Timer> left_click_timer;
+	TreeItem *range_click_item = nullptr;
+	bool click_consumed = false;
+	bool click_edit_cancelled = false;
+	bool range_click_up = false;
+	ChildPart<HScrollBar> h_scroll;
+	ChildPart<VScrollBar> v_scroll;
+	Vector2 touch_speed;
+	Vector2 touch_drag_accum;
+	Vector2 touch_drag_origin;
+	bool touch_dragging = false;
+	bool touch_decelerating = false;
+	bool press_handled = false;
+	bool allow_rmb_select = false;
+	bool drag_scrolling = false;
+	bool allow_reselect = false;
+	bool hide_folding = false;
+
+	struct Cache {
+		Ref<Font> font, title_button_font;
+		Ref<StyleBox> bg, selected, selected_focus, hover, button_pressed;
+		Ref<StyleBox> title_button, title_button_hover, title_button_pressed;
+		Ref<StyleBox> custom_button, custom_button_hover, custom_button_pressed, item_mode_range_bg;
+		Ref<Texture> checked, unchecked, arrow_collapsed, arrow, select_arrow, updown;
+		Color title_button_color, guide_color, drop_position_color, relationship_line_color, custom_button_font_highlight;
+		Color font_color, font_color_selected;
+		int hseparation = 0;
+		int vseparation = 0;
+		int item_margin = 0;
+		int button_margin = 0;
+		int draw_relationship_lines = 0;
+		int draw_guides = 0;
+		int scroll_border = 0;
+		int scroll_speed = 0;
+		int item_min_height = 0;
+
+		// Where the content is scrolled to.
+		Point2 offset;
+		PressKind press_kind = PRESS_NOTHING;
+		// The title or the cell's button that is pressed.
+		int press_index = -1;
+		int press_button_id = -1;
+		TreeItem *press_item = nullptr;
+		int press_column = 0;
+		// Where the button went down.
+		Point2 press_pos;
+		// The column whose title is under the pointer.
+		int hover_index = -1;
+		TreeItem *hover_item = nullptr;
+		int hover_column = -1;
+		Point2 editor_position;
+	} cache;
+
+	template <typename... Args>
+	bool _tell(const StringName &p_signal, const Args &...p_args);
+	bool _is_hidden(const TreeItem *p_item) const { return hide_root && p_item == root; }
+	void _forget(TreeItem *p_item);
+	TreeItem *_make_item();
+	void _resize_item_cells(TreeItem *p_top);
+	void _end_range_drag();
+	TreeItem *_create_item(Object *p_parent, int p_idx) { return create_item(cast_to<TreeItem>(p_parent), p_idx); }
+	TreeItem *_get_next_selected(Object *p_from) { return get_next_selected(cast_to<TreeItem>(p_from)); }
+	Rect2 _get_item_area_rect(Object *p_item, int p_column) const { return get_item_rect(cast_to<TreeItem>(p_item), p_column); }
+	void _scroll_to_item(Object *p_item) { scroll_to_item(cast_to<TreeItem>(p_item)); }
+
+	void update_cache();
+	int compute_item_height(const TreeItem *p_item) const;
+	int get_item_offset(const TreeItem *p_item) const;
+	Size2 get_content_size() const;
+	void update_scroll_bars();
+	int _get_title_button_height() const;
+	Point2 _get_content_begin() const;
+	Point2 _to_rows(const Point2 &p_position) const;
+	TreeItem *find_item_at(const Point2 &p_point, int &r_column, int &r_section) const;
+	int _get_title_at(const Point2 &p_position) const;
+	int _get_columns_width(int p_count) const;
+	float get_selected_scroll_target() const;
+
+	void _draw();
+	void _draw_titles(int p_height);
+	void _draw_rows(const Point2i &p_shift);
+	// False when a callback has changed what there is to draw.
+	bool _draw_row(const Row &p_row, const Point2i &p_shift, bool p_visible);
+	bool _draw_cell(const Row &p_row, int p_column, Rect2i p_rect, const Rect2i &p_box, bool p_visible);
+	void _draw_buttons(const Row &p_row, int p_column, const Rect2i &p_rect, bool p_visible, int &r_width) const;
+	void _draw_selection(TreeItem *p_item, int p_column, const Rect2i &p_rect, const Rect2i &p_box, bool p_visible);
+	void _draw_drop_marks(const TreeItem *p_item, const Rect2 &p_rect) const;
+	void _draw_range(const TreeItem::Cell &p_cell, const Rect2i &p_rect, const Rect2i &p_box, const Color &p_color) const;
+	void draw_item_rect(const TreeItem::Cell &p_cell, Rect2i p_rect, const Color &p_color, const Color &p_icon_color) const;
+	void _scroll_by_touch(float p_delta);
+	void _scroll_by_drag(float p_delta);
+	void _place_editors();
+
+	void _act(const Ref<InputEvent> &p_event);
+	void cursor_down();
+	void cursor_up();
+	void cursor_left();
+	void cursor_right();
+	void _move_cursor(TreeItem *p_item, bool p_down);
+	void _move_page(bool p_down);
+	void _fold_all(bool p_collapsed);
+	void _toggle_selection();
+	void _move(const InputEventMouseMotion &p_event);
+	void _press(const InputEventMouseButton &p_event);
+	void _release(const InputEventMouseButton &p_event);
+	void _click_to_edit();
+	void _scroll_step(const Vector2 &p_pages);
+	void _end_touch();
+	// Whether the press ended in a row. Look at nothing but the tree's own state after it, and at that only if it still lives.
+	bool dispatch_press(const Point2i &p_point, bool p_double_click, int p_button, bool p_shift, bool p_command);
+	bool _press_cell_button(const Press &p_press, int &r_width);
+	bool _select_pressed(const Press &p_press, bool p_double_click, bool p_shift, bool p_command);
+	void _hvk_timeout_clicked_left_button();
+
+	void _press_cell(const Press &p_press);
+	void _press_range(const Press &p_press);
+	void _press_custom(const Press &p_press);
+	void _drag_range(const InputEventMouseMotion &p_event);
+	void _open_options(const TreeItem::Cell &p_cell, const Point2 &p_position, float p_width);
+	void _open_editor(const TreeItem::Cell &p_cell, const Rect2 &p_rect);
+	bool emit_cell_edited(int p_column, TreeItem *p_item, bool p_left_button = true);
+	void text_editor_enter(const String &p_text);
+	void _text_editor_modal_close();
+	void _value_editor_changed(double p_value);
+	void _popup_select(int p_id);
+	void _range_click_timeout();
+	void _scroll_moved(float) { update(); }
+
+protected:
+	static void _bind_methods();
+	void _notification(int p_what);
+	void _gui_input(const Ref<InputEvent> &p_event);
+
+public:
+	Tree();
+	~Tree() override;
+
+	// What the option "Fast:20" of a range stands for; without a number it is its place.
+	static int get_option_value(const String &p_option, int p_index);
+
+	Size2 get_minimum_size() const override { return Size2(1, 1); }
+	String get_tooltip(const Point2 &p_at_position = Point2()) const override;
+
+	// Without a parent: the root, or a child of it.
+	TreeItem *create_item(TreeItem *p_parent = nullptr, int p_idx = -1);
+	void clear();
+	TreeItem *get_root() { return root; }
+
+	void set_columns(int p_amount);
+	int get_columns() const { return columns.size(); }
+	// A column that expands shares the free width by it.
+	void set_column_min_width(int p_column, int p_min_width);
+	void set_column_expand(int p_column, bool p_expand);
+	int get_column_width(int p_column) const;
+	void set_column_title(int p_column, const String &p_title);
+	String get_column_title(int p_column) const;
+	void set_column_titles_visible(bool p_visible);
+	bool are_column_titles_visible() const { return column_titles_visible; }
+
+	void set_hide_root(bool p_enable);
+	bool is_root_hidden() const { return hide_root; }
+	void set_hide_folding(bool p_hide);
+	bool is_folding_hidden() const { return hide_folding; }
+	void set_select_mode(SelectMode p_mode) { select_mode = p_mode; }
+	SelectMode get_select_mode() const { return select_mode; }
+	void set_allow_reselect(bool p_allow) { allow_reselect = p_allow; }
+	bool get_allow_reselect() const { return allow_reselect; }
+	void set_allow_rmb_select(bool p_allow) { allow_rmb_select = p_allow; }
+	bool get_allow_rmb_select() const { return allow_rmb_select; }
+	// Falls back to 0 after every drag.
+	void set_drop_mode_flags(int p_flags);
+	int get_drop_mode_flags() const { return drop_mode_flags; }
+	void hvk_set_tree_translation(bool p_translation) { translation = p_translation; }
+	bool hvk_get_tree_translation() const { return translation; }
+
+	TreeItem *get_selected() const { return selected_item; }
+	int get_selected_column() const { return selected_column; }
+	bool has_selected_item() const { return selected_item; }
+	// The next item with a selected cell, folded ones too; from the root for null.
+	TreeItem *get_next_selected(TreeItem *p_from);
+	void deselect_all();
+	// Selects one cell, or with `p_range_end` those of all rows between both, and tells. Returns what `_tell` does.
+	bool select_cell(TreeItem *p_selected, TreeItem *p_current, int p_column, TreeItem *p_range_end = nullptr);
+	int count_selected_cells() const;
+	int get_pressed_button() const { return pressed_button; }
+	TreeItem *get_edited() const { return edited_item; }
+	int get_edited_column() const { return edited_column; }
+	Rect2 get_custom_popup_rect() const { return custom_popup_rect; }
+	// Opens the editor of the cursor's cell, or toggles its check box.
+	bool edit_selected();
+
+	TreeItem *get_item_at_position(const Point2 &p_position) const;
+	int get_column_at_position(const Point2 &p_position) const;
+	// -1 above the item, 0 on it, 1 below; -100 without one.
+	int get_drop_section_at_position(const Point2 &p_position) const;
+	// Counted from the top of the titles, not scrolled.
+	Rect2 get_item_rect(const TreeItem *p_item, int p_column = -1) const;
+	void scroll_to_item(const TreeItem *p_item);
+	void ensure_cursor_is_visible();
+	Vector2 get_scroll() const;
+};
+
+template <typename... Args>
+bool Tree::_tell(const StringName &p_signal, const Args &...p_args) {
+	const ObjectID id = get_instance_id();
+	const uint32_t before = changes;
+	emit_signal(p_signal, p_args...);
+	return ObjectDB::get_instance(id) && changes == before;
+}

@@ -1,0 +1,294 @@
+#include "core/input/input.h"
+#include "core/input/input_codes.h"
+#include "core/input/input_event.h"
+#include "core/input/keyboard.h"
+#include "core/object/object_guard.h"
+#include "scene/gui/controls/look.h"
+#include "scene/gui/tree/tree.h"
+#include "scene/tree/scene_tree.h"
+
+int Tree::get_option_value(const String &p_option, int p_index) {
+	const String value = p_option.get_slicec(':', 1);
+	return p_option.find(":") < 0 || value.empty() ? p_index : value.to_int();
+}
+
+bool Tree::emit_cell_edited(int p_column, TreeItem *p_item, bool p_left_button) {
+	edited_item = p_item;
+	edited_column = p_column;
+	return _tell(p_left_button ? "item_edited"_name : "item_rmb_edited"_name);
+}
+
+void Tree::_press_cell(const Press &p_press) {
+	TreeItem *const item = p_press.item;
+	const int column = p_press.column;
+	const TreeItem::Cell &cell = std::as_const(item->cells)[column];
+	bool arms_editor = cell.selected && (!allow_reselect || p_press.already_selected);
+	const bool gave_focus = is_inside_tree() && get_tree()->get_input_event_serial() == focus_event_id;
+	switch (cell.mode) {
+		case TreeItem::CELL_MODE_STRING: arms_editor &= select_mode != SELECT_MULTI || (!gave_focus && p_press.already_cursor); break;
+		case TreeItem::CELL_MODE_CHECK:
+			press_handled = true;
+			click_consumed = true;
+			item->set_checked(column, !cell.checked);
+			if (emit_cell_edited(column, item)) {
+				edited_item = item;
+				edited_column = column;
+				_tell("item_checked"_name);
+			}
+			return;
+		case TreeItem::CELL_MODE_RANGE:
+			if (!cell.text.empty()) {
+				press_handled = true;
+				editor_item = item;
+				editor_column = column;
+				_open_options(cell,
+						get_global_position() - cache.offset +
+								Point2(p_press.column_offset, _get_title_button_height() + p_press.row_y + p_press.row_height),
+						p_press.w);
+				return;
+			}
+			if (p_press.x >= p_press.w - p_press.row_height / 2) {
+				_press_range(p_press);
+				return;
+			}
+			arms_editor &= select_mode != SELECT_MULTI || !gave_focus;
+			press_handled = true;
+			break;
+		case TreeItem::CELL_MODE_ICON: return;
+		case TreeItem::CELL_MODE_CUSTOM: _press_custom(p_press); return;
+	}
+	if (arms_editor && p_press.button == BUTTON_LEFT) {
+		press_handled = true;
+		editor_item = item;
+		editor_column = column;
+		editor_pending = true;
+	}
+}
+
+void Tree::_press_range(const Press &p_press) {
+	const TreeItem::Cell &cell = std::as_const(p_press.item->cells)[p_press.column];
+	const bool is_up = p_press.y < p_press.row_height / 2;
+	double value = is_up ? cell.max : cell.min;
+	if (p_press.button == BUTTON_LEFT) {
+		Timer *timer = range_click_timer.get();
+		if (timer && timer->get_time_left() == 0) {
+			range_click_item = p_press.item;
+			range_click_up = is_up;
+			timer->set_one_shot(true);
+			timer->start(0.6f);
+		} else if (is_up != range_click_up) {
+			return;
+		}
+		value = cell.val + (is_up ? cell.step : -cell.step);
+	}
+	press_handled = true;
+	p_press.item->set_range(p_press.column, value);
+	emit_cell_edited(p_press.column, p_press.item);
+}
+
+void Tree::_press_custom(const Press &p_press) {
+	const bool is_button = std::as_const(p_press.item->cells)[p_press.column].custom_button;
+	const bool on_arrow = p_press.x > p_press.w - get_picture_size(cache.select_arrow).x;
+	press_handled = true;
+	edited_item = p_press.item;
+	edited_column = p_press.column;
+	const Point2 position = get_global_position() +
+			Point2(p_press.column_offset, _get_title_button_height() + p_press.row_y + p_press.row_height - cache.offset.y);
+	custom_popup_rect = Rect2(to_pixels(position.x), to_pixels(position.y), get_column_width(p_press.column), p_press.row_height);
+	if ((on_arrow || !is_button) && !_tell("custom_popup_edited"_name, p_press.x >= p_press.w - p_press.row_height / 2)) {
+		return;
+	}
+	if (!on_arrow || !is_button) {
+		emit_cell_edited(p_press.column, p_press.item, p_press.button == BUTTON_LEFT);
+	}
+}
+
+void Tree::_range_click_timeout() {
+	Timer *timer = range_click_timer.get();
+	if (!timer) {
+		return;
+	}
+	const Point2 position = get_local_mouse_position() - _get_content_begin() - Point2(0, _get_title_button_height());
+	if (!range_click_item || range_drag_active || !Input::get_singleton()->is_mouse_button_pressed(BUTTON_LEFT) || position.y < 0) {
+		timer->stop();
+		return;
+	}
+	press_handled = false;
+	activate_after_press = false;
+	const ObjectGuard guard(this);
+	++blocked;
+	const Point2 pressed = position + get_scroll();
+	dispatch_press(Point2i(to_pixels(pressed.x), to_pixels(pressed.y)), false, BUTTON_LEFT, false, false);
+	if (!guard) {
+		return;
+	}
+	--blocked;
+	timer = range_click_timer.get();
+	if (!timer) {
+		return;
+	}
+	if (timer->is_one_shot()) {
+		timer->set_one_shot(false);
+		timer->start(0.05f);
+	}
+	if (!press_handled) {
+		timer->stop();
+	}
+}
+
+void Tree::_drag_range(const InputEventMouseMotion &p_event) {
+	const TreeItem::Cell &cell = std::as_const(editor_item->cells)[editor_column];
+	if (!range_drag_active) {
+		if (p_event.get_position().distance_to(press_position) > 2) {
+			range_drag_active = true;
+			range_drag_mouse_pos = p_event.get_position();
+			range_drag_start = cell.val;
+			Input::get_singleton()->set_mouse_mode(Input::MOUSE_MODE_CAPTURED);
+		}
+		return;
+	}
+	const double way = -p_event.get_relative().y;
+	const double steps = std::pow(std::abs(way), 1.8) * (way < 0 ? -0.1 : 0.1);
+	range_drag_start = MIN(MAX(range_drag_start + cell.step * steps, cell.min), cell.max);
+	editor_item->set_range(editor_column, range_drag_start);
+	emit_cell_edited(editor_column, editor_item);
+}
+
+void Tree::_open_options(const TreeItem::Cell &p_cell, const Point2 &p_position, float p_width) {
+	PopupMenu *menu = popup_menu.get();
+	if (!menu) {
+		return;
+	}
+	menu->clear();
+	const Vector<String> options = p_cell.text.split(",");
+	for (int i = 0; i < options.size(); ++i) {
+		menu->add_item(options[i].get_slicec(':', 0), get_option_value(options[i], i));
+	}
+	menu->set_size(Size2(p_width, 0));
+	menu->set_position(p_position);
+	menu->popup();
+}
+
+bool Tree::edit_selected() {
+	TreeItem *const s = selected_item;
+	FAIL_IF_V(!s, false, "No item selected.");
+	ensure_cursor_is_visible();
+	const int col = selected_column;
+	FAIL_INDEX_V(col, columns.size(), false, "No item column selected.");
+	const TreeItem::Cell cell = std::as_const(s->cells)[col];
+	if (!cell.editable || cell.mode == TreeItem::CELL_MODE_ICON) {
+		return false;
+	}
+	const Rect2 rect = s->has_meta("__focus_rect") ? Rect2(s->get_meta("__focus_rect")) : Rect2();
+	const Point2 position = get_global_position() + rect.position;
+	editor_item = s;
+	editor_column = col;
+	if (cell.mode == TreeItem::CELL_MODE_CHECK) {
+		s->set_checked(col, !cell.checked);
+		emit_cell_edited(col, s);
+	} else if (cell.mode == TreeItem::CELL_MODE_CUSTOM) {
+		edited_item = s;
+		edited_column = col;
+		custom_popup_rect = Rect2(to_pixels(position.x), to_pixels(position.y), to_pixels(rect.size.x), to_pixels(rect.size.y));
+		if (_tell("custom_popup_edited"_name, false)) {
+			emit_cell_edited(col, s);
+		}
+	} else if (cell.mode == TreeItem::CELL_MODE_RANGE && !cell.text.empty()) {
+		_open_options(cell, position + Point2(0, to_pixels(rect.size.y)), rect.size.x);
+	} else {
+		_open_editor(cell, rect);
+	}
+	return true;
+}
+
+void Tree::_open_editor(const TreeItem::Cell &p_cell, const Rect2 &p_rect) {
+	LineEdit *text = text_editor.get();
+	HSlider *slider = value_editor.get();
+	if (!text || !slider) {
+		return;
+	}
+	const bool is_range = p_cell.mode == TreeItem::CELL_MODE_RANGE;
+	// Where the row will be once it has scrolled into view.
+	const float target = get_selected_scroll_target();
+	const float scrolled = (target == 0 ? get_scroll().y : target) - cache.offset.y;
+	const Point2 begin = get_global_position() + p_rect.position;
+	const float above = (text->get_size().y - p_rect.size.y) * 0.5f + scrolled;
+	cache.editor_position = Point2(to_pixels(begin.x), to_pixels(begin.y - above));
+	text->set_position(cache.editor_position);
+	text->set_size(p_rect.size);
+	text->clear();
+	text->set_text(is_range ? String::num(p_cell.val, Math::step_decimals(p_cell.step)) : p_cell.text);
+	text->select_all();
+	if (is_range) {
+		slider->set_position(cache.editor_position + Point2(0, to_pixels(text->get_size().y)));
+		slider->set_size(Size2(p_rect.size.x, 1));
+		slider->show_modal();
+		value_editor_updating = true;
+		slider->set_min(p_cell.min);
+		slider->set_max(p_cell.max);
+		slider->set_step(p_cell.step);
+		slider->set_value(p_cell.val);
+		slider->set_exp_ratio(p_cell.expr);
+		value_editor_updating = false;
+	}
+	text->show_modal();
+	text->grab_focus();
+}
+
+void Tree::text_editor_enter(const String &p_text) {
+	// Hiding ends the modal state, which may come here again and tell handlers.
+	const ObjectGuard guard(this);
+	const String text = p_text;
+	if (LineEdit *editor = text_editor.get()) {
+		editor->hide();
+	}
+	if (!guard) {
+		return;
+	}
+	if (HSlider *slider = value_editor.get()) {
+		slider->hide();
+	}
+	if (!editor_item || editor_column < 0 || editor_column >= columns.size()) {
+		return;
+	}
+	TreeItem::Cell &cell = editor_item->cells.write[editor_column];
+	if (cell.mode == TreeItem::CELL_MODE_STRING) {
+		cell.text = text;
+		if (translation) {
+			cell.x_label = String();
+		}
+	} else if (cell.mode == TreeItem::CELL_MODE_RANGE) {
+		editor_item->set_range(editor_column, text.to_double());
+	} else if (cell.mode != TreeItem::CELL_MODE_CHECK) {
+		FAIL_NOW();
+	}
+	update();
+	emit_cell_edited(editor_column, editor_item);
+}
+
+void Tree::_text_editor_modal_close() {
+	const Input *input = Input::get_singleton();
+	const LineEdit *text = text_editor.get();
+	const HSlider *slider = value_editor.get();
+	if (!text || input->is_key_pressed(KEY_ESCAPE) || input->is_key_pressed(KEY_KP_ENTER) || input->is_key_pressed(KEY_ENTER) ||
+			(slider && slider->has_point(slider->get_local_mouse_position()))) {
+		return;
+	}
+	text_editor_enter(text->get_text());
+}
+
+void Tree::_value_editor_changed(double p_value) {
+	if (!value_editor_updating && editor_item && editor_column < columns.size()) {
+		editor_item->cells.write[editor_column].val = p_value;
+		update();
+		emit_cell_edited(editor_column, editor_item);
+	}
+}
+
+void Tree::_popup_select(int p_id) {
+	if (editor_item && editor_column >= 0 && editor_column < columns.size()) {
+		editor_item->cells.write[editor_column].val = p_id;
+		update();
+		emit_cell_edited(editor_column, editor_item);
+	}
+}

@@ -1,0 +1,293 @@
+#include "scene/gui/controls/look.h"
+#include "scene/gui/tree/tree.h"
+
+void Tree::Row::advance() {
+	y += height;
+	if (item->children && !item->collapsed) {
+		x += tree->_is_hidden(item) ? 0 : tree->cache.item_margin;
+		item = item->children;
+		++depth;
+	} else {
+		while (item && !item->next) {
+			item = item->parent;
+			--depth;
+			x -= !item || tree->_is_hidden(item) ? 0 : tree->cache.item_margin;
+		}
+		item = item ? item->next : nullptr;
+	}
+	_measure();
+}
+
+Size2 TreeItem::Cell::get_icon_size() const {
+	if (icon.is_null()) {
+		return Size2();
+	}
+	return icon_region == Rect2i() ? icon->get_size() : Size2(icon_region.size.x, icon_region.size.y);
+}
+
+Size2i TreeItem::Cell::get_shown_icon_size() const {
+	const Size2 size = get_icon_size();
+	Size2i shown(to_pixels(size.x), to_pixels(size.y));
+	if (icon_max_w > 0 && shown.x > icon_max_w) {
+		shown.y = int(int64_t(shown.y) * icon_max_w / shown.x);
+		shown.x = icon_max_w;
+	}
+	return shown;
+}
+
+int Tree::compute_item_height(const TreeItem *p_item) const {
+	if (_is_hidden(p_item)) {
+		return 0;
+	}
+	FAIL_IF_V(cache.font.is_null(), 0);
+	int height = MAX(to_pixels(cache.font->get_height()), cache.item_min_height - 2 * cache.vseparation);
+	for (const TreeItem::Cell &cell : p_item->cells) {
+		for (const TreeItem::Cell::Button &button : cell.buttons) {
+			height = MAX(height, to_pixels(button.texture->get_size().y));
+		}
+		if (cell.mode == TreeItem::CELL_MODE_RANGE) {
+			continue;
+		}
+		if (cell.mode == TreeItem::CELL_MODE_CHECK) {
+			height = MAX(height, to_pixels(get_picture_size(cache.checked).y));
+		}
+		height = MAX(height, cell.get_shown_icon_size().y);
+		if (cell.mode == TreeItem::CELL_MODE_CUSTOM && cell.custom_button) {
+			height = to_pixels(height + get_box_size(cache.custom_button).y);
+		}
+	}
+	return MAX(height, p_item->custom_min_height) + cache.vseparation;
+}
+
+int Tree::get_item_offset(const TreeItem *p_item) const {
+	for (Row row(this); row.item; row.advance()) {
+		if (row.item == p_item) {
+			return row.y + _get_title_button_height();
+		}
+	}
+	return 0;
+}
+
+Point2 Tree::_get_content_begin() const { return cache.bg.is_valid() ? cache.bg->get_offset() : Point2(); }
+
+Size2 Tree::get_content_size() const {
+	const Point2 begin = _get_content_begin();
+	Size2 size(to_pixels(begin.x), to_pixels(begin.y));
+	for (const ColumnInfo &column : columns) {
+		size.x += column.min_width;
+	}
+	Row row(this);
+	while (row.item) {
+		row.advance();
+	}
+	size.y += row.y + (root && hide_root ? cache.vseparation : 0);
+	return size;
+}
+
+void Tree::update_scroll_bars() {
+	HScrollBar *h = h_scroll.get();
+	VScrollBar *v = v_scroll.get();
+	cache.offset = Point2();
+	if (!h || !v) {
+		return;
+	}
+	const Size2 size = get_size();
+	const Size2 h_min = h->get_combined_minimum_size();
+	const Size2 v_min = v->get_combined_minimum_size();
+	const float top = get_box_margin(cache.bg, MARGIN_TOP);
+	v->set_position(Point2(size.x - v_min.x, top));
+	v->set_size(Size2(v_min.x, size.y - 2 * top - get_box_margin(cache.bg, MARGIN_BOTTOM)));
+	h->set_position(Point2(0, size.y - h_min.y));
+	h->set_size(Size2(size.x - v_min.x, h_min.y));
+	const Size2 content = get_content_size();
+	const Size2 view = size - Size2(v_min.x, h_min.y);
+	const bool shows_v = content.y >= view.y;
+	const bool shows_h = content.x >= view.x;
+	v->set_visible(shows_v);
+	h->set_visible(shows_h);
+	if (shows_v) {
+		v->set_max(content.y);
+		v->set_page(view.y - (column_titles_visible ? _get_title_button_height() : 0));
+		cache.offset.y = v->get_value();
+	}
+	if (shows_h) {
+		h->set_max(content.x);
+		h->set_page(view.x);
+		cache.offset.x = h->get_value();
+	}
+}
+
+int Tree::get_column_width(int p_column) const {
+	FAIL_INDEX_V(p_column, columns.size(), -1);
+	const ColumnInfo &info = columns[p_column];
+	if (!info.expand) {
+		return info.min_width;
+	}
+	int64_t area = to_pixels(get_size().x);
+	area = to_pixels(area - get_box_margin(cache.bg, MARGIN_LEFT) - get_box_margin(cache.bg, MARGIN_RIGHT));
+	const VScrollBar *v = v_scroll.get();
+	if (v && v->is_visible_in_tree()) {
+		area = to_pixels(area - v->get_combined_minimum_size().x);
+	}
+	int64_t total = 0;
+	for (const ColumnInfo &column : columns) {
+		(column.expand ? total : area) += column.expand ? column.min_width : -column.min_width;
+	}
+	return area < total ? info.min_width : int(area * info.min_width / total);
+}
+
+int Tree::_get_columns_width(int p_count) const {
+	int width = 0;
+	for (int i = 0; i < p_count; ++i) {
+		width += get_column_width(i);
+	}
+	return width;
+}
+
+int Tree::_get_title_button_height() const {
+	FAIL_IF_V(cache.font.is_null() || cache.title_button.is_null(), 0);
+	return column_titles_visible ? to_pixels(cache.font->get_height() + get_box_size(cache.title_button).y) : 0;
+}
+
+// Without the titles: above the first row y is negative.
+Point2 Tree::_to_rows(const Point2 &p_position) const {
+	const Point2 point = p_position - _get_content_begin() - Point2(0, _get_title_button_height());
+	return point.y < 0 ? point : point + get_scroll();
+}
+
+TreeItem *Tree::find_item_at(const Point2 &p_point, int &r_column, int &r_section) const {
+	if (p_point.y < 0) {
+		return nullptr;
+	}
+	Row row(this);
+	while (row.item && p_point.y >= row.y + row.height) {
+		row.advance();
+	}
+	if (!row.item) {
+		return nullptr;
+	}
+	const float y = p_point.y - row.y;
+	if (drop_mode_flags == DROP_MODE_ON_ITEM) {
+		r_section = 0;
+	} else if (drop_mode_flags == DROP_MODE_INBETWEEN) {
+		r_section = y < row.height / 2 ? -1 : 1;
+	} else {
+		r_section = y < row.height / 4 ? -1 : int(y >= 3 * row.height / 4);
+	}
+	float x = p_point.x;
+	for (int i = 0; i < columns.size(); ++i) {
+		const int width = get_column_width(i);
+		if (x < width) {
+			r_column = i;
+			return row.item;
+		}
+		x -= width;
+	}
+	return nullptr;
+}
+
+TreeItem *Tree::get_item_at_position(const Point2 &p_position) const {
+	int column, section;
+	return root ? find_item_at(_to_rows(p_position), column, section) : nullptr;
+}
+
+int Tree::get_column_at_position(const Point2 &p_position) const {
+	int column, section;
+	return root && find_item_at(_to_rows(p_position), column, section) ? column : -1;
+}
+
+int Tree::get_drop_section_at_position(const Point2 &p_position) const {
+	int column, section;
+	return root && find_item_at(_to_rows(p_position), column, section) ? section : -100;
+}
+
+Rect2 Tree::get_item_rect(const TreeItem *p_item, int p_column) const {
+	FAIL_NULL_V(p_item, Rect2());
+	FAIL_IF_V(p_item->tree != this, Rect2());
+	if (p_column != -1) {
+		FAIL_INDEX_V(p_column, columns.size(), Rect2());
+	}
+	const int y = get_item_offset(p_item);
+	const int height = compute_item_height(p_item);
+	return p_column == -1 ? Rect2(0, y, get_size().x, height) : Rect2(_get_columns_width(p_column), y, get_column_width(p_column), height);
+}
+
+void Tree::scroll_to_item(const TreeItem *p_item) {
+	VScrollBar *v = v_scroll.get();
+	if (!is_visible_in_tree() || !v) {
+		return;
+	}
+	update_scroll_bars();
+	const Rect2 rect = get_item_rect(p_item);
+	const float bottom = rect.position.y + rect.size.y + 2 * cache.vseparation;
+	if (rect.position.y < v->get_value()) {
+		v->set_value(rect.position.y);
+	} else if (bottom > v->get_value() + get_size().y) {
+		v->set_value(bottom - get_size().y);
+	}
+}
+
+static void show_span(Range *p_bar, int p_begin, int p_length, int p_view) {
+	if (p_length > p_view || p_bar->get_value() > p_begin) {
+		p_bar->set_value(p_begin);
+	} else if (p_begin + p_length > p_bar->get_value() + p_view) {
+		// Its range may grow with the next drawing.
+		p_bar->call_deferred("set_value"_name, p_begin + p_length - p_view);
+	}
+}
+
+void Tree::ensure_cursor_is_visible() {
+	HScrollBar *h = h_scroll.get();
+	VScrollBar *v = v_scroll.get();
+	if (!is_inside_tree() || !selected_item || selected_column < 0 || !h || !v) {
+		return;
+	}
+	const Size2 view = get_size() - get_box_size(cache.bg);
+	const int titles = _get_title_button_height();
+	show_span(v, get_item_offset(selected_item) - titles, compute_item_height(selected_item) + cache.vseparation,
+			to_pixels(view.y - h->get_combined_minimum_size().y - titles));
+	if (select_mode != SELECT_ROW) {
+		show_span(h, _get_columns_width(selected_column), get_column_width(selected_column),
+				to_pixels(view.x - v->get_combined_minimum_size().x));
+	}
+}
+
+float Tree::get_selected_scroll_target() const {
+	const HScrollBar *h = h_scroll.get();
+	const VScrollBar *v = v_scroll.get();
+	if (!is_inside_tree() || !selected_item || selected_column < 0 || !h || !v) {
+		return 0;
+	}
+	const int titles = _get_title_button_height();
+	const int view = to_pixels(get_size().y - get_box_size(cache.bg).y - h->get_combined_minimum_size().y - titles);
+	const int height = compute_item_height(selected_item) + cache.vseparation;
+	const int bottom = get_item_offset(selected_item) - titles + height;
+	return height <= view && bottom > v->get_value() + view ? bottom - view : 0;
+}
+
+Vector2 Tree::get_scroll() const {
+	const HScrollBar *h = h_scroll.get();
+	const VScrollBar *v = v_scroll.get();
+	return Vector2(h && h->is_visible_in_tree() ? h->get_value() : 0, v && v->is_visible_in_tree() ? v->get_value() : 0);
+}
+
+String Tree::get_tooltip(const Point2 &p_at_position) const {
+	const Point2 point = _to_rows(p_at_position);
+	int column, section;
+	const TreeItem *item = root ? find_item_at(point, column, section) : nullptr;
+	if (!item) {
+		return Control::get_tooltip(p_at_position);
+	}
+	const TreeItem::Cell &cell = item->cells[column];
+	const float x = point.x - _get_columns_width(column);
+	int right = get_column_width(column);
+	for (int i = cell.buttons.size() - 1; i >= 0; --i) {
+		const TreeItem::Cell::Button &button = cell.buttons[i];
+		const float width = button.texture->get_size().x + get_box_size(cache.button_pressed).x;
+		if (x > right - width && !button.tooltip.empty()) {
+			return button.tooltip;
+		}
+		right = to_pixels(right - width);
+	}
+	return cell.tooltip.empty() ? cell.text : cell.tooltip;
+}

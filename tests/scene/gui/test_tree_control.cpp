@@ -1,0 +1,291 @@
+#include "scene/gui/tree/tree.h"
+#include "tests/reports.h"
+#include "tests/scene/gui/drawn_control.h"
+#include "tests/scene/gui/signal_log.h"
+
+// Writes down the signals about a cell.
+class CellLog : public Node {
+	OBJECT_CLASS(CellLog, Node);
+
+	void _told(Object *p_item, int p_column, const Variant &p_value) {
+		const TreeItem *item = cast_to<TreeItem>(p_item);
+		text += std::string(item ? item->get_text(0).utf8().get_data() : "none") + std::to_string(p_column) + ":" +
+				String(p_value).utf8().get_data() + " ";
+	}
+
+protected:
+	static void _bind_methods() { ClassDB::bind_method({ "_told" }, &CellLog::_told); }
+
+public:
+	std::string text;
+	std::string take() { return std::exchange(text, std::string()); }
+};
+
+// Rows are 28 high, levels 10 apart. Below the root: a (with a child x), b, c.
+struct TreeStage : public ActionStage {
+	SignalLog *log = add<SignalLog>();
+	CellLog *cells = add<CellLog>();
+	Tree *tree_control = add<Tree>();
+	TreeItem *root = nullptr, *a = nullptr, *x = nullptr, *b = nullptr, *c = nullptr;
+
+	explicit TreeStage(Tree::SelectMode p_mode = Tree::SELECT_SINGLE, int p_columns = 1) {
+		const Ref<Font> font(memnew(BlockFont));
+		tree_control->add_font_override("font", font);
+		for (int i = 0; i < tree_control->get_child_count(); ++i) {
+			if (Control *part = Object::cast_to<Control>(tree_control->get_child(i))) {
+				part->add_font_override("font", font);
+			}
+		}
+		for (const char *box : { "bg", "button_pressed", "title_button_normal", "custom_button" }) {
+			tree_control->add_stylebox_override(box, make_box(0));
+		}
+		for (const auto &[name, value] : { std::pair("vseparation", 4), std::pair("hseparation", 4), std::pair("item_margin", 10) }) {
+			tree_control->add_constant_override(name, value);
+		}
+		tree_control->set_size(Size2(300, 200));
+		tree_control->set_select_mode(p_mode);
+		tree_control->set_columns(p_columns);
+		for (const char *signal : { "item_selected", "cell_selected", "item_edited", "item_checked", "item_activated", "nothing_selected",
+					 "item_double_clicked" }) {
+			log->listen(tree_control, signal);
+		}
+		log->listen(tree_control, "item_collapsed", true, "folded");
+		log->listen(tree_control, "column_title_pressed", true);
+		tree_control->connect("multi_selected", cells, "_told");
+		tree_control->connect("button_pressed", cells, "_told");
+		fill();
+		draw();
+	}
+	TreeItem *make(const char *p_text, TreeItem *p_parent = nullptr) {
+		TreeItem *item = tree_control->create_item(p_parent);
+		item->set_text(0, p_text);
+		return item;
+	}
+	void fill() {
+		root = make("root");
+		a = make("a");
+		x = make("x", a);
+		b = make("b");
+		c = make("c");
+	}
+	void draw() {
+		tree_control->update();
+		MessageQueue::get_singleton()->flush();
+	}
+	void act(const char *p_action) {
+		const Ref<InputEventAction> event(memnew(InputEventAction));
+		event->set_action(p_action);
+		event->set_pressed(true);
+		tree_control->call("_gui_input", event);
+	}
+	Vector2 at(TreeItem *p_item, float p_x = 60) { return Vector2(p_x, tree_control->get_item_rect(p_item).position.y + 10); }
+};
+
+TEST(Tree, KeepsItsRowsInOrder) {
+	TreeStage stage;
+	const auto order = [&stage] {
+		std::string text;
+		for (TreeItem *item = stage.root; item; item = item->get_next_visible()) {
+			text += item->get_text(0).utf8().get_data();
+		}
+		return text;
+	};
+	EXPECT_EQ(order(), "rootaxbc");
+	stage.tree_control->create_item(stage.root, 1)->set_text(0, "n");
+	stage.b->move_to_top();
+	stage.a->move_to_bottom();
+	EXPECT_EQ(order(), "rootbncax");
+	stage.a->set_collapsed(true);
+	EXPECT_EQ(order(), "rootbnca");
+	EXPECT_EQ(stage.a->get_next_visible(true), stage.root);
+	EXPECT_EQ(stage.root->get_prev_visible(true), stage.a);
+	// One that is taken out still gets new columns, and goes with the tree.
+	stage.root->remove_child(stage.a);
+	stage.tree_control->set_columns(3);
+	stage.x->set_text(2, "third");
+	EXPECT_EQ(stage.x->get_text(2), "third");
+	EXPECT_EQ(order(), "rootbnc");
+	memdelete(stage.root);
+	EXPECT_EQ(stage.tree_control->get_root(), nullptr);
+}
+
+TEST(Tree, SelectsAndFoldsByMouse) {
+	TreeStage stage;
+	stage.click(stage.at(stage.x));
+	EXPECT_EQ(stage.log->take(), "cell_selected item_selected");
+	EXPECT_EQ(stage.tree_control->get_selected(), stage.x);
+	// Folding brings the cursor along.
+	stage.click(stage.at(stage.a, 12));
+	EXPECT_TRUE(stage.a->is_collapsed());
+	EXPECT_EQ(stage.tree_control->get_selected(), stage.a);
+	EXPECT_EQ(stage.log->take().substr(0, 34), "cell_selected item_selected folded");
+	EXPECT_EQ(stage.tree_control->get_item_at_position(Vector2(60, 60)), stage.b);
+	stage.click(Vector2(60, 190));
+	EXPECT_EQ(stage.log->take(), "nothing_selected");
+	EXPECT_FALSE(stage.tree_control->has_selected_item());
+	stage.tree_control->set_column_titles_visible(true);
+	stage.draw();
+	stage.click(Vector2(60, 5));
+	EXPECT_EQ(stage.log->take(), "column_title_pressed:0");
+}
+
+TEST(Tree, SelectsSeveralCells) {
+	TreeStage stage(Tree::SELECT_MULTI, 2);
+	stage.click(stage.at(stage.a));
+	EXPECT_EQ(stage.cells->take(), "a0:True ");
+	stage.tree_control->select_cell(stage.b, stage.root, 0, stage.a);
+	EXPECT_EQ(stage.tree_control->count_selected_cells(), 6);
+	stage.cells->take();
+	// Inside a selection a click waits for the release.
+	stage.pointer = stage.at(stage.b, 200);
+	stage.button(BUTTON_LEFT, true);
+	EXPECT_EQ(stage.tree_control->count_selected_cells(), 6);
+	stage.button(BUTTON_LEFT, false);
+	EXPECT_EQ(stage.tree_control->count_selected_cells(), 1);
+	EXPECT_TRUE(stage.b->is_selected(1));
+	stage.c->select(0);
+	stage.tree_control->deselect_all();
+	EXPECT_EQ(stage.tree_control->get_next_selected(nullptr), nullptr);
+}
+
+TEST(Tree, FollowsKeys) {
+	TreeStage stage;
+	stage.b->set_selectable(0, false);
+	const std::pair<const char *, const char *> steps[] = { { "ui_down", "root" }, { "ui_down", "a" }, { "ui_left", "a" },
+		{ "ui_down", "c" }, { "ui_up", "a" }, { "ui_right", "a" }, { "ui_down", "x" }, { "ui_left", "a" }, { "ui_page_down", "c" },
+		{ "ui_page_up", "root" } };
+	for (const auto &[action, expected] : steps) {
+		stage.act(action);
+		ASSERT_TRUE(stage.tree_control->get_selected()) << action;
+		EXPECT_EQ(stage.tree_control->get_selected()->get_text(0), expected) << action;
+	}
+	stage.log->take();
+	stage.act("ui_accept");
+	EXPECT_EQ(stage.log->take(), "item_activated");
+}
+
+TEST(Tree, EditsCells) {
+	TreeStage stage;
+	stage.a->set_cell_mode(0, TreeItem::CELL_MODE_CHECK);
+	stage.click(stage.at(stage.a));
+	EXPECT_TRUE(stage.a->is_checked(0));
+	EXPECT_EQ(stage.log->take(), "cell_selected item_selected item_edited item_checked");
+
+	stage.b->set_editable(0, true);
+	stage.b->select(0);
+	stage.draw();
+	stage.log->take();
+	EXPECT_TRUE(stage.tree_control->edit_selected());
+	stage.tree_control->call("_text_editor_enter", "new");
+	EXPECT_EQ(stage.b->get_text(0), "new");
+	EXPECT_EQ(stage.log->take(), "item_edited");
+
+	stage.c->set_cell_mode(0, TreeItem::CELL_MODE_RANGE);
+	stage.c->set_range_config(0, 5, 10, 0.5);
+	stage.c->set_editable(0, true);
+	stage.c->set_range(0, 7.3);
+	EXPECT_EQ(stage.c->get_range(0), 7.5);
+	stage.click(stage.at(stage.c, 295));
+	EXPECT_EQ(stage.c->get_range(0), 8);
+	stage.c->select(0);
+	EXPECT_TRUE(stage.tree_control->edit_selected());
+	stage.tree_control->call("_text_editor_enter", "2");
+	EXPECT_EQ(stage.c->get_range(0), 5);
+	stage.c->set_text(0, "Low,Medium:5,High");
+	stage.tree_control->call("_popup_select", 2);
+	EXPECT_EQ(stage.c->get_range(0), 2);
+}
+
+TEST(Tree, DragsValuesAndMarksDrops) {
+	TreeStage stage;
+	stage.c->set_cell_mode(0, TreeItem::CELL_MODE_RANGE);
+	stage.c->set_editable(0, true);
+	stage.pointer = stage.at(stage.c);
+	stage.button(BUTTON_LEFT, true);
+	stage.move(stage.pointer - Vector2(0, 2));
+	stage.move(stage.pointer - Vector2(0, 2));
+	EXPECT_EQ(stage.c->get_range(0), 0);
+	stage.move(stage.pointer - Vector2(0, 20));
+	EXPECT_NEAR(stage.c->get_range(0), 22, 0.1);
+	stage.button(BUTTON_LEFT, false);
+	stage.move(stage.pointer - Vector2(0, 20));
+	EXPECT_NEAR(stage.c->get_range(0), 22, 0.1);
+
+	stage.tree_control->set_drop_mode_flags(Tree::DROP_MODE_ON_ITEM | Tree::DROP_MODE_INBETWEEN);
+	const float top = stage.tree_control->get_item_rect(stage.b).position.y;
+	for (const auto &[y, section] : { std::pair(6, -1), std::pair(14, 0), std::pair(21, 1) }) {
+		EXPECT_EQ(stage.tree_control->get_drop_section_at_position(Vector2(60, top + y)), section);
+	}
+	EXPECT_EQ(stage.tree_control->get_drop_section_at_position(Vector2(60, 195)), -100);
+	stage.tree_control->notification(Node::NOTIFICATION_DRAG_END);
+	EXPECT_EQ(stage.tree_control->get_drop_mode_flags(), 0);
+}
+
+TEST(Tree, PressesButtonsOfCells) {
+	TreeStage stage;
+	stage.b->add_button(0, make_picture(20, 20), 7);
+	stage.b->add_button(0, make_picture(20, 20), 8, true);
+	stage.draw();
+	stage.click(stage.at(stage.b, 290));
+	EXPECT_EQ(stage.cells->take(), "");
+	stage.click(stage.at(stage.b, 270));
+	EXPECT_EQ(stage.cells->take(), "b0:7 ");
+	EXPECT_EQ(stage.log->take(), "");
+}
+
+TEST(Tree, Scrolls) {
+	TreeStage stage;
+	for (int i = 0; i < 100; ++i) {
+		stage.make("more");
+	}
+	TreeItem *last = stage.make("last");
+	stage.draw();
+	stage.pointer = Vector2(60, 60);
+	stage.button(BUTTON_WHEEL_DOWN, true);
+	EXPECT_GT(stage.tree_control->get_scroll().y, 0);
+	stage.tree_control->scroll_to_item(last);
+	const float y = stage.tree_control->get_item_rect(last).position.y - stage.tree_control->get_scroll().y;
+	EXPECT_EQ(stage.tree_control->get_item_at_position(Vector2(60, y + 5)), last);
+	stage.click(Vector2(60, y + 5));
+	EXPECT_EQ(stage.tree_control->get_selected(), last);
+}
+
+// Whatever handlers free, nothing of it is touched again.
+TEST(Tree, SurvivesItsHandlers) {
+	const char *const actions[] = { "ui_down", "ui_left", "ui_right", "ui_up", "ui_page_down", "ui_accept", "click", "fold", "edit" };
+	for (const char *action : actions) {
+		for (const std::string victim : { "item", "rows", "tree" }) {
+			for (const Tree::SelectMode mode : { Tree::SELECT_SINGLE, Tree::SELECT_ROW, Tree::SELECT_MULTI }) {
+				SCOPED_TRACE(std::string(action) + " " + victim);
+				TreeStage stage(mode, 2);
+				stage.a->set_cell_mode(0, TreeItem::CELL_MODE_CHECK);
+				stage.a->set_editable(0, true);
+				stage.a->select(0);
+				stage.log->on_signal = [&](const String &) {
+					stage.log->on_signal = nullptr;
+					if (victim == "item") {
+						memdelete(stage.a);
+					} else if (victim == "rows") {
+						memdelete(stage.root);
+						stage.root = nullptr;
+					} else {
+						const Silence silence;
+						memdelete(stage.tree_control);
+						stage.tree_control = nullptr;
+					}
+				};
+				const std::string what = action;
+				if (what == "click") {
+					stage.click(stage.at(stage.a));
+				} else if (what == "fold") {
+					stage.click(stage.at(stage.a, 12));
+				} else if (what == "edit") {
+					stage.tree_control->edit_selected();
+				} else {
+					stage.act(action);
+				}
+				MessageQueue::get_singleton()->flush();
+			}
+		}
+	}
+}
