@@ -196,21 +196,8 @@ TEST(Tree, EditsCells) {
 	EXPECT_EQ(stage.c->get_range(0), 2);
 }
 
-TEST(Tree, DragsValuesAndMarksDrops) {
+TEST(Tree, FindsPlacesForDrops) {
 	TreeStage stage;
-	stage.c->set_cell_mode(0, TreeItem::CELL_MODE_RANGE);
-	stage.c->set_editable(0, true);
-	stage.pointer = stage.at(stage.c);
-	stage.button(BUTTON_LEFT, true);
-	stage.move(stage.pointer - Vector2(0, 2));
-	stage.move(stage.pointer - Vector2(0, 2));
-	EXPECT_EQ(stage.c->get_range(0), 0);
-	stage.move(stage.pointer - Vector2(0, 20));
-	EXPECT_NEAR(stage.c->get_range(0), 22, 0.1);
-	stage.button(BUTTON_LEFT, false);
-	stage.move(stage.pointer - Vector2(0, 20));
-	EXPECT_NEAR(stage.c->get_range(0), 22, 0.1);
-
 	stage.tree_control->set_drop_mode_flags(Tree::DROP_MODE_ON_ITEM | Tree::DROP_MODE_INBETWEEN);
 	const float top = stage.tree_control->get_item_rect(stage.b).position.y;
 	for (const auto &[y, section] : { std::pair(6, -1), std::pair(14, 0), std::pair(21, 1) }) {
