@@ -133,6 +133,8 @@
 #include "scene/gui/styles/style_box_line.h"
 #include "scene/gui/styles/style_box_texture.h"
 #include "scene/gui/text/line_edit.h"
+#include "scene/gui/text/rich_text_effect.h"
+#include "scene/gui/text/rich_text_label.h"
 #include "scene/gui/text/spin_box.h"
 #include "scene/gui/tree/tree.h"
 #include "scene/gui/theme.h"
@@ -303,6 +305,9 @@ void register_scene_types() {
 	ClassDB::register_class<SpinBox>();
 	ClassDB::register_class<Tree>();
 	ClassDB::register_virtual_class<TreeItem>();
+	ClassDB::register_class<RichTextLabel>();
+	ClassDB::register_class<RichTextEffect>();
+	ClassDB::register_class<CharFXTransform>();
 	ClassDB::register_class<PopupDialog>();
 	ClassDB::register_class<WindowDialog>();
 	ClassDB::register_class<AcceptDialog>();
