@@ -42,10 +42,12 @@
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
 #include "scene/3d/clipped_camera.h"
+#include "scene/3d/drawing/animated_sprite_3d.h"
 #include "scene/3d/drawing/immediate_geometry.h"
 #include "scene/3d/drawing/mesh_instance.h"
 #include "scene/3d/drawing/multimesh_instance.h"
 #include "scene/3d/drawing/root_motion_view.h"
+#include "scene/3d/drawing/sprite_3d.h"
 #include "scene/3d/interpolated_camera.h"
 #include "scene/3d/lights/light.h"
 #include "scene/3d/lights/reflection_probe.h"
@@ -352,6 +354,9 @@ void register_scene_types() {
 	ClassDB::register_class<MeshInstance>();
 	ClassDB::register_class<MultiMeshInstance>();
 	ClassDB::register_class<ImmediateGeometry>();
+	ClassDB::register_virtual_class<SpriteBase3D>();
+	ClassDB::register_class<Sprite3D>();
+	ClassDB::register_class<AnimatedSprite3D>();
 	ClassDB::register_class<InterpolatedCamera>();
 	ClassDB::register_class<SpringArm>();
 	ClassDB::register_class<ProximityGroup>();
