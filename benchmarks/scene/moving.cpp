@@ -1,0 +1,175 @@
+#include "benchmarks/benchmark.h"
+#include "core/engine/engine.h"
+#include "core/engine/project_settings.h"
+#include "core/object/message_queue.h"
+#include "core/register_core_types.h"
+#include "scene/2d/physics/collision_shape_2d.h"
+#include "scene/2d/physics/rigid_body_2d.h"
+#include "scene/3d/drawing/mesh_instance.h"
+#include "scene/animation/animation_player.h"
+#include "scene/meshes/round_meshes.h"
+#include "scene/register_scene_types.h"
+#include "scene/shapes/primitive_shapes_2d.h"
+#include "scene/tree/scene_tree.h"
+#include "scene/worlds/world_2d.h"
+#include "servers/physics_2d/physics_2d_server_sw.h"
+#include "servers/register_server_types.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
+#include "servers/visual/visual_server_raster.h"
+#include "tests/headless_os.h"
+
+#include <vector>
+
+namespace {
+
+constexpr float STEP = 1 / 60.0f;
+
+void measure_meshes(SceneTree *p_tree, VisualServer &r_server) {
+	constexpr int COUNT = 10000;
+	Spatial *parent = memnew(Spatial);
+	p_tree->get_root()->add_child(parent);
+	const Ref<SphereMesh> mesh(memnew(SphereMesh));
+	std::vector<MeshInstance *> nodes;
+	for (int i = 0; i < COUNT; ++i) {
+		nodes.push_back(memnew(MeshInstance));
+		nodes.back()->set_mesh(mesh);
+		parent->add_child(nodes.back());
+	}
+	float place = 0;
+	const auto move_nodes = [&] {
+		place += 1;
+		for (int i = 0; i < COUNT; ++i) {
+			nodes[i]->set_translation(Vector3(i, place, 0));
+		}
+		p_tree->idle(STEP);
+	};
+	const auto move_instances = [&] {
+		place += 1;
+		for (int i = 0; i < COUNT; ++i) {
+			r_server.instance_set_transform(nodes[i]->get_instance(), Transform(Basis(), Vector3(i, place, 0)));
+		}
+	};
+	compare("move 10,000 mesh nodes, to their instances alone", 0, move_nodes, move_instances);
+	memdelete(parent);
+}
+
+void measure_players(SceneTree *p_tree) {
+	constexpr int PLAYERS = 1000, TRACKS = 20;
+	const Ref<Animation> animation(memnew(Animation));
+	animation->set_loop(true);
+	for (int i = 0; i < TRACKS; ++i) {
+		animation->add_track(Animation::TYPE_VALUE);
+		animation->track_set_path(i, NodePath("thing" + itos(i) + ":position"));
+		for (int key = 0; key < 5; ++key) {
+			animation->track_insert_key(i, key * 0.25f, Vector2(key, i));
+		}
+	}
+	Node *parent = memnew(Node);
+	p_tree->get_root()->add_child(parent);
+	std::vector<AnimationPlayer *> players;
+	std::vector<Node2D *> things;
+	for (int i = 0; i < PLAYERS; ++i) {
+		Node *root = memnew(Node);
+		parent->add_child(root);
+		for (int j = 0; j < TRACKS; ++j) {
+			things.push_back(memnew(Node2D));
+			things.back()->set_name("thing" + itos(j));
+			root->add_child(things.back());
+		}
+		players.push_back(memnew(AnimationPlayer));
+		root->add_child(players.back());
+		players.back()->add_animation("move", animation);
+		players.back()->play("move");
+	}
+	const auto play = [&] {
+		for (AnimationPlayer *player : players) {
+			player->advance(STEP);
+		}
+	};
+	const StringName position = "position";
+	float place = 0;
+	const auto set = [&] {
+		place += 1;
+		for (Node2D *thing : things) {
+			thing->set(position, Vector2(place, 0));
+		}
+	};
+	compare("1,000 players of 20 tracks, to setting the properties", 0, play, set);
+	memdelete(parent);
+}
+
+void measure_bodies(SceneTree *p_tree, Physics2DServer *p_server) {
+	constexpr int COUNT = 1000;
+	Node2D *parent = memnew(Node2D);
+	p_tree->get_root()->add_child(parent);
+	const Ref<CircleShape2D> shape(memnew(CircleShape2D));
+	const RID space = p_server->space_create();
+	std::vector<RID> bodies;
+	for (int i = 0; i < COUNT; ++i) {
+		RigidBody2D *body = memnew(RigidBody2D);
+		CollisionShape2D *collision_shape = memnew(CollisionShape2D);
+		collision_shape->set_shape(shape);
+		body->add_child(collision_shape);
+		body->set_position(Vector2(i * 40, 0));
+		parent->add_child(body);
+
+		bodies.push_back(p_server->body_create());
+		p_server->body_add_shape(bodies.back(), shape->get_rid());
+		p_server->body_set_state(bodies.back(), Physics2DServer::BODY_STATE_TRANSFORM, Transform2D(0, Vector2(i * 40, 0)));
+		p_server->body_set_space(bodies.back(), space);
+	}
+	const RID world_space = p_tree->get_root()->find_world_2d()->get_space();
+	const auto step = [&](const RID &p_space) {
+		p_server->space_set_active(p_space, true);
+		for (int i = 0; i < 10; ++i) {
+			p_server->sync();
+			p_server->flush_queries();
+			p_tree->iteration(STEP);
+			p_server->end_sync();
+			p_server->step(STEP);
+		}
+		p_server->space_set_active(p_space, false);
+	};
+	p_server->space_set_active(world_space, false);
+	compare(
+			"1,000 rigid bodies as nodes, to the server's alone", 0, [&] { step(world_space); }, [&] { step(space); });
+	for (const RID &body : bodies) {
+		p_server->free(body);
+	}
+	p_server->free(space);
+	memdelete(parent);
+}
+
+} // namespace
+
+// What nodes add to the servers and objects that they move.
+BENCHMARK(moving) {
+	register_core_types();
+	HeadlessOS *os = memnew(HeadlessOS);
+	Engine *engine = memnew(Engine);
+	memnew(ProjectSettings);
+	register_server_types();
+	register_scene_types();
+	{
+		MessageQueue message_queue;
+		RasterizerHeadless::make_current();
+		VisualServerRaster visual_server;
+		Physics2DServer *physics = memnew(Physics2DServerSW);
+		physics->init();
+		SceneTree *tree = memnew(SceneTree);
+		tree->init();
+		measure_meshes(tree, visual_server);
+		measure_players(tree);
+		measure_bodies(tree, physics);
+		tree->finish();
+		memdelete(tree);
+		physics->finish();
+		memdelete(physics);
+	}
+	unregister_scene_types();
+	unregister_server_types();
+	memdelete(ProjectSettings::get_singleton());
+	memdelete(engine);
+	unregister_core_types();
+	memdelete(os);
+}
