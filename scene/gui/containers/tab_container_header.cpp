@@ -66,7 +66,7 @@ int TabContainer::_place_tabs(const LocalVector<int> &p_widths) {
 		total += width;
 	}
 	arrows_shown = false;
-	arrows_shown = total > _get_header_room() - (get_popup() ? side_margin : 0);
+	arrows_shown = total > MAX(_get_header_room() - (get_popup() ? side_margin : 0), 0);
 	first_shown_tab = arrows_shown ? CLAMP(first_shown_tab, 0, int(p_widths.size()) - 1) : 0;
 
 	const int room = _get_header_room();
