@@ -55,4 +55,4 @@ func _init():
 
 func _idle(_delta):
 	Directory.new().remove(PATH)
-	return true
+	quit()
