@@ -1,4 +1,4 @@
-# The main scene: ends the program when every lighthouse has finished its signal, and remembers how many nights there were.
+# The main scene: when every lighthouse has finished its signal the boat sets out. Remembers how many nights there were.
 extends Node
 
 const DIARY = "user://diary.json"
@@ -21,5 +21,4 @@ func _on_finished():
 		var diary = File.new()
 		if diary.open(DIARY, File.WRITE) == OK:
 			diary.store_string(to_json({ "nights": night }))
-		Log.write("Good night.")
-		get_tree().quit()
+		get_tree().change_scene("res://crossing.tscn")

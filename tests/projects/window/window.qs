@@ -12,6 +12,20 @@ func _input(event):
 	elif event is InputEventMouseButton:
 		print("button ", event.button_index, " at ", event.position, " ", event.pressed)
 
+func _unhandled_input(event):
+	if event is InputEventMouseButton and event.pressed:
+		print("  no control took it")
+
+func _on_area_input(_viewport, event, _shape):
+	if event is InputEventMouseButton and event.pressed:
+		print("  the area got it")
+
+func _on_pressed():
+	print("  the button was pressed")
+
+func _on_entered(name):
+	print("over the ", name)
+
 func _notification(what):
 	if what == MainLoop.NOTIFICATION_WM_FOCUS_IN:
 		print("focus")
