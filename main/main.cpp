@@ -37,6 +37,7 @@
 #include "modules/mbedtls/register_types.h"
 #include "modules/opensimplex/register_types.h"
 #include "modules/pvr/register_types.h"
+#include "modules/qnrnative/register_types.h"
 #include "modules/regex/register_types.h"
 #include "modules/squish/register_types.h"
 #include "modules/stb_vorbis/register_types.h"
@@ -44,6 +45,7 @@
 #include "modules/tga/register_types.h"
 #include "modules/tiff/register_types.h"
 #include "modules/webp/register_types.h"
+#include "modules/zbnative/register_types.h"
 #include "modules/zbscript/register_types.h"
 #include "platform/windows/platform_api.h"
 #include "scene/fonts/dynamic_font.h"
@@ -71,9 +73,11 @@ constexpr Module MODULES[] = {
 	{ register_dds_types, unregister_dds_types },
 	{ register_enet_types, unregister_enet_types },
 	{ register_tiff_types, unregister_tiff_types },
+	{ register_zbnative_types, unregister_zbnative_types },
 	{ register_zbscript_types, unregister_zbscript_types },
 	{ register_gif_types, unregister_gif_types },
 	{ register_hdr_types, unregister_hdr_types },
+	{ register_qnrnative_types, unregister_qnrnative_types },
 	{ register_jpg_types, unregister_jpg_types },
 	{ register_mbedtls_types, unregister_mbedtls_types },
 	{ register_opensimplex_types, unregister_opensimplex_types },

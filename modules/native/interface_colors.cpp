@@ -1,0 +1,4 @@
+#include "modules/native/adapters.h"
+#include "modules/native/interface.h"
+
+void fill_colors(NativeInterface &r_interface) {}
