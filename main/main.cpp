@@ -44,6 +44,7 @@
 #include "modules/svg/register_types.h"
 #include "modules/tga/register_types.h"
 #include "modules/tiff/register_types.h"
+#include "modules/visual_script/register_types.h"
 #include "modules/webp/register_types.h"
 #include "modules/zbnative/register_types.h"
 #include "modules/zbscript/register_types.h"
@@ -87,6 +88,7 @@ constexpr Module MODULES[] = {
 	{ register_stb_vorbis_types, unregister_stb_vorbis_types },
 	{ register_svg_types, unregister_svg_types },
 	{ register_tga_types, unregister_tga_types },
+	{ register_visual_script_types, unregister_visual_script_types },
 	{ register_webp_types, unregister_webp_types },
 };
 

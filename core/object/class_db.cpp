@@ -202,7 +202,7 @@ void ClassDB::add_property(
 	FAIL_IF(type->property_setget.has(name), "Object '" + p_class + "' already has property '" + name + "'.");
 
 	const RWLockWrite write(registry_lock);
-	type->property_list.push_back(p_pinfo);
+	const PropertyInfo &info = type->property_list.push_back(p_pinfo)->get();
 	if (mb_get) {
 		type->property_accessors.insert(p_getter);
 	}
@@ -210,7 +210,7 @@ void ClassDB::add_property(
 		type->property_accessors.insert(p_setter);
 	}
 	PropertySetGet &accessors = type->property_setget[name];
-	accessors = PropertySetGet{ p_index, p_setter, p_getter, mb_set, mb_get, p_pinfo.type };
+	accessors = PropertySetGet{ p_index, p_setter, p_getter, mb_set, mb_get, p_pinfo.type, &info };
 	found_properties.replace(p_class, name, &accessors);
 }
 

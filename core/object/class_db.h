@@ -55,6 +55,8 @@ public:
 		MethodBind *setter_bind = nullptr;
 		MethodBind *getter_bind = nullptr;
 		Variant::Type type = Variant::NIL;
+		// In the class's list.
+		const PropertyInfo *info = nullptr;
 	};
 
 	struct ClassInfo {
@@ -188,6 +190,7 @@ public:
 	static StringName get_property_getter(const StringName &p_class, const StringName &p_property);
 	static StringName get_property_setter(const StringName &p_class, const StringName &p_property);
 	static int get_property_index(const StringName &p_class, const StringName &p_property, bool *r_valid = nullptr);
+	static bool get_property_info(const StringName &p_class, const StringName &p_property, PropertyInfo *r_info);
 	static Variant::Type get_property_type(const StringName &p_class, const StringName &p_property, bool *r_valid = nullptr);
 	static void set_property_default_value(const StringName &p_class, const StringName &p_name, const Variant &p_default);
 	static Variant get_property_default_value(const StringName &p_class, const StringName &p_property, bool *r_valid = nullptr);

@@ -318,6 +318,14 @@ int ClassDB::get_property_index(const StringName &p_class, const StringName &p_p
 	return psg ? psg->index : -1;
 }
 
+bool ClassDB::get_property_info(const StringName &p_class, const StringName &p_property, PropertyInfo *r_info) {
+	const PropertySetGet *psg = _find_property(p_class, p_property);
+	if (psg) {
+		*r_info = *psg->info;
+	}
+	return psg != nullptr;
+}
+
 Variant::Type ClassDB::get_property_type(const StringName &p_class, const StringName &p_property, bool *r_valid) {
 	const PropertySetGet *psg = _find_property(p_class, p_property);
 	set_valid(r_valid, psg != nullptr);

@@ -38,7 +38,9 @@ Object::~Object() {
 		record->object.store(nullptr, std::memory_order_release);
 		record->release();
 	}
-	memdelete(std::exchange(script_instance, nullptr));
+	if (script_instance) {
+		std::exchange(script_instance, nullptr)->release();
+	}
 	_disconnect_all();
 	ObjectDB::remove_instance(this);
 	instance_id = 0;
@@ -424,7 +426,9 @@ void Object::set_script(const RefPtr &p_script) {
 	if (script == p_script) {
 		return;
 	}
-	memdelete(std::exchange(script_instance, nullptr));
+	if (script_instance) {
+		std::exchange(script_instance, nullptr)->release();
+	}
 	script = p_script;
 	const Ref<Script> attached(script);
 	if (attached.is_valid() && attached->can_instance()) {
@@ -438,7 +442,9 @@ void Object::set_script_instance(ScriptInstance *p_instance) {
 	if (script_instance == p_instance) {
 		return;
 	}
-	memdelete(script_instance);
+	if (script_instance) {
+		script_instance->release();
+	}
 	script_instance = p_instance;
 	script = p_instance ? RefPtr(p_instance->get_script()) : RefPtr();
 }

@@ -38,6 +38,8 @@ void ScriptInstance::call_multilevel_reversed(const StringName &p_method, const 
 	call(p_method, p_args, p_argcount, error);
 }
 
+void ScriptInstance::release() { memdelete(this); }
+
 String ScriptInstance::to_string(bool *r_valid) {
 	if (r_valid) {
 		*r_valid = false;

@@ -69,7 +69,13 @@ public:
 	virtual RPCMode get_rpc_mode(const StringName &p_method) const = 0;
 	virtual RPCMode get_rset_mode(const StringName &p_variable) const = 0;
 
+	// For nodes whose script has no `_process`: whether `run_frame_sweep` is to be called in every idle frame.
+	virtual bool needs_frame_sweep() const { return false; }
+	virtual void run_frame_sweep() {}
+
 	virtual ScriptLanguage *get_language() = 0;
+	// The owner lets go of it, which deletes it. A language may put that off while the instance still runs.
+	virtual void release();
 	virtual ~ScriptInstance() {}
 };
 

@@ -3,27 +3,10 @@
 #include "core/engine/os.h"
 #include "core/object/object_guard.h"
 
-#include <pthread.h>
-
 constinit thread_local ZBScriptInterpreter::Thread ZBScriptInterpreter::thread;
 std::atomic<int> ZBScriptInterpreter::running_threads = 0;
 
 // Entering and leaving.
-
-// What native code that a script calls may need below it.
-static constexpr uint64_t STACK_RESERVE = 256 * 1024;
-
-void ZBScriptInterpreter::_measure_stack() {
-	pthread_attr_t attributes;
-	void *lowest = nullptr;
-	size_t size = 0;
-	if (pthread_getattr_np(pthread_self(), &attributes) == 0) {
-		pthread_attr_getstack(&attributes, &lowest, &size);
-		pthread_attr_destroy(&attributes);
-	}
-	thread.stack_size = size;
-	thread.stack_limit = static_cast<char *>(lowest) + MIN(uint64_t(size / 2), STACK_RESERVE);
-}
 
 ZBScriptInterpreter::Entry::Entry(Thread &p_thread, ZBScriptInstance *p_instance) :
 		thread(p_thread), instance(p_instance), outer(std::exchange(p_thread.last_entry, this)) {
@@ -62,8 +45,8 @@ Variant ZBScriptInterpreter::call(const ZBScriptFunction &p_function, ZBScriptIn
 	if (!p_function._code_ptr) {
 		return result;
 	}
-	if (unlikely(!thread.stack_limit)) {
-		_measure_stack();
+	if (unlikely(!thread.stack.limit)) {
+		thread.stack.measure();
 	}
 	ZBScriptInstance *instance = p_state ? p_state->instance : p_instance;
 	const bool is_outermost = !thread.top;
@@ -196,9 +179,9 @@ void ZBScriptInterpreter::_raise_fault(ZBScriptFrame &p_frame, const ZBScriptCod
 
 void ZBScriptInterpreter::_report_stack_overflow(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance) {
 	// Reporting needs some of what is left.
-	char *limit = std::exchange(p_thread.stack_limit, p_thread.stack_limit - STACK_RESERVE / 2);
-	_report_error(p_function, p_instance, p_function._initial_line, "Stack Overflow (Stack Size: " + uitos(p_thread.stack_size) + ")");
-	p_thread.stack_limit = limit;
+	char *limit = std::exchange(p_thread.stack.limit, p_thread.stack.limit - NativeStack::RESERVE / 2);
+	_report_error(p_function, p_instance, p_function._initial_line, "Stack Overflow (Stack Size: " + uitos(p_thread.stack.size) + ")");
+	p_thread.stack.limit = limit;
 }
 
 // Suspending.
@@ -432,7 +415,7 @@ void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_functi
 
 	const ZBScriptCode &code = ZBScriptCode::get(*p_function, p_instance != nullptr);
 	const int slot_bytes = code.slot_count * int(sizeof(Variant));
-	if (unlikely(static_cast<char *>(__builtin_frame_address(0)) - slot_bytes < p_thread.stack_limit)) {
+	if (unlikely(static_cast<char *>(__builtin_frame_address(0)) - slot_bytes < p_thread.stack.limit)) {
 		_report_stack_overflow(p_thread, *p_function, p_instance);
 		r_ret = Variant();
 		return;

@@ -1,6 +1,7 @@
 // What runs decoded code. Only the sources of calls, suspended calls and decoding include this.
 #pragma once
 
+#include "core/base/native_stack.h"
 #include "core/variant/variant_internal.h"
 #include "modules/zbscript/zbscript.h"
 #include "modules/zbscript/zbscript_code.h"
@@ -48,8 +49,7 @@ public:
 		ZBScriptFrame *top = nullptr;
 		Entry *last_entry = nullptr;
 		// Calls end with an error where the native stack is that low.
-		char *stack_limit = nullptr;
-		uint64_t stack_size = 0;
+		NativeStack stack;
 		// Why the last call was refused; OK again as soon as the caller has seen it.
 		Variant::CallError call_error;
 		// For places in code where objects of several classes come by.
@@ -83,7 +83,6 @@ private:
 	// How many slots are filled, or -1 when the call can't take these arguments.
 	static int _set_up_arguments(
 			Thread &p_thread, const ZBScriptFunction &p_function, const Variant **p_args, int p_argcount, Variant *r_slots);
-	static void _measure_stack();
 	static void _report_stack_overflow(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance);
 	static void _report_error(const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, int p_line, const String &p_error);
 	static void _raise_fault(ZBScriptFrame &p_frame, const ZBScriptCode::Fault &p_fault);

@@ -47,6 +47,8 @@ void Node::_notification(int p_what) {
 				const Variant time = is_idle ? get_process_delta_time() : get_physics_process_delta_time();
 				const Variant *args[] = { &time };
 				instance->call_multilevel(is_idle ? names()._process : names()._physics_process, args, 1);
+			} else if (instance && instance->needs_frame_sweep()) {
+				instance->run_frame_sweep();
 			}
 		} break;
 	}
@@ -92,7 +94,7 @@ void Node::_ready() {
 	if (instance->has_method(names()._unhandled_key_input)) {
 		set_process_unhandled_key_input(true);
 	}
-	if (instance->has_method(names()._process)) {
+	if (instance->has_method(names()._process) || instance->needs_frame_sweep()) {
 		set_process(true);
 	}
 	if (instance->has_method(names()._physics_process)) {

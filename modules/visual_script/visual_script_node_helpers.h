@@ -1,0 +1,48 @@
+// What many node classes need.
+#pragma once
+
+#include "core/object/class_db.h"
+#include "modules/visual_script/visual_script_instance.h"
+#include "modules/visual_script/visual_script_node.h"
+
+class Node;
+
+// A node without flow that gives one value: no sequence ports and no inputs, one output. Registered classes name the node base as
+// their parent: `class Thing : public VisualScriptValueNode { OBJECT_CLASS(Thing, QNRVisualScriptNode);`
+class VisualScriptValueNode : public QNRVisualScriptNode {
+public:
+	int get_output_sequence_port_count() const override { return 0; }
+	bool has_input_sequence_port() const override { return false; }
+	String get_output_sequence_port_text(int p_port) const override { return String(); }
+	int get_input_value_port_count() const override { return 0; }
+	int get_output_value_port_count() const override { return 1; }
+	PropertyInfo get_input_value_port_info(int p_port) const override { return PropertyInfo(); }
+};
+
+// The hint of properties that hold the type of a value: the text for nil ("Any" or "Null"), then the names of all other types.
+String get_type_choices(const char *p_nil);
+
+// Takes names like "argument_3/type" apart: with the prefix "argument_" that is index 2 and the field "type". False without the
+// prefix. The index is -1 for a number below 1 or no number at all.
+bool parse_indexed_property(const String &p_name, const char *p_prefix, int &r_index, String &r_field);
+
+// A type that comes from a file or a script as any number; nil for those that don't exist.
+inline Variant::Type to_variant_type(int p_type) {
+	return p_type >= 0 && p_type < Variant::VARIANT_MAX ? Variant::Type(p_type) : Variant::NIL;
+}
+
+// For `return fail_step(...)` in a step.
+int fail_step(Variant::CallError &r_error, String &r_error_text, const String &p_text);
+
+// The node at the path, seen from the object that has the script. Null after the step has failed with "Base object is not a Node!"
+// or "Path does not lead Node!".
+Node *find_node(VisualScriptInstance *p_instance, const NodePath &p_path, Variant::CallError &r_error, String &r_error_text);
+
+// The methods behind the property "hvk_unknown", which the class binds among its own.
+template <typename T>
+void bind_unknown_flag() {
+	void (T::*setter)(bool) = &T::hvk_set_unknown;
+	bool (T::*getter)() const = &T::hvk_get_unknown;
+	ClassDB::bind_method({ "hvk_set_unknown", "is_unknown" }, setter);
+	ClassDB::bind_method({ "hvk_get_unknown" }, getter);
+}
