@@ -1,0 +1,243 @@
+// Meshes: decoded into arrays first, which needs no server, and made of these later.
+#include "core/text/print_string.h"
+#include "scene/gltf/custom_editor_scene_importer_gltf.h"
+#include "scene/materials/spatial_material.h"
+#include "scene/meshes/surface_tool.h"
+
+#include <numeric>
+
+// Only this array changes: the vertices stay as many as they are.
+static void generate_tangents(Array &r_arrays) {
+	const Ref<SurfaceTool> tool(memnew(SurfaceTool));
+	tool->create_from_arrays(r_arrays);
+	tool->generate_tangents();
+	r_arrays[Mesh::ARRAY_TANGENT] = tool->commit_to_arrays()[Mesh::ARRAY_TANGENT];
+}
+
+// Triangles that face the viewer run counter-clockwise in the file, and clockwise here.
+static PoolVector<int> turn_triangles(const PoolVector<int> &p_indices) {
+	PoolVector<int> indices = p_indices;
+	// Without the corners of a triangle that isn't complete.
+	indices.resize(indices.size() - indices.size() % 3);
+	const PoolVector<int>::Write w = indices.write();
+	for (int k = 0; k < indices.size(); k += 3) {
+		SWAP(w[k + 1], w[k + 2]);
+	}
+	return indices;
+}
+
+static PoolVector<int> make_triangles(int p_vertex_count) {
+	PoolVector<int> indices;
+	indices.resize(p_vertex_count - p_vertex_count % 3);
+	const PoolVector<int>::Write w = indices.write();
+	std::iota(w.begin(), w.end(), 0);
+	return turn_triangles(indices);
+}
+
+static void normalize_weights(PoolVector<float> &r_weights) {
+	const PoolVector<float>::Write w = r_weights.write();
+	for (int k = 0; k + 3 < r_weights.size(); k += 4) {
+		float total = 0;
+		for (int i = k; i < k + 4; ++i) {
+			total += w[i];
+		}
+		for (int i = k; total > 0 && i < k + 4; ++i) {
+			w[i] /= total;
+		}
+	}
+}
+
+Error CustomEditorSceneImporterGLTF::_parse_primitive(GLTFState &state, const Dictionary &p, GLTFMesh::Surface &r_surface) {
+	FAIL_IF_V(!p.has("attributes"), ERR_PARSE_ERROR);
+	const Dictionary a = p.get_valid("attributes");
+	static constexpr Mesh::PrimitiveType PRIMITIVES[] = { Mesh::PRIMITIVE_POINTS, Mesh::PRIMITIVE_LINES, Mesh::PRIMITIVE_LINE_LOOP,
+		Mesh::PRIMITIVE_LINE_STRIP, Mesh::PRIMITIVE_TRIANGLES, Mesh::PRIMITIVE_TRIANGLE_STRIP, Mesh::PRIMITIVE_TRIANGLE_FAN };
+	const int mode = GLTFState::get<int>(p, "mode", 4);
+	FAIL_INDEX_V(mode, 7, ERR_FILE_CORRUPT);
+	r_surface.primitive = PRIMITIVES[mode];
+	const bool is_triangles = r_surface.primitive == Mesh::PRIMITIVE_TRIANGLES;
+
+	FAIL_IF_V(!a.has("POSITION"), ERR_PARSE_ERROR);
+	Array &array = r_surface.arrays;
+	array.resize(Mesh::ARRAY_MAX);
+	array[Mesh::ARRAY_VERTEX] = _decode_accessor_as_vec3(state, a.get_valid("POSITION"), true);
+	if (a.has("NORMAL")) {
+		array[Mesh::ARRAY_NORMAL] = _decode_accessor_as_vec3(state, a.get_valid("NORMAL"), true);
+	}
+	if (a.has("TANGENT")) {
+		array[Mesh::ARRAY_TANGENT] = _decode_accessor_as_float(state, a.get_valid("TANGENT"), true);
+	}
+	if (a.has("TEXCOORD_0")) {
+		array[Mesh::ARRAY_TEX_UV] = _decode_accessor_as_vec2(state, a.get_valid("TEXCOORD_0"), true);
+	}
+	if (a.has("TEXCOORD_1")) {
+		array[Mesh::ARRAY_TEX_UV2] = _decode_accessor_as_vec2(state, a.get_valid("TEXCOORD_1"), true);
+	}
+	if (a.has("COLOR_0")) {
+		array[Mesh::ARRAY_COLOR] = _decode_accessor_as_color(state, a.get_valid("COLOR_0"), true);
+	}
+	if (a.has("JOINTS_0")) {
+		array[Mesh::ARRAY_BONES] = _decode_accessor_as_int(state, a.get_valid("JOINTS_0"), true);
+	}
+	if (a.has("WEIGHTS_0")) {
+		PoolVector<float> weights = _decode_accessor_as_float(state, a.get_valid("WEIGHTS_0"), true);
+		normalize_weights(weights);
+		array[Mesh::ARRAY_WEIGHTS] = weights;
+	}
+
+	const int vertex_count = PoolVector<Vector3>(array[Mesh::ARRAY_VERTEX]).size();
+	if (p.has("indices")) {
+		const PoolVector<int> indices = _decode_accessor_as_int(state, p.get_valid("indices"), false);
+		array[Mesh::ARRAY_INDEX] = is_triangles ? turn_triangles(indices) : indices;
+	} else if (is_triangles) {
+		if (vertex_count == 0) {
+			print_verbose("primitive has not vertices");
+		}
+		array[Mesh::ARRAY_INDEX] = make_triangles(vertex_count);
+	}
+	return OK;
+}
+
+// Files say how far each vertex moves, surfaces where it goes.
+static PoolVector<Vector3> displace(const PoolVector<Vector3> &p_base, const PoolVector<Vector3> &p_by) {
+	PoolVector<Vector3> displaced = p_base;
+	const PoolVector<Vector3>::Write w = displaced.write();
+	const PoolVector<Vector3>::Read by = p_by.read();
+	for (int l = 0; l < MIN(displaced.size(), p_by.size()); ++l) {
+		w[l] += by[l];
+	}
+	return displaced;
+}
+
+Error CustomEditorSceneImporterGLTF::_parse_target(
+		GLTFState &state, const Dictionary &t, bool p_makes_tangents, GLTFMesh::Surface &r_surface) {
+	const PoolVector<Vector3> src_varr = r_surface.arrays[Mesh::ARRAY_VERTEX];
+	const bool is_too_large = !state.take_bytes(int64_t(src_varr.size()) * sizeof(SurfaceTool::Vertex));
+	FAIL_IF_V(is_too_large, ERR_PARSE_ERROR, "The file asks for too much.");
+
+	Array array_copy = r_surface.arrays.duplicate();
+	if (t.has("POSITION")) {
+		const int size = src_varr.size();
+		FAIL_IF_V(size == 0, ERR_PARSE_ERROR);
+		array_copy[Mesh::ARRAY_VERTEX] = displace(src_varr, _decode_accessor_as_vec3(state, t.get_valid("POSITION"), true));
+	}
+	if (t.has("NORMAL")) {
+		const PoolVector<Vector3> src_narr = r_surface.arrays[Mesh::ARRAY_NORMAL];
+		const int size = src_narr.size();
+		FAIL_IF_V(size == 0, ERR_PARSE_ERROR);
+		array_copy[Mesh::ARRAY_NORMAL] = displace(src_narr, _decode_accessor_as_vec3(state, t.get_valid("NORMAL"), true));
+	}
+	if (t.has("TANGENT")) {
+		PoolVector<float> src_tangents = r_surface.arrays[Mesh::ARRAY_TANGENT];
+		FAIL_IF_V(src_tangents.size() == 0, ERR_PARSE_ERROR);
+		const PoolVector<Vector3> tangents_v3 = _decode_accessor_as_vec3(state, t.get_valid("TANGENT"), true);
+		const PoolVector<Vector3>::Read by = tangents_v3.read();
+		const PoolVector<float>::Write w = src_tangents.write();
+		for (int l = 0; l < MIN(src_tangents.size() / 4, tangents_v3.size()); ++l) {
+			// The fourth number says on which side the texture is seen.
+			for (int axis = 0; axis < 3; ++axis) {
+				w[l * 4 + axis] += by[l][axis];
+			}
+		}
+		array_copy[Mesh::ARRAY_TANGENT] = src_tangents;
+	}
+	if (p_makes_tangents) {
+		generate_tangents(array_copy);
+	}
+	array_copy[Mesh::ARRAY_INDEX] = Variant();
+	r_surface.blend_shapes.push_back(array_copy);
+	return OK;
+}
+
+Error CustomEditorSceneImporterGLTF::_parse_meshes(GLTFState &state) {
+	if (!state.json.has("meshes")) {
+		return OK;
+	}
+	const Array meshes = state.json.get_valid("meshes");
+	for (int i = 0; i < meshes.size(); ++i) {
+		print_verbose("glTF: Parsing mesh: " + itos(i));
+		const Dictionary d = meshes[i];
+		GLTFMesh mesh;
+		FAIL_IF_V(!d.has("primitives"), ERR_PARSE_ERROR);
+		const Array primitives = d.get_valid("primitives");
+		const Array target_names = GLTFState::get<Array>(GLTFState::get<Dictionary>(d, "extras"), "targetNames");
+		for (int j = 0; j < primitives.size(); ++j) {
+			const Dictionary p = primitives[j];
+			GLTFMesh::Surface surface;
+			Error err = _parse_primitive(state, p, surface);
+			if (err != OK) {
+				return err;
+			}
+			const Dictionary attributes = p.get_valid("attributes");
+			const bool makes_tangents = surface.primitive == Mesh::PRIMITIVE_TRIANGLES && !attributes.has("TANGENT") &&
+					attributes.has("TEXCOORD_0") && attributes.has("NORMAL");
+			if (makes_tangents) {
+				generate_tangents(surface.arrays);
+			}
+
+			if (p.has("targets")) {
+				print_verbose("glTF: Mesh has targets");
+				mesh.has_targets = true;
+				const Array targets = p.get_valid("targets");
+				for (int k = 0; j == 0 && k < targets.size(); ++k) {
+					mesh.blend_shape_names.push_back(k < target_names.size() ? String(target_names[k]) : "morph_" + itos(k));
+				}
+				for (const Variant &target : targets) {
+					err = _parse_target(state, target, makes_tangents, surface);
+					if (err != OK) {
+						return err;
+					}
+				}
+			}
+			if (p.has("material")) {
+				surface.material = p.get_valid("material");
+				FAIL_IF_V(surface.material < 0, ERR_FILE_CORRUPT);
+			}
+			mesh.surfaces.push_back(std::move(surface));
+		}
+
+		mesh.blend_weights.resize(mesh.blend_shape_names.size());
+		mesh.blend_weights.fill(0);
+		if (d.has("weights")) {
+			const Array weights = d.get_valid("weights");
+			FAIL_IF_V(mesh.blend_weights.size() != weights.size(), ERR_PARSE_ERROR);
+			std::copy(weights.begin(), weights.end(), mesh.blend_weights.ptrw());
+		}
+		state.meshes.push_back(std::move(mesh));
+	}
+	print_verbose("glTF: Total meshes: " + itos(state.meshes.size()));
+	return OK;
+}
+
+Error CustomEditorSceneImporterGLTF::_create_meshes(GLTFState &state) {
+	const uint32_t flags = state.import_flags & IMPORT_USE_COMPRESSION ? Mesh::ARRAY_COMPRESS_DEFAULT : 0;
+	for (GLTFMesh &mesh : state.meshes) {
+		mesh.mesh.instance();
+		if (mesh.has_targets) {
+			mesh.mesh->set_blend_shape_mode(Mesh::BLEND_SHAPE_MODE_NORMALIZED);
+		}
+		for (const String &name : mesh.blend_shape_names) {
+			mesh.mesh->add_blend_shape(name);
+		}
+		for (const GLTFMesh::Surface &surface : mesh.surfaces) {
+			Ref<Material> mat;
+			if (surface.material >= 0) {
+				const int material = surface.material;
+				FAIL_INDEX_V(material, state.materials.size(), ERR_FILE_CORRUPT);
+				mat = state.materials[material];
+			} else {
+				const Ref<SpatialMaterial> plain(memnew(SpatialMaterial));
+				plain->set_flag(SpatialMaterial::FLAG_ALBEDO_FROM_VERTEX_COLOR, true);
+				mat = plain;
+			}
+			// Refused when its arrays don't fit together.
+			const int surface_count = mesh.mesh->get_surface_count();
+			mesh.mesh->add_surface_from_arrays(surface.primitive, surface.arrays, surface.blend_shapes, flags);
+			if (mesh.mesh->get_surface_count() > surface_count) {
+				mesh.mesh->surface_set_material(surface_count, mat);
+			}
+		}
+		mesh.surfaces.reset();
+	}
+	return OK;
+}
