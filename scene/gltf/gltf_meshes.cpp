@@ -29,8 +29,9 @@ static PoolVector<int> turn_triangles(const PoolVector<int> &p_indices) {
 static PoolVector<int> make_triangles(int p_vertex_count) {
 	PoolVector<int> indices;
 	indices.resize(p_vertex_count - p_vertex_count % 3);
-	const PoolVector<int>::Write w = indices.write();
+	PoolVector<int>::Write w = indices.write();
 	std::iota(w.begin(), w.end(), 0);
+	w.release();
 	return turn_triangles(indices);
 }
 
