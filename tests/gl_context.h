@@ -6,7 +6,7 @@
 //	EXPECT_EQ(context.take_messages(), "");
 #pragma once
 
-#include "drivers/gles3/gl.h"
+#include "drivers/gles_common/gl.h"
 
 #include <SDL.h>
 #include <cstdlib>

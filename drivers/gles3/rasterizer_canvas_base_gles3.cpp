@@ -73,7 +73,7 @@ void RasterizerCanvasBaseGLES3::initialize() {
 	state.canvas_item_ubo.make();
 	state.canvas_shader.init();
 	state.canvas_shader.set_base_material_tex_index(MATERIAL_TEXTURE_UNIT);
-	storage->shaders.programs[VisualServer::SHADER_CANVAS_ITEM] = &state.canvas_shader;
+	storage->programs[VisualServer::SHADER_CANVAS_ITEM] = &state.canvas_shader;
 	state.canvas_shadow_shader.init();
 	state.lens_shader.init();
 	state.canvas_shader.set_conditional(CanvasShaderGLES3::USE_RGBA_SHADOWS, storage->config.use_rgba_2d_shadows);
@@ -83,17 +83,17 @@ void RasterizerCanvasBaseGLES3::initialize() {
 }
 
 RasterizerCanvasBaseGLES3::~RasterizerCanvasBaseGLES3() {
-	storage->shaders.programs[VisualServer::SHADER_CANVAS_ITEM] = nullptr;
+	storage->programs[VisualServer::SHADER_CANVAS_ITEM] = nullptr;
 	delete_records(light_internal_owner);
 }
 
 Vector2 RasterizerCanvasBaseGLES3::_get_target_size() const {
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	return rt ? Vector2(rt->width, rt->height) : OS::get_singleton()->get_window_size();
 }
 
 Rect2 RasterizerCanvasBaseGLES3::_get_target_rect(const Rect2 &p_rect) const {
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	Rect2 rect = p_rect;
 	if (!rt || !rt->flags[RasterizerStorage::RENDER_TARGET_VFLIP]) {
 		rect.position.y = _get_target_size().y - p_rect.get_end().y;
@@ -142,7 +142,7 @@ void RasterizerCanvasBaseGLES3::canvas_end() {
 }
 
 void RasterizerCanvasBaseGLES3::reset_canvas() {
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	const bool is_transparent = _is_target_transparent();
 	if (rt) {
 		gl::BindFramebuffer(GL_FRAMEBUFFER, rt->fbo);
@@ -430,7 +430,7 @@ void RasterizerCanvasBaseGLES3::draw_generic_textured_rect(const Rect2 &p_rect, 
 }
 
 void RasterizerCanvasBaseGLES3::_copy_texscreen(const Rect2 &p_rect) {
-	RenderTarget *rt = storage->frame.current_rt;
+	RenderTarget *rt = storage->get_current_rt();
 	if (!rt || !storage->require_mip_maps(rt)) {
 		err_check_failed(ERROR_SITE, "Condition \"storage->frame.current_rt->effects.mip_maps[0].sizes.size() == 0\" is true.",
 				"Can't use screen texture copying in a render target configured without copy buffers.");

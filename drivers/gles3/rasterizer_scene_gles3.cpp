@@ -42,7 +42,7 @@ void RasterizerSceneGLES3::_make_default_material(DefaultMaterial &r_material, c
 
 void RasterizerSceneGLES3::initialize() {
 	state.scene_shader.init();
-	storage->shaders.programs[VisualServer::SHADER_SPATIAL] = &state.scene_shader;
+	storage->programs[VisualServer::SHADER_SPATIAL] = &state.scene_shader;
 	for (ShaderGLES3 *shader : std::initializer_list<ShaderGLES3 *>{ &state.cube_to_dp_shader, &state.msm_blur_shader, &state.ssao_shader,
 				 &state.ssao_blur_shader, &state.sss_shader, &state.ssr_shader, &state.resolve_shader, &state.exposure_shader,
 				 &state.tonemap_shader }) {
@@ -326,7 +326,7 @@ RasterizerSceneGLES3::~RasterizerSceneGLES3() {
 		}
 	}
 	// The storage lives on, and its shaders have their code there.
-	storage->shaders.programs[VisualServer::SHADER_SPATIAL] = nullptr;
+	storage->programs[VisualServer::SHADER_SPATIAL] = nullptr;
 	delete_records(environment_owner);
 	delete_records(light_instance_owner);
 	delete_records(shadow_atlas_owner);

@@ -85,7 +85,7 @@ void RasterizerSceneGLES3::_set_blend_mode(int p_mode, bool p_alpha_pass) {
 		return;
 	}
 	state.current_blend_mode = p_mode;
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	const bool is_transparent = rt && rt->flags[RasterizerStorage::RENDER_TARGET_TRANSPARENT];
 	gl::BlendEquation(p_mode == Spatial::BLEND_MODE_SUB ? GL_FUNC_REVERSE_SUBTRACT : GL_FUNC_ADD);
 	switch (p_mode) {

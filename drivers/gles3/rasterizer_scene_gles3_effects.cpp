@@ -26,7 +26,7 @@ void RasterizerSceneGLES3::_darken_corners(const Environment *p_env, const Camer
 	using Occlusion = SsaoShaderGLES3;
 	using OcclusionBlur = SsaoBlurShaderGLES3;
 	using Blur = EffectBlurShaderGLES3;
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	const RenderTarget::Effects::SSAO &ssao = rt->effects.ssao;
 	const Vector2 screen_size(rt->width, rt->height);
 	// Only where something is in front of the background.
@@ -42,12 +42,12 @@ void RasterizerSceneGLES3::_darken_corners(const Environment *p_env, const Camer
 	shader.set_uniform(Occlusion::INTENSITY_DIV_R6, p_env->ssao_intensity / std::pow(double(p_env->ssao_radius), 6));
 	shader.set_uniform(Occlusion::BIAS, p_env->ssao_bias);
 	shader.set_uniform(Occlusion::PROJECTION, p_projection);
-	const Vector<Vector3> &kernel = storage->resources.ssao_kernel;
+	const Vector<Vector3> &kernel = storage->ssao_kernel;
 	gl::Uniform3fv(shader.get_uniform_location(Occlusion::SAMPLES), MIN(32 << CLAMP(int(p_env->ssao_quality), 0, 2), kernel.size()),
 			&kernel.ptr()->x);
 	_bind(3, rt->scene_buffers.effect_position);
 	_bind(4, rt->scene_buffers.effect_normal);
-	_bind(5, storage->resources.ssao_noise);
+	_bind(5, storage->ssao_noise);
 	constexpr float NOTHING_HIDDEN[] = { 1, 1, 1, 1 };
 	gl::BindFramebuffer(GL_FRAMEBUFFER, ssao.blur_fbo[0]);
 	gl::ClearBufferfv(GL_COLOR, 0, NOTHING_HIDDEN);
@@ -131,7 +131,7 @@ static LocalVector<ScatteringTap> _make_scattering_kernel(int p_count) {
 
 void RasterizerSceneGLES3::_scatter_below_surfaces(const CameraMatrix &p_projection) {
 	using Scattering = SubsurfScatteringShaderGLES3;
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	const RenderTarget::Effects::MipMaps &picture = rt->effects.mip_maps[0];
 	constexpr int COUNTS[] = { 11, 17, 25 };
 	static const LocalVector<ScatteringTap> KERNELS[] = { _make_scattering_kernel(COUNTS[0]), _make_scattering_kernel(COUNTS[1]),
@@ -162,7 +162,7 @@ void RasterizerSceneGLES3::_scatter_below_surfaces(const CameraMatrix &p_project
 
 void RasterizerSceneGLES3::_reflect_screen(const Environment *p_env, const CameraMatrix &p_projection) {
 	using Reflection = ScreenSpaceReflectionShaderGLES3;
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	const RenderTarget::Effects::MipMaps(&chains)[2] = rt->effects.mip_maps;
 	storage->blur_mip_maps(rt, Rect2());
 	Reflection &shader = state.ssr_shader;
@@ -190,7 +190,7 @@ void RasterizerSceneGLES3::_reflect_screen(const Environment *p_env, const Camer
 }
 
 void RasterizerSceneGLES3::_render_screen_effects(const Environment *p_env, const CameraMatrix &p_projection) {
-	RenderTarget *rt = storage->frame.current_rt;
+	RenderTarget *rt = storage->get_current_rt();
 	if (!storage->require_mip_maps(rt) || !storage->require_ssao(rt)) {
 		return;
 	}

@@ -57,7 +57,7 @@ public:
 };
 
 void RasterizerSceneGLES3::_blur_far(const Environment *p_env, const CameraMatrix &p_projection) {
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	const RenderTarget::Effects::MipMaps &picture = rt->effects.mip_maps[0];
 	const Environment::DOFBlur &dof = p_env->dof_blur_far;
 	Blur &blur = storage->shaders.effect_blur;
@@ -74,7 +74,7 @@ void RasterizerSceneGLES3::_blur_far(const Environment *p_env, const CameraMatri
 }
 
 void RasterizerSceneGLES3::_blur_near(const Environment *p_env, const CameraMatrix &p_projection) {
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	const RenderTarget::Effects::MipMaps &picture = rt->effects.mip_maps[0];
 	const Environment::DOFBlur &dof = p_env->dof_blur_near;
 	Blur &blur = storage->shaders.effect_blur;
@@ -100,7 +100,7 @@ void RasterizerSceneGLES3::_blur_near(const Environment *p_env, const CameraMatr
 
 void RasterizerSceneGLES3::_measure_exposure(const Environment *p_env) {
 	using Exposure = ExposureShaderGLES3;
-	RenderTarget *rt = storage->frame.current_rt;
+	RenderTarget *rt = storage->get_current_rt();
 	Exposure &shader = state.exposure_shader;
 	const int last = exposure_shrink.size() - 1;
 	_bind(0, rt->effects.mip_maps[0].color);
@@ -147,7 +147,7 @@ void RasterizerSceneGLES3::_measure_exposure(const Environment *p_env) {
 }
 
 int RasterizerSceneGLES3::_make_glow(const Environment *p_env) {
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	const RenderTarget::Effects::MipMaps(&chains)[2] = rt->effects.mip_maps;
 	constexpr int MAX_LEVELS = 7;
 	const int level_count = MIN(int(chains[1].sizes.size()), int(chains[0].sizes.size()) - 1);
@@ -197,7 +197,7 @@ int RasterizerSceneGLES3::_make_glow(const Environment *p_env) {
 }
 
 void RasterizerSceneGLES3::_map_tones(const Environment *p_env, int p_glow_levels) {
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	const GLuint picture = rt->effects.mip_maps[0].color;
 	Tonemap &shader = state.tonemap_shader;
 	const auto set_environment_conditionals = [&](const Environment *env, int glow_levels) {
@@ -261,7 +261,7 @@ void RasterizerSceneGLES3::_map_tones(const Environment *p_env, int p_glow_level
 }
 
 void RasterizerSceneGLES3::_apply_post_process(const Environment *p_env, const CameraMatrix &p_projection) {
-	RenderTarget *rt = storage->frame.current_rt;
+	RenderTarget *rt = storage->get_current_rt();
 	gl::DepthMask(GL_FALSE);
 	gl::Disable(GL_DEPTH_TEST);
 	gl::Disable(GL_CULL_FACE);

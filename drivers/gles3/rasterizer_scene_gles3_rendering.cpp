@@ -37,7 +37,7 @@ bool RasterizerSceneGLES3::_choose_target(
 		r_target = { map.fbo[p_side], map.size, map.size };
 		return true;
 	}
-	RenderTarget *rt = storage->frame.current_rt;
+	RenderTarget *rt = storage->get_current_rt();
 	FAIL_IF_V(!rt, false);
 	const bool has_effects = p_env &&
 			(state.used_sss || p_env->ssao_enabled || p_env->ss_reflections_enabled || p_env->dof_blur_far.enabled ||
@@ -65,7 +65,7 @@ bool RasterizerSceneGLES3::_choose_target(
 }
 
 void RasterizerSceneGLES3::_draw_depth_prepass(InstanceBase **p_instances, int p_count, const Pass &p_pass) {
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	gl::Disable(GL_BLEND);
 	gl::Enable(GL_DEPTH_TEST);
 	gl::Disable(GL_SCISSOR_TEST);
@@ -99,7 +99,7 @@ Color RasterizerSceneGLES3::_get_background_color(const Environment *p_env, bool
 	const bool is_requested = std::exchange(frame.clear_request, false);
 	const Color nothing(0, 0, 0, 0);
 	if (state.debug_draw == VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW ||
-			(_has_flag(frame.current_rt, RasterizerStorage::RENDER_TARGET_TRANSPARENT) && !p_is_probe)) {
+			(_has_flag(storage->get_current_rt(), RasterizerStorage::RENDER_TARGET_TRANSPARENT) && !p_is_probe)) {
 		return nothing;
 	}
 	switch (p_env ? p_env->background_mode : int(VisualServer::ENV_BG_CLEAR_COLOR)) {
@@ -113,7 +113,7 @@ Color RasterizerSceneGLES3::_get_background_color(const Environment *p_env, bool
 
 // What was drawn in 2D so far.
 void RasterizerSceneGLES3::_draw_canvas_background() {
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	gl::Disable(GL_BLEND);
 	gl::DepthMask(GL_FALSE);
 	gl::Disable(GL_DEPTH_TEST);
@@ -155,7 +155,7 @@ void RasterizerSceneGLES3::_draw_lit(const RenderList::Order *p_elements, int p_
 }
 
 void RasterizerSceneGLES3::_resolve_depth_texture() {
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	if (state.prepared_depth_texture || !rt || !rt->scene_buffers.active) {
 		return;
 	}
@@ -185,7 +185,7 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	const ShadowAtlas *shadow_atlas = shadow_atlas_owner.getornull(p_shadow_atlas);
 	const ReflectionAtlas *reflection_atlas = reflection_atlas_owner.getornull(p_reflection_atlas);
 	const bool is_probe = p_reflection_probe.is_valid();
-	RenderTarget *rt = storage->frame.current_rt;
+	RenderTarget *rt = storage->get_current_rt();
 	SceneDataUBO &data = state.ubo_data;
 
 	Pass pass;
@@ -340,7 +340,7 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 
 // What materials read of the picture so far.
 void RasterizerSceneGLES3::_copy_screen(const ViewTarget &p_target) {
-	RenderTarget *rt = storage->frame.current_rt;
+	RenderTarget *rt = storage->get_current_rt();
 	if (!state.used_screen_texture && !state.used_depth_texture) {
 		return;
 	}

@@ -75,7 +75,7 @@ void RasterizerSceneGLES3::_show_to_companion(const RenderTarget *p_rt) {
 }
 
 void RasterizerSceneGLES3::render_scene_finish() {
-	const RenderTarget *rt = storage->frame.current_rt;
+	const RenderTarget *rt = storage->get_current_rt();
 	if (!std::exchange(flip_screen, false) || !rt || !rt->hvk_3dvision_fbo || rt->flags[RasterizerStorage::RENDER_TARGET_VFLIP]) {
 		return;
 	}
@@ -86,7 +86,7 @@ void RasterizerSceneGLES3::render_scene_finish() {
 }
 
 void RasterizerSceneGLES3::draw_linear_to_srgb() {
-	RenderTarget *rt = storage->frame.current_rt;
+	RenderTarget *rt = storage->get_current_rt();
 	if (!rt || !rt->flags[RasterizerStorage::RENDER_TARGET_KEEP_3D_LINEAR] || !storage->require_mip_maps(rt)) {
 		return;
 	}

@@ -6,86 +6,11 @@
 
 using RenderTarget = RasterizerStorageGLES3::RenderTarget;
 
-// Puts back what was drawn into when it began.
-class FramebufferScope {
-	GLint _draw = 0;
-	GLint _read = 0;
-
-public:
-	FramebufferScope() {
-		gl::GetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &_draw);
-		gl::GetIntegerv(GL_READ_FRAMEBUFFER_BINDING, &_read);
-	}
-	~FramebufferScope() {
-		gl::BindFramebuffer(GL_DRAW_FRAMEBUFFER, _draw);
-		gl::BindFramebuffer(GL_READ_FRAMEBUFFER, _read);
-	}
-	FramebufferScope(const FramebufferScope &) = delete;
-	FramebufferScope &operator=(const FramebufferScope &) = delete;
-};
-
 // As programs take it.
 static Color _to_color(const Rect2 &p_rect) { return Color(p_rect.position.x, p_rect.position.y, p_rect.size.x, p_rect.size.y); }
 
-static bool _is_complete() {
-	// GL_FRAMEBUFFER_COMPLETE.
-	const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
-	if (status != 0x8CD5) {
-		print_line("framebuffer fail, status: " + itos(status));
-	}
-	FAIL_IF_V(status != 0x8CD5, false);
-	return true;
-}
-
-// Without pixels, and attached to the framebuffer that is bound.
-static void _make_attachment(
-		TextureName &r_texture, GLenum p_attachment, GLenum p_internal_format, int p_width, int p_height, GLenum p_format, GLenum p_type) {
-	gl::ActiveTexture(GL_TEXTURE0);
-	gl::BindTexture(GL_TEXTURE_2D, r_texture.make());
-	gl::TexImage2D(GL_TEXTURE_2D, 0, p_internal_format, p_width, p_height, 0, p_format, p_type, nullptr);
-	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
-	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
-	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-	gl::BindTexture(GL_TEXTURE_2D, 0);
-	gl::FramebufferTexture2D(GL_FRAMEBUFFER, p_attachment, GL_TEXTURE_2D, r_texture, 0);
-}
-
-static void _make_color(TextureName &r_texture, GLenum p_attachment, const RenderTarget *p_rt, int p_width, int p_height) {
+void RasterizerStorageGLES3::_make_color(TextureName &r_texture, GLenum p_attachment, const RenderTarget *p_rt, int p_width, int p_height) {
 	_make_attachment(r_texture, p_attachment, p_rt->color_internal_format, p_width, p_height, GL_RGBA, p_rt->color_type);
-}
-
-// New buffers hold anything at all.
-static void _clear_new_buffers(const float p_color[4], bool p_has_depth) {
-	const bool has_scissor = gl::IsEnabled(GL_SCISSOR_TEST);
-	GLboolean color_mask[4], depth_mask;
-	gl::GetBooleanv(GL_COLOR_WRITEMASK, color_mask);
-	gl::GetBooleanv(GL_DEPTH_WRITEMASK, &depth_mask);
-	gl::Disable(GL_SCISSOR_TEST);
-	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-	gl::ClearBufferfv(GL_COLOR, 0, p_color);
-	if (p_has_depth) {
-		gl::DepthMask(GL_TRUE);
-		gl::ClearBufferfi(GL_DEPTH_STENCIL, 0, 1, 0);
-	}
-	gl::DepthMask(depth_mask);
-	gl::ColorMask(color_mask[0], color_mask[1], color_mask[2], color_mask[3]);
-	if (has_scissor) {
-		gl::Enable(GL_SCISSOR_TEST);
-	}
-}
-
-RID RasterizerStorageGLES3::_make_target_texture(RenderTarget *p_rt) {
-	Texture *texture = memnew(Texture);
-	texture->render_target = p_rt;
-	texture->format = Image::FORMAT_R8;
-	return texture_owner.make_rid(texture);
-}
-
-RID RasterizerStorageGLES3::render_target_create() {
-	RenderTarget *rt = memnew(RenderTarget);
-	rt->texture = _make_target_texture(rt);
-	return render_target_owner.make_rid(rt);
 }
 
 static void _choose_color_format(RenderTarget *p_rt) {
@@ -102,13 +27,13 @@ static void _choose_color_format(RenderTarget *p_rt) {
 	}
 }
 
-void RasterizerStorageGLES3::_render_target_allocate(RenderTarget *p_rt) {
+void RasterizerStorageGLES3::_render_target_allocate(RasterizerStorageGLES::RenderTarget *p_target) {
+	RenderTarget *p_rt = static_cast<RenderTarget *>(p_target);
 	if (p_rt->width <= 0 || p_rt->height <= 0) {
 		return;
 	}
 	_choose_color_format(p_rt);
 	const FramebufferScope scope;
-	constexpr float NOTHING[4] = {};
 	if (!p_rt->hvk_3dvision_state) {
 		gl::BindFramebuffer(GL_FRAMEBUFFER, p_rt->fbo.make());
 		_make_attachment(p_rt->depth, GL_DEPTH_STENCIL_ATTACHMENT, GL_DEPTH24_STENCIL8, p_rt->width, p_rt->height, GL_DEPTH_STENCIL,
@@ -117,26 +42,17 @@ void RasterizerStorageGLES3::_render_target_allocate(RenderTarget *p_rt) {
 			gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, p_rt->external.depth, 0);
 		}
 		_make_color(p_rt->color, GL_COLOR_ATTACHMENT0, p_rt, p_rt->width, p_rt->height);
-		if (!_is_complete()) {
+		if (!is_framebuffer_complete()) {
 			return;
 		}
-		_clear_new_buffers(NOTHING, true);
-
-		Texture *texture = get_texture(p_rt->texture);
-		texture->format = p_rt->color_internal_format == GL_RGBA16F ? Image::FORMAT_RGBAH : Image::FORMAT_RGBA8;
-		texture->gl_format = GL_RGBA;
-		texture->gl_type = p_rt->color_type;
-		texture->gl_internal_format = p_rt->color_internal_format;
-		texture->tex_id = p_rt->color;
-		texture->width = texture->alloc_width = p_rt->width;
-		texture->height = texture->alloc_height = p_rt->height;
-		texture->active = true;
-		texture_set_flags(p_rt->texture, texture->flags);
+		_clear_new_buffers(Color(0, 0, 0, 0), true);
+		_show_target(p_rt, p_rt->color_internal_format == GL_RGBA16F ? Image::FORMAT_RGBAH : Image::FORMAT_RGBA8,
+				p_rt->color_internal_format, GL_RGBA, p_rt->color_type);
 	}
 	if (hvk_3dvision_enabled) {
 		gl::BindFramebuffer(GL_FRAMEBUFFER, p_rt->hvk_3dvision_fbo.make());
 		_make_color(p_rt->hvk_3dvision_color, GL_COLOR_ATTACHMENT0, p_rt, p_rt->width, p_rt->height);
-		_is_complete();
+		is_framebuffer_complete();
 	}
 
 	const bool has_effects = !p_rt->flags[RENDER_TARGET_NO_3D_EFFECTS];
@@ -181,7 +97,7 @@ void RasterizerStorageGLES3::_allocate_scene_buffers(RenderTarget *p_rt) {
 		attach(buffers.subsurface, GL_COLOR_ATTACHMENT5, GL_R8);
 	}
 	gl::BindRenderbuffer(GL_RENDERBUFFER, 0);
-	if (!_is_complete()) {
+	if (!is_framebuffer_complete()) {
 		_render_target_clear(p_rt);
 	}
 }
@@ -199,7 +115,7 @@ bool RasterizerStorageGLES3::require_effect_buffers(RenderTarget *p_rt) {
 	_make_color(buffers.effect, GL_COLOR_ATTACHMENT0, p_rt, p_rt->width, p_rt->height);
 	_make_color(buffers.effect_position, GL_COLOR_ATTACHMENT1, p_rt, p_rt->width, p_rt->height);
 	_make_color(buffers.effect_normal, GL_COLOR_ATTACHMENT2, p_rt, p_rt->width, p_rt->height);
-	if (!_is_complete()) {
+	if (!is_framebuffer_complete()) {
 		buffers.effect_fbo.release();
 		return false;
 	}
@@ -207,7 +123,7 @@ bool RasterizerStorageGLES3::require_effect_buffers(RenderTarget *p_rt) {
 }
 
 // The same at each start: pictures don't change from run to run.
-static void _make_ssao_samples(RasterizerStorageGLES3::Resources &r_resources) {
+static void _make_ssao_samples(RasterizerStorageGLES3 &r_storage) {
 	constexpr int KERNEL_SIZE = 128;
 	std::mt19937 generator;
 	// From -1 to 1.
@@ -218,7 +134,7 @@ static void _make_ssao_samples(RasterizerStorageGLES3::Resources &r_resources) {
 		const float x = draw();
 		// More of them are near.
 		const float place = float(i) / KERNEL_SIZE;
-		r_resources.ssao_kernel.push_back(Vector3(x, y, z).normalized() * (0.1f + 0.9f * place * place));
+		r_storage.ssao_kernel.push_back(Vector3(x, y, z).normalized() * (0.1f + 0.9f * place * place));
 	}
 	Vector3 noise[16];
 	for (Vector3 &direction : noise) {
@@ -226,7 +142,7 @@ static void _make_ssao_samples(RasterizerStorageGLES3::Resources &r_resources) {
 		direction.x = draw();
 	}
 	gl::ActiveTexture(GL_TEXTURE0);
-	gl::BindTexture(GL_TEXTURE_2D, r_resources.ssao_noise.make());
+	gl::BindTexture(GL_TEXTURE_2D, r_storage.ssao_noise.make());
 	gl::TexImage2D(GL_TEXTURE_2D, 0, GL_RGB32F, 4, 4, 0, GL_RGB, GL_FLOAT, noise);
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
@@ -243,15 +159,15 @@ bool RasterizerStorageGLES3::require_ssao(RenderTarget *p_rt) {
 	if (!p_rt->depth || !require_effect_buffers(p_rt)) {
 		return false;
 	}
-	if (!resources.ssao_noise) {
-		_make_ssao_samples(resources);
+	if (!ssao_noise) {
+		_make_ssao_samples(*this);
 	}
 	const FramebufferScope scope;
 	for (int i = 0; i < 2; ++i) {
 		gl::BindFramebuffer(GL_FRAMEBUFFER, ssao.blur_fbo[i].make());
 		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, p_rt->depth, 0);
 		_make_attachment(ssao.blur_color[i], GL_COLOR_ATTACHMENT0, GL_R8, p_rt->width, p_rt->height, GL_RED, GL_UNSIGNED_BYTE);
-		if (!_is_complete()) {
+		if (!is_framebuffer_complete()) {
 			ssao = RenderTarget::Effects::SSAO();
 			return false;
 		}
@@ -266,12 +182,11 @@ bool RasterizerStorageGLES3::require_exposure(RenderTarget *p_rt) {
 	const FramebufferScope scope;
 	gl::BindFramebuffer(GL_FRAMEBUFFER, p_rt->exposure.fbo.make());
 	_make_attachment(p_rt->exposure.color, GL_COLOR_ATTACHMENT0, GL_R32F, 1, 1, GL_RED, GL_FLOAT);
-	if (!_is_complete()) {
+	if (!is_framebuffer_complete()) {
 		p_rt->exposure = RenderTarget::Exposure();
 		return false;
 	}
-	constexpr float NOTHING[4] = {};
-	_clear_new_buffers(NOTHING, false);
+	_clear_new_buffers(Color(0, 0, 0, 0), false);
 	return true;
 }
 
@@ -316,13 +231,12 @@ bool RasterizerStorageGLES3::require_mip_maps(RenderTarget *p_rt) {
 			if (i == 0 && level == 0) {
 				gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, p_rt->depth, 0);
 			}
-			if (!_is_complete()) {
+			if (!is_framebuffer_complete()) {
 				p_rt->effects.mip_maps[0] = RenderTarget::Effects::MipMaps();
 				p_rt->effects.mip_maps[1] = RenderTarget::Effects::MipMaps();
 				return false;
 			}
-			constexpr float UNUSED[] = { 1, 0, 1, 0 };
-			_clear_new_buffers(UNUSED, false);
+			_clear_new_buffers(Color(1, 0, 1, 0), false);
 		}
 	}
 	return true;
@@ -374,168 +288,21 @@ void RasterizerStorageGLES3::blur_mip_maps(const RenderTarget *p_rt, const Rect2
 	}
 }
 
-void RasterizerStorageGLES3::_clear_external(RenderTarget *p_rt) {
-	if (p_rt->external.texture.is_valid()) {
-		Texture *texture = get_texture(p_rt->external.texture);
-		texture_owner.free(p_rt->external.texture);
-		memdelete(texture);
-	}
-	p_rt->external = RenderTarget::External();
-}
-
 // All but the buffers for headsets, which outlive a change of size.
-void RasterizerStorageGLES3::_render_target_clear(RenderTarget *p_rt) {
-	p_rt->fbo.release();
-	p_rt->color.release();
-	p_rt->depth.release();
+void RasterizerStorageGLES3::_render_target_clear(RasterizerStorageGLES::RenderTarget *p_target) {
+	RenderTarget *p_rt = static_cast<RenderTarget *>(p_target);
 	p_rt->hvk_3dvision_fbo.release();
 	p_rt->hvk_3dvision_color.release();
 	p_rt->scene_buffers = RenderTarget::SceneBuffers();
 	p_rt->effects = RenderTarget::Effects();
 	p_rt->exposure = RenderTarget::Exposure();
-	if (!p_rt->hvk_3dvision_state && p_rt->external.fbo) {
-		_clear_external(p_rt);
-	}
-	Texture *texture = get_texture(p_rt->texture);
-	texture->tex_id = 0;
-	texture->width = texture->height = texture->alloc_width = texture->alloc_height = 0;
-	texture->active = false;
+	_release_target(p_rt);
 }
 
-void RasterizerStorageGLES3::_forget(const RID &p_rid) {
-	if (render_target_owner.owns(p_rid)) {
-		RenderTarget *rt = get_render_target(p_rid);
-		if (frame.current_rt == rt) {
-			frame.current_rt = nullptr;
-			frame.clear_request = false;
-		}
-		_clear_external(rt);
-	}
-	RasterizerStorageGLES::_forget(p_rid);
-}
-
-void RasterizerStorageGLES3::render_target_set_size(const RID &p_render_target, int p_width, int p_height) {
+void RasterizerStorageGLES3::hvk_set_3dvision_state(const RID &p_render_target, bool p_state) {
 	RenderTarget *rt = get_render_target(p_render_target);
 	FAIL_IF(!rt);
-	FAIL_IF(p_width > config.max_texture_size || p_height > config.max_texture_size);
-	const int width = MAX(p_width, 0);
-	const int height = MAX(p_height, 0);
-	if (rt->width != width || rt->height != height) {
-		_render_target_clear(rt);
-		rt->width = width;
-		rt->height = height;
-		_render_target_allocate(rt);
-	}
-}
-
-void RasterizerStorageGLES3::render_target_set_flag(const RID &p_render_target, RenderTargetFlags p_flag, bool p_value) {
-	RenderTarget *rt = get_render_target(p_render_target);
-	FAIL_IF(!rt);
-	FAIL_INDEX(p_flag, RENDER_TARGET_FLAG_MAX);
-	if (std::exchange(rt->flags[p_flag], p_value) != p_value && p_flag >= RENDER_TARGET_NO_3D_EFFECTS && p_flag <= RENDER_TARGET_HDR) {
-		_render_target_clear(rt);
-		_render_target_allocate(rt);
-	}
-}
-
-void RasterizerStorageGLES3::render_target_set_msaa(const RID &p_render_target, VisualServer::ViewportMSAA p_msaa) {
-	RenderTarget *rt = get_render_target(p_render_target);
-	FAIL_IF(!rt);
-	FAIL_INDEX(p_msaa, VisualServer::VIEWPORT_MSAA_EXT_4X + 1);
-	if (rt->msaa != p_msaa) {
-		_render_target_clear(rt);
-		rt->msaa = p_msaa;
-		_render_target_allocate(rt);
-	}
-}
-
-#define TARGET_SETTER(m_call, m_type, m_field)                                                                                             \
-	void RasterizerStorageGLES3::m_call(const RID &p_render_target, m_type p_value) {                                                      \
-		RenderTarget *rt = get_render_target(p_render_target);                                                                             \
-		FAIL_IF(!rt);                                                                                                                      \
-		rt->m_field = p_value;                                                                                                             \
-	}
-TARGET_SETTER(render_target_set_use_fxaa, bool, use_fxaa)
-TARGET_SETTER(render_target_set_use_debanding, bool, use_debanding)
-TARGET_SETTER(hvk_render_target_set_win_rid, const RID &, hvk_win_rid)
-TARGET_SETTER(hvk_set_3dvision_state, bool, hvk_3dvision_state)
-
-bool RasterizerStorageGLES3::render_target_was_used(const RID &p_render_target) {
-	const RenderTarget *rt = get_render_target(p_render_target);
-	FAIL_IF_V(!rt, false);
-	return rt->used_in_frame;
-}
-
-void RasterizerStorageGLES3::render_target_clear_used(const RID &p_render_target) {
-	RenderTarget *rt = get_render_target(p_render_target);
-	FAIL_IF(!rt);
-	rt->used_in_frame = false;
-}
-
-RID RasterizerStorageGLES3::render_target_get_texture(const RID &p_render_target) const {
-	const RenderTarget *rt = get_render_target(p_render_target);
-	FAIL_IF_V(!rt, RID());
-	return rt->external.fbo ? rt->external.texture : rt->texture;
-}
-
-uint32_t RasterizerStorageGLES3::render_target_get_depth_texture_id(const RID &p_render_target) const {
-	const RenderTarget *rt = get_render_target(p_render_target);
-	FAIL_IF_V(!rt, 0);
-	return rt->external.depth ? rt->external.depth : GLuint(rt->depth);
-}
-
-void RasterizerStorageGLES3::render_target_set_external_texture(const RID &p_render_target, uint32_t p_texture_id, uint32_t p_depth_id) {
-	RenderTarget *rt = get_render_target(p_render_target);
-	FAIL_IF(!rt);
-	RenderTarget::External &external = rt->external;
-	if (p_texture_id == 0 && external.fbo == 0) {
-		return;
-	}
-	const FramebufferScope scope;
-	const bool has_own_depth = rt->fbo && !rt->hvk_3dvision_state;
-	if (p_texture_id == 0) {
-		if (external.depth && has_own_depth) {
-			gl::BindFramebuffer(GL_FRAMEBUFFER, rt->fbo);
-			gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, rt->depth, 0);
-		}
-		_clear_external(rt);
-		return;
-	}
-
-	if (external.texture.is_null()) {
-		external.texture = _make_target_texture(rt);
-	}
-	external.color = p_texture_id;
-	external.depth = p_depth_id;
-	Texture *texture = get_texture(external.texture);
-	texture->format = Image::FORMAT_RGBA8;
-	texture->tex_id = p_texture_id;
-	texture->width = texture->alloc_width = rt->width;
-	texture->height = texture->alloc_height = rt->height;
-	texture->active = true;
-	if (rt->hvk_3dvision_state) {
-		return;
-	}
-	if (external.fbo == 0) {
-		external.fbo = external.own_fbo.make();
-	}
-	gl::BindFramebuffer(GL_FRAMEBUFFER, external.fbo);
-	gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, p_texture_id, 0);
-	if (_is_complete() && p_depth_id && has_own_depth) {
-		gl::BindFramebuffer(GL_FRAMEBUFFER, rt->fbo);
-		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, p_depth_id, 0);
-		_is_complete();
-	}
-}
-
-void RasterizerStorageGLES3::hvk_render_target_set_external_fbo(const RID &p_render_target, uint32_t p_fbo) {
-	RenderTarget *rt = get_render_target(p_render_target);
-	FAIL_IF(!rt);
-	rt->external.fbo = p_fbo;
-	if (rt->external.texture.is_null()) {
-		rt->external.texture = _make_target_texture(rt);
-		get_texture(rt->external.texture)->format = Image::FORMAT_RGBA8;
-	}
+	rt->hvk_3dvision_state = p_state;
 }
 
 void RasterizerStorageGLES3::hvk_create_xr_fbo(const RID &p_render_target, const Vector2 &p_size) {
@@ -558,7 +325,7 @@ void RasterizerStorageGLES3::hvk_create_xr_fbo(const RID &p_render_target, const
 	for (int i = 0; i < 2; ++i) {
 		gl::BindFramebuffer(GL_FRAMEBUFFER, rt->xr_fbo[i].make());
 		_make_color(rt->xr_color[i], GL_COLOR_ATTACHMENT0, rt, sizes[i][0], sizes[i][1]);
-		_is_complete();
+		is_framebuffer_complete();
 	}
 }
 

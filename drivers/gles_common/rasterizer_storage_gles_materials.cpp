@@ -41,7 +41,7 @@ void RasterizerStorageGLES::_update_material(Material *p_material) {
 		}
 	}
 
-	_update_uniform_buffer(p_material);
+	_update_uniforms(p_material);
 
 	p_material->textures.resize(shader ? shader->sampler_types.size() : 0);
 	if (p_material->textures.empty()) {

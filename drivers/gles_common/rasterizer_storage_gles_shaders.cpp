@@ -121,6 +121,28 @@ static uint32_t _get_batch_flags(const CanvasItem &p_item) {
 	return flags;
 }
 
+uint32_t RasterizerStorageGLES::_create_custom_code(VisualServer::ShaderMode p_mode) {
+	ShaderGLES *program = programs[p_mode];
+	return program ? program->create_custom_shader() : 0;
+}
+
+void RasterizerStorageGLES::_set_custom_code(const Shader *p_shader, const ShaderCompiler::GeneratedShader &p_code) {
+	if (ShaderGLES *program = programs[p_shader->mode]) {
+		Vector<ShaderGLES::ValueUniform> values;
+		for (int i = 0; i < p_code.value_names.size(); ++i) {
+			values.push_back({ p_code.value_names[i], p_code.value_types[i], p_code.material_offsets[i] });
+		}
+		program->set_custom_shader_code(p_shader->custom_code_id, p_code.vertex_body, p_code.vertex_globals, p_code.fragment_body,
+				p_code.light_body, p_code.fragment_globals, p_code.material_members, p_code.sampler_names, p_code.define_lines, values);
+	}
+}
+
+void RasterizerStorageGLES::_free_custom_code(VisualServer::ShaderMode p_mode, uint32_t p_id) {
+	if (ShaderGLES *program = programs[p_mode]) {
+		program->free_custom_shader(p_id);
+	}
+}
+
 void RasterizerStorageGLES::_shader_changed(RasterizerStorageMemory::Shader *p_shader) {
 	RasterizerStorageMemory::_shader_changed(p_shader);
 	_queue(_shader_dirty_list, static_cast<Shader *>(p_shader));
@@ -174,7 +196,14 @@ void RasterizerStorageGLES::_update_shader(RasterizerStorageMemory::Shader *p_sh
 }
 
 void RasterizerStorageGLES::_forget(const RID &p_rid) {
-	if (shader_owner.owns(p_rid)) {
+	if (render_target_owner.owns(p_rid)) {
+		RenderTarget *rt = get_render_target(p_rid);
+		if (frame.current_rt == rt) {
+			frame.current_rt = nullptr;
+			frame.clear_request = false;
+		}
+		_clear_external(rt);
+	} else if (shader_owner.owns(p_rid)) {
 		Shader *shader = get_shader(p_rid);
 		if (shader->custom_code_id) {
 			_free_custom_code(shader->custom_code_mode, shader->custom_code_id);
@@ -200,14 +229,4 @@ void RasterizerStorageGLES::update_dirty_resources() {
 		_update_material(item->self());
 	}
 	RasterizerStorageMemory::update_dirty_resources();
-}
-
-RasterizerStorageGLES::~RasterizerStorageGLES() {
-	List<RID> shaders;
-	shader_owner.get_owned_list(&shaders);
-	for (const RID &shader : shaders) {
-		get_shader(shader)->materials.clear();
-	}
-	_shader_dirty_list.clear();
-	_material_dirty_list.clear();
 }

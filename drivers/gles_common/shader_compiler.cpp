@@ -109,7 +109,9 @@ void ShaderCompiler::_write_uniforms(const ShaderNode *p_shader, TextBuffer &r_v
 		}
 	}
 	if (!values.empty()) {
-		_write_values(values, r_vertex_globals, r_fragment_globals);
+		_add_define("#define USE_MATERIAL\n");
+		_lay_out_values(values);
+		_declare_values(values, r_vertex_globals, r_fragment_globals);
 	}
 }
 
@@ -125,24 +127,28 @@ static uint32_t _get_alignment(ShaderLanguage::DataType p_type) {
 
 static uint32_t _align(uint32_t p_offset, uint32_t p_alignment) { return (p_offset + p_alignment - 1) & ~(p_alignment - 1); }
 
-void ShaderCompiler::_write_values(
-		const Vector<Pair<StringName, ShaderNode::Uniform>> &p_values, TextBuffer &r_vertex_globals, TextBuffer &r_fragment_globals) {
-	_add_define("#define USE_MATERIAL\n");
-	TextBuffer members;
+void ShaderCompiler::_lay_out_values(const Vector<Pair<StringName, ShaderNode::Uniform>> &p_values) {
 	uint32_t offset = 0;
+	for (const auto &[name, uniform] : p_values) {
+		offset = _align(offset, _get_alignment(uniform.type));
+		out->material_offsets.push_back(offset);
+		offset += _get_size(uniform.type);
+	}
+	// Drivers differ in how far they round it up.
+	out->material_block_size = _align(offset, 16) + 16;
+}
+
+void ShaderCompiler::_declare_values(
+		const Vector<Pair<StringName, ShaderNode::Uniform>> &p_values, TextBuffer &r_vertex_globals, TextBuffer &r_fragment_globals) {
+	TextBuffer members;
 	for (const auto &[name, uniform] : p_values) {
 		_write_precision(uniform.precision, uniform.type, members);
 		_write_type(uniform.type, members);
 		members.append(" ");
 		members.append(make_identifier(name));
 		members.append(";\n");
-		offset = _align(offset, _get_alignment(uniform.type));
-		out->material_offsets.push_back(offset);
-		offset += _get_size(uniform.type);
 	}
 	out->material_members = members.take();
-	// Drivers differ in how far they round it up.
-	out->material_block_size = _align(offset, 16) + 16;
 }
 
 void ShaderCompiler::_write_varying(

@@ -38,6 +38,9 @@ public:
 		Vector<uint32_t> material_offsets;
 		uint32_t material_block_size = 0;
 		String material_members;
+		// Where GLSL has no such blocks: the same uniforms as the GLSL calls them, and what they are.
+		Vector<StringName> value_names;
+		Vector<ShaderLanguage::DataType> value_types;
 		String vertex_globals;
 		String vertex_body;
 		String fragment_globals;
@@ -90,7 +93,7 @@ protected:
 	// What the versions of GLSL spell differently.
 	//
 	// Declares the uniforms that are no samplers, which come by `value_index`.
-	virtual void _write_values(
+	virtual void _declare_values(
 			const Vector<Pair<StringName, ShaderNode::Uniform>> &p_values, TextBuffer &r_vertex_globals, TextBuffer &r_fragment_globals);
 	virtual void _write_varying(
 			const StringName &p_name, const ShaderNode::Varying &p_varying, TextBuffer &r_vertex_globals, TextBuffer &r_fragment_globals);
@@ -115,6 +118,7 @@ private:
 	bool _is_constant(const Node *p_node) const;
 	void _dump_shader(const ShaderNode *p_shader);
 	void _write_uniforms(const ShaderNode *p_shader, TextBuffer &r_vertex_globals, TextBuffer &r_fragment_globals);
+	void _lay_out_values(const Vector<Pair<StringName, ShaderNode::Uniform>> &p_values);
 	void _write_constants(const ShaderNode *p_shader, TextBuffer &r_globals, Set<StringName> &r_emitted);
 	const ShaderNode::Function *_find_function(const StringName &p_name) const;
 	void _dump_function(const StringName &p_name, TextBuffer &r_globals, Set<StringName> &r_emitted);

@@ -112,7 +112,7 @@ TEST_F(GLES3Meshes, blend_their_shapes) {
 			storage.mesh_render_blend_shapes(get_surface(mesh), Vector<float>({ weights[0], weights[1] }));
 			const float sum = mode == VS::BLEND_SHAPE_MODE_RELATIVE ? 1.75f : 1;
 			// Place, normal, colour and texture coordinates of the last one.
-			const std::vector<float> data = read_buffer<float>(storage.resources.transform_feedback_buffers[0], 36);
+			const std::vector<float> data = read_buffer<float>(storage.transform_feedback_buffers[0], 36);
 			const float expected[] = { sum, sum, height, 0, sum, 0, 0, 0, sum, sum, sum, sum };
 			for (int i = 0; i < 12; ++i) {
 				EXPECT_NEAR(data[24 + i], expected[i], 0.01) << i << " of " << weights[0];

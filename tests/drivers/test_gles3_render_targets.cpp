@@ -53,7 +53,7 @@ TEST_F(GLES3RenderTargets, are_whole_with_all_settings) {
 TEST_F(GLES3RenderTargets, look_for_shade_in_a_half_sphere) {
 	storage.render_target_set_size(rid, 4, 4);
 	ASSERT_TRUE(storage.require_ssao(rt));
-	const Vector<Vector3> &kernel = storage.resources.ssao_kernel;
+	const Vector<Vector3> &kernel = storage.ssao_kernel;
 	ASSERT_EQ(kernel.size(), 128);
 	Vector3 sum;
 	for (int i = 0; i < kernel.size(); ++i) {

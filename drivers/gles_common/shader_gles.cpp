@@ -1,8 +1,8 @@
-#include "drivers/gles3/shader_gles3.h"
+#include "drivers/gles_common/shader_gles.h"
 
 #include "core/text/print_string.h"
 
-ShaderGLES3 *ShaderGLES3::active = nullptr;
+ShaderGLES *ShaderGLES::active = nullptr;
 
 // At the markers, which stand on lines of their own. One that is missing leaves the rest in one piece, and the later pieces empty.
 template <size_t N>
@@ -34,9 +34,9 @@ static void _display_error_with_code(const String &p_error, const LocalVector<st
 	PRINT_ERROR(p_error);
 }
 
-ShaderGLES3::~ShaderGLES3() { finish(); }
+ShaderGLES::~ShaderGLES() { finish(); }
 
-void ShaderGLES3::init() {
+void ShaderGLES::init() {
 	FAIL_IF(version);
 	conditional_version = VersionKey();
 	new_conditional_version = VersionKey();
@@ -45,10 +45,10 @@ void ShaderGLES3::init() {
 	_cut(program->vertex, { "\nMATERIAL_UNIFORMS", "\nVERTEX_SHADER_GLOBALS", "\nVERTEX_SHADER_CODE" }, vertex_code);
 	_cut(program->fragment, { "\nMATERIAL_UNIFORMS", "\nFRAGMENT_SHADER_GLOBALS", "\nLIGHT_SHADER_CODE", "\nFRAGMENT_SHADER_CODE" },
 			fragment_code);
-	gl::GetIntegerv(GL_MAX_TEXTURE_IMAGE_UNITS, &max_image_units);
+	gl::GetIntegerv(dialect->unit_count, &unit_count);
 }
 
-void ShaderGLES3::finish() {
+void ShaderGLES::finish() {
 	for (auto &[key, built] : version_map) {
 		_delete_version(built);
 	}
@@ -59,12 +59,12 @@ void ShaderGLES3::finish() {
 	}
 }
 
-void ShaderGLES3::_unbind() {
+void ShaderGLES::_unbind() {
 	gl::UseProgram(0);
 	active = nullptr;
 }
 
-void ShaderGLES3::_delete_version(Version &p_version) {
+void ShaderGLES::_delete_version(Version &p_version) {
 	if (p_version.id) {
 		gl::DeleteShader(p_version.vert_id);
 		gl::DeleteShader(p_version.frag_id);
@@ -74,7 +74,7 @@ void ShaderGLES3::_delete_version(Version &p_version) {
 	p_version.ok = false;
 }
 
-bool ShaderGLES3::_bind_requested() {
+bool ShaderGLES::_bind_requested() {
 	conditional_version = new_conditional_version;
 	version = get_current_version();
 	if (!is_version_valid()) {
@@ -88,7 +88,7 @@ bool ShaderGLES3::_bind_requested() {
 	return true;
 }
 
-ShaderGLES3::Version *ShaderGLES3::get_current_version() {
+ShaderGLES::Version *ShaderGLES::get_current_version() {
 	const bool is_custom = conditional_version.code_version != 0;
 	CustomCode *cc = is_custom ? custom_code_map.getptr(conditional_version.code_version) : nullptr;
 	Version *_v = version_map.getptr(conditional_version);
@@ -119,8 +119,8 @@ ShaderGLES3::Version *ShaderGLES3::get_current_version() {
 	return _v;
 }
 
-bool ShaderGLES3::_build(Version &p_version, const CustomCode *p_code) {
-	Source head = { "#version 330\n", "#define GLES_OVER_GL\n" };
+bool ShaderGLES::_build(Version &p_version, const CustomCode *p_code) {
+	Source head = { dialect->version };
 	for (const CharString &define : custom_defines) {
 		head.push_back(_view(define));
 		head.push_back("\n");
@@ -137,7 +137,7 @@ bool ShaderGLES3::_build(Version &p_version, const CustomCode *p_code) {
 			head.push_back(_view(define));
 		}
 	}
-	head.push_back("precision highp float;\nprecision highp int;\n");
+	head.push_back(dialect->declarations);
 
 	static const CustomCode NO_CODE;
 	const CustomCode &code = p_code ? *p_code : NO_CODE;
@@ -189,7 +189,7 @@ static String _read_log(GLint p_length, F p_read) {
 }
 
 // What went wrong, or nothing.
-String ShaderGLES3::_compile(GLuint p_shader, const Source &p_source) {
+String ShaderGLES::_compile(GLuint p_shader, const Source &p_source) {
 	LocalVector<const char *> texts;
 	LocalVector<GLint> lengths;
 	for (const std::string_view piece : p_source) {
@@ -211,7 +211,7 @@ String ShaderGLES3::_compile(GLuint p_shader, const Source &p_source) {
 }
 
 // The same.
-String ShaderGLES3::_link(const Version &p_version) {
+String ShaderGLES::_link(const Version &p_version) {
 	gl::AttachShader(p_version.id, p_version.frag_id);
 	gl::AttachShader(p_version.id, p_version.vert_id);
 	for (const ShaderProgram::Binding &attribute : program->attributes) {
@@ -237,7 +237,7 @@ String ShaderGLES3::_link(const Version &p_version) {
 	return _read_log(length, [&](GLsizei p_size, char *r_log) { gl::GetProgramInfoLog(p_version.id, p_size, nullptr, r_log); });
 }
 
-void ShaderGLES3::_look_up_names(Version &p_version, const CustomCode *p_code) {
+void ShaderGLES::_look_up_names(Version &p_version, const CustomCode *p_code) {
 	gl::UseProgram(p_version.id);
 	for (int i = 0; i < uniform_count; ++i) {
 		p_version.uniform_location[i] = gl::GetUniformLocation(p_version.id, program->uniforms[i]);
@@ -245,7 +245,7 @@ void ShaderGLES3::_look_up_names(Version &p_version, const CustomCode *p_code) {
 	for (const ShaderProgram::Binding &sampler : program->samplers) {
 		const GLint location = gl::GetUniformLocation(p_version.id, sampler.name);
 		if (location >= 0) {
-			gl::Uniform1i(location, sampler.index < 0 ? sampler.index + max_image_units : sampler.index);
+			gl::Uniform1i(location, sampler.index < 0 ? sampler.index + unit_count : sampler.index);
 		}
 	}
 	for (const ShaderProgram::Binding &block : program->blocks) {
@@ -263,15 +263,22 @@ void ShaderGLES3::_look_up_names(Version &p_version, const CustomCode *p_code) {
 			gl::Uniform1i(location, i + base_material_tex_index);
 		}
 	}
+	p_version.value_locations.clear();
+	if (p_code) {
+		for (int i = 0; i < p_code->values.size(); ++i) {
+			const CharString name = String(p_code->values[i].name).ascii();
+			p_version.value_locations.push_back(gl::GetUniformLocation(p_version.id, name.get_data()));
+		}
+	}
 	gl::UseProgram(0);
 }
 
-GLint ShaderGLES3::get_uniform_location(int p_index) const {
+GLint ShaderGLES::get_uniform_location(int p_index) const {
 	FAIL_IF_V(!version, -1);
 	return _get_uniform(p_index);
 }
 
-GLint ShaderGLES3::_get_uniform_to_set(int p_which) const {
+GLint ShaderGLES::_get_uniform_to_set(int p_which) const {
 	const GLint location = _get_uniform(p_which);
 	if (location < 0 || !version->ok) {
 		return -1;
@@ -283,7 +290,7 @@ GLint ShaderGLES3::_get_uniform_to_set(int p_which) const {
 	return location;
 }
 
-void ShaderGLES3::_send(GLint p_location, const Transform2D &p_value) {
+void ShaderGLES::_send(GLint p_location, const Transform2D &p_value) {
 	const Vector2 &x = p_value.elements[0];
 	const Vector2 &y = p_value.elements[1];
 	const Vector2 &origin = p_value.elements[2];
@@ -291,14 +298,14 @@ void ShaderGLES3::_send(GLint p_location, const Transform2D &p_value) {
 	gl::UniformMatrix4fv(p_location, 1, GL_FALSE, columns);
 }
 
-uint32_t ShaderGLES3::create_custom_shader() {
+uint32_t ShaderGLES::create_custom_shader() {
 	custom_code_map[last_custom_code] = CustomCode();
 	return last_custom_code++;
 }
 
-void ShaderGLES3::set_custom_shader_code(uint32_t p_code_id, const String &p_vertex, const String &p_vertex_globals,
+void ShaderGLES::set_custom_shader_code(uint32_t p_code_id, const String &p_vertex, const String &p_vertex_globals,
 		const String &p_fragment, const String &p_light, const String &p_fragment_globals, const String &p_uniforms,
-		const Vector<StringName> &p_texture_uniforms, const Vector<CharString> &p_custom_defines) {
+		const Vector<StringName> &p_texture_uniforms, const Vector<CharString> &p_custom_defines, const Vector<ValueUniform> &p_values) {
 	FAIL_IF(!custom_code_map.has(p_code_id));
 	CustomCode &code = custom_code_map[p_code_id];
 	code.vertex = p_vertex.ascii();
@@ -309,6 +316,7 @@ void ShaderGLES3::set_custom_shader_code(uint32_t p_code_id, const String &p_ver
 	code.uniforms = p_uniforms.ascii();
 	code.texture_uniforms = p_texture_uniforms;
 	code.custom_defines = p_custom_defines;
+	code.values = p_values;
 	++code.version;
 	if (active == this && conditional_version.code_version == p_code_id) {
 		// Else the next `bind` would find everything as it should be.
@@ -316,7 +324,7 @@ void ShaderGLES3::set_custom_shader_code(uint32_t p_code_id, const String &p_ver
 	}
 }
 
-void ShaderGLES3::free_custom_shader(uint32_t p_code_id) {
+void ShaderGLES::free_custom_shader(uint32_t p_code_id) {
 	FAIL_IF(!custom_code_map.has(p_code_id));
 	if (conditional_version.code_version == p_code_id) {
 		conditional_version.code_version = 0;

@@ -1,118 +1,36 @@
 // Textures, and the way of images into them and back.
-#include "drivers/gles3/rasterizer_storage_gles3.h"
-
-using Config = RasterizerStorageGLES3::Config;
-
-// OpenGL ES names them; the system's headers don't.
-static constexpr GLenum ETC1_RGB8 = 0x8D64;
-static constexpr GLenum PVRTC_RGB_4BPP = 0x8C00;
-static constexpr GLenum PVRTC_RGB_2BPP = 0x8C01;
-static constexpr GLenum PVRTC_RGBA_4BPP = 0x8C02;
-static constexpr GLenum PVRTC_RGBA_2BPP = 0x8C03;
-static constexpr GLenum PVRTC_SRGB_2BPP = 0x8A54;
-static constexpr GLenum PVRTC_SRGB_4BPP = 0x8A55;
-static constexpr GLenum PVRTC_SRGB_ALPHA_2BPP = 0x8A56;
-static constexpr GLenum PVRTC_SRGB_ALPHA_4BPP = 0x8A57;
-
-struct FormatRow {
-	GLenum internal_format;
-	// The same when the colours are sRGB; 0 for none.
-	GLenum srgb_format;
-	GLenum format;
-	GLenum type;
-	// Set for compressed formats: what the context needs.
-	bool Config::*support = nullptr;
-};
-
-// By `Image::Format`.
-static constexpr FormatRow FORMATS[] = {
-	{ GL_R8, 0, GL_RED, GL_UNSIGNED_BYTE },
-	{ GL_RG8, 0, GL_RG, GL_UNSIGNED_BYTE },
-	{ GL_R8, 0, GL_RED, GL_UNSIGNED_BYTE },
-	{ GL_RG8, 0, GL_RG, GL_UNSIGNED_BYTE },
-	{ GL_RGB8, GL_SRGB8, GL_RGB, GL_UNSIGNED_BYTE },
-	{ GL_RGBA8, GL_SRGB8_ALPHA8, GL_RGBA, GL_UNSIGNED_BYTE },
-	{ GL_RGBA4, 0, GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4 },
-	{ GL_RGB5_A1, 0, GL_RGBA, GL_UNSIGNED_SHORT_5_5_5_1 },
-	{ GL_R32F, 0, GL_RED, GL_FLOAT },
-	{ GL_RG32F, 0, GL_RG, GL_FLOAT },
-	{ GL_RGB32F, 0, GL_RGB, GL_FLOAT },
-	{ GL_RGBA32F, 0, GL_RGBA, GL_FLOAT },
-	{ GL_R16F, 0, GL_RED, GL_HALF_FLOAT },
-	{ GL_RG16F, 0, GL_RG, GL_HALF_FLOAT },
-	{ GL_RGB16F, 0, GL_RGB, GL_HALF_FLOAT },
-	{ GL_RGBA16F, 0, GL_RGBA, GL_HALF_FLOAT },
-	{ GL_RGB9_E5, 0, GL_RGB, GL_UNSIGNED_INT_5_9_9_9_REV },
-	{ GL_COMPRESSED_RGBA_S3TC_DXT1_EXT, GL_COMPRESSED_SRGB_ALPHA_S3TC_DXT1_EXT, GL_RGBA, GL_UNSIGNED_BYTE, &Config::s3tc_supported },
-	{ GL_COMPRESSED_RGBA_S3TC_DXT3_EXT, GL_COMPRESSED_SRGB_ALPHA_S3TC_DXT3_EXT, GL_RGBA, GL_UNSIGNED_BYTE, &Config::s3tc_supported },
-	{ GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, GL_COMPRESSED_SRGB_ALPHA_S3TC_DXT5_EXT, GL_RGBA, GL_UNSIGNED_BYTE, &Config::s3tc_supported },
-	{ GL_COMPRESSED_RED_RGTC1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &Config::rgtc_supported },
-	{ GL_COMPRESSED_RG_RGTC2, 0, GL_RGBA, GL_UNSIGNED_BYTE, &Config::rgtc_supported },
-	{ GL_COMPRESSED_RGBA_BPTC_UNORM, GL_COMPRESSED_SRGB_ALPHA_BPTC_UNORM, GL_RGBA, GL_UNSIGNED_BYTE, &Config::bptc_supported },
-	{ GL_COMPRESSED_RGB_BPTC_SIGNED_FLOAT, 0, GL_RGB, GL_FLOAT, &Config::bptc_supported },
-	{ GL_COMPRESSED_RGB_BPTC_UNSIGNED_FLOAT, 0, GL_RGB, GL_FLOAT, &Config::bptc_supported },
-	{ PVRTC_RGB_2BPP, PVRTC_SRGB_2BPP, GL_RGBA, GL_UNSIGNED_BYTE, &Config::pvrtc_supported },
-	{ PVRTC_RGBA_2BPP, PVRTC_SRGB_ALPHA_2BPP, GL_RGBA, GL_UNSIGNED_BYTE, &Config::pvrtc_supported },
-	{ PVRTC_RGB_4BPP, PVRTC_SRGB_4BPP, GL_RGBA, GL_UNSIGNED_BYTE, &Config::pvrtc_supported },
-	{ PVRTC_RGBA_4BPP, PVRTC_SRGB_ALPHA_4BPP, GL_RGBA, GL_UNSIGNED_BYTE, &Config::pvrtc_supported },
-	{ ETC1_RGB8, 0, GL_RGBA, GL_UNSIGNED_BYTE, &Config::etc_supported },
-	{ GL_COMPRESSED_R11_EAC, 0, GL_RED, GL_UNSIGNED_BYTE, &Config::etc2_supported },
-	{ GL_COMPRESSED_SIGNED_R11_EAC, 0, GL_RED, GL_UNSIGNED_BYTE, &Config::etc2_supported },
-	{ GL_COMPRESSED_RG11_EAC, 0, GL_RG, GL_UNSIGNED_BYTE, &Config::etc2_supported },
-	{ GL_COMPRESSED_SIGNED_RG11_EAC, 0, GL_RG, GL_UNSIGNED_BYTE, &Config::etc2_supported },
-	{ GL_COMPRESSED_RGB8_ETC2, GL_COMPRESSED_SRGB8_ETC2, GL_RGB, GL_UNSIGNED_BYTE, &Config::etc2_supported },
-	{ GL_COMPRESSED_RGBA8_ETC2_EAC, GL_COMPRESSED_SRGB8_ALPHA8_ETC2_EAC, GL_RGBA, GL_UNSIGNED_BYTE, &Config::etc2_supported },
-	{ GL_COMPRESSED_RGB8_PUNCHTHROUGH_ALPHA1_ETC2, GL_COMPRESSED_SRGB8_PUNCHTHROUGH_ALPHA1_ETC2, GL_RGBA, GL_UNSIGNED_BYTE,
-			&Config::etc2_supported },
-};
-static_assert(std::size(FORMATS) == Image::FORMAT_MAX);
-
-RasterizerStorageGLES3::PixelFormat RasterizerStorageGLES3::_get_pixel_format(
-		Image::Format p_format, VisualServer::TextureType p_type, uint32_t p_flags) const {
-	const FormatRow *row = &FORMATS[p_format];
-	// Blocks are flat: slices of a 3D texture can't be replaced one by one.
-	if (row->support && (!(config.*row->support) || p_type == VisualServer::TEXTURE_TYPE_3D)) {
-		p_format = Image::FORMAT_RGBA8;
-		row = &FORMATS[p_format];
-	}
-	PixelFormat format;
-	format.real_format = p_format;
-	format.format = row->format;
-	format.type = row->type;
-	format.compressed = row->support != nullptr;
-	format.srgb = row->srgb_format != 0;
-	const bool is_srgb = format.srgb && (config.srgb_decode_supported || p_flags & VisualServer::TEXTURE_FLAG_CONVERT_TO_LINEAR);
-	format.internal_format = is_srgb ? row->srgb_format : row->internal_format;
-	return format;
-}
+#include "drivers/gles_common/rasterizer_storage_gles.h"
 
 // Null, with a report, when the image can't be decompressed.
-Ref<Image> RasterizerStorageGLES3::_convert(const Ref<Image> &p_image, const PixelFormat &p_format) {
+Ref<Image> RasterizerStorageGLES::_convert(const Ref<Image> &p_image, const PixelFormat &p_format) {
 	if (p_image->get_format() == p_format.real_format) {
 		return p_image;
 	}
 	Ref<Image> image(memnew(Image));
 	image->copy_internals_from(p_image);
+	if (image->get_format() == Image::FORMAT_RGBE9995) {
+		return image->rgbe_to_srgb();
+	}
 	image->decompress();
 	FAIL_IF_V(image->is_compressed(), Ref<Image>());
 	image->convert(p_format.real_format);
 	return image;
 }
 
-GLuint RasterizerStorageGLES3::_make_texture_name(Texture *p_texture) {
+GLuint RasterizerStorageGLES::_make_texture_name(Texture *p_texture) {
 	if (p_texture->tex_id == 0 && !p_texture->render_target) {
 		gl::GenTextures(1, &p_texture->tex_id);
 	}
 	return p_texture->tex_id;
 }
 
-void RasterizerStorageGLES3::_bind(const Texture *p_texture) {
+void RasterizerStorageGLES::_bind(const Texture *p_texture) {
 	gl::ActiveTexture(GL_TEXTURE0);
 	gl::BindTexture(p_texture->target, p_texture->tex_id);
 }
 
 // Of the texture that is bound.
-void RasterizerStorageGLES3::_set_sampler(Texture *p_texture) {
+void RasterizerStorageGLES::_set_sampler(Texture *p_texture) {
 	const GLenum target = p_texture->target;
 	const uint32_t flags = p_texture->flags;
 	const bool is_filtered = flags & VisualServer::TEXTURE_FLAG_FILTER;
@@ -148,7 +66,7 @@ void RasterizerStorageGLES3::_set_sampler(Texture *p_texture) {
 }
 
 // Of the texture that is bound, when all of it is there.
-void RasterizerStorageGLES3::_generate_mipmaps(const Texture *p_texture) {
+void RasterizerStorageGLES::_generate_mipmaps(const Texture *p_texture) {
 	constexpr uint16_t ALL_SIDES = 63;
 	if (p_texture->data_size == 0 || (p_texture->target == GL_TEXTURE_CUBE_MAP && p_texture->stored_cube_sides != ALL_SIDES)) {
 		return;
@@ -158,7 +76,7 @@ void RasterizerStorageGLES3::_generate_mipmaps(const Texture *p_texture) {
 }
 
 // Sides come in the order of `VisualServer::CubeMapSide`, which begins with the left one.
-static GLenum _get_image_target(const RasterizerStorageGLES3::Texture *p_texture, int p_layer) {
+static GLenum _get_image_target(const RasterizerStorageGLES::Texture *p_texture, int p_layer) {
 	constexpr GLenum SIDES[] = { GL_TEXTURE_CUBE_MAP_NEGATIVE_X, GL_TEXTURE_CUBE_MAP_POSITIVE_X, GL_TEXTURE_CUBE_MAP_NEGATIVE_Y,
 		GL_TEXTURE_CUBE_MAP_POSITIVE_Y, GL_TEXTURE_CUBE_MAP_NEGATIVE_Z, GL_TEXTURE_CUBE_MAP_POSITIVE_Z };
 	return p_texture->target == GL_TEXTURE_CUBE_MAP ? SIDES[p_layer] : p_texture->target;
@@ -168,7 +86,7 @@ static bool _is_layered(const RasterizerStorageMemory::Texture *p_texture) {
 	return p_texture->type == VisualServer::TEXTURE_TYPE_2D_ARRAY || p_texture->type == VisualServer::TEXTURE_TYPE_3D;
 }
 
-void RasterizerStorageGLES3::_allocate_texture(RasterizerStorageMemory::Texture *p_texture) {
+void RasterizerStorageGLES::_allocate_texture(RasterizerStorageMemory::Texture *p_texture) {
 	Texture *texture = static_cast<Texture *>(p_texture);
 	const int max_size = texture->type == VisualServer::TEXTURE_TYPE_CUBEMAP ? config.max_cubemap_texture_size : config.max_texture_size;
 	texture->active = texture->width <= max_size && texture->height <= max_size;
@@ -247,20 +165,7 @@ static Ref<Image> _halve(const Ref<Image> &p_image) {
 	return image;
 }
 
-static void _set_swizzle(GLenum p_target, Image::Format p_format) {
-	constexpr GLint GREY[] = { GL_RED, GL_RED, GL_RED, GL_ONE };
-	constexpr GLint GREY_ALPHA[] = { GL_RED, GL_RED, GL_RED, GL_GREEN };
-	constexpr GLint COLOR[] = { GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA };
-	const GLint *swizzle = COLOR;
-	if (p_format == Image::FORMAT_L8) {
-		swizzle = GREY;
-	} else if (p_format == Image::FORMAT_LA8) {
-		swizzle = GREY_ALPHA;
-	}
-	gl::TexParameteriv(p_target, GL_TEXTURE_SWIZZLE_RGBA, swizzle);
-}
-
-void RasterizerStorageGLES3::_upload_image(RasterizerStorageMemory::Texture *p_texture, const Ref<Image> &p_image, int p_layer) {
+void RasterizerStorageGLES::_upload_image(RasterizerStorageMemory::Texture *p_texture, const Ref<Image> &p_image, int p_layer) {
 	Texture *texture = static_cast<Texture *>(p_texture);
 	const PixelFormat format = _get_pixel_format(texture->format, texture->type, texture->flags);
 	Ref<Image> image = _convert(p_image, format);
@@ -294,7 +199,9 @@ void RasterizerStorageGLES3::_upload_image(RasterizerStorageMemory::Texture *p_t
 	_bind(texture);
 	texture->ignore_mipmaps = format.compressed && !image->has_mipmaps();
 	_set_sampler(texture);
-	_set_swizzle(texture->target, texture->format);
+	if (format.swizzle) {
+		gl::TexParameteriv(texture->target, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle);
+	}
 
 	const GLenum target = _get_image_target(texture, p_layer);
 	const PoolVector<uint8_t> data = image->get_data();
@@ -338,7 +245,7 @@ void RasterizerStorageGLES3::_upload_image(RasterizerStorageMemory::Texture *p_t
 	}
 }
 
-void RasterizerStorageGLES3::_upload_part(
+void RasterizerStorageGLES::_upload_part(
 		RasterizerStorageMemory::Texture *p_texture, const Ref<Image> &p_part, int p_x, int p_y, int p_mipmap, int p_layer) {
 	Texture *texture = static_cast<Texture *>(p_texture);
 	const bool is_layered = _is_layered(texture);
@@ -384,7 +291,7 @@ static void _cut_to_8_bits(PoolVector<uint8_t> &r_pixels) {
 	}
 }
 
-Ref<Image> RasterizerStorageGLES3::_download_image(RasterizerStorageMemory::Texture *p_texture, int p_layer) {
+Ref<Image> RasterizerStorageGLES::_download_image(RasterizerStorageMemory::Texture *p_texture, int p_layer) {
 	Texture *texture = static_cast<Texture *>(p_texture);
 	FAIL_IF_V(texture->data_size == 0 && !texture->render_target, Ref<Image>());
 	if (texture->target == GL_TEXTURE_CUBE_MAP) {
@@ -434,7 +341,7 @@ Ref<Image> RasterizerStorageGLES3::_download_image(RasterizerStorageMemory::Text
 	return Ref<Image>(memnew(Image(width, height, has_mipmaps, format, data)));
 }
 
-void RasterizerStorageGLES3::texture_set_flags(const RID &p_texture, uint32_t p_flags) {
+void RasterizerStorageGLES::texture_set_flags(const RID &p_texture, uint32_t p_flags) {
 	Texture *texture = get_texture(p_texture);
 	FAIL_IF(!texture);
 	const bool had_mipmaps = texture->flags & VisualServer::TEXTURE_FLAG_MIPMAPS;
@@ -450,13 +357,13 @@ void RasterizerStorageGLES3::texture_set_flags(const RID &p_texture, uint32_t p_
 	}
 }
 
-uint32_t RasterizerStorageGLES3::texture_get_texid(const RID &p_texture) const {
+uint32_t RasterizerStorageGLES::texture_get_texid(const RID &p_texture) const {
 	Texture *texture = get_texture(p_texture);
 	FAIL_IF_V(!texture, 0);
-	return const_cast<RasterizerStorageGLES3 *>(this)->_make_texture_name(texture);
+	return const_cast<RasterizerStorageGLES *>(this)->_make_texture_name(texture);
 }
 
-void RasterizerStorageGLES3::texture_bind(const RID &p_texture, uint32_t p_number) {
+void RasterizerStorageGLES::texture_bind(const RID &p_texture, uint32_t p_number) {
 	Texture *texture = get_texture(p_texture);
 	FAIL_IF(!texture);
 	FAIL_INDEX(p_number, uint32_t(config.max_texture_image_units));
@@ -464,33 +371,33 @@ void RasterizerStorageGLES3::texture_bind(const RID &p_texture, uint32_t p_numbe
 	gl::BindTexture(texture->target, _make_texture_name(texture));
 }
 
-void RasterizerStorageGLES3::texture_set_detect_3d_callback(
+void RasterizerStorageGLES::texture_set_detect_3d_callback(
 		const RID &p_texture, VisualServer::TextureDetectCallback p_callback, void *p_userdata) {
 	Texture *texture = get_texture(p_texture);
 	FAIL_IF(!texture);
 	texture->detect_3d = { p_callback, p_userdata };
 }
 
-void RasterizerStorageGLES3::texture_set_detect_srgb_callback(
+void RasterizerStorageGLES::texture_set_detect_srgb_callback(
 		const RID &p_texture, VisualServer::TextureDetectCallback p_callback, void *p_userdata) {
 	Texture *texture = get_texture(p_texture);
 	FAIL_IF(!texture);
 	texture->detect_srgb = { p_callback, p_userdata };
 }
 
-void RasterizerStorageGLES3::texture_set_detect_normal_callback(
+void RasterizerStorageGLES::texture_set_detect_normal_callback(
 		const RID &p_texture, VisualServer::TextureDetectCallback p_callback, void *p_userdata) {
 	Texture *texture = get_texture(p_texture);
 	FAIL_IF(!texture);
 	texture->detect_normal = { p_callback, p_userdata };
 }
 
-RasterizerStorageGLES3::Texture *RasterizerStorageGLES3::get_shown_texture(const RID &p_texture) const {
+RasterizerStorageGLES::Texture *RasterizerStorageGLES::get_shown_texture(const RID &p_texture) const {
 	Texture *texture = get_texture(p_texture);
 	return texture && texture_owner.owns(texture->proxy) ? get_texture(texture->proxy) : texture;
 }
 
-RasterizerStorageGLES3::Texture::~Texture() {
+RasterizerStorageGLES::Texture::~Texture() {
 	if (tex_id != 0 && !render_target) {
 		gl::DeleteTextures(1, &tex_id);
 	}

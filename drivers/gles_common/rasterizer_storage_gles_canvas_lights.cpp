@@ -1,7 +1,7 @@
 // Shadows of 2D lights: what lights see, and what stands in their way.
-#include "drivers/gles3/rasterizer_storage_gles3.h"
+#include "drivers/gles_common/rasterizer_storage_gles.h"
 
-RID RasterizerStorageGLES3::canvas_light_shadow_buffer_create(int p_size) {
+RID RasterizerStorageGLES::canvas_light_shadow_buffer_create(int p_size) {
 	FAIL_IF_V(p_size <= 0, RID());
 	CanvasLightShadow *cls = memnew(CanvasLightShadow);
 	cls->size = MIN(p_size, config.max_texture_size);
@@ -34,7 +34,7 @@ RID RasterizerStorageGLES3::canvas_light_shadow_buffer_create(int p_size) {
 	return canvas_light_shadow_owner.make_rid(cls);
 }
 
-void RasterizerStorageGLES3::canvas_light_occluder_set_polylines(const RID &p_occluder, const PoolVector<Vector2> &p_lines) {
+void RasterizerStorageGLES::canvas_light_occluder_set_polylines(const RID &p_occluder, const PoolVector<Vector2> &p_lines) {
 	CanvasOccluder *co = get_canvas_occluder(p_occluder);
 	FAIL_IF(!co);
 	// Four corners each, numbered with 16 bits.
@@ -70,14 +70,11 @@ void RasterizerStorageGLES3::canvas_light_occluder_set_polylines(const RID &p_oc
 		vertices.push_back(Vector3(from.x, from.y, -TOP));
 	}
 
-	// The array keeps the buffer of indices that is bound with it.
-	gl::BindVertexArray(co->array_id.make());
+	// Indices too: only a vertex array that is bound cares where they go.
+	gl::BindBuffer(GL_ARRAY_BUFFER, co->index_id.make());
+	gl::BufferData(GL_ARRAY_BUFFER, indices.size() * sizeof(uint16_t), indices.ptr(), GL_DYNAMIC_DRAW);
 	gl::BindBuffer(GL_ARRAY_BUFFER, co->vertex_id.make());
 	gl::BufferData(GL_ARRAY_BUFFER, vertices.size() * sizeof(Vector3), vertices.ptr(), GL_STATIC_DRAW);
-	gl::EnableVertexAttribArray(VisualServer::ARRAY_VERTEX);
-	gl::VertexAttribPointer(VisualServer::ARRAY_VERTEX, 3, GL_FLOAT, GL_FALSE, 0, nullptr);
-	gl::BindBuffer(GL_ELEMENT_ARRAY_BUFFER, co->index_id.make());
-	gl::BufferData(GL_ELEMENT_ARRAY_BUFFER, indices.size() * sizeof(uint16_t), indices.ptr(), GL_DYNAMIC_DRAW);
-	gl::BindVertexArray(0);
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
+	_occluder_changed(co);
 }

@@ -2,7 +2,7 @@
 // on threads that may not call OpenGL.
 #pragma once
 
-#include "drivers/gles3/gl.h"
+#include "drivers/gles_common/gl.h"
 
 #include <utility>
 
