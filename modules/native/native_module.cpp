@@ -1,5 +1,9 @@
 #include "modules/native/native_module.h"
 
+#include "core/engine/project_settings.h"
+#include "core/object/class_db.h"
+#include "modules/native/native_object.h"
+
 static constexpr NativeNames NAMES[] = {
 	{ "zbnative", "ZBNative", "ZBNativeLibrary", "zbnlib", "zbnative_", "quenra_" },
 	{ "qnrnative", "QNRNative", "QNRNativeLibrary", "qrnlib", "native_", "qnr_" },
@@ -14,14 +18,72 @@ static quenra_variant call_with_array(void *p_procedure, quenra_array *p_args) {
 	return reinterpret_cast<quenra_variant (*)(quenra_array *)>(p_procedure)(p_args);
 }
 
-NativeModule::NativeModule(NativeTwin p_twin) : _twin(p_twin) {
+NativeModule::NativeModule(
+		NativeTwin p_twin, const Ref<ResourceFormatLoader> &p_library_loader, const Ref<ResourceFormatSaver> &p_library_saver) :
+		_twin(p_twin),
+		_library_loader(p_library_loader), _library_saver(p_library_saver) {
 	_modules[int(p_twin)] = this;
+	ResourceLoader::add_resource_format_loader(_library_loader);
+	ResourceSaver::add_resource_format_saver(_library_saver);
 	register_call_type("standard_varcall", call_with_array);
 }
 
-NativeModule::~NativeModule() { _modules[int(_twin)] = nullptr; }
+NativeModule::~NativeModule() {
+	ResourceLoader::remove_resource_format_loader(_library_loader);
+	ResourceSaver::remove_resource_format_saver(_library_saver);
+	_modules[int(_twin)] = nullptr;
+}
 
 quenra_native_call_handler NativeModule::get_call_type(const StringName &p_name) const {
 	const quenra_native_call_handler *handler = _call_types.getptr(p_name);
 	return handler ? *handler : nullptr;
+}
+
+void NativeModule::_start_singleton(const String &p_path) {
+	const NativeNames &names = get_native_names(_twin);
+	const Ref<Resource> resource = ResourceLoader::load(p_path);
+	const NativeLibraryResource *library = NativeLibraryResource::of(resource.ptr(), _twin);
+	const Ref<Reference> reference(Object::cast_to<Reference>(ClassDB::instance(names.native_class)));
+	NativeObject *native = NativeObject::of(reference.ptr(), _twin);
+	FAIL_NULL(native);
+	native->set_library(library ? resource : Ref<Resource>());
+	if (!native->initialize()) {
+		return;
+	}
+	const String entry_name = vformat("%s%s_singleton", library->get_symbol_prefix(), names.module);
+	void *entry = nullptr;
+	if (native->get_symbol(entry_name, entry) != OK || !entry) {
+		// It stays open to the end: nobody may know what its initialisation has begun.
+		err_print_error_with_string_error(vformat("register_%s_types", names.module).utf8().get_data(), __FILE__, __LINE__,
+				"No " + entry_name + " in \"" + library->get_current_library_path() + "\" found");
+		return;
+	}
+	_singletons.push_back(reference);
+	reinterpret_cast<void (*)()>(entry)();
+}
+
+// An empty array for a setting that the project doesn't have.
+static Array get_paths(const String &p_setting) {
+	const ProjectSettings *settings = ProjectSettings::get_singleton();
+	return settings->has_setting(p_setting) ? Array(settings->get_setting(p_setting)) : Array();
+}
+
+void NativeModule::start_singletons() {
+	const String setting = vformat("%s/singletons", get_native_names(_twin).module);
+	const Array disabled = get_paths(setting + "_disabled");
+	for (const Variant &path : get_paths(setting).duplicate()) {
+		if (!disabled.has(String(path))) {
+			_start_singleton(path);
+		}
+	}
+}
+
+void NativeModule::stop_singletons() {
+	for (const Ref<Reference> &reference : _singletons) {
+		NativeObject *native = NativeObject::of(reference.ptr(), _twin);
+		if (native->is_initialized()) {
+			native->terminate();
+		}
+	}
+	_singletons.clear();
 }

@@ -7,13 +7,9 @@
 
 #include "core/containers/hash_map.h"
 #include "core/containers/vector.h"
-#include "core/object/reference.h"
-#include "core/text/string_name.h"
+#include "core/resources/resource_loader.h"
+#include "core/resources/resource_saver.h"
 #include "modules/native/interface.h"
-
-class ResourceFormatLoader;
-class ResourceFormatSaver;
-class ScriptLanguage;
 
 // How the two are called.
 struct NativeNames {
@@ -35,13 +31,20 @@ class NativeModule {
 	static NativeModule *_modules[2];
 
 	const NativeTwin _twin;
+	const Ref<ResourceFormatLoader> _library_loader;
+	const Ref<ResourceFormatSaver> _library_saver;
 	HashMap<StringName, quenra_native_call_handler> _call_types;
+	// In the order in which they were started.
+	Vector<Ref<Reference>> _singletons;
+
+	void _start_singleton(const String &p_path);
 
 public:
 	// Null before registration and after unregistration, when libraries that were never closed may still call.
 	static NativeModule *get(NativeTwin p_twin) { return _modules[int(p_twin)]; }
 
-	explicit NativeModule(NativeTwin p_twin);
+	// Registers the formats of the module's descriptions.
+	NativeModule(NativeTwin p_twin, const Ref<ResourceFormatLoader> &p_library_loader, const Ref<ResourceFormatSaver> &p_library_saver);
 	~NativeModule();
 	NativeModule(const NativeModule &) = delete;
 	NativeModule &operator=(const NativeModule &) = delete;
@@ -50,4 +53,8 @@ public:
 	void register_call_type(const StringName &p_name, quenra_native_call_handler p_handler) { _call_types[p_name] = p_handler; }
 	// Null when there is none.
 	quenra_native_call_handler get_call_type(const StringName &p_name) const;
+
+	// The libraries that the project names in its settings. They may use all that the module offers, so they come last and go first.
+	void start_singletons();
+	void stop_singletons();
 };

@@ -1,12 +1,18 @@
 #include "modules/zbnative/register_types.h"
 
-#include "modules/native/native_module.h"
+#include "modules/zbnative/zbnative.h"
 
 static NativeModule *module = nullptr;
 
-void register_zbnative_types() { module = memnew(NativeModule(NativeTwin::ZBNATIVE)); }
+void register_zbnative_types() {
+	ClassDB::register_class<ZBNativeLibrary>();
+	ClassDB::register_class<ZBNative>();
+	module = memnew(NativeModule(NativeTwin::ZBNATIVE, memnew(ZBNativeLibraryResourceLoader), memnew(ZBNativeLibraryResourceSaver)));
+	module->start_singletons();
+}
 
 void unregister_zbnative_types() {
+	module->stop_singletons();
 	memdelete(module);
 	module = nullptr;
 }

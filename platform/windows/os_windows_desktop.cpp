@@ -122,6 +122,9 @@ Error OS_Windows::open_dynamic_library(const String &p_path, void *&r_handle, bo
 Error OS_Windows::close_dynamic_library(void *p_handle) { return p_handle && dlclose(p_handle) == 0 ? OK : FAILED; }
 
 Error OS_Windows::get_dynamic_library_symbol_handle(void *p_handle, const String &p_name, void *&r_symbol, bool p_optional) {
+	r_symbol = nullptr;
+	// A null handle would find whatever the player itself is made of.
+	FAIL_NULL_V(p_handle, ERR_CANT_RESOLVE);
 	r_symbol = dlsym(p_handle, p_name.utf8().get_data());
 	if (!r_symbol) {
 		FAIL_IF_V(!p_optional, ERR_CANT_RESOLVE, "Can't resolve symbol " + p_name + ", error: " + String::utf8(dlerror()) + ".");
