@@ -5,7 +5,7 @@
 add_compile_options(
 	-ffp-contract=off
 	-fno-strict-aliasing
-	-fno-rtti
+	$<$<COMPILE_LANGUAGE:CXX>:-fno-rtti>
 	-Wall
 	-Wextra
 	-Wno-unused-parameter

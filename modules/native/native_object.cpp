@@ -76,7 +76,7 @@ void NativeObject::set_library(const Ref<Resource> &p_library) {
 	_library = p_library;
 }
 
-void NativeObject::_run_init(OpenNativeLibrary &p_open, void *p_entry, const String &p_path) const {
+void NativeObject::_run_init(void *p_entry, const String &p_path) const {
 	quenra_library_init_info info = {};
 	const uint64_t *hashes = get_class_hashes();
 	info.core_classes_hash = hashes[0];
@@ -113,15 +113,15 @@ bool NativeObject::initialize() {
 	if (os->open_dynamic_library(path, handle, true) != OK) {
 		return false;
 	}
-	const std::shared_ptr<OpenNativeLibrary> open = std::make_shared<OpenNativeLibrary>(handle);
-	const String entry_name = _get_library()->get_symbol_prefix() + names.entry_prefix + "init";
+	const std::shared_ptr<OpenNativeLibrary> open = std::make_shared<OpenNativeLibrary>(handle, _get_library()->get_symbol_prefix());
+	const String entry_name = open->symbol_prefix + names.entry_prefix + "init";
 	void *entry = nullptr;
 	if (os->get_dynamic_library_symbol_handle(handle, entry_name, entry) != OK || !entry) {
 		open->is_over = true;
 		_report("initialize", "Failed to obtain " + entry_name + " symbol");
 		return false;
 	}
-	_run_init(*open, entry, path);
+	_run_init(entry, path);
 
 	if (_open && _open->handle == handle) {
 		// The file was opened a second time, and will be closed for this time alone.
@@ -156,7 +156,7 @@ bool NativeObject::terminate() {
 	}
 
 	void *entry = nullptr;
-	const String entry_name = _get_library()->get_symbol_prefix() + names.entry_prefix + "terminate";
+	const String entry_name = open->symbol_prefix + names.entry_prefix + "terminate";
 	OS::get_singleton()->get_dynamic_library_symbol_handle(open->handle, entry_name, entry, true);
 	if (entry) {
 		const quenra_library_terminate_info info = {};

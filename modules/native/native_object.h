@@ -13,12 +13,14 @@
 // A file that was opened. Whoever runs code in it holds it: what that code calls may close the library.
 struct OpenNativeLibrary {
 	void *const handle;
+	// The description may change meanwhile.
+	const String symbol_prefix;
 	// Objects that are initialised with it.
 	int users = 0;
 	// Nobody needs it any more: closed when the last holder lets go.
 	bool is_over = false;
 
-	explicit OpenNativeLibrary(void *p_handle) : handle(p_handle) {}
+	OpenNativeLibrary(void *p_handle, const String &p_symbol_prefix) : handle(p_handle), symbol_prefix(p_symbol_prefix) {}
 	~OpenNativeLibrary();
 	OpenNativeLibrary(const OpenNativeLibrary &) = delete;
 	OpenNativeLibrary &operator=(const OpenNativeLibrary &) = delete;
@@ -32,7 +34,7 @@ class NativeObject : public Reference {
 
 	NativeLibraryResource *_get_library() const { return static_cast<NativeLibraryResource *>(_library.ptr()); }
 	void _report(const char *p_function, const String &p_message) const;
-	void _run_init(OpenNativeLibrary &p_open, void *p_entry, const String &p_path) const;
+	void _run_init(void *p_entry, const String &p_path) const;
 	void _use(const std::shared_ptr<OpenNativeLibrary> &p_open);
 
 protected:
