@@ -68,6 +68,10 @@ StringName Shader::map_param_property(const StringName &p_property) const {
 bool Shader::has_param(const StringName &p_name) const { return param_cache.has("shader_param/" + String(p_name)); }
 
 void Shader::set_default_texture_param(const StringName &p_param, const Ref<Texture> &p_texture) {
+	set_default_texture_resource(p_param, p_texture);
+}
+
+void Shader::set_default_texture_resource(const StringName &p_param, const Ref<Resource> &p_texture) {
 	if (p_texture.is_valid()) {
 		default_texture_params[p_param] = p_texture;
 	} else {
@@ -80,7 +84,7 @@ void Shader::set_default_texture_param(const StringName &p_param, const Ref<Text
 
 Ref<Texture> Shader::get_default_texture_param(const StringName &p_param) const {
 	const auto *texture = default_texture_params.find(p_param);
-	return texture ? texture->value() : Ref<Texture>();
+	return texture ? Ref<Texture>(texture->value()) : Ref<Texture>();
 }
 
 void Shader::set_custom_defines(const String &p_custom_defines) {

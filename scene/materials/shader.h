@@ -15,6 +15,7 @@ public:
 		MODE_SPATIAL,
 		MODE_CANVAS_ITEM,
 		MODE_PARTICLES,
+		MODE_MAX,
 	};
 
 private:
@@ -25,13 +26,16 @@ private:
 	mutable bool param_cache_dirty = true;
 	// From "shader_param/" and a uniform's name to that name.
 	mutable Map<StringName, StringName> param_cache;
-	Map<StringName, Ref<Texture>> default_texture_params;
+	// Textures and cube maps.
+	Map<StringName, Ref<Resource>> default_texture_params;
 
 protected:
 	static void _bind_methods();
 
 	// Before the code is used: shaders that generate theirs bring it up to date here, with `set_code`.
 	virtual void _update_shader() const {}
+	// Also for a cube map, which is no `Texture`.
+	void set_default_texture_resource(const StringName &p_param, const Ref<Resource> &p_texture);
 
 public:
 	Shader();
