@@ -95,8 +95,7 @@ void VisualShader::remove_node(Type p_type, int p_id) {
 	g->nodes.erase(p_id);
 	node->connected_inputs.clear();
 	node->output_connection_counts.clear();
-	_disconnect_if(
-			*g, [p_id](const Connection &p_connection) { return p_connection.from_node == p_id || p_connection.to_node == p_id; });
+	_disconnect_if(*g, [p_id](const Connection &p_connection) { return p_connection.from_node == p_id || p_connection.to_node == p_id; });
 	_queue_update();
 }
 
@@ -255,8 +254,7 @@ void VisualShader::disconnect_nodes(Type p_type, int p_from_node, int p_from_por
 	const Connection connection = { p_from_node, p_from_port, p_to_node, p_to_port };
 	// The first, when it was forced in twice.
 	bool is_found = false;
-	_disconnect_if(graphs[p_type],
-			[&](const Connection &p_other) { return !is_found && p_other == connection && (is_found = true); });
+	_disconnect_if(graphs[p_type], [&](const Connection &p_other) { return !is_found && p_other == connection && (is_found = true); });
 }
 
 void VisualShader::_input_type_changed(Type p_type, int p_id) {

@@ -20,19 +20,17 @@ static String convert_value(const String &p_value, PortType p_from, PortType p_t
 	if (p_from == p_to) {
 		return p_value;
 	}
-	const bool is_from_vector = p_from == VisualShaderNode::PORT_TYPE_VECTOR, is_from_boolean = p_from == VisualShaderNode::PORT_TYPE_BOOLEAN;
+	const bool is_from_vector = p_from == VisualShaderNode::PORT_TYPE_VECTOR,
+			   is_from_boolean = p_from == VisualShaderNode::PORT_TYPE_BOOLEAN;
 	if (!is_from_vector && !is_from_boolean && p_from != VisualShaderNode::PORT_TYPE_SCALAR) {
 		return String();
 	}
 	switch (p_to) {
 		case VisualShaderNode::PORT_TYPE_SCALAR:
 			return is_from_vector ? "dot(" + p_value + ", vec3(0.333333, 0.333333, 0.333333))" : "(" + p_value + " ? 1.0 : 0.0)";
-		case VisualShaderNode::PORT_TYPE_VECTOR:
-			return is_from_boolean ? "vec3(" + p_value + " ? 1.0 : 0.0)" : "vec3(" + p_value + ")";
-		case VisualShaderNode::PORT_TYPE_BOOLEAN:
-			return is_from_vector ? "all(bvec3(" + p_value + "))" : p_value + " > 0.0 ? true : false";
-		default:
-			return String();
+		case VisualShaderNode::PORT_TYPE_VECTOR: return is_from_boolean ? "vec3(" + p_value + " ? 1.0 : 0.0)" : "vec3(" + p_value + ")";
+		case VisualShaderNode::PORT_TYPE_BOOLEAN: return is_from_vector ? "all(bvec3(" + p_value + "))" : p_value + " > 0.0 ? true : false";
+		default: return String();
 	}
 }
 
@@ -50,10 +48,8 @@ static String get_sampler_name(const Ref<VisualShaderNode> &p_node) {
 static String declare_default_value(const String &p_variable, const Variant &p_value) {
 	switch (p_value.get_type()) {
 		case Variant::INT:
-		case Variant::REAL:
-			return "\tfloat " + p_variable + " = " + vformat("%.5f", float(p_value)) + ";\n";
-		case Variant::BOOL:
-			return "\tbool " + p_variable + " = " + (p_value ? "true" : "false") + ";\n";
+		case Variant::REAL: return "\tfloat " + p_variable + " = " + vformat("%.5f", float(p_value)) + ";\n";
+		case Variant::BOOL: return "\tbool " + p_variable + " = " + (p_value ? "true" : "false") + ";\n";
 		case Variant::VECTOR3: {
 			const Vector3 vector = p_value;
 			return "\tvec3 " + p_variable + " = " + vformat("vec3(%.5f, %.5f, %.5f);\n", vector.x, vector.y, vector.z);
@@ -66,11 +62,9 @@ static String declare_default_value(const String &p_variable, const Variant &p_v
 				columns += vformat("vec4(%.5f, %.5f, %.5f, 0.0), ", axis.x, axis.y, axis.z);
 			}
 			const Vector3 &origin = transform.origin;
-			return "\tmat4 " + p_variable + " = mat4(" + columns +
-					vformat("vec4(%.5f, %.5f, %.5f, 1.0));\n", origin.x, origin.y, origin.z);
+			return "\tmat4 " + p_variable + " = mat4(" + columns + vformat("vec4(%.5f, %.5f, %.5f, 1.0));\n", origin.x, origin.y, origin.z);
 		}
-		default:
-			return String();
+		default: return String();
 	}
 }
 
@@ -95,11 +89,10 @@ struct VisualShaderCode {
 	Error write_function(VisualShader::Type p_type, const VisualShader::TypeGraph &p_graph);
 
 private:
-	static Error _sort_nodes(
-			const VisualShader::TypeGraph &p_graph, const Map<ConnectionKey, Connection> &p_sources, Vector<int> &r_order);
+	static Error _sort_nodes(const VisualShader::TypeGraph &p_graph, const Map<ConnectionKey, Connection> &p_sources, Vector<int> &r_order);
 	bool _is_first_of_kind(const VisualShaderNode &p_node);
-	void append_node_code(VisualShader::Type p_type, const VisualShader::TypeGraph &p_graph,
-			const Map<ConnectionKey, Connection> &p_sources, int p_id);
+	void append_node_code(
+			VisualShader::Type p_type, const VisualShader::TypeGraph &p_graph, const Map<ConnectionKey, Connection> &p_sources, int p_id);
 };
 
 Error VisualShaderCode::write_function(VisualShader::Type p_type, const VisualShader::TypeGraph &p_graph) {

@@ -2,9 +2,7 @@
 
 #include "core/object/class_db.h"
 
-String VisualShaderNode::as_operand(const String &p_input) {
-	return p_input.ends_with(" ? true : false") ? "(" + p_input + ")" : p_input;
-}
+String VisualShaderNode::as_operand(const String &p_input) { return p_input.ends_with(" ? true : false") ? "(" + p_input + ")" : p_input; }
 
 void VisualShaderNode::set_input_port_default_value(int p_port, const Variant &p_value) {
 	default_input_values[p_port] = p_value;

@@ -32,7 +32,9 @@ VisualShaderNode::PortType VisualShaderNodeCompare::get_input_port_type(int p_po
 	if (p_port == 2 || comparison_type == CTYPE_SCALAR) {
 		return PORT_TYPE_SCALAR;
 	}
-	return comparison_type == CTYPE_BOOLEAN ? PORT_TYPE_BOOLEAN : comparison_type == CTYPE_TRANSFORM ? PORT_TYPE_TRANSFORM : PORT_TYPE_VECTOR;
+	return comparison_type == CTYPE_BOOLEAN		 ? PORT_TYPE_BOOLEAN
+			: comparison_type == CTYPE_TRANSFORM ? PORT_TYPE_TRANSFORM
+												 : PORT_TYPE_VECTOR;
 }
 
 String VisualShaderNodeCompare::get_input_port_name(int p_port) const {
@@ -40,11 +42,12 @@ String VisualShaderNodeCompare::get_input_port_name(int p_port) const {
 }
 
 Vector<StringName> VisualShaderNodeCompare::get_inline_properties() const {
-	return comparison_type == CTYPE_VECTOR ? Vector<StringName>{ "type", "function", "condition" } : Vector<StringName>{ "type", "function" };
+	return comparison_type == CTYPE_VECTOR ? Vector<StringName>{ "type", "function", "condition" }
+										   : Vector<StringName>{ "type", "function" };
 }
 
-String VisualShaderNodeCompare::generate_code(Shader::Mode, VisualShader::Type, int, const String *p_input_vars,
-		const String *p_output_vars, bool) const {
+String VisualShaderNodeCompare::generate_code(
+		Shader::Mode, VisualShader::Type, int, const String *p_input_vars, const String *p_output_vars, bool) const {
 	if (function < FUNC_EQUAL || function > FUNC_LESS_THAN_EQUAL) {
 		return String();
 	}
@@ -64,8 +67,7 @@ String VisualShaderNodeCompare::generate_code(Shader::Mode, VisualShader::Type, 
 			return "\t{\n\t\tbvec3 _bv = " + String(comparison.vector_function) + "(" + a + ", " + b + ");\n\t\t" + p_output_vars[0] +
 					" = " + (condition == COND_ALL ? "all" : "any") + "(_bv);\n\t}\n";
 		case CTYPE_BOOLEAN:
-		case CTYPE_TRANSFORM:
-			return start + (function <= FUNC_NOT_EQUAL ? a + " " + comparison.sign + " " + b : "false") + ";\n";
+		case CTYPE_TRANSFORM: return start + (function <= FUNC_NOT_EQUAL ? a + " " + comparison.sign + " " + b : "false") + ";\n";
 	}
 	return String();
 }
@@ -141,8 +143,8 @@ String VisualShaderNodeFresnel::get_input_port_name(int p_port) const {
 	return p_port >= 0 && p_port < 4 ? NAMES[p_port] : "";
 }
 
-String VisualShaderNodeFresnel::generate_code(Shader::Mode, VisualShader::Type, int, const String *p_input_vars,
-		const String *p_output_vars, bool) const {
+String VisualShaderNodeFresnel::generate_code(
+		Shader::Mode, VisualShader::Type, int, const String *p_input_vars, const String *p_output_vars, bool) const {
 	const String normal = p_input_vars[0].empty() ? "NORMAL" : p_input_vars[0], view = p_input_vars[1].empty() ? "VIEW" : p_input_vars[1];
 	const String invert = as_operand(p_input_vars[2]);
 	const String facing = "clamp(dot(" + normal + ", " + view + "), 0.0, 1.0), " + p_input_vars[3] + ")";

@@ -9,23 +9,29 @@ Variant VisualShaderNodeCustom::_ask(
 	return script && script->has_method(p_method) ? script->call(p_method, p1, p2, p3, p4) : Variant();
 }
 
-// `p_side` is "input" or "output"; ports without a name are called "in0" or "out0".
-Vector<VisualShaderNodeCustom::Port> VisualShaderNodeCustom::_ask_for_ports(const String &p_side) const {
+struct VisualShaderNodeCustom::PortMethods {
+	const char *count;
+	const char *name;
+	const char *type;
+	// Before the number of a port without a name.
+	const char *prefix;
+};
+
+Vector<VisualShaderNodeCustom::Port> VisualShaderNodeCustom::_ask_for_ports(const PortMethods &p_methods) const {
 	Vector<Port> ports;
-	const int count = _ask("_get_" + p_side + "_port_count");
-	const StringName name_method = "_get_" + p_side + "_port_name", type_method = "_get_" + p_side + "_port_type";
-	const bool has_names = get_script_instance() && get_script_instance()->has_method(name_method);
+	const int count = _ask(p_methods.count);
+	const bool has_names = get_script_instance() && get_script_instance()->has_method(p_methods.name);
 	for (int i = 0; i < count; ++i) {
-		const String name = has_names ? String(_ask(name_method, i)) : p_side.trim_suffix("put") + itos(i);
-		ports.push_back({ name, PortType(int(_ask(type_method, i))) });
+		const String name = has_names ? String(_ask(p_methods.name, i)) : p_methods.prefix + itos(i);
+		ports.push_back({ name, PortType(int(_ask(p_methods.type, i))) });
 	}
 	return ports;
 }
 
 void VisualShaderNodeCustom::update_ports() {
 	FAIL_IF(!get_script_instance());
-	input_ports = _ask_for_ports("input");
-	output_ports = _ask_for_ports("output");
+	input_ports = _ask_for_ports({ "_get_input_port_count", "_get_input_port_name", "_get_input_port_type", "in" });
+	output_ports = _ask_for_ports({ "_get_output_port_count", "_get_output_port_name", "_get_output_port_type", "out" });
 }
 
 String VisualShaderNodeCustom::get_caption() const {
@@ -62,8 +68,8 @@ String VisualShaderNodeCustom::generate_global_per_node(Shader::Mode p_mode, Vis
 	return "// " + get_caption() + "\n" + code + "\n";
 }
 
-String VisualShaderNodeCustom::generate_code(Shader::Mode p_mode, VisualShader::Type p_type, int, const String *p_input_vars,
-		const String *p_output_vars, bool) const {
+String VisualShaderNodeCustom::generate_code(
+		Shader::Mode p_mode, VisualShader::Type p_type, int, const String *p_input_vars, const String *p_output_vars, bool) const {
 	FAIL_IF_V(!get_script_instance(), "");
 	FAIL_IF_V(!get_script_instance()->has_method("_get_code"), "");
 	Array inputs, outputs;

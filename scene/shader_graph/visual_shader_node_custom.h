@@ -11,6 +11,9 @@ class VisualShaderNodeCustom : public VisualShaderNode {
 		PortType type = PORT_TYPE_SCALAR;
 	};
 
+	// What a script answers about one side.
+	struct PortMethods;
+
 	// As the script told when the node was last added to a shader.
 	Vector<Port> input_ports;
 	Vector<Port> output_ports;
@@ -18,7 +21,7 @@ class VisualShaderNodeCustom : public VisualShaderNode {
 	// The script's answer; nothing when it has no such method.
 	Variant _ask(const StringName &p_method, const Variant &p1 = Variant(), const Variant &p2 = Variant(), const Variant &p3 = Variant(),
 			const Variant &p4 = Variant()) const;
-	Vector<Port> _ask_for_ports(const String &p_side) const;
+	Vector<Port> _ask_for_ports(const PortMethods &p_methods) const;
 
 protected:
 	static void _bind_methods() {}

@@ -26,8 +26,8 @@ static String replace_name(String p_text, const String &p_name, const String &p_
 	return p_text;
 }
 
-String VisualShaderNodeExpression::generate_code(Shader::Mode, VisualShader::Type, int, const String *p_input_vars,
-		const String *p_output_vars, bool) const {
+String VisualShaderNodeExpression::generate_code(
+		Shader::Mode, VisualShader::Type, int, const String *p_input_vars, const String *p_output_vars, bool) const {
 	String text = ("\n" + expression).replace("\n", "\n\t\t");
 	for (int i = 0; i < get_input_port_count(); ++i) {
 		text = replace_name(text, get_input_port_name(i), as_operand(p_input_vars[i]));

@@ -300,9 +300,8 @@ static constexpr ShaderFormula FORMULAS[] = {
 
 	{ "VisualShaderNodeVectorCompose", "VectorCompose", { { "x", SCALAR }, { "y", SCALAR }, { "z", SCALAR } }, { { "vec", VECTOR } },
 			"vec3($0, $1, $2)" },
-	{ "VisualShaderNodeTransformCompose", "TransformCompose",
-			{ { "x", VECTOR }, { "y", VECTOR }, { "z", VECTOR }, { "origin", VECTOR } }, { { "xform", TRANSFORM } },
-			"mat4(vec4($0, 0.0), vec4($1, 0.0), vec4($2, 0.0), vec4($3, 1.0))" },
+	{ "VisualShaderNodeTransformCompose", "TransformCompose", { { "x", VECTOR }, { "y", VECTOR }, { "z", VECTOR }, { "origin", VECTOR } },
+			{ { "xform", TRANSFORM } }, "mat4(vec4($0, 0.0), vec4($1, 0.0), vec4($2, 0.0), vec4($3, 1.0))" },
 	{ "VisualShaderNodeVectorDecompose", "VectorDecompose", { { "vec", VECTOR } }, { { "x", SCALAR }, { "y", SCALAR }, { "z", SCALAR } },
 			"\t@0 = $0.x;\n\t@1 = $0.y;\n\t@2 = $0.z;\n" },
 	{ "VisualShaderNodeTransformDecompose", "TransformDecompose", { { "xform", TRANSFORM } },
@@ -359,14 +358,10 @@ static const FormulaPort &get_port(const FormulaPort (&p_ports)[SIZE], int p_por
 
 static Variant get_default_value(const FormulaPort &p_port) {
 	switch (p_port.type) {
-		case VisualShaderNode::PORT_TYPE_VECTOR:
-			return Vector3(p_port.value, p_port.value, p_port.value);
-		case VisualShaderNode::PORT_TYPE_BOOLEAN:
-			return p_port.value != 0;
-		case VisualShaderNode::PORT_TYPE_TRANSFORM:
-			return Transform();
-		default:
-			return p_port.value;
+		case VisualShaderNode::PORT_TYPE_VECTOR: return Vector3(p_port.value, p_port.value, p_port.value);
+		case VisualShaderNode::PORT_TYPE_BOOLEAN: return p_port.value != 0;
+		case VisualShaderNode::PORT_TYPE_TRANSFORM: return Transform();
+		default: return p_port.value;
 	}
 }
 
@@ -425,8 +420,8 @@ Vector<StringName> VisualShaderNodeFormula::get_inline_properties() const {
 	return formula.choices.property ? Vector<StringName>{ formula.choices.property } : Vector<StringName>();
 }
 
-String VisualShaderNodeFormula::generate_code(Shader::Mode, VisualShader::Type, int, const String *p_input_vars,
-		const String *p_output_vars, bool) const {
+String VisualShaderNodeFormula::generate_code(
+		Shader::Mode, VisualShader::Type, int, const String *p_input_vars, const String *p_output_vars, bool) const {
 	const char *text = _get_text();
 	if (!text) {
 		return String();

@@ -12,7 +12,7 @@ static String unique_name_for_node(VisualShader::Type p_type, int p_id, const ch
 // `p_type` is the `TextureType` of either class.
 static String declare_sampler(const char *p_sampler_type, const String &p_name, int p_type) {
 	const char *hint = p_type == VisualShaderNodeTexture::TYPE_COLOR ? " : hint_albedo"
-			: p_type == VisualShaderNodeTexture::TYPE_NORMALMAP      ? " : hint_normal"
+			: p_type == VisualShaderNodeTexture::TYPE_NORMALMAP		 ? " : hint_normal"
 																	 : "";
 	return "uniform " + String(p_sampler_type) + " " + p_name + hint + ";\n";
 }
@@ -135,8 +135,8 @@ void VisualShaderNodeTexture::_bind_methods() {
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "source", PROPERTY_HINT_ENUM, "Texture,Screen,Texture2D,NormalMap2D,Depth,SamplerPort"),
 			"set_source", "get_source");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "texture", PROPERTY_HINT_RESOURCE_TYPE, "Texture"), "set_texture", "get_texture");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "texture_type", PROPERTY_HINT_ENUM, "Data,Color,Normalmap"), "set_texture_type",
-			"get_texture_type");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::INT, "texture_type", PROPERTY_HINT_ENUM, "Data,Color,Normalmap"), "set_texture_type", "get_texture_type");
 
 	BIND_ENUM_CONSTANT(SOURCE_TEXTURE);
 	BIND_ENUM_CONSTANT(SOURCE_SCREEN);
@@ -172,8 +172,8 @@ String VisualShaderNodeCubeMap::generate_global_per_instance(Shader::Mode, Visua
 	return source == SOURCE_TEXTURE ? declare_sampler("samplerCube", unique_name_for_node(p_type, p_id, "cube"), texture_type) : String();
 }
 
-String VisualShaderNodeCubeMap::generate_code(Shader::Mode, VisualShader::Type p_type, int p_id, const String *p_input_vars,
-		const String *p_output_vars, bool) const {
+String VisualShaderNodeCubeMap::generate_code(
+		Shader::Mode, VisualShader::Type p_type, int p_id, const String *p_input_vars, const String *p_output_vars, bool) const {
 	if (source != SOURCE_TEXTURE && source != SOURCE_PORT) {
 		return String();
 	}
@@ -217,8 +217,8 @@ void VisualShaderNodeCubeMap::_bind_methods() {
 
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "source", PROPERTY_HINT_ENUM, "Texture,SamplerPort"), "set_source", "get_source");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "cube_map", PROPERTY_HINT_RESOURCE_TYPE, "CubeMap"), "set_cube_map", "get_cube_map");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "texture_type", PROPERTY_HINT_ENUM, "Data,Color,Normalmap"), "set_texture_type",
-			"get_texture_type");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::INT, "texture_type", PROPERTY_HINT_ENUM, "Data,Color,Normalmap"), "set_texture_type", "get_texture_type");
 
 	BIND_ENUM_CONSTANT(SOURCE_TEXTURE);
 	BIND_ENUM_CONSTANT(SOURCE_PORT);
@@ -241,18 +241,10 @@ String VisualShaderNodeTextureUniform::get_declaration(const char *p_sampler_typ
 	const bool is_black = color_default == COLOR_DEFAULT_BLACK;
 	const char *hint = "";
 	switch (texture_type) {
-		case TYPE_DATA:
-			hint = is_black ? " : hint_black" : "";
-			break;
-		case TYPE_COLOR:
-			hint = is_black ? " : hint_black_albedo" : " : hint_albedo";
-			break;
-		case TYPE_NORMALMAP:
-			hint = " : hint_normal";
-			break;
-		case TYPE_ANISO:
-			hint = " : hint_aniso";
-			break;
+		case TYPE_DATA: hint = is_black ? " : hint_black" : ""; break;
+		case TYPE_COLOR: hint = is_black ? " : hint_black_albedo" : " : hint_albedo"; break;
+		case TYPE_NORMALMAP: hint = " : hint_normal"; break;
+		case TYPE_ANISO: hint = " : hint_aniso"; break;
 	}
 	return "uniform " + String(p_sampler_type) + " " + get_uniform_name() + hint + ";\n";
 }

@@ -3,21 +3,21 @@ extends SceneTree
 # Shaders drawn as graphs, with a kind of node that the project defines, on a surface and on a sprite.
 const PATH = "res://script_graph.tresource"
 
-class Stripes extends VisualShaderNodeCustom:
-	func _get_name():
-		return "Stripes"
-	func _get_input_port_count():
-		return 1
-	func _get_input_port_name(_port):
-		return "place"
-	func _get_input_port_type(_port):
-		return VisualShaderNode.PORT_TYPE_VECTOR
-	func _get_output_port_count():
-		return 1
-	func _get_global_code(_mode):
-		return "float stripes(vec2 p) { return step(0.5, fract(p.x * 4.0)); }"
-	func _get_code(inputs, outputs, _mode, _type):
-		return outputs[0] + " = stripes(" + inputs[0] + ".xy);"
+const STRIPES_PATH = "res://script_stripes.qs"
+const STRIPES = """extends VisualShaderNodeCustom
+func _get_name():
+	return "Stripes"
+func _get_input_port_count():
+	return 1
+func _get_input_port_type(_port):
+	return VisualShaderNode.PORT_TYPE_VECTOR
+func _get_output_port_count():
+	return 1
+func _get_global_code(_mode):
+	return "float stripes(vec2 p) { return step(0.5, fract(p.x * 4.0)); }"
+func _get_code(inputs, outputs, _mode, _type):
+	return outputs[0] + " = stripes(" + inputs[0] + ".xy);"
+"""
 
 class Dots extends VisualShaderNodeCustom:
 	func _get_output_port_count():
@@ -37,7 +37,7 @@ func make_graph(mode):
 	var product = VisualShaderNodeVectorOp.new()
 	product.operator = VisualShaderNodeVectorOp.OP_MUL
 	var id = 2
-	for node in [uv, Stripes.new(), tint, product, Dots.new()]:
+	for node in [uv, load(STRIPES_PATH).new(), tint, product, Dots.new()]:
 		shader.add_node(VisualShader.TYPE_FRAGMENT, node, Vector2(id * 100, 0), id)
 		id += 1
 	for wire in [[2, 0, 3, 0], [3, 0, 5, 0], [4, 0, 5, 1], [5, 0, 0, 0], [6, 0, 0, 1]]:
@@ -46,6 +46,10 @@ func make_graph(mode):
 	return shader
 
 func _initialize():
+	var file = File.new()
+	file.open(STRIPES_PATH, File.WRITE)
+	file.store_string(STRIPES)
+	file.close()
 	var shader = make_graph(Shader.MODE_CANVAS_ITEM)
 	print(shader.code)
 	var material = ShaderMaterial.new()
@@ -63,10 +67,15 @@ func _initialize():
 	mesh.material_override.shader = make_graph(Shader.MODE_SPATIAL)
 	root.add_child(mesh)
 
-	print(ResourceSaver.save(PATH, make_graph(Shader.MODE_SPATIAL)))
+	# A kind of node can only be stored when its script has a file.
+	var stored = make_graph(Shader.MODE_SPATIAL)
+	stored.remove_node(VisualShader.TYPE_FRAGMENT, 6)
+	print(ResourceSaver.save(PATH, stored))
 	var loaded = ResourceLoader.load(PATH, "", true)
 	print(loaded.get_class(), " ", loaded.get_node_connections(VisualShader.TYPE_FRAGMENT).size(), " ", loaded.get_node(VisualShader.TYPE_FRAGMENT, 5).operator)
-	Directory.new().remove(PATH)
+	print(loaded.code == stored.code)
+	for path in [PATH, STRIPES_PATH]:
+		Directory.new().remove(path)
 
 	# A change that shows in the next frame, while everybody listens.
 	shader.connect("changed", self, "_on_changed", [shader])

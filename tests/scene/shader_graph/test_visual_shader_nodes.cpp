@@ -98,7 +98,8 @@ TEST(VisualShaderNodes, AllWriteCodeThatCompiles) {
 					shader->add_node(type, make_node("VisualShaderNodeVec3Constant"), Vector2(), 4);
 					shader->connect_nodes(type, 4, 0, SOURCE, 0);
 				}
-				EXPECT_EQ(find_fault(shader), "") << String(name).utf8().get_data() << " " << String(property).utf8().get_data() << " " << value << " in " << i;
+				EXPECT_EQ(find_fault(shader), "")
+						<< String(name).utf8().get_data() << " " << String(property).utf8().get_data() << " " << value << " in " << i;
 			}
 		}
 	}

@@ -151,7 +151,8 @@ TEST_F(VisualShaders, RefuseWhatDoesNotFit) {
 	};
 	refused(connect(2, 0, 0, 0), ERR_INVALID_PARAMETER, "Incompatible port types (scalar/vec/bool) with transform.");
 	refused(connect(3, 0, 0, 0), ERR_ALREADY_EXISTS, "Method failed. Returning: ERR_ALREADY_EXISTS");
-	refused(connect(9, 0, 0, 0), ERR_INVALID_PARAMETER, "Condition \"!g->nodes.has(p_from_node)\" is true. Returned: ERR_INVALID_PARAMETER");
+	refused(connect(9, 0, 0, 0), ERR_INVALID_PARAMETER,
+			"Condition \"!g->nodes.has(p_from_node)\" is true. Returned: ERR_INVALID_PARAMETER");
 	refused(connect(3, 1, 0, 0), ERR_INVALID_PARAMETER, "p_from_port");
 	refused(connect(3, 0, 0, 20), ERR_INVALID_PARAMETER, "p_to_port");
 	refused(connect(3, 0, 0, 0, VisualShader::TYPE_MAX), ERR_CANT_CONNECT, "p_type");
@@ -254,7 +255,8 @@ TEST_F(VisualShaders, ListWhatTheyStore) {
 		}
 	}
 	const String text = String(" ").join(names);
-	EXPECT_TRUE(text.begins_with("mode modes/blend modes/cull modes/depth_draw modes/diffuse modes/specular flags/ambient_light_disabled "));
+	EXPECT_TRUE(
+			text.begins_with("mode modes/blend modes/cull modes/depth_draw modes/diffuse modes/specular flags/ambient_light_disabled "));
 	EXPECT_TRUE(text.ends_with("flags/world_vertex_coords nodes/vertex/0/position nodes/vertex/connections nodes/fragment/0/position "
 							   "nodes/fragment/connections nodes/light/0/position nodes/light/connections"));
 }
