@@ -127,19 +127,19 @@ String InputDefault::get_recent_local_trigger_input() {
 	return take_first(local_trigger_inputs);
 }
 
-bool InputDefault::has_remote_trigger_input() const {
-	MutexLock guard(lock);
-	return !remote_trigger_inputs.empty();
-}
+bool InputDefault::has_remote_trigger_input() const { return has_remote_triggers.load(std::memory_order_acquire); }
 
 void InputDefault::set_remote_trigger_input(const String &p_trigger_node_path) {
 	MutexLock guard(lock);
 	remote_trigger_inputs.insert(p_trigger_node_path);
+	has_remote_triggers = true;
 }
 
 String InputDefault::get_recent_remote_trigger_input() {
 	MutexLock guard(lock);
-	return take_first(remote_trigger_inputs);
+	const String first = take_first(remote_trigger_inputs);
+	has_remote_triggers = !remote_trigger_inputs.empty();
+	return first;
 }
 
 // The mouse.

@@ -89,6 +89,8 @@ private:
 	Map<StringName, Action> action_states;
 	Set<String> local_trigger_inputs;
 	Set<String> remote_trigger_inputs;
+	// Asked at each call of a visual script.
+	std::atomic<bool> has_remote_triggers = false;
 
 	Map<int, Joypad> joy_names;
 	Map<int, VibrationInfo> joy_vibrations;

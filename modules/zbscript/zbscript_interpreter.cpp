@@ -30,6 +30,10 @@ void ZBScriptInterpreter::forget_instance(ZBScriptInstance *p_instance) {
 	for (Entry *entry = thread.last_entry; entry; entry = entry->outer) {
 		if (entry->instance == p_instance) {
 			entry->instance = nullptr;
+			// The object may live on without the script.
+			if (!p_instance->owner_is_reference) {
+				p_instance->owner->end_call();
+			}
 		}
 	}
 	for (ZBScriptFrame *frame = thread.top; frame; frame = frame->caller) {

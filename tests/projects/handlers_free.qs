@@ -6,6 +6,10 @@ class Player extends Node:
 		game.end_level(self)
 		return "went on"
 
+class Ghost extends Node:
+	func vanish():
+		set_script(null)
+
 func end_level(player):
 	player.get_parent().free()
 
@@ -24,4 +28,8 @@ func _init():
 	for node in nodes:
 		node.free()
 	print("freed: ", not is_instance_valid(nodes[0]))
+	var ghost = Ghost.new()
+	ghost.vanish()
+	ghost.free()
+	print("freed without its script: ", not is_instance_valid(ghost))
 	quit()
