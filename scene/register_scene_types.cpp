@@ -138,6 +138,7 @@
 #include "scene/gui/text/rich_text_effect.h"
 #include "scene/gui/text/rich_text_label.h"
 #include "scene/gui/text/spin_box.h"
+#include "scene/gui/text/text_edit.h"
 #include "scene/gui/tree/tree.h"
 #include "scene/gui/theme.h"
 #include "scene/materials/canvas_item_material.h"
@@ -310,10 +311,11 @@ void register_scene_types() {
 	ClassDB::register_class<LineEdit>();
 	ClassDB::register_class<HVKBackground>();
 	ClassDB::register_class<PopupMenu>();
+	ClassDB::register_class<Tree>();
+	ClassDB::register_class<TextEdit>();
+	ClassDB::register_virtual_class<TreeItem>();
 	ClassDB::register_class<OptionButton>();
 	ClassDB::register_class<SpinBox>();
-	ClassDB::register_class<Tree>();
-	ClassDB::register_virtual_class<TreeItem>();
 	ClassDB::register_class<RichTextLabel>();
 	ClassDB::register_class<RichTextEffect>();
 	ClassDB::register_class<CharFXTransform>();

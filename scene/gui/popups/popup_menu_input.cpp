@@ -18,6 +18,17 @@ void PopupMenu::popup(const Rect2 &p_bounds) {
 	Popup::popup(p_bounds);
 }
 
+void PopupMenu::open_for(const Control *p_owner, const Point2 &p_position) {
+	const ObjectGuard guard(this);
+	const Transform2D transform = p_owner->get_global_transform();
+	set_position(transform.xform(p_position));
+	set_size(Size2(1, 1));
+	set_scale(transform.get_scale());
+	if (guard) {
+		popup();
+	}
+}
+
 bool PopupMenu::has_point(const Point2 &p_point) const {
 	if (opener_rect.has_point(p_point)) {
 		return true;

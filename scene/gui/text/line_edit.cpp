@@ -11,11 +11,7 @@ LineEdit::LineEdit() {
 	set_default_cursor_shape(CURSOR_IBEAM);
 	set_mouse_filter(MOUSE_FILTER_STOP);
 
-	Timer *timer = memnew(Timer);
-	add_child(timer);
-	timer->set_wait_time(0.65f);
-	timer->connect("timeout"_name, this, "_toggle_draw_caret"_name);
-	caret_blink_timer = ChildPart<Timer>(timer);
+	caret.create_timer(this, "_toggle_draw_caret"_name);
 
 	PopupMenu *popup = memnew(PopupMenu);
 	add_child(popup);

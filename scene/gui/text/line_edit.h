@@ -7,11 +7,9 @@
 // Sources: line_edit.cpp (text, selection, history, binding), line_edit_input.cpp, line_edit_drawing.cpp.
 #pragma once
 
-#include "scene/gui/controls/child_part.h"
-#include "scene/gui/controls/control.h"
 #include "scene/gui/popups/popup_menu.h"
+#include "scene/gui/text/caret_blink.h"
 #include "scene/gui/text/text_history.h"
-#include "scene/tree/timer.h"
 
 class FontDrawer;
 class InputEventKey;
@@ -93,11 +91,8 @@ private:
 		// And is still over it.
 		bool pressing_inside = false;
 	} clear_button_state;
-	ChildPart<Timer> caret_blink_timer;
+	CaretBlink caret;
 	bool expand_to_text_length = false;
-	bool caret_blink_enabled = false;
-	bool caret_visible = true;
-	bool window_focused = true;
 
 	void _push_step() { history.push(text, { cursor_position, scroll_offset }); }
 	void _text_changed();
@@ -141,9 +136,7 @@ private:
 	void _draw();
 	void _draw_text(Pen &r_pen, const String &p_shown, const Color &p_color, bool p_is_placeholder);
 	void _draw_composition(Pen &r_pen, const Color &p_color);
-	void _toggle_draw_caret();
-	void _restart_caret_blink();
-	void _run_caret_timer(bool p_run);
+	void _toggle_draw_caret() { caret.toggle(this); }
 	void _focus_changed(bool p_has_focus);
 	// For editors that share their settings with their fields.
 	void _editor_settings_changed() {}
@@ -217,9 +210,9 @@ public:
 	void set_right_icon(const Ref<Texture> &p_icon);
 	Ref<Texture> get_right_icon() { return right_icon; }
 
-	void cursor_set_blink_enabled(bool p_enabled);
-	bool cursor_get_blink_enabled() const { return caret_blink_enabled; }
+	void cursor_set_blink_enabled(bool p_enabled) { caret.set_enabled(this, p_enabled); }
+	bool cursor_get_blink_enabled() const { return caret.is_enabled(); }
 	// In seconds.
-	void cursor_set_blink_speed(float p_speed);
-	float cursor_get_blink_speed() const { return caret_blink_timer.call<&Timer::get_wait_time>(); }
+	void cursor_set_blink_speed(float p_speed) { caret.set_speed(p_speed); }
+	float cursor_get_blink_speed() const { return caret.get_speed(); }
 };

@@ -145,7 +145,7 @@ void LineEdit::_draw() {
 	FontDrawer drawer(font, Color(1, 1, 1));
 	Pen pen{ font, drawer, _get_text_begin(is_placeholder ? placeholder_width : text_width), top, caret_height,
 		to_pixels((caret_height - font_height) * 0.5f + top) + to_pixels(font->get_ascent()), right, caret_color,
-		caret_visible && editable && is_active && window_focused && ime_text.empty() };
+		caret.visible && editable && is_active && caret.window_focused && ime_text.empty() };
 	_draw_text(pen, is_placeholder ? translated_placeholder : text, color, is_placeholder);
 
 	if (has_focus()) {
@@ -174,50 +174,9 @@ Size2 LineEdit::get_minimum_size() const {
 	return get_box_size(get_stylebox("normal"_name)) + size;
 }
 
-void LineEdit::_run_caret_timer(bool p_run) {
-	Timer *timer = caret_blink_timer.get();
-	if (timer && timer->is_inside_tree()) {
-		p_run ? timer->start() : timer->stop();
-	}
-}
-
-void LineEdit::cursor_set_blink_enabled(bool p_enabled) {
-	caret_blink_enabled = p_enabled;
-	if (has_focus()) {
-		_run_caret_timer(p_enabled);
-	}
-	caret_visible = true;
-}
-
-void LineEdit::cursor_set_blink_speed(float p_speed) {
-	FAIL_IF(p_speed <= 0);
-	if (Timer *timer = caret_blink_timer.get()) {
-		timer->set_wait_time(p_speed);
-	}
-}
-
-void LineEdit::_toggle_draw_caret() {
-	caret_visible = !caret_visible;
-	if (is_visible_in_tree() && has_focus() && window_focused) {
-		update();
-	}
-}
-
-// So that the caret is seen while it moves.
-void LineEdit::_restart_caret_blink() {
-	if (caret_blink_enabled) {
-		caret_visible = true;
-		if (has_focus()) {
-			_run_caret_timer(true);
-			update();
-		}
-	}
-}
-
 void LineEdit::_focus_changed(bool p_has_focus) {
 	OS *os = OS::get_singleton();
 	if (p_has_focus) {
-		caret_visible = true;
 		os->set_ime_active(true);
 		const float height = get_minimum_size().y;
 		os->set_ime_position(get_global_position() + Point2(cursor_position * height, height));
@@ -230,9 +189,7 @@ void LineEdit::_focus_changed(bool p_has_focus) {
 		ime_selection = Vector2();
 		_hide_virtual_keyboard();
 	}
-	if (caret_blink_enabled) {
-		_run_caret_timer(p_has_focus);
-	}
+	caret.focus_changed(p_has_focus);
 }
 
 void LineEdit::_notification(int p_what) {
@@ -251,11 +208,7 @@ void LineEdit::_notification(int p_what) {
 		case NOTIFICATION_FOCUS_ENTER: _focus_changed(true); break;
 		case NOTIFICATION_FOCUS_EXIT: _focus_changed(false); break;
 		case NOTIFICATION_WM_FOCUS_IN:
-		case NOTIFICATION_WM_FOCUS_OUT:
-			window_focused = p_what == NOTIFICATION_WM_FOCUS_IN;
-			caret_visible = window_focused;
-			update();
-			break;
+		case NOTIFICATION_WM_FOCUS_OUT: caret.window_focus_changed(this, p_what == NOTIFICATION_WM_FOCUS_IN); break;
 		case NOTIFICATION_OS_IME_UPDATE:
 			if (has_focus()) {
 				ime_text = OS::get_singleton()->get_ime_text();

@@ -18,7 +18,7 @@ void LineEdit::_gui_input(const Ref<InputEvent> &p_event) {
 				grab_focus();
 			}
 		} else if (button->get_button_index() == BUTTON_LEFT) {
-			_restart_caret_blink();
+			caret.restart(this);
 			button->is_pressed() ? _press(*button) : _release(*button);
 		}
 	} else if (const InputEventMouseMotion *motion = cast_to<InputEventMouseMotion>(p_event.ptr())) {
@@ -33,7 +33,7 @@ void LineEdit::_gui_input(const Ref<InputEvent> &p_event) {
 			}
 			return;
 		}
-		_restart_caret_blink();
+		caret.restart(this);
 		if (key->get_metakey()) {
 			return;
 		}
@@ -377,17 +377,8 @@ void LineEdit::_hide_virtual_keyboard() {
 }
 
 void LineEdit::_open_menu(const Point2 &p_position) {
-	PopupMenu *popup = menu.get();
-	if (!popup) {
-		return;
-	}
-	const ObjectGuard guard(popup);
-	const Transform2D transform = get_global_transform();
-	popup->set_position(transform.xform(p_position));
-	popup->set_size(Size2(1, 1));
-	popup->set_scale(transform.get_scale());
-	if (guard) {
-		popup->popup();
+	if (PopupMenu *popup = menu.get()) {
+		popup->open_for(this, p_position);
 	}
 }
 
