@@ -270,7 +270,6 @@ private:
 	// Rows.
 	void _update_wrap_at();
 	int _get_room_for_rows() const;
-	int _get_continuation_offset(int p_line) const;
 	int _char_index_at_x(int p_x, const String &p_text, int p_begin, int p_end) const;
 	int column_x_offset(const String &p_text, int p_begin, int p_column) const;
 	int get_line_wrap_index_at_col(int p_line, int p_column) const;

@@ -189,7 +189,7 @@ void TextEdit::_draw_gutters(const RowPen &p_pen) {
 
 void TextEdit::_draw_row(RowPen &r_pen) {
 	const CharType *characters = text[r_pen.line].c_str();
-	const int origin = (r_pen.wrap > 0 ? _get_continuation_offset(r_pen.line) : 0) - cursor.scroll_x + r_pen.text_left;
+	const int origin = (r_pen.wrap > 0 ? text.get_continuation_offset(r_pen.line) : 0) - cursor.scroll_x + r_pen.text_left;
 	int x = 0;
 	const auto get_advance = [&](int p_column) {
 		return text.char_advance(characters[p_column], p_column + 1 < r_pen.end ? characters[p_column + 1] : CharType(0), x);

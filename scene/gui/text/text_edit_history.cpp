@@ -9,6 +9,9 @@ void TextEditHistory::_discard_redo_entries() {
 }
 
 void TextEditHistory::add(const TextOperation &p_operation) {
+	if (p_operation.text.empty()) {
+		return;
+	}
 	_discard_redo_entries();
 	TextOperation &op = current_op;
 	if (op.type == p_operation.type && op.type == TextOperation::TYPE_INSERT && op.to_line == p_operation.from_line &&
@@ -57,10 +60,12 @@ void TextEditHistory::start_complex_operation() {
 }
 
 void TextEditHistory::end_complex_operation() {
+	if (group_depth == 1) {
+		push_current_op();
+	}
 	if (--group_depth > 0) {
 		return;
 	}
-	push_current_op();
 	// Nothing was done.
 	if (std::exchange(next_op_starts_group, false) || undo_stack.empty()) {
 		return;

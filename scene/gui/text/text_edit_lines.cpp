@@ -252,19 +252,28 @@ void TextEditLines::set_wrap_width(int p_width) {
 	}
 }
 
+int TextEditLines::_get_continuation_offset(const String &p_text) const {
+	const int offset = font.is_valid() ? to_pixels(_get_indent_level(p_text) * font->get_char_size(' ').x) : 0;
+	return offset <= wrap_width / 2 ? offset : 0;
+}
+
 // Returns how many rows there are beyond the first.
 int TextEditLines::_break_line(const String &p_text, LocalVector<int> *r_ends) const {
 	int x = 0;
 	int breaks = 0;
+	int room = wrap_width;
 	const CharType *characters = p_text.c_str();
 	for (int i = 0; i < p_text.length(); ++i) {
-		const int advance = char_advance(characters[i], characters[i + 1], x);
-		if (x + advance > wrap_width) {
-			++breaks;
+		int advance = char_advance(characters[i], characters[i + 1], x);
+		if (x + advance > room) {
+			if (breaks++ == 0) {
+				room -= _get_continuation_offset(p_text);
+			}
 			if (r_ends) {
 				r_ends->push_back(i);
 			}
 			x = 0;
+			advance = char_advance(characters[i], characters[i + 1], 0);
 		}
 		x += advance;
 	}
@@ -403,9 +412,9 @@ bool TextEditLines::is_comment(int p_line) const {
 	return key == "#" || key == "//";
 }
 
-int TextEditLines::get_indent_level(int p_line) const {
+int TextEditLines::_get_indent_level(const String &p_text) {
 	int level = 0;
-	for (const CharType *at = (*this)[p_line].c_str(); *at == '\t' || *at == ' '; ++at) {
+	for (const CharType *at = p_text.c_str(); *at == '\t' || *at == ' '; ++at) {
 		level += *at == '\t' ? 4 : 1;
 	}
 	return level;

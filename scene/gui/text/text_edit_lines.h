@@ -92,6 +92,8 @@ private:
 	int _measure(Line &r_line) const;
 	bool _wraps(Line &r_line) const { return wrap_enabled && _measure(r_line) > wrap_width; }
 	int _get_wrap_count(Line &r_line) const;
+	static int _get_indent_level(const String &p_text);
+	int _get_continuation_offset(const String &p_text) const;
 	int _break_line(const String &p_text, LocalVector<int> *r_ends) const;
 	int _get_rows(Block &r_block) const;
 	bool _has_one_row_each() const { return !wrap_enabled && hidden_count == 0; }
@@ -141,6 +143,8 @@ public:
 	int get_line_wrap_amount(int p_line) const { return _get_wrap_count(_get(p_line)); }
 	// The columns before which the rows end. Good until the next call for another line.
 	const LocalVector<int> &get_row_ends(int p_line) const;
+	// Rows after the first begin below the line's own text, when that leaves them room.
+	int get_continuation_offset(int p_line) const { return _get_continuation_offset((*this)[p_line]); }
 	int get_row_count() const;
 	// How many are above the line.
 	int get_row_of_line(int p_line) const;
@@ -155,7 +159,7 @@ public:
 	// Whether the line has nothing before a comment; not for empty ones.
 	bool is_comment(int p_line) const;
 	// Tabs count as four spaces.
-	int get_indent_level(int p_line) const;
+	int get_indent_level(int p_line) const { return _get_indent_level((*this)[p_line]); }
 	// Nothing, or only spaces and tabs.
 	bool is_blank(int p_line) const;
 };

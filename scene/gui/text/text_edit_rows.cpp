@@ -19,13 +19,6 @@ void TextEdit::_update_wrap_at() {
 	_update_scrollbars();
 }
 
-// Rows after the first begin below the line's own text.
-int TextEdit::_get_continuation_offset(int p_line) const {
-	const Ref<Font> &font = cache.font;
-	const int offset = font.is_valid() ? to_pixels(text.get_indent_level(p_line) * font->get_char_size(' ').x) : 0;
-	return offset < text.get_wrap_width() ? offset : 0;
-}
-
 int TextEdit::_char_index_at_x(int p_x, const String &p_text, int p_begin, int p_end) const {
 	const CharType *characters = p_text.c_str();
 	int x = 0;
@@ -59,7 +52,7 @@ int TextEdit::get_char_pos_for_line(int p_x, int p_line, int p_wrap_index) const
 	FAIL_INDEX_V(p_line, text.size(), 0);
 	const LocalVector<int> &ends = text.get_row_ends(p_line);
 	const uint32_t row = uint32_t(CLAMP(p_wrap_index, 0, int(ends.size()) - 1));
-	const int x = p_x - (row > 0 ? _get_continuation_offset(p_line) : 0);
+	const int x = p_x - (row > 0 ? text.get_continuation_offset(p_line) : 0);
 	return _char_index_at_x(x, text[p_line], row > 0 ? ends[row - 1] : 0, ends[row]);
 }
 
@@ -72,7 +65,7 @@ int TextEdit::get_column_x_offset_for_line(int p_column, int p_line) const {
 	}
 	const int x =
 			p_column < text[p_line].length() ? column_x_offset(text[p_line], text.get_row_ends(p_line)[uint32_t(row - 1)], p_column) : 0;
-	return x + _get_continuation_offset(p_line);
+	return x + text.get_continuation_offset(p_line);
 }
 
 // The column behind a row's last character is the first one of the next row.

@@ -1,10 +1,10 @@
 #include "core/engine/os.h"
-#include "core/input/keyboard.h"
 #include "scene/gui/text/line_edit.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/drawn_control.h"
 #include "tests/scene/gui/signal_log.h"
+#include "tests/scene/gui/typed_key.h"
 
 // Characters are ten wide; the text begins at 5. There is room for ten of them.
 TEST(TextHistory, KeepsEveryState) {
@@ -47,27 +47,7 @@ struct FieldStage : public ActionStage {
 		log->listen(field, "text_entered", true, "entered");
 		MessageQueue::get_singleton()->flush();
 	}
-	// "C-" is Control, "S-" Shift, "A-" Alt; one letter types itself.
-	void key(const std::string &p_key) {
-		static const std::map<std::string, uint32_t> keys = { { "left", KEY_LEFT }, { "right", KEY_RIGHT }, { "up", KEY_UP },
-			{ "down", KEY_DOWN }, { "home", KEY_HOME }, { "end", KEY_END }, { "back", KEY_BACKSPACE }, { "del", KEY_DELETE },
-			{ "enter", KEY_ENTER }, { "kp7", KEY_KP_7 } };
-		const Ref<InputEventKey> event(memnew(InputEventKey));
-		event->set_pressed(true);
-		std::string name = p_key;
-		for (; name.size() > 2 && name[1] == '-'; name = name.substr(2)) {
-			event->set_control(event->get_control() || name[0] == 'C');
-			event->set_shift(event->get_shift() || name[0] == 'S');
-			event->set_alt(event->get_alt() || name[0] == 'A');
-		}
-		if (const auto found = keys.find(name); found != keys.end()) {
-			event->set_scancode(found->second);
-		} else {
-			event->set_scancode(uint32_t(toupper(name[0])));
-			event->set_unicode(event->get_control() ? 0 : uint32_t(name[0]));
-		}
-		gui()._gui_input_event(event);
-	}
+	void key(const std::string &p_key) { gui()._gui_input_event(make_key(p_key)); }
 	void keys(const std::string &p_keys) {
 		std::istringstream stream(p_keys);
 		for (std::string name; stream >> name;) {
