@@ -34,6 +34,8 @@
 #include "scene/2d/physics/static_body_2d.h"
 #include "scene/2d/position_2d.h"
 #include "scene/2d/remote_transform_2d.h"
+#include "scene/2d/tiles/tile_map.h"
+#include "scene/2d/tiles/tile_set.h"
 #include "scene/2d/touch_screen_button.h"
 #include "scene/2d/visibility_enabler_2d.h"
 #include "scene/2d/visibility_notifier_2d.h"
@@ -512,14 +514,16 @@ void register_scene_types() {
 	ClassDB::register_class<YSort>();
 	ClassDB::register_class<BackBufferCopy>();
 	ClassDB::register_class<Camera2D>();
-	ClassDB::register_class<ParallaxBackground>();
-	ClassDB::register_class<ParallaxLayer>();
-	ClassDB::register_class<TouchScreenButton>();
-	ClassDB::register_class<RemoteTransform2D>();
 	ClassDB::register_virtual_class<Joint2D>();
 	ClassDB::register_class<PinJoint2D>();
 	ClassDB::register_class<GrooveJoint2D>();
 	ClassDB::register_class<DampedSpringJoint2D>();
+	ClassDB::register_class<TileSet>();
+	ClassDB::register_class<TileMap>();
+	ClassDB::register_class<ParallaxBackground>();
+	ClassDB::register_class<ParallaxLayer>();
+	ClassDB::register_class<TouchScreenButton>();
+	ClassDB::register_class<RemoteTransform2D>();
 	SceneTree::add_idle_callback(ParticlesMaterial::apply_pending_shaders);
 	ParticlesMaterial::create_shader_tables();
 	ClassDB::register_class<ParticlesMaterial>();
