@@ -170,3 +170,19 @@ void CollisionObject2DSW::remove_shape(Shape2DSW *p_shape) {
 		}
 	}
 }
+
+// In one go: a quadrant of a tile map has hundreds.
+void CollisionObject2DSW::clear_shapes() {
+	if (shapes.empty()) {
+		return;
+	}
+	if (_space) {
+		_on_shapes_leaving();
+		_remove_from_broadphase();
+	}
+	for (const Shape &shape : shapes) {
+		shape.shape->remove_owner(this);
+	}
+	shapes.clear();
+	_queue_shape_update();
+}

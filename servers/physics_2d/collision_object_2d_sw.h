@@ -123,6 +123,7 @@ public:
 	void set_shape_as_disabled(int p_idx, bool p_disabled);
 	void set_shape_as_one_way_collision(int p_idx, bool p_one_way_collision, real_t p_margin);
 	void remove_shape(int p_index);
+	void clear_shapes();
 	// Every use of the shape.
 	void remove_shape(Shape2DSW *p_shape) override;
 	void _shape_changed() override;

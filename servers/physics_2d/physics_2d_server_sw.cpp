@@ -229,9 +229,7 @@ void Physics2DServerSW::free(RID p_rid) {
 		Body2DSW *body = bodies.getornull(p_rid);
 		body->set_space(nullptr);
 		body->detach_constraints();
-		while (body->get_shape_count() > 0) {
-			body->remove_shape(0);
-		}
+		body->clear_shapes();
 		body->shape_update_link.remove_from_list();
 		if (direct_state && direct_state->body == body) {
 			direct_state->body = nullptr;
@@ -241,9 +239,7 @@ void Physics2DServerSW::free(RID p_rid) {
 	} else if (areas.owns(p_rid)) {
 		Area2DSW *area = areas.getornull(p_rid);
 		area->set_space(nullptr);
-		while (area->get_shape_count() > 0) {
-			area->remove_shape(0);
-		}
+		area->clear_shapes();
 		area->shape_update_link.remove_from_list();
 		areas.free(p_rid);
 		_delete_after_flush(area);

@@ -97,9 +97,7 @@ void Physics2DServerSW::area_remove_shape(RID p_area, int p_shape_idx) {
 void Physics2DServerSW::area_clear_shapes(RID p_area) {
 	Area2DSW *area = areas.get(p_area);
 	FAIL_IF(!area);
-	while (area->get_shape_count() > 0) {
-		area->remove_shape(0);
-	}
+	area->clear_shapes();
 }
 
 void Physics2DServerSW::area_attach_object_instance_id(RID p_area, ObjectID p_id) {

@@ -114,9 +114,7 @@ void Physics2DServerSW::body_remove_shape(RID p_body, int p_shape_idx) {
 void Physics2DServerSW::body_clear_shapes(RID p_body) {
 	Body2DSW *body = bodies.get(p_body);
 	FAIL_IF(!body);
-	while (body->get_shape_count() > 0) {
-		body->remove_shape(0);
-	}
+	body->clear_shapes();
 }
 
 void Physics2DServerSW::body_attach_object_instance_id(RID p_body, ObjectID p_id) {
