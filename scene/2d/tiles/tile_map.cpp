@@ -129,7 +129,7 @@ bool TileMap::get_collision_mask_bit(int p_bit) const { return has_bit(collision
 void TileMap::set_occluder_light_mask(int p_mask) {
 	occluder_light_mask = p_mask;
 	for (const auto &[key, quadrant] : quadrant_map) {
-		for (const auto &[cell, occluder] : quadrant.occluder_instances) {
+		for (const Occluder &occluder : quadrant.occluder_instances) {
 			VisualServer::get_singleton()->canvas_light_occluder_set_light_mask(occluder.id, occluder_light_mask);
 		}
 	}
@@ -183,10 +183,10 @@ void TileMap::_update_quadrant_transforms() {
 			Physics2DServer::get_singleton()->body_set_state(
 					quadrant.body, Physics2DServer::BODY_STATE_TRANSFORM, global_transform * Transform2D(0, quadrant.pos));
 		}
-		for (const auto &[cell, polygon] : quadrant.navpoly_ids) {
+		for (const NavPoly &polygon : quadrant.navpoly_ids) {
 			navigation->navpoly_set_transform(polygon.id, navigation_transform * polygon.xform);
 		}
-		for (const auto &[cell, occluder] : quadrant.occluder_instances) {
+		for (const Occluder &occluder : quadrant.occluder_instances) {
 			VisualServer::get_singleton()->canvas_light_occluder_set_transform(occluder.id, global_transform * occluder.xform);
 		}
 	}

@@ -105,9 +105,8 @@ private:
 		// Empty while the map's parent collides; the owner is only used then.
 		RID body;
 		uint32_t shape_owner_id = NO_OWNER;
-		// By cell.
-		Map<PosKey, NavPoly> navpoly_ids;
-		Map<PosKey, Occluder> occluder_instances;
+		LocalVector<NavPoly> navpoly_ids;
+		LocalVector<Occluder> occluder_instances;
 		SelfList<Quadrant> dirty_list{ this };
 	};
 	// For the update.

@@ -206,11 +206,11 @@ void TileMap::_free_canvas_items(Quadrant &r_quadrant) {
 
 // Those to walk on and those that throw shadows.
 void TileMap::_free_polygons(Quadrant &r_quadrant) {
-	for (const auto &[cell, polygon] : r_quadrant.navpoly_ids) {
+	for (const NavPoly &polygon : r_quadrant.navpoly_ids) {
 		navigation->navpoly_remove(polygon.id);
 	}
 	r_quadrant.navpoly_ids.clear();
-	for (const auto &[cell, occluder] : r_quadrant.occluder_instances) {
+	for (const Occluder &occluder : r_quadrant.occluder_instances) {
 		VisualServer::get_singleton()->free(occluder.id);
 	}
 	r_quadrant.occluder_instances.clear();

@@ -328,7 +328,7 @@ void TileMap::_add_cell_navigation(const UpdatePass &p_pass, Quadrant &r_quadran
 	}
 	const Transform2D xform = _get_transform_in_cell(p_place, p_place.has_subtiles ? Vector2() : tile.navigation_polygon_offset);
 	const Transform2D map_xform = Transform2D(0, r_quadrant.pos) * xform;
-	r_quadrant.navpoly_ids[p_place.key] = { navigation->navpoly_add(polygon, p_pass.navigation_transform * map_xform), map_xform };
+	r_quadrant.navpoly_ids.push_back({ navigation->navpoly_add(polygon, p_pass.navigation_transform * map_xform), map_xform });
 	if (p_pass.is_showing_navigation) {
 		const RID item = _add_debug_item(r_quadrant, p_batch, VisualServer::CANVAS_ITEM_Z_MAX - 2);
 		VisualServer::get_singleton()->canvas_item_set_transform(item, xform);
@@ -380,5 +380,5 @@ void TileMap::_add_cell_occluder(Quadrant &r_quadrant, const CellPlace &p_place)
 	server->canvas_light_occluder_set_polygon(occluder, polygon->get_rid());
 	server->canvas_light_occluder_attach_to_canvas(occluder, get_canvas());
 	server->canvas_light_occluder_set_light_mask(occluder, occluder_light_mask);
-	r_quadrant.occluder_instances[p_place.key] = { occluder, xform };
+	r_quadrant.occluder_instances.push_back({ occluder, xform });
 }

@@ -96,9 +96,12 @@ static const TileProperty *find_property(const String &p_key) {
 void TileSet::_get_property_list(List<PropertyInfo> *p_list) const {
 	for (const auto &[id, tile] : tile_map) {
 		const String prefix = itos(id) + "/";
-		const TileProperty::Listing listing = tile.tile_mode == AUTO_TILE ? TileProperty::WITH_BITMASK
-				: tile.tile_mode == ATLAS_TILE							  ? TileProperty::WITH_SUBTILES
-																		  : TileProperty::ALWAYS;
+		TileProperty::Listing listing = TileProperty::ALWAYS;
+		if (tile.tile_mode == AUTO_TILE) {
+			listing = TileProperty::WITH_BITMASK;
+		} else if (tile.tile_mode == ATLAS_TILE) {
+			listing = TileProperty::WITH_SUBTILES;
+		}
 		for (const TileProperty &property : TileProperty::TABLE) {
 			if (property.listing <= listing) {
 				const uint32_t usage =
