@@ -1,9 +1,12 @@
 #include "core/base/thread.h"
 
+#include "core/base/main_thread.h"
 #include "core/script/script_language.h"
 
 #include <atomic>
 #include <chrono>
+#include <mutex>
+#include <unordered_set>
 
 // FNV-1a of the serial number's four bytes, the lowest first.
 static constexpr Thread::ID _hash_serial(uint32_t p_serial) {
@@ -45,6 +48,15 @@ void Thread::_set_platform_funcs(Error (*p_set_name)(const String &), void (*p_s
 	term_func = p_term;
 }
 
+// The ids of the threads that have not ended yet.
+static std::mutex running_mutex;
+static std::unordered_set<Thread::ID> running;
+
+static bool _is_running(Thread::ID p_id) {
+	const std::lock_guard lock(running_mutex);
+	return running.count(p_id) != 0;
+}
+
 void Thread::_run(ID p_id, const Settings &p_settings, Callback p_callback, void *p_userdata) {
 	caller_id = p_id;
 	if (set_priority_func) {
@@ -59,6 +71,11 @@ void Thread::_run(ID p_id, const Settings &p_settings, Callback p_callback, void
 	if (term_func) {
 		term_func();
 	}
+	{
+		const std::lock_guard lock(running_mutex);
+		running.erase(p_id);
+	}
+	MainThread::wake();
 }
 
 void Thread::start(Callback p_callback, void *p_userdata, const Settings &p_settings) {
@@ -68,6 +85,10 @@ void Thread::start(Callback p_callback, void *p_userdata, const Settings &p_sett
 		thread.detach();
 	}
 	id = _next_id();
+	{
+		const std::lock_guard lock(running_mutex);
+		running.insert(id);
+	}
 	thread = std::thread(&Thread::_run, id, p_settings, p_callback, p_userdata);
 }
 
@@ -100,7 +121,9 @@ void Thread::wait_to_finish() {
 		return;
 	}
 	FAIL_IF(id == get_caller_id(), "A Thread can't wait for itself to finish.");
-	const MainThreadWait waits;
+	if (on_main_thread) {
+		MainThread::wait_until([this] { return !_is_running(id); });
+	}
 	thread.join();
 	thread = std::thread();
 	id = UNASSIGNED_ID;

@@ -1,5 +1,6 @@
 #include "core/bind/thread_bind.h"
 
+#include "core/base/main_thread.h"
 #include "core/object/class_db.h"
 
 // What the new thread is to do. It owns this.
@@ -76,20 +77,30 @@ void _Mutex::_bind_methods() {
 }
 
 void _Mutex::lock() {
-	if (!mutex.try_lock()) {
-		const Thread::MainThreadWait waits;
+	if (Thread::is_main_thread()) {
+		MainThread::wait_until([this] { return mutex.try_lock(); });
+	} else {
 		mutex.lock();
 	}
 }
 
+void _Mutex::unlock() {
+	mutex.unlock();
+	MainThread::wake();
+}
+
 Error _Semaphore::wait() {
-	const Thread::MainThreadWait waits;
-	semaphore.wait();
+	if (Thread::is_main_thread()) {
+		MainThread::wait_until([this] { return semaphore.try_wait(); });
+	} else {
+		semaphore.wait();
+	}
 	return OK;
 }
 
 Error _Semaphore::post() {
 	semaphore.post();
+	MainThread::wake();
 	return OK;
 }
 

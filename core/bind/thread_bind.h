@@ -57,7 +57,7 @@ protected:
 public:
 	void lock();
 	Error try_lock() { return mutex.try_lock() ? OK : ERR_BUSY; }
-	void unlock() { mutex.unlock(); }
+	void unlock();
 };
 
 class _Semaphore : public Reference {

@@ -464,11 +464,7 @@ void RasterizerCanvasBaseGLES3::_copy_texscreen(const Rect2 &p_rect) {
 }
 
 RID RasterizerCanvasBaseGLES3::light_internal_create() {
-	LightInternal *li = memnew(LightInternal);
-	gl::BindBuffer(GL_UNIFORM_BUFFER, li->ubo.make());
-	gl::BufferData(GL_UNIFORM_BUFFER, sizeof(LightInternal::UBOData), nullptr, GL_DYNAMIC_DRAW);
-	gl::BindBuffer(GL_UNIFORM_BUFFER, 0);
-	return light_internal_owner.make_rid(li);
+	return light_internal_owner.make_rid(memnew(LightInternal));
 }
 
 static void _write_matrix(const Transform2D &p_transform, float r_matrix[16]) {
@@ -500,7 +496,7 @@ void RasterizerCanvasBaseGLES3::light_internal_update(const RID &p_rid, Light *p
 	block.light_height = p_light->height;
 	block.shadow_distance_mult = p_light->radius_cache * 1.1f;
 	block.shadow_gradient = p_light->radius_cache == 0 ? 0 : p_light->shadow_gradient_length / block.shadow_distance_mult;
-	gl::BindBuffer(GL_UNIFORM_BUFFER, li->ubo);
+	gl::BindBuffer(GL_UNIFORM_BUFFER, li->ubo.make());
 	gl::BufferData(GL_UNIFORM_BUFFER, sizeof(block), &block, GL_DYNAMIC_DRAW);
 	gl::BindBuffer(GL_UNIFORM_BUFFER, 0);
 }

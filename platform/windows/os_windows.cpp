@@ -18,6 +18,7 @@
 #include "scene/tree/scene_tree.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
+#include "servers/visual/visual_server_wrap_mt.h"
 
 #include <csignal>
 #include <utility>
@@ -50,8 +51,11 @@ Error OS_Windows::initialize(const VideoMode &p_desired, int p_video_driver, int
 	} else if (const Error err = _initialize_window(p_desired); err != OK) {
 		return err;
 	}
-	memnew(VisualServerRaster);
-	VisualServer::get_singleton()->init();
+	VisualServer *visual_server = memnew(VisualServerRaster);
+	if (render_thread_mode != RENDER_THREAD_UNSAFE) {
+		visual_server = memnew(VisualServerWrapMT(visual_server, render_thread_mode == RENDER_SEPARATE_THREAD));
+	}
+	visual_server->init();
 	input = memnew(InputDefault);
 	if (main_hwnd) {
 		joypad = memnew(JoypadWindows(input, main_hwnd));

@@ -1,5 +1,6 @@
 #include "servers/visual/visual_server_raster.h"
 
+#include "core/base/thread.h"
 #include "core/engine/os.h"
 
 Rasterizer *(*Rasterizer::create_func)() = nullptr;
@@ -65,42 +66,15 @@ void VisualServerRaster::free(const RID &p_rid) {
 
 void VisualServerRaster::request_frame_drawn_callback(Object *p_where, const StringName &p_method, const Variant &p_userdata) {
 	FAIL_NULL(p_where);
-	frame_drawn_callbacks.push_back({ p_where->get_instance_id(), p_method, p_userdata });
-}
-
-// What a callback asks for is called as well, unless that was called in this frame: asking for oneself again and again must let the
-// frame end.
-void VisualServerRaster::_call_frame_drawn_callbacks() {
-	const int first_new = frame_drawn_callbacks.size();
-	Vector<FrameDrawnCallbacks> postponed;
-	for (int i = 0; i < frame_drawn_callbacks.size(); ++i) {
-		const FrameDrawnCallbacks callback = frame_drawn_callbacks[i];
-		if (i >= first_new) {
-			const auto is_same = [&callback](const FrameDrawnCallbacks &p_called) {
-				return p_called.object == callback.object && p_called.method == callback.method;
-			};
-			const FrameDrawnCallbacks *called = frame_drawn_callbacks.ptr();
-			if (std::any_of(called, called + i, is_same)) {
-				postponed.push_back(callback);
-				continue;
-			}
-		}
-		Object *object = ObjectDB::get_instance(callback.object);
-		if (!object) {
-			continue;
-		}
-		const Variant *args[] = { &callback.param };
-		Variant::CallError error;
-		object->call(callback.method, args, 1, error);
-		if (error.error != Variant::CallError::CALL_OK) {
-			PRINT_ERROR("Error calling frame drawn function: " + Variant::get_call_error_text(object, callback.method, args, 1, error));
-		}
-	}
-	frame_drawn_callbacks = postponed;
+	frame_drawn_callbacks.add(p_where->get_instance_id(), p_method, p_userdata);
 }
 
 void VisualServerRaster::draw(bool p_swap_buffers, double p_frame_step) {
-	get_singleton()->emit_signal("frame_pre_draw");
+	// On a thread of its own the server leaves the listeners to whoever stands in front.
+	const bool has_listeners = Thread::is_main_thread();
+	if (has_listeners) {
+		get_singleton()->emit_signal("frame_pre_draw");
+	}
 	VSG::change_count = 0;
 	rasterizer->begin_frame(p_frame_step);
 	scene->update_dirty_instances();
@@ -108,8 +82,10 @@ void VisualServerRaster::draw(bool p_swap_buffers, double p_frame_step) {
 	scene->render_probes();
 	VSG::canvas_render->draw_black_bars(black_bar_margins, black_bar_images);
 	rasterizer->end_frame(p_swap_buffers);
-	_call_frame_drawn_callbacks();
-	get_singleton()->emit_signal("frame_post_draw");
+	if (has_listeners) {
+		frame_drawn_callbacks.call_all();
+		get_singleton()->emit_signal("frame_post_draw");
+	}
 }
 
 void VisualServerRaster::sync() {}

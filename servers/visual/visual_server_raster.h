@@ -2,10 +2,11 @@
 // every call on to the one that it concerns, and runs the frame.
 #pragma once
 
+#include "servers/visual/frame_drawn_callbacks.h"
 #include "servers/visual/rasterizer/rasterizer.h"
+#include "servers/visual/scene/visual_server_scene.h"
 #include "servers/visual/visual_server_canvas.h"
 #include "servers/visual/visual_server_globals.h"
-#include "servers/visual/scene/visual_server_scene.h"
 #include "servers/visual/visual_server_viewport.h"
 
 #include <memory>
@@ -22,13 +23,7 @@ class VisualServerRaster : public VisualServer {
 	// Null until somebody asks for it.
 	RID test_cube;
 
-	struct FrameDrawnCallbacks {
-		ObjectID object;
-		StringName method;
-		Variant param;
-	};
-	// Of the next frame, in the order in which they were asked for.
-	Vector<FrameDrawnCallbacks> frame_drawn_callbacks;
+	FrameDrawnCallbacks frame_drawn_callbacks;
 
 	// Whether calls by that route count as changes.
 	static constexpr bool CHANGES_create = false;
@@ -36,12 +31,12 @@ class VisualServerRaster : public VisualServer {
 	static constexpr bool CHANGES_ask = false;
 	static constexpr bool CHANGES_direct = false;
 
-	void _call_frame_drawn_callbacks();
-
 public:
 #define VISUAL_CALL(m_component, m_route, m_result, m_name, m_parameters, m_arguments)                                                     \
 	m_result m_name m_parameters override {                                                                                                \
-		VSG::change_count += CHANGES_##m_route;                                                                                            \
+		if constexpr (CHANGES_##m_route) {                                                                                                 \
+			++VSG::change_count;                                                                                                           \
+		}                                                                                                                                  \
 		return VSG::m_component->m_name m_arguments;                                                                                       \
 	}
 #define SERVER_CALL(m_route, m_result, m_name, m_parameters, m_arguments) m_result m_name m_parameters override;

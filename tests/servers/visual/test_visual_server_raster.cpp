@@ -48,7 +48,7 @@ TEST_F(Frames, TellThoseWhoAsked) {
 		EXPECT_EQ(draw(), "before end first1 broken2 first3 after");
 	}
 	EXPECT_TRUE(reports.has("Parameter \"p_where\" is null."));
-	EXPECT_TRUE(reports.has("VisualServerRaster::_call_frame_drawn_callbacks: Error calling frame drawn function: "));
+	EXPECT_TRUE(reports.has("FrameDrawnCallbacks::call_all: Error calling frame drawn function: "));
 
 	// One that asks for itself again is called once a frame, and another one that it asks for at once.
 	listener->on_call = [&] {

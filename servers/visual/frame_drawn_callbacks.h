@@ -1,0 +1,21 @@
+// Methods that somebody asked to have called when the next frame is drawn. The rendering server has one; only the main thread calls
+// what is in it.
+#pragma once
+
+#include "core/object/object.h"
+
+class FrameDrawnCallbacks {
+	struct Callback {
+		ObjectID object;
+		StringName method;
+		Variant param;
+	};
+	// In the order in which they were asked for.
+	Vector<Callback> callbacks;
+
+public:
+	void add(ObjectID p_object, const StringName &p_method, const Variant &p_param) {
+		callbacks.push_back({ p_object, p_method, p_param });
+	}
+	void call_all();
+};
