@@ -1,12 +1,22 @@
 #include "servers/physics_2d/physics_2d_server_wrap_mt.h"
 
+#include "core/base/main_thread.h"
 #include "core/engine/os.h"
+
+static void _answer_others(void *p_queue) { static_cast<CommandQueueMT *>(p_queue)->flush_all(); }
 
 Physics2DServerWrapMT::Physics2DServerWrapMT(Physics2DServer *p_wrapped_server, bool p_own_thread) :
 		wrapped_server(p_wrapped_server), own_thread(p_own_thread), main_thread(Thread::get_caller_id()), direct_thread(main_thread),
-		queue(p_own_thread) {}
+		queue(p_own_thread) {
+	if (!own_thread) {
+		MainThread::add_duty(_answer_others, &queue);
+	}
+}
 
-Physics2DServerWrapMT::~Physics2DServerWrapMT() { memdelete(wrapped_server); }
+Physics2DServerWrapMT::~Physics2DServerWrapMT() {
+	MainThread::remove_duty(_answer_others, &queue);
+	memdelete(wrapped_server);
+}
 
 void Physics2DServerWrapMT::_take_server() const {
 	hold_mutex.lock();

@@ -1,8 +1,8 @@
 // Lets any thread call a 2D physics server. One thread at a time has the server and calls it directly; calls of the others go through
 // a queue to that thread. What changes something returns at once, what asks for something waits for the answer.
 //
-// Without a thread of its own the server belongs to the main thread, which runs the queue before each step: another thread's
-// question is answered then, so the main thread must never wait for a thread that asks. With a thread of its own the server is
+// Without a thread of its own the server belongs to the main thread, which runs the queue before each step and while it waits for
+// another thread. With a thread of its own the server is
 // stepped while the main thread goes on with the frame; from `sync` to `end_sync` it belongs to the main thread.
 #pragma once
 

@@ -35,6 +35,8 @@ SoftwareSkinning::SoftwareSkinning(const Ref<Mesh> &p_source, const Vector<Ref<M
 					surface.transform_tangents = spatial->get_feature(SpatialMaterial::FEATURE_NORMAL_MAPPING);
 					surface.ensure_correct_normals = spatial->get_flag(SpatialMaterial::FLAG_ENSURE_CORRECT_NORMALS);
 				} else {
+					// After what is still on its way to a server on another thread.
+					VisualServer::get_singleton()->sync();
 					surface.transform_tangents = VSG::storage->material_uses_tangents(material->get_rid());
 					surface.ensure_correct_normals = VSG::storage->material_uses_ensure_correct_normals(material->get_rid());
 				}

@@ -170,3 +170,10 @@ TEST_P(Physics2DServerWrapMTTest, ReceiversMayDieOnTheWay) {
 	tick();
 	tick();
 }
+
+TEST_P(Physics2DServerWrapMTTest, AnswersAThreadThatTheMainThreadWaitsFor) {
+	server->body_set_state(body, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(5, 0));
+	Thread thread;
+	thread.start([](void *p_test) { EXPECT_EQ(static_cast<Physics2DServerWrapMTTest *>(p_test)->get_velocity().x, 5); }, this);
+	thread.wait_to_finish();
+}

@@ -1,6 +1,6 @@
 // The rendering server called from several threads, with a thread of its own and without.
 #include "core/base/main_thread.h"
-#include "core/engine/project_settings.h"
+#include "core/object/class_db.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "servers/visual/visual_server_wrap_mt.h"
