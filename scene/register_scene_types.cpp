@@ -127,6 +127,8 @@
 #include "scene/gui/controls/texture_rect.h"
 #include "scene/gui/default_theme/default_theme.h"
 #include "scene/gui/lists/item_list.h"
+#include "scene/gui/pickers/color_picker.h"
+#include "scene/gui/pickers/color_picker_button.h"
 #include "scene/gui/popups/accept_dialog.h"
 #include "scene/gui/popups/popup.h"
 #include "scene/gui/popups/popup_menu.h"
@@ -318,6 +320,8 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<TreeItem>();
 	ClassDB::register_class<OptionButton>();
 	ClassDB::register_class<SpinBox>();
+	ClassDB::register_class<ColorPicker>();
+	ClassDB::register_class<ColorPickerButton>();
 	ClassDB::register_class<RichTextLabel>();
 	ClassDB::register_class<RichTextEffect>();
 	ClassDB::register_class<CharFXTransform>();

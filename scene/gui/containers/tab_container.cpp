@@ -3,6 +3,7 @@
 #include "core/input/input_event.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/popups/popup.h"
 
 TabContainer::TabContainer() { connect("mouse_exited"_name, this, "_on_mouse_exited"_name); }
 
@@ -284,11 +285,11 @@ void TabContainer::set_popup(Node *p_popup) {
 	update();
 }
 
-Control *TabContainer::get_popup() const {
+Popup *TabContainer::get_popup() const {
 	if (popup_id == 0) {
 		return nullptr;
 	}
-	Control *popup = cast_to<Control>(ObjectDB::get_instance(popup_id));
+	Popup *popup = cast_to<Popup>(ObjectDB::get_instance(popup_id));
 	if (!popup) {
 		PRINT_ERROR("Popup assigned to TabContainer is gone!");
 		popup_id = 0;

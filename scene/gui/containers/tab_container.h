@@ -10,6 +10,8 @@
 #include "core/containers/local_vector.h"
 #include "scene/gui/controls/container.h"
 
+class Popup;
+
 class TabContainer : public Container {
 	OBJECT_CLASS(TabContainer, Container);
 
@@ -127,7 +129,7 @@ public:
 
 	// Opened with a button in the header.
 	void set_popup(Node *p_popup);
-	Control *get_popup() const;
+	Popup *get_popup() const;
 
 	void set_drag_to_rearrange_enabled(bool p_enabled) { drag_to_rearrange_enabled = p_enabled; }
 	bool get_drag_to_rearrange_enabled() const { return drag_to_rearrange_enabled; }

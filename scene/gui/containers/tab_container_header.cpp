@@ -4,6 +4,7 @@
 #include "scene/gui/containers/tab_container.h"
 #include "scene/gui/containers/tabs.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/popups/popup.h"
 
 String TabContainer::_get_shown_title(const Control *p_page) const {
 	return tr(p_page->has_meta("_tab_name") ? String(p_page->get_meta("_tab_name")) : String(p_page->get_name()));
@@ -212,7 +213,7 @@ void TabContainer::_highlight(HeaderButton p_button) {
 void TabContainer::_open_popup() {
 	const ObjectGuard guard(this);
 	emit_signal("pre_popup_pressed"_name);
-	Control *popup = guard ? get_popup() : nullptr;
+	Popup *popup = guard ? get_popup() : nullptr;
 	if (!popup) {
 		return;
 	}
@@ -223,7 +224,7 @@ void TabContainer::_open_popup() {
 	const ObjectGuard popup_guard(popup);
 	popup->set_global_position(place);
 	if (popup_guard) {
-		popup->call("popup"_name, Rect2());
+		popup->popup();
 	}
 }
 

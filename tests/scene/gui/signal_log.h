@@ -18,6 +18,10 @@ class SignalLog : public Node {
 			call(p_signal);
 		}
 	}
+	// What a signal carries comes before its name.
+	void _told_name(const Variant &p_name_or_value, const Variant &p_name) {
+		_told(p_name.get_type() == Variant::NIL ? p_name_or_value : p_name);
+	}
 	void _told_value(const Variant &p_value, const String &p_signal) { _told(p_signal + ":" + String(p_value)); }
 	void _told_pair(const Variant &p_first, const Variant &p_second, const String &p_signal) {
 		_told(p_signal + ":" + String(p_first) + "," + String(p_second));
@@ -25,7 +29,7 @@ class SignalLog : public Node {
 
 protected:
 	static void _bind_methods() {
-		ClassDB::bind_method({ "_told", "signal" }, &SignalLog::_told);
+		ClassDB::bind_method({ "_told", "signal", "more" }, &SignalLog::_told_name, Variant());
 		ClassDB::bind_method({ "_told_value", "value", "signal" }, &SignalLog::_told_value);
 		ClassDB::bind_method({ "_told_pair", "first", "second", "signal" }, &SignalLog::_told_pair);
 	}

@@ -1,5 +1,6 @@
 #include "scene/gui/containers/tab_container.h"
 #include "scene/gui/containers/tabs.h"
+#include "scene/gui/popups/popup.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/drawn_control.h"
 
@@ -233,4 +234,27 @@ TEST(TabContainer, ScrollsItsHeader) {
 	EXPECT_EQ(other->get_current_tab_control(), page);
 	EXPECT_EQ(other->get_tab_title(0), "abc");
 	EXPECT_EQ(tabs->get_tab_count(), 4);
+}
+
+TEST(TabContainer, OpensAMenuFromItsHeader) {
+	TabStage stage;
+	TabContainer *tabs = stage.add_tabs<TabContainer>(Size2(200, 100));
+	stage.add<Control>(tabs);
+	Popup *popup = stage.add<Popup>();
+	popup->set_size(Size2(50, 40));
+	tabs->set_popup(stage.add<Control>());
+	EXPECT_EQ(tabs->get_popup(), nullptr);
+	tabs->set_popup(popup);
+	stage.draw(tabs);
+	stage.click(Vector2(195, 5));
+	EXPECT_TRUE(popup->is_visible());
+	EXPECT_EQ(popup->get_position(), Point2(150, 10));
+	popup->hide();
+	// It belongs to somebody else.
+	tabs->connect("pre_popup_pressed", popup, "free");
+	const Silence silence;
+	stage.click(Vector2(195, 5));
+	EXPECT_EQ(tabs->get_popup(), nullptr);
+	stage.draw(tabs);
+	stage.click(Vector2(195, 5));
 }
