@@ -10,9 +10,12 @@
 
 ScriptInstance *QNRVisualScript::instance_create(Object *p_this) {
 	VisualScriptInstance *instance = memnew(VisualScriptInstance);
+	{
+		const MutexLock lock(VisualScriptLanguage::instances_lock);
+		// From here on the graph stands still, whatever its nodes call while they are asked.
+		instances[p_this] = instance;
+	}
 	instance->_create(Ref<QNRVisualScript>(this), p_this);
-	const MutexLock lock(VisualScriptLanguage::instances_lock);
-	instances[p_this] = instance;
 	return instance;
 }
 
@@ -67,7 +70,10 @@ void VisualScriptInstance::_create(const Ref<QNRVisualScript> &p_script, Object 
 		}
 	}
 	for (uint32_t i = 0; i < node_instances.size(); ++i) {
-		node_instances[i]->node_id = wiring->steps[i].node_id;
+		const VisualScriptStep &step = wiring->steps[i];
+		node_instances[i]->node_id = step.node_id;
+		node_instances[i]->input_port_count = step.input_port_count;
+		node_instances[i]->output_port_count = step.output_port_count;
 	}
 	default_table.reserve(wiring->default_inputs.size());
 	for (const VisualScriptWiring::DefaultInput &input : wiring->default_inputs) {
@@ -83,7 +89,10 @@ bool VisualScriptInstance::_make_nodes(const VisualScriptWiring &p_wiring) {
 			return false;
 		}
 		node_instances.push_back(instance);
-		if (MAX(instance->get_working_memory_size(), 0) != step.working_memory_size || instance->get_task_kind() != step.task_kind) {
+		// Some are scripts, which may answer as they like.
+		if (MAX(instance->get_working_memory_size(), 0) != step.working_memory_size || instance->get_task_kind() != step.task_kind ||
+				VisualScriptStep::get_port_count(node->get_input_value_port_count()) != step.input_port_count ||
+				VisualScriptStep::get_port_count(node->get_output_value_port_count()) != step.output_port_count) {
 			return false;
 		}
 	}

@@ -18,6 +18,8 @@ class VisualScriptNodeInstance {
 	friend class VisualScriptInstance;
 
 	int node_id = -1;
+	int input_port_count = 0;
+	int output_port_count = 0;
 
 public:
 	enum StartMode : int {
@@ -63,6 +65,9 @@ public:
 
 	// The node's number in its script; -1 until all node instances are made.
 	int get_node_id() const { return node_id; }
+	// How many inputs and outputs `step` gets, for nodes whose ports aren't theirs to know.
+	int get_input_port_count() const { return input_port_count; }
+	int get_output_port_count() const { return output_port_count; }
 
 	// How many values the node keeps between its steps in one call. They are nil when the call starts.
 	virtual int get_working_memory_size() const { return 0; }

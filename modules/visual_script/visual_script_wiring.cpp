@@ -65,8 +65,8 @@ bool VisualScriptWiring::Builder::_make_nodes() {
 		step.node_id = id;
 		step.sequence_ordinal = function.instance_count++;
 		step.task_kind = instance->get_task_kind();
-		step.input_port_count = CLAMP(node->get_input_value_port_count(), 0, QNRVisualScriptNode::MAX_PORTS);
-		step.output_port_count = CLAMP(node->get_output_value_port_count(), 0, QNRVisualScriptNode::MAX_PORTS);
+		step.input_port_count = VisualScriptStep::get_port_count(node->get_input_value_port_count());
+		step.output_port_count = VisualScriptStep::get_port_count(node->get_output_value_port_count());
 		// More can't be connected.
 		step.sequence_output_count = CLAMP(node->get_output_sequence_port_count(), 0, 1 << 16);
 		step.input_slots.resize(step.input_port_count);

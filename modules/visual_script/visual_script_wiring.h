@@ -17,6 +17,9 @@ struct VisualScriptStep {
 	static constexpr int INPUT_FROM_DEFAULT_BIT = 1 << 30;
 	static constexpr int INPUT_INDEX_MASK = INPUT_FROM_DEFAULT_BIT - 1;
 
+	// What of a node's answer can be connected.
+	static int get_port_count(int p_answer) { return CLAMP(p_answer, 0, QNRVisualScriptNode::MAX_PORTS); }
+
 	Ref<QNRVisualScriptNode> source_node;
 	int node_id = -1;
 	// Within its function.
