@@ -123,8 +123,13 @@ void SoftBody::_draw_soft_mesh() {
 	if (!handler.is_ready()) {
 		handler.prepare(get_mesh(), 0);
 		first_draw_done = true;
-		call_deferred("set_as_toplevel", true);
-		call_deferred("set_transform", Transform());
+		// The server would take the node's new transform for a new place of the body.
+		if (!is_set_as_toplevel()) {
+			call_deferred("set_notify_transform", false);
+			call_deferred("set_as_toplevel", true);
+			call_deferred("set_transform", Transform());
+			call_deferred("set_notify_transform", true);
+		}
 	}
 	_move_pinned_points();
 	{
