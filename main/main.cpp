@@ -29,6 +29,7 @@
 #include "main/window_settings.h"
 #include "modules/audio_generic/register_types.h"
 #include "modules/bmp/register_types.h"
+#include "modules/bullet/register_types.h"
 #include "modules/dds/register_types.h"
 #include "modules/enet/register_types.h"
 #include "modules/gif/register_types.h"
@@ -71,6 +72,7 @@ struct Module {
 constexpr Module MODULES[] = {
 	{ register_audio_generic_types, unregister_audio_generic_types },
 	{ register_bmp_types, unregister_bmp_types },
+	{ register_bullet_types, unregister_bullet_types },
 	{ register_dds_types, unregister_dds_types },
 	{ register_enet_types, unregister_enet_types },
 	{ register_tiff_types, unregister_tiff_types },

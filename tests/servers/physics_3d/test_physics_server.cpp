@@ -2,6 +2,7 @@
 #include "core/object/class_db.h"
 #include "servers/physics_3d/physics_server_sw.h"
 #include "tests/reports.h"
+#include "tests/servers/physics_3d/senseless_calls.h"
 
 #include <gtest/gtest.h>
 
@@ -342,118 +343,7 @@ TEST_F(PhysicsServerTest, finds_out_how_far_a_body_can_go) {
 // Whatever comes in, nothing crashes and other spaces go on.
 TEST_F(PhysicsServerTest, survives_senseless_calls) {
 	const Silence silence;
-	PcgGenerator random(1234);
-	const auto pick = [&](int p_count) { return int(random.rand() % p_count); };
-	const auto number = [&]() -> real_t {
-		const real_t odd[] = { 0, -1, 1e-30, 1e30, -1e38, INFINITY, NAN };
-		return pick(12) ? random.random(-5.0f, 5.0f) : odd[pick(7)];
-	};
-	const auto vector = [&] { return Vector3(number(), number(), number()); };
-	const auto transform = [&] {
-		return Transform(pick(3) ? Basis(vector(), number()) : Basis::from_rows(vector(), vector(), vector()), vector());
-	};
-	Vector<RID> rids;
-	rids.push_back(box);
-	rids.push_back(space);
-	const auto any = [&] { return pick(20) ? rids[pick(rids.size())] : RID(); };
-
-	for (int i = 0; i < 20000; i++) {
-		const RID a = any();
-		const RID b = any();
-		switch (pick(37)) {
-			case 0: rids.push_back(server->body_create(PhysicsServer::BodyMode(pick(4)), pick(2))); break;
-			case 1: rids.push_back(server->area_create()); break;
-			case 2: rids.push_back(server->shape_create(PhysicsServer::ShapeType(pick(10)))); break;
-			case 3: server->shape_set_data(a, pick(2) ? Variant(vector()) : Variant(number())); break;
-			case 4: server->body_set_space(a, pick(4) ? space : b); break;
-			case 5: server->area_set_space(a, pick(4) ? space : b); break;
-			case 6: server->body_add_shape(a, pick(4) ? box : b, transform(), pick(5) == 0); break;
-			case 7: server->area_add_shape(a, pick(4) ? box : b, transform(), pick(5) == 0); break;
-			case 8: server->body_set_state(a, PhysicsServer::BODY_STATE_TRANSFORM, transform()); break;
-			case 9: server->body_set_state(a, PhysicsServer::BodyState(pick(6)), vector()); break;
-			case 10: server->area_set_transform(a, transform()); break;
-			case 11: server->body_set_param(a, PhysicsServer::BodyParameter(pick(8)), number()); break;
-			case 12: server->area_set_param(a, PhysicsServer::AreaParameter(pick(9)), number()); break;
-			case 13: server->body_set_mode(a, PhysicsServer::BodyMode(pick(4))); break;
-			case 14: server->body_remove_shape(a, pick(4) - 1); break;
-			case 15: server->body_set_shape(a, pick(4) - 1, b); break;
-			case 16: server->body_set_shape_transform(a, pick(4) - 1, transform()); break;
-			case 17: server->body_set_shape_disabled(a, pick(4) - 1, pick(2)); break;
-			case 18: server->body_apply_impulse(a, vector(), vector()); break;
-			case 19: server->body_add_force(a, vector(), vector()); break;
-			case 20: server->body_set_axis_velocity(a, vector()); break;
-			case 21: server->body_set_collision_mask(a, pick(4)); break;
-			case 22: server->body_set_max_contacts_reported(a, pick(6) - 1); break;
-			case 23: server->body_set_force_integration_callback(a, listener, "integrate", Variant()); break;
-			case 24: server->area_set_monitor_callback(a, listener, "on_body"); break;
-			case 25: server->area_set_monitorable(a, pick(2)); break;
-			case 26: server->body_add_collision_exception(a, b); break;
-			case 27: server->step(pick(4) ? 1.0 / 60 : number()); break;
-			case 28: server->flush_queries(); break;
-			case 29:
-				if (pick(3) == 0 && a != space && a != box) {
-					server->free(a);
-				}
-				break;
-			case 30: {
-				PhysicsServer::MotionResult result;
-				server->body_test_motion(a, transform(), vector(), pick(2), &result);
-				break;
-			}
-			case 31: {
-				Vector3 recover;
-				PhysicsServer::SeparationResult results[2];
-				server->body_test_ray_separation(a, transform(), pick(2), recover, results, pick(3), number());
-				break;
-			}
-			case 32: {
-				PhysicsDirectSpaceState::RayResult result;
-				server->space_get_direct_state(space)->intersect_ray(vector(), vector(), result, {}, ~0u, true, true);
-				break;
-			}
-			case 33: {
-				real_t safe, unsafe;
-				Vector3 points[8];
-				int count;
-				PhysicsDirectSpaceState *state = server->space_get_direct_state(space);
-				state->cast_motion(a, transform(), vector(), number(), safe, unsafe, {}, ~0u, true, true);
-				state->collide_shape(a, transform(), number(), points, 4, count, {}, ~0u, true, true);
-				break;
-			}
-			case 34: {
-				const RID joints[] = {
-					server->joint_create_pin(a, vector(), b, vector()),
-					server->joint_create_hinge(a, transform(), b, transform()),
-					server->joint_create_slider(a, transform(), b, transform()),
-					server->joint_create_cone_twist(a, transform(), b, transform()),
-					server->joint_create_generic_6dof(a, transform(), b, transform()),
-					server->joint_create_hinge_simple(a, vector(), vector(), b, vector(), vector()),
-				};
-				for (const RID &joint : joints) {
-					if (joint.is_valid() && pick(3)) {
-						server->free(joint);
-					} else if (joint.is_valid()) {
-						rids.push_back(joint);
-					}
-				}
-				break;
-			}
-			case 35:
-				server->joint_set_solver_priority(a, pick(5) - 1);
-				server->joint_disable_collisions_between_bodies(a, pick(2));
-				server->pin_joint_set_local_a(a, vector());
-				server->hinge_joint_set_flag(a, PhysicsServer::HingeJointFlag(pick(3)), pick(2));
-				server->generic_6dof_joint_set_flag(a, Vector3::Axis(pick(4)), PhysicsServer::G6DOFJointAxisFlag(pick(6)), pick(2));
-				break;
-			case 36:
-				server->pin_joint_set_param(a, PhysicsServer::PinJointParam(pick(4)), number());
-				server->hinge_joint_set_param(a, PhysicsServer::HingeJointParam(pick(9)), number());
-				server->slider_joint_set_param(a, PhysicsServer::SliderJointParam(pick(23)), number());
-				server->cone_twist_joint_set_param(a, PhysicsServer::ConeTwistJointParam(pick(6)), number());
-				server->generic_6dof_joint_set_param(a, Vector3::Axis(pick(4)), PhysicsServer::G6DOFJointAxisParam(pick(20)), number());
-				break;
-		}
-	}
+	make_senseless_calls(server, listener, space, box, 20000);
 
 	// The rules of this space may be anything by now; those of a new one are not.
 	space = server->space_create();

@@ -1,0 +1,86 @@
+#include "modules/bullet/collision_configuration_bullet.h"
+
+#include "modules/bullet/bt_ray_shape.h"
+#include "modules/bullet/collision_object_bullet.h"
+#include "modules/bullet/space_bullet.h"
+
+#include <BulletCollision/CollisionDispatch/btCollisionWorld.h>
+
+// A ray that just touches stands, and isn't pushed.
+static constexpr btScalar RAY_TOLERANCE = 0.01f;
+
+btCollisionAlgorithm *TarvoRayWorldAlgorithm::CreateFunc::CreateCollisionAlgorithm(
+		btCollisionAlgorithmConstructionInfo &info, const btCollisionObjectWrapper *body0Wrap, const btCollisionObjectWrapper *body1Wrap) {
+	void *memory = info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(TarvoRayWorldAlgorithm));
+	return new (memory) TarvoRayWorldAlgorithm(info, body0Wrap, body1Wrap, false);
+}
+
+btCollisionAlgorithm *TarvoRayWorldAlgorithm::SwappedCreateFunc::CreateCollisionAlgorithm(
+		btCollisionAlgorithmConstructionInfo &info, const btCollisionObjectWrapper *body0Wrap, const btCollisionObjectWrapper *body1Wrap) {
+	void *memory = info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(TarvoRayWorldAlgorithm));
+	return new (memory) TarvoRayWorldAlgorithm(info, body0Wrap, body1Wrap, true);
+}
+
+TarvoRayWorldAlgorithm::TarvoRayWorldAlgorithm(const btCollisionAlgorithmConstructionInfo &info, const btCollisionObjectWrapper *body0Wrap,
+		const btCollisionObjectWrapper *body1Wrap, bool isSwapped) :
+		btActivatingCollisionAlgorithm(info, body0Wrap, body1Wrap),
+		m_manifoldPtr(info.m_manifold), m_isSwapped(isSwapped) {}
+
+TarvoRayWorldAlgorithm::~TarvoRayWorldAlgorithm() {
+	if (m_ownManifold) {
+		m_dispatcher->releaseManifold(m_manifoldPtr);
+	}
+}
+
+void TarvoRayWorldAlgorithm::processCollision(const btCollisionObjectWrapper *body0Wrap, const btCollisionObjectWrapper *body1Wrap,
+		const btDispatcherInfo &, btManifoldResult *resultOut) {
+	const btCollisionObjectWrapper *ray = m_isSwapped ? body1Wrap : body0Wrap;
+	const btCollisionObjectWrapper *other = m_isSwapped ? body0Wrap : body1Wrap;
+	if (!m_manifoldPtr) {
+		m_manifoldPtr = m_dispatcher->getNewManifold(ray->getCollisionObject(), other->getCollisionObject());
+		m_ownManifold = true;
+	}
+	m_manifoldPtr->clearManifold();
+	resultOut->setPersistentManifold(m_manifoldPtr);
+
+	const btRayShape *shape = static_cast<const btRayShape *>(ray->getCollisionShape());
+	const btTransform from = ray->getWorldTransform();
+	const btTransform to = from * shape->supportTransform();
+	btCollisionWorld::ClosestRayResultCallback hit(from.getOrigin(), to.getOrigin());
+	btCollisionWorld::rayTestSingleInternal(from, to, other, hit);
+	if (!hit.hasHit()) {
+		return;
+	}
+	btScalar depth = shape->scaledLength() * (hit.m_closestHitFraction - 1);
+	if (depth > -RAY_TOLERANCE) {
+		depth = 0;
+	}
+	const btVector3 back = from.getOrigin() - to.getOrigin();
+	const btVector3 normal = shape->slopeSlipping() || back.fuzzyZero() ? hit.m_hitNormalWorld : back.normalized();
+	resultOut->addContactPoint(normal, hit.m_hitPointWorld, depth);
+}
+
+void TarvoRayWorldAlgorithm::getAllContactManifolds(btManifoldArray &manifoldArray) {
+	if (m_ownManifold) {
+		manifoldArray.push_back(m_manifoldPtr);
+	}
+}
+
+static bool _is_area(const btCollisionObject *p_object) { return p_object->getUserIndex() == CollisionObjectBullet::TYPE_AREA; }
+
+bool TarvoCollisionDispatcher::needsCollision(const btCollisionObject *body0, const btCollisionObject *body1) {
+	if (_is_area(body0) || _is_area(body1) || !btCollisionDispatcher::needsCollision(body0, body1)) {
+		return false;
+	}
+	const CollisionObjectBullet *object0 = get_collision_object(body0), *object1 = get_collision_object(body1);
+	return !object0 || !object1 || !object0->ignores(object1);
+}
+
+bool TarvoCollisionDispatcher::needsResponse(const btCollisionObject *body0, const btCollisionObject *body1) {
+	return !_is_area(body0) && !_is_area(body1) && btCollisionDispatcher::needsResponse(body0, body1);
+}
+
+bool TarvoFilterCallback::needBroadphaseCollision(btBroadphaseProxy *proxy0, btBroadphaseProxy *proxy1) const {
+	return test_collision_filters(
+			proxy0->m_collisionFilterGroup, proxy0->m_collisionFilterMask, proxy1->m_collisionFilterGroup, proxy1->m_collisionFilterMask);
+}

@@ -1,0 +1,287 @@
+#include "modules/bullet/collision_object_bullet.h"
+
+#include "modules/bullet/area_bullet.h"
+#include "modules/bullet/space_bullet.h"
+
+#include <BulletCollision/CollisionShapes/btCompoundShape.h>
+
+// The object.
+
+CollisionObjectBullet::~CollisionObjectBullet() {
+	while (!overlapping_areas.empty()) {
+		// It comes back through `on_exit_area`.
+		overlapping_areas[overlapping_areas.size() - 1]->drop_overlap(this);
+	}
+	destroy_bullet_object();
+}
+
+void CollisionObjectBullet::setup_bullet_object(btCollisionObject *p_object) {
+	bt_collision_object = p_object;
+	p_object->setUserPointer(this);
+	p_object->setUserIndex(type);
+	p_object->setUserIndex2(0);
+	set_collisions_enabled(collisions_enabled);
+	p_object->setCollisionFlags(p_object->getCollisionFlags() | btCollisionObject::CF_CUSTOM_MATERIAL_CALLBACK);
+}
+
+void CollisionObjectBullet::destroy_bullet_object() {
+	delete bt_collision_object;
+	bt_collision_object = nullptr;
+}
+
+void CollisionObjectBullet::set_collision_layer(uint32_t p_layer) {
+	if (collision_layer != p_layer) {
+		collision_layer = p_layer;
+		apply_collision_filters();
+	}
+}
+
+void CollisionObjectBullet::set_collision_mask(uint32_t p_mask) {
+	if (collision_mask != p_mask) {
+		collision_mask = p_mask;
+		apply_collision_filters();
+	}
+}
+
+void CollisionObjectBullet::set_collisions_enabled(bool p_enabled) {
+	collisions_enabled = p_enabled;
+	if (bt_collision_object) {
+		const int flags = bt_collision_object->getCollisionFlags() & ~btCollisionObject::CF_NO_CONTACT_RESPONSE;
+		bt_collision_object->setCollisionFlags(p_enabled ? flags : flags | btCollisionObject::CF_NO_CONTACT_RESPONSE);
+	}
+}
+
+// Contacts that are there already must end, and what rested on them must notice.
+void CollisionObjectBullet::_exceptions_changed() {
+	if (bt_collision_object && space) {
+		space->wake_neighbours(this);
+		space->forget_contacts(this);
+	}
+}
+
+void CollisionObjectBullet::add_collision_exception(const CollisionObjectBullet *p_ignored) {
+	collision_exceptions.insert(p_ignored->get_self());
+	_exceptions_changed();
+}
+
+void CollisionObjectBullet::remove_collision_exception(const CollisionObjectBullet *p_ignored) {
+	collision_exceptions.erase(p_ignored->get_self());
+	_exceptions_changed();
+}
+
+void CollisionObjectBullet::set_transform(const Transform &p_transform) {
+	FAIL_IF(!is_finite(p_transform));
+	const Vector3 scale = p_transform.basis.get_scale_abs();
+	const Vector3 change = (scale - body_scale).abs();
+	if (MAX(change.x, MAX(change.y, change.z)) > 0.001f) {
+		body_scale = scale;
+		apply_body_scale();
+	}
+	set_bullet_transform(to_bullet_unscaled(p_transform));
+}
+
+Transform CollisionObjectBullet::get_transform() const {
+	Transform transform = from_bullet(get_bullet_transform());
+	transform.basis.scale(body_scale);
+	return transform;
+}
+
+void CollisionObjectBullet::set_bullet_transform(const btTransform &p_transform) {
+	bt_collision_object->setWorldTransform(p_transform);
+	mark_transform_changed();
+}
+
+void CollisionObjectBullet::note_change() {
+	if (space) {
+		changed_in_step = space->get_step_number();
+	}
+}
+
+bool CollisionObjectBullet::is_transform_changed() const { return space && changed_in_step >= space->get_step_number(); }
+
+void CollisionObjectBullet::on_exit_area(AreaBullet *p_area) {
+	for (uint32_t i = 0; i < overlapping_areas.size(); ++i) {
+		if (overlapping_areas[i] == p_area) {
+			overlapping_areas.remove(i);
+			return;
+		}
+	}
+}
+
+// Its shapes.
+
+void RigidCollisionObjectBullet::ShapeWrapper::set_transform(const Transform &p_transform) {
+	scale = p_transform.basis.get_scale_abs();
+	transform = to_bullet_unscaled(p_transform);
+}
+
+RigidCollisionObjectBullet::~RigidCollisionObjectBullet() {
+	for (int i = get_shape_count(); i-- > 0;) {
+		destroy_shape_entry(i, true);
+	}
+	_delete_compound();
+}
+
+void RigidCollisionObjectBullet::_delete_compound() {
+	if (main_shape && main_shape->isCompound()) {
+		delete main_shape;
+	}
+	main_shape = nullptr;
+}
+
+void RigidCollisionObjectBullet::_delete_bt_shape(ShapeWrapper &r_entry) {
+	if (!r_entry.bt_shape) {
+		return;
+	}
+	if (main_shape == r_entry.bt_shape) {
+		main_shape = nullptr;
+	}
+	if (space) {
+		space->forget_shape(r_entry.bt_shape);
+	}
+	delete r_entry.bt_shape;
+	r_entry.bt_shape = nullptr;
+}
+
+btCollisionShape *RigidCollisionObjectBullet::_claim_bt_shape(ShapeWrapper &r_entry) {
+	if (!r_entry.bt_shape) {
+		r_entry.bt_shape = r_entry.active ? r_entry.shape->build_bullet_shape(to_bullet(r_entry.scale * body_scale))
+										  : ShapeBullet::create_empty_bullet_shape();
+	}
+	return r_entry.bt_shape;
+}
+
+btTransform RigidCollisionObjectBullet::_get_adjusted_transform(const ShapeWrapper &p_entry) {
+	btTransform transform = p_entry.transform;
+	if (p_entry.shape->get_type() == PhysicsServer::SHAPE_HEIGHTMAP) {
+		const real_t middle = static_cast<const HeightMapShapeBullet *>(p_entry.shape)->get_middle_height();
+		transform.getOrigin() += transform.getBasis() * btVector3(0, middle * p_entry.scale.y, 0);
+	}
+	return transform;
+}
+
+btTransform RigidCollisionObjectBullet::get_bt_shape_transform(int p_index) const {
+	btTransform transform = _get_adjusted_transform(shapes[p_index]);
+	transform.getOrigin() *= to_bullet(body_scale);
+	return transform;
+}
+
+void RigidCollisionObjectBullet::add_shape(ShapeBullet *p_shape, const Transform &p_transform, bool p_disabled) {
+	FAIL_IF(!is_finite(p_transform));
+	ShapeWrapper entry;
+	entry.shape = p_shape;
+	entry.set_transform(p_transform);
+	entry.active = !p_disabled;
+	shapes.push_back(entry);
+	p_shape->attach_owner(this);
+	rebuild_shapes();
+}
+
+void RigidCollisionObjectBullet::set_shape(int p_index, ShapeBullet *p_shape) {
+	FAIL_INDEX(p_index, get_shape_count());
+	ShapeWrapper &entry = shapes[p_index];
+	entry.shape->detach_owner(this);
+	p_shape->attach_owner(this);
+	entry.shape = p_shape;
+	shape_updated_at(p_index);
+}
+
+void RigidCollisionObjectBullet::set_shape_transform(int p_index, const Transform &p_transform) {
+	FAIL_INDEX(p_index, get_shape_count());
+	FAIL_IF(!is_finite(p_transform));
+	shapes[p_index].set_transform(p_transform);
+	shape_updated_at(p_index);
+}
+
+void RigidCollisionObjectBullet::set_shape_disabled(int p_index, bool p_disabled) {
+	FAIL_INDEX(p_index, get_shape_count());
+	if (shapes[p_index].active == p_disabled) {
+		shapes[p_index].active = !p_disabled;
+		shape_updated_at(p_index);
+	}
+}
+
+void RigidCollisionObjectBullet::destroy_shape_entry(int p_index, bool p_permanently) {
+	ShapeWrapper &entry = shapes[p_index];
+	entry.shape->detach_owner(this, p_permanently);
+	_delete_bt_shape(entry);
+}
+
+void RigidCollisionObjectBullet::remove_shape_full(int p_index) {
+	FAIL_INDEX(p_index, get_shape_count());
+	destroy_shape_entry(p_index, false);
+	shapes.remove(p_index);
+	rebuild_shapes();
+}
+
+void RigidCollisionObjectBullet::remove_shape_full(ShapeBullet *p_shape) {
+	for (int i = get_shape_count(); i-- > 0;) {
+		if (shapes[i].shape == p_shape) {
+			destroy_shape_entry(i, false);
+			shapes.remove(i);
+		}
+	}
+	rebuild_shapes();
+}
+
+void RigidCollisionObjectBullet::remove_all_shapes(bool p_permanently, bool p_skip_rebuild) {
+	for (int i = get_shape_count(); i-- > 0;) {
+		destroy_shape_entry(i, p_permanently);
+	}
+	shapes.clear();
+	if (!p_skip_rebuild) {
+		rebuild_shapes();
+	}
+}
+
+int RigidCollisionObjectBullet::index_of_shape(const ShapeBullet *p_shape, int p_from) const {
+	for (int i = p_from; i < get_shape_count(); ++i) {
+		if (shapes[i].shape == p_shape) {
+			return i;
+		}
+	}
+	return -1;
+}
+
+void RigidCollisionObjectBullet::shape_updated_at(int p_index) {
+	_delete_bt_shape(shapes[p_index]);
+	rebuild_shapes();
+}
+
+void RigidCollisionObjectBullet::shape_updated(const ShapeBullet *p_shape) {
+	for (int i = index_of_shape(p_shape); i >= 0; i = index_of_shape(p_shape, i + 1)) {
+		_delete_bt_shape(shapes[i]);
+	}
+	rebuild_shapes();
+}
+
+void RigidCollisionObjectBullet::apply_body_scale() {
+	CollisionObjectBullet::apply_body_scale();
+	rebuild_shapes();
+}
+
+void RigidCollisionObjectBullet::rebuild_shapes() {
+	_delete_compound();
+	if (shapes_dirty) {
+		for (ShapeWrapper &entry : shapes) {
+			_delete_bt_shape(entry);
+		}
+		shapes_dirty = false;
+	}
+	if (shapes.size() == 1) {
+		const btTransform transform = _get_adjusted_transform(shapes[0]);
+		const btVector3 distance = transform.getOrigin().absolute();
+		if (distance[distance.maxAxis()] < 1e-6f && transform.getBasis() == btMatrix3x3::getIdentity()) {
+			main_shape = _claim_bt_shape(shapes[0]);
+			main_shape_changed();
+			return;
+		}
+	}
+	btCompoundShape *compound = new btCompoundShape(true, int(shapes.size()));
+	for (int i = 0; i < get_shape_count(); ++i) {
+		compound->addChildShape(get_bt_shape_transform(i), _claim_bt_shape(shapes[i]));
+	}
+	compound->recalculateLocalAabb();
+	main_shape = compound;
+	main_shape_changed();
+}

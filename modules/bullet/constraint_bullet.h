@@ -1,0 +1,53 @@
+// What ties one body to another, or to the world: a Bullet constraint, and where it works.
+//
+// It works while both bodies are in its space. When one leaves, the constraint is over for good; the object stays until it is freed.
+#pragma once
+
+#include "modules/bullet/rid_bullet.h"
+#include "servers/physics_3d/physics_server.h"
+
+#include <BulletDynamics/ConstraintSolver/btTypedConstraint.h>
+#include <memory>
+
+class RigidBodyBullet;
+class SpaceBullet;
+
+class ConstraintBullet : public RIDBullet {
+	SpaceBullet *space = nullptr;
+	std::unique_ptr<btTypedConstraint> constraint;
+	// The second is null for the world.
+	RigidBodyBullet *bodies[2] = {};
+	bool disabled_collisions_between_bodies = true;
+
+protected:
+	// Takes the constraint over.
+	void setup(btTypedConstraint *p_constraint, RigidBodyBullet *p_body_a, RigidBodyBullet *p_body_b);
+
+public:
+	~ConstraintBullet() override { release_bt_constraint(); }
+
+	btTypedConstraint *get_bt_constraint() const { return constraint.get(); }
+	// For the space, which calls it with null when the constraint is taken out.
+	void set_space(SpaceBullet *p_space);
+	void release_bt_constraint();
+
+	void disable_collisions_between_bodies(bool p_disabled);
+	bool is_disabled_collisions_between_bodies() const { return disabled_collisions_between_bodies; }
+};
+
+class JointBullet : public ConstraintBullet {
+protected:
+	// A frame in the space of a body, without scale.
+	static btTransform prepare_frame(const Transform &p_frame, const RigidBodyBullet *p_body);
+	static void warn_deprecated(bool &r_is_warned, const char *p_function, const char *p_thing, int p_number);
+
+public:
+	virtual PhysicsServer::JointType get_type() const = 0;
+};
+
+// For what only other engines know. Each place warns once.
+#define WARN_DEPRECATED_ONCE(m_function, m_thing, m_number)                                                                                \
+	do {                                                                                                                                   \
+		static bool is_warned = false;                                                                                                     \
+		warn_deprecated(is_warned, m_function, m_thing, m_number);                                                                         \
+	} while (false)

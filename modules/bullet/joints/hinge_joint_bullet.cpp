@@ -1,0 +1,79 @@
+#include "modules/bullet/joints/hinge_joint_bullet.h"
+
+#include "modules/bullet/rigid_body_bullet.h"
+
+HingeJointBullet::HingeJointBullet(
+		RigidBodyBullet *p_body_a, const Transform &p_frame_a, RigidBodyBullet *p_body_b, const Transform &p_frame_b) {
+	const btTransform frame_a = prepare_frame(p_frame_a, p_body_a);
+	if (p_body_b) {
+		hinge_constraint = new btHingeConstraint(
+				*p_body_a->get_bt_rigid_body(), *p_body_b->get_bt_rigid_body(), frame_a, prepare_frame(p_frame_b, p_body_b));
+	} else {
+		hinge_constraint = new btHingeConstraint(*p_body_a->get_bt_rigid_body(), frame_a);
+	}
+	setup(hinge_constraint, p_body_a, p_body_b);
+}
+
+HingeJointBullet::HingeJointBullet(RigidBodyBullet *p_body_a, const Vector3 &p_pivot_a, const Vector3 &p_axis_a, RigidBodyBullet *p_body_b,
+		const Vector3 &p_pivot_b, const Vector3 &p_axis_b) {
+	const Vector3 scale_a = p_body_a->get_body_scale();
+	const btVector3 pivot_a = to_bullet(p_pivot_a * scale_a), axis_a = to_bullet(p_axis_a * scale_a);
+	if (p_body_b) {
+		const Vector3 scale_b = p_body_b->get_body_scale();
+		hinge_constraint = new btHingeConstraint(*p_body_a->get_bt_rigid_body(), *p_body_b->get_bt_rigid_body(), pivot_a,
+				to_bullet(p_pivot_b * scale_b), axis_a, to_bullet(p_axis_b * scale_b));
+	} else {
+		hinge_constraint = new btHingeConstraint(*p_body_a->get_bt_rigid_body(), pivot_a, axis_a);
+	}
+	setup(hinge_constraint, p_body_a, p_body_b);
+}
+
+void HingeJointBullet::set_param(PhysicsServer::HingeJointParam p_param, real_t p_value) {
+	btHingeConstraint &hinge = *hinge_constraint;
+	real_t low = hinge.getLowerLimit(), high = hinge.getUpperLimit(), softness = hinge.getLimitSoftness(),
+		   bias = hinge.getLimitBiasFactor(), relaxation = hinge.getLimitRelaxationFactor();
+	switch (p_param) {
+		case PhysicsServer::HINGE_JOINT_LIMIT_UPPER: high = p_value; break;
+		case PhysicsServer::HINGE_JOINT_LIMIT_LOWER: low = p_value; break;
+		case PhysicsServer::HINGE_JOINT_LIMIT_BIAS: bias = p_value; break;
+		case PhysicsServer::HINGE_JOINT_LIMIT_SOFTNESS: softness = p_value; break;
+		case PhysicsServer::HINGE_JOINT_LIMIT_RELAXATION: relaxation = p_value; break;
+		case PhysicsServer::HINGE_JOINT_MOTOR_TARGET_VELOCITY: hinge.setMotorTargetVelocity(p_value); return;
+		case PhysicsServer::HINGE_JOINT_MOTOR_MAX_IMPULSE: hinge.setMaxMotorImpulse(p_value); return;
+		default: WARN_DEPRECATED_ONCE("HingeJointBullet::set_param", "The HingeJoint parameter ", p_param); return;
+	}
+	hinge.setLimit(low, high, softness, bias, relaxation);
+}
+
+real_t HingeJointBullet::get_param(PhysicsServer::HingeJointParam p_param) const {
+	// Bullet forgot the qualifier of some of these.
+	btHingeConstraint &hinge = *hinge_constraint;
+	switch (p_param) {
+		case PhysicsServer::HINGE_JOINT_BIAS: return 0;
+		case PhysicsServer::HINGE_JOINT_LIMIT_UPPER: return hinge.getUpperLimit();
+		case PhysicsServer::HINGE_JOINT_LIMIT_LOWER: return hinge.getLowerLimit();
+		case PhysicsServer::HINGE_JOINT_LIMIT_BIAS: return hinge.getLimitBiasFactor();
+		case PhysicsServer::HINGE_JOINT_LIMIT_SOFTNESS: return hinge.getLimitSoftness();
+		case PhysicsServer::HINGE_JOINT_LIMIT_RELAXATION: return hinge.getLimitRelaxationFactor();
+		case PhysicsServer::HINGE_JOINT_MOTOR_TARGET_VELOCITY: return hinge.getMotorTargetVelocity();
+		case PhysicsServer::HINGE_JOINT_MOTOR_MAX_IMPULSE: return hinge.getMaxMotorImpulse();
+		default: WARN_DEPRECATED_ONCE("HingeJointBullet::get_param", "The HingeJoint parameter ", p_param); return 0;
+	}
+}
+
+void HingeJointBullet::set_flag(PhysicsServer::HingeJointFlag p_flag, bool p_enabled) {
+	if (p_flag == PhysicsServer::HINGE_JOINT_FLAG_ENABLE_MOTOR) {
+		hinge_constraint->enableMotor(p_enabled);
+	} else if (p_flag == PhysicsServer::HINGE_JOINT_FLAG_USE_LIMIT && !p_enabled) {
+		// Whoever wants limits again sets them again.
+		hinge_constraint->setLimit(-Math_PI, Math_PI);
+	}
+}
+
+bool HingeJointBullet::get_flag(PhysicsServer::HingeJointFlag p_flag) const {
+	switch (p_flag) {
+		case PhysicsServer::HINGE_JOINT_FLAG_USE_LIMIT: return true;
+		case PhysicsServer::HINGE_JOINT_FLAG_ENABLE_MOTOR: return hinge_constraint->getEnableAngularMotor();
+		default: return false;
+	}
+}

@@ -1,0 +1,21 @@
+// Two points that stay together.
+#pragma once
+
+#include "modules/bullet/constraint_bullet.h"
+
+#include <BulletDynamics/ConstraintSolver/btPoint2PointConstraint.h>
+
+class PinJointBullet : public JointBullet {
+	btPoint2PointConstraint *p2p_constraint;
+
+public:
+	PinJointBullet(RigidBodyBullet *p_body_a, const Vector3 &p_pos_a, RigidBodyBullet *p_body_b, const Vector3 &p_pos_b);
+	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_PIN; }
+	void set_param(PhysicsServer::PinJointParam p_param, real_t p_value);
+	real_t get_param(PhysicsServer::PinJointParam p_param) const;
+	// In the space of the bodies, scaled.
+	void set_pivot_in_a(const Vector3 &p_pos);
+	void set_pivot_in_b(const Vector3 &p_pos);
+	Vector3 get_pivot_in_a() const;
+	Vector3 get_pivot_in_b() const;
+};

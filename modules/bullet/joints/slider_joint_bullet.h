@@ -1,0 +1,16 @@
+// A drawer: slides along one axis, and turns about it.
+#pragma once
+
+#include "modules/bullet/constraint_bullet.h"
+
+#include <BulletDynamics/ConstraintSolver/btSliderConstraint.h>
+
+class SliderJointBullet : public JointBullet {
+	btSliderConstraint *slider_constraint;
+
+public:
+	SliderJointBullet(RigidBodyBullet *p_body_a, const Transform &p_frame_a, RigidBodyBullet *p_body_b, const Transform &p_frame_b);
+	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_SLIDER; }
+	void set_param(PhysicsServer::SliderJointParam p_param, real_t p_value);
+	real_t get_param(PhysicsServer::SliderJointParam p_param) const;
+};

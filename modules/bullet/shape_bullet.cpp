@@ -1,0 +1,240 @@
+#include "modules/bullet/shape_bullet.h"
+
+#include "core/engine/project_settings.h"
+#include "core/image/image.h"
+#include "modules/bullet/bt_ray_shape.h"
+
+#include <BulletCollision/CollisionDispatch/btInternalEdgeUtility.h>
+#include <BulletCollision/CollisionShapes/btConvexPointCloudShape.h>
+#include <BulletCollision/CollisionShapes/btHeightfieldTerrainShape.h>
+#include <btBulletCollisionCommon.h>
+
+// Owners.
+
+void ShapeBullet::attach_owner(ShapeOwnerBullet *p_owner) { ++owners[p_owner]; }
+
+void ShapeBullet::detach_owner(ShapeOwnerBullet *p_owner, bool p_permanently) {
+	int *count = owners.getptr(p_owner);
+	if (count && (--*count <= 0 || p_permanently)) {
+		owners.erase(p_owner);
+	}
+}
+
+void ShapeBullet::notify_owners() {
+	for (const auto &[owner, count] : owners) {
+		owner->shape_updated(this);
+	}
+}
+
+void ShapeBullet::set_margin(real_t p_margin) {
+	margin = p_margin;
+	notify_owners();
+}
+
+btCollisionShape *ShapeBullet::build_bullet_shape(const btVector3 &p_scale, real_t p_extra_edge) const {
+	btCollisionShape *shape = has_data ? _build(p_scale, p_extra_edge) : create_empty_bullet_shape();
+	shape->setUserPointer(const_cast<ShapeBullet *>(this));
+	// Triangles have none.
+	shape->setMargin(get_type() == PhysicsServer::SHAPE_CONCAVE_POLYGON ? 0 : margin);
+	return shape;
+}
+
+btCollisionShape *ShapeBullet::create_empty_bullet_shape() { return new btEmptyShape; }
+
+// Shapes that are a few numbers.
+
+btCollisionShape *PlaneShapeBullet::_build(const btVector3 &, real_t) const {
+	// Without a direction it has no sides.
+	return plane.normal.length_squared() > 0 ? new btStaticPlaneShape(to_bullet(plane.normal), plane.d) : create_empty_bullet_shape();
+}
+
+void PlaneShapeBullet::set_data(const Variant &p_data) {
+	plane = p_data;
+	_data_changed();
+}
+
+btCollisionShape *RayShapeBullet::_build(const btVector3 &p_scale, real_t p_extra_edge) const {
+	btRayShape *shape = new btRayShape(length * p_scale.y() + p_extra_edge);
+	shape->setSlopeSlipping(slips_on_slope);
+	return shape;
+}
+
+void RayShapeBullet::set_data(const Variant &p_data) {
+	const Dictionary d = p_data;
+	length = d.get("length", Variant());
+	slips_on_slope = d.get("slips_on_slope", Variant());
+	_data_changed();
+}
+
+Variant RayShapeBullet::get_data() const {
+	Dictionary d;
+	d["length"] = length;
+	d["slips_on_slope"] = slips_on_slope;
+	return d;
+}
+
+btCollisionShape *SphereShapeBullet::_build(const btVector3 &p_scale, real_t p_extra_edge) const {
+	return new btSphereShape(radius * p_scale.x() + p_extra_edge);
+}
+
+void SphereShapeBullet::set_data(const Variant &p_data) {
+	radius = p_data;
+	_data_changed();
+}
+
+btCollisionShape *BoxShapeBullet::_build(const btVector3 &p_scale, real_t p_extra_edge) const {
+	return new btBoxShape(to_bullet(half_extents) * p_scale + btVector3(p_extra_edge, p_extra_edge, p_extra_edge));
+}
+
+void BoxShapeBullet::set_data(const Variant &p_data) {
+	half_extents = p_data;
+	_data_changed();
+}
+
+void RoundShapeBullet::set_data(const Variant &p_data) {
+	const Dictionary d = p_data;
+	FAIL_IF(!d.has("radius"));
+	FAIL_IF(!d.has("height"));
+	radius = d.get_valid("radius");
+	height = d.get_valid("height");
+	_data_changed();
+}
+
+Variant RoundShapeBullet::get_data() const {
+	Dictionary d;
+	d["radius"] = radius;
+	d["height"] = height;
+	return d;
+}
+
+btCollisionShape *CapsuleShapeBullet::_build(const btVector3 &p_scale, real_t p_extra_edge) const {
+	return new btCapsuleShapeZ(radius * p_scale.x() + p_extra_edge, height * p_scale.y() + p_extra_edge);
+}
+
+btCollisionShape *CylinderShapeBullet::_build(const btVector3 &p_scale, real_t p_extra_edge) const {
+	const real_t scaled_radius = radius * p_scale.x() + p_extra_edge;
+	return new btCylinderShape(btVector3(scaled_radius, (height * p_scale.y() + p_extra_edge) * 0.5f, scaled_radius));
+}
+
+// Shapes that are lists.
+
+btCollisionShape *ConvexPolygonShapeBullet::_build(const btVector3 &p_scale, real_t) const {
+	if (vertices.empty()) {
+		return create_empty_bullet_shape();
+	}
+	btConvexPointCloudShape *shape =
+			new btConvexPointCloudShape(const_cast<btVector3 *>(&vertices[0]), int(vertices.size()), btVector3(1, 1, 1));
+	shape->setLocalScaling(p_scale);
+	return shape;
+}
+
+void ConvexPolygonShapeBullet::set_data(const Variant &p_data) {
+	const Vector<Vector3> points = p_data;
+	// Bullet reads the old ones until the owners have made new shapes.
+	const LocalVector<btVector3> old_vertices = std::move(vertices);
+	vertices = LocalVector<btVector3>();
+	vertices.reserve(points.size());
+	for (const Vector3 &point : points) {
+		vertices.push_back(to_bullet(point));
+	}
+	_data_changed();
+}
+
+Variant ConvexPolygonShapeBullet::get_data() const {
+	PoolVector<Vector3> points;
+	FAIL_IF_V(points.resize(int(vertices.size())) != OK, Variant());
+	std::transform(vertices.begin(), vertices.end(), points.write().begin(), [](const btVector3 &p_point) { return from_bullet(p_point); });
+	return points;
+}
+
+ConcavePolygonShapeBullet::ConcavePolygonShapeBullet() = default;
+ConcavePolygonShapeBullet::~ConcavePolygonShapeBullet() = default;
+
+btCollisionShape *ConcavePolygonShapeBullet::_build(const btVector3 &p_scale, real_t) const {
+	return mesh_shape ? new btScaledBvhTriangleMeshShape(mesh_shape.get(), p_scale) : create_empty_bullet_shape();
+}
+
+void ConcavePolygonShapeBullet::setup(const PoolVector<Vector3> &p_faces) {
+	faces = p_faces;
+	// Those who use the shape still hold something made of these, which they only delete.
+	const std::unique_ptr<btTriangleMesh> old_mesh = std::move(mesh);
+	const std::unique_ptr<btTriangleInfoMap> old_edge_info = std::move(edge_info);
+	const std::unique_ptr<btBvhTriangleMeshShape> old_mesh_shape = std::move(mesh_shape);
+	const int src_face_count = faces.size();
+	if (src_face_count == 0) {
+		PRINT_ERROR("The faces count are 0, the mesh shape cannot be created");
+	} else if (src_face_count % 3 == 0) {
+		mesh = std::make_unique<btTriangleMesh>(true, true);
+		mesh->preallocateVertices(src_face_count);
+		mesh->preallocateIndices(src_face_count);
+		const PoolVector<Vector3>::Read corners = faces.read();
+		for (int i = 0; i < src_face_count; i += 3) {
+			// Bullet's front is the other side.
+			mesh->addTriangle(to_bullet(corners[i + 2]), to_bullet(corners[i + 1]), to_bullet(corners[i]));
+		}
+		mesh_shape = std::make_unique<btBvhTriangleMeshShape>(mesh.get(), true);
+		if (global_def("physics/3d/smooth_trimesh_collision", false)) {
+			edge_info = std::make_unique<btTriangleInfoMap>();
+			btGenerateInternalEdgeInfo(mesh_shape.get(), edge_info.get());
+		}
+	}
+	_data_changed();
+	FAIL_IF(src_face_count % 3);
+}
+
+btCollisionShape *HeightMapShapeBullet::_build(const btVector3 &p_scale, real_t) const {
+	btHeightfieldTerrainShape *shape =
+			new btHeightfieldTerrainShape(width, depth, heights.read().ptr(), 1, min_height, max_height, 1, PHY_FLOAT, false);
+	shape->buildAccelerator(16);
+	shape->setLocalScaling(p_scale);
+	return shape;
+}
+
+void HeightMapShapeBullet::set_data(const Variant &p_data) {
+	FAIL_IF(p_data.get_type() != Variant::DICTIONARY);
+	const Dictionary d = p_data;
+	FAIL_IF(!d.has("width"));
+	FAIL_IF(!d.has("depth"));
+	FAIL_IF(!d.has("heights"));
+	real_t l_min_height = d.get("min_height", 0);
+	real_t l_max_height = d.get("max_height", 0);
+	FAIL_IF(l_min_height > l_max_height);
+	const int64_t l_width = int(d.get_valid("width"));
+	const int64_t l_depth = int(d.get_valid("depth"));
+	FAIL_IF(l_width < 2, "Map width must be at least 2.");
+	FAIL_IF(l_depth < 2, "Map depth must be at least 2.");
+
+	PoolRealArray l_heights;
+	const Variant source = d.get_valid("heights");
+	if (source.get_type() == Variant::POOL_REAL_ARRAY) {
+		l_heights = source;
+	} else if (source.get_type() == Variant::OBJECT) {
+		const Ref<Image> l_image = source;
+		FAIL_IF(l_image.is_null());
+		FAIL_IF(l_image->get_format() != Image::FORMAT_RF);
+		const PoolVector<uint8_t> pixels = l_image->get_data();
+		FAIL_IF(l_heights.load(pixels.read().ptr(), l_image->get_width() * l_image->get_height()) != OK);
+	} else {
+		FAIL_NOW("Expected PoolRealArray or float Image.");
+	}
+	FAIL_IF(l_heights.size() != (l_width * l_depth));
+	if (!d.has("min_height") && !d.has("max_height")) {
+		for (const real_t h : l_heights.read()) {
+			if (h < l_min_height) {
+				l_min_height = h;
+			} else if (h > l_max_height) {
+				l_max_height = h;
+			}
+		}
+	}
+
+	const PoolRealArray old_heights = heights;
+	heights = l_heights;
+	width = int(l_width);
+	depth = int(l_depth);
+	min_height = l_min_height;
+	max_height = l_max_height;
+	_data_changed();
+}
+
+Variant HeightMapShapeBullet::get_data() const { FAIL_NOW_V(Variant()); }

@@ -1,0 +1,194 @@
+// Shapes as the server keeps them: what scripts set, and who uses it.
+//
+// Each user asks for a Bullet shape of its own, with its scale in it, and deletes it. Some of those read the points or heights that
+// are kept here, so users make theirs anew, all at once, whenever the data change.
+#pragma once
+
+#include "core/containers/hash_map.h"
+#include "core/containers/local_vector.h"
+#include "core/containers/pool_vector.h"
+#include "modules/bullet/bullet_conversions.h"
+#include "modules/bullet/rid_bullet.h"
+#include "servers/physics_3d/physics_server.h"
+
+#include <memory>
+
+class ShapeBullet;
+class btBvhTriangleMeshShape;
+class btCollisionShape;
+class btTriangleMesh;
+struct btTriangleInfoMap;
+
+// Whoever uses shapes: areas and bodies.
+class ShapeOwnerBullet {
+public:
+	virtual ~ShapeOwnerBullet() = default;
+	// The first entry from `p_from` on that uses the shape, -1 when there is none.
+	virtual int index_of_shape(const ShapeBullet *p_shape, int p_from = 0) const = 0;
+	// The shape of this entry alone has to be made anew.
+	virtual void shape_updated_at(int p_index) = 0;
+	// Every entry with this shape has to; its old data are gone already.
+	virtual void shape_updated(const ShapeBullet *p_shape) = 0;
+	virtual void rebuild_shapes() = 0;
+	// Takes out every entry with this shape.
+	virtual void remove_shape_full(ShapeBullet *p_shape) = 0;
+};
+
+class ShapeBullet : public RIDBullet {
+	// With how often each uses the shape, in the order in which they came.
+	HashMap<ShapeOwnerBullet *, int> owners;
+	real_t margin = 0.001;
+
+protected:
+	// Without data there is nothing to collide with.
+	bool has_data = false;
+
+	void notify_owners();
+	void _data_changed() {
+		has_data = true;
+		notify_owners();
+	}
+	virtual btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const = 0;
+
+public:
+	// The caller owns the result. The edge is added on every side, where the kind of shape allows it.
+	btCollisionShape *build_bullet_shape(const btVector3 &p_scale, real_t p_extra_edge = 0) const;
+	static btCollisionShape *create_empty_bullet_shape();
+
+	virtual void set_data(const Variant &p_data) = 0;
+	virtual Variant get_data() const = 0;
+	virtual PhysicsServer::ShapeType get_type() const = 0;
+
+	void attach_owner(ShapeOwnerBullet *p_owner);
+	void detach_owner(ShapeOwnerBullet *p_owner, bool p_permanently = false);
+	const HashMap<ShapeOwnerBullet *, int> &get_owners() const { return owners; }
+
+	void set_margin(real_t p_margin);
+	real_t get_margin() const { return margin; }
+};
+
+// A `Plane`.
+class PlaneShapeBullet : public ShapeBullet {
+	Plane plane = Plane(0, 0, 0, 0);
+
+	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
+
+public:
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override { return plane; }
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_PLANE; }
+};
+
+// A dictionary: "length", "slips_on_slope".
+class RayShapeBullet : public ShapeBullet {
+	real_t length = 1;
+	bool slips_on_slope = false;
+
+	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
+
+public:
+	RayShapeBullet() { has_data = true; }
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_RAY; }
+};
+
+// The radius.
+class SphereShapeBullet : public ShapeBullet {
+	real_t radius = 0;
+
+	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
+
+public:
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override { return radius; }
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_SPHERE; }
+};
+
+// Half the sides.
+class BoxShapeBullet : public ShapeBullet {
+	Vector3 half_extents;
+
+	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
+
+public:
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override { return half_extents; }
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_BOX; }
+};
+
+// Dictionaries: "radius", "height".
+class RoundShapeBullet : public ShapeBullet {
+protected:
+	real_t radius = 0;
+	real_t height = 0;
+
+public:
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+};
+
+// Along z.
+class CapsuleShapeBullet : public RoundShapeBullet {
+	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
+
+public:
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CAPSULE; }
+};
+
+// Along y.
+class CylinderShapeBullet : public RoundShapeBullet {
+	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
+
+public:
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CYLINDER; }
+};
+
+// The points.
+class ConvexPolygonShapeBullet : public ShapeBullet {
+	LocalVector<btVector3> vertices;
+
+	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
+
+public:
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CONVEX_POLYGON; }
+};
+
+// The corners of triangles. Their tree is shared by all who use the shape.
+class ConcavePolygonShapeBullet : public ShapeBullet {
+	PoolVector<Vector3> faces;
+	// Each needs those before it.
+	std::unique_ptr<btTriangleMesh> mesh;
+	std::unique_ptr<btTriangleInfoMap> edge_info;
+	std::unique_ptr<btBvhTriangleMeshShape> mesh_shape;
+
+	void setup(const PoolVector<Vector3> &p_faces);
+	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
+
+public:
+	ConcavePolygonShapeBullet();
+	~ConcavePolygonShapeBullet() override;
+	void set_data(const Variant &p_data) override { setup(p_data); }
+	Variant get_data() const override { return faces; }
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CONCAVE_POLYGON; }
+};
+
+// A dictionary: "width", "depth", "heights" as numbers or as an image of them, and the range, which is else found.
+class HeightMapShapeBullet : public ShapeBullet {
+	PoolVector<real_t> heights;
+	int width = 0;
+	int depth = 0;
+	real_t min_height = 0;
+	real_t max_height = 0;
+
+	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
+
+public:
+	void set_data(const Variant &p_data) override;
+	Variant get_data() const override;
+	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_HEIGHTMAP; }
+	// Bullet puts the origin here.
+	real_t get_middle_height() const { return min_height + (max_height - min_height) * 0.5f; }
+};

@@ -1,0 +1,248 @@
+#include "modules/bullet/soft_body_bullet.h"
+
+#include "core/containers/map.h"
+#include "modules/bullet/space_bullet.h"
+#include "scene/3d/physics/soft_body.h"
+
+#include <BulletSoftBody/btSoftBodyHelpers.h>
+#include <set>
+
+// The mesh.
+
+void SoftBodyBullet::set_soft_mesh(const Ref<Mesh> &p_mesh) {
+	release_soft_body();
+	rest_vertices = PoolVector<Vector3>();
+	if (p_mesh.is_null() || p_mesh->get_surface_count() == 0) {
+		return;
+	}
+	const Ref<Mesh> soft_mesh = p_mesh;
+	FAIL_IF(!(soft_mesh->surface_get_format(0) & VisualServer::ARRAY_FORMAT_INDEX));
+	const Array arrays = soft_mesh->surface_get_arrays(0);
+	FAIL_IF(arrays.size() <= Mesh::ARRAY_INDEX);
+	rest_vertices = arrays[Mesh::ARRAY_VERTEX];
+	build_soft_mesh_body(arrays[Mesh::ARRAY_INDEX]);
+}
+
+void SoftBodyBullet::release_soft_body() {
+	if (bt_soft_body) {
+		if (space) {
+			space->remove_soft_body(this);
+		}
+		destroy_bullet_object();
+		bt_soft_body = nullptr;
+	}
+	indices_table.clear();
+}
+
+void SoftBodyBullet::build_soft_mesh_body(const PoolVector<int> &p_indices) {
+	const PoolVector<int>::Read indices = p_indices.read();
+	const int triangle_count = p_indices.size() / 3;
+	FAIL_IF(triangle_count == 0 || rest_vertices.empty(), "A soft body needs triangles.");
+	for (int i = 0; i < triangle_count * 3; ++i) {
+		FAIL_INDEX(indices[i], rest_vertices.size());
+		FAIL_IF(!is_finite(rest_vertices[indices[i]]));
+	}
+	LocalVector<btVector3> nodes;
+	LocalVector<int> vertex_to_node;
+	Map<Vector3, int> node_at;
+	for (const Vector3 &vertex : rest_vertices.read()) {
+		const Map<Vector3, int>::Element *known = node_at.find(vertex);
+		const int node = known ? known->value() : int(nodes.size());
+		if (!known) {
+			node_at[vertex] = node;
+			nodes.push_back(to_bullet(vertex));
+			indices_table.push_back({});
+		}
+		indices_table[node].push_back(int(vertex_to_node.size()));
+		vertex_to_node.push_back(node);
+	}
+
+	btSoftBodyWorldInfo no_world;
+	bt_soft_body = new btSoftBody(&no_world, int(nodes.size()), &nodes[0], nullptr);
+	std::set<std::pair<int, int>> links;
+	for (int i = 0; i < triangle_count * 3; i += 3) {
+		// Bullet's front is the other side.
+		const int corners[3] = { vertex_to_node[indices[i + 2]], vertex_to_node[indices[i + 1]], vertex_to_node[indices[i]] };
+		for (int from = 2, to = 0; to < 3; from = to++) {
+			if (links.insert(std::minmax(corners[from], corners[to])).second) {
+				bt_soft_body->appendLink(corners[from], corners[to]);
+			}
+		}
+		bt_soft_body->appendFace(corners[0], corners[1], corners[2]);
+	}
+	configure_soft_body();
+}
+
+// Between nodes that have a neighbour in common. Bullet does the same in a table of all pairs of nodes.
+void SoftBodyBullet::_generate_bending_constraints() {
+	std::vector<std::vector<int>> neighbours(bt_soft_body->m_nodes.size());
+	const btSoftBody::Node *first = &bt_soft_body->m_nodes[0];
+	for (int i = 0; i < bt_soft_body->m_links.size(); ++i) {
+		const int a = int(bt_soft_body->m_links[i].m_n[0] - first), b = int(bt_soft_body->m_links[i].m_n[1] - first);
+		neighbours[a].push_back(b);
+		neighbours[b].push_back(a);
+	}
+	for (int node = 0; node < int(neighbours.size()); ++node) {
+		std::set<int> others;
+		for (const int neighbour : neighbours[node]) {
+			others.insert(neighbours[neighbour].begin(), neighbours[neighbour].end());
+		}
+		for (const int neighbour : neighbours[node]) {
+			others.erase(neighbour);
+		}
+		for (auto other = others.upper_bound(node); other != others.end(); ++other) {
+			bt_soft_body->appendLink(*other, node, mat0);
+			bt_soft_body->m_links[bt_soft_body->m_links.size() - 1].m_bbending = 1;
+		}
+	}
+}
+
+void SoftBodyBullet::configure_soft_body() {
+	setup_bullet_object(bt_soft_body);
+	bt_soft_body->m_worldInfo = nullptr;
+	bt_soft_body->getCollisionShape()->setMargin(0.01f);
+	bt_soft_body->setCollisionFlags(
+			bt_soft_body->getCollisionFlags() & ~(btCollisionObject::CF_STATIC_OBJECT | btCollisionObject::CF_KINEMATIC_OBJECT));
+	mat0 = bt_soft_body->appendMaterial();
+	_generate_bending_constraints();
+	_apply_parameters();
+	bt_soft_body->setTotalMass(total_mass);
+	btSoftBodyHelpers::ReoptimizeLinkOrder(bt_soft_body);
+	bt_soft_body->updateBounds();
+	for (uint32_t i = pinned_nodes.size(); i-- > 0;) {
+		if (_has_node(pinned_nodes[i])) {
+			bt_soft_body->setMass(pinned_nodes[i], 0);
+		}
+	}
+	if (space) {
+		space->add_soft_body(this);
+	}
+}
+
+void SoftBodyBullet::_apply_parameters() {
+	if (!bt_soft_body) {
+		return;
+	}
+	mat0->m_kLST = parameters.linear_stiffness;
+	mat0->m_kAST = parameters.areaAngular_stiffness;
+	mat0->m_kVST = parameters.volume_stiffness;
+	btSoftBody::Config &config = bt_soft_body->m_cfg;
+	config.piterations = config.viterations = config.diterations = config.citerations = parameters.simulation_precision;
+	config.kDP = parameters.damping_coefficient;
+	config.kDG = parameters.drag_coefficient;
+	config.kPR = parameters.pressure_coefficient;
+	config.kMT = parameters.pose_matching_coefficient;
+}
+
+void SoftBodyBullet::set_total_mass(real_t p_mass) {
+	total_mass = p_mass > 0 ? p_mass : 1;
+	if (bt_soft_body) {
+		bt_soft_body->setTotalMass(total_mass);
+	}
+}
+
+void SoftBodyBullet::update_visual_server(SoftBodyVisualServerHandler *p_handler) const {
+	if (!bt_soft_body) {
+		return;
+	}
+	for (int i = 0; i < int(indices_table.size()); ++i) {
+		const btSoftBody::Node &node = bt_soft_body->m_nodes[i];
+		for (const int vertex : indices_table[i]) {
+			p_handler->write_vertex(vertex, from_bullet(node.m_x));
+			p_handler->write_normal(vertex, from_bullet(node.m_n));
+		}
+	}
+	btVector3 min, max;
+	bt_soft_body->getAabb(min, max);
+	p_handler->write_aabb(AABB(from_bullet(min), from_bullet(max - min)));
+}
+
+// Where it is.
+
+void SoftBodyBullet::set_space(SpaceBullet *p_space) {
+	if (space) {
+		space->remove_soft_body(this);
+	}
+	space = p_space;
+	if (space) {
+		space->add_soft_body(this);
+	}
+}
+
+void SoftBodyBullet::reinsert_in_world() {
+	if (space) {
+		space->remove_soft_body(this);
+		space->add_soft_body(this);
+	}
+}
+
+void SoftBodyBullet::restore_rest_positions() {
+	for (int i = 0; i < int(indices_table.size()); ++i) {
+		btSoftBody::Node &node = bt_soft_body->m_nodes[i];
+		node.m_x = node.m_q = to_bullet(rest_vertices[indices_table[i][0]]);
+		node.m_v.setZero();
+		node.m_f.setZero();
+	}
+}
+
+void SoftBodyBullet::set_soft_transform(const Transform &p_transform) {
+	FAIL_IF(!is_finite(p_transform));
+	if (bt_soft_body) {
+		restore_rest_positions();
+		bt_soft_body->transform(to_bullet(p_transform));
+		bt_soft_body->activate();
+	}
+}
+
+void SoftBodyBullet::set_activation_state(bool p_active) {
+	if (bt_soft_body) {
+		bt_soft_body->setActivationState(p_active ? ACTIVE_TAG : WANTS_DEACTIVATION);
+	}
+}
+
+// Nodes.
+
+Vector3 SoftBodyBullet::get_node_position(int p_node_index) const {
+	return _has_node(p_node_index) ? from_bullet(bt_soft_body->m_nodes[p_node_index].m_x) : Vector3();
+}
+
+void SoftBodyBullet::set_node_position(int p_node_index, const Vector3 &p_global_position) {
+	FAIL_IF(!is_finite(p_global_position));
+	if (_has_node(p_node_index)) {
+		btSoftBody::Node &node = bt_soft_body->m_nodes[p_node_index];
+		node.m_q = node.m_x;
+		node.m_x = to_bullet(p_global_position);
+	}
+}
+
+Vector3 SoftBodyBullet::get_node_offset(int p_vertex_index) const {
+	return p_vertex_index >= 0 && p_vertex_index < rest_vertices.size() ? rest_vertices[p_vertex_index] : Vector3();
+}
+
+void SoftBodyBullet::set_node_mass(int p_node_index, real_t p_mass) {
+	const bool is_pinned = !(p_mass > 0);
+	if (!is_pinned) {
+		pinned_nodes.erase(p_node_index);
+	} else if (pinned_nodes.find(p_node_index) < 0) {
+		pinned_nodes.push_back(p_node_index);
+	}
+	if (_has_node(p_node_index)) {
+		bt_soft_body->setMass(p_node_index, is_pinned ? 0 : p_mass);
+	}
+}
+
+real_t SoftBodyBullet::get_node_mass(int p_node_index) const {
+	if (_has_node(p_node_index)) {
+		return bt_soft_body->getMass(p_node_index);
+	}
+	return pinned_nodes.find(p_node_index) < 0 ? 1 : 0;
+}
+
+void SoftBodyBullet::restore_node_masses() {
+	for (uint32_t i = pinned_nodes.size(); i-- > 0;) {
+		if (_has_node(pinned_nodes[i])) {
+			bt_soft_body->setMass(pinned_nodes[i], 1);
+		}
+	}
+	pinned_nodes.clear();
+}

@@ -1,0 +1,90 @@
+// Cloth and jelly: a Bullet soft body made of a mesh's first surface.
+//
+// Vertices at the same place become one node, and each node's place goes back to all of them. The numbers and pins are kept here, so
+// they outlive the Bullet body, which every mesh makes anew. Node indices of earlier meshes may lead nowhere.
+#pragma once
+
+#include "modules/bullet/collision_object_bullet.h"
+#include "scene/meshes/mesh.h"
+
+#include <BulletSoftBody/btSoftBody.h>
+#include <vector>
+
+class SoftBodyVisualServerHandler;
+
+class SoftBodyBullet : public CollisionObjectBullet {
+public:
+	struct Parameters {
+		int simulation_precision = 5;
+		real_t linear_stiffness = 0.5;
+		real_t areaAngular_stiffness = 0.5;
+		real_t volume_stiffness = 0.5;
+		real_t pressure_coefficient = 0;
+		real_t pose_matching_coefficient = 0;
+		real_t damping_coefficient = 0.01;
+		real_t drag_coefficient = 0;
+	};
+
+private:
+	// The Bullet object, null without a mesh.
+	btSoftBody *bt_soft_body = nullptr;
+	// The mesh's vertices at each node.
+	std::vector<std::vector<int>> indices_table;
+	// As they were when the mesh was set. Those of the mesh itself move with the body.
+	PoolVector<Vector3> rest_vertices;
+	btSoftBody::Material *mat0 = nullptr;
+	Parameters parameters;
+	real_t total_mass = 1;
+	// Nodes without mass.
+	LocalVector<int> pinned_nodes;
+
+	bool _has_node(int p_index) const { return bt_soft_body && p_index >= 0 && p_index < bt_soft_body->m_nodes.size(); }
+	void _generate_bending_constraints();
+	void release_soft_body();
+	void build_soft_mesh_body(const PoolVector<int> &p_indices);
+	void configure_soft_body();
+	void restore_rest_positions();
+	void _apply_parameters();
+
+public:
+	SoftBodyBullet() : CollisionObjectBullet(TYPE_SOFT_BODY) {}
+
+	btSoftBody *get_bt_soft_body() const { return bt_soft_body; }
+
+	void set_soft_mesh(const Ref<Mesh> &p_mesh);
+	// Places the mesh as it was, whatever has become of it.
+	void set_soft_transform(const Transform &p_transform);
+	void update_visual_server(SoftBodyVisualServerHandler *p_handler) const;
+	void set_activation_state(bool p_active);
+
+	// Places in the world. 0 for a node that isn't there.
+	Vector3 get_node_position(int p_node_index) const;
+	void set_node_position(int p_node_index, const Vector3 &p_global_position);
+	// Of a vertex, in the mesh.
+	Vector3 get_node_offset(int p_vertex_index) const;
+	// 0 pins the node.
+	void set_node_mass(int p_node_index, real_t p_mass);
+	real_t get_node_mass(int p_node_index) const;
+	void restore_node_masses();
+
+	template <typename T>
+	void set_parameter(T Parameters::*p_parameter, T p_value) {
+		FAIL_IF(!std::isfinite(p_value));
+		parameters.*p_parameter = p_value;
+		_apply_parameters();
+	}
+	const Parameters &get_parameters() const { return parameters; }
+	void set_total_mass(real_t p_mass);
+	real_t get_total_mass() const { return total_mass; }
+
+	void set_space(SpaceBullet *p_space) override;
+	// They reach Bullet when the body is next added.
+	void apply_collision_filters() override {}
+	void reinsert_in_world() override;
+	bool takes_part_in_steps() const override { return false; }
+	void deliver_step_events() override {}
+	void begin_step_checks() override {}
+	void end_step_checks() override {}
+	void on_enter_area(AreaBullet *) override {}
+	void on_exit_area(AreaBullet *) override {}
+};

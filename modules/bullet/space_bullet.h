@@ -1,0 +1,177 @@
+// A world of its own: the Bullet world, the objects in it, and what the bridge does around each step.
+//
+// Bullet calls back twice in a step. Before it moves anything, objects tell scripts what happened in the last step. After it, areas
+// find out who is in them, and bodies get their contacts. Scripts may free anything then, the space too: it ends after the step.
+#pragma once
+
+#include "core/containers/local_vector.h"
+#include "modules/bullet/bullet_direct_space_state.h"
+#include "modules/bullet/collision_object_bullet.h"
+
+#include <BulletCollision/BroadphaseCollision/btBroadphaseInterface.h>
+#include <BulletCollision/NarrowPhaseCollision/btGjkEpaPenetrationDepthSolver.h>
+#include <BulletCollision/NarrowPhaseCollision/btPointCollector.h>
+#include <BulletCollision/NarrowPhaseCollision/btVoronoiSimplexSolver.h>
+#include <memory>
+
+class AreaBullet;
+class ConstraintBullet;
+class RigidBodyBullet;
+class SoftBodyBullet;
+class btCollisionConfiguration;
+class btCollisionDispatcher;
+class btConstraintSolver;
+class btDefaultSoftBodySolver;
+class btDiscreteDynamicsWorld;
+class btGhostPairCallback;
+class btPersistentManifold;
+class btSoftRigidDynamicsWorld;
+struct TarvoDeepPenetrationContactResultCallback;
+struct btOverlapFilterCallback;
+struct btSoftBodyWorldInfo;
+
+class SpaceBullet : public RIDBullet {
+public:
+	// The deepest penetration that a recovery found.
+	struct RecoverResult {
+		bool has_penetration = false;
+		// Of the other object, towards the body.
+		btVector3 normal{ 0, 0, 0 };
+		btVector3 point{ 0, 0, 0 };
+		// Below 0.
+		btScalar penetration_distance = 1e20f;
+		int other_shape_index = 0;
+		const btCollisionObject *other_object = nullptr;
+		int local_shape_index = 0;
+	};
+
+private:
+	struct SteppedObject {
+		CollisionObjectBullet *object;
+		RID rid;
+	};
+
+	// In the order in which they are made; those that follow use those before them.
+	mutable btGjkEpaPenetrationDepthSolver gjk_epa_solver;
+	mutable btVoronoiSimplexSolver gjk_simplex_solver;
+	std::unique_ptr<btCollisionConfiguration> collision_configuration;
+	std::unique_ptr<btCollisionDispatcher> dispatcher;
+	std::unique_ptr<btBroadphaseInterface> broadphase;
+	std::unique_ptr<btConstraintSolver> solver;
+	std::unique_ptr<btDefaultSoftBodySolver> soft_body_solver;
+	std::unique_ptr<btSoftBodyWorldInfo> soft_body_world_info;
+	std::unique_ptr<btGhostPairCallback> ghost_pair_callback;
+	std::unique_ptr<btOverlapFilterCallback> filter_callback;
+	btDiscreteDynamicsWorld *dynamics_world = nullptr;
+	// The same when it has soft bodies, else null.
+	btSoftRigidDynamicsWorld *soft_world = nullptr;
+
+	BulletPhysicsDirectSpaceState *direct_access;
+	Vector3 gravity_direction = Vector3(0, -1, 0);
+	real_t gravity_magnitude = 10;
+	real_t linear_damp = 0;
+	real_t angular_damp = 0;
+	real_t delta_time = 0;
+
+	LocalVector<AreaBullet *> areas;
+	// Those whose `takes_part_in_steps` says so, in the order of the Bullet world. Most static bodies have nothing to say.
+	LocalVector<SteppedObject> stepped_objects;
+	bool stepped_objects_stale = false;
+	// How many objects have left so far.
+	uint64_t departure_count = 0;
+	uint64_t step_number = 1;
+	bool stepping = false;
+
+	// As many as may be collected, whether they are there or not.
+	Vector<Vector3> debug_contacts;
+	int debug_contact_count = 0;
+
+	void create_empty_world(bool p_soft_world);
+	void release_world();
+	void apply_gravity_settings();
+
+	void _update_stepped_objects();
+	void _before_step();
+	void _after_step();
+	void _check_area_overlaps();
+	void _check_overlaps_of(AreaBullet *p_area);
+	bool _do_overlap(const AreaBullet *p_area, const RigidCollisionObjectBullet *p_other) const;
+	void _report_contacts();
+	void _report_contact(btPersistentManifold *p_manifold);
+
+	void _add_object(CollisionObjectBullet *p_object);
+	void _remove_object(CollisionObjectBullet *p_object);
+
+	bool recover_from_penetration(RigidBodyBullet *p_body, const btTransform &p_body_position, btScalar p_scale, bool p_infinite_inertia,
+			btVector3 &r_delta, RecoverResult *r_result = nullptr) const;
+	int recover_from_penetration_ray(RigidBodyBullet *p_body, const btTransform &p_body_position, btScalar p_scale, bool p_infinite_inertia,
+			int p_max_results, btVector3 &r_delta, PhysicsServer::SeparationResult *r_results) const;
+	bool recover_convex_convex(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btScalar p_scale, btVector3 &r_delta,
+			RecoverResult *r_result) const;
+	bool recover_convex_world(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btScalar p_scale, btVector3 &r_delta,
+			RecoverResult *r_result) const;
+
+public:
+	SpaceBullet();
+	~SpaceBullet() override;
+
+	btDiscreteDynamicsWorld *get_dynamics_world() const { return dynamics_world; }
+	btSoftBodyWorldInfo *get_soft_world_info() const { return soft_body_world_info.get(); }
+	bool has_soft_world() const { return soft_world != nullptr; }
+	BulletPhysicsDirectSpaceState *get_direct_state() const { return direct_access; }
+	Vector3 get_gravity() const { return gravity_direction * gravity_magnitude; }
+	real_t get_linear_damp() const { return linear_damp; }
+	real_t get_angular_damp() const { return angular_damp; }
+	// Seconds, of the last step.
+	real_t get_delta_time() const { return delta_time; }
+	uint64_t get_step_number() const { return step_number; }
+	bool is_stepping() const { return stepping; }
+
+	void step(real_t p_delta);
+
+	void set_param(PhysicsServer::AreaParameter p_param, const Variant &p_value);
+	Variant get_param(PhysicsServer::AreaParameter p_param) const;
+	void set_param(PhysicsServer::SpaceParameter p_param, real_t p_value);
+	real_t get_param(PhysicsServer::SpaceParameter p_param) const;
+
+	// For the objects, when they come and go.
+	void add_area(AreaBullet *p_area);
+	void remove_area(AreaBullet *p_area);
+	void add_rigid_body(RigidBodyBullet *p_body);
+	void remove_rigid_body(RigidBodyBullet *p_body);
+	void remove_rigid_body_constraints(RigidBodyBullet *p_body);
+	void add_soft_body(SoftBodyBullet *p_body);
+	void remove_soft_body(SoftBodyBullet *p_body);
+	void add_constraint(ConstraintBullet *p_constraint, bool p_disable_collisions_between_linked_bodies);
+	void remove_constraint(ConstraintBullet *p_constraint);
+	void evict_all_objects();
+
+	// For the objects, when something about them changes.
+	void refresh_collision_filters(CollisionObjectBullet *p_object);
+	void forget_contacts(CollisionObjectBullet *p_object);
+	// Soft bodies remember how far it is to a shape, by its address.
+	void forget_shape(btCollisionShape *p_shape);
+	// What lies on an object sleeps until something wakes it.
+	void wake_neighbours(CollisionObjectBullet *p_object);
+	void steps_changed() { stepped_objects_stale = true; }
+
+	// The distance between two convex shapes, below 0 when they overlap.
+	btScalar measure_distance(const PlacedShapeBullet &p_convex, const PlacedShapeBullet &p_other, btPointCollector &r_result) const;
+	// Where a convex shape is deepest in one of any kind.
+	void find_deepest_contact(
+			const PlacedShapeBullet &p_convex, const PlacedShapeBullet &p_other, TarvoDeepPenetrationContactResultCallback &r_result) const;
+
+	void set_debug_contacts(int p_max_contacts);
+	const Vector<Vector3> &get_debug_contacts() const { return debug_contacts; }
+	int get_debug_contact_count() const { return debug_contact_count; }
+
+	bool test_body_motion(RigidBodyBullet *p_body, const Transform &p_from, const Vector3 &p_motion, bool p_infinite_inertia,
+			PhysicsServer::MotionResult *r_result, bool p_exclude_raycast_shapes);
+	int test_ray_separation(RigidBodyBullet *p_body, const Transform &p_transform, bool p_infinite_inertia, Vector3 &r_recover_motion,
+			PhysicsServer::SeparationResult *r_results, int p_max_results);
+};
+
+// The bridge's object behind a Bullet object; null for the temporary ones of queries.
+inline CollisionObjectBullet *get_collision_object(const btCollisionObject *p_object) {
+	return static_cast<CollisionObjectBullet *>(p_object->getUserPointer());
+}

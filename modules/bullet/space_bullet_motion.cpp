@@ -1,0 +1,327 @@
+// How far a body can go, and what pushes it out of what it is in. Bullet doesn't move kinematic bodies; they ask here.
+#include "modules/bullet/collision_configuration_bullet.h"
+#include "modules/bullet/result_callbacks_bullet.h"
+#include "modules/bullet/rigid_body_bullet.h"
+#include "modules/bullet/space_bullet.h"
+
+#include <BulletCollision/BroadphaseCollision/btDbvt.h>
+#include <BulletCollision/CollisionShapes/btCompoundShape.h>
+#include <BulletDynamics/Dynamics/btDiscreteDynamicsWorld.h>
+
+// What is too deep is pushed out in so many cycles, each by a part of the depth.
+static constexpr int RECOVERY_CYCLES = 4;
+static constexpr btScalar RECOVERY_SCALE = 0.4f;
+
+static bool _is_ray(const btCollisionShape *p_shape) { return p_shape->getShapeType() == CUSTOM_CONVEX_SHAPE_TYPE; }
+
+// Everything that a box meets, and of what has many shapes, the shapes.
+struct RecoverPenetrationBroadPhaseCallback : public btBroadphaseAabbCallback {
+	struct BroadphaseResult {
+		const btCollisionObject *collision_object;
+		// -1 when the object has one shape.
+		int compound_child_index;
+	};
+
+	const btDbvtVolume bounds;
+	const btCollisionObject *const self_collision_object;
+	const uint32_t collision_layer;
+	const uint32_t collision_mask;
+	LocalVector<BroadphaseResult> results;
+
+	RecoverPenetrationBroadPhaseCallback(const btVector3 &p_min, const btVector3 &p_max, const RigidBodyBullet *p_body) :
+			bounds(btDbvtVolume::FromMM(p_min, p_max)), self_collision_object(p_body->get_bt_collision_object()),
+			collision_layer(p_body->get_collision_layer()), collision_mask(p_body->get_collision_mask()) {}
+
+	bool process(const btBroadphaseProxy *p_proxy) override {
+		const btCollisionObject *object = static_cast<const btCollisionObject *>(p_proxy->m_clientObject);
+		if (object->getInternalType() > btCollisionObject::CO_RIGID_BODY || object == self_collision_object ||
+				!TarvoFilterCallback::test_collision_filters(
+						int(collision_layer), int(collision_mask), p_proxy->m_collisionFilterGroup, p_proxy->m_collisionFilterMask)) {
+			return true;
+		}
+		if (!object->getCollisionShape()->isCompound()) {
+			results.push_back({ object, -1 });
+			return true;
+		}
+		const btCompoundShape *compound = static_cast<const btCompoundShape *>(object->getCollisionShape());
+		if (compound->getNumChildShapes() == 1) {
+			results.push_back({ object, 0 });
+		} else if (compound->getNumChildShapes() > 1) {
+			const btDbvt *tree = compound->getDynamicAabbTree();
+			FAIL_IF_V(tree == 0, true);
+			struct LeafCallback : public btDbvt::ICollide {
+				RecoverPenetrationBroadPhaseCallback *owner;
+				const btCollisionObject *object;
+				void Process(const btDbvtNode *p_leaf) override { owner->results.push_back({ object, p_leaf->dataAsInt }); }
+			};
+			LeafCallback callback;
+			callback.owner = this;
+			callback.object = object;
+			const btTransform to_local = object->getWorldTransform().inverse();
+			const btVector3 center = to_local * bounds.Center();
+			const btMatrix3x3 spread = to_local.getBasis().absolute();
+			const btVector3 extents = bounds.Extents();
+			const btVector3 half(spread[0].dot(extents), spread[1].dot(extents), spread[2].dot(extents));
+			tree->collideTV(tree->m_root, btDbvtVolume::FromCE(center, half), callback);
+		}
+		return true;
+	}
+};
+
+// The broad phase of a recovery: what is around the body's shapes of one kind. False when it has none.
+template <typename F>
+static bool _get_bounds(const std::vector<RigidBodyBullet::KinematicShape> &p_shapes, const btTransform &p_body_position,
+		const btVector3 &p_delta, F p_counts, btVector3 &r_min, btVector3 &r_max) {
+	bool is_empty = true;
+	for (const RigidBodyBullet::KinematicShape &entry : p_shapes) {
+		if (!entry.shape || !p_counts(entry.shape.get())) {
+			continue;
+		}
+		btTransform transform = p_body_position * entry.transform;
+		transform.getOrigin() += p_delta;
+		btVector3 min, max;
+		entry.shape->getAabb(transform, min, max);
+		if (is_empty) {
+			r_min = min;
+			r_max = max;
+		}
+		r_min.setMin(min);
+		r_max.setMax(max);
+		is_empty = false;
+	}
+	return !is_empty;
+}
+
+// Whether the body meets the object. What can be pushed is only woken when the body's inertia is infinite.
+static bool _does_stop(const RigidBodyBullet *p_body, const btCollisionObject *p_other, bool p_infinite_inertia) {
+	if (p_infinite_inertia && !p_other->isStaticOrKinematicObject()) {
+		p_other->activate();
+		return false;
+	}
+	const btCollisionObject *self = p_body->get_bt_collision_object();
+	return !p_body->ignores(get_collision_object(p_other)) && self->checkCollideWith(p_other) && p_other->checkCollideWith(self);
+}
+
+// The shape that the broad phase has found. False, with a report, when it isn't there.
+static bool _find_shape(const RecoverPenetrationBroadPhaseCallback::BroadphaseResult &p_result, PlacedShapeBullet &r_shape) {
+	const btCollisionObject *object = p_result.collision_object;
+	r_shape = { object->getCollisionShape(), object, 0, object->getWorldTransform() };
+	if (r_shape.shape->isCompound()) {
+		const btCompoundShape *cs = static_cast<const btCompoundShape *>(r_shape.shape);
+		const int shape_idx = p_result.compound_child_index;
+		FAIL_IF_V(shape_idx < 0 || shape_idx >= cs->getNumChildShapes(), false);
+		r_shape.shape = cs->getChildShape(shape_idx);
+		r_shape.index = shape_idx;
+		r_shape.transform = r_shape.transform * cs->getChildTransform(shape_idx);
+	}
+	return true;
+}
+
+static Vector3 _get_velocity_at(const btCollisionObject *p_object, const btVector3 &p_point) {
+	const btRigidBody *body = btRigidBody::upcast(p_object);
+	return body ? from_bullet(body->getVelocityInLocalPoint(p_point - body->getWorldTransform().getOrigin())) : Vector3();
+}
+
+// One pair of shapes.
+
+static void _note_penetration(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, const btVector3 &p_normal,
+		const btVector3 &p_point, btScalar p_distance, int p_other_index, SpaceBullet::RecoverResult *r_result) {
+	if (r_result && p_distance < r_result->penetration_distance) {
+		*r_result = { true, p_normal, p_point, p_distance, p_other_index, p_other.object, p_shape.index };
+	}
+}
+
+bool SpaceBullet::recover_convex_convex(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btScalar p_scale,
+		btVector3 &r_delta, RecoverResult *r_result) const {
+	btPointCollector found;
+	const btScalar distance = measure_distance(p_shape, p_other, found);
+	if (!(distance < 0)) {
+		return false;
+	}
+	r_delta += found.m_normalOnBInWorld * (-distance * p_scale);
+	_note_penetration(p_shape, p_other, found.m_normalOnBInWorld, found.m_pointInWorld, distance, p_other.index, r_result);
+	return true;
+}
+
+bool SpaceBullet::recover_convex_world(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btScalar p_scale,
+		btVector3 &r_delta, RecoverResult *r_result) const {
+	const btCollisionObjectWrapper wrapper(nullptr, p_shape.shape, p_shape.object, p_shape.transform, -1, p_shape.index);
+	const btCollisionObjectWrapper other_wrapper(nullptr, p_other.shape, p_other.object, p_other.transform, -1, p_other.index);
+	TarvoDeepPenetrationContactResultCallback found(&wrapper, &other_wrapper);
+	find_deepest_contact(p_shape, p_other, found);
+	if (!found.hasHit()) {
+		return false;
+	}
+	r_delta += found.m_pointNormalWorld * (-found.m_penetration_distance * p_scale);
+	_note_penetration(
+			p_shape, p_other, found.m_pointNormalWorld, found.m_pointWorld, found.m_penetration_distance, p_other.index, r_result);
+	return true;
+}
+
+// All pairs.
+
+bool SpaceBullet::recover_from_penetration(RigidBodyBullet *p_body, const btTransform &p_body_position, btScalar p_scale,
+		bool p_infinite_inertia, btVector3 &r_delta, RecoverResult *r_result) const {
+	const std::vector<RigidBodyBullet::KinematicShape> &shapes = *p_body->get_kinematic_shapes();
+	btVector3 min, max;
+	if (!_get_bounds(
+				shapes, p_body_position, r_delta, [](const btCollisionShape *p_shape) { return !_is_ray(p_shape); }, min, max)) {
+		return false;
+	}
+	RecoverPenetrationBroadPhaseCallback near(min, max, p_body);
+	broadphase->aabbTest(min, max, near);
+
+	bool has_penetration = false;
+	for (int i = int(shapes.size()); i-- > 0;) {
+		if (!shapes[i].shape || _is_ray(shapes[i].shape.get())) {
+			continue;
+		}
+		PlacedShapeBullet shape = { shapes[i].shape.get(), p_body->get_bt_collision_object(), i, p_body_position * shapes[i].transform };
+		shape.transform.getOrigin() += r_delta;
+		for (uint32_t j = near.results.size(); j-- > 0;) {
+			if (!_does_stop(p_body, near.results[j].collision_object, p_infinite_inertia)) {
+				continue;
+			}
+			PlacedShapeBullet other;
+			if (!_find_shape(near.results[j], other)) {
+				return false;
+			}
+			has_penetration |= other.shape->isConvex() ? recover_convex_convex(shape, other, p_scale, r_delta, r_result)
+													   : recover_convex_world(shape, other, p_scale, r_delta, r_result);
+		}
+	}
+	return has_penetration;
+}
+
+static int fill_separation_result(
+		PhysicsServer::SeparationResult *r_result, const SpaceBullet::RecoverResult &p_recover_result, int p_shape_id) {
+	if (!(p_recover_result.penetration_distance < 0)) {
+		return 0;
+	}
+	const CollisionObjectBullet *other = get_collision_object(p_recover_result.other_object);
+	r_result->collision_depth = -p_recover_result.penetration_distance;
+	r_result->collision_point = from_bullet(p_recover_result.point);
+	r_result->collision_normal = from_bullet(p_recover_result.normal);
+	r_result->collider_velocity = _get_velocity_at(p_recover_result.other_object, p_recover_result.point);
+	r_result->collision_local_shape = p_shape_id;
+	r_result->collider_id = other->get_instance_id();
+	r_result->collider = other->get_self();
+	r_result->collider_shape = p_recover_result.other_shape_index;
+	return 1;
+}
+
+int SpaceBullet::recover_from_penetration_ray(RigidBodyBullet *p_body, const btTransform &p_body_position, btScalar p_scale,
+		bool p_infinite_inertia, int p_max_results, btVector3 &r_delta, PhysicsServer::SeparationResult *r_results) const {
+	const std::vector<RigidBodyBullet::KinematicShape> &shapes = *p_body->get_kinematic_shapes();
+	btVector3 min, max;
+	if (!_get_bounds(shapes, p_body_position, r_delta, _is_ray, min, max)) {
+		return 0;
+	}
+	RecoverPenetrationBroadPhaseCallback near(min, max, p_body);
+	broadphase->aabbTest(min, max, near);
+
+	int count = 0;
+	for (int i = int(shapes.size()); i-- > 0 && count < p_max_results;) {
+		if (!shapes[i].shape || !_is_ray(shapes[i].shape.get())) {
+			continue;
+		}
+		PlacedShapeBullet shape = { shapes[i].shape.get(), p_body->get_bt_collision_object(), i, p_body_position * shapes[i].transform };
+		shape.transform.getOrigin() += r_delta;
+		for (uint32_t j = near.results.size(); j-- > 0 && count < p_max_results;) {
+			if (!_does_stop(p_body, near.results[j].collision_object, p_infinite_inertia)) {
+				continue;
+			}
+			PlacedShapeBullet other;
+			if (!_find_shape(near.results[j], other)) {
+				return 0;
+			}
+			RecoverResult found;
+			if (recover_convex_world(shape, other, p_scale, r_delta, &found)) {
+				count += fill_separation_result(&r_results[count], found, i);
+			}
+		}
+	}
+	return count;
+}
+
+// What bodies ask.
+
+bool SpaceBullet::test_body_motion(RigidBodyBullet *p_body, const Transform &p_from, const Vector3 &p_motion, bool p_infinite_inertia,
+		PhysicsServer::MotionResult *r_result, bool p_exclude_raycast_shapes) {
+	FAIL_IF_V(!p_body->get_kinematic_shapes(), false, "Only kinematic bodies can test their motion.");
+	FAIL_IF_V(!is_finite(p_from) || !is_finite(p_motion), false);
+	btTransform body_transform = to_bullet_unscaled(p_from);
+
+	btVector3 initial_recover_motion(0, 0, 0);
+	for (int i = 0; i < RECOVERY_CYCLES; ++i) {
+		if (!recover_from_penetration(p_body, body_transform, RECOVERY_SCALE, p_infinite_inertia, initial_recover_motion)) {
+			break;
+		}
+	}
+	body_transform.getOrigin() += initial_recover_motion;
+
+	btVector3 motion = to_bullet(p_motion);
+	for (int i = 0; i < p_body->get_shape_count(); ++i) {
+		const btCollisionShape *shape = p_body->get_bt_shape(i);
+		if (p_body->is_shape_disabled(i) || !shape->isConvex() || (p_exclude_raycast_shapes && _is_ray(shape))) {
+			continue;
+		}
+		if (motion.length2() < BULLET_NO_LENGTH) {
+			motion.setZero();
+			break;
+		}
+		const btTransform from = body_transform * p_body->get_bt_shape_transform(i);
+		btTransform to = from;
+		to.getOrigin() += motion;
+		TarvoKinClosestConvexResultCallback hit(from.getOrigin(), to.getOrigin(), p_body, p_infinite_inertia);
+		hit.m_collisionFilterGroup = int(p_body->get_collision_layer());
+		hit.m_collisionFilterMask = int(p_body->get_collision_mask());
+		dynamics_world->convexSweepTest(
+				static_cast<const btConvexShape *>(shape), from, to, hit, dynamics_world->getDispatchInfo().m_allowedCcdPenetration);
+		if (hit.hasHit()) {
+			motion *= hit.m_closestHitFraction;
+		}
+	}
+	body_transform.getOrigin() += motion;
+
+	btVector3 recover_motion(0, 0, 0);
+	RecoverResult found;
+	const bool has_penetration = recover_from_penetration(p_body, body_transform, 1, p_infinite_inertia, recover_motion, &found);
+	if (!r_result) {
+		return has_penetration;
+	}
+	r_result->motion = from_bullet(motion + initial_recover_motion + recover_motion);
+	r_result->remainder = Vector3();
+	if (has_penetration) {
+		const CollisionObjectBullet *other = get_collision_object(found.other_object);
+		r_result->remainder = p_motion - from_bullet(motion);
+		r_result->collision_point = from_bullet(found.point);
+		r_result->collision_normal = from_bullet(found.normal);
+		r_result->collider_velocity = _get_velocity_at(found.other_object, found.point);
+		r_result->collider = other->get_self();
+		r_result->collider_id = other->get_instance_id();
+		r_result->collider_shape = found.other_shape_index;
+		r_result->collision_local_shape = found.local_shape_index;
+	}
+	return has_penetration;
+}
+
+int SpaceBullet::test_ray_separation(RigidBodyBullet *p_body, const Transform &p_transform, bool p_infinite_inertia,
+		Vector3 &r_recover_motion, PhysicsServer::SeparationResult *r_results, int p_max_results) {
+	r_recover_motion = Vector3();
+	FAIL_IF_V(!p_body->get_kinematic_shapes(), 0, "Only kinematic bodies can test their motion.");
+	FAIL_IF_V(!is_finite(p_transform), 0);
+	const btTransform body_transform = to_bullet_unscaled(p_transform);
+	btVector3 recover_motion(0, 0, 0);
+	int count = 0;
+	for (int i = 0; i < RECOVERY_CYCLES; ++i) {
+		const int found = recover_from_penetration_ray(
+				p_body, body_transform, RECOVERY_SCALE, p_infinite_inertia, p_max_results - count, recover_motion, r_results + count);
+		if (found == 0) {
+			break;
+		}
+		count += found;
+	}
+	r_recover_motion = from_bullet(recover_motion);
+	return count;
+}

@@ -1,0 +1,220 @@
+#include "modules/bullet/bullet_direct_space_state.h"
+#include "modules/bullet/bullet_physics_server.h"
+#include "modules/bullet/result_callbacks_bullet.h"
+
+#include <BulletCollision/CollisionShapes/btSphereShape.h>
+#include <BulletDynamics/Dynamics/btDiscreteDynamicsWorld.h>
+
+// "Inside" a point has a size.
+static constexpr btScalar POINT_RADIUS = 0.001f;
+// So far from what it hits is a cast shape safe.
+static constexpr real_t SAFE_DISTANCE = 0.01f;
+
+// A shape for one query, in the scale of its transform. Null, with a report, when Bullet can't use it so.
+static std::unique_ptr<btConvexShape> _build_query_shape(
+		const ErrorSite &p_site, const ShapeBullet *p_shape, const Vector3 &p_scale, real_t p_margin) {
+	std::unique_ptr<btCollisionShape> shape(p_shape->build_bullet_shape(to_bullet(p_scale), p_margin));
+	if (!shape->isConvex()) {
+		err_print_message(p_site, "The shape is not a convex shape, then is not supported: shape type: " + itos(p_shape->get_type()),
+				ERROR_TYPE_ERROR);
+		return nullptr;
+	}
+	return std::unique_ptr<btConvexShape>(static_cast<btConvexShape *>(shape.release()));
+}
+
+// About the world's origin, as Bullet has it.
+static Vector3 _get_velocity_at(const btCollisionObject *p_object, const btVector3 &p_point) {
+	const btRigidBody *body = btRigidBody::upcast(p_object);
+	return body ? from_bullet(body->getLinearVelocity() + body->getAngularVelocity().cross(p_point)) : Vector3();
+}
+
+// Of several shapes the one that the ray meets first. Bullet tells just the triangle.
+static int _find_shape_on_ray(const RigidCollisionObjectBullet *p_object, const btVector3 &p_from, const btVector3 &p_to) {
+	const btTransform from(btQuaternion::getIdentity(), p_from), to(btQuaternion::getIdentity(), p_to);
+	btCollisionWorld::ClosestRayResultCallback hit(p_from, p_to);
+	int found = 0;
+	for (int i = 0; i < p_object->get_shape_count(); ++i) {
+		const PlacedShapeBullet shape = p_object->place_shape(i);
+		const btScalar closest_before = hit.m_closestHitFraction;
+		const btCollisionObjectWrapper wrapper(nullptr, shape.shape, shape.object, shape.transform, -1, i);
+		btCollisionWorld::rayTestSingleInternal(from, to, &wrapper, hit);
+		found = hit.m_closestHitFraction < closest_before ? i : found;
+	}
+	return found;
+}
+
+int BulletPhysicsDirectSpaceState::intersect_point(const Vector3 &p_point, ShapeResult *r_results, int p_result_max,
+		const Set<RID> &p_exclude, uint32_t p_collision_mask, bool p_collide_with_bodies, bool p_collide_with_areas) {
+	if (p_result_max <= 0) {
+		return 0;
+	}
+	FAIL_IF_V(!is_finite(p_point), 0);
+	btSphereShape sphere(POINT_RADIUS);
+	btCollisionObject point;
+	point.setCollisionShape(&sphere);
+	point.setWorldTransform(btTransform(btQuaternion::getIdentity(), to_bullet(p_point)));
+	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
+	TarvoAllContactResultCallback result(filter, &point, r_results, p_result_max);
+	space->get_dynamics_world()->contactTest(&point, result);
+	return result.m_count;
+}
+
+bool BulletPhysicsDirectSpaceState::intersect_ray(const Vector3 &p_from, const Vector3 &p_to, RayResult &r_result,
+		const Set<RID> &p_exclude, uint32_t p_collision_mask, bool p_collide_with_bodies, bool p_collide_with_areas, bool p_pick_ray) {
+	FAIL_IF_V(!is_finite(p_from) || !is_finite(p_to), false);
+	const btVector3 from = to_bullet(p_from), to = to_bullet(p_to);
+	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
+	TarvoClosestRayResultCallback hit(filter, p_pick_ray, from, to);
+	space->get_dynamics_world()->rayTest(from, to, hit);
+	if (!hit.hasHit()) {
+		return false;
+	}
+	r_result.position = from_bullet(hit.m_hitPointWorld);
+	r_result.normal = from_bullet(hit.m_hitNormalWorld).normalized();
+	const CollisionObjectBullet *object = get_collision_object(hit.m_collisionObject);
+	if (object) {
+		r_result.shape = hit.m_is_triangle && hit.m_collisionObject->getCollisionShape()->isCompound()
+				? _find_shape_on_ray(static_cast<const RigidCollisionObjectBullet *>(object), from, to)
+				: hit.m_shape_id;
+		r_result.rid = object->get_self();
+		r_result.collider_id = object->get_instance_id();
+		r_result.collider = r_result.collider_id ? ObjectDB::get_instance(r_result.collider_id) : nullptr;
+	} else {
+		PRINT_WARNING("The raycast performed has hit a collision object that is not part of Quenra scene, please check it.");
+	}
+	return true;
+}
+
+int BulletPhysicsDirectSpaceState::intersect_shape(const RID &p_shape, const Transform &p_transform, real_t p_margin,
+		ShapeResult *r_results, int p_result_max, const Set<RID> &p_exclude, uint32_t p_collision_mask, bool p_collide_with_bodies,
+		bool p_collide_with_areas) {
+	if (p_result_max <= 0) {
+		return 0;
+	}
+	const ShapeBullet *shape = space->get_server()->shape_owner.get(p_shape);
+	FAIL_IF_V(!shape, 0);
+	FAIL_IF_V(!is_finite(p_transform), 0);
+	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale_abs(), p_margin);
+	if (!bt_shape) {
+		return 0;
+	}
+	btCollisionObject object;
+	object.setCollisionShape(bt_shape.get());
+	object.setWorldTransform(to_bullet_unscaled(p_transform));
+	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
+	TarvoAllContactResultCallback result(filter, &object, r_results, p_result_max);
+	space->get_dynamics_world()->contactTest(&object, result);
+	return result.m_count;
+}
+
+bool BulletPhysicsDirectSpaceState::cast_motion(const RID &p_shape, const Transform &p_transform, const Vector3 &p_motion, real_t p_margin,
+		real_t &r_closest_safe, real_t &r_closest_unsafe, const Set<RID> &p_exclude, uint32_t p_collision_mask, bool p_collide_with_bodies,
+		bool p_collide_with_areas, ShapeRestInfo *r_rest_info) {
+	r_closest_safe = 0;
+	r_closest_unsafe = 0;
+	const ShapeBullet *shape = space->get_server()->shape_owner.get(p_shape);
+	FAIL_IF_V(!shape, false);
+	FAIL_IF_V(!is_finite(p_transform) || !is_finite(p_motion), false);
+	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale(), p_margin);
+	if (!bt_shape) {
+		return false;
+	}
+	r_closest_safe = 1;
+	r_closest_unsafe = 1;
+	const btTransform from = to_bullet_unscaled(p_transform);
+	btTransform to = from;
+	to.getOrigin() += to_bullet(p_motion);
+	if ((to.getOrigin() - from.getOrigin()).length2() < BULLET_NO_LENGTH) {
+		return true;
+	}
+	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
+	TarvoClosestConvexResultCallback hit(filter, from.getOrigin(), to.getOrigin());
+	const btDiscreteDynamicsWorld *world = space->get_dynamics_world();
+	world->convexSweepTest(bt_shape.get(), from, to, hit, world->getDispatchInfo().m_allowedCcdPenetration);
+	if (!hit.hasHit()) {
+		return true;
+	}
+	r_closest_unsafe = hit.m_closestHitFraction;
+	r_closest_safe = MAX(r_closest_unsafe - SAFE_DISTANCE / p_motion.length(), real_t(0));
+	if (r_rest_info) {
+		const CollisionObjectBullet *object = get_collision_object(hit.m_hitCollisionObject);
+		r_rest_info->linear_velocity = _get_velocity_at(hit.m_hitCollisionObject, hit.m_hitPointWorld);
+		r_rest_info->point = from_bullet(hit.m_hitPointWorld);
+		r_rest_info->normal = from_bullet(hit.m_hitNormalWorld);
+		r_rest_info->rid = object->get_self();
+		r_rest_info->collider_id = object->get_instance_id();
+		r_rest_info->shape = hit.m_shape_id;
+	}
+	return true;
+}
+
+bool BulletPhysicsDirectSpaceState::collide_shape(const RID &p_shape, const Transform &p_transform, real_t p_margin, Vector3 *r_results,
+		int p_result_max, int &r_result_count, const Set<RID> &p_exclude, uint32_t p_collision_mask, bool p_collide_with_bodies,
+		bool p_collide_with_areas) {
+	if (p_result_max <= 0) {
+		return false;
+	}
+	const ShapeBullet *shape = space->get_server()->shape_owner.get(p_shape);
+	FAIL_IF_V(!shape, false);
+	FAIL_IF_V(!is_finite(p_transform), false);
+	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale_abs(), p_margin);
+	if (!bt_shape) {
+		return false;
+	}
+	btCollisionObject object;
+	object.setCollisionShape(bt_shape.get());
+	object.setWorldTransform(to_bullet_unscaled(p_transform));
+	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
+	TarvoContactPairContactResultCallback result(filter, &object, r_results, p_result_max);
+	space->get_dynamics_world()->contactTest(&object, result);
+	r_result_count = result.m_count;
+	return result.m_count > 0;
+}
+
+bool BulletPhysicsDirectSpaceState::rest_info(const RID &p_shape, const Transform &p_transform, real_t p_margin, ShapeRestInfo *r_rest_info,
+		const Set<RID> &p_exclude, uint32_t p_collision_mask, bool p_collide_with_bodies, bool p_collide_with_areas) {
+	const ShapeBullet *shape = space->get_server()->shape_owner.get(p_shape);
+	FAIL_IF_V(!shape, false);
+	FAIL_IF_V(!is_finite(p_transform), false);
+	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale_abs(), p_margin);
+	if (!bt_shape) {
+		return false;
+	}
+	btCollisionObject object;
+	object.setCollisionShape(bt_shape.get());
+	object.setWorldTransform(to_bullet_unscaled(p_transform));
+	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
+	TarvoRestInfoContactResultCallback result(filter, &object, r_rest_info);
+	space->get_dynamics_world()->contactTest(&object, result);
+	if (!result.m_rest_info_collision_object) {
+		return false;
+	}
+	r_rest_info->linear_velocity = _get_velocity_at(result.m_rest_info_collision_object, result.m_rest_info_bt_point);
+	r_rest_info->point = from_bullet(result.m_rest_info_bt_point);
+	return true;
+}
+
+Vector3 BulletPhysicsDirectSpaceState::get_closest_point_to_object_volume(const RID &p_object, const Vector3 &p_point) const {
+	const RigidCollisionObjectBullet *rigid_object = space->get_server()->get_rigid_collision_object(p_object);
+	FAIL_IF_V(!rigid_object, Vector3());
+	if (rigid_object->get_shape_count() == 0) {
+		return rigid_object->get_transform().origin;
+	}
+	const btSphereShape sphere(0);
+	const PlacedShapeBullet point = { &sphere, nullptr, 0, btTransform(btQuaternion::getIdentity(), to_bullet(p_point)) };
+	btScalar closest_distance = 1e20f;
+	btVector3 closest(0, 0, 0);
+	for (int i = rigid_object->get_shape_count(); i-- > 0;) {
+		const PlacedShapeBullet shape = rigid_object->place_shape(i);
+		if (!shape.shape->isConvex()) {
+			continue;
+		}
+		btPointCollector found;
+		const btScalar distance = space->measure_distance(point, shape, found);
+		if (found.m_hasResult && distance < closest_distance) {
+			closest_distance = distance;
+			closest = found.m_pointInWorld;
+		}
+	}
+	return from_bullet(closest);
+}

@@ -1,0 +1,566 @@
+// The 3D physics engine on the Bullet library, and what it has in common with the built-in one.
+#include "core/engine/project_settings.h"
+#include "modules/bullet/register_types.h"
+#include "servers/physics_3d/physics_server_sw.h"
+#include "tests/reports.h"
+#include "tests/servers/physics_3d/senseless_calls.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+
+using Server = PhysicsServer;
+
+// Calls what the test wants whenever the server calls back.
+class BulletListener : public Object {
+	OBJECT_CLASS(BulletListener, Object);
+
+public:
+	std::function<void(const Variant **p_args, int p_count)> on_call;
+	int calls = 0;
+
+	Variant call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error) override {
+		r_error.error = Variant::CallError::CALL_OK;
+		++calls;
+		if (on_call) {
+			on_call(p_args, p_argcount);
+		}
+		return Variant();
+	}
+};
+
+class BulletServerTest : public testing::Test {
+protected:
+	Server *server = nullptr;
+	RID space;
+	RID box;
+	BulletListener *listener = nullptr;
+
+	virtual Server *make_server() {
+		[[maybe_unused]] static const bool is_registered =
+				(global_def(PhysicsServerManager::engine_setting_name, "DEFAULT"), register_bullet_types(), true);
+		return PhysicsServerManager::new_named_server("Bullet");
+	}
+	void SetUp() override {
+		server = make_server();
+		server->init();
+		space = server->space_create();
+		server->space_set_active(space, true);
+		server->area_set_param(space, Server::AREA_PARAM_GRAVITY, 10);
+		server->area_set_param(space, Server::AREA_PARAM_LINEAR_DAMP, 0);
+		server->area_set_param(space, Server::AREA_PARAM_ANGULAR_DAMP, 0);
+		box = make_shape(Server::SHAPE_BOX, Vector3(1, 1, 1));
+		listener = memnew(BulletListener);
+	}
+	void TearDown() override {
+		memdelete(listener);
+		server->finish();
+		memdelete(server);
+	}
+
+	RID make_shape(Server::ShapeType p_type, const Variant &p_data) {
+		const RID shape = server->shape_create(p_type);
+		server->shape_set_data(shape, p_data);
+		return shape;
+	}
+	RID make_body(Server::BodyMode p_mode, const RID &p_shape, const Vector3 &p_origin) {
+		const RID body = server->body_create(p_mode);
+		server->body_add_shape(body, p_shape);
+		place(body, p_origin);
+		server->body_set_space(body, space);
+		return body;
+	}
+	RID make_wall(const Vector3 &p_origin) { return make_body(Server::BODY_MODE_STATIC, box, p_origin); }
+	RID make_area(const Vector3 &p_origin) {
+		const RID area = server->area_create();
+		server->area_add_shape(area, box);
+		server->area_set_transform(area, Transform(Basis(), p_origin));
+		server->area_set_space(area, space);
+		return area;
+	}
+	void place(const RID &p_body, const Vector3 &p_origin) {
+		server->body_set_state(p_body, Server::BODY_STATE_TRANSFORM, Transform(Basis(), p_origin));
+	}
+	Vector3 get_origin(const RID &p_body) { return Transform(server->body_get_state(p_body, Server::BODY_STATE_TRANSFORM)).origin; }
+	Vector3 get_velocity(const RID &p_body) { return server->body_get_state(p_body, Server::BODY_STATE_LINEAR_VELOCITY); }
+	bool is_asleep(const RID &p_body) { return server->body_get_state(p_body, Server::BODY_STATE_SLEEPING); }
+	void tick(int p_count = 1, real_t p_step = 1.0 / 60) {
+		for (int i = 0; i < p_count; i++) {
+			server->flush_queries();
+			server->step(p_step);
+		}
+	}
+};
+
+// The same worlds under both engines.
+class BothPhysicsServersTest : public BulletServerTest, public testing::WithParamInterface<bool> {
+protected:
+	Server *make_server() override { return GetParam() ? BulletServerTest::make_server() : memnew(PhysicsServerSW); }
+};
+
+INSTANTIATE_TEST_SUITE_P(Engines, BothPhysicsServersTest, testing::Bool(),
+		[](const testing::TestParamInfo<bool> &p_info) { return p_info.param ? "Bullet" : "BuiltIn"; });
+
+TEST_P(BothPhysicsServersTest, stacks_stand_and_fall_asleep) {
+	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(20, 1, 20)), Vector3(0, -1, 0));
+	Dictionary round;
+	round["radius"] = 0.5;
+	round["height"] = 1;
+	PoolVector<Vector3> corners;
+	for (int i = 0; i < 8; ++i) {
+		corners.push_back(Vector3(i & 1 ? 0.5 : -0.5, i & 2 ? 0.5 : -0.5, i & 4 ? 0.5 : -0.5));
+	}
+	const RID shapes[] = { make_shape(Server::SHAPE_BOX, Vector3(0.5, 0.5, 0.5)), make_shape(Server::SHAPE_CYLINDER, round),
+		make_shape(Server::SHAPE_CONVEX_POLYGON, corners) };
+	std::vector<RID> bodies;
+	std::vector<Vector3> starts;
+	for (int i = 0; i < 12; ++i) {
+		starts.push_back(Vector3(i / 4 * 5, 0.5 + i % 4, 0));
+		bodies.push_back(make_body(Server::BODY_MODE_RIGID, shapes[i / 4], starts.back()));
+	}
+	tick(600);
+	for (size_t i = 0; i < bodies.size(); ++i) {
+		EXPECT_LT(get_origin(bodies[i]).distance_to(starts[i]), 0.1) << i;
+		EXPECT_TRUE(is_asleep(bodies[i])) << i;
+	}
+}
+
+TEST_P(BothPhysicsServersTest, sleepers_wake_when_what_they_lie_on_changes) {
+	const std::function<void(RID floor, RID crate)> changes[] = {
+		[&](RID floor, RID) { server->free(floor); },
+		[&](RID floor, RID) { server->body_set_space(floor, RID()); },
+		[&](RID floor, RID) { server->body_set_shape_disabled(floor, 0, true); },
+		[&](RID floor, RID) { server->body_remove_shape(floor, 0); },
+		[&](RID floor, RID) { server->body_set_collision_layer(floor, 0), server->body_set_collision_mask(floor, 0); },
+		[&](RID floor, RID) { place(floor, Vector3(0, -9, 0)); },
+		[&](RID floor, RID crate) { server->body_add_collision_exception(floor, crate); },
+	};
+	for (const auto &change : changes) {
+		const RID floor = make_wall(Vector3());
+		const RID crate = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 2, 0));
+		tick(240);
+		ASSERT_TRUE(is_asleep(crate));
+		EXPECT_NEAR(get_origin(crate).y, 2, 0.05);
+		change(floor, crate);
+		tick(60);
+		EXPECT_LT(get_origin(crate).y, 0) << &change - changes;
+		server->free(crate);
+		const Silence silence;
+		server->free(floor);
+	}
+}
+
+TEST_P(BothPhysicsServersTest, moving_platforms_push_what_sleeps) {
+	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(20, 1, 20)), Vector3(0, -1, 0));
+	const RID crate = make_body(Server::BODY_MODE_RIGID, box, Vector3(3, 1, 0));
+	const RID platform = make_body(Server::BODY_MODE_KINEMATIC, box, Vector3(0, 1, 0));
+	tick(240);
+	ASSERT_TRUE(is_asleep(crate));
+	for (int i = 1; i <= 120; ++i) {
+		place(platform, Vector3(i / 40.0, 1, 0));
+		tick();
+	}
+	EXPECT_GT(get_origin(crate).x, 4.9);
+	// It stands, and so does what touches it.
+	tick(60);
+	const real_t x = get_origin(crate).x;
+	tick(60);
+	EXPECT_NEAR(get_origin(crate).x, x, 0.01);
+	EXPECT_EQ(get_velocity(platform), Vector3());
+}
+
+TEST_P(BothPhysicsServersTest, areas_change_gravity_by_priority) {
+	const struct {
+		Server::AreaSpaceOverrideMode low, high;
+		real_t gravity;
+	} cases[] = {
+		{ Server::AREA_SPACE_OVERRIDE_COMBINE, Server::AREA_SPACE_OVERRIDE_COMBINE, 10 + 1 + 2 },
+		{ Server::AREA_SPACE_OVERRIDE_COMBINE, Server::AREA_SPACE_OVERRIDE_REPLACE, 2 },
+		{ Server::AREA_SPACE_OVERRIDE_COMBINE_REPLACE, Server::AREA_SPACE_OVERRIDE_COMBINE, 1 + 2 },
+		{ Server::AREA_SPACE_OVERRIDE_COMBINE, Server::AREA_SPACE_OVERRIDE_REPLACE_COMBINE, 10 + 1 + 2 },
+		{ Server::AREA_SPACE_OVERRIDE_REPLACE_COMBINE, Server::AREA_SPACE_OVERRIDE_COMBINE, 10 + 1 },
+		{ Server::AREA_SPACE_OVERRIDE_DISABLED, Server::AREA_SPACE_OVERRIDE_COMBINE, 10 + 2 },
+	};
+	for (const auto &c : cases) {
+		const RID areas[] = { make_area(Vector3()), make_area(Vector3()) };
+		for (int i = 0; i < 2; ++i) {
+			server->area_set_param(areas[i], Server::AREA_PARAM_GRAVITY, i + 1);
+			server->area_set_param(areas[i], Server::AREA_PARAM_PRIORITY, i + 1);
+			server->area_set_space_override_mode(areas[i], i ? c.high : c.low);
+			server->area_set_monitor_callback(areas[i], listener, "hear");
+		}
+		const RID body = make_body(Server::BODY_MODE_RIGID, box, Vector3());
+		server->body_set_axis_lock(body, Server::BODY_AXIS_LINEAR_Y, true);
+		tick(4);
+		EXPECT_NEAR(server->body_get_direct_state(body)->get_total_gravity().y, -c.gravity, 1e-3) << &c - cases;
+		server->free(body);
+		server->free(areas[0]);
+		server->free(areas[1]);
+	}
+}
+
+TEST_P(BothPhysicsServersTest, areas_tell_who_comes_and_goes) {
+	const RID area = make_area(Vector3());
+	const RID wall = make_wall(Vector3(0.5, 0, 0));
+	server->body_attach_object_instance_id(wall, 7);
+	std::string heard;
+	listener->on_call = [&](const Variant **p_args, int p_count) {
+		ASSERT_EQ(p_count, 5);
+		heard += int(*p_args[0]) == Server::AREA_BODY_ADDED ? "+" : "-";
+		heard += std::to_string(int64_t(*p_args[2]));
+	};
+	const auto listen = [&] {
+		tick(3);
+		return std::exchange(heard, "");
+	};
+	EXPECT_EQ(listen(), "");
+	// It lay there before.
+	server->area_set_monitorable(area, true);
+	server->area_set_monitor_callback(area, listener, "hear");
+	EXPECT_EQ(listen(), "+7");
+	EXPECT_EQ(listen(), "");
+	place(wall, Vector3(0, 3, 0));
+	EXPECT_EQ(listen(), "-7");
+	server->area_set_transform(area, Transform(Basis(), Vector3(0, 2, 0)));
+	EXPECT_EQ(listen(), "+7");
+	server->area_set_shape_disabled(area, 0, true);
+	EXPECT_EQ(listen(), "-7");
+	server->area_set_shape_disabled(area, 0, false);
+	EXPECT_EQ(listen(), "+7");
+	server->area_set_collision_layer(area, 2);
+	server->area_set_collision_mask(area, 2);
+	EXPECT_EQ(listen(), "-7");
+
+	// Areas notice those that want to be noticed.
+	const RID other = make_area(Vector3(0, 2, 0));
+	server->area_attach_object_instance_id(other, 8);
+	server->area_set_collision_layer(other, 2);
+	server->area_set_monitorable(other, false);
+	server->area_set_area_monitor_callback(area, listener, "hear");
+	EXPECT_EQ(listen(), "");
+	server->area_set_monitorable(other, true);
+	EXPECT_EQ(listen(), "+8");
+	server->area_set_monitorable(other, false);
+	EXPECT_EQ(listen(), "-8");
+}
+
+TEST_P(BothPhysicsServersTest, queries_find_the_same) {
+	const RID near = make_wall(Vector3(4, 0, 0));
+	const RID far = make_wall(Vector3(8, 0, 0));
+	tick();
+	PhysicsDirectSpaceState *state = server->space_get_direct_state(space);
+	PhysicsDirectSpaceState::RayResult ray;
+	ASSERT_TRUE(state->intersect_ray(Vector3(), Vector3(20, 0, 0), ray));
+	EXPECT_EQ(ray.rid, near);
+	EXPECT_NEAR(ray.position.x, 3, 1e-3);
+	EXPECT_NEAR(ray.normal.x, -1, 1e-3);
+	ASSERT_TRUE(state->intersect_ray(Vector3(), Vector3(20, 0, 0), ray, { near }));
+	EXPECT_EQ(ray.rid, far);
+	EXPECT_FALSE(state->intersect_ray(Vector3(), Vector3(20, 0, 0), ray, {}, 2));
+
+	PhysicsDirectSpaceState::ShapeResult found[2];
+	EXPECT_EQ(state->intersect_point(Vector3(4.5, 0.5, 0), found, 2), 1);
+	EXPECT_EQ(found[0].rid, near);
+	EXPECT_EQ(state->intersect_shape(box, Transform(Basis(), Vector3(6, 0, 0)), 0.01, found, 2), 2);
+	EXPECT_EQ(state->intersect_shape(box, Transform(Basis(), Vector3(4, 2.05, 0)), 0, found, 2), 0);
+	EXPECT_EQ(state->intersect_shape(box, Transform(Basis(), Vector3(4, 2.05, 0)), 0.1, found, 2), 1);
+
+	real_t safe, unsafe;
+	PhysicsDirectSpaceState::ShapeRestInfo rest;
+	ASSERT_TRUE(state->cast_motion(box, Transform(), Vector3(10, 0, 0), 0, safe, unsafe, {}, 1, true, false, &rest));
+	EXPECT_NEAR(unsafe, 0.2, 0.01);
+	EXPECT_NEAR(safe, 0.2, 0.01);
+	EXPECT_LT(safe, unsafe);
+	EXPECT_EQ(rest.rid, near);
+	ASSERT_TRUE(state->rest_info(box, Transform(Basis(), Vector3(2.5, 0, 0)), 0, &rest));
+	EXPECT_EQ(rest.rid, near);
+	EXPECT_NEAR(rest.normal.x, -1, 0.01);
+	EXPECT_FALSE(state->rest_info(box, Transform(), 0, &rest));
+	Vector3 points[8];
+	int pair_count = 0;
+	EXPECT_TRUE(state->collide_shape(box, Transform(Basis(), Vector3(2.5, 0, 0)), 0, points, 4, pair_count));
+	EXPECT_GT(pair_count, 0);
+	const Vector3 closest = state->get_closest_point_to_object_volume(far, Vector3(0, 0.5, 0));
+	EXPECT_LT(closest.distance_to(Vector3(7, 0.5, 0)), 0.01);
+}
+
+TEST_P(BothPhysicsServersTest, bodies_find_out_how_far_they_can_go) {
+	const RID wall = make_wall(Vector3(4, 0, 0));
+	const RID body = make_body(Server::BODY_MODE_KINEMATIC, box, Vector3());
+	Server::MotionResult result;
+	EXPECT_FALSE(server->body_test_motion(body, Transform(), Vector3(1, 0, 0), true, &result));
+	EXPECT_EQ(result.motion, Vector3(1, 0, 0));
+	ASSERT_TRUE(server->body_test_motion(body, Transform(), Vector3(10, 0, 0), true, &result));
+	EXPECT_EQ(result.collider, wall);
+	EXPECT_NEAR(result.motion.x, 2, 0.05);
+	EXPECT_NEAR(result.collision_normal.x, -1, 0.01);
+	// Out of what it is in.
+	ASSERT_TRUE(server->body_test_motion(body, Transform(Basis(), Vector3(2.1, 0, 0)), Vector3(), true, &result));
+	EXPECT_NEAR(result.motion.x, -0.1, 0.02);
+
+	// A ray reaches 0.5 into the floor and lifts the body by that.
+	const RID floor = make_wall(Vector3(0, -2.5, 0));
+	Dictionary data;
+	data["length"] = 2;
+	data["slips_on_slope"] = false;
+	const RID walker = server->body_create(Server::BODY_MODE_KINEMATIC);
+	server->body_add_shape(walker, make_shape(Server::SHAPE_RAY, data), Transform(Basis(Vector3(1, 0, 0), Math_PI / 2), Vector3()));
+	server->body_set_space(walker, space);
+	server->body_add_collision_exception(walker, body);
+	Vector3 recover;
+	Server::SeparationResult separations[8];
+	const int count = server->body_test_ray_separation(walker, Transform(), true, recover, separations, 8, 0);
+	ASSERT_GT(count, 0);
+	EXPECT_NEAR(recover.y, 0.5, 0.1);
+	EXPECT_NEAR(separations[0].collision_depth, 0.5, 0.01);
+	EXPECT_EQ(separations[0].collider, floor);
+	EXPECT_EQ(server->body_test_ray_separation(walker, Transform(), true, recover, separations, 0, 0), 0);
+	// Nobody pushes what can move when inertia is infinite.
+	server->body_set_mode(floor, Server::BODY_MODE_RIGID);
+	EXPECT_EQ(server->body_test_ray_separation(walker, Transform(), true, recover, separations, 8, 0), 0);
+}
+
+TEST_P(BothPhysicsServersTest, callbacks_may_free_everything) {
+	const Silence silence;
+	for (int deed = 0; deed < 7; ++deed) {
+		const RID world = server->space_create();
+		server->space_set_active(world, true);
+		std::swap(space, const_cast<RID &>(world));
+		const RID bodies[] = { make_body(Server::BODY_MODE_RIGID, box, Vector3()),
+			make_body(Server::BODY_MODE_RIGID, box, Vector3(0.5, 0, 0)) };
+		const RID area = make_area(Vector3());
+		server->joint_create_pin(bodies[0], Vector3(), bodies[1], Vector3());
+		for (const RID &body : bodies) {
+			server->body_set_force_integration_callback(body, listener, "hear", deed % 2 ? Variant("data") : Variant());
+		}
+		server->area_set_monitor_callback(area, listener, "hear");
+		listener->calls = 0;
+		listener->on_call = [&](const Variant **, int p_count) {
+			const bool is_body_call = p_count < 5;
+			switch (deed) {
+				case 0: is_body_call ? server->free(bodies[0]) : void(); break;
+				case 1: is_body_call ? server->free(bodies[1]) : void(); break;
+				case 2: is_body_call ? void() : server->free(area); break;
+				case 3: is_body_call ? void() : server->free(bodies[0]); break;
+				case 4: is_body_call ? void() : server->area_set_space(area, RID()); break;
+				case 5: is_body_call ? void() : server->free(space); break;
+				case 6: is_body_call ? server->free(space) : void(); break;
+			}
+		};
+		tick(5);
+		EXPECT_GT(listener->calls, 0) << deed;
+		listener->on_call = nullptr;
+		server->free(space);
+		std::swap(space, const_cast<RID &>(world));
+	}
+	// The others go on.
+	const RID body = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 1000, 0));
+	tick(60);
+	EXPECT_NEAR(get_origin(body).y, 995, 0.5);
+}
+
+// What only this engine has.
+
+TEST_F(BulletServerTest, survives_senseless_calls) {
+	const Silence silence;
+	make_senseless_calls(server, listener, space, box, 20000);
+	space = server->space_create();
+	server->space_set_active(space, true);
+	const RID body = make_body(Server::BODY_MODE_RIGID, make_shape(Server::SHAPE_SPHERE, 1), Vector3(0, 1000, 0));
+	tick(60);
+	EXPECT_NEAR(get_origin(body).y, 995, 0.5);
+}
+
+TEST_F(BulletServerTest, shapes_keep_what_they_are_told) {
+	Dictionary ray, round;
+	ray["length"] = 2.5;
+	ray["slips_on_slope"] = true;
+	round["radius"] = 0.5;
+	round["height"] = 3;
+	const PoolVector<Vector3> triangle = { Vector3(), Vector3(1, 0, 0), Vector3(0, 0, 1) };
+	const std::pair<Server::ShapeType, Variant> cases[] = {
+		{ Server::SHAPE_PLANE, Plane(0, 1, 0, 2) },
+		{ Server::SHAPE_RAY, ray },
+		{ Server::SHAPE_SPHERE, 2.5 },
+		{ Server::SHAPE_BOX, Vector3(1, 2, 3) },
+		{ Server::SHAPE_CAPSULE, round },
+		{ Server::SHAPE_CYLINDER, round },
+		{ Server::SHAPE_CONVEX_POLYGON, triangle },
+		{ Server::SHAPE_CONCAVE_POLYGON, triangle },
+	};
+	for (const auto &[type, data] : cases) {
+		const RID shape = make_shape(type, data);
+		EXPECT_EQ(server->shape_get_type(shape), type);
+		EXPECT_EQ(String(server->shape_get_data(shape)), String(data));
+	}
+
+	const Silence silence;
+	Reports reports;
+	EXPECT_FALSE(server->shape_create(Server::SHAPE_CUSTOM).is_valid());
+	EXPECT_EQ(reports.take(), "BulletPhysicsServer::shape_create: Method failed. Returning: RID()");
+	// Sizes whose product doesn't fit, and a size that isn't there.
+	const RID map = server->shape_create(Server::SHAPE_HEIGHTMAP);
+	for (const int side : { 65536, 3, 1 }) {
+		Dictionary data;
+		data["width"] = side;
+		data["depth"] = side;
+		data["heights"] = PoolRealArray();
+		server->shape_set_data(map, data);
+		EXPECT_TRUE(reports.has(side == 1 ? "l_width < 2" : "l_heights.size() != (l_width * l_depth)")) << side;
+		reports.take();
+	}
+	server->shape_set_data(make_shape(Server::SHAPE_CONCAVE_POLYGON, triangle), PoolVector<Vector3>{ Vector3(), Vector3() });
+	EXPECT_TRUE(reports.has("Condition \"src_face_count % 3\" is true."));
+	// Without data there is nothing to fall on, and nothing that breaks.
+	make_body(Server::BODY_MODE_STATIC, map, Vector3());
+	tick(2);
+}
+
+TEST_F(BulletServerTest, users_of_a_shape_follow_its_data) {
+	// A valley from 0 to 8 in both places; Bullet reads the heights where the shape keeps them.
+	const auto set_heights = [&](const RID &p_map, real_t p_height) {
+		Dictionary data;
+		data["width"] = data["depth"] = 3;
+		data["heights"] = PoolRealArray{ 8, 8, 8, p_height, p_height, p_height, 8, 8, 8 };
+		server->shape_set_data(p_map, data);
+	};
+	const RID map = server->shape_create(Server::SHAPE_HEIGHTMAP);
+	set_heights(map, 4);
+	const RID ground = make_body(Server::BODY_MODE_STATIC, map, Vector3());
+	server->body_add_shape(ground, map, Transform(Basis(), Vector3(10, 0, 0)));
+	PhysicsDirectSpaceState *state = server->space_get_direct_state(space);
+	for (const real_t height : { 4, 2, 0, 6 }) {
+		set_heights(map, height);
+		for (const real_t x : { 0, 10 }) {
+			PhysicsDirectSpaceState::RayResult hit;
+			ASSERT_TRUE(state->intersect_ray(Vector3(x, 20, 0), Vector3(x, -20, 0), hit));
+			EXPECT_NEAR(hit.position.y, height, 0.01);
+			EXPECT_EQ(hit.shape, x / 10);
+		}
+	}
+	server->free(map);
+	EXPECT_EQ(server->body_get_shape_count(ground), 0);
+}
+
+TEST_F(BulletServerTest, rigid_bodies_report_contacts) {
+	const RID floor = make_wall(Vector3());
+	server->body_add_shape(floor, box, Transform(Basis(), Vector3(9, 0, 0)));
+	server->body_attach_object_instance_id(floor, 5);
+	const RID body = make_body(Server::BODY_MODE_RIGID, make_shape(Server::SHAPE_SPHERE, 1), Vector3(9, 2, 0));
+	server->body_set_max_contacts_reported(body, 1);
+	server->space_set_debug_contacts(space, 2);
+	tick(5);
+	PhysicsDirectBodyState *state = server->body_get_direct_state(body);
+	ASSERT_EQ(state->get_contact_count(), 1);
+	EXPECT_EQ(server->space_get_contact_count(space), 1);
+	EXPECT_EQ(state->get_contact_collider(0), floor);
+	EXPECT_EQ(state->get_contact_collider_id(0), 5);
+	EXPECT_EQ(state->get_contact_collider_shape(0), 1);
+	EXPECT_NEAR(state->get_contact_local_normal(0).y, 1, 0.01);
+	EXPECT_NEAR(state->get_contact_collider_position(0).y, 1, 0.05);
+	// What it touched is gone, what it knows of it isn't.
+	server->free(floor);
+	EXPECT_EQ(state->get_contact_collider(0), floor);
+	const Silence silence;
+	EXPECT_EQ(state->get_contact_collider_shape(1), -1);
+	server->free(body);
+	EXPECT_EQ(state->get_contact_count(), 0);
+}
+
+TEST_F(BulletServerTest, joints_hold_until_a_body_goes) {
+	const RID anchor = make_wall(Vector3(0, 10, 0));
+	const RID lamp = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 5, 0));
+	const Transform frame;
+	const RID joint = server->joint_create_pin(lamp, Vector3(0, 5, 0), anchor, Vector3());
+	const RID slider = server->joint_create_slider(lamp, frame, RID(), frame);
+	EXPECT_EQ(server->joint_get_type(slider), Server::JOINT_SLIDER);
+	server->free(slider);
+	tick(300);
+	EXPECT_NEAR(get_origin(lamp).y, 5, 0.05);
+	EXPECT_TRUE(is_asleep(lamp));
+
+	const Silence silence;
+	Reports reports;
+	EXPECT_FALSE(server->joint_create_pin(lamp, Vector3(), lamp, Vector3()).is_valid());
+	EXPECT_EQ(reports.take(), "BulletPhysicsServer::joint_create_pin: Condition \"body_A == body_B\" is true. Returned: RID()");
+	EXPECT_FALSE(server->joint_create_pin(server->body_create(), Vector3(), lamp, Vector3()).is_valid());
+	EXPECT_EQ(reports.take(), "BulletPhysicsServer::joint_create_pin: Before create a joint the BodyA must be added to a space!");
+	server->free(anchor);
+	EXPECT_TRUE(reports.has("A body connected to joints was removed.")) << reports.take();
+	reports.take();
+	tick(60);
+	EXPECT_LT(get_origin(lamp).y, 2);
+	// The joint is still there, and ties nothing.
+	server->joint_disable_collisions_between_bodies(joint, false);
+	EXPECT_EQ(server->pin_joint_get_local_a(joint), Vector3(0, 5, 0));
+	server->free(joint);
+	EXPECT_EQ(reports.take(), "");
+}
+
+TEST_F(BulletServerTest, joints_keep_their_numbers) {
+	const RID a = make_wall(Vector3()), b = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 5, 0));
+	const Transform frame;
+	const RID free_joint = server->joint_create_generic_6dof(a, frame, b, frame);
+	const Vector3::Axis axis = Vector3::AXIS_Y;
+	// The value outlives the limit, and is not brought into Bullet's range.
+	server->generic_6dof_joint_set_flag(free_joint, axis, Server::G6DOF_JOINT_FLAG_ENABLE_ANGULAR_LIMIT, false);
+	server->generic_6dof_joint_set_param(free_joint, axis, Server::G6DOF_JOINT_ANGULAR_UPPER_LIMIT, 4);
+	EXPECT_EQ(server->generic_6dof_joint_get_param(free_joint, axis, Server::G6DOF_JOINT_ANGULAR_UPPER_LIMIT), 4);
+	for (const int spring : { 5, 6, 7, 8, 9, 14, 16, 17, 18, 19, 20, 21 }) {
+		server->generic_6dof_joint_set_param(free_joint, axis, Server::G6DOFJointAxisParam(spring), spring);
+		EXPECT_EQ(server->generic_6dof_joint_get_param(free_joint, axis, Server::G6DOFJointAxisParam(spring)), spring);
+	}
+	const RID hinge = server->joint_create_hinge(a, frame, b, frame);
+	server->hinge_joint_set_param(hinge, Server::HINGE_JOINT_LIMIT_LOWER, -1);
+	server->hinge_joint_set_param(hinge, Server::HINGE_JOINT_LIMIT_UPPER, 2);
+	EXPECT_FLOAT_EQ(server->hinge_joint_get_param(hinge, Server::HINGE_JOINT_LIMIT_LOWER), -1);
+	server->hinge_joint_set_flag(hinge, Server::HINGE_JOINT_FLAG_USE_LIMIT, false);
+	EXPECT_TRUE(server->hinge_joint_get_flag(hinge, Server::HINGE_JOINT_FLAG_USE_LIMIT));
+	EXPECT_FLOAT_EQ(server->hinge_joint_get_param(hinge, Server::HINGE_JOINT_LIMIT_UPPER), Math_PI);
+	const RID slider = server->joint_create_slider(a, frame, b, frame);
+	for (int i = 0; i < Server::SLIDER_JOINT_MAX; ++i) {
+		server->slider_joint_set_param(slider, Server::SliderJointParam(i), i * 0.1);
+		EXPECT_FLOAT_EQ(server->slider_joint_get_param(slider, Server::SliderJointParam(i)), i * 0.1) << i;
+	}
+
+	const Silence silence;
+	Reports reports;
+	EXPECT_EQ(server->slider_joint_get_param(slider, Server::SLIDER_JOINT_MAX), 0);
+	EXPECT_EQ(server->pin_joint_get_param(slider, Server::PIN_JOINT_BIAS), 0);
+	EXPECT_EQ(
+			reports.take(), "BulletPhysicsServer::pin_joint_get_param: Condition \"joint->get_type() != JOINT_PIN\" is true. Returned: 0");
+	for (const char *expected : { "HingeJointBullet::set_param: This method has been deprecated and will be removed in the future.: "
+								  "The HingeJoint parameter 0 is deprecated.",
+				 "" }) {
+		server->hinge_joint_set_param(hinge, Server::HINGE_JOINT_BIAS, 1);
+		EXPECT_EQ(reports.take(), expected);
+	}
+}
+
+TEST_F(BulletServerTest, exceptions_end_with_the_body) {
+	const RID floor = make_wall(Vector3());
+	for (int i = 0; i < 3; ++i) {
+		const RID ghost = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 2.1, 0));
+		server->body_add_collision_exception(floor, ghost);
+		tick(60);
+		EXPECT_LT(get_origin(ghost).y, 0);
+		server->free(ghost);
+		const RID crate = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 2.1, 0));
+		tick(60);
+		EXPECT_NEAR(get_origin(crate).y, 2, 0.05);
+		server->free(crate);
+	}
+}
+
+TEST_F(BulletServerTest, nothing_moves_in_a_pause) {
+	const RID body = make_body(Server::BODY_MODE_RIGID, box, Vector3());
+	tick(2);
+	EXPECT_LT(get_origin(body).y, 0);
+	const Vector3 before = get_origin(body);
+	server->set_active(false);
+	tick(2);
+	server->set_active(true);
+	for (const real_t step : { real_t(0), real_t(-1), real_t(NAN) }) {
+		tick(1, step);
+	}
+	EXPECT_EQ(get_origin(body), before);
+}

@@ -1,0 +1,63 @@
+# Two cloths: one hangs on a node by two corners, the other falls on a ball.
+extends SceneTree
+
+func add_cloth(pins, origin):
+	var cloth = SoftBody.new()
+	var mesh = PlaneMesh.new()
+	mesh.size = Vector2(2, 2)
+	mesh.subdivide_width = 7
+	mesh.subdivide_depth = 7
+	cloth.mesh = mesh
+	cloth.translation = origin
+	cloth.pinned_points = pins
+	root.add_child(cloth)
+	return cloth
+
+func heights(cloth):
+	var low = 1e9
+	var high = -1e9
+	for point in cloth.mesh.surface_get_arrays(0)[Mesh.ARRAY_VERTEX]:
+		low = min(low, point.y)
+		high = max(high, point.y)
+	return "from %.1f to %.1f" % [low, high]
+
+func wait(frames):
+	for _i in range(frames):
+		yield(self, "idle_frame")
+
+func _init():
+	call_deferred("run")
+
+func run():
+	var hook = Spatial.new()
+	hook.name = "Hook"
+	hook.translation = Vector3(-1, 5, -1)
+	root.add_child(hook)
+	var hanging = add_cloth([0, 8], Vector3(0, 5, 0))
+	var ball = StaticBody.new()
+	var shape = CollisionShape.new()
+	shape.shape = SphereShape.new()
+	ball.add_child(shape)
+	ball.translation = Vector3(10, 0, 0)
+	root.add_child(ball)
+	var falling = add_cloth([], Vector3(10, 2, 0))
+	yield(wait(2), "completed")
+	for i in range(2):
+		hanging.set("attachments/%d/spatial_attachment_path" % i, NodePath("../Hook"))
+	print("begins ", heights(hanging), ", ", heights(falling))
+	yield(wait(60), "completed")
+	print("after a second ", heights(hanging), ", ", heights(falling))
+	hook.translation.y = 7
+	yield(wait(60), "completed")
+	print("pulled up ", heights(hanging))
+	ball.free()
+	yield(wait(60), "completed")
+	print("fell ", heights(falling))
+	# The mesh as it was, at the new place.
+	falling.translation.y = 100
+	yield(wait(2), "completed")
+	print("moved ", heights(falling), " ", falling.transform == Transform())
+	hanging.mesh = null
+	falling.free()
+	yield(wait(2), "completed")
+	quit()
