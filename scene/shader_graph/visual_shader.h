@@ -74,6 +74,8 @@ private:
 	HashMap<String, int> mode_choices;
 	Set<StringName> mode_flags;
 	mutable bool code_dirty = true;
+	// Tells an update that another one has run within it.
+	mutable uint32_t update_count = 0;
 
 	void _queue_update();
 	void _input_type_changed(Type p_type, int p_id);

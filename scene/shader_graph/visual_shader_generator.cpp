@@ -246,6 +246,7 @@ void VisualShader::_update_shader() const {
 		return;
 	}
 	code_dirty = false;
+	const uint32_t update = ++update_count;
 
 	static constexpr const char *MODE_WORDS[MODE_MAX] = { "spatial", "canvas_item", "particles" };
 	VisualShaderCode code(shader_mode);
@@ -296,7 +297,8 @@ void VisualShader::_update_shader() const {
 		text.append_string("\nvoid " + String(type_names[i]) + "() {\n").append_string(code.function_code[i].build());
 		text.append_string(code.epilogues[i].build()).append_cstring("}\n");
 	}
-	if (!guard) {
+	const auto is_outdated = [&] { return !guard || update_count != update; };
+	if (is_outdated()) {
 		return;
 	}
 	const String new_code = text.build();
@@ -304,12 +306,12 @@ void VisualShader::_update_shader() const {
 	last_code = new_code;
 	self->set_code(new_code);
 	for (const DefaultTextureParam &param : code.default_textures) {
-		if (!guard) {
+		if (is_outdated()) {
 			return;
 		}
 		self->set_default_texture_resource(param.name, param.texture);
 	}
-	if (guard && is_changed) {
+	if (!is_outdated() && is_changed) {
 		self->emit_signal("changed");
 	}
 }

@@ -20,11 +20,19 @@ func _get_code(inputs, outputs, _mode, _type):
 """
 
 class Dots extends VisualShaderNodeCustom:
+	var shader
+
 	func _get_output_port_count():
 		return 1
 	func _get_global_code(_mode):
 		return "float dots() { return 0.25; }"
+	# Changes the shader while that writes its code, and reads it.
 	func _get_code(_inputs, outputs, _mode, _type):
+		if shader:
+			var changed = shader.get_ref()
+			shader = null
+			changed.remove_node(VisualShader.TYPE_FRAGMENT, 5)
+			print("within: ", changed.code.find("VectorOp:5") > 0)
 		return outputs[0] + " = dots();"
 
 func make_graph(mode):
@@ -83,6 +91,10 @@ func _initialize():
 	yield(self, "idle_frame")
 	yield(self, "idle_frame")
 	print(shader.code.find("n_out4p0;") > 0, " ", shader.code.find(" + ") > 0)
+	var dots = Dots.new()
+	dots.shader = weakref(shader)
+	shader.add_node(VisualShader.TYPE_FRAGMENT, dots, Vector2(), 7)
+	print(shader.connect_nodes(VisualShader.TYPE_FRAGMENT, 7, 0, 0, 1), " ", shader.code.find("VectorOp:5") > 0)
 	quit()
 
 var was_told = false
