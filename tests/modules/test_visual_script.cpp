@@ -272,6 +272,7 @@ TEST_F(VisualScript, ASuspendedCallGoesOnOnce) {
 	ASSERT_TRUE(state.is_valid() && state->is_valid());
 	EXPECT_EQ(state->resume({ 1, "b" }), Variant(Array{ 1, "b" }));
 	EXPECT_FALSE(state->is_valid());
+	EXPECT_EQ(Ref<VisualScriptFunctionState>(object->call("f", 1))->call("resume"), Variant(Array()));
 	{
 		const Silence silence;
 		Reports reports;
