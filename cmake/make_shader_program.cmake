@@ -15,11 +15,15 @@
 
 cmake_minimum_required(VERSION 3.25)
 
-if(NOT PROGRAM MATCHES "^drivers/([a-z0-9]+)/shaders/([a-z0-9_]+)\\.glsl$")
+if(PROGRAM MATCHES "^drivers/(gles[0-9])/shaders/([a-z0-9_]+)\\.glsl$")
+	set(base_header "drivers/${CMAKE_MATCH_1}/shader_${CMAKE_MATCH_1}.h")
+	string(TOUPPER ${CMAKE_MATCH_1} suffix)
+elseif(PROGRAM MATCHES "^drivers/gles_common/(programs)/([a-z0-9_]+)\\.glsl$")
+	set(base_header "drivers/gles_common/shader_gles.h")
+	set(suffix GLES)
+else()
 	message(FATAL_ERROR "No place for a program: ${PROGRAM}")
 endif()
-set(renderer ${CMAKE_MATCH_1})
-string(TOUPPER ${renderer} suffix)
 string(REPLACE "_" ";" words ${CMAKE_MATCH_2})
 set(class "")
 foreach(word ${words})
@@ -107,7 +111,7 @@ endfunction()
 write_if_changed("${OUTPUT}.h" "// Made of ${PROGRAM}.
 #pragma once
 
-#include \"drivers/${renderer}/shader_${renderer}.h\"
+#include \"${base_header}\"
 
 struct ${class}Program${suffix} {
 	static const ShaderProgram PROGRAM;

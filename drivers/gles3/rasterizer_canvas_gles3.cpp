@@ -1,219 +1,56 @@
-// The state that items need. What draws them is in rasterizer_canvas_gles3_commands.cpp.
 #include "drivers/gles3/rasterizer_canvas_gles3.h"
 
-#include "core/engine/project_settings.h"
+#include "servers/visual/visual_server_globals.h"
 
-using CanvasItem = RasterizerStorageGLES3::Shader::CanvasItem;
-
-RasterizerCanvasGLES3::RasterizerCanvasGLES3(RasterizerStorageGLES3 *p_storage) :
-		RasterizerCanvasBaseGLES3(p_storage), RasterizerCanvasBatcher(p_storage) {}
-
-// What went wrong before makes the rest of a renderer's start worthless.
-static void _check_gl_error() {
-	if (gl::GetError() != 0) {
-		err_check_failed(ERROR_SITE, "FATAL: Condition \"e != 0\" is true.");
-	}
-}
-
-void RasterizerCanvasGLES3::initialize() {
-	_check_gl_error();
-	RasterizerCanvasBaseGLES3::initialize();
-	load_batching_settings();
-	const auto get = [](const char *p_name) -> Variant { return ProjectSettings::get_singleton()->get(p_name); };
-	use_nvidia_rect_workaround = !use_batching && get("rendering/2d/options/use_nvidia_rect_flicker_workaround");
-	sends_null = int(get("rendering/2d/opengl/batching_send_null")) != 1;
-	batch_usage = int(get("rendering/2d/opengl/batching_stream")) == 2 ? GL_STREAM_DRAW : GL_DYNAMIC_DRAW;
-	if (scales_ninepatches) {
-		state.canvas_shader.custom_defines.push_back("#define USE_NINEPATCH_SCALING");
-	}
-	if (!use_batching) {
+void RasterizerCanvasGLES3::_draw_particles(const Item::CommandParticles &p_particles) {
+	const RasterizerStorageGLES3::Particles *particles = _particle_storage->get_particles(p_particles.particles);
+	if (!particles || (particles->inactive && !particles->emitting)) {
 		return;
 	}
-
-	LocalVector<uint16_t> indices;
-	indices.reserve(batch_state.max_quads * 6);
-	for (uint32_t quad = 0; quad < batch_state.max_quads; ++quad) {
-		for (const int corner : { 0, 1, 2, 0, 2, 3 }) {
-			indices.push_back(uint16_t(quad * 4 + corner));
-		}
+	VSG::request_redraw();
+	_particle_storage->particles_request_process(p_particles.particles);
+	const int amount = particles->get_drawn_amount();
+	if (amount == 0) {
+		return;
 	}
-	gl::BindBuffer(GL_ARRAY_BUFFER, index_buffer.make());
-	gl::BufferData(GL_ARRAY_BUFFER, indices.size() * sizeof(uint16_t), indices.ptr(), GL_STATIC_DRAW);
-
-	constexpr struct {
-		VertexFormat first_format;
-		GLuint attribute;
-		GLint floats;
-		size_t offset;
-	} ATTRIBUTES[] = {
-		{ VF_PLAIN, ATTRIBUTE_POSITION, 2, 0 },
-		{ VF_PLAIN, ATTRIBUTE_UV, 2, 8 },
-		{ VF_COLORED, ATTRIBUTE_COLOR, 4, 16 },
-		{ VF_LIGHT_ANGLE, ATTRIBUTE_LIGHT_ANGLE, 1, 32 },
-		{ VF_MODULATED, ATTRIBUTE_MODULATE, 4, 36 },
-		{ VF_LARGE, ATTRIBUTE_TRANSLATION, 2, 52 },
-		{ VF_LARGE, ATTRIBUTE_BASIS, 4, 60 },
-	};
-	constexpr GLsizei STRIDES[] = { sizeof(PlainVertex), sizeof(ColoredVertex), sizeof(LightAngleVertex), sizeof(ModulatedVertex),
-		sizeof(LargeVertex) };
-	for (int format = VF_PLAIN; format < VF_MAX; ++format) {
-		gl::BindVertexArray(batch_vertex_arrays[format - VF_PLAIN].make());
-		gl::BindBuffer(GL_ARRAY_BUFFER, vertex_buffer.make());
-		gl::BindBuffer(GL_ELEMENT_ARRAY_BUFFER, index_buffer);
-		for (const auto &[first_format, attribute, floats, offset] : ATTRIBUTES) {
-			if (format >= first_format) {
-				gl::EnableVertexAttribArray(attribute);
-				gl::VertexAttribPointer(
-						attribute, floats, GL_FLOAT, GL_FALSE, STRIDES[format - VF_PLAIN], reinterpret_cast<void *>(offset));
+	_set_instancing(true, true, true);
+	if (_set_plain_mode()) {
+		_bind_sized_texture(p_particles.texture, p_particles.normal_map);
+		_set_color(Color(1, 1, 1, 1));
+		_set_no_bones();
+		const Transform2D final_transform = state.final_transform;
+		if (!particles->use_local_coords) {
+			const Transform &emission = particles->emission_transform;
+			const Vector3 x = emission.basis.get_axis(0);
+			const Vector3 y = emission.basis.get_axis(1);
+			const Transform2D place(Vector2(x.x, x.y), Vector2(y.x, y.y), Vector2(emission.origin.x, emission.origin.y));
+			if (place.basis_determinant() != 0) {
+				_set_final_transform(final_transform * place.affine_inverse());
 			}
 		}
+		constexpr GLsizei STRIDE = RasterizerStorageGLES3::Particles::FLOATS * sizeof(float);
+		gl::BindVertexArray(data.particle_quad_array);
+		gl::BindBuffer(GL_ARRAY_BUFFER, particles->particle_buffers[0]);
+		const auto draw = [&](int p_first, int p_count) {
+			if (p_count > 0) {
+				const size_t first = size_t(p_first) * STRIDE;
+				for (int row = 0; row < 3; ++row) {
+					_set_instance_attribute(ATTRIBUTE_INSTANCE + row, STRIDE, first + 48 + row * 16);
+				}
+				_set_instance_attribute(ATTRIBUTE_INSTANCE + 3, STRIDE, first);
+				_set_instance_attribute(ATTRIBUTE_INSTANCE + 4, STRIDE, first + 32);
+				gl::DrawArraysInstanced(GL_TRIANGLE_FAN, 0, 4, p_count);
+				++storage->info.render.draw_call_2d_count;
+			}
+		};
+		// The youngest one comes last.
+		const bool is_by_lifetime = particles->draw_order == VisualServer::PARTICLES_DRAW_ORDER_LIFETIME;
+		const int split = is_by_lifetime ? MIN(int(std::ceil(particles->phase * amount)), amount) : amount;
+		draw(split, amount - split);
+		draw(0, split);
+		gl::BindVertexArray(0);
+		gl::BindBuffer(GL_ARRAY_BUFFER, 0);
+		_set_final_transform(final_transform);
 	}
-	gl::BindVertexArray(0);
-	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
-	_check_gl_error();
-}
-
-void RasterizerCanvasGLES3::_begin_items() {
-	gl::Enable(GL_BLEND);
-	_bind_canvas_texture(RID(), RID(), true);
-}
-
-void RasterizerCanvasGLES3::_end_items() {
-	_use_clip(nullptr);
-	_use_skeleton(RID(), Transform2D());
-	_use_distance_field(false);
-	state.canvas_shader.set_custom_shader(0);
-}
-
-void RasterizerCanvasGLES3::_use_distance_field(bool p_use) {
-	state.canvas_shader.set_conditional(CanvasShaderGLES3::USE_DISTANCE_FIELD, p_use);
-}
-
-void RasterizerCanvasGLES3::_use_clip(const Item *p_owner) {
-	if (p_owner) {
-		_use_scissor(p_owner->final_clip_rect);
-	} else {
-		gl::Disable(GL_SCISSOR_TEST);
-	}
-}
-
-void RasterizerCanvasGLES3::_use_scissor(const Rect2 &p_rect) {
-	const Rect2 rect = _get_target_rect(p_rect);
-	gl::Enable(GL_SCISSOR_TEST);
-	const int width = MAX(storage->to_pixel(rect.size.x), 0);
-	const int height = MAX(storage->to_pixel(rect.size.y), 0);
-	gl::Scissor(storage->to_pixel(rect.position.x), storage->to_pixel(rect.position.y), width, height);
-}
-
-void RasterizerCanvasGLES3::_use_skeleton(const RID &p_skeleton, const Transform2D &p_transform) {
-	const RasterizerStorageGLES3::Skeleton *skeleton = p_skeleton.is_valid() ? storage->get_skeleton(p_skeleton) : nullptr;
-	state.using_skeleton = skeleton != nullptr;
-	state.canvas_shader.set_conditional(CanvasShaderGLES3::USE_SKELETON, state.using_skeleton);
-	if (!skeleton) {
-		return;
-	}
-	const Transform2D transform = p_transform * skeleton->base_transform_2d;
-	const Transform2D inverse = transform.basis_determinant() != 0 ? transform.affine_inverse() : Transform2D();
-	_set_uniform(CanvasShaderGLES3::SKELETON_TRANSFORM, state.skeleton_transform, transform);
-	_set_uniform(CanvasShaderGLES3::SKELETON_TRANSFORM_INVERSE, state.skeleton_transform_inverse, inverse);
-	gl::ActiveTexture(GL_TEXTURE0 + storage->config.max_texture_image_units - 4);
-	gl::BindTexture(GL_TEXTURE_2D, skeleton->texture);
-	gl::ActiveTexture(GL_TEXTURE0);
-}
-
-void RasterizerCanvasGLES3::_use_material(const Material *p_material, const Shader *p_shader) {
-	state.canvas_shader.set_custom_shader(p_shader && p_shader->valid ? p_shader->custom_code_id : 0);
-	if (p_shader && p_shader->valid) {
-		if (p_material->uniform_buffer) {
-			gl::BindBufferBase(GL_UNIFORM_BUFFER, BLOCK_MATERIAL, p_material->uniform_buffer);
-		}
-		storage->bind_material_textures(p_material, p_shader, MATERIAL_TEXTURE_UNIT, true);
-	}
-}
-
-void RasterizerCanvasGLES3::_use_blend_mode(int p_mode) {
-	constexpr struct {
-		GLenum equation;
-		GLenum source;
-		GLenum destination;
-		// Of transparent targets. Opaque ones keep their alpha.
-		GLenum alpha_source;
-		GLenum alpha_destination;
-	} MODES[] = {
-		{ GL_FUNC_ADD, GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA },
-		{ GL_FUNC_ADD, GL_SRC_ALPHA, GL_ONE, GL_SRC_ALPHA, GL_ONE },
-		{ GL_FUNC_REVERSE_SUBTRACT, GL_SRC_ALPHA, GL_ONE, GL_SRC_ALPHA, GL_ONE },
-		{ GL_FUNC_ADD, GL_DST_COLOR, GL_ZERO, GL_DST_ALPHA, GL_ZERO },
-		{ GL_FUNC_ADD, GL_ONE, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA },
-	};
-	if (p_mode == CanvasItem::BLEND_MODE_DISABLED) {
-		gl::Disable(GL_BLEND);
-		return;
-	}
-	const auto &[equation, source, destination, alpha_source, alpha_destination] = MODES[p_mode];
-	gl::Enable(GL_BLEND);
-	gl::BlendEquation(equation);
-	if (_is_target_transparent()) {
-		gl::BlendFuncSeparate(source, destination, alpha_source, alpha_destination);
-	} else {
-		gl::BlendFuncSeparate(source, destination, GL_ZERO, GL_ONE);
-	}
-}
-
-void RasterizerCanvasGLES3::_use_transform(const Transform2D &p_transform, const Color &p_modulate) {
-	_set_final_transform(p_transform);
-	_set_modulate(p_modulate);
-}
-
-static constexpr CanvasShaderGLES3::Conditional SHADOW_FILTERS[] = {
-	CanvasShaderGLES3::SHADOW_FILTER_NEAREST,
-	CanvasShaderGLES3::SHADOW_FILTER_PCF3,
-	CanvasShaderGLES3::SHADOW_FILTER_PCF5,
-	CanvasShaderGLES3::SHADOW_FILTER_PCF7,
-	CanvasShaderGLES3::SHADOW_FILTER_PCF9,
-	CanvasShaderGLES3::SHADOW_FILTER_PCF13,
-};
-
-// Null for none.
-void RasterizerCanvasGLES3::_set_shadow_filter(const Light *p_light) {
-	CanvasShaderGLES3 &shader = state.canvas_shader;
-	shader.set_conditional(CanvasShaderGLES3::USE_SHADOWS, p_light != nullptr);
-	shader.set_conditional(CanvasShaderGLES3::SHADOW_USE_GRADIENT, p_light && p_light->shadow_gradient_length > 0);
-	for (int i = 0; i < 6; ++i) {
-		shader.set_conditional(SHADOW_FILTERS[i], p_light && p_light->shadow_filter == i);
-	}
-}
-
-void RasterizerCanvasGLES3::_use_light(const Light *p_light, bool p_has_shadow, bool p_is_new_mode) {
-	if (p_is_new_mode) {
-		const bool is_added = p_light->mode == VisualServer::CANVAS_LIGHT_MODE_ADD || p_light->mode == VisualServer::CANVAS_LIGHT_MODE_SUB;
-		gl::Enable(GL_BLEND);
-		gl::BlendEquation(p_light->mode == VisualServer::CANVAS_LIGHT_MODE_SUB ? GL_FUNC_REVERSE_SUBTRACT : GL_FUNC_ADD);
-		gl::BlendFunc(GL_SRC_ALPHA, is_added ? GL_ONE : GL_ONE_MINUS_SRC_ALPHA);
-	}
-	const RasterizerStorageGLES3::CanvasLightShadow *shadow =
-			p_has_shadow ? storage->get_canvas_light_shadow(p_light->shadow_buffer) : nullptr;
-	state.canvas_shader.set_conditional(CanvasShaderGLES3::USE_LIGHTING, true);
-	_set_shadow_filter(shadow ? p_light : nullptr);
-	if (const LightInternal *li = light_internal_owner.getornull(p_light->light_internal)) {
-		gl::BindBufferBase(GL_UNIFORM_BUFFER, BLOCK_LIGHT, li->ubo);
-	}
-	const GLuint last_unit = GL_TEXTURE0 + storage->config.max_texture_image_units - 1;
-	if (shadow) {
-		gl::ActiveTexture(last_unit - 1);
-		gl::BindTexture(GL_TEXTURE_2D, shadow->distance);
-	}
-	gl::ActiveTexture(last_unit);
-	Texture *texture = static_cast<Texture *>(storage->get_canvas_texture(p_light->texture));
-	if (texture && texture->tex_id != 0 && texture->target == GL_TEXTURE_2D) {
-		_bind_texture_to_draw(texture, storage->config.max_texture_image_units - 1);
-	} else {
-		gl::BindTexture(GL_TEXTURE_2D, storage->resources.white_tex);
-	}
-	gl::ActiveTexture(GL_TEXTURE0);
-}
-
-void RasterizerCanvasGLES3::_end_lights() {
-	state.canvas_shader.set_conditional(CanvasShaderGLES3::USE_LIGHTING, false);
-	_set_shadow_filter(nullptr);
+	_set_instancing(false, false, false);
 }

@@ -35,20 +35,6 @@ void RasterizerStorageGLES3::_read_capabilities() {
 	config.use_depth_prepass = _get_setting("rendering/quality/depth_prepass/enable") && !_is_depth_prepass_slow(get_video_adapter_name());
 }
 
-// The array keeps what is bound now.
-void RasterizerStorageGLES3::_make_quad_array() {
-	gl::BindVertexArray(quadie_array.make());
-	_bind_quad();
-	gl::BindVertexArray(0);
-	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
-}
-
-void RasterizerStorageGLES3::draw_quad() const {
-	gl::BindVertexArray(quadie_array);
-	gl::DrawArrays(GL_TRIANGLE_FAN, 0, 4);
-	gl::BindVertexArray(0);
-}
-
 void RasterizerStorageGLES3::initialize() {
 	ProjectSettings *settings = ProjectSettings::get_singleton();
 	const char *blend_shape_size = "rendering/limits/buffers/blend_shape_max_buffer_size_kb";
@@ -62,9 +48,6 @@ void RasterizerStorageGLES3::initialize() {
 	_make_default_resources();
 	_make_plain_texture(resources.white_tex_3d, GL_TEXTURE_3D, 255, 255, 255);
 	_make_plain_texture(resources.white_tex_array, GL_TEXTURE_2D_ARRAY, 255, 255, 255);
-	_make_quad_array();
-	// Geometry without colours is white.
-	gl::VertexAttrib4f(VisualServer::ARRAY_COLOR, 1, 1, 1, 1);
 	gl::Enable(GL_TEXTURE_CUBE_MAP_SEAMLESS);
 
 	shaders.blend_shapes.init();

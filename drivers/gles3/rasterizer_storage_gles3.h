@@ -25,9 +25,6 @@ public:
 	};
 	Shaders shaders;
 
-	// `resources.quadie` as an array.
-	VertexArrayName quadie_array;
-
 	// Blended vertices. Both have room for `transform_feedback_size` bytes and grow when a mesh needs more.
 	BufferName transform_feedback_buffers[2];
 	VertexArrayName transform_feedback_array;
@@ -44,9 +41,6 @@ public:
 	};
 
 	struct Surface : RasterizerStorageGLES::Surface {
-		// The second one is for instances: whoever draws them adds what each instance has.
-		VertexArrayName array_id;
-		VertexArrayName instancing_array_id;
 		// Lines around the triangles, always with 32 bits; 0 unless they were asked for.
 		BufferName index_wireframe_id;
 		VertexArrayName array_wireframe_id;
@@ -167,17 +161,12 @@ public:
 		uint64_t exposure_last_tick = 0;
 	};
 
-	struct CanvasOccluder : RasterizerStorageGLES::CanvasOccluder {
-		VertexArrayName array_id;
-	};
-
 	// Names of the records, for drawing. Null for an empty RID; null with a report for an unknown one.
 	RECORD_GETTER(Sky, sky)
 	RECORD_GETTER(GIProbe, gi_probe)
 	RECORD_GETTER(GIProbeData, gi_probe_data)
 	RECORD_GETTER(Particles, particles)
 	RECORD_GETTER(RenderTarget, render_target)
-	RECORD_GETTER(CanvasOccluder, canvas_occluder)
 	RenderTarget *get_current_rt() const { return static_cast<RenderTarget *>(frame.current_rt); }
 	static Surface *get_surface(const Mesh *p_mesh, int p_surface) { return static_cast<Surface *>(p_mesh->surfaces[p_surface]); }
 
@@ -223,16 +212,19 @@ public:
 	// The same for a picture that is in the chain already.
 	void blur_mip_maps(const RenderTarget *p_rt, const Rect2 &p_section);
 
-	RID canvas_light_occluder_create() override { return canvas_occluder_owner.make_rid(memnew(CanvasOccluder)); }
+	GLuint get_screen_copy(const RasterizerStorageGLES::RenderTarget *p_rt) const override {
+		return static_cast<const RenderTarget *>(p_rt)->effects.mip_maps[0].color;
+	}
+	bool copy_screen(RasterizerStorageGLES::RenderTarget *p_rt, const Rect2 &p_section) override;
 
 	// Once, with the context current.
 	void initialize();
 	bool free(const RID &p_rid) override;
 	void set_debug_generate_wireframes(bool p_generate) override { config.generate_wireframes = p_generate; }
-	// A triangle fan over the whole viewport, with the program that is bound.
-	void draw_quad() const;
 
-	RasterizerStorageGLES3() { programs[VisualServer::SHADER_PARTICLES] = &shaders.particles; }
+	RasterizerStorageGLES3() : RasterizerStorageGLES(ShaderGLES3::DIALECT) {
+		programs[VisualServer::SHADER_PARTICLES] = &shaders.particles;
+	}
 	~RasterizerStorageGLES3() override;
 
 protected:
@@ -242,7 +234,6 @@ protected:
 	bool hvk_3dvision_enabled = false;
 
 	void _read_capabilities();
-	void _make_quad_array();
 
 	RenderTarget *_create_render_target() override { return memnew(RenderTarget); }
 	void _render_target_allocate(RasterizerStorageGLES::RenderTarget *p_rt) override;
@@ -258,7 +249,7 @@ protected:
 
 	Surface *_create_surface() override { return memnew(Surface); }
 	void _upload_surface(RasterizerStorageMemory::Surface *p_surface) override;
-	void _occluder_changed(RasterizerStorageGLES::CanvasOccluder *p_occluder) override;
+	void _make_wireframe(Surface *p_surface, const PoolVector<uint8_t> &p_indices);
 
 	void _require_particle_buffers(Particles *p_particles);
 	void _particles_update_histories(Particles *p_particles);

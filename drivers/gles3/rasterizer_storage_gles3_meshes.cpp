@@ -1,33 +1,10 @@
 // Surfaces of meshes as arrays that are bound in one go, lines around their triangles, and their blend shapes.
 #include "drivers/gles3/rasterizer_storage_gles3.h"
 
-using Attrib = RasterizerStorageGLES3::Attrib;
 using Surface = RasterizerStorageGLES3::Surface;
 
-// The array remembers both buffers.
-static void _make_array(VertexArrayName &r_array, const Surface *p_surface, GLuint p_vertices, GLuint p_indices) {
-	gl::BindVertexArray(r_array.make());
-	gl::BindBuffer(GL_ARRAY_BUFFER, p_vertices);
-	for (int i = 0; i < VisualServer::ARRAY_INDEX; ++i) {
-		const Attrib &attrib = p_surface->attribs[i];
-		if (!attrib.enabled) {
-			continue;
-		}
-		const void *offset = reinterpret_cast<const void *>(uintptr_t(attrib.offset));
-		if (attrib.integer) {
-			gl::VertexAttribIPointer(i, attrib.size, attrib.type, attrib.stride, offset);
-		} else {
-			gl::VertexAttribPointer(i, attrib.size, attrib.type, attrib.normalized, attrib.stride, offset);
-		}
-		gl::EnableVertexAttribArray(i);
-	}
-	gl::BindBuffer(GL_ELEMENT_ARRAY_BUFFER, p_indices);
-	gl::BindVertexArray(0);
-	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
-}
-
 // Three lines for each triangle.
-static void _make_wireframe(Surface *p_surface, const PoolVector<uint8_t> &p_indices) {
+void RasterizerStorageGLES3::_make_wireframe(Surface *p_surface, const PoolVector<uint8_t> &p_indices) {
 	const bool has_indices = p_surface->index_array_len > 0;
 	const int count = (has_indices ? p_surface->index_array_len : p_surface->array_len) / 3 * 3;
 	LocalVector<uint32_t> lines;
@@ -58,8 +35,6 @@ void RasterizerStorageGLES3::_upload_surface(RasterizerStorageMemory::Surface *p
 	Surface *surface = static_cast<Surface *>(p_surface);
 	const PoolVector<uint8_t> indices = surface->index_array;
 	RasterizerStorageGLES::_upload_surface(surface);
-	_make_array(surface->array_id, surface, surface->vertex_id, surface->index_id);
-	_make_array(surface->instancing_array_id, surface, surface->vertex_id, surface->index_id);
 	if (config.generate_wireframes && surface->primitive == VisualServer::PRIMITIVE_TRIANGLES) {
 		_make_wireframe(surface, indices);
 	}
@@ -68,16 +43,6 @@ void RasterizerStorageGLES3::_upload_surface(RasterizerStorageMemory::Surface *p
 		_make_array(array, surface, shape, 0);
 		surface->blend_shape_array_ids.push_back(std::move(array));
 	}
-}
-
-void RasterizerStorageGLES3::_occluder_changed(RasterizerStorageGLES::CanvasOccluder *p_occluder) {
-	gl::BindVertexArray(static_cast<CanvasOccluder *>(p_occluder)->array_id.make());
-	gl::BindBuffer(GL_ARRAY_BUFFER, p_occluder->vertex_id);
-	gl::EnableVertexAttribArray(VisualServer::ARRAY_VERTEX);
-	gl::VertexAttribPointer(VisualServer::ARRAY_VERTEX, 3, GL_FLOAT, GL_FALSE, 0, nullptr);
-	gl::BindBuffer(GL_ELEMENT_ARRAY_BUFFER, p_occluder->index_id);
-	gl::BindVertexArray(0);
-	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
 }
 
 // What the program for blend shapes writes: 32 bits for each number.

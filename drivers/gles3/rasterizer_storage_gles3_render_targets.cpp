@@ -242,6 +242,15 @@ bool RasterizerStorageGLES3::require_mip_maps(RenderTarget *p_rt) {
 	return true;
 }
 
+bool RasterizerStorageGLES3::copy_screen(RasterizerStorageGLES::RenderTarget *p_rt, const Rect2 &p_section) {
+	RenderTarget *rt = static_cast<RenderTarget *>(p_rt);
+	if (!require_mip_maps(rt)) {
+		return false;
+	}
+	copy_to_mip_maps(rt, p_section);
+	return true;
+}
+
 void RasterizerStorageGLES3::copy_to_mip_maps(const RenderTarget *p_rt, const Rect2 &p_section) {
 	const bool has_section = !p_section.has_no_area();
 	CopyShaderGLES3 &copy = shaders.copy;

@@ -4,7 +4,11 @@
 #include "drivers/gles_common/shader_gles.h"
 
 class ShaderGLES3 : public ShaderGLES {
-	static constexpr Dialect DIALECT = { "#version 330\n#define GLES_OVER_GL\n", "precision highp float;\nprecision highp int;\n",
+public:
+	// Functions for both renderers say `texture2D` and the like.
+	static constexpr Dialect DIALECT = { "3", "#version 330\n#define GLES_OVER_GL\n",
+		"precision highp float;\nprecision highp int;\n"
+		"#define texture2D texture\n#define textureCube texture\n#define texture2DLod textureLod\n#define textureCubeLod textureLod\n",
 		GL_MAX_TEXTURE_IMAGE_UNITS };
 
 protected:
@@ -12,4 +16,4 @@ protected:
 };
 
 template <typename Program>
-using ProgramGLES3 = ProgramGLES<ShaderGLES3, Program>;
+using ProgramGLES3 = ShaderProgramOf<ShaderGLES3, Program>;

@@ -87,4 +87,7 @@ enum class Version {
 // With the context current that the functions are for. False when one of those is missing that the version has.
 bool load(void *(*p_get_address)(const char *p_name), Version p_version = Version::OPENGL_3_3);
 
+// For old drivers without vertex arrays, right after `load`: from then on they are there.
+void emulate_vertex_arrays();
+
 } // namespace gl

@@ -129,9 +129,10 @@ void RasterizerGLES::set_current_render_target(const RID &p_render_target) {
 	if (frame.current_rt && frame.clear_request) {
 		// Nothing was drawn into it.
 		const Color &color = frame.clear_request_color;
-		gl::BindFramebuffer(GL_FRAMEBUFFER, frame.current_rt->fbo);
+		_storage->select_target(frame.current_rt);
 		gl::ClearColor(color.r, color.g, color.b, color.a);
 		gl::Clear(GL_COLOR_BUFFER_BIT);
+		gl::Disable(GL_SCISSOR_TEST);
 	}
 	frame.current_rt = nullptr;
 	frame.clear_request = false;
@@ -143,8 +144,10 @@ void RasterizerGLES::set_current_render_target(const RID &p_render_target) {
 void RasterizerGLES::restore_render_target(bool p_3d) {
 	const RenderTarget *rt = _storage->frame.current_rt;
 	FAIL_IF(!rt);
-	gl::BindFramebuffer(GL_FRAMEBUFFER, p_3d ? rt->get_output_fbo() : GLuint(rt->fbo));
-	gl::Viewport(0, 0, rt->width, rt->height);
+	_storage->select_target(rt);
+	if (p_3d && rt->external.fbo) {
+		gl::BindFramebuffer(GL_FRAMEBUFFER, rt->external.fbo);
+	}
 }
 
 void RasterizerGLES::clear_render_target(const Color &p_color) {

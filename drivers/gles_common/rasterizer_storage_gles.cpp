@@ -57,18 +57,24 @@ void RasterizerStorageGLES::_make_default_resources() {
 	_make_plain_texture(resources.normal_tex, GL_TEXTURE_2D, 128, 128, 255);
 	_make_plain_texture(resources.aniso_tex, GL_TEXTURE_2D, 255, 128, 0);
 	constexpr float VERTICES[] = { -1, -1, 0, 0, -1, 1, 0, 1, 1, 1, 1, 1, 1, -1, 1, 0 };
+	constexpr GLsizei STRIDE = 4 * sizeof(float);
+	gl::BindVertexArray(resources.quadie_array.make());
 	gl::BindBuffer(GL_ARRAY_BUFFER, resources.quadie.make());
 	gl::BufferData(GL_ARRAY_BUFFER, sizeof(VERTICES), VERTICES, GL_STATIC_DRAW);
-	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
-}
-
-void RasterizerStorageGLES::_bind_quad() const {
-	constexpr GLsizei STRIDE = 4 * sizeof(float);
-	gl::BindBuffer(GL_ARRAY_BUFFER, resources.quadie);
 	gl::VertexAttribPointer(VisualServer::ARRAY_VERTEX, 2, GL_FLOAT, GL_FALSE, STRIDE, nullptr);
 	gl::EnableVertexAttribArray(VisualServer::ARRAY_VERTEX);
 	gl::VertexAttribPointer(VisualServer::ARRAY_TEX_UV, 2, GL_FLOAT, GL_FALSE, STRIDE, reinterpret_cast<const void *>(2 * sizeof(float)));
 	gl::EnableVertexAttribArray(VisualServer::ARRAY_TEX_UV);
+	gl::BindVertexArray(0);
+	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
+	// Geometry without colours is white.
+	gl::VertexAttrib4f(VisualServer::ARRAY_COLOR, 1, 1, 1, 1);
+}
+
+void RasterizerStorageGLES::draw_quad() const {
+	gl::BindVertexArray(resources.quadie_array);
+	gl::DrawArrays(GL_TRIANGLE_FAN, 0, 4);
+	gl::BindVertexArray(0);
 }
 
 bool RasterizerStorageGLES::has_os_feature(const String &p_feature) const {

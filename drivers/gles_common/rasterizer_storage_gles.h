@@ -42,8 +42,22 @@ public:
 		bool instancing_supported = true;
 		// Vertices can't read textures: bones are moved before anything is drawn.
 		bool use_skeleton_software = false;
+		// Programs take values in blocks, and attributes that are whole numbers.
+		bool has_uniform_blocks = true;
 		// Light adds up as what it is, and colours of materials become linear for it.
 		bool use_linear_colors = true;
+
+		// Of old drivers alone. Depth can lie in textures, and so do the shadows of omni lights in cubes.
+		bool support_depth_texture = true;
+		bool support_shadow_cubemaps = true;
+		bool use_rgba_3d_shadows = false;
+		bool multisample_supported = true;
+		bool support_half_float_vertices = true;
+		GLenum depth_internalformat = GL_DEPTH_COMPONENT;
+		GLenum depth_type = GL_UNSIGNED_INT;
+		GLenum depth_buffer_internalformat = GL_DEPTH_COMPONENT24;
+		int max_vertex_texture_image_units = 0;
+		int max_viewport_dimensions[2] = {};
 
 		// The nearest mipmap instead of two.
 		bool use_fast_texture_filter = false;
@@ -73,8 +87,10 @@ public:
 
 		// A triangle fan of four over the whole viewport: attribute 0 is the place from -1 to 1, attribute 4 the same from 0 to 1.
 		BufferName quadie;
+		VertexArrayName quadie_array;
 	};
 	Resources resources;
+	const ShaderGLES::Dialect &dialect;
 
 	// What draws each kind of shader. The renderers of scenes and canvases put theirs here before the first shader comes; without one the
 	// shaders of its kind are only checked.
@@ -129,6 +145,9 @@ public:
 		BufferName vertex_id;
 		// 0 without indices.
 		BufferName index_id;
+		// The second one is for instances: whoever draws them adds what each instance has.
+		VertexArrayName array_id;
+		VertexArrayName instancing_array_id;
 		// Vertices like the surface's own.
 		LocalVector<BufferName> blend_shapes;
 		CountedBytes total_data_size;
@@ -191,6 +210,7 @@ public:
 
 	// Outlines that throw shadows in 2D: each line is a wall of two triangles across the canvas.
 	struct CanvasOccluder : RID_Data {
+		VertexArrayName array_id;
 		BufferName vertex_id;
 		BufferName index_id;
 		PoolVector<Vector2> lines;
@@ -362,6 +382,7 @@ public:
 	RECORD_GETTER(RenderTarget, render_target)
 	RECORD_GETTER(CanvasLightShadow, canvas_light_shadow)
 	RECORD_GETTER(CanvasOccluder, canvas_occluder)
+	static Surface *get_surface(const Mesh *p_mesh, int p_surface) { return static_cast<Surface *>(p_mesh->surfaces[p_surface]); }
 	// The one whose pixels it shows.
 	Texture *get_shown_texture(const RID &p_texture) const;
 
@@ -410,6 +431,15 @@ public:
 	// Those of a material that is drawn with the shader, from a texture unit on. What the shader calls a colour becomes linear, but for
 	// canvases.
 	void bind_material_textures(const Material *p_material, const Shader *p_shader, int p_first_unit, bool p_for_canvas = false);
+	// A triangle fan over the whole viewport, with the program that is bound.
+	void draw_quad() const;
+	// For shaders that read what was drawn so far: the target's picture as it was when it was copied last, 0 when there is none.
+	virtual GLuint get_screen_copy(const RenderTarget *p_rt) const = 0;
+	// Copies it: all, or a section from 0 to 1. Blending and scissor are off. False when the target has no room for a copy. It leaves
+	// another framebuffer and viewport.
+	virtual bool copy_screen(RenderTarget *p_rt, const Rect2 &p_section) = 0;
+	// The target's framebuffer and viewport; where it lies in the window for one that has no buffers of its own.
+	virtual void select_target(const RenderTarget *p_rt) const;
 	// True when the framebuffer that is bound can be drawn into; false with a report.
 	static bool is_framebuffer_complete();
 
@@ -427,6 +457,7 @@ public:
 	}
 
 	void update_dirty_resources() override;
+	explicit RasterizerStorageGLES(const ShaderGLES::Dialect &p_dialect) : dialect(p_dialect) {}
 	~RasterizerStorageGLES() override;
 
 	Config config;
@@ -466,7 +497,10 @@ protected:
 			RasterizerStorageMemory::Texture *p_texture, const Ref<Image> &p_part, int p_x, int p_y, int p_mipmap, int p_layer) override;
 	Ref<Image> _download_image(RasterizerStorageMemory::Texture *p_texture, int p_layer) override;
 
+	RasterizerStorageMemory::Surface *_create_surface() override { return memnew(Surface); }
 	void _upload_surface(RasterizerStorageMemory::Surface *p_surface) override;
+	// Remembers both buffers; 0 for no indices.
+	void _make_array(VertexArrayName &r_array, const Surface *p_surface, GLuint p_vertices, GLuint p_indices) const;
 	void _upload_region(RasterizerStorageMemory::Surface *p_surface, int p_offset, const PoolVector<uint8_t> &p_data) override;
 	void _upload_multimesh(RasterizerStorageMemory::MultiMesh *p_multimesh) override;
 	void _upload_skeleton(RasterizerStorageMemory::Skeleton *p_skeleton) override;
@@ -499,8 +533,6 @@ protected:
 	static void _make_plain_texture(TextureName &r_texture, GLenum p_target, uint8_t p_red, uint8_t p_green, uint8_t p_blue);
 	// The textures that any shader can read, and the quad.
 	void _make_default_resources();
-	// Points the attributes of the program that draws next at the quad.
-	void _bind_quad() const;
 
 	// What a renderer does.
 	virtual PixelFormat _get_pixel_format(Image::Format p_format, VisualServer::TextureType p_type, uint32_t p_flags) const = 0;
@@ -508,8 +540,6 @@ protected:
 	// Makes or deletes all that a target of its size and flags has.
 	virtual void _render_target_allocate(RenderTarget *p_rt) = 0;
 	virtual void _render_target_clear(RenderTarget *p_rt) = 0;
-	// The buffers of an occluder are new.
-	virtual void _occluder_changed(CanvasOccluder *p_occluder) {}
 	virtual ShaderCompiler &_get_compiler() = 0;
 	// The material has another block of uniforms, or none.
 	virtual void _upload_uniform_block(Material *p_material, const LocalVector<uint8_t> &p_block) = 0;

@@ -70,11 +70,14 @@ void RasterizerStorageGLES::canvas_light_occluder_set_polylines(const RID &p_occ
 		vertices.push_back(Vector3(from.x, from.y, -TOP));
 	}
 
-	// Indices too: only a vertex array that is bound cares where they go.
-	gl::BindBuffer(GL_ARRAY_BUFFER, co->index_id.make());
-	gl::BufferData(GL_ARRAY_BUFFER, indices.size() * sizeof(uint16_t), indices.ptr(), GL_DYNAMIC_DRAW);
+	// The array keeps the buffer of indices that is bound with it.
+	gl::BindVertexArray(co->array_id.make());
 	gl::BindBuffer(GL_ARRAY_BUFFER, co->vertex_id.make());
 	gl::BufferData(GL_ARRAY_BUFFER, vertices.size() * sizeof(Vector3), vertices.ptr(), GL_STATIC_DRAW);
+	gl::EnableVertexAttribArray(VisualServer::ARRAY_VERTEX);
+	gl::VertexAttribPointer(VisualServer::ARRAY_VERTEX, 3, GL_FLOAT, GL_FALSE, 0, nullptr);
+	gl::BindBuffer(GL_ELEMENT_ARRAY_BUFFER, co->index_id.make());
+	gl::BufferData(GL_ELEMENT_ARRAY_BUFFER, indices.size() * sizeof(uint16_t), indices.ptr(), GL_DYNAMIC_DRAW);
+	gl::BindVertexArray(0);
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
-	_occluder_changed(co);
 }

@@ -62,6 +62,27 @@ static void _fill_buffer(BufferName &r_buffer, const PoolVector<uint8_t> &p_data
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
 }
 
+void RasterizerStorageGLES::_make_array(VertexArrayName &r_array, const Surface *p_surface, GLuint p_vertices, GLuint p_indices) const {
+	gl::BindVertexArray(r_array.make());
+	gl::BindBuffer(GL_ARRAY_BUFFER, p_vertices);
+	for (int i = 0; i < VisualServer::ARRAY_INDEX; ++i) {
+		const Attrib &attrib = p_surface->attribs[i];
+		if (!attrib.enabled) {
+			continue;
+		}
+		const void *offset = reinterpret_cast<const void *>(uintptr_t(attrib.offset));
+		if (attrib.integer && config.has_uniform_blocks) {
+			gl::VertexAttribIPointer(i, attrib.size, attrib.type, attrib.stride, offset);
+		} else {
+			gl::VertexAttribPointer(i, attrib.size, attrib.type, attrib.normalized, attrib.stride, offset);
+		}
+		gl::EnableVertexAttribArray(i);
+	}
+	gl::BindBuffer(GL_ELEMENT_ARRAY_BUFFER, p_indices);
+	gl::BindVertexArray(0);
+	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
+}
+
 void RasterizerStorageGLES::_upload_surface(RasterizerStorageMemory::Surface *p_surface) {
 	Surface *surface = static_cast<Surface *>(p_surface);
 	_describe(surface);
@@ -72,6 +93,8 @@ void RasterizerStorageGLES::_upload_surface(RasterizerStorageMemory::Surface *p_
 	if (surface->format & VisualServer::ARRAY_FORMAT_INDEX) {
 		_fill_buffer(surface->index_id, surface->index_array, GL_STATIC_DRAW);
 	}
+	_make_array(surface->array_id, surface, surface->vertex_id, surface->index_id);
+	_make_array(surface->instancing_array_id, surface, surface->vertex_id, surface->index_id);
 	for (const PoolVector<uint8_t> &array : surface->blend_shape_arrays) {
 		BufferName shape;
 		_fill_buffer(shape, array, GL_STATIC_DRAW);

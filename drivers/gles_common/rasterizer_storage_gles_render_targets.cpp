@@ -44,6 +44,11 @@ void RasterizerStorageGLES::_clear_new_buffers(const Color &p_color, bool p_has_
 	}
 }
 
+void RasterizerStorageGLES::select_target(const RenderTarget *p_rt) const {
+	gl::BindFramebuffer(GL_FRAMEBUFFER, p_rt->fbo);
+	gl::Viewport(0, 0, p_rt->width, p_rt->height);
+}
+
 RID RasterizerStorageGLES::_make_target_texture(RenderTarget *p_rt) {
 	Texture *texture = memnew(Texture);
 	texture->render_target = p_rt;

@@ -109,7 +109,6 @@ void ShaderCompiler::_write_uniforms(const ShaderNode *p_shader, TextBuffer &r_v
 		}
 	}
 	if (!values.empty()) {
-		_add_define("#define USE_MATERIAL\n");
 		_lay_out_values(values);
 		_declare_values(values, r_vertex_globals, r_fragment_globals);
 	}
@@ -140,6 +139,7 @@ void ShaderCompiler::_lay_out_values(const Vector<Pair<StringName, ShaderNode::U
 
 void ShaderCompiler::_declare_values(
 		const Vector<Pair<StringName, ShaderNode::Uniform>> &p_values, TextBuffer &r_vertex_globals, TextBuffer &r_fragment_globals) {
+	_add_define("#define USE_MATERIAL\n");
 	TextBuffer members;
 	for (const auto &[name, uniform] : p_values) {
 		_write_precision(uniform.precision, uniform.type, members);

@@ -74,6 +74,10 @@ protected:
 		HashMap<StringName, CharString> builtin_defines;
 	};
 	ModeTables mode_tables[VisualServer::SHADER_MAX];
+	// Fills the tables with what the programs of all renderers have in common. Reads two project settings.
+	void _load_names();
+	// The whole line.
+	static CharString _get_define(const char *p_name);
 
 	// Of the compilation that runs.
 	GeneratedShader *out = nullptr;
@@ -86,8 +90,12 @@ protected:
 	void _write_list(
 			const Vector<Node *> &p_nodes, int p_first, TextBuffer &r_text, const ShaderLanguage::FunctionNode *p_function = nullptr);
 	void _add_define(const CharString &p_line);
+	// A function that reads a texture was told how much to add to its level of detail. Vertices have no level to start from: what comes on
+	// top of it is all there is.
+	bool _has_level_for_bias(const OperatorNode *p_call) const;
 	static void _write_precision(ShaderLanguage::DataPrecision p_precision, ShaderLanguage::DataType p_type, TextBuffer &r_text);
 	static void _write_type(ShaderLanguage::DataType p_type, TextBuffer &r_text);
+	void _write_operand(const Node *p_node, bool p_is_base, bool p_assigning, TextBuffer &r_text);
 	static void _write_float(float p_number, TextBuffer &r_text);
 
 	// What the versions of GLSL spell differently.
@@ -128,5 +136,4 @@ private:
 	static void _write_declared_type(ShaderLanguage::DataPrecision p_precision, ShaderLanguage::DataType p_type, TextBuffer &r_text);
 	void _write_variable_declaration(const ShaderLanguage::VariableDeclarationNode *p_declaration, bool p_with_type, TextBuffer &r_text);
 	void _write_name(const StringName &p_name, bool p_assigning, TextBuffer &r_text);
-	void _write_operand(const Node *p_node, bool p_is_base, bool p_assigning, TextBuffer &r_text);
 };

@@ -100,12 +100,15 @@ void ShaderCompiler::_write_list(
 	}
 }
 
+bool ShaderCompiler::_has_level_for_bias(const OperatorNode *p_call) const {
+	return p_call->arguments.size() == 4 && current_function == "vertex";
+}
+
 void ShaderCompiler::_write_function_name(const OperatorNode *p_call, const StringName &p_name, TextBuffer &r_text) {
 	if (builtin_function_names.has(p_name)) {
 		r_text.append(p_name);
-		// Vertices have no level of detail to start from: what comes on top of it is all there is.
-		const bool has_bias = p_call->arguments.size() == 4 && (p_name == "texture" || p_name == "textureProj");
-		r_text.append(has_bias && current_function == "vertex" ? "Lod" : "");
+		const bool is_texture = p_name == "texture" || p_name == "textureProj";
+		r_text.append(is_texture && _has_level_for_bias(p_call) ? "Lod" : "");
 		return;
 	}
 	if (is_in_constants && !functions_of_constants.has(p_name)) {

@@ -1,6 +1,7 @@
 #include "drivers/gles_common/shader_gles.h"
 
 #include "core/text/print_string.h"
+#include "servers/visual/shader_language/shader_language_types.h"
 
 ShaderGLES *ShaderGLES::active = nullptr;
 
@@ -35,6 +36,11 @@ static void _display_error_with_code(const String &p_error, const LocalVector<st
 }
 
 ShaderGLES::~ShaderGLES() { finish(); }
+
+String ShaderGLES::get_shader_name() const {
+	const String name = program->name;
+	return name.ends_with("GLES") ? name + dialect->suffix : name;
+}
 
 void ShaderGLES::init() {
 	FAIL_IF(version);
@@ -341,4 +347,44 @@ void ShaderGLES::free_custom_shader(uint32_t p_code_id) {
 		version_map.erase(key);
 	}
 	custom_code_map.erase(p_code_id);
+}
+
+// Matrices lie in columns of four numbers.
+template <int SIZE>
+static void _send_matrix(GLint p_location, const float *p_columns, decltype(gl::UniformMatrix2fv) p_send) {
+	float values[SIZE * SIZE];
+	for (int i = 0; i < SIZE * SIZE; ++i) {
+		values[i] = p_columns[i / SIZE * 4 + i % SIZE];
+	}
+	p_send(p_location, 1, GL_FALSE, values);
+}
+
+void ShaderGLES::send_values(const LocalVector<uint8_t> &p_block) {
+	const CustomCode *code = version && version->ok && active == this ? custom_code_map.getptr(conditional_version.code_version) : nullptr;
+	if (!code || p_block.empty()) {
+		return;
+	}
+	for (int i = 0; i < code->values.size(); ++i) {
+		const GLint location = version->value_locations[i];
+		const ValueUniform &value = code->values[i];
+		const float *floats = reinterpret_cast<const float *>(p_block.ptr() + value.offset);
+		const int32_t *integers = reinterpret_cast<const int32_t *>(floats);
+		if (location < 0) {
+			continue;
+		}
+		switch (value.type) {
+			case ShaderLanguage::TYPE_FLOAT: gl::Uniform1fv(location, 1, floats); break;
+			case ShaderLanguage::TYPE_VEC2: gl::Uniform2fv(location, 1, floats); break;
+			case ShaderLanguage::TYPE_VEC3: gl::Uniform3fv(location, 1, floats); break;
+			case ShaderLanguage::TYPE_VEC4: gl::Uniform4fv(location, 1, floats); break;
+			case ShaderLanguage::TYPE_MAT2: _send_matrix<2>(location, floats, gl::UniformMatrix2fv); break;
+			case ShaderLanguage::TYPE_MAT3: _send_matrix<3>(location, floats, gl::UniformMatrix3fv); break;
+			case ShaderLanguage::TYPE_MAT4: gl::UniformMatrix4fv(location, 1, GL_FALSE, floats); break;
+			default: {
+				constexpr decltype(&gl::Uniform1iv) SEND[] = { &gl::Uniform1iv, &gl::Uniform2iv, &gl::Uniform3iv, &gl::Uniform4iv };
+				(*SEND[SHADER_DATA_TYPES[value.type].component_count - 1])(location, 1, integers);
+				break;
+			}
+		}
+	}
 }

@@ -32,15 +32,17 @@ public:
 		uint32_t offset;
 	};
 
-protected:
 	// What the renderer's version of GLSL begins with, before the defines and behind them.
 	struct Dialect {
+		// Ends the names of programs that all renderers have.
+		const char *suffix;
 		const char *version;
 		const char *declarations;
 		// Negative texture units count down from this number.
 		GLenum unit_count;
 	};
 
+private:
 	union VersionKey {
 		struct {
 			// A bit for each conditional.
@@ -85,11 +87,6 @@ protected:
 		Set<uint32_t> versions;
 	};
 
-	Version *version = nullptr;
-	VersionKey conditional_version;
-	HashMap<uint32_t, CustomCode> custom_code_map;
-
-private:
 	// What is compiled, in pieces.
 	using Source = LocalVector<std::string_view>;
 
@@ -101,8 +98,11 @@ private:
 	std::string_view vertex_code[4];
 	std::string_view fragment_code[5];
 
+	Version *version = nullptr;
+	VersionKey conditional_version;
 	VersionKey new_conditional_version;
 	HashMap<VersionKey, Version, VersionKeyHash> version_map;
+	HashMap<uint32_t, CustomCode> custom_code_map;
 	uint32_t last_custom_code = 1;
 
 	int uniform_count = 0;
@@ -161,7 +161,7 @@ public:
 	ShaderGLES(const ShaderGLES &) = delete;
 	ShaderGLES &operator=(const ShaderGLES &) = delete;
 
-	String get_shader_name() const { return program->name; }
+	String get_shader_name() const;
 	// Once, before the first `bind`.
 	void init();
 	// Deletes all variants.
@@ -180,6 +180,10 @@ public:
 	// For what `set_uniform` can't send, such as arrays.
 	GLint get_uniform_location(int p_index) const;
 
+	// For materials without a block of uniforms: sends the values in it one by one to the variant that is bound. Materials with the same
+	// code share their uniforms, so this is needed whenever another one is drawn.
+	void send_values(const LocalVector<uint8_t> &p_block);
+
 	// Code of a material. A change reaches its variants when they are next bound.
 	uint32_t create_custom_shader();
 	void set_custom_shader_code(uint32_t p_code_id, const String &p_vertex, const String &p_vertex_globals, const String &p_fragment,
@@ -197,9 +201,11 @@ public:
 // The class of one program of a renderer, whose programs are of the class `Base`. `Program` is made from its GLSL file and brings the
 // enumerations `Conditional` and `Uniform`.
 template <typename Base, typename Program>
-class ProgramGLES final : public Base, public Program {
+class ShaderProgramOf final : public Base, public Program {
 public:
-	ProgramGLES() : Base(Program::PROGRAM) {}
+	ShaderProgramOf() : Base(Program::PROGRAM) {}
+	// Programs of all renderers have to be told whose they are.
+	explicit ShaderProgramOf(const ShaderGLES::Dialect &p_dialect) : Base(Program::PROGRAM, p_dialect) {}
 
 	void set_conditional(typename Program::Conditional p_conditional, bool p_value) { this->_set_conditional(p_conditional, p_value); }
 
@@ -211,3 +217,6 @@ public:
 		}
 	}
 };
+
+template <typename Program>
+using ProgramGLES = ShaderProgramOf<ShaderGLES, Program>;

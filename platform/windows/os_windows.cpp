@@ -5,6 +5,7 @@
 #include "core/engine/project_settings.h"
 #include "core/files/logger.h"
 #include "core/script/script_debugger.h"
+#include "drivers/gles2/rasterizer_gles2.h"
 #include "drivers/gles3/rasterizer_gles3.h"
 #include "drivers/unix/ip_unix.h"
 #include "drivers/unix/net_socket_posix.h"
@@ -48,7 +49,7 @@ Error OS_Windows::initialize(const VideoMode &p_desired, int p_video_driver, int
 	video_mode = p_desired;
 	if (is_no_window()) {
 		RasterizerHeadless::make_current();
-	} else if (const Error err = _initialize_window(p_desired); err != OK) {
+	} else if (const Error err = _initialize_window(p_desired, p_video_driver); err != OK) {
 		return err;
 	}
 	VisualServer *visual_server = memnew(VisualServerRaster);
@@ -86,7 +87,7 @@ const char *OS_Windows::get_audio_driver_name(int p_driver) const {
 	return driver ? driver->get_name() : "";
 }
 
-Error OS_Windows::_initialize_window(const VideoMode &p_desired) {
+Error OS_Windows::_initialize_window(const VideoMode &p_desired, int p_video_driver) {
 	WNDCLASSEXW window_class = {};
 	window_class.cbSize = sizeof(WNDCLASSEXW);
 	window_class.style = CS_HREDRAW | CS_VREDRAW | CS_OWNDC | CS_DBLCLKS;
@@ -108,18 +109,46 @@ Error OS_Windows::_initialize_window(const VideoMode &p_desired) {
 	const RAWINPUTDEVICE mouse = { 1, 2, 0, nullptr };
 	use_raw_input = RegisterRawInputDevices(&mouse, 1, sizeof(mouse));
 
-	info->context = memnew(WglContext(main_hwnd, true));
-	const auto get_address = [](const char *p_name) { return reinterpret_cast<void *>(wglGetProcAddress(p_name)); };
-	if (info->context->initialize(false) != OK || RasterizerGLES3::is_viable(get_address, p_desired.quad_buffered_stereo) != OK) {
+	bool can_draw = false;
+	if (p_video_driver != VIDEO_DRIVER_GLES2) {
+		can_draw = _initialize_renderer(info, VIDEO_DRIVER_GLES3);
+	}
+	if (p_video_driver == VIDEO_DRIVER_GLES2 ||
+			(!can_draw && ProjectSettings::get_singleton()->get("rendering/quality/driver/fallback_to_gles2"))) {
+		can_draw = _initialize_renderer(info, VIDEO_DRIVER_GLES2);
+	}
+	if (!can_draw) {
 		alert("Your video card driver does not support any of the supported OpenGL versions.\n"
 			  "Please update your drivers or if you have a very old or integrated GPU upgrade it.",
 				"Unable to initialize Video driver");
 		return ERR_UNAVAILABLE;
 	}
-	RasterizerGLES3::make_current();
 	info->context->set_use_vsync(p_desired.use_vsync);
 	set_vsync_via_compositor(p_desired.vsync_via_compositor);
 	return OK;
+}
+
+// Each renderer needs a context of its own kind.
+bool OS_Windows::_initialize_renderer(HVKWindowInfo *p_info, int p_video_driver) {
+	const auto get_address = [](const char *p_name) { return reinterpret_cast<void *>(wglGetProcAddress(p_name)); };
+	const bool is_gles3 = p_video_driver == VIDEO_DRIVER_GLES3;
+	p_info->context = memnew(WglContext(main_hwnd, is_gles3));
+	Error err = p_info->context->initialize(false);
+	if (err == OK) {
+		err = is_gles3 ? RasterizerGLES3::is_viable(get_address, p_info->mode.quad_buffered_stereo)
+					   : RasterizerGLES2::is_viable(get_address);
+	}
+	if (err != OK) {
+		memdelete(std::exchange(p_info->context, nullptr));
+		return false;
+	}
+	if (is_gles3) {
+		RasterizerGLES3::make_current();
+	} else {
+		RasterizerGLES2::make_current();
+	}
+	video_driver_index = p_video_driver;
+	return true;
 }
 
 void OS_Windows::set_main_loop(MainLoop *p_main_loop) {

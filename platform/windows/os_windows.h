@@ -85,6 +85,8 @@ private:
 	HCURSOR hidden_cursor = nullptr;
 
 	HWND main_hwnd = nullptr;
+	// The renderer that draws, which may not be the one that the project asked for.
+	int video_driver_index = VIDEO_DRIVER_GLES3;
 	HWND last_input_hwnd = nullptr;
 	// Of the window of another program that we draw into.
 	WNDPROC host_window_proc = nullptr;
@@ -162,7 +164,8 @@ private:
 	Vector2 _get_window_client_size(const RID &p_window) const;
 	HWND get_active_hwnd() const;
 	RID _hvk_create_window(const VideoMode &p_mode);
-	Error _initialize_window(const VideoMode &p_desired);
+	Error _initialize_window(const VideoMode &p_desired, int p_video_driver);
+	bool _initialize_renderer(HVKWindowInfo *p_info, int p_video_driver);
 	void _update_window_style(HWND p_hwnd, bool p_repaint, bool p_maximized);
 	void _update_main_window_style();
 	void _set_window_fullscreen(HWND p_hwnd, bool p_enabled);
@@ -265,7 +268,7 @@ public:
 	// The main window.
 	VideoMode get_video_mode(int p_screen = 0) const override { return video_mode; }
 	// The only renderer so far, whichever was asked for.
-	int get_current_video_driver() const override { return VIDEO_DRIVER_GLES3; }
+	int get_current_video_driver() const override { return video_driver_index; }
 	int get_audio_driver_count() const override;
 	const char *get_audio_driver_name(int p_driver) const override;
 	bool can_draw() const override { return !minimized; }

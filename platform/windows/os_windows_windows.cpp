@@ -507,7 +507,7 @@ RID OS_Windows::create_window(const VideoMode &p_mode) {
 		return RID();
 	}
 	info->window_min_size = Vector2(p_mode.min_width, p_mode.min_height);
-	info->context = memnew(WglContext(info->hwnd, true));
+	info->context = memnew(WglContext(info->hwnd, video_driver_index == VIDEO_DRIVER_GLES3));
 	if (info->context->initialize(true) != OK) {
 		const HWND hwnd = info->hwnd;
 		_forget_window(window);

@@ -59,6 +59,8 @@ const float PI = 3.14159265359;
 
 #include "drivers/gles_common/shaders/panorama.glsl"
 #include "drivers/gles_common/shaders/paraboloid.glsl"
+#include "drivers/gles_common/shaders/cube_face.glsl"
+#include "drivers/gles_common/shaders/ggx.glsl"
 
 // Only panoramas are read at a level of the caller's choice.
 vec4 read_source(vec3 direction, float level) {
@@ -79,12 +81,7 @@ vec3 texel_direction(vec2 position) {
 	return z_flip ? vec3(normal.x, -normal.yz) : normal;
 }
 #else
-vec3 texel_direction(vec2 position) {
-	vec3 directions[6] = vec3[6](vec3(-1.0, -position.y, position.x), vec3(1.0, -position.y, -position.x),
-			vec3(position.x, -1.0, -position.y), vec3(position.x, 1.0, position.y), vec3(-position.x, -position.y, -1.0),
-			vec3(position.x, -position.y, 1.0));
-	return normalize(directions[face_id]);
-}
+vec3 texel_direction(vec2 position) { return cube_direction(face_id, position); }
 #endif
 
 #ifdef COMPUTE_IRRADIANCE
@@ -134,10 +131,7 @@ vec4 filtered(vec3 normal) {
 	float weight = 0.0;
 	for (uint i = 0u; i < SAMPLE_COUNT; i++) {
 		vec2 point = vec2(float(i) / float(SAMPLE_COUNT), radical_inverse(i));
-		float phi = 2.0 * PI * point.x;
-		float cos_theta = sqrt((1.0 - point.y) / (1.0 + (alpha * alpha - 1.0) * point.y));
-		float sin_theta = sqrt(1.0 - cos_theta * cos_theta);
-		vec3 middle = sin_theta * (cos(phi) * tangent + sin(phi) * binormal) + cos_theta * normal;
+		vec3 middle = mat3(tangent, binormal, normal) * ggx_mirror(point, alpha);
 		vec3 direction = normalize(2.0 * dot(normal, middle) * middle - normal);
 		float n_dot_l = dot(normal, direction);
 		if (n_dot_l > 0.0) {

@@ -1,5 +1,5 @@
 // What items are made of: batches of vertices, and the commands that are drawn one by one.
-#include "drivers/gles3/rasterizer_canvas_gles3.h"
+#include "drivers/gles_common/rasterizer_canvas_gles.h"
 #include "servers/visual/visual_server_globals.h"
 
 static const void *_offset(size_t p_bytes) { return reinterpret_cast<const void *>(p_bytes); }
@@ -23,7 +23,7 @@ public:
 	SmoothLines &operator=(const SmoothLines &) = delete;
 };
 
-void RasterizerCanvasGLES3::_upload_batch_vertices(const void *p_vertices, uint32_t p_size) {
+void RasterizerCanvasGLES::_upload_batch_vertices(const void *p_vertices, uint32_t p_size) {
 	gl::BindBuffer(GL_ARRAY_BUFFER, vertex_buffer);
 	if (sends_null) {
 		// What was drawn may still be read: the driver hands out other memory.
@@ -33,7 +33,7 @@ void RasterizerCanvasGLES3::_upload_batch_vertices(const void *p_vertices, uint3
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
 }
 
-void RasterizerCanvasGLES3::render_batches(const Item *p_clip_owner) {
+void RasterizerCanvasGLES::render_batches(const Item *p_clip_owner) {
 	// Whose array of vertices is still bound.
 	const BatchRecord *last = nullptr;
 	for (const BatchRecord &batch : batch_state.batches) {
@@ -53,7 +53,7 @@ void RasterizerCanvasGLES3::render_batches(const Item *p_clip_owner) {
 	gl::BindVertexArray(0);
 }
 
-void RasterizerCanvasGLES3::_batch_render_lines(const BatchRecord &p_batch) {
+void RasterizerCanvasGLES::_batch_render_lines(const BatchRecord &p_batch) {
 	if (!_set_plain_mode()) {
 		return;
 	}
@@ -68,7 +68,7 @@ void RasterizerCanvasGLES3::_batch_render_lines(const BatchRecord &p_batch) {
 }
 
 // True when its array stays bound.
-bool RasterizerCanvasGLES3::_batch_render_generic(const BatchRecord &p_batch, const BatchRecord *p_last) {
+bool RasterizerCanvasGLES::_batch_render_generic(const BatchRecord &p_batch, const BatchRecord *p_last) {
 	FAIL_IF_V(p_batch.num_commands <= 0, false);
 	VertexMode mode;
 	mode.light_angle = batch_state.format >= VF_LIGHT_ANGLE && !batch_state.light_angles.empty();
@@ -104,7 +104,7 @@ bool RasterizerCanvasGLES3::_batch_render_generic(const BatchRecord &p_batch, co
 	return true;
 }
 
-void RasterizerCanvasGLES3::_draw_command(const Item::Command *p_command, const Item *p_clip_owner) {
+void RasterizerCanvasGLES::_draw_command(const Item::Command *p_command, const Item *p_clip_owner) {
 	switch (p_command->type) {
 		case Item::Command::TYPE_LINE: _draw_line(*static_cast<const Item::CommandLine *>(p_command)); break;
 		case Item::Command::TYPE_POLYLINE: _draw_polyline(*static_cast<const Item::CommandPolyLine *>(p_command)); break;
@@ -128,13 +128,13 @@ void RasterizerCanvasGLES3::_draw_command(const Item::Command *p_command, const 
 	}
 }
 
-const RasterizerCanvasGLES3::Texture *RasterizerCanvasGLES3::_bind_sized_texture(const RID &p_texture, const RID &p_normal_map) {
+const RasterizerCanvasGLES::Texture *RasterizerCanvasGLES::_bind_sized_texture(const RID &p_texture, const RID &p_normal_map) {
 	const Texture *texture = _bind_canvas_texture(p_texture, p_normal_map);
 	_set_texpixel_size(texture ? Vector2(1, 1) / Vector2(texture->width, texture->height) : Vector2(1, 1));
 	return texture;
 }
 
-void RasterizerCanvasGLES3::_draw_line(const Item::CommandLine &p_line) {
+void RasterizerCanvasGLES::_draw_line(const Item::CommandLine &p_line) {
 	if (!_set_plain_mode()) {
 		return;
 	}
@@ -159,7 +159,7 @@ void RasterizerCanvasGLES3::_draw_line(const Item::CommandLine &p_line) {
 	}
 }
 
-void RasterizerCanvasGLES3::_draw_polyline(const Item::CommandPolyLine &p_polyline) {
+void RasterizerCanvasGLES::_draw_polyline(const Item::CommandPolyLine &p_polyline) {
 	if (!_set_plain_mode()) {
 		return;
 	}
@@ -197,7 +197,7 @@ void RasterizerCanvasGLES3::_draw_polyline(const Item::CommandPolyLine &p_polyli
 	}
 }
 
-void RasterizerCanvasGLES3::_draw_rect(const Item::CommandRect &p_rect) {
+void RasterizerCanvasGLES::_draw_rect(const Item::CommandRect &p_rect) {
 	const Texture *texture = _bind_sized_texture(p_rect.texture, p_rect.normal_map);
 	_set_color(p_rect.modulate);
 	const bool repeats = p_rect.flags & Item::RECT_FLAG_TILE && texture && !(texture->flags & VisualServer::TEXTURE_FLAG_REPEAT);
@@ -228,7 +228,7 @@ void RasterizerCanvasGLES3::_draw_rect(const Item::CommandRect &p_rect) {
 }
 
 // As four vertices.
-void RasterizerCanvasGLES3::_draw_rect_primitive(const Item::CommandRect &p_rect) {
+void RasterizerCanvasGLES::_draw_rect_primitive(const Item::CommandRect &p_rect) {
 	const bool has_angles = state.current_normal.is_valid();
 	VertexMode mode;
 	mode.light_angle = has_angles;
@@ -240,7 +240,7 @@ void RasterizerCanvasGLES3::_draw_rect_primitive(const Item::CommandRect &p_rect
 	}
 }
 
-void RasterizerCanvasGLES3::_draw_ninepatch(const Item::CommandNinePatch &p_patch) {
+void RasterizerCanvasGLES::_draw_ninepatch(const Item::CommandNinePatch &p_patch) {
 	VertexMode mode;
 	mode.texture_rect = true;
 	mode.ninepatch = true;
@@ -255,16 +255,16 @@ void RasterizerCanvasGLES3::_draw_ninepatch(const Item::CommandNinePatch &p_patc
 		_set_texpixel_size(Vector2(1, 1) / p_patch.source.size);
 	}
 	_set_clip_rect_uv(false);
-	CanvasShaderGLES3 &shader = state.canvas_shader;
-	shader.set_uniform(CanvasShaderGLES3::NP_REPEAT_H, int(p_patch.axis_x));
-	shader.set_uniform(CanvasShaderGLES3::NP_REPEAT_V, int(p_patch.axis_y));
-	shader.set_uniform(CanvasShaderGLES3::NP_DRAW_CENTER, p_patch.draw_center);
+	CanvasShaderGLES &shader = state.canvas_shader;
+	shader.set_uniform(CanvasShaderGLES::NP_REPEAT_H, int(p_patch.axis_x));
+	shader.set_uniform(CanvasShaderGLES::NP_REPEAT_V, int(p_patch.axis_y));
+	shader.set_uniform(CanvasShaderGLES::NP_DRAW_CENTER, p_patch.draw_center);
 	const float *margin = p_patch.margin;
-	shader.set_uniform(CanvasShaderGLES3::NP_MARGINS, Color(margin[0], margin[1], margin[2], margin[3]));
+	shader.set_uniform(CanvasShaderGLES::NP_MARGINS, Color(margin[0], margin[1], margin[2], margin[3]));
 	_draw_canvas_quad(p_patch.rect, source);
 }
 
-void RasterizerCanvasGLES3::_draw_points(const Item::CommandPrimitive &p_primitive) {
+void RasterizerCanvasGLES::_draw_points(const Item::CommandPrimitive &p_primitive) {
 	if (!_set_plain_mode()) {
 		return;
 	}
@@ -278,7 +278,7 @@ void RasterizerCanvasGLES3::_draw_points(const Item::CommandPrimitive &p_primiti
 			p_primitive.uvs.size() < count ? nullptr : p_primitive.uvs.ptr());
 }
 
-void RasterizerCanvasGLES3::_draw_command_polygon(const Item::CommandPolygon &p_polygon) {
+void RasterizerCanvasGLES::_draw_command_polygon(const Item::CommandPolygon &p_polygon) {
 	if (p_polygon.count <= 0 || !_set_plain_mode()) {
 		return;
 	}
@@ -309,7 +309,7 @@ void RasterizerCanvasGLES3::_draw_command_polygon(const Item::CommandPolygon &p_
 	}
 }
 
-void RasterizerCanvasGLES3::_draw_circle(const Item::CommandCircle &p_circle) {
+void RasterizerCanvasGLES::_draw_circle(const Item::CommandCircle &p_circle) {
 	if (!_set_plain_mode()) {
 		return;
 	}
@@ -336,7 +336,7 @@ void RasterizerCanvasGLES3::_draw_circle(const Item::CommandCircle &p_circle) {
 }
 
 // With the surface's array bound. 0 instances stand for no instancing.
-void RasterizerCanvasGLES3::_draw_surface(const RasterizerStorageGLES3::Surface *p_surface, int p_instances) {
+void RasterizerCanvasGLES::_draw_surface(const RasterizerStorageGLES::Surface *p_surface, int p_instances) {
 	constexpr GLenum PRIMITIVES[] = { GL_POINTS, GL_LINES, GL_LINE_STRIP, GL_LINE_LOOP, GL_TRIANGLES, GL_TRIANGLE_STRIP, GL_TRIANGLE_FAN };
 	const GLenum primitive = PRIMITIVES[p_surface->primitive];
 	const GLenum index_type = p_surface->get_index_type();
@@ -355,8 +355,8 @@ void RasterizerCanvasGLES3::_draw_surface(const RasterizerStorageGLES3::Surface 
 	gl::BindVertexArray(0);
 }
 
-void RasterizerCanvasGLES3::_draw_mesh(const Item::CommandMesh &p_mesh) {
-	const RasterizerStorageGLES3::Mesh *mesh = storage->get_mesh(p_mesh.mesh);
+void RasterizerCanvasGLES::_draw_mesh(const Item::CommandMesh &p_mesh) {
+	const RasterizerStorageGLES::Mesh *mesh = storage->get_mesh(p_mesh.mesh);
 	if (!mesh || !_set_plain_mode()) {
 		return;
 	}
@@ -364,7 +364,7 @@ void RasterizerCanvasGLES3::_draw_mesh(const Item::CommandMesh &p_mesh) {
 	const Transform2D final_transform = state.final_transform;
 	_set_final_transform(final_transform * p_mesh.transform);
 	for (int i = 0; i < mesh->surfaces.size(); ++i) {
-		const RasterizerStorageGLES3::Surface *surface = RasterizerStorageGLES3::get_surface(mesh, i);
+		const RasterizerStorageGLES::Surface *surface = RasterizerStorageGLES::get_surface(mesh, i);
 		gl::BindVertexArray(surface->array_id);
 		_set_color(p_mesh.modulate);
 		_set_no_bones();
@@ -373,15 +373,14 @@ void RasterizerCanvasGLES3::_draw_mesh(const Item::CommandMesh &p_mesh) {
 	_set_final_transform(final_transform);
 }
 
-void RasterizerCanvasGLES3::_set_instancing(bool p_enable, bool p_has_custom_data, bool p_is_particles) {
-	CanvasShaderGLES3 &shader = state.canvas_shader;
-	shader.set_conditional(CanvasShaderGLES3::USE_INSTANCING, p_enable);
-	shader.set_conditional(CanvasShaderGLES3::USE_INSTANCE_CUSTOM, p_has_custom_data);
-	shader.set_conditional(CanvasShaderGLES3::USE_PARTICLES, p_is_particles);
+void RasterizerCanvasGLES::_set_instancing(bool p_enable, bool p_has_custom_data, bool p_is_particles) {
+	CanvasShaderGLES &shader = state.canvas_shader;
+	shader.set_conditional(CanvasShaderGLES::USE_INSTANCING, p_enable);
+	shader.set_conditional(CanvasShaderGLES::USE_INSTANCE_CUSTOM, p_has_custom_data);
+	shader.set_conditional(CanvasShaderGLES::USE_PARTICLES, p_is_particles);
 }
 
-// Four numbers of each instance, which lie in the buffer that is bound.
-static void _set_instance_attribute(GLuint p_attribute, GLsizei p_stride, size_t p_offset, GLenum p_type = GL_FLOAT) {
+void RasterizerCanvasGLES::_set_instance_attribute(GLuint p_attribute, GLsizei p_stride, size_t p_offset, GLenum p_type) {
 	gl::EnableVertexAttribArray(p_attribute);
 	gl::VertexAttribPointer(p_attribute, 4, p_type, p_type != GL_FLOAT, p_stride, _offset(p_offset));
 	gl::VertexAttribDivisor(p_attribute, 1);
@@ -392,13 +391,45 @@ static void _set_same_attribute(GLuint p_attribute, float p_x, float p_y, float 
 	gl::VertexAttrib4f(p_attribute, p_x, p_y, p_z, p_w);
 }
 
-void RasterizerCanvasGLES3::_draw_multimesh(const Item::CommandMultiMesh &p_multimesh) {
-	const RasterizerStorageGLES3::MultiMesh *multimesh = storage->get_multimesh(p_multimesh.multimesh);
-	const RasterizerStorageGLES3::Mesh *mesh = multimesh ? storage->get_mesh(multimesh->mesh) : nullptr;
+// One by one, with what each has in place of an array.
+void RasterizerCanvasGLES::_draw_instances(
+		const RasterizerStorageGLES::Surface *p_surface, const RasterizerStorageGLES::MultiMesh *p_multimesh, int p_count) {
+	const auto set_color = [](GLuint p_attribute, const float *p_values, int p_floats, float p_default) {
+		if (p_floats == 1) {
+			uint8_t bytes[4];
+			memcpy(bytes, p_values, sizeof(bytes));
+			gl::VertexAttrib4f(p_attribute, bytes[0] / 255.0f, bytes[1] / 255.0f, bytes[2] / 255.0f, bytes[3] / 255.0f);
+		} else if (p_floats == 4) {
+			gl::VertexAttrib4fv(p_attribute, p_values);
+		} else {
+			gl::VertexAttrib4f(p_attribute, p_default, p_default, p_default, p_default);
+		}
+	};
+	const float *values = p_multimesh->data.ptr();
+	for (int i = 0; i < p_count; ++i, values += p_multimesh->get_stride()) {
+		gl::BindVertexArray(p_surface->instancing_array_id);
+		_set_color(Color(1, 1, 1, 1));
+		gl::VertexAttrib4fv(ATTRIBUTE_INSTANCE, values);
+		gl::VertexAttrib4fv(ATTRIBUTE_INSTANCE + 1, values + 4);
+		if (p_multimesh->transform_format == VisualServer::MULTIMESH_TRANSFORM_3D) {
+			gl::VertexAttrib4fv(ATTRIBUTE_INSTANCE + 2, values + 8);
+		} else {
+			gl::VertexAttrib4f(ATTRIBUTE_INSTANCE + 2, 0, 0, 1, 0);
+		}
+		const float *colors = values + p_multimesh->transform_floats;
+		set_color(ATTRIBUTE_INSTANCE + 3, colors, p_multimesh->color_floats, 1);
+		set_color(ATTRIBUTE_INSTANCE + 4, colors + p_multimesh->color_floats, p_multimesh->custom_data_floats, 1);
+		_draw_surface(p_surface);
+	}
+}
+
+void RasterizerCanvasGLES::_draw_multimesh(const Item::CommandMultiMesh &p_multimesh) {
+	const RasterizerStorageGLES::MultiMesh *multimesh = storage->get_multimesh(p_multimesh.multimesh);
+	const RasterizerStorageGLES::Mesh *mesh = multimesh ? storage->get_mesh(multimesh->mesh) : nullptr;
 	const int count = !multimesh			   ? 0
 			: multimesh->visible_instances < 0 ? multimesh->size
 											   : MIN(multimesh->visible_instances, multimesh->size);
-	if (!mesh || count == 0 || multimesh->buffer == 0) {
+	if (!mesh || count == 0) {
 		return;
 	}
 	_set_instancing(true, multimesh->custom_data_format != VisualServer::MULTIMESH_CUSTOM_DATA_NONE, false);
@@ -408,8 +439,12 @@ void RasterizerCanvasGLES3::_draw_multimesh(const Item::CommandMultiMesh &p_mult
 		const size_t color_offset = multimesh->transform_floats * sizeof(float);
 		const size_t custom_offset = color_offset + multimesh->color_floats * sizeof(float);
 		for (int i = 0; i < mesh->surfaces.size(); ++i) {
-			const RasterizerStorageGLES3::Surface *surface = RasterizerStorageGLES3::get_surface(mesh, i);
+			const RasterizerStorageGLES::Surface *surface = RasterizerStorageGLES::get_surface(mesh, i);
 			gl::BindVertexArray(surface->instancing_array_id);
+			if (multimesh->buffer == 0) {
+				_draw_instances(surface, multimesh, count);
+				continue;
+			}
 			gl::BindBuffer(GL_ARRAY_BUFFER, multimesh->buffer);
 			_set_instance_attribute(ATTRIBUTE_INSTANCE, stride, 0);
 			_set_instance_attribute(ATTRIBUTE_INSTANCE + 1, stride, 16);
@@ -435,59 +470,6 @@ void RasterizerCanvasGLES3::_draw_multimesh(const Item::CommandMultiMesh &p_mult
 			_set_no_bones();
 			_draw_surface(surface, count);
 		}
-	}
-	_set_instancing(false, false, false);
-}
-
-void RasterizerCanvasGLES3::_draw_particles(const Item::CommandParticles &p_particles) {
-	const RasterizerStorageGLES3::Particles *particles = storage->get_particles(p_particles.particles);
-	if (!particles || (particles->inactive && !particles->emitting)) {
-		return;
-	}
-	VSG::request_redraw();
-	storage->particles_request_process(p_particles.particles);
-	const int amount = particles->get_drawn_amount();
-	if (amount == 0) {
-		return;
-	}
-	_set_instancing(true, true, true);
-	if (_set_plain_mode()) {
-		_bind_sized_texture(p_particles.texture, p_particles.normal_map);
-		_set_color(Color(1, 1, 1, 1));
-		_set_no_bones();
-		const Transform2D final_transform = state.final_transform;
-		if (!particles->use_local_coords) {
-			const Transform &emission = particles->emission_transform;
-			const Vector3 x = emission.basis.get_axis(0);
-			const Vector3 y = emission.basis.get_axis(1);
-			const Transform2D place(Vector2(x.x, x.y), Vector2(y.x, y.y), Vector2(emission.origin.x, emission.origin.y));
-			if (place.basis_determinant() != 0) {
-				_set_final_transform(final_transform * place.affine_inverse());
-			}
-		}
-		constexpr GLsizei STRIDE = RasterizerStorageGLES3::Particles::FLOATS * sizeof(float);
-		gl::BindVertexArray(data.particle_quad_array);
-		gl::BindBuffer(GL_ARRAY_BUFFER, particles->particle_buffers[0]);
-		const auto draw = [&](int p_first, int p_count) {
-			if (p_count > 0) {
-				const size_t first = size_t(p_first) * STRIDE;
-				for (int row = 0; row < 3; ++row) {
-					_set_instance_attribute(ATTRIBUTE_INSTANCE + row, STRIDE, first + 48 + row * 16);
-				}
-				_set_instance_attribute(ATTRIBUTE_INSTANCE + 3, STRIDE, first);
-				_set_instance_attribute(ATTRIBUTE_INSTANCE + 4, STRIDE, first + 32);
-				gl::DrawArraysInstanced(GL_TRIANGLE_FAN, 0, 4, p_count);
-				++storage->info.render.draw_call_2d_count;
-			}
-		};
-		// The youngest one comes last.
-		const bool is_by_lifetime = particles->draw_order == VisualServer::PARTICLES_DRAW_ORDER_LIFETIME;
-		const int split = is_by_lifetime ? MIN(int(std::ceil(particles->phase * amount)), amount) : amount;
-		draw(split, amount - split);
-		draw(0, split);
-		gl::BindVertexArray(0);
-		gl::BindBuffer(GL_ARRAY_BUFFER, 0);
-		_set_final_transform(final_transform);
 	}
 	_set_instancing(false, false, false);
 }

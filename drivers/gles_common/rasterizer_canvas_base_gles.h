@@ -1,17 +1,19 @@
 // What the 2D renderer draws with: its programs, the state of OpenGL between `canvas_begin` and `canvas_end`, buffers for geometry that
-// changes all the time, and the shadows of 2D lights. `RasterizerCanvasGLES3` knows items and uses all this to draw them.
+// changes all the time, and the shadows of 2D lights. `RasterizerCanvasGLES` knows items and uses all this to draw them.
+//
+// Both OpenGL renderers draw canvases with it. An older OpenGL has no blocks of uniforms: there `_send_uniforms` sends what they hold.
 #pragma once
 
-#include "drivers/gles3/rasterizer_storage_gles3.h"
-#include "drivers/gles3/shaders/canvas.glsl.h"
-#include "drivers/gles3/shaders/canvas_shadow.glsl.h"
-#include "drivers/gles3/shaders/lens_distorted.glsl.h"
+#include "drivers/gles_common/programs/canvas.glsl.h"
+#include "drivers/gles_common/programs/canvas_shadow.glsl.h"
+#include "drivers/gles_common/programs/lens_distorted.glsl.h"
+#include "drivers/gles_common/rasterizer_storage_gles.h"
 #include "servers/visual/rasterizer/rasterizer_canvas.h"
 
-class RasterizerCanvasBaseGLES3 : public RasterizerCanvas {
+class RasterizerCanvasBaseGLES : public RasterizerCanvas {
 public:
-	using Texture = RasterizerStorageGLES3::Texture;
-	using RenderTarget = RasterizerStorageGLES3::RenderTarget;
+	using Texture = RasterizerStorageGLES::Texture;
+	using RenderTarget = RasterizerStorageGLES::RenderTarget;
 
 	struct LightInternal : RID_Data {
 		// The block `LightData` of the canvas program.
@@ -31,6 +33,7 @@ public:
 		};
 		static_assert(sizeof(UBOData) == 256);
 
+		UBOData data = {};
 		BufferName ubo;
 	};
 
@@ -70,8 +73,8 @@ public:
 		const int *indices = nullptr;
 	};
 
-	explicit RasterizerCanvasBaseGLES3(RasterizerStorageGLES3 *p_storage) : storage(p_storage) {}
-	~RasterizerCanvasBaseGLES3() override;
+	explicit RasterizerCanvasBaseGLES(RasterizerStorageGLES *p_storage) : storage(p_storage), state(p_storage->dialect) {}
+	~RasterizerCanvasBaseGLES() override;
 
 	// Once, after the storage.
 	virtual void initialize();
@@ -90,7 +93,7 @@ public:
 	void draw_lens_distortion_rect(const Rect2 &p_rect, float p_k1, float p_k2, const Vector2 &p_eye_center, float p_upscale);
 
 protected:
-	RasterizerStorageGLES3 *storage;
+	RasterizerStorageGLES *storage;
 
 	// For what is drawn once. It never grows.
 	struct StreamBuffer {
@@ -136,9 +139,13 @@ protected:
 		static_assert(sizeof(CanvasItemUBO) == 80);
 		CanvasItemUBO canvas_item_ubo_data;
 		BufferName canvas_item_ubo;
-		CanvasShaderGLES3 canvas_shader;
-		CanvasShadowShaderGLES3 canvas_shadow_shader;
-		LensDistortedShaderGLES3 lens_shader;
+		CanvasShaderGLES canvas_shader;
+		CanvasShadowShaderGLES canvas_shadow_shader;
+		LensDistortedShaderGLES lens_shader;
+		// What changed since the program got its uniforms, where it has no blocks of them.
+		bool has_new_values = false;
+		const RasterizerStorageGLES::Material *material = nullptr;
+		const LightInternal *light = nullptr;
 		// The screen was copied since `reset_canvas`.
 		bool canvas_texscreen_used = false;
 
@@ -158,28 +165,32 @@ protected:
 		bool using_skeleton = false;
 		Transform2D skeleton_transform;
 		Transform2D skeleton_transform_inverse;
+		Vector2 skeleton_texture_size;
+
+		explicit State(const ShaderGLES::Dialect &p_dialect) :
+				canvas_shader(p_dialect), canvas_shadow_shader(p_dialect), lens_shader(p_dialect) {}
 	};
 	State state;
 
 	// Sends one of the uniforms in `state` when it changes. Other variants get it when they are bound.
 	template <typename T>
-	void _set_uniform(CanvasShaderGLES3::Uniform p_uniform, T &r_current, const T &p_value) {
+	void _set_uniform(CanvasShaderGLES::Uniform p_uniform, T &r_current, const T &p_value) {
 		if (r_current != p_value) {
 			r_current = p_value;
-			if (ShaderGLES3::get_active() == &state.canvas_shader) {
+			if (ShaderGLES::get_active() == &state.canvas_shader) {
 				state.canvas_shader.set_uniform(p_uniform, p_value);
 			}
 		}
 	}
 	void _set_final_transform(const Transform2D &p_transform) {
-		_set_uniform(CanvasShaderGLES3::MODELVIEW_MATRIX, state.final_transform, p_transform);
+		_set_uniform(CanvasShaderGLES::MODELVIEW_MATRIX, state.final_transform, p_transform);
 	}
-	void _set_extra_matrix(const Transform2D &p_matrix) { _set_uniform(CanvasShaderGLES3::EXTRA_MATRIX, state.extra_matrix, p_matrix); }
-	void _set_modulate(const Color &p_modulate) { _set_uniform(CanvasShaderGLES3::FINAL_MODULATE, state.canvas_item_modulate, p_modulate); }
+	void _set_extra_matrix(const Transform2D &p_matrix) { _set_uniform(CanvasShaderGLES::EXTRA_MATRIX, state.extra_matrix, p_matrix); }
+	void _set_modulate(const Color &p_modulate) { _set_uniform(CanvasShaderGLES::FINAL_MODULATE, state.canvas_item_modulate, p_modulate); }
 	void _set_texpixel_size(const Vector2 &p_size) {
-		_set_uniform(CanvasShaderGLES3::COLOR_TEXPIXEL_SIZE, state.color_texpixel_size, p_size);
+		_set_uniform(CanvasShaderGLES::COLOR_TEXPIXEL_SIZE, state.color_texpixel_size, p_size);
 	}
-	void _set_clip_rect_uv(bool p_clip) { _set_uniform(CanvasShaderGLES3::CLIP_RECT_UV, state.clip_rect_uv, p_clip); }
+	void _set_clip_rect_uv(bool p_clip) { _set_uniform(CanvasShaderGLES::CLIP_RECT_UV, state.clip_rect_uv, p_clip); }
 
 	// Binds the variant for the next draw. False when there is none, because its material's code doesn't compile.
 	bool _set_texture_rect_mode(const VertexMode &p_mode);
@@ -218,5 +229,6 @@ protected:
 
 private:
 	void _send_uniforms();
+	void _send_values();
 	bool _upload_vertices(const Geometry &p_geometry, uint32_t &r_attributes);
 };

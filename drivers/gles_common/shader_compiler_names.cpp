@@ -1,6 +1,6 @@
-#include "drivers/gles3/shader_compiler_gles3.h"
-
+// What the programs of both OpenGL renderers call the built-ins of each kind of shader, and what they define for render modes.
 #include "core/engine/project_settings.h"
+#include "drivers/gles_common/shader_compiler.h"
 
 struct BuiltIn {
 	VisualServer::ShaderMode mode;
@@ -138,26 +138,26 @@ static constexpr RenderMode RENDER_MODES[] = {
 	{ VisualServer::SHADER_PARTICLES, "keep_data", "ENABLE_KEEP_DATA" },
 };
 
-static CharString _get_line(const char *p_define) { return ("#define " + String(p_define) + "\n").ascii(); }
+CharString ShaderCompiler::_get_define(const char *p_name) { return ("#define " + String(p_name) + "\n").ascii(); }
 
-ShaderCompilerGLES3::ShaderCompilerGLES3() {
+void ShaderCompiler::_load_names() {
 	for (const BuiltIn &built_in : BUILT_INS) {
 		ModeTables &mode = mode_tables[built_in.mode];
 		mode.builtin_renames[built_in.name] = built_in.text;
 		if (built_in.define) {
-			mode.builtin_defines[built_in.name] = _get_line(built_in.define);
+			mode.builtin_defines[built_in.name] = _get_define(built_in.define);
 		}
 	}
 	for (const RenderMode &render_mode : RENDER_MODES) {
-		mode_tables[render_mode.mode].mode_defines[render_mode.name] = _get_line(render_mode.define);
+		mode_tables[render_mode.mode].mode_defines[render_mode.name] = _get_define(render_mode.define);
 	}
 
 	// Projects may trade the better models for quicker ones.
 	ModeTables &spatial = mode_tables[VisualServer::SHADER_SPATIAL];
 	const ProjectSettings *settings = ProjectSettings::get_singleton();
 	if (!settings->get("rendering/quality/shading/force_lambert_over_burley")) {
-		spatial.mode_defines["diffuse_burley"] = _get_line("DIFFUSE_BURLEY");
+		spatial.mode_defines["diffuse_burley"] = _get_define("DIFFUSE_BURLEY");
 	}
 	const bool is_blinn = settings->get("rendering/quality/shading/force_blinn_over_ggx");
-	spatial.mode_defines["specular_schlick_ggx"] = _get_line(is_blinn ? "SPECULAR_BLINN" : "SPECULAR_SCHLICK_GGX");
+	spatial.mode_defines["specular_schlick_ggx"] = _get_define(is_blinn ? "SPECULAR_BLINN" : "SPECULAR_SCHLICK_GGX");
 }

@@ -1,4 +1,4 @@
-#include "drivers/gles3/rasterizer_canvas_base_gles3.h"
+#include "drivers/gles_common/rasterizer_canvas_base_gles.h"
 
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
@@ -21,7 +21,7 @@ static uint32_t _read_buffer_size(const char *p_setting) {
 	return CLAMP(size, 2, 1 << 20) * 1024;
 }
 
-void RasterizerCanvasBaseGLES3::initialize() {
+void RasterizerCanvasBaseGLES::initialize() {
 	// 0 stands for on, too.
 	const int stream = ProjectSettings::get_singleton()->get("rendering/2d/opengl/legacy_stream");
 	buffer_upload_usage = stream == 1 ? GL_DYNAMIC_DRAW : GL_STREAM_DRAW;
@@ -70,30 +70,32 @@ void RasterizerCanvasBaseGLES3::initialize() {
 	gl::BindVertexArray(0);
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
 
-	state.canvas_item_ubo.make();
+	if (storage->config.has_uniform_blocks) {
+		state.canvas_item_ubo.make();
+	}
 	state.canvas_shader.init();
 	state.canvas_shader.set_base_material_tex_index(MATERIAL_TEXTURE_UNIT);
 	storage->programs[VisualServer::SHADER_CANVAS_ITEM] = &state.canvas_shader;
 	state.canvas_shadow_shader.init();
 	state.lens_shader.init();
-	state.canvas_shader.set_conditional(CanvasShaderGLES3::USE_RGBA_SHADOWS, storage->config.use_rgba_2d_shadows);
-	state.canvas_shadow_shader.set_conditional(CanvasShadowShaderGLES3::USE_RGBA_SHADOWS, storage->config.use_rgba_2d_shadows);
+	state.canvas_shader.set_conditional(CanvasShaderGLES::USE_RGBA_SHADOWS, storage->config.use_rgba_2d_shadows);
+	state.canvas_shadow_shader.set_conditional(CanvasShadowShaderGLES::USE_RGBA_SHADOWS, storage->config.use_rgba_2d_shadows);
 	state.canvas_shader.set_conditional(
-			CanvasShaderGLES3::USE_PIXEL_SNAP, bool(global_def("rendering/2d/snapping/use_gpu_pixel_snap", false)));
+			CanvasShaderGLES::USE_PIXEL_SNAP, bool(global_def("rendering/2d/snapping/use_gpu_pixel_snap", false)));
 }
 
-RasterizerCanvasBaseGLES3::~RasterizerCanvasBaseGLES3() {
+RasterizerCanvasBaseGLES::~RasterizerCanvasBaseGLES() {
 	storage->programs[VisualServer::SHADER_CANVAS_ITEM] = nullptr;
 	delete_records(light_internal_owner);
 }
 
-Vector2 RasterizerCanvasBaseGLES3::_get_target_size() const {
-	const RenderTarget *rt = storage->get_current_rt();
+Vector2 RasterizerCanvasBaseGLES::_get_target_size() const {
+	const RenderTarget *rt = storage->frame.current_rt;
 	return rt ? Vector2(rt->width, rt->height) : OS::get_singleton()->get_window_size();
 }
 
-Rect2 RasterizerCanvasBaseGLES3::_get_target_rect(const Rect2 &p_rect) const {
-	const RenderTarget *rt = storage->get_current_rt();
+Rect2 RasterizerCanvasBaseGLES::_get_target_rect(const Rect2 &p_rect) const {
+	const RenderTarget *rt = storage->frame.current_rt;
 	Rect2 rect = p_rect;
 	if (!rt || !rt->flags[RasterizerStorage::RENDER_TARGET_VFLIP]) {
 		rect.position.y = _get_target_size().y - p_rect.get_end().y;
@@ -101,12 +103,12 @@ Rect2 RasterizerCanvasBaseGLES3::_get_target_rect(const Rect2 &p_rect) const {
 	return rect;
 }
 
-void RasterizerCanvasBaseGLES3::canvas_begin() {
-	RasterizerStorageGLES3::Frame &frame = storage->frame;
+void RasterizerCanvasBaseGLES::canvas_begin() {
+	RasterizerStorageGLES::Frame &frame = storage->frame;
 	if (frame.current_rt && frame.clear_request) {
 		const Color &color = frame.clear_request_color;
-		gl::BindFramebuffer(GL_FRAMEBUFFER, frame.current_rt->fbo);
 		gl::Disable(GL_SCISSOR_TEST);
+		storage->select_target(frame.current_rt);
 		gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
 		gl::ClearColor(color.r, color.g, color.b, _is_target_transparent() ? color.a : 1);
 		gl::Clear(GL_COLOR_BUFFER_BIT);
@@ -114,35 +116,41 @@ void RasterizerCanvasBaseGLES3::canvas_begin() {
 	}
 	reset_canvas();
 
-	CanvasShaderGLES3 &shader = state.canvas_shader;
+	CanvasShaderGLES &shader = state.canvas_shader;
 	state.vertex_mode = VertexMode();
 	state.vertex_mode.texture_rect = true;
-	for (const CanvasShaderGLES3::Conditional conditional : { CanvasShaderGLES3::USE_LIGHTING, CanvasShaderGLES3::USE_SHADOWS,
-				 CanvasShaderGLES3::SHADOW_FILTER_NEAREST, CanvasShaderGLES3::SHADOW_FILTER_PCF3, CanvasShaderGLES3::SHADOW_FILTER_PCF5,
-				 CanvasShaderGLES3::SHADOW_FILTER_PCF7, CanvasShaderGLES3::SHADOW_FILTER_PCF9, CanvasShaderGLES3::SHADOW_FILTER_PCF13,
-				 CanvasShaderGLES3::USE_DISTANCE_FIELD, CanvasShaderGLES3::USE_NINEPATCH, CanvasShaderGLES3::USE_ATTRIB_LIGHT_ANGLE,
-				 CanvasShaderGLES3::USE_ATTRIB_MODULATE, CanvasShaderGLES3::USE_ATTRIB_LARGE_VERTEX, CanvasShaderGLES3::USE_SKELETON }) {
+	for (const CanvasShaderGLES::Conditional conditional : { CanvasShaderGLES::USE_LIGHTING, CanvasShaderGLES::USE_SHADOWS,
+				 CanvasShaderGLES::SHADOW_FILTER_NEAREST, CanvasShaderGLES::SHADOW_FILTER_PCF3, CanvasShaderGLES::SHADOW_FILTER_PCF5,
+				 CanvasShaderGLES::SHADOW_FILTER_PCF7, CanvasShaderGLES::SHADOW_FILTER_PCF9, CanvasShaderGLES::SHADOW_FILTER_PCF13,
+				 CanvasShaderGLES::USE_DISTANCE_FIELD, CanvasShaderGLES::USE_NINEPATCH, CanvasShaderGLES::USE_ATTRIB_LIGHT_ANGLE,
+				 CanvasShaderGLES::USE_ATTRIB_MODULATE, CanvasShaderGLES::USE_ATTRIB_LARGE_VERTEX, CanvasShaderGLES::USE_SKELETON }) {
 		shader.set_conditional(conditional, false);
 	}
-	shader.set_conditional(CanvasShaderGLES3::USE_TEXTURE_RECT, true);
+	shader.set_conditional(CanvasShaderGLES::USE_TEXTURE_RECT, true);
 	shader.set_custom_shader(0);
 	_set_modulate(Color(1, 1, 1, 1));
 	_set_final_transform(Transform2D());
 	_set_extra_matrix(Transform2D());
 	state.using_skeleton = false;
-	gl::BindBufferBase(GL_UNIFORM_BUFFER, BLOCK_CANVAS_ITEM, state.canvas_item_ubo);
+	state.material = nullptr;
+	state.light = nullptr;
+	if (storage->config.has_uniform_blocks) {
+		gl::BindBufferBase(GL_UNIFORM_BUFFER, BLOCK_CANVAS_ITEM, state.canvas_item_ubo);
+	}
 }
 
-void RasterizerCanvasBaseGLES3::canvas_end() {
+void RasterizerCanvasBaseGLES::canvas_end() {
 	gl::BindVertexArray(0);
-	gl::BindBufferBase(GL_UNIFORM_BUFFER, BLOCK_CANVAS_ITEM, 0);
+	if (storage->config.has_uniform_blocks) {
+		gl::BindBufferBase(GL_UNIFORM_BUFFER, BLOCK_CANVAS_ITEM, 0);
+	}
 	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
 	_set_color(Color(1, 1, 1, 1));
 	state.vertex_mode = VertexMode();
 }
 
-void RasterizerCanvasBaseGLES3::reset_canvas() {
-	const RenderTarget *rt = storage->get_current_rt();
+void RasterizerCanvasBaseGLES::reset_canvas() {
+	const RenderTarget *rt = storage->frame.current_rt;
 	const bool is_transparent = _is_target_transparent();
 	if (rt) {
 		gl::BindFramebuffer(GL_FRAMEBUFFER, rt->fbo);
@@ -159,9 +167,9 @@ void RasterizerCanvasBaseGLES3::reset_canvas() {
 			GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, is_transparent ? GLenum(GL_ONE) : GLenum(GL_SRC_ALPHA), GL_ONE_MINUS_SRC_ALPHA);
 	gl::LineWidth(1);
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
-	if (rt && rt->effects.mip_maps[0].color != 0) {
+	if (const GLuint copy = rt ? storage->get_screen_copy(rt) : 0) {
 		gl::ActiveTexture(GL_TEXTURE0 + storage->config.max_texture_image_units - 3);
-		gl::BindTexture(GL_TEXTURE_2D, rt->effects.mip_maps[0].color);
+		gl::BindTexture(GL_TEXTURE_2D, copy);
 	}
 	state.current_tex = RID();
 	state.current_normal = RID();
@@ -182,48 +190,90 @@ void RasterizerCanvasBaseGLES3::reset_canvas() {
 	projection.matrix[3][0] = -1;
 	projection.matrix[3][1] = -up;
 	state.canvas_item_ubo_data.time = storage->frame.time[0];
-	gl::BindBuffer(GL_UNIFORM_BUFFER, state.canvas_item_ubo);
-	gl::BufferData(GL_UNIFORM_BUFFER, sizeof(State::CanvasItemUBO), &state.canvas_item_ubo_data, buffer_upload_usage);
-	gl::BindBuffer(GL_UNIFORM_BUFFER, 0);
+	state.has_new_values = true;
+	if (storage->config.has_uniform_blocks) {
+		gl::BindBuffer(GL_UNIFORM_BUFFER, state.canvas_item_ubo);
+		gl::BufferData(GL_UNIFORM_BUFFER, sizeof(State::CanvasItemUBO), &state.canvas_item_ubo_data, buffer_upload_usage);
+		gl::BindBuffer(GL_UNIFORM_BUFFER, 0);
+	}
 	state.canvas_texscreen_used = false;
 }
 
-void RasterizerCanvasBaseGLES3::_send_uniforms() {
-	CanvasShaderGLES3 &shader = state.canvas_shader;
-	shader.set_uniform(CanvasShaderGLES3::MODELVIEW_MATRIX, state.final_transform);
-	shader.set_uniform(CanvasShaderGLES3::EXTRA_MATRIX, state.extra_matrix);
-	shader.set_uniform(CanvasShaderGLES3::FINAL_MODULATE, state.canvas_item_modulate);
-	shader.set_uniform(CanvasShaderGLES3::COLOR_TEXPIXEL_SIZE, state.color_texpixel_size);
-	shader.set_uniform(CanvasShaderGLES3::CLIP_RECT_UV, state.clip_rect_uv);
-	shader.set_uniform(CanvasShaderGLES3::USE_DEFAULT_NORMAL, state.use_default_normal);
+void RasterizerCanvasBaseGLES::_send_uniforms() {
+	CanvasShaderGLES &shader = state.canvas_shader;
+	shader.set_uniform(CanvasShaderGLES::MODELVIEW_MATRIX, state.final_transform);
+	shader.set_uniform(CanvasShaderGLES::EXTRA_MATRIX, state.extra_matrix);
+	shader.set_uniform(CanvasShaderGLES::FINAL_MODULATE, state.canvas_item_modulate);
+	shader.set_uniform(CanvasShaderGLES::COLOR_TEXPIXEL_SIZE, state.color_texpixel_size);
+	shader.set_uniform(CanvasShaderGLES::CLIP_RECT_UV, state.clip_rect_uv);
+	shader.set_uniform(CanvasShaderGLES::USE_DEFAULT_NORMAL, state.use_default_normal);
 	const Vector2 size = _get_target_size();
-	shader.set_uniform(CanvasShaderGLES3::SCREEN_PIXEL_SIZE, storage->frame.current_rt ? Vector2(1, 1) / size : Vector2(1, 1));
+	shader.set_uniform(CanvasShaderGLES::SCREEN_PIXEL_SIZE, storage->frame.current_rt ? Vector2(1, 1) / size : Vector2(1, 1));
 	if (state.using_skeleton) {
-		shader.set_uniform(CanvasShaderGLES3::SKELETON_TRANSFORM, state.skeleton_transform);
-		shader.set_uniform(CanvasShaderGLES3::SKELETON_TRANSFORM_INVERSE, state.skeleton_transform_inverse);
+		shader.set_uniform(CanvasShaderGLES::SKELETON_TRANSFORM, state.skeleton_transform);
+		shader.set_uniform(CanvasShaderGLES::SKELETON_TRANSFORM_INVERSE, state.skeleton_transform_inverse);
+		shader.set_uniform(CanvasShaderGLES::SKELETON_TEXTURE_SIZE, state.skeleton_texture_size);
 	}
 }
 
-bool RasterizerCanvasBaseGLES3::_set_texture_rect_mode(const VertexMode &p_mode) {
+static void _send_matrix(CanvasShaderGLES &r_shader, CanvasShaderGLES::Uniform p_uniform, const float p_matrix[16]) {
+	CameraMatrix matrix;
+	memcpy(matrix.matrix, p_matrix, sizeof(matrix.matrix));
+	r_shader.set_uniform(p_uniform, matrix);
+}
+
+// What lies in blocks otherwise.
+void RasterizerCanvasBaseGLES::_send_values() {
+	CanvasShaderGLES &shader = state.canvas_shader;
+	shader.set_uniform(CanvasShaderGLES::PROJECTION_MATRIX, state.canvas_item_ubo_data.projection_matrix);
+	shader.set_uniform(CanvasShaderGLES::TIME, state.canvas_item_ubo_data.time);
+	if (state.material) {
+		shader.send_values(state.material->uniform_block);
+	}
+	if (!state.light) {
+		return;
+	}
+	const LightInternal::UBOData &light = state.light->data;
+	_send_matrix(shader, CanvasShaderGLES::LIGHT_MATRIX, light.light_matrix);
+	_send_matrix(shader, CanvasShaderGLES::LIGHT_LOCAL_MATRIX, light.light_local_matrix);
+	_send_matrix(shader, CanvasShaderGLES::SHADOW_MATRIX, light.shadow_matrix);
+	const auto to_color = [](const float p_color[4]) { return Color(p_color[0], p_color[1], p_color[2], p_color[3]); };
+	shader.set_uniform(CanvasShaderGLES::LIGHT_SOURCE_COLOR, to_color(light.light_color));
+	shader.set_uniform(CanvasShaderGLES::LIGHT_SHADOW_COLOR, to_color(light.light_shadow_color));
+	shader.set_uniform(CanvasShaderGLES::SHADOWPIXEL_SIZE, light.shadowpixel_size);
+	shader.set_uniform(CanvasShaderGLES::SHADOW_GRADIENT, light.shadow_gradient);
+	shader.set_uniform(CanvasShaderGLES::LIGHT_SOURCE_HEIGHT, light.light_height);
+	shader.set_uniform(CanvasShaderGLES::LIGHT_OUTSIDE_ALPHA, light.light_outside_alpha);
+}
+
+bool RasterizerCanvasBaseGLES::_set_texture_rect_mode(const VertexMode &p_mode) {
 	if (p_mode.texture_rect) {
 		gl::BindVertexArray(data.canvas_quad_array);
 	}
 	if (p_mode != state.vertex_mode) {
 		state.vertex_mode = p_mode;
-		CanvasShaderGLES3 &shader = state.canvas_shader;
-		shader.set_conditional(CanvasShaderGLES3::USE_NINEPATCH, p_mode.ninepatch && p_mode.texture_rect);
-		shader.set_conditional(CanvasShaderGLES3::USE_TEXTURE_RECT, p_mode.texture_rect);
-		shader.set_conditional(CanvasShaderGLES3::USE_ATTRIB_LIGHT_ANGLE, p_mode.light_angle);
-		shader.set_conditional(CanvasShaderGLES3::USE_ATTRIB_MODULATE, p_mode.modulate);
-		shader.set_conditional(CanvasShaderGLES3::USE_ATTRIB_LARGE_VERTEX, p_mode.large_vertex);
+		CanvasShaderGLES &shader = state.canvas_shader;
+		shader.set_conditional(CanvasShaderGLES::USE_NINEPATCH, p_mode.ninepatch && p_mode.texture_rect);
+		shader.set_conditional(CanvasShaderGLES::USE_TEXTURE_RECT, p_mode.texture_rect);
+		shader.set_conditional(CanvasShaderGLES::USE_ATTRIB_LIGHT_ANGLE, p_mode.light_angle);
+		shader.set_conditional(CanvasShaderGLES::USE_ATTRIB_MODULATE, p_mode.modulate);
+		shader.set_conditional(CanvasShaderGLES::USE_ATTRIB_LARGE_VERTEX, p_mode.large_vertex);
 	}
-	if (state.canvas_shader.bind()) {
+	const bool is_new = state.canvas_shader.bind();
+	if (!state.canvas_shader.is_version_valid()) {
+		return false;
+	}
+	if (is_new) {
 		_send_uniforms();
 	}
-	return state.canvas_shader.is_version_valid();
+	if (!storage->config.has_uniform_blocks && (is_new || state.has_new_values)) {
+		_send_values();
+	}
+	state.has_new_values = false;
+	return true;
 }
 
-void RasterizerCanvasBaseGLES3::_bind_texture_to_draw(Texture *p_texture, GLuint p_unit) {
+void RasterizerCanvasBaseGLES::_bind_texture_to_draw(Texture *p_texture, GLuint p_unit) {
 	if (p_texture->render_target) {
 		static_cast<RenderTarget *>(p_texture->render_target)->used_in_frame = true;
 	}
@@ -231,7 +281,7 @@ void RasterizerCanvasBaseGLES3::_bind_texture_to_draw(Texture *p_texture, GLuint
 	gl::BindTexture(p_texture->target, p_texture->tex_id);
 }
 
-RasterizerCanvasBaseGLES3::Texture *RasterizerCanvasBaseGLES3::_bind_canvas_texture(
+RasterizerCanvasBaseGLES::Texture *RasterizerCanvasBaseGLES::_bind_canvas_texture(
 		const RID &p_texture, const RID &p_normal_map, bool p_force) {
 	// The one that is shown, if there are pixels that can be.
 	const auto find = [this](const RID &p_rid) -> Texture * {
@@ -265,25 +315,29 @@ RasterizerCanvasBaseGLES3::Texture *RasterizerCanvasBaseGLES3::_bind_canvas_text
 		}
 		gl::ActiveTexture(GL_TEXTURE0);
 	}
-	_set_uniform(CanvasShaderGLES3::USE_DEFAULT_NORMAL, state.use_default_normal, state.current_normal.is_valid());
+	_set_uniform(CanvasShaderGLES::USE_DEFAULT_NORMAL, state.use_default_normal, state.current_normal.is_valid());
 	return state.current_tex_ptr;
 }
 
-void RasterizerCanvasBaseGLES3::_set_texture_repeat(bool p_repeat) {
+void RasterizerCanvasBaseGLES::_set_texture_repeat(bool p_repeat) {
 	gl::ActiveTexture(GL_TEXTURE0);
 	const GLint wrap = p_repeat ? GL_REPEAT : GL_CLAMP_TO_EDGE;
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wrap);
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wrap);
 }
 
-void RasterizerCanvasBaseGLES3::_set_no_bones() {
+void RasterizerCanvasBaseGLES::_set_no_bones() {
 	if (state.using_skeleton) {
-		gl::VertexAttribI4ui(ATTRIBUTE_BONES, 0, 0, 0, 0);
+		if (storage->config.has_uniform_blocks) {
+			gl::VertexAttribI4ui(ATTRIBUTE_BONES, 0, 0, 0, 0);
+		} else {
+			gl::VertexAttrib4f(ATTRIBUTE_BONES, 0, 0, 0, 0);
+		}
 		gl::VertexAttrib4f(ATTRIBUTE_WEIGHTS, 0, 0, 0, 0);
 	}
 }
 
-uint32_t RasterizerCanvasBaseGLES3::_stream(StreamBuffer &r_buffer, uint32_t p_bytes, uint32_t p_alignment) {
+uint32_t RasterizerCanvasBaseGLES::_stream(StreamBuffer &r_buffer, uint32_t p_bytes, uint32_t p_alignment) {
 	gl::BindBuffer(r_buffer.target, r_buffer.buffer);
 	uint32_t offset = (r_buffer.used + p_alignment - 1) / p_alignment * p_alignment;
 	if (offset + p_bytes > r_buffer.size) {
@@ -295,7 +349,7 @@ uint32_t RasterizerCanvasBaseGLES3::_stream(StreamBuffer &r_buffer, uint32_t p_b
 	return offset;
 }
 
-void RasterizerCanvasBaseGLES3::_draw_primitive(
+void RasterizerCanvasBaseGLES::_draw_primitive(
 		int p_points, const Vector2 *p_vertices, const Color *p_colors, const Vector2 *p_uvs, const float *p_light_angles) {
 	constexpr GLenum PRIMITIVES[] = { GL_POINTS, GL_LINES, GL_TRIANGLES, GL_TRIANGLE_FAN };
 	FAIL_INDEX(p_points - 1, 4);
@@ -329,7 +383,7 @@ void RasterizerCanvasBaseGLES3::_draw_primitive(
 }
 
 // One array behind the other. False, with a report, when the buffer has no room for them.
-bool RasterizerCanvasBaseGLES3::_upload_vertices(const Geometry &p_geometry, uint32_t &r_attributes) {
+bool RasterizerCanvasBaseGLES::_upload_vertices(const Geometry &p_geometry, uint32_t &r_attributes) {
 	const struct {
 		GLuint attribute;
 		const void *values;
@@ -367,8 +421,10 @@ bool RasterizerCanvasBaseGLES3::_upload_vertices(const Geometry &p_geometry, uin
 		}
 		gl::BufferSubData(GL_ARRAY_BUFFER, offset, count * size, values);
 		gl::EnableVertexAttribArray(attribute);
-		if (values == p_geometry.bones) {
+		if (values == p_geometry.bones && storage->config.has_uniform_blocks) {
 			gl::VertexAttribIPointer(attribute, 4, GL_UNSIGNED_INT, size, _offset(offset));
+		} else if (values == p_geometry.bones) {
+			gl::VertexAttribPointer(attribute, 4, GL_UNSIGNED_INT, GL_FALSE, size, _offset(offset));
 		} else {
 			gl::VertexAttribPointer(attribute, size / sizeof(float), GL_FLOAT, GL_FALSE, size, _offset(offset));
 		}
@@ -378,7 +434,7 @@ bool RasterizerCanvasBaseGLES3::_upload_vertices(const Geometry &p_geometry, uin
 	return true;
 }
 
-void RasterizerCanvasBaseGLES3::_draw_generic(GLenum p_primitive, const Geometry &p_geometry) {
+void RasterizerCanvasBaseGLES::_draw_generic(GLenum p_primitive, const Geometry &p_geometry) {
 	gl::BindVertexArray(data.polygon_buffer_pointer_array);
 	uint32_t attributes = 0;
 	bool is_complete = _upload_vertices(p_geometry, attributes);
@@ -411,16 +467,16 @@ void RasterizerCanvasBaseGLES3::_draw_generic(GLenum p_primitive, const Geometry
 	gl::BindVertexArray(0);
 }
 
-void RasterizerCanvasBaseGLES3::_draw_canvas_quad(const Rect2 &p_rect, const Rect2 &p_source) {
-	CanvasShaderGLES3 &shader = state.canvas_shader;
-	shader.set_uniform(CanvasShaderGLES3::DST_RECT, Color(p_rect.position.x, p_rect.position.y, p_rect.size.x, p_rect.size.y));
-	shader.set_uniform(CanvasShaderGLES3::SRC_RECT, Color(p_source.position.x, p_source.position.y, p_source.size.x, p_source.size.y));
+void RasterizerCanvasBaseGLES::_draw_canvas_quad(const Rect2 &p_rect, const Rect2 &p_source) {
+	CanvasShaderGLES &shader = state.canvas_shader;
+	shader.set_uniform(CanvasShaderGLES::DST_RECT, Color(p_rect.position.x, p_rect.position.y, p_rect.size.x, p_rect.size.y));
+	shader.set_uniform(CanvasShaderGLES::SRC_RECT, Color(p_source.position.x, p_source.position.y, p_source.size.x, p_source.size.y));
 	_set_no_bones();
 	gl::DrawArrays(GL_TRIANGLE_FAN, 0, 4);
 	++storage->info.render.draw_call_2d_count;
 }
 
-void RasterizerCanvasBaseGLES3::draw_generic_textured_rect(const Rect2 &p_rect, const Rect2 &p_source) {
+void RasterizerCanvasBaseGLES::draw_generic_textured_rect(const Rect2 &p_rect, const Rect2 &p_source) {
 	VertexMode mode;
 	mode.texture_rect = true;
 	if (_set_texture_rect_mode(mode)) {
@@ -429,14 +485,9 @@ void RasterizerCanvasBaseGLES3::draw_generic_textured_rect(const Rect2 &p_rect, 
 	}
 }
 
-void RasterizerCanvasBaseGLES3::_copy_texscreen(const Rect2 &p_rect) {
-	RenderTarget *rt = storage->get_current_rt();
-	if (!rt || !storage->require_mip_maps(rt)) {
-		err_check_failed(ERROR_SITE, "Condition \"storage->frame.current_rt->effects.mip_maps[0].sizes.size() == 0\" is true.",
-				"Can't use screen texture copying in a render target configured without copy buffers.");
-		return;
-	}
-	state.canvas_texscreen_used = true;
+void RasterizerCanvasBaseGLES::_copy_texscreen(const Rect2 &p_rect) {
+	RenderTarget *rt = storage->frame.current_rt;
+	FAIL_IF(!rt);
 	const bool is_scissored = gl::IsEnabled(GL_SCISSOR_TEST);
 	gl::Disable(GL_BLEND);
 	gl::Disable(GL_SCISSOR_TEST);
@@ -448,13 +499,17 @@ void RasterizerCanvasBaseGLES3::_copy_texscreen(const Rect2 &p_rect) {
 		const Rect2 rect = _get_target_rect(p_rect);
 		section = Rect2(rect.position / size, rect.size / size);
 	}
-	storage->copy_to_mip_maps(rt, section);
-	const GLuint screen_unit = storage->config.max_texture_image_units - 3;
-	gl::ActiveTexture(GL_TEXTURE0 + screen_unit);
-	gl::BindTexture(GL_TEXTURE_2D, rt->effects.mip_maps[0].color);
-
-	gl::BindFramebuffer(GL_FRAMEBUFFER, rt->fbo);
-	gl::Viewport(0, 0, rt->width, rt->height);
+	state.canvas_texscreen_used = storage->copy_screen(rt, section);
+	if (!state.canvas_texscreen_used) {
+		err_check_failed(ERROR_SITE, "Condition \"storage->frame.current_rt->effects.mip_maps[0].sizes.size() == 0\" is true.",
+				"Can't use screen texture copying in a render target configured without copy buffers.");
+	} else {
+		const GLuint screen_unit = storage->config.max_texture_image_units - 3;
+		gl::ActiveTexture(GL_TEXTURE0 + screen_unit);
+		gl::BindTexture(GL_TEXTURE_2D, storage->get_screen_copy(rt));
+		gl::BindFramebuffer(GL_FRAMEBUFFER, rt->fbo);
+		gl::Viewport(0, 0, rt->width, rt->height);
+	}
 	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, _is_target_transparent());
 	if (is_scissored) {
 		gl::Enable(GL_SCISSOR_TEST);
@@ -463,9 +518,7 @@ void RasterizerCanvasBaseGLES3::_copy_texscreen(const Rect2 &p_rect) {
 	_bind_canvas_texture(state.current_tex, state.current_normal, true);
 }
 
-RID RasterizerCanvasBaseGLES3::light_internal_create() {
-	return light_internal_owner.make_rid(memnew(LightInternal));
-}
+RID RasterizerCanvasBaseGLES::light_internal_create() { return light_internal_owner.make_rid(memnew(LightInternal)); }
 
 static void _write_matrix(const Transform2D &p_transform, float r_matrix[16]) {
 	const Vector2 *axes = p_transform.elements;
@@ -479,10 +532,11 @@ static void _write_color(const Color &p_color, float r_color[4]) {
 	}
 }
 
-void RasterizerCanvasBaseGLES3::light_internal_update(const RID &p_rid, Light *p_light) {
+void RasterizerCanvasBaseGLES::light_internal_update(const RID &p_rid, Light *p_light) {
 	LightInternal *li = light_internal_owner.getornull(p_rid);
 	FAIL_IF(!li);
-	LightInternal::UBOData block = {};
+	LightInternal::UBOData &block = li->data;
+	state.has_new_values = true;
 	_write_matrix(p_light->light_shader_xform, block.light_matrix);
 	const Transform2D &transform = p_light->xform_cache;
 	_write_matrix(transform.basis_determinant() != 0 ? transform.affine_inverse() : Transform2D(), block.light_local_matrix);
@@ -496,21 +550,27 @@ void RasterizerCanvasBaseGLES3::light_internal_update(const RID &p_rid, Light *p
 	block.light_height = p_light->height;
 	block.shadow_distance_mult = p_light->radius_cache * 1.1f;
 	block.shadow_gradient = p_light->radius_cache == 0 ? 0 : p_light->shadow_gradient_length / block.shadow_distance_mult;
+	if (!storage->config.has_uniform_blocks) {
+		return;
+	}
 	gl::BindBuffer(GL_UNIFORM_BUFFER, li->ubo.make());
 	gl::BufferData(GL_UNIFORM_BUFFER, sizeof(block), &block, GL_DYNAMIC_DRAW);
 	gl::BindBuffer(GL_UNIFORM_BUFFER, 0);
 }
 
-void RasterizerCanvasBaseGLES3::light_internal_free(const RID &p_rid) {
+void RasterizerCanvasBaseGLES::light_internal_free(const RID &p_rid) {
 	LightInternal *li = light_internal_owner.getornull(p_rid);
 	FAIL_IF(!li);
+	if (state.light == li) {
+		state.light = nullptr;
+	}
 	light_internal_owner.free(p_rid);
 	memdelete(li);
 }
 
-void RasterizerCanvasBaseGLES3::canvas_light_shadow_buffer_update(const RID &p_buffer, const Transform2D &p_light_xform, int p_light_mask,
+void RasterizerCanvasBaseGLES::canvas_light_shadow_buffer_update(const RID &p_buffer, const Transform2D &p_light_xform, int p_light_mask,
 		float p_near, float p_far, LightOccluderInstance *p_occluders, CameraMatrix *r_xform_cache) {
-	const RasterizerStorageGLES3::CanvasLightShadow *cls = storage->get_canvas_light_shadow(p_buffer);
+	const RasterizerStorageGLES::CanvasLightShadow *cls = storage->get_canvas_light_shadow(p_buffer);
 	FAIL_IF(!cls);
 	for (const GLenum capability : { GL_BLEND, GL_SCISSOR_TEST, GL_DITHER, GL_CULL_FACE }) {
 		gl::Disable(capability);
@@ -525,7 +585,7 @@ void RasterizerCanvasBaseGLES3::canvas_light_shadow_buffer_update(const RID &p_b
 	gl::ClearColor(1, 1, 1, 1);
 	gl::Clear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
 
-	CanvasShadowShaderGLES3 &shader = state.canvas_shadow_shader;
+	CanvasShadowShaderGLES &shader = state.canvas_shadow_shader;
 	shader.bind();
 	VisualServer::CanvasOccluderPolygonCullMode cull = VisualServer::CANVAS_OCCLUDER_POLYGON_CULL_DISABLED;
 	for (int i = 0; i < 4; ++i) {
@@ -537,16 +597,16 @@ void RasterizerCanvasBaseGLES3::canvas_light_shadow_buffer_update(const RID &p_b
 		if (i == 0) {
 			*r_xform_cache = projection;
 		}
-		shader.set_uniform(CanvasShadowShaderGLES3::PROJECTION_MATRIX, projection);
-		shader.set_uniform(CanvasShadowShaderGLES3::LIGHT_MATRIX, p_light_xform);
+		shader.set_uniform(CanvasShadowShaderGLES::PROJECTION_MATRIX, projection);
+		shader.set_uniform(CanvasShadowShaderGLES::LIGHT_MATRIX, p_light_xform);
 		gl::Viewport(0, i * (cls->height / 4), cls->size, cls->height / 4);
 
 		for (const LightOccluderInstance *instance = p_occluders; instance; instance = instance->next) {
-			const RasterizerStorageGLES3::CanvasOccluder *co = storage->get_canvas_occluder(instance->polygon_buffer);
+			const RasterizerStorageGLES::CanvasOccluder *co = storage->get_canvas_occluder(instance->polygon_buffer);
 			if (!co || co->index_count == 0 || !(p_light_mask & instance->light_mask)) {
 				continue;
 			}
-			shader.set_uniform(CanvasShadowShaderGLES3::WORLD_MATRIX, instance->xform_cache);
+			shader.set_uniform(CanvasShadowShaderGLES::WORLD_MATRIX, instance->xform_cache);
 			VisualServer::CanvasOccluderPolygonCullMode wanted = instance->cull_cache;
 			const bool mirrors = p_light_xform.basis_determinant() * instance->xform_cache.basis_determinant() < 0;
 			if (mirrors && wanted != VisualServer::CANVAS_OCCLUDER_POLYGON_CULL_DISABLED) {
@@ -570,13 +630,13 @@ void RasterizerCanvasBaseGLES3::canvas_light_shadow_buffer_update(const RID &p_b
 	gl::BindVertexArray(0);
 }
 
-void RasterizerCanvasBaseGLES3::canvas_debug_viewport_shadows(Light *p_lights_with_shadow) {
+void RasterizerCanvasBaseGLES::canvas_debug_viewport_shadows(Light *p_lights_with_shadow) {
 	canvas_begin();
 	gl::Disable(GL_BLEND);
 	const real_t width = _get_target_size().x;
 	real_t y = 10;
 	for (const Light *light = p_lights_with_shadow; light; light = light->shadows_next_ptr) {
-		const RasterizerStorageGLES3::CanvasLightShadow *cls = storage->get_canvas_light_shadow(light->shadow_buffer);
+		const RasterizerStorageGLES::CanvasLightShadow *cls = storage->get_canvas_light_shadow(light->shadow_buffer);
 		if (cls) {
 			gl::BindTexture(GL_TEXTURE_2D, cls->distance);
 			draw_generic_textured_rect(Rect2(10, y, width - 20, 10), Rect2(0, 0, 1, 1));
@@ -586,9 +646,9 @@ void RasterizerCanvasBaseGLES3::canvas_debug_viewport_shadows(Light *p_lights_wi
 	canvas_end();
 }
 
-void RasterizerCanvasBaseGLES3::draw_black_bars(const int p_margins[4], const RID p_images[4]) {
+void RasterizerCanvasBaseGLES::draw_black_bars(const int p_margins[4], const RID p_images[4]) {
 	const Vector2 window = OS::get_singleton()->get_window_size();
-	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES::system_fbo);
 	gl::Viewport(0, 0, window.width, window.height);
 	canvas_begin();
 	const struct {
@@ -613,18 +673,18 @@ void RasterizerCanvasBaseGLES3::draw_black_bars(const int p_margins[4], const RI
 	canvas_end();
 }
 
-void RasterizerCanvasBaseGLES3::draw_lens_distortion_rect(
+void RasterizerCanvasBaseGLES::draw_lens_distortion_rect(
 		const Rect2 &p_rect, float p_k1, float p_k2, const Vector2 &p_eye_center, float p_upscale) {
 	const Vector2 half = _get_target_size() * 0.5;
-	LensDistortedShaderGLES3 &shader = state.lens_shader;
+	LensDistortedShaderGLES &shader = state.lens_shader;
 	shader.bind();
-	shader.set_uniform(LensDistortedShaderGLES3::OFFSET, (p_rect.position - half) / half);
-	shader.set_uniform(LensDistortedShaderGLES3::SCALE, p_rect.size / half);
-	shader.set_uniform(LensDistortedShaderGLES3::K1, p_k1);
-	shader.set_uniform(LensDistortedShaderGLES3::K2, p_k2);
-	shader.set_uniform(LensDistortedShaderGLES3::EYE_CENTER, p_eye_center);
-	shader.set_uniform(LensDistortedShaderGLES3::UPSCALE, p_upscale);
-	shader.set_uniform(LensDistortedShaderGLES3::ASPECT_RATIO, p_rect.size.x / p_rect.size.y);
+	shader.set_uniform(LensDistortedShaderGLES::OFFSET, (p_rect.position - half) / half);
+	shader.set_uniform(LensDistortedShaderGLES::SCALE, p_rect.size / half);
+	shader.set_uniform(LensDistortedShaderGLES::K1, p_k1);
+	shader.set_uniform(LensDistortedShaderGLES::K2, p_k2);
+	shader.set_uniform(LensDistortedShaderGLES::EYE_CENTER, p_eye_center);
+	shader.set_uniform(LensDistortedShaderGLES::UPSCALE, p_upscale);
+	shader.set_uniform(LensDistortedShaderGLES::ASPECT_RATIO, p_rect.size.x / p_rect.size.y);
 	gl::BindVertexArray(data.canvas_quad_array);
 	gl::DrawArrays(GL_TRIANGLE_FAN, 0, 4);
 	gl::BindVertexArray(0);

@@ -5,14 +5,18 @@ USE_RGBA_SHADOWS
 projection_matrix
 light_matrix
 world_matrix
+[attributes]
+vertex 0
 [vertex]
-layout(location = 0) in vec3 vertex;
+#include "drivers/gles_common/shaders/vertex_words.glsl"
+
+ATTRIBUTE vec3 vertex;
 
 uniform mat4 projection_matrix;
 uniform mat4 light_matrix;
 uniform mat4 world_matrix;
 
-out vec4 position_interp;
+VARYING vec4 position_interp;
 
 void main() {
 	gl_Position = projection_matrix * light_matrix * world_matrix * vec4(vertex, 1.0);
@@ -20,20 +24,16 @@ void main() {
 }
 
 [fragment]
-in vec4 position_interp;
+#include "drivers/gles_common/shaders/fragment_words.glsl"
 
-#ifdef USE_RGBA_SHADOWS
-layout(location = 0) out vec4 distance_buf;
-#else
-layout(location = 0) out float distance_buf;
-#endif
+VARYING vec4 position_interp;
 
 void main() {
 	float depth = (position_interp.z / position_interp.w + 1.0) * 0.5;
 #ifdef USE_RGBA_SHADOWS
 	vec4 packed_depth = fract(depth * vec4(255.0 * 255.0 * 255.0, 255.0 * 255.0, 255.0, 1.0));
-	distance_buf = packed_depth - packed_depth.xxyz * vec4(0.0, 1.0 / 255.0, 1.0 / 255.0, 1.0 / 255.0);
+	frag_color = packed_depth - packed_depth.xxyz * vec4(0.0, 1.0 / 255.0, 1.0 / 255.0, 1.0 / 255.0);
 #else
-	distance_buf = depth;
+	frag_color = vec4(depth);
 #endif
 }

@@ -7,15 +7,19 @@ k1
 k2
 upscale
 aspect_ratio
+[attributes]
+vertex_attrib 0
 [samplers]
 source 0
 [vertex]
-layout(location = 0) in vec2 vertex_attrib;
+#include "drivers/gles_common/shaders/vertex_words.glsl"
+
+ATTRIBUTE vec2 vertex_attrib;
 
 uniform vec2 offset;
 uniform vec2 scale;
 
-out vec2 uv_interp;
+VARYING vec2 uv_interp;
 
 void main() {
 	uv_interp = vertex_attrib * 2.0 - 1.0;
@@ -23,9 +27,9 @@ void main() {
 }
 
 [fragment]
-in vec2 uv_interp;
+#include "drivers/gles_common/shaders/fragment_words.glsl"
 
-layout(location = 0) out vec4 frag_color;
+VARYING vec2 uv_interp;
 
 uniform sampler2D source;
 uniform vec2 eye_center;
@@ -44,6 +48,6 @@ void main() {
 	if (any(greaterThan(abs(place), vec2(1.0)))) {
 		frag_color = vec4(0.0, 0.0, 0.0, 1.0);
 	} else {
-		frag_color = textureLod(source, (place + 1.0) / 2.0, 0.0);
+		frag_color = texture2DLod(source, (place + 1.0) / 2.0, 0.0);
 	}
 }

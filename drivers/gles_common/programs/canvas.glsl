@@ -33,6 +33,7 @@ extra_matrix
 final_modulate
 skeleton_transform
 skeleton_transform_inverse
+skeleton_texture_size
 screen_pixel_size
 clip_rect_uv
 np_repeat_v
@@ -40,6 +41,33 @@ np_repeat_h
 np_draw_center
 np_margins
 use_default_normal
+// The rest lies in blocks where there are some.
+projection_matrix
+time
+light_matrix
+light_local_matrix
+shadow_matrix
+light_source_color
+light_shadow_color
+shadowpixel_size
+shadow_gradient
+light_source_height
+light_outside_alpha
+[attributes]
+vertex 0
+light_angle 2
+color_attrib 3
+uv_attrib 4
+modulate_attrib 5
+translate_attrib 6
+basis_attrib 7
+bone_indices 6
+bone_weights 7
+instance_xform0 8
+instance_xform1 9
+instance_xform2 10
+instance_color 11
+instance_custom_data 12
 [samplers]
 skeleton_texture -4
 color_texture 0
@@ -52,44 +80,52 @@ CanvasItemData 0
 LightData 1
 UniformData 2
 [vertex]
+#include "drivers/gles_common/shaders/vertex_words.glsl"
+#include "drivers/gles_common/shaders/older_functions.glsl"
+
 #if defined(USE_ATTRIB_MODULATE) || defined(MODULATE_USED)
 #define MODULATE_VARIES
 #endif
 
-layout(location = 0) in vec2 vertex;
+ATTRIBUTE vec2 vertex;
 #ifdef USE_ATTRIB_LIGHT_ANGLE
 // The angle plus 1, negative when the vertical axis is flipped.
-layout(location = 2) in float light_angle;
+ATTRIBUTE float light_angle;
 #endif
-layout(location = 3) in vec4 color_attrib;
-layout(location = 4) in vec2 uv_attrib;
+ATTRIBUTE vec4 color_attrib;
+ATTRIBUTE vec2 uv_attrib;
 #ifdef USE_ATTRIB_MODULATE
-layout(location = 5) in vec4 modulate_attrib;
+ATTRIBUTE vec4 modulate_attrib;
 #endif
 #ifdef USE_ATTRIB_LARGE_VERTEX
-layout(location = 6) in vec2 translate_attrib;
-layout(location = 7) in vec4 basis_attrib;
+ATTRIBUTE vec2 translate_attrib;
+ATTRIBUTE vec4 basis_attrib;
 #elif defined(USE_SKELETON)
-layout(location = 6) in uvec4 bone_indices;
-layout(location = 7) in vec4 bone_weights;
+#if __VERSION__ >= 130
+in uvec4 bone_indices;
+#else
+attribute vec4 bone_indices;
+#endif
+ATTRIBUTE vec4 bone_weights;
 uniform sampler2D skeleton_texture;
 uniform mat4 skeleton_transform;
 uniform mat4 skeleton_transform_inverse;
+uniform vec2 skeleton_texture_size;
 #endif
 #ifdef USE_INSTANCING
-layout(location = 8) in vec4 instance_xform0;
-layout(location = 9) in vec4 instance_xform1;
-layout(location = 10) in vec4 instance_xform2;
-layout(location = 11) in vec4 instance_color;
+ATTRIBUTE vec4 instance_xform0;
+ATTRIBUTE vec4 instance_xform1;
+ATTRIBUTE vec4 instance_xform2;
+ATTRIBUTE vec4 instance_color;
 #ifdef USE_INSTANCE_CUSTOM
-layout(location = 12) in vec4 instance_custom_data;
+ATTRIBUTE vec4 instance_custom_data;
 #endif
 #endif
 
-layout(std140) uniform CanvasItemData {
-	mat4 projection_matrix;
-	float time;
-};
+BEGIN_BLOCK(CanvasItemData)
+	MEMBER mat4 projection_matrix;
+	MEMBER float time;
+END_BLOCK
 
 uniform mat4 modelview_matrix;
 uniform mat4 extra_matrix;
@@ -103,23 +139,23 @@ uniform vec4 src_rect;
 
 #ifdef USE_LIGHTING
 #include "drivers/gles_common/shaders/canvas_light.glsl"
-out vec2 light_uv_interp;
-out vec2 light_pos_interp;
+VARYING vec2 light_uv_interp;
+VARYING vec2 light_pos_interp;
 // The same, turned as the light's texture is.
-out vec2 light_vec_interp;
-out vec4 local_rotation_interp;
+VARYING vec2 light_vec_interp;
+VARYING vec4 local_rotation_interp;
 const bool at_light_pass = true;
 #else
 const bool at_light_pass = false;
 #endif
 
-out vec2 uv_interp;
-out vec4 color_interp;
+VARYING vec2 uv_interp;
+VARYING vec4 color_interp;
 #ifdef MODULATE_VARIES
-out vec4 modulate_interp;
+VARYING vec4 modulate_interp;
 #endif
 #ifdef USE_NINEPATCH
-out vec2 pixel_interp;
+VARYING vec2 pixel_interp;
 #endif
 
 #ifdef USE_MATERIAL
@@ -162,7 +198,7 @@ void main() {
 
 #ifdef USE_TEXTURE_RECT
 	uv = src_rect.xy + abs(src_rect.zw) * (dst_rect.z < 0.0 ? vertex.yx : vertex);
-	outvec = vec4(dst_rect.xy + abs(dst_rect.zw) * mix(vertex, 1.0 - vertex, lessThan(src_rect.zw, vec2(0.0))), 0.0, 1.0);
+	outvec = vec4(dst_rect.xy + abs(dst_rect.zw) * mix(vertex, 1.0 - vertex, vec2(lessThan(src_rect.zw, vec2(0.0)))), 0.0, 1.0);
 #else
 	uv = uv_attrib;
 	outvec = vec4(vertex, 0.0, 1.0);
@@ -198,8 +234,12 @@ void main() {
 	if (bone_weights != vec4(0.0)) {
 		mat2x4 rows = mat2x4(0.0);
 		for (int i = 0; i < 4; i++) {
-			ivec2 texel = ivec2(int(bone_indices[i]) % 256, int(bone_indices[i]) / 256 * 2);
-			rows += mat2x4(texelFetch(skeleton_texture, texel, 0), texelFetch(skeleton_texture, texel + ivec2(0, 1), 0)) * bone_weights[i];
+			// Rows of 256 bones, two for each.
+			float bone = float(bone_indices[i]);
+			vec2 texel = vec2(mod(bone, 256.0), floor(bone / 256.0) * 2.0) + 0.5;
+			rows += mat2x4(texture2DLod(skeleton_texture, texel / skeleton_texture_size, 0.0),
+							texture2DLod(skeleton_texture, (texel + vec2(0.0, 1.0)) / skeleton_texture_size, 0.0)) *
+					bone_weights[i];
 		}
 		mat4 bone_matrix = transpose(mat4(rows[0], rows[1], vec4(0.0, 0.0, 1.0, 0.0), vec4(0.0, 0.0, 0.0, 1.0)));
 		outvec = skeleton_transform * bone_matrix * skeleton_transform_inverse * outvec;
@@ -216,8 +256,11 @@ void main() {
 #ifdef USE_LIGHTING
 	light_uv_interp = (light_matrix * outvec).xy;
 	light_pos_interp = (light_local_matrix * outvec).xy;
-	mat2 light_basis = mat2(inverse(light_matrix));
-	light_vec_interp = mat2(normalize(light_basis[0]), normalize(light_basis[1])) * light_pos_interp;
+	// The axes of the matrix that leads back.
+	float side = sign(light_matrix[0][0] * light_matrix[1][1] - light_matrix[1][0] * light_matrix[0][1]);
+	vec2 light_x_axis = normalize(vec2(light_matrix[1][1], -light_matrix[0][1])) * side;
+	vec2 light_y_axis = normalize(vec2(-light_matrix[1][0], light_matrix[0][0])) * side;
+	light_vec_interp = mat2(light_x_axis, light_y_axis) * light_pos_interp;
 
 	// Where the axes of a normal map lie in the picture.
 	vec2 x_axis = vec2(1.0, 0.0);
@@ -235,21 +278,22 @@ void main() {
 }
 
 [fragment]
-in vec2 uv_interp;
-in vec4 color_interp;
+#include "drivers/gles_common/shaders/fragment_words.glsl"
+#include "drivers/gles_common/shaders/older_functions.glsl"
+
+VARYING vec2 uv_interp;
+VARYING vec4 color_interp;
 #if defined(USE_ATTRIB_MODULATE) || defined(MODULATE_USED)
 #define MODULATE_VARIES
-in vec4 modulate_interp;
+VARYING vec4 modulate_interp;
 #else
 uniform vec4 final_modulate;
 #endif
 
-layout(location = 0) out vec4 frag_color;
-
-layout(std140) uniform CanvasItemData {
-	mat4 projection_matrix;
-	float time;
-};
+BEGIN_BLOCK(CanvasItemData)
+	MEMBER mat4 projection_matrix;
+	MEMBER float time;
+END_BLOCK
 
 uniform sampler2D color_texture;
 uniform sampler2D normal_texture;
@@ -268,7 +312,7 @@ uniform bool clip_rect_uv;
 #endif
 
 #ifdef USE_NINEPATCH
-in vec2 pixel_interp;
+VARYING vec2 pixel_interp;
 uniform int np_repeat_v;
 uniform int np_repeat_h;
 uniform bool np_draw_center;
@@ -278,10 +322,10 @@ uniform vec4 np_margins;
 
 #ifdef USE_LIGHTING
 #include "drivers/gles_common/shaders/canvas_light.glsl"
-in vec2 light_uv_interp;
-in vec2 light_pos_interp;
-in vec2 light_vec_interp;
-in vec4 local_rotation_interp;
+VARYING vec2 light_uv_interp;
+VARYING vec2 light_pos_interp;
+VARYING vec2 light_vec_interp;
+VARYING vec4 local_rotation_interp;
 uniform sampler2D light_texture;
 #ifdef USE_SHADOWS
 uniform sampler2D shadow_texture;
@@ -370,10 +414,10 @@ float map_ninepatch_axis(float pixel, float size, float texel, float margin_begi
 // How much light comes through at a place of the shadow buffer.
 float read_shadow(float place, float row, float depth) {
 #ifdef USE_RGBA_SHADOWS
-	float distance = dot(texture(shadow_texture, vec2(place, row)),
+	float distance = dot(texture2D(shadow_texture, vec2(place, row)),
 			vec4(1.0 / (255.0 * 255.0 * 255.0), 1.0 / (255.0 * 255.0), 1.0 / 255.0, 1.0));
 #else
-	float distance = texture(shadow_texture, vec2(place, row)).r;
+	float distance = texture2D(shadow_texture, vec2(place, row)).r;
 #endif
 #ifdef SHADOW_USE_GRADIENT
 	return 1.0 - smoothstep(distance, distance + shadow_gradient, depth);
@@ -452,16 +496,16 @@ void main() {
 
 #ifndef COLOR_USED
 #ifdef USE_DISTANCE_FIELD
-	color.a *= smoothstep(0.5 - 1.0 / 32.0, 0.5 + 1.0 / 32.0, textureLod(color_texture, uv, 0.0).a);
+	color.a *= smoothstep(0.5 - 1.0 / 32.0, 0.5 + 1.0 / 32.0, texture2DLod(color_texture, uv, 0.0).a);
 #else
-	color *= texture(color_texture, uv);
+	color *= texture2D(color_texture, uv);
 #endif
 #endif
 
 #if defined(USE_LIGHTING) || defined(NORMAL_USED)
 	bool has_normal = use_default_normal;
 	if (use_default_normal) {
-		normal.xy = textureLod(normal_texture, uv, 0.0).xy * 2.0 - 1.0;
+		normal.xy = texture2DLod(normal_texture, uv, 0.0).xy * 2.0 - 1.0;
 		normal.z = sqrt(max(0.0, 1.0 - dot(normal.xy, normal.xy)));
 	}
 #endif
@@ -489,7 +533,7 @@ void main() {
 		normal.xy = mat2(local_rotation_interp) * normal.xy;
 	}
 	light_uv = light_uv_interp;
-	light = texture(light_texture, light_uv);
+	light = texture2D(light_texture, light_uv);
 	if (any(lessThan(light_uv, vec2(0.0))) || any(greaterThanEqual(light_uv, vec2(1.0)))) {
 		color.a *= light_outside_alpha;
 	} else {
