@@ -13,7 +13,7 @@ GLTFState::~GLTFState() {
 		memdelete(node);
 	}
 	for (const GLTFSkeleton &skeleton : skeletons) {
-		if (skeleton.skeleton_node && !skeleton.skeleton_node->get_parent()) {
+		if (skeleton.skeleton_node) {
 			memdelete(skeleton.skeleton_node);
 		}
 	}

@@ -159,5 +159,11 @@ Spatial *CustomEditorSceneImporterGLTF::_generate_scene(GLTFState &state, int p_
 		}
 	}
 	set_owner_below(root, root);
+	for (GLTFSkeleton &skeleton : state.skeletons) {
+		// The others are nobody's but the state's.
+		if (skeleton.skeleton_node->get_parent()) {
+			skeleton.skeleton_node = nullptr;
+		}
+	}
 	return root;
 }

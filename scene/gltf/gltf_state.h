@@ -162,7 +162,7 @@ struct GLTFSkeleton {
 	LocalVector<int> joints;
 	// Siblings, ascending.
 	LocalVector<int> roots;
-	// Belongs to the state until it has a parent.
+	// Owned until the scene is finished.
 	Skeleton *skeleton_node = nullptr;
 	GLTFNames bone_names;
 };

@@ -1,6 +1,6 @@
 #include "scene/3d/drawing/mesh_instance.h"
 #include "scene/materials/spatial_material.h"
-#include "tests/scene/gltf/gltf_document.h"
+#include "tests/scene/gltf/gltf_stage.h"
 
 template <typename T>
 static PoolVector<T> get_array(const Node *p_root, int p_array, int p_surface = 0) {

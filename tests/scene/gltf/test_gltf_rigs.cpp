@@ -1,7 +1,7 @@
 #include "scene/3d/drawing/mesh_instance.h"
 #include "scene/3d/skeletons/bone_attachment.h"
 #include "scene/animation/animation_player.h"
-#include "tests/scene/gltf/gltf_document.h"
+#include "tests/scene/gltf/gltf_stage.h"
 
 static std::string add_skinned_triangle(GltfDocument &r_document) {
 	return r_document.add_triangle(R"(, "JOINTS_0": )" + r_document.add_accessor("VEC4", 5121, 3, std::vector<uint8_t>(12, 0)) +
@@ -150,11 +150,24 @@ TEST(GltfRigs, FillTheGapsBetweenJoints) {
 		document.add("skins", skin);
 		stage.expect_refused(document, report);
 	}
+	// A skeleton below a bone of a later one has no place, and neither has what hangs there.
+	GltfDocument nested;
+	add_skinned_triangle(nested);
+	nested.add("nodes", "{}");
+	nested.add("nodes", R"({"children": [0]})");
+	nested.add("nodes", R"({"mesh": 0, "skin": 0})");
+	nested.add("skins", R"({"joints": [0]})");
+	nested.add("skins", R"({"joints": [1]})");
+	const Silence silence;
+	Reports reports;
+	const Spatial *shown = stage.import(nested);
+	ASSERT_EQ(shown->get_child_count(), 2);
+	EXPECT_EQ(describe(shown->get_child(0)) + ", " + describe(shown->get_child(1)), "Skeleton Skeleton 2, MeshInstance Mesh");
+	EXPECT_TRUE(reports.has("glTF: Generating scene detected direct parented Skeletons"));
 	// No such skin: the mesh is shown as it is.
 	GltfDocument document;
 	add_skinned_triangle(document);
 	document.add("nodes", R"({"mesh": 0, "skin": 3, "translation": [1, 0, 0]})");
-	const Silence silence;
 	EXPECT_EQ(find<Spatial>(stage.import(document), "Mesh")->get_transform().origin, Vector3(1, 0, 0));
 }
 

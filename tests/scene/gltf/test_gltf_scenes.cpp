@@ -5,7 +5,9 @@
 #include "scene/3d/lights/light.h"
 #include "scene/gui/controls/range.h"
 #include "scene/materials/spatial_material.h"
-#include "tests/scene/gltf/gltf_document.h"
+#include "tests/scene/gltf/gltf_stage.h"
+
+#include <thread>
 
 TEST(GltfScenes, HaveANodeForEach) {
 	GltfStage stage;
@@ -333,6 +335,68 @@ TEST(GltfFiles, ShowTheirProgress) {
 	breaker->bar->set_value(0);
 	memdelete(importer->import_scene(stage.dir.path("a.gltf"), 1, 1));
 	EXPECT_EQ(breaker->heard.size(), 24u);
+}
+
+// Files are read on any thread, nodes made on the tree's.
+TEST(GltfFiles, CanBeReadOnAThread) {
+	GltfStage stage;
+	GltfDocument document;
+	document.add("nodes", R"({"mesh": )" + document.add_triangle() + "}");
+	stage.dir.write("a.gltf", document.get_text());
+	const Ref<CustomEditorSceneImporterGLTF> importer(memnew(CustomEditorSceneImporterGLTF));
+	GLTFState state;
+	Error err = FAILED;
+	std::thread([&] { err = importer->read_document(stage.dir.path("a.gltf"), 1, state); }).join();
+	ASSERT_EQ(err, OK);
+	Node *root = importer->create_scene(state, 1);
+	EXPECT_EQ(describe(root), "Spatial Scene [MeshInstance Mesh]");
+	memdelete(root);
+}
+
+// A script with the four methods of an importer.
+class ImporterScript : public ScriptInstance {
+	bool set(const StringName &p_name, const Variant &p_value) override { return false; }
+	bool get(const StringName &p_name, Variant &r_ret) const override { return false; }
+	void get_property_list(List<PropertyInfo> *p_properties) const override {}
+	Variant::Type get_property_type(const StringName &p_name, bool *r_is_valid) const override { return Variant::NIL; }
+	void get_method_list(List<MethodInfo> *p_list) const override {}
+	bool has_method(const StringName &p_method) const override { return true; }
+	Variant call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error) override {
+		if (p_method == "_get_extensions") {
+			return Array{ "three", "drei" };
+		}
+		if (p_method == "_import_scene") {
+			return *p_args[0] == Variant("a.three") ? Variant(memnew(Node)) : Variant(Ref<Animation>(memnew(Animation)));
+		}
+		return p_method == "_get_import_flags" ? Variant(3.5) : Variant(Ref<Animation>(memnew(Animation)));
+	}
+	void notification(int p_notification) override {}
+	Ref<Script> get_script() const override { return Ref<Script>(); }
+	RPCMode get_rpc_mode(const StringName &p_method) const override { return RPC_MODE_DISABLED; }
+	RPCMode get_rset_mode(const StringName &p_variable) const override { return RPC_MODE_DISABLED; }
+	ScriptLanguage *get_language() override { return nullptr; }
+};
+
+TEST(CustomEditorSceneImporter, MayBeAScript) {
+	const Ref<CustomEditorSceneImporter> importer(memnew(CustomEditorSceneImporter));
+	{
+		const Silence silence;
+		Reports reports;
+		EXPECT_EQ(importer->get_import_flags(), 0u);
+		EXPECT_EQ(importer->import_scene("a.three", 1, 1), nullptr);
+		EXPECT_TRUE(importer->import_animation("a.three", 1, 1).is_null());
+		EXPECT_TRUE(reports.has("Method failed. Returning: 0"));
+	}
+	importer->set_script_instance(memnew(ImporterScript));
+	EXPECT_EQ(importer->get_import_flags(), 3u);
+	List<String> extensions;
+	importer->get_extensions(&extensions);
+	EXPECT_EQ(extensions.size(), 2);
+	Node *node = importer->import_scene("a.three", 1, 1);
+	ASSERT_NE(node, nullptr);
+	memdelete(node);
+	EXPECT_EQ(importer->import_scene("no node", 1, 1), nullptr);
+	EXPECT_TRUE(importer->import_animation("a.three", 1, 1).is_valid());
 }
 
 class NamedImporter : public CustomEditorSceneImporter {
