@@ -21,11 +21,13 @@ func button(pressed, double = false):
 
 # To a column of a line that is in view.
 func move(line, column):
-	var event = InputEventMouseMotion.new()
 	var font = editor.get_font("font")
 	var letter = font.get_string_size("m").x
 	var height = font.get_height() + editor.get_constant("line_spacing")
-	var position = editor.rect_global_position + Vector2(2 + letter * column, height * (line + 0.5))
+	yield(move_to(Vector2(2 + letter * column, height * (line + 0.5))), "completed")
+
+func move_to(position):
+	var event = InputEventMouseMotion.new()
 	event.relative = position - pointer
 	pointer = position
 	send(event)
@@ -111,6 +113,33 @@ func _init():
 	editor.hiding_enabled = true
 	editor.fold_line(0)
 	print(editor.is_folded(0), " ", editor.is_line_hidden(2))
+
+	print("-- the map and the wheel")
+	var text = editor.text
+	editor.text = "a line\n".repeat(300)
+	editor.minimap_draw = true
+	yield(move_to(Vector2(350, 100)), "completed")
+	button(true)
+	yield(self, "idle_frame")
+	button(false)
+	print(editor.scroll_vertical, " ", editor.cursor_get_line())
+	yield(move_to(Vector2(350, 30)), "completed")
+	button(true)
+	yield(self, "idle_frame")
+	var former = editor.scroll_vertical
+	yield(move_to(Vector2(350, 60)), "completed")
+	print(editor.scroll_vertical - former)
+	button(false)
+	var wheel = InputEventMouseButton.new()
+	wheel.button_index = BUTTON_WHEEL_UP
+	wheel.pressed = true
+	wheel.factor = 1
+	former = editor.scroll_vertical
+	send(wheel)
+	yield(self, "idle_frame")
+	print(former - editor.scroll_vertical)
+	editor.minimap_draw = false
+	editor.text = text
 
 	print("-- a handler that closes the editor")
 	editor.connect("breakpoint_toggled", self, "told_row")

@@ -102,6 +102,8 @@ void TextEdit::_notification(int p_what) {
 			_update_wrap_at();
 			break;
 		case NOTIFICATION_THEME_CHANGED:
+			// The font may be the same one, in another size.
+			text.forget_widths();
 			_refresh_theme_cache();
 			_update_wrap_at();
 			break;
@@ -198,12 +200,6 @@ void TextEdit::set_line_info_icon(int p_line, const Ref<Texture> &p_icon, const 
 void TextEdit::add_keyword_color(const String &p_keyword, const Color &p_color) {
 	colors.add_keyword(p_keyword, p_color);
 	update();
-}
-
-Color TextEdit::get_keyword_color(const String &p_keyword) const {
-	const Color *color = colors.get_keyword(p_keyword);
-	FAIL_IF_V(!color, Color(), "There is no keyword \"" + p_keyword + "\".");
-	return *color;
 }
 
 void TextEdit::add_color_region(const String &p_begin_key, const String &p_end_key, const Color &p_color, bool p_line_only) {

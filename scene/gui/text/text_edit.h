@@ -14,6 +14,7 @@
 
 #include "scene/gui/controls/scroll_bar.h"
 #include "scene/gui/popups/popup_menu.h"
+#include "scene/gui/styles/style_box.h"
 #include "scene/gui/text/caret_blink.h"
 #include "scene/gui/text/text_edit_colors.h"
 #include "scene/gui/text/text_edit_history.h"
@@ -240,7 +241,7 @@ private:
 	bool first_draw_pending = true;
 
 	// Editing.
-	void _text_edited(int p_line);
+	void _text_edited(int p_line, bool p_moves_lines);
 	void _end_edit();
 	void _clip_places();
 	String _base_get_text(int p_from_line, int p_from_column, int p_to_line, int p_to_column) const;
@@ -460,8 +461,8 @@ public:
 	void set_syntax_coloring(bool p_enable) { _set_switch(syntax_coloring, p_enable); }
 	bool is_syntax_coloring_enabled() const { return syntax_coloring; }
 	void add_keyword_color(const String &p_keyword, const Color &p_color);
-	bool has_keyword_color(const String &p_keyword) const { return colors.get_keyword(p_keyword); }
-	Color get_keyword_color(const String &p_keyword) const;
+	bool has_keyword_color(const String &p_keyword) const { return colors.has_keyword(p_keyword); }
+	Color get_keyword_color(const String &p_keyword) const { return colors.get_keyword_color(p_keyword); }
 	void add_color_region(const String &p_begin_key, const String &p_end_key, const Color &p_color, bool p_line_only = false);
 	void clear_colors();
 

@@ -13,6 +13,9 @@ void TextEdit::_queue_cursor_changed() {
 }
 
 void TextEdit::_cursor_changed_emit() {
+	if (!cursor_changed_pending) {
+		return;
+	}
 	const ObjectGuard guard(this);
 	emit_signal("cursor_changed"_name);
 	if (guard) {

@@ -6,6 +6,11 @@ void TextEditColors::add_keyword(const String &p_keyword, const Color &p_color) 
 	line_color_cache.clear();
 }
 
+Color TextEditColors::get_keyword_color(const String &p_keyword) const {
+	FAIL_IF_V(!keywords.has(p_keyword), Color());
+	return keywords[p_keyword];
+}
+
 void TextEditColors::add_color_region(const ColorRegion &p_region) {
 	text.add_color_region(p_region);
 	text_changed_from(0);
@@ -33,23 +38,37 @@ static bool closes(const TextEditLines::ColorRegion &p_region, const TextEditLin
 	return !p_region.line_only && (p_key.is_end || p_region.keys_equal);
 }
 
+// The region that is in force behind the line, when this one is before it.
+int TextEditColors::_region_after_line(int p_line, int p_region) const {
+	const LocalVector<ColorRegion> &regions = text.get_color_regions();
+	int region = p_region;
+	for (const TextEditLines::ColorRegionInfo &key : text.get_color_region_info(p_line)) {
+		if (region < 0) {
+			region = key.is_end ? -1 : key.region_index;
+		} else if (region == key.region_index && closes(regions[uint32_t(region)], key)) {
+			region = -1;
+		}
+	}
+	return region >= 0 && regions[uint32_t(region)].line_only ? -1 : region;
+}
+
 int TextEditColors::_region_at_line_start(int p_line) {
 	if (region_start_cache.empty()) {
 		region_start_cache.push_back(-1);
 	}
-	const LocalVector<ColorRegion> &regions = text.get_color_regions();
 	for (int i = int(region_start_cache.size()); i <= p_line; ++i) {
-		int region = region_start_cache[uint32_t(i - 1)];
-		for (const TextEditLines::ColorRegionInfo &key : text.get_color_region_info(i - 1)) {
-			if (region < 0) {
-				region = key.is_end ? -1 : key.region_index;
-			} else if (region == key.region_index && closes(regions[uint32_t(region)], key)) {
-				region = -1;
-			}
-		}
-		region_start_cache.push_back(region >= 0 && regions[uint32_t(region)].line_only ? -1 : region);
+		region_start_cache.push_back(_region_after_line(i - 1, region_start_cache[uint32_t(i - 1)]));
 	}
 	return region_start_cache[uint32_t(p_line)];
+}
+
+// Most changes leave the lines below as they are.
+void TextEditColors::line_changed(int p_line) {
+	line_color_cache.erase(p_line);
+	const uint32_t next = uint32_t(p_line + 1);
+	if (next < region_start_cache.size() && _region_after_line(p_line, region_start_cache[next - 1]) != region_start_cache[next]) {
+		text_changed_from(p_line + 1);
+	}
 }
 
 static bool is_digit(CharType p_char) { return p_char >= '0' && p_char <= '9'; }

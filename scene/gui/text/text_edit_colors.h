@@ -34,6 +34,7 @@ private:
 	// The regions in force where the first lines begin; -1 for none.
 	LocalVector<int> region_start_cache;
 
+	int _region_after_line(int p_line, int p_region) const;
 	int _region_at_line_start(int p_line);
 	const Color *_find_keyword(const CharType *p_word, int p_length) const;
 
@@ -45,12 +46,14 @@ public:
 		line_color_cache.clear();
 	}
 	void add_keyword(const String &p_keyword, const Color &p_color);
-	// Null when it is none.
-	const Color *get_keyword(const String &p_keyword) const { return keywords.getptr(p_keyword); }
+	bool has_keyword(const String &p_keyword) const { return keywords.has(p_keyword); }
+	Color get_keyword_color(const String &p_keyword) const;
 	void add_color_region(const ColorRegion &p_region);
 	void clear();
 
 	// Entries where the colour changes. Good until the next call.
 	const LineColors &get_line_colors(int p_line);
+	// The one line, or all from there on.
+	void line_changed(int p_line);
 	void text_changed_from(int p_line);
 };

@@ -44,8 +44,12 @@ void TextEdit::_clip_places() {
 	}
 }
 
-void TextEdit::_text_edited(int p_line) {
-	colors.text_changed_from(p_line);
+void TextEdit::_text_edited(int p_line, bool p_moves_lines) {
+	if (p_moves_lines) {
+		colors.text_changed_from(p_line);
+	} else {
+		colors.line_changed(p_line);
+	}
 	rows_changed = true;
 	update();
 	if (!text_changed_pending && !in_set_text) {
@@ -58,6 +62,10 @@ void TextEdit::_text_edited(int p_line) {
 
 // What handlers edit is not told again.
 void TextEdit::_text_changed_emit() {
+	// Asked for twice by an editor that changed its place in the tree.
+	if (!text_changed_pending) {
+		return;
+	}
 	const ObjectGuard guard(this);
 	emit_signal("text_changed"_name);
 	if (guard) {
@@ -129,7 +137,7 @@ void TextEdit::_base_insert_text(int p_line, int p_column, const String &p_text,
 	if (shifts_line) {
 		text.shift_marks(p_line);
 	}
-	_text_edited(p_line);
+	_text_edited(p_line, breaks > 0);
 }
 
 void TextEdit::_base_remove_text(int p_from_line, int p_from_column, int p_to_line, int p_to_column) {
@@ -159,7 +167,7 @@ void TextEdit::_base_remove_text(int p_from_line, int p_from_column, int p_to_li
 		text.remove_lines(p_from_line + 1, breaks);
 	}
 	text.set(p_from_line, joined);
-	_text_edited(p_from_line);
+	_text_edited(p_from_line, breaks > 0);
 }
 
 // A pause ends what is undone at once.

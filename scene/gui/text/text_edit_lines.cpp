@@ -158,6 +158,23 @@ void TextEditLines::set_icon_and_info(int p_line, const Ref<Texture> &p_icon, co
 	}
 }
 
+void TextEditLines::set_font(const Ref<Font> &p_font) {
+	if (font != p_font) {
+		font = p_font;
+		forget_widths();
+	}
+}
+
+void TextEditLines::forget_widths() {
+	broken_line = -1;
+	for (Block &block : blocks) {
+		block.forget_sums();
+		for (Line &line : block.lines) {
+			line.cached_width = -1;
+		}
+	}
+}
+
 int TextEditLines::get_space_width() const { return font.is_valid() ? to_pixels(font->get_char_size(' ').x) : 0; }
 
 int TextEditLines::char_advance(CharType p_char, CharType p_next, int p_x) const {
@@ -373,22 +390,12 @@ int TextEditLines::find_line_at_row(int p_row, int &r_wrap) const {
 
 void TextEditLines::add_color_region(const ColorRegion &p_region) {
 	color_regions.push_back(p_region);
-	for (Block &block : blocks) {
-		block.forget_sums();
-		for (Line &line : block.lines) {
-			line.cached_width = -1;
-		}
-	}
+	forget_widths();
 }
 
 void TextEditLines::clear_color_regions() {
 	color_regions.clear();
-	for (Block &block : blocks) {
-		block.forget_sums();
-		for (Line &line : block.lines) {
-			line.cached_width = -1;
-		}
-	}
+	forget_widths();
 }
 
 const LocalVector<TextEditLines::ColorRegionInfo> &TextEditLines::get_color_region_info(int p_line) const {

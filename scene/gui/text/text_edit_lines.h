@@ -124,9 +124,9 @@ public:
 	Ref<Texture> get_info_icon(int p_line) const { return _get(p_line).info_icon; }
 	String get_info_text(int p_line) const { return _get(p_line).info_text; }
 
-	// Widths that were measured before are kept.
-	void set_font(const Ref<Font> &p_font) { font = p_font; }
-	const Ref<Font> &get_font() const { return font; }
+	void set_font(const Ref<Font> &p_font);
+	// Whoever changes the font itself has them measured again. Rows and keys go with them.
+	void forget_widths();
 	// How far the next character is, in whole pixels. Tabs reach to the next stop, so it matters where in its row the character stands.
 	int char_advance(CharType p_char, CharType p_next, int p_x) const;
 	int get_space_width() const;

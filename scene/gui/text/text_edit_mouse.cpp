@@ -23,6 +23,9 @@ void TextEdit::_gui_input(const Ref<InputEvent> &p_event) {
 		}
 		return;
 	}
+	if (!is_inside_tree()) {
+		return;
+	}
 	const ObjectGuard guard(this);
 	const double former_v_scroll = get_v_scroll();
 	const int former_h_scroll = get_h_scroll();

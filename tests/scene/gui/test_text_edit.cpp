@@ -199,17 +199,20 @@ TEST(TextEdit, FollowsAPlainText) {
 					editor->toggle_fold_line(below(editor->get_line_count()));
 					break;
 			}
-			ASSERT_EQ(editor->get_text(), model) << seed << " " << step << " " << action;
+			ASSERT_STREQ(editor->get_text().utf8().get_data(), model.utf8().get_data()) << seed << " " << step << " " << action;
 			ASSERT_LE(editor->cursor_get_column(), editor->get_line(editor->cursor_get_line()).length());
 		}
+		// Drops what was undone last.
+		stage.keys("a");
+		model = editor->get_text();
 		for (int i = 0; i < 400; ++i) {
 			editor->undo();
 		}
-		EXPECT_EQ(editor->get_text(), start);
+		EXPECT_STREQ(editor->get_text().utf8().get_data(), start.utf8().get_data()) << seed;
 		for (int i = 0; i < 400; ++i) {
 			editor->redo();
 		}
-		EXPECT_EQ(editor->get_text(), model);
+		EXPECT_STREQ(editor->get_text().utf8().get_data(), model.utf8().get_data());
 	}
 }
 
@@ -459,6 +462,33 @@ TEST(TextEdit, WorksWithTheMouse) {
 	EXPECT_EQ(editor->cursor_get_line(), 2);
 }
 
+TEST(TextEdit, DrawsSelectionAndCaret) {
+	EditorStage stage;
+	TextEdit *editor = stage.editor;
+	const auto rects = [&] {
+		std::string text;
+		for (const DrawnRect &rect : get_drawn<DrawnRect>(editor)) {
+			text += std::to_string(int(rect.rect.position.x)) + "," + std::to_string(int(rect.rect.position.y)) + "+" +
+					std::to_string(int(rect.rect.size.x)) + " ";
+		}
+		return text;
+	};
+	stage.set_text("abcd//ef_ab/ab");
+	EXPECT_EQ(rects(), "5,2+2 ");
+	// An empty line shows one blank.
+	editor->select(0, 2, 2, 1);
+	EXPECT_EQ(rects(), "25,2+20 5,2+2 5,22+10 5,42+10 ");
+	editor->set_highlight_all_occurrences(true);
+	editor->select(3, 0, 3, 2);
+	EXPECT_EQ(rects(), "5,2+2 35,42+20 5,62+20 5,62+20 ");
+	editor->deselect();
+	editor->set_highlight_current_line(true);
+	editor->cursor_set_line(2);
+	EXPECT_EQ(rects(), "0,42+5 5,42+290 5,42+2 ");
+	editor->set_readonly(true);
+	EXPECT_EQ(rects(), "0,42+5 5,42+290 ");
+}
+
 TEST(TextEdit, HasAMenu) {
 	EditorStage stage;
 	TextEdit *editor = stage.editor;
@@ -472,6 +502,10 @@ TEST(TextEdit, HasAMenu) {
 	EXPECT_EQ(items(), "5 6 -1 0 1 2 -1 4 3");
 	editor->set_readonly(true);
 	EXPECT_EQ(items(), "1 -1 4");
+	stage.set_text("a/b");
+	stage.keys("x C-v back enter tab S-tab del C-x C-z C-a C-c");
+	EXPECT_EQ(stage.shown(), "a/b|");
+	EXPECT_EQ(OS::get_singleton()->get_clipboard(), "a\nb");
 	editor->set_readonly(false);
 	editor->set_selecting_enabled(false);
 	EXPECT_EQ(items(), "0 1 2 -1 3 -1 5 6");

@@ -174,7 +174,7 @@ struct ColoredLines {
 	}
 	void set(int p_line, const char *p_text) {
 		lines.set(p_line, p_text);
-		colors.text_changed_from(p_line);
+		colors.line_changed(p_line);
 	}
 	// A name where the colour changes.
 	std::string show(int p_line) {
@@ -230,5 +230,5 @@ TEST(TextEditColors, CarryRegionsOverLines) {
 	EXPECT_EQ(text.show(1), "0");
 	text.colors.clear();
 	EXPECT_EQ(text.show(1), "f");
-	EXPECT_FALSE(text.colors.get_keyword("if"));
+	EXPECT_FALSE(text.colors.has_keyword("if"));
 }
