@@ -126,6 +126,8 @@
 #include "scene/gui/controls/texture_progress.h"
 #include "scene/gui/controls/texture_rect.h"
 #include "scene/gui/default_theme/default_theme.h"
+#include "scene/gui/graph/graph_edit.h"
+#include "scene/gui/graph/graph_node.h"
 #include "scene/gui/lists/item_list.h"
 #include "scene/gui/pickers/color_picker.h"
 #include "scene/gui/pickers/color_picker_button.h"
@@ -334,6 +336,8 @@ void register_scene_types() {
 	ClassDB::register_virtual_class<SplitContainer>();
 	ClassDB::register_class<HSplitContainer>();
 	ClassDB::register_class<VSplitContainer>();
+	ClassDB::register_class<GraphNode>();
+	ClassDB::register_class<GraphEdit>();
 	ClassDB::register_class<Spatial>();
 	ClassDB::register_class<Skin>();
 	ClassDB::register_virtual_class<SkinReference>();
