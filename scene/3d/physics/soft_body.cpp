@@ -71,12 +71,13 @@ void SoftBody::_notification(int p_what) {
 	}
 }
 
-// The server tells the points in the space of the world.
+// The server tells the points in the space of the world. It must not take this for another place of the body, but the mesh is drawn there.
 void SoftBody::_snap_to_origin() {
 	set_notify_transform(false);
 	set_as_toplevel(true);
 	set_transform(Transform());
 	set_notify_transform(true);
+	VisualServer::get_singleton()->instance_set_transform(get_instance(), Transform());
 }
 
 void SoftBody::_sync_physics_mesh() {
@@ -123,13 +124,6 @@ void SoftBody::_draw_soft_mesh() {
 	if (!handler.is_ready()) {
 		handler.prepare(get_mesh(), 0);
 		first_draw_done = true;
-		// The server would take the node's new transform for a new place of the body.
-		if (!is_set_as_toplevel()) {
-			call_deferred("set_notify_transform", false);
-			call_deferred("set_as_toplevel", true);
-			call_deferred("set_transform", Transform());
-			call_deferred("set_notify_transform", true);
-		}
 	}
 	_move_pinned_points();
 	{
