@@ -69,6 +69,9 @@ void TarvoRayWorldAlgorithm::getAllContactManifolds(btManifoldArray &manifoldArr
 static bool _is_area(const btCollisionObject *p_object) { return p_object->getUserIndex() == CollisionObjectBullet::TYPE_AREA; }
 
 bool TarvoCollisionDispatcher::needsCollision(const btCollisionObject *body0, const btCollisionObject *body1) {
+	if (m_isQuery) {
+		return true;
+	}
 	if (_is_area(body0) || _is_area(body1) || !btCollisionDispatcher::needsCollision(body0, body1)) {
 		return false;
 	}

@@ -67,6 +67,9 @@ using TarvoSoftCollisionConfiguration = TarvoRayCollisionConfiguration<btSoftBod
 
 class TarvoCollisionDispatcher : public btCollisionDispatcher {
 public:
+	// While a query runs every pair counts: whoever asks has chosen them. Planes else find nothing for what is at rest.
+	bool m_isQuery = false;
+
 	explicit TarvoCollisionDispatcher(btCollisionConfiguration *configuration) : btCollisionDispatcher(configuration) {}
 	bool needsCollision(const btCollisionObject *body0, const btCollisionObject *body1) override;
 	bool needsResponse(const btCollisionObject *body0, const btCollisionObject *body1) override;

@@ -362,18 +362,22 @@ btScalar SpaceBullet::measure_distance(
 	return r_result.m_distance;
 }
 
-void SpaceBullet::find_deepest_contact(
-		const PlacedShapeBullet &p_convex, const PlacedShapeBullet &p_other, TarvoDeepPenetrationContactResultCallback &r_result) const {
-	// Planes find nothing without one when both objects are at rest.
-	btPersistentManifold *manifold = dispatcher->getNewManifold(p_convex.object, p_other.object);
+void SpaceBullet::find_deepest_contact(TarvoDeepPenetrationContactResultCallback &r_result) const {
+	dispatcher->m_isQuery = true;
 	btCollisionAlgorithm *algorithm =
-			dispatcher->findAlgorithm(r_result.getBody0Wrap(), r_result.getBody1Wrap(), manifold, BT_CONTACT_POINT_ALGORITHMS);
+			dispatcher->findAlgorithm(r_result.getBody0Wrap(), r_result.getBody1Wrap(), nullptr, BT_CONTACT_POINT_ALGORITHMS);
 	if (algorithm) {
 		algorithm->processCollision(r_result.getBody0Wrap(), r_result.getBody1Wrap(), dynamics_world->getDispatchInfo(), &r_result);
 		algorithm->~btCollisionAlgorithm();
 		dispatcher->freeCollisionAlgorithm(algorithm);
 	}
-	dispatcher->releaseManifold(manifold);
+	dispatcher->m_isQuery = false;
+}
+
+void SpaceBullet::test_contacts(btCollisionObject *p_object, btCollisionWorld::ContactResultCallback &r_result) const {
+	dispatcher->m_isQuery = true;
+	dynamics_world->contactTest(p_object, r_result);
+	dispatcher->m_isQuery = false;
 }
 
 bool SpaceBullet::_do_overlap(const AreaBullet *p_area, const RigidCollisionObjectBullet *p_other) const {
@@ -401,7 +405,7 @@ bool SpaceBullet::_do_overlap(const AreaBullet *p_area, const RigidCollisionObje
 			const btCollisionObjectWrapper wrapper(nullptr, shape.shape, shape.object, shape.transform, -1, i);
 			const btCollisionObjectWrapper other_wrapper(nullptr, other.shape, other.object, other.transform, -1, j);
 			TarvoDeepPenetrationContactResultCallback result(&wrapper, &other_wrapper);
-			find_deepest_contact(shape, other, result);
+			find_deepest_contact(result);
 			if (result.hasHit()) {
 				return true;
 			}

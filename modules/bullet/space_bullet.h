@@ -9,6 +9,7 @@
 #include "modules/bullet/collision_object_bullet.h"
 
 #include <BulletCollision/BroadphaseCollision/btBroadphaseInterface.h>
+#include <BulletCollision/CollisionDispatch/btCollisionWorld.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkEpaPenetrationDepthSolver.h>
 #include <BulletCollision/NarrowPhaseCollision/btPointCollector.h>
 #include <BulletCollision/NarrowPhaseCollision/btVoronoiSimplexSolver.h>
@@ -18,8 +19,8 @@ class AreaBullet;
 class ConstraintBullet;
 class RigidBodyBullet;
 class SoftBodyBullet;
+class TarvoCollisionDispatcher;
 class btCollisionConfiguration;
-class btCollisionDispatcher;
 class btConstraintSolver;
 class btDefaultSoftBodySolver;
 class btDiscreteDynamicsWorld;
@@ -55,7 +56,7 @@ private:
 	mutable btGjkEpaPenetrationDepthSolver gjk_epa_solver;
 	mutable btVoronoiSimplexSolver gjk_simplex_solver;
 	std::unique_ptr<btCollisionConfiguration> collision_configuration;
-	std::unique_ptr<btCollisionDispatcher> dispatcher;
+	std::unique_ptr<TarvoCollisionDispatcher> dispatcher;
 	std::unique_ptr<btBroadphaseInterface> broadphase;
 	std::unique_ptr<btConstraintSolver> solver;
 	std::unique_ptr<btDefaultSoftBodySolver> soft_body_solver;
@@ -157,9 +158,11 @@ public:
 
 	// The distance between two convex shapes, below 0 when they overlap.
 	btScalar measure_distance(const PlacedShapeBullet &p_convex, const PlacedShapeBullet &p_other, btPointCollector &r_result) const;
-	// Where a convex shape is deepest in one of any kind.
-	void find_deepest_contact(
-			const PlacedShapeBullet &p_convex, const PlacedShapeBullet &p_other, TarvoDeepPenetrationContactResultCallback &r_result) const;
+	// Where the first shape, a convex one, is deepest in the second.
+	void find_deepest_contact(TarvoDeepPenetrationContactResultCallback &r_result) const;
+
+	// Everything that a temporary object touches.
+	void test_contacts(btCollisionObject *p_object, btCollisionWorld::ContactResultCallback &r_result) const;
 
 	void set_debug_contacts(int p_max_contacts);
 	const Vector<Vector3> &get_debug_contacts() const { return debug_contacts; }

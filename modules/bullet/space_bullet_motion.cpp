@@ -148,7 +148,7 @@ bool SpaceBullet::recover_convex_world(const PlacedShapeBullet &p_shape, const P
 	const btCollisionObjectWrapper wrapper(nullptr, p_shape.shape, p_shape.object, p_shape.transform, -1, p_shape.index);
 	const btCollisionObjectWrapper other_wrapper(nullptr, p_other.shape, p_other.object, p_other.transform, -1, p_other.index);
 	TarvoDeepPenetrationContactResultCallback found(&wrapper, &other_wrapper);
-	find_deepest_contact(p_shape, p_other, found);
+	find_deepest_contact(found);
 	if (!found.hasHit()) {
 		return false;
 	}

@@ -55,7 +55,7 @@ int BulletPhysicsDirectSpaceState::intersect_point(const Vector3 &p_point, Shape
 	point.setWorldTransform(btTransform(btQuaternion::getIdentity(), to_bullet(p_point)));
 	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
 	TarvoAllContactResultCallback result(filter, &point, r_results, p_result_max);
-	space->get_dynamics_world()->contactTest(&point, result);
+	space->test_contacts(&point, result);
 	return result.m_count;
 }
 
@@ -103,7 +103,7 @@ int BulletPhysicsDirectSpaceState::intersect_shape(const RID &p_shape, const Tra
 	object.setWorldTransform(to_bullet_unscaled(p_transform));
 	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
 	TarvoAllContactResultCallback result(filter, &object, r_results, p_result_max);
-	space->get_dynamics_world()->contactTest(&object, result);
+	space->test_contacts(&object, result);
 	return result.m_count;
 }
 
@@ -166,7 +166,7 @@ bool BulletPhysicsDirectSpaceState::collide_shape(const RID &p_shape, const Tran
 	object.setWorldTransform(to_bullet_unscaled(p_transform));
 	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
 	TarvoContactPairContactResultCallback result(filter, &object, r_results, p_result_max);
-	space->get_dynamics_world()->contactTest(&object, result);
+	space->test_contacts(&object, result);
 	r_result_count = result.m_count;
 	return result.m_count > 0;
 }
@@ -185,7 +185,7 @@ bool BulletPhysicsDirectSpaceState::rest_info(const RID &p_shape, const Transfor
 	object.setWorldTransform(to_bullet_unscaled(p_transform));
 	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
 	TarvoRestInfoContactResultCallback result(filter, &object, r_rest_info);
-	space->get_dynamics_world()->contactTest(&object, result);
+	space->test_contacts(&object, result);
 	if (!result.m_rest_info_collision_object) {
 		return false;
 	}

@@ -1,0 +1,81 @@
+# A body walks over floors of every kind and stops at a wall, doors hang on hinges, and gates free who comes through.
+extends SceneTree
+
+func add_body(type, shape, origin):
+	var body = type.new()
+	var node = CollisionShape.new()
+	node.shape = shape
+	body.add_child(node)
+	body.translation = origin
+	root.add_child(body)
+	return body
+
+func make_box(size):
+	var box = BoxShape.new()
+	box.extents = size
+	return box
+
+func make_floors():
+	var plane = PlaneShape.new()
+	var triangles = ConcavePolygonShape.new()
+	triangles.set_faces(PoolVector3Array([Vector3(-20, 0, -5), Vector3(20, 0, -5), Vector3(20, 0, 5), Vector3(-20, 0, -5), Vector3(20, 0, 5), Vector3(-20, 0, 5)]))
+	var heights = HeightMapShape.new()
+	heights.map_width = 40
+	heights.map_depth = 10
+	var flat = PoolRealArray()
+	for _i in range(400):
+		flat.append(3)
+	heights.map_data = flat
+	return {"box": [make_box(Vector3(20, 1, 5)), -1], "plane": [plane, 0], "triangles": [triangles, 0], "heights": [heights, -3]}
+
+func wait(steps):
+	for _i in range(steps):
+		yield(self, "physics_frame")
+
+func _on_gate(body, gate):
+	print("  gate frees ", body.name)
+	body.free()
+	gate.queue_free()
+
+func _init():
+	call_deferred("run")
+
+func run():
+	var floors = make_floors()
+	for kind in floors:
+		var ground = add_body(StaticBody, floors[kind][0], Vector3(0, floors[kind][1], 0))
+		var wall = add_body(StaticBody, make_box(Vector3(1, 2, 5)), Vector3(8, 2, 0))
+		var capsule = CapsuleShape.new()
+		capsule.radius = 0.5
+		var walker = add_body(KinematicBody, capsule, Vector3(0, 2, 0))
+		walker.get_child(0).rotation_degrees.x = 90
+		var crate = add_body(RigidBody, make_box(Vector3(0.5, 0.5, 0.5)), Vector3(0, 2, 3))
+		var velocity = Vector3()
+		var steps_on_floor = 0
+		for _i in range(150):
+			yield(self, "physics_frame")
+			velocity = walker.move_and_slide(Vector3(4, velocity.y - 0.2, 0), Vector3.UP)
+			steps_on_floor += int(walker.is_on_floor())
+		print("%s: at (%.1f, %.1f), floor %s, wall %s, crate at %.1f" % [kind, walker.translation.x, walker.translation.y, steps_on_floor > 100, walker.is_on_wall(), crate.translation.y])
+		for node in [ground, wall, walker, crate]:
+			node.free()
+
+	var post = add_body(StaticBody, make_box(Vector3(0.1, 1, 0.1)), Vector3(0, 20, 0))
+	var door = add_body(RigidBody, make_box(Vector3(1, 1, 0.1)), Vector3(1.2, 20, 0))
+	var hinge = HingeJoint.new()
+	hinge.translation = Vector3(0, 20, 0)
+	hinge.rotation_degrees.x = 90
+	root.add_child(hinge)
+	hinge.set("nodes/node_a", door.get_path())
+	hinge.set("nodes/node_b", post.get_path())
+	door.apply_impulse(Vector3(1, 0, 0), Vector3(0, 0, 2))
+	yield(wait(60), "completed")
+	var way = door.translation - post.translation
+	print("door: %.1f from its post, turned %s, level %s" % [way.length(), abs(way.z) > 0.2, abs(way.y) < 0.1])
+
+	for i in range(2):
+		var gate = add_body(Area, make_box(Vector3(1, 1, 1)), Vector3(50 + i * 0.5, 0, 0))
+		gate.connect("body_entered", self, "_on_gate", [gate])
+		add_body(RigidBody, make_box(Vector3(0.5, 0.5, 0.5)), Vector3(50, 3 + i * 2, 0)).name = "Crate%d" % i
+	yield(wait(90), "completed")
+	quit()
