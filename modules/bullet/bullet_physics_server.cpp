@@ -85,6 +85,15 @@ void BulletPhysicsServer::free(RID p_rid) {
 	} else if (space_owner.owns(p_rid)) {
 		SpaceBullet *space = space_owner.get(p_rid);
 		space->evict_all_objects();
+		// Soft bodies without a mesh are in no Bullet world.
+		List<RID> soft_bodies;
+		soft_body_owner.get_owned_list(&soft_bodies);
+		for (const RID &rid : soft_bodies) {
+			SoftBodyBullet *body = soft_body_owner.get(rid);
+			if (body->get_space() == space) {
+				body->set_space(nullptr);
+			}
+		}
 		active_spaces.erase(space);
 		if (space->is_stepping()) {
 			// Whoever steps it deletes it.

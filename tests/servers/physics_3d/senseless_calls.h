@@ -25,7 +25,7 @@ inline void make_senseless_calls(
 	for (int i = 0; i < p_count; i++) {
 		const RID a = any();
 		const RID b = any();
-		switch (pick(39)) {
+		switch (pick(40)) {
 			case 0: rids.push_back(p_server->body_create(PhysicsServer::BodyMode(pick(4)), pick(2))); break;
 			case 1: rids.push_back(p_server->area_create()); break;
 			case 2: rids.push_back(p_server->shape_create(PhysicsServer::ShapeType(pick(10)))); break;
@@ -134,6 +134,13 @@ inline void make_senseless_calls(
 				p_server->shape_set_margin(a, number());
 				break;
 			}
+			case 39:
+				// They are dear.
+				if (pick(25) == 0) {
+					rids.push_back(p_server->space_create());
+					p_server->space_set_active(rids[rids.size() - 1], true);
+				}
+				break;
 			case 38:
 				rids.push_back(p_server->soft_body_create(pick(2)));
 				p_server->soft_body_set_space(a, pick(4) ? p_space : b);
