@@ -118,7 +118,7 @@ public:
 	Ref<Animation> import_animation(const String &p_path, uint32_t p_flags, int p_bake_fps) override { return Ref<Animation>(); }
 
 	Error read_document(const String &p_path, uint32_t p_flags, GLTFState &state);
-	// `p_bake_fps` is how many keys a second movements get.
+	// Once for each document. `p_bake_fps` is how many keys a second movements get.
 	Node *create_scene(GLTFState &state, int p_bake_fps);
 
 	// Moves on by a twentieth of the way that is left, 19 times.

@@ -26,6 +26,7 @@ static void start_engine() {
 }
 
 void make_seeds() {
+	start_engine();
 	// Two bones with a skinned and a plain mesh, one with blend shapes, and everything that can move moves.
 	GltfDocument document;
 	const std::string joints = document.add_accessor("VEC4", 5121, 3, std::vector<uint8_t>{ 0, 1, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0 });
@@ -45,7 +46,16 @@ void make_seeds() {
 	document.add("cameras", R"({"type": "perspective"})");
 	document.add("materials", R"({"pbrMetallicRoughness": {"baseColorFactor": [1, 0, 0, 1]}, "normalTexture": {"index": 0}})");
 	document.add("textures", R"({"source": 0})");
+	document.add("textures", R"({"source": 1})");
 	document.add("images", R"({"uri": "a.png"})");
+	const PoolVector<uint8_t> png = Ref<Image>(memnew(Image(2, 2, false, Image::FORMAT_RGBA8)))->save_png_to_buffer();
+	const std::vector<uint8_t> picture(png.read().begin(), png.read().end());
+	document.add_accessor("SCALAR", 5121, png.size(), picture);
+	document.add("images", R"({"mimeType": "image/png", "bufferView": )" + std::to_string(document.count("bufferViews") - 1) + "}");
+	document.add("materials", R"({"extensions": {"KHR_materials_pbrSpecularGlossiness": {"diffuseTexture": {"index": 1},
+			"specularGlossinessTexture": {"index": 1}, "specularFactor": [1, 1, 1]}}})");
+	document.more = R"("extensions": {"KHR_lights_punctual": {"lights": [{"type": "spot", "range": 9}]}}, )";
+	document.add("nodes", R"({"extensions": {"KHR_lights_punctual": {"light": 0}}})");
 	document.add("skins", R"({"joints": [1, 3]})");
 	document.add("animations",
 			R"({"name": "loop", "samplers": [{"input": )" + document.add_floats("SCALAR", 3, { 0, 1, 2 }) + R"(, "output": )" + normals +

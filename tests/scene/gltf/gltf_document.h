@@ -39,6 +39,7 @@ public:
 		_lists[p_list].push_back(p_entry);
 		return std::to_string(_lists[p_list].size() - 1);
 	}
+	int count(const std::string &p_list) { return int(_lists[p_list].size()); }
 	template <typename T>
 	std::string add_accessor(
 			const char *p_type, int p_component_type, int p_count, const std::vector<T> &p_numbers, const char *p_more = "") {
