@@ -100,7 +100,7 @@ private:
 		Vector2 pos;
 		int cell_count = 0;
 		Vector<RID> canvas_items;
-		// Where the items come among those of all quadrants; 0 when the server doesn't know yet.
+		// Where the items come among those of all quadrants, from the lowest number on; 0 before that is known.
 		int draw_index = 0;
 		// Empty while the map's parent collides; the owner is only used then.
 		RID body;
@@ -199,6 +199,7 @@ private:
 	static void _draw_navigation(const RID &p_item, const Ref<NavigationPolygon> &p_polygon, const Color &p_color);
 	void _add_cell_occluder(Quadrant &r_quadrant, const CellPlace &p_place);
 	void _update_draw_order();
+	static void _set_draw_index(Quadrant &r_quadrant, int p_index);
 
 	// Storage.
 	void _set_tile_data(const PoolIntArray &p_data);

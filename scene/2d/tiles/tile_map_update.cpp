@@ -78,19 +78,22 @@ void TileMap::_update_draw_order() {
 	int index = INT32_MIN;
 	for (auto &[key, quadrant] : quadrant_map) {
 		if (quadrant.draw_index != index) {
-			quadrant.draw_index = index;
-			for (int i = 0; i < quadrant.canvas_items.size(); ++i) {
-				VisualServer::get_singleton()->canvas_item_set_draw_index(quadrant.canvas_items[i], index + i);
-			}
+			_set_draw_index(quadrant, index);
 		}
 		index += quadrant.canvas_items.size();
 	}
 }
 
+void TileMap::_set_draw_index(Quadrant &r_quadrant, int p_index) {
+	r_quadrant.draw_index = p_index;
+	for (const RID &item : r_quadrant.canvas_items) {
+		VisualServer::get_singleton()->canvas_item_set_draw_index(item, p_index++);
+	}
+}
+
 void TileMap::_update_quadrant(const UpdatePass &p_pass, Quadrant &r_quadrant) {
+	const int old_item_count = r_quadrant.canvas_items.size();
 	_free_canvas_items(r_quadrant);
-	r_quadrant.draw_index = 0;
-	quadrant_order_dirty = true;
 	if (!use_parent) {
 		Physics2DServer::get_singleton()->body_clear_shapes(r_quadrant.body);
 	} else if (collision_parent) {
@@ -133,6 +136,9 @@ void TileMap::_update_quadrant(const UpdatePass &p_pass, Quadrant &r_quadrant) {
 		}
 		_add_cell_occluder(r_quadrant, place);
 	}
+	// Those behind it only move when it needs more places or fewer.
+	_set_draw_index(r_quadrant, r_quadrant.draw_index);
+	quadrant_order_dirty = quadrant_order_dirty || r_quadrant.canvas_items.size() != old_item_count;
 }
 
 void TileMap::_begin_batch(
