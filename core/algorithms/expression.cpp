@@ -59,6 +59,7 @@ int Expression::_add_node(NodeType p_type, int p_index) {
 	ENode node;
 	node.type = p_type;
 	node.index = p_index;
+	uses_base = uses_base || p_type == NODE_SELF;
 	nodes.push_back(node);
 	return nodes.size() - 1;
 }
@@ -131,9 +132,14 @@ int Expression::_parse_operand() {
 		} break;
 		case TK_IDENTIFIER: {
 			const String name = token.value;
+			const int input = input_names.find(name);
+			if (input < 0 && !dialect->has_short_forms) {
+				return record_error(
+						"Invalid input identifier '" + name + "'. For script variables, use self (locals are for inputs)." + name);
+			}
 			_advance();
-			const int input = token.type == TK_PARENTHESIS_OPEN ? -1 : input_names.find(name);
-			operand = input >= 0 ? _add_node(NODE_INPUT, input) : _parse_member(_add_node(NODE_SELF), name);
+			const bool is_input = input >= 0 && (token.type != TK_PARENTHESIS_OPEN || !dialect->has_short_forms);
+			operand = is_input ? _add_node(NODE_INPUT, input) : _parse_member(_add_node(NODE_SELF), name);
 		} break;
 		case TK_BUILTIN_FUNC:
 		case TK_BASIC_TYPE: {
@@ -146,9 +152,10 @@ int Expression::_parse_operand() {
 			if (!_parse_list(operand, TK_PARENTHESIS_CLOSE)) {
 				return -1;
 			}
-			if (is_func && nodes[operand].child_count != get_func_argument_count(index)) {
-				return record_error("Builtin func '" + get_func_name(index) + "' expects " +
-						String::num_int64(get_func_argument_count(index)) + " arguments.");
+			const int argument_count = is_func ? dialect->get_func_argument_count(index) : 0;
+			if (is_func && nodes[operand].child_count != argument_count) {
+				return record_error("Builtin func '" + dialect->get_func_name(index) + "' expects " + String::num_int64(argument_count) +
+						" arguments.");
 			}
 			_advance();
 		} break;
@@ -274,6 +281,12 @@ int Expression::_reduce(LocalVector<ExpressionNode> &r_parts) {
 }
 
 Error Expression::parse(const String &p_expression, const Vector<String> &p_input_names) {
+	return parse_dialect(OWN_DIALECT, p_expression, p_input_names);
+}
+
+Error Expression::parse_dialect(const Dialect &p_dialect, const String &p_expression, const Vector<String> &p_input_names) {
+	dialect = &p_dialect;
+	uses_base = false;
 	nodes = Vector<ENode>();
 	error_text = String();
 	error_set = false;

@@ -18,6 +18,24 @@ class Expression : public Reference {
 public:
 	static constexpr int FUNC_MAX = 69;
 
+	// What a language of the same kind has of its own. Lives as long as the program.
+	struct Dialect {
+		// `$0`, 'text', `.5`, and `name` for `self.name`. Without them only inputs have plain names.
+		bool has_short_forms;
+		int func_count;
+		// By name; the count of functions when there is none.
+		int (*find_func)(const String &p_name);
+		String (*get_func_name)(int p_func);
+		int (*get_func_argument_count)(int p_func);
+		// Gets as many arguments as the function takes.
+		void (*call_func)(int p_func, const Variant **p_args, Variant &r_ret, Variant::CallError &r_error, String &r_error_text);
+		// An operator and the types of its operands; the types of an index and its base; a name and the type of its base; a type.
+		const char *operator_error;
+		const char *index_error;
+		const char *named_index_error;
+		const char *construct_error;
+	};
+
 private:
 	// Punctuation is its own character.
 	enum TokenType : CharType {
@@ -89,6 +107,9 @@ private:
 
 	struct Evaluation;
 
+	static const Dialect OWN_DIALECT;
+
+	const Dialect *dialect = &OWN_DIALECT;
 	String expression;
 	int position = 0;
 	Token token;
@@ -97,6 +118,7 @@ private:
 
 	Vector<ENode> nodes;
 	int root = -1;
+	bool uses_base = false;
 
 	String error_text;
 	// Whether the last parse failed; so it stands before the first.
@@ -128,20 +150,25 @@ private:
 	bool _parse_list(int p_node, TokenType p_close);
 	int _reduce(LocalVector<ExpressionNode> &r_parts);
 
-	static int find_func(const String &p_name);
 	static int get_func_argument_count(int p_func);
-	static void call_builtin(int p_func, const Variant **p_args, Variant &r_ret, Variant::CallError &r_error, String &r_error_text);
 
 protected:
 	static void _bind_methods();
 
 public:
 	Error parse(const String &p_expression, const Vector<String> &p_input_names = Vector<String>());
+	Error parse_dialect(const Dialect &p_dialect, const String &p_expression, const Vector<String> &p_input_names);
 	// Nil after an error, which is reported unless `p_show_error` is off.
 	Variant execute(const Array &p_inputs = Array(), Object *p_base_instance = nullptr, bool p_show_error = true);
+	// After a successful parse. There is an input for each name. Several threads may do that at once as long as nobody parses.
+	bool evaluate(
+			const Variant **p_inputs, Object *p_base_instance, Variant &r_ret, Variant::CallError &r_error, String &r_error_text) const;
 	bool has_execute_failed() const { return execution_failed; }
 	// Of the last parse, or of the last execution that failed after it.
 	String get_error_text() const { return error_text; }
 
+	// FUNC_MAX when there is none.
+	static int find_func(const String &p_name);
 	static String get_func_name(int p_func);
+	static void call_builtin(int p_func, const Variant **p_args, Variant &r_ret, Variant::CallError &r_error, String &r_error_text);
 };

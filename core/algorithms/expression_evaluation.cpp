@@ -3,11 +3,16 @@
 
 // One execution. It shares the tree, since a method that it calls may parse anew.
 struct Expression::Evaluation {
+	const Dialect &dialect;
 	const Vector<ENode> nodes;
-	const Array inputs;
+	// One of the two is null.
+	const Array *inputs;
+	const Variant *const *input_places;
 	// As a value it notices when the object dies.
 	const Variant base;
 	String error_text;
+	// Of a call that has failed.
+	Variant::CallError call_error;
 
 	// The result is what the failing operation left when that is the node itself, and nil when it lies below.
 	bool evaluate_node(int p_node, Variant &r_ret);
@@ -27,19 +32,18 @@ private:
 		return false;
 	}
 	_NO_INLINE_ bool fail_operator(int p_operator, const Variant &p_a, const Variant &p_b) {
-		return fail(vformat(::tr("Invalid operands to operator %s, %s and %s."), Variant::get_operator_name(Variant::Operator(p_operator)),
-				get_type_name(p_a), get_type_name(p_b)));
+		return fail(vformat(::tr(dialect.operator_error), Variant::get_operator_name(Variant::Operator(p_operator)), get_type_name(p_a),
+				get_type_name(p_b)));
 	}
 	_NO_INLINE_ bool fail_index(const Variant &p_key, const Variant &p_base) {
-		return fail(vformat(::tr("Invalid index of type %s for base type %s"), get_type_name(p_key), get_type_name(p_base)));
+		return fail(vformat(::tr(dialect.index_error), get_type_name(p_key), get_type_name(p_base)));
 	}
 	_NO_INLINE_ bool fail_named_index(const StringName &p_name, const Variant &p_base) {
-		return fail(vformat(::tr("Invalid named index '%s' for base type %s"), p_name, get_type_name(p_base)));
+		return fail(vformat(::tr(dialect.named_index_error), p_name, get_type_name(p_base)));
 	}
 	_NO_INLINE_ bool fail_call(const ENode &p_node) {
 		switch (p_node.type) {
-			case NODE_CONSTRUCTOR:
-				return fail(vformat(::tr("Invalid arguments to construct '%s'"), Variant::get_type_name(Variant::Type(p_node.index))));
+			case NODE_CONSTRUCTOR: return fail(vformat(::tr(dialect.construct_error), Variant::get_type_name(Variant::Type(p_node.index))));
 			case NODE_BUILTIN_FUNC: return fail("Builtin Call Failed. " + error_text);
 			default: return fail(vformat(::tr("On call to '%s':"), p_node.name));
 		}
@@ -50,10 +54,14 @@ bool Expression::Evaluation::evaluate_node(int p_node, Variant &r_ret) {
 	const ENode &node = nodes[p_node];
 	switch (node.type) {
 		case NODE_INPUT:
-			if (node.index >= inputs.size()) {
+			if (input_places) {
+				r_ret = *input_places[node.index];
+				return true;
+			}
+			if (node.index >= inputs->size()) {
 				return fail(::tr("Invalid input %i (not passed) in expression").replace("%i", String::num_int64(node.index)));
 			}
-			r_ret = inputs[node.index];
+			r_ret = (*inputs)[node.index];
 			return true;
 		case NODE_CONSTANT: r_ret = node.value; return true;
 		case NODE_SELF:
@@ -150,18 +158,37 @@ bool Expression::Evaluation::evaluate_call(const ENode &p_node, Variant &r_ret) 
 	if (p_node.type == NODE_CONSTRUCTOR) {
 		r_ret = Variant::construct(Variant::Type(p_node.index), args.ptr(), p_node.child_count, error);
 	} else if (p_node.type == NODE_BUILTIN_FUNC) {
-		call_builtin(p_node.index, args.ptr(), r_ret, error, error_text);
+		dialect.call_func(p_node.index, args.ptr(), r_ret, error, error_text);
 	} else {
 		// The first one is the object.
 		r_ret = values[0].call(p_node.name, args.ptr() + 1, p_node.child_count - 1, error);
 	}
-	return error.error == Variant::CallError::CALL_OK || fail_call(p_node);
+	if (error.error == Variant::CallError::CALL_OK) {
+		return true;
+	}
+	call_error = error;
+	return fail_call(p_node);
 }
+
+const Expression::Dialect Expression::OWN_DIALECT = {
+	true,
+	FUNC_MAX,
+	find_func,
+	get_func_name,
+	get_func_argument_count,
+	call_builtin,
+	"Invalid operands to operator %s, %s and %s.",
+	"Invalid index of type %s for base type %s",
+	"Invalid named index '%s' for base type %s",
+	"Invalid arguments to construct '%s'",
+};
 
 Variant Expression::execute(const Array &p_inputs, Object *p_base_instance, bool p_show_error) {
 	FAIL_IF_V(error_set, Variant(), "There was previously a parse error: " + error_text + ".");
 	execution_failed = false;
-	Evaluation evaluation{ nodes, p_inputs, p_base_instance ? Variant(p_base_instance) : Variant(), String() };
+	// A call in the expression may give the caller's variable another array.
+	const Array inputs = p_inputs;
+	Evaluation evaluation{ *dialect, nodes, &inputs, nullptr, p_base_instance ? Variant(p_base_instance) : Variant() };
 	Variant result;
 	if (!evaluation.evaluate_node(root, result)) {
 		execution_failed = true;
@@ -169,4 +196,15 @@ Variant Expression::execute(const Array &p_inputs, Object *p_base_instance, bool
 		FAIL_IF_V(p_show_error, Variant(), error_text);
 	}
 	return result;
+}
+
+bool Expression::evaluate(
+		const Variant **p_inputs, Object *p_base_instance, Variant &r_ret, Variant::CallError &r_error, String &r_error_text) const {
+	Evaluation evaluation{ *dialect, nodes, nullptr, p_inputs, uses_base && p_base_instance ? Variant(p_base_instance) : Variant() };
+	if (evaluation.evaluate_node(root, r_ret)) {
+		return true;
+	}
+	r_error = evaluation.call_error;
+	r_error_text = evaluation.error_text;
+	return false;
 }

@@ -78,6 +78,9 @@ Error Expression::_get_token(Token &r_token) {
 		case '&': return take_operator(_take_if('&') ? Variant::OP_AND : Variant::OP_BIT_AND);
 		case '|': return take_operator(_take_if('|') ? Variant::OP_OR : Variant::OP_BIT_OR);
 		case '$':
+			if (!dialect->has_short_forms) {
+				break;
+			}
 			if (!is_digit(_peek())) {
 				return _fail_token(r_token, "Expected number after '$'");
 			}
@@ -87,10 +90,14 @@ Error Expression::_get_token(Token &r_token) {
 				r_token.index = append_digit(r_token.index, _take() - '0');
 			}
 			return OK;
-		case '"':
-		case '\'': return _get_string(c, r_token);
+		case '"': return _get_string(c, r_token);
+		case '\'':
+			if (!dialect->has_short_forms) {
+				break;
+			}
+			return _get_string(c, r_token);
 		case '.':
-			if (!is_digit(_peek())) {
+			if (!dialect->has_short_forms || !is_digit(_peek())) {
 				r_token.type = TK_PERIOD;
 				return OK;
 			}
@@ -224,8 +231,8 @@ void Expression::_get_word(Token &r_token) {
 			return;
 		}
 	}
-	r_token.index = find_func(word);
-	if (r_token.index != FUNC_MAX) {
+	r_token.index = dialect->find_func(word);
+	if (r_token.index != dialect->func_count) {
 		r_token.type = TK_BUILTIN_FUNC;
 		return;
 	}

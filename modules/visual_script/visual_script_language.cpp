@@ -25,6 +25,14 @@ void VisualScriptLanguage::add_register_func(const String &p_name, NodeCreationF
 	register_funcs[p_name] = p_func;
 }
 
+Ref<QNRVisualScriptNode> VisualScriptLanguage::create_node(const String &p_name) const {
+	const auto *kind = register_funcs.find(p_name);
+	for (int end = p_name.length(); !kind && end > 0; --end) {
+		kind = p_name[end - 1] == '/' ? register_funcs.find(p_name.substr(0, end)) : nullptr;
+	}
+	return kind ? kind->get()(p_name) : Ref<QNRVisualScriptNode>();
+}
+
 Ref<Script> VisualScriptLanguage::get_template(const String &p_class_name, const String &p_base_class_name) const {
 	Ref<QNRVisualScript> script;
 	script.instance();

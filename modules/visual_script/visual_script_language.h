@@ -42,13 +42,17 @@ public:
 	VisualScriptLanguage();
 	~VisualScriptLanguage() override;
 
-	// Kinds of nodes by name, such as "flow_control/while". A name keeps its first function.
+	// Kinds of nodes by name, such as "flow_control/while". A name keeps its first function. One that ends with a slash stands for all
+	// that begin with it.
 	void add_register_func(const String &p_name, NodeCreationFunction p_func);
 	// For kinds that are their class with its first settings.
 	template <typename T>
 	void add_node_class(const String &p_name) {
 		add_register_func(p_name, [](const String &) { return Ref<QNRVisualScriptNode>(memnew(T)); });
 	}
+
+	// Empty when there is no such kind.
+	Ref<QNRVisualScriptNode> create_node(const String &p_name) const;
 
 	// For the interpreter, while there is a debugger.
 	void debug_push_call_level(const VisualScriptFrame *p_frame);

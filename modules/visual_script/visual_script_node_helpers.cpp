@@ -10,6 +10,18 @@ String get_type_choices(const char *p_nil) {
 	return choices;
 }
 
+String get_script_file_choices(const char *p_prefix) {
+	List<String> extensions;
+	for (int i = 0; i < ScriptServer::get_language_count(); ++i) {
+		ScriptServer::get_language(i)->get_recognized_extensions(&extensions);
+	}
+	String choices;
+	for (const String &extension : extensions) {
+		choices += (choices.empty() ? "" : ",") + String(p_prefix) + extension;
+	}
+	return choices;
+}
+
 bool parse_indexed_property(const String &p_name, const char *p_prefix, int &r_index, String &r_field) {
 	const String prefix = p_prefix;
 	if (!p_name.begins_with(prefix)) {

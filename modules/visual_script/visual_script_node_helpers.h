@@ -7,6 +7,22 @@
 
 class Node;
 
+// Hints that only the tools for visual scripts know: where the names on offer are found. Their numbers mean other things elsewhere.
+enum VisualScriptHint : int {
+	// The hint text names the class from which the offered ones derive.
+	VISUAL_SCRIPT_HINT_CLASS = 24,
+	VISUAL_SCRIPT_HINT_NODE_PATH = 25,
+	// Methods of a built-in type, a class, an object and a script: the text is the name or the instance id.
+	VISUAL_SCRIPT_HINT_METHOD_OF_TYPE = 26,
+	VISUAL_SCRIPT_HINT_METHOD_OF_CLASS = 27,
+	VISUAL_SCRIPT_HINT_METHOD_OF_INSTANCE = 28,
+	VISUAL_SCRIPT_HINT_METHOD_OF_SCRIPT = 29,
+	// Properties likewise.
+	VISUAL_SCRIPT_HINT_PROPERTY_OF_TYPE = 30,
+	VISUAL_SCRIPT_HINT_PROPERTY_OF_CLASS = 31,
+	VISUAL_SCRIPT_HINT_PROPERTY_OF_SCRIPT = 33,
+};
+
 // A node without flow that gives one value: no sequence ports and no inputs, one output. Registered classes name the node base as
 // their parent: `class Thing : public VisualScriptValueNode { OBJECT_CLASS(Thing, QNRVisualScriptNode);`
 class VisualScriptValueNode : public QNRVisualScriptNode {
@@ -21,6 +37,9 @@ public:
 
 // The hint of properties that hold the type of a value: the text for nil ("Any" or "Null"), then the names of all other types.
 String get_type_choices(const char *p_nil);
+
+// The file endings of all script languages that there are so far, each behind the prefix ("*." or ".").
+String get_script_file_choices(const char *p_prefix);
 
 // Takes names like "argument_3/type" apart: with the prefix "argument_" that is index 2 and the field "type". False without the
 // prefix. The index is -1 for a number below 1 or no number at all.
