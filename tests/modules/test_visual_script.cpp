@@ -26,7 +26,7 @@ protected:
 		ClassDB::register_virtual_class<QNRVisualScriptNode>();
 		ClassDB::register_class<VisualScriptFunctionState>();
 		ClassDB::register_class<QNRVisualScriptFunction>();
-		ClassDB::register_class<GraphNode>();
+		ClassDB::register_class<StepNode>();
 		language = memnew(VisualScriptLanguage);
 	}
 	void TearDown() override { memdelete(language); }
@@ -87,7 +87,7 @@ TEST_F(VisualScript, DataNodesRunOnceBeforeWhatReadsThem) {
 
 TEST_F(VisualScript, BranchesComeBackToWhoeverPushed) {
 	Graph graph;
-	Ref<GraphNode> outer = graph.make(0, 0, 2, loop(2)), inner = graph.make(0, 0, 2, loop(1));
+	Ref<StepNode> outer = graph.make(0, 0, 2, loop(2)), inner = graph.make(0, 0, 2, loop(1));
 	outer->memory_size = inner->memory_size = 1;
 	const int a = graph.add(outer), b = graph.add(inner), body = graph.flow(0, 1, note('b')), end = graph.flow(0, 1, note('e'));
 	graph.chain({ 0, a, b, body }).then({ a, 1 }, end);
@@ -164,7 +164,7 @@ TEST_F(VisualScript, FailuresNameTheNode) {
 	};
 	for (const auto &c : CASES) {
 		Graph graph;
-		Ref<GraphNode> node = graph.make(0, 0, 1, c.run);
+		Ref<StepNode> node = graph.make(0, 0, 1, c.run);
 		node->memory_size = c.memory_size;
 		graph.chain({ 0, graph.add(node) });
 		Reports reports;
@@ -202,7 +202,7 @@ TEST_F(VisualScript, ArgumentsMustFit) {
 
 TEST_F(VisualScript, AnglesAreStoredInDegrees) {
 	Graph graph;
-	Ref<GraphNode> node = graph.make(1, 1, 1, [](Step &s) {
+	Ref<StepNode> node = graph.make(1, 1, 1, [](Step &s) {
 		s.out(0) = s.in(0);
 		return 0;
 	});
@@ -219,7 +219,7 @@ TEST_F(VisualScript, AnglesAreStoredInDegrees) {
 TEST_F(VisualScript, LocalVariablesAreSharedByNameWithinAFunction) {
 	Graph graph("f", 1);
 	const auto local = [&graph](const char *p_name, bool p_sets) {
-		Ref<GraphNode> node = graph.make(1, 1, p_sets ? 1 : 0, [p_sets](Step &s) {
+		Ref<StepNode> node = graph.make(1, 1, p_sets ? 1 : 0, [p_sets](Step &s) {
 			if (p_sets) {
 				*s.memory = s.in(0);
 			}
@@ -256,7 +256,7 @@ int yield_once(Step &s) {
 // A function "f" that takes a value, yields, and gives what it was resumed with.
 Graph make_yielding_graph() {
 	Graph graph("f", 1);
-	Ref<GraphNode> node = graph.make(0, 1, 1, yield_once);
+	Ref<StepNode> node = graph.make(0, 1, 1, yield_once);
 	node->memory_size = 1;
 	const int id = graph.add(node);
 	graph.chain({ 0, id, graph.give({ id, 0 }) });
@@ -374,7 +374,7 @@ TEST_F(VisualScript, EndlessRecursionEndsWithAnError) {
 TEST_F(VisualScript, TasksGoOnAfterACallAndInEachFrame) {
 	Graph graph;
 	const auto task = [&](VisualScriptNodeInstance::TaskKind p_kind, char p_letter, int p_result) {
-		Ref<GraphNode> node = graph.make(0, 0, 1, note(p_letter, p_result));
+		Ref<StepNode> node = graph.make(0, 0, 1, note(p_letter, p_result));
 		node->task_kind = p_kind;
 		node->on_restart = [this] { log += "!"; };
 		return graph.add(node);
@@ -406,7 +406,7 @@ TEST_F(VisualScript, TheGraphStandsStillWhileItRuns) {
 	Reports reports;
 	graph.script->add_function("2x");
 	EXPECT_EQ(reports.take(), "QNRVisualScript::add_function: Condition \"!String(p_name).is_valid_identifier()\" is true.");
-	graph.script->add_node("f", 0, Ref<QNRVisualScriptNode>(memnew(GraphNode)));
+	graph.script->add_node("f", 0, Ref<QNRVisualScriptNode>(memnew(StepNode)));
 	EXPECT_TRUE(reports.has("Condition \"E->get().nodes.has(p_id)\" is true."));
 	graph.script->add_node("f", 1, Ref<QNRVisualScriptNode>(memnew(QNRVisualScriptFunction)));
 	EXPECT_TRUE(reports.has("A function node has already been set here."));
@@ -429,7 +429,7 @@ TEST_F(VisualScript, TheGraphStandsStillWhileItRuns) {
 
 TEST_F(VisualScript, ConnectionsFollowThePorts) {
 	Graph graph;
-	Ref<GraphNode> node = graph.make(3, 1, 3, note('s'));
+	Ref<StepNode> node = graph.make(3, 1, 3, note('s'));
 	const int id = graph.add(node), target = graph.flow(1, 1, note('t'));
 	graph.then({ id, 0 }, target).then({ id, 2 }, target).then({ 0, 0 }, id).feed({ 0, 0 }, { id, 1 }).feed({ 0, 0 }, { id, 2 });
 	const auto list = [&] {
@@ -465,7 +465,7 @@ TEST_F(VisualScript, ConnectionsFollowThePorts) {
 }
 
 TEST_F(VisualScript, DefaultValuesFollowThePorts) {
-	Ref<GraphNode> node;
+	Ref<StepNode> node;
 	node.instance();
 	node->inputs = 3;
 	node->conform_input_defaults();
@@ -508,7 +508,7 @@ TEST_F(VisualScript, KeepsItsFormInFiles) {
 		for (const Vector2 &position : p_positions) {
 			nodes.push_back(p_first_id++);
 			nodes.push_back(position);
-			nodes.push_back(Ref<GraphNode>(memnew(GraphNode)));
+			nodes.push_back(Ref<StepNode>(memnew(StepNode)));
 		}
 		Dictionary d;
 		d["name"] = p_name;

@@ -39,7 +39,7 @@ protected:
 
 	void SetUp() override {
 		register_visual_script_types();
-		ClassDB::register_class<GraphNode>();
+		ClassDB::register_class<StepNode>();
 	}
 	void TearDown() override { unregister_visual_script_types(); }
 

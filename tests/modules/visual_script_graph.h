@@ -29,8 +29,8 @@ struct Step {
 	Variant &out(int p_port) const { return *outputs[p_port]; }
 };
 
-class GraphNode : public QNRVisualScriptNode {
-	OBJECT_CLASS(GraphNode, QNRVisualScriptNode);
+class StepNode : public QNRVisualScriptNode {
+	OBJECT_CLASS(StepNode, QNRVisualScriptNode);
 
 	struct Instance : VisualScriptNodeInstance {
 		std::function<int(Step &)> run;
@@ -125,8 +125,8 @@ struct Graph {
 		script->add_node(function, next_id, p_node);
 		return next_id++;
 	}
-	Ref<GraphNode> make(int p_inputs, int p_outputs, int p_sequence_outputs, std::function<int(Step &)> p_run) {
-		Ref<GraphNode> node;
+	Ref<StepNode> make(int p_inputs, int p_outputs, int p_sequence_outputs, std::function<int(Step &)> p_run) {
+		Ref<StepNode> node;
 		node.instance();
 		node->inputs = p_inputs;
 		node->outputs = p_outputs;
@@ -148,7 +148,7 @@ struct Graph {
 	}
 	// Ends the function with a value.
 	int give(Port p_value) {
-		Ref<GraphNode> node = make(1, 0, 0, [](Step &s) -> int {
+		Ref<StepNode> node = make(1, 0, 0, [](Step &s) -> int {
 			*s.memory = s.in(0);
 			return VisualScriptNodeInstance::STEP_EXIT_FUNCTION_BIT;
 		});
