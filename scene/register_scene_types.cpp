@@ -132,6 +132,7 @@
 #include "scene/gui/pickers/color_picker.h"
 #include "scene/gui/pickers/color_picker_button.h"
 #include "scene/gui/popups/accept_dialog.h"
+#include "scene/gui/popups/file_dialog.h"
 #include "scene/gui/popups/popup.h"
 #include "scene/gui/popups/popup_menu.h"
 #include "scene/gui/popups/window_dialog.h"
@@ -316,6 +317,7 @@ void register_scene_types() {
 	ClassDB::register_class<ItemList>();
 	ClassDB::register_class<LineEdit>();
 	ClassDB::register_class<HVKBackground>();
+	ClassDB::register_class<FileDialog>();
 	ClassDB::register_class<PopupMenu>();
 	ClassDB::register_class<Tree>();
 	ClassDB::register_class<TextEdit>();

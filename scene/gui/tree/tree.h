@@ -321,6 +321,7 @@ public:
 	// Counted from the top of the titles, not scrolled.
 	Rect2 get_item_rect(const TreeItem *p_item, int p_column = -1) const;
 	void scroll_to_item(const TreeItem *p_item);
+	void scroll_to_top() { v_scroll.call<&Range::set_value>(0); }
 	void ensure_cursor_is_visible();
 	Vector2 get_scroll() const;
 };
