@@ -75,6 +75,7 @@
 #include "scene/3d/proximity_group.h"
 #include "scene/3d/remote_transform.h"
 #include "scene/3d/skeletons/bone_attachment.h"
+#include "scene/3d/skeletons/human_like_ik.h"
 #include "scene/3d/skeletons/skeleton_ik.h"
 #include "scene/3d/spatial_velocity_tracker.h"
 #include "scene/3d/spring_arm.h"
@@ -384,6 +385,7 @@ void register_scene_types() {
 	ClassDB::register_class<Position3D>();
 	ClassDB::register_class<RemoteTransform>();
 	ClassDB::register_class<SkeletonIK>();
+	ClassDB::register_class<HumanLikeIK>();
 	ClassDB::register_class<BoneAttachment>();
 	// Only tools show it.
 	ClassDB::register_class<RootMotionView>();

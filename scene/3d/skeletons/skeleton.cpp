@@ -342,6 +342,26 @@ Transform Skeleton::hvk_get_bone_origin_global_pose(int p_bone) const {
 	return _accumulate(p_bone, [](const Bone &p_from) { return p_from.rest * p_from.pose; });
 }
 
+template <typename F>
+void Skeleton::_accumulate_all(LocalVector<Transform> &r_poses, F p_get_transform) {
+	_update_process_order();
+	r_poses.clear();
+	r_poses.resize(bones.size());
+	for (int bone : process_order) {
+		const int parent = bones[bone].parent;
+		const Transform transform = p_get_transform(bones[bone]);
+		r_poses[bone] = parent >= 0 ? r_poses[parent] * transform : transform;
+	}
+}
+
+void Skeleton::get_global_rest_poses(LocalVector<Transform> &r_poses) {
+	_accumulate_all(r_poses, [](const Bone &p_from) { return p_from.rest; });
+}
+
+void Skeleton::get_origin_global_poses(LocalVector<Transform> &r_poses) {
+	_accumulate_all(r_poses, [](const Bone &p_from) { return p_from.rest * p_from.pose; });
+}
+
 // What follows them.
 
 void Skeleton::bind_child_node_to_bone(int p_bone, Node *p_node) {
@@ -371,13 +391,8 @@ Array Skeleton::get_bound_child_nodes_to_bone(int p_bone) const {
 }
 
 Ref<Skin> Skeleton::_make_default_skin() {
-	_update_process_order();
 	LocalVector<Transform> rests;
-	rests.resize(bones.size());
-	for (int bone : process_order) {
-		const int parent = bones[bone].parent;
-		rests[bone] = parent >= 0 ? rests[parent] * bones[bone].rest : bones[bone].rest;
-	}
+	get_global_rest_poses(rests);
 	Ref<Skin> skin;
 	skin.instance();
 	skin->set_bind_count(get_bone_count());

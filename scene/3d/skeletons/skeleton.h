@@ -63,6 +63,8 @@ class Skeleton : public Spatial {
 	// The product of a transform of each bone from the root to this one.
 	template <typename F>
 	Transform _accumulate(int p_bone, F p_get_transform) const;
+	template <typename F>
+	void _accumulate_all(LocalVector<Transform> &r_poses, F p_get_transform);
 	Ref<Skin> _make_default_skin();
 	void _restore_bound_children(int p_bone, const Array &p_paths);
 	Array _get_bound_paths(int p_bone) const;
@@ -113,6 +115,9 @@ public:
 	// Relative to the skeleton, without custom poses and overrides.
 	Transform hvk_get_bone_global_rest_pose(int p_bone) const;
 	Transform hvk_get_bone_origin_global_pose(int p_bone) const;
+	// The same of all bones at once.
+	void get_global_rest_poses(LocalVector<Transform> &r_poses);
+	void get_origin_global_poses(LocalVector<Transform> &r_poses);
 
 	// Bound nodes get the bone's global pose as their transform.
 	void bind_child_node_to_bone(int p_bone, Node *p_node);
