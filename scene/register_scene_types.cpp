@@ -200,6 +200,7 @@
 #include "scene/tree/canvas_layer.h"
 #include "scene/tree/http_request.h"
 #include "scene/tree/hvk_node_help.h"
+#include "scene/tree/hvk_render_window.h"
 #include "scene/tree/instance_placeholder.h"
 #include "scene/tree/resource_preloader.h"
 #include "scene/tree/scene_string_names.h"
@@ -632,6 +633,7 @@ void register_scene_types() {
 	ClassDB::register_class<SceneTree>();
 	ClassDB::register_virtual_class<SceneTreeTimer>();
 	ClassDB::register_class<WindowInterface>();
+	ClassDB::register_class<HVKRenderWindow>();
 	ClassDB::add_class_fallback("ImageSkyBox", "PanoramaSky");
 	ClassDB::add_class_fallback("FixedSpatialMaterial", "SpatialMaterial");
 	ClassDB::add_class_fallback("Mesh", "ArrayMesh");

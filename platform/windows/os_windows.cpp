@@ -178,6 +178,7 @@ void OS_Windows::run() {
 }
 
 void OS_Windows::finalize() {
+	icon.unref();
 	midi_driver.close();
 	delete_main_loop();
 	if (joypad) {

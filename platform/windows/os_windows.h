@@ -96,6 +96,8 @@ private:
 	Vector2 min_size;
 	Vector2 max_size;
 	Vector2 last_pos;
+	// Of the main window; others get it, too.
+	Ref<Image> icon;
 	UINT_PTR move_timer_id = 1;
 	RECT pre_fs_rect = {};
 	bool pre_fs_valid = false;

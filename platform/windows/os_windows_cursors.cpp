@@ -136,6 +136,9 @@ void OS_Windows::set_icon(const Ref<Image> &p_icon, const RID &p_window) {
 	if (!hwnd) {
 		return;
 	}
+	if (!info) {
+		icon = p_icon;
+	}
 	Ref<Image> image = p_icon->duplicate();
 	if (image->is_compressed()) {
 		image->decompress();
@@ -152,9 +155,9 @@ void OS_Windows::set_icon(const Ref<Image> &p_icon, const RID &p_window) {
 	static constexpr int HEADER_SIZE = 40;
 	const uint32_t header[HEADER_SIZE / 4] = { HEADER_SIZE, uint32_t(width), uint32_t(height * 2), 1 | 32 << 16, 0,
 		uint32_t(width * height * 4) };
-	Vector<uint8_t> icon;
-	icon.resize(HEADER_SIZE + width * height * 4);
-	uint8_t *target = icon.ptrw();
+	Vector<uint8_t> resource;
+	resource.resize(HEADER_SIZE + width * height * 4);
+	uint8_t *target = resource.ptrw();
 	memcpy(target, header, HEADER_SIZE);
 	target += HEADER_SIZE;
 	const PoolVector<uint8_t> pixels = image->get_data();
@@ -168,7 +171,7 @@ void OS_Windows::set_icon(const Ref<Image> &p_icon, const RID &p_window) {
 			target[3] = source[3];
 		}
 	}
-	if (const HICON handle = CreateIconFromResource(icon.ptr(), icon.size(), TRUE, ICON_VERSION)) {
+	if (const HICON handle = CreateIconFromResource(resource.ptr(), resource.size(), TRUE, ICON_VERSION)) {
 		give_icon(hwnd, handle, true, p_window.is_null());
 	}
 }

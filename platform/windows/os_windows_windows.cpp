@@ -514,6 +514,9 @@ RID OS_Windows::create_window(const VideoMode &p_mode) {
 		DestroyWindow(hwnd);
 		FAIL_NOW_V(RID(), "Can't draw into the new window.");
 	}
+	if (icon.is_valid()) {
+		set_icon(icon, window);
+	}
 	return window;
 }
 

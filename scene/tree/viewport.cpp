@@ -200,7 +200,9 @@ void Viewport::set_main_viewport(bool p_enabled) {
 
 void Viewport::set_win_rid(const RID &p_window) {
 	win_rid = p_window;
-	VisualServer::get_singleton()->viewport_set_window_rid(viewport, win_rid);
+	if (VisualServer *server = VisualServer::get_singleton()) {
+		server->viewport_set_window_rid(viewport, win_rid);
+	}
 }
 
 void Viewport::set_transparent_background(bool p_enable) {

@@ -1,5 +1,5 @@
 // A viewport that shows its content in a native window of its own. This much is what the platform and the window's users need to
-// know; whoever derives from it opens the window.
+// know; whoever derives from it opens the window, and sets the viewport's `win_rid` meanwhile.
 #pragma once
 
 #include "scene/tree/viewport.h"
@@ -11,8 +11,6 @@ class WindowInterface : public Viewport {
 	bool always_on_top = false;
 
 protected:
-	// Null until the window is open.
-	RID window;
 	bool input_exclusive = false;
 	bool opened = false;
 	// Of the window, as last seen.

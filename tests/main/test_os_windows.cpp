@@ -628,7 +628,6 @@ class Pane : public WindowInterface {
 	OBJECT_CLASS(Pane, WindowInterface);
 
 public:
-	using WindowInterface::window;
 	int closed = 0;
 
 	explicit Pane(bool p_exclusive) {
@@ -638,7 +637,7 @@ public:
 	void close(bool) override {
 		++closed;
 		opened = false;
-		OS::get_singleton()->window_close(window);
+		OS::get_singleton()->window_close(get_win_rid());
 	}
 };
 
@@ -668,7 +667,7 @@ TEST_F(OSWindows, makes_and_closes_extra_windows) {
 	EXPECT_EQ(wglGetCurrentDC(), surface);
 
 	Pane *pane = memnew(Pane(true));
-	pane->window = window;
+	pane->set_win_rid(window);
 	os->window_attach_node(window, pane);
 	EXPECT_TRUE(os->has_open_exclusive_window());
 	post(WM_LBUTTONDOWN, 0, 0, extra);
