@@ -17,6 +17,8 @@ void ColorPickerButton::ensure_popup() {
 	ColorPicker *new_picker = memnew(ColorPicker);
 	popup = ChildPart<PopupPanel>(new_popup);
 	picker = ChildPart<ColorPicker>(new_picker);
+	// The click that closes it must not open it again.
+	new_popup->set_pass_on_modal_close_click(false);
 	new_popup->add_child(new_picker);
 	add_child(new_popup);
 	new_picker->connect("color_changed"_name, this, "_color_changed"_name);

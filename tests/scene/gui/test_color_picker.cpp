@@ -252,6 +252,11 @@ TEST(ColorPickerButton, OpensAPicker) {
 	EXPECT_NE(stage.log->take().find("popup_closed"), std::string::npos);
 
 	stage.press_at(button, Vector2(5, 5));
+	Main::draw_frame();
+	stage.press_at(button, Vector2(5, 5));
+	EXPECT_FALSE(popup->is_visible() || button->is_pressed());
+	stage.press_at(button, Vector2(5, 5));
+	EXPECT_TRUE(popup->is_visible());
 	button->hide();
 	EXPECT_FALSE(popup->is_visible() || button->is_pressed());
 	button->show();
