@@ -1,9 +1,10 @@
-// Scenes of the rendering server as the OpenGL 3.3 renderer draws them, in a viewport of 64 by 64 pixels on a black ground. Each is
-// drawn with and without batching, and must look the same. Each message of OpenGL fails the test.
+// Scenes of the rendering server as both OpenGL renderers draw them, in a viewport of 64 by 64 pixels on a black ground. Each is drawn
+// with and without batching, and must look the same. Each message of OpenGL fails the test.
 #pragma once
 
 #include "core/engine/engine.h"
 #include "core/engine/project_settings.h"
+#include "drivers/gles2/rasterizer_gles2.h"
 #include "drivers/gles3/rasterizer_gles3.h"
 #include "drivers/png/resource_saver_png.h"
 #include "servers/visual/shader_language/shader_types.h"
@@ -20,13 +21,17 @@ public:
 	static void set_frame(uint64_t p_frame) { Engine::get_singleton()->frames_drawn = p_frame; }
 };
 
-class CanvasPicture : public testing::Test {
+class CanvasPicture : public testing::TestWithParam<gl::Version> {
 	struct Shared {
 		GLContext context;
 		const ShaderTypes types;
 		VisualServerRaster server;
 
-		Shared() {
+		explicit Shared(gl::Version p_version) : context(64, 64, p_version) {
+			if (p_version == gl::Version::OPENGL_2_1) {
+				// What hardly any driver needs any more is tried here.
+				gl::emulate_vertex_arrays();
+			}
 			// Frames with even numbers are drawn in batches.
 			const Silence silence;
 			ProjectSettings::get_singleton()->set("rendering/batching/debug/flash_batching", true);
@@ -49,8 +54,14 @@ protected:
 	const RID canvas = keep(server.canvas_create());
 
 	static void SetUpTestSuite() {
-		RasterizerGLES3::make_current();
-		shared = std::make_unique<Shared>();
+		// The suite bears the name of its renderer in front.
+		if (strncmp(testing::UnitTest::GetInstance()->current_test_suite()->name(), "GLES2", 5) == 0) {
+			RasterizerGLES2::make_current();
+			shared = std::make_unique<Shared>(gl::Version::OPENGL_2_1);
+		} else {
+			RasterizerGLES3::make_current();
+			shared = std::make_unique<Shared>(gl::Version::OPENGL_3_3);
+		}
 	}
 	static void TearDownTestSuite() { shared.reset(); }
 
@@ -170,7 +181,9 @@ protected:
 			}
 		}
 		for (const Pixel &pixel : p_pixels) {
-			EXPECT_EQ(batched->get_pixel(pixel.x, pixel.y).to_rgba32() >> 8, pixel.color)
+			// Their targets round differently.
+			const Color difference = batched->get_pixel(pixel.x, pixel.y) - Color::hex(pixel.color << 8 | 0xFF);
+			EXPECT_LT(MAX(std::abs(difference.r), MAX(std::abs(difference.g), std::abs(difference.b))), 1.5 / 255)
 					<< "at " << pixel.x << ", " << pixel.y << ": " << std::hex << batched->get_pixel(pixel.x, pixel.y).to_rgba32()
 					<< " for " << pixel.color;
 		}

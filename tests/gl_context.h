@@ -29,19 +29,20 @@ class GLContext {
 	}
 
 public:
-	explicit GLContext(int p_width = 64, int p_height = 64) {
+	explicit GLContext(int p_width = 64, int p_height = 64, gl::Version p_version = gl::Version::OPENGL_3_3) {
 		setenv("SDL_VIDEODRIVER", "offscreen", 1);
 		SDL_InitSubSystem(SDL_INIT_VIDEO);
 		// Once more than windows do, so that it stays: what the driver keeps for good would look like a leak without it.
 		SDL_GL_LoadLibrary(nullptr);
-		SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
-		SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
-		SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+		const bool is_old = p_version == gl::Version::OPENGL_2_1;
+		SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, is_old ? 2 : 3);
+		SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, is_old ? 1 : 3);
+		SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, is_old ? 0 : SDL_GL_CONTEXT_PROFILE_CORE);
 		SDL_GL_SetAttribute(SDL_GL_CONTEXT_FLAGS, SDL_GL_CONTEXT_DEBUG_FLAG);
 		_window = SDL_CreateWindow("", 0, 0, p_width, p_height, SDL_WINDOW_OPENGL);
 		_context = SDL_GL_CreateContext(_window);
-		if (!gl::load(SDL_GL_GetProcAddress) || !gl::DebugMessageCallbackARB) {
-			printf("No OpenGL 3.3 with debug output: %s\n", SDL_GetError());
+		if (!gl::load(SDL_GL_GetProcAddress, p_version) || !gl::DebugMessageCallbackARB) {
+			printf("No OpenGL with debug output: %s\n", SDL_GetError());
 			abort();
 		}
 		gl::Enable(GL_DEBUG_OUTPUT_SYNCHRONOUS);

@@ -1,6 +1,8 @@
 // Writes shaders of the shading language at random: all that it accepts may turn up, but for what no version of GLSL can express.
 //
 //	RandomShader(seed).write(VisualServer::SHADER_CANVAS_ITEM)
+//
+// On request, only what the renderer of OpenGL 2.1 accepts.
 #pragma once
 
 #include "servers/visual/shader_language/shader_language_builtins.h"
@@ -26,6 +28,7 @@ class RandomShader {
 	};
 
 	std::minstd_rand random;
+	const bool is_old;
 	std::vector<Variable> variables;
 	std::vector<Function> functions;
 	int name_count = 0;
@@ -37,7 +40,15 @@ class RandomShader {
 	static std::string name_of(DataType p_type) { return SHADER_DATA_TYPES[p_type].name; }
 	static bool is_integer(DataType p_type) { return p_type >= ShaderLanguage::TYPE_INT && p_type <= ShaderLanguage::TYPE_UVEC4; }
 
-	DataType pick_type() { return DataType(ShaderLanguage::TYPE_BOOL + pick(ShaderLanguage::TYPE_MAT4)); }
+	static bool is_unsigned(DataType p_type) { return p_type >= ShaderLanguage::TYPE_UINT && p_type <= ShaderLanguage::TYPE_UVEC4; }
+
+	DataType pick_type() {
+		DataType type;
+		do {
+			type = DataType(ShaderLanguage::TYPE_BOOL + pick(ShaderLanguage::TYPE_MAT4));
+		} while (is_old && is_unsigned(type));
+		return type;
+	}
 	std::string pick_precision() {
 		static const char *const PRECISIONS[] = { "lowp ", "mediump ", "highp " };
 		return chance(20) ? PRECISIONS[pick(3)] : "";
@@ -87,7 +98,8 @@ class RandomShader {
 		for (int tries = 0; tries < 200; ++tries) {
 			const BuiltinSignature &signature = builtin_signatures[pick(builtin_table::SIGNATURE_COUNT)];
 			const std::string name = signature.name;
-			if (signature.return_type != p_type || signature.scope != ShaderLanguage::CALL_SCOPE_GLOBAL) {
+			if (signature.return_type != p_type || signature.scope != ShaderLanguage::CALL_SCOPE_GLOBAL ||
+					(is_old && (signature.gles3_only || is_unsigned(signature.argument_types[0])))) {
 				continue;
 			}
 			int count = 0;
@@ -121,7 +133,8 @@ class RandomShader {
 		if (p_type == ShaderLanguage::TYPE_BOOL) {
 			static const char *const COMPARISONS[] = { " == ", " != ", " < ", " <= ", " > ", " >= " };
 			static constexpr DataType NUMBERS[] = { ShaderLanguage::TYPE_INT, ShaderLanguage::TYPE_UINT, ShaderLanguage::TYPE_FLOAT };
-			const DataType compared = NUMBERS[pick(3)];
+			const int number = pick(3);
+			const DataType compared = NUMBERS[is_old && number == 1 ? 0 : number];
 			switch (pick(4)) {
 				case 0: return "(" + operand(compared) + COMPARISONS[pick(6)] + operand(compared) + ")";
 				case 1: return "(" + operand(p_type) + (chance(50) ? " && " : " || ") + operand(p_type) + ")";
@@ -248,7 +261,7 @@ class RandomShader {
 				};
 				return target->name + (is_plain ? " = " : ASSIGNMENTS[pick(is_integer(type) ? 10 : 4)]) + expression(type, 3) + ";\n";
 			}
-			if (chance(15)) {
+			if (chance(15) && !is_old) {
 				return array();
 			}
 			const std::string name = new_name();
@@ -269,10 +282,17 @@ class RandomShader {
 				return "for (int " + name + " = 0, " + other + " = 1; " + name + " < 4; " + name + "++) " + block(p_depth, true);
 			}
 			case 3:
+				if (is_old) {
+					// The program that it becomes part of must come to its end.
+					return block(p_depth, false);
+				}
 				return "while (" + expression(chance(50) ? ShaderLanguage::TYPE_INT : ShaderLanguage::TYPE_BOOL, 2) + ") " +
 						block(p_depth, true);
-			case 4: return "do " + block(p_depth, true) + "while " + condition + ";\n";
+			case 4: return "do " + block(p_depth, true) + "while " + (is_old ? "(false)" : condition) + ";\n";
 			case 5:
+				if (is_old) {
+					return block(p_depth, false);
+				}
 				return "switch (" + expression(ShaderLanguage::TYPE_INT, 2) + ") {\ncase -1:\n" + block(p_depth, false) +
 						"break;\ncase 2:\ndefault:\n" + block(p_depth, false) + "}\n";
 			case 6: return p_in_loop ? (chance(50) ? "break;\n" : "continue;\n") : block(p_depth, false);
@@ -307,7 +327,7 @@ class RandomShader {
 	}
 
 public:
-	explicit RandomShader(uint32_t p_seed) : random(p_seed + 1) {
+	explicit RandomShader(uint32_t p_seed, bool p_is_old = false) : random(p_seed + 1), is_old(p_is_old) {
 		// Neighbouring seeds begin alike.
 		random.discard(10);
 	}
@@ -317,6 +337,9 @@ public:
 		static constexpr const char *NAMES[] = { "spatial", "canvas_item", "particles" };
 		std::string text = "shader_type " + std::string(NAMES[p_mode]) + ";\n";
 		for (int type = TYPE_SAMPLER2D; type <= TYPE_SAMPLEREXT; ++type) {
+			if (is_old && type != TYPE_SAMPLER2D && type != TYPE_SAMPLERCUBE && type != TYPE_SAMPLEREXT) {
+				continue;
+			}
 			const std::string name = "s" + std::to_string(type);
 			text += "uniform " + pick_precision() + name_of(DataType(type)) + " " + name + ";\n";
 			variables.push_back({ name, DataType(type), false });

@@ -1,6 +1,6 @@
 #include "drivers/gles2/rasterizer_gles2.h"
 
-#include <cstdlib>
+#include <cstdio>
 
 Error RasterizerGLES2::is_viable(void *(*p_get_address)(const char *p_name)) {
 	if (!gl::load(p_get_address, gl::Version::OPENGL_2_1)) {
@@ -17,7 +17,6 @@ Error RasterizerGLES2::is_viable(void *(*p_get_address)(const char *p_name)) {
 	const GLubyte *extensions = gl::GetString(GL_EXTENSIONS);
 	if (!extensions) {
 		// A context of the newer kind, which lacks what this renderer draws with.
-		gl::GetError();
 		return ERR_UNAVAILABLE;
 	}
 	const Vector<String> names = String(reinterpret_cast<const char *>(extensions)).split(" ");
@@ -26,6 +25,9 @@ Error RasterizerGLES2::is_viable(void *(*p_get_address)(const char *p_name)) {
 	}
 	if (!names.has("GL_ARB_vertex_array_object")) {
 		gl::emulate_vertex_arrays();
+	}
+	// Trying the other renderer first may have left some.
+	while (gl::GetError() != GL_NO_ERROR) {
 	}
 	return OK;
 }

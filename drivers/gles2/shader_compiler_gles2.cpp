@@ -64,6 +64,29 @@ void ShaderCompilerGLES2::_write_varying(
 		}
 		globals->append(";\n");
 	}
+	// Programs are refused when pixels read what vertices never set.
+	const String name = make_identifier(p_name);
+	const String value = String(" = ") + SHADER_DATA_TYPES[p_varying.type].name + "(0);\n";
+	for (int i = 0; i < MAX(p_varying.array_size, 1); ++i) {
+		vertex_start += name + (p_varying.array_size > 0 ? "[" + itos(i) + "]" : String()) + value;
+	}
+}
+
+// Between two values, by truth values: how many there are of them.
+static int _get_select_size(const ShaderLanguage::OperatorNode *p_call, const StringName &p_name) {
+	if (p_name != "mix") {
+		return 0;
+	}
+	const ShaderDataType &type = SHADER_DATA_TYPES[p_call->arguments[3]->get_datatype()];
+	return type.scalar == ShaderLanguage::TYPE_BOOL ? type.component_count : 0;
+}
+
+bool ShaderCompilerGLES2::_is_emulated(const OperatorNode *p_operator) const {
+	if (p_operator->op != ShaderLanguage::OP_CALL) {
+		return p_operator->op == ShaderLanguage::OP_MOD;
+	}
+	const StringName &name = static_cast<const ShaderLanguage::VariableNode *>(p_operator->arguments[0])->name;
+	return function_defines.has(name) || _get_select_size(p_operator, name) > 0;
 }
 
 void ShaderCompilerGLES2::_write_function_name(const OperatorNode *p_call, const StringName &p_name, TextBuffer &r_text) {
@@ -73,13 +96,10 @@ void ShaderCompilerGLES2::_write_function_name(const OperatorNode *p_call, const
 		r_text.append(p_name == "textureLod" || _has_level_for_bias(p_call) ? "Lod" : "");
 		return;
 	}
-	if (p_name == "mix") {
-		const ShaderDataType &type = SHADER_DATA_TYPES[p_call->arguments[3]->get_datatype()];
-		if (type.scalar == ShaderLanguage::TYPE_BOOL) {
-			r_text.append("select");
-			r_text.append_int(type.component_count);
-			return;
-		}
+	if (const int size = _get_select_size(p_call, p_name)) {
+		r_text.append("select");
+		r_text.append_int(size);
+		return;
 	}
 	if (const CharString *define = function_defines.getptr(p_name)) {
 		_add_define(*define);

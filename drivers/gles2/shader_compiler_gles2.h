@@ -12,6 +12,7 @@ class ShaderCompilerGLES2 : public ShaderCompiler {
 	void _write_varying(const StringName &p_name, const ShaderNode::Varying &p_varying, TextBuffer &r_vertex_globals,
 			TextBuffer &r_fragment_globals) override;
 	void _write_function_name(const OperatorNode *p_call, const StringName &p_name, TextBuffer &r_text) override;
+	bool _is_emulated(const OperatorNode *p_operator) const override;
 	void _write_operator(const OperatorNode *p_operator, bool p_assigning, bool p_parenthesize, TextBuffer &r_text) override;
 
 public:

@@ -23,6 +23,7 @@ Error ShaderCompiler::compile_shader(
 	hooks = &p_hooks;
 	tables = &mode_tables[p_mode];
 	current_function = StringName();
+	vertex_start = String();
 	true_constants.clear();
 	functions_of_constants.clear();
 	_dump_shader(parser.get_shader());
@@ -70,7 +71,7 @@ void ShaderCompiler::_dump_shader(const ShaderNode *p_shader) {
 	};
 	current_function = "vertex";
 	_write_constants(p_shader, vertex_globals, emitted_in_vertex);
-	out->vertex_body = write_stage("vertex", vertex_globals, emitted_in_vertex);
+	out->vertex_body = vertex_start + write_stage("vertex", vertex_globals, emitted_in_vertex);
 	current_function = "fragment";
 	_write_constants(p_shader, fragment_globals, emitted_in_fragment);
 	out->fragment_body = write_stage("fragment", fragment_globals, emitted_in_fragment);
@@ -206,6 +207,9 @@ bool ShaderCompiler::_is_constant(const Node *p_node) const {
 		default: return false;
 	}
 	const OperatorNode *op = static_cast<const OperatorNode *>(p_node);
+	if (_is_emulated(op)) {
+		return false;
+	}
 	const bool has_callee = op->op == ShaderLanguage::OP_CALL || op->op == ShaderLanguage::OP_CONSTRUCT;
 	if (has_callee) {
 		const StringName &name = static_cast<const ShaderLanguage::VariableNode *>(op->arguments[0])->name;

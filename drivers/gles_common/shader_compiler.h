@@ -42,6 +42,7 @@ public:
 		Vector<StringName> value_names;
 		Vector<ShaderLanguage::DataType> value_types;
 		String vertex_globals;
+		// With what a renderer needs in front of it.
 		String vertex_body;
 		String fragment_globals;
 		String fragment_body;
@@ -79,7 +80,8 @@ protected:
 	// The whole line.
 	static CharString _get_define(const char *p_name);
 
-	// Of the compilation that runs.
+	// Of the compilation that runs. The text begins the code of vertices.
+	String vertex_start;
 	GeneratedShader *out = nullptr;
 	const CompileHooks *hooks = nullptr;
 	const ModeTables *tables = nullptr;
@@ -108,6 +110,8 @@ protected:
 	virtual void _write_constant(const ShaderLanguage::ConstantNode *p_constant, TextBuffer &r_text);
 	virtual void _write_function_name(const OperatorNode *p_call, const StringName &p_name, TextBuffer &r_text);
 	virtual void _write_operator(const OperatorNode *p_operator, bool p_assigning, bool p_parenthesize, TextBuffer &r_text);
+	// It becomes a call of a function that the program brings, which GLSL never takes for constant.
+	virtual bool _is_emulated(const OperatorNode *p_operator) const { return false; }
 	virtual void _write_array_declaration(const ShaderLanguage::ArrayDeclarationNode *p_declaration, bool p_with_type, TextBuffer &r_text);
 
 private:

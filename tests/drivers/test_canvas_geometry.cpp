@@ -3,7 +3,7 @@
 
 using VS = VisualServer;
 
-TEST_F(CanvasPicture, moves_polygons_with_their_bones) {
+TEST_P(CanvasPicture, moves_polygons_with_their_bones) {
 	const RID skeleton = keep(server.skeleton_create());
 	server.skeleton_allocate(skeleton, 2, true);
 	server.skeleton_set_base_transform_2d(skeleton, Transform2D(0, Vector2(4, 0)));
@@ -34,7 +34,7 @@ TEST_F(CanvasPicture, moves_polygons_with_their_bones) {
 			{ 52, 32, 0xFFFF00 }, { 36, 24, 0 } });
 }
 
-TEST_F(CanvasPicture, draws_meshes_and_many_of_them) {
+TEST_P(CanvasPicture, draws_meshes_and_many_of_them) {
 	const RID square = make_square();
 	const RID item = make_item();
 	server.canvas_item_add_mesh(item, square, Transform2D(0, Vector2(8, 8)), Color(1, 0, 0));
@@ -77,7 +77,10 @@ TEST_F(CanvasPicture, draws_meshes_and_many_of_them) {
 			{ 8, 36, 0x0000FF }, { 24, 36, 0x00FFFF }, { 40, 36, 0x0000FF }, { 8, 48, 0xFFFFFF }, { 40, 48, 0xFFFFFF } });
 }
 
-TEST_F(CanvasPicture, draws_particles_as_large_as_their_texture) {
+TEST_P(CanvasPicture, draws_particles_as_large_as_their_texture) {
+	if (GetParam() == gl::Version::OPENGL_2_1) {
+		GTEST_SKIP() << "This renderer has no particles.";
+	}
 	const RID shader = keep(server.shader_create());
 	server.shader_set_code(shader,
 			"shader_type particles; void vertex() { TRANSFORM[3].x = float(INDEX) * 16.0; COLOR = vec4(float(INDEX), 1.0, 0.0, 1.0); }");
@@ -100,7 +103,7 @@ TEST_F(CanvasPicture, draws_particles_as_large_as_their_texture) {
 	expect_pixels({ { 16, 16, 0x00FF00 }, { 13, 13, 0x00FF00 }, { 24, 16, 0 }, { 32, 16, 0xFFFF00 }, { 35, 19, 0xFFFF00 }, { 48, 16, 0 } });
 }
 
-TEST_F(CanvasPicture, takes_what_is_larger_than_its_buffers) {
+TEST_P(CanvasPicture, takes_what_is_larger_than_its_buffers) {
 	// 30,000 triangles side by side, without room for their colours as vertices of a batch.
 	Vector<Vector2> points;
 	Vector<int> indices;
@@ -137,7 +140,7 @@ TEST_F(CanvasPicture, takes_what_is_larger_than_its_buffers) {
 	EXPECT_TRUE(reports.has("Condition \"(sizeof(int) * p_index_count) > data.polygon_index_buffer_size\" is true."));
 }
 
-TEST_F(CanvasPicture, copies_the_part_of_the_screen_that_it_is_told) {
+TEST_P(CanvasPicture, copies_the_part_of_the_screen_that_it_is_told) {
 	make_rect(Rect2(0, 0, 64, 16), Color(1, 0, 0));
 	make_rect(Rect2(0, 16, 64, 16), Color(0, 1, 0));
 	const RID copier = make_item();
@@ -147,6 +150,10 @@ TEST_F(CanvasPicture, copies_the_part_of_the_screen_that_it_is_told) {
 	server.canvas_item_set_material(
 			reader, make_material("void fragment() { COLOR = textureLod(SCREEN_TEXTURE, SCREEN_UV + vec2(0.0, 0.5), 0.0); }"));
 	expect_pixels({ { 32, 8, 0x0000FF }, { 32, 40, 0xFF0000 }, { 32, 50, 0x00FF00 } });
+	if (GetParam() == gl::Version::OPENGL_2_1) {
+		// It keeps no smaller ones.
+		return;
+	}
 	// A soft copy of all of it, from the smaller ones.
 	server.canvas_item_set_copy_to_backbuffer(copier, true, Rect2());
 	server.canvas_item_set_material(reader, make_material("void fragment() { COLOR = textureLod(SCREEN_TEXTURE, vec2(0.5, 0.75), 5.0); }"));
@@ -158,7 +165,7 @@ TEST_F(CanvasPicture, copies_the_part_of_the_screen_that_it_is_told) {
 	EXPECT_NEAR(mixed.g, 0.4, 0.2);
 }
 
-TEST_F(CanvasPicture, keeps_the_alpha_of_what_is_drawn_into) {
+TEST_P(CanvasPicture, keeps_the_alpha_of_what_is_drawn_into) {
 	make_rect(Rect2(0, 0, 32, 64), Color(1, 0, 0, 0.5));
 	const auto get_pixels = [this] {
 		const Ref<Image> picture = draw();
@@ -182,7 +189,7 @@ TEST_F(CanvasPicture, keeps_the_alpha_of_what_is_drawn_into) {
 	expect_pixels({ { 48, 60, 0x0000FF }, { 48, 4, 0 }, { 48, 40, 0 } });
 }
 
-TEST_F(CanvasPicture, takes_few_draws_for_many_items) {
+TEST_P(CanvasPicture, takes_few_draws_for_many_items) {
 	const RID textures[] = { make_texture(1, { 0xFF0000FF }), make_texture(1, { 0x00FF00FF }) };
 	for (int i = 0; i < 60; ++i) {
 		const RID item = make_item();
@@ -199,7 +206,7 @@ TEST_F(CanvasPicture, takes_few_draws_for_many_items) {
 	EXPECT_EQ(get_draws(false), 60);
 }
 
-TEST_F(CanvasPicture, compiles_nothing_for_a_frame_like_the_last) {
+TEST_P(CanvasPicture, compiles_nothing_for_a_frame_like_the_last) {
 	make_rect(Rect2(0, 0, 32, 64), Color(1, 0, 0, 0.5));
 	server.canvas_item_add_texture_rect(make_item(), Rect2(0, 0, 8, 8), make_texture(1, { 0xFF0000FF }));
 	const RID item = make_item();
@@ -218,7 +225,7 @@ TEST_F(CanvasPicture, compiles_nothing_for_a_frame_like_the_last) {
 	EXPECT_EQ(link_count, 0);
 }
 
-TEST_F(CanvasPicture, covers_the_window_around_the_picture) {
+TEST_P(CanvasPicture, covers_the_window_around_the_picture) {
 	const auto get_pixel = [](int p_x, int p_y) {
 		uint8_t pixel[4] = {};
 		gl::BindFramebuffer(GL_READ_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);

@@ -2,7 +2,10 @@
 
 #include <random>
 
-TEST_F(CanvasPicture, draws_rectangles_in_their_order) {
+INSTANTIATE_TEST_SUITE_P(GLES3, CanvasPicture, testing::Values(gl::Version::OPENGL_3_3));
+INSTANTIATE_TEST_SUITE_P(GLES2, CanvasPicture, testing::Values(gl::Version::OPENGL_2_1));
+
+TEST_P(CanvasPicture, draws_rectangles_in_their_order) {
 	make_rect(Rect2(0, 0, 32, 64), Color(1, 0, 0));
 	make_rect(Rect2(16, 0, 32, 32), Color(0, 0, 1));
 	const RID texture = make_texture(2, { 0x00FF00FF, 0xFFFF00FF, 0xFFFFFFFF, 0x808080FF });
@@ -26,10 +29,12 @@ protected:
 	}
 };
 
-TEST_F(CanvasPicture, turns_textures_as_they_are_asked_to) { expect_turned_textures(); }
-TEST_F(CanvasWithWorkaround, turns_textures_as_they_are_asked_to) { expect_turned_textures(); }
+INSTANTIATE_TEST_SUITE_P(GLES3, CanvasWithWorkaround, testing::Values(gl::Version::OPENGL_3_3));
 
-TEST_F(CanvasPicture, draws_all_shapes) {
+TEST_P(CanvasPicture, turns_textures_as_they_are_asked_to) { expect_turned_textures(); }
+TEST_P(CanvasWithWorkaround, turns_textures_as_they_are_asked_to) { expect_turned_textures(); }
+
+TEST_P(CanvasPicture, draws_all_shapes) {
 	const RID item = make_item();
 	const Color red(1, 0, 0);
 	const Color green(0, 1, 0);
@@ -57,7 +62,7 @@ TEST_F(CanvasPicture, draws_all_shapes) {
 			{ 48, 16, 0xFF0000 }, { 56, 24, 0 }, { 62, 24, 0x00FF00 }, { 0, 32, 0xFF0000 }, { 7, 39, 0x0000FF } });
 }
 
-TEST_F(CanvasPicture, places_items_and_their_commands) {
+TEST_P(CanvasPicture, places_items_and_their_commands) {
 	const RID parent = make_item();
 	server.canvas_item_set_transform(parent, Transform2D(0, Vector2(16, 16)));
 	const RID child = make_rect(Rect2(0, 0, 8, 4), Color(1, 0, 0), parent);
@@ -72,7 +77,7 @@ TEST_F(CanvasPicture, places_items_and_their_commands) {
 	expect_pixels({ { 22, 20, 0xFF0000 }, { 20, 30, 0x00FF00 }, { 20, 42, 0x0000FF }, { 20, 50, 0xFFFF00 }, { 30, 18, 0xFFFFFF } });
 }
 
-TEST_F(CanvasPicture, clips_to_bounds_unless_told_otherwise) {
+TEST_P(CanvasPicture, clips_to_bounds_unless_told_otherwise) {
 	const RID parent = make_rect(Rect2(8, 8, 24, 16), Color(1, 0, 0));
 	server.canvas_item_set_clip(parent, true);
 	make_rect(Rect2(0, 0, 16, 16), Color(0, 1, 0), parent);
@@ -87,7 +92,7 @@ TEST_F(CanvasPicture, clips_to_bounds_unless_told_otherwise) {
 	expect_pixels(pixels);
 }
 
-TEST_F(CanvasPicture, blends_as_materials_say) {
+TEST_P(CanvasPicture, blends_as_materials_say) {
 	make_rect(Rect2(0, 0, 64, 16), Color(0.4, 0.4, 0.4));
 	const char *MODES[] = { "blend_mix", "blend_add", "blend_sub", "blend_mul", "blend_premul_alpha", "blend_disabled" };
 	for (int i = 0; i < 6; ++i) {
@@ -98,7 +103,7 @@ TEST_F(CanvasPicture, blends_as_materials_say) {
 			{ 55, 8, 0x994C33 }, { 5, 24, 0x661900 }, { 35, 24, 0 }, { 45, 24, 0xCC3300 } });
 }
 
-TEST_F(CanvasPicture, colours_what_hangs_below) {
+TEST_P(CanvasPicture, colours_what_hangs_below) {
 	server.canvas_set_modulate(canvas, Color(1, 0.6, 1));
 	const RID parent = make_rect(Rect2(0, 0, 16, 16), Color(1, 1, 1));
 	server.canvas_item_set_modulate(parent, Color(0.6, 1, 1));
@@ -112,7 +117,7 @@ TEST_F(CanvasPicture, colours_what_hangs_below) {
 	expect_pixels({ { 8, 8, 0x999900 }, { 24, 8, 0x9999FF }, { 40, 8, 0xFF00FF }, { 8, 24, 0xFF99FF }, { 24, 24, 0 } });
 }
 
-TEST_F(CanvasPicture, gives_materials_what_they_ask_for) {
+TEST_P(CanvasPicture, gives_materials_what_they_ask_for) {
 	make_rect(Rect2(0, 0, 64, 16), Color(1, 0.4, 0));
 	const RID texture = make_texture(1, { 0xFF8000FF });
 	const auto add = [&](int p_place, const char *p_code) {
@@ -143,7 +148,7 @@ TEST_F(CanvasPicture, gives_materials_what_they_ask_for) {
 			{ 50, 18, 0x668000 }, { 60, 28, 0 }, { 8, 40, 0 }, { 24, 56, 0x668000 }, { 24, 40, 0 } });
 }
 
-TEST_F(CanvasPicture, lights_add_subtract_and_mix) {
+TEST_P(CanvasPicture, lights_add_subtract_and_mix) {
 	make_rect(Rect2(0, 0, 64, 32), Color(0.4, 0.2, 0.2));
 	server.canvas_light_set_color(make_light(Vector2(8, 8), 12), Color(1, 0.5, 1));
 	server.canvas_light_set_energy(make_light(Vector2(24, 8), 12, VisualServer::CANVAS_LIGHT_MODE_SUB), 0.5);
@@ -161,7 +166,7 @@ TEST_F(CanvasPicture, lights_add_subtract_and_mix) {
 }
 
 // Joining and reordering must never show.
-TEST_F(CanvasPicture, looks_the_same_in_batches) {
+TEST_P(CanvasPicture, looks_the_same_in_batches) {
 	std::minstd_rand random(7);
 	const auto pick = [&random](int p_count) { return int(random() % p_count); };
 	const RID textures[] = { RID(), make_texture(2, { 0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0xFFFFFFFF }),
@@ -218,7 +223,7 @@ TEST_F(CanvasPicture, looks_the_same_in_batches) {
 	}
 }
 
-TEST_F(CanvasPicture, lights_throw_shadows) {
+TEST_P(CanvasPicture, lights_throw_shadows) {
 	make_rect(Rect2(0, 0, 64, 64), Color(0.4, 0.4, 0.4));
 	const RID light = make_light(Vector2(32, 32), 60);
 	server.canvas_light_set_shadow_enabled(light, true);
@@ -247,7 +252,7 @@ TEST_F(CanvasPicture, lights_throw_shadows) {
 	expect_pixels({ { 32, 28, LIT }, { 32, 3, DARK }, { 10, 32, LIT } });
 }
 
-TEST_F(CanvasPicture, lights_see_which_way_normals_point) {
+TEST_P(CanvasPicture, lights_see_which_way_normals_point) {
 	// Towards the right. Light from there is bright, from the left there is none.
 	const RID texture = make_texture(1, { 0xFFFFFFFF });
 	const RID normals = make_texture(1, { 0xFF8080FF });
@@ -268,7 +273,7 @@ TEST_F(CanvasPicture, lights_see_which_way_normals_point) {
 	expect_pixels({ { 8, 32, LIT }, { 56, 32, DARK }, { 46, 32, LIT }, { 20, 32, DARK }, { 32, 8, LIT }, { 32, 56, DARK } });
 }
 
-TEST_F(CanvasPicture, lights_look_the_same_in_batches) {
+TEST_P(CanvasPicture, lights_look_the_same_in_batches) {
 	std::minstd_rand random(3);
 	const auto pick = [&random](int p_count) { return int(random() % p_count); };
 	const RID texture = make_texture(2, { 0xFF0000FF, 0x00FF00FF, 0x0000FFFF, 0xFFFFFFFF });

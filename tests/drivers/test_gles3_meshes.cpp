@@ -1,4 +1,4 @@
-#include "tests/gles3_storage.h"
+#include "tests/gles_storage.h"
 
 using VS = VisualServer;
 using Surface = RasterizerStorageGLES3::Surface;

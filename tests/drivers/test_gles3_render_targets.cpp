@@ -1,4 +1,4 @@
-#include "tests/gles3_storage.h"
+#include "tests/gles_storage.h"
 
 using RenderTarget = RasterizerStorageGLES3::RenderTarget;
 

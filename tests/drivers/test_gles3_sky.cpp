@@ -1,4 +1,4 @@
-#include "tests/gles3_storage.h"
+#include "tests/gles_storage.h"
 
 class GLES3Sky : public GLES3Storage {
 protected:

@@ -1,6 +1,8 @@
 #include "core/engine/project_settings.h"
+#include "drivers/gles2/rasterizer_gles2.h"
 #include "drivers/gles3/shader_compiler_gles3.h"
 #include "drivers/gles3/shaders/particles.glsl.h"
+#include "servers/visual/visual_server_raster.h"
 #include "tests/gl_context.h"
 #include "tests/random_shader.h"
 #include "tests/reports.h"
@@ -205,4 +207,58 @@ TEST_F(ShaderCompilerTest, makes_glsl_of_all_that_the_language_takes) {
 	};
 	run(ProgramGLES3<StageProgram>(), VisualServer::SHADER_CANVAS_ITEM, 15);
 	run(ParticlesShaderGLES3(), VisualServer::SHADER_PARTICLES, 10);
+}
+
+TEST_F(ShaderCompilerTest, says_in_older_glsl_what_it_can) {
+	RasterizerGLES2::make_current();
+	VisualServerRaster server;
+	ShaderCompilerGLES2 compiler;
+	static constexpr const char *CASES[][2] = {
+		{ "a = texture(s, v).x", "m_a=texture2D(m_s, m_v).x" },
+		{ "a = texture(s, v, 2.0).x", "m_a=texture2DLod(m_s, m_v, 2.0).x" },
+		{ "a = textureLod(c, vec3(1.0), a).x", "m_a=textureCubeLod(m_c, vec3(1.0,1.0,1.0), m_a).x" },
+		{ "v = mix(v, v, bvec2(true))", "m_v=select2(m_v, m_v, bvec2(true,true))" },
+		{ "i = i++ % 3 + 1", "m_i=(remainder(m_i++, 3)+1)" },
+		{ "i %= 2 + i", "set_remainder(m_i, (2+m_i))" },
+	};
+	for (const auto &[source, glsl] : CASES) {
+		const Compiled compiled = compile(compiler, VisualServer::SHADER_CANVAS_ITEM,
+				"shader_type canvas_item; uniform sampler2D s; uniform samplerCube c; void vertex() { float a; vec2 v; int i;\n" +
+						std::string(source) + "; }");
+		const Vector<String> lines = compiled.vertex_body.split("\n");
+		ASSERT_GE(lines.size(), 3) << source;
+		EXPECT_EQ(lines[lines.size() - 3], "\t" + String(glsl) + ";") << source << lines[lines.size() - 3].utf8().get_data();
+	}
+	const Compiled compiled = compile(compiler, VisualServer::SHADER_CANVAS_ITEM,
+			"shader_type canvas_item; uniform vec3 a__b; uniform mat2 m; varying flat lowp float f; void fragment() { COLOR.a = sinh(f); "
+			"}");
+	EXPECT_EQ(compiled.get_defines(), "#define COLOR_USED\n#define SINH_USED\n");
+	EXPECT_EQ(compiled.material_members, "");
+	EXPECT_EQ(compiled.value_names, Vector<StringName>({ "m_a_dus_b", "m_m" }));
+	EXPECT_EQ(compiled.material_offsets, Vector<uint32_t>({ 0, 16 }));
+	EXPECT_NE(compiled.fragment_globals.find("uniform vec3 m_a_dus_b;\n"), -1);
+	EXPECT_NE(compiled.fragment_globals.find("flat varying lowp float m_f;\n"), -1);
+}
+
+TEST_F(ShaderCompilerTest, makes_older_glsl_of_all_that_the_language_takes) {
+	RasterizerGLES2::make_current();
+	const VisualServerRaster server;
+	const GLContext context(64, 64, gl::Version::OPENGL_2_1);
+	ShaderCompilerGLES2 compiler;
+	const char *wanted = getenv("QUENRA_SHADERS");
+	CanvasShaderGLES program(ShaderGLES2::DIALECT);
+	program.init();
+	Reports reports;
+	for (int seed = 0; seed < (wanted ? atoi(wanted) : 12); ++seed) {
+		const std::string text = RandomShader(seed, true).write(VisualServer::SHADER_CANVAS_ITEM);
+		const Compiled shader = compile(compiler, VisualServer::SHADER_CANVAS_ITEM, text);
+		ASSERT_EQ(shader.error, OK) << seed << text << reports.take();
+		const uint32_t code = program.create_custom_shader();
+		program.set_custom_shader_code(code, shader.vertex_body, shader.vertex_globals, shader.fragment_body, shader.light_body,
+				shader.fragment_globals, shader.material_members, shader.sampler_names, shader.define_lines);
+		program.set_custom_shader(code);
+		program.set_conditional(CanvasShaderGLES::USE_LIGHTING, seed % 2);
+		EXPECT_TRUE(program.bind()) << seed;
+		program.free_custom_shader(code);
+	}
 }

@@ -721,3 +721,23 @@ TEST_F(OSWindows, tells_the_companion_viewer_when_it_closes) {
 }
 
 } // namespace
+
+// Each in a process of its own: drivers look at the variable once.
+TEST(OSWindowsRenderer, falls_back_to_an_older_opengl_when_the_project_allows_it) {
+	GTEST_FLAG_SET(death_test_style, "threadsafe");
+	constexpr int FAILED = 9;
+	const auto start = [](int p_driver, bool p_can_fall_back, const char *p_opengl) {
+		const Silence silence;
+		setenv("SDL_VIDEODRIVER", "offscreen", 1);
+		setenv("SDL_AUDIODRIVER", "dummy", 1);
+		setenv("MESA_GL_VERSION_OVERRIDE", p_opengl, 1);
+		ProjectSettings::get_singleton()->set("rendering/quality/driver/fallback_to_gles2", p_can_fall_back);
+		memnew(InputMap);
+		OS_Windows *os = memnew(OS_Windows);
+		const Error err = os->initialize(OS::VideoMode(), p_driver, 0);
+		_exit(err == OK ? os->get_current_video_driver() : FAILED);
+	};
+	EXPECT_EXIT(start(OS::VIDEO_DRIVER_GLES3, true, "2.1"), testing::ExitedWithCode(OS::VIDEO_DRIVER_GLES2), "");
+	EXPECT_EXIT(start(OS::VIDEO_DRIVER_GLES3, false, "2.1"), testing::ExitedWithCode(FAILED), "");
+	EXPECT_EXIT(start(OS::VIDEO_DRIVER_GLES2, false, "4.5"), testing::ExitedWithCode(OS::VIDEO_DRIVER_GLES2), "");
+}

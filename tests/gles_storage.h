@@ -1,6 +1,7 @@
-// The storage of the OpenGL 3.3 renderer on a real context. Each message of OpenGL fails the test.
+// The storage of an OpenGL renderer on a real context. Each message of OpenGL fails the test.
 #pragma once
 
+#include "drivers/gles2/rasterizer_storage_gles2.h"
 #include "drivers/gles3/rasterizer_storage_gles3.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/shader_language/shader_types.h"
@@ -11,13 +12,14 @@
 #include <gtest/gtest.h>
 #include <memory>
 
-class GLES3Storage : public testing::Test {
+template <typename Storage, gl::Version VERSION>
+class GLESStorage : public testing::Test {
 	struct Shared {
 		const ShaderTypes types;
 		// Settings, and the way in which surfaces are packed, are the server's.
 		VisualServerRaster server;
-		GLContext context;
-		RasterizerStorageGLES3 storage;
+		GLContext context{ 64, 64, VERSION };
+		Storage storage;
 
 		Shared() { storage.initialize(); }
 	};
@@ -27,14 +29,14 @@ class GLES3Storage : public testing::Test {
 protected:
 	VisualServer &server = shared->server;
 	GLContext &context = shared->context;
-	RasterizerStorageGLES3 &storage = shared->storage;
+	Storage &storage = shared->storage;
 
 	static void SetUpTestSuite() {
 		RasterizerHeadless::make_current();
 		shared = std::make_unique<Shared>();
 	}
 	static void TearDownTestSuite() { shared.reset(); }
-	~GLES3Storage() override { EXPECT_EQ(context.take_messages(), ""); }
+	~GLESStorage() override { EXPECT_EQ(context.take_messages(), ""); }
 
 	template <typename T = uint8_t>
 	static std::vector<T> read_buffer(GLuint p_buffer, size_t p_count) {
@@ -44,3 +46,6 @@ protected:
 		return data;
 	}
 };
+
+using GLES3Storage = GLESStorage<RasterizerStorageGLES3, gl::Version::OPENGL_3_3>;
+using GLES2Storage = GLESStorage<RasterizerStorageGLES2, gl::Version::OPENGL_2_1>;
