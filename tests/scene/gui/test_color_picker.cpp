@@ -152,6 +152,7 @@ TEST(ColorPicker, FollowsThePointer) {
 	EXPECT_EQ(get_drawn<DrawnPolygon>(square).size(), 2u);
 
 	// Whoever is told may take it away.
+	const Silence silence;
 	Node *holder = stage.add<Control>();
 	stage.tree->get_root()->remove_child(picker);
 	holder->add_child(picker);
@@ -232,7 +233,7 @@ TEST(ColorPickerButton, OpensAPicker) {
 	button->set_size(Size2(60, 30));
 	button->set_pick_color(Color(0, 1, 0));
 	EXPECT_EQ(button->get_child_count(), 0);
-	stage.press_at(button, Vector2(5, 5));
+	stage.press_at(button, Vector2(40, 20));
 	EXPECT_EQ(stage.log->take(), "picker_created");
 	ColorPicker *picker = button->get_picker();
 	PopupPanel *popup = button->get_popup();
@@ -251,18 +252,18 @@ TEST(ColorPickerButton, OpensAPicker) {
 	EXPECT_FALSE(popup->is_visible() || button->is_pressed());
 	EXPECT_NE(stage.log->take().find("popup_closed"), std::string::npos);
 
-	stage.press_at(button, Vector2(5, 5));
+	stage.press_at(button, Vector2(40, 20));
 	Main::draw_frame();
-	stage.press_at(button, Vector2(5, 5));
+	stage.press_at(button, Vector2(40, 20));
 	EXPECT_FALSE(popup->is_visible() || button->is_pressed());
-	stage.press_at(button, Vector2(5, 5));
+	stage.press_at(button, Vector2(40, 20));
 	EXPECT_TRUE(popup->is_visible());
 	button->hide();
 	EXPECT_FALSE(popup->is_visible() || button->is_pressed());
 	button->show();
 	// Scripts reach the parts and may free them.
 	memdelete(picker);
-	stage.press_at(button, Vector2(5, 5));
+	stage.press_at(button, Vector2(40, 20));
 	EXPECT_TRUE(button->get_popup()->is_visible());
 	EXPECT_EQ(button->get_picker()->get_pick_color(), Color(1, 1, 1));
 }
