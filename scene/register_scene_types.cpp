@@ -208,6 +208,7 @@
 #include "scene/tree/timer.h"
 #include "scene/tree/viewport.h"
 #include "scene/tree/window_interface.h"
+#include "scene/video/video_player.h"
 #include "scene/worlds/environment.h"
 #include "scene/worlds/panorama_sky.h"
 #include "scene/worlds/polygon_path_finder.h"
@@ -318,6 +319,7 @@ void register_scene_types() {
 	ClassDB::register_class<TextureProgress>();
 	ClassDB::register_class<ItemList>();
 	ClassDB::register_class<LineEdit>();
+	ClassDB::register_class<VideoPlayer>();
 	ClassDB::register_class<HVKBackground>();
 	ClassDB::register_class<FileDialog>();
 	ClassDB::register_class<PopupMenu>();
@@ -613,6 +615,7 @@ void register_scene_types() {
 	ClassDB::register_class<AudioStreamPlayer>();
 	ClassDB::register_class<AudioStreamPlayer2D>();
 	ClassDB::register_class<AudioStreamPlayer3D>();
+	ClassDB::register_virtual_class<VideoStream>();
 	ClassDB::register_virtual_class<Shape2D>();
 	ClassDB::register_class<LineShape2D>();
 	ClassDB::register_class<SegmentShape2D>();

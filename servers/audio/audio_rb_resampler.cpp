@@ -25,10 +25,14 @@ Error AudioRBResampler::setup(int p_channels, int p_src_mix_rate, int p_target_m
 	channels = p_channels;
 	src_mix_rate = p_src_mix_rate;
 	target_mix_rate = p_target_mix_rate;
+	flush();
+	return OK;
+}
+
+void AudioRBResampler::flush() {
 	offset = 0;
 	rb_read_pos = 0;
 	rb_write_pos = 0;
-	return OK;
 }
 
 void AudioRBResampler::clear() {
@@ -36,9 +40,7 @@ void AudioRBResampler::clear() {
 	read_buf.clear();
 	rb_len = 0;
 	rb_mask = 0;
-	offset = 0;
-	rb_read_pos = 0;
-	rb_write_pos = 0;
+	flush();
 }
 
 int AudioRBResampler::get_reader_space() const {

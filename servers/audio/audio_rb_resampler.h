@@ -1,5 +1,5 @@
 // Carries interleaved samples from a producer at one rate to a consumer at another, who gets stereo frames. One thread may write
-// while another mixes, without a lock; `setup` and `clear` need both to stand still.
+// while another mixes, without a lock; `setup`, `flush` and `clear` need both to stand still.
 //
 //	const int count = MIN(resampler.get_writer_space(), p_frames);
 //	std::copy_n(p_samples, count * channels, resampler.get_write_buffer());
@@ -42,6 +42,8 @@ class AudioRBResampler {
 public:
 	// 1, 2, 4 or 6 channels, of which the first two are heard. Holds as much as the longer of the two lengths.
 	Error setup(int p_channels, int p_src_mix_rate, int p_target_mix_rate, int p_buffer_msec, int p_min_frames);
+	// Drops what the consumer hasn't taken yet.
+	void flush();
 	void clear();
 	// 0 before `setup`.
 	int get_channel_count() const { return rb.empty() ? 0 : int(channels); }
