@@ -32,6 +32,7 @@
 #include "modules/bullet/register_types.h"
 #include "modules/dds/register_types.h"
 #include "modules/enet/register_types.h"
+#include "modules/ffmpeg/register_types.h"
 #include "modules/gif/register_types.h"
 #include "modules/hdr/register_types.h"
 #include "modules/jpg/register_types.h"
@@ -46,6 +47,7 @@
 #include "modules/tga/register_types.h"
 #include "modules/tiff/register_types.h"
 #include "modules/visual_script/register_types.h"
+#include "modules/webm/register_types.h"
 #include "modules/webp/register_types.h"
 #include "modules/zbnative/register_types.h"
 #include "modules/zbscript/register_types.h"
@@ -75,6 +77,7 @@ constexpr Module MODULES[] = {
 	{ register_bullet_types, unregister_bullet_types },
 	{ register_dds_types, unregister_dds_types },
 	{ register_enet_types, unregister_enet_types },
+	{ register_ffmpeg_types, unregister_ffmpeg_types },
 	{ register_tiff_types, unregister_tiff_types },
 	{ register_zbnative_types, unregister_zbnative_types },
 	{ register_zbscript_types, unregister_zbscript_types },
@@ -91,6 +94,7 @@ constexpr Module MODULES[] = {
 	{ register_svg_types, unregister_svg_types },
 	{ register_tga_types, unregister_tga_types },
 	{ register_visual_script_types, unregister_visual_script_types },
+	{ register_webm_types, unregister_webm_types },
 	{ register_webp_types, unregister_webp_types },
 };
 

@@ -1,0 +1,325 @@
+#include "core/resources/resource_loader.h"
+#include "modules/ffmpeg/register_types.h"
+#include "modules/ffmpeg/video_stream_ffmpeg.h"
+#include "modules/webm/register_types.h"
+#include "scene/video/video_player.h"
+#include "tests/headless_os.h"
+#include "tests/modules/film_maker.h"
+#include "tests/reports.h"
+#include "tests/scene/sound_stage.h"
+#include "tests/temporary_dir.h"
+#include "thirdparty/yuv/yuv.h"
+
+#include <random>
+#include <thread>
+
+// A player whose clock moves on by one block of sound with every step.
+struct Cinema : SoundStage {
+	static constexpr double STEP = double(BLOCK) / 44100;
+
+	TemporaryDir dir;
+	VideoPlayer *player = nullptr;
+	SignalCounter *finished = nullptr;
+	// Since the film began, in seconds.
+	double time = 0;
+	// What came out last.
+	std::vector<AudioFrame> sound;
+
+	Cinema() {
+		HeadlessOS::get()->fake_ticks = 1000000;
+		register_ffmpeg_types();
+		register_webm_types();
+		player = add<VideoPlayer>();
+		finished = add<SignalCounter>();
+		player->connect("finished", finished, "count");
+	}
+	~Cinema() {
+		player->set_stream(Ref<VideoStream>());
+		unregister_webm_types();
+		unregister_ffmpeg_types();
+		HeadlessOS::get()->fake_ticks = 0;
+	}
+
+	void load(const Film &p_film, const char *p_name) {
+		FilmMaker(p_film).write(dir.native(p_name));
+		player->set_stream(ResourceLoader::load(dir.path(p_name)));
+	}
+	// Until what has a thread to read the file has read some of it.
+	void wait_for(double p_time) const {
+		while (Object::cast_to<VideoStreamFFmpeg>(player->get_stream().ptr()) && player->get_stream_position() < p_time) {
+			std::this_thread::yield();
+		}
+	}
+	void play() {
+		player->play();
+		time = -STEP;
+	}
+	void step() {
+		time += STEP;
+		SoundStage::step();
+		sound = mix();
+		HeadlessOS::get()->fake_ticks += uint64_t(STEP * 1000000);
+	}
+	// The number of the picture that is shown; -1 before the first one.
+	double get_picture() const {
+		const Ref<Image> image = player->get_video_texture()->get_data();
+		if (image.is_null()) {
+			return -1;
+		}
+		image->lock();
+		const Color color = image->get_pixel(image->get_width() - 1, image->get_height() - 1);
+		image->unlock();
+		EXPECT_NEAR(color.r, color.b, 0.02);
+		return (color.g * 255 / 1.164 + 16 - 40) / 8;
+	}
+	bool is_loud() const {
+		float peak = 0;
+		for (const AudioFrame &frame : sound) {
+			peak = MAX(peak, std::abs(frame.l));
+		}
+		return peak > 0.2f;
+	}
+};
+
+TEST(Video, Colors) {
+	using Convert = void (*)(uint8_t *, const YuvPicture &, ptrdiff_t);
+	struct Layout {
+		Convert convert;
+		int columns, rows;
+	};
+	constexpr int STRIDE = 8;
+	std::mt19937 random(7);
+	for (const Layout &layout : { Layout{ yuv420_to_rgba, 2, 2 }, { yuv422_to_rgba, 2, 1 }, { yuv444_to_rgba, 1, 1 } }) {
+		for (int round = 0; round < 3000; ++round) {
+			const int width = 1 + int(random() % 5), height = 1 + int(random() % 5);
+			uint8_t planes[3][STRIDE * 5];
+			for (auto &plane : planes) {
+				for (uint8_t &sample : plane) {
+					constexpr uint8_t EDGES[] = { 0, 16, 128, 235, 255 };
+					sample = random() % 2 ? EDGES[random() % 5] : uint8_t(random());
+				}
+			}
+			uint8_t pixels[5][6][4] = {};
+			layout.convert(pixels[0][0], { planes[0], planes[1], planes[2], width, height, STRIDE, STRIDE }, sizeof(pixels[0]));
+			for (int y = 0; y < 5; ++y) {
+				for (int x = 0; x < 6; ++x) {
+					const uint8_t *pixel = pixels[y][x];
+					if (x >= width || y >= height) {
+						ASSERT_EQ(pixel[3], 0);
+						continue;
+					}
+					const int color = y / layout.rows * STRIDE + x / layout.columns;
+					const double luma = CLAMP(1.164 * (planes[0][y * STRIDE + x] - 16), 0.0, 260.0);
+					const double u = planes[1][color] - 128, v = planes[2][color] - 128;
+					const double expected[] = { luma + 1.596 * v, luma - 0.813 * v - 0.383 * u, luma + 1.976 * u, 255 };
+					for (int i = 0; i < 4; ++i) {
+						// Blue goes on below black.
+						const double tolerance = i == 2 && luma == 0 ? 20 : 1.6;
+						ASSERT_NEAR(pixel[i], CLAMP(expected[i], 0.0, 255.0), tolerance)
+								<< planes[0][y * STRIDE + x] << " " << u << " " << v;
+					}
+				}
+			}
+		}
+	}
+	const uint8_t black = 16, white = 235, none = 128;
+	uint8_t pixel[4];
+	yuv420_to_rgba(pixel, { &black, &none, &none, 1, 1, 1, 1 }, 4);
+	EXPECT_EQ(Color::hex(uint32_t(pixel[0]) << 24 | pixel[1] << 16 | pixel[2] << 8 | pixel[3]), Color(0, 0, 0));
+	yuv444_to_rgba(pixel, { &white, &none, &none, 1, 1, 1, 1 }, 4);
+	EXPECT_EQ(Color::hex(uint32_t(pixel[0]) << 24 | pixel[1] << 16 | pixel[2] << 8 | pixel[3]), Color(1, 1, 1));
+}
+
+TEST(Video, PicturesAndSoundComeInTime) {
+	struct Case {
+		const char *name;
+		Film film;
+		int audio_track;
+		// What is heard, in Hz; 0 for silence.
+		double pitch;
+	};
+	const Case cases[] = {
+		{ "vp8.webm", { .video = "libvpx", .audio = "libvorbis", .width = 33, .height = 17, .audio_tracks = 2 }, 1, 880 },
+		{ "vp9.webm", { .video = "libvpx-vp9", .audio = "libopus", .width = 17, .height = 31, .channels = 1 }, 0, 440 },
+		{ "full.webm", { .video = "libvpx-vp9", .audio = "libvorbis", .channels = 1, .pixel_format = AV_PIX_FMT_YUV444P }, 9, 440 },
+		{ "silent.webm", { .video = "libvpx" }, 0, 0 },
+		{ "vp8.mkv", { .video = "libvpx", .audio = "libvorbis", .width = 33, .height = 17, .audio_tracks = 2 }, 0, 880 },
+		// Pictures are stored in another order than shown.
+		{ "h264.mp4", { .video = "libx264", .audio = "aac", .width = 34, .height = 18 }, 0, 440 },
+		{ "mpeg4.avi", { .video = "mpeg4", .audio = "pcm_s16le", .width = 33, .height = 17 }, 0, 440 },
+		{ "mpeg1.mpg", { .video = "mpeg1video", .audio = "mp2", .channels = 1 }, 0, 440 },
+		{ "flash.flv", { .video = "flv" }, 0, 0 },
+		{ "pictures.mov", { .video = "mjpeg", .audio = "pcm_s32le", .pixel_format = AV_PIX_FMT_YUVJ420P }, 0, 440 },
+	};
+	Cinema cinema;
+	for (const Case &test : cases) {
+		SCOPED_TRACE(test.name);
+		VideoPlayer *player = cinema.player;
+		player->set_audio_track(test.audio_track);
+		cinema.load(test.film, test.name);
+		ASSERT_TRUE(player->get_video_texture().is_valid());
+		EXPECT_EQ(player->get_video_texture()->get_size(), Size2(test.film.width, test.film.height));
+		EXPECT_EQ(player->hvk_get_video_total_time(), 0);
+
+		// Twice, as a film is opened again for that.
+		for (int round = 0; round < 2; ++round) {
+			SCOPED_TRACE(round);
+			cinema.play();
+			cinema.wait_for(test.film.get_length() - 3.0 / 25);
+			std::vector<AudioFrame> heard;
+			// The mixer waits for more when it is short of sound.
+			int gaps = 0;
+			while (player->is_playing()) {
+				cinema.step();
+				const double due = cinema.time * 25;
+				ASSERT_LT(due, test.film.frames + 3);
+				if (cinema.time > 0) {
+					EXPECT_NEAR(cinema.get_picture(), MIN(due, test.film.frames - 1.0), 1.2) << cinema.time;
+				}
+				if (cinema.time < 0.2) {
+					EXPECT_FALSE(cinema.is_loud()) << cinema.time;
+				} else if (cinema.time > 0.34 && player->is_playing()) {
+					if (cinema.is_loud()) {
+						heard.insert(heard.end(), cinema.sound.begin(), cinema.sound.end());
+					} else {
+						++gaps;
+					}
+				}
+			}
+			EXPECT_EQ(cinema.finished->take(), 1);
+			EXPECT_NEAR(cinema.get_picture(), test.film.frames - 1, 0.7);
+			int periods = 0;
+			for (size_t i = 1; i < heard.size(); ++i) {
+				periods += heard[i - 1].l < 0 && heard[i].l >= 0;
+			}
+			if (test.pitch > 0) {
+				EXPECT_LE(gaps, 1);
+				EXPECT_NEAR(periods * 44100.0 / double(heard.size()), test.pitch, 12);
+			} else {
+				EXPECT_TRUE(heard.empty());
+			}
+			cinema.step();
+			EXPECT_EQ(cinema.finished->take(), 0);
+		}
+	}
+}
+
+TEST(Video, SeekPauseAndStop) {
+	Cinema cinema;
+	VideoPlayer *player = cinema.player;
+	for (const char *name : { "film.webm", "film.mkv" }) {
+		SCOPED_TRACE(name);
+		cinema.load({ .video = "libvpx", .audio = "libvorbis", .frames = 26 }, name);
+		EXPECT_EQ(player->hvk_get_video_total_time(), 1);
+		cinema.play();
+		cinema.wait_for(0.9);
+		const auto run = [&](int p_steps) {
+			for (int i = 0; i < p_steps; ++i) {
+				cinema.step();
+			}
+		};
+		run(10);
+		// Everything is read by now, so that a thread has to go back to work. Without one, a film goes on at the key frame before.
+		for (double place : { 0.81, 0.21, 0.61 }) {
+			player->set_stream_position(float(place));
+			cinema.wait_for(place + 0.1);
+			run(4);
+			EXPECT_NEAR(cinema.get_picture(), (place + 4 * Cinema::STEP) * 25, 1.2);
+			EXPECT_TRUE(player->is_playing());
+		}
+
+		player->set_paused(true);
+		const double picture = cinema.get_picture();
+		run(20);
+		EXPECT_EQ(cinema.get_picture(), picture);
+		EXPECT_FALSE(cinema.is_loud());
+		player->set_paused(false);
+		run(3);
+		EXPECT_NEAR(cinema.get_picture(), picture + 1, 1.1);
+
+		// The picture stays; the film begins anew, wherever it was.
+		player->stop();
+		EXPECT_FALSE(player->is_playing());
+		EXPECT_GT(cinema.get_picture(), 10);
+		player->set_stream_position(0.6f);
+		cinema.play();
+		cinema.wait_for(0.2);
+		run(4);
+		EXPECT_NEAR(cinema.get_picture(), 2, 1.2);
+		for (float place : { -1.0f, float(NAN) }) {
+			player->set_stream_position(place);
+		}
+		EXPECT_EQ(cinema.finished->take(), 0);
+		player->set_stream_position(1e30f);
+		run(60);
+		EXPECT_EQ(cinema.finished->take(), 1);
+	}
+}
+
+TEST(Video, EndFreesThePlayer) {
+	Cinema cinema;
+	for (const char *name : { "film.webm", "film.mkv" }) {
+		Node *screen = cinema.add<Node>();
+		VideoPlayer *player = cinema.add<VideoPlayer>(screen);
+		FilmMaker({ .video = "libvpx", .audio = "libvorbis", .frames = 3 }).write(cinema.dir.native(name));
+		player->set_stream(ResourceLoader::load(cinema.dir.path(name)));
+		player->connect("finished", screen, "free");
+		player->play();
+		const Silence silence;
+		for (const int count = cinema.tree->get_node_count(); cinema.tree->get_node_count() == count;) {
+			cinema.step();
+		}
+	}
+}
+
+TEST(Video, DamagedFiles) {
+	Cinema cinema;
+	std::mt19937 random(5);
+	const auto try_file = [&](const char *p_name, const std::string &p_bytes) {
+		cinema.dir.write(p_name, p_bytes);
+		const Reports reports;
+		const Silence silence;
+		cinema.player->set_stream(ResourceLoader::load(cinema.dir.path(p_name), "", true));
+		cinema.play();
+		for (int i = 0; i < 40 && cinema.player->is_playing(); ++i) {
+			cinema.step();
+			if (i == 20) {
+				cinema.player->set_stream_position(float(random() % 8) / 10);
+			}
+		}
+		return reports.has("FFmpeg Cant not open video file!");
+	};
+	const Film films[] = { { .video = "libvpx", .audio = "libvorbis" }, { .video = "libvpx-vp9", .audio = "libopus" },
+		{ .video = "mpeg4", .audio = "aac" }, { .video = "mpeg1video", .audio = "mp2", .width = 64, .height = 48 } };
+	const char *names[] = { "vp8.webm", "vp9.webm", "film.mp4", "film.mpg" };
+	for (int i = 0; i < 4; ++i) {
+		SCOPED_TRACE(names[i]);
+		FilmMaker(films[i]).write(cinema.dir.native(names[i]));
+		const std::string whole = cinema.dir.read(names[i]);
+		for (int round = 0; round < 12; ++round) {
+			std::string damaged = whole;
+			if (round % 3 == 0) {
+				damaged.resize(random() % damaged.size());
+			}
+			for (int count = 1 << random() % 6; count > 0 && !damaged.empty(); --count) {
+				// Headers matter most.
+				const size_t range = random() % 2 ? MIN<size_t>(damaged.size(), 600) : damaged.size();
+				damaged[random() % range] = char(random());
+			}
+			try_file(names[i], damaged);
+		}
+	}
+
+	// Pictures change their size in the middle.
+	Film small = films[3];
+	small.width = 16;
+	small.height = 80;
+	FilmMaker(small).write(cinema.dir.native("small.mpg"));
+	EXPECT_FALSE(try_file("both.mpg", cinema.dir.read("film.mpg") + cinema.dir.read("small.mpg") + cinema.dir.read("film.mpg")));
+	// What names other files doesn't open them.
+	EXPECT_TRUE(try_file("list.mp4", "ffconcat version 1.0\nfile small.mpg\n"));
+	EXPECT_TRUE(try_file("empty.mp4", ""));
+	EXPECT_FALSE(cinema.player->is_playing());
+	try_file("empty.webm", "");
+	EXPECT_TRUE(cinema.player->get_video_texture().is_null());
+}
