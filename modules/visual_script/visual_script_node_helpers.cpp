@@ -35,6 +35,12 @@ bool parse_indexed_property(const String &p_name, const char *p_prefix, int &r_i
 	return true;
 }
 
+int VisualScriptNodeInstanceConstant::step(
+		const Variant **, Variant **p_outputs, StartMode, Variant *, Variant::CallError &r_error, String &r_error_text) {
+	*p_outputs[0] = constant;
+	return failure ? fail_step(r_error, r_error_text, failure) : 0;
+}
+
 int fail_step(Variant::CallError &r_error, String &r_error_text, const String &p_text) {
 	r_error.error = Variant::CallError::CALL_ERROR_INVALID_METHOD;
 	r_error_text = p_text;

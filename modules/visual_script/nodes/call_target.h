@@ -50,25 +50,21 @@ protected:
 		}
 	}
 
-	template <typename T, typename M, typename B>
-	static void _bind_as(const MethodDefinition &p_definition, M B::*p_method) {
-		ClassDB::bind_method(p_definition, static_cast<M T::*>(p_method));
-	}
 	template <typename T>
 	static void _bind_bases() {
-		_bind_as<T>({ "set_base_type", "base_type" }, &T::set_base_type);
-		_bind_as<T>({ "get_base_type" }, &T::get_base_type);
-		_bind_as<T>({ "set_base_script", "base_script" }, &T::set_base_script);
-		_bind_as<T>({ "get_base_script" }, &T::get_base_script);
-		_bind_as<T>({ "set_basic_type", "basic_type" }, &T::set_basic_type);
-		_bind_as<T>({ "get_basic_type" }, &T::get_basic_type);
+		bind_base_method<T>({ "set_base_type", "base_type" }, &T::set_base_type);
+		bind_base_method<T>({ "get_base_type" }, &T::get_base_type);
+		bind_base_method<T>({ "set_base_script", "base_script" }, &T::set_base_script);
+		bind_base_method<T>({ "get_base_script" }, &T::get_base_script);
+		bind_base_method<T>({ "set_basic_type", "basic_type" }, &T::set_basic_type);
+		bind_base_method<T>({ "get_basic_type" }, &T::get_basic_type);
 	}
 	template <typename T>
 	static void _bind_mode_and_path() {
 		ClassDB::bind_method({ "set_call_mode", "mode" }, &T::set_call_mode);
 		ClassDB::bind_method({ "get_call_mode" }, &T::get_call_mode);
-		_bind_as<T>({ "set_base_path", "base_path" }, &T::set_base_path);
-		_bind_as<T>({ "get_base_path" }, &T::get_base_path);
+		bind_base_method<T>({ "set_base_path", "base_path" }, &T::set_base_path);
+		bind_base_method<T>({ "get_base_path" }, &T::get_base_path);
 	}
 
 public:

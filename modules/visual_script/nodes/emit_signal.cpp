@@ -59,10 +59,7 @@ void QNRVisualScriptEmitSignal::validate_property_info(PropertyInfo &r_property)
 		script->collect_custom_signal_names(&names);
 	}
 	r_property.hint = PROPERTY_HINT_ENUM;
-	r_property.hint_string = String();
-	for (const StringName &name : names) {
-		r_property.hint_string += (r_property.hint_string.empty() ? "" : ",") + String(name);
-	}
+	r_property.hint_string = join_names(names);
 }
 
 void QNRVisualScriptEmitSignal::_bind_methods() {

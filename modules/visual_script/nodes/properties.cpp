@@ -360,10 +360,10 @@ void QNRVisualScriptPropertySet::_bind_methods() {
 	ClassDB::bind_method({ "_set_type_cache", "type_cache" }, &Set::_set_type_cache);
 	ClassDB::bind_method({ "_get_type_cache" }, &Set::_get_type_cache);
 	ClassDB::bind_method({ "set_property", "property" }, &Set::set_property);
-	_bind_as<Set>({ "get_property" }, &Set::get_property);
+	bind_base_method<Set>({ "get_property" }, &Set::get_property);
 	_bind_mode_and_path<Set>();
 	ClassDB::bind_method({ "set_index", "index" }, &Set::set_index);
-	_bind_as<Set>({ "get_index" }, &Set::get_index);
+	bind_base_method<Set>({ "get_index" }, &Set::get_index);
 	ClassDB::bind_method({ "set_assign_op", "assign_op" }, &Set::set_assign_op);
 	ClassDB::bind_method({ "get_assign_op" }, &Set::get_assign_op);
 	bind_unknown_flag<Set>();
@@ -479,10 +479,10 @@ void QNRVisualScriptPropertyGet::_bind_methods() {
 	ClassDB::bind_method({ "_set_type_cache", "type_cache" }, &Get::_set_type_cache);
 	ClassDB::bind_method({ "_get_type_cache" }, &Get::_get_type_cache);
 	ClassDB::bind_method({ "set_property", "property" }, &Get::set_property);
-	_bind_as<Get>({ "get_property" }, &Get::get_property);
+	bind_base_method<Get>({ "get_property" }, &Get::get_property);
 	_bind_mode_and_path<Get>();
 	ClassDB::bind_method({ "set_index", "index" }, &Get::set_index);
-	_bind_as<Get>({ "get_index" }, &Get::get_index);
+	bind_base_method<Get>({ "get_index" }, &Get::get_index);
 	bind_unknown_flag<Get>();
 
 	_bind_properties(get_class_static(), ".", PROPERTY_HINT_ENUM);
