@@ -457,3 +457,38 @@ TEST_F(VisualScriptValues, KindsByName) {
 	}
 	EXPECT_TRUE(VisualScriptLanguage::singleton->create_node("functions/constructors/int()").is_null());
 }
+
+// Files may hold anything.
+TEST_F(VisualScriptValues, NodesBearAnySetting) {
+	const Variant values[] = { -1, 300, 2000000000, -2e30, "x", "", Array{ 1, "a", Variant() }, Array(), Dictionary(), NodePath("/a/..:b"),
+		Variant(static_cast<Object *>(nullptr)), Vector2() };
+	List<StringName> classes;
+	ClassDB::get_inheriters_from_class("QNRVisualScriptNode", &classes);
+	for (const StringName &name : classes) {
+		if (!ClassDB::can_instance(name) || name == "StepNode") {
+			continue;
+		}
+		for (const Variant &first : values) {
+			const Ref<QNRVisualScriptNode> node = make(plain(name).c_str());
+			// Each makes others appear.
+			for (const Variant &value : values) {
+				List<PropertyInfo> properties;
+				node->get_property_list(&properties);
+				for (const PropertyInfo &property : properties) {
+					if (property.name != "script") {
+						node->set(property.name, property.type == Variant::INT && value.get_type() != Variant::INT ? first : value);
+					}
+				}
+				describe_ports(node);
+				node->get_caption();
+				node->get_text();
+				for (int i = 0; i < node->get_output_sequence_port_count() && i < 300; ++i) {
+					node->get_output_sequence_port_text(i);
+				}
+			}
+			Graph graph;
+			graph.add(node);
+			graph.attach();
+		}
+	}
+}

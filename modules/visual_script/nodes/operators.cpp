@@ -56,15 +56,16 @@ static const OperatorInfo &get_info(Variant::Operator p_op) {
 }
 
 class VisualScriptNodeInstanceOperator : public VisualScriptNodeInstance {
+	const Variant nothing;
+
 public:
 	Variant::Operator op;
 	bool unary;
 
 	int step(const Variant **p_inputs, Variant **p_outputs, StartMode, Variant *, Variant::CallError &r_error,
 			String &r_error_text) override {
-		static const Variant NOTHING;
 		const Variant &a = *p_inputs[0];
-		const Variant &b = unary ? NOTHING : *p_inputs[1];
+		const Variant &b = unary ? nothing : *p_inputs[1];
 		Variant result;
 		bool is_valid;
 		Variant::evaluate(op, a, b, result, is_valid);

@@ -1,0 +1,5 @@
+extends QNRVisualScriptSubCall
+
+func _subcall(what):
+	print(what)
+	return what
