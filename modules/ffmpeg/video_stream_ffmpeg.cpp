@@ -47,6 +47,9 @@ bool VideoStreamPlaybackFFmpeg::hvk_ffmpeg_init(const char *p_url) {
 	FAIL_IF_V(ret < 0, false, "FFmpeg Cant not find stream info!");
 	start_time = hvk_pFormatCtx->start_time > 0 ? double(hvk_pFormatCtx->start_time) / AV_TIME_BASE : 0;
 
+	const int64_t duration = hvk_pFormatCtx->duration;
+	total_time = duration > 0 && duration < INT64_MAX - 5000 ? (duration + 5000) / AV_TIME_BASE : 0;
+
 	for (int i = 0; i < int(hvk_pFormatCtx->nb_streams); ++i) {
 		const AVCodecParameters *parameters = hvk_pFormatCtx->streams[i]->codecpar;
 		if (parameters->codec_type == AVMEDIA_TYPE_VIDEO) {
@@ -108,6 +111,7 @@ void VideoStreamPlaybackFFmpeg::clear() {
 	audio_stream_idx = -1;
 	channels = 0;
 	sample_rate = 0;
+	total_time = 0;
 	playing = false;
 	opened = false;
 	is_at_start = false;
@@ -249,11 +253,6 @@ void VideoStreamPlaybackFFmpeg::seek(float p_time) {
 	FAIL_IF(ret < 0, "FFmpeg seek video frame failed!");
 }
 
-int64_t VideoStreamPlaybackFFmpeg::get_video_total_time() const {
-	const int64_t duration = hvk_pFormatCtx ? hvk_pFormatCtx->duration : AV_NOPTS_VALUE;
-	return duration > 0 && duration < INT64_MAX - 5000 ? (duration + 5000) / AV_TIME_BASE : 0;
-}
-
 AVFramePtr VideoStreamPlaybackFFmpeg::_take_frame(FrameQueue &r_frames, double &r_time) {
 	AVFramePtr frame;
 	{
@@ -279,7 +278,7 @@ void VideoStreamPlaybackFFmpeg::update(float p_delta) {
 		if (!frame) {
 			break;
 		}
-		if (mix_callback) {
+		if (mix_callback && !_is_sound_too_late(audio_next_time + double(frame->nb_samples) / frame->sample_rate)) {
 			_hand_over_audio(*frame);
 		}
 	}

@@ -66,6 +66,8 @@ class VideoStreamPlaybackFFmpeg : public VideoFilePlayback {
 	// Of the sound; 0 without any.
 	int channels = 0;
 	int sample_rate = 0;
+	// In whole seconds; 0 when the file doesn't say.
+	int64_t total_time = 0;
 	// When the film's clock began, in seconds.
 	double start_time = 0;
 
@@ -137,7 +139,7 @@ public:
 	// Runs ahead of the picture by what is waiting.
 	float get_playback_position() const override { return float(last_packet_time); }
 	void seek(float p_time) override;
-	int64_t get_video_total_time() const override;
+	int64_t get_video_total_time() const override { return total_time; }
 	void update(float p_delta) override;
 	int get_channels() const override { return MIN(channels, 1); }
 	int get_mix_rate() const override { return sample_rate; }

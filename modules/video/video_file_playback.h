@@ -24,6 +24,9 @@ protected:
 	AudioMixCallback mix_callback = nullptr;
 	void *mix_udata = nullptr;
 
+	// The player keeps what it gets, however long ago it was due, and would lag behind for the rest of the film. So what is too late by
+	// more than a slow game's frame is left out. In seconds.
+	bool _is_sound_too_late(double p_end) const { return p_end < time - 0.25; }
 	// False for a size that no picture can have. The texture keeps its picture when the size is the one that it has.
 	bool _set_size(int p_width, int p_height);
 	// Room for a whole picture in RGBA, row after row; null when there is no memory. It replaces the latest one.

@@ -76,7 +76,9 @@ void VideoStreamPlaybackWebm::seek(float p_time) {
 }
 
 bool VideoStreamPlaybackWebm::_hand_over_samples() {
-	if (samples_offset < num_decoded_samples && mix_callback) {
+	if (_is_sound_too_late(samples_end)) {
+		samples_offset = num_decoded_samples;
+	} else if (samples_offset < num_decoded_samples && mix_callback) {
 		const float *samples = pcm.data() + size_t(samples_offset) * audio->get_channels();
 		samples_offset += mix_callback(mix_udata, samples, num_decoded_samples - samples_offset);
 	}
@@ -97,6 +99,7 @@ void VideoStreamPlaybackWebm::_read_ahead() {
 			if (!audio->decode(audio_frame, pcm.data(), num_decoded_samples)) {
 				num_decoded_samples = 0;
 			}
+			samples_end = audio_frame.time + double(num_decoded_samples) / get_mix_rate();
 		}
 	}
 }

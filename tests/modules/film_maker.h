@@ -1,10 +1,11 @@
-// Encodes small films. Frame i of the picture is one grey, 40 + 8 i, and the sound is silent for 0.2 s and loud after that.
+// Encodes films. Frame i of the picture is one grey, 40 + 8 i, and the sound is silent for 0.2 s and loud after that.
 //
 //	FilmMaker({ .video = "libvpx", .audio = "libvorbis", .width = 33 }).write(dir.native("film.webm"));
 #pragma once
 
+#include "core/text/ustring.h"
+
 #include <cmath>
-#include <gtest/gtest.h>
 #include <memory>
 #include <string>
 #include <vector>
@@ -30,6 +31,8 @@ struct Film {
 	AVPixelFormat pixel_format = AV_PIX_FMT_YUV420P;
 	// Key frames come this often.
 	int key_interval = 5;
+	// Patterns that move instead of one grey.
+	bool is_busy = false;
 
 	double get_length() const { return double(frames) / frame_rate; }
 };
@@ -48,17 +51,11 @@ class FilmMaker {
 	AVFormatContext *context = nullptr;
 	std::vector<Track> tracks;
 
-	static void _check(int p_result, const char *p_what) {
-		if (p_result < 0) {
-			char text[AV_ERROR_MAX_STRING_SIZE];
-			av_strerror(p_result, text, sizeof(text));
-			ADD_FAILURE() << p_what << ": " << text;
-		}
-	}
+	static void _check(int p_result, const char *p_what) { CRASH_IF(p_result < 0, p_what); }
 
 	void _add_track(const char *p_encoder) {
 		const AVCodec *encoder = avcodec_find_encoder_by_name(p_encoder);
-		ASSERT_TRUE(encoder) << p_encoder;
+		CRASH_IF(!encoder, p_encoder);
 		Track track;
 		track.codec = avcodec_alloc_context3(encoder);
 		AVCodecContext *codec = track.codec;
@@ -102,6 +99,18 @@ class FilmMaker {
 		}
 	}
 
+	static void _fill_with_patterns(AVFrame *p_frame, int p_index) {
+		for (int plane = 0; plane < 3; ++plane) {
+			const int shift = plane == 0 ? 0 : 1;
+			for (int y = 0; y < AV_CEIL_RSHIFT(p_frame->height, shift); ++y) {
+				for (int x = 0; x < AV_CEIL_RSHIFT(p_frame->width, shift); ++x) {
+					const double wave = std::sin((x + p_index * 3) * 0.05 * (plane + 1)) + std::cos((y - p_index * 2) * 0.07 + x * 0.01);
+					p_frame->data[plane][y * p_frame->linesize[plane] + x] = uint8_t(128 + 40 * wave + (x * 7 ^ y * 13) % 16);
+				}
+			}
+		}
+	}
+
 	void _fill_sound(AVFrame *p_frame, const Track &p_track) const {
 		const AVSampleFormat format = AVSampleFormat(p_frame->format);
 		for (int i = 0; i < p_frame->nb_samples; ++i) {
@@ -115,7 +124,7 @@ class FilmMaker {
 					case AV_SAMPLE_FMT_FLT: reinterpret_cast<float *>(plane)[index] = float(value); break;
 					case AV_SAMPLE_FMT_S16: reinterpret_cast<int16_t *>(plane)[index] = int16_t(value * 32767); break;
 					case AV_SAMPLE_FMT_S32: reinterpret_cast<int32_t *>(plane)[index] = int32_t(value * 2147483647); break;
-					default: FAIL();
+					default: CRASH_NOW();
 				}
 			}
 		}
@@ -133,7 +142,11 @@ class FilmMaker {
 				frame->width = film.width;
 				frame->height = film.height;
 				_check(av_frame_get_buffer(frame, 0), "picture");
-				_fill_picture(frame, 40 + 8 * int(r_track.next));
+				if (film.is_busy) {
+					_fill_with_patterns(frame, int(r_track.next));
+				} else {
+					_fill_picture(frame, 40 + 8 * int(r_track.next));
+				}
 				++r_track.next;
 			} else {
 				frame->format = codec->sample_fmt;

@@ -256,6 +256,21 @@ TEST(Video, SeekPauseAndStop) {
 	}
 }
 
+TEST(Video, GoesOnInTimeAfterTheGameStoodStill) {
+	Cinema cinema;
+	cinema.load({ .video = "libvpx", .audio = "libvorbis", .frames = 26 }, "film.webm");
+	cinema.play();
+	for (const double wait : { 0.0, 0.35, 0.35 }) {
+		HeadlessOS::get()->fake_ticks += uint64_t(wait * 1000000);
+		cinema.time += wait;
+		for (int i = 0; i < 4; ++i) {
+			cinema.step();
+		}
+		EXPECT_NEAR(cinema.get_picture(), cinema.time * 25, 1.2);
+	}
+	EXPECT_TRUE(cinema.is_loud());
+}
+
 TEST(Video, EndFreesThePlayer) {
 	Cinema cinema;
 	for (const char *name : { "film.webm", "film.mkv" }) {
