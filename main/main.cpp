@@ -57,7 +57,9 @@
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"
+#include "servers/arvr/arvr_server.h"
 #include "servers/audio/audio_server.h"
+#include "servers/camera/camera_server.h"
 #include "servers/physics_2d/physics_2d_server.h"
 #include "servers/physics_3d/physics_server.h"
 #include "servers/register_server_types.h"
@@ -519,6 +521,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	print_line(" ");
 	memnew(AudioServer);
 	AudioServer::get_singleton()->init();
+	memnew(ARVRServer);
 	VisualServer::get_singleton()->set_render_loop_enabled(!options.disable_render_loop);
 	register_core_singletons();
 	apply_window_state(options);
@@ -541,6 +544,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	for (const Module &module : MODULES) {
 		module.register_types();
 	}
+	CameraServer::create();
 	set_project_cursor();
 	initialize_physics();
 	register_server_singletons();
@@ -733,6 +737,7 @@ void Main::cleanup() {
 		ResourceLoader::clear_path_remaps();
 		ScriptServer::finish_languages();
 		VisualServer::get_singleton()->sync();
+		memdelete(ARVRServer::get_singleton());
 		for (const Module &module : MODULES) {
 			module.unregister_types();
 		}
@@ -741,6 +746,7 @@ void Main::cleanup() {
 		unregister_server_types();
 		AudioServer::get_singleton()->finish();
 		memdelete(AudioServer::get_singleton());
+		memdelete(CameraServer::get_singleton());
 		PhysicsServer::get_singleton()->finish();
 		memdelete(PhysicsServer::get_singleton());
 		Physics2DServer::get_singleton()->finish();

@@ -4,6 +4,7 @@
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
 #include "core/object/class_db.h"
+#include "servers/arvr/arvr_positional_tracker.h"
 #include "servers/audio/audio_bus_layout.h"
 #include "servers/audio/audio_server.h"
 #include "servers/audio/effects/audio_effect_amplify.h"
@@ -26,6 +27,7 @@
 #include "servers/audio/streams/audio_stream_microphone.h"
 #include "servers/audio/streams/audio_stream_random_pitch.h"
 #include "servers/audio/streams/audio_stream_sample.h"
+#include "servers/camera/camera_feed.h"
 #include "servers/physics_2d/physics_2d_server.h"
 #include "servers/physics_2d/physics_2d_server_sw.h"
 #include "servers/physics_2d/physics_2d_server_wrap_mt.h"
@@ -60,7 +62,11 @@ void register_server_types() {
 	ClassDB::register_class<AudioServer>();
 	ClassDB::register_virtual_class<PhysicsServer>();
 	ClassDB::register_virtual_class<Physics2DServer>();
+	ClassDB::register_class<ARVRServer>();
+	ClassDB::register_class<CameraServer>();
 	memnew(ShaderTypes);
+	ClassDB::register_virtual_class<ARVRInterface>();
+	ClassDB::register_class<ARVRPositionalTracker>();
 
 	ClassDB::register_virtual_class<AudioStream>();
 	ClassDB::register_virtual_class<AudioStreamPlayback>();
@@ -102,6 +108,7 @@ void register_server_types() {
 	ClassDB::register_class<AudioEffectSpectrumAnalyzer>();
 	ClassDB::register_virtual_class<AudioEffectSpectrumAnalyzerInstance>();
 	ClassDB::register_class<AudioEffectCapture>();
+	ClassDB::register_class<CameraFeed>();
 
 	ClassDB::register_virtual_class<Physics2DDirectBodyState>();
 	ClassDB::register_virtual_class<Physics2DDirectSpaceState>();
@@ -128,4 +135,6 @@ void register_server_singletons() {
 	Engine::get_singleton()->add_singleton({ "AudioServer", AudioServer::get_singleton() });
 	Engine::get_singleton()->add_singleton({ "PhysicsServer", PhysicsServer::get_singleton() });
 	Engine::get_singleton()->add_singleton({ "Physics2DServer", Physics2DServer::get_singleton() });
+	Engine::get_singleton()->add_singleton({ "ARVRServer", ARVRServer::get_singleton() });
+	Engine::get_singleton()->add_singleton({ "CameraServer", CameraServer::get_singleton() });
 }

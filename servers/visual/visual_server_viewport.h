@@ -6,13 +6,13 @@
 
 #include "core/containers/local_vector.h"
 #include "core/containers/map.h"
+#include "servers/arvr/stereo_output.h"
 #include "servers/visual/hvk_cave_info.h"
-#include "servers/visual/stereo_view.h"
 #include "servers/visual/visual_server_canvas.h"
 
 class VisualServerViewport {
 public:
-	static constexpr int NO_CAVE_ID = StereoView::NO_CAVE_ID;
+	static constexpr int NO_CAVE_ID = ARVRInterface::NO_CAVE_ID;
 	static constexpr int MAX_PICTURE_SIZE = 16384;
 
 	struct Viewport : RID_Data {
@@ -101,7 +101,7 @@ private:
 	Rect2 shadow_rect;
 
 	// While viewports are drawn; null when there is none.
-	StereoView *stereo_view = nullptr;
+	Ref<ARVRInterface> arvr_interface;
 
 	// The first 3D view of a run makes shadows anew that were prepared before the settings held.
 	bool is_first_3d_view = true;
@@ -113,11 +113,11 @@ private:
 	static bool _is_due(Viewport *p_viewport);
 	void _draw_mono(Viewport *p_viewport);
 	static void _show_in_window(const Viewport *p_viewport);
-	void _draw_viewport(Viewport *p_viewport, StereoView::Eyes p_eye);
+	void _draw_viewport(Viewport *p_viewport, ARVRInterface::Eyes p_eye);
 
 	static bool _can_draw_3d(const Viewport *p_viewport);
-	void _draw_3d_layer(Viewport *p_viewport, StereoView::Eyes p_eye);
-	void _draw_viewport_3d(Viewport *p_viewport, StereoView::Eyes p_eye);
+	void _draw_3d_layer(Viewport *p_viewport, ARVRInterface::Eyes p_eye);
+	void _draw_viewport_3d(Viewport *p_viewport, ARVRInterface::Eyes p_eye);
 
 	static Transform2D _compose_canvas_transform(
 			const Viewport *p_viewport, const VisualServerCanvas::Canvas *p_canvas, const Viewport::CanvasData &p_data);
@@ -127,9 +127,9 @@ private:
 
 	void _draw_stereo(Viewport *p_viewport);
 	void _draw_for_headset(Viewport *p_viewport);
-	void _draw_for_stereo_screen(Viewport *p_viewport, StereoScreen *p_screen);
-	void _draw_eye(Viewport *p_viewport, StereoView::Eyes p_eye, StereoScreen *p_screen);
-	void _draw_xr_main_camera(Viewport *p_viewport, StereoView::Eyes p_eye);
+	void _draw_for_stereo_screen(Viewport *p_viewport, StereoOutput *p_output);
+	void _draw_eye(Viewport *p_viewport, ARVRInterface::Eyes p_eye, StereoOutput *p_output);
+	void _draw_xr_main_camera(Viewport *p_viewport, ARVRInterface::Eyes p_eye);
 
 public:
 	VisualServerViewport() = default;

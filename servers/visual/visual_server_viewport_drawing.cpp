@@ -1,9 +1,10 @@
 // How viewports are drawn: which ones, in which order, and what goes into the picture of each.
 #include "core/engine/os.h"
+#include "servers/arvr/arvr_server.h"
 #include "servers/visual/rasterizer/rasterizer.h"
+#include "servers/visual/scene/visual_server_scene.h"
 #include "servers/visual/visual_server_canvas.h"
 #include "servers/visual/visual_server_globals.h"
-#include "servers/visual/scene/visual_server_scene.h"
 #include "servers/visual/visual_server_viewport.h"
 
 using Light = RasterizerCanvas::Light;
@@ -59,9 +60,11 @@ bool VisualServerViewport::_is_due(Viewport *p_viewport) {
 }
 
 void VisualServerViewport::draw_viewports() {
-	StereoSystem *stereo = StereoSystem::singleton;
-	stereo_view = stereo ? stereo->begin_frame() : nullptr;
-	VSG::scene_render->set_current_eye(StereoView::EYE_MONO);
+	if (ARVRServer *server = ARVRServer::get_singleton()) {
+		arvr_interface = server->get_primary_interface();
+		server->process_interfaces();
+	}
+	VSG::scene_render->set_current_eye(ARVRInterface::EYE_MONO);
 	_sort_active_viewports();
 
 	for (Viewport *vp : active_viewports) {
@@ -74,7 +77,7 @@ void VisualServerViewport::draw_viewports() {
 		if (!is_visible || vp->size.x <= 1 || vp->size.y <= 1) {
 			continue;
 		}
-		const bool is_stereo = vp->use_arvr && stereo_view;
+		const bool is_stereo = vp->use_arvr && arvr_interface.is_valid();
 		const bool is_due = _is_due(vp);
 		if (!is_due && vp->screen_rect == Rect2()) {
 			continue;
@@ -100,10 +103,7 @@ void VisualServerViewport::draw_viewports() {
 		}
 		OS::get_singleton()->window_swap_buffers(vp->window_rid);
 	}
-	if (stereo) {
-		stereo_view = nullptr;
-		stereo->end_frame();
-	}
+	arvr_interface.unref();
 }
 
 void VisualServerViewport::_draw_mono(Viewport *p_viewport) {
@@ -116,7 +116,7 @@ void VisualServerViewport::_draw_mono(Viewport *p_viewport) {
 	storage->render_info_begin_capture();
 	VSG::scene_render->set_flip_screen(false);
 
-	_draw_viewport(p_viewport, StereoView::EYE_MONO);
+	_draw_viewport(p_viewport, ARVRInterface::EYE_MONO);
 
 	// A picture that nothing was drawn into is cleared when it is left.
 	VSG::rasterizer->set_current_render_target(RID());
@@ -133,7 +133,7 @@ void VisualServerViewport::_show_in_window(const Viewport *p_viewport) {
 	}
 }
 
-void VisualServerViewport::_draw_viewport(Viewport *p_viewport, StereoView::Eyes p_eye) {
+void VisualServerViewport::_draw_viewport(Viewport *p_viewport, ARVRInterface::Eyes p_eye) {
 	// An environment may want the canvases up to a layer behind the 3D view, which then is drawn in between.
 	bool has_canvas_background = false;
 	int background_max_layer = 0;
@@ -193,7 +193,7 @@ bool VisualServerViewport::_can_draw_3d(const Viewport *p_viewport) {
 	return !p_viewport->disable_3d && !p_viewport->usage_disables_3d && VSG::scene->has_camera(p_viewport->camera);
 }
 
-void VisualServerViewport::_draw_3d_layer(Viewport *p_viewport, StereoView::Eyes p_eye) {
+void VisualServerViewport::_draw_3d_layer(Viewport *p_viewport, ARVRInterface::Eyes p_eye) {
 	if (_can_draw_3d(p_viewport)) {
 		_draw_viewport_3d(p_viewport, p_eye);
 	} else {
@@ -201,12 +201,12 @@ void VisualServerViewport::_draw_3d_layer(Viewport *p_viewport, StereoView::Eyes
 	}
 }
 
-void VisualServerViewport::_draw_viewport_3d(Viewport *p_viewport, StereoView::Eyes p_eye) {
+void VisualServerViewport::_draw_viewport_3d(Viewport *p_viewport, ARVRInterface::Eyes p_eye) {
 	const RID camera = p_viewport->camera;
 	const RID scenario = p_viewport->scenario;
-	const bool is_on_stereo_screen = StereoScreen::singleton && StereoScreen::singleton->is_active();
-	if (stereo_view && (p_viewport->use_arvr || is_on_stereo_screen)) {
-		VSG::scene->render_camera(stereo_view, p_eye, camera, scenario, p_viewport->size, p_viewport->shadow_atlas);
+	const bool is_on_stereo_screen = StereoOutput::singleton && StereoOutput::singleton->is_active();
+	if (arvr_interface.is_valid() && (p_viewport->use_arvr || is_on_stereo_screen)) {
+		VSG::scene->render_camera(arvr_interface.ptr(), p_eye, camera, scenario, p_viewport->size, p_viewport->shadow_atlas);
 		if (p_viewport->use_arvr) {
 			_draw_xr_main_camera(p_viewport, p_eye);
 		}

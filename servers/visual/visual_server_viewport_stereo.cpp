@@ -1,51 +1,52 @@
 // Viewports that are shown through a headset, or on a screen with glasses: each eye gets a picture of its own.
 #include "core/engine/os.h"
+#include "servers/arvr/arvr_server.h"
 #include "servers/visual/companion_memory.h"
 #include "servers/visual/rasterizer/rasterizer.h"
-#include "servers/visual/visual_server_globals.h"
 #include "servers/visual/scene/visual_server_scene.h"
+#include "servers/visual/visual_server_globals.h"
 #include "servers/visual/visual_server_viewport.h"
 
 void VisualServerViewport::_draw_stereo(Viewport *p_viewport) {
-	if (StereoScreen::singleton && StereoScreen::singleton->is_active()) {
-		_draw_for_stereo_screen(p_viewport, StereoScreen::singleton);
+	if (StereoOutput::singleton && StereoOutput::singleton->is_active()) {
+		_draw_for_stereo_screen(p_viewport, StereoOutput::singleton);
 	} else {
 		_draw_for_headset(p_viewport);
 	}
 	VSG::rasterizer->set_current_render_target(RID());
-	StereoSystem::singleton->mark_commit_time();
+	ARVRServer::get_singleton()->mark_commit_time();
 }
 
-void VisualServerViewport::_draw_eye(Viewport *p_viewport, StereoView::Eyes p_eye, StereoScreen *p_screen) {
+void VisualServerViewport::_draw_eye(Viewport *p_viewport, ARVRInterface::Eyes p_eye, StereoOutput *p_output) {
 	RasterizerStorage *storage = VSG::storage;
 	const RID render_target = p_viewport->render_target;
-	storage->set_stereo_rendering(p_screen);
-	if (p_screen) {
-		storage->hvk_render_target_set_external_fbo(render_target, stereo_view->hvk_get_external_fbo_for_eye(p_eye));
+	storage->set_stereo_rendering(p_output);
+	if (p_output) {
+		storage->hvk_render_target_set_external_fbo(render_target, arvr_interface->hvk_get_external_fbo_for_eye(p_eye));
 	}
 	storage->render_target_set_external_texture(
-			render_target, stereo_view->get_external_texture_for_eye(p_eye), stereo_view->get_external_depth_for_eye(p_eye));
+			render_target, arvr_interface->get_external_texture_for_eye(p_eye), arvr_interface->get_external_depth_for_eye(p_eye));
 	VSG::rasterizer->set_current_render_target(render_target);
-	if (p_screen) {
-		p_screen->bind_eye_target(p_eye);
+	if (p_output) {
+		p_output->bind_eye_target(p_eye);
 	}
 	// The screen's driver has its first row on top.
-	VSG::scene_render->set_flip_screen(p_screen);
+	VSG::scene_render->set_flip_screen(p_output);
 	_draw_viewport(p_viewport, p_eye);
-	stereo_view->commit_for_eye(p_eye, render_target, p_viewport->screen_rect);
+	arvr_interface->commit_for_eye(p_eye, render_target, p_viewport->screen_rect);
 }
 
-void VisualServerViewport::_draw_for_stereo_screen(Viewport *p_viewport, StereoScreen *p_screen) {
+void VisualServerViewport::_draw_for_stereo_screen(Viewport *p_viewport, StereoOutput *p_output) {
 	VSG::storage->hvk_set_3dvision_state(p_viewport->render_target, true);
-	viewport_set_size(p_viewport->self, int(stereo_view->get_render_targetsize().x), int(stereo_view->get_render_targetsize().y));
-	if (stereo_view->is_stereo()) {
-		_draw_eye(p_viewport, StereoView::EYE_LEFT, p_screen);
-		_draw_eye(p_viewport, StereoView::EYE_RIGHT, p_screen);
+	viewport_set_size(p_viewport->self, int(arvr_interface->get_render_targetsize().x), int(arvr_interface->get_render_targetsize().y));
+	if (arvr_interface->is_stereo()) {
+		_draw_eye(p_viewport, ARVRInterface::EYE_LEFT, p_output);
+		_draw_eye(p_viewport, ARVRInterface::EYE_RIGHT, p_output);
 	} else {
-		_draw_eye(p_viewport, StereoView::EYE_MONO, p_screen);
+		_draw_eye(p_viewport, ARVRInterface::EYE_MONO, p_output);
 	}
-	p_screen->unbind_eye_targets();
-	p_screen->present_stereo_frame();
+	p_output->unbind_eye_targets();
+	p_output->present_stereo_frame();
 }
 
 // Covers the rectangle with a picture of that shape, whose middle is in the middle of the window.
@@ -62,33 +63,34 @@ static Rect2 _get_mirror_rect(const Rect2 &p_screen_rect, const Size2 &p_picture
 void VisualServerViewport::_draw_for_headset(Viewport *p_viewport) {
 	static constexpr real_t SCALES[] = { 1.0, 0.8, 0.6 };
 	const int resolution = OS::get_singleton()->get_hmd_resolution();
-	const Size2 size = stereo_view->get_render_targetsize() * SCALES[resolution == 1 || resolution == 2 ? resolution : 0];
+	const Size2 size = arvr_interface->get_render_targetsize() * SCALES[resolution == 1 || resolution == 2 ? resolution : 0];
 	VSG::storage->hvk_set_3dvision_state(p_viewport->render_target, false);
 	viewport_set_size(p_viewport->self, int(size.width), int(size.height));
 
 	if (p_viewport->cave_id == NO_CAVE_ID && p_viewport->main_viewport) {
-		p_viewport->cave_id = stereo_view->get_own_cave_id();
+		p_viewport->cave_id = arvr_interface->get_own_cave_id();
 	}
-	stereo_view->set_current_cave_id(p_viewport->cave_id);
+	arvr_interface->set_current_cave_id(p_viewport->cave_id);
 
-	if (!stereo_view->is_stereo()) {
-		_draw_eye(p_viewport, StereoView::EYE_MONO, nullptr);
+	if (!arvr_interface->is_stereo()) {
+		_draw_eye(p_viewport, ARVRInterface::EYE_MONO, nullptr);
 		return;
 	}
-	VSG::scene_render->set_current_eye(StereoView::EYE_LEFT);
-	_draw_eye(p_viewport, StereoView::EYE_LEFT, nullptr);
+	VSG::scene_render->set_current_eye(ARVRInterface::EYE_LEFT);
+	_draw_eye(p_viewport, ARVRInterface::EYE_LEFT, nullptr);
 	// The window shows what the left eye sees.
 	if (!p_viewport->screen_rect.has_no_area()) {
 		VSG::scene_render->draw_linear_to_srgb();
-		const Size2 picture = stereo_view->is_initialized() ? Size2(p_viewport->size) : Size2(500, 500);
+		const Size2 picture = arvr_interface->is_initialized() ? Size2(p_viewport->size) : Size2(500, 500);
 		VSG::rasterizer->set_current_render_target(RID());
 		VSG::rasterizer->blit_render_target_to_screen(p_viewport->render_target, _get_mirror_rect(p_viewport->screen_rect, picture), 0);
 	}
-	_draw_eye(p_viewport, StereoView::EYE_RIGHT, nullptr);
+	_draw_eye(p_viewport, ARVRInterface::EYE_RIGHT, nullptr);
 }
 
-void VisualServerViewport::_draw_xr_main_camera(Viewport *p_viewport, StereoView::Eyes p_eye) {
-	if (p_eye != StereoView::EYE_RIGHT || p_viewport->xr_main_camera.is_null() || !TanoruSharedMemory::get_singleton()->update_header()) {
+void VisualServerViewport::_draw_xr_main_camera(Viewport *p_viewport, ARVRInterface::Eyes p_eye) {
+	if (p_eye != ARVRInterface::EYE_RIGHT || p_viewport->xr_main_camera.is_null() ||
+			!TanoruSharedMemory::get_singleton()->update_header()) {
 		return;
 	}
 	const TanoruHeader &header = TanoruSharedMemory::get_singleton()->get_header();
@@ -109,6 +111,6 @@ void VisualServerViewport::_draw_xr_main_camera(Viewport *p_viewport, StereoView
 	VSG::scene->hvk_camera_set_extend_data(
 			p_viewport->xr_main_camera, header.fov, rotation, Vector3(header.position[0], header.position[1], header.position[2]));
 	VSG::scene->render_camera(
-			stereo_view, p_eye, p_viewport->xr_main_camera, p_viewport->scenario, p_viewport->size, p_viewport->shadow_atlas);
+			arvr_interface.ptr(), p_eye, p_viewport->xr_main_camera, p_viewport->scenario, p_viewport->size, p_viewport->shadow_atlas);
 	VSG::scene_render->after_draw_xr_camera(p_viewport->render_target, picture);
 }

@@ -15,9 +15,9 @@
 #include <memory>
 #include <optional>
 
+class ARVRInterface;
 class GIProbeBaker;
 class GIProbeVoxels;
-class StereoView;
 
 class VisualServerScene {
 public:
@@ -262,7 +262,7 @@ private:
 	bool _update_spot_shadow(const View &p_view, const Instance *p_instance);
 	bool _light_instance_update_shadow(const View &p_view, const Instance *p_instance);
 
-	void _prepare_both_eyes(const View &p_left, StereoView *p_stereo, const Camera *p_camera, real_t p_aspect);
+	void _prepare_both_eyes(const View &p_left, ARVRInterface *p_interface, const Camera *p_camera, real_t p_aspect);
 	static void _place_companion_view(View &r_view, const Camera *p_camera, const Transform &p_origin, const Vector3 &p_display_center);
 
 	bool _render_reflection_probe_step(Instance *p_instance, int p_step);
@@ -322,8 +322,8 @@ public:
 
 	// Into the current render target; the second one shows what an eye sees, and the last one only what is behind everything.
 	virtual void render_camera(const RID &p_camera, const RID &p_scenario, const Size2 &p_viewport_size, const RID &p_shadow_atlas);
-	virtual void render_camera(StereoView *p_view, int p_eye, const RID &p_camera, const RID &p_scenario, const Size2 &p_viewport_size,
-			const RID &p_shadow_atlas);
+	virtual void render_camera(ARVRInterface *p_interface, int p_eye, const RID &p_camera, const RID &p_scenario,
+			const Size2 &p_viewport_size, const RID &p_shadow_atlas);
 	virtual void render_empty_scene(const RID &p_scenario, const RID &p_shadow_atlas);
 
 	// False, without a report, when the handle names nothing of the above.

@@ -1,9 +1,15 @@
 // The views that viewports ask for: of cameras, of the eyes of a headset, and of nothing but the environment.
+#include "servers/arvr/arvr_server.h"
 #include "servers/visual/companion_memory.h"
 #include "servers/visual/scene/visual_server_scene.h"
-#include "servers/visual/stereo_view.h"
 #include "servers/visual/visual_server_globals.h"
 #include "servers/visual/visual_server_viewport.h"
+
+// Where the room that the viewer moves in is placed.
+static Transform get_world_origin() {
+	const ARVRServer *server = ARVRServer::get_singleton();
+	return server ? server->get_world_origin_transform() : Transform();
+}
 
 void VisualServerScene::_render_scene(const View &p_view) {
 	const Scenario *scenario = p_view.scenario;
@@ -57,7 +63,7 @@ void VisualServerScene::render_camera(const RID &p_camera, const RID &p_scenario
 	_render_scene(view);
 }
 
-void VisualServerScene::render_camera(StereoView *p_view, int p_eye, const RID &p_camera, const RID &p_scenario,
+void VisualServerScene::render_camera(ARVRInterface *p_interface, int p_eye, const RID &p_camera, const RID &p_scenario,
 		const Size2 &p_viewport_size, const RID &p_shadow_atlas) {
 	const Camera *camera = camera_owner.getornull(p_camera);
 	FAIL_IF(!camera);
@@ -65,21 +71,22 @@ void VisualServerScene::render_camera(StereoView *p_view, int p_eye, const RID &
 	FAIL_IF(!scenario);
 	VSG::scene_render->update_shadow_filter_mode();
 
-	const auto eye = StereoView::Eyes(p_eye);
+	const auto eye = ARVRInterface::Eyes(p_eye);
 	const real_t aspect = p_viewport_size.width / p_viewport_size.height;
-	const Transform origin = StereoSystem::get_origin_transform();
-	View view{ scenario, p_view->get_transform_for_eye(eye, origin) };
-	view.projection = p_view->get_projection_for_eye(eye, aspect, camera->znear, camera->zfar);
+	const Transform origin = get_world_origin();
+	View view{ scenario, p_interface->get_transform_for_eye(eye, origin) };
+	view.projection = p_interface->get_projection_for_eye(eye, aspect, camera->znear, camera->zfar);
 	view.visible_layers = camera->visible_layers;
 	view.environment = camera->env;
 	view.shadow_atlas = p_shadow_atlas;
-	if (eye == StereoView::EYE_MONO) {
+	if (eye == ARVRInterface::EYE_MONO) {
 		_prepare_scene(view);
-	} else if (eye == StereoView::EYE_LEFT) {
-		_prepare_both_eyes(view, p_view, camera, aspect);
+	} else if (eye == ARVRInterface::EYE_LEFT) {
+		_prepare_both_eyes(view, p_interface, camera, aspect);
 	} else if (camera->is_xr_main_camera || camera->is_xr_sub_camera) {
-		const int wall = p_view->get_own_cave_id();
-		const Vector3 display_center = wall == StereoView::NO_CAVE_ID ? Vector3() : VSG::viewport->hvk_get_cave_info(wall)->display_center;
+		const int wall = p_interface->get_own_cave_id();
+		const Vector3 display_center =
+				wall == ARVRInterface::NO_CAVE_ID ? Vector3() : VSG::viewport->hvk_get_cave_info(wall)->display_center;
 		if (camera->is_xr_main_camera) {
 			_place_companion_view(view, camera, origin, display_center);
 			_prepare_scene(view);
@@ -92,10 +99,10 @@ void VisualServerScene::render_camera(StereoView *p_view, int p_eye, const RID &
 }
 
 // Finds what either eye sees. For lights and shadows there is one camera: behind the eyes and between them, it sees all that they do.
-void VisualServerScene::_prepare_both_eyes(const View &p_left, StereoView *p_stereo, const Camera *p_camera, real_t p_aspect) {
-	const Transform right = p_stereo->get_transform_for_eye(StereoView::EYE_RIGHT, StereoSystem::get_origin_transform());
+void VisualServerScene::_prepare_both_eyes(const View &p_left, ARVRInterface *p_interface, const Camera *p_camera, real_t p_aspect) {
+	const Transform right = p_interface->get_transform_for_eye(ARVRInterface::EYE_RIGHT, get_world_origin());
 	const CameraMatrix right_projection =
-			p_stereo->get_projection_for_eye(StereoView::EYE_RIGHT, p_aspect, p_camera->znear, p_camera->zfar);
+			p_interface->get_projection_for_eye(ARVRInterface::EYE_RIGHT, p_aspect, p_camera->znear, p_camera->zfar);
 	const Vector3 middle = (p_left.transform.origin + right.origin) * real_t(0.5);
 	const double eye_distance = p_left.transform.origin.distance_to(middle);
 

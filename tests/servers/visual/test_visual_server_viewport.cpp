@@ -1,4 +1,5 @@
 // Which viewports are drawn, when, and what lies above what in them.
+#include "servers/arvr/arvr_server.h"
 #include "servers/visual/companion_memory.h"
 #include "tests/headless_os.h"
 #include "tests/servers/visual/recording_renderer.h"
@@ -17,7 +18,7 @@ struct World : VisualServerScene {
 	bool has_scenario(const RID &p_scenario) const override { return p_scenario == rid; }
 	RID scenario_get_environment(const RID &p_scenario) const override { return rid; }
 	void render_camera(const RID &, const RID &, const Size2 &, const RID &) override { RecordingRenderer::write("3d"); }
-	void render_camera(StereoView *, int p_eye, const RID &, const RID &, const Size2 &p_size, const RID &) override {
+	void render_camera(ARVRInterface *, int p_eye, const RID &, const RID &, const Size2 &p_size, const RID &) override {
 		RecordingRenderer::write("eye" + std::to_string(p_eye) + " " + std::to_string(int(p_size.x)) + "x" + std::to_string(int(p_size.y)));
 	}
 	void render_empty_scene(const RID &, const RID &) override { RecordingRenderer::write("sky"); }
@@ -183,15 +184,13 @@ TEST_F(ViewportDrawing, ForgetsWhatItsWallWasLike) {
 
 namespace {
 
-struct Headset : StereoView, StereoSystem {
+struct Headset : ARVRInterface {
 	bool stereo = true;
-	int commits = 0;
 
-	StereoView *begin_frame() override { return this; }
-	void end_frame() override {}
-	void mark_commit_time() override { ++commits; }
-
+	int get_capabilities() const override { return ARVR_STEREO; }
 	bool is_initialized() const override { return true; }
+	bool initialize() override { return true; }
+	void uninitialize() override {}
 	Vector2 get_render_targetsize() override { return Vector2(1000, 801); }
 	bool is_stereo() override { return stereo; }
 	Transform get_transform_for_eye(Eyes p_eye, const Transform &p_cam_transform) override { return p_cam_transform; }
@@ -199,6 +198,8 @@ struct Headset : StereoView, StereoSystem {
 	void commit_for_eye(Eyes p_eye, const RID &p_render_target, const Rect2 &) override {
 		RecordingRenderer::write("commit" + std::to_string(p_eye));
 	}
+	void process() override { RecordingRenderer::write("process"); }
+	void notification(int) override {}
 	int get_own_cave_id() const override { return 3; }
 };
 
@@ -216,8 +217,9 @@ TEST_F(ViewportDrawing, DrawsWhatTheCompanionSees) {
 		header.picture_size[1] = 10;
 		EXPECT_EQ(pwrite(file, &header, sizeof(header), 0), ssize_t(sizeof(header)));
 	};
-	Headset headset;
-	StereoSystem::singleton = &headset;
+	ARVRServer arvr_server;
+	const Ref<Headset> headset(memnew(Headset));
+	arvr_server.set_primary_interface(headset);
 	World world;
 	VisualServerScene *previous = std::exchange(VSG::scene, &world);
 	const RID viewport = add_viewport(RID());
@@ -235,31 +237,33 @@ TEST_F(ViewportDrawing, DrawsWhatTheCompanionSees) {
 		EXPECT_EQ(draw(), "( clear eye1 1000x801 commit1 ( clear eye2 1000x801 commit2 ) end");
 	}
 	VSG::scene = previous;
-	StereoSystem::singleton = nullptr;
 	close(file);
 	shm_unlink("/Tanoru_2023");
 	shm_unlink("/Tanoru_2023_Mutex");
 }
 
 TEST_F(ViewportDrawing, ShowsEachEyeAPicture) {
-	Headset headset;
-	StereoSystem::singleton = &headset;
+	ARVRServer arvr_server;
+	const Ref<Headset> headset(memnew(Headset));
+	arvr_server.add_interface(headset);
+	arvr_server.set_primary_interface(headset);
 	World world;
 	VisualServerScene *previous = std::exchange(VSG::scene, &world);
 	const RID viewport = add_viewport(RID());
 	world.rid = viewport;
 	server.viewport_attach_camera(viewport, world.rid);
 	server.viewport_set_main_viewport(viewport, true);
-	EXPECT_EQ(draw(), "( clear 3d ) end");
+	EXPECT_EQ(draw(), "process ( clear 3d ) end");
+	EXPECT_EQ(arvr_server.get_last_commit_usec(), 0u);
 	server.viewport_set_use_arvr(viewport, true);
 	OS::get_singleton()->set_hmd_resolution(2);
-	EXPECT_EQ(draw(), "( clear eye1 600x480 commit1 ( clear eye2 600x480 commit2 ) end");
+	EXPECT_EQ(draw(), "process ( clear eye1 600x480 commit1 ( clear eye2 600x480 commit2 ) end");
 	EXPECT_EQ(server.viewport_get_cave_id(viewport), 3);
 	OS::get_singleton()->set_hmd_resolution(0);
-	headset.stereo = false;
+	headset->stereo = false;
 	server.viewport_attach_to_screen(viewport, Rect2(0, 0, 50, 50));
-	EXPECT_EQ(draw(), "( clear eye0 1000x801 commit0 ) end");
-	EXPECT_EQ(headset.commits, 2);
+	EXPECT_EQ(draw(), "process ( clear eye0 1000x801 commit0 ) end");
+	EXPECT_GT(arvr_server.get_last_commit_usec(), 0u);
+	EXPECT_EQ(arvr_server.get_last_frame_usec(), arvr_server.get_last_commit_usec() - arvr_server.get_last_process_usec());
 	VSG::scene = previous;
-	StereoSystem::singleton = nullptr;
 }

@@ -1,5 +1,5 @@
 // What a renderer is asked to draw: views, the shadows in them, and the sides of probes.
-#include "servers/visual/stereo_view.h"
+#include "servers/arvr/arvr_interface.h"
 #include "tests/servers/visual/scene/recorded_scene.h"
 
 #include <random>
@@ -173,7 +173,12 @@ TEST_F(RecordedScene, DrawsProbesALittleInEachFrame) {
 }
 
 TEST_F(RecordedScene, PreparesBothEyesAtOnce) {
-	struct Headset : StereoView {
+	struct Headset : ARVRInterface {
+		int get_capabilities() const override { return ARVR_STEREO; }
+		bool initialize() override { return true; }
+		void uninitialize() override {}
+		void process() override {}
+		void notification(int) override {}
 		bool is_initialized() const override { return true; }
 		Vector2 get_render_targetsize() override { return Vector2(100, 100); }
 		bool is_stereo() override { return true; }
@@ -187,7 +192,8 @@ TEST_F(RecordedScene, PreparesBothEyesAtOnce) {
 			return projection;
 		}
 		void commit_for_eye(Eyes, const RID &, const Rect2 &) override {}
-	} headset;
+	};
+	const Ref<Headset> headset(memnew(Headset));
 	const RID mesh = make_mesh(AABB(Vector3(-0.1, -0.1, -0.1), Vector3(0.2, 0.2, 0.2)));
 	name("left", add(mesh, Vector3(-1.8, 0, -1)));
 	name("right", add(mesh, Vector3(1.8, 0, -1)));
@@ -199,9 +205,9 @@ TEST_F(RecordedScene, PreparesBothEyesAtOnce) {
 	server.camera_set_perspective(camera, 70, 0.1, 100);
 	scene->update_dirty_instances();
 	RecordingRenderer::log.clear();
-	scene->render_camera(&headset, StereoView::EYE_LEFT, camera, scenario, Size2(100, 100), scenario);
+	scene->render_camera(headset.ptr(), ARVRInterface::EYE_LEFT, camera, scenario, Size2(100, 100), scenario);
 	EXPECT_EQ(renderer.camera_transform.origin, Vector3(-1, 0, 0));
-	scene->render_camera(&headset, StereoView::EYE_RIGHT, camera, scenario, Size2(100, 100), scenario);
+	scene->render_camera(headset.ptr(), ARVRInterface::EYE_RIGHT, camera, scenario, Size2(100, 100), scenario);
 	EXPECT_EQ(renderer.camera_transform.origin, Vector3(1, 0, 0));
 	EXPECT_EQ(RecordingRenderer::log, "shadow0(aside,left,right) view(left,right)+1 view(left,right)+1");
 }
