@@ -28,4 +28,17 @@ func _init():
 	Directory.new().remove(path)
 	print(door.is_locked, " ", door.has_method("open"), " ", door.get_script().get_instance_base_type())
 	house.free()
+
+	# The same game, drawn and written.
+	var game = load(get_script().get_path().get_base_dir() + "/scenes/hunt.tscn").instance()
+	root.add_child(game)
+	for player in game.get_children():
+		print(player.name)
+		player.connect("fallen", self, "_on_fallen")
+		for animals in [["wolf", "mouse", "bear"], ["bear", "bear", "wolf"]]:
+			print(player.hunt(animals))
+	game.free()
 	quit()
+
+func _on_fallen(by):
+	print("fallen by a ", by)

@@ -275,7 +275,8 @@ void QNRVisualScriptFunctionCall::validate_property_info(PropertyInfo &r_propert
 		r_property.hint = PROPERTY_HINT_RANGE;
 		r_property.hint_string = "0," + itos(count) + ",1";
 		if (count == 0) {
-			r_property.usage = 0;
+			// Defaults of a script's method are known only while the script is loaded.
+			r_property.usage = use_default_args == 0 ? 0 : PROPERTY_USAGE_NOEDITOR;
 		}
 	} else if (r_property.name == "rpc_call_mode" && call_mode == CALL_MODE_BASIC_TYPE) {
 		r_property.usage = 0;

@@ -220,7 +220,7 @@ void VisualScriptPropertyNode::_base_path_changed() {
 	update_base_type();
 }
 
-void VisualScriptPropertyNode::_offer_indices(PropertyInfo &r_property, Variant::Type p_type) {
+void VisualScriptPropertyNode::_offer_indices(PropertyInfo &r_property, Variant::Type p_type) const {
 	List<PropertyInfo> members;
 	make_default(p_type).get_property_list(&members);
 	String names;
@@ -231,7 +231,8 @@ void VisualScriptPropertyNode::_offer_indices(PropertyInfo &r_property, Variant:
 	r_property.hint = PROPERTY_HINT_ENUM;
 	r_property.hint_string = names;
 	if (names.empty()) {
-		r_property.usage = 0;
+		// The type may just not be known.
+		r_property.usage = index == StringName() ? 0 : PROPERTY_USAGE_NOEDITOR;
 	}
 }
 

@@ -15,7 +15,7 @@ protected:
 	void _call_mode_changed() override { update_base_type(); }
 	void _base_path_changed() override;
 	// Members of values of that type.
-	static void _offer_indices(PropertyInfo &r_property, Variant::Type p_type);
+	void _offer_indices(PropertyInfo &r_property, Variant::Type p_type) const;
 	static void _bind_properties(const StringName &p_class, const char *p_script_prefix, PropertyHint p_index_hint);
 
 public:
