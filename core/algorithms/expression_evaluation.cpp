@@ -1,10 +1,10 @@
 #include "core/algorithms/expression.h"
 #include "core/translation/translation.h"
 
-// One execution. It shares the tree, since a method that it calls may parse anew.
+// One execution. Whoever starts it keeps the tree.
 struct Expression::Evaluation {
 	const Dialect &dialect;
-	const Vector<ENode> nodes;
+	const ENode *nodes;
 	// One of the two is null.
 	const Array *inputs;
 	const Variant *const *input_places;
@@ -19,6 +19,8 @@ struct Expression::Evaluation {
 
 private:
 	// Apart from each other and from what they say when they fail: a deep tree needs a frame for each level.
+	// Null after a failure. Looks at values where they are if nothing can change them meanwhile.
+	const Variant *evaluate_operand(int p_node, Variant &r_place);
 	bool evaluate_operator(const ENode &p_node, Variant &r_ret);
 	bool evaluate_index(const ENode &p_node, Variant &r_ret);
 	bool evaluate_named_index(const ENode &p_node, Variant &r_ret);
@@ -82,34 +84,53 @@ bool Expression::Evaluation::evaluate_node(int p_node, Variant &r_ret) {
 	return false;
 }
 
+const Variant *Expression::Evaluation::evaluate_operand(int p_node, Variant &r_place) {
+	const ENode &node = nodes[p_node];
+	if (node.type == NODE_CONSTANT) {
+		return &node.value;
+	}
+	if (node.type == NODE_INPUT && input_places) {
+		return input_places[node.index];
+	}
+	return evaluate_node(p_node, r_place) ? &r_place : nullptr;
+}
+
 bool Expression::Evaluation::evaluate_operator(const ENode &p_node, Variant &r_ret) {
-	Variant a, b;
-	if (!evaluate_node(p_node.first_child, a) || (p_node.child_count > 1 && !evaluate_node(p_node.last_child, b))) {
+	Variant places[2];
+	const Variant *a = evaluate_operand(p_node.first_child, places[0]);
+	const Variant *b = &places[1];
+	if (a && p_node.child_count > 1) {
+		b = evaluate_operand(p_node.last_child, places[1]);
+	}
+	if (!a || !b) {
 		return false;
 	}
 	bool is_valid = true;
-	Variant::evaluate(Variant::Operator(p_node.index), a, b, r_ret, is_valid);
-	return is_valid || fail_operator(p_node.index, a, b);
+	Variant::evaluate(Variant::Operator(p_node.index), *a, *b, r_ret, is_valid);
+	return is_valid || fail_operator(p_node.index, *a, *b);
 }
 
 bool Expression::Evaluation::evaluate_index(const ENode &p_node, Variant &r_ret) {
-	Variant container, key;
-	if (!evaluate_node(p_node.first_child, container) || !evaluate_node(p_node.last_child, key)) {
+	Variant places[2];
+	const Variant *container = evaluate_operand(p_node.first_child, places[0]);
+	const Variant *key = container ? evaluate_operand(p_node.last_child, places[1]) : nullptr;
+	if (!key) {
 		return false;
 	}
 	bool is_valid = false;
-	r_ret = container.get(key, &is_valid);
-	return is_valid || fail_index(key, container);
+	r_ret = container->get(*key, &is_valid);
+	return is_valid || fail_index(*key, *container);
 }
 
 bool Expression::Evaluation::evaluate_named_index(const ENode &p_node, Variant &r_ret) {
-	Variant owner;
-	if (!evaluate_node(p_node.first_child, owner)) {
+	Variant place;
+	const Variant *owner = evaluate_operand(p_node.first_child, place);
+	if (!owner) {
 		return false;
 	}
 	bool is_valid = false;
-	r_ret = owner.get_named(p_node.name, &is_valid);
-	return is_valid || fail_named_index(p_node.name, owner);
+	r_ret = owner->get_named(p_node.name, &is_valid);
+	return is_valid || fail_named_index(p_node.name, *owner);
 }
 
 bool Expression::Evaluation::evaluate_array(const ENode &p_node, Variant &r_ret) {
@@ -186,9 +207,10 @@ const Expression::Dialect Expression::OWN_DIALECT = {
 Variant Expression::execute(const Array &p_inputs, Object *p_base_instance, bool p_show_error) {
 	FAIL_IF_V(error_set, Variant(), "There was previously a parse error: " + error_text + ".");
 	execution_failed = false;
-	// A call in the expression may give the caller's variable another array.
+	// What the expression calls may parse anew, or give the caller's variable another array.
+	const Vector<ENode> tree = nodes;
 	const Array inputs = p_inputs;
-	Evaluation evaluation{ *dialect, nodes, &inputs, nullptr, p_base_instance ? Variant(p_base_instance) : Variant() };
+	Evaluation evaluation{ *dialect, tree.ptr(), &inputs, nullptr, p_base_instance ? Variant(p_base_instance) : Variant() };
 	Variant result;
 	if (!evaluation.evaluate_node(root, result)) {
 		execution_failed = true;
@@ -200,7 +222,7 @@ Variant Expression::execute(const Array &p_inputs, Object *p_base_instance, bool
 
 bool Expression::evaluate(
 		const Variant **p_inputs, Object *p_base_instance, Variant &r_ret, Variant::CallError &r_error, String &r_error_text) const {
-	Evaluation evaluation{ *dialect, nodes, nullptr, p_inputs, uses_base && p_base_instance ? Variant(p_base_instance) : Variant() };
+	Evaluation evaluation{ *dialect, nodes.ptr(), nullptr, p_inputs, uses_base && p_base_instance ? Variant(p_base_instance) : Variant() };
 	if (evaluation.evaluate_node(root, r_ret)) {
 		return true;
 	}

@@ -30,15 +30,20 @@ public:
 		if (!parse_error.empty()) {
 			return fail_step(r_error, r_error_text, parse_error);
 		}
-		Variant &result = *p_outputs[0];
+		// In a ring of nodes the output is an input, too.
+		Variant result;
 		if (!tree->evaluate(p_inputs, script_instance->get_owner(), result, r_error, r_error_text)) {
 			if (r_error.error == Variant::CallError::CALL_OK) {
 				r_error.error = Variant::CallError::CALL_ERROR_INVALID_METHOD;
 			}
-		} else if (output_type != Variant::NIL && !Variant::can_convert_strict(result.get_type(), output_type)) {
+			return 0;
+		}
+		const Variant::Type type = result.get_type();
+		*p_outputs[0] = std::move(result);
+		if (output_type != Variant::NIL && !Variant::can_convert_strict(type, output_type)) {
 			return fail_step(r_error, r_error_text,
-					"Can't convert expression result from " + Variant::get_type_name(result.get_type()) + " to " +
-							Variant::get_type_name(output_type) + ".");
+					"Can't convert expression result from " + Variant::get_type_name(type) + " to " + Variant::get_type_name(output_type) +
+							".");
 		}
 		return 0;
 	}
