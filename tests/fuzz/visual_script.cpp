@@ -4,14 +4,20 @@
 #include "modules/visual_script/visual_script_function_state.h"
 #include "modules/visual_script/visual_script_instance.h"
 #include "scene/tree/node.h"
+#include "scene/tree/scene_string_names.h"
 #include "tests/fuzz/fuzz.h"
 
 static LocalVector<StringName> classes;
+// A script's functions are ordered by where their names lie, so these stay.
+static LocalVector<StringName> function_names;
 
 static void start_language() {
 	if (!classes.empty()) {
 		return;
 	}
+	function_names.push_back("f");
+	function_names.push_back("g");
+	SceneStringNames::create();
 	ClassDB::register_class<Node>();
 	register_visual_script_types();
 	List<StringName> names;
@@ -25,7 +31,9 @@ static void start_language() {
 	}
 	std::atexit([] {
 		classes.reset();
+		function_names.reset();
 		unregister_visual_script_types();
+		SceneStringNames::release();
 	});
 }
 
