@@ -3,9 +3,12 @@
 #include "core/engine/project_settings.h"
 #include "core/object/message_queue.h"
 #include "core/register_core_types.h"
+#include "core/text/print_string.h"
 #include "scene/2d/physics/collision_shape_2d.h"
 #include "scene/2d/physics/rigid_body_2d.h"
 #include "scene/3d/drawing/mesh_instance.h"
+#include "scene/3d/skeletons/human_like_ik.h"
+#include "scene/3d/skeletons/skeleton.h"
 #include "scene/animation/animation_player.h"
 #include "scene/meshes/round_meshes.h"
 #include "scene/register_scene_types.h"
@@ -140,6 +143,96 @@ void measure_bodies(SceneTree *p_tree, Physics2DServer *p_server) {
 	memdelete(parent);
 }
 
+// 100 of 100 bones each: a body, and what hangs on its hands.
+void measure_skeletons(SceneTree *p_tree) {
+	constexpr int COUNT = 100, BONES = 100;
+	static constexpr struct {
+		const char *name;
+		int parent;
+		Vector3 place;
+	} BODY[] = {
+		{ "pelvis", -1, Vector3(0, 1, 0) },
+		{ "neck", 0, Vector3(0, 0.6f, 0) },
+		{ "head", 1, Vector3(0, 0.1f, 0) },
+		{ "right_shoulder", 1, Vector3(-0.2f, -0.1f, 0) },
+		{ "right_elbow", 3, Vector3(-0.3f, 0, -0.02f) },
+		{ "right_hand", 4, Vector3(-0.25f, 0, 0.02f) },
+		{ "left_shoulder", 1, Vector3(0.2f, -0.1f, 0) },
+		{ "left_elbow", 6, Vector3(0.3f, 0, -0.02f) },
+		{ "left_hand", 7, Vector3(0.25f, 0, 0.02f) },
+		{ "right_hip", 0, Vector3(-0.1f, -0.05f, 0) },
+		{ "right_knees", 9, Vector3(0, -0.45f, 0.02f) },
+		{ "right_ankle", 10, Vector3(0, -0.42f, -0.02f) },
+		{ "left_hip", 0, Vector3(0.1f, -0.05f, 0) },
+		{ "left_knees", 12, Vector3(0, -0.45f, 0.02f) },
+		{ "left_ankle", 13, Vector3(0, -0.42f, -0.02f) },
+	};
+	constexpr int PARTS = std::size(BODY);
+	Node *parent = memnew(Node);
+	p_tree->get_root()->add_child(parent);
+	std::vector<Skeleton *> skeletons;
+	std::vector<HumanLikeIK *> solvers;
+	std::vector<Ref<SkinReference>> skins;
+	for (int i = 0; i < COUNT; ++i) {
+		Skeleton *skeleton = memnew(Skeleton);
+		HumanLikeIK *solver = memnew(HumanLikeIK);
+		parent->add_child(skeleton);
+		for (int bone = 0; bone < BONES; ++bone) {
+			const bool is_part = bone < PARTS;
+			skeleton->add_bone(is_part ? String(BODY[bone].name) : itos(bone));
+			skeleton->set_bone_parent(bone, is_part ? BODY[bone].parent : (bone % 4 ? bone - 1 : 5 + bone % 8 / 4 * 3));
+			skeleton->set_bone_rest(bone, Transform(Basis(), is_part ? BODY[bone].place : Vector3(0.02f, 0, 0)));
+			if (is_part) {
+				solver->set(String(BODY[bone].name) + "_bone", BODY[bone].name);
+			}
+		}
+		skeletons.push_back(skeleton);
+		solvers.push_back(solver);
+		skins.push_back(skeleton->register_skin(Ref<Skin>()));
+	}
+	float turn = 0;
+	const auto pose = [&] {
+		turn += 0.01f;
+		const Transform bent(Basis(Vector3(0, 0, 1), turn));
+		for (Skeleton *skeleton : skeletons) {
+			for (int bone = 0; bone < BONES; ++bone) {
+				skeleton->set_bone_pose(bone, bent);
+			}
+		}
+		p_tree->idle(STEP);
+	};
+	std::vector<Transform> poses(BONES), globals(BONES);
+	const auto multiply = [&] {
+		for (int i = 0; i < COUNT; ++i) {
+			for (int bone = 1; bone < BONES; ++bone) {
+				globals[bone] = globals[bone - 1] * (poses[bone] * poses[0]);
+			}
+			keep(globals);
+		}
+	};
+	compare("pose 100 skeletons of 100 bones, to the matrices alone", 0, pose, multiply);
+
+	// They miss their magnets.
+	print_error_enabled = false;
+	for (int i = 0; i < COUNT; ++i) {
+		skeletons[i]->add_child(solvers[i]);
+		solvers[i]->start();
+	}
+	const Variant steps[] = { Transform(Basis(), Vector3(-0.5f, 1.2f, 0.3f)), Transform(Basis(), Vector3(0.4f, 1.7f, 0.2f)) };
+	int frame = 0;
+	const auto reach = [&] {
+		++frame;
+		for (HumanLikeIK *solver : solvers) {
+			solver->call("set_right_hand_target_transform", steps[frame % 2]);
+		}
+		p_tree->idle(STEP);
+	};
+	compare("100 bodies of 100 bones that reach for targets, to the matrices alone", 0, reach, multiply);
+	skins.clear();
+	memdelete(parent);
+	print_error_enabled = true;
+}
+
 } // namespace
 
 // What nodes add to the servers and objects that they move.
@@ -160,6 +253,7 @@ BENCHMARK(moving) {
 		tree->init();
 		measure_meshes(tree, visual_server);
 		measure_players(tree);
+		measure_skeletons(tree);
 		measure_bodies(tree, physics);
 		tree->finish();
 		memdelete(tree);

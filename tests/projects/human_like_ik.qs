@@ -92,9 +92,11 @@ func _init():
 	markers.left_hand.translation = Vector3(10.4, 1.7, 0.3)
 	markers.right_hand.translation = Vector3(9.6, 1.2, 0.3)
 	markers.left_ankle.translation = Vector3(10.3, 0.5, 0.3)
+	markers.head_orientation.translation = Vector3(10, 11.7, 10)
 	yield(wait(), "completed")
 	for name in LIMBS:
 		show(name, get_place(body, name))
+	show("crown", body.get_bone_global_pose(body.find_bone("head")).basis.y)
 	show_stretched(body)
 	ik.use_magnet = true
 	yield(wait(), "completed")
