@@ -204,13 +204,6 @@ void AreaBullet::apply_collision_filters() {
 	}
 }
 
-void AreaBullet::reinsert_in_world() {
-	if (space) {
-		space->remove_area(this);
-		space->add_area(this);
-	}
-}
-
 void AreaBullet::main_shape_changed() {
 	bt_collision_object->setCollisionShape(main_shape);
 	note_change();

@@ -86,7 +86,6 @@ public:
 
 	void set_space(SpaceBullet *p_space) override;
 	void apply_collision_filters() override;
-	void reinsert_in_world() override;
 	bool takes_part_in_steps() const override { return true; }
 	void deliver_step_events() override;
 	void begin_step_checks() override {}

@@ -117,7 +117,7 @@ void RigidCollisionObjectBullet::ShapeWrapper::set_transform(const Transform &p_
 
 RigidCollisionObjectBullet::~RigidCollisionObjectBullet() {
 	for (int i = get_shape_count(); i-- > 0;) {
-		destroy_shape_entry(i, true);
+		destroy_shape_entry(i);
 	}
 	_delete_compound();
 }
@@ -174,6 +174,7 @@ void RigidCollisionObjectBullet::add_shape(ShapeBullet *p_shape, const Transform
 	entry.active = !p_disabled;
 	shapes.push_back(entry);
 	p_shape->attach_owner(this);
+	is_shape_appended = true;
 	rebuild_shapes();
 }
 
@@ -201,15 +202,15 @@ void RigidCollisionObjectBullet::set_shape_disabled(int p_index, bool p_disabled
 	}
 }
 
-void RigidCollisionObjectBullet::destroy_shape_entry(int p_index, bool p_permanently) {
+void RigidCollisionObjectBullet::destroy_shape_entry(int p_index) {
 	ShapeWrapper &entry = shapes[p_index];
-	entry.shape->detach_owner(this, p_permanently);
+	entry.shape->detach_owner(this);
 	_delete_bt_shape(entry);
 }
 
 void RigidCollisionObjectBullet::remove_shape_full(int p_index) {
 	FAIL_INDEX(p_index, get_shape_count());
-	destroy_shape_entry(p_index, false);
+	destroy_shape_entry(p_index);
 	shapes.remove(p_index);
 	rebuild_shapes();
 }
@@ -217,21 +218,19 @@ void RigidCollisionObjectBullet::remove_shape_full(int p_index) {
 void RigidCollisionObjectBullet::remove_shape_full(ShapeBullet *p_shape) {
 	for (int i = get_shape_count(); i-- > 0;) {
 		if (shapes[i].shape == p_shape) {
-			destroy_shape_entry(i, false);
+			destroy_shape_entry(i);
 			shapes.remove(i);
 		}
 	}
 	rebuild_shapes();
 }
 
-void RigidCollisionObjectBullet::remove_all_shapes(bool p_permanently, bool p_skip_rebuild) {
+void RigidCollisionObjectBullet::remove_all_shapes() {
 	for (int i = get_shape_count(); i-- > 0;) {
-		destroy_shape_entry(i, p_permanently);
+		destroy_shape_entry(i);
 	}
 	shapes.clear();
-	if (!p_skip_rebuild) {
-		rebuild_shapes();
-	}
+	rebuild_shapes();
 }
 
 int RigidCollisionObjectBullet::index_of_shape(const ShapeBullet *p_shape, int p_from) const {
@@ -261,6 +260,12 @@ void RigidCollisionObjectBullet::apply_body_scale() {
 }
 
 void RigidCollisionObjectBullet::rebuild_shapes() {
+	if (std::exchange(is_shape_appended, false) && shapes.size() > 1 && main_shape->isCompound()) {
+		const int last = get_shape_count() - 1;
+		static_cast<btCompoundShape *>(main_shape)->addChildShape(get_bt_shape_transform(last), _claim_bt_shape(shapes[last]));
+		main_shape_changed();
+		return;
+	}
 	_delete_compound();
 	if (shapes_dirty) {
 		for (ShapeWrapper &entry : shapes) {

@@ -67,8 +67,6 @@ public:
 	uint32_t get_collision_layer() const { return collision_layer; }
 	void set_collision_mask(uint32_t p_mask);
 	uint32_t get_collision_mask() const { return collision_mask; }
-	// Objects meet when either is on a layer that the other looks for.
-	bool can_meet(uint32_t p_layer, uint32_t p_mask) const { return (collision_layer & p_mask) || (p_layer & collision_mask); }
 	// Without them the object is noticed, but nothing bounces off it.
 	void set_collisions_enabled(bool p_enabled);
 	void set_ray_pickable(bool p_enabled) { ray_pickable = p_enabled; }
@@ -104,8 +102,6 @@ public:
 
 	virtual void apply_body_scale() { shapes_dirty = true; }
 	virtual void apply_collision_filters() = 0;
-	// Out of the Bullet world and back in: it forgets all contacts.
-	virtual void reinsert_in_world() = 0;
 
 	// Whether the space has to call the three below in each step.
 	virtual bool takes_part_in_steps() const = 0;
@@ -142,7 +138,12 @@ class RigidCollisionObjectBullet : public CollisionObjectBullet, public ShapeOwn
 	};
 
 	LocalVector<ShapeWrapper> shapes;
+	// All that changed since the main shape was made is that one came behind the others.
+	bool is_shape_appended = false;
 
+	// -1 when no entry from there on has the shape.
+	int index_of_shape(const ShapeBullet *p_shape, int p_from = 0) const;
+	void shape_updated_at(int p_index);
 	void _delete_bt_shape(ShapeWrapper &r_entry);
 	void _delete_compound();
 	btCollisionShape *_claim_bt_shape(ShapeWrapper &r_entry);
@@ -153,7 +154,7 @@ protected:
 	btCollisionShape *main_shape = nullptr;
 
 	virtual void main_shape_changed() = 0;
-	void destroy_shape_entry(int p_index, bool p_permanently);
+	void destroy_shape_entry(int p_index);
 
 public:
 	explicit RigidCollisionObjectBullet(Type p_type) : CollisionObjectBullet(p_type) {}
@@ -180,11 +181,9 @@ public:
 
 	void remove_shape_full(int p_index);
 	void remove_shape_full(ShapeBullet *p_shape) override;
-	void remove_all_shapes(bool p_permanently = false, bool p_skip_rebuild = false);
+	void remove_all_shapes();
 
-	int index_of_shape(const ShapeBullet *p_shape, int p_from = 0) const override;
-	void shape_updated_at(int p_index) override;
 	void shape_updated(const ShapeBullet *p_shape) override;
-	void rebuild_shapes() override;
+	virtual void rebuild_shapes();
 	void apply_body_scale() override;
 };

@@ -108,6 +108,8 @@ private:
 	LocalVector<ConstraintBullet *> constraints;
 
 	void _internal_set_mass(real_t p_mass);
+	// Out of the Bullet world and back in: it forgets all contacts.
+	void reinsert_in_world();
 	void reload_axis_lock();
 	void _update_point_gravity();
 	void _call_force_integration();
@@ -180,7 +182,6 @@ public:
 	void set_bullet_transform(const btTransform &p_transform) override;
 	btTransform get_bullet_transform() const override;
 	void apply_collision_filters() override;
-	void reinsert_in_world() override;
 	void rebuild_shapes() override;
 	bool takes_part_in_steps() const override;
 	void deliver_step_events() override;

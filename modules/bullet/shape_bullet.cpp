@@ -13,9 +13,9 @@
 
 void ShapeBullet::attach_owner(ShapeOwnerBullet *p_owner) { ++owners[p_owner]; }
 
-void ShapeBullet::detach_owner(ShapeOwnerBullet *p_owner, bool p_permanently) {
+void ShapeBullet::detach_owner(ShapeOwnerBullet *p_owner) {
 	int *count = owners.getptr(p_owner);
-	if (count && (--*count <= 0 || p_permanently)) {
+	if (count && --*count <= 0) {
 		owners.erase(p_owner);
 	}
 }

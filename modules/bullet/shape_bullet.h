@@ -23,13 +23,8 @@ struct btTriangleInfoMap;
 class ShapeOwnerBullet {
 public:
 	virtual ~ShapeOwnerBullet() = default;
-	// The first entry from `p_from` on that uses the shape, -1 when there is none.
-	virtual int index_of_shape(const ShapeBullet *p_shape, int p_from = 0) const = 0;
-	// The shape of this entry alone has to be made anew.
-	virtual void shape_updated_at(int p_index) = 0;
-	// Every entry with this shape has to; its old data are gone already.
+	// Every entry with this shape has to be made anew; its old data are gone already.
 	virtual void shape_updated(const ShapeBullet *p_shape) = 0;
-	virtual void rebuild_shapes() = 0;
 	// Takes out every entry with this shape.
 	virtual void remove_shape_full(ShapeBullet *p_shape) = 0;
 };
@@ -60,7 +55,7 @@ public:
 	virtual PhysicsServer::ShapeType get_type() const = 0;
 
 	void attach_owner(ShapeOwnerBullet *p_owner);
-	void detach_owner(ShapeOwnerBullet *p_owner, bool p_permanently = false);
+	void detach_owner(ShapeOwnerBullet *p_owner);
 	const HashMap<ShapeOwnerBullet *, int> &get_owners() const { return owners; }
 
 	void set_margin(real_t p_margin);

@@ -169,13 +169,6 @@ void SoftBodyBullet::set_space(SpaceBullet *p_space) {
 	}
 }
 
-void SoftBodyBullet::reinsert_in_world() {
-	if (space) {
-		space->remove_soft_body(this);
-		space->add_soft_body(this);
-	}
-}
-
 void SoftBodyBullet::restore_rest_positions() {
 	for (int i = 0; i < int(indices_table.size()); ++i) {
 		btSoftBody::Node &node = bt_soft_body->m_nodes[i];

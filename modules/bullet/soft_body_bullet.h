@@ -80,7 +80,6 @@ public:
 	void set_space(SpaceBullet *p_space) override;
 	// They reach Bullet when the body is next added.
 	void apply_collision_filters() override {}
-	void reinsert_in_world() override;
 	bool takes_part_in_steps() const override { return false; }
 	void deliver_step_events() override {}
 	void begin_step_checks() override {}

@@ -117,8 +117,6 @@ public:
 	~SpaceBullet() override;
 
 	btDiscreteDynamicsWorld *get_dynamics_world() const { return dynamics_world; }
-	btSoftBodyWorldInfo *get_soft_world_info() const { return soft_body_world_info.get(); }
-	bool has_soft_world() const { return soft_world != nullptr; }
 	BulletPhysicsDirectSpaceState *get_direct_state() const { return direct_access; }
 	Vector3 get_gravity() const { return gravity_direction * gravity_magnitude; }
 	real_t get_linear_damp() const { return linear_damp; }
