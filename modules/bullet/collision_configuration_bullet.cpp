@@ -83,7 +83,14 @@ bool TarvoCollisionDispatcher::needsResponse(const btCollisionObject *body0, con
 	return !_is_area(body0) && !_is_area(body1) && btCollisionDispatcher::needsResponse(body0, body1);
 }
 
+// Bodies that Bullet doesn't move have nothing to tell each other, and levels are made of thousands.
+static bool _is_resting_body(const btBroadphaseProxy *p_proxy) {
+	const btCollisionObject *object = static_cast<const btCollisionObject *>(p_proxy->m_clientObject);
+	return object->getUserIndex() == CollisionObjectBullet::TYPE_RIGID_BODY && object->isStaticOrKinematicObject();
+}
+
 bool TarvoFilterCallback::needBroadphaseCollision(btBroadphaseProxy *proxy0, btBroadphaseProxy *proxy1) const {
-	return test_collision_filters(
-			proxy0->m_collisionFilterGroup, proxy0->m_collisionFilterMask, proxy1->m_collisionFilterGroup, proxy1->m_collisionFilterMask);
+	return !(_is_resting_body(proxy0) && _is_resting_body(proxy1)) &&
+			test_collision_filters(proxy0->m_collisionFilterGroup, proxy0->m_collisionFilterMask, proxy1->m_collisionFilterGroup,
+					proxy1->m_collisionFilterMask);
 }

@@ -3,7 +3,25 @@
 #include "modules/bullet/area_bullet.h"
 #include "modules/bullet/space_bullet.h"
 
+#include <BulletCollision/BroadphaseCollision/btDbvt.h>
 #include <BulletCollision/CollisionShapes/btCompoundShape.h>
+
+// Keeps the order when a shape goes.
+class OrderedCompoundShape : public btCompoundShape {
+public:
+	using btCompoundShape::btCompoundShape;
+
+	void remove_child(int p_index) {
+		m_dynamicAabbTree->remove(m_children[p_index].m_node);
+		for (int i = p_index + 1; i < m_children.size(); ++i) {
+			m_children[i].m_node->dataAsInt = i - 1;
+			m_children[i - 1] = m_children[i];
+		}
+		m_children.pop_back();
+		++m_updateRevision;
+		recalculateLocalAabb();
+	}
+};
 
 // The object.
 
@@ -143,6 +161,10 @@ void RigidCollisionObjectBullet::_delete_bt_shape(ShapeWrapper &r_entry) {
 	r_entry.bt_shape = nullptr;
 }
 
+btCompoundShape *RigidCollisionObjectBullet::_get_compound() const {
+	return shapes.size() > 1 && main_shape->isCompound() ? static_cast<btCompoundShape *>(main_shape) : nullptr;
+}
+
 btCollisionShape *RigidCollisionObjectBullet::_claim_bt_shape(ShapeWrapper &r_entry) {
 	if (!r_entry.bt_shape) {
 		r_entry.bt_shape = r_entry.active ? r_entry.shape->build_bullet_shape(to_bullet(r_entry.scale * body_scale))
@@ -174,8 +196,13 @@ void RigidCollisionObjectBullet::add_shape(ShapeBullet *p_shape, const Transform
 	entry.active = !p_disabled;
 	shapes.push_back(entry);
 	p_shape->attach_owner(this);
-	is_shape_appended = true;
-	rebuild_shapes();
+	if (btCompoundShape *compound = _get_compound()) {
+		const int last = get_shape_count() - 1;
+		compound->addChildShape(get_bt_shape_transform(last), _claim_bt_shape(shapes[last]));
+		main_shape_changed();
+	} else {
+		rebuild_shapes();
+	}
 }
 
 void RigidCollisionObjectBullet::set_shape(int p_index, ShapeBullet *p_shape) {
@@ -210,9 +237,15 @@ void RigidCollisionObjectBullet::destroy_shape_entry(int p_index) {
 
 void RigidCollisionObjectBullet::remove_shape_full(int p_index) {
 	FAIL_INDEX(p_index, get_shape_count());
+	btCompoundShape *compound = shapes.size() > 2 ? _get_compound() : nullptr;
 	destroy_shape_entry(p_index);
 	shapes.remove(p_index);
-	rebuild_shapes();
+	if (compound) {
+		static_cast<OrderedCompoundShape *>(compound)->remove_child(p_index);
+		main_shape_changed();
+	} else {
+		rebuild_shapes();
+	}
 }
 
 void RigidCollisionObjectBullet::remove_shape_full(ShapeBullet *p_shape) {
@@ -260,12 +293,6 @@ void RigidCollisionObjectBullet::apply_body_scale() {
 }
 
 void RigidCollisionObjectBullet::rebuild_shapes() {
-	if (std::exchange(is_shape_appended, false) && shapes.size() > 1 && main_shape->isCompound()) {
-		const int last = get_shape_count() - 1;
-		static_cast<btCompoundShape *>(main_shape)->addChildShape(get_bt_shape_transform(last), _claim_bt_shape(shapes[last]));
-		main_shape_changed();
-		return;
-	}
 	_delete_compound();
 	if (shapes_dirty) {
 		for (ShapeWrapper &entry : shapes) {
@@ -282,7 +309,7 @@ void RigidCollisionObjectBullet::rebuild_shapes() {
 			return;
 		}
 	}
-	btCompoundShape *compound = new btCompoundShape(true, int(shapes.size()));
+	btCompoundShape *compound = new OrderedCompoundShape(true, int(shapes.size()));
 	for (int i = 0; i < get_shape_count(); ++i) {
 		compound->addChildShape(get_bt_shape_transform(i), _claim_bt_shape(shapes[i]));
 	}

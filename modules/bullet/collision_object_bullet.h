@@ -12,6 +12,7 @@
 
 class AreaBullet;
 class SpaceBullet;
+class btCompoundShape;
 
 class CollisionObjectBullet : public RIDBullet {
 public:
@@ -138,14 +139,14 @@ class RigidCollisionObjectBullet : public CollisionObjectBullet, public ShapeOwn
 	};
 
 	LocalVector<ShapeWrapper> shapes;
-	// All that changed since the main shape was made is that one came behind the others.
-	bool is_shape_appended = false;
 
 	// -1 when no entry from there on has the shape.
 	int index_of_shape(const ShapeBullet *p_shape, int p_from = 0) const;
 	void shape_updated_at(int p_index);
 	void _delete_bt_shape(ShapeWrapper &r_entry);
 	void _delete_compound();
+	// Of all shapes; null when there is just one, or none.
+	btCompoundShape *_get_compound() const;
 	btCollisionShape *_claim_bt_shape(ShapeWrapper &r_entry);
 	// Of an entry in the body, but for the body's scale.
 	static btTransform _get_adjusted_transform(const ShapeWrapper &p_entry);
@@ -153,6 +154,7 @@ class RigidCollisionObjectBullet : public CollisionObjectBullet, public ShapeOwn
 protected:
 	btCollisionShape *main_shape = nullptr;
 
+	// Bullet has to be told, and what depends on the shapes.
 	virtual void main_shape_changed() = 0;
 	void destroy_shape_entry(int p_index);
 
@@ -184,6 +186,6 @@ public:
 	void remove_all_shapes();
 
 	void shape_updated(const ShapeBullet *p_shape) override;
-	virtual void rebuild_shapes();
+	void rebuild_shapes();
 	void apply_body_scale() override;
 };

@@ -363,11 +363,6 @@ void RigidBodyBullet::reinsert_in_world() {
 
 void RigidBodyBullet::main_shape_changed() {
 	bt_body->setCollisionShape(main_shape);
-	set_continuous_collision_detection(is_continuous_collision_detection_enabled());
-}
-
-void RigidBodyBullet::rebuild_shapes() {
-	RigidCollisionObjectBullet::rebuild_shapes();
 	const btScalar bt_mass = bt_body->getInvMass() == 0 ? 0 : 1 / bt_body->getInvMass();
 	btVector3 inertia(0, 0, 0);
 	if (main_shape->getShapeType() != EMPTY_SHAPE_PROXYTYPE) {
@@ -378,6 +373,7 @@ void RigidBodyBullet::rebuild_shapes() {
 	if (kinematic_utilities) {
 		kinematic_utilities->copyAllOwnerShapes();
 	}
+	set_continuous_collision_detection(is_continuous_collision_detection_enabled());
 	reinsert_in_world();
 }
 

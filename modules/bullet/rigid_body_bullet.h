@@ -182,7 +182,6 @@ public:
 	void set_bullet_transform(const btTransform &p_transform) override;
 	btTransform get_bullet_transform() const override;
 	void apply_collision_filters() override;
-	void rebuild_shapes() override;
 	bool takes_part_in_steps() const override;
 	void deliver_step_events() override;
 	void begin_step_checks() override;

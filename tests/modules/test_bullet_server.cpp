@@ -441,6 +441,34 @@ TEST_F(BulletServerTest, users_of_a_shape_follow_its_data) {
 	EXPECT_EQ(server->body_get_shape_count(ground), 0);
 }
 
+TEST_F(BulletServerTest, shapes_move_up_when_one_goes) {
+	const RID wall = make_wall(Vector3());
+	std::string found;
+	const auto look = [&] {
+		found.clear();
+		for (int i = 0; i < 5; ++i) {
+			PhysicsDirectSpaceState::RayResult hit;
+			const Vector3 place(i * 10, 0, 0);
+			const bool is_there = server->space_get_direct_state(space)->intersect_ray(place + Vector3(0, 9, 0), place, hit);
+			found += is_there ? std::to_string(hit.shape) : "-";
+		}
+		return found;
+	};
+	for (int i = 1; i < 5; ++i) {
+		server->body_add_shape(wall, box, Transform(Basis(), Vector3(i * 10, 0, 0)));
+	}
+	EXPECT_EQ(look(), "01234");
+	server->body_remove_shape(wall, 1);
+	EXPECT_EQ(look(), "0-123");
+	server->body_set_shape_disabled(wall, 1, true);
+	EXPECT_EQ(look(), "0--23");
+	server->body_remove_shape(wall, 0);
+	server->body_remove_shape(wall, 2);
+	EXPECT_EQ(look(), "---1-");
+	server->body_remove_shape(wall, 0);
+	EXPECT_EQ(look(), "---0-");
+}
+
 TEST_F(BulletServerTest, rigid_bodies_report_contacts) {
 	const RID floor = make_wall(Vector3());
 	server->body_add_shape(floor, box, Transform(Basis(), Vector3(9, 0, 0)));
