@@ -1,6 +1,7 @@
 #include "thirdparty/yuv/yuv.h"
 
 #include <array>
+#include <bit>
 #include <cstring>
 
 // What each sample adds to the three colours lies in one word, so that two additions make a pixel. Blue begins at bit 0, red at 11 and
@@ -37,18 +38,31 @@ static constexpr YuvTables make_tables() {
 
 static constexpr YuvTables TABLES = make_tables();
 
-static uint32_t saturate(uint32_t p_word) {
-	const uint32_t positive = (p_word & BIAS) >> 9;
-	const uint32_t bright = (p_word & TOO_BRIGHT) >> 8;
-	return (p_word | bright * 255) & positive * 255;
+template <typename T>
+static T make_pixels(T p_words) {
+	const T positive = (p_words & BIAS) >> 9;
+	const T bright = (p_words & TOO_BRIGHT) >> 8;
+	const T words = (p_words | ((bright << 8) - bright)) & ((positive << 8) - positive);
+	return (words >> RED & 255) | (words >> GREEN & 255) << 8 | (words & 255) << 16 | 255u << 24;
 }
 
-static inline void store_pixel(uint8_t *r_pixel, uint32_t p_word) {
-	if (((p_word ^ BIAS) & (TOO_BRIGHT | BIAS)) != 0) {
-		p_word = saturate(p_word);
+// Makes pixels of the words that lie in their place.
+static void finish_row(uint8_t *r_pixels, int p_width) {
+	static_assert(std::endian::native == std::endian::little);
+	using FourWords = uint32_t __attribute__((vector_size(16)));
+	int x = 0;
+	for (; x + 4 <= p_width; x += 4, r_pixels += 16) {
+		FourWords words;
+		memcpy(&words, r_pixels, 16);
+		words = make_pixels(words);
+		memcpy(r_pixels, &words, 16);
 	}
-	const uint8_t pixel[4] = { uint8_t(p_word >> RED), uint8_t(p_word >> GREEN), uint8_t(p_word >> BLUE), 255 };
-	memcpy(r_pixel, pixel, 4);
+	for (; x < p_width; ++x, r_pixels += 4) {
+		uint32_t word;
+		memcpy(&word, r_pixels, 4);
+		word = make_pixels(word);
+		memcpy(r_pixels, &word, 4);
+	}
 }
 
 // The shifts say how often colour is halved. Rows and columns that share it are made together.
@@ -64,7 +78,8 @@ static void convert(uint8_t *r_pixels, const YuvPicture &p_picture, ptrdiff_t p_
 			const uint32_t uv = TABLES.u[u[p_left >> ShiftX]] + TABLES.v[v[p_left >> ShiftX]];
 			for (int row = 0; row < p_rows; ++row) {
 				for (int x = p_left; x < p_left + p_columns; ++x) {
-					store_pixel(pixels + row * p_stride + ptrdiff_t(x) * 4, TABLES.y[y[row * p_picture.y_stride + x]] + uv);
+					const uint32_t word = TABLES.y[y[row * p_picture.y_stride + x]] + uv;
+					memcpy(pixels + row * p_stride + ptrdiff_t(x) * 4, &word, 4);
 				}
 			}
 		};
@@ -81,6 +96,9 @@ static void convert(uint8_t *r_pixels, const YuvPicture &p_picture, ptrdiff_t p_
 		}
 		if (whole < p_picture.width) {
 			make_block(whole, 1, rows);
+		}
+		for (int row = 0; row < rows; ++row) {
+			finish_row(pixels + row * p_stride, p_picture.width);
 		}
 	}
 }
