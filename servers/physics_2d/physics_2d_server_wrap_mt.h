@@ -2,8 +2,8 @@
 // a queue to that thread. What changes something returns at once, what asks for something waits for the answer.
 //
 // Without a thread of its own the server belongs to the main thread, which runs the queue before each step and while it waits for
-// another thread. With a thread of its own the server is
-// stepped while the main thread goes on with the frame; from `sync` to `end_sync` it belongs to the main thread.
+// another thread. With a thread of its own the server is stepped while the main thread goes on with the frame; from `sync` to
+// `end_sync` it belongs to the main thread.
 #pragma once
 
 #include "core/base/command_queue_mt.h"
