@@ -249,7 +249,7 @@ Skeleton *HumanLikeIK::get_parent_skeleton() const { return cast_to<Skeleton>(Ob
 
 const Spatial *HumanLikeIK::_find_linked(NodeLink &r_link) const {
 	const Spatial *node = cast_to<Spatial>(ObjectDB::get_instance(r_link.node));
-	if (!node) {
+	if (!node && !r_link.path.is_empty()) {
 		node = cast_to<Spatial>(get_node(r_link.path));
 		r_link.node = node ? node->get_instance_id() : 0;
 	}
@@ -262,7 +262,7 @@ void HumanLikeIK::_send_targets() {
 	}
 	Solver::Targets targets = target_transforms;
 	for (int i = 0; i < Solver::TARGET_NUMS; ++i) {
-		if (const Spatial *node = target_nodes[i].path.is_empty() ? nullptr : _find_linked(target_nodes[i])) {
+		if (const Spatial *node = _find_linked(target_nodes[i])) {
 			targets[i] = node->get_global_transform();
 		}
 	}
