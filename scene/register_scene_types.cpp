@@ -51,6 +51,8 @@
 #include "scene/3d/drawing/root_motion_view.h"
 #include "scene/3d/drawing/sprite_3d.h"
 #include "scene/3d/interpolated_camera.h"
+#include "scene/3d/lights/baked_lightmap.h"
+#include "scene/3d/lights/gi_probe.h"
 #include "scene/3d/lights/light.h"
 #include "scene/3d/lights/reflection_probe.h"
 #include "scene/3d/navigation.h"
@@ -398,6 +400,10 @@ void register_scene_types() {
 	ClassDB::register_class<OmniLight>();
 	ClassDB::register_class<SpotLight>();
 	ClassDB::register_class<ReflectionProbe>();
+	ClassDB::register_class<GIProbe>();
+	ClassDB::register_class<GIProbeData>();
+	ClassDB::register_class<BakedLightmap>();
+	ClassDB::register_class<BakedLightmapData>();
 	ClassDB::register_class<NavigationMeshInstance>();
 	ClassDB::register_class<Particles>();
 	ClassDB::register_class<CPUParticles>();

@@ -207,6 +207,7 @@ int ResourceLoader::loader_count = 0;
 bool ResourceLoader::abort_on_missing_resources = false;
 ResourceLoader::DependencyErrorFunc ResourceLoader::dependency_error_func = nullptr;
 void *ResourceLoader::dependency_error_userdata = nullptr;
+void (*ResourceLoader::import_hook)(const String &p_path) = nullptr;
 
 static bool file_exists(FileAccess::AccessKind p_kind, const String &p_path) {
 	return DirAccessRef(DirAccess::create(p_kind))->file_exists(p_path);

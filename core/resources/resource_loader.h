@@ -91,6 +91,9 @@ public:
 	// Told of a dependency that could not be loaded: the file that was being loaded, then the dependency's path and type.
 	using DependencyErrorFunc = void (*)(void *p_userdata, const String &p_path, const String &p_dependency, const String &p_type);
 
+	// Imports the file at a path. Null unless the host of the project can do that.
+	static void (*import_hook)(const String &p_path);
+
 private:
 	static constexpr int MAX_LOADERS = 64;
 

@@ -275,6 +275,8 @@ public:
 	// Finding nodes.
 	NodePath get_path() const;
 	NodePath get_path_to(const Node *p_node) const;
+	// Where it was when it last left the tree, or before it or an ancestor last changed its name; empty for none.
+	NodePath get_previous_path() const { return data.recorded_path; }
 	Node *get_node_or_null(const NodePath &p_path) const;
 	Node *get_node(const NodePath &p_path) const;
 	bool has_node(const NodePath &p_path) const { return get_node_or_null(p_path) != nullptr; }

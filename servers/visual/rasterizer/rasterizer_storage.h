@@ -4,22 +4,12 @@
 // server's other parts ask. A renderer overrides what it can do. The rest does nothing and answers an empty value.
 #pragma once
 
+#include "servers/visual/baked_cells.h"
 #include "servers/visual/rasterizer/rasterizer_scene.h"
 
 class RasterizerStorage {
 public:
-	// A cell of a lightmap capture's octree, as scenes store it. The first one is the root.
-	struct LightmapCaptureOctree {
-		static constexpr uint32_t CHILD_EMPTY = 0xFFFFFFFF;
-
-		// From -X, +X, -Y, +Y, -Z and +Z; 1024 is 1.
-		uint16_t light[6][3];
-		// How much of the cell is solid.
-		float alpha;
-		// Bits 0, 1 and 2 of the index: the upper half in X, Y and Z.
-		uint32_t children[8];
-	};
-	static_assert(sizeof(LightmapCaptureOctree) == 72);
+	using LightmapCaptureOctree = VoxelLightBakerOctree;
 
 	enum RenderTargetFlags : int {
 		RENDER_TARGET_VFLIP,

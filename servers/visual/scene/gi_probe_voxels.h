@@ -11,6 +11,7 @@
 #include "core/containers/rid.h"
 #include "core/math/color.h"
 #include "core/math/transform.h"
+#include "servers/visual/baked_cells.h"
 #include "servers/visual/visual_server.h"
 
 #include <atomic>
@@ -41,25 +42,12 @@ public:
 	};
 
 private:
-	static constexpr uint32_t NO_CELL = 0xFFFFFFFF;
-	static constexpr int HEADER_SIZE = 16;
+	static constexpr uint32_t NO_CELL = NO_BAKED_CELL;
+	static constexpr int HEADER_SIZE = GIProbeCell::HEADER_SIZE;
 	// Of the finest cells on a side. Files don't decide how much memory a texture takes.
 	static constexpr int MAX_SIZE = 512;
 
-	// As in the data; the colours are bytes from the highest to the lowest.
-	struct Cell {
-		// Bits 0, 1 and 2 of the place: the upper half in X, Y and Z.
-		uint32_t children[8];
-		uint32_t albedo;
-		// With its intensity in the lowest byte.
-		uint32_t emission;
-		uint32_t normal;
-		// How much of it is solid, in the second byte.
-		uint32_t level_alpha;
-
-		uint8_t get_alpha() const { return uint8_t(level_alpha >> 8); }
-	};
-	static_assert(sizeof(Cell) == 48);
+	using Cell = GIProbeCell;
 
 	struct LocalData {
 		// Among the cells of its level.
