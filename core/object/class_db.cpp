@@ -1,6 +1,7 @@
 #include "core/object/class_db.h"
 
 #include "core/base/mutex.h"
+#include "core/object/class_record.h"
 
 HashMap<StringName, ClassDB::ClassInfo> ClassDB::classes;
 HashMap<StringName, StringName> ClassDB::resource_extension_map;
@@ -67,8 +68,19 @@ void ClassDB::_add_class2(const StringName &p_class, const StringName &p_inherit
 	FAIL_IF(!parent && !p_inherits.empty(), "Class '" + p_class + "' is derived from '" + p_inherits + "', which is not registered.");
 }
 
+// Set by the first registration, which may look into the registry.
+static const ClassDB::ClassInfo *(*find_record)(const StringName &p_class) = nullptr;
+
+const ClassDB::ClassInfo *get_class_record(const StringName &p_class) { return find_record ? find_record(p_class) : nullptr; }
+
 void ClassDB::_register(void (*p_initialize)(), ClassMarker &p_class, Object *(*p_creation_func)(), void (*p_on_registered)()) {
 	const GlobalLockGuard global;
+	if (!find_record) {
+		find_record = [](const StringName &p_name) -> const ClassInfo * {
+			const RWLockRead read(registry_lock);
+			return classes.getptr(p_name);
+		};
+	}
 	p_initialize();
 	ClassInfo *info = classes.getptr(p_class.get_name());
 	FAIL_NULL(info);

@@ -1024,8 +1024,9 @@ typedef struct quenra_core_api_1_0 {
 	void (*quenra_object_destroy)(quenra_object *object);
 	quenra_object *(*quenra_global_get_singleton)(const char *name);
 	quenra_method_bind *(*quenra_method_bind_get_method)(const char *class_name, const char *method_name);
-	/* Assigns its result: `ret` must hold a constructed value of the type that the method returns (an empty string, a nil and
-	   so on). Enumerations are 4 bytes: clear the slot first. */
+	/* Checks nothing. Numbers are int64_t and double, an object is its pointer itself. Assigns its result: `ret` must hold a
+	   constructed value of the type that the method returns (an empty string, a nil and so on). Enumerations are 4 bytes: clear
+	   the slot first. */
 	void (*quenra_method_bind_ptrcall)(quenra_method_bind *method_bind, quenra_object *object, const void **args, void *ret);
 	quenra_variant (*quenra_method_bind_call)(quenra_method_bind *method_bind, quenra_object *object, const quenra_variant **args,
 			quenra_int argc, quenra_variant_call_error *r_error);

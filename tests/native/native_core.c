@@ -1,72 +1,11 @@
 /* A library in plain C that tries the interface from the other side. It knows nothing of the player but the header. */
-#include "quenra_native.h"
+#include "check.h"
 
-#include <stdio.h>
-#include <string.h>
+#include <stddef.h>
 
-static const quenra_core_api_1_0 *core;
-static const quenra_core_api_1_1 *core_1_1;
-static const quenra_core_api_1_2 *core_1_2;
 static int opened = 0;
 
-/* Strings of the library's own, that live as long as one check. */
-static quenra_string text(const char *utf8) { return core->quenra_string_from_utf8_chars(utf8); }
-
-/* In one stream with what the player prints. */
-static void say(const char *line) {
-	puts(line);
-	fflush(stdout);
-}
-
-/* Both compare and take the string over. */
-static bool is_text(quenra_string string, const char *utf8) {
-	quenra_string expected = text(utf8);
-	const bool is_equal = core->quenra_string_operator_equal(&string, &expected);
-	core->quenra_string_destroy(&expected);
-	core->quenra_string_destroy(&string);
-	return is_equal;
-}
-
-static bool is_variant_text(quenra_variant variant, const char *utf8) {
-	const quenra_string string = core->quenra_variant_as_string(&variant);
-	core->quenra_variant_destroy(&variant);
-	return is_text(string, utf8);
-}
-
-static bool is_array_text(quenra_array array, const char *utf8) {
-	quenra_variant variant;
-	core->quenra_variant_new_array(&variant, &array);
-	core->quenra_array_destroy(&array);
-	return is_variant_text(variant, utf8);
-}
-
-/* What failed, a line each. */
-static quenra_string failures;
-
-static void check(bool is_right, const char *condition) {
-	if (!is_right) {
-		quenra_string line = text(condition), all = core->quenra_string_operator_plus(&failures, &line);
-		core->quenra_string_destroy(&line);
-		core->quenra_string_destroy(&failures);
-		failures = all;
-	}
-}
-#define CHECK(...) check((__VA_ARGS__), #__VA_ARGS__ "\n")
-
-static quenra_variant take_failures(void) {
-	quenra_variant result;
-	core->quenra_variant_new_string(&result, &failures);
-	core->quenra_string_destroy(&failures);
-	return result;
-}
-
 /* Entry points. */
-
-static void find_tables(const quenra_core_api_1_0 *api) {
-	core = api;
-	core_1_1 = (const quenra_core_api_1_1 *)api->header.next;
-	core_1_2 = (const quenra_core_api_1_2 *)core_1_1->header.next;
-}
 
 void quenra_zbnative_init(const quenra_library_init_info *info) {
 	find_tables(info->core_api);
@@ -104,11 +43,23 @@ quenra_variant call_method(quenra_array *args) {
 	return result;
 }
 
+/* Of the functions behind a table's header. */
+static int count_empty_slots(const void *table, size_t header_size, size_t size) {
+	int count = 0;
+	for (size_t offset = header_size; offset < size; offset += sizeof(void *)) {
+		count += !*(void *const *)((const char *)table + offset);
+	}
+	return count;
+}
+
 quenra_variant check_tables(quenra_array *args) {
 	static const uint32_t versions[][2] = { { 1, 0 }, { 1, 0 }, { 1, 1 }, { 1, 1 }, { 0, 1 }, { 3, 1 } };
 	core->quenra_string_new(&failures);
 	CHECK(core->header.type == QUENRA_API_CORE && core_1_1->header.version.minor == 1 && core_1_2->header.version.minor == 2);
 	CHECK(!core_1_2->header.next);
+	CHECK(!count_empty_slots(core, offsetof(quenra_core_api_1_0, quenra_color_new_rgba), sizeof(*core)));
+	CHECK(!count_empty_slots(core_1_1, sizeof(quenra_api_header), sizeof(*core_1_1)));
+	CHECK(!count_empty_slots(core_1_2, sizeof(quenra_api_header), sizeof(*core_1_2)));
 	CHECK(core->num_extensions == 6);
 	for (uint32_t i = 0; i < core->num_extensions; ++i) {
 		const quenra_api_header *header = core->extensions[i];

@@ -1,13 +1,5 @@
 /* What the project in tests/projects/native/ starts with the player. */
-#include "quenra_native.h"
-
-#include <stdio.h>
-
-/* In one stream with what the player prints. */
-static void say(const char *line) {
-	puts(line);
-	fflush(stdout);
-}
+#include "check.h"
 
 void quenra_zbnative_init(const quenra_library_init_info *info) { say("singleton opened"); }
 void quenra_zbnative_singleton(void) { say("singleton runs"); }
