@@ -1,4 +1,5 @@
 #include "core/algorithms/expression.h"
+#include "core/base/native_stack.h"
 #include "core/translation/translation.h"
 
 // One execution. Whoever starts it keeps the tree.
@@ -15,6 +16,7 @@ struct Expression::Evaluation {
 	Variant::CallError call_error;
 
 	// The result is what the failing operation left when that is the node itself, and nil when it lies below.
+	bool evaluate_tree(int p_root, Variant &r_ret);
 	bool evaluate_node(int p_node, Variant &r_ret);
 
 private:
@@ -51,6 +53,24 @@ private:
 		}
 	}
 };
+
+// The calls of a script may have left little of the stack.
+bool Expression::Evaluation::evaluate_tree(int p_root, Variant &r_ret) {
+	static constinit thread_local NativeStack stack;
+	// What fits into the stack's reserve, and what a level takes at most.
+	constexpr int SAFE_DEPTH = 64;
+	constexpr int64_t LEVEL_SIZE = 2048;
+	const int depth = nodes[p_root].depth;
+	if (unlikely(depth > SAFE_DEPTH)) {
+		if (!stack.limit) {
+			stack.measure();
+		}
+		if (static_cast<char *>(__builtin_frame_address(0)) - stack.limit < depth * LEVEL_SIZE) {
+			return fail("Stack Overflow (Stack Size: " + uitos(stack.size) + ")");
+		}
+	}
+	return evaluate_node(p_root, r_ret);
+}
 
 bool Expression::Evaluation::evaluate_node(int p_node, Variant &r_ret) {
 	const ENode &node = nodes[p_node];
@@ -212,7 +232,7 @@ Variant Expression::execute(const Array &p_inputs, Object *p_base_instance, bool
 	const Array inputs = p_inputs;
 	Evaluation evaluation{ *dialect, tree.ptr(), &inputs, nullptr, p_base_instance ? Variant(p_base_instance) : Variant() };
 	Variant result;
-	if (!evaluation.evaluate_node(root, result)) {
+	if (!evaluation.evaluate_tree(root, result)) {
 		execution_failed = true;
 		error_text = evaluation.error_text;
 		FAIL_IF_V(p_show_error, Variant(), error_text);
@@ -223,7 +243,7 @@ Variant Expression::execute(const Array &p_inputs, Object *p_base_instance, bool
 bool Expression::evaluate(
 		const Variant **p_inputs, Object *p_base_instance, Variant &r_ret, Variant::CallError &r_error, String &r_error_text) const {
 	Evaluation evaluation{ *dialect, nodes.ptr(), nullptr, p_inputs, uses_base && p_base_instance ? Variant(p_base_instance) : Variant() };
-	if (evaluation.evaluate_node(root, r_ret)) {
+	if (evaluation.evaluate_tree(root, r_ret)) {
 		return true;
 	}
 	r_error = evaluation.call_error;

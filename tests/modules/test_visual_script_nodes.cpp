@@ -109,6 +109,18 @@ TEST_F(VisualScriptNodes, Expressions) {
 	EXPECT_EQ(graph.attach()->call("f", 0), Variant(20));
 }
 
+// The calls leave some room for native code, but not for any expression.
+TEST_F(VisualScriptNodes, ALongExpressionAtTheEndOfTheStackFails) {
+	Graph graph;
+	const Ref<QNRVisualScriptNode> sum = make("QNRVisualScriptExpression", { { "expression", String("1+").repeat(2000) + "1" } });
+	const int text = graph.add(sum), condition = graph.add(make("QNRVisualScriptCondition"));
+	const int call = graph.add(make("QNRVisualScriptFunctionCall", { { "function", "f" } }));
+	graph.feed({ text, 0 }, { condition, 0 }).chain({ 0, condition, call });
+	Reports reports;
+	graph.attach()->call("f");
+	EXPECT_TRUE(reports.has("f: Stack Overflow (Stack Size: ")) << reports.take();
+}
+
 TEST_F(VisualScriptNodes, FlowControl) {
 	const auto note = [this](char p_letter) {
 		return [this, p_letter](Step &s) {

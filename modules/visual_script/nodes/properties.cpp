@@ -132,7 +132,7 @@ public:
 				if (!node) {
 					return 0;
 				}
-				const String type = node->get_class();
+				const StringName type = node->get_class_name();
 				// A value, since reading a property may free the node.
 				Variant target = node;
 				return apply_property_set(target, *p_inputs[0]) ? 0 : _fail(*p_inputs[0], "", type, r_error, r_error_text);
@@ -183,7 +183,7 @@ public:
 			if (!node) {
 				return 0;
 			}
-			const String name = node->get_name();
+			const StringName name = node->get_name();
 			_take(node->get(property, &is_valid), output);
 			return is_valid ? 0 : _fail(vformat(tr("Invalid index property name '%s' in node %s."), property, name), r_error, r_error_text);
 		}
