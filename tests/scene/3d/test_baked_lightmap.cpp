@@ -1,6 +1,7 @@
 // Lightmaps from the bake to the nodes that they light. The lightmapper here only writes down what it is told.
-#include "core/files/dir_access.h"
+#include "core/formats/config_file.h"
 #include "core/resources/resource_loader.h"
+#include "core/resources/resource_saver.h"
 #include "scene/3d/drawing/mesh_instance.h"
 #include "scene/3d/lights/baked_lightmap.h"
 #include "scene/3d/lights/light.h"
@@ -192,6 +193,45 @@ TEST(BakedLightmap, BakesWithALightmapper) {
 	EXPECT_EQ(level.folder.list("level_Bake"), "light1.tex light2.tex light3.tex");
 }
 
+// A host that imports files gets the pictures as such, with what its importer has to know.
+TEST(BakedLightmap, HandsPicturesToAnImporter) {
+	Level level;
+	level.lightmap->set_use_hdr(false);
+	level.lightmap->set_environment_min_light(Color(0, 0.5f, 0));
+	static std::string imported;
+	static Ref<Image> saved;
+	imported.clear();
+	const auto save_png = std::exchange(Image::save_png_func, [](const String &, const Ref<Image> &p_image) {
+		saved = p_image;
+		return OK;
+	});
+	ResourceLoader::import_hook = [](const String &p_path) {
+		imported += std::string(p_path.get_file().utf8().get_data()) + " ";
+		const String result = p_path + ".resource";
+		const Ref<TextureArray> layers(memnew(TextureArray));
+		layers->create(4, 4, 0, Image::FORMAT_L8);
+		ResourceSaver::save(result, layers);
+		const Ref<ConfigFile> config(memnew(ConfigFile));
+		config->load(p_path + ".import");
+		imported += std::to_string(int(config->get_value("params", "slices/vertical", 0)));
+		config->clear();
+		config->set_value("remap", "path", result);
+		config->set_value("remap", "type", "TextureArray");
+		config->save(p_path + ".import");
+	};
+	EXPECT_EQ(level.lightmap->bake(nullptr, level.folder.path("level.lmbake")), BakedLightmap::BAKE_ERROR_OK);
+	ResourceLoader::import_hook = nullptr;
+	Image::save_png_func = save_png;
+	EXPECT_EQ(imported, "level.png 4");
+	EXPECT_EQ(level.lightmap->get_light_data()->get_user_count(), 4);
+	EXPECT_EQ(saved->get_size(), Vector2(4, 16));
+	saved->lock();
+	EXPECT_NEAR(saved->get_pixel(0, 5).g, 0.735f, 0.001f);
+	EXPECT_GT(saved->get_pixel(0, 5).r, 1);
+	saved->unlock();
+	saved.unref();
+}
+
 // Whenever it is cancelled, and when it fails, the old data stays as it was.
 TEST(BakedLightmap, KeepsTheOldDataUntilTheEnd) {
 	Level level;
@@ -243,6 +283,8 @@ TEST(BakedLightmap, KeepsTheOldDataUntilTheEnd) {
 }
 
 TEST(BakedLightmap, FollowsTheNodesThatItLights) {
+	// In the end it has lost some.
+	const Silence silence;
 	Level level;
 	ASSERT_EQ(level.lightmap->bake(nullptr, level.folder.path("level.lmbake")), BakedLightmap::BAKE_ERROR_OK);
 	const auto expect_found = [&](const char *p_paths) {
@@ -276,7 +318,6 @@ TEST(BakedLightmap, FollowsTheNodesThatItLights) {
 	group->add_child(level.lightmap);
 	expect_found("../../renamed/before ../../renamed/after ../../renamed/rows ../../renamed/rows ");
 	level.level->set_name("level");
-	const Silence silence;
 	EXPECT_EQ(level.get_paths(), "../../level/before ../../level/after ../../renamed/rows ../../renamed/rows ");
 }
 
