@@ -209,7 +209,8 @@ TEST(BakedLightmap, HandsPicturesToAnImporter) {
 		imported += std::string(p_path.get_file().utf8().get_data()) + " ";
 		const String result = p_path + ".resource";
 		const Ref<TextureArray> layers(memnew(TextureArray));
-		layers->create(4, 4, 0, Image::FORMAT_L8);
+		layers->create(4, 16, 1, saved->get_format());
+		layers->set_layer_data(saved, 0);
 		ResourceSaver::save(result, layers);
 		const Ref<ConfigFile> config(memnew(ConfigFile));
 		config->load(p_path + ".import");
