@@ -49,6 +49,7 @@
 #include "modules/visual_script/register_types.h"
 #include "modules/webm/register_types.h"
 #include "modules/webp/register_types.h"
+#include "modules/websocket/register_types.h"
 #include "modules/zbnative/register_types.h"
 #include "modules/zbscript/register_types.h"
 #include "platform/windows/platform_api.h"
@@ -98,6 +99,7 @@ constexpr Module MODULES[] = {
 	{ register_visual_script_types, unregister_visual_script_types },
 	{ register_webm_types, unregister_webm_types },
 	{ register_webp_types, unregister_webp_types },
+	{ register_websocket_types, unregister_websocket_types },
 };
 
 // More in one frame would only make the next one late too.
