@@ -55,6 +55,7 @@ void WSLClient::disconnect_from_host(int p_code, const String &p_reason) {
 	_request_bytes = CharString();
 	_protocols.clear();
 	_use_tls = false;
+	_is_open = false;
 	_request_sent = 0;
 	_response_pos = 0;
 }
@@ -68,7 +69,7 @@ void WSLClient::poll() {
 	// Handlers may let go of the client, leave, or dial anew.
 	const Ref<WSLClient> self(this);
 	const Ref<WSLPeer> peer = _peer;
-	if (peer->is_connected_to_host()) {
+	if (_is_open || peer->is_connected_to_host()) {
 		peer->poll();
 		if (peer == _peer && !peer->is_connected_to_host()) {
 			disconnect_from_host(1000, "");
@@ -144,6 +145,7 @@ void WSLClient::_do_handshake() {
 	data->tcp = _tcp_stream;
 	_peer->make_context(data, buffer_sizes);
 	_peer->set_no_delay(true);
+	_is_open = true;
 	_on_handshake_done(protocol);
 }
 
@@ -161,7 +163,8 @@ NetworkedMultiplayerPeer::ConnectionStatus WSLClient::get_connection_status() co
 	if (_peer->is_connected_to_host()) {
 		return CONNECTION_CONNECTED;
 	}
-	return _tcp_stream->is_connected_to_host() ? CONNECTION_CONNECTING : CONNECTION_DISCONNECTED;
+	// Also after sending has failed: nobody polls what is disconnected, and `poll` has yet to tell.
+	return _connection.is_valid() ? CONNECTION_CONNECTING : CONNECTION_DISCONNECTED;
 }
 
 IP_Address WSLClient::get_connected_host() const {

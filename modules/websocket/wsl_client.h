@@ -22,6 +22,8 @@ class WSLClient : public WebSocketClient {
 	String _host_name;
 	Vector<String> _protocols;
 	bool _use_tls = false;
+	// From the server's answer until `poll` has told that the connection has ended.
+	bool _is_open = false;
 
 	void _fail();
 	void _poll_tls();
