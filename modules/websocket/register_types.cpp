@@ -19,7 +19,8 @@ static void _define_limits(const String &p_side) {
 	for (const auto &limit : limits) {
 		const String name = "network/limits/" + p_side + "/" + limit.name;
 		global_def(name, limit.value);
-		ProjectSettings::get_singleton()->set_custom_property_info(name, PropertyInfo(Variant::INT, name, PROPERTY_HINT_RANGE, limit.range));
+		ProjectSettings::get_singleton()->set_custom_property_info(
+				name, PropertyInfo(Variant::INT, name, PROPERTY_HINT_RANGE, limit.range));
 	}
 }
 

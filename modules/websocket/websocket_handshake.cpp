@@ -64,8 +64,9 @@ String WebSocketHandshake::make_request(const String &p_host, const String &p_pa
 }
 
 String WebSocketHandshake::make_response(const String &p_key, const String &p_protocol) {
-	return "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: " + compute_key_response(p_key) +
-			"\r\n" + (p_protocol.empty() ? String() : "Sec-WebSocket-Protocol: " + p_protocol + "\r\n") + "\r\n";
+	return "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Accept: " +
+			compute_key_response(p_key) + "\r\n" + (p_protocol.empty() ? String() : "Sec-WebSocket-Protocol: " + p_protocol + "\r\n") +
+			"\r\n";
 }
 
 String WebSocketHandshake::_parse_headers(const Vector<String> &p_lines) {
@@ -128,11 +129,9 @@ String WebSocketHandshake::parse_request(const char *p_text) {
 	if (!fault.empty()) {
 		return fault;
 	}
-	const auto require = [this](const char *name) {
-		return has_header(name) ? String() : String("Missing header '") + name + "'.";
-	};
-	return _find_first(
-			{ _expect("upgrade", "websocket"), _expect("sec-websocket-version", "13"), require("sec-websocket-key"), require("connection") });
+	const auto require = [this](const char *name) { return has_header(name) ? String() : String("Missing header '") + name + "'."; };
+	return _find_first({ _expect("upgrade", "websocket"), _expect("sec-websocket-version", "13"), require("sec-websocket-key"),
+			require("connection") });
 }
 
 String WebSocketHandshake::parse_response(const char *p_text, const String &p_key) {

@@ -75,8 +75,8 @@ void WebSocketServer::_bind_methods() {
 			"get_private_key");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "ssl_certificate", PROPERTY_HINT_RESOURCE_TYPE, "X509Certificate", 0),
 			"set_ssl_certificate", "get_ssl_certificate");
-	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "ca_chain", PROPERTY_HINT_RESOURCE_TYPE, "X509Certificate", 0), "set_ca_chain",
-			"get_ca_chain");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::OBJECT, "ca_chain", PROPERTY_HINT_RESOURCE_TYPE, "X509Certificate", 0), "set_ca_chain", "get_ca_chain");
 
 	const PropertyInfo id(Variant::INT, "id");
 	BIND_SIGNAL(MethodInfo("client_close_request", id, PropertyInfo(Variant::INT, "code"), PropertyInfo(Variant::STRING, "reason")));

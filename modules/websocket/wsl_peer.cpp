@@ -22,10 +22,8 @@ static constexpr int MAX_KIB = 1 << 19;
 static constexpr int MAX_PACKETS = 1 << 20;
 
 WSLBufferSizes::WSLBufferSizes(int p_in_buffer_kb, int p_in_packets, int p_out_buffer_kb, int p_out_packets) :
-		in_buffer_power(10 + _get_power(p_in_buffer_kb, MAX_KIB)),
-		in_packets_power(_get_power(p_in_packets, MAX_PACKETS)),
-		out_buffer_power(10 + _get_power(p_out_buffer_kb, MAX_KIB)),
-		out_packets_power(_get_power(p_out_packets, MAX_PACKETS)) {}
+		in_buffer_power(10 + _get_power(p_in_buffer_kb, MAX_KIB)), in_packets_power(_get_power(p_in_packets, MAX_PACKETS)),
+		out_buffer_power(10 + _get_power(p_out_buffer_kb, MAX_KIB)), out_packets_power(_get_power(p_out_packets, MAX_PACKETS)) {}
 
 WSLBufferSizes WSLBufferSizes::of_project(const String &p_side) {
 	const String limits = "network/limits/" + p_side + "/";

@@ -23,7 +23,7 @@ Error WSLServer::PendingPeer::do_handshake(const Vector<String> &p_protocols) {
 	}
 	if (use_tls) {
 		const Ref<StreamPeerSSL> ssl = connection;
-		if (ssl.is_null() || ssl->get_status() != StreamPeerSSL::STATUS_CONNECTED) {
+		if (ssl.is_null()) {
 			return FAILED;
 		}
 		ssl->poll();
@@ -140,7 +140,11 @@ void WSLServer::_open_connection(const Ref<PendingPeer> &p_pending) {
 void WSLServer::_take_connections() {
 	while (_server->is_listening() && _pending.size() < MAX_PENDING_PEERS && _server->is_connection_available()) {
 		const Ref<StreamPeerTCP> tcp = _server->take_connection();
-		if (tcp.is_null() || is_refusing_new_connections()) {
+		if (tcp.is_null()) {
+			// It still waits, for a free descriptor perhaps.
+			return;
+		}
+		if (is_refusing_new_connections()) {
 			continue;
 		}
 		const Ref<PendingPeer> pending(memnew(PendingPeer));

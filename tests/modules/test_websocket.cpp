@@ -3,7 +3,6 @@
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
-
 #include <random>
 
 namespace {
@@ -207,7 +206,10 @@ TEST_F(WebSocketFrames, EndsWithWhoeverBreaksTheRules) {
 TEST_F(WebSocketFrames, WaitsForNobodyForever) {
 	HeadlessOS::get()->fake_ticks = 1000000;
 	peer->close(4000, "bye");
-	EXPECT_EQ(wire->sent, std::string("\x88\x06\x0F\xA0" "bye\0", 8));
+	EXPECT_EQ(wire->sent,
+			std::string("\x88\x06\x0F\xA0"
+						"bye\0",
+					8));
 	EXPECT_EQ(peer->put_packet(nullptr, 0), FAILED);
 	receive(frame(FIN | BINARY, "ignored"));
 	EXPECT_EQ(peer->get_available_packet_count(), 0);
