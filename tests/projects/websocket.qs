@@ -177,6 +177,16 @@ func together():
 	clients[2].disconnect_from_host()
 	poll("has_last_left")
 	tell()
+	# Whoever notices while sending hears of it, too.
+	server.stop()
+	clients = [clients[0]]
+	for i in 2000:
+		if clients[0].put_packet("x".to_utf8()) != OK:
+			break
+		OS.delay_msec(1)
+	print("  ", clients[0].get_connection_status())
+	poll("all_settled")
+	tell()
 
 func are_all_named():
 	for client in clients:
