@@ -30,6 +30,7 @@
 #include "modules/audio_generic/register_types.h"
 #include "modules/bmp/register_types.h"
 #include "modules/bullet/register_types.h"
+#include "modules/camera/register_types.h"
 #include "modules/dds/register_types.h"
 #include "modules/enet/register_types.h"
 #include "modules/ffmpeg/register_types.h"
@@ -37,6 +38,7 @@
 #include "modules/hdr/register_types.h"
 #include "modules/jpg/register_types.h"
 #include "modules/mbedtls/register_types.h"
+#include "modules/mobile_vr/register_types.h"
 #include "modules/opensimplex/register_types.h"
 #include "modules/pvr/register_types.h"
 #include "modules/qnrnative/register_types.h"
@@ -50,6 +52,7 @@
 #include "modules/webm/register_types.h"
 #include "modules/webp/register_types.h"
 #include "modules/websocket/register_types.h"
+#include "modules/webxr/register_types.h"
 #include "modules/zbnative/register_types.h"
 #include "modules/zbscript/register_types.h"
 #include "platform/windows/platform_api.h"
@@ -78,6 +81,7 @@ constexpr Module MODULES[] = {
 	{ register_audio_generic_types, unregister_audio_generic_types },
 	{ register_bmp_types, unregister_bmp_types },
 	{ register_bullet_types, unregister_bullet_types },
+	{ register_camera_types, unregister_camera_types },
 	{ register_dds_types, unregister_dds_types },
 	{ register_enet_types, unregister_enet_types },
 	{ register_ffmpeg_types, unregister_ffmpeg_types },
@@ -89,6 +93,7 @@ constexpr Module MODULES[] = {
 	{ register_qnrnative_types, unregister_qnrnative_types },
 	{ register_jpg_types, unregister_jpg_types },
 	{ register_mbedtls_types, unregister_mbedtls_types },
+	{ register_mobile_vr_types, unregister_mobile_vr_types },
 	{ register_opensimplex_types, unregister_opensimplex_types },
 	{ register_pvr_types, unregister_pvr_types },
 	{ register_regex_types, unregister_regex_types },
@@ -100,6 +105,7 @@ constexpr Module MODULES[] = {
 	{ register_webm_types, unregister_webm_types },
 	{ register_webp_types, unregister_webp_types },
 	{ register_websocket_types, unregister_websocket_types },
+	{ register_webxr_types, unregister_webxr_types },
 };
 
 // More in one frame would only make the next one late too.

@@ -40,6 +40,10 @@
 #include "scene/2d/visibility_enabler_2d.h"
 #include "scene/2d/visibility_notifier_2d.h"
 #include "scene/2d/y_sort.h"
+#include "scene/3d/arvr/arvr_anchor.h"
+#include "scene/3d/arvr/arvr_camera.h"
+#include "scene/3d/arvr/arvr_controller.h"
+#include "scene/3d/arvr/arvr_origin.h"
 #include "scene/3d/audio/audio_stream_player_3d.h"
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
@@ -149,8 +153,8 @@
 #include "scene/gui/text/rich_text_label.h"
 #include "scene/gui/text/spin_box.h"
 #include "scene/gui/text/text_edit.h"
-#include "scene/gui/tree/tree.h"
 #include "scene/gui/theme.h"
+#include "scene/gui/tree/tree.h"
 #include "scene/materials/canvas_item_material.h"
 #include "scene/materials/material.h"
 #include "scene/materials/particles_material.h"
@@ -188,6 +192,7 @@
 #include "scene/textures/animated_texture.h"
 #include "scene/textures/atlas_texture.h"
 #include "scene/textures/bit_map.h"
+#include "scene/textures/camera_texture.h"
 #include "scene/textures/cube_map.h"
 #include "scene/textures/curve_texture.h"
 #include "scene/textures/external_texture.h"
@@ -378,6 +383,10 @@ void register_scene_types() {
 	ClassDB::register_class<Camera>();
 	ClassDB::register_class<ClippedCamera>();
 	ClassDB::register_class<Listener>();
+	ClassDB::register_class<ARVRCamera>();
+	ClassDB::register_class<ARVRController>();
+	ClassDB::register_class<ARVRAnchor>();
+	ClassDB::register_class<ARVROrigin>();
 	ClassDB::register_class<MeshInstance>();
 	ClassDB::register_class<MultiMeshInstance>();
 	ClassDB::register_class<ImmediateGeometry>();
@@ -611,6 +620,7 @@ void register_scene_types() {
 	ClassDB::register_class<GradientTexture>();
 	ClassDB::register_class<ProxyTexture>();
 	ClassDB::register_class<AnimatedTexture>();
+	ClassDB::register_class<CameraTexture>();
 	ClassDB::register_class<ExternalTexture>();
 	ClassDB::register_class<CubeMap>();
 	ClassDB::register_virtual_class<TextureLayered>();

@@ -8,7 +8,7 @@
 
 #include "drivers/gles_common/gl.h"
 
-#include <SDL.h>
+#include <SDL2/SDL.h>
 #include <cstdlib>
 #include <string>
 #include <utility>

@@ -22,7 +22,7 @@
 class GLES3View : public testing::Test {
 	struct Shared {
 		const ShaderTypes types;
-		GLContext context;
+		GLContext context{ 128, 64 };
 		VisualServerRaster server;
 	};
 	// Programs take their time: the tests of a suite share them.

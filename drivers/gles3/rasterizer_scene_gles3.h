@@ -859,7 +859,9 @@ protected:
 	bool _choose_target(const Environment *p_env, const ReflectionProbeInstance *p_probe, int p_side, ViewTarget &r_target);
 	void _draw_depth_prepass(InstanceBase **p_instances, int p_count, const Pass &p_pass);
 	Color _get_background_color(const Environment *p_env, bool p_is_probe);
+	void _draw_background_picture();
 	void _draw_canvas_background();
+	void _draw_camera_background(int p_feed_id);
 	void _copy_screen(const ViewTarget &p_target);
 	void _draw_lit(const RenderList::Order *p_elements, int p_count, Pass &r_pass, const Transform &p_camera_inverse);
 };

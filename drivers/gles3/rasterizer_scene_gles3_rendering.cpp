@@ -1,6 +1,7 @@
 // A view from its environment to the finished picture.
 #include "drivers/gles3/rasterizer_scene_gles3.h"
 #include "drivers/gles_common/linear_color.h"
+#include "servers/camera/camera_feed.h"
 
 using Program = SceneShaderGLES3;
 using RenderTarget = RasterizerStorageGLES3::RenderTarget;
@@ -111,13 +112,22 @@ Color RasterizerSceneGLES3::_get_background_color(const Environment *p_env, bool
 	}
 }
 
-// What was drawn in 2D so far.
-void RasterizerSceneGLES3::_draw_canvas_background() {
-	const RenderTarget *rt = storage->get_current_rt();
+// Over everything, with what the copy program has bound.
+void RasterizerSceneGLES3::_draw_background_picture() {
 	gl::Disable(GL_BLEND);
 	gl::DepthMask(GL_FALSE);
 	gl::Disable(GL_DEPTH_TEST);
 	gl::Disable(GL_CULL_FACE);
+	storage->draw_quad();
+	gl::Enable(GL_BLEND);
+	gl::DepthMask(GL_TRUE);
+	gl::Enable(GL_DEPTH_TEST);
+	gl::Enable(GL_CULL_FACE);
+}
+
+// What was drawn in 2D so far.
+void RasterizerSceneGLES3::_draw_canvas_background() {
+	const RenderTarget *rt = storage->get_current_rt();
 	gl::ActiveTexture(GL_TEXTURE0);
 	gl::BindTexture(GL_TEXTURE_2D, rt->color);
 	CopyShaderGLES3 &copy = storage->shaders.copy;
@@ -126,14 +136,43 @@ void RasterizerSceneGLES3::_draw_canvas_background() {
 	// The finished picture is flipped once more.
 	copy.set_conditional(CopyShaderGLES3::V_FLIP, _has_flag(rt, RasterizerStorage::RENDER_TARGET_VFLIP));
 	copy.bind();
-	storage->draw_quad();
+	_draw_background_picture();
 	copy.set_conditional(CopyShaderGLES3::DISABLE_ALPHA, false);
 	copy.set_conditional(CopyShaderGLES3::SRGB_TO_LINEAR, false);
 	copy.set_conditional(CopyShaderGLES3::V_FLIP, false);
-	gl::Enable(GL_BLEND);
-	gl::DepthMask(GL_TRUE);
-	gl::Enable(GL_DEPTH_TEST);
-	gl::Enable(GL_CULL_FACE);
+}
+
+void RasterizerSceneGLES3::_draw_camera_background(int p_feed_id) {
+	const CameraServer *server = CameraServer::get_singleton();
+	const Ref<CameraFeed> feed = server ? server->get_feed_by_id(p_feed_id) : Ref<CameraFeed>();
+	if (feed.is_null() || feed->get_image_width() < 1 || feed->get_image_height() < 1) {
+		return;
+	}
+	const CameraFeed::FeedDataType type = feed->get_data_type();
+	const bool is_separate = type == CameraFeed::FEED_YCBCR_SEP;
+	if (is_separate) {
+		gl::ActiveTexture(GL_TEXTURE1);
+		storage->bind_texture(feed->get_texture(CameraServer::FEED_CBCR_IMAGE), false);
+	}
+	gl::ActiveTexture(GL_TEXTURE0);
+	storage->bind_texture(feed->get_texture(CameraServer::FEED_RGBA_IMAGE), false);
+	CopyShaderGLES3 &copy = storage->shaders.copy;
+	const std::pair<CopyShaderGLES3::Conditional, bool> CONDITIONALS[] = {
+		{ CopyShaderGLES3::USE_DISPLAY_TRANSFORM, true },
+		{ CopyShaderGLES3::DISABLE_ALPHA, true },
+		{ CopyShaderGLES3::SRGB_TO_LINEAR, true },
+		{ CopyShaderGLES3::YCBCR_TO_SRGB, is_separate || type == CameraFeed::FEED_YCBCR },
+		{ CopyShaderGLES3::SEP_CBCR_TEXTURE, is_separate },
+	};
+	for (const auto &[conditional, is_used] : CONDITIONALS) {
+		copy.set_conditional(conditional, is_used);
+	}
+	copy.bind();
+	copy.set_uniform(CopyShaderGLES3::DISPLAY_TRANSFORM, feed->get_transform());
+	_draw_background_picture();
+	for (const auto &[conditional, is_used] : CONDITIONALS) {
+		copy.set_conditional(conditional, false);
+	}
 }
 
 // Once more for each sun: the program knows one at a time.
@@ -277,6 +316,8 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	}
 	if (background == VisualServer::ENV_BG_CANVAS && !probe && rt) {
 		_draw_canvas_background();
+	} else if (background == ENV_BG_CAMERA_FEED) {
+		_draw_camera_background(env->background_camera_feed_id);
 	}
 	const bool shows_sky = background == VisualServer::ENV_BG_SKY || background == VisualServer::ENV_BG_COLOR_SKY;
 	if (shows_sky && !(probe && probe->probe_ptr->interior)) {

@@ -279,6 +279,8 @@ void RasterizerCanvasBaseGLES::_bind_texture_to_draw(Texture *p_texture, GLuint 
 	}
 	gl::ActiveTexture(GL_TEXTURE0 + p_unit);
 	gl::BindTexture(p_texture->target, p_texture->tex_id);
+	// The last to show it may have been a material.
+	storage->set_srgb_decoding(p_texture, p_texture->flags & VisualServer::TEXTURE_FLAG_CONVERT_TO_LINEAR);
 }
 
 RasterizerCanvasBaseGLES::Texture *RasterizerCanvasBaseGLES::_bind_canvas_texture(

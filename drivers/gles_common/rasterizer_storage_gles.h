@@ -428,6 +428,8 @@ public:
 	GLuint get_default_texture(ShaderLanguage::DataType p_type, ShaderLanguage::ShaderNode::Uniform::Hint p_hint, GLenum &r_target) const;
 	// What a texture shows, on the active unit; the colours linear or as they are stored. False when it doesn't exist.
 	bool bind_texture(const RID &p_texture, bool p_linear);
+	// Of the texture that is bound.
+	void set_srgb_decoding(Texture *p_texture, bool p_linear) const;
 	// Those of a material that is drawn with the shader, from a texture unit on. What the shader calls a colour becomes linear, but for
 	// canvases.
 	void bind_material_textures(const Material *p_material, const Shader *p_shader, int p_first_unit, bool p_for_canvas = false);

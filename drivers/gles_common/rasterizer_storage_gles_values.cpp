@@ -168,12 +168,16 @@ bool RasterizerStorageGLES::bind_texture(const RID &p_texture, bool p_linear) {
 		static_cast<RenderTarget *>(texture->render_target)->used_in_frame = true;
 	}
 	gl::BindTexture(texture->target, texture->tex_id);
-	const bool is_decoded = p_linear && texture->srgb;
-	if (config.srgb_decode_supported && is_decoded != texture->using_srgb) {
-		texture->using_srgb = is_decoded;
-		gl::TexParameteri(texture->target, GL_TEXTURE_SRGB_DECODE_EXT, is_decoded ? GL_DECODE_EXT : GL_SKIP_DECODE_EXT);
-	}
+	set_srgb_decoding(texture, p_linear);
 	return true;
+}
+
+void RasterizerStorageGLES::set_srgb_decoding(Texture *p_texture, bool p_linear) const {
+	const bool is_decoded = p_linear && p_texture->srgb;
+	if (config.srgb_decode_supported && is_decoded != p_texture->using_srgb) {
+		p_texture->using_srgb = is_decoded;
+		gl::TexParameteri(p_texture->target, GL_TEXTURE_SRGB_DECODE_EXT, is_decoded ? GL_DECODE_EXT : GL_SKIP_DECODE_EXT);
+	}
 }
 
 void RasterizerStorageGLES::bind_material_textures(

@@ -72,6 +72,9 @@ private:
 	CameraMatrix _get_projection_matrix(const Vector2 &p_size, float p_z_near, bool p_is_orthogonal) const;
 
 protected:
+	// From -1 to 1, to the right and up.
+	static Vector2 get_place_on_screen(const Vector2 &p_point, const Vector2 &p_size);
+
 	static void _bind_methods();
 	void _sync_camera_transform();
 	void _notification(int p_what);

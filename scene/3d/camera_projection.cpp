@@ -15,8 +15,7 @@ CameraMatrix Camera::_get_projection_matrix(const Vector2 &p_size, float p_z_nea
 	return matrix;
 }
 
-// From -1 to 1, to the right and up.
-static Vector2 get_place_on_screen(const Vector2 &p_point, const Vector2 &p_size) {
+Vector2 Camera::get_place_on_screen(const Vector2 &p_point, const Vector2 &p_size) {
 	const Vector2 place = p_point / p_size;
 	return Vector2(place.x * 2 - 1, 1 - place.y * 2);
 }

@@ -79,6 +79,8 @@ public:
 	// The eye's picture is finished.
 	virtual void commit_for_eye(Eyes p_eye, const RID &p_render_target, const Rect2 &p_screen_rect) = 0;
 	virtual uint32_t hvk_get_external_fbo_for_eye(Eyes p_eye) { return 0; }
+	// Whether the device shows both eyes in the window. Otherwise the window gets a mirror of what the left one sees.
+	virtual bool is_shown_in_window() const { return false; }
 
 	// Once a frame, before any viewport is drawn.
 	virtual void process() = 0;

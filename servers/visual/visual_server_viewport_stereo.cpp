@@ -78,8 +78,7 @@ void VisualServerViewport::_draw_for_headset(Viewport *p_viewport) {
 	}
 	VSG::scene_render->set_current_eye(ARVRInterface::EYE_LEFT);
 	_draw_eye(p_viewport, ARVRInterface::EYE_LEFT, nullptr);
-	// The window shows what the left eye sees.
-	if (!p_viewport->screen_rect.has_no_area()) {
+	if (!p_viewport->screen_rect.has_no_area() && !arvr_interface->is_shown_in_window()) {
 		VSG::scene_render->draw_linear_to_srgb();
 		const Size2 picture = arvr_interface->is_initialized() ? Size2(p_viewport->size) : Size2(500, 500);
 		VSG::rasterizer->set_current_render_target(RID());

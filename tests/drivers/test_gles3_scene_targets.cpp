@@ -1,3 +1,4 @@
+#include "servers/camera/camera_feed.h"
 #include "tests/gles3_view.h"
 
 using VS = VisualServer;
@@ -53,6 +54,70 @@ TEST_F(GLES3SceneTargets, show_canvases_behind_the_scene) {
 		expect_color(32, 32, Color(1, 0, 0));
 		expect_color(32, 4, Color(0, 0.5, 0));
 		expect_color(32, 60, Color(0, 0, 0));
+	}
+}
+
+TEST_F(GLES3SceneTargets, show_what_a_camera_films_behind_the_scene) {
+	const Silence silence;
+	CameraServer camera_server;
+	const Ref<CameraFeed> feed(memnew(CameraFeed));
+	camera_server.add_feed(feed);
+	feed->set_active(true);
+	server.environment_set_background(environment, VS::EnvironmentBG(6));
+	server.environment_set_camera_feed_id(environment, feed->get_id());
+	add_cube(red);
+	draw();
+	expect_color(32, 4, Color(0, 0, 0));
+
+	// Green above blue, in all forms.
+	const auto make_image = [](Image::Format p_format, const Color &p_above, const Color &p_below) {
+		const Ref<Image> image(memnew(Image));
+		image->create(8, 8, false, p_format);
+		image->fill(p_below);
+		image->lock();
+		for (int i = 0; i < 32; ++i) {
+			image->set_pixel(i % 8, i / 8, p_above);
+		}
+		image->unlock();
+		return image;
+	};
+	const Color green(0.7152, 0.1146, 0.0458), blue(0.0722, 1, 0.4542);
+	const std::function<void()> FORMS[] = {
+		[&] { feed->set_RGB_img(make_image(Image::FORMAT_RGBA8, Color(0, 1, 0), Color(0, 0, 1))); },
+		[&] { feed->set_YCbCr_img(make_image(Image::FORMAT_RGB8, green, blue)); },
+		[&] {
+			feed->set_YCbCr_imgs(make_image(Image::FORMAT_R8, green, blue),
+					make_image(Image::FORMAT_RG8, Color(green.g, green.b, 0), Color(blue.g, blue.b, 0)));
+		},
+	};
+	for (const auto &film : FORMS) {
+		film();
+		draw();
+		expect_color(32, 32, Color(1, 0, 0));
+		expect_color(32, 8, Color(0, 1, 0));
+		expect_color(32, 56, Color(0, 0, 1));
+	}
+}
+
+// Materials want them linear.
+TEST_F(GLES3SceneTargets, show_the_colors_of_a_texture_in_2d_and_3d) {
+	const Ref<Image> image(memnew(Image));
+	image->create(4, 4, false, Image::FORMAT_RGB8);
+	image->fill(Color(0.5, 0.25, 0.75));
+	const RID texture = keep(server.texture_create_from_image(image));
+	const RID material =
+			make_material("render_mode unshaded; uniform sampler2D t : hint_albedo; void fragment() { ALBEDO = texture(t, UV).rgb; }");
+	server.material_set_param(material, "t", texture);
+	add_cube(material);
+	const RID canvas = keep(server.canvas_create());
+	server.viewport_attach_canvas(viewport, canvas);
+	const RID item = keep(server.canvas_item_create());
+	server.canvas_item_set_parent(item, canvas);
+	server.canvas_item_add_texture_rect(item, Rect2(0, 0, SIZE, 8), texture);
+	for (int i = 0; i < 2; ++i) {
+		draw();
+		expect_color(32, 4, Color(0.5, 0.25, 0.75));
+		expect_color(32, 32, Color(0.5, 0.25, 0.75));
 	}
 }
 

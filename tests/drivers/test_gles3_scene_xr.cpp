@@ -2,6 +2,7 @@
 #include "servers/visual/scene/visual_server_scene.h"
 #include "servers/visual/visual_server_globals.h"
 #include "tests/gles3_view.h"
+#include "tests/servers/arvr/headset.h"
 
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -93,4 +94,30 @@ TEST_F(GLES3SceneXR, turns_linear_pictures_into_srgb) {
 		read_picture();
 		expect_color(32, 32, Color(red, 0, 0));
 	}
+}
+
+TEST_F(GLES3SceneXR, shows_each_eye_what_is_in_front_of_it) {
+	ARVRServer arvr_server;
+	arvr_server.set_world_origin_transform(Transform(Basis(), Vector3(0, 0, 5)));
+	const Ref<Headset> headset(memnew(Headset));
+	arvr_server.set_primary_interface(headset);
+	std::map<int, Ref<Image>> pictures;
+	headset->on_commit = [&](int p_eye, const RID &p_target) {
+		pictures[p_eye] = server.texture_get_data(VSG::storage->render_target_get_texture(p_target), 0);
+	};
+	const Basis small = Basis().scaled(Vector3(0.5, 0.5, 0.5));
+	add(server.get_test_cube(), Transform(small, Vector3(-1, 0, 0)), red);
+	add(server.get_test_cube(), Transform(small, Vector3(1, 0, 0)), green);
+	server.viewport_set_use_arvr(viewport, true);
+	draw();
+	ASSERT_EQ(pictures.size(), 2u);
+	for (const auto &[eye, color] : { std::pair(1, Color(1, 0, 0)), std::pair(2, Color(0, 1, 0)) }) {
+		picture = pictures[eye];
+		picture->lock();
+		expect_color(32, 32, color);
+		picture->unlock();
+	}
+	headset->stereo = false;
+	draw();
+	EXPECT_EQ(pictures.count(0), 1u);
 }

@@ -106,7 +106,7 @@ vec4 read_source() {
 #elif defined(USE_CUBEMAP)
 	return textureCube(source_cube, normalize(cube_interp));
 #elif defined(SEP_CBCR_TEXTURE)
-	return vec4(texture2D(source, uv_interp).r, texture2D(CbCr, uv_interp).rg - 0.5, 1.0);
+	return vec4(texture2D(source, uv_interp).r, texture2D(CbCr, uv_interp).rg, 1.0);
 #else
 	return texture2D(source, uv_interp);
 #endif
@@ -115,6 +115,7 @@ vec4 read_source() {
 void main() {
 	vec4 color = read_source();
 #ifdef YCBCR_TO_RGB
+	color.gb -= 0.5;
 	color.rgb = mat3(vec3(1.0), vec3(0.0, -0.34413, 1.772), vec3(1.402, -0.71414, 0.0)) * color.rgb;
 #endif
 #ifdef USE_NO_ALPHA

@@ -171,7 +171,7 @@ vec4 read_source() {
 #elif defined(USE_TEXTURE2DARRAY)
 	return textureLod(source_2d_array, vec3(uv_interp, layer), 0.0);
 #elif defined(SEP_CBCR_TEXTURE)
-	return vec4(textureLod(source, uv_interp, 0.0).r, textureLod(CbCr, uv_interp, 0.0).rg - 0.5, 1.0);
+	return vec4(textureLod(source, uv_interp, 0.0).r, textureLod(CbCr, uv_interp, 0.0).rg, 1.0);
 #elif defined(USE_LOD)
 	return textureLod(source, uv_interp, mip_level);
 #else
@@ -194,6 +194,7 @@ void main() {
 #ifdef LINEAR_TO_SRGB
 	color.rgb = linear_to_srgb(color.rgb);
 #elif defined(YCBCR_TO_SRGB)
+	color.gb -= 0.5;
 	color.rgb = mat3(vec3(1.0), vec3(0.0, -0.18732, 1.8556), vec3(1.57481, -0.46813, 0.0)) * color.rgb;
 #endif
 #ifdef SRGB_TO_LINEAR

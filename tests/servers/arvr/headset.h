@@ -9,6 +9,7 @@ struct Headset : ARVRInterface {
 	bool stereo = true;
 	int process_count = 0;
 	std::vector<int> notifications;
+	std::function<void(Eyes, const RID &)> on_commit;
 
 	StringName get_name() const override { return "Test headset"; }
 	int get_capabilities() const override { return ARVR_STEREO; }
@@ -26,7 +27,11 @@ struct Headset : ARVRInterface {
 		projection.set_perspective(90, p_aspect, p_z_near, p_z_far);
 		return projection;
 	}
-	void commit_for_eye(Eyes, const RID &, const Rect2 &) override {}
+	void commit_for_eye(Eyes p_eye, const RID &p_render_target, const Rect2 &) override {
+		if (on_commit) {
+			on_commit(p_eye, p_render_target);
+		}
+	}
 	void process() override { ++process_count; }
 	void notification(int p_what) override { notifications.push_back(p_what); }
 };

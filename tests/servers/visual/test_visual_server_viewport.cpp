@@ -1,7 +1,7 @@
 // Which viewports are drawn, when, and what lies above what in them.
-#include "servers/arvr/arvr_server.h"
 #include "servers/visual/companion_memory.h"
 #include "tests/headless_os.h"
+#include "tests/servers/arvr/headset.h"
 #include "tests/servers/visual/recording_renderer.h"
 
 #include <fcntl.h>
@@ -184,22 +184,10 @@ TEST_F(ViewportDrawing, ForgetsWhatItsWallWasLike) {
 
 namespace {
 
-struct Headset : ARVRInterface {
-	bool stereo = true;
-
-	int get_capabilities() const override { return ARVR_STEREO; }
-	bool is_initialized() const override { return true; }
-	bool initialize() override { return true; }
-	void uninitialize() override {}
-	Vector2 get_render_targetsize() override { return Vector2(1000, 801); }
-	bool is_stereo() override { return stereo; }
-	Transform get_transform_for_eye(Eyes p_eye, const Transform &p_cam_transform) override { return p_cam_transform; }
-	CameraMatrix get_projection_for_eye(Eyes, real_t, real_t, real_t) override { return CameraMatrix(); }
-	void commit_for_eye(Eyes p_eye, const RID &p_render_target, const Rect2 &) override {
-		RecordingRenderer::write("commit" + std::to_string(p_eye));
-	}
+struct RecordedHeadset : Headset {
+	Size2 get_render_targetsize() override { return Size2(1000, 801); }
+	void commit_for_eye(Eyes p_eye, const RID &, const Rect2 &) override { RecordingRenderer::write("commit" + std::to_string(p_eye)); }
 	void process() override { RecordingRenderer::write("process"); }
-	void notification(int) override {}
 	int get_own_cave_id() const override { return 3; }
 };
 
@@ -218,7 +206,7 @@ TEST_F(ViewportDrawing, DrawsWhatTheCompanionSees) {
 		EXPECT_EQ(pwrite(file, &header, sizeof(header), 0), ssize_t(sizeof(header)));
 	};
 	ARVRServer arvr_server;
-	const Ref<Headset> headset(memnew(Headset));
+	const Ref<Headset> headset(memnew(RecordedHeadset));
 	arvr_server.set_primary_interface(headset);
 	World world;
 	VisualServerScene *previous = std::exchange(VSG::scene, &world);
@@ -244,7 +232,7 @@ TEST_F(ViewportDrawing, DrawsWhatTheCompanionSees) {
 
 TEST_F(ViewportDrawing, ShowsEachEyeAPicture) {
 	ARVRServer arvr_server;
-	const Ref<Headset> headset(memnew(Headset));
+	const Ref<Headset> headset(memnew(RecordedHeadset));
 	arvr_server.add_interface(headset);
 	arvr_server.set_primary_interface(headset);
 	World world;

@@ -1,5 +1,5 @@
 // What a renderer is asked to draw: views, the shadows in them, and the sides of probes.
-#include "servers/arvr/arvr_interface.h"
+#include "tests/servers/arvr/headset.h"
 #include "tests/servers/visual/scene/recorded_scene.h"
 
 #include <random>
@@ -173,27 +173,16 @@ TEST_F(RecordedScene, DrawsProbesALittleInEachFrame) {
 }
 
 TEST_F(RecordedScene, PreparesBothEyesAtOnce) {
-	struct Headset : ARVRInterface {
-		int get_capabilities() const override { return ARVR_STEREO; }
-		bool initialize() override { return true; }
-		void uninitialize() override {}
-		void process() override {}
-		void notification(int) override {}
-		bool is_initialized() const override { return true; }
-		Vector2 get_render_targetsize() override { return Vector2(100, 100); }
-		bool is_stereo() override { return true; }
-		Transform get_transform_for_eye(Eyes p_eye, const Transform &p_origin) override {
-			return p_origin * Transform(Basis(), Vector3(p_eye == EYE_LEFT ? -1 : 1, 0, 0));
-		}
+	struct LeaningEyes : Headset {
 		CameraMatrix get_projection_for_eye(Eyes p_eye, real_t, real_t p_z_near, real_t p_z_far) override {
 			CameraMatrix projection;
 			const real_t shift = p_eye == EYE_LEFT ? 0.01 : -0.01;
 			projection.set_frustum(-0.1 + shift, 0.1 + shift, -0.1, 0.1, p_z_near, p_z_far);
 			return projection;
 		}
-		void commit_for_eye(Eyes, const RID &, const Rect2 &) override {}
 	};
-	const Ref<Headset> headset(memnew(Headset));
+	const ARVRServer arvr_server;
+	const Ref<Headset> headset(memnew(LeaningEyes));
 	const RID mesh = make_mesh(AABB(Vector3(-0.1, -0.1, -0.1), Vector3(0.2, 0.2, 0.2)));
 	name("left", add(mesh, Vector3(-1.8, 0, -1)));
 	name("right", add(mesh, Vector3(1.8, 0, -1)));

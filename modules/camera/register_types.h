@@ -1,0 +1,4 @@
+#pragma once
+
+void register_camera_types();
+void unregister_camera_types();

@@ -1,0 +1,4 @@
+#pragma once
+
+void register_webxr_types();
+void unregister_webxr_types();
