@@ -48,6 +48,7 @@
 #include "modules/svg/register_types.h"
 #include "modules/tga/register_types.h"
 #include "modules/tiff/register_types.h"
+#include "modules/vhacd/register_types.h"
 #include "modules/visual_script/register_types.h"
 #include "modules/webm/register_types.h"
 #include "modules/webp/register_types.h"
@@ -101,6 +102,7 @@ constexpr Module MODULES[] = {
 	{ register_stb_vorbis_types, unregister_stb_vorbis_types },
 	{ register_svg_types, unregister_svg_types },
 	{ register_tga_types, unregister_tga_types },
+	{ register_vhacd_types, unregister_vhacd_types },
 	{ register_visual_script_types, unregister_visual_script_types },
 	{ register_webm_types, unregister_webm_types },
 	{ register_webp_types, unregister_webp_types },
