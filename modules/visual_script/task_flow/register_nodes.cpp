@@ -1,8 +1,12 @@
 #include "modules/visual_script/task_flow/register_nodes.h"
 
 #include "core/object/class_db.h"
+#include "modules/visual_script/task_flow/animation_node.h"
+#include "modules/visual_script/task_flow/task_node.h"
 
-void register_visual_script_task_nodes() {}
+void register_visual_script_task_nodes() {
+	ClassDB::register_class<QNRHVKVisualScriptCustomNode>();
+	ClassDB::register_class<QNRVisualScriptCustomNodeAnimPlayer>();
+}
 
-// What nodes share process-wide goes here.
 void unregister_visual_script_task_nodes() {}
