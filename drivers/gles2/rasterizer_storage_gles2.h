@@ -43,6 +43,10 @@ public:
 			TextureName color;
 		};
 		CopyScreenEffect copy_screen_effect;
+		// The same for depths.
+		CopyScreenEffect depth_copy;
+		// With an alpha, for what is out of focus.
+		CopyScreenEffect spare;
 
 		// The picture, and smaller and smaller ones of it: the second chain begins with half of its size.
 		struct MipMaps {
@@ -97,6 +101,8 @@ public:
 	// framebuffer as it was.
 	bool require_screen_copy(RenderTarget *p_rt);
 	bool require_mip_maps(RenderTarget *p_rt);
+	bool require_depth_copy(RenderTarget *p_rt);
+	bool require_spare(RenderTarget *p_rt);
 
 protected:
 	void _read_capabilities();

@@ -83,7 +83,9 @@ void RasterizerStorageGLES2::_render_target_clear(RasterizerStorageGLES::RenderT
 	rt->multisample_color.release();
 	rt->multisample_depth.release();
 	rt->multisample_active = false;
-	rt->copy_screen_effect = RenderTarget::CopyScreenEffect();
+	for (RenderTarget::CopyScreenEffect *copy : { &rt->copy_screen_effect, &rt->depth_copy, &rt->spare }) {
+		*copy = RenderTarget::CopyScreenEffect();
+	}
 	for (RenderTarget::MipMaps &chain : rt->mip_maps) {
 		chain = RenderTarget::MipMaps();
 	}
@@ -138,6 +140,37 @@ bool RasterizerStorageGLES2::copy_screen(RasterizerStorageGLES::RenderTarget *p_
 	draw_quad();
 	copy.set_conditional(CopyShaderGLES2::USE_COPY_SECTION, false);
 	copy.set_conditional(CopyShaderGLES2::USE_NO_ALPHA, false);
+	return true;
+}
+
+bool RasterizerStorageGLES2::require_depth_copy(RenderTarget *p_rt) {
+	if (p_rt->depth_copy.fbo) {
+		return true;
+	}
+	if (!p_rt->depth || !gl::BlitFramebuffer) {
+		return false;
+	}
+	const FramebufferScope scope;
+	gl::BindFramebuffer(GL_FRAMEBUFFER, p_rt->depth_copy.fbo.make());
+	_make_attachment(p_rt->depth_copy.color, GL_DEPTH_ATTACHMENT, GL_DEPTH24_STENCIL8, p_rt->width, p_rt->height, GL_DEPTH_STENCIL,
+			GL_UNSIGNED_INT_24_8);
+	gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_STENCIL_ATTACHMENT, GL_TEXTURE_2D, p_rt->depth_copy.color, 0);
+	gl::DrawBuffer(GL_NONE);
+	gl::ReadBuffer(GL_NONE);
+	if (!is_framebuffer_complete()) {
+		p_rt->depth_copy = RenderTarget::CopyScreenEffect();
+		return false;
+	}
+	return true;
+}
+
+bool RasterizerStorageGLES2::require_spare(RenderTarget *p_rt) {
+	if (!p_rt->spare.fbo) {
+		const FramebufferScope scope;
+		gl::BindFramebuffer(GL_FRAMEBUFFER, p_rt->spare.fbo.make());
+		_make_attachment(p_rt->spare.color, GL_COLOR_ATTACHMENT0, GL_RGBA8, p_rt->width, p_rt->height, GL_RGBA, GL_UNSIGNED_BYTE);
+		return is_framebuffer_complete();
+	}
 	return true;
 }
 

@@ -10,6 +10,8 @@ ShaderCompilerGLES2::ShaderCompilerGLES2() {
 	spatial.builtin_renames["INV_PROJECTION_MATRIX"] = "projection_inverse_matrix";
 	spatial.builtin_renames["INSTANCE_ID"] = "0";
 	spatial.builtin_renames["DEPTH_TEXTURE"] = "depth_texture";
+	// Later passes could not find the surface again.
+	spatial.builtin_renames["DEPTH"] = "ignored_depth";
 	spatial.builtin_defines["DEPTH_TEXTURE"] = _get_define("DEPTH_TEXTURE_USED");
 
 	constexpr const char *FUNCTIONS[][2] = {

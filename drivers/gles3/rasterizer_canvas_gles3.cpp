@@ -35,10 +35,10 @@ void RasterizerCanvasGLES3::_draw_particles(const Item::CommandParticles &p_part
 			if (p_count > 0) {
 				const size_t first = size_t(p_first) * STRIDE;
 				for (int row = 0; row < 3; ++row) {
-					_set_instance_attribute(ATTRIBUTE_INSTANCE + row, STRIDE, first + 48 + row * 16);
+					RasterizerStorageGLES::set_instance_attribute(ATTRIBUTE_INSTANCE + row, GL_FLOAT, STRIDE, first + 48 + row * 16);
 				}
-				_set_instance_attribute(ATTRIBUTE_INSTANCE + 3, STRIDE, first);
-				_set_instance_attribute(ATTRIBUTE_INSTANCE + 4, STRIDE, first + 32);
+				RasterizerStorageGLES::set_instance_attribute(ATTRIBUTE_INSTANCE + 3, GL_FLOAT, STRIDE, first);
+				RasterizerStorageGLES::set_instance_attribute(ATTRIBUTE_INSTANCE + 4, GL_FLOAT, STRIDE, first + 32);
 				gl::DrawArraysInstanced(GL_TRIANGLE_FAN, 0, 4, p_count);
 				++storage->info.render.draw_call_2d_count;
 			}

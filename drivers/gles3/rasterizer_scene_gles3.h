@@ -8,37 +8,20 @@
 // There is a source for each of these steps, like _environment, _lights or _render_list.
 #pragma once
 
-#include "core/containers/map.h"
 #include "drivers/gles3/rasterizer_storage_gles3.h"
-#include "drivers/gles3/shaders/cube_to_dp.glsl.h"
 #include "drivers/gles3/shaders/exposure.glsl.h"
-#include "drivers/gles3/shaders/msm_blur.glsl.h"
 #include "drivers/gles3/shaders/resolve.glsl.h"
 #include "drivers/gles3/shaders/scene.glsl.h"
 #include "drivers/gles3/shaders/screen_space_reflection.glsl.h"
 #include "drivers/gles3/shaders/ssao.glsl.h"
 #include "drivers/gles3/shaders/ssao_blur.glsl.h"
 #include "drivers/gles3/shaders/subsurf_scattering.glsl.h"
-#include "drivers/gles3/shaders/tonemap.glsl.h"
-#include "servers/visual/rasterizer/rasterizer_scene.h"
+#include "drivers/gles_common/rasterizer_scene_gles.h"
 
-class RasterizerSceneGLES3 : public RasterizerScene {
+class RasterizerSceneGLES3 final : public RasterizerSceneGLES {
 public:
 	using Storage = RasterizerStorageGLES3;
-	using Material = RasterizerStorageGLES::Material;
-	using Shader = RasterizerStorageGLES::Shader;
 	using RenderTarget = Storage::RenderTarget;
-
-	// The setting "rendering/quality/shadows/filter_mode". The last two blur maps of moments instead of comparing depths.
-	enum ShadowFilterMode : int {
-		SHADOW_FILTER_DISABLED,
-		SHADOW_FILTER_PCF5,
-		SHADOW_FILTER_PCF13,
-		SHADOW_FILTER_MSM_NORMAL,
-		SHADOW_FILTER_MSM_HIGH,
-	};
-	// A background beyond `VisualServer::EnvironmentBG`: the picture of a camera.
-	static constexpr int ENV_BG_CAMERA_FEED = 6;
 
 	// Of the scene program, counted from the last unit. The textures of materials begin with unit 0.
 	enum TextureUnit : int {
@@ -68,183 +51,6 @@ public:
 		BLOCK_XR_DRAW,
 		BLOCK_XR_SKY,
 		BLOCK_XR_POST_PROCESS,
-	};
-
-	struct Environment : RID_Data {
-		// Or `ENV_BG_CAMERA_FEED`.
-		int background_mode = VisualServer::ENV_BG_CLEAR_COLOR;
-		RID background_sky;
-		// In degrees; 0 for the camera's.
-		float background_sky_custom_fov = 0;
-		Basis background_sky_orientation;
-		Color background_color{ 0, 0, 0, 1 };
-		float background_energy = 1;
-		int background_camera_feed_id = 0;
-		int background_canvas_max_layer = 0;
-		Color ambient_light_color{ 0, 0, 0, 1 };
-		float ambient_light_energy = 1;
-		float ambient_light_sky_contribution = 0;
-
-		bool ss_reflections_enabled = false;
-		int ss_reflections_max_steps = 64;
-		float ss_reflections_fade_in = 0.15;
-		float ss_reflections_fade_out = 2;
-		float ss_reflections_depth_tolerance = 0.2;
-		bool ss_reflections_roughness = true;
-
-		bool ssao_enabled = false;
-		float ssao_intensity = 1;
-		float ssao_radius = 1;
-		float ssao_intensity2 = 1;
-		float ssao_radius2 = 0;
-		float ssao_bias = 0.01;
-		float ssao_light_affect = 0;
-		float ssao_ao_channel_affect = 0;
-		Color ssao_color{ 0, 0, 0, 1 };
-		VisualServer::EnvironmentSSAOQuality ssao_quality = VisualServer::ENV_SSAO_QUALITY_LOW;
-		float ssao_edge_sharpness = 4;
-		VisualServer::EnvironmentSSAOBlur ssao_blur = VisualServer::ENV_SSAO_BLUR_3x3;
-
-		bool glow_enabled = false;
-		// A bit for each level from the finest on: the third and the fifth.
-		int glow_levels = 1 << 2 | 1 << 4;
-		float glow_intensity = 0.8;
-		float glow_strength = 1;
-		float glow_bloom = 0;
-		VisualServer::EnvironmentGlowBlendMode glow_blend_mode = VisualServer::GLOW_BLEND_MODE_SOFTLIGHT;
-		float glow_hdr_threshold = 1;
-		float glow_hdr_scale = 2;
-		float glow_hdr_luminance_cap = 12;
-		bool glow_bicubic_upscale = false;
-
-		VisualServer::EnvironmentToneMapper tonemap_mode = VisualServer::ENV_TONE_MAPPER_LINEAR;
-		float tonemap_exposure = 1;
-		float tonemap_white = 1;
-		bool auto_exposure_enabled = false;
-		float auto_exposure_speed = 0.5;
-		float auto_exposure_min_luma = 0.05;
-		float auto_exposure_max_luma = 8;
-		float auto_exposure_scale = 0.4;
-
-		struct DOFBlur {
-			bool enabled = false;
-			float distance = 0;
-			float transition = 0;
-			float amount = 0.1;
-			VisualServer::EnvironmentDOFBlurQuality quality = VisualServer::ENV_DOF_BLUR_QUALITY_MEDIUM;
-		};
-		DOFBlur dof_blur_far{ .distance = 10, .transition = 5 };
-		DOFBlur dof_blur_near{ .distance = 2, .transition = 1 };
-
-		bool adjustment_enabled = false;
-		float adjustment_brightness = 1;
-		float adjustment_contrast = 1;
-		float adjustment_saturation = 1;
-		RID adjustment_color_correction;
-
-		bool fog_enabled = false;
-		// The alpha is the density.
-		Color fog_color{ 0.5, 0.5, 0.5, 1 };
-		Color fog_sun_color{ 0.8, 0.8, 0, 1 };
-		float fog_sun_amount = 0;
-		bool fog_depth_enabled = true;
-		float fog_depth_begin = 10;
-		// 0 for where the camera's view ends.
-		float fog_depth_end = 0;
-		float fog_depth_curve = 1;
-		bool fog_transmit_enabled = true;
-		float fog_transmit_curve = 1;
-		bool fog_height_enabled = false;
-		float fog_height_min = 10;
-		float fog_height_max = 0;
-		float fog_height_curve = 1;
-	};
-
-	// A light that is in a scene.
-	struct LightInstance : RID_Data {
-		// The camera of a shadow pass, and where its range ends.
-		struct ShadowTransform {
-			CameraMatrix camera;
-			Transform transform;
-			float farplane = 0;
-			float split = 0;
-			float bias_scale = 0;
-		};
-		ShadowTransform shadow_transform[4];
-		RID self;
-		RID light;
-		// What `light` names. The scene frees its instances first.
-		Storage::Light *light_ptr = nullptr;
-		Transform transform;
-		// `scene_pass` when it was last in sight, and when it last got a part of the directional shadow map.
-		uint64_t last_scene_pass = 0;
-		uint64_t last_scene_shadow_pass = 0;
-		// `render_pass` of the last view that it lights, and its place among the lights there.
-		uint64_t last_pass = 0;
-		uint16_t light_index = 0;
-		uint16_t light_directional_index = 0;
-		// In pixels of the directional shadow map.
-		Rect2 directional_rect;
-		// Where it has a slot.
-		Set<RID> shadow_atlases;
-	};
-
-	// What the filter modes for moments need beside a map of depths: the moments, and what is left of them after each of the two passes
-	// that blur them. Without names in other modes, and until the first shadow needs them: they are large.
-	struct MomentMaps {
-		int size = 0;
-		GLenum format = 0;
-		FramebufferName msm_fbo;
-		RenderbufferName msm_depth;
-		TextureName msm_color;
-		FramebufferName msm_blur_fbo[2];
-		TextureName msm_blur_color[2];
-	};
-
-	// The shadow maps of omni and spot lights: a square in four quadrants, each with as many slots across as down.
-	struct ShadowAtlas : RID_Data {
-		struct Quadrant {
-			struct Shadow {
-				// The light's instance; empty when it is free.
-				RID owner;
-				// Of the light, when it was last drawn.
-				uint64_t version = 0;
-				// In milliseconds.
-				uint64_t alloc_tick = 0;
-			};
-			// Slots in a row; 0 for none.
-			uint32_t subdivision = 0;
-			LocalVector<Shadow> shadows;
-		};
-		// Where a slot lies.
-		static constexpr int QUADRANT_SHIFT = 27;
-		static constexpr uint32_t SHADOW_INDEX_MASK = (1u << QUADRANT_SHIFT) - 1;
-		// For a slot that must be drawn anew. No light ever gets there.
-		static constexpr uint64_t NO_VERSION = UINT64_MAX;
-
-		Quadrant quadrants[4];
-		// The quadrants from the smallest slots to the largest, and the fewest slots in a row that one has.
-		int size_order[4] = { 0, 1, 2, 3 };
-		int smallest_subdiv = 0;
-		int size = 0;
-		FramebufferName fbo;
-		TextureName depth;
-		MomentMaps moments;
-		// Where the slots were drawn.
-		bool uses_moments = false;
-		// By the light's instance: the quadrant above `QUADRANT_SHIFT`, and the slot.
-		Map<RID, uint32_t> shadow_owners;
-
-		// In pixels.
-		Rect2 get_slot_rect(uint32_t p_key) const {
-			const uint32_t quadrant = p_key >> QUADRANT_SHIFT & 3;
-			const uint32_t shadow = p_key & SHADOW_INDEX_MASK;
-			const uint32_t subdivision = quadrants[quadrant].subdivision;
-			const uint32_t quadrant_size = uint32_t(size) / 2;
-			const uint32_t shadow_size = quadrant_size / subdivision;
-			return Rect2((quadrant & 1) * quadrant_size + shadow_size * (shadow % subdivision),
-					(quadrant >> 1) * quadrant_size + shadow_size * (shadow / subdivision), shadow_size, shadow_size);
-		}
 	};
 
 	// What reflection probes saw: a square with a cell for each, with smaller levels for rougher surfaces.
@@ -288,27 +94,6 @@ public:
 		Transform transform_to_data;
 	};
 
-	// The order of the sides of all cube maps here: -x, +x, -y, +y, -z, +z.
-	static constexpr GLenum CUBE_SIDES[] = {
-		GL_TEXTURE_CUBE_MAP_NEGATIVE_X,
-		GL_TEXTURE_CUBE_MAP_POSITIVE_X,
-		GL_TEXTURE_CUBE_MAP_NEGATIVE_Y,
-		GL_TEXTURE_CUBE_MAP_POSITIVE_Y,
-		GL_TEXTURE_CUBE_MAP_NEGATIVE_Z,
-		GL_TEXTURE_CUBE_MAP_POSITIVE_Z,
-	};
-
-	// What an omni light sees, before it becomes two halves in an atlas.
-	struct ShadowCubeMap {
-		FramebufferName fbo[6];
-		TextureName cubemap;
-		int size = 0;
-		// With moments.
-		RenderbufferName msm_depth;
-		FramebufferName msm_fbo[6];
-		TextureName msm_cubemap;
-	};
-
 	// What a reflection probe sees, before it is filtered into an atlas.
 	struct ReflectionCubeMap {
 		FramebufferName fbo[6];
@@ -317,50 +102,7 @@ public:
 		int size = 0;
 	};
 
-	struct RenderList {
-		// One surface with one material.
-		struct Element {
-			const InstanceBase *instance;
-			Storage::Geometry *geometry;
-			Material *material;
-			// The multimesh or particles that it belongs to, or null.
-			Storage::Instantiable *owner;
-			// How to draw it, by `SortKey`: elements that lie next to each other need few changes.
-			uint64_t sort_key;
-		};
-		// What is sorted instead.
-		struct Order {
-			uint64_t key;
-			uint32_t index;
-
-			bool operator<(const Order &p_order) const { return key != p_order.key ? key < p_order.key : index < p_order.index; }
-		};
-
-		int max_elements = 65536;
-		int max_lights = 4096;
-		int max_reflections = 1024;
-		int max_lights_per_object = 32;
-
-		// Both have room for `max_elements`. Opaque elements lie in front of `elements`, transparent ones at its end.
-		LocalVector<Element> base_elements;
-		LocalVector<Order> elements;
-		int element_count = 0;
-		int alpha_element_count = 0;
-
-		void clear() { element_count = alpha_element_count = 0; }
-		Order *get_alpha_elements() { return elements.ptr() + max_elements - alpha_element_count; }
-		// By their keys.
-		void sort_by_key();
-		// The nearest first.
-		void sort_by_depth();
-		// Those with a higher priority last, and within it the nearest.
-		void sort_alpha_by_reverse_depth_and_priority();
-	};
-	// The bits of a key.
-	struct SortKey {
-		static constexpr uint64_t MIRROR = 1;
-		static constexpr uint64_t CULL_DISABLED = 1 << 2;
-		static constexpr uint64_t OPAQUE_PREPASS = 1 << 3;
+	struct SortKey : RasterizerSceneGLES::SortKey {
 		static constexpr int GEOMETRY_TYPE_SHIFT = 5;
 		static constexpr int GEOMETRY_INDEX_SHIFT = 8;
 		static constexpr int MATERIAL_INDEX_SHIFT = 28;
@@ -372,8 +114,6 @@ public:
 		static constexpr uint64_t LIGHTMAP_CAPTURE = uint64_t(1) << 48;
 		static constexpr uint64_t NO_DIRECTIONAL = uint64_t(1) << 49;
 		static constexpr uint64_t UNSHADED = uint64_t(1) << 50;
-		static constexpr int DEPTH_LAYER_SHIFT = 52;
-		static constexpr int PRIORITY_SHIFT = 56;
 
 		// All that decides on the conditionals for light.
 		static constexpr int get_shading(uint64_t p_key) { return int(p_key >> SHADING_SHIFT & 0x7F); }
@@ -480,36 +220,13 @@ public:
 	};
 	static_assert(sizeof(ReflectionProbeDataUBO) == 144);
 
-	explicit RasterizerSceneGLES3(RasterizerStorageGLES3 *p_storage) : storage(p_storage) {}
+	explicit RasterizerSceneGLES3(RasterizerStorageGLES3 *p_storage) : RasterizerSceneGLES(p_storage, GL_LINEAR), storage(p_storage) {}
 	~RasterizerSceneGLES3() override;
 
 	// Once, after the storage.
 	void initialize();
 	// Before each frame: reads the settings that may change.
 	void iteration();
-
-#define SCENE_RENDER_CALL(m_route, m_result, m_name, m_parameters, m_arguments) m_result m_name m_parameters override;
-#include "servers/visual/visual_server_calls.inc"
-	bool is_environment(const RID &p_env) override { return environment_owner.owns(p_env); }
-	VisualServer::EnvironmentBG environment_get_background(const RID &p_env) override;
-	int environment_get_canvas_max_layer(const RID &p_env) override;
-
-	RID light_instance_create(const RID &p_light) override;
-	void light_instance_set_transform(const RID &p_light_instance, const Transform &p_transform) override;
-	void light_instance_set_shadow_transform(const RID &p_light_instance, const CameraMatrix &p_projection, const Transform &p_transform,
-			float p_far, float p_split, int p_pass, float p_bias_scale = 1) override;
-	void light_instance_mark_visible(const RID &p_light_instance) override;
-	void set_directional_shadow_count(int p_count) override;
-
-	RID shadow_atlas_create() override { return shadow_atlas_owner.make_rid(memnew(ShadowAtlas)); }
-	void shadow_atlas_set_size(const RID &p_atlas, int p_size) override;
-	void shadow_atlas_set_quadrant_subdivision(const RID &p_atlas, int p_quadrant, int p_subdivision) override;
-	bool shadow_atlas_update_light(const RID &p_atlas, const RID &p_light_instance, float p_coverage, uint64_t p_light_version) override;
-	int get_directional_light_shadow_size(const RID &p_light_instance) override;
-	void render_shadow(
-			const RID &p_light_instance, const RID &p_shadow_atlas, int p_pass, InstanceBase **p_cull_result, int p_cull_count) override;
-	void hvk_render_msm(const RID &p_light_instance, const RID &p_shadow_atlas) override;
-	void update_shadow_filter_mode() override;
 
 	RID reflection_atlas_create() override { return reflection_atlas_owner.make_rid(memnew(ReflectionAtlas)); }
 	void reflection_atlas_set_size(const RID &p_atlas, int p_size) override;
@@ -541,61 +258,26 @@ public:
 			InstanceBase **p_cull_result, int p_cull_count, RID *p_light_cull_result, int p_light_cull_count,
 			RID *p_reflection_probe_cull_result, int p_reflection_probe_cull_count, const RID &p_environment, const RID &p_shadow_atlas,
 			const RID &p_reflection_atlas, const RID &p_reflection_probe, int p_reflection_probe_pass) override;
-	void set_pass_context(uint64_t p_pass) override { scene_pass = p_pass; }
-	void set_debug_draw_mode(VisualServer::ViewportDebugDraw p_mode) override { state.debug_draw = p_mode; }
-	void geometry_get_draw_counts(const InstanceBase *p_instance, int &r_vertices, int &r_primitives) override;
-	void set_render_info_value(int p_vertices, int p_primitives) override { storage->info.render.triangles_count = p_primitives; }
+	void set_debug_draw_mode(VisualServer::ViewportDebugDraw p_mode) override { debug_draw = p_mode; }
 	bool free(const RID &p_rid) override;
 
 protected:
 	RasterizerStorageGLES3 *storage;
 
 	// Settings, as `iteration` found them.
-	ShadowFilterMode shadow_filter_mode = SHADOW_FILTER_DISABLED;
-	// What `update_shadow_filter_mode` is to make of it.
-	ShadowFilterMode shadow_filter_mode_setting = SHADOW_FILTER_DISABLED;
 	int subsurface_scatter_quality = 1;
 	float subsurface_scatter_size = 1;
 	bool subsurface_scatter_follow_surface = false;
 	bool subsurface_scatter_weight_samples = true;
-	float msm_light_bleed = 0;
-	float msm_shadow_depth_bias = 0;
-	float msm_shadow_bias = 0;
-	int msm_shadow_blur_size = 0;
 
-	// Counts the passes of views and shadows. Whatever takes part in one has its number.
-	uint64_t render_pass = 0;
-	// The server's, for all passes of a view.
-	uint64_t scene_pass = 0;
-
-	// For surfaces without a material, and for all that only their depth counts of.
-	struct DefaultMaterial {
-		RID shader;
-		RID material;
-	};
-	DefaultMaterial default_material;
-	DefaultMaterial default_material_twosided;
-	DefaultMaterial default_worldcoord_material;
-	DefaultMaterial default_worldcoord_material_twosided;
-	DefaultMaterial default_overdraw_material;
-
-	enum Outline : int {
-		OUTLINE_NONE,
-		// What has one marks its place.
-		OUTLINE_INSIDE,
-		OUTLINE_LINES,
-	};
 	struct State {
 		SceneShaderGLES3 scene_shader;
-		CubeToDpShaderGLES3 cube_to_dp_shader;
-		MsmBlurShaderGLES3 msm_blur_shader;
 		SsaoShaderGLES3 ssao_shader;
 		SsaoBlurShaderGLES3 ssao_blur_shader;
 		SubsurfScatteringShaderGLES3 sss_shader;
 		ScreenSpaceReflectionShaderGLES3 ssr_shader;
 		ResolveShaderGLES3 resolve_shader;
 		ExposureShaderGLES3 exposure_shader;
-		TonemapShaderGLES3 tonemap_shader;
 
 		SceneDataUBO ubo_data = {};
 		BufferName scene_ubo;
@@ -604,25 +286,19 @@ protected:
 		BufferName xr_draw_ubo;
 		BufferName xr_sky_ubo;
 		BufferName xr_post_process_ubo;
-		// A square with a direction for each corner: attributes 0 and 4, three numbers each.
-		BufferName sky_verts;
-		VertexArrayName sky_array;
 		BufferName directional_ubo;
 		BufferName omni_array_ubo;
 		BufferName spot_array_ubo;
 		BufferName reflection_array_ubo;
-		BufferName immediate_buffer;
-		VertexArrayName immediate_array;
-		uint32_t immediate_buffer_size = 0;
-		// Bytes that were written since it was last replaced.
-		uint32_t immediate_buffer_used = 0;
-
+		// Settings.
+		int max_lights = 4096;
+		int max_reflections = 1024;
+		int max_lights_per_object = 32;
 		// What blocks of uniforms have room for.
 		int max_ubo_lights = 0;
 		int max_forward_lights_per_object = 0;
 		int max_ubo_reflections = 0;
 		int max_skeleton_bones = 0;
-		float line_width_range[2] = { 1, 1 };
 
 		// The lights and probes of the view.
 		LocalVector<LightDataUBO> omni_array_tmp;
@@ -635,28 +311,11 @@ protected:
 
 		// What the view needs, and what of it is there already.
 		bool used_contact_shadows = false;
-		bool used_sss = false;
-		bool used_screen_texture = false;
-		bool used_depth_texture = false;
 		bool used_depth_prepass = false;
 		bool prepared_depth_texture = false;
 		bool bound_depth_texture = false;
-		VisualServer::ViewportDebugDraw debug_draw = VisualServer::VIEWPORT_DEBUG_DRAW_DISABLED;
-
-		// What OpenGL was told last while a list is drawn.
-		bool cull_front = false;
-		bool cull_disabled = false;
-		bool current_depth_test = true;
-		int current_blend_mode = -1;
-		int current_depth_draw = -1;
-		Outline current_outline = OUTLINE_NONE;
-		float current_line_width = -1;
 	};
 	State state;
-	RenderList render_list;
-	// Numbers for what is met first in a pass.
-	uint32_t current_material_index = 0;
-	uint32_t current_geometry_index = 0;
 
 	static constexpr int MAX_DIRECTIONAL_LIGHTS = 16;
 	LightInstance *directional_lights[MAX_DIRECTIONAL_LIGHTS] = {};
@@ -664,29 +323,12 @@ protected:
 	LightInstance *directional_light = nullptr;
 	LightInstance *first_directional_light = nullptr;
 
-	struct DirectionalShadow {
-		FramebufferName fbo;
-		TextureName depth;
-		int size = 0;
-		// How many suns share it, and how many have their part.
-		int light_count = 0;
-		int current_light = 0;
-		MomentMaps moments;
-	};
-	DirectionalShadow directional_shadow;
-	// The largest first.
-	LocalVector<ShadowCubeMap> shadow_cubemaps;
 	LocalVector<ReflectionCubeMap> reflection_cubemaps;
-	// A light keeps its slot for so long, in milliseconds, even if another one fits better.
-	uint64_t shadow_atlas_realloc_tolerance_msec = 500;
 
 	// Smaller and smaller pictures of a view, down to one pixel with its brightness.
 	LocalVector<RenderTarget::Exposure> exposure_shrink;
 	int exposure_shrink_size = 243;
 
-	RID_Owner<Environment> environment_owner;
-	RID_Owner<LightInstance> light_instance_owner;
-	RID_Owner<ShadowAtlas> shadow_atlas_owner;
 	RID_Owner<ReflectionAtlas> reflection_atlas_owner;
 	RID_Owner<ReflectionProbeInstance> reflection_probe_instance_owner;
 	RID_Owner<GIProbeInstance> gi_probe_instance_owner;
@@ -705,16 +347,6 @@ protected:
 	bool flip_screen = false;
 	int current_eye = 0;
 
-	GLuint _get_unit(TextureUnit p_unit) const { return GL_TEXTURE0 + storage->config.max_texture_image_units - p_unit; }
-	void _bind_texture(TextureUnit p_unit, GLenum p_target, GLuint p_texture) {
-		gl::ActiveTexture(_get_unit(p_unit));
-		gl::BindTexture(p_target, p_texture);
-	}
-	void _make_default_material(DefaultMaterial &r_material, const char *p_code);
-	// The edge of a square map: the next power of two, or what the graphics memory can hold of it.
-	int _get_map_size(int p_size, GLenum p_internal_format) const;
-	void _make_shadow_cubemaps();
-	void _make_directional_shadow();
 	void _make_reflection_cubemaps();
 	void _make_exposure_chain();
 	void _make_light_blocks();
@@ -727,8 +359,6 @@ protected:
 	void _setup_directional_light_data(int p_index, const Transform &p_camera_inverse, bool p_use_shadows);
 	void _setup_reflections(const RID *p_probes, int p_count, const Transform &p_camera_inverse, const ReflectionAtlas *p_reflection_atlas,
 			const Environment *p_env);
-	// Of one split, in pixels of the directional shadow map.
-	static Rect2 _get_split_rect(const LightInstance *p_light, int p_split);
 
 	// Places of what reaches the element that is drawn, and those that the program has.
 	struct IndexList {
@@ -753,11 +383,9 @@ protected:
 	void _setup_gi_probes(const InstanceBase *p_instance, const Transform &p_view_transform);
 	void _setup_lightmap(const InstanceBase *p_instance);
 
-	void _fill_render_list(InstanceBase **p_instances, int p_count, bool p_depth_pass, bool p_shadow_pass);
-	void _add_geometry(Storage::Geometry *p_geometry, const InstanceBase *p_instance, Storage::Instantiable *p_owner, int p_material,
-			bool p_depth_pass, bool p_shadow_pass);
-	void _add_element(Storage::Geometry *p_geometry, const InstanceBase *p_instance, Storage::Instantiable *p_owner, Material *p_material,
-			bool p_depth_pass, bool p_shadow_pass);
+	void _add_instance(const InstanceBase *p_instance, bool p_depth_pass, bool p_shadow_pass) override;
+	void _add_pass(
+			const RenderList::Element &p_element, const Shader::Spatial &p_spatial, bool p_is_transparent, bool p_depth_pass) override;
 
 	struct Pass {
 		Transform view_transform;
@@ -777,55 +405,20 @@ protected:
 	void _bind_xr_window(GLuint p_buffer, GLuint p_block);
 	void _bind_xr_camera();
 	void _begin_list(const Pass &p_pass);
-	void _end_list(const Pass &p_pass);
+	void _end_list();
 	void _set_shading(uint64_t p_key, const Pass &p_pass);
-	void _set_blend_mode(int p_mode, bool p_alpha_pass);
 	void _set_depth_draw(const RenderList::Element &p_element, bool p_alpha_pass);
-	void _set_outline(const RenderList::Element &p_element);
 	void _bind_geometry(const RenderList::Element &p_element, const Transform &p_view_transform);
 	void _draw_element(const RenderList::Element &p_element);
 	void _draw_surface(const RenderList::Element &p_element, int p_instance_count);
-	void _draw_immediate(const RenderList::Element &p_element);
+	// From one of them on.
+	static void _set_particle_attributes(GLuint p_buffer, int p_first);
 	void _draw_particles(const RenderList::Element &p_element);
 
-	// For atlases, which have as many cells in a row as in a column: room for so many at least.
-	static int _get_row_length(int p_cell_count);
-	void _clear_quadrant(const RID &p_atlas, ShadowAtlas *r_atlas, int p_quadrant, int p_subdivision);
-	void _forget_owner(const RID &p_atlas, ShadowAtlas *r_atlas, const RID &p_light_instance);
-	// The most wanted quadrant comes last. Nothing is better than one with slots of the size that the light has.
-	bool _shadow_atlas_find_shadow(const ShadowAtlas *p_atlas, const int *p_quadrants, int p_quadrant_count, int p_current_subdivision,
-			uint64_t p_tick, int &r_quadrant, int &r_shadow) const;
-	// Where the shadows of this view go. Drawn slots are forgotten when that changes.
-	void _choose_shadow_maps(ShadowAtlas *r_atlas);
-	// True when they are new.
-	bool _require_moment_maps(MomentMaps &r_maps, int p_size, const char *p_error) const;
-	// Of what is infinitely far away, as the maps of the filter mode store it.
-	const float *_get_far_moments() const;
-
-	// Where a light's view is drawn, and how.
-	struct ShadowPass {
-		GLuint fbo = 0;
-		int x = 0;
-		int y = 0;
-		int width = 0;
-		int height = 0;
-		float bias = 0;
-		float normal_bias = 0;
-		// Half of the surroundings, as seen in a curved mirror: 1 for what is ahead, -1 for what is behind, 0 for a flat view.
-		float paraboloid_side = 0;
-		// What an omni light sees of one side, when it comes that way.
-		const ShadowCubeMap *cube_map = nullptr;
-	};
-	bool _setup_directional_shadow(LightInstance *r_light, int p_pass, ShadowPass &r_pass);
-	bool _setup_local_shadow(const LightInstance *p_light, const RID &p_shadow_atlas, int p_pass, ShadowPass &r_pass);
-	void _copy_cube_to_atlas(const LightInstance *p_light, const ShadowAtlas *p_atlas, const ShadowCubeMap &p_cube_map);
+	void _draw_casters(const ShadowPass &p_pass) override;
 
 	static void _detach_probe(ReflectionProbeInstance *r_probe);
 	void _clear_reflections(ReflectionAtlas *r_atlas, int p_subdivision);
-
-	// Moments count in this view.
-	bool _msm_in_use() const;
-	void _set_msm_conditionals(bool p_enable);
 
 	// Copies depths into the target's texture, unless that was done.
 	void _resolve_depth_texture();
@@ -836,15 +429,11 @@ protected:
 	void _darken_corners(const Environment *p_env, const CameraMatrix &p_projection);
 	void _scatter_below_surfaces(const CameraMatrix &p_projection);
 	void _reflect_screen(const Environment *p_env, const CameraMatrix &p_projection);
-	void _draw_sky(const Storage::Sky *p_sky, const CameraMatrix &p_projection, const Transform &p_transform, bool p_vflip,
-			float p_custom_fov, float p_energy, const Basis &p_sky_orientation);
-	// The steps of `_apply_post_process`.
-	void _blur_far(const Environment *p_env, const CameraMatrix &p_projection);
-	void _blur_near(const Environment *p_env, const CameraMatrix &p_projection);
+	int _get_level_count(int p_chain) const override;
+	Level _get_level(int p_chain, int p_level) const override;
+	Level _get_spare_picture() override;
+	GLuint _get_eye_exposure(const Environment *p_env) const override;
 	void _measure_exposure(const Environment *p_env);
-	// A bit for each level that glows.
-	int _make_glow(const Environment *p_env);
-	void _map_tones(const Environment *p_env, int p_glow_levels);
 	// Gives the companion viewer the picture that it asked for.
 	void _show_to_companion(const RenderTarget *p_rt);
 
@@ -859,9 +448,7 @@ protected:
 	bool _choose_target(const Environment *p_env, const ReflectionProbeInstance *p_probe, int p_side, ViewTarget &r_target);
 	void _draw_depth_prepass(InstanceBase **p_instances, int p_count, const Pass &p_pass);
 	Color _get_background_color(const Environment *p_env, bool p_is_probe);
-	void _draw_background_picture();
 	void _draw_canvas_background();
-	void _draw_camera_background(int p_feed_id);
 	void _copy_screen(const ViewTarget &p_target);
 	void _draw_lit(const RenderList::Order *p_elements, int p_count, Pass &r_pass, const Transform &p_camera_inverse);
 };

@@ -25,7 +25,7 @@ static void _blit(const RenderTarget *p_rt, int p_source, GLuint p_fbo, int p_ta
 void RasterizerSceneGLES3::_darken_corners(const Environment *p_env, const CameraMatrix &p_projection) {
 	using Occlusion = SsaoShaderGLES3;
 	using OcclusionBlur = SsaoBlurShaderGLES3;
-	using Blur = EffectBlurShaderGLES3;
+	using Blur = EffectBlurShaderGLES;
 	const RenderTarget *rt = storage->get_current_rt();
 	const RenderTarget::Effects::SSAO &ssao = rt->effects.ssao;
 	const Vector2 screen_size(rt->width, rt->height);
@@ -76,7 +76,7 @@ void RasterizerSceneGLES3::_darken_corners(const Environment *p_env, const Camer
 	gl::Disable(GL_DEPTH_TEST);
 	gl::DepthFunc(GL_LEQUAL);
 
-	Blur &merge = storage->shaders.effect_blur;
+	Blur &merge = effect_blur_shader;
 	merge.set_conditional(Blur::SSAO_MERGE, true);
 	merge.bind();
 	merge.set_uniform(Blur::SSAO_COLOR, p_env->ssao_color);
@@ -212,7 +212,7 @@ void RasterizerSceneGLES3::_render_screen_effects(const Environment *p_env, cons
 	if (p_env->ssao_enabled) {
 		_darken_corners(p_env, p_projection);
 	}
-	if (state.used_sss) {
+	if (used_sss) {
 		_scatter_below_surfaces(p_projection);
 	}
 	if (p_env->ss_reflections_enabled) {
@@ -234,7 +234,7 @@ void RasterizerSceneGLES3::_render_screen_effects(const Environment *p_env, cons
 	storage->draw_quad();
 	gl::Disable(GL_BLEND);
 
-	if (state.used_screen_texture) {
+	if (used_screen_texture) {
 		storage->blur_mip_maps(rt, Rect2());
 		gl::Viewport(0, 0, rt->width, rt->height);
 	}

@@ -6,46 +6,6 @@
 using LightDataUBO = RasterizerSceneGLES3::LightDataUBO;
 using Program = SceneShaderGLES3;
 
-RID RasterizerSceneGLES3::light_instance_create(const RID &p_light) {
-	LightInstance *light_instance = memnew(LightInstance);
-	light_instance->light = p_light;
-	light_instance->light_ptr = storage->get_light(p_light);
-	if (!light_instance->light_ptr) {
-		memdelete(light_instance);
-		FAIL_NOW_V(RID(), "Condition ' !light_instance->light_ptr ' is true.");
-	}
-	light_instance->self = light_instance_owner.make_rid(light_instance);
-	return light_instance->self;
-}
-
-void RasterizerSceneGLES3::light_instance_set_transform(const RID &p_light_instance, const Transform &p_transform) {
-	LightInstance *light_instance = light_instance_owner.getornull(p_light_instance);
-	FAIL_IF(!light_instance);
-	light_instance->transform = p_transform;
-}
-
-void RasterizerSceneGLES3::light_instance_set_shadow_transform(const RID &p_light_instance, const CameraMatrix &p_projection,
-		const Transform &p_transform, float p_far, float p_split, int p_pass, float p_bias_scale) {
-	LightInstance *light_instance = light_instance_owner.getornull(p_light_instance);
-	FAIL_IF(!light_instance);
-	if (light_instance->light_ptr->type != VisualServer::LIGHT_DIRECTIONAL) {
-		p_pass = 0;
-	}
-	FAIL_INDEX(p_pass, 4);
-	light_instance->shadow_transform[p_pass] = { p_projection, p_transform, p_far, p_split, p_bias_scale };
-}
-
-void RasterizerSceneGLES3::light_instance_mark_visible(const RID &p_light_instance) {
-	LightInstance *light_instance = light_instance_owner.getornull(p_light_instance);
-	FAIL_IF(!light_instance);
-	light_instance->last_scene_pass = scene_pass;
-}
-
-void RasterizerSceneGLES3::set_directional_shadow_count(int p_count) {
-	directional_shadow.light_count = p_count;
-	directional_shadow.current_light = 0;
-}
-
 static void _write(const Vector3 &p_vector, float p_last, float r_numbers[4]) {
 	r_numbers[0] = p_vector.x;
 	r_numbers[1] = p_vector.y;
@@ -65,15 +25,6 @@ static void _write(const Rect2 &p_rect, float r_numbers[4]) {
 	r_numbers[3] = p_rect.size.y;
 }
 
-// From clip space into a part of a shadow map.
-static CameraMatrix _get_map_matrix(const Rect2 &p_rect) {
-	CameraMatrix rect;
-	rect.set_light_atlas_rect(p_rect);
-	CameraMatrix bias;
-	bias.set_light_bias();
-	return rect * bias;
-}
-
 // What all kinds have.
 static LightDataUBO _get_light_data(const RasterizerSceneGLES3::LightInstance *p_instance, const Transform &p_camera_inverse) {
 	const RasterizerStorageGLES3::Light *light = p_instance->light_ptr;
@@ -90,7 +41,7 @@ static LightDataUBO _get_light_data(const RasterizerSceneGLES3::LightInstance *p
 }
 
 void RasterizerSceneGLES3::_setup_lights(
-		const RID *p_lights, int p_count, const Transform &p_camera_inverse, const ShadowAtlas *shadow_atlas) {
+		const RID *p_lights, int p_count, const Transform &p_camera_inverse, const ShadowAtlas *p_shadow_atlas) {
 	state.spot_light_count = 0;
 	state.omni_light_count = 0;
 	state.directional_light_count = 0;
@@ -98,7 +49,7 @@ void RasterizerSceneGLES3::_setup_lights(
 	first_directional_light = nullptr;
 
 	for (int i = 0; i < p_count; ++i) {
-		BREAK_IF(i >= render_list.max_lights);
+		BREAK_IF(i >= state.max_lights);
 		LightInstance *li = light_instance_owner.getornull(p_lights[i]);
 		if (!li) {
 			continue;
@@ -130,25 +81,10 @@ void RasterizerSceneGLES3::_setup_lights(
 			data.light_params[1] = std::cos(Math::deg2rad(light->param[VisualServer::LIGHT_PARAM_SPOT_ANGLE]));
 		}
 
-		if (light->shadow && shadow_atlas && shadow_atlas->shadow_owners.has(li->self)) {
-			const uint32_t key = shadow_atlas->shadow_owners[li->self];
-			const uint32_t quadrant = key >> ShadowAtlas::QUADRANT_SHIFT & 3;
-			const uint32_t shadow = key & ShadowAtlas::SHADOW_INDEX_MASK;
-			CONTINUE_IF(shadow >= (uint32_t)shadow_atlas->quadrants[quadrant].shadows.size());
-			Rect2 rect = shadow_atlas->get_slot_rect(key);
-			if (is_omni) {
-				const bool is_horizontal = light->omni_shadow_detail == VisualServer::LIGHT_OMNI_SHADOW_DETAIL_HORIZONTAL;
-				real_t &half = is_horizontal ? rect.size.y : rect.size.x;
-				half = int(half) / 2;
-			}
-			rect.position /= shadow_atlas->size;
-			rect.size /= shadow_atlas->size;
-			_write(rect, data.light_clamp);
+		Rect2 part;
+		if (_get_slot(li, p_shadow_atlas, p_camera_inverse, data.shadow_matrix, part)) {
+			_write(part, data.light_clamp);
 			data.light_params[3] = 1;
-			data.shadow_matrix = CameraMatrix((p_camera_inverse * li->transform).orthonormalized().inverse());
-			if (!is_omni) {
-				data.shadow_matrix = _get_map_matrix(rect) * li->shadow_transform[0].camera * data.shadow_matrix;
-			}
 		}
 		li->light_index = count;
 		(is_omni ? state.omni_array_tmp : state.spot_array_tmp)[count] = data;
@@ -167,33 +103,6 @@ void RasterizerSceneGLES3::_setup_lights(
 	upload(state.spot_array_ubo, state.spot_array_tmp, state.spot_light_count, BLOCK_SPOT_LIGHTS);
 }
 
-static int _get_split_count(const RasterizerStorageGLES3::Light *p_light) {
-	switch (p_light->directional_shadow_mode) {
-		case VisualServer::LIGHT_DIRECTIONAL_SHADOW_ORTHOGONAL: return 1;
-		case VisualServer::LIGHT_DIRECTIONAL_SHADOW_PARALLEL_2_SPLITS: return 2;
-		case VisualServer::LIGHT_DIRECTIONAL_SHADOW_PARALLEL_4_SPLITS: return 4;
-	}
-	return 0;
-}
-
-Rect2 RasterizerSceneGLES3::_get_split_rect(const LightInstance *p_light, int p_split) {
-	const int count = _get_split_count(p_light->light_ptr);
-	// In whole pixels.
-	int x = p_light->directional_rect.position.x;
-	int y = p_light->directional_rect.position.y;
-	int width = p_light->directional_rect.size.x;
-	int height = p_light->directional_rect.size.y;
-	if (count == 4) {
-		width /= 2;
-		x += p_split & 1 ? width : 0;
-	}
-	if (count > 1) {
-		height /= 2;
-		y += (count == 4 ? p_split >> 1 : p_split) ? height : 0;
-	}
-	return Rect2(x, y, width, height);
-}
-
 void RasterizerSceneGLES3::_setup_directional_light_data(int p_index, const Transform &p_camera_inverse, bool p_use_shadows) {
 	LightInstance *li = directional_lights[p_index];
 	DirectionalLightDataUBO data = {};
@@ -202,13 +111,10 @@ void RasterizerSceneGLES3::_setup_directional_light_data(int p_index, const Tran
 		CameraMatrix *matrices[] = { &data.light.shadow_matrix, &data.shadow_matrices[0], &data.shadow_matrices[1],
 			&data.shadow_matrices[2] };
 		for (int i = 0; i < _get_split_count(li->light_ptr); ++i) {
-			Rect2 rect = _get_split_rect(li, i);
-			rect.position /= directional_shadow.size;
-			rect.size /= directional_shadow.size;
-			const LightInstance::ShadowTransform &split = li->shadow_transform[i];
-			data.shadow_split_offsets[i] = split.split;
-			*matrices[i] = _get_map_matrix(rect) * split.camera * CameraMatrix((p_camera_inverse * split.transform).affine_inverse());
-			_write(rect, data.light.light_clamp);
+			Rect2 part;
+			*matrices[i] = _get_split_matrix(li, i, p_camera_inverse, part);
+			data.shadow_split_offsets[i] = li->shadow_transform[i].split;
+			_write(part, data.light.light_clamp);
 		}
 	}
 	gl::BindBuffer(GL_UNIFORM_BUFFER, state.directional_ubo);

@@ -6,96 +6,28 @@
 #include "drivers/gles3/rasterizer_scene_gles3.h"
 #include "servers/visual/visual_server_globals.h"
 
-using Environment = RasterizerSceneGLES3::Environment;
-using Blur = EffectBlurShaderGLES3;
 using RenderTarget = RasterizerStorageGLES3::RenderTarget;
-using Tonemap = TonemapShaderGLES3;
 
 static void _bind(int p_unit, GLuint p_texture) {
 	gl::ActiveTexture(GL_TEXTURE0 + p_unit);
 	gl::BindTexture(GL_TEXTURE_2D, p_texture);
 }
 
-// Of the picture, on unit 0.
-static void _set_filters(GLint p_min, GLint p_mag) {
-	gl::ActiveTexture(GL_TEXTURE0);
-	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, p_min);
-	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, p_mag);
+int RasterizerSceneGLES3::_get_level_count(int p_chain) const { return storage->get_current_rt()->effects.mip_maps[p_chain].sizes.size(); }
+
+RasterizerSceneGLES3::Level RasterizerSceneGLES3::_get_level(int p_chain, int p_level) const {
+	const RenderTarget::Effects::MipMaps &chain = storage->get_current_rt()->effects.mip_maps[p_chain];
+	const RenderTarget::Effects::MipMaps::Size &size = chain.sizes[p_level];
+	return { size.fbo, chain.color, p_level, size.width, size.height };
 }
 
-static Vector2 _get_pixel_size(int p_width, int p_height) { return Vector2(1.0f / p_width, 1.0f / p_height); }
-
-// Until the guard ends.
-class FocusScope {
-	Blur &_blur;
-
-	void _set(const Environment::DOFBlur *p_dof, bool p_is_orthogonal) {
-		_blur.set_conditional(Blur::USE_ORTHOGONAL_PROJECTION, p_is_orthogonal);
-		_blur.set_conditional(Blur::DOF_QUALITY_LOW, p_dof && p_dof->quality == VisualServer::ENV_DOF_BLUR_QUALITY_LOW);
-		_blur.set_conditional(Blur::DOF_QUALITY_MEDIUM, p_dof && p_dof->quality == VisualServer::ENV_DOF_BLUR_QUALITY_MEDIUM);
-		_blur.set_conditional(Blur::DOF_QUALITY_HIGH, p_dof && p_dof->quality == VisualServer::ENV_DOF_BLUR_QUALITY_HIGH);
-	}
-
-public:
-	FocusScope(Blur &r_blur, const Environment::DOFBlur &p_dof, const CameraMatrix &p_projection) : _blur(r_blur) {
-		_set(&p_dof, p_projection.is_orthogonal());
-	}
-	~FocusScope() { _set(nullptr, false); }
-	FocusScope(const FocusScope &) = delete;
-	FocusScope &operator=(const FocusScope &) = delete;
-
-	void bind(const Environment::DOFBlur &p_dof, float p_end, const CameraMatrix &p_projection, const Vector2 &p_direction) {
-		constexpr int STEPS[] = { 4, 10, 20 };
-		_blur.bind();
-		_blur.set_uniform(Blur::DOF_BEGIN, p_dof.distance);
-		_blur.set_uniform(Blur::DOF_END, p_end);
-		_blur.set_uniform(Blur::DOF_DIR, p_direction);
-		_blur.set_uniform(Blur::DOF_RADIUS, p_dof.amount * p_dof.amount / STEPS[CLAMP(int(p_dof.quality), 0, 2)]);
-		_blur.set_uniform(Blur::CAMERA_Z_NEAR, p_projection.get_z_near());
-		_blur.set_uniform(Blur::CAMERA_Z_FAR, p_projection.get_z_far());
-	}
-};
-
-void RasterizerSceneGLES3::_blur_far(const Environment *p_env, const CameraMatrix &p_projection) {
+RasterizerSceneGLES3::Level RasterizerSceneGLES3::_get_spare_picture() {
 	const RenderTarget *rt = storage->get_current_rt();
-	const RenderTarget::Effects::MipMaps &picture = rt->effects.mip_maps[0];
-	const Environment::DOFBlur &dof = p_env->dof_blur_far;
-	Blur &blur = storage->shaders.effect_blur;
-	FocusScope focus(blur, dof, p_projection);
-	blur.set_conditional(Blur::DOF_FAR_BLUR, true);
-	_bind(1, rt->depth);
-	for (int i = 0; i < 2; ++i) {
-		focus.bind(dof, dof.distance + dof.transition, p_projection, i == 0 ? Vector2(1, 0) : Vector2(0, 1));
-		_bind(0, i == 0 ? picture.color : rt->color);
-		gl::BindFramebuffer(GL_FRAMEBUFFER, i == 0 ? rt->fbo : picture.sizes[0].fbo);
-		storage->draw_quad();
-	}
-	blur.set_conditional(Blur::DOF_FAR_BLUR, false);
+	return { rt->fbo, rt->color, 0, rt->width, rt->height };
 }
 
-void RasterizerSceneGLES3::_blur_near(const Environment *p_env, const CameraMatrix &p_projection) {
-	const RenderTarget *rt = storage->get_current_rt();
-	const RenderTarget::Effects::MipMaps &picture = rt->effects.mip_maps[0];
-	const Environment::DOFBlur &dof = p_env->dof_blur_near;
-	Blur &blur = storage->shaders.effect_blur;
-	FocusScope focus(blur, dof, p_projection);
-	blur.set_conditional(Blur::DOF_NEAR_BLUR, true);
-	_bind(1, rt->depth);
-	for (int i = 0; i < 2; ++i) {
-		blur.set_conditional(Blur::DOF_NEAR_FIRST_TAP, i == 0);
-		focus.bind(dof, dof.distance - dof.transition, p_projection, i == 0 ? Vector2(1, 0) : Vector2(0, 1));
-		_bind(0, i == 0 ? picture.color : rt->color);
-		gl::BindFramebuffer(GL_FRAMEBUFFER, i == 0 ? rt->fbo : picture.sizes[0].fbo);
-		if (i == 1) {
-			// Over what is in focus.
-			gl::Enable(GL_BLEND);
-			gl::BlendEquation(GL_FUNC_ADD);
-			gl::BlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
-		}
-		storage->draw_quad();
-	}
-	gl::Disable(GL_BLEND);
-	blur.set_conditional(Blur::DOF_NEAR_BLUR, false);
+GLuint RasterizerSceneGLES3::_get_eye_exposure(const Environment *p_env) const {
+	return p_env && p_env->auto_exposure_enabled ? GLuint(storage->get_current_rt()->exposure.color) : 0;
 }
 
 void RasterizerSceneGLES3::_measure_exposure(const Environment *p_env) {
@@ -146,120 +78,6 @@ void RasterizerSceneGLES3::_measure_exposure(const Environment *p_env) {
 	VSG::request_redraw();
 }
 
-int RasterizerSceneGLES3::_make_glow(const Environment *p_env) {
-	const RenderTarget *rt = storage->get_current_rt();
-	const RenderTarget::Effects::MipMaps(&chains)[2] = rt->effects.mip_maps;
-	constexpr int MAX_LEVELS = 7;
-	const int level_count = MIN(int(chains[1].sizes.size()), int(chains[0].sizes.size()) - 1);
-	int levels = 0;
-	int max_level = -1;
-	for (int i = 0; i < MAX_LEVELS && level_count > 0; ++i) {
-		if (p_env->glow_levels & 1 << i) {
-			// Small pictures have fewer.
-			max_level = MIN(i, level_count - 1);
-			levels |= 1 << max_level;
-		}
-	}
-
-	Blur &blur = storage->shaders.effect_blur;
-	for (int i = 0; i <= max_level; ++i) {
-		const RenderTarget::Effects::MipMaps::Size &size = chains[1].sizes[i];
-		gl::Viewport(0, 0, size.width, size.height);
-		for (int pass = 0; pass < 2; ++pass) {
-			const bool is_first = i == 0 && pass == 0;
-			const Blur::Conditional direction = pass == 0 ? Blur::GLOW_GAUSSIAN_HORIZONTAL : Blur::GLOW_GAUSSIAN_VERTICAL;
-			blur.set_conditional(direction, true);
-			blur.set_conditional(Blur::GLOW_FIRST_PASS, is_first);
-			blur.set_conditional(Blur::GLOW_USE_AUTO_EXPOSURE, is_first && p_env->auto_exposure_enabled);
-			blur.bind();
-			blur.set_uniform(Blur::PIXEL_SIZE, _get_pixel_size(size.width, size.height));
-			blur.set_uniform(Blur::LOD, float(i));
-			blur.set_uniform(Blur::GLOW_STRENGTH, p_env->glow_strength);
-			if (is_first) {
-				blur.set_uniform(Blur::EXPOSURE, p_env->tonemap_exposure);
-				blur.set_uniform(Blur::LUMINANCE_CAP, p_env->glow_hdr_luminance_cap);
-				blur.set_uniform(Blur::GLOW_BLOOM, p_env->glow_bloom);
-				blur.set_uniform(Blur::GLOW_HDR_THRESHOLD, p_env->glow_hdr_threshold);
-				blur.set_uniform(Blur::GLOW_HDR_SCALE, p_env->glow_hdr_scale);
-				if (p_env->auto_exposure_enabled) {
-					_bind(1, rt->exposure.color);
-					blur.set_uniform(Blur::AUTO_EXPOSURE_GREY, p_env->auto_exposure_scale);
-				}
-			}
-			_bind(0, chains[pass].color);
-			gl::BindFramebuffer(GL_FRAMEBUFFER, pass == 0 ? chains[1].sizes[i].fbo : chains[0].sizes[i + 1].fbo);
-			storage->draw_quad();
-			blur.set_conditional(direction, false);
-		}
-	}
-	gl::Viewport(0, 0, rt->width, rt->height);
-	return levels;
-}
-
-void RasterizerSceneGLES3::_map_tones(const Environment *p_env, int p_glow_levels) {
-	const RenderTarget *rt = storage->get_current_rt();
-	const GLuint picture = rt->effects.mip_maps[0].color;
-	Tonemap &shader = state.tonemap_shader;
-	const auto set_environment_conditionals = [&](const Environment *env, int glow_levels) {
-		const int mode = env ? int(env->tonemap_mode) : int(VisualServer::ENV_TONE_MAPPER_LINEAR);
-		shader.set_conditional(Tonemap::USE_REINHARD_TONEMAPPER, mode == VisualServer::ENV_TONE_MAPPER_REINHARD);
-		shader.set_conditional(Tonemap::USE_FILMIC_TONEMAPPER, mode == VisualServer::ENV_TONE_MAPPER_FILMIC);
-		shader.set_conditional(Tonemap::USE_ACES_TONEMAPPER, mode == VisualServer::ENV_TONE_MAPPER_ACES);
-		shader.set_conditional(Tonemap::USE_AUTO_EXPOSURE, env && env->auto_exposure_enabled);
-		for (int i = 0; i < 7; ++i) {
-			shader.set_conditional(Tonemap::Conditional(Tonemap::USE_GLOW_LEVEL1 + i), glow_levels & 1 << i);
-		}
-		const int blend_mode = glow_levels ? int(env->glow_blend_mode) : int(VisualServer::GLOW_BLEND_MODE_ADDITIVE);
-		shader.set_conditional(Tonemap::USE_GLOW_SCREEN, blend_mode == VisualServer::GLOW_BLEND_MODE_SCREEN);
-		shader.set_conditional(Tonemap::USE_GLOW_SOFTLIGHT, blend_mode == VisualServer::GLOW_BLEND_MODE_SOFTLIGHT);
-		shader.set_conditional(Tonemap::USE_GLOW_REPLACE, blend_mode == VisualServer::GLOW_BLEND_MODE_REPLACE);
-		shader.set_conditional(Tonemap::USE_GLOW_FILTER_BICUBIC, glow_levels && env->glow_bicubic_upscale);
-		shader.set_conditional(Tonemap::USE_BCS, env && env->adjustment_enabled);
-	};
-	set_environment_conditionals(p_env, p_glow_levels);
-	bool has_correction = false;
-	if (p_env && p_env->adjustment_enabled && p_env->adjustment_color_correction.is_valid()) {
-		gl::ActiveTexture(GL_TEXTURE3);
-		has_correction = storage->bind_texture(p_env->adjustment_color_correction, false);
-	}
-	shader.set_conditional(Tonemap::USE_COLOR_CORRECTION, has_correction);
-	shader.set_conditional(Tonemap::KEEP_3D_LINEAR, rt->flags[RasterizerStorage::RENDER_TARGET_KEEP_3D_LINEAR]);
-	shader.set_conditional(Tonemap::USE_FXAA, rt->use_fxaa);
-	shader.set_conditional(Tonemap::USE_DEBANDING, rt->use_debanding);
-	shader.set_conditional(Tonemap::V_FLIP, rt->flags[RasterizerStorage::RENDER_TARGET_VFLIP]);
-	shader.set_conditional(Tonemap::DRAW_XR_CAMERA, xr_camera.is_drawn);
-	shader.bind();
-
-	if (xr_camera.is_drawn) {
-		_bind_xr_window(state.xr_post_process_ubo, BLOCK_XR_POST_PROCESS);
-	}
-	shader.set_uniform(Tonemap::EXPOSURE, p_env ? p_env->tonemap_exposure : 1.0f);
-	shader.set_uniform(Tonemap::KEEP_ALPHA, rt->flags[RasterizerStorage::RENDER_TARGET_TRANSPARENT]);
-	shader.set_uniform(Tonemap::PIXEL_SIZE, _get_pixel_size(rt->width, rt->height));
-	if (p_env) {
-		shader.set_uniform(Tonemap::WHITE, p_env->tonemap_white);
-		shader.set_uniform(Tonemap::BCS, Vector3(p_env->adjustment_brightness, p_env->adjustment_contrast, p_env->adjustment_saturation));
-	}
-	if (p_glow_levels) {
-		_bind(2, picture);
-		shader.set_uniform(Tonemap::GLOW_INTENSITY, p_env->glow_intensity);
-		shader.set_uniform(Tonemap::GLOW_TEXTURE_SIZE, Vector2(rt->width, rt->height));
-	}
-	if (p_env && p_env->auto_exposure_enabled) {
-		_bind(1, rt->exposure.color);
-		shader.set_uniform(Tonemap::AUTO_EXPOSURE_GREY, p_env->auto_exposure_scale);
-	}
-	_bind(0, picture);
-	gl::BindFramebuffer(GL_FRAMEBUFFER, rt->get_output_fbo());
-	storage->draw_quad();
-
-	set_environment_conditionals(nullptr, 0);
-	for (const Tonemap::Conditional conditional :
-			{ Tonemap::USE_COLOR_CORRECTION, Tonemap::USE_FXAA, Tonemap::USE_DEBANDING, Tonemap::V_FLIP, Tonemap::DRAW_XR_CAMERA }) {
-		shader.set_conditional(conditional, false);
-	}
-}
-
 void RasterizerSceneGLES3::_apply_post_process(const Environment *p_env, const CameraMatrix &p_projection) {
 	RenderTarget *rt = storage->get_current_rt();
 	gl::DepthMask(GL_FALSE);
@@ -300,16 +118,7 @@ void RasterizerSceneGLES3::_apply_post_process(const Environment *p_env, const C
 	int glow_levels = 0;
 	if (p_env) {
 		if (p_env->dof_blur_far.enabled || p_env->dof_blur_near.enabled) {
-			_bind(0, picture.color);
-			_set_filters(GL_NEAREST, GL_NEAREST);
-			if (p_env->dof_blur_far.enabled) {
-				_blur_far(p_env, p_projection);
-			}
-			if (p_env->dof_blur_near.enabled) {
-				_blur_near(p_env, p_projection);
-			}
-			_bind(0, picture.color);
-			_set_filters(GL_LINEAR_MIPMAP_LINEAR, GL_LINEAR);
+			_blur_out_of_focus(p_env, p_projection);
 		}
 		if (p_env->auto_exposure_enabled && storage->require_exposure(rt)) {
 			_measure_exposure(p_env);
@@ -318,5 +127,19 @@ void RasterizerSceneGLES3::_apply_post_process(const Environment *p_env, const C
 			glow_levels = _make_glow(p_env);
 		}
 	}
+	const std::pair<TonemapShaderGLES::Conditional, bool> CONDITIONALS[] = {
+		{ TonemapShaderGLES::USE_DEBANDING, rt->use_debanding },
+		{ TonemapShaderGLES::V_FLIP, rt->flags[RasterizerStorage::RENDER_TARGET_VFLIP] },
+		{ TonemapShaderGLES::DRAW_XR_CAMERA, xr_camera.is_drawn },
+	};
+	for (const auto &[conditional, value] : CONDITIONALS) {
+		tonemap_shader.set_conditional(conditional, value);
+	}
+	if (xr_camera.is_drawn) {
+		_bind_xr_window(state.xr_post_process_ubo, BLOCK_XR_POST_PROCESS);
+	}
 	_map_tones(p_env, glow_levels);
+	for (const auto &[conditional, value] : CONDITIONALS) {
+		tonemap_shader.set_conditional(conditional, false);
+	}
 }

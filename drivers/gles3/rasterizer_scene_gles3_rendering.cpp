@@ -1,14 +1,11 @@
 // A view from its environment to the finished picture.
 #include "drivers/gles3/rasterizer_scene_gles3.h"
 #include "drivers/gles_common/linear_color.h"
-#include "servers/camera/camera_feed.h"
 
 using Program = SceneShaderGLES3;
 using RenderTarget = RasterizerStorageGLES3::RenderTarget;
 
 static bool _has_flag(const RenderTarget *p_rt, RasterizerStorage::RenderTargetFlags p_flag) { return p_rt && p_rt->flags[p_flag]; }
-
-static void _enable(GLenum p_capability, bool p_enable) { (p_enable ? gl::Enable : gl::Disable)(p_capability); }
 
 // Depths and marks; the colour comes later.
 static void _clear_depth() {
@@ -41,15 +38,15 @@ bool RasterizerSceneGLES3::_choose_target(
 	RenderTarget *rt = storage->get_current_rt();
 	FAIL_IF_V(!rt, false);
 	const bool has_effects = p_env &&
-			(state.used_sss || p_env->ssao_enabled || p_env->ss_reflections_enabled || p_env->dof_blur_far.enabled ||
+			(used_sss || p_env->ssao_enabled || p_env->ss_reflections_enabled || p_env->dof_blur_far.enabled ||
 					p_env->dof_blur_near.enabled);
 	r_target.width = rt->width;
 	r_target.height = rt->height;
 	r_target.use_mrt = has_effects && rt->scene_buffers.active && rt->scene_buffers.effects_active &&
 			!_has_flag(rt, RasterizerStorage::RENDER_TARGET_TRANSPARENT) &&
-			!_has_flag(rt, RasterizerStorage::RENDER_TARGET_NO_3D_EFFECTS) &&
-			state.debug_draw != VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW && p_env->background_mode != VisualServer::ENV_BG_CANVAS &&
-			p_env->background_mode != VisualServer::ENV_BG_KEEP && !rt->hvk_3dvision_state;
+			!_has_flag(rt, RasterizerStorage::RENDER_TARGET_NO_3D_EFFECTS) && debug_draw != VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW &&
+			p_env->background_mode != VisualServer::ENV_BG_CANVAS && p_env->background_mode != VisualServer::ENV_BG_KEEP &&
+			!rt->hvk_3dvision_state;
 	if (rt->scene_buffers.active) {
 		r_target.fbo = rt->scene_buffers.fbo;
 		return true;
@@ -65,6 +62,34 @@ bool RasterizerSceneGLES3::_choose_target(
 	return true;
 }
 
+void RasterizerSceneGLES3::_draw_casters(const ShadowPass &p_pass) {
+	directional_light = nullptr;
+	state.used_depth_prepass = false;
+	SceneDataUBO &data = state.ubo_data;
+	data.z_offset = p_pass.bias;
+	data.z_slope_scale = p_pass.normal_bias;
+	data.shadow_dual_paraboloid_render_side = p_pass.paraboloid_side;
+	data.shadow_dual_paraboloid_render_zfar = p_pass.range;
+	data.opaque_prepass_threshold = 0.1;
+	_setup_environment_data(nullptr, p_pass.projection, p_pass.view_transform);
+
+	Program &shader = state.scene_shader;
+	shader.set_conditional(Program::RENDER_DEPTH, true);
+	shader.set_conditional(Program::RENDER_DEPTH_DUAL_PARABOLOID, p_pass.paraboloid_side != 0);
+	_set_msm_conditionals(shader, true);
+	// It is for those who read the map.
+	shader.set_conditional(Program::SHADOW_MODE_PCF_13, false);
+	Pass pass;
+	pass.view_transform = p_pass.view_transform;
+	pass.projection = p_pass.projection;
+	pass.reverse_cull = p_pass.reverse_cull;
+	pass.shadow = true;
+	_draw_render_list(render_list.elements.ptr(), render_list.elements.size(), pass);
+	_set_msm_conditionals(shader, false);
+	shader.set_conditional(Program::RENDER_DEPTH, false);
+	shader.set_conditional(Program::RENDER_DEPTH_DUAL_PARABOLOID, false);
+}
+
 void RasterizerSceneGLES3::_draw_depth_prepass(InstanceBase **p_instances, int p_count, const Pass &p_pass) {
 	const RenderTarget *rt = storage->get_current_rt();
 	gl::Disable(GL_BLEND);
@@ -76,13 +101,12 @@ void RasterizerSceneGLES3::_draw_depth_prepass(InstanceBase **p_instances, int p
 	gl::ColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
 	_clear_depth();
 
-	render_list.clear();
 	_fill_render_list(p_instances, p_count, true, false);
 	render_list.sort_by_key();
 	state.scene_shader.set_conditional(Program::RENDER_DEPTH, true);
 	Pass pass = p_pass;
 	pass.shadow = true;
-	_draw_render_list(render_list.elements.ptr(), render_list.element_count, pass);
+	_draw_render_list(render_list.elements.ptr(), render_list.elements.size(), pass);
 	state.scene_shader.set_conditional(Program::RENDER_DEPTH, false);
 	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
 
@@ -99,7 +123,7 @@ Color RasterizerSceneGLES3::_get_background_color(const Environment *p_env, bool
 	RasterizerStorageGLES3::Frame &frame = storage->frame;
 	const bool is_requested = std::exchange(frame.clear_request, false);
 	const Color nothing(0, 0, 0, 0);
-	if (state.debug_draw == VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW ||
+	if (debug_draw == VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW ||
 			(_has_flag(storage->get_current_rt(), RasterizerStorage::RENDER_TARGET_TRANSPARENT) && !p_is_probe)) {
 		return nothing;
 	}
@@ -110,19 +134,6 @@ Color RasterizerSceneGLES3::_get_background_color(const Environment *p_env, bool
 		case VisualServer::ENV_BG_CANVAS: return srgb_to_linear(p_env->background_color);
 		default: return nothing;
 	}
-}
-
-// Over everything, with what the copy program has bound.
-void RasterizerSceneGLES3::_draw_background_picture() {
-	gl::Disable(GL_BLEND);
-	gl::DepthMask(GL_FALSE);
-	gl::Disable(GL_DEPTH_TEST);
-	gl::Disable(GL_CULL_FACE);
-	storage->draw_quad();
-	gl::Enable(GL_BLEND);
-	gl::DepthMask(GL_TRUE);
-	gl::Enable(GL_DEPTH_TEST);
-	gl::Enable(GL_CULL_FACE);
 }
 
 // What was drawn in 2D so far.
@@ -140,39 +151,6 @@ void RasterizerSceneGLES3::_draw_canvas_background() {
 	copy.set_conditional(CopyShaderGLES3::DISABLE_ALPHA, false);
 	copy.set_conditional(CopyShaderGLES3::SRGB_TO_LINEAR, false);
 	copy.set_conditional(CopyShaderGLES3::V_FLIP, false);
-}
-
-void RasterizerSceneGLES3::_draw_camera_background(int p_feed_id) {
-	const CameraServer *server = CameraServer::get_singleton();
-	const Ref<CameraFeed> feed = server ? server->get_feed_by_id(p_feed_id) : Ref<CameraFeed>();
-	if (feed.is_null() || feed->get_image_width() < 1 || feed->get_image_height() < 1) {
-		return;
-	}
-	const CameraFeed::FeedDataType type = feed->get_data_type();
-	const bool is_separate = type == CameraFeed::FEED_YCBCR_SEP;
-	if (is_separate) {
-		gl::ActiveTexture(GL_TEXTURE1);
-		storage->bind_texture(feed->get_texture(CameraServer::FEED_CBCR_IMAGE), false);
-	}
-	gl::ActiveTexture(GL_TEXTURE0);
-	storage->bind_texture(feed->get_texture(CameraServer::FEED_RGBA_IMAGE), false);
-	CopyShaderGLES3 &copy = storage->shaders.copy;
-	const std::pair<CopyShaderGLES3::Conditional, bool> CONDITIONALS[] = {
-		{ CopyShaderGLES3::USE_DISPLAY_TRANSFORM, true },
-		{ CopyShaderGLES3::DISABLE_ALPHA, true },
-		{ CopyShaderGLES3::SRGB_TO_LINEAR, true },
-		{ CopyShaderGLES3::YCBCR_TO_SRGB, is_separate || type == CameraFeed::FEED_YCBCR },
-		{ CopyShaderGLES3::SEP_CBCR_TEXTURE, is_separate },
-	};
-	for (const auto &[conditional, is_used] : CONDITIONALS) {
-		copy.set_conditional(conditional, is_used);
-	}
-	copy.bind();
-	copy.set_uniform(CopyShaderGLES3::DISPLAY_TRANSFORM, feed->get_transform());
-	_draw_background_picture();
-	for (const auto &[conditional, is_used] : CONDITIONALS) {
-		copy.set_conditional(conditional, false);
-	}
 }
 
 // Once more for each sun: the program knows one at a time.
@@ -235,7 +213,7 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 		if (_msm_in_use()) {
 			_bind_texture(UNIT_SHADOW_ATLAS_MSM, GL_TEXTURE_2D, shadow_atlas->moments.msm_blur_color[1]);
 		} else {
-			_bind_texture(UNIT_SHADOW_ATLAS, GL_TEXTURE_2D, shadow_atlas->depth);
+			_bind_texture(UNIT_SHADOW_ATLAS, GL_TEXTURE_2D, shadow_atlas->map.depth);
 			gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
 			gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, GL_LESS);
 		}
@@ -264,14 +242,14 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	state.bound_depth_texture = false;
 	state.used_depth_prepass = false;
 	for (int i = 0; i < p_light_cull_count; ++i) {
-		BREAK_IF(i >= render_list.max_lights);
+		BREAK_IF(i >= state.max_lights);
 		const LightInstance *li = light_instance_owner.getornull(p_light_cull_result[i]);
 		if (li && li->light_ptr->param[VisualServer::LIGHT_PARAM_CONTACT_SHADOW_SIZE] > 0.00001f) {
 			state.used_contact_shadows = true;
 		}
 	}
 	const bool can_use_effects = rt && rt->scene_buffers.active && !_has_flag(rt, RasterizerStorage::RENDER_TARGET_NO_3D_EFFECTS) &&
-			state.debug_draw != VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW && !is_probe;
+			debug_draw != VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW && !is_probe;
 	state.used_contact_shadows &= can_use_effects;
 	if (can_use_effects && (storage->config.use_depth_prepass || state.used_contact_shadows)) {
 		_draw_depth_prepass(p_cull_result, p_cull_count, pass);
@@ -281,7 +259,6 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	const Transform camera_inverse = p_cam_transform.affine_inverse();
 	_setup_lights(p_light_cull_result, p_light_cull_count, camera_inverse, shadow_atlas);
 	_setup_reflections(p_reflection_probe_cull_result, p_reflection_probe_cull_count, camera_inverse, reflection_atlas, env);
-	render_list.clear();
 	_fill_render_list(p_cull_result, p_cull_count, false, false);
 
 	gl::Disable(GL_SCISSOR_TEST);
@@ -297,7 +274,7 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 		constexpr GLenum BUFFERS[] = { GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1, GL_COLOR_ATTACHMENT2, GL_COLOR_ATTACHMENT3,
 			GL_COLOR_ATTACHMENT4, GL_COLOR_ATTACHMENT5 };
 		constexpr float NOTHING[4] = {};
-		const int count = state.used_sss ? 6 : 5;
+		const int count = used_sss ? 6 : 5;
 		gl::DrawBuffers(count, BUFFERS);
 		for (int i = 1; i < count; ++i) {
 			gl::ClearBufferfv(GL_COLOR, i, NOTHING);
@@ -317,7 +294,12 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	if (background == VisualServer::ENV_BG_CANVAS && !probe && rt) {
 		_draw_canvas_background();
 	} else if (background == ENV_BG_CAMERA_FEED) {
-		_draw_camera_background(env->background_camera_feed_id);
+		CopyShaderGLES3 &copy = storage->shaders.copy;
+		copy.set_conditional(CopyShaderGLES3::DISABLE_ALPHA, true);
+		copy.set_conditional(CopyShaderGLES3::SRGB_TO_LINEAR, true);
+		_draw_camera_background(copy, CopyShaderGLES3::YCBCR_TO_SRGB, env->background_camera_feed_id);
+		copy.set_conditional(CopyShaderGLES3::DISABLE_ALPHA, false);
+		copy.set_conditional(CopyShaderGLES3::SRGB_TO_LINEAR, false);
 	}
 	const bool shows_sky = background == VisualServer::ENV_BG_SKY || background == VisualServer::ENV_BG_COLOR_SKY;
 	if (shows_sky && !(probe && probe->probe_ptr->interior)) {
@@ -334,18 +316,23 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	} else {
 		gl::BlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
 	}
-	_enable(GL_BLEND, is_transparent);
+	_set_enabled(GL_BLEND, is_transparent);
 	render_list.sort_by_key();
-	_draw_lit(render_list.elements.ptr(), render_list.element_count, pass, camera_inverse);
+	_draw_lit(render_list.elements.ptr(), render_list.elements.size(), pass, camera_inverse);
 
 	state.scene_shader.set_conditional(Program::USE_MULTIPLE_RENDER_TARGETS, false);
 	if (target.use_mrt) {
 		gl::DrawBuffer(GL_COLOR_ATTACHMENT0);
 	}
-	const bool is_overdraw = state.debug_draw == VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW;
+	const bool is_overdraw = debug_draw == VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW;
 	if (background == VisualServer::ENV_BG_SKY && pass.sky && pass.sky->panorama.is_valid() && (!rt || (!is_transparent && !is_overdraw))) {
-		_draw_sky(pass.sky, p_cam_projection, p_cam_transform, false, env->background_sky_custom_fov, env->background_energy,
-				env->background_sky_orientation);
+		CopyShaderGLES3 &copy = storage->shaders.copy;
+		copy.set_conditional(CopyShaderGLES3::DRAW_XR_CAMERA, xr_camera.is_drawn);
+		if (xr_camera.is_drawn) {
+			_bind_xr_window(state.xr_sky_ubo, BLOCK_XR_SKY);
+		}
+		_draw_sky(copy, pass.sky->panorama, p_cam_projection, p_cam_transform, env);
+		copy.set_conditional(CopyShaderGLES3::DRAW_XR_CAMERA, false);
 	}
 
 	if (!probe && rt) {
@@ -354,10 +341,10 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 		} else if (rt->scene_buffers.active) {
 			_copy_screen(target);
 		}
-		if (rt->scene_buffers.active && state.used_depth_texture) {
+		if (rt->scene_buffers.active && used_depth_texture) {
 			_bind_depth_texture();
 		}
-		if (rt->scene_buffers.active && state.used_screen_texture) {
+		if (rt->scene_buffers.active && used_screen_texture) {
 			_bind_texture(UNIT_SCREEN_TEXTURE, GL_TEXTURE_2D, rt->effects.mip_maps[0].color);
 		}
 	}
@@ -368,7 +355,7 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	gl::Disable(GL_SCISSOR_TEST);
 	render_list.sort_alpha_by_reverse_depth_and_priority();
 	pass.alpha_pass = true;
-	_draw_lit(render_list.get_alpha_elements(), render_list.alpha_element_count, pass, camera_inverse);
+	_draw_lit(render_list.alpha_elements.ptr(), render_list.alpha_elements.size(), pass, camera_inverse);
 
 	if (!is_probe) {
 		if (env && (env->dof_blur_far.enabled || env->dof_blur_near.enabled)) {
@@ -382,10 +369,10 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 // What materials read of the picture so far.
 void RasterizerSceneGLES3::_copy_screen(const ViewTarget &p_target) {
 	RenderTarget *rt = storage->get_current_rt();
-	if (!state.used_screen_texture && !state.used_depth_texture) {
+	if (!used_screen_texture && !used_depth_texture) {
 		return;
 	}
-	if (state.used_screen_texture && storage->require_mip_maps(rt)) {
+	if (used_screen_texture && storage->require_mip_maps(rt)) {
 		gl::BindFramebuffer(GL_READ_FRAMEBUFFER, rt->scene_buffers.fbo);
 		gl::ReadBuffer(GL_COLOR_ATTACHMENT0);
 		gl::BindFramebuffer(GL_DRAW_FRAMEBUFFER, rt->effects.mip_maps[0].sizes[0].fbo);
@@ -393,7 +380,7 @@ void RasterizerSceneGLES3::_copy_screen(const ViewTarget &p_target) {
 				0, 0, rt->width, rt->height, 0, 0, rt->width, rt->height, GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT, GL_NEAREST);
 		storage->blur_mip_maps(rt, Rect2());
 	}
-	if (state.used_depth_texture) {
+	if (used_depth_texture) {
 		_resolve_depth_texture();
 	}
 	gl::BindFramebuffer(GL_FRAMEBUFFER, p_target.fbo);

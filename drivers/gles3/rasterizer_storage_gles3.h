@@ -9,8 +9,8 @@
 #include "drivers/gles3/shaders/blend_shape.glsl.h"
 #include "drivers/gles3/shaders/copy.glsl.h"
 #include "drivers/gles3/shaders/cubemap_filter.glsl.h"
-#include "drivers/gles3/shaders/effect_blur.glsl.h"
 #include "drivers/gles3/shaders/particles.glsl.h"
+#include "drivers/gles_common/programs/effect_blur.glsl.h"
 #include "drivers/gles_common/rasterizer_storage_gles.h"
 
 class RasterizerStorageGLES3 : public RasterizerStorageGLES {
@@ -20,7 +20,7 @@ public:
 		ShaderCompilerGLES3 compiler;
 		CubemapFilterShaderGLES3 cubemap_filter;
 		BlendShapeShaderGLES3 blend_shapes;
-		EffectBlurShaderGLES3 effect_blur;
+		EffectBlurShaderGLES effect_blur{ ShaderGLES3::DIALECT };
 		ParticlesShaderGLES3 particles;
 	};
 	Shaders shaders;

@@ -269,7 +269,7 @@ void RasterizerStorageGLES3::copy_to_mip_maps(const RenderTarget *p_rt, const Re
 }
 
 void RasterizerStorageGLES3::blur_mip_maps(const RenderTarget *p_rt, const Rect2 &p_section) {
-	using Program = EffectBlurShaderGLES3;
+	using Program = EffectBlurShaderGLES;
 	const RenderTarget::Effects::MipMaps(&chains)[2] = p_rt->effects.mip_maps;
 	Program &blur = shaders.effect_blur;
 	const bool has_section = !p_section.has_no_area();

@@ -68,7 +68,6 @@ private:
 	void _draw_mesh(const Item::CommandMesh &p_mesh);
 	void _draw_multimesh(const Item::CommandMultiMesh &p_multimesh);
 	void _draw_circle(const Item::CommandCircle &p_circle);
-	void _draw_instances(const RasterizerStorageGLES::Surface *p_surface, const RasterizerStorageGLES::MultiMesh *p_multimesh, int p_count);
 	void _draw_surface(const RasterizerStorageGLES::Surface *p_surface, int p_instances = 0);
 
 protected:
@@ -76,6 +75,4 @@ protected:
 	virtual void _draw_particles(const Item::CommandParticles &p_particles) {}
 	void _set_instancing(bool p_enable, bool p_has_custom_data, bool p_is_particles);
 	const Texture *_bind_sized_texture(const RID &p_texture, const RID &p_normal_map);
-	// Four numbers of each instance, which lie in the buffer that is bound.
-	static void _set_instance_attribute(GLuint p_attribute, GLsizei p_stride, size_t p_offset, GLenum p_type = GL_FLOAT);
 };

@@ -380,92 +380,29 @@ void RasterizerCanvasGLES::_set_instancing(bool p_enable, bool p_has_custom_data
 	shader.set_conditional(CanvasShaderGLES::USE_PARTICLES, p_is_particles);
 }
 
-void RasterizerCanvasGLES::_set_instance_attribute(GLuint p_attribute, GLsizei p_stride, size_t p_offset, GLenum p_type) {
-	gl::EnableVertexAttribArray(p_attribute);
-	gl::VertexAttribPointer(p_attribute, 4, p_type, p_type != GL_FLOAT, p_stride, _offset(p_offset));
-	gl::VertexAttribDivisor(p_attribute, 1);
-}
-
-static void _set_same_attribute(GLuint p_attribute, float p_x, float p_y, float p_z, float p_w) {
-	gl::DisableVertexAttribArray(p_attribute);
-	gl::VertexAttrib4f(p_attribute, p_x, p_y, p_z, p_w);
-}
-
-// One by one, with what each has in place of an array.
-void RasterizerCanvasGLES::_draw_instances(
-		const RasterizerStorageGLES::Surface *p_surface, const RasterizerStorageGLES::MultiMesh *p_multimesh, int p_count) {
-	const auto set_color = [](GLuint p_attribute, const float *p_values, int p_floats, float p_default) {
-		if (p_floats == 1) {
-			uint8_t bytes[4];
-			memcpy(bytes, p_values, sizeof(bytes));
-			gl::VertexAttrib4f(p_attribute, bytes[0] / 255.0f, bytes[1] / 255.0f, bytes[2] / 255.0f, bytes[3] / 255.0f);
-		} else if (p_floats == 4) {
-			gl::VertexAttrib4fv(p_attribute, p_values);
-		} else {
-			gl::VertexAttrib4f(p_attribute, p_default, p_default, p_default, p_default);
-		}
-	};
-	const float *values = p_multimesh->data.ptr();
-	for (int i = 0; i < p_count; ++i, values += p_multimesh->get_stride()) {
-		gl::BindVertexArray(p_surface->instancing_array_id);
-		_set_color(Color(1, 1, 1, 1));
-		gl::VertexAttrib4fv(ATTRIBUTE_INSTANCE, values);
-		gl::VertexAttrib4fv(ATTRIBUTE_INSTANCE + 1, values + 4);
-		if (p_multimesh->transform_format == VisualServer::MULTIMESH_TRANSFORM_3D) {
-			gl::VertexAttrib4fv(ATTRIBUTE_INSTANCE + 2, values + 8);
-		} else {
-			gl::VertexAttrib4f(ATTRIBUTE_INSTANCE + 2, 0, 0, 1, 0);
-		}
-		const float *colors = values + p_multimesh->transform_floats;
-		set_color(ATTRIBUTE_INSTANCE + 3, colors, p_multimesh->color_floats, 1);
-		set_color(ATTRIBUTE_INSTANCE + 4, colors + p_multimesh->color_floats, p_multimesh->custom_data_floats, 1);
-		_draw_surface(p_surface);
-	}
-}
-
 void RasterizerCanvasGLES::_draw_multimesh(const Item::CommandMultiMesh &p_multimesh) {
 	const RasterizerStorageGLES::MultiMesh *multimesh = storage->get_multimesh(p_multimesh.multimesh);
 	const RasterizerStorageGLES::Mesh *mesh = multimesh ? storage->get_mesh(multimesh->mesh) : nullptr;
-	const int count = !multimesh			   ? 0
-			: multimesh->visible_instances < 0 ? multimesh->size
-											   : MIN(multimesh->visible_instances, multimesh->size);
+	const int count = multimesh ? multimesh->get_visible_count() : 0;
 	if (!mesh || count == 0) {
 		return;
 	}
 	_set_instancing(true, multimesh->custom_data_format != VisualServer::MULTIMESH_CUSTOM_DATA_NONE, false);
 	if (_set_plain_mode()) {
 		_bind_sized_texture(p_multimesh.texture, p_multimesh.normal_map);
-		const GLsizei stride = multimesh->get_stride() * sizeof(float);
-		const size_t color_offset = multimesh->transform_floats * sizeof(float);
-		const size_t custom_offset = color_offset + multimesh->color_floats * sizeof(float);
 		for (int i = 0; i < mesh->surfaces.size(); ++i) {
 			const RasterizerStorageGLES::Surface *surface = RasterizerStorageGLES::get_surface(mesh, i);
 			gl::BindVertexArray(surface->instancing_array_id);
 			if (multimesh->buffer == 0) {
-				_draw_instances(surface, multimesh, count);
+				for (int j = 0; j < count; ++j) {
+					gl::BindVertexArray(surface->instancing_array_id);
+					_set_color(Color(1, 1, 1, 1));
+					multimesh->set_instance(j);
+					_draw_surface(surface);
+				}
 				continue;
 			}
-			gl::BindBuffer(GL_ARRAY_BUFFER, multimesh->buffer);
-			_set_instance_attribute(ATTRIBUTE_INSTANCE, stride, 0);
-			_set_instance_attribute(ATTRIBUTE_INSTANCE + 1, stride, 16);
-			if (multimesh->transform_format == VisualServer::MULTIMESH_TRANSFORM_3D) {
-				_set_instance_attribute(ATTRIBUTE_INSTANCE + 2, stride, 32);
-			} else {
-				_set_same_attribute(ATTRIBUTE_INSTANCE + 2, 0, 0, 1, 0);
-			}
-			if (multimesh->color_format == VisualServer::MULTIMESH_COLOR_NONE) {
-				_set_same_attribute(ATTRIBUTE_INSTANCE + 3, 1, 1, 1, 1);
-			} else {
-				const bool has_bytes = multimesh->color_format == VisualServer::MULTIMESH_COLOR_8BIT;
-				_set_instance_attribute(ATTRIBUTE_INSTANCE + 3, stride, color_offset, has_bytes ? GL_UNSIGNED_BYTE : GL_FLOAT);
-			}
-			if (multimesh->custom_data_format == VisualServer::MULTIMESH_CUSTOM_DATA_NONE) {
-				_set_same_attribute(ATTRIBUTE_INSTANCE + 4, 1, 1, 1, 1);
-			} else {
-				const bool has_bytes = multimesh->custom_data_format == VisualServer::MULTIMESH_CUSTOM_DATA_8BIT;
-				_set_instance_attribute(ATTRIBUTE_INSTANCE + 4, stride, custom_offset, has_bytes ? GL_UNSIGNED_BYTE : GL_FLOAT);
-			}
-			gl::BindBuffer(GL_ARRAY_BUFFER, 0);
+			multimesh->bind_instances();
 			_set_color(Color(1, 1, 1, 1));
 			_set_no_bones();
 			_draw_surface(surface, count);

@@ -156,8 +156,18 @@ public:
 	};
 
 	struct MultiMesh : RasterizerStorageMemory::MultiMesh {
+		// Where programs find what an instance has: the rows of its transform, its colour, its own data.
+		static constexpr GLuint INSTANCE_XFORM = 8;
+		static constexpr GLuint INSTANCE_COLOR = 11;
+		static constexpr GLuint INSTANCE_CUSTOM = 12;
+
 		// A copy of `data`, as it was when the frame began. 0 where instances are drawn one by one.
 		BufferName buffer;
+
+		int get_visible_count() const { return visible_instances < 0 ? size : MIN(visible_instances, size); }
+		// For the vertex array that is bound: what all instances have, or a single one.
+		void bind_instances() const;
+		void set_instance(int p_index) const;
 	};
 
 	struct Skeleton : RasterizerStorageMemory::Skeleton {
@@ -433,6 +443,8 @@ public:
 	// Those of a material that is drawn with the shader, from a texture unit on. What the shader calls a colour becomes linear, but for
 	// canvases.
 	void bind_material_textures(const Material *p_material, const Shader *p_shader, int p_first_unit, bool p_for_canvas = false);
+	// Four numbers for each instance, from the buffer that is bound.
+	static void set_instance_attribute(GLuint p_index, GLenum p_type, GLsizei p_stride, size_t p_offset);
 	// A triangle fan over the whole viewport, with the program that is bound.
 	void draw_quad() const;
 	// For shaders that read what was drawn so far: the target's picture as it was when it was copied last, 0 when there is none.

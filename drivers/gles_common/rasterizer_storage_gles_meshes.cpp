@@ -186,3 +186,60 @@ void RasterizerStorageGLES::_upload_skeleton(RasterizerStorageMemory::Skeleton *
 	}
 	gl::BindTexture(GL_TEXTURE_2D, 0);
 }
+
+void RasterizerStorageGLES::set_instance_attribute(GLuint p_index, GLenum p_type, GLsizei p_stride, size_t p_offset) {
+	gl::EnableVertexAttribArray(p_index);
+	gl::VertexAttribPointer(p_index, 4, p_type, p_type != GL_FLOAT, p_stride, reinterpret_cast<const void *>(p_offset));
+	gl::VertexAttribDivisor(p_index, 1);
+}
+
+void RasterizerStorageGLES::MultiMesh::bind_instances() const {
+	const auto set_constant = [](GLuint p_index, const Color &p_value) {
+		gl::DisableVertexAttribArray(p_index);
+		gl::VertexAttrib4f(p_index, p_value.r, p_value.g, p_value.b, p_value.a);
+	};
+	const GLsizei stride = get_stride() * sizeof(float);
+	gl::BindBuffer(GL_ARRAY_BUFFER, buffer);
+	set_instance_attribute(INSTANCE_XFORM, GL_FLOAT, stride, 0);
+	set_instance_attribute(INSTANCE_XFORM + 1, GL_FLOAT, stride, 16);
+	if (transform_format == VisualServer::MULTIMESH_TRANSFORM_3D) {
+		set_instance_attribute(INSTANCE_XFORM + 2, GL_FLOAT, stride, 32);
+	} else {
+		set_constant(INSTANCE_XFORM + 2, Color(0, 0, 1, 0));
+	}
+	// Either four bytes, or four numbers of four bytes, or nothing.
+	size_t offset = transform_floats * sizeof(float);
+	for (const auto &[index, floats] : { std::pair(INSTANCE_COLOR, color_floats), std::pair(INSTANCE_CUSTOM, custom_data_floats) }) {
+		if (floats == 0) {
+			set_constant(index, Color(1, 1, 1, 1));
+		} else {
+			set_instance_attribute(index, floats == 1 ? GL_UNSIGNED_BYTE : GL_FLOAT, stride, offset);
+			offset += floats * sizeof(float);
+		}
+	}
+	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
+}
+
+void RasterizerStorageGLES::MultiMesh::set_instance(int p_index) const {
+	const float *values = data.ptr() + p_index * get_stride();
+	gl::VertexAttrib4fv(INSTANCE_XFORM, values);
+	gl::VertexAttrib4fv(INSTANCE_XFORM + 1, values + 4);
+	if (transform_format == VisualServer::MULTIMESH_TRANSFORM_3D) {
+		gl::VertexAttrib4fv(INSTANCE_XFORM + 2, values + 8);
+	} else {
+		gl::VertexAttrib4f(INSTANCE_XFORM + 2, 0, 0, 1, 0);
+	}
+	values += transform_floats;
+	for (const auto &[index, floats] : { std::pair(INSTANCE_COLOR, color_floats), std::pair(INSTANCE_CUSTOM, custom_data_floats) }) {
+		if (floats == 1) {
+			uint8_t bytes[4];
+			memcpy(bytes, values, sizeof(bytes));
+			gl::VertexAttrib4f(index, bytes[0] / 255.0f, bytes[1] / 255.0f, bytes[2] / 255.0f, bytes[3] / 255.0f);
+		} else if (floats == 4) {
+			gl::VertexAttrib4fv(index, values);
+		} else {
+			gl::VertexAttrib4f(index, 1, 1, 1, 1);
+		}
+		values += floats;
+	}
+}

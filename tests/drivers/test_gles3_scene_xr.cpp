@@ -1,7 +1,7 @@
 #include "servers/visual/companion_memory.h"
 #include "servers/visual/scene/visual_server_scene.h"
 #include "servers/visual/visual_server_globals.h"
-#include "tests/gles3_view.h"
+#include "tests/scene_view.h"
 #include "tests/servers/arvr/headset.h"
 
 #include <fcntl.h>
@@ -9,7 +9,7 @@
 #include <unistd.h>
 
 // What the viewport does for a headset whose view is also shown by the companion viewer.
-class GLES3SceneXR : public GLES3View {
+class GLES3SceneXR : public SceneView {
 protected:
 	const RID red = make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }");
 	const RID green = make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(0.0, 1.0, 0.0); }");

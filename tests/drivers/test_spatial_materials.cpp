@@ -1,14 +1,14 @@
 // The generated shaders of 3D surfaces, compiled and drawn.
 #include "scene/materials/spatial_material.h"
 #include "scene/materials/spatial_shader.h"
-#include "tests/gles3_view.h"
+#include "tests/scene_view.h"
 
 using M = SpatialMaterial;
 
-class SpatialMaterials : public GLES3View {
+class SpatialMaterials : public SceneView {
 protected:
 	void expect_draws(const SpatialShaderKey &p_key) {
-		const String code = make_spatial_shader_code(p_key, false);
+		const String code = make_spatial_shader_code(p_key, is_old);
 		const RID shader = server.shader_create();
 		server.shader_set_code(shader, code);
 		const RID material = server.material_create();
@@ -25,8 +25,9 @@ protected:
 		server.free(shader);
 	}
 };
+SCENE_VIEW_TESTS(SpatialMaterials);
 
-TEST_F(SpatialMaterials, DrawWithEverySetting) {
+TEST_P(SpatialMaterials, DrawWithEverySetting) {
 	const RID sun = keep(server.directional_light_create());
 	server.light_set_shadow(sun, true);
 	add(sun);

@@ -1,7 +1,7 @@
 #include "main/input_default.h"
 #include "modules/mobile_vr/mobile_vr_interface.h"
 #include "servers/arvr/arvr_server.h"
-#include "tests/gles3_view.h"
+#include "tests/scene_view.h"
 
 namespace {
 
@@ -18,7 +18,7 @@ struct Phone : InputDefault {
 	Vector3 get_gyroscope() const override { return turning; }
 };
 
-struct MobileVR : GLES3View {
+struct MobileVR : SceneView {
 	Phone phone;
 	ARVRServer arvr_server;
 	const Ref<MobileVRInterface> interface { memnew(MobileVRInterface) };

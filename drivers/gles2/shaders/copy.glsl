@@ -106,7 +106,8 @@ vec4 read_source() {
 #elif defined(USE_CUBEMAP)
 	return textureCube(source_cube, normalize(cube_interp));
 #elif defined(SEP_CBCR_TEXTURE)
-	return vec4(texture2D(source, uv_interp).r, texture2D(CbCr, uv_interp).rg, 1.0);
+	// A single channel is the alpha here.
+	return vec4(texture2D(source, uv_interp).a, texture2D(CbCr, uv_interp).rg, 1.0);
 #else
 	return texture2D(source, uv_interp);
 #endif

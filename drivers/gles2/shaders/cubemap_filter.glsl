@@ -25,10 +25,7 @@ void main() {
 }
 
 [fragment]
-#ifndef GL_ARB_shader_texture_lod
-#define texture2DLod texture2D
-#define textureCubeLod textureCube
-#endif
+#include "drivers/gles_common/shaders/fragment_words.glsl"
 varying vec2 uv_interp;
 
 #ifdef USE_SOURCE_PANORAMA

@@ -63,6 +63,20 @@ gi_probe_bias2
 gi_probe_normal_bias2
 gi_probe2_enabled
 gi_probe_blend_ambient2
+[attributes]
+vertex_attrib 0
+normal_attrib 1
+tangent_attrib 2
+color_attrib 3
+uv_attrib 4
+uv2_attrib 5
+bone_ids 6
+bone_weights 7
+instance_xform_row_0 8
+instance_xform_row_1 9
+instance_xform_row_2 10
+instance_color 11
+instance_custom_data 12
 [samplers]
 skeleton_texture -1
 irradiance_map -6
@@ -89,60 +103,14 @@ ReflectionProbeData 6
 [vertex]
 #define M_PI 3.14159265359
 #define SHADER_IS_SRGB false
-#if defined(ENABLE_TANGENT_INTERP) || defined(ENABLE_NORMALMAP) || defined(LIGHT_USE_ANISOTROPY)
-#define USE_TANGENTS
-#endif
-
-layout(location = 0) in vec4 vertex_attrib;
-layout(location = 1) in vec3 normal_attrib;
-#ifdef USE_TANGENTS
-// The last number is the sign of the binormal.
-layout(location = 2) in vec4 tangent_attrib;
-#endif
-#ifdef ENABLE_COLOR_INTERP
-layout(location = 3) in vec4 color_attrib;
-#endif
-#ifdef ENABLE_UV_INTERP
-layout(location = 4) in vec2 uv_attrib;
-#endif
-#if defined(ENABLE_UV2_INTERP) || defined(USE_LIGHTMAP)
-layout(location = 5) in vec2 uv2_attrib;
-#endif
-#ifdef USE_SKELETON
-layout(location = 6) in uvec4 bone_indices;
-layout(location = 7) in vec4 bone_weights;
-uniform sampler2D skeleton_texture;
-#endif
-#ifdef USE_INSTANCING
-layout(location = 8) in vec4 instance_xform0;
-layout(location = 9) in vec4 instance_xform1;
-layout(location = 10) in vec4 instance_xform2;
-layout(location = 11) in vec4 instance_color;
-#ifdef ENABLE_INSTANCE_CUSTOM
-layout(location = 12) in vec4 instance_custom_data;
-#endif
-#endif
-
+#include "drivers/gles_common/shaders/vertex_words.glsl"
+#include "drivers/gles_common/shaders/scene_varyings.glsl"
 #include "drivers/gles_common/shaders/scene_data.glsl"
 uniform mat4 world_transform;
-
-out vec3 vertex_interp;
-out vec3 normal_interp;
-#ifdef USE_TANGENTS
-out vec3 tangent_interp;
-out vec3 binormal_interp;
-#endif
-#ifdef ENABLE_COLOR_INTERP
-out vec4 color_interp;
-#endif
-#ifdef ENABLE_UV_INTERP
-out vec2 uv_interp;
-#endif
-#if defined(ENABLE_UV2_INTERP) || defined(USE_LIGHTMAP)
-out vec2 uv2_interp;
-#endif
-#ifdef RENDER_DEPTH_DUAL_PARABOLOID
-out float dp_clip;
+#ifdef USE_SKELETON
+in uvec4 bone_ids;
+in vec4 bone_weights;
+uniform sampler2D skeleton_texture;
 #endif
 #if defined(USE_VERTEX_LIGHTING) && !defined(RENDER_DEPTH)
 #include "drivers/gles_common/shaders/scene_lights.glsl"
@@ -168,77 +136,22 @@ out vec4 clip_position_interp;
 out vec4 standard_position_interp;
 #endif
 
-// Equal surfaces must come out equally far in all passes, whatever else is made of them.
-invariant gl_Position;
+#include "drivers/gles_common/shaders/scene_vertex.glsl"
 
-#ifdef USE_MATERIAL
-layout(std140) uniform UniformData {
-MATERIAL_UNIFORMS
-};
-#endif
-
-VERTEX_SHADER_GLOBALS
-
-// What the material's code sees. It has a function of its own, which it may leave early.
-vec4 vertex = vec4(0.0);
-vec3 normal = vec3(0.0);
-vec3 tangent = vec3(0.0);
-vec3 binormal = vec3(0.0);
-vec4 instance_custom = vec4(0.0);
-vec4 position = vec4(0.0);
-mat4 world_matrix = mat4(1.0);
-mat4 modelview = mat4(1.0);
-mat4 final_projection_matrix = mat4(1.0);
-float roughness = 1.0;
-float point_size = 1.0;
-
-// It may change these two.
-#define world_transform world_matrix
-#define projection_matrix final_projection_matrix
-void run_material() {
-VERTEX_SHADER_CODE
+#ifdef USE_SKELETON
+mat4 get_bone_matrix() {
+	mat3x4 rows = mat3x4(0.0);
+	for (int i = 0; i < 4; i++) {
+		ivec2 texel = ivec2(int(bone_ids[i]) % 256, int(bone_ids[i]) / 256 * 3);
+		rows += mat3x4(texelFetch(skeleton_texture, texel, 0), texelFetch(skeleton_texture, texel + ivec2(0, 1), 0),
+						texelFetch(skeleton_texture, texel + ivec2(0, 2), 0)) *
+				bone_weights[i];
+	}
+	return transpose(mat4(rows[0], rows[1], rows[2], vec4(0.0, 0.0, 0.0, 1.0)));
 }
-#undef world_transform
-#undef projection_matrix
-
-// Meshes may have no tangents.
-vec3 normalize_or_zero(vec3 vector) {
-	return vector / max(length(vector), 1e-10);
-}
-
-void transform_vertex(mat4 matrix) {
-	vertex = matrix * vertex;
-#ifdef ENSURE_CORRECT_NORMALS
-	normal = normalize(transpose(inverse(mat3(matrix))) * normal);
-#else
-	normal = normalize(mat3(matrix) * normal);
 #endif
-#ifdef USE_TANGENTS
-	tangent = normalize_or_zero(mat3(matrix) * tangent);
-	binormal = normalize_or_zero(mat3(matrix) * binormal);
-#endif
-}
 
 #if defined(USE_VERTEX_LIGHTING) && !defined(RENDER_DEPTH)
-// The albedo comes later.
-void add_light(vec3 light, vec3 color, float specular_amount, inout vec3 diffuse, inout vec3 specular) {
-	vec3 view = -normalize(vertex.xyz);
-	float n_dot_l = dot(normal, light);
-	float lit = max(n_dot_l, 0.0);
-#if defined(DIFFUSE_LAMBERT_WRAP)
-	diffuse += color * max(0.0, (n_dot_l + roughness) / ((1.0 + roughness) * (1.0 + roughness)));
-#else
-	diffuse += color * lit / M_PI;
-#endif
-#ifndef SPECULAR_DISABLED
-	if (roughness > 0.0) {
-		float shininess = exp2(15.0 * (1.0 - roughness) + 1.0) * 0.25;
-		float blinn = pow(max(dot(normal, normalize(view + light)), 0.0), shininess) * lit * (shininess + 8.0) / (8.0 * M_PI);
-		specular += color * blinn * specular_amount / M_PI;
-	}
-#endif
-}
-
 void light_vertex() {
 	directional_diffuse_interp = vec3(0.0);
 	directional_specular_interp = vec3(0.0);
@@ -265,86 +178,15 @@ void light_vertex() {
 #endif
 
 void main() {
-	vertex = vertex_attrib;
-	normal = normal_attrib;
-#ifdef USE_TANGENTS
-	tangent = tangent_attrib.xyz;
-	binormal = normalize_or_zero(cross(normal, tangent) * tangent_attrib.w);
-#endif
-#ifdef ENABLE_COLOR_INTERP
-	color_interp = color_attrib;
-#endif
-#ifdef ENABLE_UV_INTERP
-	uv_interp = uv_attrib;
-#endif
-#if defined(ENABLE_UV2_INTERP) || defined(USE_LIGHTMAP)
-	uv2_interp = uv2_attrib;
-#endif
-
-	world_matrix = world_transform;
-	final_projection_matrix = projection_matrix;
-#ifdef USE_INSTANCING
-	world_matrix *= transpose(mat4(instance_xform0, instance_xform1, instance_xform2, vec4(0.0, 0.0, 0.0, 1.0)));
-#ifdef ENABLE_COLOR_INTERP
-	color_interp *= instance_color;
-#endif
-#ifdef ENABLE_INSTANCE_CUSTOM
-	instance_custom = instance_custom_data;
-#endif
-#endif
-#ifdef USE_SKELETON
-	mat3x4 rows = mat3x4(0.0);
-	for (int i = 0; i < 4; i++) {
-		ivec2 texel = ivec2(int(bone_indices[i]) % 256, int(bone_indices[i]) / 256 * 3);
-		rows += mat3x4(texelFetch(skeleton_texture, texel, 0), texelFetch(skeleton_texture, texel + ivec2(0, 1), 0),
-						texelFetch(skeleton_texture, texel + ivec2(0, 2), 0)) *
-				bone_weights[i];
-	}
-	world_matrix *= transpose(mat4(rows[0], rows[1], rows[2], vec4(0.0, 0.0, 0.0, 1.0)));
-#endif
-#if defined(VERTEX_WORLD_COORDS_USED) && !defined(SKIP_TRANSFORM_USED)
-	transform_vertex(world_matrix);
-#endif
-
-	modelview = camera_inverse_matrix * world_matrix;
-	run_material();
-	gl_PointSize = point_size;
-#ifndef SKIP_TRANSFORM_USED
-#ifdef VERTEX_WORLD_COORDS_USED
-	transform_vertex(camera_inverse_matrix);
-#else
-	transform_vertex(modelview);
-#endif
-#endif
-
-	vertex_interp = vertex.xyz;
-	normal_interp = normal;
-#ifdef USE_TANGENTS
-	tangent_interp = tangent;
-	binormal_interp = binormal;
-#endif
-
-#ifdef RENDER_DEPTH
-#ifdef RENDER_DEPTH_DUAL_PARABOLOID
-	// Half of what lies around the light.
-	vertex_interp.z *= shadow_dual_paraboloid_render_side;
-	dp_clip = vertex_interp.z;
-	vec3 place = vertex_interp + normalize(vertex_interp) * z_offset;
-	float distance = length(place);
-	place /= distance;
-	vertex_interp = vec3(place.xy / (1.0 - place.z), distance / shadow_dual_paraboloid_render_zfar * 2.0 - 1.0);
-#else
-	vertex_interp.z -= z_offset + (1.0 - abs(normal_interp.z)) * z_slope_scale;
-#endif
+	place_vertex();
+#if defined(RENDER_DEPTH_DUAL_PARABOLOID)
+	push_back(z_offset, shadow_dual_paraboloid_render_zfar, shadow_dual_paraboloid_render_side);
+#elif defined(RENDER_DEPTH)
+	push_back(z_offset, z_slope_scale);
 #elif defined(USE_VERTEX_LIGHTING)
 	light_vertex();
 #endif
-
-#ifdef OVERRIDE_POSITION
-	gl_Position = position;
-#else
-	gl_Position = final_projection_matrix * vec4(vertex_interp, 1.0);
-#endif
+	gl_Position = project_vertex();
 #if defined(DRAW_XR_CAMERA) && !defined(RENDER_DEPTH)
 	clip_position_interp = gl_Position;
 	standard_position_interp =
@@ -355,31 +197,12 @@ void main() {
 [fragment]
 #define M_PI 3.14159265359
 #define SHADER_IS_SRGB false
-#if defined(ENABLE_TANGENT_INTERP) || defined(ENABLE_NORMALMAP) || defined(LIGHT_USE_ANISOTROPY)
-#define USE_TANGENTS
-#endif
 #ifdef SHADOW_MODE_MSM_NORMAL
 #define MOMENTS_QUANTIZED
 #endif
 
-in vec3 vertex_interp;
-in vec3 normal_interp;
-#ifdef USE_TANGENTS
-in vec3 tangent_interp;
-in vec3 binormal_interp;
-#endif
-#ifdef ENABLE_COLOR_INTERP
-in vec4 color_interp;
-#endif
-#ifdef ENABLE_UV_INTERP
-in vec2 uv_interp;
-#endif
-#if defined(ENABLE_UV2_INTERP) || defined(USE_LIGHTMAP)
-in vec2 uv2_interp;
-#endif
-#ifdef RENDER_DEPTH_DUAL_PARABOLOID
-in float dp_clip;
-#endif
+#define VARYING in
+#include "drivers/gles_common/shaders/scene_varyings.glsl"
 #ifdef USE_VERTEX_LIGHTING
 in vec3 directional_diffuse_interp;
 in vec3 directional_specular_interp;
@@ -409,70 +232,7 @@ uniform sampler2D depth_buffer;
 uniform sampler2D screen_texture;
 #endif
 
-#ifdef USE_MATERIAL
-layout(std140) uniform UniformData {
-MATERIAL_UNIFORMS
-};
-#endif
-
-FRAGMENT_SHADER_GLOBALS
-
-// What the material's code sees. It has functions of its own, which it may leave early.
-vec3 vertex = vec3(0.0);
-vec3 view = vec3(0.0);
-vec3 normal = vec3(0.0);
-vec3 tangent = vec3(0.0);
-vec3 binormal = vec3(0.0);
-vec3 albedo = vec3(1.0);
-vec3 transmission = vec3(0.0);
-vec3 emission = vec3(0.0);
-vec3 normalmap = vec3(0.5);
-vec2 anisotropy_flow = vec2(1.0, 0.0);
-vec2 screen_uv = vec2(0.0);
-float normaldepth = 1.0;
-float alpha = 1.0;
-float alpha_scissor = 0.5;
-float metallic = 0.0;
-float specular = 0.5;
-float roughness = 1.0;
-float rim = 0.0;
-float rim_tint = 0.0;
-float clearcoat = 0.0;
-float clearcoat_gloss = 0.0;
-float anisotropy = 0.0;
-float sss_strength = 0.0;
-float ao = 1.0;
-float ao_light_affect = 0.0;
-
-vec3 diffuse_light = vec3(0.0);
-vec3 specular_light = vec3(0.0);
-
-void run_light_code(vec3 light, vec3 light_color, vec3 attenuation) {
-LIGHT_SHADER_CODE
-}
-
-void run_material() {
-FRAGMENT_SHADER_CODE
-}
-
-// Drops what the material made transparent enough.
-void clip_alpha() {
-#ifdef ALPHA_SCISSOR_USED
-	if (alpha < alpha_scissor) {
-		discard;
-	}
-#endif
-#ifdef USE_OPAQUE_PREPASS
-	if (alpha < opaque_prepass_threshold) {
-		discard;
-	}
-#endif
-#ifdef ENABLE_CLIP_ALPHA
-	if (alpha < 0.99) {
-		discard;
-	}
-#endif
-}
+#include "drivers/gles_common/shaders/scene_material.glsl"
 
 #ifdef SHADOW_MODE_MSM
 #include "drivers/gles_common/shaders/moments.glsl"
@@ -559,52 +319,7 @@ float sample_split(mat4 matrix) {
 	return sample_shadow(directional_shadow, directional_shadow_pixel_size, place.xyz / place.w);
 }
 
-float get_directional_shadow() {
-	float depth = -vertex.z;
-#if defined(LIGHT_USE_PSSM4)
-	if (depth >= shadow_split_offsets.w) {
-		return 1.0;
-	}
-	mat4 matrix = shadow_matrix4;
-	mat4 next_matrix = shadow_matrix4;
-	vec2 range = vec2(0.0);
-	if (depth < shadow_split_offsets.x) {
-		matrix = shadow_matrix1;
-		next_matrix = shadow_matrix2;
-		range = vec2(0.0, shadow_split_offsets.x);
-	} else if (depth < shadow_split_offsets.y) {
-		matrix = shadow_matrix2;
-		next_matrix = shadow_matrix3;
-		range = shadow_split_offsets.xy;
-	} else if (depth < shadow_split_offsets.z) {
-		matrix = shadow_matrix3;
-		range = shadow_split_offsets.yz;
-	}
-#elif defined(LIGHT_USE_PSSM2)
-	if (depth >= shadow_split_offsets.y) {
-		return 1.0;
-	}
-	mat4 matrix = shadow_matrix2;
-	mat4 next_matrix = shadow_matrix2;
-	vec2 range = vec2(0.0);
-	if (depth < shadow_split_offsets.x) {
-		matrix = shadow_matrix1;
-		range = vec2(0.0, shadow_split_offsets.x);
-	}
-#else
-	if (depth >= shadow_split_offsets.x) {
-		return 1.0;
-	}
-	mat4 matrix = shadow_matrix1;
-#endif
-	float shadow = sample_split(matrix);
-#ifdef LIGHT_USE_PSSM_BLEND
-	if (range.y > 0.0) {
-		shadow = mix(shadow, sample_split(next_matrix), smoothstep(range.x, range.y, depth));
-	}
-#endif
-	return shadow;
-}
+#include "drivers/gles_common/shaders/shadow_splits.glsl"
 #endif
 
 // What the shadow leaves of the sun.
@@ -623,18 +338,6 @@ vec3 get_directional_attenuation() {
 }
 #endif
 
-// With the code of the material, if it has any.
-void shine(vec3 light, vec3 light_color, vec3 attenuation, float specular_amount) {
-#ifdef USE_LIGHT_SHADER_CODE
-	run_light_code(light, light_color, attenuation);
-#else
-	add_light(light, light_color, attenuation, specular_amount);
-#endif
-#ifdef USE_SHADOW_TO_OPACITY
-	alpha = min(alpha, clamp(1.0 - length(attenuation), 0.0, 1.0));
-#endif
-}
-
 #ifdef USE_FORWARD_LIGHTING
 #if defined(HAS_SHADOWS) && !defined(USE_VERTEX_LIGHTING)
 #ifdef SHADOW_MODE_MSM
@@ -644,30 +347,18 @@ uniform sampler2D shadow_atlas_msm;
 uniform sampler2DShadow shadow_atlas;
 #endif
 
-// Each half of what an omni light sees has half of its slot.
+#include "drivers/gles_common/shaders/omni_place.glsl"
+
 float get_omni_shadow(LightData source) {
 	vec3 place = (source.shadow_matrix * vec4(vertex, 1.0)).xyz;
-	float distance = length(place);
-	place /= distance;
-	vec4 part = source.light_clamp;
-	if (place.z >= 0.0) {
-		part.xy += part.z > part.w ? vec2(0.0, part.w) : vec2(part.z, 0.0);
-	}
-	place.xy = place.xy / (1.0 + abs(place.z)) * 0.5 + 0.5;
-	return sample_shadow(shadow_atlas, shadow_atlas_pixel_size, vec3(part.xy + place.xy * part.zw, distance * source.light_pos_inv_radius.w));
+	return sample_shadow(shadow_atlas, shadow_atlas_pixel_size, get_omni_place(place, source.light_clamp, 1.0 / source.light_pos_inv_radius.w));
 }
 
 float get_spot_shadow(LightData source) {
 	vec4 shadow_place = source.shadow_matrix * vec4(vertex, 1.0);
 	vec3 place = shadow_place.xyz / shadow_place.w;
 #ifdef SHADOW_MODE_MSM
-	float light = 0.0;
-	vec2 taps[5] = vec2[5](vec2(0.0), vec2(1.0, 0.0), vec2(-1.0, 0.0), vec2(0.0, 1.0), vec2(0.0, -1.0));
-	for (int i = 0; i < 5; i++) {
-		vec4 moments = decode_moments(texture(shadow_atlas, place.xy + taps[i] * shadow_atlas_pixel_size));
-		light += moments.x >= place.z ? 0.2 : 0.0;
-	}
-	return light;
+	return get_moments_spot_light(shadow_atlas, place, shadow_atlas_pixel_size);
 #else
 	return sample_shadow(shadow_atlas, shadow_atlas_pixel_size, place);
 #endif
@@ -767,23 +458,19 @@ vec3 read_reflection(ReflectionData probe, vec3 direction, float level) {
 	return textureLod(reflection_atlas, probe.atlas_clamp.xy + uv * probe.atlas_clamp.zw, level).rgb;
 }
 
+#include "drivers/gles_common/shaders/probe_space.glsl"
+
 // The weights are in the alphas.
 void add_reflection_probe(ReflectionData probe, vec3 sky_light, vec3 sky_ambient, inout vec4 reflection_sum, inout vec4 ambient_sum) {
 	vec3 place = (probe.local_matrix * vec4(vertex, 1.0)).xyz;
-	vec3 inner = abs(place / probe.box_extents.xyz);
-	if (max(inner.x, max(inner.y, inner.z)) > 1.0) {
+	float blend = get_probe_weight(place, probe.box_extents.xyz);
+	if (blend <= 0.0) {
 		return;
 	}
-	float middle = max(inner.x, max(inner.y, inner.z));
-	float blend = mix(length(inner), middle, middle);
-	blend = max(0.0, 1.0 - blend * blend);
 
 	vec3 direction = mat3(probe.local_matrix) * reflect(normalize(vertex), normal);
 	if (probe.params.w > 0.5) {
-		vec3 to_max = (probe.box_extents.xyz - place) / direction;
-		vec3 to_min = (-probe.box_extents.xyz - place) / direction;
-		vec3 to_wall = mix(to_min, to_max, greaterThan(direction, vec3(0.0)));
-		direction = place + direction * min(min(to_wall.x, to_wall.y), to_wall.z) - probe.box_offset.xyz;
+		direction = project_to_box(place, direction, probe.box_extents.xyz, probe.box_offset.xyz);
 	}
 	bool is_interior = probe.params.z > 0.5;
 	vec3 reflected = read_reflection(probe, direction, roughness * 5.0) * probe.params.x;
@@ -794,34 +481,7 @@ void add_reflection_probe(ReflectionData probe, vec3 sky_light, vec3 sky_ambient
 }
 
 #if defined(USE_LIGHTMAP)
-uniform float lightmap_energy;
-uniform vec4 lightmap_uv_rect;
-#ifdef USE_LIGHTMAP_LAYERED
-uniform sampler2DArray lightmap;
-uniform int lightmap_layer;
-#define LIGHTMAP_PLACE(uv) vec3(uv, float(lightmap_layer))
-#else
-uniform sampler2D lightmap;
-#define LIGHTMAP_PLACE(uv) uv
-#endif
-#ifdef USE_LIGHTMAP_FILTER_BICUBIC
-uniform vec2 lightmap_texture_size;
-#include "drivers/gles_common/shaders/bicubic.glsl"
-#endif
-
-vec3 get_baked_light() {
-	vec2 uv = uv2_interp * lightmap_uv_rect.zw + lightmap_uv_rect.xy;
-#ifdef USE_LIGHTMAP_FILTER_BICUBIC
-	vec4 places;
-	vec2 weights;
-	get_bicubic_taps(uv, lightmap_texture_size, places, weights);
-	vec3 first = mix(texture(lightmap, LIGHTMAP_PLACE(places.yz)), texture(lightmap, LIGHTMAP_PLACE(places.xz)), weights.x).rgb;
-	vec3 second = mix(texture(lightmap, LIGHTMAP_PLACE(places.yw)), texture(lightmap, LIGHTMAP_PLACE(places.xw)), weights.x).rgb;
-	return mix(second, first, weights.y) * lightmap_energy;
-#else
-	return texture(lightmap, LIGHTMAP_PLACE(uv)).rgb * lightmap_energy;
-#endif
-}
+#include "drivers/gles_common/shaders/lightmap.glsl"
 #elif defined(USE_LIGHTMAP_CAPTURE)
 uniform vec4 lightmap_captures[12];
 #include "drivers/gles_common/shaders/captured_light.glsl"
@@ -967,31 +627,12 @@ void light_from_environment() {
 #endif
 
 #ifndef RENDER_DEPTH
-// The colour of the fog, and how much of it lies before the surface.
-vec4 get_fog(vec3 color) {
-	vec4 fog = vec4(fog_color_enabled.rgb, 0.0);
-	if (fog_color_enabled.a < 0.5) {
-		return fog;
-	}
+#define fog_color_base vec4(fog_color_enabled.rgb, fog_density)
+#define fog_max_distance (fog_depth_end > 0.0 ? fog_depth_end : z_far)
 #if defined(USE_LIGHT_DIRECTIONAL) && !defined(SHADELESS)
-	float sun_amount = pow(max(dot(view, light_direction_attenuation.xyz), 0.0), 8.0);
-	fog.rgb = mix(fog.rgb, fog_sun_color_amount.rgb, fog_sun_color_amount.a * sun_amount);
+#define FOG_SUN_DIRECTION light_direction_attenuation.xyz
 #endif
-	if (fog_depth_enabled) {
-		float fog_far = fog_depth_end > 0.0 ? fog_depth_end : z_far;
-		float depth = smoothstep(fog_depth_begin, fog_far, length(vertex));
-		fog.a = pow(depth, fog_depth_curve) * fog_density;
-		if (fog_transmit_enabled) {
-			// Bright things shine through.
-			fog.rgb = mix(max(color, fog.rgb), fog.rgb, pow(depth, fog_transmit_curve));
-		}
-	}
-	if (fog_height_enabled) {
-		float height = (camera_matrix * vec4(vertex, 1.0)).y;
-		fog.a = max(fog.a, pow(smoothstep(fog_height_min, fog_height_max, height), fog_height_curve));
-	}
-	return fog;
-}
+#include "drivers/gles_common/shaders/fog.glsl"
 #endif
 
 #if defined(DRAW_XR_CAMERA) && !defined(RENDER_DEPTH)
@@ -1037,38 +678,7 @@ void main() {
 	gl_FragDepth = gl_FragCoord.z;
 #endif
 
-	float side = 1.0;
-#ifdef DO_SIDE_CHECK
-	side = gl_FrontFacing ? 1.0 : -1.0;
-#endif
-	vertex = vertex_interp;
-	view = -normalize(vertex_interp);
-	normal = normalize(normal_interp) * side;
-#ifdef USE_TANGENTS
-	// Meshes may have none.
-	tangent = tangent_interp / max(length(tangent_interp), 1e-10) * side;
-	binormal = binormal_interp / max(length(binormal_interp), 1e-10) * side;
-#endif
-	screen_uv = gl_FragCoord.xy * screen_pixel_size;
-
-	run_material();
-
-#ifdef ENABLE_NORMALMAP
-	vec3 map = vec3(normalmap.xy * 2.0 - 1.0, 0.0);
-	map.z = sqrt(max(0.0, 1.0 - dot(map.xy, map.xy)));
-	normal = mix(normal, tangent * map.x + binormal * map.y + normal * map.z, normaldepth);
-#endif
-	normal = normalize(normal);
-#ifdef LIGHT_USE_ANISOTROPY
-	if (anisotropy > 0.01) {
-		vec3 along = tangent;
-		tangent = normalize(along * anisotropy_flow.x + binormal * anisotropy_flow.y);
-		binormal = normalize(binormal * anisotropy_flow.x - along * anisotropy_flow.y);
-	}
-#endif
-#ifndef USE_SHADOW_TO_OPACITY
-	clip_alpha();
-#endif
+	describe_surface();
 
 #ifdef RENDER_DEPTH
 #ifdef SHADOW_MODE_MSM
@@ -1132,7 +742,7 @@ void main() {
 #endif
 #endif
 
-	vec4 fog = get_fog(diffuse_light + specular_light);
+	vec4 fog = fog_color_enabled.a < 0.5 ? vec4(0.0) : get_fog(vertex, diffuse_light + specular_light);
 #if defined(USE_FORWARD_LIGHTING) || defined(SHADELESS)
 	diffuse_light = mix(diffuse_light, fog.rgb, fog.a);
 #else

@@ -11,4 +11,8 @@ layout(location = 0) out vec4 frag_color;
 #define MEMBER uniform
 #define END_BLOCK
 #define frag_color gl_FragColor
+#ifndef GL_ARB_shader_texture_lod
+#define texture2DLod texture2D
+#define textureCubeLod textureCube
+#endif
 #endif

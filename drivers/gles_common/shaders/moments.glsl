@@ -60,3 +60,13 @@ float get_moments_light(vec4 moments, float depth, float bias, float light_bleed
 	float light = 1.0 - clamp(s.z + s.w * quotient, 0.0, 1.0);
 	return clamp((light - light_bleed) / (1.0 - light_bleed), 0.0, 1.0);
 }
+
+// Of a spot light, whose map is only smoothed by looking around.
+float get_moments_spot_light(sampler2D map, vec3 place, vec2 pixel_size) {
+	vec2 taps[5] = vec2[5](vec2(0.0), vec2(1.0, 0.0), vec2(-1.0, 0.0), vec2(0.0, 1.0), vec2(0.0, -1.0));
+	float light = 0.0;
+	for (int i = 0; i < 5; i++) {
+		light += decode_moments(texture2D(map, place.xy + taps[i] * pixel_size)).x >= place.z ? 0.2 : 0.0;
+	}
+	return light;
+}

@@ -2,6 +2,8 @@
 // rim, rim_tint, clearcoat, clearcoat_gloss, anisotropy, normal, tangent, binormal; `view` leads to the eye. Light gathers in
 // diffuse_light and specular_light.
 
+#include "drivers/gles_common/shaders/oren_nayar.glsl"
+
 float schlick_fresnel(float cosine) {
 	float m = 1.0 - cosine;
 	return m * m * m * m * m;
@@ -22,13 +24,7 @@ float get_diffuse(vec3 light, float n_dot_l, float n_dot_v, float l_dot_h) {
 #if defined(DIFFUSE_LAMBERT_WRAP)
 	return max(0.0, (n_dot_l + roughness) / ((1.0 + roughness) * (1.0 + roughness)));
 #elif defined(DIFFUSE_OREN_NAYAR)
-	float s = dot(light, view) - n_dot_l * n_dot_v;
-	float t = mix(1.0, max(n_dot_l, n_dot_v), step(0.0, s));
-	float sigma2 = roughness * roughness;
-	float albedo_grey = dot(albedo, vec3(1.0 / 3.0));
-	float a = 1.0 + sigma2 * (-0.5 / (sigma2 + 0.33) + 0.17 * albedo_grey / (sigma2 + 0.13));
-	float b = 0.45 * sigma2 / (sigma2 + 0.09);
-	return lit * max(a + b * s / max(t, 0.0001), 0.0) / M_PI;
+	return get_oren_nayar(dot(light, view), n_dot_l, n_dot_v, roughness, dot(albedo, vec3(1.0 / 3.0)));
 #elif defined(DIFFUSE_TOON)
 	return smoothstep(-roughness, max(roughness, 0.01), n_dot_l);
 #elif defined(DIFFUSE_BURLEY)
@@ -113,17 +109,33 @@ void add_light(vec3 light, vec3 light_color, vec3 attenuation, float specular_am
 	}
 }
 
+// With the code of the material, if it has any.
+void shine(vec3 light, vec3 light_color, vec3 attenuation, float specular_amount) {
+#ifdef USE_LIGHT_SHADER_CODE
+	run_light_code(light, light_color, attenuation);
+#else
+	add_light(light, light_color, attenuation, specular_amount);
+#endif
+#ifdef USE_SHADOW_TO_OPACITY
+	alpha = min(alpha, clamp(1.0 - length(attenuation), 0.0, 1.0));
+#endif
+}
+
+// How much of the surroundings is mirrored, and not scattered.
+vec3 get_surroundings_fresnel(float n_dot_v) {
+	vec3 f0 = get_f0();
+	return f0 + (max(vec3(1.0 - roughness), f0) - f0) * schlick_fresnel(n_dot_v);
+}
+
 // What a surface reflects of its whole surroundings, after they were blurred as its roughness asks for.
 vec3 reflect_environment(vec3 light) {
-	vec3 f0 = get_f0();
 #ifdef DIFFUSE_TOON
 	return light * specular * metallic * albedo * 2.0;
 #else
 	float n_dot_v = clamp(dot(normal, view), 0.0, 1.0);
-	vec3 fresnel = f0 + (max(vec3(1.0 - roughness), f0) - f0) * schlick_fresnel(n_dot_v);
 	vec4 r = roughness * vec4(-1.0, -0.0275, -0.572, 0.022) + vec4(1.0, 0.0425, 1.04, -0.04);
 	float a = min(r.x * r.x, exp2(-9.28 * n_dot_v)) * r.x + r.y;
 	vec2 scale = vec2(-1.04, 1.04) * a + r.zw;
-	return light * (scale.x * fresnel + scale.y);
+	return light * (scale.x * get_surroundings_fresnel(n_dot_v) + scale.y);
 #endif
 }

@@ -1,12 +1,13 @@
 #include "servers/visual/visual_server_globals.h"
 #include "tests/gi_probe_cells.h"
-#include "tests/gles3_view.h"
+#include "tests/scene_view.h"
 
 using VS = VisualServer;
 
-class GLES3SceneProbes : public GLES3View {};
+class SceneProbes : public SceneView {};
+SCENE_VIEW_TESTS(SceneProbes);
 
-TEST_F(GLES3SceneProbes, reflect_what_is_around_them) {
+TEST_P(SceneProbes, reflect_what_is_around_them) {
 	server.scenario_set_reflection_atlas_size(scenario, 256, 4);
 	const RID mirror = make_material("void fragment() { METALLIC = 1.0; ROUGHNESS = 0.0; }");
 	add(server.get_test_cube(), Transform(Basis().scaled(Vector3(8, 8, 0.1)), Vector3(0, 0, -1)), mirror);
@@ -41,7 +42,7 @@ TEST_F(GLES3SceneProbes, reflect_what_is_around_them) {
 	expect_color(14, 50, Color(), 0.1);
 }
 
-TEST_F(GLES3SceneProbes, share_an_atlas) {
+TEST_F(SceneProbes, share_an_atlas) {
 	RasterizerScene *scene = VSG::scene_render;
 	const RID probe = keep(server.reflection_probe_create());
 	const RID atlas = scene->reflection_atlas_create();
@@ -70,7 +71,7 @@ TEST_F(GLES3SceneProbes, share_an_atlas) {
 	}
 }
 
-TEST_F(GLES3SceneProbes, bring_the_light_of_what_shines_around) {
+TEST_F(SceneProbes, bring_the_light_of_what_shines_around) {
 	// Behind the camera everything is red.
 	std::vector<Leaf> leaves;
 	for (int i = 0; i < 64; ++i) {

@@ -1,4 +1,5 @@
-// Views of a 3D scene on a real OpenGL context, through the whole rendering server. Each message of OpenGL fails the test.
+// Views of a 3D scene on a real OpenGL context, through the whole rendering server, as both OpenGL renderers draw them. Each message of
+// OpenGL fails the test. What only the newer one can do is a test without a parameter.
 //
 //	add_cube(make_material("void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }"));
 //	draw();
@@ -8,6 +9,7 @@
 #pragma once
 
 #include "core/engine/project_settings.h"
+#include "drivers/gles2/rasterizer_gles2.h"
 #include "drivers/gles3/rasterizer_gles3.h"
 #include "drivers/png/resource_saver_png.h"
 #include "servers/visual/shader_language/shader_types.h"
@@ -19,11 +21,13 @@
 #include <gtest/gtest.h>
 #include <memory>
 
-class GLES3View : public testing::Test {
+class SceneView : public testing::TestWithParam<gl::Version> {
 	struct Shared {
 		const ShaderTypes types;
-		GLContext context{ 128, 64 };
+		GLContext context;
 		VisualServerRaster server;
+
+		explicit Shared(gl::Version p_version) : context(128, 64, p_version) {}
 	};
 	// Programs take their time: the tests of a suite share them.
 	static inline std::unique_ptr<Shared> shared;
@@ -43,12 +47,22 @@ protected:
 	Ref<Image> picture;
 	// Programs that were built so far.
 	static inline int program_count = 0;
+	static inline bool is_old = false;
 
 	static void SetUpTestSuite() {
 		const Silence silence;
 		Ref<ResourceSaverPNG>(memnew(ResourceSaverPNG));
-		RasterizerGLES3::make_current();
-		shared = std::make_unique<Shared>();
+		// The suite bears the name of its renderer in front.
+		is_old = strncmp(testing::UnitTest::GetInstance()->current_test_suite()->name(), "GLES2", 5) == 0;
+		if (is_old) {
+			RasterizerGLES2::make_current();
+			shared = std::make_unique<Shared>(gl::Version::OPENGL_2_1);
+			// What hardly any driver needs any more is tried here.
+			gl::emulate_vertex_arrays();
+		} else {
+			RasterizerGLES3::make_current();
+			shared = std::make_unique<Shared>(gl::Version::OPENGL_3_3);
+		}
 		ProjectSettings *settings = ProjectSettings::get_singleton();
 		settings->set_setting("rendering/quality/directional_shadow/size", 1024);
 		settings->set_setting("rendering/quality/shadow_atlas/cubemap_size", 64);
@@ -62,7 +76,7 @@ protected:
 	static void TearDownTestSuite() { shared.reset(); }
 
 	// A camera at (0, 0, 5) that looks at the origin, and only the light that a test adds.
-	GLES3View() {
+	SceneView() {
 		server.viewport_set_size(viewport, SIZE, SIZE);
 		server.viewport_set_active(viewport, true);
 		server.viewport_set_update_mode(viewport, VisualServer::VIEWPORT_UPDATE_ALWAYS);
@@ -75,7 +89,7 @@ protected:
 		server.environment_set_bg_energy(environment, 0);
 		server.environment_set_ambient_light(environment, Color(0, 0, 0), 1, 0);
 	}
-	~GLES3View() override {
+	~SceneView() override {
 		while (!rids.empty()) {
 			server.free(rids.back());
 			rids.pop_back();
@@ -107,13 +121,23 @@ protected:
 		return add(server.get_test_cube(), Transform(Basis(), p_origin), p_material);
 	}
 
+	// What the screen shows of so much light: only one of the renderers adds it up as what it is.
+	static Color shown(const Color &p_light) {
+		const auto convert = [](float p_linear) {
+			const float c = CLAMP(p_linear, 0.0f, 1.0f);
+			return is_old ? c : c < 0.0031308f ? 12.92f * c : 1.055f * std::pow(c, 1 / 2.4f) - 0.055f;
+		};
+		return Color(convert(p_light.r), convert(p_light.g), convert(p_light.b));
+	}
+
 	const Ref<Image> &draw() {
 		const Silence silence;
 		server.draw(false, 0.01);
 		picture = server.texture_get_data(server.viewport_get_texture(viewport), 0);
 		picture->flip_y();
 		if (const char *folder = getenv("PICTURES")) {
-			const std::string name = testing::UnitTest::GetInstance()->current_test_info()->name();
+			const std::string full_name = testing::UnitTest::GetInstance()->current_test_info()->name();
+			const std::string name = (is_old ? "gles2_" : "") + full_name.substr(0, full_name.find('/'));
 			picture->save_png(String((std::string(folder) + "/" + name + "_" + std::to_string(picture_count++) + ".png").c_str()));
 		}
 		picture->lock();
@@ -128,3 +152,7 @@ protected:
 		EXPECT_NEAR(color.b, p_color.b, p_tolerance) << p_x << ", " << p_y;
 	}
 };
+
+#define SCENE_VIEW_TESTS(m_suite)                                                                                                          \
+	INSTANTIATE_TEST_SUITE_P(GLES2, m_suite, testing::Values(gl::Version::OPENGL_2_1));                                                    \
+	INSTANTIATE_TEST_SUITE_P(GLES3, m_suite, testing::Values(gl::Version::OPENGL_3_3))

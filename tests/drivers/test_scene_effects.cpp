@@ -1,8 +1,8 @@
-#include "tests/gles3_view.h"
+#include "tests/scene_view.h"
 
 using VS = VisualServer;
 
-class GLES3SceneEffects : public GLES3View {
+class SceneEffects : public SceneView {
 protected:
 	RID make_texture(const Ref<Image> &p_image, uint32_t p_flags = 0) {
 		const RID texture = keep(server.texture_create());
@@ -27,13 +27,9 @@ protected:
 		EXPECT_EQ(program_count, last_count);
 	}
 };
+SCENE_VIEW_TESTS(SceneEffects);
 
-static float to_srgb(float p_linear) {
-	const float c = CLAMP(p_linear, 0.0f, 1.0f);
-	return c < 0.0031308f ? 12.92f * c : 1.055f * std::pow(c, 1 / 2.4f) - 0.055f;
-}
-
-TEST_F(GLES3SceneEffects, show_the_sky_where_surfaces_reflect_it) {
+TEST_P(SceneEffects, show_the_sky_where_surfaces_reflect_it) {
 	// Ahead is where the panorama begins and ends, to the right is a quarter of it.
 	Ref<Image> image(memnew(Image(64, 32, false, Image::FORMAT_RGB8)));
 	image->lock();
@@ -69,7 +65,7 @@ TEST_F(GLES3SceneEffects, show_the_sky_where_surfaces_reflect_it) {
 	expect_nothing_new();
 }
 
-TEST_F(GLES3SceneEffects, map_tones) {
+TEST_F(SceneEffects, map_tones) {
 	add_wall(make_light("vec3(0.5, 0.25, 1.5)"));
 	const struct {
 		VS::EnvironmentToneMapper mapper;
@@ -86,19 +82,19 @@ TEST_F(GLES3SceneEffects, map_tones) {
 		set_tonemap(mapper, exposure, white);
 		draw();
 		SCOPED_TRACE(mapper);
-		expect_color(32, 32, Color(to_srgb(linear.r), to_srgb(linear.g), to_srgb(linear.b)));
+		expect_color(32, 32, shown(Color(linear.r, linear.g, linear.b)));
 	}
 }
 
-TEST_F(GLES3SceneEffects, adjust_colors) {
+TEST_P(SceneEffects, adjust_colors) {
 	Ref<Image> ramp(memnew(Image(2, 1, false, Image::FORMAT_RGB8)));
 	ramp->lock();
 	ramp->set_pixel(0, 0, Color(1, 0, 0));
 	ramp->set_pixel(1, 0, Color(0, 1, 0));
 	ramp->unlock();
-	add_wall(make_light("vec3(0.5, 0.25, 0.0)"));
-	const float red = to_srgb(0.5);
-	const float green = to_srgb(0.25);
+	add_wall(make_light("vec3(0.8, 0.6, 0.0)"));
+	const float red = shown(Color(0.8, 0, 0)).r;
+	const float green = shown(Color(0.6, 0, 0)).r;
 	const float gray = (red + green) * 0.5f * 0.33333f;
 	server.environment_set_adjustment(environment, true, 0.5, 1, 0, RID());
 	draw();
@@ -108,22 +104,23 @@ TEST_F(GLES3SceneEffects, adjust_colors) {
 	expect_color(32, 32, Color(0, 1, 0));
 }
 
-TEST_F(GLES3SceneEffects, get_used_to_the_brightness) {
+TEST_F(SceneEffects, get_used_to_the_brightness) {
 	set_tonemap(VS::ENV_TONE_MAPPER_LINEAR, 1, 1, true);
 	add_wall(make_light("vec3(2.0, 1.0, 0.0)"));
 	draw();
-	expect_color(32, 32, Color(to_srgb(0.4), to_srgb(0.2), 0), 0.03);
+	expect_color(32, 32, shown(Color(0.4, 0.2, 0)), 0.03);
 	// From now on it takes its time.
 	draw();
 	expect_nothing_new();
 }
 
-TEST_F(GLES3SceneEffects, make_bright_things_glow) {
+TEST_P(SceneEffects, make_bright_things_glow) {
 	add_cube(make_light("vec3(8.0, 0.0, 0.0)"));
 	for (const VS::EnvironmentGlowBlendMode mode :
 			{ VS::GLOW_BLEND_MODE_ADDITIVE, VS::GLOW_BLEND_MODE_SCREEN, VS::GLOW_BLEND_MODE_SOFTLIGHT, VS::GLOW_BLEND_MODE_REPLACE }) {
-		// The last level is more than there are.
-		server.environment_set_glow(environment, true, 1 << 1 | 1 << 6, 1, 1, 0, mode, 1, 2, 12, mode == VS::GLOW_BLEND_MODE_SCREEN);
+		// The last level is more than there are. Only the newer renderer has pictures that are brighter than white.
+		server.environment_set_glow(
+				environment, true, 1 << 1 | 1 << 6, 1, 1, 0, mode, is_old ? 0 : 1, 1, 12, mode == VS::GLOW_BLEND_MODE_SCREEN);
 		draw();
 		SCOPED_TRACE(mode);
 		// Soft light leaves black as it is.
@@ -133,7 +130,7 @@ TEST_F(GLES3SceneEffects, make_bright_things_glow) {
 	}
 }
 
-TEST_F(GLES3SceneEffects, blur_what_is_out_of_focus) {
+TEST_P(SceneEffects, blur_what_is_out_of_focus) {
 	add_cube(make_light("vec3(1.0, 0.0, 0.0)"), Vector3(-1.2, 0, 0));
 	add_cube(make_light("vec3(0.0, 1.0, 0.0)"), Vector3(8, 0, -15));
 	// Pixels of an edge that are neither bright nor dark.
@@ -142,7 +139,7 @@ TEST_F(GLES3SceneEffects, blur_what_is_out_of_focus) {
 		for (int x = 0; x < SIZE; ++x) {
 			const Color color = get_color(x, 32);
 			const float value = p_channel == 0 ? color.r : color.g;
-			count += value > 0.2f && value < 0.95f;
+			count += value > (is_old ? 0.02f : 0.2f) && value < 0.95f;
 		}
 		return count;
 	};
@@ -164,7 +161,7 @@ TEST_F(GLES3SceneEffects, blur_what_is_out_of_focus) {
 	}
 }
 
-TEST_F(GLES3SceneEffects, smooth_edges_and_bands) {
+TEST_P(SceneEffects, smooth_edges_and_bands) {
 	add(server.get_test_cube(), Transform(Basis(Vector3(0, 0, 1), 0.2), Vector3()), make_light("vec3(1.0, 0.0, 0.0)"));
 	draw();
 	int soft = 0;
@@ -186,7 +183,7 @@ TEST_F(GLES3SceneEffects, smooth_edges_and_bands) {
 }
 
 // A floor and a wall behind it.
-class GLES3ScreenEffects : public GLES3SceneEffects {
+class ScreenEffects : public SceneEffects {
 protected:
 	void add_room(const RID &p_floor, const RID &p_wall) {
 		add(server.get_test_cube(), Transform(Basis().scaled(Vector3(20, 0.1, 20)), Vector3(0, -1.5, 0)), p_floor);
@@ -194,7 +191,7 @@ protected:
 	}
 };
 
-TEST_F(GLES3ScreenEffects, darken_corners) {
+TEST_F(ScreenEffects, darken_corners) {
 	server.environment_set_ambient_light(environment, Color(1, 1, 1), 0.5, 0);
 	const RID gray = make_material("void fragment() { SPECULAR = 0.0; }");
 	add_room(gray, gray);
@@ -216,7 +213,7 @@ TEST_F(GLES3ScreenEffects, darken_corners) {
 	expect_nothing_new();
 }
 
-TEST_F(GLES3ScreenEffects, mirror_what_is_in_sight) {
+TEST_F(ScreenEffects, mirror_what_is_in_sight) {
 	add_room(make_material("void fragment() { METALLIC = 1.0; ROUGHNESS = 0.0; }"), make_light("vec3(0.0, 1.0, 0.0)"));
 	draw();
 	EXPECT_LT(get_color(32, 50).g, 0.05);
@@ -228,7 +225,7 @@ TEST_F(GLES3ScreenEffects, mirror_what_is_in_sight) {
 	}
 }
 
-TEST_F(GLES3ScreenEffects, let_light_spread_below_surfaces) {
+TEST_F(ScreenEffects, let_light_spread_below_surfaces) {
 	add_wall(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(step(0.5, SCREEN_UV.x)); SSS_STRENGTH = 1.0; }"));
 	draw();
 	EXPECT_GT(get_color(30, 32).r, 0.1);

@@ -33,20 +33,25 @@ glow_hdr_threshold
 glow_hdr_scale
 camera_z_far
 camera_z_near
+[attributes]
+vertex_attrib 0
+uv_in 4
 [samplers]
 source_color 0
 source_ssao 1
 dof_source_depth 1
 source_auto_exposure 1
 [vertex]
-layout(location = 0) in vec2 vertex_attrib;
-layout(location = 4) in vec2 uv_in;
+#include "drivers/gles_common/shaders/vertex_words.glsl"
+
+ATTRIBUTE vec2 vertex_attrib;
+ATTRIBUTE vec2 uv_in;
 
 #ifdef USE_BLUR_SECTION
 uniform vec4 blur_section;
 #endif
 
-out vec2 uv_interp;
+VARYING vec2 uv_interp;
 
 void main() {
 	uv_interp = uv_in;
@@ -58,9 +63,9 @@ void main() {
 }
 
 [fragment]
-in vec2 uv_interp;
+#include "drivers/gles_common/shaders/fragment_words.glsl"
 
-layout(location = 0) out vec4 frag_color;
+VARYING vec2 uv_interp;
 
 uniform sampler2D source_color;
 
@@ -69,8 +74,8 @@ uniform sampler2D source_ssao;
 uniform vec4 ssao_color;
 
 void main() {
-	vec4 color = textureLod(source_color, uv_interp, 0.0);
-	float visibility = textureLod(source_ssao, uv_interp, 0.0).r;
+	vec4 color = texture2DLod(source_color, uv_interp, 0.0);
+	float visibility = texture2DLod(source_ssao, uv_interp, 0.0).r;
 	frag_color = vec4(mix(color.rgb, color.rgb * mix(ssao_color.rgb, vec3(1.0), visibility), color.a), 1.0);
 }
 
@@ -102,7 +107,7 @@ uniform float camera_z_near;
 #include "drivers/gles_common/shaders/linear_depth.glsl"
 
 float get_depth(vec2 uv) {
-	return get_linear_depth(textureLod(dof_source_depth, uv, 0.0).r, camera_z_near, camera_z_far, IS_ORTHOGONAL);
+	return get_linear_depth(texture2DLod(dof_source_depth, uv, 0.0).r, camera_z_near, camera_z_far, IS_ORTHOGONAL);
 }
 
 #ifdef DOF_FAR_BLUR
@@ -118,7 +123,7 @@ void main() {
 			float tap_amount = smoothstep(dof_begin, dof_end, get_depth(uv));
 			weight *= tap_amount * tap_amount * tap_amount;
 		}
-		sum += textureLod(source_color, uv, 0.0) * weight;
+		sum += texture2DLod(source_color, uv, 0.0) * weight;
 		weights += weight;
 	}
 	frag_color = weights > 0.0 ? sum / weights : sum;
@@ -130,7 +135,7 @@ void main() {
 	float largest = 0.0;
 	for (int i = 0; i < KERNEL.length(); i++) {
 		vec2 uv = uv_interp + dof_dir * float(i - MIDDLE) * dof_radius;
-		vec4 color = textureLod(source_color, uv, 0.0);
+		vec4 color = texture2DLod(source_color, uv, 0.0);
 		float amount = 1.0 - smoothstep(dof_end, dof_begin, get_depth(uv));
 #ifdef DOF_NEAR_FIRST_TAP
 		color.a = amount;
@@ -178,10 +183,10 @@ void main() {
 #else
 	vec2 tap = vec2(0.0, pixel_size.y);
 #endif
-	vec4 color = textureLod(source_color, uv_interp, lod) * WEIGHTS[0];
+	vec4 color = texture2DLod(source_color, uv_interp, lod) * WEIGHTS[0];
 	for (int i = 1; i < WEIGHTS.length(); i++) {
-		color += textureLod(source_color, uv_interp + tap * float(i), lod) * WEIGHTS[i];
-		color += textureLod(source_color, uv_interp - tap * float(i), lod) * WEIGHTS[i];
+		color += texture2DLod(source_color, uv_interp + tap * float(i), lod) * WEIGHTS[i];
+		color += texture2DLod(source_color, uv_interp - tap * float(i), lod) * WEIGHTS[i];
 	}
 #if defined(GLOW_GAUSSIAN_HORIZONTAL) || defined(GLOW_GAUSSIAN_VERTICAL)
 	color *= glow_strength;

@@ -1,16 +1,16 @@
 #include "servers/visual/visual_server_globals.h"
-#include "tests/gles3_view.h"
+#include "tests/scene_view.h"
 
 using VS = VisualServer;
 
 // A cube between a light above and a floor, seen from above at a slant.
-class GLES3SceneShadows : public GLES3View {
+class SceneShadows : public SceneView {
 protected:
 	const RID white = make_material("render_mode specular_disabled;");
 
 	const Transform CAMERA{ Basis(Vector3(1, 0, 0), -0.9), Vector3(0, 8, 6) };
 
-	GLES3SceneShadows() {
+	SceneShadows() {
 		server.camera_set_transform(camera, CAMERA);
 		server.viewport_set_shadow_atlas_size(viewport, 512);
 		server.viewport_set_shadow_atlas_quadrant_subdivision(viewport, 0, 1);
@@ -18,7 +18,7 @@ protected:
 		add(server.get_test_cube(), Transform(Basis().scaled(Vector3(8, 0.1, 8)), Vector3(0, -2, 0)), white);
 		add(server.get_test_cube(), Transform(Basis().scaled(Vector3(1, 0.3, 1)), Vector3(-2, 0, 0)), white);
 	}
-	~GLES3SceneShadows() override { set_filter_mode(0); }
+	~SceneShadows() override { set_filter_mode(0); }
 
 	void set_filter_mode(int p_mode) { ProjectSettings::get_singleton()->set_setting("rendering/quality/shadows/filter_mode", p_mode); }
 	// Straight above the cube.
@@ -40,8 +40,9 @@ protected:
 		EXPECT_GT(get_floor(-p_x, 0.5).r, 0.5);
 	}
 };
+SCENE_VIEW_TESTS(SceneShadows);
 
-TEST_F(GLES3SceneShadows, fall_from_all_lights_in_all_filter_modes) {
+TEST_P(SceneShadows, fall_from_all_lights_in_all_filter_modes) {
 	const RID split_sun = server.directional_light_create();
 	server.light_directional_set_shadow_mode(split_sun, VS::LIGHT_DIRECTIONAL_SHADOW_PARALLEL_4_SPLITS);
 	const RID omni = server.omni_light_create();
@@ -72,7 +73,7 @@ TEST_F(GLES3SceneShadows, fall_from_all_lights_in_all_filter_modes) {
 }
 
 // While a spot light is in sight, depths are compared instead. Lights that stand still must be drawn for both.
-TEST_F(GLES3SceneShadows, stay_when_the_kind_of_map_changes) {
+TEST_P(SceneShadows, stay_when_the_kind_of_map_changes) {
 	set_filter_mode(3);
 	add_light(server.omni_light_create());
 	add_light(server.omni_light_create());
@@ -90,7 +91,7 @@ TEST_F(GLES3SceneShadows, stay_when_the_kind_of_map_changes) {
 	EXPECT_EQ(program_count, last_count);
 }
 
-TEST_F(GLES3SceneShadows, of_two_suns_keep_apart) {
+TEST_P(SceneShadows, of_two_suns_keep_apart) {
 	add(server.get_test_cube(), Transform(Basis().scaled(Vector3(1, 0.3, 1)), Vector3(2, 0, 0)), white);
 	for (const Color &color : { Color(1, 0, 0), Color(0, 1, 0) }) {
 		const RID sun = server.directional_light_create();
@@ -107,13 +108,13 @@ TEST_F(GLES3SceneShadows, of_two_suns_keep_apart) {
 		draw();
 		SCOPED_TRACE(mode);
 		EXPECT_LT(get_floor(-2, 0.5).r, 0.1);
-		EXPECT_GT(get_floor(-2, 0.5).g, 0.8);
+		EXPECT_GT(get_floor(-2, 0.5).g, shown(Color(0, 0.6, 0)).g);
 		EXPECT_GT(get_floor(-0.1, 0.5).r, 0.9);
 		EXPECT_LT(get_floor(-0.1, 0.5).g, 0.1);
 	}
 }
 
-TEST_F(GLES3SceneShadows, share_an_atlas) {
+TEST_P(SceneShadows, share_an_atlas) {
 	RasterizerScene *scene = VSG::scene_render;
 	const RID atlas = scene->shadow_atlas_create();
 	const RID light = keep(server.omni_light_create());

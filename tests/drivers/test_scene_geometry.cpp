@@ -1,8 +1,8 @@
-#include "tests/gles3_view.h"
+#include "tests/scene_view.h"
 
 using VS = VisualServer;
 
-class GLES3SceneGeometry : public GLES3View {
+class SceneGeometry : public SceneView {
 protected:
 	const RID white = make_material("render_mode unshaded; void fragment() { ALBEDO = COLOR.rgb; }");
 
@@ -41,8 +41,9 @@ protected:
 	// The place of something that is a square away from the middle, for each step.
 	bool is_white(int p_steps_x, int p_steps_y = 0) const { return get_color(32 + p_steps_x * 11, 32 - p_steps_y * 11).r > 0.5; }
 };
+SCENE_VIEW_TESTS(SceneGeometry);
 
-TEST_F(GLES3SceneGeometry, moves_with_bones_and_blend_shapes) {
+TEST_P(SceneGeometry, moves_with_bones_and_blend_shapes) {
 	const RID skinned = make_mesh(make_square(Vector3(), true));
 	const RID skeleton = keep(server.skeleton_create());
 	server.skeleton_allocate(skeleton, 1);
@@ -62,11 +63,12 @@ TEST_F(GLES3SceneGeometry, moves_with_bones_and_blend_shapes) {
 	EXPECT_TRUE(is_white(-2, 1));
 	EXPECT_FALSE(is_white(-2, 0));
 	EXPECT_TRUE(is_white(0, 0));
-	EXPECT_TRUE(is_white(1, 1));
-	EXPECT_FALSE(is_white(1, 0));
+	// Only the newer renderer draws shapes.
+	EXPECT_EQ(is_white(1, 1), !is_old);
+	EXPECT_EQ(is_white(1, 0), is_old);
 }
 
-TEST_F(GLES3SceneGeometry, streams_immediate_chunks) {
+TEST_P(SceneGeometry, streams_immediate_chunks) {
 	const RID immediate = keep(server.immediate_create());
 	for (int i = 0; i < 2; ++i) {
 		server.immediate_begin(immediate, VS::PRIMITIVE_TRIANGLE_FAN);
@@ -86,7 +88,7 @@ TEST_F(GLES3SceneGeometry, streams_immediate_chunks) {
 	expect_color(43, 32, Color(1, 1, 0));
 }
 
-TEST_F(GLES3SceneGeometry, draws_particles) {
+TEST_F(SceneGeometry, draws_particles) {
 	const RID shader = keep(server.shader_create());
 	server.shader_set_code(shader,
 			"shader_type particles; void vertex() { TRANSFORM[3].x = float(INDEX) - 1.0; COLOR = vec4(1.0, float(INDEX == 1), 0.0, 1.0); "
@@ -115,7 +117,7 @@ TEST_F(GLES3SceneGeometry, draws_particles) {
 	}
 }
 
-TEST_F(GLES3SceneGeometry, outlines_an_instance) {
+TEST_P(SceneGeometry, outlines_an_instance) {
 	const RID cube = add_cube(white);
 	const RID lines = make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }");
 	server.material_set_line_width(lines, 1);
@@ -136,7 +138,7 @@ TEST_F(GLES3SceneGeometry, outlines_an_instance) {
 	EXPECT_LT(red, 14);
 }
 
-TEST_F(GLES3SceneGeometry, shows_what_is_drawn_for_debugging) {
+TEST_F(SceneGeometry, shows_what_is_drawn_for_debugging) {
 	add_cube(white, Vector3(0, 0, -1));
 	add_cube(white, Vector3(0, 0, -4));
 	server.viewport_set_debug_draw(viewport, VS::VIEWPORT_DEBUG_DRAW_OVERDRAW);
@@ -153,7 +155,7 @@ TEST_F(GLES3SceneGeometry, shows_what_is_drawn_for_debugging) {
 }
 
 // What lies behind in the same place must not shine through, and must not flicker where the depths of two passes meet.
-TEST_F(GLES3SceneGeometry, hides_what_is_behind) {
+TEST_P(SceneGeometry, hides_what_is_behind) {
 	add_cube(white);
 	for (const char *code : { "render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }",
 				 "render_mode unshaded; void vertex() { VERTEX *= 1.0; } void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }",

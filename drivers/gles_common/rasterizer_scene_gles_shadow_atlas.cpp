@@ -1,10 +1,51 @@
-// Which light has which part of the shadow maps that omni and spot lights share.
+// Lights that are in a scene, and which of them has which part of the shadow maps that omni and spot lights share.
 #include "core/engine/os.h"
-#include "drivers/gles3/rasterizer_scene_gles3.h"
+#include "drivers/gles_common/rasterizer_scene_gles.h"
 
-using ShadowAtlas = RasterizerSceneGLES3::ShadowAtlas;
+using ShadowAtlas = RasterizerSceneGLES::ShadowAtlas;
 
-int RasterizerSceneGLES3::_get_row_length(int p_cell_count) {
+RID RasterizerSceneGLES::light_instance_create(const RID &p_light) {
+	LightInstance *light_instance = memnew(LightInstance);
+	light_instance->light = p_light;
+	light_instance->light_ptr = _storage->get_light(p_light);
+	if (!light_instance->light_ptr) {
+		memdelete(light_instance);
+		FAIL_NOW_V(RID(), "Condition ' !light_instance->light_ptr ' is true.");
+	}
+	light_instance->creation_index = light_instance_count++;
+	light_instance->self = light_instance_owner.make_rid(light_instance);
+	return light_instance->self;
+}
+
+void RasterizerSceneGLES::light_instance_set_transform(const RID &p_light_instance, const Transform &p_transform) {
+	LightInstance *light_instance = light_instance_owner.getornull(p_light_instance);
+	FAIL_IF(!light_instance);
+	light_instance->transform = p_transform;
+}
+
+void RasterizerSceneGLES::light_instance_set_shadow_transform(const RID &p_light_instance, const CameraMatrix &p_projection,
+		const Transform &p_transform, float p_far, float p_split, int p_pass, float p_bias_scale) {
+	LightInstance *light_instance = light_instance_owner.getornull(p_light_instance);
+	FAIL_IF(!light_instance);
+	if (light_instance->light_ptr->type != VisualServer::LIGHT_DIRECTIONAL) {
+		p_pass = 0;
+	}
+	FAIL_INDEX(p_pass, 4);
+	light_instance->shadow_transform[p_pass] = { p_projection, p_transform, p_far, p_split, p_bias_scale };
+}
+
+void RasterizerSceneGLES::light_instance_mark_visible(const RID &p_light_instance) {
+	LightInstance *light_instance = light_instance_owner.getornull(p_light_instance);
+	FAIL_IF(!light_instance);
+	light_instance->last_scene_pass = scene_pass;
+}
+
+void RasterizerSceneGLES::set_directional_shadow_count(int p_count) {
+	directional_shadow.light_count = p_count;
+	directional_shadow.current_light = 0;
+}
+
+int RasterizerSceneGLES::_get_row_length(int p_cell_count) {
 	const int count = next_power_of_2(p_cell_count);
 	int length = 1;
 	while (length * length < count) {
@@ -13,7 +54,7 @@ int RasterizerSceneGLES3::_get_row_length(int p_cell_count) {
 	return count > 0 ? length : 0;
 }
 
-void RasterizerSceneGLES3::_forget_owner(const RID &p_atlas, ShadowAtlas *r_atlas, const RID &p_light_instance) {
+void RasterizerSceneGLES::_forget_owner(const RID &p_atlas, ShadowAtlas *r_atlas, const RID &p_light_instance) {
 	r_atlas->shadow_owners.erase(p_light_instance);
 	LightInstance *li = light_instance_owner.getornull(p_light_instance);
 	if (li) {
@@ -21,7 +62,7 @@ void RasterizerSceneGLES3::_forget_owner(const RID &p_atlas, ShadowAtlas *r_atla
 	}
 }
 
-void RasterizerSceneGLES3::_clear_quadrant(const RID &p_atlas, ShadowAtlas *r_atlas, int p_quadrant, int p_subdivision) {
+void RasterizerSceneGLES::_clear_quadrant(const RID &p_atlas, ShadowAtlas *r_atlas, int p_quadrant, int p_subdivision) {
 	ShadowAtlas::Quadrant &quadrant = r_atlas->quadrants[p_quadrant];
 	for (const ShadowAtlas::Quadrant::Shadow &shadow : quadrant.shadows) {
 		if (shadow.owner.is_valid()) {
@@ -33,16 +74,16 @@ void RasterizerSceneGLES3::_clear_quadrant(const RID &p_atlas, ShadowAtlas *r_at
 	quadrant.shadows.resize(p_subdivision * p_subdivision);
 }
 
-void RasterizerSceneGLES3::shadow_atlas_set_size(const RID &p_atlas, int p_size) {
+void RasterizerSceneGLES::shadow_atlas_set_size(const RID &p_atlas, int p_size) {
 	ShadowAtlas *shadow_atlas = shadow_atlas_owner.getornull(p_atlas);
 	FAIL_IF(!shadow_atlas);
 	FAIL_IF(p_size < 0);
+	_report_map_size(p_size, "shadow atlas");
 	const int size = _get_map_size(p_size, GL_RGBA32F);
 	if (size == shadow_atlas->size) {
 		return;
 	}
-	shadow_atlas->fbo.release();
-	shadow_atlas->depth.release();
+	shadow_atlas->map = ShadowMap();
 	shadow_atlas->moments = MomentMaps();
 	for (int i = 0; i < 4; ++i) {
 		_clear_quadrant(p_atlas, shadow_atlas, i, shadow_atlas->quadrants[i].subdivision);
@@ -52,25 +93,15 @@ void RasterizerSceneGLES3::shadow_atlas_set_size(const RID &p_atlas, int p_size)
 		return;
 	}
 
-	gl::BindFramebuffer(GL_FRAMEBUFFER, shadow_atlas->fbo.make());
-	gl::ActiveTexture(GL_TEXTURE0);
-	gl::BindTexture(GL_TEXTURE_2D, shadow_atlas->depth.make());
-	gl::TexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, size, size, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, nullptr);
-	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
-	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
-	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
-	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-	gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, shadow_atlas->depth, 0);
-	gl::DrawBuffer(GL_NONE);
-	gl::BindTexture(GL_TEXTURE_2D, 0);
+	_make_shadow_map(shadow_atlas->map, size);
 	gl::Disable(GL_SCISSOR_TEST);
 	gl::DepthMask(GL_TRUE);
 	gl::ClearDepth(0);
 	gl::Clear(GL_DEPTH_BUFFER_BIT);
-	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES::system_fbo);
 }
 
-void RasterizerSceneGLES3::shadow_atlas_set_quadrant_subdivision(const RID &p_atlas, int p_quadrant, int p_subdivision) {
+void RasterizerSceneGLES::shadow_atlas_set_quadrant_subdivision(const RID &p_atlas, int p_quadrant, int p_subdivision) {
 	ShadowAtlas *shadow_atlas = shadow_atlas_owner.getornull(p_atlas);
 	FAIL_IF(!shadow_atlas);
 	FAIL_INDEX(p_quadrant, 4);
@@ -93,7 +124,7 @@ void RasterizerSceneGLES3::shadow_atlas_set_quadrant_subdivision(const RID &p_at
 			[&quadrants](int p_a, int p_b) { return quadrants[p_a].subdivision > quadrants[p_b].subdivision; });
 }
 
-bool RasterizerSceneGLES3::_shadow_atlas_find_shadow(const ShadowAtlas *p_atlas, const int *p_quadrants, int p_quadrant_count,
+bool RasterizerSceneGLES::_shadow_atlas_find_shadow(const ShadowAtlas *p_atlas, const int *p_quadrants, int p_quadrant_count,
 		int p_current_subdivision, uint64_t p_tick, int &r_quadrant, int &r_shadow) const {
 	for (int i = p_quadrant_count - 1; i >= 0; --i) {
 		const ShadowAtlas::Quadrant &quadrant = p_atlas->quadrants[p_quadrants[i]];
@@ -126,7 +157,7 @@ bool RasterizerSceneGLES3::_shadow_atlas_find_shadow(const ShadowAtlas *p_atlas,
 	return false;
 }
 
-bool RasterizerSceneGLES3::shadow_atlas_update_light(
+bool RasterizerSceneGLES::shadow_atlas_update_light(
 		const RID &p_atlas, const RID &p_light_instance, float p_coverage, uint64_t p_light_version) {
 	ShadowAtlas *shadow_atlas = shadow_atlas_owner.getornull(p_atlas);
 	FAIL_IF_V(!shadow_atlas, false);

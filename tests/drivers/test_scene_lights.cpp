@@ -1,7 +1,7 @@
-#include "tests/gles3_view.h"
 #include "tests/random_shader.h"
+#include "tests/scene_view.h"
 
-class GLES3Scene : public GLES3View {
+class SceneLights : public SceneView {
 protected:
 	RID add_light(const RID &p_light, const Vector3 &p_origin, const Color &p_color) {
 		server.light_set_color(keep(p_light), p_color);
@@ -10,23 +10,15 @@ protected:
 	RID add_sun(const Color &p_color) { return add_light(server.directional_light_create(), Vector3(), p_color); }
 	void set_ambient_light(const Color &p_color) { server.environment_set_ambient_light(environment, p_color, 1, 0); }
 };
+SCENE_VIEW_TESTS(SceneLights);
 
-// As it is in linear light.
-static Color to_srgb(const Color &p_color) {
-	const auto convert = [](float p_linear) {
-		const float c = CLAMP(p_linear, 0.0f, 1.0f);
-		return c < 0.0031308f ? 12.92f * c : 1.055f * std::pow(c, 1 / 2.4f) - 0.055f;
-	};
-	return Color(convert(p_color.r), convert(p_color.g), convert(p_color.b));
-}
-
-TEST_F(GLES3Scene, lights_a_cube) {
+TEST_P(SceneLights, lights_a_cube) {
 	server.environment_set_bg_color(environment, Color(0.1, 0.3, 0.5));
 	add_sun(Color(1, 1, 1));
 	add_cube(make_material("void fragment() { ALBEDO = vec3(0.5, 1.0, 0.0); SPECULAR = 0.0; }"));
 	draw();
 	// A surface that faces the sun sends back all that it gets.
-	expect_color(32, 32, to_srgb(Color(0.5, 1, 0)));
+	expect_color(32, 32, shown(Color(0.5, 1, 0)));
 	expect_color(2, 32, Color(0.1, 0.3, 0.5));
 
 	// Nothing of an equal frame is new.
@@ -35,10 +27,10 @@ TEST_F(GLES3Scene, lights_a_cube) {
 	EXPECT_EQ(program_count, last_count);
 }
 
-TEST_F(GLES3Scene, adds_up_lights_of_all_kinds) {
+TEST_P(SceneLights, adds_up_lights_of_all_kinds) {
 	const RID white = make_material("void fragment() { SPECULAR = 0.0; }");
 	add_cube(white, Vector3(0, 0, -1));
-	set_ambient_light(to_srgb(Color(0, 0.1, 0)));
+	set_ambient_light(shown(Color(0, 0.1, 0)));
 	const RID omni = server.omni_light_create();
 	server.light_set_param(omni, VisualServer::LIGHT_PARAM_RANGE, 4);
 	add_light(omni, Vector3(0, 0, 2), Color(1, 0, 0));
@@ -48,24 +40,24 @@ TEST_F(GLES3Scene, adds_up_lights_of_all_kinds) {
 	const RID spot_instance = add_light(spot, Vector3(0, 0, 3), Color(0, 0, 1));
 	draw();
 	// Both are half of their range away.
-	expect_color(32, 32, to_srgb(Color(0.5, 0.1, 0.5)));
+	expect_color(32, 32, shown(Color(0.5, 0.1, 0.5)));
 	// The cone is narrower than the cube.
 	EXPECT_EQ(get_color(23, 32).b, 0);
 	EXPECT_GT(get_color(23, 32).r, 0.4);
 
 	// A second sun, and one that takes light away, are drawn over it.
 	server.instance_set_visible(spot_instance, false);
-	add_sun(to_srgb(Color(0, 0, 0.3)));
-	const RID shade = add_sun(to_srgb(Color(0.3, 0, 0)));
-	add_sun(to_srgb(Color(0, 0.2, 0.3)));
+	add_sun(shown(Color(0, 0, 0.3)));
+	const RID shade = add_sun(shown(Color(0.3, 0, 0)));
+	add_sun(shown(Color(0, 0.2, 0.3)));
 	draw();
-	expect_color(32, 32, to_srgb(Color(0.8, 0.3, 0.6)));
+	expect_color(32, 32, shown(Color(0.8, 0.3, 0.6)));
 	server.free(shade);
 	draw();
-	expect_color(32, 32, to_srgb(Color(0.5, 0.3, 0.6)));
+	expect_color(32, 32, shown(Color(0.5, 0.3, 0.6)));
 }
 
-TEST_F(GLES3Scene, draws_what_is_transparent_from_the_back_to_the_front) {
+TEST_P(SceneLights, draws_what_is_transparent_from_the_back_to_the_front) {
 	const auto make_glass = [this](const char *p_color, const char *p_mode = "unshaded") {
 		return make_material(String("render_mode ") + p_mode + "; void fragment() { ALBEDO = " + p_color + "; ALPHA = 0.5; }");
 	};
@@ -74,17 +66,17 @@ TEST_F(GLES3Scene, draws_what_is_transparent_from_the_back_to_the_front) {
 	add_cube(make_glass("vec3(0.0, 1.0, 0.0)"), Vector3(0, 0, -1));
 	add_cube(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(0.0, 0.0, 1.0); }"), Vector3(0, 0, -3));
 	draw();
-	expect_color(32, 32, to_srgb(Color(0.5, 0.25, 0.25)));
+	expect_color(32, 32, shown(Color(0.5, 0.25, 0.25)));
 	server.material_set_render_priority(red, -1);
 	draw();
-	expect_color(32, 32, to_srgb(Color(0.25, 0.5, 0.25)));
+	expect_color(32, 32, shown(Color(0.25, 0.5, 0.25)));
 	server.material_set_render_priority(red, 0);
 	server.material_set_shader(red, keep(server.shader_create()));
 	add_cube(make_glass("vec3(1.0, 0.0, 0.0)", "unshaded, blend_add"), Vector3(0, 0, 1));
 	draw();
 }
 
-TEST_F(GLES3Scene, draws_many_at_once) {
+TEST_P(SceneLights, draws_many_at_once) {
 	const RID multimesh = keep(server.multimesh_create());
 	server.multimesh_allocate(multimesh, 3, VisualServer::MULTIMESH_TRANSFORM_3D, VisualServer::MULTIMESH_COLOR_8BIT,
 			VisualServer::MULTIMESH_CUSTOM_DATA_FLOAT);
@@ -99,26 +91,26 @@ TEST_F(GLES3Scene, draws_many_at_once) {
 			make_material("render_mode unshaded; varying float half; void vertex() { half = INSTANCE_CUSTOM.a; } void fragment() { ALBEDO "
 						  "= COLOR.rgb * half; }"));
 	draw();
-	expect_color(21, 32, to_srgb(Color(0.5, 0, 0)));
-	expect_color(32, 32, to_srgb(Color(0, 0.5, 0)));
-	expect_color(43, 32, to_srgb(Color(0, 0, 0.5)));
+	expect_color(21, 32, shown(Color(0.5, 0, 0)));
+	expect_color(32, 32, shown(Color(0, 0.5, 0)));
+	expect_color(43, 32, shown(Color(0, 0, 0.5)));
 	server.multimesh_set_visible_instances(multimesh, 1);
 	draw();
-	expect_color(21, 32, to_srgb(Color(0.5, 0, 0)));
+	expect_color(21, 32, shown(Color(0.5, 0, 0)));
 	expect_color(32, 32, Color(0, 0, 0));
 }
 
-TEST_F(GLES3Scene, fades_into_fog) {
+TEST_P(SceneLights, fades_into_fog) {
 	server.environment_set_fog(environment, true, Color(0, 0, 1, 1), Color(1, 1, 1), 0);
 	server.environment_set_fog_depth(environment, true, 2, 6, 1, false, 1);
 	add_cube(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }"));
 	draw();
 	// Halfway.
-	expect_color(32, 32, to_srgb(Color(0.5, 0, 0.5)));
+	expect_color(32, 32, shown(Color(0.5, 0, 0.5)));
 }
 
 // What the conditionals are for, each at least once.
-TEST_F(GLES3Scene, links_all_variants) {
+TEST_F(SceneLights, links_all_variants) {
 	using Scene = SceneShaderGLES3;
 	const std::vector<Scene::Conditional> VARIANTS[] = {
 		{ Scene::RENDER_DEPTH, Scene::SHADELESS, Scene::USE_SKELETON, Scene::USE_OPAQUE_PREPASS },
@@ -155,7 +147,7 @@ TEST_F(GLES3Scene, links_all_variants) {
 }
 
 // Settings of a surface that no other test needs, with each of the models for its light.
-TEST_F(GLES3Scene, takes_all_models_of_light) {
+TEST_P(SceneLights, takes_all_models_of_light) {
 	add_sun(Color(1, 1, 1));
 	const RID cube = add_cube(RID());
 	for (const char *modes : { "diffuse_lambert_wrap, specular_blinn", "diffuse_oren_nayar, specular_phong", "diffuse_burley",
@@ -171,7 +163,7 @@ TEST_F(GLES3Scene, takes_all_models_of_light) {
 }
 
 // Whatever the language accepts, the program takes.
-TEST_F(GLES3Scene, takes_all_code) {
+TEST_P(SceneLights, takes_all_code) {
 	const char *seeds = getenv("SEEDS");
 	const RID material = make_material("");
 	add_sun(Color(1, 1, 1));
@@ -183,7 +175,7 @@ TEST_F(GLES3Scene, takes_all_code) {
 		server.material_set_shader(material, shader);
 		Reports reports;
 		draw();
-		EXPECT_FALSE(reports.has("SceneShaderGLES3")) << reports.take() << code;
+		EXPECT_FALSE(reports.has("SceneShaderGLES")) << reports.take() << code;
 		server.free(shader);
 		if (HasFailure()) {
 			break;

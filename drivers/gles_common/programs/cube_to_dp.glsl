@@ -7,12 +7,16 @@ z_flip
 z_far
 z_near
 bias
+[attributes]
+vertex_attrib 0
 [samplers]
 source_cube 0
 [vertex]
-layout(location = 0) in vec2 vertex_attrib;
+#include "drivers/gles_common/shaders/vertex_words.glsl"
 
-out vec2 place_interp;
+ATTRIBUTE vec2 vertex_attrib;
+
+VARYING vec2 place_interp;
 
 void main() {
 	place_interp = vertex_attrib;
@@ -20,16 +24,13 @@ void main() {
 }
 
 [fragment]
+#include "drivers/gles_common/shaders/fragment_words.glsl"
 #ifdef SHADOW_MODE_MSM_NORMAL
 #define MOMENTS_QUANTIZED
 #endif
 #include "drivers/gles_common/shaders/moments.glsl"
 
-in vec2 place_interp;
-
-#ifdef SHADOW_MODE_MSM
-layout(location = 0) out vec4 frag_color;
-#endif
+VARYING vec2 place_interp;
 
 uniform samplerCube source_cube;
 // The half behind the light.
@@ -45,9 +46,9 @@ void main() {
 	direction.z *= z_flip ? -1.0 : 1.0;
 
 #ifdef SHADOW_MODE_MSM
-	float depth = decode_moments(texture(source_cube, direction)).x;
+	float depth = decode_moments(textureCube(source_cube, direction)).x;
 #else
-	float depth = texture(source_cube, direction).r;
+	float depth = textureCube(source_cube, direction).r;
 #endif
 	depth = 2.0 * z_near * z_far / (z_far + z_near - (depth * 2.0 - 1.0) * (z_far - z_near));
 	// It was measured along the axis of the side.

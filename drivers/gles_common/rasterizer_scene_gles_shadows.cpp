@@ -1,15 +1,85 @@
 // Draws what lights see into maps of shadows: depths, or moments of them that are blurred afterwards.
-#include "drivers/gles3/rasterizer_scene_gles3.h"
+#include "drivers/gles_common/rasterizer_scene_gles.h"
+#include "servers/visual/scene/visual_server_scene.h"
+#include "servers/visual/visual_server_globals.h"
 
-using Program = SceneShaderGLES3;
-
-const float *RasterizerSceneGLES3::_get_far_moments() const {
-	static constexpr float FAR[] = { 1, 1, 1, 1 };
-	static constexpr float FAR_QUANTIZED[] = { 1, 0.99755993, 0.89343751, 0 };
-	return shadow_filter_mode == SHADOW_FILTER_MSM_NORMAL ? FAR_QUANTIZED : FAR;
+bool RasterizerSceneGLES::_msm_in_use() const {
+	return shadow_filter_mode == SHADOW_FILTER_MSM_HIGH ||
+			(shadow_filter_mode == SHADOW_FILTER_MSM_NORMAL &&
+					!(VSG::scene && VSG::scene->hvk_has_visible_light_of_type(VisualServer::LIGHT_SPOT)));
 }
 
-bool RasterizerSceneGLES3::_require_moment_maps(MomentMaps &r_maps, int p_size, const char *p_error) const {
+void RasterizerSceneGLES::_clear_moments() const {
+	if (shadow_filter_mode == SHADOW_FILTER_MSM_NORMAL) {
+		gl::ClearColor(1, 0.99755993, 0.89343751, 0);
+	} else {
+		gl::ClearColor(1, 1, 1, 1);
+	}
+	gl::Clear(GL_COLOR_BUFFER_BIT);
+}
+
+void RasterizerSceneGLES::_make_shadow_map(ShadowMap &r_map, int p_size) const {
+	const RasterizerStorageGLES::Config &config = _storage->config;
+	gl::BindFramebuffer(GL_FRAMEBUFFER, r_map.fbo.make());
+	gl::ActiveTexture(GL_TEXTURE0);
+	if (config.use_rgba_3d_shadows) {
+		gl::BindRenderbuffer(GL_RENDERBUFFER, r_map.depth_buffer.make());
+		gl::RenderbufferStorage(GL_RENDERBUFFER, config.depth_buffer_internalformat, p_size, p_size);
+		gl::FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, r_map.depth_buffer);
+		gl::BindRenderbuffer(GL_RENDERBUFFER, 0);
+		gl::BindTexture(GL_TEXTURE_2D, r_map.color.make());
+		gl::TexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, p_size, p_size, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+		_set_sampling(GL_TEXTURE_2D, GL_NEAREST);
+		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, r_map.color, 0);
+	} else {
+		gl::BindTexture(GL_TEXTURE_2D, r_map.depth.make());
+		gl::TexImage2D(GL_TEXTURE_2D, 0, _get_depth_format(), p_size, p_size, 0, GL_DEPTH_COMPONENT, config.depth_type, nullptr);
+		_set_sampling(GL_TEXTURE_2D, shadow_map_filter);
+		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, r_map.depth, 0);
+		gl::DrawBuffer(GL_NONE);
+		gl::ReadBuffer(GL_NONE);
+	}
+	gl::BindTexture(GL_TEXTURE_2D, 0);
+}
+
+void RasterizerSceneGLES::_require_cube_map(ShadowCubeMap &r_map, bool p_has_moments) const {
+	if (p_has_moments ? r_map.msm_cubemap : r_map.cubemap) {
+		return;
+	}
+	TextureName &cubemap = p_has_moments ? r_map.msm_cubemap : r_map.cubemap;
+	const int size = r_map.size;
+	gl::ActiveTexture(GL_TEXTURE0);
+	gl::BindTexture(GL_TEXTURE_CUBE_MAP, cubemap.make());
+	for (const GLenum side : CUBE_SIDES) {
+		if (p_has_moments) {
+			gl::TexImage2D(side, 0, GL_RGBA32F, size, size, 0, GL_RGBA, GL_FLOAT, nullptr);
+		} else {
+			gl::TexImage2D(side, 0, _get_depth_format(), size, size, 0, GL_DEPTH_COMPONENT, _storage->config.depth_type, nullptr);
+		}
+	}
+	_set_sampling(GL_TEXTURE_CUBE_MAP, GL_NEAREST);
+	if (p_has_moments) {
+		gl::BindRenderbuffer(GL_RENDERBUFFER, r_map.msm_depth.make());
+		gl::RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH_COMPONENT24, size, size);
+		gl::BindRenderbuffer(GL_RENDERBUFFER, 0);
+	}
+	for (int i = 0; i < 6; ++i) {
+		gl::BindFramebuffer(GL_FRAMEBUFFER, p_has_moments ? r_map.msm_fbo[i].make() : r_map.fbo[i].make());
+		if (p_has_moments) {
+			gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, CUBE_SIDES[i], cubemap, 0);
+			gl::FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, r_map.msm_depth);
+		} else {
+			gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, CUBE_SIDES[i], cubemap, 0);
+			gl::DrawBuffer(GL_NONE);
+			gl::ReadBuffer(GL_NONE);
+		}
+		const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
+		CONTINUE_IF(status != 0x8CD5);
+	}
+	gl::BindTexture(GL_TEXTURE_CUBE_MAP, 0);
+}
+
+bool RasterizerSceneGLES::_require_moment_maps(MomentMaps &r_maps, int p_size, const char *p_error) const {
 	const GLenum format = shadow_filter_mode == SHADOW_FILTER_MSM_NORMAL ? GL_RGBA16F : GL_RGBA32F;
 	if (r_maps.size == p_size && r_maps.format == format) {
 		return false;
@@ -39,17 +109,17 @@ bool RasterizerSceneGLES3::_require_moment_maps(MomentMaps &r_maps, int p_size, 
 			PRINT_ERROR(p_error);
 			return;
 		}
-		gl::ClearBufferfv(GL_COLOR, 0, _get_far_moments());
+		_clear_moments();
 	};
 	make(r_maps.msm_fbo, r_maps.msm_color);
 	make(r_maps.msm_blur_fbo[0], r_maps.msm_blur_color[0]);
 	make(r_maps.msm_blur_fbo[1], r_maps.msm_blur_color[1]);
 	gl::BindTexture(GL_TEXTURE_2D, 0);
-	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES::system_fbo);
 	return true;
 }
 
-void RasterizerSceneGLES3::_choose_shadow_maps(ShadowAtlas *r_atlas) {
+void RasterizerSceneGLES::_choose_shadow_maps(ShadowAtlas *r_atlas) {
 	const bool is_msm = _msm_in_use();
 	const bool is_new = is_msm && _require_moment_maps(r_atlas->moments, r_atlas->size, "atlas msm shadow framebuffer status invalid");
 	if (shadow_filter_mode < SHADOW_FILTER_MSM_NORMAL) {
@@ -65,14 +135,14 @@ void RasterizerSceneGLES3::_choose_shadow_maps(ShadowAtlas *r_atlas) {
 	}
 }
 
-void RasterizerSceneGLES3::update_shadow_filter_mode() {
+void RasterizerSceneGLES::update_shadow_filter_mode() {
 	shadow_filter_mode = shadow_filter_mode_setting;
 	if (shadow_filter_mode < SHADOW_FILTER_MSM_NORMAL) {
 		directional_shadow.moments = MomentMaps();
 	}
 }
 
-int RasterizerSceneGLES3::get_directional_light_shadow_size(const RID &p_light_instance) {
+int RasterizerSceneGLES::get_directional_light_shadow_size(const RID &p_light_instance) {
 	FAIL_IF_V(directional_shadow.light_count == 0, 0);
 	const LightInstance *light_instance = light_instance_owner.getornull(p_light_instance);
 	FAIL_IF_V(!light_instance, 0);
@@ -80,7 +150,80 @@ int RasterizerSceneGLES3::get_directional_light_shadow_size(const RID &p_light_i
 	return light_instance->light_ptr->directional_shadow_mode == VisualServer::LIGHT_DIRECTIONAL_SHADOW_ORTHOGONAL ? size : size / 2;
 }
 
-bool RasterizerSceneGLES3::_setup_directional_shadow(LightInstance *r_light, int p_pass, ShadowPass &r_pass) {
+// Of what an omni light sees: the second one is behind it.
+static Rect2 _get_half(const RasterizerStorageGLES::Light *p_light, Rect2 p_slot, int p_half) {
+	const int axis = p_light->omni_shadow_detail == VisualServer::LIGHT_OMNI_SHADOW_DETAIL_HORIZONTAL;
+	const int size = int(p_slot.size[axis]) / 2;
+	p_slot.size[axis] = size;
+	p_slot.position[axis] += size * p_half;
+	return p_slot;
+}
+
+// From clip space into a part of a shadow map.
+static CameraMatrix _get_map_matrix(const Rect2 &p_rect) {
+	CameraMatrix rect;
+	rect.set_light_atlas_rect(p_rect);
+	CameraMatrix bias;
+	bias.set_light_bias();
+	return rect * bias;
+}
+
+int RasterizerSceneGLES::_get_split_count(const Light *p_light) {
+	switch (p_light->directional_shadow_mode) {
+		case VisualServer::LIGHT_DIRECTIONAL_SHADOW_ORTHOGONAL: return 1;
+		case VisualServer::LIGHT_DIRECTIONAL_SHADOW_PARALLEL_2_SPLITS: return 2;
+		case VisualServer::LIGHT_DIRECTIONAL_SHADOW_PARALLEL_4_SPLITS: return 4;
+	}
+	return 0;
+}
+
+Rect2 RasterizerSceneGLES::_get_split_rect(const LightInstance *p_light, int p_split) {
+	const int count = _get_split_count(p_light->light_ptr);
+	// In whole pixels.
+	int x = p_light->directional_rect.position.x;
+	int y = p_light->directional_rect.position.y;
+	int width = p_light->directional_rect.size.x;
+	int height = p_light->directional_rect.size.y;
+	if (count == 4) {
+		width /= 2;
+		x += p_split & 1 ? width : 0;
+	}
+	if (count > 1) {
+		height /= 2;
+		y += (count == 4 ? p_split >> 1 : p_split) ? height : 0;
+	}
+	return Rect2(x, y, width, height);
+}
+
+CameraMatrix RasterizerSceneGLES::_get_split_matrix(
+		const LightInstance *p_light, int p_split, const Transform &p_camera_inverse, Rect2 &r_part) const {
+	r_part = _get_split_rect(p_light, p_split);
+	r_part.position /= directional_shadow.size;
+	r_part.size /= directional_shadow.size;
+	const LightInstance::ShadowTransform &split = p_light->shadow_transform[p_split];
+	return _get_map_matrix(r_part) * split.camera * CameraMatrix((p_camera_inverse * split.transform).affine_inverse());
+}
+
+bool RasterizerSceneGLES::_get_slot(const LightInstance *p_light, const ShadowAtlas *p_atlas, const Transform &p_camera_inverse,
+		CameraMatrix &r_matrix, Rect2 &r_part) {
+	const Light *light = p_light->light_ptr;
+	if (!light->shadow || !p_atlas || !p_atlas->shadow_owners.has(p_light->self)) {
+		return false;
+	}
+	r_part = p_atlas->get_slot_rect(p_atlas->shadow_owners[p_light->self]);
+	if (light->type == VisualServer::LIGHT_OMNI) {
+		r_part = _get_half(light, r_part, 0);
+	}
+	r_part.position /= p_atlas->size;
+	r_part.size /= p_atlas->size;
+	r_matrix = CameraMatrix((p_camera_inverse * p_light->transform).orthonormalized().inverse());
+	if (light->type != VisualServer::LIGHT_OMNI) {
+		r_matrix = _get_map_matrix(r_part) * p_light->shadow_transform[0].camera * r_matrix;
+	}
+	return true;
+}
+
+bool RasterizerSceneGLES::_setup_directional_shadow(LightInstance *r_light, int p_pass, ShadowPass &r_pass) {
 	FAIL_INDEX_V(p_pass, 4, false);
 	if (directional_shadow.size == 0) {
 		return false;
@@ -107,7 +250,7 @@ bool RasterizerSceneGLES3::_setup_directional_shadow(LightInstance *r_light, int
 			(r_light->shadow_transform[p_pass].bias_scale - 1) * param[VisualServer::LIGHT_PARAM_SHADOW_BIAS_SPLIT_SCALE] + 1;
 	r_pass.bias = param[VisualServer::LIGHT_PARAM_SHADOW_BIAS] * bias_mult;
 	r_pass.normal_bias = param[VisualServer::LIGHT_PARAM_SHADOW_NORMAL_BIAS] * bias_mult;
-	r_pass.fbo = directional_shadow.fbo;
+	r_pass.fbo = directional_shadow.map.fbo;
 	if (_msm_in_use()) {
 		_require_moment_maps(directional_shadow.moments, directional_shadow.size, "Directional msm shadow framebuffer status invalid");
 		r_pass.fbo = directional_shadow.moments.msm_fbo;
@@ -115,38 +258,30 @@ bool RasterizerSceneGLES3::_setup_directional_shadow(LightInstance *r_light, int
 	return true;
 }
 
-static bool _is_cube(const RasterizerStorageGLES3::Light *p_light) {
-	return p_light->type == VisualServer::LIGHT_OMNI && p_light->omni_shadow_mode == VisualServer::LIGHT_OMNI_SHADOW_CUBE;
+bool RasterizerSceneGLES::_is_cube(const Light *p_light) const {
+	return p_light->type == VisualServer::LIGHT_OMNI && p_light->omni_shadow_mode == VisualServer::LIGHT_OMNI_SHADOW_CUBE &&
+			can_render_omni_shadow_cube();
 }
 
-// Of what an omni light sees: the second one is behind it.
-static Rect2 _get_half(const RasterizerStorageGLES3::Light *p_light, Rect2 p_slot, int p_half) {
-	const int axis = p_light->omni_shadow_detail == VisualServer::LIGHT_OMNI_SHADOW_DETAIL_HORIZONTAL;
-	const int size = int(p_slot.size[axis]) / 2;
-	p_slot.size[axis] = size;
-	p_slot.position[axis] += size * p_half;
-	return p_slot;
-}
-
-bool RasterizerSceneGLES3::_setup_local_shadow(const LightInstance *p_light, const RID &p_shadow_atlas, int p_pass, ShadowPass &r_pass) {
+bool RasterizerSceneGLES::_setup_local_shadow(const LightInstance *p_light, const RID &p_shadow_atlas, int p_pass, ShadowPass &r_pass) {
 	const ShadowAtlas *shadow_atlas = shadow_atlas_owner.getornull(p_shadow_atlas);
 	FAIL_IF_V(!shadow_atlas, false);
 	if (!shadow_atlas->shadow_owners.has(p_light->self)) {
 		return false;
 	}
 	const bool is_msm = _msm_in_use();
-	const Storage::Light *light = p_light->light_ptr;
+	const Light *light = p_light->light_ptr;
 	const float *param = light->param;
 	Rect2 rect = shadow_atlas->get_slot_rect(shadow_atlas->shadow_owners[p_light->self]);
-	r_pass.fbo = is_msm ? shadow_atlas->moments.msm_fbo : shadow_atlas->fbo;
+	r_pass.fbo = is_msm ? shadow_atlas->moments.msm_fbo : shadow_atlas->map.fbo;
 	if (_is_cube(light)) {
 		FAIL_INDEX_V(p_pass, 6, false);
-		FAIL_IF_V(shadow_cubemaps.empty(), false);
 		// The largest one that isn't larger than the slot.
 		uint32_t index = shadow_cubemaps.size() - 1;
 		while (index > 0 && shadow_cubemaps[index - 1].size <= rect.size.x) {
 			--index;
 		}
+		_require_cube_map(shadow_cubemaps[index], is_msm);
 		r_pass.cube_map = &shadow_cubemaps[index];
 		r_pass.fbo = is_msm ? r_pass.cube_map->msm_fbo[p_pass] : r_pass.cube_map->fbo[p_pass];
 		rect = Rect2(0, 0, r_pass.cube_map->size, r_pass.cube_map->size);
@@ -167,13 +302,12 @@ bool RasterizerSceneGLES3::_setup_local_shadow(const LightInstance *p_light, con
 	return true;
 }
 
-void RasterizerSceneGLES3::render_shadow(
+void RasterizerSceneGLES::render_shadow(
 		const RID &p_light_instance, const RID &p_shadow_atlas, int p_pass, InstanceBase **p_cull_result, int p_cull_count) {
 	++render_pass;
-	directional_light = nullptr;
 	LightInstance *light_instance = light_instance_owner.getornull(p_light_instance);
 	FAIL_IF(!light_instance);
-	const Storage::Light *light = light_instance->light_ptr;
+	const Light *light = light_instance->light_ptr;
 	const bool is_directional = light->type == VisualServer::LIGHT_DIRECTIONAL;
 	ShadowPass shadow;
 	if (is_directional ? !_setup_directional_shadow(light_instance, p_pass, shadow)
@@ -181,15 +315,18 @@ void RasterizerSceneGLES3::render_shadow(
 		return;
 	}
 	const LightInstance::ShadowTransform &camera = light_instance->shadow_transform[is_directional ? p_pass : 0];
+	shadow.view_transform = camera.transform;
+	shadow.projection = camera.camera;
+	shadow.range = light->param[VisualServer::LIGHT_PARAM_RANGE];
+	shadow.reverse_cull = (shadow.paraboloid_side < 0) != light->reverse_cull_face;
 	// Maps outlive the view that they are drawn for.
-	const VisualServer::ViewportDebugDraw debug_draw = std::exchange(state.debug_draw, VisualServer::VIEWPORT_DEBUG_DRAW_DISABLED);
-	const bool is_msm = _msm_in_use();
+	const VisualServer::ViewportDebugDraw last_debug_draw = std::exchange(debug_draw, VisualServer::VIEWPORT_DEBUG_DRAW_DISABLED);
 
-	state.used_depth_prepass = false;
-	render_list.clear();
 	_fill_render_list(p_cull_result, p_cull_count, true, true);
 	render_list.sort_by_depth();
 
+	const bool is_msm = _msm_in_use();
+	const bool has_color = is_msm || _storage->config.use_rgba_3d_shadows;
 	gl::BindFramebuffer(GL_FRAMEBUFFER, shadow.fbo);
 	gl::Viewport(shadow.x, shadow.y, shadow.width, shadow.height);
 	gl::Scissor(shadow.x, shadow.y, shadow.width, shadow.height);
@@ -197,51 +334,31 @@ void RasterizerSceneGLES3::render_shadow(
 	gl::Enable(GL_DEPTH_TEST);
 	gl::DepthFunc(GL_LEQUAL);
 	gl::DepthMask(GL_TRUE);
-	gl::ColorMask(is_msm, is_msm, is_msm, is_msm);
+	gl::ColorMask(has_color, has_color, has_color, has_color);
 	gl::Enable(GL_SCISSOR_TEST);
 	gl::ClearDepth(1);
 	gl::Clear(GL_DEPTH_BUFFER_BIT);
 	if (is_msm) {
-		gl::ClearBufferfv(GL_COLOR, 0, _get_far_moments());
+		_clear_moments();
+	} else if (has_color) {
+		gl::ClearColor(1, 1, 1, 1);
+		gl::Clear(GL_COLOR_BUFFER_BIT);
 	}
 	gl::Disable(GL_SCISSOR_TEST);
 
-	SceneDataUBO &data = state.ubo_data;
-	data.z_offset = shadow.bias;
-	data.z_slope_scale = shadow.normal_bias;
-	data.shadow_dual_paraboloid_render_side = shadow.paraboloid_side;
-	data.shadow_dual_paraboloid_render_zfar = light->param[VisualServer::LIGHT_PARAM_RANGE];
-	data.opaque_prepass_threshold = 0.1;
-	_setup_environment_data(nullptr, camera.camera, camera.transform);
-
-	Program &shader = state.scene_shader;
-	shader.set_conditional(Program::RENDER_DEPTH, true);
-	shader.set_conditional(Program::RENDER_DEPTH_DUAL_PARABOLOID, shadow.paraboloid_side != 0);
-	_set_msm_conditionals(true);
-	// It is for those who read the map.
-	shader.set_conditional(Program::SHADOW_MODE_PCF_13, false);
-	Pass pass;
-	pass.view_transform = camera.transform;
-	pass.projection = camera.camera;
-	pass.reverse_cull = (shadow.paraboloid_side < 0) != light->reverse_cull_face;
-	pass.shadow = true;
-	_draw_render_list(render_list.elements.ptr(), render_list.element_count, pass);
-	_set_msm_conditionals(false);
-	shader.set_conditional(Program::RENDER_DEPTH, false);
-	shader.set_conditional(Program::RENDER_DEPTH_DUAL_PARABOLOID, false);
-	state.debug_draw = debug_draw;
-
+	_draw_casters(shadow);
+	debug_draw = last_debug_draw;
 	if (shadow.cube_map && p_pass == 5) {
 		_copy_cube_to_atlas(light_instance, shadow_atlas_owner.getornull(p_shadow_atlas), *shadow.cube_map);
 	}
 	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
 }
 
-void RasterizerSceneGLES3::_copy_cube_to_atlas(const LightInstance *p_light, const ShadowAtlas *p_atlas, const ShadowCubeMap &p_cube_map) {
-	using CubeProgram = CubeToDpShaderGLES3;
+void RasterizerSceneGLES::_copy_cube_to_atlas(const LightInstance *p_light, const ShadowAtlas *p_atlas, const ShadowCubeMap &p_cube_map) {
+	using CubeProgram = CubeToDpShaderGLES;
 	const bool is_msm = _msm_in_use();
-	const Storage::Light *light = p_light->light_ptr;
-	gl::BindFramebuffer(GL_FRAMEBUFFER, is_msm ? p_atlas->moments.msm_fbo : p_atlas->fbo);
+	const Light *light = p_light->light_ptr;
+	gl::BindFramebuffer(GL_FRAMEBUFFER, is_msm ? p_atlas->moments.msm_fbo : p_atlas->map.fbo);
 	gl::ActiveTexture(GL_TEXTURE0);
 	gl::BindTexture(GL_TEXTURE_CUBE_MAP, is_msm ? p_cube_map.msm_cubemap : p_cube_map.cubemap);
 	gl::Disable(GL_CULL_FACE);
@@ -250,7 +367,7 @@ void RasterizerSceneGLES3::_copy_cube_to_atlas(const LightInstance *p_light, con
 	gl::Enable(GL_DEPTH_TEST);
 	gl::DepthMask(GL_TRUE);
 
-	CubeProgram &shader = state.cube_to_dp_shader;
+	CubeProgram &shader = cube_to_dp_shader;
 	shader.set_conditional(CubeProgram::SHADOW_MODE_MSM, is_msm);
 	shader.set_conditional(CubeProgram::SHADOW_MODE_MSM_NORMAL, is_msm && shadow_filter_mode == SHADOW_FILTER_MSM_NORMAL);
 	shader.bind();
@@ -267,12 +384,12 @@ void RasterizerSceneGLES3::_copy_cube_to_atlas(const LightInstance *p_light, con
 		gl::Clear(GL_DEPTH_BUFFER_BIT);
 		gl::Disable(GL_SCISSOR_TEST);
 		shader.set_uniform(CubeProgram::Z_FLIP, i == 1);
-		storage->draw_quad();
+		_storage->draw_quad();
 	}
 	gl::BindTexture(GL_TEXTURE_CUBE_MAP, 0);
 }
 
-void RasterizerSceneGLES3::hvk_render_msm(const RID &p_light_instance, const RID &p_shadow_atlas) {
+void RasterizerSceneGLES::hvk_render_msm(const RID &p_light_instance, const RID &p_shadow_atlas) {
 	if (!_msm_in_use()) {
 		return;
 	}
@@ -294,8 +411,8 @@ void RasterizerSceneGLES3::hvk_render_msm(const RID &p_light_instance, const RID
 		return;
 	}
 
-	using BlurProgram = MsmBlurShaderGLES3;
-	BlurProgram &shader = state.msm_blur_shader;
+	using BlurProgram = MsmBlurShaderGLES;
+	BlurProgram &shader = msm_blur_shader;
 	gl::Disable(GL_CULL_FACE);
 	gl::Disable(GL_BLEND);
 	gl::Disable(GL_DEPTH_TEST);
@@ -310,8 +427,10 @@ void RasterizerSceneGLES3::hvk_render_msm(const RID &p_light_instance, const RID
 		shader.set_conditional(BlurProgram::MSM_BLUR_HORIZONTAL, i == 0);
 		shader.bind();
 		shader.set_uniform(BlurProgram::BLUR_SIZE, msm_shadow_blur_size + 1);
-		storage->draw_quad();
+		shader.set_uniform(BlurProgram::TEX_OFFSET_X, 1.0f / maps->size);
+		shader.set_uniform(BlurProgram::TEX_OFFSET_Y, 1.0f / maps->size);
+		_storage->draw_quad();
 	}
 	gl::Disable(GL_SCISSOR_TEST);
-	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES::system_fbo);
 }

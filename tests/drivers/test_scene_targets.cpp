@@ -1,15 +1,16 @@
 #include "servers/camera/camera_feed.h"
-#include "tests/gles3_view.h"
+#include "tests/scene_view.h"
 
 using VS = VisualServer;
 
 // What a view is drawn into, and what is there before.
-class GLES3SceneTargets : public GLES3View {
+class SceneTargets : public SceneView {
 protected:
 	const RID red = make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }");
 };
+SCENE_VIEW_TESTS(SceneTargets);
 
-TEST_F(GLES3SceneTargets, let_materials_read_the_picture_and_its_depths) {
+TEST_P(SceneTargets, let_materials_read_the_picture_and_its_depths) {
 	add_cube(red, Vector3(-2, 0, -3));
 	const RID glass = make_material("render_mode unshaded; void fragment() { ALBEDO = textureLod(SCREEN_TEXTURE, SCREEN_UV, 0.0).rgb * 0.5"
 									" + vec3(0.0, 0.0, step(texture(DEPTH_TEXTURE, SCREEN_UV).r, 0.999)); }");
@@ -17,12 +18,12 @@ TEST_F(GLES3SceneTargets, let_materials_read_the_picture_and_its_depths) {
 	for (const VS::ViewportMSAA msaa : { VS::VIEWPORT_MSAA_DISABLED, VS::VIEWPORT_MSAA_4X }) {
 		server.viewport_set_msaa(viewport, msaa);
 		draw();
-		expect_color(20, 32, Color(0.735, 0, 1));
+		expect_color(20, 32, shown(Color(0.5, 0, 1)));
 		expect_color(44, 32, Color(0, 0, 0));
 	}
 }
 
-TEST_F(GLES3SceneTargets, may_be_transparent) {
+TEST_P(SceneTargets, may_be_transparent) {
 	server.viewport_set_transparent_background(viewport, true);
 	add_cube(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); ALPHA = 0.5; }"));
 	for (const bool is_smooth : { false, true }) {
@@ -34,7 +35,7 @@ TEST_F(GLES3SceneTargets, may_be_transparent) {
 }
 
 // Canvases up to a layer are drawn first, and stay where they are however the picture is turned.
-TEST_F(GLES3SceneTargets, show_canvases_behind_the_scene) {
+TEST_P(SceneTargets, show_canvases_behind_the_scene) {
 	const RID canvas = keep(server.canvas_create());
 	server.viewport_attach_canvas(viewport, canvas);
 	const RID item = keep(server.canvas_item_create());
@@ -57,7 +58,7 @@ TEST_F(GLES3SceneTargets, show_canvases_behind_the_scene) {
 	}
 }
 
-TEST_F(GLES3SceneTargets, show_what_a_camera_films_behind_the_scene) {
+TEST_P(SceneTargets, show_what_a_camera_films_behind_the_scene) {
 	const Silence silence;
 	CameraServer camera_server;
 	const Ref<CameraFeed> feed(memnew(CameraFeed));
@@ -94,13 +95,14 @@ TEST_F(GLES3SceneTargets, show_what_a_camera_films_behind_the_scene) {
 		film();
 		draw();
 		expect_color(32, 32, Color(1, 0, 0));
-		expect_color(32, 8, Color(0, 1, 0));
-		expect_color(32, 56, Color(0, 0, 1));
+		// The older renderer takes YCbCr for that of older films.
+		expect_color(32, 8, Color(0, 1, 0), is_old ? 0.12 : 0.02);
+		expect_color(32, 56, Color(0, 0, 1), is_old ? 0.12 : 0.02);
 	}
 }
 
 // Materials want them linear.
-TEST_F(GLES3SceneTargets, show_the_colors_of_a_texture_in_2d_and_3d) {
+TEST_P(SceneTargets, show_the_colors_of_a_texture_in_2d_and_3d) {
 	const Ref<Image> image(memnew(Image));
 	image->create(4, 4, false, Image::FORMAT_RGB8);
 	image->fill(Color(0.5, 0.25, 0.75));
@@ -121,7 +123,7 @@ TEST_F(GLES3SceneTargets, show_the_colors_of_a_texture_in_2d_and_3d) {
 	}
 }
 
-TEST_F(GLES3SceneTargets, keep_what_was_there) {
+TEST_P(SceneTargets, keep_what_was_there) {
 	server.environment_set_bg_color(environment, Color(0, 0, 1));
 	draw();
 	server.environment_set_background(environment, VS::ENV_BG_KEEP);

@@ -21,6 +21,7 @@ USE_GLOW_REPLACE
 USE_GLOW_SCREEN
 USE_GLOW_SOFTLIGHT
 USE_DEBANDING
+USE_MULTI_TEXTURE_GLOW
 KEEP_3D_LINEAR
 [uniforms]
 exposure
@@ -31,18 +32,30 @@ bcs
 pixel_size
 glow_texture_size
 keep_alpha
+[attributes]
+vertex_attrib 0
+uv_in 4
 [samplers]
 source 0
 source_auto_exposure 1
 source_glow 2
 color_correction 3
+source_glow1 4
+source_glow2 5
+source_glow3 6
+source_glow4 7
+source_glow5 8
+source_glow6 9
+source_glow7 10
 [blocks]
 XRDrawPostProcessData 9
 [vertex]
-layout(location = 0) in vec2 vertex_attrib;
-layout(location = 4) in vec2 uv_in;
+#include "drivers/gles_common/shaders/vertex_words.glsl"
 
-out vec2 uv_interp;
+ATTRIBUTE vec2 vertex_attrib;
+ATTRIBUTE vec2 uv_in;
+
+VARYING vec2 uv_interp;
 #ifdef DRAW_XR_CAMERA
 out vec2 clip_position_interp;
 #endif
@@ -59,14 +72,13 @@ void main() {
 }
 
 [fragment]
+#include "drivers/gles_common/shaders/fragment_words.glsl"
 #if defined(USE_GLOW_LEVEL1) || defined(USE_GLOW_LEVEL2) || defined(USE_GLOW_LEVEL3) || defined(USE_GLOW_LEVEL4) || \
 		defined(USE_GLOW_LEVEL5) || defined(USE_GLOW_LEVEL6) || defined(USE_GLOW_LEVEL7)
 #define USING_GLOW
 #endif
 
-in vec2 uv_interp;
-
-layout(location = 0) out vec4 frag_color;
+VARYING vec2 uv_interp;
 
 uniform sampler2D source;
 uniform float exposure;
@@ -77,7 +89,19 @@ uniform sampler2D source_auto_exposure;
 uniform float auto_exposure_grey;
 #endif
 #ifdef USING_GLOW
+#ifdef USE_MULTI_TEXTURE_GLOW
+uniform sampler2D source_glow1;
+uniform sampler2D source_glow2;
+uniform sampler2D source_glow3;
+uniform sampler2D source_glow4;
+uniform sampler2D source_glow5;
+uniform sampler2D source_glow6;
+uniform sampler2D source_glow7;
+#define READ_GLOW(map, level) read_glow(map, level, 0.0)
+#else
 uniform sampler2D source_glow;
+#define READ_GLOW(map, level) read_glow(source_glow, level, float(level))
+#endif
 uniform float glow_intensity;
 uniform vec2 glow_texture_size;
 #endif
@@ -112,7 +136,7 @@ float get_luma(vec3 color) {
 }
 
 vec3 read_source(vec2 offset, float full_exposure) {
-	return textureLod(source, uv_interp + offset * pixel_size, 0.0).rgb * full_exposure;
+	return texture2DLod(source, uv_interp + offset * pixel_size, 0.0).rgb * full_exposure;
 }
 
 // Blurs along edges.
@@ -181,42 +205,41 @@ vec3 to_screen(vec3 color) {
 }
 
 #ifdef USING_GLOW
-vec3 read_glow(int level) {
+vec3 read_glow(sampler2D map, int level, float lod) {
 #ifdef USE_GLOW_FILTER_BICUBIC
 	vec4 places;
 	vec2 weights;
-	get_bicubic_taps(uv_interp, vec2(ivec2(glow_texture_size) >> level), places, weights);
-	float lod = float(level);
-	vec3 first = mix(textureLod(source_glow, places.yz, lod), textureLod(source_glow, places.xz, lod), weights.x).rgb;
-	vec3 second = mix(textureLod(source_glow, places.yw, lod), textureLod(source_glow, places.xw, lod), weights.x).rgb;
+	get_bicubic_taps(uv_interp, floor(glow_texture_size / exp2(float(level))), places, weights);
+	vec3 first = mix(texture2DLod(map, places.yz, lod), texture2DLod(map, places.xz, lod), weights.x).rgb;
+	vec3 second = mix(texture2DLod(map, places.yw, lod), texture2DLod(map, places.xw, lod), weights.x).rgb;
 	return mix(second, first, weights.y);
 #else
-	return textureLod(source_glow, uv_interp, float(level)).rgb;
+	return texture2DLod(map, uv_interp, lod).rgb;
 #endif
 }
 
 vec3 gather_glow() {
 	vec3 glow = vec3(0.0);
 #ifdef USE_GLOW_LEVEL1
-	glow += read_glow(1);
+	glow += READ_GLOW(source_glow1, 1);
 #endif
 #ifdef USE_GLOW_LEVEL2
-	glow += read_glow(2);
+	glow += READ_GLOW(source_glow2, 2);
 #endif
 #ifdef USE_GLOW_LEVEL3
-	glow += read_glow(3);
+	glow += READ_GLOW(source_glow3, 3);
 #endif
 #ifdef USE_GLOW_LEVEL4
-	glow += read_glow(4);
+	glow += READ_GLOW(source_glow4, 4);
 #endif
 #ifdef USE_GLOW_LEVEL5
-	glow += read_glow(5);
+	glow += READ_GLOW(source_glow5, 5);
 #endif
 #ifdef USE_GLOW_LEVEL6
-	glow += read_glow(6);
+	glow += READ_GLOW(source_glow6, 6);
 #endif
 #ifdef USE_GLOW_LEVEL7
-	glow += read_glow(7);
+	glow += READ_GLOW(source_glow7, 7);
 #endif
 	return glow * glow_intensity;
 }
@@ -242,7 +265,7 @@ vec3 blend_glow(vec3 color, vec3 glow) {
 #endif
 
 void main() {
-	vec4 seen = textureLod(source, uv_interp, 0.0);
+	vec4 seen = texture2DLod(source, uv_interp, 0.0);
 	float full_exposure = exposure;
 #ifdef USE_AUTO_EXPOSURE
 	full_exposure /= max(texelFetch(source_auto_exposure, ivec2(0), 0).r, 0.0001) / auto_exposure_grey;
@@ -266,9 +289,9 @@ void main() {
 	color = mix(vec3(dot(vec3(0.33333), color)), color, bcs.z);
 #endif
 #ifdef USE_COLOR_CORRECTION
-	color.r = texture(color_correction, vec2(color.r, 0.0)).r;
-	color.g = texture(color_correction, vec2(color.g, 0.0)).g;
-	color.b = texture(color_correction, vec2(color.b, 0.0)).b;
+	color.r = texture2D(color_correction, vec2(color.r, 0.0)).r;
+	color.g = texture2D(color_correction, vec2(color.g, 0.0)).g;
+	color.b = texture2D(color_correction, vec2(color.b, 0.0)).b;
 #endif
 	frag_color = vec4(color, keep_alpha ? seen.a : 1.0);
 #ifdef DRAW_XR_CAMERA
