@@ -35,6 +35,7 @@
 #include "modules/enet/register_types.h"
 #include "modules/ffmpeg/register_types.h"
 #include "modules/gif/register_types.h"
+#include "modules/gridmap/register_types.h"
 #include "modules/hdr/register_types.h"
 #include "modules/jpg/register_types.h"
 #include "modules/mbedtls/register_types.h"
@@ -90,6 +91,7 @@ constexpr Module MODULES[] = {
 	{ register_zbnative_types, unregister_zbnative_types },
 	{ register_zbscript_types, unregister_zbscript_types },
 	{ register_gif_types, unregister_gif_types },
+	{ register_gridmap_types, unregister_gridmap_types },
 	{ register_hdr_types, unregister_hdr_types },
 	{ register_qnrnative_types, unregister_qnrnative_types },
 	{ register_jpg_types, unregister_jpg_types },
