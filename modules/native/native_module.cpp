@@ -3,13 +3,20 @@
 #include "core/engine/project_settings.h"
 #include "core/object/class_db.h"
 #include "modules/native/native_object.h"
+#include "modules/native/scripts/native_script_language.h"
+#include "modules/native/scripts/plugin_script_language.h"
 
 static constexpr NativeNames NAMES[] = {
-	{ "zbnative", "ZBNative", "ZBNativeLibrary", "zbnlib", "zbnative_", "quenra_" },
-	{ "qnrnative", "QNRNative", "QNRNativeLibrary", "qrnlib", "native_", "qnr_" },
+	{ "zbnative", "ZBNative", "ZBNativeLibrary", "zbnlib", "zbnative_", "quenra_", "NativeScript", "zbns", "PluginScript" },
+	{ "qnrnative", "QNRNative", "QNRNativeLibrary", "qrnlib", "native_", "qnr_", "QNRNativeScript", "qnns", "QNRPluginScript" },
 };
 
 const NativeNames &get_native_names(NativeTwin p_twin) { return NAMES[int(p_twin)]; }
+
+void report_native(
+		const String &p_function, const char *p_error, const String &p_message, ErrorType p_type, const char *p_file, int p_line) {
+	err_print_error(p_function.utf8().get_data(), p_file, p_line, p_error, p_message.utf8().get_data(), p_type);
+}
 
 NativeModule *NativeModule::_modules[2];
 
@@ -21,17 +28,25 @@ static quenra_variant call_with_array(void *p_procedure, quenra_array *p_args) {
 NativeModule::NativeModule(
 		NativeTwin p_twin, const Ref<ResourceFormatLoader> &p_library_loader, const Ref<ResourceFormatSaver> &p_library_saver) :
 		_twin(p_twin),
-		_library_loader(p_library_loader), _library_saver(p_library_saver) {
+		_library_loader(p_library_loader), _library_saver(p_library_saver), _script_language(memnew(NativeScriptLanguage(p_twin))) {
 	_modules[int(p_twin)] = this;
 	ResourceLoader::add_resource_format_loader(_library_loader);
 	ResourceSaver::add_resource_format_saver(_library_saver);
 	register_call_type("standard_varcall", call_with_array);
+	_script_language->add();
 }
 
 NativeModule::~NativeModule() {
+	for (PluginScriptLanguage *language : _plugin_languages) {
+		language->remove();
+		memdelete(language);
+	}
+	_script_language->remove();
+	memdelete(_script_language);
+	// Scripts that are still there ask for it.
+	_modules[int(_twin)] = nullptr;
 	ResourceLoader::remove_resource_format_loader(_library_loader);
 	ResourceSaver::remove_resource_format_saver(_library_saver);
-	_modules[int(_twin)] = nullptr;
 }
 
 quenra_native_call_handler NativeModule::get_call_type(const StringName &p_name) const {
@@ -59,7 +74,14 @@ void NativeModule::_start_singleton(const String &p_path) {
 		return;
 	}
 	_singletons.push_back(reference);
+	const NativeLibraryCall call(native->hold());
 	reinterpret_cast<void (*)()>(entry)();
+}
+
+void NativeModule::add_plugin_language(const quenra_pluginscript_language_desc &p_desc) {
+	PluginScriptLanguage *language = memnew(PluginScriptLanguage(_twin, p_desc));
+	language->add();
+	_plugin_languages.push_back(language);
 }
 
 // An empty array for a setting that the project doesn't have.

@@ -23,9 +23,21 @@ struct NativeNames {
 	const char *entry_prefix;
 	// Before the library's entry points unless its description says otherwise, and before the names of C functions.
 	const char *symbol_prefix;
+	// The class of scripts that stand for a class in a library, and the extension of their files.
+	const char *script_class;
+	const char *script_extension;
+	// The class of scripts in a library's own language.
+	const char *plugin_script_class;
 };
 
 const NativeNames &get_native_names(NativeTwin p_twin);
+
+// For code that both share: reports under the name that the function has in the one that it's about.
+void report_native(const String &p_function, const char *p_error, const String &p_message, ErrorType p_type = ERROR_TYPE_ERROR,
+		const char *p_file = __builtin_FILE(), int p_line = __builtin_LINE());
+
+class NativeScriptLanguage;
+class PluginScriptLanguage;
 
 class NativeModule {
 	static NativeModule *_modules[2];
@@ -36,6 +48,8 @@ class NativeModule {
 	HashMap<StringName, quenra_native_call_handler> _call_types;
 	// In the order in which they were started.
 	Vector<Ref<Reference>> _singletons;
+	NativeScriptLanguage *const _script_language;
+	Vector<PluginScriptLanguage *> _plugin_languages;
 
 	void _start_singleton(const String &p_path);
 
@@ -43,7 +57,7 @@ public:
 	// Null before registration and after unregistration, when libraries that were never closed may still call.
 	static NativeModule *get(NativeTwin p_twin) { return _modules[int(p_twin)]; }
 
-	// Registers the formats of the module's descriptions.
+	// Registers the formats of the module's descriptions and its script language.
 	NativeModule(NativeTwin p_twin, const Ref<ResourceFormatLoader> &p_library_loader, const Ref<ResourceFormatSaver> &p_library_saver);
 	~NativeModule();
 	NativeModule(const NativeModule &) = delete;
@@ -53,6 +67,10 @@ public:
 	void register_call_type(const StringName &p_name, quenra_native_call_handler p_handler) { _call_types[p_name] = p_handler; }
 	// Null when there is none.
 	quenra_native_call_handler get_call_type(const StringName &p_name) const;
+
+	NativeScriptLanguage *get_script_language() const { return _script_language; }
+	// Registers a language that a library describes, and keeps it to the end.
+	void add_plugin_language(const quenra_pluginscript_language_desc &p_desc);
 
 	// The libraries that the project names in its settings. They may use all that the module offers, so they come last and go first.
 	void start_singletons();

@@ -37,6 +37,8 @@ static const uint64_t *get_class_hashes() {
 	return hashes;
 }
 
+constinit thread_local NativeLibraryCall *NativeLibraryCall::innermost = nullptr;
+
 OpenNativeLibrary::~OpenNativeLibrary() {
 	if (is_over) {
 		OS::get_singleton()->close_dynamic_library(handle);
@@ -121,7 +123,10 @@ bool NativeObject::initialize() {
 		_report("initialize", "Failed to obtain " + entry_name + " symbol");
 		return false;
 	}
-	_run_init(entry, path);
+	{
+		const NativeLibraryCall call(open);
+		_run_init(entry, path);
+	}
 
 	if (_open && _open->handle == handle) {
 		// The file was opened a second time, and will be closed for this time alone.
@@ -185,7 +190,7 @@ Variant NativeObject::call_native(const StringName &p_calling_type, const String
 	if (get_symbol(p_procedure_name, procedure, false) != OK || !procedure) {
 		return Variant();
 	}
-	const std::shared_ptr<OpenNativeLibrary> open = hold();
+	const NativeLibraryCall call(hold());
 	Array arguments = p_arguments;
 	return from_block<Variant>(handler(procedure, as_block(&arguments)));
 }

@@ -26,6 +26,25 @@ struct OpenNativeLibrary {
 	OpenNativeLibrary &operator=(const OpenNativeLibrary &) = delete;
 };
 
+// On the stack around a call into the library: keeps it open, and lets what the library calls know whose code runs.
+class NativeLibraryCall {
+	static constinit thread_local NativeLibraryCall *innermost;
+
+	const std::shared_ptr<OpenNativeLibrary> _library;
+	NativeLibraryCall *const _outer;
+
+public:
+	explicit NativeLibraryCall(const std::shared_ptr<OpenNativeLibrary> &p_library) : _library(p_library), _outer(innermost) {
+		innermost = this;
+	}
+	~NativeLibraryCall() { innermost = _outer; }
+	NativeLibraryCall(const NativeLibraryCall &) = delete;
+	NativeLibraryCall &operator=(const NativeLibraryCall &) = delete;
+
+	// Null when no such call runs on this thread.
+	static std::shared_ptr<OpenNativeLibrary> get_library() { return innermost ? innermost->_library : nullptr; }
+};
+
 class NativeObject : public Reference {
 	const NativeTwin _twin;
 	Ref<Resource> _library;

@@ -1139,76 +1139,76 @@ typedef struct quenra_library_terminate_info {
  * A library registers them while its entry point "nativescript_init" runs. The handle that this gets is good until it returns.
  * `free_func` is called with `method_data` when the classes go, and may be null. */
 
-typedef struct quenra_instance_create_callback {
+typedef struct quenra_instance_create_func {
 	/* Returns the instance's user data. */
 	void *(*create_func)(quenra_object *owner, void *method_data);
 	void *method_data;
 	void (*free_func)(void *method_data);
-} quenra_instance_create_callback;
+} quenra_instance_create_func;
 
-typedef struct quenra_instance_destroy_callback {
+typedef struct quenra_instance_destroy_func {
 	void (*destroy_func)(quenra_object *owner, void *method_data, void *userdata);
 	void *method_data;
 	void (*free_func)(void *method_data);
-} quenra_instance_destroy_callback;
+} quenra_instance_destroy_func;
 
-typedef struct quenra_method_callback {
+typedef struct quenra_instance_method {
 	quenra_variant (*method)(quenra_object *owner, void *method_data, void *userdata, quenra_int num_args, quenra_variant **args);
 	void *method_data;
 	void (*free_func)(void *method_data);
-} quenra_method_callback;
+} quenra_instance_method;
 
-typedef struct quenra_property_set_callback {
+typedef struct quenra_property_set_func {
 	void (*set_func)(quenra_object *owner, void *method_data, void *userdata, quenra_variant *value);
 	void *method_data;
 	void (*free_func)(void *method_data);
-} quenra_property_set_callback;
+} quenra_property_set_func;
 
-typedef struct quenra_property_get_callback {
+typedef struct quenra_property_get_func {
 	quenra_variant (*get_func)(quenra_object *owner, void *method_data, void *userdata);
 	void *method_data;
 	void (*free_func)(void *method_data);
-} quenra_property_get_callback;
+} quenra_property_get_func;
 
 typedef struct quenra_method_attributes {
 	/* A mode of `MultiplayerAPI`. */
 	quenra_int rpc_mode;
 } quenra_method_attributes;
 
-typedef struct quenra_property_description {
+typedef struct quenra_property_attributes {
 	quenra_int rset_mode;
 	quenra_variant_type type;
 	quenra_int hint;
 	quenra_string hint_string;
 	quenra_int usage;
 	quenra_variant default_value;
-} quenra_property_description;
+} quenra_property_attributes;
 
-typedef struct quenra_signal_argument_description {
+typedef struct quenra_signal_argument {
 	quenra_string name;
 	quenra_variant_type type;
 	quenra_int hint;
 	quenra_string hint_string;
 	quenra_int usage;
 	quenra_variant default_value;
-} quenra_signal_argument_description;
+} quenra_signal_argument;
 
-typedef struct quenra_signal_description {
+typedef struct quenra_signal {
 	quenra_string name;
 	quenra_int num_args;
-	quenra_signal_argument_description *args;
+	quenra_signal_argument *args;
 	/* So many of the first arguments give their default values; at most `num_args`. */
 	quenra_int num_default_args;
 	/* Not read. */
 	quenra_variant *default_args;
-} quenra_signal_description;
+} quenra_signal;
 
-typedef struct quenra_method_argument_description {
+typedef struct quenra_method_arg {
 	quenra_string name;
 	quenra_variant_type type;
 	quenra_int hint;
 	quenra_string hint_string;
-} quenra_method_argument_description;
+} quenra_method_arg;
 
 /* What a language binding attaches to the engine's objects. Take them back before the library is closed: the player can't tell. */
 typedef struct quenra_instance_binding_functions {
@@ -1224,23 +1224,23 @@ typedef struct quenra_instance_binding_functions {
 
 typedef struct quenra_ext_nativescript_api_1_0 {
 	quenra_api_header header;
-	void (*quenra_nativescript_register_class)(void *handle, const char *name, const char *base, quenra_instance_create_callback create,
-			quenra_instance_destroy_callback destroy);
-	void (*quenra_nativescript_register_tool_class)(void *handle, const char *name, const char *base,
-			quenra_instance_create_callback create, quenra_instance_destroy_callback destroy);
+	void (*quenra_nativescript_register_class)(
+			void *handle, const char *name, const char *base, quenra_instance_create_func create, quenra_instance_destroy_func destroy);
+	void (*quenra_nativescript_register_tool_class)(
+			void *handle, const char *name, const char *base, quenra_instance_create_func create, quenra_instance_destroy_func destroy);
 	void (*quenra_nativescript_register_method)(
-			void *handle, const char *class_name, const char *name, quenra_method_attributes attributes, quenra_method_callback method);
+			void *handle, const char *class_name, const char *name, quenra_method_attributes attributes, quenra_instance_method method);
 	void (*quenra_nativescript_register_property)(void *handle, const char *class_name, const char *path,
-			quenra_property_description *attributes, quenra_property_set_callback setter, quenra_property_get_callback getter);
-	void (*quenra_nativescript_register_signal)(void *handle, const char *class_name, const quenra_signal_description *signal);
+			quenra_property_attributes *attributes, quenra_property_set_func setter, quenra_property_get_func getter);
+	void (*quenra_nativescript_register_signal)(void *handle, const char *class_name, const quenra_signal *signal);
 	/* Null for an object without an instance of this module's native scripts. */
 	void *(*quenra_nativescript_get_userdata)(quenra_object *object);
 } quenra_ext_nativescript_api_1_0;
 
 typedef struct quenra_ext_nativescript_api_1_1 {
 	quenra_api_header header;
-	void (*quenra_nativescript_set_method_argument_information)(void *handle, const char *class_name, const char *method_name,
-			quenra_int num_args, const quenra_method_argument_description *args);
+	void (*quenra_nativescript_set_method_argument_information)(
+			void *handle, const char *class_name, const char *method_name, quenra_int num_args, const quenra_method_arg *args);
 	void (*quenra_nativescript_set_class_documentation)(void *handle, const char *class_name, quenra_string documentation);
 	void (*quenra_nativescript_set_method_documentation)(
 			void *handle, const char *class_name, const char *method_name, quenra_string documentation);
@@ -1303,6 +1303,7 @@ typedef struct quenra_pluginscript_instance_desc {
 typedef struct quenra_pluginscript_script_desc {
 	/* Both required. */
 	quenra_pluginscript_script_manifest (*init)(void *data, const quenra_string *path, const quenra_string *source, quenra_error *r_error);
+	/* Instances may be left when the source is compiled anew while they live. */
 	void (*finish)(void *script_data);
 	quenra_pluginscript_instance_desc instance_desc;
 } quenra_pluginscript_script_desc;

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "modules/native/native_object.h"
+#include "modules/native/scripts/native_script.h"
+#include "modules/native/scripts/plugin_script.h"
 
 class QNRNativeLibrary : public NativeLibraryResource {
 	OBJECT_CLASS(QNRNativeLibrary, Resource);
@@ -38,4 +40,27 @@ public:
 
 	void set_library(const Ref<QNRNativeLibrary> &p_library) { NativeObject::set_library(p_library); }
 	Ref<QNRNativeLibrary> get_library() const { return NativeObject::get_library(); }
+};
+
+class QNRNativeScript : public NativeScriptResource {
+	OBJECT_CLASS(QNRNativeScript, Script);
+
+protected:
+	static void _bind_methods() { bind_methods_of<QNRNativeScript, QNRNativeLibrary>(); }
+
+public:
+	QNRNativeScript() : NativeScriptResource(NativeTwin::QNRNATIVE) {}
+
+	void set_library(const Ref<QNRNativeLibrary> &p_library) { NativeScriptResource::set_library(p_library); }
+	Ref<QNRNativeLibrary> get_library() const { return NativeScriptResource::get_library(); }
+};
+
+class QNRPluginScript : public PluginScriptResource {
+	OBJECT_CLASS(QNRPluginScript, Script);
+
+protected:
+	static void _bind_methods() { bind_methods_of<QNRPluginScript>(); }
+
+public:
+	QNRPluginScript() : PluginScriptResource(NativeTwin::QNRNATIVE) {}
 };

@@ -8,6 +8,8 @@ void register_qnrnative_types() {
 	ClassDB::register_class<QNRNativeLibrary>();
 	ClassDB::register_class<QNRNative>();
 	module = memnew(NativeModule(NativeTwin::QNRNATIVE, memnew(QNRNativeLibraryResourceLoader), memnew(QNRNativeLibraryResourceSaver)));
+	ClassDB::register_class<QNRNativeScript>();
+	ClassDB::register_class<QNRPluginScript>();
 	module->start_singletons();
 }
 

@@ -8,6 +8,8 @@ void register_zbnative_types() {
 	ClassDB::register_class<ZBNativeLibrary>();
 	ClassDB::register_class<ZBNative>();
 	module = memnew(NativeModule(NativeTwin::ZBNATIVE, memnew(ZBNativeLibraryResourceLoader), memnew(ZBNativeLibraryResourceSaver)));
+	ClassDB::register_class<NativeScript>();
+	ClassDB::register_class<PluginScript>();
 	module->start_singletons();
 }
 
