@@ -31,6 +31,7 @@
 #include "modules/bmp/register_types.h"
 #include "modules/bullet/register_types.h"
 #include "modules/camera/register_types.h"
+#include "modules/csg/register_types.h"
 #include "modules/dds/register_types.h"
 #include "modules/enet/register_types.h"
 #include "modules/ffmpeg/register_types.h"
@@ -84,6 +85,7 @@ constexpr Module MODULES[] = {
 	{ register_bmp_types, unregister_bmp_types },
 	{ register_bullet_types, unregister_bullet_types },
 	{ register_camera_types, unregister_camera_types },
+	{ register_csg_types, unregister_csg_types },
 	{ register_dds_types, unregister_dds_types },
 	{ register_enet_types, unregister_enet_types },
 	{ register_ffmpeg_types, unregister_ffmpeg_types },

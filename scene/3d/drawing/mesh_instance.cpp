@@ -1,6 +1,7 @@
 #include "scene/3d/drawing/mesh_instance.h"
 
 #include "core/object/class_db.h"
+#include "scene/3d/drawing/outline_material.h"
 #include "scene/3d/drawing/software_skinning.h"
 #include "scene/3d/skeletons/skeleton.h"
 #include "scene/tree/scene_string_names.h"
@@ -178,16 +179,7 @@ void MeshInstance::set_outline_enabled(bool p_enabled) {
 		return;
 	}
 	if (p_enabled && additional_material.is_null()) {
-		additional_material.instance();
-		additional_material->set_flag(SpatialMaterial::FLAG_UNSHADED, true);
-		additional_material->set_albedo(additional_material_color);
-		additional_material->set_line_width(0.5);
-		additional_material->hvk_set_polygon_mode(1);
-		additional_material->hvk_set_no_stencil_test(false);
-		additional_material->hvk_set_stencil_func(2);
-		additional_material->hvk_set_stencil_op(2);
-		additional_material->set_flag(SpatialMaterial::FLAG_DISABLE_DEPTH_TEST, true);
-		additional_material->hvk_set_is_additional_material(true);
+		additional_material = make_outline_material(additional_material_color);
 		VisualServer::get_singleton()->hvk_instance_set_additional_material(get_instance(), additional_material->get_rid());
 	}
 	VisualServer::get_singleton()->hvk_instance_set_outline(get_instance(), p_enabled);
