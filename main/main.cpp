@@ -39,6 +39,7 @@
 #include "modules/gridmap/register_types.h"
 #include "modules/hdr/register_types.h"
 #include "modules/jpg/register_types.h"
+#include "modules/jsonrpc/register_types.h"
 #include "modules/mbedtls/register_types.h"
 #include "modules/mobile_vr/register_types.h"
 #include "modules/opensimplex/register_types.h"
@@ -97,6 +98,7 @@ constexpr Module MODULES[] = {
 	{ register_hdr_types, unregister_hdr_types },
 	{ register_qnrnative_types, unregister_qnrnative_types },
 	{ register_jpg_types, unregister_jpg_types },
+	{ register_jsonrpc_types, unregister_jsonrpc_types },
 	{ register_mbedtls_types, unregister_mbedtls_types },
 	{ register_mobile_vr_types, unregister_mobile_vr_types },
 	{ register_opensimplex_types, unregister_opensimplex_types },

@@ -1,0 +1,4 @@
+#pragma once
+
+void register_jsonrpc_types();
+void unregister_jsonrpc_types();
