@@ -51,6 +51,7 @@
 #include "modules/svg/register_types.h"
 #include "modules/tga/register_types.h"
 #include "modules/tiff/register_types.h"
+#include "modules/upnp/register_types.h"
 #include "modules/vhacd/register_types.h"
 #include "modules/visual_script/register_types.h"
 #include "modules/webm/register_types.h"
@@ -108,6 +109,7 @@ constexpr Module MODULES[] = {
 	{ register_stb_vorbis_types, unregister_stb_vorbis_types },
 	{ register_svg_types, unregister_svg_types },
 	{ register_tga_types, unregister_tga_types },
+	{ register_upnp_types, unregister_upnp_types },
 	{ register_vhacd_types, unregister_vhacd_types },
 	{ register_visual_script_types, unregister_visual_script_types },
 	{ register_webm_types, unregister_webm_types },

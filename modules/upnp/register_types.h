@@ -1,0 +1,4 @@
+#pragma once
+
+void register_upnp_types();
+void unregister_upnp_types();

@@ -1,0 +1,237 @@
+#include "modules/upnp/upnp.h"
+
+#include "core/object/class_db.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <miniupnpc/miniupnpc.h>
+#include <miniupnpc/miniwget.h>
+#include <miniupnpc/upnpcommands.h>
+
+// Later versions of the library pass other arguments and mean other things by the same results.
+static_assert(MINIUPNPC_API_VERSION == 17);
+
+int UPNP::upnp_result(int p_code) {
+	switch (p_code) {
+		case UPNPCOMMAND_SUCCESS: return UPNP_RESULT_SUCCESS;
+		case UPNPCOMMAND_UNKNOWN_ERROR: return UPNP_RESULT_UNKNOWN_ERROR;
+		case UPNPCOMMAND_INVALID_ARGS: return UPNP_RESULT_INVALID_ARGS;
+		case UPNPCOMMAND_HTTP_ERROR: return UPNP_RESULT_HTTP_ERROR;
+		case UPNPCOMMAND_INVALID_RESPONSE: return UPNP_RESULT_INVALID_RESPONSE;
+		case UPNPCOMMAND_MEM_ALLOC_ERROR: return UPNP_RESULT_MEM_ALLOC_ERROR;
+		case 402: return UPNP_RESULT_INVALID_ARGS;
+		case 403: return UPNP_RESULT_NOT_AUTHORIZED;
+		case 501: return UPNP_RESULT_ACTION_FAILED;
+		case 606: return UPNP_RESULT_NOT_AUTHORIZED;
+		case 714: return UPNP_RESULT_NO_SUCH_ENTRY_IN_ARRAY;
+		case 715: return UPNP_RESULT_SRC_IP_WILDCARD_NOT_PERMITTED;
+		case 716: return UPNP_RESULT_EXT_PORT_WILDCARD_NOT_PERMITTED;
+		case 718: return UPNP_RESULT_CONFLICT_WITH_OTHER_MAPPING;
+		case 724: return UPNP_RESULT_SAME_PORT_VALUES_REQUIRED;
+		case 725: return UPNP_RESULT_ONLY_PERMANENT_LEASE_SUPPORTED;
+		case 726: return UPNP_RESULT_REMOTE_HOST_MUST_BE_WILDCARD;
+		case 727: return UPNP_RESULT_EXT_PORT_MUST_BE_WILDCARD;
+		case 728: return UPNP_RESULT_NO_PORT_MAPS_AVAILABLE;
+		case 729: return UPNP_RESULT_CONFLICT_WITH_OTHER_MECHANISM;
+		case 732: return UPNP_RESULT_INT_PORT_WILDCARD_NOT_PERMITTED;
+		case 733: return UPNP_RESULT_INCONSISTENT_PARAMETERS;
+	}
+	return UPNP_RESULT_UNKNOWN_ERROR;
+}
+
+// Discovery.
+
+// Whether it asks for a kind of gateway, or for one of its services.
+static bool is_standard_filter(const String &p_filter) {
+	if (p_filter.empty()) {
+		return true;
+	}
+	for (const char *word : { "InternetGatewayDevice", "WANIPConnection", "WANPPPConnection", "rootdevice" }) {
+		if (p_filter.find(word) >= 0) {
+			return true;
+		}
+	}
+	return false;
+}
+
+int UPNP::discover(int timeout, int ttl, const String &device_filter) {
+	FAIL_IF_V(timeout < 0, UPNP_RESULT_INVALID_PARAM);
+	FAIL_IF_V(ttl < 0, UPNP_RESULT_INVALID_PARAM);
+	FAIL_IF_V(ttl > 255, UPNP_RESULT_INVALID_PARAM);
+	devices.clear();
+
+	const CharString multicast_if = discover_multicast_if.utf8();
+	int error = 0;
+	UPNPDev *const found = (is_standard_filter(device_filter) ? upnpDiscover : upnpDiscoverAll)(timeout,
+			discover_multicast_if.empty() ? nullptr : multicast_if.get_data(), nullptr, discover_local_port, discover_ipv6, uint8_t(ttl),
+			&error);
+	const CharString filter = device_filter.utf8();
+	for (const UPNPDev *device = error == UPNPDISCOVER_SUCCESS ? found : nullptr; device; device = device->pNext) {
+		if (device_filter.empty() || strstr(device->st, filter.get_data())) {
+			add_found_device(device, found);
+		}
+	}
+	const bool is_answered = found;
+	freeUPNPDevlist(found);
+	switch (error) {
+		case UPNPDISCOVER_SUCCESS: return is_answered ? UPNP_RESULT_SUCCESS : UPNP_RESULT_NO_DEVICES;
+		case UPNPDISCOVER_SOCKET_ERROR: return UPNP_RESULT_SOCKET_ERROR;
+		case UPNPDISCOVER_MEMORY_ERROR: return UPNP_RESULT_MEM_ALLOC_ERROR;
+	}
+	return UPNP_RESULT_UNKNOWN_ERROR;
+}
+
+void UPNP::add_found_device(const UPNPDev *p_found, UPNPDev *p_all) {
+	const Ref<UPNPDevice> device(memnew(UPNPDevice));
+	device->set_description_url(p_found->descURL);
+	device->set_service_type(p_found->st);
+	read_device_description(device, p_all);
+	devices.push_back(device);
+}
+
+void UPNP::read_device_description(const Ref<UPNPDevice> &p_device, UPNPDev *p_all) {
+	int size = 0;
+	int status = -1;
+	void *const description = miniwget(p_device->get_description_url().utf8().get_data(), &size, 0, &status);
+	const bool is_empty = !description || size < 1;
+	free(description);
+	if (status != 200) {
+		p_device->set_igd_status(UPNPDevice::IGD_STATUS_HTTP_ERROR);
+		return;
+	}
+	if (is_empty) {
+		p_device->set_igd_status(UPNPDevice::IGD_STATUS_HTTP_EMPTY);
+		return;
+	}
+
+	// Reads the descriptions once more, and chooses among all that answered.
+	UPNPUrls urls = {};
+	IGDdatas data = {};
+	// Has room for an IPv6 address.
+	char our_address[64] = "";
+	switch (UPNP_GetValidIGD(p_all, &urls, &data, our_address, sizeof(our_address))) {
+		case 0: p_device->set_igd_status(UPNPDevice::IGD_STATUS_NO_IGD); break;
+		case 1:
+			if (!urls.controlURL || !*urls.controlURL) {
+				p_device->set_igd_status(UPNPDevice::IGD_STATUS_INVALID_CONTROL);
+				break;
+			}
+			p_device->set_igd_control_url(urls.controlURL);
+			p_device->set_igd_service_type(data.first.servicetype);
+			p_device->set_igd_our_addr(our_address);
+			p_device->set_igd_status(UPNPDevice::IGD_STATUS_OK);
+			break;
+		case 2: p_device->set_igd_status(UPNPDevice::IGD_STATUS_DISCONNECTED); break;
+		case 3: p_device->set_igd_status(UPNPDevice::IGD_STATUS_UNKNOWN_DEVICE); break;
+		default: p_device->set_igd_status(UPNPDevice::IGD_STATUS_UNKNOWN_ERROR);
+	}
+	FreeUPNPUrls(&urls);
+}
+
+// The devices.
+
+Ref<UPNPDevice> UPNP::get_device(int index) const {
+	FAIL_INDEX_V(index, devices.size(), nullptr);
+	return devices[index];
+}
+
+void UPNP::add_device(const Ref<UPNPDevice> &device) {
+	FAIL_IF(device == 0);
+	devices.push_back(device);
+}
+
+void UPNP::set_device(int index, const Ref<UPNPDevice> &device) {
+	FAIL_INDEX(index, devices.size());
+	FAIL_IF(device == 0);
+	devices.write[index] = device;
+}
+
+void UPNP::remove_device(int index) {
+	FAIL_INDEX(index, devices.size());
+	devices.remove(index);
+}
+
+Ref<UPNPDevice> UPNP::get_gateway() const {
+	FAIL_IF_V(devices.size() < 1, nullptr);
+	for (const Ref<UPNPDevice> &device : devices) {
+		if (device->is_valid_gateway()) {
+			return device;
+		}
+	}
+	return nullptr;
+}
+
+int UPNP::add_port_mapping(int port, int port_internal, const String &desc, const String &proto, int duration) const {
+	const Ref<UPNPDevice> gateway = get_gateway();
+	if (gateway.is_null()) {
+		return UPNP_RESULT_NO_GATEWAY;
+	}
+	gateway->delete_port_mapping(port, proto);
+	return gateway->add_port_mapping(port, port_internal, desc, proto, duration);
+}
+
+int UPNP::delete_port_mapping(int port, const String &proto) const {
+	const Ref<UPNPDevice> gateway = get_gateway();
+	return gateway.is_valid() ? gateway->delete_port_mapping(port, proto) : UPNP_RESULT_NO_GATEWAY;
+}
+
+String UPNP::query_external_address() const {
+	const Ref<UPNPDevice> gateway = get_gateway();
+	return gateway.is_valid() ? gateway->query_external_address() : String();
+}
+
+void UPNP::_bind_methods() {
+	ClassDB::bind_method({ "get_device_count" }, &UPNP::get_device_count);
+	ClassDB::bind_method({ "get_device", "index" }, &UPNP::get_device);
+	ClassDB::bind_method({ "add_device", "device" }, &UPNP::add_device);
+	ClassDB::bind_method({ "set_device", "index", "device" }, &UPNP::set_device);
+	ClassDB::bind_method({ "remove_device", "index" }, &UPNP::remove_device);
+	ClassDB::bind_method({ "clear_devices" }, &UPNP::clear_devices);
+	ClassDB::bind_method({ "get_gateway" }, &UPNP::get_gateway);
+	ClassDB::bind_method({ "discover", "timeout", "ttl", "device_filter" }, &UPNP::discover, 2000, 2, "InternetGatewayDevice");
+	ClassDB::bind_method({ "query_external_address" }, &UPNP::query_external_address);
+	ClassDB::bind_method(
+			{ "add_port_mapping", "port", "port_internal", "desc", "proto", "duration" }, &UPNP::add_port_mapping, 0, "", "UDP", 0);
+	ClassDB::bind_method({ "delete_port_mapping", "port", "proto" }, &UPNP::delete_port_mapping, "UDP");
+
+	ClassDB::bind_method({ "set_discover_multicast_if", "m_if" }, &UPNP::set_discover_multicast_if);
+	ClassDB::bind_method({ "get_discover_multicast_if" }, &UPNP::get_discover_multicast_if);
+	BIND_PROPERTY(PropertyInfo(Variant::STRING, "discover_multicast_if"), "set_discover_multicast_if", "get_discover_multicast_if");
+	ClassDB::bind_method({ "set_discover_local_port", "port" }, &UPNP::set_discover_local_port);
+	ClassDB::bind_method({ "get_discover_local_port" }, &UPNP::get_discover_local_port);
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "discover_local_port", PROPERTY_HINT_RANGE, "0,65535"), "set_discover_local_port",
+			"get_discover_local_port");
+	ClassDB::bind_method({ "set_discover_ipv6", "ipv6" }, &UPNP::set_discover_ipv6);
+	ClassDB::bind_method({ "is_discover_ipv6" }, &UPNP::is_discover_ipv6);
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "discover_ipv6"), "set_discover_ipv6", "is_discover_ipv6");
+
+	BIND_ENUM_CONSTANT(UPNP_RESULT_SUCCESS);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_NOT_AUTHORIZED);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_PORT_MAPPING_NOT_FOUND);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_INCONSISTENT_PARAMETERS);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_NO_SUCH_ENTRY_IN_ARRAY);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_ACTION_FAILED);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_SRC_IP_WILDCARD_NOT_PERMITTED);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_EXT_PORT_WILDCARD_NOT_PERMITTED);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_INT_PORT_WILDCARD_NOT_PERMITTED);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_REMOTE_HOST_MUST_BE_WILDCARD);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_EXT_PORT_MUST_BE_WILDCARD);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_NO_PORT_MAPS_AVAILABLE);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_CONFLICT_WITH_OTHER_MECHANISM);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_CONFLICT_WITH_OTHER_MAPPING);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_SAME_PORT_VALUES_REQUIRED);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_ONLY_PERMANENT_LEASE_SUPPORTED);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_INVALID_GATEWAY);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_INVALID_PORT);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_INVALID_PROTOCOL);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_INVALID_DURATION);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_INVALID_ARGS);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_INVALID_RESPONSE);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_INVALID_PARAM);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_HTTP_ERROR);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_SOCKET_ERROR);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_MEM_ALLOC_ERROR);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_NO_GATEWAY);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_NO_DEVICES);
+	BIND_ENUM_CONSTANT(UPNP_RESULT_UNKNOWN_ERROR);
+}
