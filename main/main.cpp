@@ -56,6 +56,7 @@
 #include "modules/visual_script/register_types.h"
 #include "modules/webm/register_types.h"
 #include "modules/webp/register_types.h"
+#include "modules/webrtc/register_types.h"
 #include "modules/websocket/register_types.h"
 #include "modules/webxr/register_types.h"
 #include "modules/zbnative/register_types.h"
@@ -114,6 +115,7 @@ constexpr Module MODULES[] = {
 	{ register_visual_script_types, unregister_visual_script_types },
 	{ register_webm_types, unregister_webm_types },
 	{ register_webp_types, unregister_webp_types },
+	{ register_webrtc_types, unregister_webrtc_types },
 	{ register_websocket_types, unregister_websocket_types },
 	{ register_webxr_types, unregister_webxr_types },
 };

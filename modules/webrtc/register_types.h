@@ -1,0 +1,4 @@
+#pragma once
+
+void register_webrtc_types();
+void unregister_webrtc_types();
