@@ -36,13 +36,16 @@
 #include "modules/enet/register_types.h"
 #include "modules/ffmpeg/register_types.h"
 #include "modules/gif/register_types.h"
+#include "modules/gltf_importer/register_types.h"
 #include "modules/gridmap/register_types.h"
 #include "modules/hdr/register_types.h"
 #include "modules/jpg/register_types.h"
 #include "modules/jsonrpc/register_types.h"
 #include "modules/mbedtls/register_types.h"
 #include "modules/mobile_vr/register_types.h"
+#include "modules/multi_player/register_types.h"
 #include "modules/opensimplex/register_types.h"
+#include "modules/ppt/register_types.h"
 #include "modules/pvr/register_types.h"
 #include "modules/qnrnative/register_types.h"
 #include "modules/regex/register_types.h"
@@ -90,8 +93,12 @@ constexpr Module MODULES[] = {
 	{ register_camera_types, unregister_camera_types },
 	{ register_csg_types, unregister_csg_types },
 	{ register_dds_types, unregister_dds_types },
+	{ register_dynamic_gltf_loader_types, unregister_dynamic_gltf_loader_types },
+	{ register_dynamic_loader_types, unregister_dynamic_loader_types },
+	{ register_dynamic_pck_loader_types, unregister_dynamic_pck_loader_types },
 	{ register_enet_types, unregister_enet_types },
 	{ register_ffmpeg_types, unregister_ffmpeg_types },
+	{ register_gltf_importer_types, unregister_gltf_importer_types },
 	{ register_tiff_types, unregister_tiff_types },
 	{ register_zbnative_types, unregister_zbnative_types },
 	{ register_zbscript_types, unregister_zbscript_types },
@@ -103,7 +110,9 @@ constexpr Module MODULES[] = {
 	{ register_jsonrpc_types, unregister_jsonrpc_types },
 	{ register_mbedtls_types, unregister_mbedtls_types },
 	{ register_mobile_vr_types, unregister_mobile_vr_types },
+	{ register_multi_player_types, unregister_multi_player_types },
 	{ register_opensimplex_types, unregister_opensimplex_types },
+	{ register_ppt_types, unregister_ppt_types },
 	{ register_pvr_types, unregister_pvr_types },
 	{ register_regex_types, unregister_regex_types },
 	{ register_squish_types, unregister_squish_types },

@@ -31,6 +31,13 @@ bool DirAccess::exists(const String &p_dir) {
 	return dir && dir->change_dir(p_dir) == OK;
 }
 
+void DirAccess::remove_file_or_error(const String &p_path) {
+	DirAccessRef dir = create(ACCESS_FILESYSTEM);
+	if (dir->file_exists(p_path) && dir->remove(p_path) != OK) {
+		FAIL_NOW("Cannot remove file or directory: " + p_path);
+	}
+}
+
 int DirAccess::get_current_drive() {
 	const String path = get_current_dir().to_lower();
 	for (int i = 0; i < get_drive_count(); ++i) {

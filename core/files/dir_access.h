@@ -75,6 +75,8 @@ public:
 	static DirAccess *create_for_path(const String &p_path) { return create(FileAccess::get_access_kind(p_path)); }
 	static DirAccess *open(const String &p_path, Error *r_error = nullptr);
 	static bool exists(const String &p_dir);
+	// Reports a file that stays; one that isn't there is fine.
+	static void remove_file_or_error(const String &p_path);
 	static CreateFunc get_create_func(AccessKind p_kind) { return create_func[p_kind]; }
 	static void set_create_func(AccessKind p_kind, CreateFunc p_func) { create_func[p_kind] = p_func; }
 	// Registers T for every kind of path, or for one.

@@ -97,9 +97,10 @@ private:
 
 	void _request_done(int p_result, int p_code, const PoolStringArray &p_headers, const PoolByteArray &p_body, int64_t p_number);
 	void _redirect_request(const String &p_url) {}
-	void _timeout();
 
 protected:
+	// Ends a request that takes too long.
+	void _timeout();
 	static void _bind_methods();
 	void _notification(int p_what);
 
