@@ -8,7 +8,6 @@ using RenderTarget = RasterizerStorageGLES2::RenderTarget;
 
 void RasterizerSceneGLES2::initialize() {
 	scene_shader.init();
-	scene_shader.set_conditional(Program::USE_RGBA_SHADOWS, storage->config.use_rgba_3d_shadows);
 	storage->programs[VisualServer::SHADER_SPATIAL] = &scene_shader;
 	_initialize();
 }

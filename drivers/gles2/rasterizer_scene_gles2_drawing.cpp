@@ -428,6 +428,7 @@ void RasterizerSceneGLES2::_draw_render_list(const LocalVector<RenderList::Order
 	gl::DepthMask(GL_TRUE);
 	Program &shader = scene_shader;
 	const bool has_fog = p_pass.environment && p_pass.environment->fog_enabled && !p_pass.caster;
+	shader.set_conditional(Program::USE_RGBA_SHADOWS, storage->config.use_rgba_3d_shadows);
 	shader.set_conditional(Program::FOG_DEPTH_ENABLED, has_fog && p_pass.environment->fog_depth_enabled);
 	shader.set_conditional(Program::FOG_HEIGHT_ENABLED, has_fog && p_pass.environment->fog_height_enabled);
 	if (p_pass.radiance_map) {
