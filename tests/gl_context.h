@@ -11,6 +11,7 @@
 #include <SDL2/SDL.h>
 #include <cstdlib>
 #include <string>
+#include <string_view>
 #include <utility>
 
 class GLContext {
@@ -26,6 +27,18 @@ class GLContext {
 				message.find("used uninitialized") == std::string::npos) {
 			static_cast<GLContext *>(const_cast<void *>(p_this))->_messages += message + "\n";
 		}
+	}
+
+	// Drivers here are newer than what they are asked for. Real old ones have but these, as extensions.
+	static void _forget_later_functions() {
+		constexpr std::string_view KEPT[] = { "BlitFramebuffer", "RenderbufferStorageMultisample", "GenVertexArrays", "BindVertexArray",
+			"DeleteVertexArrays", "VertexAttribDivisor", "DrawArraysInstanced", "DrawElementsInstanced" };
+#define GL_FORGET(m_name)                                                                                                                  \
+	if (std::find(std::begin(KEPT), std::end(KEPT), #m_name) == std::end(KEPT)) {                                                          \
+		gl::m_name = nullptr;                                                                                                              \
+	}
+		GL_MODERN_FUNCTIONS(GL_FORGET)
+#undef GL_FORGET
 	}
 
 public:
@@ -44,6 +57,9 @@ public:
 		if (!gl::load(SDL_GL_GetProcAddress, p_version) || !gl::DebugMessageCallbackARB) {
 			printf("No OpenGL with debug output: %s\n", SDL_GetError());
 			abort();
+		}
+		if (is_old) {
+			_forget_later_functions();
 		}
 		gl::Enable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
 		gl::DebugMessageCallbackARB(_add, this);

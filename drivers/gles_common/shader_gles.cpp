@@ -255,6 +255,10 @@ void ShaderGLES::_look_up_names(Version &p_version, const CustomCode *p_code) {
 		}
 	}
 	for (const ShaderProgram::Binding &block : program->blocks) {
+		if (!gl::GetUniformBlockIndex) {
+			// The words of `vertex_words.glsl` made single uniforms of them.
+			break;
+		}
 		const GLuint index = gl::GetUniformBlockIndex(p_version.id, block.name);
 		if (index != GL_INVALID_INDEX) {
 			gl::UniformBlockBinding(p_version.id, index, block.index);
