@@ -1137,7 +1137,7 @@ typedef struct quenra_library_terminate_info {
 /* Script classes.
  *
  * A library registers them while its entry point "nativescript_init" runs. The handle that this gets is good until it returns.
- * `free_func` is called with `method_data` when the classes go, and may be null. */
+ * `free_func` is called with `method_data` when the classes go, and may be null; the other functions may not. */
 
 typedef struct quenra_instance_create_func {
 	/* Returns the instance's user data. */
