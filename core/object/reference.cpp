@@ -37,25 +37,22 @@ bool Reference::reference() {
 }
 
 bool Reference::unreference() {
-	// Read first: once this holder is gone, another thread may delete the object.
-	ScriptInstance *instance = script_instance;
-	const bool has_bindings = instance_binding_count > 0;
-
-	const uint32_t count = reference_count.unrefval();
-	bool is_dying = count == 0;
-	if (count < SHARED) {
-		if (instance) {
-			is_dying = instance->refcount_decremented() && is_dying;
-		}
-		if (has_bindings && !ScriptServer::are_languages_finished()) {
+	const auto notify = [this] {
+		bool may_die = !script_instance || script_instance->refcount_decremented();
+		if (instance_binding_count > 0 && !ScriptServer::are_languages_finished()) {
 			for (int i = 0; i < MAX_SCRIPT_INSTANCE_BINDINGS; ++i) {
 				if (script_instance_bindings[i]) {
-					is_dying = ScriptServer::get_language(i)->refcount_decremented_instance_binding(this) && is_dying;
+					may_die = ScriptServer::get_language(i)->refcount_decremented_instance_binding(this) && may_die;
 				}
 			}
 		}
+		return may_die;
+	};
+	// While this holder is still there: once it is gone, the other one may delete the object at any moment.
+	if (reference_count.get() == SHARED) {
+		notify();
 	}
-	return is_dying;
+	return reference_count.unref() && notify();
 }
 
 bool Reference::init_ref() {

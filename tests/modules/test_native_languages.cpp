@@ -187,3 +187,23 @@ TEST(NativeBindings, FollowTheirObjects) {
 	EXPECT_EQ(events, "k- b- ");
 	language.remove();
 }
+
+// As another thread may do at that moment.
+TEST(NativeBindings, MayDropTheOtherHolderOfTheirObject) {
+	static Ref<Reference> other;
+	NativeScriptLanguage language(NativeTwin::ZBNATIVE);
+	language.add();
+	quenra_instance_binding_functions functions = make_functions("a", false);
+	functions.refcount_decremented_instance_binding = [](void *, quenra_object *) -> quenra_bool {
+		other.unref();
+		return true;
+	};
+	language.bindings.register_binding_functions(functions);
+	Ref<Reference> object(memnew(Reference));
+	language.bindings.get_instance_binding_data(0, object.ptr());
+	other = object;
+	events.clear();
+	object.unref();
+	EXPECT_EQ(events, "a- ");
+	language.remove();
+}
