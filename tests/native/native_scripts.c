@@ -84,6 +84,11 @@ static quenra_variant hit(quenra_object *owner, void *method_data, void *userdat
 	return number(health);
 }
 
+static quenra_variant vanish(quenra_object *owner, void *method_data, void *userdata, quenra_int num_args, quenra_variant **args) {
+	core->quenra_object_destroy(owner);
+	return number(alive);
+}
+
 static quenra_variant notify(quenra_object *owner, void *method_data, void *userdata, quenra_int num_args, quenra_variant **args) {
 	if (core->quenra_variant_as_int(args[0]) == 13) {
 		say(method_data ? "a wolf is ready" : "a creature is ready");
@@ -168,6 +173,7 @@ void quenra_nativescript_init(void *handle) {
 	add_property(handle, "Creature", "health");
 	add_signal(handle);
 	add_method(handle, "Creature", "hit", hit, NULL);
+	add_method(handle, "Creature", "vanish", vanish, NULL);
 	add_method(handle, "Creature", "describe", describe, NULL);
 	add_method(handle, "Creature", "_notification", notify, NULL);
 	add_method(handle, "Creature", "bind", bind, NULL);

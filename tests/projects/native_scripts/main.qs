@@ -24,7 +24,7 @@ func wolves():
 	print(base.get_class_name(), " ", base.can_instance(), " ", base.get_base_script().can_instance())
 	var creature = base.new()
 	print(creature.describe(), " ", creature.get("mood"))
-	creature.free()
+	print(creature.vanish(), " ", is_instance_valid(creature))
 	print(wolf.bind(self), " ", wolf.bind(self))
 	# It dies, and its script goes while it still runs.
 	print(wolf.hit(3), " ", wolf.hit(9), " ", wolf.get_script(), " ", "health" in wolf)
