@@ -61,6 +61,7 @@ void NativeObject::_use(const std::shared_ptr<OpenNativeLibrary> &p_open) {
 		--_open->users;
 	}
 	_open = p_open;
+	_procedures.clear();
 	if (_open) {
 		++_open->users;
 	}
@@ -187,7 +188,11 @@ Variant NativeObject::call_native(const StringName &p_calling_type, const String
 		return Variant();
 	}
 	void *procedure = nullptr;
-	if (get_symbol(p_procedure_name, procedure, false) != OK || !procedure) {
+	if (void *const *known = _procedures.getptr(p_procedure_name)) {
+		procedure = *known;
+	} else if (get_symbol(p_procedure_name, procedure, false) == OK && procedure) {
+		_procedures[p_procedure_name] = procedure;
+	} else {
 		return Variant();
 	}
 	const NativeLibraryCall call(hold());

@@ -50,6 +50,8 @@ class NativeObject : public Reference {
 	Ref<Resource> _library;
 	// Set from the end of `initialize` to `terminate`.
 	std::shared_ptr<OpenNativeLibrary> _open;
+	// What `call_native` has found in it.
+	HashMap<StringName, void *> _procedures;
 
 	NativeLibraryResource *_get_library() const { return static_cast<NativeLibraryResource *>(_library.ptr()); }
 	void _report(const char *p_function, const String &p_message) const;
