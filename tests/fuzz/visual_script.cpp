@@ -1,39 +1,95 @@
-// Visual scripts as files hold them: any nodes with any settings, connected anyhow. Graphs whose flow only goes forward are run.
-#include "core/object/class_db.h"
+// Visual scripts as files hold them: any nodes with any settings, connected anyhow. Graphs whose flow only goes forward are run, on a
+// node of a small scene.
+#include "core/input/input_map.h"
+#include "core/object/message_queue.h"
+#include "main/input_default.h"
 #include "modules/visual_script/register_types.h"
 #include "modules/visual_script/visual_script_function_state.h"
 #include "modules/visual_script/visual_script_instance.h"
-#include "scene/tree/node.h"
-#include "scene/tree/scene_string_names.h"
+#include "scene/3d/camera.h"
+#include "scene/3d/drawing/mesh_instance.h"
+#include "scene/3d/physics/area.h"
+#include "scene/animation/animation_player.h"
+#include "scene/meshes/flat_meshes.h"
+#include "scene/register_scene_types.h"
+#include "scene/tree/scene_tree.h"
+#include "servers/physics_2d/physics_2d_server_sw.h"
+#include "servers/physics_3d/physics_server_sw.h"
+#include "servers/register_server_types.h"
+#include "servers/visual/rasterizer/rasterizer_headless.h"
+#include "servers/visual/visual_server_raster.h"
 #include "tests/fuzz/fuzz.h"
 
 static LocalVector<StringName> classes;
 // A script's functions are ordered by where their names lie, so these stay.
 static LocalVector<StringName> function_names;
 
+namespace {
+
+// What a player has around its scene.
+struct Surroundings {
+	struct Types {
+		Types() {
+			register_server_types();
+			register_scene_types();
+			register_visual_script_types();
+			RasterizerHeadless::make_current();
+		}
+		~Types() {
+			unregister_visual_script_types();
+			unregister_scene_types();
+			unregister_server_types();
+		}
+	} types;
+	MessageQueue message_queue;
+	VisualServerRaster visual_server;
+	Physics2DServer *physics_2d = memnew(Physics2DServerSW);
+	PhysicsServer *physics = memnew(PhysicsServerSW);
+	InputMap *input_map = memnew(InputMap);
+	InputDefault *input = memnew(InputDefault);
+	SceneTree *tree = nullptr;
+
+	Surroundings() {
+		physics_2d->init();
+		physics->init();
+		tree = memnew(SceneTree);
+		tree->init();
+	}
+	~Surroundings() {
+		tree->finish();
+		memdelete(tree);
+		memdelete(input);
+		memdelete(input_map);
+		physics->finish();
+		memdelete(physics);
+		physics_2d->finish();
+		memdelete(physics_2d);
+	}
+};
+Surroundings *surroundings = nullptr;
+
+} // namespace
+
 static void start_language() {
-	if (!classes.empty()) {
+	if (surroundings) {
 		return;
 	}
+	surroundings = new Surroundings;
 	function_names.push_back("f");
 	function_names.push_back("g");
-	SceneStringNames::create();
-	ClassDB::register_class<Node>();
-	register_visual_script_types();
 	List<StringName> names;
 	ClassDB::get_inheriters_from_class("QNRVisualScriptNode", &names);
 	names.sort_custom<StringName::AlphCompare>();
 	for (const StringName &name : names) {
-		// A loop that waits for something else may wait for ever.
-		if (ClassDB::can_instance(name) && name != "QNRVisualScriptWhile") {
+		// A loop that waits for something else may wait for ever, and nobody out there wants to be called.
+		if (ClassDB::can_instance(name) && name != "QNRVisualScriptWhile" && name != "QNRVisualScriptCustomNodeMultiPlayer") {
 			classes.push_back(name);
 		}
 	}
 	std::atexit([] {
 		classes.reset();
 		function_names.reset();
-		unregister_visual_script_types();
-		SceneStringNames::release();
+		delete surroundings;
 	});
 }
 
@@ -95,7 +151,18 @@ Ref<QNRVisualScriptNode> take_node(Reader &r_reader) {
 }
 
 void run(Reader &r_reader, const Ref<QNRVisualScript> &p_script) {
-	Node *object = memnew(Node);
+	SceneTree *tree = surroundings->tree;
+	Spatial *object = memnew(Spatial);
+	tree->get_root()->add_child(object);
+	tree->set_current_scene(object);
+	// Under names that settings may have.
+	Node *const children[] = { memnew(Area), memnew(MeshInstance), memnew(AnimationPlayer), memnew(Camera) };
+	const char *const names[] = { "f", "g", "n", "x" };
+	for (size_t i = 0; i < std::size(children); ++i) {
+		children[i]->set_name(names[i]);
+		object->add_child(children[i]);
+	}
+	Object::cast_to<MeshInstance>(children[1])->set_mesh(Ref<Mesh>(memnew(CubeMesh)));
 	object->set_script(p_script);
 	List<MethodInfo> methods;
 	p_script->get_script_method_list(&methods);
@@ -114,10 +181,9 @@ void run(Reader &r_reader, const Ref<QNRVisualScript> &p_script) {
 			result = Ref<VisualScriptFunctionState>(result)->resume(Array{ 1 });
 		}
 	}
-	if (object->get_script_instance()) {
-		object->get_script_instance()->run_frame_sweep();
-	}
+	tree->idle(1 / 60.0f);
 	memdelete(object);
+	tree->idle(1 / 60.0f);
 }
 
 } // namespace
