@@ -55,7 +55,7 @@ func press(button, pressed):
 	event.position = position
 	event.global_position = position
 	Input.parse_input_event(event)
-	return wait(2)
+	return wait(1)
 
 func click(button = BUTTON_LEFT):
 	yield(press(button, true), "completed")

@@ -111,6 +111,8 @@ int HVKVisualScriptNodeInstanceCustomAnimPlayer::step(const Variant **p_inputs, 
 			}
 		}
 		started = true;
+		// It was another clip that played.
+		restart_requested = false;
 		loop_played = loop_played || play_mode == PLAY_LOOP;
 		player->set_flow_state(owner_number, loop_played, active);
 		_play(name, is_backwards);

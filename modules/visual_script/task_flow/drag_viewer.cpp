@@ -144,7 +144,7 @@ int Viewer::step(
 		return 0;
 	}
 
-	if (viewing && view.takeover_object && !(view.takeover_object == view_object)) {
+	if (viewing && view.takeover_object && view.takeover_object != view_object) {
 		viewing = click_window_open = false;
 		view.takeover_object = nullptr;
 		set_subtree_outline(object, false, OUTLINE_COLOR);
@@ -253,13 +253,13 @@ void Viewer::_end_view() {
 }
 
 Viewer::~HVKVisualScriptNodeInstanceCustomMouseDragViewer() {
-	if (!viewing || (view.takeover_object && !(view.takeover_object == view_object))) {
+	if (!viewing || (view.takeover_object && view.takeover_object != view_object)) {
 		return;
 	}
-	// Nobody is left who would end the view. The scene may be on its way out, too, so its nodes hear of it later or never.
+	// Nobody is left who would end the view. The scene may be on its way out, too, so its camera hears of it later or never.
 	view.is_locked = false;
 	view.object = nullptr;
-	view.layer_bits.clear();
+	_restore_layers();
 	const RefPtr script = std::exchange(view.camera_script, RefPtr());
 	if (Camera *camera = view.scripted_camera.get(); camera && !script.is_null()) {
 		camera->call_deferred("set_script", script);
@@ -283,7 +283,15 @@ void Viewer::_detach_camera_script() {
 	view.scripted_camera = camera;
 	view.camera_script = camera->get_script();
 	view.camera_variables.clear();
-	instance->get_property_state(view.camera_variables);
+	// Also those that no file would keep.
+	List<PropertyInfo> properties;
+	instance->get_property_list(&properties);
+	for (const PropertyInfo &property : properties) {
+		Variant value;
+		if (instance->get(property.name, value)) {
+			view.camera_variables.push_back({ property.name, value });
+		}
+	}
 	camera->set_script(RefPtr());
 }
 
