@@ -1,9 +1,10 @@
 #include "benchmarks/benchmark.h"
 #include "core/engine/engine.h"
 #include "core/engine/project_settings.h"
+#include "core/object/class_db.h"
 #include "core/register_core_types.h"
 #include "modules/visual_script/register_types.h"
-#include "modules/visual_script/visual_script_function.h"
+#include "modules/visual_script/visual_script.h"
 #include "modules/zbscript/register_types.h"
 #include "scene/register_scene_types.h"
 #include "servers/register_server_types.h"
@@ -35,19 +36,13 @@ Ref<Reference> make_drawn() {
 	script.instance();
 	StringName function;
 	int count = 0;
-	const auto add = [&](const char *p_class, const Dictionary &p_settings = Dictionary()) {
+	const auto add = [&](const char *p_class, const char *p_setting = nullptr, const Variant &p_value = Variant()) {
 		const Ref<QNRVisualScriptNode> node(Object::cast_to<QNRVisualScriptNode>(ClassDB::instance(p_class)));
-		const Array names = p_settings.keys();
-		for (int i = 0; i < names.size(); ++i) {
-			node->set(String(names[i]), p_settings[names[i]]);
+		if (p_setting) {
+			node->set(p_setting, p_value);
 		}
 		script->add_node(function, count, node);
 		return count++;
-	};
-	const auto make_settings = [](const char *p_name, const Variant &p_value) {
-		Dictionary settings;
-		settings[p_name] = p_value;
-		return settings;
 	};
 
 	function = "nothing";
@@ -56,12 +51,11 @@ Ref<Reference> make_drawn() {
 
 	function = "add";
 	script->add_function(function);
-	const int entry = add("QNRVisualScriptFunction", make_settings("argument_count", 1));
-	const Dictionary sum = make_settings("var_name", "sum");
-	const int start = add("QNRVisualScriptLocalVarSet", sum), loop = add("QNRVisualScriptIterator");
-	const int assign = add("QNRVisualScriptLocalVarSet", sum), read = add("QNRVisualScriptLocalVar", sum);
-	const int plus = add("QNRVisualScriptOperator", make_settings("operator", Variant::OP_ADD));
-	const int end = add("QNRVisualScriptReturn", make_settings("return_enabled", true));
+	const int entry = add("QNRVisualScriptFunction", "argument_count", 1);
+	const int start = add("QNRVisualScriptLocalVarSet", "var_name", "sum"), loop = add("QNRVisualScriptIterator");
+	const int assign = add("QNRVisualScriptLocalVarSet", "var_name", "sum"), read = add("QNRVisualScriptLocalVar", "var_name", "sum");
+	const int plus = add("QNRVisualScriptOperator", "operator", Variant::OP_ADD);
+	const int end = add("QNRVisualScriptReturn", "return_enabled", true);
 	script->get_node(function, start)->set_default_input_value(0, 0);
 	const int sequence[][3] = { { entry, 0, start }, { start, 0, loop }, { loop, 0, assign }, { loop, 1, end } };
 	for (const auto &[from, output, to] : sequence) {
