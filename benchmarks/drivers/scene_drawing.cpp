@@ -4,6 +4,7 @@
 #include "core/engine/project_settings.h"
 #include "core/register_core_types.h"
 #include "core/text/print_string.h"
+#include "drivers/gles2/rasterizer_gles2.h"
 #include "drivers/gles3/rasterizer_gles3.h"
 #include "servers/visual/shader_language/shader_types.h"
 #include "servers/visual/visual_server_raster.h"
@@ -135,8 +136,9 @@ static Array make_cube() {
 	return arrays;
 }
 
-static void measure(const char *p_name, double p_limit, bool p_is_lit, int p_lamp_count) {
-	const GLContext context{ 64, 64 };
+static void measure(gl::Version p_version, const char *p_name, double p_limit, bool p_is_lit, int p_lamp_count) {
+	const GLContext context(64, 64, p_version);
+	(p_version == gl::Version::OPENGL_2_1 ? RasterizerGLES2::make_current : RasterizerGLES3::make_current)();
 	const ShaderTypes types;
 	VisualServerRaster server;
 	server.init();
@@ -172,7 +174,7 @@ static void measure(const char *p_name, double p_limit, bool p_is_lit, int p_lam
 		server.instance_set_transform(
 				server.instance_create2(light, scenario), Transform(Basis(), Vector3(i % 10 * 10 - 45, i / 10 * 10 - 45, 3)));
 	}
-	const auto *surface = RasterizerStorageGLES3::get_surface(static_cast<RasterizerStorageGLES3 *>(VSG::storage)->get_mesh(mesh), 0);
+	const auto *surface = RasterizerStorageGLES::get_surface(static_cast<RasterizerStorageGLES *>(VSG::storage)->get_mesh(mesh), 0);
 	// Each pixel of the hundred lamps sees about three.
 	const BareScene bare(surface->vertex_id, surface->index_id, p_is_lit, p_lamp_count > 0 ? 3 : 0);
 	compare(
@@ -188,11 +190,13 @@ BENCHMARK(scene_drawing) {
 	settings->set_setting("rendering/quality/directional_shadow/size", 256);
 	settings->set_setting("rendering/quality/shadows/filter_mode", 1);
 	print_line_enabled = false;
-	RasterizerGLES3::make_current();
-	measure("10,000 plain cubes", 1.5, false, 0);
+	measure(gl::Version::OPENGL_3_3, "10,000 plain cubes", 1.5, false, 0);
 	// In software every branch of the scene's program takes its time for each pixel, whether it is needed or not.
-	measure("10,000 cubes in the sun", 0, true, 0);
-	measure("10,000 cubes among 100 lamps", 0, true, 100);
+	measure(gl::Version::OPENGL_3_3, "10,000 cubes in the sun", 0, true, 0);
+	measure(gl::Version::OPENGL_3_3, "10,000 cubes among 100 lamps", 0, true, 100);
+	measure(gl::Version::OPENGL_2_1, "the same with OpenGL 2.1: plain", 1.5, false, 0);
+	measure(gl::Version::OPENGL_2_1, "in the sun", 0, true, 0);
+	measure(gl::Version::OPENGL_2_1, "among 100 lamps", 0, true, 100);
 	memdelete(settings);
 	memdelete(engine);
 	memdelete(os);

@@ -584,6 +584,8 @@ protected:
 template <typename Copy>
 void RasterizerSceneGLES::_draw_sky(
 		Copy &r_copy, const RID &p_panorama, const CameraMatrix &p_projection, const Transform &p_transform, const Environment *p_env) {
+	const RasterizerStorageGLES::Texture *tex = _storage->get_texture(p_panorama);
+	FAIL_IF(!tex);
 	const CameraMatrix camera = _begin_sky(p_panorama, p_projection, p_transform, p_env->background_sky_custom_fov);
 	const bool is_asymmetric = camera.matrix[2][0] != 0 || camera.matrix[2][1] != 0;
 	r_copy.set_conditional(Copy::USE_ASYM_PANO, is_asymmetric);

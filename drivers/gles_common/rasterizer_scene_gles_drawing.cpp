@@ -122,7 +122,10 @@ template <typename T>
 static void _stream(const Vector<T> &p_entries, int p_vertex_count, GLuint p_index, uintptr_t &r_offset) {
 	if (p_entries.empty()) {
 		gl::DisableVertexAttribArray(p_index);
-		gl::VertexAttrib4f(p_index, 1, 1, 1, 1);
+		if (p_index == VisualServer::ARRAY_COLOR) {
+			// Drivers may have forgotten it.
+			gl::VertexAttrib4f(p_index, 1, 1, 1, 1);
+		}
 		return;
 	}
 	const int missing = p_vertex_count - p_entries.size();
