@@ -39,6 +39,9 @@
 #include "modules/gltf_importer/register_types.h"
 #include "modules/gridmap/register_types.h"
 #include "modules/hdr/register_types.h"
+#include "modules/hvk_seewo_stereo/register_types.h"
+#include "modules/hvk_stereo/register_types.h"
+#include "modules/hvk_voxelsense_stereo/register_types.h"
 #include "modules/jpg/register_types.h"
 #include "modules/jsonrpc/register_types.h"
 #include "modules/mbedtls/register_types.h"
@@ -99,7 +102,10 @@ constexpr Module MODULES[] = {
 	{ register_enet_types, unregister_enet_types },
 	{ register_ffmpeg_types, unregister_ffmpeg_types },
 	{ register_gltf_importer_types, unregister_gltf_importer_types },
+	{ register_hvk_seewo_stereo_types, unregister_hvk_seewo_stereo_types },
+	{ register_hvk_stereo_types, unregister_hvk_stereo_types },
 	{ register_tiff_types, unregister_tiff_types },
+	{ register_hvk_voxelsense_stereo_types, unregister_hvk_voxelsense_stereo_types },
 	{ register_zbnative_types, unregister_zbnative_types },
 	{ register_zbscript_types, unregister_zbscript_types },
 	{ register_gif_types, unregister_gif_types },

@@ -63,6 +63,7 @@ public:
 	void set_current_render_target(const RID &p_target) override { write(p_target.is_valid() ? "(" : ")"); }
 	void clear_render_target(const Color &p_color) override { write("clear"); }
 	void hvk_blit_render_target_to_screen(const RID &, const Rect2 &, const Size2 &, int) override { write("show"); }
+	void hvk_quad_buffered_stereo(const RID &, bool p_left_eye) override { write(p_left_eye ? "left" : "right"); }
 	void end_frame(bool) override { write("end"); }
 };
 
