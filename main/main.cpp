@@ -42,6 +42,7 @@
 #include "modules/hvk_seewo_stereo/register_types.h"
 #include "modules/hvk_stereo/register_types.h"
 #include "modules/hvk_voxelsense_stereo/register_types.h"
+#include "modules/hvk_vrpn/register_types.h"
 #include "modules/jpg/register_types.h"
 #include "modules/jsonrpc/register_types.h"
 #include "modules/mbedtls/register_types.h"
@@ -106,6 +107,7 @@ constexpr Module MODULES[] = {
 	{ register_hvk_stereo_types, unregister_hvk_stereo_types },
 	{ register_tiff_types, unregister_tiff_types },
 	{ register_hvk_voxelsense_stereo_types, unregister_hvk_voxelsense_stereo_types },
+	{ register_hvk_vrpn_types, unregister_hvk_vrpn_types },
 	{ register_zbnative_types, unregister_zbnative_types },
 	{ register_zbscript_types, unregister_zbscript_types },
 	{ register_gif_types, unregister_gif_types },

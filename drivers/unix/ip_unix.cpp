@@ -5,6 +5,7 @@
 #include <net/if.h>
 #include <netdb.h>
 #include <netinet/in.h>
+#include <unistd.h>
 
 // Not valid for other families.
 static IP_Address get_address(const sockaddr *p_address) {
@@ -56,4 +57,19 @@ void IP_Unix::get_local_interfaces(Map<String, Interface_Info> *r_interfaces) co
 	for (const auto &[name, info] : interfaces) {
 		r_interfaces->insert(name, info);
 	}
+}
+
+IP_Address IP_Unix::get_address_towards(const IP_Address &p_peer) {
+	sockaddr_in address = {};
+	address.sin_family = AF_INET;
+	// Any port: nothing is sent.
+	address.sin_port = htons(9);
+	memcpy(&address.sin_addr, p_peer.get_ipv4(), sizeof(address.sin_addr));
+	const int file = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+	FAIL_IF_V(file == -1, IP_Address());
+	socklen_t size = sizeof(address);
+	const bool is_found = ::connect(file, reinterpret_cast<const sockaddr *>(&address), size) == 0 &&
+			getsockname(file, reinterpret_cast<sockaddr *>(&address), &size) == 0;
+	::close(file);
+	return is_found ? get_address(reinterpret_cast<const sockaddr *>(&address)) : IP_Address();
 }
