@@ -68,6 +68,7 @@
 #include "modules/webxr/register_types.h"
 #include "modules/zbnative/register_types.h"
 #include "modules/zbscript/register_types.h"
+#include "modules/zspace/register_types.h"
 #include "platform/windows/platform_api.h"
 #include "scene/fonts/dynamic_font.h"
 #include "scene/register_scene_types.h"
@@ -108,6 +109,7 @@ constexpr Module MODULES[] = {
 	{ register_tiff_types, unregister_tiff_types },
 	{ register_hvk_voxelsense_stereo_types, unregister_hvk_voxelsense_stereo_types },
 	{ register_hvk_vrpn_types, unregister_hvk_vrpn_types },
+	{ register_zspace_types, unregister_zspace_types },
 	{ register_zbnative_types, unregister_zbnative_types },
 	{ register_zbscript_types, unregister_zbscript_types },
 	{ register_gif_types, unregister_gif_types },

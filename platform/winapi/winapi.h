@@ -669,6 +669,7 @@ HANDLE SetClipboardData(UINT uFormat, HANDLE hMem);
 
 // Libraries. Without a path they are looked for where the system keeps its own.
 HMODULE LoadLibraryW(LPCWSTR lpLibFileName);
+BOOL FreeLibrary(HMODULE hLibModule);
 PROC GetProcAddress(HMODULE hModule, const char *lpProcName);
 
 // The battery. Unknown numbers have all bits set.

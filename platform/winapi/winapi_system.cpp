@@ -13,6 +13,8 @@ HMODULE LoadLibraryW(LPCWSTR lpLibFileName) {
 	return HMODULE(library);
 }
 
+BOOL FreeLibrary(HMODULE hLibModule) { return hLibModule && dlclose(hLibModule) == 0; }
+
 PROC GetProcAddress(HMODULE hModule, const char *lpProcName) { return PROC(dlsym(hModule, lpProcName)); }
 
 DWORD GetCurrentProcessId() { return DWORD(getpid()); }

@@ -1,0 +1,126 @@
+// Plays a zSpace display with one pen. It notes each call as text, which the test takes through `take_log`, and does what a test says
+// through `play`.
+#include <stdint.h>
+#include <stdio.h>
+#include <string.h>
+
+typedef void (*EventHandler)(void *p_target, const void *p_event, void *p_userdata);
+
+struct Pose {
+	double timestamp;
+	float matrix[16];
+};
+
+struct Event {
+	int64_t type;
+	struct Pose pose;
+	int32_t button_id;
+};
+
+static struct {
+	int32_t type;
+	EventHandler function;
+	void *userdata;
+} handlers[64];
+static int handler_count;
+static int context_count;
+static int32_t failing_operation = -1;
+static int32_t failure;
+static int32_t event_in_update;
+static char call_log[4096];
+
+// The next call of the operation gives this result and fills nothing.
+void fail_at(int32_t p_operation, int32_t p_result) {
+	failing_operation = p_operation;
+	failure = p_result;
+}
+
+// Events of that type come with each update; 0 for none.
+void set_event_in_update(int32_t p_type) { event_in_update = p_type; }
+
+void send_event(int32_t p_type) {
+	const struct Event event = { 99, { 12.5, { 0, 1, 2, 99, 4, 5, 6, 99, 8, 9, 10, 99, 0.5f, 0.25f, 3, 99 } }, 2 };
+	for (int i = 0; i < handler_count; ++i) {
+		if (handlers[i].type == p_type) {
+			handlers[i].function(NULL, &event, handlers[i].userdata);
+		}
+	}
+}
+
+const char *take_log(void) {
+	static char taken[sizeof(call_log)];
+	memcpy(taken, call_log, sizeof(call_log));
+	call_log[0] = 0;
+	return taken;
+}
+
+static void note(const char *p_text) { strncat(call_log, p_text, sizeof(call_log) - strlen(call_log) - 1); }
+
+// Arguments by where they lie.
+#define AT(m_type, m_offset) (*(m_type *)((char *)p_block + (m_offset)))
+
+int32_t zsbbEntry(int32_t p_version, int32_t p_operation, void *p_block) {
+	static char context[4], target[2], display, derived[2];
+	char text[128];
+	snprintf(text, sizeof(text), "%s%d", call_log[0] ? " " : "", p_operation);
+	note(text);
+	if (p_version != 2) {
+		return 7;
+	}
+	if (p_operation == failing_operation) {
+		failing_operation = -1;
+		return failure;
+	}
+	text[0] = 0;
+	switch (p_operation) {
+		case 0: AT(void **, 0)[0] = &context[context_count++ % 4]; break;
+		case 1:
+			if (event_in_update) {
+				send_event(event_in_update);
+			}
+			break;
+		case 2: handler_count = --context_count ? handler_count : 0; break;
+		case 21: *AT(void **, 16) = AT(int32_t, 8) == 1 && AT(int32_t, 12) == 0 ? &display : NULL; break;
+		case 27: *AT(float *, 8) = 0.5f, *AT(float *, 16) = 0.25f; break;
+		case 30: *AT(float *, 8) = 1, *AT(float *, 16) = 2, *AT(float *, 24) = 3; break;
+		case 64: *AT(void **, 8) = &derived[0]; break;
+		case 96: *AT(void **, 8) = AT(void *, 0) == &derived[0] ? &derived[1] : NULL; break;
+		case 148: *AT(void **, 16) = &target[AT(int32_t, 8)]; break;
+		case 155: {
+			struct Pose *pose = AT(struct Pose *, 8);
+			for (int i = 0; i < 16; ++i) {
+				pose->matrix[i] = (float)(AT(void *, 0) == &target[1] ? 100 + i : i);
+			}
+		} break;
+		case 176: *AT(int32_t *, 8) = 3; break;
+		case 177: *AT(char *, 16) = AT(int32_t, 8) == 2 ? 64 : 0; break;
+		case 179: *AT(char *, 8) = 1; break;
+		case 182: *AT(float *, 8) = 0.25f, *AT(float *, 16) = 0.5f, *AT(float *, 24) = 0.75f; break;
+		case 184:
+		case 185:
+		case 189:
+		case 209: *AT(char *, 8) = 1; break;
+		case 191:
+		case 215: *AT(float *, 8) = 1.5f; break;
+		case 213: *AT(int32_t *, 8) = 1; break;
+		case 217: *AT(int32_t *, 16) = AT(int32_t, 8) + 1; break;
+		case 178:
+		case 183:
+		case 208: snprintf(text, sizeof(text), "(%d)", AT(char, 8)); break;
+		case 181: snprintf(text, sizeof(text), "(%g,%g,%g)", AT(float, 8), AT(float, 12), AT(float, 16)); break;
+		case 186: snprintf(text, sizeof(text), "(%g,%g,%d,%g)", AT(float, 8), AT(float, 12), AT(int32_t, 16), AT(float, 20)); break;
+		case 190:
+		case 214: snprintf(text, sizeof(text), "(%g)", AT(float, 8)); break;
+		case 194:
+			handlers[handler_count].type = AT(int32_t, 8);
+			handlers[handler_count].function = AT(EventHandler, 16);
+			handlers[handler_count++].userdata = AT(void *, 24);
+			break;
+		case 210: snprintf(text, sizeof(text), "(%s)", AT(void *, 8) == &target[1] ? "pen" : "?"); break;
+		case 212: snprintf(text, sizeof(text), "(%d)", AT(int32_t, 8)); break;
+		case 216: snprintf(text, sizeof(text), "(%d,%d)", AT(int32_t, 8), AT(int32_t, 12)); break;
+		default: break;
+	}
+	note(text);
+	return 0;
+}
