@@ -80,7 +80,8 @@ DynamicDownload::DynamicDownload(GltfImporter *p_owner, GltfDynamicImporter *p_i
 void DynamicDownload::make_reauest(const String &p_url) {
 	FAIL_IF(request);
 	request = memnew(ModelRequest(p_url, full_path));
-	request->connect("request_completed", this, "download_file_completed", { request });
+	// Deferred, since whoever hears of the end may free the request.
+	request->connect("request_completed", this, "download_file_completed", { request }, CONNECT_DEFERRED);
 	add_child(request);
 }
 

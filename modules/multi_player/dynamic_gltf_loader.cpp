@@ -126,7 +126,8 @@ void DynamicGLTFFileDownload::make_reauest(const String &p_url) {
 	FAIL_IF(owner.is_null());
 	cancel_request();
 	ModelRequest *made = memnew(ModelRequest(p_url, owner->get_full_path()));
-	made->connect("request_completed", this, "download_file_completed", { made });
+	// Deferred, since whoever hears of the end may free the request.
+	made->connect("request_completed", this, "download_file_completed", { made }, CONNECT_DEFERRED);
 	request = made->get_instance_id();
 	add_child(made);
 }

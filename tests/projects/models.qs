@@ -95,6 +95,26 @@ func hear(id, what):
 func hear_error(code, id):
 	heard[id].append(code)
 
+func load_in_vain(event, name):
+	var place = Node.new()
+	root.add_child(place)
+	var player = make_player(event, site + name)
+	player.set_viewport(place)
+	player.connect(event, self, "drop" if event == "load_file_completed" else "drop_with", [event, place])
+	player.load()
+
+func drop_with(_value, event, place):
+	drop(event, place)
+
+# Nobody else has the player or its viewport.
+func drop(event, place):
+	var players = MultiPlayerLoader.new().get_multi_player()
+	if players.get_player(event).get_model():
+		players.get_player(event).get_model().free()
+	players.remove_player(event)
+	place.free()
+	hear(event, "the end")
+
 func wait_for(ids, frames = 20000):
 	while frames > 0:
 		frames -= 1
@@ -179,6 +199,13 @@ func _init():
 	good.load()
 	yield(wait_for(["good"]), "completed")
 	tell([good, lost])
+
+	print("handlers that free what calls them")
+	load_in_vain("progress_status", "slow.glb")
+	load_in_vain("load_file_completed", "good.glb")
+	load_in_vain("exception", "missing.glb")
+	yield(wait_for(["progress_status", "load_file_completed", "exception"]), "completed")
+	print("  ", heard["progress_status"], heard["load_file_completed"], heard["exception"])
 
 	print("addresses")
 	for address in ["http://a/../../x.glb", "http://a/..\\x.glb", "x.glb", "http://a//x.glb", "http://a/x.gltf", "http://a/x"]:
