@@ -9,8 +9,11 @@
 #include "modules/multi_player/player_node_cache.h"
 
 void register_dynamic_gltf_loader_types() { ClassDB::register_class<DynamicGLTFLoader>(); }
-// Before anything goes that reading a file needs.
-void unregister_dynamic_gltf_loader_types() { DynamicLoader::finish_all(); }
+// The first of them to go: later on, what reads files is gone, and the languages of scripts that models have.
+void unregister_dynamic_gltf_loader_types() {
+	DynamicLoader::finish_all();
+	MultiPlayer::release_singletons();
+}
 
 void register_dynamic_loader_types() { ClassDB::register_class<DynamicLoader>(); }
 void unregister_dynamic_loader_types() {}
@@ -26,4 +29,4 @@ void register_multi_player_types() {
 	ClassDB::register_class<MultiPlayer>();
 	ClassDB::register_class<MultiPlayerLoader>();
 }
-void unregister_multi_player_types() { MultiPlayer::release_singletons(); }
+void unregister_multi_player_types() {}

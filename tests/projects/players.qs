@@ -17,7 +17,7 @@ func write(path, text):
 	file.store_string(text)
 	file.close()
 
-# A box of this size. All packs have the same names inside.
+# A box of this size that knows its pack. All packs have the same names inside.
 func make_pack(name, size, is_whole = true):
 	var mesh = CubeMesh.new()
 	mesh.size = Vector3(size, size, size)
@@ -26,6 +26,10 @@ func make_pack(name, size, is_whole = true):
 	var box = MeshInstance.new()
 	box.name = "Box"
 	box.mesh = mesh
+	write(folder + "/brain.qs", "extends MeshInstance\nfunc think():\n\treturn \"%s\"\n" % name)
+	var brain = load(folder + "/brain.qs")
+	brain.take_over_path("res://brain.qs")
+	box.set_script(brain)
 	var scene = PackedScene.new()
 	scene.pack(box)
 	box.free()
@@ -34,6 +38,7 @@ func make_pack(name, size, is_whole = true):
 	var packer = PCKPacker.new()
 	packer.pck_start(folder + "/server/" + name)
 	packer.add_file("res://look.resource", folder + "/look.resource")
+	packer.add_file("res://brain.qs", folder + "/brain.qs")
 	packer.add_file("res://model.scene", folder + "/model.scene")
 	if is_whole:
 		packer.add_file("res://project.quenra", folder + "/project.quenra")
@@ -78,7 +83,7 @@ func _init():
 		player.load()
 	yield(wait_for(4), "completed")
 	for player in [small, large, twin]:
-		print("  ", player.get_model().name, " ", player.get_model().mesh.size)
+		print("  ", player.get_model().name, " ", player.get_model().mesh.size, " ", player.get_model().think())
 	print("  ", ProjectSettings.get_setting("packs/last"), " ", ResourceLoader.has_cached("res://look.resource"))
 
 	print("who is here")
