@@ -10,6 +10,7 @@
 #include "core/base/mutex.h"
 #include "core/containers/map.h"
 #include "core/containers/set.h"
+#include "core/input/device_input.h"
 #include "core/input/input.h"
 #include "core/input/input_codes.h"
 #include "main/joypad_mapping.h"
@@ -18,17 +19,9 @@
 
 class MainLoop;
 
-class InputDefault : public Input {
+class InputDefault : public Input, public DeviceInput {
 	OBJECT_CLASS(InputDefault, Input);
 
-public:
-	struct JoyAxisReading {
-		// 0 for an axis that only goes one way, like a trigger; its value is from 0 to 1, that of others from -1.
-		int min = -1;
-		float value = 0;
-	};
-
-private:
 	struct Action {
 		// When the pressed state changed last.
 		uint64_t physics_frame = 0;
@@ -177,17 +170,14 @@ public:
 	int get_joy_button_index_from_string(const String &p_button) override;
 	int get_joy_axis_index_from_string(const String &p_axis) override;
 
-	// For whoever reads the pads: everything in the pad's own numbers, as often as it likes.
-	// -1 when all are taken.
-	int get_unused_joy_id() const;
-	void joy_button(int p_device, int p_button, bool p_pressed);
-	void joy_axis(int p_device, int p_axis, const JoyAxisReading &p_reading);
+	int get_unused_joy_id() const override;
+	void joy_button(int p_device, int p_button, bool p_pressed) override;
+	void joy_axis(int p_device, int p_axis, const JoyAxisReading &p_reading) override;
 	// The mask has 1 for up, 2 for right, 4 for down and 8 for left.
 	void joy_hat(int p_device, int p_hat_mask);
 
-	// For whoever follows heads, hands and the like. Their ids have nothing to do with those of joypads. A new pose is an event.
-	int get_unused_tracker_id() const;
-	void tracker_connection_changed(int p_id, bool p_connected, const String &p_name);
+	int get_unused_tracker_id() const override;
+	void tracker_connection_changed(int p_id, bool p_connected, const String &p_name) override;
 	void set_tracker_transform(int p_id, int p_kind, const Basis &p_basis, const Vector3 &p_origin) {
 		set_tracker_transform_with_velocity(p_id, p_kind, p_basis, p_origin, Vector3(), Vector3());
 	}
@@ -201,7 +191,7 @@ public:
 				p_id, p_kind, p_basis, p_origin, p_angular_velocity, p_linear_velocity, p_press_value, -1);
 	}
 	void set_tracker_transform_with_velocity_with_press_with_tracktype(int p_id, int p_kind, const Basis &p_basis, const Vector3 &p_origin,
-			const Vector3 &p_angular_velocity, const Vector3 &p_linear_velocity, float p_press_value, int p_tracking_type);
+			const Vector3 &p_angular_velocity, const Vector3 &p_linear_velocity, float p_press_value, int p_tracking_type) override;
 
 	Point2 get_mouse_position() const override { return mouse_position; }
 	Point2 get_last_mouse_speed() const override { return mouse_speed_track.speed; }

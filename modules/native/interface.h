@@ -42,6 +42,9 @@ struct NativeInterface {
 // Filled when it is first asked for. It stays until the process ends: libraries that were never closed may still call it then.
 const NativeInterface &get_native_interface(NativeTwin p_twin);
 
+// What libraries have not removed, when the servers are gone.
+void free_native_trackers();
+
 void fill_colors(NativeInterface &r_interface);
 void fill_vectors(NativeInterface &r_interface);
 void fill_bases(NativeInterface &r_interface);

@@ -2,6 +2,7 @@
 
 #include "core/engine/project_settings.h"
 #include "core/object/class_db.h"
+#include "modules/native/bridges/video_stream_native.h"
 #include "modules/native/native_object.h"
 #include "modules/native/scripts/native_script_language.h"
 #include "modules/native/scripts/plugin_script_language.h"
@@ -28,7 +29,8 @@ static quenra_variant call_with_array(void *p_procedure, quenra_array *p_args) {
 NativeModule::NativeModule(
 		NativeTwin p_twin, const Ref<ResourceFormatLoader> &p_library_loader, const Ref<ResourceFormatSaver> &p_library_saver) :
 		_twin(p_twin),
-		_library_loader(p_library_loader), _library_saver(p_library_saver), _script_language(memnew(NativeScriptLanguage(p_twin))) {
+		_library_loader(p_library_loader), _library_saver(p_library_saver), _script_language(memnew(NativeScriptLanguage(p_twin))),
+		_video_decoders(memnew(VideoDecoderRegistry)) {
 	_modules[int(p_twin)] = this;
 	ResourceLoader::add_resource_format_loader(_library_loader);
 	ResourceSaver::add_resource_format_saver(_library_saver);
@@ -37,6 +39,8 @@ NativeModule::NativeModule(
 }
 
 NativeModule::~NativeModule() {
+	memdelete(_video_decoders);
+	free_native_trackers();
 	for (PluginScriptLanguage *language : _plugin_languages) {
 		language->remove();
 		memdelete(language);

@@ -38,6 +38,7 @@ void report_native(const String &p_function, const char *p_error, const String &
 
 class NativeScriptLanguage;
 class PluginScriptLanguage;
+class VideoDecoderRegistry;
 
 class NativeModule {
 	static NativeModule *_modules[2];
@@ -50,6 +51,7 @@ class NativeModule {
 	Vector<Ref<Reference>> _singletons;
 	NativeScriptLanguage *const _script_language;
 	Vector<PluginScriptLanguage *> _plugin_languages;
+	VideoDecoderRegistry *const _video_decoders;
 
 	void _start_singleton(const String &p_path);
 
@@ -71,6 +73,8 @@ public:
 	NativeScriptLanguage *get_script_language() const { return _script_language; }
 	// Registers a language that a library describes, and keeps it to the end.
 	void add_plugin_language(const quenra_pluginscript_language_desc &p_desc);
+
+	VideoDecoderRegistry *get_video_decoders() const { return _video_decoders; }
 
 	// The libraries that the project names in its settings. They may use all that the module offers, so they come last and go first.
 	void start_singletons();

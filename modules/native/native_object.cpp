@@ -3,6 +3,10 @@
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
 #include "modules/native/adapters.h"
+#include "modules/native/bridges/library_table.h"
+
+static BinaryMutex open_libraries_lock;
+static Vector<OpenNativeLibrary *> open_libraries;
 
 // Libraries that are loaded once, by the path in their description.
 static HashMap<String, std::shared_ptr<OpenNativeLibrary>> shared_libraries[2];
@@ -39,10 +43,31 @@ static const uint64_t *get_class_hashes() {
 
 constinit thread_local NativeLibraryCall *NativeLibraryCall::innermost = nullptr;
 
+OpenNativeLibrary::OpenNativeLibrary(void *p_handle, const String &p_symbol_prefix) : handle(p_handle), symbol_prefix(p_symbol_prefix) {
+	const MutexLock lock(open_libraries_lock);
+	open_libraries.push_back(this);
+}
+
 OpenNativeLibrary::~OpenNativeLibrary() {
+	{
+		const MutexLock lock(open_libraries_lock);
+		open_libraries.erase(this);
+	}
 	if (is_over) {
 		OS::get_singleton()->close_dynamic_library(handle);
 	}
+}
+
+std::shared_ptr<OpenNativeLibrary> OpenNativeLibrary::find(const void *p_handle) {
+	const MutexLock lock(open_libraries_lock);
+	for (OpenNativeLibrary *library : open_libraries) {
+		if (library->handle == p_handle && !library->is_over) {
+			if (std::shared_ptr<OpenNativeLibrary> held = library->weak_from_this().lock()) {
+				return held;
+			}
+		}
+	}
+	return nullptr;
 }
 
 NativeObject::~NativeObject() { _use(nullptr); }
@@ -160,6 +185,8 @@ bool NativeObject::terminate() {
 			break;
 		}
 	}
+	open->is_over = true;
+	LibraryTableBase::take_back(*open);
 
 	void *entry = nullptr;
 	const String entry_name = open->symbol_prefix + names.entry_prefix + "terminate";
@@ -168,7 +195,6 @@ bool NativeObject::terminate() {
 		const quenra_library_terminate_info info = {};
 		reinterpret_cast<void (*)(const quenra_library_terminate_info *)>(entry)(&info);
 	}
-	open->is_over = true;
 	return true;
 }
 

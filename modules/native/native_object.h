@@ -11,7 +11,7 @@
 #include <memory>
 
 // A file that was opened. Whoever runs code in it holds it: what that code calls may close the library.
-struct OpenNativeLibrary {
+struct OpenNativeLibrary : std::enable_shared_from_this<OpenNativeLibrary> {
 	void *const handle;
 	// The description may change meanwhile.
 	const String symbol_prefix;
@@ -20,10 +20,13 @@ struct OpenNativeLibrary {
 	// Nobody needs it any more: closed when the last holder lets go.
 	bool is_over = false;
 
-	OpenNativeLibrary(void *p_handle, const String &p_symbol_prefix) : handle(p_handle), symbol_prefix(p_symbol_prefix) {}
+	OpenNativeLibrary(void *p_handle, const String &p_symbol_prefix);
 	~OpenNativeLibrary();
 	OpenNativeLibrary(const OpenNativeLibrary &) = delete;
 	OpenNativeLibrary &operator=(const OpenNativeLibrary &) = delete;
+
+	// Null when that file isn't open, or about to be closed. From any thread.
+	static std::shared_ptr<OpenNativeLibrary> find(const void *p_handle);
 };
 
 // On the stack around a call into the library: keeps it open, and lets what the library calls know whose code runs.

@@ -35,6 +35,10 @@
  * - Pointers into a value hold until the value changes or goes.
  * - 8-bit text ends in a zero and is read one byte a character, unless it is called UTF-8. Wide text has 16 bits a character.
  * - Objects are plain pointers. Nothing here takes a reference for you.
+ *
+ * Records of functions
+ * - The player keeps the pointers that it gets. When it closes the library it lets go of them first: headsets are switched off,
+ *   films end, and connections are as if nobody had ever given them a record. Only then comes the entry point for the end.
  */
 #ifndef QUENRA_NATIVE_H
 #define QUENRA_NATIVE_H

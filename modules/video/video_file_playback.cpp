@@ -23,8 +23,8 @@ uint8_t *VideoFilePlayback::_get_pixels() {
 	return size <= INT32_MAX && frame_data.resize(int(size)) == OK ? frame_data.write().ptr() : nullptr;
 }
 
-void VideoFilePlayback::_show_pixels() {
-	texture->set_data(Ref<Image>(memnew(Image(width, height, false, Image::FORMAT_RGBA8, frame_data))));
+void VideoFilePlayback::_show_pixels(const PoolVector<uint8_t> &p_pixels) {
+	texture->set_data(Ref<Image>(memnew(Image(width, height, false, Image::FORMAT_RGBA8, p_pixels))));
 }
 
 void VideoFilePlayback::set_mix_callback(AudioMixCallback p_callback, void *p_udata) {

@@ -32,7 +32,9 @@ protected:
 	// Room for a whole picture in RGBA, row after row; null when there is no memory. It replaces the latest one.
 	uint8_t *_get_pixels();
 	// Whoever listens to the texture may do anything with this playback meanwhile, save free it.
-	void _show_pixels();
+	void _show_pixels() { _show_pixels(frame_data); }
+	// A whole picture that somebody else made.
+	void _show_pixels(const PoolVector<uint8_t> &p_pixels);
 
 public:
 	VideoFilePlayback();

@@ -6,6 +6,15 @@
 #include "modules/webrtc/webrtc_multiplayer.h"
 #include "modules/webrtc/webrtc_peer_connection_zbnative.h"
 
+template <typename T, auto SETTER, typename Table>
+static bool bind_table(Object *p_object, const Table *p_table) {
+	T *const object = Object::cast_to<T>(p_object);
+	if (object) {
+		(object->*SETTER)(p_table);
+	}
+	return object;
+}
+
 void register_webrtc_types() {
 	const String limit = "network/limits/webrtc/max_channel_in_buffer_kb";
 	global_def(limit, 64);
@@ -17,6 +26,9 @@ void register_webrtc_types() {
 	ClassDB::register_class<WebRTCDataChannelZBNative>();
 	ClassDB::register_virtual_class<WebRTCDataChannel>();
 	ClassDB::register_class<WebRTCMultiplayer>();
+	NativeWebRTC::set_peer_connection =
+			bind_table<WebRTCPeerConnectionZBNative, &WebRTCPeerConnectionZBNative::set_native_webrtc_peer_connection>;
+	NativeWebRTC::set_data_channel = bind_table<WebRTCDataChannelZBNative, &WebRTCDataChannelZBNative::set_native_webrtc_data_channel>;
 }
 
 void unregister_webrtc_types() {}

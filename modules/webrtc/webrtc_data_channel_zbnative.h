@@ -2,21 +2,18 @@
 // the channel counts as closed.
 #pragma once
 
-#include "modules/native/quenra_native.h"
+#include "modules/native/bridges/network_peers.h"
 #include "modules/webrtc/webrtc_data_channel.h"
 
-class WebRTCDataChannelZBNative : public WebRTCDataChannel {
+class WebRTCDataChannelZBNative : public PacketPeerBridge<WebRTCDataChannel, quenra_net_webrtc_data_channel> {
 	OBJECT_CLASS(WebRTCDataChannelZBNative, WebRTCDataChannel);
-
-	// The library's; stays good for as long as it is bound.
-	const quenra_net_webrtc_data_channel *interface = nullptr;
 
 protected:
 	static void _bind_methods();
 
 public:
 	// Null takes the present one back. The table that goes is told nothing.
-	void set_native_webrtc_data_channel(const quenra_net_webrtc_data_channel *p_interface) { interface = p_interface; }
+	void set_native_webrtc_data_channel(const quenra_net_webrtc_data_channel *p_interface) { interface.set(p_interface); }
 
 	void set_write_mode(WriteMode p_mode) override;
 	WriteMode get_write_mode() const override;
@@ -34,9 +31,4 @@ public:
 
 	Error poll() override;
 	void close() override;
-
-	int get_available_packet_count() const override;
-	Error get_packet(const uint8_t **r_buffer, int &r_buffer_size) override;
-	Error put_packet(const uint8_t *p_buffer, int p_buffer_size) override;
-	int get_max_packet_size() const override;
 };

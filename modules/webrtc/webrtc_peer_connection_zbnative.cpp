@@ -9,62 +9,56 @@ static const quenra_dictionary *to_native(const Dictionary &p_dictionary) {
 
 WebRTCPeerConnection *WebRTCPeerConnectionZBNative::_create() {
 	WebRTCPeerConnectionZBNative *obj = memnew(WebRTCPeerConnectionZBNative);
+	const auto default_library = NativeWebRTC::get_library().use();
 	FAIL_IF_V(!default_library, obj, "Default ZBNative WebRTC implementation not defined.");
+	FAIL_IF_V(!default_library->create_peer_connection, obj, "ZBNative default library has no constructor.");
 	const Error err = Error(default_library->create_peer_connection(to_native(obj)));
 	FAIL_IF_V(err != OK, obj, "ZBNative default library constructor returned an error.");
 	return obj;
 }
 
-Error WebRTCPeerConnectionZBNative::set_default_library(const quenra_net_webrtc_library *p_library) {
-	if (const quenra_net_webrtc_library *former = std::exchange(default_library, nullptr)) {
-		former->unregistered();
-	}
-	default_library = p_library;
-	return OK;
-}
-
 WebRTCPeerConnection::ConnectionState WebRTCPeerConnectionZBNative::get_connection_state() const {
-	FAIL_IF_V(interface == 0, STATE_DISCONNECTED);
-	return ConnectionState(interface->get_connection_state(interface->data));
+	USE_FUNCTION(get_connection_state, STATE_DISCONNECTED);
+	return ConnectionState(library->get_connection_state(library->data));
 }
 
 Error WebRTCPeerConnectionZBNative::initialize(const Dictionary &p_configuration) {
-	FAIL_IF_V(interface == 0, ERR_UNCONFIGURED);
-	return Error(interface->initialize(interface->data, to_native(p_configuration)));
+	USE_FUNCTION(initialize, ERR_UNCONFIGURED);
+	return Error(library->initialize(library->data, to_native(p_configuration)));
 }
 
 Ref<WebRTCDataChannel> WebRTCPeerConnectionZBNative::create_data_channel(const String &p_label, const Dictionary &p_options) {
-	FAIL_IF_V(interface == 0, nullptr);
-	quenra_object *const channel = interface->create_data_channel(interface->data, p_label.utf8().get_data(), to_native(p_options));
+	USE_FUNCTION(create_data_channel, nullptr);
+	quenra_object *const channel = library->create_data_channel(library->data, p_label.utf8().get_data(), to_native(p_options));
 	return Object::cast_to<WebRTCDataChannel>(reinterpret_cast<Object *>(channel));
 }
 
 Error WebRTCPeerConnectionZBNative::create_offer() {
-	FAIL_IF_V(interface == 0, ERR_UNCONFIGURED);
-	return Error(interface->create_offer(interface->data));
+	USE_FUNCTION(create_offer, ERR_UNCONFIGURED);
+	return Error(library->create_offer(library->data));
 }
 
 Error WebRTCPeerConnectionZBNative::set_remote_description(const String &p_type, const String &p_sdp) {
-	FAIL_IF_V(interface == 0, ERR_UNCONFIGURED);
-	return Error(interface->set_remote_description(interface->data, p_type.utf8().get_data(), p_sdp.utf8().get_data()));
+	USE_FUNCTION(set_remote_description, ERR_UNCONFIGURED);
+	return Error(library->set_remote_description(library->data, p_type.utf8().get_data(), p_sdp.utf8().get_data()));
 }
 
 Error WebRTCPeerConnectionZBNative::set_local_description(const String &p_type, const String &p_sdp) {
-	FAIL_IF_V(interface == 0, ERR_UNCONFIGURED);
-	return Error(interface->set_local_description(interface->data, p_type.utf8().get_data(), p_sdp.utf8().get_data()));
+	USE_FUNCTION(set_local_description, ERR_UNCONFIGURED);
+	return Error(library->set_local_description(library->data, p_type.utf8().get_data(), p_sdp.utf8().get_data()));
 }
 
 Error WebRTCPeerConnectionZBNative::add_ice_candidate(const String &p_media, int p_index, const String &p_name) {
-	FAIL_IF_V(interface == 0, ERR_UNCONFIGURED);
-	return Error(interface->add_ice_candidate(interface->data, p_media.utf8().get_data(), p_index, p_name.utf8().get_data()));
+	USE_FUNCTION(add_ice_candidate, ERR_UNCONFIGURED);
+	return Error(library->add_ice_candidate(library->data, p_media.utf8().get_data(), p_index, p_name.utf8().get_data()));
 }
 
 Error WebRTCPeerConnectionZBNative::poll() {
-	FAIL_IF_V(interface == 0, ERR_UNCONFIGURED);
-	return Error(interface->poll(interface->data));
+	USE_FUNCTION(poll, ERR_UNCONFIGURED);
+	return Error(library->poll(library->data));
 }
 
 void WebRTCPeerConnectionZBNative::close() {
-	FAIL_IF(interface == 0);
-	interface->close(interface->data);
+	USE_FUNCTION(close);
+	library->close(library->data);
 }

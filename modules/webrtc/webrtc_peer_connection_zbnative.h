@@ -5,23 +5,23 @@
 // The library emits the signals on the object, mostly from inside `poll`.
 #pragma once
 
-#include "modules/native/quenra_native.h"
+#include "modules/native/bridges/native_webrtc.h"
 #include "modules/webrtc/webrtc_peer_connection.h"
 
 class WebRTCPeerConnectionZBNative : public WebRTCPeerConnection {
 	OBJECT_CLASS(WebRTCPeerConnectionZBNative, WebRTCPeerConnection);
 
-	static inline const quenra_net_webrtc_library *default_library = nullptr;
-
-	// The library's; stays good for as long as it is bound.
-	const quenra_net_webrtc_peer_connection *interface = nullptr;
+	LibraryTable<quenra_net_webrtc_peer_connection> interface;
 
 public:
 	static WebRTCPeerConnection *_create();
 	// Null leaves none. The one before is told that it was replaced.
-	static Error set_default_library(const quenra_net_webrtc_library *p_library);
+	static Error set_default_library(const quenra_net_webrtc_library *p_library) {
+		NativeWebRTC::set_library(p_library);
+		return OK;
+	}
 	// Null takes the present one back. The table that goes is told nothing.
-	void set_native_webrtc_peer_connection(const quenra_net_webrtc_peer_connection *p_interface) { interface = p_interface; }
+	void set_native_webrtc_peer_connection(const quenra_net_webrtc_peer_connection *p_interface) { interface.set(p_interface); }
 
 	ConnectionState get_connection_state() const override;
 	Error initialize(const Dictionary &p_configuration = Dictionary()) override;

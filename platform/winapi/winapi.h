@@ -671,6 +671,10 @@ HANDLE SetClipboardData(UINT uFormat, HANDLE hMem);
 HMODULE LoadLibraryW(LPCWSTR lpLibFileName);
 BOOL FreeLibrary(HMODULE hLibModule);
 PROC GetProcAddress(HMODULE hModule, const char *lpProcName);
+constexpr DWORD GET_MODULE_HANDLE_EX_FLAG_UNCHANGED_REFCOUNT = 2;
+constexpr DWORD GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS = 4;
+// Only with both flags: the library that this address lies in.
+BOOL GetModuleHandleExW(DWORD dwFlags, LPCWSTR lpModuleName, HMODULE *phModule);
 
 // The battery. Unknown numbers have all bits set.
 struct SYSTEM_POWER_STATUS {

@@ -3,6 +3,7 @@
 
 #include <SDL2/SDL_power.h>
 #include <dlfcn.h>
+#include <link.h>
 #include <unistd.h>
 
 HMODULE LoadLibraryW(LPCWSTR lpLibFileName) {
@@ -16,6 +17,17 @@ HMODULE LoadLibraryW(LPCWSTR lpLibFileName) {
 BOOL FreeLibrary(HMODULE hLibModule) { return hLibModule && dlclose(hLibModule) == 0; }
 
 PROC GetProcAddress(HMODULE hModule, const char *lpProcName) { return PROC(dlsym(hModule, lpProcName)); }
+
+BOOL GetModuleHandleExW(DWORD dwFlags, LPCWSTR lpModuleName, HMODULE *phModule) {
+	Dl_info info;
+	// What dlopen gives out, too.
+	link_map *library = nullptr;
+	if (!dladdr1(lpModuleName, &info, reinterpret_cast<void **>(&library), RTLD_DL_LINKMAP)) {
+		return FALSE;
+	}
+	*phModule = HMODULE(library);
+	return TRUE;
+}
 
 DWORD GetCurrentProcessId() { return DWORD(getpid()); }
 

@@ -103,6 +103,19 @@ void ARVRServer::add_interface(const Ref<ARVRInterface> &p_interface) {
 	emit_signal("interface_added", String(p_interface->get_name()));
 }
 
+void ARVRServer::remove_interface(const Ref<ARVRInterface> &p_interface) {
+	clear_primary_interface_if(p_interface);
+	{
+		const MutexLock lock(mutex);
+		const int idx = interfaces.find(p_interface);
+		if (idx == -1) {
+			return;
+		}
+		interfaces.remove(idx);
+	}
+	emit_signal("interface_removed", String(p_interface->get_name()));
+}
+
 int ARVRServer::get_interface_count() const { return _get_interface_list().size(); }
 
 Ref<ARVRInterface> ARVRServer::get_interface(int p_index) const {

@@ -84,6 +84,8 @@ public:
 	Transform get_hmd_transform();
 
 	void add_interface(const Ref<ARVRInterface> &p_interface);
+	// For those that can't stay until the server goes. No longer the primary one, too.
+	void remove_interface(const Ref<ARVRInterface> &p_interface);
 	int get_interface_count() const;
 	Ref<ARVRInterface> get_interface(int p_index) const;
 	Array get_interfaces() const;

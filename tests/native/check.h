@@ -62,6 +62,20 @@ static inline quenra_variant take_failures(void) {
 	return result;
 }
 
+/* The object among the arguments of a call, which holds it on. */
+static inline quenra_object *object_argument(const quenra_array *args, int index) {
+	quenra_variant argument = core->quenra_array_get(args, index);
+	quenra_object *object = core->quenra_variant_as_object(&argument);
+	core->quenra_variant_destroy(&argument);
+	return object;
+}
+
+static inline quenra_variant nothing(void) {
+	quenra_variant result;
+	core->quenra_variant_new_nil(&result);
+	return result;
+}
+
 static inline void find_tables(const quenra_core_api_1_0 *api) {
 	core = api;
 	core_1_1 = (const quenra_core_api_1_1 *)api->header.next;

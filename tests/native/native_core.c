@@ -54,6 +54,10 @@ static int count_empty_slots(const void *table, size_t header_size, size_t size)
 
 quenra_variant check_tables(quenra_array *args) {
 	static const uint32_t versions[][2] = { { 1, 0 }, { 1, 0 }, { 1, 1 }, { 1, 1 }, { 0, 1 }, { 3, 1 } };
+	static const size_t extension_sizes[][2] = { { sizeof(quenra_ext_nativescript_api_1_0), sizeof(quenra_ext_nativescript_api_1_1) },
+		{ sizeof(quenra_ext_pluginscript_api_1_0) }, { sizeof(quenra_ext_type3_api_1_1) },
+		{ sizeof(quenra_ext_arvr_api_1_1), sizeof(quenra_ext_arvr_api_1_2) }, { sizeof(quenra_ext_videodecoder_api_0_1) },
+		{ sizeof(quenra_ext_net_api_3_1), sizeof(quenra_ext_net_api_3_2) } };
 	core->quenra_string_new(&failures);
 	CHECK(core->header.type == QUENRA_API_CORE && core_1_1->header.version.minor == 1 && core_1_2->header.version.minor == 2);
 	CHECK(!core_1_2->header.next);
@@ -64,6 +68,9 @@ quenra_variant check_tables(quenra_array *args) {
 	for (uint32_t i = 0; i < core->num_extensions; ++i) {
 		const quenra_api_header *header = core->extensions[i];
 		CHECK(header->type == i + 1 && header->version.major == versions[i][0] && header->version.minor == versions[i][1]);
+		for (; header; header = header->next) {
+			CHECK(!count_empty_slots(header, sizeof(*header), extension_sizes[i][header->next == NULL && extension_sizes[i][1]]));
+		}
 	}
 	const quenra_ext_type3_api_1_1 *type3 = (const quenra_ext_type3_api_1_1 *)core->extensions[2];
 	CHECK(!type3->quenra_type3_0() && !type3->quenra_type3_2() && !type3->quenra_type3_3());

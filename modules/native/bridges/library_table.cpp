@@ -1,0 +1,90 @@
+#include "modules/native/bridges/library_table.h"
+
+#include "core/containers/set.h"
+#include "platform/winapi/winapi.h"
+
+// Those with an opened library's record.
+static BinaryMutex tables_lock;
+static Set<LibraryTableBase *> tables;
+
+// The record itself may lie anywhere, but behind its version and data it begins with functions.
+static std::shared_ptr<OpenNativeLibrary> find_owner(const void *p_record, size_t p_size) {
+	for (size_t offset = 16; offset < MIN(p_size, size_t(32)); offset += sizeof(void *)) {
+		const void *const function = *reinterpret_cast<const void *const *>(static_cast<const uint8_t *>(p_record) + offset);
+		HMODULE handle = nullptr;
+		if (function &&
+				GetModuleHandleExW(GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS | GET_MODULE_HANDLE_EX_FLAG_UNCHANGED_REFCOUNT, LPCWSTR(function),
+						&handle)) {
+			if (std::shared_ptr<OpenNativeLibrary> library = OpenNativeLibrary::find(handle)) {
+				return library;
+			}
+		}
+	}
+	// They may be in a library that this one is linked with.
+	return NativeLibraryCall::get_library();
+}
+
+void LibraryTableBase::_set(const void *p_record, size_t p_size) {
+	// The former one may close when it goes, which takes other locks.
+	std::shared_ptr<OpenNativeLibrary> library = p_record ? find_owner(p_record, p_size) : nullptr;
+	_record = p_record;
+	if (library || _library) {
+		const MutexLock lock(tables_lock);
+		SWAP(_library, library);
+		if (_library) {
+			tables.insert(this);
+		} else {
+			tables.erase(this);
+		}
+	}
+}
+
+void LibraryTableBase::take_back(const OpenNativeLibrary &p_library) {
+	// The same file may have been opened more than once; it stays until all are closed.
+	const std::shared_ptr<OpenNativeLibrary> other = OpenNativeLibrary::find(p_library.handle);
+	const auto find_table = [&p_library]() -> LibraryTableBase * {
+		for (LibraryTableBase *table : tables) {
+			if (table->_library->handle == p_library.handle) {
+				return table;
+			}
+		}
+		return nullptr;
+	};
+	if (other) {
+		const MutexLock lock(tables_lock);
+		for (LibraryTableBase *table : tables) {
+			if (table->_library->handle == p_library.handle) {
+				table->_library = other;
+			}
+		}
+		return;
+	}
+	while (true) {
+		LibraryTableBase *table = nullptr;
+		std::function<void()> before_end;
+		{
+			const MutexLock lock(tables_lock);
+			table = find_table();
+			if (!table) {
+				return;
+			}
+			before_end = table->_before_end;
+		}
+		if (before_end) {
+			before_end();
+		}
+		bool is_there = false;
+		{
+			const MutexLock lock(tables_lock);
+			is_there = tables.has(table);
+		}
+		if (is_there) {
+			table->_set(nullptr, 0);
+		}
+	}
+}
+
+void report_no_library(const Object *p_object, const char *p_method, const char *p_condition, const char *p_result) {
+	const String error = vformat("Condition \"%s\" is true.%s", p_condition, p_result);
+	report_native(p_object->get_class() + "::" + p_method, error.utf8().get_data(), "");
+}
