@@ -181,12 +181,14 @@ void Build2DFaces::_add_vertex_idx_sorted(LocalVector<int> &r_indices, int p_new
 	r_indices.insert(place, p_new_vertex_index);
 }
 
-// Takes a vertex out of all triangles: those around it meet at the target instead. False when one of them would be turned over, which
-// happens where they are long and thin.
+// Takes a vertex out of all triangles: those around it meet at the target instead. False when they wouldn't fill the same place then, but
+// for what is thinner than the snap distance.
 bool Build2DFaces::_move_vertex(int p_vertex, int p_target) {
 	const Vector2 target = vertices[p_target].position;
 	LocalVector<Face2D> kept, moved;
 	LocalVector<int> split_points;
+	// Twice the difference, and the longest side.
+	real_t lost_area = 0, reach = 0;
 	for (const Face2D &triangle : triangles) {
 		int corner = 0;
 		while (corner < 3 && triangle.corners[corner] != p_vertex) {
@@ -197,14 +199,19 @@ bool Build2DFaces::_move_vertex(int p_vertex, int p_target) {
 			continue;
 		}
 		const int others[2] = { triangle.corners[(corner + 1) % 3], triangle.corners[(corner + 2) % 3] };
+		const Vector2 position = vertices[p_vertex].position;
+		lost_area += (vertices[others[0]].position - position).cross(vertices[others[1]].position - position);
 		if (others[0] == p_target || others[1] == p_target) {
 			continue;
 		}
 		const Vector2 sides[2] = { vertices[others[0]].position - target, vertices[others[1]].position - target };
+		reach = MAX(reach, MAX(sides[0].length(), sides[1].length()));
 		if (!_are_segments_nearly_parallel(sides[0], sides[1])) {
-			if (sides[0].cross(sides[1]) < 0) {
+			const real_t area = sides[0].cross(sides[1]);
+			if (area < 0) {
 				return false;
 			}
+			lost_area -= area;
 			moved.push_back({ { p_target, others[0], others[1] } });
 			continue;
 		}
@@ -213,6 +220,9 @@ bool Build2DFaces::_move_vertex(int p_vertex, int p_target) {
 				split_points.push_back(other);
 			}
 		}
+	}
+	if (lost_area * lost_area > 16 * snap_distance_squared * reach * reach) {
+		return false;
 	}
 	for (const Face2D &triangle : moved) {
 		kept.push_back(triangle);

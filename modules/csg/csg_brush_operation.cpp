@@ -62,8 +62,9 @@ void CSGBrushOperation::combine_brushes(
 	LocalVector<int> touched;
 	for (int i = 0; i < p_brush_a.faces.size(); ++i) {
 		touched.clear();
-		bvh.walk([&](const AABB &p_box) { return FaceBVH::do_boxes_touch(p_box, boxes_a[i]); },
-				[&](int p_face) { touched.push_back(p_face); });
+		// Faces that lie on each other may have boxes a digit apart.
+		const AABB box = boxes_a[i].grow(CMP_EPSILON);
+		bvh.walk([&](const AABB &p_box) { return FaceBVH::do_boxes_touch(p_box, box); }, [&](int p_face) { touched.push_back(p_face); });
 		touched.sort();
 		for (const int face : touched) {
 			update_faces(p_brush_a, i, p_brush_b, face, collection, snap_distance);
@@ -100,7 +101,10 @@ void CSGBrushOperation::combine_brushes(
 		result.invert = face.invert;
 		result.material = face.material;
 		result.update_bounds();
-		kept.push_back(result);
+		// What has no area left would only be in the way of the next operation.
+		if (result.get_normal() != Vector3()) {
+			kept.push_back(result);
+		}
 	}
 	r_result.faces.clear();
 	FAIL_IF(r_result.faces.resize(int(kept.size())) != OK);

@@ -4,15 +4,12 @@
 #include "scene/tree/scene_string_names.h"
 
 void CSGMesh::set_mesh(const Ref<Mesh> &p_mesh) {
-	if (mesh == p_mesh) {
-		return;
-	}
 	// A mesh that is made on demand emits "changed" then, which must not happen while solids are built.
 	const ObjectGuard guard(this);
 	if (p_mesh.is_valid()) {
 		p_mesh->get_surface_count();
 	}
-	if (!guard) {
+	if (!guard || mesh == p_mesh) {
 		return;
 	}
 	const SceneStringNames *names = SceneStringNames::get_singleton();

@@ -69,55 +69,35 @@ void MeshMerge::classify_faces() {
 			[&](int p_face) { faces[p_face].inside = _is_face_inside(bvh, p_face); });
 }
 
-// Where an edge is hit, both its faces are, but only one counts.
-void MeshMerge::_add_unique_distance(bool p_from_brush_b, float p_distance) {
-	for (const float distance : hits[p_from_brush_b]) {
-		if (Math::is_equal_approx(distance, p_distance)) {
-			return;
-		}
-	}
-	hits[p_from_brush_b].push_back(p_distance);
-}
+// Where a line meets the plane of a triangle.
+struct Crossing {
+	// Along the line; below 0 when that is behind its start.
+	real_t distance = 0;
+	// From the nearest edge inwards, as a part of the triangle's size. Below 0 outside.
+	real_t depth = -1;
+};
 
-// How far along the ray; below 0 for a miss. Edges are a little wider than they are, so that nothing slips through between two faces;
-// `r_is_edge` is set there.
-static float intersect_face(const Vector3 &p_from, const Vector3 &p_direction, const Vector3 p_corners[3], bool &r_is_edge) {
+static Crossing get_crossing(const Vector3 &p_from, const Vector3 &p_direction, const Vector3 p_corners[3]) {
 	const Vector3 e1 = p_corners[1] - p_corners[0], e2 = p_corners[2] - p_corners[0], h = p_direction.cross(e2);
 	const real_t det = e1.dot(h);
 	if (std::abs(det) < CMP_EPSILON2) {
-		return -1;
+		return Crossing();
 	}
-	constexpr real_t MARGIN = CMP_EPSILON;
 	const real_t inverse = 1.0 / det;
 	const Vector3 offset = p_from - p_corners[0], w = offset.cross(e1);
-	const real_t u = inverse * offset.dot(h), v = inverse * p_direction.dot(w), distance = inverse * e2.dot(w);
-	const real_t depth = MIN(MIN(u, v), 1 - u - v);
-	if (depth < -MARGIN || distance < MARGIN) {
-		return -1;
-	}
-	r_is_edge |= depth < MARGIN;
-	return distance;
+	const real_t u = inverse * offset.dot(h), v = inverse * p_direction.dot(w);
+	return { real_t(inverse * e2.dot(w)), MIN(MIN(u, v), 1 - u - v) };
 }
 
-// Whether the point, which is in the triangle's plane, is in the triangle.
-static bool triangle_contains_point(const Vector3 &p_point, const Vector3 p_corners[3], const Vector3 &p_normal) {
-	for (int i = 0; i < 3; ++i) {
-		const Vector3 corner = p_corners[i];
-		if ((p_point - corner).cross(p_corners[(i + 1) % 3] - corner).dot(p_normal) < 0) {
-			return false;
-		}
-	}
-	return true;
-}
-
-// Goes along a ray from the face outwards, which leaves a solid as often as it enters it, unless it begins inside. False when it meets an
-// edge: whether it goes through the surface there can't be told from one face.
+// Goes along a ray from the face outwards, which leaves a solid as often as it enters it, unless it begins inside. False when the answer is
+// doubtful: at an edge nobody can tell from one face whether the ray goes through, and when it doesn't leave the face's own solid as often
+// as it enters, it has slipped through a gap between faces that don't quite meet.
 bool MeshMerge::_cast_ray(const FaceBVH &p_bvh, int p_face, const Vector3 &p_from, bool &r_is_inside) {
 	const Vector3 normal = normals[p_face];
 	const bool from_brush_b = faces[p_face].from_brush_b;
 	bool is_edge = false;
-	hits[0].clear();
-	hits[1].clear();
+	// Through the surface of each solid.
+	int crossing_counts[2] = {};
 	p_bvh.walk([&](const AABB &p_box) { return p_box.intersects_ray(p_from, normal); },
 			[&](int p_other) {
 				if (p_other == p_face) {
@@ -125,28 +105,29 @@ bool MeshMerge::_cast_ray(const FaceBVH &p_bvh, int p_face, const Vector3 &p_fro
 				}
 				const Face &other = faces[p_other];
 				const Vector3 corners[3] = { points[other.corners[0]], points[other.corners[1]], points[other.corners[2]] };
-				// Of two equal faces that lie on each other, that of the first solid is inside the second one, and not the other way round.
-				// So one of them remains, whatever the operation.
-				if ((normals[p_other] - normal).length_squared() < CMP_EPSILON2 &&
-						std::abs((corners[0] - p_from).dot(normal)) < CMP_EPSILON &&
-						triangle_contains_point(p_from, corners, normals[p_other])) {
-					if (!from_brush_b) {
-						_add_unique_distance(other.from_brush_b, 0);
-					}
+				const Crossing crossing = get_crossing(p_from, normal, corners);
+				const bool is_touching = std::abs(crossing.distance) < CMP_EPSILON;
+				// Edges are a little wider than they are, so that nothing slips through between two faces. What lies beside this face, and
+				// has an edge in common with it, is no obstacle.
+				if (crossing.depth < (is_touching ? 0 : -CMP_EPSILON) || (crossing.distance < 0 && !is_touching)) {
 					return;
 				}
-				const float distance = intersect_face(p_from, normal, corners, is_edge);
-				if (distance >= 0) {
-					_add_unique_distance(other.from_brush_b, distance);
+				// Of two faces that lie on each other and look the same way, that of the first solid is inside the second one, and not the
+				// other way round. So one of them remains, whatever the operation.
+				if (is_touching && (from_brush_b || normals[p_other].dot(normal) <= 0)) {
+					return;
 				}
+				is_edge |= crossing.depth < CMP_EPSILON;
+				++crossing_counts[other.from_brush_b];
 			});
-	r_is_inside = (hits[0].size() + hits[1].size()) % 2 != 0;
-	return !is_edge;
+	r_is_inside = (crossing_counts[0] + crossing_counts[1]) % 2 != 0;
+	return !is_edge && crossing_counts[from_brush_b] % 2 == 0;
 }
 
 bool MeshMerge::_is_face_inside(const FaceBVH &p_bvh, int p_face) {
-	// How much the corners count. The middle of the face is only the first place to try.
-	static constexpr real_t WEIGHTS[][3] = { { 1, 1, 1 }, { 3, 2, 1 }, { 2, 1, 4 }, { 1, 5, 3 } };
+	// How much the corners count. After the middle of the face come places that are unlikely to be in line with edges, wherever those are.
+	static constexpr real_t WEIGHTS[][3] = { { 1, 1, 1 }, { 131, 97, 71 }, { 53, 149, 83 }, { 61, 79, 157 }, { 113, 47, 89 },
+		{ 37, 109, 103 } };
 	const Face &face = faces[p_face];
 	if (normals[p_face] == Vector3()) {
 		return false;

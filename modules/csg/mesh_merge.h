@@ -39,11 +39,8 @@ private:
 	const float snap_distance;
 	// Of the faces, while they are classified.
 	LocalVector<Vector3> normals;
-	// Where the ray from a face meets each solid.
-	LocalVector<float> hits[2];
 
 	bool _get_point(const Vector3 &p_position, int32_t &r_index);
-	void _add_unique_distance(bool p_from_brush_b, float p_distance);
 	bool _cast_ray(const FaceBVH &p_bvh, int p_face, const Vector3 &p_from, bool &r_is_inside);
 	bool _is_face_inside(const FaceBVH &p_bvh, int p_face);
 

@@ -131,8 +131,7 @@ TEST(CSGOperation, KeepsTheRightVolume) {
 		{ "around", build_box(Vector3(1, 1, 1)), cube, Transform(), 1 },
 		{ "a rod through it", cube, build_box(Vector3(1, 6, 1)), Transform(turned, Vector3()), 2 },
 		{ "a corner through a side", cube, cube, Transform(turned, Vector3(1.5, 0, 0)), 2 * (M_SQRT2 - 0.5) * (M_SQRT2 - 0.5) },
-		{ "far away", build_box(Vector3(2000, 2, 2000)), build_box(Vector3(100, 100, 100)), Transform(turned, Vector3(900, 40, 0)),
-				20000 },
+		{ "far away", build_box(Vector3(2000, 2, 2000)), build_box(Vector3(100, 100, 100)), Transform(turned, Vector3(900, 40, 0)), 20000 },
 		{ "a ball", cube, ball, Transform(askew, Vector3(0.2, 0.3, 0.4)), -1 },
 		{ "two balls", ball, ball, Transform(askew, Vector3(0.5, 0, 0)), -1 },
 		{ "a ring", ball, build<CSGTorus>(), Transform(askew, Vector3(2, 0, 0)), -1 },
@@ -156,6 +155,48 @@ TEST(CSGOperation, KeepsTheRightVolume) {
 		EXPECT_NEAR(volumes[CSGShape::OPERATION_UNION], volume_a + volume_b - common, tolerance);
 		EXPECT_NEAR(volumes[CSGShape::OPERATION_INTERSECTION], common, tolerance);
 		EXPECT_NEAR(volumes[CSGShape::OPERATION_SUBTRACTION], volume_a - common, tolerance);
+	}
+}
+
+// Boxes on a grid of quarters, each flush with others: what is left must fill whole cells, also after many steps.
+TEST(CSGOperation, StaysExactAlongAChain) {
+	constexpr int SIZE = 12, CELL_COUNT = SIZE * SIZE * SIZE;
+	const CSGBrush box = build<CSGBox>();
+	uint32_t state = 1;
+	const auto get_random = [&](int p_limit) {
+		state = state * 1664525 + 1013904223;
+		return int((state >> 16) % p_limit);
+	};
+	for (int chain = 0; chain < 3; ++chain) {
+		CSGBrush solid;
+		bool cells[CELL_COUNT] = {};
+		for (int step = 0; step < 9; ++step) {
+			int from[3], to[3];
+			Vector3 begin, end;
+			for (int i = 0; i < 3; ++i) {
+				from[i] = get_random(SIZE / 2);
+				to[i] = from[i] + 2 + get_random(SIZE / 2 - 1);
+				begin[i] = from[i] * 0.25f;
+				end[i] = to[i] * 0.25f;
+			}
+			const bool is_added = step == 0 || get_random(2) == 0;
+			CSGBrush part;
+			part.copy_transformed(box, Transform(Basis().scaled(end - begin), (begin + end) / 2));
+			CSGBrushOperation::combine_brushes(
+					is_added ? CSGShape::OPERATION_UNION : CSGShape::OPERATION_SUBTRACTION, solid, part, solid, 0.001);
+			int filled_count = 0;
+			for (int i = 0; i < CELL_COUNT; ++i) {
+				const int cell[3] = { i % SIZE, i / SIZE % SIZE, i / SIZE / SIZE };
+				bool is_in = true;
+				for (int j = 0; j < 3; ++j) {
+					is_in = is_in && cell[j] >= from[j] && cell[j] < to[j];
+				}
+				cells[i] = is_in ? is_added : cells[i];
+				filled_count += cells[i];
+			}
+			ASSERT_NEAR(get_volume(solid), filled_count / 64.0, 0.001) << chain << " " << step;
+			ASSERT_NEAR(get_volume(solid, Vector3(3, 5, 7)), filled_count / 64.0, 0.01) << chain << " " << step;
+		}
 	}
 }
 
