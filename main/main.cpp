@@ -70,6 +70,7 @@
 #include "modules/zbscript/register_types.h"
 #include "modules/zspace/register_types.h"
 #include "platform/windows/platform_api.h"
+#include "scene/debugger/script_debugger_remote.h"
 #include "scene/fonts/dynamic_font.h"
 #include "scene/register_scene_types.h"
 #include "scene/scenes/packed_scene.h"
@@ -238,13 +239,24 @@ void log_to_file() {
 	OS::get_singleton()->add_logger(memnew(RotatedFileLogger(path, get_setting("logging/file_logging/max_log_files"))));
 }
 
-// The debugger on the console, when the command line asks for one.
+// The one that the command line asks for: an editor that waits for the player to call, or the console. Without the editor the project
+// runs all the same.
 void start_debugger() {
-	if (!options.debug) {
+	if (const String &address = options.remote_debugger_address; !address.empty()) {
+		const int colon = address.rfind(":");
+		ScriptDebuggerRemote *debugger = memnew(ScriptDebuggerRemote);
+		debugger->set_breakpoints_skipped(options.skip_breakpoints);
+		debugger->set_focus_steal_process(options.focus_steal_pid);
+		if (debugger->connect_to_host(address.substr(0, colon), uint16_t(address.substr(colon + 1).to_int())) != OK) {
+			memdelete(debugger);
+			return;
+		}
+	} else if (options.debug) {
+		memnew(ScriptDebuggerLocal);
+		OS::get_singleton()->install_console_handler();
+	} else {
 		return;
 	}
-	memnew(ScriptDebuggerLocal);
-	OS::get_singleton()->install_console_handler();
 	for (const String &breakpoint : options.breakpoints) {
 		const int colon = breakpoint.rfind(":");
 		CONTINUE_IF(colon == -1, "Invalid breakpoint: '" + breakpoint + "', expected file:line format.");

@@ -94,13 +94,11 @@ void set_fixed_fps(StartupOptions &r_options, const String &p_value) {
 	r_options.fixed_fps = fps > 0 ? fps : -1;
 }
 
-// The project runs all the same: whoever starts the player this way wants to see it.
-void refuse_remote_debugger(StartupOptions &r_options, const String &p_value) {
+void set_remote_debugger(StartupOptions &r_options, const String &p_value) {
+	r_options.remote_debugger_address = p_value;
 	if (p_value.find(":") == -1) {
 		r_options.error = "Invalid debug host address, it should be of the form <host/IP>:<port>.\n";
-		return;
 	}
-	OS::get_singleton()->print("This player can't be debugged from another program; the project runs without a debugger.\n");
 }
 
 void enter_project(StartupOptions &r_options, const String &p_directory) {
@@ -157,10 +155,15 @@ constexpr Option OPTIONS[] = {
 			[](StartupOptions &, const String &p_value) { Engine::get_singleton()->set_time_scale(p_value.to_double()); } },
 	{ "--main-pack", "", "Missing path to main pack file, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.main_pack_path = p_value; } },
-	{ "--debug", "-d", nullptr, [](StartupOptions &r, const String &) { r.debug = true; } },
-	{ "--remote-debug", "", "Missing remote debug host address, aborting.\n", refuse_remote_debugger },
-	{ "--allow_focus_steal_pid", "", "Missing editor PID argument, aborting.\n", [](StartupOptions &, const String &) {} },
-	{ "--skip-breakpoints", "", nullptr, [](StartupOptions &, const String &) {} },
+	{ "--debug", "-d", nullptr,
+			[](StartupOptions &r, const String &) {
+				r.debug = true;
+				r.remote_debugger_address = "";
+			} },
+	{ "--remote-debug", "", "Missing remote debug host address, aborting.\n", set_remote_debugger },
+	{ "--allow_focus_steal_pid", "", "Missing editor PID argument, aborting.\n",
+			[](StartupOptions &r, const String &p_value) { r.focus_steal_pid = p_value.to_int64(); } },
+	{ "--skip-breakpoints", "", nullptr, [](StartupOptions &r, const String &) { r.skip_breakpoints = true; } },
 	{ "--debug-collisions", "", nullptr, [](StartupOptions &r, const String &) { r.show_collision_shapes = true; } },
 	{ "--debug-navigation", "", nullptr, [](StartupOptions &r, const String &) { r.show_navigation_polygons = true; } },
 	{ "--disable-render-loop", "", nullptr, [](StartupOptions &r, const String &) { r.disable_render_loop = true; } },
@@ -206,6 +209,7 @@ Debug options:
   -d, --debug                      Debug (local stdout debugger).
   -b, --breakpoints                Breakpoint list as source::line comma-separated pairs, no spaces (use %20 instead).
   --profiling                      Enable profiling in the script debugger.
+  --remote-debug <address>         Remote debug (<host/IP>:<port> address).
   --debug-collisions               Show collision shapes when running the scene.
   --debug-navigation               Show navigation polygons when running the scene.
   --frame-delay <ms>               Simulate high CPU load (delay each frame by <ms> milliseconds).

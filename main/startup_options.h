@@ -42,6 +42,10 @@ struct StartupOptions {
 	String locale;
 	// Scripts are watched from the console.
 	bool debug = false;
+	// Or by an editor that listens there, as "host:port".
+	String remote_debugger_address;
+	bool skip_breakpoints = false;
+	int64_t focus_steal_pid = 0;
 	bool profiling = false;
 	// As "source:line".
 	Vector<String> breakpoints;

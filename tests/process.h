@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 class Process {
@@ -57,6 +58,12 @@ public:
 		return text;
 	}
 	std::string read_all() { return read_until(std::string(1, '\0')); }
+	// Waits for the end and says how the program went: its exit code, or -1 when something else ended it.
+	int wait() {
+		int status = 0;
+		waitpid(std::exchange(_pid, -1), &status, 0);
+		return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+	}
 
 	static bool exists(const std::string &p_program) { return system(("command -v " + p_program + " >/dev/null").c_str()) == 0; }
 };

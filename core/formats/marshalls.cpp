@@ -31,6 +31,8 @@ class Encoder {
 	Vector<uint8_t> *_bytes = nullptr;
 	int _start = 0;
 	const bool _full_objects;
+	// Whoever only measures may not care what comes after that many bytes.
+	const int64_t _limit = INT32_MAX;
 
 	_NO_INLINE_ void _grow(int64_t p_count) {
 		const int64_t size = _start + _length + p_count;
@@ -85,11 +87,12 @@ class Encoder {
 
 public:
 	Encoder(uint8_t *p_buffer, bool p_full_objects) : _buffer(p_buffer), _full_objects(p_full_objects) {}
+	Encoder(int p_limit, bool p_full_objects) : _full_objects(p_full_objects), _limit(p_limit) {}
 	Encoder(Vector<uint8_t> &r_bytes, bool p_full_objects) : _bytes(&r_bytes), _start(r_bytes.size()), _full_objects(p_full_objects) {}
 
 	void put_variant(const Variant &p_variant);
 	int64_t get_length() const { return _length; }
-	bool is_too_long() const { return _length > INT32_MAX; }
+	bool is_too_long() const { return _length > _limit; }
 };
 
 // Unlike all other texts these count and store their final zero.
@@ -122,7 +125,7 @@ void Encoder::_put_object(Object *p_object) {
 	const auto is_stored = [](const PropertyInfo &p_property) { return (p_property.usage & PROPERTY_USAGE_STORAGE) != 0; };
 	_put_32(uint32_t(std::count_if(properties.begin(), properties.end(), is_stored)));
 	for (const PropertyInfo &property : properties) {
-		if (is_stored(property)) {
+		if (is_stored(property) && !is_too_long()) {
 			_put_string(property.name);
 			put_variant(p_object->get(property.name));
 		}
@@ -185,13 +188,13 @@ void Encoder::_put_nested(const Variant &p_variant) {
 	} else if (type == Variant::ARRAY) {
 		const Vector<Variant> elements = Array(p_variant).get_elements();
 		_put_32(elements.size());
-		for (const Variant &element : elements) {
-			put_variant(element);
+		for (int i = 0; i < elements.size() && !is_too_long(); ++i) {
+			put_variant(elements[i]);
 		}
 	} else {
 		const Dictionary dictionary = _full_objects ? Dictionary(p_variant).duplicate() : Dictionary(p_variant);
 		_put_32(dictionary.size());
-		for (Dictionary::Entry entry; dictionary.next_entry(entry);) {
+		for (Dictionary::Entry entry; !is_too_long() && dictionary.next_entry(entry);) {
 			put_variant(*entry.key);
 			put_variant(*entry.value);
 		}
@@ -218,6 +221,12 @@ Error encode_variant(const Variant &p_variant, uint8_t *r_buffer, int &r_len, bo
 	FAIL_IF_V(encoder.is_too_long(), ERR_OUT_OF_MEMORY, "The encoded value would pass 2 GiB.");
 	r_len = int(encoder.get_length());
 	return OK;
+}
+
+int measure_variant(const Variant &p_variant, int p_limit, bool p_full_objects) {
+	Encoder encoder(p_limit, p_full_objects);
+	encoder.put_variant(p_variant);
+	return encoder.is_too_long() ? p_limit + 1 : int(encoder.get_length());
 }
 
 // The decoding functions take the place in the input and the bytes left there, and move both past what they read. They share a

@@ -45,6 +45,8 @@ Error encode_variant(const Variant &p_variant, Vector<uint8_t> &r_bytes, bool p_
 // Into the caller's own buffer, in two passes: without a buffer it only measures. With whole objects, whose getters may answer
 // differently each time, the second pass may need more room than the first one said: use the form above.
 Error encode_variant(const Variant &p_variant, uint8_t *r_buffer, int &r_len, bool p_full_objects = false);
+// How long the encoding is. Stops when it passes the limit and says one byte more than that.
+int measure_variant(const Variant &p_variant, int p_limit, bool p_full_objects = false);
 
 // Takes any bytes. `r_len` receives how many of them the value occupied. Whole objects are refused unless they are allowed:
 // whoever sends them creates instances of any class and sets their properties. An id becomes an `EncodedObjectAsID`.

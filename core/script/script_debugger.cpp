@@ -13,7 +13,7 @@ void ScriptDebugger::remove_breakpoint(int p_line, const StringName &p_source) {
 	}
 }
 
-bool ScriptDebugger::is_breakpoint(int p_line, const StringName &p_source) const {
+bool ScriptDebugger::_has_breakpoint(int p_line, const StringName &p_source) const {
 	const Map<int, Set<StringName>>::Element *E = breakpoints.find(p_line);
 	return E && E->get().has(p_source);
 }

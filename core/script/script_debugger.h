@@ -20,6 +20,8 @@ class ScriptDebugger {
 	Map<int, Set<StringName>> breakpoints;
 	ScriptLanguage *break_lang = nullptr;
 
+	bool _has_breakpoint(int p_line, const StringName &p_source) const;
+
 public:
 	static ScriptDebugger *get_singleton() { return singleton; }
 
@@ -35,7 +37,8 @@ public:
 
 	void insert_breakpoint(int p_line, const StringName &p_source);
 	void remove_breakpoint(int p_line, const StringName &p_source);
-	bool is_breakpoint(int p_line, const StringName &p_source) const;
+	// Asked for each line that runs.
+	bool is_breakpoint(int p_line, const StringName &p_source) const { return !breakpoints.empty() && _has_breakpoint(p_line, p_source); }
 	void clear_breakpoints() { breakpoints.clear(); }
 	const Map<int, Set<StringName>> &get_breakpoints() const { return breakpoints; }
 	// The source as the language knows it, for one that a person typed.

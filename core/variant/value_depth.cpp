@@ -3,7 +3,9 @@
 void ValueDepth::_exceed() {
 	if (!_exceeded) {
 		_exceeded = true;
-		PRINT_ERROR("Values are nested too deeply, or a container holds itself.");
+		if (!_is_silent) {
+			PRINT_ERROR("Values are nested too deeply, or a container holds itself.");
+		}
 	}
 }
 

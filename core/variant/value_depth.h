@@ -15,6 +15,7 @@
 class ValueDepth {
 	static inline constinit thread_local int _depth = 0;
 	static inline constinit thread_local bool _exceeded = false;
+	static inline constinit thread_local bool _is_silent = false;
 
 	_NO_INLINE_ static void _exceed();
 
@@ -33,6 +34,17 @@ public:
 	ValueDepth &operator=(const ValueDepth &) = delete;
 
 	bool is_exceeded() const { return unlikely(_exceeded); }
+
+	// For whoever looks at values that are none of its business: while one exists, this thread reports no depth.
+	class Silence {
+		const bool _outer = _is_silent;
+
+	public:
+		Silence() { _is_silent = true; }
+		~Silence() { _is_silent = _outer; }
+		Silence(const Silence &) = delete;
+		Silence &operator=(const Silence &) = delete;
+	};
 };
 
 // Deletes what nobody holds any more and may itself be the last holder of something. Values that hold each other in a row (the

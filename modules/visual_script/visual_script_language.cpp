@@ -97,7 +97,7 @@ bool VisualScriptLanguage::debug_break_execution(const String &p_error, bool p_a
 	pending_error_node = -1;
 	pending_error_path = "";
 	debugger_error_text = p_error;
-	debugger->debug(this, p_allow_continue, true);
+	debugger->debug(this, p_allow_continue, !p_allow_continue);
 	return true;
 }
 
@@ -110,6 +110,8 @@ bool VisualScriptLanguage::debug_break_parse_error(const String &p_file, int p_n
 	pending_error_path = p_file;
 	debugger_error_text = p_error;
 	debugger->debug(this, false, true);
+	// Who stops the game later wants to see where it is then.
+	pending_error_node = -1;
 	return true;
 }
 

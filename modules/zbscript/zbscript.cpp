@@ -1,5 +1,6 @@
 #include "modules/zbscript/zbscript.h"
 
+#include "core/base/error_category.h"
 #include "core/files/file_access.h"
 #include "core/files/file_access_encrypted.h"
 #include "core/object/class_db.h"
@@ -406,6 +407,7 @@ Error QNRScript::load_source_code(const String &p_path) {
 
 void QNRScript::_report_error(const char *p_function, const String &p_text, int p_line) const {
 	const String file = script_path.empty() ? String("built-in") : script_path;
+	const ErrorCategory category(ErrorCategory::SCRIPT);
 	err_print_error(p_function, file.utf8().get_data(), p_line, p_text.utf8().get_data(), "");
 }
 

@@ -1,5 +1,6 @@
 #include "modules/zbscript/zbscript_interpreter.h"
 
+#include "core/base/error_category.h"
 #include "core/engine/os.h"
 #include "core/object/object_guard.h"
 
@@ -170,6 +171,7 @@ void ZBScriptInterpreter::_report_error(
 		file = "<built-in>";
 	}
 	if (!ZBScriptLanguage::get_singleton()->debug_break(p_error, false)) {
+		const ErrorCategory category(ErrorCategory::SCRIPT);
 		err_print_error(function.utf8().get_data(), file.utf8().get_data(), p_line, p_error.utf8().get_data(), "");
 	}
 }

@@ -616,6 +616,9 @@ bool ZBScriptInterpreter::enter_line(ZBScriptFrame &p_frame, const ZBScriptInstr
 		return true;
 	}
 	p_frame.observation->line = line;
+	if (!::Thread::is_main_thread()) {
+		return true;
+	}
 	bool is_step_over = false;
 	if (debugger->get_lines_left() > 0) {
 		if (debugger->get_depth() <= 0) {

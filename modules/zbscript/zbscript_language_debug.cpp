@@ -62,6 +62,8 @@ bool ZBScriptLanguage::debug_break_parse(const String &p_file, int p_line, const
 	_debug_parse_error_file = p_file;
 	_debug_error = p_error;
 	ScriptDebugger::get_singleton()->debug(this, false, true);
+	// Who stops the game later wants to see where it is then.
+	_debug_parse_error_line = -1;
 	return true;
 }
 

@@ -1,7 +1,6 @@
 #include "scene/2d/touch_screen_button.h"
 
 #include "core/engine/os.h"
-#include "core/engine/project_settings.h"
 #include "core/input/input.h"
 #include "core/input/input_event.h"
 #include "core/object/object_guard.h"
@@ -64,7 +63,7 @@ void TouchScreenButton::_draw_button() {
 	}
 	if (shape_visible && shape.is_valid() && get_tree()->is_debugging_collisions_hint()) {
 		draw_set_transform_matrix(Transform2D(0, _get_shape_offset()));
-		shape->draw(get_canvas_item(), ProjectSettings::get_singleton()->get("debug/shapes/collision/shape_color"));
+		shape->draw(get_canvas_item(), get_tree()->get_collision_debug_color());
 	}
 }
 

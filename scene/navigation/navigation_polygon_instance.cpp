@@ -1,6 +1,5 @@
 #include "scene/navigation/navigation_polygon_instance.h"
 
-#include "core/engine/project_settings.h"
 #include "scene/navigation/navigation_2d.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
@@ -72,8 +71,8 @@ void NavigationPolygonInstance::_draw_polygons() {
 	for (const Vector2 &vertex : vertices.read()) {
 		points.push_back(vertex);
 	}
-	const Color color = ProjectSettings::get_singleton()->get(
-			enabled ? "debug/shapes/navigation/geometry_color" : "debug/shapes/navigation/disabled_geometry_color");
+	const SceneTree *tree = get_tree();
+	const Color color = enabled ? tree->get_navigation_debug_color() : tree->get_navigation_disabled_debug_color();
 	Vector<Color> colors;
 	colors.resize(vsize);
 	std::fill_n(colors.ptrw(), vsize, color);

@@ -97,6 +97,7 @@ void SceneTree::_load_default_environment() {
 }
 
 SceneTree::~SceneTree() {
+	_free_kept_nodes();
 	if (root) {
 		root->_set_tree(nullptr);
 		root->_propagate_after_exit_tree();
@@ -178,10 +179,6 @@ bool SceneTree::idle(float p_time) {
 	_deliver_transform_changes();
 	_run_idle_callbacks();
 	return _quit;
-}
-
-Color SceneTree::get_debug_collisions_color() const {
-	return ProjectSettings::get_singleton()->get("debug/shapes/collision/shape_color");
 }
 
 void SceneTree::_tick_timers(float p_time) {

@@ -166,6 +166,7 @@ private:
 
 	void _add_live_instance(Node *p_instance);
 	void _remove_live_instance(Node *p_instance);
+	void _free_kept_nodes();
 	// Calls `p_edit` with each instance of the edited scene and its node at the path.
 	template <typename Edit>
 	void _edit_instances(const NodePath &p_path, Edit p_edit);
@@ -216,11 +217,14 @@ public:
 	int get_node_count() const { return node_count; }
 	void set_debug_collisions_hint(bool p_enabled) { debug_collisions_hint = p_enabled; }
 	bool is_debugging_collisions_hint() const { return debug_collisions_hint; }
-	// Of the shapes that are drawn then, as the project sets it.
-	Color get_debug_collisions_color() const;
 	void set_debug_navigation_hint(bool p_enabled) { debug_navigation_hint = p_enabled; }
 	bool is_debugging_navigation_hint() const { return debug_navigation_hint; }
-	// In the colours of the project's settings, and the same ones with each call.
+	// What debugging draws in, as the project sets it.
+	Color get_collision_debug_color() const;
+	Color get_contact_debug_color() const;
+	Color get_navigation_debug_color() const;
+	Color get_navigation_disabled_debug_color() const;
+	// In these colours, and the same ones with each call.
 	Ref<Material> get_collision_debug_material();
 	Ref<Material> get_navigation_debug_material();
 	Ref<Material> get_navigation_disabled_debug_material();

@@ -3,33 +3,41 @@
 #include "scene/meshes/array_mesh.h"
 #include "scene/tree/scene_tree.h"
 
-static Ref<Material> make_debug_material(const char *p_color_setting) {
+Color SceneTree::get_collision_debug_color() const { return ProjectSettings::get_singleton()->get("debug/shapes/collision/shape_color"); }
+
+Color SceneTree::get_contact_debug_color() const { return ProjectSettings::get_singleton()->get("debug/shapes/collision/contact_color"); }
+
+Color SceneTree::get_navigation_debug_color() const {
+	return ProjectSettings::get_singleton()->get("debug/shapes/navigation/geometry_color");
+}
+
+Color SceneTree::get_navigation_disabled_debug_color() const {
+	return ProjectSettings::get_singleton()->get("debug/shapes/navigation/disabled_geometry_color");
+}
+
+static Ref<Material> make_debug_material(const Color &p_color) {
 	const Ref<SpatialMaterial> material(memnew(SpatialMaterial));
 	material->set_flag(SpatialMaterial::FLAG_UNSHADED, true);
 	material->set_feature(SpatialMaterial::FEATURE_TRANSPARENT, true);
 	material->set_flag(SpatialMaterial::FLAG_SRGB_VERTEX_COLOR, true);
 	material->set_flag(SpatialMaterial::FLAG_ALBEDO_FROM_VERTEX_COLOR, true);
-	material->set_albedo(ProjectSettings::get_singleton()->get(p_color_setting));
+	material->set_albedo(p_color);
 	return material;
 }
 
-static Ref<Material> get_or_make(Ref<Material> &r_material, const char *p_color_setting) {
+static Ref<Material> get_or_make(Ref<Material> &r_material, const Color &p_color) {
 	if (r_material.is_null()) {
-		r_material = make_debug_material(p_color_setting);
+		r_material = make_debug_material(p_color);
 	}
 	return r_material;
 }
 
-Ref<Material> SceneTree::get_collision_debug_material() {
-	return get_or_make(collision_debug_material, "debug/shapes/collision/shape_color");
-}
+Ref<Material> SceneTree::get_collision_debug_material() { return get_or_make(collision_debug_material, get_collision_debug_color()); }
 
-Ref<Material> SceneTree::get_navigation_debug_material() {
-	return get_or_make(navigation_debug_material, "debug/shapes/navigation/geometry_color");
-}
+Ref<Material> SceneTree::get_navigation_debug_material() { return get_or_make(navigation_debug_material, get_navigation_debug_color()); }
 
 Ref<Material> SceneTree::get_navigation_disabled_debug_material() {
-	return get_or_make(navigation_disabled_debug_material, "debug/shapes/navigation/disabled_geometry_color");
+	return get_or_make(navigation_disabled_debug_material, get_navigation_disabled_debug_color());
 }
 
 Ref<ArrayMesh> SceneTree::get_contact_debug_mesh() {
@@ -42,7 +50,7 @@ Ref<ArrayMesh> SceneTree::get_contact_debug_mesh() {
 			Vector3(0, SIZE, 0), Vector3(0, 0, -SIZE), Vector3(0, 0, SIZE) };
 		arrays[Mesh::ARRAY_INDEX] = PoolVector<int>{ 0, 2, 4, 0, 3, 4, 1, 2, 4, 1, 3, 4, 0, 2, 5, 0, 3, 5, 1, 2, 5, 1, 3, 5 };
 		contact_debug_mesh->add_surface_from_arrays(Mesh::PRIMITIVE_TRIANGLES, arrays);
-		contact_debug_mesh->surface_set_material(0, make_debug_material("debug/shapes/collision/contact_color"));
+		contact_debug_mesh->surface_set_material(0, make_debug_material(get_contact_debug_color()));
 	}
 	return contact_debug_mesh;
 }

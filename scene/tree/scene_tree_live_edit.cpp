@@ -43,6 +43,16 @@ void SceneTree::_remove_live_instance(Node *p_instance) {
 	}
 }
 
+// At the end nobody debugs any more, so that the instances don't see to it.
+void SceneTree::_free_kept_nodes() {
+	const Map<ObjectID, Map<ObjectID, Node *>> kept_nodes = std::exchange(live_edit.kept_nodes, Map<ObjectID, Map<ObjectID, Node *>>());
+	for (const auto &[instance, nodes] : kept_nodes) {
+		for (const auto &[keep_id, node] : nodes) {
+			memdelete(node);
+		}
+	}
+}
+
 template <typename Edit>
 void SceneTree::_edit_instances(const NodePath &p_path, Edit p_edit) {
 	const Map<String, Set<ObjectID>>::Element *found = live_edit.instances.find(live_edit.scene);

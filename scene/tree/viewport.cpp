@@ -115,7 +115,7 @@ void Viewport::_show_contacts() {
 	VisualServer *server = VisualServer::get_singleton();
 	server->canvas_item_clear(debug_contacts_2d_item);
 	server->canvas_item_set_draw_index(debug_contacts_2d_item, ABOVE_ALL);
-	const Color color = ProjectSettings::get_singleton()->get("debug/shapes/collision/contact_color");
+	const Color color = get_tree()->get_contact_debug_color();
 	const Vector<Vector2> points = Physics2DServer::get_singleton()->space_get_contacts(world_2d->get_space());
 	const int count = MIN(Physics2DServer::get_singleton()->space_get_contact_count(world_2d->get_space()), points.size());
 	for (int i = 0; i < count; ++i) {

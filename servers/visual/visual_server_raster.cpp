@@ -70,6 +70,11 @@ void VisualServerRaster::request_frame_drawn_callback(Object *p_where, const Str
 }
 
 void VisualServerRaster::draw(bool p_swap_buffers, double p_frame_step) {
+	// A listener may ask for the frame that it is part of.
+	if (is_drawing) {
+		return;
+	}
+	is_drawing = true;
 	// On a thread of its own the server leaves the listeners to whoever stands in front.
 	const bool has_listeners = Thread::is_main_thread();
 	if (has_listeners) {
@@ -82,6 +87,7 @@ void VisualServerRaster::draw(bool p_swap_buffers, double p_frame_step) {
 	scene->render_probes();
 	VSG::canvas_render->draw_black_bars(black_bar_margins, black_bar_images);
 	rasterizer->end_frame(p_swap_buffers);
+	is_drawing = false;
 	if (has_listeners) {
 		frame_drawn_callbacks.call_all();
 		get_singleton()->emit_signal("frame_post_draw");

@@ -24,6 +24,7 @@ class VisualServerRaster : public VisualServer {
 	RID test_cube;
 
 	FrameDrawnCallbacks frame_drawn_callbacks;
+	bool is_drawing = false;
 
 	// Whether calls by that route count as changes.
 	static constexpr bool CHANGES_create = false;

@@ -92,9 +92,9 @@ void VisualServerWrapMT::draw(bool p_swap_buffers, double p_frame_step) {
 		++pending_draws;
 		queue.push(this, &VisualServerWrapMT::_draw_frame, p_swap_buffers, p_frame_step);
 	} else if (_is_direct()) {
-		is_drawing = true;
+		const bool was_drawing = std::exchange(is_drawing, true);
 		wrapped_server->draw(p_swap_buffers, p_frame_step);
-		is_drawing = false;
+		is_drawing = was_drawing;
 	} else {
 		_send([=, this] { wrapped_server->draw(p_swap_buffers, p_frame_step); });
 	}

@@ -70,6 +70,9 @@ TEST(StartupOptions, TakeValuesAndLeaveTheRest) {
 	EXPECT_EQ(Parsed({ "--render-thread", "separate" }).options.render_thread_mode, OS::RENDER_SEPARATE_THREAD);
 	EXPECT_EQ(Parsed({ "games\\tag/project.quenra" }).options.project_location, "games/tag");
 	EXPECT_EQ(Parsed({ "project.quenra", "-u" }).options.project_location, ".");
+	// The last one counts.
+	EXPECT_EQ(Parsed({ "-d", "--remote-debug", "::1:6007" }).options.remote_debugger_address, "::1:6007");
+	EXPECT_EQ(Parsed({ "--remote-debug", "::1:6007", "-d" }).options.remote_debugger_address, "");
 	// Nothing after a request for help counts.
 	const Parsed help({ "/?", "--path" });
 	EXPECT_TRUE(help.is_understood && help.options.show_help);

@@ -48,7 +48,7 @@ void CollisionPolygon2D::_draw_debug() {
 	for (int i = 0; i < count; ++i) {
 		draw_line(polygon[i], polygon[(i + 1) % count], Color(0.9f, 0.2f, 0, 0.8f));
 	}
-	Color color = get_tree()->get_debug_collisions_color();
+	Color color = get_tree()->get_collision_debug_color();
 	if (count > 2) {
 		draw_colored_polygon(polygon, color);
 	}

@@ -17,7 +17,7 @@ void CollisionShape2D::_notification(int p_what) {
 }
 
 void CollisionShape2D::_draw_debug() {
-	const Color base = get_tree()->get_debug_collisions_color();
+	const Color base = get_tree()->get_collision_debug_color();
 	Color color = base;
 	Color arrow_color = base.inverted();
 	if (is_disabled()) {

@@ -62,7 +62,7 @@ void RayCast2D::_update_raycast_state() {
 }
 
 void RayCast2D::_draw_debug() {
-	Color color = get_tree()->get_debug_collisions_color();
+	Color color = get_tree()->get_collision_debug_color();
 	if (!enabled) {
 		const float value = color.get_v();
 		color = Color(value, value, value, color.a);

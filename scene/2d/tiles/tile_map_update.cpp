@@ -55,9 +55,9 @@ void TileMap::update_dirty_quadrants() {
 		pass.navigation_transform = get_relative_transform_to_parent(navigation);
 	}
 	pass.is_showing_shapes = show_collision && get_tree()->is_debugging_collisions_hint();
-	pass.shape_color = get_tree()->get_debug_collisions_color();
+	pass.shape_color = get_tree()->get_collision_debug_color();
 	pass.is_showing_navigation = get_tree()->is_debugging_navigation_hint();
-	pass.navigation_color = ProjectSettings::get_singleton()->get("debug/shapes/navigation/geometry_color");
+	pass.navigation_color = get_tree()->get_navigation_debug_color();
 	while (SelfList<Quadrant> *dirty = dirty_quadrant_list.first()) {
 		dirty->remove_from_list();
 		_update_quadrant(pass, *dirty->self());

@@ -24,6 +24,9 @@ static Bytes encode(const Variant &p_value, bool p_full_objects = false) {
 	Bytes bytes(measured, 0xEE);
 	EXPECT_EQ(encode_variant(p_value, bytes.data(), written, p_full_objects), OK);
 	EXPECT_EQ(measured, written);
+	for (const int limit : { measured, measured - 1 }) {
+		EXPECT_EQ(measure_variant(p_value, limit, p_full_objects), measured);
+	}
 
 	// The other form appends the same bytes.
 	Vector<uint8_t> appended = { 7 };

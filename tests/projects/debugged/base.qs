@@ -1,0 +1,4 @@
+extends Node
+
+const LIMIT = 3
+var rounds = 1
