@@ -1,7 +1,7 @@
 # A call that frees the parent of the object it runs on: the level ends when the player is hit.
 extends SceneTree
 
-class Player extends Node:
+class Hero extends Node:
 	func take_hit(game):
 		game.end_level(self)
 		return "went on"
@@ -18,7 +18,7 @@ func _init():
 	for i in 2:
 		var level = Node.new()
 		root.add_child(level)
-		var player = Player.new()
+		var player = Hero.new()
 		level.add_child(player)
 		print(player.call("take_hit", self), ", levels left: ", root.get_child_count() - background)
 	# What is made where the player was is not taken for an object that runs a call.

@@ -4,7 +4,7 @@ extends SceneTree
 
 const UP = Vector2(0, -1)
 
-class Player extends KinematicBody2D:
+class Hero extends KinematicBody2D:
 	signal hurt(health)
 	signal died
 	var velocity = Vector2()
@@ -76,7 +76,7 @@ func _init():
 	platform.collision_layer = 2
 	platform.collision_mask = 0
 	platform.set("motion/sync_to_physics", true)
-	var player = add(level, Player.new(), "Player", Vector2(0, 80), Vector2(5, 10))
+	var player = add(level, Hero.new(), "Player", Vector2(0, 80), Vector2(5, 10))
 	player.collision_mask = 3
 	player.connect("hurt", self, "_on_hurt")
 	player.connect("died", self, "_on_died", [level])
