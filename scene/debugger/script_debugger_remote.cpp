@@ -181,13 +181,12 @@ ScriptLanguage *ScriptDebuggerRemote::_find_running_language() const {
 void ScriptDebuggerRemote::_poll_events() {
 	const OS *os = OS::get_singleton();
 	const uint64_t begin = os->get_ticks_usec();
-	const bool was_connected = link.is_connected();
 	String name;
 	Array arguments;
 	while (os->get_ticks_usec() - begin < MAX_POLL_USEC && _take_command(name, arguments)) {
 		_run_command(name, arguments);
 	}
-	if (was_connected && !link.is_connected()) {
+	if (!link.is_connected()) {
 		_forget_editor();
 	}
 }
