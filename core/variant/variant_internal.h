@@ -73,14 +73,16 @@ struct _VariantOp {
 		return (Variant::INLINE_TYPES >> p_a._type & Variant::INLINE_TYPES >> p_b._type) & 1;
 	}
 	static _FORCE_INLINE_ void copy_inline(Variant &r_to, const Variant &p_from) {
-		uint64_t first = p_from._data.words[0];
-		// Keeps compilers from joining the words again.
-		asm("" : "+r"(first));
-		const uint64_t second = p_from._data.words[1];
+		// Atomic only so that compilers don't join the words again.
+		const uint64_t first = __atomic_load_n(&p_from._data.words[0], __ATOMIC_RELAXED);
+		const uint64_t second = __atomic_load_n(&p_from._data.words[1], __ATOMIC_RELAXED);
 		r_to._type = p_from._type;
-		r_to._data.words[0] = first;
-		r_to._data.words[1] = second;
+		__atomic_store_n(&r_to._data.words[0], first, __ATOMIC_RELAXED);
+		__atomic_store_n(&r_to._data.words[1], second, __ATOMIC_RELAXED);
 	}
+
+	// Makes a value where there was none, without touching what nil has no use for.
+	static _FORCE_INLINE_ void make_nil(Variant &r_place) { r_place._type = Variant::NIL; }
 
 	template <typename T>
 	static _FORCE_INLINE_ void store(Variant &r_value, const T &p_result) {

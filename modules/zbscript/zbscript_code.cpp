@@ -109,6 +109,8 @@ class ZBScriptDecoder {
 	LocalVector<int> places;
 	// The instruction before this one, when it gives a temporary value that this one may take; else -1.
 	int giver = -1;
+	// The slot that holds nothing, once something needs it.
+	int nil = -1;
 	bool has_fault = false;
 
 	ZBScriptInstruction &emit(int p_operation) {
@@ -187,7 +189,11 @@ class ZBScriptDecoder {
 				return index < count ? ZBScriptCode::get_operand(ZBScriptCode::BASE_GLOBALS, index)
 									 : fault_index(index, count, "ZBScriptLanguage::get_singleton()->get_global_array_size()");
 			}
-			case Function::ADDRESS_NIL: return special(ZBScriptCode::SPECIAL_NIL);
+			case Function::ADDRESS_NIL:
+				if (nil < 0) {
+					nil = ZBScriptCode::get_operand(ZBScriptCode::BASE_FRAME, code.slot_count++);
+				}
+				return nil;
 			default: return fault("Method failed. Returning: 0: Bad code! (unknown addressing mode).");
 		}
 	}
@@ -752,11 +758,19 @@ public:
 };
 
 ZBScriptCode::ZBScriptCode(const ZBScriptFunction &p_function, bool p_has_instance) :
-		names(p_function._global_names_ptr), slot_count(p_function._stack_size), call_size(p_function._call_size) {
-	for (const ZBScriptDataType &type : p_function.argument_types) {
-		has_typed_arguments |= type.has_type;
-	}
+		function(&p_function), names(p_function._global_names_ptr), constants_base(uintptr_t(p_function._constants_ptr) - BASE_CONSTANTS),
+		slot_count(p_function._stack_size) {
 	ZBScriptDecoder(p_function, *this, p_has_instance).decode();
+	slot_bytes = uint32_t(slot_count * sizeof(Variant));
+	frame_bytes = uint32_t(sizeof(ZBScriptFrame) + slot_bytes + (uses_specials ? int(SPECIAL_MAX) : 0) * sizeof(Variant) +
+			p_function._call_size * sizeof(Variant *));
+	bool is_plain = !uses_specials;
+	for (const ZBScriptDataType &type : p_function.argument_types) {
+		is_plain &= !type.has_type;
+	}
+	if (is_plain) {
+		plain_argument_count = p_function._argument_count;
+	}
 }
 
 const ZBScriptCode &ZBScriptCode::_decode(const ZBScriptFunction &p_function, bool p_has_instance) {

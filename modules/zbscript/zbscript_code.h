@@ -97,7 +97,7 @@ public:
 		BASE_CONSTANTS,
 		BASE_MEMBERS,
 		BASE_GLOBALS,
-		// The owner, the script and nil.
+		// The owner and the script.
 		BASE_SPECIAL,
 		BASE_MAX,
 		BASE_MASK = 7,
@@ -105,7 +105,6 @@ public:
 	enum {
 		SPECIAL_SELF,
 		SPECIAL_CLASS,
-		SPECIAL_NIL,
 		SPECIAL_MAX,
 	};
 
@@ -121,11 +120,16 @@ public:
 	LocalVector<int> lines;
 	LocalVector<int> default_arguments;
 	LocalVector<Fault> faults;
+	const ZBScriptFunction *function;
 	const StringName *names = nullptr;
+	uintptr_t constants_base = 0;
 	int slot_count = 0;
-	int call_size = 0;
+	// What a call takes of the interpreter's stack, and how much of that are the slots.
+	uint32_t frame_bytes = 0;
+	uint32_t slot_bytes = 0;
+	// How many arguments a call takes that needs no more than copies of them; -1 when there is more to do.
+	int plain_argument_count = -1;
 	bool uses_specials = false;
-	bool has_typed_arguments = false;
 
 	static constexpr int get_operand(int p_base, int p_index) { return p_index * int(sizeof(Variant)) + p_base; }
 

@@ -7,19 +7,24 @@
 constinit thread_local ZBScriptInterpreter::Thread ZBScriptInterpreter::thread;
 std::atomic<int> ZBScriptInterpreter::running_threads = 0;
 
+bool ZBScriptFrame::fail(const String &p_error) {
+	*ZBScriptInterpreter::thread.error = p_error;
+	return false;
+}
+
 // Entering and leaving.
 
-ZBScriptInterpreter::Entry::Entry(Thread &p_thread, ZBScriptInstance *p_instance) :
-		thread(p_thread), instance(p_instance), outer(std::exchange(p_thread.last_entry, this)) {
+inline void ZBScriptInterpreter::_enter_instance(ZBScriptFrame &p_frame) {
+	ZBScriptInstance *instance = p_frame.instance;
+	p_frame.flags |= ZBScriptFrame::IS_ENTRY;
 	++instance->entry_count;
 	if (!instance->owner_is_reference) {
 		instance->owner->begin_call();
 	}
 }
 
-ZBScriptInterpreter::Entry::~Entry() {
-	thread.last_entry = outer;
-	if (instance) {
+inline void ZBScriptInterpreter::_leave_instance(ZBScriptFrame &p_frame) {
+	if (ZBScriptInstance *instance = p_frame.instance) {
 		--instance->entry_count;
 		if (!instance->owner_is_reference) {
 			instance->owner->end_call();
@@ -28,19 +33,34 @@ ZBScriptInterpreter::Entry::~Entry() {
 }
 
 void ZBScriptInterpreter::forget_instance(ZBScriptInstance *p_instance) {
-	for (Entry *entry = thread.last_entry; entry; entry = entry->outer) {
-		if (entry->instance == p_instance) {
-			entry->instance = nullptr;
+	for (ZBScriptFrame *frame = thread.top; frame; frame = frame->caller) {
+		if (frame->instance == p_instance) {
+			frame->instance = nullptr;
 			// The object may live on without the script.
-			if (!p_instance->owner_is_reference) {
+			if (frame->flags & ZBScriptFrame::IS_ENTRY && !p_instance->owner_is_reference) {
 				p_instance->owner->end_call();
 			}
 		}
 	}
-	for (ZBScriptFrame *frame = thread.top; frame; frame = frame->caller) {
-		if (frame->instance == p_instance) {
-			frame->instance = nullptr;
+}
+
+void ZBScriptInterpreter::_prepare_thread(Thread &p_thread) {
+	static thread_local struct Owner {
+		~Owner() {
+			thread.stack.limit = nullptr;
+			std::free(std::exchange(thread.frames, nullptr));
 		}
+	} owner;
+	p_thread.stack.measure();
+	if (!p_thread.frames) {
+		// Only what is used of it takes memory. Both stacks are as large: calls from script to script and through native code go
+		// about as deep.
+		constexpr uint64_t MAX_BYTES = 64 * 1024 * 1024;
+		const uint64_t bytes = MIN(p_thread.stack.size, MAX_BYTES) / alignof(std::max_align_t) * alignof(std::max_align_t);
+		p_thread.frames = static_cast<char *>(std::malloc(bytes));
+		CRASH_IF(!p_thread.frames, "Out of memory.");
+		p_thread.frames_end = p_thread.frames + bytes;
+		[[maybe_unused]] Owner *volatile used = &owner;
 	}
 }
 
@@ -51,24 +71,107 @@ Variant ZBScriptInterpreter::call(const ZBScriptFunction &p_function, ZBScriptIn
 		return result;
 	}
 	if (unlikely(!thread.stack.limit)) {
-		thread.stack.measure();
+		_prepare_thread(thread);
 	}
-	ZBScriptInstance *instance = p_state ? p_state->instance : p_instance;
 	const bool is_outermost = !thread.top;
 	if (is_outermost) {
 		running_threads.fetch_add(1, std::memory_order_acq_rel);
 	}
-	if (instance) {
-		const Entry entry(thread, instance);
-		run(thread, &p_function, instance, p_args, p_argcount, result, p_state);
-	} else {
-		run(thread, &p_function, nullptr, p_args, p_argcount, result, p_state);
-	}
+	run(thread, &p_function, p_state ? p_state->instance : p_instance, p_args, p_argcount, result, p_state);
 	if (is_outermost) {
 		running_threads.fetch_sub(1, std::memory_order_acq_rel);
 	}
 	r_error = std::exchange(thread.call_error, Variant::CallError());
 	return result;
+}
+
+ZBScriptFrame *ZBScriptInterpreter::_begin(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance,
+		const Variant **p_args, int p_argcount, ZBScriptFunction::SuspendedCall *p_state) {
+	const ZBScriptCode &code = ZBScriptCode::get(p_function, p_instance != nullptr);
+	ZBScriptFrame *frame = p_thread.top ? p_thread.top->get_next() : reinterpret_cast<ZBScriptFrame *>(p_thread.frames);
+	if (unlikely(static_cast<char *>(__builtin_frame_address(0)) < p_thread.stack.limit ||
+				reinterpret_cast<char *>(frame) + code.frame_bytes > p_thread.frames_end)) {
+		_report_stack_overflow(p_thread, p_function, p_instance);
+		return nullptr;
+	}
+	frame->code = &code;
+	Variant *slots = frame->get_slots();
+	frame->bases[ZBScriptCode::BASE_FRAME] = uintptr_t(slots);
+	frame->bases[ZBScriptCode::BASE_CONSTANTS] = code.constants_base;
+	frame->bases[ZBScriptCode::BASE_MEMBERS] = (p_instance ? uintptr_t(p_instance->members.ptr()) : 0) - ZBScriptCode::BASE_MEMBERS;
+	frame->bases[ZBScriptCode::BASE_GLOBALS] = uintptr_t(ZBScriptLanguage::singleton->_global_array) - ZBScriptCode::BASE_GLOBALS;
+	frame->instance = p_instance;
+	frame->script = p_instance ? p_instance->script.ptr() : p_function._script;
+	frame->flags = ZBScriptFrame::IS_FIRST;
+	frame->omitted_arguments = 0;
+	frame->ip = code.instructions.ptr();
+	frame->caller = std::exchange(p_thread.top, frame);
+	if (p_instance) {
+		_enter_instance(*frame);
+	}
+	if (p_state) {
+		const int count = std::exchange(p_state->stack_size, 0);
+		if (count > 0) {
+			memcpy(static_cast<void *>(slots), p_state->stack.ptr(), count * sizeof(Variant));
+		}
+		frame->flags |= ZBScriptFrame::IS_RESUMED;
+		frame->state = p_state;
+		frame->script = p_state->script;
+		frame->omitted_arguments = p_state->defarg;
+		frame->ip += p_state->ip;
+	} else {
+		const int filled = _set_up_arguments(p_thread, p_function, p_args, p_argcount, slots);
+		if (unlikely(filled < 0)) {
+			frame->flags |= ZBScriptFrame::IS_EMPTY;
+			Variant none;
+			_leave(p_thread, *frame, none);
+			return nullptr;
+		}
+		frame->omitted_arguments = p_function._argument_count - p_argcount;
+		for (Variant *slot = slots + filled, *end = slots + code.slot_count; slot < end; ++slot) {
+			new (slot) Variant();
+		}
+	}
+	if (code.uses_specials) {
+		_make_specials(*frame);
+	}
+	if (unlikely(ScriptDebugger::get_singleton() || ZBScriptLanguage::profiling)) {
+		_enter_observed(*frame);
+	}
+	return frame;
+}
+
+void ZBScriptInterpreter::_release_held(ZBScriptFrame &p_frame) {
+	// Scripts that run because of it put their frames in this one's place.
+	const RefPtr released = std::move(p_frame.held);
+}
+
+void ZBScriptInterpreter::_leave(Thread &p_thread, ZBScriptFrame &p_frame, Variant &r_result) {
+	if (unlikely(p_frame.flags & ZBScriptFrame::IS_OBSERVED)) {
+		_leave_observed(p_frame);
+	}
+	if (!(p_frame.flags & ZBScriptFrame::IS_EMPTY)) {
+		for (Variant *slot = p_frame.get_slots(), *end = slot + p_frame.code->slot_count; slot < end; ++slot) {
+			slot->~Variant();
+		}
+	}
+	if (p_frame.flags & ZBScriptFrame::HAS_SPECIALS) {
+		for (Variant *special = p_frame.get_specials(), *end = special + ZBScriptCode::SPECIAL_MAX; special < end; ++special) {
+			special->~Variant();
+		}
+	}
+	ZBScriptFrame *caller = p_frame.caller;
+	p_thread.top = caller;
+	if (p_frame.flags & ZBScriptFrame::IS_ENTRY) {
+		_leave_instance(p_frame);
+	}
+	if (p_frame.flags & ZBScriptFrame::IS_FIRST) {
+		return;
+	}
+	const RefPtr held = p_frame.flags & ZBScriptFrame::HAS_HELD ? std::move(p_frame.held) : RefPtr();
+	// Not before everything else has gone: the value that makes room may have kept the instance alive.
+	caller->at(caller->ip->d) = std::move(r_result);
+	r_result.clear();
 }
 
 int ZBScriptInterpreter::_set_up_arguments(
@@ -110,31 +213,26 @@ int ZBScriptInterpreter::_set_up_arguments(
 }
 
 void ZBScriptInterpreter::_make_specials(ZBScriptFrame &p_frame) {
-	Variant *specials = &p_frame.at(ZBScriptCode::get_operand(ZBScriptCode::BASE_SPECIAL, 0));
-	if (p_frame.state) {
+	Variant *specials = p_frame.get_specials();
+	p_frame.bases[ZBScriptCode::BASE_SPECIAL] = uintptr_t(specials) - ZBScriptCode::BASE_SPECIAL;
+	if (p_frame.flags & ZBScriptFrame::IS_RESUMED) {
 		new (&specials[ZBScriptCode::SPECIAL_SELF]) Variant(p_frame.state->self);
 	} else {
 		new (&specials[ZBScriptCode::SPECIAL_SELF]) Variant(p_frame.instance ? p_frame.instance->owner : nullptr);
 	}
 	new (&specials[ZBScriptCode::SPECIAL_CLASS]) Variant(p_frame.script);
-	new (&specials[ZBScriptCode::SPECIAL_NIL]) Variant();
-}
-
-void ZBScriptInterpreter::_destroy_specials(ZBScriptFrame &p_frame) {
-	Variant *specials = &p_frame.at(ZBScriptCode::get_operand(ZBScriptCode::BASE_SPECIAL, 0));
-	for (int i = 0; i < ZBScriptCode::SPECIAL_MAX; ++i) {
-		specials[i].~Variant();
-	}
+	p_frame.flags |= ZBScriptFrame::HAS_SPECIALS;
 }
 
 // The debugger and the profiler.
 
 void ZBScriptInterpreter::_enter_observed(ZBScriptFrame &p_frame) {
-	ZBScriptFunction *function = const_cast<ZBScriptFunction *>(p_frame.function);
-	ZBScriptFrame::Observation &observation = *p_frame.observation;
-	observation.line = p_frame.state ? p_frame.state->line : function->_initial_line;
-	ZBScriptLanguage::get_singleton()->enter_function(p_frame.instance, function,
-			reinterpret_cast<Variant *>(p_frame.bases[ZBScriptCode::BASE_FRAME]), &observation.ip, &observation.line);
+	ZBScriptFunction *function = const_cast<ZBScriptFunction *>(p_frame.code->function);
+	ZBScriptFrame::Observation &observation = p_frame.observation;
+	observation = ZBScriptFrame::Observation();
+	observation.line = p_frame.flags & ZBScriptFrame::IS_RESUMED ? p_frame.state->line : function->_initial_line;
+	p_frame.flags |= ZBScriptFrame::IS_OBSERVED;
+	ZBScriptLanguage::get_singleton()->enter_function(p_frame.instance, function, p_frame.get_slots(), &observation.ip, &observation.line);
 	if (ZBScriptLanguage::profiling) {
 		observation.start_time = OS::get_singleton()->get_ticks_usec();
 		++function->profile.call_count;
@@ -143,14 +241,18 @@ void ZBScriptInterpreter::_enter_observed(ZBScriptFrame &p_frame) {
 }
 
 void ZBScriptInterpreter::_leave_observed(ZBScriptFrame &p_frame) {
-	const ZBScriptFrame::Observation &observation = *p_frame.observation;
+	const ZBScriptFrame::Observation &observation = p_frame.observation;
 	if (observation.start_time && ZBScriptLanguage::profiling) {
-		ZBScriptFunction::Profile &profile = const_cast<ZBScriptFunction *>(p_frame.function)->profile;
+		ZBScriptFunction::Profile &profile = const_cast<ZBScriptFunction *>(p_frame.code->function)->profile;
 		const uint64_t taken = OS::get_singleton()->get_ticks_usec() - observation.start_time;
 		profile.total_time += taken;
 		profile.self_time += taken - observation.call_time;
 		profile.frame_total_time += taken;
 		profile.frame_self_time += taken - observation.call_time;
+		// Calls through native code are measured around them.
+		if (!(p_frame.flags & ZBScriptFrame::IS_FIRST)) {
+			p_frame.caller->observation.call_time += taken;
+		}
 	}
 	ZBScriptLanguage::get_singleton()->exit_function();
 }
@@ -180,7 +282,7 @@ void ZBScriptInterpreter::_raise_fault(ZBScriptFrame &p_frame, const ZBScriptCod
 	if (!p_fault.report.empty()) {
 		err_print_error_with_string_error("ZBScriptFunction::call", "modules/zbscript/zbscript_function", 0, p_fault.report);
 	}
-	p_frame.error = p_fault.text;
+	p_frame.fail(p_fault.text);
 }
 
 void ZBScriptInterpreter::_report_stack_overflow(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance) {
@@ -192,23 +294,24 @@ void ZBScriptInterpreter::_report_stack_overflow(Thread &p_thread, const ZBScrip
 
 // Suspending.
 
-bool ZBScriptInterpreter::_suspend(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_on_signal) {
+bool ZBScriptInterpreter::_suspend(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_on_signal, Variant &r_state) {
 	Variant object, signal;
 	if (p_on_signal) {
 		object = p_frame.at(p_instruction.a);
 		signal = p_frame.at(p_instruction.b);
 	}
-	const ZBScriptFunction *function = p_frame.function;
+	const ZBScriptFunction *function = p_frame.code->function;
 	Ref<ZBScriptFunctionState> state;
 	state.instance();
 	state->function = const_cast<ZBScriptFunction *>(function);
 	ZBScriptFunction::SuspendedCall &suspended = state->suspended_call;
 	// The values move over: nothing of them is left to destroy here.
-	const int count = std::exchange(p_frame.live_slots, 0), bytes = count * int(sizeof(Variant));
+	const int count = p_frame.code->slot_count, bytes = count * int(sizeof(Variant));
 	if (count > 0) {
 		suspended.stack.resize(bytes);
-		memcpy(suspended.stack.ptrw(), reinterpret_cast<void *>(p_frame.bases[ZBScriptCode::BASE_FRAME]), bytes);
+		memcpy(suspended.stack.ptrw(), static_cast<void *>(p_frame.get_slots()), bytes);
 	}
+	p_frame.flags |= ZBScriptFrame::IS_EMPTY;
 	suspended.stack_size = count;
 	suspended.self = p_frame.instance ? Variant(p_frame.instance->owner) : Variant();
 	suspended.is_on_instance = p_frame.code == function->_decoded[true].load();
@@ -226,7 +329,7 @@ bool ZBScriptInterpreter::_suspend(ZBScriptFrame &p_frame, const ZBScriptInstruc
 			p_frame.instance->suspended_function_states.add(&state->instance_link);
 		}
 	}
-	p_frame.result = state;
+	r_state = state;
 	if (!p_on_signal) {
 		return true;
 	}
@@ -255,6 +358,8 @@ bool ZBScriptInterpreter::_suspend(ZBScriptFrame &p_frame, const ZBScriptInstruc
 }
 
 // The loop.
+
+static const Variant nil;
 
 const void *const *ZBScriptInterpreter::get_handlers() {
 	static const void *const *const HANDLERS = [] {
@@ -301,8 +406,8 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 	return p_binding->script.load(std::memory_order_relaxed) == p_script;
 }
 
-#define ANY(m_operand) (*reinterpret_cast<Variant *>(frame.bases[(m_operand)&ZBScriptCode::BASE_MASK] + (m_operand)))
-#define SLOT(m_operand) (*reinterpret_cast<Variant *>(slots + (m_operand)))
+#define ANY(m_operand) (*reinterpret_cast<Variant *>(frame->bases[(m_operand)&ZBScriptCode::BASE_MASK] + (m_operand)))
+#define SLOT(m_operand) (*reinterpret_cast<Variant *>(reinterpret_cast<char *>(frame + 1) + (m_operand)))
 #define DISPATCH() goto * ip->handler
 #define NEXT()                                                                                                                             \
 	do {                                                                                                                                   \
@@ -340,7 +445,7 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 			_VariantOp::store(result, REAL(a) m_symbol REAL(b));                                                                           \
 			NEXT();                                                                                                                        \
 		}                                                                                                                                  \
-		NEXT_IF(_evaluate(frame, Variant::m_operator, a, b, result));                                                                      \
+		NEXT_IF(_evaluate(*frame, Variant::m_operator, a, b, result));                                                                     \
 	}
 #define ARITHMETIC(m_name, m_operator, m_symbol)                                                                                           \
 	m_name:                                                                                                                                \
@@ -357,7 +462,7 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 			_VariantOp::store(result, REAL(a) m_symbol double(ip->integer));                                                               \
 			NEXT();                                                                                                                        \
 		}                                                                                                                                  \
-		NEXT_IF(_evaluate_integer(frame, Variant::m_operator, *ip));                                                                       \
+		NEXT_IF(_evaluate_integer(*frame, Variant::m_operator, *ip));                                                                      \
 	}
 
 #define BITWISE(m_name, m_operator, m_symbol)                                                                                              \
@@ -367,7 +472,7 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 			_VariantOp::store(ANY(ip->d), int64_t(INTEGER(a) m_symbol INTEGER(b)));                                                        \
 			NEXT();                                                                                                                        \
 		}                                                                                                                                  \
-		NEXT_IF(_evaluate(frame, Variant::m_operator, a, b, ANY(ip->d)));                                                                  \
+		NEXT_IF(_evaluate(*frame, Variant::m_operator, a, b, ANY(ip->d)));                                                                 \
 	}
 
 #define JUMP_BY_ORDER(m_a, m_b, m_operator, m_symbol)                                                                                      \
@@ -380,7 +485,7 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 			JUMP_BY(REAL(a) m_symbol REAL(b));                                                                                             \
 		}                                                                                                                                  \
 		bool is_true;                                                                                                                      \
-		if (unlikely(!_compare(frame, Variant::m_operator, a, b, is_true))) {                                                              \
+		if (unlikely(!_compare(*frame, Variant::m_operator, a, b, is_true))) {                                                             \
 			goto failed;                                                                                                                   \
 		}                                                                                                                                  \
 		JUMP_BY(is_true);                                                                                                                  \
@@ -395,10 +500,35 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 			JUMP_BY(INTEGER(a) m_symbol ip->integer);                                                                                      \
 		}                                                                                                                                  \
 		bool is_true;                                                                                                                      \
-		if (unlikely(!_compare_integer(frame, Variant::m_operator, *ip, is_true))) {                                                       \
+		if (unlikely(!_compare_integer(*frame, Variant::m_operator, *ip, is_true))) {                                                      \
 			goto failed;                                                                                                                   \
 		}                                                                                                                                  \
 		JUMP_BY(is_true);                                                                                                                  \
+	}
+
+// Back to a caller in the same loop with a value whose copy is a copy of its bytes.
+#define RETURN_INLINE(m_value)                                                                                                             \
+	if (likely(!(frame->flags & ~uint32_t(ZBScriptFrame::IS_ENTRY | ZBScriptFrame::HAS_HELD)))) {                                          \
+		ZBScriptFrame *caller = frame->caller;                                                                                             \
+		const ZBScriptInstruction *call = caller->ip;                                                                                      \
+		Variant &target = caller->at(call->d);                                                                                             \
+		if (likely(_VariantOp::are_inline(target, m_value))) {                                                                             \
+			_VariantOp::copy_inline(target, m_value);                                                                                      \
+			for (char *slot = reinterpret_cast<char *>(frame + 1), *end = slot + frame->code->slot_bytes; slot < end;                      \
+					slot += sizeof(Variant)) {                                                                                             \
+				reinterpret_cast<Variant *>(slot)->~Variant();                                                                             \
+			}                                                                                                                              \
+			p_thread.top = caller;                                                                                                         \
+			if (frame->flags) {                                                                                                            \
+				_leave_instance(*frame);                                                                                                   \
+				if (frame->flags & ZBScriptFrame::HAS_HELD) {                                                                              \
+					_release_held(*frame);                                                                                                 \
+				}                                                                                                                          \
+			}                                                                                                                              \
+			frame = caller;                                                                                                                \
+			ip = call;                                                                                                                     \
+			NEXT();                                                                                                                        \
+		}                                                                                                                                  \
 	}
 
 #define PLACE(m_name) &&m_name,
@@ -419,73 +549,23 @@ void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_functi
 		return;
 	}
 
-	const ZBScriptCode &code = ZBScriptCode::get(*p_function, p_instance != nullptr);
-	const int slot_bytes = code.slot_count * int(sizeof(Variant));
-	if (unlikely(static_cast<char *>(__builtin_frame_address(0)) - slot_bytes < p_thread.stack.limit)) {
-		_report_stack_overflow(p_thread, *p_function, p_instance);
-		r_ret = Variant();
+	String error;
+	String *const outer_error = std::exchange(p_thread.error, &error);
+	Variant result;
+	ZBScriptFrame *frame = _begin(p_thread, *p_function, p_instance, p_args, p_argcount, p_state);
+	if (unlikely(!frame)) {
+		p_thread.error = outer_error;
 		return;
 	}
-	const int special_bytes = code.uses_specials ? int(ZBScriptCode::SPECIAL_MAX * sizeof(Variant)) : 0;
-	char *slots = static_cast<char *>(__builtin_alloca(slot_bytes + special_bytes + code.call_size * sizeof(Variant *)));
-	ZBScriptFrame frame;
-	frame.bases[ZBScriptCode::BASE_SPECIAL] = uintptr_t(slots + slot_bytes) - ZBScriptCode::BASE_SPECIAL;
-	frame.call_args = reinterpret_cast<const Variant **>(slots + slot_bytes + special_bytes);
-	frame.omitted_arguments = 0;
-	const ZBScriptInstruction *ip = code.instructions.ptr();
-	if (likely(!p_state)) {
-		Variant *arguments = reinterpret_cast<Variant *>(slots);
-		int filled = p_argcount;
-		if (likely(p_argcount == p_function->_argument_count && !code.has_typed_arguments)) {
-			for (int i = 0; i < p_argcount; ++i) {
-				const Variant &argument = *p_args[i];
-				if (likely(_VariantOp::are_inline(argument, argument))) {
-					_VariantOp::copy_inline(arguments[i], argument);
-				} else {
-					new (&arguments[i]) Variant(argument);
-				}
-			}
-		} else {
-			filled = _set_up_arguments(p_thread, *p_function, p_args, p_argcount, arguments);
-			if (filled < 0) {
-				return;
-			}
-			frame.omitted_arguments = p_function->_argument_count - p_argcount;
-		}
-		for (Variant *slot = arguments + filled, *end = arguments + code.slot_count; slot < end; ++slot) {
-			new (slot) Variant();
-		}
-		frame.script = p_instance ? p_instance->script.ptr() : p_function->_script;
-	} else {
-		slots = reinterpret_cast<char *>(p_state->stack.ptrw());
-		frame.omitted_arguments = p_state->defarg;
-		frame.script = p_state->script;
-		ip += p_state->ip;
-		p_state->stack_size = 0;
-	}
-	frame.function = p_function;
-	frame.code = &code;
-	frame.instance = p_instance;
-	frame.state = p_state;
-	frame.live_slots = code.slot_count;
-	frame.bases[ZBScriptCode::BASE_FRAME] = uintptr_t(slots);
-	frame.bases[ZBScriptCode::BASE_CONSTANTS] = uintptr_t(p_function->_constants_ptr) - ZBScriptCode::BASE_CONSTANTS;
-	frame.bases[ZBScriptCode::BASE_MEMBERS] = (p_instance ? uintptr_t(p_instance->members.ptr()) : 0) - ZBScriptCode::BASE_MEMBERS;
-	frame.bases[ZBScriptCode::BASE_GLOBALS] = uintptr_t(ZBScriptLanguage::singleton->_global_array) - ZBScriptCode::BASE_GLOBALS;
-	if (code.uses_specials) {
-		_make_specials(frame);
-	}
-	frame.caller = std::exchange(p_thread.top, &frame);
-	bool is_returned = true;
-	frame.observation = nullptr;
-	if (unlikely(ScriptDebugger::get_singleton() || ZBScriptLanguage::profiling)) {
-		frame.observation = new (__builtin_alloca(sizeof(ZBScriptFrame::Observation))) ZBScriptFrame::Observation;
-		_enter_observed(frame);
-	}
+	const ZBScriptInstruction *ip = frame->ip;
+	// The call that begins: its function, and the flags that it needs.
+	const ZBScriptCode *callee;
+	ZBScriptInstance *callee_instance;
+	uint32_t callee_flags;
 	DISPATCH();
 
 FAULT:
-	_raise_fault(frame, code.faults[ip->a]);
+	_raise_fault(*frame, frame->code->faults[ip->a]);
 	goto failed;
 
 MOVE:
@@ -498,11 +578,11 @@ LOAD_BOOL:
 
 LOAD_CLASS_CONSTANT : {
 	const ZBScriptBinding *binding = load_binding(*ip);
-	if (unlikely(!is_bound_to(binding, frame.script))) {
-		binding = _bind(frame, *ip, frame.script);
+	if (unlikely(!is_bound_to(binding, frame->script))) {
+		binding = _bind(*frame, *ip, frame->script);
 	}
 	if (unlikely(!binding->constant)) {
-		_fail_class_constant(frame);
+		_fail_class_constant(*frame);
 		goto failed;
 	}
 	copy(SLOT(ip->d), *binding->constant);
@@ -510,10 +590,10 @@ LOAD_CLASS_CONSTANT : {
 }
 
 FUNCTION:
-	NEXT_IF(ip->function(frame, *ip));
+	NEXT_IF(ip->function(*frame, *ip));
 
 EVALUATE:
-	NEXT_IF(_evaluate(frame, Variant::Operator(ip->c), ANY(ip->a), ANY(ip->b), ANY(ip->d)));
+	NEXT_IF(_evaluate(*frame, Variant::Operator(ip->c), ANY(ip->a), ANY(ip->b), ANY(ip->d)));
 
 	ARITHMETIC(ADD, OP_ADD, +)
 	ARITHMETIC(SUBTRACT, OP_SUBTRACT, -)
@@ -529,7 +609,7 @@ DIVIDE : {
 		_VariantOp::store(ANY(ip->d), INTEGER(a) / INTEGER(b));
 		NEXT();
 	}
-	NEXT_IF(_evaluate(frame, Variant::OP_DIVIDE, a, b, ANY(ip->d)));
+	NEXT_IF(_evaluate(*frame, Variant::OP_DIVIDE, a, b, ANY(ip->d)));
 }
 
 MODULE : {
@@ -538,7 +618,7 @@ MODULE : {
 		_VariantOp::store(ANY(ip->d), INTEGER(a) % INTEGER(b));
 		NEXT();
 	}
-	NEXT_IF(_evaluate(frame, Variant::OP_MODULE, a, b, ANY(ip->d)));
+	NEXT_IF(_evaluate(*frame, Variant::OP_MODULE, a, b, ANY(ip->d)));
 }
 
 MODULE_INTEGER : {
@@ -550,7 +630,7 @@ MODULE_INTEGER : {
 		_VariantOp::store(ANY(ip->d), is_small ? int64_t(uint32_t(value) % uint32_t(divisor)) : value % divisor);
 		NEXT();
 	}
-	NEXT_IF(_evaluate_integer(frame, Variant::OP_MODULE, *ip));
+	NEXT_IF(_evaluate_integer(*frame, Variant::OP_MODULE, *ip));
 }
 
 	BITWISE(BIT_AND, OP_BIT_AND, &)
@@ -567,7 +647,7 @@ GET_KEYED : {
 			NEXT();
 		}
 	}
-	NEXT_IF(_get_keyed(frame, base, key, ANY(ip->d)));
+	NEXT_IF(_get_keyed(*frame, base, key, ANY(ip->d)));
 }
 
 SET_KEYED : {
@@ -581,7 +661,7 @@ SET_KEYED : {
 			NEXT();
 		}
 	}
-	NEXT_IF(_set_keyed(frame, base, key, value));
+	NEXT_IF(_set_keyed(*frame, base, key, value));
 }
 
 GET_NAMED : {
@@ -593,7 +673,7 @@ GET_NAMED : {
 			const ZBScriptInstance *typed = static_cast<ZBScriptInstance *>(instance);
 			const ZBScriptBinding *binding = load_binding(*ip);
 			if (unlikely(!is_bound_to(binding, typed->script.ptr()))) {
-				binding = _bind(frame, *ip, typed->script.ptr());
+				binding = _bind(*frame, *ip, typed->script.ptr());
 			}
 			if (likely(binding->readable_member >= 0)) {
 				give(ANY(ip->d), typed->members.ptr()[binding->readable_member]);
@@ -601,7 +681,7 @@ GET_NAMED : {
 			}
 		}
 	}
-	NEXT_IF(_get_named(frame, *ip));
+	NEXT_IF(_get_named(*frame, *ip));
 }
 
 SET_NAMED : {
@@ -613,7 +693,7 @@ SET_NAMED : {
 			ZBScriptInstance *typed = static_cast<ZBScriptInstance *>(instance);
 			const ZBScriptBinding *binding = load_binding(*ip);
 			if (unlikely(!is_bound_to(binding, typed->script.ptr()))) {
-				binding = _bind(frame, *ip, typed->script.ptr());
+				binding = _bind(*frame, *ip, typed->script.ptr());
 			}
 			if (likely(binding->writable_member >= 0)) {
 				copy(typed->members.ptrw()[binding->writable_member], ANY(ip->b));
@@ -621,7 +701,7 @@ SET_NAMED : {
 			}
 		}
 	}
-	NEXT_IF(_set_named(frame, *ip));
+	NEXT_IF(_set_named(*frame, *ip));
 }
 
 TYPED_ASSIGN : {
@@ -630,127 +710,192 @@ TYPED_ASSIGN : {
 		copy(ANY(ip->d), value);
 		NEXT();
 	}
-	NEXT_IF(_typed_assign(frame, *ip));
+	NEXT_IF(_typed_assign(*frame, *ip));
 }
 
 CALL_SELF : {
-	ZBScriptInstance *instance = frame.instance;
-	if (unlikely(!instance)) {
-		_fail_instance(frame);
+	callee_instance = frame->instance;
+	if (unlikely(!callee_instance)) {
+		_fail_instance(*frame);
 		goto failed;
 	}
 	const ZBScriptBinding *binding = load_binding(*ip);
-	if (unlikely(!is_bound_to(binding, instance->script.ptr()))) {
-		binding = _bind(frame, *ip, instance->script.ptr());
+	if (unlikely(!is_bound_to(binding, callee_instance->script.ptr()))) {
+		binding = _bind(*frame, *ip, callee_instance->script.ptr());
 	}
-	if (unlikely(!binding->function || ZBScriptLanguage::profiling)) {
-		NEXT_IF(_call_self_by_name(frame, *ip));
+	if (unlikely(!binding->function)) {
+		NEXT_IF(_call_self_by_name(*frame, *ip));
 	}
-	const int *operands = code.operands.ptr() + ip->b;
-	const int count = *operands;
-	for (int i = 0; i < count; ++i) {
-		const int operand = *++operands;
-		frame.call_args[i] = &ANY(operand);
-	}
-	run(p_thread, binding->function, instance, frame.call_args, count, ANY(ip->d));
-	if (unlikely(p_thread.call_error.error != Variant::CallError::CALL_OK)) {
-		_fail_self(frame, *ip);
-		goto failed;
-	}
-	NEXT();
+	callee = &ZBScriptCode::get(*binding->function, true);
+	callee_flags = 0;
+	goto enter;
 }
 
 CALL_METHOD : {
 	Variant &base = ANY(ip->a);
-	if (likely(base.get_type() == Variant::OBJECT && !ZBScriptLanguage::profiling)) {
+	if (likely(base.get_type() == Variant::OBJECT)) {
+		// Nobody but this call can change a value in its frame; anything else may let go of the object while its method runs.
+		callee_flags = (ip->a & ZBScriptCode::BASE_MASK) != ZBScriptCode::BASE_FRAME ? uint32_t(ZBScriptFrame::HAS_HELD) : 0;
 		Object *object = get_object(base);
 		ScriptInstance *instance = object ? object->get_script_instance() : nullptr;
 		if (likely(instance && instance->get_language() == ZBScriptLanguage::singleton)) {
-			ZBScriptInstance *typed = static_cast<ZBScriptInstance *>(instance);
+			callee_instance = static_cast<ZBScriptInstance *>(instance);
 			const ZBScriptBinding *binding = load_binding(*ip);
-			if (unlikely(!is_bound_to(binding, typed->script.ptr()))) {
-				binding = _bind(frame, *ip, typed->script.ptr());
+			if (unlikely(!is_bound_to(binding, callee_instance->script.ptr()))) {
+				binding = _bind(*frame, *ip, callee_instance->script.ptr());
 			}
 			if (likely(binding->function)) {
-				NEXT_IF(_call_other(p_thread, frame, *ip, *binding->function, typed));
+				callee = &ZBScriptCode::get(*binding->function, true);
+				callee_flags |= ZBScriptFrame::IS_ENTRY;
+				goto enter;
 			}
 		} else if (QNRScript *script = instance ? nullptr : Object::cast_to<QNRScript>(object)) {
-			NEXT_IF(_call_class(p_thread, frame, *ip, script));
+			const ZBScriptBinding *binding = load_binding(*ip);
+			if (unlikely(!is_bound_to(binding, script))) {
+				binding = _bind(*frame, *ip, script);
+			}
+			if (binding->function && binding->function->is_static()) {
+				callee = &ZBScriptCode::get(*binding->function, false);
+				callee_instance = nullptr;
+				goto enter;
+			}
+			NEXT_IF(_call_class(*frame, *ip, *binding, script));
 		}
 	}
-	NEXT_IF(_call_by_name(frame, *ip, base));
+	NEXT_IF(_call_by_name(*frame, *ip, base));
 }
 
 CALL_SUPER : {
-	QNRScript *base = p_function->_script->base_ptr;
+	QNRScript *base = frame->code->function->_script->base_ptr;
 	if (likely(base)) {
 		const ZBScriptBinding *binding = load_binding(*ip);
 		if (unlikely(!is_bound_to(binding, base))) {
-			binding = _bind(frame, *ip, base);
+			binding = _bind(*frame, *ip, base);
 		}
 		if (likely(binding->function)) {
-			const int *operands = code.operands.ptr() + ip->b;
-			const int count = *operands;
-			for (int i = 0; i < count; ++i) {
-				const int operand = *++operands;
-				frame.call_args[i] = &ANY(operand);
-			}
-			run(p_thread, binding->function, frame.instance, frame.call_args, count, ANY(ip->d));
-			if (unlikely(p_thread.call_error.error != Variant::CallError::CALL_OK)) {
-				_fail_super(frame, *ip);
-				goto failed;
-			}
-			NEXT();
+			callee = &ZBScriptCode::get(*binding->function, frame->instance != nullptr);
+			callee_instance = frame->instance;
+			callee_flags = 0;
+			goto enter;
 		}
 	}
-	NEXT_IF(_call_super(frame, *ip));
+	NEXT_IF(_call_super(*frame, *ip));
+}
+
+enter : {
+	const ZBScriptCode &code = *callee;
+	ZBScriptFrame *next = frame->get_next();
+	if (unlikely(reinterpret_cast<char *>(next) + code.frame_bytes > p_thread.frames_end)) {
+		_report_stack_overflow(p_thread, *code.function, callee_instance);
+		ANY(ip->d).clear();
+		NEXT();
+	}
+	frame->ip = ip;
+	next->code = &code;
+	next->bases[ZBScriptCode::BASE_FRAME] = uintptr_t(next + 1);
+	next->bases[ZBScriptCode::BASE_CONSTANTS] = code.constants_base;
+	next->bases[ZBScriptCode::BASE_GLOBALS] = frame->bases[ZBScriptCode::BASE_GLOBALS];
+	next->instance = callee_instance;
+	if (likely(callee_instance)) {
+		next->bases[ZBScriptCode::BASE_MEMBERS] = uintptr_t(callee_instance->members.ptr()) - ZBScriptCode::BASE_MEMBERS;
+		next->script = callee_instance->script.ptr();
+	} else {
+		next->script = code.function->_script;
+	}
+	next->caller = frame;
+	next->flags = 0;
+	next->omitted_arguments = 0;
+	p_thread.top = next;
+	// Whoever follows a call follows all that it calls.
+	callee_flags |= frame->flags & ZBScriptFrame::IS_OBSERVED;
+	if (callee_flags) {
+		if (callee_flags & ZBScriptFrame::HAS_HELD) {
+			new (&next->held) RefPtr(_VariantOp::get<_VariantOp::ObjectSlot>(ANY(ip->a)).reference);
+			next->flags = ZBScriptFrame::HAS_HELD;
+		}
+		if (callee_flags & ZBScriptFrame::IS_ENTRY) {
+			_enter_instance(*next);
+		}
+	}
+	const int *operands = frame->code->operands.ptr() + ip->b;
+	const int count = *operands;
+	char *slot = reinterpret_cast<char *>(next + 1), *const end = slot + code.slot_bytes;
+	if (likely(count == code.plain_argument_count)) {
+		for (const int *const last = operands + count; operands < last; slot += sizeof(Variant)) {
+			const int operand = *++operands;
+			const Variant &argument = ANY(operand);
+			if (likely(_VariantOp::are_inline(argument, argument))) {
+				_VariantOp::copy_inline(*reinterpret_cast<Variant *>(slot), argument);
+			} else {
+				new (slot) Variant(argument);
+			}
+		}
+	} else {
+		_collect_arguments(*frame, *ip);
+		const int filled = _set_up_arguments(p_thread, *code.function, frame->get_call_args(), count, next->get_slots());
+		if (unlikely(filled < 0)) {
+			next->flags |= ZBScriptFrame::IS_EMPTY;
+			_leave(p_thread, *next, result);
+			_fail_script_call(*frame, *ip);
+			goto failed;
+		}
+		next->omitted_arguments = code.function->_argument_count - count;
+		slot += filled * sizeof(Variant);
+		if (code.uses_specials) {
+			_make_specials(*next);
+		}
+	}
+	for (; slot < end; slot += sizeof(Variant)) {
+		_VariantOp::make_nil(*reinterpret_cast<Variant *>(slot));
+	}
+	if (unlikely(callee_flags & ZBScriptFrame::IS_OBSERVED)) {
+		_enter_observed(*next);
+	}
+	frame = next;
+	ip = code.instructions.ptr();
+	DISPATCH();
 }
 
 CALL_BUILTIN:
-	NEXT_IF(_call_builtin(frame, *ip));
+	NEXT_IF(_call_builtin(*frame, *ip));
 
 DROP:
 	ANY(ip->a).clear();
 	NEXT();
 
 YIELD:
-	_suspend(frame, *ip, false);
+	_suspend(*frame, *ip, false, result);
 	goto finished;
 
 YIELD_SIGNAL:
-	if (unlikely(!_suspend(frame, *ip, true))) {
+	if (unlikely(!_suspend(*frame, *ip, true, result))) {
 		goto failed;
 	}
 	goto finished;
 
 RETURN : {
 	const Variant &value = ANY(ip->a);
-	if (likely(_VariantOp::are_inline(r_ret, value))) {
-		_VariantOp::copy_inline(r_ret, value);
-		goto returned;
-	}
-	frame.result = value;
+	RETURN_INLINE(value);
+	result = value;
 	goto finished;
 }
 
 RETURN_TEMPORARY : {
 	Variant &value = SLOT(ip->a);
-	if (likely(_VariantOp::are_inline(r_ret, value))) {
-		_VariantOp::copy_inline(r_ret, value);
-		goto returned;
-	}
-	frame.result = std::move(value);
+	RETURN_INLINE(value);
+	result = std::move(value);
 	goto finished;
 }
 
 END:
+	RETURN_INLINE(nil);
 	goto finished;
 
 JUMP:
 	GO_TO(ip->c);
 
 JUMP_TO_DEFAULT_ARGUMENT:
-	ip = code.instructions.ptr() + code.default_arguments[frame.omitted_arguments];
+	ip = frame->code->instructions.ptr() + frame->code->default_arguments[frame->omitted_arguments];
 	DISPATCH();
 
 TEST : {
@@ -767,7 +912,7 @@ TEST : {
 
 ITERATE_BEGIN : {
 	bool has_element;
-	if (unlikely(!_iterate(frame, *ip, true, has_element))) {
+	if (unlikely(!_iterate(*frame, *ip, true, has_element))) {
 		goto failed;
 	}
 	JUMP_BY(has_element);
@@ -797,7 +942,7 @@ ITERATE : {
 		}
 	}
 	bool has_element;
-	if (unlikely(!_iterate(frame, *ip, false, has_element))) {
+	if (unlikely(!_iterate(*frame, *ip, false, has_element))) {
 		goto failed;
 	}
 	JUMP_BY(has_element);
@@ -805,7 +950,7 @@ ITERATE : {
 
 ITERATE_RANGE_BEGIN : {
 	bool has_element;
-	if (unlikely(!_begin_range(frame, *ip, has_element))) {
+	if (unlikely(!_begin_range(*frame, *ip, has_element))) {
 		goto failed;
 	}
 	JUMP_BY(has_element);
@@ -825,24 +970,16 @@ ITERATE_RANGE : {
 }
 
 failed:
-	_report_error(*p_function, frame.instance, code.get_line(ip), frame.error);
+	_report_error(*frame->code->function, frame->instance, frame->code->get_line(ip), std::exchange(error, String()));
 
 finished:
-	// Not before everything here has gone: the value that makes room may have kept the instance alive.
-	is_returned = false;
-
-returned:
-	if (unlikely(frame.observation)) {
-		_leave_observed(frame);
+	const bool is_first = frame->flags & ZBScriptFrame::IS_FIRST;
+	_leave(p_thread, *frame, result);
+	if (!is_first) {
+		frame = frame->caller;
+		ip = frame->ip;
+		NEXT();
 	}
-	for (Variant *slot = reinterpret_cast<Variant *>(slots), *end = slot + frame.live_slots; slot < end; ++slot) {
-		slot->~Variant();
-	}
-	if (code.uses_specials) {
-		_destroy_specials(frame);
-	}
-	p_thread.top = frame.caller;
-	if (!is_returned) {
-		r_ret = std::move(frame.result);
-	}
+	p_thread.error = outer_error;
+	r_ret = std::move(result);
 }

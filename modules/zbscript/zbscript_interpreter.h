@@ -6,50 +6,87 @@
 #include "modules/zbscript/zbscript.h"
 #include "modules/zbscript/zbscript_code.h"
 
-// One running call. It lies on the native stack, and so do its values.
+// One running call. It lies on its thread's stack of calls, and right behind it lie its values: the slots, then what `self` and the
+// class stand for, then room for pointers to arguments.
+//
+// A function of a script that calls another only adds a frame. Native code that calls a script starts a loop of its own, whose
+// first frame is marked.
 struct ZBScriptFrame {
+	enum Flag : uint32_t {
+		// Called by native code.
+		IS_FIRST = 1,
+		// Counted in the instance, whose object can't be freed by name meanwhile.
+		IS_ENTRY = 2,
+		// Goes on behind a yield, with what `state` has kept.
+		IS_RESUMED = 4,
+		// Has no values: they were never made, or have moved into a suspended call.
+		IS_EMPTY = 8,
+		// Followed by the debugger or the profiler.
+		IS_OBSERVED = 16,
+		HAS_SPECIALS = 32,
+		// Keeps alive what its method was called on.
+		HAS_HELD = 64,
+	};
+
 	// By `ZBScriptCode::Base`, each less its own number.
 	uintptr_t bases[ZBScriptCode::BASE_MAX];
-	const ZBScriptFunction *function;
 	const ZBScriptCode *code;
 	// Null in a call without one, and once the instance has died under the call.
 	ZBScriptInstance *instance;
 	// The script that the call runs on; what names of class constants are looked up in.
 	QNRScript *script;
-	const Variant **call_args;
+	// Also when that is a loop of its own; null for the thread's first.
 	ZBScriptFrame *caller;
-	ZBScriptFunction::SuspendedCall *state;
-	// Of the slots that have been moved into a suspended call nothing is left here.
-	int live_slots;
+	// Set while this call waits for another one: the instruction that calls.
+	const ZBScriptInstruction *ip;
+	uint32_t flags;
 	int omitted_arguments;
-	// What the debugger and the profiler follow; null without them.
+
+	// Only there when the flags say so.
+	ZBScriptFunction::SuspendedCall *state;
+	union {
+		RefPtr held;
+	};
 	struct Observation {
 		int ip = 0;
 		int line = 0;
 		// In microseconds; `call_time` was spent in calls.
 		uint64_t start_time = 0;
 		uint64_t call_time = 0;
-	} * observation;
-	String error;
-	Variant result;
+	} observation;
+
+	// Leaves everything to the interpreter.
+	ZBScriptFrame() {}
+	~ZBScriptFrame() {}
+
+	Variant *get_slots() { return reinterpret_cast<Variant *>(this + 1); }
+	Variant *get_specials() { return get_slots() + code->slot_count; }
+	const Variant **get_call_args() {
+		return reinterpret_cast<const Variant **>(get_specials() + (code->uses_specials ? int(ZBScriptCode::SPECIAL_MAX) : 0));
+	}
+	ZBScriptFrame *get_next() { return reinterpret_cast<ZBScriptFrame *>(reinterpret_cast<char *>(this) + code->frame_bytes); }
 
 	Variant &at(int p_operand) { return *reinterpret_cast<Variant *>(bases[p_operand & ZBScriptCode::BASE_MASK] + p_operand); }
 	const StringName &get_name(int p_index) const { return code->names[p_index]; }
-	bool fail(const String &p_error) {
-		error = p_error;
-		return false;
-	}
+	// Ends the call, once the operation returns the result.
+	_NO_INLINE_ bool fail(const String &p_error);
 };
+static_assert(sizeof(ZBScriptFrame) % alignof(Variant) == 0);
 
 class ZBScriptInterpreter {
+	friend struct ZBScriptFrame;
+
 public:
 	// What every native thread keeps for the scripts that run on it.
-	struct Entry;
 	struct Thread {
 		ZBScriptFrame *top = nullptr;
-		Entry *last_entry = nullptr;
+		// The stack of calls, as large as the native one.
+		char *frames = nullptr;
+		char *frames_end = nullptr;
 		// Calls end with an error where the native stack is that low.
 		NativeStack stack;
+		// Why the call that runs now ends; of the innermost loop.
+		String *error = nullptr;
 		// Why the last call was refused; OK again as soon as the caller has seen it.
 		Variant::CallError call_error;
 		// For places in code where objects of several classes come by.
@@ -59,27 +96,18 @@ public:
 		} recent_bindings[64];
 	};
 
-	// A call from outside that runs on an instance: the object can't be freed by name meanwhile.
-	struct Entry {
-		Thread &thread;
-		// Null once it has died.
-		ZBScriptInstance *instance;
-		Entry *outer;
-
-		Entry(Thread &p_thread, ZBScriptInstance *p_instance);
-		~Entry();
-		Entry(const Entry &) = delete;
-		Entry &operator=(const Entry &) = delete;
-	};
-
 private:
 	static constinit thread_local Thread thread;
 	// Threads that run scripts now.
 	static std::atomic<int> running_threads;
 
+	static _NO_INLINE_ void _prepare_thread(Thread &p_thread);
 	// Without a function it only gives the places of its operations.
 	static void run(Thread &p_thread, const ZBScriptFunction *p_function, ZBScriptInstance *p_instance, const Variant **p_args,
 			int p_argcount, Variant &r_ret, ZBScriptFunction::SuspendedCall *p_state = nullptr);
+	// Null when the call is refused or there is no room for it.
+	static ZBScriptFrame *_begin(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, const Variant **p_args,
+			int p_argcount, ZBScriptFunction::SuspendedCall *p_state);
 	// How many slots are filled, or -1 when the call can't take these arguments.
 	static int _set_up_arguments(
 			Thread &p_thread, const ZBScriptFunction &p_function, const Variant **p_args, int p_argcount, Variant *r_slots);
@@ -87,19 +115,23 @@ private:
 	static void _report_error(const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, int p_line, const String &p_error);
 	static void _raise_fault(ZBScriptFrame &p_frame, const ZBScriptCode::Fault &p_fault);
 	static void _make_specials(ZBScriptFrame &p_frame);
-	static void _destroy_specials(ZBScriptFrame &p_frame);
 	static void _enter_observed(ZBScriptFrame &p_frame);
 	static void _leave_observed(ZBScriptFrame &p_frame);
-	static bool _suspend(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_on_signal);
+	static void _enter_instance(ZBScriptFrame &p_frame);
+	static void _leave_instance(ZBScriptFrame &p_frame);
+	static _NO_INLINE_ void _release_held(ZBScriptFrame &p_frame);
+	// Takes the frame off the stack, after all that it holds, and hands the result to a caller in the same loop.
+	static _NO_INLINE_ void _leave(Thread &p_thread, ZBScriptFrame &p_frame, Variant &r_result);
+	static bool _suspend(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_on_signal, Variant &r_state);
 	static const ZBScriptBinding *_bind(const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
 	static void _collect_arguments(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
-	static bool _call_other(Thread &p_thread, ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction,
-			const ZBScriptFunction &p_function, ZBScriptInstance *p_instance);
-	// What errors need is kept out of `run`, whose frame lies on the stack once for every call of a script.
+	// A script's function could not be called.
+	static _NO_INLINE_ void _fail_script_call(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	// What errors need is kept out of `run`.
 	static _NO_INLINE_ void _fail_class_constant(ZBScriptFrame &p_frame);
 	static _NO_INLINE_ void _fail_instance(ZBScriptFrame &p_frame);
-	static _NO_INLINE_ void _fail_self(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
-	static bool _call_class(Thread &p_thread, ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
+	static bool _call_class(
+			ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const ZBScriptBinding &p_binding, QNRScript *p_script);
 	static bool _call_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_self_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);

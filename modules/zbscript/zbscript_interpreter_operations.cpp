@@ -304,8 +304,9 @@ bool ZBScriptInterpreter::cast_script(ZBScriptFrame &p_frame, const ZBScriptInst
 void ZBScriptInterpreter::_collect_arguments(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	const int *operands = p_frame.code->operands.ptr() + p_instruction.b;
 	const int count = *operands++;
+	const Variant **args = p_frame.get_call_args();
 	for (int i = 0; i < count; ++i) {
-		p_frame.call_args[i] = &p_frame.at(operands[i]);
+		args[i] = &p_frame.at(operands[i]);
 	}
 }
 
@@ -313,10 +314,10 @@ bool ZBScriptInterpreter::construct(ZBScriptFrame &p_frame, const ZBScriptInstru
 	_collect_arguments(p_frame, p_instruction);
 	const Variant::Type type = Variant::Type(p_instruction.c);
 	Variant::CallError error;
-	Variant value = Variant::construct(type, p_frame.call_args, p_frame.code->operands[p_instruction.b], error);
+	Variant value = Variant::construct(type, p_frame.get_call_args(), p_frame.code->operands[p_instruction.b], error);
 	if (unlikely(error.error != Variant::CallError::CALL_OK)) {
-		return p_frame.fail(
-				ZBScriptFunction::get_call_error_text(error, "'" + Variant::get_type_name(type) + "' constructor", p_frame.call_args));
+		return p_frame.fail(ZBScriptFunction::get_call_error_text(
+				error, "'" + Variant::get_type_name(type) + "' constructor", p_frame.get_call_args()));
 	}
 	p_frame.at(p_instruction.d) = std::move(value);
 	return true;
@@ -350,7 +351,7 @@ bool ZBScriptInterpreter::construct_dictionary(ZBScriptFrame &p_frame, const ZBS
 
 bool ZBScriptInterpreter::_fail_call(
 		ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const Variant &p_base, Variant::CallError p_error) {
-	const Variant **args = p_frame.call_args;
+	const Variant **args = p_frame.get_call_args();
 	const bool has_arguments = p_frame.code->operands[p_instruction.b] > 0;
 	String method = p_frame.get_name(p_instruction.c);
 	const String base = ZBScriptFunction::describe_value_type(p_base);
@@ -378,28 +379,9 @@ bool ZBScriptInterpreter::_fail_call(
 	return p_frame.fail(ZBScriptFunction::get_call_error_text(p_error, "function '" + method + "' in base '" + base + "'", args));
 }
 
-bool ZBScriptInterpreter::_call_other(Thread &p_thread, ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction,
-		const ZBScriptFunction &p_function, ZBScriptInstance *p_instance) {
-	_collect_arguments(p_frame, p_instruction);
-	// Nobody but this call can change a value in its frame; anything else may let go of the object while its method runs.
-	Variant held;
-	if ((p_instruction.a & ZBScriptCode::BASE_MASK) != ZBScriptCode::BASE_FRAME) {
-		held = p_frame.at(p_instruction.a);
-	}
-	Variant result;
-	{
-		const Entry entry(p_thread, p_instance);
-		run(p_thread, &p_function, p_instance, p_frame.call_args, p_frame.code->operands[p_instruction.b], result);
-	}
-	if (unlikely(p_thread.call_error.error != Variant::CallError::CALL_OK)) {
-		return _fail_call(p_frame, p_instruction, p_frame.at(p_instruction.a), std::exchange(p_thread.call_error, Variant::CallError()));
-	}
-	p_frame.at(p_instruction.d) = std::move(result);
-	return true;
-}
-
 bool ZBScriptInterpreter::_call_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base) {
 	_collect_arguments(p_frame, p_instruction);
+	const Variant **args = p_frame.get_call_args();
 	const int count = p_frame.code->operands[p_instruction.b];
 	// The methods of arrays that call back take several arguments.
 	Variant held;
@@ -418,20 +400,20 @@ bool ZBScriptInterpreter::_call_by_name(ZBScriptFrame &p_frame, const ZBScriptIn
 		bool fits = method && method->data->arg_count == count;
 		for (int i = 0; i < count && fits; ++i) {
 			const Variant::Type declared = method->data->args[i].type;
-			fits = declared == Variant::NIL || declared == p_frame.call_args[i]->get_type();
+			fits = declared == Variant::NIL || declared == args[i]->get_type();
 		}
 		if (likely(fits)) {
 			Variant result;
-			method->data->func(result, p_base, p_frame.call_args);
+			method->data->func(result, p_base, args);
 			p_frame.at(p_instruction.d) = std::move(result);
 			return true;
 		}
 	}
 	const uint64_t start_time = ZBScriptLanguage::profiling ? OS::get_singleton()->get_ticks_usec() : 0;
 	Variant::CallError error;
-	p_base.call_ptr(p_frame.get_name(p_instruction.c), p_frame.call_args, count, &p_frame.at(p_instruction.d), error);
-	if (unlikely(start_time && p_frame.observation)) {
-		p_frame.observation->call_time += OS::get_singleton()->get_ticks_usec() - start_time;
+	p_base.call_ptr(p_frame.get_name(p_instruction.c), args, count, &p_frame.at(p_instruction.d), error);
+	if (unlikely(start_time && p_frame.flags & ZBScriptFrame::IS_OBSERVED)) {
+		p_frame.observation.call_time += OS::get_singleton()->get_ticks_usec() - start_time;
 	}
 	return likely(error.error == Variant::CallError::CALL_OK) || _fail_call(p_frame, p_instruction, p_base, error);
 }
@@ -447,7 +429,7 @@ bool ZBScriptInterpreter::_call_builtin(ZBScriptFrame &p_frame, const ZBScriptIn
 	// Not in its place yet, which may be an argument's: messages name the types of arguments.
 	Variant result;
 	Variant::CallError error;
-	ZBScriptFunctions::call(function, p_frame.call_args, p_frame.code->operands[p_instruction.b], result, error);
+	ZBScriptFunctions::call(function, p_frame.get_call_args(), p_frame.code->operands[p_instruction.b], result, error);
 	if (likely(error.error == Variant::CallError::CALL_OK)) {
 		p_frame.at(p_instruction.d) = std::move(result);
 		return true;
@@ -456,13 +438,13 @@ bool ZBScriptInterpreter::_call_builtin(ZBScriptFrame &p_frame, const ZBScriptIn
 	if (result.get_type() == Variant::STRING) {
 		return p_frame.fail("Error calling built-in function '" + name + "': " + String(result));
 	}
-	return p_frame.fail(ZBScriptFunction::get_call_error_text(error, "built-in function '" + name + "'", p_frame.call_args));
+	return p_frame.fail(ZBScriptFunction::get_call_error_text(error, "built-in function '" + name + "'", p_frame.get_call_args()));
 }
 
 bool ZBScriptInterpreter::_fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	const String where = "function '" + p_frame.get_name(p_instruction.c) + "'";
 	const Variant::CallError error = std::exchange(thread.call_error, Variant::CallError());
-	return p_frame.fail(ZBScriptFunction::get_call_error_text(error, where, p_frame.call_args));
+	return p_frame.fail(ZBScriptFunction::get_call_error_text(error, where, p_frame.get_call_args()));
 }
 
 // No script among the bases has the method: the engine's class may.
@@ -474,11 +456,11 @@ bool ZBScriptInterpreter::_call_super(ZBScriptFrame &p_frame, const ZBScriptInst
 	_collect_arguments(p_frame, p_instruction);
 	Variant::CallError error;
 	error.error = Variant::CallError::CALL_ERROR_INVALID_METHOD;
-	const ZBScriptNativeClass *native = p_frame.function->_script->get_native_base();
+	const ZBScriptNativeClass *native = p_frame.code->function->_script->get_native_base();
 	const MethodBind *method = native && p_frame.instance ? ClassDB::get_method(native->get_name(), name) : nullptr;
 	Variant result;
 	if (method) {
-		result = method->call(p_frame.instance->owner, p_frame.call_args, p_frame.code->operands[p_instruction.b], error);
+		result = method->call(p_frame.instance->owner, p_frame.get_call_args(), p_frame.code->operands[p_instruction.b], error);
 	}
 	if (unlikely(error.error != Variant::CallError::CALL_OK)) {
 		thread.call_error = error;
@@ -493,35 +475,32 @@ void ZBScriptInterpreter::_fail_class_constant(ZBScriptFrame &p_frame) {
 			p_frame, { "Method failed. Returning: 0: ZBScriptCompiler bug.", "Internal Script Error! - class constant (report please)." });
 }
 
-void ZBScriptInterpreter::_fail_instance(ZBScriptFrame &p_frame) { p_frame.error = "Cannot access self without instance."; }
+void ZBScriptInterpreter::_fail_instance(ZBScriptFrame &p_frame) { p_frame.fail("Cannot access self without instance."); }
 
-void ZBScriptInterpreter::_fail_self(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
-	const Variant self = p_frame.instance ? Variant(p_frame.instance->owner) : Variant();
-	_fail_call(p_frame, p_instruction, self, std::exchange(thread.call_error, Variant::CallError()));
+void ZBScriptInterpreter::_fail_script_call(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
+	const void *const *handlers = get_handlers();
+	if (p_instruction.handler == handlers[ZBScriptCode::CALL_SUPER]) {
+		_fail_super(p_frame, p_instruction);
+		return;
+	}
+	const Variant::CallError error = std::exchange(thread.call_error, Variant::CallError());
+	if (p_instruction.handler == handlers[ZBScriptCode::CALL_SELF]) {
+		_fail_call(p_frame, p_instruction, p_frame.instance ? Variant(p_frame.instance->owner) : Variant(), error);
+	} else {
+		_fail_call(p_frame, p_instruction, p_frame.at(p_instruction.a), error);
+	}
 }
 
-// `Thing.new()`, and static functions.
+// `Thing.new()`, and whatever else a class has that is no function of its script.
 bool ZBScriptInterpreter::_call_class(
-		Thread &p_thread, ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script) {
-	const ZBScriptBinding *binding = __atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE);
-	if (unlikely(binding->script.load(std::memory_order_relaxed) != p_script)) {
-		binding = _bind(p_frame, p_instruction, p_script);
-	}
-	const bool is_new = !binding->function && p_frame.get_name(p_instruction.c) == ZBScriptLanguage::get_singleton()->strings._new;
-	if (unlikely(!is_new && (!binding->function || !binding->function->is_static()))) {
+		ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const ZBScriptBinding &p_binding, QNRScript *p_script) {
+	if (unlikely(p_binding.function || p_frame.get_name(p_instruction.c) != ZBScriptLanguage::get_singleton()->strings._new)) {
 		return _call_by_name(p_frame, p_instruction, p_frame.at(p_instruction.a));
 	}
 	_collect_arguments(p_frame, p_instruction);
-	const int count = p_frame.code->operands[p_instruction.b];
 	const Ref<QNRScript> held((p_instruction.a & ZBScriptCode::BASE_MASK) == ZBScriptCode::BASE_FRAME ? nullptr : p_script);
 	Variant::CallError error;
-	Variant result;
-	if (is_new) {
-		result = p_script->_new(p_frame.call_args, count, error);
-	} else {
-		run(p_thread, binding->function, nullptr, p_frame.call_args, count, result);
-		error = std::exchange(p_thread.call_error, Variant::CallError());
-	}
+	Variant result = p_script->_new(p_frame.get_call_args(), p_frame.code->operands[p_instruction.b], error);
 	if (unlikely(error.error != Variant::CallError::CALL_OK)) {
 		return _fail_call(p_frame, p_instruction, p_frame.at(p_instruction.a), error);
 	}
@@ -530,7 +509,7 @@ bool ZBScriptInterpreter::_call_class(
 }
 
 bool ZBScriptInterpreter::resume_value(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
-	if (!p_frame.state) {
+	if (!(p_frame.flags & ZBScriptFrame::IS_RESUMED)) {
 		return p_frame.fail("Invalid Resume (bug?)");
 	}
 	p_frame.at(p_instruction.d) = p_frame.state->result;
@@ -612,10 +591,10 @@ bool ZBScriptInterpreter::break_statement(ZBScriptFrame &p_frame, const ZBScript
 bool ZBScriptInterpreter::enter_line(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	const int line = p_instruction.a;
 	ScriptDebugger *debugger = ScriptDebugger::get_singleton();
-	if (!debugger || !p_frame.observation) {
+	if (!debugger || !(p_frame.flags & ZBScriptFrame::IS_OBSERVED)) {
 		return true;
 	}
-	p_frame.observation->line = line;
+	p_frame.observation.line = line;
 	if (!::Thread::is_main_thread()) {
 		return true;
 	}
@@ -626,7 +605,7 @@ bool ZBScriptInterpreter::enter_line(ZBScriptFrame &p_frame, const ZBScriptInstr
 		}
 		is_step_over = debugger->get_lines_left() <= 0;
 	}
-	if (is_step_over || debugger->is_breakpoint(line, p_frame.function->source)) {
+	if (is_step_over || debugger->is_breakpoint(line, p_frame.code->function->source)) {
 		if (p_frame.script->is_line_breakable(line)) {
 			ZBScriptLanguage::get_singleton()->debug_break("Breakpoint");
 		} else {
