@@ -2,51 +2,25 @@
 #include "core/files/file_access.h"
 #include "core/formats/variant_parser.h"
 #include "core/object/class_db.h"
+#include "core/resources/resource_collector.h"
 #include "core/text/text_buffer.h"
-#include "core/variant/value_depth.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/scenes/resource_format_text.h"
 
 namespace {
 
-// One save: finds what belongs into the file, then writes it into memory.
-class TextResourceWriter {
-	struct Property {
-		String name;
-		Variant value;
-		// As declared.
-		Variant::Type type;
-		uint32_t usage;
-	};
-
-	struct SavedResource {
-		Ref<Resource> resource;
-		Vector<Property> properties;
-		int id = 0;
-	};
-
+// One save, written into memory.
+class TextResourceWriter final : ResourceCollector {
+	// As it was given.
 	const String path;
-	// The same as resources name it.
-	const String localized_path;
-	const uint32_t flags;
 	// Set when the file spells out the nodes of a scene.
 	const Ref<PackedScene> scene;
 
-	// Those that a resource refers to come before it; the main one is the last.
-	Vector<SavedResource> saved_resources;
-	Set<const Resource *> found;
-	// By the numbers that values refer to; those of the file's own resources are known once they are written.
-	HashMap<const Resource *, int> external_ids;
-	HashMap<const Resource *, int> internal_ids;
-	Vector<Ref<Resource>> external_resources;
-	bool too_deep = false;
-
+	// Of the resource that is being written.
+	int current = 0;
 	String text;
 
-	void _find_resources(const Variant &p_value, bool p_is_main = false);
-	void _find_in_properties(const Ref<Resource> &p_resource, bool p_search);
-	void _add_external(const Ref<Resource> &p_resource);
-	void _number_resources();
+	int get_old_number(const Ref<Resource> &p_resource, bool p_is_main) const override;
 
 	String _get_reference(const Ref<Resource> &p_resource) const;
 	void _write_value(const Variant &p_value);
@@ -59,137 +33,46 @@ class TextResourceWriter {
 
 public:
 	TextResourceWriter(const String &p_path, const Ref<Resource> &p_resource, uint32_t p_flags) :
-			path(p_path), localized_path(ProjectSettings::get_singleton()->localize_path(p_path)), flags(p_flags),
+			// By name, which keeps the order in the file when a class declares its properties in another one.
+			ResourceCollector(ProjectSettings::get_singleton()->localize_path(p_path), p_flags, SearchOrder::BY_NAME), path(p_path),
 			scene(p_path.ends_with(".tscn") ? Ref<PackedScene>(p_resource) : nullptr) {}
 
 	Error write(const Ref<Resource> &p_resource);
 	const String &get_text() const { return text; }
 };
 
-// Others belong to the file that refers to them.
-bool has_own_file(const Ref<Resource> &p_resource) { return !p_resource->get_path().empty() && p_resource->get_path().find("::") < 0; }
-
 }
 
-void TextResourceWriter::_add_external(const Ref<Resource> &p_resource) {
-	if (!external_ids.has(p_resource.ptr())) {
-		external_resources.push_back(p_resource);
-		external_ids[p_resource.ptr()] = external_resources.size();
+// The main one has a section of its own.
+int TextResourceWriter::get_old_number(const Ref<Resource> &p_resource, bool p_is_main) const {
+	if (p_is_main) {
+		return NOT_NUMBERED;
 	}
-}
-
-void TextResourceWriter::_find_resources(const Variant &p_value, bool p_is_main) {
-	const Variant::Type type = p_value.get_type();
-	if (type != Variant::OBJECT && type != Variant::ARRAY && type != Variant::DICTIONARY) {
-		return;
-	}
-	const ValueDepth depth;
-	if (depth.is_exceeded()) {
-		too_deep = true;
-		return;
-	}
-	if (type == Variant::ARRAY) {
-		const Array elements = p_value;
-		for (const Variant &element : elements) {
-			_find_resources(element);
-		}
-		return;
-	}
-	if (type == Variant::DICTIONARY) {
-		const Dictionary entries = p_value;
-		for (const Variant *key = entries.next(); key; key = entries.next(key)) {
-			_find_resources(*key);
-			_find_resources(*entries.getptr(*key));
-		}
-		return;
-	}
-	const Ref<Resource> resource = p_value;
-	if (resource.is_null() || found.has(resource.ptr())) {
-		return;
-	}
-	if (!p_is_main && !(flags & ResourceSaver::FLAG_BUNDLE_RESOURCES) && has_own_file(resource)) {
-		FAIL_IF(resource->get_path() == localized_path,
-				"Circular reference to resource being saved found: '" + localized_path + "' will be null next time it's loaded.");
-		_add_external(resource);
-		return;
-	}
-	_find_in_properties(resource, true);
-}
-
-void TextResourceWriter::_find_in_properties(const Ref<Resource> &p_resource, bool p_search) {
-	// Before its properties are searched, so that resources that hold each other come to an end.
-	found.insert(p_resource.ptr());
-	SavedResource saved;
-	saved.resource = p_resource;
-	List<PropertyInfo> properties;
-	p_resource->get_property_list(&properties);
-	for (const PropertyInfo &info : properties) {
-		if (info.usage & PROPERTY_USAGE_STORAGE) {
-			saved.properties.push_back({ info.name, p_resource->get(info.name), info.type, info.usage });
-		}
-	}
-	if (p_search) {
-		// By name, which keeps the order in the file when a class declares its properties in another one.
-		Vector<const Property *> by_name;
-		for (const Property &property : saved.properties) {
-			by_name.push_back(&property);
-		}
-		std::stable_sort(by_name.ptrw(), by_name.ptrw() + by_name.size(),
-				[](const Property *p_a, const Property *p_b) { return p_a->name < p_b->name; });
-		for (const Property *property : by_name) {
-			if (!(property->usage & PROPERTY_USAGE_RESOURCE_NOT_PERSISTENT)) {
-				_find_resources(property->value);
-			} else if (const Ref<Resource> made = property->value; made.is_valid() && !found.has(made.ptr())) {
-				// Made anew by every call of the getter: this one is kept, and not searched.
-				_find_in_properties(made, false);
-			}
-		}
-	}
-	saved_resources.push_back(saved);
-}
-
-// Resources keep the numbers that they were loaded or saved with, as far as these are not taken.
-void TextResourceWriter::_number_resources() {
-	static constexpr int MAX_NUMBER = 1 << 30;
-	Set<int> used;
-	int largest = 0;
-	SavedResource *end = saved_resources.ptrw() + saved_resources.size() - 1;
-	for (SavedResource *saved = saved_resources.ptrw(); saved != end; ++saved) {
-		const int kept = has_own_file(saved->resource) ? 0 : saved->resource->get_sub_id();
-		if (kept > 0 && kept < MAX_NUMBER && !used.has(kept)) {
-			saved->id = kept;
-			used.insert(kept);
-			largest = MAX(largest, kept);
-		}
-	}
-	for (SavedResource *saved = saved_resources.ptrw(); saved != end; ++saved) {
-		if (saved->id == 0) {
-			saved->id = ++largest;
-			saved->resource->set_sub_id(saved->id);
-		}
-	}
+	return has_own_file(p_resource) ? 0 : MAX(0, p_resource->get_sub_id());
 }
 
 Error TextResourceWriter::write(const Ref<Resource> &p_resource) {
-	_find_resources(p_resource, true);
-	FAIL_IF_V(too_deep, ERR_INVALID_DATA, "Values are nested too deeply to be saved: '" + path + "'.");
+	const Error err = collect(p_resource);
+	if (err != OK) {
+		return err;
+	}
 	for (int i = 0; scene.is_valid() && i < scene.ptr()->get_state()->get_node_count(); ++i) {
 		const Ref<PackedScene> instance = scene.ptr()->get_state()->get_node_instance(i);
-		if (instance.is_valid() && has_own_file(instance) && instance->get_path() != localized_path) {
-			_add_external(instance);
+		if (instance.is_valid() && has_own_file(instance) && instance->get_path() != local_path) {
+			add_external(instance);
 		}
 	}
-	_number_resources();
+	number_resources();
 	_write_header(p_resource);
 
 	const bool take_paths_over = flags & ResourceSaver::FLAG_REPLACE_SUBRESOURCE_PATHS && path.begins_with("res://");
-	for (int i = 0; i < saved_resources.size() - 1; ++i) {
-		const SavedResource &saved = saved_resources[i];
-		text += "[sub_resource type=\"" + saved.resource->get_class() + "\" id=" + itos(saved.id) + "]\n";
+	for (current = 0; current < saved_resources.size() - 1; ++current) {
+		const SavedResource &saved = saved_resources[current];
+		text += "[sub_resource type=\"" + saved.resource->get_class() + "\" id=" + itos(saved.number) + "]\n";
+		saved.resource->set_sub_id(saved.number);
 		if (take_paths_over) {
-			Ref<Resource>(saved.resource)->set_path(path + "::" + itos(saved.id), true);
+			saved.resource->set_path(path + "::" + itos(saved.number), true);
 		}
-		internal_ids[saved.resource.ptr()] = saved.id;
 		_write_resource(saved);
 		text += "\n";
 	}
@@ -197,7 +80,7 @@ Error TextResourceWriter::write(const Ref<Resource> &p_resource) {
 		_write_scene();
 	} else {
 		text += "[resource]\n";
-		_write_resource(saved_resources[saved_resources.size() - 1]);
+		_write_resource(saved_resources[current]);
 	}
 	return OK;
 }
@@ -230,7 +113,7 @@ void TextResourceWriter::_write_header(const Ref<Resource> &p_resource) {
 void TextResourceWriter::_write_resource(const SavedResource &p_saved) {
 	const StringName type = p_saved.resource->get_class();
 	for (const Property &property : p_saved.properties) {
-		if (flags & ResourceSaver::FLAG_OMIT_EDITOR_PROPERTIES && property.name.begins_with("__editor")) {
+		if (is_omitted(property)) {
 			continue;
 		}
 		bool has_initial = false;
@@ -245,19 +128,17 @@ void TextResourceWriter::_write_resource(const SavedResource &p_saved) {
 }
 
 String TextResourceWriter::_get_reference(const Ref<Resource> &p_resource) const {
-	if (const int *id = external_ids.getptr(p_resource.ptr())) {
-		return "ExtResource( " + itos(*id) + " )";
+	if (const int *index = external_index.getptr(p_resource.ptr())) {
+		return "ExtResource( " + itos(*index + 1) + " )";
 	}
-	if (const int *id = internal_ids.getptr(p_resource.ptr())) {
-		return "SubResource( " + itos(*id) + " )";
+	// The reader makes them in order. The main one can't be referred to.
+	const int *index = saved_index.getptr(p_resource.ptr());
+	if (index && *index <= current && *index < saved_resources.size() - 1) {
+		return "SubResource( " + itos(saved_resources[*index].number) + " )";
 	}
 	if (has_own_file(p_resource)) {
 		const String &own_path = p_resource->get_path();
-		if (own_path == localized_path) {
-			return "null";
-		}
-		const bool is_relative = flags & ResourceSaver::FLAG_RELATIVE_PATHS;
-		return "Resource( \"" + (is_relative ? localized_path.get_base_dir().path_to_file(own_path) : own_path).c_escape() + "\" )";
+		return own_path == local_path ? String("null") : "Resource( \"" + get_written_path(own_path).c_escape() + "\" )";
 	}
 	FAIL_NOW_V("null", "Resource was not pre cached for the resource section, most likely due to circular reference.");
 }
