@@ -5,7 +5,7 @@
 #pragma once
 
 #include "modules/bullet/collision_object_bullet.h"
-#include "servers/physics_3d/deletion_watch.h"
+#include "servers/physics_common/deletion_watch.h"
 
 class AreaBullet : public RigidCollisionObjectBullet {
 	enum OverlapState : int {

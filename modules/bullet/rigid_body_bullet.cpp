@@ -395,18 +395,12 @@ void RigidBodyBullet::_call_force_integration() {
 	if (omit_force_integration) {
 		bt_body->clearForces();
 	}
-	Object *receiver = ObjectDB::get_instance(force_integration_callback.id);
-	if (!receiver || !state) {
-		set_force_integration_callback(0, StringName());
-		return;
+	if (state) {
+		state->body = this;
 	}
-	state->body = this;
-	// The call may free the body, or give it another callback.
-	const ForceIntegrationCallback callback = force_integration_callback;
-	const Variant state_variant = state;
-	const Variant *arguments[2] = { &state_variant, &callback.udata };
-	Variant::CallError error;
-	receiver->call(callback.method, arguments, callback.udata.get_type() == Variant::NIL ? 1 : 2, error);
+	if (!state || !force_integration_callback.call(state)) {
+		set_force_integration_callback(0, StringName());
+	}
 }
 
 void RigidBodyBullet::deliver_step_events() {

@@ -6,7 +6,8 @@
 #pragma once
 
 #include "modules/bullet/collision_object_bullet.h"
-#include "servers/physics_3d/deletion_watch.h"
+#include "servers/physics_common/deletion_watch.h"
+#include "servers/physics_common/force_integration_callback.h"
 
 #include <BulletCollision/CollisionShapes/btConvexShape.h>
 #include <BulletDynamics/Dynamics/btRigidBody.h>
@@ -66,11 +67,6 @@ private:
 
 		explicit KinematicUtilities(RigidBodyBullet *p_owner) : owner(p_owner) { copyAllOwnerShapes(); }
 		void copyAllOwnerShapes();
-	};
-	struct ForceIntegrationCallback {
-		ObjectID id = 0;
-		StringName method;
-		Variant udata;
 	};
 
 	std::unique_ptr<KinematicUtilities> kinematic_utilities;

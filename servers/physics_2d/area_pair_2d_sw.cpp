@@ -4,7 +4,7 @@
 #include "servers/physics_2d/body_2d_sw.h"
 #include "servers/physics_2d/collision/collision_solver_2d_sw.h"
 
-static bool _are_touching(const CollisionObject2DSW *p_a, int p_shape_a, const CollisionObject2DSW *p_b, int p_shape_b) {
+static bool do_shapes_overlap(const CollisionObject2DSW *p_a, int p_shape_a, const CollisionObject2DSW *p_b, int p_shape_b) {
 	return !p_b->is_shape_set_as_disabled(p_shape_b) && !p_a->is_shape_set_as_disabled(p_shape_a) && p_a->test_collision_mask(p_b) &&
 			CollisionSolver2DSW::solve(p_a->get_shape(p_shape_a), p_a->get_transform() * p_a->get_shape_transform(p_shape_a), Vector2(),
 					p_b->get_shape(p_shape_b), p_b->get_transform() * p_b->get_shape_transform(p_shape_b), Vector2(), nullptr, nullptr);
@@ -12,48 +12,8 @@ static bool _are_touching(const CollisionObject2DSW *p_a, int p_shape_a, const C
 
 // ---- A body and an area
 
-AreaPair2DSW::AreaPair2DSW(Body2DSW *p_body, int p_body_shape, Area2DSW *p_area, int p_area_shape) :
-		body(p_body), area(p_area), body_shape(p_body_shape), area_shape(p_area_shape) {
-	body->add_constraint(this, 0);
-	area->add_constraint(this);
-	if (body->get_mode() == Physics2DServer::BODY_MODE_KINEMATIC) {
-		// The step comes here through its body.
-		body->set_active(true);
-	}
-}
-
-AreaPair2DSW::~AreaPair2DSW() {
-	_set_overlapping(false);
-	body->remove_constraint(this);
-	area->remove_constraint(this);
-}
-
-void AreaPair2DSW::_set_overlapping(bool p_overlapping) {
-	if (p_overlapping == overlapping) {
-		return;
-	}
-	overlapping = p_overlapping;
-	if (overlapping) {
-		is_area_added = area->get_space_override_mode() != Physics2DServer::AREA_SPACE_OVERRIDE_DISABLED;
-		is_body_reported = area->has_monitor_callback();
-		if (is_area_added) {
-			body->add_area(area);
-		}
-		if (is_body_reported) {
-			area->add_body_to_query(body, body_shape, area_shape);
-		}
-	} else {
-		if (is_area_added) {
-			body->remove_area(area);
-		}
-		if (is_body_reported) {
-			area->remove_body_from_query(body, body_shape, area_shape);
-		}
-	}
-}
-
 bool AreaPair2DSW::setup(real_t) {
-	_set_overlapping(_are_touching(body, body_shape, area, area_shape));
+	_set_overlapping(_has_effect() && do_shapes_overlap(body, body_shape, area, area_shape));
 	return false;
 }
 
@@ -96,6 +56,6 @@ void Area2Pair2DSW::_set_overlapping(bool p_overlapping) {
 }
 
 bool Area2Pair2DSW::setup(real_t) {
-	_set_overlapping(_are_touching(area_a, shape_a, area_b, shape_b));
+	_set_overlapping(do_shapes_overlap(area_a, shape_a, area_b, shape_b));
 	return false;
 }

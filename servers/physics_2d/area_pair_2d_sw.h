@@ -4,25 +4,13 @@
 // A space makes one for each pair of shapes whose rectangles overlap when at least one belongs to an area.
 #pragma once
 
-#include "servers/physics_2d/constraint_2d_sw.h"
+#include "servers/physics_2d/body_2d_sw.h"
+#include "servers/physics_common/body_area_pair.h"
 
-class Area2DSW;
-
-class AreaPair2DSW : public Constraint2DSW {
-	Body2DSW *const body;
-	Area2DSW *const area;
-	const int body_shape;
-	const int area_shape;
-	bool overlapping = false;
-	// What has to be taken back when the overlap ends.
-	bool is_area_added = false;
-	bool is_body_reported = false;
-
-	void _set_overlapping(bool p_overlapping);
-
+class AreaPair2DSW : public BodyAreaPair<Constraint2DSW, Body2DSW, Area2DSW> {
 public:
-	AreaPair2DSW(Body2DSW *p_body, int p_body_shape, Area2DSW *p_area, int p_area_shape);
-	~AreaPair2DSW() override;
+	AreaPair2DSW(Body2DSW *p_body, int p_body_shape, Area2DSW *p_area, int p_area_shape) :
+			BodyAreaPair(p_body, p_body_shape, p_area, p_area_shape) {}
 
 	bool setup(real_t p_step) override;
 	void solve(real_t) override {}

@@ -1,7 +1,5 @@
 #include "servers/physics_2d/body_2d_sw.h"
 
-#include "servers/physics_2d/area_2d_sw.h"
-#include "servers/physics_2d/constraint_2d_sw.h"
 #include "servers/physics_2d/physics_2d_direct_body_state_sw.h"
 #include "servers/physics_2d/space_2d_sw.h"
 
@@ -10,7 +8,7 @@ static real_t _inverse(real_t p_value) { return p_value > 0 ? real_t(1.0 / p_val
 
 Body2DSW::Body2DSW() : CollisionObject2DSW(KIND_BODY, false), active_link(this), inertia_pending_link(this), state_query_link(this) {}
 
-Body2DSW::~Body2DSW() { memdelete(_force_integration_callback); }
+Body2DSW::~Body2DSW() { memdelete(force_integration_callback); }
 
 void Body2DSW::set_space(Space2DSW *p_space) {
 	if (get_space()) {
@@ -34,7 +32,7 @@ void Body2DSW::_on_shapes_changed() {
 // Activity.
 
 void Body2DSW::_update_active_link() {
-	const bool is_stepped = _active && _mode != Physics2DServer::BODY_MODE_STATIC && get_space();
+	const bool is_stepped = active && mode != Physics2DServer::BODY_MODE_STATIC && get_space();
 	if (is_stepped == active_link.in_list()) {
 		return;
 	}
@@ -46,11 +44,11 @@ void Body2DSW::_update_active_link() {
 }
 
 void Body2DSW::set_active(bool p_active) {
-	if (p_active != _active) {
-		_active = p_active;
+	if (p_active != active) {
+		active = p_active;
 		// A body that is woken in the air has no speed yet: it must not count as rested.
-		_idle_time = 0;
-		_motion = Vector2();
+		still_time = 0;
+		motion = Vector2();
 	}
 	_update_active_link();
 }
@@ -62,10 +60,10 @@ void Body2DSW::wake_up() {
 }
 
 void Body2DSW::wake_up_neighbours() {
-	for (const ConstraintEntry &entry : constraint_map) {
+	for (const ConstraintMap<Constraint2DSW>::Entry &entry : constraint_map) {
 		for (int i = 0; i < entry.constraint->body_count; ++i) {
 			Body2DSW *body = entry.constraint->bodies[i];
-			if (i != entry.index && body && body->_mode == Physics2DServer::BODY_MODE_RIGID) {
+			if (i != entry.index && body && body->mode == Physics2DServer::BODY_MODE_RIGID) {
 				body->set_active(true);
 			}
 		}
@@ -75,31 +73,31 @@ void Body2DSW::wake_up_neighbours() {
 // Mass.
 
 void Body2DSW::_queue_inertia_update() {
-	if (!_custom_inertia && get_space() && !inertia_pending_link.in_list()) {
+	if (!custom_inertia && get_space() && !inertia_pending_link.in_list()) {
 		get_space()->inertia_pending_bodies.add(&inertia_pending_link);
 	}
 }
 
 void Body2DSW::_update_inverse_mass() {
-	inv_mass = is_dynamic() ? _inverse(_mass) : 0;
-	inv_inertia = _mode == Physics2DServer::BODY_MODE_RIGID ? _inverse(_inertia) : 0;
+	inv_mass = is_dynamic() ? _inverse(mass) : 0;
+	inv_inertia = mode == Physics2DServer::BODY_MODE_RIGID ? _inverse(inertia) : 0;
 }
 
 void Body2DSW::update_mass_properties() {
-	if (_mode == Physics2DServer::BODY_MODE_RIGID && !_custom_inertia) {
+	if (mode == Physics2DServer::BODY_MODE_RIGID && !custom_inertia) {
 		// The mass is shared out by the rectangles that the broad phase has.
 		real_t total_area = 0;
 		for (const Shape &shape : shapes) {
 			total_area += shape.aabb.get_area();
 		}
-		_inertia = 0;
+		inertia = 0;
 		for (const Shape &shape : shapes) {
 			if (shape.disabled || !(total_area > 0)) {
 				continue;
 			}
-			const real_t mass = shape.aabb.get_area() * _mass / total_area;
-			_inertia += shape.shape->get_moment_of_inertia(mass, shape.local_transform.get_scale()) +
-					mass * shape.local_transform.get_origin().length_squared();
+			const real_t shape_mass = shape.aabb.get_area() * mass / total_area;
+			inertia += shape.shape->get_moment_of_inertia(shape_mass, shape.local_transform.get_scale()) +
+					shape_mass * shape.local_transform.get_origin().length_squared();
 		}
 	}
 	_update_inverse_mass();
@@ -108,7 +106,7 @@ void Body2DSW::update_mass_properties() {
 // Settings.
 
 void Body2DSW::set_mode(Physics2DServer::BodyMode p_mode) {
-	const Physics2DServer::BodyMode previous = std::exchange(_mode, p_mode);
+	const Physics2DServer::BodyMode previous = std::exchange(mode, p_mode);
 	switch (p_mode) {
 		case Physics2DServer::BODY_MODE_STATIC:
 		case Physics2DServer::BODY_MODE_KINEMATIC: {
@@ -119,8 +117,8 @@ void Body2DSW::set_mode(Physics2DServer::BodyMode p_mode) {
 			linear_velocity = Vector2();
 			angular_velocity = 0;
 			if (is_kinematic && previous != p_mode) {
-				_kinematic_transform_pending = true;
-				_next_transform = get_transform();
+				first_time_kinematic = true;
+				new_transform = get_transform();
 			}
 		} break;
 		case Physics2DServer::BODY_MODE_RIGID:
@@ -145,14 +143,14 @@ void Body2DSW::set_param(Physics2DServer::BodyParameter p_param, real_t p_value)
 		case Physics2DServer::BODY_PARAM_MASS:
 			FAIL_IF(p_value <= 0);
 			FAIL_IF(!std::isfinite(p_value));
-			_mass = p_value;
+			mass = p_value;
 			_update_inverse_mass();
 			_queue_inertia_update();
 			break;
 		case Physics2DServer::BODY_PARAM_INERTIA:
-			_custom_inertia = p_value > 0;
-			if (_custom_inertia) {
-				_inertia = p_value;
+			custom_inertia = p_value > 0;
+			if (custom_inertia) {
+				inertia = p_value;
 				_update_inverse_mass();
 			} else {
 				_queue_inertia_update();
@@ -169,8 +167,8 @@ real_t Body2DSW::get_param(Physics2DServer::BodyParameter p_param) const {
 	switch (p_param) {
 		case Physics2DServer::BODY_PARAM_BOUNCE: return bounce;
 		case Physics2DServer::BODY_PARAM_FRICTION: return friction;
-		case Physics2DServer::BODY_PARAM_MASS: return _mass;
-		case Physics2DServer::BODY_PARAM_INERTIA: return _inertia;
+		case Physics2DServer::BODY_PARAM_MASS: return mass;
+		case Physics2DServer::BODY_PARAM_INERTIA: return inertia;
 		case Physics2DServer::BODY_PARAM_GRAVITY_SCALE: return gravity_scale;
 		case Physics2DServer::BODY_PARAM_LINEAR_DAMP: return linear_damp;
 		case Physics2DServer::BODY_PARAM_ANGULAR_DAMP: return angular_damp;
@@ -190,14 +188,14 @@ void Body2DSW::set_state(Physics2DServer::BodyState p_state, const Variant &p_va
 		case Physics2DServer::BODY_STATE_TRANSFORM: {
 			Transform2D transform = p_value;
 			FAIL_IF(!_is_finite(transform));
-			if (_mode == Physics2DServer::BODY_MODE_KINEMATIC) {
-				_next_transform = transform;
+			if (mode == Physics2DServer::BODY_MODE_KINEMATIC) {
+				new_transform = transform;
 				set_active(true);
-				if (_kinematic_transform_pending) {
+				if (first_time_kinematic) {
 					_place(transform);
-					_kinematic_transform_pending = false;
+					first_time_kinematic = false;
 				}
-			} else if (_mode == Physics2DServer::BODY_MODE_STATIC) {
+			} else if (mode == Physics2DServer::BODY_MODE_STATIC) {
 				_place(transform);
 				wake_up_neighbours();
 			} else {
@@ -231,7 +229,7 @@ void Body2DSW::set_state(Physics2DServer::BodyState p_state, const Variant &p_va
 			break;
 		case Physics2DServer::BODY_STATE_CAN_SLEEP:
 			can_sleep = p_value;
-			if (_mode == Physics2DServer::BODY_MODE_RIGID && !can_sleep) {
+			if (mode == Physics2DServer::BODY_MODE_RIGID && !can_sleep) {
 				set_active(true);
 			}
 			break;
@@ -243,7 +241,7 @@ Variant Body2DSW::get_state(Physics2DServer::BodyState p_state) const {
 		case Physics2DServer::BODY_STATE_TRANSFORM: return get_transform();
 		case Physics2DServer::BODY_STATE_LINEAR_VELOCITY: return linear_velocity;
 		case Physics2DServer::BODY_STATE_ANGULAR_VELOCITY: return angular_velocity;
-		case Physics2DServer::BODY_STATE_SLEEPING: return !_active;
+		case Physics2DServer::BODY_STATE_SLEEPING: return !active;
 		case Physics2DServer::BODY_STATE_CAN_SLEEP: return can_sleep;
 	}
 	return Variant();
@@ -256,185 +254,78 @@ void Body2DSW::set_axis_velocity(const Vector2 &p_axis_velocity) {
 
 // Neighbours.
 
-void Body2DSW::remove_constraint(Constraint2DSW *p_constraint) {
-	ConstraintEntry *entry = std::lower_bound(constraint_map.begin(), constraint_map.end(), p_constraint,
-			[](const ConstraintEntry &p_a, const Constraint2DSW *p_b) { return p_a.constraint->creation_number < p_b->creation_number; });
-	if (entry != constraint_map.end() && entry->constraint == p_constraint) {
-		constraint_map.remove(uint32_t(entry - constraint_map.begin()));
-	}
-}
-
 void Body2DSW::detach_constraints() {
-	for (const ConstraintEntry &entry : constraint_map) {
+	for (const ConstraintMap<Constraint2DSW>::Entry &entry : constraint_map) {
 		entry.constraint->detach_body(this);
 	}
 	constraint_map.clear();
 }
 
-void Body2DSW::add_area(Area2DSW *p_area) {
-	for (AreaCMP &entry : _areas) {
-		if (entry.area == p_area) {
-			++entry.ref_count;
-			return;
-		}
-	}
-	uint32_t position = 0;
-	while (position < _areas.size() && _areas[position].area->priority <= p_area->priority) {
-		++position;
-	}
-	_areas.insert(position, { p_area, 1 });
-}
-
-void Body2DSW::remove_area(Area2DSW *p_area) {
-	for (uint32_t i = 0; i < _areas.size(); ++i) {
-		if (_areas[i].area == p_area) {
-			if (--_areas[i].ref_count < 1) {
-				_areas.remove(i);
-			}
-			return;
-		}
-	}
-}
-
 void Body2DSW::set_max_contacts_reported(int p_size) {
 	contacts.resize(p_size);
 	contact_count = 0;
-	if (_mode == Physics2DServer::BODY_MODE_KINEMATIC && can_report_contacts()) {
+	if (mode == Physics2DServer::BODY_MODE_KINEMATIC && can_report_contacts()) {
 		set_active(true);
 	}
 }
 
-void Body2DSW::add_contact(const Vector2 &p_local_pos, const Vector2 &p_local_normal, real_t p_depth, int p_local_shape,
-		const Vector2 &p_collider_pos, int p_collider_shape, ObjectID p_collider_instance_id, const RID &p_collider,
-		const Vector2 &p_collider_velocity_at_pos) {
-	if (contacts.empty()) {
-		return;
+void Body2DSW::add_contact(const Contact &p_contact) {
+	const int place = can_report_contacts() ? find_contact_place(contacts.ptr(), contact_count, contacts.size(), p_contact.depth) : -1;
+	if (place >= 0) {
+		contacts.write[place] = p_contact;
 	}
-	Contact *reported = contacts.ptrw();
-	int index = contact_count;
-	if (contact_count < contacts.size()) {
-		++contact_count;
-	} else {
-		index = 0;
-		for (int i = 1; i < contact_count; ++i) {
-			if (reported[i].depth < reported[index].depth) {
-				index = i;
-			}
-		}
-		if (p_depth <= reported[index].depth) {
-			return;
-		}
-	}
-	reported[index] = { p_local_pos, p_local_normal, p_depth, p_local_shape, p_collider_pos, p_collider_shape, p_collider_instance_id,
-		p_collider, p_collider_velocity_at_pos };
 }
 
 // Queries.
 
 void Body2DSW::set_force_integration_callback(ObjectID p_id, const StringName &p_method, const Variant &p_user_data) {
-	memdelete(_force_integration_callback);
-	_force_integration_callback = p_id ? memnew(ForceIntegrationCallback) : nullptr;
+	memdelete(force_integration_callback);
+	force_integration_callback = p_id ? memnew(ForceIntegrationCallback) : nullptr;
 	if (p_id) {
-		*_force_integration_callback = { p_id, p_method, p_user_data };
+		*force_integration_callback = { p_id, p_method, p_user_data };
 	}
 }
 
 void Body2DSW::run_state_query() {
 	Physics2DDirectBodyStateSW *state = Physics2DDirectBodyStateSW::singleton;
-	if (!_force_integration_callback || !state) {
-		return;
-	}
-	const ObjectHolder receiver(_force_integration_callback->object_id);
-	if (!receiver) {
-		set_force_integration_callback(0, StringName());
+	if (!force_integration_callback || !state) {
 		return;
 	}
 	state->body = this;
-	// The receiver may replace the record.
-	const StringName method = _force_integration_callback->method;
-	const Variant arguments[] = { state, _force_integration_callback->user_data };
-	const Variant *argument_pointers[] = { &arguments[0], &arguments[1] };
-	Variant::CallError error;
-	receiver->call(method, argument_pointers, arguments[1].get_type() == Variant::NIL ? 1 : 2, error);
+	if (!force_integration_callback->call(state)) {
+		set_force_integration_callback(0, StringName());
+	}
 }
 
 // Step.
 
-void Body2DSW::_add_area_effects(const Area2DSW *p_area) {
-	if (p_area->gravity_is_point) {
-		const Vector2 way = p_area->get_transform().xform(p_area->gravity_vector) - get_transform().get_origin();
-		const real_t falloff = p_area->gravity_distance_scale > 0 ? way.length() * p_area->gravity_distance_scale + 1 : 1;
-		total_gravity += way.normalized() * (p_area->gravity / (falloff * falloff));
-	} else {
-		total_gravity += p_area->gravity_vector * p_area->gravity;
-	}
-	total_linear_damp += p_area->linear_damp;
-	total_angular_damp += p_area->angular_damp;
-}
-
-void Body2DSW::_combine_area_effects(const Area2DSW *p_default_area) {
-	total_gravity = Vector2();
-	total_linear_damp = 0;
-	total_angular_damp = 0;
-
-	// Priorities may have changed since the areas were entered; as a rule nothing moves.
-	for (uint32_t i = 1; i < _areas.size(); ++i) {
-		for (uint32_t j = i; j > 0 && _areas[j].area->priority < _areas[j - 1].area->priority; --j) {
-			SWAP(_areas[j], _areas[j - 1]);
-		}
-	}
-	for (uint32_t i = _areas.size(); i-- > 0;) {
-		const Area2DSW *area = _areas[i].area;
-		const Physics2DServer::AreaSpaceOverrideMode mode = area->get_space_override_mode();
-		switch (mode) {
-			case Physics2DServer::AREA_SPACE_OVERRIDE_REPLACE:
-			case Physics2DServer::AREA_SPACE_OVERRIDE_REPLACE_COMBINE:
-				total_gravity = Vector2();
-				total_linear_damp = 0;
-				total_angular_damp = 0;
-				[[fallthrough]];
-			case Physics2DServer::AREA_SPACE_OVERRIDE_COMBINE:
-			case Physics2DServer::AREA_SPACE_OVERRIDE_COMBINE_REPLACE: _add_area_effects(area); break;
-			default: break;
-		}
-		if (mode == Physics2DServer::AREA_SPACE_OVERRIDE_REPLACE || mode == Physics2DServer::AREA_SPACE_OVERRIDE_COMBINE_REPLACE) {
-			return;
-		}
-	}
-	_add_area_effects(p_default_area);
-}
-
 void Body2DSW::integrate_forces(real_t p_step) {
-	if (_mode == Physics2DServer::BODY_MODE_STATIC) {
+	if (mode == Physics2DServer::BODY_MODE_STATIC) {
 		return;
 	}
 	const Area2DSW *def_area = get_space()->get_default_area();
 	FAIL_IF(!def_area);
 
-	_combine_area_effects(def_area);
-	total_gravity *= gravity_scale;
-	if (angular_damp >= 0) {
-		total_angular_damp = angular_damp;
-	}
-	if (linear_damp >= 0) {
-		total_linear_damp = linear_damp;
-	}
+	const AreaEffects<Vector2> effects = areas.combine(def_area, get_transform().get_origin());
+	total_gravity = effects.gravity * gravity_scale;
+	total_linear_damp = linear_damp >= 0 ? linear_damp : effects.linear_damp;
+	total_angular_damp = angular_damp >= 0 ? angular_damp : effects.angular_damp;
 
-	if (_mode == Physics2DServer::BODY_MODE_KINEMATIC) {
-		_motion = _next_transform.get_origin() - get_transform().get_origin();
-		linear_velocity = _motion / p_step;
-		const real_t turn = _next_transform.get_rotation() - get_transform().get_rotation();
+	if (mode == Physics2DServer::BODY_MODE_KINEMATIC) {
+		motion = new_transform.get_origin() - get_transform().get_origin();
+		linear_velocity = motion / p_step;
+		const real_t turn = new_transform.get_rotation() - get_transform().get_rotation();
 		angular_velocity = real_t(std::remainder(double(turn), 2 * Math_PI) / p_step);
-		_update_broadphase_rects_swept(_motion);
+		_update_broadphase_rects_swept(motion);
 	} else {
 		if (!omit_force_integration) {
 			linear_velocity = linear_velocity * MAX(real_t(0), 1 - p_step * total_linear_damp) +
-					(total_gravity * _mass + applied_force) * inv_mass * p_step;
+					(total_gravity * mass + applied_force) * inv_mass * p_step;
 			angular_velocity = angular_velocity * MAX(real_t(0), 1 - p_step * total_angular_damp) + applied_torque * inv_inertia * p_step;
 		}
 		if (ccd_mode != Physics2DServer::CCD_MODE_DISABLED) {
-			_motion = linear_velocity * p_step;
-			_update_broadphase_rects_swept(_motion);
+			motion = linear_velocity * p_step;
+			_update_broadphase_rects_swept(motion);
 		}
 	}
 	bias_linear_velocity = Vector2();
@@ -443,15 +334,15 @@ void Body2DSW::integrate_forces(real_t p_step) {
 }
 
 void Body2DSW::integrate_velocities(real_t p_step) {
-	if (_mode == Physics2DServer::BODY_MODE_STATIC) {
+	if (mode == Physics2DServer::BODY_MODE_STATIC) {
 		return;
 	}
-	if (_force_integration_callback && !state_query_link.in_list()) {
+	if (force_integration_callback && !state_query_link.in_list()) {
 		get_space()->state_query_bodies.add(&state_query_link);
 	}
-	if (_mode == Physics2DServer::BODY_MODE_KINEMATIC) {
-		_set_transform(_next_transform, false);
-		_set_inv_transform(_next_transform.affine_inverse());
+	if (mode == Physics2DServer::BODY_MODE_KINEMATIC) {
+		_set_transform(new_transform, false);
+		_set_inv_transform(new_transform.affine_inverse());
 		if (linear_velocity != Vector2() || angular_velocity != 0) {
 			// What sleeps on the body must notice when it goes.
 			wake_up_neighbours();
@@ -476,8 +367,8 @@ bool Body2DSW::test_sleep(real_t p_step) {
 	if (!is_dynamic()) {
 		return true;
 	}
-	if (_mode == Physics2DServer::BODY_MODE_CHARACTER) {
-		return !_active;
+	if (mode == Physics2DServer::BODY_MODE_CHARACTER) {
+		return !active;
 	}
 	if (!can_sleep) {
 		return false;
@@ -486,9 +377,9 @@ bool Body2DSW::test_sleep(real_t p_step) {
 	const real_t linear_threshold = space->body_linear_velocity_sleep_threshold;
 	if (std::abs(angular_velocity) < space->body_angular_velocity_sleep_threshold &&
 			linear_velocity.length_squared() < linear_threshold * linear_threshold) {
-		_idle_time += p_step;
-		return _idle_time > space->body_time_to_sleep;
+		still_time += p_step;
+		return still_time > space->body_time_to_sleep;
 	}
-	_idle_time = 0;
+	still_time = 0;
 	return false;
 }

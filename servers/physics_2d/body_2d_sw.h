@@ -6,38 +6,16 @@
 #pragma once
 
 #include "core/containers/vset.h"
-#include "servers/physics_2d/collision_object_2d_sw.h"
-#include "servers/physics_2d/physics_2d_server.h"
-
-class Area2DSW;
-class Constraint2DSW;
+#include "servers/physics_2d/area_2d_sw.h"
+#include "servers/physics_2d/constraint_2d_sw.h"
+#include "servers/physics_common/area_effects.h"
+#include "servers/physics_common/deepest_contacts.h"
+#include "servers/physics_common/force_integration_callback.h"
 
 class Body2DSW : public CollisionObject2DSW {
 public:
-	// An overlapping area that changes gravity or damping, once for all overlaps of their shapes.
-	struct AreaCMP {
-		Area2DSW *area;
-		int ref_count;
-	};
-
-	// Contact kept for whoever asks the body's direct state. Positions and the normal are in the space's coordinates.
-	struct Contact {
-		Vector2 local_pos;
-		Vector2 local_normal;
-		real_t depth = 0;
-		int local_shape = 0;
-		Vector2 collider_pos;
-		int collider_shape = 0;
-		ObjectID collider_instance_id = 0;
-		RID collider;
-		Vector2 collider_velocity_at_pos;
-	};
-
-	struct ConstraintEntry {
-		Constraint2DSW *constraint;
-		// Of this body among the constraint's bodies.
-		int index;
-	};
+	// Positions and the normal are in the space's coordinates.
+	using Contact = ReportedContact<Vector2>;
 
 	// What the step touches most comes first, so that it lies together.
 	//
@@ -46,7 +24,7 @@ public:
 	Body2DSW *next_in_island = nullptr;
 	Body2DSW *next_island = nullptr;
 	// Contact pairs, area pairs and joints, in order of creation.
-	LocalVector<ConstraintEntry> constraint_map;
+	ConstraintMap<Constraint2DSW> constraint_map;
 
 	Vector2 linear_velocity;
 	real_t angular_velocity = 0;
@@ -58,29 +36,20 @@ public:
 	real_t inv_inertia = 0;
 
 private:
-	struct ForceIntegrationCallback {
-		ObjectID object_id;
-		StringName method;
-		Variant user_data;
-	};
-
-	Physics2DServer::BodyMode _mode = Physics2DServer::BODY_MODE_RIGID;
-	bool _active = true;
+	Physics2DServer::BodyMode mode = Physics2DServer::BODY_MODE_RIGID;
+	bool active = true;
 	// The next transform places a body that has just become kinematic; later ones are where it moves to.
-	bool _kinematic_transform_pending = false;
-	Transform2D _next_transform;
+	bool first_time_kinematic = false;
+	Transform2D new_transform;
 	// The way that the current step means to take the body.
-	Vector2 _motion;
-	bool _custom_inertia = false;
-	real_t _mass = 1;
-	real_t _inertia = 0;
-	real_t _idle_time = 0;
-	ForceIntegrationCallback *_force_integration_callback = nullptr;
-	// Highest priority last.
-	LocalVector<AreaCMP> _areas;
+	Vector2 motion;
+	bool custom_inertia = false;
+	real_t mass = 1;
+	real_t inertia = 0;
+	real_t still_time = 0;
+	ForceIntegrationCallback *force_integration_callback = nullptr;
+	SurroundingAreas<Area2DSW> areas;
 
-	void _add_area_effects(const Area2DSW *p_area);
-	void _combine_area_effects(const Area2DSW *p_default_area);
 	void _queue_inertia_update();
 	void _update_inverse_mass();
 	void _update_active_link();
@@ -128,16 +97,16 @@ public:
 	void set_space(Space2DSW *p_space) override;
 
 	void set_mode(Physics2DServer::BodyMode p_mode);
-	Physics2DServer::BodyMode get_mode() const { return _mode; }
+	Physics2DServer::BodyMode get_mode() const { return mode; }
 	// Whether impulses move it.
-	bool is_dynamic() const { return _mode > Physics2DServer::BODY_MODE_KINEMATIC; }
+	bool is_dynamic() const { return mode > Physics2DServer::BODY_MODE_KINEMATIC; }
 	void set_param(Physics2DServer::BodyParameter p_param, real_t p_value);
 	real_t get_param(Physics2DServer::BodyParameter p_param) const;
 	void set_state(Physics2DServer::BodyState p_state, const Variant &p_value);
 	Variant get_state(Physics2DServer::BodyState p_state) const;
 
 	void set_active(bool p_active);
-	bool is_active() const { return _active; }
+	bool is_active() const { return active; }
 	// Rigid bodies and characters in a space.
 	void wake_up();
 	// The rigid bodies that a constraint ties to this one.
@@ -167,29 +136,27 @@ public:
 		return bias_linear_velocity + Vector2(-bias_angular_velocity * p_offset.y, bias_angular_velocity * p_offset.x);
 	}
 	// The way of the current step, for continuous collision detection.
-	const Vector2 &get_motion() const { return _motion; }
+	const Vector2 &get_motion() const { return motion; }
 
 	void add_exception(const RID &p_exception) { collision_exceptions.insert(p_exception); }
 	void remove_exception(const RID &p_exception) { collision_exceptions.erase(p_exception); }
 	bool has_exception(const RID &p_exception) const { return collision_exceptions.has(p_exception); }
 
 	// Constraints come when they are made and leave when they are destroyed.
-	void add_constraint(Constraint2DSW *p_constraint, int p_index) { constraint_map.push_back({ p_constraint, p_index }); }
-	void remove_constraint(Constraint2DSW *p_constraint);
+	void add_constraint(Constraint2DSW *p_constraint, int p_index) { constraint_map.insert(p_constraint, p_index); }
+	void remove_constraint(Constraint2DSW *p_constraint) { constraint_map.erase(p_constraint); }
 
 	// Before the body is deleted: joints outlive it.
 	void detach_constraints();
 
 	// Once for every overlapping pair of shapes, of an area that overrides something.
-	void add_area(Area2DSW *p_area);
-	void remove_area(Area2DSW *p_area);
+	void add_area(Area2DSW *p_area) { areas.add(p_area); }
+	void remove_area(Area2DSW *p_area) { areas.remove(p_area); }
 
 	void set_max_contacts_reported(int p_size);
 	bool can_report_contacts() const { return !contacts.empty(); }
 	// When there is no room, the shallowest gives way to a deeper one.
-	void add_contact(const Vector2 &p_local_pos, const Vector2 &p_local_normal, real_t p_depth, int p_local_shape,
-			const Vector2 &p_collider_pos, int p_collider_shape, ObjectID p_collider_instance_id, const RID &p_collider,
-			const Vector2 &p_collider_velocity_at_pos);
+	void add_contact(const Contact &p_contact);
 
 	// No id, no callback.
 	void set_force_integration_callback(ObjectID p_id, const StringName &p_method, const Variant &p_user_data = Variant());

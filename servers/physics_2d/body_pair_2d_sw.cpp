@@ -201,10 +201,10 @@ bool BodyPair2DSW::setup(real_t p_step) {
 			space->add_debug_contact(world_B);
 		}
 		if (A->can_report_contacts()) {
-			A->add_contact(world_A, -n, depth, shape_A, world_B, shape_B, B->get_instance_id(), B->get_self(), B->get_velocity_at(rB));
+			A->add_contact({ world_A, -n, depth, shape_A, world_B, shape_B, B->get_instance_id(), B->get_self(), B->get_velocity_at(rB) });
 		}
 		if (B->can_report_contacts()) {
-			B->add_contact(world_B, n, depth, shape_B, world_A, shape_A, A->get_instance_id(), A->get_self(), A->get_velocity_at(rA));
+			B->add_contact({ world_B, n, depth, shape_B, world_A, shape_A, A->get_instance_id(), A->get_self(), A->get_velocity_at(rA) });
 		}
 		if (!is_solvable) {
 			collided = false;

@@ -13,7 +13,7 @@ void CollisionObject2DSW::_queue_shape_update() {
 void CollisionObject2DSW::_remove_from_broadphase(uint32_t p_first) {
 	for (uint32_t i = p_first; i < shapes.size(); ++i) {
 		if (const uint32_t id = std::exchange(shapes[i].broadphase_id, 0)) {
-			_space->get_broadphase()->remove(id);
+			space->get_broadphase()->remove(id);
 		}
 	}
 }
@@ -22,10 +22,10 @@ void CollisionObject2DSW::_remove_from_broadphase() { _remove_from_broadphase(0)
 
 template <typename GetRect>
 void CollisionObject2DSW::_place_in_broadphase(const GetRect &p_get_rect) {
-	if (!_space) {
+	if (!space) {
 		return;
 	}
-	BroadPhase2DSW *broadphase = _space->get_broadphase();
+	BroadPhase2DSW *broadphase = space->get_broadphase();
 	for (uint32_t i = 0; i < shapes.size(); ++i) {
 		Shape &shape = shapes[i];
 		if (shape.disabled) {
@@ -33,9 +33,9 @@ void CollisionObject2DSW::_place_in_broadphase(const GetRect &p_get_rect) {
 		}
 		if (shape.broadphase_id == 0) {
 			shape.broadphase_id = broadphase->create(this, i);
-			broadphase->set_static(shape.broadphase_id, _static_in_broadphase);
+			broadphase->set_static(shape.broadphase_id, static_in_broadphase);
 		}
-		shape.aabb = p_get_rect((_transform * shape.local_transform).xform(shape.shape->get_aabb()));
+		shape.aabb = p_get_rect((transform * shape.local_transform).xform(shape.shape->get_aabb()));
 		broadphase->move(shape.broadphase_id, shape.aabb);
 	}
 }
@@ -50,32 +50,32 @@ void CollisionObject2DSW::_update_broadphase_rects_swept(const Vector2 &p_motion
 }
 
 void CollisionObject2DSW::_set_broadphase_static(bool p_static) {
-	if (_static_in_broadphase == p_static) {
+	if (static_in_broadphase == p_static) {
 		return;
 	}
-	_static_in_broadphase = p_static;
+	static_in_broadphase = p_static;
 	for (const Shape &shape : shapes) {
 		if (shape.broadphase_id != 0) {
-			_space->get_broadphase()->set_static(shape.broadphase_id, p_static);
+			space->get_broadphase()->set_static(shape.broadphase_id, p_static);
 		}
 	}
 }
 
 void CollisionObject2DSW::_set_transform(const Transform2D &p_transform, bool p_update_shapes) {
-	_transform = p_transform;
+	transform = p_transform;
 	if (p_update_shapes) {
 		_update_broadphase_rects();
 	}
 }
 
 void CollisionObject2DSW::_change_space(Space2DSW *p_space) {
-	if (_space) {
-		_space->remove_object(this);
+	if (space) {
+		space->remove_object(this);
 		_remove_from_broadphase();
 	}
-	_space = p_space;
-	if (_space) {
-		_space->add_object(this);
+	space = p_space;
+	if (space) {
+		space->add_object(this);
 		_update_broadphase_rects();
 	}
 }
@@ -133,12 +133,12 @@ void CollisionObject2DSW::set_shape_as_disabled(int p_idx, bool p_disabled) {
 		return;
 	}
 	shape.disabled = p_disabled;
-	if (!_space || p_disabled == (shape.broadphase_id == 0)) {
+	if (!space || p_disabled == (shape.broadphase_id == 0)) {
 		return;
 	}
 	if (p_disabled) {
 		_on_shapes_leaving();
-		_space->get_broadphase()->remove(std::exchange(shape.broadphase_id, 0));
+		space->get_broadphase()->remove(std::exchange(shape.broadphase_id, 0));
 	}
 	_queue_shape_update();
 }
@@ -151,7 +151,7 @@ void CollisionObject2DSW::set_shape_as_one_way_collision(int p_idx, bool p_one_w
 
 void CollisionObject2DSW::remove_shape(int p_index) {
 	FAIL_INDEX(p_index, shapes.size());
-	if (_space) {
+	if (space) {
 		_on_shapes_leaving();
 		// The elements of the later shapes carry indices that hold no longer.
 		_remove_from_broadphase(p_index);
@@ -176,7 +176,7 @@ void CollisionObject2DSW::clear_shapes() {
 	if (shapes.empty()) {
 		return;
 	}
-	if (_space) {
+	if (space) {
 		_on_shapes_leaving();
 		_remove_from_broadphase();
 	}

@@ -38,12 +38,12 @@ public:
 	};
 
 private:
-	const Kind _kind;
-	RID _self;
-	ObjectID _instance_id = 0;
-	ObjectID _canvas_instance_id = 0;
-	bool _pickable = true;
-	bool _static_in_broadphase = true;
+	const Kind kind;
+	RID self;
+	ObjectID instance_id = 0;
+	ObjectID canvas_instance_id = 0;
+	bool pickable = true;
+	bool static_in_broadphase = true;
 
 	void _queue_shape_update();
 	// Of the shape at the index and of all behind it.
@@ -61,11 +61,11 @@ protected:
 	}
 
 	explicit CollisionObject2DSW(Kind p_kind, bool p_static_in_broadphase) :
-			_kind(p_kind), _static_in_broadphase(p_static_in_broadphase), shape_update_link(this) {}
+			kind(p_kind), static_in_broadphase(p_static_in_broadphase), shape_update_link(this) {}
 
 	void _change_space(Space2DSW *p_space);
 	void _set_transform(const Transform2D &p_transform, bool p_update_shapes = true);
-	void _set_inv_transform(const Transform2D &p_inv_transform) { _inv_transform = p_inv_transform; }
+	void _set_inv_transform(const Transform2D &p_inv_transform) { inv_transform = p_inv_transform; }
 	void _set_broadphase_static(bool p_static);
 	void _remove_from_broadphase();
 	void _update_broadphase_rects();
@@ -87,24 +87,24 @@ public:
 
 private:
 	// Last, next to what the step reads of a body.
-	Transform2D _inv_transform;
-	Transform2D _transform;
-	Space2DSW *_space = nullptr;
+	Transform2D inv_transform;
+	Transform2D transform;
+	Space2DSW *space = nullptr;
 
 public:
-	Kind get_kind() const { return _kind; }
-	const RID &get_self() const { return _self; }
-	void set_self(const RID &p_self) { _self = p_self; }
-	ObjectID get_instance_id() const { return _instance_id; }
-	void set_instance_id(ObjectID p_instance_id) { _instance_id = p_instance_id; }
-	ObjectID get_canvas_instance_id() const { return _canvas_instance_id; }
-	void set_canvas_instance_id(ObjectID p_instance_id) { _canvas_instance_id = p_instance_id; }
-	bool is_pickable() const { return _pickable; }
-	void set_pickable(bool p_pickable) { _pickable = p_pickable; }
+	Kind get_kind() const { return kind; }
+	const RID &get_self() const { return self; }
+	void set_self(const RID &p_self) { self = p_self; }
+	ObjectID get_instance_id() const { return instance_id; }
+	void set_instance_id(ObjectID p_instance_id) { instance_id = p_instance_id; }
+	ObjectID get_canvas_instance_id() const { return canvas_instance_id; }
+	void set_canvas_instance_id(ObjectID p_instance_id) { canvas_instance_id = p_instance_id; }
+	bool is_pickable() const { return pickable; }
+	void set_pickable(bool p_pickable) { pickable = p_pickable; }
 
-	const Transform2D &get_transform() const { return _transform; }
-	const Transform2D &get_inv_transform() const { return _inv_transform; }
-	Space2DSW *get_space() const { return _space; }
+	const Transform2D &get_transform() const { return transform; }
+	const Transform2D &get_inv_transform() const { return inv_transform; }
+	Space2DSW *get_space() const { return space; }
 	// Null takes the object out of all spaces.
 	virtual void set_space(Space2DSW *p_space) = 0;
 

@@ -5,16 +5,12 @@
 #pragma once
 
 #include "core/containers/rid.h"
+#include "servers/physics_common/constraint_map.h"
 
 class Body2DSW;
 
-class Constraint2DSW : public RID_Data {
-	static inline std::atomic<uint64_t> _last_creation_number = 0;
-
+class Constraint2DSW : public RID_Data, public CreationOrdered {
 public:
-	// Orders constraints alike on every run.
-	const uint64_t creation_number = _last_creation_number.fetch_add(1, std::memory_order_relaxed) + 1;
-
 	// Null and 0 for one that joins no bodies. The array belongs to the derived object; a body that is gone is null.
 	Body2DSW **const bodies;
 	const int body_count;

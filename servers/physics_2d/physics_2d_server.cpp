@@ -1,9 +1,8 @@
 #include "servers/physics_2d/physics_2d_server.h"
 
-#include "core/engine/project_settings.h"
 #include "core/object/class_db.h"
 #include "core/object/object_guard.h"
-#include "servers/physics_common/physics_shared.h"
+#include "servers/physics_common/query_results.h"
 
 // Physics2DDirectBodyState
 
@@ -16,15 +15,7 @@ Object *Physics2DDirectBodyState::get_contact_collider_object(int p_contact_idx)
 	return ObjectDB::get_instance(get_contact_collider_id(p_contact_idx));
 }
 
-void Physics2DDirectBodyState::integrate_forces() {
-	const real_t step = get_step();
-	const Vector2 linear = get_linear_velocity() + get_total_gravity() * step;
-	const real_t angular = get_angular_velocity();
-	const real_t linear_factor = get_damping_factor(step, get_total_linear_damp());
-	const real_t angular_factor = get_damping_factor(step, get_total_angular_damp());
-	set_linear_velocity(linear * linear_factor);
-	set_angular_velocity(angular * angular_factor);
-}
+void Physics2DDirectBodyState::integrate_forces() { integrate_body_forces(this); }
 
 // Physics2DShapeQueryParameters
 
@@ -41,22 +32,6 @@ Vector<RID> Physics2DShapeQueryParameters::get_exclude() const { return to_list(
 
 Physics2DDirectSpaceState::Physics2DDirectSpaceState() { begin_call(); }
 
-static Array to_array(const Vector<Physics2DDirectSpaceState::ShapeResult> &p_results, int p_count) {
-	Array list;
-	list.resize(p_count);
-	for (int i = 0; i < p_count; i++) {
-		const Physics2DDirectSpaceState::ShapeResult &result = p_results[i];
-		Dictionary entry;
-		entry["rid"] = result.rid;
-		entry["collider_id"] = result.collider_id;
-		entry["collider"] = result.collider;
-		entry["shape"] = result.shape;
-		entry["metadata"] = result.metadata;
-		list[i] = entry;
-	}
-	return list;
-}
-
 Array Physics2DDirectSpaceState::_intersect_point_filtered(const Vector2 &p_point, int p_max_results, const Vector<RID> &p_exclude,
 		uint32_t p_collision_layer, bool p_collide_with_bodies, bool p_collide_with_areas, bool p_on_canvas,
 		ObjectID p_canvas_instance_id) {
@@ -68,7 +43,7 @@ Array Physics2DDirectSpaceState::_intersect_point_filtered(const Vector2 &p_poin
 						   : intersect_point(p_point, r_results, p_result_max, exclude, p_collision_layer, p_collide_with_bodies,
 									 p_collide_with_areas);
 	});
-	return to_array(results, count);
+	return describe_shapes(results, count);
 }
 
 Array Physics2DDirectSpaceState::_intersect_point(const Vector2 &p_point, int p_max_results, const Vector<RID> &p_exclude,
@@ -86,18 +61,10 @@ Array Physics2DDirectSpaceState::_intersect_point_on_canvas(const Vector2 &p_poi
 Dictionary Physics2DDirectSpaceState::_intersect_ray(const Vector2 &p_from, const Vector2 &p_to, const Vector<RID> &p_exclude,
 		uint32_t p_collision_layer, bool p_collide_with_bodies, bool p_collide_with_areas) {
 	RayResult result;
-	Dictionary hit;
 	if (!intersect_ray(p_from, p_to, result, to_set(p_exclude), p_collision_layer, p_collide_with_bodies, p_collide_with_areas)) {
-		return hit;
+		return Dictionary();
 	}
-	hit["position"] = result.position;
-	hit["normal"] = result.normal;
-	hit["collider_id"] = result.collider_id;
-	hit["collider"] = result.collider;
-	hit["shape"] = result.shape;
-	hit["rid"] = result.rid;
-	hit["metadata"] = result.metadata;
-	return hit;
+	return describe_ray_hit(result);
 }
 
 Array Physics2DDirectSpaceState::_intersect_shape(const Ref<Physics2DShapeQueryParameters> &p_shape_query, int p_max_results) {
@@ -108,7 +75,7 @@ Array Physics2DDirectSpaceState::_intersect_shape(const Ref<Physics2DShapeQueryP
 				p_result_max, p_shape_query->exclude, p_shape_query->collision_mask, p_shape_query->collide_with_bodies,
 				p_shape_query->collide_with_areas);
 	});
-	return to_array(results, count);
+	return describe_shapes(results, count);
 }
 
 Array Physics2DDirectSpaceState::_cast_motion(const Ref<Physics2DShapeQueryParameters> &p_shape_query) {
@@ -135,31 +102,18 @@ Array Physics2DDirectSpaceState::_collide_shape(const Ref<Physics2DShapeQueryPar
 				p_shape_query->collide_with_areas);
 		return found ? count : 0;
 	});
-	Array list;
-	list.resize(pair_count * 2);
-	for (int i = 0; i < list.size(); i++) {
-		list[i] = points[i];
-	}
-	return list;
+	return describe_points(points, pair_count * 2);
 }
 
 Dictionary Physics2DDirectSpaceState::_get_rest_info(const Ref<Physics2DShapeQueryParameters> &p_shape_query) {
 	FAIL_IF_V(!p_shape_query.is_valid(), Dictionary());
 	ShapeRestInfo info;
-	Dictionary contact;
 	if (!rest_info(p_shape_query->shape, p_shape_query->transform, p_shape_query->motion, p_shape_query->margin, &info,
 				p_shape_query->exclude, p_shape_query->collision_mask, p_shape_query->collide_with_bodies,
 				p_shape_query->collide_with_areas)) {
-		return contact;
+		return Dictionary();
 	}
-	contact["point"] = info.point;
-	contact["normal"] = info.normal;
-	contact["rid"] = info.rid;
-	contact["collider_id"] = info.collider_id;
-	contact["shape"] = info.shape;
-	contact["linear_velocity"] = info.linear_velocity;
-	contact["metadata"] = info.metadata;
-	return contact;
+	return describe_rest(info);
 }
 
 // Physics2DShapeQueryResult
@@ -207,19 +161,6 @@ bool Physics2DServer::_body_test_motion(RID p_body, const Transform2D &p_from, c
 
 // Physics2DServerManager
 
-Vector<Physics2DServerManager::ClassInfo> Physics2DServerManager::registered_servers;
-int Physics2DServerManager::default_server_id = -1;
-int Physics2DServerManager::default_priority = -1;
-
-void Physics2DServerManager::refresh_engine_setting_hint() {
-	String names = "DEFAULT";
-	for (int i = get_servers_count() - 1; i >= 0; i--) {
-		names += "," + get_server_name(i);
-	}
-	ProjectSettings::get_singleton()->set_custom_property_info(
-			engine_setting_name, PropertyInfo(Variant::STRING, engine_setting_name, PROPERTY_HINT_ENUM, names));
-}
-
 void Physics2DServerManager::register_server(const String &p_name, Physics2DServerCreator p_creat_callback) {
 	FAIL_IF(!p_creat_callback);
 	FAIL_IF(find_server_id(p_name) != -1);
@@ -230,22 +171,8 @@ void Physics2DServerManager::register_server(const String &p_name, Physics2DServ
 void Physics2DServerManager::set_default_server(const String &p_name, int p_priority) {
 	const int id = find_server_id(p_name);
 	FAIL_IF(id == -1);
-	if (default_priority < p_priority) {
-		default_server_id = id;
-		default_priority = p_priority;
-	}
+	_prefer(id, p_priority);
 }
-
-int Physics2DServerManager::find_server_id(const String &p_name) {
-	for (int i = get_servers_count() - 1; i >= 0; i--) {
-		if (registered_servers[i].name == p_name) {
-			return i;
-		}
-	}
-	return -1;
-}
-
-int Physics2DServerManager::get_servers_count() { return registered_servers.size(); }
 
 String Physics2DServerManager::get_server_name(int p_id) {
 	FAIL_INDEX_V(p_id, get_servers_count(), "");
@@ -255,9 +182,4 @@ String Physics2DServerManager::get_server_name(int p_id) {
 Physics2DServer *Physics2DServerManager::new_default_server() {
 	FAIL_IF_V(default_server_id == -1, 0);
 	return registered_servers[default_server_id].creator();
-}
-
-Physics2DServer *Physics2DServerManager::new_server_by_name(const String &p_name) {
-	const int id = find_server_id(p_name);
-	return id == -1 ? nullptr : registered_servers[id].creator();
 }

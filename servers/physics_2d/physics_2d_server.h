@@ -8,6 +8,7 @@
 #include "core/containers/set.h"
 #include "core/math/transform_2d.h"
 #include "core/object/resource.h"
+#include "servers/physics_common/physics_server_registry.h"
 
 class Physics2DDirectSpaceState;
 class Physics2DTestMotionResult;
@@ -518,19 +519,9 @@ public:
 using Physics2DServerCreator = Physics2DServer *(*)();
 
 // The 2D engines that the program has. They register before the server is made and stay until the program ends.
-class Physics2DServerManager {
-	struct ClassInfo {
-		String name;
-		Physics2DServerCreator creator = nullptr;
-	};
-
-	static Vector<ClassInfo> registered_servers;
-	// -1 while there is none.
-	static int default_server_id;
-	static int default_priority;
-
+class Physics2DServerManager : public PhysicsServerRegistry<Physics2DServer> {
 	// The names become the choices of the setting.
-	static void refresh_engine_setting_hint();
+	static void refresh_engine_setting_hint() { _offer_in_setting(engine_setting_name); }
 
 public:
 	// The project setting that names the engine; any other value than a registered name means the default.
@@ -539,11 +530,8 @@ public:
 	static void register_server(const String &p_name, Physics2DServerCreator p_creat_callback);
 	// The highest priority wins, among equals the first.
 	static void set_default_server(const String &p_name, int p_priority = 0);
-	// -1 when there is none of that name.
-	static int find_server_id(const String &p_name);
-	static int get_servers_count();
 	static String get_server_name(int p_id);
 	// The caller owns the new server. Null when there is no such engine.
 	static Physics2DServer *new_default_server();
-	static Physics2DServer *new_server_by_name(const String &p_name);
+	static Physics2DServer *new_server_by_name(const String &p_name) { return _make(p_name); }
 };

@@ -2,7 +2,6 @@
 
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
-#include "core/script/script_debugger.h"
 #include "servers/physics_2d/broad_phase_2d_hash_grid.h"
 #include "servers/physics_2d/collision/collision_solver_2d_sw.h"
 
@@ -85,10 +84,9 @@ void Physics2DServerSW::shape_contact_callback(const Vector2 &p_point_a, const V
 	if (buffer.capacity <= 0) {
 		return;
 	}
-	const Vector2 way = p_point_a - p_point_b;
-	const real_t depth_squared = way.length_squared();
-
 	if (buffer.one_way_dir != Vector2()) {
+		const Vector2 way = p_point_a - p_point_b;
+		const real_t depth_squared = way.length_squared();
 		const bool is_limited = buffer.one_way_depth < 1e21;
 		if (is_limited && depth_squared > buffer.one_way_depth * buffer.one_way_depth) {
 			++buffer.rejected_by_direction;
@@ -100,25 +98,7 @@ void Physics2DServerSW::shape_contact_callback(const Vector2 &p_point_a, const V
 		}
 	}
 
-	int index = buffer.count;
-	if (buffer.count < buffer.capacity) {
-		++buffer.count;
-	} else {
-		real_t least = 1e20;
-		for (int i = 0; i < buffer.count; ++i) {
-			const real_t stored = buffer.pairs[2 * i].distance_squared_to(buffer.pairs[2 * i + 1]);
-			if (stored < least) {
-				least = stored;
-				index = i;
-			}
-		}
-		if (index == buffer.count || depth_squared < least) {
-			return;
-		}
-	}
-	buffer.pairs[2 * index] = p_point_a;
-	buffer.pairs[2 * index + 1] = p_point_b;
-	++buffer.accepted;
+	buffer.accepted += store_contact_pair(buffer.pairs, buffer.count, buffer.capacity, p_point_a, p_point_b);
 }
 
 bool Physics2DServerSW::shape_collide(RID p_shape_a, const Transform2D &p_xform_a, const Vector2 &p_motion_a, RID p_shape_b,
@@ -148,7 +128,7 @@ RID Physics2DServerSW::space_create() {
 	FAIL_IF_V(!area, RID());
 	space->set_default_area(area);
 	area->set_space(space);
-	area->priority = -1;
+	area->set_param(AREA_PARAM_PRIORITY, -1);
 	return rid;
 }
 
@@ -322,27 +302,7 @@ void Physics2DServerSW::flush_queries() {
 		memdelete(record);
 	}
 	freed_records.clear();
-
-	if (ScriptDebugger::get_singleton() && ScriptDebugger::get_singleton()->is_profiling()) {
-		_send_profile(start);
-	}
-}
-
-void Physics2DServerSW::_send_profile(uint64_t p_flush_start) const {
-	static constexpr const char *stage_names[Space2DSW::STAGE_MAX] = { "integrate_forces", "generate_islands", "setup_constraints",
-		"solve_constraints", "integrate_velocities" };
-	Array values;
-	for (int i = 0; i < Space2DSW::STAGE_MAX; ++i) {
-		uint64_t total = 0;
-		for (const Space2DSW *space : active_spaces) {
-			total += space->stage_usec[i];
-		}
-		values.push_back(stage_names[i]);
-		values.push_back(double(total) / 1e6);
-	}
-	values.push_back("flush_queries");
-	values.push_back(double(OS::get_singleton()->get_ticks_usec() - p_flush_start) / 1e6);
-	ScriptDebugger::get_singleton()->add_profiling_frame_data("physics_2d", values);
+	StepClock::profile_frame("physics_2d", active_spaces, start);
 }
 
 void Physics2DServerSW::end_sync() { doing_sync = false; }

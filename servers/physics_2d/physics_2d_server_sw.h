@@ -9,6 +9,7 @@
 #include "servers/physics_2d/physics_2d_direct_body_state_sw.h"
 #include "servers/physics_2d/space_2d_sw.h"
 #include "servers/physics_2d/step_2d_sw.h"
+#include "servers/physics_common/physics_shared.h"
 
 // Collects the contacts of one or more collision tests. When it is full, the deepest stay.
 struct ShapeContactBuffer {
@@ -27,9 +28,6 @@ struct ShapeContactBuffer {
 
 class Physics2DServerSW : public Physics2DServer {
 	OBJECT_CLASS(Physics2DServerSW, Physics2DServer)
-
-	static constexpr const char *FLUSHING_MESSAGE =
-			"Can't change this state while flushing queries. Use call_deferred() or set_deferred() to change monitoring state instead.";
 
 	struct CreationOrder {
 		bool operator()(const Space2DSW *p_a, const Space2DSW *p_b) const { return p_a->get_self() < p_b->get_self(); }
@@ -70,9 +68,8 @@ class Physics2DServerSW : public Physics2DServer {
 	RID _register_joint(Joint2DSW *p_joint);
 	void _flush_pending_shape_updates();
 	void _delete_after_flush(RID_Data *p_record);
-	void _send_profile(uint64_t p_flush_start) const;
-	// A space stands for its default area.
-	RID _get_area_rid(RID p_area) const;
+	// The area, or the default area of a space.
+	Area2DSW *_get_area_or_default(const RID &p_area) const;
 	// With its shapes and inertia as they were last set.
 	void _update_body(Body2DSW *p_body);
 

@@ -1,7 +1,7 @@
 #include "servers/physics_2d/physics_2d_server_sw.h"
 
-RID Physics2DServerSW::_get_area_rid(RID p_area) const {
-	return spaces.owns(p_area) ? spaces.getornull(p_area)->get_default_area()->get_self() : p_area;
+Area2DSW *Physics2DServerSW::_get_area_or_default(const RID &p_area) const {
+	return spaces.owns(p_area) ? spaces.getornull(p_area)->get_default_area() : areas.get(p_area);
 }
 
 RID Physics2DServerSW::area_create() { return _register(areas, memnew(Area2DSW)); }
@@ -101,37 +101,37 @@ void Physics2DServerSW::area_clear_shapes(RID p_area) {
 }
 
 void Physics2DServerSW::area_attach_object_instance_id(RID p_area, ObjectID p_id) {
-	Area2DSW *area = areas.get(_get_area_rid(p_area));
+	Area2DSW *area = _get_area_or_default(p_area);
 	FAIL_IF(!area);
 	area->set_instance_id(p_id);
 }
 
 ObjectID Physics2DServerSW::area_get_object_instance_id(RID p_area) const {
-	const Area2DSW *area = areas.get(_get_area_rid(p_area));
+	const Area2DSW *area = _get_area_or_default(p_area);
 	FAIL_IF_V(!area, 0);
 	return area->get_instance_id();
 }
 
 void Physics2DServerSW::area_attach_canvas_instance_id(RID p_area, ObjectID p_id) {
-	Area2DSW *area = areas.get(_get_area_rid(p_area));
+	Area2DSW *area = _get_area_or_default(p_area);
 	FAIL_IF(!area);
 	area->set_canvas_instance_id(p_id);
 }
 
 ObjectID Physics2DServerSW::area_get_canvas_instance_id(RID p_area) const {
-	const Area2DSW *area = areas.get(_get_area_rid(p_area));
+	const Area2DSW *area = _get_area_or_default(p_area);
 	FAIL_IF_V(!area, 0);
 	return area->get_canvas_instance_id();
 }
 
 void Physics2DServerSW::area_set_param(RID p_area, AreaParameter p_param, const Variant &p_value) {
-	Area2DSW *area = areas.get(_get_area_rid(p_area));
+	Area2DSW *area = _get_area_or_default(p_area);
 	FAIL_IF(!area);
 	area->set_param(p_param, p_value);
 }
 
 Variant Physics2DServerSW::area_get_param(RID p_area, AreaParameter p_param) const {
-	const Area2DSW *area = areas.get(_get_area_rid(p_area));
+	const Area2DSW *area = _get_area_or_default(p_area);
 	FAIL_IF_V(!area, Variant());
 	return area->get_param(p_param);
 }

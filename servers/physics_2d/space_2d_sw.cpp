@@ -5,20 +5,20 @@
 #include "servers/physics_2d/body_pair_2d_sw.h"
 
 Space2DSW::Space2DSW() :
-		_broadphase(BroadPhase2DSW::factory()), _direct_state(memnew(Physics2DDirectSpaceStateSW)),
+		broadphase(BroadPhase2DSW::factory()), direct_state(memnew(Physics2DDirectSpaceStateSW)),
 		body_linear_velocity_sleep_threshold(global_def_hidden("physics/2d/sleep_threshold_linear", 2, 2.0)),
 		body_angular_velocity_sleep_threshold(global_def_hidden("physics/2d/sleep_threshold_angular", 2, 8.0 / 180.0 * Math_PI)),
 		body_time_to_sleep(global_def_hidden("physics/2d/time_before_sleep", 2, 0.5)) {
 	ProjectSettings::get_singleton()->set_custom_property_info("physics/2d/time_before_sleep",
 			PropertyInfo(Variant::REAL, "physics/2d/time_before_sleep", PROPERTY_HINT_RANGE, "0,5,0.01,or_greater"));
-	_broadphase->set_pair_callback(_pair_callback, this);
-	_broadphase->set_unpair_callback(_unpair_callback, this);
-	_direct_state->space = this;
+	broadphase->set_pair_callback(_pair_callback, this);
+	broadphase->set_unpair_callback(_unpair_callback, this);
+	direct_state->space = this;
 }
 
 Space2DSW::~Space2DSW() {
-	memdelete(_broadphase);
-	memdelete(_direct_state);
+	memdelete(broadphase);
+	memdelete(direct_state);
 }
 
 void *Space2DSW::_pair_callback(CollisionObject2DSW *p_a, int p_subindex_a, CollisionObject2DSW *p_b, int p_subindex_b, void *p_self) {
@@ -87,7 +87,7 @@ real_t Space2DSW::get_param(Physics2DServer::SpaceParameter p_param) const {
 }
 
 void Space2DSW::begin_step() {
-	_debug_contact_count = 0;
+	debug_contact_count = 0;
 	while (SelfList<Body2DSW> *first = inertia_pending_bodies.first()) {
 		first->self()->update_mass_properties();
 		inertia_pending_bodies.remove(first);
@@ -107,7 +107,7 @@ void Space2DSW::run_queries() {
 }
 
 int Space2DSW::cull_body_candidates(Body2DSW *p_body, const Rect2 &p_rect) {
-	int amount = _broadphase->query_rect(p_rect, query_results, QUERY_RESULT_MAX, query_subindices);
+	int amount = broadphase->query_rect(p_rect, query_results, QUERY_RESULT_MAX, query_subindices);
 	for (int i = 0; i < amount;) {
 		const CollisionObject2DSW *object = query_results[i];
 		const bool is_candidate = object != p_body && object->get_kind() == CollisionObject2DSW::KIND_BODY &&

@@ -9,6 +9,7 @@
 #include "servers/physics_2d/body_2d_sw.h"
 #include "servers/physics_2d/broad_phase_2d_sw.h"
 #include "servers/physics_2d/physics_2d_server.h"
+#include "servers/physics_common/step_clock.h"
 
 // Answers questions about a space between its steps.
 class Physics2DDirectSpaceStateSW : public Physics2DDirectSpaceState {
@@ -68,34 +69,24 @@ class Space2DSW : public RID_Data {
 public:
 	static constexpr int QUERY_RESULT_MAX = 2048;
 
-	enum Stage : int {
-		STAGE_INTEGRATE_FORCES,
-		STAGE_GENERATE_ISLANDS,
-		STAGE_SETUP_CONSTRAINTS,
-		STAGE_SOLVE_CONSTRAINTS,
-		STAGE_INTEGRATE_VELOCITIES,
-		STAGE_MAX,
-	};
-
 private:
 	struct CreationOrder {
 		bool operator()(const CollisionObject2DSW *p_a, const CollisionObject2DSW *p_b) const { return p_a->get_self() < p_b->get_self(); }
 	};
 
-	RID _self;
-	BroadPhase2DSW *_broadphase;
-	Physics2DDirectSpaceStateSW *_direct_state;
-	Area2DSW *_default_area = nullptr;
-	Vector<Vector2> _debug_contacts;
-	int _debug_contact_count = 0;
+	RID self;
+	BroadPhase2DSW *broadphase;
+	Physics2DDirectSpaceStateSW *direct_state;
+	Area2DSW *default_area = nullptr;
+	Vector<Vector2> debug_contacts;
+	int debug_contact_count = 0;
 
 	static void *_pair_callback(CollisionObject2DSW *p_a, int p_subindex_a, CollisionObject2DSW *p_b, int p_subindex_b, void *p_self);
 	static void _unpair_callback(
 			CollisionObject2DSW *p_a, int p_subindex_a, CollisionObject2DSW *p_b, int p_subindex_b, void *p_data, void *p_self);
 
 public:
-	// Microseconds that each stage of the last step took.
-	uint64_t stage_usec[STAGE_MAX] = {};
+	StepClock clock;
 
 	// Awake bodies; the others are not stepped.
 	SelfList<Body2DSW>::List active_bodies;
@@ -133,12 +124,12 @@ public:
 	Space2DSW();
 	~Space2DSW() override;
 
-	const RID &get_self() const { return _self; }
-	void set_self(const RID &p_self) { _self = p_self; }
-	BroadPhase2DSW *get_broadphase() const { return _broadphase; }
-	Physics2DDirectSpaceStateSW *get_direct_state() const { return _direct_state; }
-	Area2DSW *get_default_area() const { return _default_area; }
-	void set_default_area(Area2DSW *p_area) { _default_area = p_area; }
+	const RID &get_self() const { return self; }
+	void set_self(const RID &p_self) { self = p_self; }
+	BroadPhase2DSW *get_broadphase() const { return broadphase; }
+	Physics2DDirectSpaceStateSW *get_direct_state() const { return direct_state; }
+	Area2DSW *get_default_area() const { return default_area; }
+	void set_default_area(Area2DSW *p_area) { default_area = p_area; }
 
 	void add_object(CollisionObject2DSW *p_object);
 	void remove_object(CollisionObject2DSW *p_object);
@@ -156,17 +147,17 @@ public:
 
 	// Room for so many points; 0 ends the recording.
 	void set_debug_contacts(int p_max) {
-		_debug_contacts.resize(p_max);
-		_debug_contact_count = MIN(_debug_contact_count, _debug_contacts.size());
+		debug_contacts.resize(p_max);
+		debug_contact_count = MIN(debug_contact_count, debug_contacts.size());
 	}
-	bool is_debugging_contacts() const { return !_debug_contacts.empty(); }
+	bool is_debugging_contacts() const { return !debug_contacts.empty(); }
 	void add_debug_contact(const Vector2 &p_point) {
-		if (_debug_contact_count < _debug_contacts.size()) {
-			_debug_contacts.write[_debug_contact_count++] = p_point;
+		if (debug_contact_count < debug_contacts.size()) {
+			debug_contacts.write[debug_contact_count++] = p_point;
 		}
 	}
-	Vector<Vector2> get_debug_contacts() const { return _debug_contacts; }
-	int get_debug_contact_count() const { return _debug_contact_count; }
+	Vector<Vector2> get_debug_contacts() const { return debug_contacts; }
+	int get_debug_contact_count() const { return debug_contact_count; }
 
 	// Fills the front of the query arrays with the shapes in the rectangle that may stop the body.
 	int cull_body_candidates(Body2DSW *p_body, const Rect2 &p_rect);

@@ -1,31 +1,29 @@
 #include "servers/physics_2d/step_2d_sw.h"
 
-#include "core/engine/os.h"
 #include "servers/physics_2d/constraint_2d_sw.h"
 #include "servers/physics_2d/space_2d_sw.h"
 
 // Depth first, as a recursion would go, but heaps of many thousand bodies would overflow the stack.
-void StepSolver2DSW::_collect_island(const Space2DSW *p_space, Body2DSW *p_body, Body2DSW *&r_bodies, Constraint2DSW *&r_constraints) {
+void StepSolver2DSW::_gather_island(const Space2DSW *p_space, Body2DSW *p_body, Body2DSW *&r_bodies, Constraint2DSW *&r_constraints) {
 	const auto enter_body = [&](Body2DSW *p_entered) {
-		p_entered->island_tag = _step_counter;
+		p_entered->island_tag = step_counter;
 		p_entered->next_in_island = r_bodies;
 		r_bodies = p_entered;
-		const Body2DSW::ConstraintEntry *entries = p_entered->constraint_map.ptr();
-		_visits.push_back({ entries, entries + p_entered->constraint_map.size() });
+		gather_stack.push_back({ p_entered->constraint_map.begin(), p_entered->constraint_map.end() });
 	};
 	enter_body(p_body);
-	while (!_visits.empty()) {
-		Visit &visit = _visits.end()[-1];
-		if (visit.next == visit.end) {
-			_visits.remove_unordered(_visits.size() - 1);
+	while (!gather_stack.empty()) {
+		GatherFrame &frame = gather_stack.end()[-1];
+		if (frame.next == frame.end) {
+			gather_stack.remove_unordered(gather_stack.size() - 1);
 			continue;
 		}
-		const Body2DSW::ConstraintEntry &entry = *visit.next++;
+		const ConstraintMap<Constraint2DSW>::Entry &entry = *frame.next++;
 		Constraint2DSW *constraint = entry.constraint;
-		if (constraint->island_tag == _step_counter) {
+		if (constraint->island_tag == step_counter) {
 			continue;
 		}
-		constraint->island_tag = _step_counter;
+		constraint->island_tag = step_counter;
 		Body2DSW *other = nullptr;
 		if (constraint->body_count == 2) {
 			other = constraint->bodies[1 - entry.index];
@@ -36,7 +34,7 @@ void StepSolver2DSW::_collect_island(const Space2DSW *p_space, Body2DSW *p_body,
 		}
 		constraint->next_in_island = r_constraints;
 		r_constraints = constraint;
-		if (other && other->island_tag != _step_counter && other->is_dynamic()) {
+		if (other && other->island_tag != step_counter && other->is_dynamic()) {
 			enter_body(other);
 		}
 	}
@@ -83,30 +81,26 @@ void StepSolver2DSW::step(Space2DSW *p_space, real_t p_step, int p_iterations) {
 	p_space->lock();
 	p_space->begin_step();
 
-	uint64_t stage_start = OS::get_singleton()->get_ticks_usec();
-	const auto end_stage = [&](Space2DSW::Stage p_stage) {
-		const uint64_t now = OS::get_singleton()->get_ticks_usec();
-		p_space->stage_usec[p_stage] = now - stage_start;
-		stage_start = now;
-	};
+	StepClock &clock = p_space->clock;
+	clock.begin_step();
 
 	p_space->active_objects = 0;
 	for (SelfList<Body2DSW> *link = p_space->active_bodies.first(); link; link = link->next()) {
 		link->self()->integrate_forces(p_step);
 		++p_space->active_objects;
 	}
-	end_stage(Space2DSW::STAGE_INTEGRATE_FORCES);
+	clock.end_stage(StepClock::STAGE_INTEGRATE_FORCES);
 
 	Body2DSW *body_islands = nullptr;
 	Constraint2DSW *constraint_islands = nullptr;
 	p_space->island_count = 0;
 	for (SelfList<Body2DSW> *link = p_space->active_bodies.first(); link; link = link->next()) {
-		if (link->self()->island_tag == _step_counter) {
+		if (link->self()->island_tag == step_counter) {
 			continue;
 		}
 		Body2DSW *bodies = nullptr;
 		Constraint2DSW *constraints = nullptr;
-		_collect_island(p_space, link->self(), bodies, constraints);
+		_gather_island(p_space, link->self(), bodies, constraints);
 		bodies->next_island = body_islands;
 		body_islands = bodies;
 		if (constraints) {
@@ -116,9 +110,9 @@ void StepSolver2DSW::step(Space2DSW *p_space, real_t p_step, int p_iterations) {
 		}
 	}
 	while (SelfList<Area2DSW> *first = p_space->moved_areas.first()) {
-		for (Constraint2DSW *constraint : first->self()->constraints) {
-			if (constraint->island_tag != _step_counter) {
-				constraint->island_tag = _step_counter;
+		for (const auto &[constraint, index] : first->self()->constraints) {
+			if (constraint->island_tag != step_counter) {
+				constraint->island_tag = step_counter;
 				constraint->next_in_island = nullptr;
 				constraint->next_island = constraint_islands;
 				constraint_islands = constraint;
@@ -126,10 +120,10 @@ void StepSolver2DSW::step(Space2DSW *p_space, real_t p_step, int p_iterations) {
 		}
 		p_space->moved_areas.remove(first);
 	}
-	end_stage(Space2DSW::STAGE_GENERATE_ISLANDS);
+	clock.end_stage(StepClock::STAGE_GENERATE_ISLANDS);
 
 	constraint_islands = _setup_islands(constraint_islands, p_step);
-	end_stage(Space2DSW::STAGE_SETUP_CONSTRAINTS);
+	clock.end_stage(StepClock::STAGE_SETUP_CONSTRAINTS);
 
 	for (Constraint2DSW *island = constraint_islands; island; island = island->next_island) {
 		for (int i = 0; i < p_iterations; ++i) {
@@ -139,7 +133,7 @@ void StepSolver2DSW::step(Space2DSW *p_space, real_t p_step, int p_iterations) {
 			}
 		}
 	}
-	end_stage(Space2DSW::STAGE_SOLVE_CONSTRAINTS);
+	clock.end_stage(StepClock::STAGE_SOLVE_CONSTRAINTS);
 
 	for (SelfList<Body2DSW> *link = p_space->active_bodies.first(); link;) {
 		// The body may leave the list.
@@ -159,9 +153,9 @@ void StepSolver2DSW::step(Space2DSW *p_space, real_t p_step, int p_iterations) {
 			}
 		}
 	}
-	end_stage(Space2DSW::STAGE_INTEGRATE_VELOCITIES);
+	clock.end_stage(StepClock::STAGE_INTEGRATE_VELOCITIES);
 
 	p_space->get_broadphase()->update();
 	p_space->unlock();
-	++_step_counter;
+	++step_counter;
 }

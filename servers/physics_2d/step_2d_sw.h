@@ -12,16 +12,16 @@ class Space2DSW;
 
 class StepSolver2DSW {
 	// What is left to walk of a body's constraints.
-	struct Visit {
-		const Body2DSW::ConstraintEntry *next;
-		const Body2DSW::ConstraintEntry *end;
+	struct GatherFrame {
+		const ConstraintMap<Constraint2DSW>::Entry *next;
+		const ConstraintMap<Constraint2DSW>::Entry *end;
 	};
 
-	uint64_t _step_counter = 1;
+	uint64_t step_counter = 1;
 	// Grows with the deepest chain met so far.
-	LocalVector<Visit> _visits;
+	LocalVector<GatherFrame> gather_stack;
 
-	void _collect_island(const Space2DSW *p_space, Body2DSW *p_body, Body2DSW *&r_bodies, Constraint2DSW *&r_constraints);
+	void _gather_island(const Space2DSW *p_space, Body2DSW *p_body, Body2DSW *&r_bodies, Constraint2DSW *&r_constraints);
 	Constraint2DSW *_setup_islands(Constraint2DSW *p_islands, real_t p_step) const;
 
 public:

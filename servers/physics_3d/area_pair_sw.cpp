@@ -9,47 +9,13 @@ static bool do_shapes_overlap(const CollisionObjectSW *p_a, int p_shape_a, const
 }
 
 AreaPairSW::AreaPairSW(BodySW *p_body, int p_body_shape, AreaSW *p_area, int p_area_shape) :
-		body(p_body), area(p_area), body_shape(p_body_shape), area_shape(p_area_shape) {
-	body->add_constraint(this, 0);
-	area->add_constraint(this);
+		BodyAreaPair(p_body, p_body_shape, p_area, p_area_shape) {
 	// The body may be asleep.
 	area->queue_moved();
-	if (body->get_mode() == PhysicsServer::BODY_MODE_KINEMATIC) {
-		body->set_active(true);
-	}
-}
-
-AreaPairSW::~AreaPairSW() {
-	_set_colliding(false);
-	body->remove_constraint(this);
-	area->remove_constraint(this);
-}
-
-void AreaPairSW::_set_colliding(bool p_colliding) {
-	if (colliding == p_colliding) {
-		return;
-	}
-	colliding = p_colliding;
-	if (area->get_space_override_mode() != PhysicsServer::AREA_SPACE_OVERRIDE_DISABLED) {
-		if (colliding) {
-			body->add_area(area);
-		} else {
-			body->remove_area(area);
-		}
-	}
-	if (area->has_monitor_callback()) {
-		if (colliding) {
-			area->add_body_to_query(body, uint32_t(body_shape), uint32_t(area_shape));
-		} else {
-			area->remove_body_from_query(body, uint32_t(body_shape), uint32_t(area_shape));
-		}
-	}
 }
 
 bool AreaPairSW::setup(real_t p_step) {
-	// Pairs begin anew when an area starts to matter, so one that doesn't needs no test.
-	const bool has_effect = area->has_monitor_callback() || area->get_space_override_mode() != PhysicsServer::AREA_SPACE_OVERRIDE_DISABLED;
-	_set_colliding(has_effect && do_shapes_overlap(body, body_shape, area, area_shape));
+	_set_overlapping(_has_effect() && do_shapes_overlap(body, body_shape, area, area_shape));
 	return false;
 }
 

@@ -6,19 +6,11 @@
 #include "servers/physics_3d/area_sw.h"
 #include "servers/physics_3d/body_sw.h"
 #include "servers/physics_3d/constraint_sw.h"
+#include "servers/physics_common/body_area_pair.h"
 
-class AreaPairSW final : public ConstraintSW {
-	BodySW *body;
-	AreaSW *area;
-	int body_shape;
-	int area_shape;
-	bool colliding = false;
-
-	void _set_colliding(bool p_colliding);
-
+class AreaPairSW final : public BodyAreaPair<ConstraintSW, BodySW, AreaSW> {
 public:
 	AreaPairSW(BodySW *p_body, int p_body_shape, AreaSW *p_area, int p_area_shape);
-	~AreaPairSW() override;
 
 	bool setup(real_t p_step) override;
 	void solve(real_t p_step) override {}

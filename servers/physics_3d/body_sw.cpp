@@ -1,14 +1,13 @@
 #include "servers/physics_3d/body_sw.h"
 
-#include "servers/physics_3d/area_sw.h"
 #include "servers/physics_3d/direct_body_state_sw.h"
 #include "servers/physics_3d/space_sw.h"
 
 BodySW::BodySW() : CollisionObjectSW(TYPE_BODY) { _set_static(false); }
 
 BodySW::~BodySW() {
-	for (const ConstraintMap::Entry &entry : constraint_map) {
-		entry.constraint->forget_body(entry.index);
+	for (const ConstraintMap<ConstraintSW>::Entry &entry : constraint_map) {
+		entry.constraint->detach_body(entry.index);
 	}
 	if (PhysicsDirectBodyStateSW::singleton && PhysicsDirectBodyStateSW::singleton->body == this) {
 		PhysicsDirectBodyStateSW::singleton->body = nullptr;
@@ -105,15 +104,15 @@ void BodySW::wakeup() {
 	}
 }
 
-void BodySW::_wake_partners() {
-	for (const ConstraintMap::Entry &entry : constraint_map) {
+void BodySW::_wake_up_neighbours() {
+	for (const ConstraintMap<ConstraintSW>::Entry &entry : constraint_map) {
 		entry.constraint->body_changed();
 	}
-	_wake_rigid_partners();
+	_wake_up_rigid_neighbours();
 }
 
-void BodySW::_wake_rigid_partners() {
-	for (const ConstraintMap::Entry &entry : constraint_map) {
+void BodySW::_wake_up_rigid_neighbours() {
+	for (const ConstraintMap<ConstraintSW>::Entry &entry : constraint_map) {
 		BodySW **bodies = entry.constraint->get_body_ptr();
 		for (int i = 0; i < entry.constraint->get_body_count(); ++i) {
 			if (i != entry.index && bodies[i] && bodies[i]->mode == PhysicsServer::BODY_MODE_RIGID) {
@@ -125,7 +124,7 @@ void BodySW::_wake_rigid_partners() {
 
 void BodySW::set_space(SpaceSW *p_space) {
 	if (get_space()) {
-		_wake_partners();
+		_wake_up_neighbours();
 		_set_space(nullptr);
 		active_list.remove_from_list();
 		direct_state_query_list.remove_from_list();
@@ -207,17 +206,17 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 				new_transform = target;
 				set_active(true);
 				if (first_time_kinematic) {
-					_wake_rigid_partners();
+					_wake_up_rigid_neighbours();
 					_set_transform(target);
 					_set_inv_transform(get_transform().affine_inverse());
 					first_time_kinematic = false;
 				}
 			} else if (mode == PhysicsServer::BODY_MODE_STATIC) {
 				// Those it leaves and those it comes to.
-				_wake_partners();
+				_wake_up_neighbours();
 				_set_transform(target);
 				_set_inv_transform(get_transform().affine_inverse());
-				_wake_partners();
+				_wake_up_neighbours();
 			} else {
 				const Transform t = target.orthonormalized();
 				new_transform = get_transform();
@@ -225,7 +224,7 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 					return;
 				}
 				// The pairs with what lies on it may end before the next step gathers them.
-				_wake_rigid_partners();
+				_wake_up_rigid_neighbours();
 				_set_transform(t);
 				_set_inv_transform(get_transform().inverse());
 				_update_transform_dependant();
@@ -294,31 +293,6 @@ void BodySW::apply_bias_impulse(const Vector3 &p_position, const Vector3 &p_j, r
 	biased_angular_velocity += delta_av;
 }
 
-void BodySW::add_area(AreaSW *p_area) {
-	uint32_t position = areas.size();
-	for (uint32_t i = 0; i < areas.size(); ++i) {
-		if (areas[i].area == p_area) {
-			++areas[i].ref_count;
-			return;
-		}
-		if (areas[i].area->get_priority() > p_area->get_priority()) {
-			position = MIN(position, i);
-		}
-	}
-	areas.insert(position, { p_area, 1 });
-}
-
-void BodySW::remove_area(AreaSW *p_area) {
-	for (uint32_t i = 0; i < areas.size(); ++i) {
-		if (areas[i].area == p_area) {
-			if (--areas[i].ref_count < 1) {
-				areas.remove(i);
-			}
-			return;
-		}
-	}
-}
-
 void BodySW::set_max_contacts_reported(int p_size) {
 	contact_count = 0;
 	FAIL_IF(p_size < 0);
@@ -330,80 +304,15 @@ void BodySW::set_max_contacts_reported(int p_size) {
 }
 
 void BodySW::add_contact(const Contact &p_contact) {
-	if (!can_report_contacts()) {
+	const int place =
+			can_report_contacts() ? find_contact_place(contacts.ptr(), contact_count, max_contacts_reported, p_contact.depth) : -1;
+	if (place < 0) {
 		return;
 	}
-	if (contact_count < max_contacts_reported) {
-		if (uint32_t(contact_count) == contacts.size()) {
-			contacts.push_back(p_contact);
-		} else {
-			contacts[contact_count] = p_contact;
-		}
-		++contact_count;
-		return;
-	}
-	Contact *shallowest = contacts.ptr();
-	for (Contact &contact : contacts) {
-		if (contact.depth < shallowest->depth) {
-			shallowest = &contact;
-		}
-	}
-	if (shallowest->depth < p_contact.depth) {
-		*shallowest = p_contact;
-	}
-}
-
-void BodySW::_add_area_effect(const AreaSW *p_area) {
-	if (p_area->is_gravity_point()) {
-		const Vector3 to_center = p_area->get_transform().xform(p_area->get_gravity_vector()) - get_transform().origin;
-		const real_t scale = p_area->get_gravity_distance_scale();
-		const real_t distance = scale > 0 ? to_center.length() * scale + 1 : 1;
-		gravity += to_center.normalized() * (p_area->get_gravity() / (distance * distance));
+	if (uint32_t(place) == contacts.size()) {
+		contacts.push_back(p_contact);
 	} else {
-		gravity += p_area->get_gravity_vector() * p_area->get_gravity();
-	}
-	area_linear_damp += p_area->get_linear_damp();
-	area_angular_damp += p_area->get_angular_damp();
-}
-
-void BodySW::_compute_area_effects(const AreaSW *p_default_area) {
-	gravity = Vector3();
-	area_linear_damp = 0;
-	area_angular_damp = 0;
-
-	// Priorities seldom change, so the areas are in order nearly always.
-	for (uint32_t i = 1; i < areas.size(); ++i) {
-		for (uint32_t j = i; j > 0 && areas[j].area->get_priority() < areas[j - 1].area->get_priority(); --j) {
-			SWAP(areas[j], areas[j - 1]);
-		}
-	}
-
-	bool is_replaced = false;
-	for (uint32_t i = areas.size(); i > 0 && !is_replaced; --i) {
-		const AreaSW *area = areas[i - 1].area;
-		const PhysicsServer::AreaSpaceOverrideMode override_mode = area->get_space_override_mode();
-		if (override_mode == PhysicsServer::AREA_SPACE_OVERRIDE_REPLACE ||
-				override_mode == PhysicsServer::AREA_SPACE_OVERRIDE_REPLACE_COMBINE) {
-			gravity = Vector3();
-			area_linear_damp = 0;
-			area_angular_damp = 0;
-		}
-		if (override_mode != PhysicsServer::AREA_SPACE_OVERRIDE_DISABLED) {
-			_add_area_effect(area);
-		}
-		is_replaced = override_mode == PhysicsServer::AREA_SPACE_OVERRIDE_REPLACE ||
-				override_mode == PhysicsServer::AREA_SPACE_OVERRIDE_COMBINE_REPLACE;
-	}
-	if (!is_replaced) {
-		_add_area_effect(p_default_area);
-	}
-
-	gravity *= gravity_scale;
-	if (linear_damp >= 0) {
-		area_linear_damp = linear_damp;
-	}
-	if (angular_damp >= 0) {
-		area_angular_damp = angular_damp;
+		contacts[place] = p_contact;
 	}
 }
 
@@ -413,7 +322,10 @@ void BodySW::integrate_forces(real_t p_step) {
 	}
 	const AreaSW *def_area = get_space()->get_default_area();
 	FAIL_IF(!def_area);
-	_compute_area_effects(def_area);
+	const AreaEffects<Vector3> effects = areas.combine(def_area, get_transform().origin);
+	gravity = effects.gravity * gravity_scale;
+	area_linear_damp = linear_damp >= 0 ? linear_damp : effects.linear_damp;
+	area_angular_damp = angular_damp >= 0 ? angular_damp : effects.angular_damp;
 
 	if (mode == PhysicsServer::BODY_MODE_KINEMATIC) {
 		linear_velocity = (new_transform.origin - get_transform().origin) / p_step;
@@ -528,17 +440,8 @@ void BodySW::call_queries() {
 	}
 	PhysicsDirectBodyStateSW *state = PhysicsDirectBodyStateSW::singleton;
 	FAIL_NULL(state);
-	Object *receiver = ObjectDB::get_instance(fi_callback.id);
-	if (!receiver) {
-		set_force_integration_callback(0, StringName());
-		return;
-	}
 	state->body = this;
-
-	// The call may free the body, or give it another callback.
-	const ForceIntegrationCallback callback = fi_callback;
-	const Variant state_variant = state;
-	const Variant *arguments[2] = { &state_variant, &callback.udata };
-	Variant::CallError error;
-	receiver->call(callback.method, arguments, callback.udata.get_type() == Variant::NIL ? 1 : 2, error);
+	if (!fi_callback.call(state)) {
+		set_force_integration_callback(0, StringName());
+	}
 }

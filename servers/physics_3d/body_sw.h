@@ -6,11 +6,11 @@
 #pragma once
 
 #include "core/containers/vset.h"
-#include "servers/physics_3d/collision_object_sw.h"
+#include "servers/physics_3d/area_sw.h"
 #include "servers/physics_3d/constraint_sw.h"
-#include "servers/physics_3d/physics_server.h"
-
-class AreaSW;
+#include "servers/physics_common/area_effects.h"
+#include "servers/physics_common/deepest_contacts.h"
+#include "servers/physics_common/force_integration_callback.h"
 
 class BodySW : public CollisionObjectSW {
 	friend class BodyPairSW;
@@ -18,34 +18,10 @@ class BodySW : public CollisionObjectSW {
 	friend class StepperSW;
 
 public:
-	// A contact as the body's owner hears of it.
-	struct Contact {
-		// On this body, and on the other below: both relative to this body's origin.
-		Vector3 local_pos;
-		Vector3 local_normal;
-		real_t depth = 0;
-		int local_shape = 0;
-		Vector3 collider_pos;
-		int collider_shape = 0;
-		ObjectID collider_instance_id = 0;
-		RID collider;
-		Vector3 collider_velocity_at_pos;
-	};
+	// The positions are relative to this body's origin.
+	using Contact = ReportedContact<Vector3>;
 
 private:
-	// An area that changes the body's gravity or damping, with the number of pairs of shapes that overlap.
-	struct AreaCMP {
-		AreaSW *area;
-		int ref_count;
-	};
-
-	struct ForceIntegrationCallback {
-		// 0 when there is none.
-		ObjectID id = 0;
-		StringName method;
-		Variant udata;
-	};
-
 	PhysicsServer::BodyMode mode = PhysicsServer::BODY_MODE_RIGID;
 
 	// What the solver reads and writes lies together. The biased velocities push overlapping bodies apart: they move the body in this
@@ -99,9 +75,8 @@ private:
 	bool first_time_kinematic = false;
 	Transform new_transform;
 
-	ConstraintMap constraint_map;
-	// By ascending priority.
-	LocalVector<AreaCMP> areas;
+	ConstraintMap<ConstraintSW> constraint_map;
+	SurroundingAreas<AreaSW> areas;
 
 	// Grows up to the maximum as contacts come in.
 	LocalVector<Contact> contacts;
@@ -119,11 +94,9 @@ private:
 	// Static bodies are never listed, whatever `active` says.
 	void _update_active_list();
 	void _update_transform_dependant();
-	void _add_area_effect(const AreaSW *p_area);
-	void _compute_area_effects(const AreaSW *p_default_area);
 	void _shapes_changed() override;
-	void _wake_partners() override;
-	void _wake_rigid_partners();
+	void _wake_up_neighbours() override;
+	void _wake_up_rigid_neighbours();
 
 public:
 	BodySW();
@@ -199,8 +172,8 @@ public:
 	real_t get_area_angular_damp() const { return area_angular_damp; }
 
 	// For area pairs: once for each pair of shapes that overlap.
-	void add_area(AreaSW *p_area);
-	void remove_area(AreaSW *p_area);
+	void add_area(AreaSW *p_area) { areas.add(p_area); }
+	void remove_area(AreaSW *p_area) { areas.remove(p_area); }
 
 	void set_max_contacts_reported(int p_size);
 	int get_max_contacts_reported() const { return max_contacts_reported; }
@@ -212,7 +185,7 @@ public:
 
 	void add_constraint(ConstraintSW *p_constraint, int p_pos) { constraint_map.insert(p_constraint, p_pos); }
 	void remove_constraint(ConstraintSW *p_constraint) { constraint_map.erase(p_constraint); }
-	const ConstraintMap &get_constraint_map() const { return constraint_map; }
+	const ConstraintMap<ConstraintSW> &get_constraint_map() const { return constraint_map; }
 
 	// Bodies that this one never touches.
 	void add_exception(const RID &p_exception) { exceptions.insert(p_exception); }

@@ -21,7 +21,7 @@ void CollisionObjectSW::_queue_shape_update() {
 }
 
 void CollisionObjectSW::_shape_changed() {
-	_wake_partners();
+	_wake_up_neighbours();
 	_update_shapes();
 	_shapes_changed();
 }
@@ -60,7 +60,7 @@ void CollisionObjectSW::set_shape_as_disabled(int p_index, bool p_disabled) {
 
 void CollisionObjectSW::remove_shape(int p_index) {
 	FAIL_INDEX(p_index, shapes.size());
-	_wake_partners();
+	_wake_up_neighbours();
 	// The entries of later slots hold their old index.
 	_unregister_shapes_from(uint32_t(p_index));
 	shapes[p_index].shape->remove_owner(this);
@@ -171,13 +171,13 @@ void CollisionObjectSW::_set_static(bool p_static) {
 void CollisionObjectSW::set_collision_layer(uint32_t p_layer) {
 	if (collision_layer != p_layer) {
 		collision_layer = p_layer;
-		_wake_partners();
+		_wake_up_neighbours();
 	}
 }
 
 void CollisionObjectSW::set_collision_mask(uint32_t p_mask) {
 	if (collision_mask != p_mask) {
 		collision_mask = p_mask;
-		_wake_partners();
+		_wake_up_neighbours();
 	}
 }

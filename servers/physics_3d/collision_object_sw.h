@@ -11,7 +11,7 @@
 #include "core/object/object.h"
 #include "servers/physics_3d/broad_phase_sw.h"
 #include "servers/physics_3d/collision/shape_sw.h"
-#include "servers/physics_3d/creation_order.h"
+#include "servers/physics_common/creation_order.h"
 
 class SpaceSW;
 
@@ -74,7 +74,7 @@ protected:
 	// After the slots were registered anew.
 	virtual void _shapes_changed() = 0;
 	// Before something changes on which others may rest.
-	virtual void _wake_partners() {}
+	virtual void _wake_up_neighbours() {}
 
 public:
 	~CollisionObjectSW() override;

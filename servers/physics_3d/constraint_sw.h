@@ -4,9 +4,8 @@
 // with its bodies (`BodySW::add_constraint`) when it is made.
 #pragma once
 
-#include "core/containers/local_vector.h"
 #include "core/containers/rid.h"
-#include "servers/physics_3d/creation_order.h"
+#include "servers/physics_common/constraint_map.h"
 
 class BodySW;
 
@@ -42,7 +41,7 @@ public:
 
 	BodySW **get_body_ptr() { return bodies; }
 	int get_body_count() const { return body_count; }
-	void forget_body(int p_index) { bodies[p_index] = nullptr; }
+	void detach_body(int p_index) { bodies[p_index] = nullptr; }
 
 	// The number of successive rounds of iterations in which the constraint takes part; 1 or less means 1.
 	void set_priority(int p_priority) { priority = p_priority; }
@@ -53,49 +52,4 @@ public:
 
 	void set_self(const RID &p_self) { self = p_self; }
 	RID get_self() const { return self; }
-};
-
-// The constraints that hold one object, oldest first, in one block of memory: the step walks them for every awake body.
-class ConstraintMap {
-public:
-	struct Entry {
-		ConstraintSW *constraint;
-		// The object's place among the constraint's bodies.
-		int index;
-	};
-
-private:
-	LocalVector<Entry> _entries;
-
-	uint32_t _lower_bound(const ConstraintSW *p_constraint) const {
-		return uint32_t(std::lower_bound(_entries.begin(), _entries.end(), p_constraint, [](const Entry &p_entry, const ConstraintSW *p_c) {
-			return CreationOrder()(p_entry.constraint, p_c);
-		}) - _entries.begin());
-	}
-
-public:
-	uint32_t size() const { return _entries.size(); }
-	bool empty() const { return _entries.empty(); }
-	const Entry *begin() const { return _entries.begin(); }
-	const Entry *end() const { return _entries.end(); }
-	const Entry &operator[](uint32_t p_index) const { return _entries[p_index]; }
-
-	const Entry *find(const ConstraintSW *p_constraint) const {
-		const uint32_t pos = _lower_bound(p_constraint);
-		return pos < size() && _entries[pos].constraint == p_constraint ? &_entries[pos] : nullptr;
-	}
-	bool has(const ConstraintSW *p_constraint) const { return find(p_constraint) != nullptr; }
-	void insert(ConstraintSW *p_constraint, int p_index) {
-		const uint32_t pos = _lower_bound(p_constraint);
-		if (pos < size() && _entries[pos].constraint == p_constraint) {
-			_entries[pos].index = p_index;
-		} else {
-			_entries.insert(pos, { p_constraint, p_index });
-		}
-	}
-	void erase(const ConstraintSW *p_constraint) {
-		if (const Entry *entry = find(p_constraint)) {
-			_entries.remove(uint32_t(entry - begin()));
-		}
-	}
 };

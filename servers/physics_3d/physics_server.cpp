@@ -1,9 +1,8 @@
 #include "servers/physics_3d/physics_server.h"
 
-#include "core/engine/project_settings.h"
 #include "core/object/class_db.h"
 #include "core/object/object_guard.h"
-#include "servers/physics_common/physics_shared.h"
+#include "servers/physics_common/query_results.h"
 
 // PhysicsDirectBodyState
 
@@ -16,15 +15,7 @@ Object *PhysicsDirectBodyState::get_contact_collider_object(int p_contact_idx) c
 	return ObjectDB::get_instance(get_contact_collider_id(p_contact_idx));
 }
 
-void PhysicsDirectBodyState::integrate_forces() {
-	const real_t step = get_step();
-	const Vector3 linear = get_linear_velocity() + get_total_gravity() * step;
-	const Vector3 angular = get_angular_velocity();
-	const real_t linear_factor = get_damping_factor(step, get_total_linear_damp());
-	const real_t angular_factor = get_damping_factor(step, get_total_angular_damp());
-	set_linear_velocity(linear * linear_factor);
-	set_angular_velocity(angular * angular_factor);
-}
+void PhysicsDirectBodyState::integrate_forces() { integrate_body_forces(this); }
 
 // PhysicsShapeQueryParameters
 
@@ -41,35 +32,13 @@ Vector<RID> PhysicsShapeQueryParameters::get_exclude() const { return to_list(ex
 
 PhysicsDirectSpaceState::PhysicsDirectSpaceState() { begin_call(); }
 
-static Array to_array(const Vector<PhysicsDirectSpaceState::ShapeResult> &p_results, int p_count) {
-	Array list;
-	list.resize(p_count);
-	for (int i = 0; i < p_count; i++) {
-		const PhysicsDirectSpaceState::ShapeResult &result = p_results[i];
-		Dictionary entry;
-		entry["rid"] = result.rid;
-		entry["collider_id"] = result.collider_id;
-		entry["collider"] = result.collider;
-		entry["shape"] = result.shape;
-		list[i] = entry;
-	}
-	return list;
-}
-
 Dictionary PhysicsDirectSpaceState::_intersect_ray(const Vector3 &p_from, const Vector3 &p_to, const Vector<RID> &p_exclude,
 		uint32_t p_collision_mask, bool p_collide_with_bodies, bool p_collide_with_areas) {
 	RayResult result;
-	Dictionary hit;
 	if (!intersect_ray(p_from, p_to, result, to_set(p_exclude), p_collision_mask, p_collide_with_bodies, p_collide_with_areas)) {
-		return hit;
+		return Dictionary();
 	}
-	hit["position"] = result.position;
-	hit["normal"] = result.normal;
-	hit["collider_id"] = result.collider_id;
-	hit["collider"] = result.collider;
-	hit["shape"] = result.shape;
-	hit["rid"] = result.rid;
-	return hit;
+	return describe_ray_hit(result);
 }
 
 Array PhysicsDirectSpaceState::_intersect_shape(const Ref<PhysicsShapeQueryParameters> &p_shape_query, int p_max_results) {
@@ -80,7 +49,7 @@ Array PhysicsDirectSpaceState::_intersect_shape(const Ref<PhysicsShapeQueryParam
 				p_shape_query->exclude, p_shape_query->collision_mask, p_shape_query->collide_with_bodies,
 				p_shape_query->collide_with_areas);
 	});
-	return to_array(results, count);
+	return describe_shapes(results, count);
 }
 
 Array PhysicsDirectSpaceState::_cast_motion(const Ref<PhysicsShapeQueryParameters> &p_shape_query, const Vector3 &p_motion) {
@@ -107,29 +76,17 @@ Array PhysicsDirectSpaceState::_collide_shape(const Ref<PhysicsShapeQueryParamet
 				p_shape_query->collide_with_areas);
 		return found ? count : 0;
 	});
-	Array list;
-	list.resize(pair_count * 2);
-	for (int i = 0; i < list.size(); i++) {
-		list[i] = points[i];
-	}
-	return list;
+	return describe_points(points, pair_count * 2);
 }
 
 Dictionary PhysicsDirectSpaceState::_get_rest_info(const Ref<PhysicsShapeQueryParameters> &p_shape_query) {
 	FAIL_IF_V(!p_shape_query.is_valid(), Dictionary());
 	ShapeRestInfo info;
-	Dictionary contact;
 	if (!rest_info(p_shape_query->shape, p_shape_query->transform, p_shape_query->margin, &info, p_shape_query->exclude,
 				p_shape_query->collision_mask, p_shape_query->collide_with_bodies, p_shape_query->collide_with_areas)) {
-		return contact;
+		return Dictionary();
 	}
-	contact["point"] = info.point;
-	contact["normal"] = info.normal;
-	contact["rid"] = info.rid;
-	contact["collider_id"] = info.collider_id;
-	contact["shape"] = info.shape;
-	contact["linear_velocity"] = info.linear_velocity;
-	return contact;
+	return describe_rest(info);
 }
 
 // PhysicsShapeQueryResult
@@ -168,19 +125,6 @@ PhysicsServer::~PhysicsServer() { singleton = nullptr; }
 
 // PhysicsServerManager
 
-Vector<PhysicsServerManager::ClassInfo> PhysicsServerManager::registered_servers;
-int PhysicsServerManager::default_server_id = -1;
-int PhysicsServerManager::default_priority = -1;
-
-void PhysicsServerManager::update_engine_setting_hint() {
-	String names = "DEFAULT";
-	for (int i = get_servers_count() - 1; i >= 0; i--) {
-		names += "," + get_server_name(i);
-	}
-	ProjectSettings::get_singleton()->set_custom_property_info(
-			engine_setting_name, PropertyInfo(Variant::STRING, engine_setting_name, PROPERTY_HINT_ENUM, names));
-}
-
 void PhysicsServerManager::register_server(const String &p_name, PhysicsServerCreator p_creat_callback) {
 	FAIL_IF(!p_creat_callback);
 	FAIL_IF(find_server_id(p_name) != -1);
@@ -191,22 +135,8 @@ void PhysicsServerManager::register_server(const String &p_name, PhysicsServerCr
 void PhysicsServerManager::set_default_server(const String &p_name, int p_priority) {
 	const int id = find_server_id(p_name);
 	FAIL_IF(id == -1);
-	if (default_priority < p_priority) {
-		default_server_id = id;
-		default_priority = p_priority;
-	}
+	_prefer(id, p_priority);
 }
-
-int PhysicsServerManager::find_server_id(const String &p_name) {
-	for (int i = get_servers_count() - 1; i >= 0; i--) {
-		if (registered_servers[i].name == p_name) {
-			return i;
-		}
-	}
-	return -1;
-}
-
-int PhysicsServerManager::get_servers_count() { return registered_servers.size(); }
 
 String PhysicsServerManager::get_server_name(int p_id) {
 	FAIL_INDEX_V(p_id, get_servers_count(), "");
@@ -216,9 +146,4 @@ String PhysicsServerManager::get_server_name(int p_id) {
 PhysicsServer *PhysicsServerManager::new_default_server() {
 	FAIL_IF_V(default_server_id == -1, 0);
 	return registered_servers[default_server_id].creator();
-}
-
-PhysicsServer *PhysicsServerManager::new_named_server(const String &p_name) {
-	const int id = find_server_id(p_name);
-	return id == -1 ? nullptr : registered_servers[id].creator();
 }

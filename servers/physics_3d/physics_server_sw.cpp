@@ -2,14 +2,10 @@
 
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
-#include "core/script/script_debugger.h"
 #include "servers/physics_3d/broad_phase_bvh.h"
 #include "servers/physics_3d/broad_phase_octree.h"
 
 PhysicsServerSW *PhysicsServerSW::singleton = nullptr;
-
-static const char MONITORING_REFUSAL[] =
-		"Can't change this state while flushing queries. Use call_deferred() or set_deferred() to change monitoring state instead.";
 
 static void _clear_shapes(CollisionObjectSW *p_object) {
 	while (p_object->get_shape_count() > 0) {
@@ -86,26 +82,7 @@ void PhysicsServerSW::flush_queries() {
 		}
 	}
 	flushing_queries = false;
-	if (ScriptDebugger::get_singleton() && ScriptDebugger::get_singleton()->is_profiling()) {
-		_profile_frame(OS::get_singleton()->get_ticks_usec() - begin);
-	}
-}
-
-void PhysicsServerSW::_profile_frame(uint64_t p_flush_usec) const {
-	static constexpr const char *STAGES[SpaceSW::ELAPSED_TIME_MAX] = { "integrate_forces", "generate_islands", "setup_constraints",
-		"solve_constraints", "integrate_velocities" };
-	Array frame;
-	for (int i = 0; i < SpaceSW::ELAPSED_TIME_MAX; i++) {
-		uint64_t usec = 0;
-		for (const SpaceSW *space : active_spaces) {
-			usec += space->get_elapsed_time(SpaceSW::ElapsedTime(i));
-		}
-		frame.push_back(STAGES[i]);
-		frame.push_back(usec / 1000000.0);
-	}
-	frame.push_back("flush_queries");
-	frame.push_back(p_flush_usec / 1000000.0);
-	ScriptDebugger::get_singleton()->add_profiling_frame_data("physics", frame);
+	StepClock::profile_frame("physics", active_spaces, begin);
 }
 
 int PhysicsServerSW::get_process_info(ProcessInfo p_process_info) {
@@ -168,27 +145,7 @@ void PhysicsServerSW::free(RID p_rid) {
 
 void PhysicsServerSW::collect_contact_pair(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_userdata) {
 	ContactPairCollector *collector = static_cast<ContactPairCollector *>(p_userdata);
-	if (collector->max == 0) {
-		return;
-	}
-	int slot = collector->amount;
-	if (slot < collector->max) {
-		++collector->amount;
-	} else {
-		real_t min_depth = 1e20;
-		for (int i = 0; i < collector->amount; i++) {
-			const real_t depth = collector->ptr[i * 2].distance_squared_to(collector->ptr[i * 2 + 1]);
-			if (depth < min_depth) {
-				min_depth = depth;
-				slot = i;
-			}
-		}
-		if (slot == collector->amount || p_point_A.distance_squared_to(p_point_B) < min_depth) {
-			return;
-		}
-	}
-	collector->ptr[slot * 2] = p_point_A;
-	collector->ptr[slot * 2 + 1] = p_point_B;
+	store_contact_pair(collector->ptr, collector->amount, collector->max, p_point_A, p_point_B);
 }
 
 // Shapes
@@ -405,7 +362,7 @@ void PhysicsServerSW::area_set_shape_disabled(RID p_area, int p_shape_idx, bool 
 	AreaSW *area = area_owner.get(p_area);
 	FAIL_IF(!area);
 	FAIL_INDEX(p_shape_idx, area->get_shape_count());
-	FAIL_IF(area->get_space() && flushing_queries, MONITORING_REFUSAL);
+	FAIL_IF(area->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	area->set_shape_as_disabled(p_shape_idx, p_disabled);
 }
 
@@ -460,7 +417,7 @@ void PhysicsServerSW::area_set_collision_layer(RID p_area, uint32_t p_layer) {
 void PhysicsServerSW::area_set_monitorable(RID p_area, bool p_monitorable) {
 	AreaSW *area = area_owner.get(p_area);
 	FAIL_IF(!area);
-	FAIL_IF(area->get_space() && flushing_queries, MONITORING_REFUSAL);
+	FAIL_IF(area->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	area->set_monitorable(p_monitorable);
 }
 
@@ -591,7 +548,7 @@ void PhysicsServerSW::body_set_shape_disabled(RID p_body, int p_shape_idx, bool 
 	BodySW *body = body_owner.get(p_body);
 	FAIL_IF(!body);
 	FAIL_INDEX(p_shape_idx, body->get_shape_count());
-	FAIL_IF(body->get_space() && flushing_queries, MONITORING_REFUSAL);
+	FAIL_IF(body->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	body->set_shape_as_disabled(p_shape_idx, p_disabled);
 }
 

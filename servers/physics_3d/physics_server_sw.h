@@ -11,6 +11,7 @@
 #include "servers/physics_3d/physics_server.h"
 #include "servers/physics_3d/space_sw.h"
 #include "servers/physics_3d/stepper_sw.h"
+#include "servers/physics_common/physics_shared.h"
 
 class PhysicsServerSW : public PhysicsServer {
 	OBJECT_CLASS(PhysicsServerSW, PhysicsServer);
@@ -46,7 +47,6 @@ class PhysicsServerSW : public PhysicsServer {
 	// The area, or the default area of a space.
 	AreaSW *_get_area_or_default(const RID &p_area) const;
 	bool _find_joint_bodies(RID p_body_a, RID p_body_b, BodySW *&r_body_a, BodySW *&r_body_b) const;
-	void _profile_frame(uint64_t p_flush_usec) const;
 
 public:
 	static PhysicsServerSW *singleton;

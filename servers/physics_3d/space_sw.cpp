@@ -52,7 +52,7 @@ real_t *SpaceSW::_get_param_member(PhysicsServer::SpaceParameter p_param) {
 		case PhysicsServer::SPACE_PARAM_BODY_ANGULAR_VELOCITY_SLEEP_THRESHOLD: return &body_angular_velocity_sleep_threshold;
 		case PhysicsServer::SPACE_PARAM_BODY_TIME_TO_SLEEP: return &body_time_to_sleep;
 		case PhysicsServer::SPACE_PARAM_BODY_ANGULAR_VELOCITY_DAMP_RATIO: return &body_angular_velocity_damp_ratio;
-		case PhysicsServer::SPACE_PARAM_CONSTRAINT_DEFAULT_BIAS: return &constraint_bias;
+		case PhysicsServer::SPACE_PARAM_CONSTRAINT_DEFAULT_BIAS: return &constraint_default_bias;
 		case PhysicsServer::SPACE_PARAM_TEST_MOTION_MIN_CONTACT_DEPTH: return &test_motion_min_contact_depth;
 		default: return nullptr;
 	}
@@ -71,8 +71,8 @@ real_t SpaceSW::get_param(PhysicsServer::SpaceParameter p_param) const {
 
 void SpaceSW::run_queries() {
 	const DeletionWatch::Guard guard(deletion_watch);
-	while (SelfList<BodySW> *item = state_query_list.first()) {
-		state_query_list.remove(item);
+	while (SelfList<BodySW> *item = state_query_bodies.first()) {
+		state_query_bodies.remove(item);
 		item->self()->call_queries();
 		if (guard.is_deleted()) {
 			return;
@@ -89,34 +89,34 @@ void SpaceSW::run_queries() {
 
 void SpaceSW::set_debug_contacts(int p_max_contacts) {
 	FAIL_IF(p_max_contacts < 0);
-	contact_debug.resize(p_max_contacts);
-	contact_debug_count = 0;
+	debug_contacts.resize(p_max_contacts);
+	debug_contact_count = 0;
 }
 
 void SpaceSW::add_debug_contact(const Vector3 &p_point) {
-	if (contact_debug_count < contact_debug.size()) {
-		contact_debug.ptrw()[contact_debug_count++] = p_point;
+	if (debug_contact_count < debug_contacts.size()) {
+		debug_contacts.ptrw()[debug_contact_count++] = p_point;
 	}
 }
 
 int SpaceSW::collect_candidates_for_body(const BodySW *p_body, const AABB &p_aabb) {
-	int amount = broadphase->cull_aabb(p_aabb, intersection_query_results, INTERSECTION_QUERY_MAX, intersection_query_subindex_results);
+	int amount = broadphase->cull_aabb(p_aabb, query_results, INTERSECTION_QUERY_MAX, query_subindices);
 	for (int i = 0; i < amount;) {
-		const CollisionObjectSW *object = intersection_query_results[i];
+		const CollisionObjectSW *object = query_results[i];
 		const auto is_candidate = [&] {
 			if (object == p_body || object->get_type() == CollisionObjectSW::TYPE_AREA || !object->test_collision_mask(p_body)) {
 				return false;
 			}
 			const BodySW *other = static_cast<const BodySW *>(object);
 			return !other->has_exception(p_body->get_self()) && !p_body->has_exception(other->get_self()) &&
-					!other->is_shape_set_as_disabled(intersection_query_subindex_results[i]);
+					!other->is_shape_set_as_disabled(query_subindices[i]);
 		};
 		if (is_candidate()) {
 			++i;
 		} else {
 			--amount;
-			SWAP(intersection_query_results[i], intersection_query_results[amount]);
-			SWAP(intersection_query_subindex_results[i], intersection_query_subindex_results[amount]);
+			SWAP(query_results[i], query_results[amount]);
+			SWAP(query_subindices[i], query_subindices[amount]);
 		}
 	}
 	return amount;

@@ -9,8 +9,9 @@
 #include "servers/physics_3d/area_sw.h"
 #include "servers/physics_3d/body_sw.h"
 #include "servers/physics_3d/broad_phase_sw.h"
-#include "servers/physics_3d/deletion_watch.h"
 #include "servers/physics_3d/physics_server.h"
+#include "servers/physics_common/deletion_watch.h"
+#include "servers/physics_common/step_clock.h"
 
 // The queries of one space, which owns it.
 class PhysicsDirectSpaceStateSW : public PhysicsDirectSpaceState {
@@ -44,14 +45,6 @@ class SpaceSW : public RID_Data, public CreationOrdered {
 	friend struct SpaceQuerySW;
 
 public:
-	enum ElapsedTime : int {
-		ELAPSED_TIME_INTEGRATE_FORCES,
-		ELAPSED_TIME_GENERATE_ISLANDS,
-		ELAPSED_TIME_SETUP_CONSTRAINTS,
-		ELAPSED_TIME_SOLVE_CONSTRAINTS,
-		ELAPSED_TIME_INTEGRATE_VELOCITIES,
-		ELAPSED_TIME_MAX,
-	};
 	using ObjectSet = Set<CollisionObjectSW *, CreationOrder>;
 
 private:
@@ -60,17 +53,15 @@ private:
 	// Memory of the pairs.
 	struct PairPools;
 
-	// Microseconds of each phase of the last step.
-	uint64_t elapsed_time[ELAPSED_TIME_MAX] = {};
 	PhysicsDirectSpaceStateSW *direct_access;
 	RID self;
 	BroadPhaseSW *broadphase;
 	PairPools *pair_pools;
 
 	SelfList<BodySW>::List active_list;
-	SelfList<BodySW>::List state_query_list;
+	SelfList<BodySW>::List state_query_bodies;
 	SelfList<AreaSW>::List monitor_query_list;
-	SelfList<AreaSW>::List moved_area_list;
+	SelfList<AreaSW>::List moved_areas;
 	ObjectSet objects;
 	AreaSW *default_area = nullptr;
 	RID static_global_body;
@@ -82,7 +73,7 @@ private:
 	real_t body_angular_velocity_sleep_threshold;
 	real_t body_time_to_sleep;
 	real_t body_angular_velocity_damp_ratio = 10;
-	real_t constraint_bias = 0.01;
+	real_t constraint_default_bias = 0.01;
 	real_t test_motion_min_contact_depth = 0.00001;
 
 	bool locked = false;
@@ -91,12 +82,12 @@ private:
 	int collision_pairs = 0;
 
 	// Empty while nobody draws them.
-	Vector<Vector3> contact_debug;
-	int contact_debug_count = 0;
+	Vector<Vector3> debug_contacts;
+	int debug_contact_count = 0;
 
 	// What the last cull for a query found; good until the next one.
-	CollisionObjectSW *intersection_query_results[INTERSECTION_QUERY_MAX];
-	int intersection_query_subindex_results[INTERSECTION_QUERY_MAX];
+	CollisionObjectSW *query_results[INTERSECTION_QUERY_MAX];
+	int query_subindices[INTERSECTION_QUERY_MAX];
 
 	DeletionWatch deletion_watch;
 
@@ -111,6 +102,8 @@ private:
 	real_t *_get_param_member(PhysicsServer::SpaceParameter p_param);
 
 public:
+	StepClock clock;
+
 	SpaceSW();
 	~SpaceSW() override;
 
@@ -133,15 +126,15 @@ public:
 	void remove_from_active_list(SelfList<BodySW> *p_body) { active_list.remove(p_body); }
 	const SelfList<BodySW>::List &get_active_body_list() const { return active_list; }
 	// Bodies whose callback is due:
-	void add_to_state_query_list(SelfList<BodySW> *p_body) { state_query_list.add(p_body); }
-	void remove_from_state_query_list(SelfList<BodySW> *p_body) { state_query_list.remove(p_body); }
+	void add_to_state_query_list(SelfList<BodySW> *p_body) { state_query_bodies.add(p_body); }
+	void remove_from_state_query_list(SelfList<BodySW> *p_body) { state_query_bodies.remove(p_body); }
 	// Areas with news:
 	void add_to_monitor_query_list(SelfList<AreaSW> *p_area) { monitor_query_list.add(p_area); }
 	void remove_from_monitor_query_list(SelfList<AreaSW> *p_area) { monitor_query_list.remove(p_area); }
 	// Areas whose pairs the next step looks at:
-	void add_to_moved_area_list(SelfList<AreaSW> *p_area) { moved_area_list.add(p_area); }
-	void remove_from_moved_area_list(SelfList<AreaSW> *p_area) { moved_area_list.remove(p_area); }
-	SelfList<AreaSW>::List &get_moved_area_list() { return moved_area_list; }
+	void add_to_moved_area_list(SelfList<AreaSW> *p_area) { moved_areas.add(p_area); }
+	void remove_from_moved_area_list(SelfList<AreaSW> *p_area) { moved_areas.remove(p_area); }
+	SelfList<AreaSW>::List &get_moved_area_list() { return moved_areas; }
 
 	void set_param(PhysicsServer::SpaceParameter p_param, real_t p_value);
 	real_t get_param(PhysicsServer::SpaceParameter p_param) const;
@@ -157,10 +150,8 @@ public:
 	void lock() { locked = true; }
 	void unlock() { locked = false; }
 	bool is_locked() const { return locked; }
-	void prepare_step() { contact_debug_count = 0; }
+	void prepare_step() { debug_contact_count = 0; }
 	void update_broad_phase() { broadphase->update(); }
-	void set_elapsed_time(ElapsedTime p_time, uint64_t p_microseconds) { elapsed_time[p_time] = p_microseconds; }
-	uint64_t get_elapsed_time(ElapsedTime p_time) const { return elapsed_time[p_time]; }
 	void set_island_count(int p_count) { island_count = p_count; }
 	int get_island_count() const { return island_count; }
 	void set_active_objects(int p_count) { active_objects = p_count; }
@@ -172,10 +163,10 @@ public:
 
 	// Points of contact of the last step, at most so many. 0 collects none.
 	void set_debug_contacts(int p_max_contacts);
-	bool is_debugging_contacts() const { return !contact_debug.empty(); }
+	bool is_debugging_contacts() const { return !debug_contacts.empty(); }
 	void add_debug_contact(const Vector3 &p_point);
-	const Vector<Vector3> &get_debug_contacts() const { return contact_debug; }
-	int get_debug_contact_count() const { return contact_debug_count; }
+	const Vector<Vector3> &get_debug_contacts() const { return debug_contacts; }
+	int get_debug_contact_count() const { return debug_contact_count; }
 
 	// How far the body can go from a transform before it touches another, after it was freed from what it overlaps there. The result may
 	// be null.

@@ -66,7 +66,7 @@ bool SpaceSW::body_test_motion(BodySW *p_body, const Transform &p_from, const Ve
 			}
 			const Transform shape_transform = transform * p_body->get_shape_transform(j);
 			for (int i = 0; i < amount; i++) {
-				const PlacedShapeSW other(intersection_query_results[i], intersection_query_subindex_results[i]);
+				const PlacedShapeSW other(query_results[i], query_subindices[i]);
 				CollisionSolverSW::solve_static(p_body->get_shape(j), shape_transform, other.shape, other.transform,
 						PhysicsServerSW::collect_contact_pair, &contacts, nullptr, p_margin);
 			}
@@ -92,7 +92,7 @@ bool SpaceSW::body_test_motion(BodySW *p_body, const Transform &p_from, const Ve
 		}
 		const Transform shape_transform = transform * p_body->get_shape_transform(j);
 		for (int i = 0; i < amount; i++) {
-			const PlacedShapeSW other(intersection_query_results[i], intersection_query_subindex_results[i]);
+			const PlacedShapeSW other(query_results[i], query_subindices[i]);
 			SweepSW sweep;
 			const SweepSW::Result found = sweep.run(p_body->get_shape(j), shape_transform, p_motion, other, unsafe);
 			if (found == SweepSW::TOUCHES_AT_START) {
@@ -123,7 +123,7 @@ bool SpaceSW::body_test_motion(BodySW *p_body, const Transform &p_from, const Ve
 			const Transform shape_transform = Transform(transform.basis, transform.origin + to_contact) * p_body->get_shape_transform(j);
 			best.local_shape = j;
 			for (int i = 0; i < rest_amount; i++) {
-				const PlacedShapeSW other(intersection_query_results[i], intersection_query_subindex_results[i]);
+				const PlacedShapeSW other(query_results[i], query_subindices[i]);
 				best.candidate = &other;
 				CollisionSolverSW::solve_static(p_body->get_shape(j), shape_transform, other.shape, other.transform,
 						RestContactSW::add_contact, &best, nullptr, p_margin);
@@ -180,7 +180,7 @@ int SpaceSW::body_test_ray_separation(BodySW *p_body, const Transform &p_transfo
 			}
 			const Transform ray_transform = transform * p_body->get_shape_transform(j);
 			for (int i = 0; i < amount; i++) {
-				const PlacedShapeSW other(intersection_query_results[i], intersection_query_subindex_results[i]);
+				const PlacedShapeSW other(query_results[i], query_subindices[i]);
 				// Only bodies are among the candidates.
 				if (p_infinite_inertia && static_cast<const BodySW *>(other.object)->is_dynamic()) {
 					continue;

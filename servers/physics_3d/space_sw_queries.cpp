@@ -15,20 +15,18 @@ struct SpaceQuerySW {
 	// Each calls `p_visit(const CollisionObjectSW *p_object, int p_shape)` for the shapes whose boxes it finds, until that returns false.
 	template <typename Visit>
 	void visit_point(const Vector3 &p_point, Visit p_visit) const {
-		_visit(space->broadphase->cull_point(p_point, space->intersection_query_results, SpaceSW::INTERSECTION_QUERY_MAX,
-					   space->intersection_query_subindex_results),
+		_visit(space->broadphase->cull_point(p_point, space->query_results, SpaceSW::INTERSECTION_QUERY_MAX, space->query_subindices),
 				p_visit);
 	}
 	template <typename Visit>
 	void visit_segment(const Vector3 &p_from, const Vector3 &p_to, Visit p_visit) const {
-		_visit(space->broadphase->cull_segment(p_from, p_to, space->intersection_query_results, SpaceSW::INTERSECTION_QUERY_MAX,
-					   space->intersection_query_subindex_results),
+		_visit(space->broadphase->cull_segment(
+					   p_from, p_to, space->query_results, SpaceSW::INTERSECTION_QUERY_MAX, space->query_subindices),
 				p_visit);
 	}
 	template <typename Visit>
 	void visit_box(const AABB &p_box, Visit p_visit) const {
-		_visit(space->broadphase->cull_aabb(p_box, space->intersection_query_results, SpaceSW::INTERSECTION_QUERY_MAX,
-					   space->intersection_query_subindex_results),
+		_visit(space->broadphase->cull_aabb(p_box, space->query_results, SpaceSW::INTERSECTION_QUERY_MAX, space->query_subindices),
 				p_visit);
 	}
 
@@ -36,10 +34,10 @@ private:
 	template <typename Visit>
 	void _visit(int p_amount, Visit &p_visit) const {
 		for (int i = 0; i < p_amount; i++) {
-			const CollisionObjectSW *object = space->intersection_query_results[i];
+			const CollisionObjectSW *object = space->query_results[i];
 			if ((object->get_collision_layer() & collision_mask) &&
 					(object->get_type() == CollisionObjectSW::TYPE_AREA ? collide_with_areas : collide_with_bodies) &&
-					!exclude.has(object->get_self()) && !p_visit(object, space->intersection_query_subindex_results[i])) {
+					!exclude.has(object->get_self()) && !p_visit(object, space->query_subindices[i])) {
 				return;
 			}
 		}

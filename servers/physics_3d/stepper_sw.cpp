@@ -1,6 +1,5 @@
 #include "servers/physics_3d/stepper_sw.h"
 
-#include "core/engine/os.h"
 #include "servers/physics_3d/body_pair_sw.h"
 
 // A constraint of priority p takes part in p rounds. More than these would only hold up the program.
@@ -17,27 +16,27 @@ static _FORCE_INLINE_ void prefetch(const ConstraintSW *p_constraint) {
 static constexpr int PREFETCH_DISTANCE = 2;
 
 void StepperSW::_gather_constraint(ConstraintSW *p_constraint) {
-	p_constraint->island_step = _step;
-	_constraints.push_back(p_constraint);
+	p_constraint->island_step = step_counter;
+	constraints.push_back(p_constraint);
 }
 
 void StepperSW::_gather_island(BodySW *p_body, BodySW *&r_island) {
 	const auto enter = [&](BodySW *p_entered) {
-		p_entered->island_step = _step;
+		p_entered->island_step = step_counter;
 		p_entered->island_next = r_island;
 		r_island = p_entered;
-		_gather_stack.push_back({ p_entered, 0 });
+		gather_stack.push_back({ p_entered, 0 });
 	};
 	enter(p_body);
-	while (!_gather_stack.empty()) {
-		GatherFrame &frame = _gather_stack[_gather_stack.size() - 1];
-		const ConstraintMap &constraints = frame.body->constraint_map;
-		if (frame.next_constraint == constraints.size()) {
-			_gather_stack.remove(_gather_stack.size() - 1);
+	while (!gather_stack.empty()) {
+		GatherFrame &frame = gather_stack[gather_stack.size() - 1];
+		const ConstraintMap<ConstraintSW> &held = frame.body->constraint_map;
+		if (frame.next_constraint == held.size()) {
+			gather_stack.remove(gather_stack.size() - 1);
 			continue;
 		}
-		const auto [constraint, index] = constraints[frame.next_constraint++];
-		if (constraint->island_step == _step) {
+		const auto [constraint, index] = held[frame.next_constraint++];
+		if (constraint->island_step == step_counter) {
 			continue;
 		}
 		BodySW *other = nullptr;
@@ -49,7 +48,7 @@ void StepperSW::_gather_island(BodySW *p_body, BodySW *&r_island) {
 			}
 		}
 		_gather_constraint(constraint);
-		if (constraint->is_link && other->island_step != _step && other->is_dynamic()) {
+		if (constraint->is_link && other->island_step != step_counter && other->is_dynamic()) {
 			enter(other);
 		}
 	}
@@ -58,12 +57,12 @@ void StepperSW::_gather_island(BodySW *p_body, BodySW *&r_island) {
 void StepperSW::_setup_island(Island &r_island, real_t p_delta) {
 	uint32_t kept = r_island.end;
 	for (uint32_t i = r_island.end; i > r_island.begin; --i) {
-		ConstraintSW *constraint = _constraints[i - 1];
+		ConstraintSW *constraint = constraints[i - 1];
 		if (i > r_island.begin + PREFETCH_DISTANCE) {
-			prefetch(_constraints[i - 1 - PREFETCH_DISTANCE]);
+			prefetch(constraints[i - 1 - PREFETCH_DISTANCE]);
 		}
 		if (constraint->setup(p_delta)) {
-			_constraints[--kept] = constraint;
+			constraints[--kept] = constraint;
 		}
 	}
 	r_island.begin = kept;
@@ -71,7 +70,7 @@ void StepperSW::_setup_island(Island &r_island, real_t p_delta) {
 
 void StepperSW::_solve_island(Island p_island, int p_iterations, real_t p_delta) {
 	for (int round = 1; p_island.begin < p_island.end && round <= MAX_ROUNDS; ++round) {
-		ConstraintSW **begin = &_constraints[p_island.begin], **end = begin + (p_island.end - p_island.begin);
+		ConstraintSW **begin = &constraints[p_island.begin], **end = begin + (p_island.end - p_island.begin);
 		for (int i = 0; i < p_iterations; ++i) {
 			for (ConstraintSW **constraint = end; constraint != begin;) {
 				--constraint;
@@ -83,8 +82,8 @@ void StepperSW::_solve_island(Island p_island, int p_iterations, real_t p_delta)
 		}
 		uint32_t kept = p_island.end;
 		for (uint32_t i = p_island.end; i > p_island.begin; --i) {
-			if (_constraints[i - 1]->priority > round) {
-				_constraints[--kept] = _constraints[i - 1];
+			if (constraints[i - 1]->priority > round) {
+				constraints[--kept] = constraints[i - 1];
 			}
 		}
 		p_island.begin = kept;
@@ -110,12 +109,8 @@ void StepperSW::step(SpaceSW *p_space, real_t p_delta, int p_iterations) {
 	}
 	p_space->lock();
 	p_space->prepare_step();
-	uint64_t phase_begin = OS::get_singleton()->get_ticks_usec();
-	const auto end_phase = [&](SpaceSW::ElapsedTime p_phase) {
-		const uint64_t now = OS::get_singleton()->get_ticks_usec();
-		p_space->set_elapsed_time(p_phase, now - phase_begin);
-		phase_begin = now;
-	};
+	StepClock &clock = p_space->clock;
+	clock.begin_step();
 
 	int active_objects = 0;
 	bool has_continuous_cd = false;
@@ -129,48 +124,48 @@ void StepperSW::step(SpaceSW *p_space, real_t p_delta, int p_iterations) {
 		// What lies on the way must be known before the body is past it.
 		p_space->update_broad_phase();
 	}
-	end_phase(SpaceSW::ELAPSED_TIME_INTEGRATE_FORCES);
+	clock.end_stage(StepClock::STAGE_INTEGRATE_FORCES);
 
 	BodySW *body_islands = nullptr;
-	_constraints.clear();
-	_islands.clear();
+	constraints.clear();
+	islands.clear();
 	for (const SelfList<BodySW> *item = p_space->get_active_body_list().first(); item; item = item->next()) {
-		if (item->self()->island_step == _step) {
+		if (item->self()->island_step == step_counter) {
 			continue;
 		}
-		const uint32_t begin = _constraints.size();
+		const uint32_t begin = constraints.size();
 		BodySW *island = nullptr;
 		_gather_island(item->self(), island);
 		island->island_list_next = body_islands;
 		body_islands = island;
-		if (_constraints.size() > begin) {
-			_islands.push_back({ begin, _constraints.size() });
+		if (constraints.size() > begin) {
+			islands.push_back({ begin, constraints.size() });
 		}
 	}
-	p_space->set_island_count(int(_islands.size()));
+	p_space->set_island_count(int(islands.size()));
 
 	// Areas that moved look at all they touch, awake or not.
 	while (SelfList<AreaSW> *item = p_space->get_moved_area_list().first()) {
-		for (const ConstraintMap::Entry &entry : item->self()->get_constraints()) {
-			if (entry.constraint->island_step != _step) {
-				_islands.push_back({ _constraints.size(), _constraints.size() + 1 });
+		for (const ConstraintMap<ConstraintSW>::Entry &entry : item->self()->get_constraints()) {
+			if (entry.constraint->island_step != step_counter) {
+				islands.push_back({ constraints.size(), constraints.size() + 1 });
 				_gather_constraint(entry.constraint);
 			}
 		}
 		p_space->remove_from_moved_area_list(item);
 	}
-	end_phase(SpaceSW::ELAPSED_TIME_GENERATE_ISLANDS);
+	clock.end_stage(StepClock::STAGE_GENERATE_ISLANDS);
 
 	// The island found last comes first.
-	for (uint32_t i = _islands.size(); i > 0; --i) {
-		_setup_island(_islands[i - 1], p_delta);
+	for (uint32_t i = islands.size(); i > 0; --i) {
+		_setup_island(islands[i - 1], p_delta);
 	}
-	end_phase(SpaceSW::ELAPSED_TIME_SETUP_CONSTRAINTS);
+	clock.end_stage(StepClock::STAGE_SETUP_CONSTRAINTS);
 
-	for (uint32_t i = _islands.size(); i > 0; --i) {
-		_solve_island(_islands[i - 1], p_iterations, p_delta);
+	for (uint32_t i = islands.size(); i > 0; --i) {
+		_solve_island(islands[i - 1], p_iterations, p_delta);
 	}
-	end_phase(SpaceSW::ELAPSED_TIME_SOLVE_CONSTRAINTS);
+	clock.end_stage(StepClock::STAGE_SOLVE_CONSTRAINTS);
 
 	for (const SelfList<BodySW> *item = p_space->get_active_body_list().first(); item;) {
 		// A kinematic body that came to rest leaves the list.
@@ -181,9 +176,9 @@ void StepperSW::step(SpaceSW *p_space, real_t p_delta, int p_iterations) {
 	for (BodySW *island = body_islands; island; island = island->island_list_next) {
 		_check_suspend(island, p_delta);
 	}
-	end_phase(SpaceSW::ELAPSED_TIME_INTEGRATE_VELOCITIES);
+	clock.end_stage(StepClock::STAGE_INTEGRATE_VELOCITIES);
 
 	p_space->update_broad_phase();
 	p_space->unlock();
-	++_step;
+	++step_counter;
 }

@@ -9,22 +9,22 @@
 
 class StepperSW {
 	// Marks what was gathered in this step. New objects carry 0.
-	uint64_t _step = 1;
+	uint64_t step_counter = 1;
 
 	// Constraints of the current step, island after island; each island is solved from its end to its beginning.
 	struct Island {
 		uint32_t begin;
 		uint32_t end;
 	};
-	LocalVector<ConstraintSW *> _constraints;
-	LocalVector<Island> _islands;
+	LocalVector<ConstraintSW *> constraints;
+	LocalVector<Island> islands;
 
 	// Bodies whose constraints are being looked at: as many as a chain has links.
 	struct GatherFrame {
 		BodySW *body;
 		uint32_t next_constraint;
 	};
-	LocalVector<GatherFrame> _gather_stack;
+	LocalVector<GatherFrame> gather_stack;
 
 	void _gather_constraint(ConstraintSW *p_constraint);
 	void _gather_island(BodySW *p_body, BodySW *&r_island);

@@ -5,6 +5,10 @@
 #include "core/containers/set.h"
 #include "core/containers/vector.h"
 
+// Why bodies and areas refuse to be switched by those whom they call back.
+inline constexpr const char *FLUSHING_MESSAGE =
+		"Can't change this state while flushing queries. Use call_deferred() or set_deferred() to change monitoring state instead.";
+
 // What is left of a velocity after the step.
 inline real_t get_damping_factor(real_t p_step, real_t p_damp) { return MAX(real_t(0), real_t(1.0 - p_step * p_damp)); }
 

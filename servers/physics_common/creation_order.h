@@ -4,9 +4,12 @@
 
 #include "core/base/typedefs.h"
 
+#include <atomic>
+
 class CreationOrdered {
-	static inline uint64_t _last_number = 0;
-	uint64_t _creation_number = ++_last_number;
+	// The 2D server may run on a thread of its own.
+	static inline std::atomic<uint64_t> _last_number = 0;
+	const uint64_t _creation_number = _last_number.fetch_add(1, std::memory_order_relaxed) + 1;
 
 public:
 	CreationOrdered() = default;

@@ -1,0 +1,14 @@
+#include "servers/physics_common/force_integration_callback.h"
+
+bool ForceIntegrationCallback::call(Object *p_state) const {
+	const ObjectHolder receiver(id);
+	if (!receiver) {
+		return false;
+	}
+	const StringName called = method;
+	const Variant arguments[] = { p_state, udata };
+	const Variant *argument_pointers[] = { &arguments[0], &arguments[1] };
+	Variant::CallError error;
+	receiver->call(called, argument_pointers, arguments[1].get_type() == Variant::NIL ? 1 : 2, error);
+	return true;
+}

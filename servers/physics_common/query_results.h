@@ -1,0 +1,80 @@
+// How scripts get what space queries of both dimensions find. Results in 2D also have the metadata of the shape that was hit.
+#pragma once
+
+#include "core/containers/vector.h"
+#include "core/variant/array.h"
+#include "core/variant/dictionary.h"
+#include "core/variant/variant.h"
+#include "servers/physics_common/physics_shared.h"
+
+template <typename Result>
+void add_shape_metadata(Dictionary &r_description, const Result &p_result) {
+	if constexpr (requires { p_result.metadata; }) {
+		r_description["metadata"] = p_result.metadata;
+	}
+}
+
+template <typename ShapeResult>
+Array describe_shapes(const Vector<ShapeResult> &p_results, int p_count) {
+	Array list;
+	list.resize(p_count);
+	for (int i = 0; i < p_count; i++) {
+		const ShapeResult &result = p_results[i];
+		Dictionary entry;
+		entry["rid"] = result.rid;
+		entry["collider_id"] = result.collider_id;
+		entry["collider"] = result.collider;
+		entry["shape"] = result.shape;
+		add_shape_metadata(entry, result);
+		list[i] = entry;
+	}
+	return list;
+}
+
+template <typename RayResult>
+Dictionary describe_ray_hit(const RayResult &p_result) {
+	Dictionary hit;
+	hit["position"] = p_result.position;
+	hit["normal"] = p_result.normal;
+	hit["collider_id"] = p_result.collider_id;
+	hit["collider"] = p_result.collider;
+	hit["shape"] = p_result.shape;
+	hit["rid"] = p_result.rid;
+	add_shape_metadata(hit, p_result);
+	return hit;
+}
+
+template <typename ShapeRestInfo>
+Dictionary describe_rest(const ShapeRestInfo &p_info) {
+	Dictionary contact;
+	contact["point"] = p_info.point;
+	contact["normal"] = p_info.normal;
+	contact["rid"] = p_info.rid;
+	contact["collider_id"] = p_info.collider_id;
+	contact["shape"] = p_info.shape;
+	contact["linear_velocity"] = p_info.linear_velocity;
+	add_shape_metadata(contact, p_info);
+	return contact;
+}
+
+template <typename V>
+Array describe_points(const Vector<V> &p_points, int p_count) {
+	Array list;
+	list.resize(p_count);
+	for (int i = 0; i < p_count; i++) {
+		list[i] = p_points[i];
+	}
+	return list;
+}
+
+// What a body's direct state does when a script wants the usual gravity and damping in a step of its own.
+template <typename DirectState>
+void integrate_body_forces(DirectState *p_state) {
+	const real_t step = p_state->get_step();
+	const auto linear = p_state->get_linear_velocity() + p_state->get_total_gravity() * step;
+	const auto angular = p_state->get_angular_velocity();
+	const real_t linear_factor = get_damping_factor(step, p_state->get_total_linear_damp());
+	const real_t angular_factor = get_damping_factor(step, p_state->get_total_angular_damp());
+	p_state->set_linear_velocity(linear * linear_factor);
+	p_state->set_angular_velocity(angular * angular_factor);
+}
