@@ -8,6 +8,7 @@
 #include "scene/particles/cpu_particles_node.h"
 #include "scene/textures/curve_texture.h"
 #include "scene/textures/gradient_texture.h"
+#include "scene/tree/inherited_method_binder.h"
 #include "scene/tree/scene_tree.h"
 #include "servers/visual/visual_server.h"
 
@@ -577,7 +578,7 @@ void CPUParticlesNode<Self, Base, V>::validate_property_info(PropertyInfo &r_pro
 
 template <typename Self, typename Base, typename V>
 void CPUParticlesNode<Self, Base, V>::_bind_common_methods() {
-	constexpr ParticleMethodBinder<Self> bind;
+	constexpr InheritedMethodBinder<Self> bind;
 	bind({ "set_emitting", "emitting" }, &Self::set_emitting);
 	bind({ "set_amount", "amount" }, &Self::set_amount);
 	bind({ "set_lifetime", "secs" }, &Self::set_lifetime);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "scene/materials/particles_material.h"
+#include "scene/tree/inherited_method_binder.h"
 #include "servers/visual/visual_server.h"
 
 template <typename Self, typename Base>
@@ -86,7 +87,7 @@ protected:
 	}
 
 	static void _bind_common_methods(const char *p_one_shot_argument) {
-		constexpr ParticleMethodBinder<Self> bind;
+		constexpr InheritedMethodBinder<Self> bind;
 		bind({ "set_emitting", "emitting" }, &Self::set_emitting);
 		bind({ "set_max_amount", "max_amount" }, &Self::hvk_set_max_amount);
 		bind({ "set_amount", "amount" }, &Self::set_amount);

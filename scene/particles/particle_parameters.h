@@ -47,16 +47,3 @@ enum ParticleOwner {
 	PARTICLE_OWNER_MATERIAL,
 };
 void bind_particle_parameters(const StringName &p_class, ParticleOwner p_owner);
-
-// Binds methods that a node has from a template: the registry would otherwise take the template for their class.
-template <typename Node>
-struct ParticleMethodBinder {
-	template <typename Owner, typename R, typename... P>
-	void operator()(const MethodDefinition &p_definition, R (Owner::*p_method)(P...)) const {
-		ClassDB::bind_method(p_definition, static_cast<R (Node::*)(P...)>(p_method));
-	}
-	template <typename Owner, typename R, typename... P>
-	void operator()(const MethodDefinition &p_definition, R (Owner::*p_method)(P...) const) const {
-		ClassDB::bind_method(p_definition, static_cast<R (Node::*)(P...) const>(p_method));
-	}
-};

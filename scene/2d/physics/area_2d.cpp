@@ -1,21 +1,8 @@
 #include "scene/2d/physics/area_2d.h"
 
 #include "scene/audio/audio_player_members.h"
-#include "scene/physics/collision_bits.h"
 
 static Physics2DServer *server() { return Physics2DServer::get_singleton(); }
-
-// The class registry makes areas without servers, too.
-static RID create_area() { return server() ? server()->area_create() : RID(); }
-
-Area2D::Area2D() : CollisionObject2D(create_area(), true) {
-	if (server()) {
-		set_gravity(gravity);
-		set_gravity_vector(gravity_vec);
-		_update_monitor_callbacks();
-		server()->area_set_monitorable(get_rid(), true);
-	}
-}
 
 void Area2D::_notification(int p_what) {
 	if (p_what == NOTIFICATION_EXIT_TREE) {
@@ -26,62 +13,6 @@ void Area2D::_notification(int p_what) {
 void Area2D::set_space_override_mode(SpaceOverride p_mode) {
 	space_override = p_mode;
 	server()->area_set_space_override_mode(get_rid(), Physics2DServer::AreaSpaceOverrideMode(p_mode));
-}
-
-void Area2D::set_gravity_is_point(bool p_enabled) {
-	gravity_is_point = p_enabled;
-	server()->area_set_param(get_rid(), Physics2DServer::AREA_PARAM_GRAVITY_IS_POINT, p_enabled);
-}
-
-void Area2D::set_gravity_distance_scale(float p_scale) {
-	gravity_distance_scale = p_scale;
-	server()->area_set_param(get_rid(), Physics2DServer::AREA_PARAM_GRAVITY_DISTANCE_SCALE, p_scale);
-}
-
-void Area2D::set_gravity_vector(const Vector2 &p_vec) {
-	gravity_vec = p_vec;
-	server()->area_set_param(get_rid(), Physics2DServer::AREA_PARAM_GRAVITY_VECTOR, p_vec);
-}
-
-void Area2D::set_gravity(float p_gravity) {
-	gravity = p_gravity;
-	server()->area_set_param(get_rid(), Physics2DServer::AREA_PARAM_GRAVITY, p_gravity);
-}
-
-void Area2D::set_linear_damp(float p_linear_damp) {
-	linear_damp = p_linear_damp;
-	server()->area_set_param(get_rid(), Physics2DServer::AREA_PARAM_LINEAR_DAMP, p_linear_damp);
-}
-
-void Area2D::set_angular_damp(float p_angular_damp) {
-	angular_damp = p_angular_damp;
-	server()->area_set_param(get_rid(), Physics2DServer::AREA_PARAM_ANGULAR_DAMP, p_angular_damp);
-}
-
-void Area2D::set_priority(float p_priority) {
-	priority = int(p_priority);
-	server()->area_set_param(get_rid(), Physics2DServer::AREA_PARAM_PRIORITY, p_priority);
-}
-
-void Area2D::set_collision_mask(uint32_t p_mask) {
-	collision_mask = p_mask;
-	server()->area_set_collision_mask(get_rid(), p_mask);
-}
-
-void Area2D::set_collision_layer(uint32_t p_layer) {
-	collision_layer = p_layer;
-	server()->area_set_collision_layer(get_rid(), p_layer);
-}
-
-void Area2D::set_collision_mask_bit(int p_bit, bool p_value) { set_collision_mask(with_bit(collision_mask, p_bit, p_value)); }
-bool Area2D::get_collision_mask_bit(int p_bit) const { return has_bit(collision_mask, p_bit); }
-void Area2D::set_collision_layer_bit(int p_bit, bool p_value) { set_collision_layer(with_bit(collision_layer, p_bit, p_value)); }
-bool Area2D::get_collision_layer_bit(int p_bit) const { return has_bit(collision_layer, p_bit); }
-
-void Area2D::_update_monitor_callbacks() {
-	const SceneStringNames &names = *SceneStringNames::get_singleton();
-	server()->area_set_monitor_callback(get_rid(), monitoring ? this : nullptr, monitoring ? names._body_inout : StringName());
-	server()->area_set_area_monitor_callback(get_rid(), monitoring ? this : nullptr, monitoring ? names._area_inout : StringName());
 }
 
 void Area2D::set_monitoring(bool p_enable) {
@@ -143,48 +74,49 @@ void Area2D::validate_property_info(PropertyInfo &r_property) const {
 }
 
 void Area2D::_bind_methods() {
-	ClassDB::bind_method({ "_body_enter_tree", "id" }, &Area2D::_body_enter_tree);
-	ClassDB::bind_method({ "_body_exit_tree", "id" }, &Area2D::_body_exit_tree);
-	ClassDB::bind_method({ "_area_enter_tree", "id" }, &Area2D::_area_enter_tree);
-	ClassDB::bind_method({ "_area_exit_tree", "id" }, &Area2D::_area_exit_tree);
-	ClassDB::bind_method({ "set_space_override_mode", "space_override_mode" }, &Area2D::set_space_override_mode);
-	ClassDB::bind_method({ "get_space_override_mode" }, &Area2D::get_space_override_mode);
-	ClassDB::bind_method({ "set_gravity_is_point", "enable" }, &Area2D::set_gravity_is_point);
-	ClassDB::bind_method({ "is_gravity_a_point" }, &Area2D::is_gravity_a_point);
-	ClassDB::bind_method({ "set_gravity_distance_scale", "distance_scale" }, &Area2D::set_gravity_distance_scale);
-	ClassDB::bind_method({ "get_gravity_distance_scale" }, &Area2D::get_gravity_distance_scale);
-	ClassDB::bind_method({ "set_gravity_vector", "vector" }, &Area2D::set_gravity_vector);
-	ClassDB::bind_method({ "get_gravity_vector" }, &Area2D::get_gravity_vector);
-	ClassDB::bind_method({ "set_gravity", "gravity" }, &Area2D::set_gravity);
-	ClassDB::bind_method({ "get_gravity" }, &Area2D::get_gravity);
-	ClassDB::bind_method({ "set_linear_damp", "linear_damp" }, &Area2D::set_linear_damp);
-	ClassDB::bind_method({ "get_linear_damp" }, &Area2D::get_linear_damp);
-	ClassDB::bind_method({ "set_angular_damp", "angular_damp" }, &Area2D::set_angular_damp);
-	ClassDB::bind_method({ "get_angular_damp" }, &Area2D::get_angular_damp);
-	ClassDB::bind_method({ "set_priority", "priority" }, &Area2D::set_priority);
-	ClassDB::bind_method({ "get_priority" }, &Area2D::get_priority);
-	ClassDB::bind_method({ "set_collision_mask", "collision_mask" }, &Area2D::set_collision_mask);
-	ClassDB::bind_method({ "get_collision_mask" }, &Area2D::get_collision_mask);
-	ClassDB::bind_method({ "set_collision_layer", "collision_layer" }, &Area2D::set_collision_layer);
-	ClassDB::bind_method({ "get_collision_layer" }, &Area2D::get_collision_layer);
-	ClassDB::bind_method({ "set_collision_mask_bit", "bit", "value" }, &Area2D::set_collision_mask_bit);
-	ClassDB::bind_method({ "get_collision_mask_bit", "bit" }, &Area2D::get_collision_mask_bit);
-	ClassDB::bind_method({ "set_collision_layer_bit", "bit", "value" }, &Area2D::set_collision_layer_bit);
-	ClassDB::bind_method({ "get_collision_layer_bit", "bit" }, &Area2D::get_collision_layer_bit);
-	ClassDB::bind_method({ "set_monitoring", "enable" }, &Area2D::set_monitoring);
-	ClassDB::bind_method({ "is_monitoring" }, &Area2D::is_monitoring);
-	ClassDB::bind_method({ "set_monitorable", "enable" }, &Area2D::set_monitorable);
-	ClassDB::bind_method({ "is_monitorable" }, &Area2D::is_monitorable);
-	ClassDB::bind_method({ "get_overlapping_bodies" }, &Area2D::get_overlapping_bodies);
-	ClassDB::bind_method({ "get_overlapping_areas" }, &Area2D::get_overlapping_areas);
-	ClassDB::bind_method({ "overlaps_body", "body" }, &Area2D::overlaps_body);
-	ClassDB::bind_method({ "overlaps_area", "area" }, &Area2D::overlaps_area);
-	ClassDB::bind_method({ "set_audio_bus_override", "enable" }, &Area2D::set_audio_bus_override);
-	ClassDB::bind_method({ "is_overriding_audio_bus" }, &Area2D::is_overriding_audio_bus);
-	ClassDB::bind_method({ "set_audio_bus_name", "name" }, &Area2D::set_audio_bus_name);
-	ClassDB::bind_method({ "get_audio_bus_name" }, &Area2D::get_audio_bus_name);
-	ClassDB::bind_method({ "_body_inout" }, &Area2D::_body_inout);
-	ClassDB::bind_method({ "_area_inout" }, &Area2D::_area_inout);
+	constexpr InheritedMethodBinder<Area2D> bind;
+	bind({ "_body_enter_tree", "id" }, &Area2D::_body_enter_tree);
+	bind({ "_body_exit_tree", "id" }, &Area2D::_body_exit_tree);
+	bind({ "_area_enter_tree", "id" }, &Area2D::_area_enter_tree);
+	bind({ "_area_exit_tree", "id" }, &Area2D::_area_exit_tree);
+	bind({ "set_space_override_mode", "space_override_mode" }, &Area2D::set_space_override_mode);
+	bind({ "get_space_override_mode" }, &Area2D::get_space_override_mode);
+	bind({ "set_gravity_is_point", "enable" }, &Area2D::set_gravity_is_point);
+	bind({ "is_gravity_a_point" }, &Area2D::is_gravity_a_point);
+	bind({ "set_gravity_distance_scale", "distance_scale" }, &Area2D::set_gravity_distance_scale);
+	bind({ "get_gravity_distance_scale" }, &Area2D::get_gravity_distance_scale);
+	bind({ "set_gravity_vector", "vector" }, &Area2D::set_gravity_vector);
+	bind({ "get_gravity_vector" }, &Area2D::get_gravity_vector);
+	bind({ "set_gravity", "gravity" }, &Area2D::set_gravity);
+	bind({ "get_gravity" }, &Area2D::get_gravity);
+	bind({ "set_linear_damp", "linear_damp" }, &Area2D::set_linear_damp);
+	bind({ "get_linear_damp" }, &Area2D::get_linear_damp);
+	bind({ "set_angular_damp", "angular_damp" }, &Area2D::set_angular_damp);
+	bind({ "get_angular_damp" }, &Area2D::get_angular_damp);
+	bind({ "set_priority", "priority" }, &Area2D::set_priority);
+	bind({ "get_priority" }, &Area2D::get_priority);
+	bind({ "set_collision_mask", "collision_mask" }, &Area2D::set_collision_mask);
+	bind({ "get_collision_mask" }, &Area2D::get_collision_mask);
+	bind({ "set_collision_layer", "collision_layer" }, &Area2D::set_collision_layer);
+	bind({ "get_collision_layer" }, &Area2D::get_collision_layer);
+	bind({ "set_collision_mask_bit", "bit", "value" }, &Area2D::set_collision_mask_bit);
+	bind({ "get_collision_mask_bit", "bit" }, &Area2D::get_collision_mask_bit);
+	bind({ "set_collision_layer_bit", "bit", "value" }, &Area2D::set_collision_layer_bit);
+	bind({ "get_collision_layer_bit", "bit" }, &Area2D::get_collision_layer_bit);
+	bind({ "set_monitoring", "enable" }, &Area2D::set_monitoring);
+	bind({ "is_monitoring" }, &Area2D::is_monitoring);
+	bind({ "set_monitorable", "enable" }, &Area2D::set_monitorable);
+	bind({ "is_monitorable" }, &Area2D::is_monitorable);
+	bind({ "get_overlapping_bodies" }, &Area2D::get_overlapping_bodies);
+	bind({ "get_overlapping_areas" }, &Area2D::get_overlapping_areas);
+	bind({ "overlaps_body", "body" }, &Area2D::overlaps_body);
+	bind({ "overlaps_area", "area" }, &Area2D::overlaps_area);
+	bind({ "set_audio_bus_override", "enable" }, &Area2D::set_audio_bus_override);
+	bind({ "is_overriding_audio_bus" }, &Area2D::is_overriding_audio_bus);
+	bind({ "set_audio_bus_name", "name" }, &Area2D::set_audio_bus_name);
+	bind({ "get_audio_bus_name" }, &Area2D::get_audio_bus_name);
+	bind({ "_body_inout" }, &Area2D::_body_inout);
+	bind({ "_area_inout" }, &Area2D::_area_inout);
 
 	BIND_PROPERTY(
 			PropertyInfo(Variant::INT, "space_override", PROPERTY_HINT_ENUM, "Disabled,Combine,Combine-Replace,Replace,Replace-Combine"),

@@ -3,9 +3,10 @@
 #pragma once
 
 #include "scene/2d/physics/collision_object_2d.h"
+#include "scene/physics/area_node.h"
 #include "scene/physics/overlap_monitor.h"
 
-class Area2D : public CollisionObject2D {
+class Area2D : public AreaNode<CollisionObject2D, Physics2DServer, Vector2> {
 	OBJECT_CLASS(Area2D, CollisionObject2D);
 
 public:
@@ -20,22 +21,10 @@ public:
 
 private:
 	SpaceOverride space_override = SPACE_OVERRIDE_DISABLED;
-	Vector2 gravity_vec = Vector2(0, 1);
-	float gravity = 98;
-	bool gravity_is_point = false;
-	float gravity_distance_scale = 0;
-	float linear_damp = 0.1f;
-	float angular_damp = 1;
-	int priority = 0;
-	uint32_t collision_mask = 1;
-	uint32_t collision_layer = 1;
-	bool monitoring = true;
-	bool monitorable = true;
 	bool audio_bus_override = false;
 	StringName audio_bus;
 	OverlapMonitor overlaps{ this, { true, true }, { true, true } };
 
-	void _update_monitor_callbacks();
 	// The server's reports.
 	void _body_inout(int p_status, const RID &p_body, ObjectID p_instance, int p_body_shape, int p_area_shape);
 	void _area_inout(int p_status, const RID &p_area, ObjectID p_instance, int p_area_shape, int p_self_shape);
@@ -50,42 +39,13 @@ protected:
 	void validate_property_info(PropertyInfo &r_property) const override;
 
 public:
-	Area2D();
+	Area2D() : AreaNode(Vector2(0, 1), 98, 1) {}
 
 	void set_space_override_mode(SpaceOverride p_mode);
 	SpaceOverride get_space_override_mode() const { return space_override; }
-	// The vector is then where things are drawn to, in the area's own space.
-	void set_gravity_is_point(bool p_enabled);
-	bool is_gravity_a_point() const { return gravity_is_point; }
-	void set_gravity_distance_scale(float p_scale);
-	float get_gravity_distance_scale() const { return gravity_distance_scale; }
-	void set_gravity_vector(const Vector2 &p_vec);
-	Vector2 get_gravity_vector() const { return gravity_vec; }
-	void set_gravity(float p_gravity);
-	float get_gravity() const { return gravity; }
-	void set_linear_damp(float p_linear_damp);
-	float get_linear_damp() const { return linear_damp; }
-	void set_angular_damp(float p_angular_damp);
-	float get_angular_damp() const { return angular_damp; }
-	// The node keeps whole numbers.
-	void set_priority(float p_priority);
-	float get_priority() const { return priority; }
 
-	void set_collision_mask(uint32_t p_mask);
-	uint32_t get_collision_mask() const { return collision_mask; }
-	void set_collision_layer(uint32_t p_layer);
-	uint32_t get_collision_layer() const { return collision_layer; }
-	void set_collision_mask_bit(int p_bit, bool p_value);
-	bool get_collision_mask_bit(int p_bit) const;
-	void set_collision_layer_bit(int p_bit, bool p_value);
-	bool get_collision_layer_bit(int p_bit) const;
-
-	// Whether it tells what comes and goes. Neither of these two can be switched by a handler of that.
 	void set_monitoring(bool p_enable);
-	bool is_monitoring() const { return monitoring; }
-	// Whether other areas tell of this one.
 	void set_monitorable(bool p_enable);
-	bool is_monitorable() const { return monitorable; }
 	Array get_overlapping_bodies() const;
 	Array get_overlapping_areas() const;
 	bool overlaps_body(Node *p_body) const;

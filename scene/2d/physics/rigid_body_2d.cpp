@@ -4,61 +4,19 @@
 
 static Physics2DServer *server() { return Physics2DServer::get_singleton(); }
 
-RigidBody2D::RigidBody2D() : PhysicsBody2D(Physics2DServer::BODY_MODE_RIGID) {
-	if (server()) {
-		server()->body_set_force_integration_callback(get_rid(), this, "_direct_state_changed");
-	}
-}
-
-RigidBody2D::~RigidBody2D() { memdelete(contact_monitor); }
-
-// The server shows all bodies through one object, so whatever runs in a script may turn it to another body. Null when the body has left
-// its space.
-Physics2DDirectBodyState *RigidBody2D::_find_direct_state() const {
-	return is_inside_tree() ? server()->body_get_direct_state(get_rid()) : nullptr;
-}
-
-void RigidBody2D::_direct_state_changed(Object *p_state) {
-	Physics2DDirectBodyState *state = cast_to<Physics2DDirectBodyState>(p_state);
-	if (!state || !is_inside_tree()) {
-		return;
-	}
-	const ObjectGuard guard(this);
-	is_state_told = true;
-	// The server knows the transform already.
+void RigidBody2D::_follow(const Physics2DDirectBodyState *p_state) {
 	set_transform_notify_blocked(true);
 	if (mode != MODE_KINEMATIC) {
-		set_global_transform(state->get_transform());
+		set_global_transform(p_state->get_transform());
 	}
-	linear_velocity = state->get_linear_velocity();
-	angular_velocity = state->get_angular_velocity();
+}
 
-	if (state->is_sleeping() != sleeping) {
-		sleeping = !sleeping;
-		emit_signal(SceneStringNames::get_singleton()->sleeping_state_changed);
-		if (!guard) {
-			return;
-		}
-		state = _find_direct_state();
-	}
-	ScriptInstance *instance = get_script_instance();
-	if (instance && state) {
-		static const StringName integrate_forces = StringName::create_static("_integrate_forces");
-		instance->call(integrate_forces, state);
-		if (!guard) {
-			return;
-		}
-		state = _find_direct_state();
-	}
+void RigidBody2D::_end_following() {
 	set_transform_notify_blocked(false);
 	if (is_inside_tree()) {
 		// A stale transform would not tell of the next change.
 		get_global_transform();
 	}
-	if (contact_monitor && state && !contact_monitor->update(state)) {
-		return;
-	}
-	is_state_told = false;
 }
 
 void RigidBody2D::_body_enter_tree(ObjectID p_id) {
@@ -72,18 +30,11 @@ void RigidBody2D::_body_exit_tree(ObjectID p_id) {
 }
 
 void RigidBody2D::set_contact_monitor(bool p_enabled) {
-	if (p_enabled == is_contact_monitor_enabled()) {
-		return;
+	if (!p_enabled && contact_monitor) {
+		FAIL_IF(contact_monitor->is_locked(),
+				"Can't disable contact monitoring during in/out callback. Use call_deferred(\"set_contact_monitor\", false) instead.");
 	}
-	if (p_enabled) {
-		contact_monitor = memnew(ContactMonitor(this));
-		return;
-	}
-	FAIL_IF(contact_monitor->is_locked(),
-			"Can't disable contact monitoring during in/out callback. Use call_deferred(\"set_contact_monitor\", false) instead.");
-	contact_monitor->disconnect_all();
-	memdelete(contact_monitor);
-	contact_monitor = nullptr;
+	_switch_contact_monitor(p_enabled);
 }
 
 Array RigidBody2D::get_colliding_bodies() const {
@@ -93,12 +44,7 @@ Array RigidBody2D::get_colliding_bodies() const {
 
 void RigidBody2D::set_mode(Mode p_mode) {
 	mode = p_mode;
-	switch (p_mode) {
-		case MODE_RIGID: server()->body_set_mode(get_rid(), Physics2DServer::BODY_MODE_RIGID); break;
-		case MODE_STATIC: server()->body_set_mode(get_rid(), Physics2DServer::BODY_MODE_STATIC); break;
-		case MODE_CHARACTER: server()->body_set_mode(get_rid(), Physics2DServer::BODY_MODE_CHARACTER); break;
-		case MODE_KINEMATIC: server()->body_set_mode(get_rid(), Physics2DServer::BODY_MODE_KINEMATIC); break;
-	}
+	_send_mode(p_mode);
 }
 
 void RigidBody2D::set_mass(float p_mass) {
@@ -122,11 +68,6 @@ static float get_gravity() { return float(global_def("physics/2d/default_gravity
 void RigidBody2D::set_weight(float p_weight) { set_mass(p_weight / get_gravity()); }
 float RigidBody2D::get_weight() const { return mass * get_gravity(); }
 
-void RigidBody2D::set_gravity_scale(float p_gravity_scale) {
-	gravity_scale = p_gravity_scale;
-	server()->body_set_param(get_rid(), Physics2DServer::BODY_PARAM_GRAVITY_SCALE, gravity_scale);
-}
-
 void RigidBody2D::set_linear_damp(float p_linear_damp) {
 	FAIL_IF(p_linear_damp < -1);
 	linear_damp = p_linear_damp;
@@ -139,76 +80,16 @@ void RigidBody2D::set_angular_damp(float p_angular_damp) {
 	server()->body_set_param(get_rid(), Physics2DServer::BODY_PARAM_ANGULAR_DAMP, angular_damp);
 }
 
-void RigidBody2D::set_linear_velocity(const Vector2 &p_velocity) {
-	linear_velocity = p_velocity;
-	if (Physics2DDirectBodyState *state = is_state_told ? _find_direct_state() : nullptr) {
-		state->set_linear_velocity(p_velocity);
-	} else {
-		server()->body_set_state(get_rid(), Physics2DServer::BODY_STATE_LINEAR_VELOCITY, p_velocity);
-	}
-}
-
-void RigidBody2D::set_angular_velocity(float p_velocity) {
-	angular_velocity = p_velocity;
-	if (Physics2DDirectBodyState *state = is_state_told ? _find_direct_state() : nullptr) {
-		state->set_angular_velocity(p_velocity);
-	} else {
-		server()->body_set_state(get_rid(), Physics2DServer::BODY_STATE_ANGULAR_VELOCITY, p_velocity);
-	}
-}
-
-void RigidBody2D::set_axis_velocity(const Vector2 &p_axis_velocity) {
-	const Physics2DDirectBodyState *state = is_state_told ? _find_direct_state() : nullptr;
-	const Vector2 axis = p_axis_velocity.normalized();
-	Vector2 velocity = state ? state->get_linear_velocity() : linear_velocity;
-	velocity += p_axis_velocity - axis * axis.dot(velocity);
-	if (state) {
-		set_linear_velocity(velocity);
-	} else {
-		server()->body_set_axis_velocity(get_rid(), p_axis_velocity);
-		linear_velocity = velocity;
-	}
-}
-
-void RigidBody2D::set_use_custom_integrator(bool p_enable) {
-	if (custom_integrator != p_enable) {
-		custom_integrator = p_enable;
-		server()->body_set_omit_force_integration(get_rid(), p_enable);
-	}
-}
-
-void RigidBody2D::set_sleeping(bool p_sleeping) {
-	sleeping = p_sleeping;
-	server()->body_set_state(get_rid(), Physics2DServer::BODY_STATE_SLEEPING, sleeping);
-}
-
-void RigidBody2D::set_can_sleep(bool p_active) {
-	can_sleep = p_active;
-	server()->body_set_state(get_rid(), Physics2DServer::BODY_STATE_CAN_SLEEP, can_sleep);
-}
-
 void RigidBody2D::set_continuous_collision_detection_mode(CCDMode p_mode) {
 	ccd_mode = p_mode;
 	server()->body_set_continuous_collision_detection_mode(get_rid(), Physics2DServer::CCDMode(p_mode));
 }
 
-void RigidBody2D::set_max_contacts_reported(int p_amount) {
-	max_contacts_reported = p_amount;
-	server()->body_set_max_contacts_reported(get_rid(), p_amount);
-}
-
-void RigidBody2D::apply_central_impulse(const Vector2 &p_impulse) { server()->body_apply_central_impulse(get_rid(), p_impulse); }
-void RigidBody2D::apply_impulse(const Vector2 &p_offset, const Vector2 &p_impulse) {
-	server()->body_apply_impulse(get_rid(), p_offset, p_impulse);
-}
-void RigidBody2D::apply_torque_impulse(float p_torque) { server()->body_apply_torque_impulse(get_rid(), p_torque); }
 void RigidBody2D::set_applied_force(const Vector2 &p_force) { server()->body_set_applied_force(get_rid(), p_force); }
 Vector2 RigidBody2D::get_applied_force() const { return server() ? server()->body_get_applied_force(get_rid()) : Vector2(); }
 void RigidBody2D::set_applied_torque(float p_torque) { server()->body_set_applied_torque(get_rid(), p_torque); }
 float RigidBody2D::get_applied_torque() const { return server() ? server()->body_get_applied_torque(get_rid()) : 0; }
-void RigidBody2D::add_central_force(const Vector2 &p_force) { server()->body_add_central_force(get_rid(), p_force); }
 void RigidBody2D::add_force(const Vector2 &p_offset, const Vector2 &p_force) { server()->body_add_force(get_rid(), p_offset, p_force); }
-void RigidBody2D::add_torque(float p_torque) { server()->body_add_torque(get_rid(), p_torque); }
 
 bool RigidBody2D::test_motion(
 		const Vector2 &p_motion, bool p_infinite_inertia, float p_margin, const Ref<Physics2DTestMotionResult> &p_result) {
@@ -227,61 +108,62 @@ String RigidBody2D::get_configuration_warning() const {
 }
 
 void RigidBody2D::_bind_methods() {
-	ClassDB::bind_method({ "set_mode", "mode" }, &RigidBody2D::set_mode);
-	ClassDB::bind_method({ "get_mode" }, &RigidBody2D::get_mode);
-	ClassDB::bind_method({ "set_mass", "mass" }, &RigidBody2D::set_mass);
-	ClassDB::bind_method({ "get_mass" }, &RigidBody2D::get_mass);
-	ClassDB::bind_method({ "get_inertia" }, &RigidBody2D::get_inertia);
-	ClassDB::bind_method({ "set_inertia", "inertia" }, &RigidBody2D::set_inertia);
-	ClassDB::bind_method({ "set_weight", "weight" }, &RigidBody2D::set_weight);
-	ClassDB::bind_method({ "get_weight" }, &RigidBody2D::get_weight);
-	SurfaceOverride<RigidBody2D, Physics2DServer>::bind_methods();
-	ClassDB::bind_method({ "set_gravity_scale", "gravity_scale" }, &RigidBody2D::set_gravity_scale);
-	ClassDB::bind_method({ "get_gravity_scale" }, &RigidBody2D::get_gravity_scale);
-	ClassDB::bind_method({ "set_linear_damp", "linear_damp" }, &RigidBody2D::set_linear_damp);
-	ClassDB::bind_method({ "get_linear_damp" }, &RigidBody2D::get_linear_damp);
-	ClassDB::bind_method({ "set_angular_damp", "angular_damp" }, &RigidBody2D::set_angular_damp);
-	ClassDB::bind_method({ "get_angular_damp" }, &RigidBody2D::get_angular_damp);
-	ClassDB::bind_method({ "set_linear_velocity", "linear_velocity" }, &RigidBody2D::set_linear_velocity);
-	ClassDB::bind_method({ "get_linear_velocity" }, &RigidBody2D::get_linear_velocity);
-	ClassDB::bind_method({ "set_angular_velocity", "angular_velocity" }, &RigidBody2D::set_angular_velocity);
-	ClassDB::bind_method({ "get_angular_velocity" }, &RigidBody2D::get_angular_velocity);
-	ClassDB::bind_method({ "set_max_contacts_reported", "amount" }, &RigidBody2D::set_max_contacts_reported);
-	ClassDB::bind_method({ "get_max_contacts_reported" }, &RigidBody2D::get_max_contacts_reported);
-	ClassDB::bind_method({ "set_use_custom_integrator", "enable" }, &RigidBody2D::set_use_custom_integrator);
-	ClassDB::bind_method({ "is_using_custom_integrator" }, &RigidBody2D::is_using_custom_integrator);
-	ClassDB::bind_method({ "set_contact_monitor", "enabled" }, &RigidBody2D::set_contact_monitor);
-	ClassDB::bind_method({ "is_contact_monitor_enabled" }, &RigidBody2D::is_contact_monitor_enabled);
-	ClassDB::bind_method({ "set_continuous_collision_detection_mode", "mode" }, &RigidBody2D::set_continuous_collision_detection_mode);
-	ClassDB::bind_method({ "get_continuous_collision_detection_mode" }, &RigidBody2D::get_continuous_collision_detection_mode);
-	ClassDB::bind_method({ "set_axis_velocity", "axis_velocity" }, &RigidBody2D::set_axis_velocity);
-	ClassDB::bind_method({ "apply_central_impulse", "impulse" }, &RigidBody2D::apply_central_impulse);
-	ClassDB::bind_method({ "apply_impulse", "offset", "impulse" }, &RigidBody2D::apply_impulse);
-	ClassDB::bind_method({ "apply_torque_impulse", "torque" }, &RigidBody2D::apply_torque_impulse);
-	ClassDB::bind_method({ "set_applied_force", "force" }, &RigidBody2D::set_applied_force);
-	ClassDB::bind_method({ "get_applied_force" }, &RigidBody2D::get_applied_force);
-	ClassDB::bind_method({ "set_applied_torque", "torque" }, &RigidBody2D::set_applied_torque);
-	ClassDB::bind_method({ "get_applied_torque" }, &RigidBody2D::get_applied_torque);
-	ClassDB::bind_method({ "add_central_force", "force" }, &RigidBody2D::add_central_force);
-	ClassDB::bind_method({ "add_force", "offset", "force" }, &RigidBody2D::add_force);
-	ClassDB::bind_method({ "add_torque", "torque" }, &RigidBody2D::add_torque);
-	ClassDB::bind_method({ "set_sleeping", "sleeping" }, &RigidBody2D::set_sleeping);
-	ClassDB::bind_method({ "is_sleeping" }, &RigidBody2D::is_sleeping);
-	ClassDB::bind_method({ "set_can_sleep", "able_to_sleep" }, &RigidBody2D::set_can_sleep);
-	ClassDB::bind_method({ "is_able_to_sleep" }, &RigidBody2D::is_able_to_sleep);
+	constexpr InheritedMethodBinder<RigidBody2D> bind;
+	bind({ "set_mode", "mode" }, &RigidBody2D::set_mode);
+	bind({ "get_mode" }, &RigidBody2D::get_mode);
+	bind({ "set_mass", "mass" }, &RigidBody2D::set_mass);
+	bind({ "get_mass" }, &RigidBody2D::get_mass);
+	bind({ "get_inertia" }, &RigidBody2D::get_inertia);
+	bind({ "set_inertia", "inertia" }, &RigidBody2D::set_inertia);
+	bind({ "set_weight", "weight" }, &RigidBody2D::set_weight);
+	bind({ "get_weight" }, &RigidBody2D::get_weight);
+	_bind_surface_methods();
+	bind({ "set_gravity_scale", "gravity_scale" }, &RigidBody2D::set_gravity_scale);
+	bind({ "get_gravity_scale" }, &RigidBody2D::get_gravity_scale);
+	bind({ "set_linear_damp", "linear_damp" }, &RigidBody2D::set_linear_damp);
+	bind({ "get_linear_damp" }, &RigidBody2D::get_linear_damp);
+	bind({ "set_angular_damp", "angular_damp" }, &RigidBody2D::set_angular_damp);
+	bind({ "get_angular_damp" }, &RigidBody2D::get_angular_damp);
+	bind({ "set_linear_velocity", "linear_velocity" }, &RigidBody2D::set_linear_velocity);
+	bind({ "get_linear_velocity" }, &RigidBody2D::get_linear_velocity);
+	bind({ "set_angular_velocity", "angular_velocity" }, &RigidBody2D::set_angular_velocity);
+	bind({ "get_angular_velocity" }, &RigidBody2D::get_angular_velocity);
+	bind({ "set_max_contacts_reported", "amount" }, &RigidBody2D::set_max_contacts_reported);
+	bind({ "get_max_contacts_reported" }, &RigidBody2D::get_max_contacts_reported);
+	bind({ "set_use_custom_integrator", "enable" }, &RigidBody2D::set_use_custom_integrator);
+	bind({ "is_using_custom_integrator" }, &RigidBody2D::is_using_custom_integrator);
+	bind({ "set_contact_monitor", "enabled" }, &RigidBody2D::set_contact_monitor);
+	bind({ "is_contact_monitor_enabled" }, &RigidBody2D::is_contact_monitor_enabled);
+	bind({ "set_continuous_collision_detection_mode", "mode" }, &RigidBody2D::set_continuous_collision_detection_mode);
+	bind({ "get_continuous_collision_detection_mode" }, &RigidBody2D::get_continuous_collision_detection_mode);
+	bind({ "set_axis_velocity", "axis_velocity" }, &RigidBody2D::set_axis_velocity);
+	bind({ "apply_central_impulse", "impulse" }, &RigidBody2D::apply_central_impulse);
+	bind({ "apply_impulse", "offset", "impulse" }, &RigidBody2D::apply_impulse);
+	bind({ "apply_torque_impulse", "torque" }, &RigidBody2D::apply_torque_impulse);
+	bind({ "set_applied_force", "force" }, &RigidBody2D::set_applied_force);
+	bind({ "get_applied_force" }, &RigidBody2D::get_applied_force);
+	bind({ "set_applied_torque", "torque" }, &RigidBody2D::set_applied_torque);
+	bind({ "get_applied_torque" }, &RigidBody2D::get_applied_torque);
+	bind({ "add_central_force", "force" }, &RigidBody2D::add_central_force);
+	bind({ "add_force", "offset", "force" }, &RigidBody2D::add_force);
+	bind({ "add_torque", "torque" }, &RigidBody2D::add_torque);
+	bind({ "set_sleeping", "sleeping" }, &RigidBody2D::set_sleeping);
+	bind({ "is_sleeping" }, &RigidBody2D::is_sleeping);
+	bind({ "set_can_sleep", "able_to_sleep" }, &RigidBody2D::set_can_sleep);
+	bind({ "is_able_to_sleep" }, &RigidBody2D::is_able_to_sleep);
 	ClassDB::bind_method(
 			{ "test_motion", "motion", "infinite_inertia", "margin", "result" }, &RigidBody2D::test_motion, true, 0.08f, Variant());
-	ClassDB::bind_method({ "_direct_state_changed" }, &RigidBody2D::_direct_state_changed);
-	ClassDB::bind_method({ "_body_enter_tree" }, &RigidBody2D::_body_enter_tree);
-	ClassDB::bind_method({ "_body_exit_tree" }, &RigidBody2D::_body_exit_tree);
-	ClassDB::bind_method({ "get_colliding_bodies" }, &RigidBody2D::get_colliding_bodies);
+	bind({ "_direct_state_changed" }, &RigidBody2D::_direct_state_changed);
+	bind({ "_body_enter_tree" }, &RigidBody2D::_body_enter_tree);
+	bind({ "_body_exit_tree" }, &RigidBody2D::_body_exit_tree);
+	bind({ "get_colliding_bodies" }, &RigidBody2D::get_colliding_bodies);
 
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "mode", PROPERTY_HINT_ENUM, "Rigid,Static,Character,Kinematic"), "set_mode", "get_mode");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "mass", PROPERTY_HINT_EXP_RANGE, "0.01,65535,0.01"), "set_mass", "get_mass");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "inertia", PROPERTY_HINT_EXP_RANGE, "0.01,65535,0.01", 0), "set_inertia", "get_inertia");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "weight", PROPERTY_HINT_EXP_RANGE, "0.01,65535,0.01", PROPERTY_USAGE_EDITOR), "set_weight",
 			"get_weight");
-	SurfaceOverride<RigidBody2D, Physics2DServer>::bind_properties();
+	_bind_surface_properties();
 	BIND_PROPERTY(
 			PropertyInfo(Variant::REAL, "gravity_scale", PROPERTY_HINT_RANGE, "-128,128,0.01"), "set_gravity_scale", "get_gravity_scale");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "custom_integrator"), "set_use_custom_integrator", "is_using_custom_integrator");

@@ -1,12 +1,11 @@
 // A body that the physics server moves: it falls, collides and turns, and the node follows. Scripts push it with forces and impulses, or
-// take over in `_integrate_forces`, which gets the body's direct state after every step.
+// take over in `_integrate_forces`, which gets the body's direct state after every step. Forces stay until they are taken back.
 #pragma once
 
 #include "scene/2d/physics/physics_body_2d.h"
-#include "scene/physics/contact_monitor.h"
-#include "scene/physics/surface_override.h"
+#include "scene/physics/rigid_body_node.h"
 
-class RigidBody2D : public PhysicsBody2D {
+class RigidBody2D : public RigidBodyNode<RigidBody2D, PhysicsBody2D, Physics2DServer, Physics2DDirectBodyState, Vector2, float> {
 	OBJECT_CLASS(RigidBody2D, PhysicsBody2D);
 
 public:
@@ -26,97 +25,43 @@ public:
 private:
 	Mode mode = MODE_RIGID;
 	CCDMode ccd_mode = CCD_MODE_DISABLED;
-	float mass = 1;
-	float gravity_scale = 1;
-	float linear_damp = -1;
-	float angular_damp = -1;
-	// What was last sent to the server or came from it.
-	Vector2 linear_velocity;
-	float angular_velocity = 0;
-	bool sleeping = false;
-	bool can_sleep = true;
-	bool custom_integrator = false;
-	// While the server tells the body's state; velocities then go to the direct state.
-	bool is_state_told = false;
-	int max_contacts_reported = 0;
-	SurfaceOverride<RigidBody2D, Physics2DServer> surface{ this };
-	ContactMonitor *contact_monitor = nullptr;
 
-	friend class SurfaceOverride<RigidBody2D, Physics2DServer>;
-	void _reload_physics_characteristics() { surface.send(); }
-	void _direct_state_changed(Object *p_state);
-	Physics2DDirectBodyState *_find_direct_state() const;
 	void _body_enter_tree(ObjectID p_id);
 	void _body_exit_tree(ObjectID p_id);
+	void _follow(const Physics2DDirectBodyState *p_state) override;
+	void _end_following() override;
 
 protected:
 	static void _bind_methods();
 
 public:
-	RigidBody2D();
-	~RigidBody2D() override;
+	RigidBody2D() : RigidBodyNode(true) {}
 
 	void set_mode(Mode p_mode);
 	Mode get_mode() const { return mode; }
 	void set_mass(float p_mass);
-	float get_mass() const { return mass; }
 	// 0 lets the server work it out from the shapes.
 	void set_inertia(float p_inertia);
 	float get_inertia() const;
 	// The mass under a tenth of the project's gravity.
 	void set_weight(float p_weight);
 	float get_weight() const;
-	void set_gravity_scale(float p_gravity_scale);
-	float get_gravity_scale() const { return gravity_scale; }
-	// -1 for what the space and its areas say.
 	void set_linear_damp(float p_linear_damp);
-	float get_linear_damp() const { return linear_damp; }
 	void set_angular_damp(float p_angular_damp);
-	float get_angular_damp() const { return angular_damp; }
-
-	void set_physics_material_override(const Ref<PhysicsMaterial> &p_material) { surface.set_material(p_material); }
-	Ref<PhysicsMaterial> get_physics_material_override() const { return surface.get_material(); }
-	// Deprecated: these four work on the material.
-	void set_friction(float p_friction) { surface.set_friction(p_friction); }
-	float get_friction() const { return surface.get_friction(); }
-	void set_bounce(float p_bounce) { surface.set_bounce(p_bounce); }
-	float get_bounce() const { return surface.get_bounce(); }
-
-	void set_linear_velocity(const Vector2 &p_velocity);
 	Vector2 get_linear_velocity() const { return linear_velocity; }
-	void set_angular_velocity(float p_velocity);
 	float get_angular_velocity() const { return angular_velocity; }
-	// Replaces what the velocity has along that direction.
-	void set_axis_velocity(const Vector2 &p_axis_velocity);
 
-	// The server then leaves gravity, damping and forces to the script.
-	void set_use_custom_integrator(bool p_enable);
-	bool is_using_custom_integrator() { return custom_integrator; }
-	void set_sleeping(bool p_sleeping);
-	bool is_sleeping() const { return sleeping; }
-	void set_can_sleep(bool p_active);
-	bool is_able_to_sleep() const { return can_sleep; }
 	void set_continuous_collision_detection_mode(CCDMode p_mode);
 	CCDMode get_continuous_collision_detection_mode() const { return ccd_mode; }
 
-	// The signals about other bodies need both of these.
 	void set_contact_monitor(bool p_enabled);
-	bool is_contact_monitor_enabled() const { return contact_monitor != nullptr; }
-	void set_max_contacts_reported(int p_amount);
-	int get_max_contacts_reported() const { return max_contacts_reported; }
 	Array get_colliding_bodies() const;
 
-	// Offsets are relative to the body, in the axes of the world. Forces stay until they are taken back.
-	void apply_central_impulse(const Vector2 &p_impulse);
-	void apply_impulse(const Vector2 &p_offset, const Vector2 &p_impulse);
-	void apply_torque_impulse(float p_torque);
 	void set_applied_force(const Vector2 &p_force);
 	Vector2 get_applied_force() const;
 	void set_applied_torque(float p_torque);
 	float get_applied_torque() const;
-	void add_central_force(const Vector2 &p_force);
 	void add_force(const Vector2 &p_offset, const Vector2 &p_force);
-	void add_torque(float p_torque);
 
 	bool test_motion(const Vector2 &p_motion, bool p_infinite_inertia = true, float p_margin = 0.08f,
 			const Ref<Physics2DTestMotionResult> &p_result = Ref<Physics2DTestMotionResult>());

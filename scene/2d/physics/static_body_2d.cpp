@@ -15,11 +15,11 @@ void StaticBody2D::_bind_methods() {
 	ClassDB::bind_method({ "set_constant_angular_velocity", "vel" }, &StaticBody2D::set_constant_angular_velocity);
 	ClassDB::bind_method({ "get_constant_linear_velocity" }, &StaticBody2D::get_constant_linear_velocity);
 	ClassDB::bind_method({ "get_constant_angular_velocity" }, &StaticBody2D::get_constant_angular_velocity);
-	SurfaceOverride<StaticBody2D, Physics2DServer>::bind_methods();
+	_bind_surface_methods();
 
 	BIND_PROPERTY(
 			PropertyInfo(Variant::VECTOR2, "constant_linear_velocity"), "set_constant_linear_velocity", "get_constant_linear_velocity");
 	BIND_PROPERTY(
 			PropertyInfo(Variant::REAL, "constant_angular_velocity"), "set_constant_angular_velocity", "get_constant_angular_velocity");
-	SurfaceOverride<StaticBody2D, Physics2DServer>::bind_properties();
+	_bind_surface_properties();
 }

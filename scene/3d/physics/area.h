@@ -3,9 +3,10 @@
 #pragma once
 
 #include "scene/3d/physics/collision_object.h"
+#include "scene/physics/area_node.h"
 #include "scene/physics/overlap_monitor.h"
 
-class Area : public CollisionObject {
+class Area : public AreaNode<CollisionObject, PhysicsServer, Vector3> {
 	OBJECT_CLASS(Area, CollisionObject);
 
 public:
@@ -20,17 +21,6 @@ public:
 
 private:
 	SpaceOverride space_override = SPACE_OVERRIDE_DISABLED;
-	Vector3 gravity_vec = Vector3(0, -1, 0);
-	float gravity = 9.8f;
-	bool gravity_is_point = false;
-	float gravity_distance_scale = 0;
-	float linear_damp = 0.1f;
-	float angular_damp = 0.1f;
-	int priority = 0;
-	uint32_t collision_mask = 1;
-	uint32_t collision_layer = 1;
-	bool monitoring = true;
-	bool monitorable = true;
 	bool audio_bus_override = false;
 	StringName audio_bus = "Master";
 	bool use_reverb_bus = false;
@@ -39,7 +29,6 @@ private:
 	float reverb_uniformity = 0;
 	OverlapMonitor overlaps{ this, { false, false }, { false, true } };
 
-	void _update_monitor_callbacks();
 	// The server's reports.
 	void _body_inout(int p_status, const RID &p_body, ObjectID p_instance, int p_body_shape, int p_area_shape);
 	void _area_inout(int p_status, const RID &p_area, ObjectID p_instance, int p_area_shape, int p_self_shape);
@@ -54,42 +43,13 @@ protected:
 	void validate_property_info(PropertyInfo &r_property) const override;
 
 public:
-	Area();
+	Area() : AreaNode(Vector3(0, -1, 0), 9.8f, 0.1f) {}
 
 	void set_space_override_mode(SpaceOverride p_mode);
 	SpaceOverride get_space_override_mode() const { return space_override; }
-	// The vector is then where things are drawn to, in the area's own space.
-	void set_gravity_is_point(bool p_enabled);
-	bool is_gravity_a_point() const { return gravity_is_point; }
-	void set_gravity_distance_scale(float p_scale);
-	float get_gravity_distance_scale() const { return gravity_distance_scale; }
-	void set_gravity_vector(const Vector3 &p_vec);
-	Vector3 get_gravity_vector() const { return gravity_vec; }
-	void set_gravity(float p_gravity);
-	float get_gravity() const { return gravity; }
-	void set_linear_damp(float p_linear_damp);
-	float get_linear_damp() const { return linear_damp; }
-	void set_angular_damp(float p_angular_damp);
-	float get_angular_damp() const { return angular_damp; }
-	// The node keeps whole numbers.
-	void set_priority(float p_priority);
-	float get_priority() const { return priority; }
 
-	void set_collision_mask(uint32_t p_mask);
-	uint32_t get_collision_mask() const { return collision_mask; }
-	void set_collision_layer(uint32_t p_layer);
-	uint32_t get_collision_layer() const { return collision_layer; }
-	void set_collision_mask_bit(int p_bit, bool p_value);
-	bool get_collision_mask_bit(int p_bit) const;
-	void set_collision_layer_bit(int p_bit, bool p_value);
-	bool get_collision_layer_bit(int p_bit) const;
-
-	// Whether it tells what comes and goes. Neither of these two can be switched by a handler of that.
 	void set_monitoring(bool p_enable);
-	bool is_monitoring() const { return monitoring; }
-	// Whether other areas tell of this one.
 	void set_monitorable(bool p_enable);
-	bool is_monitorable() const { return monitorable; }
 	Array get_overlapping_bodies() const;
 	Array get_overlapping_areas() const;
 	bool overlaps_body(Node *p_body) const;

@@ -4,57 +4,20 @@
 
 static PhysicsServer *server() { return PhysicsServer::get_singleton(); }
 
-RigidBody::RigidBody() : PhysicsBody(PhysicsServer::BODY_MODE_RIGID) {
+RigidBody::RigidBody() : RigidBodyNode(false) {
 	set_disable_scale(true);
 	if (server()) {
-		server()->body_set_force_integration_callback(get_rid(), this, "_direct_state_changed");
-		server()->body_set_state(get_rid(), PhysicsServer::BODY_STATE_CAN_SLEEP, can_sleep);
+		server()->body_set_state(get_rid(), PhysicsServer::BODY_STATE_CAN_SLEEP, false);
 	}
 }
 
-RigidBody::~RigidBody() { memdelete(contact_monitor); }
-
-PhysicsDirectBodyState *RigidBody::_find_direct_state() const {
-	return is_inside_tree() ? server()->body_get_direct_state(get_rid()) : nullptr;
-}
-
-void RigidBody::_direct_state_changed(Object *p_state) {
-	PhysicsDirectBodyState *state = cast_to<PhysicsDirectBodyState>(p_state);
-	if (!state || !is_inside_tree()) {
-		return;
-	}
-	const ObjectGuard guard(this);
-	is_state_told = true;
-	// The server knows the transform already.
+void RigidBody::_follow(const PhysicsDirectBodyState *p_state) {
 	set_ignore_transform_notification(true);
-	set_global_transform(state->get_transform());
-	linear_velocity = state->get_linear_velocity();
-	angular_velocity = state->get_angular_velocity();
-	inverse_inertia_tensor = state->get_inverse_inertia_tensor();
-
-	if (state->is_sleeping() != sleeping) {
-		sleeping = !sleeping;
-		emit_signal(SceneStringNames::get_singleton()->sleeping_state_changed);
-		if (!guard) {
-			return;
-		}
-		state = _find_direct_state();
-	}
-	ScriptInstance *instance = get_script_instance();
-	if (instance && state) {
-		static const StringName integrate_forces = StringName::create_static("_integrate_forces");
-		instance->call(integrate_forces, state);
-		if (!guard) {
-			return;
-		}
-		state = _find_direct_state();
-	}
-	set_ignore_transform_notification(false);
-	if (contact_monitor && state && !contact_monitor->update(state)) {
-		return;
-	}
-	is_state_told = false;
+	set_global_transform(p_state->get_transform());
+	inverse_inertia_tensor = p_state->get_inverse_inertia_tensor();
 }
+
+void RigidBody::_end_following() { set_ignore_transform_notification(false); }
 
 void RigidBody::_body_enter_tree(ObjectID p_id) {
 	FAIL_IF(!contact_monitor);
@@ -67,18 +30,11 @@ void RigidBody::_body_exit_tree(ObjectID p_id) {
 }
 
 void RigidBody::set_contact_monitor(bool p_enabled) {
-	if (p_enabled == is_contact_monitor_enabled()) {
-		return;
+	if (!p_enabled && contact_monitor) {
+		FAIL_IF(contact_monitor->is_locked(),
+				"Can't disable contact monitoring during in/out callback. Use call_deferred(\"set_contact_monitor\", false) instead.");
 	}
-	if (p_enabled) {
-		contact_monitor = memnew(ContactMonitor(this));
-		return;
-	}
-	FAIL_IF(contact_monitor->is_locked(),
-			"Can't disable contact monitoring during in/out callback. Use call_deferred(\"set_contact_monitor\", false) instead.");
-	contact_monitor->disconnect_all();
-	memdelete(contact_monitor);
-	contact_monitor = nullptr;
+	_switch_contact_monitor(p_enabled);
 }
 
 Array RigidBody::get_colliding_bodies() const {
@@ -88,12 +44,7 @@ Array RigidBody::get_colliding_bodies() const {
 
 void RigidBody::set_mode(Mode p_mode) {
 	mode = p_mode;
-	switch (p_mode) {
-		case MODE_RIGID: server()->body_set_mode(get_rid(), PhysicsServer::BODY_MODE_RIGID); break;
-		case MODE_STATIC: server()->body_set_mode(get_rid(), PhysicsServer::BODY_MODE_STATIC); break;
-		case MODE_CHARACTER: server()->body_set_mode(get_rid(), PhysicsServer::BODY_MODE_CHARACTER); break;
-		case MODE_KINEMATIC: server()->body_set_mode(get_rid(), PhysicsServer::BODY_MODE_KINEMATIC); break;
-	}
+	_send_mode(p_mode);
 }
 
 void RigidBody::set_mass(float p_mass) {
@@ -109,11 +60,6 @@ static float get_gravity() { return global_def("physics/3d/default_gravity", 9.8
 void RigidBody::set_weight(float p_weight) { set_mass(p_weight / get_gravity()); }
 float RigidBody::get_weight() const { return mass * get_gravity(); }
 
-void RigidBody::set_gravity_scale(float p_gravity_scale) {
-	gravity_scale = p_gravity_scale;
-	server()->body_set_param(get_rid(), PhysicsServer::BODY_PARAM_GRAVITY_SCALE, gravity_scale);
-}
-
 void RigidBody::set_linear_damp(float p_linear_damp) {
 	FAIL_IF(p_linear_damp < -1);
 	linear_damp = p_linear_damp;
@@ -126,54 +72,6 @@ void RigidBody::set_angular_damp(float p_angular_damp) {
 	server()->body_set_param(get_rid(), PhysicsServer::BODY_PARAM_ANGULAR_DAMP, angular_damp);
 }
 
-void RigidBody::set_linear_velocity(const Vector3 &p_velocity) {
-	linear_velocity = p_velocity;
-	if (PhysicsDirectBodyState *state = is_state_told ? _find_direct_state() : nullptr) {
-		state->set_linear_velocity(p_velocity);
-	} else {
-		server()->body_set_state(get_rid(), PhysicsServer::BODY_STATE_LINEAR_VELOCITY, p_velocity);
-	}
-}
-
-void RigidBody::set_angular_velocity(const Vector3 &p_velocity) {
-	angular_velocity = p_velocity;
-	if (PhysicsDirectBodyState *state = is_state_told ? _find_direct_state() : nullptr) {
-		state->set_angular_velocity(p_velocity);
-	} else {
-		server()->body_set_state(get_rid(), PhysicsServer::BODY_STATE_ANGULAR_VELOCITY, p_velocity);
-	}
-}
-
-void RigidBody::set_axis_velocity(const Vector3 &p_axis_velocity) {
-	const PhysicsDirectBodyState *state = is_state_told ? _find_direct_state() : nullptr;
-	const Vector3 axis = p_axis_velocity.normalized();
-	Vector3 velocity = state ? state->get_linear_velocity() : linear_velocity;
-	velocity += p_axis_velocity - axis * axis.dot(velocity);
-	if (state) {
-		set_linear_velocity(velocity);
-	} else {
-		server()->body_set_axis_velocity(get_rid(), p_axis_velocity);
-		linear_velocity = velocity;
-	}
-}
-
-void RigidBody::set_use_custom_integrator(bool p_enable) {
-	if (custom_integrator != p_enable) {
-		custom_integrator = p_enable;
-		server()->body_set_omit_force_integration(get_rid(), p_enable);
-	}
-}
-
-void RigidBody::set_sleeping(bool p_sleeping) {
-	sleeping = p_sleeping;
-	server()->body_set_state(get_rid(), PhysicsServer::BODY_STATE_SLEEPING, sleeping);
-}
-
-void RigidBody::set_can_sleep(bool p_active) {
-	can_sleep = p_active;
-	server()->body_set_state(get_rid(), PhysicsServer::BODY_STATE_CAN_SLEEP, can_sleep);
-}
-
 void RigidBody::set_use_continuous_collision_detection(bool p_enable) {
 	continuous_cd = p_enable;
 	server()->body_set_enable_continuous_collision_detection(get_rid(), p_enable);
@@ -183,19 +81,7 @@ void RigidBody::set_axis_lock(PhysicsServer::BodyAxis p_axis, bool p_lock) { ser
 // The class registry reads the defaults without servers, too.
 bool RigidBody::get_axis_lock(PhysicsServer::BodyAxis p_axis) const { return server() && server()->body_is_axis_locked(get_rid(), p_axis); }
 
-void RigidBody::set_max_contacts_reported(int p_amount) {
-	max_contacts_reported = p_amount;
-	server()->body_set_max_contacts_reported(get_rid(), p_amount);
-}
-
-void RigidBody::add_central_force(const Vector3 &p_force) { server()->body_add_central_force(get_rid(), p_force); }
 void RigidBody::add_force(const Vector3 &p_force, const Vector3 &p_position) { server()->body_add_force(get_rid(), p_force, p_position); }
-void RigidBody::add_torque(const Vector3 &p_torque) { server()->body_add_torque(get_rid(), p_torque); }
-void RigidBody::apply_central_impulse(const Vector3 &p_impulse) { server()->body_apply_central_impulse(get_rid(), p_impulse); }
-void RigidBody::apply_impulse(const Vector3 &p_position, const Vector3 &p_impulse) {
-	server()->body_apply_impulse(get_rid(), p_position, p_impulse);
-}
-void RigidBody::apply_torque_impulse(const Vector3 &p_impulse) { server()->body_apply_torque_impulse(get_rid(), p_impulse); }
 
 String RigidBody::get_configuration_warning() const {
 	String warning = PhysicsBody::get_configuration_warning();
@@ -211,55 +97,56 @@ String RigidBody::get_configuration_warning() const {
 }
 
 void RigidBody::_bind_methods() {
-	ClassDB::bind_method({ "set_mode", "mode" }, &RigidBody::set_mode);
-	ClassDB::bind_method({ "get_mode" }, &RigidBody::get_mode);
-	ClassDB::bind_method({ "set_mass", "mass" }, &RigidBody::set_mass);
-	ClassDB::bind_method({ "get_mass" }, &RigidBody::get_mass);
-	ClassDB::bind_method({ "set_weight", "weight" }, &RigidBody::set_weight);
-	ClassDB::bind_method({ "get_weight" }, &RigidBody::get_weight);
-	SurfaceOverride<RigidBody, PhysicsServer>::bind_methods();
-	ClassDB::bind_method({ "set_linear_velocity", "linear_velocity" }, &RigidBody::set_linear_velocity);
-	ClassDB::bind_method({ "get_linear_velocity" }, &RigidBody::get_linear_velocity);
-	ClassDB::bind_method({ "set_angular_velocity", "angular_velocity" }, &RigidBody::set_angular_velocity);
-	ClassDB::bind_method({ "get_angular_velocity" }, &RigidBody::get_angular_velocity);
-	ClassDB::bind_method({ "get_inverse_inertia_tensor" }, &RigidBody::get_inverse_inertia_tensor);
-	ClassDB::bind_method({ "set_gravity_scale", "gravity_scale" }, &RigidBody::set_gravity_scale);
-	ClassDB::bind_method({ "get_gravity_scale" }, &RigidBody::get_gravity_scale);
-	ClassDB::bind_method({ "set_linear_damp", "linear_damp" }, &RigidBody::set_linear_damp);
-	ClassDB::bind_method({ "get_linear_damp" }, &RigidBody::get_linear_damp);
-	ClassDB::bind_method({ "set_angular_damp", "angular_damp" }, &RigidBody::set_angular_damp);
-	ClassDB::bind_method({ "get_angular_damp" }, &RigidBody::get_angular_damp);
-	ClassDB::bind_method({ "set_max_contacts_reported", "amount" }, &RigidBody::set_max_contacts_reported);
-	ClassDB::bind_method({ "get_max_contacts_reported" }, &RigidBody::get_max_contacts_reported);
-	ClassDB::bind_method({ "set_use_custom_integrator", "enable" }, &RigidBody::set_use_custom_integrator);
-	ClassDB::bind_method({ "is_using_custom_integrator" }, &RigidBody::is_using_custom_integrator);
-	ClassDB::bind_method({ "set_contact_monitor", "enabled" }, &RigidBody::set_contact_monitor);
-	ClassDB::bind_method({ "is_contact_monitor_enabled" }, &RigidBody::is_contact_monitor_enabled);
-	ClassDB::bind_method({ "set_use_continuous_collision_detection", "enable" }, &RigidBody::set_use_continuous_collision_detection);
-	ClassDB::bind_method({ "is_using_continuous_collision_detection" }, &RigidBody::is_using_continuous_collision_detection);
-	ClassDB::bind_method({ "set_axis_velocity", "axis_velocity" }, &RigidBody::set_axis_velocity);
-	ClassDB::bind_method({ "add_central_force", "force" }, &RigidBody::add_central_force);
-	ClassDB::bind_method({ "add_force", "force", "position" }, &RigidBody::add_force);
-	ClassDB::bind_method({ "add_torque", "torque" }, &RigidBody::add_torque);
-	ClassDB::bind_method({ "apply_central_impulse", "impulse" }, &RigidBody::apply_central_impulse);
-	ClassDB::bind_method({ "apply_impulse", "position", "impulse" }, &RigidBody::apply_impulse);
-	ClassDB::bind_method({ "apply_torque_impulse", "impulse" }, &RigidBody::apply_torque_impulse);
-	ClassDB::bind_method({ "set_sleeping", "sleeping" }, &RigidBody::set_sleeping);
-	ClassDB::bind_method({ "is_sleeping" }, &RigidBody::is_sleeping);
-	ClassDB::bind_method({ "set_can_sleep", "able_to_sleep" }, &RigidBody::set_can_sleep);
-	ClassDB::bind_method({ "is_able_to_sleep" }, &RigidBody::is_able_to_sleep);
-	ClassDB::bind_method({ "_direct_state_changed" }, &RigidBody::_direct_state_changed);
-	ClassDB::bind_method({ "_body_enter_tree" }, &RigidBody::_body_enter_tree);
-	ClassDB::bind_method({ "_body_exit_tree" }, &RigidBody::_body_exit_tree);
-	ClassDB::bind_method({ "set_axis_lock", "axis", "lock" }, &RigidBody::set_axis_lock);
-	ClassDB::bind_method({ "get_axis_lock", "axis" }, &RigidBody::get_axis_lock);
-	ClassDB::bind_method({ "get_colliding_bodies" }, &RigidBody::get_colliding_bodies);
+	constexpr InheritedMethodBinder<RigidBody> bind;
+	bind({ "set_mode", "mode" }, &RigidBody::set_mode);
+	bind({ "get_mode" }, &RigidBody::get_mode);
+	bind({ "set_mass", "mass" }, &RigidBody::set_mass);
+	bind({ "get_mass" }, &RigidBody::get_mass);
+	bind({ "set_weight", "weight" }, &RigidBody::set_weight);
+	bind({ "get_weight" }, &RigidBody::get_weight);
+	_bind_surface_methods();
+	bind({ "set_linear_velocity", "linear_velocity" }, &RigidBody::set_linear_velocity);
+	bind({ "get_linear_velocity" }, &RigidBody::get_linear_velocity);
+	bind({ "set_angular_velocity", "angular_velocity" }, &RigidBody::set_angular_velocity);
+	bind({ "get_angular_velocity" }, &RigidBody::get_angular_velocity);
+	bind({ "get_inverse_inertia_tensor" }, &RigidBody::get_inverse_inertia_tensor);
+	bind({ "set_gravity_scale", "gravity_scale" }, &RigidBody::set_gravity_scale);
+	bind({ "get_gravity_scale" }, &RigidBody::get_gravity_scale);
+	bind({ "set_linear_damp", "linear_damp" }, &RigidBody::set_linear_damp);
+	bind({ "get_linear_damp" }, &RigidBody::get_linear_damp);
+	bind({ "set_angular_damp", "angular_damp" }, &RigidBody::set_angular_damp);
+	bind({ "get_angular_damp" }, &RigidBody::get_angular_damp);
+	bind({ "set_max_contacts_reported", "amount" }, &RigidBody::set_max_contacts_reported);
+	bind({ "get_max_contacts_reported" }, &RigidBody::get_max_contacts_reported);
+	bind({ "set_use_custom_integrator", "enable" }, &RigidBody::set_use_custom_integrator);
+	bind({ "is_using_custom_integrator" }, &RigidBody::is_using_custom_integrator);
+	bind({ "set_contact_monitor", "enabled" }, &RigidBody::set_contact_monitor);
+	bind({ "is_contact_monitor_enabled" }, &RigidBody::is_contact_monitor_enabled);
+	bind({ "set_use_continuous_collision_detection", "enable" }, &RigidBody::set_use_continuous_collision_detection);
+	bind({ "is_using_continuous_collision_detection" }, &RigidBody::is_using_continuous_collision_detection);
+	bind({ "set_axis_velocity", "axis_velocity" }, &RigidBody::set_axis_velocity);
+	bind({ "add_central_force", "force" }, &RigidBody::add_central_force);
+	bind({ "add_force", "force", "position" }, &RigidBody::add_force);
+	bind({ "add_torque", "torque" }, &RigidBody::add_torque);
+	bind({ "apply_central_impulse", "impulse" }, &RigidBody::apply_central_impulse);
+	bind({ "apply_impulse", "position", "impulse" }, &RigidBody::apply_impulse);
+	bind({ "apply_torque_impulse", "impulse" }, &RigidBody::apply_torque_impulse);
+	bind({ "set_sleeping", "sleeping" }, &RigidBody::set_sleeping);
+	bind({ "is_sleeping" }, &RigidBody::is_sleeping);
+	bind({ "set_can_sleep", "able_to_sleep" }, &RigidBody::set_can_sleep);
+	bind({ "is_able_to_sleep" }, &RigidBody::is_able_to_sleep);
+	bind({ "_direct_state_changed" }, &RigidBody::_direct_state_changed);
+	bind({ "_body_enter_tree" }, &RigidBody::_body_enter_tree);
+	bind({ "_body_exit_tree" }, &RigidBody::_body_exit_tree);
+	bind({ "set_axis_lock", "axis", "lock" }, &RigidBody::set_axis_lock);
+	bind({ "get_axis_lock", "axis" }, &RigidBody::get_axis_lock);
+	bind({ "get_colliding_bodies" }, &RigidBody::get_colliding_bodies);
 
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "mode", PROPERTY_HINT_ENUM, "Rigid,Static,Character,Kinematic"), "set_mode", "get_mode");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "mass", PROPERTY_HINT_EXP_RANGE, "0.01,65535,0.01"), "set_mass", "get_mass");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "weight", PROPERTY_HINT_EXP_RANGE, "0.01,65535,0.01", PROPERTY_USAGE_EDITOR), "set_weight",
 			"get_weight");
-	SurfaceOverride<RigidBody, PhysicsServer>::bind_properties();
+	_bind_surface_properties();
 	BIND_PROPERTY(
 			PropertyInfo(Variant::REAL, "gravity_scale", PROPERTY_HINT_RANGE, "-128,128,0.01"), "set_gravity_scale", "get_gravity_scale");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "custom_integrator"), "set_use_custom_integrator", "is_using_custom_integrator");

@@ -15,10 +15,10 @@ void StaticBody::_bind_methods() {
 	ClassDB::bind_method({ "set_constant_angular_velocity", "vel" }, &StaticBody::set_constant_angular_velocity);
 	ClassDB::bind_method({ "get_constant_linear_velocity" }, &StaticBody::get_constant_linear_velocity);
 	ClassDB::bind_method({ "get_constant_angular_velocity" }, &StaticBody::get_constant_angular_velocity);
-	SurfaceOverride<StaticBody, PhysicsServer>::bind_methods();
+	_bind_surface_methods();
 	_bind_exception_methods();
 
-	SurfaceOverride<StaticBody, PhysicsServer>::bind_properties();
+	_bind_surface_properties();
 	BIND_PROPERTY(
 			PropertyInfo(Variant::VECTOR3, "constant_linear_velocity"), "set_constant_linear_velocity", "get_constant_linear_velocity");
 	BIND_PROPERTY(
