@@ -89,6 +89,7 @@ void RasterizerGLES::_start(const char *p_driver, const char *p_version) {
 			print_line("OpenGL debugging not supported!");
 		}
 	}
+	_storage->read_video_adapter();
 	print_line(String("OpenGL ES ") + p_version + " Renderer: " + _storage->get_video_adapter_name());
 }
 

@@ -8,9 +8,10 @@ static String _get_string(GLenum p_name) {
 	return text ? String::utf8(reinterpret_cast<const char *>(text)) : String();
 }
 
-String RasterizerStorageGLES::get_video_adapter_name() const { return _get_string(GL_RENDERER); }
-
-String RasterizerStorageGLES::get_video_adapter_vendor() const { return _get_string(GL_VENDOR); }
+void RasterizerStorageGLES::read_video_adapter() {
+	video_adapter_name = _get_string(GL_RENDERER);
+	video_adapter_vendor = _get_string(GL_VENDOR);
+}
 
 void RasterizerStorageGLES::_read_config() {
 	gl::GetIntegerv(GL_MAX_TEXTURE_SIZE, &config.max_texture_size);

@@ -457,8 +457,10 @@ public:
 	// True when the framebuffer that is bound can be drawn into; false with a report.
 	static bool is_framebuffer_complete();
 
-	String get_video_adapter_name() const override;
-	String get_video_adapter_vendor() const override;
+	// Before anything else: any thread may ask for the names.
+	void read_video_adapter();
+	String get_video_adapter_name() const override { return video_adapter_name; }
+	String get_video_adapter_vendor() const override { return video_adapter_vendor; }
 	bool has_os_feature(const String &p_feature) const override;
 	bool free(const RID &p_rid) override;
 
@@ -559,6 +561,9 @@ protected:
 	virtual void _upload_uniform_block(Material *p_material, const LocalVector<uint8_t> &p_block) = 0;
 
 private:
+	String video_adapter_name;
+	String video_adapter_vendor;
+
 	template <typename F>
 	bool _any_pass(const RID &p_material, F p_has);
 	const Shader *_get_updated_shader(const Material *p_material);

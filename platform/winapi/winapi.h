@@ -30,8 +30,11 @@ inline const HANDLE INVALID_HANDLE_VALUE = HANDLE(intptr_t(-1));
 constexpr DWORD ERROR_SUCCESS = 0;
 constexpr DWORD ERROR_FILE_NOT_FOUND = 2;
 constexpr DWORD ERROR_ACCESS_DENIED = 5;
+constexpr DWORD ERROR_INVALID_HANDLE = 6;
 constexpr DWORD ERROR_INVALID_DATA = 13;
 constexpr DWORD ERROR_GEN_FAILURE = 31;
+constexpr DWORD ERROR_NOT_SUPPORTED = 50;
+constexpr DWORD ERROR_OPEN_FAILED = 110;
 constexpr DWORD ERROR_DISK_FULL = 112;
 constexpr DWORD ERROR_MOD_NOT_FOUND = 126;
 constexpr DWORD ERROR_ALREADY_EXISTS = 183;
@@ -675,6 +678,17 @@ constexpr DWORD GET_MODULE_HANDLE_EX_FLAG_UNCHANGED_REFCOUNT = 2;
 constexpr DWORD GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS = 4;
 // Only with both flags: the library that this address lies in.
 BOOL GetModuleHandleExW(DWORD dwFlags, LPCWSTR lpModuleName, HMODULE *phModule);
+
+// The version that programs are told which don't name those they know: 6.2 at most.
+struct OSVERSIONINFOA {
+	DWORD dwOSVersionInfoSize;
+	DWORD dwMajorVersion;
+	DWORD dwMinorVersion;
+	DWORD dwBuildNumber;
+	DWORD dwPlatformId;
+	char szCSDVersion[128];
+};
+BOOL GetVersionExA(OSVERSIONINFOA *lpVersionInformation);
 
 // The battery. Unknown numbers have all bits set.
 struct SYSTEM_POWER_STATUS {

@@ -43,6 +43,10 @@ HGLRC create_context_with_attributes(HDC p_hdc, HGLRC p_shared, const int *p_att
 
 BOOL set_swap_interval(int p_interval) { return SDL_GL_SetSwapInterval(p_interval) == 0; }
 
+const char *get_extensions(HDC p_hdc) {
+	return find_window(p_hdc) ? "WGL_ARB_create_context WGL_ARB_create_context_profile WGL_EXT_swap_control" : nullptr;
+}
+
 int get_swap_interval() { return SDL_GL_GetSwapInterval(); }
 
 } // namespace
@@ -94,6 +98,9 @@ PROC wglGetProcAddress(const char *lpszProc) {
 	}
 	if (strcmp(lpszProc, "wglGetSwapIntervalEXT") == 0) {
 		return PROC(get_swap_interval);
+	}
+	if (strcmp(lpszProc, "wglGetExtensionsStringARB") == 0) {
+		return PROC(get_extensions);
 	}
 	return PROC(SDL_GL_GetProcAddress(lpszProc));
 }

@@ -29,6 +29,11 @@ BOOL GetModuleHandleExW(DWORD dwFlags, LPCWSTR lpModuleName, HMODULE *phModule) 
 	return TRUE;
 }
 
+BOOL GetVersionExA(OSVERSIONINFOA *lpVersionInformation) {
+	*lpVersionInformation = { sizeof(OSVERSIONINFOA), 6, 2, 9200, 2, "" };
+	return TRUE;
+}
+
 DWORD GetCurrentProcessId() { return DWORD(getpid()); }
 
 BOOL GetSystemPowerStatus(SYSTEM_POWER_STATUS *lpSystemPowerStatus) {

@@ -14,6 +14,7 @@
 #include "main/input_default.h"
 #include "main/main.h"
 #include "platform/windows/context_gl_windows.h"
+#include "platform/windows/gl_3dvision_manager.h"
 #include "platform/windows/joypad_windows.h"
 #include "platform/windows/windows_terminal_logger.h"
 #include "scene/tree/scene_tree.h"
@@ -75,6 +76,9 @@ Error OS_Windows::initialize(const VideoMode &p_desired, int p_video_driver, int
 		ImmReleaseContext(main_hwnd, im_himc);
 		set_ime_active(false);
 		update_real_mouse_position();
+		stereo_output = memnew(HVKGL3DVisionManager(main_hwnd, get_window_size(),
+				p_desired.vision_3d && p_desired.fullscreen && video_driver_index == VIDEO_DRIVER_GLES3 &&
+						HVKGL3DVisionManager::is_adapter_suitable(visual_server->get_video_adapter_name())));
 	}
 	AudioDriverManager::initialize(p_audio_driver);
 	return OK;
@@ -192,6 +196,10 @@ void OS_Windows::finalize() {
 	}
 	if (!main_hwnd) {
 		return;
+	}
+	if (stereo_output) {
+		windows.getornull(hwnd_to_window[main_hwnd])->context->make_current();
+		memdelete(std::exchange(stereo_output, nullptr));
 	}
 	for (HCURSOR &cursor : custom_cursors) {
 		if (cursor) {

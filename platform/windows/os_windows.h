@@ -22,6 +22,7 @@
 class WglContext;
 class InputDefault;
 class JoypadWindows;
+class HVKGL3DVisionManager;
 
 class OS_Windows : public OS {
 	static constexpr int KEY_EVENT_BUFFER_SIZE = 512;
@@ -122,6 +123,7 @@ private:
 	InputDefault *input = nullptr;
 	// Null without a window.
 	JoypadWindows *joypad = nullptr;
+	HVKGL3DVisionManager *stereo_output = nullptr;
 	PenTablet pen_tablet;
 	AudioDriverWASAPI wasapi_driver;
 	MIDIDriverWinMidi midi_driver;

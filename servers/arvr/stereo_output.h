@@ -10,9 +10,10 @@ class StereoOutput {
 public:
 	static inline StereoOutput *singleton = nullptr;
 
-	// A project asks for it, or wants it no more. It becomes active only if the screen and its driver can do it.
+	// A project asks for it, or wants it no more; any thread may call. It becomes active only if the screen and its driver can do it.
 	virtual void set_enabled(bool p_enabled) {}
-	virtual bool is_active() const = 0;
+	// Also gets ready when somebody has asked for it since.
+	virtual bool is_active() = 0;
 
 	// What the driver shares, as names of the graphics library: 0 until it was active.
 	virtual uint32_t get_framebuffer(ARVRInterface::Eyes p_eye) const { return 0; }

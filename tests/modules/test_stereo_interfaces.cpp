@@ -49,7 +49,7 @@ struct MadeUpOutput final : StereoOutput {
 	MadeUpOutput() { singleton = this; }
 	~MadeUpOutput() { singleton = nullptr; }
 	void set_enabled(bool p_enabled) override { is_wanted = p_enabled; }
-	bool is_active() const override { return is_wanted; }
+	bool is_active() override { return is_wanted; }
 	uint32_t get_framebuffer(ARVRInterface::Eyes p_eye) const override { return 10 + p_eye; }
 	uint32_t get_color_texture(ARVRInterface::Eyes p_eye) const override { return 20 + p_eye; }
 	uint32_t get_depth_texture() const override { return 30; }
