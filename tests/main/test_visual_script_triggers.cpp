@@ -8,7 +8,7 @@ TEST(VisualScriptTriggers, ReachOtherPlayers) {
 	ClassDB::register_class<QNRVisualScript>();
 	ClassDB::register_class<VisualScriptFunctionState>();
 	ClassDB::register_class<QNRVisualScriptFunction>();
-	ClassDB::register_class<GraphNode>();
+	ClassDB::register_class<StepNode>();
 	VisualScriptLanguage *language = memnew(VisualScriptLanguage);
 	InputDefault *input = memnew(InputDefault);
 	{
@@ -23,7 +23,7 @@ TEST(VisualScriptTriggers, ReachOtherPlayers) {
 			return id;
 		};
 		const int key = add('k'), door = add('d'), last = add('l');
-		Object::cast_to<GraphNode>(graph.script->get_node("f", key).ptr())->task_kind = VisualScriptNodeInstance::TASK_KIND_TRIGGER;
+		Object::cast_to<StepNode>(graph.script->get_node("f", key).ptr())->task_kind = VisualScriptNodeInstance::TASK_KIND_TRIGGER;
 		graph.chain({ 0, key, door, last });
 		const int other = graph.add_function("g");
 		graph.chain({ other, add('g') });
