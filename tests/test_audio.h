@@ -13,13 +13,14 @@ class TestAudioDriver : public AudioDriver {
 	Mutex mutex;
 
 public:
+	bool is_there = true;
 	int mix_rate = 44100;
 	// How many have started to capture and not stopped.
 	int capture_count = 0;
 	AudioServer::SpeakerMode speaker_mode = AudioServer::SPEAKER_MODE_STEREO;
 
 	const char *get_name() const override { return "Test"; }
-	Error init() override { return OK; }
+	Error init() override { return is_there ? OK : ERR_UNAVAILABLE; }
 	void start() override {}
 	int get_mix_rate() const override { return mix_rate; }
 	AudioServer::SpeakerMode get_speaker_mode() const override { return speaker_mode; }
@@ -60,6 +61,8 @@ class TestAudio {
 	static TestAudioDriver *_get_driver() {
 		static TestAudioDriver *driver = [] {
 			static TestAudioDriver made;
+			// Other tests look for real devices.
+			made.is_there = false;
 			AudioDriverManager::add_driver(&made);
 			return &made;
 		}();
@@ -73,6 +76,7 @@ public:
 	explicit TestAudio(AudioServer::SpeakerMode p_speaker_mode = AudioServer::SPEAKER_MODE_STEREO, int p_mix_rate = 44100) {
 		driver->speaker_mode = p_speaker_mode;
 		driver->mix_rate = p_mix_rate;
+		driver->is_there = true;
 		AudioDriverManager::initialize(0);
 		server = memnew(AudioServer);
 		server->init();
@@ -80,6 +84,7 @@ public:
 	~TestAudio() {
 		server->finish();
 		memdelete(server);
+		driver->is_there = false;
 	}
 	TestAudio(const TestAudio &) = delete;
 	TestAudio &operator=(const TestAudio &) = delete;

@@ -10,11 +10,13 @@
 #include "platform/windows/display_server.h"
 #include "platform/windows/key_mapping_windows.h"
 #include "platform/windows/os_windows.h"
+#include "scene/textures/texture.h"
 #include "scene/tree/window_interface.h"
 #include "servers/audio/audio_driver.h"
 #include "servers/visual/companion_memory.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
+#include "tests/scene/scene_types.h"
 #include "tests/temporary_dir.h"
 
 #include <SDL2/SDL_joystick.h>
@@ -474,20 +476,6 @@ TEST_F(OSWindows, reads_icon_files) {
 	}
 }
 
-// What a cursor needs of the engine's textures.
-class Texture : public Resource {
-	OBJECT_CLASS(Texture, Resource);
-
-	Ref<Image> image;
-
-protected:
-	static void _bind_methods() { ClassDB::bind_method("get_data", &Texture::get_data); }
-
-public:
-	explicit Texture(int p_width = 1, int p_height = 1) : image(memnew(Image(p_width, p_height, false, Image::FORMAT_RGBA8))) {}
-	Ref<Image> get_data() const { return image; }
-};
-
 TEST_F(OSWindows, refuses_icons_that_it_cannot_read) {
 	const Silence silence;
 	Reports reports;
@@ -496,14 +484,18 @@ TEST_F(OSWindows, refuses_icons_that_it_cannot_read) {
 }
 
 TEST_F(OSWindows, makes_cursors_of_textures) {
-	ClassDB::register_class<Texture>();
+	const auto make_texture = [](int p_width, int p_height) {
+		const Ref<ImageTexture> texture(memnew(ImageTexture));
+		texture->create_from_image(Ref<Image>(memnew(Image(p_width, p_height, false, Image::FORMAT_RGBA8))));
+		return Ref<Resource>(texture);
+	};
 	const HCURSOR arrow = SetCursor(LoadCursorA(nullptr, reinterpret_cast<const char *>(IDC_ARROW)));
 	const auto get_shown = []() {
 		const HCURSOR shown = SetCursor(nullptr);
 		SetCursor(shown);
 		return shown;
 	};
-	const Ref<Resource> large(memnew(Texture(256, 256)));
+	const Ref<Resource> large = make_texture(256, 256);
 	os->set_custom_mouse_cursor(large.get_ref_ptr(), OS::CURSOR_ARROW, Vector2(256, 256));
 	const HCURSOR custom = get_shown();
 	EXPECT_NE(custom, arrow);
@@ -525,7 +517,7 @@ TEST_F(OSWindows, makes_cursors_of_textures) {
 	{
 		Reports reports;
 		Silence silence;
-		const Ref<Resource> too_large(memnew(Texture(257, 1)));
+		const Ref<Resource> too_large = make_texture(257, 1);
 		os->set_custom_mouse_cursor(too_large.get_ref_ptr(), OS::CURSOR_ARROW, Vector2());
 		EXPECT_TRUE(reports.has("size.width > 256"));
 		os->set_custom_mouse_cursor(large.get_ref_ptr(), OS::CURSOR_ARROW, Vector2(-1, 0));
