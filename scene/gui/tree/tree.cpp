@@ -56,6 +56,9 @@ Tree::~Tree() {
 
 void Tree::_forget(TreeItem *p_item) {
 	++changes;
+	if (_is_measured(p_item)) {
+		_drop_rows(p_item->row);
+	}
 	if (p_item == editor_item || p_item == edited_item) {
 		_end_range_drag();
 		editor_pending = false;
@@ -91,6 +94,7 @@ TreeItem *Tree::create_item(TreeItem *p_parent, int p_idx) {
 	TreeItem *item = _make_item();
 	if (!p_parent && !root) {
 		root = item;
+		_drop_rows(0);
 	} else {
 		item->_link(p_parent ? p_parent : root, p_idx);
 	}
@@ -118,6 +122,7 @@ void Tree::set_columns(int p_columns) {
 	FAIL_IF(p_columns < 1);
 	FAIL_IF(blocked > 0);
 	++changes;
+	_drop_rows(0);
 	columns.resize(p_columns);
 	_resize_item_cells(root);
 	for (TreeItem *item : detached_items) {
@@ -159,6 +164,7 @@ void Tree::set_column_titles_visible(bool p_visible) {
 
 void Tree::set_hide_root(bool p_enable) {
 	hide_root = p_enable;
+	_drop_rows(0);
 	update();
 }
 

@@ -1,7 +1,7 @@
 // Rows in a hierarchy, with columns: they fold, are selected, and their cells can be edited in place.
 //
-// The cursor is one cell (`selected_item`, `selected_column`); which cells are selected stands in the cells. Geometry is worked out anew
-// by each query, row by row from the top.
+// The cursor is one cell (`selected_item`, `selected_column`); which cells are selected stands in the cells. Where the rows lie is kept in
+// `rows`: a change drops what is below it, and the next query measures that again.
 //
 // Handlers of signals may free items and the tree: after `_tell` has returned false nothing that was held before may be touched. While a
 // press is under way (`blocked`) rows and columns can't be replaced.
@@ -18,6 +18,8 @@
 #include "scene/gui/text/line_edit.h"
 #include "scene/gui/tree/tree_item.h"
 #include "scene/tree/timer.h"
+
+#include <array>
 
 class InputEventMouseButton;
 class InputEventMouseMotion;
@@ -54,18 +56,16 @@ private:
 		String title;
 	};
 
-	// A row on the way down from the top: its indentation, where it begins, and its height with both separations.
+	// An item that isn't folded away: its indentation, where it begins, and its height with both separations.
 	struct Row {
-		const Tree *tree;
 		TreeItem *item;
-		int x = 0;
-		int y = 0;
-		int height = 0;
-		int depth = 0;
+		int x;
+		int y;
+		int height;
+		// Some cell is drawn by a callback, which is called out of sight, too.
+		bool is_custom;
 
-		explicit Row(const Tree *p_tree) : tree(p_tree), item(p_tree->root) { _measure(); }
-		void advance();
-		void _measure() { height = item && !tree->_is_hidden(item) ? tree->compute_item_height(item) + tree->cache.vseparation : 0; }
+		int get_end() const { return y + height; }
 	};
 
 	// A cell that was pressed.
@@ -85,6 +85,11 @@ private:
 	};
 
 	TreeItem *root = nullptr;
+	// From the top, as far as they have been measured since the last change.
+	mutable LocalVector<Row> rows;
+	mutable bool all_rows_measured = false;
+	// The places of custom ones in `rows`.
+	mutable LocalVector<uint32_t> custom_rows;
 	// Taken out of the hierarchy; they go with the tree.
 	LocalVector<TreeItem *> detached_items;
 	// Grows when items go or columns change.
@@ -158,6 +163,8 @@ private:
 		int scroll_border = 0;
 		int scroll_speed = 0;
 		int item_min_height = 0;
+		// What heights and indentations follow from.
+		std::array<float, 6> measures = {};
 
 		// Where the content is scrolled to.
 		Point2 offset;
@@ -189,6 +196,16 @@ private:
 	void _scroll_to_item(Object *p_item) { scroll_to_item(cast_to<TreeItem>(p_item)); }
 
 	void update_cache();
+	bool _is_measured(const TreeItem *p_item) const { return p_item->row < rows.size() && rows[p_item->row].item == p_item; }
+	bool _measure_next_row() const;
+	uint32_t _count_rows() const;
+	// The first one that ends below.
+	const Row *_find_row(float p_y) const;
+	Row _measure_row(TreeItem *p_item, int p_x, int p_y) const;
+	// All rows from there on have to be measured again.
+	void _drop_rows(uint32_t p_from);
+	// The item may have another height.
+	void _update_row(TreeItem *p_item);
 	int compute_item_height(const TreeItem *p_item) const;
 	int get_item_offset(const TreeItem *p_item) const;
 	Size2 get_content_size() const;
@@ -204,6 +221,8 @@ private:
 	void _draw();
 	void _draw_titles(int p_height);
 	void _draw_rows(const Point2i &p_shift);
+	bool _draw_custom_rows(uint32_t p_from, uint32_t p_to, const Point2i &p_shift);
+	void _draw_relationship(const TreeItem *p_item, const Point2i &p_shift);
 	// False when a callback has changed what there is to draw.
 	bool _draw_row(const Row &p_row, const Point2i &p_shift, bool p_visible);
 	bool _draw_cell(const Row &p_row, int p_column, Rect2i p_rect, const Rect2i &p_box, bool p_visible);

@@ -53,6 +53,12 @@ void Tree::update_cache() {
 	cache.scroll_speed = get_constant("scroll_speed"_name);
 	cache.item_min_height = get_constant("item_min_height"_name);
 	const float step = cache.font.is_valid() ? cache.font->get_height() : -1;
+	const std::array<float, 6> measures = { step, float(cache.item_min_height), float(cache.vseparation), float(cache.item_margin),
+		get_picture_size(cache.checked).y, get_box_size(cache.custom_button).y };
+	if (measures != cache.measures) {
+		cache.measures = measures;
+		_drop_rows(0);
+	}
 	if (VScrollBar *bar = v_scroll.get()) {
 		bar->set_custom_step(step);
 	}
@@ -205,42 +211,80 @@ void Tree::_draw_titles(int p_height) {
 }
 
 void Tree::_draw_rows(const Point2i &p_shift) {
-	// Where the line to the next child begins, and how high the parent is.
-	struct Level {
-		int line_y;
-		int parent_height;
-	};
-	LocalVector<Level> levels;
-	const Size2 arrow = get_picture_size(cache.arrow);
 	const int bottom = to_pixels(get_size().y);
-	for (Row row(this); row.item; row.advance()) {
+	const uint32_t count = _count_rows();
+	const Row *top = _find_row(-p_shift.y);
+	const uint32_t first = top ? uint32_t(top - rows.begin()) : count;
+	if (!_draw_custom_rows(0, first, p_shift)) {
+		return;
+	}
+	uint32_t at = first;
+	const TreeItem *last = nullptr;
+	// Callbacks may fold items and change heights.
+	for (; at < _count_rows() && rows[at].y + p_shift.y < bottom; ++at) {
+		// Pictures may have got another size.
+		_update_row(rows[at].item);
+		_count_rows();
+		const Row row = rows[at];
 		TreeItem *item = row.item;
-		levels.resize(row.depth + 2);
-		levels[row.depth + 1] = { row.y + row.height + p_shift.y, row.height };
+		last = item;
 		if (_is_hidden(item)) {
 			continue;
 		}
-		const int top = row.y + p_shift.y;
-		const bool is_visible = top < bottom && top + row.height > 0;
-		if (cache.draw_relationship_lines > 0 && item->parent && !_is_hidden(item->parent)) {
-			Level &level = levels[row.depth];
-			const int margin = item->parent->disable_folding || hide_folding ? cache.hseparation : cache.item_margin;
-			const float y = top + level.parent_height / 2;
-			const float x = row.x + margin + p_shift.x - (item->children ? arrow.x : 0);
-			const float parent_x = row.x - cache.item_margin + margin - to_pixels(arrow.x) / 2 + p_shift.x;
-			if (y + 1 >= 0 && level.line_y <= bottom) {
-				draw_line(Point2(x, y), Point2(parent_x, y), cache.relationship_line_color);
-				draw_line(Point2(parent_x, y), Point2(parent_x, level.line_y), cache.relationship_line_color);
-			}
-			level.line_y = int(y);
-		}
-		if (!_draw_row(row, p_shift, is_visible)) {
+		_draw_relationship(item, p_shift);
+		if (!_draw_row(row, p_shift, true)) {
 			return;
 		}
-		if (is_visible && item->children && !item->disable_folding && !hide_folding) {
+		if (item->children && !item->disable_folding && !hide_folding) {
 			const Ref<Texture> &picture = item->collapsed ? cache.arrow_collapsed : cache.arrow;
-			draw_picture(picture, this, Point2(row.x + p_shift.x, top + (row.height - to_pixels(get_picture_size(picture).y)) / 2));
+			draw_picture(picture, this,
+					Point2(row.x + p_shift.x, row.y + p_shift.y + (row.height - to_pixels(get_picture_size(picture).y)) / 2));
 		}
+	}
+	// Lines that begin in sight.
+	for (; last; last = last->parent) {
+		if (last->next) {
+			_draw_relationship(last->next, p_shift);
+		}
+	}
+	// The editors are placed by what drawing tells of these.
+	for (TreeItem *item : { selected_item, editor_item }) {
+		if (item && _is_measured(item) && !_is_hidden(item) && (item->row < first || item->row >= at) && !rows[item->row].is_custom) {
+			_draw_row(Row(rows[item->row]), p_shift, false);
+		}
+	}
+	_draw_custom_rows(at, UINT32_MAX, p_shift);
+}
+
+bool Tree::_draw_custom_rows(uint32_t p_from, uint32_t p_to, const Point2i &p_shift) {
+	uint32_t i = uint32_t(std::lower_bound(custom_rows.begin(), custom_rows.end(), p_from) - custom_rows.begin());
+	for (; i < custom_rows.size() && custom_rows[i] < p_to; ++i) {
+		const Row row = rows[custom_rows[i]];
+		if (!_is_hidden(row.item) && !_draw_row(row, p_shift, false)) {
+			return false;
+		}
+	}
+	return true;
+}
+
+// To the parent, and up to where the line of the child before ends.
+void Tree::_draw_relationship(const TreeItem *p_item, const Point2i &p_shift) {
+	const TreeItem *parent = p_item->parent;
+	if (cache.draw_relationship_lines <= 0 || !parent || _is_hidden(parent) || !_is_measured(p_item)) {
+		return;
+	}
+	const Row &row = rows[p_item->row];
+	const Row &above = rows[parent->row];
+	const int middle = above.height / 2;
+	const int margin = parent->disable_folding || hide_folding ? cache.hseparation : cache.item_margin;
+	const int arrow = to_pixels(get_picture_size(cache.arrow).x);
+	const float y = row.y + middle + p_shift.y;
+	const float begin = (p_item->prev ? rows[p_item->prev->row].y + middle : above.get_end()) + p_shift.y;
+	const float x = row.x + margin + p_shift.x - (p_item->children ? arrow : 0);
+	const float parent_x = row.x - cache.item_margin + margin - arrow / 2 + p_shift.x;
+	if (y + 1 >= 0 && begin <= get_size().y) {
+		draw_line(Point2(x, y), Point2(parent_x, y), cache.relationship_line_color);
+		draw_line(Point2(parent_x, y), Point2(parent_x, begin), cache.relationship_line_color);
 	}
 }
 

@@ -466,17 +466,15 @@ void Tree::_hvk_timeout_clicked_left_button() {
 }
 
 bool Tree::dispatch_press(const Point2i &p_point, bool p_double_click, int p_button, bool p_shift, bool p_command) {
-	Row row(this);
-	while (row.item && p_point.y >= row.y + row.height) {
-		row.advance();
-	}
-	TreeItem *const item = row.item;
-	if (!item) {
+	const Row *found = _find_row(p_point.y);
+	if (!found) {
 		if (p_button == BUTTON_RIGHT) {
 			emit_signal("empty_rmb"_name, get_local_mouse_position());
 		}
 		return false;
 	}
+	const Row row = *found;
+	TreeItem *const item = row.item;
 	if (!range_click_timer.call<&Timer::is_stopped>() && range_click_item && item != range_click_item) {
 		return true;
 	}

@@ -7,6 +7,7 @@
 
 void TreeItem::_changed() {
 	if (tree) {
+		tree->_update_row(this);
 		tree->update();
 	}
 }
@@ -17,6 +18,8 @@ void TreeItem::_write(int p_column, T Cell::*p_field, const T &p_value, bool p_r
 	cells.write[p_column].*p_field = p_value;
 	if (p_redraw) {
 		_changed();
+	} else if (tree) {
+		tree->_update_row(this);
 	}
 }
 
@@ -44,6 +47,9 @@ TreeItem::~TreeItem() {
 }
 
 void TreeItem::_unlink() {
+	if (tree && tree->_is_measured(this)) {
+		tree->_drop_rows(row);
+	}
 	(prev ? prev->next : parent->children) = next;
 	(next ? next->prev : parent->last_child) = prev;
 	parent = prev = next = nullptr;
@@ -60,6 +66,13 @@ void TreeItem::_link(TreeItem *p_parent, int p_index) {
 	parent = p_parent;
 	(prev ? prev->next : parent->children) = this;
 	(next ? next->prev : parent->last_child) = this;
+	if (tree) {
+		const TreeItem *item = this;
+		while (item && !item->next) {
+			item = item->parent;
+		}
+		tree->_drop_rows(item && tree->_is_measured(item->next) ? item->next->row : tree->rows.size());
+	}
 }
 
 TreeItem *TreeItem::_get_following(bool p_all, const TreeItem *p_top) const {
@@ -309,6 +322,9 @@ void TreeItem::set_collapsed(bool p_collapsed) {
 		return;
 	}
 	collapsed = p_collapsed;
+	if (tree->_is_measured(this)) {
+		tree->_drop_rows(row + 1);
+	}
 	const ObjectGuard guard(this);
 	if (tree->selected_item && tree->selected_item->_is_within(this)) {
 		if (tree->select_mode == Tree::SELECT_MULTI) {

@@ -90,6 +90,8 @@ private:
 	TreeItem *children = nullptr;
 	TreeItem *last_child = nullptr;
 	Tree *tree;
+	// Where it was put in the tree's `rows`; it may have gone from there.
+	uint32_t row = UINT32_MAX;
 
 	explicit TreeItem(Tree *p_tree) : tree(p_tree) {}
 

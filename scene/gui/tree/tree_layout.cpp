@@ -1,21 +1,82 @@
 #include "scene/gui/controls/look.h"
 #include "scene/gui/tree/tree.h"
 
-void Tree::Row::advance() {
-	y += height;
-	if (item->children && !item->collapsed) {
-		x += tree->_is_hidden(item) ? 0 : tree->cache.item_margin;
-		item = item->children;
-		++depth;
-	} else {
-		while (item && !item->next) {
-			item = item->parent;
-			--depth;
-			x -= !item || tree->_is_hidden(item) ? 0 : tree->cache.item_margin;
-		}
-		item = item ? item->next : nullptr;
+Tree::Row Tree::_measure_row(TreeItem *p_item, int p_x, int p_y) const {
+	Row row = { p_item, p_x, p_y, _is_hidden(p_item) ? 0 : compute_item_height(p_item) + cache.vseparation, false };
+	for (const TreeItem::Cell &cell : std::as_const(p_item->cells)) {
+		row.is_custom |= cell.mode == TreeItem::CELL_MODE_CUSTOM;
 	}
-	_measure();
+	return row;
+}
+
+bool Tree::_measure_next_row() const {
+	if (all_rows_measured) {
+		return false;
+	}
+	TreeItem *item = root;
+	int x = 0;
+	int y = 0;
+	if (!rows.empty()) {
+		const Row &last = rows[rows.size() - 1];
+		item = last.item;
+		x = last.x;
+		y = last.get_end();
+		if (item->children && !item->collapsed) {
+			x += _is_hidden(item) ? 0 : cache.item_margin;
+			item = item->children;
+		} else {
+			while (item && !item->next) {
+				item = item->parent;
+				x -= !item || _is_hidden(item) ? 0 : cache.item_margin;
+			}
+			item = item ? item->next : nullptr;
+		}
+	}
+	if (!item) {
+		all_rows_measured = true;
+		return false;
+	}
+	item->row = rows.size();
+	rows.push_back(_measure_row(item, x, y));
+	if (rows[item->row].is_custom) {
+		custom_rows.push_back(item->row);
+	}
+	return true;
+}
+
+uint32_t Tree::_count_rows() const {
+	while (_measure_next_row()) {
+	}
+	return rows.size();
+}
+
+const Tree::Row *Tree::_find_row(float p_y) const {
+	while (rows.empty() || rows[rows.size() - 1].get_end() <= p_y) {
+		if (!_measure_next_row()) {
+			return nullptr;
+		}
+	}
+	return std::partition_point(rows.begin(), rows.end(), [p_y](const Row &p_row) { return p_row.get_end() <= p_y; });
+}
+
+void Tree::_drop_rows(uint32_t p_from) {
+	all_rows_measured = false;
+	if (p_from < rows.size()) {
+		rows.resize(p_from);
+	}
+	while (!custom_rows.empty() && custom_rows[custom_rows.size() - 1] >= p_from) {
+		custom_rows.resize(custom_rows.size() - 1);
+	}
+}
+
+void Tree::_update_row(TreeItem *p_item) {
+	if (_is_measured(p_item)) {
+		const Row &row = rows[p_item->row];
+		const Row now = _measure_row(p_item, row.x, row.y);
+		if (now.height != row.height || now.is_custom != row.is_custom) {
+			_drop_rows(p_item->row);
+		}
+	}
 }
 
 Size2 TreeItem::Cell::get_icon_size() const {
@@ -60,12 +121,12 @@ int Tree::compute_item_height(const TreeItem *p_item) const {
 }
 
 int Tree::get_item_offset(const TreeItem *p_item) const {
-	for (Row row(this); row.item; row.advance()) {
-		if (row.item == p_item) {
-			return row.y + _get_title_button_height();
+	while (!_is_measured(p_item)) {
+		if (!_measure_next_row()) {
+			return 0;
 		}
 	}
-	return 0;
+	return rows[p_item->row].y + _get_title_button_height();
 }
 
 Point2 Tree::_get_content_begin() const { return cache.bg.is_valid() ? cache.bg->get_offset() : Point2(); }
@@ -76,11 +137,8 @@ Size2 Tree::get_content_size() const {
 	for (const ColumnInfo &column : columns) {
 		size.x += column.min_width;
 	}
-	Row row(this);
-	while (row.item) {
-		row.advance();
-	}
-	size.y += row.y + (root && hide_root ? cache.vseparation : 0);
+	const uint32_t count = _count_rows();
+	size.y += (count ? rows[count - 1].get_end() : 0) + (root && hide_root ? cache.vseparation : 0);
 	return size;
 }
 
@@ -159,27 +217,24 @@ TreeItem *Tree::find_item_at(const Point2 &p_point, int &r_column, int &r_sectio
 	if (p_point.y < 0) {
 		return nullptr;
 	}
-	Row row(this);
-	while (row.item && p_point.y >= row.y + row.height) {
-		row.advance();
-	}
-	if (!row.item) {
+	const Row *row = _find_row(p_point.y);
+	if (!row) {
 		return nullptr;
 	}
-	const float y = p_point.y - row.y;
+	const float y = p_point.y - row->y;
 	if (drop_mode_flags == DROP_MODE_ON_ITEM) {
 		r_section = 0;
 	} else if (drop_mode_flags == DROP_MODE_INBETWEEN) {
-		r_section = y < row.height / 2 ? -1 : 1;
+		r_section = y < row->height / 2 ? -1 : 1;
 	} else {
-		r_section = y < row.height / 4 ? -1 : int(y >= 3 * row.height / 4);
+		r_section = y < row->height / 4 ? -1 : int(y >= 3 * row->height / 4);
 	}
 	float x = p_point.x;
 	for (int i = 0; i < columns.size(); ++i) {
 		const int width = get_column_width(i);
 		if (x < width) {
 			r_column = i;
-			return row.item;
+			return row->item;
 		}
 		x -= width;
 	}

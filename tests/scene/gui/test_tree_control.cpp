@@ -1,4 +1,5 @@
 #include "scene/gui/tree/tree.h"
+#include "tests/headless_os.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/drawn_control.h"
 #include "tests/scene/gui/signal_log.h"
@@ -235,6 +236,77 @@ TEST(Tree, Scrolls) {
 	EXPECT_EQ(stage.tree_control->get_item_at_position(Vector2(60, y + 5)), last);
 	stage.click(Vector2(60, y + 5));
 	EXPECT_EQ(stage.tree_control->get_selected(), last);
+}
+
+class TouchOS : public HeadlessOS {
+public:
+	bool has_touchscreen_ui_hint() const override { return true; }
+};
+
+TEST(Tree, ScrollsByTouch) {
+	TouchOS *os = memnew(TouchOS);
+	{
+		TreeStage stage;
+		for (int i = 0; i < 100; ++i) {
+			stage.make("more");
+		}
+		stage.draw();
+		stage.pointer = Vector2(60, 150);
+		stage.button(BUTTON_LEFT, true);
+		const Ref<InputEventMouseMotion> motion(memnew(InputEventMouseMotion));
+		motion->set_relative(Vector2(0, -40));
+		motion->set_speed(Vector2(0, -200));
+		stage.tree_control->call("_gui_input", motion);
+		EXPECT_EQ(stage.tree_control->get_scroll().y, 40);
+		stage.button(BUTTON_LEFT, false);
+		// It rolls out: 200 pixels a second become 0 in a fifth of it.
+		for (int i = 0; i < 30; ++i) {
+			stage.step();
+		}
+		EXPECT_NEAR(stage.tree_control->get_scroll().y, 60, 3);
+	}
+	memdelete(os);
+	// The other tests have theirs again.
+	static HeadlessOS headless;
+}
+
+// The places of rows are kept: whatever changes them must show in the next answer.
+TEST(Tree, FollowsEachChange) {
+	TreeStage stage(Tree::SELECT_SINGLE, 2);
+	Tree &control = *stage.tree_control;
+	const auto get_rows = [&] {
+		std::string rows;
+		for (float y = 0; TreeItem *item = control.get_item_at_position(Vector2(60, y));) {
+			rows += std::string(item->get_text(0).utf8().get_data()) + std::to_string(int(control.get_item_rect(item).size.y)) + " ";
+			y = control.get_item_rect(item).position.y + control.get_item_rect(item).size.y + 4;
+		}
+		return rows;
+	};
+	ASSERT_EQ(get_rows(), "root24 a24 x24 b24 c24 ");
+	stage.b->set_custom_minimum_height(30);
+	EXPECT_EQ(get_rows(), "root24 a24 x24 b34 c24 ");
+	stage.x->set_icon(1, make_picture(10, 26));
+	EXPECT_EQ(get_rows(), "root24 a24 x30 b34 c24 ");
+	stage.c->move_to_top();
+	EXPECT_EQ(get_rows(), "root24 c24 a24 x30 b34 ");
+	stage.a->set_collapsed(true);
+	EXPECT_EQ(get_rows(), "root24 c24 a24 b34 ");
+	EXPECT_EQ(control.get_item_rect(stage.x).position.y, 0) << "Folded away";
+	control.create_item(stage.a)->set_text(0, "y");
+	control.create_item(nullptr, 1)->set_text(0, "d");
+	EXPECT_EQ(get_rows(), "root24 c24 d24 a24 b34 ");
+	stage.a->set_collapsed(false);
+	EXPECT_EQ(get_rows(), "root24 c24 d24 a24 x30 y24 b34 ");
+	stage.root->remove_child(stage.a);
+	EXPECT_EQ(get_rows(), "root24 c24 d24 b34 ");
+	memdelete(stage.c);
+	control.set_hide_root(true);
+	EXPECT_EQ(get_rows(), "d24 b34 ");
+	control.add_constant_override("vseparation", 10);
+	stage.draw();
+	EXPECT_EQ(control.get_item_rect(stage.b).size.y, 40);
+	control.clear();
+	EXPECT_EQ(get_rows(), "");
 }
 
 // Whatever handlers free, nothing of it is touched again.
