@@ -15,9 +15,10 @@ ItemList::ItemList() {
 	set_clip_contents(true);
 }
 
-void ItemList::_items_changed() {
+void ItemList::_items_changed(int p_from) {
 	update();
 	layout_dirty = true;
+	first_changed = MIN(first_changed, p_from);
 }
 
 void ItemList::_add(const String &p_text, const Ref<Texture> &p_icon, bool p_selectable, bool p_downloaded, const String &p_asset_id) {
@@ -28,7 +29,7 @@ void ItemList::_add(const String &p_text, const Ref<Texture> &p_icon, bool p_sel
 	item.download_state = p_downloaded ? 1 : -1;
 	item.asset_id = p_asset_id;
 	items.push_back(item);
-	_items_changed();
+	_items_changed(get_item_count() - 1);
 }
 
 void ItemList::add_item(const String &p_text, const Ref<Texture> &p_icon, bool p_selectable, bool p_downloaded, const String &p_asset_id) {
@@ -43,7 +44,7 @@ void ItemList::remove_item(int p_idx) {
 	FAIL_INDEX(p_idx, items.size());
 	items.remove(p_idx);
 	pending_select = -1;
-	_items_changed();
+	_items_changed(p_idx);
 }
 
 void ItemList::clear() {
@@ -79,26 +80,27 @@ void ItemList::sort_items_by_text() {
 void ItemList::set_item_text(int p_idx, const String &p_text) {
 	FAIL_INDEX(p_idx, items.size());
 	items[p_idx].text = p_text;
-	_items_changed();
+	items[p_idx].text_size = Size2(-1, -1);
+	_items_changed(p_idx);
 }
 
 void ItemList::set_item_icon(int p_idx, const Ref<Texture> &p_icon) {
 	FAIL_INDEX(p_idx, items.size());
 	items[p_idx].icon = p_icon;
-	_items_changed();
+	_items_changed(p_idx);
 }
 
 void ItemList::set_item_icon_transposed(int p_idx, bool p_transposed) {
 	FAIL_INDEX(p_idx, items.size());
 	items[p_idx].icon_transposed = p_transposed;
-	_items_changed();
+	_items_changed(p_idx);
 }
 
 void ItemList::set_item_icon_region(int p_idx, const Rect2 &p_region) {
 	FAIL_INDEX(p_idx, items.size());
 	items[p_idx].icon_region =
 			Rect2(to_pixels(p_region.position.x), to_pixels(p_region.position.y), to_pixels(p_region.size.x), to_pixels(p_region.size.y));
-	_items_changed();
+	_items_changed(p_idx);
 }
 
 void ItemList::set_item_icon_modulate(int p_idx, const Color &p_modulate) {
@@ -121,7 +123,7 @@ void ItemList::set_item_disabled(int p_idx, bool p_disabled) {
 void ItemList::set_item_metadata(int p_idx, const Variant &p_metadata) {
 	FAIL_INDEX(p_idx, items.size());
 	items[p_idx].metadata = p_metadata;
-	_items_changed();
+	_items_changed(p_idx);
 }
 
 void ItemList::set_item_custom_bg_color(int p_idx, const Color &p_color) {
@@ -142,7 +144,7 @@ void ItemList::set_item_tooltip_enabled(int p_idx, bool p_enabled) {
 void ItemList::set_item_tooltip(int p_idx, const String &p_tooltip) {
 	FAIL_INDEX(p_idx, items.size());
 	items[p_idx].tooltip = p_tooltip;
-	_items_changed();
+	_items_changed(p_idx);
 }
 
 String ItemList::get_item_text(int p_idx) const {
@@ -321,8 +323,15 @@ void ItemList::set_icon_mode(IconMode p_mode) {
 	_items_changed();
 }
 
+// Shows with the next layout.
+void ItemList::set_icon_scale(float p_scale) {
+	icon_scale = p_scale;
+	first_changed = 0;
+}
+
 void ItemList::set_fixed_icon_size(const Size2 &p_size) {
 	fixed_icon_size = p_size;
+	first_changed = 0;
 	update();
 }
 

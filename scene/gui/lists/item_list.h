@@ -9,6 +9,7 @@
 
 #include "core/containers/local_vector.h"
 #include "core/input/input_event.h"
+#include "scene/fonts/font.h"
 #include "scene/gui/controls/child_part.h"
 #include "scene/gui/controls/scroll_bar.h"
 #include "scene/textures/texture.h"
@@ -35,6 +36,8 @@ private:
 		Rect2 icon_region;
 		Color icon_modulate = Color(1, 1, 1, 1);
 		String text;
+		// Negative until it is measured.
+		Size2 text_size = Size2(-1, -1);
 		bool selectable = true;
 		bool selected = false;
 		bool disabled = false;
@@ -66,11 +69,16 @@ private:
 	// Where keys go on from, or -1. Removing items may leave it behind the last one.
 	int current = -1;
 	bool layout_dirty = true;
+	// The first one that has changed since the last layout, or any before it.
+	int first_changed = 0;
 	bool ensure_current_visible = false;
 	bool same_column_width = false;
 	bool auto_height = false;
 	float fitted_height = 0;
 	LocalVector<Item> items;
+	// What the texts were measured with.
+	Ref<Font> measured_font;
+	float measured_height = 0;
 	// Of the lines between rows.
 	LocalVector<int> guide_positions;
 	SelectMode select_mode = SELECT_SINGLE;
@@ -93,7 +101,7 @@ private:
 	float icon_scale = 1;
 	int hovered_item = -1;
 
-	void _items_changed();
+	void _items_changed(int p_from = 0);
 	void _add(const String &p_text, const Ref<Texture> &p_icon, bool p_selectable, bool p_downloaded, const String &p_asset_id);
 	int _find_selected() const;
 	bool _is_item(int p_index) const { return p_index >= 0 && p_index < get_item_count(); }
@@ -104,8 +112,9 @@ private:
 	bool _has_fixed_icon_size() const { return fixed_icon_size.x > 0 && fixed_icon_size.y > 0; }
 	Size2 _get_shown_icon_size(const Item &p_item) const;
 	Rect2 _get_hit_rect(int p_index) const;
-	float _measure_items(const Look &p_look);
-	Size2 _place_items(const Look &p_look, float p_widest, int p_width);
+	void _forget_text_sizes();
+	float _measure_items(const Look &p_look, int p_from);
+	Size2 _place_items(const Look &p_look, int p_from, float p_widest, int p_width);
 	void _layout(const Look &p_look);
 	void _scroll_to_current();
 	void _draw();
@@ -200,7 +209,7 @@ public:
 	IconMode get_icon_mode() const { return icon_mode; }
 	void set_fixed_icon_size(const Size2 &p_size);
 	Size2 get_fixed_icon_size() const { return fixed_icon_size; }
-	void set_icon_scale(float p_scale) { icon_scale = p_scale; }
+	void set_icon_scale(float p_scale);
 	float get_icon_scale() const { return icon_scale; }
 	void set_allow_rmb_select(bool p_allow) { allow_rmb_select = p_allow; }
 	bool get_allow_rmb_select() const { return allow_rmb_select; }

@@ -40,10 +40,18 @@ Size2 ItemList::_get_shown_icon_size(const Item &p_item) const {
 	return (_has_fixed_icon_size() ? fixed_icon_size : p_item.get_icon_size()) * icon_scale;
 }
 
-// What each item needs by itself. Returns the greatest width, without separations.
-float ItemList::_measure_items(const Look &p_look) {
-	float widest = 0;
+void ItemList::_forget_text_sizes() {
 	for (Item &item : items) {
+		item.text_size = Size2(-1, -1);
+	}
+	first_changed = 0;
+}
+
+// What each item needs by itself. Returns the greatest width, without separations.
+float ItemList::_measure_items(const Look &p_look, int p_from) {
+	float widest = 0;
+	for (int i = p_from; i < get_item_count(); ++i) {
+		Item &item = items[i];
 		Size2 need;
 		if (item.icon.is_valid()) {
 			need = _get_shown_icon_size(item);
@@ -52,7 +60,10 @@ float ItemList::_measure_items(const Look &p_look) {
 			}
 		}
 		if (!item.text.empty()) {
-			const Size2 text = get_text_size(p_look.font, item.text);
+			if (item.text_size.x < 0) {
+				item.text_size = get_text_size(p_look.font, item.text);
+			}
+			const Size2 text = item.text_size;
 			if (icon_mode == ICON_MODE_TOP) {
 				need.x = MAX(need.x, text.x);
 				need.y += float(p_look.font_height + p_look.line_separation) * max_text_lines;
@@ -72,12 +83,16 @@ float ItemList::_measure_items(const Look &p_look) {
 }
 
 // Tries with fewer columns until all rows fit. Returns where the content ends below.
-Size2 ItemList::_place_items(const Look &p_look, float p_widest, int p_width) {
+Size2 ItemList::_place_items(const Look &p_look, int p_from, float p_widest, int p_width) {
 	const int count = get_item_count();
 	column_count = max_columns > 0 ? max_columns : std::numeric_limits<int>::max();
 	while (true) {
-		guide_positions.clear();
+		guide_positions.resize(p_from);
 		Point2 next;
+		if (p_from > 0) {
+			const Rect2 &before = items[p_from - 1].layout_rect;
+			next.y = before.position.y + before.size.y + p_look.vseparation;
+		}
 		int in_row = 0;
 		int row_height = 0;
 		bool fits = true;
@@ -86,7 +101,7 @@ Size2 ItemList::_place_items(const Look &p_look, float p_widest, int p_width) {
 				items[i].layout_rect.size.y = row_height;
 			}
 		};
-		for (int i = 0; i < count; ++i) {
+		for (int i = p_from; i < count; ++i) {
 			Rect2 &rect = items[i].layout_rect;
 			if (column_count > 1 && next.x + rect.size.x > p_width) {
 				column_count = MAX(in_row, 1);
@@ -121,8 +136,17 @@ void ItemList::_layout(const Look &p_look) {
 	layout_dirty = false;
 	const Size2 margins = get_box_size(p_look.background);
 	const float bar_width = to_pixels(v_scroll.call<&VScrollBar::get_minimum_size>().x);
-	const float widest = _measure_items(p_look);
-	const float height = _place_items(p_look, widest, to_pixels(get_size().x - margins.x - bar_width)).y;
+	const float font_height = p_look.font.is_valid() ? p_look.font->get_height() : 0;
+	if (measured_font != p_look.font || measured_height != font_height) {
+		measured_font = p_look.font;
+		measured_height = font_height;
+		_forget_text_sizes();
+	}
+	// In a single column nothing moves above the first change. The one before it gets a line below.
+	const int first = max_columns == 1 && column_count == 1 && !same_column_width ? MAX(MIN(first_changed, get_item_count()) - 1, 0) : 0;
+	first_changed = std::numeric_limits<int>::max();
+	const float widest = _measure_items(p_look, first);
+	const float height = _place_items(p_look, first, widest, to_pixels(get_size().x - margins.x - bar_width)).y;
 	if (auto_height) {
 		fitted_height = height + margins.y;
 	}
@@ -379,6 +403,19 @@ int ItemList::get_item_at_position(const Point2 &p_position, bool p_exact) const
 	const Ref<StyleBox> background = get_stylebox("bg"_name);
 	Point2 position = p_position - (background.is_valid() ? background->get_offset() : Point2());
 	position.y = float(position.y + _get_scroll());
+	if (!layout_dirty) {
+		// Rows follow each other downwards.
+		const Item *item = std::partition_point(items.begin(), items.end(),
+				[&](const Item &p_item) { return p_item.layout_rect.position.y + p_item.layout_rect.size.y <= position.y; });
+		for (; item != items.end() && item->layout_rect.position.y <= position.y; ++item) {
+			if (_get_hit_rect(int(item - items.begin())).has_point(position)) {
+				return int(item - items.begin());
+			}
+		}
+		if (p_exact) {
+			return -1;
+		}
+	}
 	int closest = -1;
 	int closest_distance = std::numeric_limits<int>::max();
 	for (int i = 0; i < get_item_count(); ++i) {
@@ -423,6 +460,10 @@ Size2 ItemList::get_minimum_size() const { return auto_height ? Size2(0, fitted_
 void ItemList::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_RESIZED: _items_changed(); break;
+		case NOTIFICATION_THEME_CHANGED:
+			_forget_text_sizes();
+			_items_changed();
+			break;
 		case NOTIFICATION_DRAW: _draw(); break;
 		case NOTIFICATION_MOUSE_EXIT:
 			if (hovered_item != -1) {

@@ -176,6 +176,32 @@ TEST(ItemList, LaysOutColumns) {
 	EXPECT_EQ(stage.list->get_minimum_size(), Size2(0, 60));
 }
 
+// Only what lies below a change is laid out again.
+TEST(ItemList, FollowsEachChange) {
+	ListStage stage;
+	const auto get_rows = [&] {
+		stage.draw();
+		std::string rows;
+		for (int y = 5; y < 200; y += 10) {
+			const int item = stage.list->get_item_at_position(Vector2(5, y), true);
+			rows += item < 0 ? "." : std::to_string(item);
+		}
+		return rows.substr(0, rows.find_last_not_of('.') + 1);
+	};
+	ASSERT_EQ(get_rows(), "0011223344");
+	stage.list->set_item_icon(1, make_picture(10, 40));
+	EXPECT_EQ(get_rows(), "001111223344");
+	stage.list->add_item("new");
+	EXPECT_EQ(get_rows(), "00111122334455");
+	stage.list->remove_item(0);
+	EXPECT_EQ(get_rows(), "000011223344");
+	stage.list->set_icon_scale(2);
+	stage.list->set_item_icon(4, make_picture(10, 20));
+	EXPECT_EQ(get_rows(), "000000001122334444");
+	stage.list->add_constant_override("vseparation", 10);
+	EXPECT_EQ(get_rows(), "000000000.111.222.33");
+}
+
 TEST(ItemList, ScrollsToTheCurrentItem) {
 	ListStage stage;
 	for (int i = 0; i < 15; ++i) {
