@@ -53,6 +53,8 @@ struct RichTextLabel::Line {
 
 	Item *first_item = nullptr;
 	LocalVector<Row> rows;
+	// One row of text at the left: any width that holds `max_width` leaves it as it is.
+	bool is_simple = false;
 	int line_height = 0;
 	// With all lines before.
 	int height_sum = 0;

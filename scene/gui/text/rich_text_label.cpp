@@ -24,7 +24,10 @@ RichTextLabel::RichTextLabel() {
 	set_clip_contents(true);
 }
 
-RichTextLabel::~RichTextLabel() { _delete_item(main); }
+RichTextLabel::~RichTextLabel() {
+	moving_items.clear();
+	_delete_item(main);
+}
 
 void RichTextLabel::_unlink_item(Item *p_item) {
 	Item *parent = p_item->parent;
@@ -44,6 +47,9 @@ void RichTextLabel::_delete_item(Item *p_item) {
 		Item *parent = item == p_item ? nullptr : item->parent;
 		if (parent) {
 			_unlink_item(item);
+		}
+		if (item->look.effect == item) {
+			moving_items.erase(item->look.effect);
 		}
 		delete item;
 		if (!parent) {
@@ -110,7 +116,10 @@ void RichTextLabel::_attach_item(Item *p_item, bool p_enter, bool p_ensure_new_l
 		case ITEM_WAVE:
 		case ITEM_TORNADO:
 		case ITEM_RAINBOW:
-		case ITEM_CUSTOMFX: look.effect = static_cast<ItemFX *>(p_item); break;
+		case ITEM_CUSTOMFX:
+			look.effect = static_cast<ItemFX *>(p_item);
+			moving_items.push_back(look.effect);
+			break;
 		default: break;
 	}
 
@@ -259,6 +268,7 @@ void RichTextLabel::clear() {
 	current = main;
 	open_frame = main;
 	next_index = 1;
+	moving_items.clear();
 	if (follow_end) {
 		following_end = true;
 	}

@@ -6,6 +6,7 @@
 // Sources: rich_text_label.cpp (content, binding), rich_text_layout.cpp, rich_text_markup.cpp, rich_text_input.cpp.
 #pragma once
 
+#include "core/containers/local_vector.h"
 #include "scene/gui/controls/child_part.h"
 #include "scene/gui/controls/control.h"
 #include "scene/gui/controls/scroll_bar.h"
@@ -90,6 +91,8 @@ private:
 	ItemFrame *main;
 	Item *current;
 	ItemFrame *open_frame;
+	// All that move letters.
+	LocalVector<ItemFX *> moving_items;
 	int next_index = 1;
 	// Of `main`. Cells are laid out with the line that holds their table.
 	int first_dirty_line = 0;
@@ -97,6 +100,8 @@ private:
 	uint32_t content_version = 0;
 	// A line was removed: sums and scroll bar are stale, though no line is.
 	bool height_changed = false;
+	// Lines that fitted and still do stay as they are.
+	bool width_changed = false;
 
 	ChildPart<VScrollBar> scroll_bar;
 	bool scroll_bar_shown = false;
@@ -133,7 +138,7 @@ private:
 	} selection;
 
 	void _attach_item(Item *p_item, bool p_enter, bool p_ensure_new_line = false);
-	static void _delete_item(Item *p_item);
+	void _delete_item(Item *p_item);
 	static void _unlink_item(Item *p_item);
 	static Item *_get_next(const Item *p_item, bool p_everywhere);
 	static bool _has_layout_content(Item *p_from, const Item *p_to);

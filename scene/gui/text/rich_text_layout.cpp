@@ -58,6 +58,7 @@ class RichTextLabel::Typesetter::LineSetter {
 	int backtrack = 0;
 	bool row_is_blank = true;
 	int character = 0;
+	bool is_simple;
 
 	bool _places() const { return mode == DRAW || mode == FIND; }
 	const Row &_get_row(uint32_t p_row) const {
@@ -110,7 +111,7 @@ public:
 			character_number(p_character_number), line_font(_get_font(line.first_item)),
 			align(line.first_item && line.first_item->look.align ? line.first_item->look.align->align : ALIGN_LEFT), y(p_y),
 			row_height(line_font.is_valid() ? to_pixels(line_font->get_height()) : 0), row_ascent(get_ascent(line_font)),
-			row_descent(get_descent(line_font)) {}
+			row_descent(get_descent(line_font)), is_simple(align == ALIGN_LEFT) {}
 
 	// Where the next line begins.
 	int set(const Item *p_end);
@@ -141,7 +142,10 @@ int RichTextLabel::Typesetter::LineSetter::set(const Item *p_end) {
 	while (item) {
 		bool is_over = false;
 		switch (item->type) {
-			case ITEM_ALIGN: align = static_cast<ItemAlign *>(item)->align; break;
+			case ITEM_ALIGN:
+				align = static_cast<ItemAlign *>(item)->align;
+				is_simple &= align == ALIGN_LEFT;
+				break;
 			case ITEM_INDENT:
 				if (item != line.first_item) {
 					const int indent = _get_indent(*static_cast<ItemIndent *>(item), line_font);
@@ -151,7 +155,10 @@ int RichTextLabel::Typesetter::LineSetter::set(const Item *p_end) {
 				break;
 			case ITEM_TEXT: is_over = _set_text(*static_cast<ItemText *>(item)); break;
 			case ITEM_IMAGE: is_over = _set_image(*static_cast<ItemImage *>(item)); break;
-			case ITEM_TABLE: is_over = _set_table(*static_cast<ItemTable *>(item)); break;
+			case ITEM_TABLE:
+				is_over = _set_table(*static_cast<ItemTable *>(item));
+				is_simple = false;
+				break;
 			case ITEM_NEWLINE: band_height = _places() ? _get_row(row).height : 0; break;
 			default: break;
 		}
@@ -170,6 +177,9 @@ int RichTextLabel::Typesetter::LineSetter::set(const Item *p_end) {
 		item = next;
 	}
 	_break_row(item, true);
+	if (!_places()) {
+		line.is_simple = is_simple && line.rows.size() == 1;
+	}
 	return y;
 }
 
@@ -431,7 +441,7 @@ bool RichTextLabel::Typesetter::LineSetter::_set_text(ItemText &p_run) {
 				++character_number;
 			}
 			if (underline || look.strikethrough) {
-				const float height = underline ? baseline + 2 : origin.y + y + band_height - glyph_height / 2;
+				const float height = underline ? baseline + 2 : baseline - (ascent - descent) / 2;
 				const float left = origin.x + align_offset + x;
 				Color color = run.color;
 				color.a *= 0.5f;
@@ -599,7 +609,7 @@ bool RichTextLabel::Typesetter::LineSetter::_set_table(ItemTable &p_table) {
 	return false;
 }
 
-bool RichTextLabel::_is_stale() const { return height_changed || first_dirty_line < int(main->lines.size()); }
+bool RichTextLabel::_is_stale() const { return height_changed || width_changed || first_dirty_line < int(main->lines.size()); }
 
 Rect2 RichTextLabel::_get_content_rect() const {
 	const Ref<StyleBox> box = get_stylebox("normal"_name);
@@ -614,18 +624,18 @@ void RichTextLabel::_update_line_caches() {
 	LocalVector<Line> &lines = main->lines;
 	{
 		Typesetter setter(*this, Typesetter::CACHE);
-		for (uint32_t i = uint32_t(height_changed ? 0 : first_dirty_line); i < lines.size(); ++i) {
+		const int width = to_pixels(area.size.x - scroll_bar_width);
+		for (uint32_t i = uint32_t(height_changed || width_changed ? 0 : first_dirty_line); i < lines.size(); ++i) {
 			Line &line = lines[i];
-			if (int(i) >= first_dirty_line) {
-				line.line_height =
-						setter.set_line(Typesetter::CACHE, *main, area.position, 0, to_pixels(area.size.x - scroll_bar_width), i, 0, 0);
+			if (int(i) >= first_dirty_line || (width_changed && !(line.is_simple && line.max_width <= width))) {
+				line.line_height = setter.set_line(Typesetter::CACHE, *main, area.position, 0, width, i, 0, 0);
 			}
 			line.height_sum = line.line_height + (i ? lines[i - 1].height_sum : 0);
 			line.character_sum = line.character_count + (i ? lines[i - 1].character_sum : 0);
 		}
 	}
 	first_dirty_line = int(lines.size());
-	height_changed = false;
+	height_changed = width_changed = false;
 	const ObjectGuard guard(this);
 	if (VScrollBar *bar = scroll_bar.get()) {
 		const int total = get_content_height();
@@ -680,7 +690,7 @@ void RichTextLabel::_show_scroll_bar(bool p_show) {
 			bar->hide();
 		}
 	}
-	first_dirty_line = 0;
+	width_changed = true;
 }
 
 void RichTextLabel::_draw() {
@@ -748,14 +758,10 @@ RichTextLabel::Place RichTextLabel::_locate_point(const Point2 &p_point) {
 
 void RichTextLabel::_advance_effects() {
 	const float delta = get_process_delta_time();
-	for (Item *item = main; item; item = _get_next(item, true)) {
-		if (item->look.effect != item) {
-			continue;
-		}
-		ItemFX &effect = *static_cast<ItemFX *>(item);
-		effect.elapsed_time += delta;
-		if (item->type == ITEM_SHAKE) {
-			ItemShake &shake = static_cast<ItemShake &>(effect);
+	for (ItemFX *effect : moving_items) {
+		effect->elapsed_time += delta;
+		if (effect->type == ITEM_SHAKE) {
+			ItemShake &shake = *static_cast<ItemShake *>(effect);
 			if (shake.rate > 0 && shake.elapsed_time > 1 / shake.rate) {
 				shake.elapsed_time -= 1 / shake.rate;
 				shake.previous_random = shake.current_random;
@@ -775,6 +781,9 @@ void RichTextLabel::_notification(int p_what) {
 			_invalidate_all();
 			break;
 		case NOTIFICATION_RESIZED:
+			width_changed = true;
+			update();
+			break;
 		case NOTIFICATION_THEME_CHANGED: _invalidate_all(); break;
 		case NOTIFICATION_INTERNAL_PROCESS: _advance_effects(); break;
 		case NOTIFICATION_DRAW: _draw(); break;

@@ -263,11 +263,8 @@ Error RichTextLabel::append_bbcode(const String &p_bbcode) {
 		open_tags.push_back(name);
 	}
 
-	for (const Item *item = main->first_child; item; item = item->next) {
-		if (item->look.effect) {
-			set_process_internal(true);
-			break;
-		}
+	if (!moving_items.empty()) {
+		set_process_internal(true);
 	}
 	return OK;
 }

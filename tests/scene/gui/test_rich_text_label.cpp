@@ -189,6 +189,22 @@ TEST(RichTextLabel, Selects) {
 	EXPECT_EQ(stage.label->get_selection_text(), "");
 }
 
+// Lines that still fit are not laid out again, which nobody must see.
+TEST(RichTextLabel, FollowsItsWidth) {
+	RichStage stage;
+	stage.show("ab cd\n\nabcdef gh\n[right]x[/right]\n[center]y[/center]\n[fill]a b c d e f[/fill]\n"
+			   "[indent]in[/indent]\n[table=2][cell]t t[/cell][cell]u[/cell][/table]");
+	for (const int width : { 60, 100, 30, 50, 200, 10, 100 }) {
+		SCOPED_TRACE(width);
+		stage.label->set_size(Size2(width, 1000));
+		const std::string seen = stage.show();
+		const int height = stage.label->get_content_height();
+		stage.label->set_tab_size(4);
+		EXPECT_EQ(seen, stage.show());
+		EXPECT_EQ(height, stage.label->get_content_height());
+	}
+}
+
 TEST(RichTextLabel, Scrolls) {
 	RichStage stage;
 	stage.label->set_scroll_follow(true);
