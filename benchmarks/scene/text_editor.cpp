@@ -1,15 +1,6 @@
 #include "benchmarks/benchmark.h"
-#include "core/engine/engine.h"
-#include "core/engine/project_settings.h"
-#include "core/object/message_queue.h"
-#include "core/register_core_types.h"
+#include "benchmarks/scene/headless_scene.h"
 #include "scene/gui/text/text_edit.h"
-#include "scene/register_scene_types.h"
-#include "scene/tree/scene_tree.h"
-#include "servers/register_server_types.h"
-#include "servers/visual/rasterizer/rasterizer_headless.h"
-#include "servers/visual/visual_server_raster.h"
-#include "tests/headless_os.h"
 
 namespace {
 
@@ -58,27 +49,8 @@ void measure_editors(SceneTree *p_tree, bool p_wraps) {
 } // namespace
 
 BENCHMARK(text_editor) {
-	register_core_types();
-	HeadlessOS *os = memnew(HeadlessOS);
-	Engine *engine = memnew(Engine);
-	memnew(ProjectSettings);
-	register_server_types();
-	register_scene_types();
-	{
-		MessageQueue message_queue;
-		RasterizerHeadless::make_current();
-		VisualServerRaster visual_server;
-		SceneTree *tree = memnew(SceneTree);
-		tree->init();
-		measure_editors(tree, false);
-		measure_editors(tree, true);
-		tree->finish();
-		memdelete(tree);
-	}
-	unregister_scene_types();
-	unregister_server_types();
-	memdelete(ProjectSettings::get_singleton());
-	memdelete(engine);
-	unregister_core_types();
-	memdelete(os);
+	in_headless_scene([](SceneTree *p_tree) {
+		measure_editors(p_tree, false);
+		measure_editors(p_tree, true);
+	});
 }
