@@ -10,6 +10,10 @@ void RoundButton::_notification(int p_what) {
 		return;
 	}
 	const StringName &type = "Button"_name;
+	if (!has_stylebox("normal_round"_name, type)) {
+		// It looks like any button.
+		return;
+	}
 	add_stylebox_override("normal"_name, get_stylebox("normal_round"_name, type));
 	add_stylebox_override("hover"_name, get_stylebox("hover_round"_name, type));
 	add_stylebox_override("pressed"_name, get_stylebox("pressed_round"_name, type));

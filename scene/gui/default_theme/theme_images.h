@@ -173,9 +173,10 @@ constexpr ThemeImage img_hseparator = { 8, 8, { box(0, 4, 8, 1, 0, EDGE) } };
 constexpr ThemeImage img_vseparator = { 8, 8, { box(4, 0, 1, 8, 0, EDGE) } };
 constexpr ThemeImage img_submenu = { 8, 8, { line(3, 1.5f, 5.5f, 4, 1.25f, INK), line(5.5f, 4, 3, 6.5f, 1.25f, INK) } };
 
+// No higher than the lowest node: the title would be squeezed in nodes that are lower than the picture.
 constexpr ThemeImage graph_node(uint32_t p_title, uint32_t p_body, uint32_t p_edge, float p_thickness = 1) {
-	return { 16, 64,
-		{ box(0, 0, 16, 64, 5, p_title, 23), box(0, 0, 16, 64, 5, p_body, -23), frame(0, 0, 16, 64, 5, p_thickness, p_edge) } };
+	return { 16, 30,
+		{ box(0, 0, 16, 30, 5, p_title, 23), box(0, 0, 16, 30, 5, p_body, -23), frame(0, 0, 16, 30, 5, p_thickness, p_edge) } };
 }
 constexpr ThemeImage img_graph_node = graph_node(TITLE, NODE, 0x25282dff);
 constexpr ThemeImage img_graph_node_selected = graph_node(0xd0d5ddff, NODE, ACCENT, 2);
@@ -201,7 +202,8 @@ constexpr ThemeImage img_dropdown = { 8, 8, { line(1.5f, 3, 4, 5.5f, 1.25f, INK)
 constexpr ThemeImage img_tab_current = { 16, 16, { box(2, 2, 12, 24, 2.5f, SURFACE), box(2, 1.5f, 12, 1.5f, 0.75f, ACCENT) } };
 constexpr ThemeImage img_tab_behind = { 16, 16, { box(3, 2, 10, 24, 2.5f, 0x24272bff) } };
 constexpr ThemeImage img_tab_disabled = { 16, 16, { box(3, 2, 10, 24, 2.5f, 0x24272b90) } };
-constexpr ThemeImage img_tab_container_bg = { 16, 16, { box(3, 2, 10, 11, 1.5f, SURFACE) } };
+// Rounder corners would show through the stretched middle of large panels.
+constexpr ThemeImage img_tab_container_bg = { 16, 16, { box(3, 2, 10, 11, 0.5f, SURFACE) } };
 constexpr ThemeImage img_scroll_button_right = { 16, 16,
 	{ line(6.5f, 4, 10.5f, 8, 1.75f, INK_FAINT), line(10.5f, 8, 6.5f, 12, 1.75f, INK_FAINT) } };
 constexpr ThemeImage img_scroll_button_right_hl = { 16, 16,
@@ -248,6 +250,11 @@ constexpr ThemeImage img_icon_minimap = { 16, 16, { frame(1.5f, 2.5f, 13, 11, 2,
 constexpr ThemeImage img_icon_import_useless = { 90, 75,
 	{ box(22, 6, 46, 62, 5, INK_FAINT), box(29, 18, 32, 3, 1.5f, WELL), box(29, 27, 32, 3, 1.5f, WELL), box(29, 36, 18, 3, 1.5f, WELL),
 			disc(64, 56, 14, 0xc4504aff), line(58, 50, 70, 62, 4, INK_BRIGHT), line(70, 50, 58, 62, 4, INK_BRIGHT) } };
+constexpr ThemeImage img_ellipsis = { 16, 16,
+	{ frame(1, 4, 14, 8, 3, 1, INK_FAINT), disc(5, 8, 1, INK), disc(8, 8, 1, INK), disc(11, 8, 1, INK) } };
+constexpr ThemeImage img_icon_script = { 16, 16,
+	{ frame(3, 1.5f, 10, 13, 1.5f, 1.25f, INK), line(5.5f, 5, 10.5f, 5, 1, INK), line(5.5f, 8, 10.5f, 8, 1, INK),
+			line(5.5f, 11, 8.5f, 11, 1, INK) } };
 constexpr ThemeImage img_blank_icon = { 16, 16 };
 
 } // namespace default_theme

@@ -259,6 +259,11 @@ constexpr IconItem ICONS[] = {
 	{ "GraphEdit", "snap", &img_icon_snap },
 	{ "GraphEdit", "minimap", &img_icon_minimap },
 	{ "GraphEditMinimap", "resizer", &img_window_resizer, true },
+	// Where projects put icons of their own.
+	{ "EditorIcons", "GuiEllipsis", &img_ellipsis },
+	{ "EditorIcons", "HvkGuiTreeArrowDown2", &img_arrow_down },
+	{ "EditorIcons", "HvkGuiTreeArrowRight2", &img_arrow_right },
+	{ "EditorIcons", "Script", &img_icon_script },
 	{ "EditorIcon", "import_useless", &img_icon_import_useless },
 };
 
@@ -316,6 +321,10 @@ constexpr ColorItem COLORS[] = {
 	{ "ColorPickerButton", "font_color_pressed", { 0.8f, 0.8f, 0.8f, 1 } },
 	{ "ColorPickerButton", "font_color_hover", { 1, 1, 1, 1 } },
 	{ "ColorPickerButton", "font_color_disabled", { 0.9f, 0.9f, 0.9f, 0.3f } },
+	{ "RoundButton", "font_color", { 0.88f, 0.88f, 0.88f, 1 } },
+	{ "RoundButton", "font_color_pressed", { 1, 1, 1, 1 } },
+	{ "RoundButton", "font_color_hover", { 0.94f, 0.94f, 0.94f, 1 } },
+	{ "RoundButton", "font_color_disabled", { 0.9f, 0.9f, 0.9f, 0.2f } },
 	{ "ToolButton", "font_color", { 0.88f, 0.88f, 0.88f, 1 } },
 	{ "ToolButton", "font_color_pressed", { 1, 1, 1, 1 } },
 	{ "ToolButton", "font_color_hover", { 0.94f, 0.94f, 0.94f, 1 } },

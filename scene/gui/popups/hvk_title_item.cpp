@@ -94,8 +94,10 @@ void HVKTitleItem::_hide_arrow() {
 
 void HVKTitleItem::_apply_theme() {
 	_show_arrow(false);
-	for (const char *name : { "normal", "hover", "pressed", "focus", "disabled" }) {
-		title_button.call<&Control::add_stylebox_override>(StringName(name), get_stylebox(name, "ToolButton_no_margin"_name));
+	for (const StringName name : { "normal", "hover", "pressed", "focus", "disabled" }) {
+		if (has_stylebox(name, "ToolButton_no_margin"_name)) {
+			title_button.call<&Control::add_stylebox_override>(name, get_stylebox(name, "ToolButton_no_margin"_name));
+		}
 	}
 }
 
