@@ -213,7 +213,8 @@ void FileDialog::set_current_file(const String &p_file) {
 	if (field) {
 		// Without the extension, to be typed over.
 		field->select(0, dot);
-		if (field->is_inside_tree()) {
+		// In a closed dialog it would only take the focus from somebody else.
+		if (field->is_visible_in_tree()) {
 			field->grab_focus();
 		}
 	}
