@@ -4,12 +4,11 @@
 // `Base` is the parent of the node's class, `Server` the interface of the physics server, `V` the vector.
 #pragma once
 
-#include "scene/physics/collision_bits.h"
-#include "scene/tree/inherited_method_binder.h"
+#include "scene/physics/layered_node.h"
 #include "scene/tree/scene_string_names.h"
 
 template <typename Base, typename Server, typename V>
-class AreaNode : public Base {
+class AreaNode : public LayeredNode<Base> {
 	V gravity_vec;
 	float gravity;
 	bool gravity_is_point = false;
@@ -17,8 +16,6 @@ class AreaNode : public Base {
 	float linear_damp = 0.1f;
 	float angular_damp;
 	int priority = 0;
-	uint32_t collision_mask = 1;
-	uint32_t collision_layer = 1;
 
 	void _set_param(typename Server::AreaParameter p_param, const Variant &p_value) {
 		Server::get_singleton()->area_set_param(this->get_rid(), p_param, p_value);
@@ -26,12 +23,15 @@ class AreaNode : public Base {
 	// The class registry makes areas without servers, too.
 	static RID _create_area() { return Server::get_singleton() ? Server::get_singleton()->area_create() : RID(); }
 
+	void _send_collision_layer(uint32_t p_layer) override { Server::get_singleton()->area_set_collision_layer(this->get_rid(), p_layer); }
+	void _send_collision_mask(uint32_t p_mask) override { Server::get_singleton()->area_set_collision_mask(this->get_rid(), p_mask); }
+
 protected:
 	bool monitoring = true;
 	bool monitorable = true;
 
 	AreaNode(const V &p_gravity_vec, float p_gravity, float p_angular_damp) :
-			Base(_create_area(), true), gravity_vec(p_gravity_vec), gravity(p_gravity), angular_damp(p_angular_damp) {
+			LayeredNode<Base>(_create_area(), true), gravity_vec(p_gravity_vec), gravity(p_gravity), angular_damp(p_angular_damp) {
 		if (Server::get_singleton()) {
 			set_gravity(gravity);
 			set_gravity_vector(gravity_vec);
@@ -69,21 +69,6 @@ public:
 		_set_param(Server::AREA_PARAM_PRIORITY, p_priority);
 	}
 	float get_priority() const { return priority; }
-
-	void set_collision_mask(uint32_t p_mask) {
-		collision_mask = p_mask;
-		Server::get_singleton()->area_set_collision_mask(this->get_rid(), p_mask);
-	}
-	uint32_t get_collision_mask() const { return collision_mask; }
-	void set_collision_layer(uint32_t p_layer) {
-		collision_layer = p_layer;
-		Server::get_singleton()->area_set_collision_layer(this->get_rid(), p_layer);
-	}
-	uint32_t get_collision_layer() const { return collision_layer; }
-	void set_collision_mask_bit(int p_bit, bool p_value) { set_collision_mask(with_bit(collision_mask, p_bit, p_value)); }
-	bool get_collision_mask_bit(int p_bit) const { return has_bit(collision_mask, p_bit); }
-	void set_collision_layer_bit(int p_bit, bool p_value) { set_collision_layer(with_bit(collision_layer, p_bit, p_value)); }
-	bool get_collision_layer_bit(int p_bit) const { return has_bit(collision_layer, p_bit); }
 
 	// Whether it tells what comes and goes. Neither of these two can be switched by a handler of that.
 	bool is_monitoring() const { return monitoring; }

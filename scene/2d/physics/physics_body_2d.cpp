@@ -1,7 +1,5 @@
 #include "scene/2d/physics/physics_body_2d.h"
 
-#include "scene/physics/collision_bits.h"
-
 static RID create_body(Physics2DServer::BodyMode p_mode) {
 	// The class registry makes bodies without servers, too.
 	Physics2DServer *server = Physics2DServer::get_singleton();
@@ -13,22 +11,12 @@ static RID create_body(Physics2DServer::BodyMode p_mode) {
 	return body;
 }
 
-PhysicsBody2D::PhysicsBody2D(Physics2DServer::BodyMode p_mode) : CollisionObject2D(create_body(p_mode), false) { set_pickable(false); }
+PhysicsBody2D::PhysicsBody2D(Physics2DServer::BodyMode p_mode) : LayeredNode(create_body(p_mode), false) { set_pickable(false); }
 
-void PhysicsBody2D::set_collision_layer(uint32_t p_layer) {
-	collision_layer = p_layer;
+void PhysicsBody2D::_send_collision_layer(uint32_t p_layer) {
 	Physics2DServer::get_singleton()->body_set_collision_layer(get_rid(), p_layer);
 }
-
-void PhysicsBody2D::set_collision_mask(uint32_t p_mask) {
-	collision_mask = p_mask;
-	Physics2DServer::get_singleton()->body_set_collision_mask(get_rid(), p_mask);
-}
-
-void PhysicsBody2D::set_collision_mask_bit(int p_bit, bool p_value) { set_collision_mask(with_bit(collision_mask, p_bit, p_value)); }
-bool PhysicsBody2D::get_collision_mask_bit(int p_bit) const { return has_bit(collision_mask, p_bit); }
-void PhysicsBody2D::set_collision_layer_bit(int p_bit, bool p_value) { set_collision_layer(with_bit(collision_layer, p_bit, p_value)); }
-bool PhysicsBody2D::get_collision_layer_bit(int p_bit) const { return has_bit(collision_layer, p_bit); }
+void PhysicsBody2D::_send_collision_mask(uint32_t p_mask) { Physics2DServer::get_singleton()->body_set_collision_mask(get_rid(), p_mask); }
 
 void PhysicsBody2D::_set_layers(uint32_t p_mask) {
 	set_collision_layer(p_mask);
@@ -61,19 +49,20 @@ void PhysicsBody2D::remove_collision_exception_with(Node *p_node) {
 }
 
 void PhysicsBody2D::_bind_methods() {
-	ClassDB::bind_method({ "set_collision_layer", "layer" }, &PhysicsBody2D::set_collision_layer);
-	ClassDB::bind_method({ "get_collision_layer" }, &PhysicsBody2D::get_collision_layer);
-	ClassDB::bind_method({ "set_collision_mask", "mask" }, &PhysicsBody2D::set_collision_mask);
-	ClassDB::bind_method({ "get_collision_mask" }, &PhysicsBody2D::get_collision_mask);
-	ClassDB::bind_method({ "set_collision_mask_bit", "bit", "value" }, &PhysicsBody2D::set_collision_mask_bit);
-	ClassDB::bind_method({ "get_collision_mask_bit", "bit" }, &PhysicsBody2D::get_collision_mask_bit);
-	ClassDB::bind_method({ "set_collision_layer_bit", "bit", "value" }, &PhysicsBody2D::set_collision_layer_bit);
-	ClassDB::bind_method({ "get_collision_layer_bit", "bit" }, &PhysicsBody2D::get_collision_layer_bit);
-	ClassDB::bind_method({ "_set_layers", "mask" }, &PhysicsBody2D::_set_layers);
-	ClassDB::bind_method({ "_get_layers" }, &PhysicsBody2D::_get_layers);
-	ClassDB::bind_method({ "get_collision_exceptions" }, &PhysicsBody2D::get_collision_exceptions);
-	ClassDB::bind_method({ "add_collision_exception_with", "body" }, &PhysicsBody2D::add_collision_exception_with);
-	ClassDB::bind_method({ "remove_collision_exception_with", "body" }, &PhysicsBody2D::remove_collision_exception_with);
+	constexpr InheritedMethodBinder<PhysicsBody2D> bind;
+	bind({ "set_collision_layer", "layer" }, &PhysicsBody2D::set_collision_layer);
+	bind({ "get_collision_layer" }, &PhysicsBody2D::get_collision_layer);
+	bind({ "set_collision_mask", "mask" }, &PhysicsBody2D::set_collision_mask);
+	bind({ "get_collision_mask" }, &PhysicsBody2D::get_collision_mask);
+	bind({ "set_collision_mask_bit", "bit", "value" }, &PhysicsBody2D::set_collision_mask_bit);
+	bind({ "get_collision_mask_bit", "bit" }, &PhysicsBody2D::get_collision_mask_bit);
+	bind({ "set_collision_layer_bit", "bit", "value" }, &PhysicsBody2D::set_collision_layer_bit);
+	bind({ "get_collision_layer_bit", "bit" }, &PhysicsBody2D::get_collision_layer_bit);
+	bind({ "_set_layers", "mask" }, &PhysicsBody2D::_set_layers);
+	bind({ "_get_layers" }, &PhysicsBody2D::_get_layers);
+	bind({ "get_collision_exceptions" }, &PhysicsBody2D::get_collision_exceptions);
+	bind({ "add_collision_exception_with", "body" }, &PhysicsBody2D::add_collision_exception_with);
+	bind({ "remove_collision_exception_with", "body" }, &PhysicsBody2D::remove_collision_exception_with);
 
 	// For scenes from before layers and masks were apart.
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "layers", PROPERTY_HINT_LAYERS_2D_PHYSICS, "", 0), "_set_layers", "_get_layers");

@@ -2,15 +2,15 @@
 #pragma once
 
 #include "scene/2d/physics/collision_object_2d.h"
+#include "scene/physics/layered_node.h"
 
-class PhysicsBody2D : public CollisionObject2D {
+class PhysicsBody2D : public LayeredNode<CollisionObject2D> {
 	OBJECT_CLASS(PhysicsBody2D, CollisionObject2D);
 
-	uint32_t collision_layer = 1;
-	uint32_t collision_mask = 1;
-
 	void _set_layers(uint32_t p_mask);
-	uint32_t _get_layers() const { return collision_layer; }
+	uint32_t _get_layers() const { return get_collision_layer(); }
+	void _send_collision_layer(uint32_t p_layer) override;
+	void _send_collision_mask(uint32_t p_mask) override;
 
 protected:
 	static void _bind_methods();
@@ -18,16 +18,6 @@ protected:
 	explicit PhysicsBody2D(Physics2DServer::BodyMode p_mode);
 
 public:
-	// Two bodies collide when the mask of either shares a bit with the layer of the other.
-	void set_collision_layer(uint32_t p_layer);
-	uint32_t get_collision_layer() const { return collision_layer; }
-	void set_collision_mask(uint32_t p_mask);
-	uint32_t get_collision_mask() const { return collision_mask; }
-	void set_collision_mask_bit(int p_bit, bool p_value);
-	bool get_collision_mask_bit(int p_bit) const;
-	void set_collision_layer_bit(int p_bit, bool p_value);
-	bool get_collision_layer_bit(int p_bit) const;
-
 	// Bodies that this one doesn't collide with, whatever their layers. Null stands for a body without a node.
 	Array get_collision_exceptions();
 	void add_collision_exception_with(Node *p_node);

@@ -1,28 +1,14 @@
 #include "scene/3d/physics/physics_body.h"
 
-#include "scene/physics/collision_bits.h"
-
 // The class registry makes bodies without servers, too.
 static RID create_body(PhysicsServer::BodyMode p_mode) {
 	return PhysicsServer::get_singleton() ? PhysicsServer::get_singleton()->body_create(p_mode) : RID();
 }
 
-PhysicsBody::PhysicsBody(PhysicsServer::BodyMode p_mode) : CollisionObject(create_body(p_mode), false) {}
+PhysicsBody::PhysicsBody(PhysicsServer::BodyMode p_mode) : LayeredNode(create_body(p_mode), false) {}
 
-void PhysicsBody::set_collision_layer(uint32_t p_layer) {
-	collision_layer = p_layer;
-	PhysicsServer::get_singleton()->body_set_collision_layer(get_rid(), p_layer);
-}
-
-void PhysicsBody::set_collision_mask(uint32_t p_mask) {
-	collision_mask = p_mask;
-	PhysicsServer::get_singleton()->body_set_collision_mask(get_rid(), p_mask);
-}
-
-void PhysicsBody::set_collision_mask_bit(int p_bit, bool p_value) { set_collision_mask(with_bit(collision_mask, p_bit, p_value)); }
-bool PhysicsBody::get_collision_mask_bit(int p_bit) const { return has_bit(collision_mask, p_bit); }
-void PhysicsBody::set_collision_layer_bit(int p_bit, bool p_value) { set_collision_layer(with_bit(collision_layer, p_bit, p_value)); }
-bool PhysicsBody::get_collision_layer_bit(int p_bit) const { return has_bit(collision_layer, p_bit); }
+void PhysicsBody::_send_collision_layer(uint32_t p_layer) { PhysicsServer::get_singleton()->body_set_collision_layer(get_rid(), p_layer); }
+void PhysicsBody::_send_collision_mask(uint32_t p_mask) { PhysicsServer::get_singleton()->body_set_collision_mask(get_rid(), p_mask); }
 
 void PhysicsBody::_set_layers(uint32_t p_mask) {
 	set_collision_layer(p_mask);
@@ -55,16 +41,17 @@ void PhysicsBody::remove_collision_exception_with(Node *p_node) {
 }
 
 void PhysicsBody::_bind_methods() {
-	ClassDB::bind_method({ "set_collision_layer", "layer" }, &PhysicsBody::set_collision_layer);
-	ClassDB::bind_method({ "get_collision_layer" }, &PhysicsBody::get_collision_layer);
-	ClassDB::bind_method({ "set_collision_mask", "mask" }, &PhysicsBody::set_collision_mask);
-	ClassDB::bind_method({ "get_collision_mask" }, &PhysicsBody::get_collision_mask);
-	ClassDB::bind_method({ "set_collision_mask_bit", "bit", "value" }, &PhysicsBody::set_collision_mask_bit);
-	ClassDB::bind_method({ "get_collision_mask_bit", "bit" }, &PhysicsBody::get_collision_mask_bit);
-	ClassDB::bind_method({ "set_collision_layer_bit", "bit", "value" }, &PhysicsBody::set_collision_layer_bit);
-	ClassDB::bind_method({ "get_collision_layer_bit", "bit" }, &PhysicsBody::get_collision_layer_bit);
-	ClassDB::bind_method({ "_set_layers", "mask" }, &PhysicsBody::_set_layers);
-	ClassDB::bind_method({ "_get_layers" }, &PhysicsBody::_get_layers);
+	constexpr InheritedMethodBinder<PhysicsBody> bind;
+	bind({ "set_collision_layer", "layer" }, &PhysicsBody::set_collision_layer);
+	bind({ "get_collision_layer" }, &PhysicsBody::get_collision_layer);
+	bind({ "set_collision_mask", "mask" }, &PhysicsBody::set_collision_mask);
+	bind({ "get_collision_mask" }, &PhysicsBody::get_collision_mask);
+	bind({ "set_collision_mask_bit", "bit", "value" }, &PhysicsBody::set_collision_mask_bit);
+	bind({ "get_collision_mask_bit", "bit" }, &PhysicsBody::get_collision_mask_bit);
+	bind({ "set_collision_layer_bit", "bit", "value" }, &PhysicsBody::set_collision_layer_bit);
+	bind({ "get_collision_layer_bit", "bit" }, &PhysicsBody::get_collision_layer_bit);
+	bind({ "_set_layers", "mask" }, &PhysicsBody::_set_layers);
+	bind({ "_get_layers" }, &PhysicsBody::_get_layers);
 
 	BIND_GROUP("Collision", "collision_");
 	BIND_PROPERTY(

@@ -2,15 +2,15 @@
 #pragma once
 
 #include "scene/3d/physics/collision_object.h"
+#include "scene/physics/layered_node.h"
 
-class PhysicsBody : public CollisionObject {
+class PhysicsBody : public LayeredNode<CollisionObject> {
 	OBJECT_CLASS(PhysicsBody, CollisionObject);
 
-	uint32_t collision_layer = 1;
-	uint32_t collision_mask = 1;
-
 	void _set_layers(uint32_t p_mask);
-	uint32_t _get_layers() const { return collision_layer; }
+	uint32_t _get_layers() const { return get_collision_layer(); }
+	void _send_collision_layer(uint32_t p_layer) override;
+	void _send_collision_mask(uint32_t p_mask) override;
 
 protected:
 	static void _bind_methods();
@@ -24,16 +24,6 @@ public:
 	virtual Vector3 get_linear_velocity() const { return Vector3(); }
 	virtual Vector3 get_angular_velocity() const { return Vector3(); }
 	virtual float get_inverse_mass() const { return 0; }
-
-	// Two bodies collide when the mask of either shares a bit with the layer of the other.
-	void set_collision_layer(uint32_t p_layer);
-	uint32_t get_collision_layer() const { return collision_layer; }
-	void set_collision_mask(uint32_t p_mask);
-	uint32_t get_collision_mask() const { return collision_mask; }
-	void set_collision_mask_bit(int p_bit, bool p_value);
-	bool get_collision_mask_bit(int p_bit) const;
-	void set_collision_layer_bit(int p_bit, bool p_value);
-	bool get_collision_layer_bit(int p_bit) const;
 
 	// Objects that this one doesn't collide with, whatever their layers. Null stands for an area, and for a body without a node.
 	Array get_collision_exceptions();

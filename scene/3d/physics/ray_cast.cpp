@@ -1,9 +1,7 @@
 #include "scene/3d/physics/ray_cast.h"
 
 #include "scene/3d/drawing/mesh_instance.h"
-#include "scene/3d/physics/collision_object.h"
 #include "scene/meshes/array_mesh.h"
-#include "scene/physics/collision_bits.h"
 #include "scene/tree/scene_tree.h"
 #include "scene/worlds/world.h"
 
@@ -37,18 +35,6 @@ void RayCast::_notification(int p_what) {
 	}
 }
 
-void RayCast::_except_parent() {
-	const CollisionObject *parent = Object::cast_to<CollisionObject>(get_parent());
-	if (!parent) {
-		return;
-	}
-	if (exclude_parent) {
-		exceptions.insert(parent->get_rid());
-	} else {
-		exceptions.erase(parent->get_rid());
-	}
-}
-
 void RayCast::_update_raycast_state() {
 	const Ref<World> w3d = get_world();
 	FAIL_IF(w3d.is_null());
@@ -56,17 +42,7 @@ void RayCast::_update_raycast_state() {
 	FAIL_IF(!dss);
 
 	const Transform transform = get_global_transform();
-	// A ray has to go somewhere.
-	const Vector3 end = cast_to == Vector3() ? Vector3(0, 0.01f, 0) : cast_to;
-	PhysicsDirectSpaceState::RayResult result;
-	hit = dss->intersect_ray(
-			transform.origin, transform.xform(end), result, exceptions, collision_mask, collide_with_bodies, collide_with_areas);
-	hit_id = hit ? result.collider_id : 0;
-	hit_shape = hit ? result.shape : 0;
-	if (hit) {
-		hit_point = result.position;
-		hit_normal = result.normal;
-	}
+	_cast(dss, transform, transform.origin);
 }
 
 bool RayCast::_is_debugged() const { return is_inside_tree() && get_tree()->is_debugging_collisions_hint(); }
@@ -130,13 +106,7 @@ void RayCast::_clear_debug_line() {
 }
 
 void RayCast::set_enabled(bool p_enabled) {
-	enabled = p_enabled;
-	if (is_inside_tree()) {
-		set_physics_process_internal(p_enabled);
-	}
-	if (!p_enabled) {
-		hit = false;
-	}
+	_switch(p_enabled);
 	if (_is_debugged()) {
 		if (enabled) {
 			_update_debug_line();
@@ -167,53 +137,4 @@ void RayCast::remove_exception(const Object *p_object) {
 	}
 }
 
-void RayCast::set_exclude_parent_body(bool p_exclude) {
-	if (exclude_parent != p_exclude) {
-		exclude_parent = p_exclude;
-		if (is_inside_tree()) {
-			_except_parent();
-		}
-	}
-}
-
-void RayCast::set_collision_mask_bit(int p_bit, bool p_value) { set_collision_mask(with_bit(collision_mask, p_bit, p_value)); }
-bool RayCast::get_collision_mask_bit(int p_bit) const { return has_bit(collision_mask, p_bit); }
-
-void RayCast::_bind_methods() {
-	ClassDB::bind_method({ "set_enabled", "enabled" }, &RayCast::set_enabled);
-	ClassDB::bind_method({ "is_enabled" }, &RayCast::is_enabled);
-	ClassDB::bind_method({ "set_cast_to", "local_point" }, &RayCast::set_cast_to);
-	ClassDB::bind_method({ "get_cast_to" }, &RayCast::get_cast_to);
-	ClassDB::bind_method({ "is_colliding" }, &RayCast::is_colliding);
-	ClassDB::bind_method({ "force_raycast_update" }, &RayCast::force_raycast_update);
-	ClassDB::bind_method({ "get_collider" }, &RayCast::get_collider);
-	ClassDB::bind_method({ "get_collider_shape" }, &RayCast::get_collider_shape);
-	ClassDB::bind_method({ "get_collision_point" }, &RayCast::get_collision_point);
-	ClassDB::bind_method({ "get_collision_normal" }, &RayCast::get_collision_normal);
-	ClassDB::bind_method({ "add_exception_rid", "rid" }, &RayCast::add_exception_rid);
-	ClassDB::bind_method({ "add_exception", "node" }, &RayCast::add_exception);
-	ClassDB::bind_method({ "remove_exception_rid", "rid" }, &RayCast::remove_exception_rid);
-	ClassDB::bind_method({ "remove_exception", "node" }, &RayCast::remove_exception);
-	ClassDB::bind_method({ "clear_exceptions" }, &RayCast::clear_exceptions);
-	ClassDB::bind_method({ "set_collision_mask", "mask" }, &RayCast::set_collision_mask);
-	ClassDB::bind_method({ "get_collision_mask" }, &RayCast::get_collision_mask);
-	ClassDB::bind_method({ "set_collision_mask_bit", "bit", "value" }, &RayCast::set_collision_mask_bit);
-	ClassDB::bind_method({ "get_collision_mask_bit", "bit" }, &RayCast::get_collision_mask_bit);
-	ClassDB::bind_method({ "set_exclude_parent_body", "mask" }, &RayCast::set_exclude_parent_body);
-	ClassDB::bind_method({ "get_exclude_parent_body" }, &RayCast::get_exclude_parent_body);
-	ClassDB::bind_method({ "set_collide_with_areas", "enable" }, &RayCast::set_collide_with_areas);
-	ClassDB::bind_method({ "is_collide_with_areas_enabled" }, &RayCast::is_collide_with_areas_enabled);
-	ClassDB::bind_method({ "set_collide_with_bodies", "enable" }, &RayCast::set_collide_with_bodies);
-	ClassDB::bind_method({ "is_collide_with_bodies_enabled" }, &RayCast::is_collide_with_bodies_enabled);
-
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "enabled"), "set_enabled", "is_enabled");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "exclude_parent"), "set_exclude_parent_body", "get_exclude_parent_body");
-	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "cast_to"), "set_cast_to", "get_cast_to");
-	BIND_PROPERTY(
-			PropertyInfo(Variant::INT, "collision_mask", PROPERTY_HINT_LAYERS_3D_PHYSICS), "set_collision_mask", "get_collision_mask");
-	BIND_GROUP("Collide With", "collide_with");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "collide_with_areas", PROPERTY_HINT_LAYERS_3D_PHYSICS), "set_collide_with_areas",
-			"is_collide_with_areas_enabled");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "collide_with_bodies", PROPERTY_HINT_LAYERS_3D_PHYSICS), "set_collide_with_bodies",
-			"is_collide_with_bodies_enabled");
-}
+void RayCast::_bind_methods() { _bind_ray_cast(Variant::VECTOR3, PROPERTY_HINT_LAYERS_3D_PHYSICS); }

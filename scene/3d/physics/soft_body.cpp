@@ -2,7 +2,6 @@
 
 #include "scene/3d/physics/physics_body.h"
 #include "scene/meshes/array_mesh.h"
-#include "scene/physics/collision_bits.h"
 #include "scene/worlds/world.h"
 
 // The vertex buffer.
@@ -257,21 +256,6 @@ void SoftBody::_get_property_list(List<PropertyInfo> *p_list) const {
 
 // What it collides with.
 
-void SoftBody::set_collision_mask(uint32_t p_mask) {
-	collision_mask = p_mask;
-	_send(&PhysicsServer::soft_body_set_collision_mask, p_mask);
-}
-
-void SoftBody::set_collision_layer(uint32_t p_layer) {
-	collision_layer = p_layer;
-	_send(&PhysicsServer::soft_body_set_collision_layer, p_layer);
-}
-
-void SoftBody::set_collision_mask_bit(int p_bit, bool p_value) { set_collision_mask(with_bit(collision_mask, p_bit, p_value)); }
-bool SoftBody::get_collision_mask_bit(int p_bit) const { return has_bit(collision_mask, p_bit); }
-void SoftBody::set_collision_layer_bit(int p_bit, bool p_value) { set_collision_layer(with_bit(collision_layer, p_bit, p_value)); }
-bool SoftBody::get_collision_layer_bit(int p_bit) const { return has_bit(collision_layer, p_bit); }
-
 Array SoftBody::get_collision_exceptions() {
 	List<RID> exceptions;
 	if (body_rid.is_valid()) {
@@ -325,42 +309,43 @@ String SoftBody::get_configuration_warning() const {
 }
 
 void SoftBody::_bind_methods() {
+	constexpr InheritedMethodBinder<SoftBody> bind;
 	// For paths that editors choose in a way of their own.
 	constexpr PropertyHint PATH_HINT = PropertyHint(30);
-	ClassDB::bind_method({ "_draw_soft_mesh" }, &SoftBody::_draw_soft_mesh);
-	ClassDB::bind_method({ "set_collision_mask", "collision_mask" }, &SoftBody::set_collision_mask);
-	ClassDB::bind_method({ "get_collision_mask" }, &SoftBody::get_collision_mask);
-	ClassDB::bind_method({ "set_collision_layer", "collision_layer" }, &SoftBody::set_collision_layer);
-	ClassDB::bind_method({ "get_collision_layer" }, &SoftBody::get_collision_layer);
-	ClassDB::bind_method({ "set_collision_mask_bit", "bit", "value" }, &SoftBody::set_collision_mask_bit);
-	ClassDB::bind_method({ "get_collision_mask_bit", "bit" }, &SoftBody::get_collision_mask_bit);
-	ClassDB::bind_method({ "set_collision_layer_bit", "bit", "value" }, &SoftBody::set_collision_layer_bit);
-	ClassDB::bind_method({ "get_collision_layer_bit", "bit" }, &SoftBody::get_collision_layer_bit);
-	ClassDB::bind_method({ "set_parent_collision_ignore", "parent_collision_ignore" }, &SoftBody::set_parent_collision_ignore);
-	ClassDB::bind_method({ "get_parent_collision_ignore" }, &SoftBody::get_parent_collision_ignore);
-	ClassDB::bind_method({ "get_collision_exceptions" }, &SoftBody::get_collision_exceptions);
-	ClassDB::bind_method({ "add_collision_exception_with", "body" }, &SoftBody::add_collision_exception_with);
-	ClassDB::bind_method({ "remove_collision_exception_with", "body" }, &SoftBody::remove_collision_exception_with);
-	ClassDB::bind_method({ "set_simulation_precision", "simulation_precision" }, &SoftBody::set_simulation_precision);
-	ClassDB::bind_method({ "get_simulation_precision" }, &SoftBody::get_simulation_precision);
-	ClassDB::bind_method({ "set_total_mass", "mass" }, &SoftBody::set_total_mass);
-	ClassDB::bind_method({ "get_total_mass" }, &SoftBody::get_total_mass);
-	ClassDB::bind_method({ "set_linear_stiffness", "linear_stiffness" }, &SoftBody::set_linear_stiffness);
-	ClassDB::bind_method({ "get_linear_stiffness" }, &SoftBody::get_linear_stiffness);
-	ClassDB::bind_method({ "set_areaAngular_stiffness", "areaAngular_stiffness" }, &SoftBody::set_areaAngular_stiffness);
-	ClassDB::bind_method({ "get_areaAngular_stiffness" }, &SoftBody::get_areaAngular_stiffness);
-	ClassDB::bind_method({ "set_volume_stiffness", "volume_stiffness" }, &SoftBody::set_volume_stiffness);
-	ClassDB::bind_method({ "get_volume_stiffness" }, &SoftBody::get_volume_stiffness);
-	ClassDB::bind_method({ "set_pressure_coefficient", "pressure_coefficient" }, &SoftBody::set_pressure_coefficient);
-	ClassDB::bind_method({ "get_pressure_coefficient" }, &SoftBody::get_pressure_coefficient);
-	ClassDB::bind_method({ "set_pose_matching_coefficient", "pose_matching_coefficient" }, &SoftBody::set_pose_matching_coefficient);
-	ClassDB::bind_method({ "get_pose_matching_coefficient" }, &SoftBody::get_pose_matching_coefficient);
-	ClassDB::bind_method({ "set_damping_coefficient", "damping_coefficient" }, &SoftBody::set_damping_coefficient);
-	ClassDB::bind_method({ "get_damping_coefficient" }, &SoftBody::get_damping_coefficient);
-	ClassDB::bind_method({ "set_drag_coefficient", "drag_coefficient" }, &SoftBody::set_drag_coefficient);
-	ClassDB::bind_method({ "get_drag_coefficient" }, &SoftBody::get_drag_coefficient);
-	ClassDB::bind_method({ "set_ray_pickable", "ray_pickable" }, &SoftBody::set_ray_pickable);
-	ClassDB::bind_method({ "is_ray_pickable" }, &SoftBody::is_ray_pickable);
+	bind({ "_draw_soft_mesh" }, &SoftBody::_draw_soft_mesh);
+	bind({ "set_collision_mask", "collision_mask" }, &SoftBody::set_collision_mask);
+	bind({ "get_collision_mask" }, &SoftBody::get_collision_mask);
+	bind({ "set_collision_layer", "collision_layer" }, &SoftBody::set_collision_layer);
+	bind({ "get_collision_layer" }, &SoftBody::get_collision_layer);
+	bind({ "set_collision_mask_bit", "bit", "value" }, &SoftBody::set_collision_mask_bit);
+	bind({ "get_collision_mask_bit", "bit" }, &SoftBody::get_collision_mask_bit);
+	bind({ "set_collision_layer_bit", "bit", "value" }, &SoftBody::set_collision_layer_bit);
+	bind({ "get_collision_layer_bit", "bit" }, &SoftBody::get_collision_layer_bit);
+	bind({ "set_parent_collision_ignore", "parent_collision_ignore" }, &SoftBody::set_parent_collision_ignore);
+	bind({ "get_parent_collision_ignore" }, &SoftBody::get_parent_collision_ignore);
+	bind({ "get_collision_exceptions" }, &SoftBody::get_collision_exceptions);
+	bind({ "add_collision_exception_with", "body" }, &SoftBody::add_collision_exception_with);
+	bind({ "remove_collision_exception_with", "body" }, &SoftBody::remove_collision_exception_with);
+	bind({ "set_simulation_precision", "simulation_precision" }, &SoftBody::set_simulation_precision);
+	bind({ "get_simulation_precision" }, &SoftBody::get_simulation_precision);
+	bind({ "set_total_mass", "mass" }, &SoftBody::set_total_mass);
+	bind({ "get_total_mass" }, &SoftBody::get_total_mass);
+	bind({ "set_linear_stiffness", "linear_stiffness" }, &SoftBody::set_linear_stiffness);
+	bind({ "get_linear_stiffness" }, &SoftBody::get_linear_stiffness);
+	bind({ "set_areaAngular_stiffness", "areaAngular_stiffness" }, &SoftBody::set_areaAngular_stiffness);
+	bind({ "get_areaAngular_stiffness" }, &SoftBody::get_areaAngular_stiffness);
+	bind({ "set_volume_stiffness", "volume_stiffness" }, &SoftBody::set_volume_stiffness);
+	bind({ "get_volume_stiffness" }, &SoftBody::get_volume_stiffness);
+	bind({ "set_pressure_coefficient", "pressure_coefficient" }, &SoftBody::set_pressure_coefficient);
+	bind({ "get_pressure_coefficient" }, &SoftBody::get_pressure_coefficient);
+	bind({ "set_pose_matching_coefficient", "pose_matching_coefficient" }, &SoftBody::set_pose_matching_coefficient);
+	bind({ "get_pose_matching_coefficient" }, &SoftBody::get_pose_matching_coefficient);
+	bind({ "set_damping_coefficient", "damping_coefficient" }, &SoftBody::set_damping_coefficient);
+	bind({ "get_damping_coefficient" }, &SoftBody::get_damping_coefficient);
+	bind({ "set_drag_coefficient", "drag_coefficient" }, &SoftBody::set_drag_coefficient);
+	bind({ "get_drag_coefficient" }, &SoftBody::get_drag_coefficient);
+	bind({ "set_ray_pickable", "ray_pickable" }, &SoftBody::set_ray_pickable);
+	bind({ "is_ray_pickable" }, &SoftBody::is_ray_pickable);
 
 	BIND_GROUP("Collision", "collision_");
 	BIND_PROPERTY(

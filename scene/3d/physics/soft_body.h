@@ -4,6 +4,7 @@
 #pragma once
 
 #include "scene/3d/drawing/mesh_instance.h"
+#include "scene/physics/layered_node.h"
 #include "servers/physics_3d/physics_server.h"
 
 // Where the server writes the points to in each frame: the vertex buffer of the body's own mesh.
@@ -30,7 +31,7 @@ public:
 	void write_aabb(const AABB &p_aabb);
 };
 
-class SoftBody : public MeshInstance {
+class SoftBody : public LayeredNode<MeshInstance> {
 	OBJECT_CLASS(SoftBody, MeshInstance);
 
 	struct PinnedPoint {
@@ -45,14 +46,15 @@ class SoftBody : public MeshInstance {
 
 	const RID body_rid;
 	SoftBodyVisualServerHandler visual_server_handler;
-	uint32_t collision_mask = 1;
-	uint32_t collision_layer = 1;
 	NodePath parent_collision_ignore;
 	LocalVector<PinnedPoint> pinned_points;
 	bool owns_soft_mesh = false;
 	bool first_draw_done = false;
 	bool pin_cache_stale = true;
 	bool ray_pickable = true;
+
+	void _send_collision_layer(uint32_t p_layer) override { _send(&PhysicsServer::soft_body_set_collision_layer, p_layer); }
+	void _send_collision_mask(uint32_t p_mask) override { _send(&PhysicsServer::soft_body_set_collision_mask, p_mask); }
 
 	template <typename T>
 	void _send(void (PhysicsServer::*p_method)(RID, T), T p_value) {
@@ -87,14 +89,6 @@ public:
 	SoftBody();
 	~SoftBody() override;
 
-	void set_collision_mask(uint32_t p_mask);
-	uint32_t get_collision_mask() const { return collision_mask; }
-	void set_collision_layer(uint32_t p_layer);
-	uint32_t get_collision_layer() const { return collision_layer; }
-	void set_collision_mask_bit(int p_bit, bool p_value);
-	bool get_collision_mask_bit(int p_bit) const;
-	void set_collision_layer_bit(int p_bit, bool p_value);
-	bool get_collision_layer_bit(int p_bit) const;
 	// What is there when the node gets ready is passed through.
 	void set_parent_collision_ignore(const NodePath &p_path) { parent_collision_ignore = p_path; }
 	NodePath get_parent_collision_ignore() const { return parent_collision_ignore; }
