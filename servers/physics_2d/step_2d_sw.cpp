@@ -3,43 +3,6 @@
 #include "servers/physics_2d/constraint_2d_sw.h"
 #include "servers/physics_2d/space_2d_sw.h"
 
-// Depth first, as a recursion would go, but heaps of many thousand bodies would overflow the stack.
-void StepSolver2DSW::_gather_island(const Space2DSW *p_space, Body2DSW *p_body, Body2DSW *&r_bodies, Constraint2DSW *&r_constraints) {
-	const auto enter_body = [&](Body2DSW *p_entered) {
-		p_entered->island_tag = step_counter;
-		p_entered->next_in_island = r_bodies;
-		r_bodies = p_entered;
-		gather_stack.push_back({ p_entered->constraint_map.begin(), p_entered->constraint_map.end() });
-	};
-	enter_body(p_body);
-	while (!gather_stack.empty()) {
-		GatherFrame &frame = gather_stack.end()[-1];
-		if (frame.next == frame.end) {
-			gather_stack.remove_unordered(gather_stack.size() - 1);
-			continue;
-		}
-		const ConstraintMap<Constraint2DSW>::Entry &entry = *frame.next++;
-		Constraint2DSW *constraint = entry.constraint;
-		if (constraint->island_tag == step_counter) {
-			continue;
-		}
-		constraint->island_tag = step_counter;
-		Body2DSW *other = nullptr;
-		if (constraint->body_count == 2) {
-			other = constraint->bodies[1 - entry.index];
-			// A joint whose bodies are not both in the space rests.
-			if (!other || other->get_space() != p_space) {
-				continue;
-			}
-		}
-		constraint->next_in_island = r_constraints;
-		r_constraints = constraint;
-		if (other && other->island_tag != step_counter && other->is_dynamic()) {
-			enter_body(other);
-		}
-	}
-}
-
 // Fetches what a constraint is made of while the one before it is at work: in a large pile they don't all fit into the cache.
 static _FORCE_INLINE_ void _prefetch(const Constraint2DSW *p_constraint) {
 	if (const char *memory = reinterpret_cast<const char *>(p_constraint)) {
@@ -95,12 +58,14 @@ void StepSolver2DSW::step(Space2DSW *p_space, real_t p_step, int p_iterations) {
 	Constraint2DSW *constraint_islands = nullptr;
 	p_space->island_count = 0;
 	for (SelfList<Body2DSW> *link = p_space->active_bodies.first(); link; link = link->next()) {
-		if (link->self()->island_tag == step_counter) {
+		if (gatherer.has(link->self())) {
 			continue;
 		}
-		Body2DSW *bodies = nullptr;
 		Constraint2DSW *constraints = nullptr;
-		_gather_island(p_space, link->self(), bodies, constraints);
+		Body2DSW *bodies = gatherer.gather(link->self(), [&](Constraint2DSW *p_constraint) {
+			p_constraint->next_in_island = constraints;
+			constraints = p_constraint;
+		});
 		bodies->next_island = body_islands;
 		body_islands = bodies;
 		if (constraints) {
@@ -111,8 +76,7 @@ void StepSolver2DSW::step(Space2DSW *p_space, real_t p_step, int p_iterations) {
 	}
 	while (SelfList<Area2DSW> *first = p_space->moved_areas.first()) {
 		for (const auto &[constraint, index] : first->self()->constraints) {
-			if (constraint->island_tag != step_counter) {
-				constraint->island_tag = step_counter;
+			if (gatherer.take(constraint)) {
 				constraint->next_in_island = nullptr;
 				constraint->next_island = constraint_islands;
 				constraint_islands = constraint;
@@ -142,20 +106,11 @@ void StepSolver2DSW::step(Space2DSW *p_space, real_t p_step, int p_iterations) {
 		link = next;
 	}
 	for (Body2DSW *island = body_islands; island; island = island->next_island) {
-		bool can_sleep = true;
-		// All are asked, because each counts its time.
-		for (Body2DSW *body = island; body; body = body->next_in_island) {
-			can_sleep = body->test_sleep(p_step) && can_sleep;
-		}
-		for (Body2DSW *body = island; body; body = body->next_in_island) {
-			if (body->is_dynamic() && body->is_active() == can_sleep) {
-				body->set_active(!can_sleep);
-			}
-		}
+		gatherer.put_to_sleep(island, [&](Body2DSW *p_body) { return p_body->test_sleep(p_step); });
 	}
 	clock.end_stage(StepClock::STAGE_INTEGRATE_VELOCITIES);
 
 	p_space->get_broadphase()->update();
 	p_space->unlock();
-	++step_counter;
+	gatherer.end_step();
 }

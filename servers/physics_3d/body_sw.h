@@ -16,6 +16,8 @@ class BodySW : public CollisionObjectSW {
 	friend class BodyPairSW;
 	friend class PhysicsDirectBodyStateSW;
 	friend class StepperSW;
+	template <typename, typename, auto, auto, auto>
+	friend class IslandGatherer;
 
 public:
 	// The positions are relative to this body's origin.

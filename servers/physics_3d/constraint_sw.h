@@ -11,6 +11,8 @@ class BodySW;
 
 class ConstraintSW : public RID_Data, public CreationOrdered {
 	friend class StepperSW;
+	template <typename, typename, auto, auto, auto>
+	friend class IslandGatherer;
 
 	int body_count;
 	int priority = 1;

@@ -15,45 +15,6 @@ static _FORCE_INLINE_ void prefetch(const ConstraintSW *p_constraint) {
 }
 static constexpr int PREFETCH_DISTANCE = 2;
 
-void StepperSW::_gather_constraint(ConstraintSW *p_constraint) {
-	p_constraint->island_step = step_counter;
-	constraints.push_back(p_constraint);
-}
-
-void StepperSW::_gather_island(BodySW *p_body, BodySW *&r_island) {
-	const auto enter = [&](BodySW *p_entered) {
-		p_entered->island_step = step_counter;
-		p_entered->island_next = r_island;
-		r_island = p_entered;
-		gather_stack.push_back({ p_entered, 0 });
-	};
-	enter(p_body);
-	while (!gather_stack.empty()) {
-		GatherFrame &frame = gather_stack[gather_stack.size() - 1];
-		const ConstraintMap<ConstraintSW> &held = frame.body->constraint_map;
-		if (frame.next_constraint == held.size()) {
-			gather_stack.remove(gather_stack.size() - 1);
-			continue;
-		}
-		const auto [constraint, index] = held[frame.next_constraint++];
-		if (constraint->island_step == step_counter) {
-			continue;
-		}
-		BodySW *other = nullptr;
-		if (constraint->body_count == 2) {
-			other = constraint->bodies[1 - index];
-			// A joint outlives its bodies, and they may be in different spaces.
-			if (!other || other->get_space() != p_body->get_space()) {
-				continue;
-			}
-		}
-		_gather_constraint(constraint);
-		if (constraint->is_link && other->island_step != step_counter && other->is_dynamic()) {
-			enter(other);
-		}
-	}
-}
-
 void StepperSW::_setup_island(Island &r_island, real_t p_delta) {
 	uint32_t kept = r_island.end;
 	for (uint32_t i = r_island.end; i > r_island.begin; --i) {
@@ -90,19 +51,6 @@ void StepperSW::_solve_island(Island p_island, int p_iterations, real_t p_delta)
 	}
 }
 
-void StepperSW::_check_suspend(BodySW *p_island, real_t p_delta) {
-	bool can_sleep = true;
-	for (BodySW *body = p_island; body; body = body->island_next) {
-		// Every body counts how long it has been still.
-		can_sleep = body->sleep_test(p_delta) && can_sleep;
-	}
-	for (BodySW *body = p_island; body; body = body->island_next) {
-		if (body->is_dynamic() && body->is_active() == can_sleep) {
-			body->set_active(!can_sleep);
-		}
-	}
-}
-
 void StepperSW::step(SpaceSW *p_space, real_t p_delta, int p_iterations) {
 	if (!(p_delta > 0)) {
 		return;
@@ -130,12 +78,11 @@ void StepperSW::step(SpaceSW *p_space, real_t p_delta, int p_iterations) {
 	constraints.clear();
 	islands.clear();
 	for (const SelfList<BodySW> *item = p_space->get_active_body_list().first(); item; item = item->next()) {
-		if (item->self()->island_step == step_counter) {
+		if (gatherer.has(item->self())) {
 			continue;
 		}
 		const uint32_t begin = constraints.size();
-		BodySW *island = nullptr;
-		_gather_island(item->self(), island);
+		BodySW *island = gatherer.gather(item->self(), [&](ConstraintSW *p_constraint) { constraints.push_back(p_constraint); });
 		island->island_list_next = body_islands;
 		body_islands = island;
 		if (constraints.size() > begin) {
@@ -146,10 +93,10 @@ void StepperSW::step(SpaceSW *p_space, real_t p_delta, int p_iterations) {
 
 	// Areas that moved look at all they touch, awake or not.
 	while (SelfList<AreaSW> *item = p_space->get_moved_area_list().first()) {
-		for (const ConstraintMap<ConstraintSW>::Entry &entry : item->self()->get_constraints()) {
-			if (entry.constraint->island_step != step_counter) {
+		for (const auto &[constraint, index] : item->self()->get_constraints()) {
+			if (gatherer.take(constraint)) {
 				islands.push_back({ constraints.size(), constraints.size() + 1 });
-				_gather_constraint(entry.constraint);
+				constraints.push_back(constraint);
 			}
 		}
 		p_space->remove_from_moved_area_list(item);
@@ -174,11 +121,11 @@ void StepperSW::step(SpaceSW *p_space, real_t p_delta, int p_iterations) {
 		body->integrate_velocities(p_delta);
 	}
 	for (BodySW *island = body_islands; island; island = island->island_list_next) {
-		_check_suspend(island, p_delta);
+		gatherer.put_to_sleep(island, [&](BodySW *p_body) { return p_body->sleep_test(p_delta); });
 	}
 	clock.end_stage(StepClock::STAGE_INTEGRATE_VELOCITIES);
 
 	p_space->update_broad_phase();
 	p_space->unlock();
-	++step_counter;
+	gatherer.end_step();
 }

@@ -6,10 +6,10 @@
 
 #include "core/containers/local_vector.h"
 #include "servers/physics_3d/space_sw.h"
+#include "servers/physics_common/island_gatherer.h"
 
 class StepperSW {
-	// Marks what was gathered in this step. New objects carry 0.
-	uint64_t step_counter = 1;
+	IslandGatherer<BodySW, ConstraintSW, &BodySW::island_step, &ConstraintSW::island_step, &BodySW::island_next> gatherer;
 
 	// Constraints of the current step, island after island; each island is solved from its end to its beginning.
 	struct Island {
@@ -19,19 +19,9 @@ class StepperSW {
 	LocalVector<ConstraintSW *> constraints;
 	LocalVector<Island> islands;
 
-	// Bodies whose constraints are being looked at: as many as a chain has links.
-	struct GatherFrame {
-		BodySW *body;
-		uint32_t next_constraint;
-	};
-	LocalVector<GatherFrame> gather_stack;
-
-	void _gather_constraint(ConstraintSW *p_constraint);
-	void _gather_island(BodySW *p_body, BodySW *&r_island);
 	// Both keep only the constraints that are still to be solved.
 	void _setup_island(Island &r_island, real_t p_delta);
 	void _solve_island(Island p_island, int p_iterations, real_t p_delta);
-	void _check_suspend(BodySW *p_island, real_t p_delta);
 
 public:
 	// A step that is not above 0 moves nothing.
