@@ -1,5 +1,6 @@
 // What stands in the body of a class, but for its functions, signals and variables.
 #include "core/object/class_db.h"
+#include "modules/zbscript/zbscript_analyzer.h"
 #include "modules/zbscript/zbscript_parser.h"
 
 using Token = ZBScriptTokenizer::Token;
@@ -211,7 +212,7 @@ bool ZBScriptParser::_parse_class_name(ClassNode *p_class) {
 		_set_error("The class \"" + name + "\" shadows a native class.");
 		return false;
 	}
-	if (_get_autoload(name).begins_with("*")) {
+	if (ZBScriptAnalyzer::get_autoload(name).begins_with("*")) {
 		_set_error("The class \"" + name +
 				"\" conflicts with the AutoLoad singleton of the same name, and is therefore redundant. Remove the class_name declaration "
 				"to "

@@ -1,5 +1,6 @@
 // Expressions: operands with what follows them are read into a flat row, which is then folded into a tree by precedence.
 #include "core/containers/local_vector.h"
+#include "modules/zbscript/zbscript_analyzer.h"
 #include "modules/zbscript/zbscript_parser.h"
 
 using Token = ZBScriptTokenizer::Token;
@@ -100,52 +101,6 @@ static constexpr InfixOperator INFIX_OPERATORS[] = {
 };
 
 bool ZBScriptParser::_is_assignment(Token p_token) { return p_token >= Token::TK_OP_ASSIGN && p_token <= Token::TK_OP_ASSIGN_BIT_XOR; }
-
-ZBScriptParser::OperatorNode *ZBScriptParser::_make_operator(
-		OperatorNode::Operator p_op, std::initializer_list<Node *> p_arguments, int p_line) {
-	OperatorNode *made = alloc_node<OperatorNode>();
-	made->op = p_op;
-	made->arguments = p_arguments;
-	if (p_line >= 0) {
-		made->line = p_line;
-	}
-	_check_arguments(made);
-	return made;
-}
-
-bool ZBScriptParser::_check_arguments(OperatorNode *p_operator) {
-	const OperatorNode *row_next = p_operator->get_row_next();
-	if (row_next) {
-		const bool is_piece = row_next->ends_piece();
-		p_operator->height = is_piece ? 2 : row_next->height + 1;
-		p_operator->piece_height = is_piece ? MAX(row_next->piece_height, row_next->height) : row_next->piece_height;
-	}
-	for (int i = row_next ? 1 : 0; i < p_operator->arguments.size(); ++i) {
-		if (!_check_depth(p_operator, p_operator->arguments[i])) {
-			return false;
-		}
-	}
-	return true;
-}
-
-ZBScriptParser::IdentifierNode *ZBScriptParser::_make_identifier(const StringName &p_name, int p_line) {
-	IdentifierNode *made = alloc_node<IdentifierNode>();
-	made->name = p_name;
-	if (p_line >= 0) {
-		made->line = p_line;
-	}
-	return made;
-}
-
-ZBScriptParser::ConstantNode *ZBScriptParser::_make_constant(const Variant &p_value, int p_line) {
-	ConstantNode *made = alloc_node<ConstantNode>();
-	made->value = p_value;
-	made->datatype = _type_from_variant(p_value);
-	if (p_line >= 0) {
-		made->line = p_line;
-	}
-	return made;
-}
 
 bool ZBScriptParser::_expect(Token p_token, const char *p_error) {
 	if (tokenizer->get_token() != p_token) {
@@ -393,7 +348,7 @@ ZBScriptParser::Node *ZBScriptParser::_parse_and_fold_expression(
 	if (!expression || error_set) {
 		return nullptr;
 	}
-	expression = _reduce_expression(expression, p_reduce_constant);
+	expression = ZBScriptAnalyzer(*this).fold(expression, p_reduce_constant);
 	return error_set ? nullptr : expression;
 }
 

@@ -2,6 +2,7 @@
 #include "core/object/class_db.h"
 #include "core/object/resource.h"
 #include "core/variant/value_depth.h"
+#include "modules/zbscript/zbscript_analyzer.h"
 #include "modules/zbscript/zbscript_parser.h"
 
 using Token = ZBScriptTokenizer::Token;
@@ -335,7 +336,7 @@ bool ZBScriptParser::_is_get_node_call(const Node *p_value) {
 }
 
 bool ZBScriptParser::_is_resource_class(const StringName &p_class) {
-	const StringName registered = _get_registered_name(p_class);
+	const StringName registered = ZBScriptAnalyzer::get_registered_name(p_class);
 	return registered && ClassDB::is_parent_class(registered, "Resource");
 }
 

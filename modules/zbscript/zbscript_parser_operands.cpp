@@ -4,6 +4,7 @@
 #include "core/object/class_db.h"
 #include "core/resources/resource_loader.h"
 #include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_analyzer.h"
 
 #include <bit>
 
@@ -373,7 +374,7 @@ ZBScriptParser::Node *ZBScriptParser::_find_constant(const StringName &p_name, i
 			return _make_constant(script, p_line);
 		}
 	}
-	_determine_inheritance(current_class, false);
+	ZBScriptAnalyzer(*this).find_base(current_class);
 	const DataType &base = current_class->base_type;
 	if (!error_set && base.has_type && base.kind == DataType::ZBSCRIPT && base.script_type->is_valid()) {
 		Map<StringName, Variant> constants;

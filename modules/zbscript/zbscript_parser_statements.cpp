@@ -3,6 +3,7 @@
 // The levels of the blocks that are open form a stack. A block that begins on its header's own line has that line's level again
 // and holds one statement. A shallower line pops levels; every block whose level is gone then ends by itself.
 #include "core/containers/local_vector.h"
+#include "modules/zbscript/zbscript_analyzer.h"
 #include "modules/zbscript/zbscript_parser.h"
 
 using Token = ZBScriptTokenizer::Token;
@@ -544,24 +545,6 @@ bool ZBScriptParser::_parse_local_variable(BlockNode *p_block, bool p_static) {
 	return !error_set && _require_statement_end("var");
 }
 
-// An optional ": type", or the ":" of ":=", which leaves the type to the value.
-bool ZBScriptParser::_parse_declared_type(DataType &r_type, const char *p_missing) {
-	if (tokenizer->get_token() != Token::TK_COLON) {
-		return true;
-	}
-	if (tokenizer->get_token(1) == Token::TK_OP_ASSIGN) {
-		r_type = DataType();
-		r_type.infer_type = true;
-		tokenizer->advance();
-		return true;
-	}
-	if (!_parse_type_hint(r_type)) {
-		_set_error(p_missing);
-		return false;
-	}
-	return true;
-}
-
 bool ZBScriptParser::_parse_assert(BlockNode *p_block, bool p_static) {
 	tokenizer->advance();
 	const int line = tokenizer->get_token_line();
@@ -578,8 +561,8 @@ bool ZBScriptParser::_parse_assert(BlockNode *p_block, bool p_static) {
 		_set_error("Wrong number of arguments, expected 1 or 2", line);
 		return false;
 	}
-	assertion->condition = _reduce_expression(arguments[0]);
-	assertion->message = arguments.size() == 2 ? _reduce_expression(arguments[1]) : _make_constant("", line);
+	assertion->condition = ZBScriptAnalyzer(*this).fold(arguments[0]);
+	assertion->message = arguments.size() == 2 ? ZBScriptAnalyzer(*this).fold(arguments[1]) : _make_constant("", line);
 	p_block->statements.push_back(assertion);
 	return !error_set && _require_statement_end("assert");
 }

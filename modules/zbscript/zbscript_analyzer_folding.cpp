@@ -1,16 +1,15 @@
 // Replaces what is made of constants by its value, and refuses targets that nothing can be assigned to.
-#include "modules/zbscript/zbscript_parser.h"
+#include "modules/zbscript/zbscript_analyzer.h"
 
-using Operator = ZBScriptParser::OperatorNode::Operator;
+using Operator = ZBScriptTree::OperatorNode::Operator;
 
-static const Variant &get_constant_value(const ZBScriptParser::Node *p_node) {
-	return static_cast<const ZBScriptParser::ConstantNode *>(p_node)->value;
+static const Variant &get_constant_value(const ZBScriptTree::Node *p_node) {
+	return static_cast<const ZBScriptTree::ConstantNode *>(p_node)->value;
 }
 
-static bool is_constant(const ZBScriptParser::Node *p_node) { return p_node->type == ZBScriptParser::Node::TYPE_CONSTANT; }
+static bool is_constant(const ZBScriptTree::Node *p_node) { return p_node->type == ZBScriptTree::Node::TYPE_CONSTANT; }
 
-// Arrays and dictionaries become constants only when `p_to_const` is set: elsewhere each evaluation makes a new one.
-ZBScriptParser::Node *ZBScriptParser::_reduce_expression(Node *p_node, bool p_to_const) {
+ZBScriptTree::Node *ZBScriptAnalyzer::_reduce_expression(Node *p_node, bool p_to_const) {
 	switch (p_node->type) {
 		case Node::TYPE_ARRAY: return _reduce_array(static_cast<ArrayNode *>(p_node), p_to_const);
 		case Node::TYPE_DICTIONARY: return _reduce_dictionary(static_cast<DictionaryNode *>(p_node), p_to_const);
@@ -30,7 +29,7 @@ ZBScriptParser::Node *ZBScriptParser::_reduce_expression(Node *p_node, bool p_to
 	}
 }
 
-ZBScriptParser::Node *ZBScriptParser::_reduce_array(ArrayNode *p_array, bool p_to_const) {
+ZBScriptTree::Node *ZBScriptAnalyzer::_reduce_array(ArrayNode *p_array, bool p_to_const) {
 	bool all_constant = true;
 	for (int i = 0; i < p_array->elements.size(); ++i) {
 		Node *element = _reduce_expression(p_array->elements[i], p_to_const);
@@ -44,10 +43,10 @@ ZBScriptParser::Node *ZBScriptParser::_reduce_array(ArrayNode *p_array, bool p_t
 	for (const Node *element : p_array->elements) {
 		value.push_back(get_constant_value(element));
 	}
-	return _make_constant(value, p_array->line);
+	return tree._make_constant(value, p_array->line);
 }
 
-ZBScriptParser::Node *ZBScriptParser::_reduce_dictionary(DictionaryNode *p_dictionary, bool p_to_const) {
+ZBScriptTree::Node *ZBScriptAnalyzer::_reduce_dictionary(DictionaryNode *p_dictionary, bool p_to_const) {
 	bool all_constant = true;
 	for (int i = 0; i < p_dictionary->elements.size(); ++i) {
 		DictionaryNode::Pair pair = p_dictionary->elements[i];
@@ -63,15 +62,15 @@ ZBScriptParser::Node *ZBScriptParser::_reduce_dictionary(DictionaryNode *p_dicti
 	for (const DictionaryNode::Pair &pair : p_dictionary->elements) {
 		value[get_constant_value(pair.key)] = get_constant_value(pair.value);
 	}
-	return _make_constant(value, p_dictionary->line);
+	return tree._make_constant(value, p_dictionary->line);
 }
 
-void ZBScriptParser::_set_folding_error(const String &p_error, const OperatorNode *p_operator) {
-	_set_error(p_error);
-	error_line = p_operator->line;
+void ZBScriptAnalyzer::_set_folding_error(const String &p_error, const OperatorNode *p_operator) {
+	tree._set_error(p_error);
+	tree.error_line = p_operator->line;
 }
 
-ZBScriptParser::Node *ZBScriptParser::_reduce_operator(OperatorNode *p_operator, bool p_to_const) {
+ZBScriptTree::Node *ZBScriptAnalyzer::_reduce_operator(OperatorNode *p_operator, bool p_to_const) {
 	int last_not_constant = -1;
 	for (int i = 0; i < p_operator->arguments.size(); ++i) {
 		Node *argument = _reduce_expression(p_operator->arguments[i], p_to_const);
@@ -97,7 +96,7 @@ ZBScriptParser::Node *ZBScriptParser::_reduce_operator(OperatorNode *p_operator,
 			bool valid = false;
 			const Variant value = get_constant_value(arguments[0]).get(get_constant_value(arguments[1]), &valid);
 			if (valid) {
-				return _make_constant(value, p_operator->line);
+				return tree._make_constant(value, p_operator->line);
 			}
 			_set_folding_error("invalid index in constant expression", p_operator);
 			return p_operator;
@@ -110,7 +109,7 @@ ZBScriptParser::Node *ZBScriptParser::_reduce_operator(OperatorNode *p_operator,
 			bool valid = false;
 			const Variant value = get_constant_value(arguments[0]).get_named(name, &valid);
 			if (valid) {
-				return _make_constant(value, p_operator->line);
+				return tree._make_constant(value, p_operator->line);
 			}
 			_set_folding_error("invalid index '" + name + "' in constant expression", p_operator);
 			return p_operator;
@@ -141,14 +140,14 @@ ZBScriptParser::Node *ZBScriptParser::_reduce_operator(OperatorNode *p_operator,
 	Variant::evaluate(_to_variant_operator(op), get_constant_value(arguments[0]), is_unary ? Variant() : get_constant_value(arguments[1]),
 			value, valid);
 	if (valid) {
-		return _make_constant(value, p_operator->line);
+		return tree._make_constant(value, p_operator->line);
 	}
 	_set_folding_error(is_unary ? "Invalid operand for unary operator" : "Invalid operands for operator", p_operator);
 	return p_operator;
 }
 
 // A constructor, or a built-in function that always gives the same for the same arguments.
-ZBScriptParser::Node *ZBScriptParser::_reduce_call(OperatorNode *p_call) {
+ZBScriptTree::Node *ZBScriptAnalyzer::_reduce_call(OperatorNode *p_call) {
 	const Node *callee = p_call->arguments[0];
 	Vector<const Variant *> arguments;
 	for (int i = 1; i < p_call->arguments.size(); ++i) {
@@ -174,7 +173,7 @@ ZBScriptParser::Node *ZBScriptParser::_reduce_call(OperatorNode *p_call) {
 	}
 
 	switch (err.error) {
-		case Variant::CallError::CALL_OK: return _make_constant(value, p_call->line);
+		case Variant::CallError::CALL_OK: return tree._make_constant(value, p_call->line);
 		case Variant::CallError::CALL_ERROR_INVALID_ARGUMENT:
 			_set_folding_error("Invalid argument (#" + itos(err.argument + 1) + ") for " + place + ".", p_call);
 			break;

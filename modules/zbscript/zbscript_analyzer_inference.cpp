@@ -4,15 +4,16 @@
 #include "core/object/class_db.h"
 #include "core/resources/resource_loader.h"
 #include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_analyzer.h"
 
-using Operator = ZBScriptParser::OperatorNode::Operator;
+using Operator = ZBScriptTree::OperatorNode::Operator;
 
-static bool is_builtin(const ZBScriptParser::DataType &p_type, Variant::Type p_builtin) {
-	return p_type.has_type && p_type.kind == ZBScriptParser::DataType::BUILTIN && p_type.builtin_type == p_builtin;
+static bool is_builtin(const ZBScriptTree::DataType &p_type, Variant::Type p_builtin) {
+	return p_type.has_type && p_type.kind == ZBScriptTree::DataType::BUILTIN && p_type.builtin_type == p_builtin;
 }
 
 // Each node that keeps its type is walked once: calls look at their arguments twice, and nested ones would double the work again.
-ZBScriptParser::DataType ZBScriptParser::_reduce_node_type(Node *p_node) {
+ZBScriptTree::DataType ZBScriptAnalyzer::_reduce_node_type(Node *p_node) {
 	const DataType known = p_node->get_datatype();
 	const bool is_literal = p_node->type == Node::TYPE_ARRAY || p_node->type == Node::TYPE_DICTIONARY;
 	if (p_node->is_type_reduced || (known.has_type && !is_literal)) {
@@ -27,7 +28,7 @@ ZBScriptParser::DataType ZBScriptParser::_reduce_node_type(Node *p_node) {
 			result = DataType::make_builtin(static_cast<TypeNode *>(p_node)->vtype);
 			result.is_meta_type = true;
 			return result;
-		case Node::TYPE_CONSTANT: result = _type_from_variant(static_cast<ConstantNode *>(p_node)->value); break;
+		case Node::TYPE_CONSTANT: result = tree._type_from_variant(static_cast<ConstantNode *>(p_node)->value); break;
 		case Node::TYPE_ARRAY:
 			result = DataType::make_builtin(Variant::ARRAY);
 			for (Node *element : static_cast<ArrayNode *>(p_node)->elements) {
@@ -48,10 +49,10 @@ ZBScriptParser::DataType ZBScriptParser::_reduce_node_type(Node *p_node) {
 		case Node::TYPE_OPERATOR: {
 			OperatorNode *operation = static_cast<OperatorNode *>(p_node);
 			const Vector<OperatorNode *> pieces = operation->get_row_pieces([](const Node *p_next) { return p_next->is_type_reduced; });
-			for (int i = pieces.size() - 1; i >= 0 && !error_set; --i) {
+			for (int i = pieces.size() - 1; i >= 0 && !tree.error_set; --i) {
 				_reduce_node_type(pieces[i]);
 			}
-			is_known = !error_set && _reduce_operator_type(operation, result);
+			is_known = !tree.error_set && _reduce_operator_type(operation, result);
 			break;
 		}
 		case Node::TYPE_CAST: is_known = _reduce_cast_type(static_cast<CastNode *>(p_node), result); break;
@@ -67,7 +68,7 @@ ZBScriptParser::DataType ZBScriptParser::_reduce_node_type(Node *p_node) {
 }
 
 // These functions return false on an error.
-bool ZBScriptParser::_reduce_identifier(IdentifierNode *p_identifier, DataType &r_type) {
+bool ZBScriptAnalyzer::_reduce_identifier(IdentifierNode *p_identifier, DataType &r_type) {
 	if (p_identifier->declared_block) {
 		LocalVarNode *local = p_identifier->declared_block->variables[p_identifier->name];
 		r_type = local->datatype;
@@ -83,7 +84,7 @@ bool ZBScriptParser::_reduce_identifier(IdentifierNode *p_identifier, DataType &
 	return true;
 }
 
-bool ZBScriptParser::_reduce_operator_type(OperatorNode *p_operator, DataType &r_type) {
+bool ZBScriptAnalyzer::_reduce_operator_type(OperatorNode *p_operator, DataType &r_type) {
 	const Vector<Node *> &arguments = p_operator->arguments;
 	switch (p_operator->op) {
 		case Operator::OP_CALL:
@@ -102,7 +103,7 @@ bool ZBScriptParser::_reduce_operator_type(OperatorNode *p_operator, DataType &r
 			} else if (_is_type_compatible(false_type, true_type)) {
 				r_type = false_type;
 			} else {
-				_add_warning(ZBScriptWarning::INCOMPATIBLE_TERNARY, p_operator->line);
+				tree._add_warning(ZBScriptWarning::INCOMPATIBLE_TERNARY, p_operator->line);
 			}
 			return true;
 		}
@@ -111,7 +112,7 @@ bool ZBScriptParser::_reduce_operator_type(OperatorNode *p_operator, DataType &r
 
 	const Variant::Operator op = _to_variant_operator(p_operator->op);
 	if (p_operator->op >= Operator::OP_INIT_ASSIGN && p_operator->op <= Operator::OP_ASSIGN_BIT_XOR) {
-		_set_error("Assignment inside an expression isn't allowed (parser bug?).", p_operator->line);
+		tree._set_error("Assignment inside an expression isn't allowed (parser bug?).", p_operator->line);
 		return false;
 	}
 	const DataType a = _reduce_node_type(arguments[0]);
@@ -121,7 +122,8 @@ bool ZBScriptParser::_reduce_operator_type(OperatorNode *p_operator, DataType &r
 			r_type = _operation_result_type(op, a, a, valid);
 		}
 		if (check_types && !valid) {
-			_set_error("Invalid operand type (\"" + a.to_string() + "\") to unary operator \"" + Variant::get_operator_name(op) + "\".",
+			tree._set_error(
+					"Invalid operand type (\"" + a.to_string() + "\") to unary operator \"" + Variant::get_operator_name(op) + "\".",
 					p_operator->line, p_operator->column);
 			return false;
 		}
@@ -130,23 +132,23 @@ bool ZBScriptParser::_reduce_operator_type(OperatorNode *p_operator, DataType &r
 
 	const DataType b = _reduce_node_type(arguments[1]);
 	if (!a.has_type || !b.has_type) {
-		_mark_unsafe(p_operator->line);
+		tree._mark_unsafe(p_operator->line);
 		return true;
 	}
 	r_type = _operation_result_type(op, a, b, valid);
 	if (check_types && !valid) {
-		_set_error("Invalid operand types (\"" + a.to_string() + "\" and \"" + b.to_string() + "\") to operator \"" +
+		tree._set_error("Invalid operand types (\"" + a.to_string() + "\" and \"" + b.to_string() + "\") to operator \"" +
 						Variant::get_operator_name(op) + "\".",
 				p_operator->line, p_operator->column);
 		return false;
 	}
 	if (op == Variant::OP_DIVIDE && is_builtin(a, Variant::INT) && is_builtin(b, Variant::INT)) {
-		_add_warning(ZBScriptWarning::INTEGER_DIVISION, p_operator->line);
+		tree._add_warning(ZBScriptWarning::INTEGER_DIVISION, p_operator->line);
 	}
 	return true;
 }
 
-bool ZBScriptParser::_reduce_yield(OperatorNode *p_yield) {
+bool ZBScriptAnalyzer::_reduce_yield(OperatorNode *p_yield) {
 	if (p_yield->arguments.size() != 2) {
 		return true;
 	}
@@ -154,30 +156,30 @@ bool ZBScriptParser::_reduce_yield(OperatorNode *p_yield) {
 	const DataType signal = _reduce_node_type(p_yield->arguments[1]);
 	if (object.has_type && object.kind == DataType::BUILTIN && object.builtin_type != Variant::NIL &&
 			object.builtin_type != Variant::OBJECT) {
-		_set_error("The first argument of \"yield()\" must be an object.", p_yield->line);
+		tree._set_error("The first argument of \"yield()\" must be an object.", p_yield->line);
 		return false;
 	}
 	if (signal.has_type && !is_builtin(signal, Variant::STRING)) {
-		_set_error("The second argument of \"yield()\" must be a string.", p_yield->line);
+		tree._set_error("The second argument of \"yield()\" must be a string.", p_yield->line);
 		return false;
 	}
 	return true;
 }
 
 // value is Type
-bool ZBScriptParser::_reduce_type_test(OperatorNode *p_test, DataType &r_type) {
+bool ZBScriptAnalyzer::_reduce_type_test(OperatorNode *p_test, DataType &r_type) {
 	const DataType value = _reduce_node_type(p_test->arguments[0]);
 	DataType type = _reduce_node_type(p_test->arguments[1]);
 	if (check_types && type.has_type) {
-		const StringName native = type.kind == DataType::NATIVE ? _get_registered_name(type.native_type) : StringName();
+		const StringName native = type.kind == DataType::NATIVE ? get_registered_name(type.native_type) : StringName();
 		if (!type.is_meta_type && !(native && ClassDB::is_parent_class(native, "Script"))) {
-			_set_error("Invalid \"is\" test: the right operand isn't a type (neither a native type nor a script).", p_test->line);
+			tree._set_error("Invalid \"is\" test: the right operand isn't a type (neither a native type nor a script).", p_test->line);
 			return false;
 		}
 		type.is_meta_type = false;
 		if (!_is_type_compatible(type, value) && !_is_type_compatible(value, type)) {
 			const char *relation = p_test->op == Operator::OP_IS ? "\" will never be an instance of \"" : "\" will never be of type \"";
-			_set_error("A value of type \"" + value.to_string() + relation + type.to_string() + "\".", p_test->line);
+			tree._set_error("A value of type \"" + value.to_string() + relation + type.to_string() + "\".", p_test->line);
 			return false;
 		}
 	}
@@ -247,12 +249,12 @@ static Variant make_default(Variant::Type p_type) {
 	return Variant::construct(p_type, nullptr, 0, err);
 }
 
-bool ZBScriptParser::_reduce_subscript(OperatorNode *p_subscript, DataType &r_type) {
+bool ZBScriptAnalyzer::_reduce_subscript(OperatorNode *p_subscript, DataType &r_type) {
 	Node *index_node = p_subscript->arguments[1];
 	const Variant *constant = index_node->type == Node::TYPE_CONSTANT ? &static_cast<ConstantNode *>(index_node)->value : nullptr;
 	if (constant && constant->get_type() == Variant::STRING) {
 		// a["b"] is a.b.
-		IdentifierNode *name = _make_identifier(*constant, p_subscript->line);
+		IdentifierNode *name = tree._make_identifier(*constant, p_subscript->line);
 		name->datatype = index_node->get_datatype();
 		p_subscript->op = Operator::OP_INDEX_NAMED;
 		p_subscript->arguments.write[1] = name;
@@ -261,15 +263,15 @@ bool ZBScriptParser::_reduce_subscript(OperatorNode *p_subscript, DataType &r_ty
 	const DataType base = _reduce_node_type(p_subscript->arguments[0]);
 	const DataType index = _reduce_node_type(index_node);
 	if (!base.has_type) {
-		_mark_unsafe(p_subscript->line);
+		tree._mark_unsafe(p_subscript->line);
 		return true;
 	}
 	if (!check_types) {
 		return true;
 	}
 	if (base.kind != DataType::BUILTIN) {
-		if (index.has_type && !for_completion && !is_builtin(index, Variant::STRING)) {
-			_set_error("Only strings can be used as an index in the base type \"" + base.to_string() + "\".", p_subscript->line);
+		if (index.has_type && !tree.for_completion && !is_builtin(index, Variant::STRING)) {
+			tree._set_error("Only strings can be used as an index in the base type \"" + base.to_string() + "\".", p_subscript->line);
 			return false;
 		}
 		return true;
@@ -280,26 +282,26 @@ bool ZBScriptParser::_reduce_subscript(OperatorNode *p_subscript, DataType &r_ty
 		const bool is_accepted =
 				index.kind == DataType::BUILTIN ? is_index_accepted(base_type, index.builtin_type) : base_type == Variant::DICTIONARY;
 		if (!is_accepted) {
-			_set_error("Invalid index type (" + index.to_string() + ") for base \"" + base.to_string() + "\".", p_subscript->line);
+			tree._set_error("Invalid index type (" + index.to_string() + ") for base \"" + base.to_string() + "\".", p_subscript->line);
 			return false;
 		}
 		if (!constant) {
-			_mark_unsafe(p_subscript->line);
+			tree._mark_unsafe(p_subscript->line);
 		} else if (base_type != Variant::STRING && base_type != Variant::DICTIONARY && base_type < Variant::ARRAY) {
 			bool valid = false;
 			const Variant element = make_default(base_type).get(*constant, &valid);
 			if (!valid) {
-				_set_error("Can't get index \"" + String(*constant) + "\" on base \"" + base.to_string() + "\".", p_subscript->line);
+				tree._set_error("Can't get index \"" + String(*constant) + "\" on base \"" + base.to_string() + "\".", p_subscript->line);
 				return false;
 			}
-			r_type = _type_from_variant(element);
+			r_type = tree._type_from_variant(element);
 			r_type.is_constant = false;
 		}
 	}
 	if (!r_type.has_type) {
 		const Variant::Type element = get_element_type(base_type);
 		if (element == Variant::VARIANT_MAX) {
-			_set_error("Can't index on a value of type \"" + base.to_string() + "\".", p_subscript->line);
+			tree._set_error("Can't index on a value of type \"" + base.to_string() + "\".", p_subscript->line);
 			return false;
 		}
 		if (element != Variant::NIL) {
@@ -309,39 +311,39 @@ bool ZBScriptParser::_reduce_subscript(OperatorNode *p_subscript, DataType &r_ty
 	return true;
 }
 
-bool ZBScriptParser::_reduce_member_access(OperatorNode *p_access, DataType &r_type) {
+bool ZBScriptAnalyzer::_reduce_member_access(OperatorNode *p_access, DataType &r_type) {
 	const DataType base = _reduce_node_type(p_access->arguments[0]);
 	const StringName name = static_cast<const IdentifierNode *>(p_access->arguments[1])->name;
 	if (!base.has_type) {
-		_mark_unsafe(p_access->line);
+		tree._mark_unsafe(p_access->line);
 	} else if (check_types && base.kind == DataType::BUILTIN) {
 		if (base.builtin_type != Variant::NIL && base.builtin_type != Variant::DICTIONARY) {
 			bool valid = false;
 			const Variant member = make_default(base.builtin_type).get_named(name, &valid);
 			if (!valid) {
-				_set_error("Can't get index \"" + name + "\" on base \"" + base.to_string() + "\".", p_access->line);
+				tree._set_error("Can't get index \"" + name + "\" on base \"" + base.to_string() + "\".", p_access->line);
 				return false;
 			}
-			r_type = _type_from_variant(member);
+			r_type = tree._type_from_variant(member);
 			r_type.is_constant = false;
 		}
 	} else {
 		r_type = _type_of_identifier(&base, name, p_access->line, true);
-		if (!r_type.has_type && !error_set) {
-			_mark_unsafe(p_access->line);
-			_add_warning(ZBScriptWarning::UNSAFE_PROPERTY_ACCESS, p_access->line, { name, base.to_string() });
+		if (!r_type.has_type && !tree.error_set) {
+			tree._mark_unsafe(p_access->line);
+			tree._add_warning(ZBScriptWarning::UNSAFE_PROPERTY_ACCESS, p_access->line, { name, base.to_string() });
 		}
 	}
-	return !error_set;
+	return !tree.error_set;
 }
 
-bool ZBScriptParser::_reduce_cast_type(CastNode *p_cast, DataType &r_type) {
+bool ZBScriptAnalyzer::_reduce_cast_type(CastNode *p_cast, DataType &r_type) {
 	const DataType source = _reduce_node_type(p_cast->source_node);
 	const DataType target = _resolve_type(p_cast->cast_type, p_cast->line);
 	p_cast->cast_type = target;
 	if (!source.has_type) {
-		_add_warning(ZBScriptWarning::UNSAFE_CAST, p_cast->line, { target.to_string() });
-		_mark_unsafe(p_cast->line);
+		tree._add_warning(ZBScriptWarning::UNSAFE_CAST, p_cast->line, { target.to_string() });
+		tree._mark_unsafe(p_cast->line);
 	} else if (check_types) {
 		bool is_possible;
 		if (target.kind == DataType::BUILTIN) {
@@ -350,7 +352,8 @@ bool ZBScriptParser::_reduce_cast_type(CastNode *p_cast, DataType &r_type) {
 			is_possible = source.kind != DataType::BUILTIN && (_is_type_compatible(target, source) || _is_type_compatible(source, target));
 		}
 		if (!is_possible) {
-			_set_error("Invalid cast. Cannot convert from \"" + source.to_string() + "\" to \"" + target.to_string() + "\".", p_cast->line);
+			tree._set_error(
+					"Invalid cast. Cannot convert from \"" + source.to_string() + "\" to \"" + target.to_string() + "\".", p_cast->line);
 			return false;
 		}
 	}
@@ -359,7 +362,7 @@ bool ZBScriptParser::_reduce_cast_type(CastNode *p_cast, DataType &r_type) {
 }
 
 // OP_MAX for what is no operation on values. Assignments map to what they compute.
-Variant::Operator ZBScriptParser::_to_variant_operator(OperatorNode::Operator p_op) {
+Variant::Operator ZBScriptAnalyzer::_to_variant_operator(OperatorNode::Operator p_op) {
 	switch (p_op) {
 		case Operator::OP_NEG: return Variant::OP_NEGATE;
 		case Operator::OP_POS: return Variant::OP_POSITIVE;
@@ -399,8 +402,8 @@ Variant::Operator ZBScriptParser::_to_variant_operator(OperatorNode::Operator p_
 }
 
 // A value of the type, but never 0: it may end up as a divisor.
-static Variant make_sample(const ZBScriptParser::DataType &p_type) {
-	if (p_type.kind != ZBScriptParser::DataType::BUILTIN || p_type.builtin_type == Variant::OBJECT) {
+static Variant make_sample(const ZBScriptTree::DataType &p_type) {
+	if (p_type.kind != ZBScriptTree::DataType::BUILTIN || p_type.builtin_type == Variant::OBJECT) {
 		return Ref<Reference>(memnew(Reference));
 	}
 	switch (p_type.builtin_type) {
@@ -411,7 +414,7 @@ static Variant make_sample(const ZBScriptParser::DataType &p_type) {
 }
 
 // Found by trying: there is no table of what the operators give.
-ZBScriptParser::DataType ZBScriptParser::_operation_result_type(
+ZBScriptTree::DataType ZBScriptAnalyzer::_operation_result_type(
 		Variant::Operator p_operator, const DataType &p_left, const DataType &p_right, bool &r_ok) const {
 	r_ok = true;
 	if (!p_left.has_type || !p_right.has_type) {
@@ -425,12 +428,12 @@ ZBScriptParser::DataType ZBScriptParser::_operation_result_type(
 	}
 	Variant result;
 	Variant::evaluate(p_operator, left, right, result, r_ok);
-	return r_ok ? _type_from_variant(result) : DataType();
+	return r_ok ? tree._type_from_variant(result) : DataType();
 }
 
 // The type of a name in an expression, or of a member when there is a base. An untyped result marks the line unsafe or, for members,
 // leaves that to the caller.
-ZBScriptParser::DataType ZBScriptParser::_type_of_identifier(
+ZBScriptTree::DataType ZBScriptAnalyzer::_type_of_identifier(
 		const DataType *p_base, const StringName &p_name, int p_line, bool p_indexing) {
 	if (p_base && !p_base->has_type) {
 		return DataType();
@@ -446,7 +449,7 @@ ZBScriptParser::DataType ZBScriptParser::_type_of_identifier(
 	bool is_constant = false;
 	if (_get_member_type(base, p_name, member, &is_constant)) {
 		if (!p_base && current_function && current_function->is_static && !is_constant) {
-			_set_error("Can't access member variable (\"" + p_name + "\") from a static function.", p_line);
+			tree._set_error("Can't access member variable (\"" + p_name + "\") from a static function.", p_line);
 			return DataType();
 		}
 		return member;
@@ -456,23 +459,23 @@ ZBScriptParser::DataType ZBScriptParser::_type_of_identifier(
 	}
 	if (!p_base) {
 		DataType global;
-		if (_find_global_type(p_name, p_line, global) || error_set) {
+		if (_find_global_type(p_name, p_line, global) || tree.error_set) {
 			return global;
 		}
-		_set_error("The identifier \"" + p_name + "\" isn't declared in the current scope.", p_line);
+		tree._set_error("The identifier \"" + p_name + "\" isn't declared in the current scope.", p_line);
 	}
 	Signature signature;
 	DataType visited = base;
 	if (_get_function_signature(visited, p_name, signature)) {
-		_add_warning(ZBScriptWarning::FUNCTION_USED_AS_PROPERTY, p_line, { p_name, base.to_string() });
+		tree._add_warning(ZBScriptWarning::FUNCTION_USED_AS_PROPERTY, p_line, { p_name, base.to_string() });
 	}
-	_mark_unsafe(p_line);
+	tree._mark_unsafe(p_line);
 	return DataType();
 }
 
 // Everything that a bare name can stand for besides locals and members. False when there is nothing, or on an error.
-bool ZBScriptParser::_find_global_type(const StringName &p_name, int p_line, DataType &r_type) {
-	if (_get_registered_name(p_name)) {
+bool ZBScriptAnalyzer::_find_global_type(const StringName &p_name, int p_line, DataType &r_type) {
+	if (get_registered_name(p_name)) {
 		const Engine *engine = Engine::get_singleton();
 		r_type.kind = DataType::NATIVE;
 		r_type.native_type = p_name;
@@ -497,22 +500,20 @@ bool ZBScriptParser::_find_global_type(const StringName &p_name, int p_line, Dat
 	}
 
 	const auto set_script = [&](const Ref<Script> &p_script, bool p_is_meta) {
-		r_type.kind = Object::cast_to<QNRScript>(p_script.ptr()) ? DataType::ZBSCRIPT : DataType::SCRIPT;
-		r_type.script_type = p_script;
 		r_type.has_type = true;
 		r_type.is_constant = true;
 		r_type.is_meta_type = p_is_meta;
-		return true;
+		return r_type.set_script(p_script);
 	};
 	const auto is_broken = [](const Ref<Script> &p_script) { return Object::cast_to<QNRScript>(p_script.ptr()) && !p_script->is_valid(); };
 	if (ScriptServer::is_global_class(p_name)) {
 		const Ref<Script> script = ResourceLoader::load(ScriptServer::get_global_class_path(p_name));
 		if (script.is_null()) {
-			_set_error("The class \"" + p_name + "\" was found in global scope, but its script couldn't be loaded.");
+			tree._set_error("The class \"" + p_name + "\" was found in global scope, but its script couldn't be loaded.");
 			return false;
 		}
 		if (is_broken(script)) {
-			_set_error("The class \"" + p_name + "\" couldn't be fully loaded (script error or cyclic dependency).");
+			tree._set_error("The class \"" + p_name + "\" couldn't be fully loaded (script error or cyclic dependency).");
 			return false;
 		}
 		return set_script(script, true);
@@ -520,11 +521,11 @@ bool ZBScriptParser::_find_global_type(const StringName &p_name, int p_line, Dat
 
 	ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
 	if (const auto *global = language->get_global_map().find(p_name)) {
-		r_type = _type_from_variant(language->get_global_array()[global->value()]);
+		r_type = tree._type_from_variant(language->get_global_array()[global->value()]);
 		return true;
 	}
 	if (const auto *global = language->get_named_globals_map().find(p_name)) {
-		r_type = _type_from_variant(global->value());
+		r_type = tree._type_from_variant(global->value());
 		return true;
 	}
 	const String autoload_path = _get_autoload_path(p_name);
@@ -533,13 +534,13 @@ bool ZBScriptParser::_find_global_type(const StringName &p_name, int p_line, Dat
 		return false;
 	}
 	if (is_broken(script)) {
-		_set_error("Couldn't fully load the singleton script \"" + p_name + "\" (possible cyclic reference or parse error).", p_line);
+		tree._set_error("Couldn't fully load the singleton script \"" + p_name + "\" (possible cyclic reference or parse error).", p_line);
 		return false;
 	}
 	return set_script(script, false);
 }
 
-String ZBScriptParser::_call_target_name(const OperatorNode *p_call) const {
+String ZBScriptAnalyzer::_call_target_name(const OperatorNode *p_call) const {
 	const Node *callee = p_call->arguments[0];
 	if (callee->type == Node::TYPE_BUILT_IN_FUNCTION) {
 		return ZBScriptFunctions::get_func_name(static_cast<const BuiltInFunctionNode *>(callee)->function);
@@ -555,13 +556,13 @@ String ZBScriptParser::_call_target_name(const OperatorNode *p_call) const {
 }
 
 // A value whose function may yield: the receiver could get a function state.
-void ZBScriptParser::_warn_of_yield(const DataType &p_type, const Node *p_value, int p_line) {
+void ZBScriptAnalyzer::_warn_of_yield(const DataType &p_type, const Node *p_value, int p_line) {
 	if (p_type.may_yield && p_value->type == Node::TYPE_OPERATOR) {
-		_add_warning(ZBScriptWarning::FUNCTION_MAY_YIELD, p_line, { _call_target_name(static_cast<const OperatorNode *>(p_value)) });
+		tree._add_warning(ZBScriptWarning::FUNCTION_MAY_YIELD, p_line, { _call_target_name(static_cast<const OperatorNode *>(p_value)) });
 	}
 }
 
-ZBScriptParser::DataType ZBScriptParser::_reduce_function_call_type(OperatorNode *p_call) {
+ZBScriptTree::DataType ZBScriptAnalyzer::_reduce_function_call_type(OperatorNode *p_call) {
 	const Vector<Node *> &operands = p_call->arguments;
 	if (operands[0]->type == Node::TYPE_TYPE) {
 		return _reduce_constructor_call(p_call);
@@ -588,7 +589,7 @@ ZBScriptParser::DataType ZBScriptParser::_reduce_function_call_type(OperatorNode
 	return check_types ? _check_call_arguments(p_call, name, first_argument, signature) : signature.return_type;
 }
 
-ZBScriptParser::DataType ZBScriptParser::_reduce_constructor_call(OperatorNode *p_call) {
+ZBScriptTree::DataType ZBScriptAnalyzer::_reduce_constructor_call(OperatorNode *p_call) {
 	const Variant::Type type = static_cast<const TypeNode *>(p_call->arguments[0])->vtype;
 	const String type_name = Variant::get_type_name(type);
 	const int count = p_call->arguments.size() - 1;
@@ -596,7 +597,7 @@ ZBScriptParser::DataType ZBScriptParser::_reduce_constructor_call(OperatorNode *
 	for (int i = 0; i < count; ++i) {
 		given.push_back(_reduce_node_type(p_call->arguments[i + 1]));
 	}
-	if (error_set) {
+	if (tree.error_set) {
 		return DataType();
 	}
 	if (count == 1 && (!given[0].has_type || is_builtin(given[0], type))) {
@@ -618,7 +619,7 @@ ZBScriptParser::DataType ZBScriptParser::_reduce_constructor_call(OperatorNode *
 				break;
 			}
 			if (is_builtin(parameter, Variant::INT) && is_builtin(given[i], Variant::REAL)) {
-				_add_warning(ZBScriptWarning::NARROWING_CONVERSION, p_call->line, { type_name });
+				tree._add_warning(ZBScriptWarning::NARROWING_CONVERSION, p_call->line, { type_name });
 			}
 			_warn_of_yield(given[i], p_call->arguments[i + 1], p_call->line);
 		}
@@ -631,26 +632,26 @@ ZBScriptParser::DataType ZBScriptParser::_reduce_constructor_call(OperatorNode *
 		for (int i = 0; i < count; ++i) {
 			types += (i ? ", " : "") + given[i].to_string();
 		}
-		_set_error("No constructor of '" + type_name + "' matches the signature '" + type_name + "(" + types + ")'.", p_call->line,
+		tree._set_error("No constructor of '" + type_name + "' matches the signature '" + type_name + "(" + types + ")'.", p_call->line,
 				p_call->column);
 	}
 	return DataType();
 }
 
 // What a call by name calls; `new` leads to `_init`. False when that is unknown, or on an error.
-bool ZBScriptParser::_find_method(OperatorNode *p_call, String &r_name, Signature &r_signature) {
+bool ZBScriptAnalyzer::_find_method(OperatorNode *p_call, String &r_name, Signature &r_signature) {
 	const Vector<Node *> &operands = p_call->arguments;
 	const bool is_self = operands[0]->type == Node::TYPE_SELF;
 	const DataType base = p_call->op == Operator::OP_PARENT_CALL ? current_class->base_type : _reduce_node_type(operands[0]);
 	if (!base.has_type || is_builtin(base, Variant::NIL)) {
-		_mark_unsafe(p_call->line);
+		tree._mark_unsafe(p_call->line);
 		return false;
 	}
 
 	if (base.kind == DataType::BUILTIN) {
 		if (check_types) {
 			if (!make_default(base.builtin_type).has_method(r_name)) {
-				_set_error("The method \"" + r_name + "\" isn't declared on base \"" + base.to_string() + "\".", p_call->line);
+				tree._set_error("The method \"" + r_name + "\" isn't declared on base \"" + base.to_string() + "\".", p_call->line);
 				return false;
 			}
 			r_signature.default_count = Variant::get_method_default_arguments(base.builtin_type, r_name).size();
@@ -676,30 +677,30 @@ bool ZBScriptParser::_find_method(OperatorNode *p_call, String &r_name, Signatur
 		r_signature.return_type.is_meta_type = false;
 	} else if (is_self && name == "get_script") {
 		r_signature.return_type.kind = DataType::CLASS;
-		r_signature.return_type.class_type = static_cast<ClassNode *>(head);
+		r_signature.return_type.class_type = static_cast<ClassNode *>(tree.head);
 		r_signature.return_type.is_meta_type = true;
 	} else if (!_get_function_signature(visited, name, r_signature)) {
 		if (is_self) {
-			_set_error("The method \"" + r_name + "\" isn't declared in the current class.", p_call->line);
+			tree._set_error("The method \"" + r_name + "\" isn't declared in the current class.", p_call->line);
 			return false;
 		}
 		DataType member;
 		if (_get_member_type(base, name, member)) {
-			_add_warning(member.is_constant ? ZBScriptWarning::CONSTANT_USED_AS_FUNCTION : ZBScriptWarning::PROPERTY_USED_AS_FUNCTION,
+			tree._add_warning(member.is_constant ? ZBScriptWarning::CONSTANT_USED_AS_FUNCTION : ZBScriptWarning::PROPERTY_USED_AS_FUNCTION,
 					p_call->line, { r_name, base.to_string() });
 		}
-		_add_warning(ZBScriptWarning::UNSAFE_METHOD_ACCESS, p_call->line, { r_name, base.to_string() });
-		_mark_unsafe(p_call->line);
+		tree._add_warning(ZBScriptWarning::UNSAFE_METHOD_ACCESS, p_call->line, { r_name, base.to_string() });
+		tree._mark_unsafe(p_call->line);
 		return false;
 	}
 
 	if (!r_signature.is_static) {
-		if (is_self && current_function && current_function->is_static && !for_completion) {
-			_set_error("Can't call non-static function from a static function.", p_call->line);
+		if (is_self && current_function && current_function->is_static && !tree.for_completion) {
+			tree._set_error("Can't call non-static function from a static function.", p_call->line);
 			return false;
 		}
 		if (check_types && base.is_meta_type && !is_construction) {
-			_set_error("Non-static function \"" + r_name + "\" can only be called from an instance.", p_call->line);
+			tree._set_error("Non-static function \"" + r_name + "\" can only be called from an instance.", p_call->line);
 			return false;
 		}
 	}
@@ -710,7 +711,7 @@ bool ZBScriptParser::_find_method(OperatorNode *p_call, String &r_name, Signatur
 }
 
 // What follows a signal's name in a call of emit_signal goes to the signal's own arguments.
-void ZBScriptParser::_count_emission(const Variant &p_signal, Signature &r_signature) {
+void ZBScriptAnalyzer::_count_emission(const Variant &p_signal, Signature &r_signature) {
 	const String name = p_signal.get_type() == Variant::STRING ? String(p_signal) : String();
 	for (int i = 0; i < current_class->signals.size(); ++i) {
 		ClassNode::Signal &signal = current_class->signals.write[i];
@@ -724,24 +725,24 @@ void ZBScriptParser::_count_emission(const Variant &p_signal, Signature &r_signa
 	}
 }
 
-ZBScriptParser::DataType ZBScriptParser::_check_call_arguments(
+ZBScriptTree::DataType ZBScriptAnalyzer::_check_call_arguments(
 		OperatorNode *p_call, const String &p_name, int p_first_argument, const Signature &p_signature) {
 	const int given_count = p_call->arguments.size() - p_first_argument;
 	const int expected_count = p_signature.arguments.size();
 	const int required_count = expected_count - p_signature.default_count;
 	if (given_count < required_count) {
-		_set_error("Too few arguments for \"" + p_name + "()\" call. Expected at least " + itos(required_count) + ".", p_call->line);
+		tree._set_error("Too few arguments for \"" + p_name + "()\" call. Expected at least " + itos(required_count) + ".", p_call->line);
 		return p_signature.return_type;
 	}
 	if (given_count > expected_count && !p_signature.is_vararg) {
-		_set_error("Too many arguments for \"" + p_name + "()\" call. Expected at most " + itos(expected_count) + ".", p_call->line);
+		tree._set_error("Too many arguments for \"" + p_name + "()\" call. Expected at most " + itos(expected_count) + ".", p_call->line);
 		return p_signature.return_type;
 	}
 	for (int i = 0; i < given_count; ++i) {
 		Node *argument = p_call->arguments[p_first_argument + i];
 		const DataType given = _reduce_node_type(argument);
 		if (!given.has_type) {
-			_mark_unsafe(p_call->line);
+			tree._mark_unsafe(p_call->line);
 			_warn_of_yield(given, argument, p_call->line);
 			continue;
 		}
@@ -751,12 +752,12 @@ ZBScriptParser::DataType ZBScriptParser::_check_call_arguments(
 		const DataType expected = _resolve_type(p_signature.arguments[i], p_call->line);
 		if (_is_type_compatible(expected, given, true)) {
 			if (is_builtin(expected, Variant::INT) && is_builtin(given, Variant::REAL)) {
-				_add_warning(ZBScriptWarning::NARROWING_CONVERSION, p_call->line, { p_name });
+				tree._add_warning(ZBScriptWarning::NARROWING_CONVERSION, p_call->line, { p_name });
 			}
 		} else if (_is_type_compatible(given, expected)) {
-			_mark_unsafe(p_call->line);
+			tree._mark_unsafe(p_call->line);
 		} else {
-			_set_error("At \"" + p_name + "()\" call, argument " + itos(i + 1) + ". The passed argument's type (" + given.to_string() +
+			tree._set_error("At \"" + p_name + "()\" call, argument " + itos(i + 1) + ". The passed argument's type (" + given.to_string() +
 							") doesn't match the function's expected argument type (" + expected.to_string() + ").",
 					p_call->line);
 			return DataType();

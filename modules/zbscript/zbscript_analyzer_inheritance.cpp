@@ -4,9 +4,9 @@
 #include "core/object/class_db.h"
 #include "core/resources/resource_loader.h"
 #include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_analyzer.h"
 
-// Scripts leave out the underscore that some class names begin with. Empty when there is no such class.
-StringName ZBScriptParser::_get_registered_name(const StringName &p_class) {
+StringName ZBScriptAnalyzer::get_registered_name(const StringName &p_class) {
 	if (ClassDB::class_exists(p_class)) {
 		return p_class;
 	}
@@ -14,20 +14,18 @@ StringName ZBScriptParser::_get_registered_name(const StringName &p_class) {
 	return ClassDB::class_exists(hidden) ? hidden : StringName();
 }
 
-// What the project loads at start-up under a name, as the setting has it: with a "*" when scripts can use the name. Empty when there is
-// nothing.
-String ZBScriptParser::_get_autoload(const StringName &p_name) {
+String ZBScriptAnalyzer::get_autoload(const StringName &p_name) {
 	const ProjectSettings *settings = ProjectSettings::get_singleton();
 	const String setting = "autoload/" + p_name;
 	return settings->has_setting(setting) ? String(settings->get_setting(setting)) : String();
 }
 
-String ZBScriptParser::_get_autoload_path(const StringName &p_name) {
-	const String path = _get_autoload(p_name).trim_prefix("*");
+String ZBScriptAnalyzer::_get_autoload_path(const StringName &p_name) {
+	const String path = get_autoload(p_name).trim_prefix("*");
 	return path.empty() || path.begins_with("res://") ? path : "res://" + path;
 }
 
-ZBScriptParser::ClassNode *ZBScriptParser::_find_subclass(const ClassNode *p_class, const StringName &p_name) {
+ZBScriptTree::ClassNode *ZBScriptAnalyzer::_find_subclass(const ClassNode *p_class, const StringName &p_name) {
 	for (ClassNode *subclass : p_class->subclasses) {
 		if (subclass->name == p_name) {
 			return subclass;
@@ -36,7 +34,7 @@ ZBScriptParser::ClassNode *ZBScriptParser::_find_subclass(const ClassNode *p_cla
 	return nullptr;
 }
 
-void ZBScriptParser::_determine_inheritance(ClassNode *p_class, bool p_recursive) {
+void ZBScriptAnalyzer::_determine_inheritance(ClassNode *p_class, bool p_recursive) {
 	if (!p_class->base_type.has_type && !_resolve_base(p_class)) {
 		return;
 	}
@@ -47,15 +45,15 @@ void ZBScriptParser::_determine_inheritance(ClassNode *p_class, bool p_recursive
 	}
 }
 
-static void set_script_base(ZBScriptParser::ClassNode *p_class, const Ref<QNRScript> &p_script) {
-	ZBScriptParser::DataType &base = p_class->base_type;
+static void set_script_base(ZBScriptTree::ClassNode *p_class, const Ref<QNRScript> &p_script) {
+	ZBScriptTree::DataType &base = p_class->base_type;
 	base.has_type = true;
-	base.kind = ZBScriptParser::DataType::ZBSCRIPT;
+	base.kind = ZBScriptTree::DataType::ZBSCRIPT;
 	base.script_type = p_script;
 	base.native_type = p_script->get_instance_base_type();
 }
 
-bool ZBScriptParser::_resolve_base(ClassNode *p_class) {
+bool ZBScriptAnalyzer::_resolve_base(ClassNode *p_class) {
 	if (!p_class->extends_used) {
 		p_class->base_type.has_type = true;
 		p_class->base_type.kind = DataType::NATIVE;
@@ -66,17 +64,17 @@ bool ZBScriptParser::_resolve_base(ClassNode *p_class) {
 }
 
 // extends "path.qs".Inner
-bool ZBScriptParser::_resolve_base_file(ClassNode *p_class) {
+bool ZBScriptAnalyzer::_resolve_base_file(ClassNode *p_class) {
 	const auto fail = [&](const String &p_error) {
-		_set_error(p_error, p_class->line);
+		tree._set_error(p_error, p_class->line);
 		return false;
 	};
 	String path = p_class->extends_file;
 	if (path.is_rel_path()) {
-		if (base_path.empty() || base_path.is_rel_path()) {
+		if (tree.base_path.empty() || tree.base_path.is_rel_path()) {
 			return fail("Couldn't resolve relative path for the parent class: " + path);
 		}
-		path = base_path.plus_file(path).simplify_path();
+		path = tree.base_path.plus_file(path).simplify_path();
 	}
 	Ref<QNRScript> script = ResourceLoader::load(path);
 	if (script.is_null()) {
@@ -97,9 +95,9 @@ bool ZBScriptParser::_resolve_base_file(ClassNode *p_class) {
 }
 
 // extends Name.Inner
-bool ZBScriptParser::_resolve_base_name(ClassNode *p_class) {
+bool ZBScriptAnalyzer::_resolve_base_name(ClassNode *p_class) {
 	const auto fail = [&](const String &p_error) {
-		_set_error(p_error, p_class->line);
+		tree._set_error(p_error, p_class->line);
 		return false;
 	};
 	const Vector<StringName> &names = p_class->extends_class;
