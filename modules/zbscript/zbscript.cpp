@@ -52,7 +52,7 @@ void QNRScript::_retire_functions() {
 	}
 	init_function = nullptr;
 	if (!language) {
-		// A script that outlived it.
+		// The script has outlived its language, and no code can be running in it.
 		for (const auto &[name, function] : functions) {
 			memdelete(function);
 		}
@@ -63,7 +63,7 @@ void QNRScript::_retire_functions() {
 		language->retired_functions.push_back(function);
 	}
 	functions.clear();
-	// What derived scripts have found may be a function of this one.
+	// Bindings of derived scripts may point at the functions that go here.
 	for (SelfList<QNRScript> *entry = language->script_list.first(); entry; entry = entry->next()) {
 		QNRScript *script = entry->self();
 		for (const QNRScript *base = script; base; base = base->base_ptr) {
@@ -237,7 +237,7 @@ Variant QNRScript::_new(const Variant **p_args, int p_argcount, Variant::CallErr
 	r_error.error = Variant::CallError::CALL_OK;
 	const ZBScriptNativeClass *native_base = get_native_base();
 	FAIL_NULL_V(native_base, Variant());
-	// What most classes of scripts are made on needs no look-up.
+	// Most scripts extend Reference: no need to look that class up.
 	const bool is_plain = native_base->get_name() == ZBScriptLanguage::get_singleton()->strings.reference;
 	Object *owner = is_plain ? memnew(Reference) : ClassDB::instance(native_base->get_name());
 	FAIL_IF_V(!owner, Variant(), "Can't inherit from a virtual class.");
@@ -267,7 +267,7 @@ ZBScriptInstance *QNRScript::_create_instance(
 	}
 	init_function->call(instance, p_args, p_argcount, r_error);
 	if (r_error.error != Variant::CallError::CALL_OK) {
-		// Its destructor takes the object out of `instances`.
+		// The instance's destructor takes it out of `instances`.
 		p_owner->set_script_instance(nullptr);
 		FAIL_IF_V(r_error.error != Variant::CallError::CALL_OK, nullptr);
 	}

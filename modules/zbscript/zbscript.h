@@ -38,7 +38,7 @@ struct ZBScriptBinding {
 	// Slot of a member that is read and written without functions; -1 for none.
 	int readable_member = -1;
 	int writable_member = -1;
-	// Instead of a class: a built-in type, and its method of that name; null for none.
+	// For a name in values of a built-in type, which have no script: the type, and its method of that name; null for none.
 	Variant::Type builtin_type = Variant::VARIANT_MAX;
 	const void *builtin_method = nullptr;
 };
@@ -66,7 +66,7 @@ private:
 
 	bool tool = false;
 	bool valid = false;
-	// Set on the script at the end of the chain of bases only.
+	// The engine class that the chain of bases ends at. Set on the last script of the chain only.
 	Ref<ZBScriptNativeClass> native;
 	Ref<QNRScript> base;
 	QNRScript *base_ptr = nullptr;
@@ -75,7 +75,7 @@ private:
 	Set<StringName> member_names;
 	Map<StringName, Variant> constants;
 	Map<StringName, ZBScriptFunction *> functions;
-	// Inherited members too.
+	// The slots of all members, inherited ones included.
 	Map<StringName, MemberInfo> member_indices;
 	Map<StringName, Ref<QNRScript>> subclasses;
 	Map<StringName, Vector<Pair<StringName, ZBScriptParser::DataType>>> signals;
@@ -83,7 +83,7 @@ private:
 	ZBScriptFunction *init_function = nullptr;
 	// Names of the members, by their slots.
 	Vector<StringName> member_layout;
-	// Of exactly this class; under the language's lock.
+	// Objects of exactly this class, not of derived ones. Guarded by the language's lock.
 	SelfList<ZBScriptInstance>::List instances;
 	String source;
 	String script_path;
@@ -94,12 +94,12 @@ private:
 	SelfList<ZBScriptFunctionState>::List suspended_function_states;
 	Map<ObjectID, List<Pair<StringName, Variant>>> saved_reload_state;
 	Map<int, String> source_line_texts;
-	// Under the language's lock.
+	// What names stand for here, as far as code has asked. Guarded by the language's lock.
 	HashMap<StringName, ZBScriptBinding *> bindings;
 
 	// Lets go of the functions and of everything that was found in them.
 	void _retire_functions();
-	// Leaves derived scripts to the caller.
+	// Compiles this file again, but none that extends it. `p_alone` only tells this function from the other.
 	Error reload(bool p_keep_state, bool p_alone);
 	void _reload_derived();
 	void _report_error(const char *p_function, const String &p_text, int p_line) const;
@@ -125,7 +125,7 @@ public:
 	const Map<StringName, MemberInfo> &get_member_indices() const { return member_indices; }
 	const Ref<ZBScriptNativeClass> &get_native() const { return native; }
 	const QNRScript *get_owner_class() const { return owner_class; }
-	// At the end of the chain of bases; null before a compile.
+	// The engine class at the end of the chain of bases; null before a compile.
 	const ZBScriptNativeClass *get_native_base() const;
 	const ZBScriptBinding *get_binding(const StringName &p_name);
 	const String &get_script_class_name() const { return name; }
@@ -173,7 +173,7 @@ class ZBScriptInstance : public ScriptInstance {
 	Object *owner = nullptr;
 	Ref<QNRScript> script;
 	SelfList<ZBScriptInstance> script_entry{ this };
-	// As the script's was when the members were made; a reload moves them.
+	// The script's layout when `members` was filled; after a reload the values are moved by it.
 	Vector<StringName> member_layout;
 	Vector<Variant> members;
 	bool owner_is_reference = false;
@@ -233,7 +233,7 @@ public:
 		StringName _script_source;
 		StringName _new;
 		StringName reference;
-		// What a node can switch off.
+		// Functions that are not called on a node whose `hvk_get_function_property_enable` says no.
 		StringName node_functions[5];
 	};
 
@@ -250,7 +250,7 @@ private:
 
 	static constexpr int MAX_GLOBALS = 1 << 14;
 
-	// Made at its full size, so that running code may hold on to its place.
+	// Allocated at its full size, so that running code may keep pointers into it.
 	Variant *_global_array = nullptr;
 	int global_count = 0;
 	// A name keeps its index for the life of the language.
@@ -262,13 +262,13 @@ private:
 	int _debug_call_stack_pos = 0;
 	int _debug_max_call_stack = 0;
 	CallLevel *_call_stack = nullptr;
-	// Guards the lists and the profiling switch, never running code. There for whatever outlives the language.
+	// Guards the lists and the profiling switch, never running code. Static, because scripts may outlive the language.
 	static inline Mutex lock;
 	SelfList<QNRScript>::List script_list;
 	SelfList<ZBScriptFunction>::List function_list;
-	// By their qualified names; under the lock.
+	// Inner classes that are still used though their file's script is gone, by qualified name. Guarded by `lock`.
 	Map<String, ObjectID> orphaned_subclasses;
-	// Replaced by a reload while code may still have been running in them; freed when nothing runs any more.
+	// What a reload has replaced while code may still have been running in it; freed when no script runs any more.
 	LocalVector<ZBScriptFunction *> retired_functions;
 	LocalVector<Vector<Variant>> retired_members;
 	LocalVector<ZBScriptBinding *> retired_bindings;
@@ -280,14 +280,14 @@ private:
 	bool _is_debugged_here() const;
 
 public:
-	// Read at every call.
+	// Whether calls are timed; every call reads this.
 	static inline bool profiling = false;
 	Strings strings;
 
 	ZBScriptLanguage();
 	~ZBScriptLanguage();
 	static ZBScriptLanguage *get_singleton() { return singleton; }
-	// Of the encrypted files of compiled scripts: 32 bytes.
+	// The key that encrypted files of compiled scripts are read with: 32 bytes.
 	static Vector<uint8_t> get_encryption_key();
 
 	int get_global_array_size() const { return global_count; }

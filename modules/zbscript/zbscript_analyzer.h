@@ -110,9 +110,9 @@ public:
 	// The expression with the value in place of what is made of constants. Arrays and dictionaries become constants only when
 	// `p_to_const` is set: elsewhere each evaluation makes a new one.
 	Node *fold(Node *p_expression, bool p_to_const = false) { return _reduce_expression(p_expression, p_to_const); }
-	// Only for the class itself, not for those inside.
+	// Works out what a class extends, but not what the classes inside it do.
 	void find_base(ClassNode *p_class) { _determine_inheritance(p_class, false); }
-	// Everything else, for a file that was read to its end.
+	// Finds all base classes and types of a complete tree.
 	void check(ClassNode *p_main_class);
 
 	// Scripts leave out the underscore that some class names begin with. Empty when there is no such class.

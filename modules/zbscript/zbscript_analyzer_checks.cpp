@@ -64,7 +64,7 @@ bool ZBScriptAnalyzer::_infer_type(const DataType &p_value_type, int p_line, Dat
 	return true;
 }
 
-// A name that a base already uses.
+// Refuses a name that a base already uses.
 bool ZBScriptAnalyzer::_check_parent_member(const ClassNode *p_class, const StringName &p_name, int p_line) {
 	DataType member;
 	if (p_name == CoreNames::get_singleton()->script || _get_member_type(p_class->base_type, p_name, member)) {
@@ -90,7 +90,7 @@ void ZBScriptAnalyzer::check(ClassNode *p_main_class) {
 void ZBScriptAnalyzer::_check_class_declarations(ClassNode *p_class) {
 	const ZBScriptTreeBuilder::Nesting nesting(&tree);
 	tree._mark_safe(p_class->line);
-	// By line: the map's own order changes from run to run, and with it the first error.
+	// Constants are checked by line: the map's own order changes from run to run, and with it the first error.
 	Vector<Pair<int, StringName>> constants;
 	for (const auto &[name, constant] : p_class->constant_expressions) {
 		constants.push_back({ constant.expression->line, name });
@@ -282,7 +282,7 @@ void ZBScriptAnalyzer::_check_function_signature(FunctionNode *p_function) {
 								type.to_string() + ").",
 						line);
 			} else if (type.has_type && type.kind == DataType::BUILTIN && !(value_type.has_type && value_type == type)) {
-				// As a passed argument would be.
+				// A passed argument would be converted, too.
 				assignment->arguments.write[1] = _make_conversion(value, type.builtin_type, line);
 			}
 		}
@@ -311,7 +311,7 @@ void ZBScriptAnalyzer::_check_function_signature(FunctionNode *p_function) {
 		return;
 	}
 	if (p_function->has_yield) {
-		// Its callers may get a function state instead.
+		// Callers of a function that yields may get a function state instead.
 		p_function->return_type.has_type = false;
 		p_function->return_type.may_yield = true;
 	}

@@ -413,7 +413,7 @@ static Variant make_sample(const ZBScriptTree::DataType &p_type) {
 	}
 }
 
-// Found by trying: there is no table of what the operators give.
+// The type of a result is found by trying: there is no table of what the operators give.
 ZBScriptTree::DataType ZBScriptAnalyzer::_operation_result_type(
 		Variant::Operator p_operator, const DataType &p_left, const DataType &p_right, bool &r_ok) const {
 	r_ok = true;
@@ -555,7 +555,7 @@ String ZBScriptAnalyzer::_call_target_name(const OperatorNode *p_call) const {
 	return String();
 }
 
-// A value whose function may yield: the receiver could get a function state.
+// Warns when a value comes from a function that may yield: the receiver could get a function state.
 void ZBScriptAnalyzer::_warn_of_yield(const DataType &p_type, const Node *p_value, int p_line) {
 	if (p_type.may_yield && p_value->type == Node::TYPE_OPERATOR) {
 		tree._add_warning(ZBScriptWarning::FUNCTION_MAY_YIELD, p_line, { _call_target_name(static_cast<const OperatorNode *>(p_value)) });
@@ -638,7 +638,7 @@ ZBScriptTree::DataType ZBScriptAnalyzer::_reduce_constructor_call(OperatorNode *
 	return DataType();
 }
 
-// What a call by name calls; `new` leads to `_init`. False when that is unknown, or on an error.
+// Finds the function that a call by name calls; `new` leads to `_init`. False when that is unknown, or on an error.
 bool ZBScriptAnalyzer::_find_method(OperatorNode *p_call, String &r_name, Signature &r_signature) {
 	const Vector<Node *> &operands = p_call->arguments;
 	const bool is_self = operands[0]->type == Node::TYPE_SELF;

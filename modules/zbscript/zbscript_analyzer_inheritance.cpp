@@ -120,7 +120,7 @@ bool ZBScriptAnalyzer::_resolve_base_name(ClassNode *p_class) {
 		}
 	}
 
-	// Outwards through the classes around this one.
+	// The name is looked for outwards, through the classes around this one.
 	for (ClassNode *scope = script.is_null() ? p_class->owner : nullptr; scope;) {
 		if (ClassNode *found = _find_subclass(scope, base)) {
 			for (const ClassNode *c = found; c; c = c->base_type.kind == DataType::CLASS ? c->base_type.class_type : nullptr) {

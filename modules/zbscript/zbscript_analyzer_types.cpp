@@ -352,7 +352,7 @@ bool ZBScriptAnalyzer::_get_native_member_type(
 	return false;
 }
 
-// The same way as for functions. Counts a use of a variable of this file.
+// Looks for a member in the same places as `_get_function_signature`. Counts a use of a variable of this file.
 bool ZBScriptAnalyzer::_get_member_type(
 		const DataType &p_base_type, const StringName &p_member, DataType &r_member_type, bool *r_is_const) const {
 	DataType base_type = p_base_type;

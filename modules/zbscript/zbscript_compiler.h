@@ -1,4 +1,7 @@
 // Turns a parse tree into the functions and tables of its scripts. Lives for one compile.
+//
+// No text is read here. `_parse_…` compiles a part of the tree whatever it holds: a class, a function, a block, an expression;
+// `_compile_…` is for one form of statement or expression.
 #pragma once
 
 #include "modules/zbscript/zbscript.h"
@@ -24,8 +27,8 @@ class ZBScriptCompiler {
 		int stack_max = 0;
 		int call_max = 0;
 		// The last piece of a row, and where its result is.
-		const ZBScriptParser::Node *parsed_piece = nullptr;
-		int parsed_piece_address = -1;
+		const ZBScriptParser::Node *compiled_piece = nullptr;
+		int compiled_piece_address = -1;
 
 		void emit(std::initializer_list<int> p_words) {
 			for (const int word : p_words) {
@@ -62,7 +65,7 @@ class ZBScriptCompiler {
 	String error;
 
 	void _set_error(const String &p_error, const ZBScriptParser::Node *p_node);
-	// The same, as the result of an expression.
+	// Sets the error and gives the result of an expression that failed.
 	int _fail(const String &p_error, const ZBScriptParser::Node *p_node) {
 		_set_error(p_error, p_node);
 		return -1;
@@ -73,23 +76,25 @@ class ZBScriptCompiler {
 	// Expressions give the address of their result, or -1. `p_stack_level` is the first slot that they may use.
 	int _parse_expression(CodeGenState &codegen, const ZBScriptParser::Node *p_expression, int p_stack_level, bool p_root = false,
 			bool p_initializer = false);
-	int _parse_identifier(CodeGenState &codegen, const ZBScriptParser::IdentifierNode *p_identifier, int p_stack_level, bool p_initializer);
-	bool _parse_row_pieces(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_initializer);
-	int _parse_operator(
+	int _compile_identifier(
+			CodeGenState &codegen, const ZBScriptParser::IdentifierNode *p_identifier, int p_stack_level, bool p_initializer);
+	bool _compile_row_pieces(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_initializer);
+	int _compile_operator(
 			CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_root, bool p_initializer);
-	int _parse_call(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_root);
-	int _parse_index(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
-	int _parse_logical(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_stops_at);
-	int _parse_conditional(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
-	int _parse_cast(CodeGenState &codegen, const ZBScriptParser::CastNode *p_cast, int p_stack_level);
-	int _parse_assignment(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
-	int _parse_element_assignment(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
-	bool _parse_operands(
+	int _compile_call(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_root);
+	int _compile_index(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
+	int _compile_logical(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_stops_at);
+	int _compile_conditional(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
+	int _compile_cast(CodeGenState &codegen, const ZBScriptParser::CastNode *p_cast, int p_stack_level);
+	int _compile_assignment(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
+	int _compile_element_assignment(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
+	bool _compile_operands(
 			CodeGenState &codegen, const Vector<ZBScriptParser::Node *> &p_nodes, int p_from, int p_stack_level, Vector<int> &r_addresses);
 	bool _create_unary_operator(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, Variant::Operator p_op, int p_stack_level);
 	bool _create_binary_operator(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, Variant::Operator p_op, int p_stack_level,
 			bool p_initializer = false, int p_left = -1);
-	// What an assignment stores. `p_current` is where a compound one finds the value so far, if that is known.
+	// The value that an assignment stores. `p_current` is the address of the target's present value, which "+=" and the like start from;
+	// -1 when that must be read first.
 	int _parse_assign_right_expression(
 			CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_expression, int p_stack_level, int p_current = -1);
 	// The slot of `self.name` when it is read without a getter, -1 when it is not; sets the error inside of its getter.
@@ -98,12 +103,12 @@ class ZBScriptCompiler {
 
 	Error _parse_block(CodeGenState &codegen, const ZBScriptParser::BlockNode *p_block, int p_stack_level, int p_break_addr = -1,
 			int p_continue_addr = -1);
-	Error _parse_if(
+	Error _compile_if(
 			CodeGenState &codegen, const ZBScriptParser::ControlFlowNode *p_if, int p_stack_level, int p_break_addr, int p_continue_addr);
-	Error _parse_while(CodeGenState &codegen, const ZBScriptParser::ControlFlowNode *p_while, int p_stack_level);
-	Error _parse_for(CodeGenState &codegen, const ZBScriptParser::ControlFlowNode *p_for, int p_stack_level);
-	bool _parse_range(CodeGenState &codegen, const ZBScriptParser::Node *p_container, int p_stack_level);
-	Error _parse_match(CodeGenState &codegen, const ZBScriptParser::MatchNode *p_match, int &r_stack_level, int p_break_addr);
+	Error _compile_while(CodeGenState &codegen, const ZBScriptParser::ControlFlowNode *p_while, int p_stack_level);
+	Error _compile_for(CodeGenState &codegen, const ZBScriptParser::ControlFlowNode *p_for, int p_stack_level);
+	bool _compile_range(CodeGenState &codegen, const ZBScriptParser::Node *p_container, int p_stack_level);
+	Error _compile_match(CodeGenState &codegen, const ZBScriptParser::MatchNode *p_match, int &r_stack_level, int p_break_addr);
 	Error _parse_function(QNRScript *p_script, const ZBScriptParser::ClassNode *p_class, const ZBScriptParser::FunctionNode *p_func,
 			bool p_for_ready = false);
 	void _create_subclass_scripts(QNRScript *p_script, const ZBScriptParser::ClassNode *p_class, bool p_keep_state);

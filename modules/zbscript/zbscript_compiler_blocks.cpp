@@ -36,10 +36,10 @@ Error ZBScriptCompiler::_parse_block(
 				const ControlFlow *flow = static_cast<const ControlFlow *>(statement);
 				Error error = OK;
 				switch (flow->cf_type) {
-					case ControlFlow::CF_IF: error = _parse_if(codegen, flow, level, p_break_addr, p_continue_addr); break;
-					case ControlFlow::CF_FOR: error = _parse_for(codegen, flow, level); break;
-					case ControlFlow::CF_WHILE: error = _parse_while(codegen, flow, level); break;
-					case ControlFlow::CF_MATCH: error = _parse_match(codegen, flow->match, level, p_break_addr); break;
+					case ControlFlow::CF_IF: error = _compile_if(codegen, flow, level, p_break_addr, p_continue_addr); break;
+					case ControlFlow::CF_FOR: error = _compile_for(codegen, flow, level); break;
+					case ControlFlow::CF_WHILE: error = _compile_while(codegen, flow, level); break;
+					case ControlFlow::CF_MATCH: error = _compile_match(codegen, flow->match, level, p_break_addr); break;
 					case ControlFlow::CF_BREAK:
 						if (p_break_addr < 0) {
 							_set_error("'break'' not within loop", flow);
@@ -89,7 +89,7 @@ static const ControlFlow *get_only_if(const Parser::BlockNode *p_block) {
 	return flow && flow->cf_type == ControlFlow::CF_IF ? flow : nullptr;
 }
 
-Error ZBScriptCompiler::_parse_if(
+Error ZBScriptCompiler::_compile_if(
 		CodeGenState &codegen, const ControlFlow *p_if, int p_stack_level, int p_break_addr, int p_continue_addr) {
 	// There may be any number of "elif"s.
 	Vector<int> to_end;
@@ -125,7 +125,7 @@ Error ZBScriptCompiler::_parse_if(
 
 // Loops begin with a jump around the one that `break` takes, whose target is known last.
 
-Error ZBScriptCompiler::_parse_while(CodeGenState &codegen, const ControlFlow *p_while, int p_stack_level) {
+Error ZBScriptCompiler::_compile_while(CodeGenState &codegen, const ControlFlow *p_while, int p_stack_level) {
 	codegen.emit({ Function::OPCODE_JUMP, codegen.opcodes.size() + 4 });
 	const int break_address = codegen.opcodes.size();
 	codegen.emit({ Function::OPCODE_JUMP, 0 });
@@ -142,7 +142,7 @@ Error ZBScriptCompiler::_parse_while(CodeGenState &codegen, const ControlFlow *p
 }
 
 // Puts start, end and step into the slots behind that of the loop's variable, when the loop counts integers.
-bool ZBScriptCompiler::_parse_range(CodeGenState &codegen, const ParseNode *p_container, int p_stack_level) {
+bool ZBScriptCompiler::_compile_range(CodeGenState &codegen, const ParseNode *p_container, int p_stack_level) {
 	const ParseNode *parts[3] = {};
 	if (p_container->type == ParseNode::TYPE_CONSTANT) {
 		if (static_cast<const Parser::ConstantNode *>(p_container)->value.get_type() != Variant::INT) {
@@ -184,7 +184,7 @@ bool ZBScriptCompiler::_parse_range(CodeGenState &codegen, const ParseNode *p_co
 	return true;
 }
 
-Error ZBScriptCompiler::_parse_for(CodeGenState &codegen, const ControlFlow *p_for, int p_stack_level) {
+Error ZBScriptCompiler::_compile_for(CodeGenState &codegen, const ControlFlow *p_for, int p_stack_level) {
 	// The variable, then the counter and the container, or the counter, the turns left and the step.
 	codegen.alloc_stack(p_stack_level + 3);
 	codegen.push_stack_identifiers();
@@ -192,7 +192,7 @@ Error ZBScriptCompiler::_parse_for(CodeGenState &codegen, const ControlFlow *p_f
 
 	const int item = codegen.temporary(p_stack_level), counter = codegen.temporary(p_stack_level + 1),
 			  container = codegen.temporary(p_stack_level + 2);
-	const bool is_range = _parse_range(codegen, p_for->arguments[1], p_stack_level);
+	const bool is_range = _compile_range(codegen, p_for->arguments[1], p_stack_level);
 	if (!error.empty()) {
 		return ERR_COMPILATION_FAILED;
 	}
@@ -224,7 +224,7 @@ Error ZBScriptCompiler::_parse_for(CodeGenState &codegen, const ControlFlow *p_f
 	return error;
 }
 
-Error ZBScriptCompiler::_parse_match(CodeGenState &codegen, const Parser::MatchNode *p_match, int &r_stack_level, int p_break_addr) {
+Error ZBScriptCompiler::_compile_match(CodeGenState &codegen, const Parser::MatchNode *p_match, int &r_stack_level, int p_break_addr) {
 	// The patterns know the value by this name.
 	Parser::IdentifierNode matched;
 	matched.name = "#match_value";

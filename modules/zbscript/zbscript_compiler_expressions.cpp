@@ -13,8 +13,8 @@ static const T *as(const ParseNode *p_node) {
 
 static constexpr int address(int p_type, int p_index = 0) { return p_type << Function::ADDRESS_BITS | p_index; }
 
-// Whether what is compiled next needs a level of its own so that it does not overwrite this value. The first test also holds for
-// values that no expression can overwrite; the second is used where levels are counted in a row.
+// Whether the value at an address lies in a temporary, so that what is compiled next needs another level. `takes_level` also holds
+// for some addresses that no expression can overwrite; `is_on_level` is exact, for places that count the levels of a row.
 static constexpr bool takes_level(int p_address) { return p_address & (address(1) | address(4)); }
 static constexpr bool is_on_level(int p_address) { return (p_address & address(5)) == address(5); }
 
@@ -22,12 +22,12 @@ int ZBScriptCompiler::_parse_expression(
 		CodeGenState &codegen, const ParseNode *p_expression, int p_stack_level, bool p_root, bool p_initializer) {
 	switch (p_expression->type) {
 		case ParseNode::TYPE_IDENTIFIER:
-			return _parse_identifier(codegen, as<Parser::IdentifierNode>(p_expression), p_stack_level, p_initializer);
+			return _compile_identifier(codegen, as<Parser::IdentifierNode>(p_expression), p_stack_level, p_initializer);
 		case ParseNode::TYPE_CONSTANT: return codegen.constant(as<Parser::ConstantNode>(p_expression)->value);
 		case ParseNode::TYPE_ARRAY: {
 			const Vector<ParseNode *> &elements = as<Parser::ArrayNode>(p_expression)->elements;
 			Vector<int> values;
-			if (!_parse_operands(codegen, elements, 0, p_stack_level, values)) {
+			if (!_compile_operands(codegen, elements, 0, p_stack_level, values)) {
 				return -1;
 			}
 			codegen.emit({ Function::OPCODE_CONSTRUCT_ARRAY, values.size() });
@@ -41,7 +41,7 @@ int ZBScriptCompiler::_parse_expression(
 				parts.push_back(pair.value);
 			}
 			Vector<int> values;
-			if (!_parse_operands(codegen, parts, 0, p_stack_level, values)) {
+			if (!_compile_operands(codegen, parts, 0, p_stack_level, values)) {
 				return -1;
 			}
 			codegen.emit({ Function::OPCODE_CONSTRUCT_DICTIONARY, values.size() / 2 });
@@ -52,16 +52,16 @@ int ZBScriptCompiler::_parse_expression(
 			return codegen.function_node && codegen.function_node->is_static ? _fail("'self' not present in static function!", p_expression)
 																			 : address(Function::ADDRESS_SELF);
 		case ParseNode::TYPE_OPERATOR: {
-			if (p_expression == codegen.parsed_piece) {
-				codegen.parsed_piece = nullptr;
-				return codegen.parsed_piece_address;
+			if (p_expression == codegen.compiled_piece) {
+				codegen.compiled_piece = nullptr;
+				return codegen.compiled_piece_address;
 			}
 			const Operator *operation = as<Operator>(p_expression);
-			return _parse_row_pieces(codegen, operation, p_stack_level, p_initializer)
-					? _parse_operator(codegen, operation, p_stack_level, p_root, p_initializer)
+			return _compile_row_pieces(codegen, operation, p_stack_level, p_initializer)
+					? _compile_operator(codegen, operation, p_stack_level, p_root, p_initializer)
 					: -1;
 		}
-		case ParseNode::TYPE_CAST: return _parse_cast(codegen, as<Parser::CastNode>(p_expression), p_stack_level);
+		case ParseNode::TYPE_CAST: return _compile_cast(codegen, as<Parser::CastNode>(p_expression), p_stack_level);
 		default: FAIL_NOW_V(-1, "Bug in bytecode compiler, unexpected node in parse tree while parsing expression.");
 	}
 	const int result = codegen.temporary(p_stack_level);
@@ -70,7 +70,7 @@ int ZBScriptCompiler::_parse_expression(
 }
 
 // Compiles the nodes from `p_from` on, each so that it leaves the values before it alone.
-bool ZBScriptCompiler::_parse_operands(
+bool ZBScriptCompiler::_compile_operands(
 		CodeGenState &codegen, const Vector<ParseNode *> &p_nodes, int p_from, int p_stack_level, Vector<int> &r_addresses) {
 	int level = p_stack_level;
 	for (int i = p_from; i < p_nodes.size(); ++i) {
@@ -86,7 +86,7 @@ bool ZBScriptCompiler::_parse_operands(
 	return true;
 }
 
-int ZBScriptCompiler::_parse_identifier(
+int ZBScriptCompiler::_compile_identifier(
 		CodeGenState &codegen, const Parser::IdentifierNode *p_identifier, int p_stack_level, bool p_initializer) {
 	const StringName &name = p_identifier->name;
 	if (const auto *local = p_initializer ? nullptr : codegen.stack_identifiers.find(name)) {
@@ -138,21 +138,21 @@ int ZBScriptCompiler::_parse_identifier(
 	return _fail("Identifier not found: " + name, p_identifier);
 }
 
-// All of a row use the same level for what they have so far.
-bool ZBScriptCompiler::_parse_row_pieces(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_initializer) {
-	const Vector<Operator *> pieces = p_on->get_row_pieces([&](const ParseNode *p_next) { return p_next == codegen.parsed_piece; });
+// Each piece of a row leaves its result on the same level, where the next piece goes on from it.
+bool ZBScriptCompiler::_compile_row_pieces(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_initializer) {
+	const Vector<Operator *> pieces = p_on->get_row_pieces([&](const ParseNode *p_next) { return p_next == codegen.compiled_piece; });
 	for (int i = pieces.size() - 1; i >= 0; --i) {
-		const int result = _parse_operator(codegen, pieces[i], p_stack_level, false, p_initializer);
+		const int result = _compile_operator(codegen, pieces[i], p_stack_level, false, p_initializer);
 		if (result < 0) {
 			return false;
 		}
-		codegen.parsed_piece = pieces[i];
-		codegen.parsed_piece_address = result;
+		codegen.compiled_piece = pieces[i];
+		codegen.compiled_piece_address = result;
 	}
 	return true;
 }
 
-int ZBScriptCompiler::_parse_operator(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_root, bool p_initializer) {
+int ZBScriptCompiler::_compile_operator(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_root, bool p_initializer) {
 	struct Rule {
 		Operator::Operator op;
 		Variant::Operator variant_op;
@@ -188,11 +188,11 @@ int ZBScriptCompiler::_parse_operator(CodeGenState &codegen, const Operator *p_o
 		return result;
 	};
 	switch (p_on->op) {
-		case Operator::OP_CALL: return _parse_call(codegen, p_on, p_stack_level, p_root);
+		case Operator::OP_CALL: return _compile_call(codegen, p_on, p_stack_level, p_root);
 		case Operator::OP_PARENT_CALL: {
 			FAIL_IF_V(p_on->arguments.size() < 1, -1);
 			Vector<int> arguments;
-			if (!_parse_operands(codegen, p_on->arguments, 1, p_stack_level, arguments)) {
+			if (!_compile_operands(codegen, p_on->arguments, 1, p_stack_level, arguments)) {
 				return -1;
 			}
 			codegen.alloc_call(arguments.size());
@@ -204,7 +204,7 @@ int ZBScriptCompiler::_parse_operator(CodeGenState &codegen, const Operator *p_o
 		case Operator::OP_YIELD: {
 			FAIL_IF_V(p_on->arguments.size() && p_on->arguments.size() != 2, -1);
 			Vector<int> arguments;
-			if (!_parse_operands(codegen, p_on->arguments, 0, p_stack_level, arguments)) {
+			if (!_compile_operands(codegen, p_on->arguments, 0, p_stack_level, arguments)) {
 				return -1;
 			}
 			codegen.emit({ arguments.empty() ? Function::OPCODE_YIELD : Function::OPCODE_YIELD_SIGNAL });
@@ -236,15 +236,15 @@ int ZBScriptCompiler::_parse_operator(CodeGenState &codegen, const Operator *p_o
 			return finish();
 		}
 		case Operator::OP_INDEX:
-		case Operator::OP_INDEX_NAMED: return _parse_index(codegen, p_on, p_stack_level);
-		case Operator::OP_AND: return _parse_logical(codegen, p_on, p_stack_level, false);
-		case Operator::OP_OR: return _parse_logical(codegen, p_on, p_stack_level, true);
-		case Operator::OP_TERNARY_IF: return _parse_conditional(codegen, p_on, p_stack_level);
+		case Operator::OP_INDEX_NAMED: return _compile_index(codegen, p_on, p_stack_level);
+		case Operator::OP_AND: return _compile_logical(codegen, p_on, p_stack_level, false);
+		case Operator::OP_OR: return _compile_logical(codegen, p_on, p_stack_level, true);
+		case Operator::OP_TERNARY_IF: return _compile_conditional(codegen, p_on, p_stack_level);
 		default: break;
 	}
 	if (p_on->op >= Operator::OP_INIT_ASSIGN && p_on->op <= Operator::OP_ASSIGN_BIT_XOR) {
 		FAIL_IF_V(p_on->arguments.size() != 2, -1);
-		return _parse_assignment(codegen, p_on, p_stack_level);
+		return _compile_assignment(codegen, p_on, p_stack_level);
 	}
 	for (const Rule &rule : RULES) {
 		if (rule.op == p_on->op) {
@@ -281,12 +281,12 @@ bool ZBScriptCompiler::_create_binary_operator(
 	return true;
 }
 
-int ZBScriptCompiler::_parse_call(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_root) {
+int ZBScriptCompiler::_compile_call(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_root) {
 	FAIL_IF_V(p_on->arguments.size() < 1, -1);
 	const ParseNode *called = p_on->arguments[0];
 	Vector<int> arguments;
 	if (called->type == ParseNode::TYPE_TYPE || called->type == ParseNode::TYPE_BUILT_IN_FUNCTION) {
-		if (!_parse_operands(codegen, p_on->arguments, 1, p_stack_level, arguments)) {
+		if (!_compile_operands(codegen, p_on->arguments, 1, p_stack_level, arguments)) {
 			return -1;
 		}
 		if (called->type == ParseNode::TYPE_TYPE) {
@@ -312,7 +312,7 @@ int ZBScriptCompiler::_parse_call(CodeGenState &codegen, const Operator *p_on, i
 			return _fail("Attempt to call a non-identifier.", p_on);
 		}
 		const int name = codegen.get_name_map_pos(as<Parser::IdentifierNode>(p_on->arguments[1])->name);
-		if (!_parse_operands(codegen, p_on->arguments, 2, level, arguments)) {
+		if (!_compile_operands(codegen, p_on->arguments, 2, level, arguments)) {
 			return -1;
 		}
 		codegen.emit({ p_root ? Function::OPCODE_CALL : Function::OPCODE_CALL_RETURN, arguments.size(), base, name });
@@ -346,7 +346,7 @@ int ZBScriptCompiler::_get_own_member_address(CodeGenState &codegen, const Opera
 	return -1;
 }
 
-int ZBScriptCompiler::_parse_index(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
+int ZBScriptCompiler::_compile_index(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
 	FAIL_IF_V(p_on->arguments.size() != 2, -1);
 	const int from = _parse_expression(codegen, p_on->arguments[0], p_stack_level);
 	if (from < 0) {
@@ -377,7 +377,7 @@ int ZBScriptCompiler::_parse_index(CodeGenState &codegen, const Operator *p_on, 
 }
 
 // `and` stops at the first false operand, `or` at the first true one. The result is always a truth value.
-int ZBScriptCompiler::_parse_logical(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_stops_at) {
+int ZBScriptCompiler::_compile_logical(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_stops_at) {
 	FAIL_IF_V(p_on->arguments.size() != 2, -1);
 	int stops[2];
 	for (int i = 0; i < 2; ++i) {
@@ -397,7 +397,7 @@ int ZBScriptCompiler::_parse_logical(CodeGenState &codegen, const Operator *p_on
 	return result;
 }
 
-int ZBScriptCompiler::_parse_conditional(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
+int ZBScriptCompiler::_compile_conditional(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
 	FAIL_IF_V(p_on->arguments.size() != 3, -1);
 	const int condition = _parse_expression(codegen, p_on->arguments[0], p_stack_level);
 	if (condition < 0) {
@@ -432,7 +432,7 @@ int ZBScriptCompiler::_get_type_address(CodeGenState &codegen, const ZBScriptDat
 				  : _fail("Invalid native class type '" + p_type.native_type + "'.", p_node);
 }
 
-int ZBScriptCompiler::_parse_cast(CodeGenState &codegen, const Parser::CastNode *p_cast, int p_stack_level) {
+int ZBScriptCompiler::_compile_cast(CodeGenState &codegen, const Parser::CastNode *p_cast, int p_stack_level) {
 	const int source = _parse_expression(codegen, p_cast->source_node, p_stack_level);
 	if (source < 0) {
 		return source;
@@ -481,11 +481,11 @@ int ZBScriptCompiler::_parse_assign_right_expression(
 	return result;
 }
 
-int ZBScriptCompiler::_parse_assignment(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
+int ZBScriptCompiler::_compile_assignment(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
 	const ParseNode *target = p_on->arguments[0];
 	if (target->type == ParseNode::TYPE_OPERATOR &&
 			(as<Operator>(target)->op == Operator::OP_INDEX || as<Operator>(target)->op == Operator::OP_INDEX_NAMED)) {
-		return _parse_element_assignment(codegen, p_on, p_stack_level);
+		return _compile_element_assignment(codegen, p_on, p_stack_level);
 	}
 	if (target->type == ParseNode::TYPE_IDENTIFIER && _is_class_member_property(codegen, as<Parser::IdentifierNode>(target)->name)) {
 		const int value = _parse_assign_right_expression(codegen, p_on, p_stack_level);
@@ -510,7 +510,7 @@ int ZBScriptCompiler::_parse_assignment(CodeGenState &codegen, const Operator *p
 		return -1;
 	}
 	const ZBScriptDataType type = _zbtype_from_datatype(target->get_datatype());
-	// Without a type of its own the parser could not check the value.
+	// An assignment has a type when its value was found to fit; any other value is checked when running.
 	if (!type.has_type || p_on->get_datatype().has_type) {
 		codegen.emit({ Function::OPCODE_ASSIGN, to, value });
 		return to;
@@ -539,7 +539,7 @@ int ZBScriptCompiler::_parse_assignment(CodeGenState &codegen, const Operator *p
 
 // `a.b[i].x = v` reads each container on the way once, sets the last one, and stores each changed container back into the one that
 // it came from, up to a property of the object.
-int ZBScriptCompiler::_parse_element_assignment(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
+int ZBScriptCompiler::_compile_element_assignment(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
 	const Operator *target = as<Operator>(p_on->arguments[0]);
 	const bool is_on_self = target->op == Operator::OP_INDEX_NAMED && target->arguments[0]->type == ParseNode::TYPE_SELF;
 	if (is_on_self && codegen.script && codegen.function_node && !codegen.function_node->is_static) {
@@ -585,7 +585,7 @@ int ZBScriptCompiler::_parse_element_assignment(CodeGenState &codegen, const Ope
 	}
 	const int result = container;
 	free += takes_level(container);
-	// What stores the containers back, outermost last.
+	// The instructions that store the containers back into one another, outermost last.
 	struct Store {
 		int words[4];
 		int count;

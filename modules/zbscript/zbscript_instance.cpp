@@ -6,12 +6,12 @@
 ZBScriptInstance::~ZBScriptInstance() {
 	const MutexLock lock(ZBScriptLanguage::lock);
 	if (entry_count > 0) {
-		// Under its own running methods, which may still look at the members.
+		// The instance goes while its own methods run, which may still look at the members.
 		ZBScriptInterpreter::forget_instance(this);
 		ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
 	}
 	while (SelfList<ZBScriptFunctionState> *suspended = suspended_function_states.first()) {
-		// First out of the list: releasing the values may destroy the state.
+		// The state leaves the list first: releasing its values may destroy it.
 		suspended_function_states.remove(suspended);
 		suspended->self()->_release_saved_stack();
 	}

@@ -78,7 +78,7 @@ ZBScriptLanguage::~ZBScriptLanguage() {
 			memdelete(binding);
 		}
 	}
-	// What somebody still holds lives on by itself.
+	// Scripts and functions that somebody still holds live on without the lists.
 	const MutexLock guard(lock);
 	script_list.clear();
 	function_list.clear();
@@ -97,7 +97,7 @@ Vector<uint8_t> ZBScriptLanguage::get_encryption_key() {
 	return key;
 }
 
-// What reloads and dying scripts leave behind while code may still be running in it.
+// Frees functions, members and bindings of reloaded and dead scripts, unless code may still be running in them.
 void ZBScriptLanguage::_free_retired() {
 	if (ZBScriptInterpreter::is_any_running()) {
 		return;

@@ -62,14 +62,14 @@ bool ZBScriptLanguage::debug_break_parse(const String &p_file, int p_line, const
 	_debug_parse_error_file = p_file;
 	_debug_error = p_error;
 	ScriptDebugger::get_singleton()->debug(this, false, true);
-	// Who stops the game later wants to see where it is then.
+	// From now on a stop shows the running code again.
 	_debug_parse_error_line = -1;
 	return true;
 }
 
 String ZBScriptLanguage::debug_get_error() const { return _debug_error; }
 
-// While a text that does not parse is shown, that is the only level.
+// The levels of the call stack. While the debugger shows a text that does not parse, that text is the only level.
 
 int ZBScriptLanguage::debug_get_stack_level_count() const { return _debug_parse_error_line >= 0 ? 1 : _debug_call_stack_pos; }
 
@@ -139,7 +139,7 @@ ScriptInstance *ZBScriptLanguage::debug_get_stack_level_instance(int p_level) {
 }
 
 void ZBScriptLanguage::debug_get_globals(List<String> *p_globals, List<Variant> *p_values, int p_max_subitems, int p_max_depth) {
-	// What every script knows is not worth listing.
+	// Constants of the language are left out: every script has them.
 	Set<String> known;
 	List<Pair<String, Variant>> constants;
 	get_public_constants(&constants);

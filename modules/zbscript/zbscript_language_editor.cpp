@@ -83,7 +83,7 @@ void ZBScriptLanguage::make_template(const String &p_class_name, const String &p
 String ZBScriptLanguage::make_function(const String &p_class, const String &p_name, const Vector<String> &p_args) const {
 	String text = "func " + p_name + "(";
 	for (int i = 0; i < p_args.size(); ++i) {
-		// Without the type.
+		// An argument comes as "name:type".
 		text += (i > 0 ? ", " : "") + p_args[i].get_slice(":", 0);
 	}
 	return text + "):\n" + _get_indentation() + "pass # Replace with function body.\n";

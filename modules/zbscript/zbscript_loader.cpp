@@ -17,7 +17,7 @@ Ref<Resource> ResourceFormatLoaderZBScript::load(const String &p_path, const Str
 		FAIL_IF_V(err != OK, Ref<Resource>(), "Cannot load source code from file '" + p_path + "'.");
 		script->set_script_path(p_original_path);
 		script->set_path_while_loading(p_original_path);
-		// One that does not compile is loaded all the same, as invalid.
+		// A script that does not compile is loaded all the same, as an invalid one.
 		script->reload();
 	}
 	// When the file is read again, the first script keeps the path.

@@ -63,10 +63,10 @@ private:
 	// One expression that is being read.
 	struct ExpressionState {
 		Node *parent = nullptr;
-		// Without `self`.
+		// In a static function or a constant, where there is no `self`.
 		bool is_static = false;
 		bool allow_assign = false;
-		// Names stand for constants.
+		// In a constant expression: names are replaced by the constants that they stand for.
 		bool parsing_constant = false;
 		// The operands and operators so far.
 		LocalVector<Expression> row;
@@ -96,9 +96,9 @@ private:
 	int completion_argument = 0;
 	bool completion_found = false;
 	bool completion_ident_is_call = false;
-	// For the next variable; of type nil when there is none.
+	// What `export` has said of the next variable; of type nil when there was none.
 	PropertyInfo current_export;
-	// For the next variable or function.
+	// What a network keyword has said of the next variable or function.
 	RPCMode rpc_mode = RPC_MODE_DISABLED;
 
 	// Driver.
@@ -238,7 +238,7 @@ public:
 	void clear();
 	Error parse(const String &p_code, const String &p_base_path = "", bool p_just_validate = false, const String &p_self_path = "",
 			bool p_for_completion = false, Set<int> *r_safe_lines = nullptr, bool p_dependencies_only = false);
-	// Also gives the text of every source line, by its number.
+	// As `parse`, and gives the text of every source line by its number.
 	Error parse_with_line_texts(const String &p_code, Map<int, String> &r_line_texts, const String &p_base_path = "",
 			bool p_just_validate = false, const String &p_self_path = "", bool p_for_completion = false, Set<int> *r_safe_lines = nullptr,
 			bool p_dependencies_only = false);

@@ -114,7 +114,7 @@ bool ZBScriptParser::_parse_type_export(ClassNode *p_class) {
 	}
 }
 
-// For what must be the end of the hint.
+// For hints that nothing may follow.
 bool ZBScriptParser::_require_hint_end(const char *p_error) {
 	if (tokenizer->get_token() != Token::TK_PARENTHESIS_CLOSE) {
 		_set_error(p_error);

@@ -21,7 +21,7 @@ void ZBScriptParser::ExpressionState::add(OperatorNode::Operator p_op) {
 
 static constexpr int CONDITIONAL_PRECEDENCE = 14;
 
-// From -1 on; the lower binds tighter.
+// Begins at -1; operators of lower precedence bind tighter.
 static int get_precedence(Operator p_op) {
 	switch (p_op) {
 		case ZBScriptParser::OperatorNode::OP_IS:
@@ -146,7 +146,7 @@ ZBScriptParser::Node *ZBScriptParser::_parse_expression(Node *p_parent, bool p_s
 	return error_set ? nullptr : _build_expression(state.row, line);
 }
 
-// Also passes the completion cursor where an operand is expected.
+// The completion cursor may stand where an operand is expected, and is passed like an operator.
 bool ZBScriptParser::_parse_prefix_operator(ExpressionState &r_state) {
 	Operator op;
 	switch (tokenizer->get_token()) {

@@ -56,7 +56,7 @@ void ZBScriptParser::_parse_pattern_block(BlockNode *p_block, Vector<PatternBran
 	p_block->has_return &= is_caught;
 }
 
-// At "..".
+// Begins at the "..", which stands for all further elements.
 bool ZBScriptParser::_parse_ignore_rest(PatternNode *p_pattern, Token p_close, const char *p_error) {
 	tokenizer->advance(2);
 	PatternNode *rest = alloc_node<PatternNode>();
@@ -68,7 +68,7 @@ bool ZBScriptParser::_parse_ignore_rest(PatternNode *p_pattern, Token p_close, c
 	return _expect(p_close, p_error);
 }
 
-// Null at the end of the text too, without an error.
+// Null after an error, and without one at the end of the text.
 ZBScriptParser::PatternNode *ZBScriptParser::_parse_pattern(bool p_static) {
 	const Nesting nesting(this);
 	if (error_set || tokenizer->get_token() == Token::TK_EOF) {

@@ -74,7 +74,7 @@ bool ZBScriptParser::_parse_function(ClassNode *p_class) {
 	return !error_set;
 }
 
-// From the opening parenthesis on, past the closing one.
+// Starts after the opening parenthesis and passes the closing one.
 bool ZBScriptParser::_parse_function_arguments(ClassNode *p_class, FunctionNode *p_function) {
 	if (tokenizer->get_token() == Token::TK_PARENTHESIS_CLOSE) {
 		tokenizer->advance();
@@ -223,7 +223,7 @@ bool ZBScriptParser::_parse_signal(ClassNode *p_class) {
 	return _require_statement_end("signal");
 }
 
-// Says who may call or set what is declared next.
+// `remote`, `master` and the like say who may call or set what is declared next.
 bool ZBScriptParser::_parse_network_keyword() {
 	switch (tokenizer->get_token()) {
 		case Token::TK_PR_REMOTE: rpc_mode = RPC_MODE_REMOTE; break;

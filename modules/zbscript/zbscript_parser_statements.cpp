@@ -24,7 +24,7 @@ void ZBScriptParser::_add_line_marker(BlockNode *p_block, int p_line) {
 	p_block->statements.push_back(marker);
 }
 
-// At the ":" of a header. False without an error when no block follows: the caller knows what to call it.
+// Begins at the ":" of a header. False without an error when no block follows: the caller knows what to call it.
 bool ZBScriptParser::_open_indented_block(BlockNode *p_block) {
 	if (tokenizer->get_token() != Token::TK_COLON) {
 		_set_error("':' expected at end of line.", tokenizer->get_token_line(-1), tokenizer->get_token_column(-1));
@@ -62,7 +62,7 @@ bool ZBScriptParser::_open_indented_block(BlockNode *p_block) {
 	return true;
 }
 
-// At a line break. True when the next line belongs to the same block; false when that line closes blocks, or on an error.
+// Begins at a line break. True when the next line belongs to the same block; false when that line closes blocks, or on an error.
 bool ZBScriptParser::_consume_line_break() {
 	const Token next_token = tokenizer->get_token(1);
 	if (next_token == Token::TK_EOF || next_token == Token::TK_NEWLINE) {
@@ -222,7 +222,7 @@ bool ZBScriptParser::_parse_statement(BlockNode *p_block, bool p_static, const I
 	}
 }
 
-// Once a function.
+// Warns once in each function.
 void ZBScriptParser::_warn_unreachable() {
 	if (current_function && !current_function->has_unreachable_code) {
 		current_function->has_unreachable_code = true;
@@ -535,7 +535,7 @@ bool ZBScriptParser::_parse_local_variable(BlockNode *p_block, bool p_static) {
 	} else {
 		local->assign = _default_value_node_for_type(local->datatype, line);
 	}
-	// Only now: the value can't refer to its own variable.
+	// Declared behind its value, which can't refer to the variable.
 	p_block->variables.insert(name, local);
 
 	IdentifierNode *identifier = _make_identifier(name, line);

@@ -214,7 +214,7 @@ class KnownWords {
 
 	static int _compare(const char *p_text, const CharType *p_word, int p_length) {
 		for (int i = 0; i < p_length; ++i) {
-			// Also when the text has ended.
+			// The end of `p_text` is a 0, which differs from every character of a word.
 			if (p_text[i] != p_word[i]) {
 				return p_text[i] < p_word[i] ? -1 : 1;
 			}
@@ -727,7 +727,7 @@ void ZBScriptTokenizerText::_scan_word() {
 	_consume(length);
 }
 
-// Leaves the query when the offset is out of reach; else `ofs` is where the token stands in the ring.
+// For the queries about a token: returns `m_fallback` when the offset is out of reach, else sets `ofs` to the token's place in the ring.
 #define FIND_TOKEN(m_fallback)                                                                                                             \
 	FAIL_IF_V(p_offset <= -MAX_LOOKAHEAD, m_fallback);                                                                                     \
 	FAIL_IF_V(p_offset >= MAX_LOOKAHEAD, m_fallback);                                                                                      \

@@ -122,7 +122,7 @@ public:
 	virtual Variant::Type get_token_type(int p_offset = 0) const = 0;
 	virtual int get_token_line(int p_offset = 0) const = 0;
 	virtual int get_token_column(int p_offset = 0) const = 0;
-	// Of a line break: the leading blanks of the line that follows, and how many of them are tabs.
+	// For a line break: the leading blanks of the line that follows, and how many of them are tabs.
 	virtual int get_token_line_indent(int p_offset = 0) const = 0;
 	virtual int get_token_line_tab_indent(int p_offset = 0) const = 0;
 	virtual String get_token_error(int p_offset = 0) const = 0;
@@ -146,7 +146,7 @@ class ZBScriptTokenizerText final : public ZBScriptTokenizer {
 	struct TokenData {
 		Token type = TK_EMPTY;
 		StringName identifier;
-		// Also an error's text, and a line break's indentation as (blanks, tabs).
+		// A constant's value, an error's text, or a line break's indentation as (blanks, tabs).
 		Variant constant;
 		union {
 			Variant::Type vtype;
@@ -172,7 +172,7 @@ class ZBScriptTokenizerText final : public ZBScriptTokenizer {
 	bool ignore_warnings = false;
 	int line_start = -1;
 
-	// At the current position, which the scanning functions then move past the token.
+	// The token starts at the current position, which the scanning functions then move past it.
 	TokenData &_make_token(Token p_type);
 	void _make_error(const String &p_error);
 	void _consume(int p_count);

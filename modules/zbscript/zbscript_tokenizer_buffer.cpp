@@ -113,7 +113,7 @@ Error ZBScriptTokenizerBuffer::set_code_buffer(const Vector<uint8_t> &p_buffer) 
 	const uint32_t constant_count = decode_uint32(buf + 12);
 	const uint64_t line_count = decode_uint32(buf + 16);
 	const uint32_t token_count = decode_uint32(buf + 20);
-	// What the records of each kind take at least: no count may claim more than there is.
+	// Each identifier takes 8 bytes or more, each constant 4, each token 1: no count may claim more than there is.
 	uint32_t total_len = p_buffer.size() - HEADER_SIZE;
 	FAIL_IF_V(identifier_count > total_len / 8, ERR_INVALID_DATA);
 	FAIL_IF_V(constant_count > total_len / 4, ERR_INVALID_DATA);
@@ -154,7 +154,7 @@ Error ZBScriptTokenizerBuffer::set_code_buffer(const Vector<uint8_t> &p_buffer) 
 	FAIL_IF_V(line_count * 8 > total_len, ERR_INVALID_DATA);
 	for (uint64_t i = 0; i < line_count; ++i, buf += 8) {
 		const uint32_t first_token = decode_uint32(buf);
-		// They come in order; inserting them in any other would take quadratic time.
+		// Stored lines are sorted by token; inserting them in any other order would take quadratic time.
 		FAIL_IF_V(!lines.empty() && first_token < lines.getk(lines.size() - 1), ERR_INVALID_DATA);
 		lines.insert(first_token, decode_uint32(buf + 4));
 	}

@@ -71,11 +71,11 @@ struct ZBScriptTree {
 		int line = 0;
 		int column = 0;
 		Type type;
-		// Levels of the expression under it, itself included; in a long row only down to the next piece. See `OperatorNode`.
+		// Levels of the expression from this node down, itself included; in a long row only down to the next piece. See `OperatorNode`.
 		int height = 1;
 		// The most levels that any of the pieces below has; 0 when there is none.
 		int piece_height = 0;
-		// Its type was worked out, whether it has one or not.
+		// The type was worked out, even if the node turned out to have none.
 		bool is_type_reduced = false;
 
 		explicit Node(Type p_type) : type(p_type) {}
@@ -175,7 +175,7 @@ struct ZBScriptTree {
 		bool has_return = false;
 		bool can_break = false;
 		bool can_continue = false;
-		// Of the `if` whose then-block this is.
+		// The condition of the `if` whose then-block this is.
 		Node *if_condition = nullptr;
 		List<BlockNode *> nested_blocks;
 		int end_line = -1;
@@ -290,14 +290,14 @@ struct ZBScriptTree {
 
 		OperatorNode() : TypedNode(TYPE_OPERATOR) {}
 
-		// What this one goes on from; null at the start of the row.
+		// The operation in the row whose result this one goes on from; null at the start of the row.
 		OperatorNode *get_row_next() const {
 			const bool is_in_row =
 					op != OP_PARENT_CALL && op != OP_YIELD && (op < OP_INIT_ASSIGN || op > OP_ASSIGN_BIT_XOR) && op < OP_TERNARY_IF;
 			return is_in_row && arguments[0]->type == TYPE_OPERATOR ? static_cast<OperatorNode *>(arguments[0]) : nullptr;
 		}
 		bool ends_piece() const { return height >= MAX_PIECE_HEIGHT; }
-		// Down to the first one that is done.
+		// The operations that end a piece, from this one down to the first that is done.
 		template <typename F>
 		Vector<OperatorNode *> get_row_pieces(F p_is_done) const {
 			Vector<OperatorNode *> pieces;

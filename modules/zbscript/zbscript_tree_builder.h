@@ -43,7 +43,7 @@ protected:
 	int error_line = 0;
 	int error_column = 0;
 	Set<int> *safe_lines = nullptr;
-	// By line. Not reset.
+	// Sorted by line. They outlive the tree.
 	List<ZBScriptWarning> warnings;
 	String base_path;
 	String self_path;
@@ -67,7 +67,7 @@ protected:
 		return node;
 	}
 
-	// Without a line they get the current token's.
+	// Nodes that are made without a line get the current token's.
 	IdentifierNode *_make_identifier(const StringName &p_name, int p_line = -1);
 	ConstantNode *_make_constant(const Variant &p_value, int p_line = -1);
 	OperatorNode *_make_operator(OperatorNode::Operator p_op, std::initializer_list<Node *> p_arguments, int p_line = -1);
