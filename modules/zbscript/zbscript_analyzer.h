@@ -26,7 +26,7 @@ class ZBScriptAnalyzer : public ZBScriptTree {
 	FunctionNode *current_function = nullptr;
 
 	// Constant folding.
-	Node *_reduce_expression(Node *p_node, bool p_to_const = false);
+	Node *_reduce_expression(Node *p_node, bool p_to_const);
 	Node *_reduce_array(ArrayNode *p_array, bool p_to_const);
 	Node *_reduce_dictionary(DictionaryNode *p_dictionary, bool p_to_const);
 	Node *_reduce_operator(OperatorNode *p_operator, bool p_to_const);

@@ -1,6 +1,6 @@
 // The parse tree of one script: a class with its members, functions, inner classes and their statements, and the static types.
 //
-// The parser and the analyzer make the nodes, the compiler reads them. All of these derive from this one for its names alone.
+// The parser and the analyzer make the nodes, and derive from this struct for its names alone. The compiler reads them.
 #pragma once
 
 #include "core/object/object.h"
