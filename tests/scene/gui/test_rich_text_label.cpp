@@ -1,3 +1,4 @@
+#include "core/input/keyboard.h"
 #include "scene/gui/text/rich_text_effect.h"
 #include "scene/gui/text/rich_text_label.h"
 #include "tests/reports.h"
@@ -216,6 +217,19 @@ TEST(RichTextLabel, Scrolls) {
 	stage.label->scroll_to_line(2);
 	stage.label->add_text("\nx");
 	EXPECT_EQ(stage.show(), "c|d|e|f|g");
+	for (const auto &[key, rows] : { std::pair(KEY_DOWN, "d|e|f|g|h"), std::pair(KEY_PAGEDOWN, "i|j|k|l|m"), std::pair(KEY_UP, "h|i|j|k|l"),
+				 std::pair(KEY_HOME, "a|b|c|d|e"), std::pair(KEY_END, "q|r|s|t|x") }) {
+		const Ref<InputEventKey> event(memnew(InputEventKey));
+		event->set_scancode(key);
+		event->set_pressed(true);
+		stage.label->call("_gui_input", event);
+		EXPECT_EQ(stage.show(), rows);
+	}
+	stage.pointer = Vector2(50, 50);
+	const double end = stage.label->get_v_scroll()->get_value();
+	stage.button(BUTTON_WHEEL_UP, true);
+	stage.button(BUTTON_WHEEL_UP, false);
+	EXPECT_LT(stage.label->get_v_scroll()->get_value(), end);
 	Reports reports;
 	stage.label->scroll_to_line(21);
 	EXPECT_TRUE(reports.has("p_line"));
