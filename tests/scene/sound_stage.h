@@ -8,6 +8,7 @@
 #include "servers/physics_2d/physics_2d_server_sw.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
+#include "tests/scene/fonts/fresh_letters.h"
 #include "tests/scene/scene_types.h"
 #include "tests/scene/signal_counter.h"
 #include "tests/test_audio.h"
@@ -34,6 +35,7 @@ struct SoundStage {
 	~SoundStage() {
 		tree->finish();
 		memdelete(tree);
+		forget_letters();
 		physics->finish();
 		memdelete(physics);
 	}

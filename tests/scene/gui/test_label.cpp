@@ -9,6 +9,7 @@
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"
+#include "tests/scene/fonts/fresh_letters.h"
 #include "tests/scene/scene_types.h"
 
 // Ten pixels wide, with lines of 20. Writes down what it draws.
@@ -54,6 +55,7 @@ protected:
 	void TearDown() override {
 		tree->finish();
 		memdelete(tree);
+		forget_letters();
 	}
 
 	// Characters with their places.
