@@ -513,11 +513,17 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	const Error err = ProjectSettings::get_singleton()->setup(options.project_location, options.main_pack_path, options.search_upwards);
 	// A script can also run on its own.
 	if (err != OK && !(is_script && !options.is_project_named && options.main_pack_path.empty())) {
-		const String message = "Error: Couldn't load project data at path \"" + options.project_location +
+		const String location = options.project_location == "."
+				? DirAccessRef(DirAccess::create(DirAccess::ACCESS_FILESYSTEM))->get_current_dir()
+				: options.project_location;
+		const String message = "Error: Couldn't load project data at path \"" + location +
 				"\". Is the .pck file missing?\nIf you've renamed the executable, the associated .pck file should also be "
 				"renamed to match the executable's name (without the extension).\n";
 		os->print("%s", message.utf8().get_data());
-		os->alert(message, "ALERT!");
+		// Without a window nobody could close it.
+		if (!options.no_window) {
+			os->alert(message, "ALERT!");
+		}
 		return ERR_INVALID_PARAMETER;
 	}
 	os->ensure_user_data_dir();

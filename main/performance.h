@@ -55,8 +55,16 @@ public:
 
 	static Performance *get_singleton() { return singleton; }
 
-	Performance() { singleton = this; }
-	~Performance() override { singleton = nullptr; }
+	Performance() {
+		if (!singleton) { // Scripts can make others.
+			singleton = this;
+		}
+	}
+	~Performance() override {
+		if (singleton == this) {
+			singleton = nullptr;
+		}
+	}
 
 	// 0 for what nobody measures.
 	float get_monitor(Monitor p_monitor) const;

@@ -8,11 +8,17 @@
 ProjectSettings *ProjectSettings::singleton = nullptr;
 
 ProjectSettings::ProjectSettings() {
-	singleton = this;
+	if (!singleton) { // Scripts can make others, which are nobody's settings.
+		singleton = this;
+	}
 	_define_core_settings();
 }
 
-ProjectSettings::~ProjectSettings() { singleton = nullptr; }
+ProjectSettings::~ProjectSettings() {
+	if (singleton == this) {
+		singleton = nullptr;
+	}
+}
 
 ProjectSettings::VariantContainer *ProjectSettings::_find(const String &p_name) {
 	Map<StringName, VariantContainer>::Element *E = settings.find(p_name);

@@ -84,11 +84,38 @@ Ref<Resource> Resource::_create_same_class() const {
 	return Ref<Resource>(r);
 }
 
+namespace {
+
+// The resources that this thread is copying, from the innermost outwards: one may lead back to itself.
+struct UnfinishedCopy {
+	static thread_local const UnfinishedCopy *innermost;
+
+	const Resource *source;
+	const Ref<Resource> &copy;
+	const UnfinishedCopy *outer = innermost;
+
+	UnfinishedCopy(const Resource *p_source, const Ref<Resource> &p_copy) : source(p_source), copy(p_copy) { innermost = this; }
+	~UnfinishedCopy() { innermost = outer; }
+};
+thread_local const UnfinishedCopy *UnfinishedCopy::innermost = nullptr;
+
+Ref<Resource> copy_subresource(const Ref<Resource> &p_resource, bool p_subresources) {
+	for (const UnfinishedCopy *unfinished = UnfinishedCopy::innermost; unfinished; unfinished = unfinished->outer) {
+		if (unfinished->source == p_resource.ptr()) {
+			return unfinished->copy;
+		}
+	}
+	return p_resource->duplicate(p_subresources);
+}
+
+} // namespace
+
 Ref<Resource> Resource::duplicate(bool p_subresources) const {
 	const Ref<Resource> copy = _create_same_class();
 	if (copy.is_null()) {
 		return copy;
 	}
+	const UnfinishedCopy unfinished(this, copy);
 	List<PropertyInfo> properties;
 	get_property_list(&properties);
 	for (const PropertyInfo &property : properties) {
@@ -102,7 +129,7 @@ Ref<Resource> Resource::duplicate(bool p_subresources) const {
 		} else if (type == Variant::OBJECT && (p_subresources || property.usage & PROPERTY_USAGE_DO_NOT_SHARE_ON_DUPLICATE)) {
 			const Ref<Resource> subresource = value;
 			if (subresource.is_valid()) {
-				copy->set(property.name, subresource->duplicate(p_subresources));
+				copy->set(property.name, copy_subresource(subresource, p_subresources));
 			}
 		} else {
 			copy->set(property.name, value);

@@ -116,7 +116,11 @@ void Translation::_bind_methods() {
 
 TranslationServer *TranslationServer::singleton = nullptr;
 
-TranslationServer::TranslationServer() { singleton = this; }
+TranslationServer::TranslationServer() {
+	if (!singleton) { // Scripts can make others.
+		singleton = this;
+	}
+}
 
 TranslationServer::~TranslationServer() {
 	if (singleton == this) {

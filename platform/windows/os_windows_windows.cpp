@@ -395,6 +395,10 @@ void OS_Windows::warp_mouse_position(const Vector2 &p_position) {
 		old_y = p_position.y;
 		return;
 	}
+	constexpr real_t FAR_AWAY = 1 << 24;
+	if (!(ABS(p_position.x) < FAR_AWAY && ABS(p_position.y) < FAR_AWAY)) {
+		return; // No screen reaches there, and it may be no number.
+	}
 	POINT point = { LONG(p_position.x), LONG(p_position.y) };
 	ClientToScreen(get_active_hwnd(), &point);
 	SetCursorPos(point.x, point.y);

@@ -9,6 +9,9 @@ static int to_cell(double p_value) {
 	return p_value > -LIMIT ? int(MIN(p_value, LIMIT)) : int(-LIMIT);
 }
 
+// One group for each: more would stand still for seconds at every step.
+static constexpr double MAX_CELLS = 1 << 20;
+
 void ProximityGroup::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_TRANSFORM_CHANGED: _update_groups(); break;
@@ -23,6 +26,11 @@ void ProximityGroup::_update_groups() {
 	if (grid_radius == Vector3()) {
 		return;
 	}
+	double cell_count = 1;
+	for (int axis = 0; axis < 3; ++axis) {
+		cell_count *= 1 + 2 * MAX(0.0, double(grid_radius[axis]));
+	}
+	FAIL_IF(!(cell_count <= MAX_CELLS), "The grid radius of a proximity group reaches too many cells.");
 	++update_stamp;
 	const Vector3 place = get_global_transform().origin / cell_size;
 	int cell[3];

@@ -325,13 +325,17 @@ void BitMap::_set_data(const Dictionary &p_d) {
 	create(p_d.get_valid("size"));
 	// Files may hold any number of bytes; the rest stays clear.
 	const PoolVector<uint8_t> data = p_d.get_valid("data");
-	memcpy(bits.ptrw(), data.read().ptr(), MIN(data.size(), bits.size()));
+	if (const int size = MIN(data.size(), bits.size()); size > 0) {
+		memcpy(bits.ptrw(), data.read().ptr(), size);
+	}
 }
 
 Dictionary BitMap::_get_data() const {
 	PoolVector<uint8_t> data;
 	data.resize(bits.size());
-	memcpy(data.write().ptr(), bits.ptr(), bits.size());
+	if (!bits.empty()) {
+		memcpy(data.write().ptr(), bits.ptr(), bits.size());
+	}
 	Dictionary result;
 	result["size"] = get_size();
 	result["data"] = data;

@@ -22,6 +22,11 @@ func _initialize():
 	var node = ClassDB.instance("Node")
 	print(node.get_class(), " ", ClassDB.instance("Nothing"))
 
+	# A second one of what the engine has one of is nobody's.
+	for name in ["ProjectSettings", "TranslationServer", "Performance"]:
+		ClassDB.instance(name).free()
+	print(ProjectSettings.has_setting("application/config/name"), " ", TranslationServer.translate("Node"), " ", is_instance_valid(Performance))
+
 	print(ClassDB.class_set_property(node, "name", "Renamed"), " ", ClassDB.class_get_property(node, "name"))
 	print(ClassDB.class_set_property(node, "nothing", 1) == ERR_UNAVAILABLE, " ", ClassDB.class_get_property(node, "nothing"))
 	print(ClassDB.class_get_property(node, "PAUSE_MODE_STOP"))

@@ -111,6 +111,21 @@ TEST(Resource, DuplicatesShareOrCopyWhatTheyHold) {
 	}
 }
 
+TEST(Resource, DeepDuplicatesOfWhatHoldsItselfComeToAnEnd) {
+	const Ref<Recipe> recipe = make_recipe();
+	const Ref<Recipe> sauce = make_recipe();
+	recipe->set_sauce(sauce);
+	sauce->set_sauce(recipe);
+
+	const Ref<Recipe> copy = recipe->duplicate(true);
+	const Ref<Recipe> sauce_copy = copy->get_sauce();
+	EXPECT_FALSE(sauce_copy == sauce);
+	EXPECT_EQ(sauce_copy->get_sauce(), copy);
+
+	sauce->set_sauce(Ref<Resource>());
+	sauce_copy->set_sauce(Ref<Resource>());
+}
+
 TEST(Resource, SceneCopiesKeepTheShapeOfWhatTheyCopy) {
 	const Ref<Recipe> recipe = make_recipe();
 	const Ref<Recipe> sauce = make_recipe();
