@@ -30,7 +30,7 @@
 #include "core/network/dtls_server.h"
 #include "core/network/http_client.h"
 #include "core/network/ip.h"
-#include "core/network/multiplayer_api.h"
+#include "core/network/networked_multiplayer_peer.h"
 #include "core/network/packet_peer_udp.h"
 #include "core/network/stream_peer_ssl.h"
 #include "core/network/tcp_server.h"
@@ -136,7 +136,6 @@ void register_core_types() {
 	ClassDB::register_virtual_class<PacketPeer>();
 	ClassDB::register_class<PacketPeerStream>();
 	ClassDB::register_virtual_class<NetworkedMultiplayerPeer>();
-	ClassDB::register_class<MultiplayerAPI>();
 	ClassDB::register_class<MainLoop>();
 	ClassDB::register_class<Translation>();
 	ClassDB::register_class<PHashTranslation>();

@@ -173,6 +173,8 @@
 #include "scene/navigation/navigation_2d.h"
 #include "scene/navigation/navigation_mesh_instance.h"
 #include "scene/navigation/navigation_polygon_instance.h"
+#include "scene/network/http_request.h"
+#include "scene/network/multiplayer_api.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/scenes/resource_format_text.h"
 #include "scene/shader_graph/visual_shader_node_builtins.h"
@@ -205,7 +207,6 @@
 #include "scene/textures/texture_layered.h"
 #include "scene/textures/viewport_texture.h"
 #include "scene/tree/canvas_layer.h"
-#include "scene/tree/http_request.h"
 #include "scene/tree/hvk_node_help.h"
 #include "scene/tree/hvk_render_window.h"
 #include "scene/tree/instance_placeholder.h"
@@ -274,6 +275,7 @@ void register_scene_types() {
 	ResourceLoader::add_resource_format_loader(formats->bitmap_font_loader, true);
 	DynamicFont::create_font_list();
 
+	ClassDB::register_class<MultiplayerAPI>();
 	ClassDB::register_class<Node>();
 	ClassDB::register_class<HvkNodeHelp>();
 	ClassDB::register_virtual_class<InstancePlaceholder>();

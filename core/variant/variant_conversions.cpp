@@ -1,6 +1,5 @@
 #include "core/object/core_string_names.h"
 #include "core/object/reference.h"
-#include "core/script/node_access.h"
 #include "core/variant/variant_internal.h"
 
 // Numbers.
@@ -167,14 +166,9 @@ Variant::operator NodePath() const {
 	}
 }
 
-// Objects and handles. `operator Control *` is defined beside its class, and so is what turns an `IP_Address` into a value and back.
+// Objects and handles. `operator Node *` is defined beside its class, and so is what turns an `IP_Address` into a value and back.
 
 Variant::operator Object *() const { return _type == OBJECT ? _as<ObjectSlot>().get_object() : nullptr; }
-
-Variant::operator Node *() const {
-	Object *object = *this;
-	return object && NodeAccess::get_singleton() ? NodeAccess::get_singleton()->from_object(object) : nullptr;
-}
 
 Variant::operator RefPtr() const { return _type == OBJECT ? _as<ObjectSlot>().reference : RefPtr(); }
 

@@ -65,6 +65,7 @@ class Spatial : public Node {
 protected:
 	static void _bind_methods();
 	void _notification(int p_what);
+	uint32_t get_switched_functions() const override { return SWITCHES_VISIBLE; }
 
 public:
 	enum {

@@ -84,6 +84,7 @@ private:
 protected:
 	static void _bind_methods();
 	void _notification(int p_what);
+	uint32_t get_switched_functions() const override { return SWITCHES_PLAYING; }
 	void validate_property_info(PropertyInfo &r_property) const override;
 
 public:

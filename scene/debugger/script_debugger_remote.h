@@ -7,7 +7,7 @@
 #pragma once
 
 #include "core/base/mutex.h"
-#include "core/network/multiplayer_api.h"
+#include "scene/network/multiplayer_api.h"
 #include "core/script/script_debugger.h"
 #include "core/text/print_string.h"
 #include "scene/debugger/debugger_link.h"

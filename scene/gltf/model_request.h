@@ -9,7 +9,7 @@
 // ends the request.
 #pragma once
 
-#include "scene/tree/http_request.h"
+#include "scene/network/http_request.h"
 
 class ModelRequest : public HTTPRequest {
 	OBJECT_CLASS(ModelRequest, HTTPRequest);

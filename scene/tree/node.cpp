@@ -24,6 +24,8 @@ const SceneStringNames &names() { return *SceneStringNames::get_singleton(); }
 
 }
 
+Variant::operator Node *() const { return Object::cast_to<Node>(static_cast<Object *>(*this)); }
+
 Node::Node() { ++orphan_node_count; }
 
 Node::~Node() {
@@ -464,32 +466,32 @@ bool Node::can_process() const {
 
 void Node::hvk_set_function_property_enable(bool p_enable) {
 	// Handlers of what changes may add and remove children.
-	const bool is_player = is_class("AudioStreamPlayer") || is_class("AudioStreamPlayer2D") || is_class("AudioStreamPlayer3D");
+	const uint32_t functions = get_switched_functions();
 	if (!p_enable) {
 		for (int i = 0; i < data.children.size(); ++i) {
 			data.children[i]->hvk_set_function_property_enable(false);
 		}
-		if (is_player) {
+		if (functions & SWITCHES_PLAYING) {
 			data.old_playing = get("playing");
 			// A player that is switched off already ignores this.
 			call("_set_playing", false);
 		}
 	}
 	data.function_property = p_enable;
-	if (is_class("Spatial") || is_class("CanvasItem")) {
+	if (functions & SWITCHES_VISIBLE) {
 		if (!p_enable) {
 			data.old_visible = get("visible");
 		}
 		call("set_visible", p_enable && data.old_visible);
 	}
-	if (is_class("CollisionShape")) {
+	if (functions & SWITCHES_COLLISION) {
 		if (!p_enable) {
 			data.old_collision = get("disabled");
 		}
 		call("set_disabled", !p_enable || data.old_collision);
 	}
 	if (p_enable) {
-		if (is_player) {
+		if (functions & SWITCHES_PLAYING) {
 			call("_set_playing", data.old_playing);
 		}
 		for (int i = 0; i < data.children.size(); ++i) {

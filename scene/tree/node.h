@@ -233,6 +233,14 @@ protected:
 	static void _bind_methods();
 	void _notification(int p_what);
 
+	// What `hvk_set_function_property_enable` finds to turn off in nodes of this class.
+	enum SwitchedFunction : uint32_t {
+		SWITCHES_VISIBLE = 1,
+		SWITCHES_COLLISION = 2,
+		SWITCHES_PLAYING = 4,
+	};
+	virtual uint32_t get_switched_functions() const { return 0; }
+
 	virtual void on_child_added(Node *p_child) {}
 	virtual void on_child_removed(Node *p_child) {}
 	virtual void on_child_moved(Node *p_child) {}

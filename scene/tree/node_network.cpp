@@ -1,23 +1,6 @@
-#include "core/network/multiplayer_api.h"
-#include "core/script/node_access.h"
+#include "scene/network/multiplayer_api.h"
 #include "scene/tree/node.h"
 #include "scene/tree/scene_tree.h"
-
-static const class SceneNodeAccess : public NodeAccess {
-public:
-	Node *from_object(Object *p_object) const override { return Object::cast_to<Node>(p_object); }
-	bool is_inside_tree(const Node *p_node) const override { return p_node->is_inside_tree(); }
-	NodePath get_path(const Node *p_node) const override { return p_node->get_path(); }
-	Node *get_node(const Node *p_from, const NodePath &p_path) const override { return p_from->get_node(p_path); }
-	bool is_network_master(const Node *p_node) const override { return p_node->is_network_master(); }
-	int get_network_master(const Node *p_node) const override { return p_node->get_network_master(); }
-	RPCMode get_rpc_mode_entry(const Node *p_node, const StringName &p_method) const override {
-		return p_node->get_rpc_mode_entry(p_method);
-	}
-	RPCMode get_rset_mode_entry(const Node *p_node, const StringName &p_property) const override {
-		return p_node->get_rset_mode_entry(p_property);
-	}
-} node_access;
 
 void Node::set_network_master(int p_peer_id, bool p_recursive) {
 	data.network_master = p_peer_id;

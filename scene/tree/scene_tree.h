@@ -7,7 +7,7 @@
 
 #include "core/base/mutex.h"
 #include "core/engine/main_loop.h"
-#include "core/network/multiplayer_api.h"
+#include "scene/network/multiplayer_api.h"
 #include "scene/tree/node.h"
 #include "scene/tree/viewport.h"
 

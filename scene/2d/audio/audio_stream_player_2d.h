@@ -49,6 +49,7 @@ class AudioStreamPlayer2D : public Node2D {
 protected:
 	static void _bind_methods();
 	void _notification(int p_what);
+	uint32_t get_switched_functions() const override { return SWITCHES_VISIBLE | SWITCHES_PLAYING; }
 	void validate_property_info(PropertyInfo &r_property) const override;
 
 public:

@@ -124,6 +124,7 @@ private:
 protected:
 	static void _bind_methods();
 	void _notification(int p_what);
+	uint32_t get_switched_functions() const override { return SWITCHES_VISIBLE | SWITCHES_PLAYING; }
 
 public:
 	AudioStreamPlayer3D();

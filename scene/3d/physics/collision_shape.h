@@ -18,6 +18,7 @@ class CollisionShape : public Spatial {
 protected:
 	static void _bind_methods();
 	void _notification(int p_what);
+	uint32_t get_switched_functions() const override { return SWITCHES_VISIBLE | SWITCHES_COLLISION; }
 
 public:
 	CollisionShape() { set_notify_local_transform(true); }

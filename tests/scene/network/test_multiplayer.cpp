@@ -1,5 +1,5 @@
 #include "core/formats/marshalls.h"
-#include "core/network/multiplayer_api.h"
+#include "scene/network/multiplayer_api.h"
 #include "core/variant/argument_pointers.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"

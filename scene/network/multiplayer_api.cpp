@@ -1,10 +1,10 @@
-#include "core/network/multiplayer_api.h"
+#include "scene/network/multiplayer_api.h"
 
 #include "core/engine/os.h"
 #include "core/formats/marshalls.h"
 #include "core/object/class_db.h"
-#include "core/script/node_access.h"
 #include "core/variant/argument_pointers.h"
+#include "scene/tree/node.h"
 
 // The target field of a call or set: a path's id, or the flag and where the path stands.
 static constexpr int TARGET_OFFSET = 1;
@@ -65,11 +65,9 @@ static Error _put(NetworkedMultiplayerPeer *p_peer, int p_to, NetworkedMultiplay
 
 // Connections.
 
-void MultiplayerAPI::set_root_node(Node *p_node) { root_node_id = p_node ? NodeAccess::to_object(p_node)->get_instance_id() : 0; }
+void MultiplayerAPI::set_root_node(Node *p_node) { root_node_id = p_node ? p_node->get_instance_id() : 0; }
 
-Node *MultiplayerAPI::get_root_node() const {
-	return root_node_id ? NodeAccess::get_singleton()->from_object(ObjectDB::get_instance(root_node_id)) : nullptr;
-}
+Node *MultiplayerAPI::get_root_node() const { return root_node_id ? Object::cast_to<Node>(ObjectDB::get_instance(root_node_id)) : nullptr; }
 
 void MultiplayerAPI::set_network_peer(const Ref<NetworkedMultiplayerPeer> &p_peer) {
 	if (p_peer == network_peer) {
@@ -220,13 +218,12 @@ void MultiplayerAPI::_process_packet(int p_from, const uint8_t *p_packet, int p_
 }
 
 Node *MultiplayerAPI::_process_get_node(int p_from, const uint8_t *p_packet, int p_packet_len) {
-	const NodeAccess *nodes = NodeAccess::get_singleton();
 	const uint32_t target = decode_uint32(p_packet + TARGET_OFFSET);
 	if (target & FULL_PATH_FLAG) {
 		const int ofs = int(target & ~FULL_PATH_FLAG);
 		FAIL_IF_V(ofs >= p_packet_len, nullptr, "Invalid packet received. Size smaller than declared.");
 		const NodePath path = _read_text(p_packet, p_packet_len, ofs);
-		Node *node = nodes->get_node(get_root_node(), path);
+		Node *node = get_root_node()->get_node(path);
 		if (!node) {
 			PRINT_ERROR("Failed to get path from RPC: " + String(path) + ".");
 		}
@@ -237,7 +234,7 @@ Node *MultiplayerAPI::_process_get_node(int p_from, const uint8_t *p_packet, int
 	FAIL_IF_V(!E, nullptr, "Invalid packet received. Requests invalid peer cache.");
 	const auto *F = E->value().nodes.find(int(target));
 	FAIL_IF_V(!F, nullptr, "Invalid packet received. Unabled to find requested cached node.");
-	Node *node = nodes->get_node(get_root_node(), F->value());
+	Node *node = get_root_node()->get_node(F->value());
 	if (!node) {
 		PRINT_ERROR("Failed to get cached path from RPC: " + String(F->value()) + ".");
 	}
@@ -283,9 +280,8 @@ void MultiplayerAPI::_process_raw(int p_from, const uint8_t *p_packet, int p_pac
 // What peers may do.
 
 MultiplayerAPI::RPCMode MultiplayerAPI::_get_remote_mode(Node *p_node, const StringName &p_name, bool p_set) const {
-	const NodeAccess *nodes = NodeAccess::get_singleton();
-	const RPCMode mode = p_set ? nodes->get_rset_mode_entry(p_node, p_name) : nodes->get_rpc_mode_entry(p_node, p_name);
-	const ScriptInstance *script = NodeAccess::to_object(p_node)->get_script_instance();
+	const RPCMode mode = p_set ? p_node->get_rset_mode_entry(p_name) : p_node->get_rpc_mode_entry(p_name);
+	const ScriptInstance *script = p_node->get_script_instance();
 	if (mode != RPC_MODE_DISABLED || !script) {
 		return mode;
 	}
@@ -293,14 +289,13 @@ MultiplayerAPI::RPCMode MultiplayerAPI::_get_remote_mode(Node *p_node, const Str
 }
 
 bool MultiplayerAPI::_remote_mode_allows(const Node *p_node, RPCMode p_mode, int p_from) const {
-	const NodeAccess *nodes = NodeAccess::get_singleton();
 	switch (p_mode) {
 		case RPC_MODE_REMOTE:
 		case RPC_MODE_REMOTESYNC: return true;
 		case RPC_MODE_MASTER:
-		case RPC_MODE_MASTERSYNC: return nodes->is_network_master(p_node);
+		case RPC_MODE_MASTERSYNC: return p_node->is_network_master();
 		case RPC_MODE_PUPPET:
-		case RPC_MODE_PUPPETSYNC: return !nodes->is_network_master(p_node) && p_from == nodes->get_network_master(p_node);
+		case RPC_MODE_PUPPETSYNC: return !p_node->is_network_master() && p_from == p_node->get_network_master();
 		default: return false;
 	}
 }
@@ -318,9 +313,8 @@ static bool _mode_runs_locally(RPCMode p_mode, bool p_is_master, bool &r_skip_rp
 }
 
 static String _describe_refusal(const char *p_kind, const Node *p_node, const StringName &p_name, int p_from, RPCMode p_mode) {
-	const NodeAccess *nodes = NodeAccess::get_singleton();
-	return String(p_kind) + " '" + p_name + "' is not allowed on node " + String(nodes->get_path(p_node)) + " from: " + itos(p_from) +
-			". Mode is " + itos(p_mode) + ", master is " + itos(nodes->get_network_master(p_node)) + ".";
+	return String(p_kind) + " '" + p_name + "' is not allowed on node " + String(p_node->get_path()) + " from: " + itos(p_from) +
+			". Mode is " + itos(p_mode) + ", master is " + itos(p_node->get_network_master()) + ".";
 }
 
 void MultiplayerAPI::_process_rpc(
@@ -346,11 +340,10 @@ void MultiplayerAPI::_process_rpc(
 		p_offset += used;
 	}
 
-	Object *object = NodeAccess::to_object(p_node);
 	Variant::CallError error;
-	object->call(p_name, args, argc, error);
+	p_node->call(p_name, args, argc, error);
 	if (error.error != Variant::CallError::CALL_OK) {
-		PRINT_ERROR("RPC - " + Variant::get_call_error_text(object, p_name, args, argc, error));
+		PRINT_ERROR("RPC - " + Variant::get_call_error_text(p_node, p_name, args, argc, error));
 	}
 }
 
@@ -368,11 +361,10 @@ void MultiplayerAPI::_process_rset(
 	const Error err = decode_variant(value, p_packet + p_offset, p_packet_len - p_offset, nullptr, _are_objects_allowed());
 	FAIL_IF(err != OK, "Invalid packet received. Unable to decode RSET value.");
 
-	Object *object = NodeAccess::to_object(p_node);
 	bool valid;
-	object->set(p_name, value, &valid);
+	p_node->set(p_name, value, &valid);
 	if (!valid) {
-		PRINT_ERROR("Error setting remote property '" + String(p_name) + "', not found in object of type " + object->get_class() + ".");
+		PRINT_ERROR("Error setting remote property '" + String(p_name) + "', not found in object of type " + p_node->get_class() + ".");
 	}
 }
 
@@ -395,22 +387,20 @@ LocalVector<int> MultiplayerAPI::_get_targets(int p_to) const {
 
 void MultiplayerAPI::rpcp(
 		Node *p_node, int p_peer_id, bool p_unreliable, const StringName &p_method, const Variant **p_args, int p_argcount) {
-	const NodeAccess *nodes = NodeAccess::get_singleton();
 	FAIL_IF(!network_peer.is_valid(), "Trying to call an RPC while no network peer is active.");
-	FAIL_IF(!nodes->is_inside_tree(p_node), "Trying to call an RPC on a node which is not inside SceneTree.");
+	FAIL_IF(!p_node->is_inside_tree(), "Trying to call an RPC on a node which is not inside SceneTree.");
 	FAIL_IF(network_peer->get_connection_status() != NetworkedMultiplayerPeer::CONNECTION_CONNECTED,
 			"Trying to call an RPC via a network peer which is not connected.");
 
-	Object *object = NodeAccess::to_object(p_node);
 	const int own_id = network_peer->get_unique_id();
 	bool skip_rpc = p_peer_id == own_id;
 	bool call_local_native = false;
 	bool call_local_script = false;
 	if (_is_self_targeted(p_peer_id)) {
-		const bool is_master = nodes->is_network_master(p_node);
-		call_local_native = _mode_runs_locally(nodes->get_rpc_mode_entry(p_node, p_method), is_master, skip_rpc);
-		if (!call_local_native && object->get_script_instance()) {
-			call_local_script = _mode_runs_locally(object->get_script_instance()->get_rpc_mode(p_method), is_master, skip_rpc);
+		const bool is_master = p_node->is_network_master();
+		call_local_native = _mode_runs_locally(p_node->get_rpc_mode_entry(p_method), is_master, skip_rpc);
+		if (!call_local_native && p_node->get_script_instance()) {
+			call_local_script = _mode_runs_locally(p_node->get_script_instance()->get_rpc_mode(p_method), is_master, skip_rpc);
 		}
 	}
 
@@ -425,14 +415,14 @@ void MultiplayerAPI::rpcp(
 		const int outer_sender = std::exchange(current_sender_id, own_id);
 		Variant::CallError error;
 		if (call_local_native) {
-			object->call(p_method, p_args, p_argcount, error);
+			p_node->call(p_method, p_args, p_argcount, error);
 		} else {
-			object->get_script_instance()->call(p_method, p_args, p_argcount, error);
+			p_node->get_script_instance()->call(p_method, p_args, p_argcount, error);
 		}
 		current_sender_id = outer_sender;
 		if (error.error != Variant::CallError::CALL_OK) {
 			PRINT_ERROR(String(call_local_native ? "rpc() aborted in local call:  - " : "rpc() aborted in script local call:  - ") +
-					Variant::get_call_error_text(object, p_method, p_args, p_argcount, error) + ".");
+					Variant::get_call_error_text(p_node, p_method, p_args, p_argcount, error) + ".");
 			return;
 		}
 	}
@@ -441,30 +431,28 @@ void MultiplayerAPI::rpcp(
 }
 
 void MultiplayerAPI::rsetp(Node *p_node, int p_peer_id, bool p_unreliable, const StringName &p_property, const Variant &p_value) {
-	const NodeAccess *nodes = NodeAccess::get_singleton();
 	FAIL_IF(!network_peer.is_valid(), "Trying to RSET while no network peer is active.");
-	FAIL_IF(!nodes->is_inside_tree(p_node), "Trying to RSET on a node which is not inside SceneTree.");
+	FAIL_IF(!p_node->is_inside_tree(), "Trying to RSET on a node which is not inside SceneTree.");
 	FAIL_IF(network_peer->get_connection_status() != NetworkedMultiplayerPeer::CONNECTION_CONNECTED,
 			"Trying to send an RSET via a network peer which is not connected.");
 
-	Object *object = NodeAccess::to_object(p_node);
 	const int own_id = network_peer->get_unique_id();
 	bool skip_rset = p_peer_id == own_id;
 	bool set_local = false;
 	if (_is_self_targeted(p_peer_id)) {
-		const bool is_master = nodes->is_network_master(p_node);
+		const bool is_master = p_node->is_network_master();
 		const int outer_sender = current_sender_id;
-		set_local = _mode_runs_locally(nodes->get_rset_mode_entry(p_node, p_property), is_master, skip_rset);
+		set_local = _mode_runs_locally(p_node->get_rset_mode_entry(p_property), is_master, skip_rset);
 		if (set_local) {
 			current_sender_id = own_id;
 			bool valid;
-			object->set(p_property, p_value, &valid);
+			p_node->set(p_property, p_value, &valid);
 			current_sender_id = outer_sender;
 			if (!valid) {
 				PRINT_ERROR("rset() aborted in local set, property not found:  - " + String(p_property) + ".");
 				return;
 			}
-		} else if (ScriptInstance *script = object->get_script_instance()) {
+		} else if (ScriptInstance *script = p_node->get_script_instance()) {
 			set_local = _mode_runs_locally(script->get_rset_mode(p_property), is_master, skip_rset);
 			if (set_local) {
 				current_sender_id = own_id;
@@ -525,8 +513,7 @@ void MultiplayerAPI::_send_rpc(
 	FAIL_IF(!root_node,
 			"Multiplayer root node was not initialized. If you are using custom multiplayer, remember to set the root node via "
 			"MultiplayerAPI.set_root_node before using it.");
-	const NodeAccess *nodes = NodeAccess::get_singleton();
-	const NodePath from_path = nodes->get_path(root_node).rel_path_to(nodes->get_path(p_node));
+	const NodePath from_path = root_node->get_path().rel_path_to(p_node->get_path());
 	FAIL_IF(from_path.is_empty(), "Unable to send RPC. Relative path is empty. THIS IS LIKELY A BUG IN THE ENGINE!");
 
 	LocalVector<uint8_t> packet = std::move(send_buffer);
@@ -671,13 +658,13 @@ int MultiplayerAPI::_get_bandwidth_usage(const Vector<BandwidthFrame> &p_frames,
 }
 
 MultiplayerAPI::ProfilingInfo &MultiplayerAPI::_ensure_node_profile(Node *p_node) {
-	const ObjectID id = NodeAccess::to_object(p_node)->get_instance_id();
+	const ObjectID id = p_node->get_instance_id();
 	if (auto *found = node_profiles.find(id)) {
 		return found->value();
 	}
 	ProfilingInfo &info = node_profiles[id];
 	info.node_id = id;
-	info.node_path = NodeAccess::get_singleton()->get_path(p_node);
+	info.node_path = p_node->get_path();
 	return info;
 }
 

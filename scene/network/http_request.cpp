@@ -1,4 +1,4 @@
-#include "scene/tree/http_request.h"
+#include "scene/network/http_request.h"
 
 #include "core/engine/os.h"
 #include "scene/tree/timer.h"

@@ -1,5 +1,5 @@
 #include "core/engine/os.h"
-#include "scene/tree/http_request.h"
+#include "scene/network/http_request.h"
 #include "tests/full_disk.h"
 #include "tests/loopback.h"
 #include "tests/reports.h"
