@@ -1,9 +1,9 @@
 #include "core/resources/resource_loader.h"
 
-#include "core/engine/os.h"
 #include "core/engine/project_settings.h"
-#include "core/files/dir_access.h"
+#include "core/files/file_access.h"
 #include "core/object/class_db.h"
+#include "core/resources/content_rules.h"
 #include "core/resources/resource_importer.h"
 #include "core/script/script.h"
 #include "core/text/print_string.h"
@@ -209,49 +209,17 @@ ResourceLoader::DependencyErrorFunc ResourceLoader::dependency_error_func = null
 void *ResourceLoader::dependency_error_userdata = nullptr;
 void (*ResourceLoader::import_hook)(const String &p_path) = nullptr;
 
-static bool file_exists(FileAccess::AccessKind p_kind, const String &p_path) {
-	return DirAccessRef(DirAccess::create(p_kind))->file_exists(p_path);
-}
-
-static bool has_pack_beside_executable() {
-	const String executable = OS::get_singleton()->get_executable_path().replace("\\", "/");
-	return file_exists(FileAccess::ACCESS_FILESYSTEM, executable.get_base_dir() + "/" + executable.get_file().get_basename() + ".pck");
-}
-
-// Content that is not part of the project: assets may lie in the product's own data folder, and a delivered project carries both
-// kinds under "res://data".
-static String find_content(const String &p_path) {
-	const bool is_asset = p_path.find("data/assets/") >= 0;
-	if ((!is_asset && p_path.find("data/resource/") < 0) || p_path.find("::") >= 0) {
-		return p_path;
-	}
-	const bool is_project_path = p_path.find("res://") >= 0;
-	if (is_project_path && file_exists(FileAccess::ACCESS_RESOURCES, p_path)) {
-		return p_path;
-	}
-	if (is_asset) {
-		const String tail = p_path.right(p_path.find("/assets/"));
-		const String downloaded = OS::get_singleton()->get_download_dir().replace("\\", "/") + tail;
-		return file_exists(FileAccess::ACCESS_FILESYSTEM, downloaded) ? downloaded : "res://data" + tail;
-	}
-	return !is_project_path && has_pack_beside_executable() ? "res://data" + p_path.right(p_path.find("/resource/")) : p_path;
-}
-
 static String localize(const String &p_path) {
 	return p_path.is_rel_path() ? "res://" + p_path : ProjectSettings::get_singleton()->localize_path(p_path);
 }
 
 Ref<Resource> ResourceLoader::_load(const String &p_path, const String &p_original_path, const String &p_type_hint, Error *r_error) {
-	const bool is_texture = p_original_path.find(".stex") >= 0;
-	const bool is_content = p_original_path.find("data/assets/") >= 0 || p_original_path.find("data/resource/") >= 0;
-	const String type_hint = is_texture && is_content ? String() : p_type_hint;
-	const bool is_exported_texture = is_texture && p_path.find("res://HVK_Export") >= 0;
-
+	const String type_hint = ContentRules::get_type_hint(p_original_path, p_type_hint);
 	bool found = false;
 	for (int i = 0; i < loader_count; ++i) {
 		// It may take itself off the list.
 		const Ref<ResourceFormatLoader> format = loader[i];
-		if (!format->recognize_path(p_path, type_hint) || (is_exported_texture && !format->is_class("ResourceFormatLoaderStreamTexture"))) {
+		if (!format->recognize_path(p_path, type_hint) || !ContentRules::may_read(format, p_path, p_original_path)) {
 			continue;
 		}
 		found = true;
@@ -270,7 +238,7 @@ Ref<Resource> ResourceLoader::load(const String &p_path, const String &p_type_hi
 	if (r_error) {
 		*r_error = ERR_CANT_OPEN;
 	}
-	const String local_path = localize(find_content(p_path));
+	const String local_path = localize(ContentRules::find(p_path));
 	if (!p_no_cache) {
 		FAIL_IF_V(!add_to_loading_map(local_path), nullptr, "Resource: '" + local_path + "' is already being loaded. Cyclic reference?");
 		const Ref<Resource> cached = ResourceCache::get(local_path);
@@ -291,9 +259,8 @@ Ref<Resource> ResourceLoader::load(const String &p_path, const String &p_type_hi
 	} else {
 		print_verbose("Loading resource: " + path);
 		resource = _load(path, local_path, p_type_hint, r_error);
-		// Without a window nobody could close it.
-		if (resource.is_null() && !OS::get_singleton()->is_no_window()) {
-			OS::get_singleton()->alert(vformat(u"资源加载失败: %s.请查看日志(logs)定位具体原因。", path), u"警告!");
+		if (resource.is_null()) {
+			ContentRules::tell_player_of_failure(path);
 		}
 	}
 	if (resource.is_valid()) {
