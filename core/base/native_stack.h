@@ -1,5 +1,5 @@
-// How deep calls may go on a thread. Script languages keep the values of their calls on the native stack, so they ask before each
-// call whether there is room, and end it with an error when there is not:
+// How deep calls may go on a thread. Calls of scripts take room on the native stack, so their languages ask before each call whether
+// there is any, and end it with an error when there is not:
 //
 //	static thread_local NativeStack stack; ... stack.measure() at the first call
 #pragma once
@@ -16,4 +16,8 @@ struct NativeStack {
 
 	// Of the calling thread.
 	void measure();
+
+	// A stack of a language's own. It takes memory only where it was used, and never from what the allocator manages.
+	static char *reserve(uint64_t p_bytes);
+	static void release(char *p_stack, uint64_t p_bytes);
 };

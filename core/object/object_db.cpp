@@ -47,10 +47,17 @@ class ObjectIndex {
 
 public:
 	template <typename GetKey>
-	void add(Object *p_object, GetKey p_get_key) {
+	void add(Object *p_object, GetKey p_get_key, bool p_may_be_there = false) {
 		const uint64_t key = p_get_key(p_object);
 		Shard &shard = _shard(key);
 		RWLockWrite write(shard.lock);
+		if (p_may_be_there && shard.buckets) {
+			for (const Object *other = _bucket(shard, key); other; other = other->*NEXT) {
+				if (other == p_object) {
+					return;
+				}
+			}
+		}
 		if (shard.count == shard.bucket_count) {
 			_grow(shard, p_get_key);
 		}
@@ -124,7 +131,18 @@ std::atomic<ObjectID> last_instance_id = 1;
 
 struct ObjectDB::Indexes {
 	ObjectIndex<&Object::_next_by_id> by_id;
+	// Made when somebody asks for an address the first time, which few projects ever do.
 	ObjectIndex<&Object::_next_by_address> by_address;
+	std::atomic<bool> has_addresses = false;
+	BinaryMutex making_addresses;
+
+	void make_addresses() {
+		const MutexLock lock(making_addresses);
+		if (!has_addresses.exchange(true)) {
+			// What is made meanwhile may come from both sides.
+			by_id.visit_all([this](Object *p_object) { by_address.add(p_object, hash_address, true); });
+		}
+	}
 };
 
 constinit ObjectDB::Indexes ObjectDB::indexes;
@@ -132,13 +150,17 @@ constinit ObjectDB::Indexes ObjectDB::indexes;
 ObjectID ObjectDB::add_instance(Object *p_object) {
 	p_object->instance_id = ++last_instance_id;
 	indexes.by_id.add(p_object, [](const Object *p_any) { return p_any->instance_id; });
-	indexes.by_address.add(p_object, hash_address);
+	if (unlikely(indexes.has_addresses)) {
+		indexes.by_address.add(p_object, hash_address, true);
+	}
 	return p_object->instance_id;
 }
 
 void ObjectDB::remove_instance(Object *p_object) {
 	indexes.by_id.remove(p_object, p_object->instance_id);
-	indexes.by_address.remove(p_object, hash_address(p_object));
+	if (unlikely(indexes.has_addresses)) {
+		indexes.by_address.remove(p_object, hash_address(p_object));
+	}
 }
 
 Object *ObjectDB::get_instance(ObjectID p_instance_id) {
@@ -150,6 +172,9 @@ Object *ObjectDB::get_instance(ObjectID p_instance_id) {
 }
 
 bool ObjectDB::is_valid_instance(const Object *p_object) {
+	if (unlikely(!indexes.has_addresses)) {
+		indexes.make_addresses();
+	}
 	bool is_found = false;
 	indexes.by_address.find(
 			hash_address(p_object), [=](const Object *p_any) { return p_any == p_object; }, [&](Object *) { is_found = true; });

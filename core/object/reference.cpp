@@ -56,14 +56,8 @@ bool Reference::unreference() {
 }
 
 bool Reference::init_ref() {
-	if (!reference()) {
-		return false;
-	}
-	// The first holder takes over the count that a new object starts with.
-	if (initial_reference.get() == 1 && initial_reference.unref()) {
-		unreference();
-	}
-	return true;
+	// The first holder takes over the count that a new object starts with, unless the object is dying without ever having had one.
+	return (initial_reference.get() == 1 && reference_count.get() != 0 && initial_reference.unref()) || reference();
 }
 
 void WeakRef::_bind_methods() { ClassDB::bind_method({ "get_ref" }, &WeakRef::get_ref); }

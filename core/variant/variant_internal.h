@@ -81,6 +81,14 @@ struct _VariantOp {
 		__atomic_store_n(&r_to._data.words[1], second, __ATOMIC_RELAXED);
 	}
 
+	// A value that takes over what the reference holds.
+	static Variant take(RefPtr &r_reference) {
+		Variant value;
+		(new (value._data.bytes) ObjectSlot)->reference = std::move(r_reference);
+		value._type = Variant::OBJECT;
+		return value;
+	}
+
 	// Makes a value where there was none, without touching what nil has no use for.
 	static _FORCE_INLINE_ void make_nil(Variant &r_place) { r_place._type = Variant::NIL; }
 

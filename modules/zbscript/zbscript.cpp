@@ -75,6 +75,7 @@ void QNRScript::_retire_functions() {
 				language->retired_bindings.push_back(binding);
 			}
 			script->bindings.clear();
+			script->notification_binding = nullptr;
 			break;
 		}
 	}
@@ -150,6 +151,15 @@ const ZBScriptBinding *QNRScript::get_binding(const StringName &p_name) {
 	binding->script = this;
 	bindings[p_name] = binding;
 	return binding;
+}
+
+bool QNRScript::has_notifications() {
+	const ZBScriptBinding *binding = notification_binding.load(std::memory_order_acquire);
+	if (unlikely(!binding)) {
+		binding = get_binding(ZBScriptLanguage::get_singleton()->strings._notification);
+		notification_binding.store(binding, std::memory_order_release);
+	}
+	return binding->function != nullptr;
 }
 
 const ZBScriptDataType &QNRScript::get_member_type(const StringName &p_member) const { return member_indices[p_member].data_type; }
@@ -241,19 +251,17 @@ Variant QNRScript::_new(const Variant **p_args, int p_argcount, Variant::CallErr
 	const bool is_plain = native_base->get_name() == ZBScriptLanguage::get_singleton()->strings.reference;
 	Object *owner = is_plain ? memnew(Reference) : ClassDB::instance(native_base->get_name());
 	FAIL_IF_V(!owner, Variant(), "Can't inherit from a virtual class.");
-	Reference *reference = Object::cast_to<Reference>(owner);
-	const Ref<Reference> held(reference);
-	if (!_create_instance(p_args, p_argcount, owner, reference != nullptr, r_error)) {
-		if (!reference) {
+	const Variant held = owner;
+	if (!_create_instance(p_args, p_argcount, owner, held.is_ref(), r_error)) {
+		if (!held.is_ref()) {
 			memdelete(owner);
 		}
 		return Variant();
 	}
-	return reference ? Variant(held) : Variant(owner);
+	return held;
 }
 
-ZBScriptInstance *QNRScript::_create_instance(
-		const Variant **p_args, int p_argcount, Object *p_owner, bool p_isref, Variant::CallError &r_error) {
+ZBScriptInstance *QNRScript::_attach_instance(Object *p_owner, bool p_isref) {
 	ZBScriptInstance *instance = memnew(ZBScriptInstance);
 	instance->owner_is_reference = p_isref;
 	instance->members.resize(member_indices.size());
@@ -261,10 +269,14 @@ ZBScriptInstance *QNRScript::_create_instance(
 	instance->owner = p_owner;
 	instance->member_layout = member_layout;
 	p_owner->set_script_instance(instance);
-	{
-		const MutexLock lock(ZBScriptLanguage::lock);
-		instances.add(&instance->script_entry);
-	}
+	const MutexLock lock(instances_lock);
+	instances.add(&instance->script_entry);
+	return instance;
+}
+
+ZBScriptInstance *QNRScript::_create_instance(
+		const Variant **p_args, int p_argcount, Object *p_owner, bool p_isref, Variant::CallError &r_error) {
+	ZBScriptInstance *instance = _attach_instance(p_owner, p_isref);
 	init_function->call(instance, p_args, p_argcount, r_error);
 	if (r_error.error != Variant::CallError::CALL_OK) {
 		// The instance's destructor takes it out of `instances`.
@@ -453,7 +465,7 @@ Error QNRScript::reload(bool p_keep_state, bool p_alone) {
 	ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
 	bool has_instances;
 	{
-		const MutexLock lock(ZBScriptLanguage::lock);
+		const MutexLock lock(instances_lock);
 		has_instances = instances.first() != nullptr;
 	}
 	FAIL_IF_V(!p_keep_state && has_instances, ERR_ALREADY_IN_USE);

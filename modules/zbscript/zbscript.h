@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/base/mutex.h"
+#include "core/base/spin_lock.h"
 #include "core/containers/hash_map.h"
 #include "core/containers/local_vector.h"
 #include "core/resources/resource_loader.h"
@@ -83,8 +84,9 @@ private:
 	ZBScriptFunction *init_function = nullptr;
 	// Names of the members, by their slots.
 	Vector<StringName> member_layout;
-	// Objects of exactly this class, not of derived ones. Guarded by the language's lock.
+	// Objects of exactly this class, not of derived ones.
 	SelfList<ZBScriptInstance>::List instances;
+	SpinLock instances_lock;
 	String source;
 	String script_path;
 	String name;
@@ -96,6 +98,8 @@ private:
 	Map<int, String> source_line_texts;
 	// What names stand for here, as far as code has asked. Guarded by the language's lock.
 	HashMap<StringName, ZBScriptBinding *> bindings;
+	// That of `_notification`, once an instance was notified.
+	std::atomic<const ZBScriptBinding *> notification_binding = nullptr;
 
 	// Lets go of the functions and of everything that was found in them.
 	void _retire_functions();
@@ -103,6 +107,8 @@ private:
 	Error reload(bool p_keep_state, bool p_alone);
 	void _reload_derived();
 	void _report_error(const char *p_function, const String &p_text, int p_line) const;
+	// Without running anything.
+	ZBScriptInstance *_attach_instance(Object *p_owner, bool p_isref);
 	ZBScriptInstance *_create_instance(const Variant **p_args, int p_argcount, Object *p_owner, bool p_isref, Variant::CallError &r_error);
 	void _save_orphaned_subclasses();
 	static void _apply_path_to_subclasses(const Ref<QNRScript> &p_script, const String &p_path);
@@ -128,6 +134,8 @@ public:
 	// The engine class at the end of the chain of bases; null before a compile.
 	const ZBScriptNativeClass *get_native_base() const;
 	const ZBScriptBinding *get_binding(const StringName &p_name);
+	// Whether it or a base has a function for them.
+	bool has_notifications();
 	const String &get_script_class_name() const { return name; }
 	const String &get_script_path() const { return script_path; }
 	void set_script_path(const String &p_path) { script_path = p_path; }
@@ -179,6 +187,8 @@ class ZBScriptInstance : public ScriptInstance {
 	bool owner_is_reference = false;
 	// How often calls from outside have entered that have not returned yet.
 	int entry_count = 0;
+	// Whether one of its calls has ever been suspended.
+	bool has_suspended = false;
 	SelfList<ZBScriptFunctionState>::List suspended_function_states;
 
 	ZBScriptFunction *_find_function(const StringName &p_name) const;

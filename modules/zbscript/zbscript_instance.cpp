@@ -4,17 +4,20 @@
 #include "scene/tree/node.h"
 
 ZBScriptInstance::~ZBScriptInstance() {
-	const MutexLock lock(ZBScriptLanguage::lock);
-	if (entry_count > 0) {
-		// The instance goes while its own methods run, which may still look at the members.
-		ZBScriptInterpreter::forget_instance(this);
-		ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
+	if (entry_count > 0 || has_suspended) {
+		const MutexLock lock(ZBScriptLanguage::lock);
+		if (entry_count > 0) {
+			// The instance goes while its own methods run, which may still look at the members.
+			ZBScriptInterpreter::forget_instance(this);
+			ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
+		}
+		while (SelfList<ZBScriptFunctionState> *suspended = suspended_function_states.first()) {
+			// The state leaves the list first: releasing its values may destroy it.
+			suspended_function_states.remove(suspended);
+			suspended->self()->_release_saved_stack();
+		}
 	}
-	while (SelfList<ZBScriptFunctionState> *suspended = suspended_function_states.first()) {
-		// The state leaves the list first: releasing its values may destroy it.
-		suspended_function_states.remove(suspended);
-		suspended->self()->_release_saved_stack();
-	}
+	const MutexLock lock(script->instances_lock);
 	script_entry.remove_from_list();
 }
 
@@ -233,6 +236,9 @@ void ZBScriptInstance::call_multilevel_reversed(const StringName &p_method, cons
 void ZBScriptInstance::notification(int p_notification) {
 	if (!ZBScriptLanguage::get_singleton()) {
 		// The object has outlived the language.
+		return;
+	}
+	if (!script->has_notifications()) {
 		return;
 	}
 	const Variant what = p_notification;

@@ -45,23 +45,24 @@ void ZBScriptInterpreter::forget_instance(ZBScriptInstance *p_instance) {
 }
 
 void ZBScriptInterpreter::_prepare_thread(Thread &p_thread) {
+	// When the thread ends.
 	static thread_local struct Owner {
+		bool is_watching = false;
+
 		~Owner() {
 			thread.stack.limit = nullptr;
-			std::free(std::exchange(thread.frames, nullptr));
+			if (char *frames = std::exchange(thread.frames, nullptr)) {
+				NativeStack::release(frames, thread.frames_end - frames);
+			}
 		}
 	} owner;
+	owner.is_watching = true;
 	p_thread.stack.measure();
-	if (!p_thread.frames) {
-		// Only what is used of it takes memory. Both stacks are as large: calls from script to script and through native code go
-		// about as deep.
-		constexpr uint64_t MAX_BYTES = 64 * 1024 * 1024;
-		const uint64_t bytes = MIN(p_thread.stack.size, MAX_BYTES) / alignof(std::max_align_t) * alignof(std::max_align_t);
-		p_thread.frames = static_cast<char *>(std::malloc(bytes));
-		CRASH_IF(!p_thread.frames, "Out of memory.");
-		p_thread.frames_end = p_thread.frames + bytes;
-		[[maybe_unused]] Owner *volatile used = &owner;
-	}
+	// Both stacks are as large: calls from script to script and those through native code go about as deep.
+	constexpr uint64_t MAX_BYTES = 64 * 1024 * 1024;
+	const uint64_t bytes = MIN(p_thread.stack.size, MAX_BYTES);
+	p_thread.frames = NativeStack::reserve(bytes);
+	p_thread.frames_end = p_thread.frames + bytes;
 }
 
 Variant ZBScriptInterpreter::call(const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, const Variant **p_args, int p_argcount,
@@ -168,7 +169,13 @@ void ZBScriptInterpreter::_leave(Thread &p_thread, ZBScriptFrame &p_frame, Varia
 	if (p_frame.flags & ZBScriptFrame::IS_FIRST) {
 		return;
 	}
-	const RefPtr held = p_frame.flags & ZBScriptFrame::HAS_HELD ? std::move(p_frame.held) : RefPtr();
+	RefPtr held;
+	if (p_frame.flags & ZBScriptFrame::HAS_HELD) {
+		held = std::move(p_frame.held);
+		if (p_frame.flags & ZBScriptFrame::IS_NEW) {
+			r_result = _VariantOp::take(held);
+		}
+	}
 	// Not before everything else has gone: the value that makes room may have kept the instance alive.
 	caller->at(caller->ip->d) = std::move(r_result);
 	r_result.clear();
@@ -326,6 +333,7 @@ bool ZBScriptInterpreter::_suspend(ZBScriptFrame &p_frame, const ZBScriptInstruc
 		function->_script->suspended_function_states.add(&state->script_link);
 		if (p_frame.instance) {
 			suspended.instance = p_frame.instance;
+			p_frame.instance->has_suspended = true;
 			p_frame.instance->suspended_function_states.add(&state->instance_link);
 		}
 	}
@@ -759,6 +767,12 @@ CALL_METHOD : {
 				callee_instance = nullptr;
 				goto enter;
 			}
+			callee_instance = binding->function ? nullptr : _begin_new(*frame, *ip, script);
+			if (likely(callee_instance)) {
+				callee = &ZBScriptCode::get(*script->init_function, true);
+				callee_flags = ZBScriptFrame::IS_NEW | ZBScriptFrame::IS_ENTRY;
+				goto enter;
+			}
 			NEXT_IF(_call_class(*frame, *ip, *binding, script));
 		}
 	}
@@ -809,7 +823,9 @@ enter : {
 	// Whoever follows a call follows all that it calls.
 	callee_flags |= frame->flags & ZBScriptFrame::IS_OBSERVED;
 	if (callee_flags) {
-		if (callee_flags & ZBScriptFrame::HAS_HELD) {
+		if (callee_flags & ZBScriptFrame::IS_NEW) {
+			next->flags = ZBScriptFrame::IS_NEW | ZBScriptFrame::HAS_HELD;
+		} else if (callee_flags & ZBScriptFrame::HAS_HELD) {
 			new (&next->held) RefPtr(_VariantOp::get<_VariantOp::ObjectSlot>(ANY(ip->a)).reference);
 			next->flags = ZBScriptFrame::HAS_HELD;
 		}

@@ -26,6 +26,8 @@ struct ZBScriptFrame {
 		HAS_SPECIALS = 32,
 		// Keeps alive what its method was called on.
 		HAS_HELD = 64,
+		// Initializes the object that it holds, which is the call's result.
+		IS_NEW = 128,
 	};
 
 	// By `ZBScriptCode::Base`, each less its own number.
@@ -130,6 +132,9 @@ private:
 	// What errors need is kept out of `run`.
 	static _NO_INLINE_ void _fail_class_constant(ZBScriptFrame &p_frame);
 	static _NO_INLINE_ void _fail_instance(ZBScriptFrame &p_frame);
+	// The commonest kind of `Thing.new()`: makes the object, which the frame behind this one holds, and leaves its initialization to
+	// the caller. Null, and nothing done, for other kinds.
+	static ZBScriptInstance *_begin_new(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
 	static bool _call_class(
 			ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const ZBScriptBinding &p_binding, QNRScript *p_script);
 	static bool _call_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);

@@ -491,6 +491,25 @@ void ZBScriptInterpreter::_fail_script_call(ZBScriptFrame &p_frame, const ZBScri
 	}
 }
 
+ZBScriptInstance *ZBScriptInterpreter::_begin_new(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script) {
+	const ZBScriptLanguage::Strings &strings = ZBScriptLanguage::get_singleton()->strings;
+	const ZBScriptNativeClass *native =
+			p_script->valid && p_frame.get_name(p_instruction.c) == strings._new ? p_script->get_native_base() : nullptr;
+	if (!native || native->get_name() != strings.reference) {
+		return nullptr;
+	}
+	const ZBScriptCode &code = ZBScriptCode::get(*p_script->init_function, true);
+	ZBScriptFrame *next = p_frame.get_next();
+	if (code.plain_argument_count != p_frame.code->operands[p_instruction.b] ||
+			reinterpret_cast<char *>(next) + code.frame_bytes > thread.frames_end) {
+		return nullptr;
+	}
+	Reference *owner = memnew(Reference);
+	// Before the script could hold and release it.
+	new (&next->held) RefPtr(owner);
+	return p_script->_attach_instance(owner, true);
+}
+
 // `Thing.new()`, and whatever else a class has that is no function of its script.
 bool ZBScriptInterpreter::_call_class(
 		ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const ZBScriptBinding &p_binding, QNRScript *p_script) {

@@ -80,6 +80,55 @@ TEST_F(ScriptRuntime, FlatCodeMayHaveAnyLength) {
 	EXPECT_EQ(call(object, "constant", 0), Variant(COUNT + 1));
 }
 
+// Calls between scripts, and what they hold meanwhile.
+TEST_F(ScriptRuntime, ObjectsLiveThroughTheirOwnCalls) {
+	const Variant object = create(compile(R"(
+class Faulty:
+	var x = 1
+	func _init():
+		x = 2
+		x.missing()
+class Waiting:
+	var x = 1
+	func _init():
+		x = 3
+		yield()
+class Endless:
+	var inner
+	func _init():
+		inner = Endless.new()
+class Child:
+	var name = "child"
+	var log_of
+	func _init(p_log, p_name = name):
+		log_of = p_log
+		name = p_name
+	func leave(p_owner):
+		p_owner.held = null
+		log_of.append("dropped")
+		return name
+	func _notification(what):
+		if what == NOTIFICATION_PREDELETE:
+			log_of.append("gone")
+	static func twice(n):
+		return n * 2
+var held
+func f():
+	var events = []
+	held = Child.new(events)
+	events.append(held.leave(self))
+	return [Faulty.new().x, Waiting.new().x, Endless.new().inner.inner != null, Child.twice(4), events]
+func g():
+	return [Child][0].new()
+)"));
+	const Silence silence;
+	Reports reports;
+	EXPECT_EQ(to_text(call(object, "f")), "[2, 3, True, 8, [dropped, gone, child]]");
+	EXPECT_TRUE(reports.has("Stack Overflow (Stack Size: "));
+	EXPECT_EQ(call(object, "g"), Variant());
+	EXPECT_TRUE(reports.has("Invalid call to function 'new' in base 'QNRScript'. Expected 1 arguments."));
+}
+
 TEST_F(ScriptRuntime, KnowsItsInstances) {
 	const Ref<QNRScript> script = compile("");
 	const Variant object = create(script);
