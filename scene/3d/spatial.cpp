@@ -1,5 +1,6 @@
 #include "scene/3d/spatial.h"
 
+#include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world.h"
@@ -206,8 +207,14 @@ void Spatial::_change_visible(bool p_visible) {
 }
 
 void Spatial::_propagate_visibility_change() {
+	const ObjectGuard guard(this);
 	notification(NOTIFICATION_VISIBILITY_CHANGED);
-	emit_signal(SceneStringNames::get_singleton()->visibility_changed);
+	if (guard) {
+		emit_signal(SceneStringNames::get_singleton()->visibility_changed);
+	}
+	if (!guard) {
+		return;
+	}
 	_begin_children_pass();
 	for (Spatial *child : children) {
 		if (child->visible) {

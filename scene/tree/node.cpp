@@ -1,6 +1,7 @@
 #include "scene/tree/node.h"
 
 #include "core/engine/os.h"
+#include "core/object/object_guard.h"
 #include "core/script/script_debugger.h"
 #include "core/text/print_string.h"
 #include "scene/tree/scene_string_names.h"
@@ -465,11 +466,18 @@ bool Node::can_process() const {
 }
 
 void Node::hvk_set_function_property_enable(bool p_enable) {
-	// Handlers of what changes may add and remove children.
+	// Handlers of what changes may add and remove children, and free this node.
+	const ObjectGuard guard(this);
+	const auto tell_children = [&] {
+		for (int i = 0; guard && i < data.children.size(); ++i) {
+			data.children[i]->hvk_set_function_property_enable(p_enable);
+		}
+	};
 	const uint32_t functions = get_switched_functions();
 	if (!p_enable) {
-		for (int i = 0; i < data.children.size(); ++i) {
-			data.children[i]->hvk_set_function_property_enable(false);
+		tell_children();
+		if (!guard) {
+			return;
 		}
 		if (functions & SWITCHES_PLAYING) {
 			data.old_playing = get("playing");
@@ -484,18 +492,16 @@ void Node::hvk_set_function_property_enable(bool p_enable) {
 		}
 		call("set_visible", p_enable && data.old_visible);
 	}
-	if (functions & SWITCHES_COLLISION) {
+	if (guard && functions & SWITCHES_COLLISION) {
 		if (!p_enable) {
 			data.old_collision = get("disabled");
 		}
 		call("set_disabled", !p_enable || data.old_collision);
 	}
-	if (p_enable) {
+	if (guard && p_enable) {
 		if (functions & SWITCHES_PLAYING) {
 			call("_set_playing", data.old_playing);
 		}
-		for (int i = 0; i < data.children.size(); ++i) {
-			data.children[i]->hvk_set_function_property_enable(true);
-		}
+		tell_children();
 	}
 }

@@ -1,10 +1,10 @@
 // Children, names, owners, groups and copies of nodes.
 #include "core/engine/project_settings.h"
+#include "core/object/object_guard.h" #include "scene/tree/scene_tree.h"
 #include "core/resources/resource_loader.h"
 #include "core/text/characters.h"
 #include "scene/tree/instance_placeholder.h"
 #include "scene/tree/node.h"
-#include "scene/tree/scene_tree.h"
 
 #include <atomic>
 
@@ -92,7 +92,13 @@ void Node::_attach_child(Node *p_child, const StringName &p_name) {
 void Node::add_child_below_node(Node *p_node, Node *p_child, bool p_legible_unique_name) {
 	FAIL_NULL(p_node);
 	FAIL_NULL(p_child);
+	const ObjectGuard guard(this);
+	const ObjectGuard sibling(p_node);
+	const ObjectGuard child(p_child);
 	add_child(p_child, p_legible_unique_name);
+	if (!guard || !sibling || !child) {
+		return; // Whoever heard of the child has freed one of them.
+	}
 	if (p_node->data.parent == this) {
 		move_child(p_child, p_node->data.position_in_parent + 1);
 	} else {
@@ -252,8 +258,15 @@ void Node::replace_by(Node *p_node, bool p_keep_data) {
 	FAIL_IF(p_node == this || p_node->is_a_parent_of(this), "A node can't be replaced by itself or by what it is below of.");
 	FAIL_IF(data.blocked > 0 || (data.parent && data.parent->data.blocked > 0), BUSY);
 
-	const List<Node *> owned = data.owned_nodes;
-	Node *owner = data.owner == this ? p_node : data.owner;
+	// Handlers may free any of them.
+	const ObjectGuard guard(this);
+	const ObjectGuard replacement(p_node);
+	Vector<ObjectID> owned;
+	for (const Node *node : data.owned_nodes) {
+		owned.push_back(node->get_instance_id());
+	}
+	const Node *owner = data.owner == this ? p_node : data.owner;
+	const ObjectID owner_id = owner ? owner->get_instance_id() : 0;
 	List<Pair<StringName, Variant>> kept;
 	if (p_keep_data) {
 		List<PropertyInfo> properties;
@@ -275,33 +288,53 @@ void Node::replace_by(Node *p_node, bool p_keep_data) {
 			child->_collect_owned_by(data.owner, &owned_by_owner);
 		}
 	}
+	Vector<ObjectID> owned_beside;
+	for (const Node *node : owned_by_owner) {
+		owned_beside.push_back(node->get_instance_id());
+	}
 	if (Node *parent = data.parent) {
+		const ObjectGuard parent_guard(parent);
 		const int position = data.position_in_parent;
 		parent->remove_child(this);
-		parent->add_child(p_node);
-		parent->move_child(p_node, position);
+		if (parent_guard && replacement) {
+			parent->add_child(p_node);
+		}
+		if (parent_guard && replacement && p_node->data.parent == parent) {
+			parent->move_child(p_node, position);
+		}
 	}
-	while (data.children.size()) {
+	while (guard && replacement && data.children.size()) {
 		Node *child = data.children[0];
+		const ObjectGuard child_guard(child);
 		const int count = data.children.size();
 		remove_child(child);
-		if (data.children.size() == count) {
+		if (!guard || data.children.size() == count) {
 			break;
 		}
-		if (!child->data.created_by_parent) {
+		if (replacement && child_guard && !child->data.created_by_parent) {
 			p_node->add_child(child);
 		}
 	}
-	p_node->set_owner(owner);
-	for (Node *node : owned) {
-		node->set_owner(p_node);
+	if (!guard || !replacement) {
+		return;
 	}
-	for (Node *node : owned_by_owner) {
-		node->set_owner(owner);
+	const auto find = [](ObjectID p_id) { return cast_to<Node>(ObjectDB::get_instance(p_id)); };
+	p_node->set_owner(find(owner_id));
+	for (const ObjectID id : owned) {
+		if (Node *node = find(id)) {
+			node->set_owner(p_node);
+		}
+	}
+	for (const ObjectID id : owned_beside) {
+		if (Node *node = find(id)) {
+			node->set_owner(find(owner_id));
+		}
 	}
 	p_node->data.filename = data.filename;
 	for (const auto &property : kept) {
-		p_node->set(property.first, property.second);
+		if (replacement) {
+			p_node->set(property.first, property.second);
+		}
 	}
 }
 

@@ -58,6 +58,7 @@ TEST_F(FreeingHandlers, AreOutlivedByAllNodes) {
 		{ "TouchScreenButton", "visibility_changed", "visible", false },
 		{ "MultiMeshInstance2D", "texture_changed", "texture", texture },
 		{ "Line2D", "draw", "width", 3 },
+		{ "Spatial", "visibility_changed", "visible", false },
 	};
 	for (const auto &[class_name, signal, property, value] : cases) {
 		Object *node = ClassDB::instance(class_name);
@@ -68,6 +69,18 @@ TEST_F(FreeingHandlers, AreOutlivedByAllNodes) {
 		killer->victim = parent;
 		node->set(property, value);
 		stage.step();
+		EXPECT_FALSE(killer->victim) << class_name;
+		parent = stage.add<Node2D>();
+	}
+}
+
+TEST_F(FreeingHandlers, MayTakeWhatIsSwitchedOff) {
+	for (const char *class_name : { "Sprite", "Spatial", "CollisionShape" }) {
+		Node *node = Object::cast_to<Node>(ClassDB::instance(class_name));
+		parent->add_child(node);
+		node->connect("visibility_changed", killer, "kill");
+		killer->victim = parent;
+		node->hvk_set_function_property_enable(false);
 		EXPECT_FALSE(killer->victim) << class_name;
 		parent = stage.add<Node2D>();
 	}
