@@ -69,13 +69,16 @@ void ColorPickerButton::set_edit_alpha(bool p_show) {
 }
 
 ColorPicker *ColorPickerButton::get_picker() {
+	// Whoever hears that there is a picker may free the button.
+	const ObjectGuard guard(this);
 	ensure_popup();
-	return picker.get();
+	return guard ? picker.get() : nullptr;
 }
 
 PopupPanel *ColorPickerButton::get_popup() {
+	const ObjectGuard guard(this);
 	ensure_popup();
-	return popup.get();
+	return guard ? popup.get() : nullptr;
 }
 
 void ColorPickerButton::_draw_swatch() {

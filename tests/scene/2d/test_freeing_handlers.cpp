@@ -3,6 +3,7 @@
 #include "scene/2d/drawing/bone_2d.h"
 #include "scene/2d/drawing/polygon_2d.h"
 #include "scene/2d/drawing/skeleton_2d.h"
+#include "scene/gui/pickers/color_picker_button.h"
 #include "scene/textures/texture.h"
 #include "scene/tree/viewport.h"
 #include "tests/reports.h"
@@ -84,6 +85,14 @@ TEST_F(FreeingHandlers, MayTakeWhatIsSwitchedOff) {
 		EXPECT_FALSE(killer->victim) << class_name;
 		parent = stage.add<Node2D>();
 	}
+}
+
+TEST_F(FreeingHandlers, MayTakeWhoeverIsAskedForAPart) {
+	ColorPickerButton *button = stage.add<ColorPickerButton>(parent);
+	button->connect("picker_created", killer, "kill");
+	killer->victim = parent;
+	EXPECT_FALSE(button->get_picker());
+	EXPECT_FALSE(killer->victim);
 }
 
 TEST_F(FreeingHandlers, MayTakeTheSkeletonOfWhatIsDrawn) {
