@@ -1,10 +1,11 @@
 // Children, names, owners, groups and copies of nodes.
 #include "core/engine/project_settings.h"
-#include "core/object/object_guard.h" #include "scene/tree/scene_tree.h"
+#include "core/object/object_guard.h"
 #include "core/resources/resource_loader.h"
 #include "core/text/characters.h"
 #include "scene/tree/instance_placeholder.h"
 #include "scene/tree/node.h"
+#include "scene/tree/scene_tree.h"
 
 #include <atomic>
 
@@ -311,8 +312,8 @@ void Node::replace_by(Node *p_node, bool p_keep_data) {
 		if (!guard || data.children.size() == count) {
 			break;
 		}
-		if (replacement && child_guard && !child->data.created_by_parent) {
-			p_node->add_child(child);
+		if (child_guard && !child->data.parent && (!replacement || !child->data.created_by_parent)) {
+			(replacement ? p_node : this)->add_child(child);
 		}
 	}
 	if (!guard || !replacement) {

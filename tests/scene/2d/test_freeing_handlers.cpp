@@ -95,6 +95,19 @@ TEST_F(FreeingHandlers, MayTakeWhoeverIsAskedForAPart) {
 	EXPECT_FALSE(killer->victim);
 }
 
+TEST_F(FreeingHandlers, MayTakeWhatReplacesANode) {
+	for (const char *signal : { "tree_exiting", "tree_exited" }) {
+		Node2D *old_node = stage.add<Node2D>(parent);
+		Node2D *child = stage.add<Node2D>(old_node);
+		Node2D *replacement = memnew(Node2D);
+		child->connect(signal, killer, "kill");
+		killer->victim = replacement;
+		old_node->replace_by(replacement);
+		EXPECT_FALSE(killer->victim);
+		memdelete(old_node);
+	}
+}
+
 TEST_F(FreeingHandlers, MayTakeTheSkeletonOfWhatIsDrawn) {
 	Polygon2D *polygon = stage.add<Polygon2D>(parent);
 	Skeleton2D *skeleton = stage.add<Skeleton2D>(parent);
