@@ -1,5 +1,6 @@
 #include "scene/audio/audio_stream_player.h"
 
+#include "core/object/object_guard.h"
 #include "scene/audio/audio_player_members.h"
 
 #include <mutex>
@@ -38,8 +39,9 @@ void AudioStreamPlayer::_check_end() {
 	}
 	active = false;
 	set_process_internal(false);
+	const ObjectGuard guard(this);
 	emit_signal(SceneStringNames::get_singleton()->finished);
-	if (loop) {
+	if (guard && loop) {
 		play();
 	}
 }

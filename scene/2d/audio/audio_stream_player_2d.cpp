@@ -1,5 +1,6 @@
 #include "scene/2d/audio/audio_stream_player_2d.h"
 
+#include "core/object/object_guard.h"
 #include "scene/2d/physics/area_2d.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world_2d.h"
@@ -39,8 +40,9 @@ void AudioStreamPlayer2D::_physics_step() {
 	}
 	if (!playback.advance()) {
 		set_physics_process_internal(false);
+		const ObjectGuard guard(this);
 		emit_signal(SceneStringNames::get_singleton()->finished);
-		if (loop) {
+		if (guard && loop) {
 			play();
 		}
 	}

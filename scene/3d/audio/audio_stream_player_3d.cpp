@@ -1,5 +1,7 @@
 #include "scene/3d/audio/audio_stream_player_3d.h"
 
+#include "core/object/object_guard.h"
+
 AudioStreamPlayer3D::AudioStreamPlayer3D() {
 	if (AudioServer *server = AudioServer::get_singleton()) {
 		server->connect("bus_layout_changed", this, "_bus_layout_changed");
@@ -38,8 +40,9 @@ void AudioStreamPlayer3D::_physics_step() {
 	}
 	if (!playback.advance()) {
 		set_physics_process_internal(false);
+		const ObjectGuard guard(this);
 		emit_signal(SceneStringNames::get_singleton()->finished);
-		if (loop) {
+		if (guard && loop) {
 			play();
 		}
 	}

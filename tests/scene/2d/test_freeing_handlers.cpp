@@ -95,6 +95,21 @@ TEST_F(FreeingHandlers, MayTakeWhoeverIsAskedForAPart) {
 	EXPECT_FALSE(killer->victim);
 }
 
+TEST_F(FreeingHandlers, MayTakeASoundThatEnds) {
+	for (const char *class_name : { "AudioStreamPlayer", "AudioStreamPlayer2D" }) {
+		Node *player = Object::cast_to<Node>(ClassDB::instance(class_name));
+		parent->add_child(player);
+		player->connect("finished", killer, "kill");
+		killer->victim = parent;
+		// Where the sound is looked after, which finds that there is none.
+		player->set_process_internal(true);
+		player->set_physics_process_internal(true);
+		stage.step();
+		EXPECT_FALSE(killer->victim) << class_name;
+		parent = stage.add<Node2D>();
+	}
+}
+
 TEST_F(FreeingHandlers, MayTakeWhatReplacesANode) {
 	for (const char *signal : { "tree_exiting", "tree_exited" }) {
 		Node2D *old_node = stage.add<Node2D>(parent);
