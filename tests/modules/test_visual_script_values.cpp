@@ -120,13 +120,15 @@ TEST_F(VisualScriptValues, Surroundings) {
 	const std::string outside = run_on_parent("QNRVisualScriptSceneTree");
 	EXPECT_NE(outside.find("f: Attempt to get SceneTree while node is not in the active tree."), std::string::npos) << outside;
 
-	Engine::get_singleton()->add_singleton(Engine::Singleton("VS", tree));
-	Engine::get_singleton()->add_singleton(Engine::Singleton("Tree", tree));
-	const Ref<QNRVisualScriptNode> singleton = make("QNRVisualScriptEngineSingleton", { { "constant", "Tree" } });
-	EXPECT_EQ(run(singleton, {}), describe(tree));
-	EXPECT_EQ(singleton->estimate_output_type(nullptr, 0).class_name, "SceneTree");
+	// Nobody takes singletons back, so it must outlive the tests.
+	ProjectSettings *settings = ProjectSettings::get_singleton();
+	Engine::get_singleton()->add_singleton(Engine::Singleton("VS", settings));
+	Engine::get_singleton()->add_singleton(Engine::Singleton("Project", settings));
+	const Ref<QNRVisualScriptNode> singleton = make("QNRVisualScriptEngineSingleton", { { "constant", "Project" } });
+	EXPECT_EQ(run(singleton, {}), describe(settings));
+	EXPECT_EQ(singleton->estimate_output_type(nullptr, 0).class_name, "ProjectSettings");
 	const std::string offered = "," + describe_property(singleton, "constant");
-	EXPECT_NE(offered.find(",Tree"), std::string::npos) << offered;
+	EXPECT_NE(offered.find(",Project"), std::string::npos) << offered;
 	EXPECT_EQ(offered.find(",VS"), std::string::npos) << offered;
 	EXPECT_EQ(run(make("QNRVisualScriptEngineSingleton", { { "constant", "x" } }), {}), "Object [Object:null]");
 	Graph graph;
