@@ -1,6 +1,7 @@
 #include "scene/tree/hvk_render_window.h"
 
 #include "core/engine/os.h"
+#include "core/object/object_guard.h"
 #include "scene/tree/scene_tree.h"
 #include "servers/visual/hvk_cave_info.h"
 #include "servers/visual/visual_server.h"
@@ -50,7 +51,11 @@ void HVKRenderWindow::open() {
 	if (!get_camera()) {
 		server->viewport_attach_camera(get_viewport_rid(), own_camera);
 	}
+	const ObjectGuard guard(this);
 	_update_window_size();
+	if (!guard) {
+		return;
+	}
 
 	SceneTree *tree = SceneTree::get_singleton();
 	if (tree) {
@@ -89,10 +94,14 @@ void HVKRenderWindow::_update_window_size() {
 		return;
 	}
 	win_size = OS::get_singleton()->window_get_size(get_win_rid());
-	set_size(win_size);
 	set_attach_to_screen_rect(Rect2(Vector2(), win_size));
 	set_size_override_stretch(false);
-	set_size_override(false, Vector2());
+	// Whoever hears of the new size may free the window.
+	const ObjectGuard guard(this);
+	set_size(win_size);
+	if (guard) {
+		set_size_override(false, Vector2());
+	}
 }
 
 void HVKRenderWindow::set_win_size(const Vector2 &p_size) {
