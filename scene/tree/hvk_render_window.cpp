@@ -62,7 +62,8 @@ void HVKRenderWindow::open() {
 		tree->register_render_window(window, this);
 	}
 	if (is_inside_tree()) {
-		// Closing has put an end to drawing.
+		// Closing has put an end to drawing. Before the first time it is drawn already, and a second start would be refused.
+		server->viewport_set_active(get_viewport_rid(), false);
 		server->viewport_set_active(get_viewport_rid(), true);
 	} else if (tree && tree->get_root() && !get_parent()) {
 		tree->get_root()->call_deferred("add_child", this);
