@@ -17,7 +17,8 @@ Error MultiPlayerCfg::parse_json() {
 		return err;
 	}
 	const Vector<uint8_t> bytes = FileAccess::get_file_as_array(config_path, &err);
-	if (err != OK) {
+	// Empty is how the first start leaves it.
+	if (err != OK || bytes.empty()) {
 		return err;
 	}
 	String text;
