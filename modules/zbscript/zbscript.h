@@ -243,6 +243,8 @@ public:
 		StringName _script_source;
 		StringName _new;
 		StringName reference;
+		StringName append;
+		StringName push_back;
 		// Functions that are not called on a node whose `hvk_get_function_property_enable` says no.
 		StringName node_functions[5];
 	};

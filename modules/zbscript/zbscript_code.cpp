@@ -327,7 +327,11 @@ class ZBScriptDecoder {
 		const bool is_on_self = base_word == 0 && has_instance && function._global_names_ptr[name] != CoreNames::get_singleton()->free;
 		const int base = is_on_self ? 0 : operand(base_word);
 		const int result = operand(words[ip + 4 + count]), list = operand_list(ip + 4, count);
-		ZBScriptInstruction &instruction = emit(is_on_self ? ZBScriptCode::CALL_SELF : ZBScriptCode::CALL_METHOD);
+		const ZBScriptLanguage::Strings &strings = ZBScriptLanguage::get_singleton()->strings;
+		const StringName &method = function._global_names_ptr[name];
+		const bool is_append = count == 1 && (method == strings.append || method == strings.push_back);
+		ZBScriptInstruction &instruction =
+				emit(is_on_self ? ZBScriptCode::CALL_SELF : (is_append ? ZBScriptCode::APPEND : ZBScriptCode::CALL_METHOD));
 		instruction.a = base;
 		instruction.b = list;
 		instruction.c = name;

@@ -71,6 +71,7 @@ public:
 		SET_NAMED,	  // a.c = b
 		TYPED_ASSIGN, // d = a, of the built-in type c
 		CALL_SELF,	  // d = the instance's own method c; b: number of arguments in the table of operands, then these
+		APPEND,		  // CALL_METHOD of an array's `append` or `push_back`, if it is one
 		CALL_METHOD,  // d = a.c(...)
 		CALL_SUPER,	  // d = the method c of the script's base, on the same instance
 		CALL_BUILTIN, // d = function c(...)

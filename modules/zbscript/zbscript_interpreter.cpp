@@ -549,8 +549,8 @@ void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_functi
 		// In the order of `ZBScriptCode::Operation`.
 		static const void *const HANDLERS[] = { &&FAULT, &&MOVE, &&LOAD_BOOL, &&LOAD_CLASS_CONSTANT, &&FUNCTION, &&EVALUATE,
 			ZBSCRIPT_ARITHMETIC(THREE_PLACES) && DIVIDE, &&MODULE, &&MODULE_INTEGER, &&BIT_AND, &&BIT_OR, &&BIT_XOR, &&GET_KEYED,
-			&&SET_KEYED, &&GET_NAMED, &&SET_NAMED, &&TYPED_ASSIGN, &&CALL_SELF, &&CALL_METHOD, &&CALL_SUPER, &&CALL_BUILTIN, &&DROP,
-			&&YIELD, &&YIELD_SIGNAL, &&RETURN, &&RETURN_TEMPORARY, &&END, &&JUMP, &&JUMP_TO_DEFAULT_ARGUMENT, &&TEST,
+			&&SET_KEYED, &&GET_NAMED, &&SET_NAMED, &&TYPED_ASSIGN, &&CALL_SELF, &&APPEND, &&CALL_METHOD, &&CALL_SUPER, &&CALL_BUILTIN,
+			&&DROP, &&YIELD, &&YIELD_SIGNAL, &&RETURN, &&RETURN_TEMPORARY, &&END, &&JUMP, &&JUMP_TO_DEFAULT_ARGUMENT, &&TEST,
 			ZBSCRIPT_COMPARISONS(JUMP_PLACES) && ITERATE_BEGIN, &&ITERATE, &&ITERATE_RANGE_BEGIN, &&ITERATE_RANGE };
 		static_assert(std::size(HANDLERS) == ZBScriptCode::OPERATION_MAX);
 		r_ret = reinterpret_cast<int64_t>(HANDLERS);
@@ -739,6 +739,17 @@ CALL_SELF : {
 	goto enter;
 }
 
+APPEND : {
+	const Variant &base = ANY(ip->a);
+	if (likely(base.get_type() == Variant::ARRAY)) {
+		const int operand = frame->code->operands[ip->b + 1];
+		const_cast<Vector<Variant> &>(_VariantOp::get<Array>(base).get_elements()).push_back(ANY(operand));
+		ANY(ip->d).clear();
+		NEXT();
+	}
+}
+	// What else has such a method.
+
 CALL_METHOD : {
 	Variant &base = ANY(ip->a);
 	if (likely(base.get_type() == Variant::OBJECT)) {
@@ -775,6 +786,8 @@ CALL_METHOD : {
 			}
 			NEXT_IF(_call_class(*frame, *ip, *binding, script));
 		}
+	} else {
+		NEXT_IF(_call_builtin_method(*frame, *ip, base));
 	}
 	NEXT_IF(_call_by_name(*frame, *ip, base));
 }

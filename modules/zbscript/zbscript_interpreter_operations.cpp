@@ -80,8 +80,12 @@ static String quote_key(const Variant &p_key) {
 }
 
 bool ZBScriptInterpreter::_get_keyed(ZBScriptFrame &p_frame, const Variant &p_base, const Variant &p_key, Variant &r_ret) {
-	if (p_base.get_type() == Variant::DICTIONARY) {
+	if (likely(p_base.get_type() == Variant::DICTIONARY)) {
 		if (const Variant *found = _VariantOp::get<Dictionary>(p_base).getptr(p_key)) {
+			if (likely(_VariantOp::are_inline(r_ret, *found))) {
+				_VariantOp::copy_inline(r_ret, *found);
+				return true;
+			}
 			Variant value = *found;
 			r_ret = std::move(value);
 			return true;
@@ -98,6 +102,10 @@ bool ZBScriptInterpreter::_get_keyed(ZBScriptFrame &p_frame, const Variant &p_ba
 }
 
 bool ZBScriptInterpreter::_set_keyed(ZBScriptFrame &p_frame, Variant &p_base, const Variant &p_key, const Variant &p_value) {
+	if (likely(p_base.get_type() == Variant::DICTIONARY)) {
+		_VariantOp::get<Dictionary>(p_base)[p_key] = p_value;
+		return true;
+	}
 	bool is_valid;
 	p_base.set(p_key, p_value, &is_valid);
 	return likely(is_valid) ||
@@ -379,6 +387,34 @@ bool ZBScriptInterpreter::_fail_call(
 	return p_frame.fail(ZBScriptFunction::get_call_error_text(p_error, "function '" + method + "' in base '" + base + "'", args));
 }
 
+bool ZBScriptInterpreter::_call_builtin_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base) {
+	const Variant::Type type = p_base.get_type();
+	const ZBScriptBinding *binding = __atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE);
+	if (unlikely(binding->builtin_type != type)) {
+		binding = ZBScriptLanguage::get_singleton()->get_builtin_binding(type, p_frame.get_name(p_instruction.c));
+		__atomic_store_n(&p_instruction.binding, binding, __ATOMIC_RELEASE);
+	}
+	const _VariantCall::Method *method = static_cast<const _VariantCall::Method *>(binding->builtin_method);
+	const int *operands = p_frame.code->operands.ptr() + p_instruction.b;
+	const int count = *operands++;
+	// Whatever needs more than the call itself takes the long way, and so do the methods of arrays that call back: these take several
+	// arguments.
+	bool fits = method && method->data->arg_count == count && (count < 2 || type != Variant::ARRAY);
+	const Variant **args = p_frame.get_call_args();
+	for (int i = 0; i < count && fits; ++i) {
+		args[i] = &p_frame.at(operands[i]);
+		const Variant::Type declared = method->data->args[i].type;
+		fits = declared == Variant::NIL || declared == args[i]->get_type();
+	}
+	if (unlikely(!fits)) {
+		return _call_by_name(p_frame, p_instruction, p_base);
+	}
+	Variant result;
+	method->data->func(result, p_base, args);
+	p_frame.at(p_instruction.d) = std::move(result);
+	return true;
+}
+
 bool ZBScriptInterpreter::_call_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base) {
 	_collect_arguments(p_frame, p_instruction);
 	const Variant **args = p_frame.get_call_args();
@@ -388,26 +424,6 @@ bool ZBScriptInterpreter::_call_by_name(ZBScriptFrame &p_frame, const ZBScriptIn
 	if ((p_instruction.a & ZBScriptCode::BASE_MASK) != ZBScriptCode::BASE_FRAME &&
 			(p_base.get_type() == Variant::OBJECT || (p_base.get_type() == Variant::ARRAY && count > 1))) {
 		held = p_base;
-	}
-	if (p_base.get_type() != Variant::OBJECT) {
-		const ZBScriptBinding *binding = __atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE);
-		if (unlikely(binding->builtin_type != p_base.get_type())) {
-			binding = ZBScriptLanguage::get_singleton()->get_builtin_binding(p_base.get_type(), p_frame.get_name(p_instruction.c));
-			__atomic_store_n(&p_instruction.binding, binding, __ATOMIC_RELEASE);
-		}
-		// Whatever needs more than the call itself takes the long way.
-		const _VariantCall::Method *method = static_cast<const _VariantCall::Method *>(binding->builtin_method);
-		bool fits = method && method->data->arg_count == count;
-		for (int i = 0; i < count && fits; ++i) {
-			const Variant::Type declared = method->data->args[i].type;
-			fits = declared == Variant::NIL || declared == args[i]->get_type();
-		}
-		if (likely(fits)) {
-			Variant result;
-			method->data->func(result, p_base, args);
-			p_frame.at(p_instruction.d) = std::move(result);
-			return true;
-		}
 	}
 	const uint64_t start_time = ZBScriptLanguage::profiling ? OS::get_singleton()->get_ticks_usec() : 0;
 	Variant::CallError error;
