@@ -731,8 +731,8 @@ CALL_SELF : {
 	if (unlikely(!is_bound_to(binding, callee_instance->script.ptr()))) {
 		binding = _bind(*frame, *ip, callee_instance->script.ptr());
 	}
-	if (unlikely(!binding->function)) {
-		NEXT_IF(_call_self_by_name(*frame, *ip));
+	if (!binding->function) {
+		NEXT_IF(_call_own_engine_method(*frame, *ip));
 	}
 	callee = &ZBScriptCode::get(*binding->function, true);
 	callee_flags = 0;
@@ -768,6 +768,11 @@ CALL_METHOD : {
 				callee_flags |= ZBScriptFrame::IS_ENTRY;
 				goto enter;
 			}
+			if (!Object::cast_to<Script>(object)) {
+				NEXT_IF(_call_engine_method(*frame, *ip, object, base));
+			}
+		} else if (object && !instance && !Object::cast_to<Script>(object)) {
+			NEXT_IF(_call_engine_method(*frame, *ip, object, base));
 		} else if (QNRScript *script = instance ? nullptr : Object::cast_to<QNRScript>(object)) {
 			const ZBScriptBinding *binding = load_binding(*ip);
 			if (unlikely(!is_bound_to(binding, script))) {

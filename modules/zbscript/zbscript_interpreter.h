@@ -139,7 +139,9 @@ private:
 			ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const ZBScriptBinding &p_binding, QNRScript *p_script);
 	static bool _call_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
-	static bool _call_self_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	// Straight to a method that the engine's class has. `p_base` is what the script called it on.
+	static bool _call_engine_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Object *p_object, Variant &p_base);
+	static bool _call_own_engine_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_builtin(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_builtin_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base);
 	static bool _call_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base);

@@ -1,5 +1,6 @@
 #include "core/engine/os.h"
 #include "core/object/class_db.h"
+#include "core/object/object_guard.h"
 #include "core/variant/variant_call.h"
 #include "modules/zbscript/zbscript_interpreter.h"
 
@@ -434,9 +435,34 @@ bool ZBScriptInterpreter::_call_by_name(ZBScriptFrame &p_frame, const ZBScriptIn
 	return likely(error.error == Variant::CallError::CALL_OK) || _fail_call(p_frame, p_instruction, p_base, error);
 }
 
-bool ZBScriptInterpreter::_call_self_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
-	Variant self = p_frame.instance->owner;
-	return _call_by_name(p_frame, p_instruction, self);
+bool ZBScriptInterpreter::_call_engine_method(
+		ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Object *p_object, Variant &p_base) {
+	const MethodBind *method = ClassDB::get_method(p_object->get_class_name(), p_frame.get_name(p_instruction.c));
+	if (unlikely(!method || ZBScriptLanguage::profiling)) {
+		return _call_by_name(p_frame, p_instruction, p_base);
+	}
+	_collect_arguments(p_frame, p_instruction);
+	const RefPtr held = (p_instruction.a & ZBScriptCode::BASE_MASK) != ZBScriptCode::BASE_FRAME
+			? _VariantOp::get<_VariantOp::ObjectSlot>(p_base).reference
+			: RefPtr();
+	Variant::CallError error;
+	Variant result;
+	{
+		const Object::CallLock lock(p_object);
+		result = method->call(p_object, p_frame.get_call_args(), p_frame.code->operands[p_instruction.b], error);
+	}
+	if (unlikely(error.error != Variant::CallError::CALL_OK)) {
+		return _fail_call(p_frame, p_instruction, p_base, error);
+	}
+	p_frame.at(p_instruction.d) = std::move(result);
+	return true;
+}
+
+bool ZBScriptInterpreter::_call_own_engine_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
+	Object *owner = p_frame.instance->owner;
+	Variant self = owner;
+	return Object::cast_to<Script>(owner) ? _call_by_name(p_frame, p_instruction, self)
+										  : _call_engine_method(p_frame, p_instruction, owner, self);
 }
 
 bool ZBScriptInterpreter::_call_builtin(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
