@@ -12,6 +12,11 @@ add_compile_options(
 	-Wno-missing-field-initializers
 	"-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=")
 
+if(CMAKE_SIZEOF_VOID_P EQUAL 4)
+	# Files of more than 2 GB, folders on large disks, and dates after 2038.
+	add_compile_definitions(_FILE_OFFSET_BITS=64 _TIME_BITS=64)
+endif()
+
 if(QUENRA_SANITIZERS)
 	add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
 	add_compile_options(-fsanitize-undefined-strip-path-components=2)

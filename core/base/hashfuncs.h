@@ -75,7 +75,11 @@ public:
 
 	constexpr uint32_t value() const { return _value; }
 	constexpr uint32_t remainder(uint32_t p_hash) const {
+#ifdef __SIZEOF_INT128__
 		return uint32_t((static_cast<unsigned __int128>(_reciprocal * p_hash) * _value) >> 64);
+#else
+		return p_hash % _value;
+#endif
 	}
 };
 

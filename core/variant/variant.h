@@ -50,7 +50,8 @@ using PoolVector2Array = PoolVector<Vector2>;
 using PoolVector3Array = PoolVector<Vector3>;
 using PoolColorArray = PoolVector<Color>;
 
-class Variant {
+// Always 24 bytes: the script interpreter counts on the low bits of their distances.
+class alignas(8) Variant {
 public:
 	// The numbers are seen by scripts and stored in files.
 	enum Type : int32_t {

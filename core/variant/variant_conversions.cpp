@@ -166,7 +166,8 @@ Variant::operator NodePath() const {
 	}
 }
 
-// Objects and handles. `operator Node *` is defined beside its class, and so is what turns an `IP_Address` into a value and back.
+// Objects and handles. `operator Node *` and `operator Control *` are defined beside their classes, and so is what turns an `IP_Address`
+// into a value and back.
 
 Variant::operator Object *() const { return _type == OBJECT ? _as<ObjectSlot>().get_object() : nullptr; }
 

@@ -6,12 +6,14 @@
 // Libraries are compiled against these places and sizes.
 #define SLOT(m_table, m_slot, m_name)                                                                                                      \
 	static_assert(offsetof(quenra_##m_table, quenra_##m_name) ==                                                                           \
-			(std::is_same_v<quenra_##m_table, quenra_core_api_1_0> ? 40 : sizeof(quenra_api_header)) + (m_slot) * sizeof(void *))
+			sizeof(quenra_api_header) + (std::is_same_v<quenra_##m_table, quenra_core_api_1_0> ? 2 * sizeof(void *) : 0) +                 \
+					(m_slot) * sizeof(void *))
 #define SLOT_COUNT(m_table, m_count)                                                                                                       \
 	static_assert(sizeof(quenra_##m_table) ==                                                                                              \
-			(std::is_same_v<quenra_##m_table, quenra_core_api_1_0> ? 40 : sizeof(quenra_api_header)) + (m_count) * sizeof(void *))
+			sizeof(quenra_api_header) + (std::is_same_v<quenra_##m_table, quenra_core_api_1_0> ? 2 * sizeof(void *) : 0) +                 \
+					(m_count) * sizeof(void *))
 
-static_assert(sizeof(quenra_api_header) == 24);
+static_assert(sizeof(quenra_api_header) == (sizeof(void *) == 8 ? 24 : 16));
 SLOT_COUNT(core_api_1_0, 744);
 SLOT(core_api_1_0, 0, color_new_rgba);
 SLOT(core_api_1_0, 24, vector2_new);
@@ -53,8 +55,8 @@ SLOT_COUNT(ext_videodecoder_api_0_1, 3);
 SLOT_COUNT(ext_net_api_3_1, 3);
 SLOT_COUNT(ext_net_api_3_2, 3);
 
-#define PLACE(m_record, m_offset, m_field) static_assert(offsetof(quenra_##m_record, m_field) == (m_offset))
-#define SIZE(m_record, m_size) static_assert(sizeof(quenra_##m_record) == (m_size))
+#define PLACE(m_record, m_offset, m_field) static_assert(sizeof(void *) != 8 || offsetof(quenra_##m_record, m_field) == (m_offset))
+#define SIZE(m_record, m_size) static_assert(sizeof(void *) != 8 || sizeof(quenra_##m_record) == (m_size))
 
 SIZE(library_init_info, 72);
 PLACE(library_init_info, 48, library_object);

@@ -203,9 +203,15 @@ void cartesian2polar(const Call &p_call) {
 
 void wrapi(const Call &p_call) {
 	const int64_t value = p_call[0], min = p_call[1], max = p_call[2];
-	// In twice the width, where nothing overflows.
-	const __int128 range = __int128(max) - min;
-	p_call.give(range == 0 ? min : int64_t(min + (range + (__int128(value) - min) % range) % range));
+	// Lengths fit into 64 bits without a sign, whatever the numbers are.
+	const auto get_distance = [min](int64_t p_to) { return p_to >= min ? uint64_t(p_to) - uint64_t(min) : uint64_t(min) - uint64_t(p_to); };
+	const uint64_t range = get_distance(max);
+	uint64_t place = range == 0 ? 0 : get_distance(value) % range;
+	// Counted from the other end, when the value lies on the other side.
+	if (place != 0 && (value > min) != (max > min)) {
+		place = range - place;
+	}
+	p_call.give(int64_t(max > min ? uint64_t(min) + place : uint64_t(min) - place));
 }
 
 void wrapf(const Call &p_call) {

@@ -55,12 +55,18 @@ bool is_debugger_present() {
 
 // Where the thread stood; the unwinder looks there, too.
 struct Registers {
+#if defined(__x86_64__) || defined(__i386__)
 #ifdef __x86_64__
+	static constexpr int PROGRAM_COUNTER = REG_RIP, STACK_POINTER = REG_RSP;
+#else
+	static constexpr int PROGRAM_COUNTER = REG_EIP, STACK_POINTER = REG_ESP;
+#endif
 	using Value = greg_t;
 	Value &program_counter;
 	Value &stack_pointer;
 
-	explicit Registers(mcontext_t &p_context) : program_counter(p_context.gregs[REG_RIP]), stack_pointer(p_context.gregs[REG_RSP]) {}
+	explicit Registers(mcontext_t &p_context) :
+			program_counter(p_context.gregs[PROGRAM_COUNTER]), stack_pointer(p_context.gregs[STACK_POINTER]) {}
 #else
 	using Value = unsigned long long;
 	Value &program_counter;

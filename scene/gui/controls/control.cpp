@@ -566,3 +566,6 @@ String Control::get_configuration_warning() const {
 	}
 	return warning;
 }
+
+// Here, as the core doesn't know the class.
+Variant::operator Control *() const { return Object::cast_to<Control>(operator Object *()); }

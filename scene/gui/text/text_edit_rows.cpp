@@ -45,7 +45,7 @@ int TextEdit::get_line_wrap_index_at_col(int p_line, int p_column) const {
 	FAIL_INDEX_V(p_line, text.size(), 0);
 	const LocalVector<int> &ends = text.get_row_ends(p_line);
 	const int *end = std::upper_bound(ends.begin(), ends.end(), p_column);
-	return int(MIN(end - ends.begin(), int64_t(ends.size()) - 1));
+	return MIN(int(end - ends.begin()), int(ends.size()) - 1);
 }
 
 int TextEdit::get_char_pos_for_line(int p_x, int p_line, int p_wrap_index) const {

@@ -1,0 +1,18 @@
+# Builds for 32-bit x86 with the packages that scripts/fetch-i386 has unpacked. Numbers come out as in the 64-bit program: no x87.
+set(CMAKE_SYSTEM_NAME Linux)
+set(CMAKE_SYSTEM_PROCESSOR i686)
+set(CMAKE_SYSROOT "${CMAKE_CURRENT_LIST_DIR}/../build/i386")
+file(REAL_PATH "${CMAKE_SYSROOT}" CMAKE_SYSROOT)
+set(CMAKE_LIBRARY_ARCHITECTURE i386-linux-gnu)
+foreach(language C CXX)
+	set(CMAKE_${language}_COMPILER_TARGET i686-linux-gnu)
+	set(CMAKE_${language}_FLAGS_INIT "-msse2 -mfpmath=sse")
+endforeach()
+# Eight bytes at once are a call here.
+set(CMAKE_CXX_STANDARD_LIBRARIES "-latomic")
+set(CMAKE_C_COMPILER clang)
+set(CMAKE_CXX_COMPILER clang++)
+set(CMAKE_FIND_ROOT_PATH_MODE_PROGRAM NEVER)
+foreach(kind LIBRARY INCLUDE PACKAGE)
+	set(CMAKE_FIND_ROOT_PATH_MODE_${kind} ONLY)
+endforeach()
