@@ -102,12 +102,3 @@ struct IDirect3D9Ex : IDirect3D9 {};
 
 using Direct3DCreate9_t = IDirect3D9 *(*)(UINT SDKVersion);
 using Direct3DCreate9Ex_t = HRESULT (*)(UINT SDKVersion, IDirect3D9Ex **ppD3D);
-
-// The one function that the driver's library exports gives the others by number.
-using nvapi_QueryInterface_t = void *(*)(UINT id);
-constexpr UINT NvAPI_Initialize_id = 0x0150E828;
-constexpr UINT NvAPI_Stereo_CreateConfigurationProfileRegistryKey_id = 0xBE7692EC;
-constexpr UINT NvAPI_Stereo_Enable_id = 0x239C4545;
-constexpr UINT NvAPI_Stereo_CreateHandleFromIUnknown_id = 0xAC7E37F4;
-constexpr UINT NvAPI_Stereo_Activate_id = 0xF6A1AD68;
-constexpr UINT NvAPI_Stereo_DestroyHandle_id = 0x3A153134;

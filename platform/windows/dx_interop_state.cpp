@@ -28,9 +28,9 @@ static String get_surface_error() {
 }
 
 template <typename... Args>
-int DXInteropState::_call_nvapi(UINT p_id, Args... p_args) const {
+int DXInteropState::_call_nvapi(const char *p_name, Args... p_args) const {
 	using Function = int (*)(Args...);
-	const Function function = find_nvapi_function ? reinterpret_cast<Function>(find_nvapi_function(p_id)) : nullptr;
+	const Function function = nvapi_module ? reinterpret_cast<Function>(GetProcAddress(nvapi_module, p_name)) : nullptr;
 	return function ? function(p_args...) : -1;
 }
 
@@ -74,16 +74,13 @@ bool DXInteropState::_create_direct3d(ComPointer<IDirect3D9> &r_direct3d, bool p
 bool DXInteropState::_activate_stereo() {
 	static constexpr int DEFAULT_REGISTRY_PROFILE = 1;
 	nvapi_module = LoadLibraryW(sizeof(void *) == 8 ? u"nvapi64.dll" : u"nvapi.dll");
-	if (nvapi_module) {
-		find_nvapi_function = reinterpret_cast<nvapi_QueryInterface_t>(GetProcAddress(nvapi_module, "nvapi_QueryInterface"));
-	}
-	if (_call_nvapi(NvAPI_Initialize_id) != 0) {
+	if (_call_nvapi("NvAPI_Initialize") != 0) {
 		return fail("Failed to initialize NV API");
 	}
-	if (_call_nvapi(NvAPI_Stereo_CreateConfigurationProfileRegistryKey_id, DEFAULT_REGISTRY_PROFILE) != 0) {
+	if (_call_nvapi("NvAPI_Stereo_CreateConfigurationProfileRegistryKey", DEFAULT_REGISTRY_PROFILE) != 0) {
 		return fail("Failed to register stereo profile");
 	}
-	return _call_nvapi(NvAPI_Stereo_Enable_id) == 0 || fail("Could not enable NV stereo");
+	return _call_nvapi("NvAPI_Stereo_Enable") == 0 || fail("Could not enable NV stereo");
 }
 
 bool DXInteropState::create_device(HWND p_window, int p_width, int p_height, bool p_fullscreen) {
@@ -157,10 +154,10 @@ bool DXInteropState::create_device(HWND p_window, int p_width, int p_height, boo
 		return fail("Failed to enable OpenGL interop on device" + get_device_error());
 	}
 	if (is_vista) {
-		if (_call_nvapi(NvAPI_Stereo_CreateHandleFromIUnknown_id, static_cast<void *>(device), &stereo_handle) != 0) {
+		if (_call_nvapi("NvAPI_Stereo_CreateHandleFromIUnknown", static_cast<void *>(device), &stereo_handle) != 0) {
 			return fail("Failed to create NV stereo handle");
 		}
-		if (_call_nvapi(NvAPI_Stereo_Activate_id, stereo_handle) != 0) {
+		if (_call_nvapi("NvAPI_Stereo_Activate", stereo_handle) != 0) {
 			return fail("Failed to activate stereo");
 		}
 	}
@@ -249,7 +246,7 @@ bool DXInteropState::bind_gl_objects() {
 void DXInteropState::release() {
 	ready = false;
 	if (stereo_handle) {
-		_call_nvapi(NvAPI_Stereo_DestroyHandle_id, std::exchange(stereo_handle, nullptr));
+		_call_nvapi("NvAPI_Stereo_DestroyHandle", std::exchange(stereo_handle, nullptr));
 	}
 	for (HANDLE *interop : { &left.interop, &right.interop, &interop_depth }) {
 		if (*interop) {
@@ -270,7 +267,6 @@ void DXInteropState::release() {
 	depth_surface.release();
 	back_buffer.release();
 	device.release();
-	find_nvapi_function = nullptr;
 	for (HMODULE *module : { &nvapi_module, &d3d9_module }) {
 		if (*module) {
 			FreeLibrary(std::exchange(*module, nullptr));

@@ -48,7 +48,6 @@ class DXInteropState {
 	// Null where Direct3D needs no loading.
 	HMODULE d3d9_module = nullptr;
 	HMODULE nvapi_module = nullptr;
-	nvapi_QueryInterface_t find_nvapi_function = nullptr;
 	ComPointer<IDirect3DDevice9> device;
 	Eye left;
 	Eye right;
@@ -62,9 +61,9 @@ class DXInteropState {
 	void *stereo_handle = nullptr;
 	bool ready = false;
 
-	// None of 0 is a success.
+	// Only 0 is a success; a library without the function has none.
 	template <typename... Args>
-	int _call_nvapi(UINT p_id, Args... p_args) const;
+	int _call_nvapi(const char *p_name, Args... p_args) const;
 	bool _create_direct3d(ComPointer<IDirect3D9> &r_direct3d, bool p_is_vista);
 	bool _activate_stereo();
 	bool _create_surfaces(D3DFORMAT p_format);

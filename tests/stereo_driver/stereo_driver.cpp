@@ -114,21 +114,6 @@ struct Direct3D : Counted<IDirect3D9Ex> {
 	}
 };
 
-static int initialize() { return call("initialize"); }
-static int register_profile(int p_profile) { return p_profile == 1 ? call("profile") : -1; }
-static int enable() { return call("enable"); }
-static int create_handle(void *, void **r_handle) {
-	const int result = call("handle");
-	object_count += result == 0;
-	*r_handle = result ? nullptr : &object_count;
-	return result;
-}
-static int activate(void *) { return call("activate"); }
-static int destroy_handle(void *) {
-	--object_count;
-	return 0;
-}
-
 extern "C" {
 
 void fail_at(const char *p_call, HRESULT p_failure) {
@@ -150,15 +135,18 @@ HRESULT Direct3DCreate9Ex(UINT, IDirect3D9Ex **ppD3D) {
 	return result;
 }
 
-void *nvapi_QueryInterface(UINT id) {
-	switch (id) {
-		case NvAPI_Initialize_id: return reinterpret_cast<void *>(initialize);
-		case NvAPI_Stereo_CreateConfigurationProfileRegistryKey_id: return reinterpret_cast<void *>(register_profile);
-		case NvAPI_Stereo_Enable_id: return reinterpret_cast<void *>(enable);
-		case NvAPI_Stereo_CreateHandleFromIUnknown_id: return reinterpret_cast<void *>(create_handle);
-		case NvAPI_Stereo_Activate_id: return reinterpret_cast<void *>(activate);
-		case NvAPI_Stereo_DestroyHandle_id: return reinterpret_cast<void *>(destroy_handle);
-		default: return nullptr;
-	}
+int NvAPI_Initialize() { return call("initialize"); }
+int NvAPI_Stereo_CreateConfigurationProfileRegistryKey(int p_profile) { return p_profile == 1 ? call("profile") : -1; }
+int NvAPI_Stereo_Enable() { return call("enable"); }
+int NvAPI_Stereo_CreateHandleFromIUnknown(void *, void **r_handle) {
+	const int result = call("handle");
+	object_count += result == 0;
+	*r_handle = result ? nullptr : &object_count;
+	return result;
+}
+int NvAPI_Stereo_Activate(void *) { return call("activate"); }
+int NvAPI_Stereo_DestroyHandle(void *) {
+	--object_count;
+	return 0;
 }
 }
