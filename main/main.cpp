@@ -562,7 +562,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	os->set_low_processor_usage_mode(get_setting("application/run/low_processor_mode"));
 	os->set_low_processor_usage_mode_sleep_usec(get_setting("application/run/low_processor_mode_sleep_usec"));
 	Engine *engine = Engine::get_singleton();
-	engine->_gpu_pixel_snap = global_def_migrated("rendering/2d/snapping/use_gpu_pixel_snap", "rendering/quality/2d/use_pixel_snap", false);
+	engine->gpu_pixel_snap = global_def_migrated("rendering/2d/snapping/use_gpu_pixel_snap", "rendering/quality/2d/use_pixel_snap", false);
 	engine->set_iterations_per_second(get_setting("physics/common/physics_fps"));
 	engine->set_physics_jitter_fix(get_setting("physics/common/physics_jitter_fix"));
 	engine->set_target_fps(get_setting("debug/settings/fps/force_fps"));
@@ -686,7 +686,7 @@ bool Main::iteration() {
 	MessageQueue *messages = MessageQueue::get_singleton();
 
 	const uint64_t ticks = os->get_ticks_usec();
-	engine->_frame_ticks = ticks;
+	engine->frame_ticks = ticks;
 	timer.set_cpu_ticks_usec(ticks);
 	timer.set_fixed_fps(options.fixed_fps);
 	counted_usec += ticks - std::exchange(last_ticks, ticks);
@@ -701,8 +701,8 @@ bool Main::iteration() {
 	}
 
 	// Time that is given up after a stall has passed all the same.
-	engine->_frame_step = time.idle_step;
-	engine->_physics_interpolation_fraction = time.interpolation_fraction;
+	engine->frame_step = time.idle_step;
+	engine->physics_interpolation_fraction = time.interpolation_fraction;
 
 	bool is_over = false;
 	uint64_t physics_ticks = 0;
@@ -761,7 +761,7 @@ bool Main::iteration() {
 		if (options.print_fps || get_setting("debug/settings/stdout/print_fps")) {
 			print_line(vformat("Project FPS: %d (%s mspf)", frames_this_second, rtos(1000.0 / frames_this_second).pad_decimals(1)));
 		}
-		engine->_fps = frames_this_second;
+		engine->fps = frames_this_second;
 		Performance::get_singleton()->set_process_time(std::exchange(idle_process_max, 0) / 1000000.0);
 		Performance::get_singleton()->set_physics_process_time(std::exchange(physics_process_max, 0) / 1000000.0);
 		counted_usec %= 1000000;

@@ -23,7 +23,7 @@ bool AStar::_call_script_cost(const Object &p_searcher, CostMethod p_method, int
 	if (!script) {
 		return false;
 	}
-	const StringName name = _search_costs ? _search_costs->names[p_method] : ScriptCosts(p_searcher).names[p_method];
+	const StringName name = search_costs ? search_costs->names[p_method] : ScriptCosts(p_searcher).names[p_method];
 	if (!name) {
 		return false;
 	}
@@ -67,7 +67,7 @@ int AStar::get_available_point_id() const {
 static const char *const IS_SEARCHING = "Points and connections can't change while a way through them is searched.";
 
 void AStar::add_point(int p_id, const Vector3 &p_position, real_t p_weight_scale) {
-	FAIL_IF(_search_costs, IS_SEARCHING);
+	FAIL_IF(search_costs, IS_SEARCHING);
 	FAIL_IF(p_id < 0);
 	FAIL_IF(p_weight_scale < 1);
 	Point *point = nullptr;
@@ -81,7 +81,7 @@ void AStar::add_point(int p_id, const Vector3 &p_position, real_t p_weight_scale
 }
 
 void AStar::remove_point(int p_id) {
-	FAIL_IF(_search_costs, IS_SEARCHING);
+	FAIL_IF(search_costs, IS_SEARCHING);
 	Point *point = nullptr;
 	const bool p_exists = points.lookup(p_id, point);
 	FAIL_IF(!p_exists);
@@ -106,7 +106,7 @@ Array AStar::get_points() {
 }
 
 void AStar::reserve_space(int p_num_nodes) {
-	FAIL_IF(_search_costs, IS_SEARCHING);
+	FAIL_IF(search_costs, IS_SEARCHING);
 	FAIL_IF(p_num_nodes <= 0, "New capacity must be greater than 0, was: " + String::num_int64(p_num_nodes) + ".");
 	FAIL_IF((uint32_t)p_num_nodes < points.get_capacity(),
 			"New capacity must be greater than current capacity: " + String::num_int64(points.get_capacity()) +
@@ -119,7 +119,7 @@ void AStar::reserve_space(int p_num_nodes) {
 }
 
 void AStar::clear() {
-	FAIL_IF(_search_costs, IS_SEARCHING);
+	FAIL_IF(search_costs, IS_SEARCHING);
 	next_id_hint = 0;
 	for (const auto &[id, point] : points) {
 		memdelete(point);
@@ -172,7 +172,7 @@ bool AStar::is_point_disabled(int p_id) const {
 }
 
 void AStar::connect_points(int p_id, int p_with_id, bool p_bidirectional) {
-	FAIL_IF(_search_costs, IS_SEARCHING);
+	FAIL_IF(search_costs, IS_SEARCHING);
 	FAIL_IF(p_id == p_with_id);
 	Point *a = nullptr, *b = nullptr;
 	const bool from_exists = points.lookup(p_id, a), to_exists = points.lookup(p_with_id, b);
@@ -190,7 +190,7 @@ void AStar::connect_points(int p_id, int p_with_id, bool p_bidirectional) {
 }
 
 void AStar::disconnect_points(int p_id, int p_with_id, bool p_bidirectional) {
-	FAIL_IF(_search_costs, IS_SEARCHING);
+	FAIL_IF(search_costs, IS_SEARCHING);
 	Point *a = nullptr, *b = nullptr;
 	const bool a_exists = points.lookup(p_id, a), b_exists = points.lookup(p_with_id, b);
 	FAIL_IF(!a_exists);
@@ -264,13 +264,13 @@ Vector3 AStar::get_closest_position_in_segment(const Vector3 &p_position) const 
 
 template <typename Searcher>
 bool AStar::_search_route(Searcher &p_searcher, Point *p_begin, Point *p_end) {
-	FAIL_IF_V(_search_costs, false, "A method that computes costs can't search for a way itself.");
+	FAIL_IF_V(search_costs, false, "A method that computes costs can't search for a way itself.");
 	++search_pass;
 	if (!p_end->enabled) {
 		return false;
 	}
 	const ScriptCosts costs(p_searcher);
-	_search_costs = &costs;
+	search_costs = &costs;
 
 	// A heap with the most promising point in front; of equal ones the farthest from the start.
 	LocalVector<Point *> open;
@@ -313,7 +313,7 @@ bool AStar::_search_route(Searcher &p_searcher, Point *p_begin, Point *p_end) {
 			std::push_heap(open.begin(), place + 1, is_worse);
 		}
 	}
-	_search_costs = nullptr;
+	search_costs = nullptr;
 	return is_found;
 }
 

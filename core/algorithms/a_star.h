@@ -63,7 +63,7 @@ class AStar : public Reference {
 	// `Directions` by the ids of both points.
 	Map<uint64_t, uint8_t> segments;
 	// Set while a search runs.
-	const ScriptCosts *_search_costs = nullptr;
+	const ScriptCosts *search_costs = nullptr;
 
 	static uint64_t _get_segment_key(int p_id, int p_with_id) {
 		return uint64_t(uint32_t(MAX(p_id, p_with_id))) << 32 | uint32_t(MIN(p_id, p_with_id));

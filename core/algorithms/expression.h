@@ -150,7 +150,7 @@ private:
 	bool _parse_list(int p_node, TokenType p_close);
 	int _reduce(LocalVector<ExpressionNode> &r_parts);
 
-	static int get_func_argument_count(int p_func);
+	static int _get_func_argument_count(int p_func);
 
 protected:
 	static void _bind_methods();

@@ -22,30 +22,30 @@ struct Expression::Evaluation {
 private:
 	// Apart from each other and from what they say when they fail: a deep tree needs a frame for each level.
 	// Null after a failure. Looks at values where they are if nothing can change them meanwhile.
-	const Variant *evaluate_operand(int p_node, Variant &r_place);
-	bool evaluate_operator(const ENode &p_node, Variant &r_ret);
-	bool evaluate_index(const ENode &p_node, Variant &r_ret);
-	bool evaluate_named_index(const ENode &p_node, Variant &r_ret);
-	bool evaluate_array(const ENode &p_node, Variant &r_ret);
-	bool evaluate_dictionary(const ENode &p_node, Variant &r_ret);
-	bool evaluate_call(const ENode &p_node, Variant &r_ret);
+	const Variant *_evaluate_operand(int p_node, Variant &r_place);
+	bool _evaluate_operator(const ENode &p_node, Variant &r_ret);
+	bool _evaluate_index(const ENode &p_node, Variant &r_ret);
+	bool _evaluate_named_index(const ENode &p_node, Variant &r_ret);
+	bool _evaluate_array(const ENode &p_node, Variant &r_ret);
+	bool _evaluate_dictionary(const ENode &p_node, Variant &r_ret);
+	bool _evaluate_call(const ENode &p_node, Variant &r_ret);
 
 	static String get_type_name(const Variant &p_value) { return Variant::get_type_name(p_value.get_type()); }
-	_NO_INLINE_ bool fail(const String &p_text) {
+	NEVER_INLINE bool fail(const String &p_text) {
 		error_text = p_text;
 		return false;
 	}
-	_NO_INLINE_ bool fail_operator(int p_operator, const Variant &p_a, const Variant &p_b) {
+	NEVER_INLINE bool _fail_operator(int p_operator, const Variant &p_a, const Variant &p_b) {
 		return fail(vformat(::tr(dialect.operator_error), Variant::get_operator_name(Variant::Operator(p_operator)), get_type_name(p_a),
 				get_type_name(p_b)));
 	}
-	_NO_INLINE_ bool fail_index(const Variant &p_key, const Variant &p_base) {
+	NEVER_INLINE bool _fail_index(const Variant &p_key, const Variant &p_base) {
 		return fail(vformat(::tr(dialect.index_error), get_type_name(p_key), get_type_name(p_base)));
 	}
-	_NO_INLINE_ bool fail_named_index(const StringName &p_name, const Variant &p_base) {
+	NEVER_INLINE bool _fail_named_index(const StringName &p_name, const Variant &p_base) {
 		return fail(vformat(::tr(dialect.named_index_error), p_name, get_type_name(p_base)));
 	}
-	_NO_INLINE_ bool fail_call(const ENode &p_node) {
+	NEVER_INLINE bool _fail_call(const ENode &p_node) {
 		switch (p_node.type) {
 			case NODE_CONSTRUCTOR: return fail(vformat(::tr(dialect.construct_error), Variant::get_type_name(Variant::Type(p_node.index))));
 			case NODE_BUILTIN_FUNC: return fail("Builtin Call Failed. " + error_text);
@@ -92,19 +92,19 @@ bool Expression::Evaluation::evaluate_node(int p_node, Variant &r_ret) {
 			}
 			r_ret = base;
 			return true;
-		case NODE_OPERATOR: return evaluate_operator(node, r_ret);
-		case NODE_INDEX: return evaluate_index(node, r_ret);
-		case NODE_NAMED_INDEX: return evaluate_named_index(node, r_ret);
-		case NODE_ARRAY: return evaluate_array(node, r_ret);
-		case NODE_DICTIONARY: return evaluate_dictionary(node, r_ret);
+		case NODE_OPERATOR: return _evaluate_operator(node, r_ret);
+		case NODE_INDEX: return _evaluate_index(node, r_ret);
+		case NODE_NAMED_INDEX: return _evaluate_named_index(node, r_ret);
+		case NODE_ARRAY: return _evaluate_array(node, r_ret);
+		case NODE_DICTIONARY: return _evaluate_dictionary(node, r_ret);
 		case NODE_CONSTRUCTOR:
 		case NODE_BUILTIN_FUNC:
-		case NODE_CALL: return evaluate_call(node, r_ret);
+		case NODE_CALL: return _evaluate_call(node, r_ret);
 	}
 	return false;
 }
 
-const Variant *Expression::Evaluation::evaluate_operand(int p_node, Variant &r_place) {
+const Variant *Expression::Evaluation::_evaluate_operand(int p_node, Variant &r_place) {
 	const ENode &node = nodes[p_node];
 	if (node.type == NODE_CONSTANT) {
 		return &node.value;
@@ -115,45 +115,45 @@ const Variant *Expression::Evaluation::evaluate_operand(int p_node, Variant &r_p
 	return evaluate_node(p_node, r_place) ? &r_place : nullptr;
 }
 
-bool Expression::Evaluation::evaluate_operator(const ENode &p_node, Variant &r_ret) {
+bool Expression::Evaluation::_evaluate_operator(const ENode &p_node, Variant &r_ret) {
 	Variant places[2];
-	const Variant *a = evaluate_operand(p_node.first_child, places[0]);
+	const Variant *a = _evaluate_operand(p_node.first_child, places[0]);
 	const Variant *b = &places[1];
 	if (a && p_node.child_count > 1) {
-		b = evaluate_operand(p_node.last_child, places[1]);
+		b = _evaluate_operand(p_node.last_child, places[1]);
 	}
 	if (!a || !b) {
 		return false;
 	}
 	bool is_valid = true;
 	Variant::evaluate(Variant::Operator(p_node.index), *a, *b, r_ret, is_valid);
-	return is_valid || fail_operator(p_node.index, *a, *b);
+	return is_valid || _fail_operator(p_node.index, *a, *b);
 }
 
-bool Expression::Evaluation::evaluate_index(const ENode &p_node, Variant &r_ret) {
+bool Expression::Evaluation::_evaluate_index(const ENode &p_node, Variant &r_ret) {
 	Variant places[2];
-	const Variant *container = evaluate_operand(p_node.first_child, places[0]);
-	const Variant *key = container ? evaluate_operand(p_node.last_child, places[1]) : nullptr;
+	const Variant *container = _evaluate_operand(p_node.first_child, places[0]);
+	const Variant *key = container ? _evaluate_operand(p_node.last_child, places[1]) : nullptr;
 	if (!key) {
 		return false;
 	}
 	bool is_valid = false;
 	r_ret = container->get(*key, &is_valid);
-	return is_valid || fail_index(*key, *container);
+	return is_valid || _fail_index(*key, *container);
 }
 
-bool Expression::Evaluation::evaluate_named_index(const ENode &p_node, Variant &r_ret) {
+bool Expression::Evaluation::_evaluate_named_index(const ENode &p_node, Variant &r_ret) {
 	Variant place;
-	const Variant *owner = evaluate_operand(p_node.first_child, place);
+	const Variant *owner = _evaluate_operand(p_node.first_child, place);
 	if (!owner) {
 		return false;
 	}
 	bool is_valid = false;
 	r_ret = owner->get_named(p_node.name, &is_valid);
-	return is_valid || fail_named_index(p_node.name, *owner);
+	return is_valid || _fail_named_index(p_node.name, *owner);
 }
 
-bool Expression::Evaluation::evaluate_array(const ENode &p_node, Variant &r_ret) {
+bool Expression::Evaluation::_evaluate_array(const ENode &p_node, Variant &r_ret) {
 	Array array;
 	array.resize(p_node.child_count);
 	int i = 0;
@@ -166,7 +166,7 @@ bool Expression::Evaluation::evaluate_array(const ENode &p_node, Variant &r_ret)
 	return true;
 }
 
-bool Expression::Evaluation::evaluate_dictionary(const ENode &p_node, Variant &r_ret) {
+bool Expression::Evaluation::_evaluate_dictionary(const ENode &p_node, Variant &r_ret) {
 	Dictionary dictionary;
 	for (int child = p_node.first_child; child >= 0; child = nodes[child].next_sibling) {
 		Variant key, value;
@@ -183,7 +183,7 @@ bool Expression::Evaluation::evaluate_dictionary(const ENode &p_node, Variant &r
 	return true;
 }
 
-bool Expression::Evaluation::evaluate_call(const ENode &p_node, Variant &r_ret) {
+bool Expression::Evaluation::_evaluate_call(const ENode &p_node, Variant &r_ret) {
 	LocalVector<Variant> values;
 	LocalVector<const Variant *> args;
 	values.resize(p_node.child_count);
@@ -208,7 +208,7 @@ bool Expression::Evaluation::evaluate_call(const ENode &p_node, Variant &r_ret) 
 		return true;
 	}
 	call_error = error;
-	return fail_call(p_node);
+	return _fail_call(p_node);
 }
 
 const Expression::Dialect Expression::OWN_DIALECT = {
@@ -216,7 +216,7 @@ const Expression::Dialect Expression::OWN_DIALECT = {
 	FUNC_MAX,
 	find_func,
 	get_func_name,
-	get_func_argument_count,
+	_get_func_argument_count,
 	call_builtin,
 	"Invalid operands to operator %s, %s and %s.",
 	"Invalid index of type %s for base type %s",

@@ -324,7 +324,7 @@ String Expression::get_func_name(int p_func) {
 	return FUNCTIONS[p_func].name;
 }
 
-int Expression::get_func_argument_count(int p_func) { return FUNCTIONS[p_func].argument_count; }
+int Expression::_get_func_argument_count(int p_func) { return FUNCTIONS[p_func].argument_count; }
 
 void Expression::call_builtin(int p_func, const Variant **p_args, Variant &r_ret, Variant::CallError &r_error, String &r_error_text) {
 	Call call = { p_args, r_ret, r_error, r_error_text };

@@ -7,21 +7,21 @@
 class RandomNumberGenerator : public Reference {
 	OBJECT_CLASS(RandomNumberGenerator, Reference);
 
-	PcgGenerator _generator;
+	PcgGenerator generator;
 
 protected:
 	static void _bind_methods();
 
 public:
-	void set_seed(uint64_t p_seed) { _generator.seed(p_seed); }
-	uint64_t get_seed() { return _generator.get_seed(); }
-	void set_state(uint64_t p_state) { _generator.set_state(p_state); }
-	uint64_t get_state() const { return _generator.get_state(); }
+	void set_seed(uint64_t p_seed) { generator.seed(p_seed); }
+	uint64_t get_seed() { return generator.get_seed(); }
+	void set_state(uint64_t p_state) { generator.set_state(p_state); }
+	uint64_t get_state() const { return generator.get_state(); }
 
-	uint32_t randi() { return _generator.rand(); }
-	float randf() { return _generator.randf(); }
-	float randfn(float p_mean = 0, float p_deviation = 1) { return _generator.randfn(p_mean, p_deviation); }
-	float randf_range(float p_from, float p_to) { return _generator.random(p_from, p_to); }
-	int randi_range(int p_from, int p_to) { return _generator.random(p_from, p_to); }
-	void randomize() { _generator.randomize(); }
+	uint32_t randi() { return generator.rand(); }
+	float randf() { return generator.randf(); }
+	float randfn(float p_mean = 0, float p_deviation = 1) { return generator.randfn(p_mean, p_deviation); }
+	float randf_range(float p_from, float p_to) { return generator.random(p_from, p_to); }
+	int randi_range(int p_from, int p_to) { return generator.random(p_from, p_to); }
+	void randomize() { generator.randomize(); }
 };

@@ -9,13 +9,11 @@ constinit PcgGenerator Math::default_rand;
 
 void PcgGenerator::randomize() {
 	const auto now = std::chrono::steady_clock::now().time_since_epoch();
-	seed(uint64_t(std::chrono::duration_cast<std::chrono::microseconds>(now).count()) * _pcg.state + DEFAULT_INC);
+	seed(uint64_t(std::chrono::duration_cast<std::chrono::microseconds>(now).count()) * pcg.state + DEFAULT_INC);
 }
 
 // `ldexp` without its checks: the exponent is never near the type's limits here.
-static double power_of_two(int p_exponent) {
-	return std::bit_cast<double>(uint64_t(1023 + p_exponent) << 52);
-}
+static double power_of_two(int p_exponent) { return std::bit_cast<double>(uint64_t(1023 + p_exponent) << 52); }
 
 // The first draw picks the power of two by its leading zeros, the next the digits: the highest bit is set as the leading
 // digit, the lowest so that ties round evenly.

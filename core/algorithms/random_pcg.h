@@ -6,31 +6,31 @@
 #include "thirdparty/misc/pcg/pcg.h"
 
 class PcgGenerator {
-	Pcg32State _pcg;
-	uint64_t _current_seed = 0;
-	uint64_t _current_inc = 0;
+	Pcg32State pcg;
+	uint64_t current_seed = 0;
+	uint64_t current_inc = 0;
 
 public:
 	static constexpr uint64_t DEFAULT_SEED = 12047754176567800795u;
 	static constexpr uint64_t DEFAULT_INC = 1442695040888963407u;
 
-	constexpr explicit PcgGenerator(uint64_t p_seed = DEFAULT_SEED, uint64_t p_inc = DEFAULT_INC) : _current_inc(p_inc) { seed(p_seed); }
+	constexpr explicit PcgGenerator(uint64_t p_seed = DEFAULT_SEED, uint64_t p_inc = DEFAULT_INC) : current_inc(p_inc) { seed(p_seed); }
 
 	constexpr void seed(uint64_t p_seed) {
-		_current_seed = p_seed;
-		pcg32_seed(&_pcg, p_seed, _current_inc);
+		current_seed = p_seed;
+		pcg32_seed(&pcg, p_seed, current_inc);
 	}
 	// The last seed given or, once something was drawn, the state before the last draw.
-	constexpr uint64_t get_seed() const { return _current_seed; }
+	constexpr uint64_t get_seed() const { return current_seed; }
 	// Setting a state that was read earlier continues the sequence from there.
-	constexpr void set_state(uint64_t p_state) { _pcg.state = p_state; }
-	constexpr uint64_t get_state() const { return _pcg.state; }
+	constexpr void set_state(uint64_t p_state) { pcg.state = p_state; }
+	constexpr uint64_t get_state() const { return pcg.state; }
 	// Seeds from the clock.
 	void randomize();
 
 	constexpr uint32_t rand() {
-		_current_seed = _pcg.state;
-		return pcg32_next(&_pcg);
+		current_seed = pcg.state;
+		return pcg32_next(&pcg);
 	}
 	// 0 to 1, both included, with small numbers as finely spread as the type allows. One to three draws.
 	float randf();

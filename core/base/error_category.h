@@ -7,7 +7,7 @@
 
 class ErrorCategory {
 	static inline constinit thread_local int _current = 1;
-	const int _outer;
+	const int outer;
 
 public:
 	// Tools know these numbers.
@@ -16,8 +16,8 @@ public:
 		SCRIPT = 9,
 	};
 
-	explicit ErrorCategory(Area p_area) : _outer(_current) { _current = p_area; }
-	~ErrorCategory() { _current = _outer; }
+	explicit ErrorCategory(Area p_area) : outer(_current) { _current = p_area; }
+	~ErrorCategory() { _current = outer; }
 	ErrorCategory(const ErrorCategory &) = delete;
 	ErrorCategory &operator=(const ErrorCategory &) = delete;
 

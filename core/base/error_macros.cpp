@@ -78,7 +78,7 @@ namespace {
 
 // "static Error CowData<T>::resize(int) [with T = Variant]" becomes "CowData::resize".
 class FunctionName {
-	char _text[128];
+	char text[128];
 
 public:
 	explicit FunctionName(const char *p_signature) {
@@ -96,8 +96,8 @@ public:
 			const char c = signature[i];
 			if (signature.substr(i).starts_with("operator")) {
 				const size_t end = signature.find('(', i + 8 + (signature.substr(i + 8).starts_with("()") ? 1 : 0));
-				for (; i < signature.size() && i < end && out < sizeof(_text) - 1; ++i) {
-					_text[out++] = signature[i];
+				for (; i < signature.size() && i < end && out < sizeof(text) - 1; ++i) {
+					text[out++] = signature[i];
 				}
 				break;
 			}
@@ -108,7 +108,7 @@ public:
 			} else if (depth == 0) {
 				if (signature.substr(i).starts_with(unnamed)) {
 					for (const char letter : std::string_view("{anonymous}")) {
-						_text[out++] = letter;
+						text[out++] = letter;
 					}
 					i += unnamed.size() - 1;
 					continue;
@@ -118,14 +118,14 @@ public:
 				}
 				if (c == ' ' || c == '*' || c == '&') {
 					out = 0;
-				} else if (out < sizeof(_text) - 1) {
-					_text[out++] = c;
+				} else if (out < sizeof(text) - 1) {
+					text[out++] = c;
 				}
 			}
 		}
-		_text[out] = 0;
+		text[out] = 0;
 	}
-	const char *get() const { return _text; }
+	const char *get() const { return text; }
 };
 
 }

@@ -61,21 +61,21 @@ struct ErrorSite {
 	int line;
 };
 
-_NO_INLINE_ void err_check_failed(const ErrorSite &p_site, const char *p_error);
-_NO_INLINE_ void err_check_failed(const ErrorSite &p_site, const char *p_error, const char *p_message);
-_NO_INLINE_ void err_check_failed(const ErrorSite &p_site, const char *p_error, const String &p_message);
-_NO_INLINE_ void err_index_failed(
+NEVER_INLINE void err_check_failed(const ErrorSite &p_site, const char *p_error);
+NEVER_INLINE void err_check_failed(const ErrorSite &p_site, const char *p_error, const char *p_message);
+NEVER_INLINE void err_check_failed(const ErrorSite &p_site, const char *p_error, const String &p_message);
+NEVER_INLINE void err_index_failed(
 		const ErrorSite &p_site, int64_t p_index, int64_t p_size, const char *p_index_text, const char *p_size_text, bool p_fatal);
-_NO_INLINE_ void err_index_failed(const ErrorSite &p_site, int64_t p_index, int64_t p_size, const char *p_index_text,
+NEVER_INLINE void err_index_failed(const ErrorSite &p_site, int64_t p_index, int64_t p_size, const char *p_index_text,
 		const char *p_size_text, bool p_fatal, const char *p_message);
-_NO_INLINE_ void err_index_failed(const ErrorSite &p_site, int64_t p_index, int64_t p_size, const char *p_index_text,
+NEVER_INLINE void err_index_failed(const ErrorSite &p_site, int64_t p_index, int64_t p_size, const char *p_index_text,
 		const char *p_size_text, bool p_fatal, const String &p_message);
-_NO_INLINE_ void err_print_message(const ErrorSite &p_site, const char *p_message, ErrorType p_type);
-_NO_INLINE_ void err_print_message(const ErrorSite &p_site, const String &p_message, ErrorType p_type);
+NEVER_INLINE void err_print_message(const ErrorSite &p_site, const char *p_message, ErrorType p_type);
+NEVER_INLINE void err_print_message(const ErrorSite &p_site, const String &p_message, ErrorType p_type);
 
 #define ERROR_SITE (ErrorSite{ __PRETTY_FUNCTION__, __FILE__, __LINE__ })
 
-#define _CHECK(m_failed, m_text, m_action, ...)                                                                                            \
+#define LEAVE_IF(m_failed, m_text, m_action, ...)                                                                                          \
 	do {                                                                                                                                   \
 		if (unlikely(m_failed)) {                                                                                                          \
 			err_check_failed(ERROR_SITE, m_text __VA_OPT__(, ) __VA_ARGS__);                                                               \
@@ -83,7 +83,7 @@ _NO_INLINE_ void err_print_message(const ErrorSite &p_site, const String &p_mess
 		}                                                                                                                                  \
 	} while (0)
 
-#define _CHECK_INDEX(m_index, m_size, m_fatal, m_action, ...)                                                                              \
+#define LEAVE_IF_OUTSIDE(m_index, m_size, m_fatal, m_action, ...)                                                                          \
 	do {                                                                                                                                   \
 		const int64_t checked_index = (m_index), checked_size = (m_size);                                                                  \
 		if (unlikely(checked_index < 0 || checked_index >= checked_size)) {                                                                \
@@ -92,19 +92,19 @@ _NO_INLINE_ void err_print_message(const ErrorSite &p_site, const String &p_mess
 		}                                                                                                                                  \
 	} while (0)
 
-#define FAIL_IF(m_condition, ...) _CHECK(m_condition, "Condition \"" #m_condition "\" is true.", return, __VA_ARGS__)
+#define FAIL_IF(m_condition, ...) LEAVE_IF(m_condition, "Condition \"" #m_condition "\" is true.", return, __VA_ARGS__)
 #define FAIL_IF_V(m_condition, m_value, ...)                                                                                               \
-	_CHECK(m_condition, "Condition \"" #m_condition "\" is true. Returned: " #m_value, return m_value, __VA_ARGS__)
+	LEAVE_IF(m_condition, "Condition \"" #m_condition "\" is true. Returned: " #m_value, return m_value, __VA_ARGS__)
 
-#define FAIL_NULL(m_pointer, ...) _CHECK((m_pointer) == nullptr, "Parameter \"" #m_pointer "\" is null.", return, __VA_ARGS__)
+#define FAIL_NULL(m_pointer, ...) LEAVE_IF((m_pointer) == nullptr, "Parameter \"" #m_pointer "\" is null.", return, __VA_ARGS__)
 #define FAIL_NULL_V(m_pointer, m_value, ...)                                                                                               \
-	_CHECK((m_pointer) == nullptr, "Parameter \"" #m_pointer "\" is null.", return m_value, __VA_ARGS__)
+	LEAVE_IF((m_pointer) == nullptr, "Parameter \"" #m_pointer "\" is null.", return m_value, __VA_ARGS__)
 
-#define FAIL_INDEX(m_index, m_size, ...) _CHECK_INDEX(m_index, m_size, false, return, __VA_ARGS__)
-#define FAIL_INDEX_V(m_index, m_size, m_value, ...) _CHECK_INDEX(m_index, m_size, false, return m_value, __VA_ARGS__)
+#define FAIL_INDEX(m_index, m_size, ...) LEAVE_IF_OUTSIDE(m_index, m_size, false, return, __VA_ARGS__)
+#define FAIL_INDEX_V(m_index, m_size, m_value, ...) LEAVE_IF_OUTSIDE(m_index, m_size, false, return m_value, __VA_ARGS__)
 
-#define FAIL_NOW(...) _CHECK(true, "Method failed.", return, __VA_ARGS__)
-#define FAIL_NOW_V(m_value, ...) _CHECK(true, "Method failed. Returning: " #m_value, return m_value, __VA_ARGS__)
+#define FAIL_NOW(...) LEAVE_IF(true, "Method failed.", return, __VA_ARGS__)
+#define FAIL_NOW_V(m_value, ...) LEAVE_IF(true, "Method failed. Returning: " #m_value, return m_value, __VA_ARGS__)
 
 // Not wrapped in a loop of their own: `continue` and `break` must reach the caller's.
 #define CONTINUE_IF(m_condition, ...)                                                                                                      \
@@ -120,9 +120,9 @@ _NO_INLINE_ void err_print_message(const ErrorSite &p_site, const String &p_mess
 	} else                                                                                                                                 \
 		((void)0)
 
-#define CRASH_IF(m_condition, ...) _CHECK(m_condition, "FATAL: Condition \"" #m_condition "\" is true.", __builtin_trap(), __VA_ARGS__)
-#define CRASH_INDEX(m_index, m_size, ...) _CHECK_INDEX(m_index, m_size, true, __builtin_trap(), __VA_ARGS__)
-#define CRASH_NOW(...) _CHECK(true, "FATAL: Method failed.", __builtin_trap(), __VA_ARGS__)
+#define CRASH_IF(m_condition, ...) LEAVE_IF(m_condition, "FATAL: Condition \"" #m_condition "\" is true.", __builtin_trap(), __VA_ARGS__)
+#define CRASH_INDEX(m_index, m_size, ...) LEAVE_IF_OUTSIDE(m_index, m_size, true, __builtin_trap(), __VA_ARGS__)
+#define CRASH_NOW(...) LEAVE_IF(true, "FATAL: Method failed.", __builtin_trap(), __VA_ARGS__)
 
 #define PRINT_ERROR(m_message) err_print_message(ERROR_SITE, m_message, ERROR_TYPE_ERROR)
 #define PRINT_WARNING(m_message) err_print_message(ERROR_SITE, m_message, ERROR_TYPE_WARNING)

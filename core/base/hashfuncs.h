@@ -53,7 +53,7 @@ constexpr uint32_t hash_djb2_one_float(double p_in, uint32_t p_prev = 5381) {
 // The size of a hash table, with the remainder of a hash by it without a division.
 class HashDivisor {
 	uint32_t _value = 0;
-	uint64_t _reciprocal = 0;
+	uint64_t reciprocal = 0;
 
 	// The largest primes below the powers of two from 8 on.
 	static constexpr uint32_t PRIMES[] = { 7, 13, 31, 61, 127, 251, 509, 1021, 2039, 4093, 8191, 16381, 32749, 65521, 131071, 262139,
@@ -61,7 +61,7 @@ class HashDivisor {
 
 public:
 	constexpr HashDivisor() = default;
-	constexpr explicit HashDivisor(uint32_t p_value) : _value(p_value), _reciprocal(UINT64_MAX / p_value + 1) {}
+	constexpr explicit HashDivisor(uint32_t p_value) : _value(p_value), reciprocal(UINT64_MAX / p_value + 1) {}
 
 	// A prime: it spreads keys that share a factor, and keys that follow each other stay side by side.
 	static constexpr HashDivisor prime_at_least(uint32_t p_value) {
@@ -76,7 +76,7 @@ public:
 	constexpr uint32_t value() const { return _value; }
 	constexpr uint32_t remainder(uint32_t p_hash) const {
 #ifdef __SIZEOF_INT128__
-		return uint32_t((static_cast<unsigned __int128>(_reciprocal * p_hash) * _value) >> 64);
+		return uint32_t((static_cast<unsigned __int128>(reciprocal * p_hash) * _value) >> 64);
 #else
 		return p_hash % _value;
 #endif
@@ -86,7 +86,7 @@ public:
 // Classes hash themselves: `uint32_t hash() const`.
 struct HashMapHasherDefault {
 	template <typename T>
-	static _FORCE_INLINE_ uint32_t hash(const T &p_key) {
+	static ALWAYS_INLINE uint32_t hash(const T &p_key) {
 		if constexpr (std::is_pointer_v<T>) {
 			// Most things are 8-byte aligned; neighbours in memory stay neighbours in a table.
 			const uint64_t address = reinterpret_cast<uintptr_t>(p_key);
@@ -108,7 +108,7 @@ struct HashMapHasherDefault {
 
 template <typename T>
 struct HashMapComparatorDefault {
-	static _FORCE_INLINE_ bool compare(const T &p_a, const T &p_b) {
+	static ALWAYS_INLINE bool compare(const T &p_a, const T &p_b) {
 		if constexpr (std::is_floating_point_v<T>) {
 			return p_a == p_b || (p_a != p_a && p_b != p_b);
 		} else {

@@ -29,7 +29,7 @@ struct ThreadUsage {
 		}
 	}
 
-	_NO_INLINE_ void hand_over() {
+	NEVER_INLINE void hand_over() {
 		const int64_t highest = mem_usage.fetch_add(bytes, std::memory_order_relaxed) + peak;
 		bytes = peak = 0;
 		int64_t known = max_usage.load(std::memory_order_relaxed);

@@ -44,7 +44,7 @@ void postinitialize_handler(Object *p_object);
 bool predelete_handler(Object *p_object);
 
 template <typename T>
-_FORCE_INLINE_ T *_post_initialize(T *p_object) {
+ALWAYS_INLINE T *_post_initialize(T *p_object) {
 	postinitialize_handler(p_object);
 	return p_object;
 }

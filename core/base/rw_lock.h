@@ -49,21 +49,21 @@ public:
 };
 
 class RWLockRead {
-	const RWLock &_lock;
+	const RWLock &lock;
 
 public:
-	explicit RWLockRead(const RWLock &p_lock) : _lock(p_lock) { _lock.read_lock(); }
-	~RWLockRead() { _lock.read_unlock(); }
+	explicit RWLockRead(const RWLock &p_lock) : lock(p_lock) { lock.read_lock(); }
+	~RWLockRead() { lock.read_unlock(); }
 	RWLockRead(const RWLockRead &) = delete;
 	RWLockRead &operator=(const RWLockRead &) = delete;
 };
 
 class RWLockWrite {
-	RWLock &_lock;
+	RWLock &lock;
 
 public:
-	explicit RWLockWrite(RWLock &p_lock) : _lock(p_lock) { _lock.write_lock(); }
-	~RWLockWrite() { _lock.write_unlock(); }
+	explicit RWLockWrite(RWLock &p_lock) : lock(p_lock) { lock.write_lock(); }
+	~RWLockWrite() { lock.write_unlock(); }
 	RWLockWrite(const RWLockWrite &) = delete;
 	RWLockWrite &operator=(const RWLockWrite &) = delete;
 };

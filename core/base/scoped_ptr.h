@@ -5,23 +5,23 @@
 
 template <typename T>
 class ScopedPtr {
-	T *_pointer;
+	T *pointer;
 
 public:
-	ScopedPtr(T *p_pointer = nullptr) : _pointer(p_pointer) {}
-	ScopedPtr(ScopedPtr &&p_from) noexcept : _pointer(p_from.release()) {}
-	~ScopedPtr() { memdelete(_pointer); }
+	ScopedPtr(T *p_pointer = nullptr) : pointer(p_pointer) {}
+	ScopedPtr(ScopedPtr &&p_from) noexcept : pointer(p_from.release()) {}
+	~ScopedPtr() { memdelete(pointer); }
 	ScopedPtr &operator=(ScopedPtr &&p_from) noexcept {
 		reset(p_from.release());
 		return *this;
 	}
 
-	T *ptr() const { return _pointer; }
-	T *operator->() const { return _pointer; }
-	T &operator*() const { return *_pointer; }
-	explicit operator bool() const { return _pointer != nullptr; }
+	T *ptr() const { return pointer; }
+	T *operator->() const { return pointer; }
+	T &operator*() const { return *pointer; }
+	explicit operator bool() const { return pointer != nullptr; }
 
 	// The caller owns it from now on.
-	T *release() { return std::exchange(_pointer, nullptr); }
-	void reset(T *p_pointer = nullptr) { memdelete(std::exchange(_pointer, p_pointer)); }
+	T *release() { return std::exchange(pointer, nullptr); }
+	void reset(T *p_pointer = nullptr) { memdelete(std::exchange(pointer, p_pointer)); }
 };

@@ -7,30 +7,30 @@
 
 class Semaphore {
 	mutable std::mutex _mutex;
-	mutable std::condition_variable _condition;
-	mutable uint32_t _count = 0;
+	mutable std::condition_variable condition;
+	mutable uint32_t count = 0;
 
 public:
 	void post() const {
 		std::lock_guard lock(_mutex);
-		++_count;
-		_condition.notify_one();
+		++count;
+		condition.notify_one();
 	}
 	void wait() const {
 		std::unique_lock lock(_mutex);
-		_condition.wait(lock, [this] { return _count > 0; });
-		--_count;
+		condition.wait(lock, [this] { return count > 0; });
+		--count;
 	}
 	bool try_wait() const {
 		std::lock_guard lock(_mutex);
-		if (_count == 0) {
+		if (count == 0) {
 			return false;
 		}
-		--_count;
+		--count;
 		return true;
 	}
 	int get() const {
 		std::lock_guard lock(_mutex);
-		return int(_count);
+		return int(count);
 	}
 };

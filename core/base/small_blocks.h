@@ -76,7 +76,7 @@ struct CacheOwner {
 };
 inline thread_local CacheOwner cache_owner;
 
-_NO_INLINE_ inline void *take_more(size_t p_index) {
+NEVER_INLINE inline void *take_more(size_t p_index) {
 	cache_owner.is_watching = true;
 	List &current = cache.current[p_index], &reserve = cache.reserve[p_index];
 	if (!reserve.first) {

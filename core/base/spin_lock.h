@@ -6,15 +6,15 @@
 #include <thread>
 
 class SpinLock {
-	mutable std::atomic<bool> _is_taken = false;
+	mutable std::atomic<bool> is_taken = false;
 
 public:
 	void lock() const {
-		while (_is_taken.exchange(true, std::memory_order_acquire)) {
-			while (_is_taken.load(std::memory_order_relaxed)) {
+		while (is_taken.exchange(true, std::memory_order_acquire)) {
+			while (is_taken.load(std::memory_order_relaxed)) {
 				std::this_thread::yield();
 			}
 		}
 	}
-	void unlock() const { _is_taken.store(false, std::memory_order_release); }
+	void unlock() const { is_taken.store(false, std::memory_order_release); }
 };

@@ -12,13 +12,13 @@ using CharType = char16_t;
 // Scalar of every math value type.
 using real_t = float;
 
-#define _FORCE_INLINE_ __attribute__((always_inline)) inline
-#define _NO_INLINE_ __attribute__((noinline, cold))
+#define ALWAYS_INLINE __attribute__((always_inline)) inline
+#define NEVER_INLINE __attribute__((noinline, cold))
 #define likely(m_condition) __builtin_expect(!!(m_condition), 1)
 #define unlikely(m_condition) __builtin_expect(!!(m_condition), 0)
 
-#define _STR(m_x) #m_x
-#define _MKSTR(m_x) _STR(m_x)
+#define STRINGIFY_TOKEN(m_x) #m_x
+#define STRINGIFY(m_x) STRINGIFY_TOKEN(m_x)
 
 template <typename T>
 constexpr T ABS(T p_value) {
@@ -72,5 +72,5 @@ constexpr int MAX_VALUE_DEPTH = 512;
 // Less-than of the type itself; what ordered containers and sorts use unless told otherwise.
 template <typename T>
 struct Comparator {
-	_FORCE_INLINE_ bool operator()(const T &p_a, const T &p_b) const { return p_a < p_b; }
+	ALWAYS_INLINE bool operator()(const T &p_a, const T &p_b) const { return p_a < p_b; }
 };

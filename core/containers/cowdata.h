@@ -57,7 +57,7 @@ class CowData {
 	}
 
 	// Leaves a shared buffer for a private one with room for p_size elements and copies of the first p_count.
-	_NO_INLINE_ bool _copy_shared(uint32_t p_size, uint32_t p_count) {
+	NEVER_INLINE bool _copy_shared(uint32_t p_size, uint32_t p_count) {
 		T *copy = _new_buffer(_alloc_size(p_size), p_count);
 		if (!copy) {
 			return false;
@@ -101,16 +101,16 @@ public:
 	}
 	void unref() { _release(std::exchange(_ptr, nullptr)); }
 
-	_FORCE_INLINE_ int size() const { return _ptr ? int(_header()->size) : 0; }
-	_FORCE_INLINE_ bool empty() const { return _ptr == nullptr; }
-	_FORCE_INLINE_ const T *ptr() const { return _ptr; }
-	_FORCE_INLINE_ T *ptrw() {
+	ALWAYS_INLINE int size() const { return _ptr ? int(_header()->size) : 0; }
+	ALWAYS_INLINE bool empty() const { return _ptr == nullptr; }
+	ALWAYS_INLINE const T *ptr() const { return _ptr; }
+	ALWAYS_INLINE T *ptrw() {
 		copy_on_write();
 		return _ptr;
 	}
 
 	// Makes the buffer private; returns its reference count afterwards, 0 for an empty handle.
-	_FORCE_INLINE_ uint32_t copy_on_write() {
+	ALWAYS_INLINE uint32_t copy_on_write() {
 		if (!_ptr) {
 			return 0;
 		}
@@ -120,11 +120,11 @@ public:
 		return 1;
 	}
 
-	_FORCE_INLINE_ const T &get(int p_index) const {
+	ALWAYS_INLINE const T &get(int p_index) const {
 		CRASH_INDEX(p_index, size());
 		return _ptr[p_index];
 	}
-	_FORCE_INLINE_ T &get_m(int p_index) {
+	ALWAYS_INLINE T &get_m(int p_index) {
 		CRASH_INDEX(p_index, size());
 		copy_on_write();
 		return _ptr[p_index];
@@ -143,7 +143,7 @@ public:
 
 	// The quick way to grow: room for more elements, not constructed yet, behind the others. Null, and nothing done, unless the
 	// buffer is private and has the room.
-	_FORCE_INLINE_ T *extend(uint32_t p_count) {
+	ALWAYS_INLINE T *extend(uint32_t p_count) {
 		if (!_ptr || _is_shared()) {
 			return nullptr;
 		}

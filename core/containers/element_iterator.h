@@ -8,7 +8,7 @@
 
 template <typename E>
 class ElementIterator {
-	E *_element;
+	E *element;
 
 public:
 	using iterator_category = std::forward_iterator_tag;
@@ -17,13 +17,13 @@ public:
 	using difference_type = ptrdiff_t;
 	using pointer = std::remove_reference_t<reference> *;
 
-	explicit ElementIterator(E *p_element = nullptr) : _element(p_element) {}
-	reference operator*() const { return _element->_get_item(); }
-	pointer operator->() const { return &_element->_get_item(); }
+	explicit ElementIterator(E *p_element = nullptr) : element(p_element) {}
+	reference operator*() const { return element->_get_item(); }
+	pointer operator->() const { return &element->_get_item(); }
 	ElementIterator &operator++() {
-		_element = _element->next();
+		element = element->next();
 		return *this;
 	}
-	ElementIterator operator++(int) { return ElementIterator(std::exchange(_element, _element->next())); }
+	ElementIterator operator++(int) { return ElementIterator(std::exchange(element, element->next())); }
 	bool operator==(const ElementIterator &p_other) const = default;
 };

@@ -19,18 +19,18 @@ class ElementPool {
 
 	static constexpr uint32_t FIRST_COUNT = sizeof(Slot) <= 128 ? 4 : 2;
 
-	Block *_blocks = nullptr;
+	Block *blocks = nullptr;
 	Slot *_free = nullptr;
 	uint32_t _count = 0;
 
-	_NO_INLINE_ bool _grow() {
+	NEVER_INLINE bool _grow() {
 		const uint32_t slot_count = CLAMP(_count, FIRST_COUNT, uint32_t(65536 / sizeof(Slot)) + 2u);
 		Block *block = static_cast<Block *>(Memory::alloc_static(sizeof(Block) + slot_count * sizeof(Slot)));
 		if (!block) {
 			return false;
 		}
-		block->next = _blocks;
-		_blocks = block;
+		block->next = blocks;
+		blocks = block;
 		Slot *slots = reinterpret_cast<Slot *>(block + 1);
 		for (uint32_t i = 0; i < slot_count; ++i) {
 			slots[i].next_free = i + 1 < slot_count ? &slots[i + 1] : nullptr;
@@ -73,8 +73,8 @@ public:
 
 	// For elements that are destroyed already, or need no destruction.
 	void free_blocks() {
-		while (Block *block = _blocks) {
-			_blocks = block->next;
+		while (Block *block = blocks) {
+			blocks = block->next;
 			Memory::free_static(block);
 		}
 		_free = nullptr;
@@ -82,7 +82,7 @@ public:
 	}
 
 	void swap(ElementPool &p_pool) {
-		SWAP(_blocks, p_pool._blocks);
+		SWAP(blocks, p_pool.blocks);
 		SWAP(_free, p_pool._free);
 		SWAP(_count, p_pool._count);
 	}

@@ -11,25 +11,25 @@
 
 template <typename K, typename V>
 class MapElement : public RBNode {
-	KeyValue<K, V> _item;
+	KeyValue<K, V> item;
 
 public:
-	explicit MapElement(const K &p_key) : _item{ p_key, V() } {}
-	MapElement(const K &p_key, const V &p_value) : _item{ p_key, p_value } {}
+	explicit MapElement(const K &p_key) : item{ p_key, V() } {}
+	MapElement(const K &p_key, const V &p_value) : item{ p_key, p_value } {}
 
-	const K &key() const { return _item.key; }
-	V &value() { return _item.value; }
-	const V &value() const { return _item.value; }
-	V &get() { return _item.value; }
-	const V &get() const { return _item.value; }
+	const K &key() const { return item.key; }
+	V &value() { return item.value; }
+	const V &value() const { return item.value; }
+	V &get() { return item.value; }
+	const V &get() const { return item.value; }
 	MapElement *next() { return static_cast<MapElement *>(RBNode::next); }
 	const MapElement *next() const { return static_cast<const MapElement *>(RBNode::next); }
 	MapElement *prev() { return static_cast<MapElement *>(RBNode::prev); }
 	const MapElement *prev() const { return static_cast<const MapElement *>(RBNode::prev); }
 
-	const K &_get_key() const { return _item.key; }
-	KeyValue<K, V> &_get_item() { return _item; }
-	const KeyValue<K, V> &_get_item() const { return _item; }
+	const K &_get_key() const { return item.key; }
+	KeyValue<K, V> &_get_item() { return item; }
+	const KeyValue<K, V> &_get_item() const { return item; }
 };
 
 template <typename K, typename V, typename C = Comparator<K>, typename A = DefaultAllocator>

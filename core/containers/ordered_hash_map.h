@@ -10,17 +10,17 @@ template <typename K, typename V, typename Hasher = HashMapHasherDefault, typena
 class OrderedHashMap {
 	using Map = HashMap<K, V, Hasher, C>;
 
-	Map _map;
+	Map map;
 
 	template <typename E, typename Value>
-	class _Handle {
+	class Handle {
 		friend class OrderedHashMap;
 
 		E *list_element = nullptr;
 		E *next_element = nullptr;
 		E *prev_element = nullptr;
 
-		explicit _Handle(E *p_element) : list_element(p_element) {
+		explicit Handle(E *p_element) : list_element(p_element) {
 			if (p_element) {
 				next_element = p_element->next();
 				prev_element = p_element->prev();
@@ -28,12 +28,12 @@ class OrderedHashMap {
 		}
 
 	public:
-		_Handle() = default;
+		Handle() = default;
 
-		_Handle next() const { return _Handle(next_element); }
-		_Handle prev() const { return _Handle(prev_element); }
+		Handle next() const { return Handle(next_element); }
+		Handle prev() const { return Handle(prev_element); }
 		explicit operator bool() const { return list_element != nullptr; }
-		bool operator==(const _Handle &p_other) const { return list_element == p_other.list_element; }
+		bool operator==(const Handle &p_other) const { return list_element == p_other.list_element; }
 
 		const K &key() const {
 			CRASH_IF(!list_element);
@@ -47,39 +47,39 @@ class OrderedHashMap {
 	};
 
 public:
-	using Element = _Handle<typename Map::Element, V>;
-	using ConstElement = _Handle<const typename Map::Element, const V>;
+	using Element = Handle<typename Map::Element, V>;
+	using ConstElement = Handle<const typename Map::Element, const V>;
 
-	int size() const { return _map.size(); }
-	bool empty() const { return _map.empty(); }
+	int size() const { return map.size(); }
+	bool empty() const { return map.empty(); }
 
-	Element front() { return Element(_map.front()); }
-	ConstElement front() const { return ConstElement(_map.front()); }
-	Element back() { return Element(_map.back()); }
-	ConstElement back() const { return ConstElement(_map.back()); }
-	auto begin() { return _map.begin(); }
-	auto end() { return _map.end(); }
-	auto begin() const { return _map.begin(); }
-	auto end() const { return _map.end(); }
+	Element front() { return Element(map.front()); }
+	ConstElement front() const { return ConstElement(map.front()); }
+	Element back() { return Element(map.back()); }
+	ConstElement back() const { return ConstElement(map.back()); }
+	auto begin() { return map.begin(); }
+	auto end() { return map.end(); }
+	auto begin() const { return map.begin(); }
+	auto end() const { return map.end(); }
 
-	Element find(const K &p_key) { return Element(_map.find(p_key)); }
-	ConstElement find(const K &p_key) const { return ConstElement(_map.find(p_key)); }
-	bool has(const K &p_key) const { return _map.has(p_key); }
-	V *getptr(const K &p_key) { return _map.getptr(p_key); }
-	const V *getptr(const K &p_key) const { return _map.getptr(p_key); }
+	Element find(const K &p_key) { return Element(map.find(p_key)); }
+	ConstElement find(const K &p_key) const { return ConstElement(map.find(p_key)); }
+	bool has(const K &p_key) const { return map.has(p_key); }
+	V *getptr(const K &p_key) { return map.getptr(p_key); }
+	const V *getptr(const K &p_key) const { return map.getptr(p_key); }
 
 	// Inserts a default value when the key is missing.
-	V &operator[](const K &p_key) { return _map[p_key]; }
+	V &operator[](const K &p_key) { return map[p_key]; }
 	// Stops the program when the key is missing.
 	const V &operator[](const K &p_key) const {
-		const typename Map::Element *e = _map.find(p_key);
+		const typename Map::Element *e = map.find(p_key);
 		CRASH_IF(!e);
 		return e->value();
 	}
 
 	// A key that is there keeps its place.
-	Element insert(const K &p_key, const V &p_value) { return Element(_map.set(p_key, p_value)); }
-	void erase(const Element &p_element) { _map.erase(p_element.list_element); }
-	bool erase(const K &p_key) { return _map.erase(p_key); }
-	void clear() { _map.clear(); }
+	Element insert(const K &p_key, const V &p_value) { return Element(map.set(p_key, p_value)); }
+	void erase(const Element &p_element) { map.erase(p_element.list_element); }
+	bool erase(const K &p_key) { return map.erase(p_key); }
+	void clear() { map.clear(); }
 };

@@ -82,7 +82,7 @@ class PoolVector {
 
 	// False when the elements are still shared: nothing may be written then.
 	bool _copy_on_write() { return !alloc || alloc->refcount.get() == 1 || _copy_shared(); }
-	_NO_INLINE_ bool _copy_shared();
+	NEVER_INLINE bool _copy_shared();
 
 public:
 	class Access {

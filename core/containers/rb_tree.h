@@ -46,16 +46,16 @@ class RBContainer {
 	}
 
 protected:
-	RBTree _tree;
-	[[no_unique_address]] C _less;
+	RBTree tree;
+	[[no_unique_address]] C less;
 
 	E *_find(const K &p_key) const {
-		RBNode *node = _tree.root;
+		RBNode *node = tree.root;
 		while (node) {
 			const K &key = static_cast<E *>(node)->_get_key();
-			if (_less(p_key, key)) {
+			if (less(p_key, key)) {
 				node = node->left;
-			} else if (_less(key, p_key)) {
+			} else if (less(key, p_key)) {
 				node = node->right;
 			} else {
 				break;
@@ -68,15 +68,15 @@ protected:
 	template <typename... Args>
 	E *_find_or_create(const K &p_key, bool &r_created, Args &&...p_args) {
 		RBNode *parent = nullptr;
-		RBNode *node = _tree.root;
+		RBNode *node = tree.root;
 		bool left = false;
 		while (node) {
 			const K &key = static_cast<E *>(node)->_get_key();
 			parent = node;
-			if (_less(p_key, key)) {
+			if (less(p_key, key)) {
 				left = true;
 				node = node->left;
-			} else if (_less(key, p_key)) {
+			} else if (less(key, p_key)) {
 				left = false;
 				node = node->right;
 			} else {
@@ -86,13 +86,13 @@ protected:
 		}
 		r_created = true;
 		E *element = memnew_allocator<E, A>(std::forward<Args>(p_args)...);
-		_tree.insert(element, parent, left);
+		tree.insert(element, parent, left);
 		return element;
 	}
 
 	RBContainer() = default;
 	RBContainer(const RBContainer &p_from) { *this = p_from; }
-	RBContainer(RBContainer &&p_from) noexcept : _tree(std::exchange(p_from._tree, RBTree())) {}
+	RBContainer(RBContainer &&p_from) noexcept : tree(std::exchange(p_from.tree, RBTree())) {}
 	~RBContainer() { clear(); }
 	RBContainer &operator=(const RBContainer &p_from) {
 		if (this != &p_from) {
@@ -100,26 +100,26 @@ protected:
 			RBNode *last = nullptr;
 			for (const E *element = p_from.front(); element; element = element->next()) {
 				RBNode *copy = memnew_allocator<E, A>(*element);
-				_tree.insert(copy, last, false);
+				tree.insert(copy, last, false);
 				last = copy;
 			}
 		}
 		return *this;
 	}
 	RBContainer &operator=(RBContainer &&p_from) noexcept {
-		SWAP(_tree, p_from._tree);
+		SWAP(tree, p_from.tree);
 		return *this;
 	}
 
 public:
-	int size() const { return _tree.size; }
-	bool empty() const { return _tree.size == 0; }
+	int size() const { return tree.size; }
+	bool empty() const { return tree.size == 0; }
 
 	// In key order.
-	E *front() { return static_cast<E *>(_tree.first()); }
-	const E *front() const { return static_cast<const E *>(_tree.first()); }
-	E *back() { return static_cast<E *>(_tree.last()); }
-	const E *back() const { return static_cast<const E *>(_tree.last()); }
+	E *front() { return static_cast<E *>(tree.first()); }
+	const E *front() const { return static_cast<const E *>(tree.first()); }
+	E *back() { return static_cast<E *>(tree.last()); }
+	const E *back() const { return static_cast<const E *>(tree.last()); }
 	auto begin() { return ElementIterator<E>(front()); }
 	auto end() { return ElementIterator<E>(); }
 	auto begin() const { return ElementIterator<const E>(front()); }
@@ -133,8 +133,8 @@ public:
 	// The first element whose key is not below p_key.
 	E *lower_bound(const K &p_key) {
 		RBNode *found = nullptr;
-		for (RBNode *node = _tree.root; node;) {
-			if (_less(static_cast<E *>(node)->_get_key(), p_key)) {
+		for (RBNode *node = tree.root; node;) {
+			if (less(static_cast<E *>(node)->_get_key(), p_key)) {
 				node = node->right;
 			} else {
 				found = node;
@@ -147,7 +147,7 @@ public:
 
 	void erase(E *p_element) {
 		FAIL_NULL(p_element);
-		_tree.erase(p_element);
+		tree.erase(p_element);
 		memdelete_allocator<A>(p_element);
 	}
 	bool erase(const K &p_key) {
@@ -157,5 +157,5 @@ public:
 		}
 		return element != nullptr;
 	}
-	void clear() { _free(std::exchange(_tree, RBTree()).root); }
+	void clear() { _free(std::exchange(tree, RBTree()).root); }
 };

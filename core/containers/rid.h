@@ -26,18 +26,18 @@ class RID {
 	friend class RID_OwnerBase;
 
 	// The record's id, which no other record ever had, in the upper half; its place in the owner's table in the lower.
-	uint64_t _handle = 0;
+	uint64_t handle = 0;
 
-	RID(uint32_t p_id, uint32_t p_slot) : _handle(uint64_t(p_id) << 32 | p_slot) {}
-	uint32_t _slot() const { return uint32_t(_handle); }
+	RID(uint32_t p_id, uint32_t p_slot) : handle(uint64_t(p_id) << 32 | p_slot) {}
+	uint32_t _slot() const { return uint32_t(handle); }
 
 public:
 	RID() = default;
 
 	// Whether it names anything at all; only the owner knows whether that still exists.
-	bool is_valid() const { return _handle != 0; }
-	bool is_null() const { return _handle == 0; }
-	uint32_t get_id() const { return uint32_t(_handle >> 32); }
+	bool is_valid() const { return handle != 0; }
+	bool is_null() const { return handle == 0; }
+	uint32_t get_id() const { return uint32_t(handle >> 32); }
 	uint32_t hash() const { return get_id(); }
 
 	// In the order in which the records were registered.
@@ -56,16 +56,16 @@ class RID_OwnerBase {
 	static constexpr uint32_t FIRST_BLOCK_SIZE = 16;
 	static constexpr uint32_t MAX_BLOCKS = 27;
 
-	std::atomic<Slot *> _blocks[MAX_BLOCKS] = {};
-	uint32_t _slot_count = 0;
+	std::atomic<Slot *> blocks[MAX_BLOCKS] = {};
+	uint32_t slot_count = 0;
 	// One more than the index of the first free slot, 0 when there is none.
-	uint32_t _first_free = 0;
-	BinaryMutex _mutex;
+	uint32_t first_free = 0;
+	BinaryMutex mutex;
 
 	Slot *_get_slot(uint32_t p_index) const {
 		const uint32_t shifted = p_index + FIRST_BLOCK_SIZE;
 		const uint32_t block = std::bit_width(shifted) - std::bit_width(FIRST_BLOCK_SIZE);
-		Slot *slots = block < MAX_BLOCKS ? _blocks[block].load(std::memory_order_acquire) : nullptr;
+		Slot *slots = block < MAX_BLOCKS ? blocks[block].load(std::memory_order_acquire) : nullptr;
 		return slots ? slots + (shifted - (FIRST_BLOCK_SIZE << block)) : nullptr;
 	}
 
@@ -104,7 +104,7 @@ public:
 	// Null for an empty RID; null with a report for an unknown one.
 	T *getornull(const RID &p_rid) const {
 		RID_Data *data = _lookup(p_rid);
-		_CHECK(!data && p_rid.is_valid(), "Condition \"!id_map.has(p_rid.get_data())\" is true. Returned: 0", return 0);
+		LEAVE_IF(!data && p_rid.is_valid(), "Condition \"!id_map.has(p_rid.get_data())\" is true. Returned: 0", return 0);
 		return static_cast<T *>(data);
 	}
 };

@@ -15,7 +15,7 @@ class SortArray {
 
 	static int _bitlog(int64_t p_n) { return 63 - __builtin_clzll(uint64_t(p_n)); }
 
-	_NO_INLINE_ static void _report_bad_comparison() { PRINT_ERROR("bad comparison function; sorting will be broken"); }
+	NEVER_INLINE static void _report_bad_comparison() { PRINT_ERROR("bad comparison function; sorting will be broken"); }
 
 	const T &_median_of_3(const T &p_a, const T &p_b, const T &p_c) const {
 		if (compare(p_a, p_b)) {

@@ -13,7 +13,7 @@ public:
 	};
 
 private:
-	CowData<Pair> _cowdata;
+	CowData<Pair> cowdata;
 
 	// Where the key is, or would go.
 	int _lower_bound(const K &p_key, bool &r_exact) const {
@@ -21,24 +21,24 @@ private:
 		int high = size();
 		while (low < high) {
 			const int middle = (low + high) / 2;
-			if (_cowdata.ptr()[middle].key < p_key) {
+			if (cowdata.ptr()[middle].key < p_key) {
 				low = middle + 1;
 			} else {
 				high = middle;
 			}
 		}
-		r_exact = low < size() && !(p_key < _cowdata.ptr()[low].key);
+		r_exact = low < size() && !(p_key < cowdata.ptr()[low].key);
 		return low;
 	}
 
 public:
-	int size() const { return _cowdata.size(); }
-	bool empty() const { return _cowdata.empty(); }
-	void clear() { _cowdata.resize(0); }
+	int size() const { return cowdata.size(); }
+	bool empty() const { return cowdata.empty(); }
+	void clear() { cowdata.resize(0); }
 
-	const Pair *begin() const { return _cowdata.ptr(); }
-	const Pair *end() const { return _cowdata.ptr() + size(); }
-	const Pair *get_array() const { return _cowdata.ptr(); }
+	const Pair *begin() const { return cowdata.ptr(); }
+	const Pair *end() const { return cowdata.ptr() + size(); }
+	const Pair *get_array() const { return cowdata.ptr(); }
 
 	// The position of the key, -1 when it is missing.
 	int find(const K &p_key) const {
@@ -53,9 +53,9 @@ public:
 		bool exact;
 		const int pos = _lower_bound(p_key, exact);
 		if (exact) {
-			_cowdata.get_m(pos).value = p_value;
+			cowdata.get_m(pos).value = p_value;
 		} else {
-			_cowdata.insert(pos, Pair{ p_key, p_value });
+			cowdata.insert(pos, Pair{ p_key, p_value });
 		}
 		return pos;
 	}
@@ -63,22 +63,22 @@ public:
 	void erase(const K &p_key) {
 		const int pos = find(p_key);
 		if (pos >= 0) {
-			_cowdata.remove(pos);
+			cowdata.remove(pos);
 		}
 	}
 
-	const V &getv(int p_index) const { return _cowdata.get(p_index).value; }
-	V &getv(int p_index) { return _cowdata.get_m(p_index).value; }
-	const K &getk(int p_index) const { return _cowdata.get(p_index).key; }
+	const V &getv(int p_index) const { return cowdata.get(p_index).value; }
+	V &getv(int p_index) { return cowdata.get_m(p_index).value; }
+	const K &getk(int p_index) const { return cowdata.get(p_index).key; }
 
 	// Inserts a default value when the key is missing.
 	V &operator[](const K &p_key) {
 		bool exact;
 		const int pos = _lower_bound(p_key, exact);
 		if (!exact) {
-			_cowdata.insert(pos, Pair{ p_key, V() });
+			cowdata.insert(pos, Pair{ p_key, V() });
 		}
-		return _cowdata.get_m(pos).value;
+		return cowdata.get_m(pos).value;
 	}
 	// Stops the program when the key is missing.
 	const V &operator[](const K &p_key) const {

@@ -19,15 +19,15 @@ static void release(mbedtls_sha256_context *p_state) { mbedtls_sha256_free(p_sta
 static void release(mbedtls_aes_context *p_state) { mbedtls_aes_free(p_state); }
 
 template <typename T>
-CryptoCore::Context<T>::Context() : _state(static_cast<T *>(Memory::alloc_static(sizeof(T)))) {
-	CRASH_IF(!_state);
-	init(_state);
+CryptoCore::Context<T>::Context() : state(static_cast<T *>(Memory::alloc_static(sizeof(T)))) {
+	CRASH_IF(!state);
+	init(state);
 }
 
 template <typename T>
 CryptoCore::Context<T>::~Context() {
-	release(_state);
-	Memory::free_static(_state);
+	release(state);
+	Memory::free_static(state);
 }
 
 template class CryptoCore::Context<mbedtls_md5_context>;
@@ -35,45 +35,45 @@ template class CryptoCore::Context<mbedtls_sha1_context>;
 template class CryptoCore::Context<mbedtls_sha256_context>;
 template class CryptoCore::Context<mbedtls_aes_context>;
 
-Error CryptoCore::MD5Context::start() { return to_error(mbedtls_md5_starts_ret(_state)); }
+Error CryptoCore::MD5Context::start() { return to_error(mbedtls_md5_starts_ret(state)); }
 
 Error CryptoCore::MD5Context::update(const uint8_t *p_source, size_t p_length) {
-	return to_error(mbedtls_md5_update_ret(_state, p_source, p_length));
+	return to_error(mbedtls_md5_update_ret(state, p_source, p_length));
 }
 
-Error CryptoCore::MD5Context::finish(uint8_t r_digest[16]) { return to_error(mbedtls_md5_finish_ret(_state, r_digest)); }
+Error CryptoCore::MD5Context::finish(uint8_t r_digest[16]) { return to_error(mbedtls_md5_finish_ret(state, r_digest)); }
 
-Error CryptoCore::SHA1Context::start() { return to_error(mbedtls_sha1_starts_ret(_state)); }
+Error CryptoCore::SHA1Context::start() { return to_error(mbedtls_sha1_starts_ret(state)); }
 
 Error CryptoCore::SHA1Context::update(const uint8_t *p_source, size_t p_length) {
-	return to_error(mbedtls_sha1_update_ret(_state, p_source, p_length));
+	return to_error(mbedtls_sha1_update_ret(state, p_source, p_length));
 }
 
-Error CryptoCore::SHA1Context::finish(uint8_t r_digest[20]) { return to_error(mbedtls_sha1_finish_ret(_state, r_digest)); }
+Error CryptoCore::SHA1Context::finish(uint8_t r_digest[20]) { return to_error(mbedtls_sha1_finish_ret(state, r_digest)); }
 
 // The library's switch to the shorter SHA-224 stays off.
-Error CryptoCore::SHA256Context::start() { return to_error(mbedtls_sha256_starts_ret(_state, 0)); }
+Error CryptoCore::SHA256Context::start() { return to_error(mbedtls_sha256_starts_ret(state, 0)); }
 
 Error CryptoCore::SHA256Context::update(const uint8_t *p_source, size_t p_length) {
-	return to_error(mbedtls_sha256_update_ret(_state, p_source, p_length));
+	return to_error(mbedtls_sha256_update_ret(state, p_source, p_length));
 }
 
-Error CryptoCore::SHA256Context::finish(uint8_t r_digest[32]) { return to_error(mbedtls_sha256_finish_ret(_state, r_digest)); }
+Error CryptoCore::SHA256Context::finish(uint8_t r_digest[32]) { return to_error(mbedtls_sha256_finish_ret(state, r_digest)); }
 
 Error CryptoCore::AESContext::set_encryption_key(const uint8_t *p_key, size_t p_bits) {
-	return to_error(mbedtls_aes_setkey_enc(_state, p_key, unsigned(p_bits)));
+	return to_error(mbedtls_aes_setkey_enc(state, p_key, unsigned(p_bits)));
 }
 
 Error CryptoCore::AESContext::set_decryption_key(const uint8_t *p_key, size_t p_bits) {
-	return to_error(mbedtls_aes_setkey_dec(_state, p_key, unsigned(p_bits)));
+	return to_error(mbedtls_aes_setkey_dec(state, p_key, unsigned(p_bits)));
 }
 
 Error CryptoCore::AESContext::encrypt_block(const uint8_t p_source[16], uint8_t r_block[16]) {
-	return to_error(mbedtls_aes_crypt_ecb(_state, MBEDTLS_AES_ENCRYPT, p_source, r_block));
+	return to_error(mbedtls_aes_crypt_ecb(state, MBEDTLS_AES_ENCRYPT, p_source, r_block));
 }
 
 Error CryptoCore::AESContext::decrypt_block(const uint8_t p_source[16], uint8_t r_block[16]) {
-	return to_error(mbedtls_aes_crypt_ecb(_state, MBEDTLS_AES_DECRYPT, p_source, r_block));
+	return to_error(mbedtls_aes_crypt_ecb(state, MBEDTLS_AES_DECRYPT, p_source, r_block));
 }
 
 Error CryptoCore::md5(const uint8_t *p_source, int p_length, uint8_t r_digest[16]) {

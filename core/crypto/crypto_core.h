@@ -14,7 +14,7 @@ class CryptoCore {
 	template <typename T>
 	class Context {
 	protected:
-		T *_state;
+		T *state;
 
 		Context();
 		~Context();

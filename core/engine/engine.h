@@ -25,21 +25,21 @@ private:
 	uint64_t frames_drawn = 0;
 	// In milliseconds.
 	int _frame_delay = 0;
-	bool _gpu_pixel_snap = false;
+	bool gpu_pixel_snap = false;
 	int ips = 60;
 	float physics_jitter_fix = 0.5;
-	float _fps = 1;
+	float fps = 1;
 	// 0 for no limit.
-	int _target_fps = 0;
-	float _time_scale = 1;
+	int target_fps = 0;
+	float time_scale = 1;
 	uint64_t _physics_frames = 0;
 	uint64_t _idle_frames = 0;
-	uint64_t _frame_ticks = 0;
+	uint64_t frame_ticks = 0;
 	bool _in_physics = false;
 	// Length of the current idle step, in seconds of game time.
-	float _frame_step = 0;
+	float frame_step = 0;
 	// How much of the next physics step has passed already.
-	float _physics_interpolation_fraction = 0;
+	float physics_interpolation_fraction = 0;
 	// In the order of registration.
 	List<Singleton> singletons;
 	Map<StringName, Object *> singleton_ptrs;
@@ -55,26 +55,26 @@ public:
 	// Physics steps in a second of game time.
 	virtual void set_iterations_per_second(int p_ips);
 	virtual int get_iterations_per_second() const { return ips; }
-	virtual void set_target_fps(int p_fps) { _target_fps = MAX(p_fps, 0); }
-	virtual int get_target_fps() const { return _target_fps; }
+	virtual void set_target_fps(int p_fps) { target_fps = MAX(p_fps, 0); }
+	virtual int get_target_fps() const { return target_fps; }
 	// As measured.
-	virtual float get_frames_per_second() const { return _fps; }
+	virtual float get_frames_per_second() const { return fps; }
 
 	void set_physics_jitter_fix(float p_threshold) { physics_jitter_fix = MAX(p_threshold, 0.0f); }
 	float get_physics_jitter_fix() const { return physics_jitter_fix; }
-	void set_time_scale(float p_scale) { _time_scale = p_scale; }
-	float get_time_scale() const { return _time_scale; }
+	void set_time_scale(float p_scale) { time_scale = p_scale; }
+	float get_time_scale() const { return time_scale; }
 	int get_frame_delay() const { return _frame_delay; }
 	// Whether the renderers place 2D items on whole pixels.
-	bool get_use_gpu_pixel_snap() const { return _gpu_pixel_snap; }
+	bool get_use_gpu_pixel_snap() const { return gpu_pixel_snap; }
 
 	uint64_t get_frames_drawn() const { return frames_drawn; }
 	uint64_t get_physics_frames() const { return _physics_frames; }
 	uint64_t get_idle_frames() const { return _idle_frames; }
 	// When the current frame began, in microseconds.
-	uint64_t get_frame_ticks() const { return _frame_ticks; }
-	float get_frame_step() const { return _frame_step; }
-	float get_physics_interpolation_fraction() const { return _physics_interpolation_fraction; }
+	uint64_t get_frame_ticks() const { return frame_ticks; }
+	float get_frame_step() const { return frame_step; }
+	float get_physics_interpolation_fraction() const { return physics_interpolation_fraction; }
 	bool is_in_physics_frame() const { return _in_physics; }
 
 	bool is_editor_hint() const { return false; }

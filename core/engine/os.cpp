@@ -24,40 +24,40 @@ OS::OS() {
 }
 
 OS::~OS() {
-	memdelete(_logger);
+	memdelete(logger);
 	singleton = nullptr;
 }
 
 void OS::print(const char *p_format, ...) {
 	va_list args;
 	va_start(args, p_format);
-	_logger->logv(p_format, args, false);
+	logger->logv(p_format, args, false);
 	va_end(args);
 }
 
 void OS::printerr(const char *p_format, ...) {
 	va_list args;
 	va_start(args, p_format);
-	_logger->logv(p_format, args, true);
+	logger->logv(p_format, args, true);
 	va_end(args);
 }
 
 void OS::print_error(
 		const char *p_function, const char *p_file, int p_line, const char *p_code, const char *p_rationale, ErrorType p_type) {
-	_logger->log_error(p_function, p_file, p_line, p_code, p_rationale, p_type);
+	logger->log_error(p_function, p_file, p_line, p_code, p_rationale, p_type);
 }
 
-void OS::add_logger(Logger *p_logger) { _logger->add_logger(p_logger); }
+void OS::add_logger(Logger *p_logger) { logger->add_logger(p_logger); }
 
 void OS::set_logger(CompositeLogger *p_logger) {
 	FAIL_NULL(p_logger);
-	memdelete(_logger);
-	_logger = p_logger;
+	memdelete(logger);
+	logger = p_logger;
 }
 
 void OS::set_cmdline(const char *p_execpath, const List<String> &p_args) {
-	_execpath = String::utf8(p_execpath);
-	_cmdline = p_args;
+	execpath = String::utf8(p_execpath);
+	cmdline = p_args;
 }
 
 void OS::set_exit_code(int p_code) {

@@ -185,9 +185,9 @@ public:
 private:
 	static OS *singleton;
 
-	String _execpath;
-	List<String> _cmdline;
-	bool _keep_screen_on = true;
+	String execpath;
+	List<String> cmdline;
+	bool keep_screen_on = true;
 	bool low_processor_usage_mode = false;
 	int low_processor_usage_mode_sleep_usec = 10000;
 	String local_clipboard;
@@ -198,7 +198,7 @@ private:
 	bool use_vsync = false;
 	bool vsync_via_compositor = false;
 	void (*use_vsync_hook)(bool p_enable) = nullptr;
-	CompositeLogger *_logger = nullptr;
+	CompositeLogger *logger = nullptr;
 	bool file_dialog_stay_open = false;
 	bool restart_on_exit = false;
 	List<String> restart_commandline;
@@ -255,7 +255,7 @@ public:
 	virtual void finalize() = 0;
 	virtual void finalize_core() = 0;
 	virtual void set_cmdline(const char *p_execpath, const List<String> &p_args);
-	virtual List<String> get_cmdline_args() const { return _cmdline; }
+	virtual List<String> get_cmdline_args() const { return cmdline; }
 	virtual int get_exit_code() const { return exit_code; }
 	virtual void set_exit_code(int p_code);
 	virtual bool is_exit_code_set() const { return exit_code_set; }
@@ -292,14 +292,14 @@ public:
 	virtual bool is_in_low_processor_usage_mode() const { return low_processor_usage_mode; }
 	virtual void set_low_processor_usage_mode_sleep_usec(int p_usec) { low_processor_usage_mode_sleep_usec = p_usec; }
 	virtual int get_low_processor_usage_mode_sleep_usec() const { return low_processor_usage_mode_sleep_usec; }
-	virtual void set_keep_screen_on(bool p_enabled) { _keep_screen_on = p_enabled; }
-	virtual bool is_keep_screen_on() const { return _keep_screen_on; }
+	virtual void set_keep_screen_on(bool p_enabled) { keep_screen_on = p_enabled; }
+	virtual bool is_keep_screen_on() const { return keep_screen_on; }
 	virtual PowerState get_power_state() { return POWERSTATE_UNKNOWN; }
 	virtual int get_power_seconds_left() { return -1; }
 	virtual int get_power_percent_left() { return -1; }
 
 	// Processes, environment and libraries.
-	virtual String get_executable_path() const { return _execpath; }
+	virtual String get_executable_path() const { return execpath; }
 	// Blocking calls return the exit code and, if asked, the output; others the process id.
 	virtual Error execute(const String &p_path, const List<String> &p_arguments, bool p_blocking = true, int64_t *r_child_id = nullptr,
 			String *r_pipe = nullptr, int *r_exitcode = nullptr, bool p_read_stderr = false) = 0;

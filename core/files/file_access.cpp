@@ -206,31 +206,31 @@ namespace {
 // Gathers the bytes of a line or word; short ones need no allocation.
 class TextBuffer {
 	char _block[256];
-	int _used = 0;
-	Vector<char> _full;
+	int used = 0;
+	Vector<char> full;
 
 	void _spill() {
-		const int size = _full.size();
-		if (_full.resize(size + _used) == OK) {
-			memcpy(_full.ptrw() + size, _block, _used);
+		const int size = full.size();
+		if (full.resize(size + used) == OK) {
+			memcpy(full.ptrw() + size, _block, used);
 		}
-		_used = 0;
+		used = 0;
 	}
 
 public:
 	void push(char p_char) {
-		if (_used == sizeof(_block)) {
+		if (used == sizeof(_block)) {
 			_spill();
 		}
-		_block[_used++] = p_char;
+		_block[used++] = p_char;
 	}
-	bool empty() const { return _used == 0; }
+	bool empty() const { return used == 0; }
 	String get_text() {
-		if (_full.empty()) {
-			return String::utf8(_block, _used);
+		if (full.empty()) {
+			return String::utf8(_block, used);
 		}
 		_spill();
-		return String::utf8(_full.ptr(), _full.size());
+		return String::utf8(full.ptr(), full.size());
 	}
 };
 

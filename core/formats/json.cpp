@@ -27,25 +27,25 @@ class Reader {
 		"EOF" };
 
 	// A zero stands at the end.
-	const CharType *_at;
+	const CharType *at;
 	const CharType *const _end;
-	int &_line;
-	String &_error_text;
+	int &line;
+	String &error_text;
 
 	// The last token, and what it holds.
-	TokenType _token = TK_EOF;
-	std::u16string_view _identifier;
-	String _string;
-	double _number = 0;
+	TokenType token = TK_EOF;
+	std::u16string_view identifier;
+	String string;
+	double number = 0;
 
 	Error _fail(const String &p_error_text) {
-		_error_text = p_error_text;
+		error_text = p_error_text;
 		return ERR_PARSE_ERROR;
 	}
 
 	Error _take_mark(TokenType p_token) {
-		_token = p_token;
-		++_at;
+		token = p_token;
+		++at;
 		return OK;
 	}
 	Error _get_token();
@@ -57,10 +57,10 @@ class Reader {
 
 public:
 	Reader(const String &p_text, int &r_line, String &r_error_text) :
-			_at(p_text.c_str()), _end(_at + p_text.length()), _line(r_line), _error_text(r_error_text) {}
+			at(p_text.c_str()), _end(at + p_text.length()), line(r_line), error_text(r_error_text) {}
 
 	Error parse(Variant &r_value) {
-		if (_at == _end) {
+		if (at == _end) {
 			return ERR_PARSE_ERROR;
 		}
 		const Error err = _get_token();
@@ -71,11 +71,11 @@ public:
 constexpr const char *UNTERMINATED = "Unterminated String";
 
 Error Reader::_get_token() {
-	while (*_at > 0 && *_at <= 32) {
-		_line += *_at++ == '\n';
+	while (*at > 0 && *at <= 32) {
+		line += *at++ == '\n';
 	}
-	switch (*_at) {
-		case 0: _token = TK_EOF; return OK;
+	switch (*at) {
+		case 0: token = TK_EOF; return OK;
 		case '{': return _take_mark(TK_BRACE_OPEN);
 		case '}': return _take_mark(TK_BRACE_CLOSE);
 		case '[': return _take_mark(TK_BRACKET_OPEN);
@@ -85,56 +85,56 @@ Error Reader::_get_token() {
 		case '"': return _get_string();
 		default: break;
 	}
-	if (*_at == '-' || is_digit(*_at)) {
-		const CharType *start = _at;
-		_token = TK_NUMBER;
-		_number = String::to_double(start, &_at);
-		if (_at == start) {
+	if (*at == '-' || is_digit(*at)) {
+		const CharType *start = at;
+		token = TK_NUMBER;
+		number = String::to_double(start, &at);
+		if (at == start) {
 			// A lone minus.
-			_number = -0.0;
+			number = -0.0;
 		}
 		return OK;
 	}
-	if (is_ascii_letter(*_at)) {
-		const CharType *start = _at;
-		while (is_ascii_letter(*_at)) {
-			++_at;
+	if (is_ascii_letter(*at)) {
+		const CharType *start = at;
+		while (is_ascii_letter(*at)) {
+			++at;
 		}
-		_token = TK_IDENTIFIER;
-		_identifier = std::u16string_view(start, _at - start);
+		token = TK_IDENTIFIER;
+		identifier = std::u16string_view(start, at - start);
 		return OK;
 	}
 	return _fail("Unexpected character.");
 }
 
 Error Reader::_get_string() {
-	_token = TK_STRING;
-	const CharType *start = ++_at;
-	while (*_at != '"') {
-		if (*_at == '\\' || *_at == 0) {
+	token = TK_STRING;
+	const CharType *start = ++at;
+	while (*at != '"') {
+		if (*at == '\\' || *at == 0) {
 			return _get_escaped_string(start);
 		}
-		_line += *_at++ == '\n';
+		line += *at++ == '\n';
 	}
-	_string = String(String::CharRange{ start, int(_at - start) });
-	++_at;
+	string = String(String::CharRange{ start, int(at - start) });
+	++at;
 	return OK;
 }
 
 Error Reader::_get_escaped_string(const CharType *p_start) {
 	TextBuffer text;
-	text.append(p_start, int(_at - p_start));
-	while (*_at != '"') {
-		CharType c = *_at++;
+	text.append(p_start, int(at - p_start));
+	while (*at != '"') {
+		CharType c = *at++;
 		const bool is_escape = c == '\\';
 		if (is_escape) {
-			c = *_at++;
+			c = *at++;
 		}
 		if (c == 0) {
-			--_at;
+			--at;
 			return _fail(UNTERMINATED);
 		}
-		_line += c == '\n';
+		line += c == '\n';
 		if (is_escape) {
 			switch (c) {
 				case 'a': c = '\a'; break;
@@ -146,10 +146,10 @@ Error Reader::_get_escaped_string(const CharType *p_start) {
 				case 'r': c = '\r'; break;
 				case 'u':
 					c = 0;
-					for (int i = 0; i < 4; ++i, ++_at) {
-						const int digit = get_hex_digit(*_at);
+					for (int i = 0; i < 4; ++i, ++at) {
+						const int digit = get_hex_digit(*at);
 						if (digit < 0) {
-							return _fail(*_at ? "Malformed hex constant in string" : UNTERMINATED);
+							return _fail(*at ? "Malformed hex constant in string" : UNTERMINATED);
 						}
 						c = CharType(c << 4 | digit);
 					}
@@ -159,28 +159,28 @@ Error Reader::_get_escaped_string(const CharType *p_start) {
 		}
 		text.append(c);
 	}
-	++_at;
-	_string = text.take();
+	++at;
+	string = text.take();
 	return OK;
 }
 
 Error Reader::_parse_value(Variant &r_value) {
-	switch (_token) {
+	switch (token) {
 		case TK_BRACE_OPEN: return _parse_object(r_value);
 		case TK_BRACKET_OPEN: return _parse_array(r_value);
 		case TK_IDENTIFIER:
-			if (_identifier == u"true" || _identifier == u"false") {
-				r_value = _identifier == u"true";
-			} else if (_identifier == u"null") {
+			if (identifier == u"true" || identifier == u"false") {
+				r_value = identifier == u"true";
+			} else if (identifier == u"null") {
 				r_value = Variant();
 			} else {
 				return _fail("Expected 'true','false' or 'null', got '" +
-						String(String::CharRange{ _identifier.data(), int(_identifier.size()) }) + "'.");
+						String(String::CharRange{ identifier.data(), int(identifier.size()) }) + "'.");
 			}
 			return OK;
-		case TK_STRING: r_value = _string; return OK;
-		case TK_NUMBER: r_value = _number; return OK;
-		default: return _fail(String("Expected value, got ") + TOKEN_NAMES[_token] + ".");
+		case TK_STRING: r_value = string; return OK;
+		case TK_NUMBER: r_value = number; return OK;
+		default: return _fail(String("Expected value, got ") + TOKEN_NAMES[token] + ".");
 	}
 }
 
@@ -193,17 +193,17 @@ Error Reader::_parse_array(Variant &r_value) {
 	}
 	Vector<Variant> elements;
 	bool needs_comma = false;
-	while (_at < _end) {
+	while (at < _end) {
 		Error err = _get_token();
 		if (err != OK) {
 			return err;
 		}
-		if (_token == TK_BRACKET_CLOSE) {
+		if (token == TK_BRACKET_CLOSE) {
 			r_value = Array(elements);
 			return OK;
 		}
 		if (needs_comma) {
-			if (_token != TK_COMMA) {
+			if (token != TK_COMMA) {
 				return _fail("Expected ','");
 			}
 			needs_comma = false;
@@ -227,34 +227,34 @@ Error Reader::_parse_object(Variant &r_value) {
 	}
 	Dictionary entries;
 	bool needs_comma = false;
-	while (_at < _end) {
+	while (at < _end) {
 		Error err = _get_token();
 		if (err != OK) {
 			return err;
 		}
-		if (_token == TK_BRACE_CLOSE) {
+		if (token == TK_BRACE_CLOSE) {
 			r_value = entries;
 			return OK;
 		}
 		if (needs_comma) {
-			if (_token != TK_COMMA) {
+			if (token != TK_COMMA) {
 				return _fail("Expected '}' or ','");
 			}
 			needs_comma = false;
 			continue;
 		}
-		if (_token != TK_STRING) {
+		if (token != TK_STRING) {
 			return _fail("Expected key");
 		}
-		const Variant key = _string;
+		const Variant key = string;
 		err = _get_token();
 		if (err != OK) {
 			return err;
 		}
-		if (_token != TK_COLON) {
+		if (token != TK_COLON) {
 			return _fail("Expected ':'");
 		}
-		if (_at == _end) {
+		if (at == _end) {
 			break;
 		}
 		err = _get_token();
@@ -281,10 +281,10 @@ bool container_has_objects(const Variant &p_value) {
 		return true;
 	}
 	if (p_value.get_type() == Variant::ARRAY) {
-		const Array &array = _VariantOp::get<Array>(p_value);
+		const Array &array = VariantOp::get<Array>(p_value);
 		return std::any_of(array.begin(), array.end(), has_objects);
 	}
-	const Dictionary &dictionary = _VariantOp::get<Dictionary>(p_value);
+	const Dictionary &dictionary = VariantOp::get<Dictionary>(p_value);
 	for (Dictionary::Entry entry; dictionary.next_entry(entry);) {
 		if (has_objects(*entry.key) || has_objects(*entry.value)) {
 			return true;
@@ -300,9 +300,9 @@ inline bool has_objects(const Variant &p_value) {
 
 class Writer {
 	TextBuffer _text;
-	const String &_indent;
-	const bool _sort_keys;
-	const bool _runs_scripts;
+	const String &indent;
+	const bool sort_keys;
+	const bool runs_scripts;
 
 	void _put_string(const String &p_text) {
 		const CharType *unit = p_text.c_str();
@@ -328,20 +328,20 @@ class Writer {
 	}
 	void _put_as_string(const Variant &p_value) {
 		if (p_value.get_type() == Variant::STRING) {
-			_put_string(_VariantOp::get<String>(p_value));
+			_put_string(VariantOp::get<String>(p_value));
 		} else {
 			_put_string(p_value);
 		}
 	}
 	// Without an indent everything stands on one line.
 	void _end_line() {
-		if (!_indent.empty()) {
+		if (!indent.empty()) {
 			_text.append('\n');
 		}
 	}
 	void _put_indent(int p_depth) {
-		for (int i = 0; i < p_depth && !_indent.empty(); ++i) {
-			_text.append(_indent);
+		for (int i = 0; i < p_depth && !indent.empty(); ++i) {
+			_text.append(indent);
 		}
 	}
 	template <typename Elements, typename Put>
@@ -352,7 +352,7 @@ class Writer {
 
 public:
 	Writer(const String &p_indent, bool p_sort_keys, bool p_runs_scripts) :
-			_indent(p_indent), _sort_keys(p_sort_keys), _runs_scripts(p_runs_scripts) {}
+			indent(p_indent), sort_keys(p_sort_keys), runs_scripts(p_runs_scripts) {}
 
 	void put(const Variant &p_value, int p_depth);
 	String take_text() { return _text.take(); }
@@ -390,7 +390,7 @@ void Writer::_put_entry(const Variant &p_key, const Variant &p_value, bool p_is_
 	_put_indent(p_depth);
 	_put_as_string(p_key);
 	_text.append(':');
-	if (!_indent.empty()) {
+	if (!indent.empty()) {
 		_text.append(' ');
 	}
 	put(p_value, p_depth);
@@ -400,7 +400,7 @@ void Writer::_put_dictionary(const Dictionary &p_dictionary, int p_depth) {
 	bool is_first = true;
 	_text.append('{');
 	_end_line();
-	if (_sort_keys) {
+	if (sort_keys) {
 		Vector<Variant> keys = p_dictionary.keys().get_elements();
 		keys.sort();
 		for (const Variant &key : keys) {
@@ -420,8 +420,8 @@ void Writer::put(const Variant &p_value, int p_depth) {
 	switch (p_value.get_type()) {
 		case Variant::NIL: _text.append("null"); return;
 		case Variant::BOOL: _text.append(p_value ? "true" : "false"); return;
-		case Variant::INT: _text.append_int(_VariantOp::get<int64_t>(p_value)); return;
-		case Variant::REAL: _text.append_real(_VariantOp::get<double>(p_value)); return;
+		case Variant::INT: _text.append_int(VariantOp::get<int64_t>(p_value)); return;
+		case Variant::REAL: _text.append_real(VariantOp::get<double>(p_value)); return;
 		case Variant::DICTIONARY:
 		case Variant::ARRAY:
 		case Variant::POOL_INT_ARRAY:
@@ -433,14 +433,14 @@ void Writer::put(const Variant &p_value, int p_depth) {
 	if (depth.is_exceeded()) {
 		_text.append("null");
 	} else if (p_value.get_type() == Variant::DICTIONARY) {
-		const Dictionary &dictionary = _VariantOp::get<Dictionary>(p_value);
-		if (_runs_scripts) {
+		const Dictionary &dictionary = VariantOp::get<Dictionary>(p_value);
+		if (runs_scripts) {
 			_put_dictionary(dictionary.duplicate(), p_depth);
 		} else {
 			_put_dictionary(dictionary, p_depth);
 		}
 	} else if (p_value.get_type() == Variant::ARRAY) {
-		_put_array(_VariantOp::get<Array>(p_value), p_depth);
+		_put_array(VariantOp::get<Array>(p_value), p_depth);
 	} else if (p_value.get_type() == Variant::POOL_REAL_ARRAY) {
 		_put_elements(PoolRealArray(p_value).read(), p_depth, [this](real_t p_element) { _text.append_real(p_element); });
 	} else {

@@ -25,40 +25,40 @@ namespace {
 // Counts bytes, and writes them where it has a place for them.
 class Encoder {
 	// Where the encoding begins; null while it is only measured.
-	uint8_t *_buffer = nullptr;
-	int64_t _length = 0;
+	uint8_t *buffer = nullptr;
+	int64_t length = 0;
 	// Grows with the encoding, which begins at `_start`. Null when the buffer is the caller's.
-	Vector<uint8_t> *_bytes = nullptr;
+	Vector<uint8_t> *bytes = nullptr;
 	int _start = 0;
-	const bool _full_objects;
+	const bool full_objects;
 	// Whoever only measures may not care what comes after that many bytes.
-	const int64_t _limit = INT32_MAX;
+	const int64_t limit = INT32_MAX;
 
-	_NO_INLINE_ void _grow(int64_t p_count) {
-		const int64_t size = _start + _length + p_count;
-		const bool is_grown = size <= INT32_MAX && _bytes->resize(int(MIN<int64_t>(next_power_of_2(uint32_t(size)), INT32_MAX))) == OK;
+	NEVER_INLINE void _grow(int64_t p_count) {
+		const int64_t size = _start + length + p_count;
+		const bool is_grown = size <= INT32_MAX && bytes->resize(int(MIN<int64_t>(next_power_of_2(uint32_t(size)), INT32_MAX))) == OK;
 		if (is_grown) {
-			_buffer = _bytes->ptrw() + _start;
+			buffer = bytes->ptrw() + _start;
 		} else {
 			// Goes on as a measurement that comes out too long.
-			_buffer = nullptr;
-			_bytes = nullptr;
-			_length = int64_t(INT32_MAX) + 1;
+			buffer = nullptr;
+			bytes = nullptr;
+			length = int64_t(INT32_MAX) + 1;
 		}
 	}
 
 	void _put(const void *p_bytes, int64_t p_count) {
-		if (_bytes && _start + _length + p_count > _bytes->size()) {
+		if (bytes && _start + length + p_count > bytes->size()) {
 			_grow(p_count);
 		}
-		if (_buffer && p_count) {
-			memcpy(_buffer + _length, p_bytes, p_count);
+		if (buffer && p_count) {
+			memcpy(buffer + length, p_bytes, p_count);
 		}
-		_length += p_count;
+		length += p_count;
 	}
 	void _pad() {
 		static constexpr uint8_t zeros[3] = {};
-		_put(zeros, get_pad(_length));
+		_put(zeros, get_pad(length));
 	}
 	template <typename T>
 	void _put_value(const T &p_value) {
@@ -86,13 +86,13 @@ class Encoder {
 	void _put_nested(const Variant &p_variant);
 
 public:
-	Encoder(uint8_t *p_buffer, bool p_full_objects) : _buffer(p_buffer), _full_objects(p_full_objects) {}
-	Encoder(int p_limit, bool p_full_objects) : _full_objects(p_full_objects), _limit(p_limit) {}
-	Encoder(Vector<uint8_t> &r_bytes, bool p_full_objects) : _bytes(&r_bytes), _start(r_bytes.size()), _full_objects(p_full_objects) {}
+	Encoder(uint8_t *p_buffer, bool p_full_objects) : buffer(p_buffer), full_objects(p_full_objects) {}
+	Encoder(int p_limit, bool p_full_objects) : full_objects(p_full_objects), limit(p_limit) {}
+	Encoder(Vector<uint8_t> &r_bytes, bool p_full_objects) : bytes(&r_bytes), _start(r_bytes.size()), full_objects(p_full_objects) {}
 
 	void put_variant(const Variant &p_variant);
-	int64_t get_length() const { return _length; }
-	bool is_too_long() const { return _length > _limit; }
+	int64_t get_length() const { return length; }
+	bool is_too_long() const { return length > limit; }
 };
 
 // Unlike all other texts these count and store their final zero.
@@ -172,7 +172,7 @@ void Encoder::put_variant(const Variant &p_variant) {
 void Encoder::_put_nested(const Variant &p_variant) {
 	const Variant::Type type = p_variant.get_type();
 	Object *object = p_variant;
-	if (object && !_full_objects) {
+	if (object && !full_objects) {
 		_put_32(type | FLAG_OBJECT_AS_ID);
 		_put_value(object->get_instance_id());
 		return;
@@ -192,7 +192,7 @@ void Encoder::_put_nested(const Variant &p_variant) {
 			put_variant(elements[i]);
 		}
 	} else {
-		const Dictionary dictionary = _full_objects ? Dictionary(p_variant).duplicate() : Dictionary(p_variant);
+		const Dictionary dictionary = full_objects ? Dictionary(p_variant).duplicate() : Dictionary(p_variant);
 		_put_32(dictionary.size());
 		for (Dictionary::Entry entry; !is_too_long() && dictionary.next_entry(entry);) {
 			put_variant(*entry.key);

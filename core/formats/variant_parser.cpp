@@ -18,7 +18,7 @@ class ValueReader {
 	VariantParser::Stream *_stream;
 	int &_line;
 	String &_error_text;
-	VariantParser::ResourceCallbacks *_callbacks;
+	VariantParser::ResourceCallbacks *callbacks;
 
 	Error _fail(const String &p_error_text, Error p_error = ERR_PARSE_ERROR) {
 		_error_text = p_error_text;
@@ -68,7 +68,7 @@ class ValueReader {
 	Error _read_resource_reference(Variant &r_value, VariantParser::ResourceReadFunc p_func);
 	template <VariantParser::ResourceReadFunc VariantParser::ResourceCallbacks::*Func>
 	Error _read_resource(Variant &r_value) {
-		return _read_resource_reference(r_value, _callbacks ? _callbacks->*Func : nullptr);
+		return _read_resource_reference(r_value, callbacks ? callbacks->*Func : nullptr);
 	}
 	Error _read_input_event(Variant &r_value);
 	Error _read_key_event(Variant &r_value);
@@ -81,7 +81,7 @@ public:
 	ValueReader(const VariantParser::Token &p_token, VariantParser::Stream *p_stream, int &r_line, String &r_error_text,
 			VariantParser::ResourceCallbacks *p_callbacks) :
 			_token(p_token),
-			_stream(p_stream), _line(r_line), _error_text(r_error_text), _callbacks(p_callbacks) {}
+			_stream(p_stream), _line(r_line), _error_text(r_error_text), callbacks(p_callbacks) {}
 
 	// The value that begins with the current token.
 	Error read(Variant &r_value);
@@ -374,7 +374,7 @@ Error ValueReader::_read_resource_reference(Variant &r_value, VariantParser::Res
 	}
 	Ref<Resource> resource;
 	if (p_func) {
-		err = p_func(_callbacks->userdata, _stream, resource, _line, _error_text);
+		err = p_func(callbacks->userdata, _stream, resource, _line, _error_text);
 	} else {
 		err = _expect(VariantParser::TK_STRING, "Expected string as argument for Resource().");
 		if (err != OK) {

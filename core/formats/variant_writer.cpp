@@ -11,10 +11,10 @@ class ValueWriter {
 	static constexpr int PIECE_LENGTH = 4096;
 
 	TextBuffer _text;
-	const VariantWriter::StoreTextFunc _store;
-	void *const _store_userdata;
-	const VariantWriter::ResourceEncodeFunc _encode;
-	void *const _encode_userdata;
+	const VariantWriter::StoreTextFunc store;
+	void *const store_userdata;
+	const VariantWriter::ResourceEncodeFunc encode;
+	void *const encode_userdata;
 
 	void _put(const char *p_text) { _text.append(p_text); }
 	void _put_quoted(const String &p_escaped);
@@ -41,14 +41,14 @@ class ValueWriter {
 public:
 	ValueWriter(VariantWriter::StoreTextFunc p_store, void *p_store_userdata, VariantWriter::ResourceEncodeFunc p_encode,
 			void *p_encode_userdata) :
-			_store(p_store),
-			_store_userdata(p_store_userdata), _encode(p_encode), _encode_userdata(p_encode_userdata) {}
+			store(p_store),
+			store_userdata(p_store_userdata), encode(p_encode), encode_userdata(p_encode_userdata) {}
 
 	void put(const Variant &p_value);
 	String take_text() { return _text.take(); }
 	void store_text() {
 		if (_text.length()) {
-			_store(_store_userdata, _text.take());
+			store(store_userdata, _text.take());
 		}
 	}
 };
@@ -127,7 +127,7 @@ void ValueWriter::_put_string_array(const PoolStringArray &p_array) {
 
 void ValueWriter::_put_object(Object *p_object) {
 	if (const Ref<Resource> resource = Object::cast_to<Resource>(p_object); resource.is_valid()) {
-		String reference = _encode ? _encode(_encode_userdata, resource) : String();
+		String reference = encode ? encode(encode_userdata, resource) : String();
 		if (reference.empty() && resource->get_path().is_resource_file()) {
 			reference = "Resource( \"" + resource->get_path() + "\")";
 		}
@@ -195,7 +195,7 @@ void ValueWriter::_put_array(const Array &p_array) {
 }
 
 void ValueWriter::put(const Variant &p_value) {
-	if (_store && _text.length() >= PIECE_LENGTH) {
+	if (store && _text.length() >= PIECE_LENGTH) {
 		store_text();
 	}
 	switch (p_value.get_type()) {

@@ -41,20 +41,20 @@ struct BVHABB {
 // Cuts the segment off at the faces of the box and looks whether anything is left. Without branches, for the same reason. An empty box
 // seems endless to it, but holds nothing to be found.
 class BVHSegment {
-	Vector3 _from;
-	Vector3 _inverse_length;
+	Vector3 from;
+	Vector3 inverse_length;
 
 public:
-	BVHSegment(const Vector3 &p_from, const Vector3 &p_to) : _from(p_from) {
+	BVHSegment(const Vector3 &p_from, const Vector3 &p_to) : from(p_from) {
 		for (int i = 0; i < 3; ++i) {
 			const real_t length = p_to[i] - p_from[i];
 			// Large enough to leave the box at once, and no infinity, which would make 0 * inverse undefined.
-			_inverse_length[i] = std::abs(length) < real_t(1e-30) ? real_t(1e30) : 1 / length;
+			inverse_length[i] = std::abs(length) < real_t(1e-30) ? real_t(1e30) : 1 / length;
 		}
 	}
 
 	bool meets(const BVHABB &p_box) const {
-		const Vector3 a = (p_box.min - _from) * _inverse_length, b = (-p_box.neg_max - _from) * _inverse_length;
+		const Vector3 a = (p_box.min - from) * inverse_length, b = (-p_box.neg_max - from) * inverse_length;
 		const real_t enters = MAX(MAX(MIN(a.x, b.x), MIN(a.y, b.y)), MAX(MIN(a.z, b.z), real_t(0)));
 		const real_t leaves = MIN(MIN(MAX(a.x, b.x), MAX(a.y, b.y)), MIN(MAX(a.z, b.z), real_t(1)));
 		// What rounding takes away must not hide a flat box.

@@ -15,7 +15,7 @@ class BVHConvex {
 
 	LocalVector<Planes> _planes;
 	// Around the corners of the volume: without it, boxes beyond its edges would seem to be inside.
-	BVHABB _bounds;
+	BVHABB bounds;
 
 	// Whether some plane has the box's nearest corner in front of it, or, when it is turned round, the farthest one.
 	bool _is_any_in_front(const BVHABB &p_box) const {
@@ -37,7 +37,7 @@ public:
 		LocalVector<Vector3> points;
 		Geometry::convex_points_from_planes(p_planes, p_plane_count, points);
 		for (const Vector3 &point : points) {
-			_bounds.merge(BVHABB(point, -point));
+			bounds.merge(BVHABB(point, -point));
 		}
 		_planes.resize((p_plane_count + 3) / 4);
 		for (int i = 0; i < p_plane_count; ++i) {
@@ -51,6 +51,6 @@ public:
 	}
 
 	// Touching counts.
-	bool meets(const BVHABB &p_box) const { return _bounds.meets(p_box) && !_is_any_in_front(p_box); }
+	bool meets(const BVHABB &p_box) const { return bounds.meets(p_box) && !_is_any_in_front(p_box); }
 	bool contains(const BVHABB &p_box) const { return !_is_any_in_front(BVHABB(-p_box.neg_max, -p_box.min)); }
 };

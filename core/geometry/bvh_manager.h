@@ -37,13 +37,13 @@ private:
 	BVH_Tree<T, MAX_ITEMS> _tree;
 	// By handle.
 	LocalVector<ItemPairs> _pairs;
-	LocalVector<BVHHandle> _changed_items;
-	uint64_t _pass = 0;
-	real_t _pairing_expansion = 0.1;
-	PairCallback _pair_callback = nullptr;
-	void *_pair_userdata = nullptr;
-	UnpairCallback _unpair_callback = nullptr;
-	void *_unpair_userdata = nullptr;
+	LocalVector<BVHHandle> changed_items;
+	uint64_t pass = 0;
+	real_t pairing_expansion = 0.1;
+	PairCallback pair_callback = nullptr;
+	void *pair_userdata = nullptr;
+	UnpairCallback unpair_callback = nullptr;
+	void *unpair_userdata = nullptr;
 
 	bool _do_meet(BVHHandle p_a, BVHHandle p_b) const {
 		const auto &a = _tree.item_get_extra(p_a);
@@ -58,7 +58,7 @@ private:
 		}
 		const auto &a = _tree.item_get_extra(p_a);
 		const auto &b = _tree.item_get_extra(p_b);
-		void *data = _pair_callback ? _pair_callback(_pair_userdata, p_a, a.userdata, a.subindex, p_b, b.userdata, b.subindex) : nullptr;
+		void *data = pair_callback ? pair_callback(pair_userdata, p_a, a.userdata, a.subindex, p_b, b.userdata, b.subindex) : nullptr;
 		_pairs[p_a].extended_pairs.push_back({ p_b, data });
 		_pairs[p_b].extended_pairs.push_back({ p_a, data });
 	}
@@ -81,10 +81,10 @@ private:
 		}
 		_unlink(p_a, p_b);
 		void *data = _unlink(p_b, p_a);
-		if (_unpair_callback) {
+		if (unpair_callback) {
 			const auto &a = _tree.item_get_extra(p_a);
 			const auto &b = _tree.item_get_extra(p_b);
-			_unpair_callback(_unpair_userdata, p_a, a.userdata, a.subindex, p_b, b.userdata, b.subindex, data);
+			unpair_callback(unpair_userdata, p_a, a.userdata, a.subindex, p_b, b.userdata, b.subindex, data);
 		}
 	}
 
@@ -96,24 +96,24 @@ private:
 		_pairs[p_handle].is_changed = false;
 	}
 
-	void _expand(BVHHandle p_handle) { _pairs[p_handle].expanded_aabb = _tree.item_get_aabb(p_handle).grown(_pairing_expansion); }
+	void _expand(BVHHandle p_handle) { _pairs[p_handle].expanded_aabb = _tree.item_get_aabb(p_handle).grown(pairing_expansion); }
 
 	void _check_for_collisions(BVHHandle p_handle) {
-		_pairs[p_handle].last_pass = ++_pass;
+		_pairs[p_handle].last_pass = ++pass;
 		const LocalVector<Link> &links = _pairs[p_handle].extended_pairs;
 		for (uint32_t i = 0; i < links.size();) {
 			if (_do_meet(p_handle, links[i].handle)) {
-				_pairs[links[i].handle].last_pass = _pass;
+				_pairs[links[i].handle].last_pass = pass;
 				++i;
 			} else {
 				_unpair(p_handle, links[i].handle);
 			}
 		}
 		// The tree holds the boxes without the margin, and they may have moved within it.
-		const BVHABB reach = _pairs[p_handle].expanded_aabb.grown(2 * _pairing_expansion);
+		const BVHABB reach = _pairs[p_handle].expanded_aabb.grown(2 * pairing_expansion);
 		for (int tree = _tree.item_get_extra(p_handle).pairable ? 0 : 1; tree < 2; ++tree) {
 			_tree.cull(tree, reach, [&](BVHHandle p_other) {
-				if (_pairs[p_other].last_pass != _pass && _do_meet(p_handle, p_other)) {
+				if (_pairs[p_other].last_pass != pass && _do_meet(p_handle, p_other)) {
 					_pair(p_handle, p_other);
 				}
 				return true;
@@ -146,13 +146,13 @@ public:
 		ItemPairs &pairs = _pairs[p_handle];
 		const BVHABB &box = _tree.item_get_aabb(p_handle);
 		// A box that shrank far from its margin would be missed by others when it grows again.
-		if (pairs.expanded_aabb.contains(box) && box.grown(2 * _pairing_expansion).contains(pairs.expanded_aabb)) {
+		if (pairs.expanded_aabb.contains(box) && box.grown(2 * pairing_expansion).contains(pairs.expanded_aabb)) {
 			return;
 		}
 		_expand(p_handle);
 		if (!pairs.is_changed) {
 			pairs.is_changed = true;
-			_changed_items.push_back(p_handle);
+			changed_items.push_back(p_handle);
 		}
 	}
 
@@ -186,13 +186,13 @@ public:
 
 	// Looks at what moved.
 	void update_pairs() {
-		for (const BVHHandle handle : _changed_items) {
+		for (const BVHHandle handle : changed_items) {
 			if (_pairs[handle].is_changed) {
 				_pairs[handle].is_changed = false;
 				_check_for_collisions(handle);
 			}
 		}
-		_changed_items.clear();
+		changed_items.clear();
 	}
 	// Once a frame or step.
 	void update() {
@@ -226,17 +226,17 @@ public:
 	bool is_pairable(BVHHandle p_handle) const { return _tree.item_get_extra(p_handle).pairable; }
 
 	void set_pair_callback(PairCallback p_callback, void *p_userdata) {
-		_pair_callback = p_callback;
-		_pair_userdata = p_userdata;
+		pair_callback = p_callback;
+		pair_userdata = p_userdata;
 	}
 	void set_unpair_callback(UnpairCallback p_callback, void *p_userdata) {
-		_unpair_callback = p_callback;
-		_unpair_userdata = p_userdata;
+		unpair_callback = p_callback;
+		unpair_userdata = p_userdata;
 	}
 	// The margin, and how far boxes may move before the tree changes. What is below 0 is ignored.
 	void set_pairing_expansion(real_t p_expansion) {
 		if (p_expansion >= 0) {
-			_pairing_expansion = p_expansion;
+			pairing_expansion = p_expansion;
 		}
 	}
 	void set_node_expansion(real_t p_expansion) { _tree.set_node_expansion(p_expansion); }

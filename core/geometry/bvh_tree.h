@@ -13,25 +13,25 @@ using BVHHandle = uint32_t;
 // Records that are reached by a number. Numbers given back are used again, the last one first; the record keeps what was in it.
 template <typename T>
 class PooledList {
-	LocalVector<T> _list;
-	LocalVector<uint32_t> _free_ids;
+	LocalVector<T> list;
+	LocalVector<uint32_t> free_ids;
 
 public:
-	T &operator[](uint32_t p_id) { return _list[p_id]; }
-	const T &operator[](uint32_t p_id) const { return _list[p_id]; }
+	T &operator[](uint32_t p_id) { return list[p_id]; }
+	const T &operator[](uint32_t p_id) const { return list[p_id]; }
 
 	uint32_t request() {
-		if (_free_ids.empty()) {
-			_list.resize(_list.size() + 1);
-			return _list.size() - 1;
+		if (free_ids.empty()) {
+			list.resize(list.size() + 1);
+			return list.size() - 1;
 		}
-		const uint32_t id = _free_ids[_free_ids.size() - 1];
-		_free_ids.resize(_free_ids.size() - 1);
+		const uint32_t id = free_ids[free_ids.size() - 1];
+		free_ids.resize(free_ids.size() - 1);
 		return id;
 	}
 	void free(uint32_t p_id) {
-		CRASH_IF(p_id >= _list.size());
-		_free_ids.push_back(p_id);
+		CRASH_IF(p_id >= list.size());
+		free_ids.push_back(p_id);
 	}
 };
 
@@ -79,17 +79,17 @@ private:
 		BVHABB aabbs[MAX_ITEMS];
 	};
 
-	PooledList<ItemRef> _refs;
-	PooledList<ItemExtra> _extra;
-	PooledList<TNode> _nodes;
-	PooledList<TLeaf> _leaves;
+	PooledList<ItemRef> refs;
+	PooledList<ItemExtra> extra;
+	PooledList<TNode> nodes;
+	PooledList<TLeaf> leaves;
 	// Every item, inactive ones too.
 	LocalVector<BVHHandle> _active_refs;
 	uint32_t _current_active_ref = 0;
 	// A leaf that was freed meanwhile isn't dirty any more.
-	LocalVector<uint32_t> _dirty_leaves;
+	LocalVector<uint32_t> dirty_leaves;
 	uint32_t _root_node_id[2] = { INVALID, INVALID };
-	real_t _node_expansion = 0.5;
+	real_t node_expansion = 0.5;
 
 	uint32_t _create_leaf_node(uint32_t p_parent_id);
 	void _node_take_place(uint32_t p_node_id, uint32_t p_of_id);
@@ -114,18 +114,18 @@ public:
 	void item_activate(BVHHandle p_handle, const AABB &p_aabb) { _insert(p_handle, p_aabb); }
 	void item_deactivate(BVHHandle p_handle) { node_remove_item(p_handle); }
 
-	bool item_is_active(BVHHandle p_handle) const { return _refs[p_handle].tnode_id != INVALID; }
-	const ItemExtra &item_get_extra(BVHHandle p_handle) const { return _extra[p_handle]; }
+	bool item_is_active(BVHHandle p_handle) const { return refs[p_handle].tnode_id != INVALID; }
+	const ItemExtra &item_get_extra(BVHHandle p_handle) const { return extra[p_handle]; }
 	// Of active items only.
 	const BVHABB &item_get_aabb(BVHHandle p_handle) const {
-		const ItemRef &ref = _refs[p_handle];
-		return _leaves[_nodes[ref.tnode_id].leaf_id].aabbs[ref.item_id];
+		const ItemRef &ref = refs[p_handle];
+		return leaves[nodes[ref.tnode_id].leaf_id].aabbs[ref.item_id];
 	}
 
 	// How far a box may move within its leaf. What is below 0 is ignored.
 	void set_node_expansion(real_t p_expansion) {
 		if (p_expansion >= 0) {
-			_node_expansion = p_expansion;
+			node_expansion = p_expansion;
 		}
 	}
 

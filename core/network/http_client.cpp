@@ -236,7 +236,7 @@ static bool has_header(const Vector<String> &p_headers, const char *p_name) {
 }
 
 // A macro, so that reports name the method that was called.
-#define _CHECK_REQUEST()                                                                                                                   \
+#define CHECK_REQUEST()                                                                                                                    \
 	FAIL_INDEX_V(p_method, METHOD_MAX, ERR_INVALID_PARAMETER);                                                                             \
 	FAIL_IF_V(!_check_request_url(p_method, p_url), ERR_INVALID_PARAMETER);                                                                \
 	FAIL_IF_V(has_line_break(p_headers), ERR_INVALID_PARAMETER);                                                                           \
@@ -244,7 +244,7 @@ static bool has_header(const Vector<String> &p_headers, const char *p_name) {
 	FAIL_IF_V(connection.is_null(), ERR_INVALID_DATA)
 
 Error HTTPClient::request(Method p_method, const String &p_url, const Vector<String> &p_headers, const String &p_body) {
-	_CHECK_REQUEST();
+	CHECK_REQUEST();
 	const CharString body = p_body.utf8();
 	return _send_request(p_method, p_url, p_headers,
 			has_header(p_headers, "Content-Type:")
@@ -254,12 +254,12 @@ Error HTTPClient::request(Method p_method, const String &p_url, const Vector<Str
 }
 
 Error HTTPClient::request_raw(Method p_method, const String &p_url, const Vector<String> &p_headers, const PoolByteArray &p_body) {
-	_CHECK_REQUEST();
+	CHECK_REQUEST();
 	const PoolByteArray::Read body = p_body.read();
 	return _send_request(p_method, p_url, p_headers, "", body.ptr(), body.size());
 }
 
-#undef _CHECK_REQUEST
+#undef CHECK_REQUEST
 
 Error HTTPClient::_send_request(Method p_method, const String &p_url, const Vector<String> &p_headers, const char *p_last_header,
 		const uint8_t *p_body, int p_body_size) {
@@ -281,7 +281,8 @@ Error HTTPClient::_send_request(Method p_method, const String &p_url, const Vect
 		head += "Content-Length: " + itos(p_body_size) + "\r\n";
 	}
 	if (!has_header(p_headers, "User-Agent:")) {
-		head += "User-Agent: QuenraEngine/" _MKSTR(VERSION_MAJOR) "." _MKSTR(VERSION_MINOR) "." VERSION_STATUS "." VERSION_BUILD " (" +
+		head += "User-Agent: QuenraEngine/" STRINGIFY(VERSION_MAJOR) "." STRINGIFY(VERSION_MINOR) "." VERSION_STATUS "." VERSION_BUILD
+																								  " (" +
 				OS::get_singleton()->get_name() + ")\r\n";
 	}
 	if (!has_header(p_headers, "Accept:")) {
@@ -381,9 +382,9 @@ void HTTPClient::_bind_methods() {
 		const char *name;
 		int code;
 	} response_codes[] = {
-#define _RESPONSE_CODE(m_name, m_code) { #m_name, m_code },
-		HTTP_RESPONSE_CODES(_RESPONSE_CODE)
-#undef _RESPONSE_CODE
+#define RESPONSE_CODE_ENTRY(m_name, m_code) { #m_name, m_code },
+		HTTP_RESPONSE_CODES(RESPONSE_CODE_ENTRY)
+#undef RESPONSE_CODE_ENTRY
 	};
 	for (const auto &response : response_codes) {
 		ClassDB::bind_integer_constant(get_class_static(), enum_class_name<ResponseCode>(), response.name, response.code);

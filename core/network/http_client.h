@@ -46,9 +46,9 @@ public:
 	};
 
 	enum ResponseCode : int {
-#define _RESPONSE_CODE(m_name, m_code) m_name = m_code,
-		HTTP_RESPONSE_CODES(_RESPONSE_CODE)
-#undef _RESPONSE_CODE
+#define RESPONSE_CODE_ENTRY(m_name, m_code) m_name = m_code,
+		HTTP_RESPONSE_CODES(RESPONSE_CODE_ENTRY)
+#undef RESPONSE_CODE_ENTRY
 	};
 
 private:

@@ -19,7 +19,7 @@ const StringName &ClassMarker::_intern() {
 	const StringName *interned = _interned.load();
 	if (!interned) {
 		interned = memnew(StringName(StaticCString::create(name)));
-		_next_named = std::exchange(named_markers, this);
+		next_named = std::exchange(named_markers, this);
 		_interned.store(interned, std::memory_order_release);
 	}
 	return *interned;
@@ -28,10 +28,10 @@ const StringName &ClassMarker::_intern() {
 void Object::_register_class_once(ClassMarker &p_class, void (*p_initialize_parent)(), void (*p_bind_methods)()) {
 	const GlobalLockGuard global;
 	// A binding function may make an object of its own class.
-	if (p_class.initialized.load() || p_class._is_registering) {
+	if (p_class.initialized.load() || p_class.is_registering) {
 		return;
 	}
-	p_class._is_registering = true;
+	p_class.is_registering = true;
 	if (p_initialize_parent) {
 		p_initialize_parent();
 	}
@@ -39,7 +39,7 @@ void Object::_register_class_once(ClassMarker &p_class, void (*p_initialize_pare
 	if (p_bind_methods) {
 		p_bind_methods();
 	}
-	p_class._is_registering = false;
+	p_class.is_registering = false;
 	p_class.initialized.store(true, std::memory_order_release);
 }
 
@@ -291,7 +291,7 @@ void ClassDB::cleanup() {
 	// A class whose objects are made after this registers again.
 	const MutexLock lock(named_markers_mutex);
 	while (ClassMarker *marker = named_markers) {
-		named_markers = std::exchange(marker->_next_named, nullptr);
+		named_markers = std::exchange(marker->next_named, nullptr);
 		memdelete(const_cast<StringName *>(marker->_interned.exchange(nullptr)));
 		marker->initialized = false;
 	}

@@ -48,7 +48,7 @@ void add_method(ApiHash &r_hash, const MethodBind *p_method) {
 
 uint64_t ClassDB::get_api_hash(ApiKind p_api) {
 	ApiHash hash;
-	hash.add(String::hash(_MKSTR(VERSION_MAJOR) "." _MKSTR(VERSION_MINOR) "." VERSION_STATUS));
+	hash.add(String::hash(STRINGIFY(VERSION_MAJOR) "." STRINGIFY(VERSION_MINOR) "." VERSION_STATUS));
 
 	const RWLockRead read(registry_lock);
 	for (const StringName &class_name : sorted_keys(classes)) {

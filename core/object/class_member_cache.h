@@ -18,12 +18,12 @@ class ClassMemberCache {
 
 	static constexpr uint32_t BUCKET_COUNT = 1 << 12;
 
-	std::atomic<Entry *> _buckets[BUCKET_COUNT] = {};
+	std::atomic<Entry *> buckets[BUCKET_COUNT] = {};
 
 	std::atomic<Entry *> &_bucket(const StringName &p_class, const StringName &p_name) {
 		const uint64_t key =
 				reinterpret_cast<uintptr_t>(p_class.data_unique_pointer()) * 31 + reinterpret_cast<uintptr_t>(p_name.data_unique_pointer());
-		return _buckets[(key * 0x9E3779B97F4A7C15u) >> 52];
+		return buckets[(key * 0x9E3779B97F4A7C15u) >> 52];
 	}
 
 	static Entry *_find(Entry *p_first, const StringName &p_class, const StringName &p_name) {
@@ -65,7 +65,7 @@ public:
 	}
 
 	void clear() {
-		for (std::atomic<Entry *> &bucket : _buckets) {
+		for (std::atomic<Entry *> &bucket : buckets) {
 			Entry *entry = bucket.exchange(nullptr);
 			while (entry) {
 				memdelete(std::exchange(entry, entry->next));

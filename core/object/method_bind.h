@@ -90,7 +90,7 @@ private:
 	};
 
 	template <size_t... I>
-	static _FORCE_INLINE_ void _invoke(
+	static ALWAYS_INLINE void _invoke(
 			const MethodBind *p_bind, Object *p_object, const Variant *const *p_args, Variant *r_ret, std::index_sequence<I...>) {
 		const Method method = static_cast<const MethodBindTyped *>(p_bind)->_method;
 		if constexpr (std::is_void_v<R>) {
@@ -100,7 +100,7 @@ private:
 		}
 	}
 	template <size_t... I>
-	static _FORCE_INLINE_ void _invoke_ptr(
+	static ALWAYS_INLINE void _invoke_ptr(
 			const MethodBind *p_bind, Object *p_object, const void *const *p_args, void *r_ret, std::index_sequence<I...>) {
 		const Method method = static_cast<const MethodBindTyped *>(p_bind)->_method;
 		if constexpr (std::is_void_v<R>) {

@@ -13,10 +13,10 @@ constinit thread_local ObjectGuard *ObjectGuard::innermost = nullptr;
 
 bool ObjectGuard::forget(const Object *p_object) {
 	bool is_emitting = false;
-	for (ObjectGuard *guard = innermost; guard; guard = guard->_outer) {
+	for (ObjectGuard *guard = innermost; guard; guard = guard->outer) {
 		if (guard->_object == p_object) {
 			guard->_object = nullptr;
-			is_emitting |= guard->_is_emission;
+			is_emitting |= guard->is_emission;
 		}
 	}
 	return is_emitting;
@@ -262,7 +262,7 @@ const char *Object::_get_free_refusal() const {
 	if (is_engine_owned) {
 		return "The object belongs to the engine and can't be freed.";
 	}
-	return _main_thread_calls || _other_thread_calls ? "Object is locked and can't be freed." : nullptr;
+	return main_thread_calls || other_thread_calls ? "Object is locked and can't be freed." : nullptr;
 }
 
 Variant Object::call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error) {

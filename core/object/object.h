@@ -57,9 +57,9 @@ private:
 
 	// The name as a `StringName`, from its first use until `ClassDB::cleanup`, which finds it through `_next_named`.
 	std::atomic<const StringName *> _interned = nullptr;
-	ClassMarker *_next_named = nullptr;
+	ClassMarker *next_named = nullptr;
 	// Set while the thread that holds the global lock registers the class.
-	bool _is_registering = false;
+	bool is_registering = false;
 
 	const StringName &_intern();
 
@@ -72,7 +72,7 @@ public:
 	}
 };
 
-#define _OBJECT_CLASS_COMMON(m_class)                                                                                                      \
+#define OBJECT_CLASS_COMMON(m_class)                                                                                                       \
 public:                                                                                                                                    \
 	using self_type = m_class;                                                                                                             \
 	static const char *get_class_static() { return #m_class; }                                                                             \
@@ -82,7 +82,7 @@ public:                                                                         
 private:
 
 #define OBJECT_CLASS(m_class, m_inherits)                                                                                                  \
-	_OBJECT_CLASS_COMMON(m_class)                                                                                                          \
+	OBJECT_CLASS_COMMON(m_class)                                                                                                           \
 	friend class ::ClassDB;                                                                                                                \
                                                                                                                                            \
 protected:                                                                                                                                 \
@@ -219,10 +219,10 @@ private:
 	List<Connection> connections;
 	// Calls that run on the object, which can't be freed by name meanwhile. The main thread alone changes its own count, so
 	// that it needs no locked operation.
-	std::atomic<uint32_t> _main_thread_calls = 0;
-	std::atomic<uint32_t> _other_thread_calls = 0;
+	std::atomic<uint32_t> main_thread_calls = 0;
+	std::atomic<uint32_t> other_thread_calls = 0;
 	// Whether an `ObjectGuard` ever watched this object, which must then tell those that still do of its death.
-	std::atomic<bool> _is_guarded = false;
+	std::atomic<bool> is_guarded = false;
 	bool signals_blocked = false;
 	int predelete_ok = 0;
 	Set<Object *> change_receptors;
@@ -240,7 +240,7 @@ private:
 	bool queued_for_deletion = false;
 	int import_format_tag = 0;
 	// Chains of the two indexes of `ObjectDB`.
-	Object *_next_by_id = nullptr;
+	Object *next_by_id = nullptr;
 	Object *_next_by_address = nullptr;
 
 	friend class ObjectDB;
@@ -469,7 +469,7 @@ public:
 // While this exists a `Reference` can't die, whoever drops it on whichever thread. A plain object still can.
 class ObjectHolder {
 	Object *_object = nullptr;
-	Reference *_held = nullptr;
+	Reference *held = nullptr;
 
 	void _take(ObjectID p_instance_id);
 	void _release();
@@ -481,7 +481,7 @@ public:
 		}
 	}
 	~ObjectHolder() {
-		if (_held) {
+		if (held) {
 			_release();
 		}
 	}

@@ -18,7 +18,7 @@ class ObjectIndex {
 		Object **buckets = nullptr;
 	};
 
-	Shard _shards[1 << SHARD_BITS];
+	Shard shards[1 << SHARD_BITS];
 
 	static Object *&_bucket(const Shard &p_shard, uint64_t p_key) {
 		return p_shard.buckets[(p_key >> SHARD_BITS) & (p_shard.bucket_count - 1)];
@@ -43,7 +43,7 @@ class ObjectIndex {
 		memdelete_arr(old_buckets);
 	}
 
-	Shard &_shard(uint64_t p_key) { return _shards[p_key & ((1 << SHARD_BITS) - 1)]; }
+	Shard &_shard(uint64_t p_key) { return shards[p_key & ((1 << SHARD_BITS) - 1)]; }
 
 public:
 	template <typename GetKey>
@@ -95,7 +95,7 @@ public:
 
 	template <typename Visit>
 	void visit_all(Visit p_visit) {
-		for (Shard &shard : _shards) {
+		for (Shard &shard : shards) {
 			RWLockRead read(shard.lock);
 			for (uint32_t i = 0; i < shard.bucket_count; ++i) {
 				for (Object *object = shard.buckets[i]; object; object = object->*NEXT) {
@@ -107,7 +107,7 @@ public:
 
 	int get_count() const {
 		int count = 0;
-		for (const Shard &shard : _shards) {
+		for (const Shard &shard : shards) {
 			RWLockRead read(shard.lock);
 			count += int(shard.count);
 		}
@@ -115,7 +115,7 @@ public:
 	}
 
 	void clear() {
-		for (Shard &shard : _shards) {
+		for (Shard &shard : shards) {
 			RWLockWrite write(shard.lock);
 			memdelete_arr(std::exchange(shard.buckets, nullptr));
 			shard.count = shard.bucket_count = 0;
@@ -130,7 +130,7 @@ std::atomic<ObjectID> last_instance_id = 1;
 } // namespace
 
 struct ObjectDB::Indexes {
-	ObjectIndex<&Object::_next_by_id> by_id;
+	ObjectIndex<&Object::next_by_id> by_id;
 	// Made when somebody asks for an address the first time, which few projects ever do.
 	ObjectIndex<&Object::_next_by_address> by_address;
 	std::atomic<bool> has_addresses = false;
@@ -218,17 +218,17 @@ void ObjectHolder::_take(ObjectID p_instance_id) {
 				if (!p_object->is_reference) {
 					_object = p_object;
 				} else if ((count = static_cast<Reference *>(p_object)->reference_count.refval())) {
-					_object = _held = static_cast<Reference *>(p_object);
+					_object = held = static_cast<Reference *>(p_object);
 				}
 			});
 	// Scripts are told when the index is free again: they may make objects.
 	if (count == Reference::SHARED) {
-		_held->_notify_shared();
+		held->_notify_shared();
 	}
 }
 
 void ObjectHolder::_release() {
-	if (_held->unreference()) {
-		memdelete(_held);
+	if (held->unreference()) {
+		memdelete(held);
 	}
 }

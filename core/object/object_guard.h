@@ -18,12 +18,12 @@ class ObjectGuard {
 	static constinit thread_local ObjectGuard *innermost;
 
 	Object *_object;
-	ObjectGuard *const _outer;
-	const bool _is_emission;
+	ObjectGuard *const outer;
+	const bool is_emission;
 
 protected:
-	ObjectGuard(Object *p_object, bool p_is_emission) : _object(p_object), _outer(innermost), _is_emission(p_is_emission) {
-		p_object->_is_guarded.store(true, std::memory_order_relaxed);
+	ObjectGuard(Object *p_object, bool p_is_emission) : _object(p_object), outer(innermost), is_emission(p_is_emission) {
+		p_object->is_guarded.store(true, std::memory_order_relaxed);
 		innermost = this;
 	}
 
@@ -35,7 +35,7 @@ protected:
 
 public:
 	explicit ObjectGuard(Object *p_object) : ObjectGuard(p_object, false) {}
-	~ObjectGuard() { innermost = _outer; }
+	~ObjectGuard() { innermost = outer; }
 	ObjectGuard(const ObjectGuard &) = delete;
 	ObjectGuard &operator=(const ObjectGuard &) = delete;
 
@@ -44,17 +44,17 @@ public:
 
 inline void Object::begin_call() {
 	if (Thread::is_main_thread()) {
-		_main_thread_calls.store(_main_thread_calls.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+		main_thread_calls.store(main_thread_calls.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
 	} else {
-		++_other_thread_calls;
+		++other_thread_calls;
 	}
 }
 
 inline void Object::end_call() {
 	if (Thread::is_main_thread()) {
-		_main_thread_calls.store(_main_thread_calls.load(std::memory_order_relaxed) - 1, std::memory_order_relaxed);
+		main_thread_calls.store(main_thread_calls.load(std::memory_order_relaxed) - 1, std::memory_order_relaxed);
 	} else {
-		--_other_thread_calls;
+		--other_thread_calls;
 	}
 }
 

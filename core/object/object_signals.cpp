@@ -96,7 +96,7 @@ void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const 
 }
 
 void Object::_disconnect_all() {
-	if (_is_guarded.load(std::memory_order_relaxed) && ObjectGuard::forget(this)) {
+	if (is_guarded.load(std::memory_order_relaxed) && ObjectGuard::forget(this)) {
 		PRINT_ERROR("Object " + to_string() +
 				" was freed or unreferenced while a signal is being emitted from it. Try connecting to the signal using "
 				"'CONNECT_DEFERRED' flag, or use queue_free() to free the object (if this object is a Node) to avoid this error and "

@@ -52,49 +52,49 @@ constexpr Variant::Type variant_type_of() {
 	}
 }
 
-#define _VARIANT_TYPE_OF(m_type, m_variant_type)                                                                                           \
+#define DECLARE_VARIANT_TYPE(m_type, m_variant_type)                                                                                       \
 	template <>                                                                                                                            \
 	constexpr Variant::Type variant_type_of<m_type>() {                                                                                    \
 		return Variant::m_variant_type;                                                                                                    \
 	}
 
-_VARIANT_TYPE_OF(String, STRING)
-_VARIANT_TYPE_OF(StringName, STRING)
-_VARIANT_TYPE_OF(IP_Address, STRING)
-_VARIANT_TYPE_OF(Vector2, VECTOR2)
-_VARIANT_TYPE_OF(Rect2, RECT2)
-_VARIANT_TYPE_OF(Vector3, VECTOR3)
-_VARIANT_TYPE_OF(Transform2D, TRANSFORM2D)
-_VARIANT_TYPE_OF(Plane, PLANE)
-_VARIANT_TYPE_OF(Quat, QUAT)
-_VARIANT_TYPE_OF(AABB, AABB)
-_VARIANT_TYPE_OF(Basis, BASIS)
-_VARIANT_TYPE_OF(Transform, TRANSFORM)
-_VARIANT_TYPE_OF(Color, COLOR)
-_VARIANT_TYPE_OF(NodePath, NODE_PATH)
-_VARIANT_TYPE_OF(RID, _RID)
-_VARIANT_TYPE_OF(Dictionary, DICTIONARY)
-_VARIANT_TYPE_OF(Array, ARRAY)
-_VARIANT_TYPE_OF(PoolByteArray, POOL_BYTE_ARRAY)
-_VARIANT_TYPE_OF(PoolIntArray, POOL_INT_ARRAY)
-_VARIANT_TYPE_OF(PoolRealArray, POOL_REAL_ARRAY)
-_VARIANT_TYPE_OF(PoolStringArray, POOL_STRING_ARRAY)
-_VARIANT_TYPE_OF(PoolVector2Array, POOL_VECTOR2_ARRAY)
-_VARIANT_TYPE_OF(PoolVector3Array, POOL_VECTOR3_ARRAY)
-_VARIANT_TYPE_OF(PoolColorArray, POOL_COLOR_ARRAY)
-_VARIANT_TYPE_OF(PoolVector<Face3>, POOL_VECTOR3_ARRAY)
-_VARIANT_TYPE_OF(Vector<uint8_t>, POOL_BYTE_ARRAY)
-_VARIANT_TYPE_OF(Vector<int>, POOL_INT_ARRAY)
-_VARIANT_TYPE_OF(Vector<real_t>, POOL_REAL_ARRAY)
-_VARIANT_TYPE_OF(Vector<String>, POOL_STRING_ARRAY)
-_VARIANT_TYPE_OF(Vector<StringName>, POOL_STRING_ARRAY)
-_VARIANT_TYPE_OF(Vector<Vector2>, POOL_VECTOR2_ARRAY)
-_VARIANT_TYPE_OF(Vector<Vector3>, POOL_VECTOR3_ARRAY)
-_VARIANT_TYPE_OF(Vector<Color>, POOL_COLOR_ARRAY)
-_VARIANT_TYPE_OF(Vector<Plane>, ARRAY)
-_VARIANT_TYPE_OF(Vector<RID>, ARRAY)
-_VARIANT_TYPE_OF(Vector<Variant>, ARRAY)
-#undef _VARIANT_TYPE_OF
+DECLARE_VARIANT_TYPE(String, STRING)
+DECLARE_VARIANT_TYPE(StringName, STRING)
+DECLARE_VARIANT_TYPE(IP_Address, STRING)
+DECLARE_VARIANT_TYPE(Vector2, VECTOR2)
+DECLARE_VARIANT_TYPE(Rect2, RECT2)
+DECLARE_VARIANT_TYPE(Vector3, VECTOR3)
+DECLARE_VARIANT_TYPE(Transform2D, TRANSFORM2D)
+DECLARE_VARIANT_TYPE(Plane, PLANE)
+DECLARE_VARIANT_TYPE(Quat, QUAT)
+DECLARE_VARIANT_TYPE(AABB, AABB)
+DECLARE_VARIANT_TYPE(Basis, BASIS)
+DECLARE_VARIANT_TYPE(Transform, TRANSFORM)
+DECLARE_VARIANT_TYPE(Color, COLOR)
+DECLARE_VARIANT_TYPE(NodePath, NODE_PATH)
+DECLARE_VARIANT_TYPE(RID, _RID)
+DECLARE_VARIANT_TYPE(Dictionary, DICTIONARY)
+DECLARE_VARIANT_TYPE(Array, ARRAY)
+DECLARE_VARIANT_TYPE(PoolByteArray, POOL_BYTE_ARRAY)
+DECLARE_VARIANT_TYPE(PoolIntArray, POOL_INT_ARRAY)
+DECLARE_VARIANT_TYPE(PoolRealArray, POOL_REAL_ARRAY)
+DECLARE_VARIANT_TYPE(PoolStringArray, POOL_STRING_ARRAY)
+DECLARE_VARIANT_TYPE(PoolVector2Array, POOL_VECTOR2_ARRAY)
+DECLARE_VARIANT_TYPE(PoolVector3Array, POOL_VECTOR3_ARRAY)
+DECLARE_VARIANT_TYPE(PoolColorArray, POOL_COLOR_ARRAY)
+DECLARE_VARIANT_TYPE(PoolVector<Face3>, POOL_VECTOR3_ARRAY)
+DECLARE_VARIANT_TYPE(Vector<uint8_t>, POOL_BYTE_ARRAY)
+DECLARE_VARIANT_TYPE(Vector<int>, POOL_INT_ARRAY)
+DECLARE_VARIANT_TYPE(Vector<real_t>, POOL_REAL_ARRAY)
+DECLARE_VARIANT_TYPE(Vector<String>, POOL_STRING_ARRAY)
+DECLARE_VARIANT_TYPE(Vector<StringName>, POOL_STRING_ARRAY)
+DECLARE_VARIANT_TYPE(Vector<Vector2>, POOL_VECTOR2_ARRAY)
+DECLARE_VARIANT_TYPE(Vector<Vector3>, POOL_VECTOR3_ARRAY)
+DECLARE_VARIANT_TYPE(Vector<Color>, POOL_COLOR_ARRAY)
+DECLARE_VARIANT_TYPE(Vector<Plane>, ARRAY)
+DECLARE_VARIANT_TYPE(Vector<RID>, ARRAY)
+DECLARE_VARIANT_TYPE(Vector<Variant>, ARRAY)
+#undef DECLARE_VARIANT_TYPE
 
 template <typename T>
 constexpr int argument_metadata_of() {
@@ -161,7 +161,7 @@ template <typename Native>
 struct VariantCast {
 	using T = std::remove_cvref_t<Native>;
 
-	static _FORCE_INLINE_ decltype(auto) from(const Variant &p_value) {
+	static ALWAYS_INLINE decltype(auto) from(const Variant &p_value) {
 		if constexpr (std::is_same_v<T, Variant>) {
 			return (p_value);
 		} else if constexpr (std::is_enum_v<T>) {
@@ -178,7 +178,7 @@ struct VariantCast {
 			return p_value.operator T();
 		}
 	}
-	static _FORCE_INLINE_ Variant to(const T &p_value) {
+	static ALWAYS_INLINE Variant to(const T &p_value) {
 		if constexpr (std::is_pointer_v<T>) {
 			// Every class begins with its `Object`, also one that is not complete here.
 			return Variant(reinterpret_cast<const Object *>(p_value));
@@ -205,7 +205,7 @@ template <typename Native>
 struct PtrSlot {
 	using T = std::remove_cvref_t<Native>;
 
-	static _FORCE_INLINE_ T read(const void *p_slot) {
+	static ALWAYS_INLINE T read(const void *p_slot) {
 		if constexpr (std::is_same_v<T, StringName>) {
 			return StringName(*static_cast<const String *>(p_slot));
 		} else if constexpr (std::is_enum_v<T>) {
@@ -225,7 +225,7 @@ struct PtrSlot {
 		}
 	}
 
-	static _FORCE_INLINE_ void write(const T &p_value, void *p_slot) {
+	static ALWAYS_INLINE void write(const T &p_value, void *p_slot) {
 		if constexpr (std::is_same_v<T, StringName>) {
 			*static_cast<String *>(p_slot) = String(p_value);
 		} else if constexpr (std::is_enum_v<T>) {

@@ -84,7 +84,7 @@ void StringName::_free_entry(Entry *p_entry) {
 StringName::StringName(const char *p_name) {
 	FAIL_IF(!configured);
 	if (p_name && *p_name) {
-		_data = _intern(
+		data = _intern(
 				String::hash(p_name), [p_name](const Entry &p_entry) { return p_entry == p_name; },
 				[p_name](Entry &r_entry) { r_entry.text = p_name; });
 	}
@@ -93,7 +93,7 @@ StringName::StringName(const char *p_name) {
 StringName::StringName(const String &p_name) {
 	FAIL_IF(!configured);
 	if (!p_name.empty()) {
-		_data = _intern(
+		data = _intern(
 				p_name.hash(), [&p_name](const Entry &p_entry) { return p_entry == p_name; },
 				[&p_name](Entry &r_entry) { r_entry.text = p_name; });
 	}
@@ -103,7 +103,7 @@ StringName::StringName(const StaticCString &p_static) {
 	FAIL_IF(!configured);
 	FAIL_IF(!p_static.ptr || !p_static.ptr[0]);
 	const char *name = p_static.ptr;
-	_data = _intern(
+	data = _intern(
 			String::hash(name), [name](const Entry &p_entry) { return p_entry == name; },
 			[name](Entry &r_entry) { r_entry.static_text = name; });
 }
@@ -115,24 +115,24 @@ StringName StringName::search(const String &p_name) {
 		const uint32_t hash = p_name.hash();
 		MutexLock lock(table_lock);
 		Entry *found = _find(hash, [&p_name](const Entry &p_entry) { return p_entry == p_name; });
-		name._data = found && found->refcount.ref() ? found : nullptr;
+		name.data = found && found->refcount.ref() ? found : nullptr;
 	}
 	return name;
 }
 
-bool StringName::operator==(const String &p_name) const { return _data ? *_data == p_name : p_name.empty(); }
+bool StringName::operator==(const String &p_name) const { return data ? *data == p_name : p_name.empty(); }
 
-bool StringName::operator==(const char *p_name) const { return _data ? *_data == p_name : !*p_name; }
+bool StringName::operator==(const char *p_name) const { return data ? *data == p_name : !*p_name; }
 
 bool StringName::AlphCompare::operator()(const StringName &p_a, const StringName &p_b) const {
 	const auto unit_at = [](const Entry *p_entry, int p_index) {
 		return p_entry->static_text ? CharType(uint8_t(p_entry->static_text[p_index])) : p_entry->text.c_str()[p_index];
 	};
-	if (!p_a._data || !p_b._data) {
-		return p_b._data && !p_a._data;
+	if (!p_a.data || !p_b.data) {
+		return p_b.data && !p_a.data;
 	}
 	for (int i = 0;; ++i) {
-		const CharType a = unit_at(p_a._data, i), b = unit_at(p_b._data, i);
+		const CharType a = unit_at(p_a.data, i), b = unit_at(p_b.data, i);
 		if (a != b || a == 0) {
 			return a < b;
 		}

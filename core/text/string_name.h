@@ -39,7 +39,7 @@ class StringName {
 	static Entry *_table[TABLE_SIZE];
 	static bool configured;
 
-	Entry *_data = nullptr;
+	Entry *data = nullptr;
 
 	// Expects the table's lock. The entry may be losing its last holder.
 	template <typename Equals>
@@ -49,7 +49,7 @@ class StringName {
 	template <typename Equals, typename Fill>
 	static Entry *_intern(uint32_t p_hash, Equals p_equals, Fill p_fill);
 	// The last holder's part of `unref`.
-	_NO_INLINE_ static void _free_entry(Entry *p_entry);
+	NEVER_INLINE static void _free_entry(Entry *p_entry);
 
 public:
 	static void setup();
@@ -59,43 +59,43 @@ public:
 	StringName(const char *p_name);
 	StringName(const String &p_name);
 	StringName(const StaticCString &p_static);
-	StringName(const StringName &p_name) : _data(p_name._data && p_name._data->refcount.ref() ? p_name._data : nullptr) {}
-	StringName(StringName &&p_name) noexcept : _data(std::exchange(p_name._data, nullptr)) {}
+	StringName(const StringName &p_name) : data(p_name.data && p_name.data->refcount.ref() ? p_name.data : nullptr) {}
+	StringName(StringName &&p_name) noexcept : data(std::exchange(p_name.data, nullptr)) {}
 	~StringName() { unref(); }
 	// The name of the text if there is one already, else the empty name. For look-ups that mostly miss: makes nothing.
 	static StringName search(const String &p_name);
 	static StringName create_static(const char *p_name) { return *p_name ? StringName(StaticCString::create(p_name)) : StringName(); }
 
 	StringName &operator=(const StringName &p_name) {
-		if (_data != p_name._data) {
+		if (data != p_name.data) {
 			StringName copy(p_name);
-			SWAP(_data, copy._data);
+			SWAP(data, copy.data);
 		}
 		return *this;
 	}
 	StringName &operator=(StringName &&p_name) noexcept {
-		SWAP(_data, p_name._data);
+		SWAP(data, p_name.data);
 		return *this;
 	}
 
 	void unref() {
-		Entry *entry = std::exchange(_data, nullptr);
+		Entry *entry = std::exchange(data, nullptr);
 		if (entry && entry->refcount.unref()) {
 			_free_entry(entry);
 		}
 	}
 
-	bool operator==(const StringName &p_name) const { return _data == p_name._data; }
+	bool operator==(const StringName &p_name) const { return data == p_name.data; }
 	bool operator==(const String &p_name) const;
 	bool operator==(const char *p_name) const;
 	// By address: stable within one run, unrelated to the text. Sort with `AlphCompare` what people or files see.
-	bool operator<(const StringName &p_name) const { return _data < p_name._data; }
+	bool operator<(const StringName &p_name) const { return data < p_name.data; }
 
-	explicit operator bool() const { return _data != nullptr; }
-	bool empty() const { return _data == nullptr; }
-	operator String() const { return _data ? _data->get_text() : String(); }
-	uint32_t hash() const { return _data ? _data->hash : 0; }
-	const void *data_unique_pointer() const { return _data; }
+	explicit operator bool() const { return data != nullptr; }
+	bool empty() const { return data == nullptr; }
+	operator String() const { return data ? data->get_text() : String(); }
+	uint32_t hash() const { return data ? data->hash : 0; }
+	const void *data_unique_pointer() const { return data; }
 
 	struct AlphCompare {
 		bool operator()(const StringName &p_a, const StringName &p_b) const;

@@ -16,7 +16,7 @@ class TextBuffer {
 	int _length = 0;
 	int _capacity = SHORT_SIZE;
 
-	_NO_INLINE_ void _grow(int64_t p_length);
+	NEVER_INLINE void _grow(int64_t p_length);
 
 	CharType *_extend(int p_count) {
 		if (unlikely(_length + int64_t(p_count) > _capacity)) {

@@ -40,7 +40,7 @@ void CharString::copy_from(const char *p_text) {
 	if (count && bytes.resize(count + 1) == OK) {
 		memcpy(bytes.ptrw(), p_text, count + 1);
 	}
-	_cowdata = std::move(bytes);
+	cowdata = std::move(bytes);
 }
 
 CharString &CharString::operator+=(char p_char) {
@@ -70,7 +70,7 @@ void String::_copy_units(const CharType *p_units, int p_count) {
 		memcpy(units, p_units, size_t(p_count) * sizeof(CharType));
 		units[p_count] = 0;
 	}
-	_cowdata = std::move(copy);
+	cowdata = std::move(copy);
 }
 
 void String::_append_units(const CharType *p_units, int p_count) {
@@ -113,7 +113,7 @@ void String::copy_from(const char *p_text) {
 	if (count && copy.resize(count + 1) == OK) {
 		widen(p_text, count + 1, copy.ptrw());
 	}
-	_cowdata = std::move(copy);
+	cowdata = std::move(copy);
 }
 
 String String::chr(CharType p_char) { return String(&p_char, 1); }
@@ -161,7 +161,7 @@ bool String::operator<=(const String &p_other) const { return *this < p_other ||
 
 String &String::operator+=(const String &p_other) {
 	if (empty()) {
-		_cowdata.ref(p_other._cowdata);
+		cowdata.ref(p_other.cowdata);
 	} else {
 		_append_units(p_other.c_str(), p_other.length());
 	}
@@ -313,7 +313,7 @@ bool String::parse_utf8(const char *p_utf8, int p_length) {
 		}
 	}
 	std::fill(unit, last, CharType(0));
-	_cowdata = std::move(decoded);
+	cowdata = std::move(decoded);
 	return fault && utf8_failed(fault);
 }
 

@@ -15,7 +15,7 @@ class Array;
 class Variant;
 
 class CharString {
-	CowData<char> _cowdata;
+	CowData<char> cowdata;
 
 public:
 	CharString() = default;
@@ -25,16 +25,16 @@ public:
 		return *this;
 	}
 
-	int size() const { return _cowdata.size(); }
-	Error resize(int p_size) { return _cowdata.resize(p_size); }
-	char *ptrw() { return _cowdata.ptrw(); }
-	const char *ptr() const { return _cowdata.ptr(); }
-	const char &operator[](int p_index) const { return _cowdata.get(p_index); }
+	int size() const { return cowdata.size(); }
+	Error resize(int p_size) { return cowdata.resize(p_size); }
+	char *ptrw() { return cowdata.ptrw(); }
+	const char *ptr() const { return cowdata.ptr(); }
+	const char &operator[](int p_index) const { return cowdata.get(p_index); }
 
 	int length() const { return size() ? size() - 1 : 0; }
 	bool empty() const { return length() == 0; }
 	// Never null.
-	const char *get_data() const { return size() ? _cowdata.ptr() : ""; }
+	const char *get_data() const { return size() ? cowdata.ptr() : ""; }
 
 	void copy_from(const char *p_text);
 	CharString &operator+=(char p_char);
@@ -43,7 +43,7 @@ public:
 };
 
 class String {
-	CowData<CharType> _cowdata;
+	CowData<CharType> cowdata;
 
 	void _copy_units(const CharType *p_units, int p_count);
 	void _append_units(const CharType *p_units, int p_count);
@@ -69,11 +69,11 @@ public:
 	static String chr(CharType p_char);
 
 	// The buffer: `size` counts the final zero; whoever resizes writes that zero.
-	int size() const { return _cowdata.size(); }
-	Error resize(int p_size) { return _cowdata.resize(p_size); }
-	const CharType *ptr() const { return _cowdata.ptr(); }
-	CharType *ptrw() { return _cowdata.ptrw(); }
-	void set(int p_index, CharType p_char) { _cowdata.set(p_index, p_char); }
+	int size() const { return cowdata.size(); }
+	Error resize(int p_size) { return cowdata.resize(p_size); }
+	const CharType *ptr() const { return cowdata.ptr(); }
+	CharType *ptrw() { return cowdata.ptrw(); }
+	void set(int p_index, CharType p_char) { cowdata.set(p_index, p_char); }
 
 	int length() const {
 		const int count = size();
@@ -81,8 +81,8 @@ public:
 	}
 	bool empty() const { return size() < 2; }
 	// Never null.
-	const CharType *c_str() const { return size() ? _cowdata.ptr() : u""; }
-	CharType operator[](int p_index) const { return p_index == size() ? CharType(0) : _cowdata.get(p_index); }
+	const CharType *c_str() const { return size() ? cowdata.ptr() : u""; }
+	CharType operator[](int p_index) const { return p_index == size() ? CharType(0) : cowdata.get(p_index); }
 	CharType ord_at(int p_idx) const;
 
 	bool operator==(const String &p_other) const;
@@ -101,7 +101,7 @@ public:
 	String &operator+=(const char *p_text);
 	String &operator+=(const CharType *p_text);
 	String &operator+=(CharType p_char) {
-		if (CharType *end = _cowdata.extend(1)) {
+		if (CharType *end = cowdata.extend(1)) {
 			end[-1] = p_char;
 			end[0] = 0;
 		} else {

@@ -18,7 +18,7 @@ struct CaseMap {
 		}
 		distance[page][p_from & 0xFF] = CharType(p_to - p_from);
 	}
-	_FORCE_INLINE_ CharType map(CharType p_char) const { return p_char + distance[page_of[p_char >> 8]][p_char & 0xFF]; }
+	ALWAYS_INLINE CharType map(CharType p_char) const { return p_char + distance[page_of[p_char >> 8]][p_char & 0xFF]; }
 };
 
 static constexpr CaseMap make_case_map(bool p_upper) {

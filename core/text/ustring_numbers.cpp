@@ -9,20 +9,20 @@
 
 // Gathers the digits of an integer and stops at the end of its range.
 class IntegerReader {
-	uint64_t _largest;
+	uint64_t largest;
 	uint64_t _magnitude = 0;
 
 public:
 	bool negative = false;
 	bool overflow = false;
 
-	explicit IntegerReader(int64_t p_largest) : _largest(uint64_t(p_largest)) {}
+	explicit IntegerReader(int64_t p_largest) : largest(uint64_t(p_largest)) {}
 
 	bool is_zero() const { return _magnitude == 0; }
 
 	// False when the number would leave its range; it is then the end of that range.
 	bool add(int p_digit, int p_base = 10) {
-		const uint64_t limit = _largest + negative;
+		const uint64_t limit = largest + negative;
 		overflow = _magnitude > (limit - p_digit) / p_base;
 		_magnitude = overflow ? limit : _magnitude * p_base + p_digit;
 		return !overflow;

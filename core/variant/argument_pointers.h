@@ -6,20 +6,20 @@
 class ArgumentPointers {
 	static constexpr int FEW = 16;
 
-	const Variant *_few[FEW];
-	const Variant **_pointers;
+	const Variant *few[FEW];
+	const Variant **pointers;
 
 public:
-	explicit ArgumentPointers(int p_count) : _pointers(p_count <= FEW ? _few : memnew_arr(const Variant *, p_count)) {}
+	explicit ArgumentPointers(int p_count) : pointers(p_count <= FEW ? few : memnew_arr(const Variant *, p_count)) {}
 	~ArgumentPointers() {
-		if (_pointers != _few) {
-			memdelete_arr(_pointers);
+		if (pointers != few) {
+			memdelete_arr(pointers);
 		}
 	}
 	ArgumentPointers(const ArgumentPointers &) = delete;
 	ArgumentPointers &operator=(const ArgumentPointers &) = delete;
 
-	operator const Variant **() { return _pointers; }
+	operator const Variant **() { return pointers; }
 };
 
 // Counts the arguments up to the first nil one: how the convenience forms of calls know where their arguments end.

@@ -7,13 +7,13 @@
 // Integers are the commonest keys besides texts, and what is done with them is less than a call.
 struct KeyHasher {
 	static uint32_t hash(const Variant &p_key) {
-		return p_key.get_type() == Variant::INT ? uint32_t(_VariantOp::get<int64_t>(p_key)) : p_key.hash();
+		return p_key.get_type() == Variant::INT ? uint32_t(VariantOp::get<int64_t>(p_key)) : p_key.hash();
 	}
 };
 struct KeyComparator {
 	static bool compare(const Variant &p_a, const Variant &p_b) {
 		return p_a.get_type() == Variant::INT && p_b.get_type() == Variant::INT
-				? _VariantOp::get<int64_t>(p_a) == _VariantOp::get<int64_t>(p_b)
+				? VariantOp::get<int64_t>(p_a) == VariantOp::get<int64_t>(p_b)
 				: p_a.hash_compare(p_b);
 	}
 };

@@ -17,7 +17,7 @@ class ValueDepth {
 	static inline constinit thread_local bool _exceeded = false;
 	static inline constinit thread_local bool _is_silent = false;
 
-	_NO_INLINE_ static void _exceed();
+	NEVER_INLINE static void _exceed();
 
 public:
 	ValueDepth() {
@@ -37,11 +37,11 @@ public:
 
 	// For whoever looks at values that are none of its business: while one exists, this thread reports no depth.
 	class Silence {
-		const bool _outer = _is_silent;
+		const bool outer = _is_silent;
 
 	public:
 		Silence() { _is_silent = true; }
-		~Silence() { _is_silent = _outer; }
+		~Silence() { _is_silent = outer; }
 		Silence(const Silence &) = delete;
 		Silence &operator=(const Silence &) = delete;
 	};

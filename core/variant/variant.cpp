@@ -34,11 +34,11 @@ Object *Variant::ObjectSlot::get_object() const {
 }
 
 void Variant::_copy_shared(const Variant &p_other) {
-	_VariantOp::dispatch(p_other._type, [&]<typename T>() {
-		if constexpr (_VariantOp::IS_BLOCK<T>) {
-			_as<T *>() = memnew(T(_VariantOp::get<T>(p_other)));
+	VariantOp::dispatch(p_other._type, [&]<typename T>() {
+		if constexpr (VariantOp::IS_BLOCK<T>) {
+			_as<T *>() = memnew(T(VariantOp::get<T>(p_other)));
 		} else {
-			new (_data.bytes) T(_VariantOp::get<T>(p_other));
+			new (_data.bytes) T(VariantOp::get<T>(p_other));
 		}
 	});
 	_type = p_other._type;
@@ -46,7 +46,7 @@ void Variant::_copy_shared(const Variant &p_other) {
 
 void Variant::_assign_shared(const Variant &p_other) {
 	if (_type == p_other._type) {
-		_VariantOp::dispatch(_type, [&]<typename T>() { _VariantOp::get<T>(*this) = _VariantOp::get<T>(p_other); });
+		VariantOp::dispatch(_type, [&]<typename T>() { VariantOp::get<T>(*this) = VariantOp::get<T>(p_other); });
 	} else {
 		// The other value may lie in what this one gives up.
 		Variant copy(p_other);
@@ -57,8 +57,8 @@ void Variant::_assign_shared(const Variant &p_other) {
 void Variant::_clear_shared() {
 	// Releasing an object runs code that may come back to this value: it finds nil.
 	Data released = _data;
-	_VariantOp::dispatch(std::exchange(_type, NIL), [&]<typename T>() {
-		if constexpr (_VariantOp::IS_BLOCK<T>) {
+	VariantOp::dispatch(std::exchange(_type, NIL), [&]<typename T>() {
+		if constexpr (VariantOp::IS_BLOCK<T>) {
 			memdelete(reinterpret_cast<T *>(released.words[0]));
 		} else {
 			reinterpret_cast<T *>(released.bytes)->~T();
@@ -142,8 +142,8 @@ bool Variant::is_zero() const {
 	if (_type == NIL) {
 		return true;
 	}
-	return _VariantOp::dispatch(_type, [&]<typename T>() -> bool {
-		const T &value = _VariantOp::get<T>(*this);
+	return VariantOp::dispatch(_type, [&]<typename T>() -> bool {
+		const T &value = VariantOp::get<T>(*this);
 		if constexpr (std::is_same_v<T, ObjectSlot>) {
 			return !value.watch && value.reference.is_null();
 		} else if constexpr (std::is_same_v<T, NodePath>) {

@@ -188,7 +188,7 @@ private:
 	void _clear_shared();
 
 	friend struct _VariantCall;
-	friend struct _VariantOp;
+	friend struct VariantOp;
 
 public:
 	Variant() { _data.words[0] = _data.words[1] = 0; }

@@ -100,7 +100,7 @@ Variant::Type get_member_type(Variant::Type p_type, const Member &p_member) {
 }
 
 Variant get_member(const Variant &p_value, MemberKind p_kind, int p_index) {
-	const real_t *components = _VariantOp::get_components(p_value).first;
+	const real_t *components = VariantOp::get_components(p_value).first;
 	switch (p_kind) {
 		case MEMBER_REAL: return components[p_index];
 		case MEMBER_VECTOR2: return *reinterpret_cast<const Vector2 *>(components + p_index);
@@ -116,14 +116,14 @@ Variant get_member(const Variant &p_value, MemberKind p_kind, int p_index) {
 			const Color &color = *reinterpret_cast<const Color *>(components);
 			return p_index == 0 ? color.get_h() : (p_index == 1 ? color.get_s() : color.get_v());
 		}
-		case MEMBER_BYTE: return _VariantOp::truncate(Math::round(components[p_index] * 255.0));
+		case MEMBER_BYTE: return VariantOp::truncate(Math::round(components[p_index] * 255.0));
 	}
 	return Variant();
 }
 
 // The new value must be of the member's type, or any number for numbers.
 void set_member(Variant &r_value, MemberKind p_kind, int p_index, const Variant &p_new) {
-	real_t *components = const_cast<real_t *>(_VariantOp::get_components(r_value).first);
+	real_t *components = const_cast<real_t *>(VariantOp::get_components(r_value).first);
 	switch (p_kind) {
 		case MEMBER_REAL: components[p_index] = p_new; break;
 		case MEMBER_VECTOR2: *reinterpret_cast<Vector2 *>(components + p_index) = p_new; break;
@@ -207,7 +207,7 @@ Variant Variant::get(const Variant &p_key, bool *r_valid) const {
 		case OBJECT: {
 			Object *object = *this;
 			if (!object) {
-				if (_VariantOp::is_freed_object_reported(*this)) {
+				if (VariantOp::is_freed_object_reported(*this)) {
 					PRINT_ERROR("Attempted get on a deleted object.");
 				}
 				return Variant();
@@ -231,8 +231,8 @@ Variant Variant::get(const Variant &p_key, bool *r_valid) const {
 		case POOL_VECTOR2_ARRAY:
 		case POOL_VECTOR3_ARRAY:
 		case POOL_COLOR_ARRAY:
-			return _VariantOp::dispatch(_type, [&]<typename T>() -> Variant {
-				if constexpr (_VariantOp::IS_POOL_ARRAY<T>) {
+			return VariantOp::dispatch(_type, [&]<typename T>() -> Variant {
+				if constexpr (VariantOp::IS_POOL_ARRAY<T>) {
 					const int index = p_key.is_num() ? get_index(p_key, _as<T>().size()) : -1;
 					valid = index >= 0;
 					return valid ? Variant(_as<T>()[index]) : Variant();
@@ -272,7 +272,7 @@ void Variant::set(const Variant &p_key, const Variant &p_value, bool *r_valid) {
 		case OBJECT: {
 			Object *object = *this;
 			if (!object) {
-				if (_VariantOp::is_freed_object_reported(*this)) {
+				if (VariantOp::is_freed_object_reported(*this)) {
 					PRINT_ERROR("Attempted set on a deleted object.");
 				}
 			} else if (p_key._type == STRING) {
@@ -301,8 +301,8 @@ void Variant::set(const Variant &p_key, const Variant &p_value, bool *r_valid) {
 		case POOL_VECTOR2_ARRAY:
 		case POOL_VECTOR3_ARRAY:
 		case POOL_COLOR_ARRAY:
-			_VariantOp::dispatch(_type, [&]<typename T>() {
-				if constexpr (_VariantOp::IS_POOL_ARRAY<T>) {
+			VariantOp::dispatch(_type, [&]<typename T>() {
+				if constexpr (VariantOp::IS_POOL_ARRAY<T>) {
 					using E = decltype(_as<T>()[0]);
 					const int index = p_key.is_num() ? get_index(p_key, _as<T>().size()) : -1;
 					if (index >= 0 && is_accepted(Variant(E())._type, p_value)) {
@@ -355,7 +355,7 @@ Variant Variant::get_named(const StringName &p_name, bool *r_valid) const {
 	if (object) {
 		return object->get(p_name, &valid);
 	}
-	if (_VariantOp::is_freed_object_reported(*this)) {
+	if (VariantOp::is_freed_object_reported(*this)) {
 		PRINT_ERROR("Attempted get on a deleted object.");
 	}
 	valid = false;
@@ -380,7 +380,7 @@ void Variant::set_named(const StringName &p_name, const Variant &p_value, bool *
 	Object *object = *this;
 	if (object) {
 		object->set(p_name, p_value, &valid);
-	} else if (_VariantOp::is_freed_object_reported(*this)) {
+	} else if (VariantOp::is_freed_object_reported(*this)) {
 		PRINT_ERROR("Attempted set on a deleted object.");
 	}
 }
@@ -394,7 +394,7 @@ bool Variant::in(const Variant &p_key, bool *r_valid) const {
 		case OBJECT: {
 			Object *object = *this;
 			if (!object) {
-				if (_VariantOp::is_freed_object_reported(*this)) {
+				if (VariantOp::is_freed_object_reported(*this)) {
 					PRINT_ERROR("Attempted 'in' on a deleted object.");
 				}
 				valid = false;
@@ -422,8 +422,8 @@ bool Variant::in(const Variant &p_key, bool *r_valid) const {
 		case POOL_VECTOR2_ARRAY:
 		case POOL_VECTOR3_ARRAY:
 		case POOL_COLOR_ARRAY:
-			return _VariantOp::dispatch(_type, [&]<typename T>() -> bool {
-				if constexpr (_VariantOp::IS_POOL_ARRAY<T>) {
+			return VariantOp::dispatch(_type, [&]<typename T>() -> bool {
+				if constexpr (VariantOp::IS_POOL_ARRAY<T>) {
 					using E = decltype(_as<T>()[0]);
 					valid = is_accepted(Variant(E())._type, p_key);
 					if (!valid) {
@@ -455,7 +455,7 @@ void Variant::get_property_list(List<PropertyInfo> *p_list) const {
 		Object *object = *this;
 		if (object) {
 			object->get_property_list(p_list);
-		} else if (_VariantOp::is_freed_object_reported(*this)) {
+		} else if (VariantOp::is_freed_object_reported(*this)) {
 			PRINT_ERROR("Attempted get property list on a deleted object.");
 		}
 	}
@@ -470,11 +470,11 @@ int64_t get_position_count(const Variant &p_value) {
 	if (p_value.get_type() == Variant::NIL) {
 		return -1;
 	}
-	return _VariantOp::dispatch(p_value.get_type(), [&]<typename T>() -> int64_t {
+	return VariantOp::dispatch(p_value.get_type(), [&]<typename T>() -> int64_t {
 		if constexpr (std::is_same_v<T, String>) {
-			return _VariantOp::get<T>(p_value).length();
-		} else if constexpr (std::is_same_v<T, Array> || _VariantOp::IS_POOL_ARRAY<T>) {
-			return _VariantOp::get<T>(p_value).size();
+			return VariantOp::get<T>(p_value).length();
+		} else if constexpr (std::is_same_v<T, Array> || VariantOp::IS_POOL_ARRAY<T>) {
+			return VariantOp::get<T>(p_value).size();
 		}
 		return -1;
 	});
@@ -504,13 +504,13 @@ bool Variant::iter_init(Variant &r_iter, bool &r_valid) const {
 		case INT: r_iter = 0; return _data.integer > 0;
 		case REAL: r_iter = 0; return _data.real > 0.0;
 		case VECTOR2: {
-			const int64_t from = _VariantOp::truncate(_as<Vector2>().x), to = _VariantOp::truncate(_as<Vector2>().y);
+			const int64_t from = VariantOp::truncate(_as<Vector2>().x), to = VariantOp::truncate(_as<Vector2>().y);
 			r_iter = from;
 			return from < to;
 		}
 		case VECTOR3: {
 			const Vector3 &range = _as<Vector3>();
-			const int64_t from = _VariantOp::truncate(range.x), to = _VariantOp::truncate(range.y), step = _VariantOp::truncate(range.z);
+			const int64_t from = VariantOp::truncate(range.x), to = VariantOp::truncate(range.y), step = VariantOp::truncate(range.z);
 			r_iter = from;
 			return from < to ? step > 0 : (from > to && step < 0);
 		}
@@ -526,7 +526,7 @@ bool Variant::iter_init(Variant &r_iter, bool &r_valid) const {
 			if (object) {
 				return iterate_object(object, CoreNames::get_singleton()->_iter_init, r_iter, r_valid);
 			}
-			if (_VariantOp::is_freed_object_reported(*this)) {
+			if (VariantOp::is_freed_object_reported(*this)) {
 				PRINT_ERROR("Attempted iteration start on a deleted object.");
 			}
 			r_valid = false;
@@ -558,14 +558,14 @@ bool Variant::iter_next(Variant &r_iter, bool &r_valid) const {
 		if (object) {
 			return iterate_object(object, CoreNames::get_singleton()->_iter_next, r_iter, r_valid);
 		}
-		if (_VariantOp::is_freed_object_reported(*this)) {
+		if (VariantOp::is_freed_object_reported(*this)) {
 			PRINT_ERROR("Attempted iteration check next on a deleted object.");
 		}
 		r_valid = false;
 		return false;
 	}
 
-	const int64_t step = _type == VECTOR3 ? _VariantOp::truncate(_as<Vector3>().z) : 1;
+	const int64_t step = _type == VECTOR3 ? VariantOp::truncate(_as<Vector3>().z) : 1;
 	int64_t next;
 	if (__builtin_add_overflow(int64_t(r_iter), step, &next)) {
 		return false;
@@ -574,9 +574,9 @@ bool Variant::iter_next(Variant &r_iter, bool &r_valid) const {
 	switch (_type) {
 		case INT: has_element = next < _data.integer; break;
 		case REAL: has_element = double(next) < _data.real; break;
-		case VECTOR2: has_element = next < _VariantOp::truncate(_as<Vector2>().y); break;
+		case VECTOR2: has_element = next < VariantOp::truncate(_as<Vector2>().y); break;
 		case VECTOR3: {
-			const int64_t to = _VariantOp::truncate(_as<Vector3>().y);
+			const int64_t to = VariantOp::truncate(_as<Vector3>().y);
 			has_element = step > 0 ? next < to : (step < 0 && next > to);
 			break;
 		}
@@ -611,7 +611,7 @@ Variant Variant::iter_get(const Variant &p_iter, bool &r_valid) const {
 				r_valid = error.error == CallError::CALL_OK;
 				return r_valid ? element : Variant();
 			}
-			if (_VariantOp::is_freed_object_reported(*this)) {
+			if (VariantOp::is_freed_object_reported(*this)) {
 				PRINT_ERROR("Attempted iteration get next on a deleted object.");
 			}
 			r_valid = false;

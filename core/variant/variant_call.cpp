@@ -68,7 +68,7 @@ void Variant::call_ptr(const StringName &p_method, const Variant **p_args, int p
 	if (_type == OBJECT) {
 		Object *object = *this;
 		if (!object) {
-			if (_VariantOp::is_freed_object_reported(*this)) {
+			if (VariantOp::is_freed_object_reported(*this)) {
 				PRINT_ERROR("Attempted method call on a deleted object.");
 			}
 			r_error.error = CallError::CALL_ERROR_INSTANCE_IS_NULL;
@@ -115,7 +115,7 @@ bool Variant::has_method(const StringName &p_method) const {
 		return _VariantCall::method_tables[_type].has(p_method);
 	}
 	const Object *object = *this;
-	if (!object && _VariantOp::is_freed_object_reported(*this)) {
+	if (!object && VariantOp::is_freed_object_reported(*this)) {
 		PRINT_ERROR("Attempted method check on a deleted object.");
 	}
 	return object && object->has_method(p_method);

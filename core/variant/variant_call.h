@@ -122,7 +122,7 @@ struct _VariantCall {
 	// The functions of rows hold no state: their type alone is enough to call them.
 	template <typename F, typename R, typename Self, typename... Args, size_t... I>
 	static void call_function(Variant &r_ret, Variant &r_self, const Variant **p_args, std::index_sequence<I...>) {
-		Self &self = _VariantOp::get<std::remove_const_t<Self>>(r_self);
+		Self &self = VariantOp::get<std::remove_const_t<Self>>(r_self);
 		if constexpr (std::is_void_v<R>) {
 			F()(self, argument<Args>(*p_args[I])...);
 		} else {

@@ -81,8 +81,8 @@ static std::span<const ConstructData> constructors_of(Variant::Type p_type) {
 
 // Both are for every type but nil.
 static Variant make_default(Variant::Type p_type) {
-	return _VariantOp::dispatch(p_type, []<typename T>() -> Variant {
-		if constexpr (std::is_same_v<T, _VariantOp::ObjectSlot>) {
+	return VariantOp::dispatch(p_type, []<typename T>() -> Variant {
+		if constexpr (std::is_same_v<T, VariantOp::ObjectSlot>) {
 			return static_cast<const Object *>(nullptr);
 		} else {
 			return T();
@@ -94,8 +94,8 @@ static Variant convert(const Variant &p_value, Variant::Type p_type) {
 	if (p_type == Variant::COLOR && p_value.get_type() != Variant::STRING) {
 		return Color::hex(p_value);
 	}
-	return _VariantOp::dispatch(p_type, [&]<typename T>() -> Variant {
-		if constexpr (std::is_same_v<T, _VariantOp::ObjectSlot>) {
+	return VariantOp::dispatch(p_type, [&]<typename T>() -> Variant {
+		if constexpr (std::is_same_v<T, VariantOp::ObjectSlot>) {
 			return static_cast<const Object *>(p_value.operator Object *());
 		} else {
 			return p_value.operator T();

@@ -4,7 +4,7 @@
 
 // Numbers.
 
-int64_t _VariantOp::truncate(double p_value) {
+int64_t VariantOp::truncate(double p_value) {
 	if (p_value >= -0x1p63 && p_value < 0x1p63) {
 		return int64_t(p_value);
 	}
@@ -13,7 +13,7 @@ int64_t _VariantOp::truncate(double p_value) {
 
 // Narrow types take the low bits of 64.
 template <typename T>
-T _VariantOp::to_integer(const Variant &p_value) {
+T VariantOp::to_integer(const Variant &p_value) {
 	switch (p_value._type) {
 		case Variant::BOOL: return p_value._data.boolean;
 		case Variant::INT: return T(p_value._data.integer);
@@ -29,7 +29,7 @@ T _VariantOp::to_integer(const Variant &p_value) {
 }
 
 template <typename T>
-T _VariantOp::to_real(const Variant &p_value) {
+T VariantOp::to_real(const Variant &p_value) {
 	switch (p_value._type) {
 		case Variant::BOOL: return p_value._data.boolean;
 		case Variant::INT: return T(p_value._data.integer);
@@ -39,27 +39,27 @@ T _VariantOp::to_real(const Variant &p_value) {
 	}
 }
 
-Variant::operator signed char() const { return _VariantOp::to_integer<signed char>(*this); }
+Variant::operator signed char() const { return VariantOp::to_integer<signed char>(*this); }
 
-Variant::operator unsigned char() const { return _VariantOp::to_integer<unsigned char>(*this); }
+Variant::operator unsigned char() const { return VariantOp::to_integer<unsigned char>(*this); }
 
-Variant::operator short() const { return _VariantOp::to_integer<short>(*this); }
+Variant::operator short() const { return VariantOp::to_integer<short>(*this); }
 
-Variant::operator unsigned short() const { return _VariantOp::to_integer<unsigned short>(*this); }
+Variant::operator unsigned short() const { return VariantOp::to_integer<unsigned short>(*this); }
 
-Variant::operator CharType() const { return _VariantOp::to_integer<CharType>(*this); }
+Variant::operator CharType() const { return VariantOp::to_integer<CharType>(*this); }
 
-Variant::operator int() const { return _VariantOp::to_integer<int>(*this); }
+Variant::operator int() const { return VariantOp::to_integer<int>(*this); }
 
-Variant::operator unsigned int() const { return _VariantOp::to_integer<unsigned int>(*this); }
+Variant::operator unsigned int() const { return VariantOp::to_integer<unsigned int>(*this); }
 
-Variant::operator int64_t() const { return _VariantOp::to_integer<int64_t>(*this); }
+Variant::operator int64_t() const { return VariantOp::to_integer<int64_t>(*this); }
 
-Variant::operator uint64_t() const { return _VariantOp::to_integer<uint64_t>(*this); }
+Variant::operator uint64_t() const { return VariantOp::to_integer<uint64_t>(*this); }
 
-Variant::operator float() const { return _VariantOp::to_real<float>(*this); }
+Variant::operator float() const { return VariantOp::to_real<float>(*this); }
 
-Variant::operator double() const { return _VariantOp::to_real<double>(*this); }
+Variant::operator double() const { return VariantOp::to_real<double>(*this); }
 
 // Math values.
 
@@ -185,7 +185,7 @@ Variant::operator RID() const {
 	}
 	Object *object = *this;
 	if (!object) {
-		if (_VariantOp::is_freed_object_reported(*this)) {
+		if (VariantOp::is_freed_object_reported(*this)) {
 			PRINT_ERROR("Attempted get RID on a deleted object.");
 		}
 		return RID();
@@ -201,7 +201,7 @@ Variant::operator Dictionary() const { return _type == DICTIONARY ? _as<Dictiona
 
 // Element by element from whatever array the value holds; empty for everything else.
 template <typename D>
-D _VariantOp::to_array(const Variant &p_value) {
+D VariantOp::to_array(const Variant &p_value) {
 	D result;
 	if (!p_value.is_array()) {
 		return result;
@@ -240,7 +240,7 @@ D _VariantOp::to_array(const Variant &p_value) {
 	return result;
 }
 
-Variant::operator Array() const { return _VariantOp::to_array<Array>(*this); }
+Variant::operator Array() const { return VariantOp::to_array<Array>(*this); }
 
 template <typename T>
 static PoolVector<T> _to_pool(const Vector<T> &p_vector) {
@@ -252,7 +252,7 @@ static PoolVector<T> _to_pool(const Vector<T> &p_vector) {
 }
 
 #define VARIANT_POOL_CONVERSIONS(m_pool, m_element)                                                                                        \
-	Variant::operator m_pool() const { return _VariantOp::to_array<m_pool>(*this); }                                                       \
+	Variant::operator m_pool() const { return VariantOp::to_array<m_pool>(*this); }                                                        \
 	Variant::operator Vector<m_element>() const {                                                                                          \
 		const m_pool pool = *this;                                                                                                         \
 		const m_pool::Read r = pool.read();                                                                                                \

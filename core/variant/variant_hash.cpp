@@ -5,7 +5,7 @@ static constexpr uint32_t SCALAR_SEED = 5381;
 // Of matrices and of arrays whose elements are hashed one by one. It does differ.
 static constexpr uint32_t MATRIX_SEED = 5831;
 
-static uint32_t _hash_components(_VariantOp::Components p_components, uint32_t p_hash) {
+static uint32_t _hash_components(VariantOp::Components p_components, uint32_t p_hash) {
 	for (int64_t i = 0; i < p_components.count; ++i) {
 		p_hash = hash_djb2_one_float(p_components.first[i], p_hash);
 	}
@@ -28,12 +28,12 @@ uint32_t Variant::hash() const {
 		case VECTOR3:
 		case PLANE:
 		case QUAT:
-		case COLOR: return _hash_components(_VariantOp::get_components(*this), SCALAR_SEED);
+		case COLOR: return _hash_components(VariantOp::get_components(*this), SCALAR_SEED);
 		case TRANSFORM2D:
 		case BASIS:
 		case POOL_VECTOR2_ARRAY:
 		case POOL_VECTOR3_ARRAY:
-		case POOL_COLOR_ARRAY: return _hash_components(_VariantOp::get_components(*this), MATRIX_SEED);
+		case POOL_COLOR_ARRAY: return _hash_components(VariantOp::get_components(*this), MATRIX_SEED);
 		case AABB: {
 			uint32_t hash = MATRIX_SEED;
 			for (int i = 0; i < 3; ++i) {
@@ -52,7 +52,7 @@ uint32_t Variant::hash() const {
 		}
 		case NODE_PATH: return _as<NodePath>().hash();
 		case _RID: return hash_djb2_one_32(_as<RID>().get_id());
-		case OBJECT: return hash_djb2_one_32(uint32_t(reinterpret_cast<uintptr_t>(_VariantOp::get_object_key(*this))));
+		case OBJECT: return hash_djb2_one_32(uint32_t(reinterpret_cast<uintptr_t>(VariantOp::get_object_key(*this))));
 		case DICTIONARY: return _as<Dictionary>().hash();
 		case ARRAY: return _as<Array>().hash();
 		case POOL_BYTE_ARRAY: return _as<PoolByteArray>().empty() ? hash_djb2_one_32(0) : _hash_bytes(_as<PoolByteArray>());
@@ -92,7 +92,7 @@ bool Variant::hash_compare(const Variant &p_other) const {
 		case POOL_VECTOR3_ARRAY:
 		case POOL_COLOR_ARRAY: {
 			// NaN equals NaN here, so that a key that holds one is found again.
-			const _VariantOp::Components a = _VariantOp::get_components(*this), b = _VariantOp::get_components(p_other);
+			const VariantOp::Components a = VariantOp::get_components(*this), b = VariantOp::get_components(p_other);
 			return std::equal(a.first, a.first + a.count, b.first, b.first + b.count,
 					[](real_t p_a, real_t p_b) { return HashMapComparatorDefault<real_t>::compare(p_a, p_b); });
 		}

@@ -6,12 +6,12 @@
 #include "core/object/type_info.h"
 #include "core/script/script_debugger.h"
 
-struct _VariantOp {
+struct VariantOp {
 	using ObjectSlot = Variant::ObjectSlot;
 
 	// The native type of the type code, as `p_function.template operator()<T>()`. There is none for nil.
 	template <typename F>
-	static _FORCE_INLINE_ auto dispatch(Variant::Type p_type, F &&p_function) {
+	static ALWAYS_INLINE auto dispatch(Variant::Type p_type, F &&p_function) {
 		switch (p_type) {
 			case Variant::BOOL: return p_function.template operator()<bool>();
 			case Variant::INT: return p_function.template operator()<int64_t>();
@@ -55,7 +55,7 @@ struct _VariantOp {
 
 	// The value must be of the type that holds a T.
 	template <typename T>
-	static _FORCE_INLINE_ const T &get(const Variant &p_value) {
+	static ALWAYS_INLINE const T &get(const Variant &p_value) {
 		if constexpr (IS_BLOCK<T>) {
 			return *p_value._as<T *>();
 		} else {
@@ -63,16 +63,16 @@ struct _VariantOp {
 		}
 	}
 	template <typename T>
-	static _FORCE_INLINE_ T &get(Variant &p_value) {
+	static ALWAYS_INLINE T &get(Variant &p_value) {
 		return const_cast<T &>(get<T>(static_cast<const Variant &>(p_value)));
 	}
 
 	// Values whose copy is a copy of their bytes. Word by word: the processor waits when it reads in one piece what it has just
 	// written in several.
-	static _FORCE_INLINE_ bool are_inline(const Variant &p_a, const Variant &p_b) {
+	static ALWAYS_INLINE bool are_inline(const Variant &p_a, const Variant &p_b) {
 		return (Variant::INLINE_TYPES >> p_a._type & Variant::INLINE_TYPES >> p_b._type) & 1;
 	}
-	static _FORCE_INLINE_ void copy_inline(Variant &r_to, const Variant &p_from) {
+	static ALWAYS_INLINE void copy_inline(Variant &r_to, const Variant &p_from) {
 		// Atomic only so that compilers don't join the words again.
 		const uint64_t first = __atomic_load_n(&p_from._data.words[0], __ATOMIC_RELAXED);
 		const uint64_t second = __atomic_load_n(&p_from._data.words[1], __ATOMIC_RELAXED);
@@ -90,10 +90,10 @@ struct _VariantOp {
 	}
 
 	// Makes a value where there was none, without touching what nil has no use for.
-	static _FORCE_INLINE_ void make_nil(Variant &r_place) { r_place._type = Variant::NIL; }
+	static ALWAYS_INLINE void make_nil(Variant &r_place) { r_place._type = Variant::NIL; }
 
 	template <typename T>
-	static _FORCE_INLINE_ void store(Variant &r_value, const T &p_result) {
+	static ALWAYS_INLINE void store(Variant &r_value, const T &p_result) {
 		constexpr Variant::Type TYPE = variant_type_of<T>();
 		if constexpr (Variant::_is_inline(TYPE)) {
 			r_value.clear();

@@ -31,7 +31,7 @@ struct Equal {
 			return p_a == NodePath(p_b);
 		} else if constexpr (std::is_same_v<L, String> && std::is_same_v<R, NodePath>) {
 			return p_a == as_text(p_b);
-		} else if constexpr (_VariantOp::IS_POOL_ARRAY<L>) {
+		} else if constexpr (VariantOp::IS_POOL_ARRAY<L>) {
 			const auto a = p_a.read(), b = p_b.read();
 			return std::equal(a.begin(), a.end(), b.begin(), b.end());
 		} else {
@@ -57,7 +57,7 @@ struct Less {
 		} else if constexpr (std::is_same_v<L, Array>) {
 			const ValueDepth depth;
 			return !depth.is_exceeded() && std::lexicographical_compare(p_a.begin(), p_a.end(), p_b.begin(), p_b.end());
-		} else if constexpr (_VariantOp::IS_POOL_ARRAY<L>) {
+		} else if constexpr (VariantOp::IS_POOL_ARRAY<L>) {
 			const auto a = p_a.read(), b = p_b.read();
 			return std::lexicographical_compare(
 					a.begin(), a.end(), b.begin(), b.end(), [](const auto &p_x, const auto &p_y) { return apply(p_x, p_y); });
@@ -103,7 +103,7 @@ struct Add {
 			Vector<Variant> sum = p_a.get_elements();
 			sum.append_array(p_b.get_elements());
 			return Array(sum);
-		} else if constexpr (_VariantOp::IS_POOL_ARRAY<L>) {
+		} else if constexpr (VariantOp::IS_POOL_ARRAY<L>) {
 			L sum = p_a;
 			sum.append_array(p_b);
 			return sum;
@@ -183,14 +183,14 @@ struct Xor {
 
 template <typename Op, typename L, typename R>
 bool binary(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
-	_VariantOp::store(r_ret, Op::apply(_VariantOp::get<L>(p_a), _VariantOp::get<R>(p_b)));
+	VariantOp::store(r_ret, Op::apply(VariantOp::get<L>(p_a), VariantOp::get<R>(p_b)));
 	return true;
 }
 
 // The same where a zero on the right is an error.
 template <typename Op, typename L, typename R>
 bool dividing(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
-	if (unlikely(_VariantOp::get<R>(p_b) == 0)) {
+	if (unlikely(VariantOp::get<R>(p_b) == 0)) {
 		r_ret = "Division By Zero";
 		return false;
 	}
@@ -199,27 +199,27 @@ bool dividing(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
 
 template <typename Op>
 bool logical(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
-	_VariantOp::store(r_ret, Op::apply(p_a, p_b));
+	VariantOp::store(r_ret, Op::apply(p_a, p_b));
 	return true;
 }
 
 bool logical_not(const Variant &p_a, const Variant &, Variant &r_ret) {
-	_VariantOp::store(r_ret, p_a.is_zero());
+	VariantOp::store(r_ret, p_a.is_zero());
 	return true;
 }
 
 template <typename T>
 bool negate(const Variant &p_a, const Variant &, Variant &r_ret) {
 	if constexpr (std::is_same_v<T, int64_t>) {
-		_VariantOp::store(r_ret, int64_t(-uint64_t(_VariantOp::get<T>(p_a))));
+		VariantOp::store(r_ret, int64_t(-uint64_t(VariantOp::get<T>(p_a))));
 	} else {
-		_VariantOp::store(r_ret, -_VariantOp::get<T>(p_a));
+		VariantOp::store(r_ret, -VariantOp::get<T>(p_a));
 	}
 	return true;
 }
 
 bool bit_negate(const Variant &p_a, const Variant &, Variant &r_ret) {
-	_VariantOp::store(r_ret, ~_VariantOp::get<int64_t>(p_a));
+	VariantOp::store(r_ret, ~VariantOp::get<int64_t>(p_a));
 	return true;
 }
 
@@ -230,12 +230,12 @@ bool unchanged(const Variant &p_a, const Variant &, Variant &r_ret) {
 
 template <bool LEFT>
 bool shift(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
-	const int64_t value = _VariantOp::get<int64_t>(p_a);
-	const uint64_t places = uint64_t(_VariantOp::get<int64_t>(p_b));
+	const int64_t value = VariantOp::get<int64_t>(p_a);
+	const uint64_t places = uint64_t(VariantOp::get<int64_t>(p_b));
 	if (places > 63) {
 		return false;
 	}
-	_VariantOp::store(r_ret, LEFT ? int64_t(uint64_t(value) << places) : value >> places);
+	VariantOp::store(r_ret, LEFT ? int64_t(uint64_t(value) << places) : value >> places);
 	return true;
 }
 
@@ -243,7 +243,7 @@ bool invalid(const Variant &, const Variant &, Variant &) { return false; }
 
 template <bool RESULT>
 bool constant(const Variant &, const Variant &, Variant &r_ret) {
-	_VariantOp::store(r_ret, RESULT);
+	VariantOp::store(r_ret, RESULT);
 	return true;
 }
 
@@ -251,16 +251,16 @@ bool constant(const Variant &, const Variant &, Variant &r_ret) {
 template <bool EQUAL>
 bool compare_with_nil(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
 	const Variant &object = p_a.get_type() == Variant::OBJECT ? p_a : p_b;
-	_VariantOp::store(r_ret, (_VariantOp::get_object_key(object) == nullptr) == EQUAL);
+	VariantOp::store(r_ret, (VariantOp::get_object_key(object) == nullptr) == EQUAL);
 	return true;
 }
 
 // By identity, which outlives the object.
 template <typename Op>
 bool compare_objects(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
-	const uintptr_t a = reinterpret_cast<uintptr_t>(_VariantOp::get_object_key(p_a));
-	const uintptr_t b = reinterpret_cast<uintptr_t>(_VariantOp::get_object_key(p_b));
-	_VariantOp::store(r_ret, Op::apply(a, b));
+	const uintptr_t a = reinterpret_cast<uintptr_t>(VariantOp::get_object_key(p_a));
+	const uintptr_t b = reinterpret_cast<uintptr_t>(VariantOp::get_object_key(p_b));
+	VariantOp::store(r_ret, Op::apply(a, b));
 	return true;
 }
 
@@ -277,7 +277,7 @@ bool format(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
 		values.push_back(p_b);
 	}
 	// Held, because an object's text form is script code, which may change the operand.
-	const String text = _VariantOp::get<String>(p_a);
+	const String text = VariantOp::get<String>(p_a);
 	bool error = false;
 	r_ret = text.sprintf(values, &error);
 	return !error;
@@ -286,7 +286,7 @@ bool format(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
 bool contains(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
 	bool valid;
 	const bool is_in = p_b.in(p_a, &valid);
-	_VariantOp::store(r_ret, is_in);
+	VariantOp::store(r_ret, is_in);
 	return valid;
 }
 
@@ -469,13 +469,13 @@ String Variant::get_operator_name(Operator p_op) {
 namespace {
 
 int64_t interpolate_integers(int64_t p_a, int64_t p_b, float p_c) {
-	return int32_t(_VariantOp::truncate(float(int64_t(uint64_t(p_b) - uint64_t(p_a))) * p_c + float(p_a)));
+	return int32_t(VariantOp::truncate(float(int64_t(uint64_t(p_b) - uint64_t(p_a))) * p_c + float(p_a)));
 }
 
 // Half of the one text, then half of the other, in a length between both.
 String interpolate_texts(const String &p_a, const String &p_b, float p_c) {
 	const int a_length = p_a.length(), b_length = p_b.length();
-	const int64_t length = _VariantOp::truncate(a_length + float(b_length - a_length) * p_c);
+	const int64_t length = VariantOp::truncate(a_length + float(b_length - a_length) * p_c);
 	String text;
 	if (length <= 0 || length >= INT32_MAX || text.resize(int(length) + 1) != OK) {
 		return String();
@@ -530,8 +530,8 @@ void Variant::interpolate(const Variant &p_a, const Variant &p_b, float p_c, Var
 		r_dst = Variant();
 		return;
 	}
-	_VariantOp::dispatch(p_a._type, [&]<typename T>() {
-		const T &a = _VariantOp::get<T>(p_a), &b = _VariantOp::get<T>(p_b);
+	VariantOp::dispatch(p_a._type, [&]<typename T>() {
+		const T &a = VariantOp::get<T>(p_a), &b = VariantOp::get<T>(p_b);
 		if constexpr (std::is_same_v<T, int64_t>) {
 			r_dst = interpolate_integers(a, b, p_c);
 		} else if constexpr (std::is_same_v<T, double>) {
@@ -548,7 +548,7 @@ void Variant::interpolate(const Variant &p_a, const Variant &p_b, float p_c, Var
 			r_dst = a.slerp(b, p_c);
 		} else if constexpr (HAS_LINEAR_BLEND<T>) {
 			r_dst = a.linear_interpolate(b, p_c);
-		} else if constexpr (_VariantOp::IS_POOL_ARRAY<T> && !std::is_same_v<T, PoolByteArray> && !std::is_same_v<T, PoolStringArray>) {
+		} else if constexpr (VariantOp::IS_POOL_ARRAY<T> && !std::is_same_v<T, PoolByteArray> && !std::is_same_v<T, PoolStringArray>) {
 			interpolate_pool(a, b, p_c, r_dst);
 		} else {
 			r_dst = p_a;
@@ -566,7 +566,7 @@ void Variant::add_weighted(const Variant &p_a, const Variant &p_b, float p_c, Va
 		return;
 	}
 	switch (p_a._type) {
-		case INT: r_dst = int32_t(_VariantOp::truncate(double(float(p_a) + float(p_b) * p_c) + 0.5)); break;
+		case INT: r_dst = int32_t(VariantOp::truncate(double(float(p_a) + float(p_b) * p_c) + 0.5)); break;
 		case REAL: r_dst = p_a._data.real + double(p_c) * p_b._data.real; break;
 		case VECTOR2: r_dst = p_a._as<Vector2>() + p_b._as<Vector2>() * p_c; break;
 		case VECTOR3: r_dst = p_a._as<Vector3>() + p_b._as<Vector3>() * p_c; break;

@@ -12,7 +12,7 @@ String Variant::get_type_name(Type p_type) {
 }
 
 // The numbers between the separators.
-static String _join(_VariantOp::Components p_components, const char *p_separator = ", ") {
+static String _join(VariantOp::Components p_components, const char *p_separator = ", ") {
 	String text;
 	for (int64_t i = 0; i < p_components.count; ++i) {
 		if (i > 0) {
@@ -24,7 +24,7 @@ static String _join(_VariantOp::Components p_components, const char *p_separator
 }
 
 // The numbers in groups of `p_size`, each in parentheses.
-static String _join_groups(_VariantOp::Components p_components, int p_size) {
+static String _join_groups(VariantOp::Components p_components, int p_size) {
 	String text;
 	for (int64_t i = 0; i < p_components.count; i += p_size) {
 		text += i > 0 ? ", (" : "(";
@@ -54,22 +54,22 @@ namespace {
 // Lists a container while it is written, so that it is not entered again from inside. Objects write themselves with script
 // code, which may change the container: what is walked is a copy.
 class ContainerGuard {
-	List<const void *> &_stack;
-	List<const void *>::Element *_entry = nullptr;
-	ValueDepth _depth;
+	List<const void *> &stack;
+	List<const void *>::Element *entry = nullptr;
+	ValueDepth depth;
 
 public:
-	ContainerGuard(List<const void *> &p_stack, const void *p_id) : _stack(p_stack) {
-		if (p_id && !_depth.is_exceeded() && !_stack.find(p_id)) {
-			_entry = _stack.push_back(p_id);
+	ContainerGuard(List<const void *> &p_stack, const void *p_id) : stack(p_stack) {
+		if (p_id && !depth.is_exceeded() && !stack.find(p_id)) {
+			entry = stack.push_back(p_id);
 		}
 	}
 	~ContainerGuard() {
-		if (_entry) {
-			_stack.erase(_entry);
+		if (entry) {
+			stack.erase(entry);
 		}
 	}
-	bool is_entered() const { return _entry != nullptr; }
+	bool is_entered() const { return entry != nullptr; }
 };
 
 struct EntryText {
@@ -128,7 +128,7 @@ String write_dictionary(const Dictionary &p_dictionary, List<const void *> &p_st
 }
 
 String Variant::stringify(List<const void *> &p_stack) const {
-	const _VariantOp::Components components = _VariantOp::get_components(*this);
+	const VariantOp::Components components = VariantOp::get_components(*this);
 	switch (_type) {
 		case NIL: return "Null";
 		case BOOL: return _data.boolean ? "True" : "False";
@@ -149,7 +149,7 @@ String Variant::stringify(List<const void *> &p_stack) const {
 		case OBJECT: {
 			Object *object = *this;
 			if (!object) {
-				return _VariantOp::is_freed_object_reported(*this) ? "[Deleted Object]" : "[Object:null]";
+				return VariantOp::is_freed_object_reported(*this) ? "[Deleted Object]" : "[Object:null]";
 			}
 			return is_ref() || ObjectDB::get_instance(get_object_instance_id()) ? object->to_string() : String("[Deleted Object]");
 		}

@@ -3,12 +3,12 @@
 #include "servers/visual/visual_server_globals.h"
 
 void RasterizerCanvasGLES3::_draw_particles(const Item::CommandParticles &p_particles) {
-	const RasterizerStorageGLES3::Particles *particles = _particle_storage->get_particles(p_particles.particles);
+	const RasterizerStorageGLES3::Particles *particles = particle_storage->get_particles(p_particles.particles);
 	if (!particles || (particles->inactive && !particles->emitting)) {
 		return;
 	}
 	VSG::request_redraw();
-	_particle_storage->particles_request_process(p_particles.particles);
+	particle_storage->particles_request_process(p_particles.particles);
 	const int amount = particles->get_drawn_amount();
 	if (amount == 0) {
 		return;

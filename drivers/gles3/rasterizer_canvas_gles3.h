@@ -5,10 +5,10 @@
 #include "drivers/gles_common/rasterizer_canvas_gles.h"
 
 class RasterizerCanvasGLES3 final : public RasterizerCanvasGLES {
-	RasterizerStorageGLES3 *_particle_storage;
+	RasterizerStorageGLES3 *particle_storage;
 
 	void _draw_particles(const Item::CommandParticles &p_particles) override;
 
 public:
-	explicit RasterizerCanvasGLES3(RasterizerStorageGLES3 *p_storage) : RasterizerCanvasGLES(p_storage), _particle_storage(p_storage) {}
+	explicit RasterizerCanvasGLES3(RasterizerStorageGLES3 *p_storage) : RasterizerCanvasGLES(p_storage), particle_storage(p_storage) {}
 };

@@ -8,29 +8,29 @@
 
 template <auto &Generate, auto &Delete>
 class GLName {
-	GLuint _id = 0;
+	GLuint id = 0;
 
 public:
 	GLName() = default;
-	GLName(GLName &&p_other) noexcept : _id(std::exchange(p_other._id, 0)) {}
+	GLName(GLName &&p_other) noexcept : id(std::exchange(p_other.id, 0)) {}
 	GLName &operator=(GLName &&p_other) noexcept {
 		release();
-		_id = std::exchange(p_other._id, 0);
+		id = std::exchange(p_other.id, 0);
 		return *this;
 	}
 	~GLName() { release(); }
 
-	operator GLuint() const { return _id; }
+	operator GLuint() const { return id; }
 	GLuint make() {
-		if (_id == 0) {
-			Generate(1, &_id);
+		if (id == 0) {
+			Generate(1, &id);
 		}
-		return _id;
+		return id;
 	}
 	void release() {
-		if (_id != 0) {
-			Delete(1, &_id);
-			_id = 0;
+		if (id != 0) {
+			Delete(1, &id);
+			id = 0;
 		}
 	}
 };

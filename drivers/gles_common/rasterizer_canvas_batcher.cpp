@@ -102,9 +102,9 @@ void RasterizerCanvasBatcher::begin_layer(const Color &p_modulate, const Light *
 	if (debug_flash) {
 		use_batching = Engine::get_singleton()->get_frames_drawn() % 2 == 0;
 	}
-	_layer.modulate = p_modulate;
-	_layer.lights = p_lights;
-	_layer.base_transform = p_base_transform;
+	layer.modulate = p_modulate;
+	layer.lights = p_lights;
+	layer.base_transform = p_base_transform;
 	if (!use_batching) {
 		return;
 	}
@@ -185,7 +185,7 @@ void RasterizerCanvasBatcher::_draw_item(const JoinedItem &p_joined, const Item 
 	}
 	if (skeleton != r_state.prev_skeleton) {
 		r_state.prev_skeleton = skeleton;
-		_use_skeleton(skeleton, _layer.base_transform);
+		_use_skeleton(skeleton, layer.base_transform);
 		r_state.rebind_shader = true;
 	}
 
@@ -218,7 +218,7 @@ void RasterizerCanvasBatcher::_draw_item(const JoinedItem &p_joined, const Item 
 
 	Color modulate(1, 1, 1, 1);
 	if (p_joined.ref_count == 1) {
-		modulate = is_unshaded ? p_item->final_modulate : p_item->final_modulate * _layer.modulate;
+		modulate = is_unshaded ? p_item->final_modulate : p_item->final_modulate * layer.modulate;
 		_use_transform(p_item->final_transform, modulate);
 	} else {
 		_use_transform(Transform2D(), modulate);
@@ -227,14 +227,14 @@ void RasterizerCanvasBatcher::_draw_item(const JoinedItem &p_joined, const Item 
 	if (is_unshaded || (modulate.a > 0.001f && !is_light_only && !p_item->light_masked)) {
 		_draw_geometry(p_joined, p_item, r_state.current_clip, false);
 	}
-	if (!is_unshaded && _layer.lights) {
+	if (!is_unshaded && layer.lights) {
 		_draw_lights(p_joined, p_item, r_state);
 	}
 }
 
 void RasterizerCanvasBatcher::_draw_lights(const JoinedItem &p_joined, const Item *p_item, ItemRenderState &r_state) {
 	int last_mode = -1;
-	for (const Light *light = _layer.lights; light; light = light->next_ptr) {
+	for (const Light *light = layer.lights; light; light = light->next_ptr) {
 		if (!_is_lit_by(p_item, p_joined.z_index, light) ||
 				!p_joined.bounds.intersects_transformed(light->xform_cache, light->rect_cache)) {
 			continue;

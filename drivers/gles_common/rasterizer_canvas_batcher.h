@@ -258,7 +258,7 @@ private:
 	struct JoinTraits;
 
 	RasterizerStorageGLES *_storage;
-	Layer _layer;
+	Layer layer;
 
 	static const RID &_get_material_rid(const Item *p_item);
 	// Null unless it is for canvases.

@@ -358,7 +358,7 @@ const Vector2 *RasterizerCanvasBatcher::_skin_polygon_on_cpu(const Item::Command
 			!_has_skeleton(p_item)) {
 		return points;
 	}
-	const Transform2D skeleton = _layer.base_transform * _storage->skeleton_get_base_transform_2d(p_item->skeleton);
+	const Transform2D skeleton = layer.base_transform * _storage->skeleton_get_base_transform_2d(p_item->skeleton);
 	if (skeleton.basis_determinant() == 0 || p_item->final_transform.basis_determinant() == 0) {
 		return points;
 	}

@@ -6,16 +6,16 @@ static const void *_offset(size_t p_bytes) { return reinterpret_cast<const void 
 
 // While it lives, lines have soft edges.
 class SmoothLines {
-	const bool _is_smooth;
+	const bool is_smooth;
 
 public:
-	explicit SmoothLines(bool p_smooth) : _is_smooth(p_smooth) {
-		if (_is_smooth) {
+	explicit SmoothLines(bool p_smooth) : is_smooth(p_smooth) {
+		if (is_smooth) {
 			gl::Enable(GL_LINE_SMOOTH);
 		}
 	}
 	~SmoothLines() {
-		if (_is_smooth) {
+		if (is_smooth) {
 			gl::Disable(GL_LINE_SMOOTH);
 		}
 	}

@@ -116,7 +116,7 @@ RasterizerCanvasBatcher::JoinTraits RasterizerCanvasBatcher::_get_traits(const S
 	traits.z_index = p_entry.z_index;
 	const Shader *shader = _get_shader(_storage->get_material(traits.material));
 	const bool is_unshaded = _is_unshaded(shader, _get_blend_mode(shader));
-	traits.final_modulate = is_unshaded ? item->final_modulate : item->final_modulate * _layer.modulate;
+	traits.final_modulate = is_unshaded ? item->final_modulate : item->final_modulate * layer.modulate;
 
 	const uint32_t forbidden = shader ? shader->canvas_item.batch_flags : 0;
 	if (forbidden == BatchFlags::BATCH_NO_COLOR_BAKING) {
@@ -134,13 +134,13 @@ RasterizerCanvasBatcher::JoinTraits RasterizerCanvasBatcher::_get_traits(const S
 			(!use_software_skinning && _has_skeleton(item))) {
 		return traits;
 	}
-	if (_layer.lights && !is_unshaded) {
+	if (layer.lights && !is_unshaded) {
 		// All that are joined are drawn before the first is lit, so none may cover another.
 		if (light_max_join_items == 0 || batch_state.light_count > 64 || (shader && shader->canvas_item.uses_vertex)) {
 			return traits;
 		}
 		uint64_t bit = 1;
-		for (const Light *light = _layer.lights; light; light = light->next_ptr, bit <<= 1) {
+		for (const Light *light = layer.lights; light; light = light->next_ptr, bit <<= 1) {
 			if (_is_lit_by(item, p_entry.z_index, light)) {
 				if (light->mode == VisualServer::CANVAS_LIGHT_MODE_MASK) {
 					// It would draw once more what it doesn't reach.

@@ -89,8 +89,8 @@ void RasterizerGLES::_start(const char *p_driver, const char *p_version) {
 			print_line("OpenGL debugging not supported!");
 		}
 	}
-	_storage->read_video_adapter();
-	print_line(String("OpenGL ES ") + p_version + " Renderer: " + _storage->get_video_adapter_name());
+	storage->read_video_adapter();
+	print_line(String("OpenGL ES ") + p_version + " Renderer: " + storage->get_video_adapter_name());
 }
 
 void RasterizerGLES::begin_frame(double p_frame_step) {
@@ -101,7 +101,7 @@ void RasterizerGLES::begin_frame(double p_frame_step) {
 	if (rollover > 0) {
 		time_total = std::fmod(time_total, rollover);
 	}
-	RasterizerStorageGLES::Frame &frame = _storage->frame;
+	RasterizerStorageGLES::Frame &frame = storage->frame;
 	constexpr double PERIODS[] = { 3600, 900, 60 };
 	frame.time[0] = time_total;
 	for (int i = 0; i < 3; ++i) {
@@ -110,15 +110,15 @@ void RasterizerGLES::begin_frame(double p_frame_step) {
 	frame.delta = step;
 	++frame.count;
 
-	_storage->update_dirty_resources();
+	storage->update_dirty_resources();
 	_begin_scene();
-	_storage->info.render_final = std::exchange(_storage->info.render, RasterizerStorageGLES::Info::Render());
+	storage->info.render_final = std::exchange(storage->info.render, RasterizerStorageGLES::Info::Render());
 }
 
 void RasterizerGLES::set_current_render_target(const RID &p_render_target) {
-	RasterizerStorageGLES::Frame &frame = _storage->frame;
+	RasterizerStorageGLES::Frame &frame = storage->frame;
 	if (p_render_target.is_valid()) {
-		RenderTarget *rt = _storage->get_render_target(p_render_target);
+		RenderTarget *rt = storage->get_render_target(p_render_target);
 		frame.current_rt = rt;
 		FAIL_IF(!rt);
 		frame.clear_request = false;
@@ -130,7 +130,7 @@ void RasterizerGLES::set_current_render_target(const RID &p_render_target) {
 	if (frame.current_rt && frame.clear_request) {
 		// Nothing was drawn into it.
 		const Color &color = frame.clear_request_color;
-		_storage->select_target(frame.current_rt);
+		storage->select_target(frame.current_rt);
 		gl::ClearColor(color.r, color.g, color.b, color.a);
 		gl::Clear(GL_COLOR_BUFFER_BIT);
 		gl::Disable(GL_SCISSOR_TEST);
@@ -143,18 +143,18 @@ void RasterizerGLES::set_current_render_target(const RID &p_render_target) {
 }
 
 void RasterizerGLES::restore_render_target(bool p_3d) {
-	const RenderTarget *rt = _storage->frame.current_rt;
+	const RenderTarget *rt = storage->frame.current_rt;
 	FAIL_IF(!rt);
-	_storage->select_target(rt);
+	storage->select_target(rt);
 	if (p_3d && rt->external.fbo) {
 		gl::BindFramebuffer(GL_FRAMEBUFFER, rt->external.fbo);
 	}
 }
 
 void RasterizerGLES::clear_render_target(const Color &p_color) {
-	FAIL_IF(!_storage->frame.current_rt);
-	_storage->frame.clear_request = true;
-	_storage->frame.clear_request_color = p_color;
+	FAIL_IF(!storage->frame.current_rt);
+	storage->frame.clear_request = true;
+	storage->frame.clear_request_color = p_color;
 }
 
 // The window counts its rows from the top, OpenGL from the bottom.
@@ -173,24 +173,24 @@ void RasterizerGLES::_blit(const RenderTarget *p_rt, const Rect2 &p_screen_rect,
 }
 
 void RasterizerGLES::blit_render_target_to_screen(const RID &p_render_target, const Rect2 &p_screen_rect, int) {
-	FAIL_IF(_storage->frame.current_rt);
-	const RenderTarget *rt = _storage->get_render_target(p_render_target);
+	FAIL_IF(storage->frame.current_rt);
+	const RenderTarget *rt = storage->get_render_target(p_render_target);
 	FAIL_IF(!rt);
 	_blit(rt, p_screen_rect, OS::get_singleton()->get_window_size().height);
 }
 
 void RasterizerGLES::hvk_blit_render_target_to_screen(
 		const RID &p_render_target, const Rect2 &p_screen_rect, const Size2 &p_window_size, int) {
-	FAIL_IF(_storage->frame.current_rt);
-	const RenderTarget *rt = _storage->get_render_target(p_render_target);
+	FAIL_IF(storage->frame.current_rt);
+	const RenderTarget *rt = storage->get_render_target(p_render_target);
 	FAIL_IF(!rt);
 	_blit(rt, p_screen_rect, p_window_size.height);
 }
 
 void RasterizerGLES::output_lens_distorted_to_screen(
 		const RID &p_render_target, const Rect2 &p_screen_rect, float p_k1, float p_k2, const Vector2 &p_eye_center, float p_oversample) {
-	FAIL_IF(_storage->frame.current_rt);
-	const RenderTarget *rt = _storage->get_render_target(p_render_target);
+	FAIL_IF(storage->frame.current_rt);
+	const RenderTarget *rt = storage->get_render_target(p_render_target);
 	FAIL_IF(!rt);
 	gl::Disable(GL_BLEND);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES::system_fbo);

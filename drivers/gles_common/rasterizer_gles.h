@@ -5,7 +5,7 @@
 #include "servers/visual/rasterizer/rasterizer.h"
 
 class RasterizerGLES : public Rasterizer {
-	RasterizerStorageGLES *_storage;
+	RasterizerStorageGLES *storage;
 
 	// Seconds that shaders have seen.
 	double time_total = 0;
@@ -22,7 +22,7 @@ protected:
 	};
 
 	// The storage belongs to the heir, which may still have to make it.
-	explicit RasterizerGLES(RasterizerStorageGLES *p_storage) : _storage(p_storage) {}
+	explicit RasterizerGLES(RasterizerStorageGLES *p_storage) : storage(p_storage) {}
 
 	// Before anything else is initialized.
 	void _start(const char *p_driver, const char *p_version);

@@ -8,7 +8,7 @@
 using Environment = RasterizerSceneGLES::Environment;
 
 RasterizerSceneGLES::RasterizerSceneGLES(RasterizerStorageGLES *p_storage, GLint p_shadow_map_filter) :
-		_storage(p_storage), shadow_map_filter(p_shadow_map_filter), cube_to_dp_shader(p_storage->dialect),
+		storage(p_storage), shadow_map_filter(p_shadow_map_filter), cube_to_dp_shader(p_storage->dialect),
 		msm_blur_shader(p_storage->dialect), effect_blur_shader(p_storage->dialect), tonemap_shader(p_storage->dialect) {}
 
 static Variant _get_setting(const char *p_name) { return ProjectSettings::get_singleton()->get(p_name); }
@@ -38,7 +38,7 @@ void RasterizerSceneGLES::_set_sampling(GLenum p_target, GLint p_filter) {
 }
 
 int RasterizerSceneGLES::_get_map_size(int p_size, GLenum p_internal_format) const {
-	int size = next_power_of_2(CLAMP(p_size, 0, _storage->config.max_texture_size));
+	int size = next_power_of_2(CLAMP(p_size, 0, storage->config.max_texture_size));
 	for (GLint width = 0; size > 0; size /= 2) {
 		gl::TexImage2D(GL_PROXY_TEXTURE_2D, 0, p_internal_format, size, size, 0, GL_RGBA, GL_FLOAT, nullptr);
 		gl::GetTexLevelParameteriv(GL_PROXY_TEXTURE_2D, 0, GL_TEXTURE_WIDTH, &width);
@@ -63,10 +63,10 @@ void RasterizerSceneGLES::_initialize() {
 				"shader_type spatial;\nrender_mode blend_add,unshaded;\n void fragment() { ALBEDO=vec3(0.4,0.8,0.8); ALPHA=0.2; }" },
 	};
 	for (const auto &[material, code] : MATERIALS) {
-		material.shader = _storage->shader_create();
-		_storage->shader_set_code(material.shader, code);
-		material.material = _storage->material_create();
-		_storage->material_set_shader(material.material, material.shader);
+		material.shader = storage->shader_create();
+		storage->shader_set_code(material.shader, code);
+		material.material = storage->material_create();
+		storage->material_set_shader(material.material, material.shader);
 	}
 
 	constexpr GLsizei SKY_STRIDE = 6 * sizeof(float);
@@ -81,10 +81,10 @@ void RasterizerSceneGLES::_initialize() {
 	gl::BindVertexArray(0);
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
 
-	if (_storage->config.support_shadow_cubemaps) {
+	if (storage->config.support_shadow_cubemaps) {
 		constexpr int SMALLEST = 32;
 		const int max_size = _get_setting("rendering/quality/shadow_atlas/cubemap_size");
-		for (int size = MIN(max_size, _storage->config.max_cubemap_texture_size); size >= SMALLEST; size /= 2) {
+		for (int size = MIN(max_size, storage->config.max_cubemap_texture_size); size >= SMALLEST; size /= 2) {
 			ShadowCubeMap map;
 			map.size = size;
 			shadow_cubemaps.push_back(std::move(map));
@@ -114,7 +114,7 @@ void RasterizerSceneGLES::_initialize() {
 }
 
 void RasterizerSceneGLES::_report_map_size(int p_size, const char *p_name) const {
-	const int *max_size = _storage->config.max_viewport_dimensions;
+	const int *max_size = storage->config.max_viewport_dimensions;
 	if (max_size[0] > 0 && p_size > MIN(max_size[0], max_size[1])) {
 		PRINT_WARNING(String("Cannot set ") + p_name + " size larger than maximum hardware supported size of (" + itos(max_size[0]) + ", " +
 				itos(max_size[1]) + "). Setting size to maximum.");
@@ -128,7 +128,7 @@ void RasterizerSceneGLES::_read_settings() {
 	msm_shadow_depth_bias = _get_setting("rendering/quality/shadows/msm_shadow_depth_bias");
 	msm_shadow_bias = _get_setting("rendering/quality/shadows/msm_shadow_bias");
 	msm_shadow_blur_size = float(_get_setting("rendering/quality/shadows/msm_shadow_blur_size"));
-	_storage->config.use_lightmap_filter_bicubic = _get_setting("rendering/quality/lightmapping/use_bicubic_sampling");
+	storage->config.use_lightmap_filter_bicubic = _get_setting("rendering/quality/lightmapping/use_bicubic_sampling");
 }
 
 bool RasterizerSceneGLES::free(const RID &p_rid) {
@@ -153,12 +153,12 @@ void RasterizerSceneGLES::_finish() {
 	for (const DefaultMaterial *material : { &default_material, &default_material_twosided, &default_worldcoord_material,
 				 &default_worldcoord_material_twosided, &default_overdraw_material }) {
 		if (material->material.is_valid()) {
-			_storage->free(material->material);
-			_storage->free(material->shader);
+			storage->free(material->material);
+			storage->free(material->shader);
 		}
 	}
 	// The storage lives on, and its shaders have their code there.
-	_storage->programs[VisualServer::SHADER_SPATIAL] = nullptr;
+	storage->programs[VisualServer::SHADER_SPATIAL] = nullptr;
 }
 
 RasterizerSceneGLES::~RasterizerSceneGLES() {

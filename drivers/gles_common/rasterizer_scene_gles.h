@@ -314,7 +314,7 @@ public:
 
 	void set_pass_context(uint64_t p_pass) override { scene_pass = p_pass; }
 	void geometry_get_draw_counts(const InstanceBase *p_instance, int &r_vertices, int &r_primitives) override;
-	void set_render_info_value(int p_vertices, int p_primitives) override { _storage->info.render.triangles_count = p_primitives; }
+	void set_render_info_value(int p_vertices, int p_primitives) override { storage->info.render.triangles_count = p_primitives; }
 	bool free(const RID &p_rid) override;
 
 protected:
@@ -322,7 +322,7 @@ protected:
 	RasterizerSceneGLES(RasterizerStorageGLES *p_storage, GLint p_shadow_map_filter);
 	~RasterizerSceneGLES() override;
 
-	RasterizerStorageGLES *_storage;
+	RasterizerStorageGLES *storage;
 	const GLint shadow_map_filter;
 
 	CubeToDpShaderGLES cube_to_dp_shader;
@@ -438,7 +438,7 @@ protected:
 	void _report_map_size(int p_size, const char *p_name) const;
 
 	// Unit 1 is the last one.
-	GLuint _get_unit(int p_unit) const { return GL_TEXTURE0 + _storage->config.max_texture_image_units - p_unit; }
+	GLuint _get_unit(int p_unit) const { return GL_TEXTURE0 + storage->config.max_texture_image_units - p_unit; }
 	void _bind_texture(int p_unit, GLenum p_target, GLuint p_texture) const {
 		gl::ActiveTexture(_get_unit(p_unit));
 		gl::BindTexture(p_target, p_texture);
@@ -492,7 +492,7 @@ protected:
 	}
 	// GL_DEPTH_COMPONENT alone leaves the size to the driver.
 	GLint _get_depth_format() const {
-		const GLenum format = _storage->config.depth_internalformat;
+		const GLenum format = storage->config.depth_internalformat;
 		return format == GL_DEPTH_COMPONENT ? GL_DEPTH_COMPONENT24 : format;
 	}
 	// Its framebuffer is left bound.
@@ -584,7 +584,7 @@ protected:
 template <typename Copy>
 void RasterizerSceneGLES::_draw_sky(
 		Copy &r_copy, const RID &p_panorama, const CameraMatrix &p_projection, const Transform &p_transform, const Environment *p_env) {
-	const RasterizerStorageGLES::Texture *tex = _storage->get_texture(p_panorama);
+	const RasterizerStorageGLES::Texture *tex = storage->get_texture(p_panorama);
 	FAIL_IF(!tex);
 	const CameraMatrix camera = _begin_sky(p_panorama, p_projection, p_transform, p_env->background_sky_custom_fov);
 	const bool is_asymmetric = camera.matrix[2][0] != 0 || camera.matrix[2][1] != 0;

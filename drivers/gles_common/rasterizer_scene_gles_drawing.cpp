@@ -28,7 +28,7 @@ void RasterizerSceneGLES::_set_blend_mode(int p_mode, bool p_alpha_pass) {
 		return;
 	}
 	draw_state.blend_mode = p_mode;
-	const RasterizerStorageGLES::RenderTarget *rt = _storage->frame.current_rt;
+	const RasterizerStorageGLES::RenderTarget *rt = storage->frame.current_rt;
 	const bool is_transparent = rt && rt->flags[RasterizerStorage::RENDER_TARGET_TRANSPARENT];
 	gl::BlendEquation(p_mode == Spatial::BLEND_MODE_SUB ? GL_FUNC_REVERSE_SUBTRACT : GL_FUNC_ADD);
 	switch (p_mode) {
@@ -114,7 +114,7 @@ void RasterizerSceneGLES::_draw_primitives(
 	} else {
 		gl::DrawArrays(primitive, 0, p_vertex_count);
 	}
-	_storage->info.render.vertices_count += uint64_t(p_index_count > 0 ? p_index_count : p_vertex_count) * MAX(p_instance_count, 1);
+	storage->info.render.vertices_count += uint64_t(p_index_count > 0 ? p_index_count : p_vertex_count) * MAX(p_instance_count, 1);
 }
 
 // The array of an attribute, which may have fewer entries than there are vertices: the first ones then have what the first entry says.
@@ -152,7 +152,7 @@ void RasterizerSceneGLES::_draw_immediate(const RenderList::Element &p_element) 
 	bool has_own_texture = false;
 	const auto restore_texture = [&] {
 		if (std::exchange(has_own_texture, false)) {
-			_storage->bind_material_textures(p_element.material, p_element.material->shader_record, 0);
+			storage->bind_material_textures(p_element.material, p_element.material->shader_record, 0);
 		}
 	};
 	gl::BindVertexArray(immediate_array);
@@ -178,7 +178,7 @@ void RasterizerSceneGLES::_draw_immediate(const RenderList::Element &p_element) 
 		}
 
 		gl::ActiveTexture(GL_TEXTURE0);
-		if (_storage->bind_texture(c.texture, true)) {
+		if (storage->bind_texture(c.texture, true)) {
 			has_own_texture = true;
 		} else {
 			restore_texture();

@@ -46,7 +46,7 @@ public:
 };
 
 void RasterizerSceneGLES::_blur_out_of_focus(const Environment *p_env, const CameraMatrix &p_projection) {
-	const RasterizerStorageGLES::RenderTarget *rt = _storage->frame.current_rt;
+	const RasterizerStorageGLES::RenderTarget *rt = storage->frame.current_rt;
 	const Level picture = _get_level(0, 0);
 	const Level spare = _get_spare_picture();
 	Blur &blur = effect_blur_shader;
@@ -78,7 +78,7 @@ void RasterizerSceneGLES::_blur_out_of_focus(const Environment *p_env, const Cam
 				gl::BlendEquation(GL_FUNC_ADD);
 				gl::BlendFunc(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA);
 			}
-			_storage->draw_quad();
+			storage->draw_quad();
 		}
 		gl::Disable(GL_BLEND);
 		blur.set_conditional(is_near ? Blur::DOF_NEAR_BLUR : Blur::DOF_FAR_BLUR, false);
@@ -87,7 +87,7 @@ void RasterizerSceneGLES::_blur_out_of_focus(const Environment *p_env, const Cam
 }
 
 int RasterizerSceneGLES::_make_glow(const Environment *p_env) {
-	const RasterizerStorageGLES::RenderTarget *rt = _storage->frame.current_rt;
+	const RasterizerStorageGLES::RenderTarget *rt = storage->frame.current_rt;
 	constexpr int MAX_LEVELS = 7;
 	const int level_count = MIN(_get_level_count(1), _get_level_count(0) - 1);
 	int levels = 0;
@@ -116,7 +116,7 @@ int RasterizerSceneGLES::_make_glow(const Environment *p_env) {
 			blur.set_uniform(Blur::LOD, float(source.lod));
 			blur.set_uniform(Blur::GLOW_STRENGTH, p_env->glow_strength);
 			if (is_first) {
-				blur.set_uniform(Blur::EXPOSURE, _storage->config.use_linear_colors ? p_env->tonemap_exposure : 1.0f);
+				blur.set_uniform(Blur::EXPOSURE, storage->config.use_linear_colors ? p_env->tonemap_exposure : 1.0f);
 				blur.set_uniform(Blur::LUMINANCE_CAP, p_env->glow_hdr_luminance_cap);
 				blur.set_uniform(Blur::GLOW_BLOOM, p_env->glow_bloom);
 				blur.set_uniform(Blur::GLOW_HDR_THRESHOLD, p_env->glow_hdr_threshold);
@@ -128,7 +128,7 @@ int RasterizerSceneGLES::_make_glow(const Environment *p_env) {
 			}
 			_bind(0, source.texture);
 			gl::BindFramebuffer(GL_FRAMEBUFFER, pass == 0 ? target.fbo : _get_level(0, i + 1).fbo);
-			_storage->draw_quad();
+			storage->draw_quad();
 			blur.set_conditional(direction, false);
 		}
 	}
@@ -137,11 +137,11 @@ int RasterizerSceneGLES::_make_glow(const Environment *p_env) {
 }
 
 void RasterizerSceneGLES::_map_tones(const Environment *p_env, int p_glow_levels) {
-	const RasterizerStorageGLES::RenderTarget *rt = _storage->frame.current_rt;
+	const RasterizerStorageGLES::RenderTarget *rt = storage->frame.current_rt;
 	const GLuint picture = _get_level(0, 0).texture;
 	const GLuint eye_exposure = _get_eye_exposure(p_env);
 	// Without linear colours the picture is what the screen shows.
-	const bool is_linear = _storage->config.use_linear_colors;
+	const bool is_linear = storage->config.use_linear_colors;
 	Tonemap &shader = tonemap_shader;
 	const auto set_environment_conditionals = [&](const Environment *env, int glow_levels) {
 		const int mode = env && is_linear ? int(env->tonemap_mode) : int(VisualServer::ENV_TONE_MAPPER_LINEAR);
@@ -163,7 +163,7 @@ void RasterizerSceneGLES::_map_tones(const Environment *p_env, int p_glow_levels
 	bool has_correction = false;
 	if (p_env && p_env->adjustment_enabled && p_env->adjustment_color_correction.is_valid()) {
 		gl::ActiveTexture(GL_TEXTURE3);
-		has_correction = _storage->bind_texture(p_env->adjustment_color_correction, false);
+		has_correction = storage->bind_texture(p_env->adjustment_color_correction, false);
 	}
 	const bool has_own_levels = p_glow_levels && _get_level(0, 1).lod == 0;
 	shader.set_conditional(Tonemap::USE_COLOR_CORRECTION, has_correction);
@@ -196,7 +196,7 @@ void RasterizerSceneGLES::_map_tones(const Environment *p_env, int p_glow_levels
 	}
 	_bind(0, picture);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, rt->get_output_fbo());
-	_storage->draw_quad();
+	storage->draw_quad();
 
 	set_environment_conditionals(nullptr, 0);
 	shader.set_conditional(Tonemap::USE_COLOR_CORRECTION, false);
@@ -207,7 +207,7 @@ void RasterizerSceneGLES::_map_tones(const Environment *p_env, int p_glow_levels
 CameraMatrix RasterizerSceneGLES::_begin_sky(
 		const RID &p_panorama, const CameraMatrix &p_projection, const Transform &p_transform, float p_custom_fov) {
 	gl::ActiveTexture(GL_TEXTURE0);
-	_storage->bind_texture(p_panorama, true);
+	storage->bind_texture(p_panorama, true);
 	gl::DepthMask(GL_TRUE);
 	gl::Enable(GL_DEPTH_TEST);
 	gl::Disable(GL_CULL_FACE);
@@ -250,7 +250,7 @@ void RasterizerSceneGLES::_draw_background_picture() const {
 	gl::DepthMask(GL_FALSE);
 	gl::Disable(GL_DEPTH_TEST);
 	gl::Disable(GL_CULL_FACE);
-	_storage->draw_quad();
+	storage->draw_quad();
 	gl::Enable(GL_BLEND);
 	gl::DepthMask(GL_TRUE);
 	gl::Enable(GL_DEPTH_TEST);
@@ -267,10 +267,10 @@ bool RasterizerSceneGLES::_bind_camera_picture(int p_feed_id, CameraPicture &r_p
 	const bool is_separate = type == CameraFeed::FEED_YCBCR_SEP;
 	if (is_separate) {
 		gl::ActiveTexture(GL_TEXTURE1);
-		_storage->bind_texture(feed->get_texture(CameraServer::FEED_CBCR_IMAGE), false);
+		storage->bind_texture(feed->get_texture(CameraServer::FEED_CBCR_IMAGE), false);
 	}
 	gl::ActiveTexture(GL_TEXTURE0);
-	_storage->bind_texture(feed->get_texture(CameraServer::FEED_RGBA_IMAGE), false);
+	storage->bind_texture(feed->get_texture(CameraServer::FEED_RGBA_IMAGE), false);
 	r_picture = { is_separate || type == CameraFeed::FEED_YCBCR, is_separate, feed->get_transform() };
 	return true;
 }

@@ -65,7 +65,7 @@ void RasterizerSceneGLES::_fill_render_list(InstanceBase **p_instances, int p_co
 void RasterizerSceneGLES::_add_instance(const InstanceBase *p_instance, bool p_depth_pass, bool p_shadow_pass) {
 	switch (p_instance->base_type) {
 		case VisualServer::INSTANCE_MESH: {
-			const RasterizerStorageGLES::Mesh *mesh = _storage->get_mesh(p_instance->base);
+			const RasterizerStorageGLES::Mesh *mesh = storage->get_mesh(p_instance->base);
 			FAIL_IF(!mesh);
 			for (int i = 0; i < mesh->surfaces.size(); ++i) {
 				const bool has_material = i < p_instance->materials.size() && p_instance->materials[i].is_valid();
@@ -74,7 +74,7 @@ void RasterizerSceneGLES::_add_instance(const InstanceBase *p_instance, bool p_d
 			break;
 		}
 		case VisualServer::INSTANCE_MULTIMESH: {
-			RasterizerStorageGLES::MultiMesh *multi_mesh = _storage->get_multimesh(p_instance->base);
+			RasterizerStorageGLES::MultiMesh *multi_mesh = storage->get_multimesh(p_instance->base);
 			FAIL_IF(!multi_mesh);
 			if (multi_mesh->get_visible_count() > 0) {
 				_add_surfaces(multi_mesh->mesh, p_instance, multi_mesh, p_depth_pass, p_shadow_pass);
@@ -82,7 +82,7 @@ void RasterizerSceneGLES::_add_instance(const InstanceBase *p_instance, bool p_d
 			break;
 		}
 		case VisualServer::INSTANCE_IMMEDIATE: {
-			RasterizerStorageGLES::Immediate *immediate = _storage->get_immediate(p_instance->base);
+			RasterizerStorageGLES::Immediate *immediate = storage->get_immediate(p_instance->base);
 			FAIL_IF(!immediate);
 			_add_geometry(immediate, p_instance, nullptr, -1, p_depth_pass, p_shadow_pass);
 			break;
@@ -93,7 +93,7 @@ void RasterizerSceneGLES::_add_instance(const InstanceBase *p_instance, bool p_d
 
 void RasterizerSceneGLES::_add_surfaces(
 		const RID &p_mesh, const InstanceBase *p_instance, Instantiable *p_owner, bool p_depth_pass, bool p_shadow_pass) {
-	if (const RasterizerStorageGLES::Mesh *mesh = _storage->get_mesh(p_mesh)) {
+	if (const RasterizerStorageGLES::Mesh *mesh = storage->get_mesh(p_mesh)) {
 		for (Geometry *surface : mesh->surfaces) {
 			_add_geometry(surface, p_instance, p_owner, -1, p_depth_pass, p_shadow_pass);
 		}
@@ -115,9 +115,9 @@ void RasterizerSceneGLES::_add_geometry(Geometry *p_geometry, const InstanceBase
 	if (debug_draw == VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW) {
 		source = default_overdraw_material.material;
 	}
-	Material *m = _get_drawable(_storage, source);
+	Material *m = _get_drawable(storage, source);
 	if (!m) {
-		m = _get_drawable(_storage, default_material.material);
+		m = _get_drawable(storage, default_material.material);
 	}
 	FAIL_IF(!m);
 
@@ -125,10 +125,10 @@ void RasterizerSceneGLES::_add_geometry(Geometry *p_geometry, const InstanceBase
 	constexpr int MAX_PASSES = 256;
 	for (int i = 0; m && i < MAX_PASSES; ++i) {
 		_add_element(p_geometry, p_instance, p_owner, m, p_depth_pass, p_shadow_pass);
-		m = _get_drawable(_storage, m->next_pass);
+		m = _get_drawable(storage, m->next_pass);
 	}
 	if (p_instance->outline) {
-		if (Material *outline = _get_drawable(_storage, p_instance->additional_material)) {
+		if (Material *outline = _get_drawable(storage, p_instance->additional_material)) {
 			_add_element(p_geometry, p_instance, p_owner, outline, p_depth_pass, p_shadow_pass);
 		}
 	}
@@ -163,7 +163,7 @@ void RasterizerSceneGLES::_add_element(Geometry *p_geometry, const InstanceBase 
 			const bool is_world = !p_shadow_pass && spatial.world_vertex_coords;
 			const DefaultMaterial &generic = is_two_sided ? (is_world ? default_worldcoord_material_twosided : default_material_twosided)
 														  : (is_world ? default_worldcoord_material : default_material);
-			material = _storage->get_material(generic.material);
+			material = storage->get_material(generic.material);
 			if (is_two_sided) {
 				no_cull = true;
 				mirror = false;
@@ -198,10 +198,10 @@ void RasterizerSceneGLES::_add_element(Geometry *p_geometry, const InstanceBase 
 void RasterizerSceneGLES::geometry_get_draw_counts(const InstanceBase *p_instance, int &r_vertices, int &r_primitives) {
 	const RasterizerStorageGLES::Mesh *mesh = nullptr;
 	if (p_instance->base_type == VisualServer::INSTANCE_MESH) {
-		mesh = _storage->get_mesh(p_instance->base);
+		mesh = storage->get_mesh(p_instance->base);
 	} else if (p_instance->base_type == VisualServer::INSTANCE_MULTIMESH) {
-		const RasterizerStorageGLES::MultiMesh *multimesh = _storage->get_multimesh(p_instance->base);
-		mesh = multimesh ? _storage->get_mesh(multimesh->mesh) : nullptr;
+		const RasterizerStorageGLES::MultiMesh *multimesh = storage->get_multimesh(p_instance->base);
+		mesh = multimesh ? storage->get_mesh(multimesh->mesh) : nullptr;
 	}
 	if (!mesh) {
 		return;

@@ -7,7 +7,7 @@ using ShadowAtlas = RasterizerSceneGLES::ShadowAtlas;
 RID RasterizerSceneGLES::light_instance_create(const RID &p_light) {
 	LightInstance *light_instance = memnew(LightInstance);
 	light_instance->light = p_light;
-	light_instance->light_ptr = _storage->get_light(p_light);
+	light_instance->light_ptr = storage->get_light(p_light);
 	if (!light_instance->light_ptr) {
 		memdelete(light_instance);
 		FAIL_NOW_V(RID(), "Condition ' !light_instance->light_ptr ' is true.");

@@ -19,7 +19,7 @@ void RasterizerSceneGLES::_clear_moments() const {
 }
 
 void RasterizerSceneGLES::_make_shadow_map(ShadowMap &r_map, int p_size) const {
-	const RasterizerStorageGLES::Config &config = _storage->config;
+	const RasterizerStorageGLES::Config &config = storage->config;
 	gl::BindFramebuffer(GL_FRAMEBUFFER, r_map.fbo.make());
 	gl::ActiveTexture(GL_TEXTURE0);
 	if (config.use_rgba_3d_shadows) {
@@ -54,7 +54,7 @@ void RasterizerSceneGLES::_require_cube_map(ShadowCubeMap &r_map, bool p_has_mom
 		if (p_has_moments) {
 			gl::TexImage2D(side, 0, GL_RGBA32F, size, size, 0, GL_RGBA, GL_FLOAT, nullptr);
 		} else {
-			gl::TexImage2D(side, 0, _get_depth_format(), size, size, 0, GL_DEPTH_COMPONENT, _storage->config.depth_type, nullptr);
+			gl::TexImage2D(side, 0, _get_depth_format(), size, size, 0, GL_DEPTH_COMPONENT, storage->config.depth_type, nullptr);
 		}
 	}
 	_set_sampling(GL_TEXTURE_CUBE_MAP, GL_NEAREST);
@@ -326,7 +326,7 @@ void RasterizerSceneGLES::render_shadow(
 	render_list.sort_by_depth();
 
 	const bool is_msm = _msm_in_use();
-	const bool has_color = is_msm || _storage->config.use_rgba_3d_shadows;
+	const bool has_color = is_msm || storage->config.use_rgba_3d_shadows;
 	gl::BindFramebuffer(GL_FRAMEBUFFER, shadow.fbo);
 	gl::Viewport(shadow.x, shadow.y, shadow.width, shadow.height);
 	gl::Scissor(shadow.x, shadow.y, shadow.width, shadow.height);
@@ -384,7 +384,7 @@ void RasterizerSceneGLES::_copy_cube_to_atlas(const LightInstance *p_light, cons
 		gl::Clear(GL_DEPTH_BUFFER_BIT);
 		gl::Disable(GL_SCISSOR_TEST);
 		shader.set_uniform(CubeProgram::Z_FLIP, i == 1);
-		_storage->draw_quad();
+		storage->draw_quad();
 	}
 	gl::BindTexture(GL_TEXTURE_CUBE_MAP, 0);
 }
@@ -429,7 +429,7 @@ void RasterizerSceneGLES::hvk_render_msm(const RID &p_light_instance, const RID 
 		shader.set_uniform(BlurProgram::BLUR_SIZE, msm_shadow_blur_size + 1);
 		shader.set_uniform(BlurProgram::TEX_OFFSET_X, 1.0f / maps->size);
 		shader.set_uniform(BlurProgram::TEX_OFFSET_Y, 1.0f / maps->size);
-		_storage->draw_quad();
+		storage->draw_quad();
 	}
 	gl::Disable(GL_SCISSOR_TEST);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES::system_fbo);

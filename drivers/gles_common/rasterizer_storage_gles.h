@@ -534,11 +534,11 @@ protected:
 	static void _clear_new_buffers(const Color &p_color, bool p_has_depth);
 	// Puts back what was drawn into when it began.
 	class FramebufferScope {
-		GLint _framebuffer = 0;
+		GLint framebuffer = 0;
 
 	public:
-		FramebufferScope() { gl::GetIntegerv(GL_FRAMEBUFFER_BINDING, &_framebuffer); }
-		~FramebufferScope() { gl::BindFramebuffer(GL_FRAMEBUFFER, _framebuffer); }
+		FramebufferScope() { gl::GetIntegerv(GL_FRAMEBUFFER_BINDING, &framebuffer); }
+		~FramebufferScope() { gl::BindFramebuffer(GL_FRAMEBUFFER, framebuffer); }
 		FramebufferScope(const FramebufferScope &) = delete;
 		FramebufferScope &operator=(const FramebufferScope &) = delete;
 	};

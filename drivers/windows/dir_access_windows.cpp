@@ -41,7 +41,7 @@ static DWORD _get_attributes(const String &p_path) { return GetFileAttributesW(L
 
 Error DirAccessWindows::list_dir_begin() {
 	list_dir_end();
-	_cisdir = _cishidden = _cislink = false;
+	_cisdir = _cishidden = cislink = false;
 	const String pattern = _get_dir().plus_file("*");
 	listing = memnew(Listing);
 	listing->h = FindFirstFileW(LPCWSTR(pattern.c_str()), &listing->fu);
@@ -59,7 +59,7 @@ String DirAccessWindows::get_next() {
 	const DWORD attributes = listing->fu.dwFileAttributes;
 	_cisdir = attributes & FILE_ATTRIBUTE_DIRECTORY;
 	_cishidden = attributes & FILE_ATTRIBUTE_HIDDEN;
-	_cislink = attributes & FILE_ATTRIBUTE_REPARSE_POINT;
+	cislink = attributes & FILE_ATTRIBUTE_REPARSE_POINT;
 	const String name = (const CharType *)listing->fu.cFileName;
 	if (!FindNextFileW(listing->h, &listing->fu)) {
 		list_dir_end();

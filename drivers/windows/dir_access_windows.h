@@ -11,7 +11,7 @@ class DirAccessWindows : public DirAccess {
 	String current_dir;
 	bool _cisdir = false;
 	bool _cishidden = false;
-	bool _cislink = false;
+	bool cislink = false;
 
 	String _get_dir() const;
 	// The absolute path of the file system that a caller's path stands for.
@@ -25,7 +25,7 @@ public:
 	String get_next() override;
 	bool current_is_dir() const override { return _cisdir; }
 	bool current_is_hidden_entry() const override { return _cishidden; }
-	bool current_is_link() const override { return _cislink; }
+	bool current_is_link() const override { return cislink; }
 	void list_dir_end() override;
 
 	int get_drive_count() override;

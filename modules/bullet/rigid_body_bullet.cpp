@@ -62,7 +62,7 @@ void RigidBodyBullet::set_mode(PhysicsServer::BodyMode p_mode) {
 	has_motion_velocity = false;
 	kinematic_utilities.reset();
 	mode = p_mode;
-	reload_axis_lock();
+	_reload_axis_lock();
 	if (mode == PhysicsServer::BODY_MODE_RIGID || mode == PhysicsServer::BODY_MODE_CHARACTER) {
 		_internal_set_mass(mass == 0 ? 1 : mass);
 		area_overrides_dirty = true;
@@ -110,7 +110,7 @@ void RigidBodyBullet::_internal_set_mass(real_t p_mass) {
 	reinsert_in_world();
 }
 
-void RigidBodyBullet::reload_axis_lock() {
+void RigidBodyBullet::_reload_axis_lock() {
 	const auto factor = [this](int p_x, int p_y, int p_z) {
 		return btVector3(locked_axis & p_x ? 0 : 1, locked_axis & p_y ? 0 : 1, locked_axis & p_z ? 0 : 1);
 	};
@@ -123,7 +123,7 @@ void RigidBodyBullet::reload_axis_lock() {
 
 void RigidBodyBullet::set_axis_lock(PhysicsServer::BodyAxis p_axis, bool p_lock) {
 	locked_axis = uint16_t(p_lock ? locked_axis | p_axis : locked_axis & ~p_axis);
-	reload_axis_lock();
+	_reload_axis_lock();
 }
 
 // Parameters and states.

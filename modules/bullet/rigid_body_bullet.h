@@ -106,7 +106,7 @@ private:
 	void _internal_set_mass(real_t p_mass);
 	// Out of the Bullet world and back in: it forgets all contacts.
 	void reinsert_in_world();
-	void reload_axis_lock();
+	void _reload_axis_lock();
 	void _update_point_gravity();
 	void _call_force_integration();
 	// Wakes the body for something that moves it. False, with a report, for what no body bears.

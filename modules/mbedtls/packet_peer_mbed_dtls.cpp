@@ -1,6 +1,6 @@
 #include "modules/mbedtls/packet_peer_mbed_dtls.h"
 
-int PacketPeerMbedDTLS::bio_send(void *p_peer, const unsigned char *p_data, size_t p_length) {
+int PacketPeerMbedDTLS::_bio_send(void *p_peer, const unsigned char *p_data, size_t p_length) {
 	const Error err = static_cast<PacketPeerMbedDTLS *>(p_peer)->base->put_packet(p_data, int(p_length));
 	if (err == ERR_BUSY) {
 		return MBEDTLS_ERR_SSL_WANT_WRITE;
@@ -9,7 +9,7 @@ int PacketPeerMbedDTLS::bio_send(void *p_peer, const unsigned char *p_data, size
 	return int(p_length);
 }
 
-int PacketPeerMbedDTLS::bio_recv(void *p_peer, unsigned char *r_buffer, size_t p_length) {
+int PacketPeerMbedDTLS::_bio_recv(void *p_peer, unsigned char *r_buffer, size_t p_length) {
 	PacketPeerUDP *udp = static_cast<PacketPeerMbedDTLS *>(p_peer)->base.ptr();
 	int count;
 	while ((count = udp->get_available_packet_count()) > 0) {
@@ -37,7 +37,7 @@ void PacketPeerMbedDTLS::_cleanup() {
 
 Error PacketPeerMbedDTLS::_start_handshake(const Ref<PacketPeerUDP> &p_base) {
 	base = p_base;
-	mbedtls_ssl_set_bio(tls.get_context(), this, bio_send, bio_recv, nullptr);
+	mbedtls_ssl_set_bio(tls.get_context(), this, _bio_send, _bio_recv, nullptr);
 	mbedtls_ssl_set_timer_cb(tls.get_context(), &timer, mbedtls_timing_set_delay, mbedtls_timing_get_delay);
 	status = STATUS_HANDSHAKING;
 	return _do_handshake();

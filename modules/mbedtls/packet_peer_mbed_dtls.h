@@ -18,8 +18,8 @@ class PacketPeerMbedDTLS : public PacketPeerDTLS {
 	// When datagrams of the handshake are sent again.
 	mbedtls_timing_delay_context timer;
 
-	static int bio_send(void *p_peer, const unsigned char *p_data, size_t p_length);
-	static int bio_recv(void *p_peer, unsigned char *r_buffer, size_t p_length);
+	static int _bio_send(void *p_peer, const unsigned char *p_data, size_t p_length);
+	static int _bio_recv(void *p_peer, unsigned char *r_buffer, size_t p_length);
 
 	void _cleanup();
 	Error _start_handshake(const Ref<PacketPeerUDP> &p_base);

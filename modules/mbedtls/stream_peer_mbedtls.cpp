@@ -4,7 +4,7 @@
 #include "core/engine/project_settings.h"
 #include "core/network/stream_peer_tcp.h"
 
-int StreamPeerMbedTLS::bio_send(void *p_peer, const unsigned char *p_data, size_t p_length) {
+int StreamPeerMbedTLS::_bio_send(void *p_peer, const unsigned char *p_data, size_t p_length) {
 	int sent = 0;
 	if (static_cast<StreamPeerMbedTLS *>(p_peer)->base->put_partial_data(p_data, int(p_length), sent) != OK) {
 		return MBEDTLS_ERR_SSL_INTERNAL_ERROR;
@@ -12,7 +12,7 @@ int StreamPeerMbedTLS::bio_send(void *p_peer, const unsigned char *p_data, size_
 	return sent > 0 ? sent : MBEDTLS_ERR_SSL_WANT_WRITE;
 }
 
-int StreamPeerMbedTLS::bio_recv(void *p_peer, unsigned char *r_buffer, size_t p_length) {
+int StreamPeerMbedTLS::_bio_recv(void *p_peer, unsigned char *r_buffer, size_t p_length) {
 	int received = 0;
 	if (static_cast<StreamPeerMbedTLS *>(p_peer)->base->get_partial_data(r_buffer, int(p_length), received) != OK) {
 		return MBEDTLS_ERR_SSL_INTERNAL_ERROR;
@@ -33,7 +33,7 @@ void StreamPeerMbedTLS::_wait(int p_result) const {
 Error StreamPeerMbedTLS::_start_handshake(const Ref<StreamPeer> &p_base) {
 	base = p_base;
 	blocked_bytes = 0;
-	mbedtls_ssl_set_bio(tls.get_context(), this, bio_send, bio_recv, nullptr);
+	mbedtls_ssl_set_bio(tls.get_context(), this, _bio_send, _bio_recv, nullptr);
 	status = STATUS_HANDSHAKING;
 	return _do_handshake();
 }

@@ -11,8 +11,8 @@ class StreamPeerMbedTLS : public StreamPeerSSL {
 	// Bytes that the library has encrypted and could not send. It must be offered them again, and says then that they are sent.
 	int blocked_bytes = 0;
 
-	static int bio_send(void *p_peer, const unsigned char *p_data, size_t p_length);
-	static int bio_recv(void *p_peer, unsigned char *r_buffer, size_t p_length);
+	static int _bio_send(void *p_peer, const unsigned char *p_data, size_t p_length);
+	static int _bio_recv(void *p_peer, unsigned char *r_buffer, size_t p_length);
 
 	Error _start_handshake(const Ref<StreamPeer> &p_base);
 	Error _do_handshake();

@@ -1,17 +1,17 @@
 #include "modules/native/adapters.h"
 
 void BlockArguments::_copy(const quenra_variant **p_args, int p_count) {
-	_copies = static_cast<uint8_t *>(Memory::alloc_static((sizeof(Variant) + sizeof(Variant *)) * p_count));
-	_arguments = reinterpret_cast<const Variant **>(_copies + sizeof(Variant) * p_count);
+	copies = static_cast<uint8_t *>(Memory::alloc_static((sizeof(Variant) + sizeof(Variant *)) * p_count));
+	arguments = reinterpret_cast<const Variant **>(copies + sizeof(Variant) * p_count);
 	for (int i = 0; i < p_count; ++i) {
-		uint8_t *const copy = _copies + sizeof(Variant) * i;
+		uint8_t *const copy = copies + sizeof(Variant) * i;
 		memcpy(copy, p_args[i], sizeof(Variant));
-		_arguments[i] = reinterpret_cast<const Variant *>(copy);
+		arguments[i] = reinterpret_cast<const Variant *>(copy);
 	}
 }
 
 BlockArguments::~BlockArguments() {
-	if (_copies) {
-		Memory::free_static(_copies);
+	if (copies) {
+		Memory::free_static(copies);
 	}
 }

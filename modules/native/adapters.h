@@ -143,14 +143,14 @@ auto as_block(T *p_value) {
 
 // The arguments of a call by name.
 class BlockArguments {
-	const Variant **_arguments;
+	const Variant **arguments;
 	// Only when one of them isn't aligned: copies of their bytes, and pointers to these.
-	uint8_t *_copies = nullptr;
+	uint8_t *copies = nullptr;
 
-	_NO_INLINE_ void _copy(const quenra_variant **p_args, int p_count);
+	NEVER_INLINE void _copy(const quenra_variant **p_args, int p_count);
 
 public:
-	BlockArguments(const quenra_variant **p_args, int p_count) : _arguments(reinterpret_cast<const Variant **>(p_args)) {
+	BlockArguments(const quenra_variant **p_args, int p_count) : arguments(reinterpret_cast<const Variant **>(p_args)) {
 		for (int i = 0; i < p_count; ++i) {
 			if (unlikely(uintptr_t(p_args[i]) % alignof(Variant) != 0)) {
 				_copy(p_args, p_count);
@@ -162,7 +162,7 @@ public:
 	BlockArguments(const BlockArguments &) = delete;
 	BlockArguments &operator=(const BlockArguments &) = delete;
 
-	operator const Variant **() const { return _arguments; }
+	operator const Variant **() const { return arguments; }
 };
 
 namespace native_adapters {

@@ -43,7 +43,7 @@ static size_t get_block_size(Variant::Type p_type) {
 }
 
 // Methods take their arguments where they lie, and blocks may lie anywhere.
-static _NO_INLINE_ void call_unaligned(const MethodBind *p_bind, Object *p_object, const void **p_args, void *r_result) {
+static NEVER_INLINE void call_unaligned(const MethodBind *p_bind, Object *p_object, const void **p_args, void *r_result) {
 	struct alignas(Variant) Copy {
 		uint8_t bytes[sizeof(Transform)];
 	};

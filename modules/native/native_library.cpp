@@ -25,7 +25,7 @@ static Variant find_for_platform(const Ref<ConfigFile> &p_config_file, const Str
 }
 
 NativeLibraryResource::NativeLibraryResource(NativeTwin p_twin) :
-		_twin(p_twin), _config_file(memnew(ConfigFile)), _symbol_prefix(get_native_names(p_twin).symbol_prefix) {}
+		twin(p_twin), config_file(memnew(ConfigFile)), symbol_prefix(get_native_names(p_twin).symbol_prefix) {}
 
 NativeLibraryResource *NativeLibraryResource::of(Object *p_object, NativeTwin p_twin) {
 	return p_object && p_object->is_class(get_native_names(p_twin).library_class) ? static_cast<NativeLibraryResource *>(p_object)
@@ -36,32 +36,32 @@ void NativeLibraryResource::set_config_file(const Ref<ConfigFile> &p_config_file
 	FAIL_IF(p_config_file.is_null());
 	set_singleton(p_config_file->get_value("general", "singleton", false));
 	set_load_once(p_config_file->get_value("general", "load_once", true));
-	set_symbol_prefix(p_config_file->get_value("general", "symbol_prefix", get_native_names(_twin).symbol_prefix));
+	set_symbol_prefix(p_config_file->get_value("general", "symbol_prefix", get_native_names(twin).symbol_prefix));
 	set_reloadable(p_config_file->get_value("general", "reloadable", true));
 
 	const Variant library_path = find_for_platform(p_config_file, "entry");
-	_current_library_path = library_path.get_type() == Variant::NIL ? String() : String(library_path);
-	_current_dependencies = Vector<String>(find_for_platform(p_config_file, "dependencies"));
+	current_library_path = library_path.get_type() == Variant::NIL ? String() : String(library_path);
+	current_dependencies = Vector<String>(find_for_platform(p_config_file, "dependencies"));
 }
 
 void NativeLibraryResource::set_singleton(bool p_singleton) {
 	_change("singleton", p_singleton);
-	_singleton = p_singleton;
+	singleton = p_singleton;
 }
 
 void NativeLibraryResource::set_load_once(bool p_load_once) {
 	_change("load_once", p_load_once);
-	_load_once = p_load_once;
+	load_once = p_load_once;
 }
 
 void NativeLibraryResource::set_symbol_prefix(const String &p_symbol_prefix) {
 	_change("symbol_prefix", p_symbol_prefix);
-	_symbol_prefix = p_symbol_prefix;
+	symbol_prefix = p_symbol_prefix;
 }
 
 void NativeLibraryResource::set_reloadable(bool p_reloadable) {
 	_change("reloadable", p_reloadable);
-	_reloadable = p_reloadable;
+	reloadable = p_reloadable;
 }
 
 // The section that a property's name stands for, and the key in it; false for other properties.
@@ -80,8 +80,8 @@ bool NativeLibraryResource::_set(const StringName &p_name, const Variant &p_valu
 	if (!find_value(p_name, section, key)) {
 		return false;
 	}
-	_config_file->set_value(section, key, p_value);
-	set_config_file(_config_file);
+	config_file->set_value(section, key, p_value);
+	set_config_file(config_file);
 	return true;
 }
 
@@ -90,15 +90,15 @@ bool NativeLibraryResource::_get(const StringName &p_name, Variant &r_value) con
 	if (!find_value(p_name, section, key)) {
 		return false;
 	}
-	r_value = _config_file->get_value(section, key);
+	r_value = config_file->get_value(section, key);
 	return true;
 }
 
 void NativeLibraryResource::_get_property_list(List<PropertyInfo> *p_list) const {
 	for (const auto &[section, prefix] : { std::pair("entry", ENTRY_PROPERTY), std::pair("dependencies", DEPENDENCY_PROPERTY) }) {
-		if (_config_file->has_section(section)) {
+		if (config_file->has_section(section)) {
 			List<String> keys;
-			_config_file->get_section_keys(section, &keys);
+			config_file->get_section_keys(section, &keys);
 			for (const String &key : keys) {
 				p_list->push_back(PropertyInfo(Variant::STRING, prefix + key));
 			}
@@ -107,8 +107,8 @@ void NativeLibraryResource::_get_property_list(List<PropertyInfo> *p_list) const
 }
 
 Ref<Resource> NativeLibraryLoader::load(const String &p_path, const String &p_original_path, Error *r_error) {
-	const Ref<Resource> resource(Object::cast_to<Resource>(ClassDB::instance(get_native_names(_twin).library_class)));
-	NativeLibraryResource *library = NativeLibraryResource::of(resource.ptr(), _twin);
+	const Ref<Resource> resource(Object::cast_to<Resource>(ClassDB::instance(get_native_names(twin).library_class)));
+	NativeLibraryResource *library = NativeLibraryResource::of(resource.ptr(), twin);
 	FAIL_NULL_V(library, nullptr);
 	const Error error = library->get_config_file()->load(p_path);
 	if (r_error) {
@@ -119,18 +119,18 @@ Ref<Resource> NativeLibraryLoader::load(const String &p_path, const String &p_or
 }
 
 void NativeLibraryLoader::get_recognized_extensions(List<String> *p_extensions) const {
-	p_extensions->push_back(get_native_names(_twin).extension);
+	p_extensions->push_back(get_native_names(twin).extension);
 }
 
-bool NativeLibraryLoader::handles_type(const String &p_type) const { return p_type == get_native_names(_twin).library_class; }
+bool NativeLibraryLoader::handles_type(const String &p_type) const { return p_type == get_native_names(twin).library_class; }
 
 String NativeLibraryLoader::get_resource_type(const String &p_path) const {
-	const NativeNames &names = get_native_names(_twin);
+	const NativeNames &names = get_native_names(twin);
 	return p_path.get_extension().to_lower() == names.extension ? names.library_class : "";
 }
 
 Error NativeLibrarySaver::save(const String &p_path, const Ref<Resource> &p_resource, uint32_t p_flags) {
-	NativeLibraryResource *library = NativeLibraryResource::of(p_resource.ptr(), _twin);
+	NativeLibraryResource *library = NativeLibraryResource::of(p_resource.ptr(), twin);
 	if (!library) {
 		return ERR_INVALID_DATA;
 	}
@@ -143,11 +143,11 @@ Error NativeLibrarySaver::save(const String &p_path, const Ref<Resource> &p_reso
 }
 
 bool NativeLibrarySaver::recognize(const Ref<Resource> &p_resource) const {
-	return NativeLibraryResource::of(p_resource.ptr(), _twin) != nullptr;
+	return NativeLibraryResource::of(p_resource.ptr(), twin) != nullptr;
 }
 
 void NativeLibrarySaver::get_recognized_extensions(const Ref<Resource> &p_resource, List<String> *p_extensions) const {
 	if (recognize(p_resource)) {
-		p_extensions->push_back(get_native_names(_twin).extension);
+		p_extensions->push_back(get_native_names(twin).extension);
 	}
 }

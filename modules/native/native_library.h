@@ -13,19 +13,19 @@
 #include "modules/native/native_module.h"
 
 class NativeLibraryResource : public Resource {
-	const NativeTwin _twin;
+	const NativeTwin twin;
 	// Always holds the general settings that are in force.
-	const Ref<ConfigFile> _config_file;
+	const Ref<ConfigFile> config_file;
 	// What `set_config_file` found for this platform.
-	String _current_library_path;
-	Vector<String> _current_dependencies;
+	String current_library_path;
+	Vector<String> current_dependencies;
 
-	bool _singleton = false;
-	bool _load_once = true;
-	String _symbol_prefix;
-	bool _reloadable = true;
+	bool singleton = false;
+	bool load_once = true;
+	String symbol_prefix;
+	bool reloadable = true;
 
-	void _change(const char *p_key, const Variant &p_value) { _config_file->set_value("general", p_key, p_value); }
+	void _change(const char *p_key, const Variant &p_value) { config_file->set_value("general", p_key, p_value); }
 
 protected:
 	bool _set(const StringName &p_name, const Variant &p_value);
@@ -40,22 +40,22 @@ public:
 	// Null for an object of another class, or of the other module's.
 	static NativeLibraryResource *of(Object *p_object, NativeTwin p_twin);
 
-	Ref<ConfigFile> get_config_file() { return _config_file; }
+	Ref<ConfigFile> get_config_file() { return config_file; }
 	// Takes over the general settings and what another file says of this platform; the file itself stays out.
 	void set_config_file(const Ref<ConfigFile> &p_config_file);
-	String get_current_library_path() const { return _current_library_path; }
-	Vector<String> get_current_dependencies() const { return _current_dependencies; }
+	String get_current_library_path() const { return current_library_path; }
+	Vector<String> get_current_dependencies() const { return current_dependencies; }
 
-	bool is_singleton() const { return _singleton; }
+	bool is_singleton() const { return singleton; }
 	void set_singleton(bool p_singleton);
 	// All objects that open the file share one library.
-	bool should_load_once() const { return _load_once; }
+	bool should_load_once() const { return load_once; }
 	void set_load_once(bool p_load_once);
 	// Before the name of each entry point.
-	String get_symbol_prefix() const { return _symbol_prefix; }
+	String get_symbol_prefix() const { return symbol_prefix; }
 	void set_symbol_prefix(const String &p_symbol_prefix);
 	// Closed when its last script goes.
-	bool is_reloadable() const { return _reloadable; }
+	bool is_reloadable() const { return reloadable; }
 	void set_reloadable(bool p_reloadable);
 };
 
@@ -86,10 +86,10 @@ void NativeLibraryResource::bind_methods_of() {
 
 // The files that hold such descriptions. Derived from like the resource itself.
 class NativeLibraryLoader : public ResourceFormatLoader {
-	const NativeTwin _twin;
+	const NativeTwin twin;
 
 public:
-	explicit NativeLibraryLoader(NativeTwin p_twin) : _twin(p_twin) {}
+	explicit NativeLibraryLoader(NativeTwin p_twin) : twin(p_twin) {}
 
 	// Gives a description also when the file can't be read; only the error tells.
 	Ref<Resource> load(const String &p_path, const String &p_original_path = "", Error *r_error = nullptr) override;
@@ -99,10 +99,10 @@ public:
 };
 
 class NativeLibrarySaver : public ResourceFormatSaver {
-	const NativeTwin _twin;
+	const NativeTwin twin;
 
 public:
-	explicit NativeLibrarySaver(NativeTwin p_twin) : _twin(p_twin) {}
+	explicit NativeLibrarySaver(NativeTwin p_twin) : twin(p_twin) {}
 
 	Error save(const String &p_path, const Ref<Resource> &p_resource, uint32_t p_flags = 0) override;
 	bool recognize(const Ref<Resource> &p_resource) const override;

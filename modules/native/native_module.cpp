@@ -28,42 +28,42 @@ static quenra_variant call_with_array(void *p_procedure, quenra_array *p_args) {
 
 NativeModule::NativeModule(
 		NativeTwin p_twin, const Ref<ResourceFormatLoader> &p_library_loader, const Ref<ResourceFormatSaver> &p_library_saver) :
-		_twin(p_twin),
-		_library_loader(p_library_loader), _library_saver(p_library_saver), _script_language(memnew(NativeScriptLanguage(p_twin))),
-		_video_decoders(memnew(VideoDecoderRegistry)) {
+		twin(p_twin),
+		library_loader(p_library_loader), library_saver(p_library_saver), script_language(memnew(NativeScriptLanguage(p_twin))),
+		video_decoders(memnew(VideoDecoderRegistry)) {
 	_modules[int(p_twin)] = this;
-	ResourceLoader::add_resource_format_loader(_library_loader);
-	ResourceSaver::add_resource_format_saver(_library_saver);
+	ResourceLoader::add_resource_format_loader(library_loader);
+	ResourceSaver::add_resource_format_saver(library_saver);
 	register_call_type("standard_varcall", call_with_array);
-	_script_language->add();
+	script_language->add();
 }
 
 NativeModule::~NativeModule() {
-	memdelete(_video_decoders);
+	memdelete(video_decoders);
 	free_native_trackers();
-	for (PluginScriptLanguage *language : _plugin_languages) {
+	for (PluginScriptLanguage *language : plugin_languages) {
 		language->remove();
 		memdelete(language);
 	}
-	_script_language->remove();
-	memdelete(_script_language);
+	script_language->remove();
+	memdelete(script_language);
 	// Scripts that are still there ask for it.
-	_modules[int(_twin)] = nullptr;
-	ResourceLoader::remove_resource_format_loader(_library_loader);
-	ResourceSaver::remove_resource_format_saver(_library_saver);
+	_modules[int(twin)] = nullptr;
+	ResourceLoader::remove_resource_format_loader(library_loader);
+	ResourceSaver::remove_resource_format_saver(library_saver);
 }
 
 quenra_native_call_handler NativeModule::get_call_type(const StringName &p_name) const {
-	const quenra_native_call_handler *handler = _call_types.getptr(p_name);
+	const quenra_native_call_handler *handler = call_types.getptr(p_name);
 	return handler ? *handler : nullptr;
 }
 
 void NativeModule::_start_singleton(const String &p_path) {
-	const NativeNames &names = get_native_names(_twin);
+	const NativeNames &names = get_native_names(twin);
 	const Ref<Resource> resource = ResourceLoader::load(p_path);
-	const NativeLibraryResource *library = NativeLibraryResource::of(resource.ptr(), _twin);
+	const NativeLibraryResource *library = NativeLibraryResource::of(resource.ptr(), twin);
 	const Ref<Reference> reference(Object::cast_to<Reference>(ClassDB::instance(names.native_class)));
-	NativeObject *native = NativeObject::of(reference.ptr(), _twin);
+	NativeObject *native = NativeObject::of(reference.ptr(), twin);
 	FAIL_NULL(native);
 	native->set_library(library ? resource : Ref<Resource>());
 	if (!native->initialize()) {
@@ -77,15 +77,15 @@ void NativeModule::_start_singleton(const String &p_path) {
 				"No " + entry_name + " in \"" + library->get_current_library_path() + "\" found");
 		return;
 	}
-	_singletons.push_back(reference);
+	singletons.push_back(reference);
 	const NativeLibraryCall call(native->hold());
 	reinterpret_cast<void (*)()>(entry)();
 }
 
 void NativeModule::add_plugin_language(const quenra_pluginscript_language_desc &p_desc) {
-	PluginScriptLanguage *language = memnew(PluginScriptLanguage(_twin, p_desc));
+	PluginScriptLanguage *language = memnew(PluginScriptLanguage(twin, p_desc));
 	language->add();
-	_plugin_languages.push_back(language);
+	plugin_languages.push_back(language);
 }
 
 // An empty array for a setting that the project doesn't have.
@@ -95,7 +95,7 @@ static Array get_paths(const String &p_setting) {
 }
 
 void NativeModule::start_singletons() {
-	const String setting = vformat("%s/singletons", get_native_names(_twin).module);
+	const String setting = vformat("%s/singletons", get_native_names(twin).module);
 	const Array disabled = get_paths(setting + "_disabled");
 	for (const Variant &path : get_paths(setting).duplicate()) {
 		if (!disabled.has(String(path))) {
@@ -105,11 +105,11 @@ void NativeModule::start_singletons() {
 }
 
 void NativeModule::stop_singletons() {
-	for (const Ref<Reference> &reference : _singletons) {
-		NativeObject *native = NativeObject::of(reference.ptr(), _twin);
+	for (const Ref<Reference> &reference : singletons) {
+		NativeObject *native = NativeObject::of(reference.ptr(), twin);
 		if (native->is_initialized()) {
 			native->terminate();
 		}
 	}
-	_singletons.clear();
+	singletons.clear();
 }

@@ -43,15 +43,15 @@ class VideoDecoderRegistry;
 class NativeModule {
 	static NativeModule *_modules[2];
 
-	const NativeTwin _twin;
-	const Ref<ResourceFormatLoader> _library_loader;
-	const Ref<ResourceFormatSaver> _library_saver;
-	HashMap<StringName, quenra_native_call_handler> _call_types;
+	const NativeTwin twin;
+	const Ref<ResourceFormatLoader> library_loader;
+	const Ref<ResourceFormatSaver> library_saver;
+	HashMap<StringName, quenra_native_call_handler> call_types;
 	// In the order in which they were started.
-	Vector<Ref<Reference>> _singletons;
-	NativeScriptLanguage *const _script_language;
-	Vector<PluginScriptLanguage *> _plugin_languages;
-	VideoDecoderRegistry *const _video_decoders;
+	Vector<Ref<Reference>> singletons;
+	NativeScriptLanguage *const script_language;
+	Vector<PluginScriptLanguage *> plugin_languages;
+	VideoDecoderRegistry *const video_decoders;
 
 	void _start_singleton(const String &p_path);
 
@@ -66,15 +66,15 @@ public:
 	NativeModule &operator=(const NativeModule &) = delete;
 
 	// Takes the place of a handler of the same name.
-	void register_call_type(const StringName &p_name, quenra_native_call_handler p_handler) { _call_types[p_name] = p_handler; }
+	void register_call_type(const StringName &p_name, quenra_native_call_handler p_handler) { call_types[p_name] = p_handler; }
 	// Null when there is none.
 	quenra_native_call_handler get_call_type(const StringName &p_name) const;
 
-	NativeScriptLanguage *get_script_language() const { return _script_language; }
+	NativeScriptLanguage *get_script_language() const { return script_language; }
 	// Registers a language that a library describes, and keeps it to the end.
 	void add_plugin_language(const quenra_pluginscript_language_desc &p_desc);
 
-	VideoDecoderRegistry *get_video_decoders() const { return _video_decoders; }
+	VideoDecoderRegistry *get_video_decoders() const { return video_decoders; }
 
 	// The libraries that the project names in its settings. They may use all that the module offers, so they come last and go first.
 	void start_singletons();

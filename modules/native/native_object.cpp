@@ -77,7 +77,7 @@ NativeObject *NativeObject::of(Object *p_object, NativeTwin p_twin) {
 }
 
 void NativeObject::_report(const char *p_function, const String &p_message) const {
-	const String function = String(get_native_names(_twin).native_class) + "::" + p_function;
+	const String function = String(get_native_names(twin).native_class) + "::" + p_function;
 	err_print_error_with_string_error(function.utf8().get_data(), __FILE__, __LINE__, p_message);
 }
 
@@ -86,16 +86,16 @@ void NativeObject::_use(const std::shared_ptr<OpenNativeLibrary> &p_open) {
 		--_open->users;
 	}
 	_open = p_open;
-	_procedures.clear();
+	procedures.clear();
 	if (_open) {
 		++_open->users;
 	}
 }
 
 void NativeObject::set_library(const Ref<Resource> &p_library) {
-	FAIL_IF(p_library.is_valid() && !NativeLibraryResource::of(p_library.ptr(), _twin));
+	FAIL_IF(p_library.is_valid() && !NativeLibraryResource::of(p_library.ptr(), twin));
 	if (_library.is_valid()) {
-		const NativeNames &names = get_native_names(_twin);
+		const NativeNames &names = get_native_names(twin);
 		err_print_error((String(names.native_class) + "::set_library").utf8().get_data(), __FILE__, __LINE__,
 				"Condition \"library.is_valid()\" is true.",
 				vformat("Tried to change library of %s when it is already set.", names.native_class).utf8().get_data());
@@ -110,15 +110,15 @@ void NativeObject::_run_init(void *p_entry, const String &p_path) const {
 	info.core_classes_hash = hashes[0];
 	info.editor_classes_hash = hashes[1];
 	info.other_classes_hash = hashes[2];
-	FILL_FOR_TWIN(fill_reporters, info, _twin);
+	FILL_FOR_TWIN(fill_reporters, info, twin);
 	info.library_object = as_block(static_cast<Object *>(_library.ptr()));
-	info.core_api = &get_native_interface(_twin).core;
+	info.core_api = &get_native_interface(twin).core;
 	info.library_path = as_block(&p_path);
 	reinterpret_cast<void (*)(const quenra_library_init_info *)>(p_entry)(&info);
 }
 
 bool NativeObject::initialize() {
-	const NativeNames &names = get_native_names(_twin);
+	const NativeNames &names = get_native_names(twin);
 	if (_library.is_null()) {
 		_report("initialize", vformat("No library set, can't initialize %s object", names.native_class));
 		return false;
@@ -129,7 +129,7 @@ bool NativeObject::initialize() {
 		return false;
 	}
 	const bool is_shared = _get_library()->should_load_once();
-	HashMap<String, std::shared_ptr<OpenNativeLibrary>> &shared = shared_libraries[int(_twin)];
+	HashMap<String, std::shared_ptr<OpenNativeLibrary>> &shared = shared_libraries[int(twin)];
 	if (is_shared && shared.has(shared_path)) {
 		_use(std::shared_ptr<OpenNativeLibrary>(shared[shared_path]));
 		return true;
@@ -167,7 +167,7 @@ bool NativeObject::initialize() {
 }
 
 bool NativeObject::terminate() {
-	const NativeNames &names = get_native_names(_twin);
+	const NativeNames &names = get_native_names(twin);
 	if (!_open) {
 		_report("terminate", vformat("No valid library handle, can't terminate %s object", names.native_class));
 		return false;
@@ -178,7 +178,7 @@ bool NativeObject::terminate() {
 	if (open->users > 0) {
 		return true;
 	}
-	HashMap<String, std::shared_ptr<OpenNativeLibrary>> &shared = shared_libraries[int(_twin)];
+	HashMap<String, std::shared_ptr<OpenNativeLibrary>> &shared = shared_libraries[int(twin)];
 	for (const auto &[path, library] : shared) {
 		if (library == open) {
 			shared.erase(String(path));
@@ -200,24 +200,24 @@ bool NativeObject::terminate() {
 
 Error NativeObject::get_symbol(const StringName &p_name, void *&r_symbol, bool p_optional) const {
 	if (!_open) {
-		_report("get_symbol", vformat("No valid library handle, can't get symbol from %s object", get_native_names(_twin).native_class));
+		_report("get_symbol", vformat("No valid library handle, can't get symbol from %s object", get_native_names(twin).native_class));
 		return ERR_CANT_OPEN;
 	}
 	return OS::get_singleton()->get_dynamic_library_symbol_handle(_open->handle, p_name, r_symbol, p_optional);
 }
 
 Variant NativeObject::call_native(const StringName &p_calling_type, const StringName &p_procedure_name, const Array &p_arguments) {
-	const NativeModule *module = NativeModule::get(_twin);
+	const NativeModule *module = NativeModule::get(twin);
 	const quenra_native_call_handler handler = module ? module->get_call_type(p_calling_type) : nullptr;
 	if (!handler) {
 		_report("call_native", "No handler for native call type \"" + String(p_calling_type) + "\" found");
 		return Variant();
 	}
 	void *procedure = nullptr;
-	if (void *const *known = _procedures.getptr(p_procedure_name)) {
+	if (void *const *known = procedures.getptr(p_procedure_name)) {
 		procedure = *known;
 	} else if (get_symbol(p_procedure_name, procedure, false) == OK && procedure) {
-		_procedures[p_procedure_name] = procedure;
+		procedures[p_procedure_name] = procedure;
 	} else {
 		return Variant();
 	}

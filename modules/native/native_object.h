@@ -34,13 +34,13 @@ class NativeLibraryCall {
 	static constinit thread_local NativeLibraryCall *innermost;
 
 	const std::shared_ptr<OpenNativeLibrary> _library;
-	NativeLibraryCall *const _outer;
+	NativeLibraryCall *const outer;
 
 public:
-	explicit NativeLibraryCall(const std::shared_ptr<OpenNativeLibrary> &p_library) : _library(p_library), _outer(innermost) {
+	explicit NativeLibraryCall(const std::shared_ptr<OpenNativeLibrary> &p_library) : _library(p_library), outer(innermost) {
 		innermost = this;
 	}
-	~NativeLibraryCall() { innermost = _outer; }
+	~NativeLibraryCall() { innermost = outer; }
 	NativeLibraryCall(const NativeLibraryCall &) = delete;
 	NativeLibraryCall &operator=(const NativeLibraryCall &) = delete;
 
@@ -49,12 +49,12 @@ public:
 };
 
 class NativeObject : public Reference {
-	const NativeTwin _twin;
+	const NativeTwin twin;
 	Ref<Resource> _library;
 	// Set from the end of `initialize` to `terminate`.
 	std::shared_ptr<OpenNativeLibrary> _open;
 	// What `call_native` has found in it.
-	HashMap<StringName, void *> _procedures;
+	HashMap<StringName, void *> procedures;
 
 	NativeLibraryResource *_get_library() const { return static_cast<NativeLibraryResource *>(_library.ptr()); }
 	void _report(const char *p_function, const String &p_message) const;
@@ -66,7 +66,7 @@ protected:
 	static void bind_methods_of();
 
 public:
-	explicit NativeObject(NativeTwin p_twin) : _twin(p_twin) {}
+	explicit NativeObject(NativeTwin p_twin) : twin(p_twin) {}
 	~NativeObject() override;
 	// Null for an object of another class, or of the other module's.
 	static NativeObject *of(Object *p_object, NativeTwin p_twin);

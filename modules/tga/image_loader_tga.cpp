@@ -6,7 +6,7 @@
 static constexpr int FILE_HEADER_SIZE = 18;
 static constexpr int MAX_PACKET_PIXELS = 128;
 
-bool ImageLoaderTGA::is_supported(const tga_header_s &p_header) {
+bool ImageLoaderTGA::_is_supported(const tga_header_s &p_header) {
 	const bool is_indexed = p_header.image_type == TGA_TYPE_INDEXED || p_header.image_type == TGA_TYPE_RLE_INDEXED;
 	if (is_indexed && (p_header.color_map_length > 256 || p_header.color_map_depth != 24)) {
 		return false;
@@ -29,7 +29,7 @@ Error ImageLoaderTGA::load_image(const Ref<Image> &p_image, FileAccess *p_file, 
 	const uint8_t *file = r.ptr();
 	const tga_header_s header = { file[0], file[1], tga_type_e(file[2]), decode_uint16(file + 3), decode_uint16(file + 5), file[7],
 		decode_uint16(file + 8), decode_uint16(file + 10), decode_uint16(file + 12), decode_uint16(file + 14), file[16], file[17] };
-	if (!is_supported(header)) {
+	if (!_is_supported(header)) {
 		return FAILED;
 	}
 	FAIL_IF_V(header.image_width > Image::MAX_WIDTH || header.image_height > Image::MAX_HEIGHT, ERR_FILE_CORRUPT);

@@ -31,7 +31,7 @@ class ImageLoaderTGA : public ImageFormatLoader {
 	// Files that are shorter than this are refused.
 	static_assert(sizeof(tga_header_s) == 24);
 
-	static bool is_supported(const tga_header_s &p_header);
+	static bool _is_supported(const tga_header_s &p_header);
 	static Error decode_rle(const uint8_t *p_compressed, int p_pixel_size, uint8_t *r_pixels, int64_t p_output_size, int64_t p_input_size);
 	// The palette has 256 colours: blue, green, red.
 	static Error convert_to_image(const Ref<Image> &p_image, const uint8_t *p_pixels, const tga_header_s &p_header,

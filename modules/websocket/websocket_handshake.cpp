@@ -70,7 +70,7 @@ String WebSocketHandshake::make_response(const String &p_key, const String &p_pr
 }
 
 String WebSocketHandshake::_parse_headers(const Vector<String> &p_lines) {
-	_headers.clear();
+	headers.clear();
 	for (int i = 1; i < p_lines.size(); ++i) {
 		const String &line = p_lines[i];
 		const int colon = line.find_char(':');
@@ -78,17 +78,17 @@ String WebSocketHandshake::_parse_headers(const Vector<String> &p_lines) {
 			return "Invalid header -> " + line + ".";
 		}
 		const String name = line.left(colon).to_lower(), value = line.right(colon + 1).strip_edges();
-		if (auto *E = _headers.find(name)) {
+		if (auto *E = headers.find(name)) {
 			E->value() += "," + value;
 		} else {
-			_headers[name] = value;
+			headers[name] = value;
 		}
 	}
 	return String();
 }
 
 String WebSocketHandshake::get_header(const char *p_name) const {
-	const auto *E = _headers.find(p_name);
+	const auto *E = headers.find(p_name);
 	return E ? E->value() : String();
 }
 

@@ -10,7 +10,7 @@
 
 class WebSocketHandshake {
 	// By their names in lower case. What comes more than once is joined by commas.
-	Map<String, String> _headers;
+	Map<String, String> headers;
 
 	String _parse_headers(const Vector<String> &p_lines);
 	String _expect(const char *p_name, const String &p_value, bool p_any_case = true) const;
@@ -36,7 +36,7 @@ public:
 	String parse_request(const char *p_text);
 	String parse_response(const char *p_text, const String &p_key);
 
-	bool has_header(const char *p_name) const { return _headers.has(p_name); }
+	bool has_header(const char *p_name) const { return headers.has(p_name); }
 	String get_header(const char *p_name) const;
 	// The first one in the client's order that the server knows, or none when neither side names any. False when they don't get
 	// together.

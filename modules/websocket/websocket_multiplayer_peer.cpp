@@ -10,7 +10,7 @@ int WebSocketMultiplayerPeer::get_available_packet_count() const {
 	FAIL_IF_V(!_is_multiplayer, 0,
 			"Please use get_peer(ID).get_available_packet_count to get available packet count from peers when not using the "
 			"MultiplayerAPI.");
-	return _incoming_packets.size();
+	return incoming_packets.size();
 }
 
 Error WebSocketMultiplayerPeer::get_packet(const uint8_t **r_buffer, int &r_buffer_size) {
@@ -18,11 +18,11 @@ Error WebSocketMultiplayerPeer::get_packet(const uint8_t **r_buffer, int &r_buff
 			"Please use get_peer(ID).get_packet/var to communicate with peers when not using the MultiplayerAPI.");
 	r_buffer_size = 0;
 	_delivered_packet = Packet();
-	if (_incoming_packets.empty()) {
+	if (incoming_packets.empty()) {
 		return ERR_UNAVAILABLE;
 	}
-	_delivered_packet = std::move(_incoming_packets.front()->get());
-	_incoming_packets.pop_front();
+	_delivered_packet = std::move(incoming_packets.front()->get());
+	incoming_packets.pop_front();
 	*r_buffer = _delivered_packet.data.ptr();
 	r_buffer_size = _delivered_packet.data.size();
 	return OK;
@@ -31,15 +31,15 @@ Error WebSocketMultiplayerPeer::get_packet(const uint8_t **r_buffer, int &r_buff
 Error WebSocketMultiplayerPeer::put_packet(const uint8_t *p_buffer, int p_buffer_size) {
 	FAIL_IF_V(!_is_multiplayer, ERR_UNCONFIGURED,
 			"Please use get_peer(ID).put_packet/var to communicate with peers when not using the MultiplayerAPI.");
-	const Vector<uint8_t> message = _frame_packet(SYS_NONE, _own_id, _target, p_buffer, p_buffer_size);
-	return is_server() ? _server_relay(TARGET_PEER_SERVER, _target, message.ptr(), message.size())
+	const Vector<uint8_t> message = _frame_packet(SYS_NONE, _own_id, target, p_buffer, p_buffer_size);
+	return is_server() ? _server_relay(TARGET_PEER_SERVER, target, message.ptr(), message.size())
 					   : get_peer(TARGET_PEER_SERVER)->put_packet(message.ptr(), message.size());
 }
 
 int WebSocketMultiplayerPeer::get_packet_peer() const {
 	FAIL_IF_V(!_is_multiplayer, 1, "This function is not available when not using the MultiplayerAPI.");
-	FAIL_IF_V(_incoming_packets.size() == 0, 1);
-	return _incoming_packets.front()->get().source;
+	FAIL_IF_V(incoming_packets.size() == 0, 1);
+	return incoming_packets.front()->get().source;
 }
 
 // Messages.
@@ -60,7 +60,7 @@ void WebSocketMultiplayerPeer::_queue_incoming(int p_source, const uint8_t *p_me
 	packet.source = p_source;
 	packet.data.resize(p_size - PROTO_SIZE);
 	std::copy(p_message + PROTO_SIZE, p_message + p_size, packet.data.ptrw());
-	_incoming_packets.push_back(packet);
+	incoming_packets.push_back(packet);
 	emit_signal("peer_packet", p_source);
 }
 
@@ -97,14 +97,14 @@ void WebSocketMultiplayerPeer::_process_system_message(uint8_t p_type, const uin
 	const int id = int(decode_uint32(p_payload));
 	switch (p_type) {
 		case SYS_JOIN:
-			_peers[id] = Ref<WebSocketPeer>();
+			peers[id] = Ref<WebSocketPeer>();
 			emit_signal("peer_connected", id);
 			if (id == TARGET_PEER_SERVER) {
 				emit_signal("connection_succeeded");
 			}
 			break;
 		case SYS_LEAVE:
-			_peers.erase(id);
+			peers.erase(id);
 			emit_signal("peer_disconnected", id);
 			break;
 		case SYS_SET_ID: _own_id = id; break;
@@ -120,7 +120,7 @@ Error WebSocketMultiplayerPeer::_server_relay(int p_from, int p_to, const uint8_
 	}
 	if (p_to <= 0) {
 		const int64_t excluded = -int64_t(p_to);
-		for (const auto &[id, peer] : _peers) {
+		for (const auto &[id, peer] : peers) {
 			if (id != p_from && id != excluded) {
 				peer->put_packet(p_message, p_size);
 			}
@@ -146,7 +146,7 @@ void WebSocketMultiplayerPeer::_announce_join(int p_id) {
 	const Ref<WebSocketPeer> joined = get_peer(p_id);
 	_send_sys(joined, SYS_SET_ID, p_id);
 	_send_sys(joined, SYS_JOIN, TARGET_PEER_SERVER);
-	for (const auto &[id, peer] : _peers) {
+	for (const auto &[id, peer] : peers) {
 		if (id != p_id) {
 			_send_sys(peer, SYS_JOIN, p_id);
 			_send_sys(joined, SYS_JOIN, id);
@@ -155,7 +155,7 @@ void WebSocketMultiplayerPeer::_announce_join(int p_id) {
 }
 
 void WebSocketMultiplayerPeer::_announce_leave(int p_id) {
-	for (const auto &[id, peer] : _peers) {
+	for (const auto &[id, peer] : peers) {
 		if (id != p_id) {
 			_send_sys(peer, SYS_LEAVE, p_id);
 		}
@@ -164,7 +164,7 @@ void WebSocketMultiplayerPeer::_announce_leave(int p_id) {
 
 int WebSocketMultiplayerPeer::_make_peer_id() const {
 	uint32_t hash = 0;
-	while (hash < 2 || _peers.has(int(hash))) {
+	while (hash < 2 || peers.has(int(hash))) {
 		const OS *os = OS::get_singleton();
 		hash = 5381;
 		for (const uint64_t value : { os->get_ticks_usec(), uint64_t(os->get_unix_time()), os->get_data_path().hash64(),

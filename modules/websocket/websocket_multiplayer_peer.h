@@ -25,10 +25,10 @@ class WebSocketMultiplayerPeer : public NetworkedMultiplayerPeer {
 		Vector<uint8_t> data;
 	};
 
-	List<Packet> _incoming_packets;
+	List<Packet> incoming_packets;
 	// What was handed out last.
 	Packet _delivered_packet;
-	int _target = TARGET_PEER_BROADCAST;
+	int target = TARGET_PEER_BROADCAST;
 	bool _refuse_new = false;
 
 	static Vector<uint8_t> _frame_packet(MessageType p_type, int p_from, int p_to, const uint8_t *p_payload, int p_size);
@@ -42,7 +42,7 @@ protected:
 	static constexpr int PROTO_SIZE = 9;
 
 	// A server's clients. A client has the others here, without connections.
-	Map<int, Ref<WebSocketPeer>> _peers;
+	Map<int, Ref<WebSocketPeer>> peers;
 	bool _is_multiplayer = false;
 	int _own_id = 0;
 
@@ -66,7 +66,7 @@ public:
 
 	void set_transfer_mode(TransferMode) override {}
 	TransferMode get_transfer_mode() const override { return TRANSFER_MODE_RELIABLE; }
-	void set_target_peer(int p_peer_id) override { _target = p_peer_id; }
+	void set_target_peer(int p_peer_id) override { target = p_peer_id; }
 	int get_unique_id() const override { return _own_id; }
 	void set_refuse_new_connections(bool p_enable) override { _refuse_new = p_enable; }
 	bool is_refusing_new_connections() const override { return _refuse_new; }

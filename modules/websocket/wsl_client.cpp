@@ -18,11 +18,11 @@ WSLClient::~WSLClient() {
 
 Error WSLClient::connect_to_host(const String &p_host, const String &p_path, uint16_t p_port, bool p_use_tls,
 		const Vector<String> &p_protocols, const Vector<String> &p_custom_headers) {
-	FAIL_IF_V(_connection.is_valid(), ERR_ALREADY_IN_USE);
+	FAIL_IF_V(connection.is_valid(), ERR_ALREADY_IN_USE);
 	// The last one may still be saying goodbye, and nobody would poll it any more.
 	_peer->close_immediately();
 	_peer = Ref<WSLPeer>(memnew(WSLPeer));
-	_peers.clear();
+	peers.clear();
 
 	const String key = WebSocketHandshake::make_handshake_key();
 	const bool is_usual_port = p_port == (p_use_tls ? 443 : 80);
@@ -37,25 +37,25 @@ Error WSLClient::connect_to_host(const String &p_host, const String &p_path, uin
 		_on_connection_error();
 		return err;
 	}
-	_connection = _tcp_stream;
-	_use_tls = p_use_tls;
+	connection = _tcp_stream;
+	use_tls = p_use_tls;
 	_host_name = p_host;
-	_protocols = _strip_edges(p_protocols);
+	protocols = _strip_edges(p_protocols);
 	_key = key;
-	_request_bytes = request.utf8();
+	request_bytes = request.utf8();
 	return OK;
 }
 
 void WSLClient::disconnect_from_host(int p_code, const String &p_reason) {
 	_peer->close(p_code, p_reason);
-	_connection.unref();
+	connection.unref();
 	_tcp_stream = Ref<StreamPeerTCP>(memnew(StreamPeerTCP));
 	_key = String();
 	_host_name = String();
-	_request_bytes = CharString();
-	_protocols.clear();
-	_use_tls = false;
-	_is_open = false;
+	request_bytes = CharString();
+	protocols.clear();
+	use_tls = false;
+	is_open = false;
 	_request_sent = 0;
 	_response_pos = 0;
 }
@@ -69,7 +69,7 @@ void WSLClient::poll() {
 	// Handlers may let go of the client, leave, or dial anew.
 	const Ref<WSLClient> self(this);
 	const Ref<WSLPeer> peer = _peer;
-	if (_is_open || peer->is_connected_to_host()) {
+	if (is_open || peer->is_connected_to_host()) {
 		peer->poll();
 		if (peer == _peer && !peer->is_connected_to_host()) {
 			disconnect_from_host(1000, "");
@@ -77,13 +77,13 @@ void WSLClient::poll() {
 		}
 		return;
 	}
-	if (_connection.is_null()) {
+	if (connection.is_null()) {
 		return;
 	}
 	switch (_tcp_stream->get_status()) {
 		case StreamPeerTCP::STATUS_CONNECTING: break;
 		case StreamPeerTCP::STATUS_CONNECTED:
-			if (_use_tls) {
+			if (use_tls) {
 				_poll_tls();
 			} else {
 				_do_handshake();
@@ -95,7 +95,7 @@ void WSLClient::poll() {
 
 void WSLClient::_poll_tls() {
 	Ref<StreamPeerSSL> ssl;
-	if (_connection.ptr() == _tcp_stream.ptr()) {
+	if (connection.ptr() == _tcp_stream.ptr()) {
 		ssl = Ref<StreamPeerSSL>(StreamPeerSSL::create());
 		FAIL_IF(ssl.is_null(), "SSL is not available in this build.");
 		ssl->set_blocking_handshake_enabled(false);
@@ -103,9 +103,9 @@ void WSLClient::_poll_tls() {
 			_fail();
 			return;
 		}
-		_connection = ssl;
+		connection = ssl;
 	} else {
-		ssl = _connection;
+		ssl = connection;
 		FAIL_IF(ssl.is_null());
 		ssl->poll();
 	}
@@ -117,17 +117,17 @@ void WSLClient::_poll_tls() {
 }
 
 void WSLClient::_do_handshake() {
-	if (_request_sent < _request_bytes.length()) {
-		const uint8_t *rest = reinterpret_cast<const uint8_t *>(_request_bytes.get_data()) + _request_sent;
+	if (_request_sent < request_bytes.length()) {
+		const uint8_t *rest = reinterpret_cast<const uint8_t *>(request_bytes.get_data()) + _request_sent;
 		int sent = 0;
-		if (_connection->put_partial_data(rest, _request_bytes.length() - _request_sent, sent) != OK) {
+		if (connection->put_partial_data(rest, request_bytes.length() - _request_sent, sent) != OK) {
 			_fail();
 			return;
 		}
 		_request_sent += sent;
 		return;
 	}
-	const Error err = WebSocketHandshake::read_headers(*_connection.ptr(), _response_bytes, _response_pos);
+	const Error err = WebSocketHandshake::read_headers(*connection.ptr(), _response_bytes, _response_pos);
 	if (err == ERR_BUSY) {
 		return;
 	}
@@ -141,11 +141,11 @@ void WSLClient::_do_handshake() {
 	}
 	WSLConnectionData *data = memnew(WSLConnectionData);
 	data->owner = this;
-	data->stream = _connection;
+	data->stream = connection;
 	data->tcp = _tcp_stream;
 	_peer->make_context(data, buffer_sizes);
 	_peer->set_no_delay(true);
-	_is_open = true;
+	is_open = true;
 	_on_handshake_done(protocol);
 }
 
@@ -154,9 +154,9 @@ bool WSLClient::_verify_headers(String &r_protocol) const {
 	const String fault = response.parse_response(_response_bytes, _key);
 	FAIL_IF_V(!fault.empty(), false, fault);
 	const bool has_protocol = response.has_header("sec-websocket-protocol");
-	FAIL_IF_V(has_protocol == _protocols.empty(), false);
+	FAIL_IF_V(has_protocol == protocols.empty(), false);
 	r_protocol = response.get_header("sec-websocket-protocol");
-	return !has_protocol || _protocols.has(r_protocol);
+	return !has_protocol || protocols.has(r_protocol);
 }
 
 NetworkedMultiplayerPeer::ConnectionStatus WSLClient::get_connection_status() const {
@@ -164,7 +164,7 @@ NetworkedMultiplayerPeer::ConnectionStatus WSLClient::get_connection_status() co
 		return CONNECTION_CONNECTED;
 	}
 	// Also after sending has failed: nobody polls what is disconnected, and `poll` has yet to tell.
-	return _connection.is_valid() ? CONNECTION_CONNECTING : CONNECTION_DISCONNECTED;
+	return connection.is_valid() ? CONNECTION_CONNECTING : CONNECTION_DISCONNECTED;
 }
 
 IP_Address WSLClient::get_connected_host() const {
@@ -178,7 +178,7 @@ uint16_t WSLClient::get_connected_port() const {
 }
 
 Error WSLClient::set_buffers(int p_in_buffer_kb, int p_in_packets, int p_out_buffer_kb, int p_out_packets) {
-	FAIL_IF_V(_connection.is_valid(), FAILED, "Buffers sizes can only be set before listening or connecting.");
+	FAIL_IF_V(connection.is_valid(), FAILED, "Buffers sizes can only be set before listening or connecting.");
 	buffer_sizes = WSLBufferSizes(p_in_buffer_kb, p_in_packets, p_out_buffer_kb, p_out_packets);
 	return OK;
 }

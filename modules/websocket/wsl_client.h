@@ -13,17 +13,17 @@ class WSLClient : public WebSocketClient {
 	Ref<WSLPeer> _peer{ memnew(WSLPeer) };
 	Ref<StreamPeerTCP> _tcp_stream{ memnew(StreamPeerTCP) };
 	// The TCP stream, or the encrypted one on it; null while idle.
-	Ref<StreamPeer> _connection;
-	CharString _request_bytes;
+	Ref<StreamPeer> connection;
+	CharString request_bytes;
 	int _request_sent = 0;
 	char _response_bytes[WebSocketHandshake::MAX_SIZE];
 	int _response_pos = 0;
 	String _key;
 	String _host_name;
-	Vector<String> _protocols;
-	bool _use_tls = false;
+	Vector<String> protocols;
+	bool use_tls = false;
 	// From the server's answer until `poll` has told that the connection has ended.
-	bool _is_open = false;
+	bool is_open = false;
 
 	void _fail();
 	void _poll_tls();

@@ -105,7 +105,7 @@ void WSLPeer::conn_msg_recv_callback(wslay_event_context_ptr p_context, const ws
 			client->_on_close_frame(code, reason);
 		}
 	} else if (p_message->opcode == WSLAY_TEXT_FRAME || p_message->opcode == WSLAY_BINARY_FRAME) {
-		peer->_incoming.write_packet(p_message->msg, uint32_t(p_message->msg_length), p_message->opcode == WSLAY_TEXT_FRAME);
+		peer->incoming.write_packet(p_message->msg, uint32_t(p_message->msg_length), p_message->opcode == WSLAY_TEXT_FRAME);
 		if (server) {
 			server->_on_peer_message(data->peer_id);
 		} else {
@@ -120,8 +120,8 @@ void WSLPeer::make_context(WSLConnectionData *p_data, const WSLBufferSizes &p_si
 	FAIL_IF(_data != nullptr);
 	FAIL_IF(p_data == nullptr);
 	// One slot of a ring stays free, yet the largest message is to fit.
-	_incoming.set_capacity(p_sizes.in_packets_power, p_sizes.in_buffer_power + 1);
-	_last_packet.resize(1 << MAX(p_sizes.in_buffer_power, p_sizes.out_buffer_power));
+	incoming.set_capacity(p_sizes.in_packets_power, p_sizes.in_buffer_power + 1);
+	last_packet.resize(1 << MAX(p_sizes.in_buffer_power, p_sizes.out_buffer_power));
 	max_waiting_bytes = size_t(1) << (p_sizes.out_buffer_power + MAX_BUFFERS_WAITING_POWER);
 	max_waiting_messages = size_t(1) << (p_sizes.out_packets_power + MAX_BUFFERS_WAITING_POWER);
 	_data = p_data;
@@ -170,7 +170,7 @@ void WSLPeer::poll() {
 		return;
 	}
 	data->in_poll = true;
-	data->bytes_left = MAX(MAX_PASS_BYTES, _last_packet.size());
+	data->bytes_left = MAX(MAX_PASS_BYTES, last_packet.size());
 	data->messages_left = MAX_PASS_BYTES / 1024;
 	int err = wslay_event_recv(data->context);
 	if (err == 0) {
@@ -206,8 +206,8 @@ void WSLPeer::close(int p_code, const String &p_reason) {
 		wslay_event_send(_data->context);
 		_data->close_started = true;
 	}
-	_incoming.reset();
-	_last_packet.resize(0);
+	incoming.reset();
+	last_packet.resize(0);
 }
 
 void WSLPeer::close_immediately() {
@@ -233,11 +233,11 @@ WSLPeer::~WSLPeer() {
 Error WSLPeer::get_packet(const uint8_t **r_buffer, int &r_buffer_size) {
 	r_buffer_size = 0;
 	FAIL_IF_V(!is_connected_to_host(), FAILED);
-	if (_incoming.packet_count() == 0) {
+	if (incoming.packet_count() == 0) {
 		return ERR_UNAVAILABLE;
 	}
-	const Error err = _incoming.read_packet(_last_packet.ptrw(), _last_packet.size(), _last_was_text, r_buffer_size);
-	*r_buffer = _last_packet.ptr();
+	const Error err = incoming.read_packet(last_packet.ptrw(), last_packet.size(), _last_was_text, r_buffer_size);
+	*r_buffer = last_packet.ptr();
 	return err;
 }
 

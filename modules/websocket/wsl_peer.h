@@ -58,9 +58,9 @@ class WSLPeer : public WebSocketPeer {
 	WSLConnectionData *_data = nullptr;
 	// 1 for text; the same goes with each packet.
 	uint8_t _last_was_text = 0;
-	PacketBuffer<uint8_t> _incoming;
+	PacketBuffer<uint8_t> incoming;
 	// Where the packet lies that was taken last.
-	Vector<uint8_t> _last_packet;
+	Vector<uint8_t> last_packet;
 	WriteMode write_mode = WRITE_MODE_BINARY;
 	// What may wait for the other side to read it.
 	size_t max_waiting_bytes = 0;
@@ -90,10 +90,10 @@ public:
 	// For an owner that goes: nobody hears of what still comes.
 	void detach();
 
-	int get_available_packet_count() const override { return _data ? _incoming.packet_count() : 0; }
+	int get_available_packet_count() const override { return _data ? incoming.packet_count() : 0; }
 	Error get_packet(const uint8_t **r_buffer, int &r_buffer_size) override;
 	Error put_packet(const uint8_t *p_buffer, int p_buffer_size) override;
-	int get_max_packet_size() const override { return _last_packet.size(); }
+	int get_max_packet_size() const override { return last_packet.size(); }
 
 	WriteMode get_write_mode() const override { return write_mode; }
 	void set_write_mode(WriteMode p_mode) override { write_mode = p_mode; }

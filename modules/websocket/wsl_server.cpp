@@ -60,39 +60,39 @@ WSLServer::~WSLServer() { WSLServer::stop(); }
 Error WSLServer::listen(int p_port, const Vector<String> &p_protocols, bool zb_mp_api) {
 	FAIL_IF_V(is_listening(), ERR_ALREADY_IN_USE);
 	_is_multiplayer = zb_mp_api;
-	_protocols.clear();
+	protocols.clear();
 	for (const String &protocol : p_protocols) {
-		_protocols.push_back(protocol.strip_edges());
+		protocols.push_back(protocol.strip_edges());
 	}
-	return _server->listen(uint16_t(p_port), bind_ip);
+	return server->listen(uint16_t(p_port), bind_ip);
 }
 
 void WSLServer::stop() {
-	_server->stop();
-	for (const auto &[id, peer] : _peers) {
+	server->stop();
+	for (const auto &[id, peer] : peers) {
 		_find_peer(id)->close_immediately();
 	}
 	_pending.clear();
-	_peers.clear();
-	_protocols.clear();
+	peers.clear();
+	protocols.clear();
 }
 
 void WSLServer::poll() {
 	// Handlers may stop the server or let go of it. One that polls would hear of everything twice.
-	if (_is_polling) {
+	if (is_polling) {
 		return;
 	}
 	const Ref<WSLServer> self(this);
-	_is_polling = true;
+	is_polling = true;
 	_poll_peers();
 	_poll_pending();
 	_take_connections();
-	_is_polling = false;
+	is_polling = false;
 }
 
 void WSLServer::_poll_peers() {
 	Vector<int> ids;
-	for (const auto &[id, peer] : _peers) {
+	for (const auto &[id, peer] : peers) {
 		ids.push_back(id);
 	}
 	for (const int id : ids) {
@@ -103,7 +103,7 @@ void WSLServer::_poll_peers() {
 		peer->poll();
 		if (!peer->is_connected_to_host() && has_peer(id)) {
 			_on_connection_closed(id, peer->received_close_code != -1);
-			_peers.erase(id);
+			peers.erase(id);
 		}
 	}
 }
@@ -113,7 +113,7 @@ void WSLServer::_poll_pending() {
 	for (int left = _pending.size(); left > 0 && !_pending.empty(); --left) {
 		const Ref<PendingPeer> pending = _pending.front()->get();
 		_pending.pop_front();
-		const Error err = pending->do_handshake(_protocols);
+		const Error err = pending->do_handshake(protocols);
 		if (err == ERR_BUSY) {
 			_pending.push_back(pending);
 		} else if (err == OK) {
@@ -133,13 +133,13 @@ void WSLServer::_open_connection(const Ref<PendingPeer> &p_pending) {
 	const Ref<WSLPeer> peer(memnew(WSLPeer));
 	peer->make_context(data, buffer_sizes);
 	peer->set_no_delay(true);
-	_peers[id] = peer;
+	peers[id] = peer;
 	_on_handshake_done(id, p_pending->protocol);
 }
 
 void WSLServer::_take_connections() {
-	while (_server->is_listening() && _pending.size() < MAX_PENDING_PEERS && _server->is_connection_available()) {
-		const Ref<StreamPeerTCP> tcp = _server->take_connection();
+	while (server->is_listening() && _pending.size() < MAX_PENDING_PEERS && server->is_connection_available()) {
+		const Ref<StreamPeerTCP> tcp = server->take_connection();
 		if (tcp.is_null()) {
 			// It still waits, for a free descriptor perhaps.
 			return;
@@ -167,7 +167,7 @@ void WSLServer::_take_connections() {
 // Questions about peers.
 
 Ref<WSLPeer> WSLServer::_find_peer(int p_peer_id) const {
-	const auto *E = _peers.find(p_peer_id);
+	const auto *E = peers.find(p_peer_id);
 	return E ? Ref<WSLPeer>(static_cast<WSLPeer *>(E->value().ptr())) : Ref<WSLPeer>();
 }
 
@@ -192,7 +192,7 @@ void WSLServer::disconnect_peer(int p_peer_id, int p_code, const String &p_reaso
 }
 
 Error WSLServer::set_buffers(int p_in_buffer_kb, int p_in_packets, int p_out_buffer_kb, int p_out_packets) {
-	FAIL_IF_V(_server->is_listening(), FAILED, "Buffers sizes can only be set before listening or connecting.");
+	FAIL_IF_V(server->is_listening(), FAILED, "Buffers sizes can only be set before listening or connecting.");
 	buffer_sizes = WSLBufferSizes(p_in_buffer_kb, p_in_packets, p_out_buffer_kb, p_out_packets);
 	return OK;
 }

@@ -37,9 +37,9 @@ private:
 	WSLBufferSizes buffer_sizes = WSLBufferSizes::of_project("websocket_server");
 	// The oldest first.
 	List<Ref<PendingPeer>> _pending;
-	Ref<TCP_Server> _server{ memnew(TCP_Server) };
-	Vector<String> _protocols;
-	bool _is_polling = false;
+	Ref<TCP_Server> server{ memnew(TCP_Server) };
+	Vector<String> protocols;
+	bool is_polling = false;
 
 	Ref<WSLPeer> _find_peer(int p_peer_id) const;
 	void _poll_peers();
@@ -52,8 +52,8 @@ public:
 
 	Error listen(int p_port, const Vector<String> &p_protocols, bool zb_mp_api) override;
 	void stop() override;
-	bool is_listening() const override { return _server->is_listening(); }
-	bool has_peer(int p_peer_id) const override { return _peers.has(p_peer_id); }
+	bool is_listening() const override { return server->is_listening(); }
+	bool has_peer(int p_peer_id) const override { return peers.has(p_peer_id); }
 	IP_Address get_peer_address(int p_peer_id) const override;
 	int get_peer_port(int p_peer_id) const override;
 	void disconnect_peer(int p_peer_id, int p_code, const String &p_reason) override;

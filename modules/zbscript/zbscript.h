@@ -263,7 +263,7 @@ private:
 	static constexpr int MAX_GLOBALS = 1 << 14;
 
 	// Allocated at its full size, so that running code may keep pointers into it.
-	Variant *_global_array = nullptr;
+	Variant *global_array = nullptr;
 	int global_count = 0;
 	// A name keeps its index for the life of the language.
 	Map<StringName, int> globals;
@@ -273,7 +273,7 @@ private:
 	String _debug_error;
 	int _debug_call_stack_pos = 0;
 	int _debug_max_call_stack = 0;
-	CallLevel *_call_stack = nullptr;
+	CallLevel *call_stack = nullptr;
 	// Guards the lists and the profiling switch, never running code. Static, because scripts may outlive the language.
 	static inline Mutex lock;
 	SelfList<QNRScript>::List script_list;
@@ -303,7 +303,7 @@ public:
 	static Vector<uint8_t> get_encryption_key();
 
 	int get_global_array_size() const { return global_count; }
-	Variant *get_global_array() { return _global_array; }
+	Variant *get_global_array() { return global_array; }
 	const Map<StringName, int> &get_global_map() const { return globals; }
 	const Map<StringName, Variant> &get_named_globals_map() const { return named_globals; }
 	Ref<QNRScript> get_orphan_subclass(const String &p_qualified_name);

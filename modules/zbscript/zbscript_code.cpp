@@ -128,10 +128,10 @@ class ZBScriptDecoder {
 		}
 		return 0;
 	}
-	int fault_index(int p_index, int p_size, const char *p_size_name) {
+	int _fault_index(int p_index, int p_size, const char *p_size_name) {
 		return fault("Index address = " + itos(p_index) + " is out of bounds (" + p_size_name + " = " + itos(p_size) + ").");
 	}
-	bool check_name(int p_index, const char *p_variable) {
+	bool _check_name(int p_index, const char *p_variable) {
 		if (p_index >= 0 && p_index < function._global_names_count) {
 			return true;
 		}
@@ -146,8 +146,8 @@ class ZBScriptDecoder {
 		return false;
 	}
 
-	static bool is_temporary(int p_word) { return p_word >> Function::ADDRESS_BITS == Function::ADDRESS_STACK; }
-	static bool is_in_frame(int p_operand) { return (p_operand & ZBScriptCode::BASE_MASK) == ZBScriptCode::BASE_FRAME; }
+	static bool _is_temporary(int p_word) { return p_word >> Function::ADDRESS_BITS == Function::ADDRESS_STACK; }
+	static bool _is_in_frame(int p_operand) { return (p_operand & ZBScriptCode::BASE_MASK) == ZBScriptCode::BASE_FRAME; }
 
 	int special(int p_index) {
 		code.uses_specials = true;
@@ -166,11 +166,11 @@ class ZBScriptDecoder {
 				}
 				const int count = function._script->get_member_indices().size();
 				return index < count ? ZBScriptCode::get_operand(ZBScriptCode::BASE_MEMBERS, index)
-									 : fault_index(index, count, "member_indices.size()");
+									 : _fault_index(index, count, "member_indices.size()");
 			}
 			case Function::ADDRESS_CLASS_CONSTANT: {
 				if (index >= function._global_names_count) {
-					return fault_index(index, function._global_names_count, "_global_names_count");
+					return _fault_index(index, function._global_names_count, "_global_names_count");
 				}
 				ZBScriptInstruction &load = emit(ZBScriptCode::LOAD_CLASS_CONSTANT);
 				load.c = index;
@@ -179,15 +179,15 @@ class ZBScriptDecoder {
 			}
 			case Function::ADDRESS_LOCAL_CONSTANT:
 				return index < function._constant_count ? ZBScriptCode::get_operand(ZBScriptCode::BASE_CONSTANTS, index)
-														: fault_index(index, function._constant_count, "_constant_count");
+														: _fault_index(index, function._constant_count, "_constant_count");
 			case Function::ADDRESS_STACK:
 			case Function::ADDRESS_STACK_VARIABLE:
 				return index < function._stack_size ? ZBScriptCode::get_operand(ZBScriptCode::BASE_FRAME, index)
-													: fault_index(index, function._stack_size, "_stack_size");
+													: _fault_index(index, function._stack_size, "_stack_size");
 			case Function::ADDRESS_GLOBAL: {
 				const int count = ZBScriptLanguage::get_singleton()->get_global_array_size();
 				return index < count ? ZBScriptCode::get_operand(ZBScriptCode::BASE_GLOBALS, index)
-									 : fault_index(index, count, "ZBScriptLanguage::get_singleton()->get_global_array_size()");
+									 : _fault_index(index, count, "ZBScriptLanguage::get_singleton()->get_global_array_size()");
 			}
 			case Function::ADDRESS_NIL:
 				if (nil < 0) {
@@ -199,7 +199,7 @@ class ZBScriptDecoder {
 	}
 
 	// The place of a new list of operands.
-	int operand_list(int p_first_word, int p_count) {
+	int _operand_list(int p_first_word, int p_count) {
 		LocalVector<int> list;
 		for (int i = 0; i < p_count; ++i) {
 			list.push_back(operand(words[p_first_word + i]));
@@ -213,16 +213,16 @@ class ZBScriptDecoder {
 	}
 
 	// An integer constant that an instruction can hold itself.
-	const int64_t *get_integer(int p_word) const {
+	const int64_t *_get_integer(int p_word) const {
 		const int index = p_word & Function::ADDRESS_MASK;
 		if (p_word >> Function::ADDRESS_BITS != Function::ADDRESS_LOCAL_CONSTANT || index >= function._constant_count) {
 			return nullptr;
 		}
 		const Variant &constant = function._constants_ptr[index];
-		return constant.get_type() == Variant::INT ? &_VariantOp::get<int64_t>(constant) : nullptr;
+		return constant.get_type() == Variant::INT ? &VariantOp::get<int64_t>(constant) : nullptr;
 	}
 
-	ZBScriptInstruction &emit_function(ZBScriptInstruction::Function p_function, int p_a = 0, int p_b = 0, int p_c = 0, int p_d = 0) {
+	ZBScriptInstruction &_emit_function(ZBScriptInstruction::Function p_function, int p_a = 0, int p_b = 0, int p_c = 0, int p_d = 0) {
 		ZBScriptInstruction &instruction = emit(ZBScriptCode::FUNCTION);
 		instruction.a = p_a;
 		instruction.b = p_b;
@@ -239,18 +239,18 @@ class ZBScriptDecoder {
 			return;
 		}
 		const OperatorForms forms = get_forms(op);
-		const int64_t *integer = get_integer(words[ip + 3]);
+		const int64_t *integer = _get_integer(words[ip + 3]);
 		const int a = operand(words[ip + 2]), b = operand(words[ip + 3]), result = operand(words[ip + 4]);
 		ZBScriptInstruction &instruction = emit(forms.operation < 0 ? int(ZBScriptCode::EVALUATE) : forms.operation);
 		instruction.a = a;
 		instruction.b = b;
 		instruction.c = op;
 		instruction.d = result;
-		if (forms.has_forms && is_in_frame(a) && is_in_frame(result)) {
+		if (forms.has_forms && _is_in_frame(a) && _is_in_frame(result)) {
 			if (integer) {
 				instruction.operation += 2;
 				instruction.integer = *integer;
-			} else if (is_in_frame(b)) {
+			} else if (_is_in_frame(b)) {
 				++instruction.operation;
 			}
 		} else if (op == Variant::OP_MODULE && integer && *integer > 0) {
@@ -261,9 +261,10 @@ class ZBScriptDecoder {
 
 	void assign() {
 		const int to = operand(words[ip + 1]), from_word = words[ip + 2];
-		if (giver >= 0 && is_temporary(from_word) && code.instructions[giver].d == operand(from_word)) {
+		if (giver >= 0 && _is_temporary(from_word) && code.instructions[giver].d == operand(from_word)) {
 			ZBScriptInstruction &instruction = code.instructions[giver];
-			if (!is_in_frame(to) && instruction.operation >= ZBScriptCode::ADD && instruction.operation <= ZBScriptCode::MULTIPLY_INTEGER) {
+			if (!_is_in_frame(to) && instruction.operation >= ZBScriptCode::ADD &&
+					instruction.operation <= ZBScriptCode::MULTIPLY_INTEGER) {
 				// The quick forms write to the frame only.
 				instruction.operation = get_forms(instruction.c).operation;
 			}
@@ -279,11 +280,11 @@ class ZBScriptDecoder {
 		instruction.b = from;
 	}
 
-	void jump_if(bool p_value) {
+	void _jump_if(bool p_value) {
 		const int condition = operand(words[ip + 1]), target = words[ip + 2], next = ip + 3;
 		ZBScriptInstruction *test = nullptr;
 		bool value = p_value;
-		if (giver >= 0 && is_temporary(words[ip + 1]) && code.instructions[giver].d == condition &&
+		if (giver >= 0 && _is_temporary(words[ip + 1]) && code.instructions[giver].d == condition &&
 				code.instructions[giver].operation == ZBScriptCode::EVALUATE) {
 			ZBScriptInstruction &instruction = code.instructions[giver];
 			const int op = instruction.c;
@@ -293,13 +294,13 @@ class ZBScriptDecoder {
 				const int64_t *integer = nullptr;
 				if ((instruction.b & ZBScriptCode::BASE_MASK) == ZBScriptCode::BASE_CONSTANTS) {
 					const Variant &constant = function._constants_ptr[instruction.b / int(sizeof(Variant))];
-					integer = constant.get_type() == Variant::INT ? &_VariantOp::get<int64_t>(constant) : nullptr;
+					integer = constant.get_type() == Variant::INT ? &VariantOp::get<int64_t>(constant) : nullptr;
 				}
-				if (is_in_frame(instruction.a)) {
+				if (_is_in_frame(instruction.a)) {
 					if (integer) {
 						test->operation += 2;
 						test->integer = *integer;
-					} else if (is_in_frame(instruction.b)) {
+					} else if (_is_in_frame(instruction.b)) {
 						++test->operation;
 					}
 				}
@@ -312,7 +313,7 @@ class ZBScriptDecoder {
 		if (!test) {
 			test = &emit(ZBScriptCode::TEST);
 			test->a = condition;
-			test->integer = is_temporary(words[ip + 1]);
+			test->integer = _is_temporary(words[ip + 1]);
 		}
 		test->c = value ? target : next;
 		test->d = value ? next : target;
@@ -320,13 +321,13 @@ class ZBScriptDecoder {
 
 	void call(bool p_has_result) {
 		const int count = words[ip + 1], base_word = words[ip + 2], name = words[ip + 3];
-		if (!check_name(name, "nameg")) {
+		if (!_check_name(name, "nameg")) {
 			return;
 		}
 		// `free` is no method that a script could have.
 		const bool is_on_self = base_word == 0 && has_instance && function._global_names_ptr[name] != CoreNames::get_singleton()->free;
 		const int base = is_on_self ? 0 : operand(base_word);
-		const int result = operand(words[ip + 4 + count]), list = operand_list(ip + 4, count);
+		const int result = operand(words[ip + 4 + count]), list = _operand_list(ip + 4, count);
 		const ZBScriptLanguage::Strings &strings = ZBScriptLanguage::get_singleton()->strings;
 		const StringName &method = function._global_names_ptr[name];
 		const bool is_append = count == 1 && (method == strings.append || method == strings.push_back);
@@ -352,7 +353,7 @@ class ZBScriptDecoder {
 		instruction.item = item;
 	}
 
-	void iterate_range(int p_operation) {
+	void _iterate_range(int p_operation) {
 		const int item = operand(words[ip + 1]);
 		ZBScriptInstruction &instruction = emit(p_operation);
 		instruction.a = item;
@@ -360,7 +361,7 @@ class ZBScriptDecoder {
 		instruction.d = words[ip + 2];
 	}
 
-	void decode_instruction() {
+	void _decode_instruction() {
 		using Code = ZBScriptCode;
 		using Interpreter = ZBScriptInterpreter;
 		const int *word = words + ip;
@@ -368,13 +369,13 @@ class ZBScriptDecoder {
 			case Function::OPCODE_EVALUATE: evaluate(); break;
 			case Function::OPCODE_IS_INSTANCE: {
 				const int value = operand(word[1]), type = operand(word[2]), result = operand(word[3]);
-				emit_function(Interpreter::is_instance, value, type, 0, result);
+				_emit_function(Interpreter::is_instance, value, type, 0, result);
 				break;
 			}
 			case Function::OPCODE_IS_BUILTIN_TYPE:
 				if (check_type(word[2], "var_type")) {
 					const int value = operand(word[1]), result = operand(word[3]);
-					emit_function(Interpreter::is_builtin_type, value, word[2], 0, result);
+					_emit_function(Interpreter::is_builtin_type, value, word[2], 0, result);
 				}
 				break;
 			case Function::OPCODE_SET_KEYED: {
@@ -394,7 +395,7 @@ class ZBScriptDecoder {
 				break;
 			}
 			case Function::OPCODE_SET_NAMED:
-				if (check_name(word[2], "indexname")) {
+				if (_check_name(word[2], "indexname")) {
 					const int base = operand(word[1]), value = operand(word[3]);
 					ZBScriptInstruction &instruction = emit(Code::SET_NAMED);
 					instruction.a = base;
@@ -404,7 +405,7 @@ class ZBScriptDecoder {
 				}
 				break;
 			case Function::OPCODE_GET_NAMED:
-				if (check_name(word[2], "indexname")) {
+				if (_check_name(word[2], "indexname")) {
 					const int base = operand(word[1]), result = operand(word[3]);
 					ZBScriptInstruction &instruction = emit(Code::GET_NAMED);
 					instruction.a = base;
@@ -417,12 +418,12 @@ class ZBScriptDecoder {
 			case Function::OPCODE_GET_OWNER_PROPERTY:
 				if (!has_instance) {
 					fault("", "Cannot access self without instance.");
-				} else if (check_name(word[1], "indexname")) {
+				} else if (_check_name(word[1], "indexname")) {
 					const int value = operand(word[2]);
 					if (*word == Function::OPCODE_SET_OWNER_PROPERTY) {
-						emit_function(Interpreter::set_owner_property, value, 0, word[1]);
+						_emit_function(Interpreter::set_owner_property, value, 0, word[1]);
 					} else {
-						emit_function(Interpreter::get_owner_property, 0, 0, word[1], value);
+						_emit_function(Interpreter::get_owner_property, 0, 0, word[1], value);
 					}
 				}
 				break;
@@ -448,42 +449,42 @@ class ZBScriptDecoder {
 			case Function::OPCODE_TYPED_ASSIGN_SCRIPT: {
 				const int type = operand(word[1]), to = operand(word[2]), from = operand(word[3]);
 				const bool is_native = *word == Function::OPCODE_TYPED_ASSIGN_NATIVE;
-				emit_function(is_native ? Interpreter::typed_assign_native : Interpreter::typed_assign_script, from, type, 0, to);
+				_emit_function(is_native ? Interpreter::typed_assign_native : Interpreter::typed_assign_script, from, type, 0, to);
 				break;
 			}
 			case Function::OPCODE_CAST_BUILTIN:
 				if (check_type(word[1], "to_type")) {
 					const int from = operand(word[2]), to = operand(word[3]);
-					emit_function(Interpreter::cast_builtin, from, 0, word[1], to);
+					_emit_function(Interpreter::cast_builtin, from, 0, word[1], to);
 				}
 				break;
 			case Function::OPCODE_CAST_NATIVE:
 			case Function::OPCODE_CAST_SCRIPT: {
 				const int type = operand(word[1]), from = operand(word[2]), to = operand(word[3]);
-				emit_function(
+				_emit_function(
 						*word == Function::OPCODE_CAST_NATIVE ? Interpreter::cast_native : Interpreter::cast_script, from, type, 0, to);
 				break;
 			}
 			case Function::OPCODE_CONSTRUCT:
 				if (check_type(word[1], "var_type")) {
-					const int list = operand_list(ip + 3, word[2]), result = operand(word[3 + word[2]]);
-					emit_function(Interpreter::construct, 0, list, word[1], result);
+					const int list = _operand_list(ip + 3, word[2]), result = operand(word[3 + word[2]]);
+					_emit_function(Interpreter::construct, 0, list, word[1], result);
 				}
 				break;
 			case Function::OPCODE_CONSTRUCT_ARRAY: {
-				const int list = operand_list(ip + 2, word[1]), result = operand(word[2 + word[1]]);
-				emit_function(Interpreter::construct_array, 0, list, 0, result);
+				const int list = _operand_list(ip + 2, word[1]), result = operand(word[2 + word[1]]);
+				_emit_function(Interpreter::construct_array, 0, list, 0, result);
 				break;
 			}
 			case Function::OPCODE_CONSTRUCT_DICTIONARY: {
-				const int list = operand_list(ip + 2, word[1] * 2), result = operand(word[2 + word[1] * 2]);
-				emit_function(Interpreter::construct_dictionary, 0, list, 0, result);
+				const int list = _operand_list(ip + 2, word[1] * 2), result = operand(word[2 + word[1] * 2]);
+				_emit_function(Interpreter::construct_dictionary, 0, list, 0, result);
 				break;
 			}
 			case Function::OPCODE_CALL: call(false); break;
 			case Function::OPCODE_CALL_RETURN: call(true); break;
 			case Function::OPCODE_CALL_BUILTIN: {
-				const int list = operand_list(ip + 3, word[2]), result = operand(word[3 + word[2]]);
+				const int list = _operand_list(ip + 3, word[2]), result = operand(word[3 + word[2]]);
 				ZBScriptInstruction &instruction = emit(Code::CALL_BUILTIN);
 				instruction.b = list;
 				instruction.c = word[1];
@@ -494,7 +495,7 @@ class ZBScriptDecoder {
 				if (word[1] < 0 || word[1] >= function._global_names_count) {
 					fault("", "compiler bug, function name not found");
 				} else {
-					const int list = operand_list(ip + 3, word[2]), result = operand(word[3 + word[2]]);
+					const int list = _operand_list(ip + 3, word[2]), result = operand(word[3 + word[2]]);
 					ZBScriptInstruction &instruction = emit(Code::CALL_SUPER);
 					instruction.b = list;
 					instruction.c = word[1];
@@ -512,12 +513,12 @@ class ZBScriptDecoder {
 			}
 			case Function::OPCODE_YIELD_RESUME: {
 				const int result = operand(word[1]);
-				emit_function(Interpreter::resume_value, 0, 0, 0, result);
+				_emit_function(Interpreter::resume_value, 0, 0, 0, result);
 				break;
 			}
 			case Function::OPCODE_JUMP: emit(Code::JUMP).c = word[1]; break;
-			case Function::OPCODE_JUMP_IF: jump_if(true); break;
-			case Function::OPCODE_JUMP_IF_NOT: jump_if(false); break;
+			case Function::OPCODE_JUMP_IF: _jump_if(true); break;
+			case Function::OPCODE_JUMP_IF_NOT: _jump_if(false); break;
 			case Function::OPCODE_JUMP_TO_DEFAULT_ARGUMENT: emit(Code::JUMP_TO_DEFAULT_ARGUMENT); break;
 			case Function::OPCODE_RETURN:
 				if (word[1] >> Function::ADDRESS_BITS == Function::ADDRESS_NIL) {
@@ -525,27 +526,27 @@ class ZBScriptDecoder {
 				} else {
 					const int value = operand(word[1]);
 					// Nobody reads the frame after this.
-					emit(is_in_frame(value) ? Code::RETURN_TEMPORARY : Code::RETURN).a = value;
+					emit(_is_in_frame(value) ? Code::RETURN_TEMPORARY : Code::RETURN).a = value;
 				}
 				break;
 			case Function::OPCODE_ITERATE_BEGIN: iterate(Code::ITERATE_BEGIN); break;
 			case Function::OPCODE_ITERATE: iterate(Code::ITERATE); break;
-			case Function::OPCODE_ITERATE_RANGE_BEGIN: iterate_range(Code::ITERATE_RANGE_BEGIN); break;
-			case Function::OPCODE_ITERATE_RANGE: iterate_range(Code::ITERATE_RANGE); break;
+			case Function::OPCODE_ITERATE_RANGE_BEGIN: _iterate_range(Code::ITERATE_RANGE_BEGIN); break;
+			case Function::OPCODE_ITERATE_RANGE: _iterate_range(Code::ITERATE_RANGE); break;
 			case Function::OPCODE_ASSERT: {
 				const int condition = operand(word[1]), message = word[2] ? operand(word[2]) : 0;
-				emit_function(Interpreter::assert_condition, condition, message, word[2] != 0);
+				_emit_function(Interpreter::assert_condition, condition, message, word[2] != 0);
 				break;
 			}
 			case Function::OPCODE_BREAKPOINT:
 				if (is_debugged) {
-					emit_function(Interpreter::break_statement);
+					_emit_function(Interpreter::break_statement);
 				}
 				break;
 			case Function::OPCODE_LINE:
 				line = word[1];
 				if (is_debugged) {
-					emit_function(Interpreter::enter_line, line);
+					_emit_function(Interpreter::enter_line, line);
 				}
 				break;
 			case Function::OPCODE_END: emit(Code::END); break;
@@ -554,7 +555,7 @@ class ZBScriptDecoder {
 	}
 
 	// Whether this instruction's last step gives a value in `d` that nothing else has seen.
-	bool is_giver(int p_first) const {
+	bool _is_giver(int p_first) const {
 		const int last = int(code.instructions.size()) - 1;
 		if (last < p_first) {
 			return false;
@@ -571,7 +572,7 @@ class ZBScriptDecoder {
 			case Function::OPCODE_CONSTRUCT_ARRAY:
 			case Function::OPCODE_CONSTRUCT_DICTIONARY:
 			case Function::OPCODE_CALL_RETURN:
-			case Function::OPCODE_CALL_BUILTIN: return is_in_frame(instruction.d);
+			case Function::OPCODE_CALL_BUILTIN: return _is_in_frame(instruction.d);
 			default: return false;
 		}
 	}
@@ -605,7 +606,7 @@ class ZBScriptDecoder {
 		return layout.length + count * layout.per_item;
 	}
 
-	void find_targets() {
+	void _find_targets() {
 		is_target.resize(size + 1);
 		for (const int target : function.default_arguments) {
 			if (target >= 0 && target <= size) {
@@ -628,7 +629,7 @@ class ZBScriptDecoder {
 		code.faults.clear();
 	}
 
-	bool has_bad_target() {
+	bool _has_bad_target() {
 		const int place = LAYOUTS[words[ip]].target;
 		if (place && (words[ip + place] < 0 || words[ip + place] > size)) {
 			fault(words[ip] < Function::OPCODE_ITERATE_BEGIN ? "Condition ' to < 0 || to > _code_size ' is true. Breaking..:"
@@ -637,7 +638,7 @@ class ZBScriptDecoder {
 		return has_fault;
 	}
 
-	void emit_fault(int p_first) {
+	void _emit_fault(int p_first) {
 		// What the instruction had already become.
 		code.instructions.resize(p_first);
 		code.lines.resize(p_first);
@@ -649,8 +650,8 @@ class ZBScriptDecoder {
 		has_fault = false;
 	}
 
-	bool has_two_ways(int p_place) const { return code.instructions[p_place].operation >= ZBScriptCode::TEST; }
-	bool is_jump(int p_place) const { return has_two_ways(p_place) || code.instructions[p_place].operation == ZBScriptCode::JUMP; }
+	bool _has_two_ways(int p_place) const { return code.instructions[p_place].operation >= ZBScriptCode::TEST; }
+	bool _is_jump(int p_place) const { return _has_two_ways(p_place) || code.instructions[p_place].operation == ZBScriptCode::JUMP; }
 
 	// Where a jump to this instruction ends up.
 	int follow(int p_place) const {
@@ -660,7 +661,7 @@ class ZBScriptDecoder {
 				p_place = instruction.c;
 				continue;
 			}
-			if (instruction.operation != ZBScriptCode::LOAD_BOOL || !is_in_frame(instruction.a)) {
+			if (instruction.operation != ZBScriptCode::LOAD_BOOL || !_is_in_frame(instruction.a)) {
 				break;
 			}
 			// A truth value that is made only to be tested: `jump_if` marks the tests of temporaries.
@@ -681,7 +682,7 @@ class ZBScriptDecoder {
 		const int count = int(code.instructions.size());
 		for (int i = 0; i < count; ++i) {
 			ZBScriptInstruction &instruction = code.instructions[i];
-			if (is_jump(i)) {
+			if (_is_jump(i)) {
 				instruction.c = places[instruction.c];
 				instruction.d = places[instruction.d];
 			}
@@ -689,7 +690,8 @@ class ZBScriptDecoder {
 		LocalVector<Pair<int, int>> ways;
 		for (int i = 0; i < count; ++i) {
 			const ZBScriptInstruction &instruction = code.instructions[i];
-			ways.push_back({ is_jump(i) ? follow(instruction.c) : instruction.c, has_two_ways(i) ? follow(instruction.d) : instruction.d });
+			ways.push_back(
+					{ _is_jump(i) ? follow(instruction.c) : instruction.c, _has_two_ways(i) ? follow(instruction.d) : instruction.d });
 		}
 		for (int i = 0; i < count; ++i) {
 			code.instructions[i].c = ways[i].first;
@@ -697,7 +699,7 @@ class ZBScriptDecoder {
 		}
 		// The end of a loop: one jump in place of two.
 		for (int i = 0; i < count; ++i) {
-			if (code.instructions[i].operation == ZBScriptCode::JUMP && has_two_ways(code.instructions[i].c)) {
+			if (code.instructions[i].operation == ZBScriptCode::JUMP && _has_two_ways(code.instructions[i].c)) {
 				code.lines[i] = code.lines[code.instructions[i].c];
 				code.instructions[i] = ZBScriptInstruction(code.instructions[code.instructions[i].c]);
 			}
@@ -705,7 +707,7 @@ class ZBScriptDecoder {
 		const void *const *handlers = ZBScriptInterpreter::get_handlers();
 		for (int i = 0; i < count; ++i) {
 			ZBScriptInstruction &instruction = code.instructions[i];
-			if (is_jump(i)) {
+			if (_is_jump(i)) {
 				instruction.c = (instruction.c - i) * int(sizeof(ZBScriptInstruction));
 				instruction.d = (instruction.d - i) * int(sizeof(ZBScriptInstruction));
 			}
@@ -721,7 +723,7 @@ public:
 			line(p_function._initial_line) {}
 
 	void decode() {
-		find_targets();
+		_find_targets();
 		for (int i = 0; i <= size; ++i) {
 			places.push_back(-1);
 		}
@@ -733,14 +735,14 @@ public:
 			if (is_target[ip]) {
 				giver = -1;
 			}
-			if (length && !has_bad_target()) {
-				decode_instruction();
+			if (length && !_has_bad_target()) {
+				_decode_instruction();
 			}
 			if (has_fault) {
-				emit_fault(first);
+				_emit_fault(first);
 				giver = -1;
 			} else {
-				giver = is_giver(first) ? int(code.instructions.size()) - 1 : -1;
+				giver = _is_giver(first) ? int(code.instructions.size()) - 1 : -1;
 			}
 			if (!length) {
 				break;
@@ -773,7 +775,7 @@ ZBScriptCode::ZBScriptCode(const ZBScriptFunction &p_function, bool p_has_instan
 		is_plain &= !type.has_type;
 	}
 	if (is_plain) {
-		plain_argument_count = p_function._argument_count;
+		plain_argument_count = p_function.argument_count;
 	}
 }
 

@@ -145,5 +145,5 @@ public:
 private:
 	friend class ZBScriptDecoder;
 
-	static _NO_INLINE_ const ZBScriptCode &_decode(const ZBScriptFunction &p_function, bool p_has_instance);
+	static NEVER_INLINE const ZBScriptCode &_decode(const ZBScriptFunction &p_function, bool p_has_instance);
 };

@@ -187,7 +187,7 @@ Error ZBScriptCompiler::_parse_function(
 	function->_script = p_script;
 	function->_stack_size = codegen.stack_max;
 	function->_call_size = codegen.call_max;
-	function->_argument_count = argument_count;
+	function->argument_count = argument_count;
 	if (p_func) {
 		function->_static = p_func->is_static;
 		function->rpc_mode = p_func->rpc_mode;
@@ -295,7 +295,7 @@ Error ZBScriptCompiler::_parse_class_level(QNRScript *p_script, const Parser::Cl
 		const ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
 		const auto *global = language->globals.find(base_type.native_type);
 		const Ref<ZBScriptNativeClass> native =
-				global ? Ref<ZBScriptNativeClass>(language->_global_array[global->value()]) : Ref<ZBScriptNativeClass>();
+				global ? Ref<ZBScriptNativeClass>(language->global_array[global->value()]) : Ref<ZBScriptNativeClass>();
 		FAIL_IF_V(native.is_null(), ERR_BUG);
 		p_script->native = native;
 	} else if (base_type.kind == ZBScriptDataType::QNRSCRIPT) {

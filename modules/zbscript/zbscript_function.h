@@ -143,7 +143,7 @@ private:
 	int _default_arg_count = 0;
 	const int *_code_ptr = nullptr;
 	int _code_size = 0;
-	int _argument_count = 0;
+	int argument_count = 0;
 	// Slots of a frame: arguments, locals and temporaries, then pointers to the arguments of a call.
 	int _stack_size = 0;
 	int _call_size = 0;
@@ -198,7 +198,7 @@ public:
 	StringName get_function_name() const { return name; }
 	RPCMode get_rpc_mode() const { return rpc_mode; }
 	int get_max_stack_size() const { return _stack_size; }
-	int get_argument_count() const { return _argument_count; }
+	int get_argument_count() const { return argument_count; }
 	int get_optional_argument_count() const { return _default_arg_count; }
 	ZBScriptDataType get_argument_type(int p_idx) const;
 	ZBScriptDataType get_result_type() const { return return_type; }

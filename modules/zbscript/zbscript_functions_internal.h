@@ -40,7 +40,7 @@ struct Call {
 	// Of an argument that is a number.
 	double number(int p_index) const {
 		const Variant &value = *args[p_index];
-		return value.get_type() == Variant::REAL ? _VariantOp::get<double>(value) : double(_VariantOp::get<int64_t>(value));
+		return value.get_type() == Variant::REAL ? VariantOp::get<double>(value) : double(VariantOp::get<int64_t>(value));
 	}
 	bool are_integers() const {
 		for (int i = 0; i < count; ++i) {
@@ -50,11 +50,11 @@ struct Call {
 		}
 		return true;
 	}
-	int64_t integer(int p_index) const { return _VariantOp::get<int64_t>(*args[p_index]); }
+	int64_t integer(int p_index) const { return VariantOp::get<int64_t>(*args[p_index]); }
 
-	void give(bool p_value) const { _VariantOp::store(ret, p_value); }
-	void give(int64_t p_value) const { _VariantOp::store(ret, p_value); }
-	void give(double p_value) const { _VariantOp::store(ret, p_value); }
+	void give(bool p_value) const { VariantOp::store(ret, p_value); }
+	void give(int64_t p_value) const { VariantOp::store(ret, p_value); }
+	void give(double p_value) const { VariantOp::store(ret, p_value); }
 };
 
 // A message in the player's language.

@@ -30,7 +30,7 @@ void ord(const Call &p_call) {
 	if (!p_call.check(0, Variant::STRING)) {
 		return;
 	}
-	const String &text = _VariantOp::get<String>(p_call[0]);
+	const String &text = VariantOp::get<String>(p_call[0]);
 	if (text.length() != 1) {
 		p_call.fail(0, Variant::STRING, translated("Expected a string of length 1 (a character)."));
 		return;
@@ -89,11 +89,11 @@ void len(const Call &p_call) {
 	const Variant &value = p_call[0];
 	int64_t length = -1;
 	if (value.get_type() != Variant::NIL) {
-		length = _VariantOp::dispatch(value.get_type(), [&]<typename T>() -> int64_t {
+		length = VariantOp::dispatch(value.get_type(), [&]<typename T>() -> int64_t {
 			if constexpr (std::is_same_v<T, String>) {
-				return _VariantOp::get<T>(value).length();
-			} else if constexpr (std::is_same_v<T, Array> || std::is_same_v<T, Dictionary> || _VariantOp::IS_POOL_ARRAY<T>) {
-				return _VariantOp::get<T>(value).size();
+				return VariantOp::get<T>(value).length();
+			} else if constexpr (std::is_same_v<T, Array> || std::is_same_v<T, Dictionary> || VariantOp::IS_POOL_ARRAY<T>) {
+				return VariantOp::get<T>(value).size();
 			}
 			return -1;
 		});

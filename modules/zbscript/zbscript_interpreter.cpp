@@ -100,7 +100,7 @@ ZBScriptFrame *ZBScriptInterpreter::_begin(Thread &p_thread, const ZBScriptFunct
 	frame->bases[ZBScriptCode::BASE_FRAME] = uintptr_t(slots);
 	frame->bases[ZBScriptCode::BASE_CONSTANTS] = code.constants_base;
 	frame->bases[ZBScriptCode::BASE_MEMBERS] = (p_instance ? uintptr_t(p_instance->members.ptr()) : 0) - ZBScriptCode::BASE_MEMBERS;
-	frame->bases[ZBScriptCode::BASE_GLOBALS] = uintptr_t(ZBScriptLanguage::singleton->_global_array) - ZBScriptCode::BASE_GLOBALS;
+	frame->bases[ZBScriptCode::BASE_GLOBALS] = uintptr_t(ZBScriptLanguage::singleton->global_array) - ZBScriptCode::BASE_GLOBALS;
 	frame->instance = p_instance;
 	frame->script = p_instance ? p_instance->script.ptr() : p_function._script;
 	frame->flags = ZBScriptFrame::IS_FIRST;
@@ -128,7 +128,7 @@ ZBScriptFrame *ZBScriptInterpreter::_begin(Thread &p_thread, const ZBScriptFunct
 			_leave(p_thread, *frame, none);
 			return nullptr;
 		}
-		frame->omitted_arguments = p_function._argument_count - p_argcount;
+		frame->omitted_arguments = p_function.argument_count - p_argcount;
 		for (Variant *slot = slots + filled, *end = slots + code.slot_count; slot < end; ++slot) {
 			new (slot) Variant();
 		}
@@ -173,7 +173,7 @@ void ZBScriptInterpreter::_leave(Thread &p_thread, ZBScriptFrame &p_frame, Varia
 	if (p_frame.flags & ZBScriptFrame::HAS_HELD) {
 		held = std::move(p_frame.held);
 		if (p_frame.flags & ZBScriptFrame::IS_NEW) {
-			r_result = _VariantOp::take(held);
+			r_result = VariantOp::take(held);
 		}
 	}
 	// Not before everything else has gone: the value that makes room may have kept the instance alive.
@@ -184,9 +184,9 @@ void ZBScriptInterpreter::_leave(Thread &p_thread, ZBScriptFrame &p_frame, Varia
 int ZBScriptInterpreter::_set_up_arguments(
 		Thread &p_thread, const ZBScriptFunction &p_function, const Variant **p_args, int p_argcount, Variant *r_slots) {
 	Variant::CallError &error = p_thread.call_error;
-	const int required = p_function._argument_count - p_function._default_arg_count;
-	if (p_argcount > p_function._argument_count) {
-		error = { Variant::CallError::CALL_ERROR_TOO_MANY_ARGUMENTS, p_function._argument_count };
+	const int required = p_function.argument_count - p_function._default_arg_count;
+	if (p_argcount > p_function.argument_count) {
+		error = { Variant::CallError::CALL_ERROR_TOO_MANY_ARGUMENTS, p_function.argument_count };
 		return -1;
 	}
 	if (p_argcount < required) {
@@ -379,8 +379,8 @@ const void *const *ZBScriptInterpreter::get_handlers() {
 }
 
 // What the value holds, without asking whether a plain object still lives under this address.
-static _FORCE_INLINE_ Object *get_object(const Variant &p_value) {
-	const _VariantOp::ObjectSlot &slot = _VariantOp::get<_VariantOp::ObjectSlot>(p_value);
+static ALWAYS_INLINE Object *get_object(const Variant &p_value) {
+	const VariantOp::ObjectSlot &slot = VariantOp::get<VariantOp::ObjectSlot>(p_value);
 	return slot.watch ? slot.watch->object.load(std::memory_order_acquire) : slot.reference.get_reference();
 }
 
@@ -390,27 +390,27 @@ __attribute__((noinline)) static void give_shared(Variant &r_ret, const Variant 
 	r_ret = std::move(value);
 }
 
-static _FORCE_INLINE_ void give(Variant &r_ret, const Variant &p_value) {
-	if (likely(_VariantOp::are_inline(r_ret, p_value))) {
-		_VariantOp::copy_inline(r_ret, p_value);
+static ALWAYS_INLINE void give(Variant &r_ret, const Variant &p_value) {
+	if (likely(VariantOp::are_inline(r_ret, p_value))) {
+		VariantOp::copy_inline(r_ret, p_value);
 	} else {
 		give_shared(r_ret, p_value);
 	}
 }
 
-static _FORCE_INLINE_ void copy(Variant &r_to, const Variant &p_from) {
-	if (likely(_VariantOp::are_inline(r_to, p_from))) {
-		_VariantOp::copy_inline(r_to, p_from);
+static ALWAYS_INLINE void copy(Variant &r_to, const Variant &p_from) {
+	if (likely(VariantOp::are_inline(r_to, p_from))) {
+		VariantOp::copy_inline(r_to, p_from);
 	} else {
 		r_to = p_from;
 	}
 }
 
-static _FORCE_INLINE_ const ZBScriptBinding *load_binding(const ZBScriptInstruction &p_instruction) {
+static ALWAYS_INLINE const ZBScriptBinding *load_binding(const ZBScriptInstruction &p_instruction) {
 	return __atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE);
 }
 
-static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const QNRScript *p_script) {
+static ALWAYS_INLINE bool is_bound_to(const ZBScriptBinding *p_binding, const QNRScript *p_script) {
 	return p_binding->script.load(std::memory_order_relaxed) == p_script;
 }
 
@@ -437,8 +437,8 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 	} while (0)
 
 #define ARE(m_type, m_a, m_b) (likely((m_a).get_type() == Variant::m_type && (m_b).get_type() == Variant::m_type))
-#define INTEGER(m_value) _VariantOp::get<int64_t>(m_value)
-#define REAL(m_value) _VariantOp::get<double>(m_value)
+#define INTEGER(m_value) VariantOp::get<int64_t>(m_value)
+#define REAL(m_value) VariantOp::get<double>(m_value)
 
 // x and y stand for the operands. Integers are added and multiplied without sign, where running over is defined.
 #define CALCULATE(m_a, m_b, m_result, m_operator, m_symbol)                                                                                \
@@ -446,11 +446,11 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 		const Variant &a = m_a, &b = m_b;                                                                                                  \
 		Variant &result = m_result;                                                                                                        \
 		if (ARE(INT, a, b)) {                                                                                                              \
-			_VariantOp::store(result, int64_t(uint64_t(INTEGER(a)) m_symbol uint64_t(INTEGER(b))));                                        \
+			VariantOp::store(result, int64_t(uint64_t(INTEGER(a)) m_symbol uint64_t(INTEGER(b))));                                         \
 			NEXT();                                                                                                                        \
 		}                                                                                                                                  \
 		if (ARE(REAL, a, b)) {                                                                                                             \
-			_VariantOp::store(result, REAL(a) m_symbol REAL(b));                                                                           \
+			VariantOp::store(result, REAL(a) m_symbol REAL(b));                                                                            \
 			NEXT();                                                                                                                        \
 		}                                                                                                                                  \
 		NEXT_IF(_evaluate(*frame, Variant::m_operator, a, b, result));                                                                     \
@@ -463,11 +463,11 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 		const Variant &a = SLOT(ip->a);                                                                                                    \
 		Variant &result = SLOT(ip->d);                                                                                                     \
 		if (likely(a.get_type() == Variant::INT)) {                                                                                        \
-			_VariantOp::store(result, int64_t(uint64_t(INTEGER(a)) m_symbol uint64_t(ip->integer)));                                       \
+			VariantOp::store(result, int64_t(uint64_t(INTEGER(a)) m_symbol uint64_t(ip->integer)));                                        \
 			NEXT();                                                                                                                        \
 		}                                                                                                                                  \
 		if (likely(a.get_type() == Variant::REAL)) {                                                                                       \
-			_VariantOp::store(result, REAL(a) m_symbol double(ip->integer));                                                               \
+			VariantOp::store(result, REAL(a) m_symbol double(ip->integer));                                                                \
 			NEXT();                                                                                                                        \
 		}                                                                                                                                  \
 		NEXT_IF(_evaluate_integer(*frame, Variant::m_operator, *ip));                                                                      \
@@ -477,7 +477,7 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 	m_name : {                                                                                                                             \
 		const Variant &a = ANY(ip->a), &b = ANY(ip->b);                                                                                    \
 		if (ARE(INT, a, b)) {                                                                                                              \
-			_VariantOp::store(ANY(ip->d), int64_t(INTEGER(a) m_symbol INTEGER(b)));                                                        \
+			VariantOp::store(ANY(ip->d), int64_t(INTEGER(a) m_symbol INTEGER(b)));                                                         \
 			NEXT();                                                                                                                        \
 		}                                                                                                                                  \
 		NEXT_IF(_evaluate(*frame, Variant::m_operator, a, b, ANY(ip->d)));                                                                 \
@@ -520,8 +520,8 @@ static _FORCE_INLINE_ bool is_bound_to(const ZBScriptBinding *p_binding, const Q
 		ZBScriptFrame *caller = frame->caller;                                                                                             \
 		const ZBScriptInstruction *call = caller->ip;                                                                                      \
 		Variant &target = caller->at(call->d);                                                                                             \
-		if (likely(_VariantOp::are_inline(target, m_value))) {                                                                             \
-			_VariantOp::copy_inline(target, m_value);                                                                                      \
+		if (likely(VariantOp::are_inline(target, m_value))) {                                                                              \
+			VariantOp::copy_inline(target, m_value);                                                                                       \
 			for (char *slot = reinterpret_cast<char *>(frame + 1), *end = slot + frame->code->slot_bytes; slot < end;                      \
 					slot += sizeof(Variant)) {                                                                                             \
 				reinterpret_cast<Variant *>(slot)->~Variant();                                                                             \
@@ -581,7 +581,7 @@ MOVE:
 	NEXT();
 
 LOAD_BOOL:
-	_VariantOp::store(ANY(ip->a), bool(ip->b));
+	VariantOp::store(ANY(ip->a), bool(ip->b));
 	NEXT();
 
 LOAD_CLASS_CONSTANT : {
@@ -610,11 +610,11 @@ EVALUATE:
 DIVIDE : {
 	const Variant &a = ANY(ip->a), &b = ANY(ip->b);
 	if (ARE(REAL, a, b) && likely(REAL(b) != 0)) {
-		_VariantOp::store(ANY(ip->d), REAL(a) / REAL(b));
+		VariantOp::store(ANY(ip->d), REAL(a) / REAL(b));
 		NEXT();
 	}
 	if (ARE(INT, a, b) && likely(INTEGER(b) > 0)) {
-		_VariantOp::store(ANY(ip->d), INTEGER(a) / INTEGER(b));
+		VariantOp::store(ANY(ip->d), INTEGER(a) / INTEGER(b));
 		NEXT();
 	}
 	NEXT_IF(_evaluate(*frame, Variant::OP_DIVIDE, a, b, ANY(ip->d)));
@@ -623,7 +623,7 @@ DIVIDE : {
 MODULE : {
 	const Variant &a = ANY(ip->a), &b = ANY(ip->b);
 	if (ARE(INT, a, b) && likely(INTEGER(b) > 0)) {
-		_VariantOp::store(ANY(ip->d), INTEGER(a) % INTEGER(b));
+		VariantOp::store(ANY(ip->d), INTEGER(a) % INTEGER(b));
 		NEXT();
 	}
 	NEXT_IF(_evaluate(*frame, Variant::OP_MODULE, a, b, ANY(ip->d)));
@@ -635,7 +635,7 @@ MODULE_INTEGER : {
 		const int64_t value = INTEGER(a), divisor = ip->integer;
 		// Dividing small numbers takes a third of the time.
 		const bool is_small = uint64_t(value) <= UINT32_MAX && uint64_t(divisor) <= UINT32_MAX;
-		_VariantOp::store(ANY(ip->d), is_small ? int64_t(uint32_t(value) % uint32_t(divisor)) : value % divisor);
+		VariantOp::store(ANY(ip->d), is_small ? int64_t(uint32_t(value) % uint32_t(divisor)) : value % divisor);
 		NEXT();
 	}
 	NEXT_IF(_evaluate_integer(*frame, Variant::OP_MODULE, *ip));
@@ -648,7 +648,7 @@ MODULE_INTEGER : {
 GET_KEYED : {
 	const Variant &base = ANY(ip->a), &key = ANY(ip->b);
 	if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {
-		const Vector<Variant> &elements = _VariantOp::get<Array>(base).get_elements();
+		const Vector<Variant> &elements = VariantOp::get<Array>(base).get_elements();
 		const int64_t index = INTEGER(key);
 		if (likely(uint64_t(index) < uint64_t(elements.size()))) {
 			give(ANY(ip->d), elements.ptr()[index]);
@@ -662,7 +662,7 @@ SET_KEYED : {
 	Variant &base = ANY(ip->a);
 	const Variant &key = ANY(ip->b), &value = ANY(ip->c);
 	if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {
-		Vector<Variant> &elements = const_cast<Vector<Variant> &>(_VariantOp::get<Array>(base).get_elements());
+		Vector<Variant> &elements = const_cast<Vector<Variant> &>(VariantOp::get<Array>(base).get_elements());
 		const int64_t index = INTEGER(key);
 		if (likely(uint64_t(index) < uint64_t(elements.size()))) {
 			copy(elements.ptrw()[index], value);
@@ -743,7 +743,7 @@ APPEND : {
 	const Variant &base = ANY(ip->a);
 	if (likely(base.get_type() == Variant::ARRAY)) {
 		const int operand = frame->code->operands[ip->b + 1];
-		const_cast<Vector<Variant> &>(_VariantOp::get<Array>(base).get_elements()).push_back(ANY(operand));
+		const_cast<Vector<Variant> &>(VariantOp::get<Array>(base).get_elements()).push_back(ANY(operand));
 		ANY(ip->d).clear();
 		NEXT();
 	}
@@ -844,7 +844,7 @@ enter : {
 		if (callee_flags & ZBScriptFrame::IS_NEW) {
 			next->flags = ZBScriptFrame::IS_NEW | ZBScriptFrame::HAS_HELD;
 		} else if (callee_flags & ZBScriptFrame::HAS_HELD) {
-			new (&next->held) RefPtr(_VariantOp::get<_VariantOp::ObjectSlot>(ANY(ip->a)).reference);
+			new (&next->held) RefPtr(VariantOp::get<VariantOp::ObjectSlot>(ANY(ip->a)).reference);
 			next->flags = ZBScriptFrame::HAS_HELD;
 		}
 		if (callee_flags & ZBScriptFrame::IS_ENTRY) {
@@ -858,8 +858,8 @@ enter : {
 		for (const int *const last = operands + count; operands < last; slot += sizeof(Variant)) {
 			const int operand = *++operands;
 			const Variant &argument = ANY(operand);
-			if (likely(_VariantOp::are_inline(argument, argument))) {
-				_VariantOp::copy_inline(*reinterpret_cast<Variant *>(slot), argument);
+			if (likely(VariantOp::are_inline(argument, argument))) {
+				VariantOp::copy_inline(*reinterpret_cast<Variant *>(slot), argument);
 			} else {
 				new (slot) Variant(argument);
 			}
@@ -873,14 +873,14 @@ enter : {
 			_fail_script_call(*frame, *ip);
 			goto failed;
 		}
-		next->omitted_arguments = code.function->_argument_count - count;
+		next->omitted_arguments = code.function->argument_count - count;
 		slot += filled * sizeof(Variant);
 		if (code.uses_specials) {
 			_make_specials(*next);
 		}
 	}
 	for (; slot < end; slot += sizeof(Variant)) {
-		_VariantOp::make_nil(*reinterpret_cast<Variant *>(slot));
+		VariantOp::make_nil(*reinterpret_cast<Variant *>(slot));
 	}
 	if (unlikely(callee_flags & ZBScriptFrame::IS_OBSERVED)) {
 		_enter_observed(*next);
@@ -934,7 +934,7 @@ JUMP_TO_DEFAULT_ARGUMENT:
 
 TEST : {
 	const Variant &condition = ANY(ip->a);
-	JUMP_BY(likely(condition.get_type() == Variant::BOOL) ? _VariantOp::get<bool>(condition) : bool(condition));
+	JUMP_BY(likely(condition.get_type() == Variant::BOOL) ? VariantOp::get<bool>(condition) : bool(condition));
 }
 
 	COMPARISON(JUMP_IF_EQUAL, OP_EQUAL, ==)
@@ -958,11 +958,11 @@ ITERATE : {
 	if (likely(counter.get_type() == Variant::INT)) {
 		const int64_t next = INTEGER(counter) + 1;
 		if (container.get_type() == Variant::ARRAY) {
-			const Vector<Variant> &elements = _VariantOp::get<Array>(container).get_elements();
+			const Vector<Variant> &elements = VariantOp::get<Array>(container).get_elements();
 			if (next >= elements.size()) {
 				GO_TO(ip->d);
 			}
-			_VariantOp::store(counter, next);
+			VariantOp::store(counter, next);
 			give(SLOT(ip->item), elements.ptr()[next]);
 			GO_TO(ip->c);
 		}
@@ -970,8 +970,8 @@ ITERATE : {
 			if (next >= INTEGER(container)) {
 				GO_TO(ip->d);
 			}
-			_VariantOp::store(counter, next);
-			_VariantOp::store(SLOT(ip->item), next);
+			VariantOp::store(counter, next);
+			VariantOp::store(SLOT(ip->item), next);
 			GO_TO(ip->c);
 		}
 	}
@@ -999,7 +999,7 @@ ITERATE_RANGE : {
 	}
 	--turns;
 	const int64_t next = INTEGER(item[1]) += INTEGER(item[3]);
-	_VariantOp::store(*item, next);
+	VariantOp::store(*item, next);
 	GO_TO(ip->c);
 }
 

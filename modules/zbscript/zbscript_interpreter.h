@@ -71,7 +71,7 @@ struct ZBScriptFrame {
 	Variant &at(int p_operand) { return *reinterpret_cast<Variant *>(bases[p_operand & ZBScriptCode::BASE_MASK] + p_operand); }
 	const StringName &get_name(int p_index) const { return code->names[p_index]; }
 	// Ends the call, once the operation returns the result.
-	_NO_INLINE_ bool fail(const String &p_error);
+	NEVER_INLINE bool fail(const String &p_error);
 };
 static_assert(sizeof(ZBScriptFrame) % alignof(Variant) == 0);
 
@@ -103,7 +103,7 @@ private:
 	// Threads that run scripts now.
 	static std::atomic<int> running_threads;
 
-	static _NO_INLINE_ void _prepare_thread(Thread &p_thread);
+	static NEVER_INLINE void _prepare_thread(Thread &p_thread);
 	// Without a function it only gives the places of its operations.
 	static void run(Thread &p_thread, const ZBScriptFunction *p_function, ZBScriptInstance *p_instance, const Variant **p_args,
 			int p_argcount, Variant &r_ret, ZBScriptFunction::SuspendedCall *p_state = nullptr);
@@ -121,17 +121,17 @@ private:
 	static void _leave_observed(ZBScriptFrame &p_frame);
 	static void _enter_instance(ZBScriptFrame &p_frame);
 	static void _leave_instance(ZBScriptFrame &p_frame);
-	static _NO_INLINE_ void _release_held(ZBScriptFrame &p_frame);
+	static NEVER_INLINE void _release_held(ZBScriptFrame &p_frame);
 	// Takes the frame off the stack, after all that it holds, and hands the result to a caller in the same loop.
-	static _NO_INLINE_ void _leave(Thread &p_thread, ZBScriptFrame &p_frame, Variant &r_result);
+	static NEVER_INLINE void _leave(Thread &p_thread, ZBScriptFrame &p_frame, Variant &r_result);
 	static bool _suspend(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_on_signal, Variant &r_state);
 	static const ZBScriptBinding *_bind(const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
 	static void _collect_arguments(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	// A script's function could not be called.
-	static _NO_INLINE_ void _fail_script_call(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static NEVER_INLINE void _fail_script_call(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	// What errors need is kept out of `run`.
-	static _NO_INLINE_ void _fail_class_constant(ZBScriptFrame &p_frame);
-	static _NO_INLINE_ void _fail_instance(ZBScriptFrame &p_frame);
+	static NEVER_INLINE void _fail_class_constant(ZBScriptFrame &p_frame);
+	static NEVER_INLINE void _fail_instance(ZBScriptFrame &p_frame);
 	// The commonest kind of `Thing.new()`: makes the object, which the frame behind this one holds, and leaves its initialization to
 	// the caller. Null, and nothing done, for other kinds.
 	static ZBScriptInstance *_begin_new(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);

@@ -31,7 +31,7 @@ bool ZBScriptInterpreter::_evaluate(
 	if (&p_a == &r_ret && &p_b != &r_ret && p_operator == Variant::OP_ADD && p_a.get_type() == Variant::STRING &&
 			p_b.get_type() == Variant::STRING) {
 		// Text that grows in place.
-		_VariantOp::get<String>(r_ret) += _VariantOp::get<String>(p_b);
+		VariantOp::get<String>(r_ret) += VariantOp::get<String>(p_b);
 		return true;
 	}
 	Variant result;
@@ -52,7 +52,7 @@ bool ZBScriptInterpreter::_evaluate(
 bool ZBScriptInterpreter::_compare(
 		ZBScriptFrame &p_frame, Variant::Operator p_operator, const Variant &p_a, const Variant &p_b, bool &r_result) {
 	if (p_operator <= Variant::OP_NOT_EQUAL && p_a.get_type() == Variant::STRING && p_b.get_type() == Variant::STRING) {
-		r_result = (_VariantOp::get<String>(p_a) == _VariantOp::get<String>(p_b)) == (p_operator == Variant::OP_EQUAL);
+		r_result = (VariantOp::get<String>(p_a) == VariantOp::get<String>(p_b)) == (p_operator == Variant::OP_EQUAL);
 		return true;
 	}
 	Variant result;
@@ -82,9 +82,9 @@ static String quote_key(const Variant &p_key) {
 
 bool ZBScriptInterpreter::_get_keyed(ZBScriptFrame &p_frame, const Variant &p_base, const Variant &p_key, Variant &r_ret) {
 	if (likely(p_base.get_type() == Variant::DICTIONARY)) {
-		if (const Variant *found = _VariantOp::get<Dictionary>(p_base).getptr(p_key)) {
-			if (likely(_VariantOp::are_inline(r_ret, *found))) {
-				_VariantOp::copy_inline(r_ret, *found);
+		if (const Variant *found = VariantOp::get<Dictionary>(p_base).getptr(p_key)) {
+			if (likely(VariantOp::are_inline(r_ret, *found))) {
+				VariantOp::copy_inline(r_ret, *found);
 				return true;
 			}
 			Variant value = *found;
@@ -104,7 +104,7 @@ bool ZBScriptInterpreter::_get_keyed(ZBScriptFrame &p_frame, const Variant &p_ba
 
 bool ZBScriptInterpreter::_set_keyed(ZBScriptFrame &p_frame, Variant &p_base, const Variant &p_key, const Variant &p_value) {
 	if (likely(p_base.get_type() == Variant::DICTIONARY)) {
-		_VariantOp::get<Dictionary>(p_base)[p_key] = p_value;
+		VariantOp::get<Dictionary>(p_base)[p_key] = p_value;
 		return true;
 	}
 	bool is_valid;
@@ -443,7 +443,7 @@ bool ZBScriptInterpreter::_call_engine_method(
 	}
 	_collect_arguments(p_frame, p_instruction);
 	const RefPtr held = (p_instruction.a & ZBScriptCode::BASE_MASK) != ZBScriptCode::BASE_FRAME
-			? _VariantOp::get<_VariantOp::ObjectSlot>(p_base).reference
+			? VariantOp::get<VariantOp::ObjectSlot>(p_base).reference
 			: RefPtr();
 	Variant::CallError error;
 	Variant result;
@@ -583,14 +583,14 @@ bool ZBScriptInterpreter::_iterate(ZBScriptFrame &p_frame, const ZBScriptInstruc
 	Variant &counter = p_frame.at(p_instruction.a);
 	const Variant &container = p_frame.at(p_instruction.b);
 	if (!p_begin && container.get_type() == Variant::STRING && counter.get_type() == Variant::INT) {
-		const String &text = _VariantOp::get<String>(container);
-		const int64_t next = ++_VariantOp::get<int64_t>(counter);
+		const String &text = VariantOp::get<String>(container);
+		const int64_t next = ++VariantOp::get<int64_t>(counter);
 		r_has_element = next < text.length();
 		if (r_has_element) {
 			Variant &item = p_frame.at(p_instruction.item);
-			if (item.get_type() == Variant::STRING && _VariantOp::get<String>(item).length() == 1) {
+			if (item.get_type() == Variant::STRING && VariantOp::get<String>(item).length() == 1) {
 				// The last letter's text, unless somebody has kept it.
-				_VariantOp::get<String>(item).ptrw()[0] = text[int(next)];
+				VariantOp::get<String>(item).ptrw()[0] = text[int(next)];
 			} else {
 				item = String::chr(text[int(next)]);
 			}

@@ -20,14 +20,14 @@ ZBScriptLanguage::ZBScriptLanguage() {
 	strings = { "_init", "_notification", "_set", "_get", "_get_property_list", "script/source", "new", "Reference", "append", "push_back",
 		{ "_input", "_unhandled_input", "_unhandled_key_input", "_process", "_physics_process" } };
 	// Globals are made as they come: most of the memory is never touched.
-	_global_array = static_cast<Variant *>(Memory::alloc_static(sizeof(Variant) * MAX_GLOBALS));
+	global_array = static_cast<Variant *>(Memory::alloc_static(sizeof(Variant) * MAX_GLOBALS));
 
 	const int max_call_stack = global_def("debug/settings/qnrscript/max_call_stack", 1024);
 	ProjectSettings::get_singleton()->set_custom_property_info("debug/settings/qnrscript/max_call_stack",
 			PropertyInfo(Variant::INT, "debug/settings/qnrscript/max_call_stack", PROPERTY_HINT_RANGE, "1024,4096,1,or_greater"));
 	if (ScriptDebugger::get_singleton()) {
 		_debug_max_call_stack = max_call_stack;
-		_call_stack = memnew_arr(CallLevel, _debug_max_call_stack + 1);
+		call_stack = memnew_arr(CallLevel, _debug_max_call_stack + 1);
 	}
 	global_def("debug/qnrscript/warnings/enable", true);
 	global_def("debug/qnrscript/warnings/treat_warnings_as_errors", false);
@@ -46,7 +46,7 @@ ZBScriptLanguage::~ZBScriptLanguage() {
 	if (singleton != this) {
 		return;
 	}
-	memdelete_arr(_call_stack);
+	memdelete_arr(call_stack);
 	// Scripts that name each other as types would keep each other for ever.
 	List<Ref<QNRScript>> scripts;
 	for (SelfList<QNRScript> *entry = script_list.first(); entry; entry = entry->next()) {
@@ -64,9 +64,9 @@ ZBScriptLanguage::~ZBScriptLanguage() {
 		}
 	}
 	scripts.clear();
-	std::destroy_n(_global_array, global_count);
-	Memory::free_static(_global_array);
-	_global_array = nullptr;
+	std::destroy_n(global_array, global_count);
+	Memory::free_static(global_array);
+	global_array = nullptr;
 	named_globals.clear();
 	_free_retired();
 	ZBScriptInterpreter::forget_bindings();
@@ -129,12 +129,12 @@ const ZBScriptBinding *ZBScriptLanguage::get_builtin_binding(Variant::Type p_typ
 
 void ZBScriptLanguage::_add_global(const StringName &p_name, const Variant &p_value) {
 	if (const auto *found = globals.find(p_name)) {
-		_global_array[found->value()] = p_value;
+		global_array[found->value()] = p_value;
 		return;
 	}
 	FAIL_IF(global_count >= MAX_GLOBALS, "Too many global names.");
 	globals[p_name] = global_count;
-	new (&_global_array[global_count++]) Variant(p_value);
+	new (&global_array[global_count++]) Variant(p_value);
 }
 
 void ZBScriptLanguage::add_named_global_constant(const StringName &p_name, const Variant &p_value) { named_globals[p_name] = p_value; }

@@ -27,7 +27,7 @@ void ZBScriptLanguage::enter_function(
 		ScriptDebugger::get_singleton()->debug(this);
 		return;
 	}
-	_call_stack[_debug_call_stack_pos++] = { p_stack, p_function, p_instance, p_ip, p_line };
+	call_stack[_debug_call_stack_pos++] = { p_stack, p_function, p_instance, p_ip, p_line };
 }
 
 void ZBScriptLanguage::exit_function() {
@@ -78,7 +78,7 @@ int ZBScriptLanguage::debug_get_stack_level_line(int p_level) const {
 		return _debug_parse_error_line;
 	}
 	FAIL_INDEX_V(p_level, _debug_call_stack_pos, -1);
-	return *_call_stack[_debug_call_stack_pos - p_level - 1].line;
+	return *call_stack[_debug_call_stack_pos - p_level - 1].line;
 }
 
 String ZBScriptLanguage::debug_get_stack_level_function(int p_level) const {
@@ -86,7 +86,7 @@ String ZBScriptLanguage::debug_get_stack_level_function(int p_level) const {
 		return "";
 	}
 	FAIL_INDEX_V(p_level, _debug_call_stack_pos, "");
-	return _call_stack[_debug_call_stack_pos - p_level - 1].function->get_function_name();
+	return call_stack[_debug_call_stack_pos - p_level - 1].function->get_function_name();
 }
 
 String ZBScriptLanguage::debug_get_stack_level_source(int p_level) const {
@@ -94,7 +94,7 @@ String ZBScriptLanguage::debug_get_stack_level_source(int p_level) const {
 		return _debug_parse_error_file;
 	}
 	FAIL_INDEX_V(p_level, _debug_call_stack_pos, "");
-	return _call_stack[_debug_call_stack_pos - p_level - 1].function->get_source();
+	return call_stack[_debug_call_stack_pos - p_level - 1].function->get_source();
 }
 
 void ZBScriptLanguage::debug_get_stack_level_locals(
@@ -103,7 +103,7 @@ void ZBScriptLanguage::debug_get_stack_level_locals(
 		return;
 	}
 	FAIL_INDEX(p_level, _debug_call_stack_pos);
-	const CallLevel &level = _call_stack[_debug_call_stack_pos - p_level - 1];
+	const CallLevel &level = call_stack[_debug_call_stack_pos - p_level - 1];
 	List<Pair<StringName, int>> locals;
 	level.function->debug_get_stack_member_state(*level.line, &locals);
 	for (const Pair<StringName, int> &local : locals) {
@@ -118,7 +118,7 @@ void ZBScriptLanguage::debug_get_stack_level_members(
 		return;
 	}
 	FAIL_INDEX(p_level, _debug_call_stack_pos);
-	ZBScriptInstance *instance = _call_stack[_debug_call_stack_pos - p_level - 1].instance;
+	ZBScriptInstance *instance = call_stack[_debug_call_stack_pos - p_level - 1].instance;
 	if (!instance) {
 		return;
 	}
@@ -135,7 +135,7 @@ ScriptInstance *ZBScriptLanguage::debug_get_stack_level_instance(int p_level) {
 		return nullptr;
 	}
 	FAIL_INDEX_V(p_level, _debug_call_stack_pos, nullptr);
-	return _call_stack[_debug_call_stack_pos - p_level - 1].instance;
+	return call_stack[_debug_call_stack_pos - p_level - 1].instance;
 }
 
 void ZBScriptLanguage::debug_get_globals(List<String> *p_globals, List<Variant> *p_values, int p_max_subitems, int p_max_depth) {
@@ -150,7 +150,7 @@ void ZBScriptLanguage::debug_get_globals(List<String> *p_globals, List<Variant> 
 		known.insert(GlobalConstants::get_global_constant_name(i));
 	}
 	for (const auto &[name, index] : globals) {
-		const Variant &value = _global_array[index];
+		const Variant &value = global_array[index];
 		if (ClassDB::class_exists(name) || Engine::get_singleton()->has_singleton(name) || known.has(name) ||
 				(value.is_ref() && Object::cast_to<ZBScriptNativeClass>(value.operator Object *()))) {
 			continue;
@@ -164,7 +164,7 @@ Vector<ScriptLanguage::StackInfo> ZBScriptLanguage::debug_get_current_stack_info
 	Vector<StackInfo> levels;
 	if (_is_debugged_here()) {
 		for (int i = _debug_call_stack_pos - 1; i >= 0; --i) {
-			const CallLevel &level = _call_stack[i];
+			const CallLevel &level = call_stack[i];
 			levels.push_back({ level.function->get_script()->get_path(), level.function->get_function_name(), *level.line });
 		}
 	}

@@ -53,11 +53,11 @@ private:
 
 	// Line breaks are free while one lives.
 	class OpenParenthesis {
-		ZBScriptParser *_parser;
+		ZBScriptParser *parser;
 
 	public:
-		explicit OpenParenthesis(ZBScriptParser *p_parser) : _parser(p_parser) { ++_parser->parenthesis; }
-		~OpenParenthesis() { --_parser->parenthesis; }
+		explicit OpenParenthesis(ZBScriptParser *p_parser) : parser(p_parser) { ++parser->parenthesis; }
+		~OpenParenthesis() { --parser->parenthesis; }
 	};
 
 	// One expression that is being read.

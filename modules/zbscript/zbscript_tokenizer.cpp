@@ -210,7 +210,7 @@ struct KnownWord {
 
 // All known words, sorted by text: a script looks up each of its words once.
 class KnownWords {
-	KnownWord _words[3 + std::size(BUILT_IN_TYPES) + ZBScriptFunctions::FUNC_MAX + std::size(KEYWORDS)];
+	KnownWord words[3 + std::size(BUILT_IN_TYPES) + ZBScriptFunctions::FUNC_MAX + std::size(KEYWORDS)];
 
 	static int _compare(const char *p_text, const CharType *p_word, int p_length) {
 		for (int i = 0; i < p_length; ++i) {
@@ -226,7 +226,7 @@ public:
 	static constexpr int NULL_CONSTANT = -1;
 
 	KnownWords() {
-		KnownWord *word = _words;
+		KnownWord *word = words;
 		*word++ = { "null", Tokenizer::TK_CONSTANT, NULL_CONSTANT };
 		*word++ = { "true", Tokenizer::TK_CONSTANT, true };
 		*word++ = { "false", Tokenizer::TK_CONSTANT, false };
@@ -239,17 +239,17 @@ public:
 		for (const Keyword &keyword : KEYWORDS) {
 			*word++ = { keyword.text, keyword.token, 0 };
 		}
-		std::sort(std::begin(_words), std::end(_words),
+		std::sort(std::begin(words), std::end(words),
 				[](const KnownWord &p_a, const KnownWord &p_b) { return strcmp(p_a.text, p_b.text) < 0; });
 	}
 
 	const KnownWord *find(const CharType *p_word, int p_length) const {
-		int low = 0, high = std::size(_words);
+		int low = 0, high = std::size(words);
 		while (low < high) {
 			const int middle = (low + high) / 2;
-			const int order = _compare(_words[middle].text, p_word, p_length);
+			const int order = _compare(words[middle].text, p_word, p_length);
 			if (order == 0) {
-				return &_words[middle];
+				return &words[middle];
 			}
 			if (order < 0) {
 				low = middle + 1;

@@ -9,9 +9,9 @@ static bool get_warning_setting(const String &p_name) { return ProjectSettings::
 
 static constexpr const char *TOO_DEEP = "The code is nested too deeply.";
 
-ZBScriptTreeBuilder::Nesting::Nesting(ZBScriptTreeBuilder *p_tree) : _tree(p_tree) {
-	if (++_tree->depth > MAX_DEPTH) {
-		_tree->_set_error(TOO_DEEP);
+ZBScriptTreeBuilder::Nesting::Nesting(ZBScriptTreeBuilder *p_tree) : tree(p_tree) {
+	if (++tree->depth > MAX_DEPTH) {
+		tree->_set_error(TOO_DEEP);
 	}
 }
 

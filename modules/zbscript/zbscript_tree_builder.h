@@ -25,11 +25,11 @@ class ZBScriptTreeBuilder : public ZBScriptTree {
 protected:
 	// Counts one level of nesting while it lives; sets the error when that is one too many.
 	class Nesting {
-		ZBScriptTreeBuilder *_tree;
+		ZBScriptTreeBuilder *tree;
 
 	public:
 		explicit Nesting(ZBScriptTreeBuilder *p_tree);
-		~Nesting() { --_tree->depth; }
+		~Nesting() { --tree->depth; }
 	};
 
 	// Nodes, errors and warnings without a place of their own get that of its current token. Set while a script is parsed.

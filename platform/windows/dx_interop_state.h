@@ -14,7 +14,7 @@ class DXInteropState {
 	// Holds what Direct3D gave.
 	template <typename T>
 	class ComPointer {
-		T *_object = nullptr;
+		T *object = nullptr;
 
 	public:
 		ComPointer() = default;
@@ -22,15 +22,15 @@ class DXInteropState {
 		ComPointer(const ComPointer &) = delete;
 		ComPointer &operator=(const ComPointer &) = delete;
 
-		void take(T *p_object) { _object = p_object; }
+		void take(T *p_object) { object = p_object; }
 		void release() {
-			if (_object) {
-				std::exchange(_object, nullptr)->Release();
+			if (object) {
+				std::exchange(object, nullptr)->Release();
 			}
 		}
-		T **operator&() { return &_object; }
-		T *operator->() const { return _object; }
-		operator T *() const { return _object; }
+		T **operator&() { return &object; }
+		T *operator->() const { return object; }
+		operator T *() const { return object; }
 	};
 
 	// An eye's picture: Direct3D's texture with its surface, and the same memory as OpenGL sees it.

@@ -163,7 +163,7 @@ private:
 
 	HVKWindowInfo *_get_main_window() const { return windows.getornull(hwnd_to_window.has(main_hwnd) ? hwnd_to_window[main_hwnd] : RID()); }
 	// Whether the mouse tells its motions as raw input.
-	bool is_raw_captured() const { return mouse_mode == MOUSE_MODE_CAPTURED && use_raw_input; }
+	bool _is_raw_captured() const { return mouse_mode == MOUSE_MODE_CAPTURED && use_raw_input; }
 	Vector2 _get_mouse_center(const RID &p_window) const;
 	Vector2 _get_window_client_size(const RID &p_window) const;
 	HWND get_active_hwnd() const;

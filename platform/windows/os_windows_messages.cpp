@@ -149,7 +149,7 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 		case WM_TOUCH: is_done = _on_touch(p_hwnd, LOWORD(p_wparam), HTOUCHINPUT(p_lparam)); break;
 		case WM_POINTERUPDATE: is_done = _on_pointer_update(p_hwnd, window, p_wparam, get_point(p_lparam)); break;
 		case WM_POINTERENTER:
-			is_done = !is_raw_captured() && pen_tablet.is_pen(LOWORD(p_wparam));
+			is_done = !_is_raw_captured() && pen_tablet.is_pen(LOWORD(p_wparam));
 			if (is_done) {
 				pen_tablet.set_pen_in_range(true);
 			}
@@ -302,7 +302,7 @@ void OS_Windows::_on_mouse_enter(HWND p_hwnd) {
 }
 
 bool OS_Windows::_on_mouse_move(HWND p_hwnd, const RID &p_window, WPARAM p_keys, const Vector2 &p_position) {
-	if (pen_tablet.is_pen_in_range() || is_raw_captured() || is_double_of_touch(input)) {
+	if (pen_tablet.is_pen_in_range() || _is_raw_captured() || is_double_of_touch(input)) {
 		return false;
 	}
 	_on_mouse_enter(p_hwnd);
@@ -320,7 +320,7 @@ bool OS_Windows::_on_mouse_move(HWND p_hwnd, const RID &p_window, WPARAM p_keys,
 bool OS_Windows::_on_pointer_update(HWND p_hwnd, const RID &p_window, WPARAM p_pointer, const Vector2 &p_position) {
 	float pressure;
 	Vector2 tilt;
-	if (is_raw_captured() || is_double_of_touch(input) ||
+	if (_is_raw_captured() || is_double_of_touch(input) ||
 			!pen_tablet.read_pen(LOWORD(p_pointer), HIWORD(p_pointer) & POINTER_MESSAGE_FLAG_FIRSTBUTTON, &pressure, &tilt)) {
 		return false;
 	}
@@ -380,7 +380,7 @@ bool OS_Windows::_send_motion(HWND p_hwnd, const Ref<InputEventMouseMotion> &p_m
 }
 
 void OS_Windows::_on_raw_input(HWND p_hwnd, const RID &p_window, HRAWINPUT p_input) {
-	if (!is_raw_captured()) {
+	if (!_is_raw_captured()) {
 		return;
 	}
 	RAWINPUT raw;

@@ -7,14 +7,14 @@
 static_assert(Tween::TRANS_COUNT == easing::TRANSITION_COUNT && int(Tween::EASE_COUNT) == easing::EASE_COUNT);
 
 class Tween::Busy {
-	int &_depth;
+	int &depth;
 	const ObjectGuard _guard;
 
 public:
-	explicit Busy(Tween *p_tween) : _depth(p_tween->update_depth), _guard(p_tween) { ++_depth; }
+	explicit Busy(Tween *p_tween) : depth(p_tween->update_depth), _guard(p_tween) { ++depth; }
 	~Busy() {
 		if (_guard) {
-			--_depth;
+			--depth;
 		}
 	}
 	Busy(const Busy &) = delete;

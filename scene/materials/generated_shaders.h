@@ -39,9 +39,9 @@ private:
 
 public:
 	class User {
-		M *_material;
+		M *material;
 		uint64_t _key = NO_KEY;
-		SelfList<User> _pending_item{ this };
+		SelfList<User> pending_item{ this };
 
 		friend class GeneratedShaders;
 
@@ -57,8 +57,8 @@ public:
 		}
 
 		void _update() {
-			_pending_item.remove_from_list();
-			const uint64_t key = _material->_get_shader_key();
+			pending_item.remove_from_list();
+			const uint64_t key = material->_get_shader_key();
 			if (key == _key) {
 				return;
 			}
@@ -70,21 +70,21 @@ public:
 				shared.rid = server->shader_create();
 				server->shader_set_code(shared.rid, M::_make_shader_code(key));
 			}
-			server->material_set_shader(_material->get_rid(), shared.rid);
+			server->material_set_shader(material->get_rid(), shared.rid);
 		}
 
 	public:
-		explicit User(M *p_material) : _material(p_material) { queue(); }
+		explicit User(M *p_material) : material(p_material) { queue(); }
 		~User() {
 			const MutexLock guard(lock);
-			_pending_item.remove_from_list();
+			pending_item.remove_from_list();
 			_leave_shader();
 		}
 
 		void queue() {
 			const MutexLock guard(lock);
-			if (is_open && !_pending_item.in_list()) {
-				pending.add(&_pending_item);
+			if (is_open && !pending_item.in_list()) {
+				pending.add(&pending_item);
 			}
 		}
 	};

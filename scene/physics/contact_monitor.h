@@ -11,22 +11,22 @@ class ContactMonitor {
 		TouchRecords::ShapePair pair;
 	};
 
-	TouchRecords _bodies;
+	TouchRecords bodies;
 	// Kept from step to step, so that contacts take no memory of their own.
-	LocalVector<Contact> _contacts;
-	LocalVector<Contact> _ended;
+	LocalVector<Contact> contacts;
+	LocalVector<Contact> ended;
 	// Above 0 while signals are told.
-	int _lock_count = 0;
+	int lock_count = 0;
 
 	bool _begin_pair(const Contact &p_contact);
 	bool _end_pair(const Contact &p_contact);
 	bool _tell_changes();
 
 public:
-	explicit ContactMonitor(Object *p_node) : _bodies(p_node, TouchRecords::BODIES) {}
+	explicit ContactMonitor(Object *p_node) : bodies(p_node, TouchRecords::BODIES) {}
 
-	bool is_locked() const { return _lock_count > 0; }
-	Array get_bodies() const { return _bodies.get_objects(); }
+	bool is_locked() const { return lock_count > 0; }
+	Array get_bodies() const { return bodies.get_objects(); }
 	// Before the monitor is deleted while its node lives on.
 	void disconnect_all();
 
@@ -37,9 +37,9 @@ public:
 		if (is_locked()) {
 			return true;
 		}
-		_contacts.clear();
+		contacts.clear();
 		for (int i = 0, count = p_state->get_contact_count(); i < count; ++i) {
-			_contacts.push_back({ p_state->get_contact_collider_id(i),
+			contacts.push_back({ p_state->get_contact_collider_id(i),
 					{ p_state->get_contact_collider_shape(i), p_state->get_contact_local_shape(i) } });
 		}
 		return _tell_changes();

@@ -7,12 +7,12 @@ void OverlapMonitor::_report(
 	if (!p_begins && !p_records.records.has(p_id)) {
 		return;
 	}
-	++_lock_count;
+	++lock_count;
 	if (!(p_begins ? _tell_begin : _tell_end)(p_records, p_habits, p_id, p_pair)) {
 		return;
 	}
-	--_lock_count;
-	if (_is_clear_due && _lock_count == 0) {
+	--lock_count;
+	if (is_clear_due && lock_count == 0) {
 		clear();
 	}
 }
@@ -56,10 +56,10 @@ bool OverlapMonitor::_tell_end(TouchRecords &p_records, const Habits &p_habits, 
 
 void OverlapMonitor::clear() {
 	const bool locked = is_locked();
-	_is_clear_due = locked;
+	is_clear_due = locked;
 	FAIL_IF(locked, "This function can't be used during the in/out signal.");
-	if (_clear(_bodies)) {
-		_clear(_areas);
+	if (_clear(bodies)) {
+		_clear(areas);
 	}
 }
 
@@ -89,5 +89,5 @@ static bool has_in_tree(const TouchRecords &p_records, const Object *p_object) {
 	return E && E->value().in_tree;
 }
 
-bool OverlapMonitor::has_body(const Object *p_body) const { return has_in_tree(_bodies, p_body); }
-bool OverlapMonitor::has_area(const Object *p_area) const { return has_in_tree(_areas, p_area); }
+bool OverlapMonitor::has_body(const Object *p_body) const { return has_in_tree(bodies, p_body); }
+bool OverlapMonitor::has_area(const Object *p_area) const { return has_in_tree(areas, p_area); }

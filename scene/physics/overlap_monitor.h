@@ -15,12 +15,12 @@ public:
 	};
 
 private:
-	TouchRecords _bodies;
-	TouchRecords _areas;
-	const Habits _body_habits;
-	const Habits _area_habits;
-	int _lock_count = 0;
-	bool _is_clear_due = false;
+	TouchRecords bodies;
+	TouchRecords areas;
+	const Habits body_habits;
+	const Habits area_habits;
+	int lock_count = 0;
+	bool is_clear_due = false;
 
 	void _report(TouchRecords &p_records, const Habits &p_habits, bool p_begins, ObjectID p_id, const TouchRecords::ShapePair &p_pair);
 	static bool _tell_begin(TouchRecords &p_records, const Habits &p_habits, ObjectID p_id, const TouchRecords::ShapePair &p_pair);
@@ -29,26 +29,26 @@ private:
 
 public:
 	OverlapMonitor(Object *p_node, const Habits &p_body_habits, const Habits &p_area_habits) :
-			_bodies(p_node, TouchRecords::BODIES), _areas(p_node, TouchRecords::AREAS), _body_habits(p_body_habits),
-			_area_habits(p_area_habits) {}
+			bodies(p_node, TouchRecords::BODIES), areas(p_node, TouchRecords::AREAS), body_habits(p_body_habits),
+			area_habits(p_area_habits) {}
 
-	bool is_locked() const { return _lock_count > 0; }
+	bool is_locked() const { return lock_count > 0; }
 
 	// The server's reports: a pair of shapes began or ceased to overlap.
 	void report_body(bool p_begins, ObjectID p_id, int p_other_shape, int p_own_shape) {
-		_report(_bodies, _body_habits, p_begins, p_id, { p_other_shape, p_own_shape });
+		_report(bodies, body_habits, p_begins, p_id, { p_other_shape, p_own_shape });
 	}
 	void report_area(bool p_begins, ObjectID p_id, int p_other_shape, int p_own_shape) {
-		_report(_areas, _area_habits, p_begins, p_id, { p_other_shape, p_own_shape });
+		_report(areas, area_habits, p_begins, p_id, { p_other_shape, p_own_shape });
 	}
-	void follow_body(ObjectID p_id, bool p_enters) { _bodies.follow(p_id, p_enters); }
-	void follow_area(ObjectID p_id, bool p_enters) { _areas.follow(p_id, p_enters); }
+	void follow_body(ObjectID p_id, bool p_enters) { bodies.follow(p_id, p_enters); }
+	void follow_area(ObjectID p_id, bool p_enters) { areas.follow(p_id, p_enters); }
 
 	// Tells that everything has gone.
 	void clear();
 
-	Array get_bodies() const { return _bodies.get_objects(); }
-	Array get_areas() const { return _areas.get_objects(); }
+	Array get_bodies() const { return bodies.get_objects(); }
+	Array get_areas() const { return areas.get_objects(); }
 	// Whether it is inside, and in the tree.
 	bool has_body(const Object *p_body) const;
 	bool has_area(const Object *p_area) const;

@@ -19,16 +19,16 @@ TouchRecords::Records::Element *TouchRecords::add(ObjectID p_id) {
 	if (Node *node = find_node(p_id)) {
 		E->value().in_tree = node->is_inside_tree();
 		const Vector<Variant> binds = { p_id };
-		node->connect(names().tree_entered, _node, names().*_words.enter_tree, binds);
-		node->connect(names().tree_exiting, _node, names().*_words.exit_tree, binds);
+		node->connect(names().tree_entered, _node, names().*words.enter_tree, binds);
+		node->connect(names().tree_exiting, _node, names().*words.exit_tree, binds);
 	}
 	return E;
 }
 
 void TouchRecords::unwatch(ObjectID p_id) {
 	if (Node *node = find_node(p_id)) {
-		node->disconnect(names().tree_entered, _node, names().*_words.enter_tree);
-		node->disconnect(names().tree_exiting, _node, names().*_words.exit_tree);
+		node->disconnect(names().tree_entered, _node, names().*words.enter_tree);
+		node->disconnect(names().tree_exiting, _node, names().*words.exit_tree);
 	}
 }
 
@@ -54,7 +54,7 @@ void TouchRecords::follow(ObjectID p_id, bool p_enters) {
 	E->value().in_tree = p_enters;
 	// Handlers may change the record.
 	const VSet<ShapePair> pairs = E->value().pairs;
-	if (!tell(p_enters ? _words.entered : _words.exited, ObjectDB::get_instance(p_id))) {
+	if (!tell(p_enters ? words.entered : words.exited, ObjectDB::get_instance(p_id))) {
 		return;
 	}
 	for (const ShapePair &pair : pairs) {
@@ -62,7 +62,7 @@ void TouchRecords::follow(ObjectID p_id, bool p_enters) {
 		if (!E || E->value().in_tree != p_enters) {
 			return;
 		}
-		if (!tell_pair(p_enters ? _words.shape_entered : _words.shape_exited, p_id, pair)) {
+		if (!tell_pair(p_enters ? words.shape_entered : words.shape_exited, p_id, pair)) {
 			return;
 		}
 	}

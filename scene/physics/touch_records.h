@@ -48,7 +48,7 @@ public:
 
 	Records records;
 
-	TouchRecords(Object *p_node, const Words &p_words) : _node(p_node), _words(p_words) {}
+	TouchRecords(Object *p_node, const Words &p_words) : _node(p_node), words(p_words) {}
 
 	Object *get_node() const { return _node; }
 	static Node *find_node(ObjectID p_id);
@@ -59,10 +59,10 @@ public:
 
 	bool tell(Name p_signal, Object *p_other);
 	bool tell_pair(Name p_signal, ObjectID p_id, const ShapePair &p_pair);
-	bool tell_entered(ObjectID p_id) { return tell(_words.entered, ObjectDB::get_instance(p_id)); }
-	bool tell_exited(ObjectID p_id) { return tell(_words.exited, ObjectDB::get_instance(p_id)); }
-	bool tell_shape_entered(ObjectID p_id, const ShapePair &p_pair) { return tell_pair(_words.shape_entered, p_id, p_pair); }
-	bool tell_shape_exited(ObjectID p_id, const ShapePair &p_pair) { return tell_pair(_words.shape_exited, p_id, p_pair); }
+	bool tell_entered(ObjectID p_id) { return tell(words.entered, ObjectDB::get_instance(p_id)); }
+	bool tell_exited(ObjectID p_id) { return tell(words.exited, ObjectDB::get_instance(p_id)); }
+	bool tell_shape_entered(ObjectID p_id, const ShapePair &p_pair) { return tell_pair(words.shape_entered, p_id, p_pair); }
+	bool tell_shape_exited(ObjectID p_id, const ShapePair &p_pair) { return tell_pair(words.shape_exited, p_id, p_pair); }
 
 	// A recorded node has entered the tree, or is about to leave it.
 	void follow(ObjectID p_id, bool p_enters);
@@ -75,5 +75,5 @@ public:
 
 private:
 	Object *const _node;
-	const Words &_words;
+	const Words &words;
 };

@@ -77,23 +77,23 @@ namespace {
 // Gives zeros once it went past the end.
 class WordReader {
 	const PoolIntArray::Read _words;
-	int _position = 0;
-	bool _damaged = false;
+	int position = 0;
+	bool damaged = false;
 
 public:
 	explicit WordReader(const PoolIntArray &p_words) : _words(p_words.read()) {}
 
 	int next() {
-		_damaged |= _position >= _words.size();
-		return _damaged ? 0 : _words[_position++];
+		damaged |= position >= _words.size();
+		return damaged ? 0 : _words[position++];
 	}
 	// Of entries that follow.
 	int next_count(int p_words_each = 1) {
 		const int count = next();
-		_damaged |= count < 0 || count > (_words.size() - _position) / p_words_each;
-		return _damaged ? 0 : count;
+		damaged |= count < 0 || count > (_words.size() - position) / p_words_each;
+		return damaged ? 0 : count;
 	}
-	bool is_damaged() const { return _damaged; }
+	bool is_damaged() const { return damaged; }
 };
 
 }

@@ -14,11 +14,11 @@ namespace {
 
 // Keeps a node's children in place while they are walked over.
 class BlockChildren {
-	int &_blocked;
+	int &blocked;
 
 public:
-	explicit BlockChildren(int &r_blocked) : _blocked(r_blocked) { ++_blocked; }
-	~BlockChildren() { --_blocked; }
+	explicit BlockChildren(int &r_blocked) : blocked(r_blocked) { ++blocked; }
+	~BlockChildren() { --blocked; }
 };
 
 const SceneStringNames &names() { return *SceneStringNames::get_singleton(); }

@@ -23,25 +23,25 @@ namespace {
 class Parting {
 	static thread_local const Parting *innermost;
 
-	const Parting *const _outer = innermost;
+	const Parting *const outer = innermost;
 	const Node *const _parent;
 	const Node *const _child;
 
 public:
 	Parting(const Node *p_parent, const Node *p_child) : _parent(p_parent), _child(p_child) { innermost = this; }
-	~Parting() { innermost = _outer; }
+	~Parting() { innermost = outer; }
 
 	static bool is_leaving(const Node *p_child) {
 		const Parting *parting = innermost;
 		while (parting && parting->_child != p_child) {
-			parting = parting->_outer;
+			parting = parting->outer;
 		}
 		return parting;
 	}
 	static bool concerns(const Node *p_node) {
 		const Parting *parting = innermost;
 		while (parting && parting->_child != p_node && parting->_parent != p_node) {
-			parting = parting->_outer;
+			parting = parting->outer;
 		}
 		return parting;
 	}

@@ -71,7 +71,7 @@ public:
 	// Once a block, so that neither a tail that has faded nor a broken sample lives on.
 	void settle();
 
-	_FORCE_INLINE_ void process_sample(float &r_sample) {
+	ALWAYS_INLINE void process_sample(float &r_sample) {
 		const float output =
 				r_sample * coefficients.b0 + x1 * coefficients.b1 + x2 * coefficients.b2 + y1 * coefficients.a1 + y2 * coefficients.a2;
 		x2 = x1;
@@ -80,7 +80,7 @@ public:
 		y1 = output;
 		r_sample = output;
 	}
-	_FORCE_INLINE_ void process_sample_interpolated(float &r_sample) {
+	ALWAYS_INLINE void process_sample_interpolated(float &r_sample) {
 		process_sample(r_sample);
 		coefficients.b0 += increments.b0;
 		coefficients.b1 += increments.b1;

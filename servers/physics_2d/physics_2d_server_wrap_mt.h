@@ -13,17 +13,17 @@
 class Physics2DServerWrapMT : public Physics2DServer {
 	// For calls that can't go through the queue: the server's thread stands still as long as this lives.
 	class Hold {
-		const Physics2DServerWrapMT *_wrapper;
+		const Physics2DServerWrapMT *wrapper;
 
 	public:
-		explicit Hold(const Physics2DServerWrapMT *p_wrapper) : _wrapper(p_wrapper->_is_direct() ? nullptr : p_wrapper) {
-			if (_wrapper) {
-				_wrapper->_take_server();
+		explicit Hold(const Physics2DServerWrapMT *p_wrapper) : wrapper(p_wrapper->_is_direct() ? nullptr : p_wrapper) {
+			if (wrapper) {
+				wrapper->_take_server();
 			}
 		}
 		~Hold() {
-			if (_wrapper) {
-				_wrapper->_give_back_server();
+			if (wrapper) {
+				wrapper->_give_back_server();
 			}
 		}
 		Hold(const Hold &) = delete;
@@ -32,11 +32,11 @@ class Physics2DServerWrapMT : public Physics2DServer {
 
 	// Counts the calls under way on other threads: `finish` answers them all.
 	class Caller {
-		std::atomic<int> &_count;
+		std::atomic<int> &count;
 
 	public:
-		explicit Caller(std::atomic<int> &p_count) : _count(p_count) { ++_count; }
-		~Caller() { --_count; }
+		explicit Caller(std::atomic<int> &p_count) : count(p_count) { ++count; }
+		~Caller() { --count; }
 		Caller(const Caller &) = delete;
 		Caller &operator=(const Caller &) = delete;
 	};

@@ -4,7 +4,7 @@
 #include "servers/physics_2d/space_2d_sw.h"
 
 // Fetches what a constraint is made of while the one before it is at work: in a large pile they don't all fit into the cache.
-static _FORCE_INLINE_ void _prefetch(const Constraint2DSW *p_constraint) {
+static ALWAYS_INLINE void _prefetch(const Constraint2DSW *p_constraint) {
 	if (const char *memory = reinterpret_cast<const char *>(p_constraint)) {
 		for (int offset = 0; offset < 256; offset += 64) {
 			__builtin_prefetch(memory + offset);

@@ -237,7 +237,7 @@ bool BodyPairSW::setup(real_t p_step) {
 
 	const real_t max_penetration = space->get_contact_max_allowed_penetration();
 	const real_t bias_per_depth = _get_bias_factor() / p_step;
-	const real_t inv_mass = A->_inv_mass + B->_inv_mass;
+	const real_t inv_mass = A->inv_mass + B->inv_mass;
 	const real_t bounce = CLAMP(A->bounce + B->bounce, real_t(0), real_t(1));
 
 	for (int i = 0; i < contact_count; ++i) {
@@ -276,10 +276,10 @@ bool BodyPairSW::setup(real_t p_step) {
 
 		// What held them apart in the last step most likely does so in this one.
 		const Vector3 impulse = normal * contact.acc_normal_impulse + store(contact.acc_tangent_impulse);
-		if (A->_inv_mass > 0) {
+		if (A->inv_mass > 0) {
 			A->apply_impulse(rA + A->center_of_mass, -impulse);
 		}
-		if (B->_inv_mass > 0) {
+		if (B->inv_mass > 0) {
 			B->apply_impulse(rB + B->center_of_mass, impulse);
 		}
 
@@ -297,7 +297,7 @@ void BodyPairSW::solve(real_t p_step) {
 		return;
 	}
 	BodySW *A = bodies[0], *B = bodies[1];
-	const real_t inv_mass_A = A->_inv_mass, inv_mass_B = B->_inv_mass;
+	const real_t inv_mass_A = A->inv_mass, inv_mass_B = B->inv_mass;
 	const real_t inv_mass = inv_mass_A + inv_mass_B;
 	const real_t friction = std::abs(MIN(A->friction, B->friction));
 	const real_t max_rotation = MAX_BIAS_ROTATION / p_step;

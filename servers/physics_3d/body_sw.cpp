@@ -23,10 +23,10 @@ void BodySW::_update_inertia() {
 }
 
 void BodySW::update_inertias() {
-	_inv_inertia = Vector3();
+	inv_inertia = Vector3();
 	center_of_mass_local = Vector3();
 	principal_inertia_axes_local = Basis();
-	_inv_mass = is_dynamic() ? 1 / mass : 0;
+	inv_mass = is_dynamic() ? 1 / mass : 0;
 
 	if (mode == PhysicsServer::BODY_MODE_RIGID) {
 		const int count = get_shape_count();
@@ -63,7 +63,7 @@ void BodySW::update_inertias() {
 		}
 		principal_inertia_axes_local = inertia.diagonalize().transposed();
 		for (int i = 0; i < 3; ++i) {
-			_inv_inertia[i] = inertia[i][i] > 0 ? 1 / inertia[i][i] : 0;
+			inv_inertia[i] = inertia[i][i] > 0 ? 1 / inertia[i][i] : 0;
 		}
 	}
 	_update_transform_dependant();
@@ -74,7 +74,7 @@ void BodySW::_update_transform_dependant() {
 	center_of_mass = basis.xform(center_of_mass_local);
 	principal_inertia_axes = basis * principal_inertia_axes_local;
 	Basis scaled = principal_inertia_axes;
-	scaled.scale_local(_inv_inertia);
+	scaled.scale_local(inv_inertia);
 	_inv_inertia_tensor = scaled * principal_inertia_axes.transposed();
 }
 
@@ -142,7 +142,7 @@ void BodySW::set_mode(PhysicsServer::BodyMode p_mode) {
 	mode = p_mode;
 	_set_static(mode == PhysicsServer::BODY_MODE_STATIC);
 	if (is_dynamic()) {
-		_inv_mass = 1 / mass;
+		inv_mass = 1 / mass;
 		active = true;
 		still_time = 0;
 		if (mode == PhysicsServer::BODY_MODE_CHARACTER) {
@@ -150,7 +150,7 @@ void BodySW::set_mode(PhysicsServer::BodyMode p_mode) {
 		}
 	} else {
 		_set_inv_transform(get_transform().affine_inverse());
-		_inv_mass = 0;
+		inv_mass = 0;
 		active = mode == PhysicsServer::BODY_MODE_KINEMATIC && can_report_contacts();
 		linear_velocity = Vector3();
 		angular_velocity = Vector3();
@@ -279,7 +279,7 @@ void BodySW::set_force_integration_callback(ObjectID p_id, const StringName &p_m
 }
 
 void BodySW::apply_bias_impulse(const Vector3 &p_position, const Vector3 &p_j, real_t p_max_delta_av) {
-	biased_linear_velocity += p_j * _inv_mass;
+	biased_linear_velocity += p_j * inv_mass;
 	if (p_max_delta_av == 0) {
 		return;
 	}
@@ -339,7 +339,7 @@ void BodySW::integrate_forces(real_t p_step) {
 		const Vector3 force = gravity * mass + applied_force;
 		const real_t linear_factor = MAX(real_t(1.0 - double(p_step * area_linear_damp)), real_t(0));
 		const real_t angular_factor = MAX(real_t(1.0 - double(p_step * area_angular_damp)), real_t(0));
-		linear_velocity = linear_velocity * linear_factor + force * _inv_mass * p_step;
+		linear_velocity = linear_velocity * linear_factor + force * inv_mass * p_step;
 		angular_velocity = angular_velocity * angular_factor + _inv_inertia_tensor.xform(applied_torque) * p_step;
 	}
 

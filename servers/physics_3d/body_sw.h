@@ -33,7 +33,7 @@ private:
 	Vector3 biased_linear_velocity;
 	Vector3 biased_angular_velocity;
 	// 0 for what no impulse moves.
-	real_t _inv_mass = 1;
+	real_t inv_mass = 1;
 	Basis _inv_inertia_tensor;
 	// From the origin, along the axes of the world.
 	Vector3 center_of_mass;
@@ -49,7 +49,7 @@ private:
 	real_t kinematic_safe_margin = 0.001;
 
 	// In the body's own axes: the principal moments, their axes and the centre of mass.
-	Vector3 _inv_inertia;
+	Vector3 inv_inertia;
 	Basis principal_inertia_axes_local;
 	Vector3 center_of_mass_local;
 	Basis principal_inertia_axes;
@@ -141,9 +141,9 @@ public:
 	}
 
 	// None of these wake the body.
-	void apply_central_impulse(const Vector3 &p_j) { linear_velocity += p_j * _inv_mass; }
+	void apply_central_impulse(const Vector3 &p_j) { linear_velocity += p_j * inv_mass; }
 	void apply_impulse(const Vector3 &p_position, const Vector3 &p_j) {
-		linear_velocity += p_j * _inv_mass;
+		linear_velocity += p_j * inv_mass;
 		angular_velocity += _inv_inertia_tensor.xform((p_position - center_of_mass).cross(p_j));
 	}
 	void apply_torque_impulse(const Vector3 &p_j) { angular_velocity += _inv_inertia_tensor.xform(p_j); }
@@ -162,8 +162,8 @@ public:
 	void set_applied_torque(const Vector3 &p_torque) { applied_torque = p_torque; }
 	const Vector3 &get_applied_torque() const { return applied_torque; }
 
-	real_t get_inv_mass() const { return _inv_mass; }
-	const Vector3 &get_inv_inertia() const { return _inv_inertia; }
+	real_t get_inv_mass() const { return inv_mass; }
+	const Vector3 &get_inv_inertia() const { return inv_inertia; }
 	const Basis &get_inv_inertia_tensor() const { return _inv_inertia_tensor; }
 	const Vector3 &get_center_of_mass() const { return center_of_mass; }
 	const Basis &get_principal_inertia_axes() const { return principal_inertia_axes; }

@@ -6,11 +6,11 @@
 
 class BroadPhaseBVH final : public BroadPhaseSW {
 	// An ID is the entry's handle plus 1.
-	BVH_Manager<CollisionObjectSW, 128> _manager;
-	PairCallback _pair_function = nullptr;
-	void *_pair_userdata = nullptr;
-	UnpairCallback _unpair_function = nullptr;
-	void *_unpair_userdata = nullptr;
+	BVH_Manager<CollisionObjectSW, 128> manager;
+	PairCallback pair_function = nullptr;
+	void *pair_userdata = nullptr;
+	UnpairCallback unpair_function = nullptr;
+	void *unpair_userdata = nullptr;
 
 	static void *_pair_callback(void *p_self, BVHHandle p_a, CollisionObjectSW *p_object_a, int p_subindex_a, BVHHandle p_b,
 			CollisionObjectSW *p_object_b, int p_subindex_b);
@@ -28,8 +28,8 @@ public:
 	void remove(ID p_id) override;
 
 	CollisionObjectSW *get_object(ID p_id) const override;
-	bool is_static(ID p_id) const override { return !_manager.is_pairable(p_id - 1); }
-	int get_subindex(ID p_id) const override { return _manager.get_subindex(p_id - 1); }
+	bool is_static(ID p_id) const override { return !manager.is_pairable(p_id - 1); }
+	int get_subindex(ID p_id) const override { return manager.get_subindex(p_id - 1); }
 
 	int cull_point(const Vector3 &p_point, CollisionObjectSW **r_results, int p_max_results, int *r_subindices) override;
 	int cull_segment(
@@ -38,5 +38,5 @@ public:
 
 	void set_pair_callback(PairCallback p_callback, void *p_userdata) override;
 	void set_unpair_callback(UnpairCallback p_callback, void *p_userdata) override;
-	void update() override { _manager.update(); }
+	void update() override { manager.update(); }
 };

@@ -5,11 +5,11 @@
 #include "servers/physics_3d/broad_phase_sw.h"
 
 class BroadPhaseOctree final : public BroadPhaseSW {
-	Octree<CollisionObjectSW, true> _octree;
-	PairCallback _pair_function = nullptr;
-	void *_pair_userdata = nullptr;
-	UnpairCallback _unpair_function = nullptr;
-	void *_unpair_userdata = nullptr;
+	Octree<CollisionObjectSW, true> octree;
+	PairCallback pair_function = nullptr;
+	void *pair_userdata = nullptr;
+	UnpairCallback unpair_function = nullptr;
+	void *unpair_userdata = nullptr;
 
 	static void *_pair_callback(
 			void *p_self, ID p_a, CollisionObjectSW *p_object_a, int p_subindex_a, ID p_b, CollisionObjectSW *p_object_b, int p_subindex_b);
@@ -23,13 +23,13 @@ public:
 
 	// The entry is nowhere until its first `move`.
 	ID create(CollisionObjectSW *p_object, int p_subindex, const AABB &p_aabb) override;
-	void move(ID p_id, const AABB &p_aabb) override { _octree.move(p_id, p_aabb); }
+	void move(ID p_id, const AABB &p_aabb) override { octree.move(p_id, p_aabb); }
 	void set_static(ID p_id, bool p_static) override;
-	void remove(ID p_id) override { _octree.erase(p_id); }
+	void remove(ID p_id) override { octree.erase(p_id); }
 
 	CollisionObjectSW *get_object(ID p_id) const override;
-	bool is_static(ID p_id) const override { return !_octree.is_pairable(p_id); }
-	int get_subindex(ID p_id) const override { return _octree.get_subindex(p_id); }
+	bool is_static(ID p_id) const override { return !octree.is_pairable(p_id); }
+	int get_subindex(ID p_id) const override { return octree.get_subindex(p_id); }
 
 	int cull_point(const Vector3 &p_point, CollisionObjectSW **r_results, int p_max_results, int *r_subindices) override;
 	int cull_segment(

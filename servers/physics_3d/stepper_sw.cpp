@@ -7,7 +7,7 @@ static constexpr int MAX_ROUNDS = 256;
 
 // An island may be larger than the caches, so the memory of constraints is asked for a little before their turn. Most are body pairs;
 // asking beyond the end of smaller ones does no harm.
-static _FORCE_INLINE_ void prefetch(const ConstraintSW *p_constraint) {
+static ALWAYS_INLINE void prefetch(const ConstraintSW *p_constraint) {
 	const char *memory = reinterpret_cast<const char *>(p_constraint);
 	for (size_t offset = 0; offset < sizeof(BodyPairSW); offset += 64) {
 		__builtin_prefetch(memory + offset);

@@ -9,7 +9,7 @@
 class CreationOrdered {
 	// The 2D server may run on a thread of its own.
 	static inline std::atomic<uint64_t> _last_number = 0;
-	const uint64_t _creation_number = _last_number.fetch_add(1, std::memory_order_relaxed) + 1;
+	const uint64_t creation_number = _last_number.fetch_add(1, std::memory_order_relaxed) + 1;
 
 public:
 	CreationOrdered() = default;
@@ -17,7 +17,7 @@ public:
 	CreationOrdered &operator=(const CreationOrdered &) = delete;
 
 	// No two things ever have the same one.
-	uint64_t get_creation_number() const { return _creation_number; }
+	uint64_t get_creation_number() const { return creation_number; }
 };
 
 // Compares pointers to such things: `Set<SpaceSW *, CreationOrder>`.

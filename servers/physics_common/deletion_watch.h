@@ -12,32 +12,32 @@ public:
 	class Guard {
 		friend class DeletionWatch;
 
-		DeletionWatch *_watch;
-		Guard *_outer;
+		DeletionWatch *watch;
+		Guard *outer;
 
 	public:
 		// Inline it would make gcc warn of a pointer that outlives the guard.
-		_NO_INLINE_ explicit Guard(DeletionWatch &p_watch) : _watch(&p_watch), _outer(p_watch._innermost) { p_watch._innermost = this; }
+		NEVER_INLINE explicit Guard(DeletionWatch &p_watch) : watch(&p_watch), outer(p_watch.innermost) { p_watch.innermost = this; }
 		Guard(const Guard &) = delete;
 		Guard &operator=(const Guard &) = delete;
 		~Guard() {
-			if (_watch) {
-				_watch->_innermost = _outer;
+			if (watch) {
+				watch->innermost = outer;
 			}
 		}
-		bool is_deleted() const { return !_watch; }
+		bool is_deleted() const { return !watch; }
 	};
 
 private:
-	Guard *_innermost = nullptr;
+	Guard *innermost = nullptr;
 
 public:
 	DeletionWatch() = default;
 	DeletionWatch(const DeletionWatch &) = delete;
 	DeletionWatch &operator=(const DeletionWatch &) = delete;
 	~DeletionWatch() {
-		for (Guard *guard = _innermost; guard; guard = guard->_outer) {
-			guard->_watch = nullptr;
+		for (Guard *guard = innermost; guard; guard = guard->outer) {
+			guard->watch = nullptr;
 		}
 	}
 };

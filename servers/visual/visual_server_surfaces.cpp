@@ -27,7 +27,7 @@ struct Encoding {
 
 	// Compilers make vector instructions of it where the count is known.
 	template <typename From, typename To, typename F>
-	static _FORCE_INLINE_ void convert(const From *p_from, To *r_to, int p_vertices, F p_convert) {
+	static ALWAYS_INLINE void convert(const From *p_from, To *r_to, int p_vertices, F p_convert) {
 		if (p_vertices == BLOCK) {
 			for (int i = 0; i < BLOCK * COUNT; ++i) {
 				r_to[i] = p_convert(p_from[i]);

@@ -16,11 +16,11 @@
 
 class VisualServerWrapMT : public VisualServer {
 	class Caller {
-		std::atomic<int> &_count;
+		std::atomic<int> &count;
 
 	public:
-		explicit Caller(std::atomic<int> &p_count) : _count(p_count) { ++_count; }
-		~Caller() { --_count; }
+		explicit Caller(std::atomic<int> &p_count) : count(p_count) { ++count; }
+		~Caller() { --count; }
 		Caller(const Caller &) = delete;
 		Caller &operator=(const Caller &) = delete;
 	};

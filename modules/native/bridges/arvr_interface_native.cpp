@@ -10,12 +10,12 @@ static bool has_version_1(const quenra_api_version &p_version, uint32_t p_minor)
 	return p_version.major > 1 || (p_version.major == 1 && p_version.minor >= p_minor);
 }
 
-ARVRInterfaceNative::ARVRInterfaceNative(NativeTwin p_twin) : _twin(p_twin), interface([this] { _leave_library(); }) {
-	print_verbose(vformat("Construct %s interface\n", get_native_names(_twin).module));
+ARVRInterfaceNative::ARVRInterfaceNative(NativeTwin p_twin) : twin(p_twin), interface([this] { _leave_library(); }) {
+	print_verbose(vformat("Construct %s interface\n", get_native_names(twin).module));
 }
 
 ARVRInterfaceNative::~ARVRInterfaceNative() {
-	print_verbose(vformat("Destruct %s interface\n", get_native_names(_twin).module));
+	print_verbose(vformat("Destruct %s interface\n", get_native_names(twin).module));
 	if (const auto library = interface.use()) {
 		// The server has held the primary one.
 		if (library->is_initialized && library->is_initialized(data) && library->uninitialize) {

@@ -7,7 +7,7 @@
 #include "servers/arvr/arvr_interface.h"
 
 class ARVRInterfaceNative : public ARVRInterface {
-	const NativeTwin _twin;
+	const NativeTwin twin;
 	LibraryTable<quenra_arvr_interface> interface;
 	// What the library knows the object by.
 	void *data = nullptr;

@@ -27,7 +27,7 @@ static std::shared_ptr<OpenNativeLibrary> find_owner(const void *p_record, size_
 void LibraryTableBase::_set(const void *p_record, size_t p_size) {
 	// The former one may close when it goes, which takes other locks.
 	std::shared_ptr<OpenNativeLibrary> library = p_record ? find_owner(p_record, p_size) : nullptr;
-	_record = p_record;
+	record = p_record;
 	if (library || _library) {
 		const MutexLock lock(tables_lock);
 		SWAP(_library, library);

@@ -19,7 +19,7 @@ class LibraryTableBase {
 	const std::function<void()> _before_end;
 
 protected:
-	const void *_record = nullptr;
+	const void *record = nullptr;
 
 	void _set(const void *p_record, size_t p_size);
 
@@ -34,7 +34,7 @@ public:
 	static void take_back(const OpenNativeLibrary &p_library);
 
 	const std::shared_ptr<OpenNativeLibrary> &get_library() const { return _library; }
-	bool operator==(std::nullptr_t) const { return !_record; }
+	bool operator==(std::nullptr_t) const { return !record; }
 };
 
 template <typename T>
@@ -45,17 +45,17 @@ public:
 	// Null takes the present one back, and tells nobody.
 	void set(const T *p_record) { _set(p_record, sizeof(T)); }
 
-	const T *get_record() const { return static_cast<const T *>(_record); }
+	const T *get_record() const { return static_cast<const T *>(record); }
 
 	// On the stack around calls of its functions.
 	class Use {
-		const NativeLibraryCall _call;
-		const T *const _record;
+		const NativeLibraryCall call;
+		const T *const record;
 
 	public:
-		explicit Use(const LibraryTable &p_table) : _call(p_table.get_library()), _record(p_table.get_record()) {}
-		explicit operator bool() const { return _record; }
-		const T *operator->() const { return _record; }
+		explicit Use(const LibraryTable &p_table) : call(p_table.get_library()), record(p_table.get_record()) {}
+		explicit operator bool() const { return record; }
+		const T *operator->() const { return record; }
 	};
 	Use use() const { return Use(*this); }
 };
@@ -63,7 +63,7 @@ public:
 // Under the class and the method that somebody called in vain.
 void report_no_library(const Object *p_object, const char *p_method, const char *p_condition, const char *p_result);
 
-#define _USE_LIBRARY(m_failed, m_condition, m_method, ...)                                                                                 \
+#define USE_LIBRARY_UNLESS(m_failed, m_condition, m_method, ...)                                                                           \
 	const auto library = interface.use();                                                                                                  \
 	if (unlikely(m_failed)) {                                                                                                              \
 		report_no_library(this, m_method, library ? m_condition : "interface == 0", "" __VA_OPT__(" Returned: " #__VA_ARGS__));            \
@@ -73,10 +73,10 @@ void report_no_library(const Object *p_object, const char *p_method, const char 
 
 // In a method of an object with the table `interface`, which is `library` from here on. Without one the method reports that, and
 // returns the value that follows if it has any.
-#define USE_LIBRARY(m_method, ...) _USE_LIBRARY(!library, "", #m_method, __VA_ARGS__)
+#define USE_LIBRARY(m_method, ...) USE_LIBRARY_UNLESS(!library, "", #m_method, __VA_ARGS__)
 // For a method that is named like a function of the table, which a careless library may have left out.
 #define USE_FUNCTION(m_function, ...)                                                                                                      \
-	_USE_LIBRARY(!library || !library->m_function, "interface->" #m_function " == 0", #m_function, __VA_ARGS__)
+	USE_LIBRARY_UNLESS(!library || !library->m_function, "interface->" #m_function " == 0", #m_function, __VA_ARGS__)
 
 // The object as a T, from which the classes of both modules derive, or null. They are called `p_class` and then like their module.
 template <typename T>

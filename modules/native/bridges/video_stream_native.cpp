@@ -48,7 +48,7 @@ static const VideoDecoderRegistry *get_decoders(NativeTwin p_twin) {
 }
 
 Ref<VideoStreamPlayback> VideoStreamNative::instance_playback() {
-	const VideoDecoderRegistry *decoders = get_decoders(_twin);
+	const VideoDecoderRegistry *decoders = get_decoders(twin);
 	const quenra_videodecoder_interface *decoder = decoders ? decoders->get_decoder(file.get_extension().to_lower()) : nullptr;
 	if (!decoder) {
 		return nullptr;
@@ -238,7 +238,7 @@ void VideoStreamPlaybackNative::update(float p_delta) {
 }
 
 void VideoStreamNativeLoader::get_recognized_extensions(List<String> *p_extensions) const {
-	if (const VideoDecoderRegistry *decoders = get_decoders(_twin)) {
+	if (const VideoDecoderRegistry *decoders = get_decoders(twin)) {
 		for (const String &extension : decoders->get_extensions()) {
 			p_extensions->push_back(extension);
 		}

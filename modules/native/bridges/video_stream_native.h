@@ -33,22 +33,22 @@ public:
 class VideoStreamPlaybackNative;
 
 class VideoStreamNative : public VideoFileStream {
-	const NativeTwin _twin;
+	const NativeTwin twin;
 
 protected:
 	virtual Ref<VideoStreamPlaybackNative> _make_playback() const = 0;
 
 public:
-	explicit VideoStreamNative(NativeTwin p_twin) : _twin(p_twin) {}
+	explicit VideoStreamNative(NativeTwin p_twin) : twin(p_twin) {}
 
 	Ref<VideoStreamPlayback> instance_playback() override;
 };
 
 class VideoStreamNativeLoader : public VideoFileLoader {
-	const NativeTwin _twin;
+	const NativeTwin twin;
 
 public:
-	explicit VideoStreamNativeLoader(NativeTwin p_twin) : _twin(p_twin) {}
+	explicit VideoStreamNativeLoader(NativeTwin p_twin) : twin(p_twin) {}
 
 	void get_recognized_extensions(List<String> *p_extensions) const override;
 };

@@ -10,12 +10,12 @@
 #include <atomic>
 
 class LibraryInstance : public ScriptInstance {
-	const Ref<Script> _script;
+	const Ref<Script> script;
 	// Functions that run, and one for the owner. Changes of the reference count come from any thread.
-	mutable std::atomic<int> _users = 1;
+	mutable std::atomic<int> users = 1;
 
 	void _release_user() const {
-		if (--_users == 0) {
+		if (--users == 0) {
 			memdelete(const_cast<LibraryInstance *>(this));
 		}
 	}
@@ -26,21 +26,21 @@ protected:
 
 	// On the stack around each of them.
 	class Run {
-		const LibraryInstance &_instance;
+		const LibraryInstance &instance;
 
 	public:
-		explicit Run(const LibraryInstance *p_instance) : _instance(*p_instance) { ++_instance._users; }
-		~Run() { _instance._release_user(); }
+		explicit Run(const LibraryInstance *p_instance) : instance(*p_instance) { ++instance.users; }
+		~Run() { instance._release_user(); }
 		Run(const Run &) = delete;
 		Run &operator=(const Run &) = delete;
 	};
 
-	LibraryInstance(Object *p_owner, Script *p_script) : _script(p_script), owner(p_owner) {}
+	LibraryInstance(Object *p_owner, Script *p_script) : script(p_script), owner(p_owner) {}
 	// The library's data goes.
 	virtual void end(Object *p_last_owner) = 0;
 
 public:
-	Ref<Script> get_script() const override { return _script; }
+	Ref<Script> get_script() const override { return script; }
 	void release() override {
 		end(std::exchange(owner, nullptr));
 		_release_user();

@@ -47,24 +47,24 @@ NativeBindings::~NativeBindings() {
 }
 
 bool NativeBindings::_check_index(const char *p_function, int p_idx) const {
-	if (likely(p_idx >= 0 && p_idx < _count.load(std::memory_order_acquire))) {
+	if (likely(p_idx >= 0 && p_idx < count.load(std::memory_order_acquire))) {
 		return true;
 	}
-	const String function = String(get_native_names(_twin).script_class) + "Language::" + p_function;
-	err_print_index_error(function.utf8().get_data(), __FILE__, __LINE__, p_idx, _count, "p_idx", "binding_functions.size()");
+	const String function = String(get_native_names(twin).script_class) + "Language::" + p_function;
+	err_print_index_error(function.utf8().get_data(), __FILE__, __LINE__, p_idx, count, "p_idx", "binding_functions.size()");
 	return false;
 }
 
 int NativeBindings::register_binding_functions(const quenra_instance_binding_functions &p_functions) {
 	const MutexLock lock(_lock);
 	int idx = 0;
-	while (idx < _count && binding_functions.get(idx).is_used) {
+	while (idx < count && binding_functions.get(idx).is_used) {
 		++idx;
 	}
 	Functions &functions = binding_functions.get(idx);
 	functions.set = p_functions;
 	functions.is_used.store(true, std::memory_order_release);
-	_count.store(MAX(int(_count), idx + 1), std::memory_order_release);
+	count.store(MAX(int(count), idx + 1), std::memory_order_release);
 	return idx;
 }
 
@@ -108,8 +108,8 @@ void *NativeBindings::get_instance_binding_data(int p_idx, Object *p_object) {
 	}
 	const Functions &functions = *binding_functions.find(p_idx);
 	if (!functions.is_used.load(std::memory_order_acquire)) {
-		const char *language = _twin == NativeTwin::ZBNATIVE ? "nativescript" : get_native_names(_twin).script_class;
-		report_native(String(get_native_names(_twin).script_class) + "Language::get_instance_binding_data",
+		const char *language = twin == NativeTwin::ZBNATIVE ? "nativescript" : get_native_names(twin).script_class;
+		report_native(String(get_native_names(twin).script_class) + "Language::get_instance_binding_data",
 				"Condition \"!binding_functions[p_idx].first\" is true. Returned: nullptr",
 				vformat("Tried to get binding data for a %s binding that does not exist.", language));
 		return nullptr;

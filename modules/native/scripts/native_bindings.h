@@ -44,11 +44,11 @@ class NativeBindings {
 	// An object's bindings by their indices.
 	using ObjectData = Slots<std::atomic<void *>>;
 
-	const NativeTwin _twin;
+	const NativeTwin twin;
 	// Guards changes of all that follows.
 	Mutex _lock;
 	Slots<Functions> binding_functions;
-	std::atomic<int> _count = 0;
+	std::atomic<int> count = 0;
 	Set<ObjectData *> live_binding_data;
 	HashMap<int, HashMap<StringName, const void *>> global_type_tags;
 
@@ -59,7 +59,7 @@ public:
 	// The place of the language among the engine's, which is the object's place for its data.
 	int language_index = -1;
 
-	explicit NativeBindings(NativeTwin p_twin) : _twin(p_twin) {}
+	explicit NativeBindings(NativeTwin p_twin) : twin(p_twin) {}
 	~NativeBindings();
 
 	// Returns the index: the first that is free.

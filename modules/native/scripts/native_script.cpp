@@ -5,7 +5,7 @@
 #include "scene/scenes/resource_format_text.h"
 
 NativeScriptResource::~NativeScriptResource() {
-	NativeScriptLanguage *language = NativeScriptLanguage::get(_twin);
+	NativeScriptLanguage *language = NativeScriptLanguage::get(twin);
 	if (language && library.is_valid()) {
 		language->unregister_script(this);
 	}
@@ -16,47 +16,47 @@ NativeScriptResource *NativeScriptResource::of(Object *p_object, NativeTwin p_tw
 }
 
 NativeScriptDesc *NativeScriptResource::get_script_desc() const {
-	NativeScriptLanguage *language = NativeScriptLanguage::get(_twin);
+	NativeScriptLanguage *language = NativeScriptLanguage::get(twin);
 	if (unlikely(!language)) {
 		return nullptr;
 	}
-	if (likely(_desc_generation.load(std::memory_order_acquire) == language->get_generation())) {
+	if (likely(desc_generation.load(std::memory_order_acquire) == language->get_generation())) {
 		return _desc.load(std::memory_order_relaxed);
 	}
-	const MutexLock lock(_desc_lock);
+	const MutexLock lock(desc_lock);
 	uint32_t generation;
 	NativeScriptDesc *desc = language->find_class(lib_path, class_name, generation);
-	_desc_generation.store(0, std::memory_order_release);
+	desc_generation.store(0, std::memory_order_release);
 	_desc.store(desc, std::memory_order_release);
-	_desc_generation.store(generation, std::memory_order_release);
+	desc_generation.store(generation, std::memory_order_release);
 	return desc;
 }
 
 // Properties.
 
 void NativeScriptResource::set_native_class(const String &p_class_name) {
-	const MutexLock lock(_desc_lock);
+	const MutexLock lock(desc_lock);
 	class_name = p_class_name;
-	_desc_generation = 0;
+	desc_generation = 0;
 }
 
 void NativeScriptResource::set_library(const Ref<Resource> &p_library) {
 	if (library.is_valid()) {
-		const String warning = vformat("Library in %s already set. Do nothing.", get_native_names(_twin).script_class);
+		const String warning = vformat("Library in %s already set. Do nothing.", get_native_names(twin).script_class);
 		report_native(_get_function("set_library"), warning.utf8().get_data(), "", ERROR_TYPE_WARNING);
 		return;
 	}
-	const NativeLibraryResource *description = NativeLibraryResource::of(RefPtr(p_library).get_reference(), _twin);
+	const NativeLibraryResource *description = NativeLibraryResource::of(RefPtr(p_library).get_reference(), twin);
 	if (!description) {
 		return;
 	}
 	{
-		const MutexLock lock(_desc_lock);
+		const MutexLock lock(desc_lock);
 		library = p_library;
 		lib_path = description->get_current_library_path();
-		_desc_generation = 0;
+		desc_generation = 0;
 	}
-	if (NativeScriptLanguage *language = NativeScriptLanguage::get(_twin)) {
+	if (NativeScriptLanguage *language = NativeScriptLanguage::get(twin)) {
 		language->register_script(this);
 	}
 }
@@ -147,7 +147,7 @@ Ref<Script> NativeScriptResource::get_base_script() const {
 		return nullptr;
 	}
 	const Ref<Script> base(get_language()->create_script());
-	NativeScriptResource *ns = of(base.ptr(), _twin);
+	NativeScriptResource *ns = of(base.ptr(), twin);
 	FAIL_IF_V(!ns, nullptr);
 	ns->set_native_class(desc->base);
 	ns->set_library(library);
@@ -161,7 +161,7 @@ String NativeScriptResource::_get_documentation(
 		const char *p_kind, const StringName &p_name, HashMap<StringName, T> NativeScriptDesc::*p_members) const {
 	const String function = _get_function("get_") + p_kind + "_documentation";
 	if (!get_script_desc()) {
-		const char *name = get_native_names(_twin).script_class;
+		const char *name = get_native_names(twin).script_class;
 		report_native(function, "Condition \"!script_data\" is true. Returned: \"\"",
 				vformat("Attempt to get %s documentation on invalid %s.", p_kind, name));
 		return String();
@@ -238,15 +238,15 @@ Ref<Resource> ResourceFormatLoaderNativeScript::load(const String &p_path, const
 }
 
 void ResourceFormatLoaderNativeScript::get_recognized_extensions(List<String> *p_extensions) const {
-	p_extensions->push_back(get_native_names(_twin).script_extension);
+	p_extensions->push_back(get_native_names(twin).script_extension);
 }
 
 bool ResourceFormatLoaderNativeScript::handles_type(const String &p_type) const {
-	return p_type == "Script" || p_type == get_native_names(_twin).script_class;
+	return p_type == "Script" || p_type == get_native_names(twin).script_class;
 }
 
 String ResourceFormatLoaderNativeScript::get_resource_type(const String &p_path) const {
-	const NativeNames &names = get_native_names(_twin);
+	const NativeNames &names = get_native_names(twin);
 	return p_path.get_extension().to_lower() == names.script_extension ? names.script_class : "";
 }
 
@@ -256,11 +256,11 @@ Error ResourceFormatSaverNativeScript::save(const String &p_path, const Ref<Reso
 }
 
 bool ResourceFormatSaverNativeScript::recognize(const Ref<Resource> &p_resource) const {
-	return NativeScriptResource::of(p_resource.ptr(), _twin);
+	return NativeScriptResource::of(p_resource.ptr(), twin);
 }
 
 void ResourceFormatSaverNativeScript::get_recognized_extensions(const Ref<Resource> &p_resource, List<String> *p_extensions) const {
 	if (recognize(p_resource)) {
-		p_extensions->push_back(get_native_names(_twin).script_extension);
+		p_extensions->push_back(get_native_names(twin).script_extension);
 	}
 }

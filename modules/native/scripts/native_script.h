@@ -10,7 +10,7 @@
 #include "modules/native/scripts/native_script_language.h"
 
 class NativeScriptResource : public Script {
-	const NativeTwin _twin;
+	const NativeTwin twin;
 	// Set once.
 	Ref<Resource> library;
 	String lib_path;
@@ -19,9 +19,9 @@ class NativeScriptResource : public Script {
 	String script_class_icon_path;
 
 	// What the language said last, good as long as its generation is the same. Written under the lock, the generation last.
-	mutable Mutex _desc_lock;
+	mutable Mutex desc_lock;
 	mutable std::atomic<NativeScriptDesc *> _desc = nullptr;
-	mutable std::atomic<uint32_t> _desc_generation = 0;
+	mutable std::atomic<uint32_t> desc_generation = 0;
 
 	template <typename T>
 	const T *_find_member(const StringName &p_name, HashMap<StringName, T> NativeScriptDesc::*p_members) const;
@@ -29,19 +29,19 @@ class NativeScriptResource : public Script {
 	void _list_members(List<MethodInfo> *r_list, HashMap<StringName, T> NativeScriptDesc::*p_members, MethodInfo T::*p_info) const;
 	template <typename T>
 	String _get_documentation(const char *p_kind, const StringName &p_name, HashMap<StringName, T> NativeScriptDesc::*p_members) const;
-	String _get_function(const char *p_name) const { return String(get_native_names(_twin).script_class) + "::" + p_name; }
+	String _get_function(const char *p_name) const { return String(get_native_names(twin).script_class) + "::" + p_name; }
 
 protected:
 	template <typename T, typename Library>
 	static void bind_methods_of();
 
 public:
-	explicit NativeScriptResource(NativeTwin p_twin) : _twin(p_twin) {}
+	explicit NativeScriptResource(NativeTwin p_twin) : twin(p_twin) {}
 	~NativeScriptResource() override;
 	// Null for an object of another class, or of the other module's.
 	static NativeScriptResource *of(Object *p_object, NativeTwin p_twin);
 
-	NativeTwin get_twin() const { return _twin; }
+	NativeTwin get_twin() const { return twin; }
 	// Null while the library has no such class.
 	NativeScriptDesc *get_script_desc() const;
 
@@ -77,7 +77,7 @@ public:
 	MethodInfo get_method_info(const StringName &p_method) const override;
 	bool is_tool() const override;
 	bool is_valid() const override { return true; }
-	ScriptLanguage *get_language() const override { return NativeScriptLanguage::get(_twin); }
+	ScriptLanguage *get_language() const override { return NativeScriptLanguage::get(twin); }
 	bool has_script_signal(const StringName &p_signal) const override;
 	void get_script_signal_list(List<MethodInfo> *r_signals) const override;
 	bool get_property_default_value(const StringName &p_property, Variant &r_value) const override;
@@ -116,10 +116,10 @@ void NativeScriptResource::bind_methods_of() {
 
 // The files that hold such scripts.
 class ResourceFormatLoaderNativeScript : public ResourceFormatLoader {
-	const NativeTwin _twin;
+	const NativeTwin twin;
 
 public:
-	explicit ResourceFormatLoaderNativeScript(NativeTwin p_twin) : _twin(p_twin) {}
+	explicit ResourceFormatLoaderNativeScript(NativeTwin p_twin) : twin(p_twin) {}
 
 	Ref<Resource> load(const String &p_path, const String &p_original_path = "", Error *r_error = nullptr) override;
 	void get_recognized_extensions(List<String> *p_extensions) const override;
@@ -128,10 +128,10 @@ public:
 };
 
 class ResourceFormatSaverNativeScript : public ResourceFormatSaver {
-	const NativeTwin _twin;
+	const NativeTwin twin;
 
 public:
-	explicit ResourceFormatSaverNativeScript(NativeTwin p_twin) : _twin(p_twin) {}
+	explicit ResourceFormatSaverNativeScript(NativeTwin p_twin) : twin(p_twin) {}
 
 	Error save(const String &p_path, const Ref<Resource> &p_resource, uint32_t p_flags = 0) override;
 	bool recognize(const Ref<Resource> &p_resource) const override;

@@ -25,7 +25,7 @@ NativeScriptLanguage *NativeScriptLanguage::get(NativeTwin p_twin) {
 }
 
 NativeScriptLanguage::NativeScriptLanguage(NativeTwin p_twin) :
-		_twin(p_twin), _loader(memnew(ResourceFormatLoaderNativeScript(p_twin))), _saver(memnew(ResourceFormatSaverNativeScript(p_twin))),
+		twin(p_twin), loader(memnew(ResourceFormatLoaderNativeScript(p_twin))), saver(memnew(ResourceFormatSaverNativeScript(p_twin))),
 		bindings(p_twin) {}
 
 NativeScriptLanguage::~NativeScriptLanguage() {
@@ -34,14 +34,14 @@ NativeScriptLanguage::~NativeScriptLanguage() {
 		const MutexLock lock(mutex);
 		libraries = std::move(_libraries);
 		_libraries.clear();
-		++_generation;
+		++generation;
 	}
 	// Singleton libraries are the module's to close.
 	for (const auto &[path, library] : libraries) {
-		NativeObject *native = NativeObject::of(library->native.ptr(), _twin);
+		NativeObject *native = NativeObject::of(library->native.ptr(), twin);
 		if (native && native->is_initialized()) {
 			const Ref<Resource> description = native->get_library();
-			if (!NativeLibraryResource::of(description.ptr(), _twin)->is_singleton()) {
+			if (!NativeLibraryResource::of(description.ptr(), twin)->is_singleton()) {
 				native->terminate();
 			}
 		}
@@ -54,13 +54,13 @@ NativeScriptLanguage::~NativeScriptLanguage() {
 void NativeScriptLanguage::add() {
 	bindings.language_index = ScriptServer::get_language_count();
 	ScriptServer::register_language(this);
-	ResourceSaver::add_resource_format_saver(_saver);
-	ResourceLoader::add_resource_format_loader(_loader);
+	ResourceSaver::add_resource_format_saver(saver);
+	ResourceLoader::add_resource_format_loader(loader);
 }
 
 void NativeScriptLanguage::remove() {
-	ResourceLoader::remove_resource_format_loader(_loader);
-	ResourceSaver::remove_resource_format_saver(_saver);
+	ResourceLoader::remove_resource_format_loader(loader);
+	ResourceSaver::remove_resource_format_saver(saver);
 	ScriptServer::unregister_language(this);
 }
 
@@ -100,12 +100,12 @@ void NativeScriptLanguage::unregister_script(NativeScriptResource *p_script) {
 		if (!library || !library->scripts.erase(p_script) || !library->scripts.empty() || library->native.is_null()) {
 			return;
 		}
-		const Ref<Resource> description = NativeObject::of(library->native.ptr(), _twin)->get_library();
-		if (!NativeLibraryResource::of(description.ptr(), _twin)->is_reloadable()) {
+		const Ref<Resource> description = NativeObject::of(library->native.ptr(), twin)->get_library();
+		if (!NativeLibraryResource::of(description.ptr(), twin)->is_reloadable()) {
 			return;
 		}
 		library->is_released = true;
-		_has_released_libraries = true;
+		has_released_libraries = true;
 	}
 	if (Thread::is_main_thread()) {
 		_close_released_libraries();
@@ -113,8 +113,8 @@ void NativeScriptLanguage::unregister_script(NativeScriptResource *p_script) {
 }
 
 void NativeScriptLanguage::init_library(const Ref<Resource> &p_library) {
-	const NativeNames &names = get_native_names(_twin);
-	const String path = NativeLibraryResource::of(p_library.ptr(), _twin)->get_current_library_path();
+	const NativeNames &names = get_native_names(twin);
+	const String path = NativeLibraryResource::of(p_library.ptr(), twin)->get_current_library_path();
 	if (path.empty()) {
 		report_native(_get_function("init_library"), "Condition \"lib_path.length() == 0\" is true.",
 				p_library->get_name() + " does not have a library for the current platform.");
@@ -137,10 +137,10 @@ void NativeScriptLanguage::init_library(const Ref<Resource> &p_library) {
 		++library->running;
 	}
 
-	NativeObject *native = NativeObject::of(reference.ptr(), _twin);
+	NativeObject *native = NativeObject::of(reference.ptr(), twin);
 	native->set_library(p_library);
 	const bool is_open = native->initialize();
-	const String prefix = NativeLibraryResource::of(p_library.ptr(), _twin)->get_symbol_prefix();
+	const String prefix = NativeLibraryResource::of(p_library.ptr(), twin)->get_symbol_prefix();
 	const auto find = [&](const char *p_name) -> void * {
 		void *symbol = nullptr;
 		return is_open && native->get_symbol(prefix + p_name, symbol) == OK ? symbol : nullptr;
@@ -159,7 +159,7 @@ void NativeScriptLanguage::init_library(const Ref<Resource> &p_library) {
 		library->thread_exit = reinterpret_cast<Callback>(find("nativescript_thread_exit"));
 		library->is_registering = false;
 		_end_run(*library);
-		++_generation;
+		++generation;
 	}
 	_close_released_libraries();
 }
@@ -167,7 +167,7 @@ void NativeScriptLanguage::init_library(const Ref<Resource> &p_library) {
 void NativeScriptLanguage::_end_run(Library &p_library) {
 	--p_library.running;
 	if (p_library.is_released) {
-		_has_released_libraries = true;
+		has_released_libraries = true;
 	}
 }
 
@@ -191,7 +191,7 @@ void NativeScriptLanguage::_free_callbacks(HashMap<StringName, NativeScriptDesc>
 }
 
 void NativeScriptLanguage::_close_released_libraries() {
-	while (_has_released_libraries.exchange(false)) {
+	while (has_released_libraries.exchange(false)) {
 		Library *released = nullptr;
 		{
 			const MutexLock lock(mutex);
@@ -199,7 +199,7 @@ void NativeScriptLanguage::_close_released_libraries() {
 				if (E->value()->is_released && E->value()->running == 0) {
 					released = E->value();
 					_libraries.erase(E);
-					++_generation;
+					++generation;
 					break;
 				}
 			}
@@ -208,9 +208,9 @@ void NativeScriptLanguage::_close_released_libraries() {
 			return;
 		}
 		// There may be more.
-		_has_released_libraries = true;
+		has_released_libraries = true;
 		_free_callbacks(released->classes);
-		NativeObject *native = NativeObject::of(released->native.ptr(), _twin);
+		NativeObject *native = NativeObject::of(released->native.ptr(), twin);
 		if (native->is_initialized()) {
 			native->terminate();
 		}
@@ -233,18 +233,18 @@ void NativeScriptLanguage::unload_libraries() {
 				library->classes.clear();
 			}
 		}
-		++_generation;
+		++generation;
 	}
 	for (Unloaded &library : libraries) {
 		_free_callbacks(library.classes);
 	}
 	for (const Unloaded &library : libraries) {
-		const NativeObject *native = NativeObject::of(library.native.ptr(), _twin);
+		const NativeObject *native = NativeObject::of(library.native.ptr(), twin);
 		if (!native->is_initialized()) {
 			continue;
 		}
 		const Ref<Resource> description = native->get_library();
-		const String prefix = NativeLibraryResource::of(description.ptr(), _twin)->get_symbol_prefix();
+		const String prefix = NativeLibraryResource::of(description.ptr(), twin)->get_symbol_prefix();
 		void *entry = nullptr;
 		if (native->get_symbol(prefix + "nativescript_terminate", entry) == OK && entry) {
 			reinterpret_cast<void (*)(void *)>(entry)(const_cast<String *>(&library.path));
@@ -305,7 +305,7 @@ void NativeScriptLanguage::frame() {
 
 NativeScriptDesc *NativeScriptLanguage::find_class(const String &p_path, const StringName &p_name, uint32_t &r_generation) {
 	const MutexLock lock(mutex);
-	r_generation = _generation;
+	r_generation = generation;
 	Library *library = _find(p_path);
 	if (!library) {
 		return nullptr;
@@ -349,7 +349,7 @@ void NativeScriptLanguage::register_class(const String &p_path, const StringName
 	desc.create_callback = p_create;
 	desc.destroy_callback = p_destroy;
 	desc.is_tool = p_is_tool;
-	++_generation;
+	++generation;
 }
 
 // What the engine asks for.
@@ -367,7 +367,7 @@ String NativeScriptLanguage::get_global_class_name(const String &p_path, String 
 		return String();
 	}
 	const Ref<Resource> resource = ResourceLoader::load(p_path, get_type());
-	const NativeScriptResource *script = NativeScriptResource::of(resource.ptr(), _twin);
+	const NativeScriptResource *script = NativeScriptResource::of(resource.ptr(), twin);
 	if (r_base_type) {
 		*r_base_type = script ? String(script->get_instance_base_type()) : String();
 	}

@@ -100,9 +100,9 @@ private:
 		bool is_released = false;
 	};
 
-	const NativeTwin _twin;
-	const Ref<ResourceFormatLoader> _loader;
-	const Ref<ResourceFormatSaver> _saver;
+	const NativeTwin twin;
+	const Ref<ResourceFormatLoader> loader;
+	const Ref<ResourceFormatSaver> saver;
 
 	// Guards all that follows.
 	Mutex mutex;
@@ -112,10 +112,10 @@ private:
 	Map<StringName, ProfileData> profile_data;
 	// For a look without the lock.
 	std::atomic<bool> has_pending_registrations = false;
-	std::atomic<bool> _has_released_libraries = false;
-	std::atomic<uint32_t> _generation = 1;
+	std::atomic<bool> has_released_libraries = false;
+	std::atomic<uint32_t> generation = 1;
 
-	String _get_function(const char *p_name) const { return String(get_native_names(_twin).script_class) + "Language::" + p_name; }
+	String _get_function(const char *p_name) const { return String(get_native_names(twin).script_class) + "Language::" + p_name; }
 	Library *_find(const String &p_path);
 	// Entry points have returned, under the lock.
 	void _end_run(Library &p_library);
@@ -146,7 +146,7 @@ public:
 	// Closes nothing, but takes its classes from every library.
 	void unload_libraries();
 	// Changes whenever `find_class` may have another answer.
-	uint32_t get_generation() const { return _generation.load(std::memory_order_acquire); }
+	uint32_t get_generation() const { return generation.load(std::memory_order_acquire); }
 	// Null when there is none. What it says may be kept as long as the generation, which is then not 0, stays the same.
 	NativeScriptDesc *find_class(const String &p_path, const StringName &p_name, uint32_t &r_generation);
 
@@ -158,8 +158,8 @@ public:
 
 	String get_name() const override { return get_type(); }
 	void init() override {}
-	String get_type() const override { return get_native_names(_twin).script_class; }
-	String get_extension() const override { return get_native_names(_twin).script_extension; }
+	String get_type() const override { return get_native_names(twin).script_class; }
+	String get_extension() const override { return get_native_names(twin).script_extension; }
 	Error execute_file(const String &p_path) override { return OK; }
 	void finish() override { unload_libraries(); }
 

@@ -11,20 +11,20 @@ PluginScriptResource *PluginScriptResource::of(Object *p_object, NativeTwin p_tw
 }
 
 void PluginScriptResource::init(PluginScriptLanguage *p_language) {
-	_language = p_language;
-	_language->add_script(&_script_list_item);
+	language = p_language;
+	language->add_script(&script_list_item);
 }
 
 void PluginScriptResource::forget_language() {
-	_language = nullptr;
+	language = nullptr;
 	_data = nullptr;
-	_valid = false;
+	valid = false;
 }
 
 PluginScriptResource::~PluginScriptResource() {
 	_release_data();
-	if (_language) {
-		_language->remove_script(&_script_list_item);
+	if (language) {
+		language->remove_script(&script_list_item);
 	}
 }
 
@@ -56,7 +56,7 @@ Error PluginScriptResource::load_source_code(const String &p_path) {
 						"unicode.");
 	}
 	_source = source;
-	_path = p_path;
+	path = p_path;
 	return OK;
 }
 
@@ -78,7 +78,7 @@ bool PluginScriptResource::_set_base(const StringName &p_base) {
 		return true;
 	}
 	if (ClassDB::class_exists(p_base)) {
-		_native_parent = p_base;
+		native_parent = p_base;
 		return true;
 	}
 	const Ref<Script> base(ResourceLoader::load(p_base));
@@ -88,21 +88,21 @@ bool PluginScriptResource::_set_base(const StringName &p_base) {
 		}
 	}
 	if (base.is_valid()) {
-		_ref_base_parent = base;
+		ref_base_parent = base;
 	}
 	return base.is_valid();
 }
 
 Error PluginScriptResource::reload(bool p_keep_state) {
-	FAIL_IF_V(!_language, ERR_UNCONFIGURED);
-	FAIL_IF_V(!p_keep_state && _instance_count > 0, ERR_ALREADY_IN_USE);
+	FAIL_IF_V(!language, ERR_UNCONFIGURED);
+	FAIL_IF_V(!p_keep_state && instance_count > 0, ERR_ALREADY_IN_USE);
 	const quenra_pluginscript_script_desc *desc = _get_desc();
 	FAIL_NULL_V(desc, ERR_UNCONFIGURED);
-	_valid = false;
+	valid = false;
 	_release_data();
 
 	quenra_error err = OK;
-	const quenra_pluginscript_script_manifest manifest = desc->init(_language->get_data(), as_block(&_path), as_block(&_source), &err);
+	const quenra_pluginscript_script_manifest manifest = desc->init(language->get_data(), as_block(&path), as_block(&_source), &err);
 	const StringName name = take_block<StringName>(manifest.name);
 	const StringName base = take_block<StringName>(manifest.base);
 	take_block<Dictionary>(manifest.member_lines);
@@ -116,26 +116,26 @@ Error PluginScriptResource::reload(bool p_keep_state) {
 		if (manifest.data) {
 			desc->finish(manifest.data);
 		}
-		FAIL_NOW_V(ERR_PARSE_ERROR, _path + ": Script '" + name + "' has an invalid parent '" + base + "'.");
+		FAIL_NOW_V(ERR_PARSE_ERROR, path + ": Script '" + name + "' has an invalid parent '" + base + "'.");
 	}
 
 	for (const Variant &element : methods) {
 		const Dictionary method = element;
 		const MethodInfo info = MethodInfo::from_dict(method);
-		_methods_info[info.name] = { info, get_mode(method, "rpc_mode") };
+		methods_info[info.name] = { info, get_mode(method, "rpc_mode") };
 	}
 	for (const Variant &signal : signals) {
 		const MethodInfo info = MethodInfo::from_dict(signal);
-		_signals_info[info.name] = info;
+		signals_info[info.name] = info;
 	}
 	for (const Variant &element : properties) {
 		const Dictionary property = element;
 		const PropertyInfo info = PropertyInfo::from_dict(property);
-		_properties_info[info.name] = { info, get_mode(property, "rset_mode") };
+		properties_info[info.name] = { info, get_mode(property, "rset_mode") };
 	}
 	_data = manifest.data;
-	_tool = manifest.is_tool;
-	_valid = true;
+	tool = manifest.is_tool;
+	valid = true;
 	return OK;
 }
 
@@ -145,44 +145,44 @@ bool PluginScriptResource::_check(const char *p_function, const char *p_result) 
 	if (likely(can_instance())) {
 		return true;
 	}
-	const String name = get_native_names(_twin).plugin_script_class;
+	const String name = get_native_names(twin).plugin_script_class;
 	report_native(_get_function(p_function), ("Condition \"!can_instance()\" is true." + String(p_result)).utf8().get_data(),
 			"Cannot retrieve " + name + " class for this script, is your code correct?");
 	return false;
 }
 
 bool PluginScriptResource::has_method(const StringName &p_method) const {
-	return _check("has_method", " Returned: false") && _methods_info.has(p_method);
+	return _check("has_method", " Returned: false") && methods_info.has(p_method);
 }
 
 MethodInfo PluginScriptResource::get_method_info(const StringName &p_method) const {
-	const Method *method = _check("get_method_info", " Returned: MethodInfo()") ? _methods_info.getptr(p_method) : nullptr;
+	const Method *method = _check("get_method_info", " Returned: MethodInfo()") ? methods_info.getptr(p_method) : nullptr;
 	return method ? method->info : MethodInfo();
 }
 
 bool PluginScriptResource::has_property(const StringName &p_property) const {
-	return _check("has_property", " Returned: false") && _properties_info.has(p_property);
+	return _check("has_property", " Returned: false") && properties_info.has(p_property);
 }
 
 PropertyInfo PluginScriptResource::get_property_info(const StringName &p_property) const {
-	const Property *property = _check("get_property_info", " Returned: PropertyInfo()") ? _properties_info.getptr(p_property) : nullptr;
+	const Property *property = _check("get_property_info", " Returned: PropertyInfo()") ? properties_info.getptr(p_property) : nullptr;
 	return property ? property->info : PropertyInfo();
 }
 
 RPCMode PluginScriptResource::get_rpc_mode(const StringName &p_method) const {
 	const char *result = " Returned: MultiplayerAPI::RPC_MODE_DISABLED";
-	const Method *method = _check("get_rpc_mode", result) ? _methods_info.getptr(p_method) : nullptr;
+	const Method *method = _check("get_rpc_mode", result) ? methods_info.getptr(p_method) : nullptr;
 	return method ? method->rpc_mode : RPC_MODE_DISABLED;
 }
 
 RPCMode PluginScriptResource::get_rset_mode(const StringName &p_property) const {
 	const char *result = " Returned: MultiplayerAPI::RPC_MODE_DISABLED";
-	const Property *property = _check("get_rset_mode", result) ? _properties_info.getptr(p_property) : nullptr;
+	const Property *property = _check("get_rset_mode", result) ? properties_info.getptr(p_property) : nullptr;
 	return property ? property->rset_mode : RPC_MODE_DISABLED;
 }
 
 bool PluginScriptResource::has_script_signal(const StringName &p_signal) const {
-	return _check("has_script_signal", " Returned: false") && _signals_info.has(p_signal);
+	return _check("has_script_signal", " Returned: false") && signals_info.has(p_signal);
 }
 
 bool PluginScriptResource::get_property_default_value(const StringName &p_property, Variant &r_value) const {
@@ -192,7 +192,7 @@ bool PluginScriptResource::get_property_default_value(const StringName &p_proper
 
 void PluginScriptResource::get_script_signal_list(List<MethodInfo> *r_signals) const {
 	if (_check("get_script_signal_list", "")) {
-		for (const auto &[name, signal] : _signals_info) {
+		for (const auto &[name, signal] : signals_info) {
 			r_signals->push_back(signal);
 		}
 	}
@@ -200,7 +200,7 @@ void PluginScriptResource::get_script_signal_list(List<MethodInfo> *r_signals) c
 
 void PluginScriptResource::get_script_method_list(List<MethodInfo> *p_list) const {
 	if (_check("get_script_method_list", "")) {
-		for (const auto &[name, method] : _methods_info) {
+		for (const auto &[name, method] : methods_info) {
 			p_list->push_back(method.info);
 		}
 	}
@@ -208,20 +208,20 @@ void PluginScriptResource::get_script_method_list(List<MethodInfo> *p_list) cons
 
 void PluginScriptResource::get_script_property_list(List<PropertyInfo> *p_list) const {
 	if (_check("get_script_property_list", "")) {
-		for (const auto &[name, property] : _properties_info) {
+		for (const auto &[name, property] : properties_info) {
 			p_list->push_back(property.info);
 		}
 	}
 }
 
 // Scripts of other languages count as a base, but nobody sees them.
-Ref<Script> PluginScriptResource::get_base_script() const { return of(_ref_base_parent.ptr(), _twin) ? _ref_base_parent : Ref<Script>(); }
+Ref<Script> PluginScriptResource::get_base_script() const { return of(ref_base_parent.ptr(), twin) ? ref_base_parent : Ref<Script>(); }
 
 StringName PluginScriptResource::get_instance_base_type() const {
-	if (_native_parent != StringName()) {
-		return _native_parent;
+	if (native_parent != StringName()) {
+		return native_parent;
 	}
-	return _ref_base_parent.is_valid() ? _ref_base_parent->get_instance_base_type() : StringName();
+	return ref_base_parent.is_valid() ? ref_base_parent->get_instance_base_type() : StringName();
 }
 
 // Instances.
@@ -232,7 +232,7 @@ bool PluginScriptResource::instance_has(const Object *p_this) const {
 }
 
 ScriptInstance *PluginScriptResource::instance_create(Object *p_this) {
-	if (!_check("instance_create", " Returned: 0") || !_valid) {
+	if (!_check("instance_create", " Returned: 0") || !valid) {
 		return nullptr;
 	}
 	const StringName base_type = get_instance_base_type();
@@ -261,8 +261,8 @@ ScriptInstance *PluginScriptResource::_create_instance(
 }
 
 Variant PluginScriptResource::_new(const Variant **p_args, int p_argcount, Variant::CallError &r_error) {
-	r_error.error = _valid ? Variant::CallError::CALL_OK : Variant::CallError::CALL_ERROR_INVALID_METHOD;
-	if (!_valid) {
+	r_error.error = valid ? Variant::CallError::CALL_OK : Variant::CallError::CALL_ERROR_INVALID_METHOD;
+	if (!valid) {
 		return Variant();
 	}
 	const StringName base_type = get_instance_base_type();
@@ -284,7 +284,7 @@ Variant PluginScriptResource::_new(const Variant **p_args, int p_argcount, Varia
 
 PluginScriptInstance::PluginScriptInstance(Object *p_owner, PluginScriptResource *p_script) :
 		LibraryInstance(p_owner, p_script), _script(p_script) {
-	++_script->_instance_count;
+	++_script->instance_count;
 }
 
 bool PluginScriptInstance::init() {
@@ -298,7 +298,7 @@ void PluginScriptInstance::end(Object *p_last_owner) {
 	if (const quenra_pluginscript_instance_desc *desc = _get_desc()) {
 		desc->finish(_data);
 	}
-	--_script->_instance_count;
+	--_script->instance_count;
 }
 
 bool PluginScriptInstance::set(const StringName &p_name, const Variant &p_value) {

@@ -20,30 +20,30 @@ class PluginScriptResource : public Script {
 		RPCMode rset_mode = RPC_MODE_DISABLED;
 	};
 
-	const NativeTwin _twin;
+	const NativeTwin twin;
 	// Null for a script that none has made, or that has outlived its language.
-	PluginScriptLanguage *_language = nullptr;
-	SelfList<PluginScriptResource> _script_list_item;
+	PluginScriptLanguage *language = nullptr;
+	SelfList<PluginScriptResource> script_list_item;
 	// The library's; null unless it is valid.
 	void *_data = nullptr;
-	bool _valid = false;
-	bool _tool = false;
-	Ref<Script> _ref_base_parent;
-	StringName _native_parent;
+	bool valid = false;
+	bool tool = false;
+	Ref<Script> ref_base_parent;
+	StringName native_parent;
 	// What one compilation has declared stays, also when a later one doesn't.
-	HashMap<StringName, Method> _methods_info;
-	HashMap<StringName, Property> _properties_info;
-	HashMap<StringName, MethodInfo> _signals_info;
-	std::atomic<int> _instance_count = 0;
+	HashMap<StringName, Method> methods_info;
+	HashMap<StringName, Property> properties_info;
+	HashMap<StringName, MethodInfo> signals_info;
+	std::atomic<int> instance_count = 0;
 	String _source;
-	String _path;
+	String path;
 
 	// Null without a language that still runs.
-	const quenra_pluginscript_script_desc *_get_desc() const { return _language ? _language->get_script_desc() : nullptr; }
+	const quenra_pluginscript_script_desc *_get_desc() const { return language ? language->get_script_desc() : nullptr; }
 	bool _check(const char *p_function, const char *p_result) const;
 	void _release_data();
 	bool _set_base(const StringName &p_base);
-	String _get_function(const char *p_name) const { return String(get_native_names(_twin).plugin_script_class) + "::" + p_name; }
+	String _get_function(const char *p_name) const { return String(get_native_names(twin).plugin_script_class) + "::" + p_name; }
 	ScriptInstance *_create_instance(const Variant **p_args, int p_argcount, Object *p_owner, Variant::CallError &r_error);
 
 protected:
@@ -53,7 +53,7 @@ protected:
 	}
 
 public:
-	explicit PluginScriptResource(NativeTwin p_twin) : _twin(p_twin), _script_list_item(this) {}
+	explicit PluginScriptResource(NativeTwin p_twin) : twin(p_twin), script_list_item(this) {}
 	~PluginScriptResource() override;
 	// Null for an object of another class, or of the other module's.
 	static PluginScriptResource *of(Object *p_object, NativeTwin p_twin);
@@ -66,7 +66,7 @@ public:
 	Error load_source_code(const String &p_path);
 	Variant _new(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
 
-	bool can_instance() const override { return _valid || (!_tool && !ScriptServer::is_scripting_enabled()); }
+	bool can_instance() const override { return valid || (!tool && !ScriptServer::is_scripting_enabled()); }
 	Ref<Script> get_base_script() const override;
 	StringName get_instance_base_type() const override;
 	ScriptInstance *instance_create(Object *p_this) override;
@@ -82,9 +82,9 @@ public:
 	PropertyInfo get_property_info(const StringName &p_property) const;
 	RPCMode get_rpc_mode(const StringName &p_method) const;
 	RPCMode get_rset_mode(const StringName &p_property) const;
-	bool is_tool() const override { return _tool; }
-	bool is_valid() const override { return _valid; }
-	ScriptLanguage *get_language() const override { return _language; }
+	bool is_tool() const override { return tool; }
+	bool is_valid() const override { return valid; }
+	ScriptLanguage *get_language() const override { return language; }
 	bool has_script_signal(const StringName &p_signal) const override;
 	void get_script_signal_list(List<MethodInfo> *r_signals) const override;
 	// The library keeps the default values to itself.

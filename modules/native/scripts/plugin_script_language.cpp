@@ -10,30 +10,30 @@
 // Life.
 
 PluginScriptLanguage::PluginScriptLanguage(NativeTwin p_twin, const quenra_pluginscript_language_desc &p_desc) :
-		_twin(p_twin), _library(NativeLibraryCall::get_library()), _desc(p_desc),
-		_resource_loader(memnew(ResourceFormatLoaderPluginScript(this))), _resource_saver(memnew(ResourceFormatSaverPluginScript(this))) {}
+		twin(p_twin), library(NativeLibraryCall::get_library()), _desc(p_desc),
+		resource_loader(memnew(ResourceFormatLoaderPluginScript(this))), resource_saver(memnew(ResourceFormatSaverPluginScript(this))) {}
 
 PluginScriptLanguage::~PluginScriptLanguage() {
 	const MutexLock lock(_lock);
-	if (_script_list.first()) {
+	if (script_list.first()) {
 		PRINT_ERROR("Scripts of the language \"" + get_type() + "\" are still in use.");
 	}
-	while (SelfList<PluginScriptResource> *item = _script_list.first()) {
-		_script_list.remove(item);
+	while (SelfList<PluginScriptResource> *item = script_list.first()) {
+		script_list.remove(item);
 		item->self()->forget_language();
 	}
 }
 
 void PluginScriptLanguage::add() {
 	ScriptServer::register_language(this);
-	ResourceLoader::add_resource_format_loader(_resource_loader);
-	ResourceSaver::add_resource_format_saver(_resource_saver);
+	ResourceLoader::add_resource_format_loader(resource_loader);
+	ResourceSaver::add_resource_format_saver(resource_saver);
 }
 
 void PluginScriptLanguage::remove() {
 	ScriptServer::unregister_language(this);
-	ResourceLoader::remove_resource_format_loader(_resource_loader);
-	ResourceSaver::remove_resource_format_saver(_resource_saver);
+	ResourceLoader::remove_resource_format_loader(resource_loader);
+	ResourceSaver::remove_resource_format_saver(resource_saver);
 }
 
 Error PluginScriptLanguage::_check_language_desc(const quenra_pluginscript_language_desc *desc) {
@@ -68,25 +68,25 @@ void PluginScriptLanguage::register_language(NativeTwin p_twin, const quenra_plu
 }
 
 void PluginScriptLanguage::finish() {
-	_desc.finish(_data);
-	_data = nullptr;
-	_is_finished = true;
+	_desc.finish(data);
+	data = nullptr;
+	is_finished = true;
 }
 
 // Scripts.
 
 void PluginScriptLanguage::add_script(SelfList<PluginScriptResource> *p_item) {
 	const MutexLock lock(_lock);
-	_script_list.add(p_item);
+	script_list.add(p_item);
 }
 
 void PluginScriptLanguage::remove_script(SelfList<PluginScriptResource> *p_item) {
 	const MutexLock lock(_lock);
-	_script_list.remove(p_item);
+	script_list.remove(p_item);
 }
 
 Script *PluginScriptLanguage::create_script() const {
-	PluginScriptResource *script = PluginScriptResource::of(ClassDB::instance(get_type()), _twin);
+	PluginScriptResource *script = PluginScriptResource::of(ClassDB::instance(get_type()), twin);
 	FAIL_NULL_V(script, nullptr);
 	script->init(const_cast<PluginScriptLanguage *>(this));
 	return script;
@@ -96,7 +96,7 @@ Ref<Script> PluginScriptLanguage::get_template(const String &p_class_name, const
 	const Ref<Script> script(create_script());
 	if (_desc.get_template_source_code && script.is_valid()) {
 		script->set_source_code(
-				from_block<String>(_desc.get_template_source_code(_data, as_block(&p_class_name), as_block(&p_base_class_name))));
+				from_block<String>(_desc.get_template_source_code(data, as_block(&p_class_name), as_block(&p_base_class_name))));
 	}
 	return script;
 }
@@ -124,7 +124,7 @@ bool PluginScriptLanguage::validate(const String &p_script, int &r_line_error, i
 	}
 	PoolStringArray functions;
 	const bool is_valid = _desc.validate(
-			_data, as_block(&p_script), &r_line_error, &r_col_error, as_block(&r_test_error), as_block(&p_path), as_block(&functions));
+			data, as_block(&p_script), &r_line_error, &r_col_error, as_block(&r_test_error), as_block(&p_path), as_block(&functions));
 	if (r_functions) {
 		append(r_functions, functions);
 	}
@@ -132,7 +132,7 @@ bool PluginScriptLanguage::validate(const String &p_script, int &r_line_error, i
 }
 
 int PluginScriptLanguage::find_function(const String &p_function, const String &p_code) const {
-	return _desc.find_function ? _desc.find_function(_data, as_block(&p_function), as_block(&p_code)) : -1;
+	return _desc.find_function ? _desc.find_function(data, as_block(&p_function), as_block(&p_code)) : -1;
 }
 
 String PluginScriptLanguage::make_function(const String &p_class, const String &p_name, const Vector<String> &p_args) const {
@@ -143,7 +143,7 @@ String PluginScriptLanguage::make_function(const String &p_class, const String &
 	for (const String &arg : p_args) {
 		args.push_back(arg);
 	}
-	return from_block<String>(_desc.make_function(_data, as_block(&p_class), as_block(&p_name), as_block(&args)));
+	return from_block<String>(_desc.make_function(data, as_block(&p_class), as_block(&p_name), as_block(&args)));
 }
 
 Error PluginScriptLanguage::complete_code(const String &p_code, const String &p_path, Object *p_owner,
@@ -153,7 +153,7 @@ Error PluginScriptLanguage::complete_code(const String &p_code, const String &p_
 	}
 	Array options;
 	const quenra_error error = _desc.complete_code(
-			_data, as_block(&p_code), as_block(&p_path), as_block(p_owner), as_block(&options), &r_force, as_block(&r_call_hint));
+			data, as_block(&p_code), as_block(&p_path), as_block(p_owner), as_block(&options), &r_force, as_block(&r_call_hint));
 	for (const String option : options) {
 		r_options->push_back({ ScriptCodeCompletionOption::KIND_PLAIN_TEXT, option, option });
 	}
@@ -162,19 +162,19 @@ Error PluginScriptLanguage::complete_code(const String &p_code, const String &p_
 
 void PluginScriptLanguage::auto_indent_code(String &p_code, int p_from_line, int p_to_line) const {
 	if (_desc.auto_indent_code) {
-		_desc.auto_indent_code(_data, as_block(&p_code), p_from_line, p_to_line);
+		_desc.auto_indent_code(data, as_block(&p_code), p_from_line, p_to_line);
 	}
 }
 
 void PluginScriptLanguage::add_global_constant(const StringName &p_variable, const Variant &p_value) {
 	const String name = p_variable;
-	_desc.add_global_constant(_data, as_block(&name), as_block(&p_value));
+	_desc.add_global_constant(data, as_block(&name), as_block(&p_value));
 }
 
 void PluginScriptLanguage::get_public_functions(List<MethodInfo> *p_functions) const {
 	if (_desc.get_public_functions) {
 		Array functions;
-		_desc.get_public_functions(_data, as_block(&functions));
+		_desc.get_public_functions(data, as_block(&functions));
 		for (const Variant &function : functions) {
 			p_functions->push_back(MethodInfo::from_dict(function));
 		}
@@ -184,7 +184,7 @@ void PluginScriptLanguage::get_public_functions(List<MethodInfo> *p_functions) c
 void PluginScriptLanguage::get_public_constants(List<Pair<String, Variant>> *p_constants) const {
 	if (_desc.get_public_constants) {
 		Dictionary constants;
-		_desc.get_public_constants(_data, as_block(&constants));
+		_desc.get_public_constants(data, as_block(&constants));
 		for (Dictionary::Entry entry; constants.next_entry(entry);) {
 			p_constants->push_back({ *entry.key, *entry.value });
 		}
@@ -194,23 +194,23 @@ void PluginScriptLanguage::get_public_constants(List<Pair<String, Variant>> *p_c
 // Debugging.
 
 String PluginScriptLanguage::debug_get_error() const {
-	return _desc.debug_get_error ? from_block<String>(_desc.debug_get_error(_data)) : "Nothing";
+	return _desc.debug_get_error ? from_block<String>(_desc.debug_get_error(data)) : "Nothing";
 }
 
 int PluginScriptLanguage::debug_get_stack_level_count() const {
-	return _desc.debug_get_stack_level_count ? _desc.debug_get_stack_level_count(_data) : 1;
+	return _desc.debug_get_stack_level_count ? _desc.debug_get_stack_level_count(data) : 1;
 }
 
 int PluginScriptLanguage::debug_get_stack_level_line(int p_level) const {
-	return _desc.debug_get_stack_level_line ? _desc.debug_get_stack_level_line(_data, p_level) : 1;
+	return _desc.debug_get_stack_level_line ? _desc.debug_get_stack_level_line(data, p_level) : 1;
 }
 
 String PluginScriptLanguage::debug_get_stack_level_function(int p_level) const {
-	return _desc.debug_get_stack_level_function ? from_block<String>(_desc.debug_get_stack_level_function(_data, p_level)) : "Nothing";
+	return _desc.debug_get_stack_level_function ? from_block<String>(_desc.debug_get_stack_level_function(data, p_level)) : "Nothing";
 }
 
 String PluginScriptLanguage::debug_get_stack_level_source(int p_level) const {
-	return _desc.debug_get_stack_level_source ? from_block<String>(_desc.debug_get_stack_level_source(_data, p_level)) : "Nothing";
+	return _desc.debug_get_stack_level_source ? from_block<String>(_desc.debug_get_stack_level_source(data, p_level)) : "Nothing";
 }
 
 // Calls a function that fills a list of names and one of values.
@@ -229,22 +229,22 @@ static void list_values(F p_function, List<String> *p_names, List<Variant> *p_va
 
 void PluginScriptLanguage::debug_get_stack_level_locals(
 		int p_level, List<String> *p_locals, List<Variant> *p_values, int p_max_subitems, int p_max_depth) {
-	list_values(_desc.debug_get_stack_level_locals, p_locals, p_values, p_max_subitems, p_max_depth, _data, p_level);
+	list_values(_desc.debug_get_stack_level_locals, p_locals, p_values, p_max_subitems, p_max_depth, data, p_level);
 }
 
 void PluginScriptLanguage::debug_get_stack_level_members(
 		int p_level, List<String> *p_members, List<Variant> *p_values, int p_max_subitems, int p_max_depth) {
-	list_values(_desc.debug_get_stack_level_members, p_members, p_values, p_max_subitems, p_max_depth, _data, p_level);
+	list_values(_desc.debug_get_stack_level_members, p_members, p_values, p_max_subitems, p_max_depth, data, p_level);
 }
 
 void PluginScriptLanguage::debug_get_globals(List<String> *p_globals, List<Variant> *p_values, int p_max_subitems, int p_max_depth) {
-	list_values(_desc.debug_get_globals, p_globals, p_values, p_max_subitems, p_max_depth, _data);
+	list_values(_desc.debug_get_globals, p_globals, p_values, p_max_subitems, p_max_depth, data);
 }
 
 String PluginScriptLanguage::debug_parse_stack_level_expression(
 		int p_level, const String &p_expression, int p_max_subitems, int p_max_depth) {
 	return _desc.debug_parse_stack_level_expression ? from_block<String>(_desc.debug_parse_stack_level_expression(
-															  _data, p_level, as_block(&p_expression), p_max_subitems, p_max_depth))
+															  data, p_level, as_block(&p_expression), p_max_subitems, p_max_depth))
 													: "Nothing";
 }
 
@@ -253,14 +253,14 @@ String PluginScriptLanguage::debug_parse_stack_level_expression(
 void PluginScriptLanguage::profiling_start() {
 	if (_desc.profiling_start) {
 		const MutexLock lock(_lock);
-		_desc.profiling_start(_data);
+		_desc.profiling_start(data);
 	}
 }
 
 void PluginScriptLanguage::profiling_stop() {
 	if (_desc.profiling_stop) {
 		const MutexLock lock(_lock);
-		_desc.profiling_stop(_data);
+		_desc.profiling_stop(data);
 	}
 }
 
@@ -270,7 +270,7 @@ int PluginScriptLanguage::_get_profile(decltype(_desc.profiling_get_frame_data) 
 	}
 	LocalVector<quenra_pluginscript_profiling_data> records;
 	records.resize(p_info_max);
-	const int written = p_function(_data, records.ptr(), p_info_max);
+	const int written = p_function(data, records.ptr(), p_info_max);
 	FAIL_IF_V(written > p_info_max, 0, "The library wrote more records than it had room for.");
 	for (int i = 0; i < written; ++i) {
 		const quenra_pluginscript_profiling_data &record = records[i];
@@ -290,7 +290,7 @@ int PluginScriptLanguage::profiling_get_frame_data(ProfilingInfo *p_info_arr, in
 
 void PluginScriptLanguage::frame() {
 	if (_desc.profiling_frame) {
-		_desc.profiling_frame(_data);
+		_desc.profiling_frame(data);
 	}
 }
 
@@ -300,8 +300,8 @@ Ref<Resource> ResourceFormatLoaderPluginScript::load(const String &p_path, const
 	if (r_error) {
 		*r_error = ERR_FILE_CANT_OPEN;
 	}
-	const Ref<Script> script(_language->create_script());
-	PluginScriptResource *plugin_script = PluginScriptResource::of(script.ptr(), _language->get_twin());
+	const Ref<Script> script(language->create_script());
+	PluginScriptResource *plugin_script = PluginScriptResource::of(script.ptr(), language->get_twin());
 	const Error err = plugin_script->load_source_code(p_path);
 	FAIL_IF_V(err != OK, nullptr);
 	script->set_path(p_original_path);
@@ -313,11 +313,11 @@ Ref<Resource> ResourceFormatLoaderPluginScript::load(const String &p_path, const
 }
 
 String ResourceFormatLoaderPluginScript::get_resource_type(const String &p_path) const {
-	return p_path.get_extension().to_lower() == _language->get_extension() ? _language->get_type() : String();
+	return p_path.get_extension().to_lower() == language->get_extension() ? language->get_type() : String();
 }
 
 Error ResourceFormatSaverPluginScript::save(const String &p_path, const Ref<Resource> &p_resource, uint32_t p_flags) {
-	const PluginScriptResource *sqscr = PluginScriptResource::of(p_resource.ptr(), _language->get_twin());
+	const PluginScriptResource *sqscr = PluginScriptResource::of(p_resource.ptr(), language->get_twin());
 	FAIL_IF_V(!sqscr, ERR_INVALID_PARAMETER);
 	Error err;
 	const FileAccessRef file = FileAccess::open_to_replace(p_path, &err);
@@ -329,11 +329,11 @@ Error ResourceFormatSaverPluginScript::save(const String &p_path, const Ref<Reso
 }
 
 bool ResourceFormatSaverPluginScript::recognize(const Ref<Resource> &p_resource) const {
-	return PluginScriptResource::of(p_resource.ptr(), _language->get_twin());
+	return PluginScriptResource::of(p_resource.ptr(), language->get_twin());
 }
 
 void ResourceFormatSaverPluginScript::get_recognized_extensions(const Ref<Resource> &p_resource, List<String> *p_extensions) const {
 	if (recognize(p_resource)) {
-		p_extensions->push_back(_language->get_extension());
+		p_extensions->push_back(language->get_extension());
 	}
 }

@@ -15,17 +15,17 @@
 class PluginScriptResource;
 
 class PluginScriptLanguage : public ScriptLanguage {
-	const NativeTwin _twin;
-	const std::shared_ptr<OpenNativeLibrary> _library;
+	const NativeTwin twin;
+	const std::shared_ptr<OpenNativeLibrary> library;
 	// A copy, but its texts and lists are the library's.
 	const quenra_pluginscript_language_desc _desc;
-	const Ref<ResourceFormatLoader> _resource_loader;
-	const Ref<ResourceFormatSaver> _resource_saver;
-	void *_data = nullptr;
-	bool _is_finished = false;
+	const Ref<ResourceFormatLoader> resource_loader;
+	const Ref<ResourceFormatSaver> resource_saver;
+	void *data = nullptr;
+	bool is_finished = false;
 	Mutex _lock;
 	// Under the lock.
-	SelfList<PluginScriptResource>::List _script_list;
+	SelfList<PluginScriptResource>::List script_list;
 
 	static void _append(List<String> *r_list, const char *const *p_texts);
 	static Error _check_language_desc(const quenra_pluginscript_language_desc *desc);
@@ -42,16 +42,16 @@ public:
 	// What libraries call. Refuses a description that lacks something.
 	static void register_language(NativeTwin p_twin, const quenra_pluginscript_language_desc *p_desc);
 
-	NativeTwin get_twin() const { return _twin; }
-	void *get_data() const { return _data; }
+	NativeTwin get_twin() const { return twin; }
+	void *get_data() const { return data; }
 	// Null once the language has finished.
-	const quenra_pluginscript_script_desc *get_script_desc() const { return _is_finished ? nullptr : &_desc.script_desc; }
+	const quenra_pluginscript_script_desc *get_script_desc() const { return is_finished ? nullptr : &_desc.script_desc; }
 	void add_script(SelfList<PluginScriptResource> *p_item);
 	void remove_script(SelfList<PluginScriptResource> *p_item);
 
 	String get_name() const override { return _desc.name; }
-	void init() override { _data = _desc.init(); }
-	String get_type() const override { return get_native_names(_twin).plugin_script_class; }
+	void init() override { data = _desc.init(); }
+	String get_type() const override { return get_native_names(twin).plugin_script_class; }
 	String get_extension() const override { return _desc.extension; }
 	Error execute_file(const String &p_path) override { return OK; }
 	void finish() override;
@@ -100,23 +100,23 @@ public:
 
 // The files that hold the scripts' source. They belong to the language.
 class ResourceFormatLoaderPluginScript : public ResourceFormatLoader {
-	PluginScriptLanguage *const _language;
+	PluginScriptLanguage *const language;
 
 public:
-	explicit ResourceFormatLoaderPluginScript(PluginScriptLanguage *p_language) : _language(p_language) {}
+	explicit ResourceFormatLoaderPluginScript(PluginScriptLanguage *p_language) : language(p_language) {}
 
 	// Gives a script also when it doesn't compile.
 	Ref<Resource> load(const String &p_path, const String &p_original_path = "", Error *r_error = nullptr) override;
-	void get_recognized_extensions(List<String> *p_extensions) const override { p_extensions->push_back(_language->get_extension()); }
-	bool handles_type(const String &p_type) const override { return p_type == "Script" || p_type == _language->get_type(); }
+	void get_recognized_extensions(List<String> *p_extensions) const override { p_extensions->push_back(language->get_extension()); }
+	bool handles_type(const String &p_type) const override { return p_type == "Script" || p_type == language->get_type(); }
 	String get_resource_type(const String &p_path) const override;
 };
 
 class ResourceFormatSaverPluginScript : public ResourceFormatSaver {
-	PluginScriptLanguage *const _language;
+	PluginScriptLanguage *const language;
 
 public:
-	explicit ResourceFormatSaverPluginScript(PluginScriptLanguage *p_language) : _language(p_language) {}
+	explicit ResourceFormatSaverPluginScript(PluginScriptLanguage *p_language) : language(p_language) {}
 
 	Error save(const String &p_path, const Ref<Resource> &p_resource, uint32_t p_flags = 0) override;
 	bool recognize(const Ref<Resource> &p_resource) const override;

@@ -4,17 +4,17 @@
 #include "scene/tree/scene_string_names.h"
 
 void Line2D::_notification(int p_what) {
-	if (p_what == NOTIFICATION_DRAW && _points.size() >= 2 && width != 0) {
+	if (p_what == NOTIFICATION_DRAW && points.size() >= 2 && width != 0) {
 		_draw_geometry();
 	}
 }
 
 void Line2D::_draw_geometry() {
 	LineBuilder builder;
-	if (builder.points.resize(_points.size()) != OK) {
+	if (builder.points.resize(points.size()) != OK) {
 		return;
 	}
-	const PoolVector2Array::Read read = _points.read();
+	const PoolVector2Array::Read read = points.read();
 	std::copy(read.begin(), read.end(), builder.points.ptrw());
 	builder.joint_mode = joint_mode;
 	builder.begin_cap_mode = begin_cap_mode;
@@ -35,35 +35,35 @@ void Line2D::_draw_geometry() {
 }
 
 void Line2D::set_points(const PoolVector2Array &p_points) {
-	_points = p_points;
+	points = p_points;
 	update();
 }
 
 void Line2D::set_point_position(int i, const Vector2 &p_position) {
-	FAIL_INDEX(i, _points.size());
-	_points.set(i, p_position);
+	FAIL_INDEX(i, points.size());
+	points.set(i, p_position);
 	update();
 }
 
 Vector2 Line2D::get_point_position(int i) const {
-	FAIL_INDEX_V(i, _points.size(), Vector2());
-	return _points[i];
+	FAIL_INDEX_V(i, points.size(), Vector2());
+	return points[i];
 }
 
 void Line2D::add_point(const Vector2 &p_position, int p_at_position) {
-	const bool is_place = p_at_position >= 0 && p_at_position <= _points.size();
-	_points.insert(is_place ? p_at_position : _points.size(), p_position);
+	const bool is_place = p_at_position >= 0 && p_at_position <= points.size();
+	points.insert(is_place ? p_at_position : points.size(), p_position);
 	update();
 }
 
 void Line2D::remove_point(int i) {
-	_points.remove(i);
+	points.remove(i);
 	update();
 }
 
 void Line2D::clear_points() {
-	if (!_points.empty()) {
-		_points.clear();
+	if (!points.empty()) {
+		points.clear();
 		update();
 	}
 }

@@ -28,7 +28,7 @@ public:
 	};
 
 private:
-	PoolVector2Array _points;
+	PoolVector2Array points;
 	LineJointMode joint_mode = LINE_JOINT_SHARP;
 	LineCapMode begin_cap_mode = LINE_CAP_NONE;
 	LineCapMode end_cap_mode = LINE_CAP_NONE;
@@ -55,10 +55,10 @@ protected:
 
 public:
 	void set_points(const PoolVector2Array &p_points);
-	PoolVector2Array get_points() const { return _points; }
+	PoolVector2Array get_points() const { return points; }
 	void set_point_position(int i, const Vector2 &p_position);
 	Vector2 get_point_position(int i) const;
-	int get_point_count() const { return _points.size(); }
+	int get_point_count() const { return points.size(); }
 	// At the end, unless there is such a place.
 	void add_point(const Vector2 &p_position, int p_at_position = -1);
 	void remove_point(int i);

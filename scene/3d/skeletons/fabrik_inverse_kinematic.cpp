@@ -79,7 +79,7 @@ void FabrikInverseKinematic::solve_iterations(Task &r_task, bool p_solve_magnet)
 	}
 }
 
-Transform FabrikInverseKinematic::get_pose(const Task &p_task, uint32_t p_item, const Skeleton &p_skeleton, bool p_override_tip_basis) {
+Transform FabrikInverseKinematic::_get_pose(const Task &p_task, uint32_t p_item, const Skeleton &p_skeleton, bool p_override_tip_basis) {
 	const ChainItem &item = p_task.chain[p_item];
 	Transform pose(item.initial_transform.basis, item.current_pos);
 	if (p_item + 1 == p_task.chain.size()) {
@@ -150,6 +150,6 @@ void FabrikInverseKinematic::solve_task(
 	}
 	solve_iterations(r_task, false);
 	for (uint32_t i = 0; i <= last; ++i) {
-		skeleton->set_bone_global_pose_override(r_task.chain[i].bone, get_pose(r_task, i, *skeleton, p_override_tip_basis), 1, true);
+		skeleton->set_bone_global_pose_override(r_task.chain[i].bone, _get_pose(r_task, i, *skeleton, p_override_tip_basis), 1, true);
 	}
 }

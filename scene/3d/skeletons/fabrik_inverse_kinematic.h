@@ -43,7 +43,7 @@ private:
 	static void solve_iterations(Task &r_task, bool p_solve_magnet);
 	static void solve_backwards(Task &r_task, bool p_solve_magnet);
 	static void solve_forwards(Task &r_task, bool p_solve_magnet);
-	static Transform get_pose(const Task &p_task, uint32_t p_item, const Skeleton &p_skeleton, bool p_override_tip_basis);
+	static Transform _get_pose(const Task &p_task, uint32_t p_item, const Skeleton &p_skeleton, bool p_override_tip_basis);
 
 public:
 	// Null, after a report, where no chain leads from the root down to the tip.

@@ -44,7 +44,7 @@ bool HumanLikeModel::create_groups() {
 		limb.lengths[0] = limb.positions[0].distance_to(limb.positions[1]);
 		limb.lengths[1] = limb.positions[1].distance_to(limb.positions[2]);
 	}
-	const Torso torso = get_torso(&HumanLikeModel::get_anim_pose);
+	const Torso torso = _get_torso(&HumanLikeModel::_get_anim_pose);
 	for (const Girdle girdle : { SHOULDERS, HIPS }) {
 		const Triangle ring = torso.get_triangle(girdle, girdle == SHOULDERS ? RIGHT : LEFT);
 		ring_lengths[girdle][0] = ring.origin.distance_to(ring.second);
@@ -112,14 +112,14 @@ void HumanLikeModel::capture_animated_pose(Skeleton &r_skeleton) {
 	r_skeleton.get_origin_global_poses(bone_poses);
 	for (int i = 0; i < LIMB_NUMS; ++i) {
 		for (int joint = 0; joint < 3; ++joint) {
-			limbs[i].positions[joint] = get_anim_pose(LIMB_BONES[i][joint]).origin;
+			limbs[i].positions[joint] = _get_anim_pose(LIMB_BONES[i][joint]).origin;
 		}
 	}
 }
 
 // Limbs.
 
-Vector3 HumanLikeModel::get_pole(const Limb &p_limb, bool p_is_leg) const {
+Vector3 HumanLikeModel::_get_pole(const Limb &p_limb, bool p_is_leg) const {
 	if (!p_is_leg) {
 		return p_limb.magnet;
 	}
@@ -127,7 +127,7 @@ Vector3 HumanLikeModel::get_pole(const Limb &p_limb, bool p_is_leg) const {
 	return p_limb.positions[0] + ahead * (0.5f * (p_limb.lengths[0] + p_limb.lengths[1])) + p_limb.magnet_normal.cross(ahead) * 2;
 }
 
-void HumanLikeModel::solve_limb(Limb &r_limb, int p_joint, const Vector3 &p_goal, const Reference *p_reference) const {
+void HumanLikeModel::_solve_limb(Limb &r_limb, int p_joint, const Vector3 &p_goal, const Reference *p_reference) const {
 	Vector3(&positions)[3] = r_limb.positions;
 	iterate([&] {
 		Vector3 place = p_goal;
@@ -153,16 +153,16 @@ void HumanLikeModel::solve_limb(Limb &r_limb, int p_joint, const Vector3 &p_goal
 	});
 }
 
-void HumanLikeModel::apply_limb_pose(int p_limb, const Skeleton &p_skeleton, bool p_ends_in_middle) {
+void HumanLikeModel::_apply_limb_pose(int p_limb, const Skeleton &p_skeleton, bool p_ends_in_middle) {
 	const Limb &limb = limbs[p_limb];
 	const int last = p_ends_in_middle ? 1 : 2;
 	for (int joint = 0; joint <= last; ++joint) {
-		const Transform &pose = get_anim_pose(LIMB_BONES[p_limb][joint]);
+		const Transform &pose = _get_anim_pose(LIMB_BONES[p_limb][joint]);
 		Basis basis;
 		if (joint == last) {
 			basis = limb.goal.basis.orthonormalized().scaled(pose.basis.get_scale());
 		} else {
-			const Vector3 bone = get_anim_pose(LIMB_BONES[p_limb][joint + 1]).origin - pose.origin;
+			const Vector3 bone = _get_anim_pose(LIMB_BONES[p_limb][joint + 1]).origin - pose.origin;
 			basis = Basis(rotation_between(bone, limb.directions[joint])) * pose.basis;
 		}
 		humanSkeletons[LIMB_BONES[p_limb][joint]].ik_pose = Transform(basis, limb.positions[joint]);
@@ -177,10 +177,10 @@ void HumanLikeModel::apply_limb_pose(int p_limb, const Skeleton &p_skeleton, boo
 }
 
 // The head stays on its neck and looks at its target.
-void HumanLikeModel::apply_head_pose() {
-	const Transform &pose = get_anim_pose(HEAD);
+void HumanLikeModel::_apply_head_pose() {
+	const Transform &pose = _get_anim_pose(HEAD);
 	Transform &head = humanSkeletons[HEAD].ik_pose;
-	head.origin = get_ik_pose(NECK).xform(get_anim_pose(NECK).affine_inverse().xform(pose.origin));
+	head.origin = get_ik_pose(NECK).xform(_get_anim_pose(NECK).affine_inverse().xform(pose.origin));
 	head.basis = Basis();
 	if (init_look_at_direction == 0 || init_look_at_direction < -3 || init_look_at_direction > 3) {
 		return;
@@ -206,7 +206,7 @@ void HumanLikeModel::apply_head_pose() {
 
 // A frame.
 
-void HumanLikeModel::set_goals(const Transform &p_skeleton_pose, const Settings &p_settings) {
+void HumanLikeModel::_set_goals(const Transform &p_skeleton_pose, const Settings &p_settings) {
 	// Goals are as far away as the scale makes them, but it doesn't bend their axes.
 	const Vector3 scale = p_skeleton_pose.basis.get_scale();
 	const Transform to_skeleton = p_skeleton_pose.affine_inverse();
@@ -215,14 +215,14 @@ void HumanLikeModel::set_goals(const Transform &p_skeleton_pose, const Settings 
 	const auto get_goal = [&](int p_human_bone, const Transform &p_target) {
 		Transform goal = unscaled * p_target;
 		goal.origin /= scale;
-		return weight >= 0.99f ? goal : get_anim_pose(p_human_bone).interpolate_with(goal, weight);
+		return weight >= 0.99f ? goal : _get_anim_pose(p_human_bone).interpolate_with(goal, weight);
 	};
 	const auto get_place = [&](int p_human_bone, const Transform &p_target) {
-		return get_anim_pose(p_human_bone).origin.linear_interpolate(to_skeleton.xform(p_target.origin), weight);
+		return _get_anim_pose(p_human_bone).origin.linear_interpolate(to_skeleton.xform(p_target.origin), weight);
 	};
 	for (int i = 0; i < LIMB_NUMS; ++i) {
 		const HumanBone tip = LIMB_BONES[i][2];
-		limbs[i].goal = p_settings.limb_animation_flags[i] ? get_anim_pose(tip) : get_goal(tip, targets[i]);
+		limbs[i].goal = p_settings.limb_animation_flags[i] ? _get_anim_pose(tip) : get_goal(tip, targets[i]);
 	}
 	head_goal = get_goal(HEAD, targets[TARGET_HEAD_ORIENTATION]).origin;
 	head_target = get_place(HEAD, targets[TARGET_HEAD_POSITION]);
@@ -251,7 +251,7 @@ void HumanLikeInverseKinematic::solve_frame(Task &r_task, const Settings &p_sett
 	if ((player && player->is_playing()) || (tree && tree->is_active())) {
 		model.capture_animated_pose(*skeleton);
 	}
-	model.set_goals(skeleton_pose, p_settings);
+	model._set_goals(skeleton_pose, p_settings);
 	model.apply_pelvis_position(model.solve_body(p_settings));
 	model.fit_neck_and_spine(*skeleton);
 
@@ -260,7 +260,7 @@ void HumanLikeInverseKinematic::solve_frame(Task &r_task, const Settings &p_sett
 		HumanLikeModel::Limb &limb = model.limbs[i];
 		const bool is_leg = i >= 2, ends_in_middle = is_leg && p_settings.use_knees_as_end_effector;
 		if (p_settings.use_magnet) {
-			model.solve_limb(limb, 1, ends_in_middle ? limb.goal.origin : model.get_pole(limb, is_leg), nullptr);
+			model._solve_limb(limb, 1, ends_in_middle ? limb.goal.origin : model._get_pole(limb, is_leg), nullptr);
 		}
 		HumanLikeModel::Reference reference = { p_settings.limits[i], Vector3(), from_world };
 		const int parent = skeleton->get_bone_parent(model.humanSkeletons[LIMB_BONES[i][0]].bone_id);
@@ -272,10 +272,10 @@ void HumanLikeInverseKinematic::solve_frame(Task &r_task, const Settings &p_sett
 				return;
 			}
 		}
-		model.solve_limb(limb, ends_in_middle ? 1 : 2, limb.goal.origin, is_limited ? &reference : nullptr);
-		model.apply_limb_pose(i, *skeleton, ends_in_middle);
+		model._solve_limb(limb, ends_in_middle ? 1 : 2, limb.goal.origin, is_limited ? &reference : nullptr);
+		model._apply_limb_pose(i, *skeleton, ends_in_middle);
 	}
-	model.apply_head_pose();
+	model._apply_head_pose();
 	for (int i = 0; i < HUMAN_BONE_NUMS; ++i) {
 		if (i != PELVIS && i != NECK) {
 			skeleton->set_bone_global_pose_override(model.humanSkeletons[i].bone_id, model.humanSkeletons[i].ik_pose, 1, true);

@@ -146,17 +146,17 @@ public:
 		// The head's axis that points to its target, from 1 to 3; negative for the other way.
 		int init_look_at_direction = -1;
 
-		const Transform &get_anim_pose(int p_human_bone) const { return bone_poses[humanSkeletons[p_human_bone].bone_id]; }
+		const Transform &_get_anim_pose(int p_human_bone) const { return bone_poses[humanSkeletons[p_human_bone].bone_id]; }
 		const Transform &get_ik_pose(int p_human_bone) const { return humanSkeletons[p_human_bone].ik_pose; }
 		// Null for a bone without a part.
 		const HumanSkeleton *find_human_skeleton(int p_bone) const;
-		Torso get_torso(const Transform &(HumanLikeModel::*p_get_pose)(int) const) const;
+		Torso _get_torso(const Transform &(HumanLikeModel::*p_get_pose)(int) const) const;
 
 		bool create_groups();
 		void find_spine_bones(const Skeleton &p_skeleton);
 		void capture_animated_pose(Skeleton &p_skeleton);
 
-		void set_goals(const Transform &p_skeleton_pose, const Settings &p_settings);
+		void _set_goals(const Transform &p_skeleton_pose, const Settings &p_settings);
 		// Repeats a pass, which returns how far it ends from its goal, until that is near or comes no nearer.
 		template <typename F>
 		void iterate(F p_pass) const {
@@ -172,8 +172,8 @@ public:
 		}
 
 		// Moves a girdle's ring until one of its points, the pelvis being 0, is at the goal.
-		void solve_ring(Girdle p_girdle, Torso &r_torso, int p_point, const Vector3 &p_goal) const;
-		Torso pull_torso(Girdle p_girdle, Side p_side, const Vector3 &p_offset) const;
+		void _solve_ring(Girdle p_girdle, Torso &r_torso, int p_point, const Vector3 &p_goal) const;
+		Torso _pull_torso(Girdle p_girdle, Side p_side, const Vector3 &p_offset) const;
 		Torso solve_body(const Settings &p_settings) const;
 		void apply_pelvis_position(const Torso &p_torso);
 		// Returns the bone's new pose.
@@ -181,7 +181,7 @@ public:
 		void fit_neck_and_spine(Skeleton &r_skeleton);
 
 		// Where its magnet draws the middle of a limb: the elbow to the magnet itself, the knee to that side of its way.
-		Vector3 get_pole(const Limb &p_limb, bool p_is_leg) const;
+		Vector3 _get_pole(const Limb &p_limb, bool p_is_leg) const;
 		// How a limb is limited at its first joint.
 		struct Reference {
 			ConeLimit limit;
@@ -189,9 +189,9 @@ public:
 			Basis from_world;
 		};
 		// Moves one joint of the limb to the goal, the first one being 0 and staying.
-		void solve_limb(Limb &r_limb, int p_joint, const Vector3 &p_goal, const Reference *p_reference) const;
-		void apply_limb_pose(int p_limb, const Skeleton &p_skeleton, bool p_ends_in_middle);
-		void apply_head_pose();
+		void _solve_limb(Limb &r_limb, int p_joint, const Vector3 &p_goal, const Reference *p_reference) const;
+		void _apply_limb_pose(int p_limb, const Skeleton &p_skeleton, bool p_ends_in_middle);
+		void _apply_head_pose();
 
 	public:
 		float min_distance = 0.01f;

@@ -4,13 +4,13 @@
 
 using HumanLikeModel = HumanLikeInverseKinematic::HumanLikeModel;
 
-HumanLikeModel::Torso HumanLikeModel::get_torso(const Transform &(HumanLikeModel::*p_get_pose)(int) const) const {
+HumanLikeModel::Torso HumanLikeModel::_get_torso(const Transform &(HumanLikeModel::*p_get_pose)(int) const) const {
 	const auto get_origin = [&](int p_human_bone) { return (this->*p_get_pose)(p_human_bone).origin; };
 	return { get_origin(PELVIS),
 		{ { get_origin(RIGHT_SHOULDER), get_origin(LEFT_SHOULDER) }, { get_origin(RIGHT_HIP), get_origin(LEFT_HIP) } } };
 }
 
-void HumanLikeModel::solve_ring(Girdle p_girdle, Torso &r_torso, int p_point, const Vector3 &p_goal) const {
+void HumanLikeModel::_solve_ring(Girdle p_girdle, Torso &r_torso, int p_point, const Vector3 &p_goal) const {
 	const float *lengths = ring_lengths[p_girdle];
 	Vector3 *joints = r_torso.joints[p_girdle];
 	// The upper ring runs over the right side first, the lower one over the left side.
@@ -33,11 +33,11 @@ void HumanLikeModel::solve_ring(Girdle p_girdle, Torso &r_torso, int p_point, co
 }
 
 // Where the torso goes when one limb alone pulls it.
-HumanLikeModel::Torso HumanLikeModel::pull_torso(Girdle p_girdle, Side p_side, const Vector3 &p_offset) const {
-	const Torso captured = get_torso(&HumanLikeModel::get_anim_pose);
+HumanLikeModel::Torso HumanLikeModel::_pull_torso(Girdle p_girdle, Side p_side, const Vector3 &p_offset) const {
+	const Torso captured = _get_torso(&HumanLikeModel::_get_anim_pose);
 	Torso torso = captured;
 	const bool is_first = p_side == (p_girdle == SHOULDERS ? RIGHT : LEFT);
-	solve_ring(p_girdle, torso, is_first ? 1 : 2, captured.joints[p_girdle][p_side] + p_offset);
+	_solve_ring(p_girdle, torso, is_first ? 1 : 2, captured.joints[p_girdle][p_side] + p_offset);
 	const Transform transfer = get_transfer(captured.get_triangle(p_girdle, LEFT), torso.get_triangle(p_girdle, LEFT));
 	const Girdle other = p_girdle == SHOULDERS ? HIPS : SHOULDERS;
 	for (const Side side : { RIGHT, LEFT }) {
@@ -53,7 +53,7 @@ HumanLikeModel::Torso HumanLikeModel::pull_torso(Girdle p_girdle, Side p_side, c
 //	both legs          the shoulders follow the right hip
 //	the whole torso    the hips follow the right shoulder
 HumanLikeModel::Torso HumanLikeModel::solve_body(const Settings &p_settings) const {
-	const Torso captured = get_torso(&HumanLikeModel::get_anim_pose);
+	const Torso captured = _get_torso(&HumanLikeModel::_get_anim_pose);
 	// A leg that pulls replaces what the arm of its side did; one that doesn't leaves it there.
 	Torso by_side[] = { captured, captured };
 	Torso by_girdle[] = { captured, captured };
@@ -66,7 +66,7 @@ HumanLikeModel::Torso HumanLikeModel::solve_body(const Settings &p_settings) con
 			const float missing = reach.length() - (ends_in_middle ? limb.lengths[0] : limb.lengths[0] + limb.lengths[1]);
 			is_pulled[side] = missing > 0.00001f;
 			if (is_pulled[side]) {
-				by_side[side] = pull_torso(girdle, side, reach.normalized() * missing);
+				by_side[side] = _pull_torso(girdle, side, reach.normalized() * missing);
 			}
 		}
 		if (!is_pulled[RIGHT] && !is_pulled[LEFT]) {
@@ -104,7 +104,7 @@ HumanLikeModel::Torso HumanLikeModel::solve_body(const Settings &p_settings) con
 
 	const float head_weight = p_settings.weights[WEIGHT_HEAD];
 	if (head_weight > 0.00001f) {
-		const Vector3 head = get_transfer(captured.get_triangle(SHOULDERS, RIGHT), shoulders).xform(get_anim_pose(HEAD).origin);
+		const Vector3 head = get_transfer(captured.get_triangle(SHOULDERS, RIGHT), shoulders).xform(_get_anim_pose(HEAD).origin);
 		const Vector3 turned_head = torso.pelvis + (head_target - torso.pelvis).normalized() * head.distance_to(torso.pelvis);
 		const Vector3 aside = torso.pelvis + (shoulders.first - shoulders.second).normalized();
 		const Transform transfer = get_transfer({ torso.pelvis, head, aside }, { torso.pelvis, turned_head, aside });
@@ -127,7 +127,7 @@ void HumanLikeModel::apply_pelvis_position(const Torso &p_torso) {
 	Vector3 pelvis;
 	for (const Girdle girdle : { SHOULDERS, HIPS }) {
 		Torso torso = p_torso;
-		solve_ring(girdle, torso, 0, p_torso.pelvis);
+		_solve_ring(girdle, torso, 0, p_torso.pelvis);
 		pelvis += torso.pelvis * 0.5f;
 		for (const Side side : { RIGHT, LEFT }) {
 			Limb &limb = limbs[2 * girdle + side];
@@ -173,14 +173,14 @@ Transform HumanLikeModel::orient_bone(Skeleton &r_skeleton, int p_bone, const Ve
 
 // Shoulders and hips count where the last frame left them.
 void HumanLikeModel::fit_neck_and_spine(Skeleton &r_skeleton) {
-	const Torso captured = get_torso(&HumanLikeModel::get_anim_pose), solved = get_torso(&HumanLikeModel::get_ik_pose);
+	const Torso captured = _get_torso(&HumanLikeModel::_get_anim_pose), solved = _get_torso(&HumanLikeModel::get_ik_pose);
 	// A bone, and a point that it was aimed at and is aimed at now.
 	const auto get_turn = [this](int p_bone, const Vector3 &p_position, const Vector3 &p_old_point, const Vector3 &p_new_point) {
 		return rotation_between(p_old_point - bone_poses[p_bone].origin, p_new_point - p_position);
 	};
 
 	const Transform transfer = get_transfer(captured.get_triangle(SHOULDERS, LEFT), solved.get_triangle(SHOULDERS, LEFT));
-	const Vector3 old_neck = get_anim_pose(NECK).origin;
+	const Vector3 old_neck = _get_anim_pose(NECK).origin;
 	const Vector3 neck = transfer.xform(old_neck);
 	humanSkeletons[NECK].ik_pose = orient_bone(r_skeleton, humanSkeletons[NECK].bone_id, neck, Quat());
 	Vector3 clavicles[2];

@@ -9,13 +9,13 @@
 
 // Whether a pass may go on after it ran any code.
 class AnimationTree::PassGuard {
-	const AnimationTree *const _tree;
+	const AnimationTree *const tree;
 	const ObjectGuard _guard;
-	const uint32_t _generation;
+	const uint32_t generation;
 
 public:
-	explicit PassGuard(AnimationTree *p_tree) : _tree(p_tree), _guard(p_tree), _generation(p_tree->cache_generation) {}
-	explicit operator bool() const { return _guard && _tree->cache_generation == _generation; }
+	explicit PassGuard(AnimationTree *p_tree) : tree(p_tree), _guard(p_tree), generation(p_tree->cache_generation) {}
+	explicit operator bool() const { return _guard && tree->cache_generation == generation; }
 };
 
 // Targets.

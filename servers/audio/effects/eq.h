@@ -39,7 +39,7 @@ public:
 		float y2 = 0;
 
 	public:
-		_FORCE_INLINE_ float process_sample(float p_sample) {
+		ALWAYS_INLINE float process_sample(float p_sample) {
 			const float output = input_coeff * (p_sample - x2) + feedback1_coeff * y1 - feedback2_coeff * y2;
 			x2 = x1;
 			x1 = p_sample;

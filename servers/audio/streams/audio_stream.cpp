@@ -11,7 +11,7 @@ void AudioStreamPlaybackResampled::_begin_resample() {
 
 // The optimal polynomial of 4 points and 4th order for sources that are oversampled 32 times, around the middle between p_y1 and
 // p_y2. It smooths: it doesn't pass through the points.
-static _FORCE_INLINE_ AudioFrame _interpolate(const AudioFrame *p_points, float p_fraction) {
+static ALWAYS_INLINE AudioFrame _interpolate(const AudioFrame *p_points, float p_fraction) {
 	const float z = p_fraction - 0.5f;
 	const AudioFrame even1 = p_points[2] + p_points[1], odd1 = p_points[2] - p_points[1];
 	const AudioFrame even2 = p_points[3] + p_points[0], odd2 = p_points[3] - p_points[0];

@@ -176,7 +176,7 @@ void AudioStreamPlaybackSample::seek(float p_time) {
 	position = time > 0 ? int64_t(time * rate) << FRAC_BITS : 0;
 }
 
-static _FORCE_INLINE_ float _to_float(int p_sample) { return float(p_sample) / 32767.0f; }
+static ALWAYS_INLINE float _to_float(int p_sample) { return float(p_sample) / 32767.0f; }
 
 template <typename Sample, int CHANNELS>
 void AudioStreamPlaybackSample::_render_pcm(

@@ -93,7 +93,7 @@ public:
 template <typename S>
 class ProjectedShape2DSW : public Shape2DSW {
 public:
-	_FORCE_INLINE_ void project_cast_onto_axis_inline(
+	ALWAYS_INLINE void project_cast_onto_axis_inline(
 			const Vector2 &p_cast, const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
 		const S *shape = static_cast<const S *>(this);
 		real_t min = 0, max = 0;
@@ -118,7 +118,7 @@ public:
 	Vector2 normal;
 	real_t distance = 0;
 
-	_FORCE_INLINE_ void project_onto_axis_inline(const Vector2 &, const Transform2D &, real_t &r_min, real_t &r_max) const {
+	ALWAYS_INLINE void project_onto_axis_inline(const Vector2 &, const Transform2D &, real_t &r_min, real_t &r_max) const {
 		r_min = -1e10;
 		r_max = 1e10;
 	}
@@ -138,7 +138,7 @@ public:
 	real_t length = 0;
 	bool slips_on_slope = false;
 
-	_FORCE_INLINE_ void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
+	ALWAYS_INLINE void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
 		r_max = p_axis.dot(p_xform[2]);
 		r_min = p_axis.dot(p_xform.xform(Vector2(0, length)));
 		if (r_max < r_min) {
@@ -167,7 +167,7 @@ public:
 
 	static Vector2 normal_of(const Vector2 &p_a, const Vector2 &p_b) { return (p_b - p_a).tangent().normalized(); }
 
-	_FORCE_INLINE_ void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
+	ALWAYS_INLINE void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
 		r_max = p_axis.dot(p_xform.xform(a));
 		r_min = p_axis.dot(p_xform.xform(b));
 		if (r_max < r_min) {
@@ -188,7 +188,7 @@ class CircleShape2DSW final : public ProjectedShape2DSW<CircleShape2DSW> {
 public:
 	real_t radius = 0;
 
-	_FORCE_INLINE_ void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
+	ALWAYS_INLINE void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
 		const real_t middle = p_axis.dot(p_xform[2]);
 		const real_t reach = radius * p_xform.basis_xform_inv(p_axis).length();
 		r_min = middle - reach;
@@ -209,11 +209,11 @@ public:
 	Vector2 half_extents;
 
 	// Corners 0 to 3: (-, -), (+, -), (-, +), (+, +).
-	_FORCE_INLINE_ Vector2 get_corner(int p_index) const {
+	ALWAYS_INLINE Vector2 get_corner(int p_index) const {
 		return Vector2(p_index & 1 ? half_extents.x : -half_extents.x, p_index & 2 ? half_extents.y : -half_extents.y);
 	}
 
-	_FORCE_INLINE_ void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
+	ALWAYS_INLINE void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
 		r_max = -1e20;
 		r_min = 1e20;
 		for (int i = 0; i < 4; ++i) {
@@ -237,7 +237,7 @@ public:
 	real_t radius = 0;
 	real_t height = 0;
 
-	_FORCE_INLINE_ void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
+	ALWAYS_INLINE void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
 		const Vector2 n = p_xform.basis_xform_inv(p_axis).normalized();
 		const real_t h = n.y > 0 ? height : -height;
 		const Vector2 extreme(n.x * radius, n.y * radius + h * real_t(0.5));
@@ -270,7 +270,7 @@ public:
 
 	Vector<Point> points;
 
-	_FORCE_INLINE_ void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
+	ALWAYS_INLINE void project_onto_axis_inline(const Vector2 &p_axis, const Transform2D &p_xform, real_t &r_min, real_t &r_max) const {
 		if (points.empty()) {
 			r_min = r_max = 0;
 			return;

@@ -19,14 +19,14 @@ struct SatPair {
 // order of axes decides what contacts look like. Axes wait until there are four, which cost hardly more than one.
 template <typename ShapeA, typename ShapeB, bool with_margin>
 class SatPairTest {
-	real_t _best_depth = 1e15;
+	real_t best_depth = 1e15;
 	// The way out for A.
-	Vector3 _best_axis;
+	Vector3 best_axis;
 	// Those that wait, of any length.
 	Vector3x4 _axes;
-	int _axis_count = 0;
+	int axis_count = 0;
 	const Vector3 _offset;
-	const real_t _margin;
+	const real_t margin;
 	const real_t _margin_A;
 	const real_t _margin_B;
 	ContactPairCallback &_callback;
@@ -42,8 +42,8 @@ class SatPairTest {
 		r_along = max_B - min_A + distance;
 		r_against = max_A - min_B - distance;
 		if constexpr (with_margin) {
-			r_along += _margin;
-			r_against += _margin;
+			r_along += margin;
+			r_against += margin;
 		}
 	}
 
@@ -53,19 +53,19 @@ class SatPairTest {
 		if (along < 0 || against < 0) {
 			return false;
 		}
-		if (MIN(along, against) < _best_depth) {
-			_best_depth = MIN(along, against);
-			_best_axis = along < against ? p_axis : -p_axis;
+		if (MIN(along, against) < best_depth) {
+			best_depth = MIN(along, against);
+			best_axis = along < against ? p_axis : -p_axis;
 		}
 		return true;
 	}
 
 	// False when one of the axes that wait separates the shapes. The depths are those of the first axes.
 	bool _take_waiting_axes(Real4 &r_depths, Real4 &r_longer_ways) {
-		for (int i = _axis_count; i < 4; ++i) {
+		for (int i = axis_count; i < 4; ++i) {
 			_axes.set(i, _axes.get(0));
 		}
-		_axis_count = 0;
+		axis_count = 0;
 		const Real4 squared = _axes.dot(_axes);
 		const Mask4 is_zero = !(squared > real4(0));
 		if (any(is_zero)) {
@@ -82,11 +82,11 @@ class SatPairTest {
 		if (any(r_depths < real4(0))) {
 			return false;
 		}
-		if (any(r_depths < real4(_best_depth))) {
+		if (any(r_depths < real4(best_depth))) {
 			for (int i = 0; i < 4; ++i) {
-				if (r_depths[i] < _best_depth) {
-					_best_depth = r_depths[i];
-					_best_axis = along[i] < against[i] ? axes.get(i) : -axes.get(i);
+				if (r_depths[i] < best_depth) {
+					best_depth = r_depths[i];
+					best_axis = along[i] < against[i] ? axes.get(i) : -axes.get(i);
 				}
 			}
 		}
@@ -94,7 +94,7 @@ class SatPairTest {
 	}
 	bool _take_waiting_axes() {
 		Real4 depths, longer_ways;
-		return _axis_count == 0 || _take_waiting_axes(depths, longer_ways);
+		return axis_count == 0 || _take_waiting_axes(depths, longer_ways);
 	}
 
 	// An axis that the penetration query found. One that separates is no proof: the query has its own accuracy.
@@ -102,7 +102,7 @@ class SatPairTest {
 		SatPairTest &test = *static_cast<SatPairTest *>(p_test);
 		const Vector3 line = p_point_B - p_point_A;
 		const real_t length = line.length();
-		if (length > 0 && test._best_depth - length > 0.001) {
+		if (length > 0 && test.best_depth - length > 0.001) {
 			test._take_axis(line / length);
 		}
 	}
@@ -126,7 +126,7 @@ public:
 	const Transform &transform_B;
 
 	explicit SatPairTest(const SatPair &p_pair) :
-			_offset(p_pair.transform_B.origin - p_pair.transform_A.origin), _margin(p_pair.margin_A + p_pair.margin_B),
+			_offset(p_pair.transform_B.origin - p_pair.transform_A.origin), margin(p_pair.margin_A + p_pair.margin_B),
 			_margin_A(p_pair.margin_A), _margin_B(p_pair.margin_B), _callback(p_pair.callback),
 			shape_A(*static_cast<const ShapeA *>(p_pair.shape_A)), transform_A(p_pair.transform_A),
 			shape_B(*static_cast<const ShapeB *>(p_pair.shape_B)), transform_B(p_pair.transform_B) {}
@@ -139,8 +139,8 @@ public:
 	}
 	// Of any length.
 	bool check_axis(const Vector3 &p_axis) {
-		_axes.set(_axis_count++, p_axis);
-		return _axis_count < 4 || _take_waiting_axes();
+		_axes.set(axis_count++, p_axis);
+		return axis_count < 4 || _take_waiting_axes();
 	}
 	// Between a point and the line of an edge: at right angles to the edge, with the offset from any of its points.
 	bool check_point_to_edge(const Vector3 &p_offset, const Vector3 &p_edge) { return check_axis(p_offset.cross(p_edge).cross(p_edge)); }
@@ -151,7 +151,7 @@ public:
 		}
 		real_t along, against;
 		_get_ways_out(p_axis.normalized(), along, against);
-		r_bound = MIN(MIN(along, against), _best_depth);
+		r_bound = MIN(MIN(along, against), best_depth);
 		return !(r_bound < 0);
 	}
 	// The three directions of a box.
@@ -177,7 +177,7 @@ public:
 				axes[j] = u * std::cos(j * STEP) + v * std::sin(j * STEP);
 				_axes.set(j - i, axes[j]);
 			}
-			_axis_count = 4;
+			axis_count = 4;
 			Real4 four_depths, longer_ways;
 			if (!_take_waiting_axes(four_depths, longer_ways)) {
 				return false;
@@ -190,7 +190,7 @@ public:
 		for (int i = 0; i < COUNT; ++i) {
 			// Turning an axis changes the overlap by no more than the angle times the extent.
 			if (depths[i] > depths[(i + 1) % COUNT] || depths[i] > depths[(i + COUNT - 1) % COUNT] ||
-					depths[i] - extent * STEP * real_t(0.5) > _best_depth) {
+					depths[i] - extent * STEP * real_t(0.5) > best_depth) {
 				continue;
 			}
 			Vector3 best = axes[i];
@@ -201,7 +201,7 @@ public:
 				for (int j = 0; j < 4; ++j) {
 					_axes.set(j, tries[j]);
 				}
-				_axis_count = 4;
+				axis_count = 4;
 				Real4 four_depths, longer_ways;
 				if (!_take_waiting_axes(four_depths, longer_ways)) {
 					return false;
@@ -245,34 +245,34 @@ public:
 		constexpr int MAX_STEPS = 24;
 		real_t step = 0.1;
 		for (int i = 0; i < MAX_STEPS && step > real_t(0.003); ++i) {
-			const Vector3 axis = _best_axis;
-			const real_t depth = _best_depth;
+			const Vector3 axis = best_axis;
+			const real_t depth = best_depth;
 			const Vector3 u = axis.cross(std::abs(axis.x) < real_t(0.6) ? Vector3(1, 0, 0) : Vector3(0, 1, 0)).normalized() * step;
 			const Vector3 v = axis.cross(u);
 			if (!check_axis(axis + u) || !check_axis(axis - u) || !check_axis(axis + v) || !check_axis(axis - v)) {
 				return false;
 			}
-			step *= _best_depth < depth ? real_t(1) : real_t(0.4);
+			step *= best_depth < depth ? real_t(1) : real_t(0.4);
 		}
 		return true;
 	}
 
 	// Ends a test that no axis has ended.
 	void emit_contacts() {
-		if (!_take_waiting_axes() || _best_axis == Vector3()) {
+		if (!_take_waiting_axes() || best_axis == Vector3()) {
 			return;
 		}
 		_callback.collided = true;
 		if (_callback.cached_axis) {
-			*_callback.cached_axis = _best_axis;
+			*_callback.cached_axis = best_axis;
 		}
 		if (!_callback.result_function) {
 			return;
 		}
 		SupportSet supports_A, supports_B;
-		_get_supports(shape_A, transform_A, -_best_axis, _margin_A, supports_A);
-		_get_supports(shape_B, transform_B, _best_axis, _margin_B, supports_B);
-		_callback.normal = _best_axis;
+		_get_supports(shape_A, transform_A, -best_axis, _margin_A, supports_A);
+		_get_supports(shape_B, transform_B, best_axis, _margin_B, supports_B);
+		_callback.normal = best_axis;
 		_generate_contacts_from_supports(supports_A, supports_B, _callback);
 	}
 };

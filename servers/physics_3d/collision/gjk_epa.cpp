@@ -148,10 +148,10 @@ class GjkSolver {
 	// Support points nearer to each other than the square root are the same.
 	static constexpr double MIN_SQUARED_STEP = 1e-4;
 
-	GjkSupportVertex _store[4];
+	GjkSupportVertex store[4];
 	GjkSupportVertex *_free[4];
-	int _free_count = 0;
-	GjkSimplex _simplices[2];
+	int free_count = 0;
+	GjkSimplex simplices[2];
 
 public:
 	enum Status {
@@ -163,16 +163,16 @@ public:
 
 	const GjkEpaShapePair &pair;
 	// The final one.
-	GjkSimplex *simplex = &_simplices[0];
+	GjkSimplex *simplex = &simplices[0];
 
 	explicit GjkSolver(const GjkEpaShapePair &p_pair) : pair(p_pair) {}
 
 	void push_support_vertex(const Vector3 &p_direction) {
 		simplex->p[simplex->rank] = 0;
-		simplex->c[simplex->rank] = _free[--_free_count];
+		simplex->c[simplex->rank] = _free[--free_count];
 		pair.support(p_direction, *simplex->c[simplex->rank++]);
 	}
-	void pop_vertex() { _free[_free_count++] = simplex->c[--simplex->rank]; }
+	void pop_vertex() { _free[free_count++] = simplex->c[--simplex->rank]; }
 
 	// Whoever only asks whether there is a gap gets the answer with the first direction that shows one.
 	Status solve(const Vector3 &p_guess, bool p_seeks_gap = false);
@@ -181,8 +181,8 @@ public:
 };
 
 GjkSolver::Status GjkSolver::solve(const Vector3 &p_guess, bool p_seeks_gap) {
-	for (GjkSupportVertex &vertex : _store) {
-		_free[_free_count++] = &vertex;
+	for (GjkSupportVertex &vertex : store) {
+		_free[free_count++] = &vertex;
 	}
 	const Vector3 first_direction = p_guess.length_squared() > 0 ? -p_guess : Vector3(1, 0, 0);
 	push_support_vertex(first_direction);
@@ -233,7 +233,7 @@ GjkSolver::Status GjkSolver::solve(const Vector3 &p_guess, bool p_seeks_gap) {
 			pop_vertex();
 			return VALID;
 		}
-		GjkSimplex *next = simplex == &_simplices[0] ? &_simplices[1] : &_simplices[0];
+		GjkSimplex *next = simplex == &simplices[0] ? &simplices[1] : &simplices[0];
 		next->rank = 0;
 		ray = Vector3();
 		for (int j = 0; j < simplex->rank; ++j) {
@@ -242,7 +242,7 @@ GjkSolver::Status GjkSolver::solve(const Vector3 &p_guess, bool p_seeks_gap) {
 				next->p[next->rank++] = closest.weights[j];
 				ray += c[j]->w * closest.weights[j];
 			} else {
-				_free[_free_count++] = c[j];
+				_free[free_count++] = c[j];
 			}
 		}
 		simplex = next;
@@ -345,10 +345,10 @@ class EpaSolver {
 	// Not `char`: that would be the engine's `new` with a description, which takes memory.
 	alignas(GjkSupportVertex) uint8_t _vertices[MAX_VERTICES * sizeof(GjkSupportVertex)];
 	alignas(EpaFace) uint8_t _faces[MAX_FACES * sizeof(EpaFace)];
-	int _vertex_count = 0;
-	int _face_count = 0;
-	EpaFaceList _hull;
-	EpaFaceList _stock;
+	int vertex_count = 0;
+	int face_count = 0;
+	EpaFaceList hull;
+	EpaFaceList stock;
 
 	static void _bind(EpaFace *p_a, int p_edge_a, EpaFace *p_b, int p_edge_b) {
 		p_a->f[p_edge_a] = p_b;
@@ -357,8 +357,8 @@ class EpaSolver {
 		p_b->e[p_edge_b] = uint8_t(p_edge_a);
 	}
 	void _retire(EpaFace *p_face) {
-		_hull.remove(p_face);
-		_stock.push_front(p_face);
+		hull.remove(p_face);
+		stock.push_front(p_face);
 	}
 
 	EpaFace *make_face(GjkSupportVertex *p_a, GjkSupportVertex *p_b, GjkSupportVertex *p_c, bool p_is_forced);
@@ -377,11 +377,11 @@ public:
 };
 
 EpaFace *EpaSolver::make_face(GjkSupportVertex *p_a, GjkSupportVertex *p_b, GjkSupportVertex *p_c, bool p_is_forced) {
-	EpaFace *face = _stock.root;
+	EpaFace *face = stock.root;
 	if (face) {
-		_stock.remove(face);
-	} else if (_face_count < MAX_FACES) {
-		face = new (static_cast<void *>(_faces + sizeof(EpaFace) * _face_count++)) EpaFace;
+		stock.remove(face);
+	} else if (face_count < MAX_FACES) {
+		face = new (static_cast<void *>(_faces + sizeof(EpaFace) * face_count++)) EpaFace;
 	} else {
 		return nullptr;
 	}
@@ -398,11 +398,11 @@ EpaFace *EpaSolver::make_face(GjkSupportVertex *p_a, GjkSupportVertex *p_b, GjkS
 		}
 		face->n /= length;
 		if (p_is_forced || face->d >= -ACCURACY) {
-			_hull.push_front(face);
+			hull.push_front(face);
 			return face;
 		}
 	}
-	_stock.push_front(face);
+	stock.push_front(face);
 	return nullptr;
 }
 
@@ -455,7 +455,7 @@ bool EpaSolver::grow_horizon(uint8_t p_pass, GjkSupportVertex *p_vertex, EpaFace
 }
 
 EpaFace *EpaSolver::closest_face() const {
-	EpaFace *closest = _hull.root;
+	EpaFace *closest = hull.root;
 	for (EpaFace *face = closest->next; face; face = face->next) {
 		if (face->d * face->d < closest->d * closest->d) {
 			closest = face;
@@ -477,7 +477,7 @@ void EpaSolver::solve(GjkSolver &p_gjk, const Vector3 &p_guess, real_t p_accurac
 		faces[2] = make_face(c[2], c[1], c[3], true);
 		faces[3] = make_face(c[0], c[2], c[3], true);
 	}
-	if (_hull.count != 4) {
+	if (hull.count != 4) {
 		const real_t length = p_guess.length();
 		normal = length > 0 ? -p_guess / length : Vector3(1, 0, 0);
 		result.rank = 1;
@@ -494,8 +494,8 @@ void EpaSolver::solve(GjkSolver &p_gjk, const Vector3 &p_guess, real_t p_accurac
 
 	EpaFace *best = closest_face();
 	EpaFace outer = *best;
-	for (int i = 0; i < MAX_ITERATIONS && _vertex_count < MAX_VERTICES; ++i) {
-		auto *vertex = new (static_cast<void *>(_vertices + sizeof(GjkSupportVertex) * _vertex_count++)) GjkSupportVertex;
+	for (int i = 0; i < MAX_ITERATIONS && vertex_count < MAX_VERTICES; ++i) {
+		auto *vertex = new (static_cast<void *>(_vertices + sizeof(GjkSupportVertex) * vertex_count++)) GjkSupportVertex;
 		const uint8_t pass = uint8_t(i + 1);
 		best->pass = pass;
 		p_gjk.pair.support(best->n, *vertex);

@@ -7,16 +7,16 @@ using Item = RasterizerCanvas::Item;
 
 void *Item::Commands::_allocate(uint32_t p_size) {
 	const uint32_t size = (p_size + alignof(Block) - 1) & ~uint32_t(alignof(Block) - 1);
-	if (unlikely(!_block || _block->size - _used < size)) {
+	if (unlikely(!_block || _block->size - used < size)) {
 		const uint32_t block_size = MAX(size, _block ? _block->size * 2 : FIRST_SIZE);
 		Block *block = static_cast<Block *>(Memory::alloc_static(sizeof(Block) + block_size));
 		CRASH_IF(!block, "Out of memory");
 		*block = { _block, block_size };
 		_block = block;
-		_used = 0;
+		used = 0;
 	}
-	void *memory = reinterpret_cast<char *>(_block + 1) + _used;
-	_used += size;
+	void *memory = reinterpret_cast<char *>(_block + 1) + used;
+	used += size;
 	return memory;
 }
 
@@ -40,10 +40,10 @@ void Item::Commands::clear() {
 		// The newest block is larger than all before it, so that a few rounds of the same drawing end with a single one.
 		_free_blocks(std::exchange(_block->previous, nullptr));
 		// Nobody needs so much any more.
-		if (_block->size > 16 * FIRST_SIZE && _used < _block->size / 8) {
+		if (_block->size > 16 * FIRST_SIZE && used < _block->size / 8) {
 			_free_blocks(std::exchange(_block, nullptr));
 		}
-		_used = 0;
+		used = 0;
 	}
 }
 

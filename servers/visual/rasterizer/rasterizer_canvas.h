@@ -247,7 +247,7 @@ public:
 			LocalVector<Command *> _commands;
 			// The newest one, which is the largest.
 			Block *_block = nullptr;
-			uint32_t _used = 0;
+			uint32_t used = 0;
 
 			void *_allocate(uint32_t p_size);
 			void _free_blocks(Block *p_newest);

@@ -41,7 +41,7 @@ public:
 
 	// Bytes that are part of a total as long as this lives.
 	class CountedBytes {
-		uint64_t *_total = nullptr;
+		uint64_t *total = nullptr;
 		uint64_t _bytes = 0;
 
 	public:
@@ -52,13 +52,13 @@ public:
 
 		operator uint64_t() const { return _bytes; }
 		void set(uint64_t *p_total, uint64_t p_bytes) {
-			if (_total) {
-				*_total -= _bytes;
+			if (total) {
+				*total -= _bytes;
 			}
-			_total = p_total;
+			total = p_total;
 			_bytes = p_bytes;
-			if (_total) {
-				*_total += _bytes;
+			if (total) {
+				*total += _bytes;
 			}
 		}
 	};

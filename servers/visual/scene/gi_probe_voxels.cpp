@@ -21,15 +21,15 @@ GIProbeVoxels::GIProbeVoxels(const PoolVector<int> &p_cell_data, bool p_compress
 	_data = cell_data.read();
 	const int level_count = _data[1];
 	const uint32_t max_cell_count = (cell_data.size() - HEADER_SIZE) / (sizeof(Cell) / sizeof(int));
-	_cell_count = _data[5];
-	FAIL_IF(_cell_count > max_cell_count);
+	cell_count = _data[5];
+	FAIL_IF(cell_count > max_cell_count);
 	FAIL_IF(level_count < 1 || 1 << MIN(level_count - 1, 30) > MAX_SIZE);
 	for (int axis = 0; axis < 3; ++axis) {
 		dimensions[axis] = _data[2 + axis];
 		FAIL_IF(dimensions[axis] < 1 || dimensions[axis] > 1 << (level_count - 1) || !std::has_single_bit(uint32_t(dimensions[axis])));
 	}
-	_cells = reinterpret_cast<const Cell *>(_data.ptr() + HEADER_SIZE);
-	local_data.resize(_cell_count);
+	cells = reinterpret_cast<const Cell *>(_data.ptr() + HEADER_SIZE);
+	local_data.resize(cell_count);
 	level_cells.resize(level_count);
 	const int corner[3] = {};
 	FAIL_IF(!_place_cell(0, 0, corner));
@@ -43,7 +43,7 @@ GIProbeVoxels::GIProbeVoxels(const PoolVector<int> &p_cell_data, bool p_compress
 
 // With all that is below it. False when the cells are no tree, or lie outside of the probe.
 bool GIProbeVoxels::_place_cell(uint32_t p_cell, int p_level, const int p_corner[3]) {
-	if (p_cell >= _cell_count || local_data[p_cell].is_placed) {
+	if (p_cell >= cell_count || local_data[p_cell].is_placed) {
 		return false;
 	}
 	const int last_level = level_cells.size() - 1;
@@ -56,7 +56,7 @@ bool GIProbeVoxels::_place_cell(uint32_t p_cell, int p_level, const int p_corner
 		data.pos[axis] = uint16_t(p_corner[axis] >> (last_level - p_level));
 	}
 	level_cells[p_level].push_back(p_cell);
-	const Cell &cell = _cells[p_cell];
+	const Cell &cell = cells[p_cell];
 	if (p_level == last_level) {
 		const real_t intensity = get_byte(cell.emission, 0) / 255 * 8;
 		for (int i = 0; i < 3; ++i) {
@@ -116,7 +116,7 @@ void GIProbeVoxels::_make_alpha(CompBlockS3TC &r_block) const {
 	int lowest = r_block.source_count == 16 ? 255 : 0;
 	for (uint32_t i = 0; i < r_block.source_count; ++i) {
 		const uint32_t cell = r_block.sources[i];
-		const int alpha = _cells[cell].get_alpha();
+		const int alpha = cells[cell].get_alpha();
 		alphas[(local_data[cell].pos[1] & 3) * 4 + (local_data[cell].pos[0] & 3)] = alpha;
 		highest = MAX(highest, alpha);
 		lowest = MIN(lowest, alpha);
@@ -184,7 +184,7 @@ uint32_t GIProbeVoxels::_find_leaf(const Vector3 &p_point) const {
 	}
 	uint32_t cell = 0;
 	for (int bit = last_level - 1; bit >= 0 && cell != NO_CELL; --bit) {
-		cell = _cells[cell].children[(x >> bit & 1) | (y >> bit & 1) << 1 | (z >> bit & 1) << 2];
+		cell = cells[cell].children[(x >> bit & 1) | (y >> bit & 1) << 1 | (z >> bit & 1) << 2];
 	}
 	return cell;
 }
@@ -236,7 +236,7 @@ static constexpr real_t MIN_COSINE = 0.001;
 // The part of the light that the leaf gets; 0 in the shadow of others.
 real_t GIProbeVoxels::_get_sunlight(uint32_t p_leaf, const LightCache &p_light) const {
 	const Vector3 direction = -p_light.transform.basis.get_axis(2).normalized();
-	const real_t cosine = -get_normal(_cells[p_leaf].normal).dot(direction);
+	const real_t cosine = -get_normal(cells[p_leaf].normal).dot(direction);
 	if (!(cosine >= MIN_COSINE)) {
 		return 0;
 	}
@@ -255,7 +255,7 @@ real_t GIProbeVoxels::_get_lamplight(uint32_t p_leaf, const LightCache &p_light)
 	const Vector3 axis = p_light.transform.basis.get_axis(2);
 	const Vector3 target = get_target(pos, origin - Vector3(pos[0] + 0.5, pos[1] + 0.5, pos[2] + 0.5));
 	const Vector3 direction = (target - origin).normalized();
-	real_t light = -get_normal(_cells[p_leaf].normal).dot(direction);
+	real_t light = -get_normal(cells[p_leaf].normal).dot(direction);
 	if (!(light >= MIN_COSINE)) {
 		return 0;
 	}
@@ -297,7 +297,7 @@ void GIProbeVoxels::_apply_gi_probe_light(const LightCache &p_light, int p_sign)
 		if (light != 0) {
 			for (int i = 0; i < 3; ++i) {
 				// As unsigned numbers, which may overflow and come back.
-				const uint32_t change = uint32_t(truncate(energy[i] * light * get_byte(_cells[leaf].albedo, 16 - 8 * i) / 255.0));
+				const uint32_t change = uint32_t(truncate(energy[i] * light * get_byte(cells[leaf].albedo, 16 - 8 * i) / 255.0));
 				local_data[leaf].energy[i] = int(uint32_t(local_data[leaf].energy[i]) + (p_sign < 0 ? -change : change));
 			}
 		}
@@ -310,7 +310,7 @@ void GIProbeVoxels::_average_gi_probe_levels() {
 		for (const uint32_t cell : level_cells[level]) {
 			double sums[3] = {};
 			int count = 0;
-			for (const uint32_t child : _cells[cell].children) {
+			for (const uint32_t child : cells[cell].children) {
 				if (child != NO_CELL) {
 					++count;
 					for (int i = 0; i < 3; ++i) {
@@ -336,7 +336,7 @@ void GIProbeVoxels::_write_texels() {
 			for (int i = 0; i < 3; ++i) {
 				texel[i] = uint8_t(CLAMP(data.energy[i] / dynamic_range >> 2, 0, 255));
 			}
-			texel[3] = _cells[cell].get_alpha();
+			texel[3] = cells[cell].get_alpha();
 		}
 	}
 }

@@ -67,8 +67,8 @@ private:
 
 	PoolVector<int> cell_data;
 	PoolVector<int>::Read _data;
-	const Cell *_cells = nullptr;
-	uint32_t _cell_count = 0;
+	const Cell *cells = nullptr;
+	uint32_t cell_count = 0;
 	LocalVector<LocalData> local_data;
 	// The cells of each level. The last one has the finest, which are what light falls on.
 	LocalVector<LocalVector<uint32_t>> level_cells;

@@ -29,23 +29,23 @@ LightmapCaptureSampler::LightmapCaptureSampler(const RID &p_capture, const Trans
 	if (!octree || octree->size() == 0 || subdivision < 1 || subdivision > 24) {
 		return;
 	}
-	_read = octree->read();
-	_cells = _read.ptr();
-	_cell_count = octree->size();
-	_last_level = subdivision - 1;
-	_size = 1 << _last_level;
-	_energy = VSG::storage->lightmap_capture_get_energy(p_capture);
-	_to_cell = VSG::storage->lightmap_capture_get_octree_cell_transform(p_capture) * p_transform.affine_inverse();
+	read = octree->read();
+	_cells = read.ptr();
+	cell_count = octree->size();
+	last_level = subdivision - 1;
+	size = 1 << last_level;
+	energy = VSG::storage->lightmap_capture_get_energy(p_capture);
+	to_cell = VSG::storage->lightmap_capture_get_octree_cell_transform(p_capture) * p_transform.affine_inverse();
 }
 
 // Down from the root. The weights say how much of the light from each of the six sides counts.
 LightmapCaptureSampler::Light LightmapCaptureSampler::_get_cell_light(const int p_cell[3], int p_level, const real_t p_weights[6]) const {
 	uint32_t index = 0;
-	for (int bit = _last_level - 1; bit >= _last_level - p_level; --bit) {
+	for (int bit = last_level - 1; bit >= last_level - p_level; --bit) {
 		const int child = (p_cell[0] >> bit & 1) | (p_cell[1] >> bit & 1) << 1 | (p_cell[2] >> bit & 1) << 2;
 		index = _cells[index].children[child];
 		// Nothing is there, or the cells came from a broken file.
-		if (index >= _cell_count) {
+		if (index >= cell_count) {
 			return Light();
 		}
 	}
@@ -61,12 +61,12 @@ LightmapCaptureSampler::Light LightmapCaptureSampler::_get_cell_light(const int 
 
 // Between the eight cells around the position.
 LightmapCaptureSampler::Light LightmapCaptureSampler::_get_light(const Vector3 &p_position, int p_level, const real_t p_weights[6]) const {
-	const int step = _size >> p_level;
+	const int step = size >> p_level;
 	int cells[3][2];
 	real_t weights[3];
 	for (int axis = 0; axis < 3; ++axis) {
 		cells[axis][0] = int(p_position[axis]);
-		cells[axis][1] = MIN(cells[axis][0] + step, _size - 1);
+		cells[axis][1] = MIN(cells[axis][0] + step, size - 1);
 		weights[axis] = std::fmod(p_position[axis], real_t(step)) / step;
 	}
 	Light corners[8];
@@ -89,15 +89,15 @@ LightmapCaptureSampler::Light LightmapCaptureSampler::_trace_cone(const Vector3 
 		const real_t along = p_direction[side / 2];
 		weights[side] = MAX(side & 1 ? along : -along, real_t(0)) / 1024;
 	}
-	const real_t max_distance = _size * real_t(1.7320508);
+	const real_t max_distance = size * real_t(1.7320508);
 	Light light;
 	for (real_t distance = 0; light.alpha < 0.95 && distance < max_distance;) {
 		const real_t radius = MAX(real_t(1), distance * real_t(1.154));
 		Vector3 position = p_from + p_direction * distance;
 		for (int axis = 0; axis < 3; ++axis) {
-			position[axis] = CLAMP(position[axis], real_t(0), real_t(_size - 1));
+			position[axis] = CLAMP(position[axis], real_t(0), real_t(size - 1));
 		}
-		const real_t exact_level = MAX(_last_level - std::log2(radius), real_t(0));
+		const real_t exact_level = MAX(last_level - std::log2(radius), real_t(0));
 		const int level = int(std::ceil(exact_level));
 		const Light fine = _get_light(position, level, weights);
 		const Light sample = level == 0 ? fine : fine.lerp(_get_light(position, level - 1, weights), level - exact_level);
@@ -109,13 +109,13 @@ LightmapCaptureSampler::Light LightmapCaptureSampler::_trace_cone(const Vector3 
 }
 
 void LightmapCaptureSampler::add_light(const Vector3 &p_position, Color *r_light) const {
-	const Vector3 position = _to_cell.xform(p_position);
+	const Vector3 position = to_cell.xform(p_position);
 	for (int i = 0; i < DIRECTION_COUNT; ++i) {
-		const Vector3 direction = _to_cell.basis.xform(DIRECTIONS[i]).normalized();
+		const Vector3 direction = to_cell.basis.xform(DIRECTIONS[i]).normalized();
 		if (!is_finite(position) || !is_finite(direction)) {
 			continue;
 		}
 		const Light light = _trace_cone(position, direction);
-		r_light[i] += Color(light.color.x * _energy, light.color.y * _energy, light.color.z * _energy, light.alpha);
+		r_light[i] += Color(light.color.x * energy, light.color.y * energy, light.color.z * energy, light.alpha);
 	}
 }

@@ -22,15 +22,15 @@ private:
 		}
 	};
 
-	PoolVector<Cell>::Read _read;
+	PoolVector<Cell>::Read read;
 	// Null when there are none that make sense.
 	const Cell *_cells = nullptr;
-	uint32_t _cell_count = 0;
+	uint32_t cell_count = 0;
 	// Cells on a side at the finest level, and the number of that level.
-	int _size = 0;
-	int _last_level = 0;
-	float _energy = 0;
-	Transform _to_cell;
+	int size = 0;
+	int last_level = 0;
+	float energy = 0;
+	Transform to_cell;
 
 	Light _get_cell_light(const int p_cell[3], int p_level, const real_t p_weights[6]) const;
 	Light _get_light(const Vector3 &p_position, int p_level, const real_t p_weights[6]) const;

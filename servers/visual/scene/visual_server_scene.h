@@ -211,7 +211,7 @@ private:
 
 	ElementPool<Pair> pairs;
 	SelfList<Instance>::List _instance_update_list;
-	SelfList<Scenario>::List _scenario_update_list;
+	SelfList<Scenario>::List scenario_update_list;
 	SelfList<InstanceReflectionProbeData>::List reflection_probe_render_list;
 	SelfList<InstanceGIProbeData>::List gi_probe_list;
 	std::unique_ptr<GIProbeBaker> gi_baker;
@@ -241,7 +241,7 @@ private:
 	uint64_t render_pass = 1;
 
 	// What the index found, before it is sorted out.
-	LocalVector<Instance *> _found_instances;
+	LocalVector<Instance *> found_instances;
 	LocalVector<InstanceBase *> instance_shadow_cull_result;
 
 	int _cull(const Scenario *p_scenario, const Vector<Plane> &p_planes, uint32_t p_mask);

@@ -5,8 +5,8 @@
 
 // Fills `_found_instances`.
 int VisualServerScene::_cull(const Scenario *p_scenario, const Vector<Plane> &p_planes, uint32_t p_mask) {
-	_found_instances.resize(MAX_INSTANCE_CULL);
-	return p_scenario->sps->cull_convex(p_planes, _found_instances.ptr(), MAX_INSTANCE_CULL, p_mask);
+	found_instances.resize(MAX_INSTANCE_CULL);
+	return p_scenario->sps->cull_convex(p_planes, found_instances.ptr(), MAX_INSTANCE_CULL, p_mask);
 }
 
 void VisualServerScene::_prepare_scene(const View &p_view, const Vector<Plane> *p_cull_planes) {
@@ -25,7 +25,7 @@ void VisualServerScene::_prepare_scene(const View &p_view, const Vector<Plane> *
 	const Plane camera_plane(p_view.transform.origin, forward);
 	const real_t layers_per_metre = 16 / p_view.projection.get_z_far();
 	for (int i = 0; i < count; ++i) {
-		Instance *instance = _found_instances[i];
+		Instance *instance = found_instances[i];
 		// An octree finds hidden ones too.
 		if (!instance->visible || !(instance->layer_mask & p_view.visible_layers)) {
 			continue;

@@ -22,7 +22,7 @@ bool VisualServerScene::_cull_shadow_casters(const Scenario *p_scenario, const V
 	instance_shadow_cull_result.clear();
 	const int count = _cull(p_scenario, p_planes, INSTANCE_GEOMETRY_MASK);
 	for (int i = 0; i < count; ++i) {
-		Instance *instance = _found_instances[i];
+		Instance *instance = found_instances[i];
 		if (can_cast_shadow(instance)) {
 			is_animated |= instance->geometry->material_is_animated;
 			instance->depth = p_near.distance_to(instance->transform.origin);
@@ -92,8 +92,8 @@ bool VisualServerScene::_update_directional_shadow(const View &p_view, const Ins
 		real_t z_max = -1e20;
 		const int count = _cull(p_view.scenario, p_view.projection.get_projection_planes(p_view.transform), INSTANCE_GEOMETRY_MASK);
 		for (int i = 0; i < count; ++i) {
-			if (can_cast_shadow(_found_instances[i])) {
-				get_reach(_found_instances[i]->transformed_aabb, camera_plane, z_min, z_max);
+			if (can_cast_shadow(found_instances[i])) {
+				get_reach(found_instances[i]->transformed_aabb, camera_plane, z_min, z_max);
 			}
 		}
 		if (z_min <= z_max) {

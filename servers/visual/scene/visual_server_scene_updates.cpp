@@ -25,7 +25,7 @@ void VisualServerScene::update_dirty_instances() {
 		while (SelfList<Instance> *item = _instance_update_list.first()) {
 			_update_dirty_instance(item->self());
 		}
-		while (SelfList<Scenario> *item = _scenario_update_list.first()) {
+		while (SelfList<Scenario> *item = scenario_update_list.first()) {
 			item->remove_from_list();
 			item->self()->sps->update();
 		}
@@ -229,7 +229,7 @@ void VisualServerScene::_update_instance(Instance *p_instance) {
 		scenario->sps->move(p_instance->spatial_partition_id, box);
 	}
 	if (!scenario->update_item.in_list()) {
-		_scenario_update_list.add(&scenario->update_item);
+		scenario_update_list.add(&scenario->update_item);
 	}
 }
 
