@@ -10,7 +10,6 @@
 #include "scene/tree/scene_tree.h"
 #include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
-#include "servers/physics_2d/physics_2d_server.h"
 
 static constexpr int SHADOW_COUNTS[] = { 0, 1, 4, 16, 64, 256, 1024 };
 
@@ -87,10 +86,7 @@ void Viewport::_enter_tree() {
 	_enter_world_2d();
 	add_to_group(SceneStringNames::get_singleton()->_viewports);
 	if (get_tree()->is_debugging_collisions_hint()) {
-		Physics2DServer::get_singleton()->space_set_debug_contacts(
-				world_2d->get_space(), ProjectSettings::get_singleton()->get("debug/shapes/collision/max_contacts_displayed"));
-		debug_contacts_2d_item = server->canvas_item_create();
-		server->canvas_item_set_parent(debug_contacts_2d_item, attached_canvas);
+		_begin_showing_contacts();
 	}
 	server->viewport_set_active(viewport, true);
 }
@@ -100,27 +96,9 @@ void Viewport::_exit_tree() {
 	gui->_gui_cancel_tooltip();
 	_exit_world_2d();
 	server->viewport_set_scenario(viewport, RID());
-	if (debug_contacts_2d_item.is_valid()) {
-		server->free(std::exchange(debug_contacts_2d_item, RID()));
-	}
+	_end_showing_contacts();
 	remove_from_group(SceneStringNames::get_singleton()->_viewports);
 	server->viewport_set_active(viewport, false);
-}
-
-void Viewport::_show_contacts() {
-	if (!debug_contacts_2d_item.is_valid() || !get_tree()->is_debugging_collisions_hint()) {
-		return;
-	}
-	constexpr int ABOVE_ALL = 0xfffff;
-	VisualServer *server = VisualServer::get_singleton();
-	server->canvas_item_clear(debug_contacts_2d_item);
-	server->canvas_item_set_draw_index(debug_contacts_2d_item, ABOVE_ALL);
-	const Color color = get_tree()->get_contact_debug_color();
-	const Vector<Vector2> points = Physics2DServer::get_singleton()->space_get_contacts(world_2d->get_space());
-	const int count = MIN(Physics2DServer::get_singleton()->space_get_contact_count(world_2d->get_space()), points.size());
-	for (int i = 0; i < count; ++i) {
-		server->canvas_item_add_rect(debug_contacts_2d_item, Rect2(points[i] - Vector2(2, 2), Vector2(5, 5)), color);
-	}
 }
 
 static void update_items_below(Node *p_node) {

@@ -154,7 +154,7 @@ private:
 	Transform2D global_canvas_transform;
 	Transform2D stretch_transform;
 	int canvas_sort_counter = 0;
-	// Those that show here. The null entry stands for the viewport's own canvas.
+	// Layers that show here. The null entry stands for the viewport's own canvas.
 	Set<CanvasLayer *> canvas_layers;
 
 	bool audio_listener = false;
@@ -216,6 +216,10 @@ private:
 
 	void _enter_tree();
 	void _exit_tree();
+	void _begin_showing_contacts();
+	void _end_showing_contacts();
+	// In the worlds that are shown now.
+	void _follow_contacts();
 	void _show_contacts();
 	void _update_stretch_transform();
 	void _send_global_canvas_transform();
@@ -330,7 +334,6 @@ public:
 
 	// The one that fills the main window.
 	void set_main_viewport(bool p_enabled);
-	bool is_main_viewport() const { return main_viewport; }
 	void set_win_rid(const RID &p_window);
 	RID get_win_rid() const { return win_rid; }
 	// Redraws all items below, up to other viewports.
@@ -397,7 +400,7 @@ public:
 	// Input. These two take events in the viewport's own coordinates, from whoever shows it.
 	void input(const Ref<InputEvent> &p_local_event);
 	void unhandled_input(const Ref<InputEvent> &p_local_event);
-	// Also lets go of the physics objects under the pointer.
+	// This lets go of the physics objects under the pointer, too.
 	void set_input_as_handled();
 	bool is_input_handled() const;
 	void set_handle_input_locally(bool p_enable) { handle_input_locally = p_enable; }

@@ -143,7 +143,7 @@ void Viewport::_pick_2d(const ObjectGuard &p_guard, const Ref<InputEvent> &p_eve
 			if (!p_guard) {
 				return;
 			}
-			// It may have freed itself.
+			// The object may have freed itself.
 			object = cast_to<CollisionObject2D>(ObjectDB::get_instance(id));
 			if (object) {
 				object->_input_event(this, p_event, results[i].shape);

@@ -35,6 +35,7 @@ void Viewport::_enter_world_2d() {
 	VisualServer::get_singleton()->viewport_attach_canvas(viewport, attached_canvas);
 	// The server forgets it with the canvas, and takes none before.
 	_send_canvas_transform();
+	_follow_contacts();
 }
 
 void Viewport::_exit_world_2d() {
@@ -81,6 +82,7 @@ void Viewport::_join_world() {
 	if (is_inside_tree()) {
 		notify_world_change(this, Spatial::NOTIFICATION_ENTER_WORLD);
 		VisualServer::get_singleton()->viewport_set_scenario(viewport, _get_scenario());
+		_follow_contacts();
 	}
 }
 

@@ -1,9 +1,11 @@
+#include "core/engine/project_settings.h"
 #include "core/input/input_event.h"
 #include "scene/2d/node_2d.h"
 #include "scene/3d/camera.h"
 #include "scene/textures/viewport_texture.h"
 #include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
+#include "servers/physics_3d/physics_server_sw.h"
 #include "tests/reports.h"
 #include "tests/scene/sound_stage.h"
 
@@ -135,4 +137,42 @@ TEST(Viewport, LooksThroughOneCamera) {
 	memdelete(second);
 	memdelete(first);
 	EXPECT_EQ(root->get_camera(), nullptr);
+}
+
+TEST(Viewport, ShowsWhatCollidesWhileThatIsDebugged) {
+	struct Touched : PhysicsServerSW {
+		int space_get_contact_count(RID) const override { return 2; }
+		Vector<Vector3> space_get_contacts(RID) const override { return { Vector3(1, 2, 3), Vector3(4, 5, 6), Vector3() }; }
+	};
+	struct Watched : VisualServerRaster {
+		RID contacts;
+		RID multimesh_create() override { return contacts = VisualServerRaster::multimesh_create(); }
+	};
+	RasterizerHeadless::make_current();
+	Watched server;
+	Touched *physics = memnew(Touched);
+	physics->init();
+	{
+		SoundStage stage;
+		Viewport *viewport = memnew(Viewport);
+		viewport->set_world(Ref<World>(memnew(World)));
+		stage.tree->set_debug_collisions_hint(true);
+		stage.tree->get_root()->add_child(viewport);
+		EXPECT_EQ(server.multimesh_get_visible_instances(server.contacts), 0);
+		stage.step();
+		EXPECT_EQ(server.multimesh_get_visible_instances(server.contacts), 2);
+		EXPECT_EQ(server.multimesh_instance_get_transform(server.contacts, 1), Transform(Basis(), Vector3(4, 5, 6)));
+		// Worlds may come and go, or have no room for contacts.
+		viewport->set_world(Ref<World>());
+		stage.step();
+		ProjectSettings::get_singleton()->set("debug/shapes/collision/max_contacts_displayed", 1);
+		viewport->set_world(Ref<World>(memnew(World)));
+		stage.step();
+		stage.tree->get_root()->remove_child(viewport);
+		stage.tree->get_root()->add_child(viewport);
+		stage.step();
+		EXPECT_EQ(server.multimesh_get_visible_instances(server.contacts), 1);
+	}
+	physics->finish();
+	memdelete(physics);
 }
