@@ -91,7 +91,20 @@ const char *OS_Windows::get_audio_driver_name(int p_driver) const {
 	return driver ? driver->get_name() : "";
 }
 
+// The project draws at the screen's own resolution; otherwise Windows scales the pictures of its windows.
+static void take_screen_resolution() {
+	const HMODULE library = LoadLibraryW(u"Shcore.dll");
+	using SetAwareness = LONG (*)(int);
+	if (const auto set_awareness = library ? reinterpret_cast<SetAwareness>(GetProcAddress(library, "SetProcessDpiAwareness")) : nullptr) {
+		constexpr int SYSTEM_AWARE = 1;
+		set_awareness(SYSTEM_AWARE);
+	}
+}
+
 Error OS_Windows::_initialize_window(const VideoMode &p_desired, int p_video_driver) {
+	if (allow_hidpi) {
+		take_screen_resolution();
+	}
 	WNDCLASSEXW window_class = {};
 	window_class.cbSize = sizeof(WNDCLASSEXW);
 	window_class.style = CS_HREDRAW | CS_VREDRAW | CS_OWNDC | CS_DBLCLKS;
