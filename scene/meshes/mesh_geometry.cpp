@@ -68,15 +68,13 @@ Ref<TriangleMesh> Mesh::hvk_generate_triangle_mesh(const Transform &p_transform)
 	}
 	const int count = _get_corner_count();
 	PoolVector<Vector3> corners;
-	if (count > 0) {
-		if (!_get_corners(count, corners)) {
-			return Ref<TriangleMesh>();
-		}
-		for (Vector3 &corner : corners.write()) {
-			corner = p_transform.xform(corner);
-		}
-		transformed_triangle_mesh->create(corners);
+	if (count > 0 && !_get_corners(count, corners)) {
+		return Ref<TriangleMesh>();
 	}
+	for (Vector3 &corner : corners.write()) {
+		corner = p_transform.xform(corner);
+	}
+	transformed_triangle_mesh->create(corners);
 	return transformed_triangle_mesh;
 }
 

@@ -56,16 +56,25 @@ void SurfaceHit::search_meshes(const World &p_world, const Vector3 &p_from, cons
 			continue;
 		}
 		const Ref<Mesh> mesh = get_shown_mesh(visual);
-		const Ref<TriangleMesh> triangles = mesh.is_valid() ? mesh->generate_triangle_mesh() : Ref<TriangleMesh>();
+		if (mesh.is_null()) {
+			continue;
+		}
 		const Transform transform = visual->get_global_transform();
-		if (triangles.is_null() || transform.basis.determinant() == 0) {
+		Vector3 hit_point, hit_normal;
+		if (transform.basis.determinant() == 0) {
+			// What is pressed flat has no way back into the mesh's own space.
+			const Ref<TriangleMesh> flat = mesh->hvk_generate_triangle_mesh(transform);
+			if (flat.is_valid() && flat->intersect_ray(p_from, p_direction, hit_point, hit_normal)) {
+				_keep_nearest(p_from, hit_point, hit_normal);
+			}
 			continue;
 		}
 		// In the mesh's own space its triangles stay as they are.
+		const Ref<TriangleMesh> triangles = mesh->generate_triangle_mesh();
 		const Transform to_local = transform.affine_inverse();
-		Vector3 local_point, local_normal;
-		if (triangles->intersect_ray(to_local.xform(p_from), to_local.basis.xform(p_direction).normalized(), local_point, local_normal)) {
-			_keep_nearest(p_from, transform.xform(local_point), to_local.basis.transposed().xform(local_normal).normalized());
+		if (triangles.is_valid() &&
+				triangles->intersect_ray(to_local.xform(p_from), to_local.basis.xform(p_direction).normalized(), hit_point, hit_normal)) {
+			_keep_nearest(p_from, transform.xform(hit_point), to_local.basis.transposed().xform(hit_normal).normalized());
 		}
 	}
 }
