@@ -202,7 +202,7 @@ public:
 	void warp_mouse_position(const Vector2 &p_to) override;
 	Point2i wrap_mouse_motion(const Ref<InputEventMouseMotion> &p_motion, const Rect2 &p_rect) override;
 
-	// There are no sensors.
+	// There are no sensors here.
 	Vector3 get_gravity() const override { return Vector3(); }
 	Vector3 get_accelerometer() const override { return Vector3(); }
 	Vector3 get_magnetometer() const override { return Vector3(); }

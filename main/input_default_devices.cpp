@@ -95,7 +95,7 @@ void InputDefault::joy_connection_changed(int p_device, bool p_connected, const 
 			}
 		}
 	} else {
-		// It lets go of what it held.
+		// A pad that goes lets go of what it held.
 		for (int i = 0; i < RAW_BUTTON_COUNT; ++i) {
 			if (pressed_joy_buttons.has(combined_key(i, p_device))) {
 				_send_joy_button_event(p_device, i, false);

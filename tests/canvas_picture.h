@@ -35,7 +35,7 @@ class CanvasPicture : public testing::TestWithParam<gl::Version> {
 			// Frames with even numbers are drawn in batches.
 			const Silence silence;
 			ProjectSettings::get_singleton()->set("rendering/batching/debug/flash_batching", true);
-			// They leave out whatever their lights don't reach.
+			// Batches leave out whatever their lights don't reach.
 			ProjectSettings::get_singleton()->set("rendering/batching/lights/scissor_area_threshold", 0.1);
 			server.init();
 		}
@@ -181,7 +181,7 @@ protected:
 			}
 		}
 		for (const Pixel &pixel : p_pixels) {
-			// Their targets round differently.
+			// The targets of both ways round differently.
 			const Color difference = batched->get_pixel(pixel.x, pixel.y) - Color::hex(pixel.color << 8 | 0xFF);
 			EXPECT_LT(MAX(std::abs(difference.r), MAX(std::abs(difference.g), std::abs(difference.b))), 1.5 / 255)
 					<< "at " << pixel.x << ", " << pixel.y << ": " << std::hex << batched->get_pixel(pixel.x, pixel.y).to_rgba32()

@@ -41,13 +41,13 @@ class RandomCaller {
 	double make(Tag<double>) { return make(Tag<float>()); }
 	bool make(Tag<bool>) { return get_int(5); }
 	RID make(Tag<RID>) {
-		// Then something that can be in it or around it.
+		// Afterwards something that can be in it or around it.
 		const std::string other = family == "viewport" ? "canvas" : partners[get_int(partners.size())];
 		auto found = rids.find(std::exchange(family, other));
 		if (found == rids.end() || get_int(20) == 0) {
 			found = std::next(rids.begin(), get_int(rids.size()));
 		}
-		// Those that came last mostly still live.
+		// The records that came last mostly still live.
 		const std::vector<RID> &made = found->second;
 		return get_int(20) ? made[made.size() - 1 - get_int(std::min<int>(made.size(), 12))] : RID();
 	}

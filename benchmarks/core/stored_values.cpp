@@ -64,7 +64,7 @@ BENCHMARK(binary_form) {
 				memcpy(copy.data(), buffer.data(), size);
 				keep(copy[0]);
 			});
-	// Both need new memory for the result.
+	// Both operations need new memory for the result.
 	compare(
 			"decode them, against a copy into new memory", 1.2,
 			[&] {

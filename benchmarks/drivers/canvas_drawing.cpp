@@ -15,7 +15,7 @@ static constexpr int SPRITE_COUNT = 10000;
 
 static Vector2 get_place(int p_sprite) { return Vector2(p_sprite % 100 * 10, p_sprite / 100 * 10); }
 
-// Its sprites are all in one buffer, which it writes anew for each frame.
+// A program that draws its sprites from one buffer, which it writes anew for each frame.
 class BareProgram {
 	struct Vertex {
 		float x, y, u, v;

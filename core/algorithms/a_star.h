@@ -110,7 +110,7 @@ public:
 	// Unless they are bidirectional, these mean the way from the first point to the second.
 	void connect_points(int p_id, int p_with_id, bool p_bidirectional = true);
 	void disconnect_points(int p_id, int p_with_id, bool p_bidirectional = true);
-	// Here it means "in any direction".
+	// `p_bidirectional` means "in any direction" here.
 	bool are_points_connected(int p_id, int p_with_id, bool p_bidirectional = true) const;
 	// The points to which one can step.
 	PoolIntArray get_point_connections(int p_id);

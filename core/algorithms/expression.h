@@ -137,7 +137,7 @@ private:
 	void _get_number(Token &r_token);
 	void _get_word(Token &r_token);
 
-	// These look at the current token and go on to the next.
+	// Look at the current token and go on to the next.
 	void _advance() { _get_token(token); }
 	bool _accept(TokenType p_type);
 	bool _expect(TokenType p_type, const char *p_error);

@@ -78,8 +78,8 @@ class CommandQueueMT {
 
 	uint8_t *command_mem;
 	uint32_t command_mem_size;
-	// These only grow; what they stand for is their remainder by the ring's size. Everything from `dealloc_pos` to `write_pos`
-	// is taken, everything from `read_pos` on still has to run.
+	// Positions only grow; what they stand for is their remainder by the ring's size. Everything from `dealloc_pos` to `write_pos` is
+	// taken, everything from `read_pos` on still has to run.
 	uint64_t dealloc_pos = 0;
 	uint64_t read_pos = 0;
 	uint64_t write_pos = 0;

@@ -9,15 +9,6 @@
 
 // djb2: hash * 33 + next.
 constexpr uint32_t hash_djb2_one_32(uint32_t p_in, uint32_t p_prev = 5381) { return p_prev * 33 + p_in; }
-constexpr uint64_t hash_djb2_one_64(uint64_t p_in, uint64_t p_prev = 5381) { return p_prev * 33 + p_in; }
-
-constexpr uint32_t hash_djb2(const char *p_text) {
-	uint32_t hash = 5381;
-	for (; *p_text; ++p_text) {
-		hash = hash_djb2_one_32(uint32_t(*p_text), hash);
-	}
-	return hash;
-}
 
 constexpr uint32_t hash_djb2_buffer(const uint8_t *p_bytes, int64_t p_count, uint32_t p_prev = 5381) {
 	uint32_t hash = p_prev;

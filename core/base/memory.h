@@ -50,7 +50,6 @@ ALWAYS_INLINE T *_post_initialize(T *p_object) {
 }
 
 #define memnew(m_class) _post_initialize(new ("") m_class)
-#define memnew_placement(m_placement, m_class) new (m_placement) m_class
 
 template <typename T>
 void memdelete(T *p_object) {

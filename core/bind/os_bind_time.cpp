@@ -5,7 +5,7 @@ namespace {
 
 constexpr int64_t DAY_SECONDS = 86400;
 constexpr int64_t CYCLE_YEARS = 400;
-// After that many days the calendar repeats.
+// The calendar repeats after so many days.
 constexpr int64_t CYCLE_DAYS = 146097;
 
 bool is_leap_year(int64_t p_year) { return p_year % 4 == 0 && (p_year % 100 != 0 || p_year % 400 == 0); }

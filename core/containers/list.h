@@ -151,10 +151,6 @@ public:
 		CRASH_IF(p_element && (!_data || p_element->data != _data));
 		return p_element ? _insert(p_value, p_element, p_element->_next) : push_back(p_value);
 	}
-	Element *insert_before(Element *p_element, const T &p_value) {
-		CRASH_IF(p_element && (!_data || p_element->data != _data));
-		return p_element ? _insert(p_value, p_element->_prev, p_element) : push_back(p_value);
-	}
 
 	bool erase(const Element *p_I) {
 		if (!_data) {
@@ -219,16 +215,6 @@ public:
 		if (p_I->_prev) {
 			_data->unlink(p_I);
 			_data->link(p_I, nullptr, _data->first);
-		}
-	}
-	// A null p_where is the end of the list.
-	void move_before(Element *p_I, Element *p_where) {
-		FAIL_IF(p_I->data != _data);
-		if (!p_where) {
-			move_to_back(p_I);
-		} else if (p_I != p_where) {
-			_data->unlink(p_I);
-			_data->link(p_I, p_where->_prev, p_where);
 		}
 	}
 

@@ -159,7 +159,6 @@ public:
 
 	// Slots; a tenth of them stays free.
 	uint32_t get_capacity() const { return _capacity.value(); }
-	uint32_t get_num_elements() const { return num_elements; }
 	int size() const { return int(num_elements); }
 	bool empty() const { return num_elements == 0; }
 

@@ -52,7 +52,7 @@ public:
 	static void cleanup();
 
 	static bool is_exhausted() { return allocs_used.load(std::memory_order_relaxed) >= alloc_count; }
-	// These give null, after the allocator's report, when there is no memory; the old block is as it was then.
+	// `create` and `resize` give null, after the allocator's report, when there is no memory; the old block is as it was then.
 	static Alloc *create(uint64_t p_size);
 	static Alloc *resize(Alloc *p_alloc, uint64_t p_size);
 	static void free(Alloc *p_alloc);

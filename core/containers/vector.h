@@ -146,12 +146,6 @@ public:
 		}
 	}
 
-	// Into a sorted vector, behind the elements that are equal to the value.
-	void ordered_insert(const T &p_val) {
-		const T *place = std::upper_bound(begin(), end(), p_val, Comparator<T>());
-		insert(int(place - begin()), p_val);
-	}
-
 	bool operator==(const Vector &p_other) const {
 		return ptr() == p_other.ptr() || (size() == p_other.size() && std::equal(begin(), end(), p_other.begin()));
 	}

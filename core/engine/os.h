@@ -236,7 +236,6 @@ public:
 	void add_logger(Logger *p_logger);
 	void set_logger(CompositeLogger *p_logger);
 	bool is_stdout_verbose() const { return verbose_stdout; }
-	bool is_stdout_debug_enabled() const { return debug_stdout; }
 	virtual void alert(const String &p_text, const String &p_title = "Alert!") = 0;
 	// One line of standard input with its line break; empty at the end of input, or when not blocking.
 	virtual String read_stdin_line(bool p_blocking = true) = 0;
@@ -325,14 +324,12 @@ public:
 	virtual uint64_t get_static_memory_usage() const;
 	virtual uint64_t get_static_memory_peak_usage() const;
 	virtual uint64_t get_dynamic_memory_usage() const;
-	virtual uint64_t get_free_static_memory() const { return uint64_t(-1); }
 
 	// Places on disk.
 	virtual String get_product_dir_name() const { return "quenra"; }
 	virtual String get_data_path() const { return "."; }
 	virtual String get_config_path() const { return "."; }
 	virtual String get_cache_path() const { return "."; }
-	virtual String get_bundle_resource_dir() const { return "."; }
 	virtual String get_user_data_dir() const { return "."; }
 	virtual String get_resource_dir() const;
 	virtual String get_system_dir(SystemDir p_dir) const { return "."; }
@@ -386,8 +383,6 @@ public:
 	virtual VideoMode get_video_mode(int p_screen = 0) const = 0;
 	virtual bool can_draw() const = 0;
 	bool is_layered_allowed() const { return allow_layered; }
-	bool is_hidpi_allowed() const { return allow_hidpi; }
-	RenderThreadMode get_render_thread_mode() const { return render_thread_mode; }
 	virtual void set_window_title(const String &p_title) = 0;
 	virtual void set_window_mouse_passthrough(const PoolVector<Vector2> &p_region) {}
 	virtual Vector2 get_window_position() const;

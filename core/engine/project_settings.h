@@ -34,7 +34,7 @@ private:
 		Variant value;
 		// The default.
 		Variant initial_value;
-		// Neither listed nor saved.
+		// A hidden setting is neither listed nor saved.
 		bool hidden = false;
 		bool restart_if_changed = false;
 	};

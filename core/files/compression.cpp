@@ -114,7 +114,7 @@ int Compression::get_max_compressed_buffer_size(int p_src_size, Mode p_mode) {
 	switch (p_mode) {
 		case MODE_FASTLZ: size = MAX<int64_t>(p_src_size + int64_t(p_src_size) * 6 / 100, 66); break;
 		case MODE_DEFLATE: size = compressBound(p_src_size); break;
-		// Its header and trailer are 12 bytes longer.
+		// Header and trailer of a gzip stream are 12 bytes longer.
 		case MODE_GZIP: size = compressBound(p_src_size) + 12; break;
 		case MODE_ZSTD: size = ZSTD_compressBound(p_src_size); break;
 		default: FAIL_NOW_V(-1);

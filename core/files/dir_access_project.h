@@ -15,7 +15,7 @@ class DirAccessProject : public DirAccess {
 	// Of the file system.
 	const DirAccessRef folder{ create(ACCESS_FILESYSTEM) };
 	String current = "res://";
-	// Still to come, and the one returned last.
+	// Entries that are still to be returned, and the last one that was.
 	List<Entry> entries;
 	Entry entry = {};
 

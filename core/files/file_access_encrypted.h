@@ -52,7 +52,7 @@ public:
 	Error open_and_parse_password(FileAccess *p_base, const String &p_password, Mode p_mode) {
 		return open_and_parse(p_base, get_password_key(p_password), p_mode);
 	}
-	// It is opened on another file, never by itself.
+	// An encrypted file is opened on another file, never by itself.
 	Error _open(const String &p_path, int p_mode_flags) override { return OK; }
 	void close() override;
 	void abandon() override;

@@ -17,7 +17,7 @@ class FileAccessMemory : public FileAccess {
 
 public:
 	Error open_custom(const uint8_t *p_data, int p_len);
-	// There are no files with names.
+	// Files in memory have no names.
 	Error _open(const String &p_path, int p_mode_flags) override { return ERR_FILE_NOT_FOUND; }
 	void close() override { data = nullptr; }
 	bool is_open() const override { return data != nullptr; }

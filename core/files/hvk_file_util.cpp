@@ -31,7 +31,7 @@ static Error write_member(unzFile p_zip, uint64_t p_size, const String &p_path) 
 		written += count;
 	}
 	const bool failed = file->get_error() != OK;
-	// This compares the checksum.
+	// Closing the entry compares its checksum.
 	const bool damaged = unzCloseCurrentFile(p_zip) != UNZ_OK || count < 0 || written != p_size;
 	if (failed || damaged) {
 		file->abandon();

@@ -14,8 +14,6 @@ bool Logger::should_log(bool p_err) { return p_err ? print_error_enabled : print
 
 void Logger::set_flush_stdout_on_print(bool p_enable) { flush_stdout_on_print = p_enable; }
 
-bool Logger::is_flush_stdout_on_print() { return flush_stdout_on_print; }
-
 void Logger::log_error(
 		const char *p_function, const char *p_file, int p_line, const char *p_code, const char *p_rationale, ErrorType p_type) {
 	if (!should_log(true)) {

@@ -19,7 +19,6 @@ protected:
 
 public:
 	static void set_flush_stdout_on_print(bool p_enable);
-	static bool is_flush_stdout_on_print();
 
 	virtual void logv(const char *p_format, va_list p_args, bool p_err) __attribute__((format(printf, 2, 0))) = 0;
 	// Writes the kind and the detail in one line, the place in a second one.

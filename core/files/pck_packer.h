@@ -38,7 +38,7 @@ public:
 	~PCKPacker() override;
 
 	Error pck_start(const String &p_file, int p_alignment = 0);
-	// Its content is read by `flush`, and must still have the same length then.
+	// `flush` reads the source file, which must still have the same length then.
 	Error add_file(const String &p_file, const String &p_src);
 	Error flush(bool p_verbose = false);
 };

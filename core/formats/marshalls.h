@@ -21,11 +21,7 @@ class Vector;
 
 static_assert(std::endian::native == std::endian::little, "Stored numbers are copied as they are.");
 
-inline void encode_uint16(uint16_t p_uint, uint8_t *p_arr) { memcpy(p_arr, &p_uint, sizeof(p_uint)); }
 inline void encode_uint32(uint32_t p_uint, uint8_t *p_arr) { memcpy(p_arr, &p_uint, sizeof(p_uint)); }
-inline void encode_uint64(uint64_t p_uint, uint8_t *p_arr) { memcpy(p_arr, &p_uint, sizeof(p_uint)); }
-inline void encode_float(float p_float, uint8_t *p_arr) { memcpy(p_arr, &p_float, sizeof(p_float)); }
-inline void encode_double(double p_double, uint8_t *p_arr) { memcpy(p_arr, &p_double, sizeof(p_double)); }
 
 template <typename T>
 T _decode_number(const uint8_t *p_arr) {
@@ -35,9 +31,6 @@ T _decode_number(const uint8_t *p_arr) {
 }
 inline uint16_t decode_uint16(const uint8_t *p_arr) { return _decode_number<uint16_t>(p_arr); }
 inline uint32_t decode_uint32(const uint8_t *p_arr) { return _decode_number<uint32_t>(p_arr); }
-inline uint64_t decode_uint64(const uint8_t *p_arr) { return _decode_number<uint64_t>(p_arr); }
-inline float decode_float(const uint8_t *p_arr) { return _decode_number<float>(p_arr); }
-inline double decode_double(const uint8_t *p_arr) { return _decode_number<double>(p_arr); }
 
 // Puts the encoding behind what the bytes hold. Objects travel whole, as their class and stored properties, or as their instance
 // id. What is nested too deeply becomes nil. Fails, with the bytes as they were, only when they would pass 2 GiB.

@@ -725,7 +725,7 @@ Error VariantParser::parse_tag_assign_eof(Stream *p_stream, int &r_line, String 
 		if (p_stream->is_eof()) {
 			return ERR_FILE_EOF;
 		}
-		// Also in the middle of a key.
+		// A comment may even stand in the middle of a key.
 		if (c == ';') {
 			while (c != '\n') {
 				c = p_stream->get_char();

@@ -66,7 +66,7 @@ private:
 		Octant *children[8] = {};
 		int children_count = 0;
 		int parent_index = -1;
-		// Those that are pairable come second.
+		// The first list has what can't be paired, the second what can.
 		LocalVector<Item> elements[2];
 
 		bool has_elements() const { return !elements[0].empty() || !elements[1].empty(); }
@@ -318,7 +318,7 @@ template <typename T, bool USE_PAIRS>
 void Octree<T, USE_PAIRS>::_insert_element(Element &p_element, Octant *p_octant) {
 	const real_t edge = p_octant->aabb.size.x;
 	const real_t size = p_element.aabb.get_longest_axis_size() * real_t(1.01);
-	// So far out that numbers are too coarse for smaller octants, all eight would be the same.
+	// Very far out numbers are too coarse for smaller octants: all eight would be the same.
 	const Vector3 corner = p_octant->aabb.position.abs();
 	const bool is_too_far = edge < MAX(MAX(corner.x, corner.y), corner.z) * real_t(4e-6);
 	// The root takes what the tree can't grow to.

@@ -135,7 +135,7 @@ bool InputMap::event_get_action_status(
 	const Map<StringName, Action>::Element *E = input_map.find(p_action);
 	FAIL_IF_V(!E, false, missing_action_message(p_action));
 
-	// These name their action themselves.
+	// Action events name their action themselves.
 	const Ref<InputEventAction> named = p_event;
 	if (named.is_valid()) {
 		if (r_pressed) {

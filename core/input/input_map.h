@@ -66,6 +66,6 @@ public:
 
 	// Replaces all actions by the project's.
 	void load_from_globals();
-	// Those that the user interface needs.
+	// Adds the actions that the user interface needs.
 	void load_builtin_actions();
 };

@@ -136,7 +136,7 @@ struct Basis {
 
 	void set_euler_yxz(const Vector3 &p_euler);
 	void set_euler_scale(const Vector3 &p_euler, const Vector3 &p_scale);
-	// These want a pure rotation, except `get_rotation_euler`, which takes the rotation out of any basis.
+	// The getters of angles want a pure rotation, except `get_rotation_euler`, which takes the rotation out of any basis.
 	Vector3 get_euler_yxz() const;
 	Vector3 get_euler_xyz() const;
 	Vector3 get_rotation_euler() const;

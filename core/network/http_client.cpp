@@ -194,7 +194,7 @@ Error HTTPClient::_receive_bytes(uint8_t *p_buffer, int p_bytes, int &r_received
 	}
 	const StreamPeerTCP *peer = Object::cast_to<StreamPeerTCP>(connection.ptr());
 	if (!peer && tcp_peer->is_connected_to_host()) {
-		// It carries the TLS stream.
+		// An encrypted connection lies on a TCP one.
 		peer = tcp_peer.ptr();
 	}
 	r_received = 0;

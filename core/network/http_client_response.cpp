@@ -82,7 +82,7 @@ bool HTTPClient::_parse_head() {
 		}
 	}
 
-	// These have no body, whatever they announce.
+	// Some answers have no body, whatever they announce.
 	if (head_only) {
 		chunked_body = false;
 		body_length = 0;

@@ -84,7 +84,7 @@ void IP::_resolve_queue() {
 			}
 			const IP_Address response = resolve_hostname(asked.hostname, asked.type);
 			const MutexLock lock(mutex);
-			// It may have been erased, and taken for another name.
+			// The query may have been erased meanwhile, and its place taken for another name.
 			if (item.status == RESOLVER_STATUS_WAITING && item.request == asked.request) {
 				item.response = response;
 				item.status = response.is_valid() ? RESOLVER_STATUS_DONE : RESOLVER_STATUS_ERROR;

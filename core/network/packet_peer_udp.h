@@ -41,7 +41,7 @@ class PacketPeerUDP : public PacketPeer {
 	bool connected = false;
 	bool blocking_send = true;
 	bool broadcast_enabled = false;
-	// Whose socket this is; null for a peer of its own.
+	// The server whose socket this peer uses; null when it has one of its own.
 	UDPServer *udp_server = nullptr;
 	// Null on a platform without sockets.
 	Ref<NetSocket> _sock;

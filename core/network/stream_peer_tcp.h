@@ -49,7 +49,7 @@ public:
 	void accept_socket(const Ref<NetSocket> &p_sock, const IP_Address &p_host, uint16_t p_port);
 	void disconnect_from_host();
 
-	// Also while connecting.
+	// True while connecting, too.
 	bool is_connected_to_host() const;
 	Status get_status();
 	IP_Address get_connected_host() const { return peer_host; }

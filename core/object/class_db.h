@@ -188,8 +188,6 @@ public:
 	static bool set_property(Object *p_object, const StringName &p_property, const Variant &p_value, bool *r_valid = nullptr);
 	static bool has_property(const StringName &p_class, const StringName &p_property, bool p_no_inheritance = false);
 	static StringName get_property_getter(const StringName &p_class, const StringName &p_property);
-	static StringName get_property_setter(const StringName &p_class, const StringName &p_property);
-	static int get_property_index(const StringName &p_class, const StringName &p_property, bool *r_valid = nullptr);
 	static bool get_property_info(const StringName &p_class, const StringName &p_property, PropertyInfo *r_info);
 	static Variant::Type get_property_type(const StringName &p_class, const StringName &p_property, bool *r_valid = nullptr);
 	static void set_property_default_value(const StringName &p_class, const StringName &p_name, const Variant &p_default);
@@ -200,9 +198,6 @@ public:
 	static int get_integer_constant(const StringName &p_class, const StringName &p_name, bool *r_success = nullptr);
 	static void get_integer_constant_list(const StringName &p_class, List<String> *p_constants, bool p_no_inheritance = false);
 	static StringName get_integer_constant_enum(const StringName &p_class, const StringName &p_name, bool p_no_inheritance = false);
-	static void get_enum_list(const StringName &p_class, List<StringName> *p_enums, bool p_no_inheritance = false);
-	static void get_enum_constants(
-			const StringName &p_class, const StringName &p_enum, List<StringName> *p_constants, bool p_no_inheritance = false);
 	static bool has_signal(const StringName &p_class, const StringName &p_signal);
 	static bool get_signal(const StringName &p_class, const StringName &p_signal, MethodInfo *r_signal);
 	static void get_signal_list(const StringName &p_class, List<MethodInfo> *p_signals, bool p_no_inheritance = false);

@@ -307,17 +307,6 @@ StringName ClassDB::get_property_getter(const StringName &p_class, const StringN
 	return psg ? psg->getter : StringName();
 }
 
-StringName ClassDB::get_property_setter(const StringName &p_class, const StringName &p_property) {
-	const PropertySetGet *psg = _find_property(p_class, p_property);
-	return psg ? psg->setter : StringName();
-}
-
-int ClassDB::get_property_index(const StringName &p_class, const StringName &p_property, bool *r_valid) {
-	const PropertySetGet *psg = _find_property(p_class, p_property);
-	set_valid(r_valid, psg != nullptr);
-	return psg ? psg->index : -1;
-}
-
 bool ClassDB::get_property_info(const StringName &p_class, const StringName &p_property, PropertyInfo *r_info) {
 	const PropertySetGet *psg = _find_property(p_class, p_property);
 	if (psg) {
@@ -423,26 +412,6 @@ StringName ClassDB::get_integer_constant_enum(const StringName &p_class, const S
 		return false;
 	});
 	return found;
-}
-
-void ClassDB::get_enum_list(const StringName &p_class, List<StringName> *p_enums, bool p_no_inheritance) {
-	_walk(p_class, p_no_inheritance, [&](const ClassInfo &p_info) {
-		p_info.enum_map.get_key_list(p_enums);
-		return false;
-	});
-}
-
-void ClassDB::get_enum_constants(
-		const StringName &p_class, const StringName &p_enum, List<StringName> *p_constants, bool p_no_inheritance) {
-	_walk(p_class, p_no_inheritance, [&](const ClassInfo &p_info) {
-		const List<StringName> *constants = p_info.enum_map.getptr(p_enum);
-		if (constants) {
-			for (const StringName &name : *constants) {
-				p_constants->push_back(name);
-			}
-		}
-		return constants != nullptr;
-	});
 }
 
 bool ClassDB::has_signal(const StringName &p_class, const StringName &p_signal) {

@@ -10,7 +10,7 @@
 
 MessageQueue *MessageQueue::singleton = nullptr;
 
-// Its values follow it in the buffer.
+// A message's values follow it in the buffer.
 struct MessageQueue::Message {
 	enum Type : uint8_t {
 		CALL,

@@ -67,7 +67,6 @@ public:
 	PropertyInfo get_argument_info(int p_argument) const;
 	PropertyInfo get_return_info() const { return gen_argument_type_info(-1); }
 	void set_argument_names(const Vector<StringName> &p_names) { argument_names = p_names; }
-	const Vector<StringName> &get_argument_names() const { return argument_names; }
 	void set_default_arguments(const Vector<Variant> &p_defaults);
 	int get_default_argument_count() const { return default_argument_count; }
 	bool has_default_argument(int p_argument) const;

@@ -69,7 +69,7 @@ bool Object::_predelete() {
 	}
 	class_name_ptr = nullptr;
 	if (is_reference) {
-		// Also when it never had a holder: nobody may take it from here on.
+		// Nobody may take a reference from here on, even if there never was one.
 		static_cast<Reference *>(this)->reference_count.init(0);
 	}
 	return true;

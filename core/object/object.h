@@ -95,7 +95,6 @@ protected:                                                                      
 public:                                                                                                                                    \
 	using super_type = m_inherits;                                                                                                         \
 	static inline ClassMarker _class_marker{ #m_class, &m_inherits::_class_marker };                                                       \
-	static const char *get_parent_class_static() { return #m_inherits; }                                                                   \
 	bool is_class(const String &p_class) const override { return p_class == #m_class || m_inherits::is_class(p_class); }                   \
 	bool is_class_token(const ClassMarker *p_token) const override {                                                                       \
 		return p_token == &_class_marker || m_inherits::is_class_token(p_token);                                                           \
@@ -205,9 +204,9 @@ private:
 			// The copy of `conn` in the target's list.
 			List<Connection>::Element *incoming_entry = nullptr;
 		};
-		// Its name is empty unless the signal was added by `add_user_signal`.
+		// The description of a signal that was added by `add_user_signal`; without a name for all others.
 		MethodInfo user;
-		// Its entry goes with the last connection; those of user and script signals stay.
+		// The entry of a class's signal goes with the last connection; those of user and script signals stay.
 		bool is_class_signal = false;
 		VMap<Target, Slot> slot_map;
 	};
@@ -315,7 +314,6 @@ public:
 	using self_type = Object;
 	static inline ClassMarker _class_marker{ "Object", nullptr };
 	static const char *get_class_static() { return "Object"; }
-	static const char *get_parent_class_static() { return ""; }
 	static void initialize_class();
 
 	Object();
@@ -372,7 +370,7 @@ public:
 	// Calls the script's method and the class's own.
 	virtual void call_multilevel(const StringName &p_method, const Variant **p_args, int p_argcount);
 	virtual void call_multilevel_reversed(const StringName &p_method, const Variant **p_args, int p_argcount);
-	// These forms pass the arguments up to the first nil one.
+	// The forms with single arguments pass them up to the first nil one.
 	Variant call(const StringName &p_method, const Variant &p1 = Variant(), const Variant &p2 = Variant(), const Variant &p3 = Variant(),
 			const Variant &p4 = Variant(), const Variant &p5 = Variant());
 	void call_multilevel(const StringName &p_method, const Variant &p1 = Variant(), const Variant &p2 = Variant(),
@@ -416,9 +414,6 @@ public:
 	void set_script_instance(ScriptInstance *p_instance);
 	ScriptInstance *get_script_instance() const { return script_instance; }
 	void *get_script_instance_binding(int p_script_language_index);
-	bool has_script_instance_binding(int p_script_language_index) const {
-		return script_instance_bindings[p_script_language_index] != nullptr;
-	}
 
 	void add_change_receptor(Object *p_receptor);
 	void remove_change_receptor(Object *p_receptor);

@@ -58,7 +58,8 @@ inline void Object::end_call() {
 	}
 }
 
-// Also marks the object as running a call: it can't be freed by name meanwhile. For the object's own sources and for script languages.
+// A guard that also marks the object as running a call: it can't be freed by name meanwhile. For the object's own sources and for script
+// languages.
 class Object::CallLock : public ObjectGuard {
 public:
 	explicit CallLock(Object *p_object, bool p_is_emission = false) : ObjectGuard(p_object, p_is_emission) { p_object->begin_call(); }

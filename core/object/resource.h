@@ -96,7 +96,6 @@ public:
 
 	// Whether the loader is to load this resource again when the language changes.
 	void set_translation_remapped(bool p_remapped);
-	bool is_translation_remapped() const { return remapped_item.in_list(); }
 };
 
 // The resources that have a path. It does not keep them alive. Any thread.

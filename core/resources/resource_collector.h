@@ -32,7 +32,7 @@ protected:
 	// Of `ResourceSaver`.
 	const uint32_t flags;
 
-	// Those that a resource refers to come before it, unless they refer to each other; the main one is the last.
+	// What a resource refers to comes before it, unless they refer to each other; the main resource is the last.
 	Vector<SavedResource> saved_resources;
 	HashMap<const Resource *, int> saved_index;
 	Vector<Ref<Resource>> external_resources;

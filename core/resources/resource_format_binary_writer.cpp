@@ -80,7 +80,7 @@ void BinaryResourceWriter::_drop_defaults(SavedResource &r_saved) {
 	r_saved.properties = stored;
 }
 
-// Its path says under which number it was loaded.
+// The number under which a resource was loaded stands in its path.
 int BinaryResourceWriter::get_old_number(const Ref<Resource> &p_resource, bool p_is_main) const {
 	if (has_own_file(p_resource)) {
 		return NOT_NUMBERED;

@@ -70,7 +70,7 @@ Ref<Resource> ResourceFormatImporter::load(const String &p_path, const String &p
 		}
 		return nullptr;
 	}
-	// It would be asked for itself again and again.
+	// A file that is imported as itself would be asked for again and again.
 	FAIL_IF_V(pat.path.empty() || pat.path == p_path, nullptr, "No imported file is named for '" + p_path + "'.");
 	return ResourceLoader::_load(pat.path, p_path, pat.type, r_error);
 }

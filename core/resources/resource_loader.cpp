@@ -217,7 +217,7 @@ Ref<Resource> ResourceLoader::_load(const String &p_path, const String &p_origin
 	const String type_hint = ContentRules::get_type_hint(p_original_path, p_type_hint);
 	bool found = false;
 	for (int i = 0; i < loader_count; ++i) {
-		// It may take itself off the list.
+		// Held, for the format may take itself off the list.
 		const Ref<ResourceFormatLoader> format = loader[i];
 		if (!format->recognize_path(p_path, type_hint) || !ContentRules::may_read(format, p_path, p_original_path)) {
 			continue;

@@ -63,7 +63,7 @@ Error ResourceSaver::save(const String &p_path, const Ref<Resource> &p_resource,
 		if (!recognizes(format, p_resource, extension)) {
 			continue;
 		}
-		// So that what it refers to is written relative to its new place.
+		// The new path is set first, so that other files are named relative to it.
 		const String old_path = p_resource->get_path();
 		if (p_flags & FLAG_CHANGE_PATH) {
 			p_resource->set_path(ProjectSettings::get_singleton()->localize_path(p_path));

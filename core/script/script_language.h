@@ -170,7 +170,7 @@ public:
 	virtual void debug_get_globals(List<String> *p_globals, List<Variant> *p_values, int p_max_subitems = -1, int p_max_depth = -1) = 0;
 	virtual String debug_parse_stack_level_expression(
 			int p_level, const String &p_expression, int p_max_subitems = -1, int p_max_depth = -1) = 0;
-	// Also while running.
+	// The stack of the calls that run; it needn't be stopped for this.
 	virtual Vector<StackInfo> debug_get_current_stack_info() { return Vector<StackInfo>(); }
 
 	virtual void reload_all_scripts() = 0;

@@ -154,7 +154,7 @@ int64_t String::bin_to_int64(bool p_with_prefix) const {
 
 // The number nearest to digits x 10^exponent.
 static double scale_by_ten(uint64_t p_digits, int p_exponent) {
-	// These are exact, and so is a number of up to 53 bits: one operation rounds once.
+	// These powers are exact, and so is a number of up to 53 bits: one operation rounds once.
 	static constexpr double POWERS[] = { 1e0, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17,
 		1e18, 1e19, 1e20, 1e21, 1e22 };
 	constexpr int MAX_EXACT_POWER = std::size(POWERS) - 1;

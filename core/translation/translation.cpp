@@ -71,8 +71,8 @@ PoolStringArray Translation::get_message_list() const {
 	list.resize(messages.size());
 	PoolStringArray::Write write = list.write();
 	int count = 0;
-	for (auto E = messages.front(); E; E = E.next()) {
-		write[count++] = E.key();
+	for (const auto &message : messages) {
+		write[count++] = message.key;
 	}
 	return list;
 }
@@ -82,9 +82,9 @@ PoolStringArray Translation::_get_messages() const {
 	list.resize(messages.size() * 2);
 	PoolStringArray::Write write = list.write();
 	int count = 0;
-	for (auto E = messages.front(); E; E = E.next()) {
-		write[count++] = E.key();
-		write[count++] = E.value();
+	for (const auto &message : messages) {
+		write[count++] = message.key;
+		write[count++] = message.value;
 	}
 	return list;
 }

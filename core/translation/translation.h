@@ -5,7 +5,7 @@
 // their translations are in use; a `Translation` may be filled on the thread that loads it.
 #pragma once
 
-#include "core/containers/ordered_hash_map.h"
+#include "core/containers/hash_map.h"
 #include "core/object/resource.h"
 
 class Translation : public Resource {
@@ -13,7 +13,7 @@ class Translation : public Resource {
 	RESOURCE_EXTENSION("translation");
 
 	String locale = "en";
-	OrderedHashMap<StringName, StringName> messages;
+	HashMap<StringName, StringName> messages;
 
 	const StringName *_find_message(const String &p_text) const;
 	PoolStringArray _get_messages() const;

@@ -68,7 +68,7 @@ struct _VariantCall {
 
 	struct Method {
 		const FuncData *data = nullptr;
-		// So that a call points at them instead of making them.
+		// Kept as values, so that a call points at them instead of making them.
 		Vector<Variant> default_args;
 	};
 

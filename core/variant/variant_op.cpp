@@ -366,7 +366,7 @@ struct RuleTable {
 		same<Op, Vector2, Vector3, RID>(p_op);
 		single(p_op, Variant::OBJECT, Variant::OBJECT, compare_objects<Op>);
 	}
-	// These have no "or equal".
+	// Some types have an order, but no "or equal".
 	template <typename Op>
 	constexpr void strict_order(Variant::Operator p_op) {
 		order<Op>(p_op);

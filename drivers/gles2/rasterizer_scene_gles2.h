@@ -53,7 +53,7 @@ public:
 		static constexpr int GEOMETRY_INDEX_SHIFT = 8;
 		static constexpr int MATERIAL_INDEX_SHIFT = 22;
 		static constexpr uint64_t INDEX_MASK = (1 << 14) - 1;
-		// Its place in `view_lights`.
+		// The light's place in `view_lights`.
 		static constexpr int LIGHT_SHIFT = 36;
 		static constexpr uint64_t NO_LIGHT = 255;
 		// Lights that take away come last: nothing gets darker than black before.
@@ -99,7 +99,7 @@ private:
 	// Suns come first.
 	LocalVector<LightInstance *> view_lights;
 	int view_sun_count = 0;
-	// Those of the element that is added: with light, and with less than none.
+	// Lights that reach the element that is being added: those with light, and those with less than none.
 	LocalVector<uint32_t> element_lights;
 	LocalVector<uint32_t> element_shades;
 

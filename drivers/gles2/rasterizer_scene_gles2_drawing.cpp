@@ -168,7 +168,7 @@ void RasterizerSceneGLES2::_set_blending(const Element &p_element, const Pass &p
 	}
 	draw_state.blend_mode = mode;
 	if (is_added) {
-		// It covers no more than the first pass did.
+		// A further pass covers no more than the first one did.
 		gl::BlendEquationSeparate(pass == SortKey::PASS_SUBTRACT ? GL_FUNC_REVERSE_SUBTRACT : GL_FUNC_ADD, GL_FUNC_ADD);
 		gl::BlendFuncSeparate(p_pass.is_transparent ? GL_SRC_ALPHA : GL_ONE, GL_ONE, GL_ZERO, GL_ONE);
 	}
@@ -465,7 +465,7 @@ void RasterizerSceneGLES2::_draw_render_list(const LocalVector<RenderList::Order
 			info.shader_rebind_count += has_new_program;
 		}
 		if (!shader.is_version_valid()) {
-			// Its code doesn't compile here.
+			// The material's code doesn't compile here.
 			continue;
 		}
 		if (has_new_material) {
@@ -517,7 +517,7 @@ void RasterizerSceneGLES2::_draw_casters(const ShadowPass &p_pass) {
 	shader.set_conditional(Program::RENDER_DEPTH, true);
 	shader.set_conditional(Program::RENDER_DEPTH_DUAL_PARABOLOID, p_pass.paraboloid_side != 0);
 	_set_msm_conditionals(shader, true);
-	// It is for those who read the map.
+	// Only who reads a shadow map smooths it.
 	shader.set_conditional(Program::SHADOW_MODE_PCF_13, false);
 	Pass pass;
 	pass.view_transform = p_pass.view_transform;

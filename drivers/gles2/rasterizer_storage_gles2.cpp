@@ -82,7 +82,7 @@ void RasterizerStorageGLES2::initialize() {
 	if (config.extensions.has("GL_ARB_seamless_cube_map")) {
 		gl::Enable(GL_TEXTURE_CUBE_MAP_SEAMLESS);
 	}
-	// Both are always on in later versions.
+	// Later versions have these two always on.
 	gl::Enable(GL_POINT_SPRITE);
 	gl::Enable(GL_VERTEX_PROGRAM_POINT_SIZE);
 }

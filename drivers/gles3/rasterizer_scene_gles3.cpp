@@ -42,7 +42,7 @@ void RasterizerSceneGLES3::initialize() {
 	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
 }
 
-// They hold as much as a block of uniforms can.
+// Makes blocks for as many lights as a block of uniforms can hold.
 void RasterizerSceneGLES3::_make_light_blocks() {
 	GLint block_size = 0;
 	gl::GetIntegerv(GL_MAX_UNIFORM_BLOCK_SIZE, &block_size);

@@ -194,7 +194,7 @@ public:
 		float light_color_energy[4];
 		// How a spot light fades to its border, the cosine of its angle, how much it shines back, and whether it has a shadow.
 		float light_params[4];
-		// Its part of the shadow map, from 0 to 1.
+		// The light's part of the shadow map, from 0 to 1.
 		float light_clamp[4];
 		float shadow_color_contact[4];
 		CameraMatrix shadow_matrix;
@@ -319,7 +319,7 @@ protected:
 
 	static constexpr int MAX_DIRECTIONAL_LIGHTS = 16;
 	LightInstance *directional_lights[MAX_DIRECTIONAL_LIGHTS] = {};
-	// Whose data the block has.
+	// The light whose data is in the block of uniforms.
 	LightInstance *directional_light = nullptr;
 	LightInstance *first_directional_light = nullptr;
 

@@ -83,7 +83,7 @@ static constexpr int PARTICLE_SIZE = Storage::Particles::FLOATS * sizeof(float);
 
 void RasterizerSceneGLES3::_set_particle_attributes(GLuint p_buffer, int p_first) {
 	if (p_buffer == 0) {
-		// They come with the first step.
+		// Particles have a buffer from their first step on.
 		return;
 	}
 	gl::BindBuffer(GL_ARRAY_BUFFER, p_buffer);
@@ -311,7 +311,7 @@ void RasterizerSceneGLES3::_draw_render_list(const RenderList::Order *p_elements
 		}
 		const Storage::Skeleton *skeleton = storage->get_skeleton(instance->skeleton);
 		if (skeleton && !skeleton->texture) {
-			// It has no bones.
+			// A skeleton without bones bends nothing.
 			skeleton = nullptr;
 		}
 		if (skeleton != last_skeleton) {
@@ -340,7 +340,7 @@ void RasterizerSceneGLES3::_draw_render_list(const RenderList::Order *p_elements
 			info.shader_rebind_count += has_new_program;
 		}
 		if (!shader.is_version_valid()) {
-			// Its code doesn't compile here.
+			// The material's code doesn't compile here.
 			continue;
 		}
 

@@ -69,7 +69,7 @@ void RasterizerSceneGLES3::_setup_lights(
 		const bool is_omni = light->type == VisualServer::LIGHT_OMNI;
 		int &count = is_omni ? state.omni_light_count : state.spot_light_count;
 		if (count >= state.max_ubo_lights) {
-			// There is no room for more.
+			// The block has no room for more lights.
 			continue;
 		}
 		LightDataUBO data = _get_light_data(li, p_camera_inverse);

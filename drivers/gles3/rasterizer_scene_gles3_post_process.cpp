@@ -74,7 +74,7 @@ void RasterizerSceneGLES3::_measure_exposure(const Environment *p_env) {
 
 	std::swap(exposure_shrink[last], rt->exposure);
 	gl::Viewport(0, 0, rt->width, rt->height);
-	// It goes on in the next frame.
+	// The exposure goes on adapting in the next frame.
 	VSG::request_redraw();
 }
 

@@ -77,7 +77,7 @@ void RasterizerSceneGLES3::_draw_casters(const ShadowPass &p_pass) {
 	shader.set_conditional(Program::RENDER_DEPTH, true);
 	shader.set_conditional(Program::RENDER_DEPTH_DUAL_PARABOLOID, p_pass.paraboloid_side != 0);
 	_set_msm_conditionals(shader, true);
-	// It is for those who read the map.
+	// Only who reads a shadow map smooths it.
 	shader.set_conditional(Program::SHADOW_MODE_PCF_13, false);
 	Pass pass;
 	pass.view_transform = p_pass.view_transform;

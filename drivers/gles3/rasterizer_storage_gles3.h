@@ -93,7 +93,7 @@ public:
 	// What a viewport is drawn into. `fbo` and what 3D views are drawn into first exist as long as it has a size; the rest comes when it
 	// is first asked for, by the `require_...` calls below.
 	struct RenderTarget : RasterizerStorageGLES::RenderTarget {
-		// Those of the 3D buffers are the same.
+		// Format of the colours, which the 3D buffers have, too.
 		GLenum color_internal_format = GL_RGBA8;
 		GLenum color_type = GL_UNSIGNED_BYTE;
 

@@ -30,7 +30,7 @@ static void _restart(Particles *p_particles) {
 	p_particles->particle_valid_histories[0] = p_particles->particle_valid_histories[1] = false;
 }
 
-// They have room for the largest amount that was asked for so far.
+// Makes buffers for the largest amount that was asked for so far.
 void RasterizerStorageGLES3::_require_particle_buffers(Particles *p_particles) {
 	const int amount = MAX(p_particles->max_amount, p_particles->amount);
 	if (amount <= p_particles->buffer_amount) {

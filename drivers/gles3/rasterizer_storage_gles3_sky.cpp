@@ -43,7 +43,7 @@ struct Canvas {
 	}
 };
 
-// Both halves, with the program that is bound.
+// Draws both halves of the sky with the program that is bound.
 static void _draw_halves(const RasterizerStorageGLES3 &p_storage, Filter &r_filter, int p_size) {
 	for (int i = 0; i < 2; ++i) {
 		gl::Viewport(0, i * p_size, p_size, p_size);
@@ -84,7 +84,7 @@ void RasterizerStorageGLES3::sky_set_texture(const RID &p_sky, const RID &p_cube
 	sky->panorama = p_cube_map;
 	sky->radiance_size = p_radiance_size;
 	if (!texture->active || (texture->data_size == 0 && !texture->render_target)) {
-		// Its picture is still to come.
+		// The panorama has no picture yet.
 		return;
 	}
 

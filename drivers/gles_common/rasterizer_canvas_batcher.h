@@ -102,7 +102,7 @@ protected:
 	enum JoinFlags : uint32_t {
 		// Modulation travels with the vertices.
 		BATCH_USE_MODULATE_FORMAT = 8,
-		// And so does the transform.
+		// The transform travels with them, too.
 		BATCH_USE_LARGE_FORMAT = 16,
 	};
 

@@ -6,7 +6,7 @@
 using BatchFlags = RasterizerStorageGLES::Shader::BatchFlags;
 
 struct RasterizerCanvasBatcher::FillContext {
-	// Its commands are written.
+	// The item whose commands are being written.
 	const Item *item = nullptr;
 	const Item *clip_owner = nullptr;
 	// The program places and colours it. Otherwise its vertices come with both.
@@ -23,7 +23,7 @@ struct RasterizerCanvasBatcher::FillContext {
 	bool bakes_transform = false;
 	// The program has the matrix of the last transform command.
 	bool extra_matrix_sent = false;
-	// That command, plus 1, when it was applied here instead.
+	// Number of the last transform command, plus 1, when it was applied here instead.
 	uint32_t pending_extra_command = 0;
 
 	// Since the last flush: bits of `BatchKind`.

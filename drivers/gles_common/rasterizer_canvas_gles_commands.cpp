@@ -34,7 +34,7 @@ void RasterizerCanvasGLES::_upload_batch_vertices(const void *p_vertices, uint32
 }
 
 void RasterizerCanvasGLES::render_batches(const Item *p_clip_owner) {
-	// Whose array of vertices is still bound.
+	// The batch whose array of vertices is still bound.
 	const BatchRecord *last = nullptr;
 	for (const BatchRecord &batch : batch_state.batches) {
 		switch (batch.kind) {

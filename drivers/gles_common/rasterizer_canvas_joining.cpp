@@ -50,7 +50,7 @@ RasterizerCanvasBatcher::BatchKind RasterizerCanvasBatcher::_get_kind(const Item
 	}
 }
 
-// It is drawn where its bounds are, and looks the same whatever else was drawn already.
+// Whether the item is drawn only where its bounds are, and looks the same whatever else was drawn already.
 bool RasterizerCanvasBatcher::_can_reorder(const Item *p_item) const {
 	const RID &material = _get_material_rid(p_item);
 	const Shader *shader = material.is_valid() ? _get_shader(_storage->get_material(material)) : nullptr;
@@ -143,7 +143,7 @@ RasterizerCanvasBatcher::JoinTraits RasterizerCanvasBatcher::_get_traits(const S
 		for (const Light *light = layer.lights; light; light = light->next_ptr, bit <<= 1) {
 			if (_is_lit_by(item, p_entry.z_index, light)) {
 				if (light->mode == VisualServer::CANVAS_LIGHT_MODE_MASK) {
-					// It would draw once more what it doesn't reach.
+					// A mask would draw once more what it doesn't reach.
 					return traits;
 				}
 				traits.light_bits |= bit;

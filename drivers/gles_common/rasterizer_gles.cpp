@@ -249,7 +249,7 @@ void RasterizerGLES::set_boot_image(const Ref<Image> &p_image, const Color &p_co
 	image->convert(Image::FORMAT_RGBA8);
 	const Vector2 size(image->get_width(), image->get_height());
 
-	// Either the whole window from the middle of the image, or the middle of the window from the whole image.
+	// Shows either the middle of the image in the whole window, or the whole image in the middle of the window.
 	Rect2 source(Vector2(), size);
 	Rect2 target(((window - size) / 2).floor(), size);
 	if (p_scale) {

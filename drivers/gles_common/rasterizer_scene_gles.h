@@ -266,7 +266,7 @@ public:
 
 		uint32_t max_elements = UINT32_MAX;
 		LocalVector<Element> base_elements;
-		// Those that hide what is behind them, and the others.
+		// Elements that hide what is behind them, and the others.
 		LocalVector<Order> elements;
 		LocalVector<Order> alpha_elements;
 
@@ -276,7 +276,7 @@ public:
 		void sort_by_key();
 		// The nearest first.
 		void sort_by_depth();
-		// Those with a higher priority last, and within it the nearest.
+		// A higher priority comes later, and within a priority the nearest.
 		void sort_alpha_by_reverse_depth_and_priority();
 	};
 	// What both renderers have in their keys; the bits between belong to them.
@@ -495,7 +495,7 @@ protected:
 		const GLenum format = storage->config.depth_internalformat;
 		return format == GL_DEPTH_COMPONENT ? GL_DEPTH_COMPONENT24 : format;
 	}
-	// Its framebuffer is left bound.
+	// Leaves the map's framebuffer bound.
 	void _make_shadow_map(ShadowMap &r_map, int p_size) const;
 	// True when they are new.
 	bool _require_moment_maps(MomentMaps &r_maps, int p_size, const char *p_error) const;
@@ -549,7 +549,7 @@ protected:
 	void _draw_background_picture() const;
 	struct CameraPicture {
 		bool is_ycbcr;
-		// Its colours have a texture of their own.
+		// The colours have a texture of their own.
 		bool is_separate;
 		Transform2D transform;
 	};

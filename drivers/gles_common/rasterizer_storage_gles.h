@@ -105,10 +105,10 @@ public:
 		GLenum gl_internal_format = 0;
 		GLenum gl_type = 0;
 		bool compressed = false;
-		// It can turn sRGB into linear colours when it is read, and does.
+		// The texture can turn sRGB into linear colours when it is read, and does.
 		bool srgb = false;
 		bool using_srgb = false;
-		// Its mipmaps can't be made, so none are used.
+		// The texture's mipmaps can't be made, so none are used.
 		bool ignore_mipmaps = false;
 		// Bytes of the last image.
 		int data_size = 0;
@@ -338,7 +338,7 @@ public:
 		Vector<uint32_t> material_offsets;
 		uint32_t material_block_size = 0;
 
-		// Its code in the program of its kind; 0 for none. The kind may have changed since.
+		// Number of the shader's code in the program of its kind; 0 for none. The kind may have changed since.
 		uint32_t custom_code_id = 0;
 		VisualServer::ShaderMode custom_code_mode = VisualServer::SHADER_SPATIAL;
 
@@ -440,8 +440,8 @@ public:
 	bool bind_texture(const RID &p_texture, bool p_linear);
 	// Of the texture that is bound.
 	void set_srgb_decoding(Texture *p_texture, bool p_linear) const;
-	// Those of a material that is drawn with the shader, from a texture unit on. What the shader calls a colour becomes linear, but for
-	// canvases.
+	// Binds the textures of a material that is drawn with the shader, from a texture unit on. What the shader calls a colour becomes
+	// linear, but for canvases.
 	void bind_material_textures(const Material *p_material, const Shader *p_shader, int p_first_unit, bool p_for_canvas = false);
 	// Four numbers for each instance, from the buffer that is bound.
 	static void set_instance_attribute(GLuint p_index, GLenum p_type, GLsizei p_stride, size_t p_offset);

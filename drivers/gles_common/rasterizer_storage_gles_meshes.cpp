@@ -8,7 +8,7 @@ struct AttribRow {
 	GLint size;
 	GLenum type;
 	GLenum compressed_type;
-	// So that the compressed ones go from 0 or -1 to 1.
+	// True where compressed numbers stand for 0 to 1 or -1 to 1.
 	GLboolean is_normalized;
 };
 
@@ -207,7 +207,7 @@ void RasterizerStorageGLES::MultiMesh::bind_instances() const {
 	} else {
 		set_constant(INSTANCE_XFORM + 2, Color(0, 0, 1, 0));
 	}
-	// Either four bytes, or four numbers of four bytes, or nothing.
+	// Colours and custom data are four bytes, or four numbers of four bytes, or nothing.
 	size_t offset = transform_floats * sizeof(float);
 	for (const auto &[index, floats] : { std::pair(INSTANCE_COLOR, color_floats), std::pair(INSTANCE_CUSTOM, custom_data_floats) }) {
 		if (floats == 0) {

@@ -256,7 +256,7 @@ void RasterizerStorageGLES::_upload_part(
 	if (image.is_null()) {
 		return;
 	}
-	// It is no longer what it was.
+	// The copy of the whole image is out of date now.
 	texture->images.set(p_layer, Ref<Image>());
 	const GLenum target = _get_image_target(texture, p_layer);
 	const int width = image->get_width();

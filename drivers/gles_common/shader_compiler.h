@@ -110,7 +110,7 @@ protected:
 	virtual void _write_constant(const ShaderLanguage::ConstantNode *p_constant, TextBuffer &r_text);
 	virtual void _write_function_name(const OperatorNode *p_call, const StringName &p_name, TextBuffer &r_text);
 	virtual void _write_operator(const OperatorNode *p_operator, bool p_assigning, bool p_parenthesize, TextBuffer &r_text);
-	// It becomes a call of a function that the program brings, which GLSL never takes for constant.
+	// Whether the operator becomes a call of a function that the program brings, which GLSL never takes for constant.
 	virtual bool _is_emulated(const OperatorNode *p_operator) const { return false; }
 	virtual void _write_array_declaration(const ShaderLanguage::ArrayDeclarationNode *p_declaration, bool p_with_type, TextBuffer &r_text);
 

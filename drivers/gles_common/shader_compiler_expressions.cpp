@@ -206,7 +206,7 @@ void ShaderCompiler::_write_precision(ShaderLanguage::DataPrecision p_precision,
 }
 
 void ShaderCompiler::_write_type(ShaderLanguage::DataType p_type, TextBuffer &r_text) {
-	// There are no external textures here; the picture comes in an ordinary one.
+	// OpenGL on a desktop has no external textures; the picture comes in an ordinary one.
 	r_text.append(SHADER_DATA_TYPES[p_type == ShaderLanguage::TYPE_SAMPLEREXT ? ShaderLanguage::TYPE_SAMPLER2D : p_type].name);
 }
 

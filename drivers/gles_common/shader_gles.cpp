@@ -118,7 +118,7 @@ ShaderGLES::Version *ShaderGLES::get_current_version() {
 	}
 	_v->ok = _build(*_v, cc);
 	if (!_v->ok) {
-		// It stays, so that it isn't tried again before its code changes.
+		// The failed version stays listed, so that it isn't tried again before its code changes.
 		_delete_version(*_v);
 		FAIL_NOW_V(0);
 	}

@@ -22,7 +22,7 @@ struct ShaderProgram {
 	std::span<const Binding> blocks;
 	// What vertices write back, in order, and the conditional that it takes or -1.
 	std::span<const Binding> feedback;
-	// They name the places of a shader's code on lines of their own: MATERIAL_UNIFORMS, VERTEX_SHADER_GLOBALS,
+	// The texts of both stages name the places of a shader's code on lines of their own: MATERIAL_UNIFORMS, VERTEX_SHADER_GLOBALS,
 	// VERTEX_SHADER_CODE, FRAGMENT_SHADER_GLOBALS, LIGHT_SHADER_CODE and FRAGMENT_SHADER_CODE, in this order. Code may return early: it
 	// belongs into functions of its own, and what it reads and writes outside of them.
 	std::string_view vertex;

@@ -27,7 +27,7 @@ public:
 
 CollisionObjectBullet::~CollisionObjectBullet() {
 	while (!overlapping_areas.empty()) {
-		// It comes back through `on_exit_area`.
+		// The area takes itself off the list, through `on_exit_area`.
 		overlapping_areas[overlapping_areas.size() - 1]->drop_overlap(this);
 	}
 	destroy_bullet_object();
@@ -126,7 +126,7 @@ void CollisionObjectBullet::on_exit_area(AreaBullet *p_area) {
 	}
 }
 
-// Its shapes.
+// The object's shapes.
 
 void RigidCollisionObjectBullet::ShapeWrapper::set_transform(const Transform &p_transform) {
 	scale = p_transform.basis.get_scale_abs();

@@ -84,7 +84,7 @@ struct TarvoClosestRayResultCallback : public btCollisionWorld::ClosestRayResult
 	// Passes through what is not `ray_pickable`.
 	const bool m_pick_ray;
 	int m_shape_id = 0;
-	// Then that is the number of a triangle.
+	// `m_shape_id` is the number of a triangle.
 	bool m_is_triangle = false;
 
 	TarvoClosestRayResultCallback(const QueryFilterBullet &p_filter, bool p_pick_ray, const btVector3 &p_from, const btVector3 &p_to) :
@@ -106,7 +106,7 @@ struct TarvoClosestConvexResultCallback : public btCollisionWorld::ClosestConvex
 // What stops a moving body.
 struct TarvoKinClosestConvexResultCallback : public btCollisionWorld::ClosestConvexResultCallback {
 	const CollisionObjectBullet *const m_self_object;
-	// Then nothing that can be pushed does.
+	// With infinite inertia a body isn't stopped by anything that can be pushed.
 	const bool m_infinite_inertia;
 
 	TarvoKinClosestConvexResultCallback(

@@ -32,7 +32,7 @@ void RigidBodyBullet::KinematicUtilities::copyAllOwnerShapes() {
 		shapes[i].transform = owner->get_bt_shape_transform(i);
 		std::unique_ptr<btCollisionShape> made(
 				shape->build_bullet_shape(to_bullet(owner->get_body_scale() * owner->get_shape_scale(i)), safe_margin));
-		// It is empty while the shape has no data.
+		// A shape without data gives an empty one.
 		if (made->isConvex()) {
 			shapes[i].shape.reset(static_cast<btConvexShape *>(made.release()));
 		}
@@ -336,7 +336,7 @@ void RigidBodyBullet::set_bullet_transform(const btTransform &p_transform) {
 	}
 	RigidCollisionObjectBullet::set_bullet_transform(p_transform);
 	if (is_moved) {
-		// Those it comes to, and itself.
+		// Wakes the bodies that this one comes to, and itself.
 		space->get_dynamics_world()->updateSingleAabb(bt_body);
 		space->wake_neighbours(this);
 		bt_body->activate();

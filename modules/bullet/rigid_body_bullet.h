@@ -94,10 +94,10 @@ private:
 	LocalVector<RID> collision_traces;
 	LocalVector<RID> previous_collision_traces;
 
-	// Those of the highest priority last.
+	// The areas that the body is in; the highest priority comes last.
 	LocalVector<AreaBullet *> areas_where_im;
 	bool area_overrides_dirty = false;
-	// Then gravity depends on where the body is.
+	// Gravity depends on where the body is.
 	bool is_in_point_gravity = false;
 	// A kinematic body's velocity comes from its last motion, and ends with it.
 	bool has_motion_velocity = false;

@@ -156,7 +156,7 @@ btCollisionShape *ConcavePolygonShapeBullet::_build(const btVector3 &p_scale, re
 
 void ConcavePolygonShapeBullet::setup(const PoolVector<Vector3> &p_faces) {
 	faces = p_faces;
-	// Those who use the shape still hold something made of these, which they only delete.
+	// Kept to the end of the call: whoever uses the shape still has something made of these, which they only delete.
 	const std::unique_ptr<btTriangleMesh> old_mesh = std::move(mesh);
 	const std::unique_ptr<btTriangleInfoMap> old_edge_info = std::move(edge_info);
 	const std::unique_ptr<btBvhTriangleMeshShape> old_mesh_shape = std::move(mesh_shape);

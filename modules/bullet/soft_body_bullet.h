@@ -78,7 +78,7 @@ public:
 	real_t get_total_mass() const { return total_mass; }
 
 	void set_space(SpaceBullet *p_space) override;
-	// They reach Bullet when the body is next added.
+	// Layers and masks reach Bullet when the body is next added.
 	void apply_collision_filters() override {}
 	bool takes_part_in_steps() const override { return false; }
 	void deliver_step_events() override {}

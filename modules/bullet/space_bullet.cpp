@@ -161,7 +161,7 @@ void SpaceBullet::set_debug_contacts(int p_max_contacts) {
 
 void SpaceBullet::_add_object(CollisionObjectBullet *p_object) {
 	btCollisionObject *object = p_object->get_bt_collision_object();
-	// Otherwise Bullet lists it among those that it moves.
+	// Only rigid bodies that move are added as such, for Bullet lists them among those that it moves.
 	if (p_object->get_type() == CollisionObjectBullet::TYPE_RIGID_BODY && !p_object->is_static_object()) {
 		dynamics_world->addRigidBody(
 				static_cast<btRigidBody *>(object), int(p_object->get_collision_layer()), int(p_object->get_collision_mask()));
@@ -331,7 +331,7 @@ void SpaceBullet::_before_step() {
 		object->deliver_step_events();
 	}
 	if (soft_world) {
-		// It took its list before the step, and they may be gone.
+		// The solver took its list of soft bodies before the step, and they may be gone.
 		soft_body_solver->optimize(soft_world->getSoftBodyArray());
 	}
 }

@@ -7,7 +7,7 @@
 
 // "Inside" a point has a size.
 static constexpr btScalar POINT_RADIUS = 0.001f;
-// So far from what it hits is a cast shape safe.
+// A cast shape is safe so far from what it hits.
 static constexpr real_t SAFE_DISTANCE = 0.01f;
 
 // A shape for one query, in the scale of its transform. Null, with a report, when Bullet can't use it so.

@@ -163,7 +163,7 @@ void Build2DFaces::_split_along_segment(const Vector2 p_segment[2], int p_axis, 
 			is_given_up = true;
 			FAIL_NOW("A face would be cut into too many pieces.");
 		}
-		// Both halves are looked at in their turn, for another edge may be crossed.
+		// Both halves of the cut edge are looked at in their turn, for another edge may be crossed.
 		_split_edge(i, edge, vertex);
 	}
 }

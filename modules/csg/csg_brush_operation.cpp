@@ -93,7 +93,7 @@ void CSGBrushOperation::combine_brushes(
 			result.uvs[i] = face.uvs[i];
 		}
 		if (p_operation == OPERATION_SUBTRACTION && face.from_brush_b) {
-			// It is the wall of a hole now.
+			// A face of the solid that was taken away is the wall of a hole now.
 			SWAP(result.vertices[1], result.vertices[2]);
 			SWAP(result.uvs[1], result.uvs[2]);
 		}

@@ -41,7 +41,7 @@ private:
 	bool use_collision = false;
 	uint32_t collision_layer = 1;
 	uint32_t collision_mask = 1;
-	// These are a root's.
+	// Only a root has these.
 	Ref<ConcavePolygonShape> root_collision_shape;
 	RID root_collision_instance;
 	Ref<ArrayMesh> root_mesh;

@@ -28,7 +28,7 @@ class FaceBVH {
 public:
 	explicit FaceBVH(LocalVector<AABB> p_boxes);
 
-	// Also when they share no more than a side.
+	// True even when they share no more than a side.
 	static bool do_boxes_touch(const AABB &p_a, const AABB &p_b) {
 		const Vector3 end_a = p_a.get_end(), end_b = p_b.get_end();
 		return p_a.position.x <= end_b.x && p_b.position.x <= end_a.x && p_a.position.y <= end_b.y && p_b.position.y <= end_a.y &&

@@ -176,7 +176,7 @@ Error ENetDTLSServer::recvfrom(uint8_t *p_buffer, int p_len, int &r_read, IP_Add
 				memcpy(p_buffer, packet, r_read);
 				r_ip = peer.address;
 				r_port = peer.port;
-				// It may have more.
+				// The same peer may have more.
 				next_key = E->key();
 				return OK;
 			}

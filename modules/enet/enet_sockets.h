@@ -79,7 +79,7 @@ class ENetDTLSServer : public ENetTarvoSocket {
 	Ref<DTLSServer> server;
 	Ref<UDPServer> udp_server;
 	Map<String, Peer> peers;
-	// Whose turn it is in this poll; empty when all have had theirs.
+	// The peer whose turn it is in this poll; empty when all have had theirs.
 	String next_key;
 
 	static String _make_key(const IP_Address &p_ip, uint16_t p_port) { return String(p_ip) + ":" + itos(p_port); }

@@ -227,7 +227,7 @@ void NetworkedMultiplayerENet::_process_connect(const ENetEvent &event) {
 void NetworkedMultiplayerENet::_process_disconnect(const ENetEvent &event) {
 	const int id = _get_id(event.peer);
 	if (id == 0) {
-		// It never came about.
+		// A connection without a number never came about.
 		if (!server && event.peer == server_peer) {
 			emit_signal("connection_failed");
 		}

@@ -203,7 +203,7 @@ void VideoStreamPlaybackFFmpeg::stop() {
 
 void VideoStreamPlaybackFFmpeg::play() {
 	if (!playing && opened && !is_at_start) {
-		// It has ended by itself.
+		// The film has ended by itself.
 		stop();
 	}
 	const bool can_start = !playing && opened;

@@ -71,7 +71,7 @@ class VideoStreamPlaybackFFmpeg : public VideoFilePlayback {
 	// When the film's clock began, in seconds.
 	double start_time = 0;
 
-	// These belong to the thread while it decodes.
+	// What follows belongs to the thread while it decodes.
 	AVFormatContext *hvk_pFormatCtx = nullptr;
 	AVCodecContext *hvk_pCodecCtxVideo = nullptr;
 	AVCodecContext *hvk_pCodecCtxAudio = nullptr;

@@ -23,7 +23,7 @@ class GifLoader {
 	GifFileType *gif;
 	// Of all frames together.
 	int64_t pixels_left;
-	// Both are shared with the frames until they change.
+	// Both pictures are shared with the frames until they change.
 	PoolVector<uint8_t> canvas;
 	// How it was after the last frame that stayed.
 	PoolVector<uint8_t> kept_canvas;

@@ -44,7 +44,7 @@ Variant JSONRPC::_process_message(const Dictionary &p_message) {
 	if (!target || method == CoreNames::get_singleton()->free || !target->has_method(method)) {
 		return make_response_error(METHOD_NOT_FOUND, "Method not found: " + method, id);
 	}
-	// This object may be gone afterwards.
+	// The method may free this object.
 	const Variant result = target->callv(method, arguments);
 	return id.get_type() == Variant::NIL ? Variant() : Variant(make_reply(result, id));
 }

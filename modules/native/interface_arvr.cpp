@@ -25,7 +25,7 @@ static void report(const char *p_function, const char *p_error, const char *p_me
 	report_native(String(get_native_names(TWIN).symbol_prefix) + "arvr_" + p_function, p_error, p_message);
 }
 
-// Both null after a report.
+// `get_server` and `get_input` give null after a report.
 template <NativeTwin TWIN>
 static ARVRServer *get_server(const char *p_function) {
 	ARVRServer *const arvr_server = ARVRServer::get_singleton();

@@ -146,7 +146,7 @@ static const void *get_type_tag(const quenra_object *p_object) {
 	return desc ? desc->type_tag : nullptr;
 }
 
-// Those that go straight to the language do nothing once it has gone.
+// Functions that go straight to the language do nothing once it has gone.
 #define LANGUAGE_OR(m_default)                                                                                                             \
 	NativeScriptLanguage *language = NativeScriptLanguage::get(TWIN);                                                                      \
 	if (!language) {                                                                                                                       \

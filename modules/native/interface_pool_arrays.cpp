@@ -36,7 +36,7 @@ static NativePoolAccess *get_access(const Access *p_access) {
 	return reinterpret_cast<NativePoolAccess *>(const_cast<Access *>(p_access));
 }
 
-// Both arrays' accessors end at once: only the library's own keeps the elements in place.
+// The accessors of both arrays end at once: only the library's own keeps the elements in place.
 template <typename Element>
 static MemoryPool::Alloc *get_alloc(const Element *p_elements) {
 	return p_elements ? reinterpret_cast<MemoryPool::Alloc *>(const_cast<Element *>(p_elements)) - 1 : nullptr;

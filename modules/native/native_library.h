@@ -59,7 +59,7 @@ public:
 	void set_reloadable(bool p_reloadable);
 };
 
-// Their methods are cast to T's, for those of this class would bind into `Resource`.
+// The methods are cast to T's, for those of this class would bind into `Resource`.
 template <typename T>
 void NativeLibraryResource::bind_methods_of() {
 	ClassDB::bind_method({ "get_config_file" }, static_cast<Ref<ConfigFile> (T::*)()>(&T::get_config_file));

@@ -72,7 +72,7 @@ void NativeModule::_start_singleton(const String &p_path) {
 	const String entry_name = vformat("%s%s_singleton", library->get_symbol_prefix(), names.module);
 	void *entry = nullptr;
 	if (native->get_symbol(entry_name, entry) != OK || !entry) {
-		// It stays open to the end: nobody may know what its initialisation has begun.
+		// A library without an entry point stays open to the end: nobody may know what its initialisation has begun.
 		err_print_error_with_string_error(vformat("register_%s_types", names.module).utf8().get_data(), __FILE__, __LINE__,
 				"No " + entry_name + " in \"" + library->get_current_library_path() + "\" found");
 		return;

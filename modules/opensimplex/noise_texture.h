@@ -12,7 +12,7 @@ class NoiseTexture : public Texture {
 	struct Settings {
 		Ref<OpenSimplexNoise> noise;
 		Size2i size{ 512, 512 };
-		// Such a picture is as high as it is wide.
+		// A seamless picture is as high as it is wide.
 		bool seamless = false;
 		bool as_normalmap = false;
 		float bump_strength = 8;

@@ -42,8 +42,8 @@ public:
 	bool is_valid_gateway() const { return igd_status == IGD_STATUS_OK; }
 	// Empty when it can't be had.
 	String query_external_address() const;
-	// These return a `UPNP::UPNPResult`. The protocol is "UDP" or "TCP", the duration is in seconds. An internal port of 0 is the same
-	// as the external one; a duration of 0 lasts until the mapping is deleted.
+	// Whatever changes mappings returns a `UPNP::UPNPResult`. The protocol is "UDP" or "TCP", the duration is in seconds. An internal port
+	// of 0 is the same as the external one; a duration of 0 lasts until the mapping is deleted.
 	int add_port_mapping(int port, int port_internal = 0, const String &desc = "", const String &proto = "UDP", int duration = 0) const;
 	int delete_port_mapping(int port, const String &proto = "UDP") const;
 

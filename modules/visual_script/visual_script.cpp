@@ -138,7 +138,7 @@ void QNRVisualScript::remove_node(const StringName &p_func, int p_id) {
 	};
 	remove_from(func.sequence_connections);
 	remove_from(func.data_connections);
-	// It lives until it has left.
+	// The node lives until it has left.
 	const Ref<QNRVisualScriptNode> node = func.nodes[p_id].node;
 	if (Object::cast_to<QNRVisualScriptFunction>(node.ptr())) {
 		func.function_id = -1;

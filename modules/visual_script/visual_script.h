@@ -168,7 +168,7 @@ public:
 
 	// A new function with the chain of nodes that starts at a node of the holding function.
 	void hvk_add_visual_fun(const StringName &p_name, int p_id);
-	// Its nodes go to the holding function, but for the entry.
+	// The function's nodes go to the holding function, but for the entry.
 	void hvk_remove_visual_fun(const StringName &p_name);
 	void _hvk_move_nodes_with_rescan(const StringName &p_from, const StringName &p_to, int p_start);
 	// Of the first object with this script that is in one.

@@ -71,7 +71,6 @@ void VisualScriptInstance::_create(const Ref<QNRVisualScript> &p_script, Object 
 	}
 	for (uint32_t i = 0; i < node_instances.size(); ++i) {
 		const VisualScriptStep &step = wiring->steps[i];
-		node_instances[i]->node_id = step.node_id;
 		node_instances[i]->input_port_count = step.input_port_count;
 		node_instances[i]->output_port_count = step.output_port_count;
 	}

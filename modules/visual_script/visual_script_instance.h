@@ -72,7 +72,6 @@ public:
 
 	// The object that has the script. Null only in a call that goes on after the object has died.
 	Object *get_owner() override;
-	const Ref<QNRVisualScript> &get_script_resource() const { return script_resource; }
 
 	bool set(const StringName &p_name, const Variant &p_value) override;
 	bool get(const StringName &p_name, Variant &r_ret) const override;

@@ -50,7 +50,7 @@ Variant VisualScriptInstance::_call(const VisualScriptWiring::Function &p_functi
 	return result;
 }
 
-// Its calls don't sweep again: a timer that calls a function would never come to an end.
+// What a sweep calls doesn't sweep again: a timer that calls a function would never come to an end.
 void VisualScriptInstance::_sweep(RunKind p_kind) {
 	if (is_sweeping || is_released) {
 		return;

@@ -17,7 +17,6 @@ class VisualScriptInstance;
 class VisualScriptNodeInstance {
 	friend class VisualScriptInstance;
 
-	int node_id = -1;
 	int input_port_count = 0;
 	int output_port_count = 0;
 
@@ -63,8 +62,6 @@ public:
 		TASK_KIND_MOUSE,
 	};
 
-	// The node's number in its script; -1 until all node instances are made.
-	int get_node_id() const { return node_id; }
 	// How many inputs and outputs `step` gets, for nodes whose ports aren't theirs to know.
 	int get_input_port_count() const { return input_port_count; }
 	int get_output_port_count() const { return output_port_count; }
@@ -118,7 +115,7 @@ public:
 	static constexpr int MAX_PORTS = 256;
 
 private:
-	// Those that hold the node in one of their functions.
+	// The scripts that hold the node in one of their functions.
 	Set<QNRVisualScript *> owner_scripts;
 	// By port; may be longer than there are ports.
 	Array default_input_values;

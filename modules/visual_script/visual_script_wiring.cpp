@@ -272,7 +272,7 @@ void VisualScriptWiring::Builder::_build_function(const StringName &p_name) {
 	_fill_unconnected();
 	VisualScriptStep &first = wiring.steps[function.entry];
 	first.is_in_flow = true;
-	// It reads the arguments.
+	// The entry reads the function's arguments.
 	for (int i = 0; i < function.arg_count; ++i) {
 		first.input_slots.push_back(i);
 	}

@@ -79,7 +79,7 @@ struct VisualScriptWiring {
 	HashMap<StringName, int> function_indices;
 	// Null when there is none.
 	const Function *notification = nullptr;
-	// Those with something to sweep, by the ids of their entries.
+	// Functions with something to sweep, by the ids of their entries.
 	LocalVector<int> swept_functions;
 	// Whether there is an animation or a timer at all.
 	bool needs_frame_sweep = false;

@@ -58,7 +58,7 @@ public:
 
 	// In seconds.
 	double get_length() const;
-	// These are null without such a track.
+	// Null when the film has no such track.
 	const AVCodecParameters *get_video() const { return video_track ? video_track->codecpar : nullptr; }
 	const AVCodecParameters *get_audio() const { return audio_track ? audio_track->codecpar : nullptr; }
 };

@@ -25,7 +25,7 @@ class WebRTCMultiplayer : public NetworkedMultiplayerPeer {
 
 	struct ConnectedPeer : public Reference {
 		Ref<WebRTCPeerConnection> connection;
-		// None is null.
+		// Never null.
 		Ref<WebRTCDataChannel> channels[CH_RESERVED_MAX];
 		// All channels have been seen open.
 		bool connected = false;
@@ -43,7 +43,7 @@ class WebRTCMultiplayer : public NetworkedMultiplayerPeer {
 	bool refuse_connections = false;
 	ConnectionStatus connection_status = CONNECTION_DISCONNECTED;
 	TransferMode transfer_mode = TRANSFER_MODE_RELIABLE;
-	// Whose channels are read next; 0 when nobody had packets.
+	// The peer whose channels are read next; 0 when nobody had packets.
 	int next_packet_peer = 0;
 	bool server_compat = false;
 	// Counts up whenever it is closed or initialized.

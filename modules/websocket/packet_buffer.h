@@ -11,7 +11,7 @@ class PacketBuffer {
 		T tag;
 	};
 
-	// Their sizes add up to what `_payload` holds.
+	// The sizes of the packets add up to what `_payload` holds.
 	RingBuffer<_Packet> packets;
 	RingBuffer<uint8_t> payload;
 

@@ -163,7 +163,7 @@ NetworkedMultiplayerPeer::ConnectionStatus WSLClient::get_connection_status() co
 	if (_peer->is_connected_to_host()) {
 		return CONNECTION_CONNECTED;
 	}
-	// Also after sending has failed: nobody polls what is disconnected, and `poll` has yet to tell.
+	// Still "connecting" after sending has failed: nobody polls what is disconnected, and `poll` has yet to tell.
 	return connection.is_valid() ? CONNECTION_CONNECTING : CONNECTION_DISCONNECTED;
 }
 

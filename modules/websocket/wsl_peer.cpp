@@ -181,7 +181,7 @@ void WSLPeer::poll() {
 		print_verbose("Websocket (wslay) poll error: " + itos(err));
 	}
 	if (!data->owner_alive) {
-		// This object may be gone.
+		// The owner has gone, and this object with it.
 		release_data(&data);
 	} else if (err != 0 || data->release_pending || _is_over()) {
 		release_data(&_data);
@@ -246,7 +246,7 @@ Error WSLPeer::put_packet(const uint8_t *p_buffer, int p_buffer_size) {
 	const uint8_t opcode = write_mode == WRITE_MODE_TEXT ? WSLAY_TEXT_FRAME : WSLAY_BINARY_FRAME;
 	const wslay_event_msg message{ opcode, p_buffer, size_t(p_buffer_size) };
 	if (wslay_event_queue_msg(_data->context, &message) != 0) {
-		// It is closing.
+		// The connection is closing.
 		return FAILED;
 	}
 	if (wslay_event_send(_data->context) < 0 || _is_too_slow()) {

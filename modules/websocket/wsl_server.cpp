@@ -109,7 +109,7 @@ void WSLServer::_poll_peers() {
 }
 
 void WSLServer::_poll_pending() {
-	// Those that aren't through go to the end; the order stays, and a handler may clear the list.
+	// Clients that aren't through go to the end of the list; the order stays, and a handler may clear it.
 	for (int left = _pending.size(); left > 0 && !_pending.empty(); --left) {
 		const Ref<PendingPeer> pending = _pending.front()->get();
 		_pending.pop_front();
@@ -141,7 +141,7 @@ void WSLServer::_take_connections() {
 	while (server->is_listening() && _pending.size() < MAX_PENDING_PEERS && server->is_connection_available()) {
 		const Ref<StreamPeerTCP> tcp = server->take_connection();
 		if (tcp.is_null()) {
-			// It still waits, for a free descriptor perhaps.
+			// The client still waits, for a free descriptor perhaps.
 			return;
 		}
 		if (is_refusing_new_connections()) {

@@ -121,7 +121,7 @@ public:
 	// Mirrors the view when it is negative.
 	void set_zoom(const Vector2 &p_zoom);
 	Vector2 get_zoom() const { return zoom; }
-	// Instead of the one that the camera is in; a node that is none ends that.
+	// The camera moves this viewport instead of the one that it is in; a node that is none ends that.
 	void set_custom_viewport(Node *p_viewport);
 	Node *get_custom_viewport() const;
 	void set_follow_smoothing(float p_speed) { smoothing_speed = p_speed; }

@@ -56,11 +56,11 @@ private:
 	RID item_rid;
 	// Of all items that hang directly on the same canvas; empty for those below another item.
 	StringName canvas_group;
-	// Whose canvas the item is on; null for the viewport's own.
+	// The layer whose canvas the item is on; null for the viewport's own.
 	CanvasLayer *enclosing_layer = nullptr;
 	Color modulate = Color(1, 1, 1, 1);
 	Color self_modulate = Color(1, 1, 1, 1);
-	// Those in the tree, in the order in which they came.
+	// Children that are in the tree, in the order in which they came.
 	List<CanvasItem *> child_items;
 	List<CanvasItem *>::Element *child_entry = nullptr;
 	int light_mask = 1;

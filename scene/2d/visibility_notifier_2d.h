@@ -9,11 +9,11 @@
 class VisibilityNotifier2D : public Node2D, private SpatialIndexer2D::Notifier {
 	OBJECT_CLASS(VisibilityNotifier2D, Node2D);
 
-	// Those that see it.
+	// The viewports that see the rectangle.
 	Set<Viewport *> viewports;
 	// In the node's own space.
 	Rect2 rect = Rect2(-10, -10, 20, 20);
-	// Whose index has the notifier; null outside the tree.
+	// The world whose index has the notifier; null outside the tree.
 	Ref<World2D> indexed_world;
 
 	Rect2 _get_world_rect() const { return get_global_transform().xform(rect); }

@@ -47,7 +47,7 @@ private:
 	bool current = false;
 	// While the camera is inside a world.
 	Viewport *entered_viewport = nullptr;
-	// Whose index has the camera, which is while it is current.
+	// The world whose index has the camera, which is while it is current.
 	Ref<World> indexed_world;
 
 	Projection projection = PROJECTION_PERSPECTIVE;

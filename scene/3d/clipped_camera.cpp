@@ -34,7 +34,7 @@ void ClippedCamera::_clip() {
 	const Vector3 forward = -global.basis.get_axis(2).normalized();
 	const float distance = forward.dot(parent->get_global_transform().origin - global.origin);
 	if (distance < 0) {
-		// It is in front of its parent.
+		// The camera is in front of its parent.
 		return;
 	}
 	const Vector3 from = global.origin + forward * distance;

@@ -17,7 +17,7 @@ class Navigation : public Spatial {
 	using Polygon = Graph::Polygon;
 
 	struct NavMesh {
-		// Whose mesh it is; 0 for nobody's.
+		// The node whose mesh it is; 0 for nobody's.
 		ObjectID owner = 0;
 		Transform xform;
 		Ref<NavigationMesh> navmesh;

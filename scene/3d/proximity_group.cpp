@@ -88,7 +88,7 @@ void ProximityGroup::_proximity_group_broadcast(const String &p_method, const Va
 	if (dispatch_mode != MODE_PROXY) {
 		emit_signal("broadcast", p_method, p_parameters);
 	} else if (Node *parent = get_parent()) {
-		// It may have left since.
+		// Asked for only now, as the node may have left its parent since.
 		parent->call(p_method, p_parameters);
 	}
 }

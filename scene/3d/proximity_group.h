@@ -44,7 +44,7 @@ protected:
 public:
 	ProximityGroup() { set_notify_transform(true); }
 
-	// These count from the node's next move on.
+	// Settings count from the node's next move on.
 	void set_group_name(const String &p_name) { group_name = p_name; }
 	String get_group_name() const { return group_name; }
 	void set_grid_radius(const Vector3 &p_radius) { grid_radius = p_radius; }

@@ -37,7 +37,7 @@ void RemoteTransform::_update_remote() {
 	// Who hears of one change may free both nodes before the next.
 	const ObjectGuard guard(this);
 	const ObjectGuard remote_guard(remote);
-	// These two are relative to the remote's parent, either way.
+	// Rotation and scale are relative to the remote's parent, either way.
 	if (update_remote_rotation) {
 		remote->set_rotation(transform.basis.get_rotation_euler());
 	}

@@ -149,7 +149,7 @@ void Spatial::set_as_toplevel(bool p_enable) {
 		return;
 	}
 	if (is_inside_tree()) {
-		// It stays where it is.
+		// The node stays where it is.
 		if (p_enable) {
 			set_transform(get_global_transform());
 		} else if (parent) {

@@ -45,7 +45,7 @@ class Spatial : public Node {
 	bool notify_transform = false;
 	bool visible = true;
 	bool disable_scale = false;
-	// These are set inside the tree only.
+	// Parent and children are set inside the tree only.
 	Spatial *parent = nullptr;
 	List<Spatial *> children;
 	List<Spatial *>::Element *child_entry = nullptr;

@@ -8,11 +8,11 @@
 class VisibilityNotifier : public Spatial, private SpatialIndexer::Notifier {
 	OBJECT_CLASS(VisibilityNotifier, Spatial);
 
-	// Those that see it.
+	// The cameras that see the box.
 	Set<Camera *> cameras;
 	// In the node's own space.
 	AABB aabb{ Vector3(-1, -1, -1), Vector3(2, 2, 2) };
-	// Whose index has the notifier; null outside of a world.
+	// The world whose index has the notifier; null outside of a world.
 	Ref<World> indexed_world;
 
 	AABB _get_world_aabb() const { return get_global_transform().xform(aabb); }

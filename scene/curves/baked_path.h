@@ -133,7 +133,7 @@ public:
 		return p_index + 2 < int(baked_points.size()) ? gap : baked_length - (int(baked_points.size()) - 2) * gap;
 	}
 
-	// There are baked points.
+	// Only when there are baked points.
 	Place find_place(float p_offset) const {
 		const int count = baked_points.size();
 		if (count == 1 || !(p_offset > 0)) {

@@ -44,7 +44,7 @@ void Curve::refresh_linear_tangents(int p_index) {
 // Points.
 
 int Curve::_insert_point(Point p_point) {
-	// Also for what is no number.
+	// What is no number becomes 0.
 	p_point.position.x = p_point.position.x > 0 ? MIN(p_point.position.x, real_t(1)) : 0;
 	const float offset = p_point.position.x;
 	int index = 0;

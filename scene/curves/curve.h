@@ -16,7 +16,7 @@ public:
 	enum TangentMode : int {
 		// The slope is what was set.
 		TANGENT_FREE,
-		// It follows the straight line to the neighbour.
+		// The slope follows the straight line to the neighbour.
 		TANGENT_LINEAR,
 		TANGENT_MODE_COUNT,
 	};
@@ -91,7 +91,7 @@ public:
 		}
 		const float *table = bake_table.ptr();
 		const float place = p_offset * size;
-		// Also false for what is no number.
+		// What is no number counts as the beginning.
 		if (!(place > 0)) {
 			return table[0];
 		}

@@ -83,7 +83,7 @@ Vector2 Curve2D::interpolate(int p_index, float p_t) const {
 }
 
 Vector2 Curve2D::interpolatef(float p_index) const {
-	// Also for what is no number.
+	// What is no number counts as the beginning.
 	const float index = p_index > 0 ? MIN(p_index, float(points.size())) : 0;
 	return interpolate(int(index), std::fmod(index, 1.0f));
 }

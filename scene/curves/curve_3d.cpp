@@ -107,7 +107,7 @@ Vector3 Curve3D::interpolate(int p_index, float p_t) const {
 }
 
 Vector3 Curve3D::interpolatef(float p_index) const {
-	// Also for what is no number.
+	// What is no number counts as the beginning.
 	const float index = p_index > 0 ? MIN(p_index, float(points.size())) : 0;
 	return interpolate(int(index), std::fmod(index, 1.0f));
 }

@@ -37,7 +37,7 @@ private:
 	// The same for outlines; none while these have no width.
 	Ref<DynamicFontAtSize> outline_cache;
 	Vector<Ref<DynamicFontAtSize>> fallback_outline_caches;
-	// They differ in the outline's width.
+	// Glyphs and outlines differ in the outline's width.
 	DynamicFontData::CacheID cache_id{ .size = 16 };
 	DynamicFontData::CacheID outline_id{ .size = 16 };
 	// By `SpacingType`.
@@ -101,7 +101,7 @@ public:
 
 	// The bytes of a font file, read once for all that name the same path; empty after a report. Any thread.
 	static Vector<uint8_t> hvk_register_shared_font_data(const String &p_path);
-	// Those in use stay until the last one drops them.
+	// Files in use stay until the last font drops them.
 	static void hvk_clear_shared_font_data();
 };
 

@@ -60,7 +60,7 @@ public:
 	void set_font_path(const String &p_path) { font_path = p_path; }
 	String get_font_path() const { return font_path; }
 
-	// These act on glyphs that nobody has asked for yet.
+	// Settings act on glyphs that nobody has asked for yet.
 	void set_antialiased(bool p_antialiased) { antialiased = p_antialiased; }
 	bool is_antialiased() const { return antialiased; }
 	void set_hinting(Hinting p_mode) { hinting = p_mode; }

@@ -33,7 +33,7 @@ class CustomEditorSceneImporterGLTF : public CustomEditorSceneImporter {
 	double progress_steps = 20;
 	// Negative until the bar is asked.
 	double progress_step = -1;
-	// That the bar doesn't show yet: those of another thread wait.
+	// Steps that the bar doesn't show yet: those of another thread wait.
 	int new_steps = 0;
 
 	void _progress_step();
@@ -65,7 +65,7 @@ class CustomEditorSceneImporterGLTF : public CustomEditorSceneImporter {
 	// Nodes.
 	Error _parse_scenes(GLTFState &state);
 	Error _parse_nodes(GLTFState &state);
-	// And finds the roots.
+	// Finds the roots, too.
 	void _compute_node_depths(GLTFState &state);
 	Error _parse_cameras(GLTFState &state);
 	Error _parse_lights(GLTFState &state);

@@ -60,7 +60,7 @@ public:
 	void add_importer(const Ref<CustomEditorSceneImporter> &p_importer) { importers.insert(p_importer); }
 	void remove_importer(const Ref<CustomEditorSceneImporter> &p_importer) { importers.erase(p_importer); }
 
-	// These pass over the importer that asks, and find none when there is no front end.
+	// Asks the importers but the one that calls; none is found when there is no front end.
 	static Node *import_scene_from_other_importer(
 			const CustomEditorSceneImporter *p_exception, const String &p_path, uint32_t p_flags, int p_bake_fps);
 	static Ref<Animation> import_animation_from_other_importer(

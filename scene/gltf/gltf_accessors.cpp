@@ -40,7 +40,7 @@ Error CustomEditorSceneImporterGLTF::_parse_buffers(GLTFState &state) {
 	if (!state.json.has("buffers")) {
 		return OK;
 	}
-	// Those that are named again.
+	// Files that were read already, in case they are named again.
 	HashMap<String, Vector<uint8_t>> files;
 	const Array buffers = state.json.get_valid("buffers");
 	for (int i = 0; i < buffers.size(); ++i) {
@@ -384,7 +384,7 @@ PoolVector<Quat> CustomEditorSceneImporterGLTF::_decode_accessor_as_quat(GLTFSta
 	PoolVector<Quat> quats = _decode_accessor<Quat, float>(state, p_accessor, p_for_vertex);
 	for (Quat &quat : quats.write()) {
 		quat.normalize();
-		// There was no direction in it.
+		// A quaternion of zeros has no direction.
 		if (!quat.is_normalized()) {
 			quat = Quat();
 		}

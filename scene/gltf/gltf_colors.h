@@ -3,7 +3,7 @@
 
 #include "core/math/color.h"
 
-// These leave alpha alone.
+// Both ways leave alpha alone.
 inline Color to_srgb(const Color &p_linear) {
 	const auto encode = [](float p_c) { return float(p_c < 0.0031308f ? 12.92 * p_c : 1.055 * std::pow(p_c, 1 / 2.4f) - 0.055); };
 	return Color(encode(p_linear.r), encode(p_linear.g), encode(p_linear.b), p_linear.a);

@@ -23,7 +23,7 @@ Error CustomEditorSceneImporterGLTF::_parse_images(GLTFState &state) {
 	if (!state.json.has("images")) {
 		return OK;
 	}
-	// Those that are named again.
+	// Pictures that were read already, in case they are named again.
 	HashMap<String, Ref<Image>> known;
 	const Array images = state.json.get_valid("images");
 	for (int i = 0; i < images.size(); ++i) {

@@ -100,7 +100,7 @@ Error CustomEditorSceneImporterGLTF::_parse_nodes(GLTFState &state) {
 	return OK;
 }
 
-// Those that no root leads to keep -1.
+// Nodes that no root leads to keep -1.
 void CustomEditorSceneImporterGLTF::_compute_node_depths(GLTFState &state) {
 	state.root_nodes.clear();
 	LocalVector<int> found;

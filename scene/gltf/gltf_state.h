@@ -130,7 +130,7 @@ struct GLTFSkin {
 	// The declared joints with the joints of other skins between them, and the other nodes that lie there.
 	LocalVector<int> joints;
 	LocalVector<int> non_joints;
-	// Those without a parent in the skin, ascending: siblings.
+	// Joints without a parent in the skin, ascending: siblings.
 	LocalVector<int> roots;
 	int skeleton = -1;
 	// Shared by skins that are equal.

@@ -50,7 +50,7 @@ private:
 
 	// The topmost control of each list is the last one, once it is sorted.
 	List<Control *> modal_stack;
-	// Those that no other control holds.
+	// Controls that no other control holds.
 	List<Control *> roots;
 	bool roots_order_dirty = false;
 	// Top-level controls and what lies directly below them: above all roots. Only the visible ones, and all.
@@ -67,7 +67,7 @@ private:
 		Vector2 accum;
 		// Controls are asked once for each press.
 		bool attempted = false;
-		// Also while a control is being asked.
+		// True even while a control is being asked for its data.
 		bool dragging = false;
 		// Nil unless something is dragged.
 		Variant data;

@@ -98,7 +98,7 @@ void ViewportGUI::_post_gui_grab_click_focus() {
 	}
 }
 
-// It is out of sight, but still there.
+// A hidden control is out of sight, but still there.
 void ViewportGUI::_gui_hide_control(Control *p_control) {
 	const ObjectGuard guard(viewport);
 	if (mouse_over == p_control) {
@@ -115,7 +115,7 @@ void ViewportGUI::_gui_hide_control(Control *p_control) {
 	}
 }
 
-// It leaves the tree. Nobody is told.
+// The control leaves the tree. Nobody is told.
 void ViewportGUI::_gui_remove_control(Control *p_control) {
 	if (mouse_focus == p_control) {
 		mouse_focus = nullptr;

@@ -107,7 +107,7 @@ public:
 	void set_emission_point_count(int p_count);
 	int get_emission_point_count() const { return emission_point_count; }
 
-	// So many particles in a row make a trail.
+	// Number of particles in a row that make a trail.
 	void set_trail_divisor(int p_divisor);
 	int get_trail_divisor() const { return trail_divisor; }
 	void set_trail_size_modifier(const Ref<CurveTexture> &p_modifier);

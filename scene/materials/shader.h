@@ -34,7 +34,7 @@ protected:
 
 	// Before the code is used: shaders that generate theirs bring it up to date here, with `set_code`.
 	virtual void _update_shader() const {}
-	// Also for a cube map, which is no `Texture`.
+	// Takes a cube map, too, which is no `Texture`.
 	void set_default_texture_resource(const StringName &p_param, const Ref<Resource> &p_texture);
 
 public:

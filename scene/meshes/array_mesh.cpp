@@ -235,7 +235,7 @@ void ArrayMesh::_bind_methods() {
 			"set_blend_shape_mode", "get_blend_shape_mode");
 	BIND_PROPERTY(PropertyInfo(Variant::AABB, "custom_aabb"), "set_custom_aabb", "get_custom_aabb");
 
-	// Those of `Mesh`, for scripts that look here.
+	// The constants of `Mesh`, for scripts that look here.
 	BIND_CONSTANT(NO_INDEX_ARRAY);
 	BIND_CONSTANT(ARRAY_WEIGHTS_SIZE);
 

@@ -54,7 +54,7 @@ private:
 	Vector2 last_uv2;
 	Vector<int> last_bones;
 	Vector<float> last_weights;
-	// Its distance is the binormal's sign.
+	// The plane's distance is the binormal's sign.
 	Plane last_tangent;
 
 	static bool _fill_lists_from_arrays(
@@ -88,7 +88,7 @@ public:
 	void add_smooth_group(bool p_smooth);
 	void set_material(const Ref<Material> &p_material) { material = p_material; }
 
-	// These replace what the tool has. Afterwards it must begin anew to take more vertices.
+	// Replaces what the tool has. Afterwards it must begin anew to take more vertices.
 	void create_from(const Ref<Mesh> &p_existing, int p_surface);
 	void create_from_blend_shape(const Ref<Mesh> &p_existing, int p_surface, const String &p_blend_shape);
 	void create_from_arrays(const Array &p_arrays);

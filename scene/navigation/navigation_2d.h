@@ -17,7 +17,7 @@ class Navigation2D : public Node2D {
 	using Polygon = Graph::Polygon;
 
 	struct NavMesh {
-		// Whose resource it is; 0 for nobody's.
+		// The node whose resource it is; 0 for nobody's.
 		ObjectID owner = 0;
 		Transform2D transform;
 		Ref<NavigationPolygon> navigation_polygon;

@@ -114,7 +114,7 @@ public:
 	void cancel_request();
 	HTTPClient::Status get_http_client_status() const { return client->get_status(); }
 
-	// These can't change during a request.
+	// Settings can't change during a request.
 	void set_use_threads(bool p_use);
 	bool is_using_threads() const { return use_threads; }
 	// In bytes; -1 for none.

@@ -145,7 +145,7 @@ public:
 
 	int get_network_unique_id() const;
 	bool is_network_server() const;
-	// Whose call is running: this peer's own id when it called itself, 0 outside calls.
+	// The peer whose call is running: this peer's own id when it called itself, 0 outside calls.
 	int get_rpc_sender_id() const { return current_sender_id; }
 	Vector<int> get_network_connected_peers() const;
 	void set_refuse_new_network_connections(bool p_refuse);

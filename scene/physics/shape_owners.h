@@ -12,7 +12,7 @@ template <typename Server, typename ShapeClass, typename TransformClass>
 class ShapeOwners {
 	struct Entry {
 		Ref<ShapeClass> shape;
-		// Its place in the server's list. Grows within a group, with gaps where other groups have theirs.
+		// The shape's place in the server's list. Grows within a group, with gaps where other groups have theirs.
 		int index = 0;
 	};
 	struct Group {

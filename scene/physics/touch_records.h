@@ -67,7 +67,7 @@ public:
 	// A recorded node has entered the tree, or is about to leave it.
 	void follow(ObjectID p_id, bool p_enters);
 
-	// Those that still exist, in the order of their ids.
+	// The recorded objects that still exist, in the order of their ids.
 	Array get_objects() const;
 
 	// The four signals about "body" or "area", objects of the class `p_class`.

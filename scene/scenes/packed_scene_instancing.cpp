@@ -17,7 +17,7 @@ class SceneState::Instancer {
 
 	// For each record; 0 for none, and for records still to come.
 	Vector<ObjectID> nodes;
-	// Those whose parent has vanished. They live until the connections are made.
+	// Nodes whose parent has vanished. They live until the connections are made.
 	Vector<ObjectID> strays;
 	// Resources that every instance has a copy of its own of.
 	Map<Ref<Resource>, Ref<Resource>> local_resources;

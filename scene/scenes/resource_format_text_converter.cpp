@@ -15,7 +15,7 @@ class ReferencedResource : public Resource {
 
 public:
 	const ObjectKind kind;
-	// Its index among the other files, or its number in this one.
+	// The resource's index among the other files, or its number in this one.
 	const int number;
 
 	ReferencedResource(ObjectKind p_kind, int p_number) : kind(p_kind), number(p_number) {}

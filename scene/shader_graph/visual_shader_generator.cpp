@@ -80,7 +80,7 @@ struct VisualShaderCode {
 	StringBuilder function_code[VisualShader::TYPE_MAX];
 	StringBuilder epilogues[VisualShader::TYPE_MAX];
 	Vector<VisualShader::DefaultTextureParam> default_textures;
-	// Whose common code is written: classes by name, kinds of nodes that a script defines by that.
+	// What has its common code written: classes by name, kinds of nodes that a script defines by that.
 	Set<StringName> classes;
 	Set<ObjectID> scripts;
 

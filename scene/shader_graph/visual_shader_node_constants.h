@@ -48,7 +48,7 @@ CONSTANT_NODE(VisualShaderNodeTransformConstant, Transform, Transform(), "Transf
 
 #undef CONSTANT_NODE
 
-// Its alpha is an output of its own.
+// A colour's alpha is an output of its own.
 class VisualShaderNodeColorConstant : public VisualShaderNodeConstant<Color> {
 	OBJECT_CLASS(VisualShaderNodeColorConstant, VisualShaderNode);
 

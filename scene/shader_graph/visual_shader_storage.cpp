@@ -45,7 +45,7 @@ static String get_render_mode_name(const String &p_path) { return p_path.get_sli
 void VisualShader::_get_property_list(List<PropertyInfo> *p_list) const {
 	p_list->push_back(PropertyInfo(Variant::INT, "mode", PROPERTY_HINT_ENUM, "Spatial,CanvasItem,Particles"));
 
-	// Both in the order of their names.
+	// Options and flags are listed in the order of their names.
 	Map<String, String> options;
 	Set<String> flags;
 	for (const String name : ShaderTypes::get_singleton()->get_modes(VisualServer::ShaderMode(shader_mode))) {

@@ -22,7 +22,7 @@ private:
 	mutable RWLock rw_lock;
 	// As long as this object lives; empty only without a rendering server.
 	RID proxy;
-	// Those behind the count keep what they hold.
+	// Frames behind the count keep what they hold.
 	Frame frames[MAX_FRAMES];
 	int frame_count = 1;
 	// May lie behind the count when that was lowered, until the next step.

@@ -27,7 +27,7 @@ public:
 	int get_camera_feed_id() const { return camera_feed_id; }
 	void set_which_feed(CameraServer::FeedImage p_which_feed) { which_feed = p_which_feed; }
 	CameraServer::FeedImage get_which_feed() const { return which_feed; }
-	// Those of the feed.
+	// Turns the feed itself on and off.
 	void set_camera_active(bool p_active);
 	bool get_camera_active() const;
 

@@ -23,7 +23,7 @@ public:
 		SIDE_FRONT,
 		SIDE_BACK,
 	};
-	// Those of the rendering server.
+	// Numbered as in the rendering server.
 	enum Flags : int {
 		FLAG_MIPMAPS = VisualServer::TEXTURE_FLAG_MIPMAPS,
 		FLAG_REPEAT = VisualServer::TEXTURE_FLAG_REPEAT,

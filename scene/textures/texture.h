@@ -11,7 +11,7 @@ class Texture : public Resource {
 	OBJECT_CLASS(Texture, Resource);
 
 public:
-	// Those of the rendering server.
+	// Numbered as in the rendering server.
 	enum Flags : int {
 		FLAG_MIPMAPS = VisualServer::TEXTURE_FLAG_MIPMAPS,
 		FLAG_REPEAT = VisualServer::TEXTURE_FLAG_REPEAT,
@@ -19,7 +19,7 @@ public:
 		FLAG_ANISOTROPIC_FILTER = VisualServer::TEXTURE_FLAG_ANISOTROPIC_FILTER,
 		FLAG_CONVERT_TO_LINEAR = VisualServer::TEXTURE_FLAG_CONVERT_TO_LINEAR,
 		FLAG_MIRRORED_REPEAT = VisualServer::TEXTURE_FLAG_MIRRORED_REPEAT,
-		// Its pixels are replaced all the time, as those of a video.
+		// The pixels are replaced all the time, as those of a video.
 		FLAG_VIDEO_SURFACE = VisualServer::TEXTURE_FLAG_USED_FOR_STREAMING,
 		FLAGS_DEFAULT = VisualServer::TEXTURE_FLAGS_DEFAULT,
 	};

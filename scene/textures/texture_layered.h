@@ -11,7 +11,7 @@ class TextureLayered : public Resource {
 	OBJECT_CLASS(TextureLayered, Resource);
 
 public:
-	// Those of the rendering server.
+	// Numbered as in the rendering server.
 	enum Flags : int {
 		FLAG_MIPMAPS = VisualServer::TEXTURE_FLAG_MIPMAPS,
 		FLAG_REPEAT = VisualServer::TEXTURE_FLAG_REPEAT,

@@ -28,7 +28,7 @@ protected:
 public:
 	void set_instance_path(const String &p_path) { path = p_path; }
 	String get_instance_path() const { return path; }
-	// Also for properties that this node has itself, such as its script.
+	// Keeps values for properties that this node has itself, too, such as its script.
 	void store_value(const StringName &p_name, const Variant &p_value) { stored_values.push_back({ p_name, p_value }); }
 	const List<StoredValue> &list_stored_values() const { return stored_values; }
 	// By name; with `p_with_order` also the list of names, under ".order".

@@ -203,7 +203,7 @@ void Node::_propagate_exit_tree() {
 		get_script_instance()->call_multilevel(names()._exit_tree, nullptr, 0);
 	}
 	emit_signal(names().tree_exiting);
-	// These calls may have taken a node above out of the tree, and this one with it.
+	// Script and signal may have taken a node above out of the tree, and this one with it.
 	if (!data.inside_tree) {
 		return;
 	}

@@ -81,7 +81,7 @@ void Node::_attach_child(Node *p_child, const StringName &p_name) {
 	if (data.tree) {
 		p_child->_set_tree(data.tree);
 	}
-	// Its callbacks may have taken it away again.
+	// The child's callbacks may have taken it away again.
 	if (!ObjectDB::get_instance(child_id) || p_child->data.parent != this) {
 		return;
 	}
@@ -198,7 +198,7 @@ void Node::move_child(Node *p_child, int p_pos) {
 	if (data.tree) {
 		const ObjectID child_id = p_child->get_instance_id();
 		data.tree->notify_tree_changed();
-		// Its handlers may have taken children away.
+		// Handlers of the signal may have taken children away.
 		to = MIN(to, data.children.size() - 1);
 		if (!ObjectDB::get_instance(child_id) || p_child->data.parent != this) {
 			for (int i = from; i <= to; ++i) {
@@ -413,7 +413,7 @@ void Node::_unlist_child_name(const Node *p_child) {
 		entry->value().only = nullptr;
 	}
 
-	// Its number is free again. How it was put behind the name is a setting.
+	// The number in the child's name is free again. How it was put behind the name is a setting.
 	String name = p_child->data.name;
 	int end = name.length();
 	while (end > 0 && is_digit(name[end - 1])) {

@@ -182,7 +182,7 @@ bool Node::is_greater_than(const Node *p_node) const {
 	if (p_node == this) {
 		return false;
 	}
-	// Both go up to the same depth, then together until they share a parent.
+	// Both nodes' ancestors are followed up to the same depth, then together until they share a parent.
 	const Node *a = this;
 	const Node *b = p_node;
 	while (a->data.depth > b->data.depth) {

@@ -6,7 +6,7 @@
 class ResourcePreloader : public Node {
 	OBJECT_CLASS(ResourcePreloader, Node);
 
-	// None is null.
+	// Never holds null.
 	Map<StringName, Ref<Resource>> resources;
 
 	// As scenes store it: the names in order, then their resources.

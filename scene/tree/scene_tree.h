@@ -132,7 +132,7 @@ private:
 	bool multiplayer_poll = true;
 	List<Ref<SceneTreeTimer>> timers;
 	SelfList<Node>::List transform_changes;
-	// Those that show a native window of their own, by that window. An entry may outlive its viewport.
+	// Viewports that show a native window of their own, by that window. An entry may outlive its viewport.
 	Map<RID, Viewport *> render_windows;
 
 	// An editor's changes to a scene, repeated in all its instances here. Nodes and resources have the editor's numbers.
@@ -261,7 +261,7 @@ public:
 
 	// The running level or screen, a child of the root.
 	void install_current_scene(Node *p_current);
-	// These take effect at the next flush of the message queue; without a scene only the old one goes.
+	// The change takes effect at the next flush of the message queue; without a scene only the old one goes.
 	Error change_scene(const String &p_path);
 	Error change_scene_to(const Ref<PackedScene> &p_scene);
 	Error reload_current_scene();

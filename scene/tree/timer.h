@@ -22,7 +22,7 @@ private:
 	TimerProcessMode process_mode = TIMER_PROCESS_IDLE;
 	bool one_shot = false;
 	bool autostart = false;
-	// Also while paused.
+	// True even while paused.
 	bool counting = false;
 	bool paused = false;
 

@@ -17,7 +17,7 @@ class VideoPlayer : public Control {
 	// Blocks that the mixer leaves out while the ring fills, rather than let its start fade out.
 	static constexpr int MAX_SKIPPED_BLOCKS = 2;
 
-	// These change under the audio server's lock only.
+	// Stream and playback change under the audio server's lock only.
 	Ref<VideoStream> stream;
 	Ref<VideoStreamPlayback> playback;
 	AudioRBResampler resampler;

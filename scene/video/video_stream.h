@@ -11,7 +11,7 @@ class VideoStreamPlayback : public Resource {
 	OBJECT_CLASS(VideoStreamPlayback, Resource);
 
 public:
-	// Also rewinds.
+	// Stopping also rewinds.
 	virtual void stop() = 0;
 	virtual void play() = 0;
 	// These two are asked by the thread that mixes sound, too.

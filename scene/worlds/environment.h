@@ -10,7 +10,7 @@ class Environment : public Resource {
 	OBJECT_CLASS(Environment, Resource);
 
 public:
-	// Those of the rendering server, here and below.
+	// All enums here are numbered as in the rendering server.
 	enum BGMode : int {
 		BG_CLEAR_COLOR,
 		BG_COLOR,

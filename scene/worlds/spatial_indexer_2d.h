@@ -42,7 +42,7 @@ private:
 	struct Sighting {
 		// In which the notifier was last found.
 		uint64_t pass = 0;
-		// It knows.
+		// The notifier knows that it is seen.
 		bool is_told = false;
 	};
 

@@ -13,7 +13,7 @@
 // Sent by whoever begins a new scene.
 static constexpr int NOTIFICATION_SET_DEFAULTS = 28;
 
-// Those that have installed their environment in a world.
+// The group of the nodes that have installed their environment in a world.
 static StringName get_group(const Ref<World> &p_world) { return "_world_environment_" + itos(p_world->get_scenario().get_id()); }
 
 Ref<World> WorldEnvironment::_find_world() const {

@@ -88,7 +88,7 @@ Vector3 ARVRPositionalTracker::get_position() const {
 Transform ARVRPositionalTracker::get_transform(bool p_adjust_by_reference_frame) const {
 	Transform transform;
 	{
-		// Both of the same moment.
+		// Orientation and position must be of the same moment.
 		const MutexLock lock(mutex);
 		transform = Transform(orientation, get_position());
 	}

@@ -116,7 +116,7 @@ public:
 	uint64_t get_last_commit_usec() const { return last_commit_usec; }
 	uint64_t get_last_frame_usec() const { return last_frame_usec; }
 
-	// Those in the scene tree.
+	// Counts the cameras in the scene tree.
 	void hvk_add_an_arvr_camera() { ++hvk_arvr_camera_count; }
 	void hvk_remove_an_arvr_camera();
 	// How much the origin is scaled for a second camera beside the viewer's; the argument is a size that is reduced to 2.5.

@@ -12,7 +12,7 @@ public:
 
 	// A project asks for it, or wants it no more; any thread may call. It becomes active only if the screen and its driver can do it.
 	virtual void set_enabled(bool p_enabled) {}
-	// Also gets ready when somebody has asked for it since.
+	// Gets ready first when somebody has asked for it since.
 	virtual bool is_active() = 0;
 
 	// What the driver shares, as names of the graphics library: 0 until it was active.

@@ -63,7 +63,7 @@ public:
 	virtual void set_device(const String &p_device) {}
 	virtual void lock() = 0;
 	virtual void unlock() = 0;
-	// Also called when the driver was never used.
+	// Called even when the driver was never used.
 	virtual void finish() = 0;
 
 	virtual Error capture_start() { return FAILED; }

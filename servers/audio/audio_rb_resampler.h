@@ -16,7 +16,7 @@ class AudioRBResampler {
 	static constexpr uint32_t FRACTION_BITS = 13;
 	static constexpr uint32_t ONE_FRAME = 1 << FRACTION_BITS;
 	static constexpr uint32_t FRACTION_MASK = ONE_FRAME - 1;
-	// So that a position fits into 32 bits.
+	// With no more a position fits into 32 bits.
 	static constexpr uint32_t MAX_BITS = 18;
 
 	// The ring has 2 to the power of `rb_bits` frames; one always stays free.

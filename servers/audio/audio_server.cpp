@@ -256,7 +256,7 @@ void AudioServer::mix_step() {
 	}
 	const bool is_any_soloed = _update_soloed_buses();
 	for (const Set<CallbackItem>::Element *E = callbacks.front(); E;) {
-		// It may remove itself.
+		// The callback may remove itself.
 		const CallbackItem item = E->get();
 		E = E->next();
 		item.callback(item.userdata);

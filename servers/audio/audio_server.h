@@ -75,7 +75,7 @@ private:
 		Vector<Effect> effects;
 		float volume_db = 0;
 		StringName send;
-		// Its place in `buses`.
+		// The bus's place in `buses`.
 		int index_cache = 0;
 	};
 

@@ -177,7 +177,7 @@ real_t Body2DSW::get_param(Physics2DServer::BodyParameter p_param) const {
 }
 
 void Body2DSW::_place(const Transform2D &p_transform) {
-	// Those that lay on the body lose their pairs with it when it is gone at once.
+	// Bodies that lay on this one lose their pairs with it when it is gone at once.
 	wake_up_neighbours();
 	_set_transform(p_transform);
 	_set_inv_transform(p_transform.affine_inverse());

@@ -132,9 +132,6 @@ public:
 	Vector2 get_velocity_at(const Vector2 &p_offset) const {
 		return linear_velocity + Vector2(-angular_velocity * p_offset.y, angular_velocity * p_offset.x);
 	}
-	Vector2 get_bias_velocity_at(const Vector2 &p_offset) const {
-		return bias_linear_velocity + Vector2(-bias_angular_velocity * p_offset.y, bias_angular_velocity * p_offset.x);
-	}
 	// The way of the current step, for continuous collision detection.
 	const Vector2 &get_motion() const { return motion; }
 

@@ -392,7 +392,7 @@ int BroadPhase2DHashGrid::query_segment(
 	};
 	const Vector2 way = p_to - p_from, width = Vector2(std::abs(way.y), std::abs(way.x)) * real_t(0.5);
 	const Rect2 bounds = Rect2(p_from, Size2()).expand(p_to);
-	// Its corners don't all lie on one side of the segment, and it overlaps along x and y.
+	// True when the rectangle's corners don't all lie on one side of the segment, and both overlap along x and y.
 	const auto test = [&](const Rect2 &p_rect) {
 		const real_t distance = way.cross(p_rect.position + p_rect.size * real_t(0.5) - p_from);
 		return std::abs(distance) <= width.dot(p_rect.size) && p_rect.intersects(bounds, true);

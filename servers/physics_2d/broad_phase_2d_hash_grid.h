@@ -53,7 +53,7 @@ class BroadPhase2DHashGrid : public BroadPhase2DSW {
 		Place place = PLACE_NONE;
 		Rect2 rect;
 		Rect2 reach;
-		// That the reach covers.
+		// The cells that the reach covers.
 		CellRange cells;
 		// The last query that found it.
 		uint64_t query_pass = 0;

@@ -174,7 +174,7 @@ bool DampedSpringJoint2DSW::setup(real_t p_step) {
 	const real_t rn_A = rA.cross(n), rn_B = rB.cross(n);
 	const real_t k = A->inv_mass + B->inv_mass + A->inv_inertia * rn_A * rn_A + B->inv_inertia * rn_B * rn_B;
 	if (k == 0) {
-		// Neither can be moved.
+		// Neither body can be moved.
 		return false;
 	}
 	n_mass = 1 / k;

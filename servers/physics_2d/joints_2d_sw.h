@@ -53,7 +53,7 @@ public:
 	bool setup(real_t p_step) override;
 	void solve(real_t p_step) override;
 
-	// There is one parameter, 0: the softness.
+	// The only parameter is 0, the softness.
 	void set_param(int p_param, real_t p_value);
 	real_t get_param(int p_param) const;
 };

@@ -149,7 +149,7 @@ Variant Physics2DDirectBodyStateSW::get_contact_collider_shape_metadata(int p_co
 	FAIL_NULL_V(body, Variant());
 	FAIL_INDEX_V(p_contact_idx, body->contact_count, Variant());
 	const Body2DSW::Contact &contact = body->contacts[p_contact_idx];
-	// It may be gone since, or have other shapes.
+	// The other body may be gone since, or have other shapes.
 	const Body2DSW *collider = Physics2DServerSW::current->find_body(contact.collider);
 	if (!collider || contact.collider_shape < 0 || contact.collider_shape >= collider->get_shape_count()) {
 		return Variant();

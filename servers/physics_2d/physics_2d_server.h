@@ -154,7 +154,7 @@ public:
 
 	virtual bool intersect_ray(const Vector2 &p_from, const Vector2 &p_to, RayResult &r_result, const Set<RID> &p_exclude = Set<RID>(),
 			uint32_t p_collision_layer = 0xFFFFFFFF, bool p_collide_with_bodies = true, bool p_collide_with_areas = false) = 0;
-	// These return how many results they wrote. With `p_pick_point` only what can be picked counts.
+	// Queries with an array return how many results they wrote. With `p_pick_point` only what can be picked counts.
 	virtual int intersect_point(const Vector2 &p_point, ShapeResult *r_results, int p_result_max, const Set<RID> &p_exclude = Set<RID>(),
 			uint32_t p_collision_layer = 0xFFFFFFFF, bool p_collide_with_bodies = true, bool p_collide_with_areas = false,
 			bool p_pick_point = false) = 0;

@@ -19,7 +19,7 @@ struct ShapeContactBuffer {
 	real_t one_way_depth = 0;
 	int capacity = 0;
 	int count = 0;
-	// Those stored, also in the place of others.
+	// Contacts that were stored, those in the place of others included.
 	int accepted = 0;
 	int rejected_by_direction = 0;
 	// Point on A, then point on B, of each contact: twice the capacity.

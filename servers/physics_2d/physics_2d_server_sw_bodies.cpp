@@ -293,7 +293,7 @@ void Physics2DServerSW::body_add_collision_exception(RID p_body, RID p_excepted_
 	FAIL_IF(!body);
 	body->add_exception(p_excepted_body);
 	body->wake_up();
-	// It may lie on this one.
+	// The other body may lie on this one.
 	if (Body2DSW *excepted_body = find_body(p_excepted_body)) {
 		excepted_body->wake_up();
 	}

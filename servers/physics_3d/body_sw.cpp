@@ -156,7 +156,7 @@ void BodySW::set_mode(PhysicsServer::BodyMode p_mode) {
 		angular_velocity = Vector3();
 		if (mode == PhysicsServer::BODY_MODE_KINEMATIC && previous != PhysicsServer::BODY_MODE_KINEMATIC) {
 			first_time_kinematic = true;
-			// It stays where it is until it is told to move.
+			// The body stays where it is until it is told to move.
 			new_transform = get_transform();
 		}
 	}
@@ -212,7 +212,7 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 					first_time_kinematic = false;
 				}
 			} else if (mode == PhysicsServer::BODY_MODE_STATIC) {
-				// Those it leaves and those it comes to.
+				// Wakes the bodies that this one leaves, and below those that it comes to.
 				_wake_up_neighbours();
 				_set_transform(target);
 				_set_inv_transform(get_transform().affine_inverse());

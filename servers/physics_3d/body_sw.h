@@ -140,7 +140,7 @@ public:
 		return linear_velocity + angular_velocity.cross(p_position - center_of_mass);
 	}
 
-	// None of these wake the body.
+	// Impulses don't wake the body.
 	void apply_central_impulse(const Vector3 &p_j) { linear_velocity += p_j * inv_mass; }
 	void apply_impulse(const Vector3 &p_position, const Vector3 &p_j) {
 		linear_velocity += p_j * inv_mass;

@@ -39,7 +39,7 @@ public:
 	virtual bool is_static(ID p_id) const = 0;
 	virtual int get_subindex(ID p_id) const = 0;
 
-	// These write at most p_max_results entries, none twice, and return how many. A box that only touches counts. The array of
+	// Queries write at most `p_max_results` entries, none twice, and return how many. A box that only touches counts. The array of
 	// subindices may be null.
 	virtual int cull_point(const Vector3 &p_point, CollisionObjectSW **r_results, int p_max_results, int *r_subindices) = 0;
 	virtual int cull_segment(

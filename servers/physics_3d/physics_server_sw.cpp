@@ -737,7 +737,7 @@ void PhysicsServerSW::body_add_collision_exception(RID p_body, RID p_excepted_bo
 	FAIL_IF(!body);
 	body->add_exception(p_excepted_body);
 	body->wakeup();
-	// It may lie on this one.
+	// The other body may lie on this one.
 	if (body_owner.owns(p_excepted_body)) {
 		body_owner.get(p_excepted_body)->wakeup();
 	}

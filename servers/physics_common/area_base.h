@@ -60,7 +60,7 @@ protected:
 
 	// Takes the shapes out of the broad phase; `_shape_changed` brings them back.
 	virtual void _end_pairs() = 0;
-	// There is something to report after the step.
+	// Called when there is something to report after the step.
 	virtual void _queue_monitor_update() = 0;
 
 public:

@@ -3,7 +3,7 @@
 
 #include "core/containers/rid.h"
 
-// Those that are left. Whoever may still know of them must be gone, or bear it.
+// Deletes the records that are left. Whoever may still know of them must be gone, or bear it.
 template <typename T>
 void delete_records(RID_Owner<T> &p_owner) {
 	List<RID> rids;

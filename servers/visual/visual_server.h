@@ -25,7 +25,7 @@ class VisualServer : public Object {
 	// Null until somebody asks for them.
 	RID test_texture;
 	RID white_texture;
-	// None so far.
+	// Never made so far.
 	RID cube_material;
 
 	Error _surface_set_data(const Array &p_arrays, uint32_t p_format, const uint32_t *p_offsets, uint32_t p_stride,
@@ -74,7 +74,7 @@ public:
 
 	enum TextureType : int {
 		TEXTURE_TYPE_2D,
-		// Its pixels come from outside; scripts don't see it.
+		// The pixels come from outside; scripts don't see this type.
 		TEXTURE_TYPE_EXTERNAL,
 		TEXTURE_TYPE_CUBEMAP,
 		TEXTURE_TYPE_2D_ARRAY,

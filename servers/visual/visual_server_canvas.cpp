@@ -45,7 +45,7 @@ void Children::_close_holes() {
 	hole_count = 0;
 }
 
-// Those of equal index keep their order.
+// Items of equal index keep their order.
 struct ByIndex {
 	bool operator()(const Item *p_left, const Item *p_right) const {
 		return p_left->index != p_right->index ? p_left->index < p_right->index : p_left->place < p_right->place;

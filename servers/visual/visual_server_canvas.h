@@ -68,7 +68,7 @@ public:
 	};
 
 	struct Canvas : RID_Data {
-		// Those that show it; `VisualServerViewport` keeps the two sides together.
+		// Viewports that show the canvas; `VisualServerViewport` keeps the two sides together.
 		Set<RID> viewports;
 		Set<RasterizerCanvas::Light *, ById> lights;
 		Set<RasterizerCanvas::LightOccluderInstance *, ById> occluders;

@@ -430,7 +430,7 @@ void VisualServerCanvas::canvas_item_add_particles(
 	part->particles = p_particles;
 	part->texture = p_texture;
 	part->normal_map = p_normal_map;
-	// They take their first step before anybody sees them.
+	// Particles take their first step before anybody sees them.
 	VSG::storage->particles_request_process(p_particles);
 }
 

@@ -49,7 +49,7 @@ public:
 		VisualServer::ViewportDebugDraw debug_draw = VisualServer::VIEWPORT_DEBUG_DRAW_DISABLED;
 		bool transparent_background = false;
 		bool use_arvr = false;
-		// That of the scene tree.
+		// The root viewport of the scene tree.
 		bool main_viewport = false;
 		bool render_direct_to_screen = false;
 		bool hide_scenario = false;

@@ -10,7 +10,7 @@
 using Light = RasterizerCanvas::Light;
 using LightOccluderInstance = RasterizerCanvas::LightOccluderInstance;
 
-// Those that others show come before those that show them, and those in a window last.
+// Viewports that others show come before those that show them, and those in a window last.
 void VisualServerViewport::_sort_active_viewports() {
 	struct Order {
 		bool is_on_screen;
@@ -98,7 +98,7 @@ void VisualServerViewport::draw_viewports() {
 			}
 		}
 		if (!is_stereo) {
-			// Also when it wasn't due: the window has another buffer in each frame.
+			// The window has another buffer in each frame, so it gets the picture even when nothing was drawn.
 			_show_in_window(vp);
 		}
 		OS::get_singleton()->window_swap_buffers(vp->window_rid);
@@ -261,7 +261,7 @@ Vector<RID> VisualServerViewport::get_canvases_in_order(const RID &p_viewport) c
 	return rids;
 }
 
-// Those of all canvases light all canvases.
+// The lights of all canvases light all canvases.
 void VisualServerViewport::_cull_lights(const Rect2 &p_clip_rect) {
 	lights_in_sight = nullptr;
 	lights_with_shadow = nullptr;
@@ -318,7 +318,7 @@ void VisualServerViewport::_update_light_shadows() {
 				from_light.basis_determinant() != 0 ? from_light.affine_inverse() : Transform2D(), light->item_shadow_mask,
 				float(double(light->radius_cache) / 1000), float(double(light->radius_cache) * 1.1), occluders,
 				&light->shadow_matrix_cache);
-		// It needs the matrix of these shadows, not that of the last frame's.
+		// The light needs the matrix of these shadows, not that of the last frame's.
 		VSG::canvas_render->light_internal_update(light->light_internal, light);
 	}
 }

@@ -102,7 +102,7 @@ void VisualServerViewport::_draw_xr_main_camera(Viewport *p_viewport, ARVRInterf
 	for (int i = 0; i < 3; ++i) {
 		rotation.elements[i] = Vector3(header.rotation[i * 3], header.rotation[i * 3 + 1], header.rotation[i * 3 + 2]);
 	}
-	// It looks the other way, upside down.
+	// The camera of the other program looks the other way, upside down.
 	rotation = rotation * Basis(Vector3(1, 0, 0), Math_PI);
 
 	VSG::storage->hvk_create_xr_fbo(p_viewport->render_target, picture);

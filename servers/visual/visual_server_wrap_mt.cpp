@@ -129,7 +129,7 @@ void VisualServerWrapMT::sync() {
 
 void VisualServerWrapMT::request_frame_drawn_callback(Object *p_where, const StringName &p_method, const Variant &p_userdata) {
 	FAIL_NULL(p_where);
-	// It may be gone when its turn comes.
+	// The object may be gone when its turn comes.
 	const ObjectID id = p_where->get_instance_id();
 	if (own_thread) {
 		if (Thread::is_main_thread()) {

@@ -151,7 +151,7 @@ TEST_P(CanvasPicture, copies_the_part_of_the_screen_that_it_is_told) {
 			reader, make_material("void fragment() { COLOR = textureLod(SCREEN_TEXTURE, SCREEN_UV + vec2(0.0, 0.5), 0.0); }"));
 	expect_pixels({ { 32, 8, 0x0000FF }, { 32, 40, 0xFF0000 }, { 32, 50, 0x00FF00 } });
 	if (GetParam() == gl::Version::OPENGL_2_1) {
-		// It keeps no smaller ones.
+		// The renderer keeps no smaller pictures.
 		return;
 	}
 	// A soft copy of all of it, from the smaller ones.

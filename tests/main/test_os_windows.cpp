@@ -648,7 +648,7 @@ TEST_F(OSWindows, makes_and_closes_extra_windows) {
 	EXPECT_EQ(os->get_resized_windows(), Vector<RID>({ window }));
 	EXPECT_TRUE(os->get_resized_windows().empty());
 
-	// Its own surface, the main window's context.
+	// A window has a surface of its own, and the main window's context.
 	const HGLRC context = wglGetCurrentContext();
 	const HDC surface = wglGetCurrentDC();
 	server->make_current(window);

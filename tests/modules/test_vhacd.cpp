@@ -150,7 +150,7 @@ TEST(VHACD, GrowsHullsPointByPoint) {
 	EXPECT_EQ(grow({ { 0, 0, 0 }, { 1, 1, 1 }, { 2, 2, 2 }, { 3, 3, 3 } }, 64, mesh), VHACD::IncrementalHull::ALL_ON_ONE_LINE);
 	EXPECT_TRUE(mesh.m_triangles.empty());
 	EXPECT_EQ(grow({ { 0, 0, 0 }, { 1, 0, 0 } }, 64, mesh), VHACD::IncrementalHull::TOO_FEW_POINTS);
-	// Both sides of what is flat.
+	// A flat hull has triangles on both sides.
 	EXPECT_EQ(grow({ { 0, 0, 0 }, { 1, 0, 0 }, { 0, 1, 0 } }, 64, mesh), VHACD::IncrementalHull::SUCCESS);
 	EXPECT_EQ(mesh.m_triangles.size(), 2u);
 	EXPECT_EQ(grow({ { 0, 0, 0 }, { 1, 0, 0 }, { 1, 1, 0 }, { 0, 1, 0 }, { 0.5, 0.5, 0 } }, 64, mesh), VHACD::IncrementalHull::SUCCESS);

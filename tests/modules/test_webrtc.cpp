@@ -377,7 +377,7 @@ TEST_F(WebRTC, PassesTextsToLibraries) {
 	const Ref<WebRTCPeerConnection> connection(WebRTCPeerConnection::create());
 	const Ref<WebRTCDataChannel> channel = connection->create_data_channel(String::utf8("grün"));
 	EXPECT_EQ(asked, "grün {}\n");
-	// It comes back byte by byte.
+	// The label comes back byte by byte.
 	EXPECT_EQ(channel->get_label(), String("gr\xc3\xbcn"));
 	EXPECT_EQ(channel->get_protocol(), "");
 	EXPECT_TRUE(connection->create_data_channel("refused").is_null());

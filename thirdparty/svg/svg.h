@@ -21,7 +21,7 @@ struct SvgTransform {
 	float a = 1, b = 0, c = 0, d = 1, e = 0, f = 0;
 
 	SvgVector apply(SvgVector p_point) const { return { a * p_point.x + c * p_point.y + e, b * p_point.x + d * p_point.y + f }; }
-	// This one first, then the other.
+	// Applies this one first, then the other.
 	SvgTransform then(const SvgTransform &p_next) const;
 	// The identity for one that squeezes everything into a line.
 	SvgTransform inverse() const;

@@ -66,7 +66,7 @@ bool IncrementalHull::BuildInitialPolytope() {
 		}
 		return true;
 	}
-	// Those in one plane get another one above it for a while.
+	// Points in one plane get another one above it for a while.
 	m_isFlat = true;
 	Vec3 middle;
 	m_vertices.ForEach([&](const Vertex *p_vertex) { middle += p_vertex->m_pos; });

@@ -54,7 +54,7 @@ public:
 
 	virtual void Clip(const CutPlane &p_plane, PrimitiveSet &r_positive, PrimitiveSet &r_negative) const = 0;
 	virtual void SelectSurface(PrimitiveSet &r_target) const = 0;
-	// Those along the plane, and every `p_sampling`th of the others.
+	// Collects the points along the plane, and every `p_sampling`th of the others.
 	virtual void CollectSidePoints(
 			const CutPlane &p_plane, std::vector<Vec3> &r_positive, std::vector<Vec3> &r_negative, size_t p_sampling) const {}
 	virtual void ComputeClippedVolumes(const CutPlane &p_plane, double &r_positive, double &r_negative) const {

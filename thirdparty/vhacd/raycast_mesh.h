@@ -12,7 +12,7 @@ class RaycastMesh {
 	const std::vector<Triangle> &m_indices;
 
 public:
-	// They must live as long as this does.
+	// Vertices and indices must live as long as this does.
 	RaycastMesh(const std::vector<Vec3> &p_vertices, const std::vector<Triangle> &p_indices) :
 			m_vertices(p_vertices), m_indices(p_indices) {}
 

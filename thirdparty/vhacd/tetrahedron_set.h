@@ -32,7 +32,6 @@ public:
 
 	// A piece of a cut tetrahedron: 4 points, or 6.
 	void TetrahedralizeClippedPiece(const std::vector<Vec3> &p_points);
-	const std::vector<Tetrahedron> &GetTetrahedra() const { return m_tetrahedra; }
 
 	std::unique_ptr<PrimitiveSet> Create() const override { return std::make_unique<TetrahedronSet>(); }
 	size_t GetPrimitiveCount() const override { return m_tetrahedra.size(); }

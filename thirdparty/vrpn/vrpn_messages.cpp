@@ -63,13 +63,6 @@ PayloadWriter &PayloadWriter::add_int(int32_t p_value) {
 	return *this;
 }
 
-PayloadWriter &PayloadWriter::add_double(double p_value) {
-	uint64_t bits;
-	memcpy(&bits, &p_value, sizeof(bits));
-	append_number(bytes, bits, 8);
-	return *this;
-}
-
 PayloadWriter &PayloadWriter::add_text(std::string_view p_text, int p_size) {
 	bytes += p_text;
 	bytes.append(p_size - p_text.size(), 0);

@@ -26,7 +26,7 @@ struct Message {
 	std::string_view payload;
 };
 
-// Both sides begin with it, without waiting for the other's.
+// Both sides of a connection begin with this, without waiting for the other's.
 std::string_view get_greeting();
 // Of at least the greeting's size.
 bool is_greeting_understood(std::string_view p_bytes);
@@ -42,7 +42,6 @@ class PayloadWriter {
 
 public:
 	PayloadWriter &add_int(int32_t p_value);
-	PayloadWriter &add_double(double p_value);
 	// Filled up with zeros.
 	PayloadWriter &add_text(std::string_view p_text, int p_size);
 	std::string_view get_bytes() const { return bytes; }

@@ -451,7 +451,7 @@ uniform int reflection_count;
 vec3 read_reflection(ReflectionData probe, vec3 direction, float level) {
 	// The half that looks along -z comes first.
 	vec2 uv = paraboloid_uv(vec3(direction.xy, -direction.z));
-	// Its neighbours in the atlas must not shine in.
+	// The probe's neighbours in the atlas must not shine in.
 	vec2 border = 0.5 * exp2(level) / vec2(textureSize(reflection_atlas, 0)) / probe.atlas_clamp.zw;
 	float half_start = uv.y < 0.5 ? 0.0 : 0.5;
 	uv = clamp(uv, vec2(border.x, half_start + border.y), vec2(1.0 - border.x, half_start + 0.5 - border.y));
@@ -527,7 +527,7 @@ void add_gi_probe(sampler3D probe, mat4 matrix, vec3 bounds, vec3 cell_size, flo
 	if (any(bvec2(any(lessThan(place, vec3(0.0))), any(greaterThan(place, bounds))))) {
 		return;
 	}
-	// It fades over a tenth of its size.
+	// A probe fades over a tenth of its size.
 	vec3 border = clamp(min(place, bounds - place) / (bounds * 0.1), 0.0, 1.0);
 	float weight = min(border.x, min(border.y, border.z)) + 0.0001;
 	float max_distance = length(bounds);
@@ -761,7 +761,7 @@ void main() {
 	sss_buffer = sss_strength;
 #endif
 #else
-	// This light is added to what the first one left.
+	// A further light is added to what the first one left.
 	diffuse_buffer = vec4(diffuse_light, 0.0);
 	specular_buffer = vec4(specular_light, 0.0);
 	normal_mr_buffer = vec4(0.0);

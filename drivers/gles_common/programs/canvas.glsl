@@ -204,7 +204,7 @@ void main() {
 	outvec = vec4(vertex, 0.0, 1.0);
 #endif
 #ifdef USE_PARTICLES
-	// They are as large as their texture.
+	// Particles are as large as their texture.
 	outvec.xy /= color_texpixel_size;
 #endif
 

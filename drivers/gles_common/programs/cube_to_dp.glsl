@@ -51,7 +51,7 @@ void main() {
 	float depth = textureCube(source_cube, direction).r;
 #endif
 	depth = 2.0 * z_near * z_far / (z_far + z_near - (depth * 2.0 - 1.0) * (z_far - z_near));
-	// It was measured along the axis of the side.
+	// The depth was measured along the axis of the side.
 	vec3 along = abs(direction);
 	float distance = depth / max(along.x, max(along.y, along.z));
 	distance = clamp((distance + bias) / z_far, 0.0, 1.0);

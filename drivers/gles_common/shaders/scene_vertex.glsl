@@ -52,7 +52,7 @@ mat4 final_projection_matrix = mat4(1.0);
 float roughness = 1.0;
 float point_size = 1.0;
 
-// It may change these two.
+// The material's code may change these two.
 #define world_transform world_matrix
 #define projection_matrix final_projection_matrix
 void run_material() {

@@ -3,7 +3,7 @@
 #include "core/containers/set.h"
 #include "platform/winapi/winapi.h"
 
-// Those with an opened library's record.
+// The tables that have a record of an opened library.
 static BinaryMutex tables_lock;
 static Set<LibraryTableBase *> tables;
 
@@ -20,7 +20,7 @@ static std::shared_ptr<OpenNativeLibrary> find_owner(const void *p_record, size_
 			}
 		}
 	}
-	// They may be in a library that this one is linked with.
+	// The functions may be in a library that the calling one is linked with.
 	return NativeLibraryCall::get_library();
 }
 

@@ -85,7 +85,7 @@ public:
 	void get_script_property_list(List<PropertyInfo> *p_list) const override;
 };
 
-// Their methods are cast to T's, for those of this class would bind into `Script`.
+// The methods are cast to T's, for those of this class would bind into `Script`.
 template <typename T, typename Library>
 void NativeScriptResource::bind_methods_of() {
 	ClassDB::bind_method({ "set_class_name", "class_name" }, static_cast<void (T::*)(const String &)>(&T::set_native_class));

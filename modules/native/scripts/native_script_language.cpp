@@ -207,7 +207,7 @@ void NativeScriptLanguage::_close_released_libraries() {
 		if (!released) {
 			return;
 		}
-		// There may be more.
+		// More libraries may have been released.
 		has_released_libraries = true;
 		_free_callbacks(released->classes);
 		NativeObject *native = NativeObject::of(released->native.ptr(), twin);

@@ -45,7 +45,7 @@ struct NativeScriptDesc {
 	HashMap<StringName, Method> methods;
 	HashMap<StringName, Property> properties;
 	HashMap<StringName, Signal> signals;
-	// Those of the methods that are asked for with every property, notification or change of hands. Null for those that aren't there.
+	// Methods that are asked for with every property, notification or change of hands. Null for those that aren't there.
 	const Method *set_fallback = nullptr;
 	const Method *get_fallback = nullptr;
 	const Method *notification = nullptr;
@@ -94,9 +94,9 @@ private:
 		Callback thread_exit = nullptr;
 		// Entry points that run just now.
 		int running = 0;
-		// Its classes are known to the main thread alone.
+		// The library's classes are known to the main thread alone.
 		bool is_registering = false;
-		// Its last script went.
+		// The library's last script went.
 		bool is_released = false;
 	};
 

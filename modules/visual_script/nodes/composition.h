@@ -7,7 +7,7 @@ class QNRVisualScriptConstructor : public VisualScriptValueNode {
 	OBJECT_CLASS(QNRVisualScriptConstructor, QNRVisualScriptNode);
 
 	Variant::Type type = Variant::NIL;
-	// Its arguments are the inputs.
+	// The inputs are this constructor's arguments.
 	MethodInfo constructor;
 
 protected:
@@ -35,7 +35,7 @@ class QNRVisualScriptDeconstruct : public VisualScriptValueNode {
 		Variant::Type type = Variant::NIL;
 	};
 
-	// Those that a value of the type has, or those that a file names.
+	// The elements that a value of the type has, or those that a file names.
 	Vector<Element> elements;
 	Variant::Type type = Variant::NIL;
 

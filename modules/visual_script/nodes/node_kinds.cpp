@@ -90,7 +90,7 @@ static Ref<QNRVisualScriptNode> create_deconstruct_node(const String &p_name) {
 	return node;
 }
 
-// Such as "functions/constructors/Vector2(x, y)", or with one argument "functions/constructors/float(int)".
+// A name such as "functions/constructors/Vector2(x, y)", or with one argument "functions/constructors/float(int)".
 static String get_constructor_kind(Variant::Type p_type, const MethodInfo &p_constructor) {
 	String arguments;
 	for (const PropertyInfo &argument : p_constructor.args) {

@@ -36,7 +36,7 @@ public:
 	float get_wait_time() { return wait_time; }
 };
 
-// Its outputs are the arguments of the signal.
+// Waits for a signal; the outputs are the signal's arguments.
 class QNRVisualScriptYieldSignal : public VisualScriptSequencedNode {
 	OBJECT_CLASS(QNRVisualScriptYieldSignal, QNRVisualScriptNode);
 

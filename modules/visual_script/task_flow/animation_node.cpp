@@ -111,7 +111,7 @@ int HVKVisualScriptNodeInstanceCustomAnimPlayer::step(const Variant **p_inputs, 
 			}
 		}
 		started = true;
-		// It was another clip that played.
+		// The restart was asked for the clip that played before.
 		restart_requested = false;
 		loop_played = loop_played || play_mode == PLAY_LOOP;
 		player->set_flow_state(owner_number, loop_played, active);

@@ -283,7 +283,7 @@ void Viewer::_detach_camera_script() {
 	view.scripted_camera = camera;
 	view.camera_script = camera->get_script();
 	view.camera_variables.clear();
-	// Also those that no file would keep.
+	// Includes the variables that no file would keep.
 	List<PropertyInfo> properties;
 	instance->get_property_list(&properties);
 	for (const PropertyInfo &property : properties) {

@@ -63,7 +63,7 @@ void MouseInstance::_move_target(const Viewport *p_root) {
 	}
 	Vector3 destination = from + direction * (is_adsorbed ? FREE_DRAG_DISTANCE : drag_distance);
 	if (hit.found) {
-		// It lies on the surface, with the side that is turned to it.
+		// The node lies on the surface, with the side that is turned to it.
 		const VisibleBounds bounds(spatial);
 		const int axis = hit.normal.abs().max_axis();
 		destination = hit.point + hit.normal * bounds.global.size[axis] * 0.5f - bounds.get_center_offset();

@@ -151,7 +151,7 @@ void MouseInstance::_make_target_pickable() {
 	PickAreaMeasure measure;
 	measure.measure_node_visual_box(spatial);
 	if (measure.has_collision) {
-		// It may lose that shape.
+		// A node that has a shape gets an area only when it loses that one.
 		return;
 	}
 	if (!measure.found) {

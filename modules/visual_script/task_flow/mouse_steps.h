@@ -37,7 +37,7 @@ class HVKVisualScriptNodeInstanceCustomMouse : public CustomNodeInstance {
 	bool pressed_twice = false;
 	uint64_t press_time = 0;
 	Vector2 press_position;
-	// Its release wasn't told yet.
+	// The button's release wasn't told yet.
 	bool held = false;
 
 	NodeLink<Spatial> target;

@@ -64,7 +64,7 @@ Area *PickAreaMeasure::build_manual_pick_area(Spatial *p_target) const {
 	shape_node->set_shape(box);
 	p_target->add_child(area);
 	if (area->get_parent() != p_target) {
-		// Its children are just becoming ready.
+		// The target takes no children while its own are just becoming ready.
 		memdelete(area);
 		return nullptr;
 	}

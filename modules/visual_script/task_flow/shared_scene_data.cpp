@@ -154,7 +154,7 @@ void SharedScene::_apply(const SyncEntry &p_entry) {
 		}
 	}
 	_apply_materials(link, info);
-	// So that it isn't sent back.
+	// What came from another machine isn't sent back.
 	if (link && link.get()->is_inside_tree()) {
 		synced_nodes[p_entry.id] = _take_snapshot(link.get());
 	}

@@ -47,7 +47,7 @@ static constexpr struct {
 	{ 15, Custom::TASK_PRINT_STRING, Custom::PRINT_STRING },
 };
 
-// Its hint, of the text that names keys.
+// Hint of a property whose text names keys.
 static constexpr int HINT_KEY_TEXT = 37;
 
 // Settings

@@ -26,7 +26,7 @@ class Polygon2D : public Node2D {
 	};
 	Vector<Bone> bone_weights;
 	NodePath skeleton;
-	// Whose changes the polygon hears of: the one that it was last drawn with.
+	// The skeleton whose changes the polygon hears of: the one that it was last drawn with.
 	ObjectID current_skeleton_id = 0;
 
 	Color color = Color(1, 1, 1);

@@ -19,7 +19,7 @@ void CanvasModulate::_notification(int p_what) {
 void CanvasModulate::_apply(bool p_visible) {
 	const RID canvas = get_canvas();
 	VisualServer::get_singleton()->canvas_set_modulate(canvas, p_visible ? color : Color(1, 1, 1));
-	// Those that colour the same canvas.
+	// The group of all that colour the same canvas.
 	const StringName group = "_canvas_modulate_" + itos(canvas.get_id());
 	if (p_visible) {
 		add_to_group(group);

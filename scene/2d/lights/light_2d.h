@@ -28,7 +28,7 @@ private:
 	// Empty only without a rendering server. What follows is what a new one has.
 	RID light_rid;
 	bool enabled = true;
-	// Such a light is never on here.
+	// A light for editors is never on here.
 	bool editor_only = false;
 	bool shadow_enabled = false;
 	Color color = Color(1, 1, 1);

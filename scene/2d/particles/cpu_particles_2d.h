@@ -74,7 +74,7 @@ public:
 	EmissionShape get_emission_shape() const { return EmissionShape(emission_shape); }
 	DrawOrder get_draw_order() const { return DrawOrder(draw_order); }
 	void set_draw_order(DrawOrder p_order) { draw_order = p_order; }
-	// Otherwise particles stay in the world where the node moves on.
+	// Without local coordinates particles stay in the world where the node moves on.
 	void set_use_local_coordinates(bool p_enable);
 	void set_emission_rect_extents(const Vector2 &p_extents) { emission_extents = p_extents; }
 	Vector2 get_emission_rect_extents() const { return emission_extents; }

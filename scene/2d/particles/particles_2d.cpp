@@ -92,7 +92,7 @@ void Particles2D::_notification(int p_what) {
 	}
 }
 
-// There are no texts to go with the points of the list.
+// Each warning is a point of a list; there are no texts to go with them.
 String Particles2D::get_configuration_warning() const {
 	const String warning = Node2D::get_configuration_warning();
 	const String separator = warning.empty() ? "" : "\n\n";

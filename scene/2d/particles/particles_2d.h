@@ -32,7 +32,7 @@ public:
 	void hvk_set_max_amount(int p_max_amount);
 	void set_amount(int p_amount);
 	void set_lifetime(float p_lifetime);
-	// Otherwise particles stay in the world where the node moves on.
+	// Without local coordinates particles stay in the world where the node moves on.
 	void set_use_local_coordinates(bool p_enable);
 	void set_draw_order(DrawOrder p_order) { _set_draw_order(p_order); }
 	DrawOrder get_draw_order() const { return DrawOrder(draw_order); }

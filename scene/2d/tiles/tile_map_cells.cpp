@@ -204,7 +204,7 @@ void TileMap::_free_canvas_items(Quadrant &r_quadrant) {
 	r_quadrant.canvas_items.clear();
 }
 
-// Those to walk on and those that throw shadows.
+// Frees the polygons to walk on and those that throw shadows.
 void TileMap::_free_polygons(Quadrant &r_quadrant) {
 	for (const NavPoly &polygon : r_quadrant.navpoly_ids) {
 		navigation->navpoly_remove(polygon.id);

@@ -136,7 +136,7 @@ void TileMap::_update_quadrant(const UpdatePass &p_pass, Quadrant &r_quadrant) {
 		}
 		_add_cell_occluder(r_quadrant, place);
 	}
-	// Those behind it only move when it needs more places or fewer.
+	// The quadrants behind this one only move when it needs more places or fewer.
 	_set_draw_index(r_quadrant, r_quadrant.draw_index);
 	quadrant_order_dirty = quadrant_order_dirty || r_quadrant.canvas_items.size() != old_item_count;
 }
@@ -172,7 +172,7 @@ RID TileMap::_add_debug_item(Quadrant &r_quadrant, const Batch &p_batch, int p_z
 }
 
 void TileMap::_draw_tile(const Batch &p_batch, const CellPlace &p_place) {
-	// So that no gap shines through between neighbours.
+	// Tiles are drawn a little larger, so that no gap shines through between neighbours.
 	constexpr float OVERLAP = 0.00001f;
 	const Cell &cell = p_place.cell;
 	const TileSet::TileData &tile = p_place.tile;

@@ -88,7 +88,7 @@ bool AudioStreamPlayer3D::_write_output(const Source &p_source, const Camera *p_
 	if (p_source.area && p_source.area->is_using_reverb_bus() && p_source.area->get_reverb_uniformity() > 0) {
 		const Vector3 nearest = p_source.space->get_closest_point_to_object_volume(p_source.area->get_rid(), listener.origin);
 		area_point = listener.affine_inverse().xform(nearest);
-		// Too far from the echoes, too.
+		// The listener may be too far from the echoes, too.
 		if (max_distance > 0 && area_point.length() > max_distance) {
 			return false;
 		}

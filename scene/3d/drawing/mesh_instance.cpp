@@ -120,7 +120,7 @@ void MeshInstance::_notification(int p_what) {
 		case NOTIFICATION_VISIBILITY_CHANGED:
 			_follow_skeleton();
 			if (followed_skeleton && are_bones_ready) {
-				// They may have moved in the meantime.
+				// The bones may have moved in the meantime.
 				_update_skinning();
 			}
 			break;

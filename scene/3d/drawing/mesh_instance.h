@@ -33,7 +33,7 @@ class MeshInstance : public GeometryInstance {
 	bool transform_normals = true;
 	// The skeleton has said where its bones are.
 	bool are_bones_ready = false;
-	// Whose updates reach `_update_skinning`; 0 for none.
+	// The skeleton whose updates reach `_update_skinning`; 0 for none.
 	ObjectID followed_skeleton = 0;
 	// By the name of the property.
 	Map<StringName, BlendShapeTrack> blend_shape_tracks;
@@ -90,7 +90,7 @@ public:
 	void enable_outline(bool p_enable) override { set_outline_enabled(p_enable); }
 	void set_outline_color(const Color &p_color) override { set_additional_material_color(p_color); }
 
-	// These put a child below the node: a static body to collide with, or lines that show normals, tangents and binormals.
+	// What is created is a child below the node: a static body to collide with, or lines that show normals, tangents and binormals.
 	void create_trimesh_collision();
 	void create_convex_collision();
 	void create_debug_tangents();

@@ -17,6 +17,6 @@ public:
 	Ref<MultiMesh> get_multimesh() const { return multimesh; }
 
 	AABB get_aabb() const override { return multimesh.is_valid() ? multimesh->get_aabb() : AABB(); }
-	// Too many to bake or to build from.
+	// None: they are too many to bake or to build from.
 	PoolVector<Face3> get_faces(uint32_t) const override { return PoolVector<Face3>(); }
 };

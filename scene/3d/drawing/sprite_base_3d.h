@@ -92,7 +92,7 @@ public:
 	bool is_flipped_h() const { return flip_h; }
 	void set_flip_v(bool p_flip);
 	bool is_flipped_v() const { return flip_v; }
-	// Also for the sprites below.
+	// Colours the sprites below, too.
 	void set_modulate(const Color &p_modulate);
 	Color get_modulate() const { return modulate; }
 	void set_opacity(float p_opacity);

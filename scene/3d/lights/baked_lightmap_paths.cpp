@@ -27,7 +27,7 @@ void BakedLightmap::_follow_users_below(const Node *p_node, const NodePath &p_ow
 	}
 }
 
-// This node is somewhere else now, and the users are where they were unless they came along.
+// For when this node is somewhere else, and the users are where they were unless they came along.
 void BakedLightmap::_rebase_users() {
 	const NodePath previous_path = get_previous_path();
 	const NodePath path = get_path();

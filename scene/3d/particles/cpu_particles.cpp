@@ -285,7 +285,7 @@ String CPUParticles::get_configuration_warning() const {
 		is_shown_animated = animates_particles(mesh->surface_get_material(i));
 	}
 	is_shown_animated = is_shown_animated || animates_particles(get_material_override());
-	// There are no texts to go with the points of the list.
+	// Each warning is a point of a list; there are no texts to go with them.
 	for (const bool is_wrong : { mesh.is_null(), !is_shown_animated && _is_animated() }) {
 		if (is_wrong) {
 			warning += warning.empty() ? "- " : "\n- ";

@@ -36,11 +36,10 @@ private:
 
 	float flatness = 0;
 	Ref<Mesh> mesh;
-	// That of the mesh's first surface, which the next mesh gets unless it has one.
+	// The material of the mesh's first surface, which the next mesh gets unless it has one.
 	Ref<Material> material_draw;
 
 	bool _has_surface() const { return mesh.is_valid() && mesh->get_surface_count() > 0; }
-	void _build_default_look();
 
 	Vector3 _draw_direction() const;
 	Vector3 _draw_place() const;
@@ -79,7 +78,7 @@ public:
 	EmissionShape get_emission_shape() const { return EmissionShape(emission_shape); }
 	DrawOrder get_draw_order() const { return DrawOrder(draw_order); }
 	void set_draw_order(DrawOrder p_order);
-	// Otherwise particles stay in the world where the node moves on.
+	// Without local coordinates particles stay in the world where the node moves on.
 	void set_use_local_coordinates(bool p_enable) { local_coords = p_enable; }
 	void set_emission_box_extents(const Vector3 &p_extents) { emission_extents = p_extents; }
 	Vector3 get_emission_box_extents() const { return emission_extents; }

@@ -148,7 +148,7 @@ void Particles::_notification(int p_what) {
 	}
 }
 
-// There are no texts to go with the points of the list.
+// Each warning is a point of a list; there are no texts to go with them.
 String Particles::get_configuration_warning() const {
 	if (OS::get_singleton()->get_current_video_driver() == OS::VIDEO_DRIVER_GLES2) {
 		return String();

@@ -15,7 +15,7 @@ public:
 		DRAW_ORDER_LIFETIME,
 		DRAW_ORDER_VIEW_DEPTH,
 	};
-	// Those that have a property.
+	// Passes that have a property.
 	static constexpr int MAX_DRAW_PASSES = 4;
 
 private:
@@ -45,7 +45,7 @@ public:
 	void hvk_set_max_amount(int p_max_amount);
 	void set_amount(int p_amount);
 	void set_lifetime(float p_lifetime);
-	// Otherwise particles stay in the world where the node moves on.
+	// Without local coordinates particles stay in the world where the node moves on.
 	void set_use_local_coordinates(bool p_enable) {
 		_set_and_send(local_coords, p_enable, &VisualServer::particles_set_use_local_coordinates);
 	}

@@ -58,7 +58,7 @@ constexpr Setting SLIDER_SETTINGS[] = {
 	{ "angular_limit_restitution", NUMBER, 0.7f, "0.01,16.0,0.01", PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_RESTITUTION },
 	{ "angular_limit_damping", NUMBER, 1, "0,16.0,0.01", PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_DAMPING },
 };
-// Those with plain numbers are the springs, for which the server has no names.
+// Rows with plain numbers are the springs, for which the server has no names.
 constexpr Setting SIX_DOF_SETTINGS[] = {
 	{ "linear_limit_enabled", FLAG, 1, nullptr, PhysicsServer::G6DOF_JOINT_FLAG_ENABLE_LINEAR_LIMIT },
 	{ "linear_limit_upper", NUMBER, 0, nullptr, PhysicsServer::G6DOF_JOINT_LINEAR_UPPER_LIMIT },

@@ -15,7 +15,7 @@ class VehicleBody : public RigidBody {
 	float engine_force = 0;
 	float brake = 0;
 	float steering = 0;
-	// Those in the tree.
+	// The wheels that are in the tree.
 	LocalVector<VehicleWheel *> wheels;
 	Set<RID> ray_exclude;
 

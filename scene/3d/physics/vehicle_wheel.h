@@ -79,7 +79,7 @@ public:
 	float get_radius() const { return radius; }
 	void set_suspension_rest_length(float p_length) { suspension_rest_length = p_length; }
 	float get_suspension_rest_length() const { return suspension_rest_length; }
-	// Either way from rest, in metres.
+	// How far the wheel moves from rest, either way, in metres.
 	void set_suspension_travel(float p_length) { suspension_travel_cm = p_length / 0.01; }
 	float get_suspension_travel() const { return suspension_travel_cm * 0.01; }
 	void set_suspension_stiffness(float p_value) { suspension_stiffness = p_value; }

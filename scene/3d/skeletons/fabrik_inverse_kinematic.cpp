@@ -86,7 +86,7 @@ Transform FabrikInverseKinematic::_get_pose(const Task &p_task, uint32_t p_item,
 		pose.basis = p_override_tip_basis ? p_task.goal_transform.basis : pose.basis * p_task.goal_transform.basis;
 	} else if (const ChainItem &next = p_task.chain[p_item + 1]; p_item == 0) {
 		pose = pose.looking_at(next.current_pos, Vector3(0, 1, 0));
-		// So far -z points along the bone. At rest it may be another axis.
+		// The -z axis points along the bone now. At rest it may be another one.
 		const Vector3 rest = p_skeleton.get_bone_rest(next.bone).origin.normalized();
 		const Vector3 size = rest.abs();
 		if (size.x > size.y && size.x > size.z) {

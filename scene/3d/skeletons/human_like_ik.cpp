@@ -222,7 +222,7 @@ void HumanLikeIK::_bind_row() {
 	} else {
 		using Value = std::decay_t<decltype(_entry<row.setting, row.index>(std::declval<HumanLikeIK &>()))>;
 		using Argument = std::conditional_t<std::is_arithmetic_v<Value>, Value, const Value &>;
-		// These two tell scripts a number.
+		// These settings tell scripts a number.
 		using Result = std::conditional_t<row.setting == USE_KNEES || row.setting == GIZMO, int, Value>;
 		const MethodDefinition setter = row.argument ? MethodDefinition(row.setter, row.argument) : MethodDefinition(row.setter);
 		ClassDB::bind_method(setter, &HumanLikeIK::_set_entry<row.setting, row.index, Argument>);

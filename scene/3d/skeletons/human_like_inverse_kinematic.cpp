@@ -196,7 +196,7 @@ void HumanLikeModel::_apply_head_pose() {
 	basis.set_axis(across, is_next ? side.cross(ahead) : ahead.cross(side));
 	const Vector3 between = basis.get_axis(across);
 	if (between.length_squared() < 1e-8f) {
-		// It looks along the steady axis, or at itself.
+		// The head looks along the steady axis, or at itself.
 		head.basis = Basis(rotation_between(pose.basis.get_axis(axis), ahead)) * pose.basis;
 		return;
 	}

@@ -53,7 +53,7 @@ public:
 		WEIGHT_SPINE_STIFFNESS,
 		// From where the limbs pull the pelvis to its target.
 		WEIGHT_PELVIS_OFFSET,
-		// Whose pull counts.
+		// How the pulls of two limbs are weighed.
 		WEIGHT_HAND_2_LEG,
 		WEIGHT_RIGHT_2_LEFT_HAND,
 		WEIGHT_RIGHT_2_LEFT_LEG,
@@ -70,7 +70,7 @@ public:
 		std::array<float, WEIGHT_NUMS> weights = { 1, 0, 0, 0.5f, 0.5f, 0.5f, 180, 0, 0 };
 		// Of shoulders and hips.
 		std::array<ConeLimit, LIMB_NUMS> limits;
-		// These limbs follow the animation rather than their targets.
+		// Limbs that follow the animation rather than their targets.
 		std::array<bool, LIMB_NUMS> limb_animation_flags = {};
 		// Elbows and knees are pulled to one side.
 		bool use_magnet = false;

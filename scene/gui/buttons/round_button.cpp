@@ -11,7 +11,7 @@ void RoundButton::_notification(int p_what) {
 	}
 	const StringName &type = "Button"_name;
 	if (!has_stylebox("normal_round"_name, type)) {
-		// It looks like any button.
+		// The theme has no round look, so this looks like any button.
 		return;
 	}
 	add_stylebox_override("normal"_name, get_stylebox("normal_round"_name, type));

@@ -13,7 +13,7 @@ struct GridLines {
 		bool is_expanded = false;
 	};
 	LocalVector<Line> lines;
-	// Those that expand get the same.
+	// What each expanding line gets of the room that is left.
 	int share = 0;
 
 	void add(uint32_t p_index, float p_minimum, bool p_expands) {

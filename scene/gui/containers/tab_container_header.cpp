@@ -46,7 +46,7 @@ int TabContainer::_get_header_room() const {
 	return to_pixels(has_menu || arrows_shown ? room + side_margin : room);
 }
 
-// Those that were scrolled out, as far as there is room for them now.
+// Shows tabs again that were scrolled out, as far as there is room for them now.
 void TabContainer::_show_tabs_before() {
 	const LocalVector<int> widths = _get_tab_widths(_collect_tabs());
 	first_shown_tab = MIN(first_shown_tab, MAX(int(widths.size()) - 1, 0));
@@ -73,7 +73,7 @@ int TabContainer::_place_tabs(const LocalVector<int> &p_widths) {
 	const int room = _get_header_room();
 	int64_t row = 0;
 	int end = first_shown_tab;
-	// There is always one, whatever its width.
+	// One tab is always shown, whatever its width.
 	while (end < int(p_widths.size()) && (row == 0 || row + p_widths[end] <= room)) {
 		row += p_widths[end++];
 	}
@@ -314,7 +314,7 @@ void TabContainer::drop_data(const Point2 &p_position, const Variant &p_data) {
 	if (!guard || !page_guard || page->get_parent() != this) {
 		return;
 	}
-	// There may be other children between the pages.
+	// Tabs are counted anew, for there may be other children between the pages.
 	const Pages pages = _collect_tabs();
 	target = target < 0 ? int(pages.size()) - 1 : MIN(target, int(pages.size()) - 1);
 	move_child(page, pages[target]->get_position_in_parent());

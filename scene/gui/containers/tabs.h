@@ -45,7 +45,7 @@ private:
 	// -1 once the last tab was removed.
 	int current_tab = 0;
 	int previous_tab = 0;
-	// Those before it are scrolled out.
+	// Tabs before this one are scrolled out.
 	int first_shown_tab = 0;
 	// Of the last drawing.
 	bool arrows_shown = false;

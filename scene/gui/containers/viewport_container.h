@@ -12,7 +12,7 @@ class ViewportContainer : public Container {
 	int shrink = 1;
 
 	void _resize_viewports();
-	// Those below, until a call frees the container.
+	// Calls for the viewports below, until a call frees the container.
 	template <typename Call>
 	void _for_each_viewport(Call p_call) const;
 	void _forward(const Ref<InputEvent> &p_event, void (Viewport::*p_take)(const Ref<InputEvent> &));

@@ -10,7 +10,7 @@
 class BaseButton;
 class ShortCut;
 
-// Its members hold it. Each instance of a scene has groups of its own.
+// The buttons of which one at a time is pressed. They hold the group. Each instance of a scene has groups of its own.
 class ButtonGroup : public Resource {
 	OBJECT_CLASS(ButtonGroup, Resource);
 
@@ -60,7 +60,7 @@ private:
 	struct Status {
 		// In toggle mode.
 		bool pressed = false;
-		// Also after taking the focus.
+		// The pointer is over the button, or the button has taken the focus.
 		bool hovered = false;
 		// From a press until its release.
 		bool held = false;

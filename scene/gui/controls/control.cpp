@@ -267,14 +267,14 @@ Size2 Control::get_combined_minimum_size() const {
 	self->data.minimum_size_cache = minimum;
 	self->data.minimum_size_valid = true;
 	if (is_changed) {
-		// Also makes the next question count again: an ancestor may be asking just now, and its answer hold the old size.
+		// This makes the next question count again, too: an ancestor may be asking just now, and its answer hold the old size.
 		self->minimum_size_changed();
 	}
 	return minimum;
 }
 
 void Control::set_custom_minimum_size(const Size2 &p_size) {
-	// It would never be the same as the last one, and layouts go on for ever.
+	// What is no number is never the same as the last one, and layouts would go on for ever.
 	FAIL_IF(Math::is_nan(p_size.x) || Math::is_nan(p_size.y));
 	if (data.custom_minimum_size != p_size) {
 		data.custom_minimum_size = p_size;
@@ -567,5 +567,5 @@ String Control::get_configuration_warning() const {
 	return warning;
 }
 
-// Here, as the core doesn't know the class.
+// Defined here, as the core doesn't know the class.
 Variant::operator Control *() const { return Object::cast_to<Control>(operator Object *()); }

@@ -176,7 +176,7 @@ private:
 		ObjectID modal_prev_focus_owner = 0;
 
 		Ref<Theme> theme;
-		// Whose theme counts for this control: itself, or one above it.
+		// The control whose theme counts for this one: itself, or one above it.
 		Control *theme_owner = nullptr;
 		String tooltip;
 		CursorShape default_cursor = CURSOR_ARROW;
@@ -411,10 +411,7 @@ public:
 	// The popup or window that the control is in.
 	Control *get_root_parent_control() const;
 
-	// Whether keys write text here.
-	virtual bool is_text_field() const { return false; }
 	virtual void _close_request() { hide(); }
-	virtual void _open_request() { show(); }
 
 	String get_configuration_warning() const override;
 	void get_argument_hints(const StringName &p_function, int p_index, List<String> *r_hints) const override;

@@ -115,7 +115,7 @@ struct Control::ThemeLookup {
 				(builtin.is_valid() && find_in_theme(*builtin.ptr(), p_name, type, nullptr));
 	}
 
-	// None, and an empty resource, takes the override away.
+	// Null, and an empty resource, takes the override away.
 	void set_override(Control &p_control, const StringName &p_name, const T *p_item) const {
 		static const StringName override_changed = StringName::create_static("_override_changed");
 		const StringName &changed = SceneStringNames::get_singleton()->changed;

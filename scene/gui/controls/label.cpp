@@ -59,7 +59,7 @@ void Label::_rebuild_word_cache() {
 				++total_char_count;
 			}
 			if (i < length && translated_text[i] == ' ') {
-				// Those at the beginning of a broken line are dropped.
+				// Blanks at the beginning of a broken line are dropped.
 				if (line_width > 0 || !last || last->char_pos != WordCacheEntry::BREAK_WRAP) {
 					++space_count;
 					line_width += space_width;

@@ -28,7 +28,7 @@ public:
 	};
 
 private:
-	// Also blanks without a word, at the end of a paragraph, and the ends of all lines but the last.
+	// A word; or blanks without one, at the end of a paragraph; or the end of any line but the last.
 	struct WordCacheEntry {
 		enum : int {
 			BREAK_NEWLINE = -1,

@@ -28,7 +28,7 @@ inline int to_pixels(double p_length) {
 	return std::isnan(p_length) ? 0 : int(CLAMP(p_length, -LIMIT, LIMIT));
 }
 
-// Its margins.
+// The size of the box's margins.
 inline Size2 get_box_size(const Ref<StyleBox> &p_box) { return p_box.is_valid() ? p_box->get_minimum_size() : Size2(); }
 // With what lies between them.
 inline Size2 get_whole_box_size(const Ref<StyleBox> &p_box) {

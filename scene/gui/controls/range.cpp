@@ -27,7 +27,7 @@ void Range::notify_changed() {
 	emit_signal("changed");
 }
 
-// Those in the tree. Handlers may free any of them, or let them share something else.
+// Calls for those sharing the values that are in the tree. Handlers may free any of them, or let them share something else.
 template <typename Notify>
 void Range::_notify_owners(Notify p_notify) {
 	Vector<ObjectID> owners;

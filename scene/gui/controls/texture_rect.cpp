@@ -48,7 +48,7 @@ void TextureRect::_draw() {
 	const bool has_region = region.size.x > 0 && region.size.y > 0;
 	const AtlasTexture *atlas = cast_to<AtlasTexture>(texture.ptr());
 	if (atlas && !has_region) {
-		// Its margin changes sides with the picture.
+		// The atlas's margin changes sides with the picture.
 		const Vector2 shift = rect.size / picture * atlas->get_margin().position * 2;
 		rect.position += Vector2(flip_h ? shift.x : 0, flip_v ? shift.y : 0);
 	}

@@ -45,7 +45,7 @@ struct SheetChar {
 	int advance;
 };
 
-// Whose places on the sheet others may know.
+// Characters whose places on the sheet others may know.
 static constexpr SheetChar FIXED_CHARS[] = {
 	{ ' ', { 0, 0, 0, 0 }, { 0, 19 }, 6 },
 	{ 'A', { 163, 23, 16, 17 }, { -1, 2 }, 15 },

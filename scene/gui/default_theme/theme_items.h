@@ -176,7 +176,7 @@ constexpr BoxItem BOXES[] = {
 struct IconItem {
 	const char *type;
 	const char *name;
-	// None for a texture without a picture, which is one and the same for all.
+	// Null for a texture without a picture, which is one and the same for all.
 	const ThemeImage *image;
 	bool is_turned = false;
 };

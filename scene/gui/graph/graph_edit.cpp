@@ -25,7 +25,7 @@ GraphEdit::GraphEdit() {
 	add_child(layer);
 	layer->connect("draw"_name, this, "_connections_layer_draw"_name);
 	layer->set_name("CLAYER");
-	// It has no size, and the curves lie anywhere.
+	// The layer has no size, and the curves lie anywhere.
 	layer->set_visibility_clip_disabled(true);
 	layer->set_mouse_filter(MOUSE_FILTER_IGNORE);
 
@@ -37,7 +37,7 @@ GraphEdit::GraphEdit() {
 	vertical->set_name("_v_scroll");
 	for (Range *bar : { static_cast<Range *>(horizontal), static_cast<Range *>(vertical) }) {
 		top->add_child(bar);
-		// So that they scroll before the first update.
+		// A wide range lets the bars scroll before the first update.
 		bar->set_min(-10000);
 		bar->set_max(10000);
 		bar->connect("value_changed"_name, this, "_scroll_moved"_name);
@@ -301,7 +301,7 @@ void GraphEdit::_update_scroll() {
 	HScrollBar *horizontal = h_scroll.get();
 	VScrollBar *vertical = v_scroll.get();
 	if (horizontal && vertical) {
-		// They leave the corner free.
+		// The bars leave the corner free.
 		horizontal->set_anchor_and_margin(
 				MARGIN_RIGHT, ANCHOR_END, vertical->is_visible() ? -vertical->get_combined_minimum_size().x : 0, true);
 		vertical->set_anchor_and_margin(

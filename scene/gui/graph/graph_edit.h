@@ -73,7 +73,7 @@ class GraphEdit : public Control {
 	ChildPart<ToolButton> snap_button;
 	ChildPart<SpinBox> snap_amount;
 	ChildPart<Button> minimap_button;
-	// Their values are how far the view is scrolled.
+	// The bars' values are how far the view is scrolled.
 	ChildPart<HScrollBar> h_scroll;
 	ChildPart<VScrollBar> v_scroll;
 	ChildPart<HBoxContainer> zoom_hbox;
@@ -109,7 +109,7 @@ class GraphEdit : public Control {
 	Vector2 drag_end_point;
 	StringName drag_target_node;
 	int drag_target_port = 0;
-	// It was a connection before.
+	// What is dragged was a connection before.
 	bool drag_from_disconnect = false;
 
 	// The selected nodes follow the pointer.
@@ -234,7 +234,7 @@ public:
 	// In units of the plane.
 	void set_snap(int p_snap);
 	int get_snap() const;
-	// Also shows the grid.
+	// Snapping also shows the grid.
 	void set_use_snap(bool p_enable);
 	bool is_using_snap() const;
 
@@ -247,6 +247,6 @@ public:
 
 	// The row of tools, for more of them.
 	HBoxContainer *get_zoom_hbox() const { return zoom_hbox.get(); }
-	// This one and no other.
+	// Selects this node and no other.
 	void set_selected(Node *p_node);
 };

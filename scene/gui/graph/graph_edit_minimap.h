@@ -16,7 +16,7 @@ class GraphEditMinimap : public Control {
 
 	const ChildPart<GraphEdit> graph_edit;
 	const Vector2 frame_margin = Vector2(5, 5);
-	// Here, and how much of the graph's space is there, and how much of that is empty before the graph.
+	// Where the map lies in this control, how much of the graph's space it shows, and how much of that is empty before the graph.
 	Vector2 map_origin = frame_margin;
 	Vector2 map_extent = Vector2(1, 1);
 	Vector2 map_slack;

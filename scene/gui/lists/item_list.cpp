@@ -352,7 +352,7 @@ Array ItemList::_get_items() const {
 
 void ItemList::_set_items(const Array &p_items) {
 	FAIL_IF(p_items.size() % 3);
-	// It may be this list's own.
+	// The array may be this list's own.
 	const Array stored = p_items;
 	clear();
 	for (int at = 0; at < stored.size(); at += STORED_VALUES) {

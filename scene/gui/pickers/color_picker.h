@@ -115,7 +115,7 @@ public:
 	Color get_pick_color() const { return color; }
 	void set_edit_alpha(bool p_show);
 	bool is_editing_alpha() const { return edit_alpha; }
-	// Neither works while the other one is on. Raw channels are fractions, which may exceed 1.
+	// The two modes exclude one another. Raw channels are fractions, which may exceed 1.
 	void set_hsv_mode(bool p_mode);
 	bool is_hsv_mode() const { return hsv_mode; }
 	void set_raw_mode(bool p_mode);

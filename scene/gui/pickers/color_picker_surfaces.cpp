@@ -246,7 +246,7 @@ void ColorPicker::_pick_from_screen(const Point2 &p_position) {
 	if (screen_picture.is_null() || screen_picture->is_empty()) {
 		return;
 	}
-	// Its rows run upwards, and it may have another size than what it shows.
+	// The picture's rows run upwards, and it may have another size than what it shows.
 	const Size2 size = screen_picture->get_size();
 	const Point2 place = Point2(p_position.x - shown.position.x, shown.get_end().y - p_position.y) * size / shown.size;
 	screen_picture->lock();

@@ -221,7 +221,7 @@ bool FileDialog::_is_combined_filter_selected() const {
 	return filters.size() > 1 && filter_option.call<&OptionButton::get_selected>() == 0;
 }
 
-// None where every name is right.
+// Empty where every name is right.
 Vector<String> FileDialog::_get_patterns() const {
 	const int chosen = filter_option.call<&OptionButton::get_selected>() - (filters.size() > 1);
 	Vector<String> patterns;

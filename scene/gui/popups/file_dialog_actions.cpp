@@ -332,7 +332,7 @@ void FileDialog::_update_path_title() {
 	title_items.clear();
 	while (box->get_child_count() > 0) {
 		Node *old = box->get_child(0);
-		// It may be telling of a click.
+		// The item may be telling of a click.
 		if (SceneTree::get_singleton()) {
 			old->queue_free();
 			box->remove_child(old);

@@ -108,7 +108,7 @@ void HVKTitleItem::_notification(int p_what) {
 			if (PopupMenu *menu = path_menu.get(); menu && !menu->get_parent()) {
 				memdelete(menu);
 			} else if (menu && SceneTree::get_singleton()) {
-				// It may just be telling what was chosen.
+				// The menu may just be telling what was chosen.
 				menu->queue_free();
 			}
 			break;

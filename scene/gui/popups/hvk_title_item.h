@@ -14,7 +14,7 @@ class FileDialog;
 class HVKTitleItem : public HBoxContainer {
 	OBJECT_CLASS(HVKTitleItem, HBoxContainer);
 
-	// Its directory lists the folders.
+	// The dialog whose directory lists the folders.
 	const ChildPart<FileDialog> dialog;
 	ChildPart<ToolButton> title_button;
 	ChildPart<ToolButton> arrow_button;

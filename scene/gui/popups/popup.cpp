@@ -20,7 +20,7 @@ void Popup::_tell_hidden() {
 void Popup::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
-			// Also when it was stored while it was open.
+			// A popup that was stored while it was open begins closed, too.
 			if (is_visible()) {
 				hide();
 			}

@@ -66,7 +66,7 @@ class PopupMenu : public Popup {
 	bool popup_click_held = false;
 	// The highlighted one, or -1.
 	int current_index = -1;
-	// Whose submenu waits for the timer, or -1.
+	// The item whose submenu waits for the timer, or -1.
 	int pending_submenu = -1;
 	Rect2 opener_rect;
 	// The release of the click that opened the menu chooses nothing, unless the pointer has moved.

@@ -49,7 +49,7 @@ protected:
 	// Before the dialog is closed without an answer.
 	virtual void _on_close() {}
 	void _closed();
-	// So that the title is seen.
+	// How wide the dialog must be for its title to be seen.
 	int _get_title_width() const;
 	bool _is_close_button(const Node *p_child) const { return p_child == close_button.get(); }
 

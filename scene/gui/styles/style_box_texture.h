@@ -8,7 +8,7 @@ class StyleBoxTexture : public StyleBox {
 	OBJECT_CLASS(StyleBoxTexture, StyleBox);
 
 public:
-	// Those of the rendering server.
+	// Numbered as in the rendering server.
 	enum AxisStretchMode : int {
 		AXIS_STRETCH_MODE_STRETCH,
 		AXIS_STRETCH_MODE_TILE,

@@ -62,7 +62,7 @@ public:
 			p_field->update();
 		}
 	}
-	// So that the caret is seen while it moves.
+	// Keeps the caret in sight while it moves.
 	void restart(Control *p_field) {
 		if (enabled) {
 			visible = true;

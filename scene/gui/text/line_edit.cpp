@@ -76,7 +76,7 @@ void LineEdit::_reset_text() {
 }
 
 void LineEdit::set_text(const String &p_text) {
-	// It may be the field's own.
+	// The text may be the field's own.
 	const String new_text = p_text;
 	const ObjectGuard guard(this);
 	_reset_text();

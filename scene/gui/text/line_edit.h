@@ -88,7 +88,7 @@ private:
 	struct ClearButton {
 		// Went down there.
 		bool press_attempt = false;
-		// And is still over it.
+		// The pointer is still over the button.
 		bool pressing_inside = false;
 	} clear_button_state;
 	CaretBlink caret;
@@ -154,7 +154,6 @@ public:
 	Variant get_drag_data(const Point2 &p_position) override;
 	bool can_drop_data(const Point2 &p_position, const Variant &p_data) const override;
 	void drop_data(const Point2 &p_position, const Variant &p_data) override;
-	bool is_text_field() const override { return true; }
 
 	void set_align(Align p_align);
 	Align get_align() const { return align; }

@@ -106,7 +106,7 @@ void LineEdit::_move(const InputEventMouseMotion &p_event) {
 	}
 }
 
-// Those with Control. Returns whether the key is one.
+// Keys that do something together with Control. Returns whether the key is one.
 bool LineEdit::_handle_shortcut(const InputEventKey &p_event) {
 	switch (p_event.get_scancode()) {
 		case KEY_A:

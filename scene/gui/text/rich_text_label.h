@@ -146,7 +146,6 @@ private:
 	void _invalidate_all();
 	void _forget_places();
 	void _add_break();
-	void _push_theme_font(const Ref<Font> &p_font);
 	int _get_current_table_column() const;
 	void _push_custom_effect(const Ref<RichTextEffect> &p_effect, const Dictionary &p_environment);
 	Ref<RichTextEffect> _find_custom_effect(const String &p_identifier) const;

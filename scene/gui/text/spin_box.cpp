@@ -154,7 +154,7 @@ void SpinBox::_move(const InputEventMouseMotion &p_event) {
 void SpinBox::_gui_input(const Ref<InputEvent> &p_event) {
 	FAIL_IF(p_event.is_null());
 	const InputEventMouseButton *button = cast_to<InputEventMouseButton>(p_event.ptr());
-	// Also when it can't be changed any more: the pointer must not stay captured.
+	// A release counts even when the value can't be changed any more: the pointer must not stay captured.
 	if (button && button->get_button_index() == BUTTON_LEFT && !button->is_pressed()) {
 		if (Timer *timer = range_click_timer.get()) {
 			timer->stop();

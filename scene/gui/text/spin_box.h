@@ -24,7 +24,7 @@ class SpinBox : public Range {
 		float base_value = 0;
 		// The button is held.
 		bool allowed = false;
-		// And the pointer has moved since: it is hidden and stays where it is.
+		// The pointer has moved since the press: it is hidden and stays where it is.
 		bool enabled = false;
 		Vector2 capture_position;
 		// Downwards.

@@ -381,7 +381,6 @@ public:
 
 	Size2 get_minimum_size() const override;
 	CursorShape get_cursor_shape(const Point2 &p_position = Point2()) const override;
-	bool is_text_field() const override { return true; }
 
 	// Tells nobody. Can be undone.
 	void set_text(const String &p_text);

@@ -23,7 +23,7 @@ struct TextEdit::RowPen {
 	const bool shows_caret;
 	// Of the caret's line.
 	const int caret_wrap;
-	// Whose other occurrences are shown. Empty for none.
+	// The word whose other occurrences are shown. Empty for none.
 	const String highlighted;
 	Point2 caret_position;
 
@@ -34,7 +34,7 @@ struct TextEdit::RowPen {
 	// Columns.
 	int begin = 0;
 	int end = 0;
-	// Those in sight. `edges` has where each of them begins, and where the last one ends.
+	// The columns in sight. `edges` has where each of them begins, and where the last one ends.
 	int first = 0;
 	int stop = 0;
 	LocalVector<int> edges;

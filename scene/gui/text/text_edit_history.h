@@ -26,7 +26,7 @@ public:
 	};
 
 private:
-	// It may still grow.
+	// The last operation, which may still grow.
 	TextOperation current_op;
 	List<TextOperation> undo_stack;
 	// The oldest one that was undone. Null when none is.

@@ -51,7 +51,7 @@ private:
 		int cached_wrap_count = -1;
 		uint8_t marks = 0;
 		bool has_info_icon = false;
-		// Those of the text as it was when the width was measured.
+		// Where colour regions begin and end in the text as it was when the width was measured.
 		LocalVector<ColorRegionInfo> region_markers;
 		Ref<Texture> info_icon;
 		String info_text;
@@ -68,7 +68,7 @@ private:
 		void forget_sums() { rows = widest = -1; }
 	};
 
-	// There is always a line.
+	// Never empty: a text has at least one line.
 	mutable LocalVector<Block> blocks;
 	// Lines with each of these marks.
 	int breakpoint_count = 0;

@@ -130,7 +130,7 @@ void Tree::_scroll_by_touch(float p_delta) {
 }
 
 void Tree::_scroll_by_drag(float p_delta) {
-	if (!drag_scrolling || !is_inside_tree() || cache.press_kind == PRESS_BUTTON || !get_viewport()->get_gui()._gui_is_mouse_focus(this)) {
+	if (!drag_scrolling || cache.press_kind == PRESS_BUTTON || !holds_mouse_focus()) {
 		return;
 	}
 	const Point2 mouse = get_viewport()->get_mouse_position() - get_global_position();

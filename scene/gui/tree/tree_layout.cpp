@@ -286,7 +286,7 @@ static void show_span(Range *p_bar, int p_begin, int p_length, int p_view) {
 	if (p_length > p_view || p_bar->get_value() > p_begin) {
 		p_bar->set_value(p_begin);
 	} else if (p_begin + p_length > p_bar->get_value() + p_view) {
-		// Its range may grow with the next drawing.
+		// The bar's range may grow with the next drawing.
 		p_bar->call_deferred("set_value"_name, p_begin + p_length - p_view);
 	}
 }

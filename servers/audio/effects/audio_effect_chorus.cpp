@@ -45,7 +45,7 @@ void AudioEffectChorusInstance::_add_voice(int p_voice, AudioFrame *p_dst_frames
 
 	const float depth_frames = AudioMath::settle(float(voice.depth_ms / 1000.0 * mix_rate));
 	uint32_t delay_frames = AudioMath::to_frames(Math::round(float(voice.delay_ms / 1000.0 * mix_rate)));
-	// So that the swing stays behind what has been written.
+	// The delay is long enough for the swing to stay behind what has been written.
 	delay_frames = MAX(delay_frames, AudioMath::to_frames(depth_frames) + 10);
 
 	const bool is_filtered = voice.cutoff_hz < 16000;

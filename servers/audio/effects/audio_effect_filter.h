@@ -106,7 +106,7 @@ public:
 	AudioEffectNotchFilter() : AudioEffectFilter(AudioBiquadFilter::MODE_NOTCH) {}
 };
 
-// Its resonance is the lower end of the band, in Hz.
+// The resonance is the lower end of the band, in Hz.
 class AudioEffectBandLimitFilter : public AudioEffectFilter {
 	OBJECT_CLASS(AudioEffectBandLimitFilter, AudioEffectFilter);
 

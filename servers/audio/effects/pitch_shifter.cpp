@@ -20,7 +20,7 @@ void PitchShifter::shift(float p_pitch_scale, int p_oversampling, const float *p
 	}
 	for (int i = 0; i < p_count; ++i) {
 		input_queue[rover] = AudioMath::settle(p_src[i * p_stride]);
-		// It is behind while a larger oversampling sets in.
+		// The place lies behind the output while a larger oversampling sets in.
 		r_dst[i * p_stride] = rover >= latency ? output_queue[rover - latency] : 0;
 		if (++rover == frame_length) {
 			rover = latency;

@@ -14,7 +14,7 @@ class AudioStreamRandomPitch : public AudioStream {
 
 	Ref<AudioStream> audio_stream;
 	float random_pitch = 1.1;
-	// Those that live; guarded by the server's lock.
+	// Playbacks that live; guarded by the server's lock.
 	Set<AudioStreamPlaybackRandomPitch *> playbacks;
 
 protected:

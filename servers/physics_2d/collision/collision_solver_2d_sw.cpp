@@ -50,7 +50,7 @@ static bool solve_ray_shape(
 	const Vector2 from = p_ray.transform[2];
 	Vector2 to = from + p_ray.transform[1] * ray->length;
 	if (p_ray.motion != Vector2()) {
-		// Its way lengthens it, but a way back doesn't shorten it.
+		// The ray's way lengthens it, but a way back doesn't shorten it.
 		const Vector2 direction = (to - from).normalized();
 		to += direction * MAX(real_t(0), direction.dot(p_ray.motion));
 	}

@@ -22,7 +22,7 @@ class SatPairTest {
 	real_t best_depth = 1e15;
 	// The way out for A.
 	Vector3 best_axis;
-	// Those that wait, of any length.
+	// Axes that wait to be tried, of any length.
 	Vector3x4 _axes;
 	int axis_count = 0;
 	const Vector3 _offset;

@@ -28,7 +28,7 @@ struct CellRange {
 	int first;
 	int last;
 
-	// Those between two places in cells from the first sample on.
+	// The cells between two places, which are given in cells from the first sample on.
 	CellRange(double p_begin, double p_end, int p_cell_count) :
 			first(_clamp(std::floor(p_begin), p_cell_count)), last(_clamp(std::ceil(p_end), p_cell_count) - 1) {}
 

@@ -286,7 +286,7 @@ public:
 	};
 
 private:
-	// Its vertices are the corners only.
+	// The vertices of `mesh` are the corners only.
 	Geometry::MeshData mesh;
 	// The same four at a time, filled up with the last one.
 	LocalVector<Vector3x4> vertices;

@@ -12,7 +12,7 @@ class ConeTwistJointSW final : public JointSW {
 	real_t limit_softness = 0.8;
 	// Share of what is beyond a limit that is mended in each step.
 	real_t bias = 0.3;
-	// Its square tells how much of the velocity the limits remove.
+	// The square of this tells how much of the velocity the limits remove.
 	real_t relaxation = 1;
 	// Half the angle of the cone, and the twist to either side. Radians.
 	real_t swing_span = Math_PI / 4;

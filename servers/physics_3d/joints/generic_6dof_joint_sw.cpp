@@ -130,7 +130,7 @@ real_t *Generic6DOFJointSW::_get_param_member(int p_axis, PhysicsServer::G6DOFJo
 		case PhysicsServer::G6DOF_JOINT_ANGULAR_ERP: return &angular.erp;
 		case PhysicsServer::G6DOF_JOINT_ANGULAR_MOTOR_TARGET_VELOCITY: return &angular.target_velocity;
 		case PhysicsServer::G6DOF_JOINT_ANGULAR_MOTOR_FORCE_LIMIT: return &angular.max_motor_force;
-		// There are no linear motors.
+		// Linear motors don't exist.
 		default: return nullptr;
 	}
 }

@@ -72,7 +72,7 @@ public:
 		int width = 0;
 		int height = 0;
 		int depth = 0;
-		// There is room for images: their size, and the number of levels that they have.
+		// The texture has room for images: their size, and the number of levels that they have.
 		bool active = false;
 		int alloc_width = 0;
 		int alloc_height = 0;
@@ -159,11 +159,11 @@ public:
 		Vector<AABB> skeleton_bone_aabb;
 
 		virtual ~Surface() = default;
-		// There are 65,536 vertices or more.
+		// True from 65,536 vertices on.
 		bool has_long_indices() const { return array_len >= 65536; }
 	};
 	struct Mesh : Instantiable {
-		// Its own.
+		// The mesh owns its surfaces.
 		Vector<Surface *> surfaces;
 		int blend_shape_count = 0;
 		VisualServer::BlendShapeMode blend_shape_mode = VisualServer::BLEND_SHAPE_MODE_NORMALIZED;
@@ -255,7 +255,7 @@ public:
 		bool directional_blend_splits = false;
 		uint64_t version = 0;
 
-		// Its shadows, or what it reaches, are no longer the same.
+		// The light's shadows, or what it reaches, are no longer the same.
 		void change() {
 			++version;
 			instance_change_notify(true, false);
@@ -363,7 +363,7 @@ protected:
 	Vector2 immediate_uv_value;
 	Vector2 immediate_uv2_value;
 
-	// Those whose instances hear of many changes at once, when the frame begins.
+	// Changed records whose instances hear of all changes at once, when the frame begins.
 	SelfList<Skeleton>::List dirty_skeletons;
 	SelfList<MultiMesh>::List dirty_multimeshes;
 	SelfList<LightmapCapture>::List dirty_captures;

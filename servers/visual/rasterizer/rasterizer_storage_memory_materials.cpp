@@ -173,7 +173,7 @@ STORAGE_SETTER(hvk_material_set_stencil_op, int, material, stencil_op, )
 STORAGE_SETTER(hvk_material_set_polygon_mode, int, material, polygon_mode, )
 STORAGE_SETTER(hvk_material_set_is_additional_material, bool, material, is_additional_material, )
 
-// It may have gone since.
+// The shader may have gone since.
 RID RasterizerStorageMemory::material_get_shader(const RID &p_material) const {
 	const Material *material = material_owner.get(p_material);
 	FAIL_IF_V(!material, RID());

@@ -26,6 +26,6 @@ public:
 	// Whatever isn't finished is left.
 	~GIProbeBaker();
 
-	// Its stage tells when it is done. A probe that nobody else holds any more isn't baked.
+	// The probe's stage tells when it is done. A probe that nobody else holds any more isn't baked.
 	void bake(const std::shared_ptr<GIProbeVoxels> &p_voxels);
 };

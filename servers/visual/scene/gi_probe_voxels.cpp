@@ -178,7 +178,7 @@ uint32_t GIProbeVoxels::_find_leaf(const Vector3 &p_point) const {
 	const int y = int(std::floor(p_point.y));
 	const int z = int(std::floor(p_point.z));
 	const int last_level = level_cells.size() - 1;
-	// Also for numbers below 0, which have all high bits.
+	// Numbers below 0 have all high bits, so they are outside, too.
 	if ((x | y | z) >> last_level != 0) {
 		return NO_CELL;
 	}
@@ -215,7 +215,7 @@ bool GIProbeVoxels::_is_reached(uint32_t p_leaf, Vector3 p_from, const Vector3 &
 	return false;
 }
 
-// So far it is from one layer of cells to the next.
+// The distance from one layer of cells to the next.
 static real_t get_cell_step_length(const Vector3 &p_direction) {
 	const Vector3 size = p_direction.abs();
 	return 1 / size[size.max_axis()];

@@ -164,7 +164,7 @@ public:
 	struct Instance final : InstanceBase {
 		RID self;
 		Scenario *scenario = nullptr;
-		// Its handle in the scenario's index; 0 while it isn't there.
+		// The instance's handle in the scenario's index; 0 while it isn't there.
 		uint32_t spatial_partition_id = 0;
 		// What `update_dirty_instances` has to work out anew.
 		bool update_aabb = false;
@@ -179,7 +179,7 @@ public:
 		std::optional<AABB> custom_aabb;
 		float extra_margin = 0;
 		ObjectID object_id = 0;
-		// Its share in the sums of the scenario.
+		// The instance's share in the sums of the scenario.
 		int vertex_count = 0;
 		int face_count = 0;
 
@@ -295,7 +295,7 @@ private:
 	static void _instance_unpair(void *p_self, uint32_t p_id_a, Instance *p_a, int p_subindex_a, uint32_t p_id_b, Instance *p_b,
 			int p_subindex_b, void *p_pair_data);
 
-	// It has just begun, or is about to end.
+	// The pair has just begun, or is about to end.
 	void _pair_changed(const Pair *p_pair);
 
 	template <typename Cull>

@@ -156,7 +156,7 @@ void VisualServerScene::_update_shadows(const View &p_view) {
 			suns.push_back(sun);
 		}
 	}
-	// They share one map, so the renderer has to know how many there will be.
+	// All suns share one map, so the renderer has to know how many there will be.
 	VSG::scene_render->set_directional_shadow_count(suns.size());
 	for (const Instance *sun : suns) {
 		_light_instance_update_shadow(p_view, sun);

@@ -164,7 +164,7 @@ void VisualServerScene::instance_set_transform(const RID &p_instance, const Tran
 		FAIL_IF(Math::is_inf(v.z));
 	}
 	instance->transform = p_transform;
-	// Its own bounds stay as they are.
+	// The instance's own bounds stay as they are.
 	_instance_queue_update(instance, false);
 }
 

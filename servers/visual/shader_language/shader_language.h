@@ -62,7 +62,7 @@ public:
 		PRECISION_LOWP,
 		PRECISION_MEDIUMP,
 		PRECISION_HIGHP,
-		// None was written.
+		// The source names no precision.
 		PRECISION_DEFAULT,
 	};
 

@@ -67,7 +67,7 @@ static ShaderLanguage::Operator get_prefix_operator(ShaderLanguage::TokenType p_
 	}
 }
 
-// Also gives the prefix operators that have a token of their own.
+// Knows the prefix operators that have a token of their own, too.
 static ShaderLanguage::Operator get_infix_operator(ShaderLanguage::TokenType p_token) {
 	if (p_token >= ShaderLanguage::TK_OP_EQUAL && p_token <= ShaderLanguage::TK_OP_DECREMENT) {
 		// The operators have the negation in between, which shares its token.

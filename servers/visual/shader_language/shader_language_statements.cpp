@@ -57,7 +57,7 @@ Error ShaderLanguage::_parse_statement(const Scope &p_scope, bool &r_has_ended) 
 				return _record_error("Unexpected '}'");
 			}
 			if (is_label_body) {
-				// It closes the switch.
+				// The brace closes the switch.
 				_restore_position(begin);
 			}
 			r_has_ended = true;

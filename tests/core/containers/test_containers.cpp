@@ -39,7 +39,6 @@ TEST(Vector, WritingThroughACopyLeavesTheOriginalAlone) {
 		{ [](auto &v) { v.append_array(v); }, { 1, 2, 3, 1, 2, 3 } },
 		{ [](auto &v) { v.fill(v[1]); }, { 2, 2, 2 } },
 		{ [](auto &v) { v.invert(); }, { 3, 2, 1 } },
-		{ [](auto &v) { v.ordered_insert(2); }, { 1, 2, 2, 3 } },
 		{ [](auto &v) { v = v.subarray(-2, -1); }, { 2, 3 } },
 		{ [](auto &v) { v = v; }, { 1, 2, 3 } },
 	};
@@ -180,15 +179,14 @@ TEST(List, ElementsStayWhileTheirOrderChanges) {
 		EXPECT_EQ(_values(list), Values({ 1, 2, 3 }));
 		EXPECT_EQ(list.back(), three);
 		list.insert_after(three, 4);
-		list.insert_before(list.front(), 0);
+		list.push_front(0);
 		list.move_to_front(three);
 		EXPECT_EQ(_values(list), Values({ 3, 0, 1, 2, 4 }));
-		list.move_before(three, list.back());
 		list.move_to_back(list.front());
 		list.invert();
-		EXPECT_EQ(_values(list), Values({ 0, 4, 3, 2, 1 }));
-		EXPECT_EQ(three->next()->get(), 2);
-		EXPECT_EQ(list[2], 3);
+		EXPECT_EQ(_values(list), Values({ 3, 4, 2, 1, 0 }));
+		EXPECT_EQ(three->next()->get(), 4);
+		EXPECT_EQ(list[2], 2);
 
 		const List<Tracked> copy = list;
 		list = list;
@@ -197,14 +195,14 @@ TEST(List, ElementsStayWhileTheirOrderChanges) {
 		EXPECT_FALSE(list.erase(Tracked(4)));
 		list.pop_front();
 		list.pop_back();
-		EXPECT_EQ(_values(list), Values({ 2 }));
+		EXPECT_EQ(_values(list), Values({ 1 }));
 		// The last element takes the list's own record along.
 		list.front()->erase();
 		EXPECT_TRUE(list.empty() && !list.front() && !list.back());
 		list.push_back(5);
 		EXPECT_EQ(_values(list), Values({ 5 }));
 		list = copy;
-		EXPECT_EQ(_values(list), Values({ 0, 4, 3, 2, 1 }));
+		EXPECT_EQ(_values(list), Values({ 3, 4, 2, 1, 0 }));
 	}
 	EXPECT_EQ(Tracked::alive, 0);
 }

@@ -158,7 +158,6 @@ TEST(HashMap, HashesKeysOfEveryKind) {
 	EXPECT_EQ(Hasher::hash(-0.0f), 720197712u);
 	EXPECT_EQ(Hasher::hash(1.0), 3895462170u);
 	EXPECT_EQ(Hasher::hash(Tracked(5)), 5u);
-	EXPECT_EQ(hash_djb2("ab"), 5381u * 33 * 33 + 'a' * 33 + 'b');
 
 	for (const uint32_t size : { 1u, 7u, 64u, 1000u, 65521u, 2147483647u }) {
 		for (const uint32_t hash : { 0u, 1u, 6u, 7u, 65520u, 65521u, 2147483647u, 4294967295u }) {

@@ -50,7 +50,7 @@ TEST_F(Packs, FilesComeFromTheFirstPackUnlessReplaced) {
 }
 
 TEST_F(Packs, WhatAPackBringsDoesNotChangeWherePacksAre) {
-	// It holds a file under its own path, and so does one inside of it.
+	// The pack holds a file under its own path, and so does one inside of it.
 	const std::string name = dir.native("self.pck");
 	const std::string inner = make_pack({ { "res://inner.pck", "not it" }, { "res://b.txt", "b" } });
 	dir.write("self.pck", make_pack({ { name, "old" }, { "res://a.txt", "a" }, { "res://inner.pck", inner } }));

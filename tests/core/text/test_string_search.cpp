@@ -64,7 +64,7 @@ TEST(StringSearch, Matches) {
 	expect_told_apart({ "aXbYc", "abbc" }, { "ac", "ab" }, matches("a*b*c"));
 	expect_told_apart({}, { "a", "" }, matches(""));
 	EXPECT_TRUE(String("icon.png").matchn("*.PNG"));
-	// Neither deep nor exponential.
+	// A long text must cost neither depth nor exponential time.
 	const String much = String("a").repeat(100000);
 	EXPECT_FALSE(much.match("*a*a*a*a*a*a*a*b"));
 	EXPECT_TRUE(much.match(much));

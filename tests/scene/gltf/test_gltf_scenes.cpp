@@ -330,7 +330,7 @@ TEST(GltfFiles, ShowTheirProgress) {
 	ASSERT_EQ(breaker->heard.size(), 19u);
 	EXPECT_EQ(breaker->heard[0], 24);
 	EXPECT_EQ(breaker->heard[18], 96);
-	// This time the bar doesn't live to see the end.
+	// The bar doesn't live to see the end this time.
 	const Silence silence;
 	breaker->bar->set_value(0);
 	memdelete(importer->import_scene(stage.dir.path("a.gltf"), 1, 1));

@@ -13,7 +13,7 @@ class SignalLog : public Node {
 	void _told(const String &p_signal) {
 		text += (text.empty() ? "" : " ") + std::string(p_signal.utf8().get_data());
 		if (on_signal) {
-			// It may take itself away.
+			// The handler may take itself away.
 			const std::function<void(const String &)> call = on_signal;
 			call(p_signal);
 		}

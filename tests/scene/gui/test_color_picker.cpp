@@ -17,7 +17,7 @@ struct PickerStage : public ActionStage {
 		return picker;
 	}
 	static void flush() { MessageQueue::get_singleton()->flush(); }
-	// Those below a node, in their order.
+	// The children of a type below a node, in their order.
 	template <typename T>
 	static std::vector<T *> find_all(Node *p_in) {
 		std::vector<T *> found;

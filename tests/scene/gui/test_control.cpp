@@ -237,7 +237,7 @@ TEST(Control, FindsItsLook) {
 	box->set_default_margin(MARGIN_LEFT, 7);
 	EXPECT_EQ(control->take(), 1);
 
-	// Whose theme it was may die first.
+	// The control whose theme it was may die first.
 	node->remove_child(control);
 	memdelete(top);
 	EXPECT_EQ(control->get_constant("gap"), 0);

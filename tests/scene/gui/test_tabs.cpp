@@ -250,7 +250,7 @@ TEST(TabContainer, OpensAMenuFromItsHeader) {
 	EXPECT_TRUE(popup->is_visible());
 	EXPECT_EQ(popup->get_position(), Point2(150, 10));
 	popup->hide();
-	// It belongs to somebody else.
+	// The popup belongs to somebody else.
 	tabs->connect("pre_popup_pressed", popup, "free");
 	const Silence silence;
 	stage.click(Vector2(195, 5));

@@ -24,7 +24,7 @@ class ToldControl : public Control {
 		}
 		log->push_back(entry);
 		if (on_told) {
-			// It may free this control.
+			// The handler may free this control.
 			const std::function<void(const std::string &)> call = on_told;
 			call(p_what);
 		}

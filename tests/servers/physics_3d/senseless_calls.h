@@ -135,7 +135,7 @@ inline void make_senseless_calls(
 				break;
 			}
 			case 39:
-				// They are dear.
+				// Such calls are dear.
 				if (pick(25) == 0) {
 					rids.push_back(p_server->space_create());
 					p_server->space_set_active(rids[rids.size() - 1], true);

@@ -32,7 +32,7 @@ class TangentSpaceGenerator {
 	std::vector<TangentCorner> corners;
 	CornerList list;
 	std::vector<TriInfo> triangles;
-	// Those that aren't degenerate come first.
+	// Good triangles, which aren't degenerate, come first.
 	int good_count = 0;
 	std::vector<VertexGroup> groups;
 	std::vector<TSpace> spaces;
@@ -131,7 +131,7 @@ void TangentSpaceGenerator::_order_triangles() {
 			++t;
 		}
 	}
-	// Those to the back change places, so that the order of the good ones stays.
+	// Degenerate triangles change places towards the back, so that the order of the good ones stays.
 	for (int t = 0, search = 1; t < good_count; ++t) {
 		if (!(triangles[t].flag & TriInfo::DEGENERATE)) {
 			search = std::max(search, t + 2);
@@ -352,7 +352,7 @@ void TangentSpaceGenerator::_finish_group(const VertexGroup &p_group) {
 	}
 }
 
-// They take what others have at the same corner.
+// Corners of degenerate triangles take what others have at the same corner.
 void TangentSpaceGenerator::_repair_degenerate() {
 	// By the names of corners: the first good triangle's entry in the list.
 	std::vector<int> first_entries(good_count < int(triangles.size()) ? corners.size() : 0, -1);

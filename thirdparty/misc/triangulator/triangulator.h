@@ -29,7 +29,7 @@ struct TriangulatorPoly {
 	std::vector<TriangulatorPoint> points;
 	bool hole = false;
 
-	// None for a polygon without area.
+	// `ORIENTATION_NONE` for a polygon without area.
 	Orientation get_orientation() const;
 	// Reverses the points when they run the other way.
 	void set_orientation(Orientation p_orientation);
