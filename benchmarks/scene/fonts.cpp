@@ -1,16 +1,9 @@
 #include "benchmarks/benchmark.h"
-#include "core/engine/engine.h"
-#include "core/engine/project_settings.h"
-#include "core/register_core_types.h"
+#include "benchmarks/scene/headless_scene.h"
 #include "scene/gui/default_theme/default_theme.h"
 #include "scene/gui/default_theme/theme_fonts.h"
 #include "scene/gui/default_theme/theme_items.h"
 #include "scene/gui/theme.h"
-#include "scene/register_scene_types.h"
-#include "servers/register_server_types.h"
-#include "servers/visual/rasterizer/rasterizer_headless.h"
-#include "servers/visual/visual_server_raster.h"
-#include "tests/headless_os.h"
 
 #include <vector>
 
@@ -74,22 +67,8 @@ void measure_theme() {
 } // namespace
 
 BENCHMARK(fonts) {
-	register_core_types();
-	HeadlessOS *os = memnew(HeadlessOS);
-	Engine *engine = memnew(Engine);
-	memnew(ProjectSettings);
-	register_server_types();
-	register_scene_types();
-	{
-		RasterizerHeadless::make_current();
-		VisualServerRaster server;
-		measure_text(server);
+	in_headless_scene([](SceneTree *) {
+		measure_text(*VisualServer::get_singleton());
 		measure_theme();
-	}
-	unregister_scene_types();
-	unregister_server_types();
-	memdelete(ProjectSettings::get_singleton());
-	memdelete(engine);
-	unregister_core_types();
-	memdelete(os);
+	});
 }

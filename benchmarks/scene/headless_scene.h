@@ -1,4 +1,4 @@
-// Runs something in a scene tree that draws into nothing.
+// Runs something in a scene tree that draws into nothing; 2D physics is there, too.
 #pragma once
 
 #include "core/engine/engine.h"
@@ -7,6 +7,7 @@
 #include "core/register_core_types.h"
 #include "scene/register_scene_types.h"
 #include "scene/tree/scene_tree.h"
+#include "servers/physics_2d/physics_2d_server_sw.h"
 #include "servers/register_server_types.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
@@ -24,11 +25,15 @@ void in_headless_scene(Work p_work) {
 		MessageQueue message_queue;
 		RasterizerHeadless::make_current();
 		VisualServerRaster visual_server;
+		Physics2DServer *physics = memnew(Physics2DServerSW);
+		physics->init();
 		SceneTree *tree = memnew(SceneTree);
 		tree->init();
 		p_work(tree);
 		tree->finish();
 		memdelete(tree);
+		physics->finish();
+		memdelete(physics);
 	}
 	unregister_scene_types();
 	unregister_server_types();

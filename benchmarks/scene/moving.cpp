@@ -1,8 +1,5 @@
 #include "benchmarks/benchmark.h"
-#include "core/engine/engine.h"
-#include "core/engine/project_settings.h"
-#include "core/object/message_queue.h"
-#include "core/register_core_types.h"
+#include "benchmarks/scene/headless_scene.h"
 #include "core/text/print_string.h"
 #include "scene/2d/physics/collision_shape_2d.h"
 #include "scene/2d/physics/rigid_body_2d.h"
@@ -11,15 +8,8 @@
 #include "scene/3d/skeletons/skeleton.h"
 #include "scene/animation/animation_player.h"
 #include "scene/meshes/round_meshes.h"
-#include "scene/register_scene_types.h"
 #include "scene/shapes/primitive_shapes_2d.h"
-#include "scene/tree/scene_tree.h"
 #include "scene/worlds/world_2d.h"
-#include "servers/physics_2d/physics_2d_server_sw.h"
-#include "servers/register_server_types.h"
-#include "servers/visual/rasterizer/rasterizer_headless.h"
-#include "servers/visual/visual_server_raster.h"
-#include "tests/headless_os.h"
 
 #include <vector>
 
@@ -237,33 +227,10 @@ void measure_skeletons(SceneTree *p_tree) {
 
 // What nodes add to the servers and objects that they move.
 BENCHMARK(moving) {
-	register_core_types();
-	HeadlessOS *os = memnew(HeadlessOS);
-	Engine *engine = memnew(Engine);
-	memnew(ProjectSettings);
-	register_server_types();
-	register_scene_types();
-	{
-		MessageQueue message_queue;
-		RasterizerHeadless::make_current();
-		VisualServerRaster visual_server;
-		Physics2DServer *physics = memnew(Physics2DServerSW);
-		physics->init();
-		SceneTree *tree = memnew(SceneTree);
-		tree->init();
-		measure_meshes(tree, visual_server);
-		measure_players(tree);
-		measure_skeletons(tree);
-		measure_bodies(tree, physics);
-		tree->finish();
-		memdelete(tree);
-		physics->finish();
-		memdelete(physics);
-	}
-	unregister_scene_types();
-	unregister_server_types();
-	memdelete(ProjectSettings::get_singleton());
-	memdelete(engine);
-	unregister_core_types();
-	memdelete(os);
+	in_headless_scene([](SceneTree *p_tree) {
+		measure_meshes(p_tree, *VisualServer::get_singleton());
+		measure_players(p_tree);
+		measure_skeletons(p_tree);
+		measure_bodies(p_tree, Physics2DServer::get_singleton());
+	});
 }

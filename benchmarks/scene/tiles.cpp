@@ -1,17 +1,7 @@
 #include "benchmarks/benchmark.h"
-#include "core/engine/engine.h"
-#include "core/engine/project_settings.h"
-#include "core/object/message_queue.h"
-#include "core/register_core_types.h"
+#include "benchmarks/scene/headless_scene.h"
 #include "scene/2d/tiles/tile_map.h"
-#include "scene/register_scene_types.h"
-#include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"
-#include "servers/physics_2d/physics_2d_server_sw.h"
-#include "servers/register_server_types.h"
-#include "servers/visual/rasterizer/rasterizer_headless.h"
-#include "servers/visual/visual_server_raster.h"
-#include "tests/headless_os.h"
 #include "tests/temporary_dir.h"
 
 namespace {
@@ -72,30 +62,5 @@ void measure_tiles(SceneTree *p_tree) {
 } // namespace
 
 BENCHMARK(tiles) {
-	register_core_types();
-	HeadlessOS *os = memnew(HeadlessOS);
-	Engine *engine = memnew(Engine);
-	memnew(ProjectSettings);
-	register_server_types();
-	register_scene_types();
-	{
-		MessageQueue message_queue;
-		RasterizerHeadless::make_current();
-		VisualServerRaster visual_server;
-		Physics2DServer *physics = memnew(Physics2DServerSW);
-		physics->init();
-		SceneTree *tree = memnew(SceneTree);
-		tree->init();
-		measure_tiles(tree);
-		tree->finish();
-		memdelete(tree);
-		physics->finish();
-		memdelete(physics);
-	}
-	unregister_scene_types();
-	unregister_server_types();
-	memdelete(ProjectSettings::get_singleton());
-	memdelete(engine);
-	unregister_core_types();
-	memdelete(os);
+	in_headless_scene(measure_tiles);
 }

@@ -1,14 +1,9 @@
 #include "benchmarks/benchmark.h"
-#include "core/engine/engine.h"
-#include "core/engine/project_settings.h"
+#include "benchmarks/scene/headless_scene.h"
 #include "core/object/class_db.h"
-#include "core/register_core_types.h"
 #include "modules/visual_script/register_types.h"
 #include "modules/visual_script/visual_script.h"
 #include "modules/zbscript/register_types.h"
-#include "scene/register_scene_types.h"
-#include "servers/register_server_types.h"
-#include "tests/headless_os.h"
 
 namespace {
 
@@ -93,23 +88,13 @@ void measure() {
 
 // Graphs against the text language.
 BENCHMARK(visual_scripts) {
-	register_core_types();
-	HeadlessOS *os = memnew(HeadlessOS);
-	Engine *engine = memnew(Engine);
-	memnew(ProjectSettings);
-	register_server_types();
-	register_scene_types();
-	register_zbscript_types();
-	register_visual_script_types();
-	ScriptServer::init_languages();
-	measure();
-	ScriptServer::finish_languages();
-	unregister_visual_script_types();
-	unregister_zbscript_types();
-	unregister_scene_types();
-	unregister_server_types();
-	memdelete(ProjectSettings::get_singleton());
-	memdelete(engine);
-	unregister_core_types();
-	memdelete(os);
+	in_headless_scene([](SceneTree *) {
+		register_zbscript_types();
+		register_visual_script_types();
+		ScriptServer::init_languages();
+		measure();
+		ScriptServer::finish_languages();
+		unregister_visual_script_types();
+		unregister_zbscript_types();
+	});
 }

@@ -1,15 +1,6 @@
 #include "scene/2d/drawing/animated_sprite.h"
 
 #include "core/engine/engine.h"
-#include "core/object/object_guard.h"
-#include "scene/tree/scene_string_names.h"
-
-// A mark for outside tools; the engine only carries it.
-static constexpr uint32_t PROPERTY_USAGE_BIT_25 = 1 << 25;
-// However fast an animation is, it shows no more in one step of the tree.
-static constexpr int MAX_FRAMES_PER_STEP = 4096;
-
-AnimatedSprite::AnimatedSprite() : animation(SceneStringNames::get_singleton()->_default) {}
 
 void AnimatedSprite::_notification(int p_what) {
 	switch (p_what) {
@@ -24,38 +15,8 @@ float AnimatedSprite::_get_frame_time() const {
 }
 
 void AnimatedSprite::_restart_frame_time() {
-	if (playing) {
-		frame_time_left = _get_frame_time();
-		end_reported = false;
-	}
-}
-
-void AnimatedSprite::_advance() {
-	const ObjectGuard guard(this);
-	float remaining = get_process_delta_time();
-	// Handlers may change anything, so each pass looks at everything anew.
-	for (int i = 0; i < MAX_FRAMES_PER_STEP && remaining > 0 && frame >= 0; ++i) {
-		const float frame_time = _get_frame_time();
-		if (frame_time == 0) {
-			return;
-		}
-		if (frame_time_left <= 0) {
-			frame_time_left = frame_time;
-			if (_go_to_next_frame()) {
-				emit_signal(SceneStringNames::get_singleton()->animation_finished);
-			}
-			if (guard) {
-				update();
-				emit_signal(SceneStringNames::get_singleton()->frame_changed);
-			}
-			if (!guard) {
-				return;
-			}
-		}
-		const float step = MIN(frame_time_left, remaining);
-		frame_time_left -= step;
-		remaining -= step;
-	}
+	SpriteFramesNode::_restart_frame_time();
+	end_reported = end_reported && !playing;
 }
 
 bool AnimatedSprite::_go_to_next_frame() {
@@ -95,22 +56,6 @@ Rect2 AnimatedSprite::get_anchoring_rect() const {
 	return Rect2(centered ? offset - size / 2 : offset, size == Vector2() ? Vector2(1, 1) : size);
 }
 
-void AnimatedSprite::set_frame(int p_frame) {
-	if (frames.is_null()) {
-		return;
-	}
-	if (frames->has_animation(animation)) {
-		p_frame = MIN(p_frame, frames->get_frame_count(animation) - 1);
-	}
-	p_frame = MAX(p_frame, 0);
-	if (p_frame != frame) {
-		frame = p_frame;
-		_restart_frame_time();
-		update();
-		emit_signal(SceneStringNames::get_singleton()->frame_changed);
-	}
-}
-
 void AnimatedSprite::set_animation(const StringName &p_animation) {
 	FAIL_IF(frames == 0, "There is no animation with name '" + String(p_animation) + "'.");
 	FAIL_IF(frames->get_animation_names().find(p_animation) == -1, "There is no animation with name '" + String(p_animation) + "'.");
@@ -138,41 +83,11 @@ void AnimatedSprite::play(const StringName &p_animation, bool p_backwards) {
 	_set_playing(true);
 }
 
-void AnimatedSprite::_set_playing(bool p_playing) {
-	if (p_playing != playing) {
-		playing = p_playing;
-		_restart_frame_time();
-		set_process_internal(playing);
-	}
-}
-
 void AnimatedSprite::set_speed_scale(float p_speed_scale) {
 	const float elapsed = _get_frame_time() - frame_time_left;
 	speed_scale = p_speed_scale > 0 ? p_speed_scale : 0;
 	_restart_frame_time();
 	frame_time_left -= elapsed;
-}
-
-void AnimatedSprite::set_sprite_frames(const Ref<SpriteFrames> &p_frames) {
-	const StringName &changed = SceneStringNames::get_singleton()->changed;
-	if (frames.is_valid()) {
-		frames->disconnect(changed, this, "_res_changed");
-	}
-	frames = p_frames;
-	update();
-	if (frames.is_null()) {
-		frame = 0;
-		_restart_frame_time();
-		return;
-	}
-	frames->connect(changed, this, "_res_changed");
-	_restart_frame_time();
-	set_frame(frame);
-}
-
-void AnimatedSprite::_res_changed() {
-	update();
-	set_frame(frame);
 }
 
 void AnimatedSprite::set_centered(bool p_centered) {
@@ -207,24 +122,21 @@ void AnimatedSprite::validate_property_info(PropertyInfo &r_property) const {
 		r_property.hint = PROPERTY_HINT_ENUM;
 		r_property.hint_string += String(",").join(names);
 	} else if (r_property.name == "frame") {
-		r_property.hint = PROPERTY_HINT_RANGE;
-		if (const int count = _has_animation() ? frames->get_frame_count(animation) : 0; count > 1) {
-			r_property.hint_string = "0," + itos(count - 1) + ",1";
-		}
-		r_property.usage |= PROPERTY_USAGE_BIT_25;
+		_describe_frames(r_property);
 	}
 }
 
 void AnimatedSprite::_bind_methods() {
-	ClassDB::bind_method({ "set_sprite_frames", "sprite_frames" }, &AnimatedSprite::set_sprite_frames);
-	ClassDB::bind_method({ "get_sprite_frames" }, &AnimatedSprite::get_sprite_frames);
+	constexpr InheritedMethodBinder<AnimatedSprite> bind_inherited;
+	bind_inherited({ "set_sprite_frames", "sprite_frames" }, &AnimatedSprite::set_sprite_frames);
+	bind_inherited({ "get_sprite_frames" }, &AnimatedSprite::get_sprite_frames);
 	ClassDB::bind_method({ "set_animation", "animation" }, &AnimatedSprite::set_animation);
-	ClassDB::bind_method({ "get_animation" }, &AnimatedSprite::get_animation);
-	ClassDB::bind_method({ "_set_playing", "playing" }, &AnimatedSprite::_set_playing);
-	ClassDB::bind_method({ "_is_playing" }, &AnimatedSprite::_is_playing);
+	bind_inherited({ "get_animation" }, &AnimatedSprite::get_animation);
+	bind_inherited({ "_set_playing", "playing" }, &AnimatedSprite::_set_playing);
+	bind_inherited({ "_is_playing" }, &AnimatedSprite::_is_playing);
 	ClassDB::bind_method({ "play", "anim", "backwards" }, &AnimatedSprite::play, StringName(), false);
-	ClassDB::bind_method({ "stop" }, &AnimatedSprite::stop);
-	ClassDB::bind_method({ "is_playing" }, &AnimatedSprite::is_playing);
+	bind_inherited({ "stop" }, &AnimatedSprite::stop);
+	bind_inherited({ "is_playing" }, &AnimatedSprite::is_playing);
 	ClassDB::bind_method({ "set_centered", "centered" }, &AnimatedSprite::set_centered);
 	ClassDB::bind_method({ "is_centered" }, &AnimatedSprite::is_centered);
 	ClassDB::bind_method({ "set_offset", "offset" }, &AnimatedSprite::set_offset);
@@ -233,11 +145,11 @@ void AnimatedSprite::_bind_methods() {
 	ClassDB::bind_method({ "is_flipped_h" }, &AnimatedSprite::is_flipped_h);
 	ClassDB::bind_method({ "set_flip_v", "flip_v" }, &AnimatedSprite::set_flip_v);
 	ClassDB::bind_method({ "is_flipped_v" }, &AnimatedSprite::is_flipped_v);
-	ClassDB::bind_method({ "set_frame", "frame" }, &AnimatedSprite::set_frame);
-	ClassDB::bind_method({ "get_frame" }, &AnimatedSprite::get_frame);
+	bind_inherited({ "set_frame", "frame" }, &AnimatedSprite::set_frame);
+	bind_inherited({ "get_frame" }, &AnimatedSprite::get_frame);
 	ClassDB::bind_method({ "set_speed_scale", "speed_scale" }, &AnimatedSprite::set_speed_scale);
 	ClassDB::bind_method({ "get_speed_scale" }, &AnimatedSprite::get_speed_scale);
-	ClassDB::bind_method({ "_res_changed" }, &AnimatedSprite::_res_changed);
+	bind_inherited({ "_res_changed" }, &AnimatedSprite::_res_changed);
 
 	BIND_SIGNAL(MethodInfo("frame_changed"));
 	BIND_SIGNAL(MethodInfo("animation_finished"));
