@@ -9,7 +9,7 @@ struct Expression::Evaluation {
 	// One of the two is null.
 	const Array *inputs;
 	const Variant *const *input_places;
-	// As a value it notices when the object dies.
+	// Kept as a value, which notices when the object dies.
 	const Variant base;
 	String error_text;
 	// Of a call that has failed.

@@ -63,7 +63,7 @@ void ValueWriter::_put_quoted(const String &p_escaped) {
 		if (zero == end) {
 			break;
 		}
-		// For readers it would be the end of the text.
+		// A zero would be the end of the text for readers.
 		_put("\\u0000");
 		unit = zero + 1;
 	}

@@ -166,7 +166,7 @@ Ref<Resource> Resource::duplicate_for_local_scene(Node *p_for_scene, Map<Ref<Res
 	if (copy.is_null()) {
 		return copy;
 	}
-	// Before its resources are entered, so that resources that hold each other come to an end.
+	// Entered before the resources that it holds, so that those that hold each other come to an end.
 	r_remap[Ref<Resource>(this)] = copy;
 	List<PropertyInfo> properties;
 	get_property_list(&properties);

@@ -86,7 +86,7 @@ void ResourceCollector::_search_property(const Property &p_property) {
 }
 
 void ResourceCollector::_save(const Ref<Resource> &p_resource, bool p_search) {
-	// Before its properties are searched, so that resources that hold each other come to an end.
+	// Noted before the properties are searched, so that resources that hold each other come to an end.
 	saved_index[p_resource.ptr()] = UNFINISHED;
 	SavedResource saved;
 	saved.resource = p_resource;

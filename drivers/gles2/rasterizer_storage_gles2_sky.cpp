@@ -82,7 +82,7 @@ void RasterizerStorageGLES2::sky_set_texture(const RID &p_sky, const RID &p_cube
 	shaders.cubemap_filter.set_conditional(Filter::USE_SOURCE_PANORAMA, false);
 	gl::ActiveTexture(GL_TEXTURE2);
 	gl::BindTexture(GL_TEXTURE_CUBE_MAP, 0);
-	// As its flags have it.
+	// Filters and repeats as the texture's flags say.
 	texture_set_flags(p_cube_map, get_texture(p_cube_map)->flags);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, system_fbo);
 }

@@ -6,7 +6,7 @@
 
 using RenderTarget = RasterizerStorageGLES3::RenderTarget;
 
-// As programs take it.
+// A rectangle in the form that programs take.
 static Color _to_color(const Rect2 &p_rect) { return Color(p_rect.position.x, p_rect.position.y, p_rect.size.x, p_rect.size.y); }
 
 void RasterizerStorageGLES3::_make_color(TextureName &r_texture, GLenum p_attachment, const RenderTarget *p_rt, int p_width, int p_height) {

@@ -101,7 +101,7 @@ void RasterizerStorageGLES3::sky_set_texture(const RID &p_sky, const RID &p_cube
 
 	_make_irradiance(sky, texture);
 	_make_radiance(sky, texture);
-	// As its flags have it.
+	// Filters and repeats as the texture's flags say.
 	texture_set_flags(p_cube_map, get_texture(p_cube_map)->flags);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, system_fbo);
 }

@@ -4,7 +4,7 @@
 
 static const void *_offset(size_t p_bytes) { return reinterpret_cast<const void *>(p_bytes); }
 
-// While it lives, lines have soft edges.
+// Lines have soft edges while this lives.
 class SmoothLines {
 	const bool is_smooth;
 
@@ -67,7 +67,7 @@ void RasterizerCanvasGLES::_batch_render_lines(const BatchRecord &p_batch) {
 	gl::BindVertexArray(0);
 }
 
-// True when its array stays bound.
+// True when the batch's array stays bound.
 bool RasterizerCanvasGLES::_batch_render_generic(const BatchRecord &p_batch, const BatchRecord *p_last) {
 	FAIL_IF_V(p_batch.num_commands <= 0, false);
 	VertexMode mode;

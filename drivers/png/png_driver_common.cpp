@@ -103,7 +103,7 @@ Error image_to_png(const Ref<Image> &p_image, PoolVector<uint8_t> &p_buffer) {
 	Error err = write(png_size_estimate, compressed_size, success);
 	FAIL_IF_V(err, err);
 	if (!success) {
-		// With enough room it failed for another reason.
+		// The memory was enough, so writing failed for another reason.
 		FAIL_IF_V(compressed_size <= png_size_estimate, FAILED);
 		err = write(compressed_size, compressed_size, success);
 		FAIL_IF_V(err, err);

@@ -28,7 +28,7 @@ bool NetSocketPosix::_can_use_ip(const IP_Address &p_ip, bool p_for_bind) const 
 	if (!p_ip.is_valid() && !(p_for_bind && p_ip.is_wildcard())) {
 		return false;
 	}
-	return ip_type == IP::TYPE_ANY || p_ip.is_wildcard() || ip_type == (p_ip.is_ipv4() ? IP::TYPE_IPV4 : IP::TYPE_IPV6);
+	return _ip_type == IP::TYPE_ANY || p_ip.is_wildcard() || _ip_type == (p_ip.is_ipv4() ? IP::TYPE_IPV4 : IP::TYPE_IPV6);
 }
 
 uint32_t NetSocketPosix::_set_addr_storage(sockaddr_storage &r_addr, const IP_Address &p_ip, uint16_t p_port, IP::Type p_ip_type) {
@@ -80,10 +80,10 @@ Error NetSocketPosix::open(Type p_type, IP::Type &r_ip_type) {
 	}
 	FAIL_IF_V(_sock < 0, FAILED);
 
-	ip_type = r_ip_type;
+	_ip_type = r_ip_type;
 	_is_stream = p_type == TYPE_TCP;
-	if (ip_type != IP::TYPE_IPV4) {
-		set_ipv6_only_enabled(ip_type != IP::TYPE_ANY);
+	if (_ip_type != IP::TYPE_IPV4) {
+		set_ipv6_only_enabled(_ip_type != IP::TYPE_ANY);
 	}
 	if (!_is_stream) {
 		set_broadcasting_enabled(false);
@@ -96,7 +96,7 @@ void NetSocketPosix::close() {
 		::close(_sock);
 	}
 	_sock = -1;
-	ip_type = IP::TYPE_NONE;
+	_ip_type = IP::TYPE_NONE;
 	_is_stream = false;
 }
 
@@ -104,7 +104,7 @@ Error NetSocketPosix::bind(const IP_Address &p_addr, uint16_t p_port) {
 	FAIL_IF_V(!is_open(), ERR_UNCONFIGURED);
 	FAIL_IF_V(!_can_use_ip(p_addr, true), ERR_INVALID_PARAMETER);
 	sockaddr_storage addr;
-	const uint32_t size = _set_addr_storage(addr, p_addr, p_port, ip_type);
+	const uint32_t size = _set_addr_storage(addr, p_addr, p_port, _ip_type);
 	if (::bind(_sock, reinterpret_cast<sockaddr *>(&addr), size) != 0) {
 		_get_socket_error();
 		print_verbose("Failed to bind socket.");
@@ -129,7 +129,7 @@ Error NetSocketPosix::connect_to_host(const IP_Address &p_addr, uint16_t p_port)
 	FAIL_IF_V(!is_open(), ERR_UNCONFIGURED);
 	FAIL_IF_V(!_can_use_ip(p_addr, false), ERR_INVALID_PARAMETER);
 	sockaddr_storage addr;
-	const uint32_t size = _set_addr_storage(addr, p_addr, p_port, ip_type);
+	const uint32_t size = _set_addr_storage(addr, p_addr, p_port, _ip_type);
 	int result;
 	do {
 		result = ::connect(_sock, reinterpret_cast<sockaddr *>(&addr), size);
@@ -233,7 +233,7 @@ Error NetSocketPosix::send(const uint8_t *p_buffer, int p_len, int &r_sent) {
 Error NetSocketPosix::sendto(const uint8_t *p_buffer, int p_len, int &r_sent, const IP_Address &p_ip, uint16_t p_port) {
 	FAIL_IF_V(!is_open(), ERR_UNCONFIGURED);
 	sockaddr_storage addr;
-	const uint32_t size = _set_addr_storage(addr, p_ip, p_port, ip_type);
+	const uint32_t size = _set_addr_storage(addr, p_ip, p_port, _ip_type);
 	if (size == 0) {
 		r_sent = -1;
 		return FAILED;
@@ -258,7 +258,7 @@ Ref<NetSocket> NetSocketPosix::accept(IP_Address &r_ip, uint16_t &r_port) {
 	_set_ip_port(from, r_ip, r_port);
 	NetSocketPosix *socket = memnew(NetSocketPosix);
 	socket->_sock = accepted;
-	socket->ip_type = ip_type;
+	socket->_ip_type = _ip_type;
 	socket->_is_stream = _is_stream;
 	return Ref<NetSocket>(socket);
 }
@@ -281,7 +281,7 @@ bool NetSocketPosix::_set_option(int p_level, int p_option, int p_value) {
 Error NetSocketPosix::set_broadcasting_enabled(bool p_enabled) {
 	FAIL_IF_V(!is_open(), ERR_UNCONFIGURED);
 	// IPv6 has no broadcast.
-	if (ip_type == IP::TYPE_IPV6) {
+	if (_ip_type == IP::TYPE_IPV6) {
 		return ERR_UNAVAILABLE;
 	}
 	if (!_set_option(SOL_SOCKET, SO_BROADCAST, p_enabled)) {
@@ -301,7 +301,7 @@ void NetSocketPosix::set_blocking_enabled(bool p_enabled) {
 
 void NetSocketPosix::set_ipv6_only_enabled(bool p_enabled) {
 	FAIL_IF(!is_open());
-	FAIL_IF(ip_type == IP::TYPE_IPV4);
+	FAIL_IF(_ip_type == IP::TYPE_IPV4);
 	if (!_set_option(IPPROTO_IPV6, IPV6_V6ONLY, p_enabled)) {
 		PRINT_WARNING("Unable to change IPv4 address mapping over IPv6 option");
 	}

@@ -15,7 +15,7 @@ class NetSocketPosix : public NetSocket {
 
 	// -1 while closed.
 	int _sock = -1;
-	IP::Type ip_type = IP::TYPE_NONE;
+	IP::Type _ip_type = IP::TYPE_NONE;
 	bool _is_stream = false;
 
 	static NetSocket *_create_func() { return memnew(NetSocketPosix); }

@@ -11,7 +11,7 @@ static bool _is_regular_file(const String &p_path) {
 	return _wstat64(LPCWSTR(p_path.c_str()), &status) == 0 && status.st_mode & _S_IFREG;
 }
 
-// Of its own for each file that is being written: other threads and other players may replace the same one.
+// Each file that is being written has a name of its own: other threads and other players may replace the same one.
 static String _get_temporary_name(const String &p_path) {
 	static std::atomic<uint32_t> count = 0;
 	return p_path + "." + itos(GetCurrentProcessId()) + "-" + itos(++count) + ".tmp";

@@ -5,7 +5,7 @@
 
 static constexpr int FILE_HEADER_SIZE = 14;
 
-// As much of it as the file holds.
+// As much of a part as the file holds.
 static std::span<const uint8_t> get_part(std::span<const uint8_t> p_file, uint64_t p_offset, uint64_t p_size) {
 	const std::span<const uint8_t> rest = p_file.subspan(MIN<uint64_t>(p_offset, p_file.size()));
 	return rest.first(MIN<uint64_t>(p_size, rest.size()));

@@ -184,7 +184,7 @@ void AreaBullet::deliver_step_events() {
 	}
 }
 
-// Where it is.
+// The area's place.
 
 void AreaBullet::set_space(SpaceBullet *p_space) {
 	if (space) {

@@ -299,7 +299,7 @@ void RigidBodyBullet::set_angular_velocity(const Vector3 &p_velocity) {
 	}
 }
 
-// Where it is.
+// The body's place.
 
 void RigidBodyBullet::set_space(SpaceBullet *p_space) {
 	if (space) {

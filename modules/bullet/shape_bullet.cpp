@@ -44,7 +44,7 @@ btCollisionShape *ShapeBullet::create_empty_bullet_shape() { return new btEmptyS
 // Shapes that are a few numbers.
 
 btCollisionShape *PlaneShapeBullet::_build(const btVector3 &, real_t) const {
-	// Without a direction it has no sides.
+	// A plane without a direction has no sides.
 	return plane.normal.length_squared() > 0 ? new btStaticPlaneShape(to_bullet(plane.normal), plane.d) : create_empty_bullet_shape();
 }
 

@@ -157,7 +157,7 @@ void SoftBodyBullet::update_visual_server(SoftBodyVisualServerHandler *p_handler
 	p_handler->write_aabb(AABB(from_bullet(min), from_bullet(max - min)));
 }
 
-// Where it is.
+// The body's place.
 
 void SoftBodyBullet::set_space(SpaceBullet *p_space) {
 	if (space) {

@@ -25,7 +25,7 @@ class GifLoader {
 	int64_t pixels_left;
 	// Both pictures are shared with the frames until they change.
 	PoolVector<uint8_t> canvas;
-	// How it was after the last frame that stayed.
+	// The picture as it was after the last frame that stayed.
 	PoolVector<uint8_t> kept_canvas;
 	// For the next image only.
 	GraphicsControlBlock control = NO_CONTROL;

@@ -86,7 +86,7 @@ void GridMap::_octant_update(Octant &r_octant) {
 	PhysicsServer *physics = PhysicsServer::get_singleton();
 	physics->body_clear_shapes(r_octant.body);
 
-	// By their number, in the order of the cells.
+	// Where each item of the library stands, in the order of the cells.
 	Map<int, Vector<Transform>> places;
 	PoolVector<Vector3> debug_vertices;
 	for (const IndexKey &key : r_octant.cells) {

@@ -35,7 +35,7 @@ void vrpn_Remote::close() {
 	}
 }
 
-// Whether it is time for the next attempt; the one after it comes no earlier than after the pause.
+// Whether the next attempt may be made; the one after it comes no earlier than after the pause.
 bool vrpn_Remote::_is_due(int p_pause_msec) {
 	const uint64_t now = OS::get_singleton()->get_ticks_msec();
 	if (now < next_attempt) {

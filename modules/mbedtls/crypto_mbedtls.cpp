@@ -113,7 +113,7 @@ Error X509CertificateMbedTLS::save(const String &p_path) {
 			return mbedtls_pem_write_buffer(
 					"-----BEGIN CERTIFICATE-----\n", "-----END CERTIFICATE-----\n", c->raw.p, c->raw.len, r_text, p_size, &r_length);
 		};
-		// Without room it tells how much it needs, with the final zero.
+		// Without room the call tells how much it needs, with the final zero.
 		const int begin = text.size();
 		size_t length = 0;
 		write_pem(nullptr, 0, length);

@@ -150,7 +150,7 @@ void MobileVRInterface::_fuse_sensors() {
 		const real_t cosine = felt_down.dot(real_down);
 		const Vector3 axis = felt_down.cross(real_down);
 		if (cosine > -1 && cosine < 1 && axis != Vector3()) {
-			// After a pause it doesn't go beyond.
+			// However long the pause was, the head turns no further than until both agree.
 			head_basis = Basis(axis.normalized(), Math::acos(cosine) * MIN(delta * 10, real_t(1))) * head_basis;
 		}
 	}

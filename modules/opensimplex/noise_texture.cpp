@@ -66,7 +66,7 @@ void NoiseTexture::_generation_thread_main(void *p_texture) {
 	NoiseTexture *texture = static_cast<NoiseTexture *>(p_texture);
 	const Variant image = texture->thread_settings.generate();
 	const Variant *arguments[] = { &image };
-	// By its number: the texture may be waiting for this thread to end, and be gone before the queue is read.
+	// The texture is named by its number: it may be waiting for this thread to end, and be gone before the queue is read.
 	MessageQueue::get_singleton()->push_call(texture->get_instance_id(), "_thread_done", arguments, 1);
 }
 

@@ -49,7 +49,7 @@ int VorbisDecoder::decode(AudioFrame *r_frames, int p_count) {
 	float **channels = nullptr;
 	int section = 0;
 	long got = OV_HOLE;
-	// After damage it goes on with the next page.
+	// After damage the decoder goes on with the next page.
 	while (got == OV_HOLE) {
 		got = ov_read_float(&file, &channels, int(count), &section);
 	}

@@ -41,7 +41,7 @@ int UPNP::upnp_result(int p_code) {
 
 // Discovery.
 
-// Whether it asks for a kind of gateway, or for one of its services.
+// Whether the filter asks for a kind of gateway, or for one of its services.
 static bool is_standard_filter(const String &p_filter) {
 	if (p_filter.empty()) {
 		return true;

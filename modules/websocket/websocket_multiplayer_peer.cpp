@@ -10,7 +10,7 @@ int WebSocketMultiplayerPeer::get_available_packet_count() const {
 	FAIL_IF_V(!_is_multiplayer, 0,
 			"Please use get_peer(ID).get_available_packet_count to get available packet count from peers when not using the "
 			"MultiplayerAPI.");
-	return incoming_packets.size();
+	return _incoming_packets.size();
 }
 
 Error WebSocketMultiplayerPeer::get_packet(const uint8_t **r_buffer, int &r_buffer_size) {
@@ -18,11 +18,11 @@ Error WebSocketMultiplayerPeer::get_packet(const uint8_t **r_buffer, int &r_buff
 			"Please use get_peer(ID).get_packet/var to communicate with peers when not using the MultiplayerAPI.");
 	r_buffer_size = 0;
 	_delivered_packet = Packet();
-	if (incoming_packets.empty()) {
+	if (_incoming_packets.empty()) {
 		return ERR_UNAVAILABLE;
 	}
-	_delivered_packet = std::move(incoming_packets.front()->get());
-	incoming_packets.pop_front();
+	_delivered_packet = std::move(_incoming_packets.front()->get());
+	_incoming_packets.pop_front();
 	*r_buffer = _delivered_packet.data.ptr();
 	r_buffer_size = _delivered_packet.data.size();
 	return OK;
@@ -38,8 +38,8 @@ Error WebSocketMultiplayerPeer::put_packet(const uint8_t *p_buffer, int p_buffer
 
 int WebSocketMultiplayerPeer::get_packet_peer() const {
 	FAIL_IF_V(!_is_multiplayer, 1, "This function is not available when not using the MultiplayerAPI.");
-	FAIL_IF_V(incoming_packets.size() == 0, 1);
-	return incoming_packets.front()->get().source;
+	FAIL_IF_V(_incoming_packets.size() == 0, 1);
+	return _incoming_packets.front()->get().source;
 }
 
 // Messages.
@@ -60,7 +60,7 @@ void WebSocketMultiplayerPeer::_queue_incoming(int p_source, const uint8_t *p_me
 	packet.source = p_source;
 	packet.data.resize(p_size - PROTO_SIZE);
 	std::copy(p_message + PROTO_SIZE, p_message + p_size, packet.data.ptrw());
-	incoming_packets.push_back(packet);
+	_incoming_packets.push_back(packet);
 	emit_signal("peer_packet", p_source);
 }
 

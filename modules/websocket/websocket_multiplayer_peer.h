@@ -25,7 +25,7 @@ class WebSocketMultiplayerPeer : public NetworkedMultiplayerPeer {
 		Vector<uint8_t> data;
 	};
 
-	List<Packet> incoming_packets;
+	List<Packet> _incoming_packets;
 	// What was handed out last.
 	Packet _delivered_packet;
 	int target = TARGET_PEER_BROADCAST;

@@ -17,7 +17,7 @@ class WebSocketServer : public WebSocketMultiplayerPeer {
 
 protected:
 	IP_Address bind_ip = IP_Address("*");
-	// With both of them connections are encrypted.
+	// Connections are encrypted when there are both, key and certificate.
 	Ref<CryptoKey> private_key;
 	Ref<X509Certificate> ssl_certificate;
 	Ref<X509Certificate> ca_chain;

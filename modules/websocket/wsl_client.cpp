@@ -18,7 +18,7 @@ WSLClient::~WSLClient() {
 
 Error WSLClient::connect_to_host(const String &p_host, const String &p_path, uint16_t p_port, bool p_use_tls,
 		const Vector<String> &p_protocols, const Vector<String> &p_custom_headers) {
-	FAIL_IF_V(connection.is_valid(), ERR_ALREADY_IN_USE);
+	FAIL_IF_V(_connection.is_valid(), ERR_ALREADY_IN_USE);
 	// The last one may still be saying goodbye, and nobody would poll it any more.
 	_peer->close_immediately();
 	_peer = Ref<WSLPeer>(memnew(WSLPeer));
@@ -37,7 +37,7 @@ Error WSLClient::connect_to_host(const String &p_host, const String &p_path, uin
 		_on_connection_error();
 		return err;
 	}
-	connection = _tcp_stream;
+	_connection = _tcp_stream;
 	use_tls = p_use_tls;
 	_host_name = p_host;
 	protocols = _strip_edges(p_protocols);
@@ -48,7 +48,7 @@ Error WSLClient::connect_to_host(const String &p_host, const String &p_path, uin
 
 void WSLClient::disconnect_from_host(int p_code, const String &p_reason) {
 	_peer->close(p_code, p_reason);
-	connection.unref();
+	_connection.unref();
 	_tcp_stream = Ref<StreamPeerTCP>(memnew(StreamPeerTCP));
 	_key = String();
 	_host_name = String();
@@ -77,7 +77,7 @@ void WSLClient::poll() {
 		}
 		return;
 	}
-	if (connection.is_null()) {
+	if (_connection.is_null()) {
 		return;
 	}
 	switch (_tcp_stream->get_status()) {
@@ -95,7 +95,7 @@ void WSLClient::poll() {
 
 void WSLClient::_poll_tls() {
 	Ref<StreamPeerSSL> ssl;
-	if (connection.ptr() == _tcp_stream.ptr()) {
+	if (_connection.ptr() == _tcp_stream.ptr()) {
 		ssl = Ref<StreamPeerSSL>(StreamPeerSSL::create());
 		FAIL_IF(ssl.is_null(), "SSL is not available in this build.");
 		ssl->set_blocking_handshake_enabled(false);
@@ -103,9 +103,9 @@ void WSLClient::_poll_tls() {
 			_fail();
 			return;
 		}
-		connection = ssl;
+		_connection = ssl;
 	} else {
-		ssl = connection;
+		ssl = _connection;
 		FAIL_IF(ssl.is_null());
 		ssl->poll();
 	}
@@ -120,14 +120,14 @@ void WSLClient::_do_handshake() {
 	if (_request_sent < request_bytes.length()) {
 		const uint8_t *rest = reinterpret_cast<const uint8_t *>(request_bytes.get_data()) + _request_sent;
 		int sent = 0;
-		if (connection->put_partial_data(rest, request_bytes.length() - _request_sent, sent) != OK) {
+		if (_connection->put_partial_data(rest, request_bytes.length() - _request_sent, sent) != OK) {
 			_fail();
 			return;
 		}
 		_request_sent += sent;
 		return;
 	}
-	const Error err = WebSocketHandshake::read_headers(*connection.ptr(), _response_bytes, _response_pos);
+	const Error err = WebSocketHandshake::read_headers(*_connection.ptr(), _response_bytes, _response_pos);
 	if (err == ERR_BUSY) {
 		return;
 	}
@@ -141,7 +141,7 @@ void WSLClient::_do_handshake() {
 	}
 	WSLConnectionData *data = memnew(WSLConnectionData);
 	data->owner = this;
-	data->stream = connection;
+	data->stream = _connection;
 	data->tcp = _tcp_stream;
 	_peer->make_context(data, buffer_sizes);
 	_peer->set_no_delay(true);
@@ -164,7 +164,7 @@ NetworkedMultiplayerPeer::ConnectionStatus WSLClient::get_connection_status() co
 		return CONNECTION_CONNECTED;
 	}
 	// Still "connecting" after sending has failed: nobody polls what is disconnected, and `poll` has yet to tell.
-	return connection.is_valid() ? CONNECTION_CONNECTING : CONNECTION_DISCONNECTED;
+	return _connection.is_valid() ? CONNECTION_CONNECTING : CONNECTION_DISCONNECTED;
 }
 
 IP_Address WSLClient::get_connected_host() const {
@@ -178,7 +178,7 @@ uint16_t WSLClient::get_connected_port() const {
 }
 
 Error WSLClient::set_buffers(int p_in_buffer_kb, int p_in_packets, int p_out_buffer_kb, int p_out_packets) {
-	FAIL_IF_V(connection.is_valid(), FAILED, "Buffers sizes can only be set before listening or connecting.");
+	FAIL_IF_V(_connection.is_valid(), FAILED, "Buffers sizes can only be set before listening or connecting.");
 	buffer_sizes = WSLBufferSizes(p_in_buffer_kb, p_in_packets, p_out_buffer_kb, p_out_packets);
 	return OK;
 }

@@ -13,7 +13,7 @@ class WSLClient : public WebSocketClient {
 	Ref<WSLPeer> _peer{ memnew(WSLPeer) };
 	Ref<StreamPeerTCP> _tcp_stream{ memnew(StreamPeerTCP) };
 	// The TCP stream, or the encrypted one on it; null while idle.
-	Ref<StreamPeer> connection;
+	Ref<StreamPeer> _connection;
 	CharString request_bytes;
 	int _request_sent = 0;
 	char _response_bytes[WebSocketHandshake::MAX_SIZE];

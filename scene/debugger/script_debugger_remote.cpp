@@ -40,7 +40,7 @@ struct ScriptDebuggerRemote::Command {
 	int argument_count;
 	When when;
 	void (*run)(ScriptDebuggerRemote &p_debugger, const Array &p_arguments) = nullptr;
-	// For those that concern the scene, while there is one.
+	// Carries out commands that concern the scene, while there is one.
 	void (*edit)(SceneTree &p_tree, const Array &p_arguments) = nullptr;
 };
 

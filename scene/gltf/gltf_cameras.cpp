@@ -27,7 +27,7 @@ Error CustomEditorSceneImporterGLTF::_parse_cameras(GLTFState &state) {
 			if (d.has("perspective")) {
 				const Dictionary ppt = d.get_valid("perspective");
 				camera.fov_or_size = float(Math::rad2deg(GLTFState::get<double>(ppt, "yfov")));
-				// Without one it sees as far as it can.
+				// A camera without a far end sees as far as it can.
 				camera.zfar = GLTFState::get<float>(ppt, "zfar", camera.zfar);
 				camera.znear = GLTFState::get<float>(ppt, "znear");
 			}

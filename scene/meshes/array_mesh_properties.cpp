@@ -42,7 +42,7 @@ bool ArrayMesh::_set(const StringName &p_name, const Variant &p_value) {
 	const int64_t primitive = d["primitive"];
 	FAIL_INDEX_V(primitive, VisualServer::PRIMITIVE_MAX, false);
 	if (d.has("arrays")) {
-		// As it was stored long ago.
+		// A form from long ago.
 		FAIL_IF_V(!d.has("morph_arrays"), false);
 		add_surface_from_arrays(PrimitiveType(primitive), d["arrays"], d["morph_arrays"]);
 		if (surfaces.size() == idx) {

@@ -149,7 +149,7 @@ bool MeshLibrary::_set(const StringName &p_name, const Variant &p_value) {
 	} else if (what == "mesh") {
 		set_item_mesh(idx, p_value);
 	} else if (what == "shape") {
-		// As it was stored long ago.
+		// A form from long ago.
 		set_item_shapes(idx, { ShapeData{ p_value, Transform() } });
 	} else if (what == "shapes") {
 		_set_item_shapes(idx, p_value);

@@ -343,7 +343,7 @@ void AudioServer::_send_bus(Bus *p_bus, bool p_is_any_soloed) {
 		channel.peak_volume = AudioFrame(_peak_to_db(peak.l), _peak_to_db(peak.r));
 
 		if (!channel.used) {
-			// Only what its effects still give.
+			// Only what the bus's effects still give.
 			if (MAX(peak.l, peak.r) > _db_to_linear(channel_disable_threshold_db)) {
 				channel.last_mix_with_audio = mix_frames;
 			} else if (mix_frames - channel.last_mix_with_audio > channel_disable_frames) {

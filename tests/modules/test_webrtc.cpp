@@ -1,9 +1,9 @@
 // Players connect by WebRTC: a script does what a project does, and a made-up native library carries the packets.
-#include "scene/network/multiplayer_api.h"
 #include "modules/webrtc/register_types.h"
 #include "modules/webrtc/webrtc_data_channel_zbnative.h"
 #include "modules/webrtc/webrtc_peer_connection_zbnative.h"
 #include "modules/zbscript/zbscript.h"
+#include "scene/network/multiplayer_api.h"
 #include "tests/reports.h"
 #include "tests/scene/sound_stage.h"
 

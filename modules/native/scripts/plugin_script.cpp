@@ -11,20 +11,20 @@ PluginScriptResource *PluginScriptResource::of(Object *p_object, NativeTwin p_tw
 }
 
 void PluginScriptResource::init(PluginScriptLanguage *p_language) {
-	language = p_language;
-	language->add_script(&script_list_item);
+	_language = p_language;
+	_language->add_script(&script_list_item);
 }
 
 void PluginScriptResource::forget_language() {
-	language = nullptr;
+	_language = nullptr;
 	_data = nullptr;
 	valid = false;
 }
 
 PluginScriptResource::~PluginScriptResource() {
 	_release_data();
-	if (language) {
-		language->remove_script(&script_list_item);
+	if (_language) {
+		_language->remove_script(&script_list_item);
 	}
 }
 
@@ -94,7 +94,7 @@ bool PluginScriptResource::_set_base(const StringName &p_base) {
 }
 
 Error PluginScriptResource::reload(bool p_keep_state) {
-	FAIL_IF_V(!language, ERR_UNCONFIGURED);
+	FAIL_IF_V(!_language, ERR_UNCONFIGURED);
 	FAIL_IF_V(!p_keep_state && instance_count > 0, ERR_ALREADY_IN_USE);
 	const quenra_pluginscript_script_desc *desc = _get_desc();
 	FAIL_NULL_V(desc, ERR_UNCONFIGURED);
@@ -102,7 +102,7 @@ Error PluginScriptResource::reload(bool p_keep_state) {
 	_release_data();
 
 	quenra_error err = OK;
-	const quenra_pluginscript_script_manifest manifest = desc->init(language->get_data(), as_block(&path), as_block(&_source), &err);
+	const quenra_pluginscript_script_manifest manifest = desc->init(_language->get_data(), as_block(&path), as_block(&_source), &err);
 	const StringName name = take_block<StringName>(manifest.name);
 	const StringName base = take_block<StringName>(manifest.base);
 	take_block<Dictionary>(manifest.member_lines);

@@ -22,7 +22,7 @@ class PluginScriptResource : public Script {
 
 	const NativeTwin twin;
 	// Null for a script that none has made, or that has outlived its language.
-	PluginScriptLanguage *language = nullptr;
+	PluginScriptLanguage *_language = nullptr;
 	SelfList<PluginScriptResource> script_list_item;
 	// The library's; null unless it is valid.
 	void *_data = nullptr;
@@ -39,7 +39,7 @@ class PluginScriptResource : public Script {
 	String path;
 
 	// Null without a language that still runs.
-	const quenra_pluginscript_script_desc *_get_desc() const { return language ? language->get_script_desc() : nullptr; }
+	const quenra_pluginscript_script_desc *_get_desc() const { return _language ? _language->get_script_desc() : nullptr; }
 	bool _check(const char *p_function, const char *p_result) const;
 	void _release_data();
 	bool _set_base(const StringName &p_base);
@@ -84,7 +84,7 @@ public:
 	RPCMode get_rset_mode(const StringName &p_property) const;
 	bool is_tool() const override { return tool; }
 	bool is_valid() const override { return valid; }
-	ScriptLanguage *get_language() const override { return language; }
+	ScriptLanguage *get_language() const override { return _language; }
 	bool has_script_signal(const StringName &p_signal) const override;
 	void get_script_signal_list(List<MethodInfo> *r_signals) const override;
 	// The library keeps the default values to itself.

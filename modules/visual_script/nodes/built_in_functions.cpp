@@ -26,7 +26,7 @@ struct Function {
 	// What it is called as a kind of node, when that is another name.
 	const char *kind = nullptr;
 	bool is_sequenced = false;
-	// Null for those that are the same in all expressions.
+	// Null for functions that are the same in all expressions.
 	Call call = nullptr;
 };
 

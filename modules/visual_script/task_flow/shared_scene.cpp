@@ -30,7 +30,7 @@ VisualScriptNodeInstance *QNRVisualScriptCustomNodeMultiPlayer::create_node_inst
 }
 
 PropertyInfo QNRVisualScriptCustomNodeMultiPlayer::get_input_value_port_info(int p_port) const {
-	// Whether it is the server, the server's address, the port, how many clients may come, the password.
+	// The inputs: whether this is the server, the server's address, the port, how many clients may come, the password.
 	static constexpr Variant::Type TYPES[] = { Variant::BOOL, Variant::STRING, Variant::INT, Variant::INT, Variant::INT };
 	return p_port >= 0 && p_port < 5 ? PropertyInfo(TYPES[p_port], "") : PropertyInfo();
 }

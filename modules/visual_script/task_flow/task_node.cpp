@@ -199,7 +199,7 @@ void Custom::area_trigger_entered_signal_callback(Node *p_node) {
 }
 
 void Custom::area_trigger_exited_signal_callback(Node *p_node) {
-	// With those that were freed on the way.
+	// Bodies that were freed on the way go with the one that left.
 	uint32_t kept = 0;
 	for (uint32_t i = 0; i < bodies_in_area.size(); ++i) {
 		const Node *node = bodies_in_area[i].get();

@@ -21,7 +21,7 @@ void Joint2D::_free_joint() {
 	if (!joint_rid.is_valid()) {
 		return;
 	}
-	// By their ids: they may have another path by now.
+	// Bodies are remembered by their ids: they may have another path by now.
 	for (const ObjectID id : body_ids) {
 		if (Object *body = ObjectDB::get_instance(id)) {
 			body->disconnect(SceneStringNames::get_singleton()->tree_exiting, this, "_body_exit_tree");

@@ -144,7 +144,7 @@ bool TileSet::_set(const StringName &p_name, const Variant &p_value) {
 		return true;
 	}
 	if (key == "is_autotile") {
-		// As it was stored long ago.
+		// A form from long ago.
 		if (p_value) {
 			tile_set_tile_mode(id, AUTO_TILE);
 		}

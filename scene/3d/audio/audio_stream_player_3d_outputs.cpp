@@ -121,7 +121,7 @@ bool AudioStreamPlayer3D::_write_output(const Source &p_source, const Camera *p_
 		}
 	}
 
-	// Once mixed it would stay in the echoes for ever.
+	// What is no number would stay in the echoes for ever, once it was mixed.
 	for (int i = 0; i < MAX_PAIRS; ++i) {
 		if (!is_finite(r_output.volumes[i])) {
 			r_output.volumes[i] = AudioFrame();

@@ -13,7 +13,7 @@ void Joint::_notification(int p_what) {
 }
 
 void Joint::_disconnect_body_signals() {
-	// By their ids: they may have another path by now.
+	// Bodies are remembered by their ids: they may have another path by now.
 	for (ObjectID &id : body_ids) {
 		if (Object *body = ObjectDB::get_instance(id)) {
 			body->disconnect(SceneStringNames::get_singleton()->tree_exiting, this, "_body_exit_tree");

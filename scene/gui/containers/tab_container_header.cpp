@@ -209,7 +209,7 @@ void TabContainer::_highlight(HeaderButton p_button) {
 	}
 }
 
-// With its right edge below the button.
+// Opens the menu with its right edge below the button.
 void TabContainer::_open_popup() {
 	const ObjectGuard guard(this);
 	emit_signal("pre_popup_pressed"_name);

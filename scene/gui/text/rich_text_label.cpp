@@ -37,7 +37,7 @@ void RichTextLabel::_unlink_item(Item *p_item) {
 	p_item->parent = p_item->previous = p_item->next = nullptr;
 }
 
-// With all that it holds, which may be nested deeper than the stack.
+// Deletes all that the item holds, too, which may be nested deeper than the stack.
 void RichTextLabel::_delete_item(Item *p_item) {
 	for (Item *item = p_item;;) {
 		if (item->first_child) {

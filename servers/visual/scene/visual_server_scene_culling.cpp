@@ -3,7 +3,7 @@
 #include "servers/visual/scene/spatial_partitioning_scene.h"
 #include "servers/visual/visual_server_globals.h"
 
-// Fills `_found_instances`.
+// Fills `found_instances`.
 int VisualServerScene::_cull(const Scenario *p_scenario, const Vector<Plane> &p_planes, uint32_t p_mask) {
 	found_instances.resize(MAX_INSTANCE_CULL);
 	return p_scenario->sps->cull_convex(p_planes, found_instances.ptr(), MAX_INSTANCE_CULL, p_mask);
