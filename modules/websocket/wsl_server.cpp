@@ -64,11 +64,11 @@ Error WSLServer::listen(int p_port, const Vector<String> &p_protocols, bool zb_m
 	for (const String &protocol : p_protocols) {
 		protocols.push_back(protocol.strip_edges());
 	}
-	return server->listen(uint16_t(p_port), bind_ip);
+	return _server->listen(uint16_t(p_port), bind_ip);
 }
 
 void WSLServer::stop() {
-	server->stop();
+	_server->stop();
 	for (const auto &[id, peer] : peers) {
 		_find_peer(id)->close_immediately();
 	}
@@ -138,8 +138,8 @@ void WSLServer::_open_connection(const Ref<PendingPeer> &p_pending) {
 }
 
 void WSLServer::_take_connections() {
-	while (server->is_listening() && _pending.size() < MAX_PENDING_PEERS && server->is_connection_available()) {
-		const Ref<StreamPeerTCP> tcp = server->take_connection();
+	while (_server->is_listening() && _pending.size() < MAX_PENDING_PEERS && _server->is_connection_available()) {
+		const Ref<StreamPeerTCP> tcp = _server->take_connection();
 		if (tcp.is_null()) {
 			// The client still waits, for a free descriptor perhaps.
 			return;
@@ -192,7 +192,7 @@ void WSLServer::disconnect_peer(int p_peer_id, int p_code, const String &p_reaso
 }
 
 Error WSLServer::set_buffers(int p_in_buffer_kb, int p_in_packets, int p_out_buffer_kb, int p_out_packets) {
-	FAIL_IF_V(server->is_listening(), FAILED, "Buffers sizes can only be set before listening or connecting.");
+	FAIL_IF_V(_server->is_listening(), FAILED, "Buffers sizes can only be set before listening or connecting.");
 	buffer_sizes = WSLBufferSizes(p_in_buffer_kb, p_in_packets, p_out_buffer_kb, p_out_packets);
 	return OK;
 }

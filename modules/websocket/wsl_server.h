@@ -37,7 +37,7 @@ private:
 	WSLBufferSizes buffer_sizes = WSLBufferSizes::of_project("websocket_server");
 	// The oldest first.
 	List<Ref<PendingPeer>> _pending;
-	Ref<TCP_Server> server{ memnew(TCP_Server) };
+	Ref<TCP_Server> _server{ memnew(TCP_Server) };
 	Vector<String> protocols;
 	bool is_polling = false;
 
@@ -52,7 +52,7 @@ public:
 
 	Error listen(int p_port, const Vector<String> &p_protocols, bool zb_mp_api) override;
 	void stop() override;
-	bool is_listening() const override { return server->is_listening(); }
+	bool is_listening() const override { return _server->is_listening(); }
 	bool has_peer(int p_peer_id) const override { return peers.has(p_peer_id); }
 	IP_Address get_peer_address(int p_peer_id) const override;
 	int get_peer_port(int p_peer_id) const override;
