@@ -192,7 +192,7 @@ void InputDefault::set_custom_mouse_cursor(const Ref<Resource> &p_image, CursorS
 void InputDefault::accumulate_input_event(const Ref<InputEvent> &p_event) {
 	FAIL_IF(p_event.is_null());
 	if (!use_accumulated_input) {
-		parse_input_event(p_event);
+		_parse_input_event_impl(p_event, false);
 		return;
 	}
 	// Motions in different windows have nothing in common.
@@ -222,7 +222,7 @@ void InputDefault::flush_buffered_events() {
 		// Taken out first: whoever receives it may flush again.
 		const Ref<InputEvent> event = accumulated_events.front()->get();
 		accumulated_events.pop_front();
-		parse_input_event(event);
+		_parse_input_event_impl(event, false);
 	}
 }
 
@@ -267,6 +267,10 @@ void InputDefault::_send_emulated_button(const Vector2 &p_position, bool p_press
 void InputDefault::parse_input_event(const Ref<InputEvent> &p_event) {
 	FAIL_IF(p_event.is_null());
 	if (Thread::is_main_thread()) {
+		// Scripts don't know of windows.
+		if (!p_event->hvk_get_win_rid().is_valid() && Object::cast_to<InputEventWithModifiers>(p_event.ptr())) {
+			p_event->hvk_set_win_rid(main_window);
+		}
 		_parse_input_event_impl(p_event, false);
 		return;
 	}

@@ -76,6 +76,7 @@ class InputDefault : public Input, public DeviceInput {
 
 	Mutex lock;
 	MainLoop *main_loop = nullptr;
+	RID main_window;
 	Set<int> pressed_keys;
 	Set<int> pressed_joy_buttons;
 	Map<int, float> joy_axis_values;
@@ -233,5 +234,9 @@ public:
 	void forget_pressed_key(int p_scancode);
 
 	// Not owned; null ends the delivery.
-	void attach_main_loop(MainLoop *p_main_loop) { main_loop = p_main_loop; }
+	// The window is where events of scripts come from.
+	void attach_main_loop(MainLoop *p_main_loop, const RID &p_main_window = RID()) {
+		main_loop = p_main_loop;
+		main_window = p_main_window;
+	}
 };

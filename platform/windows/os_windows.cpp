@@ -169,10 +169,11 @@ bool OS_Windows::_initialize_renderer(HVKWindowInfo *p_info, int p_video_driver)
 }
 
 void OS_Windows::set_main_loop(MainLoop *p_main_loop) {
-	input->attach_main_loop(p_main_loop);
+	const RID main_window = main_hwnd ? hwnd_to_window[main_hwnd] : RID();
+	input->attach_main_loop(p_main_loop, main_window);
 	main_loop = p_main_loop;
 	if (const SceneTree *tree = Object::cast_to<SceneTree>(main_loop); tree && main_hwnd) {
-		tree->get_root()->set_win_rid(hwnd_to_window[main_hwnd]);
+		tree->get_root()->set_win_rid(main_window);
 	}
 }
 

@@ -134,6 +134,21 @@ TEST_F(InputState, merges_waiting_motions_of_a_window) {
 	EXPECT_EQ(take_events(), "MouseMotion ");
 }
 
+// Only the platform means something by naming none.
+TEST_F(InputState, takes_events_of_scripts_as_the_main_windows) {
+	RID_Data data;
+	RID_Owner<RID_Data> windows;
+	const RID window = windows.make_rid(&data);
+	input.attach_main_loop(&loop, window);
+	const Ref<InputEventMouseMotion> from_script = make_motion(Vector2(1, 2));
+	input.parse_input_event(from_script);
+	EXPECT_EQ(from_script->hvk_get_win_rid(), window);
+	const Ref<InputEventMouseMotion> from_platform = make_motion(Vector2(1, 2));
+	input.accumulate_input_event(from_platform);
+	input.flush_buffered_events();
+	EXPECT_FALSE(from_platform->hvk_get_win_rid().is_valid());
+}
+
 TEST_F(InputState, wraps_motion_in_a_rectangle) {
 	const Rect2 rect(10, 10, 100, 100);
 	EXPECT_EQ(input.wrap_mouse_motion(make_motion(Vector2(80, 0), Vector2(50, 50)), rect), Point2i(-20, 0));
