@@ -183,9 +183,11 @@ float DynamicFontAtSize::draw_char(const RID &p_canvas_item, const Point2 &p_pos
 	const Character &character = _find_char_with_font(p_char, p_fallbacks, font);
 	if (character.texture.is_valid()) {
 		const Color modulate = font->face->has_color() ? Color(1, 1, 1, p_modulate.a) : p_modulate;
+		// A stretched canvas often puts a character right between two pixels, where a row of it would get lost.
+		const float nudge = font->oversampling == 1 ? 0 : 1 / (64 * font->oversampling);
 		VisualServer::get_singleton()->canvas_item_add_texture_rect_region(p_canvas_item,
-				Rect2(p_position + character.rect.position, character.rect.size), character.texture, character.atlas_rect, modulate, false,
-				RID(), false);
+				Rect2(p_position + character.rect.position + Vector2(nudge, nudge), character.rect.size), character.texture,
+				character.atlas_rect, modulate, false, RID(), false);
 	}
 	return character.advance;
 }

@@ -83,6 +83,10 @@ TEST_F(DynamicFonts, StaySharpOnStretchedCanvases) {
 	DynamicFont::apply_oversampling();
 	EXPECT_NEAR(fine.source.size.y, plain.source.size.y * 2, 1);
 	EXPECT_NEAR(fine.rect.size.y, plain.rect.size.y, 1);
+	// Right between two pixels it would lose a row.
+	const Point2 half_pixels = fine.rect.position * 4;
+	EXPECT_GT(std::abs(half_pixels.x - std::round(half_pixels.x)), 0.01f);
+	EXPECT_GT(std::abs(half_pixels.y - std::round(half_pixels.y)), 0.01f);
 	EXPECT_NEAR(fine_size.x, size.x, 5);
 	EXPECT_EQ(font->get_string_size("Stretched"), size);
 }
