@@ -398,7 +398,7 @@ void QNRScript::set_source_code(const String &p_code) { source = p_code; }
 Error QNRScript::load_source_code(const String &p_path) {
 	Error err;
 	FileAccessRef file = FileAccess::open(p_path, FileAccess::READ, &err);
-	FAIL_IF_V(err, err);
+	FAIL_IF_V(err, err, err == ERR_FILE_NOT_FOUND ? "There is no file '" + p_path + "'." : "Can't open '" + p_path + "'.");
 	const uint64_t len = file->get_len();
 	Vector<uint8_t> bytes;
 	FAIL_IF_V(len >= INT32_MAX || bytes.resize(int(len) + 1) != OK, ERR_CANT_OPEN);
@@ -415,6 +415,11 @@ Error QNRScript::load_source_code(const String &p_path) {
 	source = text;
 	script_path = p_path;
 	return OK;
+}
+
+// Follows each error in a script.
+static String get_unusable_text(const String &p_path) {
+	return "Script '" + (p_path.empty() ? String("built-in") : p_path) + "' can't be used until that is mended.";
 }
 
 void QNRScript::_report_error(const char *p_function, const String &p_text, int p_line) const {
@@ -485,7 +490,7 @@ Error QNRScript::reload(bool p_keep_state, bool p_alone) {
 	ZBScriptParser parser;
 	if (parser.parse_with_line_texts(source, source_line_texts, base_path.get_base_dir(), false, script_path) != OK) {
 		fail("Parse Error: ", parser.get_error(), parser.get_error_line());
-		FAIL_NOW_V(ERR_PARSE_ERROR);
+		FAIL_NOW_V(ERR_PARSE_ERROR, get_unusable_text(script_path));
 	}
 	const bool can_run = ScriptServer::is_scripting_enabled() || parser.is_tool_script();
 	ZBScriptCompiler compiler;
@@ -494,7 +499,7 @@ Error QNRScript::reload(bool p_keep_state, bool p_alone) {
 			return error;
 		}
 		fail("Compile Error: ", compiler.get_error(), compiler.get_error_line());
-		FAIL_NOW_V(ERR_COMPILATION_FAILED);
+		FAIL_NOW_V(ERR_COMPILATION_FAILED, get_unusable_text(script_path));
 	}
 	if (ScriptDebugger *debugger = ScriptDebugger::get_singleton()) {
 		for (const ZBScriptWarning &warning : parser.get_warnings()) {
@@ -534,12 +539,12 @@ Error QNRScript::load_byte_code(const String &p_path) {
 	ZBScriptParser parser;
 	if (parser.parse_tokens(bytecode, script_path.get_base_dir(), get_path()) != OK) {
 		_report_error("ZBScript::load_byte_code", "Parse Error: " + parser.get_error(), parser.get_error_line());
-		FAIL_NOW_V(ERR_PARSE_ERROR);
+		FAIL_NOW_V(ERR_PARSE_ERROR, get_unusable_text(script_path));
 	}
 	ZBScriptCompiler compiler;
 	if (compiler.compile(&parser, this) != OK) {
 		_report_error("ZBScript::load_byte_code", "Compile Error: " + compiler.get_error(), compiler.get_error_line());
-		FAIL_NOW_V(ERR_COMPILATION_FAILED);
+		FAIL_NOW_V(ERR_COMPILATION_FAILED, get_unusable_text(script_path));
 	}
 	valid = true;
 	for (const auto &[inner_name, inner] : subclasses) {
