@@ -158,7 +158,8 @@ void RasterizerStorageGLES::_update_shader(RasterizerStorageMemory::Shader *p_sh
 	shader->valid = false;
 	shader->material_block_size = 0;
 	shader->uniforms.clear();
-	if (shader->code.empty()) {
+	// A renderer without a program for particles leaves them out.
+	if (shader->code.empty() || (shader->mode == VisualServer::SHADER_PARTICLES && !programs[shader->mode])) {
 		return;
 	}
 	shader->canvas_item = CanvasItem();
