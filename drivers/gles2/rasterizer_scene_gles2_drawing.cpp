@@ -146,9 +146,9 @@ void RasterizerSceneGLES2::_set_shading(const Shading &p_shading, const Pass &p_
 	shader.set_conditional(Program::SHADOW_MODE_PCF_13, has_shadow && shadow_filter_mode == SHADOW_FILTER_PCF13);
 	_set_msm_conditionals(shader, has_shadow);
 	if (has_shadow) {
-		const MomentMaps &moments = is_sun ? directional_shadow.moments : atlas->moments;
+		const MomentMap &moments = is_sun ? directional_shadow.moments : atlas->moments;
 		const ShadowMap &map = is_sun ? directional_shadow.map : atlas->map;
-		_bind_texture(UNIT_SHADOW_MAP, GL_TEXTURE_2D, _msm_in_use() ? GLuint(moments.msm_blur_color[1]) : map.get_texture());
+		_bind_texture(UNIT_SHADOW_MAP, GL_TEXTURE_2D, _msm_in_use() ? GLuint(moments.msm_color) : map.get_texture());
 	}
 }
 

@@ -419,6 +419,7 @@ protected:
 
 	static void _detach_probe(ReflectionProbeInstance *r_probe);
 	void _clear_reflections(ReflectionAtlas *r_atlas, int p_subdivision);
+	void _require_reflections(ReflectionAtlas *r_atlas) const;
 
 	// Copies depths into the target's texture, unless that was done.
 	void _resolve_depth_texture();

@@ -66,7 +66,7 @@ void RasterizerSceneGLES3::_setup_environment_data(
 	const float shadow_pixel_size = directional_shadow.size > 0 ? 1.0f / directional_shadow.size : 0;
 	data.directional_shadow_pixel_size[0] = data.directional_shadow_pixel_size[1] = shadow_pixel_size;
 	if (_msm_in_use()) {
-		_bind_texture(UNIT_DIRECTIONAL_SHADOW_MSM, GL_TEXTURE_2D, directional_shadow.moments.msm_blur_color[1]);
+		_bind_texture(UNIT_DIRECTIONAL_SHADOW_MSM, GL_TEXTURE_2D, directional_shadow.moments.msm_color);
 	} else {
 		_bind_texture(UNIT_DIRECTIONAL_SHADOW, GL_TEXTURE_2D, directional_shadow.map.depth);
 		gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);

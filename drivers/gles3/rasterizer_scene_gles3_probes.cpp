@@ -33,14 +33,17 @@ void RasterizerSceneGLES3::reflection_atlas_set_size(const RID &p_atlas, int p_s
 	reflection_atlas->color.release();
 	reflection_atlas->size = size;
 	_clear_reflections(reflection_atlas, reflection_atlas->subdiv);
-	if (size == 0) {
+}
+
+// Most projects have no probe.
+void RasterizerSceneGLES3::_require_reflections(ReflectionAtlas *r_atlas) const {
+	if (r_atlas->color) {
 		return;
 	}
-
 	gl::ActiveTexture(GL_TEXTURE0);
-	gl::BindTexture(GL_TEXTURE_2D, reflection_atlas->color.make());
+	gl::BindTexture(GL_TEXTURE_2D, r_atlas->color.make());
 	RasterizerStorageGLES3::allocate_2d_mip_levels(
-			GL_TEXTURE_2D, ReflectionAtlas::LEVEL_COUNT, GL_RGBA16F, size, size, GL_RGBA, GL_HALF_FLOAT);
+			GL_TEXTURE_2D, ReflectionAtlas::LEVEL_COUNT, GL_RGBA16F, r_atlas->size, r_atlas->size, GL_RGBA, GL_HALF_FLOAT);
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
@@ -50,8 +53,8 @@ void RasterizerSceneGLES3::reflection_atlas_set_size(const RID &p_atlas, int p_s
 	gl::Disable(GL_SCISSOR_TEST);
 	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
 	for (int i = 0; i < ReflectionAtlas::LEVEL_COUNT; ++i) {
-		gl::BindFramebuffer(GL_FRAMEBUFFER, reflection_atlas->fbo[i].make());
-		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, reflection_atlas->color, i);
+		gl::BindFramebuffer(GL_FRAMEBUFFER, r_atlas->fbo[i].make());
+		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, r_atlas->color, i);
 		const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
 		CONTINUE_IF(status != 0x8CD5);
 		constexpr float NOTHING[4] = {};
@@ -125,6 +128,7 @@ bool RasterizerSceneGLES3::reflection_probe_instance_begin_render(const RID &p_i
 	if (reflection_atlas->size == 0) {
 		return false;
 	}
+	_require_reflections(reflection_atlas);
 	for (uint32_t i = 0; i < reflection_atlas->reflections.size(); ++i) {
 		if (reflection_atlas->reflections[i].owner.is_null()) {
 			reflection_atlas->reflections[i].owner = rpi->self;

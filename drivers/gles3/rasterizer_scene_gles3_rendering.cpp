@@ -211,7 +211,7 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	pass.directional_shadows = shadow_atlas && shadow_atlas->size > 0;
 	if (pass.directional_shadows) {
 		if (_msm_in_use()) {
-			_bind_texture(UNIT_SHADOW_ATLAS_MSM, GL_TEXTURE_2D, shadow_atlas->moments.msm_blur_color[1]);
+			_bind_texture(UNIT_SHADOW_ATLAS_MSM, GL_TEXTURE_2D, shadow_atlas->moments.msm_color);
 		} else {
 			_bind_texture(UNIT_SHADOW_ATLAS, GL_TEXTURE_2D, shadow_atlas->map.depth);
 			gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);

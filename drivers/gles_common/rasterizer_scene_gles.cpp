@@ -94,12 +94,6 @@ void RasterizerSceneGLES::_initialize() {
 	_report_map_size(directional_size, "directional shadow");
 	// Moments take more than depths.
 	directional_shadow.size = _get_map_size(directional_size, GL_RGBA32F);
-	if (directional_shadow.size > 0) {
-		_make_shadow_map(directional_shadow.map, directional_shadow.size);
-		if (gl::CheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE) {
-			PRINT_ERROR("Directional shadow framebuffer status invalid");
-		}
-	}
 
 	immediate_buffer_size = 1024 *
 			CLAMP(_define_integer("rendering/limits/buffers/immediate_buffer_size_kb", 2048, PROPERTY_HINT_RANGE, "0,8192,1,or_greater", 2),

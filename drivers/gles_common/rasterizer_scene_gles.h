@@ -156,16 +156,14 @@ public:
 		Set<RID> shadow_atlases;
 	};
 
-	// What the filter modes for moments need beside a map of depths: the moments, and what is left of them after each of the two passes
-	// that blur them. Without names in other modes, and until the first shadow needs them: they are large.
-	struct MomentMaps {
+	// What the filter modes for moments draw into in place of a map of depths. Both kinds have no names until a shadow needs them: they
+	// are large.
+	struct MomentMap {
 		int size = 0;
 		GLenum format = 0;
 		FramebufferName msm_fbo;
 		RenderbufferName msm_depth;
 		TextureName msm_color;
-		FramebufferName msm_blur_fbo[2];
-		TextureName msm_blur_color[2];
 	};
 
 	// How far away what a light sees is.
@@ -206,7 +204,7 @@ public:
 		int smallest_subdiv = 0;
 		int size = 0;
 		ShadowMap map;
-		MomentMaps moments;
+		MomentMap moments;
 		// Where the slots were drawn.
 		bool uses_moments = false;
 		// By the light's instance: the quadrant above `QUADRANT_SHIFT`, and the slot.
@@ -399,9 +397,11 @@ protected:
 		// How many suns share it, and how many have their part.
 		int light_count = 0;
 		int current_light = 0;
-		MomentMaps moments;
+		MomentMap moments;
 	};
 	DirectionalShadow directional_shadow;
+	// Between the two passes that blur a map of moments. Maps of one size share it.
+	Map<int, MomentMap> msm_blurs;
 	// The largest first.
 	LocalVector<ShadowCubeMap> shadow_cubemaps;
 	// A light keeps its slot for so long, in milliseconds, even if another one fits better.
@@ -495,10 +495,9 @@ protected:
 		const GLenum format = storage->config.depth_internalformat;
 		return format == GL_DEPTH_COMPONENT ? GL_DEPTH_COMPONENT24 : format;
 	}
-	// Leaves the map's framebuffer bound.
-	void _make_shadow_map(ShadowMap &r_map, int p_size) const;
-	// True when they are new.
-	bool _require_moment_maps(MomentMaps &r_maps, int p_size, const char *p_error) const;
+	void _require_shadow_map(ShadowMap &r_map, int p_size, const char *p_error) const;
+	// True when it is new.
+	bool _require_moments(MomentMap &r_map, int p_size, bool p_has_depth, const char *p_error) const;
 	void _require_cube_map(ShadowCubeMap &r_map, bool p_has_moments) const;
 	// Of what is infinitely far away, as the maps of the filter mode store it.
 	void _clear_moments() const;

@@ -84,21 +84,11 @@ void RasterizerSceneGLES::shadow_atlas_set_size(const RID &p_atlas, int p_size) 
 		return;
 	}
 	shadow_atlas->map = ShadowMap();
-	shadow_atlas->moments = MomentMaps();
+	shadow_atlas->moments = MomentMap();
 	for (int i = 0; i < 4; ++i) {
 		_clear_quadrant(p_atlas, shadow_atlas, i, shadow_atlas->quadrants[i].subdivision);
 	}
 	shadow_atlas->size = size;
-	if (size == 0) {
-		return;
-	}
-
-	_make_shadow_map(shadow_atlas->map, size);
-	gl::Disable(GL_SCISSOR_TEST);
-	gl::DepthMask(GL_TRUE);
-	gl::ClearDepth(0);
-	gl::Clear(GL_DEPTH_BUFFER_BIT);
-	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES::system_fbo);
 }
 
 void RasterizerSceneGLES::shadow_atlas_set_quadrant_subdivision(const RID &p_atlas, int p_quadrant, int p_subdivision) {

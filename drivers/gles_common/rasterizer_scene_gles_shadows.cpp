@@ -18,7 +18,10 @@ void RasterizerSceneGLES::_clear_moments() const {
 	gl::Clear(GL_COLOR_BUFFER_BIT);
 }
 
-void RasterizerSceneGLES::_make_shadow_map(ShadowMap &r_map, int p_size) const {
+void RasterizerSceneGLES::_require_shadow_map(ShadowMap &r_map, int p_size, const char *p_error) const {
+	if (r_map.fbo) {
+		return;
+	}
 	const RasterizerStorageGLES::Config &config = storage->config;
 	gl::BindFramebuffer(GL_FRAMEBUFFER, r_map.fbo.make());
 	gl::ActiveTexture(GL_TEXTURE0);
@@ -40,6 +43,14 @@ void RasterizerSceneGLES::_make_shadow_map(ShadowMap &r_map, int p_size) const {
 		gl::ReadBuffer(GL_NONE);
 	}
 	gl::BindTexture(GL_TEXTURE_2D, 0);
+	if (gl::CheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE) {
+		PRINT_ERROR(p_error);
+	}
+	gl::Disable(GL_SCISSOR_TEST);
+	gl::DepthMask(GL_TRUE);
+	gl::ClearDepth(0);
+	gl::Clear(GL_DEPTH_BUFFER_BIT);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES::system_fbo);
 }
 
 void RasterizerSceneGLES::_require_cube_map(ShadowCubeMap &r_map, bool p_has_moments) const {
@@ -79,51 +90,47 @@ void RasterizerSceneGLES::_require_cube_map(ShadowCubeMap &r_map, bool p_has_mom
 	gl::BindTexture(GL_TEXTURE_CUBE_MAP, 0);
 }
 
-bool RasterizerSceneGLES::_require_moment_maps(MomentMaps &r_maps, int p_size, const char *p_error) const {
+bool RasterizerSceneGLES::_require_moments(MomentMap &r_map, int p_size, bool p_has_depth, const char *p_error) const {
 	const GLenum format = shadow_filter_mode == SHADOW_FILTER_MSM_NORMAL ? GL_RGBA16F : GL_RGBA32F;
-	if (r_maps.size == p_size && r_maps.format == format) {
+	if (r_map.size == p_size && r_map.format == format) {
 		return false;
 	}
-	r_maps = MomentMaps();
-	r_maps.size = p_size;
-	r_maps.format = format;
-	gl::BindRenderbuffer(GL_RENDERBUFFER, r_maps.msm_depth.make());
-	gl::RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH_COMPONENT24, p_size, p_size);
-	gl::BindRenderbuffer(GL_RENDERBUFFER, 0);
+	r_map = MomentMap();
+	r_map.size = p_size;
+	r_map.format = format;
 	gl::ActiveTexture(GL_TEXTURE0);
-	gl::Disable(GL_SCISSOR_TEST);
-	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-	const auto make = [&](FramebufferName &r_fbo, TextureName &r_texture) {
-		gl::BindTexture(GL_TEXTURE_2D, r_texture.make());
-		gl::TexImage2D(GL_TEXTURE_2D, 0, format, p_size, p_size, 0, GL_RGBA, GL_FLOAT, nullptr);
-		gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
-		gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
-		gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
-		gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-		gl::BindFramebuffer(GL_FRAMEBUFFER, r_fbo.make());
-		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, r_texture, 0);
-		if (&r_fbo == &r_maps.msm_fbo) {
-			gl::FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, r_maps.msm_depth);
-		}
-		if (gl::CheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE) {
-			PRINT_ERROR(p_error);
-			return;
-		}
-		_clear_moments();
-	};
-	make(r_maps.msm_fbo, r_maps.msm_color);
-	make(r_maps.msm_blur_fbo[0], r_maps.msm_blur_color[0]);
-	make(r_maps.msm_blur_fbo[1], r_maps.msm_blur_color[1]);
+	gl::BindTexture(GL_TEXTURE_2D, r_map.msm_color.make());
+	gl::TexImage2D(GL_TEXTURE_2D, 0, format, p_size, p_size, 0, GL_RGBA, GL_FLOAT, nullptr);
+	// What has no depth is read texel by texel.
+	_set_sampling(GL_TEXTURE_2D, p_has_depth ? GL_LINEAR : GL_NEAREST);
 	gl::BindTexture(GL_TEXTURE_2D, 0);
+	gl::BindFramebuffer(GL_FRAMEBUFFER, r_map.msm_fbo.make());
+	gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, r_map.msm_color, 0);
+	if (p_has_depth) {
+		gl::BindRenderbuffer(GL_RENDERBUFFER, r_map.msm_depth.make());
+		gl::RenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH_COMPONENT24, p_size, p_size);
+		gl::BindRenderbuffer(GL_RENDERBUFFER, 0);
+		gl::FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, r_map.msm_depth);
+	}
+	if (gl::CheckFramebufferStatus(GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE) {
+		gl::Disable(GL_SCISSOR_TEST);
+		gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+		_clear_moments();
+	} else {
+		PRINT_ERROR(p_error);
+	}
 	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES::system_fbo);
 	return true;
 }
 
 void RasterizerSceneGLES::_choose_shadow_maps(ShadowAtlas *r_atlas) {
 	const bool is_msm = _msm_in_use();
-	const bool is_new = is_msm && _require_moment_maps(r_atlas->moments, r_atlas->size, "atlas msm shadow framebuffer status invalid");
+	const bool is_new = is_msm && _require_moments(r_atlas->moments, r_atlas->size, true, "atlas msm shadow framebuffer status invalid");
 	if (shadow_filter_mode < SHADOW_FILTER_MSM_NORMAL) {
-		r_atlas->moments = MomentMaps();
+		r_atlas->moments = MomentMap();
+	}
+	if (!is_msm) {
+		_require_shadow_map(r_atlas->map, r_atlas->size, "Shadow atlas framebuffer status invalid");
 	}
 	if (std::exchange(r_atlas->uses_moments, is_msm) == is_msm && !is_new) {
 		return;
@@ -138,7 +145,8 @@ void RasterizerSceneGLES::_choose_shadow_maps(ShadowAtlas *r_atlas) {
 void RasterizerSceneGLES::update_shadow_filter_mode() {
 	shadow_filter_mode = shadow_filter_mode_setting;
 	if (shadow_filter_mode < SHADOW_FILTER_MSM_NORMAL) {
-		directional_shadow.moments = MomentMaps();
+		directional_shadow.moments = MomentMap();
+		msm_blurs.clear();
 	}
 }
 
@@ -250,10 +258,12 @@ bool RasterizerSceneGLES::_setup_directional_shadow(LightInstance *r_light, int 
 			(r_light->shadow_transform[p_pass].bias_scale - 1) * param[VisualServer::LIGHT_PARAM_SHADOW_BIAS_SPLIT_SCALE] + 1;
 	r_pass.bias = param[VisualServer::LIGHT_PARAM_SHADOW_BIAS] * bias_mult;
 	r_pass.normal_bias = param[VisualServer::LIGHT_PARAM_SHADOW_NORMAL_BIAS] * bias_mult;
-	r_pass.fbo = directional_shadow.map.fbo;
 	if (_msm_in_use()) {
-		_require_moment_maps(directional_shadow.moments, directional_shadow.size, "Directional msm shadow framebuffer status invalid");
+		_require_moments(directional_shadow.moments, directional_shadow.size, true, "Directional msm shadow framebuffer status invalid");
 		r_pass.fbo = directional_shadow.moments.msm_fbo;
+	} else {
+		_require_shadow_map(directional_shadow.map, directional_shadow.size, "Directional shadow framebuffer status invalid");
+		r_pass.fbo = directional_shadow.map.fbo;
 	}
 	return true;
 }
@@ -395,7 +405,7 @@ void RasterizerSceneGLES::hvk_render_msm(const RID &p_light_instance, const RID 
 	}
 	const LightInstance *light_instance = light_instance_owner.getornull(p_light_instance);
 	FAIL_IF(!light_instance);
-	const MomentMaps *maps = &directional_shadow.moments;
+	const MomentMap *map = &directional_shadow.moments;
 	Rect2 rect = light_instance->directional_rect;
 	if (light_instance->light_ptr->type != VisualServer::LIGHT_DIRECTIONAL) {
 		const ShadowAtlas *shadow_atlas = shadow_atlas_owner.getornull(p_shadow_atlas);
@@ -403,13 +413,15 @@ void RasterizerSceneGLES::hvk_render_msm(const RID &p_light_instance, const RID 
 		if (!shadow_atlas->shadow_owners.has(p_light_instance)) {
 			return;
 		}
-		maps = &shadow_atlas->moments;
+		map = &shadow_atlas->moments;
 		rect = shadow_atlas->get_slot_rect(shadow_atlas->shadow_owners[p_light_instance]);
 	}
-	if (maps->size == 0) {
+	if (map->size == 0) {
 		// Nothing was drawn.
 		return;
 	}
+	MomentMap &blur = msm_blurs[map->size];
+	_require_moments(blur, map->size, false, "Msm blur framebuffer status invalid");
 
 	using BlurProgram = MsmBlurShaderGLES;
 	BlurProgram &shader = msm_blur_shader;
@@ -417,20 +429,22 @@ void RasterizerSceneGLES::hvk_render_msm(const RID &p_light_instance, const RID 
 	gl::Disable(GL_BLEND);
 	gl::Disable(GL_DEPTH_TEST);
 	gl::ActiveTexture(GL_TEXTURE0);
-	// The light has but a part of the map.
-	gl::Viewport(0, 0, maps->size, maps->size);
-	gl::Scissor(rect.position.x, rect.position.y, rect.size.x, rect.size.y);
+	gl::Viewport(0, 0, map->size, map->size);
 	gl::Enable(GL_SCISSOR_TEST);
-	for (int i = 0; i < 2; ++i) {
-		gl::BindFramebuffer(GL_FRAMEBUFFER, maps->msm_blur_fbo[i]);
-		gl::BindTexture(GL_TEXTURE_2D, i == 0 ? maps->msm_color : maps->msm_blur_color[0]);
-		shader.set_conditional(BlurProgram::MSM_BLUR_HORIZONTAL, i == 0);
+	for (const bool is_horizontal : { true, false }) {
+		// The light has but a part of the map. The second pass reads beyond it.
+		const int border = is_horizontal ? msm_shadow_blur_size : 0;
+		gl::Scissor(rect.position.x, rect.position.y - border, rect.size.x, rect.size.y + 2 * border);
+		gl::BindFramebuffer(GL_FRAMEBUFFER, is_horizontal ? blur.msm_fbo : map->msm_fbo);
+		gl::BindTexture(GL_TEXTURE_2D, is_horizontal ? map->msm_color : blur.msm_color);
+		shader.set_conditional(BlurProgram::MSM_BLUR_HORIZONTAL, is_horizontal);
 		shader.bind();
 		shader.set_uniform(BlurProgram::BLUR_SIZE, msm_shadow_blur_size + 1);
-		shader.set_uniform(BlurProgram::TEX_OFFSET_X, 1.0f / maps->size);
-		shader.set_uniform(BlurProgram::TEX_OFFSET_Y, 1.0f / maps->size);
+		shader.set_uniform(BlurProgram::TEX_OFFSET_X, 1.0f / map->size);
+		shader.set_uniform(BlurProgram::TEX_OFFSET_Y, 1.0f / map->size);
 		storage->draw_quad();
 	}
+	gl::BindTexture(GL_TEXTURE_2D, 0);
 	gl::Disable(GL_SCISSOR_TEST);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES::system_fbo);
 }
