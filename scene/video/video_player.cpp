@@ -2,7 +2,9 @@
 
 #include "core/engine/os.h"
 #include "core/object/object_guard.h"
-#include "scene/audio/audio_player_members.h"
+#include "scene/audio/bus_output.h"
+#include "scene/tree/scene_string_names.h"
+#include "servers/audio/audio_server.h"
 
 #include <mutex>
 
@@ -249,7 +251,7 @@ void VideoPlayer::_bind_methods() {
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "buffering_msec", PROPERTY_HINT_RANGE, "10,1000"), "set_buffering_msec", "get_buffering_msec");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "stream_position", PROPERTY_HINT_RANGE, "0,1280000,0.1", 0), "set_stream_position",
 			"get_stream_position");
-	bind_audio_player_bus<VideoPlayer>();
+	bind_bus_property<VideoPlayer>();
 
 	BIND_SIGNAL(MethodInfo("finished"));
 }

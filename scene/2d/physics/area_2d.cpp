@@ -1,6 +1,6 @@
 #include "scene/2d/physics/area_2d.h"
 
-#include "scene/audio/audio_player_members.h"
+#include "scene/audio/bus_output.h"
 
 static Physics2DServer *server() { return Physics2DServer::get_singleton(); }
 

@@ -10,14 +10,35 @@
 
 #include "scene/3d/spatial.h"
 #include "scene/3d/spatial_velocity_tracker.h"
-#include "scene/audio/positional_playback.h"
+#include "scene/audio/positional_player_node.h"
 #include "servers/audio/audio_biquad_filter.h"
 
 class Area;
 class Camera;
 class PhysicsDirectSpaceState;
 
-class AudioStreamPlayer3D : public Spatial {
+// What one viewport hears.
+struct ListenerOutput3D {
+	// Pairs of speakers: front, centre with the low frequencies, rear and sides.
+	static constexpr int MAX_PAIRS = 4;
+
+	AudioFrame volumes[MAX_PAIRS];
+	// Of the high frequencies.
+	float shelf_gain = 0;
+	float doppler_pitch = 1;
+	int bus_index = -1;
+	// -1 for no echo.
+	int reverb_bus_index = -1;
+	AudioFrame reverb_volumes[MAX_PAIRS];
+	const Viewport *listener_viewport = nullptr;
+};
+
+struct MixedOutput3D : ListenerOutput3D {
+	// Left and right of each pair.
+	BiquadSection filter_states[2 * MAX_PAIRS];
+};
+
+class AudioStreamPlayer3D : public PositionalPlayerNode<Spatial, ListenerOutput3D, MixedOutput3D> {
 	OBJECT_CLASS(AudioStreamPlayer3D, Spatial);
 
 public:
@@ -42,30 +63,7 @@ public:
 	};
 
 private:
-	// Front, centre with the low frequencies, rear and sides.
-	static constexpr int MAX_PAIRS = 4;
-
-	// What one viewport hears.
-	struct ListenerOutput {
-		AudioFrame volumes[MAX_PAIRS];
-		// Of the high frequencies.
-		float shelf_gain = 0;
-		float doppler_pitch = 1;
-		int bus_index = -1;
-		// -1 for no echo.
-		int reverb_bus_index = -1;
-		AudioFrame reverb_volumes[MAX_PAIRS];
-		// Only compared by the mixer.
-		const Viewport *listener_viewport = nullptr;
-	};
-	using Playback = PositionalPlayback<ListenerOutput>;
-
-	// Where the last block ended.
-	struct MixedOutput {
-		ListenerOutput output;
-		// Left and right of each pair.
-		BiquadSection filter_states[2 * MAX_PAIRS];
-	};
+	static constexpr int MAX_PAIRS = ListenerOutput3D::MAX_PAIRS;
 
 	// The area that the sound is in, and what is the same for all listeners.
 	struct Source {
@@ -76,20 +74,13 @@ private:
 		const Area *area = nullptr;
 	};
 
-	Playback playback;
-
 	// The mixer's.
-	MixedOutput mixed_outputs[Playback::OutputTable::MAX_OUTPUTS];
-	int mixed_output_count = 0;
 	AudioBiquadFilter shelf_filter;
 
 	AttenuationModel attenuation_model = ATTENUATION_INVERSE_DISTANCE;
 	float unit_db = 0;
 	float unit_size = 1;
 	float max_db = 3;
-	bool autoplay = false;
-	bool loop = false;
-	StringName bus;
 	uint32_t area_mask = 1;
 	bool emission_angle_enabled = false;
 	float emission_angle_degrees = 45;
@@ -100,26 +91,17 @@ private:
 	const Ref<SpatialVelocityTracker> position_tracker{ memnew(SpatialVelocityTracker) };
 	DopplerTracking doppler_tracking = DOPPLER_TRACKING_DISABLED;
 
-	void _physics_step();
 	float _get_attenuation_db(float p_distance) const;
-	// Returns false outside of a world.
-	bool _update_listener_outputs();
+	bool _update_listener_outputs(OutputTable &r_table) override;
 	const Area *_find_area(const Source &p_source) const;
 	// Returns false when the listener hears nothing.
-	bool _write_output(const Source &p_source, const Camera *p_camera, ListenerOutput &r_output) const;
+	bool _write_output(const Source &p_source, const Camera *p_camera, ListenerOutput3D &r_output) const;
 	float _get_shelf_gain(const Vector3 &p_from_listener, float p_multiplier) const;
-	void _write_reverb(const Area *p_area, const Vector3 &p_area_point, ListenerOutput &r_output) const;
-	static void _compute_speaker_volumes(const Vector3 &p_source_direction, float p_tightness, ListenerOutput &r_output);
+	void _write_reverb(const Area *p_area, const Vector3 &p_area_point, ListenerOutput3D &r_output) const;
+	static void _compute_speaker_volumes(const Vector3 &p_source_direction, float p_tightness, ListenerOutput3D &r_output);
 
-	static void _mix_callback(void *p_player);
-	void _mix_into_buses();
-	// Returns whether the viewport was heard in the last block; its state is then at the index.
-	bool _match_mixed_output(int p_index, const ListenerOutput &p_output);
-	void _mix_output(const Playback::Block &p_block, const ListenerOutput &p_output, MixedOutput &r_mixed, bool p_ramp);
-
-	void _set_playing(bool p_enable);
-	bool _is_active() const { return playback.is_active(); }
-	void _bus_layout_changed() {}
+	float _get_pitch(const OutputTable &p_table) const override;
+	void _mix_output(const StreamVoice::Block &p_block, const ListenerOutput3D &p_output, MixedOutput3D &r_last, bool p_was_heard) override;
 
 protected:
 	static void _bind_methods();
@@ -129,28 +111,7 @@ protected:
 public:
 	AudioStreamPlayer3D();
 
-	// What sounds is cut off; nothing starts.
-	void set_stream(const Ref<AudioStream> &p_stream) { playback.set_stream(p_stream); }
-	Ref<AudioStream> get_stream() const { return playback.get_stream(); }
 	void set_pitch_scale(float p_pitch_scale);
-	float get_pitch_scale() const { return playback.get_pitch_scale(); }
-
-	// Positions are in seconds.
-	void play(float p_from_position = 0);
-	void seek(float p_to_position) { playback.seek(p_to_position); }
-	void stop();
-	bool is_playing() const { return playback.is_playing(); }
-	float get_playback_position() const { return playback.get_playback_position(); }
-
-	// An unknown bus is the first one.
-	void set_bus(const StringName &p_bus) { bus = p_bus; }
-	StringName get_bus() const { return get_heard_bus(bus); }
-	// Plays whenever the node enters the tree.
-	void set_autoplay(bool p_enable) { autoplay = p_enable; }
-	bool is_autoplay_enabled() const { return autoplay; }
-	// Plays again after each "finished".
-	void set_loop(bool p_enable) { loop = p_enable; }
-	bool get_loop() const { return loop; }
 
 	// How the sound fades with the distance, which counts in units of this size. At one unit it has the level `unit_db`; it never gets
 	// louder than `max_db`.
@@ -184,9 +145,4 @@ public:
 
 	void set_doppler_tracking(DopplerTracking p_mode);
 	DopplerTracking get_doppler_tracking() const { return doppler_tracking; }
-
-	// The pause of the tree sets and clears this, too.
-	void set_stream_paused(bool p_pause) { playback.set_paused(p_pause); }
-	bool get_stream_paused() const { return playback.is_paused(); }
-	Ref<AudioStreamPlayback> get_stream_playback() const { return playback.get_stream_playback(); }
 };

@@ -45,7 +45,7 @@ const Area *AudioStreamPlayer3D::_find_area(const Source &p_source) const {
 	return nullptr;
 }
 
-bool AudioStreamPlayer3D::_update_listener_outputs() {
+bool AudioStreamPlayer3D::_update_listener_outputs(OutputTable &r_table) {
 	const Ref<World> world = get_world();
 	FAIL_IF_V(world.is_null(), false);
 	const AudioServer *server = AudioServer::get_singleton();
@@ -58,24 +58,22 @@ bool AudioStreamPlayer3D::_update_listener_outputs() {
 	source.area = _find_area(source);
 	source.bus_index = server->find_bus_index(source.area && source.area->is_overriding_audio_bus() ? source.area->get_audio_bus() : bus);
 
-	Playback::OutputTable &table = playback.get_written_table();
-	table.count = 0;
+	r_table.count = 0;
 	List<Camera *> cameras;
 	world->get_indexer().collect_cameras(&cameras);
 	for (const Camera *camera : cameras) {
-		if (table.count == Playback::OutputTable::MAX_OUTPUTS) {
+		if (r_table.count == OutputTable::MAX_OUTPUTS) {
 			break;
 		}
 		const Viewport *viewport = camera->get_viewport();
-		if (viewport && viewport->is_audio_listener() && _write_output(source, camera, table.outputs[table.count])) {
-			++table.count;
+		if (viewport && viewport->is_audio_listener() && _write_output(source, camera, r_table.outputs[r_table.count])) {
+			++r_table.count;
 		}
 	}
-	playback.publish_outputs();
 	return true;
 }
 
-bool AudioStreamPlayer3D::_write_output(const Source &p_source, const Camera *p_camera, ListenerOutput &r_output) const {
+bool AudioStreamPlayer3D::_write_output(const Source &p_source, const Camera *p_camera, ListenerOutput3D &r_output) const {
 	const Viewport *viewport = p_camera->get_viewport();
 	const Listener *listener_node = viewport->get_listener();
 	const Transform listener = listener_node ? listener_node->get_global_transform() : p_camera->get_global_transform();
@@ -98,7 +96,7 @@ bool AudioStreamPlayer3D::_write_output(const Source &p_source, const Camera *p_
 	if (max_distance > 0) {
 		multiplier = float(multiplier * MAX(0.0, 1.0 - distance / max_distance));
 	}
-	r_output = ListenerOutput();
+	r_output = ListenerOutput3D();
 	r_output.listener_viewport = viewport;
 	r_output.bus_index = p_source.bus_index;
 	r_output.shelf_gain = _get_shelf_gain(p_source.position - listener.origin, multiplier);
@@ -145,7 +143,7 @@ float AudioStreamPlayer3D::_get_shelf_gain(const Vector3 &p_from_listener, float
 	return get_audio_gain(shelf_db);
 }
 
-void AudioStreamPlayer3D::_write_reverb(const Area *p_area, const Vector3 &p_area_point, ListenerOutput &r_output) const {
+void AudioStreamPlayer3D::_write_reverb(const Area *p_area, const Vector3 &p_area_point, ListenerOutput3D &r_output) const {
 	// Of sound from everywhere, by the number of pairs.
 	constexpr float CENTRE_LEVELS[MAX_PAIRS] = { 0.5f, 0.25f, 0.16666f, 0.125f };
 	const AudioServer *server = AudioServer::get_singleton();
@@ -186,7 +184,7 @@ void AudioStreamPlayer3D::_write_reverb(const Area *p_area, const Vector3 &p_are
 	}
 }
 
-void AudioStreamPlayer3D::_compute_speaker_volumes(const Vector3 &p_source_direction, float p_tightness, ListenerOutput &r_output) {
+void AudioStreamPlayer3D::_compute_speaker_volumes(const Vector3 &p_source_direction, float p_tightness, ListenerOutput3D &r_output) {
 	// Front, centre, rear, sides.
 	static const Vector3 speaker_direction_table[Spcap::MAX_SPEAKERS] = {
 		Vector3(-DIAGONAL, 0, -DIAGONAL),

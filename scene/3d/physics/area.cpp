@@ -1,6 +1,6 @@
 #include "scene/3d/physics/area.h"
 
-#include "scene/audio/audio_player_members.h"
+#include "scene/audio/bus_output.h"
 
 static PhysicsServer *server() { return PhysicsServer::get_singleton(); }
 

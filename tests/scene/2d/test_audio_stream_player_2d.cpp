@@ -136,6 +136,31 @@ TEST(AudioStreamPlayer2D, TakesTheBusOfAnArea) {
 	stage.physics->free(shape);
 }
 
+TEST(AudioStreamPlayer2D, TakesPausesAndJumpsBetweenBlocks) {
+	PlaneStage stage;
+	AudioStreamPlayer2D *player = stage.player;
+	player->play(2);
+	player->seek(3);
+	stage.step();
+	EXPECT_FLOAT_EQ(player->get_playback_position(), 3);
+	// It waits for its first block.
+	stage.tree->set_pause(true);
+	EXPECT_EQ(stage.mix()[0].l, 0);
+	EXPECT_FLOAT_EQ(player->get_playback_position(), 3);
+	stage.tree->set_pause(false);
+	EXPECT_NEAR(stage.mix()[0].l, LEVEL / 2, NEAR);
+	// Too short to be heard.
+	stage.tree->set_pause(true);
+	stage.tree->set_pause(false);
+	EXPECT_NEAR(stage.mix()[0].l, LEVEL / 2, NEAR);
+	// A new sound doesn't come from where the last one was.
+	player->stop();
+	player->set_position(Vector2(200, 200));
+	player->play();
+	stage.step();
+	EXPECT_NEAR(stage.mix()[0].l, LEVEL / 4, NEAR);
+}
+
 TEST(AudioStreamPlayer2D, PlaysRampsAndEnds) {
 	PlaneStage stage;
 	AudioStreamPlayer2D *player = stage.player;

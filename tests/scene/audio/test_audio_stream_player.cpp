@@ -50,6 +50,12 @@ TEST(AudioStreamPlayer, PlaysToTheEnd) {
 	EXPECT_EQ(stage.finished->take(), 1);
 	EXPECT_TRUE(stage.player->is_playing());
 	EXPECT_NEAR(stage.mix()[1023].l, LEVEL, NEAR);
+
+	// What a handler starts isn't started over.
+	stage.player->connect("finished", stage.player, "play", { 700 / 44100.0 });
+	stage.mix();
+	stage.step();
+	EXPECT_FLOAT_EQ(stage.player->get_playback_position(), 700 / 44100.0f);
 }
 
 TEST(AudioStreamPlayer, CarriesOutRequestsInOneBlock) {
@@ -60,6 +66,7 @@ TEST(AudioStreamPlayer, CarriesOutRequestsInOneBlock) {
 	const auto play_late = [&] { player->play(1); };
 	const auto seek = [&] { player->seek(1); };
 	const auto stop = [&] { player->stop(); };
+	const auto mix = [&] { stage.mix(); };
 	const struct {
 		bool was_playing;
 		std::vector<std::function<void()>> requests;
@@ -75,6 +82,7 @@ TEST(AudioStreamPlayer, CarriesOutRequestsInOneBlock) {
 		{ true, { stop }, false, 0 },
 		{ true, { stop, play_late }, true, 45124 },
 		{ true, { stop, seek }, false, 0 },
+		{ true, { stop, mix, seek }, false, 0 },
 		{ true, { seek }, true, 45124 },
 		{ true, { play_late, stop }, false, 0 },
 		{ true, { stop, play, stop }, false, 0 },

@@ -1,6 +1,7 @@
-#include "scene/audio/audio_player_members.h"
+#include "scene/audio/bus_output.h"
 
 #include "core/math/math_funcs.h"
+#include "servers/audio/audio_server.h"
 
 float get_audio_gain(float p_db) {
 	const float gain = float(Math::db2linear(p_db));
