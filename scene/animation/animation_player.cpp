@@ -134,7 +134,7 @@ void AnimationPlayer::play(const StringName &p_name, float p_custom_blend, float
 	}
 	if (get_current_animation() != String(p_name)) {
 		const ObjectGuard guard(this);
-		_stop_playing_tracks();
+		started_by_tracks.stop_all();
 		if (!guard) {
 			return;
 		}
@@ -177,7 +177,7 @@ void AnimationPlayer::play(const StringName &p_name, float p_custom_blend, float
 // What was current stays, to go on from where it is.
 void AnimationPlayer::_pause() {
 	const ObjectGuard guard(this);
-	_stop_playing_tracks();
+	started_by_tracks.stop_all();
 	if (!guard) {
 		return;
 	}
@@ -193,28 +193,6 @@ void AnimationPlayer::stop(bool p_reset) {
 	_pause();
 	if (guard && p_reset) {
 		playback.current = PlayState();
-	}
-}
-
-void AnimationPlayer::_stop_playing_tracks() {
-	// The calls may drop the records.
-	struct Started {
-		ObjectID node;
-		bool is_sound;
-		bool is_player;
-	};
-	LocalVector<Started> all;
-	for (TrackNodeCache *cache : playing_tracks) {
-		all.push_back({ cache->node, cache->audio_playing, cache->animation_playing });
-	}
-	playing_tracks.clear();
-	for (const Started &each : all) {
-		if (Object *node = each.is_sound ? ObjectDB::get_instance(each.node) : nullptr) {
-			node->call("stop");
-		}
-		if (AnimationPlayer *player = each.is_player ? Object::cast_to<AnimationPlayer>(ObjectDB::get_instance(each.node)) : nullptr) {
-			player->stop();
-		}
 	}
 }
 

@@ -8,7 +8,7 @@
 #include "core/containers/list.h"
 #include "core/containers/local_vector.h"
 #include "core/containers/map.h"
-#include "scene/animation/animation.h"
+#include "scene/animation/track_effects.h"
 #include "scene/tree/node.h"
 
 class Spatial;
@@ -63,11 +63,6 @@ private:
 		Quat accum_rotation;
 		Vector3 accum_scale;
 		uint64_t accum_pass = 0;
-		// Whether a track started a sound there, when that was, and how long it may last; 0 is to its end.
-		bool audio_playing = false;
-		float audio_start = 0;
-		float audio_length = 0;
-		bool animation_playing = false;
 		Map<StringName, PropertyAnim> property_anims;
 		Map<StringName, BezierAnim> bezier_anims;
 	};
@@ -121,8 +116,7 @@ private:
 	LocalVector<TrackNodeCache *> cache_update;
 	LocalVector<PropertyAnim *> cache_update_prop;
 	LocalVector<BezierAnim *> cache_update_bezier;
-	// Those with a sound or a player that a track started.
-	Set<TrackNodeCache *> playing_tracks;
+	StartedByTracks started_by_tracks{ this };
 	uint64_t accum_pass = 1;
 	// Counts up when the caches are dropped, and when the player starts or stops.
 	uint32_t cache_generation = 0;
@@ -176,19 +170,14 @@ private:
 	void _advance_state(PlayState &r_state, float p_delta, float p_weight, bool p_seeked, bool p_started);
 	void _animation_process_animation(
 			AnimationData &r_data, float p_time, float p_delta, float p_weight, bool p_is_current, bool p_seeked, bool p_started);
-	void _animation_update_transforms();
 	// These stop where the guard says so.
-	void _process_value_track(const PassGuard &p_guard, const Ref<Animation> &p_animation, int p_track, PropertyAnim *p_property,
-			float p_time, float p_delta, float p_weight, bool p_is_current, bool p_started);
-	void _process_method_track(
-			const PassGuard &p_guard, const Ref<Animation> &p_animation, int p_track, ObjectID p_node, float p_time, float p_delta);
-	void _process_audio_track(const PassGuard &p_guard, const Ref<Animation> &p_animation, int p_track, TrackNodeCache *p_cache,
-			float p_time, float p_delta, bool p_seeked);
-	void _process_animation_track(const PassGuard &p_guard, const Ref<Animation> &p_animation, int p_track, TrackNodeCache *p_cache,
-			float p_time, float p_delta, bool p_seeked);
+	void _process_value_track(
+			const PassGuard &p_guard, const TrackStep &p_step, PropertyAnim *p_property, float p_weight, bool p_is_current, bool p_started);
+	void _set_passed_values(const PassGuard &p_guard, const TrackStep &p_step, const PropertyAnim &p_property);
+	void _call_passed_methods(const PassGuard &p_guard, const TrackStep &p_step, ObjectID p_node);
 	void _accumulate(PropertyAnim *p_property, const Variant &p_value, float p_weight);
+	void _animation_update_transforms();
 	void _set_processing(bool p_on, bool p_force = false);
-	void _stop_playing_tracks();
 	void _pause();
 	Vector<String> _get_sorted_names() const;
 	PoolStringArray _get_animation_list() const;

@@ -6,7 +6,6 @@
 #include "scene/animation/animation_player_guard.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
-#include "servers/audio/streams/audio_stream.h"
 
 // Targets.
 
@@ -92,7 +91,7 @@ void AnimationPlayer::_collect_special_skeletons(Node *p_node) {
 
 void AnimationPlayer::clear_caches() {
 	const ObjectGuard guard(this);
-	_stop_playing_tracks();
+	started_by_tracks.stop_all();
 	if (!guard) {
 		return;
 	}
@@ -165,6 +164,7 @@ void AnimationPlayer::_animation_process_animation(
 			continue;
 		}
 		const PassGuard guard(this);
+		const TrackStep step{ *animation.ptr(), i, p_time, p_delta, p_seeked };
 		switch (animation->track_get_type(i)) {
 			case Animation::TYPE_TRANSFORM: {
 				Vector3 location;
@@ -192,12 +192,12 @@ void AnimationPlayer::_animation_process_animation(
 			case Animation::TYPE_VALUE: {
 				const PropertyAnim *E = target.property;
 				CONTINUE_IF(!E);
-				_process_value_track(guard, animation, i, target.property, p_time, p_delta, p_weight, p_is_current, p_started);
+				_process_value_track(guard, step, target.property, p_weight, p_is_current, p_started);
 				break;
 			}
 			case Animation::TYPE_METHOD:
 				if (p_delta != 0 && p_is_current) {
-					_process_method_track(guard, animation, i, target.cache->node, p_time, p_delta);
+					_call_passed_methods(guard, step, target.cache->node);
 				}
 				break;
 			case Animation::TYPE_BEZIER: {
@@ -217,10 +217,10 @@ void AnimationPlayer::_animation_process_animation(
 			}
 			case Animation::TYPE_AUDIO:
 				if (p_delta != 0) {
-					_process_audio_track(guard, animation, i, target.cache, p_time, p_delta, p_seeked);
+					started_by_tracks.update_sound(target.cache->node, step);
 				}
 				break;
-			case Animation::TYPE_ANIMATION: _process_animation_track(guard, animation, i, target.cache, p_time, p_delta, p_seeked); break;
+			case Animation::TYPE_ANIMATION: started_by_tracks.update_player(target.cache->node, step); break;
 		}
 		if (!playback_guard.is_playback_kept() || r_data.animation != animation) {
 			return;
@@ -243,32 +243,14 @@ void AnimationPlayer::_accumulate(PropertyAnim *p_property, const Variant &p_val
 	p_property->accum_value = p_value;
 }
 
-void AnimationPlayer::_process_value_track(const PassGuard &p_guard, const Ref<Animation> &p_animation, int p_track,
-		PropertyAnim *p_property, float p_time, float p_delta, float p_weight, bool p_is_current, bool p_started) {
-	const Animation::UpdateMode mode = p_animation->value_track_get_update_mode(p_track);
-	if (mode == Animation::UPDATE_TRIGGER || (mode == Animation::UPDATE_DISCRETE && p_delta != 0)) {
-		if (!p_is_current || p_delta == 0) {
-			return;
-		}
-		List<int> indices;
-		p_animation->value_track_get_key_indices(p_track, p_time, p_delta, &indices);
-		const ObjectID id = p_property->object;
-		const Vector<StringName> subpath = p_property->subpath;
-		const String path = p_property->owner->path;
-		for (int index : indices) {
-			Object *object = ObjectDB::get_instance(id);
-			if (!object) {
-				return;
-			}
-			bool valid = false;
-			object->set_indexed(subpath, p_animation->track_get_key_value(p_track, index), &valid);
-			if (!p_guard.are_caches_kept()) {
-				return;
-			}
-			if (!valid) {
-				PRINT_ERROR("Failed setting track value '" + path + "'. Check if property exists or the type of key is valid. Animation '" +
-						p_animation->get_name() + "' at node '" + String(get_path()) + "'.");
-			}
+void AnimationPlayer::_process_value_track(
+		const PassGuard &p_guard, const TrackStep &p_step, PropertyAnim *p_property, float p_weight, bool p_is_current, bool p_started) {
+	const Animation &animation = p_step.animation;
+	const int track = p_step.track;
+	const Animation::UpdateMode mode = animation.value_track_get_update_mode(track);
+	if (mode == Animation::UPDATE_TRIGGER || (mode == Animation::UPDATE_DISCRETE && p_step.delta != 0)) {
+		if (p_is_current && p_step.delta != 0) {
+			_set_passed_values(p_guard, p_step, *p_property);
 		}
 		return;
 	}
@@ -282,175 +264,79 @@ void AnimationPlayer::_process_value_track(const PassGuard &p_guard, const Ref<A
 			}
 			p_property->capture = capture;
 		}
+		// From what was captured to the first key that comes after the start.
 		int key = 0;
-		float first = p_animation->track_get_key_time(p_track, 0);
+		float first = animation.track_get_key_time(track, 0);
 		float curve = 1;
 		if (first == 0) {
-			if (p_animation->track_get_key_count(p_track) == 1) {
+			if (animation.track_get_key_count(track) == 1) {
 				return;
 			}
-			curve = p_animation->track_get_key_transition(p_track, 0);
+			curve = animation.track_get_key_transition(track, 0);
 			key = 1;
-			first = p_animation->track_get_key_time(p_track, 1);
+			first = animation.track_get_key_time(track, 1);
 		}
-		if (p_time < first) {
+		if (p_step.time < first) {
 			Variant value;
 			Variant::interpolate(
-					p_property->capture, p_animation->track_get_key_value(p_track, key), Math::ease(p_time / first, curve), value);
+					p_property->capture, animation.track_get_key_value(track, key), Math::ease(p_step.time / first, curve), value);
 			_accumulate(p_property, value, p_weight);
 			return;
 		}
 	}
-	const Variant value = p_animation->value_track_interpolate(p_track, p_time);
+	const Variant value = animation.value_track_interpolate(track, p_step.time);
 	if (value.get_type() != Variant::NIL) {
 		_accumulate(p_property, value, p_weight);
 	}
 }
 
-void AnimationPlayer::_process_method_track(
-		const PassGuard &p_guard, const Ref<Animation> &p_animation, int p_track, ObjectID p_node, float p_time, float p_delta) {
-	const bool can_call = is_inside_tree();
+void AnimationPlayer::_set_passed_values(const PassGuard &p_guard, const TrackStep &p_step, const PropertyAnim &p_property) {
+	// The record may die by what the first of these does.
+	const ObjectID id = p_property.object;
+	const Vector<StringName> subpath = p_property.subpath;
+	const String path = p_property.owner->path;
 	List<int> indices;
-	p_animation->method_track_get_key_indices(p_track, p_time, p_delta, &indices);
+	p_step.animation.value_track_get_key_indices(p_step.track, p_step.time, p_step.delta, &indices);
 	for (int index : indices) {
-		const StringName method = p_animation->method_track_get_name(p_track, index);
-		const Vector<Variant> params = p_animation->method_track_get_params(p_track, index);
-		const int s = params.size();
-		CONTINUE_IF(s > 5);
+		Object *object = ObjectDB::get_instance(id);
+		if (!object) {
+			return;
+		}
+		bool valid = false;
+		object->set_indexed(subpath, p_step.animation.track_get_key_value(p_step.track, index), &valid);
+		if (!p_guard.are_caches_kept()) {
+			return;
+		}
+		if (!valid) {
+			PRINT_ERROR("Failed setting track value '" + path + "'. Check if property exists or the type of key is valid. Animation '" +
+					p_step.animation.get_name() + "' at node '" + String(get_path()) + "'.");
+		}
+	}
+}
+
+void AnimationPlayer::_call_passed_methods(const PassGuard &p_guard, const TrackStep &p_step, ObjectID p_node) {
+	const bool can_call = is_inside_tree();
+	for (const TrackMethodCall &call : TrackMethodCall::list_passed(p_step)) {
 		Object *node = ObjectDB::get_instance(p_node);
 		if (!node) {
 			return;
 		}
-		if (!node->has_method(method)) {
-			PRINT_ERROR("Invalid method call '" + method + "'. '" + p_animation->get_name() + "' at node '" + String(get_path()) + "'.");
+		if (!node->has_method(call.method)) {
+			PRINT_ERROR("Invalid method call '" + call.method + "'. '" + p_step.animation.get_name() + "' at node '" + String(get_path()) +
+					"'.");
 		}
 		if (!can_call) {
 			continue;
 		}
-		Variant arguments[5];
-		for (int i = 0; i < s; ++i) {
-			arguments[i] = params[i];
-		}
 		if (method_call_mode == ANIMATION_METHOD_CALL_DEFERRED) {
-			MessageQueue::get_singleton()->push_call(node, method, arguments[0], arguments[1], arguments[2], arguments[3], arguments[4]);
+			call.push(node);
 			continue;
 		}
-		node->call(method, arguments[0], arguments[1], arguments[2], arguments[3], arguments[4]);
+		const Variant *arguments = call.arguments;
+		node->call(call.method, arguments[0], arguments[1], arguments[2], arguments[3], arguments[4]);
 		if (!p_guard.is_playback_kept()) {
 			return;
 		}
-	}
-}
-
-void AnimationPlayer::_process_audio_track(const PassGuard &p_guard, const Ref<Animation> &p_animation, int p_track,
-		TrackNodeCache *p_cache, float p_time, float p_delta, bool p_seeked) {
-	Object *node = ObjectDB::get_instance(p_cache->node);
-	if (!node) {
-		return;
-	}
-	const auto stop_sound = [&]() {
-		p_cache->audio_playing = false;
-		playing_tracks.erase(p_cache);
-		node->call("stop");
-	};
-
-	int key = -1;
-	if (p_seeked) {
-		key = p_animation->track_find_key(p_track, p_time);
-		if (key < 0) {
-			return;
-		}
-	} else {
-		List<int> indices;
-		p_animation->track_get_key_indices_in_range(p_track, p_time, p_delta, &indices);
-		if (indices.empty()) {
-			if (p_cache->audio_playing) {
-				const bool is_past_end = p_time < p_cache->audio_start;
-				const float elapsed =
-						is_past_end ? p_animation->get_length() - p_cache->audio_start + p_time : p_time - p_cache->audio_start;
-				if ((is_past_end && !p_animation->has_loop()) || (p_cache->audio_length > 0 && elapsed > p_cache->audio_length)) {
-					stop_sound();
-				}
-			}
-			return;
-		}
-		key = indices.back()->get();
-	}
-
-	const Ref<AudioStream> stream = p_animation->audio_track_get_key_stream(p_track, key);
-	if (stream.is_null()) {
-		stop_sound();
-		return;
-	}
-	float start = p_animation->audio_track_get_key_start_offset(p_track, key);
-	const float end = p_animation->audio_track_get_key_end_offset(p_track, key);
-	const float length = stream->get_length();
-	if (p_seeked) {
-		start += p_time - p_animation->track_get_key_time(p_track, key);
-		if (start > length - end) {
-			stop_sound();
-			return;
-		}
-	}
-	p_cache->audio_playing = true;
-	p_cache->audio_length = length != 0 && end > 0 ? length - start - end : 0;
-	p_cache->audio_start = p_time;
-	playing_tracks.insert(p_cache);
-	const ObjectID id = p_cache->node;
-	node->call("set_stream", stream);
-	node = p_guard.is_player_alive() ? ObjectDB::get_instance(id) : nullptr;
-	if (node) {
-		node->call("play", start);
-	}
-}
-
-void AnimationPlayer::_process_animation_track(const PassGuard &p_guard, const Ref<Animation> &p_animation, int p_track,
-		TrackNodeCache *p_cache, float p_time, float p_delta, bool p_seeked) {
-	AnimationPlayer *player = Object::cast_to<AnimationPlayer>(ObjectDB::get_instance(p_cache->node));
-	if (!player) {
-		return;
-	}
-	const PassGuard player_guard(player);
-	const auto note_start = [&]() {
-		p_cache->animation_playing = true;
-		playing_tracks.insert(p_cache);
-	};
-
-	if (p_delta == 0 || p_seeked) {
-		const int key = p_animation->track_find_key(p_track, p_time);
-		const StringName name = key < 0 ? StringName("[stop]") : p_animation->animation_track_get_key_animation(p_track, key);
-		if (name == "[stop]" || !player->has_animation(name)) {
-			return;
-		}
-		const Ref<Animation> shown = player->get_animation(name);
-		const float elapsed = p_time - p_animation->track_get_key_time(p_track, key);
-		const float position = shown->has_loop() ? Math::fposmod(elapsed, shown->get_length()) : MIN(elapsed, shown->get_length());
-		if (player->is_playing() || p_seeked) {
-			note_start();
-			player->play(name);
-			if (player_guard.is_player_alive()) {
-				player->seek(position);
-			}
-		} else {
-			player->set_assigned_animation(name);
-			player->seek(position, true);
-		}
-		return;
-	}
-
-	List<int> indices;
-	p_animation->track_get_key_indices_in_range(p_track, p_time, p_delta, &indices);
-	if (indices.empty()) {
-		return;
-	}
-	const StringName name = p_animation->animation_track_get_key_animation(p_track, indices.back()->get());
-	if (name != "[stop]" && player->has_animation(name)) {
-		note_start();
-		player->play(name);
-	} else if (playing_tracks.has(p_cache)) {
-		playing_tracks.erase(p_cache);
-		p_cache->animation_playing = false;
-		player->stop();
 	}
 }
 

@@ -16,6 +16,19 @@ class Half:
 	func process(time, seek):
 		return blend_input(0, time, seek, get_parameter("share"))
 
+class Voice:
+	extends Node
+	func set_stream(stream):
+		print("  stream ", stream != null)
+	func play(from):
+		print("  play ", stepify(from, 0.01))
+	func stop():
+		print("  stop")
+	func set_volume_db(db):
+		print("  volume ", stepify(db, 0.01))
+	func say(a = 0, b = 0, c = 0):
+		print("  say ", a, b, c)
+
 func make(name, length, x, loop = false):
 	var animation = Animation.new()
 	animation.length = length
@@ -210,6 +223,40 @@ func _init():
 	graph.advance(0.9)
 	graph.advance(0.2)
 	print("  ", graph.get_root_motion_transform().origin)
+
+	# Those of a player and those of a graph do the same.
+	print("sounds, calls and other players")
+	for name in ["Voice", "Mouth"]:
+		var voice = Voice.new()
+		voice.name = name
+		root.add_child(voice)
+	var other = AnimationPlayer.new()
+	other.name = "Other"
+	other.add_animation("walk", player.get_animation("walk"))
+	root.add_child(other)
+	var show = Animation.new()
+	var track = show.add_track(Animation.TYPE_AUDIO)
+	show.track_set_path(track, "Voice")
+	show.audio_track_insert_key(track, 0.1, AudioStreamSample.new(), 0.25)
+	show.audio_track_insert_key(track, 0.5, null)
+	track = show.add_track(Animation.TYPE_METHOD)
+	show.track_set_path(track, "Mouth")
+	show.track_insert_key(track, 0.4, { "method": "say", "args": [1, null, 3] })
+	track = show.add_track(Animation.TYPE_ANIMATION)
+	show.track_set_path(track, "Other")
+	show.animation_track_insert_key(track, 0.1, "walk")
+	show.animation_track_insert_key(track, 0.7, "[stop]")
+	player.add_animation("show", show)
+	graph.tree_root = leaf("show")
+	graph.advance(0)
+	graph.set("parameters/time", 0)
+	player.play("show")
+	for node in [player, graph]:
+		for i in range(4):
+			node.advance(0.25)
+			print("  ", other.is_playing())
+		yield(self, "idle_frame")
+	graph.tree_root = leaf("walk")
 
 	print("frames")
 	graph.root_motion_track = ""

@@ -106,6 +106,9 @@ void AnimationNode::validate_property_info(PropertyInfo &r_property) const {
 
 // Running.
 
+AnimationNode::PassState::PassState(AnimationTree *p_tree, AnimationPlayer *p_player) :
+		tree(p_tree), player(p_player), tree_guard(p_tree), player_guard(p_player) {}
+
 bool AnimationNode::holds(const AnimationNode *p_node) const {
 	if (p_node == this) {
 		return true;
@@ -127,18 +130,18 @@ void AnimationNode::reset_track_weights(int p_track_count) {
 	}
 }
 
-float AnimationNode::_process_in_context(const StringName &p_base_path, AnimationNode *p_parent, PassState *p_state, float p_time,
-		bool p_seek, const Vector<StringName> &p_connections) {
+float AnimationNode::_process_in_context(
+		Place *p_place, AnimationNode *p_parent, PassState *p_state, float p_time, bool p_seek, const Vector<StringName> &p_connections) {
 	FAIL_IF_V(state, 0, "The node runs already: the animation graph holds itself.");
 	const Ref<AnimationNode> self(this);
-	base_path = p_base_path;
+	place = p_place;
 	parent = p_parent;
 	input_connections = p_connections;
 	state = p_state;
 	const float left = process(p_time, p_seek);
 	state = nullptr;
 	parent = nullptr;
-	base_path = StringName();
+	place = nullptr;
 	input_connections.clear();
 	return left;
 }
@@ -163,7 +166,7 @@ bool AnimationNode::_weigh_child(AnimationNode *p_child, float p_blend, FilterAc
 	for (float &weight : weights) {
 		weight = 0;
 	}
-	if (const AnimationTree *tree = cast_to<AnimationTree>(ObjectDB::get_instance(state->tree))) {
+	if (const AnimationTree *tree = state->get_tree()) {
 		for (const auto &[path, is_filtered] : filter_paths) {
 			const int index = tree->get_track_index(path);
 			if (index >= 0 && uint32_t(index) < count) {
@@ -193,10 +196,11 @@ float AnimationNode::_blend_node(const StringName &p_subpath, const Vector<Strin
 		return 0;
 	}
 	AnimationNode *new_parent = p_new_parent ? p_new_parent : parent;
-	FAIL_IF_V(!new_parent, 0);
+	AnimationTree *tree = state->get_tree();
+	FAIL_IF_V(!new_parent || !tree, 0);
 	const Ref<AnimationNode> node = p_node;
-	return node->_process_in_context(
-			String(new_parent->base_path) + String(p_subpath) + "/", new_parent, state, p_time, p_seek, p_connections);
+	Place &place_below = tree->get_place_below(*new_parent->place, p_subpath);
+	return node->_process_in_context(&place_below, new_parent, state, p_time, p_seek, p_connections);
 }
 
 float AnimationNode::blend_node(const StringName &p_name, const Ref<AnimationNode> &p_node, float p_time, bool p_seek, float p_blend,
@@ -221,7 +225,7 @@ float AnimationNode::blend_input(int p_input, float p_time, bool p_seek, float p
 
 void AnimationNode::blend_animation(const StringName &p_animation, float p_time, float p_delta, bool p_seeked, float p_blend) {
 	FAIL_IF(!state);
-	const AnimationPlayer *player = cast_to<AnimationPlayer>(ObjectDB::get_instance(state->player));
+	const AnimationPlayer *player = state->get_player();
 	FAIL_IF(!player || !player->has_animation(p_animation));
 	state->animation_states.push_back({ player->get_animation(p_animation), Ref<AnimationNode>(this), p_time, p_delta, p_blend, p_seeked });
 }
@@ -235,20 +239,25 @@ void AnimationNode::make_invalid(const String &p_reason) {
 	state->invalid_reasons += "- " + p_reason;
 }
 
+Variant *AnimationNode::_find_parameter(const StringName &p_name) const {
+	// The place goes with the tree.
+	FAIL_IF_V(!state->get_tree(), nullptr);
+	Variant *const *value = place->parameters.getptr(p_name);
+	FAIL_IF_V(!value, nullptr, "There is no such parameter: " + String(place->base_path) + String(p_name));
+	return *value;
+}
+
 Variant AnimationNode::get_parameter(const StringName &p_name) const {
 	FAIL_IF_V(!state, Variant());
-	const AnimationTree *tree = cast_to<AnimationTree>(ObjectDB::get_instance(state->tree));
-	const Variant *value = tree ? tree->find_parameter(base_path, p_name) : nullptr;
-	FAIL_IF_V(!value, Variant(), "There is no such parameter: " + String(base_path) + String(p_name));
-	return *value;
+	const Variant *value = _find_parameter(p_name);
+	return value ? *value : Variant();
 }
 
 void AnimationNode::set_parameter(const StringName &p_name, const Variant &p_value) {
 	FAIL_IF(!state);
-	AnimationTree *tree = cast_to<AnimationTree>(ObjectDB::get_instance(state->tree));
-	Variant *value = tree ? tree->find_parameter(base_path, p_name) : nullptr;
-	FAIL_IF(!value, "There is no such parameter: " + String(base_path) + String(p_name));
-	*value = p_value;
+	if (Variant *value = _find_parameter(p_name)) {
+		*value = p_value;
+	}
 }
 
 void AnimationNode::_bind_methods() {

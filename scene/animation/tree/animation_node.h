@@ -6,6 +6,7 @@
 
 #include "core/containers/hash_map.h"
 #include "core/containers/local_vector.h"
+#include "core/object/object_guard.h"
 #include "scene/animation/animation.h"
 
 class AnimationPlayer;
@@ -30,6 +31,16 @@ public:
 		Ref<AnimationNode> node;
 	};
 
+	// A place in the graph of one tree, which owns it. One node may stand at several.
+	struct Place {
+		// "parameters/", and behind it the names of the nodes from the root down to this one, each with a "/".
+		StringName base_path;
+		// The values of the node's parameters, by their names.
+		HashMap<StringName, Variant *> parameters;
+		// Of the nodes that this one runs, by their names.
+		HashMap<StringName, Place *> below;
+	};
+
 	// An animation that a node wants to see played in this pass.
 	struct AnimationState {
 		Ref<Animation> animation;
@@ -41,15 +52,23 @@ public:
 		bool seeked = false;
 	};
 	// One pass over the graph.
-	struct PassState {
-		ObjectID player = 0;
-		ObjectID tree = 0;
-		int track_count = 0;
+	class PassState {
+		AnimationTree *const tree;
+		AnimationPlayer *const player;
+		const ObjectGuard tree_guard;
+		const ObjectGuard player_guard;
+
+	public:
 		LocalVector<AnimationState> animation_states;
 		// Nothing of an invalid pass is applied.
 		bool valid = true;
 		// A line each.
 		String invalid_reasons;
+
+		PassState(AnimationTree *p_tree, AnimationPlayer *p_player);
+		// Null once a node has freed them.
+		AnimationTree *get_tree() const { return tree_guard ? tree : nullptr; }
+		AnimationPlayer *get_player() const { return player_guard ? player : nullptr; }
 	};
 
 private:
@@ -65,12 +84,14 @@ private:
 	LocalVector<float> track_weights;
 	// While the node runs.
 	PassState *state = nullptr;
-	StringName base_path;
+	Place *place = nullptr;
 	Vector<StringName> input_connections;
 	AnimationNode *parent = nullptr;
 
 	void _set_filters(const Array &p_filters);
 	Array _get_filters() const;
+	// Null once the tree is gone, and where the node has no such parameter.
+	Variant *_find_parameter(const StringName &p_name) const;
 	bool _weigh_child(AnimationNode *p_child, float p_blend, FilterAction p_filter) const;
 
 protected:
@@ -115,7 +136,7 @@ public:
 	void set_parameter(const StringName &p_name, const Variant &p_value);
 
 	// Without connections and a parent at the root of the graph.
-	float _process_in_context(const StringName &p_base_path, AnimationNode *p_parent, PassState *p_state, float p_time, bool p_seek,
+	float _process_in_context(Place *p_place, AnimationNode *p_parent, PassState *p_state, float p_time, bool p_seek,
 			const Vector<StringName> &p_connections);
 	void reset_track_weights(int p_track_count);
 	float get_track_weight(int p_index) const { return uint32_t(p_index) < track_weights.size() ? track_weights[p_index] : 0; }

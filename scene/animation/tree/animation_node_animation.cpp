@@ -14,7 +14,7 @@ void AnimationNodeAnimation::get_parameter_list(List<PropertyInfo> *r_list) cons
 }
 
 float AnimationNodeAnimation::process(float p_time, bool p_seek) {
-	const AnimationPlayer *ap = get_state() ? cast_to<AnimationPlayer>(ObjectDB::get_instance(get_state()->player)) : nullptr;
+	const AnimationPlayer *ap = get_state() ? get_state()->get_player() : nullptr;
 	FAIL_IF_V(!ap, 0);
 	if (!ap->has_animation(animation)) {
 		if (const AnimationNodeBlendTree *tree = cast_to<AnimationNodeBlendTree>(get_parent())) {

@@ -9,6 +9,9 @@ void AnimationNodeBlendSpace1D::add_blend_point(const Ref<AnimationRootNode> &p_
 	FAIL_IF(p_at_index < -1 || p_at_index > blend_points_used);
 	FAIL_IF(p_node->holds(this), "The graph would hold itself.");
 	blend_points.insert(p_at_index < 0 ? blend_points_used : p_at_index, { p_node, p_position });
+	if (point_names.size() < blend_points.size()) {
+		point_names.push_back(itos(blend_points_used));
+	}
 	p_node->connect("tree_changed", this, "_tree_changed", Vector<Variant>(), CONNECT_REFERENCE_COUNTED);
 	_tree_changed();
 }
@@ -68,7 +71,7 @@ void AnimationNodeBlendSpace1D::get_parameter_list(List<PropertyInfo> *r_list) c
 
 void AnimationNodeBlendSpace1D::get_child_nodes(List<ChildNode> *r_child_nodes) const {
 	for (int i = 0; i < get_blend_point_count(); ++i) {
-		r_child_nodes->push_back({ itos(i), blend_points[i].node });
+		r_child_nodes->push_back({ point_names[i], blend_points[i].node });
 	}
 }
 
@@ -82,7 +85,7 @@ float AnimationNodeBlendSpace1D::process(float p_time, bool p_seek) {
 		return 0;
 	}
 	if (count == 1) {
-		return blend_node("0", blend_points[0].node, p_time, p_seek, 1, FILTER_IGNORE, false);
+		return blend_node(point_names[0], blend_points[0].node, p_time, p_seek, 1, FILTER_IGNORE, false);
 	}
 	const float place = get_parameter(blend_position);
 	int lower = -1;
@@ -104,7 +107,7 @@ float AnimationNodeBlendSpace1D::process(float p_time, bool p_seek) {
 	float left = 0;
 	for (int i = 0; i < count && i < get_blend_point_count(); ++i) {
 		const float weight = i == higher ? higher_weight : i == lower ? 1 - higher_weight : 0;
-		left = MAX(left, blend_node(itos(i), blend_points[i].node, p_time, p_seek, weight, FILTER_IGNORE, false));
+		left = MAX(left, blend_node(point_names[i], blend_points[i].node, p_time, p_seek, weight, FILTER_IGNORE, false));
 	}
 	return left;
 }

@@ -12,8 +12,9 @@ class AnimationNodeBlendSpace1D : public AnimationRootNode {
 		Ref<AnimationRootNode> node;
 		float position = 0;
 	};
-	// Point i is the child called i.
 	LocalVector<BlendPointSlot> blend_points;
+	// Point i is the child called i. There are at least as many names as points.
+	LocalVector<StringName> point_names;
 	// For those who draw the axis.
 	float max_space = 1;
 	float min_space = -1;

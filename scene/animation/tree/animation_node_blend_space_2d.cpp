@@ -20,6 +20,9 @@ void AnimationNodeBlendSpace2D::add_blend_point(const Ref<AnimationRootNode> &p_
 			point += point >= index;
 		}
 	}
+	if (point_names.size() < blend_points.size()) {
+		point_names.push_back(itos(blend_points_used));
+	}
 	p_node->connect("tree_changed", this, "_tree_changed", Vector<Variant>(), CONNECT_REFERENCE_COUNTED);
 	_queue_auto_triangles();
 	_tree_changed();
@@ -229,7 +232,7 @@ int AnimationNodeBlendSpace2D::_find_triangle(const Vector2 &p_place, float (&r_
 // Running.
 
 float AnimationNodeBlendSpace2D::_blend_point(int p_point, float p_time, bool p_seek, float p_weight) {
-	return blend_node(itos(p_point), blend_points[p_point].node, p_time, p_seek, p_weight, FILTER_IGNORE, false);
+	return blend_node(point_names[p_point], blend_points[p_point].node, p_time, p_seek, p_weight, FILTER_IGNORE, false);
 }
 
 float AnimationNodeBlendSpace2D::_process_interpolated(const Vector2 &p_place, float p_time, bool p_seek) {
@@ -304,7 +307,7 @@ Variant AnimationNodeBlendSpace2D::get_parameter_default_value(const StringName 
 
 void AnimationNodeBlendSpace2D::get_child_nodes(List<ChildNode> *r_child_nodes) const {
 	for (int i = 0; i < get_blend_point_count(); ++i) {
-		r_child_nodes->push_back({ itos(i), blend_points[i].node });
+		r_child_nodes->push_back({ point_names[i], blend_points[i].node });
 	}
 }
 

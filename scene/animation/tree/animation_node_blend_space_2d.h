@@ -27,8 +27,9 @@ private:
 	struct BlendTriangle {
 		int points[3] = {};
 	};
-	// Point i is the child called i.
 	LocalVector<BlendPointSlot> blend_points;
+	// Point i is the child called i. There are at least as many names as points.
+	LocalVector<StringName> point_names;
 	LocalVector<BlendTriangle> triangles;
 	bool auto_triangles = true;
 	bool triangles_pending = false;

@@ -3,6 +3,7 @@
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
+#include "scene/tree/scene_string_names.h"
 
 // Running.
 
@@ -49,19 +50,8 @@ void AnimationTree::set_active(bool p_active) {
 	} else {
 		set_physics_process_internal(p_active);
 	}
-	if (p_active || !is_inside_tree()) {
-		return;
-	}
-	LocalVector<ObjectID> ids;
-	for (TrackCache *track : playing_caches) {
-		track->playing = false;
-		ids.push_back(track->object);
-	}
-	playing_caches.clear();
-	for (ObjectID id : ids) {
-		if (Object *object = ObjectDB::get_instance(id)) {
-			object->call("stop");
-		}
+	if (!p_active && is_inside_tree()) {
+		started_by_tracks.stop_all();
 	}
 }
 
@@ -104,42 +94,52 @@ void AnimationTree::_update_properties() {
 	}
 	properties_dirty = false;
 	properties.clear();
-	property_parent_map.clear();
+	// A pass may be under way, whose nodes hold on to their places.
+	for (auto &[path, place] : property_parent_map) {
+		place.parameters.clear();
+	}
 	if (tree_root.is_valid()) {
 		LocalVector<const AnimationNode *> above;
-		_update_properties_for_node("parameters/", tree_root, above);
+		_update_properties_for_node(_get_place(SceneStringNames::get_singleton()->parameters_base_path), tree_root, above);
 	}
 }
 
 void AnimationTree::_update_properties_for_node(
-		const String &p_base_path, const Ref<AnimationNode> &node, LocalVector<const AnimationNode *> &r_above) {
+		AnimationNode::Place &r_place, const Ref<AnimationNode> &node, LocalVector<const AnimationNode *> &r_above) {
 	FAIL_IF(node.is_null());
 	FAIL_IF(r_above.has(node.ptr()), "The animation graph holds itself.");
-	HashMap<StringName, StringName> &names = property_parent_map[p_base_path];
 	List<PropertyInfo> parameters;
 	node->get_parameter_list(&parameters);
 	for (PropertyInfo &parameter : parameters) {
 		const StringName name = parameter.name;
-		parameter.name = p_base_path + parameter.name;
+		parameter.name = String(r_place.base_path) + parameter.name;
 		if (!property_map.has(parameter.name)) {
 			property_map[parameter.name] = node->get_parameter_default_value(name);
 		}
-		names[name] = parameter.name;
+		r_place.parameters[name] = &property_map[parameter.name];
 		properties.push_back(parameter);
 	}
 	List<AnimationNode::ChildNode> children;
 	node->get_child_nodes(&children);
 	r_above.push_back(node.ptr());
 	for (const AnimationNode::ChildNode &child : children) {
-		_update_properties_for_node(p_base_path + String(child.name) + "/", child.node, r_above);
+		_update_properties_for_node(get_place_below(r_place, child.name), child.node, r_above);
 	}
 	r_above.resize(r_above.size() - 1);
 }
 
-const Variant *AnimationTree::find_parameter(const StringName &p_base_path, const StringName &p_name) const {
-	const HashMap<StringName, StringName> *names = property_parent_map.getptr(p_base_path);
-	const StringName *name = names ? names->getptr(p_name) : nullptr;
-	return name ? property_map.getptr(*name) : nullptr;
+AnimationNode::Place &AnimationTree::_get_place(const StringName &p_base_path) {
+	AnimationNode::Place &place = property_parent_map[p_base_path];
+	place.base_path = p_base_path;
+	return place;
+}
+
+AnimationNode::Place &AnimationTree::get_place_below(AnimationNode::Place &r_place, const StringName &p_name) {
+	AnimationNode::Place *&below = r_place.below[p_name];
+	if (!below) {
+		below = &_get_place(String(r_place.base_path) + String(p_name) + "/");
+	}
+	return *below;
 }
 
 void AnimationTree::rename_parameter(const String &p_old_name, const String &p_new_name) {

@@ -9,7 +9,7 @@
 
 #include "core/containers/hash_map.h"
 #include "core/containers/map.h"
-#include "core/containers/set.h"
+#include "scene/animation/track_effects.h"
 #include "scene/animation/tree/animation_node.h"
 #include "scene/tree/node.h"
 
@@ -46,18 +46,13 @@ private:
 		Vector3 scale;
 		Variant value;
 		float bezier_value = 0;
-
-		// Whether the tree started a sound or an animation there, when that was, and how long it may last; 0 is to its end.
-		bool playing = false;
-		float start = 0;
-		float len = 0;
 	};
 	class PassGuard;
 
 	HashMap<NodePath, TrackCache> track_cache;
 	// For each track of an animation its record, once it was looked up.
 	Map<ObjectID, LocalVector<TrackCache *>> animation_tracks;
-	Set<TrackCache *> playing_caches;
+	StartedByTracks started_by_tracks{ this };
 	bool cache_valid = false;
 	// Counts up when records may have died.
 	uint32_t cache_generation = 0;
@@ -76,14 +71,15 @@ private:
 
 	bool properties_dirty = true;
 	List<PropertyInfo> properties;
-	// For each node of the graph the full names of its parameters. Values outlive the nodes.
-	HashMap<StringName, HashMap<StringName, StringName>> property_parent_map;
+	// The places of the graph under their base paths, and the values of all parameters under their full names. Both outlive the nodes.
+	HashMap<StringName, AnimationNode::Place> property_parent_map;
 	HashMap<StringName, Variant> property_map;
 
 	void _tree_changed();
 	void _update_properties();
 	void _update_properties_for_node(
-			const String &p_base_path, const Ref<AnimationNode> &p_node, LocalVector<const AnimationNode *> &r_above);
+			AnimationNode::Place &r_place, const Ref<AnimationNode> &p_node, LocalVector<const AnimationNode *> &r_above);
+	AnimationNode::Place &_get_place(const StringName &p_base_path);
 	void _connect_player(bool p_connect);
 
 	void _node_removed(Node *) { cache_valid = false; }
@@ -97,14 +93,9 @@ private:
 
 	// These return without having finished where the guard says so.
 	void _blend_animation(const PassGuard &p_guard, const AnimationNode::AnimationState &p_state);
-	void _blend_transform(TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight);
-	void _blend_root_motion(TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight);
-	void _blend_value(
-			const PassGuard &p_guard, TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight);
-	void _call_methods(const TrackCache &p_track, const AnimationNode::AnimationState &p_state, int p_index);
-	void _play_sound(
-			const PassGuard &p_guard, TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight);
-	void _play_animation(TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index);
+	void _blend_transform(TrackCache &r_track, const TrackStep &p_step, float p_weight);
+	void _blend_root_motion(TrackCache &r_track, const TrackStep &p_step, float p_weight);
+	void _blend_value(const PassGuard &p_guard, TrackCache &r_track, const TrackStep &p_step, float p_weight);
 	void _apply(const PassGuard &p_guard);
 	void _apply_transform(const TrackCache &p_track, Object *p_object);
 
@@ -132,11 +123,8 @@ public:
 	void rename_parameter(const String &p_old_name, const String &p_new_name);
 	void advance(float p_delta) { _process_graph(p_delta); }
 
-	// For the nodes of the graph. Null where there is none.
-	const Variant *find_parameter(const StringName &p_base_path, const StringName &p_name) const;
-	Variant *find_parameter(const StringName &p_base_path, const StringName &p_name) {
-		return const_cast<Variant *>(std::as_const(*this).find_parameter(p_base_path, p_name));
-	}
+	// For the nodes of the graph: the place of a child.
+	AnimationNode::Place &get_place_below(AnimationNode::Place &r_place, const StringName &p_name);
 	// -1 where no track has this path.
 	int get_track_index(const NodePath &p_path) const;
 

@@ -1,11 +1,9 @@
 // What tracks aim at, and the passes that blend and write them.
-#include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/3d/skeletons/skeleton.h"
 #include "scene/animation/animation_player.h"
 #include "scene/animation/tree/animation_tree.h"
 #include "scene/tree/scene_string_names.h"
-#include "servers/audio/streams/audio_stream.h"
 
 // Whether a pass may go on after it ran any code.
 class AnimationTree::PassGuard {
@@ -27,7 +25,7 @@ int AnimationTree::get_track_index(const NodePath &p_path) const {
 
 void AnimationTree::_clear_caches() {
 	++cache_generation;
-	playing_caches.clear();
+	started_by_tracks.forget_all();
 	animation_tracks.clear();
 	track_cache.clear();
 	cache_valid = false;
@@ -82,10 +80,17 @@ bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 		set_active(false);
 		return false;
 	}
+	const auto forget_started = [&](const TrackCache &p_track) {
+		// Other tracks may aim at the same node.
+		if (p_track.type == Animation::TYPE_AUDIO || p_track.type == Animation::TYPE_ANIMATION) {
+			started_by_tracks.forget(p_track.object);
+		}
+	};
 	List<StringName> names;
 	p_player->get_animation_list(&names);
 	for (const StringName &name : names) {
 		const Ref<Animation> animation = p_player->get_animation(name);
+		animation_tracks.insert(animation->get_instance_id(), {});
 		for (int i = 0; i < animation->get_track_count(); ++i) {
 			const NodePath path = animation->track_get_path(i);
 			if (TrackCache *track = track_cache.getptr(path)) {
@@ -93,7 +98,7 @@ bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 					track->setup_pass = setup_pass;
 					continue;
 				}
-				playing_caches.erase(track);
+				forget_started(*track);
 				track_cache.erase(path);
 			}
 			TrackCache track;
@@ -109,7 +114,7 @@ bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 		if (track.setup_pass == setup_pass) {
 			track.index = count++;
 		} else {
-			playing_caches.erase(&track);
+			forget_started(track);
 			unused.push_back(path);
 		}
 	}
@@ -174,17 +179,15 @@ void AnimationTree::_process_graph(float p_delta) {
 
 	const PassGuard guard(this);
 	const Ref<AnimationNode> root = tree_root;
-	AnimationNode::PassState state;
-	state.player = player->get_instance_id();
-	state.tree = get_instance_id();
-	state.track_count = track_cache.size();
+	AnimationNode::PassState state(this, player);
+	AnimationNode::Place &place = _get_place(SceneStringNames::get_singleton()->parameters_base_path);
 	++process_pass;
-	root->reset_track_weights(state.track_count);
+	root->reset_track_weights(track_cache.size());
 	if (std::exchange(started, false)) {
-		root->_process_in_context("parameters/", nullptr, &state, 0, true, Vector<StringName>());
+		root->_process_in_context(&place, nullptr, &state, 0, true, Vector<StringName>());
 	}
 	if (guard) {
-		root->_process_in_context("parameters/", nullptr, &state, p_delta, false, Vector<StringName>());
+		root->_process_in_context(&place, nullptr, &state, p_delta, false, Vector<StringName>());
 	}
 	if (!guard || !state.valid) {
 		return;
@@ -198,12 +201,25 @@ void AnimationTree::_process_graph(float p_delta) {
 	_apply(guard);
 }
 
+static void set_sound_volume(ObjectID p_player, float p_weight) {
+	if (Object *player = ObjectDB::get_instance(p_player)) {
+		const double db = Math::linear2db(MAX(double(p_weight), 0.00001));
+		player->call(player->has_method("set_unit_db") ? "set_unit_db" : "set_volume_db", float(db));
+	}
+}
+
 void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNode::AnimationState &p_state) {
 	const Ref<Animation> &animation = p_state.animation;
+	if (!animation_tracks.has(animation->get_instance_id())) {
+		// The player didn't have it when its animations were looked through. The next pass does that again.
+		cache_valid = false;
+		return;
+	}
+	const TrackCache *root_motion = track_cache.getptr(root_motion_track);
 	const int count = animation->get_track_count();
 	for (int i = 0; i < count && i < animation->get_track_count(); ++i) {
 		TrackCache *track = _get_animation_tracks(animation)[i];
-		CONTINUE_IF(!track, "The animation player didn't have this track when its animations were looked through.");
+		CONTINUE_IF(!track, "The track was aimed at nothing when the player's animations were looked through.");
 		if (track->type != animation->track_get_type(i)) {
 			continue;
 		}
@@ -211,19 +227,22 @@ void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNo
 		if (weight < 0.00001) {
 			continue;
 		}
-		track->root_motion = animation->track_get_path(i) == root_motion_track;
+		track->root_motion = track == root_motion;
+		const TrackStep step{ *animation.ptr(), i, p_state.time, p_state.delta, p_state.seeked };
 		switch (track->type) {
 			case Animation::TYPE_TRANSFORM:
 				if (track->root_motion) {
-					_blend_root_motion(*track, p_state, i, weight);
+					_blend_root_motion(*track, step, weight);
 				} else {
-					_blend_transform(*track, p_state, i, weight);
+					_blend_transform(*track, step, weight);
 				}
 				break;
-			case Animation::TYPE_VALUE: _blend_value(p_guard, *track, p_state, i, weight); break;
+			case Animation::TYPE_VALUE: _blend_value(p_guard, *track, step, weight); break;
 			case Animation::TYPE_METHOD:
-				if (p_state.delta != 0 && is_inside_tree()) {
-					_call_methods(*track, p_state, i);
+				if (Object *target = step.delta != 0 && is_inside_tree() ? ObjectDB::get_instance(track->object) : nullptr) {
+					for (const TrackMethodCall &call : TrackMethodCall::list_passed(step)) {
+						call.push(target);
+					}
 				}
 				break;
 			case Animation::TYPE_BEZIER: {
@@ -234,8 +253,14 @@ void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNo
 				track->bezier_value += (value - track->bezier_value) * weight;
 				break;
 			}
-			case Animation::TYPE_AUDIO: _play_sound(p_guard, *track, p_state, i, weight); break;
-			case Animation::TYPE_ANIMATION: _play_animation(*track, p_state, i); break;
+			case Animation::TYPE_AUDIO: {
+				const ObjectID id = track->object;
+				if (started_by_tracks.update_sound(id, step) && p_guard) {
+					set_sound_volume(id, weight);
+				}
+				break;
+			}
+			case Animation::TYPE_ANIMATION: started_by_tracks.update_player(track->object, step, true); break;
 		}
 		if (!p_guard) {
 			return;
@@ -243,11 +268,11 @@ void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNo
 	}
 }
 
-void AnimationTree::_blend_transform(TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight) {
+void AnimationTree::_blend_transform(TrackCache &r_track, const TrackStep &p_step, float p_weight) {
 	Vector3 loc;
 	Quat rot;
 	Vector3 scale;
-	const bool is_sampled = p_state.animation->transform_track_interpolate(p_index, p_state.time, &loc, &rot, &scale) == OK;
+	const bool is_sampled = p_step.animation.transform_track_interpolate(p_step.track, p_step.time, &loc, &rot, &scale) == OK;
 	if (std::exchange(r_track.process_pass, process_pass) != process_pass) {
 		r_track.loc = loc;
 		r_track.rot = rot;
@@ -265,15 +290,15 @@ void AnimationTree::_blend_transform(TrackCache &r_track, const AnimationNode::A
 	r_track.rot_blend_sum = sum;
 }
 
-void AnimationTree::_blend_root_motion(TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight) {
+void AnimationTree::_blend_root_motion(TrackCache &r_track, const TrackStep &p_step, float p_weight) {
 	struct Sample {
 		Vector3 loc;
 		Quat rot;
 		Vector3 scale;
 	};
-	const Animation &animation = *p_state.animation.ptr();
+	const Animation &animation = p_step.animation;
 	const auto sample = [&](float p_time, Sample &r_sample) {
-		return animation.transform_track_interpolate(p_index, p_time, &r_sample.loc, &r_sample.rot, &r_sample.scale) == OK;
+		return animation.transform_track_interpolate(p_step.track, p_time, &r_sample.loc, &r_sample.rot, &r_sample.scale) == OK;
 	};
 	if (std::exchange(r_track.process_pass, process_pass) != process_pass) {
 		r_track.loc = Vector3();
@@ -294,25 +319,24 @@ void AnimationTree::_blend_root_motion(TrackCache &r_track, const AnimationNode:
 		return true;
 	};
 
-	float previous = p_state.time - p_state.delta;
+	float previous = p_step.time - p_step.delta;
 	if (previous < 0) {
 		previous = animation.has_loop() ? animation.get_length() + previous : 0;
 	}
-	if (previous > p_state.time) {
+	if (previous > p_step.time) {
 		if (!add_way(previous, animation.get_length())) {
 			return;
 		}
 		previous = 0;
 	}
-	add_way(previous, p_state.time);
+	add_way(previous, p_step.time);
 }
 
-void AnimationTree::_blend_value(
-		const PassGuard &p_guard, TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight) {
-	const Animation &animation = *p_state.animation.ptr();
-	const Animation::UpdateMode mode = animation.value_track_get_update_mode(p_index);
+void AnimationTree::_blend_value(const PassGuard &p_guard, TrackCache &r_track, const TrackStep &p_step, float p_weight) {
+	const Animation &animation = p_step.animation;
+	const Animation::UpdateMode mode = animation.value_track_get_update_mode(p_step.track);
 	if (mode == Animation::UPDATE_CONTINUOUS || mode == Animation::UPDATE_CAPTURE) {
-		const Variant value = animation.value_track_interpolate(p_index, p_state.time);
+		const Variant value = animation.value_track_interpolate(p_step.track, p_step.time);
 		if (value.get_type() == Variant::NIL) {
 			return;
 		}
@@ -323,156 +347,20 @@ void AnimationTree::_blend_value(
 		Variant::interpolate(earlier, value, p_weight, r_track.value);
 		return;
 	}
-	if (p_state.delta == 0) {
+	if (p_step.delta == 0) {
 		return;
 	}
 	List<int> indices;
-	animation.value_track_get_key_indices(p_index, p_state.time, p_state.delta, &indices);
+	animation.value_track_get_key_indices(p_step.track, p_step.time, p_step.delta, &indices);
 	for (int index : indices) {
 		Object *object = ObjectDB::get_instance(r_track.object);
 		if (!object) {
 			return;
 		}
-		object->set_indexed(r_track.subpath, animation.track_get_key_value(p_index, index));
+		object->set_indexed(r_track.subpath, animation.track_get_key_value(p_step.track, index));
 		if (!p_guard) {
 			return;
 		}
-	}
-}
-
-void AnimationTree::_call_methods(const TrackCache &p_track, const AnimationNode::AnimationState &p_state, int p_index) {
-	const Animation &animation = *p_state.animation.ptr();
-	List<int> indices;
-	animation.method_track_get_key_indices(p_index, p_state.time, p_state.delta, &indices);
-	for (int index : indices) {
-		const Vector<Variant> params = animation.method_track_get_params(p_index, index);
-		const int s = params.size();
-		CONTINUE_IF(s > 5);
-		const Variant *arguments[5];
-		for (int i = 0; i < s; ++i) {
-			arguments[i] = &params[i];
-		}
-		MessageQueue::get_singleton()->push_call(p_track.object, animation.method_track_get_name(p_index, index), arguments, s);
-	}
-}
-
-void AnimationTree::_play_sound(
-		const PassGuard &p_guard, TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index, float p_weight) {
-	const Animation &animation = *p_state.animation.ptr();
-	const float time = p_state.time;
-	const ObjectID id = r_track.object;
-	const auto call = [&](const StringName &p_method, const Variant &p_argument = Variant()) {
-		if (Object *object = ObjectDB::get_instance(id)) {
-			if (p_argument.get_type() == Variant::NIL) {
-				object->call(p_method);
-			} else {
-				object->call(p_method, p_argument);
-			}
-		}
-		return bool(p_guard);
-	};
-	const auto stop = [&]() {
-		r_track.playing = false;
-		playing_caches.erase(&r_track);
-		return call("stop");
-	};
-
-	int key = -1;
-	if (p_state.seeked) {
-		key = animation.track_find_key(p_index, time);
-		if (key < 0) {
-			return;
-		}
-	} else {
-		List<int> indices;
-		animation.track_get_key_indices_in_range(p_index, time, p_state.delta, &indices);
-		if (!indices.empty()) {
-			key = indices.back()->get();
-		} else if (r_track.playing) {
-			const float elapsed = r_track.start > time ? animation.get_length() - r_track.start + time : time - r_track.start;
-			if (((!animation.has_loop() && time < r_track.start) || (r_track.len > 0 && elapsed > r_track.len)) && !stop()) {
-				return;
-			}
-		}
-	}
-	if (key >= 0) {
-		const Ref<AudioStream> stream = animation.audio_track_get_key_stream(p_index, key);
-		if (stream.is_null()) {
-			if (!stop()) {
-				return;
-			}
-		} else {
-			const float elapsed = p_state.seeked ? time - animation.track_get_key_time(p_index, key) : 0;
-			const float offset = animation.audio_track_get_key_start_offset(p_index, key) + elapsed;
-			const float end = animation.audio_track_get_key_end_offset(p_index, key);
-			const float length = stream->get_length();
-			if (p_state.seeked && offset > length - end) {
-				stop();
-				return;
-			}
-			r_track.playing = true;
-			r_track.start = time;
-			r_track.len = length != 0 && end > 0 ? length - offset - end : 0;
-			playing_caches.insert(&r_track);
-			if (!call("set_stream", stream) || !call("play", offset)) {
-				return;
-			}
-		}
-	}
-	const float db = std::log(MAX(double(p_weight), 0.00001)) * 8.685889638065037;
-	const Object *object = ObjectDB::get_instance(id);
-	if (object) {
-		call(object->has_method("set_unit_db") ? "set_unit_db" : "set_volume_db", db);
-	}
-}
-
-void AnimationTree::_play_animation(TrackCache &r_track, const AnimationNode::AnimationState &p_state, int p_index) {
-	AnimationPlayer *player = cast_to<AnimationPlayer>(ObjectDB::get_instance(r_track.object));
-	if (!player) {
-		return;
-	}
-	const Animation &animation = *p_state.animation.ptr();
-	const ObjectGuard player_guard(player);
-	const auto note_start = [&]() {
-		r_track.playing = true;
-		playing_caches.insert(&r_track);
-	};
-
-	if (p_state.delta != 0 && !p_state.seeked) {
-		List<int> indices;
-		animation.track_get_key_indices_in_range(p_index, p_state.time, p_state.delta, &indices);
-		if (indices.empty()) {
-			return;
-		}
-		const StringName name = animation.animation_track_get_key_animation(p_index, indices.back()->get());
-		if (name != "[stop]" && player->has_animation(name)) {
-			note_start();
-			player->play(name);
-		} else if (playing_caches.has(&r_track)) {
-			playing_caches.erase(&r_track);
-			r_track.playing = false;
-			player->stop();
-		}
-		return;
-	}
-
-	const int key = animation.track_find_key(p_index, p_state.time);
-	const StringName name = key < 0 ? StringName("[stop]") : animation.animation_track_get_key_animation(p_index, key);
-	if (name == "[stop]" || !player->has_animation(name)) {
-		return;
-	}
-	const Ref<Animation> shown = player->get_animation(name);
-	const float elapsed = p_state.time - animation.track_get_key_time(p_index, key);
-	const float position = shown->has_loop() ? Math::fposmod(elapsed, shown->get_length()) : MAX(elapsed, shown->get_length());
-	if (player->is_playing() || p_state.seeked) {
-		note_start();
-		player->play(name);
-		if (player_guard) {
-			player->seek(position);
-		}
-	} else {
-		player->set_assigned_animation(name);
-		player->seek(position, true);
 	}
 }
 
