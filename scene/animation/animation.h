@@ -31,14 +31,14 @@ public:
 	};
 	enum UpdateMode : int {
 		UPDATE_CONTINUOUS,
-		// Set when a key is passed.
+		// Sets the property only when a key is passed.
 		UPDATE_DISCRETE,
 		UPDATE_TRIGGER,
-		// Begins with what the property had before.
+		// Continuous, but goes to the first key from the value that the property had before.
 		UPDATE_CAPTURE,
 	};
 
-	// Where a node is, or a bone.
+	// The transform of a node or a bone.
 	struct TransformKey {
 		Vector3 location;
 		Quat rotation;
@@ -111,12 +111,12 @@ private:
 		AnimationTrack() : Track(TYPE_ANIMATION) {}
 	};
 
-	// Owned.
+	// The animation owns them.
 	Vector<Track *> tracks;
 	float length = 1;
 	float step = 0.1f;
 	bool loop = false;
-	// 1: a key behind the end still counts as the next one.
+	// Of the file that the animation comes from. In format 1 a key behind the end still counts as the next one.
 	int import_file_format = 0;
 
 	// Calls the function with the track's list of keys, whatever they are.
@@ -221,7 +221,7 @@ public:
 	NodePath track_get_path(int p_track) const;
 	// The first one with this path, or -1.
 	int find_track(const NodePath &p_path) const;
-	// Towards the end.
+	// "Up" is towards the end of the list.
 	void track_move_up(int p_track);
 	void track_move_down(int p_track);
 	void track_move_to(int p_track, int p_to_index);
@@ -279,7 +279,7 @@ public:
 	void animation_track_set_key_animation(int p_track, int p_key, const StringName &p_animation);
 	StringName animation_track_get_key_animation(int p_track, int p_key) const;
 
-	// What a track says at a time. ERR_UNAVAILABLE: nothing.
+	// What a track says at a time. ERR_UNAVAILABLE when it says nothing.
 	Error transform_track_interpolate(int p_track, float p_time, Vector3 *r_location, Quat *r_rotation, Vector3 *r_scale) const;
 	Variant value_track_interpolate(int p_track, float p_time) const;
 	float bezier_track_interpolate(int p_track, float p_time) const;

@@ -73,7 +73,7 @@ void AnimationPlayer::_process_step(float p_delta) {
 	if (!guard.is_player_alive()) {
 		return;
 	}
-	// Whoever started something else meanwhile doesn't mean that to end.
+	// A handler may have started another animation meanwhile, which isn't at its end.
 	if (reached_end && guard.is_playback_kept()) {
 		_finish_current(guard);
 	}
@@ -174,7 +174,7 @@ void AnimationPlayer::play(const StringName &p_name, float p_custom_blend, float
 	}
 }
 
-// What was current stays, to go on from where it is.
+// Keeps the current animation, so that `play` can go on from there.
 void AnimationPlayer::_pause() {
 	const ObjectGuard guard(this);
 	started_by_tracks.stop_all();

@@ -28,7 +28,7 @@ public:
 	};
 
 private:
-	// More targets of one kind aren't written in a pass.
+	// How many targets of one kind a pass writes at most.
 	static constexpr int NODE_CACHE_UPDATE_MAX = 1024;
 
 	struct TrackNodeCache;
@@ -52,11 +52,11 @@ private:
 
 	// A node, a bone, or a resource below a node, that tracks aim at; shared by all of them.
 	struct TrackNodeCache {
-		// Of the track that found it last.
+		// As the track names it that was looked up last.
 		NodePath path;
 		Ref<Resource> resource;
 		ObjectID node = 0;
-		// Of a skeleton; -1 is the node itself.
+		// The bone of a skeleton; -1 for the node itself.
 		int bone = -1;
 		bool is_spatial = false;
 		Vector3 accum_location;
@@ -95,7 +95,7 @@ private:
 		float position = 0;
 		float custom_speed = 1;
 	};
-	// Fading out.
+	// An animation that fades out.
 	struct Blend {
 		PlayState state;
 		float blend_length = 0;
@@ -118,8 +118,9 @@ private:
 	LocalVector<BezierAnim *> cache_update_bezier;
 	StartedByTracks started_by_tracks{ this };
 	uint64_t accum_pass = 1;
-	// Counts up when the caches are dropped, and when the player starts or stops.
+	// Counts up when the records above are dropped.
 	uint32_t cache_generation = 0;
+	// Counts up when an animation is started, stopped or removed.
 	uint32_t playback_generation = 0;
 
 	float speed_scale = 1;
@@ -127,7 +128,7 @@ private:
 	Map<StringName, AnimationData> animation_set;
 	Map<BlendKey, float> blend_times;
 	struct {
-		// The newest last.
+		// The one that began to fade last is at the back.
 		List<Blend> blends;
 		PlayState current;
 		StringName assigned;
@@ -135,8 +136,9 @@ private:
 		bool start_pending = false;
 	} playback;
 	List<StringName> queue_list;
-	// Set while the end of the current animation is dealt with: it was reached, and in this very step.
+	// The current animation is at its end. Only set during a step.
 	bool reached_end = false;
+	// This very step has brought it there, which a signal will tell.
 	bool notify_end = false;
 
 	String autoplay;
@@ -170,7 +172,7 @@ private:
 	void _advance_state(PlayState &r_state, float p_delta, float p_weight, bool p_seeked, bool p_started);
 	void _animation_process_animation(
 			AnimationData &r_data, float p_time, float p_delta, float p_weight, bool p_is_current, bool p_seeked, bool p_started);
-	// These stop where the guard says so.
+	// What these run may change the player; they return early where the guard tells that.
 	void _process_value_track(
 			const PassGuard &p_guard, const TrackStep &p_step, PropertyAnim *p_property, float p_weight, bool p_is_current, bool p_started);
 	void _set_passed_values(const PassGuard &p_guard, const TrackStep &p_step, const PropertyAnim &p_property);
@@ -197,7 +199,7 @@ public:
 	void rename_animation(const StringName &p_name, const StringName &p_new_name);
 	bool has_animation(const StringName &p_name) const { return animation_set.has(p_name); }
 	Ref<Animation> get_animation(const StringName &p_name) const;
-	// Sorted.
+	// In alphabetical order.
 	void get_animation_list(List<StringName> *r_animations) const;
 	StringName find_animation(const Ref<Animation> &p_animation) const;
 	void animation_set_next(const StringName &p_animation, const StringName &p_next);
@@ -211,7 +213,7 @@ public:
 	// Without a name the assigned animation goes on. A negative blend time is looked up.
 	void play(const StringName &p_name = StringName(), float p_custom_blend = -1, float p_custom_speed = 1, bool p_from_end = false);
 	void play_backwards(const StringName &p_name = StringName(), float p_custom_blend = -1) { play(p_name, p_custom_blend, -1, true); }
-	// Without reset it can go on from where it is.
+	// Without reset a later `play` goes on from there.
 	void stop(bool p_reset = true);
 	bool is_playing() const { return playing; }
 	void seek(float p_time, bool p_update = false);

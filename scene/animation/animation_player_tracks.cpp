@@ -144,7 +144,7 @@ void AnimationPlayer::_advance_state(PlayState &r_state, float p_delta, float p_
 void AnimationPlayer::_animation_process_animation(
 		AnimationData &r_data, float p_time, float p_delta, float p_weight, bool p_is_current, bool p_seeked, bool p_started) {
 	const PassGuard playback_guard(this);
-	// The library may let go of it meanwhile.
+	// A handler may take it out of the library.
 	const Ref<Animation> animation = r_data.animation;
 	const auto are_targets_there = [&]() {
 		_ensure_node_caches(r_data);

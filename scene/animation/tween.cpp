@@ -237,7 +237,7 @@ void Tween::InterpolateData::rewind() {
 	finished = false;
 }
 
-// Back to waiting, with the value that it began with. False when that freed the tween.
+// Takes the object back to the initial value. Returns false when that has freed the tween.
 bool Tween::_rewind(InterpolateData &r_data) {
 	const ObjectGuard guard(this);
 	r_data.rewind();
@@ -325,7 +325,7 @@ bool Tween::_advance(InterpolateData &r_data, float p_delta, bool &r_all_finishe
 }
 
 void Tween::_process_tweens(float p_delta) {
-	// What came while the records were walked over.
+	// Commands that came while the records were walked over.
 	List<PendingCommand> commands;
 	SWAP(commands, pending_commands);
 	for (const PendingCommand &command : commands) {

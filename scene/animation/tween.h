@@ -45,10 +45,10 @@ private:
 	enum InterpolationKind {
 		INTERPOLATE_PROPERTY,
 		INTERPOLATE_METHOD,
-		// The end is what another object has or answers at each step.
+		// To what another object has or answers at each step.
 		FOLLOW_PROPERTY,
 		FOLLOW_METHOD,
-		// The beginning is.
+		// From what another object has or answers at each step.
 		TARGETING_PROPERTY,
 		TARGETING_METHOD,
 		INTERPOLATE_CALLBACK,
@@ -57,21 +57,21 @@ private:
 	struct InterpolateData {
 		bool active = true;
 		InterpolationKind kind = INTERPOLATE_PROPERTY;
-		// Since "tween_started" was told.
+		// The delay is over, and "tween_started" was emitted.
 		bool started = false;
 		bool finished = false;
-		// Callbacks: called by the message queue.
+		// For callbacks: the message queue calls them.
 		bool deferred = false;
-		// In seconds, with the delay.
+		// In seconds. The delay counts.
 		float elapsed = 0;
 		ObjectID object_id = 0;
-		// The way to the property, or the method's name.
+		// The names that lead to the property, or the method's name alone.
 		Vector<StringName> key;
 		StringName key_name;
-		// What signals tell.
+		// The key as signals pass it.
 		NodePath path;
 		Variant initial_val;
-		// Of the initial value's type.
+		// From the initial to the final value, as a value of the same type.
 		Variant delta_val;
 		Variant final_val;
 		ObjectID target_id = 0;
@@ -95,7 +95,7 @@ private:
 		LocalVector<Variant> args;
 	};
 
-	// Counts up around every walk over the records.
+	// Marks a walk over the records, during which none may be added or removed.
 	class Busy;
 
 	TweenProcessMode tween_process_mode = TWEEN_PROCESS_IDLE;
@@ -147,7 +147,7 @@ public:
 	void set_tween_process_mode(TweenProcessMode p_mode) { tween_process_mode = p_mode; }
 	TweenProcessMode get_tween_process_mode() const { return tween_process_mode; }
 
-	// These answer true, but for `start` outside the tree. An empty key means all that the object does.
+	// Each of these returns true, except `start` outside of the tree. With an empty key all records of the object are meant.
 	bool start();
 	bool reset(Object *p_object, StringName p_key);
 	bool reset_all();

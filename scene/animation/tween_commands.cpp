@@ -27,7 +27,7 @@ bool Tween::_insert_moving(InterpolateData &r_data, float p_duration, Transition
 	return true;
 }
 
-// Runs at the beginning of the next step.
+// Keeps the command for the beginning of the next step.
 bool Tween::_queue_pending_command(const StringName &p_method, std::initializer_list<Variant> p_args) {
 	PendingCommand command;
 	command.method = p_method;

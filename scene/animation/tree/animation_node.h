@@ -44,7 +44,7 @@ public:
 	// An animation that a node wants to see played in this pass.
 	struct AnimationState {
 		Ref<Animation> animation;
-		// Its weights at the end of the pass count.
+		// Who wants it. Its track weights count as they are at the end of the pass.
 		Ref<AnimationNode> node;
 		float time = 0;
 		float delta = 0;
@@ -76,13 +76,13 @@ private:
 		String name;
 	};
 	Vector<Input> inputs;
-	// Each is true.
+	// A set: all values are true.
 	HashMap<NodePath, bool> filter_paths;
 	bool filter_enabled = false;
 
-	// For each track of the tree.
+	// By `AnimationTree::get_track_index`.
 	LocalVector<float> track_weights;
-	// While the node runs.
+	// These four are set while the node runs.
 	PassState *state = nullptr;
 	Place *place = nullptr;
 	Vector<StringName> input_connections;
@@ -109,7 +109,7 @@ public:
 	virtual void get_parameter_list(List<PropertyInfo> *r_list) const;
 	virtual Variant get_parameter_default_value(const StringName &p_name) const;
 	virtual void get_child_nodes(List<ChildNode> *r_child_nodes) const;
-	// The time is a step, or where to go. Returns how much time is left.
+	// The time is how far to go, or with `p_seek` where to jump to. Returns how many seconds are left to play.
 	virtual float process(float p_time, bool p_seek);
 	virtual String get_caption() const;
 	virtual bool uses_filters() const { return false; }
@@ -126,7 +126,7 @@ public:
 	void set_filter_enabled(bool p_enable) { filter_enabled = p_enable; }
 	bool is_filter_enabled() const { return filter_enabled; }
 
-	// For a node that runs.
+	// These are for `process`; they fail while the node doesn't run.
 	void blend_animation(const StringName &p_animation, float p_time, float p_delta, bool p_seeked, float p_blend);
 	float blend_node(const StringName &p_name, const Ref<AnimationNode> &p_node, float p_time, bool p_seek, float p_blend,
 			FilterAction p_filter = FILTER_IGNORE, bool p_optimize = true);
@@ -135,7 +135,7 @@ public:
 	Variant get_parameter(const StringName &p_name) const;
 	void set_parameter(const StringName &p_name, const Variant &p_value);
 
-	// Without connections and a parent at the root of the graph.
+	// Runs the node. The root of a graph has neither a parent nor connections.
 	float _process_in_context(Place *p_place, AnimationNode *p_parent, PassState *p_state, float p_time, bool p_seek,
 			const Vector<StringName> &p_connections);
 	void reset_track_weights(int p_track_count);

@@ -12,7 +12,7 @@ public:
 		BLEND_MODE_INTERPOLATED,
 		// The nearest node starts anew when it is another one.
 		BLEND_MODE_DISCRETE,
-		// It goes on where the last one was.
+		// The nearest node goes on at the position where the last one was.
 		BLEND_MODE_DISCRETE_CARRY,
 	};
 

@@ -18,7 +18,7 @@ private:
 	float fadeout_time = 0.1f;
 	bool autorestart = false;
 	float autorestart_delay = 1;
-	// At most so much more.
+	// Each time a random part of this is added to the delay.
 	float autorestart_random_delay = 0;
 	MixMode mix_mode = MIX_MODE_BLEND;
 	bool sync = false;

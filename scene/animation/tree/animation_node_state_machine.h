@@ -16,7 +16,7 @@ class AnimationNodeStateMachineTransition : public Resource {
 public:
 	enum SwitchMode : int {
 		SWITCH_MODE_IMMEDIATE,
-		// The next state starts where the last one is.
+		// At once, and the next state starts at the position where the last one is.
 		SWITCH_MODE_SYNC,
 		SWITCH_MODE_AT_END,
 	};
@@ -25,7 +25,7 @@ private:
 	SwitchMode switch_mode = SWITCH_MODE_IMMEDIATE;
 	bool auto_advance = false;
 	StringName advance_condition;
-	// The tree's parameter that holds it.
+	// The parameter of the tree that is true when the condition holds.
 	StringName condition_parameter;
 	float xfade_time = 0;
 	bool disabled = false;
@@ -47,7 +47,7 @@ public:
 	// Kept for files.
 	void set_disabled(bool p_disabled);
 	bool is_disabled() const { return disabled; }
-	// Lower ones win.
+	// Among several transitions the one with the lowest number is taken.
 	void set_priority(int p_priority);
 	int get_priority() const { return priority; }
 };
@@ -68,7 +68,7 @@ class AnimationNodeStateMachinePlayback : public Resource {
 	float fade_duration = 0;
 	float fade_elapsed = 0;
 
-	// The next state first.
+	// The states that are still ahead, the next one first.
 	Vector<StringName> travel_path;
 	bool playing = false;
 	// What scripts asked for since the last pass.
@@ -153,7 +153,7 @@ public:
 	void remove_transition_by_index(int p_transition);
 	void remove_transition(const StringName &p_from, const StringName &p_to);
 
-	// Plays first. Without one a script has to start the playback.
+	// Where the machine begins. Without a start node a script has to start the playback.
 	void set_start_node(const StringName &p_node);
 	String get_start_node() const { return start_node; }
 	// The machine takes as long as this state.

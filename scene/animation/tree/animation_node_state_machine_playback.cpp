@@ -132,7 +132,7 @@ bool AnimationNodeStateMachinePlayback::_serve_requests(const AnimationNodeState
 			current = target;
 		}
 	} else if (!stop_requested && start_node != StringName()) {
-		// It sets out in the next pass.
+		// The way to the requested state begins in the next pass.
 		travel_path.clear();
 		current = start_node;
 		playing = true;

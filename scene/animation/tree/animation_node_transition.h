@@ -8,7 +8,7 @@ class AnimationNodeTransition : public AnimationNode {
 
 	static constexpr int MAX_INPUTS = 32;
 
-	// Kept beyond the enabled ones, too.
+	// An input. Those beyond `enabled_inputs` keep their settings.
 	struct Slot {
 		String caption;
 		bool auto_advance = false;

@@ -27,13 +27,13 @@ private:
 	// What all tracks of one path share.
 	struct TrackCache {
 		Animation::TrackType type = Animation::TYPE_VALUE;
-		// Where its weight stands in the nodes.
+		// In `AnimationNode::track_weights`.
 		int index = 0;
 		ObjectID object = 0;
-		// Keeps a target that is one.
+		// Keeps the target alive when it is a resource.
 		Ref<Resource> resource;
 		Vector<StringName> subpath;
-		// Of a skeleton; -1 is the node itself.
+		// The bone of a skeleton; -1 for the node itself.
 		int bone_idx = -1;
 		uint64_t setup_pass = 0;
 
@@ -62,7 +62,7 @@ private:
 	Ref<AnimationNode> tree_root;
 	AnimationProcessMode process_mode = ANIMATION_PROCESS_IDLE;
 	bool active = false;
-	// The next pass begins at the start.
+	// The next pass first takes the graph to its start.
 	bool started = true;
 	NodePath anim_player;
 	ObjectID last_animation_player = 0;
@@ -91,7 +91,7 @@ private:
 	void _disable(const char *p_reason);
 	void _process_graph(float p_delta);
 
-	// These return without having finished where the guard says so.
+	// What these run may change the tree; they return early where the guard tells that.
 	void _blend_animation(const PassGuard &p_guard, const AnimationNode::AnimationState &p_state);
 	void _blend_transform(TrackCache &r_track, const TrackStep &p_step, float p_weight);
 	void _blend_root_motion(TrackCache &r_track, const TrackStep &p_step, float p_weight);
@@ -115,7 +115,7 @@ public:
 	AnimationProcessMode get_process_mode() const { return process_mode; }
 	void set_animation_player(const NodePath &p_player) { anim_player = p_player; }
 	NodePath get_animation_player() const { return anim_player; }
-	// What moves there isn't applied, but handed out.
+	// The motion of this track isn't applied to its node: `get_root_motion_transform` hands it out.
 	void set_root_motion_track(const NodePath &p_track) { root_motion_track = p_track; }
 	NodePath get_root_motion_track() const { return root_motion_track; }
 	Transform get_root_motion_transform() const { return root_motion_transform; }
@@ -123,7 +123,7 @@ public:
 	void rename_parameter(const String &p_old_name, const String &p_new_name);
 	void advance(float p_delta) { _process_graph(p_delta); }
 
-	// For the nodes of the graph: the place of a child.
+	// For the nodes of the graph: where the node of this name stands that the one at `r_place` runs.
 	AnimationNode::Place &get_place_below(AnimationNode::Place &r_place, const StringName &p_name);
 	// -1 where no track has this path.
 	int get_track_index(const NodePath &p_path) const;

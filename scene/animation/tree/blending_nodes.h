@@ -8,7 +8,7 @@ class AnimationNodeAdd2 : public AnimationNode {
 	OBJECT_CLASS(AnimationNodeAdd2, AnimationNode);
 
 	const StringName add_amount = "add_amount";
-	// What weighs nothing goes on all the same.
+	// Inputs that weigh nothing move on all the same, to stay in step.
 	bool sync = false;
 
 protected:
@@ -27,7 +27,7 @@ public:
 	AnimationNodeAdd2();
 };
 
-// One of two, by the sign of the amount.
+// Lays one of two animations over a third: which one is told by the sign of the amount.
 class AnimationNodeAdd3 : public AnimationNode {
 	OBJECT_CLASS(AnimationNodeAdd3, AnimationNode);
 
@@ -50,7 +50,7 @@ public:
 	AnimationNodeAdd3();
 };
 
-// Fades from one to the other.
+// Fades from one animation to another, by the amount.
 class AnimationNodeBlend2 : public AnimationNode {
 	OBJECT_CLASS(AnimationNodeBlend2, AnimationNode);
 
