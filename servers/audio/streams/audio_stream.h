@@ -4,7 +4,8 @@
 #include "core/object/resource.h"
 #include "servers/audio/audio_frame.h"
 
-// Holds its stream. Players drive it on the mixing thread alone, so none of this allocates or waits.
+// Holds its stream. Players drive it on the mixing thread alone, so none of this allocates, frees or waits. The main thread only asks for
+// the position, at any time.
 class AudioStreamPlayback : public Reference {
 	OBJECT_CLASS(AudioStreamPlayback, Reference);
 

@@ -19,10 +19,14 @@ void AudioStreamRandomPitch::set_audio_stream(const Ref<AudioStream> &p_audio_st
 	for (int i = 0; i < playbacks.size(); ++i) {
 		fresh.push_back(audio_stream->instance_playback());
 	}
+	Vector<Ref<AudioStreamPlayback>> retired;
+	retired.resize(playbacks.size());
 	const std::lock_guard guard(*AudioServer::get_singleton());
 	Ref<AudioStreamPlayback> *next = fresh.ptrw();
+	Ref<AudioStreamPlayback> *next_retired = retired.ptrw();
 	for (AudioStreamPlaybackRandomPitch *playback : playbacks) {
 		SWAP(playback->playback, *next++);
+		SWAP(playback->retired, *next_retired++);
 	}
 }
 
@@ -59,12 +63,16 @@ AudioStreamPlaybackRandomPitch::~AudioStreamPlaybackRandomPitch() {
 }
 
 void AudioStreamPlaybackRandomPitch::start(float p_from_pos) {
-	playing = playback;
+	if (playing != playback) {
+		retired = playing;
+		playing = playback;
+	}
 	const float highest = random_pitch_stream->random_pitch;
 	const float lowest = float(1.0 / highest);
 	pitch_scale = random.rand() * 0x1p-32f * (highest - lowest) + lowest;
 	if (playing.is_valid()) {
 		playing->start(p_from_pos);
+		position = playing->get_playback_position();
 	}
 }
 
@@ -83,6 +91,7 @@ void AudioStreamPlaybackRandomPitch::seek(float p_time) {
 void AudioStreamPlaybackRandomPitch::mix(AudioFrame *p_buffer, float p_rate_scale, int p_frames) {
 	if (playing.is_valid()) {
 		playing->mix(p_buffer, p_rate_scale * pitch_scale, p_frames);
+		position = playing->get_playback_position();
 	} else {
 		std::fill_n(p_buffer, p_frames, AudioFrame());
 	}

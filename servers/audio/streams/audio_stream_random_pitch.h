@@ -5,6 +5,8 @@
 #include "core/containers/set.h"
 #include "servers/audio/streams/audio_stream.h"
 
+#include <atomic>
+
 class AudioStreamPlaybackRandomPitch;
 
 class AudioStreamRandomPitch : public AudioStream {
@@ -42,6 +44,9 @@ class AudioStreamPlaybackRandomPitch : public AudioStreamPlayback {
 	// What the next start plays, and what plays now. Guarded by the server's lock.
 	Ref<AudioStreamPlayback> playback;
 	Ref<AudioStreamPlayback> playing;
+	// What played before another stream was set. It waits here for the main thread, as the mixer frees nothing.
+	Ref<AudioStreamPlayback> retired;
+	std::atomic<float> position = 0;
 	float pitch_scale = 1;
 	// The engine's own generator belongs to the main thread.
 	PcgGenerator random;
@@ -53,7 +58,7 @@ public:
 	void stop() override;
 	bool is_playing() const override { return playing.is_valid() && playing->is_playing(); }
 	int get_loop_count() const override { return playing.is_valid() ? playing->get_loop_count() : 0; }
-	float get_playback_position() const override { return playing.is_valid() ? playing->get_playback_position() : 0; }
+	float get_playback_position() const override { return position; }
 	void seek(float p_time) override;
 	void mix(AudioFrame *p_buffer, float p_rate_scale, int p_frames) override;
 };

@@ -134,6 +134,12 @@ TEST(AudioStream, PlaysAtARandomPitch) {
 	EXPECT_LT(lowest, 0.6);
 	EXPECT_GT(highest, 1.9);
 
+	// The mixer frees nothing of what it played before.
+	stream->set_audio_stream(counting);
+	const int object_count = ObjectDB::get_object_count();
+	playback->start(0);
+	EXPECT_EQ(ObjectDB::get_object_count(), object_count);
+
 	outer->set_audio_stream(stream);
 	stream->set_audio_stream(outer);
 	EXPECT_EQ(
