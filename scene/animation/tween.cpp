@@ -247,69 +247,48 @@ bool Tween::_rewind(InterpolateData &r_data) {
 	return bool(guard);
 }
 
-bool Tween::_advance(InterpolateData &r_data, float p_delta, bool &r_all_finished) {
+bool Tween::_begin(InterpolateData &r_data) {
 	const ObjectGuard guard(this);
-	const ObjectHolder object(r_data.object_id);
-	if (!object) {
-		return true;
+	r_data.started = true;
+	_apply_tween_value(r_data, r_data.initial_val);
+	if (guard) {
+		emit_signal("tween_started", ObjectDB::get_instance(r_data.object_id), r_data.path);
 	}
-	r_data.elapsed += p_delta;
-	if (r_data.elapsed < r_data.delay) {
-		return true;
-	}
-	if (!r_data.started) {
-		r_data.started = true;
-		_apply_tween_value(r_data, r_data.initial_val);
-		if (!guard) {
-			return false;
-		}
-		emit_signal("tween_started", object.get(), r_data.path);
-		if (!guard) {
-			return false;
-		}
-	}
-	if (r_data.elapsed > r_data.delay + r_data.duration) {
-		r_data.elapsed = r_data.delay + r_data.duration;
-		r_data.finished = true;
-	}
+	return bool(guard);
+}
 
-	// Each of these may free the object that is moved, too.
-	const auto get_object = [&]() { return ObjectDB::get_instance(r_data.object_id); };
-	if (r_data.kind != INTERPOLATE_CALLBACK) {
-		const Variant value = _interpolate_value(r_data);
-		if (!guard) {
-			return false;
-		}
-		if (get_object()) {
-			_apply_tween_value(r_data, value);
-		}
-		if (!guard) {
-			return false;
-		}
-		emit_signal("tween_step", get_object(), r_data.path, r_data.elapsed, value);
-	} else if (Object *receiver = r_data.finished ? get_object() : nullptr) {
-		if (r_data.deferred) {
-			receiver->call_deferred(r_data.key[0], r_data.args[0], r_data.args[1], r_data.args[2], r_data.args[3], r_data.args[4]);
-		} else {
-			const Variant *arguments[5];
-			for (int i = 0; i < 5; ++i) {
-				arguments[i] = &r_data.args[i];
-			}
-			Variant::CallError error;
-			receiver->call(r_data.key[0], arguments, r_data.arg_count, error);
-		}
+bool Tween::_move(InterpolateData &r_data) {
+	const ObjectGuard guard(this);
+	const Variant value = _interpolate_value(r_data);
+	// What was asked for the value may have freed the object that is moved.
+	if (guard && ObjectDB::get_instance(r_data.object_id)) {
+		_apply_tween_value(r_data, value);
 	}
-	if (!guard) {
-		return false;
+	if (guard) {
+		emit_signal("tween_step", ObjectDB::get_instance(r_data.object_id), r_data.path, r_data.elapsed, value);
 	}
+	return bool(guard);
+}
 
-	if (!r_data.finished) {
-		r_all_finished &= repeat;
-		return true;
+bool Tween::_call_back(const InterpolateData &p_data) {
+	const ObjectGuard guard(this);
+	const Variant *args = p_data.args;
+	Object *receiver = ObjectDB::get_instance(p_data.object_id);
+	if (receiver && p_data.deferred) {
+		receiver->call_deferred(p_data.key[0], args[0], args[1], args[2], args[3], args[4]);
+	} else if (receiver) {
+		const Variant *arguments[] = { &args[0], &args[1], &args[2], &args[3], &args[4] };
+		Variant::CallError error;
+		receiver->call(p_data.key[0], arguments, p_data.arg_count, error);
 	}
-	if (r_data.kind != INTERPOLATE_CALLBACK && get_object()) {
+	return bool(guard);
+}
+
+bool Tween::_end(InterpolateData &r_data) {
+	const ObjectGuard guard(this);
+	if (r_data.kind != INTERPOLATE_CALLBACK && ObjectDB::get_instance(r_data.object_id)) {
 		const Variant end = _get_final_val(r_data);
-		if (guard && get_object()) {
+		if (guard && ObjectDB::get_instance(r_data.object_id)) {
 			_apply_tween_value(r_data, end);
 		}
 		if (!guard) {
@@ -320,8 +299,38 @@ bool Tween::_advance(InterpolateData &r_data, float p_delta, bool &r_all_finishe
 	if (!repeat) {
 		call_deferred("_remove_by_uid", r_data.uid);
 	}
-	emit_signal("tween_completed", get_object(), r_data.path);
+	emit_signal("tween_completed", ObjectDB::get_instance(r_data.object_id), r_data.path);
 	return bool(guard);
+}
+
+bool Tween::_advance(InterpolateData &r_data, float p_delta, bool &r_all_finished) {
+	const ObjectHolder object(r_data.object_id);
+	if (!object) {
+		return true;
+	}
+	r_data.elapsed += p_delta;
+	if (r_data.elapsed < r_data.delay) {
+		return true;
+	}
+	if (!r_data.started && !_begin(r_data)) {
+		return false;
+	}
+	if (r_data.elapsed > r_data.delay + r_data.duration) {
+		r_data.elapsed = r_data.delay + r_data.duration;
+		r_data.finished = true;
+	}
+	if (r_data.kind != INTERPOLATE_CALLBACK) {
+		if (!_move(r_data)) {
+			return false;
+		}
+	} else if (r_data.finished && !_call_back(r_data)) {
+		return false;
+	}
+	if (r_data.finished) {
+		return _end(r_data);
+	}
+	r_all_finished &= repeat;
+	return true;
 }
 
 void Tween::_process_tweens(float p_delta) {

@@ -116,8 +116,12 @@ private:
 	static bool _apply_tween_value(const InterpolateData &p_data, const Variant &p_value);
 
 	void _process_tweens(float p_delta);
-	// False when a handler has freed the tween.
+	// These return false when a handler has freed the tween.
 	bool _advance(InterpolateData &r_data, float p_delta, bool &r_all_finished);
+	bool _begin(InterpolateData &r_data);
+	bool _move(InterpolateData &r_data);
+	bool _call_back(const InterpolateData &p_data);
+	bool _end(InterpolateData &r_data);
 	bool _rewind(InterpolateData &r_data);
 	template <typename F>
 	void _for_each(const Object *p_object, const StringName &p_key, F p_function);
