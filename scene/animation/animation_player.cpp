@@ -134,7 +134,7 @@ void AnimationPlayer::play(const StringName &p_name, float p_custom_blend, float
 	}
 	if (get_current_animation() != String(p_name)) {
 		const ObjectGuard guard(this);
-		started_by_tracks.stop_all();
+		playing_tracks.stop_all();
 		if (!guard) {
 			return;
 		}
@@ -177,7 +177,7 @@ void AnimationPlayer::play(const StringName &p_name, float p_custom_blend, float
 // Keeps the current animation, so that `play` can go on from there.
 void AnimationPlayer::_pause() {
 	const ObjectGuard guard(this);
-	started_by_tracks.stop_all();
+	playing_tracks.stop_all();
 	if (!guard) {
 		return;
 	}

@@ -116,7 +116,7 @@ private:
 	LocalVector<TrackNodeCache *> cache_update;
 	LocalVector<PropertyAnim *> cache_update_prop;
 	LocalVector<BezierAnim *> cache_update_bezier;
-	StartedByTracks started_by_tracks{ this };
+	StartedByTracks playing_tracks{ this };
 	uint64_t accum_pass = 1;
 	// Counts up when the records above are dropped.
 	uint32_t cache_generation = 0;

@@ -91,7 +91,7 @@ void AnimationPlayer::_collect_special_skeletons(Node *p_node) {
 
 void AnimationPlayer::clear_caches() {
 	const ObjectGuard guard(this);
-	started_by_tracks.stop_all();
+	playing_tracks.stop_all();
 	if (!guard) {
 		return;
 	}
@@ -217,10 +217,10 @@ void AnimationPlayer::_animation_process_animation(
 			}
 			case Animation::TYPE_AUDIO:
 				if (p_delta != 0) {
-					started_by_tracks.update_sound(target.cache->node, step);
+					playing_tracks.update_sound(target.cache->node, step);
 				}
 				break;
-			case Animation::TYPE_ANIMATION: started_by_tracks.update_player(target.cache->node, step); break;
+			case Animation::TYPE_ANIMATION: playing_tracks.update_player(target.cache->node, step); break;
 		}
 		if (!playback_guard.is_playback_kept() || r_data.animation != animation) {
 			return;

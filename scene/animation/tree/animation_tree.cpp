@@ -51,7 +51,7 @@ void AnimationTree::set_active(bool p_active) {
 		set_physics_process_internal(p_active);
 	}
 	if (!p_active && is_inside_tree()) {
-		started_by_tracks.stop_all();
+		playing_tracks.stop_all();
 	}
 }
 

@@ -52,7 +52,7 @@ private:
 	HashMap<NodePath, TrackCache> track_cache;
 	// For each track of an animation its record, once it was looked up.
 	Map<ObjectID, LocalVector<TrackCache *>> animation_tracks;
-	StartedByTracks started_by_tracks{ this };
+	StartedByTracks playing_tracks{ this };
 	bool cache_valid = false;
 	// Counts up when records may have died.
 	uint32_t cache_generation = 0;

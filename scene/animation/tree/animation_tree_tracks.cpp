@@ -25,7 +25,7 @@ int AnimationTree::get_track_index(const NodePath &p_path) const {
 
 void AnimationTree::_clear_caches() {
 	++cache_generation;
-	started_by_tracks.forget_all();
+	playing_tracks.forget_all();
 	animation_tracks.clear();
 	track_cache.clear();
 	cache_valid = false;
@@ -83,7 +83,7 @@ bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 	const auto forget_started = [&](const TrackCache &p_track) {
 		// Other tracks may aim at the same node.
 		if (p_track.type == Animation::TYPE_AUDIO || p_track.type == Animation::TYPE_ANIMATION) {
-			started_by_tracks.forget(p_track.object);
+			playing_tracks.forget(p_track.object);
 		}
 	};
 	List<StringName> names;
@@ -255,12 +255,12 @@ void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNo
 			}
 			case Animation::TYPE_AUDIO: {
 				const ObjectID id = track->object;
-				if (started_by_tracks.update_sound(id, step) && p_guard) {
+				if (playing_tracks.update_sound(id, step) && p_guard) {
 					set_sound_volume(id, weight);
 				}
 				break;
 			}
-			case Animation::TYPE_ANIMATION: started_by_tracks.update_player(track->object, step, true); break;
+			case Animation::TYPE_ANIMATION: playing_tracks.update_player(track->object, step, true); break;
 		}
 		if (!p_guard) {
 			return;
