@@ -4,6 +4,7 @@
 #include "modules/bullet/space_bullet.h"
 
 #include <BulletCollision/BroadphaseCollision/btDbvt.h>
+#include <BulletCollision/CollisionShapes/btBoxShape.h>
 #include <BulletCollision/CollisionShapes/btCompoundShape.h>
 
 // Keeps the order when a shape goes.
@@ -169,6 +170,10 @@ btCollisionShape *RigidCollisionObjectBullet::_claim_bt_shape(ShapeWrapper &r_en
 	if (!r_entry.bt_shape) {
 		r_entry.bt_shape = r_entry.active ? r_entry.shape->build_bullet_shape(to_bullet(r_entry.scale * body_scale))
 										  : ShapeBullet::create_empty_bullet_shape();
+		// Lets a box lie on a mesh with its whole face. With one corner at a time it would rock for ever.
+		if (r_entry.bt_shape->getShapeType() == BOX_SHAPE_PROXYTYPE) {
+			static_cast<btBoxShape *>(r_entry.bt_shape)->initializePolyhedralFeatures();
+		}
 	}
 	return r_entry.bt_shape;
 }

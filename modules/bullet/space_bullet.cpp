@@ -71,6 +71,7 @@ void SpaceBullet::create_empty_world(bool p_soft_world) {
 	gCalculateCombinedRestitutionCallback = _combine_restitution;
 	gContactAddedCallback = _on_contact_added;
 	dynamics_world->setWorldUserInfo(this);
+	dynamics_world->getDispatchInfo().m_enableSatConvex = true;
 	dynamics_world->setInternalTickCallback(
 			[](btDynamicsWorld *p_world, btScalar) { static_cast<SpaceBullet *>(p_world->getWorldUserInfo())->_before_step(); }, this,
 			true);

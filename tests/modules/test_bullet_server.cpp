@@ -124,6 +124,27 @@ TEST_P(BothPhysicsServersTest, stacks_stand_and_fall_asleep) {
 	}
 }
 
+TEST_P(BothPhysicsServersTest, boxes_do_not_rock_on_meshes) {
+	PoolVector<Vector3> faces;
+	for (int i = 0; i < 64; ++i) {
+		const Vector3 corner(i % 8 - 4, 0, i / 8 - 4);
+		for (const Vector3 &offset : { Vector3(), Vector3(1, 0, 0), Vector3(1, 0, 1), Vector3(), Vector3(1, 0, 1), Vector3(0, 0, 1) }) {
+			faces.push_back(corner + offset);
+		}
+	}
+	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_CONCAVE_POLYGON, faces), Vector3());
+	const RID crate = make_body(Server::BODY_MODE_RIGID, make_shape(Server::SHAPE_BOX, Vector3(0.5, 0.5, 0.5)), Vector3(0, 0.6, 0));
+	server->body_set_state(crate, Server::BODY_STATE_CAN_SLEEP, false);
+	tick(120);
+	real_t fastest = 0;
+	for (int i = 0; i < 300; ++i) {
+		tick();
+		fastest = MAX(fastest, Vector3(server->body_get_state(crate, Server::BODY_STATE_ANGULAR_VELOCITY)).length());
+	}
+	EXPECT_LT(fastest, 0.01);
+	EXPECT_NEAR(get_origin(crate).y, 0.5, 0.02);
+}
+
 TEST_P(BothPhysicsServersTest, sleepers_wake_when_what_they_lie_on_changes) {
 	const std::function<void(RID floor, RID crate)> changes[] = {
 		[&](RID floor, RID) { server->free(floor); },
