@@ -1,4 +1,5 @@
-#include "core/base/rw_lock.h"
+#include "core/base/mutex.h"
+#include "core/base/spin_lock.h"
 #include "core/engine/os.h"
 #include "core/object/class_db.h"
 #include "core/text/print_string.h"
@@ -12,7 +13,7 @@ constexpr uint32_t SHARD_BITS = 6;
 template <Object *Object::*NEXT>
 class ObjectIndex {
 	struct alignas(64) Shard {
-		RWLock lock;
+		SpinLock lock;
 		uint32_t count = 0;
 		uint32_t bucket_count = 0;
 		Object **buckets = nullptr;
@@ -50,7 +51,7 @@ public:
 	void add(Object *p_object, GetKey p_get_key, bool p_may_be_there = false) {
 		const uint64_t key = p_get_key(p_object);
 		Shard &shard = _shard(key);
-		RWLockWrite write(shard.lock);
+		const MutexLock lock(shard.lock);
 		if (p_may_be_there && shard.buckets) {
 			for (const Object *other = _bucket(shard, key); other; other = other->*NEXT) {
 				if (other == p_object) {
@@ -67,7 +68,7 @@ public:
 
 	void remove(Object *p_object, uint64_t p_key) {
 		Shard &shard = _shard(p_key);
-		RWLockWrite write(shard.lock);
+		const MutexLock lock(shard.lock);
 		// Absent after `clear`.
 		for (Object **link = shard.buckets ? &_bucket(shard, p_key) : nullptr; link && *link; link = &((*link)->*NEXT)) {
 			if (*link == p_object) {
@@ -82,7 +83,7 @@ public:
 	template <typename IsMatch, typename Use>
 	void find(uint64_t p_key, IsMatch p_is_match, Use p_use) {
 		Shard &shard = _shard(p_key);
-		RWLockRead read(shard.lock);
+		const MutexLock lock(shard.lock);
 		if (shard.buckets) {
 			for (Object *object = _bucket(shard, p_key); object; object = object->*NEXT) {
 				if (p_is_match(object)) {
@@ -96,7 +97,7 @@ public:
 	template <typename Visit>
 	void visit_all(Visit p_visit) {
 		for (Shard &shard : shards) {
-			RWLockRead read(shard.lock);
+			const MutexLock lock(shard.lock);
 			for (uint32_t i = 0; i < shard.bucket_count; ++i) {
 				for (Object *object = shard.buckets[i]; object; object = object->*NEXT) {
 					p_visit(object);
@@ -108,7 +109,7 @@ public:
 	int get_count() const {
 		int count = 0;
 		for (const Shard &shard : shards) {
-			RWLockRead read(shard.lock);
+			const MutexLock lock(shard.lock);
 			count += int(shard.count);
 		}
 		return count;
@@ -116,7 +117,7 @@ public:
 
 	void clear() {
 		for (Shard &shard : shards) {
-			RWLockWrite write(shard.lock);
+			const MutexLock lock(shard.lock);
 			memdelete_arr(std::exchange(shard.buckets, nullptr));
 			shard.count = shard.bucket_count = 0;
 		}

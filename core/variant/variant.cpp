@@ -45,7 +45,9 @@ void Variant::_copy_shared(const Variant &p_other) {
 }
 
 void Variant::_assign_shared(const Variant &p_other) {
-	if (_type == p_other._type) {
+	if (_is_inline(_type)) {
+		_copy_shared(p_other);
+	} else if (_type == p_other._type) {
 		VariantOp::dispatch(_type, [&]<typename T>() { VariantOp::get<T>(*this) = VariantOp::get<T>(p_other); });
 	} else {
 		// The other value may lie in what this one gives up.
