@@ -353,6 +353,17 @@ constexpr UINT MB_TASKMODAL = 0x2000;
 // Waits for the answer; 0 when there is no display to ask on.
 int MessageBoxW(HWND hWnd, LPCWSTR lpText, LPCWSTR lpCaption, UINT uType);
 
+// Whether there is anybody to see the windows: only for `UOI_FLAGS` of the process's own station.
+constexpr int UOI_FLAGS = 1;
+constexpr DWORD WSF_VISIBLE = 1;
+struct USEROBJECTFLAGS {
+	BOOL fInherit;
+	BOOL fReserved;
+	DWORD dwFlags;
+};
+HANDLE GetProcessWindowStation();
+BOOL GetUserObjectInformationW(HANDLE hObj, int nIndex, void *pvInfo, DWORD nLength, DWORD *lpnLengthNeeded);
+
 // Mouse, touch and dropped files.
 constexpr WPARAM MK_LBUTTON = 0x1;
 constexpr WPARAM MK_RBUTTON = 0x2;

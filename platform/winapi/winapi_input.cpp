@@ -20,6 +20,8 @@ constexpr LPARAM MADE_FROM_TOUCH = 0xFF515780;
 HWND capture_window = nullptr;
 bool is_clipped = false;
 bool is_pointer_hidden = false;
+// Where the pointer is on the screen as long as SDL tells its motions only.
+POINT resting_place = {};
 // Files of the drop that is under way.
 HDROP drop = nullptr;
 
@@ -100,7 +102,7 @@ constexpr struct {
 	{ SDL_SCANCODE_AC_BOOKMARKS, VK_BROWSER_FAVORITES, true },
 };
 
-// Keys that make characters are known by what stands on them, the others by their place. Nobody knows 0.
+// Keys that make characters are known by what stands on them, the others by their place. 0 for a key that Windows has no number for.
 int get_virtual_key(const SDL_Keysym &p_key, bool *r_is_extended) {
 	static constexpr std::string_view SIGNS = ";=,-./`[\\]'";
 	static constexpr int SIGN_KEYS[] = { VK_OEM_1, VK_OEM_PLUS, VK_OEM_COMMA, VK_OEM_MINUS, VK_OEM_PERIOD, VK_OEM_2, VK_OEM_3, VK_OEM_4,
@@ -193,9 +195,14 @@ void post_button(const NativeWindow *p_window, const SDL_MouseButtonEvent &p_eve
 	const bool is_press = p_event.type == SDL_MOUSEBUTTONDOWN;
 	// Release and double click follow the press in the list of messages.
 	const UINT message = PRESSES[p_event.button] + (!is_press ? 1 : p_event.clicks % 2 == 0 ? 2 : 0);
+	POINT position = { p_event.x, p_event.y };
+	if (SDL_GetRelativeMouseMode()) {
+		position = resting_place;
+		ScreenToClient(p_window->handle, &position);
+	}
 	const WPARAM side_button = p_event.button == SDL_BUTTON_X1 ? XBUTTON1 : p_event.button == SDL_BUTTON_X2 ? XBUTTON2 : 0;
 	post_message(p_window->handle, message, get_mouse_keys(SDL_GetMouseState(nullptr, nullptr)) | side_button << 16,
-			MAKELPARAM(p_event.x, p_event.y), p_event.which == SDL_TOUCH_MOUSEID ? MADE_FROM_TOUCH : 0);
+			MAKELPARAM(position.x, position.y), p_event.which == SDL_TOUCH_MOUSEID ? MADE_FROM_TOUCH : 0);
 }
 
 void post_wheel(const NativeWindow *p_window, const SDL_MouseWheelEvent &p_event) {
@@ -304,6 +311,10 @@ void post_system_messages() {
 }
 
 BOOL GetCursorPos(POINT *lpPoint) {
+	if (SDL_GetRelativeMouseMode()) {
+		*lpPoint = resting_place;
+		return TRUE;
+	}
 	int x = 0;
 	int y = 0;
 	if (const NativeWindow *window = find_window(SDL_GetMouseFocus())) {
@@ -322,6 +333,7 @@ BOOL GetCursorPos(POINT *lpPoint) {
 
 BOOL SetCursorPos(int X, int Y) {
 	if (SDL_GetRelativeMouseMode()) {
+		resting_place = { X, Y };
 		return TRUE;
 	}
 	if (const NativeWindow *window = find_window(SDL_GetMouseFocus())) {
@@ -373,8 +385,12 @@ void set_pointer_hidden(bool p_is_hidden) { is_pointer_hidden = p_is_hidden; }
 
 void update_pointer() {
 	const bool is_relative = is_clipped && is_pointer_hidden && capture_window;
-	if (is_relative != bool(SDL_GetRelativeMouseMode())) {
-		SDL_SetRelativeMouseMode(is_relative ? SDL_TRUE : SDL_FALSE);
+	if (is_relative && !SDL_GetRelativeMouseMode()) {
+		GetCursorPos(&resting_place);
+		SDL_SetRelativeMouseMode(SDL_TRUE);
+	} else if (!is_relative && SDL_GetRelativeMouseMode()) {
+		SDL_SetRelativeMouseMode(SDL_FALSE);
+		SetCursorPos(resting_place.x, resting_place.y);
 	}
 	if (!is_relative) {
 		SDL_ShowCursor(is_pointer_hidden ? SDL_DISABLE : SDL_ENABLE);
@@ -428,7 +444,7 @@ BOOL CloseTouchInputHandle(HTOUCHINPUT hTouchInput) {
 }
 
 void DragAcceptFiles(HWND hWnd, BOOL fAccept) {
-	// What other events there are for drops is nobody's business.
+	// Dropped texts have nobody to go to.
 	SDL_EventState(SDL_DROPTEXT, SDL_IGNORE);
 	SDL_EventState(SDL_DROPFILE, fAccept ? SDL_ENABLE : SDL_IGNORE);
 }

@@ -12,6 +12,8 @@ struct NativeWindow {
 	SDL_Window *sdl;
 	WNDPROC procedure;
 	DWORD style;
+	// Comes to the front when this one goes.
+	HWND owner = nullptr;
 	// Asked for one `WM_MOUSELEAVE`.
 	bool tells_leaving = false;
 };

@@ -7,6 +7,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 #include <utility>
 #include <vector>
 
@@ -30,8 +31,19 @@ LPARAM extra_info = 0;
 std::vector<Timer> timers;
 
 WNDPROC class_procedure = nullptr;
+// Only the main thread changes the list; the one that draws looks windows up meanwhile.
 std::vector<std::unique_ptr<NativeWindow>> windows;
+std::shared_mutex windows_mutex;
 HWND focus_window = nullptr;
+// Destroyed while a mouse button was held in them: SDL hears of its release only as long as they are there.
+std::vector<SDL_Window *> leaving_windows;
+
+void free_leaving_windows() {
+	for (SDL_Window *window : leaving_windows) {
+		SDL_DestroyWindow(window);
+	}
+	leaving_windows.clear();
+}
 
 bool pop_message(MSG *r_message) {
 	std::lock_guard lock(queue_mutex);
@@ -66,6 +78,11 @@ RECT get_screen_rect(SDL_Window *p_window) {
 	return { rect.x, rect.y, rect.x + rect.w, rect.y + rect.h };
 }
 
+void add_window(NativeWindow *p_window) {
+	std::lock_guard lock(windows_mutex);
+	windows.emplace_back(p_window);
+}
+
 void set_bit(SDL_Window *p_window, void (*p_set)(SDL_Window *, SDL_bool), bool p_value) { p_set(p_window, p_value ? SDL_TRUE : SDL_FALSE); }
 
 void apply_style(NativeWindow *p_window) {
@@ -77,14 +94,26 @@ void apply_style(NativeWindow *p_window) {
 	set_bit(p_window->sdl, SDL_SetWindowResizable, p_window->style & WS_THICKFRAME);
 }
 
+// Windows asks whenever the user begins to drag the frame, SDL wants to know before.
+void apply_size_limits(const NativeWindow *p_window) {
+	MINMAXINFO limits = {};
+	limits.ptMinTrackSize = { 1, 1 };
+	limits.ptMaxTrackSize = { 0x7FFF, 0x7FFF };
+	SendMessageW(p_window->handle, WM_GETMINMAXINFO, 0, LPARAM(&limits));
+	SDL_SetWindowMinimumSize(p_window->sdl, limits.ptMinTrackSize.x, limits.ptMinTrackSize.y);
+	SDL_SetWindowMaximumSize(p_window->sdl, limits.ptMaxTrackSize.x, limits.ptMaxTrackSize.y);
+}
+
 } // namespace
 
 NativeWindow *find_window(HWND p_hwnd) {
+	std::shared_lock lock(windows_mutex);
 	const auto found = std::find_if(windows.begin(), windows.end(), [p_hwnd](const auto &window) { return window->handle == p_hwnd; });
 	return found == windows.end() ? nullptr : found->get();
 }
 
 NativeWindow *find_window(SDL_Window *p_window) {
+	std::shared_lock lock(windows_mutex);
 	const auto found = std::find_if(windows.begin(), windows.end(), [p_window](const auto &window) { return window->sdl == p_window; });
 	return found == windows.end() ? nullptr : found->get();
 }
@@ -107,6 +136,9 @@ BOOL PeekMessageW(MSG *lpMsg, HWND hWnd, UINT wMsgFilterMin, UINT wMsgFilterMax,
 	if (!windows.empty()) {
 		update_pointer();
 		post_system_messages();
+		if (!SDL_GetMouseState(nullptr, nullptr)) {
+			free_leaving_windows();
+		}
 	}
 	return pop_message(lpMsg) || take_timer_message(lpMsg);
 }
@@ -143,20 +175,29 @@ BOOL KillTimer(HWND hWnd, UINT_PTR uIDEvent) {
 	return std::erase_if(timers, [hWnd, uIDEvent](const Timer &timer) { return timer.hwnd == hWnd && timer.id == uIDEvent; }) > 0;
 }
 
-ATOM RegisterClassExW(const WNDCLASSEXW *lpwcx) {
+// Connects to the display, for the rest of the run.
+static bool connect() {
+	if (SDL_WasInit(SDL_INIT_VIDEO)) {
+		return true;
+	}
 	// Interrupts end the program, as without a window.
 	SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
 	// A desktop's compositor stays on: we are no full-screen game before we are asked to be one.
 	SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
 	SDL_SetHint(SDL_HINT_VIDEO_FOREIGN_WINDOW_OPENGL, "1");
 	SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
-	if (!SDL_WasInit(SDL_INIT_VIDEO)) {
-		if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
-			SetLastError(ERROR_GEN_FAILURE);
-			return 0;
-		}
-		// For the rest of the run, like the connection itself: some drivers leave things behind when they are unloaded.
-		SDL_GL_LoadLibrary(nullptr);
+	if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
+		return false;
+	}
+	// Some drivers leave things behind when they are unloaded.
+	SDL_GL_LoadLibrary(nullptr);
+	return true;
+}
+
+ATOM RegisterClassExW(const WNDCLASSEXW *lpwcx) {
+	if (!connect()) {
+		SetLastError(ERROR_GEN_FAILURE);
+		return 0;
 	}
 	class_procedure = lpwcx->lpfnWndProc;
 	return 1;
@@ -166,6 +207,7 @@ BOOL UnregisterClassW(LPCWSTR lpClassName, HINSTANCE hInstance) {
 	while (!windows.empty()) {
 		DestroyWindow(windows.back()->handle);
 	}
+	free_leaving_windows();
 	timers.clear();
 	free_cursors();
 	return TRUE;
@@ -189,15 +231,16 @@ HWND CreateWindowExW(DWORD dwExStyle, LPCWSTR lpClassName, LPCWSTR lpWindowName,
 		SetLastError(ERROR_GEN_FAILURE);
 		return nullptr;
 	}
-	windows.push_back(std::unique_ptr<NativeWindow>(new NativeWindow{ HWND(sdl), sdl, class_procedure, dwStyle }));
-	apply_style(windows.back().get());
+	NativeWindow *window = new NativeWindow{ HWND(sdl), sdl, class_procedure, dwStyle, hWndParent };
+	add_window(window);
+	apply_style(window);
 	MoveWindow(HWND(sdl), X, Y, nWidth, nHeight, FALSE);
 	return HWND(sdl);
 }
 
 BOOL DestroyWindow(HWND hWnd) {
-	const auto found = std::find_if(windows.begin(), windows.end(), [hWnd](const auto &window) { return window->handle == hWnd; });
-	if (found == windows.end()) {
+	NativeWindow *window = find_window(hWnd);
+	if (!window) {
 		return FALSE;
 	}
 	forget_capture(hWnd);
@@ -205,9 +248,20 @@ BOOL DestroyWindow(HWND hWnd) {
 		focus_window = nullptr;
 	}
 	std::erase_if(timers, [hWnd](const Timer &timer) { return timer.hwnd == hWnd; });
-	SDL_Window *sdl = (*found)->sdl;
-	windows.erase(found);
-	SDL_DestroyWindow(sdl);
+	SDL_Window *sdl = window->sdl;
+	if (SDL_GetKeyboardFocus() == sdl) {
+		SetForegroundWindow(window->owner);
+	}
+	{
+		std::lock_guard lock(windows_mutex);
+		std::erase_if(windows, [window](const auto &other) { return other.get() == window; });
+	}
+	if (SDL_GetMouseFocus() == sdl && SDL_GetMouseState(nullptr, nullptr)) {
+		SDL_SetWindowOpacity(sdl, 0);
+		leaving_windows.push_back(sdl);
+	} else {
+		SDL_DestroyWindow(sdl);
+	}
 	return TRUE;
 }
 
@@ -276,12 +330,7 @@ BOOL SetWindowPos(HWND hWnd, HWND hWndInsertAfter, int X, int Y, int cx, int cy,
 		set_bit(window->sdl, SDL_SetWindowAlwaysOnTop, hWndInsertAfter == HWND_TOPMOST);
 	}
 	if (uFlags & SWP_FRAMECHANGED) {
-		MINMAXINFO limits = {};
-		limits.ptMinTrackSize = { 1, 1 };
-		limits.ptMaxTrackSize = { 0x7FFF, 0x7FFF };
-		SendMessageW(hWnd, WM_GETMINMAXINFO, 0, LPARAM(&limits));
-		SDL_SetWindowMinimumSize(window->sdl, limits.ptMinTrackSize.x, limits.ptMinTrackSize.y);
-		SDL_SetWindowMaximumSize(window->sdl, limits.ptMaxTrackSize.x, limits.ptMaxTrackSize.y);
+		apply_size_limits(window);
 	}
 	return TRUE;
 }
@@ -296,6 +345,7 @@ BOOL ShowWindow(HWND hWnd, int nCmdShow) {
 		SDL_HideWindow(window->sdl);
 		return was_visible;
 	}
+	apply_size_limits(window);
 	SDL_ShowWindow(window->sdl);
 	if (nCmdShow == SW_MINIMIZE) {
 		SDL_MinimizeWindow(window->sdl);
@@ -327,7 +377,7 @@ LONG_PTR SetWindowLongPtrA(HWND hWnd, int nIndex, LONG_PTR dwNewLong) {
 		}
 		SDL_Window *sdl = hWnd ? SDL_CreateWindowFrom(hWnd) : nullptr;
 		if (sdl) {
-			windows.push_back(std::unique_ptr<NativeWindow>(new NativeWindow{ hWnd, sdl, WNDPROC(dwNewLong), WS_POPUP }));
+			add_window(new NativeWindow{ hWnd, sdl, WNDPROC(dwNewLong), WS_POPUP });
 		} else {
 			SetLastError(ERROR_INVALID_WINDOW_HANDLE);
 		}
@@ -360,6 +410,8 @@ BOOL SetForegroundWindow(HWND hWnd) {
 	const NativeWindow *window = find_window(hWnd);
 	if (window) {
 		SDL_RaiseWindow(window->sdl);
+		// Without a window manager nobody else sees to it.
+		SDL_SetWindowInputFocus(window->sdl);
 	}
 	return window != nullptr;
 }
@@ -387,12 +439,17 @@ BOOL FlashWindowEx(const FLASHWINFO *pfwi) {
 	return window && SDL_FlashWindow(window->sdl, SDL_FLASH_UNTIL_FOCUSED) == 0;
 }
 
+HANDLE GetProcessWindowStation() { return nullptr; }
+
+BOOL GetUserObjectInformationW(HANDLE hObj, int nIndex, void *pvInfo, DWORD nLength, DWORD *lpnLengthNeeded) {
+	// SDL has drivers for those who have no display.
+	const char *driver = connect() ? SDL_GetCurrentVideoDriver() : "dummy";
+	const bool is_visible = strcmp(driver, "offscreen") != 0 && strcmp(driver, "dummy") != 0;
+	*static_cast<USEROBJECTFLAGS *>(pvInfo) = { FALSE, FALSE, is_visible ? WSF_VISIBLE : 0 };
+	return TRUE;
+}
+
 int MessageBoxW(HWND hWnd, LPCWSTR lpText, LPCWSTR lpCaption, UINT uType) {
-	// SDL would ask on any display that it finds.
-	const char *driver = SDL_GetCurrentVideoDriver();
-	if (driver && strcmp(driver, "offscreen") == 0) {
-		return 0;
-	}
 	const NativeWindow *window = find_window(hWnd);
 	const std::string text = native_text(lpText);
 	const std::string caption = native_text(lpCaption);

@@ -31,7 +31,7 @@ WglContext::~WglContext() {
 	}
 }
 
-Error WglContext::initialize(bool p_use_current_context) {
+Error WglContext::initialize(const WglContext *p_main_context) {
 	// One format for all windows, or they couldn't share the context.
 	static const PIXELFORMATDESCRIPTOR descriptor = make_pixel_format();
 	hdc = GetDC(hwnd);
@@ -42,8 +42,8 @@ Error WglContext::initialize(bool p_use_current_context) {
 	if (!pixel_format || !SetPixelFormat(hdc, pixel_format, &descriptor)) {
 		return ERR_CANT_CREATE;
 	}
-	if (p_use_current_context) {
-		hglrc = wglGetCurrentContext();
+	if (p_main_context) {
+		hglrc = p_main_context->hglrc;
 		return OK;
 	}
 

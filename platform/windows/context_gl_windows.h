@@ -29,8 +29,9 @@ public:
 	WglContext(const WglContext &) = delete;
 	WglContext &operator=(const WglContext &) = delete;
 
-	// Leaves a new context current, or takes the one that is. When it fails, nothing but the destructor may follow.
-	Error initialize(bool p_use_current_context);
+	// Makes a rendering context and leaves it current, or shares that of the main window, which another thread may be drawing with. When it
+	// fails, nothing but the destructor may follow.
+	Error initialize(const WglContext *p_main_context = nullptr);
 	void make_current();
 	// Back to the surface that was drawn on before `make_current`.
 	void restore_previous_dc();

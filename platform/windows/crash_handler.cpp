@@ -85,7 +85,7 @@ struct Stack {
 	explicit Stack(uintptr_t p_program_counter) {
 		const auto add_frame = [](void *r_calls, uintptr_t p_address) {
 			Stack &calls = *static_cast<Stack *>(r_calls);
-			// The first one was called by nobody.
+			// The outermost call has no caller.
 			if (p_address != UINTPTR_MAX) {
 				calls.frames[calls.count++] = p_address;
 			}
@@ -190,7 +190,7 @@ void handle_signal(int p_signal, siginfo_t *p_info, void *p_context) {
 	}
 	const OS *os = OS::get_singleton();
 	if (os && !guard->is_disabled() && !is_debugger_present()) {
-		// And so does waiting for what the crash has left locked.
+		// What the crash has left locked is not waited for without end.
 		constexpr int PATIENCE_SECONDS = 20;
 		signal(SIGALRM, end_program);
 		alarm(PATIENCE_SECONDS);

@@ -5,6 +5,7 @@
 #include "core/engine/project_settings.h"
 #include "core/files/logger.h"
 #include "core/script/script_debugger.h"
+#include "core/text/print_string.h"
 #include "drivers/gles2/rasterizer_gles2.h"
 #include "drivers/gles3/rasterizer_gles3.h"
 #include "drivers/unix/ip_unix.h"
@@ -26,9 +27,9 @@
 #include <utility>
 
 OS_Windows::OS_Windows() {
-	video_mode.width = 1080;
-	video_mode.height = 680;
-	video_mode.resizable = true;
+	main_window.mode.width = 1080;
+	main_window.mode.height = 680;
+	main_window.mode.resizable = true;
 	AudioDriverManager::add_driver(&wasapi_driver);
 	Vector<Logger *> loggers;
 	loggers.push_back(memnew(WindowsTerminalLogger));
@@ -47,7 +48,7 @@ void OS_Windows::initialize_core() {
 
 Error OS_Windows::initialize(const VideoMode &p_desired, int p_video_driver, int p_audio_driver) {
 	crash_handler.set_message(ProjectSettings::get_singleton()->get("debug/settings/crash_handler/message"));
-	video_mode = p_desired;
+	main_window.mode = p_desired;
 	if (is_no_window()) {
 		RasterizerHeadless::make_current();
 	} else if (const Error err = _initialize_window(p_desired, p_video_driver); err != OK) {
@@ -59,24 +60,24 @@ Error OS_Windows::initialize(const VideoMode &p_desired, int p_video_driver, int
 	}
 	visual_server->init();
 	input = memnew(InputDefault);
-	if (main_hwnd) {
-		joypad = memnew(JoypadWindows(input, main_hwnd));
-		pen_tablet.open(main_hwnd);
-		TRACKMOUSEEVENT tracking = { sizeof(TRACKMOUSEEVENT), TME_LEAVE, main_hwnd, HOVER_DEFAULT };
+	if (main_window.hwnd) {
+		joypad = memnew(JoypadWindows(input, main_window.hwnd));
+		pen_tablet.open(main_window.hwnd);
+		TRACKMOUSEEVENT tracking = { sizeof(TRACKMOUSEEVENT), TME_LEAVE, main_window.hwnd, HOVER_DEFAULT };
 		TrackMouseEvent(&tracking);
-		RegisterTouchWindow(main_hwnd, 0);
-		DragAcceptFiles(main_hwnd, TRUE);
-		ShowWindow(main_hwnd, SW_SHOW);
-		SetForegroundWindow(main_hwnd);
-		SetFocus(main_hwnd);
+		RegisterTouchWindow(main_window.hwnd, 0);
+		DragAcceptFiles(main_window.hwnd, TRUE);
+		ShowWindow(main_window.hwnd, SW_SHOW);
+		SetForegroundWindow(main_window.hwnd);
+		SetFocus(main_window.hwnd);
 		if (p_desired.layered) {
 			set_window_per_pixel_transparency_enabled(true);
 		}
-		im_himc = ImmGetContext(main_hwnd);
-		ImmReleaseContext(main_hwnd, im_himc);
+		im_himc = ImmGetContext(main_window.hwnd);
+		ImmReleaseContext(main_window.hwnd, im_himc);
 		set_ime_active(false);
-		update_real_mouse_position();
-		stereo_output = memnew(HVKGL3DVisionManager(main_hwnd, get_window_size(),
+		_update_real_mouse_position();
+		stereo_output = memnew(HVKGL3DVisionManager(main_window.hwnd, get_window_size(),
 				p_desired.vision_3d && p_desired.fullscreen && video_driver_index == VIDEO_DRIVER_GLES3 &&
 						HVKGL3DVisionManager::is_adapter_suitable(visual_server->get_video_adapter_name())));
 	}
@@ -114,25 +115,23 @@ Error OS_Windows::_initialize_window(const VideoMode &p_desired, int p_video_dri
 		alert("Failed To Register The Window Class.", "ERROR");
 		FAIL_NOW_V(ERR_UNAVAILABLE);
 	}
-	HVKWindowInfo *info = windows.getornull(_hvk_create_window(p_desired));
-	if (!info) {
+	if (!has_display()) {
+		print_line("There is no display, so nobody can see the window. \"--no-window\" does without it.");
+	}
+	if (!_hvk_create_window(main_window, p_desired)) {
 		return ERR_UNAVAILABLE;
 	}
-	main_hwnd = info->hwnd;
-	// Another program's window has its own size.
-	video_mode = info->mode;
-	current_mode = &video_mode;
 
 	const RAWINPUTDEVICE mouse = { 1, 2, 0, nullptr };
 	use_raw_input = RegisterRawInputDevices(&mouse, 1, sizeof(mouse));
 
 	bool can_draw = false;
 	if (p_video_driver != VIDEO_DRIVER_GLES2) {
-		can_draw = _initialize_renderer(info, VIDEO_DRIVER_GLES3);
+		can_draw = _initialize_renderer(VIDEO_DRIVER_GLES3);
 	}
 	if (p_video_driver == VIDEO_DRIVER_GLES2 ||
 			(!can_draw && ProjectSettings::get_singleton()->get("rendering/quality/driver/fallback_to_gles2"))) {
-		can_draw = _initialize_renderer(info, VIDEO_DRIVER_GLES2);
+		can_draw = _initialize_renderer(VIDEO_DRIVER_GLES2);
 	}
 	if (!can_draw) {
 		alert("Your video card driver does not support any of the supported OpenGL versions.\n"
@@ -140,23 +139,23 @@ Error OS_Windows::_initialize_window(const VideoMode &p_desired, int p_video_dri
 				"Unable to initialize Video driver");
 		return ERR_UNAVAILABLE;
 	}
-	info->context->set_use_vsync(p_desired.use_vsync);
+	main_window.context->set_use_vsync(p_desired.use_vsync);
 	set_vsync_via_compositor(p_desired.vsync_via_compositor);
 	return OK;
 }
 
 // Each renderer needs a context of its own kind.
-bool OS_Windows::_initialize_renderer(HVKWindowInfo *p_info, int p_video_driver) {
+bool OS_Windows::_initialize_renderer(int p_video_driver) {
 	const auto get_address = [](const char *p_name) { return reinterpret_cast<void *>(wglGetProcAddress(p_name)); };
 	const bool is_gles3 = p_video_driver == VIDEO_DRIVER_GLES3;
-	p_info->context = memnew(WglContext(main_hwnd, is_gles3));
-	Error err = p_info->context->initialize(false);
+	main_window.context = memnew(WglContext(main_window.hwnd, is_gles3));
+	Error err = main_window.context->initialize();
 	if (err == OK) {
-		err = is_gles3 ? RasterizerGLES3::is_viable(get_address, p_info->mode.quad_buffered_stereo)
+		err = is_gles3 ? RasterizerGLES3::is_viable(get_address, main_window.mode.quad_buffered_stereo)
 					   : RasterizerGLES2::is_viable(get_address);
 	}
 	if (err != OK) {
-		memdelete(std::exchange(p_info->context, nullptr));
+		memdelete(std::exchange(main_window.context, nullptr));
 		return false;
 	}
 	if (is_gles3) {
@@ -169,11 +168,10 @@ bool OS_Windows::_initialize_renderer(HVKWindowInfo *p_info, int p_video_driver)
 }
 
 void OS_Windows::set_main_loop(MainLoop *p_main_loop) {
-	const RID main_window = main_hwnd ? hwnd_to_window[main_hwnd] : RID();
-	input->attach_main_loop(p_main_loop, main_window);
+	input->attach_main_loop(p_main_loop, main_window.rid);
 	main_loop = p_main_loop;
-	if (const SceneTree *tree = Object::cast_to<SceneTree>(main_loop); tree && main_hwnd) {
-		tree->get_root()->set_win_rid(main_window);
+	if (const SceneTree *tree = Object::cast_to<SceneTree>(main_loop)) {
+		tree->get_root()->set_win_rid(main_window.rid);
 	}
 }
 
@@ -208,11 +206,11 @@ void OS_Windows::finalize() {
 		visual_server->finish();
 		memdelete(visual_server);
 	}
-	if (!main_hwnd) {
+	if (!main_window.hwnd) {
 		return;
 	}
 	if (stereo_output) {
-		windows.getornull(hwnd_to_window[main_hwnd])->context->make_current();
+		main_window.context->make_current();
 		memdelete(std::exchange(stereo_output, nullptr));
 	}
 	for (HCURSOR &cursor : custom_cursors) {
@@ -222,14 +220,17 @@ void OS_Windows::finalize() {
 	}
 	custom_cursor_cache.clear();
 	if (host_window_proc) {
-		SetWindowLongPtrA(main_hwnd, GWLP_WNDPROC, LONG_PTR(host_window_proc));
+		SetWindowLongPtrA(main_window.hwnd, GWLP_WNDPROC, LONG_PTR(host_window_proc));
 	}
-	// The extra windows first: they draw with the main one's context.
-	while (window_list.size() > 1) {
-		_forget_window(window_list.back()->get());
+	// The main one last: the others draw with its context.
+	List<RID> window_list;
+	windows.get_owned_list(&window_list);
+	for (const RID &rid : window_list) {
+		if (rid != main_window.rid) {
+			_forget_window(windows.getornull(rid));
+		}
 	}
-	_forget_window(hwnd_to_window[main_hwnd]);
-	main_hwnd = nullptr;
+	_forget_window(&main_window);
 	UnregisterClassW(u"Engine", nullptr);
 }
 

@@ -3,8 +3,9 @@
 // The process entry makes the one object, `Main` initialises and finalises it, `run` drives the main loop. It owns the main loop,
 // the windows with their GL contexts, the rendering server and the input state.
 //
-// Without a window ("--no-window") nothing of the window system is touched: `main_hwnd` stays null, and what only a window can do
-// does nothing.
+// Every window has a record, the main one too, and each function takes or finds the record that it works on. Without a window
+// ("--no-window") nothing of the window system is touched: the main window's record has no handle, and what only a window can do does
+// nothing.
 #pragma once
 
 #include "core/base/mutex.h"
@@ -39,21 +40,36 @@ class OS_Windows : public OS {
 	};
 
 public:
-	// One native window.
 	struct HVKWindowInfo : public RID_Data {
+		// What the rest of the engine calls it.
+		RID rid;
 		HWND hwnd = nullptr;
 		WglContext *context = nullptr;
+		// As the window system told last. A minimized window keeps the one that it had.
 		Vector2 client_size;
 		// The client size that `get_resized_windows` told last.
 		Vector2 reported_size;
-		// The `WindowInterface` that shows its content here.
+		// The `WindowInterface` that shows its content here. None for the main window.
 		ObjectID node = 0;
+		// Its width and height are those without full screen.
 		VideoMode mode;
+		// The smallest client that the user can make of it; (0, 0) for no limit.
 		Vector2 window_min_size;
 		// The window that was in use when this one was made.
 		HWND parent_hwnd = nullptr;
+		// Its place on the screen, which a minimized window keeps.
+		Vector2 last_pos;
+		bool maximized = false;
+		bool minimized = false;
+		// What to return to from full screen. A window that began there has no such place yet.
+		RECT pre_fs_rect = {};
+		bool pre_fs_valid = false;
+		bool was_maximized = false;
+		// The pointer is elsewhere.
+		bool outside = true;
 
 		~HVKWindowInfo() override;
+		Vector2 get_middle() const { return (client_size / 2).floor(); }
 	};
 
 private:
@@ -68,7 +84,6 @@ private:
 
 	// The mouse, in client pixels.
 	bool old_invalid = true;
-	bool outside = true;
 	int old_x = 0;
 	int old_y = 0;
 	POINT captured_cursor_pos = {};
@@ -85,38 +100,31 @@ private:
 	// What was shown before the pointer was hidden.
 	HCURSOR hidden_cursor = nullptr;
 
-	HWND main_hwnd = nullptr;
+	HVKWindowInfo main_window;
 	// The renderer that draws, which may not be the one that the project asked for.
 	int video_driver_index = VIDEO_DRIVER_GLES3;
+	// The window of the last key or click.
 	HWND last_input_hwnd = nullptr;
 	// Of the window of another program that we draw into.
 	WNDPROC host_window_proc = nullptr;
-	VideoMode video_mode;
-	// Of the window that was addressed last.
-	VideoMode *current_mode = &video_mode;
-	Vector2 min_size;
+	// The largest client of any window; (0, 0) for no limit.
 	Vector2 max_size;
-	Vector2 last_pos;
 	// Of the main window; others get it, too.
 	Ref<Image> icon;
 	UINT_PTR move_timer_id = 1;
-	RECT pre_fs_rect = {};
-	bool pre_fs_valid = false;
-	bool was_maximized = false;
-	bool maximized = false;
-	bool minimized = false;
+	// Any of the windows.
 	bool window_focused = true;
+	// The main window is transparent by pixel.
 	bool layered_window = false;
-	bool style_minimize_only = false;
 	Vector<Vector2> mouse_passthrough_polygon;
 	HIMC im_himc = nullptr;
 	Vector2 ime_position;
 
 	RID_Owner<HVKWindowInfo> windows;
 	Map<HWND, RID> hwnd_to_window;
-	Set<RID> window_list;
 	// When set, the only window whose events name it.
 	RID input_window;
+	// The one that was clicked last, unless a script has chosen another.
 	RID current_window;
 
 	MainLoop *main_loop = nullptr;
@@ -139,47 +147,53 @@ private:
 	void _notify_main_loop(int p_notification);
 	void _request_quit();
 	void _accumulate(const Ref<InputEvent> &p_event);
-	void _on_size(HWND p_hwnd, const RID &p_window, WPARAM p_kind, const Vector2 &p_size);
-	void _on_activate(HWND p_hwnd, WPARAM p_state);
+	void _on_size(HVKWindowInfo &r_window, WPARAM p_kind, const Vector2 &p_size);
+	void _on_activate(HVKWindowInfo &r_window, WPARAM p_state);
 	void _on_kill_focus();
-	bool _on_size_limits(HWND p_hwnd, const RID &p_window, MINMAXINFO *r_limits);
-	void _on_raw_input(HWND p_hwnd, const RID &p_window, HRAWINPUT p_input);
-	void _on_key(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_wparam, LPARAM p_lparam);
-	void _on_mouse_enter(HWND p_hwnd);
-	bool _on_mouse_move(HWND p_hwnd, const RID &p_window, WPARAM p_keys, const Vector2 &p_position);
-	bool _on_mouse_button(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_keys, Vector2 p_position);
-	void _on_mouse_leave();
-	bool _on_pointer_update(HWND p_hwnd, const RID &p_window, WPARAM p_pointer, const Vector2 &p_position);
-	void _on_tablet_packet(HWND p_hwnd, UINT p_serial);
-	bool _send_motion(HWND p_hwnd, const Ref<InputEventMouseMotion> &p_motion, const Vector2 &p_middle);
+	bool _on_size_limits(const HVKWindowInfo &p_window, MINMAXINFO *r_limits);
+	void _on_raw_input(const HVKWindowInfo &p_window, HRAWINPUT p_input);
+	void _on_key(const HVKWindowInfo &p_window, UINT p_message, WPARAM p_wparam, LPARAM p_lparam);
+	void _on_mouse_enter(HVKWindowInfo &r_window);
+	bool _on_mouse_move(HVKWindowInfo &r_window, WPARAM p_keys, const Vector2 &p_position);
+	bool _on_mouse_button(const HVKWindowInfo &p_window, UINT p_message, WPARAM p_keys, Vector2 p_position);
+	void _on_mouse_leave(HVKWindowInfo &r_window);
+	bool _on_pointer_update(HVKWindowInfo &r_window, WPARAM p_pointer, const Vector2 &p_position);
+	void _on_tablet_packet(const HVKWindowInfo &p_window, UINT p_serial);
+	bool _send_motion(const HVKWindowInfo &p_window, const Ref<InputEventMouseMotion> &p_motion);
 	void _on_drop_files(HDROP p_drop);
-	bool _on_touch(HWND p_hwnd, WPARAM p_count, HTOUCHINPUT p_input);
+	bool _on_touch(const HVKWindowInfo &p_window, WPARAM p_count, HTOUCHINPUT p_input);
 	void _touch_event(bool p_pressed, float p_x, float p_y, int p_index);
 	void _drag_event(float p_x, float p_y, int p_index);
-	void _close_extra_window(HWND p_hwnd);
-	void _forget_window(RID p_window);
 	void _hide_cursor();
 	void _reapply_cursor_shape();
-
-	HVKWindowInfo *_get_main_window() const { return windows.getornull(hwnd_to_window.has(main_hwnd) ? hwnd_to_window[main_hwnd] : RID()); }
+	void _release_mouse_buttons(const HVKWindowInfo &p_window);
+	void _capture_while_pressed(const HVKWindowInfo &p_window, bool p_is_release);
+	void _choose_input_window(const HVKWindowInfo &p_window);
+	// Which window the events of this one name.
+	RID _get_event_window(const HVKWindowInfo &p_window) const;
 	// Whether the mouse tells its motions as raw input.
 	bool _is_raw_captured() const { return mouse_mode == MOUSE_MODE_CAPTURED && use_raw_input; }
-	Vector2 _get_mouse_center(const RID &p_window) const;
-	Vector2 _get_window_client_size(const RID &p_window) const;
-	HWND get_active_hwnd() const;
-	RID _hvk_create_window(const VideoMode &p_mode);
+
+	// The windows.
+	HVKWindowInfo *_find_window(HWND p_hwnd) const;
+	const HVKWindowInfo &_get_active_window() const;
+	Vector2 _get_window_client_size(const HVKWindowInfo &p_window) const;
 	Error _initialize_window(const VideoMode &p_desired, int p_video_driver);
-	bool _initialize_renderer(HVKWindowInfo *p_info, int p_video_driver);
-	void _update_window_style(HWND p_hwnd, bool p_repaint, bool p_maximized);
-	void _update_main_window_style();
-	void _set_window_fullscreen(HWND p_hwnd, bool p_enabled);
-	void _move_window(HWND p_hwnd, const Vector2 &p_position);
-	void _resize_window(HWND p_hwnd, const Vector2 &p_size);
+	bool _initialize_renderer(int p_video_driver);
+	HWND _enter_host_window(HWND p_host);
+	HWND _open_native_window(const VideoMode &p_mode);
+	bool _hvk_create_window(HVKWindowInfo &r_window, const VideoMode &p_mode);
+	void _close_extra_window(HVKWindowInfo *p_window);
+	void _forget_window(HVKWindowInfo *p_window);
+	void _update_window_style(const HVKWindowInfo &p_window, bool p_repaint, bool p_maximized);
+	void _set_window_fullscreen(HVKWindowInfo &r_window, bool p_enabled);
+	void _move_window(const HVKWindowInfo &p_window, const Vector2 &p_position);
+	void _resize_window(const HVKWindowInfo &p_window, const Vector2 &p_size);
 	void _update_window_mouse_passthrough();
 	void _set_mouse_mode_impl(MouseMode p_mode);
-	void _clip_cursor(HWND p_hwnd);
-	void _change_style(HWND p_hwnd, DWORD p_flag, bool p_enabled);
-	void update_real_mouse_position();
+	void _clip_cursor();
+	static void _move_cursor(const HVKWindowInfo &p_window, const Vector2 &p_position);
+	void _update_real_mouse_position();
 
 protected:
 	void _set_use_vsync(bool p_enable) override;
@@ -214,7 +228,10 @@ public:
 	// Projects ask for the system that they are made for.
 	String get_name() const override { return "Windows"; }
 	String read_stdin_line(bool p_blocking = true) override;
+	// In a box, or else on the console.
 	void alert(const String &p_text, const String &p_title = "ALERT!") override;
+	// Whether anybody can see windows. A remote shell has none to show them on, but they work all the same.
+	static bool has_display();
 	bool is_ok_left_and_cancel_right() const override { return true; }
 
 	// Time.
@@ -270,38 +287,37 @@ public:
 	int get_screen_dpi(int p_screen = -1) const override;
 
 	// The main window.
-	VideoMode get_video_mode(int p_screen = 0) const override { return video_mode; }
-	// The only renderer so far, whichever was asked for.
+	VideoMode get_video_mode(int p_screen = 0) const override { return main_window.mode; }
 	int get_current_video_driver() const override { return video_driver_index; }
 	int get_audio_driver_count() const override;
 	const char *get_audio_driver_name(int p_driver) const override;
-	bool can_draw() const override { return !minimized; }
+	bool can_draw() const override { return !main_window.minimized; }
 	void set_window_title(const String &p_title) override;
 	void set_window_mouse_passthrough(const PoolVector<Vector2> &p_region) override;
 	Vector2 get_window_position() const override;
 	void set_window_position(const Vector2 &p_position) override;
 	Vector2 get_max_window_size() const override { return max_size; }
-	Vector2 get_min_window_size() const override { return min_size; }
+	Vector2 get_min_window_size() const override { return main_window.window_min_size; }
 	Vector2 get_window_size() const override;
 	Vector2 get_real_window_size() const override;
 	void set_min_window_size(const Vector2 &p_size) override;
 	void set_max_window_size(const Vector2 &p_size) override;
 	void set_window_size(const Vector2 &p_size) override;
 	void set_window_fullscreen(bool p_enabled) override;
-	bool is_window_fullscreen() const override { return video_mode.fullscreen; }
+	bool is_window_fullscreen() const override { return main_window.mode.fullscreen; }
 	void set_window_resizable(bool p_enabled) override;
-	bool is_window_resizable() const override { return video_mode.resizable; }
+	bool is_window_resizable() const override { return main_window.mode.resizable; }
 	void set_window_minimized(bool p_enabled) override;
-	bool is_window_minimized() const override { return minimized; }
+	bool is_window_minimized() const override { return main_window.minimized; }
 	void set_window_maximized(bool p_enabled) override;
-	bool is_window_maximized() const override { return maximized; }
+	bool is_window_maximized() const override { return main_window.maximized; }
 	void set_window_always_on_top(bool p_enabled) override;
-	bool is_window_always_on_top() const override { return video_mode.always_on_top; }
+	bool is_window_always_on_top() const override { return main_window.mode.always_on_top; }
 	bool is_window_focused() const override { return window_focused; }
 	void request_attention() override;
 	void *get_native_handle(int p_handle_type) override;
 	void set_borderless_window(bool p_borderless) override;
-	bool get_borderless_window() override { return video_mode.borderless_window; }
+	bool get_borderless_window() override { return main_window.mode.borderless_window; }
 	bool get_window_per_pixel_transparency_enabled() const override { return is_layered_allowed() && layered_window; }
 	void set_window_per_pixel_transparency_enabled(bool p_enabled) override;
 	void move_window_to_foreground() override;
@@ -352,7 +368,7 @@ public:
 	int get_tablet_driver_count() const override { return pen_tablet.get_drivers().size(); }
 	String get_tablet_driver_name(int p_driver) const override;
 	String get_current_tablet_driver() const override { return pen_tablet.get_current_driver(); }
-	void set_current_tablet_driver(const String &p_driver) override { pen_tablet.select_driver(p_driver, main_hwnd); }
+	void set_current_tablet_driver(const String &p_driver) override { pen_tablet.select_driver(p_driver, main_window.hwnd); }
 	void set_clipboard(const String &p_text) override;
 	String get_clipboard() const override;
 	void set_ime_active(bool p_active) override;

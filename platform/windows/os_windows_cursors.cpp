@@ -15,7 +15,7 @@ void OS_Windows::set_cursor_shape(CursorShape p_shape) {
 		return;
 	}
 	cursor_shape = p_shape;
-	if (main_hwnd && (mouse_mode == MOUSE_MODE_VISIBLE || mouse_mode == MOUSE_MODE_CONFINED)) {
+	if (main_window.hwnd && (mouse_mode == MOUSE_MODE_VISIBLE || mouse_mode == MOUSE_MODE_CONFINED)) {
 		const HCURSOR custom = custom_cursors[p_shape];
 		SetCursor(custom ? custom : LoadCursorA(nullptr, reinterpret_cast<const char *>(intptr_t(SYSTEM_CURSORS[p_shape]))));
 	}
@@ -73,7 +73,7 @@ void OS_Windows::set_custom_mouse_cursor(const RefPtr &p_cursor, CursorShape p_s
 	FAIL_IF(p_hotspot.x < 0 || p_hotspot.y < 0);
 	FAIL_IF(size.width > 256 || size.height > 256);
 	FAIL_IF(p_hotspot.x > size.width || p_hotspot.y > size.height);
-	if (!main_hwnd) {
+	if (!main_window.hwnd) {
 		return;
 	}
 
@@ -116,7 +116,7 @@ void OS_Windows::set_custom_mouse_cursor(const RefPtr &p_cursor, CursorShape p_s
 	}
 }
 
-// Windows keep a copy.
+// The window keeps a copy.
 static void give_icon(HWND p_hwnd, HICON p_icon, bool p_is_small, bool p_is_big) {
 	if (p_is_small) {
 		SendMessageW(p_hwnd, WM_SETICON, ICON_SMALL, LPARAM(p_icon));
@@ -129,30 +129,11 @@ static void give_icon(HWND p_hwnd, HICON p_icon, bool p_is_small, bool p_is_big)
 
 static constexpr DWORD ICON_VERSION = 0x00030000;
 
-void OS_Windows::set_icon(const Ref<Image> &p_icon, const RID &p_window) {
-	FAIL_IF(!p_icon.is_valid());
-	const HVKWindowInfo *info = windows.getornull(p_window);
-	const HWND hwnd = info ? info->hwnd : p_window.is_null() ? main_hwnd : nullptr;
-	if (!hwnd) {
-		return;
-	}
-	if (!info) {
-		icon = p_icon;
-	}
-	Ref<Image> image = p_icon->duplicate();
-	if (image->is_compressed()) {
-		image->decompress();
-	}
-	FAIL_IF(image->is_compressed(), "The icon's image can't be decompressed.");
-	image->convert(Image::FORMAT_RGBA8);
-	if (image->get_format() != Image::FORMAT_RGBA8) {
-		return;
-	}
-	const int width = image->get_width();
-	const int height = image->get_height();
-
-	// A bitmap without its file header: twice as high as it is, its rows from the bottom, blue first.
+// From an image of RGBA8, by way of a bitmap without its file header: twice as high as it is, its rows from the bottom, blue first.
+static HICON make_icon(const Ref<Image> &p_image) {
 	static constexpr int HEADER_SIZE = 40;
+	const int width = p_image->get_width();
+	const int height = p_image->get_height();
 	const uint32_t header[HEADER_SIZE / 4] = { HEADER_SIZE, uint32_t(width), uint32_t(height * 2), 1 | 32 << 16, 0,
 		uint32_t(width * height * 4) };
 	Vector<uint8_t> resource;
@@ -160,7 +141,7 @@ void OS_Windows::set_icon(const Ref<Image> &p_icon, const RID &p_window) {
 	uint8_t *target = resource.ptrw();
 	memcpy(target, header, HEADER_SIZE);
 	target += HEADER_SIZE;
-	const PoolVector<uint8_t> pixels = image->get_data();
+	const PoolVector<uint8_t> pixels = p_image->get_data();
 	const PoolVector<uint8_t>::Read read = pixels.read();
 	for (int y = height - 1; y >= 0; --y) {
 		const uint8_t *source = read.ptr() + y * width * 4;
@@ -171,8 +152,29 @@ void OS_Windows::set_icon(const Ref<Image> &p_icon, const RID &p_window) {
 			target[3] = source[3];
 		}
 	}
-	if (const HICON handle = CreateIconFromResource(resource.ptr(), resource.size(), TRUE, ICON_VERSION)) {
-		give_icon(hwnd, handle, true, p_window.is_null());
+	return CreateIconFromResource(resource.ptr(), resource.size(), TRUE, ICON_VERSION);
+}
+
+void OS_Windows::set_icon(const Ref<Image> &p_icon, const RID &p_window) {
+	FAIL_IF(!p_icon.is_valid());
+	const HVKWindowInfo *window = p_window.is_null() ? &main_window : windows.getornull(p_window);
+	if (!window || !window->hwnd) {
+		return;
+	}
+	Ref<Image> image = p_icon->duplicate();
+	if (image->is_compressed()) {
+		image->decompress();
+	}
+	FAIL_IF(image->is_compressed(), "The icon's image can't be decompressed.");
+	image->convert(Image::FORMAT_RGBA8);
+	if (image->get_format() != Image::FORMAT_RGBA8) {
+		return;
+	}
+	if (window == &main_window) {
+		icon = p_icon;
+	}
+	if (const HICON handle = make_icon(image)) {
+		give_icon(window->hwnd, handle, true, window == &main_window);
 	}
 }
 
@@ -239,14 +241,14 @@ void OS_Windows::set_native_icon(const String &p_filename) {
 		PRINT_WARNING(vformat("No small icon found, reusing %dx%d @%d icon!", big.width, big.width, big.colors));
 		small = big;
 	}
-	if (!main_hwnd) {
+	if (!main_window.hwnd) {
 		return;
 	}
 
 	const HICON icon_big = load_icon(file.ptr(), big);
 	FAIL_IF(!icon_big, vformat("Could not create %dx%d @%d icon, error: %d.", big.width, big.width, big.colors, int(GetLastError())));
-	give_icon(main_hwnd, icon_big, false, true);
+	give_icon(main_window.hwnd, icon_big, false, true);
 	const HICON icon_small = load_icon(file.ptr(), small);
 	FAIL_IF(!icon_small, vformat("Could not create 16x16 @%d icon, error: %d.", small.colors, int(GetLastError())));
-	give_icon(main_hwnd, icon_small, true, false);
+	give_icon(main_window.hwnd, icon_small, true, false);
 }

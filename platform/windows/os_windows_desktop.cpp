@@ -21,9 +21,16 @@ using std::chrono::microseconds;
 using std::chrono::steady_clock;
 
 void OS_Windows::alert(const String &p_text, const String &p_title) {
-	if (is_no_window() || !MessageBoxW(nullptr, p_text.c_str(), p_title.c_str(), MB_OK | MB_ICONEXCLAMATION | MB_TASKMODAL)) {
+	if (is_no_window() || !has_display() ||
+			!MessageBoxW(nullptr, p_text.c_str(), p_title.c_str(), MB_OK | MB_ICONEXCLAMATION | MB_TASKMODAL)) {
 		print_line("ALERT: " + p_title + ": " + p_text);
 	}
+}
+
+bool OS_Windows::has_display() {
+	USEROBJECTFLAGS flags = {};
+	GetUserObjectInformationW(GetProcessWindowStation(), UOI_FLAGS, &flags, sizeof(flags), nullptr);
+	return flags.dwFlags & WSF_VISIBLE;
 }
 
 // Time.
@@ -244,12 +251,12 @@ Error OS_Windows::move_to_trash(const String &p_path) {
 // Clipboard.
 
 void OS_Windows::set_clipboard(const String &p_text) {
-	if (!main_hwnd) {
+	if (!main_window.hwnd) {
 		OS::set_clipboard(p_text);
 		return;
 	}
 	const String text = p_text.replace("\r\n", "\n").replace("\n", "\r\n");
-	FAIL_IF(!OpenClipboard(main_hwnd), "Unable to open clipboard.");
+	FAIL_IF(!OpenClipboard(main_window.hwnd), "Unable to open clipboard.");
 	EmptyClipboard();
 	const CharString narrow_text = text.utf8();
 	const struct {
@@ -274,10 +281,10 @@ void OS_Windows::set_clipboard(const String &p_text) {
 }
 
 String OS_Windows::get_clipboard() const {
-	if (!main_hwnd) {
+	if (!main_window.hwnd) {
 		return OS::get_clipboard();
 	}
-	FAIL_IF_V(!OpenClipboard(main_hwnd), "", "Unable to open clipboard.");
+	FAIL_IF_V(!OpenClipboard(main_window.hwnd), "", "Unable to open clipboard.");
 	String text;
 	for (const UINT format : { CF_UNICODETEXT, CF_TEXT }) {
 		const HGLOBAL memory = IsClipboardFormatAvailable(format) ? GetClipboardData(format) : nullptr;
@@ -311,9 +318,9 @@ OS::LatinKeyboardVariant OS_Windows::get_latin_keyboard_variant() const {
 						  : LATIN_KEYBOARD_QWERTY;
 }
 
-int OS_Windows::keyboard_get_layout_count() const { return main_hwnd ? 1 : 0; }
+int OS_Windows::keyboard_get_layout_count() const { return main_window.hwnd ? 1 : 0; }
 
-int OS_Windows::keyboard_get_current_layout() const { return main_hwnd ? 0 : -1; }
+int OS_Windows::keyboard_get_current_layout() const { return main_window.hwnd ? 0 : -1; }
 
 void OS_Windows::keyboard_set_current_layout(int p_index) {
 	const int layout_count = keyboard_get_layout_count();

@@ -7,7 +7,6 @@
 #include "platform/windows/joypad_windows.h"
 #include "platform/windows/key_mapping_windows.h"
 #include "platform/windows/os_windows.h"
-#include "scene/tree/window_interface.h"
 #include "servers/visual/companion_memory.h"
 
 #include <utility>
@@ -51,43 +50,44 @@ void OS_Windows::_accumulate(const Ref<InputEvent> &p_event) {
 	}
 }
 
+RID OS_Windows::_get_event_window(const HVKWindowInfo &p_window) const {
+	return input_window.is_null() || input_window == p_window.rid ? p_window.rid : RID();
+}
+
 LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM p_lparam) {
 	const auto pass_on = [&]() {
 		return host_window_proc ? CallWindowProcW(host_window_proc, p_hwnd, p_message, p_wparam, p_lparam)
 								: DefWindowProcW(p_hwnd, p_message, p_wparam, p_lparam);
 	};
-	if (drop_events) {
+	// A window tells things before it has a record, and after.
+	HVKWindowInfo *found = _find_window(p_hwnd);
+	if (drop_events || !found) {
 		return pass_on();
 	}
-	RID window = hwnd_to_window.has(p_hwnd) ? hwnd_to_window[p_hwnd] : RID();
-	if (input_window.is_valid() && input_window != window) {
-		window = RID();
-	}
+	HVKWindowInfo &window = *found;
 
 	bool is_done = false;
 	switch (p_message) {
 		case WM_MOVE:
 			if (!IsIconic(p_hwnd)) {
-				last_pos = get_point(p_lparam);
+				window.last_pos = get_point(p_lparam);
 			}
 			break;
-		case WM_SIZE: _on_size(p_hwnd, window, p_wparam, Vector2(LOWORD(p_lparam), HIWORD(p_lparam))); break;
+		case WM_SIZE: _on_size(window, p_wparam, Vector2(LOWORD(p_lparam), HIWORD(p_lparam))); break;
 		case WM_ACTIVATE:
-			_on_activate(p_hwnd, p_wparam);
+			_on_activate(window, p_wparam);
 			pen_tablet.enable_wintab(LOWORD(p_wparam));
 			return 0;
 		case WM_SETFOCUS: _set_mouse_mode_impl(mouse_mode); break;
 		case WM_KILLFOCUS: _on_kill_focus(); break;
 		case WM_PAINT: Main::force_redraw(); break;
 		case WM_CLOSE:
-			if (p_hwnd == main_hwnd && main_loop) {
+			if (found != &main_window) {
+				_close_extra_window(found);
+			} else if (main_loop) {
 				_request_quit();
 				return 0;
 			}
-			if (p_hwnd != main_hwnd) {
-				_close_extra_window(p_hwnd);
-			}
-			_on_mouse_leave();
 			break;
 		case WM_SETCURSOR:
 			if (LOWORD(p_lparam) != HTCLIENT) {
@@ -100,13 +100,13 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 				hidden_cursor = nullptr;
 			}
 			break;
-		case WM_GETMINMAXINFO: is_done = _on_size_limits(p_hwnd, window, reinterpret_cast<MINMAXINFO *>(p_lparam)); break;
-		case WM_INPUT: _on_raw_input(p_hwnd, window, HRAWINPUT(p_lparam)); break;
+		case WM_GETMINMAXINFO: is_done = _on_size_limits(window, reinterpret_cast<MINMAXINFO *>(p_lparam)); break;
+		case WM_INPUT: _on_raw_input(window, HRAWINPUT(p_lparam)); break;
 		case WM_KEYDOWN:
 		case WM_KEYUP:
 		case WM_SYSKEYDOWN:
 		case WM_SYSKEYUP:
-		case WM_CHAR: _on_key(p_hwnd, window, p_message, p_wparam, p_lparam); break;
+		case WM_CHAR: _on_key(window, p_message, p_wparam, p_lparam); break;
 		case WM_SYSCOMMAND:
 			// No screen saver while the player runs, and no menu that would wait for keys.
 			is_done = p_wparam == SC_SCREENSAVE || p_wparam == SC_MONITORPOWER || (p_wparam == SC_KEYMENU && p_lparam <= 0xFFFF);
@@ -120,7 +120,7 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 				}
 			}
 			break;
-		case WM_MOUSEMOVE: is_done = _on_mouse_move(p_hwnd, window, p_wparam, get_point(p_lparam)); break;
+		case WM_MOUSEMOVE: is_done = _on_mouse_move(window, p_wparam, get_point(p_lparam)); break;
 		case WM_LBUTTONDOWN:
 		case WM_LBUTTONUP:
 		case WM_LBUTTONDBLCLK:
@@ -134,7 +134,7 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 		case WM_XBUTTONDOWN:
 		case WM_XBUTTONUP:
 		case WM_XBUTTONDBLCLK:
-		case WM_MOUSEHWHEEL: is_done = _on_mouse_button(p_hwnd, window, p_message, p_wparam, get_point(p_lparam)); break;
+		case WM_MOUSEHWHEEL: is_done = _on_mouse_button(window, p_message, p_wparam, get_point(p_lparam)); break;
 		case WM_DEVICECHANGE:
 			if (joypad) {
 				joypad->probe_joypads();
@@ -146,8 +146,8 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 			break;
 		case WM_EXITSIZEMOVE: KillTimer(p_hwnd, move_timer_id); break;
 		case WM_DROPFILES: _on_drop_files(HDROP(p_wparam)); break;
-		case WM_TOUCH: is_done = _on_touch(p_hwnd, LOWORD(p_wparam), HTOUCHINPUT(p_lparam)); break;
-		case WM_POINTERUPDATE: is_done = _on_pointer_update(p_hwnd, window, p_wparam, get_point(p_lparam)); break;
+		case WM_TOUCH: is_done = _on_touch(window, LOWORD(p_wparam), HTOUCHINPUT(p_lparam)); break;
+		case WM_POINTERUPDATE: is_done = _on_pointer_update(window, p_wparam, get_point(p_lparam)); break;
 		case WM_POINTERENTER:
 			is_done = !_is_raw_captured() && pen_tablet.is_pen(LOWORD(p_wparam));
 			if (is_done) {
@@ -158,7 +158,7 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 		case WT_PACKET:
 			is_done = pen_tablet.is_wintab_active();
 			if (is_done) {
-				_on_tablet_packet(p_hwnd, UINT(p_wparam));
+				_on_tablet_packet(window, UINT(p_wparam));
 			}
 			break;
 		case WT_PROXIMITY:
@@ -168,8 +168,8 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 				pen_tablet.read_axes();
 			}
 			break;
-		case WM_MOUSELEAVE: _on_mouse_leave(); break;
-		// Never the host's.
+		case WM_MOUSELEAVE: _on_mouse_leave(window); break;
+		// The procedure of a host never gets these.
 		case WM_INPUTLANGCHANGEREQUEST:
 		case WM_COMMAND: break;
 		default: return pass_on();
@@ -177,28 +177,22 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 	return is_done ? 0 : DefWindowProcW(p_hwnd, p_message, p_wparam, p_lparam);
 }
 
-void OS_Windows::_on_size(HWND p_hwnd, const RID &p_window, WPARAM p_kind, const Vector2 &p_size) {
-	const bool is_main = p_hwnd == main_hwnd;
-	if (p_kind != SIZE_MINIMIZED) {
-		if (HVKWindowInfo *info = windows.getornull(p_window)) {
-			info->client_size = p_size;
-		}
-		if (is_main && p_size.x > 0 && p_size.y > 0) {
-			video_mode.width = p_size.x;
-			video_mode.height = p_size.y;
-		}
+void OS_Windows::_on_size(HVKWindowInfo &r_window, WPARAM p_kind, const Vector2 &p_size) {
+	r_window.minimized = p_kind == SIZE_MINIMIZED;
+	r_window.maximized = p_kind == SIZE_MAXIMIZED;
+	if (r_window.minimized) {
+		return;
 	}
-	// A small extra window is no reason to stop drawing.
-	if (is_main) {
-		minimized = p_kind == SIZE_MINIMIZED;
-		maximized = p_kind == SIZE_MAXIMIZED;
+	r_window.client_size = p_size;
+	if (!r_window.mode.fullscreen && p_size.x > 0 && p_size.y > 0) {
+		r_window.mode.width = p_size.x;
+		r_window.mode.height = p_size.y;
 	}
 }
 
-void OS_Windows::_on_activate(HWND p_hwnd, WPARAM p_state) {
-	if (p_hwnd == main_hwnd) {
-		minimized = HIWORD(p_state) != 0;
-	}
+void OS_Windows::_on_activate(HVKWindowInfo &r_window, WPARAM p_state) {
+	const HWND hwnd = r_window.hwnd;
+	r_window.minimized = HIWORD(p_state) != 0;
 	if (!main_loop) {
 		return;
 	}
@@ -217,7 +211,7 @@ void OS_Windows::_on_activate(HWND p_hwnd, WPARAM p_state) {
 	shift_mem = false;
 	control_mem = false;
 	SetFocus(nullptr);
-	SetFocus(p_hwnd);
+	SetFocus(hwnd);
 }
 
 void OS_Windows::_on_kill_focus() {
@@ -228,21 +222,16 @@ void OS_Windows::_on_kill_focus() {
 	}
 }
 
-bool OS_Windows::_on_size_limits(HWND p_hwnd, const RID &p_window, MINMAXINFO *r_limits) {
-	if (!hwnd_to_window.has(p_hwnd)) {
-		return true;
-	}
-	const HVKWindowInfo *info = windows.getornull(p_window);
-	const VideoMode *mode = p_hwnd == main_hwnd ? &video_mode : info ? &info->mode : nullptr;
-	if (!info || !mode->resizable || mode->fullscreen) {
+bool OS_Windows::_on_size_limits(const HVKWindowInfo &p_window, MINMAXINFO *r_limits) {
+	if (!p_window.mode.resizable || p_window.mode.fullscreen) {
 		return false;
 	}
 	RECT rect = {};
-	GetWindowRect(p_hwnd, &rect);
-	const Vector2 decoration = Vector2(rect.right - rect.left, rect.bottom - rect.top) - window_get_size(p_window);
-	const Vector2 minimum = p_hwnd == main_hwnd ? min_size : info->window_min_size;
-	if (minimum != Vector2()) {
-		r_limits->ptMinTrackSize = { LONG(minimum.x + decoration.x), LONG(minimum.y + decoration.y) };
+	GetWindowRect(p_window.hwnd, &rect);
+	const Vector2 decoration = Vector2(rect.right - rect.left, rect.bottom - rect.top) - _get_window_client_size(p_window);
+	const Vector2 &min_size = p_window.window_min_size;
+	if (min_size != Vector2()) {
+		r_limits->ptMinTrackSize = { LONG(min_size.x + decoration.x), LONG(min_size.y + decoration.y) };
 	}
 	if (max_size != Vector2()) {
 		r_limits->ptMaxTrackSize = { LONG(max_size.x + decoration.x), LONG(max_size.y + decoration.y) };
@@ -275,93 +264,86 @@ void OS_Windows::_hide_cursor() {
 
 void OS_Windows::_reapply_cursor_shape() { set_cursor_shape(std::exchange(cursor_shape, CURSOR_MAX)); }
 
-void OS_Windows::_on_mouse_leave() {
+void OS_Windows::_on_mouse_leave(HVKWindowInfo &r_window) {
 	old_invalid = true;
-	outside = true;
+	r_window.outside = true;
 	if (mouse_mode != MOUSE_MODE_CAPTURED) {
 		_notify_main_loop(MainLoop::NOTIFICATION_WM_MOUSE_EXIT);
 	}
 }
 
-Vector2 OS_Windows::_get_mouse_center(const RID &p_window) const {
-	const HVKWindowInfo *info = windows.getornull(p_window);
-	return info ? (info->client_size / 2).floor() : Vector2();
-}
-
-void OS_Windows::_on_mouse_enter(HWND p_hwnd) {
-	if (!outside) {
+void OS_Windows::_on_mouse_enter(HVKWindowInfo &r_window) {
+	if (!std::exchange(r_window.outside, false)) {
 		return;
 	}
+	TRACKMOUSEEVENT tracking = { sizeof(TRACKMOUSEEVENT), TME_LEAVE, r_window.hwnd, HOVER_DEFAULT };
+	TrackMouseEvent(&tracking);
+	_reapply_cursor_shape();
 	if (mouse_mode != MOUSE_MODE_CAPTURED) {
 		_notify_main_loop(MainLoop::NOTIFICATION_WM_MOUSE_ENTER);
 	}
-	_reapply_cursor_shape();
-	outside = false;
-	TRACKMOUSEEVENT tracking = { sizeof(TRACKMOUSEEVENT), TME_LEAVE, p_hwnd, HOVER_DEFAULT };
-	TrackMouseEvent(&tracking);
 }
 
-bool OS_Windows::_on_mouse_move(HWND p_hwnd, const RID &p_window, WPARAM p_keys, const Vector2 &p_position) {
+bool OS_Windows::_on_mouse_move(HVKWindowInfo &r_window, WPARAM p_keys, const Vector2 &p_position) {
 	if (pen_tablet.is_pen_in_range() || _is_raw_captured() || is_double_of_touch(input)) {
 		return false;
 	}
-	_on_mouse_enter(p_hwnd);
+	_on_mouse_enter(r_window);
 	pen_tablet.follow_mouse(p_keys & MK_LBUTTON);
 	Ref<InputEventMouseMotion> motion(memnew(InputEventMouseMotion));
-	motion->hvk_set_win_rid(p_window);
+	motion->hvk_set_win_rid(_get_event_window(r_window));
 	motion->set_control(p_keys & MK_CONTROL);
 	motion->set_shift(p_keys & MK_SHIFT);
 	motion->set_pressure(pen_tablet.get_pressure());
 	motion->set_tilt(pen_tablet.get_tilt());
 	motion->set_position(p_position);
-	return _send_motion(p_hwnd, motion, _get_mouse_center(p_window));
+	return _send_motion(r_window, motion);
 }
 
-bool OS_Windows::_on_pointer_update(HWND p_hwnd, const RID &p_window, WPARAM p_pointer, const Vector2 &p_position) {
+// A pen tells nothing of the keyboard.
+static Ref<InputEventMouseMotion> make_pen_motion(float p_pressure, const Vector2 &p_tilt, const Vector2 &p_position) {
+	Ref<InputEventMouseMotion> motion(memnew(InputEventMouseMotion));
+	motion->set_control(GetKeyState(VK_CONTROL) < 0);
+	motion->set_shift(GetKeyState(VK_SHIFT) < 0);
+	motion->set_pressure(p_pressure);
+	motion->set_tilt(p_tilt);
+	motion->set_position(p_position);
+	return motion;
+}
+
+bool OS_Windows::_on_pointer_update(HVKWindowInfo &r_window, WPARAM p_pointer, const Vector2 &p_position) {
 	float pressure;
 	Vector2 tilt;
 	if (_is_raw_captured() || is_double_of_touch(input) ||
 			!pen_tablet.read_pen(LOWORD(p_pointer), HIWORD(p_pointer) & POINTER_MESSAGE_FLAG_FIRSTBUTTON, &pressure, &tilt)) {
 		return false;
 	}
-	_on_mouse_enter(p_hwnd);
-	Ref<InputEventMouseMotion> motion(memnew(InputEventMouseMotion));
-	motion->hvk_set_win_rid(p_window);
-	motion->set_control(GetKeyState(VK_CONTROL) < 0);
-	motion->set_shift(GetKeyState(VK_SHIFT) < 0);
-	motion->set_pressure(pressure);
-	motion->set_tilt(tilt);
-	motion->set_position(to_client(p_hwnd, p_position));
-	_send_motion(p_hwnd, motion, _get_mouse_center(p_window));
+	_on_mouse_enter(r_window);
+	const Ref<InputEventMouseMotion> motion = make_pen_motion(pressure, tilt, to_client(r_window.hwnd, p_position));
+	motion->hvk_set_win_rid(_get_event_window(r_window));
+	_send_motion(r_window, motion);
 	return true;
 }
 
-void OS_Windows::_on_tablet_packet(HWND p_hwnd, UINT p_serial) {
+void OS_Windows::_on_tablet_packet(const HVKWindowInfo &p_window, UINT p_serial) {
 	POINT cursor = {};
-	if (!pen_tablet.read_packet(p_serial) || !GetCursorPos(&cursor)) {
-		return;
+	if (pen_tablet.read_packet(p_serial) && GetCursorPos(&cursor)) {
+		_send_motion(p_window,
+				make_pen_motion(pen_tablet.get_pressure(), pen_tablet.get_tilt(), to_client(p_window.hwnd, Vector2(cursor.x, cursor.y))));
 	}
-	Ref<InputEventMouseMotion> motion(memnew(InputEventMouseMotion));
-	motion->set_control(GetKeyState(VK_CONTROL) < 0);
-	motion->set_shift(GetKeyState(VK_SHIFT) < 0);
-	motion->set_pressure(pen_tablet.get_pressure());
-	motion->set_tilt(pen_tablet.get_tilt());
-	motion->set_position(to_client(p_hwnd, Vector2(cursor.x, cursor.y)));
-	_send_motion(p_hwnd, motion, Vector2(video_mode.width / 2, video_mode.height / 2));
 }
 
 // What a motion is by its position. A captured pointer is put back into the middle; true when it only got there.
-bool OS_Windows::_send_motion(HWND p_hwnd, const Ref<InputEventMouseMotion> &p_motion, const Vector2 &p_middle) {
+bool OS_Windows::_send_motion(const HVKWindowInfo &p_window, const Ref<InputEventMouseMotion> &p_motion) {
 	const Vector2 position = p_motion->get_position();
 	if (mouse_mode == MOUSE_MODE_CAPTURED) {
-		old_x = p_middle.x;
-		old_y = p_middle.y;
-		if (position == p_middle) {
+		const Vector2 middle = p_window.get_middle();
+		old_x = middle.x;
+		old_y = middle.y;
+		if (position == middle) {
 			return true;
 		}
-		POINT point = { LONG(p_middle.x), LONG(p_middle.y) };
-		ClientToScreen(p_hwnd, &point);
-		SetCursorPos(point.x, point.y);
+		_move_cursor(p_window, middle);
 	}
 	input->update_mouse_position(position);
 	if (std::exchange(old_invalid, false)) {
@@ -379,7 +361,7 @@ bool OS_Windows::_send_motion(HWND p_hwnd, const Ref<InputEventMouseMotion> &p_m
 	return false;
 }
 
-void OS_Windows::_on_raw_input(HWND p_hwnd, const RID &p_window, HRAWINPUT p_input) {
+void OS_Windows::_on_raw_input(const HVKWindowInfo &p_window, HRAWINPUT p_input) {
 	if (!_is_raw_captured()) {
 		return;
 	}
@@ -389,7 +371,7 @@ void OS_Windows::_on_raw_input(HWND p_hwnd, const RID &p_window, HRAWINPUT p_inp
 		return;
 	}
 	SetCursorPos(captured_cursor_pos.x, captured_cursor_pos.y);
-	const Vector2 middle = _get_mouse_center(p_window);
+	const Vector2 middle = p_window.get_middle();
 	input->update_mouse_position(middle);
 
 	const RAWMOUSE &mouse = raw.data.mouse;
@@ -400,7 +382,7 @@ void OS_Windows::_on_raw_input(HWND p_hwnd, const RID &p_window, HRAWINPUT p_inp
 		const double height = GetSystemMetrics(SM_CYVIRTUALSCREEN);
 		const Vector2 on_screen(int((mouse.lLastX - 65536.0 / width) * width / 65536.0 + GetSystemMetrics(SM_XVIRTUALSCREEN)),
 				int((mouse.lLastY - 65536.0 / height) * height / 65536.0 + GetSystemMetrics(SM_YVIRTUALSCREEN)));
-		const Vector2 position = to_client(p_hwnd, on_screen);
+		const Vector2 position = to_client(p_window.hwnd, on_screen);
 		relative = position - Vector2(old_x, old_y);
 		old_x = position.x;
 		old_y = position.y;
@@ -409,7 +391,7 @@ void OS_Windows::_on_raw_input(HWND p_hwnd, const RID &p_window, HRAWINPUT p_inp
 		return;
 	}
 	Ref<InputEventMouseMotion> motion(memnew(InputEventMouseMotion));
-	motion->hvk_set_win_rid(p_window);
+	motion->hvk_set_win_rid(_get_event_window(p_window));
 	motion->set_control(control_mem);
 	motion->set_shift(shift_mem);
 	motion->set_alt(alt_mem);
@@ -421,65 +403,85 @@ void OS_Windows::_on_raw_input(HWND p_hwnd, const RID &p_window, HRAWINPUT p_inp
 	_accumulate(motion);
 }
 
-bool OS_Windows::_on_mouse_button(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_keys, Vector2 p_position) {
+// Buttons that are held keep the mouse in their window.
+void OS_Windows::_capture_while_pressed(const HVKWindowInfo &p_window, bool p_is_release) {
+	const bool is_captured = mouse_mode == MOUSE_MODE_CAPTURED;
+	pressrc += p_is_release ? -1 : 1;
+	if (!p_is_release && pressrc > 0 && !is_captured) {
+		SetCapture(p_window.hwnd);
+	} else if (p_is_release && pressrc <= 0) {
+		if (!is_captured) {
+			ReleaseCapture();
+		}
+		pressrc = 0;
+	}
+}
+
+void OS_Windows::_release_mouse_buttons(const HVKWindowInfo &p_window) {
+	static constexpr struct {
+		int mask;
+		UINT message;
+		WPARAM keys;
+	} BUTTONS[] = {
+		{ BUTTON_MASK_LEFT, WM_LBUTTONUP, 0 },
+		{ BUTTON_MASK_RIGHT, WM_RBUTTONUP, 0 },
+		{ BUTTON_MASK_MIDDLE, WM_MBUTTONUP, 0 },
+		{ BUTTON_MASK_XBUTTON1, WM_XBUTTONUP, XBUTTON1 << 16 },
+		{ BUTTON_MASK_XBUTTON2, WM_XBUTTONUP, XBUTTON2 << 16 },
+	};
+	for (const auto &button : BUTTONS) {
+		if (last_button_state & button.mask) {
+			_on_mouse_button(p_window, button.message, button.keys, get_mouse_position());
+		}
+	}
+}
+
+static int get_button(UINT p_message, WPARAM p_keys) {
+	const int delta = int16_t(HIWORD(p_keys));
+	if (p_message == WM_MOUSEWHEEL) {
+		return delta > 0 ? BUTTON_WHEEL_UP : BUTTON_WHEEL_DOWN;
+	}
+	if (p_message == WM_MOUSEHWHEEL) {
+		return delta > 0 ? BUTTON_WHEEL_RIGHT : BUTTON_WHEEL_LEFT;
+	}
+	if (p_message >= WM_XBUTTONDOWN) {
+		return HIWORD(p_keys) == XBUTTON1 ? BUTTON_XBUTTON1 : BUTTON_XBUTTON2;
+	}
+	return p_message >= WM_MBUTTONDOWN ? BUTTON_MIDDLE : p_message >= WM_RBUTTONDOWN ? BUTTON_RIGHT : BUTTON_LEFT;
+}
+
+bool OS_Windows::_on_mouse_button(const HVKWindowInfo &p_window, UINT p_message, WPARAM p_keys, Vector2 p_position) {
 	if ((p_message == WM_LBUTTONDOWN || p_message == WM_LBUTTONUP) && is_double_of_touch(input)) {
 		return false;
 	}
-	last_input_hwnd = p_hwnd;
-	if (const HVKWindowInfo *info = windows.getornull(p_window)) {
-		current_window = p_window;
-		const WindowInterface *node = Object::cast_to<WindowInterface>(ObjectDB::get_instance(info->node));
-		if (!node) {
-			input_window = RID();
-		} else if (node->is_input_exclusive()) {
-			input_window = p_window;
-		}
-	}
+	_choose_input_window(p_window);
 
 	const bool is_wheel = p_message == WM_MOUSEWHEEL || p_message == WM_MOUSEHWHEEL;
 	const int delta = int16_t(HIWORD(p_keys));
 	if (is_wheel && delta == 0) {
 		return true;
 	}
-	int button;
-	if (p_message == WM_MOUSEWHEEL) {
-		button = delta > 0 ? BUTTON_WHEEL_UP : BUTTON_WHEEL_DOWN;
-	} else if (p_message == WM_MOUSEHWHEEL) {
-		button = delta > 0 ? BUTTON_WHEEL_RIGHT : BUTTON_WHEEL_LEFT;
-	} else if (p_message >= WM_XBUTTONDOWN) {
-		button = HIWORD(p_keys) == XBUTTON1 ? BUTTON_XBUTTON1 : BUTTON_XBUTTON2;
-	} else {
-		button = p_message >= WM_MBUTTONDOWN ? BUTTON_MIDDLE : p_message >= WM_RBUTTONDOWN ? BUTTON_RIGHT : BUTTON_LEFT;
-	}
+	const int button = get_button(p_message, p_keys);
 	const bool is_release =
 			p_message == WM_LBUTTONUP || p_message == WM_RBUTTONUP || p_message == WM_MBUTTONUP || p_message == WM_XBUTTONUP;
 	if (p_message == WM_LBUTTONUP) {
 		SetFocus(nullptr);
-		SetFocus(p_hwnd);
+		SetFocus(p_window.hwnd);
 	}
 	const int bit = 1 << (button - 1);
 	last_button_state = is_release ? last_button_state & ~bit : last_button_state | bit;
 
-	const bool is_captured = mouse_mode == MOUSE_MODE_CAPTURED;
-	if (is_captured && !use_raw_input) {
-		p_position = Vector2(old_x, old_y);
-	}
 	if (is_wheel) {
-		p_position = to_client(p_hwnd, p_position);
+		p_position = to_client(p_window.hwnd, p_position);
 	} else if (button == BUTTON_MIDDLE || InputEvent::is_gui_mouse_capture_enabled()) {
-		pressrc += is_release ? -1 : 1;
-		if (!is_release && pressrc > 0 && !is_captured) {
-			SetCapture(p_hwnd);
-		} else if (is_release && pressrc <= 0) {
-			if (!is_captured) {
-				ReleaseCapture();
-			}
-			pressrc = 0;
-		}
+		_capture_while_pressed(p_window, is_release);
+	}
+	if (mouse_mode == MOUSE_MODE_CAPTURED && !use_raw_input) {
+		p_position = Vector2(old_x, old_y);
 	}
 
 	Ref<InputEventMouseButton> event(memnew(InputEventMouseButton));
-	event->hvk_set_win_rid(p_window);
+	event->hvk_set_win_rid(_get_event_window(p_window));
 	event->set_button_index(button);
 	event->set_pressed(!is_release);
 	event->set_doubleclick(p_message == WM_LBUTTONDBLCLK || p_message == WM_RBUTTONDBLCLK || p_message == WM_MBUTTONDBLCLK ||
@@ -507,14 +509,14 @@ bool OS_Windows::_on_mouse_button(HWND p_hwnd, const RID &p_window, UINT p_messa
 
 // Touches.
 
-bool OS_Windows::_on_touch(HWND p_hwnd, WPARAM p_count, HTOUCHINPUT p_input) {
+bool OS_Windows::_on_touch(const HVKWindowInfo &p_window, WPARAM p_count, HTOUCHINPUT p_input) {
 	Vector<TOUCHINPUT> touches;
 	touches.resize(int(p_count));
 	if (p_count == 0 || !GetTouchInputInfo(p_input, UINT(p_count), touches.ptrw(), sizeof(TOUCHINPUT))) {
 		return false;
 	}
 	for (const TOUCHINPUT &touch : touches) {
-		const Vector2 position = to_client(p_hwnd, Vector2(touch.x / 100, touch.y / 100));
+		const Vector2 position = to_client(p_window.hwnd, Vector2(touch.x / 100, touch.y / 100));
 		if (touch.dwFlags & TOUCHEVENTF_MOVE) {
 			_drag_event(position.x, position.y, touch.dwID);
 		} else if (touch.dwFlags & (TOUCHEVENTF_DOWN | TOUCHEVENTF_UP)) {
@@ -558,7 +560,7 @@ void OS_Windows::_drag_event(float p_x, float p_y, int p_index) {
 
 // Keys.
 
-void OS_Windows::_on_key(HWND p_hwnd, const RID &p_window, UINT p_message, WPARAM p_wparam, LPARAM p_lparam) {
+void OS_Windows::_on_key(const HVKWindowInfo &p_window, UINT p_message, WPARAM p_wparam, LPARAM p_lparam) {
 	static constexpr LPARAM IS_EXTENDED = 1 << 24;
 	const bool is_down = p_message == WM_KEYDOWN || p_message == WM_SYSKEYDOWN;
 	// The number of a character may be that of a modifier key.
@@ -581,7 +583,7 @@ void OS_Windows::_on_key(HWND p_hwnd, const RID &p_window, UINT p_message, WPARA
 		default: break;
 	}
 
-	last_input_hwnd = p_hwnd;
+	last_input_hwnd = p_window.hwnd;
 	if (key_event_pos >= KEY_EVENT_BUFFER_SIZE) {
 		PRINT_ERROR("Condition \"key_event_pos >= KEY_EVENT_BUFFER_SIZE\" is true. Breaking.");
 		return;
@@ -593,7 +595,7 @@ void OS_Windows::_on_key(HWND p_hwnd, const RID &p_window, UINT p_message, WPARA
 	event.message = p_message == WM_SYSKEYDOWN ? UINT(WM_KEYDOWN) : p_message == WM_SYSKEYUP ? UINT(WM_KEYUP) : p_message;
 	event.wparam = p_wparam;
 	event.lparam = p_lparam;
-	event.window = p_window;
+	event.window = _get_event_window(p_window);
 	if (p_message == WM_KEYUP && key == VK_SHIFT) {
 		// Of two shift keys held, the system reports only the last one's release.
 		input->forget_pressed_key(KeyMappingWindows::get_keysym(VK_SHIFT));

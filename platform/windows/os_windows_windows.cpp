@@ -5,7 +5,9 @@
 #include "platform/windows/context_gl_windows.h"
 #include "platform/windows/os_windows.h"
 #include "scene/tree/window_interface.h"
+#include "servers/visual/visual_server.h"
 
+#include <algorithm>
 #include <utility>
 
 static Vector2 get_size(const RECT &p_rect) { return Vector2(p_rect.right - p_rect.left, p_rect.bottom - p_rect.top); }
@@ -51,7 +53,7 @@ int OS_Windows::get_screen_of_window(HWND p_hwnd) const {
 	return 0;
 }
 
-int OS_Windows::get_current_screen() const { return get_screen_of_window(main_hwnd); }
+int OS_Windows::get_current_screen() const { return get_screen_of_window(main_window.hwnd); }
 
 void OS_Windows::set_current_screen(int p_screen) {
 	set_window_position(get_window_position() - get_screen_position() + get_screen_position(p_screen));
@@ -77,124 +79,121 @@ int OS_Windows::get_screen_dpi(int p_screen) const {
 	return horizontal > 0 && vertical > 0 ? (horizontal + vertical) / 2 : USUAL_DPI;
 }
 
-// What main and extra windows have in common. The mode is that of the window addressed last.
+// What main and extra windows have in common.
 
-void OS_Windows::_update_window_style(HWND p_hwnd, bool p_repaint, bool p_maximized) {
-	static constexpr DWORD FRAMELESS = WS_SYSMENU | WS_POPUP | WS_VISIBLE | WS_CLIPSIBLINGS | WS_CLIPCHILDREN;
-	if (current_mode->fullscreen || current_mode->borderless_window) {
-		SetWindowLongPtrA(p_hwnd, GWL_STYLE, FRAMELESS);
-	} else if (current_mode->resizable) {
-		SetWindowLongPtrA(p_hwnd, GWL_STYLE, WS_OVERLAPPEDWINDOW | WS_VISIBLE | (p_maximized ? WS_MAXIMIZE : 0));
-	} else if (std::exchange(style_minimize_only, false)) {
-		_change_style(p_hwnd, WS_MINIMIZEBOX, current_mode->minimize_box);
-	} else {
-		SetWindowLongPtrA(p_hwnd, GWL_STYLE, WS_CAPTION | WS_MINIMIZEBOX | WS_POPUPWINDOW | WS_VISIBLE);
-	}
-	SetWindowPos(
-			p_hwnd, current_mode->always_on_top ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, SWP_FRAMECHANGED | SWP_NOMOVE | SWP_NOSIZE);
-	RECT rect;
-	if (p_repaint && GetWindowRect(p_hwnd, &rect)) {
-		MoveWindow(p_hwnd, rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top, TRUE);
-	}
+OS_Windows::HVKWindowInfo::~HVKWindowInfo() { memdelete(context); }
+
+OS_Windows::HVKWindowInfo *OS_Windows::_find_window(HWND p_hwnd) const {
+	const Map<HWND, RID>::Element *E = hwnd_to_window.find(p_hwnd);
+	return E ? windows.getornull(E->get()) : nullptr;
 }
 
-void OS_Windows::_change_style(HWND p_hwnd, DWORD p_flag, bool p_enabled) {
+const OS_Windows::HVKWindowInfo &OS_Windows::_get_active_window() const {
+	return windows.owns(current_window) ? *windows.getornull(current_window) : main_window;
+}
+
+Vector2 OS_Windows::_get_window_client_size(const HVKWindowInfo &p_window) const {
+	if (!p_window.hwnd) {
+		return Vector2(p_window.mode.width, p_window.mode.height);
+	}
+	RECT rect;
+	return !p_window.minimized && GetClientRect(p_window.hwnd, &rect) ? get_size(rect) : p_window.client_size;
+}
+
+static void change_style(HWND p_hwnd, DWORD p_flag, bool p_enabled) {
 	const DWORD style = GetWindowLongA(p_hwnd, GWL_STYLE);
 	SetWindowLongA(p_hwnd, GWL_STYLE, LONG(p_enabled ? style | p_flag : style & ~p_flag));
 }
 
-void OS_Windows::_set_window_fullscreen(HWND p_hwnd, bool p_enabled) {
-	if (current_mode->fullscreen == p_enabled) {
+static void keep_on_top(HWND p_hwnd, bool p_enabled, UINT p_flags = 0) {
+	SetWindowPos(p_hwnd, p_enabled ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | p_flags);
+}
+
+void OS_Windows::_update_window_style(const HVKWindowInfo &p_window, bool p_repaint, bool p_maximized) {
+	static constexpr DWORD FRAMELESS = WS_SYSMENU | WS_POPUP | WS_VISIBLE | WS_CLIPSIBLINGS | WS_CLIPCHILDREN;
+	const VideoMode &mode = p_window.mode;
+	DWORD style = WS_CAPTION | WS_POPUPWINDOW | WS_VISIBLE | (mode.minimize_box ? WS_MINIMIZEBOX : 0);
+	if (mode.fullscreen || mode.borderless_window) {
+		style = FRAMELESS;
+	} else if (mode.resizable) {
+		style = WS_OVERLAPPEDWINDOW | WS_VISIBLE | (p_maximized ? WS_MAXIMIZE : 0);
+	}
+	SetWindowLongPtrA(p_window.hwnd, GWL_STYLE, style);
+	keep_on_top(p_window.hwnd, mode.always_on_top, SWP_FRAMECHANGED);
+	RECT rect;
+	if (p_repaint && GetWindowRect(p_window.hwnd, &rect)) {
+		MoveWindow(p_window.hwnd, rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top, TRUE);
+	}
+}
+
+void OS_Windows::_set_window_fullscreen(HVKWindowInfo &r_window, bool p_enabled) {
+	if (r_window.mode.fullscreen == p_enabled) {
 		return;
 	}
-	if (layered_window) {
-		set_window_per_pixel_transparency_enabled(false);
-	}
-	current_mode->fullscreen = p_enabled;
+	r_window.mode.fullscreen = p_enabled;
 	if (p_enabled) {
-		was_maximized = maximized;
-		if (pre_fs_valid) {
-			GetWindowRect(p_hwnd, &pre_fs_rect);
-		}
-		const Rect2 screen = get_monitor_rect(get_screen_of_window(p_hwnd));
-		_update_window_style(p_hwnd, false, false);
-		MoveWindow(p_hwnd, screen.position.x, screen.position.y, screen.size.x, screen.size.y, TRUE);
+		r_window.was_maximized = r_window.maximized;
+		r_window.pre_fs_valid = GetWindowRect(r_window.hwnd, &r_window.pre_fs_rect);
+		const Rect2 screen = get_monitor_rect(get_screen_of_window(r_window.hwnd));
+		_update_window_style(r_window, false, false);
+		MoveWindow(r_window.hwnd, screen.position.x, screen.position.y, screen.size.x, screen.size.y, TRUE);
 		return;
 	}
-	const RECT rect = pre_fs_valid ? pre_fs_rect : RECT{ 0, 0, current_mode->width, current_mode->height };
-	_update_window_style(p_hwnd, false, was_maximized);
-	MoveWindow(p_hwnd, rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top, TRUE);
-	if (was_maximized) {
-		ShowWindow(p_hwnd, SW_MAXIMIZE);
+	const RECT rect = r_window.pre_fs_valid ? r_window.pre_fs_rect : RECT{ 0, 0, r_window.mode.width, r_window.mode.height };
+	_update_window_style(r_window, false, r_window.was_maximized);
+	MoveWindow(r_window.hwnd, rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top, TRUE);
+	if (r_window.was_maximized) {
+		ShowWindow(r_window.hwnd, SW_MAXIMIZE);
 	}
-	pre_fs_valid = true;
 }
 
-void OS_Windows::_move_window(HWND p_hwnd, const Vector2 &p_position) {
+void OS_Windows::_move_window(const HVKWindowInfo &p_window, const Vector2 &p_position) {
 	RECT rect = {};
-	GetWindowRect(p_hwnd, &rect);
-	MoveWindow(p_hwnd, p_position.x, p_position.y, rect.right - rect.left, rect.bottom - rect.top, TRUE);
-	SetWindowPos(p_hwnd, current_mode->always_on_top ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE);
+	GetWindowRect(p_window.hwnd, &rect);
+	MoveWindow(p_window.hwnd, p_position.x, p_position.y, rect.right - rect.left, rect.bottom - rect.top, TRUE);
+	keep_on_top(p_window.hwnd, p_window.mode.always_on_top);
+	if (mouse_mode == MOUSE_MODE_CONFINED) {
+		_clip_cursor();
+	}
 }
 
-void OS_Windows::_resize_window(HWND p_hwnd, const Vector2 &p_size) {
+void OS_Windows::_resize_window(const HVKWindowInfo &p_window, const Vector2 &p_size) {
 	RECT outer = {};
 	RECT client = {};
-	GetWindowRect(p_hwnd, &outer);
-	GetClientRect(p_hwnd, &client);
-	const Vector2 size = current_mode->borderless_window ? p_size : p_size + get_size(outer) - get_size(client);
-	MoveWindow(p_hwnd, outer.left, outer.top, size.x, size.y, TRUE);
+	GetWindowRect(p_window.hwnd, &outer);
+	GetClientRect(p_window.hwnd, &client);
+	const Vector2 size = p_window.mode.borderless_window ? p_size : p_size + get_size(outer) - get_size(client);
+	MoveWindow(p_window.hwnd, outer.left, outer.top, size.x, size.y, TRUE);
 	if (mouse_mode == MOUSE_MODE_CONFINED) {
-		_clip_cursor(p_hwnd);
+		_clip_cursor();
 	}
-}
-
-// The client size of the main window for an empty RID.
-Vector2 OS_Windows::_get_window_client_size(const RID &p_window) const {
-	const HVKWindowInfo *info = windows.getornull(p_window);
-	if (!main_hwnd || minimized) {
-		return info ? info->client_size : Vector2(video_mode.width, video_mode.height);
-	}
-	RECT rect;
-	return GetClientRect(info ? info->hwnd : main_hwnd, &rect) ? get_size(rect) : Vector2();
-}
-
-HWND OS_Windows::get_active_hwnd() const {
-	const HVKWindowInfo *info = windows.owns(current_window) ? windows.getornull(current_window) : nullptr;
-	return info ? info->hwnd : main_hwnd;
 }
 
 // The main window.
 
-void OS_Windows::_update_main_window_style() {
-	current_mode = &video_mode;
-	video_mode.maximize_box = false;
-	_update_window_style(main_hwnd, true, false);
-}
-
 Vector2 OS_Windows::get_window_position() const {
 	RECT rect;
-	return minimized || !GetWindowRect(main_hwnd, &rect) ? last_pos : Vector2(rect.left, rect.top);
+	return main_window.minimized || !GetWindowRect(main_window.hwnd, &rect) ? main_window.last_pos : Vector2(rect.left, rect.top);
 }
 
 void OS_Windows::set_window_position(const Vector2 &p_position) {
-	if (video_mode.fullscreen) {
-		return;
+	if (!main_window.mode.fullscreen) {
+		_move_window(main_window, p_position);
+		main_window.last_pos = p_position;
+		_update_real_mouse_position();
 	}
-	current_mode = &video_mode;
-	_move_window(main_hwnd, p_position);
-	if (mouse_mode == MOUSE_MODE_CONFINED) {
-		_clip_cursor(main_hwnd);
-	}
-	last_pos = p_position;
-	update_real_mouse_position();
 }
 
-Vector2 OS_Windows::get_window_size() const { return _get_window_client_size(RID()); }
+Vector2 OS_Windows::get_window_size() const { return _get_window_client_size(main_window); }
 
 Vector2 OS_Windows::get_real_window_size() const {
 	RECT rect;
-	return GetWindowRect(main_hwnd, &rect) ? get_size(rect) : Vector2();
+	return GetWindowRect(main_window.hwnd, &rect) ? get_size(rect) : Vector2();
+}
+
+// Has the window system ask for the limits again.
+static void refresh_size_limits(HWND p_hwnd) {
+	SetWindowPos(p_hwnd, nullptr, 0, 0, 0, 0, SWP_FRAMECHANGED | SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER);
 }
 
 void OS_Windows::set_min_window_size(const Vector2 &p_size) {
@@ -202,69 +201,73 @@ void OS_Windows::set_min_window_size(const Vector2 &p_size) {
 		PRINT_ERROR("Minimum window size can't be larger than maximum window size!");
 		return;
 	}
-	min_size = p_size;
-	SetWindowPos(main_hwnd, nullptr, 0, 0, 0, 0, SWP_FRAMECHANGED | SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER);
+	main_window.window_min_size = p_size;
+	refresh_size_limits(main_window.hwnd);
 }
 
 void OS_Windows::set_max_window_size(const Vector2 &p_size) {
+	const Vector2 &min_size = main_window.window_min_size;
 	if (p_size != Vector2() && (p_size.x < min_size.x || p_size.y < min_size.y)) {
 		PRINT_ERROR("Maximum window size can't be smaller than minimum window size!");
 		return;
 	}
 	max_size = p_size;
-	SetWindowPos(main_hwnd, nullptr, 0, 0, 0, 0, SWP_FRAMECHANGED | SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER);
+	for (const Map<HWND, RID>::Element *E = hwnd_to_window.front(); E; E = E->next()) {
+		refresh_size_limits(E->key());
+	}
 }
 
 void OS_Windows::set_window_size(const Vector2 &p_size) {
-	video_mode.width = p_size.x;
-	video_mode.height = p_size.y;
-	if (!video_mode.fullscreen) {
-		current_mode = &video_mode;
-		_resize_window(main_hwnd, p_size);
+	main_window.mode.width = p_size.x;
+	main_window.mode.height = p_size.y;
+	if (!main_window.mode.fullscreen) {
+		_resize_window(main_window, p_size);
 	}
 }
 
 void OS_Windows::set_window_fullscreen(bool p_enabled) {
-	current_mode = &video_mode;
-	_set_window_fullscreen(main_hwnd, p_enabled);
+	if (main_window.mode.fullscreen != p_enabled) {
+		set_window_per_pixel_transparency_enabled(false);
+		_set_window_fullscreen(main_window, p_enabled);
+	}
 }
 
 void OS_Windows::set_window_resizable(bool p_enabled) {
-	if (std::exchange(video_mode.resizable, p_enabled) != p_enabled) {
-		_update_main_window_style();
+	if (std::exchange(main_window.mode.resizable, p_enabled) != p_enabled) {
+		_update_window_style(main_window, true, false);
 	}
 }
 
 void OS_Windows::set_window_always_on_top(bool p_enabled) {
-	if (std::exchange(video_mode.always_on_top, p_enabled) != p_enabled) {
-		_update_main_window_style();
+	if (std::exchange(main_window.mode.always_on_top, p_enabled) != p_enabled) {
+		_update_window_style(main_window, true, false);
 	}
 }
 
 void OS_Windows::set_borderless_window(bool p_borderless) {
-	if (std::exchange(video_mode.borderless_window, p_borderless) != p_borderless) {
-		_update_main_window_style();
+	if (std::exchange(main_window.mode.borderless_window, p_borderless) != p_borderless) {
+		_update_window_style(main_window, true, false);
 		_update_window_mouse_passthrough();
 	}
 }
 
 void OS_Windows::set_window_minimized(bool p_enabled) {
 	if (!is_no_window()) {
-		ShowWindow(main_hwnd, p_enabled ? SW_MINIMIZE : SW_RESTORE);
-		minimized = p_enabled;
-		maximized = false;
+		ShowWindow(main_window.hwnd, p_enabled ? SW_MINIMIZE : SW_RESTORE);
+		main_window.minimized = p_enabled;
+		main_window.maximized = false;
 	}
 }
 
 void OS_Windows::set_window_maximized(bool p_enabled) {
 	if (!is_no_window()) {
-		ShowWindow(main_hwnd, p_enabled ? SW_MAXIMIZE : SW_RESTORE);
-		maximized = p_enabled;
-		minimized = false;
+		ShowWindow(main_window.hwnd, p_enabled ? SW_MAXIMIZE : SW_RESTORE);
+		main_window.maximized = p_enabled;
+		main_window.minimized = false;
 	}
 }
 
-void OS_Windows::set_window_title(const String &p_title) { SetWindowTextW(main_hwnd, p_title.c_str()); }
+void OS_Windows::set_window_title(const String &p_title) { SetWindowTextW(main_window.hwnd, p_title.c_str()); }
 
 void OS_Windows::set_window_mouse_passthrough(const PoolVector<Vector2> &p_region) {
 	mouse_passthrough_polygon.resize(p_region.size());
@@ -276,16 +279,16 @@ void OS_Windows::set_window_mouse_passthrough(const PoolVector<Vector2> &p_regio
 
 void OS_Windows::_update_window_mouse_passthrough() {
 	if (mouse_passthrough_polygon.empty()) {
-		SetWindowRgn(main_hwnd, nullptr, TRUE);
+		SetWindowRgn(main_window.hwnd, nullptr, TRUE);
 		return;
 	}
-	const LONG frame_width = video_mode.borderless_window ? 0 : GetSystemMetrics(SM_CXFRAME);
-	const LONG frame_height = video_mode.borderless_window ? 0 : GetSystemMetrics(SM_CYFRAME) + GetSystemMetrics(SM_CYCAPTION);
+	const LONG frame_width = main_window.mode.borderless_window ? 0 : GetSystemMetrics(SM_CXFRAME);
+	const LONG frame_height = main_window.mode.borderless_window ? 0 : GetSystemMetrics(SM_CYFRAME) + GetSystemMetrics(SM_CYCAPTION);
 	Vector<POINT> points;
 	for (const Vector2 &point : mouse_passthrough_polygon) {
 		points.push_back({ LONG(point.x) + frame_width, LONG(point.y) + frame_height });
 	}
-	SetWindowRgn(main_hwnd, CreatePolygonRgn(points.ptr(), points.size(), ALTERNATE), TRUE);
+	SetWindowRgn(main_window.hwnd, CreatePolygonRgn(points.ptr(), points.size(), ALTERNATE), TRUE);
 }
 
 void OS_Windows::set_window_per_pixel_transparency_enabled(bool p_enabled) {
@@ -294,55 +297,55 @@ void OS_Windows::set_window_per_pixel_transparency_enabled(bool p_enabled) {
 	}
 	static constexpr DWORD ENABLE_AND_REGION = 3;
 	const DWM_BLURBEHIND blur = { ENABLE_AND_REGION, p_enabled, CreateRectRgn(0, 0, -1, -1), FALSE };
-	DwmEnableBlurBehindWindow(main_hwnd, &blur);
+	DwmEnableBlurBehindWindow(main_window.hwnd, &blur);
 	layered_window = p_enabled;
 }
 
 void OS_Windows::request_attention() {
-	const FLASHWINFO info = { sizeof(FLASHWINFO), main_hwnd, FLASHW_TRAY, 2, 0 };
+	const FLASHWINFO info = { sizeof(FLASHWINFO), main_window.hwnd, FLASHW_TRAY, 2, 0 };
 	FlashWindowEx(&info);
 }
 
 void *OS_Windows::get_native_handle(int p_handle_type) {
-	const HVKWindowInfo *info = _get_main_window();
+	const WglContext *context = main_window.context;
 	switch (p_handle_type) {
-		case WINDOW_HANDLE: return main_hwnd;
-		case WINDOW_VIEW: return info && info->context ? info->context->get_hdc() : nullptr;
-		case OPENGL_CONTEXT: return info && info->context ? info->context->get_hglrc() : nullptr;
+		case WINDOW_HANDLE: return main_window.hwnd;
+		case WINDOW_VIEW: return context ? context->get_hdc() : nullptr;
+		case OPENGL_CONTEXT: return context ? context->get_hglrc() : nullptr;
 		default: return nullptr;
 	}
 }
 
-void OS_Windows::move_window_to_foreground() { SetForegroundWindow(main_hwnd); }
+void OS_Windows::move_window_to_foreground() { SetForegroundWindow(main_window.hwnd); }
 
 void OS_Windows::show_main_window() {
-	SetForegroundWindow(main_hwnd);
-	ShowWindow(main_hwnd, SW_SHOWNORMAL);
+	SetForegroundWindow(main_window.hwnd);
+	ShowWindow(main_window.hwnd, SW_SHOWNORMAL);
 }
 
-void OS_Windows::hide_main_window() { ShowWindow(main_hwnd, SW_HIDE); }
+void OS_Windows::hide_main_window() { ShowWindow(main_window.hwnd, SW_HIDE); }
 
 void OS_Windows::_set_use_vsync(bool p_enable) {
-	if (const HVKWindowInfo *info = _get_main_window(); info && info->context) {
-		info->context->set_use_vsync(p_enable);
+	if (main_window.context) {
+		main_window.context->set_use_vsync(p_enable);
 	}
 }
 
 void OS_Windows::release_gl_context() {
-	if (const HVKWindowInfo *info = _get_main_window(); info && info->context) {
-		info->context->release_current();
+	if (main_window.context) {
+		main_window.context->release_current();
 	}
 }
 
 void OS_Windows::make_gl_context_current() {
-	if (const HVKWindowInfo *info = _get_main_window(); info && info->context) {
-		info->context->make_current();
+	if (main_window.context) {
+		main_window.context->make_current();
 	}
 }
 
 void OS_Windows::swap_buffers() {
-	if (const HVKWindowInfo *info = _get_main_window(); info && info->context) {
-		info->context->swap_buffers();
+	if (main_window.context) {
+		main_window.context->swap_buffers();
 	}
 }
 
@@ -354,33 +357,38 @@ void OS_Windows::set_mouse_mode(MouseMode p_mode) {
 	}
 }
 
-void OS_Windows::_clip_cursor(HWND p_hwnd) {
+// Keeps the pointer in the window that is in use.
+void OS_Windows::_clip_cursor() {
+	const HWND hwnd = _get_active_window().hwnd;
 	RECT client;
-	if (!GetClientRect(p_hwnd, &client)) {
+	if (!GetClientRect(hwnd, &client)) {
 		return;
 	}
 	POINT corner = {};
-	ClientToScreen(p_hwnd, &corner);
+	ClientToScreen(hwnd, &corner);
 	const RECT rect = { corner.x, corner.y, corner.x + client.right, corner.y + client.bottom };
 	ClipCursor(&rect);
 }
 
+void OS_Windows::_move_cursor(const HVKWindowInfo &p_window, const Vector2 &p_position) {
+	POINT point = { LONG(p_position.x), LONG(p_position.y) };
+	ClientToScreen(p_window.hwnd, &point);
+	SetCursorPos(point.x, point.y);
+}
+
 void OS_Windows::_set_mouse_mode_impl(MouseMode p_mode) {
 	if (p_mode == MOUSE_MODE_CAPTURED || p_mode == MOUSE_MODE_CONFINED) {
-		const HWND hwnd = get_active_hwnd();
-		_clip_cursor(hwnd);
-		if (p_mode == MOUSE_MODE_CAPTURED) {
-			GetCursorPos(&captured_cursor_pos);
-			POINT point = { video_mode.width / 2, video_mode.height / 2 };
-			ClientToScreen(hwnd, &point);
-			SetCursorPos(point.x, point.y);
-			SetCapture(hwnd);
-		}
+		_clip_cursor();
 	} else {
 		ReleaseCapture();
 		ClipCursor(nullptr);
 	}
-
+	if (p_mode == MOUSE_MODE_CAPTURED) {
+		const HVKWindowInfo &window = _get_active_window();
+		GetCursorPos(&captured_cursor_pos);
+		_move_cursor(window, window.get_middle());
+		SetCapture(window.hwnd);
+	}
 	if (p_mode == MOUSE_MODE_CAPTURED || p_mode == MOUSE_MODE_HIDDEN) {
 		_hide_cursor();
 	} else {
@@ -399,17 +407,16 @@ void OS_Windows::warp_mouse_position(const Vector2 &p_position) {
 	if (!(ABS(p_position.x) < FAR_AWAY && ABS(p_position.y) < FAR_AWAY)) {
 		return; // No screen reaches there, and it may be no number.
 	}
-	POINT point = { LONG(p_position.x), LONG(p_position.y) };
-	ClientToScreen(get_active_hwnd(), &point);
-	SetCursorPos(point.x, point.y);
+	_move_cursor(_get_active_window(), p_position);
 }
 
 Vector2 OS_Windows::get_mouse_position() const { return Vector2(old_x, old_y); }
 
-void OS_Windows::update_real_mouse_position() {
+void OS_Windows::_update_real_mouse_position() {
+	const Vector2 &size = main_window.client_size;
 	POINT point;
-	if (GetCursorPos(&point) && ScreenToClient(main_hwnd, &point) && point.x > 0 && point.y > 0 && point.x <= video_mode.width &&
-			point.y <= video_mode.height) {
+	if (GetCursorPos(&point) && ScreenToClient(main_window.hwnd, &point) && point.x > 0 && point.y > 0 && point.x <= size.x &&
+			point.y <= size.y) {
 		old_x = point.x;
 		old_y = point.y;
 		old_invalid = false;
@@ -418,7 +425,7 @@ void OS_Windows::update_real_mouse_position() {
 }
 
 void OS_Windows::set_ime_active(bool p_active) {
-	ImmAssociateContext(main_hwnd, p_active ? im_himc : nullptr);
+	ImmAssociateContext(main_window.hwnd, p_active ? im_himc : nullptr);
 	if (p_active) {
 		set_ime_position(ime_position);
 	}
@@ -426,269 +433,290 @@ void OS_Windows::set_ime_active(bool p_active) {
 
 void OS_Windows::set_ime_position(const Vector2 &p_position) {
 	ime_position = p_position;
-	if (const HIMC context = ImmGetContext(main_hwnd)) {
+	if (const HIMC context = ImmGetContext(main_window.hwnd)) {
 		COMPOSITIONFORM form = { CFS_FORCE_POSITION, { LONG(p_position.x), LONG(p_position.y) }, {} };
 		ImmSetCompositionWindow(context, &form);
-		ImmReleaseContext(main_hwnd, context);
+		ImmReleaseContext(main_window.hwnd, context);
 	}
 }
 
-// All windows, each with a record.
+// How windows come and go.
 
-OS_Windows::HVKWindowInfo::~HVKWindowInfo() { memdelete(context); }
+// Takes the place that another program has for us in its window. Null when that window is no more.
+HWND OS_Windows::_enter_host_window(HWND p_host) {
+	SetLastError(ERROR_SUCCESS);
+	host_window_proc = WNDPROC(GetWindowLongPtrA(p_host, GWLP_WNDPROC));
+	SetWindowLongPtrA(p_host, GWLP_WNDPROC, LONG_PTR(window_procedure));
+	if (!host_window_proc && GetLastError() != ERROR_SUCCESS) {
+		print("Error setting WNDPROC: %li\n", long(GetLastError()));
+	}
+	RECT rect;
+	return GetClientRect(p_host, &rect) ? p_host : nullptr;
+}
 
-RID OS_Windows::_hvk_create_window(const VideoMode &p_mode) {
-	HVKWindowInfo *info = memnew(HVKWindowInfo);
-	info->mode = p_mode;
-	info->parent_hwnd = last_input_hwnd;
-	current_mode = &info->mode;
-	pre_fs_valid = !p_mode.fullscreen;
-	RECT rect = { 0, 0, p_mode.width, p_mode.height };
+HWND OS_Windows::_open_native_window(const VideoMode &p_mode) {
+	Vector2 size(p_mode.width, p_mode.height);
+	DWORD style = p_mode.resizable ? WS_OVERLAPPEDWINDOW : WS_OVERLAPPED | WS_CAPTION | WS_SYSMENU | WS_MINIMIZEBOX;
+	DWORD ex_style = WS_EX_APPWINDOW | WS_EX_WINDOWEDGE;
+	if (p_mode.fullscreen || p_mode.borderless_window) {
+		style = WS_POPUP;
+		ex_style = WS_EX_APPWINDOW;
+	}
 	if (p_mode.fullscreen) {
-		const Vector2 screen = get_screen_size(0);
-		rect.right = screen.x;
-		rect.bottom = screen.y;
+		size = get_screen_size(0);
 	}
-
-	// Another program may have a place for us in its window.
-	const int64_t host_handle = main_hwnd ? 0 : get_environment("TARVO_WINDOWID").to_int64();
-	if (host_handle) {
-		info->hwnd = HWND(intptr_t(host_handle));
-		SetLastError(ERROR_SUCCESS);
-		host_window_proc = WNDPROC(GetWindowLongPtrA(info->hwnd, GWLP_WNDPROC));
-		SetWindowLongPtrA(info->hwnd, GWLP_WNDPROC, LONG_PTR(window_procedure));
-		if (!host_window_proc && GetLastError() != ERROR_SUCCESS) {
-			print("Error setting WNDPROC: %li\n", long(GetLastError()));
-		}
-		if (!GetClientRect(info->hwnd, &rect)) {
-			info->hwnd = nullptr;
-		}
-		info->mode.width = rect.right;
-		info->mode.height = rect.bottom;
-		info->mode.fullscreen = false;
-	} else {
-		DWORD style = p_mode.resizable ? WS_OVERLAPPEDWINDOW : WS_OVERLAPPED | WS_CAPTION | WS_SYSMENU | WS_MINIMIZEBOX;
-		DWORD ex_style = WS_EX_APPWINDOW | WS_EX_WINDOWEDGE;
-		if (p_mode.fullscreen || p_mode.borderless_window) {
-			style = WS_POPUP;
-			ex_style = WS_EX_APPWINDOW;
-		}
-		AdjustWindowRectEx(&rect, style, FALSE, ex_style);
-		const bool is_popup = !p_mode.framed_popup && main_hwnd;
-		info->hwnd = CreateWindowExW(is_popup ? WS_EX_APPWINDOW : 0, u"Engine", u"",
-				style | (is_popup ? WS_POPUP : 0) | WS_CLIPSIBLINGS | WS_CLIPCHILDREN, (GetSystemMetrics(SM_CXSCREEN) - rect.right) / 2,
-				(GetSystemMetrics(SM_CYSCREEN) - rect.bottom) / 2, rect.right - rect.left, rect.bottom - rect.top,
-				IsWindow(last_input_hwnd) ? last_input_hwnd : main_hwnd, nullptr, nullptr, nullptr);
-	}
-	if (!info->hwnd) {
-		current_mode = &video_mode;
-		memdelete(info);
-		alert("Window Creation Error.", "ERROR");
-		FAIL_NOW_V(RID());
-	}
-	if (!host_handle) {
-		_change_style(info->hwnd, WS_MAXIMIZEBOX, p_mode.maximize_box);
-		_change_style(info->hwnd, WS_MINIMIZEBOX, p_mode.minimize_box);
+	RECT rect = { 0, 0, LONG(size.x), LONG(size.y) };
+	AdjustWindowRectEx(&rect, style, FALSE, ex_style);
+	const bool is_popup = !p_mode.framed_popup && main_window.hwnd;
+	const HWND hwnd = CreateWindowExW(is_popup ? WS_EX_APPWINDOW : 0, u"Engine", u"",
+			style | (is_popup ? WS_POPUP : 0) | WS_CLIPSIBLINGS | WS_CLIPCHILDREN, (GetSystemMetrics(SM_CXSCREEN) - rect.right) / 2,
+			(GetSystemMetrics(SM_CYSCREEN) - rect.bottom) / 2, rect.right - rect.left, rect.bottom - rect.top,
+			IsWindow(last_input_hwnd) ? last_input_hwnd : main_window.hwnd, nullptr, nullptr, nullptr);
+	if (hwnd) {
+		change_style(hwnd, WS_MAXIMIZEBOX, p_mode.maximize_box);
+		change_style(hwnd, WS_MINIMIZEBOX, p_mode.minimize_box);
 		if (!p_mode.resizable) {
-			_change_style(info->hwnd, WS_THICKFRAME, false);
+			change_style(hwnd, WS_THICKFRAME, false);
 		}
 	}
+	return hwnd;
+}
 
-	info->client_size = get_size(rect);
-	const RID window = windows.make_rid(info);
-	hwnd_to_window[info->hwnd] = window;
-	window_list.insert(window);
-	return window;
+// Fills the record and registers it. False after a message.
+bool OS_Windows::_hvk_create_window(HVKWindowInfo &r_window, const VideoMode &p_mode) {
+	const int64_t host_handle = &r_window == &main_window ? get_environment("TARVO_WINDOWID").to_int64() : 0;
+	const HWND hwnd = host_handle ? _enter_host_window(HWND(intptr_t(host_handle))) : _open_native_window(p_mode);
+	if (!hwnd) {
+		alert("Window Creation Error.", "ERROR");
+		FAIL_NOW_V(false);
+	}
+	r_window.hwnd = hwnd;
+	r_window.parent_hwnd = last_input_hwnd;
+	r_window.mode = p_mode;
+	RECT rect = {};
+	GetClientRect(hwnd, &rect);
+	r_window.client_size = get_size(rect);
+	if (host_handle) {
+		// The other program decides on its size.
+		r_window.mode.width = rect.right;
+		r_window.mode.height = rect.bottom;
+		r_window.mode.fullscreen = false;
+	}
+	r_window.rid = windows.make_rid(&r_window);
+	hwnd_to_window[hwnd] = r_window.rid;
+	return true;
 }
 
 RID OS_Windows::create_window(const VideoMode &p_mode) {
-	if (!main_hwnd) {
+	if (!main_window.hwnd) {
 		return RID();
 	}
-	const RID window = _hvk_create_window(p_mode);
-	HVKWindowInfo *info = windows.getornull(window);
-	if (!info) {
+	HVKWindowInfo *window = memnew(HVKWindowInfo);
+	if (!_hvk_create_window(*window, p_mode)) {
+		memdelete(window);
 		return RID();
 	}
-	info->window_min_size = Vector2(p_mode.min_width, p_mode.min_height);
-	info->context = memnew(WglContext(info->hwnd, video_driver_index == VIDEO_DRIVER_GLES3));
-	if (info->context->initialize(true) != OK) {
-		const HWND hwnd = info->hwnd;
+	window->window_min_size = Vector2(p_mode.min_width, p_mode.min_height);
+	window->context = memnew(WglContext(window->hwnd, video_driver_index == VIDEO_DRIVER_GLES3));
+	if (window->context->initialize(main_window.context) != OK) {
+		const HWND hwnd = window->hwnd;
 		_forget_window(window);
 		DestroyWindow(hwnd);
 		FAIL_NOW_V(RID(), "Can't draw into the new window.");
 	}
 	if (icon.is_valid()) {
-		set_icon(icon, window);
+		set_icon(icon, window->rid);
 	}
-	return window;
+	return window->rid;
 }
 
-// Deletes the record; the native window stays.
-void OS_Windows::_forget_window(RID p_window) {
-	HVKWindowInfo *info = windows.getornull(p_window);
-	if (!info) {
-		return;
+// The native window stays.
+void OS_Windows::_forget_window(HVKWindowInfo *p_window) {
+	hwnd_to_window.erase(p_window->hwnd);
+	windows.free(p_window->rid);
+	if (p_window == &main_window) {
+		main_window.hwnd = nullptr;
+		memdelete(std::exchange(main_window.context, nullptr));
+	} else {
+		memdelete(p_window);
 	}
-	if (current_mode == &info->mode) {
-		current_mode = &video_mode;
-	}
-	hwnd_to_window.erase(info->hwnd);
-	window_list.erase(p_window);
-	windows.free(p_window);
-	memdelete(info);
 }
 
-void OS_Windows::_close_extra_window(HWND p_hwnd) {
-	const RID window = hwnd_to_window.has(p_hwnd) ? hwnd_to_window[p_hwnd] : RID();
-	const HVKWindowInfo *info = windows.getornull(window);
-	if (!info) {
-		return;
+static WindowInterface *get_node(const OS_Windows::HVKWindowInfo *p_window) {
+	return p_window ? Object::cast_to<WindowInterface>(ObjectDB::get_instance(p_window->node)) : nullptr;
+}
+
+void OS_Windows::_close_extra_window(HVKWindowInfo *p_window) {
+	const RID window = p_window->rid;
+	if (p_window->hwnd == last_input_hwnd) {
+		// Nothing would tell when the buttons and keys are let go that are held in it.
+		_release_mouse_buttons(*p_window);
+		input->release_held_inputs();
 	}
 	if (window == current_window) {
-		current_window = hwnd_to_window.has(info->parent_hwnd) ? hwnd_to_window[info->parent_hwnd] : RID();
-		const HVKWindowInfo *parent = windows.getornull(current_window);
-		const WindowInterface *parent_node = parent ? Object::cast_to<WindowInterface>(ObjectDB::get_instance(parent->node)) : nullptr;
+		const HVKWindowInfo *parent = _find_window(p_window->parent_hwnd);
+		const WindowInterface *parent_node = get_node(parent);
+		current_window = parent ? parent->rid : RID();
 		input_window = parent_node && parent_node->is_input_exclusive() ? current_window : RID();
 	}
-	if (WindowInterface *node = Object::cast_to<WindowInterface>(ObjectDB::get_instance(info->node))) {
+	if (WindowInterface *node = get_node(p_window)) {
 		// It asks for the window to be closed once more, but by then there is none.
 		node->close(false);
 	}
-	_forget_window(window);
+	if (!p_window->outside) {
+		_on_mouse_leave(*p_window);
+	}
+	// A thread that draws may be at it.
+	VisualServer::get_singleton()->sync();
+	_forget_window(p_window);
 	if (input_window == window) {
 		input_window = RID();
 	}
 	PostQuitMessage(0);
 }
 
+// After a click. While an exclusive window is in use, the events of the others name no window.
+void OS_Windows::_choose_input_window(const HVKWindowInfo &p_window) {
+	last_input_hwnd = p_window.hwnd;
+	if (_get_event_window(p_window).is_null()) {
+		return;
+	}
+	current_window = p_window.rid;
+	const WindowInterface *node = get_node(&p_window);
+	if (!node) {
+		input_window = RID();
+	} else if (node->is_input_exclusive()) {
+		input_window = p_window.rid;
+	}
+}
+
+// Extra windows, by their names.
+
 void OS_Windows::window_make_current(const RID &p_window) {
-	if (const HVKWindowInfo *info = windows.getornull(p_window); info && info->hwnd != main_hwnd) {
-		info->context->make_current();
+	if (const HVKWindowInfo *window = windows.getornull(p_window); window && window != &main_window) {
+		window->context->make_current();
 	}
 }
 
 void OS_Windows::window_swap_buffers(const RID &p_window) {
-	if (const HVKWindowInfo *info = windows.getornull(p_window); info && info->hwnd != main_hwnd) {
-		info->context->restore_previous_dc();
-		info->context->swap_buffers();
+	if (const HVKWindowInfo *window = windows.getornull(p_window); window && window != &main_window) {
+		// In this order: some drivers keep a picture only while its window is current.
+		window->context->swap_buffers();
+		window->context->restore_previous_dc();
 	}
 }
 
 Vector<RID> OS_Windows::get_resized_windows() {
 	Vector<RID> resized;
-	List<RID> all;
-	windows.get_owned_list(&all);
-	for (const RID &window : all) {
-		HVKWindowInfo *info = windows.getornull(window);
-		if (std::exchange(info->reported_size, info->client_size) != info->client_size) {
-			resized.push_back(window);
+	List<RID> window_list;
+	windows.get_owned_list(&window_list);
+	for (const RID &rid : window_list) {
+		HVKWindowInfo *window = windows.getornull(rid);
+		if (std::exchange(window->reported_size, window->client_size) != window->client_size) {
+			resized.push_back(rid);
 		}
 	}
 	return resized;
 }
 
-Vector2 OS_Windows::window_get_size(const RID &p_window) const { return _get_window_client_size(p_window).floor(); }
+// Of the main window for an empty or unknown RID.
+Vector2 OS_Windows::window_get_size(const RID &p_window) const {
+	const HVKWindowInfo *window = windows.getornull(p_window);
+	return _get_window_client_size(window ? *window : main_window).floor();
+}
 
 void OS_Windows::window_attach_node(const RID &p_window, Object *p_node) {
-	if (HVKWindowInfo *info = windows.getornull(p_window)) {
-		info->node = p_node ? p_node->get_instance_id() : 0;
+	if (HVKWindowInfo *window = windows.getornull(p_window)) {
+		window->node = p_node ? p_node->get_instance_id() : 0;
 	}
 }
 
 void OS_Windows::window_close(const RID &p_window) {
-	if (const HVKWindowInfo *info = windows.getornull(p_window)) {
-		PostMessageA(info->hwnd, WM_CLOSE, 0, 0);
+	if (const HVKWindowInfo *window = windows.getornull(p_window)) {
+		PostMessageA(window->hwnd, WM_CLOSE, 0, 0);
 	}
 }
 
 void OS_Windows::window_set_title(const RID &p_window, const String &p_title) {
-	if (const HVKWindowInfo *info = windows.getornull(p_window)) {
-		SetWindowTextW(info->hwnd, p_title.c_str());
+	if (const HVKWindowInfo *window = windows.getornull(p_window)) {
+		SetWindowTextW(window->hwnd, p_title.c_str());
 	}
 }
 
 void OS_Windows::window_set_resizable(const RID &p_window, bool p_resizable) {
-	if (HVKWindowInfo *info = windows.getornull(p_window)) {
-		current_mode = &info->mode;
-		info->mode.resizable = p_resizable;
-		style_minimize_only = true;
-		_update_window_style(info->hwnd, true, info->mode.maximize_box);
+	if (HVKWindowInfo *window = windows.getornull(p_window)) {
+		window->mode.resizable = p_resizable;
+		_update_window_style(*window, true, window->maximized);
 	}
 }
 
 bool OS_Windows::has_open_exclusive_window() const {
-	for (const Set<RID>::Element *E = window_list.front(); E; E = E->next()) {
-		const HVKWindowInfo *info = windows.getornull(E->get());
-		const WindowInterface *node = info ? Object::cast_to<WindowInterface>(ObjectDB::get_instance(info->node)) : nullptr;
-		if (node && node->is_open() && node->is_input_exclusive()) {
-			return true;
-		}
-	}
-	return false;
+	List<RID> window_list;
+	windows.get_owned_list(&window_list);
+	return std::any_of(window_list.begin(), window_list.end(), [this](const RID &p_window) {
+		const WindowInterface *node = get_node(windows.getornull(p_window));
+		return node && node->is_open() && node->is_input_exclusive();
+	});
 }
 
 void OS_Windows::window_set_size(const RID &p_window, const Vector2 &p_size) {
-	if (const HVKWindowInfo *info = windows.getornull(p_window); info && !info->mode.fullscreen) {
-		_resize_window(info->hwnd, p_size);
+	if (const HVKWindowInfo *window = windows.getornull(p_window); window && !window->mode.fullscreen) {
+		_resize_window(*window, p_size);
 	}
 }
 
 void OS_Windows::window_set_position(const RID &p_window, const Vector2 &p_position) {
-	if (HVKWindowInfo *info = windows.getornull(p_window)) {
-		current_mode = &info->mode;
-		if (!info->mode.fullscreen) {
-			_move_window(info->hwnd, p_position);
-		}
+	if (const HVKWindowInfo *window = windows.getornull(p_window); window && !window->mode.fullscreen) {
+		_move_window(*window, p_position);
 	}
 }
 
 void OS_Windows::window_show_and_focus(const RID &p_window) {
-	if (const HVKWindowInfo *info = windows.getornull(p_window)) {
-		ShowWindow(info->hwnd, SW_SHOW);
-		SetForegroundWindow(info->hwnd);
-		SetFocus(info->hwnd);
+	if (const HVKWindowInfo *window = windows.getornull(p_window)) {
+		ShowWindow(window->hwnd, SW_SHOW);
+		SetForegroundWindow(window->hwnd);
+		SetFocus(window->hwnd);
 	}
 }
 
 void OS_Windows::window_set_fullscreen(const RID &p_window, bool p_enabled) {
-	if (HVKWindowInfo *info = windows.getornull(p_window)) {
-		current_mode = &info->mode;
-		_set_window_fullscreen(info->hwnd, p_enabled);
+	if (HVKWindowInfo *window = windows.getornull(p_window)) {
+		_set_window_fullscreen(*window, p_enabled);
 	}
 }
 
 void OS_Windows::window_set_minimize_button(const RID &p_window, bool p_enabled) {
-	if (HVKWindowInfo *info = windows.getornull(p_window)) {
-		info->mode.minimize_box = p_enabled;
-		_change_style(info->hwnd, WS_MINIMIZEBOX, p_enabled);
+	if (HVKWindowInfo *window = windows.getornull(p_window)) {
+		window->mode.minimize_box = p_enabled;
+		change_style(window->hwnd, WS_MINIMIZEBOX, p_enabled);
 	}
 }
 
 bool OS_Windows::window_is_foreground(const RID &p_window) const {
-	const HVKWindowInfo *info = windows.getornull(p_window);
-	return info && GetForegroundWindow() == info->hwnd;
+	const HVKWindowInfo *window = windows.getornull(p_window);
+	return window && GetForegroundWindow() == window->hwnd;
 }
 
 void OS_Windows::window_move_to_foreground(const RID &p_window) {
-	if (const HVKWindowInfo *info = windows.getornull(p_window)) {
-		SetForegroundWindow(info->hwnd);
+	if (const HVKWindowInfo *window = windows.getornull(p_window)) {
+		SetForegroundWindow(window->hwnd);
 	}
 }
 
 bool OS_Windows::window_is_minimized(const RID &p_window) const {
-	const HVKWindowInfo *info = windows.getornull(p_window);
-	return info && IsIconic(info->hwnd);
+	const HVKWindowInfo *window = windows.getornull(p_window);
+	return window && IsIconic(window->hwnd);
 }
 
 void OS_Windows::window_restore(const RID &p_window) {
-	if (const HVKWindowInfo *info = windows.getornull(p_window)) {
-		ShowWindow(info->hwnd, SW_SHOWNORMAL);
+	if (const HVKWindowInfo *window = windows.getornull(p_window)) {
+		ShowWindow(window->hwnd, SW_SHOWNORMAL);
 	}
 }
 
 void OS_Windows::window_set_always_on_top(const RID &p_window, bool p_enabled) {
-	if (const HVKWindowInfo *info = windows.getornull(p_window)) {
-		SetWindowPos(info->hwnd, p_enabled ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE);
+	if (HVKWindowInfo *window = windows.getornull(p_window)) {
+		window->mode.always_on_top = p_enabled;
+		keep_on_top(window->hwnd, p_enabled);
 	}
 }

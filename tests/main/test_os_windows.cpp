@@ -133,7 +133,7 @@ class OSWindows : public testing::Test {
 protected:
 	static inline InstalledOS *os = nullptr;
 	static inline Recorder *loop = nullptr;
-	static inline HWND hwnd = nullptr;
+	static inline HWND main_hwnd = nullptr;
 
 	static void SetUpTestSuite() {
 		Silence silence;
@@ -150,7 +150,7 @@ protected:
 		ASSERT_EQ(os->initialize(mode, 0, 0), OK);
 		loop = memnew(Recorder);
 		os->set_main_loop(loop);
-		hwnd = HWND(os->get_native_handle(OS::WINDOW_HANDLE));
+		main_hwnd = HWND(os->get_native_handle(OS::WINDOW_HANDLE));
 		static_cast<InputDefault *>(Input::get_singleton())->set_mouse_from_touch_emulation(false);
 		run();
 	}
@@ -170,12 +170,12 @@ protected:
 		os->process_events();
 		return loop->take();
 	}
-	static void post(UINT p_message, WPARAM p_wparam, LPARAM p_lparam = 0, HWND p_hwnd = hwnd) {
+	static void post(UINT p_message, WPARAM p_wparam, LPARAM p_lparam = 0, HWND p_hwnd = main_hwnd) {
 		PostMessageA(p_hwnd, p_message, p_wparam, p_lparam);
 	}
 	static std::string touch(int p_id, DWORD p_flags, int p_x, int p_y) {
 		POINT point = { p_x, p_y };
-		ClientToScreen(hwnd, &point);
+		ClientToScreen(main_hwnd, &point);
 		TOUCHINPUT *input = new TOUCHINPUT{};
 		input->x = point.x * 100;
 		input->y = point.y * 100;
@@ -264,7 +264,7 @@ TEST_F(OSWindows, turns_mouse_messages_into_events) {
 
 	// Wheels tell where the pointer is on the screen. Every notch is a press and its release.
 	POINT point = { 30, 40 };
-	ClientToScreen(hwnd, &point);
+	ClientToScreen(main_hwnd, &point);
 	const LPARAM on_screen = MAKELPARAM(point.x, point.y);
 	post(WM_MOUSEWHEEL, WPARAM(120) << 16, on_screen);
 	post(WM_MOUSEWHEEL, 0, on_screen);
@@ -373,7 +373,7 @@ TEST_F(OSWindows, drops_events_when_asked) {
 	EXPECT_EQ(run(), "");
 	post(WM_CLOSE, 0);
 	EXPECT_EQ(run(), "quit\n");
-	EXPECT_TRUE(IsWindow(hwnd));
+	EXPECT_TRUE(IsWindow(main_hwnd));
 }
 
 TEST_F(OSWindows, changes_the_main_window) {
@@ -403,7 +403,7 @@ TEST_F(OSWindows, changes_the_main_window) {
 	os->set_max_window_size(Vector2(300, 300));
 	EXPECT_TRUE(reports.has("Maximum window size can't be smaller"));
 	MINMAXINFO limits = {};
-	SendMessageW(hwnd, WM_GETMINMAXINFO, 0, LPARAM(&limits));
+	SendMessageW(main_hwnd, WM_GETMINMAXINFO, 0, LPARAM(&limits));
 	EXPECT_EQ(limits.ptMinTrackSize.x, 350);
 	EXPECT_EQ(limits.ptMaxTrackSize.y, 400);
 	os->set_max_window_size(Vector2());
@@ -653,7 +653,7 @@ TEST_F(OSWindows, makes_and_closes_extra_windows) {
 	const HDC surface = wglGetCurrentDC();
 	server->make_current(window);
 	const HWND extra = HWND(wglGetCurrentDC());
-	EXPECT_NE(extra, hwnd);
+	EXPECT_NE(extra, main_hwnd);
 	EXPECT_EQ(wglGetCurrentContext(), context);
 	server->swap_buffers(window);
 	EXPECT_EQ(wglGetCurrentDC(), surface);
@@ -685,6 +685,72 @@ TEST_F(OSWindows, makes_and_closes_extra_windows) {
 	os->window_set_title(window, "gone");
 	EXPECT_TRUE(reports.has("!id_map.has(p_rid.get_data())"));
 	memdelete(pane);
+}
+
+TEST_F(OSWindows, keeps_windows_apart) {
+	OS::VideoMode mode;
+	mode.width = 200;
+	mode.height = 100;
+	mode.resizable = true;
+	mode.min_width = 50;
+	const RID window = os->create_window(mode);
+	os->window_make_current(window);
+	const HWND extra = HWND(wglGetCurrentDC());
+	os->window_swap_buffers(window);
+	const auto get_limits = [](HWND p_hwnd) {
+		MINMAXINFO limits = {};
+		SendMessageW(p_hwnd, WM_GETMINMAXINFO, 0, LPARAM(&limits));
+		return Vector2(limits.ptMinTrackSize.x, limits.ptMaxTrackSize.x);
+	};
+	const auto get_rect = [](HWND p_hwnd) {
+		RECT rect = {};
+		GetWindowRect(p_hwnd, &rect);
+		return Rect2(rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top);
+	};
+	os->set_min_window_size(Vector2(70, 0));
+	os->set_max_window_size(Vector2(900, 900));
+
+	// Both go full screen and return in turn, each to its own place.
+	os->window_show_and_focus(window);
+	os->window_set_position(window, Vector2(30, 40));
+	run();
+	const Rect2 main_rect = get_rect(main_hwnd);
+	const Rect2 extra_rect = get_rect(extra);
+	post(WM_SIZE, SIZE_MAXIMIZED, MAKELPARAM(400, 300));
+	run();
+	os->window_set_fullscreen(window, true);
+	os->set_window_fullscreen(true);
+	run();
+	EXPECT_EQ(os->window_get_size(window), os->get_screen_size(0));
+	EXPECT_EQ(get_limits(extra), Vector2());
+	os->window_set_fullscreen(window, false);
+	run();
+	EXPECT_EQ(get_rect(extra), extra_rect);
+	EXPECT_TRUE(os->is_window_fullscreen());
+	os->set_window_fullscreen(false);
+	run();
+	EXPECT_EQ(get_rect(main_hwnd), main_rect);
+	EXPECT_EQ(get_limits(extra), Vector2(50, 900));
+	EXPECT_EQ(get_limits(main_hwnd), Vector2(70, 900));
+
+	// The pointer is in the main window when the other one goes.
+	post(WM_MOUSEMOVE, 0, MAKELPARAM(10, 20));
+	run();
+	os->window_close(window);
+	EXPECT_EQ(run(), "");
+
+	// What is held in a window is let go when that is closed.
+	const RID second = os->create_window(mode);
+	os->window_make_current(second);
+	const HWND second_hwnd = HWND(wglGetCurrentDC());
+	os->window_swap_buffers(second);
+	post(WM_RBUTTONDOWN, MK_RBUTTON, MAKELPARAM(1, 2), second_hwnd);
+	run();
+	os->window_close(second);
+	EXPECT_EQ(run(), "-button 2 at (10, 20) mask 0\n");
+	EXPECT_EQ(os->get_mouse_button_state(), 0);
+	os->set_min_window_size(Vector2());
+	os->set_max_window_size(Vector2());
 }
 
 // The block as the companion viewer makes it.

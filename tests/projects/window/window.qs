@@ -1,8 +1,17 @@
 # Tells what a user does to the window, until Escape is let go.
 extends Node
 
+# A second window on the same scene, which the user closes.
 func _ready():
 	set_process_input(true)
+	var wall = HVKRenderWindow.new()
+	wall.set_title("Wall")
+	wall.add_child(load("res://wall.qs").new())
+	add_child(wall)
+	wall.open(Vector2())
+	wall.set_win_position(Vector2(700, 10))
+	wall.set_win_size(Vector2(200, 100))
+	wall.open(Vector2())
 
 func _input(event):
 	if event is InputEventKey:
