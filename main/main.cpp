@@ -69,6 +69,7 @@
 #include "modules/zbnative/register_types.h"
 #include "modules/zbscript/register_types.h"
 #include "modules/zspace/register_types.h"
+#include "platform/windows/os_windows.h"
 #include "platform/windows/platform_api.h"
 #include "scene/debugger/script_debugger_remote.h"
 #include "scene/fonts/dynamic_font.h"
@@ -466,11 +467,9 @@ void apply_settings(SceneTree *p_tree) {
 	p_tree->set_use_font_oversampling(get_setting("rendering/quality/dynamic_fonts/use_oversampling"));
 }
 
-} // namespace
-
-Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
-	OS *os = OS::get_singleton();
-	os->initialize_core();
+// What everything else stands on.
+void create_core() {
+	OS::get_singleton()->initialize_core();
 	register_core_types();
 	register_core_driver_types();
 	memnew(Engine);
@@ -480,17 +479,43 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 	memnew(TranslationServer);
 	ClassDB::register_class<Performance>();
 	Engine::get_singleton()->add_singleton({ "Performance", memnew(Performance) });
-	if (p_argc > 0 && String::utf8(p_argv[0]) == "hvk-tool") {
-		is_tool = true;
-		tool_options = parse_hvk_tool_options(p_argc - 1, p_argv + 1);
-		register_scene_types();
+}
+
+// Tells why the project can't run: on the console and, where somebody can see it, in a box.
+Error refuse_to_start(const String &p_message) {
+	OS *os = OS::get_singleton();
+	os->print("%s", p_message.utf8().get_data());
+	if (!options.no_window && OS_Windows::has_display()) {
+		os->alert(p_message, "ALERT!");
+	}
+	return ERR_INVALID_PARAMETER;
+}
+
+Error load_project() {
+	if (!options.remote_fs_address.empty() && FileAccessNetworkClient::mount(options.remote_fs_address, options.remote_fs_password) != OK) {
+		return ERR_INVALID_PARAMETER;
+	}
+	const Error err = ProjectSettings::get_singleton()->setup(options.project_location, options.main_pack_path, options.search_upwards);
+	// A script can also run on its own.
+	const bool is_needed = get_script_path().empty() || options.is_project_named || !options.main_pack_path.empty();
+	if (err == OK || !is_needed) {
 		return OK;
 	}
-	memnew(PackedData);
-	PackedData::get_singleton()->add_pack_source(memnew(ZipArchive));
+	String location = options.main_pack_path.empty() ? options.project_location : options.main_pack_path;
+	if (!location.is_abs_path()) {
+		// Where that is isn't obvious.
+		const DirAccessRef directory(DirAccess::create(DirAccess::ACCESS_FILESYSTEM));
+		location = directory->get_current_dir().plus_file(location).simplify_path();
+	}
+	return refuse_to_start("Error: Couldn't load project data at path \"" + location +
+			"\". Is the .pck file missing?\nIf you've renamed the executable, the associated .pck file should also be "
+			"renamed to match the executable's name (without the extension).\n");
+}
 
-	// A project beside the program is found wherever it is started from.
-	os->set_cwd(os->get_executable_path().get_base_dir());
+} // namespace
+
+// False when that is all there is to do, or after a message.
+bool Main::_read_command_line(const char *p_execpath, int p_argc, char **p_argv) {
 	const bool is_understood = options.parse(p_argc, p_argv);
 	if (options.show_help) {
 		StartupOptions::print_usage(p_execpath);
@@ -499,46 +524,35 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 		print_line(StartupOptions::get_version_text());
 	}
 	if (!is_understood || options.show_help || options.show_version) {
-		return ERR_INVALID_PARAMETER;
+		return false;
 	}
+	OS *os = OS::get_singleton();
 	os->verbose_stdout = options.verbose;
 	os->debug_stdout = options.debug;
 	os->set_cmdline(p_execpath, options.leftover_arguments);
 	os->set_no_window(options.no_window);
+	return true;
+}
 
-	if (!options.remote_fs_address.empty() && FileAccessNetworkClient::mount(options.remote_fs_address, options.remote_fs_password) != OK) {
-		return ERR_INVALID_PARAMETER;
-	}
-	const bool is_script = !get_script_path().empty();
-	const Error err = ProjectSettings::get_singleton()->setup(options.project_location, options.main_pack_path, options.search_upwards);
-	// A script can also run on its own.
-	if (err != OK && !(is_script && !options.is_project_named && options.main_pack_path.empty())) {
-		const String location = options.project_location == "."
-				? DirAccessRef(DirAccess::create(DirAccess::ACCESS_FILESYSTEM))->get_current_dir()
-				: options.project_location;
-		const String message = "Error: Couldn't load project data at path \"" + location +
-				"\". Is the .pck file missing?\nIf you've renamed the executable, the associated .pck file should also be "
-				"renamed to match the executable's name (without the extension).\n";
-		os->print("%s", message.utf8().get_data());
-		// Without a window nobody could close it.
-		if (!options.no_window) {
-			os->alert(message, "ALERT!");
-		}
-		return ERR_INVALID_PARAMETER;
-	}
-	os->ensure_user_data_dir();
-	define_settings();
-	start_debugger();
-	log_to_file();
-	if (options.leftover_arguments.empty() && String(get_setting("application/run/main_scene")).empty()) {
-		os->print("Error: Can't run project: no main scene defined.\n");
-		return ERR_INVALID_PARAMETER;
-	}
-	InputMap::get_singleton()->load_from_globals();
-	print_error_enabled = !get_setting("application/run/disable_stderr");
-	print_line_enabled = !get_setting("application/run/disable_stdout") && !options.quiet;
-	Logger::set_flush_stdout_on_print(get_setting("application/run/flush_stdout_on_print"));
+// What the settings and the command line say of the engine itself.
+void Main::_configure_engine() {
+	define_pace_settings();
+	define_start_settings();
+	OS *os = OS::get_singleton();
+	os->verbose_stdout |= bool(get_setting("debug/settings/stdout/verbose_stdout"));
+	os->set_low_processor_usage_mode(get_setting("application/run/low_processor_mode"));
+	os->set_low_processor_usage_mode_sleep_usec(get_setting("application/run/low_processor_mode_sleep_usec"));
+	Engine *engine = Engine::get_singleton();
+	engine->gpu_pixel_snap = global_def_migrated("rendering/2d/snapping/use_gpu_pixel_snap", "rendering/quality/2d/use_pixel_snap", false);
+	engine->set_iterations_per_second(get_setting("physics/common/physics_fps"));
+	engine->set_physics_jitter_fix(get_setting("physics/common/physics_jitter_fix"));
+	engine->set_target_fps(get_setting("debug/settings/fps/force_fps"));
+	engine->_frame_delay = options.frame_delay_msec ? options.frame_delay_msec : int(get_setting("application/run/frame_delay_msec"));
+}
 
+// Opens the window, with the drivers that are asked for.
+Error Main::_initialize_platform() {
+	OS *os = OS::get_singleton();
 	const OS::VideoMode video_mode = read_video_mode(options);
 	os->allow_hidpi = !options.low_dpi && global_def("display/window/dpi/allow_hidpi", false);
 	os->allow_layered = global_def_hidden("display/window/per_pixel_transparency/allowed", 2, false);
@@ -555,27 +569,57 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 			options.video_driver.empty() ? String(get_setting("rendering/quality/driver/driver_name")) : options.video_driver;
 	const String audio_driver =
 			options.audio_driver.empty() ? String(global_def("audio/driver", os->get_audio_driver_name(0), true)) : options.audio_driver;
-
-	define_pace_settings();
-	define_start_settings();
-	os->verbose_stdout |= bool(get_setting("debug/settings/stdout/verbose_stdout"));
-	os->set_low_processor_usage_mode(get_setting("application/run/low_processor_mode"));
-	os->set_low_processor_usage_mode_sleep_usec(get_setting("application/run/low_processor_mode_sleep_usec"));
-	Engine *engine = Engine::get_singleton();
-	engine->gpu_pixel_snap = global_def_migrated("rendering/2d/snapping/use_gpu_pixel_snap", "rendering/quality/2d/use_pixel_snap", false);
-	engine->set_iterations_per_second(get_setting("physics/common/physics_fps"));
-	engine->set_physics_jitter_fix(get_setting("physics/common/physics_jitter_fix"));
-	engine->set_target_fps(get_setting("debug/settings/fps/force_fps"));
-	engine->_frame_delay = options.frame_delay_msec ? options.frame_delay_msec : int(get_setting("application/run/frame_delay_msec"));
+	_configure_engine();
 	memnew(MessageQueue);
 
 	print_line("QUENRA 2023 v" + StartupOptions::get_version_text());
 	const int video_index = find_driver(os->get_video_driver_count(), video_driver, [os](int i) { return os->get_video_driver_name(i); });
 	const int audio_index = find_driver(os->get_audio_driver_count(), audio_driver, [os](int i) { return os->get_audio_driver_name(i); });
-	if (const Error os_err = os->initialize(video_mode, video_index, audio_index)) {
-		return os_err;
+	const Error err = os->initialize(video_mode, video_index, audio_index);
+	if (err == OK) {
+		print_line(" ");
 	}
-	print_line(" ");
+	return err;
+}
+
+Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
+	create_core();
+	if (p_argc > 0 && String::utf8(p_argv[0]) == "hvk-tool") {
+		is_tool = true;
+		tool_options = parse_hvk_tool_options(p_argc - 1, p_argv + 1);
+		register_scene_types();
+		return OK;
+	}
+	memnew(PackedData);
+	PackedData::get_singleton()->add_pack_source(memnew(ZipArchive));
+
+	// A project beside the program is found wherever it is started from.
+	OS *os = OS::get_singleton();
+	os->set_cwd(os->get_executable_path().get_base_dir());
+	if (!_read_command_line(p_execpath, p_argc, p_argv)) {
+		return ERR_INVALID_PARAMETER;
+	}
+	if (const Error err = load_project(); err != OK) {
+		return err;
+	}
+	os->ensure_user_data_dir();
+	define_settings();
+	start_debugger();
+	log_to_file();
+	if (options.leftover_arguments.empty() && String(get_setting("application/run/main_scene")).empty()) {
+		return refuse_to_start("Error: Can't run project: no main scene defined.\n");
+	}
+	InputMap::get_singleton()->load_from_globals();
+	print_error_enabled = !get_setting("application/run/disable_stderr");
+	print_line_enabled = !get_setting("application/run/disable_stdout") && !options.quiet;
+	Logger::set_flush_stdout_on_print(get_setting("application/run/flush_stdout_on_print"));
+	const Error err = _initialize_platform();
+	return err == OK ? _setup2() : err;
+}
+
+// With the window open: servers, classes, languages.
+Error Main::_setup2() {
+	OS *os = OS::get_singleton();
 	memnew(AudioServer);
 	AudioServer::get_singleton()->init();
 	memnew(ARVRServer);

@@ -7,6 +7,12 @@
 #include "core/base/error_list.h"
 
 class Main {
+	// The steps of `setup`.
+	static bool _read_command_line(const char *p_execpath, int p_argc, char **p_argv);
+	static void _configure_engine();
+	static Error _initialize_platform();
+	static Error _setup2();
+
 public:
 	// Fails after a message, or when the command line asked for nothing but help.
 	static Error setup(const char *p_execpath, int p_argc, char **p_argv);

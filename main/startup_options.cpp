@@ -5,6 +5,9 @@
 #include "core/engine/version.h"
 #include "core/text/print_string.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace {
 
 void set_resolution(StartupOptions &r_options, const String &p_value) {
@@ -20,11 +23,12 @@ void set_resolution(StartupOptions &r_options, const String &p_value) {
 }
 
 void set_position(StartupOptions &r_options, const String &p_value) {
-	if (p_value.find(",") == -1) {
+	const Vector<String> parts = p_value.split(",");
+	if (parts.size() < 2 || !parts[0].is_valid_integer() || !parts[1].is_valid_integer()) {
 		r_options.error = vformat("Invalid position '%s', it should be e.g. '80,128'.\n", p_value);
 		return;
 	}
-	r_options.position = Vector2(p_value.get_slice(",", 0).to_int(), p_value.get_slice(",", 1).to_int());
+	r_options.position = Vector2(parts[0].to_int(), parts[1].to_int());
 	r_options.use_position = true;
 }
 
@@ -77,21 +81,44 @@ void set_tablet_driver(StartupOptions &r_options, const String &p_value) {
 	}
 }
 
+// For a value without which the project runs as well.
+void tell_ignored(const char *p_option, const String &p_value, const char *p_expected) {
+	OS::get_singleton()->print("Invalid %s '%s', it should be %s. It is ignored.\n", p_option, p_value.utf8().get_data(), p_expected);
+}
+
 void set_render_thread_mode(StartupOptions &r_options, const String &p_value) {
 	static constexpr const char *MODES[] = { "unsafe", "safe", "separate" };
-	for (int i = 0; i < 3; ++i) {
-		if (p_value == MODES[i]) {
-			r_options.render_thread_mode = i;
-		}
+	const auto mode = std::find_if(std::begin(MODES), std::end(MODES), [&p_value](const char *p_mode) { return p_value == p_mode; });
+	if (mode == std::end(MODES)) {
+		tell_ignored("render thread mode", p_value, "'unsafe', 'safe' or 'separate'");
+	} else {
+		r_options.render_thread_mode = int(mode - MODES);
 	}
 }
 
 void set_fixed_fps(StartupOptions &r_options, const String &p_value) {
 	const int fps = p_value.to_int();
-	if (fps <= 0) {
-		OS::get_singleton()->print("Invalid fixed-fps '%s', it should be above 0. Frames go by the clock.\n", p_value.utf8().get_data());
+	if (fps > 0) {
+		r_options.fixed_fps = fps;
+	} else {
+		tell_ignored("fixed-fps", p_value, "above 0");
 	}
-	r_options.fixed_fps = fps > 0 ? fps : -1;
+}
+
+void set_frame_delay(StartupOptions &r_options, const String &p_value) {
+	if (p_value.is_valid_integer()) {
+		r_options.frame_delay_msec = p_value.to_int();
+	} else {
+		tell_ignored("frame delay", p_value, "a number of milliseconds");
+	}
+}
+
+void set_time_scale(StartupOptions &, const String &p_value) {
+	if (p_value.is_valid_float()) {
+		Engine::get_singleton()->set_time_scale(p_value.to_double());
+	} else {
+		tell_ignored("time scale", p_value, "a number");
+	}
 }
 
 void set_remote_debugger(StartupOptions &r_options, const String &p_value) {
@@ -149,10 +176,8 @@ constexpr Option OPTIONS[] = {
 	{ "--quit", "-q", nullptr, [](StartupOptions &r, const String &) { r.quit_after_first_iteration = true; } },
 	{ "--breakpoints", "-b", "Missing list of breakpoints, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.breakpoints = p_value.split(","); } },
-	{ "--frame-delay", "", "Missing frame delay argument, aborting.\n",
-			[](StartupOptions &r, const String &p_value) { r.frame_delay_msec = p_value.to_int(); } },
-	{ "--time-scale", "", "Missing time scale argument, aborting.\n",
-			[](StartupOptions &, const String &p_value) { Engine::get_singleton()->set_time_scale(p_value.to_double()); } },
+	{ "--frame-delay", "", "Missing frame delay argument, aborting.\n", set_frame_delay },
+	{ "--time-scale", "", "Missing time scale argument, aborting.\n", set_time_scale },
 	{ "--main-pack", "", "Missing path to main pack file, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.main_pack_path = p_value; } },
 	{ "--debug", "-d", nullptr,
@@ -242,6 +267,28 @@ const Option *find_option(const String &p_argument) {
 	return nullptr;
 }
 
+// Some options do nothing without another, which is easily forgotten.
+void tell_idle_options(const StartupOptions &p_options) {
+	const List<String> &left = p_options.leftover_arguments;
+	const bool is_script_missing = !left.empty() && (left.back()->get() == "-s" || left.back()->get() == "--script");
+	const bool has_script = !is_script_missing && (left.find("-s") || left.find("--script"));
+	const bool has_debugger = p_options.debug || !p_options.remote_debugger_address.empty();
+	const struct {
+		bool is_idle;
+		const char *text;
+	} HINTS[] = {
+		{ is_script_missing, "'--script' does nothing without the path of a script.\n" },
+		{ !has_script && left.find("--check-only"), "'--check-only' does nothing without '--script'.\n" },
+		{ !has_debugger && p_options.profiling, "'--profiling' does nothing without '--debug' or '--remote-debug'.\n" },
+		{ !has_debugger && !p_options.breakpoints.empty(), "'--breakpoints' does nothing without '--debug' or '--remote-debug'.\n" },
+	};
+	for (const auto &hint : HINTS) {
+		if (hint.is_idle) {
+			OS::get_singleton()->print("%s", hint.text);
+		}
+	}
+}
+
 } // namespace
 
 bool StartupOptions::parse(int p_count, char **p_arguments) {
@@ -266,6 +313,7 @@ bool StartupOptions::parse(int p_count, char **p_arguments) {
 			leftover_arguments.push_back(argument);
 		}
 	}
+	tell_idle_options(*this);
 	return true;
 }
 

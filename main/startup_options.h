@@ -42,7 +42,7 @@ struct StartupOptions {
 	String locale;
 	// Scripts are watched from the console.
 	bool debug = false;
-	// Or by an editor that listens there, as "host:port".
+	// Where an editor listens that watches the scripts instead, as "host:port".
 	String remote_debugger_address;
 	bool skip_breakpoints = false;
 	int64_t focus_steal_pid = 0;

@@ -6,10 +6,10 @@
 
 // Defines the settings too. Those for which there is an option give way to it.
 OS::VideoMode read_video_mode(const StartupOptions &p_options);
-// Of the screen rather than the window.
+// What concerns the screen rather than the window.
 void apply_display_settings();
-// Once the window is there.
 void choose_tablet_driver(const StartupOptions &p_options);
+// Needs the window.
 void apply_window_state(const StartupOptions &p_options);
 // True for the project's own picture.
 bool show_boot_splash();

@@ -40,6 +40,7 @@ TEST(StartupOptions, RefuseWhatMakesNoSense) {
 		{ { "--resolution", "1280X720" }, "Invalid resolution '1280X720', it should be e.g. '1280x720'.\n" },
 		{ { "--resolution", "0x720" }, "Invalid resolution '0x720', width and height must be above 0.\n" },
 		{ { "--position", "80" }, "Invalid position '80', it should be e.g. '80,128'.\n" },
+		{ { "--position", "left,top" }, "Invalid position 'left,top', it should be e.g. '80,128'.\n" },
 		{ { "--video-driver", "gles3" }, "Unknown video driver 'gles3', aborting.\nValid options are 'GLES3' and 'GLES2'.\n" },
 		{ { "--tablet-driver", "paper" }, "Unknown tablet driver 'paper', aborting.\n" },
 	};
@@ -76,4 +77,27 @@ TEST(StartupOptions, TakeValuesAndLeaveTheRest) {
 	// Nothing after a request for help counts.
 	const Parsed help({ "/?", "--path" });
 	EXPECT_TRUE(help.is_understood && help.options.show_help);
+}
+
+TEST(StartupOptions, TellWhatTheyIgnore) {
+	const struct {
+		std::vector<const char *> arguments;
+		const char *message;
+	} CASES[] = {
+		{ { "--time-scale", "fast" }, "Invalid time scale 'fast', it should be a number. It is ignored.\n" },
+		{ { "--frame-delay", "often" }, "Invalid frame delay 'often', it should be a number of milliseconds. It is ignored.\n" },
+		{ { "--fixed-fps", "0" }, "Invalid fixed-fps '0', it should be above 0. It is ignored.\n" },
+		{ { "--render-thread", "loud" },
+				"Invalid render thread mode 'loud', it should be 'unsafe', 'safe' or 'separate'. It is ignored.\n" },
+		{ { "--check-only", "--script" },
+				"'--script' does nothing without the path of a script.\n'--check-only' does nothing without '--script'.\n" },
+		{ { "--breakpoints", "a.qs:3" }, "'--breakpoints' does nothing without '--debug' or '--remote-debug'.\n" },
+		{ { "--breakpoints", "a.qs:3", "-d", "--check-only", "-s", "a.qs" }, "" },
+	};
+	for (const auto &c : CASES) {
+		const Parsed parsed(c.arguments);
+		EXPECT_TRUE(parsed.is_understood);
+		EXPECT_EQ(parsed.printed, c.message);
+	}
+	EXPECT_EQ(Engine::get_singleton()->get_time_scale(), 1);
 }
