@@ -61,9 +61,9 @@ void *to_user(void *p_block) { return static_cast<uint8_t *>(p_block) + Memory::
 void *to_block(void *p_user) { return static_cast<uint8_t *>(p_user) - Memory::HEADER_SIZE; }
 
 // Room for a header and at least one more word pair.
-size_t get_room(size_t p_bytes) { return MAX<size_t>(p_bytes + Memory::HEADER_SIZE, 2 * Memory::HEADER_SIZE); }
+size_t get_room(uint64_t p_bytes) { return MAX<size_t>(p_bytes + Memory::HEADER_SIZE, 2 * Memory::HEADER_SIZE); }
 
-bool is_small(size_t p_bytes) { return SmallBlocks::MAX_SIZE != 0 && p_bytes <= SmallBlocks::MAX_SIZE - Memory::HEADER_SIZE; }
+bool is_small(uint64_t p_bytes) { return SmallBlocks::MAX_SIZE != 0 && p_bytes <= SmallBlocks::MAX_SIZE - Memory::HEADER_SIZE; }
 
 // Memory that is touched for the first time comes page by page, which takes longer than filling it. Blocks that have pages of their
 // own can have large ones.
@@ -78,12 +78,14 @@ void *use_large_pages(void *p_block, size_t p_bytes) {
 	return p_block;
 }
 
-NEVER_INLINE void *take_large(size_t p_bytes) {
-	const size_t bytes = p_bytes + Memory::HEADER_SIZE;
-	return bytes > p_bytes ? use_large_pages(std::malloc(bytes), bytes) : nullptr;
+bool is_possible(uint64_t p_bytes) { return p_bytes <= SIZE_MAX - Memory::HEADER_SIZE; }
+
+NEVER_INLINE void *take_large(uint64_t p_bytes) {
+	const size_t bytes = size_t(p_bytes + Memory::HEADER_SIZE);
+	return is_possible(p_bytes) ? use_large_pages(std::malloc(bytes), bytes) : nullptr;
 }
 
-ALWAYS_INLINE void *take_block(size_t p_bytes) {
+ALWAYS_INLINE void *take_block(uint64_t p_bytes) {
 	return likely(is_small(p_bytes)) ? SmallBlocks::take(get_room(p_bytes)) : take_large(p_bytes);
 }
 
@@ -97,7 +99,7 @@ ALWAYS_INLINE void give_block(void *p_block, size_t p_bytes) {
 
 } // namespace
 
-void *Memory::alloc_static(size_t p_bytes, bool p_pad_align) {
+void *Memory::alloc_static(uint64_t p_bytes, bool p_pad_align) {
 	void *mem = take_block(p_bytes);
 	FAIL_IF_V(!mem, 0);
 	get_block_size(mem) = p_bytes;
@@ -105,7 +107,7 @@ void *Memory::alloc_static(size_t p_bytes, bool p_pad_align) {
 	return to_user(mem);
 }
 
-void *Memory::realloc_static(void *p_memory, size_t p_bytes, bool p_pad_align) {
+void *Memory::realloc_static(void *p_memory, uint64_t p_bytes, bool p_pad_align) {
 	if (!p_memory) {
 		return alloc_static(p_bytes, p_pad_align);
 	}
@@ -115,12 +117,12 @@ void *Memory::realloc_static(void *p_memory, size_t p_bytes, bool p_pad_align) {
 	}
 	void *mem = to_block(p_memory);
 	const uint64_t old_bytes = get_block_size(mem);
-	const size_t smaller = MIN<size_t>(old_bytes, p_bytes);
+	const size_t smaller = size_t(MIN(old_bytes, p_bytes));
 	if (!is_small(smaller)) {
-		const size_t bytes = p_bytes + HEADER_SIZE;
-		mem = bytes > p_bytes ? use_large_pages(std::realloc(mem, bytes), bytes) : nullptr;
+		const size_t bytes = size_t(p_bytes + HEADER_SIZE);
+		mem = is_possible(p_bytes) ? use_large_pages(std::realloc(mem, bytes), bytes) : nullptr;
 		FAIL_IF_V(!mem, 0);
-	} else if (SmallBlocks::get_capacity(get_room(old_bytes)) != SmallBlocks::get_capacity(get_room(p_bytes))) {
+	} else if (!is_small(p_bytes) || SmallBlocks::get_capacity(get_room(old_bytes)) != SmallBlocks::get_capacity(get_room(p_bytes))) {
 		mem = take_block(p_bytes);
 		FAIL_IF_V(!mem, 0);
 		memcpy(mem, to_block(p_memory), smaller + HEADER_SIZE);

@@ -19,10 +19,11 @@ public:
 	// Bytes in front of every block.
 	static constexpr size_t HEADER_SIZE = 16;
 
-	// `p_pad_align` marks blocks whose caller uses the free half of the header; the layout is the same either way.
-	static void *alloc_static(size_t p_bytes, bool p_pad_align = false);
+	// `p_pad_align` marks blocks whose caller uses the free half of the header; the layout is the same either way. Sizes have 64 bits
+	// in 32-bit programs, too: one that is too large must not come out as a small one.
+	static void *alloc_static(uint64_t p_bytes, bool p_pad_align = false);
 	// The old block stays as it was when the result is null for a size above 0.
-	static void *realloc_static(void *p_memory, size_t p_bytes, bool p_pad_align = false);
+	static void *realloc_static(void *p_memory, uint64_t p_bytes, bool p_pad_align = false);
 	static void free_static(void *p_ptr, bool p_pad_align = false);
 
 	static uint64_t get_mem_usage();

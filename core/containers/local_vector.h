@@ -15,11 +15,11 @@ class LocalVector {
 
 	void _set_capacity(uint32_t p_capacity) {
 		if constexpr (std::is_trivially_copyable_v<T>) {
-			data = static_cast<T *>(Memory::realloc_static(data, p_capacity * sizeof(T)));
+			data = static_cast<T *>(Memory::realloc_static(data, uint64_t(p_capacity) * sizeof(T)));
 			CRASH_IF(!data, "Out of memory");
 		} else {
 			T *old = data;
-			data = static_cast<T *>(Memory::alloc_static(p_capacity * sizeof(T)));
+			data = static_cast<T *>(Memory::alloc_static(uint64_t(p_capacity) * sizeof(T)));
 			CRASH_IF(!data, "Out of memory");
 			for (uint32_t i = 0; i < count; ++i) {
 				new (&data[i]) T(std::move(old[i]));

@@ -33,9 +33,9 @@ class OAHashMap {
 	void _allocate(uint32_t p_capacity) {
 		_capacity = HashDivisor(p_capacity);
 		num_elements = 0;
-		values = static_cast<V *>(Memory::alloc_static(sizeof(V) * size_t(p_capacity)));
-		keys = static_cast<K *>(Memory::alloc_static(sizeof(K) * size_t(p_capacity)));
-		hashes = static_cast<uint32_t *>(Memory::alloc_static(sizeof(uint32_t) * size_t(p_capacity)));
+		values = static_cast<V *>(Memory::alloc_static(sizeof(V) * uint64_t(p_capacity)));
+		keys = static_cast<K *>(Memory::alloc_static(sizeof(K) * uint64_t(p_capacity)));
+		hashes = static_cast<uint32_t *>(Memory::alloc_static(sizeof(uint32_t) * uint64_t(p_capacity)));
 		CRASH_IF(!values || !keys || !hashes, "Out of memory.");
 		memset(hashes, 0, sizeof(uint32_t) * size_t(p_capacity));
 	}

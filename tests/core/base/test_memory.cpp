@@ -1,4 +1,7 @@
 #include "core/base/memory.h"
+
+#include "core/containers/pool_vector.h"
+#include "core/variant/variant.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
@@ -28,6 +31,13 @@ TEST(Memory, CountsWhatIsInUseOnEveryThread) {
 	EXPECT_NE(reports.take().find("Condition \"p_ptr == 0\" is true."), std::string::npos);
 	EXPECT_EQ(Memory::alloc_static(SIZE_MAX), nullptr);
 	EXPECT_NE(reports.take().find("Condition \"!mem\" is true. Returned: 0"), std::string::npos);
+	if (sizeof(void *) == 4) {
+		// Would be no bytes at all in the machine's own numbers.
+		EXPECT_EQ(Memory::alloc_static(uint64_t(1) << 32), nullptr);
+		EXPECT_EQ(Vector<Variant>().resize(1 << 28), ERR_OUT_OF_MEMORY);
+		EXPECT_EQ(PoolVector<Vector3>().resize(INT32_MAX), ERR_OUT_OF_MEMORY);
+		reports.take();
+	}
 	EXPECT_EQ(memnew_arr(int, 0), nullptr);
 	EXPECT_EQ(memnew_arr(int, SIZE_MAX / 2), nullptr);
 	EXPECT_NE(reports.take().find("Condition \"!mem\" is true. Returned: failptr"), std::string::npos);
