@@ -9,6 +9,7 @@
 
 #include "core/base/mutex.h"
 
+#include <atomic>
 #include <cstdlib>
 
 #ifndef __has_feature
@@ -48,7 +49,8 @@ struct Cache {
 
 struct Store {
 	BinaryMutex lock;
-	Free *first_list = nullptr;
+	// Changes under the lock only.
+	std::atomic<Free *> first_list = nullptr;
 };
 
 inline constinit thread_local Cache cache;
@@ -59,7 +61,7 @@ constexpr uint32_t get_full_count(size_t p_index) { return uint32_t(PIECE_SIZE /
 inline void store(size_t p_index, const List &p_list) {
 	if (p_list.first) {
 		const MutexLock lock(stores[p_index].lock);
-		p_list.first->next_list = std::exchange(stores[p_index].first_list, p_list.first);
+		p_list.first->next_list = stores[p_index].first_list.exchange(p_list.first, std::memory_order_relaxed);
 	}
 }
 
@@ -79,7 +81,7 @@ inline thread_local CacheOwner cache_owner;
 NEVER_INLINE inline void *take_more(size_t p_index) {
 	cache_owner.is_watching = true;
 	List &current = cache.current[p_index], &reserve = cache.reserve[p_index];
-	if (!reserve.first) {
+	if (!reserve.first && stores[p_index].first_list.load(std::memory_order_relaxed)) {
 		const MutexLock lock(stores[p_index].lock);
 		if (Free *first = stores[p_index].first_list) {
 			stores[p_index].first_list = first->next_list;
