@@ -51,6 +51,7 @@ void QNRScript::_retire_functions() {
 		suspended->self()->_release_saved_stack();
 	}
 	init_function = nullptr;
+	constructor = nullptr;
 	if (!language) {
 		// The script has outlived its language, and no code can be running in it.
 		for (const auto &[name, function] : functions) {
@@ -76,6 +77,7 @@ void QNRScript::_retire_functions() {
 			}
 			script->bindings.clear();
 			script->notification_binding = nullptr;
+			script->constructor = nullptr;
 			break;
 		}
 	}
@@ -147,6 +149,9 @@ const ZBScriptBinding *QNRScript::get_binding(const StringName &p_name) {
 		for (const QNRScript *outer = script->owner_class; outer && !binding->constant; outer = outer->owner_class) {
 			find_constant(outer);
 		}
+	}
+	if (binding->constant && binding->constant->get_type() == Variant::OBJECT) {
+		binding->constant_class = Object::cast_to<QNRScript>(binding->constant->operator Object *());
 	}
 	binding->script = this;
 	bindings[p_name] = binding;

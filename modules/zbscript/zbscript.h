@@ -34,14 +34,27 @@ struct ZBScriptBinding {
 	std::atomic<const QNRScript *> script = nullptr;
 	// The nearest function of that name along the bases; null for none.
 	ZBScriptFunction *function = nullptr;
+	// The function's code for calls on an instance, once it has been called.
+	mutable std::atomic<const ZBScriptCode *> code = nullptr;
 	// The constant that the name stands for in code that runs on the class; null for none.
 	const Variant *constant = nullptr;
+	// The class that this is, if it is one.
+	QNRScript *constant_class = nullptr;
 	// Slot of a member that is read and written without functions; -1 for none.
 	int readable_member = -1;
 	int writable_member = -1;
 	// For a name in values of a built-in type, which have no script: the type, and its method of that name; null for none.
 	Variant::Type builtin_type = Variant::VARIANT_MAX;
 	const void *builtin_method = nullptr;
+
+	// Null without a function.
+	const ZBScriptCode *get_code() const {
+		const ZBScriptCode *known = code.load(std::memory_order_acquire);
+		return likely(known) ? known : _find_code();
+	}
+
+private:
+	NEVER_INLINE const ZBScriptCode *_find_code() const;
 };
 
 // One class of a script file; inner classes are scripts of their own.
@@ -82,6 +95,8 @@ private:
 	Map<StringName, Vector<Pair<StringName, ZBScriptParser::DataType>>> signals;
 	Map<StringName, PropertyInfo> member_properties;
 	ZBScriptFunction *init_function = nullptr;
+	// The same as code, once an instance was made, when that takes no more than a plain `Reference`.
+	std::atomic<const ZBScriptCode *> constructor = nullptr;
 	// Names of the members, by their slots.
 	Vector<StringName> member_layout;
 	// Objects of exactly this class, not of derived ones.
@@ -101,6 +116,7 @@ private:
 	// That of `_notification`, once an instance was notified.
 	std::atomic<const ZBScriptBinding *> notification_binding = nullptr;
 
+	NEVER_INLINE const ZBScriptCode *_find_constructor();
 	// Lets go of the functions and of everything that was found in them.
 	void _retire_functions();
 	// Compiles this file again, but none that extends it. `p_alone` only tells this function from the other.
@@ -133,6 +149,11 @@ public:
 	const QNRScript *get_owner_class() const { return owner_class; }
 	// The engine class at the end of the chain of bases; null before a compile.
 	const ZBScriptNativeClass *get_native_base() const;
+	// Null when instances are no plain references, or can't be made.
+	const ZBScriptCode *get_constructor() {
+		const ZBScriptCode *known = constructor.load(std::memory_order_acquire);
+		return likely(known && valid) ? known : _find_constructor();
+	}
 	const ZBScriptBinding *get_binding(const StringName &p_name);
 	// Whether it or a base has a function for them.
 	bool has_notifications();
@@ -177,6 +198,7 @@ class ZBScriptInstance : public ScriptInstance {
 	friend class QNRScript;
 	friend class ZBScriptFunctionState;
 	friend class ZBScriptInterpreter;
+	friend struct ZBScriptFrame;
 
 	Object *owner = nullptr;
 	Ref<QNRScript> script;
@@ -193,9 +215,17 @@ class ZBScriptInstance : public ScriptInstance {
 
 	ZBScriptFunction *_find_function(const StringName &p_name) const;
 
+	// The table of virtual functions that all instances of this class share, and no others.
+	static inline std::atomic<const void *> own_functions = nullptr;
+	static const void *_get_functions(const ScriptInstance &p_instance) { return *reinterpret_cast<const void *const *>(&p_instance); }
+
 public:
-	ZBScriptInstance() = default;
+	ZBScriptInstance() { own_functions.store(_get_functions(*this), std::memory_order_relaxed); }
 	~ZBScriptInstance();
+	// Whether an instance belongs to this language. Asked at each call, where `get_language` would cost another one.
+	static bool is_own(const ScriptInstance &p_instance) {
+		return _get_functions(p_instance) == own_functions.load(std::memory_order_relaxed);
+	}
 
 	// One value for each entry of the script's `member_indices`.
 	Variant *get_members() { return members.ptrw(); }
@@ -245,6 +275,8 @@ public:
 		StringName reference;
 		StringName append;
 		StringName push_back;
+		StringName has;
+		StringName size;
 		// Functions that are not called on a node whose `hvk_get_function_property_enable` says no.
 		StringName node_functions[5];
 	};

@@ -267,6 +267,8 @@ class ZBScriptDecoder {
 					instruction.operation <= ZBScriptCode::MULTIPLY_INTEGER) {
 				// The quick forms write to the frame only.
 				instruction.operation = get_forms(instruction.c).operation;
+			} else if (!_is_in_frame(to) && instruction.operation == ZBScriptCode::GET_KEYED_IN_FRAME) {
+				instruction.operation = ZBScriptCode::GET_KEYED;
 			}
 			instruction.d = to;
 			return;
@@ -319,6 +321,17 @@ class ZBScriptDecoder {
 		test->d = value ? next : target;
 	}
 
+	static ZBScriptCode::Operation _get_method_operation(const StringName &p_method, int p_argument_count) {
+		const ZBScriptLanguage::Strings &strings = ZBScriptLanguage::get_singleton()->strings;
+		if (p_argument_count == 1 && (p_method == strings.append || p_method == strings.push_back)) {
+			return ZBScriptCode::APPEND;
+		}
+		if (p_argument_count == 1 && p_method == strings.has) {
+			return ZBScriptCode::HAS;
+		}
+		return p_argument_count == 0 && p_method == strings.size ? ZBScriptCode::SIZE : ZBScriptCode::CALL_METHOD;
+	}
+
 	void call(bool p_has_result) {
 		const int count = words[ip + 1], base_word = words[ip + 2], name = words[ip + 3];
 		if (!_check_name(name, "nameg")) {
@@ -326,13 +339,16 @@ class ZBScriptDecoder {
 		}
 		// `free` is no method that a script could have.
 		const bool is_on_self = base_word == 0 && has_instance && function._global_names_ptr[name] != CoreNames::get_singleton()->free;
-		const int base = is_on_self ? 0 : operand(base_word);
 		const int result = operand(words[ip + 4 + count]), list = _operand_list(ip + 4, count);
-		const ZBScriptLanguage::Strings &strings = ZBScriptLanguage::get_singleton()->strings;
-		const StringName &method = function._global_names_ptr[name];
-		const bool is_append = count == 1 && (method == strings.append || method == strings.push_back);
+		if (base_word >> Function::ADDRESS_BITS == Function::ADDRESS_CLASS_CONSTANT &&
+				function._global_names_ptr[name] == ZBScriptLanguage::get_singleton()->strings._new) {
+			ZBScriptInstruction &instruction = emit(ZBScriptCode::NEW);
+			instruction.c = base_word & Function::ADDRESS_MASK;
+			instruction.binding = &NO_BINDING;
+		}
+		const int base = is_on_self ? 0 : operand(base_word);
 		ZBScriptInstruction &instruction =
-				emit(is_on_self ? ZBScriptCode::CALL_SELF : (is_append ? ZBScriptCode::APPEND : ZBScriptCode::CALL_METHOD));
+				emit(is_on_self ? ZBScriptCode::CALL_SELF : _get_method_operation(function._global_names_ptr[name], count));
 		instruction.a = base;
 		instruction.b = list;
 		instruction.c = name;
@@ -380,7 +396,8 @@ class ZBScriptDecoder {
 				break;
 			case Function::OPCODE_SET_KEYED: {
 				const int base = operand(word[1]), key = operand(word[2]), value = operand(word[3]);
-				ZBScriptInstruction &instruction = emit(Code::SET_KEYED);
+				ZBScriptInstruction &instruction =
+						emit(_is_in_frame(base) && _is_in_frame(key) ? Code::SET_KEYED_IN_FRAME : Code::SET_KEYED);
 				instruction.a = base;
 				instruction.b = key;
 				instruction.c = value;
@@ -388,7 +405,8 @@ class ZBScriptDecoder {
 			}
 			case Function::OPCODE_GET_KEYED: {
 				const int base = operand(word[1]), key = operand(word[2]), result = operand(word[3]);
-				ZBScriptInstruction &instruction = emit(Code::GET_KEYED);
+				const bool is_quick = _is_in_frame(base) && _is_in_frame(key) && _is_in_frame(result);
+				ZBScriptInstruction &instruction = emit(is_quick ? Code::GET_KEYED_IN_FRAME : Code::GET_KEYED);
 				instruction.a = base;
 				instruction.b = key;
 				instruction.d = result;
@@ -764,7 +782,8 @@ public:
 };
 
 ZBScriptCode::ZBScriptCode(const ZBScriptFunction &p_function, bool p_has_instance) :
-		function(&p_function), names(p_function._global_names_ptr), constants_base(uintptr_t(p_function._constants_ptr) - BASE_CONSTANTS),
+		function(&p_function), names(p_function._global_names_ptr), fixed_bases{ uintptr_t(p_function._constants_ptr) - BASE_CONSTANTS,
+			uintptr_t(ZBScriptLanguage::singleton->global_array) - BASE_GLOBALS },
 		slot_count(p_function._stack_size) {
 	ZBScriptDecoder(p_function, *this, p_has_instance).decode();
 	slot_bytes = uint32_t(slot_count * sizeof(Variant));
@@ -788,4 +807,23 @@ const ZBScriptCode &ZBScriptCode::_decode(const ZBScriptFunction &p_function, bo
 		return *other;
 	}
 	return *decoded;
+}
+
+const ZBScriptCode *ZBScriptBinding::_find_code() const {
+	if (function) {
+		code.store(&ZBScriptCode::get(*function, true), std::memory_order_release);
+	}
+	return code.load(std::memory_order_relaxed);
+}
+
+const ZBScriptCode *QNRScript::_find_constructor() {
+	const ZBScriptLanguage::Strings &strings = ZBScriptLanguage::get_singleton()->strings;
+	const ZBScriptNativeClass *native_base = valid ? get_native_base() : nullptr;
+	// A class may have a function of its own that is called `new`.
+	if (!native_base || native_base->get_name() != strings.reference || get_binding(strings._new)->function) {
+		return nullptr;
+	}
+	const ZBScriptCode *code = &ZBScriptCode::get(*init_function, true);
+	constructor.store(code, std::memory_order_release);
+	return code;
 }

@@ -65,17 +65,22 @@ public:
 		BIT_AND,
 		BIT_OR,
 		BIT_XOR,
-		GET_KEYED,	  // d = a[b]
-		SET_KEYED,	  // a[b] = c
-		GET_NAMED,	  // d = a.c
-		SET_NAMED,	  // a.c = b
-		TYPED_ASSIGN, // d = a, of the built-in type c
-		CALL_SELF,	  // d = the instance's own method c; b: number of arguments in the table of operands, then these
-		APPEND,		  // CALL_METHOD of an array's `append` or `push_back`, if it is one
-		CALL_METHOD,  // d = a.c(...)
-		CALL_SUPER,	  // d = the method c of the script's base, on the same instance
-		CALL_BUILTIN, // d = function c(...)
-		DROP,		  // a = nil
+		GET_KEYED, // d = a[b]
+		GET_KEYED_IN_FRAME,
+		SET_KEYED,			// a[b] = c
+		SET_KEYED_IN_FRAME, // the value may lie elsewhere
+		GET_NAMED,			// d = a.c
+		SET_NAMED,			// a.c = b
+		TYPED_ASSIGN,		// d = a, of the built-in type c
+		CALL_SELF,			// d = the instance's own method c; b: number of arguments in the table of operands, then these
+		APPEND,				// CALL_METHOD of an array's `append` or `push_back`, if it is one
+		HAS,				// of a dictionary's `has`
+		SIZE,				// of an array's `size`
+		NEW,				// before what calls `new` on the constant c: does that, for the commonest classes, and skips it
+		CALL_METHOD,		// d = a.c(...)
+		CALL_SUPER,			// d = the method c of the script's base, on the same instance
+		CALL_BUILTIN,		// d = function c(...)
+		DROP,				// a = nil
 		YIELD,
 		YIELD_SIGNAL, // a: object, b: signal
 		RETURN,		  // a
@@ -95,8 +100,9 @@ public:
 
 	enum Base : int {
 		BASE_FRAME,
-		BASE_CONSTANTS,
 		BASE_MEMBERS,
+		// These two are the same in each call of a function.
+		BASE_CONSTANTS,
 		BASE_GLOBALS,
 		// The owner and the script.
 		BASE_SPECIAL,
@@ -123,7 +129,8 @@ public:
 	LocalVector<Fault> faults;
 	const ZBScriptFunction *function;
 	const StringName *names = nullptr;
-	uintptr_t constants_base = 0;
+	// Of constants and of globals.
+	uintptr_t fixed_bases[2] = {};
 	int slot_count = 0;
 	// What a call takes of the interpreter's stack, and how much of that are the slots.
 	uint32_t frame_bytes = 0;
@@ -135,6 +142,10 @@ public:
 	static constexpr int get_operand(int p_base, int p_index) { return p_index * int(sizeof(Variant)) + p_base; }
 
 	ZBScriptCode(const ZBScriptFunction &p_function, bool p_has_instance);
+	// Behind a frame of this code that begins there.
+	ZBScriptFrame *get_frame_end(ZBScriptFrame *p_frame) const {
+		return reinterpret_cast<ZBScriptFrame *>(reinterpret_cast<char *>(p_frame) + frame_bytes);
+	}
 	int get_line(const ZBScriptInstruction *p_instruction) const { return lines[uint32_t(p_instruction - instructions.ptr())]; }
 
 	static const ZBScriptCode &get(const ZBScriptFunction &p_function, bool p_has_instance) {

@@ -135,7 +135,7 @@ Error ZBScriptCompiler::_parse_function(
 	for (int i = 0; i < argument_count; ++i) {
 		codegen.add_stack_identifier(p_func->arguments[i], i);
 	}
-	codegen.alloc_stack(argument_count);
+	codegen.alloc_stack(argument_count - 1);
 
 	const StringName name = p_func ? p_func->name : StringName(p_for_ready ? "_ready" : "_init");
 	const bool is_initializer = !p_for_ready && name == "_init";

@@ -19,7 +19,7 @@ Error ZBScriptCompiler::_parse_block(
 				break;
 			case ParseNode::TYPE_LOCAL_VAR:
 				codegen.add_stack_identifier(static_cast<const Parser::LocalVarNode *>(statement)->name, level);
-				codegen.alloc_stack(++level);
+				codegen.alloc_stack(level++);
 				break;
 			case ParseNode::TYPE_ASSERT: {
 				const Parser::AssertNode *assertion = static_cast<const Parser::AssertNode *>(statement);
@@ -186,7 +186,6 @@ bool ZBScriptCompiler::_compile_range(CodeGenState &codegen, const ParseNode *p_
 
 Error ZBScriptCompiler::_compile_for(CodeGenState &codegen, const ControlFlow *p_for, int p_stack_level) {
 	// The variable, then the counter and the container, or the counter, the turns left and the step.
-	codegen.alloc_stack(p_stack_level + 3);
 	codegen.push_stack_identifiers();
 	codegen.add_stack_identifier(static_cast<const Parser::IdentifierNode *>(p_for->arguments[0])->name, p_stack_level);
 
@@ -230,7 +229,7 @@ Error ZBScriptCompiler::_compile_match(CodeGenState &codegen, const Parser::Matc
 	matched.name = "#match_value";
 	matched.line = p_match->line;
 	codegen.add_stack_identifier(matched.name, r_stack_level);
-	codegen.alloc_stack(++r_stack_level);
+	codegen.alloc_stack(r_stack_level++);
 	Operator assignment;
 	assignment.op = Operator::OP_ASSIGN;
 	assignment.line = p_match->line;

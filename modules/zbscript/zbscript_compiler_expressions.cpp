@@ -78,9 +78,7 @@ bool ZBScriptCompiler::_compile_operands(
 		if (operand < 0) {
 			return false;
 		}
-		if (is_on_level(operand)) {
-			codegen.alloc_stack(++level);
-		}
+		level += is_on_level(operand);
 		r_addresses.push_back(operand);
 	}
 	return true;
@@ -304,9 +302,7 @@ int ZBScriptCompiler::_compile_call(CodeGenState &codegen, const Operator *p_on,
 			if (base < 0) {
 				return -1;
 			}
-			if (is_on_level(base)) {
-				codegen.alloc_stack(++level);
-			}
+			level += is_on_level(base);
 		}
 		if (p_on->arguments[1]->type != ParseNode::TYPE_IDENTIFIER) {
 			return _fail("Attempt to call a non-identifier.", p_on);
@@ -437,9 +433,6 @@ int ZBScriptCompiler::_compile_cast(CodeGenState &codegen, const Parser::CastNod
 	if (source < 0) {
 		return source;
 	}
-	if (takes_level(source)) {
-		codegen.alloc_stack(p_stack_level + 1);
-	}
 	const ZBScriptDataType type = _zbtype_from_datatype(p_cast->cast_type);
 	switch (type.kind) {
 		case ZBScriptDataType::BUILTIN: codegen.emit({ Function::OPCODE_CAST_BUILTIN, type.builtin_type }); break;
@@ -501,11 +494,8 @@ int ZBScriptCompiler::_compile_assignment(CodeGenState &codegen, const Operator 
 	if (to < 0) {
 		return -1;
 	}
-	int level = p_stack_level;
-	if (takes_level(to)) {
-		codegen.alloc_stack(++level);
-	}
-	const int value = _parse_assign_right_expression(codegen, p_on, level, p_on->op > Operator::OP_ASSIGN ? to : -1);
+	const int value =
+			_parse_assign_right_expression(codegen, p_on, p_stack_level + takes_level(to), p_on->op > Operator::OP_ASSIGN ? to : -1);
 	if (value < 0) {
 		return -1;
 	}

@@ -14,6 +14,21 @@ bool ZBScriptFrame::fail(const String &p_error) {
 
 // Entering and leaving.
 
+inline void ZBScriptFrame::begin(
+		ZBScriptFrame *p_caller, const ZBScriptInstruction *p_call, const ZBScriptCode &p_code, ZBScriptInstance *p_instance) {
+	bases[ZBScriptCode::BASE_FRAME] = uintptr_t(this + 1);
+	bases[ZBScriptCode::BASE_MEMBERS] = (p_instance ? uintptr_t(p_instance->members.ptr()) : 0) - ZBScriptCode::BASE_MEMBERS;
+	bases[ZBScriptCode::BASE_CONSTANTS] = p_code.fixed_bases[0];
+	bases[ZBScriptCode::BASE_GLOBALS] = p_code.fixed_bases[1];
+	code = &p_code;
+	instance = p_instance;
+	script = p_instance ? p_instance->script.ptr() : p_code.function->get_script();
+	caller = p_caller;
+	call = p_call;
+	flags = 0;
+	omitted_arguments = 0;
+}
+
 inline void ZBScriptInterpreter::_enter_instance(ZBScriptFrame &p_frame) {
 	ZBScriptInstance *instance = p_frame.instance;
 	p_frame.flags |= ZBScriptFrame::IS_ENTRY;
@@ -95,18 +110,9 @@ ZBScriptFrame *ZBScriptInterpreter::_begin(Thread &p_thread, const ZBScriptFunct
 		_report_stack_overflow(p_thread, p_function, p_instance);
 		return nullptr;
 	}
-	frame->code = &code;
-	Variant *slots = frame->get_slots();
-	frame->bases[ZBScriptCode::BASE_FRAME] = uintptr_t(slots);
-	frame->bases[ZBScriptCode::BASE_CONSTANTS] = code.constants_base;
-	frame->bases[ZBScriptCode::BASE_MEMBERS] = (p_instance ? uintptr_t(p_instance->members.ptr()) : 0) - ZBScriptCode::BASE_MEMBERS;
-	frame->bases[ZBScriptCode::BASE_GLOBALS] = uintptr_t(ZBScriptLanguage::singleton->global_array) - ZBScriptCode::BASE_GLOBALS;
-	frame->instance = p_instance;
-	frame->script = p_instance ? p_instance->script.ptr() : p_function._script;
+	frame->begin(std::exchange(p_thread.top, frame), code.instructions.ptr(), code, p_instance);
 	frame->flags = ZBScriptFrame::IS_FIRST;
-	frame->omitted_arguments = 0;
-	frame->ip = code.instructions.ptr();
-	frame->caller = std::exchange(p_thread.top, frame);
+	Variant *slots = frame->get_slots();
 	if (p_instance) {
 		_enter_instance(*frame);
 	}
@@ -119,7 +125,7 @@ ZBScriptFrame *ZBScriptInterpreter::_begin(Thread &p_thread, const ZBScriptFunct
 		frame->state = p_state;
 		frame->script = p_state->script;
 		frame->omitted_arguments = p_state->defarg;
-		frame->ip += p_state->ip;
+		frame->call += p_state->ip;
 	} else {
 		const int filled = _set_up_arguments(p_thread, p_function, p_args, p_argcount, slots);
 		if (unlikely(filled < 0)) {
@@ -129,9 +135,7 @@ ZBScriptFrame *ZBScriptInterpreter::_begin(Thread &p_thread, const ZBScriptFunct
 			return nullptr;
 		}
 		frame->omitted_arguments = p_function.argument_count - p_argcount;
-		for (Variant *slot = slots + filled, *end = slots + code.slot_count; slot < end; ++slot) {
-			new (slot) Variant();
-		}
+		frame->make_slots(slots + filled);
 	}
 	if (code.uses_specials) {
 		_make_specials(*frame);
@@ -140,6 +144,44 @@ ZBScriptFrame *ZBScriptInterpreter::_begin(Thread &p_thread, const ZBScriptFunct
 		_enter_observed(*frame);
 	}
 	return frame;
+}
+
+inline void ZBScriptInterpreter::_enter_object(ZBScriptFrame &p_frame, const ZBScriptFrame &p_caller, uint32_t p_flags) {
+	if (p_flags & ZBScriptFrame::IS_NEW) {
+		p_frame.flags = ZBScriptFrame::IS_NEW | ZBScriptFrame::HAS_HELD;
+	} else if (p_flags & ZBScriptFrame::HAS_HELD) {
+		new (&p_frame.held) RefPtr(VariantOp::get<VariantOp::ObjectSlot>(p_caller.at(p_frame.call->a)).reference);
+		p_frame.flags = ZBScriptFrame::HAS_HELD;
+	}
+	if (p_flags & ZBScriptFrame::IS_ENTRY) {
+		_enter_instance(p_frame);
+	}
+}
+
+bool ZBScriptInterpreter::_enter_unusual(Thread &p_thread, ZBScriptFrame &p_caller, const ZBScriptInstruction &p_call,
+		const ZBScriptCode &p_code, ZBScriptInstance *p_instance, uint32_t p_flags) {
+	ZBScriptFrame &frame = *p_caller.get_next();
+	frame.begin(&p_caller, &p_call, p_code, p_instance);
+	p_thread.top = &frame;
+	_enter_object(frame, p_caller, p_flags);
+	_collect_arguments(p_caller, p_call);
+	const int count = p_caller.code->operands[p_call.b];
+	const int filled = _set_up_arguments(p_thread, *p_code.function, p_caller.get_call_args(), count, frame.get_slots());
+	if (unlikely(filled < 0)) {
+		frame.flags |= ZBScriptFrame::IS_EMPTY;
+		Variant none;
+		_leave(p_thread, frame, none);
+		return false;
+	}
+	frame.make_slots(frame.get_slots() + filled);
+	frame.omitted_arguments = p_code.function->argument_count - count;
+	if (p_code.uses_specials) {
+		_make_specials(frame);
+	}
+	if (p_caller.flags & ZBScriptFrame::IS_OBSERVED) {
+		_enter_observed(frame);
+	}
+	return true;
 }
 
 void ZBScriptInterpreter::_release_held(ZBScriptFrame &p_frame) {
@@ -152,9 +194,7 @@ void ZBScriptInterpreter::_leave(Thread &p_thread, ZBScriptFrame &p_frame, Varia
 		_leave_observed(p_frame);
 	}
 	if (!(p_frame.flags & ZBScriptFrame::IS_EMPTY)) {
-		for (Variant *slot = p_frame.get_slots(), *end = slot + p_frame.code->slot_count; slot < end; ++slot) {
-			slot->~Variant();
-		}
+		p_frame.destroy_slots();
 	}
 	if (p_frame.flags & ZBScriptFrame::HAS_SPECIALS) {
 		for (Variant *special = p_frame.get_specials(), *end = special + ZBScriptCode::SPECIAL_MAX; special < end; ++special) {
@@ -177,7 +217,7 @@ void ZBScriptInterpreter::_leave(Thread &p_thread, ZBScriptFrame &p_frame, Varia
 		}
 	}
 	// Not before everything else has gone: the value that makes room may have kept the instance alive.
-	caller->at(caller->ip->d) = std::move(r_result);
+	caller->at(p_frame.call->d) = std::move(r_result);
 	r_result.clear();
 }
 
@@ -367,8 +407,6 @@ bool ZBScriptInterpreter::_suspend(ZBScriptFrame &p_frame, const ZBScriptInstruc
 
 // The loop.
 
-static const Variant nil;
-
 const void *const *ZBScriptInterpreter::get_handlers() {
 	static const void *const *const HANDLERS = [] {
 		Variant handlers;
@@ -390,8 +428,10 @@ __attribute__((noinline)) static void give_shared(Variant &r_ret, const Variant 
 	r_ret = std::move(value);
 }
 
+static ALWAYS_INLINE bool is_inline(const Variant &p_value) { return VariantOp::are_inline(p_value, p_value); }
+
 static ALWAYS_INLINE void give(Variant &r_ret, const Variant &p_value) {
-	if (likely(VariantOp::are_inline(r_ret, p_value))) {
+	if (likely(is_inline(r_ret) && is_inline(p_value))) {
 		VariantOp::copy_inline(r_ret, p_value);
 	} else {
 		give_shared(r_ret, p_value);
@@ -399,19 +439,33 @@ static ALWAYS_INLINE void give(Variant &r_ret, const Variant &p_value) {
 }
 
 static ALWAYS_INLINE void copy(Variant &r_to, const Variant &p_from) {
-	if (likely(VariantOp::are_inline(r_to, p_from))) {
+	if (likely(is_inline(r_to) && is_inline(p_from))) {
 		VariantOp::copy_inline(r_to, p_from);
 	} else {
 		r_to = p_from;
 	}
 }
 
-static ALWAYS_INLINE const ZBScriptBinding *load_binding(const ZBScriptInstruction &p_instruction) {
-	return __atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE);
+// Copies of what is passed, then the other slots of the call.
+static ALWAYS_INLINE void pass_arguments(const ZBScriptFrame &p_caller, ZBScriptFrame &p_callee, const int *p_operands) {
+	const int count = *p_operands;
+	Variant *slot = p_callee.get_slots();
+	for (int i = 1; i <= count; ++i, ++slot) {
+		const Variant &argument = p_caller.at(p_operands[i]);
+		if (likely(is_inline(argument))) {
+			VariantOp::copy_inline(*slot, argument);
+		} else {
+			new (slot) Variant(argument);
+		}
+	}
+	p_callee.make_slots(slot);
 }
 
-static ALWAYS_INLINE bool is_bound_to(const ZBScriptBinding *p_binding, const QNRScript *p_script) {
-	return p_binding->script.load(std::memory_order_relaxed) == p_script;
+inline const ZBScriptBinding *ZBScriptInterpreter::_find_binding(
+		Thread &p_thread, const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script) {
+	const ZBScriptBinding *binding = __atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE);
+	return likely(binding->script.load(std::memory_order_relaxed) == p_script) ? binding
+																			   : _bind(p_thread, p_frame, p_instruction, p_script);
 }
 
 #define ANY(m_operand) (*reinterpret_cast<Variant *>(frame->bases[(m_operand)&ZBScriptCode::BASE_MASK] + (m_operand)))
@@ -514,18 +568,53 @@ static ALWAYS_INLINE bool is_bound_to(const ZBScriptBinding *p_binding, const QN
 		JUMP_BY(is_true);                                                                                                                  \
 	}
 
-// Back to a caller in the same loop with a value whose copy is a copy of its bytes.
-#define RETURN_INLINE(m_value)                                                                                                             \
+#define GET_ELEMENT(m_place)                                                                                                               \
+	{                                                                                                                                      \
+		const Variant &base = m_place(ip->a), &key = m_place(ip->b);                                                                       \
+		if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {                                                 \
+			const Vector<Variant> &elements = VariantOp::get<Array>(base).get_elements();                                                  \
+			const int64_t index = INTEGER(key);                                                                                            \
+			if (likely(uint64_t(index) < uint64_t(elements.size()))) {                                                                     \
+				give(m_place(ip->d), elements.ptr()[index]);                                                                               \
+				NEXT();                                                                                                                    \
+			}                                                                                                                              \
+		} else if (base.get_type() == Variant::DICTIONARY) {                                                                               \
+			if (const Variant *found = VariantOp::get<Dictionary>(base).getptr(key)) {                                                     \
+				give(m_place(ip->d), *found);                                                                                              \
+				NEXT();                                                                                                                    \
+			}                                                                                                                              \
+		}                                                                                                                                  \
+		NEXT_IF(_get_keyed(*frame, base, key, m_place(ip->d)));                                                                            \
+	}
+#define SET_ELEMENT(m_place)                                                                                                               \
+	{                                                                                                                                      \
+		Variant &base = m_place(ip->a);                                                                                                    \
+		const Variant &key = m_place(ip->b), &value = ANY(ip->c);                                                                          \
+		if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {                                                 \
+			Vector<Variant> &elements = const_cast<Vector<Variant> &>(VariantOp::get<Array>(base).get_elements());                         \
+			const int64_t index = INTEGER(key);                                                                                            \
+			if (likely(uint64_t(index) < uint64_t(elements.size()))) {                                                                     \
+				copy(elements.ptrw()[index], value);                                                                                       \
+				NEXT();                                                                                                                    \
+			}                                                                                                                              \
+		} else if (base.get_type() == Variant::DICTIONARY) {                                                                               \
+			if (Variant *found = VariantOp::get<Dictionary>(base).getptr(key)) {                                                           \
+				copy(*found, value);                                                                                                       \
+				NEXT();                                                                                                                    \
+			}                                                                                                                              \
+		}                                                                                                                                  \
+		NEXT_IF(_set_keyed(*frame, base, key, value));                                                                                     \
+	}
+
+// Back to a caller in the same loop, when nothing but inline values is in the way. The step hands the result over.
+#define RETURN_INLINE(m_is_inline, m_step)                                                                                                 \
 	if (likely(!(frame->flags & ~uint32_t(ZBScriptFrame::IS_ENTRY | ZBScriptFrame::HAS_HELD)))) {                                          \
 		ZBScriptFrame *caller = frame->caller;                                                                                             \
-		const ZBScriptInstruction *call = caller->ip;                                                                                      \
+		const ZBScriptInstruction *call = frame->call;                                                                                     \
 		Variant &target = caller->at(call->d);                                                                                             \
-		if (likely(VariantOp::are_inline(target, m_value))) {                                                                              \
-			VariantOp::copy_inline(target, m_value);                                                                                       \
-			for (char *slot = reinterpret_cast<char *>(frame + 1), *end = slot + frame->code->slot_bytes; slot < end;                      \
-					slot += sizeof(Variant)) {                                                                                             \
-				reinterpret_cast<Variant *>(slot)->~Variant();                                                                             \
-			}                                                                                                                              \
+		if (likely(is_inline(target) && (m_is_inline))) {                                                                                  \
+			m_step;                                                                                                                        \
+			frame->destroy_slots();                                                                                                        \
 			p_thread.top = caller;                                                                                                         \
 			if (frame->flags) {                                                                                                            \
 				_leave_instance(*frame);                                                                                                   \
@@ -533,6 +622,7 @@ static ALWAYS_INLINE bool is_bound_to(const ZBScriptBinding *p_binding, const QN
 					_release_held(*frame);                                                                                                 \
 				}                                                                                                                          \
 			}                                                                                                                              \
+			next = frame;                                                                                                                  \
 			frame = caller;                                                                                                                \
 			ip = call;                                                                                                                     \
 			NEXT();                                                                                                                        \
@@ -549,9 +639,10 @@ void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_functi
 		// In the order of `ZBScriptCode::Operation`.
 		static const void *const HANDLERS[] = { &&FAULT, &&MOVE, &&LOAD_BOOL, &&LOAD_CLASS_CONSTANT, &&FUNCTION, &&EVALUATE,
 			ZBSCRIPT_ARITHMETIC(THREE_PLACES) && DIVIDE, &&MODULE, &&MODULE_INTEGER, &&BIT_AND, &&BIT_OR, &&BIT_XOR, &&GET_KEYED,
-			&&SET_KEYED, &&GET_NAMED, &&SET_NAMED, &&TYPED_ASSIGN, &&CALL_SELF, &&APPEND, &&CALL_METHOD, &&CALL_SUPER, &&CALL_BUILTIN,
-			&&DROP, &&YIELD, &&YIELD_SIGNAL, &&RETURN, &&RETURN_TEMPORARY, &&END, &&JUMP, &&JUMP_TO_DEFAULT_ARGUMENT, &&TEST,
-			ZBSCRIPT_COMPARISONS(JUMP_PLACES) && ITERATE_BEGIN, &&ITERATE, &&ITERATE_RANGE_BEGIN, &&ITERATE_RANGE };
+			&&GET_KEYED_IN_FRAME, &&SET_KEYED, &&SET_KEYED_IN_FRAME, &&GET_NAMED, &&SET_NAMED, &&TYPED_ASSIGN, &&CALL_SELF, &&APPEND, &&HAS,
+			&&SIZE, &&NEW, &&CALL_METHOD, &&CALL_SUPER, &&CALL_BUILTIN, &&DROP, &&YIELD, &&YIELD_SIGNAL, &&RETURN, &&RETURN_TEMPORARY,
+			&&END, &&JUMP, &&JUMP_TO_DEFAULT_ARGUMENT, &&TEST, ZBSCRIPT_COMPARISONS(JUMP_PLACES) && ITERATE_BEGIN, &&ITERATE,
+			&&ITERATE_RANGE_BEGIN, &&ITERATE_RANGE };
 		static_assert(std::size(HANDLERS) == ZBScriptCode::OPERATION_MAX);
 		r_ret = reinterpret_cast<int64_t>(HANDLERS);
 		return;
@@ -565,7 +656,9 @@ void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_functi
 		p_thread.error = outer_error;
 		return;
 	}
-	const ZBScriptInstruction *ip = frame->ip;
+	const ZBScriptInstruction *ip = frame->call;
+	// Where that of the next call begins.
+	ZBScriptFrame *next = frame->get_next();
 	// The call that begins: its function, and the flags that it needs.
 	const ZBScriptCode *callee;
 	ZBScriptInstance *callee_instance;
@@ -585,10 +678,7 @@ LOAD_BOOL:
 	NEXT();
 
 LOAD_CLASS_CONSTANT : {
-	const ZBScriptBinding *binding = load_binding(*ip);
-	if (unlikely(!is_bound_to(binding, frame->script))) {
-		binding = _bind(*frame, *ip, frame->script);
-	}
+	const ZBScriptBinding *binding = _find_binding(p_thread, *frame, *ip, frame->script);
 	if (unlikely(!binding->constant)) {
 		_fail_class_constant(*frame);
 		goto failed;
@@ -645,44 +735,23 @@ MODULE_INTEGER : {
 	BITWISE(BIT_OR, OP_BIT_OR, |)
 	BITWISE(BIT_XOR, OP_BIT_XOR, ^)
 
-GET_KEYED : {
-	const Variant &base = ANY(ip->a), &key = ANY(ip->b);
-	if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {
-		const Vector<Variant> &elements = VariantOp::get<Array>(base).get_elements();
-		const int64_t index = INTEGER(key);
-		if (likely(uint64_t(index) < uint64_t(elements.size()))) {
-			give(ANY(ip->d), elements.ptr()[index]);
-			NEXT();
-		}
-	}
-	NEXT_IF(_get_keyed(*frame, base, key, ANY(ip->d)));
-}
-
-SET_KEYED : {
-	Variant &base = ANY(ip->a);
-	const Variant &key = ANY(ip->b), &value = ANY(ip->c);
-	if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {
-		Vector<Variant> &elements = const_cast<Vector<Variant> &>(VariantOp::get<Array>(base).get_elements());
-		const int64_t index = INTEGER(key);
-		if (likely(uint64_t(index) < uint64_t(elements.size()))) {
-			copy(elements.ptrw()[index], value);
-			NEXT();
-		}
-	}
-	NEXT_IF(_set_keyed(*frame, base, key, value));
-}
+GET_KEYED:
+	GET_ELEMENT(ANY);
+GET_KEYED_IN_FRAME:
+	GET_ELEMENT(SLOT);
+SET_KEYED:
+	SET_ELEMENT(ANY);
+SET_KEYED_IN_FRAME:
+	SET_ELEMENT(SLOT);
 
 GET_NAMED : {
 	const Variant &base = ANY(ip->a);
 	if (likely(base.get_type() == Variant::OBJECT)) {
 		Object *object = get_object(base);
 		ScriptInstance *instance = object ? object->get_script_instance() : nullptr;
-		if (likely(instance && instance->get_language() == ZBScriptLanguage::singleton)) {
+		if (likely(instance && ZBScriptInstance::is_own(*instance))) {
 			const ZBScriptInstance *typed = static_cast<ZBScriptInstance *>(instance);
-			const ZBScriptBinding *binding = load_binding(*ip);
-			if (unlikely(!is_bound_to(binding, typed->script.ptr()))) {
-				binding = _bind(*frame, *ip, typed->script.ptr());
-			}
+			const ZBScriptBinding *binding = _find_binding(p_thread, *frame, *ip, typed->script.ptr());
 			if (likely(binding->readable_member >= 0)) {
 				give(ANY(ip->d), typed->members.ptr()[binding->readable_member]);
 				NEXT();
@@ -697,12 +766,9 @@ SET_NAMED : {
 	if (likely(base.get_type() == Variant::OBJECT)) {
 		Object *object = get_object(base);
 		ScriptInstance *instance = object ? object->get_script_instance() : nullptr;
-		if (likely(instance && instance->get_language() == ZBScriptLanguage::singleton)) {
+		if (likely(instance && ZBScriptInstance::is_own(*instance))) {
 			ZBScriptInstance *typed = static_cast<ZBScriptInstance *>(instance);
-			const ZBScriptBinding *binding = load_binding(*ip);
-			if (unlikely(!is_bound_to(binding, typed->script.ptr()))) {
-				binding = _bind(*frame, *ip, typed->script.ptr());
-			}
+			const ZBScriptBinding *binding = _find_binding(p_thread, *frame, *ip, typed->script.ptr());
 			if (likely(binding->writable_member >= 0)) {
 				copy(typed->members.ptrw()[binding->writable_member], ANY(ip->b));
 				NEXT();
@@ -727,28 +793,71 @@ CALL_SELF : {
 		_fail_instance(*frame);
 		goto failed;
 	}
-	const ZBScriptBinding *binding = load_binding(*ip);
-	if (unlikely(!is_bound_to(binding, callee_instance->script.ptr()))) {
-		binding = _bind(*frame, *ip, callee_instance->script.ptr());
-	}
-	if (!binding->function) {
+	const ZBScriptBinding *binding = _find_binding(p_thread, *frame, *ip, callee_instance->script.ptr());
+	callee = binding->get_code();
+	if (unlikely(!callee)) {
 		NEXT_IF(_call_own_engine_method(*frame, *ip));
 	}
-	callee = &ZBScriptCode::get(*binding->function, true);
 	callee_flags = 0;
-	goto enter;
+	const int *operands = frame->code->operands.ptr() + ip->b;
+	ZBScriptFrame *end = callee->get_frame_end(next);
+	if (unlikely(*operands != callee->plain_argument_count || frame->flags & ZBScriptFrame::IS_OBSERVED ||
+				reinterpret_cast<char *>(end) > p_thread.frames_end)) {
+		goto enter;
+	}
+	next->begin(frame, ip, *callee, callee_instance);
+	p_thread.top = next;
+	pass_arguments(*frame, *next, operands);
+	frame = next;
+	next = end;
+	ip = callee->instructions.ptr();
+	DISPATCH();
 }
+
+	// The commonest methods of containers. What else has one of that name takes the usual way.
 
 APPEND : {
 	const Variant &base = ANY(ip->a);
 	if (likely(base.get_type() == Variant::ARRAY)) {
-		const int operand = frame->code->operands[ip->b + 1];
-		const_cast<Vector<Variant> &>(VariantOp::get<Array>(base).get_elements()).push_back(ANY(operand));
+		const_cast<Vector<Variant> &>(VariantOp::get<Array>(base).get_elements()).push_back(ANY(frame->code->operands[ip->b + 1]));
 		ANY(ip->d).clear();
 		NEXT();
 	}
+	goto CALL_METHOD;
 }
-	// What else has such a method.
+
+HAS : {
+	const Variant &base = ANY(ip->a);
+	if (likely(base.get_type() == Variant::DICTIONARY)) {
+		const bool has = VariantOp::get<Dictionary>(base).getptr(ANY(frame->code->operands[ip->b + 1])) != nullptr;
+		VariantOp::store(ANY(ip->d), has);
+		NEXT();
+	}
+	goto CALL_METHOD;
+}
+
+SIZE : {
+	const Variant &base = ANY(ip->a);
+	if (likely(base.get_type() == Variant::ARRAY)) {
+		VariantOp::store(ANY(ip->d), int64_t(VariantOp::get<Array>(base).get_elements().size()));
+		NEXT();
+	}
+	goto CALL_METHOD;
+}
+
+NEW : {
+	const ZBScriptBinding *binding = _find_binding(p_thread, *frame, *ip, frame->script);
+	// Behind the instruction that loads the class.
+	const ZBScriptInstruction *call = ip + 2;
+	callee_instance = binding->constant_class ? _begin_new(*frame, *call, binding->constant_class) : nullptr;
+	if (unlikely(!callee_instance)) {
+		NEXT();
+	}
+	ip = call;
+	callee = binding->constant_class->get_constructor();
+	callee_flags = ZBScriptFrame::IS_NEW | ZBScriptFrame::IS_ENTRY;
+	goto enter;
+}
 
 CALL_METHOD : {
 	Variant &base = ANY(ip->a);
@@ -757,12 +866,9 @@ CALL_METHOD : {
 		callee_flags = (ip->a & ZBScriptCode::BASE_MASK) != ZBScriptCode::BASE_FRAME ? uint32_t(ZBScriptFrame::HAS_HELD) : 0;
 		Object *object = get_object(base);
 		ScriptInstance *instance = object ? object->get_script_instance() : nullptr;
-		if (likely(instance && instance->get_language() == ZBScriptLanguage::singleton)) {
+		if (likely(instance && ZBScriptInstance::is_own(*instance))) {
 			callee_instance = static_cast<ZBScriptInstance *>(instance);
-			const ZBScriptBinding *binding = load_binding(*ip);
-			if (unlikely(!is_bound_to(binding, callee_instance->script.ptr()))) {
-				binding = _bind(*frame, *ip, callee_instance->script.ptr());
-			}
+			const ZBScriptBinding *binding = _find_binding(p_thread, *frame, *ip, callee_instance->script.ptr());
 			if (likely(binding->function)) {
 				callee = &ZBScriptCode::get(*binding->function, true);
 				callee_flags |= ZBScriptFrame::IS_ENTRY;
@@ -774,18 +880,16 @@ CALL_METHOD : {
 		} else if (object && !instance && !Object::cast_to<Script>(object)) {
 			NEXT_IF(_call_engine_method(*frame, *ip, object, base));
 		} else if (QNRScript *script = instance ? nullptr : Object::cast_to<QNRScript>(object)) {
-			const ZBScriptBinding *binding = load_binding(*ip);
-			if (unlikely(!is_bound_to(binding, script))) {
-				binding = _bind(*frame, *ip, script);
-			}
+			const ZBScriptBinding *binding = _find_binding(p_thread, *frame, *ip, script);
 			if (binding->function && binding->function->is_static()) {
 				callee = &ZBScriptCode::get(*binding->function, false);
 				callee_instance = nullptr;
 				goto enter;
 			}
-			callee_instance = binding->function ? nullptr : _begin_new(*frame, *ip, script);
+			const bool is_new = !binding->function && frame->get_name(ip->c) == ZBScriptLanguage::singleton->strings._new;
+			callee_instance = is_new ? _begin_new(*frame, *ip, script) : nullptr;
 			if (likely(callee_instance)) {
-				callee = &ZBScriptCode::get(*script->init_function, true);
+				callee = script->get_constructor();
 				callee_flags = ZBScriptFrame::IS_NEW | ZBScriptFrame::IS_ENTRY;
 				goto enter;
 			}
@@ -800,10 +904,7 @@ CALL_METHOD : {
 CALL_SUPER : {
 	QNRScript *base = frame->code->function->_script->base_ptr;
 	if (likely(base)) {
-		const ZBScriptBinding *binding = load_binding(*ip);
-		if (unlikely(!is_bound_to(binding, base))) {
-			binding = _bind(*frame, *ip, base);
-		}
+		const ZBScriptBinding *binding = _find_binding(p_thread, *frame, *ip, base);
 		if (likely(binding->function)) {
 			callee = &ZBScriptCode::get(*binding->function, frame->instance != nullptr);
 			callee_instance = frame->instance;
@@ -815,78 +916,28 @@ CALL_SUPER : {
 }
 
 enter : {
-	const ZBScriptCode &code = *callee;
-	ZBScriptFrame *next = frame->get_next();
-	if (unlikely(reinterpret_cast<char *>(next) + code.frame_bytes > p_thread.frames_end)) {
-		_report_stack_overflow(p_thread, *code.function, callee_instance);
+	ZBScriptFrame *end = callee->get_frame_end(next);
+	if (unlikely(reinterpret_cast<char *>(end) > p_thread.frames_end)) {
+		_report_stack_overflow(p_thread, *callee->function, callee_instance);
 		ANY(ip->d).clear();
 		NEXT();
 	}
-	frame->ip = ip;
-	next->code = &code;
-	next->bases[ZBScriptCode::BASE_FRAME] = uintptr_t(next + 1);
-	next->bases[ZBScriptCode::BASE_CONSTANTS] = code.constants_base;
-	next->bases[ZBScriptCode::BASE_GLOBALS] = frame->bases[ZBScriptCode::BASE_GLOBALS];
-	next->instance = callee_instance;
-	if (likely(callee_instance)) {
-		next->bases[ZBScriptCode::BASE_MEMBERS] = uintptr_t(callee_instance->members.ptr()) - ZBScriptCode::BASE_MEMBERS;
-		next->script = callee_instance->script.ptr();
-	} else {
-		next->script = code.function->_script;
-	}
-	next->caller = frame;
-	next->flags = 0;
-	next->omitted_arguments = 0;
-	p_thread.top = next;
-	// Whoever follows a call follows all that it calls.
-	callee_flags |= frame->flags & ZBScriptFrame::IS_OBSERVED;
-	if (callee_flags) {
-		if (callee_flags & ZBScriptFrame::IS_NEW) {
-			next->flags = ZBScriptFrame::IS_NEW | ZBScriptFrame::HAS_HELD;
-		} else if (callee_flags & ZBScriptFrame::HAS_HELD) {
-			new (&next->held) RefPtr(VariantOp::get<VariantOp::ObjectSlot>(ANY(ip->a)).reference);
-			next->flags = ZBScriptFrame::HAS_HELD;
-		}
-		if (callee_flags & ZBScriptFrame::IS_ENTRY) {
-			_enter_instance(*next);
-		}
-	}
 	const int *operands = frame->code->operands.ptr() + ip->b;
-	const int count = *operands;
-	char *slot = reinterpret_cast<char *>(next + 1), *const end = slot + code.slot_bytes;
-	if (likely(count == code.plain_argument_count)) {
-		for (const int *const last = operands + count; operands < last; slot += sizeof(Variant)) {
-			const int operand = *++operands;
-			const Variant &argument = ANY(operand);
-			if (likely(VariantOp::are_inline(argument, argument))) {
-				VariantOp::copy_inline(*reinterpret_cast<Variant *>(slot), argument);
-			} else {
-				new (slot) Variant(argument);
-			}
+	// Whoever follows a call follows all that it calls.
+	if (likely(*operands == callee->plain_argument_count && callee_instance && !(frame->flags & ZBScriptFrame::IS_OBSERVED))) {
+		next->begin(frame, ip, *callee, callee_instance);
+		p_thread.top = next;
+		if (callee_flags) {
+			_enter_object(*next, *frame, callee_flags);
 		}
-	} else {
-		_collect_arguments(*frame, *ip);
-		const int filled = _set_up_arguments(p_thread, *code.function, frame->get_call_args(), count, next->get_slots());
-		if (unlikely(filled < 0)) {
-			next->flags |= ZBScriptFrame::IS_EMPTY;
-			_leave(p_thread, *next, result);
-			_fail_script_call(*frame, *ip);
-			goto failed;
-		}
-		next->omitted_arguments = code.function->argument_count - count;
-		slot += filled * sizeof(Variant);
-		if (code.uses_specials) {
-			_make_specials(*next);
-		}
-	}
-	for (; slot < end; slot += sizeof(Variant)) {
-		VariantOp::make_nil(*reinterpret_cast<Variant *>(slot));
-	}
-	if (unlikely(callee_flags & ZBScriptFrame::IS_OBSERVED)) {
-		_enter_observed(*next);
+		pass_arguments(*frame, *next, operands);
+	} else if (unlikely(!_enter_unusual(p_thread, *frame, *ip, *callee, callee_instance, callee_flags))) {
+		_fail_script_call(*frame, *ip);
+		goto failed;
 	}
 	frame = next;
-	ip = code.instructions.ptr();
+	next = end;
+	ip = callee->instructions.ptr();
 	DISPATCH();
 }
 
@@ -909,20 +960,20 @@ YIELD_SIGNAL:
 
 RETURN : {
 	const Variant &value = ANY(ip->a);
-	RETURN_INLINE(value);
+	RETURN_INLINE(is_inline(value), VariantOp::copy_inline(target, value));
 	result = value;
 	goto finished;
 }
 
 RETURN_TEMPORARY : {
 	Variant &value = SLOT(ip->a);
-	RETURN_INLINE(value);
+	RETURN_INLINE(is_inline(value), VariantOp::copy_inline(target, value));
 	result = std::move(value);
 	goto finished;
 }
 
 END:
-	RETURN_INLINE(nil);
+	RETURN_INLINE(true, VariantOp::make_nil(target));
 	goto finished;
 
 JUMP:
@@ -1008,10 +1059,13 @@ failed:
 
 finished:
 	const bool is_first = frame->flags & ZBScriptFrame::IS_FIRST;
+	// What goes with the call may run scripts in its place.
+	ZBScriptFrame *const caller = frame->caller;
+	ip = frame->call;
 	_leave(p_thread, *frame, result);
 	if (!is_first) {
-		frame = frame->caller;
-		ip = frame->ip;
+		next = frame;
+		frame = caller;
 		NEXT();
 	}
 	p_thread.error = outer_error;

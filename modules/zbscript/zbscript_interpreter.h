@@ -39,8 +39,8 @@ struct ZBScriptFrame {
 	QNRScript *script;
 	// Also when that is a loop of its own; null for the thread's first.
 	ZBScriptFrame *caller;
-	// Set while this call waits for another one: the instruction that calls.
-	const ZBScriptInstruction *ip;
+	// The caller's instruction that this call comes from. In a first frame, where it begins.
+	const ZBScriptInstruction *call;
 	uint32_t flags;
 	int omitted_arguments;
 
@@ -62,13 +62,30 @@ struct ZBScriptFrame {
 	~ZBScriptFrame() {}
 
 	Variant *get_slots() { return reinterpret_cast<Variant *>(this + 1); }
+	const Variant *get_slots_end() const {
+		return reinterpret_cast<const Variant *>(reinterpret_cast<const char *>(this + 1) + code->slot_bytes);
+	}
 	Variant *get_specials() { return get_slots() + code->slot_count; }
 	const Variant **get_call_args() {
 		return reinterpret_cast<const Variant **>(get_specials() + (code->uses_specials ? int(ZBScriptCode::SPECIAL_MAX) : 0));
 	}
-	ZBScriptFrame *get_next() { return reinterpret_cast<ZBScriptFrame *>(reinterpret_cast<char *>(this) + code->frame_bytes); }
+	ZBScriptFrame *get_next() { return code->get_frame_end(this); }
 
-	Variant &at(int p_operand) { return *reinterpret_cast<Variant *>(bases[p_operand & ZBScriptCode::BASE_MASK] + p_operand); }
+	void begin(ZBScriptFrame *p_caller, const ZBScriptInstruction *p_call, const ZBScriptCode &p_code, ZBScriptInstance *p_instance);
+	// Those from this one on, which nobody has filled yet.
+	ALWAYS_INLINE void make_slots(Variant *p_first) {
+		for (const Variant *end = get_slots_end(); p_first != end; ++p_first) {
+			VariantOp::make_nil(*p_first);
+		}
+	}
+	ALWAYS_INLINE void destroy_slots() {
+		const Variant *end = get_slots_end();
+		for (Variant *slot = get_slots(); slot != end; ++slot) {
+			slot->~Variant();
+		}
+	}
+
+	Variant &at(int p_operand) const { return *reinterpret_cast<Variant *>(bases[p_operand & ZBScriptCode::BASE_MASK] + p_operand); }
 	const StringName &get_name(int p_index) const { return code->names[p_index]; }
 	// Ends the call, once the operation returns the result.
 	NEVER_INLINE bool fail(const String &p_error);
@@ -121,11 +138,20 @@ private:
 	static void _leave_observed(ZBScriptFrame &p_frame);
 	static void _enter_instance(ZBScriptFrame &p_frame);
 	static void _leave_instance(ZBScriptFrame &p_frame);
-	static NEVER_INLINE void _release_held(ZBScriptFrame &p_frame);
+	// What calls on objects need, by the flags that their frames will have.
+	static void _enter_object(ZBScriptFrame &p_frame, const ZBScriptFrame &p_caller, uint32_t p_flags);
+	// Makes the frame of a call that takes more than copies of its arguments. False when the call is refused.
+	static __attribute__((noinline)) bool _enter_unusual(Thread &p_thread, ZBScriptFrame &p_caller, const ZBScriptInstruction &p_call,
+			const ZBScriptCode &p_code, ZBScriptInstance *p_instance, uint32_t p_flags);
+	static __attribute__((noinline)) void _release_held(ZBScriptFrame &p_frame);
 	// Takes the frame off the stack, after all that it holds, and hands the result to a caller in the same loop.
-	static NEVER_INLINE void _leave(Thread &p_thread, ZBScriptFrame &p_frame, Variant &r_result);
+	static __attribute__((noinline)) void _leave(Thread &p_thread, ZBScriptFrame &p_frame, Variant &r_result);
 	static bool _suspend(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_on_signal, Variant &r_state);
-	static const ZBScriptBinding *_bind(const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
+	// What the instruction's name stands for in the script.
+	static const ZBScriptBinding *_find_binding(
+			Thread &p_thread, const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
+	static const ZBScriptBinding *_bind(
+			Thread &p_thread, const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
 	static void _collect_arguments(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	// A script's function could not be called.
 	static NEVER_INLINE void _fail_script_call(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);

@@ -7,14 +7,17 @@
 // What a name stands for in a script.
 
 const ZBScriptBinding *ZBScriptInterpreter::_bind(
-		const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script) {
+		Thread &p_thread, const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script) {
 	const StringName &name = p_frame.get_name(p_instruction.c);
 	const uintptr_t key = reinterpret_cast<uintptr_t>(name.data_unique_pointer()) / 16 + reinterpret_cast<uintptr_t>(p_script) / 64;
-	auto &recent = thread.recent_bindings[key % std::size(thread.recent_bindings)];
-	if (recent.name != name.data_unique_pointer() || recent.binding->script.load(std::memory_order_relaxed) != p_script) {
+	auto &recent = p_thread.recent_bindings[key % std::size(p_thread.recent_bindings)];
+	if (unlikely(recent.name != name.data_unique_pointer() || recent.binding->script.load(std::memory_order_relaxed) != p_script)) {
 		recent = { name.data_unique_pointer(), p_script->get_binding(name) };
 	}
-	__atomic_store_n(&p_instruction.binding, recent.binding, __ATOMIC_RELEASE);
+	// Where objects of several classes come by, the instruction stays bound to one of them.
+	if (!__atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE)->script.load(std::memory_order_relaxed)) {
+		__atomic_store_n(&p_instruction.binding, recent.binding, __ATOMIC_RELEASE);
+	}
 	return recent.binding;
 }
 
@@ -55,6 +58,11 @@ bool ZBScriptInterpreter::_compare(
 		r_result = (VariantOp::get<String>(p_a) == VariantOp::get<String>(p_b)) == (p_operator == Variant::OP_EQUAL);
 		return true;
 	}
+	if (p_operator <= Variant::OP_NOT_EQUAL && p_b.get_type() == Variant::NIL) {
+		const bool is_nil = p_a.get_type() == Variant::OBJECT ? !VariantOp::get_object_key(p_a) : p_a.get_type() == Variant::NIL;
+		r_result = is_nil == (p_operator == Variant::OP_EQUAL);
+		return true;
+	}
 	Variant result;
 	if (!_evaluate(p_frame, p_operator, p_a, p_b, result)) {
 		return false;
@@ -81,17 +89,6 @@ static String quote_key(const Variant &p_key) {
 }
 
 bool ZBScriptInterpreter::_get_keyed(ZBScriptFrame &p_frame, const Variant &p_base, const Variant &p_key, Variant &r_ret) {
-	if (likely(p_base.get_type() == Variant::DICTIONARY)) {
-		if (const Variant *found = VariantOp::get<Dictionary>(p_base).getptr(p_key)) {
-			if (likely(VariantOp::are_inline(r_ret, *found))) {
-				VariantOp::copy_inline(r_ret, *found);
-				return true;
-			}
-			Variant value = *found;
-			r_ret = std::move(value);
-			return true;
-		}
-	}
 	bool is_valid;
 	Variant value = p_base.get(p_key, &is_valid);
 	if (unlikely(!is_valid)) {
@@ -534,16 +531,10 @@ void ZBScriptInterpreter::_fail_script_call(ZBScriptFrame &p_frame, const ZBScri
 }
 
 ZBScriptInstance *ZBScriptInterpreter::_begin_new(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script) {
-	const ZBScriptLanguage::Strings &strings = ZBScriptLanguage::get_singleton()->strings;
-	const ZBScriptNativeClass *native =
-			p_script->valid && p_frame.get_name(p_instruction.c) == strings._new ? p_script->get_native_base() : nullptr;
-	if (!native || native->get_name() != strings.reference) {
-		return nullptr;
-	}
-	const ZBScriptCode &code = ZBScriptCode::get(*p_script->init_function, true);
+	const ZBScriptCode *code = p_script->get_constructor();
 	ZBScriptFrame *next = p_frame.get_next();
-	if (code.plain_argument_count != p_frame.code->operands[p_instruction.b] ||
-			reinterpret_cast<char *>(next) + code.frame_bytes > thread.frames_end) {
+	if (!code || code->plain_argument_count != p_frame.code->operands[p_instruction.b] ||
+			reinterpret_cast<char *>(next) + code->frame_bytes > thread.frames_end) {
 		return nullptr;
 	}
 	Reference *owner = memnew(Reference);

@@ -18,7 +18,7 @@ ZBScriptLanguage::ZBScriptLanguage() {
 	FAIL_IF(singleton);
 	singleton = this;
 	strings = { "_init", "_notification", "_set", "_get", "_get_property_list", "script/source", "new", "Reference", "append", "push_back",
-		{ "_input", "_unhandled_input", "_unhandled_key_input", "_process", "_physics_process" } };
+		"has", "size", { "_input", "_unhandled_input", "_unhandled_key_input", "_process", "_physics_process" } };
 	// Globals are made as they come: most of the memory is never touched.
 	global_array = static_cast<Variant *>(Memory::alloc_static(sizeof(Variant) * MAX_GLOBALS));
 

@@ -129,6 +129,36 @@ func g():
 	EXPECT_TRUE(reports.has("Invalid call to function 'new' in base 'QNRScript'. Expected 1 arguments."));
 }
 
+// What a place in the code has found out about one value must not be taken for the next.
+TEST_F(ScriptRuntime, OnePlaceServesEveryKind) {
+	const Variant object = create(compile(R"(
+class Box:
+	var items = []
+	func size():
+		return "own"
+	func has(item):
+		return "own " + str(item)
+	func append(item):
+		items.append(item)
+		return size()
+class Derived extends Box:
+	func size():
+		return "derived from " + .size()
+class Kept extends Resource:
+	var items = "no reference of its own"
+func f():
+	var seen = []
+	for thing in [[1], {1: 2}, Box.new(), Derived.new(), Box.new()]:
+		seen.append([thing.size(), thing.has(1)])
+		if not thing is Dictionary:
+			seen.append(thing.append(2))
+	return [seen, PoolIntArray([1, 2]).size(), Kept.new().items, Kept.new() is Resource]
+)"));
+	EXPECT_EQ(to_text(call(object, "f")),
+			"[[[1, True], Null, [1, True], [own, own 1], own, [derived from own, own 1], derived from own, [own, own 1], own], 2, "
+			"no reference of its own, True]");
+}
+
 TEST_F(ScriptRuntime, KnowsItsInstances) {
 	const Ref<QNRScript> script = compile("");
 	const Variant object = create(script);
