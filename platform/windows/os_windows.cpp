@@ -76,7 +76,7 @@ Error OS_Windows::initialize(const VideoMode &p_desired, int p_video_driver, int
 		im_himc = ImmGetContext(main_window.hwnd);
 		ImmReleaseContext(main_window.hwnd, im_himc);
 		set_ime_active(false);
-		_update_real_mouse_position();
+		update_real_mouse_position();
 		stereo_output = memnew(HVKGL3DVisionManager(main_window.hwnd, get_window_size(),
 				p_desired.vision_3d && p_desired.fullscreen && video_driver_index == VIDEO_DRIVER_GLES3 &&
 						HVKGL3DVisionManager::is_adapter_suitable(visual_server->get_video_adapter_name())));

@@ -177,6 +177,7 @@ private:
 	// The windows.
 	HVKWindowInfo *_find_window(HWND p_hwnd) const;
 	const HVKWindowInfo &_get_active_window() const;
+	HWND get_active_hwnd() const { return _get_active_window().hwnd; }
 	Vector2 _get_window_client_size(const HVKWindowInfo &p_window) const;
 	Error _initialize_window(const VideoMode &p_desired, int p_video_driver);
 	bool _initialize_renderer(int p_video_driver);
@@ -193,7 +194,7 @@ private:
 	void _set_mouse_mode_impl(MouseMode p_mode);
 	void _clip_cursor();
 	static void _move_cursor(const HVKWindowInfo &p_window, const Vector2 &p_position);
-	void _update_real_mouse_position();
+	void update_real_mouse_position();
 
 protected:
 	void _set_use_vsync(bool p_enable) override;

@@ -180,7 +180,7 @@ void OS_Windows::set_window_position(const Vector2 &p_position) {
 	if (!main_window.mode.fullscreen) {
 		_move_window(main_window, p_position);
 		main_window.last_pos = p_position;
-		_update_real_mouse_position();
+		update_real_mouse_position();
 	}
 }
 
@@ -359,7 +359,7 @@ void OS_Windows::set_mouse_mode(MouseMode p_mode) {
 
 // Keeps the pointer in the window that is in use.
 void OS_Windows::_clip_cursor() {
-	const HWND hwnd = _get_active_window().hwnd;
+	const HWND hwnd = get_active_hwnd();
 	RECT client;
 	if (!GetClientRect(hwnd, &client)) {
 		return;
@@ -412,7 +412,7 @@ void OS_Windows::warp_mouse_position(const Vector2 &p_position) {
 
 Vector2 OS_Windows::get_mouse_position() const { return Vector2(old_x, old_y); }
 
-void OS_Windows::_update_real_mouse_position() {
+void OS_Windows::update_real_mouse_position() {
 	const Vector2 &size = main_window.client_size;
 	POINT point;
 	if (GetCursorPos(&point) && ScreenToClient(main_window.hwnd, &point) && point.x > 0 && point.y > 0 && point.x <= size.x &&
