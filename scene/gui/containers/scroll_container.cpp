@@ -99,9 +99,16 @@ void ScrollContainer::_refresh_scrollbars() {
 	bool is_hidden[2];
 	// Of the bars that show.
 	float thickness[2];
+	const Size2 minimum = get_minimum_size();
+	const ScrollBar *const shown_bars[] = { _get_shown_bar(0), _get_shown_bar(1) };
 	for (int axis = 0; axis < 2; ++axis) {
 		const ScrollBar *bar = _get_bar(axis);
-		is_hidden[axis] = !bar || !scroll_enabled[axis] || content_min_size[axis] <= room[axis];
+		float own_room = room[axis];
+		if (shown_bars[0] && shown_bars[1] && get_size()[axis] <= minimum[axis]) {
+			// All there is was made for the other bar, and would go with it: bars would come and go for ever.
+			own_room -= shown_bars[1 - axis]->get_minimum_size()[axis];
+		}
+		is_hidden[axis] = !bar || !scroll_enabled[axis] || content_min_size[axis] <= own_room;
 		thickness[axis] = is_hidden[axis] ? 0 : bar->get_combined_minimum_size()[1 - axis];
 	}
 	const ObjectGuard guard(this);

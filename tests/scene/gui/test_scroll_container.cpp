@@ -1,4 +1,5 @@
 #include "core/engine/os.h"
+#include "scene/gui/containers/margin_container.h"
 #include "scene/gui/containers/scroll_container.h"
 #include "scene/gui/controls/scroll_bar.h"
 #include "tests/reports.h"
@@ -66,6 +67,19 @@ TEST(ScrollContainer, ShowsTheBarsThatItNeeds) {
 	EXPECT_EQ(stage.content->get_position(), Point2());
 	stage.click(Vector2(50, 50), BUTTON_WHEEL_DOWN);
 	EXPECT_EQ(stage.scroll->get_v_scroll(), 0);
+}
+
+TEST(ScrollContainer, KeepsBarsThatMakeItsRoom) {
+	ScrollContainerStage stage;
+	CenterContainer *center = stage.add<CenterContainer>();
+	stage.scroll->get_parent()->remove_child(stage.scroll);
+	center->add_child(stage.scroll);
+	stage.set_content_size(Size2(5, 5));
+	EXPECT_EQ(stage.get_bars(), "hv");
+	EXPECT_EQ(stage.scroll->get_size(), Size2(10, 10));
+	stage.set_content_size(Size2());
+	EXPECT_EQ(stage.get_bars(), "");
+	EXPECT_EQ(stage.scroll->get_size(), Size2());
 }
 
 TEST(ScrollContainer, FollowsWheelAndFocus) {
