@@ -4,6 +4,7 @@ extends MainLoop
 const FONT_FILE = "/usr/share/fonts/truetype/hack/Hack-Regular.ttf"
 const FONT = "res://script_font.tresource"
 const THEME = "res://script_theme.theme"
+const DEFAULT_FONT = "res://DefaultRes/AlibabaPuHuiTiRegular.ttf"
 
 var changes = 0
 
@@ -46,6 +47,18 @@ func _initialize():
 	print(again.get_stylebox_list("Button"), " ", again.has_color("font_color", "Button"), " ", again.get_constant("spacing", "Label"))
 	print(Theme.new().get_font("font", "Label").get_string_size("").y > 10)
 
+	# A size alone stands for the project's own font. Copies look like what they were made from.
+	var directory = Directory.new()
+	print(directory.make_dir("res://DefaultRes"), " ", directory.copy(FONT_FILE, DEFAULT_FONT))
+	var label = Label.new()
+	var plain_copy = label.duplicate()
+	label.set("custom_fonts_size/font", 30)
+	var copy = label.duplicate()
+	label.set("custom_fonts_size/font", 60)
+	print(plain_copy.has_font_override("font"), " ", copy.get_font("font").size, " ", label.get_font("font").size)
+	for node in [label, plain_copy, copy]:
+		node.free()
+
 	var key = InputEventKey.new()
 	key.scancode = KEY_S
 	key.control = true
@@ -54,8 +67,8 @@ func _initialize():
 	short_cut.shortcut = key
 	print(short_cut.get_as_text(), " ", short_cut.is_shortcut(key))
 
-	for path in [FONT, THEME]:
-		Directory.new().remove(path)
+	for path in [FONT, THEME, DEFAULT_FONT, "res://DefaultRes"]:
+		directory.remove(path)
 
 func _idle(_delta):
 	return true

@@ -421,7 +421,10 @@ void Control::_get_property_list(List<PropertyInfo> *p_list) const {
 	theme->get_font_list(type, &fonts);
 	if (fonts.size() == 1 || type == "RichTextLabel") {
 		const String item = fonts.size() == 1 ? String(fonts.front()->get()) : "normal_font";
-		p_list->push_back(PropertyInfo(Variant::INT, "custom_fonts_size/" + item, PROPERTY_HINT_RANGE, "10, 200, 1"));
+		// Copies would get the font by the default size, too, and not look the same any more.
+		const bool is_set = data.overrides && !data.overrides->font_size_property.empty();
+		p_list->push_back(PropertyInfo(Variant::INT, "custom_fonts_size/" + item, PROPERTY_HINT_RANGE, "10, 200, 1",
+				is_set ? PROPERTY_USAGE_DEFAULT : PROPERTY_USAGE_EDITOR));
 	}
 	const auto add = [&](void (Theme::*p_get_names)(const StringName &, List<StringName> *) const, const PropertyInfo &p_info,
 							 bool (Control::*p_has)(const StringName &) const, uint32_t p_set, uint32_t p_unset) {
