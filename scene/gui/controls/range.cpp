@@ -108,7 +108,8 @@ double Range::get_as_ratio() const {
 	} else {
 		ratio = (value - shared->min) / (shared->max - shared->min);
 	}
-	return clamp_value(ratio, 0.0, 1.0);
+	// Always a number, whatever the value is.
+	return ratio > 0 ? MIN(ratio, 1.0) : 0;
 }
 
 void Range::attach_shared(RangeShared *p_shared) {
@@ -188,12 +189,13 @@ void Range::_bind_methods() {
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "max_value"), "set_max", "get_max");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "step"), "set_step", "get_step");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "page"), "set_page", "get_page");
+	// Before the value, which copies and loaded scenes would keep within the bounds otherwise.
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "allow_greater"), "set_allow_greater", "is_greater_allowed");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "allow_lesser"), "set_allow_lesser", "is_lesser_allowed");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "value"), "set_value", "get_value");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "ratio", PROPERTY_HINT_RANGE, "0,1,0.01", 0), "set_as_ratio", "get_as_ratio");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "exp_edit"), "set_exp_ratio", "is_ratio_exp");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "rounded"), "set_use_rounded_values", "is_using_rounded_values");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "allow_greater"), "set_allow_greater", "is_greater_allowed");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "allow_lesser"), "set_allow_lesser", "is_lesser_allowed");
 
 	BIND_SIGNAL(MethodInfo("value_changed", PropertyInfo(Variant::REAL, "value")));
 	BIND_SIGNAL(MethodInfo("changed"));

@@ -53,6 +53,15 @@ TEST(Range, KeepsItsValueWithinBounds) {
 		range->set_as_ratio(ratio);
 		EXPECT_DOUBLE_EQ(range->get_value(), value) << min << " " << max;
 	}
+
+	range->set_max(100);
+	range->set_allow_greater(true);
+	range->set_value(150);
+	Node *copy = range->duplicate();
+	EXPECT_EQ(Object::cast_to<Range>(copy)->get_value(), 150);
+	memdelete(copy);
+	range->set_value(NAN);
+	EXPECT_EQ(range->get_as_ratio(), 0);
 }
 
 class ToldRange : public Range {
