@@ -101,7 +101,7 @@ Color Color::from_hsv(float p_h, float p_s, float p_v, float p_a) {
 	if (p_s == 0) {
 		return Color(p_v, p_v, p_v, p_a);
 	}
-	const float turned = std::fmod(p_h * 6.0, 6);
+	const float turned = std::isfinite(p_h) ? std::fmod(p_h * 6.0, 6) : 0;
 	const float sector = std::floor(turned);
 	const float f = turned - sector;
 	const float p = p_v * (1 - p_s), q = p_v * (1 - p_s * f), t = p_v * (1 - p_s * (1 - f));

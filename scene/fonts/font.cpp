@@ -67,7 +67,8 @@ void Font::draw_halign(const RID &p_canvas_item, const Vector2 &p_position, HAli
 			default: PRINT_ERROR("Unknown halignment type");
 		}
 	}
-	draw(p_canvas_item, Vector2(p_position.x + offset, p_position.y), p_string, p_modulate, int(p_width), p_outline_modulate);
+	draw(p_canvas_item, Vector2(p_position.x + offset, p_position.y), p_string, p_modulate, int(CLAMP(p_width, -1.0f, 1e9f)),
+			p_outline_modulate);
 }
 
 void Font::_bind_methods() {

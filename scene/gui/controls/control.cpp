@@ -182,7 +182,10 @@ void Control::_size_changed() {
 	}
 	const GrowDirection directions[] = { data.h_grow_direction, data.v_grow_direction };
 	for (int axis = 0; axis < 2; ++axis) {
-		if (minimum[axis] > size[axis]) {
+		if (Math::is_nan(size[axis])) {
+			// Whoever draws or lays out something counts on a size.
+			size[axis] = minimum[axis];
+		} else if (minimum[axis] > size[axis]) {
 			if (directions[axis] == GROW_DIRECTION_BEGIN) {
 				position[axis] += size[axis] - minimum[axis];
 			} else if (directions[axis] == GROW_DIRECTION_BOTH) {

@@ -218,6 +218,7 @@ private:
 	void _tell_theme_change();
 	void _override_changed();
 	ThemeOverrides &_get_overrides();
+	int _get_whole_constant(const StringName &p_name, const StringName &p_node_type) const;
 	void _set_font_size(const String &p_property, int p_size);
 
 	Control *_get_focus_link(const NodePath &p_path, const char *p_failure, bool &r_failed) const;
@@ -329,6 +330,7 @@ public:
 	Ref<StyleBox> get_stylebox(const StringName &p_name, const StringName &p_node_type = StringName()) const;
 	Ref<Font> get_font(const StringName &p_name, const StringName &p_node_type = StringName()) const;
 	Color get_color(const StringName &p_name, const StringName &p_node_type = StringName()) const;
+	// Cut to what lengths can be, so that sums and products of them fit into an int. Scripts get it whole.
 	int get_constant(const StringName &p_name, const StringName &p_node_type = StringName()) const;
 	bool has_icon(const StringName &p_name, const StringName &p_node_type = StringName()) const;
 	bool has_stylebox(const StringName &p_name, const StringName &p_node_type = StringName()) const;

@@ -79,7 +79,7 @@ void Control::_bind_methods() {
 	ClassDB::bind_method({ "get_stylebox", "name", "node_type" }, &Control::get_stylebox, any_type);
 	ClassDB::bind_method({ "get_font", "name", "node_type" }, &Control::get_font, any_type);
 	ClassDB::bind_method({ "get_color", "name", "node_type" }, &Control::get_color, any_type);
-	ClassDB::bind_method({ "get_constant", "name", "node_type" }, &Control::get_constant, any_type);
+	ClassDB::bind_method({ "get_constant", "name", "node_type" }, &Control::_get_whole_constant, any_type);
 	ClassDB::bind_method({ "get_owned_font" }, &Control::get_owned_font);
 	ClassDB::bind_method({ "has_icon_override", "name" }, &Control::has_icon_override);
 	ClassDB::bind_method({ "has_shader_override", "name" }, &Control::has_shader_override);

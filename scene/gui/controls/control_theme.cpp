@@ -251,8 +251,8 @@ void Control::on_child_removed(Node *p_child) {
 	}
 }
 
-#define THEME_KIND(m_kind, m_type, m_argument)                                                                                             \
-	m_type Control::get_##m_kind(const StringName &p_name, const StringName &p_node_type) const {                                          \
+#define THEME_KIND(m_kind, m_type, m_argument, m_getter)                                                                                   \
+	m_type Control::m_getter(const StringName &p_name, const StringName &p_node_type) const {                                              \
 		return ThemeKinds::m_kind.get(*this, p_name, p_node_type);                                                                         \
 	}                                                                                                                                      \
 	bool Control::has_##m_kind(const StringName &p_name, const StringName &p_node_type) const {                                            \
@@ -265,12 +265,17 @@ void Control::on_child_removed(Node *p_child) {
 		ThemeKinds::m_kind.set_override(*this, p_name, &p_item);                                                                           \
 	}
 
-THEME_KIND(icon, Ref<Texture>, const Ref<Texture> &)
-THEME_KIND(stylebox, Ref<StyleBox>, const Ref<StyleBox> &)
-THEME_KIND(font, Ref<Font>, const Ref<Font> &)
-THEME_KIND(color, Color, const Color &)
-THEME_KIND(constant, int, int)
+THEME_KIND(icon, Ref<Texture>, const Ref<Texture> &, get_icon)
+THEME_KIND(stylebox, Ref<StyleBox>, const Ref<StyleBox> &, get_stylebox)
+THEME_KIND(font, Ref<Font>, const Ref<Font> &, get_font)
+THEME_KIND(color, Color, const Color &, get_color)
+THEME_KIND(constant, int, int, _get_whole_constant)
 #undef THEME_KIND
+
+int Control::get_constant(const StringName &p_name, const StringName &p_node_type) const {
+	constexpr int LIMIT = 1 << 20;
+	return CLAMP(_get_whole_constant(p_name, p_node_type), -LIMIT, LIMIT);
+}
 
 void Control::add_shader_override(const StringName &p_name, const Ref<Shader> &p_shader) {
 	ThemeKinds::shader.set_override(*this, p_name, &p_shader);

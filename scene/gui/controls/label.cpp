@@ -1,7 +1,7 @@
 #include "scene/gui/controls/label.h"
 
 #include "scene/fonts/font_drawer.h"
-#include "scene/gui/styles/style_box.h"
+#include "scene/gui/controls/look.h"
 
 Label::Label(const String &p_text) {
 	set_mouse_filter(MOUSE_FILTER_IGNORE);
@@ -16,8 +16,6 @@ static bool is_separable(CharType p_char) { return (p_char >= 0x2E08 && p_char <
 static float get_char_width(const Ref<Font> &p_font, CharType p_char, CharType p_next) {
 	return p_font.is_valid() ? p_font->get_char_size(p_char, p_next).x : 0;
 }
-
-static Size2 get_box_size(const Ref<StyleBox> &p_box) { return p_box.is_valid() ? p_box->get_minimum_size() : Size2(); }
 
 void Label::_rebuild_word_cache() {
 	word_cache.clear();
@@ -38,7 +36,7 @@ void Label::_rebuild_word_cache() {
 	float paragraph_width = 0;
 	float longest = 0;
 	const auto add_word = [&](int p_end, float p_width) {
-		word_cache.push_back({ word_pos, p_end - word_pos, int(p_width), space_count });
+		word_cache.push_back({ word_pos, p_end - word_pos, to_pixels(p_width), space_count });
 		space_count = 0;
 	};
 	for (int i = 0; i <= length; ++i) {
@@ -116,7 +114,7 @@ Size2 Label::get_minimum_size() const {
 
 // At least 1, whatever the theme says.
 static int get_line_distance(const Ref<Font> &p_font, int p_line_spacing) {
-	return p_font.is_valid() ? MAX(int(p_font->get_height() + p_line_spacing), 1) : 1;
+	return p_font.is_valid() ? MAX(to_pixels(p_font->get_height() + p_line_spacing), 1) : 1;
 }
 
 int Label::_count_lines_in_sight(float p_height, int p_line_distance, int p_line_spacing) const {

@@ -1,14 +1,11 @@
 #include "scene/gui/controls/progress_bar.h"
 
-#include "scene/fonts/font.h"
-#include "scene/gui/styles/style_box.h"
+#include "scene/gui/controls/look.h"
 
 ProgressBar::ProgressBar() {
 	set_v_size_flags(0);
 	set_step(0.01);
 }
-
-static Size2 get_box_size(const Ref<StyleBox> &p_box) { return p_box.is_valid() ? p_box->get_minimum_size() : Size2(); }
 
 Size2 ProgressBar::get_minimum_size() const {
 	const Size2 background = get_box_size(get_stylebox("bg"));
@@ -35,7 +32,7 @@ void ProgressBar::_notification(int p_what) {
 	if (const Ref<StyleBox> filling = get_stylebox("fg"); filling.is_valid()) {
 		const float ratio = get_as_ratio();
 		const float ends = filling->get_minimum_size().x;
-		const int length = (size.x - int(ends)) * ratio;
+		const int length = to_pixels((size.x - to_pixels(ends)) * ratio);
 		if (length > 0) {
 			filling->draw(item, Rect2(0, 0, length + ends, size.y));
 		}

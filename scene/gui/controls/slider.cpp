@@ -104,7 +104,7 @@ void Slider::_draw() {
 	const Ref<Texture> grabber = _get_grabber();
 	const Ref<Texture> tick = get_icon("tick"_name);
 	const Size2 grabber_size = get_picture_size(grabber);
-	const double ratio = Math::is_nan(get_as_ratio()) ? 0 : get_as_ratio();
+	const double ratio = get_as_ratio();
 
 	const int axis = orientation;
 	const int thickness = to_pixels(get_whole_box_size(track)[1 - axis]);
@@ -124,8 +124,8 @@ void Slider::_draw() {
 	if (tick_count > 1 && tick.is_valid()) {
 		const int offset = to_pixels(half_grabber - (orientation == VERTICAL ? tick->get_height() : tick->get_width()) / 2);
 		const int border = ticks_on_borders ? 0 : 1;
-		// More than one on a pixel can't be told apart.
-		const int stride = MAX(to_pixels(tick_count / MAX(travel, 1.0f)), 1);
+		// More than one on a pixel can't be told apart, and no screen has so many pixels.
+		const int stride = MAX(to_pixels(tick_count / CLAMP(travel, 1.0f, 16384.0f)), 1);
 		for (int64_t i = border; i < int64_t(tick_count) - border; i += stride) {
 			const int place = to_pixels(i * travel / (tick_count - 1) + offset);
 			draw_picture(tick, this, orientation == VERTICAL ? Point2(side, place) : Point2(place, side));

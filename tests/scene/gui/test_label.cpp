@@ -160,12 +160,18 @@ TEST_F(Labels, ShowTextBitByBit) {
 
 TEST_F(Labels, BearAnyLook) {
 	label->set_text("a b\nc");
+	label->add_constant_override("line_spacing", INT32_MAX);
+	draw();
+	EXPECT_EQ(label->call("get_constant", "line_spacing"), Variant(INT32_MAX));
 	font->height = 0;
 	label->add_constant_override("line_spacing", -5);
 	label->set_size(Size2(1e30f, 1e30f));
 	EXPECT_EQ(label->get_visible_line_count(), 2);
 	draw();
 	label->set_size(Size2(-5, 0));
+	draw();
+	label->set_end(Point2(NAN, NAN));
+	EXPECT_EQ(label->get_size(), label->get_combined_minimum_size());
 	draw();
 	const Ref<Theme> empty(memnew(Theme));
 	label->set_theme(empty);
