@@ -114,7 +114,7 @@ void bind_sound_player_methods(const BindVolume &p_bind_volume_methods) {
 	p_bind_volume_methods();
 	bind({ "set_pitch_scale", "pitch_scale" }, &Player::set_pitch_scale);
 	bind({ "get_pitch_scale" }, &Player::get_pitch_scale);
-	ClassDB::bind_method({ "play", "from_position" }, &Player::play, 0.0);
+	bind({ "play", "from_position" }, &Player::play, 0.0);
 	bind({ "seek", "to_position" }, &Player::seek);
 	bind({ "stop" }, &Player::stop);
 	bind({ "is_playing" }, &Player::is_playing);

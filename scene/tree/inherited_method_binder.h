@@ -8,9 +8,9 @@
 
 template <typename Node>
 struct InheritedMethodBinder {
-	template <typename Owner, typename R, typename... P>
-	void operator()(const MethodDefinition &p_definition, R (Owner::*p_method)(P...)) const {
-		ClassDB::bind_method(p_definition, static_cast<R (Node::*)(P...)>(p_method));
+	template <typename Owner, typename R, typename... P, typename... Defaults>
+	void operator()(const MethodDefinition &p_definition, R (Owner::*p_method)(P...), const Defaults &...p_defaults) const {
+		ClassDB::bind_method(p_definition, static_cast<R (Node::*)(P...)>(p_method), p_defaults...);
 	}
 	template <typename Owner, typename R, typename... P>
 	void operator()(const MethodDefinition &p_definition, R (Owner::*p_method)(P...) const) const {

@@ -38,6 +38,7 @@ func _initialize():
 	place.add_child(voice)
 	voice.position = Vector2(10, 0)
 	print(voice.global_position, " ", voice.get_world_2d() == root.world_2d)
+	print(voice.has_method("play"), " ", place.has_method("play"), " ", ClassDB.class_has_method("Spatial", "play"))
 	voice.play(0.05)
 	print(voice.is_playing(), " ", voice._is_active())
 	yield(voice, "finished")
