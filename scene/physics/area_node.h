@@ -15,7 +15,7 @@ class AreaNode : public LayeredNode<Base> {
 	float gravity_distance_scale = 0;
 	float linear_damp = 0.1f;
 	float angular_damp;
-	int priority = 0;
+	float priority = 0;
 
 	void _set_param(typename Server::AreaParameter p_param, const Variant &p_value) {
 		Server::get_singleton()->area_set_param(this->get_rid(), p_param, p_value);
@@ -65,7 +65,7 @@ public:
 	float get_angular_damp() const { return angular_damp; }
 	// The node keeps whole numbers.
 	void set_priority(float p_priority) {
-		priority = int(p_priority);
+		priority = std::trunc(p_priority);
 		_set_param(Server::AREA_PARAM_PRIORITY, p_priority);
 	}
 	float get_priority() const { return priority; }

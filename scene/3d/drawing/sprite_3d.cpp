@@ -65,10 +65,13 @@ void Sprite3D::set_frame(int p_frame) {
 	emit_signal(SceneStringNames::get_singleton()->frame_changed);
 }
 
-void Sprite3D::set_frame_coords(const Vector2 &p_coord) {
+void Sprite3D::set_frame_coords(Vector2 p_coord) {
+	// What no int can hold is refused like other places beyond the last frame.
+	const auto bound = [](float p_value) { return p_value > -1e9f ? MIN(p_value, 1e9f) : -1e9f; };
+	p_coord = Vector2(bound(p_coord.x), bound(p_coord.y));
 	FAIL_INDEX(int(p_coord.x), hframes);
 	FAIL_INDEX(int(p_coord.y), vframes);
-	set_frame(int(int(p_coord.x) + int(p_coord.y) * hframes));
+	set_frame(int(int(p_coord.x) + int64_t(p_coord.y) * hframes));
 }
 
 void Sprite3D::set_vframes(int p_amount) {

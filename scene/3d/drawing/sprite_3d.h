@@ -29,7 +29,7 @@ public:
 	Rect2 get_region_rect() const { return region_rect; }
 	void set_frame(int p_frame);
 	int get_frame() const { return frame; }
-	void set_frame_coords(const Vector2 &p_coord);
+	void set_frame_coords(Vector2 p_coord);
 	Vector2 get_frame_coords() const { return Vector2(frame % hframes, frame / hframes); }
 	void set_vframes(int p_amount);
 	int get_vframes() const { return vframes; }

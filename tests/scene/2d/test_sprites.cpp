@@ -76,7 +76,13 @@ TEST(Sprite, RefusesFramesOutsideItsGrid) {
 	sprite->set_vframes(1 << 20);
 	sprite->set_frame(1 << 30);
 	EXPECT_EQ(sprite->get_frame_coords(), Vector2(0, 1024));
+	sprite->set_frame_coords(Vector2(5, 2));
+	EXPECT_EQ(sprite->get_frame(), (2 << 20) + 5);
 	EXPECT_TRUE(reports.empty());
+	sprite->set_frame_coords(Vector2(NAN, 0));
+	sprite->set_frame_coords(Vector2(0, 1e30f));
+	EXPECT_EQ(sprite->get_frame(), (2 << 20) + 5);
+	EXPECT_FALSE(reports.empty());
 }
 
 TEST(Sprite, IsOpaqueWhereItsTextureIs) {
