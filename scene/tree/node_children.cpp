@@ -751,19 +751,36 @@ Node *Node::_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) con
 
 // Connections that are saved with the scene, once every copy stands. Targets outside the copied nodes stay the same.
 void Node::_duplicate_signals(const Node *p_original, const HashMap<const Node *, Node *> &p_copies) const {
-	for (const auto &copy : p_copies) {
+	// Nodes that scenes or constructors made again weren't copied one by one: they stand in the same place.
+	const auto find_copy = [&](const Node *p_node) {
+		Node *const *copy = p_copies.getptr(p_node);
+		if (copy || !p_original->is_a_parent_of(p_node)) {
+			return copy ? *copy : nullptr;
+		}
+		return get_node_or_null(p_original->get_path_to(p_node));
+	};
+	List<const Node *> nodes;
+	nodes.push_back(p_original);
+	for (auto *e = nodes.front(); e; e = e->next()) {
+		for (const Node *child : e->get()->data.children) {
+			nodes.push_back(child);
+		}
+		Node *copy = nullptr;
 		List<Connection> connections;
-		copy.key->get_all_signal_connections(&connections);
+		e->get()->get_all_signal_connections(&connections);
 		for (const Connection &c : connections) {
 			Node *target = cast_to<Node>(c.target);
 			if (!(c.flags & CONNECT_PERSIST) || !target) {
 				continue;
 			}
-			if (Node *const *target_copy = p_copies.getptr(target)) {
-				target = *target_copy;
+			copy = copy ? copy : find_copy(e->get());
+			if (!copy) {
+				break;
 			}
-			if (!copy.value->is_connected(c.signal, target, c.method)) {
-				copy.value->connect(c.signal, target, c.method, c.binds, c.flags);
+			Node *target_copy = find_copy(target);
+			target = target_copy ? target_copy : target;
+			if (!copy->is_connected(c.signal, target, c.method)) {
+				copy->connect(c.signal, target, c.method, c.binds, c.flags);
 			}
 		}
 	}

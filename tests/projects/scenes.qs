@@ -33,6 +33,24 @@ func _init():
 	root.add_child(copy)
 	copy.get_node("Bulb").name = "Ball"
 	copy.free()
+	var hall = Node.new()
+	var switch = Node.new()
+	var inner = lamp.instance()
+	for node in [switch, inner]:
+		hall.add_child(node)
+		node.owner = hall
+	switch.name = "Switch"
+	switch.connect("renamed", inner.get_node("Bulb"), "set_meta", ["on", true], CONNECT_PERSIST)
+	var halls = PackedScene.new()
+	halls.pack(hall)
+	halls.resource_path = folder + "/hall.tscn"
+	hall.free()
+	hall = halls.instance()
+	copy = hall.duplicate()
+	for connection in copy.get_node("Switch").get_signal_connection_list("renamed"):
+		print(copy.get_path_to(connection.target) if copy.is_a_parent_of(connection.target) else "another's")
+	hall.free()
+	copy.free()
 
 	tell("placeholder")
 	var room = Node.new()
