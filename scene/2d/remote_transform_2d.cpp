@@ -5,7 +5,11 @@
 void RemoteTransform2D::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE: _update_cache(); break;
-		case NOTIFICATION_TRANSFORM_CHANGED: _update_remote(); break;
+		case NOTIFICATION_TRANSFORM_CHANGED:
+			// Only who has asked for the transform hears of the next change, so it is asked for without a remote node, too.
+			get_global_transform();
+			_update_remote();
+			break;
 	}
 }
 

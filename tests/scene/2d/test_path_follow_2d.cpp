@@ -101,6 +101,17 @@ TEST(RemoteTransform2D, MovesItsRemoteNode) {
 	const Reports reports;
 	stage.step();
 	EXPECT_TRUE(reports.empty());
+
+	// Another one takes its place.
+	remote = stage.add<Node2D>(far_parent);
+	source->set_remote_node(source->get_path_to(remote));
+	far_parent->remove_child(remote);
+	source->set_position(Vector2(9, 9));
+	stage.step();
+	far_parent->add_child(remote);
+	source->set_position(Vector2(10, 10));
+	stage.step();
+	EXPECT_EQ(remote->get_position(), Vector2(10, 10));
 }
 
 TEST(ParallaxBackground, ScrollsItsLayers) {
