@@ -1,6 +1,7 @@
 #include "scene/tree/instance_placeholder.h"
 
 #include "core/object/class_db.h"
+#include "core/object/object_guard.h"
 #include "core/resources/resource_loader.h"
 
 bool InstancePlaceholder::_set(const StringName &p_name, const Variant &p_value) {
@@ -57,8 +58,15 @@ Node *InstancePlaceholder::create_instance(bool p_replace, const Ref<PackedScene
 		queue_free();
 		parent->remove_child(this);
 	}
+	// Its scripts run as it enters the tree, and may take it away again.
+	const ObjectGuard guard(instance);
 	parent->add_child(instance);
-	parent->move_child(instance, position);
+	if (!guard) {
+		return nullptr;
+	}
+	if (instance->get_parent() == parent) {
+		parent->move_child(instance, position);
+	}
 	return instance;
 }
 
