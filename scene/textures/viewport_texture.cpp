@@ -1,5 +1,6 @@
 #include "scene/textures/viewport_texture.h"
 
+#include "core/math/truncation.h"
 #include "core/object/class_db.h"
 #include "scene/tree/viewport.h"
 
@@ -60,13 +61,13 @@ void ViewportTexture::setup_local_to_scene() {
 int ViewportTexture::get_width() const {
 	const Viewport *vp = viewport;
 	FAIL_IF_V(!vp, 0, UNBOUND_MESSAGE);
-	return int(vp->get_size().x);
+	return truncate_to_int(vp->get_size().x);
 }
 
 int ViewportTexture::get_height() const {
 	const Viewport *vp = viewport;
 	FAIL_IF_V(!vp, 0, UNBOUND_MESSAGE);
-	return int(vp->get_size().y);
+	return truncate_to_int(vp->get_size().y);
 }
 
 Size2 ViewportTexture::get_size() const {

@@ -5,6 +5,7 @@
 #include "core/files/dir_access.h"
 #include "core/input/input_event.h"
 #include "core/input/keyboard.h"
+#include "core/math/truncation.h"
 #include "core/object/message_queue.h"
 #include "core/resources/resource_loader.h"
 #include "core/script/script_debugger.h"
@@ -456,7 +457,7 @@ void SceneTree::notify_node_renamed(Node *p_node) { emit_signal("node_renamed", 
 void SceneTree::set_screen_stretch(StretchMode p_mode, StretchAspect p_aspect, const Vector2 &p_minsize, float p_shrink) {
 	stretch_mode = p_mode;
 	stretch_aspect = p_aspect;
-	stretch_min = Vector2(int(p_minsize.x), int(p_minsize.y));
+	stretch_min = truncate_to_int(p_minsize);
 	stretch_shrink = p_shrink > 0 ? p_shrink : 1;
 	_update_root_rect();
 }

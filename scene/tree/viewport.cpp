@@ -3,6 +3,7 @@
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
 #include "core/input/input_event.h"
+#include "core/math/truncation.h"
 #include "scene/2d/canvas_item.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/textures/viewport_texture.h"
@@ -124,7 +125,7 @@ Ref<ViewportTexture> Viewport::get_texture() const { return texture; }
 void Viewport::set_size(const Vector2 &p_size) {
 	if (size != p_size.floor()) {
 		size = p_size.floor();
-		VisualServer::get_singleton()->viewport_set_size(viewport, int(size.x), int(size.y));
+		VisualServer::get_singleton()->viewport_set_size(viewport, truncate_to_int(size.x), truncate_to_int(size.y));
 		_update_stretch_transform();
 		emit_signal("size_changed");
 	}

@@ -1,6 +1,7 @@
 #include "scene/2d/drawing/animated_sprite.h"
 
 #include "core/engine/engine.h"
+#include "core/math/truncation.h"
 
 void AnimatedSprite::_notification(int p_what) {
 	switch (p_what) {
@@ -38,7 +39,7 @@ void AnimatedSprite::_draw_frame() {
 	if (texture.is_null()) {
 		return;
 	}
-	const Vector2i size(texture->get_size());
+	const Vector2i size = truncate_to_int(texture->get_size());
 	Vector2 position = centered ? offset - Vector2(size / 2) : offset;
 	if (Engine::get_singleton()->get_use_gpu_pixel_snap()) {
 		position = position.floor();

@@ -1,6 +1,7 @@
 #include "scene/2d/drawing/sprite.h"
 
 #include "core/engine/engine.h"
+#include "core/math/truncation.h"
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
 
@@ -29,7 +30,7 @@ Rect2 Sprite::get_rect() const {
 	if (texture.is_null()) {
 		return Rect2(0, 0, 1, 1);
 	}
-	Vector2i size(region_enabled ? region_rect.size : texture->get_size());
+	Vector2i size = truncate_to_int(region_enabled ? region_rect.size : texture->get_size());
 	size = Vector2i(int(size.x / hframes), int(size.y / vframes));
 	Vector2 position = centered ? offset - Vector2(size) * 0.5f : offset;
 	if (Engine::get_singleton()->get_use_gpu_pixel_snap()) {
@@ -63,7 +64,7 @@ bool Sprite::is_pixel_opaque(const Vector2 &p_point) const {
 	} else {
 		place = Vector2(MIN(place.x, texture_size.x - 1), MIN(place.y, texture_size.y - 1));
 	}
-	return texture->is_pixel_opaque(int(place.x), int(place.y));
+	return texture->is_pixel_opaque(truncate_to_int(place.x), truncate_to_int(place.y));
 }
 
 void Sprite::_texture_changed() {

@@ -11,14 +11,12 @@
 #pragma once
 
 #include "core/containers/map.h"
+#include "core/math/truncation.h"
 #include "scene/2d/lights/occluder_polygon_2d.h"
 #include "scene/materials/shader_material.h"
 #include "scene/navigation/navigation_polygon.h"
 #include "scene/shapes/shape_2d.h"
 #include "scene/textures/texture.h"
-
-// Towards zero. What no int can hold becomes the nearest that can.
-inline int truncate_to_int(double p_value) { return std::isnan(p_value) ? 0 : int(CLAMP(p_value, double(INT32_MIN), double(INT32_MAX))); }
 
 class TileSet : public Resource {
 	OBJECT_CLASS(TileSet, Resource);
