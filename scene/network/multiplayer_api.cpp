@@ -265,6 +265,10 @@ void MultiplayerAPI::_process_confirm_path(int p_from, const uint8_t *p_packet, 
 	PathSentCache *psc = sent_paths.getptr(_read_text(p_packet, p_packet_len, 1));
 	FAIL_IF(!psc, "Invalid packet received. Tries to confirm a path which was not found in cache.");
 	auto *E = psc->peer_confirmed.find(p_from);
+	if (!E && !connected_peer_ids.has(p_from)) {
+		// Its last packets come after the news that it has left.
+		return;
+	}
 	FAIL_IF(!E, "Invalid packet received. Source peer was not found in cache for the given path.");
 	E->value() = true;
 }
