@@ -69,7 +69,7 @@ func start_game(role):
 	set_network_peer(peer)
 
 func start_guest(role, port):
-	var line = "ROLE=%s PORT=%d exec %s --no-window --audio-driver Dummy --quiet -s %s 2>/dev/null" % [
+	var line = "ROLE=%s PORT=%d exec $EMULATOR %s --no-window --audio-driver Dummy --quiet -s %s 2>/dev/null" % [
 			role, port, OS.get_executable_path(), get_script().resource_path]
 	return OS.execute("/bin/sh", ["-c", line], false)
 

@@ -54,7 +54,7 @@ func visit():
 	quit()
 
 func run(role, port, blocking, end):
-	var command = "ROLE=%s PORT=%d exec timeout 60 '%s' --no-window --audio-driver Dummy -s '%s' %s" % [role, port, OS.get_executable_path(), path, end]
+	var command = "ROLE=%s PORT=%d exec timeout 60 $EMULATOR '%s' --no-window --audio-driver Dummy -s '%s' %s" % [role, port, OS.get_executable_path(), path, end]
 	var output = []
 	OS.execute("sh", ["-c", command], blocking, output)
 	return output
