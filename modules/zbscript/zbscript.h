@@ -12,6 +12,8 @@
 #include "modules/zbscript/zbscript_function.h"
 #include "modules/zbscript/zbscript_parser.h"
 
+class MethodBind;
+
 // Stands for an engine class in scripts: `Node.new()`.
 class ZBScriptNativeClass : public Reference {
 	OBJECT_CLASS(ZBScriptNativeClass, Reference);
@@ -46,6 +48,9 @@ struct ZBScriptBinding {
 	// For a name in values of a built-in type, which have no script: the type, and its method of that name; null for none.
 	Variant::Type builtin_type = Variant::VARIANT_MAX;
 	const void *builtin_method = nullptr;
+	// For a name in objects that have no script: their class, and its method of that name; null for none.
+	const void *engine_class = nullptr;
+	const MethodBind *engine_method = nullptr;
 
 	// Null without a function.
 	const ZBScriptCode *get_code() const {
@@ -317,6 +322,8 @@ private:
 	LocalVector<Vector<Variant>> retired_members;
 	LocalVector<ZBScriptBinding *> retired_bindings;
 	HashMap<StringName, ZBScriptBinding *> builtin_bindings[Variant::VARIANT_MAX];
+	// By class, then by method.
+	HashMap<StringName, HashMap<StringName, ZBScriptBinding *>> engine_bindings;
 
 	void _add_global(const StringName &p_name, const Variant &p_value);
 	List<Ref<QNRScript>> _get_file_scripts(bool p_verbose);
@@ -341,6 +348,7 @@ public:
 	Ref<QNRScript> get_orphan_subclass(const String &p_qualified_name);
 
 	const ZBScriptBinding *get_builtin_binding(Variant::Type p_type, const StringName &p_method);
+	const ZBScriptBinding *get_engine_binding(const StringName &p_class, const StringName &p_method);
 
 	// The stack of running calls, kept while a debugger is attached.
 	void enter_function(ZBScriptInstance *p_instance, ZBScriptFunction *p_function, Variant *p_stack, int *p_ip, int *p_line);

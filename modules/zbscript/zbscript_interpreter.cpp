@@ -2,6 +2,7 @@
 
 #include "core/base/error_category.h"
 #include "core/engine/os.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 
 constinit thread_local ZBScriptInterpreter::Thread ZBScriptInterpreter::thread;
@@ -875,10 +876,11 @@ CALL_METHOD : {
 				goto enter;
 			}
 			if (!Object::cast_to<Script>(object)) {
-				NEXT_IF(_call_engine_method(*frame, *ip, object, base));
+				const MethodBind *method = ClassDB::get_method(object->get_class_name(), frame->get_name(ip->c));
+				NEXT_IF(_call_engine_method(*frame, *ip, object, base, method));
 			}
-		} else if (object && !instance && !Object::cast_to<Script>(object)) {
-			NEXT_IF(_call_engine_method(*frame, *ip, object, base));
+		} else if (const MethodBind *method = object && !instance ? _find_engine_method(*frame, *ip, object) : nullptr) {
+			NEXT_IF(_call_engine_method(*frame, *ip, object, base, method));
 		} else if (QNRScript *script = instance ? nullptr : Object::cast_to<QNRScript>(object)) {
 			const ZBScriptBinding *binding = _find_binding(p_thread, *frame, *ip, script);
 			if (binding->function && binding->function->is_static()) {

@@ -165,8 +165,12 @@ private:
 			ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const ZBScriptBinding &p_binding, QNRScript *p_script);
 	static bool _call_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
-	// Straight to a method that the engine's class has. `p_base` is what the script called it on.
-	static bool _call_engine_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Object *p_object, Variant &p_base);
+	// The method that the engine's class has, for an object without a script. Null for none, and for scripts as objects.
+	static const MethodBind *_find_engine_method(
+			const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const Object *p_object);
+	// Straight to that method. `p_base` is what the script called it on.
+	static bool _call_engine_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Object *p_object, Variant &p_base,
+			const MethodBind *p_method);
 	static bool _call_own_engine_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_builtin(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_builtin_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base);

@@ -432,10 +432,28 @@ bool ZBScriptInterpreter::_call_by_name(ZBScriptFrame &p_frame, const ZBScriptIn
 	return likely(error.error == Variant::CallError::CALL_OK) || _fail_call(p_frame, p_instruction, p_base, error);
 }
 
+const MethodBind *ZBScriptInterpreter::_find_engine_method(
+		const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const Object *p_object) {
+	const StringName &class_name = p_object->get_class_name(), &name = p_frame.get_name(p_instruction.c);
+	const ZBScriptBinding *binding = __atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE);
+	if (likely(binding->engine_class == class_name.data_unique_pointer())) {
+		return binding->engine_method;
+	}
+	if (Object::cast_to<Script>(p_object)) {
+		return nullptr;
+	}
+	// Where objects of several classes come by, the instruction stays bound to one of them.
+	if (!binding->engine_class && !binding->script.load(std::memory_order_relaxed)) {
+		binding = ZBScriptLanguage::get_singleton()->get_engine_binding(class_name, name);
+		__atomic_store_n(&p_instruction.binding, binding, __ATOMIC_RELEASE);
+		return binding->engine_method;
+	}
+	return ClassDB::get_method(class_name, name);
+}
+
 bool ZBScriptInterpreter::_call_engine_method(
-		ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Object *p_object, Variant &p_base) {
-	const MethodBind *method = ClassDB::get_method(p_object->get_class_name(), p_frame.get_name(p_instruction.c));
-	if (unlikely(!method || ZBScriptLanguage::profiling)) {
+		ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Object *p_object, Variant &p_base, const MethodBind *p_method) {
+	if (unlikely(!p_method || ZBScriptLanguage::profiling)) {
 		return _call_by_name(p_frame, p_instruction, p_base);
 	}
 	_collect_arguments(p_frame, p_instruction);
@@ -446,7 +464,7 @@ bool ZBScriptInterpreter::_call_engine_method(
 	Variant result;
 	{
 		const Object::CallLock lock(p_object);
-		result = method->call(p_object, p_frame.get_call_args(), p_frame.code->operands[p_instruction.b], error);
+		result = p_method->call(p_object, p_frame.get_call_args(), p_frame.code->operands[p_instruction.b], error);
 	}
 	if (unlikely(error.error != Variant::CallError::CALL_OK)) {
 		return _fail_call(p_frame, p_instruction, p_base, error);
@@ -458,8 +476,11 @@ bool ZBScriptInterpreter::_call_engine_method(
 bool ZBScriptInterpreter::_call_own_engine_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	Object *owner = p_frame.instance->owner;
 	Variant self = owner;
-	return Object::cast_to<Script>(owner) ? _call_by_name(p_frame, p_instruction, self)
-										  : _call_engine_method(p_frame, p_instruction, owner, self);
+	if (Object::cast_to<Script>(owner)) {
+		return _call_by_name(p_frame, p_instruction, self);
+	}
+	const MethodBind *method = ClassDB::get_method(owner->get_class_name(), p_frame.get_name(p_instruction.c));
+	return _call_engine_method(p_frame, p_instruction, owner, self, method);
 }
 
 bool ZBScriptInterpreter::_call_builtin(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {

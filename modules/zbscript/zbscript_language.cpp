@@ -78,6 +78,11 @@ ZBScriptLanguage::~ZBScriptLanguage() {
 			memdelete(binding);
 		}
 	}
+	for (const auto &[class_name, bindings] : engine_bindings) {
+		for (const auto &[name, binding] : bindings) {
+			memdelete(binding);
+		}
+	}
 	// Scripts and functions that somebody still holds live on without the lists.
 	const MutexLock guard(lock);
 	script_list.clear();
@@ -121,6 +126,17 @@ const ZBScriptBinding *ZBScriptLanguage::get_builtin_binding(Variant::Type p_typ
 		binding = memnew(ZBScriptBinding);
 		binding->builtin_type = p_type;
 		binding->builtin_method = _VariantCall::method_tables[p_type].getptr(p_method);
+	}
+	return binding;
+}
+
+const ZBScriptBinding *ZBScriptLanguage::get_engine_binding(const StringName &p_class, const StringName &p_method) {
+	const MutexLock guard(lock);
+	ZBScriptBinding *&binding = engine_bindings[p_class][p_method];
+	if (!binding) {
+		binding = memnew(ZBScriptBinding);
+		binding->engine_class = p_class.data_unique_pointer();
+		binding->engine_method = ClassDB::get_method(p_class, p_method);
 	}
 	return binding;
 }
