@@ -259,6 +259,13 @@ TEST(FileDialog, GoesThroughFolders) {
 	stage.step();
 	EXPECT_EQ(ObjectDB::get_instance(menu_id), nullptr);
 
+	// A copy has menus of its own.
+	Node *copy = dialog->duplicate();
+	dialog->get_parent()->add_child(copy);
+	stage.step();
+	EXPECT_EQ(copy->get_child_count(), dialog->get_child_count());
+	memdelete(copy);
+
 	LineEdit *field = Object::cast_to<LineEdit>(titles->get_parent()->get_child(1));
 	field->grab_focus();
 	EXPECT_EQ(field->get_text(), dialog->get_current_dir());
