@@ -302,10 +302,16 @@ void GraphEdit::_update_scroll() {
 	VScrollBar *vertical = v_scroll.get();
 	if (horizontal && vertical) {
 		// The bars leave the corner free.
-		horizontal->set_anchor_and_margin(
-				MARGIN_RIGHT, ANCHOR_END, vertical->is_visible() ? -vertical->get_combined_minimum_size().x : 0, true);
-		vertical->set_anchor_and_margin(
-				MARGIN_BOTTOM, ANCHOR_END, horizontal->is_visible() ? -horizontal->get_combined_minimum_size().y : 0, true);
+		const float right = vertical->is_visible() ? -vertical->get_combined_minimum_size().x : 0;
+		const float bottom = horizontal->is_visible() ? -horizontal->get_combined_minimum_size().y : 0;
+		const ObjectGuard vertical_guard(vertical);
+		horizontal->set_anchor_and_margin(MARGIN_RIGHT, ANCHOR_END, right, true);
+		if (vertical_guard) {
+			vertical->set_anchor_and_margin(MARGIN_BOTTOM, ANCHOR_END, bottom, true);
+		}
+	}
+	if (!guard) {
+		return;
 	}
 	set_minimum_size_propagation_blocked(false);
 	if (!std::exchange(scroll_offset_update_pending, true)) {

@@ -1,6 +1,10 @@
+#include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/graph/graph_edit.h"
 #include "scene/gui/graph/graph_node.h"
+
+// More than any screen shows apart.
+static constexpr int MAX_GRID_LINES = 1 << 14;
 
 void GraphEdit::_draw_grid() {
 	const int snap = get_snap();
@@ -13,7 +17,7 @@ void GraphEdit::_draw_grid() {
 	const Color major = get_color("grid_major"_name);
 	for (const int axis : { 0, 1 }) {
 		const int first = to_pixels(std::floor(scroll[axis] / zoom / snap));
-		const int count = to_pixels(std::floor(size[axis] / zoom / snap)) + 1;
+		const int count = MIN(to_pixels(std::floor(size[axis] / zoom / snap)) + 1, MAX_GRID_LINES);
 		for (int i = first; i < first + count; ++i) {
 			Point2 begin;
 			begin[axis] = float(i) * snap * zoom - scroll[axis];
@@ -101,8 +105,9 @@ void GraphEdit::_draw_connection_curve(CanvasItem *p_target, const Vector2 &p_fr
 }
 
 void GraphEdit::_top_layer_draw() {
+	const ObjectGuard guard(this);
 	_update_scroll();
-	GraphEditFilter *layer = top_layer.get();
+	GraphEditFilter *layer = guard ? top_layer.get() : nullptr;
 	if (!layer) {
 		return;
 	}

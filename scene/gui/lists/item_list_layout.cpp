@@ -204,14 +204,22 @@ void ItemList::_draw() {
 	look.font_color = get_color("font_color"_name);
 	look.font_color_selected = get_color("font_color_selected"_name);
 
+	const ObjectGuard guard(this);
 	int content_width = to_pixels(size.x - get_box_size(look.background).x);
 	if (VScrollBar *bar = v_scroll.get()) {
 		const int bar_width = to_pixels(bar->get_minimum_size().x);
-		bar->set_anchor_and_margin(MARGIN_LEFT, 1, -bar_width, true);
-		bar->set_anchor_and_margin(MARGIN_RIGHT, 1, 0, true);
-		bar->set_anchor_and_margin(MARGIN_TOP, 0, get_box_margin(look.background, MARGIN_TOP), true);
-		bar->set_anchor_and_margin(MARGIN_BOTTOM, 1, -get_box_margin(look.background, MARGIN_BOTTOM), true);
 		content_width -= bar->is_visible() ? bar_width : 0;
+		const float margins[] = { float(-bar_width), get_box_margin(look.background, MARGIN_TOP), 0,
+			-get_box_margin(look.background, MARGIN_BOTTOM) };
+		const ObjectGuard bar_guard(bar);
+		for (const Margin side : { MARGIN_LEFT, MARGIN_RIGHT, MARGIN_TOP, MARGIN_BOTTOM }) {
+			if (bar_guard) {
+				bar->set_anchor_and_margin(side, side == MARGIN_TOP ? 0 : 1, margins[side], true);
+			}
+		}
+	}
+	if (!guard) {
+		return;
 	}
 	draw_box(look.background, this, Rect2(Point2(), size));
 	if (focused) {
@@ -221,7 +229,6 @@ void ItemList::_draw() {
 		server->canvas_item_add_clip_ignore(get_canvas_item(), false);
 	}
 
-	const ObjectGuard guard(this);
 	if (layout_dirty) {
 		_layout(look);
 	}

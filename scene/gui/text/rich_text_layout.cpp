@@ -681,16 +681,16 @@ uint32_t RichTextLabel::_find_line_at(int p_y) const {
 void RichTextLabel::_show_scroll_bar(bool p_show) {
 	scroll_bar_shown = p_show;
 	scroll_bar_width = 0;
+	width_changed = true;
 	if (VScrollBar *bar = scroll_bar.get()) {
-		if (p_show) {
-			scroll_bar_width = to_pixels(bar->get_combined_minimum_size().x);
-			bar->show();
-			bar->set_anchor_and_margin(MARGIN_LEFT, 1, -scroll_bar_width, true);
-		} else {
-			bar->hide();
+		const int width = to_pixels(bar->get_combined_minimum_size().x);
+		scroll_bar_width = p_show ? width : 0;
+		const ObjectGuard guard(bar);
+		bar->set_visible(p_show);
+		if (guard && p_show) {
+			bar->set_anchor_and_margin(MARGIN_LEFT, 1, -width, true);
 		}
 	}
-	width_changed = true;
 }
 
 void RichTextLabel::_draw() {

@@ -193,20 +193,19 @@ void TextEdit::center_viewport_to_cursor() {
 }
 
 void TextEdit::_place_scrollbars() {
-	HScrollBar *h_bar = h_scroll.get();
-	VScrollBar *v_bar = v_scroll.get();
+	const ChildPart<HScrollBar> horizontal = h_scroll;
 	const Size2 size = get_size();
-	const float width = v_bar ? v_bar->get_combined_minimum_size().x : 0;
-	const float height = h_bar ? h_bar->get_combined_minimum_size().y : 0;
+	const float width = v_scroll.call<&Control::get_combined_minimum_size>().x;
+	const float height = h_scroll.call<&Control::get_combined_minimum_size>().y;
 	const float top = get_box_margin(cache.normal, MARGIN_TOP);
-	const auto place = [](Control *p_bar, const Rect2 &p_rect) {
-		if (p_bar && p_bar->get_rect() != p_rect) {
-			p_bar->set_position(p_rect.position);
-			p_bar->set_size(p_rect.size);
+	const auto place = [](const auto p_bar, const Rect2 &p_rect) {
+		if (p_bar.template call<&Control::get_rect>() != p_rect) {
+			p_bar.template call<&Control::set_position>(p_rect.position, false);
+			p_bar.template call<&Control::set_size>(p_rect.size, false);
 		}
 	};
-	place(v_bar, Rect2(size.x - width, top, width, size.y - 2 * top - get_box_margin(cache.normal, MARGIN_BOTTOM)));
-	place(h_bar, Rect2(0, size.y - height, size.x - width, height));
+	place(v_scroll, Rect2(size.x - width, top, width, size.y - 2 * top - get_box_margin(cache.normal, MARGIN_BOTTOM)));
+	place(horizontal, Rect2(0, size.y - height, size.x - width, height));
 }
 
 // Who listens to the bar may free it at each step.

@@ -168,8 +168,12 @@ void Tree::_place_editors() {
 }
 
 void Tree::_draw() {
+	const ObjectGuard guard(this);
 	update_cache();
 	update_scroll_bars();
+	if (!guard) {
+		return;
+	}
 	const Rect2 whole(Point2(), get_size());
 	draw_box(cache.bg, this, whole);
 	if (has_focus()) {
@@ -179,7 +183,6 @@ void Tree::_draw() {
 	}
 	const int titles = _get_title_button_height();
 	if (root && cache.font.is_valid()) {
-		const ObjectGuard guard(this);
 		_draw_rows(to_pixels(_get_content_begin()) + Point2i(0, titles) - to_pixels(cache.offset));
 		if (!guard) {
 			return;

@@ -172,7 +172,11 @@ void Tree::_open_options(const TreeItem::Cell &p_cell, const Point2 &p_position,
 bool Tree::edit_selected() {
 	TreeItem *const s = selected_item;
 	FAIL_IF_V(!s, false, "No item selected.");
+	const ObjectGuard guard(this);
 	ensure_cursor_is_visible();
+	if (!guard || selected_item != s) {
+		return false;
+	}
 	const int col = selected_column;
 	FAIL_INDEX_V(col, columns.size(), false, "No item column selected.");
 	const TreeItem::Cell cell = std::as_const(s->cells)[col];

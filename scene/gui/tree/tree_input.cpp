@@ -119,8 +119,8 @@ void Tree::_move_cursor(TreeItem *p_item, bool p_down) {
 	}
 	if (guard) {
 		update();
-		ensure_cursor_is_visible();
 		accept_event();
+		ensure_cursor_is_visible();
 	}
 }
 
@@ -186,8 +186,8 @@ void Tree::cursor_right() {
 	}
 	if (guard) {
 		update();
-		ensure_cursor_is_visible();
 		accept_event();
+		ensure_cursor_is_visible();
 	}
 }
 

@@ -1,3 +1,4 @@
+#include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/tree/tree.h"
 
@@ -142,36 +143,42 @@ Size2 Tree::get_content_size() const {
 	return size;
 }
 
+// Whoever listens to the bar may free it at each step. Returns where it stands.
+template <typename T>
+static float set_up_bar(const ChildPart<T> p_bar, const Rect2 &p_rect, float p_length, float p_view, float p_page) {
+	p_bar.template call<&Control::set_position>(p_rect.position, false);
+	p_bar.template call<&Control::set_size>(p_rect.size, false);
+	const bool is_shown = p_length >= p_view;
+	p_bar.template call<&CanvasItem::set_visible>(is_shown);
+	if (!is_shown) {
+		return 0;
+	}
+	p_bar.template call<&Range::set_max>(p_length);
+	p_bar.template call<&Range::set_page>(p_page);
+	return p_bar.template call<&Range::get_value>();
+}
+
 void Tree::update_scroll_bars() {
-	HScrollBar *h = h_scroll.get();
-	VScrollBar *v = v_scroll.get();
 	cache.offset = Point2();
-	if (!h || !v) {
+	if (!h_scroll.get() || !v_scroll.get()) {
 		return;
 	}
 	const Size2 size = get_size();
-	const Size2 h_min = h->get_combined_minimum_size();
-	const Size2 v_min = v->get_combined_minimum_size();
+	const float height = h_scroll.call<&Control::get_combined_minimum_size>().y;
+	const float width = v_scroll.call<&Control::get_combined_minimum_size>().x;
 	const float top = get_box_margin(cache.bg, MARGIN_TOP);
-	v->set_position(Point2(size.x - v_min.x, top));
-	v->set_size(Size2(v_min.x, size.y - 2 * top - get_box_margin(cache.bg, MARGIN_BOTTOM)));
-	h->set_position(Point2(0, size.y - h_min.y));
-	h->set_size(Size2(size.x - v_min.x, h_min.y));
+	const Rect2 right(size.x - width, top, width, size.y - 2 * top - get_box_margin(cache.bg, MARGIN_BOTTOM));
+	const Rect2 bottom(0, size.y - height, size.x - width, height);
 	const Size2 content = get_content_size();
-	const Size2 view = size - Size2(v_min.x, h_min.y);
-	const bool shows_v = content.y >= view.y;
-	const bool shows_h = content.x >= view.x;
-	v->set_visible(shows_v);
-	h->set_visible(shows_h);
-	if (shows_v) {
-		v->set_max(content.y);
-		v->set_page(view.y - (column_titles_visible ? _get_title_button_height() : 0));
-		cache.offset.y = v->get_value();
-	}
-	if (shows_h) {
-		h->set_max(content.x);
-		h->set_page(view.x);
-		cache.offset.x = h->get_value();
+	const Size2 view = size - Size2(width, height);
+	const int titles = column_titles_visible ? _get_title_button_height() : 0;
+
+	const ObjectGuard guard(this);
+	const ChildPart<HScrollBar> h = h_scroll;
+	const float y = set_up_bar(v_scroll, right, content.y, view.y, view.y - titles);
+	const float x = set_up_bar(h, bottom, content.x, view.x, view.x);
+	if (guard) {
+		cache.offset = Point2(x, y);
 	}
 }
 
@@ -268,11 +275,15 @@ Rect2 Tree::get_item_rect(const TreeItem *p_item, int p_column) const {
 }
 
 void Tree::scroll_to_item(const TreeItem *p_item) {
-	VScrollBar *v = v_scroll.get();
-	if (!is_visible_in_tree() || !v) {
+	if (!is_visible_in_tree()) {
 		return;
 	}
+	const ObjectGuard guard(this);
 	update_scroll_bars();
+	VScrollBar *v = guard ? v_scroll.get() : nullptr;
+	if (!v) {
+		return;
+	}
 	const Rect2 rect = get_item_rect(p_item);
 	const float bottom = rect.position.y + rect.size.y + 2 * cache.vseparation;
 	if (rect.position.y < v->get_value()) {
@@ -297,13 +308,15 @@ void Tree::ensure_cursor_is_visible() {
 	if (!is_inside_tree() || !selected_item || selected_column < 0 || !h || !v) {
 		return;
 	}
-	const Size2 view = get_size() - get_box_size(cache.bg);
+	const Size2 bars(v->get_combined_minimum_size().x, h->get_combined_minimum_size().y);
+	const Size2 view = get_size() - get_box_size(cache.bg) - bars;
 	const int titles = _get_title_button_height();
-	show_span(v, get_item_offset(selected_item) - titles, compute_item_height(selected_item) + cache.vseparation,
-			to_pixels(view.y - h->get_combined_minimum_size().y - titles));
-	if (select_mode != SELECT_ROW) {
-		show_span(h, _get_columns_width(selected_column), get_column_width(selected_column),
-				to_pixels(view.x - v->get_combined_minimum_size().x));
+	const ObjectGuard guard(this);
+	const ObjectGuard h_guard(h);
+	show_span(
+			v, get_item_offset(selected_item) - titles, compute_item_height(selected_item) + cache.vseparation, to_pixels(view.y - titles));
+	if (guard && h_guard && select_mode != SELECT_ROW && selected_column >= 0) {
+		show_span(h, _get_columns_width(selected_column), get_column_width(selected_column), to_pixels(view.x));
 	}
 }
 

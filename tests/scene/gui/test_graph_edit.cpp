@@ -247,6 +247,16 @@ TEST(GraphEdit, ZoomsAndScrolls) {
 	EXPECT_EQ(edit->get_snap(), 20);
 	edit->set_snap(150);
 	EXPECT_EQ(edit->get_snap(), 100);
+
+	// Drawing tells the bars how far the nodes reach: who hears of it may free all.
+	Control *holder = stage.add<Control>();
+	edit->get_parent()->remove_child(edit);
+	holder->add_child(edit);
+	stage.flush();
+	edit->find_node("_h_scroll", true, false)->connect("changed", holder, "free");
+	const ObjectID id = edit->get_instance_id();
+	stage.add_node("far", Vector2(5000, 0));
+	EXPECT_EQ(ObjectDB::get_instance(id), nullptr);
 }
 
 TEST(GraphEdit, AsksForConnections) {

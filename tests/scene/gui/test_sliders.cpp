@@ -1,5 +1,9 @@
 #include "scene/gui/controls/scroll_bar.h"
 #include "scene/gui/controls/slider.h"
+#include "scene/gui/lists/item_list.h"
+#include "scene/gui/text/rich_text_label.h"
+#include "scene/gui/text/text_edit.h"
+#include "scene/gui/tree/tree.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/drawn_control.h"
 
@@ -161,4 +165,41 @@ TEST(ScrollBar, MovesSmoothly) {
 	const Silence silence;
 	stage.click(Vector2(5, 20));
 	EXPECT_EQ(ObjectDB::get_instance(id), nullptr);
+}
+
+// Controls place their bars when they draw.
+TEST(ScrollBar, FreesWhoPlacesIt) {
+	const Silence silence;
+	const auto test = [](GUIStage &p_stage, Control *p_control, const char *p_signal) {
+		SCOPED_TRACE(std::string(p_control->get_class().utf8().get_data()) + " " + p_signal);
+		Control *holder = p_stage.add<Control>();
+		holder->add_child(p_control);
+		for (int i = 0; i < p_control->get_child_count(); ++i) {
+			if (ScrollBar *bar = Object::cast_to<ScrollBar>(p_control->get_child(i))) {
+				bar->connect(p_signal, holder, "free");
+			}
+		}
+		const ObjectID id = p_control->get_instance_id();
+		p_control->set_size(Size2(300, 200));
+		MessageQueue::get_singleton()->flush();
+		EXPECT_EQ(ObjectDB::get_instance(id), nullptr);
+	};
+	for (const char *signal : { "resized", "changed", "visibility_changed" }) {
+		ActionStage stage;
+		ItemList *list = memnew(ItemList);
+		Tree *tree = memnew(Tree);
+		TextEdit *edit = memnew(TextEdit);
+		RichTextLabel *label = memnew(RichTextLabel);
+		tree->create_item();
+		for (int i = 0; i < 99; ++i) {
+			list->add_item("item");
+			tree->create_item();
+			edit->insert_text_at_cursor("line\n");
+			label->add_text("line\n");
+		}
+		test(stage, list, signal);
+		test(stage, tree, signal);
+		test(stage, edit, signal);
+		test(stage, label, signal);
+	}
 }
