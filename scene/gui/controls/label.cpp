@@ -118,7 +118,7 @@ static int get_line_distance(const Ref<Font> &p_font, int p_line_spacing) {
 }
 
 int Label::_count_lines_in_sight(float p_height, int p_line_distance, int p_line_spacing) const {
-	const int lines = int(CLAMP((p_height + p_line_spacing) / p_line_distance, -1.0f, float(line_count)));
+	const int lines = to_pixels(CLAMP((p_height + p_line_spacing) / p_line_distance, -1.0f, float(line_count)));
 	return max_lines_visible >= 0 ? MIN(lines, max_lines_visible) : lines;
 }
 

@@ -22,9 +22,9 @@ const StringName &operator""_name() {
 	return name;
 }
 
-// Without the fraction. What is beyond an int becomes the nearest one, and what is no number 0.
+// Without the fraction. What is too long is cut so that an int holds the sum of a few lengths, and what is no number becomes 0.
 inline int to_pixels(double p_length) {
-	constexpr double LIMIT = std::numeric_limits<int>::max();
+	constexpr double LIMIT = std::numeric_limits<int>::max() / 8;
 	return std::isnan(p_length) ? 0 : int(CLAMP(p_length, -LIMIT, LIMIT));
 }
 

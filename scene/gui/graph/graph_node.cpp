@@ -81,7 +81,7 @@ void GraphNode::_update_port_cache() {
 				conn_output_cache.push_back({ Vector2(to_pixels(get_size().x - edge), center), slot.type_right, slot.color_right });
 			}
 		}
-		y += height + separation;
+		y = to_pixels(double(y) + height + separation);
 		++row_index;
 	}
 }
@@ -228,7 +228,7 @@ void GraphNode::_sort_children() {
 		const int height = to_pixels(row->get_combined_minimum_size().y);
 		row_centers.push_back(to_pixels(y + height * 0.5));
 		fit_child_in_rect(row, Rect2(corner + Point2(0, y), Size2(width, height)));
-		y += height + separation;
+		y = to_pixels(double(y) + height + separation);
 	}
 	if (guard) {
 		_slots_changed();

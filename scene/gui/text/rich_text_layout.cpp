@@ -201,7 +201,7 @@ bool RichTextLabel::Typesetter::LineSetter::_break_row(Item *p_next, bool p_is_e
 		setter.visible_rows += row_is_blank ? 0 : 1;
 		row_is_blank = true;
 	}
-	y += row_height + setter.line_separation;
+	y = to_pixels(double(y) + row_height + setter.line_separation);
 	row_height = row_ascent = row_descent = spaces = align_offset = 0;
 	x = margin;
 	if (_places()) {
@@ -353,7 +353,7 @@ bool RichTextLabel::Typesetter::LineSetter::_set_text(ItemText &p_run) {
 	}
 	const int ascent = get_ascent(run.font);
 	const int descent = get_descent(run.font);
-	const int tab_width = to_pixels(double(setter.label.tab_size) * run.font->get_char_size(' ').x);
+	const int tab_width = MAX(to_pixels(double(setter.label.tab_size) * run.font->get_char_size(' ').x), 0);
 	const auto get_advance = [&](int p_at) {
 		return text[p_at] == '\t' ? tab_width : get_char_width(run.font, text[p_at], text[p_at + 1]);
 	};
@@ -575,11 +575,11 @@ bool RichTextLabel::Typesetter::LineSetter::_set_table(ItemTable &p_table) {
 		if (mode == CACHE) {
 			for (uint32_t i = 0; i < cell.lines.size(); ++i) {
 				cell.lines[i].line_height = setter.set_line(CACHE, cell, Point2(), 0, cell_width, i, 0, depth + 1);
-				height += cell.lines[i].line_height;
+				height = to_pixels(double(height) + cell.lines[i].line_height);
 			}
 		} else {
 			for (const Line &cell_line : cell.lines) {
-				height += cell_line.line_height;
+				height = to_pixels(double(height) + cell_line.line_height);
 			}
 			const Point2 corner = origin + offset + Vector2(x, y);
 			if (corner.y < setter.control_height && corner.y + height >= 0) {
@@ -630,7 +630,7 @@ void RichTextLabel::_update_line_caches() {
 			if (int(i) >= first_dirty_line || (width_changed && !(line.is_simple && line.max_width <= width))) {
 				line.line_height = setter.set_line(Typesetter::CACHE, *main, area.position, 0, width, i, 0, 0);
 			}
-			line.height_sum = line.line_height + (i ? lines[i - 1].height_sum : 0);
+			line.height_sum = to_pixels(double(line.line_height) + (i ? lines[i - 1].height_sum : 0));
 			line.character_sum = line.character_count + (i ? lines[i - 1].character_sum : 0);
 		}
 	}

@@ -50,7 +50,7 @@ bool TextEdit::_update_geometry() {
 	const int height = get_text_row_height();
 	geometry.breakpoints_width = breakpoint_gutter ? height * 55 / 100 : 0;
 	geometry.fold_width = fold_gutter ? height * 55 / 100 : 0;
-	geometry.minimap_reserved = minimap_draw ? minimap_width : 0;
+	geometry.minimap_reserved = minimap_draw ? to_pixels(minimap_width) : 0;
 	geometry.numbers_width = 0;
 	if (show_line_numbers && cache.font.is_valid()) {
 		geometry.numbers_width = to_pixels((itos(text.size()).length() + 1) * cache.font->get_char_size('0').x);

@@ -126,7 +126,7 @@ bool TextEdit::_is_over_folded_mark(float p_x, int p_line) const {
 
 bool TextEdit::_is_over_minimap(float p_x) const {
 	const int right = to_pixels(get_size().x - get_box_margin(cache.normal, MARGIN_RIGHT));
-	return minimap_draw && p_x > right - minimap_width && p_x <= right;
+	return minimap_draw && p_x > right - to_pixels(minimap_width) && p_x <= right;
 }
 
 Control::CursorShape TextEdit::get_cursor_shape(const Point2 &p_position) const {

@@ -26,7 +26,7 @@ double TextEdit::visible_rows_fraction() const {
 // How much of the first row is scrolled out.
 double TextEdit::get_v_scroll_fraction() const {
 	const double value = get_v_scroll();
-	return CLAMP(value - Math::floor(value), 0.0, 1.0);
+	return std::isfinite(value) ? value - Math::floor(value) : 0;
 }
 
 int TextEdit::last_unhidden_line() const {

@@ -132,10 +132,13 @@ void Tree::set_columns(int p_columns) {
 	update();
 }
 
+// More than any screen has, and little enough to add many up.
+static constexpr int MAX_COLUMN_WIDTH = 1 << 20;
+
 void Tree::set_column_min_width(int p_column, int p_min_width) {
 	FAIL_INDEX(p_column, columns.size());
 	if (p_min_width >= 1) {
-		columns.write[p_column].min_width = p_min_width;
+		columns.write[p_column].min_width = MIN(p_min_width, MAX_COLUMN_WIDTH);
 		update();
 	}
 }

@@ -21,7 +21,7 @@ bool Tree::_measure_next_row() const {
 		const Row &last = rows[rows.size() - 1];
 		item = last.item;
 		x = last.x;
-		y = last.get_end();
+		y = to_pixels(last.get_end());
 		if (item->children && !item->collapsed) {
 			x += _is_hidden(item) ? 0 : cache.item_margin;
 			item = item->children;
@@ -118,7 +118,7 @@ int Tree::compute_item_height(const TreeItem *p_item) const {
 			height = to_pixels(height + get_box_size(cache.custom_button).y);
 		}
 	}
-	return MAX(height, p_item->custom_min_height) + cache.vseparation;
+	return to_pixels(MAX(height, p_item->custom_min_height)) + cache.vseparation;
 }
 
 int Tree::get_item_offset(const TreeItem *p_item) const {
