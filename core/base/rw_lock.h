@@ -43,7 +43,8 @@ public:
 		}
 	}
 	void write_unlock() {
-		_state.store(0, std::memory_order_release);
+		// An exchange, as the look for sleepers below may overtake a mere store, and miss one.
+		_state.exchange(0, std::memory_order_seq_cst);
 		_state.notify_all();
 	}
 };
