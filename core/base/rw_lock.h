@@ -1,51 +1,58 @@
 // Any number of readers or one writer. A waiting writer keeps new readers out, so it can't be starved; neither side may be
-// taken again by a thread that holds it. An uncontended reader costs two atomic operations.
+// taken again by a thread that holds it. Uncontended, both cost two atomic operations.
 #pragma once
 
+#include "core/base/typedefs.h"
+
 #include <atomic>
-#include <cstdint>
 
 class RWLock {
 	static constexpr uint32_t WRITER = 1u << 31;
-	// The writer's mark and the number of readers.
-	mutable std::atomic<uint32_t> _state = 0;
+	// Set by whoever sleeps until the writer leaves.
+	static constexpr uint32_t SLEEPERS = 1u << 30;
 
-public:
-	void read_lock() const {
-		uint32_t state = _state.load(std::memory_order_relaxed);
+	// The marks and the number of readers.
+	mutable std::atomic<uint32_t> state = 0;
+
+	// Sleeps while the writer is there. Returns the state after that.
+	NEVER_INLINE uint32_t _wait_for_writer(uint32_t p_state) const {
+		if (p_state & SLEEPERS || state.compare_exchange_strong(p_state, p_state | SLEEPERS, std::memory_order_relaxed)) {
+			state.wait(p_state | SLEEPERS, std::memory_order_relaxed);
+		}
+		return state.load(std::memory_order_relaxed);
+	}
+
+	// Returns once the state's marks have been added to, and no writer was there before.
+	void _enter(uint32_t p_added) const {
+		uint32_t current = state.load(std::memory_order_relaxed);
 		while (true) {
-			if (state & WRITER) {
-				_state.wait(state, std::memory_order_relaxed);
-				state = _state.load(std::memory_order_relaxed);
-			} else if (_state.compare_exchange_weak(state, state + 1, std::memory_order_acquire, std::memory_order_relaxed)) {
+			if (unlikely(current & WRITER)) {
+				current = _wait_for_writer(current);
+			} else if (state.compare_exchange_weak(current, current + p_added, std::memory_order_acquire, std::memory_order_relaxed)) {
 				return;
 			}
 		}
 	}
+
+public:
+	void read_lock() const { _enter(1); }
 	void read_unlock() const {
-		if (_state.fetch_sub(1, std::memory_order_release) == (WRITER | 1)) {
-			_state.notify_all();
+		if (unlikely((state.fetch_sub(1, std::memory_order_release) & ~SLEEPERS) == (WRITER | 1))) {
+			state.notify_all();
 		}
 	}
 
 	void write_lock() {
-		uint32_t state = _state.load(std::memory_order_relaxed);
-		while (true) {
-			if (state & WRITER) {
-				_state.wait(state, std::memory_order_relaxed);
-				state = _state.load(std::memory_order_relaxed);
-			} else if (_state.compare_exchange_weak(state, state | WRITER, std::memory_order_acquire, std::memory_order_relaxed)) {
-				break;
-			}
-		}
-		while ((state = _state.load(std::memory_order_acquire)) != WRITER) {
-			_state.wait(state, std::memory_order_relaxed);
+		_enter(WRITER);
+		uint32_t current;
+		while (unlikely(((current = state.load(std::memory_order_acquire)) & ~SLEEPERS) != WRITER)) {
+			state.wait(current, std::memory_order_relaxed);
 		}
 	}
 	void write_unlock() {
-		// An exchange, as the look for sleepers below may overtake a mere store, and miss one.
-		_state.exchange(0, std::memory_order_seq_cst);
-		_state.notify_all();
+		if (unlikely(state.exchange(0, std::memory_order_release) & SLEEPERS)) {
+			state.notify_all();
+		}
 	}
 };
 

@@ -95,7 +95,7 @@ private:
 		if constexpr (std::is_void_v<R>) {
 			(static_cast<T *>(p_object)->*method)(VariantCast<P>::from(*p_args[I])...);
 		} else {
-			*r_ret = VariantCast<R>::to((static_cast<T *>(p_object)->*method)(VariantCast<P>::from(*p_args[I])...));
+			new (r_ret) Variant(VariantCast<R>::to((static_cast<T *>(p_object)->*method)(VariantCast<P>::from(*p_args[I])...)));
 		}
 	}
 	template <size_t... I>

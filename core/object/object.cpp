@@ -1,5 +1,7 @@
 #include "core/object/object.h"
 
+#include "core/base/mutex.h"
+#include "core/base/spin_lock.h"
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
 #include "core/object/message_queue.h"
@@ -22,10 +24,34 @@ bool ObjectGuard::forget(const Object *p_object) {
 	return is_emitting;
 }
 
-void ObjectWatch::release() {
-	if (users.unref()) {
-		memdelete(this);
+static SpinLock watches_lock;
+static ObjectWatch *unused_watches = nullptr;
+
+ObjectWatch *ObjectWatch::take(Object *p_object, ObjectID p_instance_id) {
+	ObjectWatch *watch;
+	{
+		const MutexLock lock(watches_lock);
+		if (unlikely(!unused_watches)) {
+			// For as long as the program runs.
+			constexpr int COUNT = 256;
+			ObjectWatch *created = new ObjectWatch[COUNT];
+			for (int i = 0; i < COUNT; ++i) {
+				created[i].next_unused = std::exchange(unused_watches, &created[i]);
+			}
+		}
+		watch = std::exchange(unused_watches, unused_watches->next_unused);
 	}
+	watch->object.store(p_object, std::memory_order_release);
+	watch->instance_id.store(p_instance_id, std::memory_order_release);
+	return watch;
+}
+
+void ObjectWatch::give_back() {
+	object.store(nullptr, std::memory_order_relaxed);
+	// Before another object can be there.
+	instance_id.store(0, std::memory_order_relaxed);
+	const MutexLock lock(watches_lock);
+	next_unused = std::exchange(unused_watches, this);
 }
 
 void postinitialize_handler(Object *p_object) { p_object->_postinitialize(); }
@@ -35,22 +61,44 @@ Object::Object() { ObjectDB::add_instance(this); }
 
 Object::~Object() {
 	if (ObjectWatch *record = _watch.exchange(nullptr)) {
-		record->object.store(nullptr, std::memory_order_release);
-		record->release();
+		record->give_back();
 	}
 	if (script_instance) {
 		std::exchange(script_instance, nullptr)->release();
 	}
-	_disconnect_all();
+	if (is_guarded.load(std::memory_order_relaxed) && ObjectGuard::forget(this)) {
+		PRINT_ERROR("Object " + to_string() +
+				" was freed or unreferenced while a signal is being emitted from it. Try connecting to the signal using "
+				"'CONNECT_DEFERRED' flag, or use queue_free() to free the object (if this object is a Node) to avoid this error and "
+				"potential crashes.");
+	}
+	if (extras.load(std::memory_order_relaxed)) {
+		_disconnect_all();
+	}
 	ObjectDB::remove_instance(this);
+	if (ObjectWatch *record = _watch.exchange(nullptr)) {
+		// Somebody has made a value of the object while it was dying.
+		record->give_back();
+	}
 	instance_id = 0;
-	if (instance_binding_count > 0 && !ScriptServer::are_languages_finished()) {
+	if (const Extras *made = extras.load(std::memory_order_relaxed)) {
 		for (int i = 0; i < MAX_SCRIPT_INSTANCE_BINDINGS; ++i) {
-			if (script_instance_bindings[i]) {
-				ScriptServer::get_language(i)->free_instance_binding_data(script_instance_bindings[i]);
+			void *binding = made->script_instance_bindings[i];
+			if (binding && !ScriptServer::are_languages_finished()) {
+				ScriptServer::get_language(i)->free_instance_binding_data(binding);
 			}
 		}
+		memdelete(extras.exchange(nullptr));
 	}
+}
+
+Object::Extras &Object::_make_extras() const {
+	Extras *made = nullptr, *created = memnew(Extras);
+	if (extras.compare_exchange_strong(made, created, std::memory_order_acq_rel)) {
+		return *created;
+	}
+	memdelete(created);
+	return *made;
 }
 
 void Object::_postinitialize() {
@@ -62,7 +110,7 @@ void Object::_postinitialize() {
 bool Object::_predelete() {
 	// A handler of the notification, or what it calls, may want the same.
 	FAIL_IF_V(predelete_ok, false, "The object is being freed already.");
-	predelete_ok = 1;
+	predelete_ok = true;
 	notification(NOTIFICATION_PREDELETE, true);
 	if (!predelete_ok) {
 		return false;
@@ -70,7 +118,7 @@ bool Object::_predelete() {
 	class_name_ptr = nullptr;
 	if (is_reference) {
 		// Nobody may take a reference from here on, even if there never was one.
-		static_cast<Reference *>(this)->reference_count.init(0);
+		static_cast<Reference *>(this)->holders.store(0, std::memory_order_relaxed);
 	}
 	return true;
 }
@@ -78,17 +126,12 @@ bool Object::_predelete() {
 ObjectWatch *Object::watch() {
 	ObjectWatch *record = _watch.load(std::memory_order_acquire);
 	if (!record) {
-		ObjectWatch *created = memnew(ObjectWatch);
-		created->object = this;
-		created->instance_id = instance_id;
-		created->users.init();
-		if (_watch.compare_exchange_strong(record, created, std::memory_order_acq_rel)) {
-			record = created;
-		} else {
-			memdelete(created);
+		ObjectWatch *taken = ObjectWatch::take(this, instance_id);
+		if (_watch.compare_exchange_strong(record, taken, std::memory_order_acq_rel)) {
+			return taken;
 		}
+		taken->give_back();
 	}
-	record->users.ref();
 	return record;
 }
 
@@ -134,7 +177,7 @@ void Object::set(const StringName &p_name, const Variant &p_value, bool *r_valid
 	if (p_name == names->script) {
 		set_script(p_value);
 	} else if (p_name == names->meta) {
-		metadata = p_value.duplicate();
+		_use_extras().metadata = p_value.duplicate();
 	} else if (!set_by_class(p_name, p_value)) {
 		set_keyed(p_name, p_value, &is_valid);
 	}
@@ -152,7 +195,8 @@ Variant Object::get(const StringName &p_name, bool *r_valid) const {
 	if (p_name == names->script) {
 		value = get_script();
 	} else if (p_name == names->meta) {
-		value = metadata;
+		// Whoever changes it changes the object's.
+		value = _use_extras().metadata;
 	} else if (!get_by_class(p_name, value)) {
 		value = get_keyed(p_name, &is_valid);
 	}
@@ -226,7 +270,8 @@ void Object::get_property_list(List<PropertyInfo> *p_list, bool p_reversed) cons
 	if (!is_class("Script")) {
 		p_list->push_back(PropertyInfo(Variant::OBJECT, "script", PROPERTY_HINT_RESOURCE_TYPE, "Script"));
 	}
-	if (!metadata.empty()) {
+	const Extras *made = extras.load(std::memory_order_acquire);
+	if (made && !made->metadata.empty()) {
 		p_list->push_back(PropertyInfo(
 				Variant::DICTIONARY, "__meta__", PROPERTY_HINT_NONE, String(), PROPERTY_USAGE_NOEDITOR | PROPERTY_USAGE_ENGINE_INTERNAL));
 	}
@@ -397,36 +442,50 @@ void Object::get_method_list(List<MethodInfo> *p_list) const {
 
 void Object::set_meta(const String &p_name, const Variant &p_value) {
 	if (p_value.get_type() == Variant::NIL) {
-		metadata.erase(p_name);
+		remove_meta(p_name);
 	} else {
-		metadata[p_name] = p_value;
+		_use_extras().metadata[p_name] = p_value;
 	}
 }
 
-void Object::remove_meta(const String &p_name) { metadata.erase(p_name); }
+void Object::remove_meta(const String &p_name) {
+	if (Extras *made = extras.load(std::memory_order_acquire)) {
+		made->metadata.erase(p_name);
+	}
+}
 
 Variant Object::get_meta(const String &p_name) const {
+	const Dictionary &metadata = _use_extras().metadata;
 	FAIL_IF_V(!metadata.has(p_name), Variant());
 	return *metadata.getptr(p_name);
 }
 
-bool Object::has_meta(const String &p_name) const { return metadata.has(p_name); }
+bool Object::has_meta(const String &p_name) const {
+	const Extras *made = extras.load(std::memory_order_acquire);
+	return made && made->metadata.has(p_name);
+}
 
 PoolStringArray Object::get_meta_list() const {
 	PoolStringArray names;
-	for (const Variant *key = metadata.next(); key; key = metadata.next(key)) {
-		names.push_back(*key);
+	if (const Extras *made = extras.load(std::memory_order_acquire)) {
+		for (Dictionary::Entry entry; made->metadata.next_entry(entry);) {
+			names.push_back(*entry.key);
+		}
 	}
 	return names;
 }
 
 // The script.
 
+RefPtr Object::get_script() const { return script.is_null() && script_instance ? RefPtr(script_instance->get_script()) : script; }
+
 void Object::set_script(const RefPtr &p_script) {
-	if (script == p_script) {
+	const RefPtr old_script = get_script();
+	if (old_script == p_script) {
 		return;
 	}
 	if (script_instance) {
+		script = old_script;
 		std::exchange(script_instance, nullptr)->release();
 	}
 	script = p_script;
@@ -434,6 +493,7 @@ void Object::set_script(const RefPtr &p_script) {
 	if (attached.is_valid() && attached->can_instance()) {
 		const CallLock lock(this);
 		script_instance = attached->instance_create(this);
+		_hear_count(script_instance && script_instance->hears_reference_count());
 	}
 	emit_signal(CoreNames::get_singleton()->script_changed);
 }
@@ -446,24 +506,23 @@ void Object::set_script_instance(ScriptInstance *p_instance) {
 		script_instance->release();
 	}
 	script_instance = p_instance;
-	script = p_instance ? RefPtr(p_instance->get_script()) : RefPtr();
+	script = RefPtr();
+	_hear_count(p_instance && p_instance->hears_reference_count());
 }
 
 void *Object::get_script_instance_binding(int p_script_language_index) {
 	FAIL_INDEX_V(p_script_language_index, MAX_SCRIPT_INSTANCE_BINDINGS, nullptr);
-	// Two threads may ask at once; the language gives both the same data.
-	void *&binding = script_instance_bindings[p_script_language_index];
+	std::atomic<void *> &binding = _use_extras().script_instance_bindings[p_script_language_index];
 	if (!binding) {
-		if (void *data = ScriptServer::get_language(p_script_language_index)->alloc_instance_binding_data(this)) {
-			++instance_binding_count;
-			binding = data;
-		}
+		// Two threads may ask at once; the language gives both the same data.
+		binding = ScriptServer::get_language(p_script_language_index)->alloc_instance_binding_data(this);
+		_hear_count(binding);
 	}
 	return binding;
 }
 
-void Object::add_change_receptor(Object *p_receptor) { change_receptors.insert(p_receptor); }
-void Object::remove_change_receptor(Object *p_receptor) { change_receptors.erase(p_receptor); }
+void Object::add_change_receptor(Object *p_receptor) { _use_extras().change_receptors.insert(p_receptor); }
+void Object::remove_change_receptor(Object *p_receptor) { _use_extras().change_receptors.erase(p_receptor); }
 
 StringName Object::tr(const StringName &p_message) const {
 	const TranslationServer *translations = message_translation ? TranslationServer::get_singleton() : nullptr;

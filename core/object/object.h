@@ -33,15 +33,21 @@ class Reference;
 class Script;
 class ScriptInstance;
 
-// Through this record values that hold a plain object learn that it has died. Freed by whoever drops `users` to 0; the
-// object itself is one user.
+// Through this record values that hold a plain object learn that it has died. The record is never freed but used again for
+// another object, so that values may keep it without being counted.
 struct ObjectWatch {
 	std::atomic<Object *> object = nullptr;
-	SafeRefCount users;
-	ObjectID instance_id = 0;
+	std::atomic<ObjectID> instance_id = 0;
+	ObjectWatch *next_unused = nullptr;
 
-	// Gives up one use.
-	void release();
+	// Null when that object has died.
+	Object *get_object(ObjectID p_instance_id) const {
+		Object *found = object.load(std::memory_order_acquire);
+		return likely(instance_id.load(std::memory_order_relaxed) == p_instance_id) ? found : nullptr;
+	}
+
+	static ObjectWatch *take(Object *p_object, ObjectID p_instance_id);
+	void give_back();
 };
 
 // What identifies a class: the address of its marker. Plain static data, so that a class header costs its readers nothing.
@@ -211,11 +217,29 @@ private:
 		VMap<Target, Slot> slot_map;
 	};
 
-	HashMap<StringName, Signal> signal_map;
-	// Counts the connections that have left `signal_map`.
-	uint32_t lost_connections = 0;
-	// Connections whose target is this object.
-	List<Connection> connections;
+	// What most objects never need. Made at the first need, by whichever thread comes first, and kept until the object goes.
+	struct Extras {
+		HashMap<StringName, Signal> signal_map;
+		// Counts the connections that have left `signal_map`.
+		uint32_t lost_connections = 0;
+		int import_format_tag = 0;
+		// Connections whose target is this object.
+		List<Connection> connections;
+		Set<Object *> change_receptors;
+		Dictionary metadata;
+		std::atomic<void *> script_instance_bindings[MAX_SCRIPT_INSTANCE_BINDINGS] = {};
+	};
+
+	ObjectID instance_id = 0;
+	std::atomic<ObjectWatch *> _watch = nullptr;
+	mutable std::atomic<Extras *> extras = nullptr;
+	ScriptInstance *script_instance = nullptr;
+	// Empty while the script's instance, which holds the script itself, can tell.
+	RefPtr script;
+	const StringName *class_name_ptr = nullptr;
+	// Chains of the two indexes of `ObjectDB`.
+	Object *next_by_id = nullptr;
+	Object *_next_by_address = nullptr;
 	// Calls that run on the object, which can't be freed by name meanwhile. The main thread alone changes its own count, so
 	// that it needs no locked operation.
 	std::atomic<uint32_t> main_thread_calls = 0;
@@ -223,24 +247,13 @@ private:
 	// Whether an `ObjectGuard` ever watched this object, which must then tell those that still do of its death.
 	std::atomic<bool> is_guarded = false;
 	bool signals_blocked = false;
-	int predelete_ok = 0;
-	Set<Object *> change_receptors;
-	ObjectID instance_id = 0;
-	std::atomic<ObjectWatch *> _watch = nullptr;
+	bool predelete_ok = false;
 	bool message_translation = true;
 	bool is_reference = false;
 	bool is_engine_owned = false;
-	ScriptInstance *script_instance = nullptr;
-	RefPtr script;
-	Dictionary metadata;
-	const StringName *class_name_ptr = nullptr;
-	std::atomic<int> instance_binding_count = 0;
-	void *script_instance_bindings[MAX_SCRIPT_INSTANCE_BINDINGS] = {};
 	bool queued_for_deletion = false;
-	int import_format_tag = 0;
-	// Chains of the two indexes of `ObjectDB`.
-	Object *next_by_id = nullptr;
-	Object *_next_by_address = nullptr;
+	// Whether a script language wants to know how many hold a `Reference`.
+	std::atomic<bool> is_count_heard = false;
 
 	friend class ObjectDB;
 	friend class ObjectGuard;
@@ -249,6 +262,20 @@ private:
 	friend class SceneTree;
 	friend void postinitialize_handler(Object *p_object);
 	friend bool predelete_handler(Object *p_object);
+
+	Extras &_use_extras() const {
+		Extras *made = extras.load(std::memory_order_acquire);
+		return made ? *made : _make_extras();
+	}
+	NEVER_INLINE Extras &_make_extras() const;
+	const Signal *_find_signal(const StringName &p_signal) const;
+	Signal *_find_signal(const StringName &p_signal) { return const_cast<Signal *>(std::as_const(*this)._find_signal(p_signal)); }
+
+	void _hear_count(bool p_is_heard) {
+		if (p_is_heard) {
+			is_count_heard.store(true, std::memory_order_relaxed);
+		}
+	}
 
 	void _postinitialize();
 	bool _predelete();
@@ -307,7 +334,7 @@ protected:
 	static bool _is_notified_gone();
 
 	// A pre-delete handler calls it to stay alive.
-	void cancel_delete() { predelete_ok = 0; }
+	void cancel_delete() { predelete_ok = false; }
 	void _test_call_error(const StringName &p_method, const Variant::CallError &p_error);
 
 public:
@@ -410,7 +437,7 @@ public:
 
 	// The script.
 	void set_script(const RefPtr &p_script);
-	RefPtr get_script() const { return script; }
+	RefPtr get_script() const;
 	void set_script_instance(ScriptInstance *p_instance);
 	ScriptInstance *get_script_instance() const { return script_instance; }
 	void *get_script_instance_binding(int p_script_language_index);
@@ -427,10 +454,13 @@ public:
 	virtual void collect_translatable_strings(List<String> *p_strings) const;
 
 	bool is_queued_for_deletion() const { return queued_for_deletion; }
-	void set_import_format_tag(int p_tag) { import_format_tag = p_tag; }
-	int get_import_format_tag() const { return import_format_tag; }
+	void set_import_format_tag(int p_tag) { _use_extras().import_format_tag = p_tag; }
+	int get_import_format_tag() const {
+		const Extras *made = extras.load(std::memory_order_acquire);
+		return made ? made->import_format_tag : 0;
+	}
 
-	// The record through which others learn of this object's death; counts the caller as a user. Any thread.
+	// The record through which others learn of this object's death. Any thread.
 	ObjectWatch *watch();
 };
 

@@ -218,13 +218,13 @@ void ObjectHolder::_take(ObjectID p_instance_id) {
 			[&](Object *p_object) {
 				if (!p_object->is_reference) {
 					_object = p_object;
-				} else if ((count = static_cast<Reference *>(p_object)->reference_count.refval())) {
+				} else if ((count = static_cast<Reference *>(p_object)->_add_holder())) {
 					_object = held = static_cast<Reference *>(p_object);
 				}
 			});
 	// Scripts are told when the index is free again: they may make objects.
-	if (count == Reference::SHARED) {
-		held->_notify_shared();
+	if (count == Reference::SHARED && held->is_count_heard) {
+		held->_tell_shared();
 	}
 }
 

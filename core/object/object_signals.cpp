@@ -29,20 +29,25 @@ bool Object::_is_signal_known(const StringName &p_signal) const {
 	if (ClassDB::has_signal(get_class_name(), p_signal)) {
 		return true;
 	}
-	const Ref<Script> attached(script);
+	const Ref<Script> attached(get_script());
 	return attached.is_valid() && attached->has_script_signal(p_signal);
+}
+
+const Object::Signal *Object::_find_signal(const StringName &p_signal) const {
+	const Extras *made = extras.load(std::memory_order_acquire);
+	return made ? made->signal_map.getptr(p_signal) : nullptr;
 }
 
 Error Object::connect(
 		const StringName &p_signal, Object *p_to_object, const StringName &p_to_method, const Vector<Variant> &p_binds, uint32_t p_flags) {
 	FAIL_NULL_V(p_to_object, ERR_INVALID_PARAMETER);
-	Signal *s = signal_map.getptr(p_signal);
+	Signal *s = _find_signal(p_signal);
 	if (!s) {
 		const bool signal_is_valid = _is_signal_known(p_signal);
 		FAIL_IF_V(!signal_is_valid, ERR_INVALID_PARAMETER,
 				"In Object of type '" + get_class() + "': Attempt to connect nonexistent signal '" + p_signal + "' to method '" +
 						p_to_object->get_class() + "." + p_to_method + "'.");
-		s = &signal_map[p_signal];
+		s = &_use_extras().signal_map[p_signal];
 		s->is_class_signal = ClassDB::has_signal(get_class_name(), p_signal);
 	}
 
@@ -59,7 +64,7 @@ Error Object::connect(
 	slot.reference_count = p_flags & CONNECT_REFERENCE_COUNTED ? 1 : 0;
 	slot.conn = Connection{ this, p_signal, p_to_object, p_to_method, p_flags, p_binds };
 	slot.is_target_counted = p_to_object->is_reference;
-	slot.incoming_entry = p_to_object->connections.push_back(slot.conn);
+	slot.incoming_entry = p_to_object->_use_extras().connections.push_back(slot.conn);
 	s->slot_map.insert(key, slot);
 	return OK;
 }
@@ -70,7 +75,7 @@ void Object::disconnect(const StringName &p_signal, Object *p_to_object, const S
 
 void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method, bool p_force) {
 	FAIL_NULL(p_to_object);
-	Signal *s = signal_map.getptr(p_signal);
+	Signal *s = _find_signal(p_signal);
 	if (!s) {
 		const bool signal_is_valid = _is_signal_known(p_signal);
 		FAIL_IF(signal_is_valid,
@@ -87,36 +92,32 @@ void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const 
 		--s->slot_map.getv(position).reference_count;
 		return;
 	}
-	p_to_object->connections.erase(std::as_const(s->slot_map).getv(position).incoming_entry);
+	p_to_object->_use_extras().connections.erase(std::as_const(s->slot_map).getv(position).incoming_entry);
 	s->slot_map.erase(key);
-	++lost_connections;
+	Extras &own = _use_extras();
+	++own.lost_connections;
 	if (s->slot_map.empty() && s->is_class_signal) {
-		signal_map.erase(p_signal);
+		own.signal_map.erase(p_signal);
 	}
 }
 
 void Object::_disconnect_all() {
-	if (is_guarded.load(std::memory_order_relaxed) && ObjectGuard::forget(this)) {
-		PRINT_ERROR("Object " + to_string() +
-				" was freed or unreferenced while a signal is being emitted from it. Try connecting to the signal using "
-				"'CONNECT_DEFERRED' flag, or use queue_free() to free the object (if this object is a Node) to avoid this error and "
-				"potential crashes.");
-	}
-	for (const auto &[name, signal] : signal_map) {
+	Extras &own = _use_extras();
+	for (const auto &[name, signal] : own.signal_map) {
 		for (const auto &[target, slot] : signal.slot_map) {
-			slot.conn.target->connections.erase(slot.incoming_entry);
+			slot.conn.target->_use_extras().connections.erase(slot.incoming_entry);
 		}
 	}
-	signal_map.clear();
-	while (!connections.empty()) {
-		const Connection c = connections.front()->get();
+	own.signal_map.clear();
+	while (!own.connections.empty()) {
+		const Connection c = own.connections.front()->get();
 		c.source->_disconnect(c.signal, c.target, c.method, true);
 	}
 }
 
 bool Object::is_connected(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method) const {
 	FAIL_NULL_V(p_to_object, false);
-	if (const Signal *s = signal_map.getptr(p_signal)) {
+	if (const Signal *s = _find_signal(p_signal)) {
 		return s->slot_map.has(Signal::Target{ p_to_object->instance_id, p_to_method });
 	}
 	FAIL_IF_V(!_is_signal_known(p_signal), false, "Nonexistent signal: " + p_signal + ".");
@@ -127,9 +128,10 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 	if (signals_blocked) {
 		return ERR_CANT_ACQUIRE_RESOURCE;
 	}
-	const Signal *s = signal_map.getptr(p_name);
+	const Signal *s = _find_signal(p_name);
 	if (!s) {
-		FAIL_IF_V(!script.is_null() && !_is_signal_known(p_name), ERR_UNAVAILABLE, "Can't emit non-existing signal \"" + p_name + "\".");
+		FAIL_IF_V((script_instance || !script.is_null()) && !_is_signal_known(p_name), ERR_UNAVAILABLE,
+				"Can't emit non-existing signal \"" + p_name + "\".");
 		return ERR_UNAVAILABLE;
 	}
 
@@ -138,6 +140,7 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 	const CallLock running(this, true);
 	Error result = OK;
 	bool has_oneshot = false;
+	const uint32_t &lost_connections = _use_extras().lost_connections;
 	const uint32_t lost_before = lost_connections;
 
 	for (const auto &[key, slot] : slots) {
@@ -187,7 +190,7 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 		for (const auto &[key, slot] : slots) {
 			const ObjectHolder target(slot.conn.flags & CONNECT_ONESHOT ? key.id : 0);
 			// A target may have left by itself.
-			const Signal *remaining = target ? signal_map.getptr(slot.conn.signal) : nullptr;
+			const Signal *remaining = target ? _find_signal(slot.conn.signal) : nullptr;
 			if (remaining && remaining->slot_map.has(key)) {
 				_disconnect(slot.conn.signal, target.get(), key.method, false);
 			}
@@ -212,8 +215,8 @@ void Object::add_user_signal(const MethodInfo &p_signal) {
 	FAIL_IF(p_signal.name.empty(), "Signal name cannot be empty.");
 	FAIL_IF(ClassDB::has_signal(get_class_name(), p_signal.name),
 			"User signal's name conflicts with a built-in signal of '" + get_class_name() + "'.");
-	FAIL_IF(signal_map.has(p_signal.name), "Trying to add already existing signal '" + p_signal.name + "'.");
-	signal_map[p_signal.name].user = p_signal;
+	FAIL_IF(_find_signal(p_signal.name), "Trying to add already existing signal '" + p_signal.name + "'.");
+	_use_extras().signal_map[p_signal.name].user = p_signal;
 }
 
 void Object::_add_user_signal(const String &p_signal, const Array &p_arguments) {
@@ -233,21 +236,23 @@ void Object::_add_user_signal(const String &p_signal, const Array &p_arguments) 
 }
 
 bool Object::has_user_signal(const StringName &p_name) const {
-	const Signal *s = signal_map.getptr(p_name);
+	const Signal *s = _find_signal(p_name);
 	return s && !s->user.name.empty();
 }
 
 bool Object::has_signal(const StringName &p_name) const { return _is_signal_known(p_name) || has_user_signal(p_name); }
 
 void Object::get_signal_list(List<MethodInfo> *p_signals) const {
-	const Ref<Script> attached(script);
+	const Ref<Script> attached(get_script());
 	if (attached.is_valid()) {
 		attached->get_script_signal_list(p_signals);
 	}
 	ClassDB::get_signal_list(get_class_name(), p_signals);
-	for (const auto &[name, signal] : signal_map) {
-		if (!signal.user.name.empty()) {
-			p_signals->push_back(signal.user);
+	if (const Extras *made = extras.load(std::memory_order_acquire)) {
+		for (const auto &[name, signal] : made->signal_map) {
+			if (!signal.user.name.empty()) {
+				p_signals->push_back(signal.user);
+			}
 		}
 	}
 }
@@ -263,7 +268,7 @@ Array Object::_get_signal_list() const {
 }
 
 void Object::get_signal_connection_list(const StringName &p_signal, List<Connection> *p_connections) const {
-	if (const Signal *s = signal_map.getptr(p_signal)) {
+	if (const Signal *s = _find_signal(p_signal)) {
 		for (const auto &[target, slot] : s->slot_map) {
 			p_connections->push_back(slot.conn);
 		}
@@ -271,8 +276,10 @@ void Object::get_signal_connection_list(const StringName &p_signal, List<Connect
 }
 
 void Object::get_all_signal_connections(List<Connection> *p_connections) const {
-	for (const auto &[name, signal] : signal_map) {
-		get_signal_connection_list(name, p_connections);
+	if (const Extras *made = extras.load(std::memory_order_acquire)) {
+		for (const auto &[name, signal] : made->signal_map) {
+			get_signal_connection_list(name, p_connections);
+		}
 	}
 }
 
@@ -287,14 +294,18 @@ Array Object::_get_signal_connection_list(const String &p_signal) const {
 }
 
 void Object::list_incoming_connections(List<Connection> *p_connections) const {
-	for (const Connection &c : connections) {
-		p_connections->push_back(c);
+	if (const Extras *made = extras.load(std::memory_order_acquire)) {
+		for (const Connection &c : made->connections) {
+			p_connections->push_back(c);
+		}
 	}
 }
 
 Array Object::_get_incoming_connections() const {
+	List<Connection> incoming;
+	list_incoming_connections(&incoming);
 	Array list;
-	for (const Connection &c : connections) {
+	for (const Connection &c : incoming) {
 		Dictionary dict;
 		dict["source"] = c.source;
 		dict["signal_name"] = c.signal;

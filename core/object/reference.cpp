@@ -9,55 +9,59 @@ void Reference::_bind_methods() {
 	ClassDB::bind_method({ "unreference" }, &Reference::unreference);
 }
 
-Reference::Reference() {
-	is_reference = true;
-	reference_count.init();
-	initial_reference.init();
+// What scripts keep for the object, as `p_tell(language, binding)`.
+template <typename Tell>
+void Reference::_tell_bindings(Tell p_tell) {
+	const Extras *made = extras.load(std::memory_order_acquire);
+	if (made && !ScriptServer::are_languages_finished()) {
+		for (int i = 0; i < MAX_SCRIPT_INSTANCE_BINDINGS; ++i) {
+			if (made->script_instance_bindings[i]) {
+				p_tell(ScriptServer::get_language(i));
+			}
+		}
+	}
 }
 
-void Reference::_notify_shared() {
+void Reference::_tell_shared() {
 	if (script_instance) {
 		script_instance->refcount_incremented();
 	}
-	if (instance_binding_count > 0 && !ScriptServer::are_languages_finished()) {
-		for (int i = 0; i < MAX_SCRIPT_INSTANCE_BINDINGS; ++i) {
-			if (script_instance_bindings[i]) {
-				ScriptServer::get_language(i)->refcount_incremented_instance_binding(this);
-			}
+	_tell_bindings([this](ScriptLanguage *p_language) { p_language->refcount_incremented_instance_binding(this); });
+}
+
+bool Reference::_tell_dropped() {
+	bool may_die = !script_instance || script_instance->refcount_decremented();
+	_tell_bindings([&](ScriptLanguage *p_language) { may_die = p_language->refcount_decremented_instance_binding(this) && may_die; });
+	return may_die;
+}
+
+bool Reference::_unreference_heard() {
+	uint32_t count = holders.load(std::memory_order_acquire);
+	while (true) {
+		// Told while this holder is still there: once it is gone, the other one may delete the object at any moment.
+		const bool is_told = (count & ~UNTAKEN) == SHARED;
+		if (is_told) {
+			_tell_dropped();
+		}
+		if (holders.compare_exchange_strong(count, count - 1, std::memory_order_acq_rel, std::memory_order_acquire)) {
+			break;
+		}
+		// Others have come or gone meanwhile.
+		if (is_told && (count & ~UNTAKEN) > SHARED) {
+			_tell_shared();
 		}
 	}
+	return (count & ~UNTAKEN) == 1 && _tell_dropped();
 }
 
-bool Reference::reference() {
-	const uint32_t count = reference_count.refval();
-	if (count == SHARED) {
-		_notify_shared();
-	}
-	return count != 0;
-}
-
-bool Reference::unreference() {
-	const auto notify = [this] {
-		bool may_die = !script_instance || script_instance->refcount_decremented();
-		if (instance_binding_count > 0 && !ScriptServer::are_languages_finished()) {
-			for (int i = 0; i < MAX_SCRIPT_INSTANCE_BINDINGS; ++i) {
-				if (script_instance_bindings[i]) {
-					may_die = ScriptServer::get_language(i)->refcount_decremented_instance_binding(this) && may_die;
-				}
-			}
+bool Reference::_take_over() {
+	uint32_t count = holders.load(std::memory_order_relaxed);
+	while (count & UNTAKEN && count != UNTAKEN) {
+		if (holders.compare_exchange_weak(count, count & ~UNTAKEN, std::memory_order_acquire, std::memory_order_relaxed)) {
+			return true;
 		}
-		return may_die;
-	};
-	// While this holder is still there: once it is gone, the other one may delete the object at any moment.
-	if (reference_count.get() == SHARED) {
-		notify();
 	}
-	return reference_count.unref() && notify();
-}
-
-bool Reference::init_ref() {
-	// The first holder takes over the count that a new object starts with, unless the object is dying without ever having had one.
-	return (initial_reference.get() == 1 && reference_count.get() != 0 && initial_reference.unref()) || reference();
+	return false;
 }
 
 void WeakRef::_bind_methods() { ClassDB::bind_method({ "get_ref" }, &WeakRef::get_ref); }

@@ -14,27 +14,52 @@ class Reference : public Object {
 
 	// The count at which the object has a second holder; scripts are told when it is reached and left.
 	static constexpr uint32_t SHARED = 2;
+	// Added to the count until the first `Ref` has taken the object.
+	static constexpr uint32_t UNTAKEN = 1u << 31;
 
-	SafeRefCount reference_count;
-	// 1 until the first `Ref` has taken the object.
-	SafeRefCount initial_reference;
+	// How many hold the object. A count of 0 is never raised again: then the object is being freed.
+	std::atomic<uint32_t> holders = 1 | UNTAKEN;
 
-	void _notify_shared();
+	// Adds a holder; returns the new count, or 0 when the object is being freed.
+	uint32_t _add_holder() {
+		uint32_t count = holders.load(std::memory_order_relaxed);
+		while (likely((count & ~UNTAKEN) != 0)) {
+			if (likely(holders.compare_exchange_weak(count, count + 1, std::memory_order_acquire, std::memory_order_relaxed))) {
+				return (count & ~UNTAKEN) + 1;
+			}
+		}
+		return 0;
+	}
+	bool _take_over();
+	template <typename Tell>
+	void _tell_bindings(Tell p_tell);
+	void _tell_shared();
+	bool _tell_dropped();
+	NEVER_INLINE bool _unreference_heard();
 
 protected:
 	static void _bind_methods();
 
 public:
-	Reference();
+	Reference() { is_reference = true; }
 
-	// False when the object is dying.
-	bool init_ref();
-	bool reference();
+	// Both are false when the object is dying. The first takes over the count that a new object starts with.
+	bool init_ref() { return (holders.load(std::memory_order_relaxed) & UNTAKEN && _take_over()) || reference(); }
+	bool reference() {
+		const uint32_t count = _add_holder();
+		if (unlikely(is_count_heard.load(std::memory_order_relaxed)) && count == SHARED) {
+			_tell_shared();
+		}
+		return count != 0;
+	}
 	// True when the caller must delete the object now.
-	bool unreference();
+	bool unreference() {
+		return likely(!is_count_heard.load(std::memory_order_relaxed)) ? (holders.fetch_sub(1, std::memory_order_acq_rel) & ~UNTAKEN) == 1
+																	   : _unreference_heard();
+	}
 
-	int get_reference_count() const { return int(reference_count.get()); }
-	bool is_referenced() const { return initial_reference.get() != 1; }
+	int get_reference_count() const { return int(holders.load(std::memory_order_acquire) & ~UNTAKEN); }
+	bool is_referenced() const { return !(holders.load(std::memory_order_acquire) & UNTAKEN); }
 };
 
 template <typename T>

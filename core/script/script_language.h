@@ -59,6 +59,8 @@ public:
 	// The owner's reference count went up from 1, or down to 1 or 0. A false answer keeps the owner alive.
 	virtual void refcount_incremented() {}
 	virtual bool refcount_decremented() { return true; }
+	// Whether it wants to know. Always gives the same answer.
+	virtual bool hears_reference_count() const { return false; }
 
 	virtual Ref<Script> get_script() const = 0;
 	// Stands in for a script that can't run.

@@ -3,13 +3,6 @@
 #include "core/object/object.h"
 #include "core/variant/value_depth.h"
 
-struct Array::Body {
-	SafeRefCount refcount;
-	Vector<Variant> elements;
-
-	Body() { refcount.init(); }
-};
-
 // Which of two elements comes first; elements that can't be compared count as equal.
 struct VariantLess {
 	bool operator()(const Variant &p_a, const Variant &p_b) const {
@@ -54,23 +47,11 @@ Array &Array::operator=(const Array &p_from) {
 	return *this;
 }
 
-int Array::size() const { return _p->elements.size(); }
-
-bool Array::empty() const { return _p->elements.empty(); }
-
 Variant &Array::operator[](int p_index) { return _p->elements.write[p_index]; }
-
-const Variant &Array::operator[](int p_index) const { return _p->elements[p_index]; }
 
 void Array::set(int p_index, const Variant &p_value) { _p->elements.set(p_index, p_value); }
 
 const Variant &Array::get(int p_index) const { return _p->elements[p_index]; }
-
-const Vector<Variant> &Array::get_elements() const { return _p->elements; }
-
-const Variant *Array::begin() const { return _p->elements.begin(); }
-
-const Variant *Array::end() const { return _p->elements.end(); }
 
 // Releasing an element may run code that changes this very array. So whatever leaves it is taken out first and released when
 // the array is whole again.

@@ -1,29 +1,7 @@
 #include "core/variant/dictionary.h"
 
-#include "core/containers/hash_map.h"
 #include "core/variant/value_depth.h"
 #include "core/variant/variant_internal.h"
-
-// Integers are the commonest keys besides texts, and what is done with them is less than a call.
-struct KeyHasher {
-	static uint32_t hash(const Variant &p_key) {
-		return p_key.get_type() == Variant::INT ? uint32_t(VariantOp::get<int64_t>(p_key)) : p_key.hash();
-	}
-};
-struct KeyComparator {
-	static bool compare(const Variant &p_a, const Variant &p_b) {
-		return p_a.get_type() == Variant::INT && p_b.get_type() == Variant::INT
-				? VariantOp::get<int64_t>(p_a) == VariantOp::get<int64_t>(p_b)
-				: p_a.hash_compare(p_b);
-	}
-};
-
-struct Dictionary::Body {
-	SafeRefCount refcount;
-	HashMap<Variant, Variant, KeyHasher, KeyComparator> entries;
-
-	Body() { refcount.init(); }
-};
 
 Dictionary::Dictionary() : _p(memnew(Body)) {}
 

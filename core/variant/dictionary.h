@@ -7,6 +7,8 @@
 #include "core/variant/array.h"
 
 class Dictionary {
+	friend struct VariantOp;
+
 	struct Body;
 	// Never null.
 	Body *_p;

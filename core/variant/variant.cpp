@@ -1,36 +1,49 @@
-#include "core/object/reference.h"
+#include "core/object/resource.h"
+#include "core/variant/value_depth.h"
 #include "core/variant/variant_internal.h"
 
-Variant::ObjectSlot::ObjectSlot(const Object *p_object) {
+// Here because values copy and drop it all the time.
+
+RefPtr::RefPtr(Reference *p_reference) : _reference(p_reference && p_reference->init_ref() ? p_reference : nullptr) {}
+
+RefPtr::RefPtr(const RefPtr &p_other) : _reference(p_other._reference && p_other._reference->reference() ? p_other._reference : nullptr) {}
+
+RefPtr &RefPtr::operator=(const RefPtr &p_other) {
+	if (_reference != p_other._reference) {
+		RefPtr copy(p_other);
+		SWAP(_reference, copy._reference);
+	}
+	return *this;
+}
+
+void RefPtr::unref() {
+	Reference *reference = std::exchange(_reference, nullptr);
+	if (reference && reference->unreference()) {
+		delete_nested(reference);
+	}
+}
+
+RID RefPtr::get_rid() const {
+	const Resource *resource = Object::cast_to<Resource>(_reference);
+	return resource ? resource->get_rid() : RID();
+}
+
+Variant::ObjectSlot::ObjectSlot(const Object *p_object) : reference() {
 	Object *object = const_cast<Object *>(p_object);
 	if (Reference *counted = Object::cast_to<Reference>(object)) {
 		reference = RefPtr(counted);
 	} else if (object) {
 		watch = object->watch();
+		instance_id = object->get_instance_id();
 	}
 }
 
-Variant::ObjectSlot::ObjectSlot(const ObjectSlot &p_other) : watch(p_other.watch), reference(p_other.reference) {
+Variant::ObjectSlot::ObjectSlot(const ObjectSlot &p_other) : watch(p_other.watch) {
 	if (watch) {
-		watch->users.ref();
+		instance_id = p_other.instance_id;
+	} else {
+		new (&reference) RefPtr(p_other.reference);
 	}
-}
-
-Variant::ObjectSlot::~ObjectSlot() {
-	if (watch) {
-		watch->release();
-	}
-}
-
-Variant::ObjectSlot &Variant::ObjectSlot::operator=(const ObjectSlot &p_other) {
-	ObjectSlot copy(p_other);
-	SWAP(watch, copy.watch);
-	SWAP(reference, copy.reference);
-	return *this;
-}
-
-Object *Variant::ObjectSlot::get_object() const {
-	return watch ? watch->object.load(std::memory_order_acquire) : reference.get_reference();
 }
 
 void Variant::_copy_shared(const Variant &p_other) {
@@ -47,8 +60,12 @@ void Variant::_copy_shared(const Variant &p_other) {
 void Variant::_assign_shared(const Variant &p_other) {
 	if (_is_inline(_type)) {
 		_copy_shared(p_other);
-	} else if (_type == p_other._type) {
-		VariantOp::dispatch(_type, [&]<typename T>() { VariantOp::get<T>(*this) = VariantOp::get<T>(p_other); });
+	} else if (_type == p_other._type && _type != OBJECT) {
+		VariantOp::dispatch(_type, [&]<typename T>() {
+			if constexpr (!std::is_same_v<T, ObjectSlot>) {
+				VariantOp::get<T>(*this) = VariantOp::get<T>(p_other);
+			}
+		});
 	} else {
 		// The other value may lie in what this one gives up.
 		Variant copy(p_other);
@@ -119,9 +136,10 @@ ObjectID Variant::get_object_instance_id() const {
 	}
 	const ObjectSlot &slot = _as<ObjectSlot>();
 	if (slot.watch) {
-		return slot.watch->instance_id;
+		return slot.instance_id;
 	}
-	return slot.reference.is_null() ? 0 : slot.reference.get_reference()->get_instance_id();
+	const Reference *reference = slot.get_reference();
+	return reference ? reference->get_instance_id() : 0;
 }
 
 void Variant::zero() {

@@ -132,22 +132,34 @@ public:
 	};
 
 private:
+	// Copying a plain object costs no more than copying a number.
 	struct ObjectSlot {
-		// Set for plain objects; `reference` is then empty.
+		// Of a plain object.
 		ObjectWatch *watch = nullptr;
-		RefPtr reference;
+		union {
+			// With a watch: which object it was, because watches are used again.
+			ObjectID instance_id;
+			// Without one.
+			RefPtr reference;
+		};
 
-		ObjectSlot() = default;
+		ObjectSlot() : reference() {}
 		explicit ObjectSlot(const Object *p_object);
 		ObjectSlot(const ObjectSlot &p_other);
-		~ObjectSlot();
-		ObjectSlot &operator=(const ObjectSlot &p_other);
+		~ObjectSlot() {
+			if (!watch) {
+				reference.~RefPtr();
+			}
+		}
+		ObjectSlot &operator=(const ObjectSlot &p_other) = delete;
 		// Null once the object has died.
 		Object *get_object() const;
+		// Null for a plain object.
+		Reference *get_reference() const { return watch ? nullptr : reference.get_reference(); }
 	};
 
 	Type _type = NIL;
-	union Data {
+	union alignas(8) Data {
 		bool boolean;
 		int64_t integer;
 		double real;
@@ -158,6 +170,18 @@ private:
 		Transform *transform;
 		uint64_t words[2];
 		uint8_t bytes[16];
+
+		Data() {}
+		Data(const Data &p_from) { *this = p_from; }
+		// Word by word: the processor waits when it reads in one piece what it has just written in several.
+		Data &operator=(const Data &p_from) {
+			// Atomic only so that compilers don't join the words again.
+			const uint64_t first = __atomic_load_n(&p_from.words[0], __ATOMIC_RELAXED);
+			const uint64_t second = __atomic_load_n(&p_from.words[1], __ATOMIC_RELAXED);
+			__atomic_store_n(&words[0], first, __ATOMIC_RELAXED);
+			__atomic_store_n(&words[1], second, __ATOMIC_RELAXED);
+			return *this;
+		}
 	} _data;
 
 	// For types whose copy is a copy of their bytes.
@@ -287,7 +311,7 @@ public:
 	bool is_num() const { return _type == INT || _type == REAL; }
 	bool is_array() const { return _type >= ARRAY; }
 	// Whether it holds a `Reference`.
-	bool is_ref() const { return _type == OBJECT && !_as<ObjectSlot>().reference.is_null(); }
+	bool is_ref() const { return _type == OBJECT && _as<ObjectSlot>().get_reference(); }
 	// The identifier of the held object, also after a plain object has died; 0 when there is none.
 	ObjectID get_object_instance_id() const;
 
@@ -416,6 +440,20 @@ public:
 };
 
 static_assert(sizeof(Variant) == 24);
+
+// What walks over lists call for each element.
+struct Array::Body {
+	SafeRefCount refcount;
+	Vector<Variant> elements;
+
+	Body() { refcount.init(); }
+};
+inline int Array::size() const { return _p->elements.size(); }
+inline bool Array::empty() const { return _p->elements.empty(); }
+inline const Variant &Array::operator[](int p_index) const { return _p->elements[p_index]; }
+inline const Vector<Variant> &Array::get_elements() const { return _p->elements; }
+inline const Variant *Array::begin() const { return _p->elements.begin(); }
+inline const Variant *Array::end() const { return _p->elements.end(); }
 
 struct VariantHasher {
 	static uint32_t hash(const Variant &p_variant) { return p_variant.hash(); }

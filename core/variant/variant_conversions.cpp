@@ -171,7 +171,7 @@ Variant::operator NodePath() const {
 
 Variant::operator Object *() const { return _type == OBJECT ? _as<ObjectSlot>().get_object() : nullptr; }
 
-Variant::operator RefPtr() const { return _type == OBJECT ? _as<ObjectSlot>().reference : RefPtr(); }
+Variant::operator RefPtr() const { return _type == OBJECT ? RefPtr(_as<ObjectSlot>().get_reference()) : RefPtr(); }
 
 Variant::operator RID() const {
 	if (_type == _RID) {

@@ -52,7 +52,7 @@ uint32_t Variant::hash() const {
 		}
 		case NODE_PATH: return _as<NodePath>().hash();
 		case _RID: return hash_djb2_one_32(_as<RID>().get_id());
-		case OBJECT: return hash_djb2_one_32(uint32_t(reinterpret_cast<uintptr_t>(VariantOp::get_object_key(*this))));
+		case OBJECT: return hash_djb2_one_32(uint32_t(VariantOp::get_object_key(*this)));
 		case DICTIONARY: return _as<Dictionary>().hash();
 		case ARRAY: return _as<Array>().hash();
 		case POOL_BYTE_ARRAY: return _as<PoolByteArray>().empty() ? hash_djb2_one_32(0) : _hash_bytes(_as<PoolByteArray>());

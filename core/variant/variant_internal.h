@@ -67,18 +67,13 @@ struct VariantOp {
 		return const_cast<T &>(get<T>(static_cast<const Variant &>(p_value)));
 	}
 
-	// Values whose copy is a copy of their bytes. Word by word: the processor waits when it reads in one piece what it has just
-	// written in several.
+	// Values whose copy is a copy of their bytes.
 	static ALWAYS_INLINE bool are_inline(const Variant &p_a, const Variant &p_b) {
 		return (Variant::INLINE_TYPES >> p_a._type & Variant::INLINE_TYPES >> p_b._type) & 1;
 	}
 	static ALWAYS_INLINE void copy_inline(Variant &r_to, const Variant &p_from) {
-		// Atomic only so that compilers don't join the words again.
-		const uint64_t first = __atomic_load_n(&p_from._data.words[0], __ATOMIC_RELAXED);
-		const uint64_t second = __atomic_load_n(&p_from._data.words[1], __ATOMIC_RELAXED);
 		r_to._type = p_from._type;
-		__atomic_store_n(&r_to._data.words[0], first, __ATOMIC_RELAXED);
-		__atomic_store_n(&r_to._data.words[1], second, __ATOMIC_RELAXED);
+		r_to._data = p_from._data;
 	}
 
 	// A value that takes over what the reference holds.
@@ -144,10 +139,13 @@ struct VariantOp {
 		}
 	}
 
+	// Null when the key is missing. Without a call for the commonest keys.
+	static Variant *find(const Dictionary &p_dictionary, const Variant &p_key);
+
 	// Which object the value holds, for comparing: stays the same after a plain object has died.
-	static const void *get_object_key(const Variant &p_value) {
+	static uint64_t get_object_key(const Variant &p_value) {
 		const ObjectSlot &slot = get<ObjectSlot>(p_value);
-		return slot.watch ? static_cast<const void *>(slot.watch) : slot.reference.get_reference();
+		return slot.watch ? slot.instance_id << 1 | 1 : reinterpret_cast<uintptr_t>(slot.get_reference());
 	}
 
 	// Using an object that no longer exists is reported while a script debugger is there to hear it.
@@ -155,3 +153,28 @@ struct VariantOp {
 		return ScriptDebugger::get_singleton() && p_value._type == Variant::OBJECT && get<ObjectSlot>(p_value).watch;
 	}
 };
+
+struct Dictionary::Body {
+	// Integers are the commonest keys besides texts, and what is done with them is less than a call.
+	struct KeyHasher {
+		static uint32_t hash(const Variant &p_key) {
+			return p_key.get_type() == Variant::INT ? uint32_t(VariantOp::get<int64_t>(p_key)) : p_key.hash();
+		}
+	};
+	struct KeyComparator {
+		static bool compare(const Variant &p_a, const Variant &p_b) {
+			return p_a.get_type() == Variant::INT && p_b.get_type() == Variant::INT
+					? VariantOp::get<int64_t>(p_a) == VariantOp::get<int64_t>(p_b)
+					: p_a.hash_compare(p_b);
+		}
+	};
+
+	SafeRefCount refcount;
+	HashMap<Variant, Variant, KeyHasher, KeyComparator> entries;
+
+	Body() { refcount.init(); }
+};
+
+inline Variant *VariantOp::find(const Dictionary &p_dictionary, const Variant &p_key) { return p_dictionary._p->entries.getptr(p_key); }
+
+inline Object *Variant::ObjectSlot::get_object() const { return watch ? watch->get_object(instance_id) : reference.get_reference(); }

@@ -251,16 +251,14 @@ bool constant(const Variant &, const Variant &, Variant &r_ret) {
 template <bool EQUAL>
 bool compare_with_nil(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
 	const Variant &object = p_a.get_type() == Variant::OBJECT ? p_a : p_b;
-	VariantOp::store(r_ret, (VariantOp::get_object_key(object) == nullptr) == EQUAL);
+	VariantOp::store(r_ret, (VariantOp::get_object_key(object) == 0) == EQUAL);
 	return true;
 }
 
 // By identity, which outlives the object.
 template <typename Op>
 bool compare_objects(const Variant &p_a, const Variant &p_b, Variant &r_ret) {
-	const uintptr_t a = reinterpret_cast<uintptr_t>(VariantOp::get_object_key(p_a));
-	const uintptr_t b = reinterpret_cast<uintptr_t>(VariantOp::get_object_key(p_b));
-	VariantOp::store(r_ret, Op::apply(a, b));
+	VariantOp::store(r_ret, Op::apply(VariantOp::get_object_key(p_a), VariantOp::get_object_key(p_b)));
 	return true;
 }
 

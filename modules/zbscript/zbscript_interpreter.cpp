@@ -151,7 +151,7 @@ inline void ZBScriptInterpreter::_enter_object(ZBScriptFrame &p_frame, const ZBS
 	if (p_flags & ZBScriptFrame::IS_NEW) {
 		p_frame.flags = ZBScriptFrame::IS_NEW | ZBScriptFrame::HAS_HELD;
 	} else if (p_flags & ZBScriptFrame::HAS_HELD) {
-		new (&p_frame.held) RefPtr(VariantOp::get<VariantOp::ObjectSlot>(p_caller.at(p_frame.call->a)).reference);
+		new (&p_frame.held) RefPtr(VariantOp::get<VariantOp::ObjectSlot>(p_caller.at(p_frame.call->a)).get_reference());
 		p_frame.flags = ZBScriptFrame::HAS_HELD;
 	}
 	if (p_flags & ZBScriptFrame::IS_ENTRY) {
@@ -418,10 +418,7 @@ const void *const *ZBScriptInterpreter::get_handlers() {
 }
 
 // What the value holds, without asking whether a plain object still lives under this address.
-static ALWAYS_INLINE Object *get_object(const Variant &p_value) {
-	const VariantOp::ObjectSlot &slot = VariantOp::get<VariantOp::ObjectSlot>(p_value);
-	return slot.watch ? slot.watch->object.load(std::memory_order_acquire) : slot.reference.get_reference();
-}
+static ALWAYS_INLINE Object *get_object(const Variant &p_value) { return VariantOp::get<VariantOp::ObjectSlot>(p_value).get_object(); }
 
 // Copies a value out of a container, which may go with what the result replaces.
 __attribute__((noinline)) static void give_shared(Variant &r_ret, const Variant &p_value) {
@@ -580,7 +577,7 @@ inline const ZBScriptBinding *ZBScriptInterpreter::_find_binding(
 				NEXT();                                                                                                                    \
 			}                                                                                                                              \
 		} else if (base.get_type() == Variant::DICTIONARY) {                                                                               \
-			if (const Variant *found = VariantOp::get<Dictionary>(base).getptr(key)) {                                                     \
+			if (const Variant *found = VariantOp::find(VariantOp::get<Dictionary>(base), key)) {                                           \
 				give(m_place(ip->d), *found);                                                                                              \
 				NEXT();                                                                                                                    \
 			}                                                                                                                              \
@@ -599,7 +596,7 @@ inline const ZBScriptBinding *ZBScriptInterpreter::_find_binding(
 				NEXT();                                                                                                                    \
 			}                                                                                                                              \
 		} else if (base.get_type() == Variant::DICTIONARY) {                                                                               \
-			if (Variant *found = VariantOp::get<Dictionary>(base).getptr(key)) {                                                           \
+			if (Variant *found = VariantOp::find(VariantOp::get<Dictionary>(base), key)) {                                                 \
 				copy(*found, value);                                                                                                       \
 				NEXT();                                                                                                                    \
 			}                                                                                                                              \
@@ -830,7 +827,7 @@ APPEND : {
 HAS : {
 	const Variant &base = ANY(ip->a);
 	if (likely(base.get_type() == Variant::DICTIONARY)) {
-		const bool has = VariantOp::get<Dictionary>(base).getptr(ANY(frame->code->operands[ip->b + 1])) != nullptr;
+		const bool has = VariantOp::find(VariantOp::get<Dictionary>(base), ANY(frame->code->operands[ip->b + 1])) != nullptr;
 		VariantOp::store(ANY(ip->d), has);
 		NEXT();
 	}

@@ -458,7 +458,7 @@ bool ZBScriptInterpreter::_call_engine_method(
 	}
 	_collect_arguments(p_frame, p_instruction);
 	const RefPtr held = (p_instruction.a & ZBScriptCode::BASE_MASK) != ZBScriptCode::BASE_FRAME
-			? VariantOp::get<VariantOp::ObjectSlot>(p_base).reference
+			? RefPtr(VariantOp::get<VariantOp::ObjectSlot>(p_base).get_reference())
 			: RefPtr();
 	Variant::CallError error;
 	Variant result;

@@ -6,6 +6,8 @@
 #include "modules/native/scripts/plugin_script_language.h"
 #include "tests/reports.h"
 
+#include <thread>
+
 static const char *const EXTENSIONS[] = { "tally", "tl", nullptr };
 
 static quenra_pluginscript_language_desc make_description() {
@@ -185,6 +187,50 @@ TEST(NativeBindings, FollowTheirObjects) {
 	EXPECT_EQ(events, "");
 	memdelete(kept);
 	EXPECT_EQ(events, "k- b- ");
+	language.remove();
+}
+
+// Of three holders two let go at once: whoever comes second has to tell that one is left.
+TEST(NativeBindings, HearOfTheLastHolderWhenTheOthersGoAtOnce) {
+	static std::atomic<bool> is_shared;
+	NativeScriptLanguage language(NativeTwin::ZBNATIVE);
+	language.add();
+	quenra_instance_binding_functions functions = make_functions("a", false);
+	functions.refcount_incremented_instance_binding = [](void *, quenra_object *) { is_shared = true; };
+	functions.refcount_decremented_instance_binding = [](void *, quenra_object *) -> quenra_bool {
+		is_shared = false;
+		return true;
+	};
+	language.bindings.register_binding_functions(functions);
+	Ref<Reference> object(memnew(Reference));
+	language.bindings.get_instance_binding_data(0, object.ptr());
+
+	constexpr int ROUNDS = 500;
+	Ref<Reference> others[2];
+	std::atomic<int> round = 0, dropped = 0;
+	const auto drop = [&](Ref<Reference> &r_other) {
+		for (int i = 1; i <= ROUNDS; ++i) {
+			while (round < i) {
+				std::this_thread::yield();
+			}
+			r_other.unref();
+			++dropped;
+		}
+	};
+	std::thread first([&] { drop(others[0]); }), second([&] { drop(others[1]); });
+	int missed = 0;
+	for (int i = 1; i <= ROUNDS; ++i) {
+		others[0] = others[1] = object;
+		round = i;
+		while (dropped < 2 * i) {
+			std::this_thread::yield();
+		}
+		missed += is_shared;
+	}
+	first.join();
+	second.join();
+	EXPECT_EQ(missed, 0);
+	object.unref();
 	language.remove();
 }
 

@@ -41,6 +41,7 @@ protected:
 
 public:
 	Ref<Script> get_script() const override { return script; }
+	bool hears_reference_count() const override { return true; }
 	void release() override {
 		end(std::exchange(owner, nullptr));
 		_release_user();

@@ -203,6 +203,21 @@ TEST(Variant, PlainObjectsMayDie) {
 	EXPECT_FALSE(valid);
 }
 
+// What watches an object serves the next one when that has died.
+TEST(Variant, DeadObjectsAreNotTakenForLaterOnes) {
+	Object *first = memnew(Object);
+	const Variant dead = first;
+	const ObjectID id = first->get_instance_id();
+	memdelete(first);
+	Object *second = memnew(Object);
+	const Variant alive = second;
+	EXPECT_EQ(static_cast<Object *>(alive), second);
+	EXPECT_EQ(static_cast<Object *>(dead), nullptr);
+	EXPECT_EQ(dead.get_object_instance_id(), id);
+	EXPECT_FALSE(dead == alive || dead.hash_compare(alive) || dead.is_ref());
+	memdelete(second);
+}
+
 TEST(Variant, UsesOfDeadObjectsAreReportedToADebugger) {
 	Object *object = memnew(Object);
 	Variant value = object;
