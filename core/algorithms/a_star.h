@@ -107,7 +107,7 @@ public:
 	void set_point_disabled(int p_id, bool p_disabled = true);
 	bool is_point_disabled(int p_id) const;
 
-	// Unless they are bidirectional, these mean the way from the first point to the second.
+	// Unless connections are bidirectional, they mean the way from the first point to the second.
 	void connect_points(int p_id, int p_with_id, bool p_bidirectional = true);
 	void disconnect_points(int p_id, int p_with_id, bool p_bidirectional = true);
 	// `p_bidirectional` means "in any direction" here.

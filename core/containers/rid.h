@@ -34,7 +34,7 @@ class RID {
 public:
 	RID() = default;
 
-	// Whether it names anything at all; only the owner knows whether that still exists.
+	// Whether the handle names anything at all; only the owner knows whether that still exists.
 	bool is_valid() const { return handle != 0; }
 	bool is_null() const { return handle == 0; }
 	uint32_t get_id() const { return uint32_t(handle >> 32); }

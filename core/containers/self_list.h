@@ -31,25 +31,25 @@ public:
 
 		// At the front.
 		void add(SelfList *p_elem) {
-			FAIL_IF(p_elem->root);
-			p_elem->root = this;
+			FAIL_IF(p_elem->_root);
+			p_elem->_root = this;
 			p_elem->_next = _first;
 			(_first ? _first->_prev : _last) = p_elem;
 			_first = p_elem;
 		}
 		void add_last(SelfList *p_elem) {
-			FAIL_IF(p_elem->root);
-			p_elem->root = this;
+			FAIL_IF(p_elem->_root);
+			p_elem->_root = this;
 			p_elem->_prev = _last;
 			(_last ? _last->_next : _first) = p_elem;
 			_last = p_elem;
 		}
 		void remove(SelfList *p_elem) {
-			FAIL_IF(p_elem->root != this);
+			FAIL_IF(p_elem->_root != this);
 			(p_elem->_prev ? p_elem->_prev->_next : _first) = p_elem->_next;
 			(p_elem->_next ? p_elem->_next->_prev : _last) = p_elem->_prev;
 			p_elem->_next = p_elem->_prev = nullptr;
-			p_elem->root = nullptr;
+			p_elem->_root = nullptr;
 		}
 		void clear() {
 			while (_first) {
@@ -59,7 +59,7 @@ public:
 	};
 
 private:
-	List *root = nullptr;
+	List *_root = nullptr;
 	T *_self;
 	SelfList *_next = nullptr;
 	SelfList *_prev = nullptr;
@@ -70,10 +70,10 @@ public:
 	SelfList &operator=(const SelfList &) = delete;
 	~SelfList() { remove_from_list(); }
 
-	bool in_list() const { return root != nullptr; }
+	bool in_list() const { return _root != nullptr; }
 	void remove_from_list() {
-		if (root) {
-			root->remove(this);
+		if (_root) {
+			_root->remove(this);
 		}
 	}
 	T *self() const { return _self; }

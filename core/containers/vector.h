@@ -20,8 +20,8 @@ template <typename T>
 class VectorWriteProxy {
 public:
 	ALWAYS_INLINE T &operator[](int p_index) {
-		CRASH_INDEX(p_index, ((Vector<T> *)(this))->cowdata.size());
-		return ((Vector<T> *)(this))->cowdata.ptrw()[p_index];
+		CRASH_INDEX(p_index, ((Vector<T> *)(this))->_cowdata.size());
+		return ((Vector<T> *)(this))->_cowdata.ptrw()[p_index];
 	}
 };
 
@@ -33,47 +33,47 @@ public:
 	[[no_unique_address]] VectorWriteProxy<T> write;
 
 private:
-	CowData<T> cowdata;
+	CowData<T> _cowdata;
 
 public:
 	Vector() = default;
-	Vector(const Vector &p_from) : cowdata(p_from.cowdata) {}
-	Vector(Vector &&p_from) noexcept : cowdata(std::move(p_from.cowdata)) {}
+	Vector(const Vector &p_from) : _cowdata(p_from._cowdata) {}
+	Vector(Vector &&p_from) noexcept : _cowdata(std::move(p_from._cowdata)) {}
 	Vector(std::initializer_list<T> p_elements) {
 		if (resize(int(p_elements.size())) == OK) {
 			std::copy(p_elements.begin(), p_elements.end(), ptrw());
 		}
 	}
 	Vector &operator=(const Vector &p_from) {
-		cowdata = p_from.cowdata;
+		_cowdata = p_from._cowdata;
 		return *this;
 	}
 	Vector &operator=(Vector &&p_from) noexcept {
-		cowdata = std::move(p_from.cowdata);
+		_cowdata = std::move(p_from._cowdata);
 		return *this;
 	}
 
-	ALWAYS_INLINE int size() const { return cowdata.size(); }
-	ALWAYS_INLINE bool empty() const { return cowdata.empty(); }
-	ALWAYS_INLINE const T *ptr() const { return cowdata.ptr(); }
-	ALWAYS_INLINE T *ptrw() { return cowdata.ptrw(); }
+	ALWAYS_INLINE int size() const { return _cowdata.size(); }
+	ALWAYS_INLINE bool empty() const { return _cowdata.empty(); }
+	ALWAYS_INLINE const T *ptr() const { return _cowdata.ptr(); }
+	ALWAYS_INLINE T *ptrw() { return _cowdata.ptrw(); }
 	ALWAYS_INLINE const T *begin() const { return ptr(); }
 	ALWAYS_INLINE const T *end() const { return ptr() + size(); }
 
 	// An index out of range stops the program.
-	ALWAYS_INLINE const T &operator[](int p_index) const { return cowdata.get(p_index); }
-	ALWAYS_INLINE const T &get(int p_index) const { return cowdata.get(p_index); }
-	void set(int p_index, const T &p_elem) { cowdata.set(p_index, p_elem); }
+	ALWAYS_INLINE const T &operator[](int p_index) const { return _cowdata.get(p_index); }
+	ALWAYS_INLINE const T &get(int p_index) const { return _cowdata.get(p_index); }
+	void set(int p_index, const T &p_elem) { _cowdata.set(p_index, p_elem); }
 
 	// New elements are default-constructed; those of plain types hold whatever was there.
-	Error resize(int p_size) { return cowdata.resize(p_size); }
+	Error resize(int p_size) { return _cowdata.resize(p_size); }
 	void clear() { resize(0); }
-	Error insert(int p_pos, T p_val) { return cowdata.insert(p_pos, std::move(p_val)); }
-	void remove(int p_index) { cowdata.remove(p_index); }
+	Error insert(int p_pos, T p_val) { return _cowdata.insert(p_pos, std::move(p_val)); }
+	void remove(int p_index) { _cowdata.remove(p_index); }
 
 	// True on failure.
 	bool push_back(T p_elem) {
-		const Error err = cowdata.push_back(std::move(p_elem));
+		const Error err = _cowdata.push_back(std::move(p_elem));
 		FAIL_IF_V(err, true);
 		return false;
 	}

@@ -44,7 +44,7 @@ class RotatedFileLogger : public Logger {
 
 	const String base_path;
 	const int max_files;
-	// Null when it could not be opened.
+	// Null when the file could not be opened.
 	FileAccess *file = nullptr;
 	Mutex mutex;
 

@@ -30,7 +30,7 @@ private:
 		LocalVector<Link> extended_pairs;
 		// Of the last search that didn't need to find it.
 		uint64_t last_pass = 0;
-		// Whether it waits in `_changed_items`. An item that was removed doesn't.
+		// The item waits in `changed_items`. One that was removed doesn't.
 		bool is_changed = false;
 	};
 

@@ -73,7 +73,7 @@ private:
 	struct TLeaf {
 		uint32_t tnode_id = INVALID;
 		int num_items = 0;
-		// The node's box may be larger than the items need, and the leaf waits in `_dirty_leaves`.
+		// The node's box may be larger than the items need, and the leaf waits in `dirty_leaves`.
 		bool dirty = false;
 		BVHHandle item_ref_ids[MAX_ITEMS];
 		BVHABB aabbs[MAX_ITEMS];

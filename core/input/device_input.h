@@ -1,4 +1,4 @@
-// Where those report who read joypads, or follow heads and hands. The object behind `Input` takes it all in, from any thread.
+// Where drivers report that read joypads, or follow heads and hands. The object behind `Input` takes it all in, from any thread.
 #pragma once
 
 #include "core/math/basis.h"

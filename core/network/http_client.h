@@ -71,7 +71,7 @@ private:
 	bool head_only = false;
 	Vector<uint8_t> head_buffer;
 	int response_code = 0;
-	// Until they are fetched.
+	// The lines of the last answer, until they are fetched.
 	Vector<String> header_lines;
 
 	bool chunked_body = false;

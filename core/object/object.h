@@ -61,7 +61,7 @@ private:
 	friend class ClassDB;
 	friend class Object;
 
-	// The name as a `StringName`, from its first use until `ClassDB::cleanup`, which finds it through `_next_named`.
+	// The name as a `StringName`, from its first use until `ClassDB::cleanup`, which finds it through `next_named`.
 	std::atomic<const StringName *> _interned = nullptr;
 	ClassMarker *next_named = nullptr;
 	// Set while the thread that holds the global lock registers the class.

@@ -59,11 +59,11 @@ enum Tag : uint32_t {
 
 enum ObjectKind : uint32_t {
 	OBJECT_EMPTY = 0,
-	// By its path: a resource that has one of its own but is kept in this file.
+	// Named by the path: a resource that has one of its own but is kept in this file.
 	OBJECT_PATH = 1,
-	// By its number.
+	// Named by the number in this file.
 	OBJECT_LOCAL = 2,
-	// By its index among the other files.
+	// Named by the index among the other files.
 	OBJECT_EXTERNAL = 3,
 };
 

@@ -411,7 +411,7 @@ protected:
 	void _bind_geometry(const RenderList::Element &p_element, const Transform &p_view_transform);
 	void _draw_element(const RenderList::Element &p_element);
 	void _draw_surface(const RenderList::Element &p_element, int p_instance_count);
-	// From one of them on.
+	// Reads the buffer from one of the particles on.
 	static void _set_particle_attributes(GLuint p_buffer, int p_first);
 	void _draw_particles(const RenderList::Element &p_element);
 

@@ -76,7 +76,7 @@ public:
 		// Nothing has lived for a while.
 		bool inactive = true;
 		float inactive_time = 0;
-		// Where it is in a cycle, from 0 to 1.
+		// Where the particles are in their cycle, from 0 to 1.
 		float phase = 0;
 		uint32_t cycle_number = 0;
 		uint32_t random_seed = 0;

@@ -3,7 +3,7 @@
 // Each function has its own name in the namespace `gl`, without the prefix: gl::Clear(GL_COLOR_BUFFER_BIT).
 #pragma once
 
-// Only their types are used.
+// Only the types of functions are used.
 #define GL_GLEXT_PROTOTYPES
 #include <GL/gl.h>
 #include <GL/glext.h>

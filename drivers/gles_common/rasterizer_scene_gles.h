@@ -152,7 +152,7 @@ public:
 		Rect2 directional_rect;
 		// Later ones have higher numbers.
 		uint32_t creation_index = 0;
-		// Where it has a slot.
+		// The atlases in which the light has a slot.
 		Set<RID> shadow_atlases;
 	};
 

@@ -125,7 +125,7 @@ private:
 	Vector<StringName> functions_of_constants;
 	bool is_in_constants = false;
 
-	// Of its argument, from one pixel to the next.
+	// Whether the function tells how its argument changes from one pixel to the next.
 	static bool _is_derivative(const StringName &p_function);
 	bool _is_constant(const Node *p_node) const;
 	void _dump_shader(const ShaderNode *p_shader);

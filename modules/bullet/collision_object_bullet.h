@@ -79,7 +79,7 @@ public:
 	void remove_collision_exception(const CollisionObjectBullet *p_ignored);
 	bool has_collision_exception(const CollisionObjectBullet *p_other) const { return collision_exceptions.has(p_other->get_self()); }
 	const VSet<RID> &get_collision_exceptions() const { return collision_exceptions; }
-	// Whether one of them ignores the other.
+	// Whether one of the two ignores the other.
 	bool ignores(const CollisionObjectBullet *p_other) const {
 		return has_collision_exception(p_other) || p_other->has_collision_exception(this);
 	}
@@ -173,7 +173,7 @@ public:
 	// Without the scale.
 	Transform get_shape_transform(int p_index) const { return from_bullet(shapes[p_index].transform); }
 	const btCollisionShape *get_bt_shape(int p_index) const { return shapes[p_index].bt_shape; }
-	// Where Bullet has it, in the body.
+	// Where Bullet has the shape, in the body.
 	btTransform get_bt_shape_transform(int p_index) const;
 
 	PlacedShapeBullet place_shape(int p_index) const {

@@ -17,7 +17,7 @@ public:
 
 	// Where the polygon looks on its way along the path.
 	enum PathRotation : int {
-		// Where it looks itself.
+		// Where the node itself looks.
 		PATH_ROTATION_POLYGON,
 		// In the direction in which the path begins.
 		PATH_ROTATION_PATH,

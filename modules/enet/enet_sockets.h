@@ -33,7 +33,7 @@ class ENetUDP : public ENetTarvoSocket {
 	friend class ENetDTLSServer;
 
 	Ref<NetSocket> sock;
-	// For what takes its place.
+	// Where the socket was bound, for what takes its place.
 	IP_Address local_address;
 	uint16_t local_port = 0;
 	bool bound = false;
@@ -72,7 +72,7 @@ class ENetDTLSServer : public ENetTarvoSocket {
 		Ref<PacketPeerDTLS> dtls;
 		IP_Address address;
 		uint16_t port = 0;
-		// When it came, in milliseconds.
+		// When the peer came, in milliseconds.
 		uint64_t since = 0;
 	};
 

@@ -45,7 +45,7 @@ class VideoStreamPlaybackWebm : public VideoFilePlayback {
 	std::vector<float> pcm;
 	int num_decoded_samples = 0;
 	int samples_offset = 0;
-	// When it ends, in seconds.
+	// When the sound in `samples` ends, in seconds.
 	double samples_end = 0;
 
 	// Pictures are shown and sound is decoded earlier by this many seconds.
@@ -57,7 +57,7 @@ class VideoStreamPlaybackWebm : public VideoFilePlayback {
 
 	bool open_file(const String &p_file);
 	void _close();
-	// Whether nothing of it is left.
+	// True when no sound is left.
 	bool _hand_over_samples();
 	void _read_ahead();
 	bool _decode_picture(const WebMFrameBuffer &p_frame);

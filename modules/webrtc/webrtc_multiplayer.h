@@ -32,7 +32,7 @@ class WebRTCMultiplayer : public NetworkedMultiplayerPeer {
 
 		bool has_packets() const;
 	};
-	// As it was when a walk began.
+	// A peer as it was when a walk began.
 	struct Entry {
 		int id;
 		Ref<ConnectedPeer> peer;

@@ -7,13 +7,13 @@
 class ParallaxLayer : public Node2D {
 	OBJECT_CLASS(ParallaxLayer, Node2D);
 
-	// As it was saved; it gets these back when it leaves the tree.
+	// The layer's place as it was saved; it goes back there when it leaves the tree.
 	Vector2 rest_position;
 	Vector2 rest_scale;
-	// How fast it moves: 1 is as fast as the world.
+	// How fast the layer moves: 1 is as fast as the world.
 	Vector2 motion_scale = Vector2(1, 1);
 	Vector2 motion_offset;
-	// After how much it repeats; 0 for never. Never negative.
+	// The distance after which the picture repeats; 0 for never. Never negative.
 	Vector2 motion_mirroring;
 	Vector2 camera_screen_offset;
 

@@ -8,10 +8,10 @@ class GLTFSpecGloss : public Resource {
 	OBJECT_CLASS(GLTFSpecGloss, Resource);
 
 	Ref<Image> diffuse_img;
-	// As pictures have it.
+	// As the colours of pictures are written.
 	Color diffuse_factor{ 1, 1, 1, 1 };
 	float gloss_factor = 1;
-	// As light has it.
+	// As light adds up.
 	Color specular_factor{ 1, 1, 1, 1 };
 	// Glossiness is in the alpha channel.
 	Ref<Image> spec_gloss_img;

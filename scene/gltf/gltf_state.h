@@ -240,7 +240,7 @@ struct GLTFState {
 
 	// A small file can name the same data again and again. Whatever grows with it is taken from here, in bytes.
 	int64_t bytes_left = int64_t(4) << 30;
-	// False when it is too much.
+	// False when these are too many.
 	bool take_bytes(int64_t p_bytes) {
 		bytes_left = p_bytes > bytes_left ? -1 : bytes_left - p_bytes;
 		return bytes_left >= 0;

@@ -37,6 +37,6 @@ public:
 	// What follows "//" in an address: the place of its file in a folder of such files. Empty when there is not exactly one "//", or
 	// when it would lead out of that folder.
 	static String get_remote_path(const String &p_url);
-	// With its parents, unless it is there.
+	// Makes the folder and those above it, unless it is there.
 	static Error make_folder(const String &p_path);
 };

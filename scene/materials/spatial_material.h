@@ -414,7 +414,7 @@ public:
 	void set_grow(float p_grow) { _set_param(PARAM_GROW, grow, p_grow); }
 	float get_grow() const { return grow; }
 
-	// Where it comes near what is drawn behind it.
+	// Whether a surface fades where it comes near what is drawn behind it.
 	void set_proximity_fade(bool p_enable) { _set_mode(proximity_fade_enabled, p_enable); }
 	bool is_proximity_fade_enabled() const { return proximity_fade_enabled; }
 	void set_proximity_fade_distance(float p_distance) { _set_param(PARAM_PROXIMITY_FADE_DISTANCE, proximity_fade_distance, p_distance); }

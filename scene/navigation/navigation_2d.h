@@ -21,7 +21,7 @@ class Navigation2D : public Node2D {
 		ObjectID owner = 0;
 		Transform2D transform;
 		Ref<NavigationPolygon> navigation_polygon;
-		// Without vertices it never is.
+		// A mesh without vertices is never linked.
 		bool linked = false;
 		// In the graph.
 		LocalVector<Polygon> polygons;

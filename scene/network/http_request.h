@@ -90,7 +90,7 @@ private:
 	bool _read_body();
 	bool _finish_body();
 	bool _examine_response(bool &r_has_ended);
-	// Both are true, like the steps that they end.
+	// Both tell how the request went, and return true like the steps that end it.
 	bool _end(Result p_result);
 	bool _end_with_response(Result p_result, const PoolByteArray &p_body = PoolByteArray());
 	void _worker_main();

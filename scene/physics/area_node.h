@@ -70,7 +70,7 @@ public:
 	}
 	float get_priority() const { return priority; }
 
-	// Whether it tells what comes and goes. Neither of these two can be switched by a handler of that.
+	// Whether the area tells what comes and goes. Handlers of that can't switch this one or the next.
 	bool is_monitoring() const { return monitoring; }
 	// Whether other areas tell of this one.
 	bool is_monitorable() const { return monitorable; }

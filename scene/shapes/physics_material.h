@@ -24,12 +24,12 @@ protected:
 public:
 	void set_friction(float p_friction) { _change(friction, p_friction); }
 	float get_friction() const { return friction; }
-	// Whether its friction counts in a contact, even when the other surface has less.
+	// Whether the friction counts in a contact, even when the other surface has less.
 	void set_rough(bool p_rough) { _change(rough, p_rough); }
 	bool is_rough() const { return rough; }
 	void set_bounce(float p_bounce) { _change(bounce, p_bounce); }
 	float get_bounce() const { return bounce; }
-	// Whether it takes its bounce away from the other surface's.
+	// Whether the bounce is taken away from the other surface's.
 	void set_absorbent(bool p_absorbent) { _change(absorbent, p_absorbent); }
 	bool is_absorbent() const { return absorbent; }
 

@@ -84,7 +84,7 @@ public:
 	Transform get_hmd_transform();
 
 	void add_interface(const Ref<ARVRInterface> &p_interface);
-	// For those that can't stay until the server goes. No longer the primary one, too.
+	// For interfaces that can't stay until the server goes. What is removed is no longer the primary one, either.
 	void remove_interface(const Ref<ARVRInterface> &p_interface);
 	int get_interface_count() const;
 	Ref<ARVRInterface> get_interface(int p_index) const;

@@ -98,7 +98,7 @@ public:
 
 	void set_mode(Physics2DServer::BodyMode p_mode);
 	Physics2DServer::BodyMode get_mode() const { return mode; }
-	// Whether impulses move it.
+	// Whether impulses move the body.
 	bool is_dynamic() const { return mode > Physics2DServer::BODY_MODE_KINEMATIC; }
 	void set_param(Physics2DServer::BodyParameter p_param, real_t p_value);
 	real_t get_param(Physics2DServer::BodyParameter p_param) const;

@@ -14,7 +14,7 @@ public:
 	// Null and 0 for one that joins no bodies. The array belongs to the derived object; a body that is gone is null.
 	Body2DSW **const bodies;
 	const int body_count;
-	// Whether these share an island.
+	// Whether the constrained bodies share an island.
 	static constexpr bool is_link = true;
 
 	// The step's: its number when it last gathered the constraint, and the lists that it made then.

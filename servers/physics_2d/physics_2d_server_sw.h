@@ -70,7 +70,7 @@ class Physics2DServerSW : public Physics2DServer {
 	void _delete_after_flush(RID_Data *p_record);
 	// The area, or the default area of a space.
 	Area2DSW *_get_area_or_default(const RID &p_area) const;
-	// With its shapes and inertia as they were last set.
+	// Brings a body's shapes and inertia up to what was last set.
 	void _update_body(Body2DSW *p_body);
 
 public:

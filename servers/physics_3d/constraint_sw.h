@@ -48,7 +48,7 @@ public:
 	// The number of successive rounds of iterations in which the constraint takes part; 1 or less means 1.
 	void set_priority(int p_priority) { priority = p_priority; }
 	int get_priority() const { return priority; }
-	// Only remembers it: the server keeps the exceptions of the bodies.
+	// Only remembers the setting: the server keeps the exceptions of the bodies.
 	void disable_collisions_between_bodies(bool p_disabled) { disabled_collisions_between_bodies = p_disabled; }
 	bool is_disabled_collisions_between_bodies() const { return disabled_collisions_between_bodies; }
 

@@ -75,7 +75,7 @@ class VideoStreamPlaybackNative : public VideoFilePlayback {
 	bool _open_file(const String &p_path);
 	bool _open_sound();
 	void _cleanup();
-	// Whether nothing of it is left.
+	// True when no sound is left.
 	bool _hand_over_sound();
 	void _update_sound();
 	void _update_texture();

@@ -10,7 +10,7 @@ class Area2D : public AreaNode<CollisionObject2D, Physics2DServer, Vector2> {
 	OBJECT_CLASS(Area2D, CollisionObject2D);
 
 public:
-	// How its forces combine with those of the space and of other areas.
+	// How the area's forces combine with those of the space and of other areas.
 	enum SpaceOverride : int {
 		SPACE_OVERRIDE_DISABLED,
 		SPACE_OVERRIDE_COMBINE,

@@ -84,7 +84,7 @@ public:
 	Ref<Material> get_active_material(int p_surface) const;
 
 	void set_outline_enabled(bool p_enabled);
-	// Whether it stays as it is from now on.
+	// Whether the outline stays as it is from now on.
 	void set_outline_disabled(bool p_disabled) { outline_disabled = p_disabled; }
 	void set_additional_material_color(const Color &p_color);
 	void enable_outline(bool p_enable) override { set_outline_enabled(p_enable); }

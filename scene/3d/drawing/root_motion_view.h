@@ -36,7 +36,7 @@ public:
 	float get_cell_size() const { return cell_size; }
 	void set_radius(float p_radius);
 	float get_radius() const { return radius; }
-	// Whether it stays on the ground.
+	// Whether the grid stays on the ground.
 	void set_zero_y(bool p_zero_y) { zero_y = p_zero_y; }
 	bool get_zero_y() const { return zero_y; }
 

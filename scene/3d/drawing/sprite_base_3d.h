@@ -34,7 +34,7 @@ private:
 	// For picking; made when asked for.
 	Ref<TriangleMesh> triangle_mesh;
 	bool color_dirty = true;
-	// With those of the sprites above; only while not dirty.
+	// Multiplied by the colours of the sprites above; only while not dirty.
 	Color accumulated_color{ 0, 0, 0, 1 };
 	// Both only in the tree.
 	SpriteBase3D *parent_sprite = nullptr;

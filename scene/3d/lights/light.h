@@ -59,7 +59,7 @@ protected:
 	explicit Light(VisualServer::LightType p_type);
 
 	RID _get_light() const { return light; }
-	// As it lies above a scene that somebody just begins.
+	// Puts the light where it lies above a scene that somebody just begins.
 	void _take_place(float p_tilt);
 
 public:

@@ -10,7 +10,7 @@ class Area : public AreaNode<CollisionObject, PhysicsServer, Vector3> {
 	OBJECT_CLASS(Area, CollisionObject);
 
 public:
-	// How its forces combine with those of the space and of other areas.
+	// How the area's forces combine with those of the space and of other areas.
 	enum SpaceOverride : int {
 		SPACE_OVERRIDE_DISABLED,
 		SPACE_OVERRIDE_COMBINE,

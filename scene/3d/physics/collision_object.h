@@ -44,7 +44,7 @@ public:
 	// Whether the pointer finds it while it is visible.
 	void set_ray_pickable(bool p_ray_pickable);
 	bool is_ray_pickable() const { return ray_pickable; }
-	// Whether it hears of the pointer until the button that was pressed on it is released.
+	// Whether the object hears of the pointer until the button that was pressed on it is released.
 	void set_capture_input_on_drag(bool p_capture) { capture_input_on_drag = p_capture; }
 	bool get_capture_input_on_drag() const { return capture_input_on_drag; }
 	// The viewport calls these; they tell the script and the signals.

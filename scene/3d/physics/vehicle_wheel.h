@@ -26,7 +26,7 @@ class VehicleWheel : public Spatial {
 	float brake = 0;
 	float steering = 0;
 
-	// Where it hangs, in the body's space. The node gets its first place back when it leaves the tree, unless a script has moved it.
+	// Where the wheel hangs, in the body's space. The node gets its first place back when it leaves the tree, unless a script has moved it.
 	Vector3 connection_point;
 	Vector3 local_direction;
 	Vector3 local_axle;

@@ -59,7 +59,7 @@ public:
 	// As large as there is room, which the button then doesn't ask for.
 	void set_expand_icon(bool p_enabled);
 	bool is_expand_icon() const { return expand_icon; }
-	// Without its box.
+	// A flat button is drawn without its box.
 	void set_flat(bool p_enabled);
 	bool is_flat() const { return flat; }
 	void set_clip_text(bool p_enabled);

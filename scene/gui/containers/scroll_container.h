@@ -39,7 +39,7 @@ class ScrollContainer : public Container {
 
 	ScrollBar *_add_bar(ScrollBar *p_bar, const char *p_name);
 	ScrollBar *_get_bar(int p_axis) const;
-	// Null unless it shows.
+	// Null unless the bar shows.
 	ScrollBar *_get_shown_bar(int p_axis) const;
 	Control *_as_content(Node *p_node) const;
 	void _layout();

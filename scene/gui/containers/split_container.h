@@ -30,7 +30,7 @@ private:
 	int drag_start_position = 0;
 	int drag_start_offset = 0;
 
-	// Of those that are seen.
+	// The first or second child that is seen.
 	Control *_get_split_child(int p_index) const;
 	int _get_natural_position(const Control *p_first, const Control *p_second, int p_separation) const;
 	void _layout_children();

@@ -28,7 +28,7 @@ public:
 	static HVKBackground *get_singleton();
 	// Whether no other control has the keyboard. Makes none.
 	static bool is_background_focus();
-	// Unless it hangs somewhere already. The tree frees it then.
+	// Adds the control unless it hangs somewhere already. The tree frees it then.
 	static void attach_to(Node *p_root);
 	// The size of the window.
 	static void fit(const Size2 &p_size);

@@ -34,11 +34,11 @@ private:
 			BREAK_NEWLINE = -1,
 			BREAK_WRAP = -2,
 		};
-		// Where it begins in the text, or how its line ends.
+		// Where the word begins in the text, or how the line ends.
 		int char_pos = 0;
 		int word_len = 0;
 		int pixel_width = 0;
-		// Before it.
+		// Blanks before the word.
 		int space_count = 0;
 	};
 

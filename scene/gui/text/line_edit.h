@@ -43,7 +43,7 @@ private:
 		// Up to `end`, without it.
 		int begin = 0;
 		int end = 0;
-		// Where it started; the other end follows the caret.
+		// Where the selection started; the other end follows the caret.
 		int anchor = 0;
 		bool active = false;
 		// By the mouse or with Shift.
@@ -110,7 +110,7 @@ private:
 	void _select_range(int p_begin, int p_end);
 	String _get_selected_text() const { return text.substr(selection.begin, selection.end - selection.begin); }
 
-	// As they are shown.
+	// Letters as they are shown.
 	CharType _get_shown_char(int p_at) const { return secret ? secret_character[0] : text[p_at]; }
 	int _get_char_width(const Ref<Font> &p_font, int p_at) const;
 	bool _shows_clear_button() const { return !text.empty() && editable && clear_button_enabled; }

@@ -410,7 +410,7 @@ public:
 	int get_selection_to_column() const;
 	String get_selection_text() const;
 	String get_word_under_cursor() const;
-	// Without a selection they take the whole line.
+	// Without a selection `cut` and `copy` take the whole line.
 	void cut();
 	void copy();
 	void paste();

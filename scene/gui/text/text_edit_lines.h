@@ -131,7 +131,7 @@ public:
 	int char_advance(CharType p_char, CharType p_next, int p_x) const;
 	int get_space_width() const;
 	int get_line_width(int p_line) const { return _measure(_get(p_line)); }
-	// Of those that are shown.
+	// The widest line of those that are shown.
 	int get_widest_line() const;
 
 	void set_wrap_enabled(bool p_enabled);

@@ -15,7 +15,7 @@ class AudioEffectCompressor : public AudioEffect {
 	float ratio = 4;
 	// For everything, in dB.
 	float gain = 0;
-	// How fast it sets in and ends.
+	// How fast the compression sets in and ends.
 	float attack_us = 20;
 	float release_ms = 250;
 	// The share of compressed sound.

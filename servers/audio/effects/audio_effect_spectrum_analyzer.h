@@ -74,7 +74,7 @@ private:
 	int history_count = 0;
 	// The latest.
 	std::atomic<int> history_pos = 0;
-	// When its last frame came in, in microseconds; 0 before the first.
+	// When the last frame came in, in microseconds; 0 before the first.
 	std::atomic<uint64_t> last_frame_time = 0;
 
 	void _add_spectrum();

@@ -16,7 +16,7 @@ private:
 	struct DelayLine {
 		Vector<float> buffer;
 		int32_t pos = 0;
-		// How much of its length comes from the extra spread.
+		// How much of the length comes from the extra spread.
 		int32_t extra_spread_frames = 0;
 
 		void build(float p_frames, float p_extra_spread_frames);

@@ -266,9 +266,9 @@ TEST(SelfList, LinksLeaveTheirListAndRefuseASecond) {
 	EXPECT_EQ(list.first()->next(), list.last());
 	Reports reports;
 	other.add(&first.link);
-	EXPECT_NE(reports.take().find("root\" is true."), std::string::npos);
+	EXPECT_NE(reports.take().find("Condition \"p_elem->_root\" is true."), std::string::npos);
 	other.remove(&first.link);
-	EXPECT_NE(reports.take().find(" != this\" is true."), std::string::npos);
+	EXPECT_NE(reports.take().find("Condition \"p_elem->_root != this\" is true."), std::string::npos);
 	EXPECT_TRUE(first.link.in_list());
 	list.clear();
 	EXPECT_FALSE(first.link.in_list() || list.first() || list.last());
