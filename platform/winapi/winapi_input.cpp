@@ -180,7 +180,7 @@ WPARAM get_mouse_keys(uint32_t p_buttons) {
 void post_motion(const NativeWindow *p_window, const SDL_MouseMotionEvent &p_event) {
 	if (SDL_GetRelativeMouseMode()) {
 		// The handle is the motion itself, so that there is nothing to free.
-		post_message(p_window->handle, WM_INPUT, 0, LPARAM(uint64_t(uint32_t(p_event.xrel)) << 32 | uint32_t(p_event.yrel)));
+		post_message(p_window->handle, WM_INPUT, 0, MAKELPARAM(p_event.xrel, p_event.yrel));
 		return;
 	}
 	post_message(p_window->handle, WM_MOUSEMOVE, get_mouse_keys(p_event.state), MAKELPARAM(p_event.x, p_event.y),
@@ -418,13 +418,13 @@ UINT GetRawInputData(HRAWINPUT hRawInput, UINT uiCommand, void *pData, UINT *pcb
 	if (*pcbSize < sizeof(RAWINPUT)) {
 		return UINT(-1);
 	}
-	const uint64_t motion = uint64_t(hRawInput);
+	const LPARAM motion = LPARAM(hRawInput);
 	RAWINPUT *input = static_cast<RAWINPUT *>(pData);
 	*input = {};
 	input->header = { RIM_TYPEMOUSE, sizeof(RAWINPUT), nullptr, 0 };
 	input->data.mouse.usFlags = MOUSE_MOVE_RELATIVE;
-	input->data.mouse.lLastX = LONG(motion >> 32);
-	input->data.mouse.lLastY = LONG(motion);
+	input->data.mouse.lLastX = int16_t(LOWORD(motion));
+	input->data.mouse.lLastY = int16_t(HIWORD(motion));
 	return sizeof(RAWINPUT);
 }
 

@@ -279,7 +279,7 @@ TEST_F(OSWindows, turns_mouse_messages_into_events) {
 TEST_F(OSWindows, a_captured_mouse_only_tells_motion) {
 	os->set_mouse_mode(OS::MOUSE_MODE_CAPTURED);
 	post(WM_MOUSEMOVE, 0, MAKELPARAM(10, 20));
-	post(WM_INPUT, 0, LPARAM(uint64_t(uint32_t(-3)) << 32 | 4));
+	post(WM_INPUT, 0, MAKELPARAM(-3, 4));
 	post(WM_INPUT, 0, 0);
 	post(WM_SYSKEYDOWN, VK_MENU);
 	post(WM_SYSKEYDOWN, VK_F4);
