@@ -387,7 +387,7 @@ void RigidBodyBullet::set_force_integration_callback(ObjectID p_id, const String
 }
 
 bool RigidBodyBullet::takes_part_in_steps() const {
-	return mode != PhysicsServer::BODY_MODE_STATIC || force_integration_callback.id || !collisions.empty();
+	return mode != PhysicsServer::BODY_MODE_STATIC || force_integration_callback.id || max_collisions > 0;
 }
 
 void RigidBodyBullet::_call_force_integration() {
@@ -438,7 +438,8 @@ void RigidBodyBullet::end_step_checks() {
 
 void RigidBodyBullet::set_max_collisions_detection(int p_maxCollisionsDetection) {
 	FAIL_IF(0 > p_maxCollisionsDetection);
-	collisions.resize(p_maxCollisionsDetection);
+	max_collisions = p_maxCollisionsDetection;
+	collisions.reset();
 	collision_traces.clear();
 	previous_collision_traces.resize(MIN(previous_collision_traces.size(), uint32_t(p_maxCollisionsDetection)));
 	collision_count = 0;
@@ -451,6 +452,9 @@ bool RigidBodyBullet::record_contact(const RigidBodyBullet *p_other, const Vecto
 		real_t p_applied_impulse, int p_other_shape_index, int p_local_shape_index) {
 	if (!has_contact_room()) {
 		return false;
+	}
+	if (uint32_t(collision_count) == collisions.size()) {
+		collisions.push_back(CollisionData());
 	}
 	CollisionData &data = collisions[collision_count++];
 	data.other_object = p_other->get_self();

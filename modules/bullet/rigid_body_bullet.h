@@ -88,7 +88,9 @@ private:
 	ForceIntegrationCallback force_integration_callback;
 	DeletionWatch deletion_watch;
 
+	// Grows up to the maximum as contacts come in.
 	LocalVector<CollisionData> collisions;
+	int max_collisions = 0;
 	int collision_count = 0;
 	// With whom, in this step and the one before.
 	LocalVector<RID> collision_traces;
@@ -158,8 +160,8 @@ public:
 	real_t get_kinematic_safe_margin() const { return kinematic_utilities ? kinematic_utilities->safe_margin : 0; }
 
 	void set_max_collisions_detection(int p_maxCollisionsDetection);
-	int get_max_collisions_detection() const { return int(collisions.size()); }
-	bool has_contact_room() const { return collision_count < int(collisions.size()); }
+	int get_max_collisions_detection() const { return max_collisions; }
+	bool has_contact_room() const { return collision_count < max_collisions; }
 	bool record_contact(const RigidBodyBullet *p_other, const Vector3 &p_hit_world_location, const Vector3 &p_hit_normal,
 			real_t p_applied_impulse, int p_other_shape_index, int p_local_shape_index);
 	bool collided_last_step(const RigidBodyBullet *p_other) const { return previous_collision_traces.find(p_other->get_self()) >= 0; }

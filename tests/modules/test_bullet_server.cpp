@@ -495,7 +495,8 @@ TEST_F(BulletServerTest, rigid_bodies_report_contacts) {
 	server->body_add_shape(floor, box, Transform(Basis(), Vector3(9, 0, 0)));
 	server->body_attach_object_instance_id(floor, 5);
 	const RID body = make_body(Server::BODY_MODE_RIGID, make_shape(Server::SHAPE_SPHERE, 1), Vector3(9, 2, 0));
-	server->body_set_max_contacts_reported(body, 1);
+	// Only contacts take memory.
+	server->body_set_max_contacts_reported(body, INT_MAX);
 	server->space_set_debug_contacts(space, 2);
 	tick(5);
 	PhysicsDirectBodyState *state = server->body_get_direct_state(body);
