@@ -1,12 +1,13 @@
 #include "modules/bullet/collision_configuration_bullet.h"
 
 #include "modules/bullet/bt_ray_shape.h"
-#include "modules/bullet/collision_object_bullet.h"
+#include "modules/bullet/result_callbacks_bullet.h"
 #include "modules/bullet/space_bullet.h"
 
 #include <BulletCollision/CollisionDispatch/btCollisionWorld.h>
 
-// A ray that just touches stands, and isn't pushed.
+// A ray that just touches stands, and isn't pushed. Bodies that scripts move ask for the exact depth: they would sink in and stand by
+// turns.
 static constexpr btScalar RAY_TOLERANCE = 0.01f;
 
 btCollisionAlgorithm *TarvoRayWorldAlgorithm::CreateFunc::CreateCollisionAlgorithm(
@@ -51,8 +52,11 @@ void TarvoRayWorldAlgorithm::processCollision(const btCollisionObjectWrapper *bo
 	if (!hit.hasHit()) {
 		return;
 	}
+	sharpen_ray_hit(other->getCollisionShape(), other->getWorldTransform(), from.getOrigin(), to.getOrigin(), hit.m_closestHitFraction,
+			hit.m_hitNormalWorld);
+	hit.m_hitPointWorld.setInterpolate3(from.getOrigin(), to.getOrigin(), hit.m_closestHitFraction);
 	btScalar depth = shape->scaledLength() * (hit.m_closestHitFraction - 1);
-	if (depth > -RAY_TOLERANCE) {
+	if (depth > -RAY_TOLERANCE && !static_cast<TarvoCollisionDispatcher *>(m_dispatcher)->m_isQuery) {
 		depth = 0;
 	}
 	const btVector3 back = from.getOrigin() - to.getOrigin();

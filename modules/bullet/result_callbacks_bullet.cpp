@@ -3,6 +3,9 @@
 #include "modules/bullet/collision_configuration_bullet.h"
 #include "modules/bullet/space_bullet.h"
 
+#include <BulletCollision/CollisionShapes/btBoxShape.h>
+#include <BulletCollision/CollisionShapes/btCompoundShape.h>
+
 static CollisionObjectBullet *_get_object(const btBroadphaseProxy *p_proxy) {
 	return get_collision_object(static_cast<const btCollisionObject *>(p_proxy->m_clientObject));
 }
@@ -57,13 +60,55 @@ btScalar TarvoRestInfoContactResultCallback::addSingleResult(
 	return 1;
 }
 
+void sharpen_ray_hit(const btCollisionShape *p_shape, const btTransform &p_transform, const btVector3 &p_from, const btVector3 &p_to,
+		btScalar &r_fraction, btVector3 &r_normal) {
+	if (p_shape->getShapeType() != BOX_SHAPE_PROXYTYPE) {
+		return;
+	}
+	const btVector3 half = static_cast<const btBoxShape *>(p_shape)->getHalfExtentsWithMargin();
+	const btVector3 from = p_transform.invXform(p_from), way = p_transform.invXform(p_to) - from;
+	btScalar enters = 0, leaves = 1;
+	int axis = -1;
+	for (int i = 0; i < 3; ++i) {
+		if (way[i] == 0) {
+			continue;
+		}
+		const btScalar side = way[i] > 0 ? half[i] : -half[i];
+		const btScalar enters_here = (-side - from[i]) / way[i];
+		leaves = btMin(leaves, (side - from[i]) / way[i]);
+		if (enters_here >= enters) {
+			enters = enters_here;
+			axis = i;
+		}
+	}
+	if (axis >= 0 && enters <= leaves) {
+		r_fraction = enters;
+		r_normal = p_transform.getBasis().getColumn(axis) * (way[axis] > 0 ? -1 : 1);
+	}
+}
+
 bool TarvoClosestRayResultCallback::needsCollision(btBroadphaseProxy *proxy0) const {
 	return m_filter.accepts(proxy0) && (!m_pick_ray || _get_object(proxy0)->is_ray_pickable());
 }
 
 btScalar TarvoClosestRayResultCallback::addSingleResult(btCollisionWorld::LocalRayResult &rayResult, bool normalInWorldSpace) {
-	m_shape_id = rayResult.m_localShapeInfo ? rayResult.m_localShapeInfo->m_triangleIndex : 0;
-	m_is_triangle = rayResult.m_localShapeInfo && rayResult.m_localShapeInfo->m_shapePart >= 0;
+	const int index = rayResult.m_localShapeInfo ? rayResult.m_localShapeInfo->m_triangleIndex : 0;
+	const bool is_triangle = rayResult.m_localShapeInfo && rayResult.m_localShapeInfo->m_shapePart >= 0;
+	const btCollisionShape *shape = rayResult.m_collisionObject->getCollisionShape();
+	btTransform transform = rayResult.m_collisionObject->getWorldTransform();
+	if (shape->isCompound() && !is_triangle) {
+		const btCompoundShape *compound = static_cast<const btCompoundShape *>(shape);
+		shape = compound->getChildShape(index);
+		transform = transform * compound->getChildTransform(index);
+	}
+	if (normalInWorldSpace) {
+		sharpen_ray_hit(shape, transform, m_rayFromWorld, m_rayToWorld, rayResult.m_hitFraction, rayResult.m_hitNormalLocal);
+	}
+	if (rayResult.m_hitFraction > m_closestHitFraction) {
+		return m_closestHitFraction;
+	}
+	m_shape_id = index;
+	m_is_triangle = is_triangle;
 	return btCollisionWorld::ClosestRayResultCallback::addSingleResult(rayResult, normalInWorldSpace);
 }
 

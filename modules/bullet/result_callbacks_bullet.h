@@ -79,6 +79,11 @@ struct TarvoRestInfoContactResultCallback : public ContactResultCallbackBullet {
 			const btCollisionObjectWrapper *colObj1Wrap, int partId1, int index1) override;
 };
 
+// Bullet's rays miss the faces of large boxes by centimetres, and most floors are such. Mends the share of the ray up to the hit, and the
+// normal, when the shape is a box that the ray enters.
+void sharpen_ray_hit(const btCollisionShape *p_shape, const btTransform &p_transform, const btVector3 &p_from, const btVector3 &p_to,
+		btScalar &r_fraction, btVector3 &r_normal);
+
 struct TarvoClosestRayResultCallback : public btCollisionWorld::ClosestRayResultCallback {
 	const QueryFilterBullet &m_filter;
 	// Passes through what is not `ray_pickable`.

@@ -335,6 +335,9 @@ TEST_P(BothPhysicsServersTest, bodies_find_out_how_far_they_can_go) {
 	EXPECT_NEAR(separations[0].collision_depth, 0.5, 0.01);
 	EXPECT_EQ(separations[0].collider, floor);
 	EXPECT_EQ(server->body_test_ray_separation(walker, Transform(), true, recover, separations, 0, 0), 0);
+	// However little that is, it stands.
+	ASSERT_GT(server->body_test_ray_separation(walker, Transform(Basis(), Vector3(0, 0.497, 0)), true, recover, separations, 8, 0), 0);
+	EXPECT_NEAR(separations[0].collision_depth, 0.003, 1e-3);
 	// Nobody pushes what can move when inertia is infinite.
 	server->body_set_mode(floor, Server::BODY_MODE_RIGID);
 	EXPECT_EQ(server->body_test_ray_separation(walker, Transform(), true, recover, separations, 8, 0), 0);
