@@ -102,7 +102,7 @@ public:
 	const AABB &get_shape_aabb(int p_index) const { return shapes[p_index].aabb_cache; }
 	// The shape's measure in the scale of the world.
 	real_t get_shape_area(int p_index) const;
-	// A disabled slot touches nothing. It stays in the broad phase, and most queries still find it.
+	// A disabled slot touches nothing and no query finds it. It stays in the broad phase.
 	bool is_shape_set_as_disabled(int p_idx) const {
 		CRASH_INDEX(p_idx, shapes.size());
 		return shapes.ptr()[p_idx].disabled;

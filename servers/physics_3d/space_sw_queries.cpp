@@ -4,7 +4,7 @@
 #include "servers/physics_3d/physics_server_sw.h"
 #include "servers/physics_3d/shape_query_sw.h"
 
-// Where a query looks and what counts for it. Disabled shapes do.
+// Where a query looks and what counts for it. Disabled shapes don't.
 struct SpaceQuerySW {
 	SpaceSW *space;
 	const Set<RID> &exclude;
@@ -37,7 +37,8 @@ private:
 			const CollisionObjectSW *object = space->query_results[i];
 			if ((object->get_collision_layer() & collision_mask) &&
 					(object->get_type() == CollisionObjectSW::TYPE_AREA ? collide_with_areas : collide_with_bodies) &&
-					!exclude.has(object->get_self()) && !p_visit(object, space->query_subindices[i])) {
+					!object->is_shape_disabled(space->query_subindices[i]) && !exclude.has(object->get_self()) &&
+					!p_visit(object, space->query_subindices[i])) {
 				return;
 			}
 		}

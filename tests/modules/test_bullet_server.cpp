@@ -277,6 +277,13 @@ TEST_P(BothPhysicsServersTest, queries_find_the_same) {
 	ASSERT_TRUE(state->intersect_ray(Vector3(), Vector3(20, 0, 0), ray, { near }));
 	EXPECT_EQ(ray.rid, far);
 	EXPECT_FALSE(state->intersect_ray(Vector3(), Vector3(20, 0, 0), ray, {}, 2));
+	server->body_set_shape_disabled(near, 0, true);
+	ASSERT_TRUE(state->intersect_ray(Vector3(), Vector3(20, 0, 0), ray));
+	EXPECT_EQ(ray.rid, far);
+	server->body_set_shape_disabled(near, 0, false);
+	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(500, 1, 500)), Vector3(0, -10, 0));
+	ASSERT_TRUE(state->intersect_ray(Vector3(70, 0, 30), Vector3(90, -20, 30), ray));
+	EXPECT_NEAR(ray.position.y, -9, 1e-3);
 
 	PhysicsDirectSpaceState::ShapeResult found[2];
 	EXPECT_EQ(state->intersect_point(Vector3(4.5, 0.5, 0), found, 2), 1);
