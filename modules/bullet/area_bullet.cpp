@@ -1,6 +1,7 @@
 #include "modules/bullet/area_bullet.h"
 
 #include "modules/bullet/bullet_physics_server.h"
+#include "modules/bullet/rigid_body_bullet.h"
 #include "modules/bullet/space_bullet.h"
 
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>
@@ -25,8 +26,9 @@ void AreaBullet::set_param(PhysicsServer::AreaParameter p_param, const Variant &
 		case PhysicsServer::AREA_PARAM_LINEAR_DAMP: linear_damp = p_value; break;
 		case PhysicsServer::AREA_PARAM_ANGULAR_DAMP: angular_damp = p_value; break;
 		case PhysicsServer::AREA_PARAM_PRIORITY: priority = p_value; break;
-		default: PRINT_WARNING("Area doesn't support this parameter in the Bullet backend: " + itos(p_param));
+		default: PRINT_WARNING("Area doesn't support this parameter in the Bullet backend: " + itos(p_param)); return;
 	}
+	_overrides_changed();
 }
 
 Variant AreaBullet::get_param(PhysicsServer::AreaParameter p_param) const {
@@ -40,6 +42,19 @@ Variant AreaBullet::get_param(PhysicsServer::AreaParameter p_param) const {
 		case PhysicsServer::AREA_PARAM_ANGULAR_DAMP: return angular_damp;
 		case PhysicsServer::AREA_PARAM_PRIORITY: return priority;
 		default: PRINT_WARNING("Area doesn't support this parameter in the Bullet backend: " + itos(p_param)); return Variant();
+	}
+}
+
+void AreaBullet::set_override_mode(PhysicsServer::AreaSpaceOverrideMode p_mode) {
+	override_mode = p_mode;
+	_overrides_changed();
+}
+
+void AreaBullet::_overrides_changed() {
+	for (const OverlappingObjectData &data : overlapping_objects) {
+		if (data.object->get_type() == TYPE_RIGID_BODY) {
+			static_cast<RigidBodyBullet *>(data.object)->area_overrides_changed();
+		}
 	}
 }
 

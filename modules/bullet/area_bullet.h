@@ -46,6 +46,8 @@ class AreaBullet : public RigidCollisionObjectBullet {
 	DeletionWatch deletion_watch;
 
 	void _remove_overlap(int p_index);
+	// The bodies inside take over what has changed.
+	void _overrides_changed();
 	// False when that freed this area.
 	bool _call_event(const CollisionObjectBullet *p_object, PhysicsServer::AreaBodyStatus p_status);
 
@@ -58,7 +60,7 @@ public:
 
 	void set_param(PhysicsServer::AreaParameter p_param, const Variant &p_value);
 	Variant get_param(PhysicsServer::AreaParameter p_param) const;
-	void set_override_mode(PhysicsServer::AreaSpaceOverrideMode p_mode) { override_mode = p_mode; }
+	void set_override_mode(PhysicsServer::AreaSpaceOverrideMode p_mode);
 	PhysicsServer::AreaSpaceOverrideMode get_override_mode() const { return override_mode; }
 	bool is_point_gravity() const { return point_gravity; }
 	// For a body at this place.

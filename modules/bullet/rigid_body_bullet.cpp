@@ -140,15 +140,15 @@ void RigidBodyBullet::set_param(PhysicsServer::BodyParameter p_param, real_t p_v
 			break;
 		case PhysicsServer::BODY_PARAM_GRAVITY_SCALE:
 			gravity_scale = p_value;
-			area_overrides_dirty = true;
+			area_overrides_changed();
 			break;
 		case PhysicsServer::BODY_PARAM_LINEAR_DAMP:
 			linear_damp = p_value;
-			area_overrides_dirty = true;
+			area_overrides_changed();
 			break;
 		case PhysicsServer::BODY_PARAM_ANGULAR_DAMP:
 			angular_damp = p_value;
-			area_overrides_dirty = true;
+			area_overrides_changed();
 			break;
 		default:
 			PRINT_WARNING(
@@ -497,6 +497,13 @@ void RigidBodyBullet::on_exit_area(AreaBullet *p_area) {
 	if (areas_where_im.erase(p_area)) {
 		_update_point_gravity();
 		area_overrides_dirty |= p_area->get_override_mode() != PhysicsServer::AREA_SPACE_OVERRIDE_DISABLED;
+	}
+}
+
+// At once: Bullet adds the gravity before it calls anybody back, and a body without gravity would keep what one more step gives it.
+void RigidBodyBullet::area_overrides_changed() {
+	if (space) {
+		reload_space_override_modificator();
 	}
 }
 

@@ -173,6 +173,8 @@ public:
 	void remove_constraint(ConstraintBullet *p_constraint) { constraints.erase(p_constraint); }
 	const LocalVector<ConstraintBullet *> &get_constraints() const { return constraints; }
 
+	// Gravity and damping of the body, of its space, or of an area that it is in have changed.
+	void area_overrides_changed();
 	void reload_space_override_modificator();
 
 	void set_space(SpaceBullet *p_space) override;

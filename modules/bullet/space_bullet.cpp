@@ -124,6 +124,16 @@ void SpaceBullet::set_param(PhysicsServer::AreaParameter p_param, const Variant 
 		case PhysicsServer::AREA_PARAM_PRIORITY: break;
 		default: PRINT_WARNING("This set parameter (" + itos(p_param) + ") is ignored, the SpaceBullet doesn't support it.");
 	}
+	_area_parameters_changed();
+}
+
+void SpaceBullet::_area_parameters_changed() {
+	const btCollisionObjectArray &objects = dynamics_world->getCollisionObjectArray();
+	for (int i = 0; i < objects.size(); ++i) {
+		if (objects[i]->getUserIndex() == CollisionObjectBullet::TYPE_RIGID_BODY) {
+			static_cast<RigidBodyBullet *>(get_collision_object(objects[i]))->area_overrides_changed();
+		}
+	}
 }
 
 Variant SpaceBullet::get_param(PhysicsServer::AreaParameter p_param) const {

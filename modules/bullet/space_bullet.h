@@ -90,6 +90,8 @@ private:
 	void create_empty_world(bool p_soft_world);
 	void release_world();
 	void apply_gravity_settings();
+	// All bodies take over the gravity and damping that have changed.
+	void _area_parameters_changed();
 
 	void _update_stepped_objects();
 	void _before_step();

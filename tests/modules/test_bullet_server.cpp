@@ -219,6 +219,33 @@ TEST_P(BothPhysicsServersTest, areas_change_gravity_by_priority) {
 	}
 }
 
+TEST_P(BothPhysicsServersTest, bodies_follow_gravity_that_changes_around_them) {
+	const RID area = make_area(Vector3()), other = make_area(Vector3());
+	for (const RID &listened : { area, other }) {
+		server->area_set_monitor_callback(listened, listener, "hear");
+	}
+	server->area_set_param(area, Server::AREA_PARAM_GRAVITY, 1);
+	server->area_set_param(other, Server::AREA_PARAM_GRAVITY, 2);
+	server->area_set_space_override_mode(other, Server::AREA_SPACE_OVERRIDE_REPLACE);
+	const RID body = make_body(Server::BODY_MODE_RIGID, box, Vector3());
+	server->body_set_axis_lock(body, Server::BODY_AXIS_LINEAR_Y, true);
+	const auto get_gravity = [&] {
+		tick(2);
+		return -server->body_get_direct_state(body)->get_total_gravity().y;
+	};
+	tick(4);
+	EXPECT_NEAR(get_gravity(), 2, 1e-3);
+	server->area_set_param(other, Server::AREA_PARAM_GRAVITY, 3);
+	EXPECT_NEAR(get_gravity(), 3, 1e-3);
+	server->area_set_space_override_mode(area, Server::AREA_SPACE_OVERRIDE_REPLACE);
+	server->area_set_param(area, Server::AREA_PARAM_PRIORITY, 5);
+	EXPECT_NEAR(get_gravity(), 1, 1e-3);
+	server->area_set_space_override_mode(area, Server::AREA_SPACE_OVERRIDE_DISABLED);
+	server->area_set_space_override_mode(other, Server::AREA_SPACE_OVERRIDE_DISABLED);
+	server->area_set_param(space, Server::AREA_PARAM_GRAVITY, 4);
+	EXPECT_NEAR(get_gravity(), 4, 1e-3);
+}
+
 TEST_P(BothPhysicsServersTest, areas_tell_who_comes_and_goes) {
 	const RID area = make_area(Vector3());
 	const RID wall = make_wall(Vector3(0.5, 0, 0));
