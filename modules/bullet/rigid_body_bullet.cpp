@@ -101,6 +101,8 @@ void RigidBodyBullet::_internal_set_mass(real_t p_mass) {
 			bt_body->setCollisionFlags(flags | btCollisionObject::CF_STATIC_OBJECT);
 		} else {
 			bt_body->setCollisionFlags(flags | btCollisionObject::CF_KINEMATIC_OBJECT);
+			// Bullet makes a velocity of the way between the two.
+			bt_body->setInterpolationWorldTransform(bt_body->getWorldTransform());
 			set_bullet_transform(bt_body->getWorldTransform());
 		}
 		bt_body->forceActivationState(DISABLE_SIMULATION);
@@ -309,6 +311,8 @@ void RigidBodyBullet::set_space(SpaceBullet *p_space) {
 		space->remove_rigid_body(this);
 	}
 	space = p_space;
+	is_new_in_space = true;
+	bt_body->setInterpolationWorldTransform(bt_body->getWorldTransform());
 	if (space) {
 		space->add_rigid_body(this);
 	}
@@ -326,7 +330,9 @@ void RigidBodyBullet::set_bullet_transform(const btTransform &p_transform) {
 		space->wake_neighbours(this);
 	}
 	if (mode == PhysicsServer::BODY_MODE_KINEMATIC) {
-		if (space && space->get_delta_time() > 0) {
+		if (is_new_in_space) {
+			bt_body->setInterpolationWorldTransform(p_transform);
+		} else if (space->get_delta_time() > 0) {
 			bt_body->setLinearVelocity((p_transform.getOrigin() - old_transform.getOrigin()) / space->get_delta_time());
 			has_motion_velocity = true;
 		}
@@ -404,6 +410,7 @@ void RigidBodyBullet::_call_force_integration() {
 }
 
 void RigidBodyBullet::deliver_step_events() {
+	is_new_in_space = false;
 	if (force_integration_callback.id && can_integrate_forces &&
 			(bt_body->isKinematicObject() || bt_body->isActive() || previous_active_state)) {
 		const DeletionWatch::Guard guard(deletion_watch);
@@ -513,6 +520,9 @@ void RigidBodyBullet::reload_space_override_modificator() {
 	if (mode == PhysicsServer::BODY_MODE_STATIC) {
 		return;
 	}
+	// Priorities may have changed since the areas were entered.
+	std::stable_sort(areas_where_im.begin(), areas_where_im.end(),
+			[](const AreaBullet *p_a, const AreaBullet *p_b) { return p_a->get_priority() < p_b->get_priority(); });
 	Vector3 gravity;
 	real_t total_linear_damp = MAX(real_t(0), linear_damp);
 	real_t total_angular_damp = MAX(real_t(0), angular_damp);

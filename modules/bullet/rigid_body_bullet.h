@@ -103,6 +103,8 @@ private:
 	bool is_in_point_gravity = false;
 	// A kinematic body's velocity comes from its last motion, and ends with it.
 	bool has_motion_velocity = false;
+	// Until the first step in a space such a body is placed, not moved.
+	bool is_new_in_space = true;
 	LocalVector<ConstraintBullet *> constraints;
 
 	void _internal_set_mass(real_t p_mass);

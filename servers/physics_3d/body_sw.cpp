@@ -205,7 +205,7 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 			if (mode == PhysicsServer::BODY_MODE_KINEMATIC) {
 				new_transform = target;
 				set_active(true);
-				if (first_time_kinematic) {
+				if (first_time_kinematic || first_integration) {
 					_wake_up_rigid_neighbours();
 					_set_transform(target);
 					_set_inv_transform(get_transform().affine_inverse());

@@ -73,7 +73,8 @@ private:
 	bool can_sleep = true;
 	// The first step in a space applies no forces.
 	bool first_integration = false;
-	// The first transform of a kinematic body places it, later ones are where it moves to in the next step.
+	// The first transform of a kinematic body places it, and so do all before its first step in a space. Later ones are where it moves to
+	// in the next step.
 	bool first_time_kinematic = false;
 	Transform new_transform;
 

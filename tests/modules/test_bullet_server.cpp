@@ -377,6 +377,22 @@ TEST_P(BothPhysicsServersTest, bodies_find_out_how_far_they_can_go) {
 	EXPECT_EQ(server->body_test_ray_separation(walker, Transform(), true, recover, separations, 8, 0), 0);
 }
 
+TEST_P(BothPhysicsServersTest, platforms_are_placed_before_they_move) {
+	const RID platform = make_body(Server::BODY_MODE_KINEMATIC, box, Vector3());
+	place(platform, Vector3(0, 5, 0));
+	const RID rider = make_body(Server::BODY_MODE_KINEMATIC, box, Vector3(0, 7.05, 0));
+	Server::MotionResult result;
+	for (int i = 0; i < 4; ++i) {
+		ASSERT_TRUE(server->body_test_motion(rider, Transform(Basis(), Vector3(0, 7.05, 0)), Vector3(0, -1, 0), true, &result)) << i;
+		EXPECT_EQ(result.collider_velocity, Vector3()) << i;
+		tick();
+	}
+	place(platform, Vector3(0, 5, 0.1));
+	tick();
+	ASSERT_TRUE(server->body_test_motion(rider, Transform(Basis(), Vector3(0, 7.05, 0)), Vector3(0, -1, 0), true, &result));
+	EXPECT_NEAR(result.collider_velocity.z, 6, 0.01);
+}
+
 TEST_P(BothPhysicsServersTest, callbacks_may_free_everything) {
 	const Silence silence;
 	for (int deed = 0; deed < 7; ++deed) {

@@ -324,7 +324,8 @@ TEST(Physics3D, AreasChangeGravityByPriority) {
 TEST(Physics3D, KinematicBodiesMoveInTheNextStep) {
 	PhysicsWorld world;
 	BodySW *body = world.add_body(PhysicsServer::BODY_MODE_KINEMATIC, world.box(1, 1, 1), Vector3(3, 0, 0));
-	EXPECT_EQ(body->get_transform().origin, Vector3(3, 0, 0)) << "The first transform places it.";
+	EXPECT_EQ(body->get_transform().origin, Vector3(3, 0, 0)) << "Before the first step it is placed.";
+	world.step();
 	const Transform target(Basis(Vector3(0, 1, 0), real_t(Math_PI / 2)), Vector3(4, 0, 0));
 	body->set_state(PhysicsServer::BODY_STATE_TRANSFORM, target);
 	EXPECT_EQ(body->get_transform().origin, Vector3(3, 0, 0));
