@@ -131,7 +131,8 @@ public:
 				Engine::get_singleton()->is_in_physics_frame() ? body->get_physics_process_delta_time() : body->get_process_delta_time();
 		VectorClass velocity = p_velocity;
 		body->_hold_locked_axes(velocity);
-		VectorClass motion = (body->_get_floor_carry() + velocity) * time;
+		const VectorClass carry = body->_get_floor_carry();
+		VectorClass motion = (carry + velocity) * time;
 		reset();
 		floor_normal = VectorClass();
 
@@ -145,6 +146,11 @@ public:
 				_land(p_contact);
 				if (p_stop_on_slope && (direction + up).length() < 0.01 && p_contact.travel.length() < 1) {
 					_go(body->get_global_transform(), -p_contact.travel.slide(up));
+					// It stays where it is on a floor that may itself move.
+					const VectorClass ride = (carry * time).slide(up);
+					if (Contact ignored; ride != VectorClass()) {
+						move(ride, p_infinite_inertia, ignored, true, false);
+					}
 					return false;
 				}
 			} else if (_is_within(p_contact.normal, -up, p_floor_max_angle)) {

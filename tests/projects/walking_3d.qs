@@ -1,4 +1,4 @@
-# A body walks over floors of every kind and stops at a wall, doors hang on hinges, and gates free who comes through.
+# A body walks over floors of every kind, stops at a wall and rides on a platform, doors hang on hinges, and gates free who comes through.
 extends SceneTree
 
 func add_body(type, shape, origin):
@@ -59,6 +59,15 @@ func run():
 		print("%s: at (%.1f, %.1f), floor %s, wall %s, crate at %.1f" % [kind, walker.translation.x, walker.translation.y, steps_on_floor > 100, walker.is_on_wall(), crate.translation.y])
 		for node in [ground, wall, walker, crate]:
 			node.free()
+
+	var platform = add_body(KinematicBody, make_box(Vector3(2, 0.2, 2)), Vector3(0, 40, 0))
+	var rider = add_body(KinematicBody, make_box(Vector3(0.3, 0.5, 0.3)), Vector3(0, 40.75, 0))
+	var fall = 0
+	for _i in range(60):
+		platform.translation.x += 0.05
+		yield(self, "physics_frame")
+		fall = rider.move_and_slide_with_snap(Vector3(0, fall - 0.2, 0), Vector3.DOWN, Vector3.UP, true).y
+	print("rides along: ", abs(rider.translation.x - platform.translation.x) < 0.3, " ", rider.is_on_floor())
 
 	var post = add_body(StaticBody, make_box(Vector3(0.1, 1, 0.1)), Vector3(0, 20, 0))
 	var door = add_body(RigidBody, make_box(Vector3(1, 1, 0.1)), Vector3(1.2, 20, 0))
