@@ -105,10 +105,14 @@ void SoftBodyBullet::configure_soft_body() {
 			bt_soft_body->getCollisionFlags() & ~(btCollisionObject::CF_STATIC_OBJECT | btCollisionObject::CF_KINEMATIC_OBJECT));
 	mat0 = bt_soft_body->appendMaterial();
 	_generate_bending_constraints();
-	_apply_parameters();
 	bt_soft_body->setTotalMass(total_mass);
 	btSoftBodyHelpers::ReoptimizeLinkOrder(bt_soft_body);
 	bt_soft_body->updateBounds();
+	btVector3 min, max;
+	bt_soft_body->getAabb(min, max);
+	const btScalar size = (max - min).length();
+	is_flat = btFabs(bt_soft_body->getVolume()) < size * size * size * btScalar(1e-5);
+	_apply_parameters();
 	for (uint32_t i = pinned_nodes.size(); i-- > 0;) {
 		if (_has_node(pinned_nodes[i])) {
 			bt_soft_body->setMass(pinned_nodes[i], 0);
@@ -130,11 +134,12 @@ void SoftBodyBullet::_apply_parameters() {
 	config.piterations = config.viterations = config.diterations = config.citerations = parameters.simulation_precision;
 	config.kDP = parameters.damping_coefficient;
 	config.kDG = parameters.drag_coefficient;
-	config.kPR = parameters.pressure_coefficient;
+	config.kPR = is_flat ? 0 : parameters.pressure_coefficient;
 	config.kMT = parameters.pose_matching_coefficient;
 }
 
 void SoftBodyBullet::set_total_mass(real_t p_mass) {
+	FAIL_IF(!std::isfinite(p_mass));
 	total_mass = p_mass > 0 ? p_mass : 1;
 	if (bt_soft_body) {
 		bt_soft_body->setTotalMass(total_mass);
@@ -166,6 +171,12 @@ void SoftBodyBullet::set_space(SpaceBullet *p_space) {
 	space = p_space;
 	if (space) {
 		space->add_soft_body(this);
+	}
+}
+
+void SoftBodyBullet::apply_collision_filters() {
+	if (space && bt_soft_body) {
+		space->refresh_collision_filters(this);
 	}
 }
 

@@ -34,6 +34,8 @@ private:
 	PoolVector<Vector3> rest_vertices;
 	btSoftBody::Material *mat0 = nullptr;
 	Parameters parameters;
+	// A sheet holds nothing that could press. Bullet would divide by its volume.
+	bool is_flat = false;
 	real_t total_mass = 1;
 	// Nodes without mass.
 	LocalVector<int> pinned_nodes;
@@ -78,8 +80,7 @@ public:
 	real_t get_total_mass() const { return total_mass; }
 
 	void set_space(SpaceBullet *p_space) override;
-	// Layers and masks reach Bullet when the body is next added.
-	void apply_collision_filters() override {}
+	void apply_collision_filters() override;
 	bool takes_part_in_steps() const override { return false; }
 	void deliver_step_events() override {}
 	void begin_step_checks() override {}

@@ -65,7 +65,7 @@ public:
 	MeshInstance();
 	~MeshInstance() override;
 
-	void set_mesh(const Ref<Mesh> &p_mesh);
+	virtual void set_mesh(const Ref<Mesh> &p_mesh);
 	Ref<Mesh> get_mesh() const { return mesh; }
 
 	void set_skin(const Ref<Skin> &p_skin);

@@ -63,20 +63,35 @@ void SoftBody::_notification(int p_what) {
 			break;
 		case NOTIFICATION_EXIT_WORLD: server()->soft_body_set_space(body_rid, RID()); break;
 		case NOTIFICATION_VISIBILITY_CHANGED: _sync_ray_pickable(); break;
-		case NOTIFICATION_TRANSFORM_CHANGED:
-			server()->soft_body_set_transform(body_rid, get_global_transform());
-			_snap_to_origin();
-			break;
+		case NOTIFICATION_TRANSFORM_CHANGED: _place_points(); break;
 	}
 }
 
-// The server tells the points in the space of the world. It must not take this for another place of the body, but the mesh is drawn there.
-void SoftBody::_snap_to_origin() {
+// The server has the mesh where the node is, and tells the points in the space of the world. So the node goes to the origin: this must not
+// count for another place of the body. Without a mesh the node keeps its place for the next.
+void SoftBody::_place_points() {
+	if (get_mesh().is_null()) {
+		return;
+	}
+	server()->soft_body_set_transform(body_rid, get_global_transform());
 	set_notify_transform(false);
 	set_as_toplevel(true);
 	set_transform(Transform());
 	set_notify_transform(true);
 	VisualServer::get_singleton()->instance_set_transform(get_instance(), Transform());
+}
+
+void SoftBody::set_mesh(const Ref<Mesh> &p_mesh) {
+	if (get_mesh() == p_mesh) {
+		return;
+	}
+	MeshInstance::set_mesh(p_mesh);
+	owns_soft_mesh = false;
+	visual_server_handler = SoftBodyVisualServerHandler();
+	if (body_rid.is_valid() && is_inside_world()) {
+		_sync_physics_mesh();
+		_place_points();
+	}
 }
 
 void SoftBody::_sync_physics_mesh() {
@@ -111,7 +126,7 @@ void SoftBody::_become_mesh_owner() {
 	soft_mesh->add_surface_from_arrays(
 			Mesh::PRIMITIVE_TRIANGLES, mesh->surface_get_arrays(0), mesh->surface_get_blend_shape_arrays(0), format);
 	soft_mesh->surface_set_material(0, mesh->surface_get_material(0));
-	set_mesh(soft_mesh);
+	MeshInstance::set_mesh(soft_mesh);
 	set_surface_material(0, override_material);
 }
 

@@ -70,7 +70,7 @@ class SoftBody : public LayeredNode<MeshInstance> {
 	void _sync_physics_mesh();
 	void _become_mesh_owner();
 	void _sync_ray_pickable();
-	void _snap_to_origin();
+	void _place_points();
 	void _draw_soft_mesh();
 	void _move_pinned_points();
 	void _attach(PinnedPoint &r_point, const NodePath &p_path);
@@ -88,6 +88,8 @@ protected:
 public:
 	SoftBody();
 	~SoftBody() override;
+
+	void set_mesh(const Ref<Mesh> &p_mesh) override;
 
 	// What is there when the node gets ready is passed through.
 	void set_parent_collision_ignore(const NodePath &p_path) { parent_collision_ignore = p_path; }

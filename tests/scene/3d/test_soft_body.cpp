@@ -68,6 +68,14 @@ TEST(SoftBody, FollowsTheServerAndItsPins) {
 		memdelete(hook);
 		VisualServer::get_singleton()->emit_signal("frame_pre_draw");
 		EXPECT_EQ(server->take(), "");
+
+		// So is the next one.
+		const Ref<CubeMesh> cube(memnew(CubeMesh));
+		body->set_mesh(cube);
+		EXPECT_EQ(server->mesh, body->get_mesh());
+		VisualServer::get_singleton()->emit_signal("frame_pre_draw");
+		EXPECT_EQ(body->get_mesh()->surface_get_arrays(0)[Mesh::ARRAY_VERTEX].operator PoolVector<Vector3>()[0], Vector3(1, 2, 3));
+		EXPECT_NE(cube->surface_get_arrays(0)[Mesh::ARRAY_VERTEX].operator PoolVector<Vector3>()[0], Vector3(1, 2, 3));
 		memdelete(body);
 	}
 	server->mesh.unref();
