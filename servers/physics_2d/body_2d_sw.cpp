@@ -262,7 +262,9 @@ void Body2DSW::detach_constraints() {
 }
 
 void Body2DSW::set_max_contacts_reported(int p_size) {
-	contacts.resize(p_size);
+	FAIL_IF(p_size < 0);
+	max_contacts_reported = p_size;
+	contacts.reset();
 	contact_count = 0;
 	if (mode == Physics2DServer::BODY_MODE_KINEMATIC && can_report_contacts()) {
 		set_active(true);
@@ -270,9 +272,15 @@ void Body2DSW::set_max_contacts_reported(int p_size) {
 }
 
 void Body2DSW::add_contact(const Contact &p_contact) {
-	const int place = can_report_contacts() ? find_contact_place(contacts.ptr(), contact_count, contacts.size(), p_contact.depth) : -1;
-	if (place >= 0) {
-		contacts.write[place] = p_contact;
+	const int place =
+			can_report_contacts() ? find_contact_place(contacts.ptr(), contact_count, max_contacts_reported, p_contact.depth) : -1;
+	if (place < 0) {
+		return;
+	}
+	if (uint32_t(place) == contacts.size()) {
+		contacts.push_back(p_contact);
+	} else {
+		contacts[place] = p_contact;
 	}
 }
 

@@ -49,6 +49,7 @@ private:
 	real_t still_time = 0;
 	ForceIntegrationCallback *force_integration_callback = nullptr;
 	SurroundingAreas<Area2DSW> areas;
+	int max_contacts_reported = 0;
 
 	void _queue_inertia_update();
 	void _update_inverse_mass();
@@ -83,8 +84,8 @@ public:
 
 	VSet<RID> collision_exceptions;
 
-	// As many as may be reported; the first `contact_count` are from the last step.
-	Vector<Contact> contacts;
+	// The first `contact_count` are from the last step. Takes room only for contacts that there were, whatever the limit.
+	LocalVector<Contact> contacts;
 	int contact_count = 0;
 
 	SelfList<Body2DSW> active_link;
@@ -151,7 +152,8 @@ public:
 	void remove_area(Area2DSW *p_area) { areas.remove(p_area); }
 
 	void set_max_contacts_reported(int p_size);
-	bool can_report_contacts() const { return !contacts.empty(); }
+	int get_max_contacts_reported() const { return max_contacts_reported; }
+	bool can_report_contacts() const { return max_contacts_reported > 0; }
 	// When there is no room, the shallowest gives way to a deeper one.
 	void add_contact(const Contact &p_contact);
 

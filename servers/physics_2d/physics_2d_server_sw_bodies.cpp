@@ -323,7 +323,7 @@ void Physics2DServerSW::body_set_max_contacts_reported(RID p_body, int p_amount)
 int Physics2DServerSW::body_get_max_contacts_reported(RID p_body) const {
 	const Body2DSW *body = bodies.get(p_body);
 	FAIL_IF_V(!body, -1);
-	return body->contacts.size();
+	return body->get_max_contacts_reported();
 }
 
 void Physics2DServerSW::body_set_contacts_reported_depth_threshold(RID p_body, real_t) {

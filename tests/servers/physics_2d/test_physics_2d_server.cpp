@@ -460,6 +460,10 @@ TEST_F(Physics2DServerTest, ContactsAndTimesAreShownToWhoeverDebugs) {
 	EXPECT_NEAR(server->space_get_contacts(space)[0].y, 10, 1);
 	EXPECT_EQ(server->body_get_direct_state(body)->get_contact_count(), 1);
 	EXPECT_NEAR(server->body_get_direct_state(body)->get_contact_local_normal(0).y, -1, 1e-5);
+	// A limit is only a limit: it takes no memory.
+	server->body_set_max_contacts_reported(body, INT32_MAX);
+	step();
+	EXPECT_EQ(server->body_get_direct_state(body)->get_contact_count(), 2);
 	server->space_set_debug_contacts(space, 0);
 	EXPECT_EQ(server->space_get_contact_count(space), 0);
 
