@@ -191,7 +191,8 @@ void Body2DSW::set_state(Physics2DServer::BodyState p_state, const Variant &p_va
 			if (mode == Physics2DServer::BODY_MODE_KINEMATIC) {
 				new_transform = transform;
 				set_active(true);
-				if (first_time_kinematic) {
+				if (first_time_kinematic || !get_space()) {
+					// There is no way to go from where it was in another world, or before it was taken out.
 					_place(transform);
 					first_time_kinematic = false;
 				}

@@ -391,6 +391,19 @@ TEST_F(Physics2DServerTest, FastBodiesStopAtThinWalls) {
 	}
 }
 
+TEST_F(Physics2DServerTest, KinematicBodiesDontTravelBetweenWorlds) {
+	server->area_set_param(space, P2D::AREA_PARAM_GRAVITY, 0);
+	const RID box = add_box(Vector2(5, 5)), player = add_body(P2D::BODY_MODE_KINEMATIC, box, Vector2());
+	step(2);
+	server->body_set_space(player, RID());
+	const RID crate = add_body(P2D::BODY_MODE_RIGID, box, Vector2(8, 0));
+	server->body_set_state(player, P2D::BODY_STATE_TRANSFORM, Transform2D(0, Vector2(1000, 0)));
+	server->body_set_space(player, space);
+	step(2);
+	EXPECT_EQ(get_position(crate), Vector2(8, 0));
+	EXPECT_EQ(get_velocity(player), Vector2());
+}
+
 TEST_F(Physics2DServerTest, JointsLiveOnWithoutTheirBodies) {
 	const RID box = add_box(Vector2(5, 5));
 	const RID anchor = add_body(P2D::BODY_MODE_STATIC, box, Vector2());
