@@ -112,7 +112,8 @@ static bool solve_concave_shape(
 
 // A polygon that was given no points lies nowhere.
 static bool _is_nowhere(const Shape2DSW *p_shape, int p_type) {
-	return p_type == Physics2DServer::SHAPE_CONVEX_POLYGON && static_cast<const ConvexPolygonShape2DSW *>(p_shape)->points.empty();
+	return (p_type == Physics2DServer::SHAPE_CONVEX_POLYGON && static_cast<const ConvexPolygonShape2DSW *>(p_shape)->points.empty()) ||
+			(p_type == Physics2DServer::SHAPE_CONCAVE_POLYGON && static_cast<const ConcavePolygonShape2DSW *>(p_shape)->points.empty());
 }
 
 bool CollisionSolver2DSW::solve(const Shape2DSW *p_shape_a, const Transform2D &p_transform_a, const Vector2 &p_motion_a,
