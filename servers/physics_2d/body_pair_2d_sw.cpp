@@ -24,12 +24,13 @@ real_t BodyPair2DSW::_get_depth(const Contact &p_contact) const {
 // ---- Contacts
 
 void BodyPair2DSW::_contact_added_callback(const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_self) {
-	static_cast<BodyPair2DSW *>(p_self)->_add_contact(p_point_A, p_point_B);
+	static_cast<BodyPair2DSW *>(p_self)->_add_contact(p_point_A, p_point_B, (p_point_A - p_point_B).normalized());
 }
 
-void BodyPair2DSW::_add_contact(const Vector2 &p_point_A, const Vector2 &p_point_B) {
+void BodyPair2DSW::_add_contact(const Vector2 &p_point_A, const Vector2 &p_point_B, const Vector2 &p_normal, bool p_is_ahead) {
 	Contact contact;
-	contact.normal = (p_point_A - p_point_B).normalized();
+	contact.normal = p_normal;
+	contact.is_ahead = p_is_ahead;
 	contact.local_A = A->get_inv_transform().basis_xform(p_point_A);
 	contact.local_B = B->get_inv_transform().basis_xform(p_point_B - offset_B);
 
@@ -51,7 +52,7 @@ void BodyPair2DSW::_add_contact(const Vector2 &p_point_A, const Vector2 &p_point
 		return;
 	}
 
-	// One that the test didn't find again gives way, or else the least deep of all.
+	// One that the test didn't find again gives way, or else the least deep of all; what lies ahead needs its place.
 	Contact *replaced = nullptr;
 	real_t min_depth = 1e10;
 	for (Contact &c : contacts) {
@@ -61,7 +62,7 @@ void BodyPair2DSW::_add_contact(const Vector2 &p_point_A, const Vector2 &p_point
 			replaced = &c;
 		}
 	}
-	if (replaced && !(_get_depth(contact) < min_depth)) {
+	if (replaced && (p_is_ahead || !(_get_depth(contact) < min_depth))) {
 		*replaced = contact;
 	}
 }
@@ -75,7 +76,8 @@ void BodyPair2DSW::_validate_contacts() {
 		c.reused = false;
 		const Vector2 global_A = _get_global_A(c), global_B = _get_global_B(c);
 		const real_t depth = c.normal.dot(global_A - global_B);
-		if (depth >= -max_separation && (global_B + c.normal * depth - global_A).length_squared() <= max_separation * max_separation) {
+		if (!c.is_ahead && depth >= -max_separation &&
+				(global_B + c.normal * depth - global_A).length_squared() <= max_separation * max_separation) {
 			++i;
 		} else {
 			c = contacts[--contact_count];
@@ -83,25 +85,28 @@ void BodyPair2DSW::_validate_contacts() {
 	}
 }
 
-// Looks along the way of a fast body for what it would pass through.
-bool BodyPair2DSW::_test_ccd(real_t p_step, const Body2DSW *p_mover, int p_mover_shape, const Transform2D &p_mover_xform,
+// A body that goes further than this in one step may pass through another before they are found to touch.
+static bool _is_fast(const Vector2 &p_motion, const Shape2DSW *p_shape, const Transform2D &p_xform) {
+	const real_t length = p_motion.length();
+	if (length < 0.00001) {
+		return false;
+	}
+	real_t min, max;
+	p_shape->project_onto_axis(p_motion / length, p_xform, min, max);
+	return length > (max - min) * 0.3;
+}
+
+// Looks along the way of a body's foremost point.
+bool BodyPair2DSW::_cast_ray(real_t p_step, const Body2DSW *p_mover, int p_mover_shape, const Transform2D &p_mover_xform,
 		const Body2DSW *p_other, int p_other_shape, const Transform2D &p_other_xform, bool p_swap) {
 	if (p_mover->ccd_mode != Physics2DServer::CCD_MODE_CAST_RAY || !p_mover->is_dynamic()) {
 		return false;
 	}
-	const Vector2 motion = p_mover->linear_velocity * p_step;
-	const real_t length = motion.length();
-	if (length < 0.00001) {
-		return false;
-	}
-	const Vector2 direction = motion / length;
+	const Vector2 motion = p_mover->linear_velocity * p_step, direction = motion.normalized();
 	const Shape2DSW *shape = p_mover->get_shape(p_mover_shape);
-	real_t min, max;
-	shape->project_onto_axis(direction, p_mover_xform, min, max);
-	if (!(length > (max - min) * 0.3)) {
+	if (!_is_fast(motion, shape, p_mover_xform)) {
 		return false;
 	}
-
 	const Vector2 from = p_mover_xform.xform(shape->get_support(p_mover_xform.basis_xform_inv(direction).normalized()));
 	const Vector2 to = from + motion;
 	const Transform2D other_inverse = p_other_xform.affine_inverse();
@@ -112,8 +117,73 @@ bool BodyPair2DSW::_test_ccd(real_t p_step, const Body2DSW *p_mover, int p_mover
 		return false;
 	}
 	const Vector2 hit = p_other_xform.xform(point);
-	_add_contact(p_swap ? hit : to, p_swap ? to : hit);
+	_add_contact(p_swap ? hit : from, p_swap ? from : hit, p_swap ? -direction : direction, true);
 	return true;
+}
+
+// Finds where the shapes first touch while A goes that way, and takes the contacts that they have there.
+bool BodyPair2DSW::_cast_shape(
+		const Vector2 &p_motion, const Shape2DSW *p_a, const Transform2D &p_xform_A, const Shape2DSW *p_b, const Transform2D &p_xform_B) {
+	const auto touches = [&](real_t p_fraction) {
+		return CollisionSolver2DSW::solve(p_a, p_xform_A, p_motion * p_fraction, p_b, p_xform_B, Vector2(), nullptr, nullptr);
+	};
+	if (touches(0) || !touches(1)) {
+		return false;
+	}
+	constexpr real_t PRECISION = 0.05;
+	const real_t length = p_motion.length();
+	real_t low = 0, high = 1;
+	for (int i = 0; i < 20 && (high - low) * length > PRECISION; ++i) {
+		const real_t fraction = (low + high) * real_t(0.5);
+		(touches(fraction) ? high : low) = fraction;
+	}
+
+	// A little further on they overlap enough to tell from which side.
+	struct Arrival {
+		BodyPair2DSW *pair;
+		Vector2 way;
+		int count = 0;
+	} arrival{ this, p_motion * (high + 2 * PRECISION / length) };
+	Transform2D there = p_xform_A;
+	there[2] += arrival.way;
+	const auto add_contact = [](const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_arrival) {
+		Arrival &at = *static_cast<Arrival *>(p_arrival);
+		at.pair->_add_contact(p_point_A - at.way, p_point_B, (p_point_A - p_point_B).normalized(), true);
+		++at.count;
+	};
+	CollisionSolver2DSW::solve(p_a, there, Vector2(), p_b, p_xform_B, Vector2(), add_contact, &arrival);
+	return arrival.count > 0;
+}
+
+bool BodyPair2DSW::_cast_shapes(const Transform2D &p_xform_A, const Transform2D &p_xform_B) {
+	const auto get_motion = [](const Body2DSW *p_body) {
+		return p_body->ccd_mode == Physics2DServer::CCD_MODE_CAST_SHAPE ? p_body->get_motion() : Vector2();
+	};
+	const Vector2 motion_A = get_motion(A), motion_B = get_motion(B);
+	const Shape2DSW *a = A->get_shape(shape_A), *b = B->get_shape(shape_B);
+	if (!_is_fast(motion_A, a, p_xform_A) && !_is_fast(motion_B, b, p_xform_B)) {
+		return false;
+	}
+	// Of A, as seen from B.
+	const Vector2 motion = motion_A - motion_B;
+	if (a->is_concave() == b->is_concave()) {
+		return !collided && _cast_shape(motion, a, p_xform_A, b, p_xform_B);
+	}
+
+	// Piece by piece: a ball that rolls along one wall still has to see the next one.
+	const bool is_A_concave = a->is_concave();
+	const Transform2D &convex_xform = is_A_concave ? p_xform_B : p_xform_A, &concave_xform = is_A_concave ? p_xform_A : p_xform_B;
+	const Rect2 rect = convex_xform.xform((is_A_concave ? b : a)->get_aabb());
+	const Rect2 way = rect.merge(Rect2(rect.position + (is_A_concave ? -motion : motion), rect.size));
+	bool is_found = false;
+	auto cast = [&](const Shape2DSW *p_piece) {
+		is_found |= _cast_shape(motion, is_A_concave ? p_piece : a, p_xform_A, is_A_concave ? b : p_piece, p_xform_B);
+	};
+	static_cast<const ConcaveShape2DSW *>(is_A_concave ? a : b)
+			->cull(
+					concave_xform.affine_inverse().xform(way),
+					[](void *p_cast, const Shape2DSW *p_piece) { (*static_cast<decltype(cast) *>(p_cast))(p_piece); }, &cast);
+	return is_found;
 }
 
 // Whether a shape that stops from one side only was met from the other. The side is that of its y axis.
@@ -145,16 +215,14 @@ bool BodyPair2DSW::_find_contacts(real_t p_step) {
 	Transform2D xform_B = B->get_transform();
 	xform_B.set_origin(offset_B);
 	xform_B *= B->get_shape_transform(shape_B);
-	const auto get_motion = [](const Body2DSW *p_body) {
-		return p_body->ccd_mode == Physics2DServer::CCD_MODE_CAST_SHAPE ? p_body->get_motion() : Vector2();
-	};
-	collided = CollisionSolver2DSW::solve(A->get_shape(shape_A), xform_A, get_motion(A), B->get_shape(shape_B), xform_B, get_motion(B),
-			_contact_added_callback, this, &sep_axis);
+	collided = CollisionSolver2DSW::solve(
+			A->get_shape(shape_A), xform_A, Vector2(), B->get_shape(shape_B), xform_B, Vector2(), _contact_added_callback, this, &sep_axis);
 	if (!collided) {
-		const bool is_A_stopped = _test_ccd(p_step, A, shape_A, xform_A, B, shape_B, xform_B, false);
-		const bool is_B_stopped = _test_ccd(p_step, B, shape_B, xform_B, A, shape_A, xform_A, true);
+		const bool is_A_stopped = _cast_ray(p_step, A, shape_A, xform_A, B, shape_B, xform_B, false);
+		const bool is_B_stopped = _cast_ray(p_step, B, shape_B, xform_B, A, shape_A, xform_A, true);
 		collided = is_A_stopped || is_B_stopped;
 	}
+	collided |= _cast_shapes(xform_A, xform_B);
 	if (!collided) {
 		oneway_disabled = false;
 		return false;
@@ -190,10 +258,11 @@ bool BodyPair2DSW::setup(real_t p_step) {
 		const Vector2 global_A = _get_global_A(c), global_B = _get_global_B(c);
 		const Vector2 n = c.normal, t = n.tangent();
 		const real_t depth = n.dot(global_A - global_B);
-		if (depth <= 0) {
+		if (depth <= 0 && !c.is_ahead) {
 			continue;
 		}
-		const Vector2 rA = global_A, rB = global_B - offset_B;
+		// What is stopped ahead is stopped as a whole: if it could turn about the point, its rest would go on through.
+		const Vector2 rA = c.is_ahead ? Vector2() : global_A, rB = c.is_ahead ? Vector2() : global_B - offset_B;
 
 		const Vector2 world_A = global_A + offset_A, world_B = global_B + offset_A;
 		if (space->is_debugging_contacts()) {
@@ -229,6 +298,9 @@ bool BodyPair2DSW::setup(real_t p_step) {
 		c.bounce = CLAMP(A->bounce + B->bounce, real_t(0), real_t(1));
 		if (c.bounce != 0) {
 			c.bounce *= (B->get_velocity_at(rB) - A->get_velocity_at(rA)).dot(n);
+		} else if (c.is_ahead) {
+			// They may still come together, and a little closer so that the next step finds them touching.
+			c.bounce = (space->body_max_allowed_penetration * real_t(0.5) - depth) * inv_dt;
 		}
 		c.active = true;
 		do_process = true;

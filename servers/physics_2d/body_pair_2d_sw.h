@@ -7,6 +7,7 @@
 #include "core/math/transform_2d.h"
 #include "servers/physics_2d/constraint_2d_sw.h"
 
+class Shape2DSW;
 class Space2DSW;
 
 class BodyPair2DSW : public Constraint2DSW {
@@ -33,6 +34,8 @@ class BodyPair2DSW : public Constraint2DSW {
 		bool active = false;
 		// Found by the last collision test.
 		bool reused = true;
+		// The bodies don't touch yet, but will before the step is over. Lasts only for that step.
+		bool is_ahead = false;
 		// In each body's own frame.
 		Vector2 local_A;
 		Vector2 local_B;
@@ -61,10 +64,13 @@ class BodyPair2DSW : public Constraint2DSW {
 	real_t _get_depth(const Contact &p_contact) const;
 
 	static void _contact_added_callback(const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_self);
-	void _add_contact(const Vector2 &p_point_A, const Vector2 &p_point_B);
+	void _add_contact(const Vector2 &p_point_A, const Vector2 &p_point_B, const Vector2 &p_normal, bool p_is_ahead = false);
 	void _validate_contacts();
-	bool _test_ccd(real_t p_step, const Body2DSW *p_mover, int p_mover_shape, const Transform2D &p_mover_xform, const Body2DSW *p_other,
+	bool _cast_ray(real_t p_step, const Body2DSW *p_mover, int p_mover_shape, const Transform2D &p_mover_xform, const Body2DSW *p_other,
 			int p_other_shape, const Transform2D &p_other_xform, bool p_swap);
+	bool _cast_shapes(const Transform2D &p_xform_A, const Transform2D &p_xform_B);
+	bool _cast_shape(const Vector2 &p_motion, const Shape2DSW *p_a, const Transform2D &p_xform_A, const Shape2DSW *p_b,
+			const Transform2D &p_xform_B);
 	bool _is_let_through(const Transform2D &p_xform_A, const Transform2D &p_xform_B) const;
 	bool _find_contacts(real_t p_step);
 

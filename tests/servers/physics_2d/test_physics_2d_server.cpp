@@ -377,17 +377,26 @@ TEST_F(Physics2DServerTest, KinematicBodiesCarryAndPush) {
 	EXPECT_GT(get_position(rider).y, 0);
 }
 
+// Wherever on their way the steps begin, and right at the wall, not somewhere in the air before it.
 TEST_F(Physics2DServerTest, FastBodiesStopAtThinWalls) {
 	server->area_set_param(space, P2D::AREA_PARAM_GRAVITY, 0);
-	add_body(P2D::BODY_MODE_STATIC, add_box(Vector2(1, 500)), Vector2(500, 0));
+	const RID outline = keep(server->concave_polygon_shape_create());
+	server->shape_set_data(outline, PoolVector2Array{ Vector2(500, 1000), Vector2(500, 3000) });
+	add_body(P2D::BODY_MODE_STATIC, add_box(Vector2(1, 1000)), Vector2(501, 0));
+	add_body(P2D::BODY_MODE_STATIC, outline, Vector2());
 	const RID ball = keep(server->circle_shape_create());
 	server->shape_set_data(ball, 4);
-	for (const P2D::CCDMode mode : { P2D::CCD_MODE_DISABLED, P2D::CCD_MODE_CAST_RAY, P2D::CCD_MODE_CAST_SHAPE }) {
-		const RID body = add_body(P2D::BODY_MODE_RIGID, ball, Vector2(80, 100 * mode));
-		server->body_set_continuous_collision_detection_mode(body, mode);
-		server->body_set_state(body, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(10000, 0));
-		step(20);
-		EXPECT_EQ(get_position(body).x > 500, mode == P2D::CCD_MODE_DISABLED) << mode << " " << get_position(body).x;
+	for (const RID &shape : { ball, add_box(Vector2(4, 4)) }) {
+		for (const P2D::CCDMode mode : { P2D::CCD_MODE_CAST_RAY, P2D::CCD_MODE_CAST_SHAPE }) {
+			for (int i = 0; i < 20; ++i) {
+				const RID body = add_body(P2D::BODY_MODE_RIGID, shape, Vector2(80 + 8 * i, i % 2 ? 0 : 2000));
+				server->body_set_continuous_collision_detection_mode(body, mode);
+				server->body_set_state(body, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(10000, 0));
+				step(20);
+				EXPECT_NEAR(get_position(body).x, 496, 10) << mode << " from " << 80 + 8 * i;
+				server->free(body);
+			}
+		}
 	}
 }
 
