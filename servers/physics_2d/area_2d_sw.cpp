@@ -35,6 +35,19 @@ void Area2DSW::set_monitorable(bool p_monitorable) {
 	_queue_moved();
 }
 
+void Area2DSW::_on_forces_changed() {
+	if (get_space() && get_space()->get_default_area() == this) {
+		for (CollisionObject2DSW *object : get_space()->objects) {
+			if (object->get_kind() == KIND_BODY) {
+				static_cast<Body2DSW *>(object)->notice_change();
+			}
+		}
+	}
+	for (const ConstraintMap<Constraint2DSW>::Entry &entry : constraints) {
+		entry.constraint->area_forces_changed();
+	}
+}
+
 void Area2DSW::_queue_monitor_update() {
 	FAIL_IF(!get_space());
 	if (!monitor_query_link.in_list()) {

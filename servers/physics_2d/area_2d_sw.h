@@ -15,6 +15,7 @@ class Area2DSW : public AreaBase<CollisionObject2DSW, Constraint2DSW, Physics2DS
 	void _queue_moved();
 	void _queue_monitor_update() override;
 	void _end_pairs() override { _remove_from_broadphase(); }
+	void _on_forces_changed() override;
 
 protected:
 	void _on_shapes_changed() override;

@@ -13,12 +13,14 @@ Body2DSW::~Body2DSW() { memdelete(force_integration_callback); }
 void Body2DSW::set_space(Space2DSW *p_space) {
 	if (get_space()) {
 		wake_up_neighbours();
+		_change_space(nullptr);
+		// Pairs that ended may have woken the body.
 		inertia_pending_link.remove_from_list();
 		active_link.remove_from_list();
 		state_query_link.remove_from_list();
 	}
-	_change_space(p_space);
-	if (get_space()) {
+	if (p_space) {
+		_change_space(p_space);
 		_queue_inertia_update();
 		_update_active_link();
 	}
@@ -46,16 +48,33 @@ void Body2DSW::_update_active_link() {
 void Body2DSW::set_active(bool p_active) {
 	if (p_active != active) {
 		active = p_active;
-		// A body that is woken in the air has no speed yet: it must not count as rested.
-		still_time = 0;
+		if (active) {
+			// A body that is woken in the air has no speed yet: it must not count as rested.
+			still_time = 0;
+			// It may be woken in the middle of a step.
+			bias_linear_velocity = Vector2();
+			bias_angular_velocity = 0;
+		}
 		motion = Vector2();
 	}
 	_update_active_link();
 }
 
+void Body2DSW::put_to_sleep() {
+	set_active(false);
+	still_time = 0;
+}
+
 void Body2DSW::wake_up() {
 	if (get_space() && is_dynamic()) {
 		set_active(true);
+	}
+}
+
+void Body2DSW::notice_change() {
+	if (still_time > 0) {
+		still_time = 0;
+		wake_up();
 	}
 }
 
@@ -223,7 +242,7 @@ void Body2DSW::set_state(Physics2DServer::BodyState p_state, const Variant &p_va
 			if (bool(p_value)) {
 				linear_velocity = Vector2();
 				angular_velocity = 0;
-				set_active(false);
+				put_to_sleep();
 			} else {
 				set_active(true);
 			}

@@ -46,6 +46,7 @@ private:
 	bool custom_inertia = false;
 	real_t mass = 1;
 	real_t inertia = 0;
+	// How long the body has rested; 0, too, while it sleeps because it was told to.
 	real_t still_time = 0;
 	ForceIntegrationCallback *force_integration_callback = nullptr;
 	SurroundingAreas<Area2DSW> areas;
@@ -108,8 +109,12 @@ public:
 
 	void set_active(bool p_active);
 	bool is_active() const { return active; }
+	// Until something touches it.
+	void put_to_sleep();
 	// Rigid bodies and characters in a space.
 	void wake_up();
+	// What held the body may hold it no longer: it wakes if it came to rest by itself.
+	void notice_change();
 	// The rigid bodies that a constraint ties to this one.
 	void wake_up_neighbours();
 
@@ -148,8 +153,14 @@ public:
 	void detach_constraints();
 
 	// Once for every overlapping pair of shapes, of an area that overrides something.
-	void add_area(Area2DSW *p_area) { areas.add(p_area); }
-	void remove_area(Area2DSW *p_area) { areas.remove(p_area); }
+	void add_area(Area2DSW *p_area) {
+		areas.add(p_area);
+		notice_change();
+	}
+	void remove_area(Area2DSW *p_area) {
+		areas.remove(p_area);
+		notice_change();
+	}
 
 	void set_max_contacts_reported(int p_size);
 	int get_max_contacts_reported() const { return max_contacts_reported; }

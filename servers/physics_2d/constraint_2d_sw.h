@@ -43,4 +43,6 @@ public:
 	virtual bool setup(real_t p_step) = 0;
 	// One round of impulses.
 	virtual void solve(real_t p_step) = 0;
+	// Between two steps: an area that it belongs to pulls differently now.
+	virtual void area_forces_changed() {}
 };

@@ -44,6 +44,17 @@ Joint2DSW::~Joint2DSW() {
 	}
 }
 
+void Joint2DSW::change(real_t &r_number, real_t p_value) {
+	if (std::exchange(r_number, p_value) == p_value) {
+		return;
+	}
+	for (Body2DSW *body : _bodies) {
+		if (body) {
+			body->notice_change();
+		}
+	}
+}
+
 Vector2 Joint2DSW::_get_bias_velocity(const Vector2 &p_error, const Space2DSW *p_space, real_t p_step) const {
 	return p_error * -(bias == 0 ? p_space->constraint_default_bias : bias) * real_t(1.0 / p_step);
 }
@@ -83,7 +94,7 @@ void PinJoint2DSW::solve(real_t) {
 
 void PinJoint2DSW::set_param(int p_param, real_t p_value) {
 	if (p_param == 0) {
-		softness = p_value;
+		change(softness, p_value);
 	}
 }
 
@@ -193,9 +204,9 @@ void DampedSpringJoint2DSW::solve(real_t) {
 
 void DampedSpringJoint2DSW::set_param(Physics2DServer::DampedStringParam p_param, real_t p_value) {
 	switch (p_param) {
-		case Physics2DServer::DAMPED_STRING_REST_LENGTH: rest_length = p_value; break;
-		case Physics2DServer::DAMPED_STRING_STIFFNESS: stiffness = p_value; break;
-		case Physics2DServer::DAMPED_STRING_DAMPING: damping = p_value; break;
+		case Physics2DServer::DAMPED_STRING_REST_LENGTH: change(rest_length, p_value); break;
+		case Physics2DServer::DAMPED_STRING_STIFFNESS: change(stiffness, p_value); break;
+		case Physics2DServer::DAMPED_STRING_DAMPING: change(damping, p_value); break;
 	}
 }
 

@@ -30,6 +30,8 @@ public:
 
 	~Joint2DSW() override;
 	virtual Physics2DServer::JointType get_type() const = 0;
+	// Sets one of the joint's numbers, and has the bodies notice.
+	void change(real_t &r_number, real_t p_value);
 };
 
 // Keeps a point of A on a point of B, or of the world when there is no B.

@@ -90,7 +90,11 @@ void Physics2DDirectBodyStateSW::apply_impulse(const Vector2 &p_offset, const Ve
 
 void Physics2DDirectBodyStateSW::set_sleep_state(bool p_enabled) {
 	FAIL_NULL(body);
-	body->set_active(!p_enabled);
+	if (p_enabled) {
+		body->put_to_sleep();
+	} else {
+		body->set_active(true);
+	}
 }
 
 bool Physics2DDirectBodyStateSW::is_sleeping() const {

@@ -4,9 +4,9 @@ void Physics2DServerSW::joint_set_param(RID p_joint, JointParam p_param, real_t 
 	Joint2DSW *joint = joints.get(p_joint);
 	FAIL_IF(!joint);
 	switch (p_param) {
-		case JOINT_PARAM_BIAS: joint->bias = p_value; break;
-		case JOINT_PARAM_MAX_BIAS: joint->max_bias = p_value; break;
-		case JOINT_PARAM_MAX_FORCE: joint->max_force = p_value; break;
+		case JOINT_PARAM_BIAS: joint->change(joint->bias, p_value); break;
+		case JOINT_PARAM_MAX_BIAS: joint->change(joint->max_bias, p_value); break;
+		case JOINT_PARAM_MAX_FORCE: joint->change(joint->max_force, p_value); break;
 	}
 }
 
@@ -45,9 +45,7 @@ bool Physics2DServerSW::joint_is_disabled_collisions_between_bodies(RID p_joint)
 	return joint->collisions_disabled;
 }
 
-RID Physics2DServerSW::_register_joint(Joint2DSW *p_joint) {
-	return p_joint->self = joints.make_rid(p_joint);
-}
+RID Physics2DServerSW::_register_joint(Joint2DSW *p_joint) { return p_joint->self = joints.make_rid(p_joint); }
 
 RID Physics2DServerSW::pin_joint_create(const Vector2 &p_anchor, RID p_body_a, RID p_body_b) {
 	Body2DSW *A = bodies.get(p_body_a);

@@ -62,6 +62,8 @@ protected:
 	virtual void _end_pairs() = 0;
 	// Called when there is something to report after the step.
 	virtual void _queue_monitor_update() = 0;
+	// What the area does to bodies is no longer the same.
+	virtual void _on_forces_changed() {}
 
 public:
 	using ServerInterface = Server;
@@ -70,6 +72,7 @@ public:
 	ConstraintMap<Constraint> constraints;
 
 	void set_param(typename Server::AreaParameter p_param, const Variant &p_value) {
+		const Variant previous = get_param(p_param);
 		switch (p_param) {
 			case Server::AREA_PARAM_GRAVITY: gravity = p_value; break;
 			case Server::AREA_PARAM_GRAVITY_VECTOR: gravity_vector = p_value; break;
@@ -80,6 +83,9 @@ public:
 			case Server::AREA_PARAM_ANGULAR_DAMP: angular_damp = p_value; break;
 			case Server::AREA_PARAM_PRIORITY: priority = p_value; break;
 			default: break;
+		}
+		if (get_param(p_param) != previous) {
+			_on_forces_changed();
 		}
 	}
 	Variant get_param(typename Server::AreaParameter p_param) const {
@@ -100,7 +106,9 @@ public:
 		const bool is_switched =
 				(p_mode == Server::AREA_SPACE_OVERRIDE_DISABLED) != (space_override_mode == Server::AREA_SPACE_OVERRIDE_DISABLED);
 		if (!is_switched) {
-			space_override_mode = p_mode;
+			if (std::exchange(space_override_mode, p_mode) != p_mode) {
+				_on_forces_changed();
+			}
 			return;
 		}
 		// The pairs end while the old mode holds and begin anew, which takes the area off the bodies' lists or puts it there.

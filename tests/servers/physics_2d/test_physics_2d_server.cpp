@@ -46,6 +46,51 @@ TEST_F(Physics2DServerTest, SleepersFallWhenNothingHoldsThemAnyMore) {
 	EXPECT_GT(get_position(hanging).y, -180);
 }
 
+TEST_F(Physics2DServerTest, SleepersNoticeThatForcesChange) {
+	add_body(P2D::BODY_MODE_STATIC, add_box(Vector2(500, 10)), Vector2(0, 10));
+	const RID small = add_box(Vector2(5, 5)), zone = add_area(add_box(Vector2(50, 50)), Vector2(-100, -50));
+	const RID inside = add_body(P2D::BODY_MODE_RIGID, small, Vector2(-100, -5));
+	const RID outside = add_body(P2D::BODY_MODE_RIGID, small, Vector2(100, -5));
+	const RID hook = add_body(P2D::BODY_MODE_STATIC, RID(), Vector2(300, -200));
+	const RID weight = add_body(P2D::BODY_MODE_RIGID, small, Vector2(300, -150));
+	const RID spring = keep(server->damped_spring_joint_create(Vector2(300, -200), Vector2(300, -150), hook, weight));
+	// Told to sleep, it waits to be touched.
+	const RID told = add_body(P2D::BODY_MODE_RIGID, small, Vector2(200, -100));
+	server->body_set_state(told, P2D::BODY_STATE_SLEEPING, true);
+	const auto rest = [&] {
+		step(400);
+		ASSERT_EQ(server->get_process_info(P2D::INFO_ACTIVE_OBJECTS), 0);
+	};
+	const auto get_rise = [&](const RID &p_body) {
+		const real_t from = get_position(p_body).y;
+		step(15);
+		return from - get_position(p_body).y;
+	};
+
+	rest();
+	server->area_set_param(zone, P2D::AREA_PARAM_GRAVITY, 98);
+	server->area_set_space_override_mode(zone, P2D::AREA_SPACE_OVERRIDE_REPLACE);
+	EXPECT_GT(get_rise(inside), 1) << "a zone is switched on";
+	server->area_set_param(zone, P2D::AREA_PARAM_GRAVITY_VECTOR, Vector2(0, 1));
+	rest();
+	server->area_set_param(zone, P2D::AREA_PARAM_GRAVITY_VECTOR, Vector2(0, -1));
+	EXPECT_GT(get_rise(inside), 1) << "a zone turns round";
+	EXPECT_TRUE(is_sleeping(outside));
+	server->free(zone);
+	rest();
+	server->body_set_param(outside, P2D::BODY_PARAM_GRAVITY_SCALE, -1);
+	EXPECT_GT(get_rise(outside), 1) << "a body gets lighter than air";
+	server->body_set_param(outside, P2D::BODY_PARAM_GRAVITY_SCALE, 1);
+	rest();
+	const real_t low = get_position(weight).y;
+	server->damped_string_joint_set_param(spring, P2D::DAMPED_STRING_STIFFNESS, 200);
+	rest();
+	EXPECT_GT(low - get_position(weight).y, 2) << "a spring gets stronger";
+	server->area_set_param(space, P2D::AREA_PARAM_GRAVITY_VECTOR, Vector2(0, -1));
+	EXPECT_GT(get_rise(outside), 1) << "the world turns round";
+	EXPECT_EQ(get_position(told), Vector2(200, -100));
+}
+
 // Everything that may differ from run to run: addresses, the order of lists, what the memory held before.
 TEST_F(Physics2DServerTest, TheSameSceneMovesAlikeOnEachRun) {
 	const RID box = add_box(Vector2(8, 8)), floor_shape = add_box(Vector2(1000, 10));
