@@ -196,6 +196,10 @@ Variant Tween::_get_final_val(const InterpolateData &p_data) {
 }
 
 Variant Tween::_interpolate_value(InterpolateData &r_data) {
+	if (r_data.duration == 0) {
+		// Curves divide by it.
+		return _get_final_val(r_data);
+	}
 	const Variant initial = _get_initial_val(r_data);
 	const Variant delta = _get_delta_val(r_data);
 	const Variant::Type type = initial.get_type();
@@ -516,7 +520,6 @@ bool Tween::remove_all() {
 	}
 	set_active(false);
 	interpolations.clear();
-	last_uid = 0;
 	return true;
 }
 

@@ -102,6 +102,7 @@ private:
 	bool repeat = false;
 	float speed_scale = 1;
 	int update_depth = 0;
+	// Never begins anew: removals that wait for the end of the frame name records by it.
 	int last_uid = 0;
 	List<InterpolateData> interpolations;
 	List<PendingCommand> pending_commands;

@@ -62,6 +62,16 @@ func _init():
 	yield(tween, "tween_all_completed")
 	print("all completed ", tween.is_active())
 
+	# No time at all is enough. What takes the finished record away at the end of the frame leaves the new one alone.
+	for end in [5, 6]:
+		tween.remove_all()
+		tween.interpolate_property(mover, "x", 0, end, 0)
+		tween.start()
+		if end == 5:
+			tween.notification(Node.NOTIFICATION_INTERNAL_PROCESS)
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+
 	# The follower keeps its way when its target goes.
 	var target = Mover.new()
 	tween.disconnect("tween_step", self, "stepped")
