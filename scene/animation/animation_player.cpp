@@ -5,6 +5,9 @@
 #include "scene/animation/animation_player_guard.h"
 #include "scene/tree/scene_string_names.h"
 
+// For tools, which want one to begin with.
+constexpr int NOTIFICATION_ADD_EMPTY_ANIMATION = 28;
+
 void AnimationPlayer::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
@@ -34,6 +37,7 @@ void AnimationPlayer::_notification(int p_what) {
 				_process_step(get_physics_process_delta_time());
 			}
 			break;
+		case NOTIFICATION_ADD_EMPTY_ANIMATION: add_animation(StringName(), Ref<Animation>(memnew(Animation))); break;
 	}
 }
 
@@ -298,7 +302,8 @@ void AnimationPlayer::set_animation_process_mode(AnimationProcessMode p_mode) {
 
 void AnimationPlayer::hvk_set_anim_pause_flag(bool p_flag) {
 	anim_pause_flag = p_flag;
-	if (!p_flag && !playing) {
+	// A copy of a player gets the flag before it has anything to go on with.
+	if (!p_flag && !playing && !playback.assigned.empty()) {
 		play();
 	} else if (p_flag && playing) {
 		_pause();

@@ -132,7 +132,9 @@ void AnimationPlayer::_advance_state(PlayState &r_state, float p_delta, float p_
 		const bool is_backwards = std::signbit(delta);
 		next = CLAMP(next, 0.0f, length);
 		delta = next - r_state.position;
-		if (is_current && next == (is_backwards ? 0 : length)) {
+		// From beyond an end it first comes back to it.
+		const bool is_beyond = is_backwards ? r_state.position < 0 : r_state.position > length;
+		if (is_current && !is_beyond && next == (is_backwards ? 0 : length)) {
 			reached_end = true;
 			notify_end = is_backwards ? r_state.position > 0 : r_state.position < length;
 		}

@@ -73,6 +73,8 @@ func _init():
 	step(1)
 	player.pause = false
 	print("  ", player.is_playing(), player.current_animation_position)
+	player.seek(9, true)
+	print("  ", player.is_playing(), player.current_animation_position)
 	print("names: ", Array(player.get_animation_list()), player.add_animation("a/b", on))
 	player.animation_set_next("on", "off")
 	player.set_blend_time("on", "*", 0.5)
@@ -97,6 +99,7 @@ func _init():
 	yield(self, "idle_frame")
 	yield(self, "idle_frame")
 	print("  moved: ", lamp.energy > 0)
+	level.duplicate().free()
 	level.free()
 
 	print("calls that end things")
