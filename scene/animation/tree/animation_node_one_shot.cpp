@@ -56,9 +56,9 @@ float AnimationNodeOneShot::process(float p_time, bool p_seek) {
 	}
 	float blend = 1;
 	if (position < fadein_time) {
-		blend = position / fadein_time;
+		blend = fadein_time > 0 ? position / fadein_time : 0;
 	} else if (!starting && left < fadeout_time) {
-		blend = left / fadeout_time;
+		blend = fadeout_time != 0 ? left / fadeout_time : 1;
 	}
 
 	const float in_left = mix_mode == MIX_MODE_ADD ? blend_input(0, p_time, p_seek, 1, FILTER_IGNORE, !sync)

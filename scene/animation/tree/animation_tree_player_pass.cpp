@@ -11,7 +11,9 @@ void AnimationTreePlayer::_notification(int p_what) {
 		case NOTIFICATION_ENTER_TREE: {
 			static bool is_told = false;
 			if (!std::exchange(is_told, true)) {
-				PRINT_WARNING("AnimationTreePlayer has been deprecated. Use AnimationTree instead.");
+				err_print_error("AnimationTreePlayer::_notification", __FILE__, __LINE__,
+						"This method has been deprecated and will be removed in the future.",
+						"AnimationTreePlayer has been deprecated. Use AnimationTree instead.", ERROR_TYPE_WARNING);
 			}
 			if (!processing) {
 				set_physics_process_internal(false);
