@@ -1,6 +1,13 @@
 # Bones that animations pose, what hangs on them, and how scenes keep them.
 extends SceneTree
 
+class Late extends Node:
+	var arm
+	var frames = 0
+	func _process(_delta):
+		frames += 1
+		arm.set_bone_pose(2, Transform(Basis(), Vector3(0, 0, frames)))
+
 func show(name, value):
 	if value is Transform:
 		value = value.origin
@@ -124,8 +131,23 @@ func _init():
 	arm.set_bone_pose(1, place(0, 0, 0))
 	for i in 3:
 		yield(self, "idle_frame")
-	arm.disconnect("skeleton_updated", self, "nod")
 	show("nodded", arm.get_bone_pose(1))
+	# What comes after the skeleton in a frame still shows in it.
+	var late = Late.new()
+	late.arm = arm
+	root.add_child(late)
+	arm.set_bone_parent(2, -1)
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+	show("sent", VisualServer.skeleton_bone_get_transform(first.get_skeleton(), 0).origin.z == late.frames)
+	late.free()
+	arm.disconnect("skeleton_updated", self, "nod")
+	arm.connect("skeleton_updated", self, "nod", [arm], CONNECT_DEFERRED)
+	arm.set_bone_pose(1, place(0, 0, 0))
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+	show("nods end", arm.get_bone_pose(1).origin.y < 1000)
+	arm.disconnect("skeleton_updated", self, "nod")
 
 	print("circles")
 	copy.set_bone_parent(1, 0)

@@ -1,5 +1,6 @@
 #include "scene/3d/skeletons/skeleton.h"
 
+#include "core/engine/engine.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
@@ -227,21 +228,30 @@ void Skeleton::clear_bones_global_pose_override() {
 // Global poses.
 
 void Skeleton::_schedule_update() {
-	if (std::exchange(update_pending, true)) {
+	if (updating) {
 		return;
 	}
+	update_pending = true;
 	if (telling && is_inside_tree()) {
 		// Who poses the bones whenever they were posed gets the next update in the next frame; the queue would never end.
 		set_process_internal(true);
-	} else {
+	} else if (!std::exchange(update_queued, true)) {
 		MessageQueue::get_singleton()->push_notification(get_instance_id(), NOTIFICATION_UPDATE_SKELETON);
 	}
 }
 
 void Skeleton::_update_if_pending() const {
 	// What asks in the middle of an update gets what is there.
-	if (update_pending && !updating) {
-		const_cast<Skeleton *>(this)->notification(NOTIFICATION_UPDATE_SKELETON);
+	if (!update_pending || updating) {
+		return;
+	}
+	Skeleton *self = const_cast<Skeleton *>(this);
+	const ObjectGuard guard(self);
+	const bool was_queued = update_queued;
+	self->notification(NOTIFICATION_UPDATE_SKELETON);
+	if (guard) {
+		// That wasn't the one in the queue.
+		self->update_queued = was_queued;
 	}
 }
 
@@ -297,9 +307,26 @@ void Skeleton::_update() {
 	}
 	updating = false;
 	update_pending = false;
-	if (std::exchange(telling, true)) {
+	_tell_update();
+}
+
+void Skeleton::_tell_update() {
+	if (telling) {
 		return;
 	}
+	const uint64_t frame = Engine::get_singleton()->get_idle_frames();
+	if (std::exchange(told_frame, frame) != frame) {
+		told_in_frame = 0;
+	}
+	constexpr int MOST_IN_FRAME = 100;
+	if (is_inside_tree() && told_in_frame >= MOST_IN_FRAME) {
+		// Somebody poses the bones with a deferred call whenever they were posed, and goes on in the next frame.
+		set_process_internal(true);
+		return;
+	}
+	++told_in_frame;
+	const ObjectGuard guard(this);
+	telling = true;
 	emit_signal("skeleton_updated");
 	if (guard) {
 		telling = false;
@@ -309,6 +336,8 @@ void Skeleton::_update() {
 void Skeleton::_notification(int p_what) {
 	if (p_what == NOTIFICATION_INTERNAL_PROCESS) {
 		set_process_internal(false);
+	} else if (p_what == NOTIFICATION_UPDATE_SKELETON) {
+		update_queued = false;
 	}
 	if ((p_what == NOTIFICATION_UPDATE_SKELETON || p_what == NOTIFICATION_INTERNAL_PROCESS) && !updating) {
 		_update();

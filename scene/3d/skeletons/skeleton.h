@@ -46,10 +46,16 @@ class Skeleton : public Spatial {
 	// Parents first.
 	LocalVector<int> process_order;
 	bool process_order_dirty = true;
+	// The global poses are older than what they come from.
 	bool update_pending = false;
+	// The message queue holds a notification that updates them.
+	bool update_queued = false;
 	bool updating = false;
 	// While "skeleton_updated" is emitted.
 	bool telling = false;
+	// How often it was, in the frame of this number.
+	int told_in_frame = 0;
+	uint64_t told_frame = 0;
 	// Counts up when bones are added or cleared.
 	uint64_t bone_set_version = 1;
 	bool show_bones = false;
@@ -59,6 +65,7 @@ class Skeleton : public Spatial {
 	// Where the bone is, with its parent where it was worked out last.
 	Transform _get_posed(const Bone &p_bone) const;
 	void _update();
+	void _tell_update();
 	void _update_if_pending() const;
 	// The product of a transform of each bone from the root to this one.
 	template <typename F>
