@@ -7,9 +7,9 @@ static void add_range(List<PropertyInfo> *r_list, const StringName &p_name, cons
 }
 
 template <typename T>
-static void bind_sync() {
-	ClassDB::bind_method({ "set_use_sync", "enable" }, &T::set_use_sync);
-	ClassDB::bind_method({ "is_using_sync" }, &T::is_using_sync);
+void AmountNode::_bind_sync() {
+	ClassDB::bind_method({ "set_use_sync", "enable" }, static_cast<void (T::*)(bool)>(&T::set_use_sync));
+	ClassDB::bind_method({ "is_using_sync" }, static_cast<bool (T::*)() const>(&T::is_using_sync));
 	ClassDB::add_property(T::get_class_static(), PropertyInfo(Variant::BOOL, "sync"), "set_use_sync", "is_using_sync");
 }
 
@@ -27,7 +27,7 @@ float AnimationNodeAdd2::process(float p_time, bool p_seek) {
 	return left;
 }
 
-void AnimationNodeAdd2::_bind_methods() { bind_sync<AnimationNodeAdd2>(); }
+void AnimationNodeAdd2::_bind_methods() { _bind_sync<AnimationNodeAdd2>(); }
 
 AnimationNodeAdd3::AnimationNodeAdd3() {
 	add_input("-add");
@@ -45,7 +45,7 @@ float AnimationNodeAdd3::process(float p_time, bool p_seek) {
 	return left;
 }
 
-void AnimationNodeAdd3::_bind_methods() { bind_sync<AnimationNodeAdd3>(); }
+void AnimationNodeAdd3::_bind_methods() { _bind_sync<AnimationNodeAdd3>(); }
 
 AnimationNodeBlend2::AnimationNodeBlend2() {
 	add_input("in");
@@ -61,7 +61,7 @@ float AnimationNodeBlend2::process(float p_time, bool p_seek) {
 	return amount > 0.5 ? blended_left : left;
 }
 
-void AnimationNodeBlend2::_bind_methods() { bind_sync<AnimationNodeBlend2>(); }
+void AnimationNodeBlend2::_bind_methods() { _bind_sync<AnimationNodeBlend2>(); }
 
 AnimationNodeBlend3::AnimationNodeBlend3() {
 	add_input("-blend");
@@ -79,7 +79,7 @@ float AnimationNodeBlend3::process(float p_time, bool p_seek) {
 	return amount > 0.5 ? plus_left : amount < -0.5 ? minus_left : left;
 }
 
-void AnimationNodeBlend3::_bind_methods() { bind_sync<AnimationNodeBlend3>(); }
+void AnimationNodeBlend3::_bind_methods() { _bind_sync<AnimationNodeBlend3>(); }
 
 void AnimationNodeTimeScale::get_parameter_list(List<PropertyInfo> *r_list) const { add_range(r_list, scale, "0,32,0.01,or_greater"); }
 
