@@ -7,6 +7,8 @@
 AnimatedTexture::AnimatedTexture() {
 	if (VisualServer *server = VisualServer::get_singleton()) {
 		proxy = server->texture_create();
+		// Frames go on where nothing else changes, too.
+		server->texture_set_force_redraw_if_visible(proxy, true);
 		server->connect("frame_pre_draw", this, "_update_proxy");
 	}
 }
