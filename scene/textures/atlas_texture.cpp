@@ -1,5 +1,6 @@
 #include "scene/textures/atlas_texture.h"
 
+#include "core/math/truncation.h"
 #include "core/object/class_db.h"
 
 void AtlasTexture::set_atlas(const Ref<Texture> &p_atlas) {
@@ -34,22 +35,22 @@ int AtlasTexture::get_width() const {
 	if (region.size.width == 0) {
 		return atlas.is_valid() ? atlas->get_width() : 1;
 	}
-	return int(region.size.width + margin.size.width);
+	return truncate_to_int(region.size.width + margin.size.width);
 }
 
 int AtlasTexture::get_height() const {
 	if (region.size.height == 0) {
 		return atlas.is_valid() ? atlas->get_height() : 1;
 	}
-	return int(region.size.height + margin.size.height);
+	return truncate_to_int(region.size.height + margin.size.height);
 }
 
 bool AtlasTexture::is_pixel_opaque(int p_x, int p_y) const {
 	if (atlas.is_null()) {
 		return true;
 	}
-	const int x = int(p_x + region.position.x - margin.position.x);
-	const int y = int(p_y + region.position.y - margin.position.y);
+	const int x = truncate_to_int(p_x + region.position.x - margin.position.x);
+	const int y = truncate_to_int(p_y + region.position.y - margin.position.y);
 	return x >= 0 && x < atlas->get_width() && y >= 0 && y < atlas->get_height() && atlas->is_pixel_opaque(x, y);
 }
 

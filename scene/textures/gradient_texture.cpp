@@ -1,5 +1,6 @@
 #include "scene/textures/gradient_texture.h"
 
+#include "core/math/truncation.h"
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
 
@@ -23,7 +24,7 @@ void GradientTexture::_queue_update() {
 	}
 }
 
-static uint8_t to_byte(float p_channel) { return uint8_t(CLAMP(p_channel * 255.0, 0.0, 255.0)); }
+static uint8_t to_byte(float p_channel) { return uint8_t(CLAMP(truncate_to_int(p_channel * 255.0), 0, 255)); }
 
 void GradientTexture::_update() {
 	update_pending = false;

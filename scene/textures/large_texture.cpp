@@ -1,5 +1,6 @@
 #include "scene/textures/large_texture.h"
 
+#include "core/math/truncation.h"
 #include "core/object/class_db.h"
 
 int LargeTexture::add_piece(const Vector2 &p_offset, const Ref<Texture> &p_texture) {
@@ -24,8 +25,8 @@ void LargeTexture::set_piece_texture(int p_idx, const Ref<Texture> &p_texture) {
 }
 
 void LargeTexture::set_size(const Size2 &p_size) {
-	width = int(p_size.width);
-	height = int(p_size.height);
+	width = truncate_to_int(p_size.width);
+	height = truncate_to_int(p_size.height);
 }
 
 void LargeTexture::clear() {
@@ -68,7 +69,7 @@ void LargeTexture::_set_data(const Array &p_array) {
 bool LargeTexture::is_pixel_opaque(int p_x, int p_y) const {
 	for (const Piece &piece : pieces) {
 		if (piece.get_rect().has_point(Point2(p_x, p_y))) {
-			return piece.texture->is_pixel_opaque(int(p_x - piece.offset.x), int(p_y - piece.offset.y));
+			return piece.texture->is_pixel_opaque(truncate_to_int(p_x - piece.offset.x), truncate_to_int(p_y - piece.offset.y));
 		}
 	}
 	return true;

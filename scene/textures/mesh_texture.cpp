@@ -1,10 +1,11 @@
 #include "scene/textures/mesh_texture.h"
 
+#include "core/math/truncation.h"
 #include "core/object/class_db.h"
 
 void MeshTexture::set_image_size(const Size2 &p_size) {
-	width = int(p_size.width);
-	height = int(p_size.height);
+	width = truncate_to_int(p_size.width);
+	height = truncate_to_int(p_size.height);
 }
 
 void MeshTexture::set_base_texture(const Ref<Texture> &p_texture) {

@@ -1,5 +1,6 @@
 #include "scene/textures/texture.h"
 
+#include "core/math/truncation.h"
 #include "core/object/class_db.h"
 #include "core/resources/image_loader.h"
 #include "scene/textures/bit_map.h"
@@ -147,15 +148,12 @@ Error ImageTexture::load(const String &p_path) {
 	return err;
 }
 
-// What is no sensible length is none.
-static int to_length(real_t p_length) { return std::abs(p_length) < 1 << 24 ? int(p_length) : 0; }
-
 void ImageTexture::set_size_override(const Size2 &p_size) {
 	if (p_size.x != 0) {
-		width = to_length(p_size.x);
+		width = truncate_to_int(p_size.x);
 	}
 	if (p_size.y != 0) {
-		height = to_length(p_size.y);
+		height = truncate_to_int(p_size.y);
 	}
 	VisualServer::get_singleton()->texture_set_size_override(texture, width, height, 0);
 }
@@ -218,8 +216,8 @@ bool ImageTexture::_set(const StringName &p_name, const Variant &p_value) {
 		create_from_image(Ref<Image>(p_value), flags);
 	} else if (p_name == "size") {
 		const Size2 size = p_value;
-		width = to_length(size.x);
-		height = to_length(size.y);
+		width = truncate_to_int(size.x);
+		height = truncate_to_int(size.y);
 		VisualServer::get_singleton()->texture_set_size_override(texture, width, height, 0);
 	} else if (p_name == "_data") {
 		_set_data(p_value);

@@ -3,6 +3,7 @@
 #include "core/object/class_db.h"
 #include "scene/textures/atlas_texture.h"
 #include "scene/textures/cube_map.h"
+#include "scene/textures/external_texture.h"
 #include "scene/textures/large_texture.h"
 #include "scene/textures/mesh_texture.h"
 #include "scene/textures/proxy_texture.h"
@@ -69,6 +70,26 @@ TEST_F(ComposedTextures, NeverShowThemselves) {
 	EXPECT_TRUE(reports.has("Condition \"p_texture == this\" is true."));
 	proxy->set_base(sheet);
 	EXPECT_EQ(large->get_piece_texture(0)->get_size(), Size2(256, 128));
+}
+
+TEST_F(ComposedTextures, TakeSizesThatNoPictureHas) {
+	const Ref<AtlasTexture> atlas(memnew(AtlasTexture));
+	const Ref<LargeTexture> large(memnew(LargeTexture));
+	const Ref<MeshTexture> mesh(memnew(MeshTexture));
+	const Ref<ExternalTexture> external(memnew(ExternalTexture));
+	atlas->set_atlas(sheet);
+	for (const auto &[size, pixels] : { std::pair(real_t(NAN), 0), std::pair(real_t(1e30), INT32_MAX) }) {
+		atlas->set_region(Rect2(size, size, size, size));
+		EXPECT_EQ(atlas->get_width(), pixels);
+		EXPECT_FALSE(atlas->is_pixel_opaque(1, 1));
+		large->set_size(Size2(size, size));
+		EXPECT_EQ(large->get_height(), pixels);
+		mesh->set_image_size(Size2(size, size));
+		EXPECT_EQ(mesh->get_width(), pixels);
+	}
+	const Silence silence;
+	external->set_size(Size2(1e30, 1e30));
+	EXPECT_EQ(external->get_width(), INT32_MAX);
 }
 
 TEST_F(ComposedTextures, LargeOnesDrawTheirPieces) {
