@@ -22,13 +22,14 @@ static constexpr FormatRow RGBA8 = { GL_RGBA, GL_RGBA, GL_UNSIGNED_BYTE, Image::
 static constexpr FormatRow FORMATS[] = {
 	{ GL_LUMINANCE, GL_LUMINANCE, GL_UNSIGNED_BYTE, Image::FORMAT_L8 },
 	{ GL_LUMINANCE_ALPHA, GL_LUMINANCE_ALPHA, GL_UNSIGNED_BYTE, Image::FORMAT_LA8 },
-	{ GL_ALPHA, GL_ALPHA, GL_UNSIGNED_BYTE, Image::FORMAT_R8 },
+	// A single number is red to some shaders, such as that of camera pictures, and opacity to others.
+	{ GL_INTENSITY8, GL_RED, GL_UNSIGNED_BYTE, Image::FORMAT_R8 },
 	{ GL_RGB, GL_RGB, GL_UNSIGNED_BYTE, Image::FORMAT_RGB8, "RG texture not supported, converting to RGB8." },
 	{ GL_RGB, GL_RGB, GL_UNSIGNED_BYTE, Image::FORMAT_RGB8 },
 	RGBA8,
 	{ GL_RGBA, GL_RGBA, GL_UNSIGNED_SHORT_4_4_4_4, Image::FORMAT_RGBA4444 },
 	{ GL_RGB5_A1, GL_RGBA, GL_UNSIGNED_SHORT_5_5_5_1, Image::FORMAT_RGBA5551 },
-	{ GL_ALPHA32F_ARB, GL_ALPHA, GL_FLOAT, Image::FORMAT_RF },
+	{ GL_INTENSITY32F_ARB, GL_RED, GL_FLOAT, Image::FORMAT_RF },
 	{ GL_RGB, GL_RGB, GL_UNSIGNED_BYTE, Image::FORMAT_RGB8, "RG float texture not supported, converting to RGB8." },
 	{ GL_RGB32F_ARB, GL_RGB, GL_FLOAT, Image::FORMAT_RGBF },
 	{ GL_RGBA32F_ARB, GL_RGBA, GL_FLOAT, Image::FORMAT_RGBAF },

@@ -1,3 +1,5 @@
+#include "core/object/class_db.h"
+#include "scene/textures/animated_texture.h"
 #include "tests/canvas_picture.h"
 
 #include <random>
@@ -323,4 +325,42 @@ TEST_P(CanvasPicture, lights_look_the_same_in_batches) {
 			break;
 		}
 	}
+}
+
+// Whoever draws only what has changed sees them move all the same.
+TEST_P(CanvasPicture, animated_textures_ask_for_the_next_frame) {
+	ClassDB::register_virtual_class<VisualServer>();
+	ClassDB::register_class<AnimatedTexture>();
+	const Ref<AnimatedTexture> texture(memnew(AnimatedTexture));
+	const Ref<ImageTexture> frame(memnew(ImageTexture));
+	frame->create_from_image(Ref<Image>(memnew(Image(2, 2, false, Image::FORMAT_RGBA8))));
+	texture->set_frame_texture(0, frame);
+	const RID item = make_item();
+	for (const bool is_shown : { false, true }) {
+		server.canvas_item_clear(item);
+		if (is_shown) {
+			texture->draw(item, Point2(8, 8));
+		}
+		for (const bool is_batched : { false, true }) {
+			draw(is_batched);
+			EXPECT_EQ(server.has_changed(), is_shown);
+		}
+	}
+}
+
+TEST_P(CanvasPicture, single_channels_are_red) {
+	const RID material = make_material("void fragment() { COLOR = vec4(vec3(texture(TEXTURE, UV).r), 1.0); }");
+	int x = 0;
+	for (const Image::Format format : { Image::FORMAT_R8, Image::FORMAT_RF }) {
+		const Ref<Image> image(memnew(Image(1, 1, false, format)));
+		image->fill(Color(0.8, 0, 0));
+		const RID texture = keep(server.texture_create());
+		server.texture_allocate(texture, 1, 1, 0, format, VisualServer::TEXTURE_TYPE_2D, 0);
+		server.texture_set_data(texture, image);
+		const RID item = make_item();
+		server.canvas_item_set_material(item, material);
+		server.canvas_item_add_texture_rect(item, Rect2(x, 0, 16, 16), texture);
+		x += 16;
+	}
+	expect_pixels({ { 8, 8, 0xCCCCCC }, { 24, 8, 0xCCCCCC } });
 }
