@@ -86,3 +86,12 @@ void RasterizerStorageGLES2::initialize() {
 	gl::Enable(GL_POINT_SPRITE);
 	gl::Enable(GL_VERTEX_PROGRAM_POINT_SIZE);
 }
+
+void RasterizerStorageGLES2::_update_shader(RasterizerStorageMemory::Shader *p_shader) {
+	RasterizerStorageGLES::_update_shader(p_shader);
+	const Shader *shader = static_cast<Shader *>(p_shader);
+	static bool is_reported = false;
+	if (shader->valid && shader->spatial.uses_depth_texture && !config.support_depth_texture && !std::exchange(is_reported, true)) {
+		PRINT_ERROR("Using DEPTH_TEXTURE is not permitted on this hardware, operation will fail.");
+	}
+}

@@ -119,5 +119,6 @@ protected:
 	static GLenum _get_color_format(const RenderTarget *p_rt) { return p_rt->is_transparent() ? GL_RGBA : GL_RGB; }
 
 	ShaderCompiler &_get_compiler() override { return shaders.compiler; }
+	void _update_shader(RasterizerStorageMemory::Shader *p_shader) override;
 	void _upload_uniform_block(Material *p_material, const LocalVector<uint8_t> &p_block) override { p_material->uniform_block = p_block; }
 };
