@@ -113,6 +113,9 @@ bool SpaceSW::body_test_motion(BodySW *p_body, const Transform &p_from, const Ve
 		// What the body rests against where it touches for sure.
 		const Vector3 to_contact = p_motion * unsafe;
 		box.position += to_contact;
+		// Shapes count as touching a little before they do.
+		const real_t rest_margin = MAX(p_margin, real_t(0.0005));
+		box = box.grow(rest_margin - p_margin);
 		RestContactSW best;
 		best.min_allowed_depth = MIN(test_motion_min_contact_depth, p_motion.length());
 		const int rest_amount = collect_candidates_for_body(p_body, box);
@@ -126,7 +129,7 @@ bool SpaceSW::body_test_motion(BodySW *p_body, const Transform &p_from, const Ve
 				const PlacedShapeSW other(query_results[i], query_subindices[i]);
 				best.candidate = &other;
 				CollisionSolverSW::solve_static(p_body->get_shape(j), shape_transform, other.shape, other.transform,
-						RestContactSW::add_contact, &best, nullptr, p_margin);
+						RestContactSW::add_contact, &best, nullptr, rest_margin);
 			}
 		}
 		if (best.object) {

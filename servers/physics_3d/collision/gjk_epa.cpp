@@ -48,10 +48,11 @@ struct GjkSimplex {
 	int rank = 0;
 };
 
-// The point of a simplex that is closest to the origin: its squared distance, -1 for a simplex that is flat; the weights of the
-// vertices; a bit for each vertex that takes part.
+// The point of a simplex that is closest to the origin; its squared distance, -1 for a simplex that is flat; the weights of the vertices; a
+// bit for each vertex that takes part. The point is truer than what the weights make of vertices that lie far apart.
 struct Projection {
 	real_t squared_distance = -1;
+	Vector3 point;
 	real_t weights[4] = {};
 	int mask = 0;
 };
@@ -64,12 +65,14 @@ Projection closest_to_origin_segment(const Vector3 &p_a, const Vector3 &p_b) {
 	}
 	const real_t t = -p_a.dot(edge) / length_squared;
 	if (t >= 1) {
-		return { p_b.length_squared(), { 0, 1 }, 2 };
+		return { p_b.length_squared(), p_b, { 0, 1 }, 2 };
 	}
 	if (t <= 0) {
-		return { p_a.length_squared(), { 1, 0 }, 1 };
+		return { p_a.length_squared(), p_a, { 1, 0 }, 1 };
 	}
-	return { (p_a + edge * t).length_squared(), { 1 - t, t }, 3 };
+	Vector3 point = p_a + edge * t;
+	point -= edge * (point.dot(edge) / length_squared);
+	return { point.length_squared(), point, { 1 - t, t }, 3 };
 }
 
 Projection closest_to_origin_triangle(const Vector3 &p_a, const Vector3 &p_b, const Vector3 &p_c) {
@@ -89,6 +92,7 @@ Projection closest_to_origin_triangle(const Vector3 &p_a, const Vector3 &p_b, co
 		const Projection side = closest_to_origin_segment(*vertices[i], *vertices[j]);
 		if (best.squared_distance < 0 || side.squared_distance < best.squared_distance) {
 			best.squared_distance = side.squared_distance;
+			best.point = side.point;
 			best.mask = (side.mask & 1 ? 1 << i : 0) + (side.mask & 2 ? 1 << j : 0);
 			best.weights[i] = side.weights[0];
 			best.weights[j] = side.weights[1];
@@ -99,6 +103,7 @@ Projection closest_to_origin_triangle(const Vector3 &p_a, const Vector3 &p_b, co
 		const real_t length = std::sqrt(length_squared);
 		const Vector3 point = n * (p_a.dot(n) / length_squared);
 		best.squared_distance = point.length_squared();
+		best.point = point;
 		best.mask = 7;
 		best.weights[0] = edges[1].cross(p_b - point).length() / length;
 		best.weights[1] = edges[2].cross(p_c - point).length() / length;
@@ -123,6 +128,7 @@ Projection closest_to_origin_tetrahedron(const Vector3 &p_a, const Vector3 &p_b,
 		const Projection side = closest_to_origin_triangle(*vertices[i], *vertices[j], p_d);
 		if (best.squared_distance < 0 || side.squared_distance < best.squared_distance) {
 			best.squared_distance = side.squared_distance;
+			best.point = side.point;
 			best.mask = (side.mask & 1 ? 1 << i : 0) + (side.mask & 2 ? 1 << j : 0) + (side.mask & 4 ? 8 : 0);
 			best.weights[i] = side.weights[0];
 			best.weights[j] = side.weights[1];
@@ -235,12 +241,11 @@ GjkSolver::Status GjkSolver::solve(const Vector3 &p_guess, bool p_seeks_gap) {
 		}
 		GjkSimplex *next = simplex == &simplices[0] ? &simplices[1] : &simplices[0];
 		next->rank = 0;
-		ray = Vector3();
+		ray = closest.point;
 		for (int j = 0; j < simplex->rank; ++j) {
 			if (closest.mask & 1 << j) {
 				next->c[next->rank] = c[j];
 				next->p[next->rank++] = closest.weights[j];
-				ray += c[j]->w * closest.weights[j];
 			} else {
 				_free[free_count++] = c[j];
 			}

@@ -346,6 +346,24 @@ TEST(Physics3D, KinematicBodiesMoveInTheNextStep) {
 	EXPECT_EQ(other->get_transform(), before);
 }
 
+TEST(Physics3D, MotionsEndAtFloorsOfAnySize) {
+	for (const real_t size : { 10, 1000 }) {
+		PhysicsWorld world;
+		const Transform place(Basis(Vector3(0.3, 0.7, 0.1).normalized(), 0.4), Vector3());
+		world.add_body(PhysicsServer::BODY_MODE_STATIC, world.box(size, 0.2, size * 0.4), place);
+		BodySW *body = world.add_body(PhysicsServer::BODY_MODE_KINEMATIC, world.box(0.5, 0.5, 0.5), Vector3(0, 5, 0));
+		world.step();
+		int misses = 0;
+		for (int i = 0; i < 100; ++i) {
+			const real_t margin = i % 2 ? 0 : 0.001;
+			const Vector3 start(size * (i - 50) / 60, 0.701, size * (i * 37 % 100 - 50) / 150);
+			const Vector3 motion = place.basis.xform(Vector3(real_t(1) / 60, -0.01, 0));
+			misses += !world.space->body_test_motion(body, place * Transform(Basis(), start), motion, true, margin, nullptr, true);
+		}
+		EXPECT_EQ(misses, 0) << size;
+	}
+}
+
 TEST(Physics3D, MassComesFromShapes) {
 	PhysicsWorld world;
 	BodySW *body = world.add_body(PhysicsServer::BODY_MODE_RIGID, nullptr);
