@@ -74,6 +74,14 @@ void AreaBullet::set_monitorable(bool p_monitorable) {
 }
 
 void AreaBullet::set_monitor_record(Type p_type, ObjectID p_id, const StringName &p_method) {
+	if (event_callbacks[p_type].event_callback_id != p_id) {
+		// A new listener hears of them anew. Without any, nobody would notice when they leave.
+		for (uint32_t i = overlapping_objects.size(); i-- > 0;) {
+			if (overlapping_objects[i].object->get_type() == p_type) {
+				drop_overlap(overlapping_objects[i].object);
+			}
+		}
+	}
 	event_callbacks[p_type] = { p_id, p_method };
 	const bool has_listener = event_callbacks[0].event_callback_id || event_callbacks[1].event_callback_id;
 	const int other_flags = get_object_flags() & ~OBJECT_FLAG_MONITORING_AREA;

@@ -270,6 +270,10 @@ TEST_P(BothPhysicsServersTest, areas_tell_who_comes_and_goes) {
 	EXPECT_EQ(listen(), "-7");
 	server->area_set_transform(area, Transform(Basis(), Vector3(0, 2, 0)));
 	EXPECT_EQ(listen(), "+7");
+	server->area_set_monitor_callback(area, nullptr, "");
+	EXPECT_EQ(listen(), "");
+	server->area_set_monitor_callback(area, listener, "hear");
+	EXPECT_EQ(listen(), "+7");
 	server->area_set_shape_disabled(area, 0, true);
 	EXPECT_EQ(listen(), "-7");
 	server->area_set_shape_disabled(area, 0, false);
