@@ -74,6 +74,7 @@ void RigidBodyBullet::set_mode(PhysicsServer::BodyMode p_mode) {
 	}
 	bt_body->setAngularVelocity(btVector3(0, 0, 0));
 	bt_body->setLinearVelocity(btVector3(0, 0, 0));
+	_update_surface_velocity();
 }
 
 void RigidBodyBullet::_internal_set_mass(real_t p_mass) {
@@ -292,13 +293,32 @@ void RigidBodyBullet::set_linear_velocity(const Vector3 &p_velocity) {
 	if (_wake_for(p_velocity)) {
 		bt_body->setLinearVelocity(to_bullet(p_velocity));
 		has_motion_velocity = false;
+		_update_surface_velocity();
 	}
 }
 
 void RigidBodyBullet::set_angular_velocity(const Vector3 &p_velocity) {
 	if (_wake_for(p_velocity)) {
 		bt_body->setAngularVelocity(to_bullet(p_velocity));
+		_update_surface_velocity();
 	}
+}
+
+// For Bullet only kinematic bodies move others without moving themselves.
+void RigidBodyBullet::_update_surface_velocity() {
+	if (mode != PhysicsServer::BODY_MODE_STATIC) {
+		return;
+	}
+	surface_linear_velocity = bt_body->getLinearVelocity();
+	surface_angular_velocity = bt_body->getAngularVelocity();
+	const int flags = bt_body->getCollisionFlags() & ~(btCollisionObject::CF_STATIC_OBJECT | btCollisionObject::CF_KINEMATIC_OBJECT);
+	bt_body->setCollisionFlags(
+			flags | (has_surface_velocity() ? btCollisionObject::CF_KINEMATIC_OBJECT : btCollisionObject::CF_STATIC_OBJECT));
+	motion_state.set_kinematic_transform(bt_body->getWorldTransform());
+	if (space) {
+		space->wake_neighbours(this);
+	}
+	reinsert_in_world();
 }
 
 // The body's place.
@@ -336,10 +356,10 @@ void RigidBodyBullet::set_bullet_transform(const btTransform &p_transform) {
 			bt_body->setLinearVelocity((p_transform.getOrigin() - old_transform.getOrigin()) / space->get_delta_time());
 			has_motion_velocity = true;
 		}
-		motion_state.set_kinematic_transform(p_transform);
 	} else {
 		motion_state.setWorldTransform(p_transform);
 	}
+	motion_state.set_kinematic_transform(p_transform);
 	RigidCollisionObjectBullet::set_bullet_transform(p_transform);
 	if (is_moved) {
 		// Wakes the bodies that this one comes to, and itself.
@@ -393,7 +413,7 @@ void RigidBodyBullet::set_force_integration_callback(ObjectID p_id, const String
 }
 
 bool RigidBodyBullet::takes_part_in_steps() const {
-	return mode != PhysicsServer::BODY_MODE_STATIC || force_integration_callback.id || max_collisions > 0;
+	return mode != PhysicsServer::BODY_MODE_STATIC || force_integration_callback.id || max_collisions > 0 || has_surface_velocity();
 }
 
 void RigidBodyBullet::_call_force_integration() {
@@ -421,6 +441,11 @@ void RigidBodyBullet::deliver_step_events() {
 	}
 	if (area_overrides_dirty || is_in_point_gravity) {
 		reload_space_override_modificator();
+	}
+	if (mode == PhysicsServer::BODY_MODE_STATIC) {
+		// Bullet has made it of the way that the body went.
+		bt_body->setLinearVelocity(surface_linear_velocity);
+		bt_body->setAngularVelocity(surface_angular_velocity);
 	}
 	if (has_motion_velocity && !is_transform_changed()) {
 		has_motion_velocity = false;

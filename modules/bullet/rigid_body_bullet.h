@@ -105,8 +105,13 @@ private:
 	bool has_motion_velocity = false;
 	// Until the first step in a space such a body is placed, not moved.
 	bool is_new_in_space = true;
+	// What a static body does to those that touch it.
+	btVector3 surface_linear_velocity{ 0, 0, 0 };
+	btVector3 surface_angular_velocity{ 0, 0, 0 };
 	LocalVector<ConstraintBullet *> constraints;
 
+	bool has_surface_velocity() const { return !surface_linear_velocity.isZero() || !surface_angular_velocity.isZero(); }
+	void _update_surface_velocity();
 	void _internal_set_mass(real_t p_mass);
 	// Out of the Bullet world and back in: it forgets all contacts.
 	void reinsert_in_world();

@@ -232,11 +232,12 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 			wakeup();
 		} break;
 		case PhysicsServer::BODY_STATE_LINEAR_VELOCITY:
-			linear_velocity = p_variant;
-			wakeup();
-			break;
 		case PhysicsServer::BODY_STATE_ANGULAR_VELOCITY:
-			angular_velocity = p_variant;
+			(p_state == PhysicsServer::BODY_STATE_LINEAR_VELOCITY ? linear_velocity : angular_velocity) = p_variant;
+			if (mode == PhysicsServer::BODY_MODE_STATIC) {
+				// It moves what lies on it.
+				_wake_up_rigid_neighbours();
+			}
 			wakeup();
 			break;
 		case PhysicsServer::BODY_STATE_SLEEPING:

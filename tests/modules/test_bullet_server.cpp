@@ -189,6 +189,21 @@ TEST_P(BothPhysicsServersTest, moving_platforms_push_what_sleeps) {
 	EXPECT_EQ(get_velocity(platform), Vector3());
 }
 
+TEST_P(BothPhysicsServersTest, floors_that_only_seem_to_move_carry_crates) {
+	const RID belt = make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(20, 1, 5)), Vector3(0, -1, 0));
+	const RID crate = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 1, 0));
+	tick(240);
+	ASSERT_TRUE(is_asleep(crate));
+	server->body_set_state(belt, Server::BODY_STATE_LINEAR_VELOCITY, Vector3(1, 0, 0));
+	tick(120);
+	EXPECT_NEAR(get_origin(crate).x, 2, 0.3);
+	EXPECT_EQ(get_origin(belt), Vector3(0, -1, 0));
+	EXPECT_EQ(get_velocity(belt), Vector3(1, 0, 0));
+	server->body_set_state(belt, Server::BODY_STATE_LINEAR_VELOCITY, Vector3());
+	tick(240);
+	EXPECT_TRUE(is_asleep(crate));
+}
+
 TEST_P(BothPhysicsServersTest, areas_change_gravity_by_priority) {
 	const struct {
 		Server::AreaSpaceOverrideMode low, high;
