@@ -131,20 +131,28 @@ static void _note_penetration(const PlacedShapeBullet &p_shape, const PlacedShap
 	}
 }
 
-bool SpaceBullet::recover_convex_convex(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btScalar p_scale,
-		btVector3 &r_delta, RecoverResult *r_result) const {
+// What was pushed since the pair was tested counts for it, too: bodies that stand on the seam of two floors would jump.
+static void _push_out(const btVector3 &p_push, const btVector3 &p_tested_delta, btScalar p_scale, btVector3 &r_delta) {
+	const btScalar done = (r_delta - p_tested_delta).dot(p_push) / p_push.length2();
+	if (done < p_scale) {
+		r_delta += p_push * (p_scale - done);
+	}
+}
+
+bool SpaceBullet::recover_convex_convex(
+		const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btVector3 &r_push, RecoverResult *r_result) const {
 	btPointCollector found;
 	const btScalar distance = measure_distance(p_shape, p_other, found);
 	if (!(distance < 0)) {
 		return false;
 	}
-	r_delta += found.m_normalOnBInWorld * (-distance * p_scale);
+	r_push = found.m_normalOnBInWorld * -distance;
 	_note_penetration(p_shape, p_other, found.m_normalOnBInWorld, found.m_pointInWorld, distance, p_other.index, r_result);
 	return true;
 }
 
-bool SpaceBullet::recover_convex_world(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btScalar p_scale,
-		btVector3 &r_delta, RecoverResult *r_result) const {
+bool SpaceBullet::recover_convex_world(
+		const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btVector3 &r_push, RecoverResult *r_result) const {
 	const btCollisionObjectWrapper wrapper(nullptr, p_shape.shape, p_shape.object, p_shape.transform, -1, p_shape.index);
 	const btCollisionObjectWrapper other_wrapper(nullptr, p_other.shape, p_other.object, p_other.transform, -1, p_other.index);
 	TarvoDeepPenetrationContactResultCallback found(&wrapper, &other_wrapper);
@@ -152,7 +160,7 @@ bool SpaceBullet::recover_convex_world(const PlacedShapeBullet &p_shape, const P
 	if (!found.hasHit()) {
 		return false;
 	}
-	r_delta += found.m_pointNormalWorld * (-found.m_penetration_distance * p_scale);
+	r_push = found.m_pointNormalWorld * -found.m_penetration_distance;
 	_note_penetration(
 			p_shape, p_other, found.m_pointNormalWorld, found.m_pointWorld, found.m_penetration_distance, p_other.index, r_result);
 	return true;
@@ -177,7 +185,8 @@ bool SpaceBullet::recover_from_penetration(RigidBodyBullet *p_body, const btTran
 			continue;
 		}
 		PlacedShapeBullet shape = { shapes[i].shape.get(), p_body->get_bt_collision_object(), i, p_body_position * shapes[i].transform };
-		shape.transform.getOrigin() += r_delta;
+		const btVector3 tested_delta = r_delta;
+		shape.transform.getOrigin() += tested_delta;
 		for (uint32_t j = near.results.size(); j-- > 0;) {
 			if (!_does_stop(p_body, near.results[j].collision_object, p_infinite_inertia)) {
 				continue;
@@ -186,8 +195,12 @@ bool SpaceBullet::recover_from_penetration(RigidBodyBullet *p_body, const btTran
 			if (!_find_shape(near.results[j], other)) {
 				return false;
 			}
-			has_penetration |= other.shape->isConvex() ? recover_convex_convex(shape, other, p_scale, r_delta, r_result)
-													   : recover_convex_world(shape, other, p_scale, r_delta, r_result);
+			btVector3 push;
+			if (other.shape->isConvex() ? recover_convex_convex(shape, other, push, r_result)
+										: recover_convex_world(shape, other, push, r_result)) {
+				has_penetration = true;
+				_push_out(push, tested_delta, p_scale, r_delta);
+			}
 		}
 	}
 	return has_penetration;
@@ -226,7 +239,8 @@ int SpaceBullet::recover_from_penetration_ray(RigidBodyBullet *p_body, const btT
 			continue;
 		}
 		PlacedShapeBullet shape = { shapes[i].shape.get(), p_body->get_bt_collision_object(), i, p_body_position * shapes[i].transform };
-		shape.transform.getOrigin() += r_delta;
+		const btVector3 tested_delta = r_delta;
+		shape.transform.getOrigin() += tested_delta;
 		for (uint32_t j = near.results.size(); j-- > 0 && count < p_max_results;) {
 			if (!_does_stop(p_body, near.results[j].collision_object, p_infinite_inertia)) {
 				continue;
@@ -236,7 +250,9 @@ int SpaceBullet::recover_from_penetration_ray(RigidBodyBullet *p_body, const btT
 				return 0;
 			}
 			RecoverResult found;
-			if (recover_convex_world(shape, other, p_scale, r_delta, &found)) {
+			btVector3 push;
+			if (recover_convex_world(shape, other, push, &found)) {
+				_push_out(push, tested_delta, p_scale, r_delta);
 				count += fill_separation_result(&r_results[count], found, i);
 			}
 		}

@@ -370,6 +370,13 @@ TEST_P(BothPhysicsServersTest, bodies_find_out_how_far_they_can_go) {
 	// Out of what it is in.
 	ASSERT_TRUE(server->body_test_motion(body, Transform(Basis(), Vector3(2.1, 0, 0)), Vector3(), true, &result));
 	EXPECT_NEAR(result.motion.x, -0.1, 0.02);
+	// Two floors side by side push no further than one.
+	make_wall(Vector3(20, 0, 0));
+	make_wall(Vector3(22, 0, 0));
+	for (const real_t x : { 20, 21 }) {
+		ASSERT_TRUE(server->body_test_motion(body, Transform(Basis(), Vector3(x, 1.95, 0)), Vector3(), true, &result));
+		EXPECT_NEAR(result.motion.y, 0.05, 0.01) << x;
+	}
 
 	// A ray reaches 0.5 into the floor and lifts the body by that.
 	const RID floor = make_wall(Vector3(0, -2.5, 0));
