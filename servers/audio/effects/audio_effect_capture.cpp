@@ -1,6 +1,7 @@
 #include "servers/audio/effects/audio_effect_capture.h"
 
 #include "core/object/class_db.h"
+#include "servers/audio/audio_math.h"
 #include "servers/audio/audio_server.h"
 
 #include <bit>
@@ -29,7 +30,8 @@ int AudioEffectCapture::get_buffer_length_frames() const {
 
 Ref<AudioEffectInstance> AudioEffectCapture::instance() {
 	if (!buffer_initialized) {
-		const float target_buffer_size = AudioServer::get_singleton()->get_mix_rate() * buffer_length_seconds;
+		// What is no number counts as nothing.
+		const float target_buffer_size = AudioMath::settle(AudioServer::get_singleton()->get_mix_rate() * buffer_length_seconds);
 		FAIL_IF_V(target_buffer_size <= 0 || target_buffer_size >= (1 << 27), Ref<AudioEffectInstance>());
 		buffer.resize(std::bit_width(uint32_t(target_buffer_size)));
 		buffer_initialized = true;

@@ -31,7 +31,7 @@ TEST(AudioEffectCapture, GivesWholeBlocksInOrder) {
 	EXPECT_EQ(reports.take(),
 			"AudioEffectCapture::get_frames_available: Condition \"!buffer_initialized\" is true. Returned: 0\n"
 			"AudioEffectCapture::get_buffer: Condition \"!buffer_initialized\" is true. Returned: PoolVector2Array()");
-	for (float seconds : { 0.0f, -1.0f, 1e9f }) {
+	for (float seconds : { 0.0f, -1.0f, 1e9f, NAN }) {
 		capture->set_buffer_length(seconds);
 		EXPECT_TRUE(capture->instance().is_null());
 		EXPECT_TRUE(reports.has("target_buffer_size >= (1 << 27)")) << seconds;
