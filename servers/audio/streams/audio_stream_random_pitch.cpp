@@ -58,7 +58,9 @@ void AudioStreamRandomPitch::_bind_methods() {
 }
 
 AudioStreamPlaybackRandomPitch::~AudioStreamPlaybackRandomPitch() {
-	const std::lock_guard guard(*AudioServer::get_singleton());
+	// The project's settings, for one, may hold it for longer than there is a mixer.
+	AudioServer *server = AudioServer::get_singleton();
+	const auto guard = server ? std::unique_lock(*server) : std::unique_lock<AudioServer>();
 	random_pitch_stream->playbacks.erase(this);
 }
 

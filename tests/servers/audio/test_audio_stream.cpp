@@ -98,6 +98,8 @@ TEST(AudioStream, IsConvertedToTheServersRate) {
 }
 
 TEST(AudioStream, PlaysAtARandomPitch) {
+	// Held for longer than there is a mixer.
+	Ref<AudioStreamPlayback> playback;
 	TestAudio audio;
 	Reports reports;
 	const Silence silence;
@@ -107,7 +109,7 @@ TEST(AudioStream, PlaysAtARandomPitch) {
 	EXPECT_EQ(stream->get_random_pitch(), 1);
 	stream->set_random_pitch(2);
 
-	Ref<AudioStreamPlayback> playback = stream->instance_playback();
+	playback = stream->instance_playback();
 	AudioFrame frames[1024];
 	frames[5] = AudioFrame(1, 1);
 	playback->start(0);
