@@ -7,6 +7,15 @@ RasterizerStorageGLES2::RasterizerStorageGLES2() : RasterizerStorageGLES(ShaderG
 	config.use_linear_colors = false;
 }
 
+void RasterizerStorageGLES2::particles_set_process_material(const RID &p_particles, const RID &p_material) {
+	RasterizerStorageGLES::particles_set_process_material(p_particles, p_material);
+	static bool is_told = false;
+	if (p_material.is_valid() && !std::exchange(is_told, true)) {
+		PRINT_WARNING("The GLES2 renderer doesn't draw the particles of \"Particles\" and \"Particles2D\". \"CPUParticles\" and "
+					  "\"CPUParticles2D\" take over their settings with \"convert_from_particles\".");
+	}
+}
+
 // Old drivers may only say so when asked to.
 bool RasterizerStorageGLES2::_can_draw_depth_textures() const {
 	constexpr int SIZE = 32;

@@ -79,6 +79,8 @@ public:
 	RasterizerStorageGLES2();
 
 	void texture_set_data(const RID &p_texture, const Ref<Image> &p_image, int p_layer) override;
+	// Nothing will be seen of these particles, which is said once.
+	void particles_set_process_material(const RID &p_particles, const RID &p_material) override;
 
 	RID sky_create() override { return sky_owner.make_rid(memnew(Sky)); }
 	// Makes what surfaces reflect of it, which takes a while.
