@@ -8,6 +8,8 @@ using Program = ParticlesShaderGLES3;
 static constexpr int PARTICLE_SIZE = Particles::FLOATS * sizeof(float);
 // No frame makes more steps than that, whatever was asked for.
 static constexpr int MAX_STEPS = 10000;
+// In seconds.
+static constexpr float LONGEST_STEP = 0.1f;
 
 static void _allocate_particles(BufferName &r_buffer, VertexArrayName &r_array, int p_amount, GLenum p_usage) {
 	// A particle of zeros doesn't live.
@@ -244,7 +246,11 @@ void RasterizerStorageGLES3::_step_particles(Particles *p_particles) {
 
 	const bool is_stopped = Engine::get_singleton()->get_time_scale() <= 0;
 	if (fixed_fps <= 0) {
-		_particles_process(p_particles, is_stopped ? 0 : frame.delta);
+		// Within a step all move straight on. After a frame that took long, as the first ones do, a single one would be seen.
+		const int step_count = MAX(int(MIN(std::ceil(frame.delta / LONGEST_STEP), 100.0f)), 1);
+		for (int i = 0; i < step_count; ++i) {
+			_particles_process(p_particles, is_stopped ? 0 : frame.delta / step_count);
+		}
 		return;
 	}
 	const float delta = 1.0f / fixed_fps;

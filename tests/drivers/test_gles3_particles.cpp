@@ -6,9 +6,9 @@ class GLES3Particles : public GLES3Storage {
 protected:
 	const RID rid = storage.particles_create();
 	RasterizerStorageGLES3::Particles *const particles = storage.get_particles(rid);
+	const RID shader = storage.shader_create();
 
 	GLES3Particles() {
-		const RID shader = storage.shader_create();
 		storage.shader_set_code(shader,
 				"shader_type particles; uniform float speed = 4.0; void vertex() { if (RESTART) { VELOCITY = vec3(speed, 0.0, 0.0); } }");
 		const RID material = storage.material_create();
@@ -75,4 +75,18 @@ TEST_F(GLES3Particles, step_at_their_own_rate) {
 	storage.hvk_particles_set_max_amount(rid, INT32_MAX);
 	EXPECT_TRUE(reports.has("p_amount < 0"));
 	EXPECT_EQ(particles->amount, 1);
+}
+
+TEST_F(GLES3Particles, bend_their_way_in_long_frames) {
+	storage.shader_set_code(shader, "shader_type particles; void vertex() { VELOCITY.x += DELTA; }");
+	storage.particles_set_amount(rid, 1);
+	storage.particles_set_lifetime(rid, 10);
+	storage.frame.delta = 2;
+	step();
+	// Half of the square of the time. In a single step it would be all of it.
+	EXPECT_NEAR(storage.particles_get_current_aabb(rid).position.x, 2, 0.2);
+	for (const float endless : { INFINITY, NAN }) {
+		storage.frame.delta = endless;
+		step();
+	}
 }
