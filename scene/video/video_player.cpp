@@ -23,7 +23,15 @@ void VideoPlayer::_notification(int p_what) {
 				play();
 			}
 			break;
-		case NOTIFICATION_EXIT_TREE: AudioServer::get_singleton()->remove_callback(_mix_audios, this); break;
+		case NOTIFICATION_EXIT_TREE:
+			AudioServer::get_singleton()->remove_callback(_mix_audios, this);
+			last_process_time = 0;
+			break;
+		case NOTIFICATION_PAUSED:
+			if (!can_process()) {
+				last_process_time = 0;
+			}
+			break;
 		case NOTIFICATION_INTERNAL_PROCESS: _process(); break;
 		case NOTIFICATION_DRAW: _draw(); break;
 	}

@@ -3,7 +3,8 @@
 //	player->set_stream(ResourceLoader::load("res://intro.webm"));
 //	player->play();
 //
-// Time is that of the clock on the wall, whatever the scale of the engine's. The playback is driven by the main thread and writes its
+// Time is that of the clock on the wall, whatever the scale of the engine's, but stands still while the tree pauses the node and while
+// it is out of the tree. The playback is driven by the main thread and writes its
 // sound into a ring, from which the mixer takes it.
 #pragma once
 

@@ -228,14 +228,17 @@ TEST(Video, SeekPauseAndStop) {
 			EXPECT_TRUE(player->is_playing());
 		}
 
-		player->set_paused(true);
-		const double picture = cinema.get_picture();
-		run(20);
-		EXPECT_EQ(cinema.get_picture(), picture);
-		EXPECT_FALSE(cinema.is_loud());
-		player->set_paused(false);
-		run(3);
-		EXPECT_NEAR(cinema.get_picture(), picture + 1, 1.1);
+		for (const bool is_tree_paused : { false, true }) {
+			const auto set_paused = [&](bool p_paused) { is_tree_paused ? cinema.tree->set_pause(p_paused) : player->set_paused(p_paused); };
+			set_paused(true);
+			const double picture = cinema.get_picture();
+			run(20);
+			EXPECT_EQ(cinema.get_picture(), picture);
+			EXPECT_FALSE(cinema.is_loud());
+			set_paused(false);
+			run(3);
+			EXPECT_NEAR(cinema.get_picture(), picture + 1, 1.1);
+		}
 
 		// The picture stays; the film begins anew, wherever it was.
 		player->stop();
