@@ -30,6 +30,9 @@
 #define PARTICLE_ENUMERATOR(m_name) m_name,
 #define BIND_PARTICLE_CONSTANT(m_name) BIND_ENUM_CONSTANT(m_name);
 
+// Four times what editors offer. Each takes some hundred bytes, which a wrong number must not multiply without end.
+constexpr int MAX_PARTICLES = 1 << 22;
+
 // Of "emission_shape" in the nodes; the upper bit is a mark for outside tools, which the engine only carries.
 constexpr uint32_t PARTICLE_SHAPE_USAGE = PROPERTY_USAGE_DEFAULT | 1 << 16;
 

@@ -47,6 +47,7 @@ void CPUParticles2D::set_lifetime(float p_lifetime) {
 
 void CPUParticles2D::set_amount(int p_amount) {
 	FAIL_IF(p_amount < 1, "Amount of particles must be greater than 0.");
+	FAIL_IF(p_amount > MAX_PARTICLES, "Amount of particles cannot be greater than " + itos(MAX_PARTICLES) + ".");
 	_resize_particles(p_amount);
 }
 

@@ -21,6 +21,7 @@ Particles2D::~Particles2D() {
 
 void Particles2D::hvk_set_max_amount(int p_max_amount) {
 	FAIL_IF(p_max_amount < 1, "Max Amount of particles cannot be smaller than 1.");
+	FAIL_IF(p_max_amount > MAX_PARTICLES, "Max Amount of particles cannot be greater than " + itos(MAX_PARTICLES) + ".");
 	_set_max_amount(p_max_amount);
 }
 

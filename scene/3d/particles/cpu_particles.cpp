@@ -50,6 +50,7 @@ void CPUParticles::set_lifetime(float p_lifetime) {
 
 void CPUParticles::set_amount(int p_amount) {
 	FAIL_IF(p_amount < 1, "Amount of particles must be greater than 0.");
+	FAIL_IF(p_amount > MAX_PARTICLES, "Amount of particles cannot be greater than " + itos(MAX_PARTICLES) + ".");
 	_resize_particles(p_amount);
 }
 

@@ -193,12 +193,15 @@ TEST_F(CPUParticlesTest, RefuseWhatMakesNoSense) {
 	Reports reports;
 	CPUParticles2D *node = stage.add<CPUParticles2D>();
 	node->set_amount(0);
+	node->set_amount(INT32_MAX);
 	node->set_lifetime(0);
 	node->set_param(CPUParticles2D::PARAM_MAX, 5);
 	node->set_emission_shape(CPUParticles2D::EmissionShape(-1));
 	node->convert_from_particles(node);
 	EXPECT_EQ(reports.take(),
 			"CPUParticles2D::set_amount: Condition \"p_amount < 1\" is true.: Amount of particles must be greater than 0.\n"
+			"CPUParticles2D::set_amount: Condition \"p_amount > MAX_PARTICLES\" is true.: Amount of particles cannot be greater than "
+			"4194304.\n"
 			"CPUParticles2D::set_lifetime: Condition \"p_lifetime <= 0\" is true.: Particles lifetime must be greater than 0.\n"
 			"CPUParticles2D::set_param: Index p_param = 12 is out of bounds (PARAM_MAX = 12).\n"
 			"CPUParticles2D::set_emission_shape: Index p_shape = -1 is out of bounds (EMISSION_SHAPE_MAX = 5).\n"

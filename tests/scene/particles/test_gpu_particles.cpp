@@ -71,6 +71,10 @@ static void test_amounts(Node *p_node, int p_amount) {
 	EXPECT_EQ(p_node->get_amount(), 5);
 	const Silence silence;
 	Reports reports;
+	p_node->hvk_set_max_amount(INT32_MAX);
+	EXPECT_TRUE(reports.has("p_max_amount > MAX_PARTICLES"));
+	EXPECT_EQ(p_node->get_max_amount(), 50);
+	reports.take();
 	p_node->hvk_set_max_amount(0);
 	p_node->set_amount(0);
 	p_node->set_lifetime(0);
