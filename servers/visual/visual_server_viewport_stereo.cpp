@@ -1,5 +1,6 @@
 // Viewports that are shown through a headset, or on a screen with glasses: each eye gets a picture of its own.
 #include "core/engine/os.h"
+#include "core/math/truncation.h"
 #include "servers/arvr/arvr_server.h"
 #include "servers/visual/companion_memory.h"
 #include "servers/visual/rasterizer/rasterizer.h"
@@ -38,7 +39,8 @@ void VisualServerViewport::_draw_eye(Viewport *p_viewport, ARVRInterface::Eyes p
 
 void VisualServerViewport::_draw_for_stereo_screen(Viewport *p_viewport, StereoOutput *p_output) {
 	VSG::storage->hvk_set_3dvision_state(p_viewport->render_target, true);
-	viewport_set_size(p_viewport->self, int(arvr_interface->get_render_targetsize().x), int(arvr_interface->get_render_targetsize().y));
+	const Size2i size = truncate_to_int(arvr_interface->get_render_targetsize());
+	viewport_set_size(p_viewport->self, size.width, size.height);
 	if (arvr_interface->is_stereo()) {
 		_draw_eye(p_viewport, ARVRInterface::EYE_LEFT, p_output);
 		_draw_eye(p_viewport, ARVRInterface::EYE_RIGHT, p_output);
@@ -63,9 +65,9 @@ static Rect2 _get_mirror_rect(const Rect2 &p_screen_rect, const Size2 &p_picture
 void VisualServerViewport::_draw_for_headset(Viewport *p_viewport) {
 	static constexpr real_t SCALES[] = { 1.0, 0.8, 0.6 };
 	const int resolution = OS::get_singleton()->get_hmd_resolution();
-	const Size2 size = arvr_interface->get_render_targetsize() * SCALES[resolution == 1 || resolution == 2 ? resolution : 0];
+	const Size2i size = truncate_to_int(arvr_interface->get_render_targetsize() * SCALES[resolution == 1 || resolution == 2 ? resolution : 0]);
 	VSG::storage->hvk_set_3dvision_state(p_viewport->render_target, false);
-	viewport_set_size(p_viewport->self, int(size.width), int(size.height));
+	viewport_set_size(p_viewport->self, size.width, size.height);
 
 	if (p_viewport->cave_id == NO_CAVE_ID && p_viewport->main_viewport) {
 		p_viewport->cave_id = arvr_interface->get_own_cave_id();

@@ -51,7 +51,10 @@ void Particles::_leave_mesh(const Ref<Mesh> &p_mesh) {
 }
 
 void Particles::set_draw_passes(int p_count) {
+	// Only the first few have properties.
+	constexpr int MAX_COUNT = 1024;
 	FAIL_IF(p_count < 1);
+	FAIL_IF(p_count > MAX_COUNT);
 	const Vector<Ref<Mesh>> former = draw_passes;
 	draw_passes.resize(p_count);
 	draw_pass_materials.resize(p_count);

@@ -94,6 +94,11 @@ TEST(GPUParticles, KeepToTheirMaximum) {
 TEST(GPUParticles, ShareOneMaterialBetweenPasses) {
 	SoundStage stage;
 	Particles *node = stage.add<Particles>();
+	{
+		const Silence silence;
+		node->set_draw_passes(INT32_MAX);
+	}
+	EXPECT_EQ(node->get_draw_passes(), 1);
 	node->set_draw_passes(2);
 	const Ref<QuadMesh> first(memnew(QuadMesh)), second(memnew(QuadMesh));
 	const Ref<SpatialMaterial> material(memnew(SpatialMaterial)), other(memnew(SpatialMaterial));
