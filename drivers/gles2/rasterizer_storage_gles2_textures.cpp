@@ -54,9 +54,6 @@ RasterizerStorageGLES::PixelFormat RasterizerStorageGLES2::_get_pixel_format(
 	if (row->support && !(config.*row->support)) {
 		row = &RGBA8;
 	}
-	if (row->report) {
-		PRINT_ERROR(row->report);
-	}
 	PixelFormat format;
 	format.real_format = row->real_format;
 	format.format = row->format;
@@ -82,6 +79,11 @@ void RasterizerStorageGLES2::_allocate_texture(RasterizerStorageMemory::Texture 
 				"Cannot create texture larger than maximum hardware supported size of " + itos(max_size) + ". Setting size to maximum.");
 		p_texture->width = p_texture->alloc_width = MIN(p_texture->width, max_size);
 		p_texture->height = p_texture->alloc_height = MIN(p_texture->height, max_size);
+	}
+	// Not for each image: a camera brings many.
+	const char *report = p_texture->format < int(std::size(FORMATS)) ? FORMATS[p_texture->format].report : nullptr;
+	if (report) {
+		PRINT_ERROR(report);
 	}
 	RasterizerStorageGLES::_allocate_texture(p_texture);
 }
