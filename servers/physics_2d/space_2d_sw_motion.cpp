@@ -312,7 +312,7 @@ int Space2DSW::test_body_ray_separation(Body2DSW *p_body, const Transform2D &p_t
 				}
 				for (int i = 0; i < buffer.count; ++i) {
 					const Vector2 a = pairs[2 * i], b = pairs[2 * i + 1];
-					recover_motion += (b - a) / buffer.count;
+					add_missing_way(recover_motion, b - a);
 					const real_t depth = a.distance_to(b);
 					if (depth > result->collision_depth) {
 						result->collision_depth = depth;

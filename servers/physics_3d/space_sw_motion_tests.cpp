@@ -199,7 +199,7 @@ int SpaceSW::body_test_ray_separation(BodySW *p_body, const Transform &p_transfo
 				for (int k = 0; k < contacts.amount; k++) {
 					const Vector3 &point = points[k * 2 + 1];
 					const Vector3 way = point - points[k * 2];
-					recover_motion += way / contacts.amount;
+					add_missing_way(recover_motion, way);
 					const real_t depth = way.length();
 					if (depth > result->collision_depth) {
 						*result = { depth, point, way / depth, other.get_velocity_at(point), j, other.object->get_instance_id(),

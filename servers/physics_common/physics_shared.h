@@ -12,6 +12,13 @@ inline constexpr const char *FLUSHING_MESSAGE =
 // What is left of a velocity after the step.
 inline real_t get_damping_factor(real_t p_step, real_t p_damp) { return MAX(real_t(0), real_t(1.0 - p_step * p_damp)); }
 
+// Adds what the sum doesn't hold yet of a way: a body on two legs that are both too deep by as much is lifted once.
+template <typename V>
+void add_missing_way(V &r_sum, const V &p_way) {
+	const V direction = p_way.normalized();
+	r_sum += direction * MAX(real_t(0), direction.dot(p_way - r_sum));
+}
+
 inline Set<RID> to_set(const Vector<RID> &p_rids) {
 	Set<RID> set;
 	for (const RID &rid : p_rids) {

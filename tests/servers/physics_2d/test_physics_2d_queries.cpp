@@ -227,7 +227,7 @@ TEST_F(Physics2DQueryTest, RaysLiftTheirBodyOutOfTheFloor) {
 	EXPECT_EQ(server->body_test_ray_separation(body, Transform2D(0, Vector2(110, -60)), true, recovery, results, 4, 0.08), 2);
 	EXPECT_NEAR(results[0].collision_depth, 10, 0.2);
 	EXPECT_EQ(results[1].collision_local_shape, 1);
-	EXPECT_LE(recovery.y, -9.9);
+	EXPECT_NEAR(recovery.y, -10, 0.1);
 	EXPECT_EQ(server->body_test_ray_separation(body, Transform2D(0, Vector2(110, -60)), true, recovery, results, 1, 0.08), 1);
 	EXPECT_EQ(server->body_test_ray_separation(body, Transform2D(0, Vector2(0, 0)), true, recovery, results, 4, 0.08), 0);
 	EXPECT_EQ(recovery, Vector2());
