@@ -3,31 +3,28 @@
 #include "core/base/main_thread.h"
 #include "core/engine/os.h"
 
-static void _answer_others(void *p_queue) { static_cast<CommandQueueMT *>(p_queue)->flush_all(); }
+void Physics2DServerWrapMT::_answer_others(void *p_self) {
+	Physics2DServerWrapMT *self = static_cast<Physics2DServerWrapMT *>(p_self);
+	if (self->_is_direct()) {
+		self->queue.flush_all();
+	}
+}
 
 Physics2DServerWrapMT::Physics2DServerWrapMT(Physics2DServer *p_wrapped_server, bool p_own_thread) :
 		wrapped_server(p_wrapped_server), own_thread(p_own_thread), main_thread(Thread::get_caller_id()), direct_thread(main_thread),
 		queue(p_own_thread) {
-	if (!own_thread) {
-		MainThread::add_duty(_answer_others, &queue);
-	}
+	MainThread::add_duty(_answer_others, this);
 }
 
 Physics2DServerWrapMT::~Physics2DServerWrapMT() {
-	MainThread::remove_duty(_answer_others, &queue);
+	MainThread::remove_duty(_answer_others, this);
 	memdelete(wrapped_server);
 }
 
 void Physics2DServerWrapMT::_take_server() const {
-	hold_mutex.lock();
-	// What was sent before has run when the thread gets here.
-	queue.push(const_cast<Physics2DServerWrapMT *>(this), &Physics2DServerWrapMT::_stand_still);
+	// What was sent before has run when the thread gets there.
+	queue.push(const_cast<Physics2DServerWrapMT *>(this), &Physics2DServerWrapMT::_request_hold);
 	held.wait();
-}
-
-void Physics2DServerWrapMT::_give_back_server() const {
-	released.post();
-	hold_mutex.unlock();
 }
 
 void Physics2DServerWrapMT::_run_thread() {
@@ -36,6 +33,11 @@ void Physics2DServerWrapMT::_run_thread() {
 	thread_ready.post();
 	while (!exit_requested) {
 		queue.wait_and_flush_one();
+		if (std::exchange(is_hold_requested, false)) {
+			// Not inside a command, which would keep its room in the queue from others.
+			held.post();
+			released.wait();
+		}
 	}
 	queue.flush_all();
 	wrapped_server->finish();
@@ -166,11 +168,15 @@ int Physics2DServerWrapMT::space_get_contact_count(RID p_space) const {
 
 bool Physics2DServerWrapMT::body_collide_shape(RID p_body, int p_body_shape, RID p_shape, const Transform2D &p_shape_xform,
 		const Vector2 &p_motion, Vector2 *r_results, int p_result_max, int &r_result_count) {
+	if (_is_direct()) {
+		return _collide_body_shape(p_body, p_body_shape, p_shape, p_shape_xform, p_motion, r_results, p_result_max, &r_result_count);
+	}
 	const Caller caller(caller_count);
-	FAIL_IF_V(is_finished && !_is_direct(), false);
-	const Hold hold(this);
-	return wrapped_server->body_collide_shape(
-			p_body, p_body_shape, p_shape, p_shape_xform, p_motion, r_results, p_result_max, r_result_count);
+	FAIL_IF_V(is_finished, false);
+	bool is_colliding = false;
+	queue.push_and_ret(this, &Physics2DServerWrapMT::_collide_body_shape, &is_colliding, p_body, p_body_shape, p_shape, p_shape_xform,
+			p_motion, r_results, p_result_max, &r_result_count);
+	return is_colliding;
 }
 
 Physics2DDirectBodyState *Physics2DServerWrapMT::body_get_direct_state(RID p_body) {

@@ -1,9 +1,9 @@
 // Lets any thread call a 2D physics server. One thread at a time has the server and calls it directly; calls of the others go through
 // a queue to that thread. What changes something returns at once, what asks for something waits for the answer.
 //
-// Without a thread of its own the server belongs to the main thread, which runs the queue before each step and while it waits for
-// another thread. With a thread of its own the server is stepped while the main thread goes on with the frame; from `sync` to
-// `end_sync` it belongs to the main thread.
+// Without a thread of its own the server belongs to the main thread, which runs the queue before each step. With a thread of its own the
+// server is stepped while the main thread goes on with the frame; from `sync` to `end_sync` it belongs to the main thread. While that has
+// the server and waits for another thread, it runs the queue, too.
 #pragma once
 
 #include "core/base/command_queue_mt.h"
@@ -11,7 +11,7 @@
 #include "servers/physics_2d/physics_2d_server.h"
 
 class Physics2DServerWrapMT : public Physics2DServer {
-	// For calls that can't go through the queue: the server's thread stands still as long as this lives.
+	// For calls of the main thread that can't go through the queue: the server's thread stands still as long as this lives.
 	class Hold {
 		const Physics2DServerWrapMT *wrapper;
 
@@ -50,25 +50,23 @@ class Physics2DServerWrapMT : public Physics2DServer {
 	Semaphore thread_ready;
 	// Only the physics thread's.
 	bool exit_requested = false;
+	mutable bool is_hold_requested = false;
 
 	mutable CommandQueueMT queue;
 	mutable std::atomic<int> caller_count = 0;
 	std::atomic<bool> is_finished = false;
 	std::atomic<bool> is_flushing = false;
 
-	// One thread takes the server at a time; the others stand in line here.
-	mutable std::mutex hold_mutex;
 	mutable Semaphore held;
 	mutable Semaphore released;
 	bool is_main_thread_in = false;
 
 	bool _is_direct() const { return Thread::get_caller_id() == direct_thread.load(std::memory_order_acquire); }
-	void _stand_still() {
-		held.post();
-		released.wait();
-	}
+	static void _answer_others(void *p_self);
+	// Main thread only.
 	void _take_server() const;
-	void _give_back_server() const;
+	void _give_back_server() const { released.post(); }
+	void _request_hold() { is_hold_requested = true; }
 	void _run_thread();
 	void _request_exit() { exit_requested = true; }
 
@@ -113,6 +111,12 @@ class Physics2DServerWrapMT : public Physics2DServer {
 	void _set_monitor_callback(RID p_area, ObjectID p_receiver, const StringName &p_method);
 	void _set_area_monitor_callback(RID p_area, ObjectID p_receiver, const StringName &p_method);
 	void _set_force_integration_callback(RID p_body, ObjectID p_receiver, const StringName &p_method, const Variant &p_userdata);
+	// Fills what belongs to a thread that waits for it.
+	bool _collide_body_shape(RID p_body, int p_body_shape, RID p_shape, const Transform2D &p_shape_xform, const Vector2 &p_motion,
+			Vector2 *r_results, int p_result_max, int *r_result_count) {
+		return wrapped_server->body_collide_shape(
+				p_body, p_body_shape, p_shape, p_shape_xform, p_motion, r_results, p_result_max, *r_result_count);
+	}
 
 public:
 	// Takes the server over.

@@ -171,9 +171,21 @@ TEST_P(Physics2DServerWrapMTTest, ReceiversMayDieOnTheWay) {
 	tick();
 }
 
+// Between two frames and in the middle of one, and with more to say than the queue holds.
 TEST_P(Physics2DServerWrapMTTest, AnswersAThreadThatTheMainThreadWaitsFor) {
-	server->body_set_state(body, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(5, 0));
-	Thread thread;
-	thread.start([](void *p_test) { EXPECT_EQ(static_cast<Physics2DServerWrapMTTest *>(p_test)->get_velocity().x, 5); }, this);
-	thread.wait_to_finish();
+	const auto wait_for_thread = [this] {
+		Thread thread;
+		thread.start(
+				[](void *p_test) {
+					auto *test = static_cast<Physics2DServerWrapMTTest *>(p_test);
+					for (int i = 0; i <= 5000; ++i) {
+						test->server->body_set_state(test->body, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(i, 0));
+					}
+					EXPECT_EQ(test->get_velocity().x, 5000);
+				},
+				this);
+		thread.wait_to_finish();
+	};
+	wait_for_thread();
+	tick(wait_for_thread);
 }
