@@ -2,13 +2,13 @@
 
 #include "servers/physics_2d/space_2d_sw.h"
 
-void Area2DSW::_queue_moved() {
+void Area2DSW::queue_moved() {
 	if (get_space() && !moved_link.in_list()) {
 		get_space()->moved_areas.add(&moved_link);
 	}
 }
 
-void Area2DSW::_on_shapes_changed() { _queue_moved(); }
+void Area2DSW::_on_shapes_changed() { queue_moved(); }
 
 void Area2DSW::set_space(Space2DSW *p_space) {
 	_change_space(p_space);
@@ -16,12 +16,12 @@ void Area2DSW::set_space(Space2DSW *p_space) {
 	monitor_query_link.remove_from_list();
 	moved_link.remove_from_list();
 	_forget_overlaps();
-	_queue_moved();
+	queue_moved();
 }
 
 void Area2DSW::set_transform(const Transform2D &p_transform) {
 	FAIL_IF(!_is_finite(p_transform));
-	_queue_moved();
+	queue_moved();
 	_set_transform(p_transform);
 	_set_inv_transform(p_transform.affine_inverse());
 }
@@ -32,7 +32,7 @@ void Area2DSW::set_monitorable(bool p_monitorable) {
 	}
 	monitorable = p_monitorable;
 	_set_broadphase_static(!p_monitorable);
-	_queue_moved();
+	queue_moved();
 }
 
 void Area2DSW::_on_forces_changed() {

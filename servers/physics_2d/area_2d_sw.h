@@ -12,7 +12,6 @@
 class Area2DSW : public AreaBase<CollisionObject2DSW, Constraint2DSW, Physics2DServer, Vector2> {
 	bool monitorable = false;
 
-	void _queue_moved();
 	void _queue_monitor_update() override;
 	void _end_pairs() override { _remove_from_broadphase(); }
 	void _on_forces_changed() override;
@@ -27,6 +26,8 @@ public:
 	Area2DSW() : AreaBase(1, KIND_AREA, true), monitor_query_link(this), moved_link(this) {}
 
 	void set_space(Space2DSW *p_space) override;
+	// The next step looks at all pairs of the area, also of bodies that sleep.
+	void queue_moved();
 	void set_transform(const Transform2D &p_transform);
 
 	// Whether other areas notice this one.

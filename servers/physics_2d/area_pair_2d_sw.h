@@ -10,10 +10,16 @@
 class AreaPair2DSW : public BodyAreaPair<Constraint2DSW, Body2DSW, Area2DSW> {
 public:
 	AreaPair2DSW(Body2DSW *p_body, int p_body_shape, Area2DSW *p_area, int p_area_shape) :
-			BodyAreaPair(p_body, p_body_shape, p_area, p_area_shape) {}
+			BodyAreaPair(p_body, p_body_shape, p_area, p_area_shape) {
+		if (!body->active_link.in_list()) {
+			// The step comes here only through the area.
+			area->queue_moved();
+		}
+	}
 
 	bool setup(real_t p_step) override;
 	void solve(real_t) override {}
+	void body_changed() override { area->queue_moved(); }
 	void area_forces_changed() override { body->notice_change(); }
 };
 

@@ -80,6 +80,9 @@ void Body2DSW::notice_change() {
 
 void Body2DSW::wake_up_neighbours() {
 	for (const ConstraintMap<Constraint2DSW>::Entry &entry : constraint_map) {
+		if (!active_link.in_list()) {
+			entry.constraint->body_changed();
+		}
 		for (int i = 0; i < entry.constraint->body_count; ++i) {
 			Body2DSW *body = entry.constraint->bodies[i];
 			if (i != entry.index && body && body->mode == Physics2DServer::BODY_MODE_RIGID) {

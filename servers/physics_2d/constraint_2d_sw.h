@@ -43,6 +43,7 @@ public:
 	virtual bool setup(real_t p_step) = 0;
 	// One round of impulses.
 	virtual void solve(real_t p_step) = 0;
-	// Between two steps: an area that it belongs to pulls differently now.
+	// Between two steps: a body that it belongs to, and that the step doesn't come to, was moved or changed; an area pulls differently now.
+	virtual void body_changed() {}
 	virtual void area_forces_changed() {}
 };

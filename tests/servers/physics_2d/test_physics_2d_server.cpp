@@ -275,6 +275,30 @@ TEST_F(Physics2DServerTest, AreasTellWhoComesAndGoes) {
 }
 
 // Whoever is told may free or change what it is told of.
+TEST_F(Physics2DServerTest, AreasNoticeWhoLiesStill) {
+	const RID ball = keep(server->circle_shape_create()), area = add_area(ball, Vector2());
+	server->shape_set_data(ball, 10);
+	int count = 0;
+	PhysicsReceiver receiver;
+	receiver.on_call = [&](const StringName &, const Variant **p_args, int) { count += int(*p_args[0]) == P2D::AREA_BODY_ADDED ? 1 : -1; };
+	server->area_set_monitor_callback(area, &receiver, "tell");
+	server->area_set_monitorable(area, true);
+	step(2);
+	// In the corner of its rectangle, but not in the circle; then in both.
+	const RID body = add_body(P2D::BODY_MODE_STATIC, ball, Vector2(16, 16));
+	step(3);
+	EXPECT_EQ(count, 0);
+	for (const int inside : { 1, 0, 1 }) {
+		server->body_set_state(body, P2D::BODY_STATE_TRANSFORM, Transform2D(0, inside ? Vector2(5, 5) : Vector2(16, 16)));
+		step(3);
+		EXPECT_EQ(count, inside);
+	}
+	add_body(P2D::BODY_MODE_STATIC, ball, Vector2());
+	step(3);
+	EXPECT_EQ(count, 2);
+	server->area_set_monitor_callback(area, nullptr, "");
+}
+
 TEST_F(Physics2DServerTest, ReceiversMayFreeAnything) {
 	const RID box = add_box(Vector2(10, 10));
 	enum Trick : int { FREE_BODY, FREE_AREA, FREE_SPACE, FREE_SHAPE, LEAVE_SPACE, CHANGE_CALLBACK, FREE_RECEIVER, TRICKS };
