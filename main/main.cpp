@@ -1,6 +1,5 @@
 #include "main/main.h"
 
-#include "core/crypto/crypto.h"
 #include "core/engine/engine.h"
 #include "core/engine/main_loop.h"
 #include "core/engine/os.h"
@@ -24,59 +23,17 @@
 #include "main/device_info.h"
 #include "main/hvk_tool.h"
 #include "main/main_timer_sync.h"
+#include "main/modules.h"
 #include "main/performance.h"
+#include "main/project_loop.h"
 #include "main/startup_options.h"
 #include "main/window_settings.h"
-#include "modules/audio_generic/register_types.h"
-#include "modules/bmp/register_types.h"
-#include "modules/bullet/register_types.h"
-#include "modules/camera/register_types.h"
-#include "modules/csg/register_types.h"
-#include "modules/dds/register_types.h"
-#include "modules/enet/register_types.h"
-#include "modules/ffmpeg/register_types.h"
-#include "modules/gif/register_types.h"
-#include "modules/gltf_importer/register_types.h"
-#include "modules/gridmap/register_types.h"
-#include "modules/hdr/register_types.h"
-#include "modules/hvk_seewo_stereo/register_types.h"
-#include "modules/hvk_stereo/register_types.h"
-#include "modules/hvk_voxelsense_stereo/register_types.h"
-#include "modules/hvk_vrpn/register_types.h"
-#include "modules/jpg/register_types.h"
-#include "modules/jsonrpc/register_types.h"
-#include "modules/mbedtls/register_types.h"
-#include "modules/mobile_vr/register_types.h"
-#include "modules/multi_player/register_types.h"
-#include "modules/opensimplex/register_types.h"
-#include "modules/ppt/register_types.h"
-#include "modules/pvr/register_types.h"
-#include "modules/qnrnative/register_types.h"
-#include "modules/regex/register_types.h"
-#include "modules/squish/register_types.h"
-#include "modules/stb_vorbis/register_types.h"
-#include "modules/svg/register_types.h"
-#include "modules/tga/register_types.h"
-#include "modules/tiff/register_types.h"
-#include "modules/upnp/register_types.h"
-#include "modules/vhacd/register_types.h"
-#include "modules/visual_script/register_types.h"
-#include "modules/webm/register_types.h"
-#include "modules/webp/register_types.h"
-#include "modules/webrtc/register_types.h"
-#include "modules/websocket/register_types.h"
-#include "modules/webxr/register_types.h"
-#include "modules/zbnative/register_types.h"
-#include "modules/zbscript/register_types.h"
-#include "modules/zspace/register_types.h"
 #include "platform/windows/os_windows.h"
 #include "platform/windows/platform_api.h"
 #include "scene/debugger/script_debugger_remote.h"
 #include "scene/fonts/dynamic_font.h"
 #include "scene/register_scene_types.h"
-#include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
 #include "servers/arvr/arvr_server.h"
 #include "servers/audio/audio_server.h"
 #include "servers/camera/camera_server.h"
@@ -86,60 +43,6 @@
 #include "servers/visual/visual_server.h"
 
 namespace {
-
-struct Module {
-	void (*register_types)();
-	void (*unregister_types)();
-};
-
-// In the order in which they come, and go.
-constexpr Module MODULES[] = {
-	{ register_audio_generic_types, unregister_audio_generic_types },
-	{ register_bmp_types, unregister_bmp_types },
-	{ register_bullet_types, unregister_bullet_types },
-	{ register_camera_types, unregister_camera_types },
-	{ register_csg_types, unregister_csg_types },
-	{ register_dds_types, unregister_dds_types },
-	{ register_dynamic_gltf_loader_types, unregister_dynamic_gltf_loader_types },
-	{ register_dynamic_loader_types, unregister_dynamic_loader_types },
-	{ register_dynamic_pck_loader_types, unregister_dynamic_pck_loader_types },
-	{ register_enet_types, unregister_enet_types },
-	{ register_ffmpeg_types, unregister_ffmpeg_types },
-	{ register_gltf_importer_types, unregister_gltf_importer_types },
-	{ register_hvk_seewo_stereo_types, unregister_hvk_seewo_stereo_types },
-	{ register_hvk_stereo_types, unregister_hvk_stereo_types },
-	{ register_tiff_types, unregister_tiff_types },
-	{ register_hvk_voxelsense_stereo_types, unregister_hvk_voxelsense_stereo_types },
-	{ register_hvk_vrpn_types, unregister_hvk_vrpn_types },
-	{ register_zspace_types, unregister_zspace_types },
-	{ register_zbnative_types, unregister_zbnative_types },
-	{ register_zbscript_types, unregister_zbscript_types },
-	{ register_gif_types, unregister_gif_types },
-	{ register_gridmap_types, unregister_gridmap_types },
-	{ register_hdr_types, unregister_hdr_types },
-	{ register_qnrnative_types, unregister_qnrnative_types },
-	{ register_jpg_types, unregister_jpg_types },
-	{ register_jsonrpc_types, unregister_jsonrpc_types },
-	{ register_mbedtls_types, unregister_mbedtls_types },
-	{ register_mobile_vr_types, unregister_mobile_vr_types },
-	{ register_multi_player_types, unregister_multi_player_types },
-	{ register_opensimplex_types, unregister_opensimplex_types },
-	{ register_ppt_types, unregister_ppt_types },
-	{ register_pvr_types, unregister_pvr_types },
-	{ register_regex_types, unregister_regex_types },
-	{ register_squish_types, unregister_squish_types },
-	{ register_stb_vorbis_types, unregister_stb_vorbis_types },
-	{ register_svg_types, unregister_svg_types },
-	{ register_tga_types, unregister_tga_types },
-	{ register_upnp_types, unregister_upnp_types },
-	{ register_vhacd_types, unregister_vhacd_types },
-	{ register_visual_script_types, unregister_visual_script_types },
-	{ register_webm_types, unregister_webm_types },
-	{ register_webp_types, unregister_webp_types },
-	{ register_webrtc_types, unregister_webrtc_types },
-	{ register_websocket_types, unregister_websocket_types },
-	{ register_webxr_types, unregister_webxr_types },
-};
 
 // More in one frame would only make the next one late too.
 constexpr int MAX_PHYSICS_STEPS = 8;
@@ -276,159 +179,6 @@ int find_driver(int p_count, const String &p_name, GetName p_get_name) {
 	return 0;
 }
 
-// The script to run, or nothing.
-String get_script_path() {
-	String path;
-	const List<String>::Element *last = options.leftover_arguments.back();
-	for (const List<String>::Element *E = options.leftover_arguments.front(); E && E != last; E = E->next()) {
-		if (E->get() == "-s" || E->get() == "--script") {
-			E = E->next();
-			path = E->get();
-		}
-	}
-	return path;
-}
-
-// The first argument that is neither an option nor the script, if it is a scene; otherwise the project's main scene, unless a
-// script runs.
-String get_main_scene(const String &p_script_path) {
-	static constexpr const char *EXTENSIONS[] = { "scene", "tscn", "tscene", "escn", "res", "tres" };
-	for (const List<String>::Element *E = options.leftover_arguments.front(); E; E = E->next()) {
-		if ((E->get() == "-s" || E->get() == "--script") && E->next()) {
-			E = E->next();
-		} else if (!E->get().empty() && !E->get().begins_with("-")) {
-			for (const char *extension : EXTENSIONS) {
-				if (E->get().get_extension() == extension) {
-					return E->get();
-				}
-			}
-			break;
-		}
-	}
-	return p_script_path.empty() ? String(get_setting("application/run/main_scene")) : String();
-}
-
-// Where a scene named on the command line lies in the project. Without a folder it is in the working directory.
-String get_scene_path(const String &p_path) {
-	String path = p_path.replace("\\", "/");
-	if (!path.begins_with("res://") && !path.is_abs_path()) {
-		if (ProjectSettings::get_singleton()->is_from_pack()) {
-			return "res://" + path;
-		}
-		DirAccessRef directory = DirAccess::create(DirAccess::ACCESS_FILESYSTEM);
-		if (!path.get_base_dir().empty() && directory->change_dir(path.get_base_dir()) != OK) {
-			return path;
-		}
-		path = directory->get_current_dir().plus_file(path.get_file());
-	}
-	return ProjectSettings::get_singleton()->localize_path(path);
-}
-
-void set_global_constant(const String &p_name, const Variant &p_value) {
-	for (int i = 0; i < ScriptServer::get_language_count(); ++i) {
-		ScriptServer::get_language(i)->add_global_constant(p_name, p_value);
-	}
-}
-
-// Null after a report.
-Node *create_autoload(const String &p_path) {
-	const Ref<Resource> resource = ResourceLoader::load(p_path);
-	FAIL_IF_V(resource.is_null(), nullptr, "Can't autoload: " + p_path);
-	Node *node = nullptr;
-	if (const Ref<PackedScene> scene = resource; scene.is_valid()) {
-		node = scene->instance();
-	} else if (const Ref<Script> script = resource; script.is_valid()) {
-		const StringName type = script->get_instance_base_type();
-		FAIL_IF_V(!ClassDB::is_parent_class(type, "Node"), nullptr, "Script does not inherit a Node: " + p_path);
-		node = Object::cast_to<Node>(ClassDB::instance(type));
-		FAIL_IF_V(!node, nullptr, "Cannot instance script for autoload, expected 'Node' inheritance, got: " + String(type));
-		node->set_script(script.get_ref_ptr());
-	}
-	FAIL_IF_V(!node, nullptr, "Path in autoload not a node or script: " + p_path);
-	return node;
-}
-
-// The nodes that a project wants beside every scene. Scripts may name them, and so may the scripts of other autoloads, which is
-// why all the names are there first.
-void add_autoloads(SceneTree *p_tree) {
-	struct Autoload {
-		String name;
-		String path;
-		bool is_global;
-	};
-	List<PropertyInfo> properties;
-	ProjectSettings::get_singleton()->get_property_list(&properties);
-	List<Autoload> autoloads;
-	for (const PropertyInfo &property : properties) {
-		if (property.name.begins_with("autoload/")) {
-			const String path = ProjectSettings::get_singleton()->get(property.name);
-			const bool is_global = path.begins_with("*");
-			autoloads.push_back({ property.name.get_slice("/", 1), is_global ? path.substr(1) : path, is_global });
-			if (is_global) {
-				set_global_constant(autoloads.back()->get().name, Variant());
-			}
-		}
-	}
-	List<Node *> nodes;
-	for (const Autoload &autoload : autoloads) {
-		if (Node *node = create_autoload(autoload.path)) {
-			node->set_name(autoload.name);
-			nodes.push_back(node);
-			if (autoload.is_global) {
-				set_global_constant(autoload.name, node);
-			}
-		}
-	}
-	for (Node *node : nodes) {
-		p_tree->get_root()->add_child(node);
-	}
-}
-
-// The main loop that the script extends, or null after a report.
-MainLoop *create_script_loop(const String &p_path) {
-	const Ref<Script> script = ResourceLoader::load(p_path);
-	FAIL_IF_V(script.is_null(), nullptr, "Can't load script: " + p_path);
-	if (options.leftover_arguments.find("--check-only")) {
-		OS::get_singleton()->set_exit_code(script->is_valid() ? 0 : 1);
-		return nullptr;
-	}
-	if (!script->can_instance()) {
-		return nullptr;
-	}
-	Object *object = ClassDB::instance(script->get_instance_base_type());
-	MainLoop *main_loop = Object::cast_to<MainLoop>(object);
-	if (!main_loop) {
-		memdelete(object);
-		FAIL_NOW_V(nullptr, "Can't load the script \"" + p_path + "\" as it doesn't inherit from SceneTree or MainLoop.");
-	}
-	main_loop->set_init_script(script);
-	return main_loop;
-}
-
-MainLoop *create_main_loop() {
-	const String setting = get_setting("application/run/main_loop_type");
-	const StringName type = setting.empty() ? "SceneTree" : setting;
-	if (!ClassDB::class_exists(type)) {
-		OS::get_singleton()->alert("Error: MainLoop type doesn't exist: " + String(type), "ALERT!");
-		return nullptr;
-	}
-	Object *object = ClassDB::instance(type);
-	FAIL_IF_V(!object, nullptr, "Can't instance MainLoop type.");
-	MainLoop *main_loop = Object::cast_to<MainLoop>(object);
-	if (!main_loop) {
-		memdelete(object);
-		FAIL_NOW_V(nullptr, "Invalid MainLoop type.");
-	}
-	return main_loop;
-}
-
-// Which of the texts the setting holds, from 1; 0 for any other.
-int find_choice(const char *p_setting, std::initializer_list<const char *> p_texts) {
-	const String value = get_setting(p_setting);
-	const auto found = std::find_if(p_texts.begin(), p_texts.end(), [&value](const char *text) { return value == text; });
-	return found == p_texts.end() ? 0 : int(found - p_texts.begin()) + 1;
-}
-
 // The engines that the project names, or else the default ones.
 void initialize_physics() {
 	global_def_hidden("physics/3d/tarvo_physics/use_bvh", 2, true);
@@ -446,25 +196,6 @@ void initialize_physics() {
 	}
 	FAIL_IF(!physics_2d_server);
 	physics_2d_server->init();
-}
-
-void apply_settings(SceneTree *p_tree) {
-	p_tree->set_screen_stretch(SceneTree::StretchMode(find_choice("display/window/stretch/mode", { "2d", "viewport" })),
-			SceneTree::StretchAspect(find_choice("display/window/stretch/aspect", { "keep", "keep_width", "keep_height", "expand" })),
-			Vector2(int(get_setting("display/window/size/width")), int(get_setting("display/window/size/height"))),
-			get_setting("display/window/stretch/shrink"));
-	p_tree->set_auto_accept_quit(get_setting("application/config/auto_accept_quit"));
-	p_tree->set_quit_on_go_back(get_setting("application/config/quit_on_go_back"));
-	OS::get_singleton()->set_window_title(vformat("%s (DEBUG)", tr(get_setting("application/config/name"))));
-	Viewport *root = p_tree->get_root();
-	root->set_shadow_atlas_size(get_setting("rendering/quality/shadow_atlas/size"));
-	for (int i = 0; i < 4; ++i) {
-		root->set_shadow_atlas_quadrant_subdiv(
-				i, Viewport::ShadowAtlasQuadrantSubdiv(int(get_setting("rendering/quality/shadow_atlas/quadrant_" + itos(i) + "_subdiv"))));
-	}
-	root->set_usage(Viewport::Usage(int(get_setting("rendering/quality/intended_usage/framebuffer_allocation"))));
-	root->set_snap_controls_to_pixels(get_setting("gui/common/snap_controls_to_pixels"));
-	p_tree->set_use_font_oversampling(get_setting("rendering/quality/dynamic_fonts/use_oversampling"));
 }
 
 // What everything else stands on.
@@ -497,7 +228,7 @@ Error load_project() {
 	}
 	const Error err = ProjectSettings::get_singleton()->setup(options.project_location, options.main_pack_path, options.search_upwards);
 	// A script can also run on its own.
-	const bool is_needed = get_script_path().empty() || options.is_project_named || !options.main_pack_path.empty();
+	const bool is_needed = options.get_script_path().empty() || options.is_project_named || !options.main_pack_path.empty();
 	if (err == OK || !is_needed) {
 		return OK;
 	}
@@ -642,9 +373,7 @@ Error Main::_setup2() {
 	ResourceLoader::load_translation_remaps();
 	ResourceLoader::load_path_remaps();
 	register_platform_api_singletons();
-	for (const Module &module : MODULES) {
-		module.register_types();
-	}
+	register_module_types();
 	CameraServer::create();
 	set_project_cursor();
 	initialize_physics();
@@ -671,29 +400,9 @@ bool Main::start() {
 		return false;
 	}
 	timer.init(OS::get_singleton()->get_ticks_usec());
-	const String script_path = get_script_path();
-	MainLoop *main_loop = script_path.empty() ? create_main_loop() : create_script_loop(script_path);
+	MainLoop *main_loop = create_project_loop(options);
 	if (!main_loop) {
 		return false;
-	}
-	if (SceneTree *tree = Object::cast_to<SceneTree>(main_loop)) {
-		tree->set_debug_collisions_hint(options.show_collision_shapes);
-		tree->set_debug_navigation_hint(options.show_navigation_polygons);
-		ResourceLoader::add_custom_loaders();
-		ResourceSaver::add_custom_savers();
-		add_autoloads(tree);
-		apply_settings(tree);
-		Crypto::load_default_certificates(global_def("network/ssl/certificates", ""));
-		if (const String scene = get_main_scene(script_path); !scene.empty()) {
-			const String path = get_scene_path(scene);
-			const Ref<PackedScene> packed = ResourceLoader::load(path);
-			Node *node = packed.is_valid() ? packed->instance() : nullptr;
-			if (!node) {
-				memdelete(main_loop);
-				FAIL_NOW_V(false, "Failed loading scene: " + path);
-			}
-			tree->install_current_scene(node);
-		}
 	}
 	set_project_icon();
 	main_loop->set_engine_owned();
@@ -722,6 +431,49 @@ bool Main::is_iterating() { return iterating > 0; }
 
 void Main::force_redraw() { force_redraw_requested = true; }
 
+// True when the loop wants to end. Tells how long the longest step took, in microseconds.
+bool Main::_step_physics(MainLoop *p_main_loop, int p_steps, float p_delta, uint64_t &r_longest) {
+	Engine *engine = Engine::get_singleton();
+	bool is_over = false;
+	engine->_in_physics = true;
+	for (int i = 0; i < p_steps; ++i) {
+		const uint64_t begin = OS::get_singleton()->get_ticks_usec();
+		PhysicsServer::get_singleton()->flush_queries();
+		Physics2DServer::get_singleton()->sync();
+		Physics2DServer::get_singleton()->flush_queries();
+		is_over = p_main_loop->iteration(p_delta);
+		if (is_over) {
+			break;
+		}
+		MessageQueue::get_singleton()->flush();
+		PhysicsServer::get_singleton()->step(p_delta);
+		Physics2DServer::get_singleton()->end_sync();
+		Physics2DServer::get_singleton()->step(p_delta);
+		MessageQueue::get_singleton()->flush();
+		r_longest = MAX(r_longest, OS::get_singleton()->get_ticks_usec() - begin);
+		++engine->_physics_frames;
+	}
+	physics_process_max = MAX(physics_process_max, r_longest);
+	engine->_in_physics = false;
+	return is_over;
+}
+
+// Once a second, what the frames since then were like is there to be read.
+void Main::_count_frame() {
+	++frames_this_second;
+	if (counted_usec <= 1000000) {
+		return;
+	}
+	if (options.print_fps || get_setting("debug/settings/stdout/print_fps")) {
+		print_line(vformat("Project FPS: %d (%s mspf)", frames_this_second, rtos(1000.0 / frames_this_second).pad_decimals(1)));
+	}
+	Engine::get_singleton()->fps = frames_this_second;
+	Performance::get_singleton()->set_process_time(std::exchange(idle_process_max, 0) / 1000000.0);
+	Performance::get_singleton()->set_physics_process_time(std::exchange(physics_process_max, 0) / 1000000.0);
+	counted_usec %= 1000000;
+	frames_this_second = 0;
+}
+
 bool Main::iteration() {
 	++iterating;
 	OS *os = OS::get_singleton();
@@ -748,29 +500,8 @@ bool Main::iteration() {
 	engine->frame_step = time.idle_step;
 	engine->physics_interpolation_fraction = time.interpolation_fraction;
 
-	bool is_over = false;
 	uint64_t physics_ticks = 0;
-	engine->_in_physics = true;
-	for (int i = 0; i < physics_steps; ++i) {
-		const uint64_t begin = os->get_ticks_usec();
-		const float delta = frame_slice * time_scale;
-		PhysicsServer::get_singleton()->flush_queries();
-		Physics2DServer::get_singleton()->sync();
-		Physics2DServer::get_singleton()->flush_queries();
-		is_over = main_loop->iteration(delta);
-		if (is_over) {
-			break;
-		}
-		messages->flush();
-		PhysicsServer::get_singleton()->step(delta);
-		Physics2DServer::get_singleton()->end_sync();
-		Physics2DServer::get_singleton()->step(delta);
-		messages->flush();
-		physics_ticks = MAX(physics_ticks, os->get_ticks_usec() - begin);
-		++engine->_physics_frames;
-	}
-	physics_process_max = MAX(physics_process_max, physics_ticks);
-	engine->_in_physics = false;
+	bool is_over = _step_physics(main_loop, physics_steps, frame_slice * time_scale, physics_ticks);
 	const uint64_t idle_begin = os->get_ticks_usec();
 	is_over |= main_loop->idle(step * time_scale);
 	messages->flush();
@@ -799,18 +530,8 @@ bool Main::iteration() {
 		debugger->idle_poll();
 	}
 
-	++frames_this_second;
 	++engine->_idle_frames;
-	if (counted_usec > 1000000) {
-		if (options.print_fps || get_setting("debug/settings/stdout/print_fps")) {
-			print_line(vformat("Project FPS: %d (%s mspf)", frames_this_second, rtos(1000.0 / frames_this_second).pad_decimals(1)));
-		}
-		engine->fps = frames_this_second;
-		Performance::get_singleton()->set_process_time(std::exchange(idle_process_max, 0) / 1000000.0);
-		Performance::get_singleton()->set_physics_process_time(std::exchange(physics_process_max, 0) / 1000000.0);
-		counted_usec %= 1000000;
-		frames_this_second = 0;
-	}
+	_count_frame();
 	--iterating;
 
 	if (options.fixed_fps != -1) {
@@ -839,9 +560,7 @@ void Main::cleanup() {
 		ScriptServer::finish_languages();
 		VisualServer::get_singleton()->sync();
 		memdelete(ARVRServer::get_singleton());
-		for (const Module &module : MODULES) {
-			module.unregister_types();
-		}
+		unregister_module_types();
 		unregister_platform_api_singletons();
 		unregister_scene_types();
 		unregister_server_types();

@@ -6,12 +6,17 @@
 
 #include "core/base/error_list.h"
 
+class MainLoop;
+
 class Main {
 	// The steps of `setup`.
 	static bool _read_command_line(const char *p_execpath, int p_argc, char **p_argv);
 	static void _configure_engine();
 	static Error _initialize_platform();
 	static Error _setup2();
+	// The steps of `iteration`.
+	static bool _step_physics(MainLoop *p_main_loop, int p_steps, float p_delta, uint64_t &r_longest);
+	static void _count_frame();
 
 public:
 	// Fails after a message, or when the command line asked for nothing but help.

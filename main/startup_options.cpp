@@ -317,6 +317,18 @@ bool StartupOptions::parse(int p_count, char **p_arguments) {
 	return true;
 }
 
+String StartupOptions::get_script_path() const {
+	String path;
+	const List<String>::Element *last = leftover_arguments.back();
+	for (const List<String>::Element *E = leftover_arguments.front(); E && E != last; E = E->next()) {
+		if (E->get() == "-s" || E->get() == "--script") {
+			E = E->next();
+			path = E->get();
+		}
+	}
+	return path;
+}
+
 String StartupOptions::get_version_text() {
 	const String revision = String(VERSION_HASH).substr(0, 6);
 	return revision.empty() ? String(PRODUCT_VERSION) : PRODUCT_VERSION " " + revision;

@@ -64,6 +64,8 @@ struct StartupOptions {
 
 	// False after a message about what is missing or wrong. Nothing after "--help" and "--version" is looked at.
 	bool parse(int p_count, char **p_arguments);
+	// The script to run in place of the project's main scene, or nothing.
+	String get_script_path() const;
 	static void print_usage(const String &p_executable);
 	// The product's version, and the revision that it was built from if that is known.
 	static String get_version_text();

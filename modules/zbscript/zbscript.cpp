@@ -5,8 +5,8 @@
 #include "core/files/file_access_encrypted.h"
 #include "core/object/class_db.h"
 #include "core/script/script_debugger.h"
-#include "modules/zbscript/zbscript_compiler.h"
-#include "modules/zbscript/zbscript_interpreter.h"
+#include "modules/zbscript/compiler/zbscript_compiler.h"
+#include "modules/zbscript/runtime/zbscript_interpreter.h"
 
 // Engine classes in scripts.
 

@@ -9,8 +9,8 @@
 #include "core/resources/resource_saver.h"
 #include "core/script/script.h"
 #include "core/script/script_language.h"
-#include "modules/zbscript/zbscript_function.h"
-#include "modules/zbscript/zbscript_parser.h"
+#include "modules/zbscript/parser/zbscript_parser.h"
+#include "modules/zbscript/runtime/zbscript_function.h"
 
 class MethodBind;
 

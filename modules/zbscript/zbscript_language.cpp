@@ -6,7 +6,7 @@
 #include "core/script/script_debugger.h"
 #include "core/text/print_string.h"
 #include "core/variant/variant_call.h"
-#include "modules/zbscript/zbscript_interpreter.h"
+#include "modules/zbscript/runtime/zbscript_interpreter.h"
 
 #include <cmath>
 

@@ -1,5 +1,5 @@
 #include "core/object/class_db.h"
-#include "modules/zbscript/zbscript_functions.h"
+#include "modules/zbscript/runtime/zbscript_functions.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>

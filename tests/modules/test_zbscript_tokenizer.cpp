@@ -1,5 +1,5 @@
 #include "core/math/vector2.h"
-#include "modules/zbscript/zbscript_tokenizer.h"
+#include "modules/zbscript/parser/zbscript_tokenizer.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>

@@ -1,0 +1,160 @@
+// The form in which a function runs: its code words decoded once, so that running them tests nothing that is known before.
+//
+// Every operand is the distance of a value from one of a few base addresses of the running call, with the base's number in its low
+// bits, which are free because values are 24 bytes long. Constants of classes are copied to slots of their own in front of the
+// instruction that uses them. Words that make no sense become a fault, which is reported when the call gets there.
+//
+// Decoding also joins what the compiler writes as several steps: a result goes straight to where the next instruction would have
+// copied it, a comparison jumps by itself, a jump that leads to another goes to the end of the chain, and a loop ends with a copy
+// of the test that it begins with. It relies on temporaries: one that was copied or tested is not read again.
+#pragma once
+
+#include "core/containers/local_vector.h"
+#include "modules/zbscript/runtime/zbscript_function.h"
+
+struct ZBScriptBinding;
+struct ZBScriptFrame;
+
+struct ZBScriptInstruction {
+	// For what is worth no code of its own. False ends the call with the frame's error.
+	using Function = bool (*)(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+
+	// Where the interpreter runs it; its `Operation` while decoding.
+	union {
+		const void *handler;
+		int64_t operation;
+	};
+	// Operands, counts and places in tables; what they are stands at each operation.
+	int a = 0;
+	int b = 0;
+	// In jumps where to go on: when the condition holds, and when it does not. Distances in bytes.
+	int c = 0;
+	int d = 0;
+	union {
+		int64_t integer;
+		int item;
+		Function function;
+		// What the name stood for the last time. Threads may change it at once.
+		mutable const ZBScriptBinding *binding;
+	};
+
+	ZBScriptInstruction() : operation(0), integer(0) {}
+};
+static_assert(sizeof(ZBScriptInstruction) == 32);
+
+// Arithmetic and comparisons have forms of their own for the commonest operands: both and the result in the frame, or one there
+// and a constant integer.
+#define ZBSCRIPT_ARITHMETIC(m_do) m_do(ADD) m_do(SUBTRACT) m_do(MULTIPLY)
+#define ZBSCRIPT_COMPARISONS(m_do) m_do(EQUAL) m_do(NOT_EQUAL) m_do(LESS) m_do(LESS_EQUAL) m_do(GREATER) m_do(GREATER_EQUAL)
+#define ZBSCRIPT_THREE_FORMS(m_name) m_name, m_name##_IN_FRAME, m_name##_INTEGER,
+#define ZBSCRIPT_JUMP_FORMS(m_name) JUMP_IF_##m_name, JUMP_IF_##m_name##_IN_FRAME, JUMP_IF_##m_name##_INTEGER,
+
+class ZBScriptCode {
+public:
+	enum Operation : int {
+		FAULT,									  // a: the fault
+		MOVE,									  // a = b
+		LOAD_BOOL,								  // a = b
+		LOAD_CLASS_CONSTANT,					  // d = the constant named c
+		FUNCTION,								  // what `function` makes of them
+		EVALUATE,								  // d = a with b, by the operator c
+		ZBSCRIPT_ARITHMETIC(ZBSCRIPT_THREE_FORMS) // d = a with b or `integer`
+		DIVIDE,									  // d = a / b
+		MODULE,
+		MODULE_INTEGER,
+		BIT_AND,
+		BIT_OR,
+		BIT_XOR,
+		GET_KEYED, // d = a[b]
+		GET_KEYED_IN_FRAME,
+		SET_KEYED,			// a[b] = c
+		SET_KEYED_IN_FRAME, // the value may lie elsewhere
+		GET_NAMED,			// d = a.c
+		SET_NAMED,			// a.c = b
+		TYPED_ASSIGN,		// d = a, of the built-in type c
+		CALL_SELF,			// d = the instance's own method c; b: number of arguments in the table of operands, then these
+		APPEND,				// CALL_METHOD of an array's `append` or `push_back`, if it is one
+		HAS,				// of a dictionary's `has`
+		SIZE,				// of an array's `size`
+		NEW,				// before what calls `new` on the constant c: does that, for the commonest classes, and skips it
+		CALL_METHOD,		// d = a.c(...)
+		CALL_SUPER,			// d = the method c of the script's base, on the same instance
+		CALL_BUILTIN,		// d = function c(...)
+		DROP,				// a = nil
+		YIELD,
+		YIELD_SIGNAL, // a: object, b: signal
+		RETURN,		  // a
+		RETURN_TEMPORARY,
+		END,
+		JUMP,
+		JUMP_TO_DEFAULT_ARGUMENT,
+		// From here on with two ways to go on.
+		TEST,									  // a
+		ZBSCRIPT_COMPARISONS(ZBSCRIPT_JUMP_FORMS) // a with b or `integer`
+		ITERATE_BEGIN,							  // a: counter, b: container, item
+		ITERATE,
+		ITERATE_RANGE_BEGIN, // a: item, followed by the start, the end and the step
+		ITERATE_RANGE,		 // a: item, followed by the counter, the number of turns left and the step
+		OPERATION_MAX,
+	};
+
+	enum Base : int {
+		BASE_FRAME,
+		BASE_MEMBERS,
+		// These two are the same in each call of a function.
+		BASE_CONSTANTS,
+		BASE_GLOBALS,
+		// The owner and the script.
+		BASE_SPECIAL,
+		BASE_MAX,
+		BASE_MASK = 7,
+	};
+	enum {
+		SPECIAL_SELF,
+		SPECIAL_CLASS,
+		SPECIAL_MAX,
+	};
+
+	struct Fault {
+		// Reported as the engine's own fault first, when it is one.
+		String report;
+		String text;
+	};
+
+	LocalVector<ZBScriptInstruction> instructions;
+	// Lists of operands, each after its length.
+	LocalVector<int> operands;
+	LocalVector<int> lines;
+	LocalVector<int> default_arguments;
+	LocalVector<Fault> faults;
+	const ZBScriptFunction *function;
+	const StringName *names = nullptr;
+	// Of constants and of globals.
+	uintptr_t fixed_bases[2] = {};
+	int slot_count = 0;
+	// What a call takes of the interpreter's stack, and how much of that are the slots.
+	uint32_t frame_bytes = 0;
+	uint32_t slot_bytes = 0;
+	// How many arguments a call takes that needs no more than copies of them; -1 when there is more to do.
+	int plain_argument_count = -1;
+	bool uses_specials = false;
+
+	static constexpr int get_operand(int p_base, int p_index) { return p_index * int(sizeof(Variant)) + p_base; }
+
+	ZBScriptCode(const ZBScriptFunction &p_function, bool p_has_instance);
+	// Behind a frame of this code that begins there.
+	ZBScriptFrame *get_frame_end(ZBScriptFrame *p_frame) const {
+		return reinterpret_cast<ZBScriptFrame *>(reinterpret_cast<char *>(p_frame) + frame_bytes);
+	}
+	int get_line(const ZBScriptInstruction *p_instruction) const { return lines[uint32_t(p_instruction - instructions.ptr())]; }
+
+	static const ZBScriptCode &get(const ZBScriptFunction &p_function, bool p_has_instance) {
+		const ZBScriptCode *code = p_function._decoded[p_has_instance].load(std::memory_order_acquire);
+		return likely(code) ? *code : _decode(p_function, p_has_instance);
+	}
+
+private:
+	friend class ZBScriptDecoder;
+
+	static NEVER_INLINE const ZBScriptCode &_decode(const ZBScriptFunction &p_function, bool p_has_instance);
+};

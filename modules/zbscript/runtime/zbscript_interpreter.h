@@ -1,0 +1,224 @@
+// What runs decoded code. Only the sources of calls, suspended calls and decoding include this.
+#pragma once
+
+#include "core/base/native_stack.h"
+#include "core/variant/variant_internal.h"
+#include "modules/zbscript/compiler/zbscript_code.h"
+#include "modules/zbscript/zbscript.h"
+
+// One running call. It lies on its thread's stack of calls, and right behind it lie its values: the slots, then what `self` and the
+// class stand for, then room for pointers to arguments.
+//
+// A function of a script that calls another only adds a frame. Native code that calls a script starts a loop of its own, whose
+// first frame is marked.
+struct ZBScriptFrame {
+	enum Flag : uint32_t {
+		// Called by native code.
+		IS_FIRST = 1,
+		// Counted in the instance, whose object can't be freed by name meanwhile.
+		IS_ENTRY = 2,
+		// Goes on behind a yield, with what `state` has kept.
+		IS_RESUMED = 4,
+		// Has no values: they were never made, or have moved into a suspended call.
+		IS_EMPTY = 8,
+		// Followed by the debugger or the profiler.
+		IS_OBSERVED = 16,
+		HAS_SPECIALS = 32,
+		// Keeps alive what its method was called on.
+		HAS_HELD = 64,
+		// Initializes the object that it holds, which is the call's result.
+		IS_NEW = 128,
+	};
+
+	// By `ZBScriptCode::Base`, each less its own number.
+	uintptr_t bases[ZBScriptCode::BASE_MAX];
+	const ZBScriptCode *code;
+	// Null in a call without one, and once the instance has died under the call.
+	ZBScriptInstance *instance;
+	// The script that the call runs on; what names of class constants are looked up in.
+	QNRScript *script;
+	// Also when that is a loop of its own; null for the thread's first.
+	ZBScriptFrame *caller;
+	// The caller's instruction that this call comes from. In a first frame, where it begins.
+	const ZBScriptInstruction *call;
+	uint32_t flags;
+	int omitted_arguments;
+
+	// Only there when the flags say so.
+	ZBScriptFunction::SuspendedCall *state;
+	union {
+		RefPtr held;
+	};
+	struct Observation {
+		int ip = 0;
+		int line = 0;
+		// In microseconds; `call_time` was spent in calls.
+		uint64_t start_time = 0;
+		uint64_t call_time = 0;
+	} observation;
+
+	// Leaves everything to the interpreter.
+	ZBScriptFrame() {}
+	~ZBScriptFrame() {}
+
+	Variant *get_slots() { return reinterpret_cast<Variant *>(this + 1); }
+	const Variant *get_slots_end() const {
+		return reinterpret_cast<const Variant *>(reinterpret_cast<const char *>(this + 1) + code->slot_bytes);
+	}
+	Variant *get_specials() { return get_slots() + code->slot_count; }
+	const Variant **get_call_args() {
+		return reinterpret_cast<const Variant **>(get_specials() + (code->uses_specials ? int(ZBScriptCode::SPECIAL_MAX) : 0));
+	}
+	ZBScriptFrame *get_next() { return code->get_frame_end(this); }
+
+	void begin(ZBScriptFrame *p_caller, const ZBScriptInstruction *p_call, const ZBScriptCode &p_code, ZBScriptInstance *p_instance);
+	// Those from this one on, which nobody has filled yet.
+	ALWAYS_INLINE void make_slots(Variant *p_first) {
+		for (const Variant *end = get_slots_end(); p_first != end; ++p_first) {
+			VariantOp::make_nil(*p_first);
+		}
+	}
+	ALWAYS_INLINE void destroy_slots() {
+		const Variant *end = get_slots_end();
+		for (Variant *slot = get_slots(); slot != end; ++slot) {
+			slot->~Variant();
+		}
+	}
+
+	Variant &at(int p_operand) const { return *reinterpret_cast<Variant *>(bases[p_operand & ZBScriptCode::BASE_MASK] + p_operand); }
+	const StringName &get_name(int p_index) const { return code->names[p_index]; }
+	// Ends the call, once the operation returns the result.
+	NEVER_INLINE bool fail(const String &p_error);
+};
+static_assert(sizeof(ZBScriptFrame) % alignof(Variant) == 0);
+
+class ZBScriptInterpreter {
+	friend struct ZBScriptFrame;
+
+public:
+	// What every native thread keeps for the scripts that run on it.
+	struct Thread {
+		ZBScriptFrame *top = nullptr;
+		// The stack of calls, as large as the native one.
+		char *frames = nullptr;
+		char *frames_end = nullptr;
+		// Calls end with an error where the native stack is that low.
+		NativeStack stack;
+		// Why the call that runs now ends; of the innermost loop.
+		String *error = nullptr;
+		// Why the last call was refused; OK again as soon as the caller has seen it.
+		Variant::CallError call_error;
+		// For places in code where objects of several classes come by.
+		struct {
+			const void *name = nullptr;
+			const ZBScriptBinding *binding = nullptr;
+		} recent_bindings[64];
+	};
+
+private:
+	static constinit thread_local Thread thread;
+	// Threads that run scripts now.
+	static std::atomic<int> running_threads;
+
+	static NEVER_INLINE void _prepare_thread(Thread &p_thread);
+	// Without a function it only gives the places of its operations.
+	static void run(Thread &p_thread, const ZBScriptFunction *p_function, ZBScriptInstance *p_instance, const Variant **p_args,
+			int p_argcount, Variant &r_ret, ZBScriptFunction::SuspendedCall *p_state = nullptr);
+	// Null when the call is refused or there is no room for it.
+	static ZBScriptFrame *_begin(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, const Variant **p_args,
+			int p_argcount, ZBScriptFunction::SuspendedCall *p_state);
+	// How many slots are filled, or -1 when the call can't take these arguments.
+	static int _set_up_arguments(
+			Thread &p_thread, const ZBScriptFunction &p_function, const Variant **p_args, int p_argcount, Variant *r_slots);
+	static void _report_stack_overflow(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance);
+	static void _report_error(const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, int p_line, const String &p_error);
+	static void _raise_fault(ZBScriptFrame &p_frame, const ZBScriptCode::Fault &p_fault);
+	static void _make_specials(ZBScriptFrame &p_frame);
+	static void _enter_observed(ZBScriptFrame &p_frame);
+	static void _leave_observed(ZBScriptFrame &p_frame);
+	static void _enter_instance(ZBScriptFrame &p_frame);
+	static void _leave_instance(ZBScriptFrame &p_frame);
+	// What calls on objects need, by the flags that their frames will have.
+	static void _enter_object(ZBScriptFrame &p_frame, const ZBScriptFrame &p_caller, uint32_t p_flags);
+	// Makes the frame of a call that takes more than copies of its arguments. False when the call is refused.
+	static __attribute__((noinline)) bool _enter_unusual(Thread &p_thread, ZBScriptFrame &p_caller, const ZBScriptInstruction &p_call,
+			const ZBScriptCode &p_code, ZBScriptInstance *p_instance, uint32_t p_flags);
+	static __attribute__((noinline)) void _release_held(ZBScriptFrame &p_frame);
+	// Takes the frame off the stack, after all that it holds, and hands the result to a caller in the same loop.
+	static __attribute__((noinline)) void _leave(Thread &p_thread, ZBScriptFrame &p_frame, Variant &r_result);
+	static bool _suspend(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_on_signal, Variant &r_state);
+	// What the instruction's name stands for in the script.
+	static const ZBScriptBinding *_find_binding(
+			Thread &p_thread, const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
+	static const ZBScriptBinding *_bind(
+			Thread &p_thread, const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
+	static void _collect_arguments(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	// A script's function could not be called.
+	static NEVER_INLINE void _fail_script_call(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	// What errors need is kept out of `run`.
+	static NEVER_INLINE void _fail_class_constant(ZBScriptFrame &p_frame);
+	static NEVER_INLINE void _fail_instance(ZBScriptFrame &p_frame);
+	// The commonest kind of `Thing.new()`: makes the object, which the frame behind this one holds, and leaves its initialization to
+	// the caller. Null, and nothing done, for other kinds.
+	static ZBScriptInstance *_begin_new(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
+	static bool _call_class(
+			ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const ZBScriptBinding &p_binding, QNRScript *p_script);
+	static bool _call_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool _fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	// The method that the engine's class has, for an object without a script. Null for none, and for scripts as objects.
+	static const MethodBind *_find_engine_method(
+			const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const Object *p_object);
+	// Straight to that method. `p_base` is what the script called it on.
+	static bool _call_engine_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Object *p_object, Variant &p_base,
+			const MethodBind *p_method);
+	static bool _call_own_engine_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool _call_builtin(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool _call_builtin_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base);
+	static bool _call_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base);
+	static bool _fail_call(
+			ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const Variant &p_base, Variant::CallError p_error);
+
+	static bool _evaluate(ZBScriptFrame &p_frame, Variant::Operator p_operator, const Variant &p_a, const Variant &p_b, Variant &r_ret);
+	static bool _compare(ZBScriptFrame &p_frame, Variant::Operator p_operator, const Variant &p_a, const Variant &p_b, bool &r_result);
+	// The same with the instruction's own integer on the right.
+	static bool _evaluate_integer(ZBScriptFrame &p_frame, Variant::Operator p_operator, const ZBScriptInstruction &p_instruction);
+	static bool _compare_integer(
+			ZBScriptFrame &p_frame, Variant::Operator p_operator, const ZBScriptInstruction &p_instruction, bool &r_result);
+	static bool _get_keyed(ZBScriptFrame &p_frame, const Variant &p_base, const Variant &p_key, Variant &r_ret);
+	static bool _set_keyed(ZBScriptFrame &p_frame, Variant &p_base, const Variant &p_key, const Variant &p_value);
+	static bool _get_named(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool _set_named(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool _typed_assign(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool _iterate(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_begin, bool &r_has_element);
+	static bool _begin_range(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool &r_has_element);
+
+public:
+	// The places where operations run, by their number.
+	static const void *const *get_handlers();
+
+	static Variant call(const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, const Variant **p_args, int p_argcount,
+			Variant::CallError &r_error, ZBScriptFunction::SuspendedCall *p_state);
+	// Called when an instance dies, which may be under its own running methods.
+	static void forget_instance(ZBScriptInstance *p_instance);
+	// When the language goes, and its bindings with it.
+	static void forget_bindings();
+	static bool is_any_running() { return running_threads.load(std::memory_order_acquire) != 0; }
+
+	// Operations of `ZBScriptInstruction::function`.
+	static bool is_instance(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool is_builtin_type(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool get_owner_property(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool set_owner_property(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool typed_assign_native(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool typed_assign_script(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool cast_builtin(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool cast_native(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool cast_script(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool construct(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool construct_array(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool construct_dictionary(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool resume_value(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool assert_condition(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool break_statement(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	static bool enter_line(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+};
