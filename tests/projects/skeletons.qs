@@ -123,6 +123,16 @@ func _init():
 	ik.start(true)
 	ik.stop()
 	show("let go", chain.get_bone_global_pose(4))
+	# Bones turn with the chain, in a plane of the axes, too.
+	ik.use_magnet = false
+	ik.target_node = NodePath()
+	ik.target = Transform(Basis(), Vector3(12, 2, 0))
+	ik.start(true)
+	for i in range(1, 4):
+		var pose = chain.get_bone_global_pose(i)
+		var next = chain.get_bone_global_pose(i + 1).origin
+		print("  ", pose.basis.y.dot(next - pose.origin) > 0.999)
+	ik.stop()
 	ik.tip_bone = "none"
 
 	print("handlers")

@@ -99,8 +99,7 @@ Transform FabrikInverseKinematic::_get_pose(const Task &p_task, uint32_t p_item,
 	} else {
 		const Vector3 initial = (next.initial_transform.origin - item.initial_transform.origin).normalized();
 		const Vector3 axis = initial.cross(item.current_ori).normalized();
-		// What bends within a coordinate plane moves without turning.
-		if (axis.x != 0 && axis.y != 0 && axis.z != 0) {
+		if (axis != Vector3()) {
 			pose.basis.rotate(axis, std::acos(CLAMP(initial.dot(item.current_ori), real_t(-1), real_t(1))));
 		}
 	}
