@@ -75,8 +75,8 @@ public:
 		bool can_cast_shadows = true;
 		// A shadow of it is old in the next frame.
 		bool material_is_animated = true;
-		// The lists of the renderer's instances in `InstanceBase` are older than these.
-		bool lighting_dirty = false;
+		// The lists of the renderer's instances in `InstanceBase` are older than these. With a new base they are the old one's.
+		bool lighting_dirty = true;
 		bool reflection_dirty = true;
 		bool gi_probes_dirty = true;
 		PairList lighting;

@@ -38,6 +38,8 @@ TEST_F(RecordedScene, ShowsWhatIsInSight) {
 	EXPECT_TRUE(server.hvk_has_visible_light_of_type(VisualServer::LIGHT_OMNI));
 	server.free(lamp);
 	server.free(lonely);
+	// Another mesh doesn't bring the lights of the last one back.
+	server.instance_set_base(near, make_mesh());
 	EXPECT_FALSE(server.hvk_has_visible_light_of_type(VisualServer::LIGHT_OMNI));
 	server.instance_set_visible(sun, false);
 	EXPECT_EQ(draw(camera), "view(near)+0");
