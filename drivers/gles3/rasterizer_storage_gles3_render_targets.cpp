@@ -45,7 +45,8 @@ void RasterizerStorageGLES3::_render_target_allocate(RasterizerStorageGLES::Rend
 		if (!is_framebuffer_complete()) {
 			return;
 		}
-		_clear_new_buffers(Color(0, 0, 0, 0), true);
+		// Viewports that never clear begin with it, and draw over it without making it more opaque.
+		_clear_new_buffers(Color(0, 0, 0, p_rt->flags[RENDER_TARGET_TRANSPARENT] ? 0 : 1), true);
 		_show_target(p_rt, p_rt->color_internal_format == GL_RGBA16F ? Image::FORMAT_RGBAH : Image::FORMAT_RGBA8,
 				p_rt->color_internal_format, GL_RGBA, p_rt->color_type);
 	}

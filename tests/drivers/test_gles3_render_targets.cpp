@@ -40,6 +40,7 @@ TEST_F(GLES3RenderTargets, are_whole_with_all_settings) {
 			EXPECT_EQ(storage.require_mip_maps(rt), !(flags & 8));
 			const bool is_hdr = flags & 16 && !(flags & 4);
 			EXPECT_EQ(storage.texture_get_format(rt->texture), is_hdr ? Image::FORMAT_RGBAH : Image::FORMAT_RGBA8);
+			EXPECT_EQ(read_pixel().back(), flags & 1 ? 0 : is_hdr ? 0x3C : 255) << "Nobody may ever clear it.";
 
 			gl::BindFramebuffer(GL_FRAMEBUFFER, rt->fbo);
 			gl::ClearColor(1, 0, 0, 1);
