@@ -126,6 +126,7 @@ void BulletPhysicsServer::pin_joint_set_param(RID p_joint, PinJointParam p_param
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_PIN);
 	static_cast<PinJointBullet *>(joint)->set_param(p_param, p_value);
+	joint->settings_changed();
 }
 
 real_t BulletPhysicsServer::pin_joint_get_param(RID p_joint, PinJointParam p_param) const {
@@ -140,6 +141,7 @@ void BulletPhysicsServer::pin_joint_set_local_a(RID p_joint, const Vector3 &p_lo
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_PIN);
 	static_cast<PinJointBullet *>(joint)->set_pivot_in_a(p_local_A);
+	joint->settings_changed();
 }
 
 Vector3 BulletPhysicsServer::pin_joint_get_local_a(RID p_joint) const {
@@ -154,6 +156,7 @@ void BulletPhysicsServer::pin_joint_set_local_b(RID p_joint, const Vector3 &p_lo
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_PIN);
 	static_cast<PinJointBullet *>(joint)->set_pivot_in_b(p_local_B);
+	joint->settings_changed();
 }
 
 Vector3 BulletPhysicsServer::pin_joint_get_local_b(RID p_joint) const {
@@ -168,6 +171,7 @@ void BulletPhysicsServer::hinge_joint_set_param(RID p_joint, HingeJointParam p_p
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_HINGE);
 	static_cast<HingeJointBullet *>(joint)->set_param(p_param, p_value);
+	joint->settings_changed();
 }
 
 real_t BulletPhysicsServer::hinge_joint_get_param(RID p_joint, HingeJointParam p_param) const {
@@ -182,6 +186,7 @@ void BulletPhysicsServer::hinge_joint_set_flag(RID p_joint, HingeJointFlag p_fla
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_HINGE);
 	static_cast<HingeJointBullet *>(joint)->set_flag(p_flag, p_enabled);
+	joint->settings_changed();
 }
 
 bool BulletPhysicsServer::hinge_joint_get_flag(RID p_joint, HingeJointFlag p_flag) const {
@@ -196,6 +201,7 @@ void BulletPhysicsServer::slider_joint_set_param(RID p_joint, SliderJointParam p
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_SLIDER);
 	static_cast<SliderJointBullet *>(joint)->set_param(p_param, p_value);
+	joint->settings_changed();
 }
 
 real_t BulletPhysicsServer::slider_joint_get_param(RID p_joint, SliderJointParam p_param) const {
@@ -210,6 +216,7 @@ void BulletPhysicsServer::cone_twist_joint_set_param(RID p_joint, ConeTwistJoint
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_CONE_TWIST);
 	static_cast<ConeTwistJointBullet *>(joint)->set_param(p_param, p_value);
+	joint->settings_changed();
 }
 
 real_t BulletPhysicsServer::cone_twist_joint_get_param(RID p_joint, ConeTwistJointParam p_param) const {
@@ -224,6 +231,7 @@ void BulletPhysicsServer::generic_6dof_joint_set_param(RID p_joint, Vector3::Axi
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_6DOF);
 	static_cast<Generic6DOFJointBullet *>(joint)->set_param(p_axis, p_param, p_value);
+	joint->settings_changed();
 }
 
 real_t BulletPhysicsServer::generic_6dof_joint_get_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param) {
@@ -238,6 +246,7 @@ void BulletPhysicsServer::generic_6dof_joint_set_flag(RID p_joint, Vector3::Axis
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_6DOF);
 	static_cast<Generic6DOFJointBullet *>(joint)->set_flag(p_axis, p_flag, p_enable);
+	joint->settings_changed();
 }
 
 bool BulletPhysicsServer::generic_6dof_joint_get_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag) {

@@ -28,6 +28,14 @@ void ConstraintBullet::set_space(SpaceBullet *p_space) {
 	space = p_space;
 }
 
+void ConstraintBullet::settings_changed() {
+	for (RigidBodyBullet *body : bodies) {
+		if (body && space) {
+			body->wake_from_rest();
+		}
+	}
+}
+
 void ConstraintBullet::release_bt_constraint() {
 	if (space) {
 		space->remove_constraint(this);

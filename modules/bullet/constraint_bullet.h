@@ -30,6 +30,8 @@ public:
 	// For the space, which calls it with null when the constraint is taken out.
 	void set_space(SpaceBullet *p_space);
 	void release_bt_constraint();
+	// The joint holds its bodies differently now.
+	void settings_changed();
 
 	void disable_collisions_between_bodies(bool p_disabled);
 	bool is_disabled_collisions_between_bodies() const { return disabled_collisions_between_bodies; }

@@ -133,6 +133,7 @@ void RigidBodyBullet::set_axis_lock(PhysicsServer::BodyAxis p_axis, bool p_lock)
 
 void RigidBodyBullet::set_param(PhysicsServer::BodyParameter p_param, real_t p_value) {
 	FAIL_IF(!std::isfinite(p_value));
+	const real_t previous = p_param < PhysicsServer::BODY_PARAM_MAX ? get_param(p_param) : 0;
 	switch (p_param) {
 		case PhysicsServer::BODY_PARAM_BOUNCE: bt_body->setRestitution(p_value); break;
 		case PhysicsServer::BODY_PARAM_FRICTION: bt_body->setFriction(p_value); break;
@@ -156,6 +157,10 @@ void RigidBodyBullet::set_param(PhysicsServer::BodyParameter p_param, real_t p_v
 		default:
 			PRINT_WARNING(
 					"Parameter " + itos(p_param) + " not supported by bullet. Value: " + itos(int64_t(CLAMP(p_value, -1e18f, 1e18f))));
+			return;
+	}
+	if (get_param(p_param) != previous) {
+		wake_from_rest();
 	}
 }
 
@@ -201,6 +206,13 @@ void RigidBodyBullet::set_active(bool p_active) {
 		bt_body->activate();
 	} else {
 		bt_body->setActivationState(WANTS_DEACTIVATION);
+		is_told_to_sleep = true;
+	}
+}
+
+void RigidBodyBullet::wake_from_rest() {
+	if (!is_told_to_sleep) {
+		bt_body->activate();
 	}
 }
 
@@ -431,6 +443,7 @@ void RigidBodyBullet::_call_force_integration() {
 
 void RigidBodyBullet::deliver_step_events() {
 	is_new_in_space = false;
+	is_told_to_sleep &= bt_body->getActivationState() != ACTIVE_TAG;
 	if (force_integration_callback.id && can_integrate_forces &&
 			(bt_body->isKinematicObject() || bt_body->isActive() || previous_active_state)) {
 		const DeletionWatch::Guard guard(deletion_watch);
@@ -575,6 +588,10 @@ void RigidBodyBullet::reload_space_override_modificator() {
 		total_linear_damp += space->get_linear_damp();
 		total_angular_damp += space->get_angular_damp();
 	}
+	const btVector3 previous_gravity = bt_body->getGravity();
 	bt_body->setGravity(to_bullet(gravity * gravity_scale));
+	if (!(bt_body->getGravity() == previous_gravity)) {
+		wake_from_rest();
+	}
 	bt_body->setDamping(total_linear_damp, total_angular_damp);
 }

@@ -101,6 +101,7 @@ private:
 	bool area_overrides_dirty = false;
 	// Gravity depends on where the body is.
 	bool is_in_point_gravity = false;
+	bool is_told_to_sleep = false;
 	// A kinematic body's velocity comes from its last motion, and ends with it.
 	bool has_motion_velocity = false;
 	// Until the first step in a space such a body is placed, not moved.
@@ -139,6 +140,8 @@ public:
 	Variant get_state(PhysicsServer::BodyState p_state) const;
 	// Asleep once Bullet lets it.
 	void set_active(bool p_active);
+	// What held the body may hold it no longer: it wakes if it came to rest by itself.
+	void wake_from_rest();
 	bool is_sleeping() const { return !bt_body->isActive(); }
 
 	void add_central_force(const Vector3 &p_force);

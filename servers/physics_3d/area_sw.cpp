@@ -40,6 +40,19 @@ void AreaSW::set_monitorable(bool p_monitorable) {
 	queue_moved();
 }
 
+void AreaSW::_on_forces_changed() {
+	if (get_space() && get_space()->get_default_area() == this) {
+		for (CollisionObjectSW *object : get_space()->get_objects()) {
+			if (object->get_type() == TYPE_BODY) {
+				static_cast<BodySW *>(object)->notice_change();
+			}
+		}
+	}
+	for (const ConstraintMap<ConstraintSW>::Entry &entry : constraints) {
+		entry.constraint->area_forces_changed();
+	}
+}
+
 void AreaSW::_queue_monitor_update() {
 	FAIL_IF(!get_space());
 	if (!monitor_query_list.in_list()) {

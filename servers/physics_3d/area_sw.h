@@ -16,6 +16,7 @@ class AreaSW : public AreaBase<CollisionObjectSW, ConstraintSW, PhysicsServer, V
 	SelfList<AreaSW> moved_list{ this };
 
 	void _queue_monitor_update() override;
+	void _on_forces_changed() override;
 	void _end_pairs() override { _unregister_shapes(); }
 	void _shapes_changed() override;
 	// Whoever is inside may be asleep, and is looked at again.

@@ -93,6 +93,9 @@ void BodySW::_update_active_list() {
 void BodySW::set_active(bool p_active) {
 	if (p_active && !active) {
 		still_time = 0;
+		// It may be woken in the middle of a step.
+		biased_linear_velocity = Vector3();
+		biased_angular_velocity = Vector3();
 	}
 	active = p_active;
 	_update_active_list();
@@ -101,6 +104,13 @@ void BodySW::set_active(bool p_active) {
 void BodySW::wakeup() {
 	if (get_space() && is_dynamic()) {
 		set_active(true);
+	}
+}
+
+void BodySW::notice_change() {
+	if (still_time > 0) {
+		still_time = 0;
+		wakeup();
 	}
 }
 
@@ -248,6 +258,7 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 					angular_velocity = Vector3();
 				}
 				set_active(!is_sleeping);
+				still_time = 0;
 			}
 			break;
 		case PhysicsServer::BODY_STATE_CAN_SLEEP:

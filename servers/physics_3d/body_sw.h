@@ -59,6 +59,7 @@ private:
 	real_t area_linear_damp = 0;
 	real_t area_angular_damp = 0;
 
+	// How long the body has rested; 0, too, while it sleeps because it was told to.
 	real_t still_time = 0;
 	Vector3 applied_force;
 	Vector3 applied_torque;
@@ -119,6 +120,8 @@ public:
 	bool is_active() const { return active; }
 	// Of rigid bodies and characters in a space.
 	void wakeup();
+	// What held the body may hold it no longer: it wakes if it came to rest by itself.
+	void notice_change();
 
 	void set_axis_lock(PhysicsServer::BodyAxis p_axis, bool p_lock);
 	bool is_axis_locked(PhysicsServer::BodyAxis p_axis) const { return locked_axis & p_axis; }
@@ -175,8 +178,14 @@ public:
 	real_t get_area_angular_damp() const { return area_angular_damp; }
 
 	// For area pairs: once for each pair of shapes that overlap.
-	void add_area(AreaSW *p_area) { areas.add(p_area); }
-	void remove_area(AreaSW *p_area) { areas.remove(p_area); }
+	void add_area(AreaSW *p_area) {
+		areas.add(p_area);
+		notice_change();
+	}
+	void remove_area(AreaSW *p_area) {
+		areas.remove(p_area);
+		notice_change();
+	}
 
 	void set_max_contacts_reported(int p_size);
 	int get_max_contacts_reported() const { return max_contacts_reported; }

@@ -40,6 +40,8 @@ public:
 	virtual void solve(real_t p_step) = 0;
 	// One of the bodies was moved, changed or taken away between two steps, though it may be asleep.
 	virtual void body_changed() {}
+	// Between two steps: an area that it belongs to pulls differently now.
+	virtual void area_forces_changed() {}
 
 	BodySW **get_body_ptr() { return bodies; }
 	int get_body_count() const { return body_count; }

@@ -605,7 +605,11 @@ uint32_t PhysicsServerSW::body_get_collision_mask(RID p_body) const {
 void PhysicsServerSW::body_set_param(RID p_body, BodyParameter p_param, real_t p_value) {
 	BodySW *body = body_owner.get(p_body);
 	FAIL_IF(!body);
+	const real_t previous = body->get_param(p_param);
 	body->set_param(p_param, p_value);
+	if (body->get_param(p_param) != previous) {
+		body->notice_change();
+	}
 }
 
 real_t PhysicsServerSW::body_get_param(RID p_body, BodyParameter p_param) const {

@@ -78,6 +78,7 @@ void PhysicsServerSW::pin_joint_set_param(RID p_joint, PinJointParam p_param, re
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_PIN);
 	static_cast<PinJointSW *>(joint)->set_param(p_param, p_value);
+	joint->settings_changed();
 }
 
 real_t PhysicsServerSW::pin_joint_get_param(RID p_joint, PinJointParam p_param) const {
@@ -92,6 +93,7 @@ void PhysicsServerSW::pin_joint_set_local_a(RID p_joint, const Vector3 &p_local_
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_PIN);
 	static_cast<PinJointSW *>(joint)->set_local_a(p_local_A);
+	joint->settings_changed();
 }
 
 Vector3 PhysicsServerSW::pin_joint_get_local_a(RID p_joint) const {
@@ -106,6 +108,7 @@ void PhysicsServerSW::pin_joint_set_local_b(RID p_joint, const Vector3 &p_local_
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_PIN);
 	static_cast<PinJointSW *>(joint)->set_local_b(p_local_B);
+	joint->settings_changed();
 }
 
 Vector3 PhysicsServerSW::pin_joint_get_local_b(RID p_joint) const {
@@ -139,6 +142,7 @@ void PhysicsServerSW::hinge_joint_set_param(RID p_joint, HingeJointParam p_param
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_HINGE);
 	static_cast<HingeJointSW *>(joint)->set_param(p_param, p_value);
+	joint->settings_changed();
 }
 
 real_t PhysicsServerSW::hinge_joint_get_param(RID p_joint, HingeJointParam p_param) const {
@@ -153,6 +157,7 @@ void PhysicsServerSW::hinge_joint_set_flag(RID p_joint, HingeJointFlag p_flag, b
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_HINGE);
 	static_cast<HingeJointSW *>(joint)->set_flag(p_flag, p_enabled);
+	joint->settings_changed();
 }
 
 bool PhysicsServerSW::hinge_joint_get_flag(RID p_joint, HingeJointFlag p_flag) const {
@@ -176,6 +181,7 @@ void PhysicsServerSW::slider_joint_set_param(RID p_joint, SliderJointParam p_par
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_SLIDER);
 	static_cast<SliderJointSW *>(joint)->set_param(p_param, p_value);
+	joint->settings_changed();
 }
 
 real_t PhysicsServerSW::slider_joint_get_param(RID p_joint, SliderJointParam p_param) const {
@@ -199,6 +205,7 @@ void PhysicsServerSW::cone_twist_joint_set_param(RID p_joint, ConeTwistJointPara
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_CONE_TWIST);
 	static_cast<ConeTwistJointSW *>(joint)->set_param(p_param, p_value);
+	joint->settings_changed();
 }
 
 real_t PhysicsServerSW::cone_twist_joint_get_param(RID p_joint, ConeTwistJointParam p_param) const {
@@ -222,6 +229,7 @@ void PhysicsServerSW::generic_6dof_joint_set_param(RID p_joint, Vector3::Axis p_
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_6DOF);
 	static_cast<Generic6DOFJointSW *>(joint)->set_param(p_axis, p_param, p_value);
+	joint->settings_changed();
 }
 
 real_t PhysicsServerSW::generic_6dof_joint_get_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param) {
@@ -236,6 +244,7 @@ void PhysicsServerSW::generic_6dof_joint_set_flag(RID p_joint, Vector3::Axis p_a
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_6DOF);
 	static_cast<Generic6DOFJointSW *>(joint)->set_flag(p_axis, p_flag, p_enable);
+	joint->settings_changed();
 }
 
 bool PhysicsServerSW::generic_6dof_joint_get_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag) {

@@ -170,6 +170,47 @@ TEST_P(BothPhysicsServersTest, sleepers_wake_when_what_they_lie_on_changes) {
 	}
 }
 
+TEST_P(BothPhysicsServersTest, sleepers_wake_when_forces_change) {
+	make_wall(Vector3());
+	const RID area = make_area(Vector3(0, 2, 0));
+	server->area_set_monitor_callback(area, listener, "hear");
+	server->area_set_param(area, Server::AREA_PARAM_GRAVITY_VECTOR, Vector3(0, 1, 0));
+	const RID crate = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 2, 0));
+	const RID door = make_body(Server::BODY_MODE_RIGID, box, Vector3(20, 0, 0));
+	server->body_set_param(door, Server::BODY_PARAM_GRAVITY_SCALE, 0);
+	const RID hinge = server->joint_create_hinge(door, Transform(), RID(), Transform(Basis(), Vector3(20, 0, 0)));
+	const auto set_gravity = [&](real_t p_y) { server->area_set_param(space, Server::AREA_PARAM_GRAVITY_VECTOR, Vector3(0, p_y, 0)); };
+	const std::function<void(bool is_on)> changes[] = {
+		[&](bool is_on) {
+			server->area_set_space_override_mode(area, is_on ? Server::AREA_SPACE_OVERRIDE_REPLACE : Server::AREA_SPACE_OVERRIDE_DISABLED);
+		},
+		[&](bool is_on) { set_gravity(is_on ? 1 : -1); },
+		[&](bool is_on) { server->body_set_param(crate, Server::BODY_PARAM_GRAVITY_SCALE, is_on ? -1 : 1); },
+		[&](bool is_on) {
+			server->hinge_joint_set_param(hinge, Server::HINGE_JOINT_MOTOR_TARGET_VELOCITY, 1);
+			server->hinge_joint_set_param(hinge, Server::HINGE_JOINT_MOTOR_MAX_IMPULSE, 10);
+			server->hinge_joint_set_flag(hinge, Server::HINGE_JOINT_FLAG_ENABLE_MOTOR, is_on);
+		},
+	};
+	for (const auto &change : changes) {
+		const RID sleeper = &change == std::end(changes) - 1 ? door : crate;
+		tick(400);
+		ASSERT_TRUE(is_asleep(sleeper)) << &change - changes;
+		change(true);
+		tick(10);
+		EXPECT_FALSE(is_asleep(sleeper)) << &change - changes;
+		change(false);
+	}
+	// Not what was told to sleep.
+	tick(400);
+	place(crate, Vector3(0, 2.5, 0));
+	server->body_set_state(crate, Server::BODY_STATE_SLEEPING, true);
+	tick(5);
+	set_gravity(1);
+	tick(10);
+	EXPECT_TRUE(is_asleep(crate));
+}
+
 TEST_P(BothPhysicsServersTest, moving_platforms_push_what_sleeps) {
 	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(20, 1, 20)), Vector3(0, -1, 0));
 	const RID crate = make_body(Server::BODY_MODE_RIGID, box, Vector3(3, 1, 0));

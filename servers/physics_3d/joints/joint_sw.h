@@ -53,4 +53,12 @@ protected:
 
 public:
 	virtual PhysicsServer::JointType get_type() const = 0;
+	// The joint holds its bodies differently now.
+	void settings_changed() {
+		for (BodySW *body : bodies) {
+			if (body) {
+				body->notice_change();
+			}
+		}
+	}
 };
