@@ -105,6 +105,16 @@ void QNRScript::_save_orphaned_subclasses() {
 	}
 }
 
+void QNRScript::_release_classes() {
+	valid = false;
+	_retire_functions();
+	_save_orphaned_subclasses();
+	signals.clear();
+	for (auto &[member_name, member] : member_indices) {
+		member.data_type.script_type_ref = Ref<Script>();
+	}
+}
+
 void QNRScript::_apply_path_to_subclasses(const Ref<QNRScript> &p_script, const String &p_path) {
 	p_script->script_path = p_path;
 	for (const auto &[name, inner] : p_script->subclasses) {
@@ -406,9 +416,9 @@ Error QNRScript::load_source_code(const String &p_path) {
 	FAIL_IF_V(err, err, err == ERR_FILE_NOT_FOUND ? "There is no file '" + p_path + "'." : "Can't open '" + p_path + "'.");
 	const uint64_t len = file->get_len();
 	Vector<uint8_t> bytes;
-	FAIL_IF_V(len >= INT32_MAX || bytes.resize(int(len) + 1) != OK, ERR_CANT_OPEN);
+	FAIL_IF_V(len >= INT32_MAX || bytes.resize(int(len) + 1) != OK, ERR_CANT_OPEN, "'" + p_path + "' is too large.");
 	const uint64_t r = file->get_buffer(bytes.ptrw(), len);
-	FAIL_IF_V(r != len, ERR_CANT_OPEN);
+	FAIL_IF_V(r != len, ERR_CANT_OPEN, "Can't read '" + p_path + "'.");
 	bytes.write[int(len)] = 0;
 	String text;
 	if (text.parse_utf8(reinterpret_cast<const char *>(bytes.ptr()))) {
@@ -523,13 +533,13 @@ Error QNRScript::load_byte_code(const String &p_path) {
 	Vector<uint8_t> bytecode;
 	if (p_path.ends_with("qse")) {
 		FileAccess *fa = FileAccess::open(p_path, FileAccess::READ);
-		FAIL_IF_V(!fa, ERR_CANT_OPEN);
+		FAIL_IF_V(!fa, ERR_CANT_OPEN, "Can't open '" + p_path + "'.");
 		FileAccessEncrypted *fae = memnew(FileAccessEncrypted);
 		const Error err = fae->open_and_parse(fa, ZBScriptLanguage::get_encryption_key(), FileAccessEncrypted::MODE_READ);
 		if (err) {
 			memdelete(fa);
 			memdelete(fae);
-			FAIL_IF_V(err, err);
+			FAIL_IF_V(err, err, "Can't read '" + p_path + "'.");
 		}
 		bytecode.resize(int(fae->get_len()));
 		fae->get_buffer(bytecode.ptrw(), bytecode.size());
@@ -537,7 +547,7 @@ Error QNRScript::load_byte_code(const String &p_path) {
 	} else {
 		bytecode = FileAccess::get_file_as_array(p_path);
 	}
-	FAIL_IF_V(bytecode.size() == 0, ERR_PARSE_ERROR);
+	FAIL_IF_V(bytecode.size() == 0, ERR_PARSE_ERROR, "There is nothing in '" + p_path + "'.");
 	script_path = p_path;
 	valid = false;
 

@@ -132,6 +132,8 @@ private:
 	ZBScriptInstance *_attach_instance(Object *p_owner, bool p_isref);
 	ZBScriptInstance *_create_instance(const Variant **p_args, int p_argcount, Object *p_owner, bool p_isref, Variant::CallError &r_error);
 	void _save_orphaned_subclasses();
+	// Lets go of all other scripts but the base; nothing of this one can run any more.
+	void _release_classes();
 	static void _apply_path_to_subclasses(const Ref<QNRScript> &p_script, const String &p_path);
 
 protected:

@@ -47,21 +47,13 @@ ZBScriptLanguage::~ZBScriptLanguage() {
 		return;
 	}
 	memdelete_arr(call_stack);
-	// Scripts that name each other as types would keep each other for ever.
+	// Scripts that name each other, or the classes around them, would keep each other for ever.
 	List<Ref<QNRScript>> scripts;
 	for (SelfList<QNRScript> *entry = script_list.first(); entry; entry = entry->next()) {
 		scripts.push_back(Ref<QNRScript>(entry->self()));
 	}
 	for (const Ref<QNRScript> &script : scripts) {
-		for (const auto &[name, function] : script->functions) {
-			for (int i = 0; i < function->argument_types.size(); ++i) {
-				function->argument_types.write[i].script_type_ref = Ref<Script>();
-			}
-			function->return_type.script_type_ref = Ref<Script>();
-		}
-		for (auto &[name, member] : script->member_indices) {
-			member.data_type.script_type_ref = Ref<Script>();
-		}
+		script->_release_classes();
 	}
 	scripts.clear();
 	std::destroy_n(global_array, global_count);

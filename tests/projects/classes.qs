@@ -33,6 +33,15 @@ class Dog extends Animal:
 	static func kind(number):
 		return "dog " + str(number)
 
+	# Classes that hold each other go all the same.
+	class Puppy extends Dog:
+		func _init().("pup"):
+			pass
+
+		func follow(other):
+			var leader: Puppy = other
+			return speak() + " behind " + (leader as Animal).name
+
 class Bird extends Animal:
 	const WINGS = 2
 
@@ -72,6 +81,7 @@ func _initialize():
 	var dog = Dog.new("rex")
 	print(dog.speak(), " ", dog, " ", dog.legs(), " ", Dog.kind(3))
 	print(dog is Animal, dog is Dog, dog is Bird, " ", Bird.new().legs(), " ", Bird.WINGS, " ", Bird.LEGS, " ", dog.LEGS)
+	print(Dog.Puppy.new().follow(Dog.Puppy.new()))
 	print(dog.has_method("speak"), dog.has_method("fly"), " ", dog.get("age"), " ", dog.call("legs"))
 	dog.age = 4.7
 	dog.set("name", "max")
