@@ -52,6 +52,10 @@ TEST_F(ScriptRuntime, EndlessRecursionEndsWithAnError) {
 	EXPECT_EQ(call(object, "f"), Variant());
 	EXPECT_TRUE(reports.has("Stack Overflow (Stack Size: "));
 	EXPECT_GT(int(object.get("depth")), 100);
+	// What all the calls would have reported in turn is left out.
+	reports.take();
+	EXPECT_EQ(call(create(compile("func f():\n\treturn g() + 1\nfunc g():\n\treturn f() + 1\n")), "f"), Variant());
+	EXPECT_EQ(reports.take().find("Invalid operands"), std::string::npos);
 	EXPECT_EQ(call(create(compile("func f(n):\n\treturn f(n + 1)\nfunc g(n):\n\treturn [f(n)]\n")), "g", 0), Variant(Array{ Variant() }));
 }
 

@@ -340,6 +340,19 @@ void ZBScriptInterpreter::_report_stack_overflow(Thread &p_thread, const ZBScrip
 	p_thread.stack.limit = limit;
 }
 
+// Where a recursion began that has used up the stack, as far as it runs in the same loop: the first call of the function. Null for none.
+ZBScriptFrame *ZBScriptInterpreter::_find_recursion(ZBScriptFrame &p_frame, const ZBScriptFunction &p_function) {
+	ZBScriptFrame *outermost = nullptr;
+	for (ZBScriptFrame *frame = &p_frame;; frame = frame->caller) {
+		if (frame->code->function == &p_function) {
+			outermost = frame;
+		}
+		if (frame->flags & ZBScriptFrame::IS_FIRST) {
+			return outermost;
+		}
+	}
+}
+
 // Suspending.
 
 bool ZBScriptInterpreter::_suspend(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_on_signal, Variant &r_state) {
@@ -918,6 +931,16 @@ enter : {
 	ZBScriptFrame *end = callee->get_frame_end(next);
 	if (unlikely(reinterpret_cast<char *>(end) > p_thread.frames_end)) {
 		_report_stack_overflow(p_thread, *callee->function, callee_instance);
+		// None of the calls in between would get what it waits for, and each could report that. Objects are made all the same.
+		ZBScriptFrame *outermost = callee_flags & ZBScriptFrame::IS_NEW ? nullptr : _find_recursion(*frame, *callee->function);
+		if (outermost) {
+			while (frame != outermost) {
+				ZBScriptFrame *const caller = frame->caller;
+				_leave(p_thread, *frame, result);
+				frame = caller;
+			}
+			goto finished;
+		}
 		ANY(ip->d).clear();
 		NEXT();
 	}

@@ -131,6 +131,7 @@ private:
 	static int _set_up_arguments(
 			Thread &p_thread, const ZBScriptFunction &p_function, const Variant **p_args, int p_argcount, Variant *r_slots);
 	static void _report_stack_overflow(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance);
+	static ZBScriptFrame *_find_recursion(ZBScriptFrame &p_frame, const ZBScriptFunction &p_function);
 	static void _report_error(const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, int p_line, const String &p_error);
 	static void _raise_fault(ZBScriptFrame &p_frame, const ZBScriptCode::Fault &p_fault);
 	static void _make_specials(ZBScriptFrame &p_frame);
