@@ -5,16 +5,19 @@ Ref<Resource> ResourceFormatLoaderZBScript::load(const String &p_path, const Str
 	if (r_error) {
 		*r_error = ERR_FILE_CANT_OPEN;
 	}
+	// What can't be read or understood, the script reports itself.
 	Ref<QNRScript> script;
 	script.instance();
 	if (p_path.ends_with(".qse") || p_path.ends_with(".qsc")) {
 		script->set_script_path(p_original_path);
 		script->set_path_while_loading(p_original_path);
-		const Error err = script->load_byte_code(p_path);
-		FAIL_IF_V(err != OK, Ref<Resource>(), "Cannot load byte code from file '" + p_path + "'.");
+		if (script->load_byte_code(p_path) != OK) {
+			return Ref<Resource>();
+		}
 	} else {
-		const Error err = script->load_source_code(p_path);
-		FAIL_IF_V(err != OK, Ref<Resource>(), "Cannot load source code from file '" + p_path + "'.");
+		if (script->load_source_code(p_path) != OK) {
+			return Ref<Resource>();
+		}
 		script->set_script_path(p_original_path);
 		script->set_path_while_loading(p_original_path);
 		// A script that does not compile is loaded all the same, as an invalid one.

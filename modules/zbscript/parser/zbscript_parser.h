@@ -172,6 +172,7 @@ private:
 	void _warn_unreachable();
 	void _add_line_marker(BlockNode *p_block, int p_line);
 	IndentLevel _get_next_level() const;
+	void _set_next_line_error(const String &p_error);
 	bool _open_indented_block(BlockNode *p_block = nullptr);
 	bool _consume_line_break();
 	bool _close_statement();

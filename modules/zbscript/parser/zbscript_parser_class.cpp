@@ -174,7 +174,7 @@ bool ZBScriptParser::_parse_inner_class(ClassNode *p_class) {
 		return false;
 	}
 	if (!_open_indented_block()) {
-		_set_error("Indented block expected.");
+		_set_next_line_error("Indented block expected.");
 		return false;
 	}
 	current_class = inner;

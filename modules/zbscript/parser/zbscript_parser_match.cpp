@@ -18,11 +18,14 @@ void ZBScriptParser::_parse_pattern_block(BlockNode *p_block, Vector<PatternBran
 			break;
 		}
 		pending_newline = -1;
+		// `1: a(); b()` looks like two statements, but the second one would be the next pattern.
+		const char *hint = tokenizer->get_token(-1) == Token::TK_SEMICOLON ? " (One statement only can follow a pattern on its line.)" : "";
 		PatternBranchNode *branch = alloc_node<PatternBranchNode>();
 		branch->body = _make_block(p_block);
 		current_block = branch->body;
 		PatternNode *pattern = _parse_pattern(p_static);
 		if (!pattern) {
+			error += hint;
 			break;
 		}
 		branch->patterns.push_back(pattern);
@@ -44,7 +47,8 @@ void ZBScriptParser::_parse_pattern_block(BlockNode *p_block, Vector<PatternBran
 			catches_all |= pattern->pt_type == PatternNode::PT_WILDCARD;
 		}
 		if (!_open_indented_block()) {
-			_set_error("Expected block in pattern branch");
+			_set_next_line_error("Expected block in pattern branch");
+			error += hint;
 			return;
 		}
 		_parse_block(branch->body, p_static);

@@ -61,7 +61,7 @@ bool ZBScriptParser::_parse_function(ClassNode *p_class) {
 		return false;
 	}
 	if (!_open_indented_block(body)) {
-		_set_error(vformat("Indented block expected after declaration of \"%s\" function.", name));
+		_set_next_line_error(vformat("Indented block expected after declaration of \"%s\" function.", name));
 		return false;
 	}
 
@@ -71,6 +71,7 @@ bool ZBScriptParser::_parse_function(ClassNode *p_class) {
 	current_block = body;
 	_parse_block(body, is_static);
 	current_block = nullptr;
+	current_function = nullptr;
 	return !error_set;
 }
 

@@ -24,6 +24,11 @@ void ZBScriptParser::_add_line_marker(BlockNode *p_block, int p_line) {
 	p_block->statements.push_back(marker);
 }
 
+// For what is wrong with the line behind a line break.
+void ZBScriptParser::_set_next_line_error(const String &p_error) {
+	_set_error(p_error, tokenizer->get_token_line(), tokenizer->get_token_column());
+}
+
 // Begins at the ":" of a header. False without an error when no block follows: the caller knows what to call it.
 bool ZBScriptParser::_open_indented_block(BlockNode *p_block) {
 	if (tokenizer->get_token() != Token::TK_COLON) {
@@ -51,7 +56,7 @@ bool ZBScriptParser::_open_indented_block(BlockNode *p_block) {
 	}
 	const IndentLevel next = _get_next_level();
 	if (next.mixes_with(level)) {
-		_set_error("Mixed tabs and spaces in indentation.");
+		_set_next_line_error("Mixed tabs and spaces in indentation.");
 		return false;
 	}
 	if (next.indent <= level.indent) {
@@ -72,11 +77,11 @@ bool ZBScriptParser::_consume_line_break() {
 	IndentLevel level = indent_level.back()->get();
 	const IndentLevel next = _get_next_level();
 	if (next.mixes_with(level)) {
-		_set_error("Mixed tabs and spaces in indentation.");
+		_set_next_line_error("Mixed tabs and spaces in indentation.");
 		return false;
 	}
 	if (next.indent > level.indent) {
-		_set_error("Unexpected indentation.");
+		_set_next_line_error("Unexpected indentation.");
 		return false;
 	}
 	if (next.indent == level.indent) {
@@ -85,17 +90,17 @@ bool ZBScriptParser::_consume_line_break() {
 	}
 	while (next.indent < level.indent) {
 		if (indent_level.size() == 1) {
-			_set_error("Invalid indentation. Bug?");
+			_set_next_line_error("Invalid indentation. Bug?");
 			return false;
 		}
 		indent_level.pop_back();
 		const IndentLevel outer = indent_level.back()->get();
 		if (outer.indent < next.indent) {
-			_set_error("Unindent does not match any outer indentation level.");
+			_set_next_line_error("Unindent does not match any outer indentation level.");
 			return false;
 		}
 		if (outer.mixes_with(level)) {
-			_set_error("Mixed tabs and spaces in indentation.");
+			_set_next_line_error("Mixed tabs and spaces in indentation.");
 			return false;
 		}
 		level = outer;
@@ -152,7 +157,7 @@ ZBScriptParser::BlockNode *ZBScriptParser::_make_block(BlockNode *p_parent) {
 // The block behind a header's ":".
 bool ZBScriptParser::_parse_nested_block(BlockNode *p_parent, BlockNode *p_block, bool p_static, const char *p_missing) {
 	if (!_open_indented_block(p_block)) {
-		_set_error(p_missing);
+		_set_next_line_error(p_missing);
 		p_parent->end_line = tokenizer->get_token_line();
 		return false;
 	}
@@ -172,7 +177,7 @@ void ZBScriptParser::_parse_block(BlockNode *p_block, bool p_static) {
 		if (outer && outer->get().indent == entry.indent) {
 			// The block began on its header's line, and had its one statement.
 			if (outer->get().mixes_with(entry)) {
-				_set_error("Mixed tabs and spaces in indentation.");
+				_set_next_line_error("Mixed tabs and spaces in indentation.");
 				return;
 			}
 			indent_level.pop_back();
@@ -467,7 +472,7 @@ bool ZBScriptParser::_parse_match(BlockNode *p_block, bool p_static) {
 		return _resume_after_completion();
 	}
 	if (!_open_indented_block()) {
-		_set_error("Expected indented pattern matching block after \"match\".");
+		_set_next_line_error("Expected indented pattern matching block after \"match\".");
 		return false;
 	}
 	BlockNode *branches = _make_block(p_block);

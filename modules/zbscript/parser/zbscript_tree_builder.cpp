@@ -59,8 +59,15 @@ void ZBScriptTreeBuilder::_set_error(const String &p_error, int p_line, int p_co
 	}
 	error_set = true;
 	error = p_error;
-	error_line = p_line < 0 ? tokenizer->get_token_line() : p_line;
-	error_column = p_column < 0 ? tokenizer->get_token_column() : p_column;
+	if (p_line >= 0 && p_column >= 0) {
+		error_line = p_line;
+		error_column = p_column;
+		return;
+	}
+	// A line break is the first token of the next line, but what is missing there belongs to the line before.
+	const int offset = tokenizer->get_token() == ZBScriptTokenizer::TK_NEWLINE && tokenizer->get_token_line(-1) > 0 ? -1 : 0;
+	error_line = p_line < 0 ? tokenizer->get_token_line(offset) : p_line;
+	error_column = p_column < 0 ? tokenizer->get_token_column(offset) : p_column;
 }
 
 void ZBScriptTreeBuilder::_add_warning(ZBScriptWarning::Code p_code, int p_line, const Vector<String> &p_symbols) {
