@@ -517,6 +517,7 @@ Error QNRScript::reload(bool p_keep_state, bool p_alone) {
 		FAIL_NOW_V(ERR_COMPILATION_FAILED, get_unusable_text(script_path));
 	}
 	if (ScriptDebugger *debugger = ScriptDebugger::get_singleton()) {
+		const ErrorCategory category(ErrorCategory::SCRIPT);
 		for (const ZBScriptWarning &warning : parser.get_warnings()) {
 			debugger->send_error("", get_path(), warning.line, warning.get_name(), warning.get_message(), ERROR_TYPE_WARNING,
 					Vector<ScriptLanguage::StackInfo>());

@@ -63,7 +63,7 @@ void ScriptDebuggerRemote::send_error(const String &p_func, const String &p_file
 	error.function = p_func;
 	error.file = p_file;
 	error.line = p_line;
-	error.category = ErrorCategory::GENERAL;
+	error.category = ErrorCategory::get_current();
 	error.error_text = p_err;
 	error.description = p_descr;
 	error.is_warning = p_type == ERROR_TYPE_WARNING;
