@@ -189,7 +189,9 @@ Error QuickHull::build(const Vector<Vector3> &p_points, Geometry::MeshData &r_me
 	}
 
 	const Vector3 center = (p_points[simplex[0]] + p_points[simplex[1]] + p_points[simplex[2]] + p_points[simplex[3]]) * 0.25;
-	const real_t tolerance = 3 * UNIT_EPSILON * (bounds.size.x + bounds.size.y + bounds.size.z);
+	// A wide floor must keep its thickness.
+	const real_t thickness = get_height(p_points[simplex[0]], p_points[simplex[1]], p_points[simplex[2]], p_points[simplex[3]]);
+	const real_t tolerance = MIN(real_t(3 * UNIT_EPSILON * (bounds.size.x + bounds.size.y + bounds.size.z)), thickness * real_t(0.05));
 	List<HullFace> faces;
 	for (const auto &[a, b, c] : { std::array{ 0, 1, 2 }, std::array{ 0, 1, 3 }, std::array{ 0, 2, 3 }, std::array{ 1, 2, 3 } }) {
 		faces.push_back(make_face(p_points, simplex[a], simplex[b], simplex[c], center));

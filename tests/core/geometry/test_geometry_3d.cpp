@@ -151,16 +151,19 @@ TEST(QuickHull, FacesEdgesAndVertices) {
 	EXPECT_EQ(mesh.faces.size(), 4);
 	EXPECT_EQ(mesh.vertices.size(), 6);
 
-	Vector<Vector3> cube;
-	for (int i = 0; i < 8; ++i) {
-		cube.push_back(Vector3(i & 1, i >> 1 & 1, i >> 2));
-	}
-	ASSERT_EQ(QuickHull::build(cube, mesh), OK);
-	EXPECT_EQ(mesh.edges.size(), 12);
-	ASSERT_EQ(mesh.faces.size(), 6);
-	for (const Geometry::MeshData::Face &face : mesh.faces) {
-		EXPECT_EQ(face.indices.size(), 4);
-		EXPECT_FALSE(face.plane.is_point_over(Vector3(0.5, 0.5, 0.5)));
+	// A cube, and a wide floor.
+	for (const Vector3 &size : { Vector3(1, 1, 1), Vector3(100, 0.4, 100) }) {
+		Vector<Vector3> box;
+		for (int i = 0; i < 8; ++i) {
+			box.push_back(size * Vector3(i & 1, i >> 1 & 1, i >> 2));
+		}
+		ASSERT_EQ(QuickHull::build(box, mesh), OK);
+		EXPECT_EQ(mesh.edges.size(), 12);
+		ASSERT_EQ(mesh.faces.size(), 6);
+		for (const Geometry::MeshData::Face &face : mesh.faces) {
+			EXPECT_EQ(face.indices.size(), 4);
+			EXPECT_FALSE(face.plane.is_point_over(size / 2));
+		}
 	}
 }
 
