@@ -232,3 +232,13 @@ TEST_F(ScreenEffects, let_light_spread_below_surfaces) {
 	EXPECT_GT(get_color(30, 32).r, get_color(30, 32).b + 0.02f) << "Red gets further.";
 	EXPECT_LT(get_color(4, 32).r, 0.05);
 }
+
+TEST_F(ScreenEffects, leave_alone_what_light_does_not_get_below) {
+	add_wall(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(step(0.5, SCREEN_UV.x)); }"));
+	add_cube(make_material("void fragment() { SSS_STRENGTH = 1.0; }"), Vector3(0, -3, 0));
+	draw();
+	for (int y = 0; y < 32; ++y) {
+		expect_color(31, y, Color(0, 0, 0));
+		expect_color(32, y, Color(1, 1, 1));
+	}
+}

@@ -218,9 +218,7 @@ layout(location = 1) out vec4 specular_buffer;
 layout(location = 2) out vec4 normal_mr_buffer;
 layout(location = 3) out vec4 aPosition;
 layout(location = 4) out vec4 aNormal;
-#ifdef ENABLE_SSS
 layout(location = 5) out float sss_buffer;
-#endif
 #else
 layout(location = 0) out vec4 frag_color;
 #endif
@@ -757,9 +755,7 @@ void main() {
 	normal_mr_buffer = vec4(normal * 0.5 + 0.5, roughness);
 	aPosition = vec4(vertex_interp, 1.0);
 	aNormal = vec4(normalize(normal_interp), 1.0);
-#ifdef ENABLE_SSS
 	sss_buffer = sss_strength;
-#endif
 #else
 	// A further light is added to what the first one left.
 	diffuse_buffer = vec4(diffuse_light, 0.0);
@@ -767,9 +763,7 @@ void main() {
 	normal_mr_buffer = vec4(0.0);
 	aPosition = vec4(0.0);
 	aNormal = vec4(0.0);
-#ifdef ENABLE_SSS
 	sss_buffer = 0.0;
-#endif
 #endif
 #else
 	frag_color = vec4(diffuse_light + specular_light, alpha);
