@@ -91,7 +91,7 @@ void RasterizerSceneGLES::_require_cube_map(ShadowCubeMap &r_map, bool p_has_mom
 }
 
 bool RasterizerSceneGLES::_require_moments(MomentMap &r_map, int p_size, bool p_has_depth, const char *p_error) const {
-	const GLenum format = shadow_filter_mode == SHADOW_FILTER_MSM_NORMAL ? GL_RGBA16F : GL_RGBA32F;
+	const GLenum format = shadow_filter_mode == SHADOW_FILTER_MSM_NORMAL ? GL_RGBA16 : GL_RGBA32F;
 	if (r_map.size == p_size && r_map.format == format) {
 		return false;
 	}
