@@ -201,11 +201,17 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	const Environment *env = environment_owner.getornull(p_environment);
 	const ShadowAtlas *shadow_atlas = shadow_atlas_owner.getornull(p_shadow_atlas);
 	const ReflectionAtlas *reflection_atlas = reflection_atlas_owner.getornull(p_reflection_atlas);
+	const ReflectionProbeInstance *probe = reflection_probe_instance_owner.getornull(p_reflection_probe);
 	const bool is_probe = p_reflection_probe.is_valid();
 	RenderTarget *rt = storage->get_current_rt();
 	SceneDataUBO &data = state.ubo_data;
 
 	Pass pass;
+	const int background = env ? env->background_mode : int(VisualServer::ENV_BG_CLEAR_COLOR);
+	const bool shows_sky = background == VisualServer::ENV_BG_SKY || background == VisualServer::ENV_BG_COLOR_SKY;
+	if (shows_sky && !(probe && probe->probe_ptr->interior)) {
+		pass.sky = storage->require_sky(env->background_sky);
+	}
 	pass.view_transform = p_cam_transform;
 	pass.projection = p_cam_projection;
 	pass.directional_shadows = shadow_atlas && shadow_atlas->size > 0;
@@ -262,7 +268,6 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	_fill_render_list(p_cull_result, p_cull_count, false, false);
 
 	gl::Disable(GL_SCISSOR_TEST);
-	const ReflectionProbeInstance *probe = reflection_probe_instance_owner.getornull(p_reflection_probe);
 	ViewTarget target;
 	if (!_choose_target(env, probe, p_reflection_probe_pass, target)) {
 		return;
@@ -286,7 +291,6 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 		_clear_depth();
 	}
 
-	int background = env ? env->background_mode : int(VisualServer::ENV_BG_CLEAR_COLOR);
 	const Color background_color = _get_background_color(env, probe);
 	if (background != VisualServer::ENV_BG_KEEP) {
 		gl::ClearBufferfv(GL_COLOR, 0, &background_color.r);
@@ -300,13 +304,6 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 		_draw_camera_background(copy, CopyShaderGLES3::YCBCR_TO_SRGB, env->background_camera_feed_id);
 		copy.set_conditional(CopyShaderGLES3::DISABLE_ALPHA, false);
 		copy.set_conditional(CopyShaderGLES3::SRGB_TO_LINEAR, false);
-	}
-	const bool shows_sky = background == VisualServer::ENV_BG_SKY || background == VisualServer::ENV_BG_COLOR_SKY;
-	if (shows_sky && !(probe && probe->probe_ptr->interior)) {
-		pass.sky = storage->get_sky(env->background_sky);
-		if (pass.sky && !pass.sky->radiance) {
-			pass.sky = nullptr;
-		}
 	}
 
 	const bool is_transparent = _has_flag(rt, RasterizerStorage::RENDER_TARGET_TRANSPARENT);
@@ -325,7 +322,7 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 		gl::DrawBuffer(GL_COLOR_ATTACHMENT0);
 	}
 	const bool is_overdraw = debug_draw == VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW;
-	if (background == VisualServer::ENV_BG_SKY && pass.sky && pass.sky->panorama.is_valid() && (!rt || (!is_transparent && !is_overdraw))) {
+	if (background == VisualServer::ENV_BG_SKY && pass.sky && (!rt || (!is_transparent && !is_overdraw))) {
 		CopyShaderGLES3 &copy = storage->shaders.copy;
 		copy.set_conditional(CopyShaderGLES3::DRAW_XR_CAMERA, xr_camera.is_drawn);
 		if (xr_camera.is_drawn) {

@@ -36,6 +36,7 @@ public:
 
 	struct Sky : RasterizerStorageMemory::Sky {
 		// Both hold two halves of the sky, one above the other. `radiance` has six steps of roughness, as layers of an array or as mipmaps.
+		// Filtering takes long, so they are made for the first view that shows the sky.
 		TextureName radiance;
 		TextureName irradiance;
 	};
@@ -173,6 +174,8 @@ public:
 	RID sky_create() override { return sky_owner.make_rid(memnew(Sky)); }
 	// Makes what surfaces reflect of it, which takes a while.
 	void sky_set_texture(const RID &p_sky, const RID &p_cube_map, int p_radiance_size) override;
+	// With its reflections, or null while there are none. May draw.
+	const Sky *require_sky(const RID &p_sky);
 	RID texture_create_radiance_cubemap(const RID &p_source, int p_resolution) const override;
 	// Levels without pixels, each half as large as the last, of the texture that is bound.
 	static void allocate_2d_mip_levels(
@@ -243,6 +246,7 @@ protected:
 	PixelFormat _get_pixel_format(Image::Format p_format, VisualServer::TextureType p_type, uint32_t p_flags) const override;
 
 	void _read_as_linear(Texture *p_texture) const;
+	void _filter_sky(Sky *p_sky);
 	void _make_irradiance(Sky *p_sky, const Texture *p_texture);
 	void _make_radiance(Sky *p_sky, const Texture *p_texture);
 	RID _filter_cube_map(Texture *p_source, int p_resolution);

@@ -83,11 +83,25 @@ void RasterizerStorageGLES3::sky_set_texture(const RID &p_sky, const RID &p_cube
 	FAIL_IF(p_radiance_size < 1 || p_radiance_size > config.max_texture_size / 2);
 	sky->panorama = p_cube_map;
 	sky->radiance_size = p_radiance_size;
+}
+
+const RasterizerStorageGLES3::Sky *RasterizerStorageGLES3::require_sky(const RID &p_sky) {
+	Sky *sky = get_sky(p_sky);
+	if (!sky || !texture_owner.owns(sky->panorama)) {
+		return nullptr;
+	}
+	if (!sky->radiance) {
+		_filter_sky(sky);
+	}
+	return sky->radiance ? sky : nullptr;
+}
+
+void RasterizerStorageGLES3::_filter_sky(Sky *p_sky) {
+	Texture *texture = get_shown_texture(p_sky->panorama);
 	if (!texture->active || (texture->data_size == 0 && !texture->render_target)) {
 		// The panorama has no picture yet.
 		return;
 	}
-
 	_prepare_state();
 	_bind(texture);
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL, 0);
@@ -99,10 +113,10 @@ void RasterizerStorageGLES3::sky_set_texture(const RID &p_sky, const RID &p_cube
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 	_read_as_linear(texture);
 
-	_make_irradiance(sky, texture);
-	_make_radiance(sky, texture);
+	_make_irradiance(p_sky, texture);
+	_make_radiance(p_sky, texture);
 	// Filters and repeats as the texture's flags say.
-	texture_set_flags(p_cube_map, get_texture(p_cube_map)->flags);
+	texture_set_flags(p_sky->panorama, get_texture(p_sky->panorama)->flags);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, system_fbo);
 }
 
@@ -122,6 +136,8 @@ void RasterizerStorageGLES3::_make_irradiance(Sky *p_sky, const Texture *p_textu
 	filter.set_conditional(Filter::USE_SOURCE_PANORAMA, true);
 	filter.set_conditional(Filter::COMPUTE_IRRADIANCE, true);
 	filter.bind();
+	constexpr int MAX_SHARED_STEPS = 4;
+	filter.set_uniform(Filter::SHARED_STEPS, CLAMP(size / SIZE, 1, MAX_SHARED_STEPS));
 	// From a level that is about a thousand wide.
 	filter.set_uniform(Filter::SOURCE_MIP_LEVEL, float(MAX(_get_log2(p_texture->alloc_width) - 10, 0)));
 	_draw_halves(*this, filter, size);
@@ -152,21 +168,22 @@ void RasterizerStorageGLES3::_make_irradiance(Sky *p_sky, const Texture *p_textu
 }
 
 // The first steps of roughness are taken from the panorama, the others from the step before. Nothing may be read from what it is drawn
-// into, hence the picture in between.
+// into, hence the picture in between, which is the smaller the less there is to see: a layer of an array gets it enlarged.
 void RasterizerStorageGLES3::_make_radiance(Sky *p_sky, const Texture *p_texture) {
 	constexpr int FROM_PANORAMA = 3;
+	constexpr int MIN_LAYER_SIZE = 32;
 	Filter &filter = shaders.cubemap_filter;
 	const bool is_array = config.use_texture_array_environment;
 	const GLenum target = is_array ? GL_TEXTURE_2D_ARRAY : GL_TEXTURE_2D;
 	const Filter::Conditional source = is_array ? Filter::USE_SOURCE_DUAL_PARABOLOID_ARRAY : Filter::USE_SOURCE_DUAL_PARABOLOID;
-	int size = p_sky->radiance_size;
+	const int full_size = p_sky->radiance_size;
 
 	gl::ActiveTexture(GL_TEXTURE1);
 	gl::BindTexture(target, p_sky->radiance.make());
 	if (is_array) {
-		gl::TexImage3D(target, 0, COLOR_FORMAT, size, size * 2, ROUGHNESS_LEVELS, 0, GL_RGBA, GL_HALF_FLOAT, nullptr);
+		gl::TexImage3D(target, 0, COLOR_FORMAT, full_size, full_size * 2, ROUGHNESS_LEVELS, 0, GL_RGBA, GL_HALF_FLOAT, nullptr);
 	} else {
-		allocate_2d_mip_levels(target, ROUGHNESS_LEVELS, COLOR_FORMAT, size, size * 2, GL_RGBA, GL_HALF_FLOAT);
+		allocate_2d_mip_levels(target, ROUGHNESS_LEVELS, COLOR_FORMAT, full_size, full_size * 2, GL_RGBA, GL_HALF_FLOAT);
 		gl::TexParameteri(target, GL_TEXTURE_MAX_LEVEL, ROUGHNESS_LEVELS - 1);
 	}
 	_set_filters(target, GL_LINEAR);
@@ -175,6 +192,7 @@ void RasterizerStorageGLES3::_make_radiance(Sky *p_sky, const Texture *p_texture
 	FramebufferName result;
 	filter.set_conditional(Filter::USE_DUAL_PARABOLOID, true);
 	for (int level = 0; level < ROUGHNESS_LEVELS; ++level) {
+		const int size = MAX(full_size >> level, is_array ? MIN(full_size, MIN_LAYER_SIZE) : 1);
 		Canvas canvas;
 		gl::ActiveTexture(GL_TEXTURE1);
 		if (!canvas.resize(size)) {
@@ -206,8 +224,8 @@ void RasterizerStorageGLES3::_make_radiance(Sky *p_sky, const Texture *p_texture
 			gl::FramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, target, p_sky->radiance, level);
 		}
 		gl::BindFramebuffer(GL_READ_FRAMEBUFFER, canvas.fbo);
-		gl::BlitFramebuffer(0, 0, size, size * 2, 0, 0, size, size * 2, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-		size = is_array ? size : MAX(size / 2, 1);
+		const int target_size = is_array ? full_size : size;
+		gl::BlitFramebuffer(0, 0, size, size * 2, 0, 0, target_size, target_size * 2, GL_COLOR_BUFFER_BIT, GL_LINEAR);
 	}
 	filter.set_conditional(Filter::USE_DUAL_PARABOLOID, false);
 	filter.set_conditional(Filter::USE_SOURCE_PANORAMA, false);

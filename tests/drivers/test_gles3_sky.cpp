@@ -37,11 +37,13 @@ TEST_F(GLES3Sky, lights_evenly_when_it_is_even) {
 	storage.texture_allocate(panorama, 16, 8, 0, Image::FORMAT_RGBF, VisualServer::TEXTURE_TYPE_2D, 0);
 	storage.sky_set_texture(sky, panorama, 32);
 	const auto *record = storage.get_sky(sky);
-	EXPECT_EQ(record->radiance, 0u);
+	EXPECT_EQ(storage.require_sky(sky), nullptr);
 	storage.texture_set_data(panorama, make_image(16, 8));
 	for (const bool is_array : { true, false }) {
 		storage.config.use_texture_array_environment = is_array;
 		storage.sky_set_texture(sky, panorama, 32);
+		EXPECT_EQ(record->radiance, 0u);
+		ASSERT_EQ(storage.require_sky(sky), record);
 		expect_even(read_range(GL_TEXTURE_2D, record->irradiance, 0, 32 * 64));
 		if (is_array) {
 			expect_even(read_range(GL_TEXTURE_2D_ARRAY, record->radiance, 0, 32 * 64 * 6));

@@ -14,6 +14,7 @@ source_mip_level
 face_id
 roughness
 z_flip
+shared_steps
 [samplers]
 source_panorama 0
 source_dual_paraboloid_array 0
@@ -53,6 +54,10 @@ uniform float roughness;
 uniform bool z_flip;
 #else
 uniform int face_id;
+#endif
+#ifdef COMPUTE_IRRADIANCE
+// Texels of a square of so many in a row share the work: each takes its part of the directions, as they are averaged afterwards.
+uniform int shared_steps;
 #endif
 
 const float PI = 3.14159265359;
@@ -95,8 +100,10 @@ vec4 filtered(vec3 normal) {
 	vec3 binormal = cross(normal, tangent);
 	vec3 sum = vec3(0.0);
 	float count = 0.0;
-	for (float phi = 0.0; phi < 2.0 * PI; phi += STEP) {
-		for (float theta = 0.0; theta < 0.5 * PI; theta += STEP) {
+	vec2 first = vec2(ivec2(gl_FragCoord.xy) % shared_steps) * STEP;
+	float stride = float(shared_steps) * STEP;
+	for (float phi = first.x; phi < 2.0 * PI; phi += stride) {
+		for (float theta = first.y; theta < 0.5 * PI; theta += stride) {
 			vec3 direction = sin(theta) * (cos(phi) * tangent + sin(phi) * binormal) + cos(theta) * normal;
 			sum += read_source(direction, source_mip_level).rgb * cos(theta) * sin(theta);
 			count += 1.0;
@@ -123,6 +130,9 @@ float radical_inverse(uint bits) {
 
 // Light that a surface of this roughness mirrors when it is seen from straight ahead.
 vec4 filtered(vec3 normal) {
+	if (roughness == 0.0) {
+		return vec4(read_source(normal, 0.0).rgb, 1.0);
+	}
 	float alpha = roughness * roughness;
 	vec3 up = abs(normal.z) < 0.999 ? vec3(0.0, 0.0, 1.0) : vec3(1.0, 0.0, 0.0);
 	vec3 tangent = normalize(cross(up, normal));
@@ -138,15 +148,13 @@ vec4 filtered(vec3 normal) {
 			float level = 0.0;
 #ifdef USE_SOURCE_PANORAMA
 			// The rarer the samples, the larger the part of the panorama that each stands for.
-			if (roughness != 0.0) {
-				float n_dot_h = max(dot(normal, middle), 0.0);
-				float spread = n_dot_h * n_dot_h * (alpha * alpha - 1.0) + 1.0;
-				float distribution = alpha * alpha / (PI * spread * spread);
-				float density = distribution * n_dot_h / (4.0 * n_dot_h) + 0.0001;
-				float texel_angle = 4.0 * PI / (6.0 * source_resolution * source_resolution);
-				float sample_angle = 1.0 / (float(SAMPLE_COUNT) * density + 0.0001);
-				level = 0.5 * log2(sample_angle / texel_angle);
-			}
+			float n_dot_h = max(dot(normal, middle), 0.0);
+			float spread = n_dot_h * n_dot_h * (alpha * alpha - 1.0) + 1.0;
+			float distribution = alpha * alpha / (PI * spread * spread);
+			float density = distribution * n_dot_h / (4.0 * n_dot_h) + 0.0001;
+			float texel_angle = 4.0 * PI / (6.0 * source_resolution * source_resolution);
+			float sample_angle = 1.0 / (float(SAMPLE_COUNT) * density + 0.0001);
+			level = 0.5 * log2(sample_angle / texel_angle);
 #endif
 			sum += read_source(direction, level).rgb * n_dot_l;
 			weight += n_dot_l;
