@@ -77,6 +77,8 @@ public:
 		RID atlas;
 		int reflection_atlas_index = -1;
 		int render_step = -1;
+		// All levels were done once. Before that the cell is black.
+		bool has_reflection = false;
 		// `render_pass` of the last view that it is in, and its place among the probes there.
 		uint64_t last_pass = 0;
 		int reflection_index = 0;

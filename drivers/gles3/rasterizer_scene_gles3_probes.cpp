@@ -4,6 +4,7 @@
 void RasterizerSceneGLES3::_detach_probe(ReflectionProbeInstance *r_probe) {
 	r_probe->reflection_atlas_index = -1;
 	r_probe->render_step = -1;
+	r_probe->has_reflection = false;
 	r_probe->atlas = RID();
 }
 
@@ -113,7 +114,7 @@ bool RasterizerSceneGLES3::reflection_probe_instance_needs_redraw(const RID &p_i
 bool RasterizerSceneGLES3::reflection_probe_instance_has_reflection(const RID &p_instance) {
 	const ReflectionProbeInstance *rpi = reflection_probe_instance_owner.getornull(p_instance);
 	FAIL_IF_V(!rpi, false);
-	return rpi->reflection_atlas_index != -1;
+	return rpi->has_reflection;
 }
 
 bool RasterizerSceneGLES3::reflection_probe_instance_begin_render(const RID &p_instance, const RID &p_reflection_atlas) {
@@ -162,7 +163,8 @@ bool RasterizerSceneGLES3::reflection_probe_instance_postprocess_step(const RID 
 	Filter &filter = storage->shaders.cubemap_filter;
 	filter.set_conditional(Filter::USE_DUAL_PARABOLOID, true);
 	filter.set_conditional(Filter::USE_DIRECT_WRITE, step == 0);
-	filter.set_conditional(Filter::LOW_QUALITY, rpi->probe_ptr->update_mode == VisualServer::REFLECTION_PROBE_UPDATE_ALWAYS);
+	const bool is_quick = rpi->probe_ptr->update_mode == VisualServer::REFLECTION_PROBE_UPDATE_ALWAYS;
+	filter.set_conditional(Filter::LOW_QUALITY, is_quick || !storage->config.use_high_quality_reflections);
 	filter.bind();
 	filter.set_uniform(Filter::ROUGHNESS, step / 5.0f);
 	const int subdiv = reflection_atlas->subdiv;
@@ -176,9 +178,11 @@ bool RasterizerSceneGLES3::reflection_probe_instance_postprocess_step(const RID 
 	}
 	filter.set_conditional(Filter::USE_DUAL_PARABOLOID, false);
 	filter.set_conditional(Filter::USE_DIRECT_WRITE, false);
-	filter.set_conditional(Filter::LOW_QUALITY, false);
+	filter.set_conditional(Filter::LOW_QUALITY, !storage->config.use_high_quality_reflections);
 	gl::BindTexture(GL_TEXTURE_CUBE_MAP, 0);
-	return ++rpi->render_step == 6;
+	const bool is_finished = ++rpi->render_step == 6;
+	rpi->has_reflection |= is_finished;
+	return is_finished;
 }
 
 void RasterizerSceneGLES3::gi_probe_instance_set_light_data(const RID &p_instance, const RID &p_probe, const RID &p_data) {

@@ -32,6 +32,7 @@ void RasterizerStorageGLES3::_read_capabilities() {
 	gl::GetIntegerv(GL_MAX_TEXTURE_IMAGE_UNITS, &config.max_texture_image_units);
 	config.use_rgba_2d_shadows = !config.framebuffer_float_supported;
 	config.use_texture_array_environment = _get_setting("rendering/quality/reflections/texture_array_reflections");
+	config.use_high_quality_reflections = _get_setting("rendering/quality/reflections/high_quality_ggx");
 	config.use_depth_prepass = _get_setting("rendering/quality/depth_prepass/enable") && !_is_depth_prepass_slow(get_video_adapter_name());
 }
 
@@ -53,8 +54,7 @@ void RasterizerStorageGLES3::initialize() {
 	shaders.blend_shapes.init();
 	shaders.effect_blur.init();
 	shaders.cubemap_filter.init();
-	shaders.cubemap_filter.set_conditional(
-			CubemapFilterShaderGLES3::LOW_QUALITY, !bool(_get_setting("rendering/quality/reflections/high_quality_ggx")));
+	shaders.cubemap_filter.set_conditional(CubemapFilterShaderGLES3::LOW_QUALITY, !config.use_high_quality_reflections);
 	shaders.particles.init();
 }
 

@@ -66,6 +66,7 @@ public:
 		bool use_lightmap_filter_bicubic = true;
 		// Reflections lie in the layers of an array instead of mipmaps.
 		bool use_texture_array_environment = true;
+		bool use_high_quality_reflections = true;
 		bool use_depth_prepass = true;
 		bool force_vertex_shading = false;
 		// Buffers that are written each frame are replaced first, so that nobody waits for the last frame.

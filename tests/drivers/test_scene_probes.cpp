@@ -58,8 +58,10 @@ TEST_F(SceneProbes, share_an_atlas) {
 		EXPECT_EQ(scene->reflection_probe_instance_begin_render(probes[i], atlas), i < 4) << "There are four cells.";
 	}
 	for (int i = 0; i < 6; ++i) {
+		EXPECT_FALSE(scene->reflection_probe_instance_has_reflection(probes[0])) << "It is still black.";
 		EXPECT_EQ(scene->reflection_probe_instance_postprocess_step(probes[0]), i == 5);
 	}
+	EXPECT_TRUE(scene->reflection_probe_instance_has_reflection(probes[0]));
 	EXPECT_FALSE(scene->reflection_probe_instance_needs_redraw(probes[0]));
 	EXPECT_TRUE(scene->free(probes[0]));
 	EXPECT_TRUE(scene->reflection_probe_instance_begin_render(probes[4], atlas));
