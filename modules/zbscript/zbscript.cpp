@@ -195,7 +195,11 @@ bool QNRScript::has_script_signal(const StringName &p_signal) const {
 }
 
 bool QNRScript::is_line_breakable(int p_line) const {
-	const auto *line = source_line_texts.find(p_line);
+	const QNRScript *file = this;
+	while (file->owner_class) {
+		file = file->owner_class;
+	}
+	const auto *line = file->source_line_texts.find(p_line);
 	if (!line) {
 		return false;
 	}

@@ -312,6 +312,8 @@ private:
 	String _debug_error;
 	int _debug_call_stack_pos = 0;
 	int _debug_max_call_stack = 0;
+	// Calls that run though the stack has no room for them.
+	int _debug_unfollowed_calls = 0;
 	CallLevel *call_stack = nullptr;
 	// Guards the lists and the profiling switch, never running code. Static, because scripts may outlive the language.
 	static inline Mutex lock;

@@ -23,8 +23,11 @@ void ZBScriptLanguage::enter_function(
 	}
 	follow_depth(1);
 	if (_debug_call_stack_pos >= _debug_max_call_stack) {
-		_debug_error = "Stack Overflow (Stack Size: " + itos(_debug_max_call_stack) + ")";
-		ScriptDebugger::get_singleton()->debug(this);
+		// Stopping once is enough, however deep the calls go on.
+		if (++_debug_unfollowed_calls == 1) {
+			_debug_error = "Stack Overflow (Stack Size: " + itos(_debug_max_call_stack) + ")";
+			ScriptDebugger::get_singleton()->debug(this);
+		}
 		return;
 	}
 	call_stack[_debug_call_stack_pos++] = { p_stack, p_function, p_instance, p_ip, p_line };
@@ -35,6 +38,10 @@ void ZBScriptLanguage::exit_function() {
 		return;
 	}
 	follow_depth(-1);
+	if (_debug_unfollowed_calls > 0) {
+		--_debug_unfollowed_calls;
+		return;
+	}
 	if (_debug_call_stack_pos == 0) {
 		_debug_error = "Stack Underflow (Engine Bug)";
 		ScriptDebugger::get_singleton()->debug(this);

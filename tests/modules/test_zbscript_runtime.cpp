@@ -54,7 +54,7 @@ TEST_F(ScriptRuntime, EndlessRecursionEndsWithAnError) {
 	EXPECT_GT(int(object.get("depth")), 100);
 	// What all the calls would have reported in turn is left out.
 	reports.take();
-	EXPECT_EQ(call(create(compile("func f():\n\treturn g() + 1\nfunc g():\n\treturn f() + 1\n")), "f"), Variant());
+	EXPECT_EQ(call(create(compile("func f():\n\treturn f() + 1\n")), "f"), Variant());
 	EXPECT_EQ(reports.take().find("Invalid operands"), std::string::npos);
 	EXPECT_EQ(call(create(compile("func f(n):\n\treturn f(n + 1)\nfunc g(n):\n\treturn [f(n)]\n")), "g", 0), Variant(Array{ Variant() }));
 }
@@ -340,6 +340,11 @@ TEST_F(ScriptRuntime, StopsForTheDebugger) {
 	return 1 / b
 func g(x):
 	return x
+func deep(n):
+	return deep(n - 1) if n else "bottom"
+class Inner:
+	func h():
+		return 1
 )");
 			const Variant object = create(script);
 			debugger.insert_breakpoint(4, StringName());
@@ -358,6 +363,13 @@ func g(x):
 			}
 			EXPECT_EQ(calls, 11);
 			language->profiling_stop();
+			debugger.notes.clear();
+			debugger.insert_breakpoint(14, StringName());
+			call(object.operator Object *()->get("Inner").operator Object *()->call("new"), "h");
+			EXPECT_EQ(debugger.notes, "Breakpoint at 14 of 1\n");
+			debugger.notes.clear();
+			EXPECT_EQ(to_text(call(object, "deep", 3000)), "bottom");
+			EXPECT_EQ(debugger.notes, "Stack Overflow (Stack Size: 1024) at 11 of 1024 n=1977\n");
 			EXPECT_EQ(language->debug_get_stack_level_count(), 0);
 		}
 		memdelete(language);

@@ -679,7 +679,8 @@ bool ZBScriptInterpreter::enter_line(ZBScriptFrame &p_frame, const ZBScriptInstr
 		is_step_over = debugger->get_lines_left() <= 0;
 	}
 	if (is_step_over || debugger->is_breakpoint(line, p_frame.code->function->source)) {
-		if (p_frame.script->is_line_breakable(line)) {
+		// An inherited function's line lies in the base's file.
+		if (p_frame.code->function->_script->is_line_breakable(line)) {
 			ZBScriptLanguage::get_singleton()->debug_break("Breakpoint");
 		} else {
 			// The next line that can.
