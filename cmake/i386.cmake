@@ -6,7 +6,7 @@ file(REAL_PATH "${CMAKE_SYSROOT}" CMAKE_SYSROOT)
 set(CMAKE_LIBRARY_ARCHITECTURE i386-linux-gnu)
 foreach(language C CXX)
 	set(CMAKE_${language}_COMPILER_TARGET i686-linux-gnu)
-	set(CMAKE_${language}_FLAGS_INIT "-msse2 -mfpmath=sse")
+	set(CMAKE_${language}_FLAGS_INIT "$CACHE{CMAKE_${language}_FLAGS_INIT} -msse2 -mfpmath=sse")
 endforeach()
 # Eight bytes at once are a call here.
 set(CMAKE_CXX_STANDARD_LIBRARIES "-latomic")
