@@ -139,7 +139,7 @@ void CrashHandlerException(Registers p_registers) {
 	int number = 0;
 	const Registers::Value program_counter = p_registers.program_counter;
 	const Registers::Value stack_pointer = p_registers.stack_pointer;
-#ifdef __x86_64__
+#if defined(__x86_64__) || defined(__i386__)
 	if (Dl_info module; !dladdr(reinterpret_cast<const void *>(program_counter), &module)) {
 		// A call to where no code is, from which the unwinder can't start. The caller's address lies on top of the stack.
 		print_frame(&number, program_counter, nullptr, 0, nullptr);

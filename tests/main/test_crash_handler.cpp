@@ -53,15 +53,18 @@ void crash(void (*p_crash)(), bool p_disabled = false) {
 
 TEST(CrashHandlerDeathTest, prints_a_backtrace_and_ends_by_the_same_signal) {
 	const auto write_to_nowhere = [] { write_to(NOWHERE); };
+	// An emulator has a last word.
+	const std::string end = "(qemu: .*)?$";
 	EXPECT_EXIT(crash(write_to_nowhere), testing::KilledBySignal(SIGSEGV),
 			"^CrashHandlerException: Program crashed\nDumping the backtrace. Tell us.\n"
 			"\\[0\\] .*write_to\\(int\\*\\) \\(.*test_crash_handler.cpp:[0-9]+\\)\n"
-			"\\[1\\] .*test_crash_handler.cpp.*main.*-- END OF BACKTRACE --\n.*The main loop knows.\n$");
+			"\\[1\\] .*test_crash_handler.cpp.*main.*-- END OF BACKTRACE --\n.*The main loop knows.\n" +
+					end);
 	EXPECT_EXIT(crash(call_nowhere), testing::KilledBySignal(SIGSEGV),
 			"\\[0\\] <couldn't map PC to fn name>\n\\[1\\] .*crash_handler.cpp.*main");
 	EXPECT_EXIT(crash([] { recurse(1); }), testing::KilledBySignal(SIGSEGV), "\\[255\\] .*recurse.*\n-- END OF BACKTRACE --\n");
 	EXPECT_EXIT(crash(abort), testing::KilledBySignal(SIGABRT), "abort.*-- END OF BACKTRACE --\n");
-	EXPECT_EXIT(crash(write_to_nowhere, true), testing::KilledBySignal(SIGSEGV), "^$");
+	EXPECT_EXIT(crash(write_to_nowhere, true), testing::KilledBySignal(SIGSEGV), "^" + end);
 }
 
 TEST(WindowsTerminalLogger, colours_reports_on_a_terminal_only) {
