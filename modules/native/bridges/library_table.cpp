@@ -1,11 +1,12 @@
 #include "modules/native/bridges/library_table.h"
 
-#include "core/containers/set.h"
+#include "core/containers/map.h"
 #include "platform/winapi/winapi.h"
 
-// The tables that have a record of an opened library.
+// The tables that have a record of an opened library, by their numbers.
 static BinaryMutex tables_lock;
-static Set<LibraryTableBase *> tables;
+static Map<uint64_t, LibraryTableBase *> tables;
+static uint64_t last_number = 0;
 
 // The record itself may lie anywhere, but behind its version and data it begins with functions.
 static std::shared_ptr<OpenNativeLibrary> find_owner(const void *p_record, size_t p_size) {
@@ -31,10 +32,11 @@ void LibraryTableBase::_set(const void *p_record, size_t p_size) {
 	if (library || _library) {
 		const MutexLock lock(tables_lock);
 		SWAP(_library, library);
-		if (_library) {
-			tables.insert(this);
-		} else {
-			tables.erase(this);
+		if (!_library) {
+			tables.erase(std::exchange(_number, 0));
+		} else if (_number == 0) {
+			_number = ++last_number;
+			tables.insert(_number, this);
 		}
 	}
 }
@@ -43,7 +45,7 @@ void LibraryTableBase::take_back(const OpenNativeLibrary &p_library) {
 	// The same file may have been opened more than once; it stays until all are closed.
 	const std::shared_ptr<OpenNativeLibrary> other = OpenNativeLibrary::find(p_library.handle);
 	const auto find_table = [&p_library]() -> LibraryTableBase * {
-		for (LibraryTableBase *table : tables) {
+		for (const auto &[number, table] : tables) {
 			if (table->_library->handle == p_library.handle) {
 				return table;
 			}
@@ -52,7 +54,7 @@ void LibraryTableBase::take_back(const OpenNativeLibrary &p_library) {
 	};
 	if (other) {
 		const MutexLock lock(tables_lock);
-		for (LibraryTableBase *table : tables) {
+		for (const auto &[number, table] : tables) {
 			if (table->_library->handle == p_library.handle) {
 				table->_library = other;
 			}
@@ -61,6 +63,7 @@ void LibraryTableBase::take_back(const OpenNativeLibrary &p_library) {
 	}
 	while (true) {
 		LibraryTableBase *table = nullptr;
+		uint64_t number = 0;
 		std::function<void()> before_end;
 		{
 			const MutexLock lock(tables_lock);
@@ -68,6 +71,7 @@ void LibraryTableBase::take_back(const OpenNativeLibrary &p_library) {
 			if (!table) {
 				return;
 			}
+			number = table->_number;
 			before_end = table->_before_end;
 		}
 		if (before_end) {
@@ -76,7 +80,7 @@ void LibraryTableBase::take_back(const OpenNativeLibrary &p_library) {
 		bool is_there = false;
 		{
 			const MutexLock lock(tables_lock);
-			is_there = tables.has(table);
+			is_there = tables.has(number);
 		}
 		if (is_there) {
 			table->_set(nullptr, 0);

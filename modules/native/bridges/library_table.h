@@ -5,8 +5,9 @@
 //		return library->get_max_packet_size(library->data);
 //	}
 //
-// When the library closes, its records are taken back first: the object then is as if it never had one. Code that runs just then
-// stays in memory until it returns. Setting a record and closing libraries is for one thread at a time.
+// When the library closes, its records are taken back first, those that were lent earlier before the others: an object then is as if
+// it never had one. Code that runs just then stays in memory until it returns. Setting a record and closing libraries is for one
+// thread at a time.
 #pragma once
 
 #include "modules/native/native_object.h"
@@ -16,6 +17,8 @@
 class LibraryTableBase {
 	// Null when the record isn't an opened library's.
 	std::shared_ptr<OpenNativeLibrary> _library;
+	// Grows with every object that is lent a record; 0 for those without one.
+	uint64_t _number = 0;
 	const std::function<void()> _before_end;
 
 protected:
