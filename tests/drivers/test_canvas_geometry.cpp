@@ -134,7 +134,7 @@ TEST_P(CanvasPicture, takes_what_is_larger_than_its_buffers) {
 			{ { 28, 4, 0xFF0000 }, { 4, 28, 0 }, { 32, 41, 0x0000FF }, { 32, 47, 0x0000FF }, { 32, 56, 0x00FF00 }, { 32, 60, 0x00FF00 } });
 	Reports reports;
 	const Silence silence;
-	indices.resize(60000);
+	indices.append_array(indices);
 	server.canvas_item_add_triangle_array(make_item(), indices, points, { Color(1, 1, 1) });
 	draw();
 	EXPECT_TRUE(reports.has("Condition \"(sizeof(int) * p_index_count) > data.polygon_index_buffer_size\" is true."));

@@ -109,7 +109,8 @@ TEST_F(SceneEffects, get_used_to_the_brightness) {
 	add_wall(make_light("vec3(2.0, 1.0, 0.0)"));
 	draw();
 	expect_color(32, 32, shown(Color(0.4, 0.2, 0)), 0.03);
-	// From now on it takes its time.
+	// From now on it takes its time; a frame that was slow to come still counts as the first.
+	draw();
 	draw();
 	expect_nothing_new();
 }

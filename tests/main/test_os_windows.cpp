@@ -1,5 +1,6 @@
 // The platform with real windows. Where there is no display they are off screen; what a user would do is posted to the layer's own
 // queue.
+#include "core/bind/os_bind.h"
 #include "core/engine/main_loop.h"
 #include "core/engine/project_settings.h"
 #include "core/image/image.h"
@@ -579,7 +580,13 @@ TEST_F(OSWindows, starts_programs) {
 	EXPECT_EQ(os->execute("", arguments, true, nullptr, nullptr, &exit_code), OK);
 	EXPECT_EQ(exit_code, 2);
 	Silence silence;
-	EXPECT_EQ(os->execute("no-such-program", List<String>(), true), ERR_CANT_FORK);
+	// Programs in an emulator aren't told.
+	if (!getenv("EMULATOR")) {
+		EXPECT_EQ(os->execute("no-such-program", List<String>(), true), ERR_CANT_FORK);
+		Array output{ "old" };
+		EXPECT_EQ(_OS().execute("no-such-program", Vector<String>(), true, output, false), -1);
+		EXPECT_EQ(output, Array{ "" });
+	}
 	EXPECT_EXIT(os->kill(getpid()), testing::ExitedWithCode(0), "");
 }
 
@@ -782,7 +789,8 @@ TEST_F(OSWindows, tells_the_companion_viewer_when_it_closes) {
 
 // Each in a process of its own: drivers look at the variable once.
 TEST(OSWindowsRenderer, falls_back_to_an_older_opengl_when_the_project_allows_it) {
-	GTEST_FLAG_SET(death_test_style, "threadsafe");
+	// An emulator's processes can't start their program anew.
+	GTEST_FLAG_SET(death_test_style, getenv("EMULATOR") ? "fast" : "threadsafe");
 	constexpr int FAILED = 9;
 	const auto start = [](int p_driver, bool p_can_fall_back, const char *p_opengl) {
 		const Silence silence;

@@ -28,10 +28,11 @@ struct Editor {
 	bool is_late() const { return std::chrono::steady_clock::now() - begin > std::chrono::seconds(60); }
 
 	static std::vector<std::string> make_command(const std::string &p_dir, uint16_t p_port, const std::vector<std::string> &p_options) {
-		std::vector<std::string> command = { "sh", "-c", "exec \"$@\" >\"$0\" 2>&1", p_dir + "/output", "env", "XDG_DATA_HOME=" + p_dir,
-			"XDG_CONFIG_HOME=" + p_dir, std::filesystem::read_symlink("/proc/self/exe").replace_filename("player"), "--no-window",
-			"--audio-driver", "Dummy", "--fixed-fps", "60", "--path", std::filesystem::absolute("tests/projects/debugged"),
-			"--remote-debug", "localhost:" + std::to_string(p_port) };
+		std::vector<std::string> command = { "env", "XDG_DATA_HOME=" + p_dir, "XDG_CONFIG_HOME=" + p_dir, "sh", "-c",
+			"exec $EMULATOR \"$@\" >\"$0\" 2>&1", p_dir + "/output",
+			std::filesystem::read_symlink("/proc/self/exe").replace_filename("player"), "--no-window", "--audio-driver", "Dummy",
+			"--fixed-fps", "60", "--path", std::filesystem::absolute("tests/projects/debugged"), "--remote-debug",
+			"localhost:" + std::to_string(p_port) };
 		command.insert(command.end(), p_options.begin(), p_options.end());
 		return command;
 	}

@@ -1,12 +1,13 @@
 // Two processes of this program play together: the tests here are the server, and start the other player with a test of its own.
 #include "core/engine/os.h"
 #include "core/formats/marshalls.h"
-#include "scene/network/multiplayer_api.h"
 #include "modules/zbscript/zbscript.h"
+#include "scene/network/multiplayer_api.h"
 #include "tests/loopback.h"
 #include "tests/reports.h"
 #include "tests/scene/sound_stage.h"
 
+#include <filesystem>
 #include <random>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -132,9 +133,11 @@ protected:
 	void serve(const char *p_guest, pid_t &r_guest) {
 		const Ref<TCP_Server> server(memnew(TCP_Server));
 		setenv(PORT_VARIABLE, std::to_string(listen_anywhere(*server.ptr())).c_str(), 1);
+		const std::string program = std::filesystem::read_symlink("/proc/self/exe");
 		const std::string filter = std::string("--gtest_filter=RemoteCalls.DISABLED_") + p_guest;
-		const char *args[] = { "guest", filter.c_str(), "--gtest_also_run_disabled_tests", "--gtest_brief=1", nullptr };
-		ASSERT_EQ(posix_spawn(&r_guest, "/proc/self/exe", nullptr, nullptr, const_cast<char **>(args), environ), 0);
+		const char *args[] = { "sh", "-c", "exec $EMULATOR \"$0\" \"$@\"", program.c_str(), filter.c_str(),
+			"--gtest_also_run_disabled_tests", "--gtest_brief=1", nullptr };
+		ASSERT_EQ(posix_spawn(&r_guest, "/bin/sh", nullptr, nullptr, const_cast<char **>(args), environ), 0);
 		Ref<StreamPeerTCP> stream;
 		while (stream.is_null()) {
 			ASSERT_EQ(waitpid(r_guest, nullptr, WNOHANG), 0) << "The guest ended early.";

@@ -41,7 +41,6 @@ func _init():
 	var output = ["old"]
 	print(OS.execute("sh", ["-c", "echo \"$1\"; echo wrong >&2; exit 3", "sh", "a 'b' $HOME"], true, output, true), " ", output)
 	print(OS.execute("sh", ["-c", "printf 'one\\ntwo \\351\\nthree \\303\\251\\0x\\n'"], true, output), " ", output)
-	print(OS.execute("no-such-program", [], true, output), " ", output)
 	var pid = OS.execute("sleep", ["1000"], false, output)
 	print(pid > 0, " ", output, " ", OS.kill(pid), " ", OS.kill(pid) == FAILED)
 

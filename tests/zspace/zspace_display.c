@@ -56,7 +56,8 @@ const char *take_log(void) {
 
 static void note(const char *p_text) { strncat(call_log, p_text, sizeof(call_log) - strlen(call_log) - 1); }
 
-// Arguments by where they lie.
+// Arguments by where they lie: the first is a handle, and each at the next multiple of its size.
+enum { HANDLE = sizeof(void *) };
 #define AT(m_type, m_offset) (*(m_type *)((char *)p_block + (m_offset)))
 
 int32_t zsbbEntry(int32_t p_version, int32_t p_operation, void *p_block) {
@@ -80,45 +81,48 @@ int32_t zsbbEntry(int32_t p_version, int32_t p_operation, void *p_block) {
 			}
 			break;
 		case 2: handler_count = --context_count ? handler_count : 0; break;
-		case 21: *AT(void **, 16) = AT(int32_t, 8) == 1 && AT(int32_t, 12) == 0 ? &display : NULL; break;
-		case 27: *AT(float *, 8) = 0.5f, *AT(float *, 16) = 0.25f; break;
-		case 30: *AT(float *, 8) = 1, *AT(float *, 16) = 2, *AT(float *, 24) = 3; break;
-		case 64: *AT(void **, 8) = &derived[0]; break;
-		case 96: *AT(void **, 8) = AT(void *, 0) == &derived[0] ? &derived[1] : NULL; break;
-		case 148: *AT(void **, 16) = &target[AT(int32_t, 8)]; break;
+		case 21: *AT(void **, HANDLE + 8) = AT(int32_t, HANDLE) == 1 && AT(int32_t, HANDLE + 4) == 0 ? &display : NULL; break;
+		case 27: *AT(float *, HANDLE) = 0.5f, *AT(float *, 2 * HANDLE) = 0.25f; break;
+		case 30: *AT(float *, HANDLE) = 1, *AT(float *, 2 * HANDLE) = 2, *AT(float *, 3 * HANDLE) = 3; break;
+		case 64: *AT(void **, HANDLE) = &derived[0]; break;
+		case 96: *AT(void **, HANDLE) = AT(void *, 0) == &derived[0] ? &derived[1] : NULL; break;
+		case 148: *AT(void **, HANDLE + 8) = &target[AT(int32_t, HANDLE)]; break;
 		case 155: {
-			struct Pose *pose = AT(struct Pose *, 8);
+			struct Pose *pose = AT(struct Pose *, HANDLE);
 			for (int i = 0; i < 16; ++i) {
 				pose->matrix[i] = (float)(AT(void *, 0) == &target[1] ? 100 + i : i);
 			}
 		} break;
-		case 176: *AT(int32_t *, 8) = 3; break;
-		case 177: *AT(char *, 16) = AT(int32_t, 8) == 2 ? 64 : 0; break;
-		case 179: *AT(char *, 8) = 1; break;
-		case 182: *AT(float *, 8) = 0.25f, *AT(float *, 16) = 0.5f, *AT(float *, 24) = 0.75f; break;
+		case 176: *AT(int32_t *, HANDLE) = 3; break;
+		case 177: *AT(char *, 2 * HANDLE) = AT(int32_t, HANDLE) == 2 ? 64 : 0; break;
+		case 179: *AT(char *, HANDLE) = 1; break;
+		case 182: *AT(float *, HANDLE) = 0.25f, *AT(float *, 2 * HANDLE) = 0.5f, *AT(float *, 3 * HANDLE) = 0.75f; break;
 		case 184:
 		case 185:
 		case 189:
-		case 209: *AT(char *, 8) = 1; break;
+		case 209: *AT(char *, HANDLE) = 1; break;
 		case 191:
-		case 215: *AT(float *, 8) = 1.5f; break;
-		case 213: *AT(int32_t *, 8) = 1; break;
-		case 217: *AT(int32_t *, 16) = AT(int32_t, 8) + 1; break;
+		case 215: *AT(float *, HANDLE) = 1.5f; break;
+		case 213: *AT(int32_t *, HANDLE) = 1; break;
+		case 217: *AT(int32_t *, 2 * HANDLE) = AT(int32_t, HANDLE) + 1; break;
 		case 178:
 		case 183:
-		case 208: snprintf(text, sizeof(text), "(%d)", AT(char, 8)); break;
-		case 181: snprintf(text, sizeof(text), "(%g,%g,%g)", AT(float, 8), AT(float, 12), AT(float, 16)); break;
-		case 186: snprintf(text, sizeof(text), "(%g,%g,%d,%g)", AT(float, 8), AT(float, 12), AT(int32_t, 16), AT(float, 20)); break;
-		case 190:
-		case 214: snprintf(text, sizeof(text), "(%g)", AT(float, 8)); break;
-		case 194:
-			handlers[handler_count].type = AT(int32_t, 8);
-			handlers[handler_count].function = AT(EventHandler, 16);
-			handlers[handler_count++].userdata = AT(void *, 24);
+		case 208: snprintf(text, sizeof(text), "(%d)", AT(char, HANDLE)); break;
+		case 181: snprintf(text, sizeof(text), "(%g,%g,%g)", AT(float, HANDLE), AT(float, HANDLE + 4), AT(float, HANDLE + 8)); break;
+		case 186:
+			snprintf(text, sizeof(text), "(%g,%g,%d,%g)", AT(float, HANDLE), AT(float, HANDLE + 4), AT(int32_t, HANDLE + 8),
+					AT(float, HANDLE + 12));
 			break;
-		case 210: snprintf(text, sizeof(text), "(%s)", AT(void *, 8) == &target[1] ? "pen" : "?"); break;
-		case 212: snprintf(text, sizeof(text), "(%d)", AT(int32_t, 8)); break;
-		case 216: snprintf(text, sizeof(text), "(%d,%d)", AT(int32_t, 8), AT(int32_t, 12)); break;
+		case 190:
+		case 214: snprintf(text, sizeof(text), "(%g)", AT(float, HANDLE)); break;
+		case 194:
+			handlers[handler_count].type = AT(int32_t, HANDLE);
+			handlers[handler_count].function = AT(EventHandler, 2 * HANDLE);
+			handlers[handler_count++].userdata = AT(void *, 3 * HANDLE);
+			break;
+		case 210: snprintf(text, sizeof(text), "(%s)", AT(void *, HANDLE) == &target[1] ? "pen" : "?"); break;
+		case 212: snprintf(text, sizeof(text), "(%d)", AT(int32_t, HANDLE)); break;
+		case 216: snprintf(text, sizeof(text), "(%d,%d)", AT(int32_t, HANDLE), AT(int32_t, HANDLE + 4)); break;
 		default: break;
 	}
 	note(text);

@@ -241,6 +241,8 @@ TEST(AudioServer, BusesChangeWhileItMixes) {
 	std::thread mixer([&] {
 		while (!is_over) {
 			audio.mix(700);
+			// As devices do: whoever takes a lock again at once never lets others have it.
+			std::this_thread::sleep_for(std::chrono::microseconds(20));
 		}
 	});
 	for (int i = 0; i < 300; ++i) {
