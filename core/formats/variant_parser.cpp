@@ -716,6 +716,10 @@ Error VariantParser::parse_tag_assign_eof(Stream *p_stream, int &r_line, String 
 	r_key = String();
 	TextBuffer key;
 	bool is_quoted = false;
+	const auto take_key = [&] { return std::exchange(is_quoted, false) ? key.take() : p_stream->decode(key.take()); };
+	// Since the last character of the key.
+	bool is_new_line = false;
+	bool is_comment_over = false;
 	Token token;
 	while (true) {
 		CharType c = std::exchange(p_stream->saved, CharType(0));
@@ -727,6 +731,7 @@ Error VariantParser::parse_tag_assign_eof(Stream *p_stream, int &r_line, String 
 		}
 		// A comment may even stand in the middle of a key.
 		if (c == ';') {
+			is_comment_over = true;
 			while (c != '\n') {
 				c = p_stream->get_char();
 				if (p_stream->is_eof()) {
@@ -736,7 +741,17 @@ Error VariantParser::parse_tag_assign_eof(Stream *p_stream, int &r_line, String 
 		}
 		if (c <= 32) {
 			r_line += c == '\n';
-		} else if (c == '[' && key.length() == 0) {
+			is_new_line |= c == '\n';
+			continue;
+		}
+		// A stray line would else become part of the next key, and a section's header with it.
+		if (key.length() > 0 && is_new_line && (c == '[' || (c != '=' && !is_comment_over))) {
+			const String skipped = take_key();
+			PRINT_WARNING("Skipped in '" + p_stream->get_source() + "', as it has no value: " + skipped.left(100));
+		}
+		is_new_line = is_comment_over = false;
+
+		if (c == '[' && key.length() == 0) {
 			p_stream->saved = c;
 			return parse_tag(p_stream, r_line, r_error_text, r_tag, p_callbacks, p_simple_tag);
 		} else if (c == '"') {
@@ -749,7 +764,7 @@ Error VariantParser::parse_tag_assign_eof(Stream *p_stream, int &r_line, String 
 			key.append(String(token.value));
 			is_quoted = true;
 		} else if (c == '=') {
-			r_key = is_quoted ? key.take() : p_stream->decode(key.take());
+			r_key = take_key();
 			get_token(p_stream, token, r_line, r_error_text);
 			return parse_value(token, r_value, p_stream, r_line, r_error_text, p_callbacks);
 		} else {

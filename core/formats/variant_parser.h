@@ -32,6 +32,8 @@ public:
 		// Whether characters are bytes, from which string literals are decoded.
 		virtual bool is_utf8() const = 0;
 		virtual bool is_eof() const = 0;
+		// For messages.
+		virtual String get_source() const = 0;
 		// The text of what was read: where that were the bytes of UTF-8, it becomes characters. Anything else stays as it is.
 		String decode(const String &p_read) const;
 		virtual ~Stream() = default;
@@ -44,6 +46,7 @@ public:
 		CharType get_char() override;
 		bool is_utf8() const override { return true; }
 		bool is_eof() const override;
+		String get_source() const override;
 	};
 
 	struct StreamString : public Stream {
@@ -53,6 +56,7 @@ public:
 		CharType get_char() override;
 		bool is_utf8() const override { return false; }
 		bool is_eof() const override { return pos > text.length(); }
+		String get_source() const override { return "<string>"; }
 	};
 
 	// Reads a reference to a resource from behind its opening to behind its closing parenthesis.

@@ -8,6 +8,8 @@ CharType VariantParser::StreamFile::get_char() { return file->get_8(); }
 
 bool VariantParser::StreamFile::is_eof() const { return file->eof_reached(); }
 
+String VariantParser::StreamFile::get_source() const { return file->get_path(); }
+
 CharType VariantParser::StreamString::get_char() {
 	if (is_eof()) {
 		return 0;

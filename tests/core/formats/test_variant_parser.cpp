@@ -303,6 +303,7 @@ static std::string read_items(const char *p_text, bool p_simple_tags, int *r_lin
 }
 
 TEST(VariantParser, ReadsTagsAndAssignments) {
+	const Silence silence;
 	const struct {
 		const char *text;
 		bool simple_tags;
@@ -315,6 +316,7 @@ TEST(VariantParser, ReadsTagsAndAssignments) {
 		{ "a b/c.d:e[0] = 1", true, "ab/c.d:e[0]=1|" },
 		{ "x\"a b = \\\"\"=1", true, "a b = \"=1|" },
 		{ "a;b=1\nc=2", true, "ac=2|" },
+		{ "a\nb=1\nc\n[d]\n\"e\" ; f\n[g]\nh\n=2", true, "b=1|d{}|g{}|h=2|" },
 		{ "half a key", true, "" },
 		{ "a=", true, "Expected value, got EOF." },
 		{ "[a", true, "Unexpected EOF while parsing simple tag" },
