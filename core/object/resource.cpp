@@ -5,6 +5,7 @@
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
 #include "core/resources/resource_loader.h"
+#include "core/script/script.h"
 #include "core/script/script_language.h"
 #include "core/text/print_string.h"
 
@@ -100,6 +101,10 @@ struct UnfinishedCopy {
 thread_local const UnfinishedCopy *UnfinishedCopy::innermost = nullptr;
 
 Ref<Resource> copy_subresource(const Ref<Resource> &p_resource, bool p_subresources) {
+	// The copy of a script would be a class of its own, and what has it no longer of the class that it was made from.
+	if (Object::cast_to<Script>(p_resource.ptr())) {
+		return p_resource;
+	}
 	for (const UnfinishedCopy *unfinished = UnfinishedCopy::innermost; unfinished; unfinished = unfinished->outer) {
 		if (unfinished->source == p_resource.ptr()) {
 			return unfinished->copy;

@@ -3,6 +3,9 @@ extends MainLoop
 # Resources are saved, found in the cache, and loaded anew.
 const PATH = "res://script_resource.translation"
 
+class Note extends Resource:
+	export(Resource) var reply
+
 func _initialize():
 	var resource = Translation.new()
 	resource.add_message("tree", "Baum")
@@ -18,6 +21,10 @@ func _initialize():
 
 	Directory.new().remove(PATH)
 	print(ResourceLoader.load("res://missing.translation") == null)
+	var note = Note.new()
+	note.reply = Note.new()
+	var copy = note.duplicate(true)
+	print(copy is Note, " ", copy.reply is Note, " ", copy.reply == note.reply)
 	print(ResourceSaver.save(PATH, null) == ERR_INVALID_PARAMETER, " ", ResourceSaver.get_recognized_extensions(null).size())
 
 func _idle(_delta):
