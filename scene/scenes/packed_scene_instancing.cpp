@@ -248,11 +248,17 @@ void SceneState::Instancer::_connect(const ConnectionData &p_connection) const {
 	if (!from || !to) {
 		return;
 	}
+	const StringName &signal = tables.names[p_connection.signal];
+	const StringName &method = tables.names[p_connection.method];
+	// Between nodes of an editable instance, its own scene may have made it already.
+	if (from->has_signal(signal) && from->is_connected(signal, to, method)) {
+		return;
+	}
 	Vector<Variant> binds;
 	for (const int bind : p_connection.binds) {
 		binds.push_back(tables.variants[bind].duplicate(true));
 	}
-	from->connect(tables.names[p_connection.signal], to, tables.names[p_connection.method], binds, p_connection.flags | CONNECT_PERSIST);
+	from->connect(signal, to, method, binds, p_connection.flags | CONNECT_PERSIST);
 }
 
 // The root, and whatever has not found its place.

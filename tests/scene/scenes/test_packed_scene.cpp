@@ -248,6 +248,7 @@ TEST(PackedScene, InstancesAndChangesOtherScenes) {
 		lamp->set_name("Lamp");
 		lamp->set("content", "lit");
 		add(lamp.root, "Bulb", "dim", lamp.root);
+		lamp->get_node("Bulb")->connect("ready", lamp.root, "get_name", Vector<Variant>(), Object::CONNECT_PERSIST);
 		ASSERT_EQ(ResourceSaver::save(dir.path("it's a lamp.tscn"), pack(lamp.root)), OK);
 	}
 	const Ref<PackedScene> lamp = ResourceLoader::load(dir.path("it's a lamp.tscn"));
@@ -272,14 +273,16 @@ TEST(PackedScene, InstancesAndChangesOtherScenes) {
 	}
 	const Ref<PackedScene> scene = ResourceLoader::load(dir.path("room.tscn"));
 	ASSERT_TRUE(scene.is_valid());
+	Reports reports;
 	const Tree room(scene->instance());
+	EXPECT_EQ(reports.take(), "");
 	EXPECT_EQ(describe(room.root),
 			". Node\n"
 			"Left Box lit of .\n"
-			"Left/Bulb Box bright of Left\n"
+			"Left/Bulb Box bright of Left ready->Left:get_name/2/0\n"
 			"Left/Bulb/Moth Box 1 of .\n"
 			"Right Box Null of .\n"
-			"Right/Bulb Box dim of Right\n"
+			"Right/Bulb Box dim of Right ready->Right:get_name/2/0\n"
 			"Later InstancePlaceholder of .\n")
 			<< dir.read("room.tscn");
 	// What isn't default is kept, even where the instanced scene says the same: that one may change.
@@ -300,13 +303,12 @@ content = "huge"
 [node name="Stray" type="Box" parent="Missing"]
 )");
 	const Silence silence;
-	Reports reports;
 	const Ref<PackedScene> big = ResourceLoader::load(dir.path("big.tscn"));
 	ASSERT_TRUE(big.is_valid()) << reports.take();
 	const int count = Node::orphan_node_count;
 	{
 		const Tree tree(big->instance());
-		EXPECT_EQ(describe(tree.root), ". Box 5\nBulb Box huge of .\n");
+		EXPECT_EQ(describe(tree.root), ". Box 5\nBulb Box huge of . ready->.:get_name/2/0\n");
 		EXPECT_TRUE(tree->get_name() == "Big");
 	}
 	EXPECT_EQ(Node::orphan_node_count, count);
