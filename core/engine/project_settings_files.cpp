@@ -122,7 +122,8 @@ Error ProjectSettings::_load_settings_text_or_binary(const String &p_text_path, 
 
 Variant ProjectSettings::_get_saved_value(const String &p_name, const CustomMap &p_custom) const {
 	const CustomMap::Element *E = p_custom.find(p_name);
-	return E ? E->get() : get_setting(p_name);
+	// Its own: what answers for it here, under a name with feature tags, has a line of its own.
+	return E ? E->get() : settings[p_name].value;
 }
 
 static String _get_full_name(const String &p_section, const String &p_key) { return p_section.empty() ? p_key : p_section + "/" + p_key; }

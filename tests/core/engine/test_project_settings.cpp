@@ -75,6 +75,11 @@ TEST_F(Settings, FeatureTagsAnswerForTheirBase) {
 	settings->set_setting("a/d.unknown", Variant());
 	settings->set_order("a/d.unknown", 1);
 	EXPECT_NE(reports.take().find("Request for nonexistent project setting: a/d.unknown."), std::string::npos);
+
+	// What holds here must not become what holds everywhere.
+	settings->set_setting("a/b", "mine");
+	EXPECT_EQ(settings->save_custom(dir.path("a.quenra")), OK);
+	EXPECT_NE(dir.read("a.quenra").find("b=\"mine\"\n"), std::string::npos) << dir.read("a.quenra");
 }
 
 TEST_F(Settings, PathsOfTheProject) {
