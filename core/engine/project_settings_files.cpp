@@ -16,7 +16,7 @@ Error ProjectSettings::_load_settings_text(const String &p_path) {
 	VariantParser::StreamFile stream;
 	stream.file = f.ptr();
 	int config_version = 0;
-	int lines = 0;
+	int lines = 1;
 	String error_text;
 	// The last tag that was read.
 	VariantParser::Tag section;

@@ -28,7 +28,7 @@ Error ResourceFormatImporter::_get_path_and_type(const String &p_path, PathAndTy
 	VariantParser::Tag tag;
 	String key, error_text;
 	Variant value;
-	int line = 0;
+	int line = 1;
 	bool path_found = false;
 	while (true) {
 		err = VariantParser::parse_tag_assign_eof(&stream, line, error_text, tag, key, value, nullptr, true);

@@ -42,7 +42,7 @@ static String read_remap_file(const String &p_path) {
 	VariantParser::Tag tag;
 	String key, error_text;
 	Variant value;
-	int line = 0;
+	int line = 1;
 	while (true) {
 		const Error err = VariantParser::parse_tag_assign_eof(&stream, line, error_text, tag, key, value, nullptr, true);
 		if (err != OK) {
