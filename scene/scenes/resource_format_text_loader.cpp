@@ -166,6 +166,7 @@ Error ResourceInteractiveLoaderText::_read_sub_resource() {
 		sub_resource->set_sub_id(id);
 	}
 	sub_resources[id] = sub_resource;
+	unfinished = sub_resource.ptr();
 	++stage;
 
 	String key;
@@ -176,6 +177,7 @@ Error ResourceInteractiveLoaderText::_read_sub_resource() {
 			sub_resource->set(key, value);
 		}
 	}
+	unfinished = nullptr;
 	if (item == ITEM_END) {
 		return _fail(ERR_FILE_CORRUPT, "Unexpected end of file");
 	}
@@ -388,7 +390,12 @@ Error ResourceInteractiveLoaderText::_find_sub_resource(
 		r_error_text = "Can't load cached sub-resource: " + loader.path + "::" + itos(id);
 		return ERR_PARSE_ERROR;
 	}
-	r_resource = *found;
+	// Holding itself, a resource would never be freed.
+	if (*found == loader.unfinished) {
+		PRINT_WARNING("A resource can't hold itself: " + loader.path + "::" + itos(id));
+	} else {
+		r_resource = *found;
+	}
 	return OK;
 }
 

@@ -131,9 +131,9 @@ String TextResourceWriter::_get_reference(const Ref<Resource> &p_resource) const
 	if (const int *index = external_index.getptr(p_resource.ptr())) {
 		return "ExtResource( " + itos(*index + 1) + " )";
 	}
-	// The reader makes them in order. The main one can't be referred to.
+	// The reader makes them in order, and knows only those before the current one.
 	const int *index = saved_index.getptr(p_resource.ptr());
-	if (index && *index <= current && *index < saved_resources.size() - 1) {
+	if (index && *index < current) {
 		return "SubResource( " + itos(saved_resources[*index].number) + " )";
 	}
 	if (has_own_file(p_resource)) {

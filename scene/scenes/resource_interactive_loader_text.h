@@ -76,6 +76,8 @@ private:
 	HashMap<int, Ref<Resource>> sub_resources;
 	HashMap<int, String> ext_paths;
 	Ref<Resource> resource;
+	// The one whose properties are being read.
+	const Resource *unfinished = nullptr;
 	// Null to load things.
 	ResourcePlaceholders *placeholders = nullptr;
 

@@ -443,7 +443,7 @@ TEST(ResourceFormatText, SavesResourcesThatHoldEachOther) {
 	main->set_payload(Array{ first, second, "a \"b\" \\" });
 	first->set_payload(Dictionary());
 	Dictionary(first->get_payload())[second] = 1;
-	second->set_payload(first);
+	second->set_payload(Array{ first, second });
 	const Silence silence;
 	ASSERT_EQ(ResourceSaver::save(dir.path("ring.tresource"), main), OK);
 	second->set_payload(Variant());
@@ -457,6 +457,17 @@ TEST(ResourceFormatText, SavesResourcesThatHoldEachOther) {
 	ASSERT_TRUE(loaded_first.is_valid());
 	EXPECT_TRUE(Dictionary(loaded_first->get_payload()).has(payload[1])) << text;
 
+	// Who holds itself would never be freed.
+	dir.write("self.tresource", R"([zb_resource type="Sticker" format=2]
+[sub_resource type="Sticker" id=1]
+payload = SubResource( 1 )
+[resource]
+payload = SubResource( 1 )
+)");
+	const Ref<Sticker> holder = ResourceLoader::load(dir.path("self.tresource"));
+	const Ref<Sticker> held = holder.is_valid() ? Ref<Sticker>(holder->get_payload()) : nullptr;
+	EXPECT_TRUE(held.is_valid() && Ref<Sticker>(held->get_payload()).is_null());
+
 	// What can't be saved leaves the old file.
 	Array deep;
 	for (int i = 0; i < 2 * MAX_VALUE_DEPTH; ++i) {
@@ -467,5 +478,5 @@ TEST(ResourceFormatText, SavesResourcesThatHoldEachOther) {
 	main->set_payload(deep);
 	EXPECT_NE(ResourceSaver::save(dir.path("ring.tresource"), main), OK);
 	EXPECT_EQ(dir.read("ring.tresource"), text);
-	EXPECT_EQ(dir.list(), "ring.tresource");
+	EXPECT_EQ(dir.list(), "ring.tresource self.tresource");
 }
