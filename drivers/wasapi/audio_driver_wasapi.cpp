@@ -101,16 +101,22 @@ Error AudioDriverWASAPI::init() {
 	const int rate = ProjectSettings::get_singleton()->get("audio/mix_rate");
 	mix_rate = rate > 0 && rate <= MAX_MIX_RATE ? rate : DEFAULT_MIX_RATE;
 	if (!_open_device(audio_output)) {
-		finish();
-		return ERR_CANT_OPEN;
+		PRINT_ERROR("WASAPI: init_render_device error");
+		samples_in.resize(BUFFER_FRAMES * audio_output.channels);
 	}
 	exit_thread = false;
 	thread.start(thread_func, this);
 	return OK;
 }
 
+void AudioDriverWASAPI::lock() {
+	++waiting_count;
+	mutex.lock();
+	--waiting_count;
+}
+
 void AudioDriverWASAPI::start() {
-	const std::lock_guard guard(mutex);
+	const std::lock_guard guard(*this);
 	audio_output.active = true;
 	if (audio_output.id) {
 		SDL_PauseAudioDevice(audio_output.id, false);
@@ -134,13 +140,13 @@ void AudioDriverWASAPI::finish() {
 void AudioDriverWASAPI::thread_func(void *p_driver) {
 	AudioDriverWASAPI *driver = static_cast<AudioDriverWASAPI *>(p_driver);
 	while (!driver->exit_thread) {
-		driver->lock();
+		driver->mutex.lock();
 		driver->_follow_device(driver->audio_output);
 		driver->_follow_device(driver->audio_input);
 		const bool has_written = driver->_write_output();
 		const bool has_read = driver->_read_input();
-		driver->unlock();
-		if (!has_written && !has_read) {
+		driver->mutex.unlock();
+		if ((!has_written && !has_read) || driver->waiting_count > 0) {
 			OS::get_singleton()->delay_usec(1000);
 		}
 	}
@@ -203,17 +209,17 @@ bool AudioDriverWASAPI::_read_input() {
 }
 
 String AudioDriverWASAPI::get_device() {
-	const std::lock_guard guard(mutex);
+	const std::lock_guard guard(*this);
 	return audio_output.device_name;
 }
 
 void AudioDriverWASAPI::set_device(const String &p_device) {
-	const std::lock_guard guard(mutex);
+	const std::lock_guard guard(*this);
 	audio_output.new_device = p_device;
 }
 
 Error AudioDriverWASAPI::capture_start() {
-	const std::lock_guard guard(mutex);
+	const std::lock_guard guard(*this);
 	if (audio_input.active) {
 		return FAILED;
 	}
@@ -230,7 +236,7 @@ Error AudioDriverWASAPI::capture_start() {
 }
 
 Error AudioDriverWASAPI::capture_stop() {
-	const std::lock_guard guard(mutex);
+	const std::lock_guard guard(*this);
 	if (!audio_input.active) {
 		return FAILED;
 	}
@@ -241,11 +247,11 @@ Error AudioDriverWASAPI::capture_stop() {
 }
 
 String AudioDriverWASAPI::capture_get_device() {
-	const std::lock_guard guard(mutex);
+	const std::lock_guard guard(*this);
 	return audio_input.device_name;
 }
 
 void AudioDriverWASAPI::capture_set_device(const String &p_name) {
-	const std::lock_guard guard(mutex);
+	const std::lock_guard guard(*this);
 	audio_input.new_device = p_name;
 }

@@ -1,7 +1,8 @@
 // Plays on the system's sound devices and records from them. The platform owns the one object.
 //
 // One thread does it all: it mixes whenever the device has less than two buffers left, takes in what was recorded, and opens devices
-// again that were lost or exchanged. With no device it mixes at the same pace, so that players advance and end.
+// again that were lost or exchanged. With no device it mixes at the same pace, so that players advance and end, and takes the first
+// that is plugged in.
 #pragma once
 
 #include "core/base/mutex.h"
@@ -29,6 +30,8 @@ class AudioDriverWASAPI : public AudioDriver {
 	Mutex mutex;
 	Thread thread;
 	std::atomic<bool> exit_thread = false;
+	// Who waits for the lock. When mixing can't keep up, the thread would otherwise take it again before they wake.
+	std::atomic<int> waiting_count = 0;
 	// One buffer of the mix.
 	Vector<int32_t> samples_in;
 	int mix_rate = 0;
@@ -52,7 +55,7 @@ public:
 	Array get_device_list() override { return audio_device_get_list(false); }
 	String get_device() override;
 	void set_device(const String &p_device) override;
-	void lock() override { mutex.lock(); }
+	void lock() override;
 	void unlock() override { mutex.unlock(); }
 	void finish() override;
 

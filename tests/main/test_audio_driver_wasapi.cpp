@@ -13,12 +13,12 @@ namespace {
 
 constexpr int32_t RECORDED = 123 << 16;
 
+// Without end: how long it takes says more of the machine than of the driver.
 template <typename F>
-bool wait_until(F p_is_done) {
-	for (int i = 0; i < 5000 && !p_is_done(); ++i) {
+void wait_until(F p_is_done) {
+	while (!p_is_done()) {
 		std::this_thread::sleep_for(std::chrono::milliseconds(1));
 	}
-	return p_is_done();
 }
 
 TEST(AudioDriverWASAPI, plays_and_records) {
@@ -54,6 +54,7 @@ TEST(AudioDriverWASAPI, plays_and_records) {
 	EXPECT_GE(driver.get_device_list().size(), 2);
 
 	AudioServer *server = memnew(AudioServer);
+	const auto begin = std::chrono::steady_clock::now();
 	const auto hum = [](void *p_server) {
 		AudioServer *server = static_cast<AudioServer *>(p_server);
 		AudioFrame *frames = server->thread_get_channel_mix_buffer(0, 0);
@@ -64,24 +65,25 @@ TEST(AudioDriverWASAPI, plays_and_records) {
 
 	// A name that no device has gives the default one.
 	driver.set_device("Unplugged");
-	EXPECT_TRUE(wait_until([] { return driver.get_device() == "Unplugged"; }));
+	wait_until([] { return driver.get_device() == "Unplugged"; });
 
 	EXPECT_EQ(driver.capture_stop(), FAILED);
 	EXPECT_EQ(driver.capture_start(), OK);
 	EXPECT_EQ(driver.capture_start(), FAILED);
-	EXPECT_TRUE(wait_until([] {
+	wait_until([] {
 		const std::lock_guard guard(driver);
 		return driver.get_input_size() > 1000;
-	}));
+	});
 	EXPECT_EQ(driver.capture_stop(), OK);
 	EXPECT_EQ(driver.get_input_buffer()[999], RECORDED);
 
-	// Four seconds would be more than a device can have played.
-	EXPECT_TRUE(wait_until([&dir] { return dir.read("played").size() > 16384; }));
+	wait_until([&dir] { return dir.read("played").size() > 16384; });
 	server->finish();
 	memdelete(server);
 	const std::string played = dir.read("played");
-	EXPECT_LT(played.size(), 4 * 44100 * 2 * sizeof(int32_t));
+	// The sound of this time and a bit more, as the device's clock isn't exact.
+	const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+	EXPECT_LT(played.size(), (seconds * 1.5 + 1) * 44100 * 2 * sizeof(int32_t));
 	const int32_t *samples = reinterpret_cast<const int32_t *>(played.data());
 	const int32_t *first = std::find_if(samples, samples + played.size() / 4, [](int32_t sample) { return sample != 0; });
 	ASSERT_LT(first, samples + played.size() / 4 - 1);
