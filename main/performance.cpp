@@ -10,6 +10,7 @@
 #include "servers/audio/audio_server.h"
 #include "servers/physics_2d/physics_2d_server.h"
 #include "servers/physics_3d/physics_server.h"
+#include "servers/visual/visual_server.h"
 
 Performance *Performance::singleton = nullptr;
 
@@ -30,6 +31,22 @@ float Performance::get_monitor(Monitor p_monitor) const {
 			return tree ? tree->get_node_count() : 0;
 		}
 		case OBJECT_ORPHAN_NODE_COUNT: return Node::orphan_node_count;
+		case RENDER_OBJECTS_IN_FRAME: return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_OBJECTS_IN_FRAME);
+		case RENDER_VERTICES_IN_FRAME: return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_VERTICES_IN_FRAME);
+		case RENDER_MATERIAL_CHANGES_IN_FRAME:
+			return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_MATERIAL_CHANGES_IN_FRAME);
+		case RENDER_SHADER_CHANGES_IN_FRAME:
+			return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_SHADER_CHANGES_IN_FRAME);
+		case RENDER_SURFACE_CHANGES_IN_FRAME:
+			return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_SURFACE_CHANGES_IN_FRAME);
+		case RENDER_DRAW_CALLS_IN_FRAME: return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_DRAW_CALLS_IN_FRAME);
+		case RENDER_2D_ITEMS_IN_FRAME: return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_2D_ITEMS_IN_FRAME);
+		case RENDER_2D_DRAW_CALLS_IN_FRAME:
+			return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_2D_DRAW_CALLS_IN_FRAME);
+		case RENDER_VIDEO_MEM_USED: return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_VIDEO_MEM_USED);
+		case RENDER_TEXTURE_MEM_USED: return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_TEXTURE_MEM_USED);
+		case RENDER_VERTEX_MEM_USED: return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_VERTEX_MEM_USED);
+		case RENDER_USAGE_VIDEO_MEM_TOTAL: return VisualServer::get_singleton()->get_render_info(VisualServer::INFO_USAGE_VIDEO_MEM_TOTAL);
 		case PHYSICS_2D_ACTIVE_OBJECTS: return Physics2DServer::get_singleton()->get_process_info(Physics2DServer::INFO_ACTIVE_OBJECTS);
 		case PHYSICS_2D_COLLISION_PAIRS: return Physics2DServer::get_singleton()->get_process_info(Physics2DServer::INFO_COLLISION_PAIRS);
 		case PHYSICS_2D_ISLAND_COUNT: return Physics2DServer::get_singleton()->get_process_info(Physics2DServer::INFO_ISLAND_COUNT);

@@ -1,6 +1,6 @@
 #include "scene/tree/hvk_render_window.h"
 
-#include "core/engine/os.h"
+#include "core/engine/display_server.h"
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_tree.h"
 #include "servers/visual/hvk_cave_info.h"
@@ -29,7 +29,7 @@ void HVKRenderWindow::open() {
 	mode.height = int(win_size.y);
 	mode.resizable = true;
 	mode.quad_buffered_stereo = os->get_video_mode().quad_buffered_stereo;
-	const RID window = os->create_window(mode);
+	const RID window = HVKDisplayServer::get_singleton()->create_window(mode);
 	FAIL_IF(!window.is_valid(), "Can't open another window.");
 
 	opened = true;
@@ -94,7 +94,7 @@ void HVKRenderWindow::_update_window_size() {
 	if (!get_win_rid().is_valid()) {
 		return;
 	}
-	win_size = OS::get_singleton()->window_get_size(get_win_rid());
+	win_size = HVKDisplayServer::get_singleton()->get_window_size(get_win_rid());
 	set_attach_to_screen_rect(Rect2(Vector2(), win_size));
 	set_size_override_stretch(false);
 	// Whoever hears of the new size may free the window.
@@ -156,7 +156,7 @@ void HVKRenderWindow::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_INTERNAL_PROCESS:
 			// The user may change it, too. A minimized window has no size.
-			if (const Vector2 size = is_open() ? OS::get_singleton()->window_get_size(get_win_rid()) : win_size;
+			if (const Vector2 size = is_open() ? HVKDisplayServer::get_singleton()->get_window_size(get_win_rid()) : win_size;
 					size != win_size && size.x > 0 && size.y > 0) {
 				_update_window_size();
 			}

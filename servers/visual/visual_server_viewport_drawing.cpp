@@ -1,5 +1,5 @@
 // How viewports are drawn: which ones, in which order, and what goes into the picture of each.
-#include "core/engine/os.h"
+#include "core/engine/display_server.h"
 #include "servers/arvr/arvr_server.h"
 #include "servers/visual/rasterizer/rasterizer.h"
 #include "servers/visual/scene/visual_server_scene.h"
@@ -82,7 +82,7 @@ void VisualServerViewport::draw_viewports() {
 		if (!is_due && vp->screen_rect == Rect2()) {
 			continue;
 		}
-		OS::get_singleton()->window_make_current(vp->window_rid);
+		HVKDisplayServer::get_singleton()->make_current(vp->window_rid);
 		if (is_due) {
 			// Before drawing, since a viewport may show itself.
 			VSG::storage->render_target_clear_used(vp->render_target);
@@ -101,7 +101,7 @@ void VisualServerViewport::draw_viewports() {
 			// The window has another buffer in each frame, so it gets the picture even when nothing was drawn.
 			_show_in_window(vp);
 		}
-		OS::get_singleton()->window_swap_buffers(vp->window_rid);
+		HVKDisplayServer::get_singleton()->swap_buffers(vp->window_rid);
 	}
 	arvr_interface.unref();
 }
@@ -129,7 +129,7 @@ void VisualServerViewport::_draw_mono(Viewport *p_viewport) {
 void VisualServerViewport::_show_in_window(const Viewport *p_viewport) {
 	if (p_viewport->screen_rect != Rect2() && !_is_drawn_in_window(p_viewport)) {
 		VSG::rasterizer->hvk_blit_render_target_to_screen(p_viewport->render_target, p_viewport->screen_rect,
-				OS::get_singleton()->window_get_size(p_viewport->window_rid), p_viewport->screen);
+				HVKDisplayServer::get_singleton()->get_window_size(p_viewport->window_rid), p_viewport->screen);
 	}
 }
 

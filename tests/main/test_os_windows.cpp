@@ -1,6 +1,7 @@
 // The platform with real windows. Where there is no display they are off screen; what a user would do is posted to the layer's own
 // queue.
 #include "core/bind/os_bind.h"
+#include "core/engine/display_server.h"
 #include "core/engine/main_loop.h"
 #include "core/engine/project_settings.h"
 #include "core/image/image.h"
@@ -8,13 +9,14 @@
 #include "core/input/keyboard.h"
 #include "core/object/class_db.h"
 #include "main/input_default.h"
-#include "platform/windows/display_server.h"
+#include "main/performance.h"
 #include "platform/windows/key_mapping_windows.h"
 #include "platform/windows/os_windows.h"
 #include "scene/textures/texture.h"
 #include "scene/tree/window_interface.h"
 #include "servers/audio/audio_driver.h"
 #include "servers/visual/companion_memory.h"
+#include "servers/visual/visual_server.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_types.h"
@@ -761,6 +763,21 @@ TEST_F(OSWindows, keeps_windows_apart) {
 }
 
 // The block as the companion viewer makes it.
+TEST_F(OSWindows, monitors_tell_what_the_renderer_holds) {
+	VisualServer *server = VisualServer::get_singleton();
+	Performance *performance = memnew(Performance);
+	const float textures = performance->get_monitor(Performance::RENDER_TEXTURE_MEM_USED);
+	const float all = performance->get_monitor(Performance::RENDER_VIDEO_MEM_USED);
+	const RID texture = server->texture_create();
+	server->texture_allocate(texture, 64, 64, 0, Image::FORMAT_RGBA8, VisualServer::TEXTURE_TYPE_2D, 0);
+	server->texture_set_data(texture, Ref<Image>(memnew(Image(64, 64, false, Image::FORMAT_RGBA8))));
+	server->sync();
+	EXPECT_EQ(performance->get_monitor(Performance::RENDER_TEXTURE_MEM_USED) - textures, 64 * 64 * 4);
+	EXPECT_EQ(performance->get_monitor(Performance::RENDER_VIDEO_MEM_USED) - all, 64 * 64 * 4);
+	server->free(texture);
+	memdelete(performance);
+}
+
 TEST_F(OSWindows, tells_the_companion_viewer_when_it_closes) {
 	const int file = shm_open("/Tanoru_2023", O_RDWR | O_CREAT, 0600);
 	ASSERT_EQ(ftruncate(file, 8), 0);

@@ -1,4 +1,4 @@
-#include "platform/windows/display_server.h"
+#include "core/engine/display_server.h"
 
 HVKDisplayServer *HVKDisplayServer::get_singleton() {
 	static HVKDisplayServerWindows display_server;
