@@ -71,11 +71,12 @@ void NoiseTexture::_generation_thread_main(void *p_texture) {
 }
 
 void NoiseTexture::_thread_done(const Ref<Image> &p_image) {
-	_apply_image(p_image);
 	generation_thread.wait_to_finish();
 	if (regenerate_pending) {
 		_start_generation();
 	}
+	// Last: whoever hears of the change may drop the texture.
+	_apply_image(p_image);
 }
 
 void NoiseTexture::_apply_image(const Ref<Image> &p_image) {

@@ -5,6 +5,7 @@
 #include "modules/opensimplex/register_types.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
+#include "tests/modules/heard_signals.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
@@ -76,6 +77,18 @@ TEST_F(NoiseTextures, CatchUpWithChangesMadeMeanwhile) {
 	}
 	EXPECT_EQ(Variant(texture->get_data()->get_data()), Variant(noise->get_image(275, 256)->get_data()));
 
+	// Whoever hears of a new picture may drop the texture.
+	HeardSignals listener;
+	listener.listen(texture.ptr(), "changed");
+	listener.then = [this]() { texture.unref(); };
+	noise->set_seed(40);
+	while (texture.is_valid()) {
+		MessageQueue::get_singleton()->flush();
+	}
+
+	texture.instance();
+	texture->set_noise(noise);
+	MessageQueue::get_singleton()->flush();
 	// While a thread draws for it.
 	noise->set_seed(50);
 	MessageQueue::get_singleton()->flush();
