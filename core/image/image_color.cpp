@@ -1,5 +1,6 @@
 // Single pixels in every uncompressed format, and operations on the colours of whole images.
 #include "core/image/image_pixels.h"
+#include "core/math/truncation.h"
 
 // A channel as an integer, cut off rather than rounded.
 static uint32_t quantize(double p_scaled, uint32_t p_max) { return p_scaled > 0 ? uint32_t(MIN(p_scaled, double(p_max))) : 0; }
@@ -146,9 +147,11 @@ void Image::set_pixel(int p_x, int p_y, const Color &p_color) {
 	encode_pixel(format, ptr + (int64_t(p_y) * width + p_x) * get_format_pixel_size(format), p_color);
 }
 
-Color Image::get_pixelv(const Point2 &p_src) const { return get_pixel(int(p_src.x), int(p_src.y)); }
+Color Image::get_pixelv(const Point2 &p_src) const { return get_pixel(truncate_to_int(p_src.x), truncate_to_int(p_src.y)); }
 
-void Image::set_pixelv(const Point2 &p_dst, const Color &p_color) { set_pixel(int(p_dst.x), int(p_dst.y), p_color); }
+void Image::set_pixelv(const Point2 &p_dst, const Color &p_color) {
+	set_pixel(truncate_to_int(p_dst.x), truncate_to_int(p_dst.y), p_color);
+}
 
 // Between formats of bytes: grey is the mean of the colours, and what is missing is 0, alpha 255.
 template <Image::Format FROM, Image::Format TO>

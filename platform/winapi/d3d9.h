@@ -4,8 +4,6 @@
 
 #include "platform/winapi/winapi.h"
 
-using HRESULT = LONG;
-
 constexpr UINT D3D_SDK_VERSION = 32;
 constexpr UINT D3DADAPTER_DEFAULT = 0;
 constexpr HRESULT D3DERR_OUTOFVIDEOMEMORY = HRESULT(0x8876017C);

@@ -132,6 +132,7 @@ using HKL = HKL__ *;
 using HGLOBAL = void *;
 using UINT = unsigned;
 using LONG = int32_t;
+using HRESULT = LONG;
 using WORD = uint16_t;
 using ATOM = WORD;
 using COLORREF = DWORD;
@@ -574,14 +575,14 @@ constexpr int SM_XVIRTUALSCREEN = 76;
 constexpr int SM_YVIRTUALSCREEN = 77;
 constexpr int SM_CXVIRTUALSCREEN = 78;
 constexpr int SM_CYVIRTUALSCREEN = 79;
-constexpr int LOGPIXELSX = 88;
-constexpr int LOGPIXELSY = 90;
+constexpr int MDT_EFFECTIVE_DPI = 0;
+constexpr HRESULT E_INVALIDARG = HRESULT(0x80070057);
 using MONITORENUMPROC = BOOL (*)(HMONITOR, HDC, RECT *, LPARAM);
 BOOL EnumDisplayMonitors(HDC hdc, const RECT *lprcClip, MONITORENUMPROC lpfnEnum, LPARAM dwData);
 HMONITOR MonitorFromWindow(HWND hwnd, DWORD dwFlags);
 // Frames and captions measure 0.
 int GetSystemMetrics(int nIndex);
-int GetDeviceCaps(HDC hdc, int index);
+HRESULT GetDpiForMonitor(HMONITOR hmonitor, int dpiType, UINT *dpiX, UINT *dpiY);
 
 // OpenGL. The pixel format is settled when a window is made; asking for another changes nothing.
 constexpr DWORD PFD_DOUBLEBUFFER = 0x1;

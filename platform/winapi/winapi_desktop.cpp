@@ -172,13 +172,15 @@ int GetSystemMetrics(int nIndex) {
 	}
 }
 
-int GetDeviceCaps(HDC hdc, int index) {
+HRESULT GetDpiForMonitor(HMONITOR hmonitor, int dpiType, UINT *dpiX, UINT *dpiY) {
 	float horizontal = 0;
 	float vertical = 0;
-	if (!SDL_WasInit(SDL_INIT_VIDEO) || SDL_GetDisplayDPI(0, nullptr, &horizontal, &vertical) != 0) {
-		return 0;
+	if (!SDL_WasInit(SDL_INIT_VIDEO) || SDL_GetDisplayDPI(int(intptr_t(hmonitor)) - 1, nullptr, &horizontal, &vertical) != 0) {
+		return E_INVALIDARG;
 	}
-	return int((index == LOGPIXELSX ? horizontal : vertical) + 0.5f);
+	*dpiX = UINT(horizontal + 0.5f);
+	*dpiY = UINT(vertical + 0.5f);
+	return 0;
 }
 
 HCURSOR LoadCursorA(HINSTANCE hInstance, const char *lpCursorName) {

@@ -8,8 +8,6 @@
 
 #include <compare>
 
-using HRESULT = LONG;
-
 struct GUID {
 	DWORD Data1;
 	WORD Data2;

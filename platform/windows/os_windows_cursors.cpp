@@ -1,6 +1,7 @@
 // Mouse cursors and window icons.
 #include "core/files/file_access.h"
 #include "core/image/image.h"
+#include "core/math/truncation.h"
 #include "platform/windows/os_windows.h"
 
 #include <utility>
@@ -100,8 +101,8 @@ void OS_Windows::set_custom_mouse_cursor(const RefPtr &p_cursor, CursorShape p_s
 
 	ICONINFO info = {};
 	info.fIcon = FALSE;
-	info.xHotspot = DWORD(p_hotspot.x);
-	info.yHotspot = DWORD(p_hotspot.y);
+	info.xHotspot = DWORD(truncate_to_int(p_hotspot.x));
+	info.yHotspot = DWORD(truncate_to_int(p_hotspot.y));
 	info.hbmMask = CreateBitmap(size.width, size.height, 1, 1, nullptr);
 	info.hbmColor = CreateBitmap(size.width, size.height, 1, 32, pixels.ptr());
 	const HCURSOR old_cursor = std::exchange(custom_cursors[p_shape], CreateIconIndirect(&info));

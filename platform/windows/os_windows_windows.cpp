@@ -12,6 +12,14 @@
 
 static Vector2 get_size(const RECT &p_rect) { return Vector2(p_rect.right - p_rect.left, p_rect.bottom - p_rect.top); }
 
+// Whole pixels that a window system can count. Scripts may give anything, even no number.
+static Vector2 to_pixels(const Vector2 &p_vector) {
+	const auto convert = [](real_t p_length) {
+		return std::isnan(p_length) ? 0 : std::trunc(CLAMP(p_length, real_t(INT16_MIN), real_t(INT16_MAX)));
+	};
+	return Vector2(convert(p_vector.x), convert(p_vector.y));
+}
+
 // Screens, by their place in the system's list.
 
 namespace {
@@ -69,14 +77,14 @@ int OS_Windows::get_screen_dpi(int p_screen) const {
 	static constexpr int UNKNOWN_SCREEN_DPI = 72;
 	static constexpr int USUAL_DPI = 96;
 	const int screen = p_screen == -1 ? get_current_screen() : p_screen;
-	if (screen < 0 || screen >= get_screen_count()) {
+	const Vector<Monitor> monitors = get_monitors();
+	if (screen < 0 || screen >= monitors.size()) {
 		return UNKNOWN_SCREEN_DPI;
 	}
-	const HDC screen_dc = GetDC(nullptr);
-	const int horizontal = GetDeviceCaps(screen_dc, LOGPIXELSX);
-	const int vertical = GetDeviceCaps(screen_dc, LOGPIXELSY);
-	ReleaseDC(nullptr, screen_dc);
-	return horizontal > 0 && vertical > 0 ? (horizontal + vertical) / 2 : USUAL_DPI;
+	UINT horizontal = 0;
+	UINT vertical = 0;
+	const bool is_known = GetDpiForMonitor(monitors[screen].handle, MDT_EFFECTIVE_DPI, &horizontal, &vertical) == 0;
+	return is_known && horizontal > 0 && vertical > 0 ? int(horizontal + vertical) / 2 : USUAL_DPI;
 }
 
 // What main and extra windows have in common.
@@ -150,7 +158,8 @@ void OS_Windows::_set_window_fullscreen(HVKWindowInfo &r_window, bool p_enabled)
 void OS_Windows::_move_window(const HVKWindowInfo &p_window, const Vector2 &p_position) {
 	RECT rect = {};
 	GetWindowRect(p_window.hwnd, &rect);
-	MoveWindow(p_window.hwnd, p_position.x, p_position.y, rect.right - rect.left, rect.bottom - rect.top, TRUE);
+	const Vector2 position = to_pixels(p_position);
+	MoveWindow(p_window.hwnd, position.x, position.y, rect.right - rect.left, rect.bottom - rect.top, TRUE);
 	keep_on_top(p_window.hwnd, p_window.mode.always_on_top);
 	if (mouse_mode == MOUSE_MODE_CONFINED) {
 		_clip_cursor();
@@ -162,7 +171,8 @@ void OS_Windows::_resize_window(const HVKWindowInfo &p_window, const Vector2 &p_
 	RECT client = {};
 	GetWindowRect(p_window.hwnd, &outer);
 	GetClientRect(p_window.hwnd, &client);
-	const Vector2 size = p_window.mode.borderless_window ? p_size : p_size + get_size(outer) - get_size(client);
+	const Vector2 decoration = p_window.mode.borderless_window ? Vector2() : get_size(outer) - get_size(client);
+	const Vector2 size = to_pixels(p_size) + decoration;
 	MoveWindow(p_window.hwnd, outer.left, outer.top, size.x, size.y, TRUE);
 	if (mouse_mode == MOUSE_MODE_CONFINED) {
 		_clip_cursor();
@@ -179,7 +189,7 @@ Vector2 OS_Windows::get_window_position() const {
 void OS_Windows::set_window_position(const Vector2 &p_position) {
 	if (!main_window.mode.fullscreen) {
 		_move_window(main_window, p_position);
-		main_window.last_pos = p_position;
+		main_window.last_pos = to_pixels(p_position);
 		update_real_mouse_position();
 	}
 }
@@ -197,31 +207,34 @@ static void refresh_size_limits(HWND p_hwnd) {
 }
 
 void OS_Windows::set_min_window_size(const Vector2 &p_size) {
-	if (p_size != Vector2() && max_size != Vector2() && (p_size.x > max_size.x || p_size.y > max_size.y)) {
+	const Vector2 size = to_pixels(p_size);
+	if (size != Vector2() && max_size != Vector2() && (size.x > max_size.x || size.y > max_size.y)) {
 		PRINT_ERROR("Minimum window size can't be larger than maximum window size!");
 		return;
 	}
-	main_window.window_min_size = p_size;
+	main_window.window_min_size = size;
 	refresh_size_limits(main_window.hwnd);
 }
 
 void OS_Windows::set_max_window_size(const Vector2 &p_size) {
+	const Vector2 size = to_pixels(p_size);
 	const Vector2 &min_size = main_window.window_min_size;
-	if (p_size != Vector2() && (p_size.x < min_size.x || p_size.y < min_size.y)) {
+	if (size != Vector2() && (size.x < min_size.x || size.y < min_size.y)) {
 		PRINT_ERROR("Maximum window size can't be smaller than minimum window size!");
 		return;
 	}
-	max_size = p_size;
+	max_size = size;
 	for (const Map<HWND, RID>::Element *E = hwnd_to_window.front(); E; E = E->next()) {
 		refresh_size_limits(E->key());
 	}
 }
 
 void OS_Windows::set_window_size(const Vector2 &p_size) {
-	main_window.mode.width = p_size.x;
-	main_window.mode.height = p_size.y;
+	const Vector2 size = to_pixels(p_size);
+	main_window.mode.width = size.x;
+	main_window.mode.height = size.y;
 	if (!main_window.mode.fullscreen) {
-		_resize_window(main_window, p_size);
+		_resize_window(main_window, size);
 	}
 }
 
@@ -286,7 +299,8 @@ void OS_Windows::_update_window_mouse_passthrough() {
 	const LONG frame_height = main_window.mode.borderless_window ? 0 : GetSystemMetrics(SM_CYFRAME) + GetSystemMetrics(SM_CYCAPTION);
 	Vector<POINT> points;
 	for (const Vector2 &point : mouse_passthrough_polygon) {
-		points.push_back({ LONG(point.x) + frame_width, LONG(point.y) + frame_height });
+		const Vector2 pixel = to_pixels(point);
+		points.push_back({ LONG(pixel.x) + frame_width, LONG(pixel.y) + frame_height });
 	}
 	SetWindowRgn(main_window.hwnd, CreatePolygonRgn(points.ptr(), points.size(), ALTERNATE), TRUE);
 }
@@ -398,16 +412,13 @@ void OS_Windows::_set_mouse_mode_impl(MouseMode p_mode) {
 }
 
 void OS_Windows::warp_mouse_position(const Vector2 &p_position) {
+	const Vector2 position = to_pixels(p_position);
 	if (mouse_mode == MOUSE_MODE_CAPTURED) {
-		old_x = p_position.x;
-		old_y = p_position.y;
+		old_x = position.x;
+		old_y = position.y;
 		return;
 	}
-	constexpr real_t FAR_AWAY = 1 << 24;
-	if (!(ABS(p_position.x) < FAR_AWAY && ABS(p_position.y) < FAR_AWAY)) {
-		return; // No screen reaches there, and it may be no number.
-	}
-	_move_cursor(_get_active_window(), p_position);
+	_move_cursor(_get_active_window(), position);
 }
 
 Vector2 OS_Windows::get_mouse_position() const { return Vector2(old_x, old_y); }
@@ -432,9 +443,9 @@ void OS_Windows::set_ime_active(bool p_active) {
 }
 
 void OS_Windows::set_ime_position(const Vector2 &p_position) {
-	ime_position = p_position;
+	ime_position = to_pixels(p_position);
 	if (const HIMC context = ImmGetContext(main_window.hwnd)) {
-		COMPOSITIONFORM form = { CFS_FORCE_POSITION, { LONG(p_position.x), LONG(p_position.y) }, {} };
+		COMPOSITIONFORM form = { CFS_FORCE_POSITION, { LONG(ime_position.x), LONG(ime_position.y) }, {} };
 		ImmSetCompositionWindow(context, &form);
 		ImmReleaseContext(main_window.hwnd, context);
 	}
@@ -465,6 +476,7 @@ HWND OS_Windows::_open_native_window(const VideoMode &p_mode) {
 	if (p_mode.fullscreen) {
 		size = get_screen_size(0);
 	}
+	size = to_pixels(size);
 	RECT rect = { 0, 0, LONG(size.x), LONG(size.y) };
 	AdjustWindowRectEx(&rect, style, FALSE, ex_style);
 	const bool is_popup = !p_mode.framed_popup && main_window.hwnd;

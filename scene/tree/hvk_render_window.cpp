@@ -1,6 +1,7 @@
 #include "scene/tree/hvk_render_window.h"
 
 #include "core/engine/display_server.h"
+#include "core/math/truncation.h"
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_tree.h"
 #include "servers/visual/hvk_cave_info.h"
@@ -25,8 +26,8 @@ void HVKRenderWindow::open() {
 	}
 	OS *os = OS::get_singleton();
 	OS::VideoMode mode;
-	mode.width = int(win_size.x);
-	mode.height = int(win_size.y);
+	mode.width = truncate_to_int(win_size.x);
+	mode.height = truncate_to_int(win_size.y);
 	mode.resizable = true;
 	mode.quad_buffered_stereo = os->get_video_mode().quad_buffered_stereo;
 	const RID window = HVKDisplayServer::get_singleton()->create_window(mode);

@@ -411,6 +411,10 @@ TEST_F(OSWindows, changes_the_main_window) {
 	EXPECT_EQ(limits.ptMaxTrackSize.y, 400);
 	os->set_max_window_size(Vector2());
 	os->set_min_window_size(Vector2());
+	os->set_window_size(Vector2(1e30f, NAN));
+	os->set_window_position(Vector2(NAN, -1e30f));
+	run();
+	os->set_window_position(position);
 	os->set_window_size(Vector2(400, 300));
 	run();
 
