@@ -69,7 +69,9 @@ public:
 #ifdef __SIZEOF_INT128__
 		return uint32_t((static_cast<unsigned __int128>(reciprocal * p_hash) * _value) >> 64);
 #else
-		return p_hash % _value;
+		// The same in halves.
+		const uint64_t fraction = reciprocal * p_hash;
+		return uint32_t(((fraction >> 32) * _value + ((fraction & UINT32_MAX) * _value >> 32)) >> 32);
 #endif
 	}
 };

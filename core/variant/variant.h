@@ -168,18 +168,17 @@ private:
 		::AABB *aabb;
 		Basis *basis;
 		Transform *transform;
-		uint64_t words[2];
 		uint8_t bytes[16];
+		size_t words[16 / sizeof(size_t)];
 
 		Data() {}
 		Data(const Data &p_from) { *this = p_from; }
 		// Word by word: the processor waits when it reads in one piece what it has just written in several.
 		Data &operator=(const Data &p_from) {
-			// Atomic only so that compilers don't join the words again.
-			const uint64_t first = __atomic_load_n(&p_from.words[0], __ATOMIC_RELAXED);
-			const uint64_t second = __atomic_load_n(&p_from.words[1], __ATOMIC_RELAXED);
-			__atomic_store_n(&words[0], first, __ATOMIC_RELAXED);
-			__atomic_store_n(&words[1], second, __ATOMIC_RELAXED);
+			for (size_t i = 0; i < std::size(words); ++i) {
+				// Atomic only so that compilers don't join the words again.
+				__atomic_store_n(&words[i], __atomic_load_n(&p_from.words[i], __ATOMIC_RELAXED), __ATOMIC_RELAXED);
+			}
 			return *this;
 		}
 	} _data;
@@ -215,7 +214,11 @@ private:
 	friend struct VariantOp;
 
 public:
-	Variant() { _data.words[0] = _data.words[1] = 0; }
+	Variant() {
+		for (size_t &word : _data.words) {
+			word = 0;
+		}
+	}
 	Variant(const Variant &p_other) : _type(p_other._type), _data(p_other._data) {
 		if (!_is_inline(_type)) {
 			_type = NIL;
