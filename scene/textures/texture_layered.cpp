@@ -124,7 +124,7 @@ Ref<Image> TextureLayered::_read_packed_layer(FileAccess *p_file, const Header &
 		const uint32_t size = p_file->get_32();
 		PoolByteArray packed;
 		const bool is_there = size <= p_file->get_len() - p_file->get_position() && packed.resize(size) == OK &&
-				p_file->get_buffer(packed.write().ptr(), size) == size;
+				p_file->get_buffer(packed.write().ptr(), size) == int(size);
 		const Ref<Image> level = is_there && Image::lossless_unpacker ? Image::lossless_unpacker(packed) : Ref<Image>();
 		if (level.is_null() || level->is_empty() || level->get_format() != p_header.format) {
 			return Ref<Image>();
