@@ -266,6 +266,7 @@ TEST(ShaderGLES3, filters_surroundings) {
 		filter.set_uniform(Filter::ROUGHNESS, p_roughness);
 		filter.set_uniform(Filter::SOURCE_RESOLUTION, 2.0f);
 		filter.set_uniform(Filter::Z_FLIP, p_z_flip);
+		filter.set_uniform(Filter::SHARED_STEPS, 1);
 		const std::vector<Color> pixels = canvas.draw();
 		filter.set_conditional(p_conditional, false);
 		return std::vector<float>{ pixels[1].r, pixels[13].r };

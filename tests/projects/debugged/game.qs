@@ -55,7 +55,7 @@ func hang():
 	room.add_child(rest)
 
 func stay_alone():
-	end_msec = OS.get_ticks_msec() + (5000 if OS.has_environment("EMULATOR") else 500)
+	end_msec = OS.get_ticks_msec() + (5000 if OS.has_environment("EMULATOR") else 2000)
 
 # Together they are more than one answer may hold.
 var attic
