@@ -1,6 +1,7 @@
 #include "core/bind/geometry_bind.h"
 
 #include "core/geometry/delaunay.h"
+#include "core/math/truncation.h"
 #include "core/object/class_db.h"
 
 template <typename T>
@@ -186,7 +187,7 @@ Array _Geometry::offset_polyline_2d(const Vector<Vector2> &p_polyline, real_t p_
 Dictionary _Geometry::make_atlas(const Vector<Vector2> &p_sizes) {
 	Vector<Vector2i> sizes, positions;
 	for (int i = 0; i < p_sizes.size(); ++i) {
-		sizes.push_back(Vector2i(p_sizes[i]));
+		sizes.push_back(truncate_to_int(p_sizes[i]));
 	}
 	Vector2i size;
 	Geometry::make_atlas(sizes, positions, size);

@@ -1,4 +1,5 @@
 #include "core/geometry/geometry.h"
+#include "core/math/truncation.h"
 
 void Geometry::get_closest_points_between_segments(
 		const Vector3 &p_p1, const Vector3 &p_p2, const Vector3 &p_q1, const Vector3 &p_q2, Vector3 &r_on_p, Vector3 &r_on_q) {
@@ -153,14 +154,14 @@ bool Geometry::segment_intersects_convex(
 }
 
 int Geometry::get_uv84_normal_bit(const Vector3 &p_normal) {
-	const int latitude = int(std::floor(std::acos(CLAMP(p_normal.y, real_t(-1), real_t(1))) * 4 / Math_PI + 0.5));
+	const int latitude = truncate_to_int(std::acos(CLAMP(p_normal.y, real_t(-1), real_t(1))) * 4 / Math_PI + 0.5);
 	if (latitude == 0) {
 		return 24;
 	}
 	if (latitude == 4) {
 		return 25;
 	}
-	const int longitude = int(std::floor((std::atan2(p_normal.x, p_normal.z) + Math_PI) * 8 / Math_TAU + 0.5)) % 8;
+	const int longitude = truncate_to_int((std::atan2(p_normal.x, p_normal.z) + Math_PI) * 8 / Math_TAU + 0.5) % 8;
 	return longitude + (latitude - 1) * 8;
 }
 

@@ -52,7 +52,7 @@ func polygons():
 
 func atlas():
 	print(Geometry.make_atlas([Vector2(8, 8), Vector2(8, 8)]))
-	print(Geometry.make_atlas([Vector2(0.5, 8)]))
+	print(Geometry.make_atlas([Vector2(0.5, INF)]))
 
 func _initialize():
 	bodies()

@@ -77,7 +77,7 @@ TEST(Geometry3D, DirectionsAndClipping) {
 		Vector3 normal;
 		int bit;
 	} cases[] = { { { 0, 1, 0 }, 24 }, { { 0, -1, 0 }, 25 }, { { 0, 0, 1 }, 12 }, { { 1, 0, 0 }, 14 }, { { 0, 0, -1 }, 8 },
-		{ { -1, 0, 0 }, 10 }, { { 0.7071, 0.7071, 0 }, 6 } };
+		{ { -1, 0, 0 }, 10 }, { { 0.7071, 0.7071, 0 }, 6 }, { { NAN, NAN, NAN }, 24 } };
 	for (const auto &c : cases) {
 		EXPECT_EQ(Geometry::get_uv84_normal_bit(c.normal), c.bit) << plain(String(c.normal));
 	}
