@@ -2,6 +2,7 @@
 
 #include "core/object/class_db.h"
 #include "core/object/encoded_object_as_id.h"
+#include "core/object/object_guard.h"
 #include "core/variant/value_depth.h"
 
 // Bits of the header. What the flag says depends on the type: numbers take 8 bytes, an object is only its id.
@@ -124,10 +125,12 @@ void Encoder::_put_object(Object *p_object) {
 	p_object->get_property_list(&properties);
 	const auto is_stored = [](const PropertyInfo &p_property) { return (p_property.usage & PROPERTY_USAGE_STORAGE) != 0; };
 	_put_32(uint32_t(std::count_if(properties.begin(), properties.end(), is_stored)));
+	// What one property holds may free the object while it is asked for its own.
+	const ObjectGuard guard(p_object);
 	for (const PropertyInfo &property : properties) {
 		if (is_stored(property) && !is_too_long()) {
 			_put_string(property.name);
-			put_variant(p_object->get(property.name));
+			put_variant(guard ? p_object->get(property.name) : Variant());
 		}
 	}
 }

@@ -1,5 +1,6 @@
 // Values into text.
 #include "core/formats/variant_parser.h"
+#include "core/object/object_guard.h"
 #include "core/object/resource.h"
 #include "core/text/text_buffer.h"
 #include "core/variant/value_depth.h"
@@ -142,7 +143,12 @@ void ValueWriter::_put_object(Object *p_object) {
 	List<PropertyInfo> properties;
 	p_object->get_property_list(&properties);
 	bool is_first = true;
+	// What one property holds may free the object while it is asked for its own.
+	const ObjectGuard guard(p_object);
 	for (const PropertyInfo &property : properties) {
+		if (!guard) {
+			break;
+		}
 		if (property.usage & (PROPERTY_USAGE_STORAGE | PROPERTY_USAGE_SCRIPT_VARIABLE)) {
 			if (!is_first) {
 				_put(",");

@@ -10,6 +10,23 @@ class Ghost extends Node:
 	func vanish():
 		set_script(null)
 
+class Crate extends Object:
+	export(Array) var content
+	export var weight = 2
+
+class Thief extends Object:
+	var crate_id
+	export var loot = "" setget , take_loot
+	func take_loot():
+		instance_from_id(crate_id).free()
+		return "gold"
+
+func make_crate():
+	var crate = Crate.new()
+	crate.content = [Thief.new()]
+	crate.content[0].crate_id = crate.get_instance_id()
+	return crate
+
 func end_level(player):
 	player.get_parent().free()
 
@@ -32,4 +49,13 @@ func _init():
 	ghost.vanish()
 	ghost.free()
 	print("freed without its script: ", not is_instance_valid(ghost))
+	# Objects that go while they are written: their values are asked for one after the other.
+	var crate = make_crate()
+	var thief = crate.content[0]
+	print("written: ", "gold" in var2str(crate), ", freed: ", not is_instance_valid(crate))
+	thief.free()
+	crate = make_crate()
+	thief = crate.content[0]
+	print("packed: ", var2bytes(crate, true).size() > 0, ", freed: ", not is_instance_valid(crate))
+	thief.free()
 	quit()
