@@ -1,5 +1,6 @@
 #include "core/formats/json.h"
 
+#include "core/containers/local_vector.h"
 #include "core/text/characters.h"
 #include "core/text/text_buffer.h"
 #include "core/variant/value_depth.h"
@@ -397,19 +398,22 @@ void Writer::_put_entry(const Variant &p_key, const Variant &p_value, bool p_is_
 }
 
 void Writer::_put_dictionary(const Dictionary &p_dictionary, int p_depth) {
+	struct KeyOrder {
+		bool operator()(const Dictionary::Entry &p_a, const Dictionary::Entry &p_b) const { return *p_a.key < *p_b.key; }
+	};
+	LocalVector<Dictionary::Entry> entries;
+	entries.reserve(p_dictionary.size());
+	for (Dictionary::Entry entry; p_dictionary.next_entry(entry);) {
+		entries.push_back(entry);
+	}
+	if (sort_keys) {
+		entries.sort_custom<KeyOrder>();
+	}
 	bool is_first = true;
 	_text.append('{');
 	_end_line();
-	if (sort_keys) {
-		Vector<Variant> keys = p_dictionary.keys().get_elements();
-		keys.sort();
-		for (const Variant &key : keys) {
-			_put_entry(key, *p_dictionary.getptr(key), std::exchange(is_first, false), p_depth + 1);
-		}
-	} else {
-		for (Dictionary::Entry entry; p_dictionary.next_entry(entry);) {
-			_put_entry(*entry.key, *entry.value, std::exchange(is_first, false), p_depth + 1);
-		}
+	for (const Dictionary::Entry &entry : entries) {
+		_put_entry(*entry.key, *entry.value, std::exchange(is_first, false), p_depth + 1);
 	}
 	_end_line();
 	_put_indent(p_depth);

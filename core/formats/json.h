@@ -1,8 +1,8 @@
 // JSON text into values and back.
 //
 // Every number becomes a real. The reader also takes a comma before a closing bracket, any control character as a blank, and
-// whatever follows the first value; the writer keeps at most six decimals and writes every key as a string. Both may run on any
-// thread.
+// whatever follows the first value; the writer gives reals the fewest digits that read back the same and makes every key a string. Both
+// may run on any thread.
 #pragma once
 
 #include "core/variant/variant.h"

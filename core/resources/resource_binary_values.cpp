@@ -85,9 +85,9 @@ void BinaryValueWriter::write_value(const Variant &p_value) {
 			const Dictionary entries = p_value;
 			out.put_32(TAG_DICTIONARY);
 			out.put_32(entries.size());
-			for (const Variant *key = entries.next(); key; key = entries.next(key)) {
-				write_value(*key);
-				write_value(*entries.getptr(*key));
+			for (Dictionary::Entry entry; entries.next_entry(entry);) {
+				write_value(*entry.key);
+				write_value(*entry.value);
 			}
 		} break;
 		case Variant::ARRAY: {

@@ -46,17 +46,18 @@ void ResourceCollector::_search(const Variant &p_value) {
 		return;
 	}
 	if (type == Variant::ARRAY) {
-		const Array elements = p_value;
+		// Getters of the resources in it may change it meanwhile.
+		const Vector<Variant> elements = Array(p_value).get_elements();
 		for (const Variant &element : elements) {
 			_search(element);
 		}
 		return;
 	}
 	if (type == Variant::DICTIONARY) {
-		const Dictionary entries = p_value;
-		for (const Variant *key = entries.next(); key; key = entries.next(key)) {
-			_search(*key);
-			_search(*entries.getptr(*key));
+		const Array keys = Dictionary(p_value).keys(), values = Dictionary(p_value).values();
+		for (int i = 0; i < keys.size(); ++i) {
+			_search(keys[i]);
+			_search(values[i]);
 		}
 		return;
 	}

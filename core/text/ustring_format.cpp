@@ -208,8 +208,9 @@ String String::format(const Variant &p_values, const String &p_placeholder) cons
 		}
 	} else if (p_values.get_type() == Variant::DICTIONARY) {
 		const Dictionary values = p_values;
-		for (const Variant *key = values.next(); key; key = values.next(key)) {
-			fill(placeholder_text(*key), placeholder_text(*values.getptr(*key)));
+		const Array keys = values.keys(), contents = values.values();
+		for (int i = 0; i < keys.size(); ++i) {
+			fill(placeholder_text(keys[i]), placeholder_text(contents[i]));
 		}
 	} else {
 		PRINT_ERROR("Invalid type: use Array or Dictionary.");

@@ -22,9 +22,22 @@ func base64():
 	print(Marshalls.base64_to_utf8("R3LDvM"), Marshalls.base64_to_raw("?").size(), Marshalls.base64_to_variant(""))
 	print(Marshalls.base64_to_utf8(""), Marshalls.base64_to_raw("").size())
 
+# A key that changes isn't found any more, but its entry is still there.
+func changed_key():
+	var key = [1]
+	var entries = { key: "one", 2: "two" }
+	key.push_back(2)
+	print(JSON.print(entries, "", true), " {[1, 2]} {2}".format(entries))
+	var resource := Resource.new()
+	resource.set_meta("entries", entries)
+	for path in ["user://changed_key.resource", "user://changed_key.tresource"]:
+		ResourceSaver.save(path, resource)
+		print(load(path).get_meta("entries"))
+
 func _initialize():
 	json()
 	base64()
+	changed_key()
 
 func _idle(_delta):
 	return true
