@@ -2,6 +2,7 @@
 
 #include "core/containers/set.h"
 #include "core/resources/resource_saver.h"
+#include "core/script/script.h"
 #include "core/variant/value_depth.h"
 
 bool ResourceCollector::has_own_file(const Ref<Resource> &p_resource) {
@@ -97,6 +98,12 @@ void ResourceCollector::_save(const Ref<Resource> &p_resource, bool p_search) {
 		if (info.usage & PROPERTY_USAGE_STORAGE) {
 			saved.properties.push_back({ info.name, p_resource->get(info.name), info.type, info.usage });
 		}
+	}
+	const bool is_script = Object::cast_to<Script>(p_resource.ptr()) != nullptr;
+	const auto is_empty = [](const Property &p_property) { return p_property.value.is_zero(); };
+	if (is_script && !has_own_file(p_resource) && std::all_of(saved.properties.begin(), saved.properties.end(), is_empty)) {
+		PRINT_WARNING("What is saved to '" + local_path +
+				"' loses a script that has no source. A class within another script needs a file of its own to be saved with.");
 	}
 	if (p_search) {
 		Vector<const Property *> searched;

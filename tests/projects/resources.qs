@@ -25,6 +25,8 @@ func _initialize():
 	note.reply = Note.new()
 	var copy = note.duplicate(true)
 	print(copy is Note, " ", copy.reply is Note, " ", copy.reply == note.reply)
+	print(ResourceSaver.save("res://note.tresource", note))
+	Directory.new().remove("res://note.tresource")
 	print(ResourceSaver.save(PATH, null) == ERR_INVALID_PARAMETER, " ", ResourceSaver.get_recognized_extensions(null).size())
 
 func _idle(_delta):

@@ -266,7 +266,8 @@ TEST_F(Settings, ADamagedOrNewerFileSaysSo) {
 	} cases[] = {
 		{ "project.quenra", "config_version=5\n", ERR_FILE_CANT_OPEN,
 				"(5) is from a more recent and incompatible version of the engine. Expected config version: 4." },
-		{ "project.quenra", "config_version=4\n[a]\nb=\"1\"\nc=Vector2( 1,\n", ERR_PARSE_ERROR, "at line 5: Expected float in constructor File might be corrupted." },
+		{ "project.quenra", "config_version=4\n[a]\nb=\"1\"\nc=Vector2( 1,\n", ERR_PARSE_ERROR,
+				"at line 5: Expected float in constructor File might be corrupted." },
 		{ "project.binary", "ECFX", ERR_FILE_NOT_FOUND, "Corrupted header in binary project.binary (not ECFG)." },
 		{ "project.binary", std::string("ECFG\xFF\xFF\xFF\xFF\x05\0\0\0ab", 14), ERR_FILE_NOT_FOUND, "ends too early." },
 		{ "project.binary", std::string("ECFG\1\0\0\0\1\0\0\0a\xFF\xFF\xFF\x7F", 17), ERR_FILE_NOT_FOUND, "ends too early." },
