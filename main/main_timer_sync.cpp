@@ -1,6 +1,7 @@
 #include "main/main_timer_sync.h"
 
 #include "core/engine/engine.h"
+#include "core/math/truncation.h"
 
 #include <cmath>
 
@@ -41,7 +42,7 @@ MainFrameTime MainTimerSync::advance_core(float p_frame_slice, int p_iterations_
 	MainFrameTime time;
 	time.idle_step = p_idle_step;
 	time_accum += p_idle_step;
-	time.physics_steps = int(std::floor(time_accum * p_iterations_per_second));
+	time.physics_steps = truncate_to_int(std::floor(time_accum * p_iterations_per_second));
 
 	// Between what numbers of steps would this frame be like the ones before?
 	int min_typical = typical_physics_steps[0];
@@ -59,11 +60,11 @@ MainFrameTime MainTimerSync::advance_core(float p_frame_slice, int p_iterations_
 
 	// Keep to them unless the clock is too far away.
 	if (time.physics_steps < min_typical) {
-		const int possible = int(std::floor(time_accum * p_iterations_per_second + jitter_fix));
+		const int possible = truncate_to_int(std::floor(time_accum * p_iterations_per_second + jitter_fix));
 		update_typical |= possible < min_typical;
 		time.physics_steps = MIN(possible, min_typical);
 	} else if (time.physics_steps > max_typical) {
-		const int possible = int(std::floor(time_accum * p_iterations_per_second - jitter_fix));
+		const int possible = truncate_to_int(std::floor(time_accum * p_iterations_per_second - jitter_fix));
 		update_typical |= possible > max_typical;
 		time.physics_steps = MAX(possible, max_typical);
 	}

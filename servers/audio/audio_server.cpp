@@ -3,6 +3,7 @@
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
 #include "core/math/math_funcs.h"
+#include "core/math/truncation.h"
 #include "core/object/class_db.h"
 #include "core/script/script_debugger.h"
 #include "servers/audio/audio_bus_layout.h"
@@ -34,7 +35,7 @@ void AudioServer::init() {
 	ProjectSettings::get_singleton()->set_custom_property_info("audio/channel_disable_time",
 			PropertyInfo(Variant::REAL, "audio/channel_disable_time", PROPERTY_HINT_RANGE, "0,5,0.01,or_greater"));
 	channel_disable_threshold_db = threshold;
-	channel_disable_frames = uint32_t(CLAMP(get_mix_rate() * double(disable_time), 0.0, double(UINT32_MAX)));
+	channel_disable_frames = uint32_t(MAX(truncate_to_int(get_mix_rate() * double(disable_time)), 0));
 
 	buffer_size = 1024;
 	init_channels_and_buffers();
