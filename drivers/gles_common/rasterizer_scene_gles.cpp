@@ -3,6 +3,7 @@
 #include "drivers/gles_common/rasterizer_scene_gles.h"
 
 #include "core/engine/project_settings.h"
+#include "core/math/truncation.h"
 #include "servers/visual/delete_records.h"
 
 using Environment = RasterizerSceneGLES::Environment;
@@ -116,12 +117,14 @@ void RasterizerSceneGLES::_report_map_size(int p_size, const char *p_name) const
 }
 
 void RasterizerSceneGLES::_read_settings() {
+	// In texels. The shader reads as many on each side of every one.
+	constexpr int MAX_BLUR_SIZE = 64;
 	shadow_filter_mode_setting =
 			ShadowFilterMode(CLAMP(int(_get_setting("rendering/quality/shadows/filter_mode")), 0, int(SHADOW_FILTER_MSM_HIGH)));
 	msm_light_bleed = _get_setting("rendering/quality/shadows/msm_light_bleed");
 	msm_shadow_depth_bias = _get_setting("rendering/quality/shadows/msm_shadow_depth_bias");
 	msm_shadow_bias = _get_setting("rendering/quality/shadows/msm_shadow_bias");
-	msm_shadow_blur_size = float(_get_setting("rendering/quality/shadows/msm_shadow_blur_size"));
+	msm_shadow_blur_size = CLAMP(truncate_to_int(double(_get_setting("rendering/quality/shadows/msm_shadow_blur_size"))), 0, MAX_BLUR_SIZE);
 	storage->config.use_lightmap_filter_bicubic = _get_setting("rendering/quality/lightmapping/use_bicubic_sampling");
 }
 
