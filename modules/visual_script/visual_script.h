@@ -83,11 +83,15 @@ public:
 		int type = Variant::NIL;
 	};
 
+	// By text: files and lists have the same order in every run.
+	template <typename V>
+	using ByName = Map<StringName, V, StringName::AlphCompare>;
+
 private:
 	StringName instance_base_type = "Object";
-	Map<StringName, Function> functions;
-	Map<StringName, Variable> variables;
-	Map<StringName, Vector<Argument>> custom_signals;
+	ByName<Function> functions;
+	ByName<Variable> variables;
+	ByName<Vector<Argument>> custom_signals;
 	// By their owners; under the language's lock.
 	Map<Object *, VisualScriptInstance *> instances;
 	bool is_tool_script = false;
@@ -119,7 +123,7 @@ public:
 	void set_function_scroll(const StringName &p_name, const Vector2 &p_scroll);
 	Vector2 get_function_scroll(const StringName &p_name) const;
 	int get_function_node_id(const StringName &p_name) const;
-	const Map<StringName, Function> &get_functions() const { return functions; }
+	const ByName<Function> &get_functions() const { return functions; }
 
 	void add_node(const StringName &p_func, int p_id, const Ref<QNRVisualScriptNode> &p_node, const Vector2 &p_position = Vector2());
 	void remove_node(const StringName &p_func, int p_id);

@@ -42,7 +42,8 @@ void VisualScriptInstance::_create(const Ref<QNRVisualScript> &p_script, Object 
 		}
 	}
 	for (const auto &[name, variable] : p_script->variables) {
-		variable_values[name] = variable.default_value;
+		// Arrays and dictionaries, too: what one object puts into them is nobody else's.
+		variable_values[name] = variable.default_value.duplicate(true);
 	}
 
 	{
@@ -76,7 +77,7 @@ void VisualScriptInstance::_create(const Ref<QNRVisualScript> &p_script, Object 
 	}
 	default_table.reserve(wiring->default_inputs.size());
 	for (const VisualScriptWiring::DefaultInput &input : wiring->default_inputs) {
-		default_table.push_back(wiring->steps[input.step].source_node->get_default_input_value(input.port));
+		default_table.push_back(wiring->steps[input.step].source_node->get_default_input_value(input.port).duplicate(true));
 	}
 }
 
@@ -227,7 +228,9 @@ String VisualScriptInstance::to_string(bool *r_valid) {
 		Variant::CallError error;
 		const Variant text = call(method, nullptr, 0, error);
 		if (error.error == Variant::CallError::CALL_OK) {
-			FAIL_IF_V(text.get_type() != Variant::STRING, String(), "Wrong type for " + method + ", must be a String.");
+			if (text.get_type() != Variant::STRING) {
+				FAIL_NOW_V(String(), "Wrong type for " + method + ", must be a String.");
+			}
 			if (r_valid) {
 				*r_valid = true;
 			}

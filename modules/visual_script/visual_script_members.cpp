@@ -3,7 +3,7 @@
 #include "modules/visual_script/visual_script_node_helpers.h"
 
 template <typename V>
-static void collect_names(const Map<StringName, V> &p_members, List<StringName> *r_names) {
+static void collect_names(const QNRVisualScript::ByName<V> &p_members, List<StringName> *r_names) {
 	for (const auto &[name, member] : p_members) {
 		r_names->push_back(name);
 	}

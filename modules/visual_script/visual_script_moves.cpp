@@ -138,7 +138,7 @@ SceneTree *QNRVisualScript::hvk_get_tree() const {
 	return nullptr;
 }
 
-static Ref<QNRVisualScriptNode> find_by_id(const Map<StringName, QNRVisualScript::Function> &p_functions, int p_id) {
+static Ref<QNRVisualScriptNode> find_by_id(const QNRVisualScript::ByName<QNRVisualScript::Function> &p_functions, int p_id) {
 	for (const auto &[name, function] : p_functions) {
 		if (const auto *found = function.nodes.find(p_id)) {
 			return found->value().node;

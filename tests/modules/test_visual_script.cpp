@@ -492,15 +492,24 @@ TEST_F(VisualScript, KeepsItsFormInFiles) {
 	graph.script->add_custom_signal("hit");
 	graph.script->custom_signal_add_argument("hit", Variant::INT, "amount");
 	graph.script->custom_signal_add_argument("hit", Variant::STRING, "by", 7);
-	const Variant data = graph.script->get("data");
+	for (const char *name : { "q", "a", "m", "z", "c" }) {
+		graph.script->add_function(name);
+	}
+	const Dictionary data = graph.script->get("data");
+	std::string names;
+	const Array functions = data.get_valid("functions");
+	for (int i = 0; i < functions.size(); ++i) {
+		names += String(Dictionary(functions[i]).get_valid("name")).utf8().get_data();
+	}
+	EXPECT_EQ(names, "acfmqz") << "The same script gives another file in another run.";
 	graph.script->remove_function("f");
 	Ref<QNRVisualScript> copy;
 	copy.instance();
 	copy->set("data", data);
-	EXPECT_EQ(String(copy->get("data")), String(data));
+	EXPECT_EQ(String(copy->get("data")), String(Variant(data)));
 	EXPECT_EQ(copy->custom_signal_get_argument_name("hit", 0), "by");
 	copy->set("data", data);
-	EXPECT_EQ(String(copy->get("data")), String(data));
+	EXPECT_EQ(String(copy->get("data")), String(Variant(data)));
 
 	// Older files have their functions one above the other.
 	const auto function = [](const char *p_name, int p_first_id, std::initializer_list<Vector2> p_positions) {
@@ -565,6 +574,9 @@ TEST_F(VisualScript, DescribesWhatItDeclares) {
 	object->set("speed", 9);
 	EXPECT_EQ(graph.attach()->get("speed"), Variant(3));
 	EXPECT_EQ(object->get("speed"), Variant(9));
+	graph.script->set_variable_default_value("beta", Array{ 1 });
+	Array(graph.attach()->get("beta")).push_back(2);
+	EXPECT_EQ(Array(graph.attach()->get("beta")).size(), 1);
 
 	const Silence silence;
 	graph.script->remove_variable("beta");

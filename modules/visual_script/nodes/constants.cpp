@@ -22,7 +22,8 @@ static String get_constant_text(const String &p_of, const StringName &p_constant
 // Constant
 
 VisualScriptNodeInstance *QNRVisualScriptConstant::create_node_instance(VisualScriptInstance *p_instance) {
-	return memnew(VisualScriptNodeInstanceConstant(value));
+	// The graph may change what is in an array; the node stays as it was drawn.
+	return memnew(VisualScriptNodeInstanceConstant(value.duplicate(true)));
 }
 
 void QNRVisualScriptConstant::set_constant_type(Variant::Type p_type) {
