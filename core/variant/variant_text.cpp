@@ -169,7 +169,12 @@ String Variant::get_call_error_text(
 	String detail;
 	switch (p_error.error) {
 		case CallError::CALL_OK: return "Call OK";
-		case CallError::CALL_ERROR_INVALID_METHOD: detail = "Method not found."; break;
+		case CallError::CALL_ERROR_INVALID_METHOD: {
+			// A script that has the method has said why it failed.
+			const ScriptInstance *instance = p_base->get_script_instance();
+			detail = instance && instance->has_method(p_method) ? "The method has failed." : "Method not found.";
+			break;
+		}
 		case CallError::CALL_ERROR_INVALID_ARGUMENT: {
 			const String given = p_argptrs ? get_type_name(p_argptrs[p_error.argument]->_type) : String("[missing argptr, type unknown]");
 			detail = "Cannot convert argument " + itos(p_error.argument + 1) + " from " + given + " to " + get_type_name(p_error.expected) +

@@ -20,7 +20,7 @@ void VisualScriptFunctionState::connect_to_signal(Object *p_obj, const String &p
 }
 
 Variant VisualScriptFunctionState::_resume(const Array &p_args, Variant::CallError &r_error) {
-	FAIL_IF_V(function == StringName(), Variant());
+	FAIL_IF_V(function == StringName(), Variant(), "This call isn't suspended, or has gone on already.");
 	FAIL_IF_V(instance_id && !ObjectDB::get_instance(instance_id), Variant(), "Resumed after yield, but class instance is gone.");
 	FAIL_IF_V(script_id && !ObjectDB::get_instance(script_id), Variant(), "Resumed after yield, but script is gone.");
 	// The call that goes on may drop the last reference to this state.
@@ -60,7 +60,9 @@ Variant VisualScriptFunctionState::_signal_callback(const Variant **p_args, int 
 	for (int i = 0; i < p_argcount - 1; ++i) {
 		args.push_back(*p_args[i]);
 	}
-	return _resume(args, r_error);
+	// A call that fails says so itself, and a signal can't do anything about it.
+	Variant::CallError error;
+	return _resume(args, error);
 }
 
 void VisualScriptFunctionState::_bind_methods() {

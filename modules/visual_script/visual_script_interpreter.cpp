@@ -16,6 +16,8 @@
 using StartMode = VisualScriptNodeInstance::StartMode;
 
 static constinit thread_local NativeStack native_stack;
+// Each has reported why.
+static constinit thread_local uint32_t failed_calls = 0;
 
 class VisualScriptInstance::Entry {
 	VisualScriptInstance *const instance;
@@ -196,6 +198,7 @@ void VisualScriptInstance::_run(VisualScriptFrame &p_frame, int p_step, StartMod
 	const auto run_node = [&](int p_index, StartMode p_node_mode) {
 		const VisualScriptStep &step = steps[p_index];
 		Variant *working_memory = step.working_memory_index >= 0 ? &p_frame.values[step.working_memory_index] : nullptr;
+		p_frame.failures_before_step = failed_calls;
 		return nodes[p_index]->step(p_frame.inputs, p_frame.outputs, p_node_mode, working_memory, p_frame.error, p_frame.error_text);
 	};
 
@@ -444,7 +447,14 @@ int VisualScriptInstance::_find_remote_trigger_start(const VisualScriptFrame &p_
 void VisualScriptInstance::_report_error(const VisualScriptFrame &p_frame) {
 	const Variant::CallError &error = p_frame.error;
 	String text = p_frame.error_text;
-	if (error.error != Variant::CallError::CALL_ERROR_INVALID_METHOD || text.empty()) {
+	// A text such as "On call to 'x':" only says where.
+	const bool has_reason = error.error == Variant::CallError::CALL_ERROR_INVALID_METHOD && !text.empty() && !text.ends_with(":");
+	if (!has_reason && failed_calls != p_frame.failures_before_step) {
+		// The node has called another graph, which has told the reason.
+		return;
+	}
+	++failed_calls;
+	if (!has_reason) {
 		if (!text.empty()) {
 			text += " ";
 		}

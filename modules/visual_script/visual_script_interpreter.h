@@ -25,6 +25,8 @@ struct VisualScriptFrame {
 	const VisualScriptStep *step;
 	Variant::CallError error;
 	String error_text;
+	// Of the calls that had failed on this thread before the current step.
+	uint32_t failures_before_step = 0;
 	Variant result;
 	bool is_suspended = false;
 	LocalVector<VisualScriptNodeInstance *> stepped_splits;

@@ -29,6 +29,10 @@ class VisualScriptWiring::Builder {
 	uint32_t prerequisite_count = 0;
 
 	VisualScriptStep *_get_step(int p_node_id) { return &wiring.steps[instances[p_node_id]]; }
+	String _in_file(const String &p_text) const { return script->get_path().empty() ? p_text : script->get_path() + ": " + p_text; }
+	// What is wrong with a connection; the node isn't there, or lacks the port.
+	template <typename C>
+	String _describe_loose_end(const C &p_connection, int p_node, const char *p_port_kind = nullptr, int p_port = 0) const;
 	bool _make_nodes();
 	void _connect_data();
 	void _connect_sequences();
@@ -97,17 +101,26 @@ bool VisualScriptWiring::Builder::_make_nodes() {
 	return true;
 }
 
+template <typename C>
+String VisualScriptWiring::Builder::_describe_loose_end(const C &p_connection, int p_node, const char *p_port_kind, int p_port) const {
+	const String nodes = "In function '" + function.name + "' nodes " + itos(p_connection.from_node) + " and " +
+			itos(p_connection.to_node) + " are connected, but ";
+	return _in_file(nodes +
+			(p_port_kind ? "node " + itos(p_node) + " has no " + p_port_kind + " " + itos(p_port) + "."
+						 : "there is no node " + itos(p_node) + "."));
+}
+
 void VisualScriptWiring::Builder::_connect_data() {
 	for (const QNRVisualScript::DataConnection &connection : graph->data_connections) {
 		const struct {
 			int from_node, from_port, to_node, to_port;
 		} dc = { connection.get_from_node(), connection.get_from_port(), connection.get_to_node(), connection.get_to_port() };
-		CONTINUE_IF(!instances.has(dc.from_node));
-		CONTINUE_IF(!instances.has(dc.to_node));
+		CONTINUE_IF(!instances.has(dc.from_node), _describe_loose_end(dc, dc.from_node));
+		CONTINUE_IF(!instances.has(dc.to_node), _describe_loose_end(dc, dc.to_node));
 		VisualScriptStep *from = _get_step(dc.from_node);
 		VisualScriptStep *to = _get_step(dc.to_node);
-		CONTINUE_IF(dc.from_port >= from->output_port_count);
-		CONTINUE_IF(dc.to_port >= to->input_port_count);
+		CONTINUE_IF(dc.from_port >= from->output_port_count, _describe_loose_end(dc, dc.from_node, "output", dc.from_port));
+		CONTINUE_IF(dc.to_port >= to->input_port_count, _describe_loose_end(dc, dc.to_node, "input", dc.to_port));
 		int &slot = from->output_slots[dc.from_port];
 		if (slot == -1) {
 			slot = function.value_count++;
@@ -142,10 +155,11 @@ void VisualScriptWiring::Builder::_connect_sequences() {
 		const struct {
 			int from_node, from_output, to_node;
 		} sc = { connection.get_from_node(), connection.get_from_output(), connection.get_to_node() };
-		CONTINUE_IF(!instances.has(sc.from_node));
-		CONTINUE_IF(!instances.has(sc.to_node));
+		CONTINUE_IF(!instances.has(sc.from_node), _describe_loose_end(sc, sc.from_node));
+		CONTINUE_IF(!instances.has(sc.to_node), _describe_loose_end(sc, sc.to_node));
 		VisualScriptStep *from = _get_step(sc.from_node);
-		CONTINUE_IF(sc.from_output >= from->sequence_output_count);
+		CONTINUE_IF(
+				sc.from_output >= from->sequence_output_count, _describe_loose_end(sc, sc.from_node, "sequence output", sc.from_output));
 		// Only as far as something is connected.
 		while (int(from->sequence_targets.size()) <= sc.from_output) {
 			from->sequence_targets.push_back(-1);
@@ -246,11 +260,6 @@ void VisualScriptWiring::Builder::_find_sweep_steps() {
 	}
 }
 
-// Puts the report that follows into the debugger first, when there is one.
-static void stop_at_function(const QNRVisualScript *p_script, const char *p_text, const StringName &p_function) {
-	VisualScriptLanguage::singleton->debug_break_parse_error(p_script->get_path(), 0, p_text + String(p_function));
-}
-
 void VisualScriptWiring::Builder::_build_function(const StringName &p_name) {
 	const QNRVisualScriptFunction *entry = graph->get_entry();
 	function = Function();
@@ -300,13 +309,15 @@ void VisualScriptWiring::Builder::build() {
 		}
 		const struct { int node; } function = { candidate.function_id };
 		if (function.node < 0) {
-			stop_at_function(script, "No start node in function: ", name);
-			CONTINUE_IF(function.node < 0);
+			const String text = "No start node in function: " + name;
+			VisualScriptLanguage::singleton->debug_break_parse_error(script->get_path(), 0, text);
+			CONTINUE_IF(function.node < 0, _in_file(text));
 		}
 		const Ref<QNRVisualScriptFunction> func_node(const_cast<QNRVisualScriptFunction *>(candidate.get_entry()));
 		if (!func_node.is_valid()) {
-			stop_at_function(script, "No VisualScriptFunction typed start node in function: ", name);
-			CONTINUE_IF(!func_node.is_valid());
+			const String text = "No VisualScriptFunction typed start node in function: " + name;
+			VisualScriptLanguage::singleton->debug_break_parse_error(script->get_path(), 0, text);
+			CONTINUE_IF(!func_node.is_valid(), _in_file(text));
 		}
 		graph = &candidate;
 		// The steps of one that fails stay, and nobody comes to them.

@@ -362,12 +362,13 @@ TEST_F(VisualScript, EndlessRecursionEndsWithAnError) {
 	int depth = 0;
 	graph.chain({ 0, graph.flow(0, 1, [&](Step &s) {
 					 ++depth;
-					 s.instance->get_owner()->call("f");
+					 s.instance->get_owner()->call("f", nullptr, 0, s.error);
 					 return 0;
 				 }) });
 	Reports reports;
 	graph.attach()->call("f");
 	EXPECT_TRUE(reports.has("f: Stack Overflow (Stack Size: "));
+	EXPECT_FALSE(reports.has("\n")) << "Each level has reported it.";
 	EXPECT_GT(depth, 100);
 }
 
@@ -423,8 +424,16 @@ TEST_F(VisualScript, TheGraphStandsStillWhileItRuns) {
 	EXPECT_EQ(graph.script->get_function_node_id("f"), -1);
 	EXPECT_TRUE(graph.entry->get_visual_script().is_null());
 	reports.take();
-	const Ref<Reference> object = graph.attach();
-	EXPECT_TRUE(reports.has("Condition \"function.node < 0\" is true. Continuing."));
+	Ref<Reference> object = graph.attach();
+	EXPECT_TRUE(reports.has("Condition \"function.node < 0\" is true. Continuing.: No start node in function: f"));
+
+	// What is wired wrongly is named.
+	Graph loose("g");
+	loose.then({ 0, 3 }, loose.data(0, note_data('a'))).feed({ 1, 0 }, { 7, 0 });
+	reports.take();
+	object = loose.attach();
+	EXPECT_TRUE(reports.has("In function 'g' nodes 0 and 1 are connected, but node 0 has no sequence output 3."));
+	EXPECT_TRUE(reports.has("In function 'g' nodes 1 and 7 are connected, but there is no node 7."));
 }
 
 TEST_F(VisualScript, ConnectionsFollowThePorts) {

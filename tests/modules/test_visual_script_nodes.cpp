@@ -85,7 +85,7 @@ TEST_F(VisualScriptNodes, Expressions) {
 		{ "self.nonexistent", "f: Invalid index 'nonexistent' for base of type Object." },
 		{ "Vector2(1, 2, 3)", "f: Invalid arguments to construct 'Vector2'." },
 		{ "ord(1)", "f: Builtin Call Failed.  Cannot convert argument 1 to String." },
-		{ "self.nothing()", "f: On call to 'nothing':" },
+		{ "self.nothing()", "f: On call to 'nothing': Invalid Call." },
 	};
 	for (const auto &c : CASES) {
 		const Ref<QNRVisualScriptNode> node = make("QNRVisualScriptExpression", { { "input_count", 2 }, { "expression", c.text } });
@@ -227,7 +227,7 @@ TEST_F(VisualScriptNodes, Calls) {
 		const char *expected;
 	} CASES[] = {
 		{ { { "function", "get_child_count" } }, {}, parent, "=> :Nil", "int 1" },
-		{ { { "function", "nothing" } }, {}, parent, "=> :Nil", "f: Invalid Call." },
+		{ { { "function", "nothing" } }, {}, parent, "=> :Nil", "f: On call to 'nothing': Invalid Call." },
 		{ { { "function", "nothing" }, { "validate", false } }, {}, parent, "=> :Nil", "Nil Null" },
 		{ { { "call_mode", NODE_PATH }, { "node_path", NodePath("child") }, { "base_type", "Node" }, { "function", "get_name" } }, {},
 				parent, "=> :Nil", "String child" },
@@ -241,7 +241,7 @@ TEST_F(VisualScriptNodes, Calls) {
 		{ { { "call_mode", BASIC_TYPE }, { "basic_type", Variant::STRING }, { "function", "substr" } }, { "abc", 1, 1 }, nullptr,
 				"string:String from:int len:int -> :String", "String b" },
 		{ { { "call_mode", BASIC_TYPE }, { "basic_type", 99 }, { "function", "length" } }, { 1 }, nullptr, "nil:Nil =>",
-				"f: Invalid Call." },
+				"f: On call to 'length' in base 'int': Invalid Call." },
 		{ { { "call_mode", SINGLETON }, { "singleton", "Settings" }, { "function", "has_setting" } }, { "x" }, nullptr,
 				"name:String -> :bool", "bool False" },
 		{ { { "call_mode", SINGLETON }, { "function", "x" } }, {}, nullptr, "=> :Nil", nullptr },

@@ -350,7 +350,8 @@ TEST_F(VisualScriptValues, NodesThatScriptsDefine) {
 	call->set_script(method.script);
 	EXPECT_EQ(describe_ports(call), "arg1:int arg2:Nil => :Nil");
 	EXPECT_EQ(run(call, { 1, "b" }), "String b");
-	EXPECT_EQ(run(call, { "a", "b" }), "_subcall: Cannot convert argument 1 to int.\nf: Cannot convert argument 1 to int.");
+	// The reason is told once, where it is.
+	EXPECT_EQ(run(call, { "a", "b" }), "_subcall: Cannot convert argument 1 to int.");
 	EXPECT_EQ(plain(call->get_text()), "QNRVisualScript");
 	method.script->set_path("res://dir/way.qvs");
 	EXPECT_EQ(plain(call->get_text()), "way.qvs");

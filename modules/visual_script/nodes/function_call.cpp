@@ -16,24 +16,31 @@ class VisualScriptNodeInstanceFunctionCall : public VisualScriptNodeInstance {
 		node->rpcp(is_to_one ? int(*p_inputs[0]) : 0, is_unreliable, function, p_inputs + is_to_one, p_count - is_to_one);
 	}
 
-	void _call_object(Object *p_target, const Variant **p_inputs, Variant **p_outputs, Variant::CallError &r_error) const {
+	void _call_object(
+			Object *p_target, const Variant **p_inputs, Variant **p_outputs, Variant::CallError &r_error, String &r_error_text) const {
 		if (rpc_call_mode != QNRVisualScriptFunctionCall::RPC_DISABLED) {
 			_send(p_target, p_inputs, get_input_port_count());
 			return;
 		}
 		Variant result = p_target->call(function, p_inputs, get_input_port_count(), r_error);
+		if (unlikely(r_error.error != Variant::CallError::CALL_OK)) {
+			r_error_text = "On call to '" + function + "':";
+		}
 		if (get_output_port_count() > 0) {
 			*p_outputs[0] = std::move(result);
 		}
 	}
 
-	void _call_value(const Variant **p_inputs, Variant **p_outputs, Variant::CallError &r_error) const {
+	void _call_value(const Variant **p_inputs, Variant **p_outputs, Variant::CallError &r_error, String &r_error_text) const {
 		const bool is_instance = call_mode == QNRVisualScriptFunctionCall::CALL_MODE_INSTANCE;
 		Variant value = *p_inputs[0];
 		if (rpc_call_mode != QNRVisualScriptFunctionCall::RPC_DISABLED) {
 			_send(value, p_inputs + 1, get_input_port_count() - 1);
 		} else {
 			Variant result = value.call(function, p_inputs + 1, get_input_port_count() - 1, r_error);
+			if (unlikely(r_error.error != Variant::CallError::CALL_OK)) {
+				r_error_text = "On call to '" + function + "' in base '" + Variant::get_type_name(value.get_type()) + "':";
+			}
 			if (get_output_port_count() > is_instance) {
 				*p_outputs[is_instance] = std::move(result);
 			}
@@ -81,10 +88,10 @@ public:
 				}
 				break;
 			case QNRVisualScriptFunctionCall::CALL_MODE_INSTANCE:
-			case QNRVisualScriptFunctionCall::CALL_MODE_BASIC_TYPE: _call_value(p_inputs, p_outputs, r_error); break;
+			case QNRVisualScriptFunctionCall::CALL_MODE_BASIC_TYPE: _call_value(p_inputs, p_outputs, r_error, r_error_text); break;
 		}
 		if (target) {
-			_call_object(target, p_inputs, p_outputs, r_error);
+			_call_object(target, p_inputs, p_outputs, r_error, r_error_text);
 		}
 		if (!validate) {
 			r_error.error = Variant::CallError::CALL_OK;

@@ -360,6 +360,7 @@ bool ZBScriptInterpreter::_fail_call(
 	const Variant **args = p_frame.get_call_args();
 	const bool has_arguments = p_frame.code->operands[p_instruction.b] > 0;
 	String method = p_frame.get_name(p_instruction.c);
+	const StringName called = method == "call" && has_arguments ? StringName(*args[0]) : StringName(method);
 	const String base = ZBScriptFunction::describe_value_type(p_base);
 	const auto name_indirect_call = [&](const char *p_via) {
 		method = String(*args[0]) + p_via;
@@ -382,7 +383,14 @@ bool ZBScriptInterpreter::_fail_call(
 	} else if (method == "call_recursive" && base == "TreeItem" && has_arguments) {
 		name_indirect_call(" (via TreeItem.call_recursive)");
 	}
-	return p_frame.fail(ZBScriptFunction::get_call_error_text(p_error, "function '" + method + "' in base '" + base + "'", args));
+	const String where = "function '" + method + "' in base '" + base + "'";
+	const Object *object = p_base;
+	const ScriptInstance *script = object ? object->get_script_instance() : nullptr;
+	if (p_error.error == Variant::CallError::CALL_ERROR_INVALID_METHOD && script && script->has_method(called)) {
+		// A script of another language, which has said why.
+		return p_frame.fail("The " + where + " has failed.");
+	}
+	return p_frame.fail(ZBScriptFunction::get_call_error_text(p_error, where, args));
 }
 
 bool ZBScriptInterpreter::_call_builtin_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base) {
