@@ -49,6 +49,10 @@ Variant VisualScriptInstance::_call(const VisualScriptWiring::Function &p_functi
 	if (unlikely(!wiring->swept_functions.empty()) && !is_suspended && r_error.error == Variant::CallError::CALL_OK) {
 		_sweep(RUN_SWEEP_AFTER_CALL);
 	}
+	if (unlikely(r_error.error != Variant::CallError::CALL_OK) && !get_owner()) {
+		// Whoever hears of an error looks at the object next, which the graph has outlived.
+		r_error.error = Variant::CallError::CALL_OK;
+	}
 	return result;
 }
 

@@ -332,6 +332,7 @@ TEST_F(VisualScript, SuspendedCallsGoWithWhatTheyWaitFor) {
 }
 
 TEST_F(VisualScript, AGraphMayTakeItsOwnScriptAway) {
+	const Silence silence;
 	for (const bool is_freed : { false, true }) {
 		Graph graph;
 		Ref<Reference> object;
@@ -344,12 +345,14 @@ TEST_F(VisualScript, AGraphMayTakeItsOwnScriptAway) {
 			EXPECT_EQ(s.instance->get_owner() == nullptr, is_freed);
 			return 0;
 		});
-		graph.chain({ 0, breaker, graph.flow(0, 1, note('a')) });
+		const int fails = graph.flow(0, 1, [](Step &s) { return fail_step(s.error, s.error_text, "No."); });
+		graph.chain({ 0, breaker, graph.flow(0, 1, note('a')), fails });
 		object = graph.attach();
 		ScriptInstance *instance = object->get_script_instance();
 		Variant::CallError error;
 		instance->call("f", nullptr, 0, error);
 		EXPECT_EQ(take_log(), "a");
+		EXPECT_EQ(error.error == Variant::CallError::CALL_OK, is_freed) << "Whoever gets an error looks at the object.";
 		// Nothing is left that would keep the graph from being changed.
 		graph.script->remove_function("f");
 		EXPECT_FALSE(graph.script->has_function("f"));
