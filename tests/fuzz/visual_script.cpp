@@ -21,8 +21,6 @@
 #include "tests/fuzz/fuzz.h"
 
 static LocalVector<StringName> classes;
-// A script's functions are ordered by where their names lie, so these stay.
-static LocalVector<StringName> function_names;
 
 namespace {
 
@@ -75,8 +73,6 @@ static void start_language() {
 		return;
 	}
 	surroundings = new Surroundings;
-	function_names.push_back("f");
-	function_names.push_back("g");
 	List<StringName> names;
 	ClassDB::get_inheriters_from_class("QNRVisualScriptNode", &names);
 	names.sort_custom<StringName::AlphCompare>();
@@ -88,7 +84,6 @@ static void start_language() {
 	}
 	std::atexit([] {
 		classes.reset();
-		function_names.reset();
 		delete surroundings;
 	});
 }

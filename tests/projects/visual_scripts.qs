@@ -13,6 +13,7 @@ func _init():
 				print(name, ": ", method.args.size(), " arguments, flags ", method.flags)
 	print("a ring of nodes ends with an error:")
 	front.emit_signal("opened", 90)
+	_open_from_text(front)
 	print("an angle is a number:")
 	front.emit_signal("opened", "wide")
 	print("a running graph stays as it is:")
@@ -39,6 +40,10 @@ func _init():
 			print(player.hunt(animals))
 	game.free()
 	quit()
+
+func _open_from_text(door):
+	door.open(90)
+	print("not reached")
 
 func _on_fallen(by):
 	print("fallen by a ", by)
