@@ -31,6 +31,13 @@ func write_project(folder):
 			scene += "\n[node name=\"Inner\" parent=\".\" instance=ExtResource( 2 )]\n"
 		write_file("%s/n%d.tscn" % [folder, i], scene)
 
+func remove_project(folder):
+	var directory = Directory.new()
+	for i in SCRIPTS:
+		directory.remove("%s/s%d.qs" % [folder, i])
+		directory.remove("%s/n%d.tscn" % [folder, i])
+	directory.remove(folder)
+
 func load_all(work):
 	var random = RandomNumberGenerator.new()
 	random.seed = work[1]
@@ -65,6 +72,7 @@ func _initialize():
 			start.post()
 		var first = threads[0].wait_to_finish()
 		var second = threads[1].wait_to_finish()
+		remove_project(folder)
 		if first is String or second is String:
 			faults[first if first is String else second] = true
 			continue
