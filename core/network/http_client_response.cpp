@@ -82,6 +82,11 @@ bool HTTPClient::_parse_head() {
 		}
 	}
 
+	// Word that the answer will come: that one is read next.
+	if (response_code >= 100 && response_code < 200 && response_code != RESPONSE_SWITCHING_PROTOCOLS) {
+		header_lines.clear();
+		return true;
+	}
 	// Some answers have no body, whatever they announce.
 	if (head_only) {
 		chunked_body = false;

@@ -67,6 +67,10 @@ TEST(HTTPClient, ReadsAnswers) {
 		{ ok + "CONNECTION: Close\r\n\r\nabc", "200 abc 0" },
 		// Latin-1.
 		{ "HTTP/1.1 404 Not Found\r\nName: caf\xe9\r\nContent-Length: 3\r\n\r\nabc", "404 abc 5" },
+		// After word that it will come.
+		{ "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 103 Early Hints\r\nLink: </a>\r\n\r\n" + ok + "Content-Length: 3\r\n\r\nabc",
+				"200 abc 5" },
+		{ "HTTP/1.1 101 Switching Protocols\r\nUpgrade: other\r\n\r\nabc", "101  5" },
 		// Without a body, whatever the head says.
 		{ "HTTP/1.1 304 Not Modified\r\nContent-Length: 3\r\n\r\n", "304  5" },
 
