@@ -121,7 +121,8 @@ Error WebSocketMultiplayerPeer::_server_relay(int p_from, int p_to, const uint8_
 	if (p_to <= 0) {
 		const int64_t excluded = -int64_t(p_to);
 		for (const auto &[id, peer] : peers) {
-			if (id != p_from && id != excluded) {
+			// One that has just gone is still here while its end is told.
+			if (id != p_from && id != excluded && peer->is_connected_to_host()) {
 				peer->put_packet(p_message, p_size);
 			}
 		}
@@ -135,7 +136,10 @@ Error WebSocketMultiplayerPeer::_server_relay(int p_from, int p_to, const uint8_
 
 void WebSocketMultiplayerPeer::_send_sys(const Ref<WebSocketPeer> &p_peer, MessageType p_type, int p_id) {
 	FAIL_IF(!p_peer.is_valid());
-	FAIL_IF(!p_peer->is_connected_to_host());
+	// Several may go at once, and each end is told by itself.
+	if (!p_peer->is_connected_to_host()) {
+		return;
+	}
 	uint8_t id[4];
 	encode_uint32(p_id, id);
 	const Vector<uint8_t> message = _frame_packet(p_type, TARGET_PEER_SERVER, TARGET_PEER_BROADCAST, id, sizeof(id));

@@ -174,6 +174,8 @@ func together():
 	send(1, ids[1], "to one")
 	send(2, -ids[0], "to all but one")
 	send(3, -1, "to all but the server")
+	# Everybody who is left hears it from a handler.
+	server.connect("peer_disconnected", self, "say_farewell")
 	clients[2].disconnect_from_host()
 	poll("has_last_left")
 	tell()
@@ -187,6 +189,10 @@ func together():
 	print("  ", clients[0].get_connection_status())
 	poll("all_settled")
 	tell()
+
+func say_farewell(_id):
+	server.set_target_peer(0)
+	print("  ", server.put_packet("farewell".to_utf8()))
 
 func are_all_named():
 	for client in clients:
