@@ -5,7 +5,11 @@
 
 // The text brings its own end of line.
 static void tls_debug_print(void *, int p_level, const char *p_source, int p_line, const char *p_text) {
-	print_line(String(p_source) + ":" + itos(p_line).pad_zeros(4) + ": " + String::utf8(p_text).trim_suffix("\n"));
+	const String text = String::utf8(p_text).trim_suffix("\n");
+	// That the other side has said goodbye is no error.
+	if (text.find("returned " + itos(MBEDTLS_ERR_SSL_PEER_CLOSE_NOTIFY) + " ") < 0) {
+		print_line(String(p_source) + ":" + itos(p_line).pad_zeros(4) + ": " + text);
+	}
 }
 
 void SSLContextMbedTLS::print_tls_error(int p_result) {
