@@ -25,10 +25,11 @@ constexpr int64_t EPOCH_DAYS = get_days_before_year(1970);
 // Division that rounds down, so that the remainder is never negative.
 int64_t split(int64_t p_value, int64_t p_divisor, int64_t &r_remainder) {
 	r_remainder = p_value % p_divisor;
-	if (r_remainder < 0) {
-		r_remainder += p_divisor;
+	if (r_remainder >= 0) {
+		return p_value / p_divisor;
 	}
-	return (p_value - r_remainder) / p_divisor;
+	r_remainder += p_divisor;
+	return p_value / p_divisor - 1;
 }
 
 } // namespace

@@ -155,7 +155,7 @@ static bool make_zeros(int p_bytes, PoolByteArray &r_bytes) {
 		return false;
 	}
 	const PoolByteArray::Write w = r_bytes.write();
-	std::fill(w.begin(), w.end(), 0);
+	std::fill(w.begin(), w.end(), uint8_t(0));
 	return true;
 }
 
@@ -269,7 +269,7 @@ Error StreamPeerBuffer::_resize(int p_size) {
 	const Error err = data.resize(p_size);
 	if (err == OK && p_size > old_size) {
 		const PoolByteArray::Write w = data.write();
-		std::fill(w.begin() + old_size, w.end(), 0);
+		std::fill(w.begin() + old_size, w.end(), uint8_t(0));
 	}
 	return err;
 }

@@ -9,6 +9,7 @@ func _init():
 	for seconds in [0, -1, -86400, -86401, 951782400, 4102444800, -2208988800, -62135596800, -62167219200]:
 		show_date(seconds)
 	print(OS.get_unix_time_from_datetime({"hour": 0}), " ", OS.get_unix_time_from_datetime({"year": 1969, "month": 12, "day": 31}))
+	print(OS.get_datetime_from_unix_time(1 << 63).year, " ", OS.get_datetime_from_unix_time(~(1 << 63)).year)
 	OS.get_unix_time_from_datetime({"year": 2001, "month": 2, "day": 29})
 	OS.get_unix_time_from_datetime({"month": 13})
 	OS.get_unix_time_from_datetime({"second": -1})
