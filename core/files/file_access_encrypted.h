@@ -61,7 +61,7 @@ public:
 	String get_path_absolute() const override { return file ? file->get_path_absolute() : String(); }
 
 	void seek(uint64_t p_position) override;
-	void seek_end(int64_t p_position = 0) override { seek(MAX<int64_t>(data.size() + p_position, 0)); }
+	void seek_end(int64_t p_position = 0) override { seek(data.size() + uint64_t(MAX<int64_t>(p_position, -data.size()))); }
 	uint64_t get_position() const override { return position; }
 	uint64_t get_len() const override { return data.size(); }
 	bool eof_reached() const override { return past_end; }

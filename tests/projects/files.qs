@@ -74,6 +74,8 @@ func layers():
 	file.store_line("by word")
 	file.open_encrypted_with_pass(path("other"), File.READ, "word")
 	print(file.get_line())
+	file.seek_end(~(1 << 63))
+	print(file.get_position())
 	# The byte order is also that of the header, not of what is inside.
 	file.endian_swap = true
 	print(file.open_encrypted_with_pass(path("other"), File.READ, "word") == ERR_FILE_UNRECOGNIZED)
