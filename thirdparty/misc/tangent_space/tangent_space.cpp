@@ -16,15 +16,14 @@ struct TSpace {
 	float tangent_mag = 1;
 	TangentVector bitangent{ 0, 1, 0 };
 	float bitangent_mag = 1;
-	// How many results were mixed.
-	int counter = 0;
 	bool orientation = false;
 };
 
 class TangentSpaceGenerator {
 	TangentSpaceInterface &mesh;
-	const float threshold_degrees;
 	const float threshold_cos;
+	// Of half the threshold, and some more to be sure.
+	const float near_cos;
 
 	int face_count = 0;
 	int space_count = 0;
@@ -34,8 +33,26 @@ class TangentSpaceGenerator {
 	std::vector<TriInfo> triangles;
 	// Good triangles, which aren't degenerate, come first.
 	int good_count = 0;
-	std::vector<VertexGroup> groups;
-	std::vector<TSpace> spaces;
+	// What was found, after the one for corners where nothing was; and for each corner of each face its number there.
+	std::vector<TSpace> results{ TSpace() };
+	std::vector<int> spaces;
+
+	// What is needed for one group at a time, kept for the sake of its memory.
+	VertexGroup group;
+	struct Member {
+		int triangle;
+		bool joins_any;
+		TangentVector tangent;
+		TangentVector bitangent;
+	};
+	std::vector<Member> members;
+	struct SubGroup {
+		std::vector<int> members;
+		int space;
+	};
+	std::vector<SubGroup> sub_groups;
+	std::vector<int> joined;
+	std::vector<int> open;
 
 	int _get_processed_corners(int p_face) const {
 		const int count = mesh.get_num_vertices_of_face(p_face);
@@ -62,21 +79,24 @@ class TangentSpaceGenerator {
 	float _get_texture_area(int p_triangle) const;
 	void _find_directions();
 	void _match_quads();
-	void _build_groups();
-	void _gather(int p_group, int p_triangle, int p_corner);
+	void _mix_around_corners();
+	void _gather(int p_triangle, int p_corner);
 	TSpace _evaluate(const std::vector<int> &p_members, int p_representative) const;
-	void _finish_group(const VertexGroup &p_group);
+	void _finish_group();
 	void _repair_degenerate();
 
 public:
 	TangentSpaceGenerator(TangentSpaceInterface &r_mesh, float p_threshold) :
-			mesh(r_mesh), threshold_degrees(p_threshold), threshold_cos(std::cos(double(p_threshold * float(M_PI) / 180))) {}
+			mesh(r_mesh), threshold_cos(std::cos(double(p_threshold * float(M_PI) / 180))),
+			near_cos(std::cos(p_threshold * M_PI / 360) + 0.05) {}
 	bool run();
 };
 
 // Quads are cut along the diagonal that is shorter in the texture.
 void TangentSpaceGenerator::_read_faces() {
 	corners.resize(size_t(face_count) * 4);
+	triangles.reserve(face_count);
+	list.reserve(size_t(face_count) * 3);
 	for (int face = 0; face < face_count; ++face) {
 		const int count = _get_processed_corners(face);
 		TangentCorner *c = &corners[size_t(face) * 4];
@@ -203,14 +223,15 @@ void TangentSpaceGenerator::_match_quads() {
 }
 
 // Walks around a corner from triangle to triangle, first one way and then the other, as far as the texture runs on.
-void TangentSpaceGenerator::_gather(int p_group, int p_triangle, int p_corner) {
-	VertexGroup &group = groups[p_group];
+void TangentSpaceGenerator::_gather(int p_triangle, int p_corner) {
+	group.members.clear();
+	group.representative = list[p_triangle * 3 + p_corner];
+	group.is_orientation_preserving = triangles[p_triangle].flag & TriInfo::ORIENT_PRESERVING;
 	const int orientation = group.is_orientation_preserving ? TriInfo::ORIENT_PRESERVING : 0;
-	std::vector<int> open;
 	const auto add = [&](int p_member, int p_member_corner) {
 		group.members.push_back(p_member);
 		TriInfo &member = triangles[p_member];
-		member.corner_group[p_member_corner] = p_group;
+		member.has_group[p_member_corner] = true;
 		for (int edge : { (p_member_corner + 2) % 3, p_member_corner }) {
 			if (member.neighbour[edge] >= 0) {
 				open.push_back(member.neighbour[edge]);
@@ -223,12 +244,12 @@ void TangentSpaceGenerator::_gather(int p_group, int p_triangle, int p_corner) {
 		open.pop_back();
 		TriInfo &triangle = triangles[t];
 		const int corner = _get_corner_of(t, group.representative);
-		if (triangle.corner_group[corner] >= 0) {
+		if (triangle.has_group[corner]) {
 			continue;
 		}
 		// One without a direction takes that of the first group to reach it.
-		const int *others = triangle.corner_group;
-		if (triangle.flag & TriInfo::JOIN_ANY_GROUP && others[0] < 0 && others[1] < 0 && others[2] < 0) {
+		const bool *has_group = triangle.has_group;
+		if (triangle.flag & TriInfo::JOIN_ANY_GROUP && !has_group[0] && !has_group[1] && !has_group[2]) {
 			triangle.flag = (triangle.flag & ~TriInfo::ORIENT_PRESERVING) | orientation;
 		}
 		if ((triangle.flag & TriInfo::ORIENT_PRESERVING) == orientation) {
@@ -237,14 +258,12 @@ void TangentSpaceGenerator::_gather(int p_group, int p_triangle, int p_corner) {
 	}
 }
 
-void TangentSpaceGenerator::_build_groups() {
+void TangentSpaceGenerator::_mix_around_corners() {
 	for (int f = 0; f < good_count; ++f) {
 		for (int i = 0; i < 3; ++i) {
-			if (!(triangles[f].flag & TriInfo::JOIN_ANY_GROUP) && triangles[f].corner_group[i] < 0) {
-				VertexGroup &group = groups.emplace_back();
-				group.representative = list[f * 3 + i];
-				group.is_orientation_preserving = triangles[f].flag & TriInfo::ORIENT_PRESERVING;
-				_gather(int(groups.size()) - 1, f, i);
+			if (!(triangles[f].flag & TriInfo::JOIN_ANY_GROUP) && !triangles[f].has_group[i]) {
+				_gather(f, i);
+				_finish_group();
 			}
 		}
 	}
@@ -277,6 +296,7 @@ TSpace TangentSpaceGenerator::_evaluate(const std::vector<int> &p_members, int p
 	}
 	space.tangent = space.tangent.normalized();
 	space.bitangent = space.bitangent.normalized();
+	space.orientation = group.is_orientation_preserving;
 	if (angle_sum > 0) {
 		space.tangent_mag /= angle_sum;
 		space.bitangent_mag /= angle_sum;
@@ -286,6 +306,7 @@ TSpace TangentSpaceGenerator::_evaluate(const std::vector<int> &p_members, int p
 
 static TSpace average(const TSpace &p_a, const TSpace &p_b) {
 	TSpace space = p_a;
+	space.orientation = p_b.orientation;
 	if (p_a.tangent_mag != p_b.tangent_mag || p_a.bitangent_mag != p_b.bitangent_mag || !(p_a.tangent == p_b.tangent) ||
 			!(p_a.bitangent == p_b.bitangent)) {
 		space.tangent_mag = 0.5f * (p_a.tangent_mag + p_b.tangent_mag);
@@ -297,33 +318,21 @@ static TSpace average(const TSpace &p_a, const TSpace &p_b) {
 }
 
 // Each member is mixed with those whose directions don't differ too much from its own.
-void TangentSpaceGenerator::_finish_group(const VertexGroup &p_group) {
-	struct Member {
-		int triangle;
-		bool joins_any;
-		TangentVector tangent;
-		TangentVector bitangent;
-	};
-	const TangentVector n = corners[p_group.representative].normal;
-	std::vector<Member> members;
-	for (int t : p_group.members) {
+void TangentSpaceGenerator::_finish_group() {
+	const TangentVector n = corners[group.representative].normal;
+	members.clear();
+	for (int t : group.members) {
 		members.push_back({ t, bool(triangles[t].flag & TriInfo::JOIN_ANY_GROUP), triangles[t].tangent.on_plane(n),
 				triangles[t].bitangent.on_plane(n) });
 	}
 	// Two that differ from the first by less than half the threshold are close enough to each other. That spares large groups, like the
 	// tip of a cone, a look at all pairs.
-	const float near_cos = std::cos(threshold_degrees * M_PI / 360) + 0.05;
 	const Member &first = members[0];
 	const bool is_uniform = std::all_of(members.begin(), members.end(), [&](const Member &p_member) {
 		return p_member.joins_any || (p_member.tangent.dot(first.tangent) > near_cos && p_member.bitangent.dot(first.bitangent) > near_cos);
 	});
 
-	struct SubGroup {
-		std::vector<int> members;
-		TSpace space;
-	};
-	std::vector<SubGroup> sub_groups;
-	std::vector<int> joined;
+	sub_groups.clear();
 	for (const Member &member : members) {
 		auto sub_group = sub_groups.begin();
 		if (!is_uniform || sub_groups.empty()) {
@@ -339,16 +348,20 @@ void TangentSpaceGenerator::_finish_group(const VertexGroup &p_group) {
 			sub_group = std::find_if(
 					sub_groups.begin(), sub_groups.end(), [&](const SubGroup &p_sub_group) { return p_sub_group.members == joined; });
 			if (sub_group == sub_groups.end()) {
-				sub_group = sub_groups.insert(sub_groups.end(), { joined, _evaluate(joined, p_group.representative) });
+				results.push_back(_evaluate(joined, group.representative));
+				sub_group = sub_groups.insert(sub_groups.end(), { joined, int(results.size()) - 1 });
 			}
 		}
 
 		const TriInfo &triangle = triangles[member.triangle];
-		TSpace &space = spaces[triangle.first_space + triangle.corner[_get_corner_of(member.triangle, p_group.representative)]];
-		const int counter = space.counter == 1 ? 2 : 1;
-		space = counter == 2 ? average(space, sub_group->space) : sub_group->space;
-		space.counter = counter;
-		space.orientation = p_group.is_orientation_preserving;
+		int &space = spaces[triangle.first_space + triangle.corner[_get_corner_of(member.triangle, group.representative)]];
+		if (space == 0) {
+			space = sub_group->space;
+		} else {
+			// On the diagonal of a quad, both of its triangles come here.
+			results.push_back(average(results[space], results[sub_group->space]));
+			space = int(results.size()) - 1;
+		}
 	}
 }
 
@@ -359,7 +372,7 @@ void TangentSpaceGenerator::_repair_degenerate() {
 	for (int i = good_count * 3 - 1; i >= 0 && !first_entries.empty(); --i) {
 		first_entries[list[i]] = i;
 	}
-	const auto get_space = [this](int p_entry) -> TSpace & {
+	const auto get_space = [this](int p_entry) -> int & {
 		const TriInfo &triangle = triangles[p_entry / 3];
 		return spaces[triangle.first_space + triangle.corner[p_entry % 3]];
 	};
@@ -399,17 +412,16 @@ bool TangentSpaceGenerator::run() {
 	_find_directions();
 	_match_quads();
 	build_neighbours(triangles, list, good_count);
-	_build_groups();
 	spaces.resize(space_count);
-	for (const VertexGroup &group : groups) {
-		_finish_group(group);
-	}
+	results.reserve(space_count + 1);
+	_mix_around_corners();
 	_repair_degenerate();
 
-	const TSpace *space = spaces.data();
+	const int *number = spaces.data();
 	for (int face = 0; face < face_count; ++face) {
 		const int count = _get_processed_corners(face);
-		for (int i = 0; i < count; ++i, ++space) {
+		for (int i = 0; i < count; ++i) {
+			const TSpace *space = &results[*number++];
 			const float tangent[3] = { space->tangent.x, space->tangent.y, space->tangent.z };
 			const float bitangent[3] = { space->bitangent.x, space->bitangent.y, space->bitangent.z };
 			mesh.set_tangent(tangent, bitangent, space->tangent_mag, space->bitangent_mag, space->orientation, face, i);

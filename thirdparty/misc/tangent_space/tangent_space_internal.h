@@ -51,8 +51,8 @@ struct TriInfo {
 
 	// Across each edge, which runs from the corner of that number to the next one; -1 for none.
 	int neighbour[3] = { -1, -1, -1 };
-	// -1 for none.
-	int corner_group[3] = { -1, -1, -1 };
+	// Whether the triangle has joined others around that corner.
+	bool has_group[3] = {};
 	TangentVector tangent;
 	TangentVector bitangent;
 	float tangent_mag = 0;
