@@ -9,6 +9,8 @@
 #include "core/containers/vector.h"
 #include "core/math/math_funcs.h"
 
+#include <bit>
+
 template <typename V>
 class BakedPath {
 public:
@@ -31,8 +33,9 @@ private:
 	// No interval is smaller, whatever was asked for, and no path has more points.
 	static constexpr float SMALLEST_GAP = 0.01f;
 	static constexpr float MOST_POINTS = 1 << 20;
-	// Pieces are cut in half that often at most.
+	// Pieces are cut in half that often at most, and less often when there are many.
 	static constexpr int MOST_STAGES = 16;
+	static constexpr int MOST_STAGES_OF_ALL = 21;
 
 	struct Piece {
 		V a, a_control, b_control, b;
@@ -52,7 +55,7 @@ private:
 			const V point = get_point(middle);
 			const V before = (point - get_point(p_begin)).normalized();
 			const V after = (get_point(p_end) - point).normalized();
-			const bool is_deeper = p_depth < MIN(p_max_stages, MOST_STAGES);
+			const bool is_deeper = p_depth < p_max_stages;
 			if (is_deeper) {
 				subdivide(r_points, p_begin, middle, p_depth + 1, p_max_stages, p_tolerance);
 			}
@@ -198,9 +201,10 @@ public:
 	static PoolVector<V> tessellate(const Vector<Point> &p_points, int p_max_stages, float p_tolerance) {
 		LocalVector<V> found;
 		const float tolerance = Math::cos(Math::deg2rad(p_tolerance));
+		const int max_stages = MIN(p_max_stages, MIN(MOST_STAGES, MOST_STAGES_OF_ALL - int(std::bit_width(uint32_t(p_points.size())))));
 		for (int i = 0; i < p_points.size(); ++i) {
 			if (i > 0) {
-				Piece(p_points[i - 1], p_points[i]).subdivide(found, 0, 1, 0, p_max_stages, tolerance);
+				Piece(p_points[i - 1], p_points[i]).subdivide(found, 0, 1, 0, max_stages, tolerance);
 			}
 			found.push_back(p_points[i].position);
 		}

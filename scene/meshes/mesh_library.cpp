@@ -45,7 +45,10 @@ int MeshLibrary::find_item_by_name(const String &p_name) const {
 	return -1;
 }
 
-int MeshLibrary::get_last_unused_item_id() const { return item_map.empty() ? 0 : item_map.back()->key() + 1; }
+int MeshLibrary::get_last_unused_item_id() const {
+	const int last = item_map.empty() ? -1 : item_map.back()->key();
+	return last == INT32_MAX ? -1 : last + 1;
+}
 
 void MeshLibrary::set_item_name(int p_item, const String &p_name) {
 	FAIL_IF(!item_map.has(p_item), tell_missing(p_item));

@@ -70,7 +70,7 @@ void PrimitiveMesh::_request_update() {
 }
 
 void PrimitiveMesh::_change_divisions(int &r_count, int p_value) {
-	constexpr int64_t MAX_VERTICES = 1 << 25;
+	constexpr int64_t MAX_VERTICES = 1 << 22;
 	const int old_count = std::exchange(r_count, p_value);
 	if (_get_vertex_count() > MAX_VERTICES) {
 		r_count = old_count;

@@ -21,7 +21,9 @@ void HeightMapShape::_set_side(int &r_side, int p_value) {
 	}
 	const int old_size = map_data.size();
 	const int64_t new_size = int64_t(map_width) * map_depth / r_side * p_value;
-	FAIL_IF(new_size > INT32_MAX / int(sizeof(real_t)), "The height map is too large.");
+	// Four times what editors offer.
+	constexpr int64_t MAX_HEIGHTS = 1 << 26;
+	FAIL_IF(new_size > MAX_HEIGHTS, "The height map is too large.");
 	FAIL_IF(map_data.resize(int(new_size)) != OK);
 	r_side = p_value;
 	if (new_size > old_size) {

@@ -44,6 +44,8 @@ void ImmediateGeometry::add_sphere(int p_lats, int p_lons, float p_radius, bool 
 	if (p_lats < 1 || p_lons < 1) {
 		return;
 	}
+	constexpr int64_t MAX_SQUARES = 1 << 20;
+	FAIL_IF(int64_t(p_lats) * p_lons > MAX_SQUARES, "The sphere would have too many vertices.");
 	const auto add_point = [&](const Vector3 &p_point) {
 		if (p_add_uv) {
 			set_uv(Vector2(Math::atan2(p_point.x, p_point.z) / Math_PI * 0.5 + 0.5, p_point.y * 0.5 + 0.5));

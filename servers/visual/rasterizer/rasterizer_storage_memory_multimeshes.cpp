@@ -68,6 +68,9 @@ void RasterizerStorageMemory::multimesh_allocate(const RID &p_multimesh, int p_i
 	MultiMesh *multimesh = multimesh_owner.getornull(p_multimesh);
 	FAIL_IF(!multimesh);
 	FAIL_IF(p_instances < 0);
+	// Each takes up to 80 bytes, which a wrong number must not multiply without end.
+	constexpr int MAX_INSTANCES = 1 << 22;
+	FAIL_IF(p_instances > MAX_INSTANCES, "A multimesh can't have more than " + itos(MAX_INSTANCES) + " instances.");
 	FAIL_INDEX(p_transform_format, 2);
 	FAIL_INDEX(p_color_format, 3);
 	FAIL_INDEX(p_custom_data_format, 3);
@@ -84,7 +87,7 @@ void RasterizerStorageMemory::multimesh_allocate(const RID &p_multimesh, int p_i
 	const int stride = multimesh->get_stride();
 	multimesh->size = 0;
 	multimesh->data.clear();
-	FAIL_IF(p_instances > INT32_MAX / stride || multimesh->data.resize(stride * p_instances) != OK);
+	FAIL_IF(multimesh->data.resize(stride * p_instances) != OK);
 	multimesh->size = p_instances;
 
 	// Everything at the origin and white.

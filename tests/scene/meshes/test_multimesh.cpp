@@ -35,9 +35,9 @@ TEST_F(MultiMeshes, KeepFormatsWhileThereAreInstances) {
 
 	multimesh->set_instance_count(3);
 	EXPECT_EQ(multimesh->get_instance_transform(1), Transform());
-	// Both sides know that there is none.
-	multimesh->set_instance_count(INT32_MAX);
-	EXPECT_EQ(multimesh->get_instance_count(), 0);
+	multimesh->set_instance_count((1 << 22) + 1);
+	EXPECT_TRUE(reports.has("more than 4194304 instances"));
+	EXPECT_EQ(multimesh->get_instance_count(), 3);
 }
 
 TEST_F(MultiMeshes, AreStoredAsArrays) {
