@@ -82,6 +82,7 @@ void ArrayMesh::surface_remove(int p_idx) {
 void ArrayMesh::surface_update_region(int p_surface, int p_offset, const PoolVector<uint8_t> &p_data) {
 	FAIL_INDEX(p_surface, surfaces.size());
 	VisualServer::get_singleton()->mesh_surface_update_region(mesh, p_surface, p_offset, p_data);
+	drop_triangle_mesh_cache();
 	emit_changed();
 }
 
