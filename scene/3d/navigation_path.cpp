@@ -91,12 +91,19 @@ void Navigation::_pull_tight(const Place &p_begin, const Place &p_end, Vector<Ve
 	const auto get_side = [&](const Vector3 &p_from, const Vector3 &p_to, const Vector3 &p_point) {
 		return (p_from - p_point).cross(p_from - p_to).dot(up_vector);
 	};
+	// Where the apex lies on an edge, the funnel begins as wide as that: neither side has passed the other.
+	const auto is_half_turn = [&](const Vector3 &p_a, const Vector3 &p_b) {
+		const Vector3 to_a = p_a - apex.point, to_b = p_b - apex.point;
+		return std::abs(to_a.cross(to_b).dot(up_vector)) < to_a.dot(to_b) * -1e-5f;
+	};
 	const Polygon *polygon = p_end.polygon;
 	const auto turn_at = [&](const Side &p_corner) {
 		_clip_path(r_path, apex.polygon, p_corner.point, p_corner.polygon);
 		polygon = p_corner.polygon;
 		apex = left = right = Side(p_corner);
-		r_path.push_back(apex.point);
+		if (r_path[r_path.size() - 1] != apex.point) {
+			r_path.push_back(apex.point);
+		}
 	};
 	while (polygon) {
 		Vector3 next_left = p_begin.point, next_right = p_begin.point;
@@ -109,7 +116,7 @@ void Navigation::_pull_tight(const Place &p_begin, const Place &p_end, Vector<Ve
 		}
 		bool has_turned = false;
 		if (get_side(apex.point, left.point, next_left) >= 0) {
-			if (left.point == apex.point || get_side(apex.point, next_left, right.point) > 0) {
+			if (left.point == apex.point || get_side(apex.point, next_left, right.point) > 0 || is_half_turn(next_left, right.point)) {
 				left = { next_left, polygon };
 			} else {
 				turn_at(right);
@@ -117,7 +124,7 @@ void Navigation::_pull_tight(const Place &p_begin, const Place &p_end, Vector<Ve
 			}
 		}
 		if (!has_turned && get_side(apex.point, right.point, next_right) <= 0) {
-			if (right.point == apex.point || get_side(apex.point, next_right, left.point) < 0) {
+			if (right.point == apex.point || get_side(apex.point, next_right, left.point) < 0 || is_half_turn(next_right, left.point)) {
 				right = { next_right, polygon };
 			} else {
 				turn_at(left);

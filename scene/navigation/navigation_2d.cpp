@@ -81,10 +81,15 @@ Vector2 Navigation2D::_get_closest_on_edge(const Polygon &p_polygon, int p_edge,
 	return Geometry::get_closest_point_to_segment_2d(p_to, _get_corner(p_polygon, p_edge), _get_edge_end(p_polygon, p_edge));
 }
 
+// Its borders belong to it, and so do the lines between the triangles that it is cut into.
 bool Navigation2D::_has_point(const Polygon &p_polygon, const Vector2 &p_point) {
 	for (int i = 2; i < p_polygon.get_edge_count(); ++i) {
-		if (Geometry::point_is_inside_triangle(
-					p_point, _get_corner(p_polygon, 0), _get_corner(p_polygon, i - 1), _get_corner(p_polygon, i))) {
+		const Vector2 a = _get_corner(p_polygon, 0) - p_point, b = _get_corner(p_polygon, i - 1) - p_point,
+					  c = _get_corner(p_polygon, i) - p_point;
+		const float ab = a.cross(b), bc = b.cross(c), ca = c.cross(a);
+		const bool is_on_left = ab >= 0 && bc >= 0 && ca >= 0, is_on_right = ab <= 0 && bc <= 0 && ca <= 0;
+		// Both when the triangle has no area.
+		if (is_on_left != is_on_right) {
 			return true;
 		}
 	}

@@ -83,6 +83,11 @@ void Navigation2D::_pull_tight(const Place &p_begin, const Place &p_end, Vector<
 			r_path.push_back(apex);
 		}
 	};
+	// Where the apex lies on an edge, the funnel begins as wide as that: neither side has passed the other.
+	const auto is_half_turn = [&](const Vector2 &p_a, const Vector2 &p_b) {
+		const Vector2 to_a = p_a - apex, to_b = p_b - apex;
+		return std::abs(to_a.cross(to_b)) < to_a.dot(to_b) * -1e-5f;
+	};
 	while (polygon) {
 		Vector2 next_left = p_begin.point, next_right = p_begin.point;
 		if (polygon != p_begin.polygon) {
@@ -94,7 +99,8 @@ void Navigation2D::_pull_tight(const Place &p_begin, const Place &p_end, Vector<
 		}
 		bool has_turned = false;
 		if ((apex - next_left).cross(left.point - next_left) >= 0) {
-			if (left.point.is_equal_approx(apex) || (apex - right.point).cross(next_left - right.point) > 0) {
+			if (left.point.is_equal_approx(apex) || (apex - right.point).cross(next_left - right.point) > 0 ||
+					is_half_turn(next_left, right.point)) {
 				left = { next_left, polygon };
 			} else {
 				turn_at(right);
@@ -102,7 +108,8 @@ void Navigation2D::_pull_tight(const Place &p_begin, const Place &p_end, Vector<
 			}
 		}
 		if (!has_turned && (apex - next_right).cross(right.point - next_right) <= 0) {
-			if (right.point.is_equal_approx(apex) || (apex - left.point).cross(next_right - left.point) < 0) {
+			if (right.point.is_equal_approx(apex) || (apex - left.point).cross(next_right - left.point) < 0 ||
+					is_half_turn(next_right, left.point)) {
 				right = { next_right, polygon };
 			} else {
 				turn_at(left);

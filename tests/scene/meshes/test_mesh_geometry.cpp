@@ -46,6 +46,13 @@ TEST_F(MeshGeometry, Triangles) {
 	EXPECT_EQ(mesh->generate_triangle_mesh(), triangles);
 	add_triangle();
 	EXPECT_NE(mesh->generate_triangle_mesh(), triangles);
+	// The square's first corner, five units up.
+	const Vector3 corner(0, 0, 5);
+	PoolVector<uint8_t> packed;
+	packed.load(reinterpret_cast<const uint8_t *>(&corner), sizeof(corner));
+	mesh->surface_update_region(1, 0, packed);
+	EXPECT_EQ(mesh->get_faces()[0].vertex[0], corner);
+	mesh->surface_update_region(1, 0, PoolVector<uint8_t>{ 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0 });
 
 	const Ref<TriangleMesh> moved = mesh->hvk_generate_triangle_mesh(Transform(Basis(), Vector3(0, 5, 0)));
 	EXPECT_EQ(moved->get_faces()[2].vertex[2], Vector3(0, 6, 0));

@@ -19,6 +19,9 @@ TEST_F(MeshLibraries, KeepItemsAsProperties) {
 	library->create_item(5);
 	library->set("item/2/name", "wall");
 	EXPECT_EQ(library->get_last_unused_item_id(), 6);
+	library->create_item(INT32_MAX);
+	EXPECT_EQ(library->get_last_unused_item_id(), -1);
+	library->remove_item(INT32_MAX);
 	EXPECT_TRUE(library->get_item_list() == Vector<int>({ 2, 5 }));
 	EXPECT_EQ(library->find_item_by_name("wall"), 2);
 	EXPECT_EQ(library->find_item_by_name(""), 5);

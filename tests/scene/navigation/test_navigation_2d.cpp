@@ -20,8 +20,7 @@ static Ref<NavigationPolygon> make_ground(const PoolVector<Vector2> &p_vertices,
 	return ground;
 }
 
-// Runs so that a point on its diagonal lies inside.
-static Ref<NavigationPolygon> make_tile() { return make_ground(make_square(0, 10), { { 3, 2, 1, 0 } }); }
+static Ref<NavigationPolygon> make_tile() { return make_ground(make_square(0, 10), { { 0, 1, 2, 3 } }); }
 
 static Transform2D at(float p_x, float p_y) { return Transform2D(0, Vector2(p_x, p_y)); }
 
@@ -146,6 +145,24 @@ TEST_F(Navigation2Ds, FindWaysAroundWalls) {
 	}
 }
 
+// Also when they begin or end on edges and corners.
+TEST_F(Navigation2Ds, FindStraightWaysInARow) {
+	for (int i = 0; i < 3; ++i) {
+		add_tile(i * 10, 0);
+	}
+	for (int i = 0; i < 21 * 21; ++i) {
+		const Vector2 from(i % 7 * 5, i / 7 % 3 * 5), to(i / 21 % 7 * 5, i / 147 * 5);
+		const Points path = navigation->get_simple_path(from, to);
+		float length = 0;
+		for (int j = 1; j < path.size(); ++j) {
+			length += path[j - 1].distance_to(path[j]);
+		}
+		EXPECT_NEAR(length, from.distance_to(to), 1e-4) << String(Variant(path)).utf8().get_data();
+		EXPECT_EQ(path[0], from);
+		EXPECT_EQ(path[path.size() - 1], to);
+	}
+}
+
 TEST_F(Navigation2Ds, JoinTheFirstTwoAtAnEdge) {
 	Object owner;
 	const int left = navigation->navpoly_add(make_tile(), at(0, 0), &owner);
@@ -219,7 +236,7 @@ TEST_F(Navigation2Ds, AreShownForDebugging) {
 	stage.step();
 	const Color enabled_color = get_only_command<Command>(tile->get_canvas_item()).colors[3];
 	EXPECT_EQ(enabled_color, Color(0.1f, 1, 0.7f, 0.4f));
-	EXPECT_TRUE(get_only_command<Command>(tile->get_canvas_item()).indices == Vector<int>({ 3, 2, 1, 3, 1, 0 }));
+	EXPECT_TRUE(get_only_command<Command>(tile->get_canvas_item()).indices == Vector<int>({ 0, 1, 2, 0, 2, 3 }));
 	tile->set_enabled(false);
 	stage.step();
 	EXPECT_EQ(get_only_command<Command>(tile->get_canvas_item()).colors[0], Color(1, 0.7f, 0.1f, 0.4f));

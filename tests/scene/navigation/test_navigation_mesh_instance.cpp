@@ -40,6 +40,24 @@ TEST(NavigationMeshInstance, PlacesItsMeshInTheNearestNavigation) {
 	EXPECT_EQ(get_owner(), nullptr);
 }
 
+// Also when it begins or ends on edges and corners.
+TEST(NavigationMeshInstance, LetsAStraightWayPass) {
+	SoundStage stage;
+	Navigation *navigation = stage.add<Navigation>();
+	for (int i = 0; i < 3; ++i) {
+		navigation->navmesh_add(make_ground(), Transform(Basis(), Vector3(i * 2, 0, 0)));
+	}
+	for (int i = 0; i < 21 * 21; ++i) {
+		const Vector3 from(i % 7, 0, i / 7 % 3), to(i / 21 % 7, 0, i / 147);
+		const PoolVector3Array path = navigation->get_simple_path(from, to);
+		float length = 0;
+		for (int j = 1; j < path.size(); ++j) {
+			length += path[j - 1].distance_to(path[j]);
+		}
+		EXPECT_NEAR(length, from.distance_to(to), 0.02) << String(Variant(path)).utf8().get_data();
+	}
+}
+
 TEST(NavigationMeshInstance, ShowsItsMeshForDebugging) {
 	SoundStage stage;
 	stage.tree->set_debug_navigation_hint(true);
