@@ -17,7 +17,7 @@ public:
 	String generate_code(Shader::Mode p_mode, VisualShader::Type p_type, int p_id, const String *p_input_vars, const String *p_output_vars,
 			bool p_for_preview) const override;
 
-	void set_expression(const String &p_expression) { expression = p_expression; }
+	void set_expression(const String &p_expression);
 	String get_expression() const { return expression; }
 };
 

@@ -311,10 +311,9 @@ TEST(VisualShaderNodes, ExpressionsNameTheirPorts) {
 	} CASES[] = {
 		{ "b = a;\nb += a.x;", "Y = A;\n\t\tY += A.x;" },
 		{ "b = max(a,0.0);", "Y = max(A,0.0);" },
-		{ "b=a<1.0;", "Y=a<1.0;" },
-		{ "a+a", "A+a" },
-		{ "a*a*a*a;", "A*A*a*A;" },
-		{ "b = alpha + a2 + v.a;", "Y = alpha + a2 + v.a;" },
+		{ "b=a<1.0?a:-a;", "Y=A<1.0?A:-A;" },
+		{ "a*a*a", "A*A*A" },
+		{ "b = alpha + a2 + v.a + a(a);", "Y = alpha + a2 + v.a + a(A);" },
 		{ "", "" },
 	};
 	for (const auto &[expression, code] : CASES) {
