@@ -75,10 +75,12 @@ void CustomEditorSceneImporterGLTF::_share_duplicate_skins(GLTFState &state) {
 	Map<LocalVector<float>, Ref<Skin>, SkinNumbersComparator> known;
 	for (GLTFSkin &gltf_skin : state.skins) {
 		const Skin &skin = *gltf_skin.skin_resource;
+		// Where skins name their bones, those of another skeleton are others.
 		LocalVector<float> numbers;
+		numbers.push_back(state.use_named_skin_binds ? gltf_skin.skeleton : 0);
 		for (int i = 0; i < skin.get_bind_count(); ++i) {
 			const Transform pose = skin.get_bind_pose(i);
-			numbers.push_back(skin.get_bind_bone(i));
+			numbers.push_back(state.nodes[gltf_skin.declared_joints[i]]->bone);
 			for (const Vector3 &row : { pose.basis[0], pose.basis[1], pose.basis[2], pose.origin }) {
 				numbers.push_back(row.x);
 				numbers.push_back(row.y);

@@ -91,6 +91,13 @@ TEST(GltfRigs, ShareWhatIsTheSame) {
 	const Ref<Skin> skin = find<MeshInstance>(root, "Rig/Skeleton/body")->get_skin();
 	EXPECT_EQ(find<MeshInstance>(root, "Rig/Skeleton/coat")->get_skin(), skin);
 	EXPECT_EQ(find<MeshInstance>(root, "glove 2/Skeleton 2/glove")->get_skin()->get_bind_count(), 2);
+
+	// The same poses of other bones are not the same, also when bones are named.
+	GltfDocument other = make_rig();
+	other.add("nodes", R"({"name": "coat", "mesh": 0, "skin": 1})");
+	other.add("skins", R"({"joints": [1, 3], "inverseBindMatrices": 3})");
+	root = stage.import(other, 1, 4096);
+	EXPECT_NE(find<MeshInstance>(root, "Rig/Skeleton/body")->get_skin(), find<MeshInstance>(root, "Rig/Skeleton/coat")->get_skin());
 }
 
 TEST(GltfRigs, FillTheGapsBetweenJoints) {
