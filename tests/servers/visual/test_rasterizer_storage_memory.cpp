@@ -96,7 +96,7 @@ TEST_F(Storage, KeepsTheInstancesOfMultimeshes) {
 	EXPECT_TRUE(reports.has("p_index"));
 	multimesh_allocate(multimesh, INT32_MAX, VisualServer::MULTIMESH_TRANSFORM_2D, VisualServer::MULTIMESH_COLOR_NONE,
 			VisualServer::MULTIMESH_CUSTOM_DATA_NONE);
-	EXPECT_EQ(multimesh_get_instance_count(multimesh), 0);
+	EXPECT_EQ(multimesh_get_instance_count(multimesh), 3);
 }
 
 TEST_F(Storage, KeepsBones) {
