@@ -1,7 +1,8 @@
 #include "modules/csg/csg_primitive.h"
 
 CSGPrimitive::BrushBuilder::BrushBuilder(const CSGPrimitive &p_primitive, int64_t p_face_count) : invert(p_primitive.invert_faces) {
-	constexpr int64_t MAX_FACES = 1 << 23;
+	// Already seconds of work and some hundred megabytes.
+	constexpr int64_t MAX_FACES = 1 << 20;
 	FAIL_IF(p_face_count > MAX_FACES, "The solid would have too many faces.");
 	brush = std::make_unique<CSGBrush>();
 	brush->faces.resize(int(p_face_count));

@@ -1,6 +1,9 @@
 #include "modules/csg/csg_sphere.h"
 
 std::unique_ptr<CSGBrush> CSGSphere::_build_brush() {
+	if (rings == 1) {
+		return std::make_unique<CSGBrush>();
+	}
 	BrushBuilder builder(*this, (int64_t(rings) * 2 - 2) * radial_segments);
 	if (builder.is_refused()) {
 		return nullptr;

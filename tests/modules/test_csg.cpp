@@ -69,6 +69,10 @@ TEST(CSGPrimitives, AreClosedAndTurnedOutwards) {
 			r_polygon.set_spin_degrees(p_degrees);
 		});
 	};
+	const auto flatten = [](CSGSphere &r_sphere) {
+		r_sphere.set_rings(1);
+		r_sphere.set_radial_segments(INT_MAX);
+	};
 	const struct {
 		const char *name;
 		CSGBrush brush;
@@ -79,7 +83,7 @@ TEST(CSGPrimitives, AreClosedAndTurnedOutwards) {
 		{ "cylinder", build<CSGCylinder>(), 32, 0.707107 },
 		{ "cone", build<CSGCylinder>([](CSGCylinder &r_cone) { r_cone.set_cone(true); }), 16, 0.235702 },
 		{ "sphere", build<CSGSphere>(), 120, 0.466506 },
-		{ "one ring", build<CSGSphere>([](CSGSphere &r_sphere) { r_sphere.set_rings(1); }), 0, 0 },
+		{ "one ring", build<CSGSphere>(flatten), 0, 0 },
 		{ "torus", build<CSGTorus>(), 96, 9.185587 },
 		{ "no tube", build<CSGTorus>([](CSGTorus &r_torus) { r_torus.set_inner_radius(3); }), 0, 0 },
 		{ "polygon", build<CSGPolygon>(), 12, 1 },
