@@ -1,6 +1,7 @@
 #include "scene/fonts/bitmap_font.h"
 
 #include "core/files/file_access.h"
+#include "core/math/truncation.h"
 #include "core/object/class_db.h"
 
 void BitmapFont::clear() {
@@ -129,8 +130,8 @@ Error BitmapFont::create_from_fnt(const String &p_path) {
 				set_name(*face);
 			}
 		} else if (line.type == "common") {
-			height = line.get("lineHeight", int(height));
-			ascent = line.get("base", int(ascent));
+			height = line.get("lineHeight", truncate_to_int(height));
+			ascent = line.get("base", truncate_to_int(ascent));
 		} else if (line.type == "page") {
 			if (const String *file = line.keys.getptr("file")) {
 				const Ref<Texture> texture = ResourceLoader::load(p_path.get_base_dir().plus_file(*file));

@@ -41,6 +41,10 @@ TEST(BitmapFont, ComesFromATextFile) {
 	EXPECT_TRUE(reports.has("c->texture_idx < -1 || c->texture_idx >= textures.size()"));
 	EXPECT_EQ(font->create_from_fnt(dir.path("none.fnt")), ERR_FILE_NOT_FOUND);
 	EXPECT_EQ(font->get_height(), 20);
+	// A line that leaves a size out keeps the last one, however large.
+	dir.write("tall.fnt", "common lineHeight=2147483647\ncommon base=1");
+	EXPECT_EQ(font->create_from_fnt(dir.path("tall.fnt")), OK);
+	EXPECT_EQ(font->get_height(), 2147483648.f);
 }
 
 TEST(BitmapFont, KeepsTables) {
