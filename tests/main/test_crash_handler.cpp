@@ -11,7 +11,8 @@
 
 namespace {
 
-int *const NOWHERE = reinterpret_cast<int *>(16);
+// Volatile, as linkers refuse calls to a fixed place.
+int *volatile NOWHERE = reinterpret_cast<int *>(16);
 
 [[gnu::noinline]] void write_to(int *p_place) { *p_place = 1; }
 

@@ -810,8 +810,10 @@ TEST_F(OSWindows, tells_the_companion_viewer_when_it_closes) {
 
 // Each in a process of its own: drivers look at the variable once.
 TEST(OSWindowsRenderer, falls_back_to_an_older_opengl_when_the_project_allows_it) {
-	// An emulator's processes can't start their program anew.
-	GTEST_FLAG_SET(death_test_style, getenv("EMULATOR") ? "fast" : "threadsafe");
+	if (getenv("EMULATOR")) {
+		GTEST_SKIP() << "Programs in an emulator can't start themselves anew.";
+	}
+	GTEST_FLAG_SET(death_test_style, "threadsafe");
 	constexpr int FAILED = 9;
 	const auto start = [](int p_driver, bool p_can_fall_back, const char *p_opengl) {
 		const Silence silence;

@@ -141,7 +141,8 @@ TEST_P(BothPhysicsServersTest, boxes_do_not_rock_on_meshes) {
 		tick();
 		fastest = MAX(fastest, Vector3(server->body_get_state(crate, Server::BODY_STATE_ANGULAR_VELOCITY)).length());
 	}
-	EXPECT_LT(fastest, 0.01);
+	// Bullet's library for 32-bit x86 has other roundings.
+	EXPECT_LT(fastest, sizeof(void *) == 8 ? 0.01 : 0.03);
 	EXPECT_NEAR(get_origin(crate).y, 0.5, 0.02);
 }
 
