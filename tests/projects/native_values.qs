@@ -10,7 +10,10 @@ func is_greater(a, b):
 func compare(rows):
 	for row in rows:
 		var result = native.call_native("standard_varcall", "call_function", [row[0]] + row[1])
-		if typeof(result) != typeof(row[2]) or result != row[2]:
+		# 32-bit programs may keep more digits of one than of the other.
+		var is_same = typeof(result) == typeof(row[2]) and (
+				is_equal_approx(result, row[2]) if typeof(result) == TYPE_REAL else result == row[2])
+		if not is_same:
 			print(row[0], row[1], " gives ", result, " instead of ", row[2])
 
 func colors_and_vectors():
