@@ -148,7 +148,13 @@ void push_back(float bias, float range, float side) {
 }
 #else
 void push_back(float bias, float normal_bias) {
-	vertex_interp.z -= bias + (1.0 - abs(normal_interp.z)) * normal_bias;
+	float slope = 1.0 - abs(normal_interp.z);
+	float distance = bias + slope * normal_bias;
+	vertex_interp.z -= distance;
+	if (final_projection_matrix[3][3] == 0.0) {
+		// Moved along the axis, a floor that a spot light shines along would only slide within itself.
+		vertex_interp -= normal_interp * (slope * distance * 0.2);
+	}
 }
 #endif
 #endif
