@@ -143,13 +143,14 @@ static void merge_faces(List<Geometry::MeshData::Face> &r_faces, EdgeMap<ResultF
 			// The other face's corners from a round to b go in between.
 			const Vector<int> added = other->get().indices;
 			const int count = added.size(), begin = added.find(a);
+			int place = i;
 			for (int k = 0; begin >= 0 && k < count; ++k) {
 				const int from = added[(begin + k) % count], to = added[(begin + k + 1) % count];
 				if (from == b && to == a) {
 					break;
 				}
 				if (from != a) {
-					indices.insert(++i, from);
+					indices.insert(++place, from);
 				}
 				if (EdgeMap<ResultFace>::Element *moved = r_edges.find(HullEdge(from, to))) {
 					moved->value().replace(other, face);
@@ -160,6 +161,8 @@ static void merge_faces(List<Geometry::MeshData::Face> &r_faces, EdgeMap<ResultF
 			}
 			r_edges.erase(HullEdge(a, b));
 			r_faces.erase(other);
+			// What lies beyond the new edges may belong here, too.
+			--i;
 		}
 	}
 }

@@ -17,7 +17,30 @@ struct Circle {
 			center(p_points[0]), u(p_points[1] - center), v(p_points[2] - center), plane(center, u.cross(v).normalized()) {}
 
 	Vector3 get_rim_point(real_t p_angle) const { return center + u * std::cos(p_angle) + v * std::sin(p_angle); }
+	// Whether the column over the disc holds the point.
+	bool is_over(const Vector3 &p_point) const { return (plane.project(p_point) - center).length_squared() <= u.length_squared(); }
+	// Where an edge passes through that column's wall. Returns how many points there are.
+	int cross_rim(const Vector3 &p_a, const Vector3 &p_b, Vector3 *r_points) const;
 };
+
+int Circle::cross_rim(const Vector3 &p_a, const Vector3 &p_b, Vector3 *r_points) const {
+	const Vector3 from = plane.project(p_a) - center, line = plane.project(p_b) - center - from;
+	const real_t a = line.dot(line), b = 2 * line.dot(from), c = from.dot(from) - u.length_squared();
+	const real_t discriminant = double(b * b) - 4.0 * a * c;
+	if (!(discriminant >= 0)) {
+		return 0;
+	}
+	const real_t root = std::sqrt(discriminant);
+	const real_t near = (-b - root) / (2.0 * a), far = (root - b) / (2.0 * a);
+	int count = 0;
+	if (near > 0 && near < 1) {
+		r_points[count++] = p_a + (p_b - p_a) * near;
+	}
+	if (far > 0 && far < 1 && !Math::is_equal_approx(near, far)) {
+		r_points[count++] = p_a + (p_b - p_a) * far;
+	}
+	return count;
+}
 
 } // namespace
 
@@ -129,50 +152,53 @@ static void _generate_contacts_edge_circle(const Vector3 *p_points_A, int p_poin
 	FAIL_IF(p_point_count_A != 2);
 	FAIL_IF(p_point_count_B != 3);
 	const Circle circle(p_points_B);
-	const real_t radius_squared = circle.u.length_squared();
-	const Vector3 ends[] = { circle.plane.project(p_points_A[0]), circle.plane.project(p_points_A[1]) };
-
-	constexpr int max_clip = 2;
-	Vector3 points[max_clip];
+	// An end on the rim may count once more as a crossing: two points are all an edge can have.
+	Vector3 points[4];
 	int num_points = 0;
 	for (int i = 0; i < 2; ++i) {
-		if ((ends[i] - circle.center).length_squared() <= radius_squared) {
+		if (circle.is_over(p_points_A[i])) {
 			points[num_points++] = p_points_A[i];
 		}
 	}
-	if (num_points < max_clip) {
-		const Vector3 line = ends[1] - ends[0], from = ends[0] - circle.center;
-		const real_t a = line.dot(line), b = 2 * line.dot(from), c = from.dot(from) - radius_squared;
-		const real_t discriminant = double(b * b) - 4.0 * a * c;
-		if (discriminant >= 0) {
-			const real_t root = std::sqrt(discriminant);
-			const real_t near = (-b - root) / (2.0 * a), far = (root - b) / (2.0 * a);
-			const Vector3 edge = p_points_A[1] - p_points_A[0];
-			// An end on the rim is there already, and its crossing may count once more: two points are all an edge can have.
-			if (near > 0 && near < 1) {
-				points[num_points++] = p_points_A[0] + edge * near;
-			}
-			if (far > 0 && far < 1 && num_points < max_clip && !Math::is_equal_approx(near, far)) {
-				points[num_points++] = p_points_A[0] + edge * far;
-			}
-		}
-	}
+	num_points = MIN(2, num_points + circle.cross_rim(p_points_A[0], p_points_A[1], points + num_points));
 	for (int i = 0; i < num_points; ++i) {
 		report_below_plane(points[i], circle.plane, p_callback);
 	}
 }
 
+// The border of what both share: the face's corners over the disc, its edges where they cross the rim, and points of the rim within it.
 static void _generate_contacts_face_circle(const Vector3 *p_points_A, int p_point_count_A, const Vector3 *p_points_B, int p_point_count_B,
 		const ContactPairCallback &p_callback) {
 	FAIL_IF(p_point_count_A < 3);
 	FAIL_IF(p_point_count_B != 3);
-	constexpr int CORNERS = 8;
 	const Circle circle(p_points_B);
-	Vector3 octagon[CORNERS];
-	for (int i = 0; i < CORNERS; ++i) {
-		octagon[i] = circle.get_rim_point(i * real_t(Math_TAU / CORNERS));
+	const Plane face(p_points_A[0], p_points_A[1], p_points_A[2]);
+	for (int i = 0; i < p_point_count_A; ++i) {
+		if (circle.is_over(p_points_A[i])) {
+			report_below_plane(p_points_A[i], circle.plane, p_callback);
+		}
+		Vector3 crossings[2];
+		const int count = circle.cross_rim(p_points_A[i], p_points_A[i + 1 < p_point_count_A ? i + 1 : 0], crossings);
+		for (int j = 0; j < count; ++j) {
+			report_below_plane(crossings[j], circle.plane, p_callback);
+		}
 	}
-	_generate_contacts_face_face(p_points_A, p_point_count_A, octagon, CORNERS, p_callback);
+
+	constexpr int RIM_POINTS = 8;
+	for (int i = 0; i < RIM_POINTS; ++i) {
+		const Vector3 rim = circle.get_rim_point(i * real_t(Math_TAU / RIM_POINTS));
+		const Vector3 point = rim - circle.plane.normal * (face.distance_to(rim) / face.normal.dot(circle.plane.normal));
+		bool is_left = false, is_right = false;
+		for (int j = 0; j < p_point_count_A; ++j) {
+			const Vector3 &corner = p_points_A[j], &next_corner = p_points_A[j + 1 < p_point_count_A ? j + 1 : 0];
+			const real_t side = (next_corner - corner).cross(point - corner).dot(face.normal);
+			is_left |= side > 0;
+			is_right |= side < 0;
+		}
+		if (!(is_left && is_right)) {
+			report_below_plane(point, circle.plane, p_callback);
+		}
+	}
 }
 
 static void _generate_contacts_circle_circle(const Vector3 *p_points_A, int p_point_count_A, const Vector3 *p_points_B, int p_point_count_B,

@@ -176,7 +176,8 @@ void ConvexPolygonShapeSW::get_supports(
 			r_amount = MIN(p_max, face.indices.size());
 			r_type = FEATURE_FACE;
 			for (int i = 0; i < r_amount; ++i) {
-				r_points[i] = corners[face.indices[i]];
+				// Spread all around, if there are more.
+				r_points[i] = corners[face.indices[i * face.indices.size() / r_amount]];
 			}
 			return;
 		}

@@ -164,6 +164,34 @@ std::unique_ptr<ShapeSW> make_floor(real_t p_half) {
 
 } // namespace
 
+// What stands at a drum's rim is borne by all of its corners, between any two points of the rim.
+TEST(CollisionSolverSW, BoxesStandAtTheRimOfADrum) {
+	const std::unique_ptr<ShapeSW> drum = make_shape<CylinderShapeSW>(dictionary("radius", 10, "height", 2));
+	const std::unique_ptr<ShapeSW> box = make_shape<BoxShapeSW>(Vector3(0.25, 0.25, 0.25));
+	for (int i = 0; i < 16; ++i) {
+		const real_t angle = i * Math_TAU / 16;
+		const Contacts contacts(*box, at(std::cos(angle) * 9.6, 0.15, std::sin(angle) * 9.6), *drum, at(0, -1, 0));
+		EXPECT_EQ(contacts.size(), 4u) << i;
+	}
+}
+
+// Any number of corners bear a convex shape on all sides.
+TEST(CollisionSolverSW, ManyCornersBearAShapeEvenly) {
+	Vector<Vector3> points;
+	for (int i = 0; i < 64; ++i) {
+		const real_t angle = i / 2 * Math_TAU / 32;
+		points.push_back(Vector3(std::cos(angle), i % 2 ? 1 : -1, std::sin(angle)));
+	}
+	const std::unique_ptr<ShapeSW> hull = make_shape<ConvexPolygonShapeSW>(points), box = make_shape<BoxShapeSW>(Vector3(10, 1, 10));
+	const Contacts contacts(*hull, at(0, 0.9, 0), *box, at(0, -1, 0));
+	Vector3 sum;
+	for (const Contact &contact : contacts) {
+		sum += contact.a;
+	}
+	ASSERT_FALSE(contacts.empty());
+	EXPECT_LT(Vector2(sum.x, sum.z).length() / contacts.size(), 0.1);
+}
+
 // Everything that lies on a floor, 0.1 deep: how many points bear it, and how far from its center they are. Each contact must be as deep,
 // with the caller's own shape first, in both orders and also far from the world's origin.
 TEST(CollisionSolverSW, ContactsOfWhatLiesOnAFloor) {
