@@ -513,7 +513,7 @@ void Object::set_script_instance(ScriptInstance *p_instance) {
 void *Object::get_script_instance_binding(int p_script_language_index) {
 	FAIL_INDEX_V(p_script_language_index, MAX_SCRIPT_INSTANCE_BINDINGS, nullptr);
 	std::atomic<void *> &binding = _use_extras().script_instance_bindings[p_script_language_index];
-	if (!binding) {
+	if (!binding && !ScriptServer::are_languages_finished()) {
 		// Two threads may ask at once; the language gives both the same data.
 		binding = ScriptServer::get_language(p_script_language_index)->alloc_instance_binding_data(this);
 		_hear_count(binding);

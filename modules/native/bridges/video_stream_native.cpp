@@ -225,7 +225,7 @@ void VideoStreamPlaybackNative::update(float p_delta) {
 		_update_texture();
 		backward_seek = false;
 	}
-	float position = -1;
+	float position = NAN;
 	while (playing && !(interface == nullptr)) {
 		// A library that stands still would keep us here.
 		const float next = get_playback_position();
