@@ -71,7 +71,7 @@ inline bool is_equal_approx(real_t p_a, real_t p_b) {
 	}
 	return std::abs(p_a - p_b) < tolerance;
 }
-inline bool is_zero_approx(real_t p_value) { return std::abs(p_value) < CMP_EPSILON; }
+inline bool is_zero_approx(real_t p_value) { return std::abs(p_value) < real_t(CMP_EPSILON2); }
 
 // Near in absolute terms, or near compared with the mean magnitude of both.
 inline bool is_equal_approx_ratio(real_t p_a, real_t p_b) {
