@@ -53,9 +53,10 @@ bool VisualServerScene::_render_reflection_probe_step(Instance *p_instance, int 
 
 void VisualServerScene::_render_reflection_probes() {
 	bool is_busy = false;
-	// Views of probes may add others at the end.
+	// Views of probes add others that they see at the end. Those have to wait: probes that see one another would never come to an end.
+	const SelfList<InstanceReflectionProbeData> *last = reflection_probe_render_list.last();
 	for (SelfList<InstanceReflectionProbeData> *item = reflection_probe_render_list.first(), *next; item; item = next) {
-		next = item->next();
+		next = item == last ? nullptr : item->next();
 		InstanceReflectionProbeData *probe = item->self();
 		if (VSG::storage->reflection_probe_get_update_mode(probe->owner->base) == VisualServer::REFLECTION_PROBE_UPDATE_ALWAYS) {
 			for (int step = 0; !_render_reflection_probe_step(probe->owner, step);) {

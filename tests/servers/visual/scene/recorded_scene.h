@@ -40,6 +40,7 @@ public:
 	// Steps that it takes to blur a reflection.
 	int blur_steps = 2;
 	std::map<RID, int> reflections;
+	bool reflections_age = false;
 
 	int get_count() const {
 		List<RID> rids;
@@ -81,6 +82,7 @@ public:
 	bool shadow_atlas_update_light(const RID &, const RID &p_light, float, uint64_t p_version) override {
 		return std::exchange(light_versions[p_light], p_version) != p_version;
 	}
+	bool reflection_probe_instance_needs_redraw(const RID &) override { return reflections_age; }
 	bool reflection_probe_instance_has_reflection(const RID &p_probe) override { return reflections[p_probe] == blur_steps; }
 	bool reflection_probe_instance_begin_render(const RID &p_probe, const RID &) override {
 		reflections[p_probe] = 0;

@@ -174,6 +174,26 @@ TEST_F(RecordedScene, DrawsProbesALittleInEachFrame) {
 	EXPECT_EQ(draw(camera), "view(box)+0");
 }
 
+TEST_F(RecordedScene, DrawsProbesThatSeeOneAnotherOnceAFrame) {
+	const RID probe = server.reflection_probe_create();
+	server.reflection_probe_set_extents(probe, Vector3(9, 9, 9));
+	server.reflection_probe_set_update_mode(probe, VisualServer::REFLECTION_PROBE_UPDATE_ALWAYS);
+	renderer.reflections_age = true;
+	add(make_mesh());
+	for (int i = 0; i < 3; ++i) {
+		add(probe, Vector3(i, 0, -5));
+	}
+	const RID camera = server.camera_create();
+	for (int frame = 0; frame < 3; ++frame) {
+		const std::string log = draw(camera);
+		int sides = 0;
+		for (size_t at = 0; (at = log.find("probe", at)) != std::string::npos; ++at) {
+			++sides;
+		}
+		EXPECT_EQ(sides, 3 * 6);
+	}
+}
+
 TEST_F(RecordedScene, PreparesBothEyesAtOnce) {
 	struct LeaningEyes : Headset {
 		CameraMatrix get_projection_for_eye(Eyes p_eye, real_t, real_t p_z_near, real_t p_z_far) override {
