@@ -2,6 +2,7 @@
 #include "modules/vhacd/register_types.h"
 #include "scene/meshes/mesh.h"
 #include "thirdparty/vhacd/incremental_hull.h"
+#include "thirdparty/vhacd/tetrahedron_set.h"
 #include "thirdparty/vhacd/vhacd.h"
 
 #include <gtest/gtest.h>
@@ -94,6 +95,13 @@ TEST(VHACD, CutsSolidsIntoConvexPieces) {
 			EXPECT_LE(hull.m_points.size(), 64u);
 		}
 	}
+}
+
+TEST(VHACD, LosesNothingOfACutTetrahedron) {
+	VHACD::TetrahedronSet set;
+	set.TetrahedralizeClippedPiece({ { 0, 0, 0 }, { 1, 0, 0 }, { 0, 1, 0 }, { 0, 0, 1 }, { 0.5, 0, 1 }, { 0, 0.5, 1 } });
+	EXPECT_EQ(set.GetPrimitiveCount(), 3u);
+	EXPECT_NEAR(set.ComputeVolume(), 1.75 / 6, 1e-9);
 }
 
 TEST(VHACD, MakesNothingOfNothing) {

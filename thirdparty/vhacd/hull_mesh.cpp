@@ -29,7 +29,7 @@ Vec3 HullMesh::ComputeCenter() const {
 		sum += (a + b + c) * (area / 3);
 		total += area;
 	}
-	return sum * (1 / total);
+	return total > 0 ? sum / total : Vec3();
 }
 
 void HullMesh::ComputeConvexHull(const std::vector<Vec3> &p_points) {

@@ -276,6 +276,9 @@ IncrementalHull::Result IncrementalHull::Process(uint32_t p_limit, double p_min_
 		++added;
 		CleanUp(added);
 		if (!CheckConsistency()) {
+			if (m_isFlat) {
+				FinishFlat();
+			}
 			return INCONSISTENT;
 		}
 		m_vertices.Next();

@@ -3,6 +3,7 @@
 namespace VHACD {
 
 static constexpr int FACES[4][3] = { { 0, 1, 2 }, { 2, 1, 3 }, { 3, 1, 0 }, { 3, 0, 2 } };
+static constexpr int OPPOSITE_OF_FIRST_CORNER = 1;
 
 static double GetVolume4(const std::array<Vec3, 4> &p_points) { return ComputeVolume4(p_points[0], p_points[1], p_points[2], p_points[3]); }
 
@@ -145,7 +146,8 @@ void TetrahedronSet::TetrahedralizeClippedPiece(const std::vector<Vec3> &p_point
 	largest = 0;
 	bool is_found = find_side(left_out[1], first, side, largest, third) != -1;
 	if (side != -1) {
-		is_found |= find_side(left_out[1], second, side, largest, third) != -1;
+		// The second begins with the point that was left out, so it stands on this side.
+		is_found |= find_side(left_out[1], second, OPPOSITE_OF_FIRST_CORNER, largest, third) != -1;
 	}
 	if (is_found) {
 		AddCutTetrahedron(third);

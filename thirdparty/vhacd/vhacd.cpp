@@ -267,6 +267,7 @@ bool VHACD::Split(const PrimitiveSet &p_part, double p_concavity, double p_from,
 
 void VHACD::ComputeDecomposition(const Parameters &p_parameters) {
 	const Stage stage(*this, "Approximate Convex Decomposition", p_parameters);
+	m_stageProgress = 0;
 	Parts parts, finished;
 	parts.push_back(std::move(m_primitiveSet));
 	// One level more than it takes to make as many parts as are wanted.
@@ -400,7 +401,7 @@ void VHACD::MergeHulls(const Parameters &p_parameters) {
 }
 
 void VHACD::SimplifyHulls(const Parameters &p_parameters) {
-	if (p_parameters.m_maxHullVertices <= 4) {
+	if (p_parameters.m_maxHullVertices < 4) {
 		return;
 	}
 	const Stage stage(*this, "Simplify convex-hulls", p_parameters);
