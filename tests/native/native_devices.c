@@ -118,6 +118,7 @@ typedef struct {
 } film;
 static film films[4];
 static bool is_film_damaged = false;
+static int shown_at_once, most_shown_at_once;
 
 static void *open_decoder(quenra_object *playback) {
 	film *self = films;
@@ -132,7 +133,9 @@ static void close_decoder(void *data) {
 	film *self = data;
 	core->quenra_pool_byte_array_destroy(&self->picture);
 	self->shown = 0;
-	say("decoder closed");
+	char line[100];
+	snprintf(line, sizeof(line), "decoder closed, %d pictures at once", most_shown_at_once);
+	say(line);
 }
 static const char *get_plugin_name(void) { return "Plain colours"; }
 static const char **get_extensions(quenra_int *r_count) {
@@ -147,14 +150,15 @@ static quenra_bool open_film(void *data, void *file) {
 static quenra_real get_length(const void *data) {
 	return (quenra_real)video->quenra_videodecoder_seek_file(((const film *)data)->file, 0, 3) / 50;
 }
-static quenra_real get_position(const void *data) { return (quenra_real)(((const film *)data)->shown - 1) / 50; }
+/* Two pictures each have the same. */
+static quenra_real get_position(const void *data) { return (quenra_real)((((const film *)data)->shown - 1) / 2) / 25; }
 static void seek_film(void *data, quenra_real time) {
 	film *self = data;
 	self->shown = (int)(time * 50) + 1;
 	video->quenra_videodecoder_seek_file(self->file, self->shown - 1, SEEK_SET);
 }
 static void set_track(void *data, quenra_int track) {}
-static void update_film(void *data, quenra_real delta) {}
+static void update_film(void *data, quenra_real delta) { shown_at_once = 0; }
 static quenra_pool_byte_array *get_picture(void *data) {
 	film *self = data;
 	uint8_t red;
@@ -162,6 +166,9 @@ static quenra_pool_byte_array *get_picture(void *data) {
 		return NULL;
 	}
 	++self->shown;
+	if (++shown_at_once > most_shown_at_once) {
+		most_shown_at_once = shown_at_once;
+	}
 	core->quenra_pool_byte_array_resize(&self->picture, is_film_damaged ? 5 : WIDTH * HEIGHT * 4);
 	quenra_pool_byte_array_write_access *access = core->quenra_pool_byte_array_write(&self->picture);
 	uint8_t *pixels = core->quenra_pool_byte_array_write_access_ptr(access);

@@ -226,10 +226,11 @@ void VideoStreamPlaybackNative::update(float p_delta) {
 		backward_seek = false;
 	}
 	float position = NAN;
+	int same_time_count = 0;
 	while (playing && !(interface == nullptr)) {
-		// A library that stands still would keep us here.
 		const float next = get_playback_position();
-		if (!(next < time) || next == position) {
+		same_time_count = next == position ? same_time_count + 1 : 0;
+		if (!(next < time) || same_time_count == MAX_PICTURES_OF_ONE_TIME) {
 			break;
 		}
 		position = next;

@@ -56,6 +56,8 @@ public:
 class VideoStreamPlaybackNative : public VideoFilePlayback {
 	static constexpr int CHUNK_FRAMES = 1024;
 	static constexpr int MAX_CHANNELS = 32;
+	// Pictures may share a time, but a library that stands still would keep `update` for ever.
+	static constexpr int MAX_PICTURES_OF_ONE_TIME = 16;
 
 	LibraryTable<quenra_videodecoder_interface> interface;
 	// The library's, of this playback.
