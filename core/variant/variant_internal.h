@@ -1,5 +1,5 @@
-// How the sources of `Variant`, those that write values out, and the script language, whose speed depends on it, reach the native
-// value inside one. Nobody else includes this.
+// How the sources of `Variant`, those that write values out, the script language, whose speed depends on it, and native libraries, whose
+// values know more, reach the native value inside one. Nobody else includes this.
 #pragma once
 
 #include "core/object/object.h"
@@ -80,6 +80,16 @@ struct VariantOp {
 	static Variant take(RefPtr &r_reference) {
 		Variant value;
 		(new (value._data.bytes) ObjectSlot)->reference = std::move(r_reference);
+		value._type = Variant::OBJECT;
+		return value;
+	}
+
+	// A value that knows an object without holding it, as those of plain objects do: for references that are dying.
+	static Variant watch(Object *p_object) {
+		Variant value;
+		ObjectSlot *slot = new (value._data.bytes) ObjectSlot;
+		slot->watch = p_object->watch();
+		slot->instance_id = p_object->get_instance_id();
 		value._type = Variant::OBJECT;
 		return value;
 	}

@@ -1,5 +1,6 @@
 // Variants: made of every other type, read as every other type, called and compared.
 #include "core/object/reference.h"
+#include "core/variant/variant_internal.h"
 #include "modules/native/adapters.h"
 #include "modules/native/interface.h"
 #include "modules/native/native_module.h"
@@ -43,14 +44,14 @@ static void fill_constructors(quenra_core_api_1_0 &r_core) {
 template <NativeTwin TWIN>
 static void fill_object_constructor(quenra_core_api_1_0 &r_core) {
 	r_core.quenra_variant_new_object = constructor([](Object *p_object) {
-		// The variant of an object that is dying already is null.
 		const Variant variant(p_object);
-		if (Object::cast_to<Reference>(p_object) && !variant.is_ref()) {
-			const String function = String(get_native_names(TWIN).symbol_prefix) + "variant_new_object";
-			err_print_error_with_string_error(function.utf8().get_data(), __FILE__, __LINE__,
-					"Reference object has 0 refcount in " + function + " - you lost it somewhere.");
+		if (!Object::cast_to<Reference>(p_object) || variant.is_ref()) {
+			return variant;
 		}
-		return variant;
+		const String function = String(get_native_names(TWIN).symbol_prefix) + "variant_new_object";
+		err_print_error_with_string_error(function.utf8().get_data(), __FILE__, __LINE__,
+				"Reference object has 0 refcount in " + function + " - you lost it somewhere.");
+		return VariantOp::watch(p_object);
 	});
 }
 

@@ -108,6 +108,20 @@ static quenra_variant get_any(quenra_object *owner, void *method_data, void *use
 	return is_text(core->quenra_variant_as_string(args[0]), "mood") ? to_variant("hungry") : result;
 }
 
+/* Its last words: nobody can hold it any more, but it still answers. */
+static quenra_variant notify_spirit(quenra_object *owner, void *method_data, void *userdata, quenra_int num_args, quenra_variant **args) {
+	if (core->quenra_variant_as_int(args[0]) == 1) {
+		quenra_variant self;
+		quenra_string method = text("get_class");
+		core->quenra_variant_new_object(&self, owner);
+		quenra_variant answer = core->quenra_variant_call(&self, &method, NULL, 0, NULL);
+		say(core->quenra_variant_as_object(&self) == owner && is_variant_text(answer, "Reference") ? "a spirit leaves" : "a spirit is lost");
+		core->quenra_string_destroy(&method);
+		core->quenra_variant_destroy(&self);
+	}
+	return number(0);
+}
+
 static quenra_variant count_alive(quenra_object *owner, void *method_data, void *userdata, quenra_int num_args, quenra_variant **args) {
 	return number(alive);
 }
@@ -182,6 +196,7 @@ void quenra_nativescript_init(void *handle) {
 	add_method(handle, "Wolf", "_set", set_any, NULL);
 	add_method(handle, "Wolf", "_get", get_any, NULL);
 	add_method(handle, "Spirit", "count_alive", count_alive, NULL);
+	add_method(handle, "Spirit", "_notification", notify_spirit, NULL);
 
 	quenra_string documentation = text("Howls.");
 	scripts_1_1->quenra_nativescript_set_class_documentation(handle, "Wolf", documentation);
