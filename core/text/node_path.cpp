@@ -98,17 +98,19 @@ bool NodePath::is_absolute() const { return _data && _data->absolute; }
 int NodePath::get_name_count() const { return _data ? _data->path.size() : 0; }
 
 StringName NodePath::get_name(int p_idx) const {
-	FAIL_NULL_V(_data, StringName());
-	FAIL_INDEX_V(p_idx, _data->path.size(), StringName());
-	return _data->path[p_idx];
+	const Data *data = _data;
+	FAIL_IF_V(!data, StringName());
+	FAIL_INDEX_V(p_idx, data->path.size(), StringName());
+	return data->path[p_idx];
 }
 
 int NodePath::get_subname_count() const { return _data ? _data->subpath.size() : 0; }
 
 StringName NodePath::get_subname(int p_idx) const {
-	FAIL_NULL_V(_data, StringName());
-	FAIL_INDEX_V(p_idx, _data->subpath.size(), StringName());
-	return _data->subpath[p_idx];
+	const Data *data = _data;
+	FAIL_IF_V(!data, StringName());
+	FAIL_INDEX_V(p_idx, data->subpath.size(), StringName());
+	return data->subpath[p_idx];
 }
 
 Vector<StringName> NodePath::get_names() const { return _data ? _data->path : Vector<StringName>(); }
@@ -116,7 +118,8 @@ Vector<StringName> NodePath::get_names() const { return _data ? _data->path : Ve
 Vector<StringName> NodePath::get_subnames() const { return _data ? _data->subpath : Vector<StringName>(); }
 
 StringName NodePath::get_concatenated_subnames() const {
-	FAIL_NULL_V(_data, StringName());
+	const Data *data = _data;
+	FAIL_IF_V(!data, StringName());
 	if (!_data->concatenated_cached.load(std::memory_order_acquire)) {
 		const StringName joined = join_names(_data->subpath, ':');
 		MutexLock lock(concatenated_lock);

@@ -93,13 +93,17 @@ void Array::erase(const Variant &p_value) {
 	}
 }
 
+#define FAIL_IF_EMPTY(m_array)                                                                                                             \
+	LEAVE_IF((m_array).empty(), "Condition \"_p->array.size() == 0\" is true. Returned: Variant()", return Variant(),                      \
+			"Can't take value from empty array.")
+
 Variant Array::front() const {
-	FAIL_IF_V(_p->elements.size() == 0, Variant(), "Can't take value from empty array.");
+	FAIL_IF_EMPTY(*this);
 	return _p->elements[0];
 }
 
 Variant Array::back() const {
-	FAIL_IF_V(_p->elements.size() == 0, Variant(), "Can't take value from empty array.");
+	FAIL_IF_EMPTY(*this);
 	return _p->elements[size() - 1];
 }
 

@@ -6,7 +6,8 @@ static constexpr auto from_pool = constructor([](const PoolVector<T> &p_array) -
 
 // Null, after a report, for an index out of range.
 static const Variant *get_element(const Array &p_array, int p_index) {
-	FAIL_INDEX_V(p_index, p_array.size(), nullptr);
+	const auto size = [&] { return p_array.size(); };
+	LEAVE_IF_OUTSIDE(p_index, size(), true, return nullptr);
 	return &p_array[p_index];
 }
 

@@ -82,7 +82,7 @@ static void destroy_access(Access *p_access) {
 template <typename T>
 static T get_element(const PoolVector<T> &p_array, int p_index) {
 	const auto size = [&] { return p_array.size(); };
-	FAIL_INDEX_V(p_index, size(), T());
+	LEAVE_IF_OUTSIDE(p_index, size(), true, return T());
 	return p_array.get(p_index);
 }
 

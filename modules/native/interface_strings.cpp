@@ -22,7 +22,9 @@ static Vector<String> to_strings(const Array &p_array) {
 }
 
 static CharType get_character(const String &p_text, int p_index) {
-	FAIL_INDEX_V(p_index, p_text.length() + 1, 0);
+	// With the zero at the end.
+	const auto size = [&] { return p_text.length() + 1; };
+	LEAVE_IF_OUTSIDE(p_index, size(), true, return 0);
 	return p_text[p_index];
 }
 

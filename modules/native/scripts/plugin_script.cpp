@@ -41,19 +41,25 @@ void PluginScriptResource::_release_data() {
 Error PluginScriptResource::load_source_code(const String &p_path) {
 	Error err;
 	const FileAccessRef file = FileAccess::open(p_path, FileAccess::READ, &err);
-	FAIL_IF_V(err, err, "Cannot open file '" + p_path + "'.");
+	if (err) {
+		_report("load_source_code", "Condition \"err\" is true. Returned: err", "Cannot open file '" + p_path + "'.");
+		return err;
+	}
 	const uint64_t len = file->get_len();
 	Vector<uint8_t> bytes;
 	FAIL_IF_V(len >= INT32_MAX || bytes.resize(int(len) + 1) != OK, ERR_CANT_OPEN);
-	const uint64_t r = file->get_buffer(bytes.ptrw(), int(len));
-	FAIL_IF_V(r != len, ERR_CANT_OPEN);
+	if (uint64_t(file->get_buffer(bytes.ptrw(), int(len))) != len) {
+		_report("load_source_code", "Condition \"r != len\" is true. Returned: ERR_CANT_OPEN");
+		return ERR_CANT_OPEN;
+	}
 	bytes.write[int(len)] = 0;
 	String source;
 	if (source.parse_utf8(reinterpret_cast<const char *>(bytes.ptr()))) {
-		FAIL_NOW_V(ERR_INVALID_DATA,
+		_report("load_source_code", "Method failed. Returning: ERR_INVALID_DATA",
 				"Script '" + p_path +
 						"' contains invalid unicode (UTF-8), so it was not loaded. Please ensure that scripts are saved in valid UTF-8 "
 						"unicode.");
+		return ERR_INVALID_DATA;
 	}
 	_source = source;
 	path = p_path;
@@ -94,8 +100,14 @@ bool PluginScriptResource::_set_base(const StringName &p_base) {
 }
 
 Error PluginScriptResource::reload(bool p_keep_state) {
-	FAIL_IF_V(!_language, ERR_UNCONFIGURED);
-	FAIL_IF_V(!p_keep_state && instance_count > 0, ERR_ALREADY_IN_USE);
+	if (!_language) {
+		_report("reload", "Condition \"!_language\" is true. Returned: ERR_UNCONFIGURED");
+		return ERR_UNCONFIGURED;
+	}
+	if (!p_keep_state && instance_count > 0) {
+		_report("reload", "Condition \"!p_keep_state && _instances.size()\" is true. Returned: ERR_ALREADY_IN_USE");
+		return ERR_ALREADY_IN_USE;
+	}
 	const quenra_pluginscript_script_desc *desc = _get_desc();
 	FAIL_NULL_V(desc, ERR_UNCONFIGURED);
 	valid = false;
@@ -116,7 +128,9 @@ Error PluginScriptResource::reload(bool p_keep_state) {
 		if (manifest.data) {
 			desc->finish(manifest.data);
 		}
-		FAIL_NOW_V(ERR_PARSE_ERROR, path + ": Script '" + name + "' has an invalid parent '" + base + "'.");
+		_report("reload", "Method failed. Returning: ERR_PARSE_ERROR",
+				path + ": Script '" + name + "' has an invalid parent '" + base + "'.");
+		return ERR_PARSE_ERROR;
 	}
 
 	for (const Variant &element : methods) {
@@ -141,13 +155,16 @@ Error PluginScriptResource::reload(bool p_keep_state) {
 
 // What it declares.
 
+void PluginScriptResource::_report(const char *p_function, const String &p_error, const String &p_message, ErrorType p_type) const {
+	report_native(String(get_native_names(twin).plugin_script_class) + "::" + p_function, p_error.utf8().get_data(), p_message, p_type);
+}
+
 bool PluginScriptResource::_check(const char *p_function, const char *p_result) const {
 	if (likely(can_instance())) {
 		return true;
 	}
-	const String name = get_native_names(twin).plugin_script_class;
-	report_native(_get_function(p_function), ("Condition \"!can_instance()\" is true." + String(p_result)).utf8().get_data(),
-			"Cannot retrieve " + name + " class for this script, is your code correct?");
+	_report(p_function, "Condition \"!can_instance()\" is true." + String(p_result),
+			vformat("Cannot retrieve %s class for this script, is your code correct?", get_native_names(twin).plugin_script_class));
 	return false;
 }
 
@@ -237,9 +254,10 @@ ScriptInstance *PluginScriptResource::instance_create(Object *p_this) {
 	}
 	const StringName base_type = get_instance_base_type();
 	if (base_type != StringName() && !ClassDB::is_parent_class(p_this->get_class_name(), base_type)) {
-		FAIL_NOW_V(nullptr,
+		_report("instance_create", "Method failed. Returning: 0",
 				"Script inherits from native type '" + String(base_type) + "', so it can't be instanced in object of type: '" +
 						p_this->get_class_name() + "'");
+		return nullptr;
 	}
 	Variant::CallError error;
 	return _create_instance(nullptr, 0, p_this, error);
@@ -252,10 +270,12 @@ ScriptInstance *PluginScriptResource::_create_instance(
 	if (!instance->init()) {
 		r_error.error = Variant::CallError::CALL_ERROR_INSTANCE_IS_NULL;
 		instance->release();
-		FAIL_NOW_V(nullptr);
+		_report("_create_instance", "Method failed. Returning: 0");
+		return nullptr;
 	}
 	if (p_argcount > 0) {
-		PRINT_WARNING("PluginScript doesn't support arguments in the constructor");
+		const String warning = vformat("%s doesn't support arguments in the constructor", get_native_names(twin).plugin_script_class);
+		_report("_create_instance", warning, "", ERROR_TYPE_WARNING);
 	}
 	return instance;
 }
@@ -288,8 +308,14 @@ PluginScriptInstance::PluginScriptInstance(Object *p_owner, PluginScriptResource
 }
 
 bool PluginScriptInstance::init() {
-	_data = _get_desc()->init(_script->_data, as_block(owner));
-	FAIL_IF_V(_data == 0, false);
+	// A script may outlive its language.
+	const quenra_pluginscript_instance_desc *desc = _get_desc();
+	_data = desc ? desc->init(_script->_data, as_block(owner)) : nullptr;
+	if (!_data) {
+		report_native(String(get_native_names(_script->twin).plugin_script_class) + "Instance::init",
+				"Condition \"_data == 0\" is true. Returned: false", String());
+		return false;
+	}
 	owner->set_script_instance(this);
 	return true;
 }

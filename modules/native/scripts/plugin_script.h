@@ -43,7 +43,9 @@ class PluginScriptResource : public Script {
 	bool _check(const char *p_function, const char *p_result) const;
 	void _release_data();
 	bool _set_base(const StringName &p_base);
-	String _get_function(const char *p_name) const { return String(get_native_names(twin).plugin_script_class) + "::" + p_name; }
+	// Under the name of the class that scripts see.
+	void _report(const char *p_function, const String &p_error, const String &p_message = String(),
+			ErrorType p_type = ERROR_TYPE_ERROR) const;
 	ScriptInstance *_create_instance(const Variant **p_args, int p_argcount, Object *p_owner, Variant::CallError &r_error);
 
 protected:

@@ -15,9 +15,8 @@ PluginScriptLanguage::PluginScriptLanguage(NativeTwin p_twin, const quenra_plugi
 
 PluginScriptLanguage::~PluginScriptLanguage() {
 	const MutexLock lock(_lock);
-	if (script_list.first()) {
-		PRINT_ERROR("Scripts of the language \"" + get_type() + "\" are still in use.");
-	}
+	const SelfList<PluginScriptResource> *_first = script_list.first();
+	LEAVE_IF(_first != 0, "Condition \"_first != 0\" is true.", (void)0, "Scripts of the language \"" + get_name() + "\" are still in use.");
 	while (SelfList<PluginScriptResource> *item = script_list.first()) {
 		script_list.remove(item);
 		item->self()->forget_language();
@@ -36,7 +35,7 @@ void PluginScriptLanguage::remove() {
 	ResourceSaver::remove_resource_format_saver(resource_saver);
 }
 
-Error PluginScriptLanguage::_check_language_desc(const quenra_pluginscript_language_desc *desc) {
+static Error _check_language_desc(const quenra_pluginscript_language_desc *desc) {
 	FAIL_IF_V(!desc->name || desc->name == String(), ERR_BUG);
 	FAIL_IF_V(!desc->type || desc->type == String(), ERR_BUG);
 	FAIL_IF_V(!desc->extension || desc->extension == String(), ERR_BUG);
@@ -303,7 +302,10 @@ Ref<Resource> ResourceFormatLoaderPluginScript::load(const String &p_path, const
 	const Ref<Script> script(language->create_script());
 	PluginScriptResource *plugin_script = PluginScriptResource::of(script.ptr(), language->get_twin());
 	const Error err = plugin_script->load_source_code(p_path);
-	FAIL_IF_V(err != OK, nullptr);
+	if (err != OK) {
+		report_native(vformat("ResourceFormatLoader%s::load", language->get_type()), "Condition \"err != OK\" is true. Returned: RES()", "");
+		return nullptr;
+	}
 	script->set_path(p_original_path);
 	script->reload();
 	if (r_error) {
@@ -317,12 +319,21 @@ String ResourceFormatLoaderPluginScript::get_resource_type(const String &p_path)
 }
 
 Error ResourceFormatSaverPluginScript::save(const String &p_path, const Ref<Resource> &p_resource, uint32_t p_flags) {
-	const PluginScriptResource *sqscr = PluginScriptResource::of(p_resource.ptr(), language->get_twin());
-	FAIL_IF_V(!sqscr, ERR_INVALID_PARAMETER);
+	const auto report = [this](const char *p_error) {
+		report_native(vformat("ResourceFormatSaver%s::save", language->get_type()), p_error, "");
+	};
+	const PluginScriptResource *script = PluginScriptResource::of(p_resource.ptr(), language->get_twin());
+	if (!script) {
+		report("Condition \"sqscr.is_null()\" is true. Returned: ERR_INVALID_PARAMETER");
+		return ERR_INVALID_PARAMETER;
+	}
 	Error err;
 	const FileAccessRef file = FileAccess::open_to_replace(p_path, &err);
-	FAIL_IF_V(err, err);
-	file->store_string(sqscr->get_source_code());
+	if (err) {
+		report("Condition \"err\" is true. Returned: err");
+		return err;
+	}
+	file->store_string(script->get_source_code());
 	file->close();
 	const Error write_error = file->get_error();
 	return write_error == OK || write_error == ERR_FILE_EOF ? OK : ERR_CANT_CREATE;

@@ -28,7 +28,6 @@ class PluginScriptLanguage : public ScriptLanguage {
 	SelfList<PluginScriptResource>::List script_list;
 
 	static void _append(List<String> *r_list, const char *const *p_texts);
-	static Error _check_language_desc(const quenra_pluginscript_language_desc *desc);
 	int _get_profile(decltype(_desc.profiling_get_frame_data) p_function, ProfilingInfo *p_info_arr, int p_info_max);
 
 public:
