@@ -11,13 +11,18 @@ int64_t VariantOp::truncate(double p_value) {
 	return p_value >= 0x1p63 && p_value < 0x1p64 ? int64_t(uint64_t(p_value)) : INT64_MIN;
 }
 
-// Narrow types take the low bits of 64.
+// Narrow types take the low bits of 64, but an `int` tells that a real number does not fit.
 template <typename T>
 T VariantOp::to_integer(const Variant &p_value) {
 	switch (p_value._type) {
 		case Variant::BOOL: return p_value._data.boolean;
 		case Variant::INT: return T(p_value._data.integer);
-		case Variant::REAL: return T(truncate(p_value._data.real));
+		case Variant::REAL:
+			if constexpr (std::is_same_v<T, int>) {
+				const double value = p_value._data.real;
+				return value > INT_MIN - 1.0 && value < INT_MAX + 1.0 ? int(value) : INT_MIN;
+			}
+			return T(truncate(p_value._data.real));
 		case Variant::STRING:
 			if constexpr (sizeof(T) == 8 || std::is_same_v<T, uint32_t>) {
 				return T(get<String>(p_value).to_int64());

@@ -83,7 +83,9 @@ TEST(Variant, Integers) {
 		{ (int64_t(1) << 32) + 5, (int64_t(1) << 32) + 5, 5, 5, (uint64_t(1) << 32) + 5 },
 		{ 3.7, 3, 3, 3, 3 },
 		{ -3.7, -3, -3, 253, uint64_t(-3) },
-		{ 0x1p63, INT64_MIN, 0, 0, uint64_t(1) << 63 },
+		{ 0x1p63, INT64_MIN, INT_MIN, 0, uint64_t(1) << 63 },
+		{ -2147483648.9, -2147483648, INT_MIN, 0, uint64_t(-2147483648) },
+		{ 3e9, 3000000000, INT_MIN, 0, 3000000000 },
 		{ "12", 12, 12, 12, 12 },
 		{ "-1", -1, -1, 255, UINT64_MAX },
 		{ Vector2(1, 2), 0, 0, 0, 0 },
@@ -98,7 +100,7 @@ TEST(Variant, Integers) {
 	}
 	EXPECT_EQ(uint32_t(Variant("4000000000")), 4000000000u);
 	EXPECT_EQ(uint64_t(Variant("5000000000")), 5000000000u);
-	EXPECT_EQ(int(Variant(NAN)), 0);
+	EXPECT_EQ(int(Variant(NAN)), INT_MIN);
 }
 
 TEST(Variant, Conversions) {
