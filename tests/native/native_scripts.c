@@ -115,7 +115,8 @@ static quenra_variant notify_spirit(quenra_object *owner, void *method_data, voi
 		quenra_string method = text("get_class");
 		core->quenra_variant_new_object(&self, owner);
 		quenra_variant answer = core->quenra_variant_call(&self, &method, NULL, 0, NULL);
-		say(core->quenra_variant_as_object(&self) == owner && is_variant_text(answer, "Reference") ? "a spirit leaves" : "a spirit is lost");
+		say(core->quenra_variant_as_object(&self) == owner && is_variant_text(answer, "Reference") ? "a spirit leaves"
+																								   : "a spirit is lost");
 		core->quenra_string_destroy(&method);
 		core->quenra_variant_destroy(&self);
 	}

@@ -44,8 +44,8 @@ class PluginScriptResource : public Script {
 	void _release_data();
 	bool _set_base(const StringName &p_base);
 	// Under the name of the class that scripts see.
-	void _report(const char *p_function, const String &p_error, const String &p_message = String(),
-			ErrorType p_type = ERROR_TYPE_ERROR) const;
+	void _report(
+			const char *p_function, const String &p_error, const String &p_message = String(), ErrorType p_type = ERROR_TYPE_ERROR) const;
 	ScriptInstance *_create_instance(const Variant **p_args, int p_argcount, Object *p_owner, Variant::CallError &r_error);
 
 protected:

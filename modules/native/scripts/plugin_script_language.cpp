@@ -16,7 +16,8 @@ PluginScriptLanguage::PluginScriptLanguage(NativeTwin p_twin, const quenra_plugi
 PluginScriptLanguage::~PluginScriptLanguage() {
 	const MutexLock lock(_lock);
 	const SelfList<PluginScriptResource> *_first = script_list.first();
-	LEAVE_IF(_first != 0, "Condition \"_first != 0\" is true.", (void)0, "Scripts of the language \"" + get_name() + "\" are still in use.");
+	LEAVE_IF(
+			_first != 0, "Condition \"_first != 0\" is true.", (void)0, "Scripts of the language \"" + get_name() + "\" are still in use.");
 	while (SelfList<PluginScriptResource> *item = script_list.first()) {
 		script_list.remove(item);
 		item->self()->forget_language();
@@ -303,7 +304,8 @@ Ref<Resource> ResourceFormatLoaderPluginScript::load(const String &p_path, const
 	PluginScriptResource *plugin_script = PluginScriptResource::of(script.ptr(), language->get_twin());
 	const Error err = plugin_script->load_source_code(p_path);
 	if (err != OK) {
-		report_native(vformat("ResourceFormatLoader%s::load", language->get_type()), "Condition \"err != OK\" is true. Returned: RES()", "");
+		report_native(
+				vformat("ResourceFormatLoader%s::load", language->get_type()), "Condition \"err != OK\" is true. Returned: RES()", "");
 		return nullptr;
 	}
 	script->set_path(p_original_path);
