@@ -34,7 +34,6 @@ NativeModule::NativeModule(
 	_modules[int(p_twin)] = this;
 	ResourceLoader::add_resource_format_loader(library_loader);
 	ResourceSaver::add_resource_format_saver(library_saver);
-	register_call_type("standard_varcall", call_with_array);
 	script_language->add();
 }
 
@@ -53,9 +52,29 @@ NativeModule::~NativeModule() {
 	ResourceSaver::remove_resource_format_saver(library_saver);
 }
 
-quenra_native_call_handler NativeModule::get_call_type(const StringName &p_name) const {
-	const quenra_native_call_handler *handler = call_types.getptr(p_name);
-	return handler ? *handler : nullptr;
+void NativeModule::register_call_type(const StringName &p_name, quenra_native_call_handler p_handler) {
+	const std::shared_ptr<OpenNativeLibrary> library = NativeLibraryCall::get_library();
+	call_types[p_name] = { p_handler, library ? library->handle : nullptr };
+}
+
+void NativeModule::forget_call_types(const void *p_library_handle) {
+	Vector<StringName> names;
+	for (const auto &[name, type] : call_types) {
+		if (type.library_handle == p_library_handle) {
+			names.push_back(name);
+		}
+	}
+	for (const StringName &name : names) {
+		call_types.erase(name);
+	}
+}
+
+quenra_native_call_handler NativeModule::get_call_type(const StringName &p_name, std::shared_ptr<OpenNativeLibrary> &r_library) const {
+	if (const CallType *type = call_types.getptr(p_name)) {
+		r_library = OpenNativeLibrary::find(type->library_handle);
+		return type->handler;
+	}
+	return p_name == "standard_varcall" ? call_with_array : nullptr;
 }
 
 void NativeModule::_start_singleton(const String &p_path) {

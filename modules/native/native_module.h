@@ -11,6 +11,8 @@
 #include "core/resources/resource_saver.h"
 #include "modules/native/interface.h"
 
+#include <memory>
+
 // How the two are called.
 struct NativeNames {
 	// The prefix of project settings and of the singletons' entry point; with "_init" what load errors are reported from.
@@ -36,6 +38,7 @@ const NativeNames &get_native_names(NativeTwin p_twin);
 void report_native(const String &p_function, const char *p_error, const String &p_message, ErrorType p_type = ERROR_TYPE_ERROR,
 		const char *p_file = __builtin_FILE(), int p_line = __builtin_LINE());
 
+struct OpenNativeLibrary;
 class NativeScriptLanguage;
 class PluginScriptLanguage;
 class VideoDecoderRegistry;
@@ -46,7 +49,12 @@ class NativeModule {
 	const NativeTwin twin;
 	const Ref<ResourceFormatLoader> library_loader;
 	const Ref<ResourceFormatSaver> library_saver;
-	HashMap<StringName, quenra_native_call_handler> call_types;
+	struct CallType {
+		quenra_native_call_handler handler;
+		// Of the file that brought it.
+		const void *library_handle;
+	};
+	HashMap<StringName, CallType> call_types;
 	// In the order in which they were started.
 	Vector<Ref<Reference>> singletons;
 	NativeScriptLanguage *const script_language;
@@ -65,10 +73,12 @@ public:
 	NativeModule(const NativeModule &) = delete;
 	NativeModule &operator=(const NativeModule &) = delete;
 
-	// Takes the place of a handler of the same name.
-	void register_call_type(const StringName &p_name, quenra_native_call_handler p_handler) { call_types[p_name] = p_handler; }
-	// Null when there is none.
-	quenra_native_call_handler get_call_type(const StringName &p_name) const;
+	// Takes the place of a handler of the same name. It goes with the library that calls this.
+	void register_call_type(const StringName &p_name, quenra_native_call_handler p_handler);
+	// A file is about to close.
+	void forget_call_types(const void *p_library_handle);
+	// Null when there is none. While it runs, its library has to be held.
+	quenra_native_call_handler get_call_type(const StringName &p_name, std::shared_ptr<OpenNativeLibrary> &r_library) const;
 
 	NativeScriptLanguage *get_script_language() const { return script_language; }
 	// Registers a language that a library describes, and keeps it to the end.

@@ -187,6 +187,10 @@ bool NativeObject::terminate() {
 	}
 	open->is_over = true;
 	LibraryTableBase::take_back(*open);
+	NativeModule *module = NativeModule::get(twin);
+	if (module && !OpenNativeLibrary::find(open->handle)) {
+		module->forget_call_types(open->handle);
+	}
 
 	void *entry = nullptr;
 	const String entry_name = open->symbol_prefix + names.entry_prefix + "terminate";
@@ -208,7 +212,8 @@ Error NativeObject::get_symbol(const StringName &p_name, void *&r_symbol, bool p
 
 Variant NativeObject::call_native(const StringName &p_calling_type, const StringName &p_procedure_name, const Array &p_arguments) {
 	const NativeModule *module = NativeModule::get(twin);
-	const quenra_native_call_handler handler = module ? module->get_call_type(p_calling_type) : nullptr;
+	std::shared_ptr<OpenNativeLibrary> handlers_library;
+	const quenra_native_call_handler handler = module ? module->get_call_type(p_calling_type, handlers_library) : nullptr;
 	if (!handler) {
 		_report("call_native", "No handler for native call type \"" + String(p_calling_type) + "\" found");
 		return Variant();

@@ -136,4 +136,11 @@ func _init():
 		print(check, ": ", native.call_native("standard_varcall", check, arguments[check]))
 	print(native.call_native("count", "check_objects", [1, 2, 3]))
 	native.terminate()
+	# The way to call went with the library that brought it.
+	var other = ZBNative.new()
+	other.library = ZBNativeLibrary.new()
+	other.library.set("entry/pc", OS.get_executable_path().get_base_dir().plus_file("native_core.so"))
+	other.initialize()
+	print(other.call_native("count", "count_openings", [1]))
+	other.terminate()
 	quit()
