@@ -53,11 +53,13 @@ NativeModule::~NativeModule() {
 }
 
 void NativeModule::register_call_type(const StringName &p_name, quenra_native_call_handler p_handler) {
-	const std::shared_ptr<OpenNativeLibrary> library = NativeLibraryCall::get_library();
+	const void *const function = reinterpret_cast<const void *>(p_handler);
+	const std::shared_ptr<OpenNativeLibrary> library = OpenNativeLibrary::find_owner(&function, 1);
 	call_types[p_name] = { p_handler, library ? library->handle : nullptr };
 }
 
-void NativeModule::forget_call_types(const void *p_library_handle) {
+void NativeModule::forget_library(const void *p_library_handle) {
+	script_language->bindings.forget_functions(p_library_handle);
 	Vector<StringName> names;
 	for (const auto &[name, type] : call_types) {
 		if (type.library_handle == p_library_handle) {

@@ -75,8 +75,8 @@ public:
 
 	// Takes the place of a handler of the same name. It goes with the library that calls this.
 	void register_call_type(const StringName &p_name, quenra_native_call_handler p_handler);
-	// A file is about to close.
-	void forget_call_types(const void *p_library_handle);
+	// A file is about to close: drops the functions that it has left here.
+	void forget_library(const void *p_library_handle);
 	// Null when there is none. While it runs, its library has to be held.
 	quenra_native_call_handler get_call_type(const StringName &p_name, std::shared_ptr<OpenNativeLibrary> &r_library) const;
 

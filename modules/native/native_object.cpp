@@ -4,6 +4,7 @@
 #include "core/engine/project_settings.h"
 #include "modules/native/adapters.h"
 #include "modules/native/bridges/library_table.h"
+#include "platform/winapi/winapi.h"
 
 static BinaryMutex open_libraries_lock;
 static Vector<OpenNativeLibrary *> open_libraries;
@@ -68,6 +69,19 @@ std::shared_ptr<OpenNativeLibrary> OpenNativeLibrary::find(const void *p_handle)
 		}
 	}
 	return nullptr;
+}
+
+std::shared_ptr<OpenNativeLibrary> OpenNativeLibrary::find_owner(const void *const *p_functions, int p_count) {
+	for (int i = 0; i < p_count; ++i) {
+		constexpr DWORD FLAGS = GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS | GET_MODULE_HANDLE_EX_FLAG_UNCHANGED_REFCOUNT;
+		HMODULE handle = nullptr;
+		if (p_functions[i] && GetModuleHandleExW(FLAGS, LPCWSTR(p_functions[i]), &handle)) {
+			if (std::shared_ptr<OpenNativeLibrary> library = find(handle)) {
+				return library;
+			}
+		}
+	}
+	return NativeLibraryCall::get_library();
 }
 
 NativeObject::~NativeObject() { _use(nullptr); }
@@ -187,10 +201,6 @@ bool NativeObject::terminate() {
 	}
 	open->is_over = true;
 	LibraryTableBase::take_back(*open);
-	NativeModule *module = NativeModule::get(twin);
-	if (module && !OpenNativeLibrary::find(open->handle)) {
-		module->forget_call_types(open->handle);
-	}
 
 	void *entry = nullptr;
 	const String entry_name = open->symbol_prefix + names.entry_prefix + "terminate";
@@ -198,6 +208,10 @@ bool NativeObject::terminate() {
 	if (entry) {
 		const quenra_library_terminate_info info = {};
 		reinterpret_cast<void (*)(const quenra_library_terminate_info *)>(entry)(&info);
+	}
+	NativeModule *module = NativeModule::get(twin);
+	if (module && !OpenNativeLibrary::find(open->handle)) {
+		module->forget_library(open->handle);
 	}
 	return true;
 }

@@ -27,6 +27,8 @@ struct OpenNativeLibrary : std::enable_shared_from_this<OpenNativeLibrary> {
 
 	// Null when that file isn't open, or about to be closed. From any thread.
 	static std::shared_ptr<OpenNativeLibrary> find(const void *p_handle);
+	// The one that holds one of these functions, or else the one that is calling: they may be in a library that it is linked with.
+	static std::shared_ptr<OpenNativeLibrary> find_owner(const void *const *p_functions, int p_count);
 };
 
 // On the stack around a call into the library: keeps it open, and lets what the library calls know whose code runs.

@@ -1214,7 +1214,8 @@ typedef struct quenra_method_arg {
 	quenra_string hint_string;
 } quenra_method_arg;
 
-/* What a language binding attaches to the engine's objects. Take them back before the library is closed: the player can't tell. */
+/* What a language binding attaches to the engine's objects. The functions may be taken back until the library has ended; none of them is
+ * called after that. */
 typedef struct quenra_instance_binding_functions {
 	/* Returns the object's binding. The only one that must be there. */
 	void *(*alloc_instance_binding_data)(void *data, const void *type_tag, quenra_object *object);

@@ -213,7 +213,10 @@ static void say_counts(const char *event) {
 	say(line);
 }
 
-void quenra_nativescript_terminate(void *handle) { say_counts("the player ends"); }
+void quenra_nativescript_terminate(void *handle) {
+	say_counts("the player ends");
+	scripts_1_1->quenra_nativescript_unregister_instance_binding_data_functions(binding_index);
+}
 
 void quenra_zbnative_init(const quenra_library_init_info *info) {
 	find_tables(info->core_api);
@@ -221,7 +224,6 @@ void quenra_zbnative_init(const quenra_library_init_info *info) {
 	scripts_1_1 = (const quenra_ext_nativescript_api_1_1 *)scripts->header.next;
 }
 void quenra_zbnative_terminate(const quenra_library_terminate_info *info) {
-	scripts_1_1->quenra_nativescript_unregister_instance_binding_data_functions(binding_index);
 	say_counts("closed");
 }
 

@@ -1,7 +1,6 @@
 #include "modules/native/bridges/library_table.h"
 
 #include "core/containers/map.h"
-#include "platform/winapi/winapi.h"
 
 // The tables that have a record of an opened library, by their numbers.
 static BinaryMutex tables_lock;
@@ -10,19 +9,8 @@ static uint64_t last_number = 0;
 
 // The record itself may lie anywhere, but behind its version and data it begins with functions.
 static std::shared_ptr<OpenNativeLibrary> find_owner(const void *p_record, size_t p_size) {
-	for (size_t offset = 16; offset < MIN(p_size, size_t(32)); offset += sizeof(void *)) {
-		const void *const function = *reinterpret_cast<const void *const *>(static_cast<const uint8_t *>(p_record) + offset);
-		HMODULE handle = nullptr;
-		if (function &&
-				GetModuleHandleExW(GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS | GET_MODULE_HANDLE_EX_FLAG_UNCHANGED_REFCOUNT, LPCWSTR(function),
-						&handle)) {
-			if (std::shared_ptr<OpenNativeLibrary> library = OpenNativeLibrary::find(handle)) {
-				return library;
-			}
-		}
-	}
-	// The functions may be in a library that the calling one is linked with.
-	return NativeLibraryCall::get_library();
+	const void *const *const functions = reinterpret_cast<const void *const *>(static_cast<const uint8_t *>(p_record) + 16);
+	return OpenNativeLibrary::find_owner(functions, int((MIN(p_size, size_t(32)) - 16) / sizeof(void *)));
 }
 
 void LibraryTableBase::_set(const void *p_record, size_t p_size) {

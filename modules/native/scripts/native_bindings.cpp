@@ -1,9 +1,9 @@
 #include "modules/native/scripts/native_bindings.h"
 
-#include "core/containers/local_vector.h"
 #include "core/object/object.h"
 #include "modules/native/adapters.h"
 #include "modules/native/native_module.h"
+#include "modules/native/native_object.h"
 
 template <typename T>
 NativeBindings::Slots<T>::~Slots() {
@@ -63,9 +63,33 @@ int NativeBindings::register_binding_functions(const quenra_instance_binding_fun
 	}
 	Functions &functions = binding_functions.get(idx);
 	functions.set = p_functions;
+	const void *const function = reinterpret_cast<const void *>(p_functions.alloc_instance_binding_data);
+	const std::shared_ptr<OpenNativeLibrary> library = OpenNativeLibrary::find_owner(&function, 1);
+	functions.library_handle = library ? library->handle : nullptr;
 	functions.is_used.store(true, std::memory_order_release);
 	count.store(MAX(int(count), idx + 1), std::memory_order_release);
 	return idx;
+}
+
+LocalVector<void *> NativeBindings::_take_bindings(int p_idx) {
+	LocalVector<void *> bindings;
+	for (ObjectData *data : live_binding_data) {
+		std::atomic<void *> *binding = data->find(p_idx);
+		if (void *value = binding ? binding->exchange(nullptr) : nullptr) {
+			bindings.push_back(value);
+		}
+	}
+	return bindings;
+}
+
+void NativeBindings::forget_functions(const void *p_library_handle) {
+	const MutexLock lock(_lock);
+	for (int i = 0; i < count; ++i) {
+		Functions &functions = binding_functions.get(i);
+		if (functions.library_handle == p_library_handle && functions.is_used.exchange(false)) {
+			_take_bindings(i);
+		}
+	}
 }
 
 void NativeBindings::unregister_binding_functions(int p_idx) {
@@ -81,12 +105,7 @@ void NativeBindings::unregister_binding_functions(int p_idx) {
 			return;
 		}
 		functions = slot.set;
-		for (ObjectData *data : live_binding_data) {
-			std::atomic<void *> *binding = data->find(p_idx);
-			if (void *value = binding ? binding->exchange(nullptr) : nullptr) {
-				bindings.push_back(value);
-			}
-		}
+		bindings = _take_bindings(p_idx);
 	}
 	if (functions.free_instance_binding_data) {
 		for (void *binding : bindings) {

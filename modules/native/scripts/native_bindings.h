@@ -7,6 +7,7 @@
 
 #include "core/base/mutex.h"
 #include "core/containers/hash_map.h"
+#include "core/containers/local_vector.h"
 #include "core/containers/set.h"
 #include "core/text/string_name.h"
 #include "modules/native/interface.h"
@@ -39,6 +40,8 @@ class NativeBindings {
 	struct Functions {
 		std::atomic<bool> is_used = false;
 		quenra_instance_binding_functions set = {};
+		// Of the file whose code registered them.
+		const void *library_handle = nullptr;
 	};
 
 	// An object's bindings by their indices.
@@ -54,6 +57,8 @@ class NativeBindings {
 
 	bool _check_index(const char *p_function, int p_idx) const;
 	ObjectData *_get_data(Object *p_object) const;
+	// Takes the bindings with this index from all objects, under the lock.
+	LocalVector<void *> _take_bindings(int p_idx);
 
 public:
 	// The place of the language among the engine's, which is the object's place for its data.
@@ -66,6 +71,8 @@ public:
 	int register_binding_functions(const quenra_instance_binding_functions &p_functions);
 	// Frees the bindings of all objects.
 	void unregister_binding_functions(int p_idx);
+	// A file is about to close, and may have left some: nobody calls it any more.
+	void forget_functions(const void *p_library_handle);
 	// Null when there is none, and can't be.
 	void *get_instance_binding_data(int p_idx, Object *p_object);
 
