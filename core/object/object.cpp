@@ -492,7 +492,11 @@ void Object::set_script(const RefPtr &p_script) {
 	const Ref<Script> attached(script);
 	if (attached.is_valid() && attached->can_instance()) {
 		const CallLock lock(this);
-		script_instance = attached->instance_create(this);
+		ScriptInstance *instance = attached->instance_create(this);
+		if (!lock) {
+			return;
+		}
+		script_instance = instance;
 		_hear_count(script_instance && script_instance->hears_reference_count());
 	}
 	emit_signal(CoreNames::get_singleton()->script_changed);

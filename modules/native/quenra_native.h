@@ -1150,6 +1150,7 @@ typedef struct quenra_instance_create_func {
 	void (*free_func)(void *method_data);
 } quenra_instance_create_func;
 
+/* `owner` is null when the function for new instances has freed it. */
 typedef struct quenra_instance_destroy_func {
 	void (*destroy_func)(quenra_object *owner, void *method_data, void *userdata);
 	void *method_data;

@@ -50,6 +50,12 @@ static void *create(quenra_object *owner, void *method_data) {
 	return self;
 }
 
+/* An object that doesn't live to see its script. */
+static void *burst(quenra_object *owner, void *method_data) {
+	core->quenra_object_destroy(owner);
+	return create(owner, method_data);
+}
+
 static void destroy(quenra_object *owner, void *method_data, void *userdata) {
 	--alive;
 	((creature *)userdata)->is_alive = false;
@@ -181,10 +187,12 @@ static void add_signal(void *handle) {
 
 void quenra_nativescript_init(void *handle) {
 	const quenra_instance_create_func creature_create = { create, NULL, count_free }, wolf_create = { create, &alive, count_free };
+	const quenra_instance_create_func bubble_create = { burst, NULL, NULL };
 	const quenra_instance_destroy_func last = { destroy, NULL, count_free };
 	scripts->quenra_nativescript_register_class(handle, "Creature", "Node", creature_create, last);
 	scripts->quenra_nativescript_register_class(handle, "Wolf", "Creature", wolf_create, last);
 	scripts->quenra_nativescript_register_class(handle, "Spirit", "", creature_create, last);
+	scripts->quenra_nativescript_register_class(handle, "Bubble", "Node", bubble_create, last);
 	add_property(handle, "Creature", "health");
 	add_signal(handle);
 	add_method(handle, "Creature", "hit", hit, NULL);
@@ -223,9 +231,7 @@ void quenra_zbnative_init(const quenra_library_init_info *info) {
 	scripts = (const quenra_ext_nativescript_api_1_0 *)core->extensions[0];
 	scripts_1_1 = (const quenra_ext_nativescript_api_1_1 *)scripts->header.next;
 }
-void quenra_zbnative_terminate(const quenra_library_terminate_info *info) {
-	say_counts("closed");
-}
+void quenra_zbnative_terminate(const quenra_library_terminate_info *info) { say_counts("closed"); }
 
 /* Another library in the same file, full of faults. */
 

@@ -1,5 +1,6 @@
 #include "modules/native/scripts/native_script.h"
 
+#include "core/object/object_guard.h"
 #include "modules/native/native_library.h"
 #include "modules/native/scripts/native_script_instance.h"
 #include "scene/scenes/resource_format_text.h"
@@ -209,7 +210,12 @@ Variant NativeScriptResource::_new(const Variant **p_args, int p_argcount, Varia
 	r_error.error = Variant::CallError::CALL_OK;
 	Reference *reference = Object::cast_to<Reference>(owner);
 	const Ref<Reference> held(reference);
-	owner->set_script_instance(instance_create(owner));
+	const ObjectGuard guard(owner);
+	ScriptInstance *instance = instance_create(owner);
+	if (!guard) {
+		return Variant();
+	}
+	owner->set_script_instance(instance);
 	return reference ? Variant(held) : Variant(owner);
 }
 
@@ -219,8 +225,9 @@ ScriptInstance *NativeScriptResource::instance_create(Object *p_this) {
 		return nullptr;
 	}
 	NativeScriptInstance *instance = memnew(NativeScriptInstance(p_this, this));
-	if (ScriptServer::is_scripting_enabled()) {
-		instance->create(*desc);
+	if (ScriptServer::is_scripting_enabled() && !instance->create(*desc)) {
+		instance->release();
+		return nullptr;
 	}
 	return instance;
 }

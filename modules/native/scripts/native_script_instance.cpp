@@ -2,14 +2,19 @@
 
 #include "core/containers/local_vector.h"
 #include "core/engine/main_loop.h"
-#include "core/object/object.h"
+#include "core/object/object_guard.h"
 #include "modules/native/adapters.h"
 
 NativeScriptInstance::NativeScriptInstance(Object *p_owner, NativeScriptResource *p_script) :
 		LibraryInstance(p_owner, p_script), script(p_script) {}
 
-void NativeScriptInstance::create(const NativeScriptDesc &p_desc) {
+bool NativeScriptInstance::create(const NativeScriptDesc &p_desc) {
+	const ObjectGuard guard(owner);
 	userdata = p_desc.create_callback.create_func(as_block(owner), p_desc.create_callback.method_data);
+	if (!guard) {
+		owner = nullptr;
+	}
+	return owner;
 }
 
 void NativeScriptInstance::end(Object *p_last_owner) {

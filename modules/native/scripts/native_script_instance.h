@@ -18,8 +18,8 @@ protected:
 
 public:
 	NativeScriptInstance(Object *p_owner, NativeScriptResource *p_script);
-	// Has the library make its data.
-	void create(const NativeScriptDesc &p_desc);
+	// Has the library make its data; false when that has freed the owner.
+	bool create(const NativeScriptDesc &p_desc);
 	void *get_userdata() const { return userdata; }
 
 	bool set(const StringName &p_name, const Variant &p_value) override;

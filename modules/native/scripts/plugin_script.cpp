@@ -1,6 +1,7 @@
 #include "modules/native/scripts/plugin_script.h"
 
 #include "core/files/file_access.h"
+#include "core/object/object_guard.h"
 #include "modules/native/adapters.h"
 
 // Life.
@@ -293,8 +294,9 @@ Variant PluginScriptResource::_new(const Variant **p_args, int p_argcount, Varia
 	}
 	Reference *reference = Object::cast_to<Reference>(owner);
 	const Ref<Reference> held(reference);
+	const ObjectGuard guard(owner);
 	if (!_create_instance(p_args, p_argcount, owner, r_error)) {
-		if (!reference) {
+		if (!reference && guard) {
 			memdelete(owner);
 		}
 		return Variant();
@@ -310,7 +312,12 @@ PluginScriptInstance::PluginScriptInstance(Object *p_owner, PluginScriptResource
 bool PluginScriptInstance::init() {
 	// A script may outlive its language.
 	const quenra_pluginscript_instance_desc *desc = _get_desc();
+	const ObjectGuard guard(owner);
 	_data = desc ? desc->init(_script->_data, as_block(owner)) : nullptr;
+	if (!guard) {
+		owner = nullptr;
+		return false;
+	}
 	if (!_data) {
 		report_native(String(get_native_names(_script->twin).plugin_script_class) + "Instance::init",
 				"Condition \"_data == 0\" is true. Returned: false", String());

@@ -45,6 +45,9 @@ func reloaded():
 	# The scene's scripts still need it.
 	var spirit = make("Spirit", library).new()
 	print(spirit.count_alive(), " ", spirit is Reference)
+	var bubble = Node.new()
+	bubble.set_script(make("Bubble", library))
+	print(is_instance_valid(bubble), " ", make("Bubble", library).new(), " ", spirit.count_alive())
 	$Wolf.free()
 	spirit = null
 	print("reload")
