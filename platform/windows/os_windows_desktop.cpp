@@ -142,6 +142,12 @@ Error OS_Windows::get_dynamic_library_symbol_handle(void *p_handle, const String
 
 // Folders.
 
+// An empty variable names no folder.
+static bool is_set(const char *p_variable) {
+	const char *value = getenv(p_variable);
+	return value && *value;
+}
+
 // The desktop lists its folders as lines like XDG_MUSIC_DIR="$HOME/Music".
 String OS_Windows::get_system_dir(SystemDir p_dir) const {
 	static constexpr struct {
@@ -159,7 +165,7 @@ String OS_Windows::get_system_dir(SystemDir p_dir) const {
 	};
 	FAIL_INDEX_V(int(p_dir), int(std::size(DIRS)), "");
 	const String home = get_environment("HOME");
-	const String config = has_environment("XDG_CONFIG_HOME") ? get_environment("XDG_CONFIG_HOME") : home.plus_file(".config");
+	const String config = is_set("XDG_CONFIG_HOME") ? get_environment("XDG_CONFIG_HOME") : home.plus_file(".config");
 	std::ifstream file(config.plus_file("user-dirs.dirs").utf8().get_data());
 	for (std::string line; std::getline(file, line);) {
 		const String text = String::utf8(line.c_str()).strip_edges();
@@ -172,18 +178,18 @@ String OS_Windows::get_system_dir(SystemDir p_dir) const {
 
 String OS_Windows::get_config_path() const {
 	for (const char *variable : { "XDG_CONFIG_HOME", "APPDATA" }) {
-		if (has_environment(variable)) {
+		if (is_set(variable)) {
 			return get_environment(variable);
 		}
 	}
-	return has_environment("HOME") ? get_environment("HOME").plus_file(".config") : ".";
+	return is_set("HOME") ? get_environment("HOME").plus_file(".config") : ".";
 }
 
 String OS_Windows::get_data_path() const {
-	if (has_environment("XDG_DATA_HOME")) {
+	if (is_set("XDG_DATA_HOME")) {
 		return get_environment("XDG_DATA_HOME");
 	}
-	if (has_environment("XDG_CONFIG_HOME") || has_environment("APPDATA") || !has_environment("HOME")) {
+	if (is_set("XDG_CONFIG_HOME") || is_set("APPDATA") || !is_set("HOME")) {
 		return get_config_path();
 	}
 	return get_environment("HOME").plus_file(".local/share");
@@ -191,11 +197,11 @@ String OS_Windows::get_data_path() const {
 
 String OS_Windows::get_cache_path() const {
 	for (const char *variable : { "XDG_CACHE_HOME", "TEMP" }) {
-		if (has_environment(variable)) {
+		if (is_set(variable)) {
 			return get_environment(variable);
 		}
 	}
-	return has_environment("HOME") ? get_environment("HOME").plus_file(".cache") : get_config_path();
+	return is_set("HOME") ? get_environment("HOME").plus_file(".cache") : get_config_path();
 }
 
 String OS_Windows::get_user_data_dir() const {
@@ -217,8 +223,7 @@ Error OS_Windows::move_to_trash(const String &p_path) {
 	std::error_code error;
 	const fs::path source = fs::absolute(p_path.utf8().get_data(), error).lexically_normal();
 	FAIL_IF_V(!fs::exists(fs::symlink_status(source, error)), FAILED, "There is no " + p_path + " to move to the trash.");
-	const String data =
-			has_environment("XDG_DATA_HOME") ? get_environment("XDG_DATA_HOME") : get_environment("HOME").plus_file(".local/share");
+	const String data = is_set("XDG_DATA_HOME") ? get_environment("XDG_DATA_HOME") : get_environment("HOME").plus_file(".local/share");
 	const fs::path trash = data.plus_file("Trash").utf8().get_data();
 	fs::create_directories(trash / "files", error);
 	fs::create_directories(trash / "info", error);

@@ -34,6 +34,10 @@ func _init():
 	print(OS.has_environment("QUENRA_TEST"), " ", OS.get_environment("QUENRA_TEST"))
 	OS.set_environment("XDG_DATA_HOME", "/data")
 	print(OS.get_multiplay_dir(), " ", OS.get_executable_path().is_abs_path())
+	# An empty one is none.
+	OS.set_environment("XDG_DATA_HOME", "")
+	OS.set_environment("XDG_CONFIG_HOME", "/config")
+	print(OS.get_multiplay_dir())
 	OS.set_environment("XDG_CONFIG_HOME", "/nowhere")
 	OS.set_environment("HOME", "/home/somebody")
 	print(OS.get_system_dir(OS.SYSTEM_DIR_MOVIES))
