@@ -107,7 +107,8 @@ void ENetDTLSClient::close() {
 
 // DTLS, server.
 
-// How long a client may be known to the socket alone.
+// How long a client may be known to the socket alone. Those who leave say goodbye to the host first and then to the socket, which would
+// take the latter for somebody new if it forgot them at once.
 constexpr uint64_t LONGEST_STRANGER_MSEC = 10000;
 
 ENetDTLSServer::ENetDTLSServer(ENetUDP *p_base, const Ref<CryptoKey> &p_key, const Ref<X509Certificate> &p_cert) :
@@ -137,7 +138,7 @@ void ENetDTLSServer::begin_poll(const ENetHost *p_host) {
 		Peer peer;
 		peer.address = udp->get_packet_address();
 		peer.port = udp->get_packet_port();
-		peer.since = now;
+		peer.last_known = now;
 		peer.dtls = server->take_connection(udp);
 		const PacketPeerDTLS::Status status = peer.dtls.is_valid() ? peer.dtls->get_status() : PacketPeerDTLS::STATUS_ERROR;
 		if (status == PacketPeerDTLS::STATUS_HANDSHAKING || status == PacketPeerDTLS::STATUS_CONNECTED) {
@@ -153,7 +154,9 @@ void ENetDTLSServer::begin_poll(const ENetHost *p_host) {
 	}
 	for (auto *E = peers.front(); E;) {
 		auto *next = E->next();
-		if (now - E->value().since > LONGEST_STRANGER_MSEC && !known.has(E->key())) {
+		if (known.has(E->key())) {
+			E->value().last_known = now;
+		} else if (now - E->value().last_known > LONGEST_STRANGER_MSEC) {
 			E->value().dtls->disconnect_from_peer();
 			peers.erase(E);
 		}

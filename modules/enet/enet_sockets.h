@@ -72,8 +72,8 @@ class ENetDTLSServer : public ENetTarvoSocket {
 		Ref<PacketPeerDTLS> dtls;
 		IP_Address address;
 		uint16_t port = 0;
-		// When the peer came, in milliseconds.
-		uint64_t since = 0;
+		// When the host last had this peer, or when it came, in milliseconds.
+		uint64_t last_known = 0;
 	};
 
 	Ref<DTLSServer> server;
