@@ -3,8 +3,11 @@
 #include "core/network/http_client.h"
 #include "core/network/stream_peer_ssl.h"
 #include "core/network/udp_server.h"
+#include "modules/enet/networked_multiplayer_enet.h"
+#include "modules/enet/register_types.h"
 #include "modules/mbedtls/register_types.h"
 #include "tests/full_disk.h"
+#include "tests/headless_os.h"
 #include "tests/loopback.h"
 #include "tests/process.h"
 #include "tests/reports.h"
@@ -387,6 +390,46 @@ TEST_F(MbedTLS, ServersAndClientsOfDatagrams) {
 		client->poll();
 	}
 	EXPECT_EQ(client->get_status(), PacketPeerDTLS::STATUS_DISCONNECTED);
+}
+
+TEST_F(MbedTLS, SaysGoodbyeToPlayersWhoAreSentAway) {
+	register_enet_types();
+	{
+		const Ref<NetworkedMultiplayerENet> server(memnew(NetworkedMultiplayerENet)), client(memnew(NetworkedMultiplayerENet));
+		for (const auto &peer : { server, client }) {
+			peer->set_dtls_enabled(true);
+			peer->set_dtls_verify_enabled(false);
+		}
+		server->set_dtls_key(key);
+		server->set_dtls_certificate(make_certificate());
+		int port = 20000 + getpid() % 10000;
+		while (server->create_server(port) != OK) {
+			++port;
+		}
+		uint64_t &ticks = HeadlessOS::get()->fake_ticks;
+		ticks = 1000000;
+		ASSERT_EQ(client->create_client("127.0.0.1", port), OK);
+		const auto play = [&](int p_frames) {
+			for (int i = 0; i < p_frames; ++i) {
+				server->poll();
+				if (client->get_connection_status() != NetworkedMultiplayerPeer::CONNECTION_DISCONNECTED) {
+					client->poll();
+				}
+				ticks += 10000;
+			}
+		};
+		play(200);
+		ASSERT_EQ(client->get_connection_status(), NetworkedMultiplayerPeer::CONNECTION_CONNECTED);
+		// Longer than strangers are kept.
+		play(1200);
+		Reports reports;
+		server->disconnect_peer(client->get_unique_id(), true);
+		play(50);
+		EXPECT_EQ(client->get_connection_status(), NetworkedMultiplayerPeer::CONNECTION_DISCONNECTED);
+		EXPECT_EQ(reports.take(), "");
+		ticks = 0;
+	}
+	unregister_enet_types();
 }
 
 // How a client of ours gets on with a server that shows a certificate for that host and time.
