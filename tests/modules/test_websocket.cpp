@@ -193,9 +193,12 @@ TEST_F(WebSocketFrames, EndsWithWhoeverBreaksTheRules) {
 		{ frame(FIN | 3, ""), 1002 },
 		{ frame(FIN | CLOSE, "\x03\xE8"), 1000 },
 	};
+	const Silence silence;
+	Reports reports;
 	for (const auto &c : cases) {
 		open();
 		receive(c.bytes);
+		EXPECT_EQ(reports.take().find("larger than the buffer") != std::string::npos, c.code == 1009);
 		ASSERT_GE(wire->sent.size(), 4u);
 		EXPECT_EQ(uint8_t(wire->sent[2]) << 8 | uint8_t(wire->sent[3]), c.code);
 		EXPECT_FALSE(peer->is_connected_to_host());
