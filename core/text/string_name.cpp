@@ -14,6 +14,9 @@ void StringName::setup() {
 	configured = true;
 }
 
+// Of static names whose entries were made from other text; under the table's lock.
+static Vector<const char *> static_texts;
+
 void StringName::cleanup() {
 	Vector<String> orphans;
 	{
@@ -25,9 +28,15 @@ void StringName::cleanup() {
 				head = entry->next;
 				entry->in_table = false;
 				entry->prev = entry->next = nullptr;
-				orphans.push_back(entry->get_text());
+				// Variables of functions hold theirs until the program ends.
+				if (!entry->static_text) {
+					orphans.push_back(entry->text);
+				}
 			}
 		}
+	}
+	for (const char *text : static_texts) {
+		orphans.erase(text);
 	}
 	for (const String &text : orphans) {
 		print_verbose("Orphan StringName: " + text);
@@ -106,6 +115,10 @@ StringName::StringName(const StaticCString &p_static) {
 	data = _intern(
 			String::hash(name), [name](const Entry &p_entry) { return p_entry == name; },
 			[name](Entry &r_entry) { r_entry.static_text = name; });
+	if (!data->static_text) {
+		MutexLock lock(table_lock);
+		static_texts.push_back(name);
+	}
 }
 
 StringName StringName::search(const String &p_name) {
