@@ -65,9 +65,18 @@ bool MainLoop::iteration(float p_time) { return get_script_instance() && bool(ge
 bool MainLoop::idle(float p_time) { return get_script_instance() && bool(get_script_instance()->call("_idle", p_time)); }
 
 void MainLoop::finish() {
-	if (get_script_instance()) {
-		get_script_instance()->call("_finalize");
-		set_script(RefPtr());
+	if (!get_script_instance()) {
+		return;
+	}
+	get_script_instance()->call("_finalize");
+	set_script(RefPtr());
+	// What is freed from now on would call methods that went with the script.
+	List<Connection> connections;
+	list_incoming_connections(&connections);
+	for (const Connection &c : connections) {
+		while (!has_method(c.method) && c.source->is_connected(c.signal, this, c.method)) {
+			c.source->disconnect(c.signal, this, c.method);
+		}
 	}
 }
 

@@ -8,6 +8,7 @@
 #include "tests/temporary_dir.h"
 
 #include <gtest/gtest.h>
+#include <sstream>
 
 namespace {
 
@@ -57,6 +58,26 @@ TEST_F(ScriptRuntime, EndlessRecursionEndsWithAnError) {
 	EXPECT_EQ(call(create(compile("func f():\n\treturn f() + 1\n")), "f"), Variant());
 	EXPECT_EQ(reports.take().find("Invalid operands"), std::string::npos);
 	EXPECT_EQ(call(create(compile("func f(n):\n\treturn f(n + 1)\nfunc g(n):\n\treturn [f(n)]\n")), "g", 0), Variant(Array{ Variant() }));
+	// Through native code, where each call makes two.
+	reports.take();
+	const Variant pairs = create(compile("func f():\n\treturn call('f') + call('f')\nfunc g():\n\treturn [call('f')]\n"));
+	EXPECT_EQ(call(pairs, "g"), Variant(Array{ Variant() }));
+	EXPECT_EQ(reports.take().find('\n'), std::string::npos);
+	EXPECT_EQ(call(create(compile("func f():\n\treturn str(1)\n")), "f"), Variant("1"));
+}
+
+TEST_F(ScriptRuntime, ReportsOfTheEngineNameTheScript) {
+	const Variant object = create(compile("func f():\n\treturn g(self)\n"
+										  "func g(a):\n\tvar b = 1\n\ta.emit_signal('b')\n\tpush_warning('c')\n\treturn b.c\n"));
+	testing::internal::CaptureStderr();
+	call(object, "f");
+	PRINT_ERROR("outside");
+	std::string places;
+	std::istringstream text(testing::internal::GetCapturedStderr());
+	for (std::string line; std::getline(text, line);) {
+		places += line.starts_with("   Script: ") ? line + "\n" : "";
+	}
+	EXPECT_EQ(places, "   Script: <built-in>:5:g()\n   Script: <built-in>:6:g()\n");
 }
 
 // As generated code and tables of keys have them.

@@ -68,6 +68,8 @@ func _init():
 	print(root.get_path())
 	replace_root()
 	print(root.get_path())
+	# The root goes last, after the script.
+	root.connect("tree_exited", self, "replace_root")
 	quit()
 
 func replace_root():

@@ -26,6 +26,7 @@ inline void ZBScriptFrame::begin(
 	script = p_instance ? p_instance->script.ptr() : p_code.function->get_script();
 	caller = p_caller;
 	call = p_call;
+	step = p_code.instructions.ptr();
 	flags = 0;
 	omitted_arguments = 0;
 }
@@ -104,11 +105,15 @@ Variant ZBScriptInterpreter::call(const ZBScriptFunction &p_function, ZBScriptIn
 
 ZBScriptFrame *ZBScriptInterpreter::_begin(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance,
 		const Variant **p_args, int p_argcount, ZBScriptFunction::SuspendedCall *p_state) {
+	if (unlikely(p_thread.recursion)) {
+		return nullptr;
+	}
 	const ZBScriptCode &code = ZBScriptCode::get(p_function, p_instance != nullptr);
 	ZBScriptFrame *frame = p_thread.top ? p_thread.top->get_next() : reinterpret_cast<ZBScriptFrame *>(p_thread.frames);
 	if (unlikely(static_cast<char *>(__builtin_frame_address(0)) < p_thread.stack.limit ||
 				reinterpret_cast<char *>(frame) + code.frame_bytes > p_thread.frames_end)) {
 		_report_stack_overflow(p_thread, p_function, p_instance);
+		_end_recursion(p_thread, p_function);
 		return nullptr;
 	}
 	frame->begin(std::exchange(p_thread.top, frame), code.instructions.ptr(), code, p_instance);
@@ -204,6 +209,9 @@ void ZBScriptInterpreter::_leave(Thread &p_thread, ZBScriptFrame &p_frame, Varia
 	}
 	ZBScriptFrame *caller = p_frame.caller;
 	p_thread.top = caller;
+	if (unlikely(p_thread.recursion == &p_frame)) {
+		p_thread.recursion = nullptr;
+	}
 	if (p_frame.flags & ZBScriptFrame::IS_ENTRY) {
 		_leave_instance(p_frame);
 	}
@@ -340,17 +348,30 @@ void ZBScriptInterpreter::_report_stack_overflow(Thread &p_thread, const ZBScrip
 	p_thread.stack.limit = limit;
 }
 
-// Where a recursion began that has used up the stack, as far as it runs in the same loop: the first call of the function. Null for none.
-ZBScriptFrame *ZBScriptInterpreter::_find_recursion(ZBScriptFrame &p_frame, const ZBScriptFunction &p_function) {
-	ZBScriptFrame *outermost = nullptr;
-	for (ZBScriptFrame *frame = &p_frame;; frame = frame->caller) {
+void ZBScriptInterpreter::_end_recursion(Thread &p_thread, const ZBScriptFunction &p_function) {
+	// Objects are made all the same.
+	if (p_function.name == ZBScriptLanguage::singleton->strings._init) {
+		return;
+	}
+	for (ZBScriptFrame *frame = p_thread.top; frame; frame = frame->caller) {
 		if (frame->code->function == &p_function) {
-			outermost = frame;
-		}
-		if (frame->flags & ZBScriptFrame::IS_FIRST) {
-			return outermost;
+			p_thread.recursion = frame;
 		}
 	}
+	if (p_thread.recursion) {
+		p_thread.recursion->flags |= ZBScriptFrame::IS_RECURSION;
+	}
+}
+
+bool ZBScriptInterpreter::find_place(ScriptLanguage::StackInfo &r_place) {
+	const ZBScriptFrame *frame = thread.top;
+	if (!frame) {
+		return false;
+	}
+	const ZBScriptFunction *function = frame->code->function;
+	const String &path = function->_script->get_script_path();
+	r_place = { path.empty() ? String("<built-in>") : path, function->name, frame->code->get_line(frame->step) };
+	return true;
 }
 
 // Suspending.
@@ -495,7 +516,8 @@ inline const ZBScriptBinding *ZBScriptInterpreter::_find_binding(
 #define JUMP_BY(m_condition) GO_TO((m_condition) ? ip->c : ip->d)
 #define NEXT_IF(m_succeeded)                                                                                                               \
 	do {                                                                                                                                   \
-		if (unlikely(!(m_succeeded))) {                                                                                                    \
+		frame->step = ip;                                                                                                                  \
+		if (unlikely(!(m_succeeded) || p_thread.recursion)) {                                                                              \
 			goto failed;                                                                                                                   \
 		}                                                                                                                                  \
 		NEXT();                                                                                                                            \
@@ -931,14 +953,8 @@ enter : {
 	ZBScriptFrame *end = callee->get_frame_end(next);
 	if (unlikely(reinterpret_cast<char *>(end) > p_thread.frames_end)) {
 		_report_stack_overflow(p_thread, *callee->function, callee_instance);
-		// None of the calls in between would get what it waits for, and each could report that. Objects are made all the same.
-		ZBScriptFrame *outermost = callee_flags & ZBScriptFrame::IS_NEW ? nullptr : _find_recursion(*frame, *callee->function);
-		if (outermost) {
-			while (frame != outermost) {
-				ZBScriptFrame *const caller = frame->caller;
-				_leave(p_thread, *frame, result);
-				frame = caller;
-			}
+		_end_recursion(p_thread, *callee->function);
+		if (p_thread.recursion) {
 			goto finished;
 		}
 		ANY(ip->d).clear();
@@ -1077,7 +1093,10 @@ ITERATE_RANGE : {
 }
 
 failed:
-	_report_error(*frame->code->function, frame->instance, frame->code->get_line(ip), std::exchange(error, String()));
+	if (likely(!p_thread.recursion)) {
+		_report_error(*frame->code->function, frame->instance, frame->code->get_line(ip), error);
+	}
+	error = String();
 
 finished:
 	const bool is_first = frame->flags & ZBScriptFrame::IS_FIRST;
@@ -1088,6 +1107,9 @@ finished:
 	if (!is_first) {
 		next = frame;
 		frame = caller;
+		if (unlikely(p_thread.recursion)) {
+			goto finished;
+		}
 		NEXT();
 	}
 	p_thread.error = outer_error;

@@ -28,6 +28,8 @@ struct ZBScriptFrame {
 		HAS_HELD = 64,
 		// Initializes the object that it holds, which is the call's result.
 		IS_NEW = 128,
+		// `Thread::recursion` may point at it.
+		IS_RECURSION = 256,
 	};
 
 	// By `ZBScriptCode::Base`, each less its own number.
@@ -41,6 +43,8 @@ struct ZBScriptFrame {
 	ZBScriptFrame *caller;
 	// The caller's instruction that this call comes from. In a first frame, where it begins.
 	const ZBScriptInstruction *call;
+	// The last instruction that may have called native code.
+	const ZBScriptInstruction *step;
 	uint32_t flags;
 	int omitted_arguments;
 
@@ -106,6 +110,9 @@ public:
 		NativeStack stack;
 		// Why the call that runs now ends; of the innermost loop.
 		String *error = nullptr;
+		// The first call of a function that has called itself until the stack was full. Until it has ended, so do all calls that come
+		// from it, without further reports: none of them gets what it waits for.
+		ZBScriptFrame *recursion = nullptr;
 		// Why the last call was refused; OK again as soon as the caller has seen it.
 		Variant::CallError call_error;
 		// For places in code where objects of several classes come by.
@@ -131,7 +138,7 @@ private:
 	static int _set_up_arguments(
 			Thread &p_thread, const ZBScriptFunction &p_function, const Variant **p_args, int p_argcount, Variant *r_slots);
 	static void _report_stack_overflow(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance);
-	static ZBScriptFrame *_find_recursion(ZBScriptFrame &p_frame, const ZBScriptFunction &p_function);
+	static void _end_recursion(Thread &p_thread, const ZBScriptFunction &p_function);
 	static void _report_error(const ZBScriptFunction &p_function, ZBScriptInstance *p_instance, int p_line, const String &p_error);
 	static void _raise_fault(ZBScriptFrame &p_frame, const ZBScriptCode::Fault &p_fault);
 	static void _make_specials(ZBScriptFrame &p_frame);
@@ -203,6 +210,8 @@ public:
 	static void forget_instance(ZBScriptInstance *p_instance);
 	// When the language goes, and its bindings with it.
 	static void forget_bindings();
+	// Of the innermost call on this thread. False when none runs.
+	static bool find_place(ScriptLanguage::StackInfo &r_place);
 	static bool is_any_running() { return running_threads.load(std::memory_order_acquire) != 0; }
 
 	// Operations of `ZBScriptInstruction::function`.
