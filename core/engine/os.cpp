@@ -1,5 +1,6 @@
 #include "core/engine/os.h"
 
+#include "core/base/error_category.h"
 #include "core/base/memory.h"
 #include "core/containers/pool_vector.h"
 #include "core/engine/engine.h"
@@ -10,6 +11,7 @@
 #include "core/input/midi_driver.h"
 #include "core/math/rect2.h"
 #include "core/object/resource.h"
+#include "core/script/script_place.h"
 #include "core/text/print_string.h"
 
 #include <cstdarg>
@@ -45,6 +47,11 @@ void OS::printerr(const char *p_format, ...) {
 void OS::print_error(
 		const char *p_function, const char *p_file, int p_line, const char *p_code, const char *p_rationale, ErrorType p_type) {
 	logger->log_error(p_function, p_file, p_line, p_code, p_rationale, p_type);
+	// What a script has called names the engine's source; whoever wrote the script looks for a place of his own.
+	ScriptLanguage::StackInfo place;
+	if (ErrorCategory::get_current() != ErrorCategory::SCRIPT && find_script_place && find_script_place(place)) {
+		printerr("   Script: %s:%i:%s()\n", place.file.utf8().get_data(), place.line, place.func.utf8().get_data());
+	}
 }
 
 void OS::add_logger(Logger *p_logger) { logger->add_logger(p_logger); }

@@ -4,6 +4,7 @@
 #include "core/object/class_db.h"
 #include "core/object/global_constants.h"
 #include "core/script/script_debugger.h"
+#include "core/script/script_place.h"
 #include "core/text/print_string.h"
 #include "core/variant/variant_call.h"
 #include "modules/zbscript/runtime/zbscript_interpreter.h"
@@ -40,12 +41,14 @@ ZBScriptLanguage::ZBScriptLanguage() {
 		global_def("debug/qnrscript/warnings/" + name, !is_quiet);
 	}
 	get_encryption_key();
+	find_script_place = ZBScriptInterpreter::find_place;
 }
 
 ZBScriptLanguage::~ZBScriptLanguage() {
 	if (singleton != this) {
 		return;
 	}
+	find_script_place = nullptr;
 	memdelete_arr(call_stack);
 	// Scripts that name each other, or the classes around them, would keep each other for ever.
 	List<Ref<QNRScript>> scripts;
