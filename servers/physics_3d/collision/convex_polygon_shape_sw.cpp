@@ -6,43 +6,43 @@
 static constexpr double FACE_MIN_DOT = 0.9998;
 static constexpr double EDGE_MAX_DOT = 0.0002;
 
-// Leaves out the points inside the hull.
+// Leaves out the points that are no corners: those within the hull, and those within an edge, where only two faces meet.
 static void keep_corners(Geometry::MeshData &r_mesh) {
 	LocalVector<int> new_indices;
 	new_indices.resize(r_mesh.vertices.size());
 	for (int &index : new_indices) {
-		index = -1;
+		index = 0;
 	}
 	for (const Geometry::MeshData::Face &face : r_mesh.faces) {
 		for (const int corner : face.indices) {
-			new_indices[corner] = 0;
+			++new_indices[corner];
 		}
 	}
 	int count = 0;
 	Vector3 *vertices = r_mesh.vertices.ptrw();
 	for (uint32_t i = 0; i < new_indices.size(); ++i) {
-		if (new_indices[i] == 0) {
+		if (new_indices[i] > 2) {
 			vertices[count] = vertices[i];
 			new_indices[i] = count++;
+		} else {
+			new_indices[i] = -1;
 		}
 	}
 	r_mesh.vertices.resize(count);
 
-	Geometry::MeshData::Face *faces = r_mesh.faces.ptrw();
-	for (int i = 0; i < r_mesh.faces.size(); ++i) {
-		int *corners = faces[i].indices.ptrw();
-		for (int j = 0; j < faces[i].indices.size(); ++j) {
-			corners[j] = new_indices[corners[j]];
+	for (int i = r_mesh.faces.size(); i-- > 0;) {
+		Vector<int> corners;
+		for (const int corner : r_mesh.faces[i].indices) {
+			if (new_indices[corner] >= 0) {
+				corners.push_back(new_indices[corner]);
+			}
+		}
+		if (corners.size() > 2) {
+			r_mesh.faces.write[i].indices = corners;
+		} else {
+			r_mesh.faces.remove(i);
 		}
 	}
-	// Edges that merged faces left behind may end at points that are no corners any more.
-	Vector<Geometry::MeshData::Edge> edges;
-	for (const Geometry::MeshData::Edge &edge : r_mesh.edges) {
-		if (new_indices[edge.a] >= 0 && new_indices[edge.b] >= 0) {
-			edges.push_back({ new_indices[edge.a], new_indices[edge.b] });
-		}
-	}
-	r_mesh.edges = edges;
 }
 
 static uint64_t edge_key(int p_a, int p_b) { return uint64_t(MIN(p_a, p_b)) << 32 | uint64_t(MAX(p_a, p_b)); }
@@ -63,8 +63,10 @@ void ConvexPolygonShapeSW::_setup_edges() {
 		}
 	}
 	edges.clear();
+	mesh.edges.clear();
 	int count = 0;
 	for (const auto &[key, edge] : sides) {
+		mesh.edges.push_back({ int(key >> 32), int(key) });
 		if (!edge.forward || !edge.backward) {
 			continue;
 		}

@@ -192,6 +192,27 @@ TEST(CollisionSolverSW, ManyCornersBearAShapeEvenly) {
 	EXPECT_LT(Vector2(sum.x, sum.z).length() / contacts.size(), 0.1);
 }
 
+// Modelling tools leave points on edges. Wherever a face's corners begin, three on one line have no normal.
+TEST(CollisionSolverSW, PointsOnEdgesChangeNoSide) {
+	const std::unique_ptr<ShapeSW> box = make_shape<BoxShapeSW>(Vector3(0.25, 0.25, 0.25));
+	for (int i = 0; i < 12; ++i) {
+		Vector3 middle(i & 1 ? 1 : -1, i & 2 ? 1 : -1, 0);
+		middle = i < 4 ? middle : i < 8 ? Vector3(middle.x, 0, middle.y) : Vector3(0, middle.x, middle.y);
+		Vector<Vector3> points = { middle };
+		for (int j = 0; j < 8; ++j) {
+			points.push_back(Vector3(j & 1 ? 1 : -1, j & 2 ? 1 : -1, j & 4 ? 1 : -1));
+		}
+		const std::unique_ptr<ShapeSW> hull = make_shape<ConvexPolygonShapeSW>(points);
+		EXPECT_EQ(PoolVector<Vector3>(hull->get_data()).size(), 8) << i;
+		for (int side = 0; side < 6; ++side) {
+			Transform above;
+			above.origin[side / 2] = side % 2 ? 1.15 : -1.15;
+			const Contacts contacts(*box, above, *hull, Transform());
+			EXPECT_EQ(contacts.size(), 4u) << i << " " << side;
+		}
+	}
+}
+
 // Everything that lies on a floor, 0.1 deep: how many points bear it, and how far from its center they are. Each contact must be as deep,
 // with the caller's own shape first, in both orders and also far from the world's origin.
 TEST(CollisionSolverSW, ContactsOfWhatLiesOnAFloor) {
