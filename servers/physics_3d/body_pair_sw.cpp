@@ -15,6 +15,10 @@ static constexpr real_t DEFAULT_BIAS_FACTOR = 0.3;
 static constexpr real_t MIN_DEPTH_ADVANTAGE = 0.001;
 // How much more of the square of the area a new contact must add to take the place of a known one.
 static constexpr real_t MIN_AREA_ADVANTAGE = 1.1;
+// Contacts with a greater cosine between them are on the same surface.
+static constexpr real_t SAME_SURFACE_MIN_DOT = 0.9998;
+// How far over a surface a body certainly doesn't touch it, in metres.
+static constexpr real_t CLEARANCE = 0.0002;
 
 using Quad = float __attribute__((vector_size(16)));
 
@@ -119,6 +123,7 @@ void BodyPairSW::contact_added_callback(const Vector3 &p_point_A, const Vector3 
 				known.local_B.distance_squared_to(contact.local_B) < recycle_radius_2) {
 			contact.acc_normal_impulse = known.acc_normal_impulse;
 			contact.acc_tangent_impulse = known.acc_tangent_impulse;
+			contact.is_new = known.is_new;
 			new_index = i;
 			break;
 		}
@@ -150,6 +155,40 @@ void BodyPairSW::validate_contacts() {
 			++i;
 		}
 	}
+}
+
+void BodyPairSW::_forget_seams(const Transform &p_xform_A, const Transform &p_xform_B) {
+	const BodySW *A = bodies[0], *B = bodies[1];
+	if (A->is_dynamic() == B->is_dynamic()) {
+		return;
+	}
+	// The way out for A.
+	Vector3 way_out = A->is_dynamic() ? A->way_out : -B->way_out;
+	const Basis &basis_A = A->get_transform().basis, &basis_B = B->get_transform().basis;
+	for (int i = 0; i < contact_count; ++i) {
+		const Vector3 way = basis_B.xform(contacts[i].local_B) + offset_B - basis_A.xform(contacts[i].local_A);
+		if (way.dot(store(contacts[i].normal)) < 0 && way.length_squared() > way_out.length_squared()) {
+			way_out = way;
+		}
+	}
+	const Vector3 direction = way_out.normalized();
+	const auto is_suspect = [&](const Contact &p_contact) {
+		return p_contact.is_new && -store(p_contact.normal).dot(direction) < SAME_SURFACE_MIN_DOT;
+	};
+	if (way_out == Vector3() || std::none_of(contacts, contacts + contact_count, is_suspect)) {
+		return;
+	}
+
+	const auto confirm = [](const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_pair) {
+		BodyPairSW *pair = static_cast<BodyPairSW *>(p_pair);
+		const Vector3 normal = (p_point_A - p_point_B).normalized();
+		for (int i = 0; i < pair->contact_count; ++i) {
+			pair->contacts[i].is_new &= store(pair->contacts[i].normal).dot(normal) < SAME_SURFACE_MIN_DOT;
+		}
+	};
+	const Transform xform_A(p_xform_A.basis, p_xform_A.origin + way_out + direction * CLEARANCE);
+	CollisionSolverSW::solve_static(A->get_shape(shape_A), xform_A, B->get_shape(shape_B), p_xform_B, confirm, this);
+	contact_count = int(std::remove_if(contacts, contacts + contact_count, is_suspect) - contacts);
 }
 
 void BodyPairSW::_test_ccd(real_t p_step, BodySW *p_A, int p_shape_A, const Transform &p_xform_A, const BodySW *p_B, int p_shape_B,
@@ -235,6 +274,8 @@ bool BodyPairSW::setup(real_t p_step) {
 		return false;
 	}
 
+	_forget_seams(xform_A, xform_B);
+
 	const real_t max_penetration = space->get_contact_max_allowed_penetration();
 	const real_t bias_per_depth = _get_bias_factor() / p_step;
 	const real_t inv_mass = A->inv_mass + B->inv_mass;
@@ -243,6 +284,7 @@ bool BodyPairSW::setup(real_t p_step) {
 	for (int i = 0; i < contact_count; ++i) {
 		Contact &contact = contacts[i];
 		contact.active = false;
+		contact.is_new = false;
 		const Vector3 global_A = xform_Au.basis.xform(contact.local_A);
 		const Vector3 global_B = xform_Bu.xform(contact.local_B);
 		const Vector3 normal = store(contact.normal);
@@ -260,6 +302,12 @@ bool BodyPairSW::setup(real_t p_step) {
 		_report_contact(contact, global_A, global_B, depth);
 		if (!is_solvable) {
 			continue;
+		}
+
+		if (!A->is_dynamic() && depth * depth > B->next_way_out.length_squared()) {
+			B->next_way_out = normal * depth;
+		} else if (!B->is_dynamic() && depth * depth > A->next_way_out.length_squared()) {
+			A->next_way_out = -normal * depth;
 		}
 
 		contact.active = true;

@@ -59,6 +59,10 @@ private:
 	real_t area_linear_damp = 0;
 	real_t area_angular_damp = 0;
 
+	// Out of what the body overlapped most in the last step, of all that doesn't move; and the same so far in this one.
+	Vector3 way_out;
+	Vector3 next_way_out;
+
 	// How long the body has rested; 0, too, while it sleeps because it was told to.
 	real_t still_time = 0;
 	Vector3 applied_force;
