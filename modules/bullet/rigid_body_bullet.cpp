@@ -473,6 +473,16 @@ void RigidBodyBullet::begin_step_checks() {
 	SWAP(collision_traces, previous_collision_traces);
 	collision_traces.clear();
 	collision_count = 0;
+	support_normal.setZero();
+	support_impulse = 0;
+}
+
+void RigidBodyBullet::note_support(const btVector3 &p_point, const btVector3 &p_normal, btScalar p_impulse) {
+	if (p_impulse > support_impulse) {
+		support_impulse = p_impulse;
+		support_normal = p_normal;
+		support_height = p_normal.dot(p_point);
+	}
 }
 
 void RigidBodyBullet::end_step_checks() {

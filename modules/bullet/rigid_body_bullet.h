@@ -111,6 +111,12 @@ private:
 	btVector3 surface_angular_velocity{ 0, 0, 0 };
 	LocalVector<ConstraintBullet *> constraints;
 
+	// The surface that bore the body most in the last step, of all that Bullet doesn't move. Its height is along its normal, which is 0
+	// when there was none.
+	btVector3 support_normal{ 0, 0, 0 };
+	btScalar support_height = 0;
+	btScalar support_impulse = 0;
+
 	bool has_surface_velocity() const { return !surface_linear_velocity.isZero() || !surface_angular_velocity.isZero(); }
 	void _update_surface_velocity();
 	void _internal_set_mass(real_t p_mass);
@@ -176,6 +182,10 @@ public:
 			real_t p_applied_impulse, int p_other_shape_index, int p_local_shape_index);
 	bool collided_last_step(const RigidBodyBullet *p_other) const { return previous_collision_traces.find(p_other->get_self()) >= 0; }
 	int get_contact_count() const { return collision_count; }
+	// For all contacts of a step, after it.
+	void note_support(const btVector3 &p_point, const btVector3 &p_normal, btScalar p_impulse);
+	const btVector3 &get_support_normal() const { return support_normal; }
+	btScalar get_support_height() const { return support_height; }
 	const CollisionData &get_contact(int p_index) const { return collisions[p_index]; }
 
 	// For the constraints, when they come and go.

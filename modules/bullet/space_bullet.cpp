@@ -26,11 +26,39 @@ static btScalar _combine_restitution(const btCollisionObject *p_a, const btColli
 	return btClamped(p_a->getRestitution() + p_b->getRestitution(), btScalar(0), btScalar(1));
 }
 
-// Bodies would stumble over the edges between triangles.
+// What rises less over the surface that bears a body is no obstacle for it, in metres.
+static constexpr btScalar MAX_SEAM_HEIGHT = 0.002f;
+// Contacts with a greater cosine between them are on the same surface.
+static constexpr btScalar SAME_SURFACE_MIN_DOT = 0.9998f;
+
+// Whether a body would stumble over the side of the next piece of its floor. The normal leads from that to the body.
+static bool _is_seam(const btCollisionObjectWrapper *p_body, const btCollisionObjectWrapper *p_piece, const btVector3 &p_normal) {
+	const btCollisionObject *object = p_body->getCollisionObject();
+	if (object->getUserIndex() != CollisionObjectBullet::TYPE_RIGID_BODY || object->isStaticOrKinematicObject() ||
+			!p_piece->getCollisionObject()->isStaticOrKinematicObject() || !p_piece->getCollisionShape()->isConvex()) {
+		return false;
+	}
+	const RigidBodyBullet *body = static_cast<const RigidBodyBullet *>(get_collision_object(object));
+	const btVector3 &up = body->get_support_normal();
+	if (up.isZero() || up.dot(p_normal) > SAME_SURFACE_MIN_DOT) {
+		return false;
+	}
+	const btTransform &transform = p_piece->getWorldTransform();
+	const btVector3 top = transform *
+			static_cast<const btConvexShape *>(p_piece->getCollisionShape())->localGetSupportingVertex(up * transform.getBasis());
+	return up.dot(top) < body->get_support_height() + MAX_SEAM_HEIGHT;
+}
+
+// Bodies would stumble over the edges between triangles, and between the pieces of a floor.
 static bool _on_contact_added(btManifoldPoint &r_point, const btCollisionObjectWrapper *p_a, int, int, const btCollisionObjectWrapper *p_b,
 		int p_part_id_b, int p_index_b) {
 	if (!p_b->getCollisionObject()->getCollisionShape()->isCompound()) {
 		btAdjustInternalEdgeContacts(r_point, p_b, p_a, p_part_id_b, p_index_b);
+	}
+	if (_is_seam(p_a, p_b, r_point.m_normalWorldOnB) || _is_seam(p_b, p_a, -r_point.m_normalWorldOnB)) {
+		// Bullet drops points that are so far apart.
+		r_point.m_distance1 = 1;
+		r_point.m_localPointB -= r_point.m_normalWorldOnB * p_b->getCollisionObject()->getWorldTransform().getBasis();
 	}
 	return true;
 }
@@ -476,6 +504,14 @@ void SpaceBullet::_report_contacts() {
 void SpaceBullet::_report_contact(btPersistentManifold *p_manifold) {
 	RigidBodyBullet *body_a = static_cast<RigidBodyBullet *>(get_collision_object(p_manifold->getBody0()));
 	RigidBodyBullet *body_b = static_cast<RigidBodyBullet *>(get_collision_object(p_manifold->getBody1()));
+	for (int i = 0; i < p_manifold->getNumContacts(); ++i) {
+		const btManifoldPoint &contact = p_manifold->getContactPoint(i);
+		if (p_manifold->getBody1()->isStaticOrKinematicObject()) {
+			body_a->note_support(contact.getPositionWorldOnB(), contact.m_normalWorldOnB, contact.getAppliedImpulse());
+		} else if (p_manifold->getBody0()->isStaticOrKinematicObject()) {
+			body_b->note_support(contact.getPositionWorldOnA(), -contact.m_normalWorldOnB, contact.getAppliedImpulse());
+		}
+	}
 	if (!body_a->has_contact_room() && !body_b->has_contact_room()) {
 		return;
 	}

@@ -61,8 +61,8 @@ class BodyPairSW final : public ConstraintSW {
 	// Of the known contacts and a new one, the one whose loss leaves the widest support. The deepest stays if it is much deeper.
 	int _find_spare_contact(const Contact &p_new) const;
 	void validate_contacts();
-	// A body stands a little inside its floor, so that the side of the next piece of that floor seems to be in its way. Forgets new contacts
-	// that it wouldn't have if it stood exactly on the surface.
+	// A body stands a little inside its floor, so that the side of the next piece of that floor seems to be in its way. Forgets new
+	// contacts that it wouldn't have if it stood exactly on the surface.
 	void _forget_seams(const Transform &p_xform_A, const Transform &p_xform_B);
 	bool _can_collide() const;
 	void _test_ccd(real_t p_step, BodySW *p_A, int p_shape_A, const Transform &p_xform_A, const BodySW *p_B, int p_shape_B,

@@ -164,6 +164,9 @@ void BodySW::set_mode(PhysicsServer::BodyMode p_mode) {
 		active = mode == PhysicsServer::BODY_MODE_KINEMATIC && can_report_contacts();
 		linear_velocity = Vector3();
 		angular_velocity = Vector3();
+		// No step forgets those of static bodies.
+		biased_linear_velocity = Vector3();
+		biased_angular_velocity = Vector3();
 		if (mode == PhysicsServer::BODY_MODE_KINEMATIC && previous != PhysicsServer::BODY_MODE_KINEMATIC) {
 			first_time_kinematic = true;
 			// The body stays where it is until it is told to move.

@@ -146,6 +146,50 @@ TEST_P(BothPhysicsServersTest, boxes_do_not_rock_on_meshes) {
 	EXPECT_NEAR(get_origin(crate).y, 0.5, 0.02);
 }
 
+// What slides or rolls goes on as on one floor, but stops at a curb, and lies on a gap that it is too large for.
+TEST_P(BothPhysicsServersTest, seams_of_floors_stop_nothing) {
+	const RID piece = make_shape(Server::SHAPE_BOX, Vector3(0.5, 0.5, 2)), ball = make_shape(Server::SHAPE_SPHERE, 0.3);
+	const RID crate = make_shape(Server::SHAPE_BOX, Vector3(0.3, 0.3, 0.3));
+	PoolVector<Vector3> faces;
+	for (int i = 0; i < 20; ++i) {
+		for (const Vector3 &offset :
+				{ Vector3(0, 0, -2), Vector3(1, 0, -2), Vector3(1, 0, 2), Vector3(0, 0, -2), Vector3(1, 0, 2), Vector3(0, 0, 2) }) {
+			faces.push_back(Vector3(i, 0, 0) + offset);
+		}
+	}
+	const RID mesh = make_shape(Server::SHAPE_CONCAVE_POLYGON, faces);
+	std::vector<RID> travellers;
+	for (int lane = 0; lane < 4; ++lane) {
+		const real_t z = lane * 10;
+		if (lane < 2) {
+			for (int i = 0; i < 20; ++i) {
+				make_body(Server::BODY_MODE_STATIC, piece, Vector3(i + 0.5, -0.5, z));
+			}
+		} else {
+			make_body(Server::BODY_MODE_STATIC, mesh, Vector3(0, 0, z));
+		}
+		travellers.push_back(make_body(Server::BODY_MODE_RIGID, lane % 2 ? crate : ball, Vector3(1.3, 0.3, z + 0.2)));
+		server->body_set_param(travellers[lane], Server::BODY_PARAM_FRICTION, 0);
+		server->body_set_state(travellers[lane], Server::BODY_STATE_LINEAR_VELOCITY, Vector3(5.7, 0, 0));
+	}
+	make_body(Server::BODY_MODE_STATIC, piece, Vector3(18, -0.4, 10));
+	make_body(Server::BODY_MODE_STATIC, piece, Vector3(0, -0.5, 40));
+	make_body(Server::BODY_MODE_STATIC, piece, Vector3(1.1, -0.5, 40));
+	const RID resting = make_body(Server::BODY_MODE_RIGID, ball, Vector3(0.55, 0.3, 40));
+	for (int i = 0; i < 150; ++i) {
+		tick();
+		for (int lane = 0; lane < 4; ++lane) {
+			EXPECT_NEAR(get_origin(travellers[lane]).y, 0.3, 0.02) << lane << " " << i;
+		}
+	}
+	for (int lane = 0; lane < 4; ++lane) {
+		EXPECT_NEAR(get_origin(travellers[lane]).x, 1.3 + 5.7 * 2.5, 0.3) << lane;
+	}
+	tick(60);
+	EXPECT_LT(get_velocity(travellers[1]).x, 4);
+	EXPECT_NEAR(get_origin(resting).y, 0.3, 0.02);
+}
+
 TEST_P(BothPhysicsServersTest, sleepers_wake_when_what_they_lie_on_changes) {
 	const std::function<void(RID floor, RID crate)> changes[] = {
 		[&](RID floor, RID) { server->free(floor); },

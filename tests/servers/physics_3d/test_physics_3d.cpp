@@ -99,6 +99,20 @@ TEST(Physics3D, SleepersWakeWhenWhatTheyLieOnChanges) {
 	}
 }
 
+// What was being pushed out of the ground doesn't push others once it is static.
+TEST(Physics3D, BodiesThatBecomeStaticBearOthersQuietly) {
+	PhysicsWorld world;
+	ShapeSW *box = world.box(0.5, 0.5, 0.5);
+	world.add_body(PhysicsServer::BODY_MODE_STATIC, world.box(5, 1, 5), Vector3(0, -1, 0));
+	BodySW *sunk = world.add_body(PhysicsServer::BODY_MODE_RIGID, box, Vector3(0, 0.4, 0));
+	BodySW *crate = world.add_body(PhysicsServer::BODY_MODE_RIGID, box, Vector3(0, 1.5, 0));
+	world.step(2);
+	sunk->set_mode(PhysicsServer::BODY_MODE_STATIC);
+	world.step(120);
+	EXPECT_FALSE(crate->is_active());
+	EXPECT_NEAR(crate->get_transform().origin.y - sunk->get_transform().origin.y, 1, 0.011);
+}
+
 TEST(Physics3D, SleepersFallWhenWhatTheyLieOnGoesAtOnce) {
 	for (const BroadPhaseSW::CreateFunction broad_phase : { BroadPhaseBVH::_create, BroadPhaseOctree::_create }) {
 		for (const PhysicsServer::BodyMode mode : { PhysicsServer::BODY_MODE_KINEMATIC, PhysicsServer::BODY_MODE_RIGID }) {
