@@ -138,6 +138,9 @@ void Body2DSW::set_mode(Physics2DServer::BodyMode p_mode) {
 			set_active(is_kinematic && can_report_contacts());
 			linear_velocity = Vector2();
 			angular_velocity = 0;
+			// No step forgets those of static bodies.
+			bias_linear_velocity = Vector2();
+			bias_angular_velocity = 0;
 			if (is_kinematic && previous != p_mode) {
 				first_time_kinematic = true;
 				new_transform = get_transform();
@@ -361,6 +364,7 @@ void Body2DSW::integrate_forces(real_t p_step) {
 	}
 	bias_linear_velocity = Vector2();
 	bias_angular_velocity = 0;
+	way_out.begin_step();
 	contact_count = 0;
 }
 

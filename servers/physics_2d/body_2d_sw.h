@@ -10,6 +10,7 @@
 #include "servers/physics_2d/constraint_2d_sw.h"
 #include "servers/physics_common/area_effects.h"
 #include "servers/physics_common/deepest_contacts.h"
+#include "servers/physics_common/floor_seams.h"
 #include "servers/physics_common/force_integration_callback.h"
 
 class Body2DSW : public CollisionObject2DSW {
@@ -31,6 +32,7 @@ public:
 	// Push overlapping bodies apart for one step without lasting speed.
 	Vector2 bias_linear_velocity;
 	real_t bias_angular_velocity = 0;
+	WayOut<Vector2> way_out;
 	// 0 for what no impulse moves or turns.
 	real_t inv_mass = 1;
 	real_t inv_inertia = 0;

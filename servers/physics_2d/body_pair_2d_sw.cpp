@@ -23,29 +23,48 @@ real_t BodyPair2DSW::_get_depth(const Contact &p_contact) const {
 
 // ---- Contacts
 
-void BodyPair2DSW::_contact_added_callback(const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_self) {
-	static_cast<BodyPair2DSW *>(p_self)->_add_contact(p_point_A, p_point_B, (p_point_A - p_point_B).normalized());
+// The way for A, when just one of the bodies can move.
+Vector2 BodyPair2DSW::_get_way_out_of_floor() const {
+	return A->is_dynamic() == B->is_dynamic() ? Vector2() : (A->is_dynamic() ? A->way_out.get() : -B->way_out.get());
 }
 
-void BodyPair2DSW::_add_contact(const Vector2 &p_point_A, const Vector2 &p_point_B, const Vector2 &p_normal, bool p_is_ahead) {
+void BodyPair2DSW::_contact_added_callback(const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_search) {
+	Search *search = static_cast<Search *>(p_search);
+	// Shapes that just touch have no side yet.
+	if (p_point_A != p_point_B) {
+		search->pair->_add_contact(p_point_A, p_point_B, (p_point_A - p_point_B).normalized(), search);
+	}
+}
+
+void BodyPair2DSW::_add_contact(const Vector2 &p_point_A, const Vector2 &p_point_B, const Vector2 &p_normal, Search *p_search) {
 	Contact contact;
 	contact.normal = p_normal;
-	contact.is_ahead = p_is_ahead;
+	contact.is_ahead = !p_search;
 	contact.local_A = A->get_inv_transform().basis_xform(p_point_A);
 	contact.local_B = B->get_inv_transform().basis_xform(p_point_B - offset_B);
 
-	// Near a contact of before, it goes on from there.
 	const real_t recycle_radius_2 = space->contact_recycle_radius * space->contact_recycle_radius;
-	for (int i = 0; i < contact_count; ++i) {
-		Contact &c = contacts[i];
-		if (c.local_A.distance_squared_to(contact.local_A) < recycle_radius_2 &&
-				c.local_B.distance_squared_to(contact.local_B) < recycle_radius_2) {
-			contact.acc_normal_impulse = c.acc_normal_impulse;
-			contact.acc_tangent_impulse = c.acc_tangent_impulse;
-			contact.acc_bias_impulse = c.acc_bias_impulse;
-			c = contact;
-			return;
-		}
+	Contact *known = std::find_if(contacts, contacts + contact_count, [&](const Contact &c) {
+		return c.local_A.distance_squared_to(contact.local_A) < recycle_radius_2 &&
+				c.local_B.distance_squared_to(contact.local_B) < recycle_radius_2;
+	});
+	const bool is_known = known != contacts + contact_count;
+	const auto collide = [&](const Vector2 &p_way, CollisionSolver2DSW::ResultCallback p_callback, void *p_userdata) {
+		Transform2D xform_A = p_search->xform_A;
+		xform_A[2] += p_way;
+		CollisionSolver2DSW::solve(
+				A->get_shape(shape_A), xform_A, Vector2(), B->get_shape(shape_B), p_search->xform_B, Vector2(), p_callback, p_userdata);
+	};
+	if (p_search && !(is_known && is_same_surface(known->normal, p_normal)) && p_search->seams.has(p_normal, collide)) {
+		return;
+	}
+	if (is_known) {
+		// It goes on from there.
+		contact.acc_normal_impulse = known->acc_normal_impulse;
+		contact.acc_tangent_impulse = known->acc_tangent_impulse;
+		contact.acc_bias_impulse = known->acc_bias_impulse;
+		*known = contact;
+		return;
 	}
 	if (contact_count < MAX_CONTACTS) {
 		contacts[contact_count++] = contact;
@@ -62,7 +81,7 @@ void BodyPair2DSW::_add_contact(const Vector2 &p_point_A, const Vector2 &p_point
 			replaced = &c;
 		}
 	}
-	if (replaced && (p_is_ahead || !(_get_depth(contact) < min_depth))) {
+	if (replaced && (contact.is_ahead || !(_get_depth(contact) < min_depth))) {
 		*replaced = contact;
 	}
 }
@@ -107,7 +126,10 @@ bool BodyPair2DSW::_cast_ray(real_t p_step, const Body2DSW *p_mover, int p_mover
 	if (!_is_fast(motion, shape, p_mover_xform)) {
 		return false;
 	}
-	const Vector2 from = p_mover_xform.xform(shape->get_support(p_mover_xform.basis_xform_inv(direction).normalized()));
+	// A corner would catch on a floor that the body slides over.
+	const Vector2 foremost = p_mover_xform.xform(shape->get_support(p_mover_xform.basis_xform_inv(direction).normalized()));
+	const Vector2 to_center = p_mover_xform.xform(shape->get_aabb().position + shape->get_aabb().size * real_t(0.5)) - foremost;
+	const Vector2 from = foremost + (to_center - direction * direction.dot(to_center)) * real_t(0.1);
 	const Vector2 to = from + motion;
 	const Transform2D other_inverse = p_other_xform.affine_inverse();
 	// Begins a little inside the mover.
@@ -117,17 +139,26 @@ bool BodyPair2DSW::_cast_ray(real_t p_step, const Body2DSW *p_mover, int p_mover
 		return false;
 	}
 	const Vector2 hit = p_other_xform.xform(point);
-	_add_contact(p_swap ? hit : from, p_swap ? from : hit, p_swap ? -direction : direction, true);
+	// What grazes a surface slides along it.
+	normal = other_inverse.basis_xform_inv(normal).normalized();
+	const Vector2 inwards = normal.dot(direction) > 0 ? normal : -normal;
+	_add_contact(p_swap ? hit : from, p_swap ? from : hit, p_swap ? -inwards : inwards, nullptr);
 	return true;
 }
 
 // Finds where the shapes first touch while A goes that way, and takes the contacts that they have there.
 bool BodyPair2DSW::_cast_shape(
 		const Vector2 &p_motion, const Shape2DSW *p_a, const Transform2D &p_xform_A, const Shape2DSW *p_b, const Transform2D &p_xform_B) {
+	Transform2D start = p_xform_A;
 	const auto touches = [&](real_t p_fraction) {
-		return CollisionSolver2DSW::solve(p_a, p_xform_A, p_motion * p_fraction, p_b, p_xform_B, Vector2(), nullptr, nullptr);
+		return CollisionSolver2DSW::solve(p_a, start, p_motion * p_fraction, p_b, p_xform_B, Vector2(), nullptr, nullptr);
 	};
-	if (touches(0) || !touches(1)) {
+	if (touches(0)) {
+		return false;
+	}
+	// On the surface of the floor, or the next piece of that would be in the way.
+	start[2] += _get_way_out_of_floor();
+	if (!touches(1)) {
 		return false;
 	}
 	constexpr real_t PRECISION = 0.05;
@@ -144,11 +175,11 @@ bool BodyPair2DSW::_cast_shape(
 		Vector2 way;
 		int count = 0;
 	} arrival{ this, p_motion * (high + 2 * PRECISION / length) };
-	Transform2D there = p_xform_A;
+	Transform2D there = start;
 	there[2] += arrival.way;
 	const auto add_contact = [](const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_arrival) {
 		Arrival &at = *static_cast<Arrival *>(p_arrival);
-		at.pair->_add_contact(p_point_A - at.way, p_point_B, (p_point_A - p_point_B).normalized(), true);
+		at.pair->_add_contact(p_point_A - at.way, p_point_B, (p_point_A - p_point_B).normalized(), nullptr);
 		++at.count;
 	};
 	CollisionSolver2DSW::solve(p_a, there, Vector2(), p_b, p_xform_B, Vector2(), add_contact, &arrival);
@@ -215,8 +246,16 @@ bool BodyPair2DSW::_find_contacts(real_t p_step) {
 	Transform2D xform_B = B->get_transform();
 	xform_B.set_origin(offset_B);
 	xform_B *= B->get_shape_transform(shape_B);
-	collided = CollisionSolver2DSW::solve(
-			A->get_shape(shape_A), xform_A, Vector2(), B->get_shape(shape_B), xform_B, Vector2(), _contact_added_callback, this, &sep_axis);
+	// Pixels.
+	constexpr real_t SEAM_CLEARANCE = 0.01;
+	Search search = { this, xform_A, xform_B, { _get_way_out_of_floor(), SEAM_CLEARANCE } };
+	collided = CollisionSolver2DSW::solve(A->get_shape(shape_A), xform_A, Vector2(), B->get_shape(shape_B), xform_B, Vector2(),
+			_contact_added_callback, &search, &sep_axis);
+	if (collided && std::none_of(contacts, contacts + contact_count, [](const Contact &c) { return c.reused; })) {
+		// Nothing tells from which side the shapes meet.
+		collided = was_collided && contact_count > 0;
+		return collided && !oneway_disabled;
+	}
 	if (!collided) {
 		const bool is_A_stopped = _cast_ray(p_step, A, shape_A, xform_A, B, shape_B, xform_B, false);
 		const bool is_B_stopped = _cast_ray(p_step, B, shape_B, xform_B, A, shape_A, xform_A, true);
@@ -278,6 +317,12 @@ bool BodyPair2DSW::setup(real_t p_step) {
 		if (!is_solvable) {
 			collided = false;
 			continue;
+		}
+
+		if (!c.is_ahead && !B->is_dynamic()) {
+			A->way_out.add(-n * depth);
+		} else if (!c.is_ahead && !A->is_dynamic()) {
+			B->way_out.add(n * depth);
 		}
 
 		const auto get_mass = [&](real_t p_lever_A, real_t p_lever_B) {

@@ -6,6 +6,7 @@
 
 #include "core/math/transform_2d.h"
 #include "servers/physics_2d/constraint_2d_sw.h"
+#include "servers/physics_common/floor_seams.h"
 
 class Shape2DSW;
 class Space2DSW;
@@ -63,8 +64,18 @@ class BodyPair2DSW : public Constraint2DSW {
 	Vector2 _get_global_B(const Contact &p_contact) const;
 	real_t _get_depth(const Contact &p_contact) const;
 
-	static void _contact_added_callback(const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_self);
-	void _add_contact(const Vector2 &p_point_A, const Vector2 &p_point_B, const Vector2 &p_normal, bool p_is_ahead = false);
+	// The collision test of one step, between the shapes relative to A's origin.
+	struct Search {
+		BodyPair2DSW *pair;
+		const Transform2D &xform_A;
+		const Transform2D &xform_B;
+		FloorSeams<Vector2> seams;
+	};
+
+	static void _contact_added_callback(const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_search);
+	Vector2 _get_way_out_of_floor() const;
+	// Without a search, what lies ahead.
+	void _add_contact(const Vector2 &p_point_A, const Vector2 &p_point_B, const Vector2 &p_normal, Search *p_search);
 	void _validate_contacts();
 	bool _cast_ray(real_t p_step, const Body2DSW *p_mover, int p_mover_shape, const Transform2D &p_mover_xform, const Body2DSW *p_other,
 			int p_other_shape, const Transform2D &p_other_xform, bool p_swap);

@@ -15,10 +15,8 @@ static constexpr real_t DEFAULT_BIAS_FACTOR = 0.3;
 static constexpr real_t MIN_DEPTH_ADVANTAGE = 0.001;
 // How much more of the square of the area a new contact must add to take the place of a known one.
 static constexpr real_t MIN_AREA_ADVANTAGE = 1.1;
-// Contacts with a greater cosine between them are on the same surface.
-static constexpr real_t SAME_SURFACE_MIN_DOT = 0.9998;
-// How far over a surface a body certainly doesn't touch it, in metres.
-static constexpr real_t CLEARANCE = 0.0002;
+// Metres.
+static constexpr real_t SEAM_CLEARANCE = 0.0002;
 
 using Quad = float __attribute__((vector_size(16)));
 
@@ -103,11 +101,18 @@ int BodyPairSW::_find_spare_contact(const Contact &p_new) const {
 	return spare;
 }
 
-void BodyPairSW::_contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_userdata) {
-	static_cast<BodyPairSW *>(p_userdata)->contact_added_callback(p_point_A, p_point_B);
+// The way for A, when just one of the bodies can move.
+Vector3 BodyPairSW::_get_way_out_of_floor() const {
+	const BodySW *A = bodies[0], *B = bodies[1];
+	return A->is_dynamic() == B->is_dynamic() ? Vector3() : (A->is_dynamic() ? A->way_out.get() : -B->way_out.get());
 }
 
-void BodyPairSW::contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B) {
+void BodyPairSW::_contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_search) {
+	Search &search = *static_cast<Search *>(p_search);
+	search.pair->contact_added_callback(p_point_A, p_point_B, search);
+}
+
+void BodyPairSW::contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, Search &r_search) {
 	const BodySW *A = bodies[0], *B = bodies[1];
 	Contact contact;
 	contact.local_A = A->get_inv_transform().basis.xform(p_point_A);
@@ -116,17 +121,24 @@ void BodyPairSW::contact_added_callback(const Vector3 &p_point_A, const Vector3 
 
 	const real_t recycle_radius = space->get_contact_recycle_radius();
 	const real_t recycle_radius_2 = recycle_radius * recycle_radius;
-	int new_index = contact_count;
-	for (int i = 0; i < contact_count; ++i) {
-		const Contact &known = contacts[i];
-		if (known.local_A.distance_squared_to(contact.local_A) < recycle_radius_2 &&
-				known.local_B.distance_squared_to(contact.local_B) < recycle_radius_2) {
-			contact.acc_normal_impulse = known.acc_normal_impulse;
-			contact.acc_tangent_impulse = known.acc_tangent_impulse;
-			contact.is_new = known.is_new;
-			new_index = i;
-			break;
-		}
+	int new_index = 0;
+	while (new_index < contact_count &&
+			!(contacts[new_index].local_A.distance_squared_to(contact.local_A) < recycle_radius_2 &&
+					contacts[new_index].local_B.distance_squared_to(contact.local_B) < recycle_radius_2)) {
+		++new_index;
+	}
+	const bool is_known = new_index < contact_count;
+	const Vector3 normal = store(contact.normal);
+	const auto collide = [&](const Vector3 &p_way, CollisionSolverSW::ContactResultFunction p_callback, void *p_userdata) {
+		CollisionSolverSW::solve_static(A->get_shape(shape_A), Transform(r_search.xform_A.basis, r_search.xform_A.origin + p_way),
+				B->get_shape(shape_B), r_search.xform_B, p_callback, p_userdata);
+	};
+	if (!(is_known && is_same_surface(store(contacts[new_index].normal), normal)) && r_search.seams.has(normal, collide)) {
+		return;
+	}
+	if (is_known) {
+		contact.acc_normal_impulse = contacts[new_index].acc_normal_impulse;
+		contact.acc_tangent_impulse = contacts[new_index].acc_tangent_impulse;
 	}
 
 	if (new_index == MAX_CONTACTS) {
@@ -157,40 +169,6 @@ void BodyPairSW::validate_contacts() {
 	}
 }
 
-void BodyPairSW::_forget_seams(const Transform &p_xform_A, const Transform &p_xform_B) {
-	const BodySW *A = bodies[0], *B = bodies[1];
-	if (A->is_dynamic() == B->is_dynamic()) {
-		return;
-	}
-	// The way out for A.
-	Vector3 way_out = A->is_dynamic() ? A->way_out : -B->way_out;
-	const Basis &basis_A = A->get_transform().basis, &basis_B = B->get_transform().basis;
-	for (int i = 0; i < contact_count; ++i) {
-		const Vector3 way = basis_B.xform(contacts[i].local_B) + offset_B - basis_A.xform(contacts[i].local_A);
-		if (way.dot(store(contacts[i].normal)) < 0 && way.length_squared() > way_out.length_squared()) {
-			way_out = way;
-		}
-	}
-	const Vector3 direction = way_out.normalized();
-	const auto is_suspect = [&](const Contact &p_contact) {
-		return p_contact.is_new && -store(p_contact.normal).dot(direction) < SAME_SURFACE_MIN_DOT;
-	};
-	if (way_out == Vector3() || std::none_of(contacts, contacts + contact_count, is_suspect)) {
-		return;
-	}
-
-	const auto confirm = [](const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_pair) {
-		BodyPairSW *pair = static_cast<BodyPairSW *>(p_pair);
-		const Vector3 normal = (p_point_A - p_point_B).normalized();
-		for (int i = 0; i < pair->contact_count; ++i) {
-			pair->contacts[i].is_new &= store(pair->contacts[i].normal).dot(normal) < SAME_SURFACE_MIN_DOT;
-		}
-	};
-	const Transform xform_A(p_xform_A.basis, p_xform_A.origin + way_out + direction * CLEARANCE);
-	CollisionSolverSW::solve_static(A->get_shape(shape_A), xform_A, B->get_shape(shape_B), p_xform_B, confirm, this);
-	contact_count = int(std::remove_if(contacts, contacts + contact_count, is_suspect) - contacts);
-}
-
 void BodyPairSW::_test_ccd(real_t p_step, BodySW *p_A, int p_shape_A, const Transform &p_xform_A, const BodySW *p_B, int p_shape_B,
 		const Transform &p_xform_B) const {
 	const Vector3 motion = p_A->get_linear_velocity() * p_step;
@@ -207,8 +185,11 @@ void BodyPairSW::_test_ccd(real_t p_step, BodySW *p_A, int p_shape_A, const Tran
 		return;
 	}
 
-	// The foremost point leads. It starts a little behind, so that a surface that it has just reached stops it too.
-	const Vector3 from = p_xform_A.xform(shape->get_support(p_xform_A.basis.xform_inv(direction).normalized()));
+	// The foremost point leads, but no corner: that would catch on a floor that the body slides over. It starts a little behind, so that a
+	// surface that it has just reached stops it too.
+	const Vector3 foremost = p_xform_A.xform(shape->get_support(p_xform_A.basis.xform_inv(direction).normalized()));
+	const Vector3 to_center = p_xform_A.xform(shape->get_aabb().position + shape->get_aabb().size * real_t(0.5)) - foremost;
+	const Vector3 from = foremost + (to_center - direction * direction.dot(to_center)) * real_t(0.1);
 	const Transform to_local = p_xform_B.affine_inverse();
 	Vector3 hit, normal;
 	if (!p_B->get_shape(p_shape_B)->intersect_segment(
@@ -262,8 +243,9 @@ bool BodyPairSW::setup(real_t p_step) {
 	const Transform xform_Bu(B->get_transform().basis, offset_B);
 	const Transform xform_A = xform_Au * A->get_shape_transform(shape_A);
 	const Transform xform_B = xform_Bu * B->get_shape_transform(shape_B);
+	Search search = { this, xform_A, xform_B, { _get_way_out_of_floor(), SEAM_CLEARANCE } };
 	collided = CollisionSolverSW::solve_static(
-			A->get_shape(shape_A), xform_A, B->get_shape(shape_B), xform_B, _contact_added_callback, this, &sep_axis);
+			A->get_shape(shape_A), xform_A, B->get_shape(shape_B), xform_B, _contact_added_callback, &search, &sep_axis);
 	if (!collided) {
 		if (A->continuous_cd && A->is_dynamic() && !B->is_dynamic()) {
 			_test_ccd(p_step, A, shape_A, xform_A, B, shape_B, xform_B);
@@ -274,8 +256,6 @@ bool BodyPairSW::setup(real_t p_step) {
 		return false;
 	}
 
-	_forget_seams(xform_A, xform_B);
-
 	const real_t max_penetration = space->get_contact_max_allowed_penetration();
 	const real_t bias_per_depth = _get_bias_factor() / p_step;
 	const real_t inv_mass = A->inv_mass + B->inv_mass;
@@ -284,7 +264,6 @@ bool BodyPairSW::setup(real_t p_step) {
 	for (int i = 0; i < contact_count; ++i) {
 		Contact &contact = contacts[i];
 		contact.active = false;
-		contact.is_new = false;
 		const Vector3 global_A = xform_Au.basis.xform(contact.local_A);
 		const Vector3 global_B = xform_Bu.xform(contact.local_B);
 		const Vector3 normal = store(contact.normal);
@@ -304,10 +283,10 @@ bool BodyPairSW::setup(real_t p_step) {
 			continue;
 		}
 
-		if (!A->is_dynamic() && depth * depth > B->next_way_out.length_squared()) {
-			B->next_way_out = normal * depth;
-		} else if (!B->is_dynamic() && depth * depth > A->next_way_out.length_squared()) {
-			A->next_way_out = -normal * depth;
+		if (!B->is_dynamic()) {
+			A->way_out.add(-normal * depth);
+		} else if (!A->is_dynamic()) {
+			B->way_out.add(normal * depth);
 		}
 
 		contact.active = true;

@@ -37,8 +37,6 @@ class BodyPairSW final : public ConstraintSW {
 		real_t bounce = 0;
 		// Whether there is anything left to solve.
 		bool active = false;
-		// Whether the last step didn't know it.
-		bool is_new = true;
 
 		// Each in its body's own frame.
 		Vector3 local_A;
@@ -56,14 +54,20 @@ class BodyPairSW final : public ConstraintSW {
 	int contact_count = 0;
 	bool collided = false;
 
-	static void _contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_userdata);
-	void contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B);
+	// The narrow phase of one step, between the shapes relative to A's origin.
+	struct Search {
+		BodyPairSW *pair;
+		Transform xform_A;
+		Transform xform_B;
+		FloorSeams<Vector3> seams;
+	};
+
+	static void _contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_search);
+	void contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, Search &r_search);
+	Vector3 _get_way_out_of_floor() const;
 	// Of the known contacts and a new one, the one whose loss leaves the widest support. The deepest stays if it is much deeper.
 	int _find_spare_contact(const Contact &p_new) const;
 	void validate_contacts();
-	// A body stands a little inside its floor, so that the side of the next piece of that floor seems to be in its way. Forgets new
-	// contacts that it wouldn't have if it stood exactly on the surface.
-	void _forget_seams(const Transform &p_xform_A, const Transform &p_xform_B);
 	bool _can_collide() const;
 	void _test_ccd(real_t p_step, BodySW *p_A, int p_shape_A, const Transform &p_xform_A, const BodySW *p_B, int p_shape_B,
 			const Transform &p_xform_B) const;

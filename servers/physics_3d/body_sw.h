@@ -10,6 +10,7 @@
 #include "servers/physics_3d/constraint_sw.h"
 #include "servers/physics_common/area_effects.h"
 #include "servers/physics_common/deepest_contacts.h"
+#include "servers/physics_common/floor_seams.h"
 #include "servers/physics_common/force_integration_callback.h"
 
 class BodySW : public CollisionObjectSW {
@@ -59,9 +60,7 @@ private:
 	real_t area_linear_damp = 0;
 	real_t area_angular_damp = 0;
 
-	// Out of what the body overlapped most in the last step, of all that doesn't move; and the same so far in this one.
-	Vector3 way_out;
-	Vector3 next_way_out;
+	WayOut<Vector3> way_out;
 
 	// How long the body has rested; 0, too, while it sleeps because it was told to.
 	real_t still_time = 0;

@@ -89,6 +89,31 @@ TEST_F(Physics2DConstraints, OneWayShapesStopWhatComesFromAbove) {
 	EXPECT_NEAR(get_position(jumper).y, -10, 0.5);
 }
 
+// Slowly and fast, over pieces that stop from above only as well: a body that met the side of one would fall through.
+TEST_F(Physics2DConstraints, SeamsOfFloorsStopNothing) {
+	server->area_set_param(space, P2D::AREA_PARAM_LINEAR_DAMP, 0);
+	const RID tile = add_box(Vector2(16, 10)), box = add_box(Vector2(10, 10)), capsule = keep(server->capsule_shape_create());
+	server->shape_set_data(capsule, Vector2(10, 8));
+	for (int i = 0; i < 120; ++i) {
+		const RID piece = add_body(P2D::BODY_MODE_STATIC, tile, Vector2(i % 60 * 32, i < 60 ? 10 : 1010));
+		server->body_set_shape_as_one_way_collision(piece, 0, i < 60, 0);
+	}
+	for (const real_t speed : { 23, 317, 570 }) {
+		for (int i = 0; i < 12; ++i) {
+			const real_t height = i < 6 ? 0 : 1000;
+			const RID body = add_body(P2D::BODY_MODE_RIGID, i % 2 ? box : capsule, Vector2(40, height - (i % 2 ? 10 : 14)));
+			server->body_set_collision_layer(body, 0);
+			server->body_set_param(body, P2D::BODY_PARAM_FRICTION, 0);
+			server->body_set_continuous_collision_detection_mode(body, P2D::CCDMode(i % 6 / 2));
+			server->body_set_state(body, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(speed, 0));
+			step(120);
+			EXPECT_NEAR(get_position(body).x, 40 + speed * 2, 5 + speed * 0.02) << speed << " " << i;
+			EXPECT_NEAR(get_position(body).y, height - (i % 2 ? 10 : 14), 1) << speed << " " << i;
+			server->body_set_space(body, RID());
+		}
+	}
+}
+
 TEST_F(Physics2DConstraints, PinsHold) {
 	const RID a = add_ball(Vector2(30, 0)), b = add_ball(Vector2(60, 0));
 	const RID to_world = keep(server->pin_joint_create(Vector2(), a, RID()));

@@ -483,6 +483,17 @@ TEST(Physics3D, FastBodiesStopAtThinWalls) {
 	}
 }
 
+TEST(Physics3D, FastBodiesSlideOnFloors) {
+	PhysicsWorld world;
+	world.add_body(PhysicsServer::BODY_MODE_STATIC, world.box(50, 1, 5), Vector3(0, -1, 0));
+	BodySW *box = world.add_body(PhysicsServer::BODY_MODE_RIGID, world.box(0.3, 0.3, 0.3), Vector3(0, 0.3, 0));
+	box->set_continuous_collision_detection(true);
+	box->set_param(PhysicsServer::BODY_PARAM_FRICTION, 0);
+	box->set_linear_velocity(Vector3(16, 0, 0));
+	world.step(120);
+	EXPECT_NEAR(box->get_linear_velocity().x, 16, 0.1);
+}
+
 // Bad input.
 
 TEST(Physics3D, NothingIsLostToBadNumbers) {
