@@ -201,4 +201,28 @@ void quenra_zbnative_singleton(void) {
 	api->quenra_pluginscript_register_language(&desc);
 }
 
-void quenra_zbnative_terminate(const quenra_library_terminate_info *info) { say("the language's library ends"); }
+static quenra_variant call_object(quenra_object *object, const char *method, const char *argument) {
+	quenra_variant self, value;
+	quenra_string name = text(method), string = text(argument);
+	core->quenra_variant_new_object(&self, object);
+	core->quenra_variant_new_string(&value, &string);
+	const quenra_variant *args[] = { &value };
+	const quenra_variant result = core->quenra_variant_call(&self, &name, args, *argument != 0, NULL);
+	core->quenra_variant_destroy(&value);
+	core->quenra_variant_destroy(&self);
+	core->quenra_string_destroy(&string);
+	core->quenra_string_destroy(&name);
+	return result;
+}
+
+void quenra_zbnative_terminate(const quenra_library_terminate_info *info) {
+	say("the language's library ends");
+	/* A script that has outlived the language makes no objects any more. */
+	quenra_variant seeds = call_object(core->quenra_global_get_singleton("Engine"), "get_meta", "seeds");
+	quenra_variant script = call_object(core->quenra_variant_as_object(&seeds), "get_script", "");
+	quenra_variant more = call_object(core->quenra_variant_as_object(&script), "new", "");
+	say(core->quenra_variant_get_type(&more) == QUENRA_VARIANT_TYPE_NIL ? "no more seeds" : "seeds without a language");
+	core->quenra_variant_destroy(&more);
+	core->quenra_variant_destroy(&script);
+	core->quenra_variant_destroy(&seeds);
+}
