@@ -133,12 +133,15 @@ public:
 		body->_hold_locked_axes(velocity);
 		const VectorClass carry = body->_get_floor_carry();
 		VectorClass motion = (carry + velocity) * time;
+		// How much of the floor's way is left to go.
+		float carry_share = 1;
 		reset();
 		floor_normal = VectorClass();
 
 		// Returns false when the body stops on a slope.
 		const auto take = [&](const Contact &p_contact) {
 			contacts.push_back(p_contact);
+			const float length = motion.length();
 			motion = p_contact.remainder;
 			if (up == VectorClass()) {
 				on_wall = true;
@@ -147,7 +150,7 @@ public:
 				if (p_stop_on_slope && (direction + up).length() < 0.01 && p_contact.travel.length() < 1) {
 					_go(body->get_global_transform(), -p_contact.travel.slide(up));
 					// It stays where it is on a floor that may itself move.
-					const VectorClass ride = (carry * time).slide(up);
+					const VectorClass ride = (carry * time * carry_share).slide(up);
 					if (Contact ignored; ride != VectorClass()) {
 						move(ride, p_infinite_inertia, ignored, true, false);
 					}
@@ -158,6 +161,7 @@ public:
 			} else {
 				on_wall = true;
 			}
+			carry_share *= length > 0 ? MIN(motion.length() / length, 1.0f) : 0.0f;
 			motion = motion.slide(p_contact.normal);
 			velocity = velocity.slide(p_contact.normal);
 			body->_hold_locked_axes(velocity);

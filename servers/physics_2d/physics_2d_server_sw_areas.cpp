@@ -84,6 +84,9 @@ void Physics2DServerSW::area_set_shape_disabled(RID p_area, int p_shape, bool p_
 	Area2DSW *area = areas.get(p_area);
 	FAIL_IF(!area);
 	FAIL_INDEX(p_shape, area->get_shape_count());
+	if (area->is_shape_set_as_disabled(p_shape) == p_disabled) {
+		return;
+	}
 	FAIL_IF(area->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	area->set_shape_as_disabled(p_shape, p_disabled);
 }

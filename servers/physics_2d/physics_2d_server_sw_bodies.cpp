@@ -93,6 +93,10 @@ void Physics2DServerSW::body_set_shape_disabled(RID p_body, int p_shape_idx, boo
 	Body2DSW *body = bodies.get(p_body);
 	FAIL_IF(!body);
 	FAIL_INDEX(p_shape_idx, body->get_shape_count());
+	// Nodes that a handler adds tell what is so already.
+	if (body->is_shape_set_as_disabled(p_shape_idx) == p_disabled) {
+		return;
+	}
 	FAIL_IF(body->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	body->set_shape_as_disabled(p_shape_idx, p_disabled);
 }
@@ -101,6 +105,9 @@ void Physics2DServerSW::body_set_shape_as_one_way_collision(RID p_body, int p_sh
 	Body2DSW *body = bodies.get(p_body);
 	FAIL_IF(!body);
 	FAIL_INDEX(p_shape_idx, body->get_shape_count());
+	if (!p_enable && !body->is_shape_set_as_one_way_collision(p_shape_idx)) {
+		return;
+	}
 	FAIL_IF(body->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	body->set_shape_as_one_way_collision(p_shape_idx, p_enable, p_margin);
 }

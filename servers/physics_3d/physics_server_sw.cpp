@@ -362,6 +362,9 @@ void PhysicsServerSW::area_set_shape_disabled(RID p_area, int p_shape_idx, bool 
 	AreaSW *area = area_owner.get(p_area);
 	FAIL_IF(!area);
 	FAIL_INDEX(p_shape_idx, area->get_shape_count());
+	if (area->is_shape_set_as_disabled(p_shape_idx) == p_disabled) {
+		return;
+	}
 	FAIL_IF(area->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	area->set_shape_as_disabled(p_shape_idx, p_disabled);
 }
@@ -548,6 +551,10 @@ void PhysicsServerSW::body_set_shape_disabled(RID p_body, int p_shape_idx, bool 
 	BodySW *body = body_owner.get(p_body);
 	FAIL_IF(!body);
 	FAIL_INDEX(p_shape_idx, body->get_shape_count());
+	// Nodes that a handler adds tell what is so already.
+	if (body->is_shape_set_as_disabled(p_shape_idx) == p_disabled) {
+		return;
+	}
 	FAIL_IF(body->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	body->set_shape_as_disabled(p_shape_idx, p_disabled);
 }

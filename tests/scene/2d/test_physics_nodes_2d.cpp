@@ -257,17 +257,17 @@ TEST_F(PhysicsNodes2D, OutliveHandlersThatFreeAnything) {
 }
 
 TEST_F(PhysicsNodes2D, RideOnWhatTheyStandOn) {
-	for (const float speed : { 0.25f, 1.0f, 4.0f }) {
+	for (const Vector2 &speed : { Vector2(0.25, 0), Vector2(1, 0), Vector2(4, 0), Vector2(1, 1.1), Vector2(1, -1.1) }) {
 		for (const bool stops_on_slope : { false, true }) {
 			KinematicBody2D *lift = add<KinematicBody2D>("Lift", Vector2());
 			lift->set_sync_to_physics(true);
 			KinematicBody2D *rider = add<KinematicBody2D>("Rider", Vector2(0, -20.05f));
 			for (int i = 0; i < 63; ++i) {
-				lift->set_position(Vector2(speed * MIN(i, 60), 0));
+				lift->set_position(speed * MIN(i, 60));
 				step();
 				rider->move_and_slide_with_snap(Vector2(0, 8), Vector2(0, 8), Vector2(0, -1), stops_on_slope);
 			}
-			EXPECT_NEAR(rider->get_position().x, 60 * speed, speed * 2) << speed << stops_on_slope;
+			EXPECT_NEAR(rider->get_position().x, 60 * speed.x, speed.x * 2) << speed.x << " " << speed.y << stops_on_slope;
 			EXPECT_TRUE(rider->is_on_floor());
 			memdelete(rider);
 			memdelete(lift);

@@ -357,6 +357,28 @@ TEST_F(Physics2DServerTest, ReceiversMayFreeAnything) {
 	}
 }
 
+// As the shapes do of what a handler adds to the scene.
+TEST_F(Physics2DServerTest, HandlersMayTellWhatIsSoAlready) {
+	const RID body = add_body(P2D::BODY_MODE_RIGID, add_box(Vector2(5, 5)), Vector2());
+	PhysicsReceiver receiver;
+	server->body_set_force_integration_callback(body, &receiver, "integrate");
+	Reports reports;
+	bool is_new = false;
+	int calls = 0;
+	receiver.on_call = [&](const StringName &, const Variant **, int) {
+		++calls;
+		server->body_set_shape_as_one_way_collision(body, 0, is_new, 1);
+		server->body_set_shape_disabled(body, 0, is_new);
+	};
+	step(3);
+	EXPECT_GT(calls, 0);
+	EXPECT_EQ(reports.take(), "");
+	is_new = true;
+	const Silence silence;
+	step();
+	EXPECT_TRUE(reports.has("while flushing queries"));
+}
+
 TEST_F(Physics2DServerTest, TheDirectStateOutlivesItsBody) {
 	const RID body = add_body(P2D::BODY_MODE_RIGID, add_box(Vector2(10, 10)), Vector2(3, 4));
 	Physics2DDirectBodyState *state = server->body_get_direct_state(body);
