@@ -8,8 +8,16 @@
 #include "modules/native/native_module.h"
 #include "modules/native/value_adapters.h"
 
+static constexpr char NO_METHOD[] = "A library calls a method that it hasn't found.";
+
 static quenra_variant call(quenra_method_bind *p_bind, quenra_object *p_object, const quenra_variant **p_args, quenra_int p_count,
 		quenra_variant_call_error *r_error) {
+	if (unlikely(!p_bind)) {
+		if (r_error) {
+			*r_error = { Variant::CallError::CALL_ERROR_INVALID_METHOD, 0, 0 };
+		}
+		FAIL_NULL_V(p_bind, to_block(Variant()), NO_METHOD);
+	}
 	Variant::CallError error;
 	Variant result = reinterpret_cast<MethodBind *>(p_bind)->call(
 			reinterpret_cast<Object *>(p_object), BlockArguments(p_args, p_count), p_count, error);
@@ -68,8 +76,13 @@ static NEVER_INLINE void call_unaligned(const MethodBind *p_bind, Object *p_obje
 }
 
 static void call_with_pointers(quenra_method_bind *p_bind, quenra_object *p_object, const void **p_args, void *r_result) {
+	FAIL_NULL(p_bind, NO_METHOD);
 	const MethodBind *const bind = reinterpret_cast<MethodBind *>(p_bind);
 	Object *const object = reinterpret_cast<Object *>(p_object);
+	// A mistake that is easily made, and would write into somebody else's memory.
+	FAIL_IF(!object || !object->is_class_token(bind->get_instance_class_marker()),
+			vformat("A library calls \"%s\" of the class \"%s\" on %s.", bind->get_name(), bind->get_instance_class(),
+					object ? "an object of the class \"" + object->get_class() + "\"" : String("no object")));
 	uintptr_t addresses = uintptr_t(r_result);
 	for (int i = 0; i < bind->get_argument_count(); ++i) {
 		addresses |= uintptr_t(p_args[i]);

@@ -403,6 +403,17 @@ quenra_variant check_objects(quenra_array *args) {
 	core->quenra_method_bind_ptrcall(get_position, node, NULL, result);
 	CHECK(core->quenra_vector2_operator_equal(position, result));
 
+	/* Mistakes. */
+	quenra_object *other = core->quenra_get_class_constructor("Object")();
+	core->quenra_vector2_set_x(result, 7);
+	core->quenra_method_bind_ptrcall(get_position, other, NULL, result);
+	core->quenra_method_bind_ptrcall(get_position, NULL, NULL, result);
+	core->quenra_method_bind_ptrcall(NULL, node, NULL, result);
+	CHECK(core->quenra_vector2_get_x(result) == 7);
+	quenra_variant none = core->quenra_method_bind_call(NULL, node, NULL, 0, NULL);
+	CHECK(core->quenra_variant_get_type(&none) == QUENRA_VARIANT_TYPE_NIL);
+	core->quenra_object_destroy(other);
+
 	quenra_variant name = string_variant("Mine"), value;
 	const quenra_variant *variants[] = { &name, &name };
 	quenra_variant_call_error error;
