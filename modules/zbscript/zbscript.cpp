@@ -73,7 +73,7 @@ void QNRScript::_retire_functions() {
 			}
 			for (const auto &[name, binding] : script->bindings) {
 				binding->script = nullptr;
-				language->retired_bindings.push_back(binding);
+				language->retired_bindings.push_back({ name, binding });
 			}
 			script->bindings.clear();
 			script->notification_binding = nullptr;
@@ -137,7 +137,7 @@ const ZBScriptBinding *QNRScript::get_binding(const StringName &p_name) {
 	if (ZBScriptBinding **found = bindings.getptr(p_name)) {
 		return *found;
 	}
-	ZBScriptBinding *binding = memnew(ZBScriptBinding);
+	ZBScriptBinding *binding = ZBScriptLanguage::get_singleton()->_take_binding(p_name);
 	for (const QNRScript *script = this; script && !binding->function; script = script->base_ptr) {
 		const auto *function = script->functions.find(p_name);
 		binding->function = function ? function->value() : nullptr;

@@ -31,7 +31,8 @@ public:
 };
 
 // What a name stands for in the instances of one script class: found once, then remembered wherever code uses the name. Lives as
-// long as the language; `script` becomes null when a class is compiled anew, after which nobody finds it again.
+// long as the language, because nobody knows all places that remember it; `script` becomes null when the class is compiled anew or
+// goes. When no script runs any more it may serve another class, but always the same name.
 struct ZBScriptBinding {
 	std::atomic<const QNRScript *> script = nullptr;
 	// The nearest function of that name along the bases; null for none.
@@ -51,6 +52,8 @@ struct ZBScriptBinding {
 	// For a name in objects that have no script: their class, and its method of that name; null for none.
 	const void *engine_class = nullptr;
 	const MethodBind *engine_method = nullptr;
+	// While it serves nobody.
+	ZBScriptBinding *next_free = nullptr;
 
 	// Null without a function.
 	const ZBScriptCode *get_code() const {
@@ -324,7 +327,8 @@ private:
 	// What a reload has replaced while code may still have been running in it; freed when no script runs any more.
 	LocalVector<ZBScriptFunction *> retired_functions;
 	LocalVector<Vector<Variant>> retired_members;
-	LocalVector<ZBScriptBinding *> retired_bindings;
+	LocalVector<Pair<StringName, ZBScriptBinding *>> retired_bindings;
+	HashMap<StringName, ZBScriptBinding *> free_bindings;
 	HashMap<StringName, ZBScriptBinding *> builtin_bindings[Variant::VARIANT_MAX];
 	// By class, then by method.
 	HashMap<StringName, HashMap<StringName, ZBScriptBinding *>> engine_bindings;
@@ -332,6 +336,8 @@ private:
 	void _add_global(const StringName &p_name, const Variant &p_value);
 	List<Ref<QNRScript>> _get_file_scripts(bool p_verbose);
 	void _free_retired();
+	// Expects the lock.
+	ZBScriptBinding *_take_binding(const StringName &p_name);
 	bool _is_debugged_here() const;
 
 public:

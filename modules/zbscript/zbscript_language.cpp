@@ -65,8 +65,13 @@ ZBScriptLanguage::~ZBScriptLanguage() {
 	named_globals.clear();
 	_free_retired();
 	ZBScriptInterpreter::forget_bindings();
-	for (ZBScriptBinding *binding : retired_bindings) {
+	for (const auto &[name, binding] : retired_bindings) {
 		memdelete(binding);
+	}
+	for (const auto &[name, first] : free_bindings) {
+		for (ZBScriptBinding *binding = first; binding;) {
+			memdelete(std::exchange(binding, binding->next_free));
+		}
 	}
 	for (const auto &bindings : builtin_bindings) {
 		for (const auto &[name, binding] : bindings) {
@@ -99,19 +104,38 @@ Vector<uint8_t> ZBScriptLanguage::get_encryption_key() {
 
 // Frees functions, members and bindings of reloaded and dead scripts, unless code may still be running in them.
 void ZBScriptLanguage::_free_retired() {
-	if (ZBScriptInterpreter::is_any_running()) {
-		return;
-	}
 	LocalVector<ZBScriptFunction *> functions;
 	LocalVector<Vector<Variant>> members;
 	{
 		const MutexLock guard(lock);
+		if (ZBScriptInterpreter::is_any_running()) {
+			return;
+		}
 		functions = std::move(retired_functions);
 		members = std::move(retired_members);
+		for (const auto &[name, binding] : retired_bindings) {
+			ZBScriptBinding *&first = free_bindings[name];
+			binding->next_free = std::exchange(first, binding);
+		}
+		retired_bindings.clear();
 	}
 	for (ZBScriptFunction *function : functions) {
 		memdelete(function);
 	}
+}
+
+ZBScriptBinding *ZBScriptLanguage::_take_binding(const StringName &p_name) {
+	ZBScriptBinding **first = free_bindings.getptr(p_name);
+	if (!first || !*first) {
+		return memnew(ZBScriptBinding);
+	}
+	ZBScriptBinding *binding = std::exchange(*first, (*first)->next_free);
+	binding->function = nullptr;
+	binding->code = nullptr;
+	binding->constant = nullptr;
+	binding->constant_class = nullptr;
+	binding->readable_member = binding->writable_member = -1;
+	return binding;
 }
 
 const ZBScriptBinding *ZBScriptLanguage::get_builtin_binding(Variant::Type p_type, const StringName &p_method) {

@@ -220,7 +220,7 @@ int ZBScriptLanguage::profiling_get_frame_data(ProfilingInfo *p_info_arr, int p_
 }
 
 void ZBScriptLanguage::frame() {
-	if (!retired_functions.empty() || !retired_members.empty()) {
+	if (!retired_functions.empty() || !retired_members.empty() || !retired_bindings.empty()) {
 		_free_retired();
 	}
 	if (!profiling) {

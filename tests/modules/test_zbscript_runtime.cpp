@@ -217,6 +217,25 @@ func wait():
 	EXPECT_TRUE(reports.has("Resumed function 'wait()' after yield, but script is gone."));
 }
 
+TEST_F(ScriptRuntime, ScriptsThatGoLeaveNothingBehind) {
+	// One place in code meets them all, and the numbers tell whether it takes one for another.
+	const Variant caller = create(compile("func ask(other):\n\treturn [other.first(), other.number, other.second(1)]\n"));
+	uint64_t used = 0;
+	for (int i = 0; i < 100; ++i) {
+		const String number = itos(i % 10);
+		const String source = i % 2
+				? "var number = " + number + "\nfunc first():\n\treturn second(number)\nfunc second(x):\n\treturn x\n"
+				: "const number = " + number + "\nfunc second(x):\n\treturn -x\nfunc first():\n\treturn second(number)\n";
+		const Variant object = create(compile(source.utf8().get_data()));
+		const int sign = i % 2 ? 1 : -1;
+		EXPECT_EQ(call(caller, "ask", object), Variant(Array{ i % 10 * sign, i % 10, sign }));
+		if (i == 20) {
+			used = Memory::get_mem_usage();
+		}
+	}
+	EXPECT_LT(Memory::get_mem_usage(), used + 1000);
+}
+
 TEST_F(ScriptRuntime, DerivedScriptsFollowTheirBase) {
 	const TemporaryDir dir;
 	const String base_path = dir.path("base.qs"), path = dir.path("derived.qs");

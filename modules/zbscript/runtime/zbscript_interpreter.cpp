@@ -496,7 +496,7 @@ static ALWAYS_INLINE void pass_arguments(const ZBScriptFrame &p_caller, ZBScript
 inline const ZBScriptBinding *ZBScriptInterpreter::_find_binding(
 		Thread &p_thread, const ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script) {
 	const ZBScriptBinding *binding = __atomic_load_n(&p_instruction.binding, __ATOMIC_ACQUIRE);
-	return likely(binding->script.load(std::memory_order_relaxed) == p_script) ? binding
+	return likely(binding->script.load(std::memory_order_acquire) == p_script) ? binding
 																			   : _bind(p_thread, p_frame, p_instruction, p_script);
 }
 
