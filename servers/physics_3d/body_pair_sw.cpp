@@ -15,6 +15,8 @@ static constexpr real_t DEFAULT_BIAS_FACTOR = 0.3;
 static constexpr real_t MIN_DEPTH_ADVANTAGE = 0.001;
 // How much more of the square of the area a new contact must add to take the place of a known one.
 static constexpr real_t MIN_AREA_ADVANTAGE = 1.1;
+// Of less than a square centimetre the area tells nothing.
+static constexpr real_t MIN_AREA_SQUARED = 1e-8;
 // Metres.
 static constexpr real_t SEAM_CLEARANCE = 0.0002;
 
@@ -66,7 +68,7 @@ int BodyPairSW::_find_spare_contact(const Contact &p_new) const {
 	const Basis &basis_A = bodies[0]->get_transform().basis, &basis_B = bodies[1]->get_transform().basis;
 	Quad points[MAX_CONTACTS + 1];
 	real_t depths[MAX_CONTACTS + 1];
-	int deepest = 0, second_deepest = 1;
+	int deepest = 0, second_deepest = 1, shallowest = 0;
 	for (int i = 0; i <= MAX_CONTACTS; ++i) {
 		const Contact &contact = i < MAX_CONTACTS ? contacts[i] : p_new;
 		const Vector3 point = basis_A.xform(contact.local_A);
@@ -78,6 +80,7 @@ int BodyPairSW::_find_spare_contact(const Contact &p_new) const {
 		} else if (i > 0 && depths[i] > depths[second_deepest]) {
 			second_deepest = i;
 		}
+		shallowest = depths[i] < depths[shallowest] ? i : shallowest;
 	}
 
 	int spare = MAX_CONTACTS;
@@ -98,7 +101,8 @@ int BodyPairSW::_find_spare_contact(const Contact &p_new) const {
 			spare = i;
 		}
 	}
-	return spare;
+	// What rolls leaves its contacts on a line.
+	return max_area > MIN_AREA_SQUARED ? spare : shallowest;
 }
 
 // The way for A, when just one of the bodies can move.

@@ -483,6 +483,21 @@ TEST(Physics3D, FastBodiesStopAtThinWalls) {
 	}
 }
 
+// The contacts that a ball has rolled over lie on a line, and must make room for the next.
+TEST(Physics3D, BallsRollWithoutSinkingIn) {
+	for (const real_t speed : { 0.3, 1.0, 2.3, 6.0 }) {
+		PhysicsWorld world;
+		world.add_body(PhysicsServer::BODY_MODE_STATIC, world.box(50, 1, 5), Vector3(0, -1, 0));
+		BodySW *ball = world.add_body(PhysicsServer::BODY_MODE_RIGID, world.sphere(0.3), Vector3(0, 0.3, 0));
+		ball->set_linear_velocity(Vector3(speed, 0, 0));
+		for (int i = 0; i < 180; ++i) {
+			world.step();
+			EXPECT_NEAR(ball->get_transform().origin.y, 0.295, 0.006) << speed << " " << i;
+		}
+		EXPECT_NEAR(ball->get_linear_velocity().x, speed * 5 / 7, speed * 0.03);
+	}
+}
+
 TEST(Physics3D, FastBodiesSlideOnFloors) {
 	PhysicsWorld world;
 	world.add_body(PhysicsServer::BODY_MODE_STATIC, world.box(50, 1, 5), Vector3(0, -1, 0));
