@@ -108,10 +108,14 @@ void RotatedFileLogger::_rotate_file() {
 		const OS::Time time = OS::get_singleton()->get_time();
 		char stamp[64];
 		snprintf(stamp, sizeof(stamp), "_%04d-%02d-%02d_%02d.%02d.%02d", date.year, date.month, date.day, time.hour, time.min, time.sec);
-		const String extension = base_path.get_extension();
-		const String backup_name = base_path.get_basename() + stamp + (extension.empty() ? String() : "." + extension);
+		const String extension = base_path.get_extension().empty() ? String() : "." + base_path.get_extension();
+		String backup_name = base_path.get_basename() + stamp + extension;
+		for (int i = 2; FileAccess::exists(backup_name); ++i) {
+			backup_name = base_path.get_basename() + stamp + "_" + itos(i) + extension;
+		}
+		// Whoever still writes to the file goes on in the one that was moved. Not every system moves open files.
 		DirAccessRef dir = DirAccess::open(base_path.get_base_dir());
-		if (dir) {
+		if (dir && dir->rename(base_path, backup_name) != OK) {
 			dir->copy(base_path, backup_name);
 		}
 		_clear_old_backups();

@@ -98,6 +98,22 @@ TEST(Logger, EveryRunHasItsFile) {
 	EXPECT_EQ(dir.read("run.log"), std::string(600, 'x') + " 5\n**WARNING**: code\n   At: file.cpp:7:function() - code\n");
 }
 
+TEST(Logger, ProgramsThatRunAtOnceKeepTheirLines) {
+	TemporaryDir dir;
+	{
+		RotatedFileLogger first(dir.path("run.log"), 5);
+		first.logf("one ");
+		RotatedFileLogger second(dir.path("run.log"), 5), third(dir.path("run.log"), 5);
+		for (RotatedFileLogger *logger : { &third, &second, &first }) {
+			logger->logf("more");
+		}
+	}
+	EXPECT_EQ(dir.list(), "run.log run_2024-01-02_03.04.05.log run_2024-01-02_03.04.05_2.log");
+	EXPECT_EQ(dir.read("run_2024-01-02_03.04.05.log"), "one more");
+	EXPECT_EQ(dir.read("run_2024-01-02_03.04.05_2.log"), "more");
+	EXPECT_EQ(dir.read("run.log"), "more");
+}
+
 TEST(MIDIDriver, PacketsAndRunningStatus) {
 	struct Case {
 		std::vector<uint8_t> packet;
