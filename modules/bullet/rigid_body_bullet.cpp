@@ -481,7 +481,7 @@ void RigidBodyBullet::note_support(const btVector3 &p_point, const btVector3 &p_
 	if (p_impulse > support_impulse) {
 		support_impulse = p_impulse;
 		support_normal = p_normal;
-		support_height = p_normal.dot(p_point);
+		support_point = p_point;
 	}
 }
 

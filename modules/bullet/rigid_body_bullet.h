@@ -111,10 +111,9 @@ private:
 	btVector3 surface_angular_velocity{ 0, 0, 0 };
 	LocalVector<ConstraintBullet *> constraints;
 
-	// The surface that bore the body most in the last step, of all that Bullet doesn't move. Its height is along its normal, which is 0
-	// when there was none.
+	// Where the body was borne most in the last step, of all that Bullet doesn't move. The normal is 0 when there was nothing.
+	btVector3 support_point{ 0, 0, 0 };
 	btVector3 support_normal{ 0, 0, 0 };
-	btScalar support_height = 0;
 	btScalar support_impulse = 0;
 
 	bool has_surface_velocity() const { return !surface_linear_velocity.isZero() || !surface_angular_velocity.isZero(); }
@@ -185,7 +184,7 @@ public:
 	// For all contacts of a step, after it.
 	void note_support(const btVector3 &p_point, const btVector3 &p_normal, btScalar p_impulse);
 	const btVector3 &get_support_normal() const { return support_normal; }
-	btScalar get_support_height() const { return support_height; }
+	const btVector3 &get_support_point() const { return support_point; }
 	const CollisionData &get_contact(int p_index) const { return collisions[p_index]; }
 
 	// For the constraints, when they come and go.

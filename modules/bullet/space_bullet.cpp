@@ -26,13 +26,19 @@ static btScalar _combine_restitution(const btCollisionObject *p_a, const btColli
 	return btClamped(p_a->getRestitution() + p_b->getRestitution(), btScalar(0), btScalar(1));
 }
 
-// What rises less over the surface that bears a body is no obstacle for it, in metres.
-static constexpr btScalar MAX_SEAM_HEIGHT = 0.002f;
-// Contacts with a greater cosine between them are on the same surface.
-static constexpr btScalar SAME_SURFACE_MIN_DOT = 0.9998f;
+// Whether a point rises so little over the surface that bears a body that it is no obstacle. A body rocks a little, and the surface with
+// it.
+static bool _is_on_floor(const RigidBodyBullet *p_body, const btVector3 &p_point) {
+	constexpr btScalar MAX_HEIGHT = 0.002f, MAX_SLOPE = 0.02f;
+	const btVector3 way = p_point - p_body->get_support_point();
+	return way.dot(p_body->get_support_normal()) < MAX_HEIGHT + MAX_SLOPE * way.length();
+}
 
-// Whether a body would stumble over the side of the next piece of its floor. The normal leads from that to the body.
-static bool _is_seam(const btCollisionObjectWrapper *p_body, const btCollisionObjectWrapper *p_piece, const btVector3 &p_normal) {
+// Whether a body would stumble over the side of the next piece of its floor. The normal leads from the point on that to the body.
+static bool _is_seam(const btCollisionObjectWrapper *p_body, const btCollisionObjectWrapper *p_piece, const btVector3 &p_point,
+		const btVector3 &p_normal) {
+	// Contacts with a greater cosine between them are on the same surface.
+	constexpr btScalar SAME_SURFACE_MIN_DOT = 0.9998f;
 	const btCollisionObject *object = p_body->getCollisionObject();
 	if (object->getUserIndex() != CollisionObjectBullet::TYPE_RIGID_BODY || object->isStaticOrKinematicObject() ||
 			!p_piece->getCollisionObject()->isStaticOrKinematicObject() || !p_piece->getCollisionShape()->isConvex()) {
@@ -40,13 +46,12 @@ static bool _is_seam(const btCollisionObjectWrapper *p_body, const btCollisionOb
 	}
 	const RigidBodyBullet *body = static_cast<const RigidBodyBullet *>(get_collision_object(object));
 	const btVector3 &up = body->get_support_normal();
-	if (up.isZero() || up.dot(p_normal) > SAME_SURFACE_MIN_DOT) {
+	if (up.isZero() || up.dot(p_normal) > SAME_SURFACE_MIN_DOT || !_is_on_floor(body, p_point)) {
 		return false;
 	}
 	const btTransform &transform = p_piece->getWorldTransform();
-	const btVector3 top = transform *
-			static_cast<const btConvexShape *>(p_piece->getCollisionShape())->localGetSupportingVertex(up * transform.getBasis());
-	return up.dot(top) < body->get_support_height() + MAX_SEAM_HEIGHT;
+	const btConvexShape *shape = static_cast<const btConvexShape *>(p_piece->getCollisionShape());
+	return _is_on_floor(body, transform * shape->localGetSupportingVertex(up * transform.getBasis()));
 }
 
 // Bodies would stumble over the edges between triangles, and between the pieces of a floor.
@@ -55,7 +60,8 @@ static bool _on_contact_added(btManifoldPoint &r_point, const btCollisionObjectW
 	if (!p_b->getCollisionObject()->getCollisionShape()->isCompound()) {
 		btAdjustInternalEdgeContacts(r_point, p_b, p_a, p_part_id_b, p_index_b);
 	}
-	if (_is_seam(p_a, p_b, r_point.m_normalWorldOnB) || _is_seam(p_b, p_a, -r_point.m_normalWorldOnB)) {
+	if (_is_seam(p_a, p_b, r_point.getPositionWorldOnB(), r_point.m_normalWorldOnB) ||
+			_is_seam(p_b, p_a, r_point.getPositionWorldOnA(), -r_point.m_normalWorldOnB)) {
 		// Bullet drops points that are so far apart.
 		r_point.m_distance1 = 1;
 		r_point.m_localPointB -= r_point.m_normalWorldOnB * p_b->getCollisionObject()->getWorldTransform().getBasis();
