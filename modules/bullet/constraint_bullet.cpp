@@ -53,8 +53,12 @@ void ConstraintBullet::disable_collisions_between_bodies(bool p_disabled) {
 
 btTransform JointBullet::prepare_frame(const Transform &p_frame, const RigidBodyBullet *p_body) {
 	Transform frame = p_frame.scaled(p_body->get_body_scale());
-	Basis rotation = frame.basis;
-	frame.basis.rotref_posscale_decomposition(rotation);
+	Basis rotation = frame.basis * frame.basis.get_scale().inverse().to_diagonal_matrix();
+	if (!rotation.is_orthogonal()) {
+		// There is none. The decomposition tells why; it would also refuse rotations for their last digits.
+		rotation = frame.basis;
+		frame.basis.rotref_posscale_decomposition(rotation);
+	}
 	frame.basis = rotation;
 	// Without a direction there is nothing to hold on to.
 	return rotation.determinant() == 0 ? to_bullet_unscaled(frame) : to_bullet(frame);

@@ -684,9 +684,11 @@ TEST_F(BulletServerTest, rigid_bodies_report_contacts) {
 TEST_F(BulletServerTest, joints_hold_until_a_body_goes) {
 	const RID anchor = make_wall(Vector3(0, 10, 0));
 	const RID lamp = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 5, 0));
-	const Transform frame;
+	const Transform frame(Basis(Vector3(1, 2, 3).normalized(), real_t(0.7)));
 	const RID joint = server->joint_create_pin(lamp, Vector3(0, 5, 0), anchor, Vector3());
+	Reports reports;
 	const RID slider = server->joint_create_slider(lamp, frame, RID(), frame);
+	EXPECT_EQ(reports.take(), "");
 	EXPECT_EQ(server->joint_get_type(slider), Server::JOINT_SLIDER);
 	server->free(slider);
 	tick(300);
@@ -694,7 +696,6 @@ TEST_F(BulletServerTest, joints_hold_until_a_body_goes) {
 	EXPECT_TRUE(is_asleep(lamp));
 
 	const Silence silence;
-	Reports reports;
 	EXPECT_FALSE(server->joint_create_pin(lamp, Vector3(), lamp, Vector3()).is_valid());
 	EXPECT_EQ(reports.take(), "BulletPhysicsServer::joint_create_pin: Condition \"body_A == body_B\" is true. Returned: RID()");
 	EXPECT_FALSE(server->joint_create_pin(server->body_create(), Vector3(), lamp, Vector3()).is_valid());

@@ -55,8 +55,10 @@ void PhysicalBone::_refresh_bone_index() {
 	_release_bone();
 	bone_id = new_id;
 	if (bone_id != -1) {
-		skeleton->bind_physical_bone_to_bone(bone_id, this);
+		// In its place first: the skeleton has the joints made anew.
 		_align_joint_origin();
+		_move_to_rest_pose();
+		skeleton->bind_physical_bone_to_bone(bone_id, this);
 		_update_static_binding();
 	}
 }

@@ -47,6 +47,7 @@ func _init():
 	yield(wait(20), "completed")
 	var spine = skeleton.get_bone_global_pose(1).origin
 	print("the spine stays at its joint: ", spine.distance_to(Vector3(1, 0, 0)) < 0.2)
+	print("the head stays at its own: ", abs(skeleton.get_bone_global_pose(2).origin.distance_to(spine) - 1) < 0.05)
 	print("the head has fallen: ", skeleton.get_bone_global_pose(2).origin.y < -0.3)
 	print("held: ", pieces[0].is_static_body(), " ", pieces[0].is_simulating_physics())
 	skeleton.physical_bones_stop_simulation()
