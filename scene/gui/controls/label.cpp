@@ -23,6 +23,9 @@ void Label::_rebuild_word_cache() {
 	const int line_spacing = get_constant("line_spacing");
 	const int length = translated_text.length();
 	const float room = autowrap ? std::trunc(MAX(get_size().x, get_custom_minimum_size().x) - get_box_size(get_stylebox("normal")).x) : 0;
+	// A label that nobody has given more than the pixel it asks for would want a line for each character, and what holds it would stay
+	// that tall.
+	const bool breaks_lines = room > 1;
 	const float space_width = get_char_width(font, ' ', 0);
 	line_count = 1;
 	total_char_count = 0;
@@ -73,11 +76,11 @@ void Label::_rebuild_word_cache() {
 			line_width += char_width;
 			++total_char_count;
 			// A word that is longer than a line breaks anywhere.
-			can_break = can_break || (autowrap && word_width > room);
+			can_break = can_break || (breaks_lines && word_width > room);
 		}
 
 		const bool is_paragraph_end = current == '\n';
-		if (!is_paragraph_end && !(autowrap && line_width >= room && ((last && last->char_pos >= 0) || can_break))) {
+		if (!is_paragraph_end && !(breaks_lines && line_width >= room && ((last && last->char_pos >= 0) || can_break))) {
 			continue;
 		}
 		if (can_break && word_width > 0) {
@@ -248,7 +251,13 @@ void Label::_notification(int p_what) {
 			}
 		} break;
 		case NOTIFICATION_DRAW: _draw(); break;
-		case NOTIFICATION_RESIZED: word_cache_dirty = true; break;
+		case NOTIFICATION_RESIZED:
+			word_cache_dirty = true;
+			if (autowrap) {
+				// Whoever asks before the next drawing is to hear of the lines at this width.
+				minimum_size_changed();
+			}
+			break;
 		case NOTIFICATION_THEME_CHANGED:
 			word_cache_dirty = true;
 			update();

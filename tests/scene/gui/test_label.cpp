@@ -2,6 +2,7 @@
 
 #include "core/object/message_queue.h"
 #include "scene/fonts/font.h"
+#include "scene/gui/controls/container.h"
 #include "scene/gui/styles/style_box.h"
 #include "scene/gui/theme.h"
 #include "scene/tree/scene_tree.h"
@@ -109,6 +110,19 @@ TEST_F(Labels, BreakLines) {
 	label->set_text(u"\u4f60\u597d\u4e16\u754c");
 	label->set_size(Size2(25, 200));
 	EXPECT_EQ(label->get_line_count(), 2);
+}
+
+TEST_F(Labels, AskForNoLinesBeforeTheyHaveAPlace) {
+	PanelContainer *panel = memnew(PanelContainer);
+	panel->set_size(Size2(200, 30));
+	tree->get_root()->remove_child(label);
+	label->set_autowrap(true);
+	label->set_text("a text that is longer than its panel");
+	panel->add_child(label);
+	tree->get_root()->add_child(panel);
+	message_queue.flush();
+	EXPECT_EQ(label->get_line_count(), 3);
+	EXPECT_LE(panel->get_size().y, 80);
 }
 
 TEST_F(Labels, PlaceLines) {
