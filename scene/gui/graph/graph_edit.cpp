@@ -259,7 +259,13 @@ void GraphEdit::_scroll_moved(double) {
 
 void GraphEdit::_set_up_bar(Range *p_bar, float p_begin, float p_length, float p_page) {
 	const ObjectGuard guard(p_bar);
-	p_bar->set_min(p_begin);
+	if (p_page < p_bar->get_page()) {
+		// The old page would not leave room for the value in a smaller range.
+		p_bar->set_page(p_page);
+	}
+	if (guard) {
+		p_bar->set_min(p_begin);
+	}
 	if (guard) {
 		p_bar->set_max(p_begin + p_length);
 	}

@@ -241,6 +241,8 @@ TEST(GraphEdit, ZoomsAndScrolls) {
 	stage.log->take();
 	stage.click(Vector2(50, 200), BUTTON_WHEEL_DOWN);
 	EXPECT_EQ(stage.log->take(), "scrolled:(0, 37.5) scrolled:(0, 75)");
+	edit->set_size(Size2(50, 30));
+	EXPECT_EQ(edit->get_scroll_ofs(), Vector2(0, 75));
 
 	const Silence silence;
 	edit->set_snap(4);
