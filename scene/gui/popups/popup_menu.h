@@ -90,6 +90,7 @@ class PopupMenu : public Popup {
 	void _set_items(const Array &p_items);
 	Array _get_items() const;
 
+	void _move_into_view(int p_index);
 	void _highlight(int p_index);
 	int _find_selectable(int p_from, int p_to) const;
 	void _navigate(const Ref<InputEvent> &p_event);

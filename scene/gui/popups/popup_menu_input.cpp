@@ -46,11 +46,27 @@ String PopupMenu::get_tooltip(const Point2 &p_at_position) const {
 	return index < 0 ? String() : items[index].tooltip;
 }
 
+// Keys reach all items of a menu that is higher than the viewport.
+void PopupMenu::_move_into_view(int p_index) {
+	const int end = p_index < get_item_count() - 1 ? items[p_index + 1].y_offset : to_pixels(get_size().y);
+	const float scale = get_global_transform().get_scale().y;
+	const float above = get_global_position().y + (p_index > 0 ? items[p_index].y_offset : 0) * scale;
+	const float below = get_global_position().y + end * scale - get_viewport_rect().size.y;
+	if (above < 0 || below > 0) {
+		set_position(get_position() - Vector2(0, above < 0 ? above : below));
+	}
+}
+
 // The handler may free the menu.
 void PopupMenu::_highlight(int p_index) {
 	current_index = p_index;
 	const ObjectGuard guard(this);
-	emit_signal("id_focused"_name, p_index);
+	if (is_inside_tree()) {
+		_move_into_view(p_index);
+	}
+	if (guard) {
+		emit_signal("id_focused"_name, p_index);
+	}
 	if (guard) {
 		update();
 		accept_event();

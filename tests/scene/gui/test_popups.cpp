@@ -216,6 +216,16 @@ TEST(PopupMenu, IsWorkedWithKeys) {
 	EXPECT_EQ(menu->get_current_index(), -1);
 	stage.type('z');
 	stage.press("ui_up");
+
+	// A menu without room for all of its items moves to the chosen one.
+	for (int i = 0; i < 40; ++i) {
+		menu->add_item("Cherry", 40 + i);
+	}
+	stage.open(menu);
+	stage.press("ui_up");
+	EXPECT_EQ(menu->get_position().y + menu->get_size().y, 600);
+	stage.press("ui_down");
+	EXPECT_EQ(menu->get_position().y, 0);
 }
 
 TEST(PopupMenu, TakesClicks) {
