@@ -364,7 +364,7 @@ void Body2DSW::integrate_forces(real_t p_step) {
 	}
 	bias_linear_velocity = Vector2();
 	bias_angular_velocity = 0;
-	way_out.begin_step();
+	ways_out.begin_step();
 	contact_count = 0;
 }
 

@@ -32,7 +32,7 @@ public:
 	// Push overlapping bodies apart for one step without lasting speed.
 	Vector2 bias_linear_velocity;
 	real_t bias_angular_velocity = 0;
-	WayOut<Vector2> way_out;
+	WaysOut<Vector2> ways_out;
 	// 0 for what no impulse moves or turns.
 	real_t inv_mass = 1;
 	real_t inv_inertia = 0;

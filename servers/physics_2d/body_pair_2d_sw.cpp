@@ -23,11 +23,6 @@ real_t BodyPair2DSW::_get_depth(const Contact &p_contact) const {
 
 // ---- Contacts
 
-// The way for A, when just one of the bodies can move.
-Vector2 BodyPair2DSW::_get_way_out_of_floor() const {
-	return A->is_dynamic() == B->is_dynamic() ? Vector2() : (A->is_dynamic() ? A->way_out.get() : -B->way_out.get());
-}
-
 void BodyPair2DSW::_contact_added_callback(const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_search) {
 	Search *search = static_cast<Search *>(p_search);
 	// Shapes that just touch have no side yet.
@@ -157,7 +152,7 @@ bool BodyPair2DSW::_cast_shape(
 		return false;
 	}
 	// On the surface of the floor, or the next piece of that would be in the way.
-	start[2] += _get_way_out_of_floor();
+	start[2] += FloorSeams<Vector2>(*A, *B, 0).get_way();
 	if (!touches(1)) {
 		return false;
 	}
@@ -248,7 +243,7 @@ bool BodyPair2DSW::_find_contacts(real_t p_step) {
 	xform_B *= B->get_shape_transform(shape_B);
 	// Pixels.
 	constexpr real_t SEAM_CLEARANCE = 0.01;
-	Search search = { this, xform_A, xform_B, { _get_way_out_of_floor(), SEAM_CLEARANCE } };
+	Search search = { this, xform_A, xform_B, { *A, *B, SEAM_CLEARANCE } };
 	collided = CollisionSolver2DSW::solve(A->get_shape(shape_A), xform_A, Vector2(), B->get_shape(shape_B), xform_B, Vector2(),
 			_contact_added_callback, &search, &sep_axis);
 	if (collided && std::none_of(contacts, contacts + contact_count, [](const Contact &c) { return c.reused; })) {
@@ -320,9 +315,9 @@ bool BodyPair2DSW::setup(real_t p_step) {
 		}
 
 		if (!c.is_ahead && !B->is_dynamic()) {
-			A->way_out.add(-n * depth);
+			A->ways_out.add(-n * depth);
 		} else if (!c.is_ahead && !A->is_dynamic()) {
-			B->way_out.add(n * depth);
+			B->ways_out.add(n * depth);
 		}
 
 		const auto get_mass = [&](real_t p_lever_A, real_t p_lever_B) {

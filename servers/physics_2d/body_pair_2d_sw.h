@@ -73,7 +73,6 @@ class BodyPair2DSW : public Constraint2DSW {
 	};
 
 	static void _contact_added_callback(const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_search);
-	Vector2 _get_way_out_of_floor() const;
 	// Without a search, what lies ahead.
 	void _add_contact(const Vector2 &p_point_A, const Vector2 &p_point_B, const Vector2 &p_normal, Search *p_search);
 	void _validate_contacts();

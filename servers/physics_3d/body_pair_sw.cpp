@@ -105,12 +105,6 @@ int BodyPairSW::_find_spare_contact(const Contact &p_new) const {
 	return max_area > MIN_AREA_SQUARED ? spare : shallowest;
 }
 
-// The way for A, when just one of the bodies can move.
-Vector3 BodyPairSW::_get_way_out_of_floor() const {
-	const BodySW *A = bodies[0], *B = bodies[1];
-	return A->is_dynamic() == B->is_dynamic() ? Vector3() : (A->is_dynamic() ? A->way_out.get() : -B->way_out.get());
-}
-
 void BodyPairSW::_contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_search) {
 	Search &search = *static_cast<Search *>(p_search);
 	search.pair->contact_added_callback(p_point_A, p_point_B, search);
@@ -247,7 +241,7 @@ bool BodyPairSW::setup(real_t p_step) {
 	const Transform xform_Bu(B->get_transform().basis, offset_B);
 	const Transform xform_A = xform_Au * A->get_shape_transform(shape_A);
 	const Transform xform_B = xform_Bu * B->get_shape_transform(shape_B);
-	Search search = { this, xform_A, xform_B, { _get_way_out_of_floor(), SEAM_CLEARANCE } };
+	Search search = { this, xform_A, xform_B, { *A, *B, SEAM_CLEARANCE } };
 	collided = CollisionSolverSW::solve_static(
 			A->get_shape(shape_A), xform_A, B->get_shape(shape_B), xform_B, _contact_added_callback, &search, &sep_axis);
 	if (!collided) {
@@ -288,9 +282,9 @@ bool BodyPairSW::setup(real_t p_step) {
 		}
 
 		if (!B->is_dynamic()) {
-			A->way_out.add(-normal * depth);
+			A->ways_out.add(-normal * depth);
 		} else if (!A->is_dynamic()) {
-			B->way_out.add(normal * depth);
+			B->ways_out.add(normal * depth);
 		}
 
 		contact.active = true;

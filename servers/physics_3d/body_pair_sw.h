@@ -64,7 +64,6 @@ class BodyPairSW final : public ConstraintSW {
 
 	static void _contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_search);
 	void contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, Search &r_search);
-	Vector3 _get_way_out_of_floor() const;
 	// Of the known contacts and a new one, the one whose loss leaves the widest support. The deepest stays if it is much deeper.
 	int _find_spare_contact(const Contact &p_new) const;
 	void validate_contacts();

@@ -371,7 +371,7 @@ void BodySW::integrate_forces(real_t p_step) {
 	biased_linear_velocity = Vector3();
 	biased_angular_velocity = Vector3();
 	contact_count = 0;
-	way_out.begin_step();
+	ways_out.begin_step();
 	if (mode == PhysicsServer::BODY_MODE_KINEMATIC) {
 		_update_shapes_with_motion(new_transform.origin - get_transform().origin);
 	} else if (continuous_cd) {

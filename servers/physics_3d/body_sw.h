@@ -15,6 +15,7 @@
 
 class BodySW : public CollisionObjectSW {
 	friend class BodyPairSW;
+	friend class FloorSeams<Vector3>;
 	friend class PhysicsDirectBodyStateSW;
 	friend class StepperSW;
 	template <typename, typename, auto, auto, auto>
@@ -60,7 +61,7 @@ private:
 	real_t area_linear_damp = 0;
 	real_t area_angular_damp = 0;
 
-	WayOut<Vector3> way_out;
+	WaysOut<Vector3> ways_out;
 
 	// How long the body has rested; 0, too, while it sleeps because it was told to.
 	real_t still_time = 0;

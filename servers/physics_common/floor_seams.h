@@ -4,24 +4,35 @@
 
 #include "core/base/typedefs.h"
 
-// The way out of what a body overlaps most, of all that doesn't move.
+// The ways out of what a body overlaps most, of all that doesn't move: a floor, and a wall that it slides along.
 template <typename V>
-class WayOut {
-	V last;
-	V current;
+class WaysOut {
+	static constexpr int COUNT = 2;
+
+	V last[COUNT];
+	V current[COUNT];
 
 public:
 	void begin_step() {
-		last = current;
-		current = V();
-	}
-	void add(const V &p_way) {
-		if (p_way.length_squared() > current.length_squared()) {
-			current = p_way;
+		for (int i = 0; i < COUNT; ++i) {
+			last[i] = current[i];
+			current[i] = V();
 		}
 	}
-	// Of the whole last step.
-	const V &get() const { return last; }
+	void add(const V &p_way) {
+		const real_t length = p_way.length_squared(), first = current[0].length_squared(), dot = p_way.dot(current[0]);
+		// Within some 25 degrees it is the same floor.
+		const bool is_first = first == 0 || (dot > 0 && dot * dot > real_t(0.8) * length * first);
+		V &known = current[is_first ? 0 : 1];
+		if (length > known.length_squared()) {
+			known = p_way;
+		}
+		if (current[1].length_squared() > current[0].length_squared()) {
+			SWAP(current[0], current[1]);
+		}
+	}
+	// Of the whole last step, the longest first.
+	const V &get(int p_index) const { return last[p_index]; }
 };
 
 // Of two normals, about a degree apart at most.
@@ -34,8 +45,9 @@ bool is_same_surface(const V &p_a, const V &p_b) {
 template <typename V>
 class FloorSeams {
 	static constexpr int MAX_OBSTACLES = 8;
-	const V direction;
-	const V way;
+
+	V directions[2];
+	V way;
 	bool is_searched = false;
 	int obstacle_count = 0;
 	// The normals of contacts that there are even then.
@@ -49,15 +61,31 @@ class FloorSeams {
 	}
 
 public:
-	// The body's way out, turned to move the first shape; zero when nothing is a seam. That far over a surface the body certainly doesn't
-	// touch it.
-	FloorSeams(const V &p_way_out, real_t p_clearance) : direction(p_way_out.normalized()), way(p_way_out + direction * p_clearance) {}
+	// One of the bodies can move; with two or none that can, nothing is a seam. That far over a surface a body certainly doesn't touch it.
+	template <typename Body>
+	FloorSeams(const Body &p_first, const Body &p_second, real_t p_clearance) {
+		if (p_first.is_dynamic() == p_second.is_dynamic()) {
+			return;
+		}
+		const bool is_first = p_first.is_dynamic();
+		const WaysOut<V> &ways = is_first ? p_first.ways_out : p_second.ways_out;
+		for (int i = 0; i < 2; ++i) {
+			// As the first shape would have to go.
+			const V way_i = is_first ? ways.get(i) : -ways.get(i);
+			directions[i] = way_i.normalized();
+			const V whole = way_i + directions[i] * p_clearance;
+			const real_t missing = whole.length() - way.dot(directions[i]);
+			way += directions[i] * MAX(missing, real_t(0));
+		}
+	}
+
+	const V &get_way() const { return way; }
 
 	// The normal leads from the second shape's point to the first one's. `collide(way, callback, userdata)` looks for contacts with the
 	// first shape moved.
 	template <typename Collide>
 	bool has(const V &p_normal, Collide p_collide) {
-		if (direction == V() || is_same_surface(-p_normal, direction)) {
+		if (way == V() || is_same_surface(-p_normal, directions[0]) || is_same_surface(-p_normal, directions[1])) {
 			return false;
 		}
 		if (!is_searched) {

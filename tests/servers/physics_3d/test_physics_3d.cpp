@@ -509,6 +509,24 @@ TEST(Physics3D, FastBodiesSlideOnFloors) {
 	EXPECT_NEAR(box->get_linear_velocity().x, 16, 0.1);
 }
 
+// Along a wall, both of pieces.
+TEST(Physics3D, SeamsInCornersStopNothing) {
+	PhysicsWorld world;
+	ShapeSW *floor = world.box(2, 0.5, 0.5), *wall = world.box(0.5, 1, 0.5);
+	for (int i = 0; i < 12; ++i) {
+		world.add_body(PhysicsServer::BODY_MODE_STATIC, floor, Vector3(0, -0.5, i));
+		world.add_body(PhysicsServer::BODY_MODE_STATIC, wall, Vector3(2.5, 1, i));
+	}
+	BodySW *box = world.add_body(PhysicsServer::BODY_MODE_RIGID, world.box(0.4, 0.4, 0.4), Vector3(1.6, 0.4, 0));
+	box->set_param(PhysicsServer::BODY_PARAM_FRICTION, 0);
+	box->set_linear_velocity(Vector3(0, 0, 3.3));
+	for (int i = 0; i < 180; ++i) {
+		box->add_central_force(Vector3(5, 0, 0));
+		world.step();
+	}
+	expect_near(box->get_transform().origin, Vector3(1.6, 0.4, 9.9), 0.1);
+}
+
 // Bad input.
 
 TEST(Physics3D, NothingIsLostToBadNumbers) {
