@@ -3,6 +3,7 @@
 #include "core/base/thread.h"
 #include "core/containers/map.h"
 #include "core/engine/project_settings.h"
+#include "core/object/held_messages.h"
 #include "core/text/print_string.h"
 #include "core/variant/argument_pointers.h"
 
@@ -44,6 +45,49 @@ struct MessageQueue::Message {
 	}
 };
 
+namespace {
+
+struct HeldMessage {
+	ObjectID target_id;
+	StringName member;
+	// As in a message; -1 for a property.
+	int number;
+	bool show_error;
+	Vector<Variant> values;
+};
+
+thread_local List<HeldMessage> *held_messages = nullptr;
+
+} // namespace
+
+HeldMessages::HeldMessages() : is_first(!held_messages && !Thread::is_main_thread()) {
+	if (is_first) {
+		held_messages = memnew(List<HeldMessage>);
+	}
+}
+
+HeldMessages::~HeldMessages() {
+	if (!is_first) {
+		return;
+	}
+	List<HeldMessage> *messages = std::exchange(held_messages, nullptr);
+	MessageQueue *queue = MessageQueue::get_singleton();
+	for (const HeldMessage &message : *messages) {
+		if (message.member == StringName()) {
+			queue->push_notification(message.target_id, message.number);
+		} else if (message.number < 0) {
+			queue->push_set(message.target_id, message.member, message.values[0]);
+		} else {
+			ArgumentPointers args(message.number);
+			for (int i = 0; i < message.number; ++i) {
+				args[i] = &message.values[i];
+			}
+			queue->push_call(message.target_id, message.member, args, message.number, message.show_error);
+		}
+	}
+	memdelete(messages);
+}
+
 MessageQueue::MessageQueue(uint32_t p_buffer_size) {
 	FAIL_IF(singleton, "A MessageQueue singleton already exists.");
 	singleton = this;
@@ -72,6 +116,15 @@ uint32_t MessageQueue::_get_size_in_settings() {
 }
 
 Error MessageQueue::_push(const Message &p_message, const Variant *const *p_values) {
+	if (unlikely(held_messages)) {
+		Vector<Variant> values;
+		for (int i = 0; i < p_message.get_value_count(); ++i) {
+			values.push_back(*p_values[i]);
+		}
+		const int number = p_message.type == Message::SET ? -1 : p_message.number;
+		held_messages->push_back({ p_message.target_id, p_message.member, number, p_message.show_error, values });
+		return OK;
+	}
 	const MutexLock lock(queue_lock);
 	const uint64_t room = p_message.get_room();
 	if (unlikely(buffer_used + room >= buffer_size)) {

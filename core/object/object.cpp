@@ -6,6 +6,7 @@
 #include "core/object/core_string_names.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
+#include "core/object/shared_lists_lock.h"
 #include "core/script/script.h"
 #include "core/script/script_language.h"
 #include "core/translation/translation.h"
@@ -525,8 +526,15 @@ void *Object::get_script_instance_binding(int p_script_language_index) {
 	return binding;
 }
 
-void Object::add_change_receptor(Object *p_receptor) { _use_extras().change_receptors.insert(p_receptor); }
-void Object::remove_change_receptor(Object *p_receptor) { _use_extras().change_receptors.erase(p_receptor); }
+void Object::add_change_receptor(Object *p_receptor) {
+	const SharedListsLock lock;
+	_use_extras().change_receptors.insert(p_receptor);
+}
+
+void Object::remove_change_receptor(Object *p_receptor) {
+	const SharedListsLock lock;
+	_use_extras().change_receptors.erase(p_receptor);
+}
 
 StringName Object::tr(const StringName &p_message) const {
 	const TranslationServer *translations = message_translation ? TranslationServer::get_singleton() : nullptr;

@@ -1,6 +1,7 @@
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
+#include "core/object/shared_lists_lock.h"
 #include "core/script/script.h"
 #include "core/variant/argument_pointers.h"
 
@@ -41,31 +42,45 @@ const Object::Signal *Object::_find_signal(const StringName &p_signal) const {
 Error Object::connect(
 		const StringName &p_signal, Object *p_to_object, const StringName &p_to_method, const Vector<Variant> &p_binds, uint32_t p_flags) {
 	FAIL_NULL_V(p_to_object, ERR_INVALID_PARAMETER);
-	Signal *s = _find_signal(p_signal);
-	if (!s) {
+	const bool is_shared = is_reference || p_to_object->is_reference;
+	bool is_class_signal = true;
+	bool is_used;
+	{
+		const SharedListsLock lock(is_shared);
+		is_used = _find_signal(p_signal) != nullptr;
+	}
+	if (!is_used) {
 		const bool signal_is_valid = _is_signal_known(p_signal);
 		FAIL_IF_V(!signal_is_valid, ERR_INVALID_PARAMETER,
 				"In Object of type '" + get_class() + "': Attempt to connect nonexistent signal '" + p_signal + "' to method '" +
 						p_to_object->get_class() + "." + p_to_method + "'.");
-		s = &_use_extras().signal_map[p_signal];
-		s->is_class_signal = ClassDB::has_signal(get_class_name(), p_signal);
+		is_class_signal = ClassDB::has_signal(get_class_name(), p_signal);
 	}
 
 	const Signal::Target key{ p_to_object->instance_id, p_to_method };
-	const int position = s->slot_map.find(key);
-	if (position >= 0) {
-		FAIL_IF_V(!(p_flags & CONNECT_REFERENCE_COUNTED), ERR_INVALID_PARAMETER,
-				"Signal '" + p_signal + "' is already connected to given method '" + p_to_method + "' in that object.");
-		++s->slot_map.getv(position).reference_count;
-		return OK;
-	}
-
 	Signal::Slot slot;
 	slot.reference_count = p_flags & CONNECT_REFERENCE_COUNTED ? 1 : 0;
 	slot.conn = Connection{ this, p_signal, p_to_object, p_to_method, p_flags, p_binds };
 	slot.is_target_counted = p_to_object->is_reference;
-	slot.incoming_entry = p_to_object->_use_extras().connections.push_back(slot.conn);
-	s->slot_map.insert(key, slot);
+	{
+		const SharedListsLock lock(is_shared);
+		Signal *s = _find_signal(p_signal);
+		if (!s) {
+			s = &_use_extras().signal_map[p_signal];
+			s->is_class_signal = is_class_signal;
+		}
+		const int position = s->slot_map.find(key);
+		if (position < 0) {
+			slot.incoming_entry = p_to_object->_use_extras().connections.push_back(slot.conn);
+			s->slot_map.insert(key, slot);
+			return OK;
+		}
+		if (p_flags & CONNECT_REFERENCE_COUNTED) {
+			++s->slot_map.getv(position).reference_count;
+		}
+	}
+	FAIL_IF_V(!(p_flags & CONNECT_REFERENCE_COUNTED), ERR_INVALID_PARAMETER,
+			"Signal '" + p_signal + "' is already connected to given method '" + p_to_method + "' in that object.");
 	return OK;
 }
 
@@ -75,7 +90,33 @@ void Object::disconnect(const StringName &p_signal, Object *p_to_object, const S
 
 void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method, bool p_force) {
 	FAIL_NULL(p_to_object);
-	Signal *s = _find_signal(p_signal);
+	const Signal::Target key{ p_to_object->instance_id, p_to_method };
+	const Signal *s;
+	int position = -1;
+	// Ends with the last values that were bound, which nobody may wait for.
+	Vector<Variant> binds;
+	{
+		const SharedListsLock lock(is_reference || p_to_object->is_reference);
+		Signal *found = _find_signal(p_signal);
+		s = found;
+		position = found ? found->slot_map.find(key) : -1;
+		if (position >= 0) {
+			if (!p_force && std::as_const(found->slot_map).getv(position).reference_count > 1) {
+				--found->slot_map.getv(position).reference_count;
+				return;
+			}
+			const Signal::Slot &slot = std::as_const(found->slot_map).getv(position);
+			binds = slot.conn.binds;
+			p_to_object->_use_extras().connections.erase(slot.incoming_entry);
+			found->slot_map.erase(key);
+			Extras &own = _use_extras();
+			++own.lost_connections;
+			if (found->slot_map.empty() && found->is_class_signal) {
+				own.signal_map.erase(p_signal);
+			}
+			return;
+		}
+	}
 	if (!s) {
 		const bool signal_is_valid = _is_signal_known(p_signal);
 		FAIL_IF(signal_is_valid,
@@ -83,42 +124,41 @@ void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const 
 						p_to_method + "' in " + p_to_object->to_string() + ".");
 		FAIL_IF(!s, "Disconnecting nonexistent signal '" + p_signal + "' in " + to_string() + ".");
 	}
-
-	const Signal::Target key{ p_to_object->instance_id, p_to_method };
-	const int position = s->slot_map.find(key);
 	FAIL_IF(position < 0, "Disconnecting nonexistent signal '" + p_signal + "', slot: " + uitos(key.id) + ":" + p_to_method + ".");
-
-	if (!p_force && s->slot_map.getv(position).reference_count > 1) {
-		--s->slot_map.getv(position).reference_count;
-		return;
-	}
-	p_to_object->_use_extras().connections.erase(std::as_const(s->slot_map).getv(position).incoming_entry);
-	s->slot_map.erase(key);
-	Extras &own = _use_extras();
-	++own.lost_connections;
-	if (s->slot_map.empty() && s->is_class_signal) {
-		own.signal_map.erase(p_signal);
-	}
 }
 
 void Object::_disconnect_all() {
 	Extras &own = _use_extras();
-	for (const auto &[name, signal] : own.signal_map) {
-		for (const auto &[target, slot] : signal.slot_map) {
-			slot.conn.target->_use_extras().connections.erase(slot.incoming_entry);
+	HashMap<StringName, Signal> signals;
+	{
+		const SharedListsLock lock;
+		signals.swap(own.signal_map);
+		for (const auto &[name, signal] : signals) {
+			for (const auto &[target, slot] : signal.slot_map) {
+				slot.conn.target->_use_extras().connections.erase(slot.incoming_entry);
+			}
 		}
 	}
-	own.signal_map.clear();
-	while (!own.connections.empty()) {
-		const Connection c = own.connections.front()->get();
+	while (true) {
+		Connection c;
+		{
+			const SharedListsLock lock;
+			if (own.connections.empty()) {
+				return;
+			}
+			c = own.connections.front()->get();
+		}
 		c.source->_disconnect(c.signal, c.target, c.method, true);
 	}
 }
 
 bool Object::is_connected(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method) const {
 	FAIL_NULL_V(p_to_object, false);
-	if (const Signal *s = _find_signal(p_signal)) {
-		return s->slot_map.has(Signal::Target{ p_to_object->instance_id, p_to_method });
+	{
+		const SharedListsLock lock(is_reference);
+		if (const Signal *s = _find_signal(p_signal)) {
+			return s->slot_map.has(Signal::Target{ p_to_object->instance_id, p_to_method });
+		}
 	}
 	FAIL_IF_V(!_is_signal_known(p_signal), false, "Nonexistent signal: " + p_signal + ".");
 	return false;
@@ -128,15 +168,22 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 	if (signals_blocked) {
 		return ERR_CANT_ACQUIRE_RESOURCE;
 	}
-	const Signal *s = _find_signal(p_name);
+	// Shares the connections as they are now; targets may connect and disconnect meanwhile.
+	VMap<Signal::Target, Signal::Slot> slots;
+	const Signal *s;
+	{
+		const SharedListsLock lock(is_reference);
+		s = _find_signal(p_name);
+		if (s) {
+			slots = s->slot_map;
+		}
+	}
 	if (!s) {
 		FAIL_IF_V((script_instance || !script.is_null()) && !_is_signal_known(p_name), ERR_UNAVAILABLE,
 				"Can't emit non-existing signal \"" + p_name + "\".");
 		return ERR_UNAVAILABLE;
 	}
 
-	// Shares the connections as they are now; targets may connect and disconnect meanwhile.
-	const VMap<Signal::Target, Signal::Slot> slots = s->slot_map;
 	const CallLock running(this, true);
 	Error result = OK;
 	bool has_oneshot = false;
@@ -190,8 +237,7 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 		for (const auto &[key, slot] : slots) {
 			const ObjectHolder target(slot.conn.flags & CONNECT_ONESHOT ? key.id : 0);
 			// A target may have left by itself.
-			const Signal *remaining = target ? _find_signal(slot.conn.signal) : nullptr;
-			if (remaining && remaining->slot_map.has(key)) {
+			if (target && is_connected(slot.conn.signal, target.get(), key.method)) {
 				_disconnect(slot.conn.signal, target.get(), key.method, false);
 			}
 		}
@@ -268,10 +314,15 @@ Array Object::_get_signal_list() const {
 }
 
 void Object::get_signal_connection_list(const StringName &p_signal, List<Connection> *p_connections) const {
-	if (const Signal *s = _find_signal(p_signal)) {
-		for (const auto &[target, slot] : s->slot_map) {
-			p_connections->push_back(slot.conn);
+	VMap<Signal::Target, Signal::Slot> slots;
+	{
+		const SharedListsLock lock(is_reference);
+		if (const Signal *s = _find_signal(p_signal)) {
+			slots = s->slot_map;
 		}
+	}
+	for (const auto &[target, slot] : slots) {
+		p_connections->push_back(slot.conn);
 	}
 }
 

@@ -4,6 +4,7 @@
 #include "core/files/file_access.h"
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
+#include "core/object/shared_lists_lock.h"
 #include "core/resources/resource_loader.h"
 #include "core/script/script.h"
 #include "core/script/script_language.h"
@@ -62,12 +63,23 @@ bool Resource::try_set_path(const String &p_path, bool p_take_over) {
 
 void Resource::emit_changed() { emit_signal(CoreNames::get_singleton()->changed); }
 
-void Resource::register_owner(Object *p_owner) { owners.insert(p_owner->get_instance_id()); }
-void Resource::unregister_owner(Object *p_owner) { owners.erase(p_owner->get_instance_id()); }
+void Resource::register_owner(Object *p_owner) {
+	const SharedListsLock lock;
+	owners.insert(p_owner->get_instance_id());
+}
+
+void Resource::unregister_owner(Object *p_owner) {
+	const SharedListsLock lock;
+	owners.erase(p_owner->get_instance_id());
+}
 
 void Resource::notify_change_to_owners() {
 	// An owner may leave while it is told.
-	const Set<ObjectID> told = owners;
+	Set<ObjectID> told;
+	{
+		const SharedListsLock lock;
+		told = owners;
+	}
 	for (const ObjectID id : told) {
 		const ObjectHolder owner(id);
 		CONTINUE_IF(!owner, "Object was deleted, while still owning a resource.");

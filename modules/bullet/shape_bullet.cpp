@@ -11,9 +11,13 @@
 
 // Owners.
 
-void ShapeBullet::attach_owner(ShapeOwnerBullet *p_owner) { ++owners[p_owner]; }
+void ShapeBullet::attach_owner(ShapeOwnerBullet *p_owner) {
+	const MutexLock lock(owners_lock);
+	++owners[p_owner];
+}
 
 void ShapeBullet::detach_owner(ShapeOwnerBullet *p_owner) {
+	const MutexLock lock(owners_lock);
 	int *count = owners.getptr(p_owner);
 	if (count && --*count <= 0) {
 		owners.erase(p_owner);
@@ -21,7 +25,12 @@ void ShapeBullet::detach_owner(ShapeOwnerBullet *p_owner) {
 }
 
 void ShapeBullet::notify_owners() {
-	for (const auto &[owner, count] : owners) {
+	HashMap<ShapeOwnerBullet *, int> told;
+	{
+		const MutexLock lock(owners_lock);
+		told = owners;
+	}
+	for (const auto &[owner, count] : told) {
 		owner->shape_updated(this);
 	}
 }

@@ -4,6 +4,8 @@
 // are kept here, so users make theirs anew, all at once, whenever the data change.
 #pragma once
 
+#include "core/base/mutex.h"
+#include "core/base/spin_lock.h"
 #include "core/containers/hash_map.h"
 #include "core/containers/local_vector.h"
 #include "core/containers/pool_vector.h"
@@ -32,6 +34,8 @@ public:
 class ShapeBullet : public RIDBullet {
 	// With how often each uses the shape, in the order in which they came.
 	HashMap<ShapeOwnerBullet *, int> owners;
+	// Scenes that several threads put together at once share their shapes.
+	SpinLock owners_lock;
 	real_t margin = 0.001;
 
 protected:

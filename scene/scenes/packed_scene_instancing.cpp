@@ -1,5 +1,6 @@
 // Making a live tree of a scene's tables.
 #include "core/object/class_db.h"
+#include "core/object/held_messages.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/instance_placeholder.h"
 #include "scene/tree/node.h"
@@ -49,6 +50,7 @@ Node *SceneState::_instance(const Nesting *p_outer) const {
 		FAIL_IF_V(outer->state == this, nullptr, "The scene '" + path + "' is an instance within itself.");
 	}
 	FAIL_IF_V(p_outer && p_outer->depth >= MAX_NESTING, nullptr, "Too many scenes within scenes: '" + path + "'.");
+	const HeldMessages messages;
 	return Instancer(this, p_outer).run();
 }
 

@@ -1,5 +1,6 @@
 #include "core/base/thread.h"
 #include "core/object/class_db.h"
+#include "core/object/held_messages.h"
 #include "core/object/message_queue.h"
 #include "tests/reports.h"
 
@@ -111,6 +112,28 @@ TEST(MessageQueue, NobodyWaitsForAMainThreadThatWaits) {
 	queue.flush();
 	// The whole buffer is full.
 	EXPECT_GT(clerk->counted, 200);
+	memdelete(clerk);
+}
+
+TEST(MessageQueue, GetsWhatAnotherThreadHoldsBackAtOnce) {
+	MessageQueue queue(1 << 16);
+	Clerk *clerk = memnew(Clerk);
+	std::thread([&] {
+		{
+			const HeldMessages outer;
+			clerk->call_deferred("note", "first");
+			{
+				const HeldMessages inner;
+				queue.push_notification(clerk, 40);
+			}
+			clerk->set_deferred("text", "new");
+			queue.flush();
+			EXPECT_EQ(clerk->notes, "");
+		}
+		clerk->call_deferred("note", "last");
+	}).join();
+	queue.flush();
+	EXPECT_EQ(clerk->notes, "first 40 text=new last ");
 	memdelete(clerk);
 }
 

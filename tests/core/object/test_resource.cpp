@@ -3,6 +3,7 @@
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace {
 
@@ -163,4 +164,36 @@ TEST(Resource, TellsItsOwnersAndItsExtensions) {
 	ClassDB::get_extensions_for_class("OwnedRecipe", &extensions);
 	EXPECT_TRUE(extensions.find("recipe"));
 	EXPECT_TRUE(extensions.find("resource"));
+}
+
+TEST(Resource, IsSharedByThreadsThatListenAndLeave) {
+	Ref<Recipe> recipe;
+	recipe.instance();
+	std::atomic<int> running = 3;
+	std::thread threads[3];
+	for (std::thread &thread : threads) {
+		thread = std::thread([&] {
+			for (int i = 0; i < 500; ++i) {
+				Ref<Recipe> listener;
+				listener.instance();
+				recipe->connect("changed", listener.ptr(), "get_steps");
+				recipe->register_owner(listener.ptr());
+				EXPECT_TRUE(recipe->is_connected("changed", listener.ptr(), "get_steps"));
+				recipe->unregister_owner(listener.ptr());
+				if (i % 2) {
+					recipe->disconnect("changed", listener.ptr(), "get_steps");
+				}
+			}
+			--running;
+		});
+	}
+	while (running > 0) {
+		recipe->emit_changed();
+	}
+	for (std::thread &thread : threads) {
+		thread.join();
+	}
+	List<Object::Connection> left;
+	recipe->get_all_signal_connections(&left);
+	EXPECT_TRUE(left.empty());
 }
