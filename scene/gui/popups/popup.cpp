@@ -46,6 +46,10 @@ void Popup::_show_popup(const Rect2 &p_bounds, bool p_centered) {
 	}
 	if (guard && p_bounds.size.x > 0 && p_bounds.size.y > 0) {
 		set_size(p_bounds.size);
+		if (guard && get_size() != p_bounds.size) {
+			// Text that is wrapped at the new width needs less height than it did.
+			set_size(p_bounds.size);
+		}
 		if (guard) {
 			const Size2 growth = get_size() - p_bounds.size;
 			set_position(p_centered && growth != Size2() ? p_bounds.position - (growth * 0.5).floor() : p_bounds.position);
@@ -87,9 +91,17 @@ void Popup::popup_centered(const Size2 &p_size) { _show_popup(_get_centered(p_si
 void Popup::popup_centered_ratio(float p_ratio) { _show_popup(_get_centered((get_viewport_rect().size * p_ratio).floor()), true); }
 
 void Popup::popup_centered_minsize(const Size2 &p_minsize) {
+	const ObjectGuard guard(this);
+	const Size2 size = get_size();
 	set_custom_minimum_size(p_minsize);
-	_clamp_to_viewport();
-	popup_centered();
+	if (guard) {
+		_clamp_to_viewport();
+	}
+	if (guard) {
+		// Not what it has grown to in between, for text that was wrapped at the old width.
+		const bool has_size = size.x > 0 && size.y > 0;
+		popup_centered(has_size ? Size2(MIN(size.x, get_size().x), MIN(size.y, get_size().y)) : Size2());
+	}
 }
 
 void Popup::popup_centered_clamped(const Size2 &p_size, float p_fallback_ratio) {

@@ -66,6 +66,18 @@ TEST(AcceptDialog, Answers) {
 	}
 }
 
+TEST(AcceptDialog, OpensAsHighAsItsWrappedTextNeeds) {
+	DialogStage stage;
+	for (const bool has_minimum : { false, true }) {
+		AcceptDialog *dialog = stage.add<AcceptDialog>();
+		dialog->set_autowrap(true);
+		dialog->set_text(String("a few words ").repeat(12));
+		MessageQueue::get_singleton()->flush();
+		has_minimum ? dialog->popup_centered_minsize(Size2(400, 150)) : dialog->popup_centered(Size2(400, 150));
+		EXPECT_EQ(dialog->get_size(), Size2(400, 150));
+	}
+}
+
 TEST(WindowDialog, HasATitleBarAboveIt) {
 	DialogStage stage;
 	WindowDialog *dialog = stage.add<WindowDialog>();
