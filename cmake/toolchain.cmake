@@ -21,6 +21,8 @@ if(QUENRA_SANITIZERS)
 	add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
 	add_compile_options(-fsanitize-undefined-strip-path-components=2)
 	add_link_options(-fsanitize=address,undefined)
+	# The sanitizers' tables have millions of addresses, which each start would have to put right in a program that may lie anywhere.
+	add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
 endif()
 
 if(QUENRA_FUZZ)
