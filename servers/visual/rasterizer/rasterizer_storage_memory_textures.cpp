@@ -121,7 +121,13 @@ void RasterizerStorageMemory::_upload_part(Texture *p_texture, const Ref<Image> 
 	}
 	int offset = 0, size = 0, width = 0, height = 0;
 	image->get_mipmap_offset_size_and_dimensions(p_mipmap, offset, size, width, height);
+	const int image_width = image->get_width();
+	const int image_height = image->get_height();
+	const bool has_mipmaps = image->has_mipmaps();
 	PoolVector<uint8_t> data = image->get_data();
+	// The pixels are copied only if somebody else has them, too.
+	image.unref();
+	p_texture->images.set(p_layer, Ref<Image>());
 	{
 		const Blocks blocks(p_texture->format);
 		const PoolVector<uint8_t> source = p_part->get_data();
@@ -131,8 +137,7 @@ void RasterizerStorageMemory::_upload_part(Texture *p_texture, const Ref<Image> 
 		_copy_rows(blocks, read.ptr(), p_part->get_width(), write.ptr() + offset + first * blocks.bytes, width, p_part->get_width(),
 				p_part->get_height());
 	}
-	p_texture->images.set(
-			p_layer, Ref<Image>(memnew(Image(image->get_width(), image->get_height(), image->has_mipmaps(), p_texture->format, data))));
+	p_texture->images.set(p_layer, Ref<Image>(memnew(Image(image_width, image_height, has_mipmaps, p_texture->format, data))));
 }
 
 Ref<Image> RasterizerStorageMemory::texture_get_data(const RID &p_texture, int p_layer) const {
