@@ -16,7 +16,7 @@
 struct SoundStage {
 	static constexpr int BLOCK = 1024;
 
-	MessageQueue message_queue;
+	MessageQueue message_queue{ 1 << 20 };
 	// Unless the test has one of its own.
 	std::unique_ptr<VisualServer> visual_server;
 	TestAudio audio;
@@ -65,10 +65,13 @@ struct SoundStage {
 	static Ref<AudioStreamSample> make_tone(float p_level, int p_frames) {
 		const int sample = int(p_level * 32767);
 		PoolVector<uint8_t> data;
+		data.resize(p_frames * 2);
+		PoolVector<uint8_t>::Write bytes = data.write();
 		for (int i = 0; i < p_frames; ++i) {
-			data.push_back(uint8_t(sample));
-			data.push_back(uint8_t(sample >> 8));
+			bytes[i * 2] = uint8_t(sample);
+			bytes[i * 2 + 1] = uint8_t(sample >> 8);
 		}
+		bytes.release();
 		const Ref<AudioStreamSample> stream(memnew(AudioStreamSample));
 		stream->set_format(AudioStreamSample::FORMAT_16_BITS);
 		stream->set_data(data);
