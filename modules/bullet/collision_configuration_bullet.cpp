@@ -2,6 +2,7 @@
 
 #include "modules/bullet/bt_ray_shape.h"
 #include "modules/bullet/result_callbacks_bullet.h"
+#include "modules/bullet/rigid_body_bullet.h"
 #include "modules/bullet/space_bullet.h"
 
 #include <BulletCollision/CollisionDispatch/btCollisionWorld.h>
@@ -85,6 +86,47 @@ bool TarvoCollisionDispatcher::needsCollision(const btCollisionObject *body0, co
 
 bool TarvoCollisionDispatcher::needsResponse(const btCollisionObject *body0, const btCollisionObject *body1) {
 	return !_is_area(body0) && !_is_area(body1) && btCollisionDispatcher::needsResponse(body0, body1);
+}
+
+// The one of two bodies that moves, when the other doesn't.
+static RigidBodyBullet *_get_borne_body(const btPersistentManifold *p_manifold) {
+	const btCollisionObject *a = p_manifold->getBody0(), *b = p_manifold->getBody1();
+	if (a->isStaticOrKinematicObject()) {
+		SWAP(a, b);
+	}
+	const bool is_borne = a->getUserIndex() == CollisionObjectBullet::TYPE_RIGID_BODY && !a->isStaticOrKinematicObject() &&
+			b->isStaticOrKinematicObject();
+	return is_borne ? static_cast<RigidBodyBullet *>(get_collision_object(a)) : nullptr;
+}
+
+void TarvoCollisionDispatcher::dispatchAllCollisionPairs(
+		btOverlappingPairCache *pairCache, const btDispatcherInfo &dispatchInfo, btDispatcher *dispatcher) {
+	btCollisionDispatcher::dispatchAllCollisionPairs(pairCache, dispatchInfo, dispatcher);
+
+	const int count = getNumManifolds();
+	bool has_seams = false;
+	for (int i = 0; i < count; ++i) {
+		const btPersistentManifold *manifold = getManifoldByIndexInternal(i);
+		RigidBodyBullet *body = manifold->getNumContacts() > 0 ? _get_borne_body(manifold) : nullptr;
+		for (int j = 0; body && j < manifold->getNumContacts(); ++j) {
+			const btManifoldPoint &point = manifold->getContactPoint(j);
+			if (point.m_contactPointFlags & CONTACT_FLAG_SEAM) {
+				has_seams = true;
+			} else {
+				const bool is_first = manifold->getBody0() == body->get_bt_collision_object();
+				body->note_contact_before_step(is_first ? point.m_normalWorldOnB : -point.m_normalWorldOnB, point.getDistance());
+			}
+		}
+	}
+	for (int i = 0; has_seams && i < count; ++i) {
+		btPersistentManifold *manifold = getManifoldByIndexInternal(i);
+		const RigidBodyBullet *body = manifold->getNumContacts() > 0 ? _get_borne_body(manifold) : nullptr;
+		for (int j = manifold->getNumContacts(); body && body->is_still_borne() && j-- > 0;) {
+			if (manifold->getContactPoint(j).m_contactPointFlags & CONTACT_FLAG_SEAM) {
+				manifold->removeContactPoint(j);
+			}
+		}
+	}
 }
 
 // Bodies that Bullet doesn't move have nothing to tell each other, and levels are made of thousands.

@@ -70,9 +70,14 @@ public:
 	// While a query runs every pair counts: whoever asks has chosen them. Planes else find nothing for what is at rest.
 	bool m_isQuery = false;
 
+	// Marks contacts with the side of the next piece of a body's floor. They go when the floor itself still bears the body.
+	static constexpr int CONTACT_FLAG_SEAM = 1 << 16;
+
 	explicit TarvoCollisionDispatcher(btCollisionConfiguration *configuration) : btCollisionDispatcher(configuration) {}
 	bool needsCollision(const btCollisionObject *body0, const btCollisionObject *body1) override;
 	bool needsResponse(const btCollisionObject *body0, const btCollisionObject *body1) override;
+	void dispatchAllCollisionPairs(
+			btOverlappingPairCache *pairCache, const btDispatcherInfo &dispatchInfo, btDispatcher *dispatcher) override;
 };
 
 // By the layers and masks of the objects.

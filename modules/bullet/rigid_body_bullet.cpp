@@ -475,6 +475,12 @@ void RigidBodyBullet::begin_step_checks() {
 	collision_count = 0;
 	support_normal.setZero();
 	support_impulse = 0;
+	is_borne = false;
+}
+
+void RigidBodyBullet::note_contact_before_step(const btVector3 &p_normal, btScalar p_distance) {
+	constexpr btScalar MAX_DISTANCE = 0.002f, MIN_DOT = 0.9f;
+	is_borne |= p_distance < MAX_DISTANCE && p_normal.dot(support_normal) > MIN_DOT;
 }
 
 void RigidBodyBullet::note_support(const btVector3 &p_point, const btVector3 &p_normal, btScalar p_impulse) {

@@ -115,6 +115,8 @@ private:
 	btVector3 support_point{ 0, 0, 0 };
 	btVector3 support_normal{ 0, 0, 0 };
 	btScalar support_impulse = 0;
+	// Whether the same surface bears it in this step, too.
+	bool is_borne = false;
 
 	bool has_surface_velocity() const { return !surface_linear_velocity.isZero() || !surface_angular_velocity.isZero(); }
 	void _update_surface_velocity();
@@ -183,6 +185,8 @@ public:
 	int get_contact_count() const { return collision_count; }
 	// For all contacts of a step, after it.
 	void note_support(const btVector3 &p_point, const btVector3 &p_normal, btScalar p_impulse);
+	void note_contact_before_step(const btVector3 &p_normal, btScalar p_distance);
+	bool is_still_borne() const { return is_borne; }
 	const btVector3 &get_support_normal() const { return support_normal; }
 	const btVector3 &get_support_point() const { return support_point; }
 	const CollisionData &get_contact(int p_index) const { return collisions[p_index]; }

@@ -34,11 +34,14 @@ static bool _is_on_floor(const RigidBodyBullet *p_body, const btVector3 &p_point
 	return way.dot(p_body->get_support_normal()) < MAX_HEIGHT + MAX_SLOPE * way.length();
 }
 
-// Whether a body would stumble over the side of the next piece of its floor. The normal leads from the point on that to the body.
+// Whether a body may be about to stumble over the side of the next piece of its floor. The normal leads from the point on that to the body.
 static bool _is_seam(const btCollisionObjectWrapper *p_body, const btCollisionObjectWrapper *p_piece, const btVector3 &p_point,
-		const btVector3 &p_normal) {
+		const btVector3 &p_normal, btScalar p_distance) {
 	// Contacts with a greater cosine between them are on the same surface.
 	constexpr btScalar SAME_SURFACE_MIN_DOT = 0.9998f;
+	// As far as bodies sink into their floor. What they meet at less than 60 degrees may bear another part of them: it is let in no deeper
+	// than nobody sees.
+	constexpr btScalar MAX_DEPTH = 0.02f, MAX_SLOPE_DEPTH = 0.005f;
 	const btCollisionObject *object = p_body->getCollisionObject();
 	if (object->getUserIndex() != CollisionObjectBullet::TYPE_RIGID_BODY || object->isStaticOrKinematicObject() ||
 			!p_piece->getCollisionObject()->isStaticOrKinematicObject() || !p_piece->getCollisionShape()->isConvex()) {
@@ -46,7 +49,9 @@ static bool _is_seam(const btCollisionObjectWrapper *p_body, const btCollisionOb
 	}
 	const RigidBodyBullet *body = static_cast<const RigidBodyBullet *>(get_collision_object(object));
 	const btVector3 &up = body->get_support_normal();
-	if (up.isZero() || up.dot(p_normal) > SAME_SURFACE_MIN_DOT || !_is_on_floor(body, p_point)) {
+	const btScalar dot = up.dot(p_normal);
+	if (up.isZero() || dot > SAME_SURFACE_MIN_DOT || p_distance < (dot > btScalar(0.5) ? -MAX_SLOPE_DEPTH : -MAX_DEPTH) ||
+			!_is_on_floor(body, p_point)) {
 		return false;
 	}
 	const btTransform &transform = p_piece->getWorldTransform();
@@ -60,11 +65,10 @@ static bool _on_contact_added(btManifoldPoint &r_point, const btCollisionObjectW
 	if (!p_b->getCollisionObject()->getCollisionShape()->isCompound()) {
 		btAdjustInternalEdgeContacts(r_point, p_b, p_a, p_part_id_b, p_index_b);
 	}
-	if (_is_seam(p_a, p_b, r_point.getPositionWorldOnB(), r_point.m_normalWorldOnB) ||
-			_is_seam(p_b, p_a, r_point.getPositionWorldOnA(), -r_point.m_normalWorldOnB)) {
-		// Bullet drops points that are so far apart.
-		r_point.m_distance1 = 1;
-		r_point.m_localPointB -= r_point.m_normalWorldOnB * p_b->getCollisionObject()->getWorldTransform().getBasis();
+	const btVector3 &normal = r_point.m_normalWorldOnB;
+	if (_is_seam(p_a, p_b, r_point.getPositionWorldOnB(), normal, r_point.getDistance()) ||
+			_is_seam(p_b, p_a, r_point.getPositionWorldOnA(), -normal, r_point.getDistance())) {
+		r_point.m_contactPointFlags |= TarvoCollisionDispatcher::CONTACT_FLAG_SEAM;
 	}
 	return true;
 }

@@ -190,6 +190,35 @@ TEST_P(BothPhysicsServersTest, seams_of_floors_stop_nothing) {
 	EXPECT_NEAR(get_origin(resting).y, 0.3, 0.02);
 }
 
+// What lies across a ridge is borne by both of its sides.
+TEST_P(BothPhysicsServersTest, capsules_lie_on_bumpy_ground) {
+	PoolVector<Vector3> faces;
+	for (int i = 0; i < 400; ++i) {
+		for (const Vector3 &offset : { Vector3(), Vector3(1, 0, 0), Vector3(1, 0, 1), Vector3(), Vector3(1, 0, 1), Vector3(0, 0, 1) }) {
+			const Vector3 corner = Vector3(i % 20 - 10, 0, i / 20 - 10) + offset;
+			faces.push_back(corner + Vector3(0, std::sin(corner.x * 0.5f) * std::cos(corner.z * 0.4f) * 0.6f, 0));
+		}
+	}
+	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_CONCAVE_POLYGON, faces), Vector3());
+	Dictionary round;
+	round["radius"] = 0.2;
+	round["height"] = 0.5;
+	const RID capsule = make_shape(Server::SHAPE_CAPSULE, round);
+	std::vector<RID> capsules;
+	for (int i = 0; i < 36; ++i) {
+		capsules.push_back(make_body(Server::BODY_MODE_RIGID, capsule, Vector3(i % 6 * 1.7 - 5, 1.5, i / 6 * 1.7 - 5)));
+	}
+	for (int i = 0; i < 400; ++i) {
+		tick();
+		for (const RID &body : capsules) {
+			const Vector3 at = get_origin(body);
+			// Some roll over the border.
+			const real_t ground = std::sin(at.x * 0.5f) * std::cos(at.z * 0.4f) * 0.6f;
+			EXPECT_TRUE(at.y > ground - 0.1 || std::abs(at.x) > 9.7 || std::abs(at.z) > 9.7) << String(at).utf8().get_data();
+		}
+	}
+}
+
 TEST_P(BothPhysicsServersTest, sleepers_wake_when_what_they_lie_on_changes) {
 	const std::function<void(RID floor, RID crate)> changes[] = {
 		[&](RID floor, RID) { server->free(floor); },
