@@ -105,6 +105,42 @@ void QNRScript::_save_orphaned_subclasses() {
 	}
 }
 
+bool QNRScript::_has_used_subclass() const {
+	HashMap<const Object *, int> own_holders;
+	LocalVector<const QNRScript *> classes;
+	const auto count = [&](const Variant &p_held) {
+		if (p_held.get_type() == Variant::OBJECT) {
+			++own_holders[p_held.operator Object *()];
+		}
+	};
+	classes.push_back(this);
+	for (uint32_t i = 0; i < classes.size(); ++i) {
+		const QNRScript *script = classes[i];
+		++own_holders[script->base.ptr()];
+		for (const auto &[inner_name, inner] : script->subclasses) {
+			++own_holders[inner.ptr()];
+			classes.push_back(inner.ptr());
+		}
+		for (const auto &[constant_name, constant] : script->constants) {
+			count(constant);
+		}
+		for (const auto &[member_name, member] : script->member_indices) {
+			++own_holders[member.data_type.script_type_ref.ptr()];
+		}
+		for (const auto &[function_name, function] : script->functions) {
+			++own_holders[function->return_type.script_type_ref.ptr()];
+			for (const ZBScriptDataType &type : function->argument_types) {
+				++own_holders[type.script_type_ref.ptr()];
+			}
+			for (const Variant &constant : function->constants) {
+				count(constant);
+			}
+		}
+	}
+	return std::any_of(classes.begin() + 1, classes.end(),
+			[&](const QNRScript *p_inner) { return p_inner->get_reference_count() > own_holders[p_inner]; });
+}
+
 void QNRScript::_release_classes() {
 	valid = false;
 	_retire_functions();

@@ -135,6 +135,8 @@ private:
 	ZBScriptInstance *_attach_instance(Object *p_owner, bool p_isref);
 	ZBScriptInstance *_create_instance(const Variant **p_args, int p_argcount, Object *p_owner, bool p_isref, Variant::CallError &r_error);
 	void _save_orphaned_subclasses();
+	// Whether anything outside this file holds one of its inner classes.
+	bool _has_used_subclass() const;
 	// Lets go of all other scripts but the base; nothing of this one can run any more.
 	void _release_classes();
 	static void _apply_path_to_subclasses(const Ref<QNRScript> &p_script, const String &p_path);
@@ -322,6 +324,11 @@ private:
 	static inline Mutex lock;
 	SelfList<QNRScript>::List script_list;
 	SelfList<ZBScriptFunction>::List function_list;
+	// Files with inner classes. These need the constants around them, so the file stays for as long as one of them is used. Guarded by
+	// `lock`.
+	LocalVector<Ref<QNRScript>> held_files;
+	// Each frame looks at one of them.
+	uint32_t next_held_file = 0;
 	// Inner classes that are still used though their file's script is gone, by qualified name. Guarded by `lock`.
 	Map<String, ObjectID> orphaned_subclasses;
 	// What a reload has replaced while code may still have been running in it; freed when no script runs any more.
@@ -338,6 +345,8 @@ private:
 	void _free_retired();
 	// Expects the lock.
 	ZBScriptBinding *_take_binding(const StringName &p_name);
+	// Null when the file is still used. Expects the lock, outside which the caller lets go of the file.
+	Ref<QNRScript> _take_unused_file(uint32_t p_index);
 	bool _is_debugged_here() const;
 
 public:
@@ -356,6 +365,9 @@ public:
 	const Map<StringName, int> &get_global_map() const { return globals; }
 	const Map<StringName, Variant> &get_named_globals_map() const { return named_globals; }
 	Ref<QNRScript> get_orphan_subclass(const String &p_qualified_name);
+	void hold_file(const Ref<QNRScript> &p_script);
+	// Before it is loaded: a file that nobody uses any more is to be read again.
+	void let_go_of_file(const String &p_path);
 
 	const ZBScriptBinding *get_builtin_binding(Variant::Type p_type, const StringName &p_method);
 	const ZBScriptBinding *get_engine_binding(const StringName &p_class, const StringName &p_method);

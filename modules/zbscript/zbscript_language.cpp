@@ -50,6 +50,7 @@ ZBScriptLanguage::~ZBScriptLanguage() {
 	}
 	find_script_place = nullptr;
 	memdelete_arr(call_stack);
+	held_files.clear();
 	// Scripts that name each other, or the classes around them, would keep each other for ever.
 	List<Ref<QNRScript>> scripts;
 	for (SelfList<QNRScript> *entry = script_list.first(); entry; entry = entry->next()) {
@@ -210,6 +211,33 @@ void ZBScriptLanguage::get_public_constants(List<Pair<String, Variant>> *p_const
 	p_constants->push_back({ "TAU", Math_TAU });
 	p_constants->push_back({ "INF", HUGE_VAL });
 	p_constants->push_back({ "NAN", double(NAN) });
+}
+
+void ZBScriptLanguage::hold_file(const Ref<QNRScript> &p_script) {
+	const MutexLock guard(lock);
+	if (!held_files.has(p_script)) {
+		held_files.push_back(p_script);
+	}
+}
+
+Ref<QNRScript> ZBScriptLanguage::_take_unused_file(uint32_t p_index) {
+	Ref<QNRScript> file = held_files[p_index];
+	// This handle is the second.
+	if (file->get_reference_count() > 2 || file->_has_used_subclass()) {
+		return Ref<QNRScript>();
+	}
+	held_files.remove_unordered(p_index);
+	return file;
+}
+
+void ZBScriptLanguage::let_go_of_file(const String &p_path) {
+	Ref<QNRScript> unused;
+	const MutexLock guard(lock);
+	for (uint32_t i = 0; i < held_files.size() && unused.is_null(); ++i) {
+		if (held_files[i]->get_script_path() == p_path) {
+			unused = _take_unused_file(i);
+		}
+	}
 }
 
 Ref<QNRScript> ZBScriptLanguage::get_orphan_subclass(const String &p_qualified_name) {

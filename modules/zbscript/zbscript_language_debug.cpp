@@ -220,6 +220,11 @@ int ZBScriptLanguage::profiling_get_frame_data(ProfilingInfo *p_info_arr, int p_
 }
 
 void ZBScriptLanguage::frame() {
+	Ref<QNRScript> unused;
+	if (const MutexLock guard(lock); !held_files.empty()) {
+		next_held_file = (next_held_file + 1) % held_files.size();
+		unused = _take_unused_file(next_held_file);
+	}
 	if (!retired_functions.empty() || !retired_members.empty() || !retired_bindings.empty()) {
 		_free_retired();
 	}

@@ -184,6 +184,28 @@ func f():
 			"no reference of its own, True]");
 }
 
+TEST_F(ScriptRuntime, InnerClassesKeepTheirFile) {
+	Ref<QNRScript> file = compile("const BONUS = 3\nclass First:\n\tfunc next():\n\t\treturn Second.new()\n"
+								  "class Second extends First:\n\tvar value = BONUS\n\tfunc me(other: First):\n\t\treturn other\n");
+	const ObjectID id = file->get_instance_id();
+	Variant first = create(file->get_subclasses()["First"]);
+	file.unref();
+	for (int i = 0; i < 3; ++i) {
+		language->frame();
+		EXPECT_EQ(call(first, "next").get("value"), Variant(3));
+	}
+	first = Variant();
+	language->frame();
+	EXPECT_EQ(ObjectDB::get_instance(id), nullptr);
+}
+
+TEST_F(ScriptRuntime, ObjectsShareNoExportedLists) {
+	const Ref<QNRScript> script = compile("export(Array, int) var a = [1]\nexport var b = {'c': []}\nexport var d: Array = [2]\n"
+										  "func f():\n\ta.append(d)\n\tb.c.append(a)\n\td.append(3)\n\treturn [a, b, d]\n");
+	const std::string once = to_text(call(create(script), "f"));
+	EXPECT_EQ(to_text(call(create(script), "f")), once);
+}
+
 TEST_F(ScriptRuntime, KnowsItsInstances) {
 	const Ref<QNRScript> script = compile("");
 	const Variant object = create(script);

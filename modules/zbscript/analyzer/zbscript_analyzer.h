@@ -79,6 +79,7 @@ class ZBScriptAnalyzer : public ZBScriptTree {
 
 	// Declarations, then bodies.
 	void _check_class_declarations(ClassNode *p_class);
+	Node *_copy_container(Node *p_value);
 	bool _check_member_variable(const ClassNode *p_class, ClassNode::Member &r_member);
 	bool _check_accessors(const ClassNode *p_class, const ClassNode::Member &p_member);
 	bool _check_signals(const ClassNode *p_class);

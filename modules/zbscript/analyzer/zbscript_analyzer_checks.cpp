@@ -145,6 +145,18 @@ void ZBScriptAnalyzer::_check_class_declarations(ClassNode *p_class) {
 	}
 }
 
+// A constant list or dictionary, for each object anew.
+ZBScriptTree::Node *ZBScriptAnalyzer::_copy_container(Node *p_value) {
+	const bool is_constant = p_value->type == Node::TYPE_CONSTANT;
+	const Variant::Type type = is_constant ? static_cast<const ConstantNode *>(p_value)->value.get_type() : Variant::NIL;
+	if (type != Variant::ARRAY && type != Variant::DICTIONARY) {
+		return p_value;
+	}
+	const int line = p_value->line;
+	Node *method = tree._make_identifier("duplicate", line), *is_deep = tree._make_constant(true, line);
+	return tree._make_operator(Operator::OP_CALL, { p_value, method, is_deep }, line);
+}
+
 bool ZBScriptAnalyzer::_check_member_variable(const ClassNode *p_class, ClassNode::Member &r_member) {
 	const int line = r_member.line;
 	if (!_check_parent_member(p_class, r_member.identifier, line)) {
@@ -160,7 +172,8 @@ bool ZBScriptAnalyzer::_check_member_variable(const ClassNode *p_class, ClassNod
 						"The assigned expression's type (%s) doesn't match the variable's type (%s).", r_member.expression)) {
 			return false;
 		}
-		r_member.initial_assignment->arguments.write[1] = r_member.expression;
+		r_member.initial_assignment->arguments.write[1] =
+				r_member.export_info.type == Variant::NIL ? r_member.expression : _copy_container(r_member.expression);
 		if (r_member.data_type.infer_type && !_infer_type(value_type, line, r_member.data_type)) {
 			return false;
 		}

@@ -89,6 +89,7 @@ void range(const Call &p_call) {
 
 void load(const Call &p_call) {
 	if (p_call.check(0, Variant::STRING)) {
+		ZBScriptLanguage::get_singleton()->let_go_of_file(p_call[0]);
 		p_call.ret = ResourceLoader::load(p_call[0]);
 	}
 }
