@@ -5,6 +5,8 @@
 #include "scene/materials/material.h"
 #include "scene/meshes/mesh.h"
 
+#include <atomic>
+
 class PrimitiveMesh : public Mesh {
 	OBJECT_CLASS(PrimitiveMesh, Mesh);
 
@@ -16,7 +18,7 @@ class PrimitiveMesh : public Mesh {
 	Ref<Material> material;
 	bool flip_faces = false;
 	// Nobody has asked yet.
-	mutable bool pending_update = true;
+	mutable std::atomic<bool> pending_update = true;
 	const PrimitiveType primitive_type;
 
 	void _update() const;

@@ -105,6 +105,23 @@ TEST_F(PrimitiveMeshes, AreMadeWhenSomebodyAsks) {
 }
 
 // Neighbouring faces meet exactly, whatever their size and however finely they are divided.
+TEST_F(PrimitiveMeshes, AreMadeOnceForAllThreads) {
+	for (int i = 0; i < 20; ++i) {
+		Ref<CubeMesh> cube;
+		cube.instance();
+		std::atomic<int> surfaces = 0;
+		std::thread threads[4];
+		for (std::thread &thread : threads) {
+			thread = std::thread([&] { surfaces += cube->get_surface_count(); });
+		}
+		surfaces += cube->get_surface_count();
+		for (std::thread &thread : threads) {
+			thread.join();
+		}
+		EXPECT_EQ(surfaces, 5);
+	}
+}
+
 TEST_F(PrimitiveMeshes, HaveNoGaps) {
 	for (const char *name : { "CubeMesh", "PrismMesh" }) {
 		const Ref<PrimitiveMesh> mesh = make(name);
