@@ -1,5 +1,6 @@
 #include "scene/gui/theme.h"
 
+#include "core/base/patient_lock.h"
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
 
@@ -8,11 +9,21 @@ static Ref<Theme> project_theme;
 static Ref<Texture> fallback_icon;
 static Ref<StyleBox> fallback_style;
 static Ref<Font> fallback_font;
-static void (*default_maker)() = nullptr;
+static std::atomic<void (*)()> default_maker = nullptr;
 
+// By the first thread that asks, for all.
 static void make_defaults() {
-	if (unlikely(default_maker != nullptr)) {
-		std::exchange(default_maker, nullptr)();
+	if (likely(!default_maker)) {
+		return;
+	}
+	static const Mutex first_use;
+	static bool is_under_way = false;
+	const PatientLock lock(first_use);
+	void (*const make)() = default_maker;
+	if (make && !std::exchange(is_under_way, true)) {
+		make();
+		default_maker = nullptr;
+		is_under_way = false;
 	}
 }
 

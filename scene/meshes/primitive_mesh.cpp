@@ -1,7 +1,6 @@
 #include "scene/meshes/primitive_mesh.h"
 
-#include "core/base/main_thread.h"
-#include "core/base/mutex.h"
+#include "core/base/patient_lock.h"
 #include "core/object/class_db.h"
 
 // The class registry makes meshes, too, to look at their defaults, and may do so without servers.
@@ -59,23 +58,16 @@ void PrimitiveMesh::_update() const {
 	const_cast<PrimitiveMesh *>(this)->emit_changed();
 }
 
-// Scenes that several threads put together at once share their meshes. The first one makes the vertices, for which it may need the
-// main thread.
+// Scenes that several threads put together at once share their meshes. The first thread makes the vertices.
 void PrimitiveMesh::_update_if_pending() const {
 	if (!pending_update) {
 		return;
 	}
 	static const Mutex first_use;
-	if (Thread::is_main_thread()) {
-		MainThread::wait_until([] { return first_use.try_lock(); });
-	} else {
-		first_use.lock();
-	}
+	const PatientLock lock(first_use);
 	if (pending_update) {
 		_update();
 	}
-	first_use.unlock();
-	MainThread::wake();
 }
 
 void PrimitiveMesh::_request_update() {

@@ -1,9 +1,9 @@
 // Lets any thread call a 2D physics server. One thread at a time has the server and calls it directly; calls of the others go through
 // a queue to that thread. What changes something returns at once, what asks for something waits for the answer.
 //
-// Without a thread of its own the server belongs to the main thread, which runs the queue before each step. With a thread of its own the
-// server is stepped while the main thread goes on with the frame; from `sync` to `end_sync` it belongs to the main thread. While that has
-// the server and waits for another thread, it runs the queue, too.
+// Without a thread of its own the server belongs to the main thread, which runs the queue before its next call and before each step. With a
+// thread of its own the server is stepped while the main thread goes on with the frame; from `sync` to `end_sync` it belongs to the main
+// thread. While that has the server and waits for another thread, it runs the queue, too.
 #pragma once
 
 #include "core/base/command_queue_mt.h"
@@ -56,12 +56,24 @@ class Physics2DServerWrapMT : public Physics2DServer {
 	mutable std::atomic<int> caller_count = 0;
 	std::atomic<bool> is_finished = false;
 	std::atomic<bool> is_flushing = false;
+	// Set after a change was put into the queue, cleared before the main thread empties it.
+	mutable std::atomic<bool> has_changes = false;
 
 	mutable Semaphore held;
 	mutable Semaphore released;
 	bool is_main_thread_in = false;
 
-	bool _is_direct() const { return Thread::get_caller_id() == direct_thread.load(std::memory_order_acquire); }
+	bool _is_direct() const {
+		if (Thread::get_caller_id() != direct_thread.load(std::memory_order_acquire)) {
+			return false;
+		}
+		// What another thread has made and handed over is to be as that one left it.
+		if (has_changes.load(std::memory_order_relaxed) && (!own_thread || is_main_thread_in) && !is_flushing) {
+			has_changes = false;
+			queue.flush_all();
+		}
+		return true;
+	}
 	static void _answer_others(void *p_self);
 	// Main thread only.
 	void _take_server() const;
@@ -79,6 +91,7 @@ class Physics2DServerWrapMT : public Physics2DServer {
 		const Caller caller(caller_count);
 		FAIL_IF(is_finished);
 		queue.push(p_target, p_method, p_args...);
+		has_changes = true;
 	}
 	template <typename M, typename... A>
 	void _send(M p_method, const A &...p_args) {

@@ -5,6 +5,8 @@
 #include "tests/scene/scene_types.h"
 #include "tests/scene/signal_counter.h"
 
+#include <thread>
+
 class Themes : public testing::Test {
 protected:
 	DrawnItem item;
@@ -14,6 +16,24 @@ protected:
 	void SetUp() override { theme->connect("changed", changes, "count"); }
 	void TearDown() override { memdelete(changes); }
 };
+
+TEST_F(Themes, HaveOneDefaultForAllThreads) {
+	Theme::set_default_maker([] {
+		std::this_thread::sleep_for(std::chrono::milliseconds(5));
+		Theme::set_default(Theme::get_default().is_null() ? Ref<Theme>(memnew(Theme)) : Ref<Theme>());
+	});
+	std::atomic<int> found = 0;
+	std::thread threads[3];
+	for (std::thread &thread : threads) {
+		thread = std::thread([&] { found += Theme::get_default().is_valid(); });
+	}
+	found += Theme::get_default().is_valid();
+	for (std::thread &thread : threads) {
+		thread.join();
+	}
+	EXPECT_EQ(found, 4);
+	Theme::set_default(Ref<Theme>());
+}
 
 TEST_F(Themes, AnnounceItems) {
 	const Ref<StyleBoxFlat> box(memnew(StyleBoxFlat));

@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <thread>
 
 using P2D = Physics2DServer;
 
@@ -108,6 +109,23 @@ TEST_P(Physics2DServerWrapMTTest, OtherThreadsMakeChangeAndAsk) {
 	for (Thread &worker : workers) {
 		worker.wait_to_finish();
 	}
+}
+
+TEST_P(Physics2DServerWrapMTTest, TheMainThreadFindsWhatOthersHaveMadeAsTheyLeftIt) {
+	RID shape, made;
+	std::thread([&] {
+		shape = server->circle_shape_create();
+		made = server->body_create();
+		server->body_add_shape(made, shape);
+	}).join();
+	const Reports reports;
+	server->body_set_shape_as_one_way_collision(made, 0, true, 1);
+	EXPECT_EQ(server->body_get_shape_count(made), 1);
+	std::thread([&] { server->body_set_mode(made, P2D::BODY_MODE_STATIC); }).join();
+	server->free(made);
+	server->free(shape);
+	tick();
+	EXPECT_TRUE(reports.empty());
 }
 
 TEST_P(Physics2DServerWrapMTTest, SomeAnswersAreForTheMainThreadAlone) {
