@@ -129,7 +129,7 @@ void ZBScriptInstance::get_property_list(List<PropertyInfo> *p_properties) const
 		}
 		Variant::CallError error;
 		const Variant ret = found->value()->call(const_cast<ZBScriptInstance *>(this), nullptr, 0, error);
-		if (error.error != Variant::CallError::CALL_OK) {
+		if (error.error != Variant::CallError::CALL_OK || ZBScriptInterpreter::is_ending()) {
 			continue;
 		}
 		FAIL_IF(ret.get_type() != Variant::ARRAY, "Wrong type for _get_property_list, must be an array of dictionaries.");
@@ -253,7 +253,7 @@ String ZBScriptInstance::to_string(bool *r_valid) {
 	if (has_method(_to_string)) {
 		Variant::CallError error;
 		const Variant ret = call(_to_string, nullptr, 0, error);
-		if (error.error == Variant::CallError::CALL_OK) {
+		if (error.error == Variant::CallError::CALL_OK && !ZBScriptInterpreter::is_ending()) {
 			is_valid = ret.get_type() == Variant::STRING;
 			if (!is_valid) {
 				PRINT_ERROR("Wrong type for " + _to_string + ", must be a String.");

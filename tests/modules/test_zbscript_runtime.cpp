@@ -63,6 +63,10 @@ TEST_F(ScriptRuntime, EndlessRecursionEndsWithAnError) {
 	const Variant pairs = create(compile("func f():\n\treturn call('f') + call('f')\nfunc g():\n\treturn [call('f')]\n"));
 	EXPECT_EQ(call(pairs, "g"), Variant(Array{ Variant() }));
 	EXPECT_EQ(reports.take().find('\n'), std::string::npos);
+	// Only the outermost one still misses its text.
+	to_text(create(compile("func _to_string():\n\treturn 'me: ' + str(self)\n")));
+	const std::string about_text = reports.take();
+	EXPECT_EQ(std::count(about_text.begin(), about_text.end(), '\n'), 1);
 	EXPECT_EQ(call(create(compile("func f():\n\treturn str(1)\n")), "f"), Variant("1"));
 }
 

@@ -210,6 +210,8 @@ public:
 	static void forget_instance(ZBScriptInstance *p_instance);
 	// When the language goes, and its bindings with it.
 	static void forget_bindings();
+	// Calls on this thread give nothing, because a recursion ends.
+	static bool is_ending() { return thread.recursion != nullptr; }
 	// Of the innermost call on this thread. False when none runs.
 	static bool find_place(ScriptLanguage::StackInfo &r_place);
 	static bool is_any_running() { return running_threads.load(std::memory_order_acquire) != 0; }
