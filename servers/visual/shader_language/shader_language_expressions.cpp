@@ -466,7 +466,17 @@ bool ShaderLanguage::_check_assignable(const Node *p_node, String *r_message) co
 				node = op->arguments[op->op == OP_INDEX ? 0 : 1];
 				break;
 			}
-			case Node::TYPE_MEMBER: node = static_cast<const MemberNode *>(node)->owner; break;
+			case Node::TYPE_MEMBER: {
+				const MemberNode *member = static_cast<const MemberNode *>(node);
+				const String name = member->name;
+				for (int i = 1; i < name.length(); ++i) {
+					if (name.find_char(name[i]) < i) {
+						return refuse("A component can't be assigned twice.");
+					}
+				}
+				node = member->owner;
+				break;
+			}
 			case Node::TYPE_VARIABLE: {
 				const VariableNode *variable = static_cast<const VariableNode *>(node);
 				if (shader->uniforms.has(variable->name)) {

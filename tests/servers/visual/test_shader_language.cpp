@@ -243,6 +243,8 @@ TEST_F(ShaderLanguageTest, RefusesExpressions) {
 			{ "const float k = 1.0; k += a;", "Constants cannot be modified." },
 			{ "const int k[1] = {1}; k[0] = 2;", "Constants cannot be modified." },
 			{ "TIME = 1.0;", "Constants cannot be modified." },
+			{ "v3.xyx = v3;", "A component can't be assigned twice." },
+			{ "v3.rr += v2;", "A component can't be assigned twice." },
 			{ "half(a) = 1.0;", "Assignment to function." },
 			{ "a + b = 1.0;", "Assignment to constant expression." },
 			{ "1.0 = a;", "Assignment to constant expression." },
