@@ -161,10 +161,16 @@ void RasterizerSceneGLES2::render_scene(const Transform &p_cam_transform, const 
 	for (int i = 0; i < p_reflection_probe_cull_count; ++i) {
 		ReflectionProbeInstance *rpi = reflection_probe_instance_owner.getornull(p_reflection_probe_cull_result[i]);
 		CONTINUE_IF(!rpi);
-		rpi->last_pass = rpi->is_filtered ? render_pass : 0;
+		// What has no volume holds nothing.
+		rpi->last_pass = rpi->is_filtered && rpi->transform.basis.determinant() != 0 ? render_pass : 0;
 	}
 	_fill_render_list(p_cull_result, p_cull_count, false, false);
 
+	const Storage::Sky *sky = nullptr;
+	if (background == VisualServer::ENV_BG_SKY || background == VisualServer::ENV_BG_COLOR_SKY) {
+		sky = storage->require_sky(env->background_sky);
+		pass.radiance_map = sky ? GLuint(sky->radiance) : 0;
+	}
 	gl::Disable(GL_SCISSOR_TEST);
 	const bool shows_canvas =
 			background == VisualServer::ENV_BG_CANVAS && !probe && !rt->is_direct_to_screen() && storage->require_screen_copy(rt);
@@ -195,12 +201,6 @@ void RasterizerSceneGLES2::render_scene(const Transform &p_cam_transform, const 
 		_draw_camera_background(copy, CopyShaderGLES2::YCBCR_TO_RGB, env->background_camera_feed_id);
 		copy.set_conditional(CopyShaderGLES2::USE_NO_ALPHA, false);
 	}
-	const Storage::Sky *sky = nullptr;
-	if (background == VisualServer::ENV_BG_SKY || background == VisualServer::ENV_BG_COLOR_SKY) {
-		sky = storage->get_sky(env->background_sky);
-		pass.radiance_map = sky ? GLuint(sky->radiance) : 0;
-	}
-
 	render_list.sort_by_key();
 	_draw_render_list(render_list.elements, pass);
 	if (background == VisualServer::ENV_BG_SKY && sky && sky->panorama.is_valid() && !is_transparent) {

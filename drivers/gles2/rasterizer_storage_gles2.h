@@ -21,7 +21,7 @@ public:
 	TextureName mipmap_blur_color;
 
 	struct Sky : RasterizerStorageMemory::Sky {
-		// Each level is the sky as a rougher surface mirrors it.
+		// Each level is the sky as a rougher surface mirrors it. Filtering takes long, so it is made for the first view that shows the sky.
 		TextureName radiance;
 	};
 
@@ -85,6 +85,8 @@ public:
 	RID sky_create() override { return sky_owner.make_rid(memnew(Sky)); }
 	// Makes what surfaces reflect of it, which takes a while.
 	void sky_set_texture(const RID &p_sky, const RID &p_cube_map, int p_radiance_size) override;
+	// With what surfaces reflect of it, if its picture is there. Null when there is no such sky. Leaves no framebuffer bound.
+	const Sky *require_sky(const RID &p_sky);
 	// Draws levels of a cube map, each half as large and rougher than the last, down to a single pixel. The size is that of the first one.
 	// The filter program has its conditionals, and its source is bound to unit 0. Unit 2 is left with the cube map, and no framebuffer as
 	// it was.

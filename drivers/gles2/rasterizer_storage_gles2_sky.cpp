@@ -60,9 +60,18 @@ void RasterizerStorageGLES2::sky_set_texture(const RID &p_sky, const RID &p_cube
 	FAIL_IF(size > config.max_cubemap_texture_size);
 	sky->panorama = p_cube_map;
 	sky->radiance_size = p_radiance_size;
+}
+
+const RasterizerStorageGLES2::Sky *RasterizerStorageGLES2::require_sky(const RID &p_sky) {
+	Sky *sky = get_sky(p_sky);
+	if (!sky || sky->radiance || !texture_owner.owns(sky->panorama)) {
+		return sky;
+	}
+	const int size = sky->radiance_size / 2;
+	const Texture *texture = get_shown_texture(sky->panorama);
 	if (size < 1 || !texture->active || (texture->data_size == 0 && !texture->render_target)) {
 		// Or its picture is still to come.
-		return;
+		return sky;
 	}
 
 	gl::ActiveTexture(GL_TEXTURE2);
@@ -83,6 +92,7 @@ void RasterizerStorageGLES2::sky_set_texture(const RID &p_sky, const RID &p_cube
 	gl::ActiveTexture(GL_TEXTURE2);
 	gl::BindTexture(GL_TEXTURE_CUBE_MAP, 0);
 	// Filters and repeats as the texture's flags say.
-	texture_set_flags(p_cube_map, get_texture(p_cube_map)->flags);
+	texture_set_flags(sky->panorama, get_texture(sky->panorama)->flags);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, system_fbo);
+	return sky;
 }

@@ -142,7 +142,7 @@ TEST_F(GLES2Storage, reflects_an_even_sky_evenly) {
 	storage.texture_set_data(panorama, image, 0);
 	const RID sky = storage.sky_create();
 	storage.sky_set_texture(sky, panorama, 32);
-	const auto *record = storage.get_sky(sky);
+	const auto *record = storage.require_sky(sky);
 	for (int level = 0; level < 5; ++level) {
 		std::vector<uint8_t> pixels((16 >> level) * (16 >> level) * 4);
 		gl::BindTexture(GL_TEXTURE_CUBE_MAP, record->radiance);
