@@ -292,6 +292,7 @@ void RasterizerStorageGLES3::update_particles() {
 		// What they cover has changed, and so have their shadows.
 		particles->instance_change_notify(true, false);
 	}
+	release_samplers();
 	gl::Disable(GL_RASTERIZER_DISCARD);
 }
 

@@ -38,5 +38,6 @@ public:
 using TextureName = GLName<gl::GenTextures, gl::DeleteTextures>;
 using BufferName = GLName<gl::GenBuffers, gl::DeleteBuffers>;
 using VertexArrayName = GLName<gl::GenVertexArrays, gl::DeleteVertexArrays>;
+using SamplerName = GLName<gl::GenSamplers, gl::DeleteSamplers>;
 using FramebufferName = GLName<gl::GenFramebuffers, gl::DeleteFramebuffers>;
 using RenderbufferName = GLName<gl::GenRenderbuffers, gl::DeleteRenderbuffers>;

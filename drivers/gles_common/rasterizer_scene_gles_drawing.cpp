@@ -16,6 +16,7 @@ void RasterizerSceneGLES::_begin_drawing() {
 }
 
 void RasterizerSceneGLES::_end_drawing() const {
+	storage->release_samplers();
 	gl::BindVertexArray(0);
 	if (draw_state.outline != OUTLINE_NONE) {
 		gl::Disable(GL_STENCIL_TEST);

@@ -442,8 +442,9 @@ public:
 	// Of the texture that is bound.
 	void set_srgb_decoding(Texture *p_texture, bool p_linear) const;
 	// Binds the textures of a material that is drawn with the shader, from a texture unit on. What the shader calls a colour becomes
-	// linear, but for canvases.
+	// linear, but for canvases. Whoever draws something else afterwards releases the samplers.
 	void bind_material_textures(const Material *p_material, const Shader *p_shader, int p_first_unit, bool p_for_canvas = false);
+	void release_samplers();
 	// Four numbers for each instance, from the buffer that is bound.
 	static void set_instance_attribute(GLuint p_index, GLenum p_type, GLsizei p_stride, size_t p_offset);
 	// A triangle fan over the whole viewport, with the program that is bound.
@@ -564,6 +565,13 @@ protected:
 private:
 	String video_adapter_name;
 	String video_adapter_vendor;
+
+	// A texture is either read as linear or as it is stored. Where a material wants both, the unit's sampler takes its place.
+	static constexpr int MAX_SAMPLERS = 32;
+	SamplerName samplers[MAX_SAMPLERS];
+	// A bit for each unit that has one.
+	uint32_t used_samplers = 0;
+	void _bind_sampler(const Texture *p_texture, int p_unit, bool p_linear);
 
 	template <typename F>
 	bool _any_pass(const RID &p_material, F p_has);

@@ -182,16 +182,51 @@ void RasterizerStorageGLES::set_srgb_decoding(Texture *p_texture, bool p_linear)
 
 void RasterizerStorageGLES::bind_material_textures(
 		const Material *p_material, const Shader *p_shader, int p_first_unit, bool p_for_canvas) {
+	release_samplers();
 	const int count = MIN(p_material->textures.size(), p_shader->sampler_types.size());
+	const auto is_linear = [&](int p_index) {
+		const Uniform::Hint hint = p_shader->sampler_hints[p_index];
+		return !p_for_canvas && (hint == Uniform::HINT_ALBEDO || hint == Uniform::HINT_BLACK_ALBEDO);
+	};
 	for (int i = 0; i < count && p_first_unit + i < config.max_texture_image_units; ++i) {
 		gl::ActiveTexture(GL_TEXTURE0 + p_first_unit + i);
-		const Uniform::Hint hint = p_shader->sampler_hints[i];
-		const bool is_color = hint == Uniform::HINT_ALBEDO || hint == Uniform::HINT_BLACK_ALBEDO;
-		if (!bind_texture(p_material->textures[i], is_color && !p_for_canvas)) {
+		const RID &rid = p_material->textures[i];
+		// The first unit with a texture decides how it is read.
+		const int first = p_material->textures.find(rid);
+		if (!bind_texture(rid, is_linear(first))) {
 			GLenum target;
-			const GLuint name = get_default_texture(p_shader->sampler_types[i], hint, target);
+			const GLuint name = get_default_texture(p_shader->sampler_types[i], p_shader->sampler_hints[i], target);
 			gl::BindTexture(target, name);
+		} else if (is_linear(i) != is_linear(first)) {
+			_bind_sampler(get_shown_texture(rid), p_first_unit + i, is_linear(i));
 		}
 	}
 	gl::ActiveTexture(GL_TEXTURE0);
+}
+
+// The texture is bound there already.
+void RasterizerStorageGLES::_bind_sampler(const Texture *p_texture, int p_unit, bool p_linear) {
+	if (!config.srgb_decode_supported || !p_texture->srgb || p_unit >= MAX_SAMPLERS) {
+		return;
+	}
+	const GLuint sampler = samplers[p_unit].make();
+	for (const GLenum parameter : { GL_TEXTURE_MIN_FILTER, GL_TEXTURE_MAG_FILTER, GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T }) {
+		GLint value = 0;
+		gl::GetTexParameteriv(p_texture->target, parameter, &value);
+		gl::SamplerParameteri(sampler, parameter, value);
+	}
+	if (config.use_anisotropic_filter) {
+		GLfloat value = 1;
+		gl::GetTexParameterfv(p_texture->target, GL_TEXTURE_MAX_ANISOTROPY_EXT, &value);
+		gl::SamplerParameterf(sampler, GL_TEXTURE_MAX_ANISOTROPY_EXT, value);
+	}
+	gl::SamplerParameteri(sampler, GL_TEXTURE_SRGB_DECODE_EXT, p_linear ? GL_DECODE_EXT : GL_SKIP_DECODE_EXT);
+	gl::BindSampler(p_unit, sampler);
+	used_samplers |= 1u << p_unit;
+}
+
+void RasterizerStorageGLES::release_samplers() {
+	for (; used_samplers != 0; used_samplers &= used_samplers - 1) {
+		gl::BindSampler(std::countr_zero(used_samplers), 0);
+	}
 }

@@ -74,3 +74,20 @@ TEST_P(SpatialMaterials, DrawWithEverySetting) {
 		expect_draws(key);
 	}
 }
+
+// On the left as a colour, on the right as plain numbers.
+TEST_F(SpatialMaterials, ReadATextureInTwoWays) {
+	const Ref<Image> image(memnew(Image(4, 4, false, Image::FORMAT_RGB8)));
+	image->fill(Color(0.5, 0.5, 0.5));
+	const RID texture = keep(server.texture_create_from_image(image));
+	const RID material =
+			make_material("render_mode unshaded;\n"
+						  "uniform sampler2D colors : hint_albedo;\nuniform sampler2D numbers;\n"
+						  "void fragment() { ALBEDO = (FRAGCOORD.x < 32.0 ? texture(colors, UV) : texture(numbers, UV)).rgb; }");
+	server.material_set_param(material, "colors", texture);
+	server.material_set_param(material, "numbers", texture);
+	add_cube(material);
+	draw();
+	expect_color(28, 32, Color(0.5, 0.5, 0.5));
+	expect_color(36, 32, shown(Color(0.5, 0.5, 0.5)));
+}
