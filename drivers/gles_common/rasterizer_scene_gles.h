@@ -134,6 +134,8 @@ public:
 			float farplane = 0;
 			float split = 0;
 			float bias_scale = 0;
+			// The part of the map that the view sees, from 0 to 1.
+			Rect2 seen;
 		};
 		ShadowTransform shadow_transform[4];
 		RID self;
@@ -150,6 +152,8 @@ public:
 		uint16_t light_directional_index = 0;
 		// In pixels of the directional shadow map.
 		Rect2 directional_rect;
+		// What was drawn there in each pass. All around it the map may hold anything.
+		Rect2 drawn_rects[4];
 		// Later ones have higher numbers.
 		uint32_t creation_index = 0;
 		// The atlases in which the light has a slot.
@@ -295,7 +299,7 @@ public:
 	RID light_instance_create(const RID &p_light) override;
 	void light_instance_set_transform(const RID &p_light_instance, const Transform &p_transform) override;
 	void light_instance_set_shadow_transform(const RID &p_light_instance, const CameraMatrix &p_projection, const Transform &p_transform,
-			float p_far, float p_split, int p_pass, float p_bias_scale = 1) override;
+			float p_far, float p_split, int p_pass, float p_bias_scale = 1, const Rect2 &p_seen_part = Rect2(0, 0, 1, 1)) override;
 	void light_instance_mark_visible(const RID &p_light_instance) override;
 	void set_directional_shadow_count(int p_count) override;
 	bool can_render_omni_shadow_cube() const override { return !shadow_cubemaps.empty(); }
@@ -530,6 +534,8 @@ protected:
 	static int _get_split_count(const Light *p_light);
 	// Of one split, in pixels of the directional shadow map.
 	static Rect2 _get_split_rect(const LightInstance *p_light, int p_split);
+	// With the neighbours that filters read, too.
+	Rect2 _get_seen_rect(const LightInstance *p_light, int p_split) const;
 	// From the view into the shadow map, and the split's part of the map from 0 to 1.
 	CameraMatrix _get_split_matrix(const LightInstance *p_light, int p_split, const Transform &p_camera_inverse, Rect2 &r_part) const;
 	// The same for an atlas, or null. An omni light's matrix leads into its own space, and its part is that of its first half. False when

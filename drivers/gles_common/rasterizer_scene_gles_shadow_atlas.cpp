@@ -24,14 +24,14 @@ void RasterizerSceneGLES::light_instance_set_transform(const RID &p_light_instan
 }
 
 void RasterizerSceneGLES::light_instance_set_shadow_transform(const RID &p_light_instance, const CameraMatrix &p_projection,
-		const Transform &p_transform, float p_far, float p_split, int p_pass, float p_bias_scale) {
+		const Transform &p_transform, float p_far, float p_split, int p_pass, float p_bias_scale, const Rect2 &p_seen_part) {
 	LightInstance *light_instance = light_instance_owner.getornull(p_light_instance);
 	FAIL_IF(!light_instance);
 	if (light_instance->light_ptr->type != VisualServer::LIGHT_DIRECTIONAL) {
 		p_pass = 0;
 	}
 	FAIL_INDEX(p_pass, 4);
-	light_instance->shadow_transform[p_pass] = { p_projection, p_transform, p_far, p_split, p_bias_scale };
+	light_instance->shadow_transform[p_pass] = { p_projection, p_transform, p_far, p_split, p_bias_scale, p_seen_part };
 }
 
 void RasterizerSceneGLES::light_instance_mark_visible(const RID &p_light_instance) {

@@ -203,6 +203,16 @@ Rect2 RasterizerSceneGLES::_get_split_rect(const LightInstance *p_light, int p_s
 	return Rect2(x, y, width, height);
 }
 
+Rect2 RasterizerSceneGLES::_get_seen_rect(const LightInstance *p_light, int p_split) const {
+	const Rect2 rect = _get_split_rect(p_light, p_split);
+	const Rect2 &seen = p_light->shadow_transform[p_split].seen;
+	const real_t border = msm_shadow_blur_size + 4;
+	const Vector2 begin = (rect.position + seen.position * rect.size).floor() - Vector2(border, border);
+	const Vector2 end = (rect.position + (seen.position + seen.size) * rect.size).ceil() + Vector2(border, border);
+	const bool is_finite = std::isfinite(begin.x + begin.y + end.x + end.y);
+	return is_finite ? rect.clip(Rect2(begin, end - begin)) : rect;
+}
+
 CameraMatrix RasterizerSceneGLES::_get_split_matrix(
 		const LightInstance *p_light, int p_split, const Transform &p_camera_inverse, Rect2 &r_part) const {
 	r_part = _get_split_rect(p_light, p_split);
@@ -339,7 +349,11 @@ void RasterizerSceneGLES::render_shadow(
 	const bool has_color = is_msm || storage->config.use_rgba_3d_shadows;
 	gl::BindFramebuffer(GL_FRAMEBUFFER, shadow.fbo);
 	gl::Viewport(shadow.x, shadow.y, shadow.width, shadow.height);
-	gl::Scissor(shadow.x, shadow.y, shadow.width, shadow.height);
+	Rect2 drawn_rect(shadow.x, shadow.y, shadow.width, shadow.height);
+	if (light->type == VisualServer::LIGHT_DIRECTIONAL) {
+		drawn_rect = light_instance->drawn_rects[p_pass] = _get_seen_rect(light_instance, p_pass);
+	}
+	gl::Scissor(drawn_rect.position.x, drawn_rect.position.y, drawn_rect.size.x, drawn_rect.size.y);
 	gl::Disable(GL_BLEND);
 	gl::Enable(GL_DEPTH_TEST);
 	gl::DepthFunc(GL_LEQUAL);
@@ -354,9 +368,9 @@ void RasterizerSceneGLES::render_shadow(
 		gl::ClearColor(1, 1, 1, 1);
 		gl::Clear(GL_COLOR_BUFFER_BIT);
 	}
-	gl::Disable(GL_SCISSOR_TEST);
 
 	_draw_casters(shadow);
+	gl::Disable(GL_SCISSOR_TEST);
 	debug_draw = last_debug_draw;
 	if (shadow.cube_map && p_pass == 5) {
 		_copy_cube_to_atlas(light_instance, shadow_atlas_owner.getornull(p_shadow_atlas), *shadow.cube_map);
@@ -406,7 +420,10 @@ void RasterizerSceneGLES::hvk_render_msm(const RID &p_light_instance, const RID 
 	const LightInstance *light_instance = light_instance_owner.getornull(p_light_instance);
 	FAIL_IF(!light_instance);
 	const MomentMap *map = &directional_shadow.moments;
-	Rect2 rect = light_instance->directional_rect;
+	// The light has but a part of the map.
+	Rect2 slot;
+	const Rect2 *rects = light_instance->drawn_rects;
+	int rect_count = _get_split_count(light_instance->light_ptr);
 	if (light_instance->light_ptr->type != VisualServer::LIGHT_DIRECTIONAL) {
 		const ShadowAtlas *shadow_atlas = shadow_atlas_owner.getornull(p_shadow_atlas);
 		FAIL_IF(!shadow_atlas);
@@ -414,7 +431,9 @@ void RasterizerSceneGLES::hvk_render_msm(const RID &p_light_instance, const RID 
 			return;
 		}
 		map = &shadow_atlas->moments;
-		rect = shadow_atlas->get_slot_rect(shadow_atlas->shadow_owners[p_light_instance]);
+		slot = shadow_atlas->get_slot_rect(shadow_atlas->shadow_owners[p_light_instance]);
+		rects = &slot;
+		rect_count = 1;
 	}
 	if (map->size == 0) {
 		// Nothing was drawn.
@@ -432,9 +451,6 @@ void RasterizerSceneGLES::hvk_render_msm(const RID &p_light_instance, const RID 
 	gl::Viewport(0, 0, map->size, map->size);
 	gl::Enable(GL_SCISSOR_TEST);
 	for (const bool is_horizontal : { true, false }) {
-		// The light has but a part of the map. The second pass reads beyond it.
-		const int border = is_horizontal ? msm_shadow_blur_size : 0;
-		gl::Scissor(rect.position.x, rect.position.y - border, rect.size.x, rect.size.y + 2 * border);
 		gl::BindFramebuffer(GL_FRAMEBUFFER, is_horizontal ? blur.msm_fbo : map->msm_fbo);
 		gl::BindTexture(GL_TEXTURE_2D, is_horizontal ? map->msm_color : blur.msm_color);
 		shader.set_conditional(BlurProgram::MSM_BLUR_HORIZONTAL, is_horizontal);
@@ -442,7 +458,13 @@ void RasterizerSceneGLES::hvk_render_msm(const RID &p_light_instance, const RID 
 		shader.set_uniform(BlurProgram::BLUR_SIZE, msm_shadow_blur_size + 1);
 		shader.set_uniform(BlurProgram::TEX_OFFSET_X, 1.0f / map->size);
 		shader.set_uniform(BlurProgram::TEX_OFFSET_Y, 1.0f / map->size);
-		storage->draw_quad();
+		// The second pass reads beyond what it writes.
+		const int border = is_horizontal ? msm_shadow_blur_size : 0;
+		for (int i = 0; i < rect_count; ++i) {
+			const Rect2 &rect = rects[i];
+			gl::Scissor(rect.position.x, rect.position.y - border, rect.size.x, rect.size.y + 2 * border);
+			storage->draw_quad();
+		}
 	}
 	gl::BindTexture(GL_TEXTURE_2D, 0);
 	gl::Disable(GL_SCISSOR_TEST);

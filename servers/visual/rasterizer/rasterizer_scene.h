@@ -85,9 +85,10 @@ public:
 	// A light that is in a scene. An empty RID when the storage has no such light.
 	virtual RID light_instance_create(const RID &p_light) { return RID(); }
 	virtual void light_instance_set_transform(const RID &p_light_instance, const Transform &p_transform) {}
-	// The camera of one pass, 0 to 3, and where its range ends.
+	// The camera of one pass, 0 to 3, and where its range ends. Nobody reads more than `p_seen_part` of its map, which is one unit wide.
 	virtual void light_instance_set_shadow_transform(const RID &p_light_instance, const CameraMatrix &p_projection,
-			const Transform &p_transform, float p_far, float p_split, int p_pass, float p_bias_scale = 1) {}
+			const Transform &p_transform, float p_far, float p_split, int p_pass, float p_bias_scale = 1,
+			const Rect2 &p_seen_part = Rect2(0, 0, 1, 1)) {}
 	virtual void light_instance_mark_visible(const RID &p_light_instance) {}
 	virtual bool can_render_omni_shadow_cube() const { return true; }
 

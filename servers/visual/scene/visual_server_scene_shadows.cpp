@@ -178,8 +178,11 @@ bool VisualServerScene::_update_directional_shadow(const View &p_view, const Ins
 		CameraMatrix camera;
 		camera.set_orthogonal(-half_width, half_width, -half_height, half_height, 0, z_max - window_begin[2]);
 		const Vector3 origin = axes[0] * (window_begin[0] + half_width) + axes[1] * (window_begin[1] + half_height) + axes[2] * z_max;
+		const Vector2 window(window_end[0] - window_begin[0], window_end[1] - window_begin[1]);
+		const Rect2 seen(Vector2(mins[0] - window_begin[0], mins[1] - window_begin[1]) / window,
+				Vector2(maxs[0] - mins[0], maxs[1] - mins[1]) / window);
 		VSG::scene_render->light_instance_set_shadow_transform(
-				light, camera, Transform(basis, origin), 0, end, split, radius / first_radius);
+				light, camera, Transform(basis, origin), 0, end, split, radius / first_radius, seen);
 		VSG::scene_render->render_shadow(
 				light, p_view.shadow_atlas, split, instance_shadow_cull_result.ptr(), instance_shadow_cull_result.size());
 	}

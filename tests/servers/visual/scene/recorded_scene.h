@@ -75,7 +75,7 @@ public:
 		RecordingRenderer::write("shadow" + std::to_string(p_pass) + _list(p_instances, p_count));
 	}
 	void light_instance_set_shadow_transform(const RID &, const CameraMatrix &p_projection, const Transform &p_transform, float p_far,
-			float p_split, int p_pass, float p_bias_scale) override {
+			float p_split, int p_pass, float p_bias_scale, const Rect2 &) override {
 		shadow_passes[p_pass] = { p_projection, p_transform, p_far, p_split, p_bias_scale };
 	}
 	int get_directional_light_shadow_size(const RID &) override { return shadow_size; }
