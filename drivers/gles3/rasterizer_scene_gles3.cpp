@@ -83,7 +83,10 @@ void RasterizerSceneGLES3::_make_reflection_cubemaps() {
 		for (const GLenum side : CUBE_SIDES) {
 			gl::TexImage2D(side, 0, GL_RGBA16F, size, size, 0, GL_RGBA, GL_HALF_FLOAT, nullptr);
 		}
-		_set_sampling(GL_TEXTURE_CUBE_MAP, GL_NEAREST);
+		// All levels, too.
+		gl::GenerateMipmap(GL_TEXTURE_CUBE_MAP);
+		_set_sampling(GL_TEXTURE_CUBE_MAP, GL_LINEAR);
+		gl::TexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
 		for (int i = 0; i < 6; ++i) {
 			gl::BindFramebuffer(GL_FRAMEBUFFER, map.fbo[i].make());
 			gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, CUBE_SIDES[i], map.cubemap, 0);

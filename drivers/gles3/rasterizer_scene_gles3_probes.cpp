@@ -158,7 +158,11 @@ bool RasterizerSceneGLES3::reflection_probe_instance_postprocess_step(const RID 
 	gl::Disable(GL_SCISSOR_TEST);
 	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
 	gl::ActiveTexture(GL_TEXTURE0);
-	gl::BindTexture(GL_TEXTURE_CUBE_MAP, _get_reflection_cubemap(reflection_atlas).cubemap);
+	const ReflectionCubeMap &source = _get_reflection_cubemap(reflection_atlas);
+	gl::BindTexture(GL_TEXTURE_CUBE_MAP, source.cubemap);
+	if (step == 0) {
+		gl::GenerateMipmap(GL_TEXTURE_CUBE_MAP);
+	}
 
 	Filter &filter = storage->shaders.cubemap_filter;
 	filter.set_conditional(Filter::USE_DUAL_PARABOLOID, true);
@@ -167,6 +171,7 @@ bool RasterizerSceneGLES3::reflection_probe_instance_postprocess_step(const RID 
 	filter.set_conditional(Filter::LOW_QUALITY, is_quick || !storage->config.use_high_quality_reflections);
 	filter.bind();
 	filter.set_uniform(Filter::ROUGHNESS, step / 5.0f);
+	filter.set_uniform(Filter::SOURCE_RESOLUTION, float(source.size));
 	const int subdiv = reflection_atlas->subdiv;
 	const int cell = reflection_atlas->size / subdiv >> step;
 	const int x = rpi->reflection_atlas_index % subdiv * cell;

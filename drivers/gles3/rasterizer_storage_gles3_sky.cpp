@@ -292,6 +292,7 @@ RID RasterizerStorageGLES3::_filter_cube_map(Texture *p_source, int p_resolution
 
 	Filter &filter = shaders.cubemap_filter;
 	filter.bind();
+	filter.set_uniform(Filter::SOURCE_RESOLUTION, float(p_source->width));
 	FramebufferName fbo;
 	gl::BindFramebuffer(GL_FRAMEBUFFER, fbo.make());
 	for (int level = 0, size = p_resolution; level < ROUGHNESS_LEVELS; ++level, size = MAX(size / 2, 1)) {

@@ -42,6 +42,31 @@ TEST_P(SceneProbes, reflect_what_is_around_them) {
 	expect_color(14, 50, Color(), 0.1);
 }
 
+// One is drawn in each frame, the other one a little at a time.
+TEST_P(SceneProbes, do_not_mix_what_they_see) {
+	server.scenario_set_reflection_atlas_size(scenario, 256, 4);
+	server.camera_set_cull_mask(camera, 1);
+	const RID mirror = make_material("void fragment() { METALLIC = 1.0; ROUGHNESS = 0.0; }");
+	for (int i = 0; i < 2; ++i) {
+		add_cube(mirror, Vector3(i * 4 - 2, 0, -1));
+		const RID room_material = make_material(String("render_mode unshaded, cull_disabled; void fragment() { ALBEDO = ") +
+				(i == 0 ? "vec3(1.0, 0.0, 0.0); }" : "vec3(0.0, 1.0, 0.0); }"));
+		const RID room = add(server.get_test_cube(), Transform(Basis().scaled(Vector3(20, 20, 20))), room_material);
+		server.instance_set_layer_mask(room, 2 << i);
+		const RID probe = keep(server.reflection_probe_create());
+		server.reflection_probe_set_extents(probe, Vector3(1.5, 1.5, 1.5));
+		server.reflection_probe_set_max_distance(probe, 50);
+		server.reflection_probe_set_cull_mask(probe, 2 << i);
+		server.reflection_probe_set_update_mode(probe, i == 0 ? VS::REFLECTION_PROBE_UPDATE_ONCE : VS::REFLECTION_PROBE_UPDATE_ALWAYS);
+		add(probe, Transform(Basis(), Vector3(i * 4 - 2, 0, -1)));
+	}
+	for (int i = 0; i < 16; ++i) {
+		draw();
+	}
+	EXPECT_GT(get_color(14, 32).r, get_color(14, 32).g + 0.5f);
+	EXPECT_GT(get_color(50, 32).g, get_color(50, 32).r + 0.5f);
+}
+
 TEST_F(SceneProbes, share_an_atlas) {
 	RasterizerScene *scene = VSG::scene_render;
 	const RID probe = keep(server.reflection_probe_create());

@@ -67,7 +67,7 @@ const float PI = 3.14159265359;
 #include "drivers/gles_common/shaders/cube_face.glsl"
 #include "drivers/gles_common/shaders/ggx.glsl"
 
-// Only panoramas are read at a level of the caller's choice.
+// Only panoramas and cube maps are read at a level of the caller's choice.
 vec4 read_source(vec3 direction, float level) {
 #if defined(USE_SOURCE_PANORAMA)
 	return textureLod(source_panorama, panorama_uv(normalize(direction)), level);
@@ -76,7 +76,7 @@ vec4 read_source(vec3 direction, float level) {
 #elif defined(USE_SOURCE_DUAL_PARABOLOID)
 	return textureLod(source_dual_paraboloid, paraboloid_uv(direction), source_mip_level);
 #else
-	return textureLod(source_cube, vec3(direction.x, -direction.y, direction.z), 0.0);
+	return textureLod(source_cube, vec3(direction.x, -direction.y, direction.z), level);
 #endif
 }
 
@@ -146,8 +146,8 @@ vec4 filtered(vec3 normal) {
 		float n_dot_l = dot(normal, direction);
 		if (n_dot_l > 0.0) {
 			float level = 0.0;
-#ifdef USE_SOURCE_PANORAMA
-			// The rarer the samples, the larger the part of the panorama that each stands for.
+#if !defined(USE_SOURCE_DUAL_PARABOLOID_ARRAY) && !defined(USE_SOURCE_DUAL_PARABOLOID)
+			// The rarer the samples, the larger the part of the source that each stands for.
 			float n_dot_h = max(dot(normal, middle), 0.0);
 			float spread = n_dot_h * n_dot_h * (alpha * alpha - 1.0) + 1.0;
 			float distribution = alpha * alpha / (PI * spread * spread);

@@ -51,17 +51,31 @@ bool VisualServerScene::_render_reflection_probe_step(Instance *p_instance, int 
 	return false;
 }
 
+// Renderers have one place for what probes see until it is blurred. Whoever takes several frames loses it to a probe that is drawn in each.
 void VisualServerScene::_render_reflection_probes() {
+	const auto is_constant = [](const SelfList<InstanceReflectionProbeData> *p_item) {
+		const RID &base = p_item->self()->owner->base;
+		return VSG::storage->reflection_probe_get_update_mode(base) == VisualServer::REFLECTION_PROBE_UPDATE_ALWAYS;
+	};
+	const auto render = [this](Instance *p_probe) {
+		for (int step = 0; !_render_reflection_probe_step(p_probe, step);) {
+			++step;
+		}
+	};
+	bool is_place_taken = false;
+	for (const SelfList<InstanceReflectionProbeData> *item = reflection_probe_render_list.first(); item; item = item->next()) {
+		is_place_taken |= is_constant(item);
+	}
+
 	bool is_busy = false;
 	// Views of probes add others that they see at the end. Those have to wait: probes that see one another would never come to an end.
 	const SelfList<InstanceReflectionProbeData> *last = reflection_probe_render_list.last();
 	for (SelfList<InstanceReflectionProbeData> *item = reflection_probe_render_list.first(), *next; item; item = next) {
 		next = item == last ? nullptr : item->next();
 		InstanceReflectionProbeData *probe = item->self();
-		if (VSG::storage->reflection_probe_get_update_mode(probe->owner->base) == VisualServer::REFLECTION_PROBE_UPDATE_ALWAYS) {
-			for (int step = 0; !_render_reflection_probe_step(probe->owner, step);) {
-				++step;
-			}
+		if (is_constant(item) || (is_place_taken && !is_busy)) {
+			is_busy |= !is_constant(item);
+			render(probe->owner);
 			item->remove_from_list();
 		} else if (!std::exchange(is_busy, true)) {
 			if (_render_reflection_probe_step(probe->owner, probe->render_step)) {
