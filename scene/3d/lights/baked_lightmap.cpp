@@ -1,10 +1,12 @@
 #include "scene/3d/lights/baked_lightmap.h"
 
 #include "core/engine/os.h"
+#include "core/object/shared_lists_lock.h"
 #include "scene/tree/scene_tree.h"
 
 BakedLightmap::~BakedLightmap() {
 	if (light_data.is_valid()) {
+		const SharedListsLock lock;
 		light_data->nodes.erase(get_instance_id());
 	}
 }
@@ -35,11 +37,15 @@ void BakedLightmap::set_light_data(const Ref<BakedLightmapData> &p_data) {
 			_clear_lightmaps();
 		}
 		set_base(RID());
+		const SharedListsLock lock;
 		light_data->nodes.erase(get_instance_id());
 	}
 	light_data = data;
 	if (light_data.is_valid()) {
-		light_data->nodes.push_back(get_instance_id());
+		{
+			const SharedListsLock lock;
+			light_data->nodes.push_back(get_instance_id());
+		}
 		set_base(light_data->get_rid());
 		if (is_inside_tree()) {
 			_assign_lightmaps();
