@@ -1,0 +1,64 @@
+# Threads make instances of a scene while the main thread uses and frees others of it: all of them share their resources.
+extends SceneTree
+
+const COUNT = 60
+
+var scene = PackedScene.new()
+var mutex = Mutex.new()
+var made = []
+
+func add(node, parent):
+	parent.add_child(node)
+	node.owner = parent if parent.owner == null else parent.owner
+	return node
+
+func make_scene():
+	var top = Node.new()
+	for type in [RigidBody, RigidBody2D]:
+		var is_flat = type == RigidBody2D
+		var shape = add((CollisionShape2D if is_flat else CollisionShape).new(), add(type.new(), top))
+		shape.shape = CircleShape2D.new() if is_flat else SphereShape.new()
+		shape.disabled = true
+	add(MeshInstance.new(), top).mesh = CubeMesh.new()
+	add(AnimationTree.new(), top).tree_root = AnimationNodeBlendTree.new()
+	var button = add(Button.new(), top)
+	button.text = "Press"
+	button.theme = Theme.new()
+	var skeleton = add(Skeleton.new(), top)
+	for i in 20:
+		skeleton.add_bone("bone %d" % i)
+	scene.pack(top)
+	top.free()
+
+func work(_unused):
+	for i in COUNT:
+		var node = scene.instance()
+		mutex.lock()
+		made.append(node)
+		mutex.unlock()
+
+func _initialize():
+	make_scene()
+	var threads = []
+	for i in 3:
+		threads.append(Thread.new())
+		threads[i].start(self, "work")
+	var count = 0
+	while count < 3 * COUNT:
+		mutex.lock()
+		var nodes = made
+		made = []
+		mutex.unlock()
+		count += nodes.size()
+		nodes.append(scene.instance())
+		for node in nodes:
+			root.add_child(node)
+		yield(self, "idle_frame")
+		for node in nodes:
+			if node.get_child_count() != 6 or node.get_child(5).get_bone_count() != 20:
+				print("half a scene")
+			node.free()
+	for thread in threads:
+		thread.wait_to_finish()
+	print(count, " scenes")
+	quit()
