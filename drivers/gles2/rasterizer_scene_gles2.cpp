@@ -161,8 +161,7 @@ void RasterizerSceneGLES2::render_scene(const Transform &p_cam_transform, const 
 	for (int i = 0; i < p_reflection_probe_cull_count; ++i) {
 		ReflectionProbeInstance *rpi = reflection_probe_instance_owner.getornull(p_reflection_probe_cull_result[i]);
 		CONTINUE_IF(!rpi);
-		// What has no volume holds nothing.
-		rpi->last_pass = rpi->is_filtered && rpi->transform.basis.determinant() != 0 ? render_pass : 0;
+		rpi->last_pass = rpi->is_filtered ? render_pass : 0;
 	}
 	_fill_render_list(p_cull_result, p_cull_count, false, false);
 

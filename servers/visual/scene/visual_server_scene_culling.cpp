@@ -97,7 +97,7 @@ void VisualServerScene::_prepare_light(const View &p_view, Instance *p_instance)
 void VisualServerScene::_prepare_reflection_probe(const View &p_view, Instance *p_instance) {
 	InstanceReflectionProbeData *probe = p_instance->get_reflection_probe();
 	if (reflection_probe_instance_cull_result.size() == MAX_REFLECTION_PROBES_CULLED || !probe->geometries.first() ||
-			probe->instance == p_view.reflection_probe) {
+			probe->instance == p_view.reflection_probe || p_instance->is_flat()) {
 		return;
 	}
 	if (probe->reflection_dirty || VSG::scene_render->reflection_probe_instance_needs_redraw(probe->instance)) {

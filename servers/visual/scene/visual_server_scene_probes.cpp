@@ -14,6 +14,9 @@ bool VisualServerScene::_render_reflection_probe_step(Instance *p_instance, int 
 	InstanceReflectionProbeData *probe = p_instance->get_reflection_probe();
 	Scenario *scenario = p_instance->scenario;
 	FAIL_IF_V(!scenario, true);
+	if (p_instance->is_flat()) {
+		return true;
+	}
 	VSG::request_redraw();
 	if (p_step == 0 && !VSG::scene_render->reflection_probe_instance_begin_render(probe->instance, scenario->reflection_atlas)) {
 		return true;
@@ -112,7 +115,7 @@ void VisualServerScene::_setup_gi_probe(InstanceGIProbeData *p_probe) {
 
 void VisualServerScene::_place_gi_probe(InstanceGIProbeData *p_probe) {
 	const Instance *owner = p_probe->owner;
-	if (owner->transform.basis.determinant() == 0) {
+	if (owner->is_flat()) {
 		return;
 	}
 	const Transform transform = VSG::storage->gi_probe_get_to_cell_xform(owner->base) * owner->transform.affine_inverse();

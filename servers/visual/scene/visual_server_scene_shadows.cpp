@@ -111,7 +111,7 @@ bool VisualServerScene::_update_directional_shadow(const View &p_view, const Ins
 	distances[split_count] = max_distance;
 
 	const bool overlap = VSG::storage->light_directional_get_blend_splits(base);
-	const Basis basis = p_instance->transform.basis.orthonormalized();
+	const Basis basis = p_instance->get_light_transform().basis.orthonormalized();
 	const Vector3 axes[3] = { basis.get_axis(0), basis.get_axis(1), basis.get_axis(2) };
 	bool is_animated = false;
 	real_t first_radius = 0;
@@ -191,7 +191,7 @@ bool VisualServerScene::_update_directional_shadow(const View &p_view, const Ins
 
 bool VisualServerScene::_update_omni_shadow(const View &p_view, const Instance *p_instance) {
 	const InstanceLightData *light = p_instance->get_light();
-	const Transform transform = p_instance->transform.orthonormalized();
+	const Transform transform = p_instance->get_light_transform().orthonormalized();
 	const float radius = VSG::storage->light_get_param(p_instance->base, VisualServer::LIGHT_PARAM_RANGE);
 	bool is_animated = false;
 	if (VSG::storage->light_omni_get_shadow_mode(p_instance->base) == VisualServer::LIGHT_OMNI_SHADOW_CUBE &&
@@ -229,7 +229,7 @@ bool VisualServerScene::_update_omni_shadow(const View &p_view, const Instance *
 }
 
 bool VisualServerScene::_update_spot_shadow(const View &p_view, const Instance *p_instance) {
-	const Transform transform = p_instance->transform.orthonormalized();
+	const Transform transform = p_instance->get_light_transform().orthonormalized();
 	const float radius = VSG::storage->light_get_param(p_instance->base, VisualServer::LIGHT_PARAM_RANGE);
 	CameraMatrix camera;
 	camera.set_perspective(VSG::storage->light_get_param(p_instance->base, VisualServer::LIGHT_PARAM_SPOT_ANGLE) * 2, 1, 0.01, radius);

@@ -182,7 +182,7 @@ uint32_t VisualServerScene::_get_pairable_mask(VisualServer::InstanceType p_type
 void VisualServerScene::_update_instance(Instance *p_instance) {
 	switch (p_instance->base_type) {
 		case VisualServer::INSTANCE_LIGHT:
-			VSG::scene_render->light_instance_set_transform(p_instance->get_light()->instance, p_instance->transform);
+			VSG::scene_render->light_instance_set_transform(p_instance->get_light()->instance, p_instance->get_light_transform());
 			p_instance->get_light()->shadow_dirty = true;
 			break;
 		case VisualServer::INSTANCE_REFLECTION_PROBE:
