@@ -68,7 +68,38 @@ func make_level():
 	animation.track_insert_key(animation.add_track(Animation.TYPE_TRANSFORM), 0.1, { "location": Vector3(1, 2, 3), "rotation": Quat(), "scale": Vector3() })
 	animation.bezier_track_insert_key(animation.add_track(Animation.TYPE_BEZIER), 0.3, 7)
 	add(level, AnimationPlayer.new(), "Moves").add_animation("move", animation)
+	level.set_meta("resources", make_resources())
 	return level
+
+# One of every kind but those that can't be empty, with other numbers than new ones have.
+func make_resources():
+	var kinds = Array(ClassDB.get_inheriters_from_class("Resource"))
+	for parent in ["Image", "BitMap", "Texture", "TextureLayered", "Script"]:
+		kinds.erase(parent)
+		for kind in ClassDB.get_inheriters_from_class(parent):
+			kinds.erase(kind)
+	var made = []
+	for kind in kinds:
+		if not ClassDB.can_instance(kind):
+			continue
+		var resource = ClassDB.instance(kind)
+		made.append(resource)
+		for property in resource.get_property_list():
+			var value = resource.get(property.name) if property.usage & PROPERTY_USAGE_STORAGE else null
+			if value is float:
+				resource.set(property.name, value + 0.1)
+			elif value is Vector2 or value is Vector3 or value is Color:
+				resource.set(property.name, value * 0.7)
+	return made
+
+# What games work out on each machine from a seed that they share.
+func make_seeded():
+	var numbers = RandomNumberGenerator.new()
+	numbers.seed = -9000000000
+	var noise = OpenSimplexNoise.new()
+	noise.seed = 5
+	return [numbers.randi(), numbers.randf(), numbers.randfn(), numbers.randi_range(-5, 70000), numbers.state, noise.get_noise_3d(0.1, 20, -3),
+		rand_seed(7), hash(values), "ü".hash(), noise.get_noise_1d(5000)]
 
 # What is stored of an object and of those that it leads to.
 func flat(value):
@@ -118,7 +149,11 @@ func store(to):
 	var file = File.new()
 	file.open(to + "values", File.WRITE)
 	file.store_var(values)
+	file.store_var(make_seeded())
 	file.close()
+	ProjectSettings.set_setting("game/values", values)
+	for name in ["settings.quenra", "settings.binary"]:
+		ProjectSettings.save_custom(to + name)
 	for mode in 4:
 		file.open_compressed(to + "compressed%d" % mode, File.WRITE, mode)
 		write(file, "again ".repeat(2000))
@@ -172,9 +207,14 @@ func find_differences():
 		name = dir.get_next()
 	return different
 
+func make_peer():
+	var peer = NetworkedMultiplayerENet.new()
+	peer.compression_mode = NetworkedMultiplayerENet.COMPRESS_RANGE_CODER
+	return peer
+
 func host():
 	store(folder + "/host/")
-	var peer = NetworkedMultiplayerENet.new()
+	var peer = make_peer()
 	var port = 24000 + OS.get_process_id() % 20000
 	while peer.create_server(port) != OK:
 		port += 1
@@ -198,7 +238,7 @@ func host():
 
 func guest():
 	store(folder + "/guest/")
-	var peer = NetworkedMultiplayerENet.new()
+	var peer = make_peer()
 	peer.create_client("127.0.0.1", int(OS.get_environment("PORT")))
 	set_network_peer(peer)
 	yield(self, "connected_to_server")
