@@ -122,6 +122,12 @@ struct Editor {
 		return output;
 	}
 	void order(const char *p_order) { send({ "set_object_property", game, "order", p_order }); }
+	// Comes back when it is done: the player may take further commands before the frame that does it.
+	void order_and_wait(const char *p_order) {
+		order(p_order);
+		while (to_text(inspect(game, "order").back()) == p_order && !is_late()) {
+		}
+	}
 	// Function and line of each level.
 	std::string get_stack() {
 		std::string text;
@@ -213,7 +219,7 @@ TEST(ScriptDebuggerRemote, WatchesAndChangesTheScene) {
 	EXPECT_EQ(to_text(editor.inspect(bulb, "Node/path")), "[15, 0, , 7, /root/Game/Lamp/Bulb]");
 	EXPECT_EQ(to_text(editor.inspect(editor.game, "Constants/base.qs/LIMIT")), "[2, 0, , 7, 3]");
 	EXPECT_EQ(to_text(editor.inspect(editor.game, "Constants/SCENE").slice(0, 2)), "[2, 23, Object]");
-	editor.order("fill");
+	editor.order_and_wait("fill");
 	const Array attic = editor.inspect(editor.game, "Members/attic"), cellar = editor.inspect(editor.game, "Members/cellar");
 	constexpr int TOO_LARGE = 34;
 	EXPECT_EQ(int(attic[1]) + int(cellar[1]), TOO_LARGE);
@@ -222,7 +228,7 @@ TEST(ScriptDebuggerRemote, WatchesAndChangesTheScene) {
 	EXPECT_EQ(editor.find_node("Bulb"), 0);
 
 	// A getter frees what is being inspected; an edit frees the object whose script is stopped.
-	editor.order("hang");
+	editor.order_and_wait("hang");
 	const Ref<EncodedObjectAsID> rest = editor.inspect(editor.game, "Members/rest").back();
 	ASSERT_TRUE(rest.is_valid());
 	editor.send({ "inspect_object", rest->get_object_id() });

@@ -171,11 +171,12 @@ func store(to):
 func read(from):
 	var found = []
 	var level = make_level()
+	var expected = var2str(flat(level))
+	level.free()
 	for name in SCENES:
 		var copy = load(from + name).instance()
-		found.append(var2str(flat(copy)) == var2str(flat(level)))
+		found.append(var2str(flat(copy)) == expected)
 		copy.free()
-	level.free()
 	found.append(load(from + "words.translation").get_message("tree"))
 	var container = load(from + "container.resource")
 	found.append([container["a"], container[2], container["c"][1], container[0.5]])
