@@ -222,8 +222,6 @@ func host():
 	set_network_peer(peer)
 	OS.execute("/bin/sh", ["-c", "PORT=%d exec %s" % [port, OS.get_environment("GUEST")]], false)
 	print("guest reads ", yield(line, "heard"))
-	print("host reads ", read(folder + "/guest/"))
-	print("written differently: ", find_differences())
 	line.rpc("say", values)
 	port = yield(line, "heard")
 	print("guest hears ", port is int)
@@ -235,15 +233,19 @@ func host():
 	yield(self, "connected_to_server")
 	line.rpc("say", values)
 	print("host hears ", var2bytes(yield(line, "heard")) == var2bytes(values))
+	print("host reads ", read(folder + "/guest/"))
+	print("written differently: ", find_differences())
 	quit()
 
 func guest():
 	store(folder + "/guest/")
+	# Nobody waits for peers that read for long.
+	var found = read(folder + "/host/")
 	var peer = make_peer()
 	peer.create_client("127.0.0.1", int(OS.get_environment("PORT")))
 	set_network_peer(peer)
 	yield(self, "connected_to_server")
-	line.rpc("say", read(folder + "/host/"))
+	line.rpc("say", found)
 	var heard = yield(line, "heard")
 	var server = WebSocketServer.new()
 	var port = 24000 + OS.get_process_id() % 20000
