@@ -96,7 +96,8 @@ void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const 
 	// Ends with the last values that were bound, which nobody may wait for.
 	Vector<Variant> binds;
 	{
-		const SharedListsLock lock(is_reference || p_to_object->is_reference);
+		// Whoever forces it holds the lock already.
+		const SharedListsLock lock(!p_force && (is_reference || p_to_object->is_reference));
 		Signal *found = _find_signal(p_signal);
 		s = found;
 		position = found ? found->slot_map.find(key) : -1;
@@ -140,14 +141,14 @@ void Object::_disconnect_all() {
 		}
 	}
 	while (true) {
+		// Ends after the lock, with what it binds.
 		Connection c;
-		{
-			const SharedListsLock lock;
-			if (own.connections.empty()) {
-				return;
-			}
-			c = own.connections.front()->get();
+		// The source may be about to go on another thread, but not before it has had the lock.
+		const SharedListsLock lock;
+		if (own.connections.empty()) {
+			return;
 		}
+		c = own.connections.front()->get();
 		c.source->_disconnect(c.signal, c.target, c.method, true);
 	}
 }

@@ -197,3 +197,29 @@ TEST(Resource, IsSharedByThreadsThatListenAndLeave) {
 	recipe->get_all_signal_connections(&left);
 	EXPECT_TRUE(left.empty());
 }
+
+// Each takes their connection away from the other.
+TEST(Resource, GoesWhileItsListenerGoes) {
+	constexpr int COUNT = 2000;
+	std::vector<Ref<Recipe>> ends[2];
+	for (int i = 0; i < COUNT; ++i) {
+		const Ref<Recipe> source(memnew(Recipe)), listener(memnew(Recipe));
+		source->connect("changed", listener.ptr(), "get_steps");
+		ends[0].push_back(source);
+		ends[1].push_back(listener);
+	}
+	std::atomic<int> arrived = 0;
+	const auto let_go = [&](std::vector<Ref<Recipe>> &r_end) {
+		for (int i = 0; i < COUNT; ++i) {
+			for (++arrived; arrived < 2 * (i + 1);) {
+				std::this_thread::yield();
+			}
+			r_end[i].unref();
+		}
+	};
+	const Reports reports;
+	std::thread other(let_go, std::ref(ends[0]));
+	let_go(ends[1]);
+	other.join();
+	EXPECT_TRUE(reports.empty());
+}
