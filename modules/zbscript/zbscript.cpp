@@ -105,9 +105,9 @@ void QNRScript::_save_orphaned_subclasses() {
 	}
 }
 
-bool QNRScript::_has_used_subclass() const {
+void QNRScript::_count_own_holders() {
 	HashMap<const Object *, int> own_holders;
-	LocalVector<const QNRScript *> classes;
+	LocalVector<QNRScript *> classes;
 	const auto count = [&](const Variant &p_held) {
 		if (p_held.get_type() == Variant::OBJECT) {
 			++own_holders[p_held.operator Object *()];
@@ -137,8 +137,18 @@ bool QNRScript::_has_used_subclass() const {
 			}
 		}
 	}
-	return std::any_of(classes.begin() + 1, classes.end(),
-			[&](const QNRScript *p_inner) { return p_inner->get_reference_count() > own_holders[p_inner]; });
+	for (QNRScript *script : classes) {
+		script->own_holder_count = own_holders[script];
+	}
+}
+
+bool QNRScript::_has_used_subclass() const {
+	for (const auto &[inner_name, inner] : subclasses) {
+		if (inner->get_reference_count() > inner->own_holder_count || inner->_has_used_subclass()) {
+			return true;
+		}
+	}
+	return false;
 }
 
 void QNRScript::_release_classes() {

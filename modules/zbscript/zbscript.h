@@ -94,6 +94,8 @@ private:
 	QNRScript *base_ptr = nullptr;
 	// The class that declares this inner class; null once it is gone.
 	QNRScript *owner_class = nullptr;
+	// References to this inner class within its own file.
+	int own_holder_count = 0;
 	Set<StringName> member_names;
 	Map<StringName, Variant> constants;
 	Map<StringName, ZBScriptFunction *> functions;
@@ -135,6 +137,8 @@ private:
 	ZBScriptInstance *_attach_instance(Object *p_owner, bool p_isref);
 	ZBScriptInstance *_create_instance(const Variant **p_args, int p_argcount, Object *p_owner, bool p_isref, Variant::CallError &r_error);
 	void _save_orphaned_subclasses();
+	// How often this file holds each of its inner classes. Once it is compiled.
+	void _count_own_holders();
 	// Whether anything outside this file holds one of its inner classes.
 	bool _has_used_subclass() const;
 	// Lets go of all other scripts but the base; nothing of this one can run any more.
@@ -365,6 +369,7 @@ public:
 	const Map<StringName, int> &get_global_map() const { return globals; }
 	const Map<StringName, Variant> &get_named_globals_map() const { return named_globals; }
 	Ref<QNRScript> get_orphan_subclass(const String &p_qualified_name);
+	// Whenever it has been compiled.
 	void hold_file(const Ref<QNRScript> &p_script);
 	// Before it is loaded: a file that nobody uses any more is to be read again.
 	void let_go_of_file(const String &p_path);

@@ -215,6 +215,7 @@ void ZBScriptLanguage::get_public_constants(List<Pair<String, Variant>> *p_const
 
 void ZBScriptLanguage::hold_file(const Ref<QNRScript> &p_script) {
 	const MutexLock guard(lock);
+	p_script->_count_own_holders();
 	if (!held_files.has(p_script)) {
 		held_files.push_back(p_script);
 	}

@@ -433,9 +433,12 @@ Error ZBScriptCompiler::compile(const Parser *p_parser, QNRScript *p_script, boo
 	p_script->qualified_name = p_script->script_path;
 	_create_subclass_scripts(p_script, main_class, p_keep_state);
 	p_script->owner_class = nullptr;
-	const Error error = _parse_class_level(p_script, main_class, p_keep_state);
+	Error error = _parse_class_level(p_script, main_class, p_keep_state);
+	if (error == OK) {
+		error = _parse_class_functions(p_script, main_class, p_keep_state);
+	}
 	if (!p_script->subclasses.empty()) {
 		ZBScriptLanguage::get_singleton()->hold_file(Ref<QNRScript>(p_script));
 	}
-	return error == OK ? _parse_class_functions(p_script, main_class, p_keep_state) : error;
+	return error;
 }

@@ -28,7 +28,7 @@ struct ZBScriptFrame {
 		HAS_HELD = 64,
 		// Initializes the object that it holds, which is the call's result.
 		IS_NEW = 128,
-		// `Thread::recursion` may point at it.
+		// `Thread::recursion` may point at it, which `_leave` puts right.
 		IS_RECURSION = 256,
 	};
 
