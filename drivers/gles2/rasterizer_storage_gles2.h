@@ -83,7 +83,6 @@ public:
 	void particles_set_process_material(const RID &p_particles, const RID &p_material) override;
 
 	RID sky_create() override { return sky_owner.make_rid(memnew(Sky)); }
-	// Makes what surfaces reflect of it, which takes a while.
 	void sky_set_texture(const RID &p_sky, const RID &p_cube_map, int p_radiance_size) override;
 	// With what surfaces reflect of it, if its picture is there. Null when there is no such sky. Leaves no framebuffer bound.
 	const Sky *require_sky(const RID &p_sky);

@@ -190,7 +190,7 @@ public:
 
 		// Something scaled to 0, in one direction at least.
 		bool is_flat() const { return transform.basis.determinant() == 0; }
-		// The size of a light doesn't count, but a flat one has lost its turn.
+		// The size of a light doesn't count, but of a flat one just the place is left.
 		Transform get_light_transform() const { return is_flat() ? Transform(Basis(), transform.origin) : transform; }
 		InstanceLightData *get_light() const { return static_cast<InstanceLightData *>(base_data.get()); }
 		InstanceReflectionProbeData *get_reflection_probe() const { return static_cast<InstanceReflectionProbeData *>(base_data.get()); }

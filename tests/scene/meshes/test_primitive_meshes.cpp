@@ -104,7 +104,6 @@ TEST_F(PrimitiveMeshes, AreMadeWhenSomebodyAsks) {
 	memdelete(changes);
 }
 
-// Neighbouring faces meet exactly, whatever their size and however finely they are divided.
 TEST_F(PrimitiveMeshes, AreMadeOnceForAllThreads) {
 	for (int i = 0; i < 20; ++i) {
 		Ref<CubeMesh> cube;
@@ -122,6 +121,7 @@ TEST_F(PrimitiveMeshes, AreMadeOnceForAllThreads) {
 	}
 }
 
+// Neighbouring faces meet exactly, whatever their size and however finely they are divided.
 TEST_F(PrimitiveMeshes, HaveNoGaps) {
 	for (const char *name : { "CubeMesh", "PrismMesh" }) {
 		const Ref<PrimitiveMesh> mesh = make(name);
