@@ -2,6 +2,7 @@
 
 #include "core/base/main_thread.h"
 #include "core/object/class_db.h"
+#include "core/object/shared_lists_lock.h"
 
 // What the new thread is to do. It owns this.
 struct _Thread::Run {
@@ -23,6 +24,7 @@ Error _Thread::start(Object *p_instance, const StringName &p_method, const Varia
 	active = true;
 	Run *run = memnew(Run);
 	*run = { Ref<_Thread>(this), p_instance, p_method, p_userdata };
+	SharedListsLock::expect_threads();
 	native_thread.start(&_Thread::_start_func, run, { p_priority });
 	return OK;
 }

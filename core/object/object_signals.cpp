@@ -5,6 +5,8 @@
 #include "core/script/script.h"
 #include "core/variant/argument_pointers.h"
 
+#include <optional>
+
 Object::Connection::operator Variant() const {
 	Dictionary dict;
 	dict["signal"] = signal;
@@ -93,11 +95,14 @@ void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const 
 	const Signal::Target key{ p_to_object->instance_id, p_to_method };
 	const Signal *s;
 	int position = -1;
-	// Ends with the last values that were bound, which nobody may wait for.
+	// Goes after the lock: what was bound may run anything when it ends.
 	Vector<Variant> binds;
 	{
 		// Whoever forces it holds the lock already.
-		const SharedListsLock lock(!p_force && (is_reference || p_to_object->is_reference));
+		std::optional<SharedListsLock> lock;
+		if (!p_force) {
+			lock.emplace(is_reference || p_to_object->is_reference);
+		}
 		Signal *found = _find_signal(p_signal);
 		s = found;
 		position = found ? found->slot_map.find(key) : -1;
@@ -328,9 +333,12 @@ void Object::get_signal_connection_list(const StringName &p_signal, List<Connect
 }
 
 void Object::get_all_signal_connections(List<Connection> *p_connections) const {
+	const SharedListsLock lock(is_reference);
 	if (const Extras *made = extras.load(std::memory_order_acquire)) {
 		for (const auto &[name, signal] : made->signal_map) {
-			get_signal_connection_list(name, p_connections);
+			for (const auto &[target, slot] : signal.slot_map) {
+				p_connections->push_back(slot.conn);
+			}
 		}
 	}
 }
@@ -346,6 +354,7 @@ Array Object::_get_signal_connection_list(const String &p_signal) const {
 }
 
 void Object::list_incoming_connections(List<Connection> *p_connections) const {
+	const SharedListsLock lock(is_reference);
 	if (const Extras *made = extras.load(std::memory_order_acquire)) {
 		for (const Connection &c : made->connections) {
 			p_connections->push_back(c);

@@ -3,17 +3,24 @@
 //
 //	const SharedListsLock lock(is_reference);
 //
-// Objects that aren't references belong to one thread at a time and do without.
+// Objects that aren't references belong to one thread at a time and do without, until the project has threads: references that listen
+// to them may go on any of these.
 #pragma once
 
 #include "core/base/spin_lock.h"
 
+#include <atomic>
+
 class SharedListsLock {
 	static inline SpinLock spin_lock;
+	static inline std::atomic<bool> has_threads = false;
 	const bool is_held;
 
 public:
-	explicit SharedListsLock(bool p_is_needed = true) : is_held(p_is_needed) {
+	// Before the project starts one.
+	static void expect_threads() { has_threads = true; }
+
+	explicit SharedListsLock(bool p_is_reference = true) : is_held(p_is_reference || has_threads.load(std::memory_order_relaxed)) {
 		if (is_held) {
 			spin_lock.lock();
 		}

@@ -1,8 +1,11 @@
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
+#include "core/object/reference.h"
+#include "core/object/shared_lists_lock.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace {
 
@@ -171,4 +174,32 @@ TEST_F(SignalTest, ScriptsReachTheSameThroughNames) {
 	bell->call("emit_signal", &arg, 1, error);
 	EXPECT_EQ(error.error, Variant::CallError::CALL_ERROR_INVALID_ARGUMENT);
 	EXPECT_EQ(error.expected, Variant::STRING);
+}
+
+TEST_F(SignalTest, ListenersMayGoOnOtherThreads) {
+	SharedListsLock::expect_threads();
+	std::vector<Ref<Reference>> listeners(3000);
+	for (Ref<Reference> &listener : listeners) {
+		listener.instance();
+	}
+	std::atomic<int> connected = 0;
+	std::thread other([&] {
+		for (int i = 0; i < int(listeners.size()); ++i) {
+			while (connected <= i) {
+				std::this_thread::yield();
+			}
+			listeners[i].unref();
+		}
+	});
+	for (const Ref<Reference> &listener : listeners) {
+		bell->connect("rung", listener.ptr(), "get_class");
+		++connected;
+		for (int i = 0; i < 5; ++i) {
+			bell->emit_signal("rung");
+		}
+	}
+	other.join();
+	List<Object::Connection> left;
+	bell->get_all_signal_connections(&left);
+	EXPECT_TRUE(left.empty());
 }
