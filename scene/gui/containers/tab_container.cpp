@@ -7,20 +7,39 @@
 
 TabContainer::TabContainer() { connect("mouse_exited"_name, this, "_on_mouse_exited"_name); }
 
+// Null for a child that has no tab.
+static Control *as_page(Node *p_child) {
+	Control *page = Object::cast_to<Control>(p_child);
+	return page && !page->is_toplevel_in_tree() ? page : nullptr;
+}
+
 TabContainer::Pages TabContainer::_collect_tabs() const {
 	Pages pages;
+	pages.reserve(get_child_count());
 	for (int i = 0; i < get_child_count(); ++i) {
-		Control *page = cast_to<Control>(get_child(i));
-		if (page && !page->is_toplevel_in_tree()) {
+		if (Control *page = as_page(get_child(i))) {
 			pages.push_back(page);
 		}
 	}
 	return pages;
 }
 
+int TabContainer::get_tab_count() const {
+	int count = 0;
+	for (int i = 0; i < get_child_count(); ++i) {
+		count += as_page(get_child(i)) != nullptr;
+	}
+	return count;
+}
+
 Control *TabContainer::get_tab_control(int p_idx) const {
-	const Pages pages = _collect_tabs();
-	return p_idx >= 0 && p_idx < int(pages.size()) ? pages[p_idx] : nullptr;
+	for (int i = 0, tab = 0; i < get_child_count() && tab <= p_idx; ++i) {
+		Control *page = as_page(get_child(i));
+		if (page && tab++ == p_idx) {
+			return page;
+		}
+	}
+	return nullptr;
 }
 
 static float get_tallest_tab_box(const Control *p_container) {
@@ -35,7 +54,9 @@ static float get_font_height(const Control *p_container) {
 }
 
 Ref<Texture> TabContainer::_get_page_icon(const Control *p_page) {
-	return p_page->has_meta("_tab_icon") ? Ref<Texture>(p_page->get_meta("_tab_icon")) : Ref<Texture>();
+	// Asked of every page whenever one is added.
+	static const String key = "_tab_icon";
+	return p_page->has_meta(key) ? Ref<Texture>(p_page->get_meta(key)) : Ref<Texture>();
 }
 
 bool TabContainer::_has_flag(const Control *p_page, const char *p_key) { return p_page->has_meta(p_key) && bool(p_page->get_meta(p_key)); }
@@ -45,8 +66,10 @@ int TabContainer::_get_header_height() const {
 		return 0;
 	}
 	float content = to_pixels(get_font_height(this));
-	for (const Control *page : _collect_tabs()) {
-		content = MAX(content, get_picture_size(_get_page_icon(page)).y);
+	for (int i = 0; i < get_child_count(); ++i) {
+		if (const Control *page = as_page(get_child(i))) {
+			content = MAX(content, get_picture_size(_get_page_icon(page)).y);
+		}
 	}
 	return to_pixels(get_tallest_tab_box(this)) + to_pixels(content);
 }

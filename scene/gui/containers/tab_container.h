@@ -100,7 +100,7 @@ public:
 	Size2 get_minimum_size() const override;
 	void collect_translatable_strings(List<String> *p_strings) const override;
 
-	int get_tab_count() const { return _collect_tabs().size(); }
+	int get_tab_count() const;
 	// Null when there is no such tab.
 	Control *get_tab_control(int p_idx) const;
 	Control *get_current_tab_control() const { return get_tab_control(current_tab); }

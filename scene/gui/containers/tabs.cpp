@@ -17,33 +17,40 @@ Ref<StyleBox> Tabs::_get_tab_box(int p_idx) const {
 
 static int measure_title(const Ref<Font> &p_font, const String &p_title) { return to_pixels(std::ceil(get_text_size(p_font, p_title).x)); }
 
-int Tabs::get_tab_width(int p_idx) const {
-	FAIL_INDEX_V(p_idx, tabs.size(), 0);
+Tabs::TabLook Tabs::_get_tab_look() const {
+	TabLook look;
+	look.font = get_font("font"_name);
+	look.box = get_box_size(get_stylebox("tab_bg"_name)).x;
+	look.current_box = get_box_size(get_stylebox("tab_fg"_name)).x;
+	look.disabled_box = get_box_size(get_stylebox("tab_disabled"_name)).x;
+	look.separation = get_constant("hseparation"_name);
+	look.close_button = get_picture_size(get_icon("close"_name)).x + look.separation;
+	return look;
+}
+
+int Tabs::get_tab_width(int p_idx, const TabLook &p_look) const {
 	const Tab &tab = tabs[p_idx];
-	double width = 0;
+	double width = tab.text_width;
 	if (tab.icon.is_valid()) {
-		width += tab.icon->get_width() + (tab.title.empty() ? 0 : get_constant("hseparation"_name));
+		width += tab.icon->get_width() + (tab.title.empty() ? 0 : p_look.separation);
 	}
-	width += tab.text_width >= 0 ? tab.text_width : measure_title(get_font("font"_name), tab.translated_title);
-	width = to_pixels(width + get_box_size(_get_tab_box(p_idx)).x);
-	if (_has_close_button(p_idx)) {
-		width += get_picture_size(get_icon("close"_name)).x + get_constant("hseparation"_name);
-	}
-	return to_pixels(width);
+	width = to_pixels(width + (tab.disabled ? p_look.disabled_box : p_idx == current_tab ? p_look.current_box : p_look.box));
+	return to_pixels(width + (_has_close_button(p_idx) ? p_look.close_button : 0));
 }
 
 void Tabs::_refresh_layout_cache() {
-	const Ref<Font> font = get_font("font"_name);
+	const TabLook look = _get_tab_look();
+	Tab *all = tabs.ptrw();
 	int x = 0;
 	for (int i = 0; i < tabs.size(); ++i) {
-		Tab &tab = tabs.write[i];
+		Tab &tab = all[i];
 		if (tab.text_width < 0) {
-			tab.text_width = measure_title(font, tab.translated_title);
+			tab.text_width = measure_title(look.font, tab.translated_title);
 		}
 		if (i == first_shown_tab) {
 			x = 0;
 		}
-		tab.width = get_tab_width(i);
+		tab.width = get_tab_width(i, look);
 		tab.x_offset = x;
 		x = to_pixels(double(x) + tab.width);
 	}
@@ -199,7 +206,7 @@ void Tabs::add_tab(const String &p_title, const Ref<Texture> &p_icon) {
 	tab.icon = p_icon;
 	tabs.push_back(tab);
 	_refresh_layout_cache();
-	call_deferred("_update_hover"_name);
+	_queue_hover_update();
 	update();
 	minimum_size_changed();
 }
@@ -215,7 +222,7 @@ void Tabs::remove_tab(int p_idx) {
 	}
 	current_tab = MIN(current_tab, tabs.size() - 1);
 	_refresh_layout_cache();
-	call_deferred("_update_hover"_name);
+	_queue_hover_update();
 	update();
 	minimum_size_changed();
 	_pull_back_first_shown_tab();

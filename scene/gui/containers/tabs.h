@@ -41,6 +41,16 @@ private:
 		Rect2 close_rect;
 	};
 
+	// What the theme adds to a tab's width. Looked up once for all tabs: there may be thousands.
+	struct TabLook {
+		Ref<Font> font;
+		float box = 0;
+		float current_box = 0;
+		float disabled_box = 0;
+		int separation = 0;
+		float close_button = 0;
+	};
+
 	Vector<Tab> tabs;
 	// -1 once the last tab was removed.
 	int current_tab = 0;
@@ -56,6 +66,7 @@ private:
 	int hovered_tab = -1;
 	int hovered_close = -1;
 	bool close_pressing = false;
+	bool hover_update_queued = false;
 
 	TabAlign tab_align = ALIGN_CENTER;
 	CloseButtonDisplayPolicy close_display_policy = CLOSE_BUTTON_SHOW_NEVER;
@@ -67,7 +78,8 @@ private:
 
 	bool _has_close_button(int p_idx) const;
 	Ref<StyleBox> _get_tab_box(int p_idx) const;
-	int get_tab_width(int p_idx) const;
+	TabLook _get_tab_look() const;
+	int get_tab_width(int p_idx, const TabLook &p_look) const;
 	void _refresh_layout_cache();
 	void _forget_text_widths();
 	int _get_total_width() const;
@@ -87,6 +99,7 @@ private:
 	void _press(const Point2 &p_position);
 	Tabs *_find_drag_source(const Dictionary &p_data) const;
 	void _gui_input(const Ref<InputEvent> &p_event);
+	void _queue_hover_update();
 	void _update_hover();
 	void _on_mouse_exited();
 

@@ -1,5 +1,6 @@
 #include "core/input/input_codes.h"
 #include "core/input/input_event.h"
+#include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/containers/box_container.h"
 #include "scene/gui/containers/tabs.h"
@@ -32,7 +33,15 @@ void Tabs::_scroll_tabs(int p_by) {
 	}
 }
 
+void Tabs::_queue_hover_update() {
+	if (!hover_update_queued) {
+		// A full queue refuses the call; the next change tries again.
+		hover_update_queued = MessageQueue::get_singleton()->push_call(get_instance_id(), "_update_hover"_name, nullptr, 0) == OK;
+	}
+}
+
 void Tabs::_update_hover() {
+	hover_update_queued = false;
 	if (!is_inside_tree()) {
 		return;
 	}
