@@ -28,6 +28,10 @@ Error HTTPClient::connect_to_host(const String &p_host, int p_port, bool p_use_s
 		conn_host = p_host.right(8);
 	}
 	FAIL_IF_V(conn_host.length() < HOST_MIN_LEN, ERR_INVALID_PARAMETER);
+	if (conn_host.begins_with("[") && conn_host.ends_with("]")) {
+		// As URLs write addresses with colons.
+		conn_host = conn_host.substr(1, conn_host.length() - 2);
+	}
 	if (host_port < 0) {
 		host_port = tls_enabled ? 443 : 80;
 	}
@@ -275,7 +279,9 @@ Error HTTPClient::_send_request(Method p_method, const String &p_url, const Vect
 	}
 	if (!has_header(p_headers, "Host:")) {
 		const bool is_default_port = host_port == (tls_enabled ? 443 : 80);
-		head += "Host: " + conn_host + (is_default_port ? String() : ":" + itos(host_port)) + "\r\n";
+		const bool has_brackets = conn_host.find_char(':') >= 0 && conn_host.is_valid_ip_address();
+		head += "Host: " + (has_brackets ? "[" + conn_host + "]" : conn_host) + (is_default_port ? String() : ":" + itos(host_port)) +
+				"\r\n";
 	}
 	if (p_body_size > 0 && !has_header(p_headers, "Content-Length:")) {
 		head += "Content-Length: " + itos(p_body_size) + "\r\n";

@@ -28,7 +28,8 @@ Error HTTPRequest::_parse_url(const String &p_url, Target &r_target) {
 	const String path = slash == -1 ? String("/") : url.substr(slash);
 	url = url.substr(0, slash);
 	int port = use_ssl ? 443 : 80;
-	if (const int colon = url.find(":"); colon != -1) {
+	// An address in brackets has colons of its own.
+	if (const int colon = url.find(":", MAX(url.find("]"), 0)); colon != -1) {
 		port = url.substr(colon + 1).to_int();
 		url = url.substr(0, colon);
 		FAIL_IF_V(port < 1 || port > 65535, ERR_INVALID_PARAMETER);

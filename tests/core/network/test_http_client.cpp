@@ -154,8 +154,9 @@ TEST(HTTPClient, ComposesRequests) {
 	const Ref<HTTPClient> client = make_client(server);
 	const std::string agent = "User-Agent: QuenraEngine/3.3.stable.custom_build (Headless)\r\n";
 	// The connection's own host and port; nothing listens there.
+	String host = "HTTP://127.0.0.1";
 	const auto send = [&](HTTPClient::Method p_method, const String &p_url, const Vector<String> &p_headers, const String &p_body) {
-		client->connect_to_host("HTTP://127.0.0.1", 8080);
+		client->connect_to_host(host, 8080);
 		client->set_connection(server);
 		server->requests.clear();
 		const Error err = client->request(p_method, p_url, p_headers, p_body);
@@ -169,6 +170,9 @@ TEST(HTTPClient, ComposesRequests) {
 
 	EXPECT_EQ(send(HTTPClient::METHOD_POST, "/", { "host: b", "content-type: application/json" }, "{}"),
 			"POST / HTTP/1.1\r\nhost: b\r\ncontent-type: application/json\r\nContent-Length: 2\r\n" + agent + "Accept: */*\r\n\r\n{}");
+
+	host = "[::1]";
+	EXPECT_EQ(send(HTTPClient::METHOD_GET, "/", {}, "").substr(0, 36), "GET / HTTP/1.1\r\nHost: [::1]:8080\r\nUs");
 
 	const Silence silence;
 	const std::string refused = std::to_string(ERR_INVALID_PARAMETER);

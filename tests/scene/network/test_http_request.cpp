@@ -137,9 +137,12 @@ TEST_F(HTTPRequestTest, FollowsRedirects) {
 		{ "/last", plain("there") },
 		{ "/loop", moved("Location: /loop") },
 		{ "/bad", moved("Location: http://127.0.0.1:99999/") },
+		{ "/colons", moved("Location: http://[::ffff:127.0.0.1]:" + std::to_string(server.port) + "/last") },
 	};
 	EXPECT_EQ(fetch("/a/b?x=1", Vector<String>({ "Cookie: secret" })), "0 200 there\n");
 	EXPECT_EQ(server.requests, "/a/b?x=1(cookie) /c/./d(cookie) /c/./d?page=2(cookie) /end /last ");
+
+	EXPECT_EQ(fetch("/colons"), "0 200 there\n");
 
 	server.requests.clear();
 	EXPECT_EQ(fetch("/loop"), "11 302 \n");
