@@ -6,6 +6,7 @@
 #include "scene/gui/controls/look.h"
 #include "scene/gui/styles/style_box_flat.h"
 #include "scene/gui/styles/style_box_texture.h"
+#include "scene/tree/viewport.h"
 
 // All dialogs share the look of this class.
 static const StringName &type() { return "WindowDialog"_name; }
@@ -194,9 +195,19 @@ void WindowDialog::_clamp_to_viewport() {
 	}
 }
 
+void WindowDialog::_on_viewport_resized() {
+	if (is_visible()) {
+		_clamp_to_viewport();
+	}
+}
+
 void WindowDialog::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
+			get_viewport()->connect("size_changed"_name, this, "_on_viewport_resized"_name);
+			_apply_theme();
+			break;
+		case NOTIFICATION_EXIT_TREE: get_viewport()->disconnect("size_changed"_name, this, "_on_viewport_resized"_name); break;
 		case NOTIFICATION_THEME_CHANGED: _apply_theme(); break;
 		case NOTIFICATION_DRAW: _draw(); break;
 		case NOTIFICATION_TRANSLATION_CHANGED: _translate_title(); break;
@@ -215,6 +226,7 @@ void WindowDialog::_bind_methods() {
 	ClassDB::bind_method({ "set_resizable", "resizable" }, &WindowDialog::set_resizable);
 	ClassDB::bind_method({ "get_resizable" }, &WindowDialog::get_resizable);
 	ClassDB::bind_method({ "_closed" }, &WindowDialog::_closed);
+	ClassDB::bind_method({ "_on_viewport_resized" }, &WindowDialog::_on_viewport_resized);
 	ClassDB::bind_method({ "get_close_button" }, &WindowDialog::get_close_button);
 
 	BIND_PROPERTY(

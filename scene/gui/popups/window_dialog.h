@@ -38,6 +38,8 @@ class WindowDialog : public Popup {
 	void _translate_title();
 	void _apply_theme();
 	void _draw();
+	// The window that the dialog lies in may have become smaller.
+	void _on_viewport_resized();
 
 protected:
 	static void _bind_methods();

@@ -100,4 +100,6 @@ TEST(WindowDialog, HasATitleBarAboveIt) {
 	// The frame stays on the screen, too.
 	dialog->popup(Rect2(0, 0, 1000, 1000));
 	EXPECT_EQ(dialog->get_rect(), Rect2(8, 24, 400 - 16, 300 - 30));
+	stage.tree->get_root()->set_size(Size2(200, 150));
+	EXPECT_EQ(dialog->get_rect(), Rect2(8, 24, 200 - 16, 150 - 30));
 }
