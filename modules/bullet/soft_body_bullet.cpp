@@ -5,6 +5,7 @@
 #include "scene/3d/physics/soft_body.h"
 
 #include <BulletSoftBody/btSoftBodyHelpers.h>
+#include <algorithm>
 #include <set>
 
 // The mesh.
@@ -59,6 +60,9 @@ void SoftBodyBullet::build_soft_mesh_body(const PoolVector<int> &p_indices) {
 
 	btSoftBodyWorldInfo no_world;
 	bt_soft_body = new btSoftBody(&no_world, int(nodes.size()), &nodes[0], nullptr);
+	// A closed surface has this many edges.
+	bt_soft_body->m_links.reserve(triangle_count * 3 / 2);
+	bt_soft_body->m_faces.reserve(triangle_count);
 	std::set<std::pair<int, int>> links;
 	for (int i = 0; i < triangle_count * 3; i += 3) {
 		// Bullet's front is the other side.
@@ -82,18 +86,31 @@ void SoftBodyBullet::_generate_bending_constraints() {
 		neighbours[a].push_back(b);
 		neighbours[b].push_back(a);
 	}
+	for (std::vector<int> &known : neighbours) {
+		std::sort(known.begin(), known.end());
+	}
+	std::vector<std::pair<int, int>> pairs;
+	std::vector<int> others;
 	for (int node = 0; node < int(neighbours.size()); ++node) {
-		std::set<int> others;
-		for (const int neighbour : neighbours[node]) {
-			others.insert(neighbours[neighbour].begin(), neighbours[neighbour].end());
+		const std::vector<int> &known = neighbours[node];
+		others.clear();
+		for (const int neighbour : known) {
+			const std::vector<int> &next = neighbours[neighbour];
+			others.insert(others.end(), std::upper_bound(next.begin(), next.end(), node), next.end());
 		}
-		for (const int neighbour : neighbours[node]) {
-			others.erase(neighbour);
+		std::sort(others.begin(), others.end());
+		others.erase(std::unique(others.begin(), others.end()), others.end());
+		for (const int other : others) {
+			if (!std::binary_search(known.begin(), known.end(), other)) {
+				pairs.push_back({ other, node });
+			}
 		}
-		for (auto other = others.upper_bound(node); other != others.end(); ++other) {
-			bt_soft_body->appendLink(*other, node, mat0);
-			bt_soft_body->m_links[bt_soft_body->m_links.size() - 1].m_bbending = 1;
-		}
+	}
+	// Links are large, and there are several times as many as before.
+	bt_soft_body->m_links.reserve(bt_soft_body->m_links.size() + int(pairs.size()));
+	for (const auto &[other, node] : pairs) {
+		bt_soft_body->appendLink(other, node, mat0);
+		bt_soft_body->m_links[bt_soft_body->m_links.size() - 1].m_bbending = 1;
 	}
 }
 
