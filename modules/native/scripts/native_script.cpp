@@ -224,6 +224,14 @@ ScriptInstance *NativeScriptResource::instance_create(Object *p_this) {
 	if (!desc) {
 		return nullptr;
 	}
+	// The library calls methods of the class that it knows, unchecked.
+	const StringName &base_type = desc->instance_base_type;
+	if (ClassDB::class_exists(base_type) && !ClassDB::is_parent_class(p_this->get_class_name(), base_type)) {
+		report_native(_get_function("instance_create"), "Method failed. Returning: 0",
+				"Script inherits from native type '" + String(base_type) + "', so it can't be instanced in object of type: '" +
+						p_this->get_class_name() + "'");
+		return nullptr;
+	}
 	NativeScriptInstance *instance = memnew(NativeScriptInstance(p_this, this));
 	if (ScriptServer::is_scripting_enabled() && !instance->create(*desc)) {
 		instance->release();

@@ -48,6 +48,10 @@ func reloaded():
 	var bubble = Node.new()
 	bubble.set_script(make("Bubble", library))
 	print(is_instance_valid(bubble), " ", make("Bubble", library).new(), " ", spirit.count_alive())
+	var stone = Reference.new()
+	stone.set_script(make("Wolf", library))
+	print(stone.has_method("describe"), " ", spirit.count_alive())
+	stone = null
 	$Wolf.free()
 	spirit = null
 	print("reload")
