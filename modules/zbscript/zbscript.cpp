@@ -45,42 +45,42 @@ QNRScript::~QNRScript() {
 
 void QNRScript::_retire_functions() {
 	ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
-	const MutexLock lock(ZBScriptLanguage::lock);
-	while (SelfList<ZBScriptFunctionState> *suspended = suspended_function_states.first()) {
-		suspended_function_states.remove(suspended);
-		suspended->self()->_release_saved_stack();
-	}
-	init_function = nullptr;
-	constructor = nullptr;
-	if (!language) {
-		// The script has outlived its language, and no code can be running in it.
+	ZBScriptFunctionState::_end_all(suspended_function_states);
+	{
+		const MutexLock lock(ZBScriptLanguage::lock);
+		init_function = nullptr;
+		constructor = nullptr;
+		if (!language) {
+			// The script has outlived its language, and no code can be running in it.
+			for (const auto &[name, function] : functions) {
+				memdelete(function);
+			}
+			functions.clear();
+			return;
+		}
 		for (const auto &[name, function] : functions) {
-			memdelete(function);
+			language->retired_functions.push_back(function);
 		}
 		functions.clear();
-		return;
-	}
-	for (const auto &[name, function] : functions) {
-		language->retired_functions.push_back(function);
-	}
-	functions.clear();
-	// Bindings of derived scripts may point at the functions that go here.
-	for (SelfList<QNRScript> *entry = language->script_list.first(); entry; entry = entry->next()) {
-		QNRScript *script = entry->self();
-		for (const QNRScript *base = script; base; base = base->base_ptr) {
-			if (base != this) {
-				continue;
+		// Bindings of derived scripts may point at the functions that go here.
+		for (SelfList<QNRScript> *entry = language->script_list.first(); entry; entry = entry->next()) {
+			QNRScript *script = entry->self();
+			for (const QNRScript *base = script; base; base = base->base_ptr) {
+				if (base != this) {
+					continue;
+				}
+				for (const auto &[name, binding] : script->bindings) {
+					binding->script = nullptr;
+					language->retired_bindings.push_back({ name, binding });
+				}
+				script->bindings.clear();
+				script->notification_binding = nullptr;
+				script->constructor = nullptr;
+				break;
 			}
-			for (const auto &[name, binding] : script->bindings) {
-				binding->script = nullptr;
-				language->retired_bindings.push_back({ name, binding });
-			}
-			script->bindings.clear();
-			script->notification_binding = nullptr;
-			script->constructor = nullptr;
-			break;
 		}
 	}
+	// What the functions held goes with them, and may wait for threads that want the lock.
 	language->_free_retired();
 }
 

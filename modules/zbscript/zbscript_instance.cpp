@@ -4,18 +4,14 @@
 #include "scene/tree/node.h"
 
 ZBScriptInstance::~ZBScriptInstance() {
-	if (entry_count > 0 || has_suspended) {
+	if (entry_count > 0) {
+		// The instance goes while its own methods run, which may still look at the members.
 		const MutexLock lock(ZBScriptLanguage::lock);
-		if (entry_count > 0) {
-			// The instance goes while its own methods run, which may still look at the members.
-			ZBScriptInterpreter::forget_instance(this);
-			ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
-		}
-		while (SelfList<ZBScriptFunctionState> *suspended = suspended_function_states.first()) {
-			// The state leaves the list first: releasing its values may destroy it.
-			suspended_function_states.remove(suspended);
-			suspended->self()->_release_saved_stack();
-		}
+		ZBScriptInterpreter::forget_instance(this);
+		ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
+	}
+	if (has_suspended) {
+		ZBScriptFunctionState::_end_all(suspended_function_states);
 	}
 	const MutexLock lock(script->instances_lock);
 	script_entry.remove_from_list();

@@ -5,6 +5,19 @@ class Worker extends Reference:
 	func double(number):
 		return number * 2
 
+# Goes with the call that holds it, but not before its thread is done.
+class Keeper extends Reference:
+	var thread = Thread.new()
+	var semaphore = Semaphore.new()
+	func _notification(what):
+		if what == NOTIFICATION_PREDELETE:
+			semaphore.post()
+			print(thread.wait_to_finish())
+
+class Sleeper extends Object:
+	func hold(_keeper):
+		yield(self, "script_changed")
+
 var mutex = Mutex.new()
 var semaphore = Semaphore.new()
 var count = 0
@@ -23,6 +36,10 @@ func wait_twice(_nothing):
 	semaphore.wait()
 	semaphore.wait()
 	return OS.get_thread_caller_id()
+
+func work_late(late):
+	late.wait()
+	return Worker.new().double(4)
 
 func _initialize():
 	var threads = []
@@ -54,6 +71,13 @@ func _initialize():
 	# The run keeps a counted object alive.
 	thread.start(Worker.new(), "double", 21)
 	print(thread.wait_to_finish())
+
+	var sleeper = Sleeper.new()
+	var keeper = Keeper.new()
+	keeper.thread.start(self, "work_late", keeper.semaphore)
+	sleeper.hold(keeper)
+	keeper = null
+	sleeper.free()
 
 	print(thread.start(null, "double") == ERR_INVALID_PARAMETER, " ", thread.start(self, "") == ERR_INVALID_PARAMETER)
 	print(thread.start(self, "add_many", 1, 3) == ERR_INVALID_PARAMETER, " ", thread.is_active())

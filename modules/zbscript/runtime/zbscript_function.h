@@ -227,6 +227,8 @@ class ZBScriptFunctionState : public Reference {
 
 	Variant _signal_callback(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
 	void _release_saved_stack();
+	// For a script or an instance that goes: the calls in its list never go on.
+	static void _end_all(SelfList<ZBScriptFunctionState>::List &r_suspended);
 
 protected:
 	static void _bind_methods();

@@ -21,6 +21,26 @@ void ZBScriptFunctionState::_release_saved_stack() {
 	}
 }
 
+void ZBScriptFunctionState::_end_all(SelfList<ZBScriptFunctionState>::List &r_suspended) {
+	while (true) {
+		Ref<ZBScriptFunctionState> state;
+		{
+			const MutexLock lock(ZBScriptLanguage::lock);
+			SelfList<ZBScriptFunctionState> *first = r_suspended.first();
+			if (!first) {
+				return;
+			}
+			r_suspended.remove(first);
+			// Null for one that is about to go by itself.
+			state = Ref<ZBScriptFunctionState>(first->self());
+		}
+		// What the call held may wait for threads that want the lock.
+		if (state.is_valid()) {
+			state->_release_saved_stack();
+		}
+	}
+}
+
 bool ZBScriptFunctionState::is_valid(bool p_extended_check) const {
 	if (!function) {
 		return false;
