@@ -1,18 +1,16 @@
 #include "servers/visual/companion_memory.h"
 #include "servers/visual/scene/visual_server_scene.h"
 #include "servers/visual/visual_server_globals.h"
+#include "tests/companion_block.h"
 #include "tests/scene_view.h"
 #include "tests/servers/arvr/headset.h"
-
-#include <fcntl.h>
-#include <sys/mman.h>
-#include <unistd.h>
 
 // What the viewport does for a headset whose view is also shown by the companion viewer.
 class GLES3SceneXR : public SceneView {
 protected:
 	const RID red = make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }");
 	const RID green = make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(0.0, 1.0, 0.0); }");
+	const CompanionBlock companion{ sizeof(TanoruSharedBlock) };
 	TanoruSharedBlock *block = nullptr;
 	const RID target = VSG::storage->render_target_create();
 
@@ -26,17 +24,12 @@ protected:
 
 	GLES3SceneXR() {
 		VSG::storage->render_target_set_size(target, SIZE, SIZE);
-		const int file = shm_open("/Tanoru_2023", O_RDWR | O_CREAT, 0600);
-		if (ftruncate(file, sizeof(TanoruSharedBlock)) == 0) {
-			block = static_cast<TanoruSharedBlock *>(mmap(nullptr, sizeof(TanoruSharedBlock), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0));
-		}
-		close(file);
+		void *memory = mmap(nullptr, sizeof(TanoruSharedBlock), PROT_READ | PROT_WRITE, MAP_SHARED, companion.get_file(), 0);
+		block = memory == MAP_FAILED ? nullptr : static_cast<TanoruSharedBlock *>(memory);
 	}
 	~GLES3SceneXR() override {
 		VSG::storage->free(target);
 		munmap(block, sizeof(TanoruSharedBlock));
-		shm_unlink("/Tanoru_2023");
-		shm_unlink("/Tanoru_2023_Mutex");
 	}
 };
 

@@ -17,6 +17,7 @@
 #include "servers/audio/audio_driver.h"
 #include "servers/visual/companion_memory.h"
 #include "servers/visual/visual_server.h"
+#include "tests/companion_block.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_types.h"
@@ -26,7 +27,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <poll.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -783,11 +783,10 @@ TEST_F(OSWindows, monitors_tell_what_the_renderer_holds) {
 }
 
 TEST_F(OSWindows, tells_the_companion_viewer_when_it_closes) {
-	const int file = shm_open("/Tanoru_2023", O_RDWR | O_CREAT, 0600);
-	ASSERT_EQ(ftruncate(file, 8), 0);
+	CompanionBlock companion(8);
 	EXPECT_FALSE(TanoruSharedMemory::get_singleton()->open_view()) << "Too small for what is written later.";
-	ASSERT_EQ(ftruncate(file, sizeof(TanoruSharedBlock)), 0);
-	const auto close_window = [file](int p_xr_mode) {
+	ASSERT_TRUE(companion.resize(sizeof(TanoruSharedBlock)));
+	const auto close_window = [file = companion.get_file()](int p_xr_mode) {
 		const int32_t state_and_active[] = { 3, 1 };
 		EXPECT_EQ(pwrite(file, state_and_active, 8, 0), 8);
 		os->set_xr_mode(p_xr_mode);
@@ -801,9 +800,6 @@ TEST_F(OSWindows, tells_the_companion_viewer_when_it_closes) {
 	};
 	EXPECT_EQ(close_window(0), 1);
 	EXPECT_EQ(close_window(1), 0);
-	close(file);
-	shm_unlink("/Tanoru_2023");
-	shm_unlink("/Tanoru_2023_Mutex");
 }
 
 } // namespace

@@ -1,12 +1,9 @@
 // Which viewports are drawn, when, and what lies above what in them.
 #include "servers/visual/companion_memory.h"
+#include "tests/companion_block.h"
 #include "tests/headless_os.h"
 #include "tests/servers/arvr/headset.h"
 #include "tests/servers/visual/recording_renderer.h"
-
-#include <fcntl.h>
-#include <sys/mman.h>
-#include <unistd.h>
 
 namespace {
 
@@ -195,8 +192,8 @@ struct RecordedHeadset : Headset {
 
 // Another program says where its viewer looks from, in memory that both share.
 TEST_F(ViewportDrawing, DrawsWhatTheCompanionSees) {
-	const int file = shm_open("/Tanoru_2023", O_RDWR | O_CREAT, 0600);
-	ASSERT_EQ(ftruncate(file, sizeof(TanoruSharedBlock)), 0);
+	const CompanionBlock companion(sizeof(TanoruSharedBlock));
+	const int file = companion.get_file();
 	TanoruHeader header = {};
 	header.fov = 60;
 	header.rotation[0] = header.rotation[4] = header.rotation[8] = 1;
@@ -225,9 +222,6 @@ TEST_F(ViewportDrawing, DrawsWhatTheCompanionSees) {
 		EXPECT_EQ(draw(), "( clear eye1 1000x801 commit1 ( clear eye2 1000x801 commit2 ) end");
 	}
 	VSG::scene = previous;
-	close(file);
-	shm_unlink("/Tanoru_2023");
-	shm_unlink("/Tanoru_2023_Mutex");
 }
 
 TEST_F(ViewportDrawing, ShowsEachEyeAPicture) {
