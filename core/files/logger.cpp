@@ -113,9 +113,10 @@ void RotatedFileLogger::_rotate_file() {
 		for (int i = 2; FileAccess::exists(backup_name); ++i) {
 			backup_name = base_path.get_basename() + stamp + "_" + itos(i) + extension;
 		}
-		// Whoever still writes to the file goes on in the one that was moved. Not every system moves open files.
+		// Whoever still writes to the file goes on in the one that was moved. Not every system moves open files, and another player that
+		// starts now may have moved it already.
 		DirAccessRef dir = DirAccess::open(base_path.get_base_dir());
-		if (dir && dir->rename(base_path, backup_name) != OK) {
+		if (dir && dir->rename(base_path, backup_name) != OK && FileAccess::exists(base_path)) {
 			dir->copy(base_path, backup_name);
 		}
 		_clear_old_backups();
