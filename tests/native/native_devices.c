@@ -133,9 +133,8 @@ static void close_decoder(void *data) {
 	film *self = data;
 	core->quenra_pool_byte_array_destroy(&self->picture);
 	self->shown = 0;
-	char line[100];
-	snprintf(line, sizeof(line), "decoder closed, %d pictures at once", most_shown_at_once);
-	say(line);
+	/* How many there are depends on how fast the machine is. */
+	say(most_shown_at_once > 1 ? "decoder closed, several pictures at once" : "decoder closed, one picture at once");
 }
 static const char *get_plugin_name(void) { return "Plain colours"; }
 static const char **get_extensions(quenra_int *r_count) {
