@@ -114,6 +114,13 @@ struct Editor {
 		}
 		return Array();
 	}
+	// Ends a game that stays alone, once it has reported this.
+	void end_after(const char *p_report) {
+		while (dir.read("output").find(p_report) == std::string::npos && !is_late()) {
+			usleep(10000);
+		}
+		dir.write("end", "");
+	}
 	// What the player has printed, once it has ended as it should.
 	std::string get_output() {
 		EXPECT_EQ(player.wait(), 7);
@@ -286,7 +293,7 @@ TEST(ScriptDebuggerRemote, SurvivesTheEditor) {
 		{ "sends rubbish, and announces more than it could ever send",
 				[](Editor &p_editor) {
 					std::vector<uint8_t> rubbish;
-					for (int i = 0; i < 1000; ++i) {
+					for (int i = 0; i < 256; ++i) {
 						rubbish.insert(rubbish.end(), { 4, 0, 0, 0, uint8_t(i), 0, 0, 0, 0, 0, 0, 0 });
 					}
 					p_editor.send({});
@@ -303,6 +310,10 @@ TEST(ScriptDebuggerRemote, SurvivesTheEditor) {
 					for (int i = 0; i < 500; ++i) {
 						p_editor.send({ "inspect_object", p_editor.game });
 					}
+					// The first answer is far larger than what the system keeps for a listener.
+					while (p_editor.connection->get_available_bytes() == 0 && !p_editor.is_late()) {
+						usleep(1000);
+					}
 				},
 				"" },
 	};
@@ -311,6 +322,7 @@ TEST(ScriptDebuggerRemote, SurvivesTheEditor) {
 		Editor editor(&c == &CASES[0] ? std::vector<std::string>{ "--breakpoints", "res://game.qs:30" } : std::vector<std::string>());
 		editor.order("stay_alone");
 		c.misbehave(editor);
+		editor.end_after(c.report);
 		const std::string output = editor.get_output();
 		EXPECT_NE(output.find(c.report), std::string::npos) << output;
 	}

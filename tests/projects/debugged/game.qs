@@ -4,17 +4,17 @@ extends "res://base.qs"
 const SCENE = preload("res://lamp.tscn")
 export var order = ""
 var rest
-# Set while no more orders are to be expected.
-var end_msec = 0
+# Set while no more orders are to be expected: a file that tells when to end.
+var end_path
 
 func _process(_delta):
-	if end_msec:
+	if end_path:
 		count()
 		if rest:
 			var last_order = rest
 			rest = null
 			call(last_order)
-		if OS.get_ticks_msec() > end_msec:
+		if File.new().file_exists(end_path):
 			leave()
 	var method = order
 	order = ""
@@ -55,7 +55,7 @@ func hang():
 	room.add_child(rest)
 
 func stay_alone():
-	end_msec = OS.get_ticks_msec() + (5000 if OS.has_environment("EMULATOR") else 2000)
+	end_path = OS.get_environment("XDG_DATA_HOME") + "/end"
 
 # Together they are more than one answer may hold.
 var attic
