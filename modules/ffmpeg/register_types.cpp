@@ -5,8 +5,6 @@
 static Ref<ResourceFormatLoader> resource_loader;
 
 void register_ffmpeg_types() {
-	// The libraries would write what they think of damaged files to the console.
-	av_log_set_level(AV_LOG_QUIET);
 	resource_loader = Ref<ResourceFormatLoader>(memnew(ResourceFormatLoaderFFmpeg));
 	ResourceLoader::add_resource_format_loader(resource_loader, true);
 	ClassDB::register_class<VideoStreamFFmpeg>();

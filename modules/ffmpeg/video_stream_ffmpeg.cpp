@@ -19,8 +19,12 @@ void ResourceFormatLoaderFFmpeg::get_recognized_extensions(List<String> *p_exten
 
 VideoStreamPlaybackFFmpeg::~VideoStreamPlaybackFFmpeg() {
 	clear();
-	sws_freeContext(scaler);
-	swr_free(&swr_ctx);
+	if (scaler) {
+		av::sws_freeContext(scaler);
+	}
+	if (swr_ctx) {
+		av::swr_free(&swr_ctx);
+	}
 }
 
 // Opening and closing.
@@ -30,10 +34,10 @@ void VideoStreamPlaybackFFmpeg::set_file(const String &p_file) {
 	file = p_file;
 	hvk_file_buffer.reset(FileAccess::open(file, FileAccess::READ));
 	FAIL_IF(!hvk_file_buffer, "Cannot open file '" + file + "'.");
-	hvk_pFormatCtx = avformat_alloc_context();
-	FAIL_IF(hvk_pFormatCtx == 0, "FFmpeg Cant not alloc avformat context !");
 	hvk_avio = create_file_reader(hvk_file_buffer.ptr());
 	FAIL_IF(hvk_avio == 0, "FFmpeg Cant not alloc avio context !");
+	hvk_pFormatCtx = av::avformat_alloc_context();
+	FAIL_IF(hvk_pFormatCtx == 0, "FFmpeg Cant not alloc avformat context !");
 	read_only_from(hvk_pFormatCtx, hvk_avio);
 	// The format is found in the file, never in its name.
 	opened = hvk_ffmpeg_init("nothing");
@@ -41,9 +45,9 @@ void VideoStreamPlaybackFFmpeg::set_file(const String &p_file) {
 }
 
 bool VideoStreamPlaybackFFmpeg::hvk_ffmpeg_init(const char *p_url) {
-	int ret = avformat_open_input(&hvk_pFormatCtx, p_url, nullptr, nullptr);
+	int ret = av::avformat_open_input(&hvk_pFormatCtx, p_url, nullptr, nullptr);
 	FAIL_IF_V(ret != 0, false, "FFmpeg Cant not open video file!" + file);
-	ret = avformat_find_stream_info(hvk_pFormatCtx, nullptr);
+	ret = av::avformat_find_stream_info(hvk_pFormatCtx, nullptr);
 	FAIL_IF_V(ret < 0, false, "FFmpeg Cant not find stream info!");
 	start_time = hvk_pFormatCtx->start_time > 0 ? double(hvk_pFormatCtx->start_time) / AV_TIME_BASE : 0;
 
@@ -62,18 +66,18 @@ bool VideoStreamPlaybackFFmpeg::hvk_ffmpeg_init(const char *p_url) {
 	}
 	FAIL_IF_V(hvk_v_stream_idx == -1, false, "FFmpeg Cant not find video stream!");
 
-	hvk_pCodecCtxVideo = avcodec_alloc_context3(nullptr);
+	hvk_pCodecCtxVideo = av::avcodec_alloc_context3(nullptr);
 	FAIL_IF_V(hvk_pCodecCtxVideo == 0, false, "Could not allocate AVCodecContext!");
-	const AVCodec *hvk_pCodecVideo = avcodec_find_decoder(hvk_pFormatCtx->streams[hvk_v_stream_idx]->codecpar->codec_id);
+	const AVCodec *hvk_pCodecVideo = av::avcodec_find_decoder(hvk_pFormatCtx->streams[hvk_v_stream_idx]->codecpar->codec_id);
 	FAIL_IF_V(hvk_pCodecVideo == 0, false, "FFmpeg Cant not find video decoder!");
 	hvk_pCodecCtxVideo->max_pixels = int64_t(Image::MAX_WIDTH) * Image::MAX_HEIGHT;
 	ret = _open_decoder(hvk_v_stream_idx, hvk_pCodecCtxVideo, hvk_pCodecVideo);
 	FAIL_IF_V(ret < 0, false, "FFmpeg Cant not opend video decoder!");
 
 	if (audio_stream_idx != -1) {
-		hvk_pCodecCtxAudio = avcodec_alloc_context3(nullptr);
+		hvk_pCodecCtxAudio = av::avcodec_alloc_context3(nullptr);
 		FAIL_IF_V(hvk_pCodecCtxAudio == 0, false, "Could not allocate AVCodecContext!");
-		const AVCodec *hvk_pCodecAudio = avcodec_find_decoder(hvk_pFormatCtx->streams[audio_stream_idx]->codecpar->codec_id);
+		const AVCodec *hvk_pCodecAudio = av::avcodec_find_decoder(hvk_pFormatCtx->streams[audio_stream_idx]->codecpar->codec_id);
 		FAIL_IF_V(hvk_pCodecAudio == 0, false, "FFmpeg Cant not find audio decoder!");
 		ret = _open_decoder(audio_stream_idx, hvk_pCodecCtxAudio, hvk_pCodecAudio);
 		FAIL_IF_V(ret < 0, false, "FFmpeg Cant not opend audio decoder!");
@@ -85,9 +89,9 @@ bool VideoStreamPlaybackFFmpeg::hvk_ffmpeg_init(const char *p_url) {
 
 int VideoStreamPlaybackFFmpeg::_open_decoder(int p_stream, AVCodecContext *p_codec, const AVCodec *p_decoder) {
 	const AVStream *stream = hvk_pFormatCtx->streams[p_stream];
-	const int ret = avcodec_parameters_to_context(p_codec, stream->codecpar);
+	const int ret = av::avcodec_parameters_to_context(p_codec, stream->codecpar);
 	p_codec->pkt_timebase = stream->time_base;
-	return ret < 0 ? ret : avcodec_open2(p_codec, p_decoder, nullptr);
+	return ret < 0 ? ret : av::avcodec_open2(p_codec, p_decoder, nullptr);
 }
 
 void VideoStreamPlaybackFFmpeg::clear() {
@@ -102,10 +106,13 @@ void VideoStreamPlaybackFFmpeg::clear() {
 	exited = true;
 	audio_frames.clear();
 	video_frames.clear();
-	avformat_close_input(&hvk_pFormatCtx);
-	free_file_reader(hvk_avio);
-	avcodec_free_context(&hvk_pCodecCtxVideo);
-	avcodec_free_context(&hvk_pCodecCtxAudio);
+	// Without a reader the libraries may not even be loaded.
+	if (hvk_avio) {
+		av::avformat_close_input(&hvk_pFormatCtx);
+		free_file_reader(hvk_avio);
+		av::avcodec_free_context(&hvk_pCodecCtxVideo);
+		av::avcodec_free_context(&hvk_pCodecCtxAudio);
+	}
 	hvk_file_buffer.reset();
 	hvk_v_stream_idx = -1;
 	audio_stream_idx = -1;
@@ -126,7 +133,7 @@ void VideoStreamPlaybackFFmpeg::clear() {
 // The thread.
 
 void VideoStreamPlaybackFFmpeg::_decode() {
-	const AVPacketPtr packet(av_packet_alloc());
+	const AVPacketPtr packet(av::av_packet_alloc());
 	std::unique_lock lock(queue_mutex);
 	while (true) {
 		decode_cond.wait(lock, [this] {
@@ -146,7 +153,7 @@ void VideoStreamPlaybackFFmpeg::_decode() {
 }
 
 bool VideoStreamPlaybackFFmpeg::_decode_packet(AVPacket *p_packet) {
-	const int ret = av_read_frame(hvk_pFormatCtx, p_packet);
+	const int ret = av::av_read_frame(hvk_pFormatCtx, p_packet);
 	if (ret < 0) {
 		// What the decoders still hold back.
 		_decode_frames(hvk_pCodecCtxVideo, hvk_v_stream_idx, nullptr, video_frames, expected_video_time);
@@ -165,7 +172,7 @@ bool VideoStreamPlaybackFFmpeg::_decode_packet(AVPacket *p_packet) {
 	} else if (p_packet->stream_index == hvk_v_stream_idx) {
 		_decode_frames(hvk_pCodecCtxVideo, hvk_v_stream_idx, p_packet, video_frames, expected_video_time);
 	}
-	av_packet_unref(p_packet);
+	av::av_packet_unref(p_packet);
 	return true;
 }
 
@@ -173,10 +180,10 @@ void VideoStreamPlaybackFFmpeg::_decode_frames(
 		AVCodecContext *p_codec, int p_stream, const AVPacket *p_packet, FrameQueue &r_frames, double &r_expected_time) {
 	const double time_base = av_q2d(hvk_pFormatCtx->streams[p_stream]->time_base);
 	// A damaged packet is left out.
-	avcodec_send_packet(p_codec, p_packet);
+	av::avcodec_send_packet(p_codec, p_packet);
 	while (true) {
-		AVFramePtr frame(av_frame_alloc());
-		if (!frame || avcodec_receive_frame(p_codec, frame.get()) < 0) {
+		AVFramePtr frame(av::av_frame_alloc());
+		if (!frame || av::avcodec_receive_frame(p_codec, frame.get()) < 0) {
 			return;
 		}
 		const int64_t stamp = frame->best_effort_timestamp;
@@ -230,12 +237,12 @@ void VideoStreamPlaybackFFmpeg::seek(float p_time) {
 	decode_cond.wait(lock, [this] { return !decoding; });
 	constexpr float MAX_TIME = 1e12f;
 	const int64_t target = int64_t(MIN(p_time, MAX_TIME) * AV_TIME_BASE) + int64_t(start_time * AV_TIME_BASE);
-	const int ret = av_seek_frame(hvk_pFormatCtx, -1, target, AVSEEK_FLAG_BACKWARD);
+	const int ret = av::av_seek_frame(hvk_pFormatCtx, -1, target, AVSEEK_FLAG_BACKWARD);
 	if (ret >= 0) {
 		// Else frames from before would follow.
-		avcodec_flush_buffers(hvk_pCodecCtxVideo);
+		av::avcodec_flush_buffers(hvk_pCodecCtxVideo);
 		if (hvk_pCodecCtxAudio) {
-			avcodec_flush_buffers(hvk_pCodecCtxAudio);
+			av::avcodec_flush_buffers(hvk_pCodecCtxAudio);
 		}
 		time = p_time;
 		audio_next_time = p_time;
@@ -317,27 +324,27 @@ int VideoStreamPlaybackFFmpeg::hvk_audio_resampling(const AVFrame &p_frame) {
 	const bool is_left_taken = format == AV_SAMPLE_FMT_FLTP || format == AV_SAMPLE_FMT_S16P;
 	const int frame_channels = is_left_taken ? 1 : p_frame.ch_layout.nb_channels;
 	if (!swr_ctx || format != resampled_format || frame_channels != resampled_channels || p_frame.sample_rate != resampled_rate) {
-		swr_free(&swr_ctx);
+		av::swr_free(&swr_ctx);
 		AVChannelLayout source, target;
-		av_channel_layout_default(&source, frame_channels);
-		av_channel_layout_default(&target, is_left_taken || format == AV_SAMPLE_FMT_S16 ? 1 : 2);
-		swr_alloc_set_opts2(&swr_ctx, &target, AV_SAMPLE_FMT_FLTP, sample_rate, &source, format, p_frame.sample_rate, 0, nullptr);
+		av::av_channel_layout_default(&source, frame_channels);
+		av::av_channel_layout_default(&target, is_left_taken || format == AV_SAMPLE_FMT_S16 ? 1 : 2);
+		av::swr_alloc_set_opts2(&swr_ctx, &target, AV_SAMPLE_FMT_FLTP, sample_rate, &source, format, p_frame.sample_rate, 0, nullptr);
 		FAIL_IF_V(!swr_ctx, -1, "swr_alloc error!");
-		const int ret = swr_init(swr_ctx);
+		const int ret = av::swr_init(swr_ctx);
 		if (ret < 0) {
-			swr_free(&swr_ctx);
+			av::swr_free(&swr_ctx);
 		}
 		FAIL_IF_V(ret < 0, -1, "swr_init初始化失败！");
 		resampled_format = format;
 		resampled_channels = frame_channels;
 		resampled_rate = p_frame.sample_rate;
 	}
-	const int capacity = swr_get_out_samples(swr_ctx, src_nb_samples);
+	const int capacity = av::swr_get_out_samples(swr_ctx, src_nb_samples);
 	FAIL_IF_V(capacity <= 0, -1, "av_samples_get_buffer_size error! ");
 	audio_buffer.resize(MAX(audio_buffer.size(), size_t(capacity)));
 	unused_buffer.resize(audio_buffer.size());
 	uint8_t *planes[] = { reinterpret_cast<uint8_t *>(audio_buffer.data()), reinterpret_cast<uint8_t *>(unused_buffer.data()) };
-	const int ret = swr_convert(swr_ctx, planes, capacity, const_cast<const uint8_t **>(p_frame.extended_data), src_nb_samples);
+	const int ret = av::swr_convert(swr_ctx, planes, capacity, const_cast<const uint8_t **>(p_frame.extended_data), src_nb_samples);
 	FAIL_IF_V(ret <= 0, -1, "swr_convert error! ");
 	return ret;
 }
@@ -367,24 +374,24 @@ const AVFrame *VideoStreamPlaybackFFmpeg::_scale_picture(const AVFrame &p_frame)
 		case AV_PIX_FMT_YUVJ440P: format = AV_PIX_FMT_YUV440P; break;
 		default: break;
 	}
-	scaler = sws_getCachedContext(
+	scaler = av::sws_getCachedContext(
 			scaler, p_frame.width, p_frame.height, format, width, height, AV_PIX_FMT_YUV420P, SWS_BICUBIC, nullptr, nullptr, nullptr);
 	if (!scaler) {
 		return nullptr;
 	}
 	if (!scaled_frame || scaled_frame->width != width || scaled_frame->height != height) {
-		scaled_frame.reset(av_frame_alloc());
+		scaled_frame.reset(av::av_frame_alloc());
 		if (!scaled_frame) {
 			return nullptr;
 		}
 		scaled_frame->format = AV_PIX_FMT_YUV420P;
 		scaled_frame->width = width;
 		scaled_frame->height = height;
-		if (av_frame_get_buffer(scaled_frame.get(), 0) < 0) {
+		if (av::av_frame_get_buffer(scaled_frame.get(), 0) < 0) {
 			scaled_frame.reset();
 			return nullptr;
 		}
 	}
-	const int rows = sws_scale(scaler, p_frame.data, p_frame.linesize, 0, p_frame.height, scaled_frame->data, scaled_frame->linesize);
+	const int rows = av::sws_scale(scaler, p_frame.data, p_frame.linesize, 0, p_frame.height, scaled_frame->data, scaled_frame->linesize);
 	return rows > 0 ? scaled_frame.get() : nullptr;
 }

@@ -14,12 +14,6 @@
 #include <mutex>
 #include <vector>
 
-extern "C" {
-#include <libavcodec/avcodec.h>
-#include <libswresample/swresample.h>
-#include <libswscale/swscale.h>
-}
-
 class VideoStreamFFmpeg : public VideoFileStream {
 	OBJECT_CLASS(VideoStreamFFmpeg, VideoStream);
 

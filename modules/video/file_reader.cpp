@@ -26,18 +26,21 @@ static int64_t seek_file(void *p_file, int64_t p_offset, int p_whence) {
 }
 
 AVIOContext *create_file_reader(FileAccess *p_file) {
-	uint8_t *buffer = static_cast<uint8_t *>(av_malloc(BUFFER_SIZE));
-	AVIOContext *reader = buffer ? avio_alloc_context(buffer, BUFFER_SIZE, 0, p_file, read_file, nullptr, seek_file) : nullptr;
+	if (!av::load()) {
+		return nullptr;
+	}
+	uint8_t *buffer = static_cast<uint8_t *>(av::av_malloc(BUFFER_SIZE));
+	AVIOContext *reader = buffer ? av::avio_alloc_context(buffer, BUFFER_SIZE, 0, p_file, read_file, nullptr, seek_file) : nullptr;
 	if (!reader) {
-		av_free(buffer);
+		av::av_free(buffer);
 	}
 	return reader;
 }
 
 void free_file_reader(AVIOContext *&r_reader) {
 	if (r_reader) {
-		av_freep(&r_reader->buffer);
-		avio_context_free(&r_reader);
+		av::av_freep(&r_reader->buffer);
+		av::avio_context_free(&r_reader);
 	}
 }
 

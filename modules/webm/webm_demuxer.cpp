@@ -32,12 +32,12 @@ WebMDemuxer::WebMDemuxer(const String &p_path, int p_video_track, int p_audio_tr
 	if (!reader.get_context()) {
 		return;
 	}
-	segment = avformat_alloc_context();
+	segment = av::avformat_alloc_context();
 	if (!segment) {
 		return;
 	}
 	read_only_from(segment, reader.get_context());
-	if (avformat_open_input(&segment, "", av_find_input_format("webm"), nullptr) == 0) {
+	if (av::avformat_open_input(&segment, "", av::av_find_input_format("webm"), nullptr) == 0) {
 		video_track = find_track(segment, AVMEDIA_TYPE_VIDEO, p_video_track);
 		audio_track = find_track(segment, AVMEDIA_TYPE_AUDIO, p_audio_track);
 	}
@@ -47,8 +47,8 @@ AVPacketPtr WebMDemuxer::_read_packet() {
 	if (next_packet) {
 		return std::move(next_packet);
 	}
-	AVPacketPtr packet(av_packet_alloc());
-	const int ret = packet ? av_read_frame(segment, packet.get()) : AVERROR(ENOMEM);
+	AVPacketPtr packet(av::av_packet_alloc());
+	const int ret = packet ? av::av_read_frame(segment, packet.get()) : AVERROR(ENOMEM);
 	if (ret < 0) {
 		packet.reset();
 		eos = true;
@@ -94,9 +94,9 @@ float WebMDemuxer::seek(float p_time) {
 	}
 	constexpr double MAX_TIME = 1e9;
 	const int64_t target = int64_t(MIN(double(p_time), MAX_TIME) / av_q2d(video_track->time_base));
-	if (av_seek_frame(segment, video_track->index, target, AVSEEK_FLAG_BACKWARD) < 0) {
+	if (av::av_seek_frame(segment, video_track->index, target, AVSEEK_FLAG_BACKWARD) < 0) {
 		// The first key frame may come later.
-		av_seek_frame(segment, video_track->index, target, 0);
+		av::av_seek_frame(segment, video_track->index, target, 0);
 	}
 	next_packet.reset();
 	eos = false;

@@ -43,7 +43,11 @@ class WebMDemuxer {
 public:
 	// Tracks are counted by their kind. When there are fewer, or one can't be decoded, another one of the kind takes its place.
 	WebMDemuxer(const String &p_path, int p_video_track, int p_audio_track);
-	~WebMDemuxer() { avformat_close_input(&segment); }
+	~WebMDemuxer() {
+		if (segment) {
+			av::avformat_close_input(&segment);
+		}
+	}
 	WebMDemuxer(const WebMDemuxer &) = delete;
 	WebMDemuxer &operator=(const WebMDemuxer &) = delete;
 
