@@ -135,8 +135,8 @@ protected:
 		setenv(PORT_VARIABLE, std::to_string(listen_anywhere(*server.ptr())).c_str(), 1);
 		const std::string program = std::filesystem::read_symlink("/proc/self/exe");
 		const std::string filter = std::string("--gtest_filter=RemoteCalls.DISABLED_") + p_guest;
-		const char *args[] = { "sh", "-c", "exec $EMULATOR \"$0\" \"$@\"", program.c_str(), filter.c_str(),
-			"--gtest_also_run_disabled_tests", "--gtest_brief=1", nullptr };
+		const char *args[] = { "sh", "-c", "unset GTEST_TOTAL_SHARDS GTEST_SHARD_INDEX; exec $EMULATOR \"$0\" \"$@\"", program.c_str(),
+			filter.c_str(), "--gtest_also_run_disabled_tests", "--gtest_brief=1", nullptr };
 		ASSERT_EQ(posix_spawn(&r_guest, "/bin/sh", nullptr, nullptr, const_cast<char **>(args), environ), 0);
 		Ref<StreamPeerTCP> stream;
 		while (stream.is_null()) {
