@@ -427,7 +427,8 @@ HWND SetFocus(HWND hWnd) {
 }
 
 void post_activation(HWND p_hwnd, bool p_is_active) {
-	post_message(p_hwnd, WM_ACTIVATE, p_is_active ? WA_ACTIVE : WA_INACTIVE, 0);
+	// The upper word tells whether the window is minimized.
+	post_message(p_hwnd, WM_ACTIVATE, MAKELPARAM(p_is_active ? WA_ACTIVE : WA_INACTIVE, IsIconic(p_hwnd)), 0);
 	if (!p_is_active && focus_window == p_hwnd) {
 		focus_window = nullptr;
 		post_message(p_hwnd, WM_KILLFOCUS, 0, 0);

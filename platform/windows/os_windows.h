@@ -32,6 +32,7 @@ class OS_Windows : public OS {
 		bool alt = false;
 		bool shift = false;
 		bool control = false;
+		bool right_alt = false;
 		// `WM_KEYDOWN`, `WM_KEYUP` or `WM_CHAR`.
 		UINT message = 0;
 		WPARAM wparam = 0;

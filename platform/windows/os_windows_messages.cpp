@@ -592,6 +592,7 @@ void OS_Windows::_on_key(const HVKWindowInfo &p_window, UINT p_message, WPARAM p
 	event.shift = key != VK_SHIFT && shift_mem;
 	event.alt = !(key == VK_MENU && is_down) && alt_mem;
 	event.control = key != VK_CONTROL && control_mem;
+	event.right_alt = gr_mem;
 	event.message = p_message == WM_SYSKEYDOWN ? UINT(WM_KEYDOWN) : p_message == WM_SYSKEYUP ? UINT(WM_KEYUP) : p_message;
 	event.wparam = p_wparam;
 	event.lparam = p_lparam;
@@ -626,7 +627,7 @@ void OS_Windows::process_key_events() {
 			scancode = is_pad_enter ? unsigned(KEY_KP_ENTER) : KeyMappingWindows::get_keysym(int(message.wparam));
 		}
 		// Keys that made a character with the right Alt key are no shortcut.
-		const bool is_made_with_alt = unicode != 0 && gr_mem;
+		const bool is_made_with_alt = unicode != 0 && message.right_alt;
 
 		Ref<InputEventKey> event(memnew(InputEventKey));
 		event->hvk_set_win_rid(message.window);

@@ -215,6 +215,9 @@ TEST_F(OSWindows, turns_key_messages_into_key_events) {
 		{ { { WM_KEYDOWN, VK_CONTROL }, { WM_SYSKEYDOWN, VK_MENU, EXTENDED }, { WM_KEYDOWN, 'Q' }, { WM_CHAR, '@' } },
 				"Control\nControl+Alt\nQ '@'\n" },
 		{ { { WM_KEYUP, 'Q' }, { WM_KEYUP, VK_MENU, EXTENDED }, { WM_KEYUP, VK_CONTROL } }, "-Alt+Control+Q\n-Control+Alt\n-Control\n" },
+		// Also when it is let go within the same frame.
+		{ { { WM_SYSKEYDOWN, VK_MENU, EXTENDED }, { WM_KEYDOWN, 'E' }, { WM_CHAR, 0x20AC }, { WM_KEYUP, VK_MENU, EXTENDED } },
+				"Alt\nE '€'\n-Alt\n" },
 		{ { { WM_KEYDOWN, 0xFF } }, "unknown\n" },
 	};
 	for (const auto &test : CASES) {
