@@ -16,6 +16,8 @@ struct NativeWindow {
 	HWND owner = nullptr;
 	// Asked for one `WM_MOUSELEAVE`.
 	bool tells_leaving = false;
+	// Before it went full screen. It will be maximized again, and keeps in mind where it was before that.
+	bool was_maximized = false;
 };
 
 // Null for a handle of no window.

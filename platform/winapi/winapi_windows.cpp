@@ -91,7 +91,31 @@ void apply_style(NativeWindow *p_window) {
 		SDL_SetWindowFullscreen(p_window->sdl, 0);
 	}
 	set_bit(p_window->sdl, SDL_SetWindowBordered, has_caption);
-	set_bit(p_window->sdl, SDL_SetWindowResizable, p_window->style & WS_THICKFRAME);
+	// A window that can't be resized can't be maximized either, nor go back to its size. Without a frame there is nothing to drag.
+	set_bit(p_window->sdl, SDL_SetWindowResizable, !has_caption || p_window->style & WS_THICKFRAME);
+}
+
+// Windows does it at once, a window manager takes a moment.
+void set_maximized(SDL_Window *p_window, bool p_value) {
+	static constexpr uint32_t PATIENCE_MSEC = 200;
+	const auto get_size = [p_window]() {
+		SDL_Point size;
+		SDL_GetWindowSize(p_window, &size.x, &size.y);
+		return size;
+	};
+	if (p_value == bool(SDL_GetWindowFlags(p_window) & SDL_WINDOW_MAXIMIZED)) {
+		return;
+	}
+	const SDL_Point old_size = get_size();
+	p_value ? SDL_MaximizeWindow(p_window) : SDL_RestoreWindow(p_window);
+	const uint32_t start = SDL_GetTicks();
+	for (SDL_Point size = old_size; size.x == old_size.x && size.y == old_size.y; size = get_size()) {
+		if (SDL_GetTicks() - start > PATIENCE_MSEC) {
+			return;
+		}
+		SDL_Delay(1);
+		SDL_PumpEvents();
+	}
 }
 
 // Windows asks whenever the user begins to drag the frame, SDL wants to know before.
@@ -308,7 +332,13 @@ BOOL MoveWindow(HWND hWnd, int X, int Y, int nWidth, int nHeight, BOOL bRepaint)
 	const RECT screen = get_screen_rect(window->sdl);
 	const bool covers_screen = X == screen.left && Y == screen.top && X + nWidth == screen.right && Y + nHeight == screen.bottom;
 	if ((window->style & WS_CAPTION) != WS_CAPTION && covers_screen) {
+		// SDL would take the size of a maximized window for the one that it goes back to.
+		window->was_maximized |= bool(SDL_GetWindowFlags(window->sdl) & SDL_WINDOW_MAXIMIZED);
+		set_maximized(window->sdl, false);
 		SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP);
+		return TRUE;
+	}
+	if (std::exchange(window->was_maximized, false)) {
 		return TRUE;
 	}
 	const RECT current = get_client_rect_on_screen(window);
@@ -350,7 +380,7 @@ BOOL ShowWindow(HWND hWnd, int nCmdShow) {
 	if (nCmdShow == SW_MINIMIZE) {
 		SDL_MinimizeWindow(window->sdl);
 	} else if (nCmdShow == SW_MAXIMIZE) {
-		SDL_MaximizeWindow(window->sdl);
+		set_maximized(window->sdl, true);
 	} else if (nCmdShow == SW_RESTORE || nCmdShow == SW_SHOWNORMAL) {
 		SDL_RestoreWindow(window->sdl);
 	}
