@@ -45,9 +45,10 @@ QNRScript::~QNRScript() {
 
 void QNRScript::_retire_functions() {
 	ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
-	ZBScriptFunctionState::_end_all(suspended_function_states);
+	ZBScriptFunctionState::EndedCalls ended;
 	{
 		const MutexLock lock(ZBScriptLanguage::lock);
+		ended.take(suspended_function_states);
 		init_function = nullptr;
 		constructor = nullptr;
 		if (!language) {

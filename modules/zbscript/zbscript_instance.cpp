@@ -4,14 +4,15 @@
 #include "scene/tree/node.h"
 
 ZBScriptInstance::~ZBScriptInstance() {
-	if (entry_count > 0) {
-		// The instance goes while its own methods run, which may still look at the members.
+	if (entry_count > 0 || has_suspended) {
+		ZBScriptFunctionState::EndedCalls ended;
 		const MutexLock lock(ZBScriptLanguage::lock);
-		ZBScriptInterpreter::forget_instance(this);
-		ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
-	}
-	if (has_suspended) {
-		ZBScriptFunctionState::_end_all(suspended_function_states);
+		if (entry_count > 0) {
+			// The instance goes while its own methods run, which may still look at the members.
+			ZBScriptInterpreter::forget_instance(this);
+			ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
+		}
+		ended.take(suspended_function_states);
 	}
 	const MutexLock lock(script->instances_lock);
 	script_entry.remove_from_list();

@@ -4,6 +4,7 @@
 // operand that names a value is an address word: what it selects from in the high 8 bits, an index in the low 24.
 #pragma once
 
+#include "core/containers/local_vector.h"
 #include "core/containers/self_list.h"
 #include "core/object/reference.h"
 #include "core/script/script.h"
@@ -227,8 +228,16 @@ class ZBScriptFunctionState : public Reference {
 
 	Variant _signal_callback(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
 	void _release_saved_stack();
-	// For a script or an instance that goes: the calls in its list never go on.
-	static void _end_all(SelfList<ZBScriptFunctionState>::List &r_suspended);
+
+	// Calls that never go on, because their script or instance goes. They are taken under the language's lock and end with this, outside
+	// the lock: what they hold may wait for threads that want it.
+	class EndedCalls {
+		LocalVector<Ref<ZBScriptFunctionState>> states;
+
+	public:
+		void take(SelfList<ZBScriptFunctionState>::List &r_suspended);
+		~EndedCalls();
+	};
 
 protected:
 	static void _bind_methods();

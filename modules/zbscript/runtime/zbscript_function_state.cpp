@@ -21,23 +21,19 @@ void ZBScriptFunctionState::_release_saved_stack() {
 	}
 }
 
-void ZBScriptFunctionState::_end_all(SelfList<ZBScriptFunctionState>::List &r_suspended) {
-	while (true) {
-		Ref<ZBScriptFunctionState> state;
-		{
-			const MutexLock lock(ZBScriptLanguage::lock);
-			SelfList<ZBScriptFunctionState> *first = r_suspended.first();
-			if (!first) {
-				return;
-			}
-			r_suspended.remove(first);
-			// Null for one that is about to go by itself.
-			state = Ref<ZBScriptFunctionState>(first->self());
+void ZBScriptFunctionState::EndedCalls::take(SelfList<ZBScriptFunctionState>::List &r_suspended) {
+	while (SelfList<ZBScriptFunctionState> *first = r_suspended.first()) {
+		r_suspended.remove(first);
+		// Null for one that is about to go by itself.
+		if (const Ref<ZBScriptFunctionState> state(first->self()); state.is_valid()) {
+			states.push_back(state);
 		}
-		// What the call held may wait for threads that want the lock.
-		if (state.is_valid()) {
-			state->_release_saved_stack();
-		}
+	}
+}
+
+ZBScriptFunctionState::EndedCalls::~EndedCalls() {
+	for (const Ref<ZBScriptFunctionState> &state : states) {
+		state->_release_saved_stack();
 	}
 }
 
