@@ -95,27 +95,26 @@ void apply_style(NativeWindow *p_window) {
 	set_bit(p_window->sdl, SDL_SetWindowResizable, !has_caption || p_window->style & WS_THICKFRAME);
 }
 
-// Windows does it at once, a window manager takes a moment.
-void set_maximized(SDL_Window *p_window, bool p_value) {
+// Windows does it at once, a window manager takes a moment. False when the size stays, as where there is none.
+bool set_maximized(SDL_Window *p_window, bool p_value) {
 	static constexpr uint32_t PATIENCE_MSEC = 200;
-	const auto get_size = [p_window]() {
-		SDL_Point size;
-		SDL_GetWindowSize(p_window, &size.x, &size.y);
-		return size;
-	};
 	if (p_value == bool(SDL_GetWindowFlags(p_window) & SDL_WINDOW_MAXIMIZED)) {
-		return;
+		return false;
 	}
-	const SDL_Point old_size = get_size();
+	int old_width;
+	int old_height;
+	SDL_GetWindowSize(p_window, &old_width, &old_height);
 	p_value ? SDL_MaximizeWindow(p_window) : SDL_RestoreWindow(p_window);
-	const uint32_t start = SDL_GetTicks();
-	for (SDL_Point size = old_size; size.x == old_size.x && size.y == old_size.y; size = get_size()) {
-		if (SDL_GetTicks() - start > PATIENCE_MSEC) {
-			return;
-		}
-		SDL_Delay(1);
+	for (const uint32_t start = SDL_GetTicks(); SDL_GetTicks() - start < PATIENCE_MSEC; SDL_Delay(1)) {
 		SDL_PumpEvents();
+		int width;
+		int height;
+		SDL_GetWindowSize(p_window, &width, &height);
+		if (width != old_width || height != old_height) {
+			return true;
+		}
 	}
+	return false;
 }
 
 // Windows asks whenever the user begins to drag the frame, SDL wants to know before.
@@ -333,8 +332,7 @@ BOOL MoveWindow(HWND hWnd, int X, int Y, int nWidth, int nHeight, BOOL bRepaint)
 	const bool covers_screen = X == screen.left && Y == screen.top && X + nWidth == screen.right && Y + nHeight == screen.bottom;
 	if ((window->style & WS_CAPTION) != WS_CAPTION && covers_screen) {
 		// SDL would take the size of a maximized window for the one that it goes back to.
-		window->was_maximized |= bool(SDL_GetWindowFlags(window->sdl) & SDL_WINDOW_MAXIMIZED);
-		set_maximized(window->sdl, false);
+		window->was_maximized |= set_maximized(window->sdl, false);
 		SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP);
 		return TRUE;
 	}
