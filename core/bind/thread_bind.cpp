@@ -2,6 +2,7 @@
 
 #include "core/base/main_thread.h"
 #include "core/object/class_db.h"
+#include "core/object/held_messages.h"
 #include "core/object/shared_lists_lock.h"
 
 // What the new thread is to do. It owns this.
@@ -95,6 +96,7 @@ Error _Semaphore::wait() {
 	if (Thread::is_main_thread()) {
 		MainThread::wait_until([this] { return semaphore.try_wait(); });
 	} else {
+		HeldMessages::hand_over();
 		semaphore.wait();
 	}
 	return OK;

@@ -8,6 +8,8 @@ class HeldMessages {
 public:
 	HeldMessages();
 	~HeldMessages();
+	// Before this thread waits: for what it has asked of the main thread, perhaps.
+	static void hand_over();
 	HeldMessages(const HeldMessages &) = delete;
 	HeldMessages &operator=(const HeldMessages &) = delete;
 };

@@ -67,12 +67,19 @@ HeldMessages::HeldMessages() : is_first(!held_messages && !Thread::is_main_threa
 }
 
 HeldMessages::~HeldMessages() {
-	if (!is_first) {
+	if (is_first) {
+		hand_over();
+		memdelete(std::exchange(held_messages, nullptr));
+	}
+}
+
+void HeldMessages::hand_over() {
+	if (!held_messages) {
 		return;
 	}
-	List<HeldMessage> *messages = std::exchange(held_messages, nullptr);
+	List<HeldMessage> *const held = std::exchange(held_messages, nullptr);
 	MessageQueue *queue = MessageQueue::get_singleton();
-	for (const HeldMessage &message : *messages) {
+	for (const HeldMessage &message : *held) {
 		if (message.member == StringName()) {
 			queue->push_notification(message.target_id, message.number);
 		} else if (message.number < 0) {
@@ -85,7 +92,8 @@ HeldMessages::~HeldMessages() {
 			queue->push_call(message.target_id, message.member, args, message.number, message.show_error);
 		}
 	}
-	memdelete(messages);
+	held->clear();
+	held_messages = held;
 }
 
 MessageQueue::MessageQueue(uint32_t p_buffer_size) {

@@ -129,11 +129,17 @@ TEST(MessageQueue, GetsWhatAnotherThreadHoldsBackAtOnce) {
 			clerk->set_deferred("text", "new");
 			queue.flush();
 			EXPECT_EQ(clerk->notes, "");
+			HeldMessages::hand_over();
+			queue.flush();
+			EXPECT_EQ(clerk->notes, "first 40 text=new ");
+			clerk->call_deferred("note", "second");
+			queue.flush();
+			EXPECT_EQ(clerk->notes, "first 40 text=new ");
 		}
 		clerk->call_deferred("note", "last");
 	}).join();
 	queue.flush();
-	EXPECT_EQ(clerk->notes, "first 40 text=new last ");
+	EXPECT_EQ(clerk->notes, "first 40 text=new second last ");
 	memdelete(clerk);
 }
 
