@@ -89,12 +89,28 @@ void VoxelSet::ComputeConvexHull(HullMesh &r_mesh, size_t p_sampling) const {
 	ComputeHullInClusters(
 			[&](const auto &p_visit) {
 				size_t skipped = 0;
-				for (const Voxel &voxel : m_voxels) {
-					if (voxel.m_value == VOXEL_ON_SURFACE && ++skipped == p_sampling) {
-						skipped = 0;
-						ForEachCorner(voxel, p_visit);
+				// Cells come column by column. What lies between the ends of one is no corner of the hull.
+				const Voxel *first = nullptr, *last = nullptr;
+				const auto visit_column = [&] {
+					if (first) {
+						ForEachCorner(*first, p_visit);
 					}
+					if (last != first) {
+						ForEachCorner(*last, p_visit);
+					}
+				};
+				for (const Voxel &voxel : m_voxels) {
+					if (voxel.m_value != VOXEL_ON_SURFACE || ++skipped != p_sampling) {
+						continue;
+					}
+					skipped = 0;
+					if (!first || voxel.m_coord[0] != first->m_coord[0] || voxel.m_coord[1] != first->m_coord[1]) {
+						visit_column();
+						first = &voxel;
+					}
+					last = &voxel;
 				}
+				visit_column();
 			},
 			r_mesh);
 }
