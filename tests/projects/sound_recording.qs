@@ -52,5 +52,8 @@ func _initialize():
 	print(playback.get_class(), " ", playback.get_frames_available())
 	while playback.get_frames_available() > 0:
 		playback.push_frame(Vector2(0.5, 0.25))
-	print(playback.can_push_buffer(1), " ", playback.push_buffer(PoolVector2Array([Vector2()])))
+	# More than it ever holds, as the mixer may have taken some meanwhile.
+	var too_much = PoolVector2Array()
+	too_much.resize(8192)
+	print(playback.can_push_buffer(8192), " ", playback.push_buffer(too_much))
 	quit()

@@ -18,6 +18,8 @@ protected:
 };
 
 TEST_F(Themes, HaveOneDefaultForAllThreads) {
+	const Ref<Theme> previous = Theme::get_default();
+	Theme::set_default(Ref<Theme>());
 	Theme::set_default_maker([] {
 		std::this_thread::sleep_for(std::chrono::milliseconds(5));
 		Theme::set_default(Theme::get_default().is_null() ? Ref<Theme>(memnew(Theme)) : Ref<Theme>());
@@ -32,7 +34,7 @@ TEST_F(Themes, HaveOneDefaultForAllThreads) {
 		thread.join();
 	}
 	EXPECT_EQ(found, 4);
-	Theme::set_default(Ref<Theme>());
+	Theme::set_default(previous);
 }
 
 TEST_F(Themes, AnnounceItems) {
