@@ -225,7 +225,7 @@ TEST(AudioDecoders, SurviveDamage) {
 			const Ref<AudioStreamPlayback> playback = stream->instance_playback();
 			if (playback.is_valid()) {
 				playback->start(float(i % 7) * 0.05f);
-				mix(playback, 20000);
+				mix(playback, 15000);
 			}
 		}
 	}

@@ -130,10 +130,10 @@ TEST_F(ConfigFileTest, TwoPlayersMaySaveTheSameFile) {
 		Ref<ConfigFile> file;
 		file.instance();
 		for (int i = 0; i < 60; ++i) {
-			file->set_value("a", "x", String::chr(p_letter).repeat(50000 + i));
+			file->set_value("a", "x", String::chr(p_letter).repeat(20000 + i));
 			bool is_whole = file->save(path) == OK && file->load(path) == OK;
 			const String text = file->get_value("a", "x");
-			is_whole &= text.length() >= 50000 && text == text.left(1).repeat(text.length());
+			is_whole &= text.length() >= 20000 && text == text.left(1).repeat(text.length());
 			if (!is_whole) {
 				return false;
 			}

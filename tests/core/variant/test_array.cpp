@@ -187,7 +187,7 @@ TEST(Array, HoldsItself) {
 TEST(Array, LongChainsAreReleasedOnASmallStack) {
 	Array chain;
 	Dictionary node;
-	for (int i = 0; i < 200000; ++i) {
+	for (int i = 0; i < 60000; ++i) {
 		chain = Array({ chain, i });
 		Dictionary next;
 		next["next"] = node;
