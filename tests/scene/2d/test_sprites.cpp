@@ -202,8 +202,10 @@ TEST_F(Animations, EndEachStep) {
 	pass(1);
 	// Files may say that.
 	Array animations = frames->get("animations");
-	Dictionary animation = animations[0];
-	animation["speed"] = -5;
+	for (int i = 0; i < animations.size(); ++i) {
+		Dictionary animation = animations[i];
+		animation["speed"] = -5;
+	}
 	frames->set("animations", animations);
 	sprite->set_frame(2);
 	pass(1);
