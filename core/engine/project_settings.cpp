@@ -114,34 +114,40 @@ bool ProjectSettings::has_setting(const String &p_name) const {
 }
 
 void ProjectSettings::clear(const String &p_name) {
+	MutexLock lock(mutex);
 	if (_find(p_name)) {
 		settings.erase(p_name);
 	}
 }
 
 void ProjectSettings::set_initial_value(const String &p_name, const Variant &p_value) {
+	MutexLock lock(mutex);
 	if (VariantContainer *container = _find(p_name)) {
 		container->initial_value = p_value;
 	}
 }
 
 void ProjectSettings::set_restart_if_changed(const String &p_name, bool p_restart) {
+	MutexLock lock(mutex);
 	if (VariantContainer *container = _find(p_name)) {
 		container->restart_if_changed = p_restart;
 	}
 }
 
 bool ProjectSettings::property_can_revert(const String &p_name) {
+	MutexLock lock(mutex);
 	const Map<StringName, VariantContainer>::Element *E = settings.find(p_name);
 	return E && E->get().initial_value != E->get().value;
 }
 
 Variant ProjectSettings::property_get_revert(const String &p_name) {
+	MutexLock lock(mutex);
 	const Map<StringName, VariantContainer>::Element *E = settings.find(p_name);
 	return E ? E->get().initial_value : Variant();
 }
 
 void ProjectSettings::set_builtin_order(const String &p_name) {
+	MutexLock lock(mutex);
 	VariantContainer *container = _find(p_name);
 	if (container && container->order >= NO_BUILTIN_ORDER_BASE) {
 		container->order = next_builtin_order++;
@@ -149,18 +155,21 @@ void ProjectSettings::set_builtin_order(const String &p_name) {
 }
 
 void ProjectSettings::set_order(const String &p_name, int p_order) {
+	MutexLock lock(mutex);
 	if (VariantContainer *container = _find(p_name)) {
 		container->order = p_order;
 	}
 }
 
 int ProjectSettings::get_order(const String &p_name) const {
+	MutexLock lock(mutex);
 	const Map<StringName, VariantContainer>::Element *E = settings.find(p_name);
 	FAIL_IF_V(!E, -1, "Request for nonexistent project setting: " + p_name + ".");
 	return E->get().order;
 }
 
 void ProjectSettings::set_hiddeness(const String &p_name, int p_level) {
+	MutexLock lock(mutex);
 	VariantContainer *container = _find(p_name);
 	if (container && p_level >= hiddeness_level) {
 		container->hidden = true;
@@ -168,6 +177,7 @@ void ProjectSettings::set_hiddeness(const String &p_name, int p_level) {
 }
 
 void ProjectSettings::set_custom_property_info(const String &p_name, const PropertyInfo &p_info) {
+	MutexLock lock(mutex);
 	FAIL_IF(!settings.has(p_name));
 	PropertyInfo info = p_info;
 	info.name = p_name;

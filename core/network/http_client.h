@@ -15,6 +15,8 @@
 #include "core/network/ip.h"
 #include "core/network/stream_peer_tcp.h"
 
+#include <atomic>
+
 class HTTPClient : public Reference {
 	OBJECT_CLASS(HTTPClient, Reference);
 
@@ -59,7 +61,8 @@ private:
 		CHUNK_MAX_LEN = 1 << 24,
 	};
 
-	Status status = STATUS_DISCONNECTED;
+	// Others may ask while a thread works on the request.
+	std::atomic<Status> status = STATUS_DISCONNECTED;
 	int resolving = IP::RESOLVER_INVALID_ID;
 	int host_port = -1;
 	String conn_host;

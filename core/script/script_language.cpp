@@ -61,13 +61,14 @@ Variant ScriptInstance::property_get_fallback(const StringName &p_name, bool *r_
 }
 
 ScriptLanguage *ScriptServer::_languages[MAX_LANGUAGES];
-int ScriptServer::_language_count = 0;
+std::atomic<int> ScriptServer::_language_count = 0;
 bool ScriptServer::languages_finished = false;
 HashMap<StringName, ScriptServer::GlobalScriptClass> ScriptServer::global_classes;
 
 void ScriptServer::register_language(ScriptLanguage *p_language) {
 	FAIL_IF(_language_count >= MAX_LANGUAGES);
-	_languages[_language_count++] = p_language;
+	_languages[_language_count] = p_language;
+	++_language_count;
 }
 
 void ScriptServer::unregister_language(const ScriptLanguage *p_language) {

@@ -11,6 +11,8 @@
 #include "core/containers/set.h"
 #include "core/variant/variant.h"
 
+#include <atomic>
+
 class Script;
 class ScriptLanguage;
 struct MethodInfo;
@@ -218,7 +220,8 @@ class ScriptServer {
 	};
 
 	static ScriptLanguage *_languages[MAX_LANGUAGES];
-	static int _language_count;
+	// Threads may begin while languages come.
+	static std::atomic<int> _language_count;
 	static bool languages_finished;
 	static HashMap<StringName, GlobalScriptClass> global_classes;
 

@@ -43,6 +43,14 @@ QNRScript::~QNRScript() {
 	language_list_entry.remove_from_list();
 }
 
+// Other threads go from script to base under the lock, and must not come to one that is gone.
+void QNRScript::_set_base(const Ref<QNRScript> &p_base) {
+	const Ref<QNRScript> former = base;
+	const MutexLock lock(ZBScriptLanguage::lock);
+	base = p_base;
+	base_ptr = base.ptr();
+}
+
 void QNRScript::_retire_functions() {
 	ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
 	ZBScriptFunctionState::EndedCalls ended;

@@ -3,6 +3,7 @@
 
 #include "core/base/mutex.h"
 #include "core/base/spin_lock.h"
+#include "core/base/thread.h"
 #include "core/containers/hash_map.h"
 #include "core/containers/local_vector.h"
 #include "core/resources/resource_loader.h"
@@ -128,6 +129,7 @@ private:
 
 	NEVER_INLINE const ZBScriptCode *_find_constructor();
 	// Lets go of the functions and of everything that was found in them.
+	void _set_base(const Ref<QNRScript> &p_base);
 	void _retire_functions();
 	// Compiles this file again, but none that extends it. `p_alone` only tells this function from the other.
 	Error reload(bool p_keep_state, bool p_alone);
@@ -223,8 +225,9 @@ class ZBScriptInstance : public ScriptInstance {
 	Vector<StringName> member_layout;
 	Vector<Variant> members;
 	bool owner_is_reference = false;
-	// How often calls from outside have entered that have not returned yet.
-	int entry_count = 0;
+	// How often calls from outside have entered that have not returned yet: on the main thread, which counts without a lock, and on others.
+	std::atomic<int> main_thread_entries = 0;
+	std::atomic<int> other_thread_entries = 0;
 	// Whether one of its calls has ever been suspended.
 	bool has_suspended = false;
 	SelfList<ZBScriptFunctionState>::List suspended_function_states;
@@ -245,6 +248,14 @@ public:
 
 	// One value for each entry of the script's `member_indices`.
 	Variant *get_members() { return members.ptrw(); }
+
+	void count_entry(int p_change) {
+		if (Thread::is_main_thread()) {
+			main_thread_entries.store(main_thread_entries.load(std::memory_order_relaxed) + p_change, std::memory_order_relaxed);
+		} else {
+			other_thread_entries += p_change;
+		}
+	}
 
 	bool set(const StringName &p_name, const Variant &p_value) override;
 	bool get(const StringName &p_name, Variant &r_ret) const override;

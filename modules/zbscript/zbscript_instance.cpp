@@ -4,10 +4,11 @@
 #include "scene/tree/node.h"
 
 ZBScriptInstance::~ZBScriptInstance() {
-	if (entry_count > 0 || has_suspended) {
+	const bool is_running = main_thread_entries > 0 || other_thread_entries > 0;
+	if (is_running || has_suspended) {
 		ZBScriptFunctionState::EndedCalls ended;
 		const MutexLock lock(ZBScriptLanguage::lock);
-		if (entry_count > 0) {
+		if (is_running) {
 			// The instance goes while its own methods run, which may still look at the members.
 			ZBScriptInterpreter::forget_instance(this);
 			ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));

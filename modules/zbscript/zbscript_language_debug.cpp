@@ -225,9 +225,7 @@ void ZBScriptLanguage::frame() {
 		next_held_file = (next_held_file + 1) % held_files.size();
 		unused = _take_unused_file(next_held_file);
 	}
-	if (!retired_functions.empty() || !retired_members.empty() || !retired_bindings.empty()) {
-		_free_retired();
-	}
+	_free_retired();
 	if (!profiling) {
 		return;
 	}

@@ -67,7 +67,7 @@ void AudioServer::update() {
 	for (Bus *bus : buses) {
 		for (int i = 0; i < bus->effects.size() && !bus->bypass; ++i) {
 			if (bus->effects[i].enabled) {
-				bus->effects.write[i].prof_time = 0;
+				std::atomic_ref(bus->effects.write[i].prof_time) = 0;
 			}
 		}
 	}
@@ -319,7 +319,7 @@ void AudioServer::_process_effects(Bus *p_bus) {
 				SWAP(channels[j].buffer, results[j]);
 			}
 		}
-		effects[i].prof_time += OS::get_singleton()->get_ticks_usec() - begin;
+		std::atomic_ref(effects[i].prof_time) += OS::get_singleton()->get_ticks_usec() - begin;
 	}
 }
 

@@ -61,19 +61,20 @@ private:
 			Ref<AudioEffect> effect;
 			bool enabled = false;
 			// Microseconds since the last `update`.
-			uint64_t prof_time = 0;
+			alignas(std::atomic_ref<uint64_t>::required_alignment) uint64_t prof_time = 0;
 		};
 
 		StringName name;
-		bool solo = false;
-		bool mute = false;
+		// These may change while it mixes.
+		std::atomic<bool> solo = false;
+		std::atomic<bool> mute = false;
 		// Leaves the effects out.
-		bool bypass = false;
+		std::atomic<bool> bypass = false;
+		std::atomic<float> volume_db = 0;
 		// Whether a bus with `solo` is heard through this one, or is this one.
 		bool soloed = false;
 		Vector<Channel> channels;
 		Vector<Effect> effects;
-		float volume_db = 0;
 		StringName send;
 		// The bus's place in `buses`.
 		int index_cache = 0;

@@ -296,6 +296,7 @@ Ref<AudioEffectInstance> AudioServer::get_bus_effect_instance(int p_bus, int p_e
 void AudioServer::set_bus_effect_enabled(int p_bus, int p_effect, bool p_enabled) {
 	FAIL_INDEX(p_bus, buses.size());
 	FAIL_INDEX(p_effect, buses[p_bus]->effects.size());
+	const std::lock_guard guard(*this);
 	buses[p_bus]->effects.write[p_effect].enabled = p_enabled;
 }
 

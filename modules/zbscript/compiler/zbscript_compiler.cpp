@@ -280,8 +280,7 @@ Error ZBScriptCompiler::_parse_class_level(QNRScript *p_script, const Parser::Cl
 
 	p_script->_retire_functions();
 	p_script->native = Ref<ZBScriptNativeClass>();
-	p_script->base = Ref<QNRScript>();
-	p_script->base_ptr = nullptr;
+	p_script->_set_base(Ref<QNRScript>());
 	p_script->member_names.clear();
 	p_script->constants.clear();
 	p_script->member_indices.clear();
@@ -300,8 +299,7 @@ Error ZBScriptCompiler::_parse_class_level(QNRScript *p_script, const Parser::Cl
 		p_script->native = native;
 	} else if (base_type.kind == ZBScriptDataType::QNRSCRIPT) {
 		const Ref<QNRScript> base = base_type.script_type_ref;
-		p_script->base = base;
-		p_script->base_ptr = base.ptr();
+		p_script->_set_base(base);
 		if (p_class->base_type.kind == Parser::DataType::CLASS) {
 			if (const Error error = need(base.ptr(), p_class->base_type.class_type); error != OK) {
 				return error;

@@ -34,7 +34,7 @@ inline void ZBScriptFrame::begin(
 inline void ZBScriptInterpreter::_enter_instance(ZBScriptFrame &p_frame) {
 	ZBScriptInstance *instance = p_frame.instance;
 	p_frame.flags |= ZBScriptFrame::IS_ENTRY;
-	++instance->entry_count;
+	instance->count_entry(1);
 	if (!instance->owner_is_reference) {
 		instance->owner->begin_call();
 	}
@@ -42,7 +42,7 @@ inline void ZBScriptInterpreter::_enter_instance(ZBScriptFrame &p_frame) {
 
 inline void ZBScriptInterpreter::_leave_instance(ZBScriptFrame &p_frame) {
 	if (ZBScriptInstance *instance = p_frame.instance) {
-		--instance->entry_count;
+		instance->count_entry(-1);
 		if (!instance->owner_is_reference) {
 			instance->owner->end_call();
 		}
