@@ -20,10 +20,16 @@ ProjectSettings::~ProjectSettings() {
 	}
 }
 
-ProjectSettings::VariantContainer *ProjectSettings::_find(const String &p_name) {
-	Map<StringName, VariantContainer>::Element *E = settings.find(p_name);
-	FAIL_IF_V(!E, nullptr, "Request for nonexistent project setting: " + p_name + ".");
-	return &E->get();
+void ProjectSettings::_change(const String &p_name, const std::function<void(VariantContainer &)> &p_change) {
+	Map<StringName, VariantContainer>::Element *E;
+	{
+		MutexLock lock(mutex);
+		E = settings.find(p_name);
+		if (E) {
+			p_change(E->get());
+		}
+	}
+	LEAVE_IF(!E, "Condition \"!props.has(p_name)\" is true.", return, "Request for nonexistent project setting: " + p_name + ".");
 }
 
 bool ProjectSettings::_set(const StringName &p_name, const Variant &p_value) {
@@ -59,16 +65,19 @@ bool ProjectSettings::_set(const StringName &p_name, const Variant &p_value) {
 }
 
 bool ProjectSettings::_get(const StringName &p_name, Variant &r_ret) const {
-	MutexLock lock(mutex);
-	const Map<StringName, StringName>::Element *override_key = override_keys.find(p_name);
-	const StringName name = override_key ? override_key->get() : p_name;
-	const Map<StringName, VariantContainer>::Element *E = settings.find(name);
-	if (!E) {
-		PRINT_WARNING("Property not found: " + String(name));
-		return false;
+	StringName name = p_name;
+	{
+		MutexLock lock(mutex);
+		if (const Map<StringName, StringName>::Element *override_key = override_keys.find(p_name)) {
+			name = override_key->get();
+		}
+		if (const Map<StringName, VariantContainer>::Element *E = settings.find(name)) {
+			r_ret = E->get().value;
+			return true;
+		}
 	}
-	r_ret = E->get().value;
-	return true;
+	PRINT_WARNING("Property not found: " + String(name));
+	return false;
 }
 
 Variant ProjectSettings::get_setting(const String &p_setting) const {
@@ -114,24 +123,15 @@ bool ProjectSettings::has_setting(const String &p_name) const {
 }
 
 void ProjectSettings::clear(const String &p_name) {
-	MutexLock lock(mutex);
-	if (_find(p_name)) {
-		settings.erase(p_name);
-	}
+	_change(p_name, [&](VariantContainer &) { settings.erase(p_name); });
 }
 
 void ProjectSettings::set_initial_value(const String &p_name, const Variant &p_value) {
-	MutexLock lock(mutex);
-	if (VariantContainer *container = _find(p_name)) {
-		container->initial_value = p_value;
-	}
+	_change(p_name, [&](VariantContainer &r_container) { r_container.initial_value = p_value; });
 }
 
 void ProjectSettings::set_restart_if_changed(const String &p_name, bool p_restart) {
-	MutexLock lock(mutex);
-	if (VariantContainer *container = _find(p_name)) {
-		container->restart_if_changed = p_restart;
-	}
+	_change(p_name, [&](VariantContainer &r_container) { r_container.restart_if_changed = p_restart; });
 }
 
 bool ProjectSettings::property_can_revert(const String &p_name) {
@@ -147,40 +147,32 @@ Variant ProjectSettings::property_get_revert(const String &p_name) {
 }
 
 void ProjectSettings::set_builtin_order(const String &p_name) {
-	MutexLock lock(mutex);
-	VariantContainer *container = _find(p_name);
-	if (container && container->order >= NO_BUILTIN_ORDER_BASE) {
-		container->order = next_builtin_order++;
-	}
+	_change(p_name, [&](VariantContainer &r_container) {
+		if (r_container.order >= NO_BUILTIN_ORDER_BASE) {
+			r_container.order = next_builtin_order++;
+		}
+	});
 }
 
 void ProjectSettings::set_order(const String &p_name, int p_order) {
-	MutexLock lock(mutex);
-	if (VariantContainer *container = _find(p_name)) {
-		container->order = p_order;
-	}
+	_change(p_name, [&](VariantContainer &r_container) { r_container.order = p_order; });
 }
 
 int ProjectSettings::get_order(const String &p_name) const {
-	MutexLock lock(mutex);
-	const Map<StringName, VariantContainer>::Element *E = settings.find(p_name);
-	FAIL_IF_V(!E, -1, "Request for nonexistent project setting: " + p_name + ".");
-	return E->get().order;
+	int order = -1;
+	const_cast<ProjectSettings *>(this)->_change(p_name, [&](const VariantContainer &p_container) { order = p_container.order; });
+	return order;
 }
 
 void ProjectSettings::set_hiddeness(const String &p_name, int p_level) {
-	MutexLock lock(mutex);
-	VariantContainer *container = _find(p_name);
-	if (container && p_level >= hiddeness_level) {
-		container->hidden = true;
-	}
+	_change(p_name, [&](VariantContainer &r_container) { r_container.hidden |= p_level >= hiddeness_level; });
 }
 
 void ProjectSettings::set_custom_property_info(const String &p_name, const PropertyInfo &p_info) {
-	MutexLock lock(mutex);
-	FAIL_IF(!settings.has(p_name));
+	LEAVE_IF(!has_setting(p_name), "Condition \"!props.has(p_prop)\" is true.", return);
 	PropertyInfo info = p_info;
 	info.name = p_name;
+	MutexLock lock(mutex);
 	custom_infos[p_name] = info;
 }
 
@@ -214,9 +206,9 @@ String ProjectSettings::globalize_path(const String &p_path) const { return File
 void ProjectSettings::_add_property_info_bind(const Dictionary &p_info) {
 	FAIL_IF(!p_info.has("name"));
 	FAIL_IF(!p_info.has("type"));
-	const PropertyInfo info = PropertyInfo::from_dict(p_info);
-	FAIL_INDEX(info.type, Variant::VARIANT_MAX);
-	set_custom_property_info(info.name, info);
+	const PropertyInfo pinfo = PropertyInfo::from_dict(p_info);
+	FAIL_INDEX(pinfo.type, Variant::VARIANT_MAX);
+	set_custom_property_info(pinfo.name, pinfo);
 }
 
 void ProjectSettings::_bind_methods() {

@@ -13,6 +13,8 @@
 #include "core/containers/set.h"
 #include "core/object/object.h"
 
+#include <functional>
+
 class FileAccess;
 
 class ProjectSettings : public Object {
@@ -65,7 +67,9 @@ private:
 	// For a name without tags, the tagged name that answers.
 	Map<StringName, StringName> override_keys;
 
-	VariantContainer *_find(const String &p_name);
+	// Reports a name that no setting has, when the lock is free again: the thread that registers a class asks for settings, and holds up
+	// all reports.
+	void _change(const String &p_name, const std::function<void(VariantContainer &)> &p_change);
 	void _define_core_settings();
 	void _define_input_actions();
 
