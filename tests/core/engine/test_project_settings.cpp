@@ -227,9 +227,9 @@ TEST_F(Settings, APackLiesOverTheProjectsFolder) {
 TEST_F(Settings, NamesMayHaveAnyCharacters) {
 	std::mt19937 random(1);
 	static constexpr char16_t CHARACTERS[] = u"ab]][;;=\"\"\\ \t\n\r/.'#u\u00e9\u4e2d\u0007";
-	for (int round = 0; round < 100; ++round) {
+	for (int round = 0; round < 10; ++round) {
 		std::map<std::string, int> expected;
-		for (int i = 0; i < 30; ++i) {
+		for (int i = 0; i < 300; ++i) {
 			String name;
 			for (int length = 1 + random() % 8; length > 0; --length) {
 				name += CHARACTERS[random() % (std::size(CHARACTERS) - 1)];
