@@ -119,13 +119,14 @@ void define_start_settings() {
 
 Variant get_setting(const String &p_name) { return ProjectSettings::get_singleton()->get(p_name); }
 
-bool can_write(const String &p_path) {
+// Whether there may be files beside this one. It tries with a name of its own: players that start at the same time put the log away.
+bool can_write_beside(const String &p_path) {
 	const DirAccessRef dir = DirAccess::create(DirAccess::ACCESS_FILESYSTEM);
 	dir->make_dir(p_path.get_base_dir());
-	const bool exists = dir->file_exists(p_path);
-	const bool is_opened = bool(FileAccessRef(FileAccess::open(p_path, exists ? FileAccess::READ_WRITE : FileAccess::WRITE)));
-	if (is_opened && !exists) {
-		dir->remove(p_path);
+	const String trial = p_path + "." + itos(OS::get_singleton()->get_process_id());
+	const bool is_opened = bool(FileAccessRef(FileAccess::open(trial, FileAccess::WRITE)));
+	if (is_opened) {
+		dir->remove(trial);
 	}
 	return is_opened;
 }
@@ -138,7 +139,7 @@ void log_to_file() {
 	String path = get_setting("logging/file_logging/log_path");
 	if (path.begins_with("res://") || path == "user://logs/log.txt") {
 		path = OS::get_singleton()->get_executable_path().get_base_dir().plus_file(".logs/quenra.log");
-		path = can_write(path) ? path : "user://logs/quenra.log";
+		path = can_write_beside(path) ? path : "user://logs/quenra.log";
 	}
 	OS::get_singleton()->add_logger(memnew(RotatedFileLogger(path, get_setting("logging/file_logging/max_log_files"))));
 }
