@@ -787,8 +787,9 @@ ZBScriptCode::ZBScriptCode(const ZBScriptFunction &p_function, bool p_has_instan
 		slot_count(p_function._stack_size) {
 	ZBScriptDecoder(p_function, *this, p_has_instance).decode();
 	slot_bytes = uint32_t(slot_count * sizeof(Variant));
-	frame_bytes = uint32_t(sizeof(ZBScriptFrame) + slot_bytes + (uses_specials ? int(SPECIAL_MAX) : 0) * sizeof(Variant) +
-			p_function._call_size * sizeof(Variant *));
+	const size_t used_bytes = sizeof(ZBScriptFrame) + slot_bytes + (uses_specials ? int(SPECIAL_MAX) : 0) * sizeof(Variant) +
+			p_function._call_size * sizeof(Variant *);
+	frame_bytes = uint32_t((used_bytes + alignof(ZBScriptFrame) - 1) / alignof(ZBScriptFrame) * alignof(ZBScriptFrame));
 	bool is_plain = !uses_specials;
 	for (const ZBScriptDataType &type : p_function.argument_types) {
 		is_plain &= !type.has_type;

@@ -11,7 +11,7 @@
 //
 // A function of a script that calls another only adds a frame. Native code that calls a script starts a loop of its own, whose
 // first frame is marked.
-struct ZBScriptFrame {
+struct alignas(Variant) ZBScriptFrame {
 	enum Flag : uint32_t {
 		// Called by native code.
 		IS_FIRST = 1,
@@ -94,7 +94,6 @@ struct ZBScriptFrame {
 	// Ends the call, once the operation returns the result.
 	NEVER_INLINE bool fail(const String &p_error);
 };
-static_assert(sizeof(ZBScriptFrame) % alignof(Variant) == 0);
 
 class ZBScriptInterpreter {
 	friend struct ZBScriptFrame;
