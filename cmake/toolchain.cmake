@@ -23,6 +23,8 @@ if(QUENRA_SANITIZERS)
 	add_link_options(-fsanitize=address,undefined)
 	# The sanitizers' tables have millions of addresses, which each start would have to put right in a program that may lie anywhere.
 	add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:-no-pie>)
+	add_library(quenra_sanitizer_options OBJECT "${CMAKE_SOURCE_DIR}/cmake/sanitizer_options.cpp")
+	link_libraries($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:quenra_sanitizer_options>)
 endif()
 
 if(QUENRA_FUZZ)
