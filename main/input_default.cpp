@@ -53,6 +53,7 @@ bool InputDefault::is_mouse_button_pressed(int p_button, bool p_background_only)
 bool InputDefault::_find_action(const StringName &p_action, Action *r_action) const {
 	const bool has_action = InputMap::get_singleton()->has_action(p_action);
 	FAIL_IF_V(!has_action, false, "Request for nonexistent InputMap action '" + String(p_action) + "'.");
+	MutexLock guard(lock);
 	const Map<StringName, Action>::Element *state = action_states.find(p_action);
 	if (state) {
 		*r_action = state->get();
@@ -88,11 +89,13 @@ float InputDefault::get_action_strength(const StringName &p_action, bool p_backg
 }
 
 void InputDefault::action_press(const StringName &p_action, float p_strength) {
+	MutexLock guard(lock);
 	action_states[p_action] = { Engine::get_singleton()->get_physics_frames(), Engine::get_singleton()->get_idle_frames(), true,
 		p_strength };
 }
 
 void InputDefault::action_release(const StringName &p_action) {
+	MutexLock guard(lock);
 	action_states[p_action] = { Engine::get_singleton()->get_physics_frames(), Engine::get_singleton()->get_idle_frames(), false, 0 };
 }
 
@@ -208,7 +211,7 @@ void InputDefault::accumulate_input_event(const Ref<InputEvent> &p_event) {
 void InputDefault::flush_buffered_events() {
 	Vector<ThreadEvent> from_threads;
 	{
-		MutexLock guard(thread_events_lock);
+		MutexLock guard(lock);
 		from_threads = std::exchange(thread_events, Vector<ThreadEvent>());
 	}
 	for (const ThreadEvent &event : from_threads) {
@@ -228,12 +231,10 @@ void InputDefault::flush_buffered_events() {
 
 void InputDefault::release_held_inputs() {
 	flush_buffered_events();
-	{
-		MutexLock guard(lock);
-		pressed_keys.clear();
-		pressed_joy_buttons.clear();
-		joy_axis_values.clear();
-	}
+	MutexLock guard(lock);
+	pressed_keys.clear();
+	pressed_joy_buttons.clear();
+	joy_axis_values.clear();
 	for (Map<StringName, Action>::Element *E = action_states.front(); E; E = E->next()) {
 		if (E->get().pressed) {
 			action_release(E->key());
@@ -276,7 +277,7 @@ void InputDefault::parse_input_event(const Ref<InputEvent> &p_event) {
 	}
 	// The next reading of the pad is compared with its state.
 	const bool is_stored = _store_joy_state(p_event);
-	MutexLock guard(thread_events_lock);
+	MutexLock guard(lock);
 	thread_events.push_back({ p_event, is_stored });
 }
 
@@ -300,9 +301,9 @@ bool InputDefault::_store_joy_state(const Ref<InputEvent> &p_event) {
 }
 
 void InputDefault::_parse_input_event_impl(const Ref<InputEvent> &p_event, bool p_is_emulated) {
-	MutexLock guard(lock);
 	if (const Ref<InputEventKey> key = p_event; key.is_valid()) {
 		if (!key->is_echo() && key->get_scancode() != 0) {
+			MutexLock guard(lock);
 			if (key->is_pressed()) {
 				pressed_keys.insert(key->get_scancode());
 			} else {
@@ -332,7 +333,6 @@ void InputDefault::_parse_input_event_impl(const Ref<InputEvent> &p_event, bool 
 }
 
 void InputDefault::_pass_on(const Ref<InputEvent> &p_event) {
-	MutexLock guard(lock);
 	_update_actions(p_event);
 	if (main_loop) {
 		main_loop->input_event(p_event);
@@ -340,12 +340,15 @@ void InputDefault::_pass_on(const Ref<InputEvent> &p_event) {
 }
 
 void InputDefault::_parse_mouse_button(const Ref<InputEventMouseButton> &p_button, bool p_is_emulated) {
-	const int bit = get_button_bit(p_button->get_button_index());
-	if (p_button->is_pressed()) {
-		mouse_button_mask |= bit;
-		frame_button_press_mask |= bit;
-	} else {
-		mouse_button_mask &= ~bit;
+	{
+		MutexLock guard(lock);
+		const int bit = get_button_bit(p_button->get_button_index());
+		if (p_button->is_pressed()) {
+			mouse_button_mask |= bit;
+			frame_button_press_mask |= bit;
+		} else {
+			mouse_button_mask &= ~bit;
+		}
 	}
 	if (p_button->get_global_position() != mouse_position) {
 		update_mouse_position(p_button->get_global_position());
@@ -403,6 +406,7 @@ void InputDefault::_parse_drag(const Ref<InputEventScreenDrag> &p_drag) {
 }
 
 void InputDefault::_update_actions(const Ref<InputEvent> &p_event) {
+	MutexLock guard(lock);
 	const InputMap *map = InputMap::get_singleton();
 	for (const auto *E = map->get_action_entries().front(); E; E = E->next()) {
 		bool pressed = false;

@@ -74,6 +74,8 @@ class InputDefault : public Input, public DeviceInput {
 	// Joypad buttons and axes are kept by index and device in one number.
 	static int combined_key(int p_index, int p_device) { return p_index | p_device << 20; }
 
+	// Guards the state, and is free when an event is passed on or a signal goes out: who gets that may wait for a thread that asks
+	// something here.
 	Mutex lock;
 	MainLoop *main_loop = nullptr;
 	RID main_window;
@@ -109,9 +111,8 @@ class InputDefault : public Input, public DeviceInput {
 		Ref<InputEvent> event;
 		bool is_stored = false;
 	};
-	// What other threads sent since the last flush. Its lock is its own: an event that is being parsed may wait for such a thread.
+	// What other threads sent since the last flush.
 	Vector<ThreadEvent> thread_events;
-	BinaryMutex thread_events_lock;
 
 	void _parse_input_event_impl(const Ref<InputEvent> &p_event, bool p_is_emulated);
 	// False for events of other devices.
@@ -127,6 +128,7 @@ class InputDefault : public Input, public DeviceInput {
 	bool _find_action(const StringName &p_action, Action *r_action) const;
 
 	bool parse_mapping(const String &p_mapping);
+	void _release_joypad(int p_device);
 	void _send_joy_button_event(int p_device, int p_button, bool p_pressed);
 	void _send_joy_axis_event(int p_device, int p_axis, float p_value);
 	VibrationInfo _get_joy_vibration(int p_device) const;

@@ -77,7 +77,6 @@ int InputDefault::get_unused_joy_id() const {
 }
 
 void InputDefault::joy_connection_changed(int p_device, bool p_connected, const String &p_name, const String &p_guid) {
-	MutexLock guard(lock);
 	Joypad joypad;
 	joypad.connected = p_connected;
 	if (p_connected) {
@@ -87,6 +86,7 @@ void InputDefault::joy_connection_changed(int p_device, bool p_connected, const 
 			guid += vformat("%02x", p_name[i] & 0xFF);
 		}
 		joypad.guid = guid;
+		MutexLock guard(lock);
 		for (int i = mapping_db.size() - 1; i >= 0 && !joypad.is_mapped; --i) {
 			if (mapping_db[i].guid == guid) {
 				joypad.is_mapped = true;
@@ -95,21 +95,27 @@ void InputDefault::joy_connection_changed(int p_device, bool p_connected, const 
 			}
 		}
 	} else {
-		// A pad that goes lets go of what it held.
-		for (int i = 0; i < RAW_BUTTON_COUNT; ++i) {
-			if (pressed_joy_buttons.has(combined_key(i, p_device))) {
-				_send_joy_button_event(p_device, i, false);
-			}
-		}
-		for (int i = 0; i < JOY_AXIS_MAX; ++i) {
-			const Map<int, float>::Element *value = joy_axis_values.find(combined_key(i, p_device));
-			if (value && value->get() != 0) {
-				_send_joy_axis_event(p_device, i, 0);
-			}
+		_release_joypad(p_device);
+	}
+	{
+		MutexLock guard(lock);
+		joy_names[p_device] = joypad;
+	}
+	emit_signal("joy_connection_changed", p_device, p_connected);
+}
+
+// A pad that goes lets go of what it held.
+void InputDefault::_release_joypad(int p_device) {
+	for (int i = 0; i < RAW_BUTTON_COUNT; ++i) {
+		if (is_joy_button_pressed(p_device, i)) {
+			_send_joy_button_event(p_device, i, false);
 		}
 	}
-	joy_names[p_device] = joypad;
-	emit_signal("joy_connection_changed", p_device, p_connected);
+	for (int i = 0; i < JOY_AXIS_MAX; ++i) {
+		if (get_joy_axis(p_device, i) != 0) {
+			_send_joy_axis_event(p_device, i, 0);
+		}
+	}
 }
 
 Array InputDefault::get_connected_joypads() {
@@ -164,17 +170,22 @@ static int get_trigger_axis(int p_button) { return p_button == JOY_L2 ? JOY_ANAL
 
 void InputDefault::joy_button(int p_device, int p_button, bool p_pressed) {
 	FAIL_INDEX(p_button, RAW_BUTTON_COUNT);
-	MutexLock guard(lock);
-	Joypad &joypad = joy_names[p_device];
-	if (joypad.button_states[p_button] == p_pressed) {
-		return;
+	bool is_mapped;
+	JoyDeviceMapping::Output output;
+	{
+		MutexLock guard(lock);
+		Joypad &joypad = joy_names[p_device];
+		if (joypad.button_states[p_button] == p_pressed) {
+			return;
+		}
+		joypad.button_states[p_button] = p_pressed;
+		is_mapped = joypad.is_mapped;
+		output = joypad.mapping.map_button(p_button);
 	}
-	joypad.button_states[p_button] = p_pressed;
-	if (!joypad.is_mapped) {
+	if (!is_mapped) {
 		_send_joy_button_event(p_device, p_button, p_pressed);
 		return;
 	}
-	const JoyDeviceMapping::Output output = joypad.mapping.map_button(p_button);
 	if (output.kind == JoyDeviceMapping::BINDING_BUTTON) {
 		if (const int axis = get_trigger_axis(output.index); axis != -1) {
 			_send_joy_axis_event(p_device, axis, p_pressed ? 1 : 0);
@@ -187,10 +198,13 @@ void InputDefault::joy_button(int p_device, int p_button, bool p_pressed) {
 
 void InputDefault::joy_axis(int p_device, int p_axis, const JoyAxisReading &p_reading) {
 	FAIL_INDEX(p_axis, JOY_AXIS_MAX);
-	MutexLock guard(lock);
 	const float value = p_reading.value;
 	const bool is_one_sided = p_reading.min == 0;
-	const float last = joy_names[p_device].axis_values[p_axis];
+	float last;
+	{
+		MutexLock guard(lock);
+		last = joy_names[p_device].axis_values[p_axis];
+	}
 	if (last == value) {
 		return;
 	}
@@ -201,14 +215,15 @@ void InputDefault::joy_axis(int p_device, int p_axis, const JoyAxisReading &p_re
 		joy_axis(p_device, p_axis, { p_reading.min, last > 0 ? 0.1f : -0.1f });
 	}
 
-	Joypad &joypad = joy_names[p_device];
-	joypad.axis_values[p_axis] = value;
-	const float centred = is_one_sided ? 2 * value - 1 : value;
-	if (!joypad.is_mapped) {
-		_send_joy_axis_event(p_device, p_axis, centred);
-		return;
+	JoyDeviceMapping::Output output = { JoyDeviceMapping::BINDING_AXIS, p_axis, is_one_sided ? 2 * value - 1 : value };
+	{
+		MutexLock guard(lock);
+		Joypad &joypad = joy_names[p_device];
+		joypad.axis_values[p_axis] = value;
+		if (joypad.is_mapped) {
+			output = joypad.mapping.map_axis(p_axis, output.value);
+		}
 	}
-	const JoyDeviceMapping::Output output = joypad.mapping.map_axis(p_axis, centred);
 	if (output.kind == JoyDeviceMapping::BINDING_AXIS) {
 		_send_joy_axis_event(p_device, output.index, output.value);
 		return;
@@ -220,7 +235,7 @@ void InputDefault::joy_axis(int p_device, int p_axis, const JoyAxisReading &p_re
 		_send_joy_axis_event(p_device, axis, is_one_sided ? value : value * 0.5f + 0.5f);
 	}
 	const bool is_pressed = output.value > 0.5f;
-	if (is_pressed == pressed_joy_buttons.has(combined_key(output.index, p_device))) {
+	if (is_pressed == is_joy_button_pressed(p_device, output.index)) {
 		return;
 	}
 	_send_joy_button_event(p_device, output.index, is_pressed);
@@ -228,27 +243,27 @@ void InputDefault::joy_axis(int p_device, int p_axis, const JoyAxisReading &p_re
 	static constexpr int OPPOSITES[] = { JOY_DPAD_DOWN, JOY_DPAD_UP, JOY_DPAD_RIGHT, JOY_DPAD_LEFT };
 	if (output.index >= JOY_DPAD_UP && output.index <= JOY_DPAD_RIGHT) {
 		const int opposite = OPPOSITES[output.index - JOY_DPAD_UP];
-		if (pressed_joy_buttons.has(combined_key(opposite, p_device))) {
+		if (is_joy_button_pressed(p_device, opposite)) {
 			_send_joy_button_event(p_device, opposite, false);
 		}
 	}
 }
 
 void InputDefault::joy_hat(int p_device, int p_hat_mask) {
-	MutexLock guard(lock);
-	Joypad &joypad = joy_names[p_device];
-	const int changed = joypad.hat_state ^ p_hat_mask;
-	if (changed == 0) {
-		return;
-	}
-	joypad.hat_state = p_hat_mask;
 	JoyDeviceMapping::Output outputs[JoyDeviceMapping::HAT_DIRECTIONS];
 	static constexpr int DIRECTIONS[] = { JOY_DPAD_UP, JOY_DPAD_RIGHT, JOY_DPAD_DOWN, JOY_DPAD_LEFT };
 	for (int i = 0; i < JoyDeviceMapping::HAT_DIRECTIONS; ++i) {
 		outputs[i] = { JoyDeviceMapping::BINDING_BUTTON, DIRECTIONS[i], 0 };
 	}
-	if (joypad.is_mapped) {
-		joypad.mapping.map_hat(0, outputs);
+	int changed;
+	{
+		MutexLock guard(lock);
+		Joypad &joypad = joy_names[p_device];
+		changed = joypad.hat_state ^ p_hat_mask;
+		joypad.hat_state = p_hat_mask;
+		if (joypad.is_mapped) {
+			joypad.mapping.map_hat(0, outputs);
+		}
 	}
 	for (int i = 0; i < JoyDeviceMapping::HAT_DIRECTIONS; ++i) {
 		const bool is_pressed = p_hat_mask & 1 << i;

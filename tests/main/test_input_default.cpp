@@ -7,6 +7,8 @@
 #include "tests/headless_os.h"
 #include "tests/reports.h"
 
+#include <functional>
+#include <future>
 #include <gtest/gtest.h>
 
 namespace {
@@ -17,8 +19,12 @@ class Receiver : public MainLoop {
 public:
 	// Class and pressed state of each event, without "InputEvent".
 	std::string events;
+	std::function<void()> handler;
 
 	void input_event(const Ref<InputEvent> &p_event) override {
+		if (handler) {
+			handler();
+		}
 		events += std::string(p_event->get_class().substr(10).utf8().get_data()) + (p_event->is_pressed() ? "+ " : " ");
 	}
 };
@@ -147,6 +153,18 @@ TEST_F(InputState, takes_events_of_scripts_as_the_main_windows) {
 	input.accumulate_input_event(from_platform);
 	input.flush_buffered_events();
 	EXPECT_FALSE(from_platform->hvk_get_win_rid().is_valid());
+}
+
+TEST_F(InputState, answers_threads_that_a_handler_waits_for) {
+	std::future<bool> answer;
+	bool is_answered = false;
+	loop.handler = [&] {
+		answer = std::async(std::launch::async, [this] { return input.is_key_pressed(KEY_SPACE); });
+		is_answered = answer.wait_for(std::chrono::seconds(20)) == std::future_status::ready;
+	};
+	press_key(KEY_SPACE, true);
+	EXPECT_TRUE(is_answered);
+	EXPECT_TRUE(answer.get());
 }
 
 TEST_F(InputState, wraps_motion_in_a_rectangle) {
