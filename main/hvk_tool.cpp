@@ -135,12 +135,14 @@ bool rename_paths_in_text(const String &p_file, const Set<String> &p_new_paths, 
 	return file->get_error() == OK;
 }
 
-bool rename_paths_in_resource(const String &p_file, int &r_count) {
+bool rename_paths_in_resource(const String &p_project, const String &p_file, int &r_count) {
 	List<String> dependencies;
 	ResourceLoader::get_dependencies(p_file, &dependencies);
 	Map<String, String> new_paths;
 	for (const String &dependency : dependencies) {
-		if (const String new_path = get_new_path(dependency); !new_path.empty()) {
+		// What could not be renamed is still there under its old name.
+		const bool is_old = dependency.begins_with("res://") && FileAccess::exists(p_project.plus_file(dependency.trim_prefix("res://")));
+		if (const String new_path = get_new_path(dependency); !new_path.empty() && !is_old) {
 			new_paths[dependency] = new_path;
 		}
 	}
@@ -164,7 +166,7 @@ bool rename_dependencies(const String &p_project, const List<String> &p_files) {
 	for (const String &file : p_files) {
 		const String extension = file.get_extension();
 		const bool is_text = extension == "qs" || extension == "quenra";
-		if (!(is_text ? rename_paths_in_text(file, new_paths, count) : rename_paths_in_resource(file, count))) {
+		if (!(is_text ? rename_paths_in_text(file, new_paths, count) : rename_paths_in_resource(p_project, file, count))) {
 			print_failure("Cannot rename the dependencies of '%s'\n", file);
 			is_complete = false;
 		}

@@ -72,11 +72,16 @@ TEST(HvkTool, SaysWhatFailed) {
 	project.dir.write("old/sub/lamp.qs", "mine");
 	project.dir.write("old/room.tscn", "[zb_scene format=2]\n");
 	project.dir.write("old/latin.zb", "# caf\xe9\nload(\"res://dim.tres\")\n");
+	project.dir.write("old/hall.tscn",
+			"[zb_scene format=2]\n\n[ext_resource path=\"res://room.tscn\" type=\"PackedScene\" id=1]\n"
+			"[ext_resource path=\"res://dim.tres\" type=\"Resource\" id=2]\n\n[node name=\"Hall\" type=\"Node\"]\n");
 	const std::string said = project.run({ "--t2q", old });
-	EXPECT_TRUE(has(said, "Done, totally 4 places renamed.\n")) << said;
+	EXPECT_TRUE(has(said, "Done, totally 5 places renamed.\n")) << said;
 	EXPECT_TRUE(has(said, "failed"));
 	EXPECT_EQ(project.dir.read("old/sub/lamp.qs"), "mine");
 	EXPECT_EQ(project.dir.read("old/latin.qs"), "# caf\xe9\nload(\"res://dim.tres\")\n");
 	EXPECT_EQ(project.dir.list("old/sub"), ".qnrignore LOUD.TRES lamp.qs lamp.zb");
-	EXPECT_EQ(project.dir.list("old"), ".git dim.tresource latin.qs project.quenra room.tscn sub");
+	EXPECT_EQ(project.dir.list("old"), ".git dim.tresource hall.tscene latin.qs project.quenra room.tscn sub");
+	const std::string hall = project.dir.read("old/hall.tscene");
+	EXPECT_TRUE(has(hall, "res://room.tscn") && has(hall, "res://dim.tresource"));
 }
