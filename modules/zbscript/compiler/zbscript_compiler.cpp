@@ -123,6 +123,31 @@ bool ZBScriptCompiler::_is_class_member_property(CodeGenState &codegen, const St
 
 // Functions.
 
+// Gives the places in the code where a call begins that leaves out no argument, one, two ...
+bool ZBScriptCompiler::_compile_default_arguments(CodeGenState &codegen, const Parser::FunctionNode *p_func, Vector<int> &r_places) {
+	const int argument_count = p_func->arguments.size(), default_count = p_func->default_values.size();
+	if (default_count == 0) {
+		return true;
+	}
+	codegen.emit({ Function::OPCODE_JUMP_TO_DEFAULT_ARGUMENT });
+	r_places.push_back(codegen.opcodes.size());
+	for (int i = 0; i < default_count; ++i) {
+		if (_parse_expression(codegen, p_func->default_values[i], argument_count, true) < 0) {
+			return false;
+		}
+		// A default becomes what a passed value would have become.
+		const int argument = argument_count - default_count + i;
+		const ZBScriptDataType type = _zbtype_from_datatype(p_func->argument_types[argument]);
+		if (type.kind == ZBScriptDataType::BUILTIN) {
+			codegen.emit(
+					{ Function::OPCODE_TYPED_ASSIGN_BUILTIN, type.builtin_type, codegen.variable(argument), codegen.variable(argument) });
+		}
+		r_places.push_back(codegen.opcodes.size());
+	}
+	r_places.invert();
+	return true;
+}
+
 Error ZBScriptCompiler::_parse_function(
 		QNRScript *p_script, const Parser::ClassNode *p_class, const Parser::FunctionNode *p_func, bool p_for_ready) {
 	CodeGenState codegen;
@@ -152,27 +177,10 @@ Error ZBScriptCompiler::_parse_function(
 			return error;
 		}
 	}
-
 	Vector<int> default_arguments;
 	if (p_func) {
-		const int default_count = p_func->default_values.size();
-		if (default_count > 0) {
-			codegen.emit({ Function::OPCODE_JUMP_TO_DEFAULT_ARGUMENT });
-			default_arguments.push_back(codegen.opcodes.size());
-			for (int i = 0; i < default_count; ++i) {
-				if (_parse_expression(codegen, p_func->default_values[i], argument_count, true) < 0) {
-					return ERR_PARSE_ERROR;
-				}
-				// A default becomes what a passed value would have become.
-				const int argument = argument_count - default_count + i;
-				const ZBScriptDataType type = _zbtype_from_datatype(p_func->argument_types[argument]);
-				if (type.kind == ZBScriptDataType::BUILTIN) {
-					codegen.emit({ Function::OPCODE_TYPED_ASSIGN_BUILTIN, type.builtin_type, codegen.variable(argument),
-							codegen.variable(argument) });
-				}
-				default_arguments.push_back(codegen.opcodes.size());
-			}
-			default_arguments.invert();
+		if (!_compile_default_arguments(codegen, p_func, default_arguments)) {
+			return ERR_PARSE_ERROR;
 		}
 		if (const Error error = _parse_block(codegen, p_func->body, argument_count); error != OK) {
 			return error;
@@ -180,22 +188,33 @@ Error ZBScriptCompiler::_parse_function(
 	}
 	codegen.emit({ Function::OPCODE_END });
 
-	Function *function = memnew(Function);
+	Function *function = _make_function(codegen, name, default_arguments);
 	p_script->functions[name] = function;
-	function->name = name;
+	if (is_initializer) {
+		p_script->init_function = function;
+	}
+	return OK;
+}
+
+// Of what has been compiled.
+ZBScriptFunction *ZBScriptCompiler::_make_function(
+		const CodeGenState &codegen, const StringName &p_name, const Vector<int> &p_default_arguments) const {
+	const Parser::FunctionNode *node = codegen.function_node;
+	Function *function = memnew(Function);
+	function->name = p_name;
 	function->source = source;
-	function->_script = p_script;
+	function->_script = codegen.script;
 	function->_stack_size = codegen.stack_max;
 	function->_call_size = codegen.call_max;
-	function->argument_count = argument_count;
-	if (p_func) {
-		function->_static = p_func->is_static;
-		function->rpc_mode = p_func->rpc_mode;
-		function->_initial_line = p_func->line;
-		for (const Parser::DataType &type : p_func->argument_types) {
-			function->argument_types.push_back(_zbtype_from_datatype(type, p_script));
+	if (node) {
+		function->argument_count = node->arguments.size();
+		function->_static = node->is_static;
+		function->rpc_mode = node->rpc_mode;
+		function->_initial_line = node->line;
+		for (const Parser::DataType &type : node->argument_types) {
+			function->argument_types.push_back(_zbtype_from_datatype(type, codegen.script));
 		}
-		function->return_type = _zbtype_from_datatype(p_func->return_type, p_script);
+		function->return_type = _zbtype_from_datatype(node->return_type, codegen.script);
 	} else {
 		function->return_type.has_type = true;
 		function->return_type.kind = ZBScriptDataType::BUILTIN;
@@ -212,24 +231,21 @@ Error ZBScriptCompiler::_parse_function(
 	}
 	function->_global_names_count = function->global_names.size();
 	function->_global_names_ptr = function->global_names.ptr();
-	function->default_arguments = default_arguments;
-	function->_default_arg_count = MAX(default_arguments.size() - 1, 0);
+	function->default_arguments = p_default_arguments;
+	function->_default_arg_count = MAX(p_default_arguments.size() - 1, 0);
 	function->_default_arg_ptr = function->default_arguments.ptr();
 	function->code = codegen.opcodes;
 	function->_code_size = function->code.size();
 	function->_code_ptr = function->code.ptr();
-	function->func_cname = (String(source) + " - " + name).utf8();
+	function->func_cname = (String(source) + " - " + p_name).utf8();
 	function->_func_cname = function->func_cname.get_data();
 	if (codegen.debug_stack) {
 		function->stack_debug = codegen.stack_debug;
-		const String class_name = p_class->name;
-		function->profile.signature = p_script->get_path() + "::" + itos(p_func ? p_func->body->line : 0) +
-				"::" + (class_name.empty() ? class_name : class_name + ".") + name;
+		const String class_name = codegen.class_node->name;
+		function->profile.signature = codegen.script->get_path() + "::" + itos(node ? node->body->line : 0) +
+				"::" + (class_name.empty() ? class_name : class_name + ".") + p_name;
 	}
-	if (is_initializer) {
-		p_script->init_function = function;
-	}
-	return OK;
+	return function;
 }
 
 // Classes.
@@ -256,6 +272,67 @@ void ZBScriptCompiler::_create_subclass_scripts(QNRScript *p_script, const Parse
 		p_script->subclasses.insert(inner_class->name, inner);
 		_create_subclass_scripts(inner.ptr(), inner_class, false);
 	}
+}
+
+// Behind those that the base has.
+void ZBScriptCompiler::_add_members(QNRScript *p_script, const Parser::ClassNode *p_class) const {
+	for (const Parser::ClassNode::Member &variable : p_class->variables) {
+		QNRScript::MemberInfo member;
+		member.index = p_script->member_indices.size();
+		member.setter = variable.setter;
+		member.getter = variable.getter;
+		member.rpc_mode = variable.rpc_mode;
+		member.data_type = _zbtype_from_datatype(variable.data_type, p_script);
+		PropertyInfo property = member.data_type;
+		property.name = variable.identifier;
+		const PropertyInfo &exported = variable.export_info;
+		if (exported.type == Variant::NIL) {
+			property.usage = PROPERTY_USAGE_SCRIPT_VARIABLE;
+		} else {
+			property.hint = exported.hint;
+			property.hint_string = exported.hint_string;
+			property.usage = exported.usage;
+			if (!member.data_type.has_type) {
+				property.type = exported.type;
+				property.class_name = exported.class_name;
+			}
+		}
+		p_script->member_properties[variable.identifier] = property;
+		p_script->member_indices[variable.identifier] = member;
+		p_script->member_names.insert(variable.identifier);
+	}
+
+	p_script->member_layout.resize(p_script->member_indices.size());
+	for (const auto &[name, member] : p_script->member_indices) {
+		p_script->member_layout.write[member.index] = name;
+	}
+}
+
+// False when there is one of that name already.
+bool ZBScriptCompiler::_add_signals(QNRScript *p_script, const Parser::ClassNode *p_class) {
+	for (const Parser::ClassNode::Signal &signal : p_class->signals) {
+		for (const QNRScript *script = p_script; script; script = script->base.ptr()) {
+			if (script->signals.has(signal.name)) {
+				_set_error("Signal '" + signal.name + "' redefined (in current or parent class)", p_class);
+				return false;
+			}
+		}
+		if (p_script->native.is_valid() && ClassDB::has_signal(p_script->native->get_name(), signal.name)) {
+			_set_error("Signal '" + signal.name + "' redefined (original in native class '" + p_script->native->get_name() + "')", p_class);
+			return false;
+		}
+		Vector<Pair<StringName, Parser::DataType>> arguments = signal.arguments;
+		for (int i = 0; i < arguments.size(); ++i) {
+			Parser::DataType &type = arguments.write[i].second;
+			if (type.kind == Parser::DataType::CLASS && type.class_type) {
+				// The tree goes, its name stays.
+				type.native_type = type.class_type->name;
+				type.class_type = nullptr;
+			}
+		}
+		p_script->signals.insert(signal.name, arguments);
+	}
+	return true;
 }
 
 Error ZBScriptCompiler::_parse_class_level(QNRScript *p_script, const Parser::ClassNode *p_class, bool p_keep_state) {
@@ -311,63 +388,14 @@ Error ZBScriptCompiler::_parse_class_level(QNRScript *p_script, const Parser::Cl
 		return ERR_BUG;
 	}
 
-	for (const Parser::ClassNode::Member &variable : p_class->variables) {
-		QNRScript::MemberInfo member;
-		member.index = p_script->member_indices.size();
-		member.setter = variable.setter;
-		member.getter = variable.getter;
-		member.rpc_mode = variable.rpc_mode;
-		member.data_type = _zbtype_from_datatype(variable.data_type, p_script);
-		PropertyInfo property = member.data_type;
-		property.name = variable.identifier;
-		const PropertyInfo &exported = variable.export_info;
-		if (exported.type == Variant::NIL) {
-			property.usage = PROPERTY_USAGE_SCRIPT_VARIABLE;
-		} else {
-			property.hint = exported.hint;
-			property.hint_string = exported.hint_string;
-			property.usage = exported.usage;
-			if (!member.data_type.has_type) {
-				property.type = exported.type;
-				property.class_name = exported.class_name;
-			}
-		}
-		p_script->member_properties[variable.identifier] = property;
-		p_script->member_indices[variable.identifier] = member;
-		p_script->member_names.insert(variable.identifier);
-	}
-
-	p_script->member_layout.resize(p_script->member_indices.size());
-	for (const auto &[name, member] : p_script->member_indices) {
-		p_script->member_layout.write[member.index] = name;
-	}
-
+	_add_members(p_script, p_class);
 	for (const auto &[name, constant] : p_class->constant_expressions) {
 		CONTINUE_IF(constant.expression->type != ParseNode::TYPE_CONSTANT);
 		p_script->constants.insert(name, static_cast<const Parser::ConstantNode *>(constant.expression)->value);
 	}
 
-	for (const Parser::ClassNode::Signal &signal : p_class->signals) {
-		for (const QNRScript *script = p_script; script; script = script->base.ptr()) {
-			if (script->signals.has(signal.name)) {
-				_set_error("Signal '" + signal.name + "' redefined (in current or parent class)", p_class);
-				return ERR_ALREADY_EXISTS;
-			}
-		}
-		if (p_script->native.is_valid() && ClassDB::has_signal(p_script->native->get_name(), signal.name)) {
-			_set_error("Signal '" + signal.name + "' redefined (original in native class '" + p_script->native->get_name() + "')", p_class);
-			return ERR_ALREADY_EXISTS;
-		}
-		Vector<Pair<StringName, Parser::DataType>> arguments = signal.arguments;
-		for (int i = 0; i < arguments.size(); ++i) {
-			Parser::DataType &type = arguments.write[i].second;
-			if (type.kind == Parser::DataType::CLASS && type.class_type) {
-				// The tree goes, its name stays.
-				type.native_type = type.class_type->name;
-				type.class_type = nullptr;
-			}
-		}
-		p_script->signals.insert(signal.name, arguments);
+	if (!_add_signals(p_script, p_class)) {
+		return ERR_ALREADY_EXISTS;
 	}
 
 	parsed_classes.insert(p_script);

@@ -40,6 +40,12 @@ class ZBScriptCompiler {
 			alloc_stack(p_level);
 			return p_level | ZBScriptFunction::ADDRESS_STACK << ZBScriptFunction::ADDRESS_BITS;
 		}
+		// Ends an instruction with the place of its result.
+		int emit_result(int p_level) {
+			const int result = temporary(p_level);
+			opcodes.push_back(result);
+			return result;
+		}
 		int variable(int p_level) const { return p_level | ZBScriptFunction::ADDRESS_STACK_VARIABLE << ZBScriptFunction::ADDRESS_BITS; }
 		int constant(const Variant &p_value) {
 			return get_constant_pos(p_value) | ZBScriptFunction::ADDRESS_LOCAL_CONSTANT << ZBScriptFunction::ADDRESS_BITS;
@@ -81,6 +87,9 @@ class ZBScriptCompiler {
 	bool _compile_row_pieces(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_initializer);
 	int _compile_operator(
 			CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_root, bool p_initializer);
+	int _compile_super_call(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
+	int _compile_yield(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
+	int _compile_type_test(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
 	int _compile_call(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_root);
 	int _compile_index(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level);
 	int _compile_logical(CodeGenState &codegen, const ZBScriptParser::OperatorNode *p_on, int p_stack_level, bool p_stops_at);
@@ -111,7 +120,12 @@ class ZBScriptCompiler {
 	Error _compile_match(CodeGenState &codegen, const ZBScriptParser::MatchNode *p_match, int &r_stack_level, int p_break_addr);
 	Error _parse_function(QNRScript *p_script, const ZBScriptParser::ClassNode *p_class, const ZBScriptParser::FunctionNode *p_func,
 			bool p_for_ready = false);
+	bool _compile_default_arguments(CodeGenState &codegen, const ZBScriptParser::FunctionNode *p_func, Vector<int> &r_places);
+	ZBScriptFunction *_make_function(const CodeGenState &codegen, const StringName &p_name, const Vector<int> &p_default_arguments) const;
+
 	void _create_subclass_scripts(QNRScript *p_script, const ZBScriptParser::ClassNode *p_class, bool p_keep_state);
+	void _add_members(QNRScript *p_script, const ZBScriptParser::ClassNode *p_class) const;
+	bool _add_signals(QNRScript *p_script, const ZBScriptParser::ClassNode *p_class);
 	Error _parse_class_level(QNRScript *p_script, const ZBScriptParser::ClassNode *p_class, bool p_keep_state);
 	Error _parse_class_functions(QNRScript *p_script, const ZBScriptParser::ClassNode *p_class, bool p_keep_state);
 

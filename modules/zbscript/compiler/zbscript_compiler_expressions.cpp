@@ -64,9 +64,7 @@ int ZBScriptCompiler::_parse_expression(
 		case ParseNode::TYPE_CAST: return _compile_cast(codegen, as<Parser::CastNode>(p_expression), p_stack_level);
 		default: FAIL_NOW_V(-1, "Bug in bytecode compiler, unexpected node in parse tree while parsing expression.");
 	}
-	const int result = codegen.temporary(p_stack_level);
-	codegen.opcodes.push_back(result);
-	return result;
+	return codegen.emit_result(p_stack_level);
 }
 
 // Compiles the nodes from `p_from` on, each so that it leaves the values before it alone.
@@ -92,9 +90,7 @@ int ZBScriptCompiler::_compile_identifier(
 	}
 	if (_is_class_member_property(codegen, name)) {
 		codegen.emit({ Function::OPCODE_GET_OWNER_PROPERTY, codegen.get_name_map_pos(name) });
-		const int result = codegen.temporary(p_stack_level);
-		codegen.opcodes.push_back(result);
-		return result;
+		return codegen.emit_result(p_stack_level);
 	}
 	if (!codegen.function_node || !codegen.function_node->is_static) {
 		if (const auto *member = codegen.script->member_indices.find(name)) {
@@ -150,89 +146,43 @@ bool ZBScriptCompiler::_compile_row_pieces(CodeGenState &codegen, const Operator
 	return true;
 }
 
-int ZBScriptCompiler::_compile_operator(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_root, bool p_initializer) {
-	struct Rule {
-		Operator::Operator op;
-		Variant::Operator variant_op;
-		bool is_unary;
-	};
-	static constexpr Rule RULES[] = {
-		{ Operator::OP_NEG, Variant::OP_NEGATE, true },
-		{ Operator::OP_POS, Variant::OP_POSITIVE, true },
-		{ Operator::OP_NOT, Variant::OP_NOT, true },
-		{ Operator::OP_BIT_INVERT, Variant::OP_BIT_NEGATE, true },
-		{ Operator::OP_IN, Variant::OP_IN, false },
-		{ Operator::OP_EQUAL, Variant::OP_EQUAL, false },
-		{ Operator::OP_NOT_EQUAL, Variant::OP_NOT_EQUAL, false },
-		{ Operator::OP_LESS, Variant::OP_LESS, false },
-		{ Operator::OP_LESS_EQUAL, Variant::OP_LESS_EQUAL, false },
-		{ Operator::OP_GREATER, Variant::OP_GREATER, false },
-		{ Operator::OP_GREATER_EQUAL, Variant::OP_GREATER_EQUAL, false },
-		{ Operator::OP_ADD, Variant::OP_ADD, false },
-		{ Operator::OP_SUB, Variant::OP_SUBTRACT, false },
-		{ Operator::OP_MUL, Variant::OP_MULTIPLY, false },
-		{ Operator::OP_DIV, Variant::OP_DIVIDE, false },
-		{ Operator::OP_MOD, Variant::OP_MODULE, false },
-		{ Operator::OP_SHIFT_LEFT, Variant::OP_SHIFT_LEFT, false },
-		{ Operator::OP_SHIFT_RIGHT, Variant::OP_SHIFT_RIGHT, false },
-		{ Operator::OP_BIT_AND, Variant::OP_BIT_AND, false },
-		{ Operator::OP_BIT_OR, Variant::OP_BIT_OR, false },
-		{ Operator::OP_BIT_XOR, Variant::OP_BIT_XOR, false },
-	};
+// Operators that `Variant` works out.
+struct VariantRule {
+	Operator::Operator op;
+	Variant::Operator variant_op;
+	bool is_unary;
+};
+static constexpr VariantRule VARIANT_RULES[] = {
+	{ Operator::OP_NEG, Variant::OP_NEGATE, true },
+	{ Operator::OP_POS, Variant::OP_POSITIVE, true },
+	{ Operator::OP_NOT, Variant::OP_NOT, true },
+	{ Operator::OP_BIT_INVERT, Variant::OP_BIT_NEGATE, true },
+	{ Operator::OP_IN, Variant::OP_IN, false },
+	{ Operator::OP_EQUAL, Variant::OP_EQUAL, false },
+	{ Operator::OP_NOT_EQUAL, Variant::OP_NOT_EQUAL, false },
+	{ Operator::OP_LESS, Variant::OP_LESS, false },
+	{ Operator::OP_LESS_EQUAL, Variant::OP_LESS_EQUAL, false },
+	{ Operator::OP_GREATER, Variant::OP_GREATER, false },
+	{ Operator::OP_GREATER_EQUAL, Variant::OP_GREATER_EQUAL, false },
+	{ Operator::OP_ADD, Variant::OP_ADD, false },
+	{ Operator::OP_SUB, Variant::OP_SUBTRACT, false },
+	{ Operator::OP_MUL, Variant::OP_MULTIPLY, false },
+	{ Operator::OP_DIV, Variant::OP_DIVIDE, false },
+	{ Operator::OP_MOD, Variant::OP_MODULE, false },
+	{ Operator::OP_SHIFT_LEFT, Variant::OP_SHIFT_LEFT, false },
+	{ Operator::OP_SHIFT_RIGHT, Variant::OP_SHIFT_RIGHT, false },
+	{ Operator::OP_BIT_AND, Variant::OP_BIT_AND, false },
+	{ Operator::OP_BIT_OR, Variant::OP_BIT_OR, false },
+	{ Operator::OP_BIT_XOR, Variant::OP_BIT_XOR, false },
+};
 
-	const auto finish = [&] {
-		const int result = codegen.temporary(p_stack_level);
-		codegen.opcodes.push_back(result);
-		return result;
-	};
+int ZBScriptCompiler::_compile_operator(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_root, bool p_initializer) {
 	switch (p_on->op) {
 		case Operator::OP_CALL: return _compile_call(codegen, p_on, p_stack_level, p_root);
-		case Operator::OP_PARENT_CALL: {
-			FAIL_IF_V(p_on->arguments.size() < 1, -1);
-			Vector<int> arguments;
-			if (!_compile_operands(codegen, p_on->arguments, 1, p_stack_level, arguments)) {
-				return -1;
-			}
-			codegen.alloc_call(arguments.size());
-			const StringName &name = as<Parser::IdentifierNode>(p_on->arguments[0])->name;
-			codegen.emit({ Function::OPCODE_CALL_SUPER, codegen.get_name_map_pos(name), arguments.size() });
-			codegen.opcodes.append_array(arguments);
-			return finish();
-		}
-		case Operator::OP_YIELD: {
-			FAIL_IF_V(p_on->arguments.size() && p_on->arguments.size() != 2, -1);
-			Vector<int> arguments;
-			if (!_compile_operands(codegen, p_on->arguments, 0, p_stack_level, arguments)) {
-				return -1;
-			}
-			codegen.emit({ arguments.empty() ? Function::OPCODE_YIELD : Function::OPCODE_YIELD_SIGNAL });
-			codegen.opcodes.append_array(arguments);
-			codegen.emit({ Function::OPCODE_YIELD_RESUME });
-			return finish();
-		}
-		case Operator::OP_IS: {
-			FAIL_IF_V(p_on->arguments.size() != 2, -1);
-			const int value = _parse_expression(codegen, p_on->arguments[0], p_stack_level);
-			if (value < 0) {
-				return -1;
-			}
-			const int type = _parse_expression(codegen, p_on->arguments[1], p_stack_level + takes_level(value));
-			if (type < 0) {
-				return -1;
-			}
-			codegen.emit({ Function::OPCODE_IS_INSTANCE, value, type });
-			return finish();
-		}
-		case Operator::OP_IS_BUILTIN: {
-			FAIL_IF_V(p_on->arguments.size() != 2, -1);
-			FAIL_IF_V(p_on->arguments[1]->type != ParseNode::TYPE_TYPE, -1);
-			const int value = _parse_expression(codegen, p_on->arguments[0], p_stack_level);
-			if (value < 0) {
-				return -1;
-			}
-			codegen.emit({ Function::OPCODE_IS_BUILTIN_TYPE, value, as<Parser::TypeNode>(p_on->arguments[1])->vtype });
-			return finish();
-		}
+		case Operator::OP_PARENT_CALL: return _compile_super_call(codegen, p_on, p_stack_level);
+		case Operator::OP_YIELD: return _compile_yield(codegen, p_on, p_stack_level);
+		case Operator::OP_IS:
+		case Operator::OP_IS_BUILTIN: return _compile_type_test(codegen, p_on, p_stack_level);
 		case Operator::OP_INDEX:
 		case Operator::OP_INDEX_NAMED: return _compile_index(codegen, p_on, p_stack_level);
 		case Operator::OP_AND: return _compile_logical(codegen, p_on, p_stack_level, false);
@@ -244,11 +194,11 @@ int ZBScriptCompiler::_compile_operator(CodeGenState &codegen, const Operator *p
 		FAIL_IF_V(p_on->arguments.size() != 2, -1);
 		return _compile_assignment(codegen, p_on, p_stack_level);
 	}
-	for (const Rule &rule : RULES) {
+	for (const VariantRule &rule : VARIANT_RULES) {
 		if (rule.op == p_on->op) {
 			const bool succeeded = rule.is_unary ? _create_unary_operator(codegen, p_on, rule.variant_op, p_stack_level)
 												 : _create_binary_operator(codegen, p_on, rule.variant_op, p_stack_level, p_initializer);
-			return succeeded ? finish() : -1;
+			return succeeded ? codegen.emit_result(p_stack_level) : -1;
 		}
 	}
 	FAIL_NOW_V(-1, "Bug in bytecode compiler, unexpected operator #" + itos(p_on->op) + " in parse tree while parsing expression.");
@@ -277,6 +227,51 @@ bool ZBScriptCompiler::_create_binary_operator(
 	}
 	codegen.emit({ Function::OPCODE_EVALUATE, p_op, left, right });
 	return true;
+}
+
+int ZBScriptCompiler::_compile_super_call(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
+	FAIL_IF_V(p_on->arguments.size() < 1, -1);
+	Vector<int> arguments;
+	if (!_compile_operands(codegen, p_on->arguments, 1, p_stack_level, arguments)) {
+		return -1;
+	}
+	codegen.alloc_call(arguments.size());
+	const StringName &name = as<Parser::IdentifierNode>(p_on->arguments[0])->name;
+	codegen.emit({ Function::OPCODE_CALL_SUPER, codegen.get_name_map_pos(name), arguments.size() });
+	codegen.opcodes.append_array(arguments);
+	return codegen.emit_result(p_stack_level);
+}
+
+int ZBScriptCompiler::_compile_yield(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
+	FAIL_IF_V(p_on->arguments.size() && p_on->arguments.size() != 2, -1);
+	Vector<int> arguments;
+	if (!_compile_operands(codegen, p_on->arguments, 0, p_stack_level, arguments)) {
+		return -1;
+	}
+	codegen.emit({ arguments.empty() ? Function::OPCODE_YIELD : Function::OPCODE_YIELD_SIGNAL });
+	codegen.opcodes.append_array(arguments);
+	codegen.emit({ Function::OPCODE_YIELD_RESUME });
+	return codegen.emit_result(p_stack_level);
+}
+
+// `value is Type`.
+int ZBScriptCompiler::_compile_type_test(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
+	FAIL_IF_V(p_on->arguments.size() != 2, -1);
+	const int value = _parse_expression(codegen, p_on->arguments[0], p_stack_level);
+	if (value < 0) {
+		return -1;
+	}
+	if (p_on->op == Operator::OP_IS_BUILTIN) {
+		FAIL_IF_V(p_on->arguments[1]->type != ParseNode::TYPE_TYPE, -1);
+		codegen.emit({ Function::OPCODE_IS_BUILTIN_TYPE, value, as<Parser::TypeNode>(p_on->arguments[1])->vtype });
+		return codegen.emit_result(p_stack_level);
+	}
+	const int type = _parse_expression(codegen, p_on->arguments[1], p_stack_level + takes_level(value));
+	if (type < 0) {
+		return -1;
+	}
+	codegen.emit({ Function::OPCODE_IS_INSTANCE, value, type });
+	return codegen.emit_result(p_stack_level);
 }
 
 int ZBScriptCompiler::_compile_call(CodeGenState &codegen, const Operator *p_on, int p_stack_level, bool p_root) {
@@ -315,9 +310,7 @@ int ZBScriptCompiler::_compile_call(CodeGenState &codegen, const Operator *p_on,
 	}
 	codegen.alloc_call(arguments.size());
 	codegen.opcodes.append_array(arguments);
-	const int result = codegen.temporary(p_stack_level);
-	codegen.opcodes.push_back(result);
-	return result;
+	return codegen.emit_result(p_stack_level);
 }
 
 int ZBScriptCompiler::_get_own_member_address(CodeGenState &codegen, const Operator *p_index, bool &r_failed) {
@@ -469,9 +462,7 @@ int ZBScriptCompiler::_parse_assign_right_expression(
 	if (!_create_binary_operator(codegen, p_expression, OPERATORS[index], p_stack_level, false, p_current)) {
 		return -1;
 	}
-	const int result = codegen.temporary(p_stack_level);
-	codegen.opcodes.push_back(result);
-	return result;
+	return codegen.emit_result(p_stack_level);
 }
 
 int ZBScriptCompiler::_compile_assignment(CodeGenState &codegen, const Operator *p_on, int p_stack_level) {
