@@ -168,9 +168,9 @@ bool PackedSourcePCK::try_open_pack(const String &p_path, bool p_replace_files, 
 		const uint64_t position = f->get_position();
 		FAIL_IF_V(length < position + FIXED_SIZE, false, damaged);
 		const uint32_t path_length = f->get_32();
-		FAIL_IF_V(path_length > length - position - FIXED_SIZE, false, damaged);
 		Vector<uint8_t> path;
-		path.resize(path_length);
+		FAIL_IF_V(path_length > MIN<uint64_t>(length - position - FIXED_SIZE, INT32_MAX) || path.resize(int(path_length)) != OK, false,
+				damaged);
 		f->get_buffer(path.ptrw(), path_length);
 
 		PackedData::PackedFile file;

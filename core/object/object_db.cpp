@@ -135,6 +135,8 @@ struct ObjectDB::Indexes {
 	// Made when somebody asks for an address the first time, which few projects ever do.
 	ObjectIndex<&Object::_next_by_address> by_address;
 	std::atomic<bool> has_addresses = false;
+	// Whether the objects that were there before have been entered, too.
+	std::atomic<bool> has_all_addresses = false;
 	BinaryMutex making_addresses;
 
 	void make_addresses() {
@@ -142,6 +144,7 @@ struct ObjectDB::Indexes {
 		if (!has_addresses.exchange(true)) {
 			// What is made meanwhile may come from both sides.
 			by_id.visit_all([this](Object *p_object) { by_address.add(p_object, hash_address, true); });
+			has_all_addresses = true;
 		}
 	}
 };
@@ -173,7 +176,7 @@ Object *ObjectDB::get_instance(ObjectID p_instance_id) {
 }
 
 bool ObjectDB::is_valid_instance(const Object *p_object) {
-	if (unlikely(!indexes.has_addresses)) {
+	if (unlikely(!indexes.has_all_addresses)) {
 		indexes.make_addresses();
 	}
 	bool is_found = false;

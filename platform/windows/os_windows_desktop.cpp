@@ -247,7 +247,7 @@ Error OS_Windows::move_to_trash(const String &p_path) {
 
 	fs::rename(source, trash / "files" / free_name, error);
 	if (error) {
-		fs::remove(trash / "info" / (free_name + ".trashinfo"));
+		unlink((trash / "info" / (free_name + ".trashinfo")).c_str());
 		FAIL_NOW_V(FAILED, "Can't move " + p_path + " to the trash: " + String::utf8(error.message().c_str()) + ".");
 	}
 	return OK;
