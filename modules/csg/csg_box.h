@@ -1,3 +1,4 @@
+// By the lengths of its sides, around the origin.
 #pragma once
 
 #include "modules/csg/csg_primitive.h"

@@ -1,3 +1,4 @@
+// Of flat faces between rings around the y axis.
 #pragma once
 
 #include "modules/csg/csg_primitive.h"
