@@ -55,6 +55,7 @@ class VisualScriptInstance : public ScriptInstance {
 			Variant::CallError &r_error);
 	void _sweep(RunKind p_kind);
 	void _run(VisualScriptFrame &p_frame, int p_step, VisualScriptNodeInstance::StartMode p_mode);
+	bool _return_to_pushed(VisualScriptFrame &p_frame, int p_step) const;
 	void _run_tasks(VisualScriptFrame &p_frame);
 	void _convert_angles(const VisualScriptStep &p_step);
 	void _negate_inputs(VisualScriptFrame &p_frame, int p_step);

@@ -185,6 +185,24 @@ static inline void point_to_values(VisualScriptFrame &p_frame, const VisualScrip
 	}
 }
 
+// Back to a node that is waiting for its branch: it starts anew, and what lies above it is dropped.
+bool VisualScriptInstance::_return_to_pushed(VisualScriptFrame &p_frame, int p_step) const {
+	const int *flow = p_frame.flow;
+	int target = 0;
+	while (target <= p_frame.flow_position && (flow[target] & VisualScriptFrame::STEP_MASK) != p_step) {
+		++target;
+	}
+	if (target > p_frame.flow_position) {
+		p_frame.fail("Found sequence bit but not the node in the stack, report bug!");
+		return false;
+	}
+	for (int i = target; i <= p_frame.flow_position; ++i) {
+		p_frame.pushed[wiring->steps[flow[i] & VisualScriptFrame::STEP_MASK].sequence_ordinal] = false;
+	}
+	p_frame.flow_position = target;
+	return true;
+}
+
 void VisualScriptInstance::_run(VisualScriptFrame &p_frame, int p_step, StartMode p_mode) {
 	const VisualScriptStep *steps = wiring->steps.ptr();
 	VisualScriptNodeInstance *const *nodes = node_instances.ptr();
@@ -294,22 +312,8 @@ void VisualScriptInstance::_run(VisualScriptFrame &p_frame, int p_step, StartMod
 					return;
 				}
 				++position;
-			} else {
-				// Back to a node that is waiting for its branch: it starts anew, and what lies above it is dropped.
-				int target = -1;
-				for (int i = position; i >= 0; --i) {
-					if ((flow[i] & VisualScriptFrame::STEP_MASK) == next) {
-						target = i;
-					}
-				}
-				if (target < 0) {
-					p_frame.fail("Found sequence bit but not the node in the stack, report bug!");
-					return;
-				}
-				for (int i = target; i <= position; ++i) {
-					pushed[steps[flow[i] & VisualScriptFrame::STEP_MASK].sequence_ordinal] = false;
-				}
-				position = target;
+			} else if (!_return_to_pushed(p_frame, next)) {
+				return;
 			}
 			flow[position] = next;
 			p_step = next;
