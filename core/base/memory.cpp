@@ -70,9 +70,11 @@ bool is_small(uint64_t p_bytes) { return SmallBlocks::MAX_SIZE != 0 && p_bytes <
 void *use_large_pages(void *p_block, size_t p_bytes) {
 #ifdef __linux__
 	constexpr size_t MIN_BYTES = 2 * 1024 * 1024, PAGE = 4096, LIBRARY_HEADER = 16;
-	char *start = static_cast<char *>(p_block) - LIBRARY_HEADER;
-	if (SmallBlocks::MAX_SIZE != 0 && p_bytes >= MIN_BYTES && p_block && reinterpret_cast<uintptr_t>(start) % PAGE == 0) {
-		madvise(start, malloc_usable_size(p_block) + LIBRARY_HEADER, MADV_HUGEPAGE);
+	if (SmallBlocks::MAX_SIZE != 0 && p_bytes >= MIN_BYTES && p_block) {
+		char *start = static_cast<char *>(p_block) - LIBRARY_HEADER;
+		if (reinterpret_cast<uintptr_t>(start) % PAGE == 0) {
+			madvise(start, malloc_usable_size(p_block) + LIBRARY_HEADER, MADV_HUGEPAGE);
+		}
 	}
 #endif
 	return p_block;
