@@ -1,7 +1,8 @@
 #include "modules/zbscript/register_types.h"
 
 #include "core/object/class_db.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_language.h"
+#include "modules/zbscript/zbscript_loader.h"
 
 static ZBScriptLanguage *language = nullptr;
 static Ref<ResourceFormatLoaderZBScript> loader;

@@ -7,27 +7,9 @@
 #include "core/script/script_debugger.h"
 #include "modules/zbscript/compiler/zbscript_compiler.h"
 #include "modules/zbscript/runtime/zbscript_interpreter.h"
-
-// Engine classes in scripts.
-
-ZBScriptNativeClass::ZBScriptNativeClass(const StringName &p_name) : name(p_name) {}
-
-bool ZBScriptNativeClass::_get(const StringName &p_name, Variant &r_ret) const {
-	bool is_found = false;
-	const int value = ClassDB::get_integer_constant(name, p_name, &is_found);
-	if (is_found) {
-		r_ret = value;
-	}
-	return is_found;
-}
-
-Variant ZBScriptNativeClass::_new() {
-	Object *o = ClassDB::instance(name);
-	FAIL_IF_V(!o, Variant(), "Class type: '" + name + "' is not instantiable.");
-	return o;
-}
-
-void ZBScriptNativeClass::_bind_methods() { ClassDB::bind_method({ "new" }, &ZBScriptNativeClass::_new); }
+#include "modules/zbscript/zbscript_binding.h"
+#include "modules/zbscript/zbscript_instance.h"
+#include "modules/zbscript/zbscript_language.h"
 
 // Life.
 

@@ -1,6 +1,9 @@
+#include "modules/zbscript/zbscript_instance.h"
+
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
 #include "modules/zbscript/runtime/zbscript_interpreter.h"
+#include "modules/zbscript/zbscript_language.h"
 #include "scene/tree/node.h"
 
 ZBScriptInstance::~ZBScriptInstance() {

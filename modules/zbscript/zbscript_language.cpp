@@ -1,3 +1,5 @@
+#include "modules/zbscript/zbscript_language.h"
+
 #include "core/engine/engine.h"
 #include "core/engine/project_settings.h"
 #include "core/files/file_access.h"
@@ -8,6 +10,8 @@
 #include "core/text/print_string.h"
 #include "core/variant/variant_call.h"
 #include "modules/zbscript/runtime/zbscript_interpreter.h"
+#include "modules/zbscript/zbscript_binding.h"
+#include "modules/zbscript/zbscript_instance.h"
 
 #include <cmath>
 

@@ -3,7 +3,8 @@
 #include "core/object/class_db.h"
 #include "core/object/global_constants.h"
 #include "core/script/script_debugger.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_instance.h"
+#include "modules/zbscript/zbscript_language.h"
 
 // The debugger's view of running scripts. Only the main thread is followed.
 

@@ -1,5 +1,5 @@
 #include "core/object/class_db.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_language.h"
 
 // What tools ask of the language.
 

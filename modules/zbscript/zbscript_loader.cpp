@@ -1,5 +1,7 @@
+#include "modules/zbscript/zbscript_loader.h"
+
 #include "core/files/file_access.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_language.h"
 
 Ref<Resource> ResourceFormatLoaderZBScript::load(const String &p_path, const String &p_original_path, Error *r_error) {
 	if (r_error) {

@@ -1,7 +1,7 @@
 // Two processes of this program play together: the tests here are the server, and start the other player with a test of its own.
 #include "core/engine/os.h"
 #include "core/formats/marshalls.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_language.h"
 #include "scene/network/multiplayer_api.h"
 #include "tests/loopback.h"
 #include "tests/reports.h"

@@ -2,7 +2,7 @@
 #include "modules/webrtc/register_types.h"
 #include "modules/webrtc/webrtc_data_channel_zbnative.h"
 #include "modules/webrtc/webrtc_peer_connection_zbnative.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_language.h"
 #include "scene/network/multiplayer_api.h"
 #include "tests/reports.h"
 #include "tests/scene/sound_stage.h"

@@ -3,7 +3,8 @@
 #include "core/files/file_access_encrypted.h"
 #include "core/object/class_db.h"
 #include "core/script/script_debugger.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_language.h"
+#include "modules/zbscript/zbscript_loader.h"
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"
 

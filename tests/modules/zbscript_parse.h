@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/object/class_db.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_language.h"
 
 #include <gtest/gtest.h>
 #include <string>

@@ -3,6 +3,8 @@
 #include "core/object/core_string_names.h"
 #include "core/script/script_debugger.h"
 #include "modules/zbscript/runtime/zbscript_interpreter.h"
+#include "modules/zbscript/zbscript_binding.h"
+#include "modules/zbscript/zbscript_language.h"
 
 namespace {
 

@@ -2,6 +2,8 @@
 
 #include "core/object/class_db.h"
 #include "core/script/script_debugger.h"
+#include "modules/zbscript/zbscript_instance.h"
+#include "modules/zbscript/zbscript_language.h"
 
 using Parser = ZBScriptParser;
 using ParseNode = Parser::Node;

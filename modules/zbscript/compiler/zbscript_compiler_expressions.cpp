@@ -1,5 +1,7 @@
 #include "core/object/class_db.h"
+#include "core/resources/resource_loader.h"
 #include "modules/zbscript/compiler/zbscript_compiler.h"
+#include "modules/zbscript/zbscript_language.h"
 
 using Parser = ZBScriptParser;
 using ParseNode = Parser::Node;

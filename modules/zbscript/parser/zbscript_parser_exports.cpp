@@ -2,7 +2,8 @@
 //
 // The description collects in `current_export`. Line breaks are free between all parts of a hint.
 #include "core/object/class_db.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/parser/zbscript_parser.h"
+#include "modules/zbscript/zbscript_native_class.h"
 
 #include <atomic>
 

@@ -4,7 +4,7 @@
 #include "core/object/class_db.h"
 #include "core/resources/resource_loader.h"
 #include "modules/zbscript/analyzer/zbscript_analyzer.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_language.h"
 
 #include <bit>
 

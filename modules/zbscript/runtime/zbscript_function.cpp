@@ -2,7 +2,8 @@
 
 #include "core/object/class_db.h"
 #include "modules/zbscript/runtime/zbscript_interpreter.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_instance.h"
+#include "modules/zbscript/zbscript_language.h"
 
 // Types.
 

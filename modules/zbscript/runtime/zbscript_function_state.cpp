@@ -1,6 +1,6 @@
 #include "core/base/mutex.h"
 #include "core/object/class_db.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_language.h"
 
 ZBScriptFunctionState::ZBScriptFunctionState() : script_link(this), instance_link(this) {}
 

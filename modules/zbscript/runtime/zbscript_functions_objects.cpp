@@ -3,7 +3,8 @@
 #include "core/object/func_ref.h"
 #include "core/resources/resource_loader.h"
 #include "modules/zbscript/runtime/zbscript_functions_internal.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_instance.h"
+#include "modules/zbscript/zbscript_language.h"
 
 namespace ScriptFunctions {
 

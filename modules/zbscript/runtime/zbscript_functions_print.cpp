@@ -1,7 +1,7 @@
 #include "core/engine/os.h"
 #include "core/text/print_string.h"
 #include "modules/zbscript/runtime/zbscript_functions_internal.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_language.h"
 
 namespace ScriptFunctions {
 

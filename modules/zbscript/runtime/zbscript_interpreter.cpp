@@ -4,6 +4,9 @@
 #include "core/engine/os.h"
 #include "core/object/class_db.h"
 #include "core/object/object_guard.h"
+#include "modules/zbscript/zbscript_binding.h"
+#include "modules/zbscript/zbscript_instance.h"
+#include "modules/zbscript/zbscript_language.h"
 
 constinit thread_local ZBScriptInterpreter::Thread ZBScriptInterpreter::thread;
 std::atomic<int> ZBScriptInterpreter::running_threads = 0;

@@ -4,7 +4,9 @@
 #include "core/base/native_stack.h"
 #include "core/variant/variant_internal.h"
 #include "modules/zbscript/compiler/zbscript_code.h"
-#include "modules/zbscript/zbscript.h"
+#include "modules/zbscript/zbscript_instance.h"
+
+class MethodBind;
 
 // One running call. It lies on its thread's stack of calls, and right behind it lie its values: the slots, then what `self` and the
 // class stand for, then room for pointers to arguments.

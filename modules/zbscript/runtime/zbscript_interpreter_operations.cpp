@@ -3,6 +3,9 @@
 #include "core/object/object_guard.h"
 #include "core/variant/variant_call.h"
 #include "modules/zbscript/runtime/zbscript_interpreter.h"
+#include "modules/zbscript/zbscript_binding.h"
+#include "modules/zbscript/zbscript_instance.h"
+#include "modules/zbscript/zbscript_language.h"
 
 // What a name stands for in a script.
 
