@@ -63,12 +63,15 @@ Ref<TriangleMesh> Mesh::generate_triangle_mesh() const {
 }
 
 Ref<TriangleMesh> Mesh::hvk_generate_triangle_mesh(const Transform &p_transform) const {
-	if (transformed_triangle_mesh.is_null()) {
+	const int count = _get_corner_count();
+	if (transformed_triangle_mesh.is_null() || count == 0) {
 		transformed_triangle_mesh = Ref<TriangleMesh>(memnew(TriangleMesh));
 	}
-	const int count = _get_corner_count();
+	if (count == 0) {
+		return transformed_triangle_mesh;
+	}
 	PoolVector<Vector3> corners;
-	if (count > 0 && !_get_corners(count, corners)) {
+	if (!_get_corners(count, corners)) {
 		return Ref<TriangleMesh>();
 	}
 	for (Vector3 &corner : corners.write()) {

@@ -361,7 +361,7 @@ Error VisualServer::_surface_set_data(const Array &p_arrays, uint32_t p_format, 
 
 static uint32_t get_present_arrays(const Array &p_arrays) {
 	uint32_t format = 0;
-	for (int i = 0; i < VisualServer::ARRAY_MAX; ++i) {
+	for (int i = 0; i < p_arrays.size(); ++i) {
 		format |= p_arrays[i].get_type() != Variant::NIL ? 1 << i : 0;
 	}
 	return format;
@@ -432,8 +432,9 @@ void VisualServer::mesh_add_surface_from_arrays(const RID &p_mesh, PrimitiveType
 	FAIL_IF((format & VisualServer::ARRAY_FORMAT_VERTEX) == 0);
 
 	for (const Variant &blend_shape : p_blend_shapes) {
+		// Without indices, the last entry may be missing.
 		const Array arrays = blend_shape;
-		FAIL_IF(arrays.size() != VisualServer::ARRAY_MAX);
+		FAIL_IF(arrays.size() > VisualServer::ARRAY_MAX);
 		const uint32_t bsformat = get_present_arrays(arrays);
 		FAIL_IF((bsformat) != (format & (VisualServer::ARRAY_FORMAT_INDEX - 1)));
 	}

@@ -39,6 +39,11 @@ protected:
 TEST_F(MeshGeometry, Triangles) {
 	EXPECT_TRUE(mesh->generate_triangle_mesh().is_null());
 	EXPECT_TRUE(mesh->create_trimesh_shape().is_null());
+	{
+		Reports reports;
+		EXPECT_TRUE(mesh->hvk_generate_triangle_mesh(Transform()).is_valid());
+		EXPECT_EQ(reports.take(), "");
+	}
 	add({ Vector3(), Vector3(1, 0, 0) }, {}, Mesh::PRIMITIVE_LINES);
 	add_square();
 	const Ref<TriangleMesh> triangles = mesh->generate_triangle_mesh();

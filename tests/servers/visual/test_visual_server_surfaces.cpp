@@ -151,7 +151,7 @@ TEST_F(VisualServerSurfaces, GiveBackWhatWasPacked) {
 			{ VS::ARRAY_INDEX, PoolVector<int>{ 1, 0, 1 } },
 	});
 	Array shape = arrays.duplicate();
-	shape[VS::ARRAY_INDEX] = Variant();
+	shape.resize(VS::ARRAY_INDEX);
 	shape[VS::ARRAY_VERTEX] = PoolVector<Vector3>{ Vector3(10, 2, 3), Vector3(-4, 0.5f, -8) };
 	Array shapes;
 	shapes.push_back(shape);
@@ -160,7 +160,7 @@ TEST_F(VisualServerSurfaces, GiveBackWhatWasPacked) {
 		EXPECT_TRUE(Variant(server->mesh_surface_get_arrays(RID(), 0)).hash_compare(arrays)) << compress;
 		// A blend shape is read with the surface's indices.
 		Array read_shape = shape.duplicate();
-		read_shape[VS::ARRAY_INDEX] = arrays[VS::ARRAY_INDEX];
+		read_shape.push_back(arrays[VS::ARRAY_INDEX]);
 		const Array read_shapes = server->mesh_surface_get_blend_shape_arrays(RID(), 0);
 		ASSERT_EQ(read_shapes.size(), 1);
 		EXPECT_TRUE(read_shapes[0].hash_compare(read_shape)) << compress;
@@ -242,7 +242,7 @@ TEST_F(VisualServerSurfaces, RefuseArraysThatDoNotFit) {
 				"(bsformat) != (format & (VisualServer::ARRAY_FORMAT_INDEX - 1))" },
 		{ surface({ { VS::ARRAY_VERTEX, points } }), surface({ { VS::ARRAY_VERTEX, one_point } }),
 				"Invalid blend shape array format for surface." },
-		{ surface({ { VS::ARRAY_VERTEX, points } }), too_short, "arrays.size() != VisualServer::ARRAY_MAX" },
+		{ surface({ { VS::ARRAY_VERTEX, points } }), too_short, "(bsformat) != (format & (VisualServer::ARRAY_FORMAT_INDEX - 1))" },
 	};
 	const Silence silence;
 	for (const auto &test : cases) {
