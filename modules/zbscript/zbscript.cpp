@@ -484,14 +484,6 @@ void QNRScript::_report_error(const char *p_function, const String &p_text, int 
 	err_print_error(p_function, file.utf8().get_data(), p_line, p_text.utf8().get_data(), "");
 }
 
-Error QNRScript::reload(bool p_keep_state) {
-	const Error error = reload(p_keep_state, true);
-	if (error == OK && valid) {
-		_reload_derived();
-	}
-	return error;
-}
-
 // Other files' classes that extend one of this file know the places of its members.
 void QNRScript::_reload_derived() {
 	const auto get_outermost = [](const QNRScript *p_script) {
@@ -522,7 +514,7 @@ void QNRScript::_reload_derived() {
 	}
 }
 
-Error QNRScript::reload(bool p_keep_state, bool p_alone) {
+Error QNRScript::reload(bool p_keep_state, bool p_with_derived) {
 	ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
 	bool has_instances;
 	{
@@ -568,24 +560,23 @@ Error QNRScript::reload(bool p_keep_state, bool p_alone) {
 	for (const auto &[inner_name, inner] : subclasses) {
 		_apply_path_to_subclasses(inner, script_path);
 	}
+	if (p_with_derived) {
+		_reload_derived();
+	}
 	return OK;
 }
 
 Error QNRScript::load_byte_code(const String &p_path) {
 	Vector<uint8_t> bytecode;
 	if (p_path.ends_with("qse")) {
-		FileAccess *fa = FileAccess::open(p_path, FileAccess::READ);
-		FAIL_IF_V(!fa, ERR_CANT_OPEN, "Can't open '" + p_path + "'.");
-		FileAccessEncrypted *fae = memnew(FileAccessEncrypted);
-		const Error err = fae->open_and_parse(fa, ZBScriptLanguage::get_encryption_key(), FileAccessEncrypted::MODE_READ);
-		if (err) {
-			memdelete(fa);
-			memdelete(fae);
-			FAIL_IF_V(err, err, "Can't read '" + p_path + "'.");
-		}
-		bytecode.resize(int(fae->get_len()));
-		fae->get_buffer(bytecode.ptrw(), bytecode.size());
-		memdelete(fae);
+		FileAccessRef file = FileAccess::open(p_path, FileAccess::READ);
+		FAIL_IF_V(!file, ERR_CANT_OPEN, "Can't open '" + p_path + "'.");
+		FileAccessEncrypted encrypted;
+		const Error err = encrypted.open_and_parse(file.ptr(), ZBScriptLanguage::get_encryption_key(), FileAccessEncrypted::MODE_READ);
+		FAIL_IF_V(err, err, "Can't read '" + p_path + "'.");
+		file.release();
+		bytecode.resize(int(encrypted.get_len()));
+		encrypted.get_buffer(bytecode.ptrw(), bytecode.size());
 	} else {
 		bytecode = FileAccess::get_file_as_array(p_path);
 	}

@@ -74,8 +74,8 @@ private:
 	// Lets go of the functions and of everything that was found in them.
 	void _set_base(const Ref<QNRScript> &p_base);
 	void _retire_functions();
-	// Compiles this file again, but none that extends it. `p_alone` only tells this function from the other.
-	Error reload(bool p_keep_state, bool p_alone);
+	// Compiles this file again, and those that extend it if `p_with_derived` is set.
+	Error reload(bool p_keep_state, bool p_with_derived);
 	void _reload_derived();
 	void _report_error(const char *p_function, const String &p_text, int p_line) const;
 	// Without running anything.
@@ -130,7 +130,7 @@ public:
 	bool has_source_code() const override { return !source.empty(); }
 	String get_source_code() const override { return source; }
 	void set_source_code(const String &p_code) override;
-	Error reload(bool p_keep_state = false) override;
+	Error reload(bool p_keep_state = false) override { return reload(p_keep_state, true); }
 	bool has_method(const StringName &p_method) const override { return functions.has(p_method); }
 	MethodInfo get_method_info(const StringName &p_method) const override;
 	bool is_tool() const override { return tool; }

@@ -367,7 +367,7 @@ void ZBScriptLanguage::reload_all_scripts() {
 	for (const Ref<QNRScript> &script : _get_file_scripts(true)) {
 		print_verbose("ZBScript: Reloading: " + script->get_path());
 		script->load_source_code(script->get_path());
-		script->reload(true, true);
+		script->reload(true, false);
 	}
 }
 
@@ -400,7 +400,7 @@ void ZBScriptLanguage::reload_tool_script(const Ref<Script> &p_script, bool p_so
 		reloads.push_back(reload);
 	}
 	for (const Reload &reload : reloads) {
-		reload.script->reload(p_soft_reload, true);
+		reload.script->reload(p_soft_reload, false);
 		for (const auto &[id, state] : reload.states) {
 			const ObjectHolder object(id);
 			if (!object) {
