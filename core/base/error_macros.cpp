@@ -91,13 +91,18 @@ public:
 
 		// The arguments begin at the first parenthesis outside template arguments.
 		size_t out = 0;
+		const auto add = [&](char p_char) {
+			if (out < sizeof(text) - 1) {
+				text[out++] = p_char;
+			}
+		};
 		int depth = 0;
 		for (size_t i = 0; i < signature.size(); ++i) {
 			const char c = signature[i];
 			if (signature.substr(i).starts_with("operator")) {
 				const size_t end = signature.find('(', i + 8 + (signature.substr(i + 8).starts_with("()") ? 1 : 0));
-				for (; i < signature.size() && i < end && out < sizeof(text) - 1; ++i) {
-					text[out++] = signature[i];
+				for (; i < signature.size() && i < end; ++i) {
+					add(signature[i]);
 				}
 				break;
 			}
@@ -108,7 +113,7 @@ public:
 			} else if (depth == 0) {
 				if (signature.substr(i).starts_with(unnamed)) {
 					for (const char letter : std::string_view("{anonymous}")) {
-						text[out++] = letter;
+						add(letter);
 					}
 					i += unnamed.size() - 1;
 					continue;
@@ -118,8 +123,8 @@ public:
 				}
 				if (c == ' ' || c == '*' || c == '&') {
 					out = 0;
-				} else if (out < sizeof(text) - 1) {
-					text[out++] = c;
+				} else {
+					add(c);
 				}
 			}
 		}
