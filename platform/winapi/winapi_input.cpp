@@ -24,6 +24,10 @@ bool is_pointer_hidden = false;
 POINT resting_place = {};
 // Files of the drop that is under way.
 HDROP drop = nullptr;
+// Whether what is typed goes to the input method first.
+bool has_input_method = true;
+// A text that came without one.
+constexpr uint32_t PLAIN_TEXT = SDL_USEREVENT;
 
 constexpr struct {
 	SDL_Scancode scancode;
@@ -266,6 +270,25 @@ void post_window_event(NativeWindow *p_window, const SDL_WindowEvent &p_event) {
 
 } // namespace
 
+// SDL offers each key to the input method as long as text events are enabled, and has no texts without them. So they are enabled only
+// between a key and its text, and the text goes on as another event, for SDL throws away those that it disables.
+int keep_from_input_method(void *, SDL_Event *p_event) {
+	const uint32_t type = p_event->type;
+	if (has_input_method || (type != SDL_KEYDOWN && type != SDL_KEYUP && type != SDL_TEXTINPUT)) {
+		return 1;
+	}
+	if (type == SDL_TEXTINPUT) {
+		SDL_Event text = *p_event;
+		text.type = PLAIN_TEXT;
+		SDL_PushEvent(&text);
+	}
+	const SDL_Keysym &key = p_event->key.keysym;
+	const bool is_typed = type == SDL_KEYDOWN &&
+			(!(key.sym & SDLK_SCANCODE_MASK) || (key.scancode >= SDL_SCANCODE_KP_DIVIDE && key.scancode <= SDL_SCANCODE_KP_PERIOD));
+	SDL_EventState(SDL_TEXTINPUT, is_typed ? SDL_ENABLE : SDL_DISABLE);
+	return type != SDL_TEXTINPUT;
+}
+
 void post_system_messages() {
 	for (SDL_Event event; SDL_PollEvent(&event);) {
 		if (event.type == SDL_FINGERDOWN || event.type == SDL_FINGERUP || event.type == SDL_FINGERMOTION) {
@@ -289,6 +312,10 @@ void post_system_messages() {
 			continue;
 		}
 		if (!window) {
+			continue;
+		}
+		if (event.type == PLAIN_TEXT) {
+			post_text(window->handle, event.text.text);
 			continue;
 		}
 		switch (event.type) {
@@ -491,7 +518,14 @@ HIMC ImmGetContext(HWND hWnd) { return find_window(hWnd) ? HIMC(hWnd) : nullptr;
 
 BOOL ImmReleaseContext(HWND hWnd, HIMC hIMC) { return TRUE; }
 
-HIMC ImmAssociateContext(HWND hWnd, HIMC hIMC) { return HIMC(hWnd); }
+HIMC ImmAssociateContext(HWND hWnd, HIMC hIMC) {
+	// Fields ask for it again and again.
+	if (has_input_method != (hIMC != nullptr)) {
+		has_input_method = hIMC;
+		has_input_method ? SDL_StartTextInput() : SDL_StopTextInput();
+	}
+	return HIMC(hWnd);
+}
 
 BOOL ImmSetCompositionWindow(HIMC hIMC, COMPOSITIONFORM *lpCompForm) {
 	const SDL_Rect rect = { lpCompForm->ptCurrentPos.x, lpCompForm->ptCurrentPos.y, 1, 1 };

@@ -31,6 +31,8 @@ void post_message(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM p_lparam,
 void post_to_all(UINT p_message);
 // Turns what SDL has gathered into messages.
 void post_system_messages();
+// For SDL to ask about each event.
+int keep_from_input_method(void *, SDL_Event *p_event);
 // Brings the pointer into the state that the calls since the last pass add up to.
 void update_pointer();
 void forget_capture(HWND p_hwnd);

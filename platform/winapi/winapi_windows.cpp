@@ -212,6 +212,7 @@ static bool connect() {
 	if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
 		return false;
 	}
+	SDL_SetEventFilter(keep_from_input_method, nullptr);
 	// Some drivers leave things behind when they are unloaded.
 	SDL_GL_LoadLibrary(nullptr);
 	return true;

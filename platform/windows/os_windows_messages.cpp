@@ -612,9 +612,8 @@ void OS_Windows::process_key_events() {
 		uint32_t unicode = 0;
 		uint32_t scancode;
 		if (is_character(i)) {
-			// One that follows its key has been given to that already.
-			const bool is_after_shift = i == 1 && key_message_buffer[0].message == WM_KEYUP && key_message_buffer[0].wparam == VK_SHIFT;
-			if (i > 0 && !is_character(i - 1) && !is_after_shift) {
+			// One that follows its key has been given to that already. What follows a release comes from an input method.
+			if (i > 0 && key_message_buffer[i - 1].message == WM_KEYDOWN) {
 				continue;
 			}
 			unicode = uint32_t(message.wparam);

@@ -205,9 +205,10 @@ TEST_F(OSWindows, turns_key_messages_into_key_events) {
 		{ { { WM_KEYDOWN, 'A', REPEATED }, { WM_CHAR, 'a' } }, "A 'a' echo\n" },
 		{ { { WM_KEYDOWN, VK_SHIFT }, { WM_KEYDOWN, 'A' }, { WM_CHAR, 'A' }, { WM_KEYUP, 'A' }, { WM_KEYUP, VK_SHIFT } },
 				"Shift\nShift+A 'A'\n-Shift+A\n-Shift\n" },
-		// Text without a key: from an input method, or after the release of a shift key.
+		// Text without a key comes from an input method, also after the release of the key that ended it.
 		{ { { WM_CHAR, 0x4F60 }, { WM_CHAR, 0x597D } }, "你 '你'\n好 '好'\n" },
 		{ { { WM_KEYUP, VK_SHIFT }, { WM_CHAR, 'x' } }, "-Shift 'x'\nx 'x'\n" },
+		{ { { WM_KEYUP, VK_SPACE }, { WM_CHAR, 0x4F60 }, { WM_CHAR, 0x597D } }, "-Space '你'\n你 '你'\n好 '好'\n" },
 		{ { { WM_KEYDOWN, VK_RETURN }, { WM_CHAR, '\r' }, { WM_KEYDOWN, VK_RETURN, EXTENDED }, { WM_CHAR, '\r' } }, "Enter\nKp Enter\n" },
 		{ { { WM_SYSKEYDOWN, VK_MENU }, { WM_SYSKEYDOWN, 'F' }, { WM_SYSKEYUP, 'F' }, { WM_KEYUP, VK_MENU } },
 				"Alt\nAlt+F\n-Alt+F\n-Alt\n" },
