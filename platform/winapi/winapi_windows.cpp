@@ -380,7 +380,7 @@ BOOL ShowWindow(HWND hWnd, int nCmdShow) {
 		SDL_MinimizeWindow(window->sdl);
 	} else if (nCmdShow == SW_MAXIMIZE) {
 		set_maximized(window->sdl, true);
-	} else if (nCmdShow == SW_RESTORE || nCmdShow == SW_SHOWNORMAL) {
+	} else if ((nCmdShow == SW_RESTORE || nCmdShow == SW_SHOWNORMAL) && !set_maximized(window->sdl, false)) {
 		SDL_RestoreWindow(window->sdl);
 	}
 	return was_visible;
