@@ -178,12 +178,14 @@ constexpr ThemeImage graph_node(uint32_t p_title, uint32_t p_body, uint32_t p_ed
 	return { 16, 30,
 		{ box(0, 0, 16, 30, 5, p_title, 23), box(0, 0, 16, 30, 5, p_body, -23), frame(0, 0, 16, 30, 5, p_thickness, p_edge) } };
 }
-constexpr ThemeImage img_graph_node = graph_node(TITLE, NODE, 0x25282dff);
+// A node's title is black at first, and white once the node has been selected and let go.
+constexpr uint32_t GRAPH_TITLE = 0x767b85ff;
+constexpr ThemeImage img_graph_node = graph_node(GRAPH_TITLE, NODE, 0x25282dff);
 constexpr ThemeImage img_graph_node_selected = graph_node(0xd0d5ddff, NODE, ACCENT, 2);
 constexpr ThemeImage img_graph_node_comment = graph_node(0xb5bbc5a0, 0x4a4f5870, 0x25282d90);
 constexpr ThemeImage img_graph_node_comment_focus = graph_node(0xb5bbc5c0, 0x4a4f5890, ACCENT, 2);
-constexpr ThemeImage img_graph_node_breakpoint = graph_node(TITLE, NODE, 0xd8685fff, 2);
-constexpr ThemeImage img_graph_node_position = graph_node(TITLE, NODE, 0x6fbf73ff, 2);
+constexpr ThemeImage img_graph_node_breakpoint = graph_node(GRAPH_TITLE, NODE, 0xd8685fff, 2);
+constexpr ThemeImage img_graph_node_position = graph_node(GRAPH_TITLE, NODE, 0x6fbf73ff, 2);
 constexpr ThemeImage img_graph_node_default = { 16, 16, { box(0, 0, 16, 16, 4, NODE), frame(0, 0, 16, 16, 4, 1, 0x25282dff) } };
 constexpr ThemeImage img_graph_node_default_focus = { 16, 16, { box(0, 0, 16, 16, 4, NODE), frame(0, 0, 16, 16, 4, 2, ACCENT) } };
 // These three take the colours of others.
