@@ -57,7 +57,8 @@ bool HTTPClient::_parse_head() {
 	head_buffer.clear();
 	header_lines.clear();
 	response_code = 200;
-	bool keep_alive = true;
+	// Old servers close the connection behind an answer unless they say otherwise.
+	bool keep_alive = !pieces[0].begins_with("HTTP/1.0");
 
 	for (int i = 0; i < pieces.size(); ++i) {
 		const String line = pieces[i].strip_edges();
@@ -74,6 +75,8 @@ bool HTTPClient::_parse_head() {
 			chunked_body |= value == "chunked";
 		} else if (key.begins_with("connection: close")) {
 			keep_alive = false;
+		} else if (key.begins_with("connection: keep-alive")) {
+			keep_alive = true;
 		}
 		if (i == 0 && pieces[i].begins_with("HTTP")) {
 			response_code = pieces[i].get_slicec(' ', 1).to_int();

@@ -65,6 +65,8 @@ TEST(HTTPClient, ReadsAnswers) {
 		{ ok + "Content-Length: 0\r\n\r\n", "200  5" },
 		{ ok + "\r\nnext", "200  5" },
 		{ ok + "CONNECTION: Close\r\n\r\nabc", "200 abc 0" },
+		{ "HTTP/1.0 200 OK\r\n\r\nabc", "200 abc 0" },
+		{ "HTTP/1.0 200 OK\r\nConnection: Keep-Alive\r\n\r\nnext", "200  5" },
 		// Latin-1.
 		{ "HTTP/1.1 404 Not Found\r\nName: caf\xe9\r\nContent-Length: 3\r\n\r\nabc", "404 abc 5" },
 		// After word that it will come.
