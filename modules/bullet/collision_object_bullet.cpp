@@ -222,8 +222,14 @@ void RigidCollisionObjectBullet::set_shape(int p_index, ShapeBullet *p_shape) {
 void RigidCollisionObjectBullet::set_shape_transform(int p_index, const Transform &p_transform) {
 	FAIL_INDEX(p_index, get_shape_count());
 	FAIL_IF(!is_finite(p_transform));
-	shapes[p_index].set_transform(p_transform);
-	shape_updated_at(p_index);
+	ShapeWrapper &entry = shapes[p_index];
+	const Vector3 old_scale = entry.scale;
+	const btTransform old_transform = entry.transform;
+	entry.set_transform(p_transform);
+	// Nodes send theirs again when they enter the tree. All shapes of the object would be put together anew for each.
+	if (entry.scale != old_scale || !(entry.transform == old_transform)) {
+		shape_updated_at(p_index);
+	}
 }
 
 void RigidCollisionObjectBullet::set_shape_disabled(int p_index, bool p_disabled) {

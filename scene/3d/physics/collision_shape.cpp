@@ -19,10 +19,10 @@ void CollisionShape::_notification(int p_what) {
 			parent_object = cast_to<CollisionObject>(get_parent());
 			if (parent_object) {
 				owner_id = parent_object->create_shape_owner(this);
+				_push_to_owner(false);
 				if (shape.is_valid()) {
 					parent_object->shape_owner_add_shape(owner_id, shape);
 				}
-				_push_to_owner(false);
 			}
 			break;
 		case NOTIFICATION_ENTER_TREE: _push_to_owner(false); break;
