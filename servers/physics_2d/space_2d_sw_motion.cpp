@@ -73,31 +73,30 @@ bool _get_rect_at(const Body2DSW *p_body, const Transform2D &p_at, real_t p_marg
 	return is_found;
 }
 
-} // namespace
+// How far a body gets, step by step. Finds its candidates in the arrays of the space.
+class BodyMotionTest {
+	Space2DSW *const space;
+	Body2DSW *const body;
+	const Transform2D from;
+	const Vector2 motion;
+	const bool infinite_inertia;
+	const real_t margin;
+	const bool exclude_raycast_shapes;
 
-bool Space2DSW::test_body_motion(Body2DSW *p_body, const Transform2D &p_from, const Vector2 &p_motion, bool p_infinite_inertia,
-		real_t p_margin, Physics2DServer::MotionResult *r_result, bool p_exclude_raycast_shapes) {
-	const auto is_wanted = [&](const Shape2DSW *p_shape) {
-		return !p_exclude_raycast_shapes || p_shape->get_type() != Physics2DServer::SHAPE_RAY;
-	};
+	// Where the body is, before the motion, once it is out of what it overlapped; and the rectangle around it there.
+	Transform2D body_transform;
 	Rect2 body_rect;
-	if (!_get_rect_at(p_body, p_from, p_margin, is_wanted, body_rect)) {
-		if (r_result) {
-			*r_result = Physics2DServer::MotionResult();
-			r_result->motion = p_motion;
-		}
-		return false;
-	}
-	if (r_result) {
-		r_result->collider_id = 0;
-		r_result->collider_shape = 0;
-	}
-	const Vector2 motion_direction = p_motion.normalized();
-	Transform2D body_transform = p_from;
+	bool is_pushed_out = false;
+	// Fractions of the motion: the last one where nothing is in the way, and the first one where something is.
+	real_t safe = 1, unsafe = 1;
+	// The shape that ends the motion; -1 for none.
+	int best_shape = -1;
+	RestContactData rest;
 
 	ExcludedShapePair excluded_pairs[MAX_EXCLUDED_PAIRS];
 	int excluded_pair_count = 0;
-	const auto is_excluded = [&](const Shape2DSW *p_shape, const Obstacle &p_obstacle) {
+
+	bool _is_excluded(const Shape2DSW *p_shape, const Obstacle &p_obstacle) const {
 		for (int i = 0; i < excluded_pair_count; ++i) {
 			const ExcludedShapePair &pair = excluded_pairs[i];
 			if (pair.local_shape == p_shape && pair.against_object == p_obstacle.body &&
@@ -106,164 +105,206 @@ bool Space2DSW::test_body_motion(Body2DSW *p_body, const Transform2D &p_from, co
 			}
 		}
 		return false;
-	};
+	}
 
-	// Out of what it overlaps.
-	bool is_pushed_out = false;
-	for (int pass = 0; pass < MAX_PASSES; ++pass) {
-		Vector2 pairs[MAX_CONTACTS * 2];
-		ShapeContactBuffer buffer;
-		buffer.capacity = MAX_CONTACTS;
-		buffer.pairs = pairs;
-		excluded_pair_count = 0;
+	auto _get_filter() const {
+		return [this](const Shape2DSW *p_shape) { return !exclude_raycast_shapes || p_shape->get_type() != Physics2DServer::SHAPE_RAY; };
+	}
+
+	// The pairs of points where the body, as it stands, touches obstacles. False when there are none.
+	bool _collect_contacts(ShapeContactBuffer &r_buffer) {
 		bool is_collided = false;
-
-		const int amount = cull_body_candidates(p_body, body_rect);
-		_for_each_shape(p_body, is_wanted, [&](int p_index, const Shape2DSW *p_shape) {
-			const Transform2D shape_xform = body_transform * p_body->get_shape_transform(p_index);
-			_for_each_obstacle(this, amount, p_infinite_inertia, [&](const Obstacle &p_obstacle) {
-				buffer.one_way_dir = p_obstacle.is_one_way() ? p_obstacle.get_one_way_dir() : Vector2();
-				buffer.one_way_depth = p_obstacle.is_one_way() ? p_obstacle.get_one_way_depth(p_margin) : 0;
-				buffer.rejected_by_direction = 0;
-				const int accepted_before = buffer.accepted;
+		excluded_pair_count = 0;
+		const int amount = space->cull_body_candidates(body, body_rect);
+		_for_each_shape(body, _get_filter(), [&](int p_index, const Shape2DSW *p_shape) {
+			const Transform2D shape_xform = body_transform * body->get_shape_transform(p_index);
+			_for_each_obstacle(space, amount, infinite_inertia, [&](const Obstacle &p_obstacle) {
+				r_buffer.one_way_dir = p_obstacle.is_one_way() ? p_obstacle.get_one_way_dir() : Vector2();
+				r_buffer.one_way_depth = p_obstacle.is_one_way() ? p_obstacle.get_one_way_depth(margin) : 0;
+				r_buffer.rejected_by_direction = 0;
+				const int accepted_before = r_buffer.accepted;
 				if (CollisionSolver2DSW::solve(p_shape, shape_xform, Vector2(), p_obstacle.shape, p_obstacle.xform, Vector2(),
-							Physics2DServerSW::shape_contact_callback, &buffer, nullptr, p_margin) &&
-						buffer.accepted > accepted_before) {
+							Physics2DServerSW::shape_contact_callback, &r_buffer, nullptr, margin) &&
+						r_buffer.accepted > accepted_before) {
 					is_collided = true;
-				} else if (buffer.rejected_by_direction > 0 && excluded_pair_count < MAX_EXCLUDED_PAIRS) {
+				} else if (r_buffer.rejected_by_direction > 0 && excluded_pair_count < MAX_EXCLUDED_PAIRS) {
 					excluded_pairs[excluded_pair_count++] = { p_shape, p_obstacle.body, p_obstacle.shape_index };
 				}
 			});
 		});
-		if (!is_collided) {
-			break;
+		return is_collided;
+	}
+
+	enum Encounter {
+		PASSES,
+		HITS,
+		TOUCHES_AT_START,
+	};
+
+	// How one shape fares against one obstacle. With `HITS`, the fractions tell between which two it begins to touch.
+	Encounter _meet(const Shape2DSW *p_shape, const Transform2D &p_xform, const Obstacle &p_obstacle, real_t &r_low, real_t &r_high) const {
+		const auto touches = [&](real_t p_fraction, Vector2 *r_axis = nullptr, ShapeContactBuffer *r_buffer = nullptr) {
+			return CollisionSolver2DSW::solve(p_shape, p_xform, motion * p_fraction, p_obstacle.shape, p_obstacle.xform, Vector2(),
+					r_buffer ? Physics2DServerSW::shape_contact_callback : nullptr, r_buffer, r_axis);
+		};
+		if (!touches(1)) {
+			return PASSES;
 		}
-		Vector2 recover_motion;
-		for (int i = 0; i < buffer.count; ++i) {
-			const Vector2 a = pairs[2 * i], b = pairs[2 * i + 1];
-			const Vector2 normal = (a - b).normalized();
-			const real_t depth = normal.dot(a + recover_motion) - normal.dot(b);
-			if (depth > 0) {
-				recover_motion -= normal * depth * real_t(0.4);
+		const Vector2 direction = motion.normalized();
+		if (touches(0)) {
+			return !p_obstacle.is_one_way() || direction.dot(p_obstacle.get_one_way_dir()) >= 0 ? TOUCHES_AT_START : PASSES;
+		}
+		r_low = 0;
+		r_high = 1;
+		for (int i = 0; i < 8; ++i) {
+			const real_t fraction = (r_low + r_high) * real_t(0.5);
+			Vector2 axis = direction;
+			(touches(fraction, &axis) ? r_high : r_low) = fraction;
+		}
+		if (!p_obstacle.is_one_way()) {
+			return HITS;
+		}
+		Vector2 pair[2];
+		ShapeContactBuffer buffer;
+		buffer.capacity = 1;
+		buffer.pairs = pair;
+		buffer.one_way_dir = p_obstacle.get_one_way_dir();
+		buffer.one_way_depth = 1e21;
+		Vector2 axis = direction;
+		return touches(r_high + space->body_max_allowed_penetration, &axis, &buffer) && buffer.count > 0 ? HITS : PASSES;
+	}
+
+public:
+	BodyMotionTest(Space2DSW *p_space, Body2DSW *p_body, const Transform2D &p_from, const Vector2 &p_motion, bool p_infinite_inertia,
+			real_t p_margin, bool p_exclude_raycast_shapes) :
+			space(p_space),
+			body(p_body), from(p_from), motion(p_motion), infinite_inertia(p_infinite_inertia), margin(p_margin),
+			exclude_raycast_shapes(p_exclude_raycast_shapes), body_transform(p_from) {}
+
+	// False when the body has no shapes to test. Comes first.
+	bool find_body_rect() { return _get_rect_at(body, from, margin, _get_filter(), body_rect); }
+
+	void push_out() {
+		for (int pass = 0; pass < MAX_PASSES; ++pass) {
+			Vector2 pairs[MAX_CONTACTS * 2];
+			ShapeContactBuffer buffer;
+			buffer.capacity = MAX_CONTACTS;
+			buffer.pairs = pairs;
+			if (!_collect_contacts(buffer)) {
+				return;
 			}
+			Vector2 recover_motion;
+			for (int i = 0; i < buffer.count; ++i) {
+				const Vector2 a = pairs[2 * i], b = pairs[2 * i + 1];
+				const Vector2 normal = (a - b).normalized();
+				const real_t depth = normal.dot(a + recover_motion) - normal.dot(b);
+				if (depth > 0) {
+					recover_motion -= normal * depth * real_t(0.4);
+				}
+			}
+			if (recover_motion == Vector2()) {
+				return;
+			}
+			is_pushed_out = true;
+			body_transform[2] += recover_motion;
+			body_rect.position += recover_motion;
 		}
-		if (recover_motion == Vector2()) {
-			break;
-		}
-		is_pushed_out = true;
-		body_transform[2] += recover_motion;
-		body_rect.position += recover_motion;
 	}
 
 	// Along the motion as far as nothing is in the way.
-	real_t safe = 1, unsafe = 1;
-	int best_shape = -1;
-	bool is_stuck = false;
-	{
-		const int amount = cull_body_candidates(p_body, body_rect.merge(Rect2(body_rect.position + p_motion, body_rect.size)));
-		_for_each_shape(p_body, is_wanted, [&](int p_index, const Shape2DSW *p_shape) {
-			const Transform2D shape_xform = body_transform * p_body->get_shape_transform(p_index);
-			real_t best_safe = 1, best_unsafe = 1;
-			_for_each_obstacle(this, amount, p_infinite_inertia, [&](const Obstacle &p_obstacle) {
-				if (is_stuck || is_excluded(p_shape, p_obstacle)) {
+	void advance() {
+		bool is_stuck = false;
+		const int amount = space->cull_body_candidates(body, body_rect.merge(Rect2(body_rect.position + motion, body_rect.size)));
+		_for_each_shape(body, _get_filter(), [&](int p_index, const Shape2DSW *p_shape) {
+			const Transform2D shape_xform = body_transform * body->get_shape_transform(p_index);
+			_for_each_obstacle(space, amount, infinite_inertia, [&](const Obstacle &p_obstacle) {
+				if (is_stuck || _is_excluded(p_shape, p_obstacle)) {
 					return;
 				}
-				const auto touches = [&](real_t p_fraction, Vector2 *r_axis = nullptr, ShapeContactBuffer *r_buffer = nullptr) {
-					return CollisionSolver2DSW::solve(p_shape, shape_xform, p_motion * p_fraction, p_obstacle.shape, p_obstacle.xform,
-							Vector2(), r_buffer ? Physics2DServerSW::shape_contact_callback : nullptr, r_buffer, r_axis);
-				};
-				if (!touches(1)) {
-					return;
-				}
-				if (touches(0)) {
-					if (!p_obstacle.is_one_way() || motion_direction.dot(p_obstacle.get_one_way_dir()) >= 0) {
-						is_stuck = true;
-						safe = 0;
-						unsafe = 0;
-						best_shape = p_index;
-					}
-					return;
-				}
-				real_t low = 0, high = 1;
-				for (int i = 0; i < 8; ++i) {
-					const real_t fraction = (low + high) * real_t(0.5);
-					Vector2 axis = motion_direction;
-					(touches(fraction, &axis) ? high : low) = fraction;
-				}
-				if (p_obstacle.is_one_way()) {
-					Vector2 pair[2];
-					ShapeContactBuffer buffer;
-					buffer.capacity = 1;
-					buffer.pairs = pair;
-					buffer.one_way_dir = p_obstacle.get_one_way_dir();
-					buffer.one_way_depth = 1e21;
-					Vector2 axis = motion_direction;
-					if (!touches(high + body_max_allowed_penetration, &axis, &buffer) || buffer.count == 0) {
-						return;
-					}
-				}
-				if (low < best_safe) {
-					best_safe = low;
-					best_unsafe = high;
+				real_t low = 0, high = 0;
+				const Encounter encounter = _meet(p_shape, shape_xform, p_obstacle, low, high);
+				is_stuck = encounter == TOUCHES_AT_START;
+				if (is_stuck || (encounter == HITS && low < safe)) {
+					safe = low;
+					unsafe = high;
+					best_shape = p_index;
 				}
 			});
-			if (!is_stuck && best_safe < safe) {
-				safe = best_safe;
-				unsafe = best_unsafe;
-				best_shape = p_index;
-			}
 		});
 	}
 
-	// What it touches there.
-	RestContactData rest;
-	if (is_pushed_out || safe < 1) {
-		const Vector2 travel = p_motion * unsafe;
+	void find_rest_contact() {
+		if (!is_pushed_out && safe >= 1) {
+			return;
+		}
+		const Vector2 travel = motion * unsafe;
 		const Transform2D rest_transform(body_transform[0], body_transform[1], body_transform[2] + travel);
-		rest.min_depth = MIN(test_motion_min_contact_depth, p_motion.length());
-		const int amount = cull_body_candidates(p_body, Rect2(body_rect.position + travel, body_rect.size));
-		_for_each_shape(p_body, is_wanted, [&](int p_index, const Shape2DSW *p_shape) {
+		rest.min_depth = MIN(space->test_motion_min_contact_depth, motion.length());
+		const int amount = space->cull_body_candidates(body, Rect2(body_rect.position + travel, body_rect.size));
+		_for_each_shape(body, _get_filter(), [&](int p_index, const Shape2DSW *p_shape) {
 			if (best_shape != -1 && best_shape != p_index) {
 				return;
 			}
-			const Transform2D shape_xform = rest_transform * p_body->get_shape_transform(p_index);
-			_for_each_obstacle(this, amount, p_infinite_inertia, [&](const Obstacle &p_obstacle) {
-				if (is_excluded(p_shape, p_obstacle)) {
+			const Transform2D shape_xform = rest_transform * body->get_shape_transform(p_index);
+			_for_each_obstacle(space, amount, infinite_inertia, [&](const Obstacle &p_obstacle) {
+				if (_is_excluded(p_shape, p_obstacle)) {
 					return;
 				}
 				rest.one_way_dir = p_obstacle.is_one_way() ? p_obstacle.get_one_way_dir() : Vector2();
-				rest.one_way_depth = p_obstacle.is_one_way() ? p_obstacle.get_one_way_depth(p_margin) : 0;
+				rest.one_way_depth = p_obstacle.is_one_way() ? p_obstacle.get_one_way_depth(margin) : 0;
 				rest.tested_object = p_obstacle.body;
 				rest.tested_shape = p_obstacle.shape_index;
 				rest.tested_local_shape = p_index;
 				CollisionSolver2DSW::solve(p_shape, shape_xform, Vector2(), p_obstacle.shape, p_obstacle.xform, Vector2(),
-						_rest_contact_callback, &rest, nullptr, p_margin);
+						_rest_contact_callback, &rest, nullptr, margin);
 			});
 		});
 	}
 
-	const bool is_collided = rest.best_depth != 0;
-	if (!r_result) {
-		return is_collided;
+	bool is_collided() const { return rest.best_depth != 0; }
+
+	void write_result(Physics2DServer::MotionResult &r_result) const {
+		const Vector2 recovery = body_transform[2] - from[2];
+		if (!is_collided()) {
+			r_result.collider_id = 0;
+			r_result.collider_shape = 0;
+			r_result.motion = motion + recovery;
+			r_result.remainder = Vector2();
+			return;
+		}
+		const Body2DSW *collider = static_cast<const Body2DSW *>(rest.best_object);
+		r_result.motion = motion * safe + recovery;
+		r_result.remainder = motion - motion * safe;
+		r_result.collision_point = rest.best_point;
+		r_result.collision_normal = rest.best_normal;
+		r_result.collision_local_shape = rest.best_local_shape;
+		r_result.collider = collider->get_self();
+		r_result.collider_id = collider->get_instance_id();
+		r_result.collider_shape = rest.best_shape;
+		r_result.collider_metadata = collider->get_shape_metadata(rest.best_shape);
+		r_result.collider_velocity = collider->get_velocity_at(rest.best_point - collider->get_transform().get_origin());
 	}
-	const Vector2 recovery = body_transform[2] - p_from[2];
-	if (!is_collided) {
-		r_result->motion = p_motion + recovery;
-		r_result->remainder = Vector2();
+};
+
+} // namespace
+
+bool Space2DSW::test_body_motion(Body2DSW *p_body, const Transform2D &p_from, const Vector2 &p_motion, bool p_infinite_inertia,
+		real_t p_margin, Physics2DServer::MotionResult *r_result, bool p_exclude_raycast_shapes) {
+	BodyMotionTest test(this, p_body, p_from, p_motion, p_infinite_inertia, p_margin, p_exclude_raycast_shapes);
+	if (!test.find_body_rect()) {
+		if (r_result) {
+			*r_result = Physics2DServer::MotionResult();
+			r_result->motion = p_motion;
+		}
 		return false;
 	}
-	const Body2DSW *collider = static_cast<const Body2DSW *>(rest.best_object);
-	r_result->motion = p_motion * safe + recovery;
-	r_result->remainder = p_motion - p_motion * safe;
-	r_result->collision_point = rest.best_point;
-	r_result->collision_normal = rest.best_normal;
-	r_result->collision_local_shape = rest.best_local_shape;
-	r_result->collider = collider->get_self();
-	r_result->collider_id = collider->get_instance_id();
-	r_result->collider_shape = rest.best_shape;
-	r_result->collider_metadata = collider->get_shape_metadata(rest.best_shape);
-	r_result->collider_velocity = collider->get_velocity_at(rest.best_point - collider->get_transform().get_origin());
-	return true;
+	test.push_out();
+	test.advance();
+	test.find_rest_contact();
+	if (r_result) {
+		test.write_result(*r_result);
+	}
+	return test.is_collided();
 }
 
 int Space2DSW::test_body_ray_separation(Body2DSW *p_body, const Transform2D &p_transform, bool p_infinite_inertia,
