@@ -91,6 +91,117 @@ static int *make_cache_entry(const uint8_t *p_digest, const Unwrapped &p_unwrapp
 	return reinterpret_cast<int *>(data);
 }
 
+namespace {
+
+// A mesh as it is given to the unwrapper: triangles of all surfaces, in lists that go on from surface to surface.
+struct UnwrapInput {
+	struct Surface {
+		Ref<Material> material;
+		LocalVector<SurfaceTool::Vertex> vertices;
+		Mesh::PrimitiveType primitive;
+		uint32_t format;
+	};
+
+	LocalVector<Surface> surfaces;
+	LocalVector<float> vertices;
+	LocalVector<float> normals;
+	LocalVector<int> indices;
+	// The surface of each triangle.
+	LocalVector<int> face_materials;
+	// The surface of each vertex, and its number there.
+	LocalVector<Pair<int, int>> uv_indices;
+
+	Error add_surface(Surface &&p_surface, const PoolVector<int> &p_indices, const Basis &p_scale);
+	void get_digest(float p_texel_size, uint8_t *r_digest) const;
+	// The vertices of the answer, with all that they had before, and their new place in the lightmap.
+	LocalVector<Ref<SurfaceTool>> rebuild(const Unwrapped &p_unwrapped) const;
+};
+
+Error UnwrapInput::add_surface(Surface &&p_surface, const PoolVector<int> &p_indices, const Basis &p_scale) {
+	const int surface = int(surfaces.size());
+	const int offset = int(uv_indices.size()), vc = int(p_surface.vertices.size());
+	const Basis normal_basis = p_scale.inverse().transposed();
+	for (int i = 0; i < vc; ++i) {
+		const Vector3 vertex = p_scale.xform(p_surface.vertices[i].vertex);
+		const Vector3 normal = normal_basis.xform(p_surface.vertices[i].normal).normalized();
+		for (int axis = 0; axis < 3; ++axis) {
+			vertices.push_back(vertex[axis]);
+			normals.push_back(normal[axis]);
+		}
+		uv_indices.push_back({ surface, i });
+	}
+	const PoolVector<int>::Read r = p_indices.read();
+	const int ic = p_indices.empty() ? vc : p_indices.size();
+	for (int i = 0; i + 2 < ic; i += 3) {
+		int corners[3];
+		Vector3 p[3];
+		for (int k = 0; k < 3; ++k) {
+			corners[k] = p_indices.empty() ? i + k : r[i + k];
+			FAIL_INDEX_V(corners[k], vc, ERR_INVALID_DATA);
+			p[k] = p_scale.xform(p_surface.vertices[corners[k]].vertex);
+		}
+		if (p[0].distance_squared_to(p[1]) < FLT_EPSILON || p[1].distance_squared_to(p[2]) < FLT_EPSILON ||
+				p[2].distance_squared_to(p[0]) < FLT_EPSILON) {
+			continue;
+		}
+		for (const int corner : corners) {
+			indices.push_back(corner + offset);
+		}
+		face_materials.push_back(surface);
+	}
+	surfaces.push_back(std::move(p_surface));
+	return OK;
+}
+
+void UnwrapInput::get_digest(float p_texel_size, uint8_t *r_digest) const {
+	CryptoCore::MD5Context context;
+	context.start();
+	context.update(reinterpret_cast<const uint8_t *>(&p_texel_size), sizeof(float));
+	context.update(reinterpret_cast<const uint8_t *>(indices.ptr()), indices.size() * sizeof(int));
+	context.update(reinterpret_cast<const uint8_t *>(face_materials.ptr()), face_materials.size() * sizeof(int));
+	context.update(reinterpret_cast<const uint8_t *>(vertices.ptr()), vertices.size() * sizeof(float));
+	context.update(reinterpret_cast<const uint8_t *>(normals.ptr()), normals.size() * sizeof(float));
+	context.finish(r_digest);
+}
+
+LocalVector<Ref<SurfaceTool>> UnwrapInput::rebuild(const Unwrapped &p_unwrapped) const {
+	LocalVector<Ref<SurfaceTool>> surface_tools;
+	for (const Surface &surface : surfaces) {
+		const Ref<SurfaceTool> st(memnew(SurfaceTool));
+		st->begin(Mesh::PRIMITIVE_TRIANGLES);
+		st->set_material(surface.material);
+		surface_tools.push_back(st);
+	}
+	for (int i = 0; i < p_unwrapped.index_count; ++i) {
+		const int gen_vertex = p_unwrapped.indices[i];
+		const Pair<int, int> &source = uv_indices[p_unwrapped.vertices[gen_vertex]];
+		const Surface &surface = surfaces[source.first];
+		const SurfaceTool::Vertex &v = surface.vertices[source.second];
+		SurfaceTool *st = surface_tools[source.first].ptr();
+		if (surface.format & Mesh::ARRAY_FORMAT_COLOR) {
+			st->add_color(v.color);
+		}
+		if (surface.format & Mesh::ARRAY_FORMAT_TEX_UV) {
+			st->add_uv(v.uv);
+		}
+		st->add_normal(v.normal);
+		if (surface.format & Mesh::ARRAY_FORMAT_TANGENT) {
+			st->add_tangent(Plane(v.tangent, v.get_binormal_sign()));
+		}
+		if (surface.format & Mesh::ARRAY_FORMAT_BONES) {
+			st->add_bones({ v.bones[0], v.bones[1], v.bones[2], v.bones[3] });
+		}
+		if (surface.format & Mesh::ARRAY_FORMAT_WEIGHTS) {
+			st->add_weights({ v.weights[0], v.weights[1], v.weights[2], v.weights[3] });
+		}
+		st->add_uv2(Vector2(p_unwrapped.uvs[gen_vertex * 2], p_unwrapped.uvs[gen_vertex * 2 + 1]));
+		st->add_vertex(v.vertex);
+	}
+	return surface_tools;
+}
+
+}
+
 Error ArrayMesh::lightmap_unwrap(const Transform &p_transform, float p_texel_size) {
 	int *cache_data = nullptr;
 	unsigned int cache_size = 0;
@@ -103,26 +214,12 @@ Error ArrayMesh::lightmap_unwrap_cached(
 	FAIL_IF_V(!array_mesh_lightmap_unwrap_callback, ERR_UNCONFIGURED);
 	FAIL_IF_V(blend_shapes.size() != 0, ERR_UNAVAILABLE, "Can't unwrap mesh with blend shapes.");
 
-	struct LightmapSurface {
-		Ref<Material> material;
-		LocalVector<SurfaceTool::Vertex> vertices;
-		PrimitiveType primitive;
-		uint32_t format;
-	};
-	LocalVector<LightmapSurface> lightmap_surfaces;
-	LocalVector<float> vertices;
-	LocalVector<float> normals;
-	LocalVector<int> indices;
-	LocalVector<int> face_materials;
-	// The surface of each vertex, and its number there.
-	LocalVector<Pair<int, int>> uv_indices;
-
 	// Only the size counts.
 	const Basis &base = p_base_transform.basis;
 	const Basis scale = Basis().scaled(Vector3(base.get_axis(0).length(), base.get_axis(1).length(), base.get_axis(2).length()));
-	const Basis normal_basis = scale.inverse().transposed();
+	UnwrapInput input;
 	for (int i = 0; i < get_surface_count(); ++i) {
-		LightmapSurface s;
+		UnwrapInput::Surface s;
 		s.primitive = surface_get_primitive_type(i);
 		FAIL_IF_V(s.primitive != Mesh::PRIMITIVE_TRIANGLES, ERR_UNAVAILABLE, "Only triangles are supported for lightmap unwrap.");
 		s.format = surface_get_format(i);
@@ -130,54 +227,19 @@ Error ArrayMesh::lightmap_unwrap_cached(
 		const Array arrays = surface_get_arrays(i);
 		s.material = surface_get_material(i);
 		s.vertices = SurfaceTool::vertices_from_arrays(arrays);
-
-		const int offset = int(uv_indices.size()), vc = int(s.vertices.size());
-		for (int j = 0; j < vc; ++j) {
-			const Vector3 vertex = scale.xform(s.vertices[j].vertex), normal = normal_basis.xform(s.vertices[j].normal).normalized();
-			for (int axis = 0; axis < 3; ++axis) {
-				vertices.push_back(vertex[axis]);
-				normals.push_back(normal[axis]);
-			}
-			uv_indices.push_back({ i, j });
+		if (const Error err = input.add_surface(std::move(s), arrays[ARRAY_INDEX], scale); err != OK) {
+			return err;
 		}
-		const PoolVector<int> surface_indices = arrays[ARRAY_INDEX];
-		const PoolVector<int>::Read r = surface_indices.read();
-		const int ic = surface_indices.empty() ? vc : surface_indices.size();
-		for (int j = 0; j + 2 < ic; j += 3) {
-			int corners[3];
-			Vector3 p[3];
-			for (int k = 0; k < 3; ++k) {
-				corners[k] = surface_indices.empty() ? j + k : r[j + k];
-				FAIL_INDEX_V(corners[k], vc, ERR_INVALID_DATA);
-				p[k] = scale.xform(s.vertices[corners[k]].vertex);
-			}
-			if (p[0].distance_squared_to(p[1]) < FLT_EPSILON || p[1].distance_squared_to(p[2]) < FLT_EPSILON ||
-					p[2].distance_squared_to(p[0]) < FLT_EPSILON) {
-				continue;
-			}
-			for (int corner : corners) {
-				indices.push_back(corner + offset);
-			}
-			face_materials.push_back(i);
-		}
-		lightmap_surfaces.push_back(std::move(s));
 	}
 
 	uint8_t digest[16];
-	CryptoCore::MD5Context context;
-	context.start();
-	context.update(reinterpret_cast<const uint8_t *>(&p_texel_size), sizeof(float));
-	context.update(reinterpret_cast<const uint8_t *>(indices.ptr()), indices.size() * sizeof(int));
-	context.update(reinterpret_cast<const uint8_t *>(face_materials.ptr()), face_materials.size() * sizeof(int));
-	context.update(reinterpret_cast<const uint8_t *>(vertices.ptr()), vertices.size() * sizeof(float));
-	context.update(reinterpret_cast<const uint8_t *>(normals.ptr()), normals.size() * sizeof(float));
-	context.finish(digest);
-
+	input.get_digest(p_texel_size, digest);
 	Unwrapped unwrapped;
 	if (!r_use_cache || !r_cache_data || !find_in_cache(r_cache_data, r_cache_size, digest, unwrapped)) {
-		unwrapped.is_owner = array_mesh_lightmap_unwrap_callback(p_texel_size, vertices.ptr(), normals.ptr(), int(uv_indices.size()),
-				indices.ptr(), face_materials.ptr(), int(indices.size()), &unwrapped.uvs, &unwrapped.vertices, &unwrapped.vertex_count,
-				&unwrapped.indices, &unwrapped.index_count, &unwrapped.size_x, &unwrapped.size_y);
+		unwrapped.is_owner =
+				array_mesh_lightmap_unwrap_callback(p_texel_size, input.vertices.ptr(), input.normals.ptr(), int(input.uv_indices.size()),
+						input.indices.ptr(), input.face_materials.ptr(), int(input.indices.size()), &unwrapped.uvs, &unwrapped.vertices,
+						&unwrapped.vertex_count, &unwrapped.indices, &unwrapped.index_count, &unwrapped.size_x, &unwrapped.size_y);
 		if (!unwrapped.is_owner) {
 			return ERR_CANT_CREATE;
 		}
@@ -190,6 +252,7 @@ Error ArrayMesh::lightmap_unwrap_cached(
 	}
 
 	// All of the answer, before anything is lost.
+	const LocalVector<Pair<int, int>> &uv_indices = input.uv_indices;
 	const int *gen_vertices = unwrapped.vertices, *gen_indices = unwrapped.indices;
 	FAIL_IF_V(unwrapped.index_count % 3 != 0, ERR_BUG);
 	for (int i = 0; i < unwrapped.index_count; i += 3) {
@@ -205,42 +268,11 @@ Error ArrayMesh::lightmap_unwrap_cached(
 	while (!surfaces.empty()) {
 		surface_remove(0);
 	}
-	LocalVector<Ref<SurfaceTool>> surface_tools;
-	for (const LightmapSurface &surface : lightmap_surfaces) {
-		const Ref<SurfaceTool> st(memnew(SurfaceTool));
-		st->begin(PRIMITIVE_TRIANGLES);
-		st->set_material(surface.material);
-		surface_tools.push_back(st);
-	}
 	print_verbose("Mesh: Gen indices: " + itos(unwrapped.index_count));
-	for (int i = 0; i < unwrapped.index_count; ++i) {
-		const int gen_vertex = gen_indices[i];
-		const Pair<int, int> &source = uv_indices[gen_vertices[gen_vertex]];
-		const LightmapSurface &surface = lightmap_surfaces[source.first];
-		const SurfaceTool::Vertex &v = surface.vertices[source.second];
-		SurfaceTool *st = surface_tools[source.first].ptr();
-		if (surface.format & ARRAY_FORMAT_COLOR) {
-			st->add_color(v.color);
-		}
-		if (surface.format & ARRAY_FORMAT_TEX_UV) {
-			st->add_uv(v.uv);
-		}
-		st->add_normal(v.normal);
-		if (surface.format & ARRAY_FORMAT_TANGENT) {
-			st->add_tangent(Plane(v.tangent, v.get_binormal_sign()));
-		}
-		if (surface.format & ARRAY_FORMAT_BONES) {
-			st->add_bones({ v.bones[0], v.bones[1], v.bones[2], v.bones[3] });
-		}
-		if (surface.format & ARRAY_FORMAT_WEIGHTS) {
-			st->add_weights({ v.weights[0], v.weights[1], v.weights[2], v.weights[3] });
-		}
-		st->add_uv2(Vector2(unwrapped.uvs[gen_vertex * 2], unwrapped.uvs[gen_vertex * 2 + 1]));
-		st->add_vertex(v.vertex);
-	}
+	const LocalVector<Ref<SurfaceTool>> surface_tools = input.rebuild(unwrapped);
 	for (uint32_t i = 0; i < surface_tools.size(); ++i) {
 		surface_tools[i]->index();
-		surface_tools[i]->commit(Ref<ArrayMesh>(this), lightmap_surfaces[i].format);
+		surface_tools[i]->commit(Ref<ArrayMesh>(this), input.surfaces[i].format);
 	}
 	set_lightmap_size_hint(Size2(unwrapped.size_x, unwrapped.size_y));
 	return OK;
