@@ -449,6 +449,10 @@ protected:
 		bool use_mrt = false;
 	};
 	bool _choose_target(const Environment *p_env, const ReflectionProbeInstance *p_probe, int p_side, ViewTarget &r_target);
+	void _bind_atlases(const ShadowAtlas *p_shadow_atlas, const ReflectionAtlas *p_reflection_atlas);
+	bool _have_contact_shadows(const RID *p_lights, int p_count) const;
+	void _begin_target(const ViewTarget &p_target);
+	void _draw_background(const Environment *p_env, const ReflectionProbeInstance *p_probe);
 	void _draw_depth_prepass(InstanceBase **p_instances, int p_count, const Pass &p_pass);
 	Color _get_background_color(const Environment *p_env, bool p_is_probe);
 	void _draw_canvas_background();

@@ -192,6 +192,74 @@ void RasterizerSceneGLES3::_bind_depth_texture() {
 	}
 }
 
+// Null for an atlas that nothing reads.
+void RasterizerSceneGLES3::_bind_atlases(const ShadowAtlas *p_shadow_atlas, const ReflectionAtlas *p_reflection_atlas) {
+	if (p_shadow_atlas) {
+		if (_msm_in_use()) {
+			_bind_texture(UNIT_SHADOW_ATLAS_MSM, GL_TEXTURE_2D, p_shadow_atlas->moments.msm_color);
+		} else {
+			_bind_texture(UNIT_SHADOW_ATLAS, GL_TEXTURE_2D, p_shadow_atlas->map.depth);
+			gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
+			gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, GL_LESS);
+		}
+		state.ubo_data.shadow_atlas_pixel_size[0] = state.ubo_data.shadow_atlas_pixel_size[1] = 1.0f / p_shadow_atlas->size;
+	}
+	if (p_reflection_atlas && p_reflection_atlas->size > 0) {
+		_bind_texture(UNIT_REFLECTION_ATLAS, GL_TEXTURE_2D, p_reflection_atlas->color);
+	}
+}
+
+bool RasterizerSceneGLES3::_have_contact_shadows(const RID *p_lights, int p_count) const {
+	bool have_any = false;
+	for (int i = 0; i < p_count; ++i) {
+		BREAK_IF(i >= state.max_lights);
+		const LightInstance *li = light_instance_owner.getornull(p_lights[i]);
+		have_any |= li && li->light_ptr->param[VisualServer::LIGHT_PARAM_CONTACT_SHADOW_SIZE] > 0.00001f;
+	}
+	return have_any;
+}
+
+// Everything in it is cleared but the colours.
+void RasterizerSceneGLES3::_begin_target(const ViewTarget &p_target) {
+	gl::BindFramebuffer(GL_FRAMEBUFFER, p_target.fbo);
+	gl::Viewport(0, 0, p_target.width, p_target.height);
+	state.scene_shader.set_conditional(Program::USE_MULTIPLE_RENDER_TARGETS, p_target.use_mrt);
+	if (p_target.use_mrt) {
+		constexpr GLenum BUFFERS[] = { GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1, GL_COLOR_ATTACHMENT2, GL_COLOR_ATTACHMENT3,
+			GL_COLOR_ATTACHMENT4, GL_COLOR_ATTACHMENT5 };
+		constexpr float NOTHING[4] = {};
+		const int count = used_sss ? 6 : 5;
+		gl::DrawBuffers(count, BUFFERS);
+		for (int i = 1; i < count; ++i) {
+			gl::ClearBufferfv(GL_COLOR, i, NOTHING);
+		}
+	} else {
+		gl::DrawBuffer(GL_COLOR_ATTACHMENT0);
+	}
+	if (!state.used_depth_prepass) {
+		_clear_depth();
+	}
+}
+
+// All of it that lies behind the scene; the sky comes after what hides it.
+void RasterizerSceneGLES3::_draw_background(const Environment *p_env, const ReflectionProbeInstance *p_probe) {
+	const int background = p_env ? p_env->background_mode : int(VisualServer::ENV_BG_CLEAR_COLOR);
+	const Color background_color = _get_background_color(p_env, p_probe);
+	if (background != VisualServer::ENV_BG_KEEP) {
+		gl::ClearBufferfv(GL_COLOR, 0, &background_color.r);
+	}
+	if (background == VisualServer::ENV_BG_CANVAS && !p_probe && storage->get_current_rt()) {
+		_draw_canvas_background();
+	} else if (background == ENV_BG_CAMERA_FEED) {
+		CopyShaderGLES3 &copy = storage->shaders.copy;
+		copy.set_conditional(CopyShaderGLES3::DISABLE_ALPHA, true);
+		copy.set_conditional(CopyShaderGLES3::SRGB_TO_LINEAR, true);
+		_draw_camera_background(copy, CopyShaderGLES3::YCBCR_TO_SRGB, p_env->background_camera_feed_id);
+		copy.set_conditional(CopyShaderGLES3::DISABLE_ALPHA, false);
+		copy.set_conditional(CopyShaderGLES3::SRGB_TO_LINEAR, false);
+	}
+}
+
 void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const CameraMatrix &p_cam_projection, bool,
 		InstanceBase **p_cull_result, int p_cull_count, RID *p_light_cull_result, int p_light_cull_count,
 		RID *p_reflection_probe_cull_result, int p_reflection_probe_cull_count, const RID &p_environment, const RID &p_shadow_atlas,
@@ -215,19 +283,7 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	pass.view_transform = p_cam_transform;
 	pass.projection = p_cam_projection;
 	pass.directional_shadows = shadow_atlas && shadow_atlas->size > 0;
-	if (pass.directional_shadows) {
-		if (_msm_in_use()) {
-			_bind_texture(UNIT_SHADOW_ATLAS_MSM, GL_TEXTURE_2D, shadow_atlas->moments.msm_color);
-		} else {
-			_bind_texture(UNIT_SHADOW_ATLAS, GL_TEXTURE_2D, shadow_atlas->map.depth);
-			gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
-			gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_FUNC, GL_LESS);
-		}
-		data.shadow_atlas_pixel_size[0] = data.shadow_atlas_pixel_size[1] = 1.0f / shadow_atlas->size;
-	}
-	if (reflection_atlas && reflection_atlas->size > 0) {
-		_bind_texture(UNIT_REFLECTION_ATLAS, GL_TEXTURE_2D, reflection_atlas->color);
-	}
+	_bind_atlases(pass.directional_shadows ? shadow_atlas : nullptr, reflection_atlas);
 
 	data.reflection_multiplier = is_probe ? 0 : 1;
 	data.subsurface_scatter_width = subsurface_scatter_size;
@@ -243,20 +299,12 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	_setup_environment_data(env, p_cam_projection, p_cam_transform, is_probe);
 
 	gl::DepthFunc(GL_LEQUAL);
-	state.used_contact_shadows = false;
 	state.prepared_depth_texture = false;
 	state.bound_depth_texture = false;
 	state.used_depth_prepass = false;
-	for (int i = 0; i < p_light_cull_count; ++i) {
-		BREAK_IF(i >= state.max_lights);
-		const LightInstance *li = light_instance_owner.getornull(p_light_cull_result[i]);
-		if (li && li->light_ptr->param[VisualServer::LIGHT_PARAM_CONTACT_SHADOW_SIZE] > 0.00001f) {
-			state.used_contact_shadows = true;
-		}
-	}
 	const bool can_use_effects = rt && rt->scene_buffers.active && !_has_flag(rt, RasterizerStorage::RENDER_TARGET_NO_3D_EFFECTS) &&
 			debug_draw != VisualServer::VIEWPORT_DEBUG_DRAW_OVERDRAW && !is_probe;
-	state.used_contact_shadows &= can_use_effects;
+	state.used_contact_shadows = _have_contact_shadows(p_light_cull_result, p_light_cull_count) && can_use_effects;
 	if (can_use_effects && (storage->config.use_depth_prepass || state.used_contact_shadows)) {
 		_draw_depth_prepass(p_cull_result, p_cull_count, pass);
 	}
@@ -272,39 +320,8 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	if (!_choose_target(env, probe, p_reflection_probe_pass, target)) {
 		return;
 	}
-	gl::BindFramebuffer(GL_FRAMEBUFFER, target.fbo);
-	gl::Viewport(0, 0, target.width, target.height);
-	state.scene_shader.set_conditional(Program::USE_MULTIPLE_RENDER_TARGETS, target.use_mrt);
-	if (target.use_mrt) {
-		constexpr GLenum BUFFERS[] = { GL_COLOR_ATTACHMENT0, GL_COLOR_ATTACHMENT1, GL_COLOR_ATTACHMENT2, GL_COLOR_ATTACHMENT3,
-			GL_COLOR_ATTACHMENT4, GL_COLOR_ATTACHMENT5 };
-		constexpr float NOTHING[4] = {};
-		const int count = used_sss ? 6 : 5;
-		gl::DrawBuffers(count, BUFFERS);
-		for (int i = 1; i < count; ++i) {
-			gl::ClearBufferfv(GL_COLOR, i, NOTHING);
-		}
-	} else {
-		gl::DrawBuffer(GL_COLOR_ATTACHMENT0);
-	}
-	if (!state.used_depth_prepass) {
-		_clear_depth();
-	}
-
-	const Color background_color = _get_background_color(env, probe);
-	if (background != VisualServer::ENV_BG_KEEP) {
-		gl::ClearBufferfv(GL_COLOR, 0, &background_color.r);
-	}
-	if (background == VisualServer::ENV_BG_CANVAS && !probe && rt) {
-		_draw_canvas_background();
-	} else if (background == ENV_BG_CAMERA_FEED) {
-		CopyShaderGLES3 &copy = storage->shaders.copy;
-		copy.set_conditional(CopyShaderGLES3::DISABLE_ALPHA, true);
-		copy.set_conditional(CopyShaderGLES3::SRGB_TO_LINEAR, true);
-		_draw_camera_background(copy, CopyShaderGLES3::YCBCR_TO_SRGB, env->background_camera_feed_id);
-		copy.set_conditional(CopyShaderGLES3::DISABLE_ALPHA, false);
-		copy.set_conditional(CopyShaderGLES3::SRGB_TO_LINEAR, false);
-	}
+	_begin_target(target);
+	_draw_background(env, probe);
 
 	const bool is_transparent = _has_flag(rt, RasterizerStorage::RENDER_TARGET_TRANSPARENT);
 	gl::BlendEquation(GL_FUNC_ADD);
