@@ -261,6 +261,7 @@ private:
 	bool _cull_shadow_casters(const Scenario *p_scenario, const Vector<Plane> &p_planes, const Plane &p_near);
 	bool _render_shadow_pass(const View &p_view, const InstanceLightData *p_light, const CameraMatrix &p_projection,
 			const Transform &p_transform, const Vector<Plane> &p_planes, const Plane &p_near, float p_far, int p_pass);
+	int _get_shadow_slices(const View &p_view, const RID &p_light, real_t (&r_distances)[5]);
 	bool _update_directional_shadow(const View &p_view, const Instance *p_instance);
 	bool _update_omni_shadow(const View &p_view, const Instance *p_instance);
 	bool _update_spot_shadow(const View &p_view, const Instance *p_instance);

@@ -62,30 +62,23 @@ static int get_split_count(VisualServer::LightDirectionalShadowMode p_mode) {
 	return 0;
 }
 
-// Slices of the view from near to far, each with a map of its own that just covers it.
-bool VisualServerScene::_update_directional_shadow(const View &p_view, const Instance *p_instance) {
-	const RID &base = p_instance->base;
-	const RID &light = p_instance->get_light()->instance;
-	const real_t texture_size = VSG::scene_render->get_directional_light_shadow_size(light);
-	Vector3 corners[8];
-	// A texel on each side stays free.
-	if (texture_size <= 2 || !p_view.projection.get_endpoints(Transform(p_view.transform.basis, Vector3()), corners)) {
-		return false;
-	}
+static bool has_stable_shadow(const RID &p_light) {
+	return VSG::storage->light_directional_get_shadow_depth_range_mode(p_light) ==
+			VisualServer::LIGHT_DIRECTIONAL_SHADOW_DEPTH_RANGE_STABLE;
+}
 
+// Where the slices of the view begin and end that get a map of their own, from near to far. Returns their number.
+int VisualServerScene::_get_shadow_slices(const View &p_view, const RID &p_light, real_t (&r_distances)[5]) {
 	const real_t z_near = p_view.projection.get_z_near();
-	const real_t z_far = p_view.projection.get_z_far();
-	real_t max_distance = z_far;
-	const real_t shadow_max = VSG::storage->light_get_param(base, VisualServer::LIGHT_PARAM_SHADOW_MAX_DISTANCE);
+	real_t max_distance = p_view.projection.get_z_far();
+	const real_t shadow_max = VSG::storage->light_get_param(p_light, VisualServer::LIGHT_PARAM_SHADOW_MAX_DISTANCE);
 	if (shadow_max > 0 && !p_view.is_orthogonal) {
 		max_distance = MIN(shadow_max, max_distance);
 	}
 	max_distance = MAX(max_distance, z_near + real_t(0.001));
 	real_t min_distance = MIN(z_near, max_distance);
 
-	const bool is_stable =
-			VSG::storage->light_directional_get_shadow_depth_range_mode(base) == VisualServer::LIGHT_DIRECTIONAL_SHADOW_DEPTH_RANGE_STABLE;
-	if (!is_stable) {
+	if (!has_stable_shadow(p_light)) {
 		// Only as deep as there is something to see.
 		const Plane camera_plane(p_view.transform.origin, -p_view.transform.basis.get_axis(2));
 		real_t z_min = 1e20;
@@ -102,14 +95,32 @@ bool VisualServerScene::_update_directional_shadow(const View &p_view, const Ins
 		}
 	}
 
-	const int split_count = get_split_count(VSG::storage->light_directional_get_shadow_mode(base));
-	real_t distances[5] = { min_distance };
-	for (int i = 1; i < split_count; ++i) {
+	const int count = get_split_count(VSG::storage->light_directional_get_shadow_mode(p_light));
+	r_distances[0] = min_distance;
+	for (int i = 1; i < count; ++i) {
 		const auto offset = VisualServer::LightParam(VisualServer::LIGHT_PARAM_SHADOW_SPLIT_1_OFFSET + i - 1);
-		distances[i] = min_distance + (max_distance - min_distance) * VSG::storage->light_get_param(base, offset);
+		r_distances[i] = min_distance + (max_distance - min_distance) * VSG::storage->light_get_param(p_light, offset);
 	}
-	distances[split_count] = max_distance;
+	r_distances[count] = max_distance;
+	return count;
+}
 
+// Each slice's map just covers it.
+bool VisualServerScene::_update_directional_shadow(const View &p_view, const Instance *p_instance) {
+	const RID &base = p_instance->base;
+	const RID &light = p_instance->get_light()->instance;
+	const real_t texture_size = VSG::scene_render->get_directional_light_shadow_size(light);
+	Vector3 corners[8];
+	// A texel on each side stays free.
+	if (texture_size <= 2 || !p_view.projection.get_endpoints(Transform(p_view.transform.basis, Vector3()), corners)) {
+		return false;
+	}
+
+	real_t distances[5];
+	const int split_count = _get_shadow_slices(p_view, base, distances);
+	const real_t z_near = p_view.projection.get_z_near();
+	const real_t z_far = p_view.projection.get_z_far();
+	const bool is_stable = has_stable_shadow(base);
 	const bool overlap = VSG::storage->light_directional_get_blend_splits(base);
 	const Basis basis = p_instance->get_light_transform().basis.orthonormalized();
 	const Vector3 axes[3] = { basis.get_axis(0), basis.get_axis(1), basis.get_axis(2) };
