@@ -99,6 +99,9 @@ class RichTextLabel::Typesetter::LineSetter {
 	bool _break_row(Item *p_next, bool p_is_end);
 
 	bool _set_text(ItemText &p_run);
+	void _find_character(const RunState &p_run, int p_from, int p_to);
+	// False when a script has changed or freed the label.
+	bool _draw_word(RunState &r_run, int p_from, int p_to, int p_width);
 	bool _set_image(ItemImage &p_image);
 	bool _set_table(ItemTable &p_table);
 	void _measure_columns(ItemTable &p_table);
@@ -232,14 +235,21 @@ struct RichTextLabel::Typesetter::RunState {
 	const ItemText &run;
 	const int64_t first_character;
 	const Color color;
+	const int tab_width;
 	// Selected from here to there, both included.
 	int selected_from = INT32_MAX;
 	int selected_to = -1;
 	bool custom_effects = true;
 	FontDrawer drawer;
 
-	RunState(const Ref<Font> &p_font, const ItemText &p_run, int64_t p_first, const Color &p_color) :
-			font(p_font), run(p_run), first_character(p_first), color(p_color), drawer(font, Color(1, 1, 1)) {}
+	RunState(const Ref<Font> &p_font, const ItemText &p_run, int64_t p_first, const Color &p_color, int p_tab_size) :
+			font(p_font), run(p_run), first_character(p_first), color(p_color),
+			tab_width(font.is_valid() ? MAX(to_pixels(double(p_tab_size) * font->get_char_size(' ').x), 0) : 0),
+			drawer(font, Color(1, 1, 1)) {}
+
+	int get_advance(int p_at) const {
+		return run.text[p_at] == '\t' ? tab_width : get_char_width(font, run.text[p_at], run.text[p_at + 1]);
+	}
 };
 
 // One character on its way through the effects.
@@ -335,11 +345,74 @@ void RichTextLabel::Typesetter::_draw_glyph(
 			has_own_color ? selected_color : p_glyph.color);
 }
 
+// The last one that the point is right of.
+void RichTextLabel::Typesetter::LineSetter::_find_character(const RunState &p_run, int p_from, int p_to) {
+	int pen = x;
+	for (int i = p_from; i < p_to; ++i) {
+		const int advance = p_run.get_advance(i);
+		if (setter.point.x - advance / 2 > origin.x + align_offset + pen) {
+			character = i;
+		}
+		pen += advance;
+	}
+}
+
+bool RichTextLabel::Typesetter::LineSetter::_draw_word(RunState &r_run, int p_from, int p_to, int p_width) {
+	const String &text = r_run.run.text;
+	const Look &look = r_run.run.look;
+	const int visible_characters = setter.label.visible_characters;
+	const bool underline = look.underline || (look.meta && setter.label.meta_underlined);
+	const float baseline = origin.y + y + band_height - row_descent;
+	int pen = x - backtrack;
+	for (int i = p_from; i < p_to; ++i) {
+		Glyph glyph{ text[i], r_run.color, true, Vector2(), character_number, origin.x + pen };
+		if (look.fade) {
+			const int64_t position = character_number - r_run.first_character - look.fade->start;
+			const int fade_length = look.fade->length;
+			glyph.color.a = position <= 0 ? 1 : fade_length > 0 ? MAX(0.0f, 1 - float(position) / fade_length) : 0;
+		}
+		glyph.visible = visible_characters < 0 ||
+				(character_number < visible_characters && glyph_height > 0 && glyph.color.a > 0 &&
+						_is_in_view(baseline - row_ascent, glyph_height));
+		const bool was_visible = glyph.visible;
+		const bool is_tab = text[i] == '\t';
+		if (!setter._apply_effects(r_run, glyph)) {
+			return false;
+		}
+		int advance = 0;
+		const int glyph_width = get_char_width(r_run.font, glyph.character, text[i + 1]);
+		if (is_tab) {
+			advance = r_run.tab_width;
+			backtrack = MAX(0, backtrack - r_run.tab_width);
+		} else if (glyph.visible) {
+			row_is_blank = false;
+			advance = glyph_width;
+			const bool is_selected = i >= r_run.selected_from && i <= r_run.selected_to;
+			if (is_selected) {
+				setter.label.draw_rect(Rect2(origin.x + align_offset + pen, origin.y + y, advance, band_height), setter.selection_color);
+			}
+			setter._draw_glyph(r_run, glyph, text[i + 1], Point2(origin.x + align_offset + pen, baseline), is_selected);
+		} else if (was_visible) {
+			backtrack += glyph_width;
+		}
+		pen += advance;
+		++character_number;
+	}
+	if (underline || look.strikethrough) {
+		const float height = underline ? baseline + 2 : baseline - (get_ascent(r_run.font) - get_descent(r_run.font)) / 2;
+		const float left = origin.x + align_offset + x;
+		Color color = r_run.color;
+		color.a *= 0.5f;
+		setter.label.draw_line(Point2(left, height), Point2(left + p_width, height), color);
+	}
+	return true;
+}
+
 bool RichTextLabel::Typesetter::LineSetter::_set_text(ItemText &p_run) {
 	const String &text = p_run.text;
 	const int length = text.length();
 	const Look &look = p_run.look;
-	RunState run(_get_font(&p_run), p_run, character_number, look.color ? look.color->color : setter.base_color);
+	RunState run(_get_font(&p_run), p_run, character_number, look.color ? look.color->color : setter.base_color, setter.label.tab_size);
 	const Selection &selection = setter.label.selection;
 	if (mode == DRAW && selection.active && p_run.index >= selection.from.item->index && p_run.index <= selection.to.item->index) {
 		run.selected_from = p_run.index == selection.from.item->index ? selection.from.character : 0;
@@ -353,12 +426,6 @@ bool RichTextLabel::Typesetter::LineSetter::_set_text(ItemText &p_run) {
 	}
 	const int ascent = get_ascent(run.font);
 	const int descent = get_descent(run.font);
-	const int tab_width = MAX(to_pixels(double(setter.label.tab_size) * run.font->get_char_size(' ').x), 0);
-	const auto get_advance = [&](int p_at) {
-		return text[p_at] == '\t' ? tab_width : get_char_width(run.font, text[p_at], text[p_at + 1]);
-	};
-	const int visible_characters = setter.label.visible_characters;
-	const bool underline = look.underline || (look.meta && setter.label.meta_underlined);
 	character = 0;
 
 	for (int at = 0; at < length;) {
@@ -372,7 +439,7 @@ bool RichTextLabel::Typesetter::LineSetter::_set_text(ItemText &p_run) {
 		int end = at;
 		int word_width = 0;
 		while (end < length && !(end > at && text[end - 1] == ' ' && text[end] != ' ')) {
-			const int advance = get_advance(end);
+			const int advance = run.get_advance(end);
 			if (end > at && int64_t(margin) + word_width + advance > width) {
 				break;
 			}
@@ -394,59 +461,9 @@ bool RichTextLabel::Typesetter::LineSetter::_set_text(ItemText &p_run) {
 		}
 
 		if (mode == FIND && _is_in_band()) {
-			int pen = x;
-			for (int i = at; i < end; ++i) {
-				const int advance = get_advance(i);
-				if (setter.point.x - advance / 2 > origin.x + align_offset + pen) {
-					character = i;
-				}
-				pen += advance;
-			}
-		} else if (mode == DRAW) {
-			int pen = x - backtrack;
-			const float baseline = origin.y + y + band_height - row_descent;
-			for (int i = at; i < end; ++i) {
-				Glyph glyph{ text[i], run.color, true, Vector2(), character_number, origin.x + pen };
-				if (look.fade) {
-					const int64_t position = character_number - run.first_character - look.fade->start;
-					const int fade_length = look.fade->length;
-					glyph.color.a = position <= 0 ? 1 : fade_length > 0 ? MAX(0.0f, 1 - float(position) / fade_length) : 0;
-				}
-				glyph.visible = visible_characters < 0 ||
-						(character_number < visible_characters && glyph_height > 0 && glyph.color.a > 0 &&
-								_is_in_view(baseline - row_ascent, glyph_height));
-				const bool was_visible = glyph.visible;
-				const bool is_tab = text[i] == '\t';
-				if (!setter._apply_effects(run, glyph)) {
-					return true;
-				}
-				int advance = 0;
-				const int glyph_width = get_char_width(run.font, glyph.character, text[i + 1]);
-				if (is_tab) {
-					advance = tab_width;
-					backtrack = MAX(0, backtrack - tab_width);
-				} else if (glyph.visible) {
-					row_is_blank = false;
-					advance = glyph_width;
-					const bool is_selected = i >= run.selected_from && i <= run.selected_to;
-					if (is_selected) {
-						setter.label.draw_rect(
-								Rect2(origin.x + align_offset + pen, origin.y + y, advance, band_height), setter.selection_color);
-					}
-					setter._draw_glyph(run, glyph, text[i + 1], Point2(origin.x + align_offset + pen, baseline), is_selected);
-				} else if (was_visible) {
-					backtrack += glyph_width;
-				}
-				pen += advance;
-				++character_number;
-			}
-			if (underline || look.strikethrough) {
-				const float height = underline ? baseline + 2 : baseline - (ascent - descent) / 2;
-				const float left = origin.x + align_offset + x;
-				Color color = run.color;
-				color.a *= 0.5f;
-				setter.label.draw_line(Point2(left, height), Point2(left + word_width, height), color);
-			}
+			_find_character(run, at, end);
+		} else if (mode == DRAW && !_draw_word(run, at, end, word_width)) {
+			return true;
 		}
 		if (_find_between(&p_run, word_width)) {
 			return true;
