@@ -113,6 +113,7 @@ private:
 	static Ref<Image> _get_sky_panorama(const Ref<Sky> &p_sky, const Vector2i &p_size);
 
 	// The steps of a bake.
+	void _add_mesh(const Ref<Lightmapper> &p_lightmapper, const MeshesFound &p_found);
 	static void _add_light(const Ref<Lightmapper> &p_lightmapper, const LightsFound &p_found);
 	void _get_environment(Ref<Image> &r_panorama, Basis &r_transform) const;
 	void _bake_capture(const Vector<MeshesFound> &p_meshes, const Vector<LightsFound> &p_lights, BakedLightmapData &r_capture) const;

@@ -98,41 +98,7 @@ BakedLightmap::BakeError BakedLightmap::bake(Node *p_from_node, String p_data_sa
 		if (tell_step(0.05f * i / meshes.size(), false) || !guard) {
 			return BAKE_ERROR_USER_ABORTED;
 		}
-		const MeshesFound &found = meshes[i];
-		Vector2i size(found.mesh->get_lightmap_size_hint());
-		if (size == Vector2i()) {
-			size = Vector2i(_compute_lightmap_size(found));
-		}
-		Lightmapper::MeshData data;
-		Dictionary userdata;
-		userdata["path"] = found.node_path;
-		if (found.subindex >= 0) {
-			userdata["subindex"] = found.subindex;
-		}
-		userdata["cast_shadows"] = found.cast_shadows;
-		userdata["generate_lightmap"] = found.generate_lightmap;
-		userdata["node_name"] = found.node_path.get_name(found.node_path.get_name_count() - 1);
-		data.userdata = userdata;
-		for (int surface = 0; surface < found.mesh->get_surface_count(); ++surface) {
-			if (found.mesh->surface_get_primitive_type(surface) != Mesh::PRIMITIVE_TRIANGLES) {
-				continue;
-			}
-			const Array arrays = found.mesh->surface_get_arrays(surface);
-			const PoolVector<Vector2> uv2 = arrays[Mesh::ARRAY_TEX_UV2];
-			const PoolVector<Vector3> normals = arrays[Mesh::ARRAY_NORMAL];
-			CONTINUE_IF(uv2.size() == 0);
-			CONTINUE_IF(normals.size() == 0);
-			add_faces(arrays, found.xform, data);
-		}
-		Vector<Ref<Texture>> albedo_textures, emission_textures;
-		_collect_material_textures(found, data, albedo_textures, emission_textures);
-		for (const Ref<Texture> &texture : albedo_textures) {
-			lightmapper->add_albedo_texture(texture);
-		}
-		for (const Ref<Texture> &texture : emission_textures) {
-			lightmapper->add_emission_texture(texture);
-		}
-		lightmapper->add_mesh(data, size * found.lightmap_scale);
+		_add_mesh(lightmapper, meshes[i]);
 	}
 	for (const LightsFound &found : lights) {
 		_add_light(lightmapper, found);
@@ -172,6 +138,43 @@ BakedLightmap::BakeError BakedLightmap::bake(Node *p_from_node, String p_data_sa
 	}
 	_save_pictures(lightmapper, meshes, generate_atlas, p_data_save_path, *baked);
 	return _replace_data(baked, p_data_save_path);
+}
+
+void BakedLightmap::_add_mesh(const Ref<Lightmapper> &p_lightmapper, const MeshesFound &p_found) {
+	Vector2i size(p_found.mesh->get_lightmap_size_hint());
+	if (size == Vector2i()) {
+		size = Vector2i(_compute_lightmap_size(p_found));
+	}
+	Lightmapper::MeshData data;
+	Dictionary userdata;
+	userdata["path"] = p_found.node_path;
+	if (p_found.subindex >= 0) {
+		userdata["subindex"] = p_found.subindex;
+	}
+	userdata["cast_shadows"] = p_found.cast_shadows;
+	userdata["generate_lightmap"] = p_found.generate_lightmap;
+	userdata["node_name"] = p_found.node_path.get_name(p_found.node_path.get_name_count() - 1);
+	data.userdata = userdata;
+	for (int surface = 0; surface < p_found.mesh->get_surface_count(); ++surface) {
+		if (p_found.mesh->surface_get_primitive_type(surface) != Mesh::PRIMITIVE_TRIANGLES) {
+			continue;
+		}
+		const Array arrays = p_found.mesh->surface_get_arrays(surface);
+		const PoolVector<Vector2> uv2 = arrays[Mesh::ARRAY_TEX_UV2];
+		const PoolVector<Vector3> normals = arrays[Mesh::ARRAY_NORMAL];
+		CONTINUE_IF(uv2.size() == 0);
+		CONTINUE_IF(normals.size() == 0);
+		add_faces(arrays, p_found.xform, data);
+	}
+	Vector<Ref<Texture>> albedo_textures, emission_textures;
+	_collect_material_textures(p_found, data, albedo_textures, emission_textures);
+	for (const Ref<Texture> &texture : albedo_textures) {
+		p_lightmapper->add_albedo_texture(texture);
+	}
+	for (const Ref<Texture> &texture : emission_textures) {
+		p_lightmapper->add_emission_texture(texture);
+	}
+	p_lightmapper->add_mesh(data, size * p_found.lightmap_scale);
 }
 
 void BakedLightmap::_add_light(const Ref<Lightmapper> &p_lightmapper, const LightsFound &p_found) {
