@@ -2,6 +2,7 @@
 
 #include "scene/fonts/font_drawer.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/text/visible_part.h"
 
 Label::Label(const String &p_text) {
 	set_mouse_filter(MOUSE_FILTER_IGNORE);
@@ -287,7 +288,7 @@ void Label::set_text(const String &p_text) {
 	word_cache_dirty = true;
 	if (percent_visible < 1) {
 		_rebuild_word_cache();
-		visible_characters = int(total_char_count * percent_visible);
+		visible_characters = count_visible_characters(total_char_count, percent_visible);
 	}
 	update();
 }
@@ -352,7 +353,7 @@ void Label::set_visible_characters(int p_amount) {
 void Label::set_percent_visible(float p_percent) {
 	if (p_percent >= 0 && p_percent < 1) {
 		_update_word_cache();
-		visible_characters = int(total_char_count * p_percent);
+		visible_characters = count_visible_characters(total_char_count, p_percent);
 		percent_visible = p_percent;
 	} else {
 		visible_characters = -1;

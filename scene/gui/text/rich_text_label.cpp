@@ -2,6 +2,7 @@
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/text/rich_text_items.h"
+#include "scene/gui/text/visible_part.h"
 
 // More columns than anybody can see.
 static constexpr int MAX_TABLE_COLUMNS = 1 << 16;
@@ -501,6 +502,7 @@ int RichTextLabel::get_total_character_count() const {
 
 void RichTextLabel::set_visible_characters(int p_amount) {
 	visible_characters = p_amount;
+	is_part_uncounted = false;
 	if (p_amount == -1) {
 		percent_visible = 1;
 	} else if (const int total = get_total_character_count(); total > 0) {
@@ -511,7 +513,8 @@ void RichTextLabel::set_visible_characters(int p_amount) {
 
 void RichTextLabel::set_percent_visible(float p_percent) {
 	const bool is_part = p_percent >= 0 && p_percent < 1;
-	visible_characters = is_part ? int(get_total_character_count() * p_percent) : -1;
+	visible_characters = is_part ? count_visible_characters(get_total_character_count(), p_percent) : -1;
+	is_part_uncounted = is_part && _is_stale();
 	percent_visible = is_part ? p_percent : 1;
 	update();
 }

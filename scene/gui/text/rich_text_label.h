@@ -115,6 +115,8 @@ private:
 	int visible_line_count = 0;
 	int visible_characters = -1;
 	float percent_visible = 1;
+	// The part was set before the characters were counted, as it is when a scene is loaded.
+	bool is_part_uncounted = false;
 	int tab_size = 4;
 	bool meta_underlined = true;
 	bool override_selected_font_color = false;

@@ -3,6 +3,7 @@
 #include "scene/fonts/font_drawer.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/text/rich_text_typesetter.h"
+#include "scene/gui/text/visible_part.h"
 
 // Tables inside of tables go no deeper: each level takes room on the stack.
 static constexpr int MAX_TABLE_DEPTH = 50;
@@ -653,6 +654,9 @@ void RichTextLabel::_update_line_caches() {
 	}
 	first_dirty_line = int(lines.size());
 	height_changed = width_changed = false;
+	if (std::exchange(is_part_uncounted, false)) {
+		visible_characters = count_visible_characters(get_total_character_count(), percent_visible);
+	}
 	const ObjectGuard guard(this);
 	if (VScrollBar *bar = scroll_bar.get()) {
 		const int total = get_content_height();

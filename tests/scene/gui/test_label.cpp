@@ -164,6 +164,11 @@ TEST_F(Labels, ShowTextBitByBit) {
 	label->set_percent_visible(0.5f);
 	label->set_text("abcdef");
 	EXPECT_EQ(label->get_visible_characters(), 3);
+	// As a stored scene sets both. 1 of 49, times 49, is less than 1.
+	label->set_text(String("a").repeat(49));
+	label->set_visible_characters(1);
+	label->set_percent_visible(label->get_percent_visible());
+	EXPECT_EQ(label->get_visible_characters(), 1);
 	label->set_percent_visible(1);
 	label->set_uppercase(true);
 	label->add_color_override("font_color_shadow", Color(0, 0, 0));

@@ -120,6 +120,17 @@ TEST(RichTextLabel, PlacesText) {
 	}
 }
 
+TEST(RichTextLabel, ShowsAPartThatWasSetBeforeTheFirstDrawing) {
+	RichStage stage;
+	stage.label->set_bbcode("abcdef");
+	stage.label->set_percent_visible(0.5);
+	EXPECT_EQ(stage.show(), "abc");
+	EXPECT_EQ(stage.label->get_visible_characters(), 3);
+	stage.label->set_visible_characters(2);
+	stage.label->set_size(Size2(30, 100));
+	EXPECT_EQ(stage.show(), "ab");
+}
+
 TEST(RichTextLabel, KeepsLinesAndImages) {
 	RichStage stage;
 	stage.label->set_text("a\nb\nc");
