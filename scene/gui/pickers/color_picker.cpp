@@ -389,11 +389,14 @@ void ColorPicker::_notification(int p_what) {
 			refresh_color();
 			break;
 		case NOTIFICATION_THEME_CHANGED: _apply_icons(); break;
-		case NOTIFICATION_PARENTED:
+		case NOTIFICATION_PARENTED: {
+			const int margin = get_constant("margin"_name);
+			const int change = margin - std::exchange(parent_margin, margin);
 			for (int i = 0; i < 4; ++i) {
-				set_margin(Margin(i), get_margin(Margin(i)) + get_constant("margin"_name));
+				set_margin(Margin(i), get_margin(Margin(i)) + change);
 			}
 			break;
+		}
 		case NOTIFICATION_VISIBILITY_CHANGED: _fit_popup(); break;
 		// Nobody could close the overlay any more.
 		case NOTIFICATION_EXIT_TREE:

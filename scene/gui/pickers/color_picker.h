@@ -61,6 +61,8 @@ class ColorPicker : public BoxContainer {
 	bool refreshing = true;
 	// On the square or the strip.
 	bool dragging = false;
+	// How far it has moved into its parent. The next one begins with that.
+	int parent_margin = 0;
 	bool presets_enabled = true;
 	bool presets_visible = true;
 	// What the program showed in a frame in which a colour was taken from it.

@@ -163,6 +163,16 @@ TEST(ColorPicker, FollowsThePointer) {
 	EXPECT_EQ(ObjectDB::get_instance(id), nullptr);
 }
 
+TEST(ColorPicker, StaysInPlaceWhenItMovesToAnotherParent) {
+	PickerStage stage;
+	ColorPicker *picker = stage.add_picker();
+	Control *parent = stage.add<Control>();
+	EXPECT_EQ(picker->get_position(), Vector2(4, 4));
+	picker->get_parent()->remove_child(picker);
+	parent->add_child(picker);
+	EXPECT_EQ(picker->get_position(), Vector2(4, 4));
+}
+
 TEST(ColorPicker, KeepsPresets) {
 	PickerStage stage;
 	ColorPicker *picker = stage.add_picker();
