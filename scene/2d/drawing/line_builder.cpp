@@ -101,126 +101,110 @@ static bool intersect_segments(const Vector2 &p_a, const Vector2 &p_b, const Vec
 	return on_first >= 0 && on_first <= 1 && on_second >= 0 && on_second <= 1;
 }
 
-void LineBuilder::build() {
-	const int count = points.size();
-	if (count < 2) {
-		vertices.clear();
-		colors.clear();
-		uvs.clear();
-		indices.clear();
+// Along the points, with the caps; only where something depends on it.
+void LineBuilder::_measure() {
+	is_measured = gradient || curve || texture_mode == Line2D::LINE_TEXTURE_TILE || texture_mode == Line2D::LINE_TEXTURE_STRETCH;
+	if (!is_measured) {
 		return;
 	}
-	FAIL_IF(tile_aspect <= 0.f);
-
-	const float half_width = width * 0.5f;
-	interpolate_color = gradient;
-	// Measured along the points, with the caps.
-	float length = 0;
-	float distance = 0;
-	const bool needs_length =
-			gradient || curve || texture_mode == Line2D::LINE_TEXTURE_TILE || texture_mode == Line2D::LINE_TEXTURE_STRETCH;
-	if (needs_length) {
-		for (int i = 1; i < count; ++i) {
-			length += points[i].distance_to(points[i - 1]);
-		}
-		const auto get_cap_length = [&](Line2D::LineCapMode p_mode, float p_at) {
-			const bool is_cap = p_mode == Line2D::LINE_CAP_BOX || p_mode == Line2D::LINE_CAP_ROUND;
-			return is_cap ? half_width * (curve ? curve->interpolate_baked(p_at) : 1) : 0;
-		};
-		length += get_cap_length(begin_cap_mode, 0);
-		length += get_cap_length(end_cap_mode, 1);
+	for (int i = 1; i < points.size(); ++i) {
+		length += points[i].distance_to(points[i - 1]);
 	}
-	const auto get_fraction = [&](float p_length) { return length != 0 ? p_length / length : 0; };
-	const auto get_uvx = [&] {
-		switch (texture_mode) {
-			case Line2D::LINE_TEXTURE_TILE: return distance / (tile_aspect * width);
-			case Line2D::LINE_TEXTURE_STRETCH: return get_fraction(distance);
-			default: return 0.0f;
-		}
+	const auto get_cap_length = [&](Line2D::LineCapMode p_mode, float p_at) {
+		const bool is_cap = p_mode == Line2D::LINE_CAP_BOX || p_mode == Line2D::LINE_CAP_ROUND;
+		return is_cap ? half_width * (curve ? curve->interpolate_baked(p_at) : 1) : 0;
 	};
-	// How much of the texture's width the diameter of a round cap takes.
-	const auto get_cap_uv_width = [&](float p_factor) {
-		switch (texture_mode) {
-			case Line2D::LINE_TEXTURE_TILE: return p_factor / tile_aspect;
-			case Line2D::LINE_TEXTURE_STRETCH: return get_fraction(p_factor * width);
-			default: return 0.0f;
-		}
-	};
+	length += get_cap_length(begin_cap_mode, 0);
+	length += get_cap_length(end_cap_mode, 1);
+}
 
-	Vector2 from = points[0];
-	Vector2 direction = (points[1] - from).normalized();
-	Color color = gradient ? gradient->get_color(0) : default_color;
+float LineBuilder::_get_uvx() const {
+	switch (texture_mode) {
+		case Line2D::LINE_TEXTURE_TILE: return distance / (tile_aspect * width);
+		case Line2D::LINE_TEXTURE_STRETCH: return _get_fraction(distance);
+		default: return 0;
+	}
+}
+
+float LineBuilder::_get_cap_uv_width() const {
+	switch (texture_mode) {
+		case Line2D::LINE_TEXTURE_TILE: return factor / tile_aspect;
+		case Line2D::LINE_TEXTURE_STRETCH: return _get_fraction(factor * width);
+		default: return 0;
+	}
+}
+
+void LineBuilder::_begin_line() {
+	const Vector2 from = points[0];
+	direction = (points[1] - from).normalized();
+	color = gradient ? gradient->get_color(0) : default_color;
 	if (!gradient) {
 		colors.push_back(default_color);
 	}
-	float factor = curve ? curve->interpolate_baked(0) : 1;
-	// From the middle of the line to its upper edge.
-	Vector2 side = direction.tangent() * half_width * factor;
-	float uvx = 0;
+	factor = curve ? curve->interpolate_baked(0) : 1;
+	const Vector2 side = _get_side(direction);
 	if (begin_cap_mode == Line2D::LINE_CAP_BOX) {
 		const Vector2 cap = direction * half_width * factor;
-		begin_strip(from + side - cap, from - side - cap, color, uvx);
+		begin_strip(from + side - cap, from - side - cap, color, 0);
 		distance = factor * half_width;
 	} else if (begin_cap_mode == Line2D::LINE_CAP_ROUND) {
-		const float uv_width = get_cap_uv_width(factor);
+		const float uv_width = _get_cap_uv_width();
 		add_arc_fan(from, side, float(-Math_PI), color, Rect2(0, 0, uv_width, 1));
-		uvx = uv_width * 0.5f;
-		begin_strip(from + side, from - side, color, uvx);
+		begin_strip(from + side, from - side, color, uv_width * 0.5f);
 		distance = factor * half_width;
 	} else {
-		begin_strip(from + side, from - side, color, uvx);
+		begin_strip(from + side, from - side, color, 0);
 	}
+}
 
-	for (int i = 1; i < count - 1; ++i) {
-		const Vector2 to = points[i], beyond = points[i + 1];
-		const Vector2 next_direction = (beyond - to).normalized();
-		const StripSide inner = direction.tangent().dot(next_direction) > 0 ? SIDE_UP : SIDE_DOWN;
-		if (needs_length) {
-			distance += from.distance_to(to);
-		}
-		if (gradient) {
-			color = gradient->get_color_at_offset(get_fraction(distance));
-		}
-		if (curve) {
-			factor = curve->interpolate_baked(get_fraction(distance));
-		}
-		side = direction.tangent() * half_width * factor;
-		const Vector2 next_side = next_direction.tangent() * half_width * factor;
-
-		// The ends of this segment and of the next one, by side.
-		Vector2 ends[] = { to + side, to - side };
-		Vector2 starts[] = { to + next_side, to - next_side };
-		const StripSide outer = _opposite(inner);
-		const Vector2 inward = ends[inner] - to, next_inward = starts[inner] - to;
-		Vector2 corner;
-		const bool do_edges_meet = intersect_segments(from + inward, to + inward, to + next_inward, beyond + next_inward, corner);
-		bool is_sharp = false;
-		if (do_edges_meet) {
-			ends[inner] = starts[inner] = corner;
-			const float reach = factor * factor * half_width * half_width;
-			is_sharp = joint_mode == Line2D::LINE_JOINT_SHARP && corner.distance_squared_to(to) / reach <= sharp_limit * sharp_limit;
-			if (is_sharp) {
-				ends[outer] = to * 2 - corner;
-			}
-		}
-		uvx = get_uvx();
-		add_strip_quad(ends[SIDE_UP], ends[SIDE_DOWN], color, uvx);
-		if (!is_sharp) {
-			if (joint_mode == Line2D::LINE_JOINT_ROUND) {
-				add_strip_arc(to, (ends[outer] - to).angle_to(starts[outer] - to), inner);
-			} else if (joint_mode == Line2D::LINE_JOINT_SHARP || joint_mode == Line2D::LINE_JOINT_BEVEL) {
-				add_strip_triangle(starts[outer], inner);
-			}
-			if (!do_edges_meet) {
-				begin_strip(starts[SIDE_UP], starts[SIDE_DOWN], color, uvx);
-			}
-		}
-		from = to;
-		direction = next_direction;
+void LineBuilder::_add_joint(const Vector2 &p_from, const Vector2 &p_at, const Vector2 &p_beyond) {
+	const Vector2 next_direction = (p_beyond - p_at).normalized();
+	const StripSide inner = direction.tangent().dot(next_direction) > 0 ? SIDE_UP : SIDE_DOWN;
+	if (is_measured) {
+		distance += p_from.distance_to(p_at);
 	}
+	if (gradient) {
+		color = gradient->get_color_at_offset(_get_fraction(distance));
+	}
+	if (curve) {
+		factor = curve->interpolate_baked(_get_fraction(distance));
+	}
+	const Vector2 side = _get_side(direction), next_side = _get_side(next_direction);
 
-	const Vector2 end = points[count - 1];
-	if (needs_length) {
+	// The ends of this segment and of the next one, by side.
+	Vector2 ends[] = { p_at + side, p_at - side };
+	Vector2 starts[] = { p_at + next_side, p_at - next_side };
+	const StripSide outer = _opposite(inner);
+	const Vector2 inward = ends[inner] - p_at, next_inward = starts[inner] - p_at;
+	Vector2 corner;
+	const bool do_edges_meet = intersect_segments(p_from + inward, p_at + inward, p_at + next_inward, p_beyond + next_inward, corner);
+	bool is_sharp = false;
+	if (do_edges_meet) {
+		ends[inner] = starts[inner] = corner;
+		const float reach = factor * factor * half_width * half_width;
+		is_sharp = joint_mode == Line2D::LINE_JOINT_SHARP && corner.distance_squared_to(p_at) / reach <= sharp_limit * sharp_limit;
+		if (is_sharp) {
+			ends[outer] = p_at * 2 - corner;
+		}
+	}
+	const float uvx = _get_uvx();
+	add_strip_quad(ends[SIDE_UP], ends[SIDE_DOWN], color, uvx);
+	if (!is_sharp) {
+		if (joint_mode == Line2D::LINE_JOINT_ROUND) {
+			add_strip_arc(p_at, (ends[outer] - p_at).angle_to(starts[outer] - p_at), inner);
+		} else if (joint_mode == Line2D::LINE_JOINT_SHARP || joint_mode == Line2D::LINE_JOINT_BEVEL) {
+			add_strip_triangle(starts[outer], inner);
+		}
+		if (!do_edges_meet) {
+			begin_strip(starts[SIDE_UP], starts[SIDE_DOWN], color, uvx);
+		}
+	}
+	direction = next_direction;
+}
+
+void LineBuilder::_end_line() {
+	const Vector2 from = points[points.size() - 2], end = points[points.size() - 1];
+	if (is_measured) {
 		distance += from.distance_to(end);
 	}
 	if (gradient) {
@@ -229,12 +213,27 @@ void LineBuilder::build() {
 	if (curve) {
 		factor = curve->interpolate_baked(1);
 	}
-	side = direction.tangent() * half_width * factor;
+	const Vector2 side = _get_side(direction);
 	const Vector2 cap = end_cap_mode == Line2D::LINE_CAP_BOX ? direction * half_width * factor : Vector2();
-	uvx = get_uvx();
+	const float uvx = _get_uvx();
 	add_strip_quad(end + side + cap, end - side + cap, color, uvx);
 	if (end_cap_mode == Line2D::LINE_CAP_ROUND) {
-		const float uv_width = get_cap_uv_width(factor);
+		const float uv_width = _get_cap_uv_width();
 		add_arc_fan(end, side, float(Math_PI), color, Rect2(uvx - uv_width * 0.5f, 0, uv_width, 1));
 	}
+}
+
+void LineBuilder::build() {
+	if (points.size() < 2) {
+		return;
+	}
+	FAIL_IF(tile_aspect <= 0.f);
+	half_width = width * 0.5f;
+	interpolate_color = gradient;
+	_measure();
+	_begin_line();
+	for (int i = 1; i < points.size() - 1; ++i) {
+		_add_joint(points[i - 1], points[i], points[i + 1]);
+	}
+	_end_line();
 }

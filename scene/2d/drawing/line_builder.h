@@ -22,11 +22,27 @@ class LineBuilder {
 	// The newest ones of the strip, by side.
 	int last_vertex[2] = {};
 
+	float half_width = 0;
+	// Of the whole line, and up to where it is built; 0 unless measured.
+	bool is_measured = false;
+	float length = 0;
+	float distance = 0;
+	// Where it is built: the way that the line goes, its colour there, and its width as a factor.
+	Vector2 direction;
+	Color color;
+	float factor = 1;
+
 	static StripSide _opposite(StripSide p_side) { return p_side == SIDE_UP ? SIDE_DOWN : SIDE_UP; }
 	int _add_vertex(const Vector2 &p_position, const Color &p_color, const Vector2 &p_uv);
 	void _add_triangle(int p_a, int p_b, int p_c);
 	float _get_arc_step() const;
 	static int _get_step_count(float p_angle, float p_step);
+	float _get_fraction(float p_length) const { return length != 0 ? p_length / length : 0; }
+	float _get_uvx() const;
+	// How much of the texture's width the diameter of a round cap takes.
+	float _get_cap_uv_width() const;
+	// From the middle of a segment to its upper edge.
+	Vector2 _get_side(const Vector2 &p_direction) const { return p_direction.tangent() * half_width * factor; }
 
 	void begin_strip(const Vector2 &p_up, const Vector2 &p_down, const Color &p_color, float p_uvx);
 	void add_strip_quad(const Vector2 &p_up, const Vector2 &p_down, const Color &p_color, float p_uvx);
@@ -34,6 +50,11 @@ class LineBuilder {
 	void add_strip_arc(const Vector2 &p_center, float p_angle, StripSide p_inner);
 	// A round cap, which is no part of the strip.
 	void add_arc_fan(const Vector2 &p_center, const Vector2 &p_start, float p_angle, const Color &p_color, const Rect2 &p_uv_rect);
+
+	void _measure();
+	void _begin_line();
+	void _add_joint(const Vector2 &p_from, const Vector2 &p_at, const Vector2 &p_beyond);
+	void _end_line();
 
 public:
 	Vector<Vector2> points;
