@@ -50,7 +50,7 @@ void TextEdit::_apply_v_scroll() {
 	const VScrollBar *bar = v_scroll.get();
 	if (bar && bar->is_visible_in_tree()) {
 		shown_v_scroll = bar->get_value();
-		cursor.top_line = text.find_line_at_row(int(Math::floor(shown_v_scroll)), cursor.top_wrap);
+		cursor.top_line = text.find_line_at_row(to_pixels(Math::floor(shown_v_scroll)), cursor.top_wrap);
 	}
 }
 
@@ -60,7 +60,7 @@ void TextEdit::_scroll_moved(double) {
 	}
 	const HScrollBar *bar = h_scroll.get();
 	if (bar && bar->is_visible_in_tree()) {
-		cursor.scroll_x = int(bar->get_value());
+		cursor.scroll_x = to_pixels(bar->get_value());
 	}
 	_apply_v_scroll();
 	update();

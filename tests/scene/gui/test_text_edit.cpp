@@ -366,6 +366,10 @@ TEST(TextEdit, KeepsTheCaretInView) {
 	EXPECT_EQ(editor->get_v_scroll(), 18);
 	stage.click(stage.place(0, 0));
 	EXPECT_EQ(editor->cursor_get_line(), 20);
+	// What is no number is the beginning.
+	editor->set_v_scroll(NAN);
+	stage.click(stage.place(0, 0));
+	EXPECT_EQ(editor->cursor_get_line(), 0);
 }
 
 TEST(TextEdit, ScrollsSmoothly) {
