@@ -14,25 +14,35 @@ static void generate_tangents(Array &r_arrays) {
 	r_arrays[Mesh::ARRAY_TANGENT] = tool->commit_to_arrays()[Mesh::ARRAY_TANGENT];
 }
 
-// Triangles that face the viewer run counter-clockwise in the file, and clockwise here.
-static PoolVector<int> turn_triangles(const PoolVector<int> &p_indices) {
-	PoolVector<int> indices = p_indices;
-	// Without the corners of a triangle that isn't complete.
-	indices.resize(indices.size() - indices.size() % 3);
-	const PoolVector<int>::Write w = indices.write();
-	for (int k = 0; k < indices.size(); k += 3) {
+static bool has_faces(Mesh::PrimitiveType p_primitive) { return p_primitive >= Mesh::PRIMITIVE_TRIANGLES; }
+
+// Faces towards the viewer run counter-clockwise in the file, and clockwise here.
+static PoolVector<int> turn_faces(PoolVector<int> p_indices, Mesh::PrimitiveType p_primitive) {
+	if (p_primitive == Mesh::PRIMITIVE_TRIANGLE_STRIP && p_indices.size() > 0) {
+		// An empty triangle at the beginning swaps the sides of all others.
+		p_indices.insert(0, p_indices[0]);
+		return p_indices;
+	}
+	if (p_primitive == Mesh::PRIMITIVE_TRIANGLES) {
+		// Without the corners of a triangle that isn't complete.
+		p_indices.resize(p_indices.size() - p_indices.size() % 3);
+	}
+	const PoolVector<int>::Write w = p_indices.write();
+	if (p_primitive == Mesh::PRIMITIVE_TRIANGLE_FAN && p_indices.size() > 0) {
+		std::reverse(w.begin() + 1, w.end());
+	}
+	for (int k = 0; p_primitive == Mesh::PRIMITIVE_TRIANGLES && k < p_indices.size(); k += 3) {
 		SWAP(w[k + 1], w[k + 2]);
 	}
-	return indices;
+	return p_indices;
 }
 
-static PoolVector<int> make_triangles(int p_vertex_count) {
+static PoolVector<int> count_vertices(int p_vertex_count) {
 	PoolVector<int> indices;
-	indices.resize(p_vertex_count - p_vertex_count % 3);
-	PoolVector<int>::Write w = indices.write();
+	indices.resize(p_vertex_count);
+	const PoolVector<int>::Write w = indices.write();
 	std::iota(w.begin(), w.end(), 0);
-	w.release();
-	return turn_triangles(indices);
+	return indices;
 }
 
 static void normalize_weights(PoolVector<float> &r_weights) {
@@ -56,7 +66,6 @@ Error CustomEditorSceneImporterGLTF::_parse_primitive(GLTFState &state, const Di
 	const int mode = GLTFState::get<int>(p, "mode", 4);
 	FAIL_INDEX_V(mode, 7, ERR_FILE_CORRUPT);
 	r_surface.primitive = PRIMITIVES[mode];
-	const bool is_triangles = r_surface.primitive == Mesh::PRIMITIVE_TRIANGLES;
 
 	FAIL_IF_V(!a.has("POSITION"), ERR_PARSE_ERROR);
 	Array &array = r_surface.arrays;
@@ -88,13 +97,12 @@ Error CustomEditorSceneImporterGLTF::_parse_primitive(GLTFState &state, const Di
 
 	const int vertex_count = PoolVector<Vector3>(array[Mesh::ARRAY_VERTEX]).size();
 	if (p.has("indices")) {
-		const PoolVector<int> indices = _decode_accessor_as_int(state, p.get_valid("indices"), false);
-		array[Mesh::ARRAY_INDEX] = is_triangles ? turn_triangles(indices) : indices;
-	} else if (is_triangles) {
+		array[Mesh::ARRAY_INDEX] = turn_faces(_decode_accessor_as_int(state, p.get_valid("indices"), false), r_surface.primitive);
+	} else if (has_faces(r_surface.primitive)) {
 		if (vertex_count == 0) {
 			print_verbose("primitive has not vertices");
 		}
-		array[Mesh::ARRAY_INDEX] = make_triangles(vertex_count);
+		array[Mesh::ARRAY_INDEX] = turn_faces(count_vertices(vertex_count), r_surface.primitive);
 	}
 	return OK;
 }

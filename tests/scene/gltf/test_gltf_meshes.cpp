@@ -70,19 +70,23 @@ TEST(GltfMeshes, BecomeSurfaces) {
 	document.add("meshes",
 			R"({"primitives": [{)" + attributes + R"(}, "indices": )" + document.add_indices({ 0, 1, 2, 2, 1, 3 }) + R"(, "material": )" +
 					red + R"(}, {)" + attributes + R"(, "NORMAL": )" + normals + R"(, "TEXCOORD_0": )" + uvs + R"(, "JOINTS_0": )" +
-					joints + R"(, "WEIGHTS_0": )" + weights + R"(, "COLOR_0": )" + colors + R"(}}, {"mode": 3, )" + attributes + R"(}}]})");
+					joints + R"(, "WEIGHTS_0": )" + weights + R"(, "COLOR_0": )" + colors + R"(}}, {"mode": 3, )" + attributes +
+					R"(}}, {"mode": 5, )" + attributes + R"(}}, {"mode": 6, )" + attributes + R"(}, "indices": )" +
+					document.add_indices({ 0, 1, 3, 2 }) + R"(}]})");
 	document.add("nodes", R"({"mesh": 0, "name": "Thing"})");
 	const Spatial *root = stage.import(document);
 	ASSERT_NE(root, nullptr);
 	const MeshInstance *instance = Object::cast_to<MeshInstance>(root->get_child(0));
 	const Ref<ArrayMesh> mesh = instance->get_mesh();
 	EXPECT_EQ(mesh->get_name(), "Thing");
-	ASSERT_EQ(mesh->get_surface_count(), 3);
+	ASSERT_EQ(mesh->get_surface_count(), 5);
 
 	// Front faces run the other way round. The last vertex is no triangle.
 	expect_elements<int>(get_array<int>(root, Mesh::ARRAY_INDEX), { 0, 2, 1, 2, 3, 1 });
 	expect_elements<int>(get_array<int>(root, Mesh::ARRAY_INDEX, 1), { 0, 2, 1 });
 	EXPECT_EQ(get_array<int>(root, Mesh::ARRAY_INDEX, 2).size(), 0);
+	expect_elements<int>(get_array<int>(root, Mesh::ARRAY_INDEX, 3), { 0, 0, 1, 2, 3 });
+	expect_elements<int>(get_array<int>(root, Mesh::ARRAY_INDEX, 4), { 0, 2, 3, 1 });
 	EXPECT_EQ(mesh->surface_get_primitive_type(2), Mesh::PRIMITIVE_LINE_STRIP);
 	expect_elements<float>(
 			get_array<float>(root, Mesh::ARRAY_WEIGHTS, 1), { 0.5f, 0.5f, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0.75f, 0.25f, 0, 0 });
