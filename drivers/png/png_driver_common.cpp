@@ -15,6 +15,58 @@ static void check_error(const png_image &p_image) {
 // The most that a compressed byte can stand for, when each of its bits is a pixel of the palette.
 static constexpr int64_t MAX_EXPANSION = 1032 * 8 * 4;
 
+struct Bytes {
+	const uint8_t *at;
+	size_t left;
+};
+
+// Row by row: the short way mixes up interlaced rows while it brings 16 bits a channel down to 8.
+static bool read_deep_rows(Bytes p_bytes, bool p_is_linear, uint8_t *r_pixels, size_t p_stride, uint32_t p_height) {
+	const auto fail = [](png_structp p_png, png_const_charp p_message) {
+		PRINT_WARNING(p_message);
+		png_longjmp(p_png, 1);
+	};
+	const auto read = [](png_structp p_png, png_bytep r_to, size_t p_size) {
+		Bytes &bytes = *static_cast<Bytes *>(png_get_io_ptr(p_png));
+		if (p_size > bytes.left) {
+			png_error(p_png, "read beyond end of data");
+		}
+		memcpy(r_to, bytes.at, p_size);
+		bytes.at += p_size;
+		bytes.left -= p_size;
+	};
+	png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, fail, [](png_structp, png_const_charp) {});
+	if (!png) {
+		return false;
+	}
+	png_infop info = png_create_info_struct(png);
+	if (!info || setjmp(png_jmpbuf(png))) {
+		png_destroy_read_struct(&png, &info, nullptr);
+		return false;
+	}
+	png_set_read_fn(png, &p_bytes, read);
+	png_read_info(png, info);
+	double gamma = 0;
+	if (!png_get_gAMA(png, info, &gamma)) {
+		gamma = p_is_linear ? 1 : 1 / 2.2;
+	}
+	png_set_gamma(png, 2.2, gamma);
+	png_set_expand(png);
+	png_set_scale_16(png);
+	int passes = png_set_interlace_handling(png);
+	png_read_update_info(png, info);
+	if (png_get_rowbytes(png, info) != p_stride) {
+		png_error(png, "unexpected row size");
+	}
+	for (; passes > 0; --passes) {
+		for (uint32_t y = 0; y < p_height; ++y) {
+			png_read_row(png, r_pixels + y * p_stride, nullptr);
+		}
+	}
+	png_destroy_read_struct(&png, &info, nullptr);
+	return true;
+}
+
 Error png_to_image(const uint8_t *p_source, int64_t p_size, bool p_force_linear, const Ref<Image> &p_image) {
 	png_image png_img = {};
 	png_img.version = PNG_IMAGE_VERSION;
@@ -48,8 +100,14 @@ Error png_to_image(const uint8_t *p_source, int64_t p_size, bool p_force_linear,
 	}
 	{
 		const PoolVector<uint8_t>::Write w = buffer.write();
-		success = png_image_finish_read(&png_img, nullptr, w.ptr(), png_int_32(stride), nullptr);
-		check_error(png_img);
+		// The file's header: bits a channel, and whether it is interlaced.
+		if (p_source[24] == 16 && p_source[28] != 0) {
+			png_image_free(&png_img);
+			success = read_deep_rows({ p_source, p_size < 0 ? SIZE_MAX : size_t(p_size) }, p_force_linear, w.ptr(), stride, png_img.height);
+		} else {
+			success = png_image_finish_read(&png_img, nullptr, w.ptr(), png_int_32(stride), nullptr);
+			check_error(png_img);
+		}
 		FAIL_IF_V(!success, ERR_FILE_CORRUPT);
 	}
 	p_image->create(int(png_img.width), int(png_img.height), false, format, buffer);
