@@ -58,21 +58,16 @@ SceneTree::SceneTree() {
 
 void SceneTree::_apply_render_settings() {
 	ProjectSettings *settings = ProjectSettings::get_singleton();
-	const auto define_int = [&](const char *p_name, int p_default, PropertyHint p_hint, const char *p_hint_string, bool p_restart) -> int {
-		const int value = global_def(p_name, p_default, p_restart);
-		settings->set_custom_property_info(p_name, PropertyInfo(Variant::INT, p_name, p_hint, p_hint_string));
-		return value;
-	};
-	const int atlas_size = define_int("rendering/quality/reflections/atlas_size", 2048, PROPERTY_HINT_RANGE, "0,8192,or_greater", true);
-	const int atlas_subdiv = define_int("rendering/quality/reflections/atlas_subdiv", 8, PROPERTY_HINT_RANGE, "0,32,or_greater", true);
-	root->set_msaa(Viewport::MSAA(
-			define_int("rendering/quality/filters/msaa", 2, PROPERTY_HINT_ENUM, "Disabled,2x,4x,8x,16x,AndroidVR 2x,AndroidVR 4x", false)));
+	constexpr const char *MSAA = "rendering/quality/filters/msaa";
+	const int msaa = global_def(MSAA, 2);
+	settings->set_custom_property_info(
+			MSAA, PropertyInfo(Variant::INT, MSAA, PROPERTY_HINT_ENUM, "Disabled,2x,4x,8x,16x,AndroidVR 2x,AndroidVR 4x"));
+	root->set_msaa(Viewport::MSAA(msaa));
 	root->set_use_fxaa(global_def("rendering/quality/filters/use_fxaa", false));
 	root->set_use_debanding(global_def("rendering/quality/filters/use_debanding", false));
 	global_def_hidden("rendering/quality/depth/hdr", 2, true);
 	global_def_hidden("rendering/quality/depth/hdr.mobile", 2, true);
 	root->set_hdr(settings->get("rendering/quality/depth/hdr"));
-	VisualServer::get_singleton()->scenario_set_reflection_atlas_size(root->get_world()->get_scenario(), atlas_size, atlas_subdiv);
 }
 
 // For worlds that bring none.

@@ -13,10 +13,20 @@ static Variant define_damping(const char *p_name) {
 	return damping;
 }
 
+// How much room reflection probes have for what they see.
+static int define_reflections(const char *p_name, int p_default, const char *p_range) {
+	const int value = global_def(p_name, p_default, true);
+	ProjectSettings::get_singleton()->set_custom_property_info(p_name, PropertyInfo(Variant::INT, p_name, PROPERTY_HINT_RANGE, p_range));
+	return value;
+}
+
 // The class registry makes worlds, too, to look at their defaults, and may do so without servers.
 World::World() {
 	if (VisualServer *visual_server = VisualServer::get_singleton()) {
 		scenario = visual_server->scenario_create();
+		const int atlas_size = define_reflections("rendering/quality/reflections/atlas_size", 2048, "0,8192,or_greater");
+		const int atlas_subdiv = define_reflections("rendering/quality/reflections/atlas_subdiv", 8, "0,32,or_greater");
+		visual_server->scenario_set_reflection_atlas_size(scenario, atlas_size, atlas_subdiv);
 	}
 	PhysicsServer *server = PhysicsServer::get_singleton();
 	if (!server) {

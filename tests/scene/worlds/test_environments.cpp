@@ -52,6 +52,9 @@ public:
 		told << "ssr " << p_enable << " " << p_steps << " " << p_fade_in << " " << p_fade_out << " " << p_tolerance << " " << p_rough
 			 << "\n";
 	}
+	void scenario_set_reflection_atlas_size(const RID &, int p_size, int p_subdiv) override {
+		told << "reflections " << p_size << " " << p_subdiv << "\n";
+	}
 	void scenario_set_environment(const RID &, const RID &p_environment) override {
 		told << "environment " << p_environment.is_valid() << "\n";
 	}
@@ -136,6 +139,7 @@ TEST_F(Environments, HideWhatChangesNothing) {
 
 TEST_F(Environments, BelongToWorlds) {
 	const Ref<World> world(memnew(World));
+	EXPECT_EQ(server.take(), "reflections 2048 8\n");
 	const Ref<Environment> environment(memnew(Environment));
 	server.take();
 	world->set_environment(Ref<Environment>());
