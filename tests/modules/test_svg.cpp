@@ -160,6 +160,9 @@ TEST(Svg, DrawsGradients) {
 		{ "<linearGradient id='a'>" + stops + "</linearGradient>", "ff0000ff", "80007f80", "0000ff00" },
 		{ "<linearGradient id='b'>" + stops + "</linearGradient><linearGradient id='a' x1='100%' x2='0%' xlink:href='#b'/>", "0000ff00",
 				"7f008081", "ff0000ff" },
+		{ "<linearGradient id='a' x1='1' x2='0'>" + stops + "</linearGradient>", "0000ff00", "7f008081", "ff0000ff" },
+		{ "<linearGradient id='a' gradientTransform='translate(1) scale(-1 1)'>" + stops + "</linearGradient>", "0000ff00", "7f008081",
+				"ff0000ff" },
 		{ "<linearGradient id='a' gradientUnits='userSpaceOnUse' x1='0' x2='10' gradientTransform='translate(50) scale(5)'>" + stops +
 						"</linearGradient>",
 				"ff0000ff", "ff0000ff", "0000ff00" },

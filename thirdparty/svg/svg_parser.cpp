@@ -1,6 +1,7 @@
 #include "thirdparty/svg/svg_parser.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <new>
 
@@ -497,6 +498,8 @@ SvgPaint SvgParser::make_gradient(std::string_view p_id) {
 
 	const SvgTransform &transform = current().transform;
 	float x = view_min_x, y = view_min_y, width = view_width, height = view_height;
+	auto coordinates = std::to_array(data->coordinates);
+	SvgTransform gradient_transform = data->transform;
 	if (!data->is_in_user_space) {
 		const SvgTransform to_local = transform.inverse();
 		SvgBounds bounds;
@@ -512,13 +515,22 @@ SvgPaint SvgParser::make_gradient(std::string_view p_id) {
 		y = bounds.min_y;
 		width = bounds.max_x - bounds.min_x;
 		height = bounds.max_y - bounds.min_y;
+		// Plain numbers are shares of the shape, in transforms, too.
+		for (SvgCoordinate &coordinate : coordinates) {
+			if (coordinate.unit == SvgCoordinate::USER) {
+				coordinate = { coordinate.value * 100, SvgCoordinate::PERCENT };
+			}
+		}
+		if (width > 0 && height > 0) {
+			const SvgTransform from_shape = { 1 / width, 0, 0, 1 / height, -x / width, -y / height };
+			gradient_transform = from_shape.then(gradient_transform).then({ width, 0, 0, height, x, y });
+		}
 	}
 
 	SvgPaint paint;
 	paint.kind = data->kind;
 	paint.gradient.stops = source->stops;
 	SvgTransform &result = paint.gradient.transform;
-	const SvgCoordinate *coordinates = data->coordinates;
 	const float x1 = to_pixels(coordinates[0], x, width), y1 = to_pixels(coordinates[1], y, height);
 	if (data->kind == SvgPaint::LINEAR_GRADIENT) {
 		const float dx = to_pixels(coordinates[2], x, width) - x1, dy = to_pixels(coordinates[3], y, height) - y1;
@@ -527,7 +539,7 @@ SvgPaint SvgParser::make_gradient(std::string_view p_id) {
 		const float radius = to_pixels(coordinates[2], 0, diagonal(width, height));
 		result = { radius, 0, 0, radius, x1, y1 };
 	}
-	result = result.then(data->transform).then(transform);
+	result = result.then(gradient_transform).then(transform);
 	return paint;
 }
 
