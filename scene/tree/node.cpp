@@ -4,11 +4,13 @@
 #include "core/object/object_guard.h"
 #include "core/script/script_debugger.h"
 #include "core/text/print_string.h"
+#include "scene/tree/leaving_node.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"
 
 std::atomic<int> Node::orphan_node_count = 0;
+constinit thread_local LeavingNode *LeavingNode::innermost = nullptr;
 
 namespace {
 
@@ -70,6 +72,7 @@ void Node::_enter_tree() {
 }
 
 void Node::_exit_tree() {
+	LeavingNode::finish_classes(this);
 	FAIL_IF(!get_viewport());
 	FAIL_IF(!get_tree());
 	if (ScriptDebugger::get_singleton() && !data.filename.empty()) {
@@ -162,7 +165,7 @@ void Node::_propagate_enter_tree() {
 		return;
 	}
 	const BlockChildren block(data.blocked);
-	for (int i = 0; i < data.children.size(); ++i) {
+	for (int i = 0; i < data.children.size() && is_here(); ++i) {
 		if (!data.children[i]->data.inside_tree) {
 			data.children[i]->_propagate_enter_tree();
 		}
@@ -173,9 +176,12 @@ void Node::_propagate_ready() {
 	data.ready_propagated = true;
 	{
 		const BlockChildren block(data.blocked);
-		for (int i = 0; i < data.children.size(); ++i) {
+		for (int i = 0; i < data.children.size() && data.inside_tree; ++i) {
 			data.children[i]->_propagate_ready();
 		}
+	}
+	if (!data.inside_tree) {
+		return;
 	}
 	const ObjectID id = get_instance_id();
 	notification(NOTIFICATION_POST_ENTER_TREE);
@@ -199,6 +205,7 @@ void Node::_propagate_exit_tree() {
 	if (!data.inside_tree) {
 		return;
 	}
+	LeavingNode leaving(this);
 	if (get_script_instance()) {
 		get_script_instance()->call_multilevel(names()._exit_tree, nullptr, 0);
 	}
@@ -207,6 +214,7 @@ void Node::_propagate_exit_tree() {
 	if (!data.inside_tree) {
 		return;
 	}
+	leaving.enter_classes();
 	notification(NOTIFICATION_EXIT_TREE, true);
 	if (data.tree) {
 		data.tree->notify_node_removed(this);

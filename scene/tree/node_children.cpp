@@ -4,7 +4,7 @@
 #include "core/resources/resource_loader.h"
 #include "core/text/characters.h"
 #include "scene/tree/instance_placeholder.h"
-#include "scene/tree/node.h"
+#include "scene/tree/leaving_node.h"
 #include "scene/tree/scene_tree.h"
 
 #include <atomic>
@@ -19,7 +19,8 @@ static constexpr const char *BUSY = "The node or its parent is busy setting up c
 
 namespace {
 
-// A parent that is losing a child. Handlers that run meanwhile must neither start the same again nor free the two.
+// A parent that is losing a child, or a dying one that is losing all. Handlers that run meanwhile must neither start the same again nor
+// free the two, nor take a dying one in.
 class Parting {
 	static thread_local const Parting *innermost;
 
@@ -28,12 +29,19 @@ class Parting {
 	const Node *const _child;
 
 public:
-	Parting(const Node *p_parent, const Node *p_child) : _parent(p_parent), _child(p_child) { innermost = this; }
+	explicit Parting(const Node *p_parent, const Node *p_child = nullptr) : _parent(p_parent), _child(p_child) { innermost = this; }
 	~Parting() { innermost = outer; }
 
 	static bool is_leaving(const Node *p_child) {
 		const Parting *parting = innermost;
 		while (parting && parting->_child != p_child) {
+			parting = parting->outer;
+		}
+		return parting;
+	}
+	static bool is_dying(const Node *p_node) {
+		const Parting *parting = innermost;
+		while (parting && (parting->_child || parting->_parent != p_node)) {
 			parting = parting->outer;
 		}
 		return parting;
@@ -58,6 +66,7 @@ void Node::add_child(Node *p_child, bool p_legible_unique_name) {
 			"Can't add child '" + p_child->get_name() + "' to '" + get_name() + "', already has a parent '" +
 					p_child->data.parent->get_name() + "'.");
 	FAIL_IF(p_child->is_a_parent_of(this), "Can't add '" + p_child->get_name() + "' to '" + get_name() + "', which is below it.");
+	FAIL_IF(Parting::is_dying(p_child), "Can't add child '" + p_child->get_name() + "' to '" + get_name() + "', it is being freed.");
 	FAIL_IF(data.blocked > 0,
 			"Parent node is busy setting up children, add_node() failed. Consider using call_deferred(\"add_child\", child) instead.");
 	_validate_child_name(p_child, p_legible_unique_name);
@@ -78,7 +87,7 @@ void Node::_attach_child(Node *p_child, const StringName &p_name) {
 			_list_child_name(child);
 		}
 	}
-	if (data.tree) {
+	if (data.tree && !LeavingNode::is_leaving(this)) {
 		p_child->_set_tree(data.tree);
 	}
 	// The child's callbacks may have taken it away again.
@@ -119,6 +128,9 @@ void Node::remove_child(Node *p_child) {
 	FAIL_IF(idx == -1, "Cannot remove child node " + p_child->get_name() + " as it is not a child of this node.");
 
 	FAIL_IF(Parting::is_leaving(p_child), "Child node " + p_child->get_name() + " is being removed already.");
+	FAIL_IF(LeavingNode::is_in_classes_below(p_child),
+			"A node below child node " + p_child->get_name() +
+					" is just leaving the tree. Consider using call_deferred(\"remove_child\", child) instead.");
 
 	{
 		const Parting parting(this, p_child);
@@ -153,10 +165,12 @@ void Node::remove_child(Node *p_child) {
 // A dying node leaves its owner, parent and children. While one of its neighbours is being walked over or leaves it can't, and stays
 // alive.
 void Node::_leave_everybody() {
-	if (data.blocked > 0 || (data.parent && data.parent->data.blocked > 0) || Parting::concerns(this)) {
+	if (data.blocked > 0 || (data.parent && data.parent->data.blocked > 0) || Parting::concerns(this) ||
+			LeavingNode::is_in_classes_below(this)) {
 		cancel_delete();
 		FAIL_NOW("Can't free node '" + data.name + "' while it or its parent is busy with its children. Use queue_free() instead.");
 	}
+	const Parting dying(this);
 	set_owner(nullptr);
 	while (!data.owned_nodes.empty()) {
 		Node *owned = data.owned_nodes.front()->get();

@@ -104,6 +104,19 @@ TEST(Popup, TellsWhenItComesAndGoes) {
 		};
 		victim->popup();
 	}
+	// While it leaves the tree, nodes above its parent stay there.
+	Control *top = stage.add<Control>();
+	Control *parent = stage.add<Control>(top);
+	Popup *leaving = stage.add<Popup>(parent);
+	log->listen(leaving, "popup_hide");
+	log->on_signal = [&](const String &) {
+		top->get_parent()->remove_child(top);
+		memdelete(top);
+	};
+	leaving->popup();
+	parent->remove_child(leaving);
+	EXPECT_TRUE(top->is_inside_tree());
+	memdelete(leaving);
 }
 
 TEST(PopupPanel, FramesItsChildren) {

@@ -26,6 +26,16 @@ TEST(NodeChanges, SurviveWhatTheirHandlersDo) {
 	family->add_child(entering);
 	EXPECT_EQ(parent->get_child_count(), 0);
 
+	// Whoever comes after a child that takes the whole family out stays outside as well.
+	family = memnew(Node);
+	entering = memnew(Node);
+	family->add_child(entering);
+	family->add_child(memnew(Node2D));
+	entering->connect("tree_entered", parent, "remove_child", with(family));
+	parent->add_child(family);
+	EXPECT_FALSE(family->get_child(1)->is_inside_tree());
+	memdelete(family);
+
 	family = stage.add<Node>(parent);
 	Node *exited = stage.add<Node>(family);
 	exited->connect("tree_exited", family, "free");
@@ -98,8 +108,15 @@ TEST(NodeChanges, DontStartOverWhileANodeLeaves) {
 	EXPECT_EQ(child->get_parent(), nullptr);
 	EXPECT_EQ(parent->get_parent(), nullptr);
 	EXPECT_EQ(stage.tree->get_node_count(), count);
-	memdelete(child);
+
+	// What a leaving node gets stays outside with it, and nobody takes in a dying one.
+	top = stage.add<Node>();
+	parent->connect("tree_exiting", parent, "add_child", with(child));
+	parent->connect("tree_exited", top, "add_child", with(parent));
+	top->add_child(parent);
 	memdelete(parent);
+	EXPECT_EQ(top->get_child_count(), 0);
+	EXPECT_EQ(stage.tree->get_node_count(), count + 1);
 }
 
 TEST(Pause, StopsPhysics) {
