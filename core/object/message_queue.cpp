@@ -4,6 +4,7 @@
 #include "core/containers/map.h"
 #include "core/engine/project_settings.h"
 #include "core/object/held_messages.h"
+#include "core/object/object_freeing.h"
 #include "core/text/print_string.h"
 #include "core/variant/argument_pointers.h"
 
@@ -224,6 +225,7 @@ void MessageQueue::_call_function(Object *p_target, const StringName &p_method, 
 }
 
 void MessageQueue::flush() {
+	ObjectFreeing::free_postponed();
 	queue_lock.lock();
 	if (flushing) {
 		queue_lock.unlock();
@@ -236,7 +238,7 @@ void MessageQueue::flush() {
 		Message *message = reinterpret_cast<Message *>(buffer + read_position);
 		read_position += message->get_room();
 		queue_lock.unlock();
-		if (const ObjectHolder target{ message->target_id }) {
+		if (const CallTarget target{ message->target_id }) {
 			switch (message->type) {
 				case Message::CALL:
 					_call_function(target.get(), message->member, message->get_values(), message->number, message->show_error);

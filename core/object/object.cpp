@@ -5,6 +5,7 @@
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
 #include "core/object/message_queue.h"
+#include "core/object/object_freeing.h"
 #include "core/object/object_guard.h"
 #include "core/object/shared_lists_lock.h"
 #include "core/script/script.h"
@@ -106,22 +107,6 @@ void Object::_postinitialize() {
 	class_name_ptr = get_class_name_ref();
 	initialize_class_virtual();
 	notification(NOTIFICATION_POSTINITIALIZE);
-}
-
-bool Object::_predelete() {
-	// A handler of the notification, or what it calls, may want the same.
-	FAIL_IF_V(predelete_ok, false, "The object is being freed already.");
-	predelete_ok = true;
-	notification(NOTIFICATION_PREDELETE, true);
-	if (!predelete_ok) {
-		return false;
-	}
-	class_name_ptr = nullptr;
-	if (is_reference) {
-		// Nobody may take a reference from here on, even if there never was one.
-		static_cast<Reference *>(this)->holders.store(0, std::memory_order_relaxed);
-	}
-	return true;
 }
 
 ObjectWatch *Object::watch() {
@@ -308,7 +293,9 @@ const char *Object::_get_free_refusal() const {
 	if (is_engine_owned) {
 		return "The object belongs to the engine and can't be freed.";
 	}
-	return main_thread_calls || other_thread_calls ? "Object is locked and can't be freed." : nullptr;
+	// Another thread would leave it to the main one.
+	const bool is_locked = (main_thread_calls && Thread::is_main_thread()) || other_thread_calls & ObjectFreeing::CALLS;
+	return is_locked ? "Object is locked and can't be freed." : nullptr;
 }
 
 Variant Object::call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error) {

@@ -1,7 +1,9 @@
 #include "core/base/mutex.h"
 #include "core/base/spin_lock.h"
+#include "core/containers/local_vector.h"
 #include "core/engine/os.h"
 #include "core/object/class_db.h"
+#include "core/object/object_freeing.h"
 #include "core/text/print_string.h"
 
 namespace {
@@ -147,9 +149,55 @@ struct ObjectDB::Indexes {
 			has_all_addresses = true;
 		}
 	}
+
+	// On other threads than the main one. What dies together leaves the main thread at once: a call to one of these objects may go on to
+	// the others.
+	bool predelete_elsewhere(Object *p_object) {
+		const ObjectFreeing::ListDependents list_dependents = ObjectFreeing::list_dependents;
+		LocalVector<Object *> dying{ p_object };
+		LocalVector<ObjectID> ids;
+		bool may_die = true;
+		for (uint32_t i = 0; i < dying.size() && may_die; ++i) {
+			may_die = !list_dependents || list_dependents(dying[i], dying);
+			ids.push_back(dying[i]->instance_id);
+		}
+		const auto change = [&](auto p_change) {
+			for (const ObjectID id : ids) {
+				by_id.find(
+						id, [=](const Object *p_any) { return p_any->instance_id == id; }, p_change);
+			}
+		};
+		const auto show = [](Object *p_any) { p_any->other_thread_calls &= ~uint32_t(ObjectFreeing::ELSEWHERE); };
+		if (may_die) {
+			change([](Object *p_any) { p_any->other_thread_calls |= ObjectFreeing::ELSEWHERE; });
+			may_die = !ObjectFreeing::is_any_in_use(ids);
+			for (uint32_t i = 0; i < dying.size() && may_die; ++i) {
+				may_die = dying[i]->main_thread_calls.load(std::memory_order_acquire) == 0;
+			}
+			if (!may_die) {
+				change(show);
+			}
+		}
+		if (!may_die) {
+			p_object->queued_for_deletion = true;
+			ObjectFreeing::postpone(p_object->instance_id);
+			return false;
+		}
+		const bool dies = p_object->_predelete();
+		if (dies) {
+			ids[0] = 0;
+		}
+		// Handlers may have saved some of them.
+		change(show);
+		return dies;
+	}
 };
 
 constinit ObjectDB::Indexes ObjectDB::indexes;
+
+static bool is_hidden(uint32_t p_other_thread_calls) {
+	return unlikely(p_other_thread_calls & ObjectFreeing::ELSEWHERE) && Thread::is_main_thread();
+}
 
 ObjectID ObjectDB::add_instance(Object *p_object) {
 	p_object->instance_id = ++last_instance_id;
@@ -167,11 +215,40 @@ void ObjectDB::remove_instance(Object *p_object) {
 	}
 }
 
+bool Object::_predelete() {
+	const uint32_t state = other_thread_calls.load(std::memory_order_relaxed);
+	if (likely(!(state & ObjectFreeing::POSTPONED))) {
+		// A handler of the notification, or what it calls, may want the same.
+		FAIL_IF_V(predelete_ok, false, "The object is being freed already.");
+		if (!is_reference && !Thread::is_main_thread() && !(state & ObjectFreeing::ELSEWHERE)) {
+			return ObjectDB::indexes.predelete_elsewhere(this);
+		}
+		predelete_ok = true;
+		notification(NOTIFICATION_PREDELETE, true);
+		if (!predelete_ok) {
+			return false;
+		}
+	}
+	// Handlers have had the chance to wait for threads that work for the object.
+	if (unlikely(other_thread_calls.load(std::memory_order_acquire) & ObjectFreeing::CALLS) && !is_reference && Thread::is_main_thread()) {
+		other_thread_calls |= ObjectFreeing::POSTPONED;
+		queued_for_deletion = true;
+		ObjectFreeing::postpone(instance_id);
+		return false;
+	}
+	class_name_ptr = nullptr;
+	if (is_reference) {
+		// Nobody may take a reference from here on, even if there never was one.
+		static_cast<Reference *>(this)->holders.store(0, std::memory_order_relaxed);
+	}
+	return true;
+}
+
 Object *ObjectDB::get_instance(ObjectID p_instance_id) {
 	Object *found = nullptr;
 	indexes.by_id.find(
 			p_instance_id, [=](const Object *p_any) { return p_any->instance_id == p_instance_id; },
-			[&](Object *p_object) { found = p_object; });
+			[&](Object *p_object) { found = is_hidden(p_object->other_thread_calls) ? nullptr : p_object; });
 	return found;
 }
 
@@ -220,7 +297,7 @@ void ObjectHolder::_take(ObjectID p_instance_id) {
 			p_instance_id, [=](const Object *p_any) { return p_any->instance_id == p_instance_id; },
 			[&](Object *p_object) {
 				if (!p_object->is_reference) {
-					_object = p_object;
+					_object = is_hidden(p_object->other_thread_calls) ? nullptr : p_object;
 				} else if ((count = static_cast<Reference *>(p_object)->_add_holder())) {
 					_object = held = static_cast<Reference *>(p_object);
 				}

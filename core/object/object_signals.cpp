@@ -1,5 +1,6 @@
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
+#include "core/object/object_freeing.h"
 #include "core/object/object_guard.h"
 #include "core/object/shared_lists_lock.h"
 #include "core/script/script.h"
@@ -177,11 +178,13 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 	// Shares the connections as they are now; targets may connect and disconnect meanwhile.
 	VMap<Signal::Target, Signal::Slot> slots;
 	const Signal *s;
+	uint32_t lost_before = 0;
 	{
 		const SharedListsLock lock(is_reference);
 		s = _find_signal(p_name);
 		if (s) {
 			slots = s->slot_map;
+			lost_before = _use_extras().lost_connections;
 		}
 	}
 	if (!s) {
@@ -194,13 +197,13 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 	Error result = OK;
 	bool has_oneshot = false;
 	const uint32_t &lost_connections = _use_extras().lost_connections;
-	const uint32_t lost_before = lost_connections;
 
 	for (const auto &[key, slot] : slots) {
 		const Connection &c = slot.conn;
-		// A plain target is alive as long as no connection has gone; a reference may lose its last holder on another thread.
-		const bool is_known_alive = !slot.is_target_counted && lost_connections == lost_before;
-		const ObjectHolder holder(is_known_alive ? 0 : key.id);
+		// A plain target is alive as long as no connection has gone, and no other thread may free it; a reference may lose its last
+		// holder on any thread.
+		const bool is_known_alive = !slot.is_target_counted && !SharedListsLock::are_threads_expected() && lost_connections == lost_before;
+		const CallTarget holder(is_known_alive ? 0 : key.id);
 		Object *target = is_known_alive ? c.target : holder.get();
 		if (!target) {
 			continue;

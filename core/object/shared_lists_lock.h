@@ -19,6 +19,7 @@ class SharedListsLock {
 public:
 	// Before the project starts one.
 	static void expect_threads() { has_threads = true; }
+	static bool are_threads_expected() { return has_threads.load(std::memory_order_relaxed); }
 
 	explicit SharedListsLock(bool p_is_reference = true) : is_held(p_is_reference || has_threads.load(std::memory_order_relaxed)) {
 		if (is_held) {

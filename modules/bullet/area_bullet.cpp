@@ -1,5 +1,6 @@
 #include "modules/bullet/area_bullet.h"
 
+#include "core/object/object_freeing.h"
 #include "modules/bullet/bullet_physics_server.h"
 #include "modules/bullet/rigid_body_bullet.h"
 #include "modules/bullet/space_bullet.h"
@@ -155,7 +156,7 @@ void AreaBullet::drop_all_overlaps() {
 
 bool AreaBullet::_call_event(const CollisionObjectBullet *p_object, PhysicsServer::AreaBodyStatus p_status) {
 	InOutEventCallback &callback = event_callbacks[p_object->get_type()];
-	Object *receiver = ObjectDB::get_instance(callback.event_callback_id);
+	const CallTarget receiver(callback.event_callback_id);
 	if (!receiver) {
 		callback.event_callback_id = 0;
 		return true;

@@ -6,6 +6,7 @@
 #include "modules/bullet/space_bullet.h"
 
 #include <BulletDynamics/Dynamics/btDiscreteDynamicsWorld.h>
+#include <atomic>
 
 // Continuous detection is on below this.
 static constexpr btScalar CCD_OFF_THRESHOLD = 9998;
@@ -49,8 +50,10 @@ RigidBodyBullet::RigidBodyBullet() : RigidCollisionObjectBullet(TYPE_RIGID_BODY)
 
 RigidBodyBullet::~RigidBodyBullet() {
 	BulletPhysicsDirectBodyState *state = BulletPhysicsDirectBodyState::singleton;
-	if (state && state->body == this) {
-		state->body = nullptr;
+	if (state) {
+		// The main thread may turn to the next body while another one frees this.
+		RigidBodyBullet *self = this;
+		std::atomic_ref(state->body).compare_exchange_strong(self, nullptr);
 	}
 }
 

@@ -1,6 +1,7 @@
 #include "modules/visual_script/visual_script_function_state.h"
 
 #include "core/object/class_db.h"
+#include "core/object/object_freeing.h"
 #include "modules/visual_script/visual_script_instance.h"
 #include "modules/visual_script/visual_script_language.h"
 
@@ -21,6 +22,7 @@ void VisualScriptFunctionState::connect_to_signal(Object *p_obj, const String &p
 
 Variant VisualScriptFunctionState::_resume(const Array &p_args, Variant::CallError &r_error) {
 	FAIL_IF_V(function == StringName(), Variant(), "This call isn't suspended, or has gone on already.");
+	const CallTarget owner(instance_id);
 	FAIL_IF_V(instance_id && !ObjectDB::get_instance(instance_id), Variant(), "Resumed after yield, but class instance is gone.");
 	FAIL_IF_V(script_id && !ObjectDB::get_instance(script_id), Variant(), "Resumed after yield, but script is gone.");
 	// The call that goes on may drop the last reference to this state.

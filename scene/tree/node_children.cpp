@@ -1,5 +1,7 @@
 // Children, names, owners, groups and copies of nodes.
+#include "core/containers/local_vector.h"
 #include "core/engine/project_settings.h"
+#include "core/object/object_freeing.h"
 #include "core/object/object_guard.h"
 #include "core/resources/resource_loader.h"
 #include "core/text/characters.h"
@@ -161,6 +163,16 @@ void Node::remove_child(Node *p_child) {
 		p_child->_propagate_after_exit_tree();
 	}
 }
+
+static bool list_children(const Object *p_object, LocalVector<Object *> &r_dependents) {
+	const Node *node = Object::cast_to<Node>(p_object);
+	for (int i = 0; node && i < node->get_child_count(); ++i) {
+		r_dependents.push_back(node->get_child(i));
+	}
+	return !node || !node->is_inside_tree();
+}
+
+[[maybe_unused]] static const bool are_children_known_to_die = (ObjectFreeing::list_dependents = list_children, true);
 
 // A dying node leaves its owner, parent and children. While one of its neighbours is being walked over or leaves it can't, and stays
 // alive.

@@ -7,6 +7,7 @@
 #include "core/input/keyboard.h"
 #include "core/math/truncation.h"
 #include "core/object/message_queue.h"
+#include "core/object/object_freeing.h"
 #include "core/resources/resource_loader.h"
 #include "core/script/script_debugger.h"
 #include "scene/fonts/dynamic_font.h"
@@ -177,18 +178,32 @@ bool SceneTree::idle(float p_time) {
 	return _quit;
 }
 
+// Scripts ask for timers on any thread.
+static BinaryMutex timers_mutex;
+
 void SceneTree::_tick_timers(float p_time) {
-	// Timers made meanwhile are appended and wait for the next step.
-	const List<Ref<SceneTreeTimer>>::Element *last = timers.back();
-	for (auto *element = timers.front(); element;) {
-		auto *next = element == last ? nullptr : element->next();
+	// Timers made meanwhile, by any thread, are appended and wait for the next step.
+	const List<Ref<SceneTreeTimer>>::Element *last;
+	List<Ref<SceneTreeTimer>>::Element *element;
+	{
+		const MutexLock lock(timers_mutex);
+		last = timers.back();
+		element = timers.front();
+	}
+	while (element) {
 		const Ref<SceneTreeTimer> timer = element->get();
+		bool is_over = false;
 		if (!paused || timer->is_pause_mode_process()) {
 			timer->set_time_left(timer->get_time_left() - p_time);
-			if (timer->get_time_left() < 0) {
+			is_over = timer->get_time_left() < 0;
+			if (is_over) {
 				timer->emit_signal("timeout");
-				timers.erase(element);
 			}
+		}
+		const MutexLock lock(timers_mutex);
+		auto *next = element == last ? nullptr : element->next();
+		if (is_over) {
+			timers.erase(element);
 		}
 		element = next;
 	}
@@ -312,8 +327,8 @@ void SceneTree::_flush_deletion_queue() {
 			id = delete_queue.front()->get();
 			delete_queue.erase(delete_queue.front());
 		}
-		if (Object *object = ObjectDB::get_instance(id)) {
-			memdelete(object);
+		if (const CallTarget object{ id }) {
+			memdelete(object.get());
 		}
 	}
 }
@@ -334,6 +349,7 @@ Ref<SceneTreeTimer> SceneTree::create_timer(float p_delay_sec, bool p_process_pa
 	timer.instance();
 	timer->set_pause_mode_process(p_process_pause);
 	timer->set_time_left(p_delay_sec);
+	const MutexLock lock(timers_mutex);
 	timers.push_back(timer);
 	return timer;
 }

@@ -1,14 +1,13 @@
 #include "servers/physics_2d/physics_2d_server.h"
 
 #include "core/object/class_db.h"
-#include "core/object/object_guard.h"
 #include "servers/physics_common/query_results.h"
 
 // Physics2DDirectBodyState
 
 Physics2DDirectBodyState::Physics2DDirectBodyState() {
-	// Scripts hold the object, but only the server may delete it: it counts as busy for all its life.
-	begin_call();
+	// Scripts hold the object, but only the server may delete it.
+	set_engine_owned();
 }
 
 Object *Physics2DDirectBodyState::get_contact_collider_object(int p_contact_idx) const {
@@ -30,7 +29,7 @@ Vector<RID> Physics2DShapeQueryParameters::get_exclude() const { return to_list(
 
 // Physics2DDirectSpaceState
 
-Physics2DDirectSpaceState::Physics2DDirectSpaceState() { begin_call(); }
+Physics2DDirectSpaceState::Physics2DDirectSpaceState() { set_engine_owned(); }
 
 Array Physics2DDirectSpaceState::_intersect_point_filtered(const Vector2 &p_point, int p_max_results, const Vector<RID> &p_exclude,
 		uint32_t p_collision_layer, bool p_collide_with_bodies, bool p_collide_with_areas, bool p_on_canvas,
@@ -147,7 +146,7 @@ Object *Physics2DTestMotionResult::get_collider() const { return ObjectDB::get_i
 Physics2DServer *Physics2DServer::singleton = nullptr;
 
 Physics2DServer::Physics2DServer() {
-	begin_call();
+	set_engine_owned();
 	singleton = this;
 }
 

@@ -3,14 +3,18 @@
 #include "servers/physics_3d/direct_body_state_sw.h"
 #include "servers/physics_3d/space_sw.h"
 
+#include <atomic>
+
 BodySW::BodySW() : CollisionObjectSW(TYPE_BODY) { _set_static(false); }
 
 BodySW::~BodySW() {
 	for (const ConstraintMap<ConstraintSW>::Entry &entry : constraint_map) {
 		entry.constraint->detach_body(entry.index);
 	}
-	if (PhysicsDirectBodyStateSW::singleton && PhysicsDirectBodyStateSW::singleton->body == this) {
-		PhysicsDirectBodyStateSW::singleton->body = nullptr;
+	if (PhysicsDirectBodyStateSW *state = PhysicsDirectBodyStateSW::singleton) {
+		// The main thread may turn to the next body while another one frees this.
+		BodySW *self = this;
+		std::atomic_ref(state->body).compare_exchange_strong(self, nullptr);
 	}
 }
 

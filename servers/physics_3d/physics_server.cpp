@@ -1,14 +1,13 @@
 #include "servers/physics_3d/physics_server.h"
 
 #include "core/object/class_db.h"
-#include "core/object/object_guard.h"
 #include "servers/physics_common/query_results.h"
 
 // PhysicsDirectBodyState
 
 PhysicsDirectBodyState::PhysicsDirectBodyState() {
-	// Scripts hold the object, but only the server may delete it: it counts as busy for all its life.
-	begin_call();
+	// Scripts hold the object, but only the server may delete it.
+	set_engine_owned();
 }
 
 Object *PhysicsDirectBodyState::get_contact_collider_object(int p_contact_idx) const {
@@ -30,7 +29,7 @@ Vector<RID> PhysicsShapeQueryParameters::get_exclude() const { return to_list(ex
 
 // PhysicsDirectSpaceState
 
-PhysicsDirectSpaceState::PhysicsDirectSpaceState() { begin_call(); }
+PhysicsDirectSpaceState::PhysicsDirectSpaceState() { set_engine_owned(); }
 
 Dictionary PhysicsDirectSpaceState::_intersect_ray(const Vector3 &p_from, const Vector3 &p_to, const Vector<RID> &p_exclude,
 		uint32_t p_collision_mask, bool p_collide_with_bodies, bool p_collide_with_areas) {
@@ -116,7 +115,7 @@ int PhysicsShapeQueryResult::get_result_object_shape(int p_idx) const {
 PhysicsServer *PhysicsServer::singleton = nullptr;
 
 PhysicsServer::PhysicsServer() {
-	begin_call();
+	set_engine_owned();
 	FAIL_IF(singleton != 0);
 	singleton = this;
 }

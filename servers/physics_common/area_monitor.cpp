@@ -1,5 +1,7 @@
 #include "servers/physics_common/area_monitor.h"
 
+#include "core/object/object_freeing.h"
+
 #include <tuple>
 
 bool AreaMonitor::BodyKey::operator<(const BodyKey &p_key) const {
@@ -17,7 +19,7 @@ bool AreaMonitor::report() {
 		const int state = overlaps.front()->value().state;
 		overlaps.erase(key);
 
-		const ObjectHolder receiver(monitor_callback_id);
+		const CallTarget receiver(monitor_callback_id);
 		if (!receiver) {
 			overlaps.clear();
 			monitor_callback_id = 0;

@@ -1,7 +1,9 @@
 #include "servers/physics_common/force_integration_callback.h"
 
+#include "core/object/object_freeing.h"
+
 bool ForceIntegrationCallback::call(Object *p_state) const {
-	const ObjectHolder receiver(id);
+	const CallTarget receiver(id);
 	if (!receiver) {
 		return false;
 	}

@@ -1,5 +1,7 @@
 #include "servers/visual/frame_drawn_callbacks.h"
 
+#include "core/object/object_freeing.h"
+
 #include <algorithm>
 
 // What a callback asks for is called as well, unless that was called in this frame: asking for oneself again and again must let the
@@ -19,7 +21,7 @@ void FrameDrawnCallbacks::call_all() {
 				continue;
 			}
 		}
-		Object *object = ObjectDB::get_instance(callback.object);
+		const CallTarget object(callback.object);
 		if (!object) {
 			continue;
 		}
@@ -27,7 +29,8 @@ void FrameDrawnCallbacks::call_all() {
 		Variant::CallError error;
 		object->call(callback.method, args, 1, error);
 		if (error.error != Variant::CallError::CALL_OK) {
-			PRINT_ERROR("Error calling frame drawn function: " + Variant::get_call_error_text(object, callback.method, args, 1, error));
+			PRINT_ERROR(
+					"Error calling frame drawn function: " + Variant::get_call_error_text(object.get(), callback.method, args, 1, error));
 		}
 	}
 	callbacks = postponed;

@@ -1,5 +1,6 @@
 #include "core/base/mutex.h"
 #include "core/object/class_db.h"
+#include "core/object/object_freeing.h"
 #include "modules/zbscript/zbscript_language.h"
 
 ZBScriptFunctionState::ZBScriptFunctionState() : script_link(this), instance_link(this) {}
@@ -52,12 +53,13 @@ Variant ZBScriptFunctionState::resume(const Variant &p_arg) {
 	FAIL_IF_V(!function, Variant());
 	// The script that runs on may drop the last reference to this state.
 	const Ref<ZBScriptFunctionState> self(this);
+	const CallTarget owner(suspended_call.self.get_object_instance_id());
 	const char *missing = nullptr;
 	{
 		const MutexLock lock(ZBScriptLanguage::lock);
 		if (!script_link.in_list()) {
 			missing = "script";
-		} else if (suspended_call.is_on_instance && !instance_link.in_list()) {
+		} else if (suspended_call.is_on_instance && !(owner && instance_link.in_list())) {
 			missing = "class instance";
 		} else {
 			script_link.remove_from_list();

@@ -100,7 +100,7 @@ TEST_F(PhysicsServerTest, owns_what_it_makes) {
 	// Scripts see the views and the server, but can't delete them.
 	for (Object *object : { static_cast<Object *>(state), space_state, static_cast<Object *>(server) }) {
 		object->call("free");
-		EXPECT_TRUE(reports.has("Object is locked and can't be freed."));
+		EXPECT_TRUE(reports.has("The object belongs to the engine and can't be freed."));
 		reports.take();
 	}
 

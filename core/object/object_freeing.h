@@ -1,0 +1,66 @@
+// How plain objects die in a project with threads. (A `Reference` dies with its last holder, on any thread.)
+//
+// One that another thread than the main one frees dies at once, and the main thread, which may have calls waiting for it, finds neither
+// it nor what dies with it by their ids any more. Unless it uses one of them just then, or they are in its tree: then it is the one
+// that frees them, between its calls. What it frees itself while another thread runs a method of it, hears of its end but stays until
+// that method has returned.
+#pragma once
+
+#include "core/base/thread.h"
+#include "core/containers/local_vector.h"
+#include "core/object/object.h"
+#include "core/object/shared_lists_lock.h"
+
+class ObjectFreeing {
+	friend class CallTarget;
+
+	// By the main thread.
+	static bool _begin_use(ObjectID p_id);
+	static void _end_use();
+
+public:
+	// These stand in `Object::other_thread_calls`, beside the number of calls.
+	enum Flag : uint32_t {
+		// Another thread is at it.
+		ELSEWHERE = 1u << 31,
+		// The object has heard of its end.
+		POSTPONED = 1u << 30,
+		CALLS = POSTPONED - 1,
+	};
+
+	// Adds what dies with the object. False when only the main thread may free it.
+	using ListDependents = bool (*)(const Object *p_object, LocalVector<Object *> &r_dependents);
+	// Of nodes, which alone have any.
+	static inline std::atomic<ListDependents> list_dependents = nullptr;
+
+	// Whether the main thread has found one of these by its id and may be calling it.
+	static bool is_any_in_use(const LocalVector<ObjectID> &p_ids);
+	// Leaves the object to the next `free_postponed`.
+	static void postpone(ObjectID p_id);
+	// By the main thread, while no call runs on its objects.
+	static void free_postponed();
+};
+
+// Finds an object by its id, to call it, as `ObjectHolder` does. On the main thread a plain object can't be freed by other threads, either,
+// while this exists.
+class CallTarget {
+	// Before the object is looked for: whoever frees it looks here after having hidden it.
+	const bool is_noted;
+	const ObjectHolder holder;
+
+public:
+	explicit CallTarget(ObjectID p_id) :
+			is_noted(p_id && SharedListsLock::are_threads_expected() && Thread::is_main_thread() && ObjectFreeing::_begin_use(p_id)),
+			holder(p_id) {}
+	~CallTarget() {
+		if (is_noted) {
+			ObjectFreeing::_end_use();
+		}
+	}
+	CallTarget(const CallTarget &) = delete;
+	CallTarget &operator=(const CallTarget &) = delete;
+
+	explicit operator bool() const { return bool(holder); }
+	Object *get() const { return holder.get(); }
+	Object *operator->() const { return holder.get(); }
+};
