@@ -1,7 +1,7 @@
-#include "core/object/message_queue.h"
 #include "modules/gridmap/grid_map.h"
 #include "scene/3d/navigation.h"
 #include "scene/materials/material.h"
+#include "scene/tree/call_soon.h"
 #include "scene/tree/scene_tree.h"
 #include "scene/worlds/world.h"
 #include "servers/physics_3d/physics_server.h"
@@ -48,7 +48,7 @@ void GridMap::_mark_dirty(Octant &r_octant) {
 	}
 	// With a full message queue the next change tries again.
 	if (!update_pending) {
-		update_pending = MessageQueue::get_singleton()->push_call(this, "_update_octants_callback") == OK;
+		update_pending = call_soon(this, "_update_octants_callback") == OK;
 	}
 }
 

@@ -4,6 +4,7 @@
 #include "core/object/object_guard.h"
 #include "core/script/script_debugger.h"
 #include "core/text/print_string.h"
+#include "scene/tree/call_soon.h"
 #include "scene/tree/leaving_node.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
@@ -32,6 +33,7 @@ Variant::operator Node *() const { return Object::cast_to<Node>(static_cast<Obje
 Node::Node() { ++orphan_node_count; }
 
 Node::~Node() {
+	forget_calls_that_wait_for(this);
 	FAIL_IF(data.parent);
 	--orphan_node_count;
 }
@@ -69,6 +71,7 @@ void Node::_enter_tree() {
 	if (ScriptDebugger::get_singleton() && !data.filename.empty()) {
 		data.tree->_add_live_instance(this);
 	}
+	send_calls_that_wait_for(this);
 }
 
 void Node::_exit_tree() {

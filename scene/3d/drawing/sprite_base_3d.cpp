@@ -2,6 +2,7 @@
 
 #include "core/object/class_db.h"
 #include "scene/textures/atlas_texture.h"
+#include "scene/tree/call_soon.h"
 
 #include <cstring>
 
@@ -87,7 +88,7 @@ void SpriteBase3D::_queue_update() {
 	triangle_mesh.unref();
 	if (!update_pending) {
 		update_pending = true;
-		call_deferred("_im_update");
+		call_soon(this, "_im_update");
 	}
 }
 

@@ -235,7 +235,9 @@ void Skeleton::_schedule_update() {
 	if (telling && is_inside_tree()) {
 		// Who poses the bones whenever they were posed gets the next update in the next frame; the queue would never end.
 		set_process_internal(true);
-	} else if (!std::exchange(update_queued, true)) {
+	} else if (!update_queued && (is_inside_tree() || Thread::is_main_thread())) {
+		// Another thread works alone on what it puts together outside the tree.
+		update_queued = true;
 		MessageQueue::get_singleton()->push_notification(get_instance_id(), NOTIFICATION_UPDATE_SKELETON);
 	}
 }
@@ -338,6 +340,8 @@ void Skeleton::_notification(int p_what) {
 		set_process_internal(false);
 	} else if (p_what == NOTIFICATION_UPDATE_SKELETON) {
 		update_queued = false;
+	} else if (p_what == NOTIFICATION_ENTER_TREE && update_pending) {
+		_schedule_update();
 	}
 	if ((p_what == NOTIFICATION_UPDATE_SKELETON || p_what == NOTIFICATION_INTERNAL_PROCESS) && !updating) {
 		_update();

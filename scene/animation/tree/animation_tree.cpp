@@ -1,8 +1,8 @@
 #include "scene/animation/tree/animation_tree.h"
 
 #include "core/object/class_db.h"
-#include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
+#include "scene/tree/call_soon.h"
 #include "scene/tree/scene_string_names.h"
 
 // Running.
@@ -84,7 +84,7 @@ void AnimationTree::set_tree_root(const Ref<AnimationNode> &p_root) {
 void AnimationTree::_tree_changed() {
 	if (!properties_dirty) {
 		properties_dirty = true;
-		MessageQueue::get_singleton()->push_call(get_instance_id(), "_update_properties", nullptr, 0);
+		call_soon(this, "_update_properties");
 	}
 }
 

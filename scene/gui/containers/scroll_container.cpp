@@ -7,6 +7,7 @@
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/controls/scroll_bar.h"
+#include "scene/tree/call_soon.h"
 #include "scene/tree/viewport.h"
 
 // A notch of the wheel, in pages.
@@ -361,7 +362,7 @@ void ScrollContainer::_notification(int p_what) {
 		case NOTIFICATION_ENTER_TREE:
 			get_viewport()->connect("gui_focus_changed"_name, this, "_ensure_focused_visible"_name);
 			[[fallthrough]];
-		case NOTIFICATION_THEME_CHANGED: call_deferred("_update_scrollbar_position"_name); break;
+		case NOTIFICATION_THEME_CHANGED: call_soon(this, "_update_scrollbar_position"_name); break;
 		case NOTIFICATION_EXIT_TREE: get_viewport()->disconnect("gui_focus_changed"_name, this, "_ensure_focused_visible"_name); break;
 		case NOTIFICATION_SORT_CHILDREN: _layout(); break;
 		case NOTIFICATION_DRAW:

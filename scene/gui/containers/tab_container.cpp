@@ -4,6 +4,7 @@
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/popups/popup.h"
+#include "scene/tree/call_soon.h"
 
 TabContainer::TabContainer() { connect("mouse_exited"_name, this, "_on_mouse_exited"_name); }
 
@@ -164,7 +165,7 @@ void TabContainer::on_child_removed(Node *p_child) {
 	if (!cast_to<Control>(p_child)) {
 		return;
 	}
-	call_deferred("_update_current_tab"_name);
+	call_soon(this, "_update_current_tab"_name);
 	// One that came as top-level has none.
 	if (p_child->is_connected("renamed"_name, this, "_child_renamed_callback"_name)) {
 		p_child->disconnect("renamed"_name, this, "_child_renamed_callback"_name);
@@ -195,7 +196,7 @@ void TabContainer::_notification(int p_what) {
 		case NOTIFICATION_THEME_CHANGED:
 			minimum_size_changed();
 			// When the pages have the new theme, too.
-			call_deferred("_on_theme_changed"_name);
+			call_soon(this, "_on_theme_changed"_name);
 			break;
 		case NOTIFICATION_TRANSLATION_CHANGED:
 			minimum_size_changed();

@@ -4,6 +4,7 @@
 #include "scene/gui/controls/look.h"
 #include "scene/gui/graph/graph_edit_minimap.h"
 #include "scene/gui/graph/graph_node.h"
+#include "scene/tree/call_soon.h"
 
 static constexpr double ZOOM_STEP = 1.2;
 static constexpr double ZOOM_MIN = 1 / ZOOM_STEP / ZOOM_STEP / ZOOM_STEP;
@@ -247,7 +248,7 @@ void GraphEdit::set_scroll_ofs(const Vector2 &p_ofs) {
 
 void GraphEdit::_scroll_moved(double) {
 	if (!std::exchange(scroll_offset_update_pending, true)) {
-		call_deferred("_update_scroll_offset"_name);
+		call_soon(this, "_update_scroll_offset"_name);
 	}
 	top_layer.call<&CanvasItem::update>();
 	minimap.call<&CanvasItem::update>();
@@ -321,7 +322,7 @@ void GraphEdit::_update_scroll() {
 	}
 	set_minimum_size_propagation_blocked(false);
 	if (!std::exchange(scroll_offset_update_pending, true)) {
-		call_deferred("_update_scroll_offset"_name);
+		call_soon(this, "_update_scroll_offset"_name);
 	}
 	scroll_update_running = false;
 }
