@@ -59,6 +59,18 @@ struct HeldMessage {
 
 thread_local List<HeldMessage> *held_messages = nullptr;
 
+// While the main thread flushes, threads could have it deliver calls for ever, and no frame would end. When a flush takes this long they
+// wait for its end before they push more.
+constexpr std::chrono::milliseconds MAX_FLUSH(10);
+// Zero outside of a flush.
+std::atomic<std::chrono::steady_clock::duration> flush_begin = std::chrono::steady_clock::duration::zero();
+
+bool is_flush_long() {
+	const std::chrono::steady_clock::duration begin = flush_begin;
+	return begin != std::chrono::steady_clock::duration::zero() &&
+			std::chrono::steady_clock::now().time_since_epoch() - begin > MAX_FLUSH && Thread::get_main_thread_wait_usec() == 0;
+}
+
 } // namespace
 
 HeldMessages::HeldMessages() : is_first(!held_messages && !Thread::is_main_thread()) {
@@ -161,13 +173,14 @@ void MessageQueue::_wait_for_main_thread(uint64_t p_room) {
 	static constexpr uint64_t MAX_MAIN_THREAD_WAIT_USEC = 100000;
 	static constexpr std::chrono::seconds MAX_STALL(5);
 	const uint64_t half = buffer_size / 2;
+	const auto must_wait = [=, this] { return buffer_used + p_room >= half || is_flush_long(); };
 	// A call that needs half the buffer by itself would wait for ever.
-	if (p_room >= half || buffer_used + p_room < half) {
+	if (p_room >= half || !must_wait()) {
 		return;
 	}
 	uint64_t progress = _get_progress();
 	auto progress_time = std::chrono::steady_clock::now();
-	while (buffer_used + p_room >= half && progress != stalled_at && Thread::get_main_thread_wait_usec() < MAX_MAIN_THREAD_WAIT_USEC) {
+	while (must_wait() && progress != stalled_at && Thread::get_main_thread_wait_usec() < MAX_MAIN_THREAD_WAIT_USEC) {
 		std::this_thread::sleep_for(std::chrono::microseconds(500));
 		const auto now = std::chrono::steady_clock::now();
 		const uint64_t current = _get_progress();
@@ -232,6 +245,7 @@ void MessageQueue::flush() {
 		FAIL_IF(flushing);
 	}
 	flushing = true;
+	flush_begin = std::chrono::steady_clock::now().time_since_epoch();
 	buffer_peak = MAX(buffer_peak.load(), buffer_used.load());
 
 	while (read_position < buffer_used) {
@@ -252,6 +266,7 @@ void MessageQueue::flush() {
 	}
 	buffer_used = read_position = 0;
 	flushing = false;
+	flush_begin = std::chrono::steady_clock::duration::zero();
 	++flush_count;
 	queue_lock.unlock();
 }
