@@ -1,5 +1,6 @@
 #include "main/main.h"
 
+#include "core/bind/thread_bind.h"
 #include "core/engine/engine.h"
 #include "core/engine/main_loop.h"
 #include "core/engine/os.h"
@@ -13,6 +14,7 @@
 #include "core/input/input_map.h"
 #include "core/network/file_access_network.h"
 #include "core/object/message_queue.h"
+#include "core/object/object_freeing.h"
 #include "core/register_core_types.h"
 #include "core/resources/resource_loader.h"
 #include "core/resources/resource_saver.h"
@@ -542,6 +544,22 @@ bool Main::iteration() {
 	return is_over || options.quit_after_first_iteration;
 }
 
+static void restart_if_wanted() {
+	if (OS *os = OS::get_singleton(); os->is_restart_on_exit_set()) {
+		int64_t process = 0;
+		os->execute(os->get_executable_path(), os->get_restart_on_exit_arguments(), false, &process);
+		os->set_restart_on_exit(false, List<String>());
+	}
+}
+
+// Threads of the project that go on need all that the rest of the way takes down.
+static void end_under_running_threads() {
+	PRINT_WARNING("The project has ended while threads of it still run. Wait for them with wait_to_finish().");
+	restart_if_wanted();
+	fflush(nullptr);
+	std::_Exit(OS::get_singleton()->get_exit_code());
+}
+
 void Main::cleanup() {
 	DynamicFont::hvk_clear_shared_font_data();
 	if (are_types_registered) {
@@ -556,6 +574,11 @@ void Main::cleanup() {
 		}
 		memdelete(ScriptDebugger::get_singleton());
 		OS::get_singleton()->delete_main_loop();
+		constexpr uint64_t MAX_WAIT_MSEC = 1000;
+		if (!_Thread::wait_for_all(MAX_WAIT_MSEC)) {
+			end_under_running_threads();
+		}
+		ObjectFreeing::free_postponed();
 		ResourceLoader::clear_translation_remaps();
 		ResourceLoader::clear_path_remaps();
 		ScriptServer::finish_languages();
@@ -587,11 +610,7 @@ void Main::cleanup() {
 	memdelete(TranslationServer::get_singleton());
 	memdelete(ProjectSettings::get_singleton());
 	memdelete(Engine::get_singleton());
-	if (OS *os = OS::get_singleton(); os->is_restart_on_exit_set()) {
-		int64_t process = 0;
-		os->execute(os->get_executable_path(), os->get_restart_on_exit_arguments(), false, &process);
-		os->set_restart_on_exit(false, List<String>());
-	}
+	restart_if_wanted();
 	unregister_core_driver_types();
 	unregister_core_types();
 	OS::get_singleton()->finalize_core();

@@ -1,6 +1,7 @@
 #include "core/bind/thread_bind.h"
 
 #include "core/base/main_thread.h"
+#include "core/engine/os.h"
 #include "core/object/class_db.h"
 #include "core/object/held_messages.h"
 #include "core/object/shared_lists_lock.h"
@@ -12,6 +13,8 @@ struct _Thread::Run {
 	StringName method;
 	Variant userdata;
 };
+
+std::atomic<int> _Thread::run_count = 0;
 
 _Thread::~_Thread() { FAIL_IF(active, "Reference to a Thread object was lost while the thread is still running..."); }
 
@@ -25,6 +28,7 @@ Error _Thread::start(Object *p_instance, const StringName &p_method, const Varia
 	active = true;
 	Run *run = memnew(Run);
 	*run = { Ref<_Thread>(this), p_instance, p_method, p_userdata };
+	++run_count;
 	SharedListsLock::expect_threads();
 	native_thread.start(&_Thread::_start_func, run, { p_priority });
 	return OK;
@@ -51,6 +55,13 @@ void _Thread::_start_func(void *p_run) {
 				reason + ".");
 	}
 	memdelete(run);
+	--run_count;
+}
+
+bool _Thread::wait_for_all(uint64_t p_msec) {
+	const uint64_t end = OS::get_singleton()->get_ticks_msec() + p_msec;
+	MainThread::wait_until([=] { return run_count == 0 || OS::get_singleton()->get_ticks_msec() >= end; });
+	return run_count == 0;
 }
 
 String _Thread::get_id() const { return itos(native_thread.get_id()); }

@@ -23,6 +23,8 @@ public:
 
 private:
 	struct Run;
+	// Of all objects.
+	static std::atomic<int> run_count;
 
 	// Written by the thread alone while it runs, and read after it has been waited for.
 	Variant result;
@@ -43,6 +45,8 @@ public:
 	bool is_active() const { return active; }
 	// What the method returned.
 	Variant wait_to_finish();
+	// Whether no thread runs any more. By the main thread.
+	static bool wait_for_all(uint64_t p_msec);
 };
 
 // The thread that holds it may lock it again.
