@@ -2,6 +2,7 @@
 
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
+#include "core/object/shared_lists_lock.h"
 #include "modules/native/adapters.h"
 #include "modules/native/bridges/library_table.h"
 #include "platform/winapi/winapi.h"
@@ -152,6 +153,8 @@ bool NativeObject::initialize() {
 	const String path = ProjectSettings::get_singleton()->globalize_path(shared_path);
 	OS *os = OS::get_singleton();
 	void *handle = nullptr;
+	// The library may start threads of its own.
+	SharedListsLock::expect_threads();
 	if (os->open_dynamic_library(path, handle, true) != OK) {
 		return false;
 	}
