@@ -16,9 +16,9 @@ PrimitiveMesh::~PrimitiveMesh() {
 	}
 }
 
-void PrimitiveMesh::_update() const {
+bool PrimitiveMesh::_make_surface() const {
 	if (!mesh.is_valid()) {
-		return;
+		return false;
 	}
 	Array arrays;
 	arrays.resize(ARRAY_MAX);
@@ -26,7 +26,7 @@ void PrimitiveMesh::_update() const {
 	const PoolVector<Vector3> vertices = arrays[ARRAY_VERTEX];
 	aabb = AABB();
 	const int pc = vertices.size();
-	FAIL_IF(pc == 0);
+	FAIL_IF_V(pc == 0, false);
 	const PoolVector<Vector3>::Read r = vertices.read();
 	aabb.position = r[0];
 	for (const Vector3 &vertex : r) {
@@ -55,19 +55,29 @@ void PrimitiveMesh::_update() const {
 	server->mesh_surface_set_material(mesh, 0, material.is_valid() ? material->get_rid() : RID());
 	pending_update = false;
 	drop_triangle_mesh_cache();
-	const_cast<PrimitiveMesh *>(this)->emit_changed();
+	return true;
 }
 
-// Scenes that several threads put together at once share their meshes. The first thread makes the vertices.
+void PrimitiveMesh::_update() const {
+	if (_make_surface()) {
+		const_cast<PrimitiveMesh *>(this)->emit_changed();
+	}
+}
+
+// Scenes that several threads put together at once share their meshes. The first thread makes the vertices. Whoever hears of it may wait
+// for another one that asks the mesh, too.
 void PrimitiveMesh::_update_if_pending() const {
 	if (!pending_update) {
 		return;
 	}
-	static const Mutex first_use;
-	const PatientLock lock(first_use);
-	if (pending_update) {
-		_update();
+	{
+		static const Mutex first_use;
+		const PatientLock lock(first_use);
+		if (!pending_update || !_make_surface()) {
+			return;
+		}
 	}
+	const_cast<PrimitiveMesh *>(this)->emit_changed();
 }
 
 void PrimitiveMesh::_request_update() {

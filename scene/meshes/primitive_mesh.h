@@ -21,6 +21,8 @@ class PrimitiveMesh : public Mesh {
 	mutable std::atomic<bool> pending_update = true;
 	const PrimitiveType primitive_type;
 
+	// False when there is nothing to show.
+	bool _make_surface() const;
 	void _update() const;
 	void _update_if_pending() const;
 

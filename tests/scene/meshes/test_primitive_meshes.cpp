@@ -121,6 +121,23 @@ TEST_F(PrimitiveMeshes, AreMadeOnceForAllThreads) {
 	}
 }
 
+TEST_F(PrimitiveMeshes, WhoeverHearsOfTheVerticesMayWaitForAThreadThatAsksForThem) {
+	class Asker : public SignalCounter {
+	public:
+		Ref<CubeMesh> cube;
+		Variant call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error) override {
+			std::thread([&] { count += cube->get_surface_count(); }).join();
+			return Variant();
+		}
+	};
+	Asker *asker = memnew(Asker);
+	asker->cube.instance();
+	asker->cube->connect("changed", asker, "count");
+	EXPECT_EQ(asker->cube->get_surface_count(), 1);
+	EXPECT_EQ(asker->count, 1);
+	memdelete(asker);
+}
+
 // Neighbouring faces meet exactly, whatever their size and however finely they are divided.
 TEST_F(PrimitiveMeshes, HaveNoGaps) {
 	for (const char *name : { "CubeMesh", "PrismMesh" }) {
