@@ -6,6 +6,8 @@
 #include "modules/zbscript/zbscript_language.h"
 #include "scene/tree/node.h"
 
+#include <optional>
+
 ZBScriptInstance::~ZBScriptInstance() {
 	const bool is_running = main_thread_entries > 0 || other_thread_entries > 0;
 	if (is_running || has_suspended) {
@@ -244,6 +246,10 @@ void ZBScriptInstance::notification(int p_notification) {
 	}
 	const Variant what = p_notification;
 	const Variant *args[] = { &what };
+	std::optional<ZBScriptInterpreter::LastWords> last_words;
+	if (p_notification == Object::NOTIFICATION_PREDELETE) {
+		last_words.emplace();
+	}
 	call_multilevel(ZBScriptLanguage::get_singleton()->strings._notification, args, 1);
 }
 

@@ -71,6 +71,38 @@ TEST_F(ScriptRuntime, EndlessRecursionEndsWithAnError) {
 	EXPECT_EQ(call(create(compile("func f():\n\treturn str(1)\n")), "f"), Variant("1"));
 }
 
+TEST_F(ScriptRuntime, ObjectsHearThatTheyDieWithAnEndlessRecursion) {
+	const Variant object = create(compile(R"(
+class Counted:
+	var owner
+	func _init(o):
+		owner = o
+		owner.count += 1
+	func _notification(what):
+		if what == NOTIFICATION_PREDELETE:
+			owner.count -= 1
+class Endless:
+	func _notification(_what):
+		_notification(1)
+var count = 0
+func f():
+	var held = Counted.new(self)
+	return f()
+func g():
+	var held = Endless.new()
+	return g()
+)"));
+	const Silence silence;
+	Reports reports;
+	call(object, "f");
+	EXPECT_EQ(object.get("count"), Variant(0));
+	// One that fills the stack again is the last.
+	reports.take();
+	call(object, "g");
+	const std::string text = reports.take();
+	EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 2) << text.substr(0, 1000);
+}
+
 TEST_F(ScriptRuntime, ReportsOfTheEngineNameTheScript) {
 	const Variant object = create(compile("func f():\n\treturn g(self)\n"
 										  "func g(a):\n\tvar b = 1\n\ta.emit_signal('b')\n\tpush_warning('c')\n\treturn b.c\n"));

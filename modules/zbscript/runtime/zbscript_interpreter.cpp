@@ -16,6 +16,27 @@ bool ZBScriptFrame::fail(const String &p_error) {
 	return false;
 }
 
+// Of both stacks, for `LastWords`.
+static constexpr uint64_t LAST_WORDS_BYTES = NativeStack::RESERVE / 4;
+
+ZBScriptInterpreter::LastWords::LastWords() : recursion(thread.last_words == NONE ? thread.recursion : nullptr) {
+	if (unlikely(recursion)) {
+		thread.recursion = nullptr;
+		thread.last_words = SPOKEN;
+		thread.stack.limit -= LAST_WORDS_BYTES;
+		thread.frames_end += LAST_WORDS_BYTES;
+	}
+}
+
+ZBScriptInterpreter::LastWords::~LastWords() {
+	if (unlikely(recursion)) {
+		thread.recursion = recursion;
+		thread.last_words = thread.last_words == INTERRUPTED ? REFUSED : NONE;
+		thread.stack.limit += LAST_WORDS_BYTES;
+		thread.frames_end -= LAST_WORDS_BYTES;
+	}
+}
+
 // Entering and leaving.
 
 inline void ZBScriptFrame::begin(
@@ -72,7 +93,7 @@ void ZBScriptInterpreter::_prepare_thread(Thread &p_thread) {
 		~Owner() {
 			thread.stack.limit = nullptr;
 			if (char *frames = std::exchange(thread.frames, nullptr)) {
-				NativeStack::release(frames, thread.frames_end - frames);
+				NativeStack::release(frames, thread.frames_end + LAST_WORDS_BYTES - frames);
 			}
 		}
 	} owner;
@@ -81,7 +102,7 @@ void ZBScriptInterpreter::_prepare_thread(Thread &p_thread) {
 	// Both stacks are as large: calls from script to script and those through native code go about as deep.
 	constexpr uint64_t MAX_BYTES = 64 * 1024 * 1024;
 	const uint64_t bytes = MIN(p_thread.stack.size, MAX_BYTES);
-	p_thread.frames = NativeStack::reserve(bytes);
+	p_thread.frames = NativeStack::reserve(bytes + LAST_WORDS_BYTES);
 	p_thread.frames_end = p_thread.frames + bytes;
 }
 
@@ -214,6 +235,9 @@ void ZBScriptInterpreter::_leave(Thread &p_thread, ZBScriptFrame &p_frame, Varia
 	p_thread.top = caller;
 	if (unlikely(p_thread.recursion == &p_frame)) {
 		p_thread.recursion = nullptr;
+		if (p_thread.last_words == LastWords::REFUSED) {
+			p_thread.last_words = LastWords::NONE;
+		}
 	}
 	if (p_frame.flags & ZBScriptFrame::IS_ENTRY) {
 		_leave_instance(p_frame);
@@ -345,6 +369,9 @@ void ZBScriptInterpreter::_raise_fault(ZBScriptFrame &p_frame, const ZBScriptCod
 }
 
 void ZBScriptInterpreter::_report_stack_overflow(Thread &p_thread, const ZBScriptFunction &p_function, ZBScriptInstance *p_instance) {
+	if (p_thread.last_words == LastWords::SPOKEN) {
+		p_thread.last_words = LastWords::INTERRUPTED;
+	}
 	// Reporting needs some of what is left.
 	char *limit = std::exchange(p_thread.stack.limit, p_thread.stack.limit - NativeStack::RESERVE / 2);
 	_report_error(p_function, p_instance, p_function._initial_line, "Stack Overflow (Stack Size: " + uitos(p_thread.stack.size) + ")");

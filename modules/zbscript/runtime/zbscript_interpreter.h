@@ -101,6 +101,25 @@ class ZBScriptInterpreter {
 	friend struct ZBScriptFrame;
 
 public:
+	// Objects also die because a recursion ends. While this exists their scripts run, to hear of it; not any more once one of them has
+	// filled the stack again.
+	class LastWords {
+		ZBScriptFrame *const recursion;
+
+	public:
+		enum State : uint8_t {
+			NONE,
+			SPOKEN,
+			INTERRUPTED,
+			REFUSED,
+		};
+
+		LastWords();
+		~LastWords();
+		LastWords(const LastWords &) = delete;
+		LastWords &operator=(const LastWords &) = delete;
+	};
+
 	// What every native thread keeps for the scripts that run on it.
 	struct Thread {
 		ZBScriptFrame *top = nullptr;
@@ -114,6 +133,7 @@ public:
 		// The first call of a function that has called itself until the stack was full. Until it has ended, so do all calls that come
 		// from it, without further reports: none of them gets what it waits for.
 		ZBScriptFrame *recursion = nullptr;
+		LastWords::State last_words = LastWords::NONE;
 		// Why the last call was refused; OK again as soon as the caller has seen it.
 		Variant::CallError call_error;
 		// For places in code where objects of several classes come by.
