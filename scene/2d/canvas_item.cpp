@@ -214,8 +214,12 @@ void CanvasItem::update() {
 void CanvasItem::_update_callback() {
 	const ObjectGuard guard(this);
 	if (is_inside_tree()) {
-		VisualServer::get_singleton()->canvas_item_clear(item_rid);
-		if (is_visible_in_tree()) {
+		const bool is_shown = is_visible_in_tree();
+		// The server would draw a frame for every item that is cleared out of sight.
+		if (std::exchange(has_drawing, is_shown) || is_shown) {
+			VisualServer::get_singleton()->canvas_item_clear(item_rid);
+		}
+		if (is_shown) {
 			_draw_item(guard);
 		}
 	}

@@ -73,6 +73,8 @@ private:
 	bool visible = true;
 	bool redraw_queued = false;
 	bool drawing = false;
+	// What was drawn last may still be there.
+	bool has_drawing = false;
 	bool as_toplevel = false;
 	bool draw_behind_parent = false;
 	bool use_parent_material = false;

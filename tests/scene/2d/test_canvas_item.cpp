@@ -177,6 +177,14 @@ TEST_F(CanvasItems, DrawWithinTheirTimeOnly) {
 			"transform -0.000,1.000 -2.000,-0.000\n"
 			"rect 1,2 3,4\n");
 	EXPECT_EQ(reports.take(), "");
+
+	// One that is out of sight is blank, and gives no reason to draw frames.
+	item->hide();
+	for (const char *expected : { "clear\n", "" }) {
+		item->update();
+		stage.step();
+		EXPECT_EQ(canvas.take(), expected);
+	}
 }
 
 // Each handler frees the parent of the item that tells it, and so the item.
