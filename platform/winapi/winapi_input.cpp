@@ -145,7 +145,8 @@ int get_virtual_key(const SDL_Keysym &p_key, bool *r_is_extended) {
 			return key.key;
 		}
 	}
-	return 0;
+	// Other letters than Latin ones stand on keys that shortcuts call by the Latin letter beside them.
+	return scancode >= SDL_SCANCODE_A && scancode <= SDL_SCANCODE_Z ? 'A' + int(scancode) - SDL_SCANCODE_A : 0;
 }
 
 void post_key(HWND p_hwnd, const SDL_KeyboardEvent &p_event) {

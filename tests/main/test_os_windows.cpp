@@ -23,7 +23,7 @@
 #include "tests/scene/scene_types.h"
 #include "tests/temporary_dir.h"
 
-#include <SDL2/SDL_joystick.h>
+#include <SDL2/SDL.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <poll.h>
@@ -343,6 +343,38 @@ TEST_F(OSWindows, motions_tell_how_a_pen_is_held) {
 	os->set_current_tablet_driver("pencil");
 	EXPECT_TRUE(reports.has("Unknown tablet driver pencil."));
 	EXPECT_EQ(os->get_current_tablet_driver(), "winink");
+}
+
+TEST_F(OSWindows, hears_the_keys_of_any_layout_with_and_without_an_input_method) {
+	uint32_t window = 1;
+	while (!SDL_GetWindowFromID(window)) {
+		++window;
+	}
+	const auto type = [window](SDL_Scancode p_scancode, SDL_Keycode p_letter, const char *p_text) {
+		SDL_Event key = {};
+		key.type = SDL_KEYDOWN;
+		key.key.windowID = window;
+		key.key.keysym = { p_scancode, p_letter, 0, 0 };
+		SDL_PushEvent(&key);
+		// Only then does SDL send the text.
+		if (SDL_GetEventState(SDL_TEXTINPUT) == SDL_ENABLE) {
+			SDL_Event text = {};
+			text.type = SDL_TEXTINPUT;
+			text.text.windowID = window;
+			strcpy(text.text.text, p_text);
+			SDL_PushEvent(&text);
+		}
+	};
+	for (const bool has_input_method : { false, true }) {
+		os->set_ime_active(has_input_method);
+		type(SDL_SCANCODE_A, 0x444, "ф");
+		type(SDL_SCANCODE_Q, 'a', "a");
+		type(SDL_SCANCODE_LEFT, SDLK_LEFT, "");
+		// Keys are offered to the input method as long as this is so.
+		EXPECT_EQ(SDL_GetEventState(SDL_TEXTINPUT), has_input_method ? SDL_ENABLE : SDL_DISABLE);
+		EXPECT_EQ(run(), "A 'ф'\nA 'a'\nLeft\n");
+	}
+	os->set_ime_active(false);
 }
 
 TEST_F(OSWindows, finds_joypads_that_are_plugged_in) {
