@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <dlfcn.h>
 #include <iterator>
 #include <memory>
 #include <png.h>
@@ -172,10 +173,35 @@ int GetSystemMetrics(int nIndex) {
 	}
 }
 
+// What the user has set for all programs, which need not be what the screen has. 0 where the desktop says nothing of it.
+static float read_desktop_dpi() {
+	struct Display;
+	void *x11 = !strcmp(SDL_GetCurrentVideoDriver(), "x11") ? dlopen("libX11.so.6", RTLD_LAZY) : nullptr;
+	if (!x11) {
+		return 0;
+	}
+	const auto open = reinterpret_cast<Display *(*)(const char *)>(dlsym(x11, "XOpenDisplay"));
+	const auto get_default = reinterpret_cast<char *(*)(Display *, const char *, const char *)>(dlsym(x11, "XGetDefault"));
+	const auto close = reinterpret_cast<int (*)(Display *)>(dlsym(x11, "XCloseDisplay"));
+	float dpi = 0;
+	if (Display *display = open(nullptr)) {
+		const char *value = get_default(display, "Xft", "dpi");
+		dpi = value ? SDL_strtod(value, nullptr) : 0;
+		close(display);
+	}
+	dlclose(x11);
+	return dpi;
+}
+
 HRESULT GetDpiForMonitor(HMONITOR hmonitor, int dpiType, UINT *dpiX, UINT *dpiY) {
-	float horizontal = 0;
-	float vertical = 0;
-	if (!SDL_WasInit(SDL_INIT_VIDEO) || SDL_GetDisplayDPI(int(intptr_t(hmonitor)) - 1, nullptr, &horizontal, &vertical) != 0) {
+	if (!SDL_WasInit(SDL_INIT_VIDEO)) {
+		return E_INVALIDARG;
+	}
+	// Like on Windows it stays the same for the rest of the run.
+	static const float desktop_dpi = read_desktop_dpi();
+	float horizontal = desktop_dpi;
+	float vertical = desktop_dpi;
+	if (desktop_dpi <= 0 && SDL_GetDisplayDPI(int(intptr_t(hmonitor)) - 1, nullptr, &horizontal, &vertical) != 0) {
 		return E_INVALIDARG;
 	}
 	*dpiX = UINT(horizontal + 0.5f);
