@@ -169,7 +169,7 @@ public:
 	int get_debug_contact_count() const { return debug_contact_count; }
 
 	// How far the body can go from a transform before it touches another, after it was freed from what it overlaps there. The result may
-	// be null.
+	// be null. Bodies that could be pushed are in the way, too, whatever the inertia.
 	bool body_test_motion(BodySW *p_body, const Transform &p_from, const Vector3 &p_motion, bool p_infinite_inertia, real_t p_margin,
 			PhysicsServer::MotionResult *r_result, bool p_exclude_raycast_shapes);
 	// How far the body's rays push it out of what they touch. Returns how many results were written.

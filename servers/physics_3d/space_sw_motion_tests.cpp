@@ -35,7 +35,7 @@ static Vector3 get_recover_motion(const PhysicsServerSW::ContactPairCollector &p
 	return motion;
 }
 
-bool SpaceSW::body_test_motion(BodySW *p_body, const Transform &p_from, const Vector3 &p_motion, bool p_infinite_inertia, real_t p_margin,
+bool SpaceSW::body_test_motion(BodySW *p_body, const Transform &p_from, const Vector3 &p_motion, bool, real_t p_margin,
 		PhysicsServer::MotionResult *r_result, bool p_exclude_raycast_shapes) {
 	PhysicsServer::MotionResult ignored_result;
 	PhysicsServer::MotionResult &result = r_result ? *r_result : ignored_result;
