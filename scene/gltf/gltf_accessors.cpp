@@ -33,7 +33,10 @@ String get_path_of_gltf_uri(const String &p_base_path, const String &p_uri) {
 	// Without a folder the name stands alone, and could begin anywhere.
 	FAIL_IF_V(p_base_path == "" && (uri.begins_with("/") || uri.find(":") != -1), String(),
 			"The file names another one outside of its folder: " + p_uri);
-	return p_base_path.replace("\\", "/").plus_file(uri);
+	const String path = p_base_path.replace("\\", "/").plus_file(uri);
+	// Most programs write blanks and letters like "ü" in codes; some write names as they are.
+	const String decoded = uri.percent_decode();
+	return decoded == uri || FileAccess::exists(path) ? path : get_path_of_gltf_uri(p_base_path, decoded);
 }
 
 Error CustomEditorSceneImporterGLTF::_parse_buffers(GLTFState &state) {

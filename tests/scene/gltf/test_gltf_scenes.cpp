@@ -221,7 +221,9 @@ TEST(GltfFiles, AreTextOrBinary) {
 	stage.dir.write("models/one.GLB", document.get_binary());
 	stage.dir.write("models/data/one.bin", document.bytes);
 	stage.dir.write("models/one.gltf", document.get_text(R"(, "uri": "data\\one.bin")"));
-	for (const char *name : { "models/one.GLB", "models/one.gltf" }) {
+	stage.dir.write("models/a b%.bin", document.bytes);
+	stage.dir.write("models/two.gltf", document.get_text(R"(, "uri": "a%20b%25.bin")"));
+	for (const char *name : { "models/one.GLB", "models/one.gltf", "models/two.gltf" }) {
 		const Spatial *root = stage.import_file(name);
 		ASSERT_NE(root, nullptr) << name;
 		EXPECT_EQ(Object::cast_to<MeshInstance>(root->get_child(0))->get_mesh()->get_aabb().size.x, 1);
@@ -232,7 +234,7 @@ TEST(GltfFiles, AreTextOrBinary) {
 	make_picture(2, Color())->save_png(stage.dir.path("secret.png"));
 	make_picture(2, Color())->save_png(stage.dir.path("models/a.png"));
 	stage.dir.write("one.bin", document.bytes);
-	for (const char *uri : { "../one.bin", "data/../../one.bin", "..\\\\one.bin" }) {
+	for (const char *uri : { "../one.bin", "data/../../one.bin", "..\\\\one.bin", "%2e%2e%2fone.bin" }) {
 		stage.dir.write("models/one.gltf", document.get_text(std::string(R"(, "uri": ")") + uri + "\""));
 		Reports reports;
 		EXPECT_EQ(stage.import_file("models/one.gltf"), nullptr);
