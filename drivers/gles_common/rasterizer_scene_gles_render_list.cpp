@@ -143,7 +143,11 @@ void RasterizerSceneGLES::_add_element(Geometry *p_geometry, const InstanceBase 
 	bool has_alpha = has_base_alpha || has_blend_alpha;
 	const bool has_prepass = spatial.depth_draw_mode == Shader::Spatial::DEPTH_DRAW_ALPHA_PREPASS;
 
-	bool no_cull = spatial.cull_mode == Shader::Spatial::CULL_MODE_DISABLED;
+	// Billboards and the many copies of a mesh may be none the less as they were made: only their vertices know.
+	const bool may_be_mirrored = p_instance->mirror && spatial.cull_mode == Shader::Spatial::CULL_MODE_BACK &&
+			(spatial.writes_modelview_or_projection || p_instance->base_type == VisualServer::INSTANCE_MULTIMESH ||
+					p_instance->base_type == VisualServer::INSTANCE_PARTICLES);
+	bool no_cull = may_be_mirrored || spatial.cull_mode == Shader::Spatial::CULL_MODE_DISABLED;
 	bool mirror = !no_cull && p_instance->mirror != (spatial.cull_mode == Shader::Spatial::CULL_MODE_FRONT);
 	used_sss |= spatial.uses_sss;
 	used_screen_texture |= spatial.uses_screen_texture;

@@ -31,7 +31,7 @@ static constexpr BuiltIn BUILT_INS[] = {
 	{ VisualServer::SHADER_SPATIAL, "TIME", "time" },
 	{ VisualServer::SHADER_SPATIAL, "VIEWPORT_SIZE", "viewport_size" },
 	{ VisualServer::SHADER_SPATIAL, "FRAGCOORD", "gl_FragCoord" },
-	{ VisualServer::SHADER_SPATIAL, "FRONT_FACING", "gl_FrontFacing" },
+	{ VisualServer::SHADER_SPATIAL, "FRONT_FACING", "is_front" },
 	{ VisualServer::SHADER_SPATIAL, "NORMALMAP", "normalmap", "ENABLE_NORMALMAP" },
 	{ VisualServer::SHADER_SPATIAL, "NORMALMAP_DEPTH", "normaldepth", "ENABLE_NORMALMAP" },
 	{ VisualServer::SHADER_SPATIAL, "ALBEDO", "albedo" },

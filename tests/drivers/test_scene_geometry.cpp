@@ -68,6 +68,26 @@ TEST_P(SceneGeometry, moves_with_bones_and_blend_shapes) {
 	EXPECT_EQ(is_white(1, 0), is_old);
 }
 
+TEST_P(SceneGeometry, shows_mirrored_instances_from_the_side_that_looks_here) {
+	const RID square = make_mesh(make_square());
+	const auto mirror = [](int p_x) { return Transform(Basis().scaled(Vector3(-1, 1, 1)), Vector3(p_x, 0, 0)); };
+	add(square, mirror(-1),
+			make_material("render_mode unshaded, cull_disabled; void fragment() { ALBEDO = vec3(1.0, FRONT_FACING ? 1.0 : 0.0, 0.0); }"));
+	add(square, mirror(0),
+			make_material("render_mode unshaded; void vertex() { MODELVIEW_MATRIX = INV_CAMERA_MATRIX * "
+						  "mat4(CAMERA_MATRIX[0], CAMERA_MATRIX[1], CAMERA_MATRIX[2], WORLD_MATRIX[3]); }"));
+	// Its only copy is mirrored back.
+	const RID copies = keep(server.multimesh_create());
+	server.multimesh_allocate(copies, 1, VS::MULTIMESH_TRANSFORM_3D, VS::MULTIMESH_COLOR_NONE);
+	server.multimesh_set_mesh(copies, square);
+	server.multimesh_instance_set_transform(copies, 0, mirror(0));
+	add(copies, mirror(1), make_material("render_mode unshaded;"));
+	draw();
+	expect_color(21, 32, Color(1, 1, 0));
+	expect_color(32, 32, Color(1, 1, 1));
+	expect_color(43, 32, Color(1, 1, 1));
+}
+
 TEST_P(SceneGeometry, streams_immediate_chunks) {
 	const RID immediate = keep(server.immediate_create());
 	for (int i = 0; i < 2; ++i) {

@@ -20,6 +20,7 @@ vec3 emission = vec3(0.0);
 vec3 normalmap = vec3(0.5);
 vec2 anisotropy_flow = vec2(1.0, 0.0);
 vec2 screen_uv = vec2(0.0);
+bool is_front = true;
 float normaldepth = 1.0;
 float alpha = 1.0;
 float alpha_scissor = 0.5;
@@ -66,10 +67,10 @@ void clip_alpha() {
 }
 
 void describe_surface() {
-	float side = 1.0;
 #ifdef DO_SIDE_CHECK
-	side = gl_FrontFacing ? 1.0 : -1.0;
+	is_front = gl_FrontFacing == (winding_interp > 0.0);
 #endif
+	float side = is_front ? 1.0 : -1.0;
 	vertex = vertex_interp;
 	view = -normalize(vertex_interp);
 	normal = normalize(normal_interp) * side;

@@ -10,6 +10,10 @@ VARYING vec3 normal_interp;
 VARYING vec3 tangent_interp;
 VARYING vec3 binormal_interp;
 #endif
+#ifdef DO_SIDE_CHECK
+// Below 0 for what is mirrored: its triangles go round the other way.
+VARYING float winding_interp;
+#endif
 #ifdef ENABLE_COLOR_INTERP
 VARYING vec4 color_interp;
 #endif

@@ -118,6 +118,9 @@ void place_vertex() {
 	modelview = camera_inverse_matrix * world_matrix;
 	run_material();
 	gl_PointSize = point_size;
+#ifdef DO_SIDE_CHECK
+	winding_interp = dot(cross(modelview[0].xyz, modelview[1].xyz), modelview[2].xyz) < 0.0 ? -1.0 : 1.0;
+#endif
 #ifndef SKIP_TRANSFORM_USED
 #ifdef VERTEX_WORLD_COORDS_USED
 	transform_vertex(camera_inverse_matrix);
