@@ -177,7 +177,7 @@ Vector3 CPUParticles::_draw_direction() const {
 		return Vector3(std::cos(angle), std::sin(angle), 0);
 	}
 	const float around = std::atan2(direction.x, direction.z) + draw_angle();
-	const float up = std::atan2(direction.y, std::abs(direction.z)) + (1.0 - flatness) * draw_angle();
+	const float up = std::atan2(direction.y, std::abs(direction.z != 0 ? direction.z : direction.x)) + (1.0 - flatness) * draw_angle();
 	// Spreads them more evenly.
 	const float level = std::cos(up) / MAX(0.0001, std::sqrt(std::abs(double(std::cos(up)))));
 	return Vector3(std::sin(around) * level, std::sin(up), std::cos(around) * level).normalized();

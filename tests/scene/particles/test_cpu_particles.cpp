@@ -152,6 +152,18 @@ TEST_F(CPUParticlesTest, DrawSoManyNumbersEach) {
 	EXPECT_EQ(count_draws(with_points, CPUParticles2D::EMISSION_SHAPE_DIRECTED_POINTS), 9);
 }
 
+TEST_F(CPUParticlesTest, FlyInTheirDirection) {
+	CPUParticles *node = memnew(CPUParticles);
+	node->set_spread(0);
+	stage.tree->get_root()->add_child(node);
+	for (const Vector3 &direction : { Vector3(1, 0, 0), Vector3(0, -1, 0), Vector3(-1, 1, 0), Vector3(0, 1, -1) }) {
+		node->set_direction(direction);
+		node->restart();
+		step(6);
+		EXPECT_LT(get_place(node, 0).origin.normalized().distance_to(direction.normalized()), 0.1) << String(direction).utf8().get_data();
+	}
+}
+
 TEST_F(CPUParticlesTest, AreSortedByDepth) {
 	Camera *camera = stage.add<Camera>();
 	camera->make_current();
