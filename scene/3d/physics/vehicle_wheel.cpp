@@ -16,10 +16,37 @@ void VehicleWheel::_notification(int p_what) {
 		local_direction = -mounted_transform.basis.get_axis(1).normalized();
 		local_axle = mounted_transform.basis.get_axis(0).normalized();
 	} else if (p_what == NOTIFICATION_EXIT_TREE) {
-		body->wheels.erase(this);
-		if (get_transform() == posed_transform) {
+		if (_is_posed()) {
 			set_transform(mounted_transform);
 		}
+		body->wheels.erase(this);
+	}
+}
+
+bool VehicleWheel::_is_posed() const {
+	const VehicleBody *body = cast_to<VehicleBody>(get_parent());
+	return body && is_inside_tree() && get_transform() == posed_transform && posed_transform != mounted_transform;
+}
+
+bool VehicleWheel::_set(const StringName &p_name, const Variant &p_value) {
+	if (p_name != "mounted_transform") {
+		return false;
+	}
+	set_transform(p_value);
+	return true;
+}
+
+bool VehicleWheel::_get(const StringName &p_name, Variant &r_value) const {
+	if (p_name != "mounted_transform" || !_is_posed()) {
+		return false;
+	}
+	r_value = mounted_transform;
+	return true;
+}
+
+void VehicleWheel::_get_property_list(List<PropertyInfo> *p_list) const {
+	if (_is_posed()) {
+		p_list->push_back(PropertyInfo(Variant::TRANSFORM, "mounted_transform", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_NOEDITOR));
 	}
 }
 

@@ -57,9 +57,15 @@ class VehicleWheel : public Spatial {
 	float delta_rotation = 0;
 	float rpm = 0;
 
+	bool _is_posed() const;
+
 protected:
 	static void _bind_methods();
 	void _notification(int p_what);
+	// Saved scenes and copies of a car on its way get `mounted_transform`, too, or they would hang the wheel where its spring is just now.
+	bool _set(const StringName &p_name, const Variant &p_value);
+	bool _get(const StringName &p_name, Variant &r_value) const;
+	void _get_property_list(List<PropertyInfo> *p_list) const;
 
 public:
 	// The body's setters copy their values to the wheels that these are on for.

@@ -67,6 +67,10 @@ func _init():
 	tell("is back")
 	print("wheel as high as before: ", abs(wheels[0].translation.y - height) < 0.01)
 
+	var copy = car.duplicate()
+	print("a copy's wheel hangs at ", copy.get_child(1).translation)
+	copy.free()
+
 	# A wheel may go while the others drive on.
 	wheels.pop_back().free()
 	car.engine_force = 100
