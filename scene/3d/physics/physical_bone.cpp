@@ -88,6 +88,13 @@ void PhysicalBone::_move_silently() {
 	set_ignore_transform_notification(true);
 	_move_to_rest_pose();
 	set_ignore_transform_notification(false);
+	// Its own joint and those of the bones that hang on it lie elsewhere in its body now.
+	for (int i = 0; bone_id != -1 && i < skeleton->get_bone_count(); ++i) {
+		PhysicalBone *other = skeleton->get_physical_bone(i);
+		if (other && (other == this || skeleton->get_physical_bone_parent(i) == this)) {
+			other->_rebuild_joint();
+		}
+	}
 }
 
 void PhysicalBone::set_joint_offset(const Transform &p_offset) {

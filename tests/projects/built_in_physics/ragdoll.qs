@@ -14,11 +14,12 @@ func add_piece(index):
 	node.shape = shape
 	piece.add_child(node)
 	piece.bone_name = NAMES[index]
-	piece.body_offset = Transform(Basis(), Vector3(0.5 if index else 0, 0, 0))
 	piece.joint_type = PhysicalBone.JOINT_TYPE_PIN
 	piece.collision_mask = 0
 	piece.collision_layer = 0
 	skeleton.add_child(piece)
+	# Late, when the joints are there.
+	piece.body_offset = Transform(Basis(), Vector3(0.5 if index else 0, 0, 0))
 	pieces.append(piece)
 
 func wait(frames):
