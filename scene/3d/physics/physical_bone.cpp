@@ -151,6 +151,8 @@ void PhysicalBone::_update_static_binding() {
 	bound_as_static = is_wanted;
 	if (is_wanted) {
 		skeleton->bind_child_node_to_bone(bone_id, this);
+		// At once, as others hang on it.
+		_move_to_rest_pose();
 	} else {
 		skeleton->unbind_child_node_from_bone(bone_id, this);
 	}

@@ -3,6 +3,7 @@
 #include "core/engine/engine.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
+#include "scene/3d/physics/physical_bone.h"
 #include "scene/tree/scene_string_names.h"
 #include "servers/visual/visual_server.h"
 
@@ -298,7 +299,8 @@ void Skeleton::_update() {
 			Spatial *sp = cast_to<Spatial>(obj);
 			CONTINUE_IF(!sp);
 			const Transform pose = bones[index].global_pose;
-			sp->set_transform(pose);
+			const PhysicalBone *body = cast_to<PhysicalBone>(sp);
+			sp->set_transform(body ? pose * body->get_body_offset() : pose);
 			if (!guard) {
 				return;
 			}

@@ -19,7 +19,7 @@ func add_piece(index):
 	piece.collision_layer = 0
 	skeleton.add_child(piece)
 	# Late, when the joints are there.
-	piece.body_offset = Transform(Basis(), Vector3(0.5 if index else 0, 0, 0))
+	piece.body_offset = Transform(Basis(), Vector3(0.5, 0, 0))
 	pieces.append(piece)
 
 func wait(frames):
