@@ -6,8 +6,10 @@
 // The text brings its own end of line.
 static void tls_debug_print(void *, int p_level, const char *p_source, int p_line, const char *p_text) {
 	const String text = String::utf8(p_text).trim_suffix("\n");
-	// That the other side has said goodbye is no error.
-	if (text.find("returned " + itos(MBEDTLS_ERR_SSL_PEER_CLOSE_NOTIFY) + " ") < 0) {
+	// No errors: the other side has said goodbye, or the network has brought a datagram twice.
+	const bool is_usual = text.find("returned " + itos(MBEDTLS_ERR_SSL_PEER_CLOSE_NOTIFY) + " ") >= 0 ||
+			text.find("replayed record") >= 0 || text.find("discarding unexpected record") >= 0;
+	if (!is_usual) {
 		print_line(String(p_source) + ":" + itos(p_line).pad_zeros(4) + ": " + text);
 	}
 }
