@@ -184,8 +184,11 @@ void WSLPeer::poll() {
 		// The owner has gone, and this object with it.
 		release_data(&data);
 	} else if (err != 0 || data->release_pending || _is_over()) {
-		// Nobody else tells a game why its players vanish.
-		if (wslay_event_get_status_code_sent(data->context) == WSLAY_CODE_MESSAGE_TOO_BIG) {
+		// Nobody else tells a game why its players vanish. Who refuses a message says so first, and the other side repeats it.
+		if (wslay_event_get_status_code_received(data->context) == WSLAY_CODE_MESSAGE_TOO_BIG) {
+			PRINT_WARNING("A WebSocket connection was closed because this side sent a message that is larger than the other side's buffer "
+						  "for incoming ones. The settings below \"network/limits/\" of the project there may allow more.");
+		} else if (wslay_event_get_status_code_sent(data->context) == WSLAY_CODE_MESSAGE_TOO_BIG) {
 			PRINT_WARNING("A WebSocket connection was closed because the other side sent a message that is larger than the buffer for "
 						  "incoming ones. The project's settings below \"network/limits/\" allow more.");
 		}

@@ -204,6 +204,9 @@ TEST_F(WebSocketFrames, EndsWithWhoeverBreaksTheRules) {
 		EXPECT_FALSE(peer->is_connected_to_host());
 		EXPECT_EQ(peer->received_close_code, c.code == 1000 ? 1000 : -1);
 	}
+	open();
+	receive(frame(FIN | CLOSE, "\x03\xF1"));
+	EXPECT_TRUE(reports.has("this side sent a message that is larger"));
 }
 
 TEST_F(WebSocketFrames, WaitsForNobodyForever) {
