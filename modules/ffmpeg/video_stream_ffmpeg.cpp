@@ -285,15 +285,22 @@ void VideoStreamPlaybackFFmpeg::update(float p_delta) {
 		if (!frame) {
 			break;
 		}
-		if (mix_callback && !_is_sound_too_late(audio_next_time + double(frame->nb_samples) / frame->sample_rate)) {
+		const double end = audio_next_time + double(frame->nb_samples) / frame->sample_rate;
+		if (mix_callback && !_is_sound_too_late(end)) {
 			_hand_over_audio(*frame);
+			sound_end = end;
 		}
 	}
-	bool has_picture = false;
-	if (time >= video_next_time) {
-		const AVFramePtr frame = _take_frame(video_frames, video_next_time);
-		has_picture = frame && _convert_picture(*frame);
+	// A game that shows fewer pictures than the film has leaves some out. Else they would fall behind, and the sound wait for them.
+	AVFramePtr picture;
+	while (time >= video_next_time) {
+		AVFramePtr frame = _take_frame(video_frames, video_next_time);
+		if (!frame) {
+			break;
+		}
+		picture = std::move(frame);
 	}
+	const bool has_picture = picture && _convert_picture(*picture);
 	{
 		const std::lock_guard lock(queue_mutex);
 		playing = !exited || !video_frames.empty();

@@ -21,11 +21,12 @@ protected:
 	std::atomic<bool> paused = false;
 	// In seconds since the beginning of the film.
 	double time = 0;
+	// The end of the sound that the player has taken, likewise.
+	double sound_end = 0;
 	AudioMixCallback mix_callback = nullptr;
 	void *mix_udata = nullptr;
 
-	// The player keeps what it gets, however long ago it was due, and would lag behind for the rest of the film. So what is too late by
-	// more than a slow game's frame is left out. In seconds.
+	// What is too late by more than a slow game's frame is not even given to the player. In seconds.
 	bool _is_sound_too_late(double p_end) const { return p_end < time - 0.25; }
 	// False for a size that no picture can have. The texture keeps its picture when the size is the one that it has.
 	bool _set_size(int p_width, int p_height);
@@ -47,4 +48,5 @@ public:
 	void set_audio_track(int p_track) override { audio_track = p_track; }
 	Ref<Texture> get_texture() const override { return texture; }
 	void set_mix_callback(AudioMixCallback p_callback, void *p_udata) override;
+	double get_sound_lead() const override { return sound_end - time; }
 };

@@ -81,6 +81,7 @@ bool VideoStreamPlaybackWebm::_hand_over_samples() {
 	} else if (samples_offset < num_decoded_samples && mix_callback) {
 		const float *samples = pcm.data() + size_t(samples_offset) * audio->get_channels();
 		samples_offset += mix_callback(mix_udata, samples, num_decoded_samples - samples_offset);
+		sound_end = samples_end - double(num_decoded_samples - samples_offset) / get_mix_rate();
 	}
 	return samples_offset >= num_decoded_samples;
 }

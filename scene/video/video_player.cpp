@@ -52,7 +52,11 @@ void VideoPlayer::_process() {
 	const Ref<VideoStreamPlayback> driven = playback;
 	const ObjectGuard guard(this);
 	driven->update(float(delta));
-	if (guard && playback == driven && !driven->is_playing()) {
+	if (!guard || playback != driven) {
+		return;
+	}
+	_leave_out_late_sound(delta);
+	if (!driven->is_playing()) {
 		emit_signal(SceneStringNames::get_singleton()->finished);
 	}
 }
@@ -132,6 +136,18 @@ void VideoPlayer::stop() {
 	}
 }
 
+// After the game or the speakers stood still, more sound waits than should. It would stay late for the rest of the film.
+void VideoPlayer::_leave_out_late_sound(double p_frame_time) {
+	constexpr double LONGEST_DELAY = 0.1;
+	const double rate = playback->get_mix_rate();
+	// The sound of a whole frame comes at once.
+	const double delay = resampler.get_reader_space() / rate - playback->get_sound_lead() - p_frame_time;
+	if (delay > LONGEST_DELAY) {
+		const std::lock_guard lock(*AudioServer::get_singleton());
+		resampler.skip(int(MIN(delay * rate, double(INT32_MAX))));
+	}
+}
+
 void VideoPlayer::_empty_ring() {
 	const std::lock_guard lock(*AudioServer::get_singleton());
 	resampler.flush();
@@ -149,6 +165,8 @@ void VideoPlayer::set_paused(bool p_paused) {
 void VideoPlayer::set_stream_position(float p_position) {
 	if (playback.is_valid()) {
 		playback->seek(p_position);
+		// Else the sound from before would go on for a while, and what follows would come later by as much.
+		_empty_ring();
 	}
 }
 

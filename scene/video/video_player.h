@@ -43,6 +43,7 @@ class VideoPlayer : public Control {
 	void _process();
 	void _draw();
 	void _empty_ring();
+	void _leave_out_late_sound(double p_frame_time);
 
 	static int _audio_mix_callback(void *p_udata, const float *p_data, int p_frames);
 	static void _mix_audios(void *p_self);

@@ -36,6 +36,9 @@ public:
 	virtual void update(float p_delta) = 0;
 
 	virtual void set_mix_callback(AudioMixCallback p_callback, void *p_udata) = 0;
+	// How many seconds the sound that the callback has taken reaches beyond the clock of the pictures; endless when it doesn't follow
+	// that clock. The player leaves out what it holds longer than that.
+	virtual double get_sound_lead() const { return INFINITY; }
 	// What the callback gets; no channels without sound.
 	virtual int get_channels() const = 0;
 	// In Hz.

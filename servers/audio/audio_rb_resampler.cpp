@@ -80,6 +80,12 @@ uint32_t AudioRBResampler::_resample(AudioFrame *p_dest, int p_frames, uint32_t 
 	return passed >> FRACTION_BITS;
 }
 
+void AudioRBResampler::skip(int p_frames) {
+	const uint32_t count = CLAMP(p_frames, 0, get_reader_space());
+	offset = (offset + (count << FRACTION_BITS)) & ((rb_len << FRACTION_BITS) - 1);
+	rb_read_pos.store(int32_t((rb_read_pos.load(std::memory_order_relaxed) + count) & rb_mask), std::memory_order_release);
+}
+
 bool AudioRBResampler::mix(AudioFrame *p_dest, int p_frames) {
 	if (rb.empty()) {
 		return false;

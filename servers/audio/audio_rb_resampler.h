@@ -61,4 +61,6 @@ public:
 	int get_num_of_ready_frames() const;
 	// Fills every frame: when the ring runs short, what it has fades out. False before `setup`.
 	bool mix(AudioFrame *p_dest, int p_frames);
+	// Leaves out frames of the ring, as far as there are any.
+	void skip(int p_frames);
 };

@@ -54,10 +54,13 @@ struct Cinema : SoundStage {
 		player->play();
 		time = -STEP;
 	}
-	void step() {
-		time += STEP;
+	void step(int p_blocks = 1) {
+		time += STEP * p_blocks;
+		HeadlessOS::get()->fake_ticks += uint64_t(STEP * (p_blocks - 1) * 1000000);
 		SoundStage::step();
-		sound = mix();
+		for (int i = 0; i < p_blocks; ++i) {
+			sound = mix();
+		}
 		HeadlessOS::get()->fake_ticks += uint64_t(STEP * 1000000);
 	}
 	// The number of the picture that is shown; -1 before the first one.
@@ -272,6 +275,33 @@ TEST(Video, GoesOnInTimeAfterTheGameStoodStill) {
 		EXPECT_NEAR(cinema.get_picture(), cinema.time * 25, 1.2);
 	}
 	EXPECT_TRUE(cinema.is_loud());
+}
+
+TEST(Video, StaysTogetherInSlowGames) {
+	Cinema cinema;
+	for (const char *name : { "film.webm", "film.mkv" }) {
+		SCOPED_TRACE(name);
+		cinema.load({ .video = "libvpx", .audio = "libvorbis", .frames = 26 }, name);
+		// A short standstill; the sound gets loud in time.
+		cinema.play();
+		cinema.wait_for(0.9);
+		cinema.step();
+		HeadlessOS::get()->fake_ticks += 170000;
+		cinema.time += 0.17;
+		while (!cinema.is_loud()) {
+			cinema.step();
+		}
+		EXPECT_NEAR(cinema.time, 0.2, 0.12);
+
+		// Eight pictures a second.
+		cinema.play();
+		cinema.wait_for(0.9);
+		cinema.step();
+		while (cinema.time < 0.8) {
+			cinema.step(5);
+		}
+		EXPECT_NEAR(cinema.get_picture(), cinema.time * 25, 1.2);
+	}
 }
 
 TEST(Video, EndFreesThePlayer) {
