@@ -15,7 +15,9 @@ void CollisionObjectSW::update_pending_shapes() {
 }
 
 void CollisionObjectSW::_queue_shape_update() {
-	if (!pending_shape_update_list.in_list()) {
+	if (!space) {
+		has_new_shapes = true;
+	} else if (!pending_shape_update_list.in_list()) {
 		pending_shape_updates.add(&pending_shape_update_list);
 	}
 }
@@ -148,11 +150,16 @@ void CollisionObjectSW::_set_space(SpaceSW *p_space) {
 	if (space) {
 		space->remove_object(this);
 		_unregister_shapes();
+		has_new_shapes |= pending_shape_update_list.in_list();
+		pending_shape_update_list.remove_from_list();
 	}
 	space = p_space;
 	if (space) {
 		space->add_object(this);
 		_update_shapes();
+		if (std::exchange(has_new_shapes, false)) {
+			_queue_shape_update();
+		}
 	}
 }
 

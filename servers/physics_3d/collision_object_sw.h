@@ -49,6 +49,8 @@ private:
 
 	SelfList<CollisionObjectSW> pending_shape_update_list{ this };
 	static SelfList<CollisionObjectSW>::List pending_shape_updates;
+	// Waits for a space: objects without one may belong to other threads.
+	bool has_new_shapes = false;
 
 	void _queue_shape_update();
 	void _move_shape(int p_index, const AABB &p_aabb);

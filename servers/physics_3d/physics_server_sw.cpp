@@ -1,5 +1,6 @@
 #include "servers/physics_3d/physics_server_sw.h"
 
+#include "core/base/thread.h"
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
 #include "servers/physics_3d/broad_phase_bvh.h"
@@ -95,7 +96,10 @@ int PhysicsServerSW::get_process_info(ProcessInfo p_process_info) {
 }
 
 void PhysicsServerSW::free(RID p_rid) {
-	CollisionObjectSW::update_pending_shapes();
+	// Other threads only have objects outside of spaces, for which nothing waits.
+	if (Thread::is_main_thread()) {
+		CollisionObjectSW::update_pending_shapes();
+	}
 
 	if (shape_owner.owns(p_rid)) {
 		ShapeSW *shape = shape_owner.get(p_rid);

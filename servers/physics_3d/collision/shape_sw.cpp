@@ -1,10 +1,16 @@
 #include "servers/physics_3d/collision/shape_sw.h"
 
+#include "core/base/mutex.h"
+
+// Threads that put bodies together, or free them, share their shapes. None goes while it is told of a change.
+static const Mutex owners_mutex;
+
 ShapeSW::~ShapeSW() { FAIL_IF(owners.size()); }
 
 void ShapeSW::configure(const AABB &p_aabb) {
 	aabb = p_aabb;
 	configured = true;
+	const MutexLock lock(owners_mutex);
 	for (const auto &[owner, uses] : owners) {
 		owner->_shape_changed();
 	}
@@ -25,9 +31,13 @@ Vector3 ShapeSW::get_support(const Vector3 &p_direction) const {
 	return points[0];
 }
 
-void ShapeSW::add_owner(ShapeOwnerSW *p_owner) { ++owners[p_owner]; }
+void ShapeSW::add_owner(ShapeOwnerSW *p_owner) {
+	const MutexLock lock(owners_mutex);
+	++owners[p_owner];
+}
 
 void ShapeSW::remove_owner(ShapeOwnerSW *p_owner) {
+	const MutexLock lock(owners_mutex);
 	OwnerMap::Element *E = owners.find(p_owner);
 	FAIL_IF(!E);
 	if (--E->value() == 0) {

@@ -4,7 +4,7 @@
 // in its local frame, and whoever uses it brings the transform. Collision objects share shapes; each is an owner, counted once for
 // every slot that holds the shape, and hears when its data change.
 //
-// Shapes take no lock. Any threads may read one while nobody changes it.
+// Any threads may read a shape while nobody changes it, and own it at the same time.
 //
 // Sources: shape_sw.cpp (what all have in common), primitive_shapes_sw.cpp, convex_polygon_shape_sw.cpp (the face too),
 // concave_polygon_shape_sw.cpp, height_map_shape_sw.cpp.

@@ -5,6 +5,7 @@
 #include "tests/servers/physics_3d/senseless_calls.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 // Calls what the test wants whenever the server calls back.
 class PhysicsListener : public Object {
@@ -338,6 +339,29 @@ TEST_F(PhysicsServerTest, finds_out_how_far_a_body_can_go) {
 	EXPECT_EQ(recover, Vector3());
 	server->body_set_mode(floor, PhysicsServer::BODY_MODE_RIGID);
 	EXPECT_EQ(server->body_test_ray_separation(walker, Transform(), true, recover, separations, 2, 0), 0);
+}
+
+TEST_F(PhysicsServerTest, threads_put_bodies_together_that_share_a_shape) {
+	std::atomic<int> running = 3;
+	std::thread threads[3];
+	for (std::thread &thread : threads) {
+		thread = std::thread([&] {
+			for (int i = 0; i < 1000; ++i) {
+				const RID body = server->body_create(PhysicsServer::BODY_MODE_RIGID);
+				server->body_add_shape(body, box);
+				server->body_add_shape(body, box, Transform(Basis(), Vector3(1, 0, 0)));
+				server->free(body);
+			}
+			--running;
+		});
+	}
+	while (running > 0) {
+		server->free(make_body(PhysicsServer::BODY_MODE_RIGID, box, Vector3()));
+		tick(1);
+	}
+	for (std::thread &thread : threads) {
+		thread.join();
+	}
 }
 
 // Whatever comes in, nothing crashes and other spaces go on.
