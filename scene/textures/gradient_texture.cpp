@@ -1,5 +1,6 @@
 #include "scene/textures/gradient_texture.h"
 
+#include "core/base/thread.h"
 #include "core/math/truncation.h"
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
@@ -18,7 +19,10 @@ GradientTexture::~GradientTexture() {
 }
 
 void GradientTexture::_queue_update() {
-	if (!update_pending) {
+	if (!Thread::is_main_thread()) {
+		// The main thread would read the gradient while this one still fills it.
+		_update();
+	} else if (!update_pending) {
 		update_pending = true;
 		call_deferred("_update");
 	}

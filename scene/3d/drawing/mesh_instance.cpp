@@ -28,8 +28,10 @@ void MeshInstance::set_mesh(const Ref<Mesh> &p_mesh) {
 	for (int i = 0; i < mesh->get_blend_shape_count(); ++i) {
 		blend_shape_tracks["blend_shapes/" + String(mesh->get_blend_shape_name(i))].idx = i;
 	}
+	// Whoever asks first has the vertices made and tells all who listen: nodes that other threads put together must not be among them.
+	const int surface_count = mesh->get_surface_count();
 	mesh->connect(names->changed, this, names->_mesh_changed);
-	materials.resize(mesh->get_surface_count());
+	materials.resize(surface_count);
 	_initialize_skinning(false);
 }
 
