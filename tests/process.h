@@ -3,6 +3,7 @@
 
 #include <csignal>
 #include <string>
+#include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -28,6 +29,8 @@ public:
 		_socket = ends[0];
 		_pid = fork();
 		if (_pid == 0) {
+			// It may wait for this program for ever when that is stopped from outside.
+			prctl(PR_SET_PDEATHSIG, SIGKILL);
 			for (const int descriptor : { STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO }) {
 				dup2(ends[1], descriptor);
 			}

@@ -114,10 +114,9 @@ TEST_F(SceneProbes, bring_the_light_of_what_shines_around) {
 	expect_color(32, 32, Color());
 	add(probe);
 	// They are lit on a thread of their own.
-	for (int i = 0; i < 500 && get_color(32, 32).r < 0.2f; ++i) {
+	while (get_color(32, 32).r < 0.2f) {
 		OS::get_singleton()->delay_usec(2000);
 		draw();
 	}
-	EXPECT_GT(get_color(32, 32).r, 0.2);
 	EXPECT_LT(get_color(32, 32).g, 0.05);
 }

@@ -25,7 +25,8 @@ struct Editor {
 	int64_t game = 0;
 	const std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
 
-	bool is_late() const { return std::chrono::steady_clock::now() - begin > std::chrono::seconds(60); }
+	// Only a player that hangs is: a busy machine may take a minute for what else takes a second.
+	bool is_late() const { return std::chrono::steady_clock::now() - begin > std::chrono::seconds(300); }
 
 	static std::vector<std::string> make_command(const std::string &p_dir, uint16_t p_port, const std::vector<std::string> &p_options) {
 		std::vector<std::string> command = { "env", "XDG_DATA_HOME=" + p_dir, "XDG_CONFIG_HOME=" + p_dir, "sh", "-c",
@@ -88,6 +89,10 @@ struct Editor {
 		return Array();
 	}
 	std::string hear(const std::string &p_name) { return to_text(wait_for(p_name)); }
+	void hear_until(const std::string &p_name, const char *p_text) {
+		while (hear(p_name).find(p_text) == std::string::npos && !testing::Test::HasFailure()) {
+		}
+	}
 
 	Array ask(const Array &p_command, const std::string &p_answer) {
 		send(p_command);
@@ -209,8 +214,7 @@ TEST(ScriptDebuggerRemote, StopsAndShowsScripts) {
 	editor.send({ "continue" });
 
 	editor.order("leave");
-	while (editor.hear("output").find("goodbye") == std::string::npos) {
-	}
+	editor.hear_until("output", "goodbye");
 	editor.get_output();
 }
 
@@ -263,12 +267,10 @@ TEST(ScriptDebuggerRemote, WatchesAndChangesTheScene) {
 
 	// More than fits into a second.
 	editor.order("complain");
-	while (editor.hear("output").find("[output overflow, print less text!], 1]") == std::string::npos) {
-	}
+	editor.hear_until("output", "[output overflow, print less text!], 1]");
 	const Array error = editor.wait_for("error");
 	EXPECT_EQ(error.size(), int(error[1]) + 2);
-	while (to_text(editor.wait_for("error")[0]).find("TOO_MANY_ERRORS") == std::string::npos) {
-	}
+	editor.hear_until("error", "TOO_MANY_ERRORS");
 
 	editor.send({ "reload_scripts" });
 	editor.order("leave");

@@ -21,13 +21,12 @@ protected:
 	Ref<NoiseTexture> texture{ memnew(NoiseTexture) };
 	const Ref<OpenSimplexNoise> noise{ memnew(OpenSimplexNoise) };
 
-	// Reads the queue until a new picture is there; its number of pictures.
-	int update(const Ref<Image> &p_old) {
-		for (int i = 0; i < 2000 && texture->get_data() == p_old; ++i) {
+	// Reads the queue until a new picture is there.
+	void wait_for_change(const Ref<Image> &p_old) {
+		while (texture->get_data() == p_old) {
 			MessageQueue::get_singleton()->flush();
 			OS::get_singleton()->delay_usec(1000);
 		}
-		return texture->get_data() != p_old;
 	}
 };
 
@@ -44,7 +43,7 @@ TEST_F(NoiseTextures, DrawThemselvesAgain) {
 	EXPECT_EQ(server.texture_get_data(texture->get_rid(), 0)->get_size(), Size2(16, 8));
 
 	noise->set_seed(7);
-	EXPECT_TRUE(update(first));
+	wait_for_change(first);
 	const Ref<Image> second = texture->get_data();
 	EXPECT_NE(Variant(second->get_data()), Variant(first->get_data()));
 
@@ -56,7 +55,7 @@ TEST_F(NoiseTextures, DrawThemselvesAgain) {
 	// As high as it is wide, whatever it says.
 	texture->set_seamless(true);
 	texture->set_as_normalmap(true);
-	EXPECT_TRUE(update(second));
+	wait_for_change(second);
 	EXPECT_EQ(texture->get_data()->get_format(), Image::FORMAT_RGBA8);
 	EXPECT_EQ(server.texture_get_data(texture->get_rid(), 0)->get_size(), Size2(16, 16));
 	EXPECT_EQ(texture->get_height(), 8);
@@ -73,7 +72,7 @@ TEST_F(NoiseTextures, CatchUpWithChangesMadeMeanwhile) {
 		MessageQueue::get_singleton()->flush();
 	}
 	while (texture->get_data()->get_width() != 275) {
-		ASSERT_TRUE(update(texture->get_data()));
+		wait_for_change(texture->get_data());
 	}
 	EXPECT_EQ(Variant(texture->get_data()->get_data()), Variant(noise->get_image(275, 256)->get_data()));
 

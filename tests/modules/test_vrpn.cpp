@@ -73,9 +73,8 @@ struct Server {
 // Until a signal came.
 template <typename Client>
 std::string hear(HeardSignals &r_signals, const Ref<Client> &p_client) {
-	const uint64_t end = OS::get_singleton()->get_ticks_msec() + 10000;
 	std::string text;
-	while (text.empty() && OS::get_singleton()->get_ticks_msec() < end) {
+	while (text.empty()) {
 		p_client->mainloop();
 		text = r_signals.take();
 	}

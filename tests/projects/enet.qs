@@ -69,7 +69,7 @@ func send(from, target, text):
 func meet(address, mode, secret = false):
 	print(address, " ", mode)
 	peers = []
-	var port = 24000 + OS.get_process_id() % 20000
+	var port = 20000 + OS.get_process_id() % 10000
 	for i in 3:
 		var peer = make(i)
 		peer.compression_mode = mode

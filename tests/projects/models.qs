@@ -135,7 +135,7 @@ func tell(players):
 		heard[player.get_id()] = []
 
 func _init():
-	var port = 24000 + OS.get_process_id() % 20000
+	var port = 20000 + OS.get_process_id() % 10000
 	while server.listen(port, "127.0.0.1") != OK:
 		port += 1
 	site = "http://127.0.0.1:%d/" % port
@@ -205,7 +205,9 @@ func _init():
 	load_in_vain("load_file_completed", "good.glb")
 	load_in_vain("exception", "missing.glb")
 	yield(wait_for(["progress_status", "load_file_completed", "exception"]), "completed")
-	print("  ", heard["progress_status"], heard["load_file_completed"], heard["exception"])
+	# Two handlers of one object are called in any order.
+	for event in ["progress_status", "load_file_completed", "exception"]:
+		print("  ", event, " ", "the end" in heard[event], " ", heard[event].size())
 
 	print("addresses")
 	for address in ["http://a/../../x.glb", "http://a/..\\x.glb", "x.glb", "http://a//x.glb", "http://a/x.gltf", "http://a/x"]:

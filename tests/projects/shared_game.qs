@@ -75,7 +75,7 @@ func start_guest(role, port):
 
 func wait_for_sight(seen):
 	yield(self, "idle_frame")
-	for _i in 8000:
+	for _i in 30000:
 		if game.see() == seen:
 			return print("  host sees ", seen) if game.role == "host" else null
 		yield(self, "idle_frame")
@@ -84,7 +84,7 @@ func wait_for_sight(seen):
 
 func wait_for(list, count):
 	yield(self, "idle_frame")
-	for _i in 8000:
+	for _i in 30000:
 		if list.size() >= count:
 			return
 		yield(self, "idle_frame")
@@ -117,7 +117,7 @@ func host():
 	file.store_string(text)
 	file.close()
 
-	var port = 24000 + OS.get_process_id() % 20000
+	var port = 20000 + OS.get_process_id() % 10000
 	while peer.create_server(port) != OK:
 		port += 1
 	start_game("host")

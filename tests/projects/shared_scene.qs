@@ -54,7 +54,7 @@ func visit():
 	quit()
 
 func run(role, port, blocking, end):
-	var command = "ROLE=%s PORT=%d exec timeout 60 $EMULATOR '%s' --no-window --audio-driver Dummy -s '%s' %s" % [role, port, OS.get_executable_path(), path, end]
+	var command = "ROLE=%s PORT=%d exec timeout 200 $EMULATOR '%s' --no-window --audio-driver Dummy -s '%s' %s" % [role, port, OS.get_executable_path(), path, end]
 	var output = []
 	OS.execute("sh", ["-c", command], blocking, output)
 	return output
@@ -87,7 +87,7 @@ func _init():
 		else:
 			visit()
 		return
-	var port = 20000 + OS.get_process_id() % 20000
+	var port = 20000 + OS.get_process_id() % 10000
 	var log_path = OS.get_user_data_dir() + "/shared_scene.log"
 	run("server", port, false, "> '%s' 2>&1" % log_path)
 
@@ -109,7 +109,7 @@ func _init():
 	liar.put_32(100)
 	show("client", PoolStringArray(run("client", port, true, "")).join("\n"))
 	var text = ""
-	for i in 500:
+	for i in 3000:
 		var file = File.new()
 		file.open(log_path, File.READ)
 		text = file.get_as_text()

@@ -57,7 +57,7 @@ func _initialize():
 		root.add_child(flyer)
 		flyer.play()
 		flyers.append(flyer)
-	for i in range(60):
+	while flyers[0].get_playback_position() < 0.3:
 		yield(self, "physics_frame")
 		OS.delay_msec(5)
 		flyers[1].translation += Vector3(0, 0, -200 / 60.0)

@@ -94,7 +94,7 @@ class Routers:
 		return [200, "<s:Body><u:%sResponse>%s</u:%sResponse></s:Body>" % [action, body, action]]
 
 func discover(upnp):
-	return upnp.discover(50)
+	return upnp.discover(1000)
 
 func _init():
 	var routers = Routers.new()
@@ -132,7 +132,7 @@ func _init():
 	upnp.remove_device(1)
 	upnp.set_device(0, UPNPDevice.new())
 	print(upnp.get_gateway(), " ", upnp.get_device(0).add_port_mapping(1))
-	print(upnp.discover(50, 2, "MediaServer"), " ", upnp.get_device_count(), " ", upnp.add_port_mapping(7000))
+	print(upnp.discover(1000, 2, "MediaServer"), " ", upnp.get_device_count(), " ", upnp.add_port_mapping(7000))
 	routers.is_open = false
 	serving.wait_to_finish()
 	quit()

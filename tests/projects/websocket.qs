@@ -1,7 +1,7 @@
 # WebSockets between players of one process: plain messages, encryption, the multiplayer mode, and handlers that leave.
 extends SceneTree
 
-var port = 26000 + OS.get_process_id() % 20000
+var port = 20000 + OS.get_process_id() % 10000
 var server
 var clients = []
 var heard = []
@@ -34,7 +34,8 @@ func make_client():
 	clients.append(client)
 	return client
 
-func poll(until, limit = 4000):
+# Without a rest at first: the server gives clients a second to introduce themselves, which may be short on a busy machine.
+func poll(until, limit = 6000):
 	var done = false
 	for i in limit:
 		server.poll()
@@ -44,7 +45,8 @@ func poll(until, limit = 4000):
 		if done:
 			return
 		done = call(until)
-		OS.delay_msec(1)
+		if i > 2000:
+			OS.delay_msec(1)
 	print("  waited in vain for ", until)
 
 # Each with the signal's name at the end; in which order different players hear is open.
@@ -218,7 +220,7 @@ func handlers_leave():
 		var client = make_client()
 		client.connect_to_url("ws://127.0.0.1:%d" % port)
 		client = null
-		for i in 200:
+		for i in 4000:
 			server.poll()
 			for other in clients.duplicate():
 				other.poll()
@@ -228,7 +230,8 @@ func handlers_leave():
 						other.disconnect_from_host()
 			if "leaves" in heard:
 				break
-			OS.delay_msec(1)
+			if i > 2000:
+				OS.delay_msec(1)
 		print("  ", what, " ", "leaves" in heard, " ", server.is_listening())
 
 # The server sends it away; it is back before the old connection has ended.

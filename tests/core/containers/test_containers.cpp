@@ -305,7 +305,11 @@ TEST(RingBuffer, CarriesAStreamBetweenTwoThreads) {
 	std::thread writer([&] {
 		for (int next = 0; next < count;) {
 			const int numbers[3] = { next, next + 1, next + 2 };
-			next += ring.write(numbers, MIN(3, count - next));
+			const int written = ring.write(numbers, MIN(3, count - next));
+			next += written;
+			if (written == 0) {
+				std::this_thread::yield();
+			}
 		}
 	});
 	int expected = 0;
@@ -314,6 +318,9 @@ TEST(RingBuffer, CarriesAStreamBetweenTwoThreads) {
 		const int got = ring.read(numbers, 7);
 		for (int i = 0; i < got; ++i) {
 			ASSERT_EQ(numbers[i], expected++);
+		}
+		if (got == 0) {
+			std::this_thread::yield();
 		}
 	}
 	writer.join();

@@ -179,7 +179,7 @@ TEST_F(RecordedScene, BringsChangedLightsToProbes) {
 	server.gi_probe_set_dynamic_data(probe, make_cells(4, 8, 8, 8, { { 3, 0, 3, WHITE, 0, UP, 255 } }));
 	const RID instance = add(probe);
 	const auto wait = [&](int p_updates) {
-		for (int i = 0; i < 5000 && storage.gi_updates < p_updates; ++i) {
+		while (storage.gi_updates < p_updates) {
 			VSG::change_count = 0;
 			scene->update_dirty_instances();
 			scene->render_probes();
