@@ -44,9 +44,16 @@ struct Cinema : SoundStage {
 		FilmMaker(p_film).write(dir.native(p_name));
 		player->set_stream(ResourceLoader::load(dir.path(p_name)));
 	}
-	// Until what has a thread to read the file has read some of it.
-	void wait_for(double p_time) const {
-		while (Object::cast_to<VideoStreamFFmpeg>(player->get_stream().ptr()) && player->get_stream_position() < p_time) {
+	// Until the thread that reads a film has no room left or nothing more to read.
+	static void let_threads_rest() {
+		const auto is_busy = [](const std::filesystem::path &p_thread) {
+			std::string state;
+			std::getline(std::ifstream(p_thread / "stat"), state);
+			const size_t name_end = state.rfind(") ");
+			return p_thread.filename() != std::to_string(gettid()) && name_end != std::string::npos && state[name_end + 2] != 'S';
+		};
+		using Threads = std::filesystem::directory_iterator;
+		while (std::any_of(Threads("/proc/self/task"), Threads(), is_busy)) {
 			std::this_thread::yield();
 		}
 	}
@@ -55,6 +62,7 @@ struct Cinema : SoundStage {
 		time = -STEP;
 	}
 	void step(int p_blocks = 1) {
+		let_threads_rest();
 		time += STEP * p_blocks;
 		HeadlessOS::get()->fake_ticks += uint64_t(STEP * (p_blocks - 1) * 1000000);
 		SoundStage::step();
@@ -168,7 +176,6 @@ TEST(Video, PicturesAndSoundComeInTime) {
 		for (int round = 0; round < 2; ++round) {
 			SCOPED_TRACE(round);
 			cinema.play();
-			cinema.wait_for(test.film.get_length() - 3.0 / 25);
 			std::vector<AudioFrame> heard;
 			// The mixer waits for more when it is short of sound.
 			int gaps = 0;
@@ -215,7 +222,6 @@ TEST(Video, SeekPauseAndStop) {
 		cinema.load({ .video = "libvpx", .audio = "libvorbis", .frames = 26 }, name);
 		EXPECT_EQ(player->hvk_get_video_total_time(), 1);
 		cinema.play();
-		cinema.wait_for(0.9);
 		const auto run = [&](int p_steps) {
 			for (int i = 0; i < p_steps; ++i) {
 				cinema.step();
@@ -225,7 +231,6 @@ TEST(Video, SeekPauseAndStop) {
 		// Everything is read by now, so that a thread has to go back to work. Without one, a film goes on at the key frame before.
 		for (double place : { 0.81, 0.21, 0.61 }) {
 			player->set_stream_position(float(place));
-			cinema.wait_for(place + 0.1);
 			run(4);
 			EXPECT_NEAR(cinema.get_picture(), (place + 4 * Cinema::STEP) * 25, 1.2);
 			EXPECT_TRUE(player->is_playing());
@@ -249,7 +254,6 @@ TEST(Video, SeekPauseAndStop) {
 		EXPECT_GT(cinema.get_picture(), 10);
 		player->set_stream_position(0.6f);
 		cinema.play();
-		cinema.wait_for(0.2);
 		run(4);
 		EXPECT_NEAR(cinema.get_picture(), 2, 1.2);
 		for (float place : { -1.0f, float(NAN) }) {
@@ -284,7 +288,6 @@ TEST(Video, StaysTogetherInSlowGames) {
 		cinema.load({ .video = "libvpx", .audio = "libvorbis", .frames = 26 }, name);
 		// A short standstill; the sound gets loud in time.
 		cinema.play();
-		cinema.wait_for(0.9);
 		cinema.step();
 		HeadlessOS::get()->fake_ticks += 170000;
 		cinema.time += 0.17;
@@ -295,7 +298,6 @@ TEST(Video, StaysTogetherInSlowGames) {
 
 		// Eight pictures a second.
 		cinema.play();
-		cinema.wait_for(0.9);
 		cinema.step();
 		while (cinema.time < 0.8) {
 			cinema.step(5);

@@ -13,6 +13,8 @@ protected:
 public:
 	int count = 0;
 
+	// Tests make some of them without `memnew`.
+	SignalCounter() { initialize_class(); }
 	void count_one() { ++count; }
 	int take() { return std::exchange(count, 0); }
 };
