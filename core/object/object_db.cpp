@@ -196,7 +196,8 @@ struct ObjectDB::Indexes {
 constinit ObjectDB::Indexes ObjectDB::indexes;
 
 static bool is_hidden(uint32_t p_other_thread_calls) {
-	return unlikely(p_other_thread_calls & ObjectFreeing::ELSEWHERE) && Thread::is_main_thread();
+	return unlikely(p_other_thread_calls & (ObjectFreeing::ELSEWHERE | ObjectFreeing::ON_MAIN_THREAD)) &&
+			p_other_thread_calls & (Thread::is_main_thread() ? ObjectFreeing::ELSEWHERE : ObjectFreeing::ON_MAIN_THREAD);
 }
 
 ObjectID ObjectDB::add_instance(Object *p_object) {
@@ -229,12 +230,20 @@ bool Object::_predelete() {
 			return false;
 		}
 	}
-	// Handlers have had the chance to wait for threads that work for the object.
-	if (unlikely(other_thread_calls.load(std::memory_order_acquire) & ObjectFreeing::CALLS) && !is_reference && Thread::is_main_thread()) {
-		other_thread_calls |= ObjectFreeing::POSTPONED;
-		queued_for_deletion = true;
-		ObjectFreeing::postpone(instance_id);
-		return false;
+	if (!is_reference && Thread::is_main_thread()) {
+		bool is_in_use = false;
+		if (SharedListsLock::are_threads_expected()) {
+			other_thread_calls |= ObjectFreeing::ON_MAIN_THREAD;
+			is_in_use = ObjectFreeing::is_in_use_elsewhere(instance_id);
+		}
+		// Handlers have had the chance to wait for threads that work for the object.
+		if (unlikely(is_in_use || other_thread_calls.load(std::memory_order_acquire) & ObjectFreeing::CALLS)) {
+			other_thread_calls |= ObjectFreeing::POSTPONED;
+			other_thread_calls &= ~uint32_t(ObjectFreeing::ON_MAIN_THREAD);
+			queued_for_deletion = true;
+			ObjectFreeing::postpone(instance_id);
+			return false;
+		}
 	}
 	class_name_ptr = nullptr;
 	if (is_reference) {

@@ -14,17 +14,19 @@
 class ObjectFreeing {
 	friend class CallTarget;
 
-	// By the main thread.
-	static bool _begin_use(ObjectID p_id);
-	static void _end_use();
+	// Return the id.
+	static ObjectID _begin_use(ObjectID p_id);
+	static void _end_use(ObjectID p_id);
 
 public:
 	// These stand in `Object::other_thread_calls`, beside the number of calls.
 	enum Flag : uint32_t {
-		// Another thread is at it.
+		// Another thread is at it, and the main one doesn't find the object.
 		ELSEWHERE = 1u << 31,
+		// The other way round.
+		ON_MAIN_THREAD = 1u << 30,
 		// The object has heard of its end.
-		POSTPONED = 1u << 30,
+		POSTPONED = 1u << 29,
 		CALLS = POSTPONED - 1,
 	};
 
@@ -35,26 +37,27 @@ public:
 
 	// Whether the main thread has found one of these by its id and may be calling it.
 	static bool is_any_in_use(const LocalVector<ObjectID> &p_ids);
+	// The same for other threads and an object that the main one frees.
+	static bool is_in_use_elsewhere(ObjectID p_id);
 	// Leaves the object to the next `free_postponed`.
 	static void postpone(ObjectID p_id);
 	// By the main thread, while no call runs on its objects.
 	static void free_postponed();
 };
 
-// Finds an object by its id, to call it, as `ObjectHolder` does. On the main thread a plain object can't be freed by other threads, either,
-// while this exists.
+// Finds an object by its id, to call it, as `ObjectHolder` does. While this exists a plain object can't be freed by another thread, either,
+// when that or this one is the main thread.
 class CallTarget {
-	// Before the object is looked for: whoever frees it looks here after having hidden it.
-	const bool is_noted;
+	// Before the object is looked for: whoever frees it asks for this after having hidden it.
+	const ObjectID noted;
 	const ObjectHolder holder;
 
 public:
 	explicit CallTarget(ObjectID p_id) :
-			is_noted(p_id && SharedListsLock::are_threads_expected() && Thread::is_main_thread() && ObjectFreeing::_begin_use(p_id)),
-			holder(p_id) {}
+			noted(p_id && SharedListsLock::are_threads_expected() ? ObjectFreeing::_begin_use(p_id) : 0), holder(p_id) {}
 	~CallTarget() {
-		if (is_noted) {
-			ObjectFreeing::_end_use();
+		if (noted) {
+			ObjectFreeing::_end_use(noted);
 		}
 	}
 	CallTarget(const CallTarget &) = delete;

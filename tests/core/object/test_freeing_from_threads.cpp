@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <memory>
 #include <thread>
 
 namespace {
@@ -93,6 +94,29 @@ TEST_F(FreeingFromThreads, WaitsForTheMainThread) {
 	EXPECT_EQ(Machine::told, 2);
 	EXPECT_EQ(ObjectDB::get_instance(id), nullptr);
 	EXPECT_EQ(ObjectDB::get_instance(part_id), nullptr);
+	memdelete(bell);
+}
+
+TEST_F(FreeingFromThreads, SignalsOfThreadsMayMeetTheEndOfTheirTargets) {
+	memdelete(machine);
+	Machine *bell = memnew(Machine);
+	std::atomic<bool> is_over = false;
+	std::thread other([&] {
+		while (!is_over) {
+			bell->emit_signal("rung");
+		}
+	});
+	for (int i = 0; i < 300; ++i) {
+		Machine *ear = memnew(Machine);
+		ear->work = [text = std::make_shared<int>(1)] { EXPECT_EQ(*text, 1); };
+		bell->connect("rung", ear, "run");
+		std::this_thread::yield();
+		memdelete(ear);
+		queue.flush();
+	}
+	is_over = true;
+	other.join();
+	queue.flush();
 	memdelete(bell);
 }
 
