@@ -126,6 +126,7 @@ void RasterizerSceneGLES2::render_scene(const Transform &p_cam_transform, const 
 	Pass pass;
 	pass.view_transform = p_cam_transform;
 	pass.projection = p_cam_projection;
+	Transform sky_view = p_cam_transform;
 	pass.environment = environment_owner.getornull(p_environment);
 	pass.shadow_atlas = shadow_atlas_owner.getornull(p_shadow_atlas);
 	RenderTarget *rt = storage->get_current_rt();
@@ -146,8 +147,11 @@ void RasterizerSceneGLES2::render_scene(const Transform &p_cam_transform, const 
 		FAIL_IF(!rt);
 		target = { rt->multisample_active ? rt->multisample_fbo : rt->get_output_fbo(), rt->width, rt->height };
 		if (rt->flags[RasterizerStorage::RENDER_TARGET_VFLIP]) {
-			// The finished picture isn't turned any more.
-			pass.view_transform.basis.set_axis(1, -pass.view_transform.basis.get_axis(1));
+			// The finished picture isn't turned any more. Billboards ask where the camera's own axes are: those stay.
+			for (real_t(&column)[4] : pass.projection.matrix) {
+				column[1] = -column[1];
+			}
+			sky_view.basis.set_axis(1, -sky_view.basis.get_axis(1));
 			pass.reverse_cull = true;
 		}
 	}
@@ -203,7 +207,7 @@ void RasterizerSceneGLES2::render_scene(const Transform &p_cam_transform, const 
 	render_list.sort_by_key();
 	_draw_render_list(render_list.elements, pass);
 	if (background == VisualServer::ENV_BG_SKY && sky && sky->panorama.is_valid() && !is_transparent) {
-		_draw_sky(storage->shaders.copy, sky->panorama, p_cam_projection, pass.view_transform, env);
+		_draw_sky(storage->shaders.copy, sky->panorama, p_cam_projection, sky_view, env);
 	}
 	if (!probe && (used_screen_texture || used_depth_texture)) {
 		pass.shares_depth = !_copy_view(target);

@@ -82,10 +82,13 @@ TEST_P(SceneGeometry, shows_mirrored_instances_from_the_side_that_looks_here) {
 	server.multimesh_set_mesh(copies, square);
 	server.multimesh_instance_set_transform(copies, 0, mirror(0));
 	add(copies, mirror(1), make_material("render_mode unshaded;"));
-	draw();
-	expect_color(21, 32, Color(1, 1, 0));
-	expect_color(32, 32, Color(1, 1, 1));
-	expect_color(43, 32, Color(1, 1, 1));
+	for (const bool is_flipped : { false, true }) {
+		server.viewport_set_vflip(viewport, is_flipped);
+		draw();
+		expect_color(21, 32, Color(1, 1, 0));
+		expect_color(32, 32, Color(1, 1, 1));
+		expect_color(43, 32, Color(1, 1, 1));
+	}
 }
 
 TEST_P(SceneGeometry, streams_immediate_chunks) {

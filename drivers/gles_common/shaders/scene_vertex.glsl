@@ -119,7 +119,8 @@ void place_vertex() {
 	run_material();
 	gl_PointSize = point_size;
 #ifdef DO_SIDE_CHECK
-	winding_interp = dot(cross(modelview[0].xyz, modelview[1].xyz), modelview[2].xyz) < 0.0 ? -1.0 : 1.0;
+	// Some pictures are drawn upside down.
+	winding_interp = dot(cross(modelview[0].xyz, modelview[1].xyz), modelview[2].xyz) * final_projection_matrix[1][1] < 0.0 ? -1.0 : 1.0;
 #endif
 #ifndef SKIP_TRANSFORM_USED
 #ifdef VERTEX_WORLD_COORDS_USED
