@@ -538,6 +538,9 @@ void MultiplayerAPI::_put_rpc(LocalVector<uint8_t> &r_packet, const NodePath &p_
 		return;
 	}
 	if (!sent_paths.has(p_path)) {
+		if (uint32_t(sent_paths.size()) >= max_sent_paths) {
+			_forget_gone_paths();
+		}
 		sent_paths[p_path].path_id = next_path_id++;
 	}
 	const uint32_t path_id = sent_paths[p_path].path_id;
@@ -557,6 +560,23 @@ void MultiplayerAPI::_put_rpc(LocalVector<uint8_t> &r_packet, const NodePath &p_
 		encode_uint32(F->value() ? path_id : FULL_PATH_FLAG | uint32_t(end), r_packet.ptr() + TARGET_OFFSET);
 		_put(peer.ptr(), id, mode, r_packet, F->value() ? end : int(r_packet.size()));
 	}
+}
+
+// A long game would keep the path of everything that it ever spawned. Nodes that come back to a forgotten path get another id.
+void MultiplayerAPI::_forget_gone_paths() {
+	const Node *root_node = get_root_node();
+	for (auto *E = sent_paths.front(); E;) {
+		auto *next = E->next();
+		const bool is_gone = !root_node || !root_node->has_node(E->key());
+		// Answers may still be on their way, so it has to be gone for long.
+		if (is_gone && E->value().was_gone) {
+			sent_paths.erase(E);
+		} else {
+			E->value().was_gone = is_gone;
+		}
+		E = next;
+	}
+	max_sent_paths = MAX(FEW_SENT_PATHS, uint32_t(sent_paths.size()) * 2);
 }
 
 // Whether everybody who is targeted knows the path's id.

@@ -64,6 +64,8 @@ private:
 		// False while the peer was told and has not answered.
 		Map<int, bool> peer_confirmed;
 		int path_id = 0;
+		// When nodes were last looked for.
+		bool was_gone = false;
 	};
 
 	struct PathGetCache {
@@ -82,6 +84,9 @@ private:
 	int current_sender_id = 0;
 	Set<int> connected_peer_ids;
 	HashMap<NodePath, PathSentCache> sent_paths;
+	// With so many of them, those of nodes that are gone are forgotten.
+	static constexpr uint32_t FEW_SENT_PATHS = 4096;
+	uint32_t max_sent_paths = FEW_SENT_PATHS;
 	// By sender.
 	Map<int, PathGetCache> received_paths;
 	int next_path_id = 1;
@@ -115,6 +120,7 @@ private:
 	Error _build_rpc(LocalVector<uint8_t> &r_packet, bool p_set, const StringName &p_name, const Variant **p_args, int p_argcount) const;
 	void _put_rpc(LocalVector<uint8_t> &r_packet, const NodePath &p_path, int p_to, bool p_unreliable);
 	bool _announce_path(const NodePath &p_path, int p_to);
+	void _forget_gone_paths();
 
 	static void _record_packet(Vector<BandwidthFrame> &r_frames, int &r_cursor, int p_size);
 	static int _get_bandwidth_usage(const Vector<BandwidthFrame> &p_frames, int p_pointer);

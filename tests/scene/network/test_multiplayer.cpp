@@ -375,6 +375,22 @@ TEST_F(Multiplayer, PathsOfAPeerHaveABound) {
 	EXPECT_EQ(take_sent().size(), 1u);
 }
 
+TEST_F(Multiplayer, PathsOfSpawnedNodesAreForgotten) {
+	level->call("rpc_id", 2, "hit", 5);
+	for (int i = 0; i < 9000; ++i) {
+		actor->set_name("Bullet" + itos(i));
+		actor->call("rpc_id", 2, "hit", 5);
+	}
+	take_sent();
+	// Each is announced once.
+	level->call("rpc_id", 2, "hit", 5);
+	actor->call("rpc_id", 2, "hit", 5);
+	EXPECT_EQ(take_sent().size(), 2u);
+	actor->set_name("Bullet0");
+	actor->call("rpc_id", 2, "hit", 5);
+	EXPECT_EQ(take_sent().size(), 2u);
+}
+
 TEST_F(Multiplayer, HandlersMayCloseTheConnectionAndFreeTheRoot) {
 	actor->rpc_config("leave", RPC_MODE_REMOTE);
 	actor->rpc_config("hit", RPC_MODE_REMOTE);
