@@ -214,7 +214,7 @@ void VideoStreamPlaybackFFmpeg::play() {
 		stop();
 	}
 	const bool can_start = !playing && opened;
-	if (!can_start) {
+	if (playing) {
 		stop();
 	}
 	time = 0;
