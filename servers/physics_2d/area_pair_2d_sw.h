@@ -20,7 +20,6 @@ public:
 	bool setup(real_t p_step) override;
 	void solve(real_t) override {}
 	void body_changed() override { area->queue_moved(); }
-	void area_forces_changed() override { body->notice_change(); }
 };
 
 class Area2Pair2DSW : public Constraint2DSW {

@@ -32,7 +32,7 @@ class AreaBase : public SpaceObject {
 		// Pairs made anew count everybody who is inside for the new receiver.
 		_end_pairs();
 		p_monitor.set_callback(p_id, p_method);
-		_forget_overlaps();
+		p_monitor.forget_overlaps();
 		this->_shape_changed();
 	}
 
@@ -103,18 +103,15 @@ public:
 	}
 
 	void set_space_override_mode(typename Server::AreaSpaceOverrideMode p_mode) {
-		const bool is_switched =
-				(p_mode == Server::AREA_SPACE_OVERRIDE_DISABLED) != (space_override_mode == Server::AREA_SPACE_OVERRIDE_DISABLED);
-		if (!is_switched) {
-			if (std::exchange(space_override_mode, p_mode) != p_mode) {
-				_on_forces_changed();
-			}
+		const auto previous = std::exchange(space_override_mode, p_mode);
+		if (previous == p_mode) {
 			return;
 		}
-		// The pairs end while the old mode holds and begin anew, which takes the area off the bodies' lists or puts it there.
-		_end_pairs();
-		space_override_mode = p_mode;
-		this->_shape_changed();
+		_on_forces_changed();
+		if (previous == Server::AREA_SPACE_OVERRIDE_DISABLED) {
+			// Nobody may have looked at the pairs so far.
+			this->_shape_changed();
+		}
 	}
 	typename Server::AreaSpaceOverrideMode get_space_override_mode() const { return space_override_mode; }
 

@@ -6,6 +6,8 @@
 
 #include "core/base/typedefs.h"
 
+#include <utility>
+
 template <typename Constraint, typename Body, typename Area>
 class BodyAreaPair : public Constraint {
 	using Server = typename Area::ServerInterface;
@@ -63,5 +65,15 @@ protected:
 				area->remove_body_from_query(body, body_shape, area_shape);
 			}
 		}
+	}
+
+public:
+	// The area may act on the body from now on, or no longer; who is inside stays the same.
+	void area_forces_changed() override {
+		const bool is_acting = overlapping && area->get_space_override_mode() != Server::AREA_SPACE_OVERRIDE_DISABLED;
+		if (std::exchange(is_area_added, is_acting) != is_acting) {
+			is_acting ? body->add_area(area) : body->remove_area(area);
+		}
+		body->notice_change();
 	}
 };

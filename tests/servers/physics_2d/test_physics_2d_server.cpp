@@ -299,6 +299,28 @@ TEST_F(Physics2DServerTest, AreasNoticeWhoLiesStill) {
 	server->area_set_monitor_callback(area, nullptr, "");
 }
 
+TEST_F(Physics2DServerTest, AreasMayPullOnceSomebodyIsThere) {
+	const RID box = add_box(Vector2(10, 10)), area = add_area(box, Vector2());
+	server->area_set_param(space, P2D::AREA_PARAM_GRAVITY, 0);
+	server->area_set_param(area, P2D::AREA_PARAM_GRAVITY, 6);
+	String heard;
+	PhysicsReceiver receiver;
+	receiver.on_call = [&](const StringName &, const Variant **p_args, int) {
+		const bool has_come = int(*p_args[0]) == P2D::AREA_BODY_ADDED;
+		heard += has_come ? "in " : "out ";
+		server->area_set_space_override_mode(area, has_come ? P2D::AREA_SPACE_OVERRIDE_REPLACE : P2D::AREA_SPACE_OVERRIDE_DISABLED);
+	};
+	server->area_set_monitor_callback(area, &receiver, "hear");
+	const RID body = add_body(P2D::BODY_MODE_RIGID, box, Vector2());
+	step(20);
+	EXPECT_EQ(heard, "in ");
+	EXPECT_LT(get_velocity(body).y, -1);
+	server->body_set_state(body, P2D::BODY_STATE_TRANSFORM, Transform2D(0, Vector2(100, 0)));
+	step(20);
+	EXPECT_EQ(heard, "in out ");
+	server->area_set_monitor_callback(area, nullptr, "");
+}
+
 TEST_F(Physics2DServerTest, ReceiversMayFreeAnything) {
 	const RID box = add_box(Vector2(10, 10));
 	enum Trick : int { FREE_BODY, FREE_AREA, FREE_SPACE, FREE_SHAPE, LEAVE_SPACE, CHANGE_CALLBACK, FREE_RECEIVER, TRICKS };
@@ -512,7 +534,14 @@ TEST_F(Physics2DServerTest, JointsLiveOnWithoutTheirBodies) {
 		keep(server->pin_joint_create(Vector2(80, 40), b)) };
 	const RID spring = keep(server->damped_spring_joint_create(Vector2(), Vector2(80, 0), anchor, b));
 	server->joint_disable_collisions_between_bodies(pins[1], true);
+	// Nothing moves what these hold.
+	const RID lift = add_body(P2D::BODY_MODE_KINEMATIC, box, Vector2(0, 300));
+	Reports none;
+	keep(server->pin_joint_create(Vector2(), anchor, lift));
+	keep(server->groove_joint_create(Vector2(), Vector2(0, 9), Vector2(), anchor, lift));
+	keep(server->damped_spring_joint_create(Vector2(), Vector2(), anchor, lift));
 	step(30);
+	EXPECT_TRUE(none.empty()) << none.take();
 	EXPECT_NEAR(get_position(a).length(), 40, 1);
 	EXPECT_EQ(server->get_process_info(P2D::INFO_ISLAND_COUNT), 1);
 
@@ -524,6 +553,9 @@ TEST_F(Physics2DServerTest, JointsLiveOnWithoutTheirBodies) {
 	EXPECT_NEAR(get_position(a).length(), 40, 2);
 
 	server->free(b);
+	List<RID> exceptions;
+	server->body_get_collision_exceptions(a, &exceptions);
+	EXPECT_TRUE(exceptions.empty());
 	server->free(anchor);
 	step(10);
 	server->joint_disable_collisions_between_bodies(pins[1], false);
