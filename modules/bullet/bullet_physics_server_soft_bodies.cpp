@@ -84,7 +84,9 @@ void BulletPhysicsServer::soft_body_get_collision_exceptions(RID p_body, List<RI
 	const SoftBodyBullet *body = soft_body_owner.get(p_body);
 	FAIL_IF(!body);
 	for (const RID &exception : body->get_collision_exceptions()) {
-		r_exceptions->push_back(exception);
+		if (rigid_body_owner.owns(exception) || soft_body_owner.owns(exception)) {
+			r_exceptions->push_back(exception);
+		}
 	}
 }
 

@@ -44,6 +44,10 @@ Joint2DSW::~Joint2DSW() {
 	}
 }
 
+bool Joint2DSW::_can_work() const {
+	return A && (B || body_count == 1) && (A->is_dynamic() || (B && B->is_dynamic()));
+}
+
 void Joint2DSW::change(real_t &r_number, real_t p_value) {
 	if (std::exchange(r_number, p_value) == p_value) {
 		return;
@@ -66,7 +70,7 @@ PinJoint2DSW::PinJoint2DSW(const Vector2 &p_pos, Body2DSW *p_body_a, Body2DSW *p
 		anchor_B(B ? B->get_inv_transform().xform(p_pos) : p_pos) {}
 
 bool PinJoint2DSW::setup(real_t p_step) {
-	if (_has_lost_body()) {
+	if (!_can_work()) {
 		return false;
 	}
 	const Space2DSW *space = A->get_space();
@@ -123,7 +127,7 @@ static void k_tensor(const Body2DSW *p_A, const Vector2 &p_rA, const Body2DSW *p
 }
 
 bool GrooveJoint2DSW::setup(real_t p_step) {
-	if (_has_lost_body()) {
+	if (!_can_work()) {
 		return false;
 	}
 	const Space2DSW *space = A->get_space();
@@ -173,7 +177,7 @@ DampedSpringJoint2DSW::DampedSpringJoint2DSW(const Vector2 &p_anchor_a, const Ve
 		anchor_B(B->get_inv_transform().xform(p_anchor_b)), rest_length(p_anchor_a.distance_to(p_anchor_b)) {}
 
 bool DampedSpringJoint2DSW::setup(real_t p_step) {
-	if (_has_lost_body()) {
+	if (!_can_work()) {
 		return false;
 	}
 	rA = A->get_transform().basis_xform(anchor_A);

@@ -18,7 +18,8 @@ protected:
 
 	Joint2DSW(Body2DSW *p_A, Body2DSW *p_B);
 
-	bool _has_lost_body() const { return !A || (!B && body_count == 2); }
+	// False when a body is gone, or neither can be moved.
+	bool _can_work() const;
 	// The velocity that mends an error of position.
 	Vector2 _get_bias_velocity(const Vector2 &p_error, const Space2DSW *p_space, real_t p_step) const;
 

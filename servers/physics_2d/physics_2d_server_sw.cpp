@@ -10,7 +10,7 @@ Physics2DServerSW::Physics2DServerSW() : using_threads(int(global_def_hidden("ph
 	BroadPhase2DSW::factory = BroadPhase2DHashGrid::new_instance;
 }
 
-void Physics2DServerSW::_flush_pending_shape_updates() {
+void Physics2DServerSW::flush_pending_shape_updates() {
 	while (SelfList<CollisionObject2DSW> *first = pending_shape_updates.first()) {
 		first->self()->_shape_changed();
 		pending_shape_updates.remove(first);
@@ -18,7 +18,7 @@ void Physics2DServerSW::_flush_pending_shape_updates() {
 }
 
 void Physics2DServerSW::_update_body(Body2DSW *p_body) {
-	_flush_pending_shape_updates();
+	flush_pending_shape_updates();
 	if (p_body->inertia_pending_link.in_list()) {
 		p_body->inertia_pending_link.remove_from_list();
 		p_body->update_mass_properties();
@@ -197,7 +197,7 @@ void Physics2DServerSW::_delete_after_flush(RID_Data *p_record) {
 }
 
 void Physics2DServerSW::free(RID p_rid) {
-	_flush_pending_shape_updates();
+	flush_pending_shape_updates();
 	if (shapes.owns(p_rid)) {
 		Shape2DSW *shape = shapes.getornull(p_rid);
 		while (!shape->get_owners().empty()) {
@@ -261,7 +261,7 @@ void Physics2DServerSW::step(real_t p_step) {
 	if (!active) {
 		return;
 	}
-	_flush_pending_shape_updates();
+	flush_pending_shape_updates();
 	// No time passes while the engine's time scale is 0.
 	if (!(p_step > 0)) {
 		return;

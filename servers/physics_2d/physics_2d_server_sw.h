@@ -66,7 +66,6 @@ class Physics2DServerSW : public Physics2DServer {
 		return rid;
 	}
 	RID _register_joint(Joint2DSW *p_joint);
-	void _flush_pending_shape_updates();
 	void _delete_after_flush(RID_Data *p_record);
 	// The area, or the default area of a space.
 	Area2DSW *_get_area_or_default(const RID &p_area) const;
@@ -78,6 +77,8 @@ public:
 
 	// Objects whose shapes changed since the last step.
 	SelfList<CollisionObject2DSW>::List pending_shape_updates;
+	// Before whatever needs the shapes as they are now.
+	void flush_pending_shape_updates();
 
 	// For the space queries; null with a report when there is no such shape.
 	Shape2DSW *get_shape(RID p_shape) const { return shapes.get(p_shape); }

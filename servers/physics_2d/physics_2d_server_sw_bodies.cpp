@@ -321,7 +321,9 @@ void Physics2DServerSW::body_get_collision_exceptions(RID p_body, List<RID> *r_e
 	const Body2DSW *body = bodies.get(p_body);
 	FAIL_IF(!body);
 	for (const RID &exception : body->collision_exceptions) {
-		r_exceptions->push_back(exception);
+		if (bodies.owns(exception)) {
+			r_exceptions->push_back(exception);
+		}
 	}
 }
 
@@ -402,7 +404,7 @@ bool Physics2DServerSW::body_test_motion(RID p_body, const Transform2D &p_from, 
 	FAIL_IF_V(!body, false);
 	FAIL_IF_V(!body->get_space(), false);
 	FAIL_IF_V(body->get_space()->is_locked(), false);
-	_flush_pending_shape_updates();
+	flush_pending_shape_updates();
 	return body->get_space()->test_body_motion(body, p_from, p_motion, p_infinite_inertia, p_margin, r_result, p_exclude_ray_shapes);
 }
 
@@ -412,6 +414,7 @@ int Physics2DServerSW::body_test_ray_separation(RID p_body, const Transform2D &p
 	FAIL_IF_V(!body, false);
 	FAIL_IF_V(!body->get_space(), false);
 	FAIL_IF_V(body->get_space()->is_locked(), false);
+	flush_pending_shape_updates();
 	return body->get_space()->test_body_ray_separation(
 			body, p_transform, p_infinite_inertia, r_recover_motion, r_results, p_result_max, p_margin);
 }

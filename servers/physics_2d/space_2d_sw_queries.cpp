@@ -51,6 +51,7 @@ struct Physics2DDirectSpaceStateSW::Filter {
 };
 
 static int _cull_rect(Space2DSW *p_space, const Rect2 &p_rect) {
+	Physics2DServerSW::current->flush_pending_shape_updates();
 	return p_space->get_broadphase()->query_rect(p_rect, p_space->query_results, Space2DSW::QUERY_RESULT_MAX, p_space->query_subindices);
 }
 
@@ -75,6 +76,7 @@ static void _describe(R &r_result, const CollisionObject2DSW *p_object, int p_sh
 bool Physics2DDirectSpaceStateSW::intersect_ray(const Vector2 &p_from, const Vector2 &p_to, RayResult &r_result, const Set<RID> &p_exclude,
 		uint32_t p_collision_layer, bool p_collide_with_bodies, bool p_collide_with_areas) {
 	FAIL_IF_V(space->locked, false);
+	Physics2DServerSW::current->flush_pending_shape_updates();
 	const Vector2 direction = (p_to - p_from).normalized();
 	real_t nearest = 1e10;
 	bool is_found = false;

@@ -768,9 +768,10 @@ void PhysicsServerSW::body_remove_collision_exception(RID p_body, RID p_excepted
 void PhysicsServerSW::body_get_collision_exceptions(RID p_body, List<RID> *r_exceptions) const {
 	const BodySW *body = body_owner.get(p_body);
 	FAIL_IF(!body);
-	const VSet<RID> &exceptions = body->get_exceptions();
-	for (int i = 0; i < exceptions.size(); i++) {
-		r_exceptions->push_back(exceptions[i]);
+	for (const RID &exception : body->get_exceptions()) {
+		if (body_owner.owns(exception)) {
+			r_exceptions->push_back(exception);
+		}
 	}
 }
 

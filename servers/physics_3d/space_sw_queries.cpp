@@ -15,17 +15,20 @@ struct SpaceQuerySW {
 	// Each calls `p_visit(const CollisionObjectSW *p_object, int p_shape)` for the shapes whose boxes it finds, until that returns false.
 	template <typename Visit>
 	void visit_point(const Vector3 &p_point, Visit p_visit) const {
+		CollisionObjectSW::update_pending_shapes();
 		_visit(space->broadphase->cull_point(p_point, space->query_results, SpaceSW::INTERSECTION_QUERY_MAX, space->query_subindices),
 				p_visit);
 	}
 	template <typename Visit>
 	void visit_segment(const Vector3 &p_from, const Vector3 &p_to, Visit p_visit) const {
+		CollisionObjectSW::update_pending_shapes();
 		_visit(space->broadphase->cull_segment(
 					   p_from, p_to, space->query_results, SpaceSW::INTERSECTION_QUERY_MAX, space->query_subindices),
 				p_visit);
 	}
 	template <typename Visit>
 	void visit_box(const AABB &p_box, Visit p_visit) const {
+		CollisionObjectSW::update_pending_shapes();
 		_visit(space->broadphase->cull_aabb(p_box, space->query_results, SpaceSW::INTERSECTION_QUERY_MAX, space->query_subindices),
 				p_visit);
 	}

@@ -2,7 +2,7 @@
 
 #include "core/math/quat.h"
 
-bool ConeTwistJointSW::setup(real_t p_step) {
+bool ConeTwistJointSW::_setup(real_t p_step) {
 	_setup_pivot(rows, _get_basis(0).xform(frame_a.origin), _get_basis(1).xform(frame_b.origin));
 	swing.is_active = false;
 	twist.is_active = false;

@@ -35,13 +35,13 @@ class ConeTwistJointSW final : public JointSW {
 	}
 	void _solve_limit(Limit &r_limit, const Vector3 &p_velocity, real_t p_step);
 	real_t *_get_param_member(PhysicsServer::ConeTwistJointParam p_param);
+	bool _setup(real_t p_step) override;
 
 public:
 	ConeTwistJointSW(BodySW *p_body_a, BodySW *p_body_b, const Transform &p_frame_a, const Transform &p_frame_b) :
 			JointSW(p_body_a, p_body_b), frame_a(p_frame_a), frame_b(p_frame_b) {}
 
 	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_CONE_TWIST; }
-	bool setup(real_t p_step) override;
 	void solve(real_t p_step) override;
 
 	void set_param(PhysicsServer::ConeTwistJointParam p_param, real_t p_value);

@@ -23,7 +23,7 @@ void G6DOFAngularLimitMotorSW::test_limit_value(real_t p_angle) {
 	}
 }
 
-bool Generic6DOFJointSW::setup(real_t p_step) {
+bool Generic6DOFJointSW::_setup(real_t p_step) {
 	const Basis axes_a = _get_basis(0) * frame_a.basis;
 	const Basis axes_b = _get_basis(1) * frame_b.basis;
 	const Vector3 arm_a = _get_basis(0).xform(frame_a.origin);

@@ -65,13 +65,13 @@ class Generic6DOFJointSW final : public JointSW {
 	void _solve_angular_limits(int p_axis, real_t p_step);
 	real_t *_get_param_member(int p_axis, PhysicsServer::G6DOFJointAxisParam p_param);
 	bool *_get_flag_member(int p_axis, PhysicsServer::G6DOFJointAxisFlag p_flag);
+	bool _setup(real_t p_step) override;
 
 public:
 	Generic6DOFJointSW(BodySW *p_body_a, BodySW *p_body_b, const Transform &p_frame_a, const Transform &p_frame_b) :
 			JointSW(p_body_a, p_body_b), frame_a(p_frame_a), frame_b(p_frame_b) {}
 
 	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_6DOF; }
-	bool setup(real_t p_step) override;
 	void solve(real_t p_step) override;
 
 	void set_param(Vector3::Axis p_axis, PhysicsServer::G6DOFJointAxisParam p_param, real_t p_value);

@@ -36,7 +36,7 @@ real_t HingeJointSW::get_hinge_angle() const {
 	return _atan2_fast(swing.dot(reference_x), swing.dot(reference_y));
 }
 
-bool HingeJointSW::setup(real_t p_step) {
+bool HingeJointSW::_setup(real_t p_step) {
 	_setup_pivot(rows, _get_basis(0).xform(frame_a.origin), _get_basis(1).xform(frame_b.origin));
 
 	limit_sign = 0;

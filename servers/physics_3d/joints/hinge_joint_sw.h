@@ -33,6 +33,7 @@ class HingeJointSW final : public JointSW {
 	real_t accumulated_limit_impulse = 0;
 
 	real_t *_get_param_member(PhysicsServer::HingeJointParam p_param);
+	bool _setup(real_t p_step) override;
 
 public:
 	HingeJointSW(BodySW *p_body_a, BodySW *p_body_b, const Transform &p_frame_a, const Transform &p_frame_b);
@@ -41,7 +42,6 @@ public:
 			const Vector3 &p_axis_b);
 
 	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_HINGE; }
-	bool setup(real_t p_step) override;
 	void solve(real_t p_step) override;
 
 	real_t get_hinge_angle() const;

@@ -51,7 +51,12 @@ protected:
 	// The shortest rotation of one unit vector to another.
 	static Quat _get_shortest_arc(const Vector3 &p_from, const Vector3 &p_to);
 
+	// As `setup`, while at least one of the bodies can be moved.
+	virtual bool _setup(real_t p_step) = 0;
+
 public:
+	bool setup(real_t p_step) final { return (bodies[0]->is_dynamic() || bodies[1]->is_dynamic()) && _setup(p_step); }
+
 	virtual PhysicsServer::JointType get_type() const = 0;
 	// The joint holds its bodies differently now.
 	void settings_changed() {

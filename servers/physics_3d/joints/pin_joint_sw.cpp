@@ -1,6 +1,6 @@
 #include "servers/physics_3d/joints/pin_joint_sw.h"
 
-bool PinJointSW::setup(real_t p_step) {
+bool PinJointSW::_setup(real_t p_step) {
 	const Vector3 arm_a = _get_basis(0).xform(local_a);
 	const Vector3 arm_b = _get_basis(1).xform(local_b);
 	for (int i = 0; i < 3; ++i) {

@@ -17,13 +17,13 @@ class PinJointSW final : public JointSW {
 	Vector3 local_b;
 
 	real_t *_get_param_member(PhysicsServer::PinJointParam p_param);
+	bool _setup(real_t p_step) override;
 
 public:
 	PinJointSW(BodySW *p_body_a, const Vector3 &p_local_a, BodySW *p_body_b, const Vector3 &p_local_b) :
 			JointSW(p_body_a, p_body_b), local_a(p_local_a), local_b(p_local_b) {}
 
 	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_PIN; }
-	bool setup(real_t p_step) override;
 	void solve(real_t p_step) override;
 
 	void set_param(PhysicsServer::PinJointParam p_param, real_t p_value);

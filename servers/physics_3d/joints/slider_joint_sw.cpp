@@ -20,7 +20,7 @@ static bool find_excess(real_t p_value, real_t p_return, real_t p_lower, real_t 
 	return r_excess != 0;
 }
 
-bool SliderJointSW::setup(real_t p_step) {
+bool SliderJointSW::_setup(real_t p_step) {
 	const Basis axes_a = _get_basis(0) * frame_a.basis;
 	const Vector3 axis = axes_a.get_axis(0);
 	const Vector3 pivot_a = _get_basis(0).xform(frame_a.origin);

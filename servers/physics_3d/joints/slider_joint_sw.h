@@ -29,13 +29,13 @@ class SliderJointSW final : public JointSW {
 		const real_t *three = &params[p_softness];
 		return three[0] * (three[1] * p_error - three[2] * p_velocity);
 	}
+	bool _setup(real_t p_step) override;
 
 public:
 	SliderJointSW(BodySW *p_body_a, BodySW *p_body_b, const Transform &p_frame_a, const Transform &p_frame_b) :
 			JointSW(p_body_a, p_body_b), frame_a(p_frame_a), frame_b(p_frame_b) {}
 
 	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_SLIDER; }
-	bool setup(real_t p_step) override;
 	void solve(real_t p_step) override;
 
 	void set_param(PhysicsServer::SliderJointParam p_param, real_t p_value);

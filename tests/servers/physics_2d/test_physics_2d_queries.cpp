@@ -52,6 +52,14 @@ TEST_F(Physics2DQueryTest, RaysHitTheNearestAndLeaveOutWhatIsExcluded) {
 	ASSERT_TRUE(state->intersect_ray(Vector2(), Vector2(200, 0), hit));
 	EXPECT_NEAR(hit.normal.x, -std::sqrt(0.5), 1e-5);
 	EXPECT_NEAR(std::abs(hit.normal.y), std::sqrt(0.5), 1e-5);
+
+	// The other shapes are still there when one has just gone.
+	server->body_add_shape(wall, box, Transform2D(0, Vector2(0, 200)));
+	server->body_set_state(wall, P2D::BODY_STATE_TRANSFORM, Transform2D());
+	step();
+	server->body_remove_shape(wall, 0);
+	ASSERT_TRUE(state->intersect_ray(Vector2(-50, 200), Vector2(50, 200), hit));
+	EXPECT_EQ(hit.shape, 0);
 }
 
 TEST_F(Physics2DQueryTest, CastShapesStopBeforeWhatTheyMeetFirst) {

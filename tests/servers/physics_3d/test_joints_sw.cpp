@@ -382,6 +382,9 @@ TEST_F(JointTest, who_can_be_joined) {
 	EXPECT_EQ(count_exceptions(), 2);
 	server->joint_disable_collisions_between_bodies(joint, false);
 	EXPECT_EQ(count_exceptions(), 0);
+	server->body_add_collision_exception(a, outside);
+	server->free(outside);
+	EXPECT_EQ(count_exceptions(), 0);
 }
 
 // Whatever a joint hangs between, the bodies are still there afterwards.
@@ -401,13 +404,12 @@ TEST_F(JointTest, joints_without_anything_to_move) {
 	server->joint_disable_collisions_between_bodies(joints[5], true);
 	server->free(gone);
 	Reports reports;
-	const Silence silence;
 	for (int i = 0; i < 60; ++i) {
 		server->body_set_state(lift, PS::BODY_STATE_TRANSFORM, at(0, i * 0.01, 0));
 		server->step(1.0 / 60);
 		server->step(0);
 	}
-	EXPECT_TRUE(reports.has("Condition \"m_Adiag <= real_t(0.0)\" is true."));
+	EXPECT_TRUE(reports.empty()) << reports.take();
 	EXPECT_NEAR(get_transform(lift).origin.y, 0.59, 0.001);
 	EXPECT_EQ(get_transform(wall).origin, Vector3(3, 0, 0));
 	EXPECT_LT(get_transform(character).origin.distance_to(get_transform(lift).origin), 0.2);

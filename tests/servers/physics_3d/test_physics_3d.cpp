@@ -171,7 +171,7 @@ public:
 			}
 		}
 	}
-	bool setup(real_t) override {
+	bool _setup(real_t) override {
 		++setup_count;
 		return true;
 	}

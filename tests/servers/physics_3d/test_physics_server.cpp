@@ -187,6 +187,13 @@ TEST_F(PhysicsServerTest, answers_queries_about_a_space) {
 	EXPECT_FALSE(state->intersect_ray(Vector3(), Vector3(20, 0, 0), ray, {}, 2));
 	EXPECT_FALSE(state->intersect_ray(Vector3(), Vector3(2, 0, 0), ray));
 
+	// The other shapes are still there when one has just gone.
+	const RID tower = make_wall(Vector3(0, 50, 0));
+	server->body_add_shape(tower, box, Transform(Basis(), Vector3(0, 9, 0)));
+	tick();
+	server->body_remove_shape(tower, 0);
+	EXPECT_TRUE(state->intersect_ray(Vector3(-9, 59, 0), Vector3(9, 59, 0), ray));
+
 	PhysicsDirectSpaceState::ShapeResult found[2];
 	EXPECT_EQ(state->intersect_point(Vector3(4.5, 0.5, 0), found, 2), 1);
 	EXPECT_EQ(found[0].rid, near);
