@@ -471,7 +471,7 @@ public:
 	RasterizerStorageMemory::Texture *get_canvas_texture(const RID &p_texture) const;
 	// Null for one that doesn't exist.
 	const RasterizerStorageMemory::Skeleton *find_skeleton(const RID &p_skeleton) const {
-		return skeleton_owner.owns(p_skeleton) ? skeleton_owner.getornull(p_skeleton) : nullptr;
+		return has_skeleton(p_skeleton) ? skeleton_owner.getornull(p_skeleton) : nullptr;
 	}
 
 	void update_dirty_resources() override;

@@ -44,9 +44,7 @@ Joint2DSW::~Joint2DSW() {
 	}
 }
 
-bool Joint2DSW::_can_work() const {
-	return A && (B || body_count == 1) && (A->is_dynamic() || (B && B->is_dynamic()));
-}
+bool Joint2DSW::_can_work() const { return A && (B || body_count == 1) && (A->is_dynamic() || (B && B->is_dynamic())); }
 
 void Joint2DSW::change(real_t &r_number, real_t p_value) {
 	if (std::exchange(r_number, p_value) == p_value) {

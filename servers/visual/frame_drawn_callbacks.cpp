@@ -7,6 +7,11 @@
 // What a callback asks for is called as well, unless that was called in this frame: asking for oneself again and again must let the
 // frame end.
 void FrameDrawnCallbacks::call_all() {
+	if (is_calling) {
+		// One of them draws another frame.
+		return;
+	}
+	is_calling = true;
 	const int first_new = callbacks.size();
 	Vector<Callback> postponed;
 	for (int i = 0; i < callbacks.size(); ++i) {
@@ -34,4 +39,5 @@ void FrameDrawnCallbacks::call_all() {
 		}
 	}
 	callbacks = postponed;
+	is_calling = false;
 }

@@ -12,6 +12,7 @@ class FrameDrawnCallbacks {
 	};
 	// In the order in which they were asked for.
 	Vector<Callback> callbacks;
+	bool is_calling = false;
 
 public:
 	void add(ObjectID p_object, const StringName &p_method, const Variant &p_param) {

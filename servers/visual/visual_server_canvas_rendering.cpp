@@ -149,6 +149,12 @@ void VisualServerCanvas::_render_item(Item *p_item, const Inherited &p_from_pare
 }
 
 Rect2 VisualServerCanvas::_get_skinned_rect(Item *p_item, const Transform2D &p_global_transform) const {
+	if (!VSG::storage->has_skeleton(p_item->skeleton)) {
+		// It was freed.
+		p_item->skeleton = RID();
+		p_item->rect_dirty = true;
+		return p_item->get_rect();
+	}
 	const Transform2D skeleton = VSG::storage->skeleton_get_base_transform_2d(p_item->skeleton);
 	return skeleton.basis_determinant() != 0 ? p_item->get_rect(skeleton.affine_inverse() * canvas_xform_inverse * p_global_transform)
 											 : p_item->get_rect();

@@ -49,6 +49,7 @@ public:
 	virtual AABB immediate_get_aabb(const RID &p_immediate) const { return AABB(); }
 
 	// Where a 2D skeleton is in its canvas.
+	virtual bool has_skeleton(const RID &p_skeleton) const { return false; }
 	virtual Transform2D skeleton_get_base_transform_2d(const RID &p_skeleton) const { return Transform2D(); }
 
 	virtual RID light_create(VisualServer::LightType p_type) { return RID(); }

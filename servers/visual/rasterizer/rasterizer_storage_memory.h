@@ -416,6 +416,7 @@ public:
 	void material_remove_instance_owner(const RID &p_material, InstanceBase *p_instance) override;
 	AABB mesh_get_aabb(const RID &p_mesh, const RID &p_skeleton) const override;
 	AABB immediate_get_aabb(const RID &p_immediate) const override;
+	bool has_skeleton(const RID &p_skeleton) const override { return skeleton_owner.owns(p_skeleton); }
 	Transform2D skeleton_get_base_transform_2d(const RID &p_skeleton) const override;
 
 	RID light_create(VisualServer::LightType p_type) override;

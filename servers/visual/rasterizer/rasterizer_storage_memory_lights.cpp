@@ -76,7 +76,11 @@ AABB RasterizerStorageMemory::light_get_aabb(const RID &p_light) const {
 		case VisualServer::LIGHT_DIRECTIONAL: return AABB();
 		case VisualServer::LIGHT_OMNI: return AABB(Vector3(-range, -range, -range), Vector3(range, range, range) * 2);
 		case VisualServer::LIGHT_SPOT: {
-			const float width = std::tan(Math::deg2rad(light->param[VisualServer::LIGHT_PARAM_SPOT_ANGLE])) * range;
+			const float angle = light->param[VisualServer::LIGHT_PARAM_SPOT_ANGLE];
+			if (angle > 90) {
+				return AABB(Vector3(-range, -range, -range), Vector3(range, range, range) * 2);
+			}
+			const float width = std::tan(Math::deg2rad(angle)) * range;
 			return AABB(Vector3(-width, -width, -range), Vector3(width * 2, width * 2, range));
 		}
 	}

@@ -2,13 +2,14 @@
 
 using Skeleton = RasterizerStorageMemory::Skeleton;
 static constexpr int ROW_SIZE = Skeleton::ROW_SIZE;
+static constexpr int MAX_BONES = 1 << 20;
 
 RID RasterizerStorageMemory::skeleton_create() { return skeleton_owner.make_rid(memnew(Skeleton)); }
 
 void RasterizerStorageMemory::skeleton_allocate(const RID &p_skeleton, int p_bones, bool p_is_2d_skeleton) {
 	Skeleton *skeleton = skeleton_owner.getornull(p_skeleton);
 	FAIL_IF(!skeleton);
-	FAIL_IF(p_bones < 0);
+	FAIL_IF(p_bones < 0 || p_bones > MAX_BONES);
 	if (skeleton->size == p_bones && skeleton->use_2d == p_is_2d_skeleton) {
 		return;
 	}

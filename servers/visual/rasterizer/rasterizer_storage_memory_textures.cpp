@@ -119,8 +119,11 @@ void RasterizerStorageMemory::_upload_part(Texture *p_texture, const Ref<Image> 
 	if (image.is_null()) {
 		image = Ref<Image>(memnew(Image(p_texture->alloc_width, p_texture->alloc_height, p_texture->mipmaps > 1, p_texture->format)));
 	}
+	// The layers need not be of one size.
+	FAIL_INDEX(p_mipmap, image->get_mipmap_count() + 1);
 	int offset = 0, size = 0, width = 0, height = 0;
 	image->get_mipmap_offset_size_and_dimensions(p_mipmap, offset, size, width, height);
+	FAIL_IF(p_x + p_part->get_width() > width || p_y + p_part->get_height() > height);
 	const int image_width = image->get_width();
 	const int image_height = image->get_height();
 	const bool has_mipmaps = image->has_mipmaps();

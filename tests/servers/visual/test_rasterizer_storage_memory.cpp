@@ -115,6 +115,8 @@ TEST_F(Storage, KeepsBones) {
 	const Transform2D flat(1, 2, 3, 4, 5, 6);
 	skeleton_bone_set_transform_2d(skeleton, 300, flat);
 	EXPECT_EQ(skeleton_bone_get_transform_2d(skeleton, 300), flat);
+	skeleton_allocate(skeleton, INT32_MAX, true);
+	EXPECT_EQ(skeleton_get_bone_count(skeleton), 301);
 }
 
 TEST_F(Storage, TellsInstancesWhatChanged) {
@@ -206,4 +208,16 @@ TEST_F(Storage, ReplacesPartsOfTextures) {
 		texture_set_data_partial(texture, image, 16, 0, 1, 1, 0, 0, 0, 0);
 		EXPECT_TRUE(reports.has("src_x > p_image->get_width() - src_w"));
 	}
+	// The layers need not be of one size.
+	const RID layers = texture_create();
+	texture_allocate(layers, 64, 64, 2, Image::FORMAT_RGBA8, VisualServer::TEXTURE_TYPE_2D_ARRAY, 0);
+	const Ref<Image> small(memnew(Image(4, 4, false, Image::FORMAT_RGBA8))), large(memnew(Image(64, 64, true, Image::FORMAT_RGBA8)));
+	texture_set_data(layers, small, 0);
+	texture_set_data(layers, large, 1);
+	Reports reports;
+	const Silence silence;
+	texture_set_data_partial(layers, large, 0, 0, 32, 32, 32, 32, 0, 0);
+	EXPECT_TRUE(reports.has("p_part->get_width() > width"));
+	texture_set_data_partial(layers, large, 0, 0, 1, 1, 0, 0, 3, 0);
+	EXPECT_TRUE(reports.has("p_mipmap"));
 }

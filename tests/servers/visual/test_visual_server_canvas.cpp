@@ -214,6 +214,11 @@ TEST_F(CanvasDrawing, FollowsBones) {
 	server.skeleton_bone_set_transform_2d(skeleton, 1, Transform2D(Vector2(-1, 0), Vector2(0, 1), Vector2()));
 	draw();
 	EXPECT_EQ(find(item)->global_rect_cache, Rect2(0, 0, 14, 6));
+	server.free(skeleton);
+	Reports reports;
+	draw();
+	EXPECT_EQ(find(item)->global_rect_cache, Rect2(0, 0, 6, 6));
+	EXPECT_TRUE(reports.empty()) << reports.take();
 }
 
 TEST_F(CanvasDrawing, TurnsNegativeSizesIntoFlips) {

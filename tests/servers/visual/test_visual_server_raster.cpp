@@ -61,6 +61,14 @@ TEST_F(Frames, TellThoseWhoAsked) {
 	EXPECT_EQ(draw(), "end again1 other3 after");
 	EXPECT_EQ(draw(), "end again2 after");
 	EXPECT_EQ(draw(), "end after");
+
+	// One that draws itself isn't called in that frame.
+	listener->on_call = [&] {
+		listener->on_call = nullptr;
+		server.draw(true, 0);
+	};
+	server.request_frame_drawn_callback(listener, "draw", 1);
+	EXPECT_EQ(draw(), "end draw1 end after after");
 	memdelete(listener);
 }
 
