@@ -138,13 +138,15 @@ void VideoPlayer::stop() {
 
 // After the game or the speakers stood still, more sound waits than should. It would stay late for the rest of the film.
 void VideoPlayer::_leave_out_late_sound(double p_frame_time) {
-	constexpr double LONGEST_DELAY = 0.1;
+	// Some of it bridges the next short standstill. In seconds.
+	constexpr double LONGEST_DELAY = 0.2, GOOD_DELAY = 0.1;
+	// The sound of a whole frame comes at once. Where long frames keep coming, it has to wait for them.
+	long_frame_time = MAX(p_frame_time, long_frame_time * 0.98);
 	const double rate = playback->get_mix_rate();
-	// The sound of a whole frame comes at once.
-	const double delay = resampler.get_reader_space() / rate - playback->get_sound_lead() - p_frame_time;
+	const double delay = resampler.get_reader_space() / rate - playback->get_sound_lead() - long_frame_time;
 	if (delay > LONGEST_DELAY) {
 		const std::lock_guard lock(*AudioServer::get_singleton());
-		resampler.skip(int(MIN(delay * rate, double(INT32_MAX))));
+		resampler.skip(int(MIN((delay - GOOD_DELAY) * rate, double(INT32_MAX))));
 	}
 }
 

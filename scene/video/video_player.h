@@ -34,6 +34,8 @@ class VideoPlayer : public Control {
 	std::atomic<float> volume = 1;
 	// In seconds; 0 before the first frame.
 	double last_process_time = 0;
+	// Of the latest frames, in seconds; fades as others follow.
+	double long_frame_time = 0;
 	int buffering_msec = 500;
 	int audio_track = 0;
 	StringName bus;

@@ -61,10 +61,12 @@ struct Cinema : SoundStage {
 		player->play();
 		time = -STEP;
 	}
+	// As many blocks of sound as the speakers take meanwhile; none when they stand still.
 	void step(int p_blocks = 1) {
 		let_threads_rest();
-		time += STEP * p_blocks;
-		HeadlessOS::get()->fake_ticks += uint64_t(STEP * (p_blocks - 1) * 1000000);
+		const int others = MAX(p_blocks - 1, 0);
+		time += STEP * (1 + others);
+		HeadlessOS::get()->fake_ticks += uint64_t(STEP * others * 1000000);
 		SoundStage::step();
 		for (int i = 0; i < p_blocks; ++i) {
 			sound = mix();
@@ -286,15 +288,13 @@ TEST(Video, StaysTogetherInSlowGames) {
 	for (const char *name : { "film.webm", "film.mkv" }) {
 		SCOPED_TRACE(name);
 		cinema.load({ .video = "libvpx", .audio = "libvorbis", .frames = 26 }, name);
-		// A short standstill; the sound gets loud in time.
+		// The speakers stand still, and are in time again afterwards: the first 0.2 s are silent.
 		cinema.play();
-		cinema.step();
-		HeadlessOS::get()->fake_ticks += 170000;
-		cinema.time += 0.17;
-		while (!cinema.is_loud()) {
-			cinema.step();
+		while (cinema.time < 0.45) {
+			cinema.step(0);
 		}
-		EXPECT_NEAR(cinema.time, 0.2, 0.12);
+		cinema.step();
+		EXPECT_TRUE(cinema.is_loud());
 
 		// Eight pictures a second.
 		cinema.play();
