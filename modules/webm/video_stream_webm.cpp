@@ -32,7 +32,7 @@ bool VideoStreamPlaybackWebm::open_file(const String &p_file) {
 
 void VideoStreamPlaybackWebm::_close() {
 	video_frames.clear();
-	audio_frame = WebMFrameBuffer();
+	audio_frames.clear();
 	num_decoded_samples = 0;
 	samples_offset = 0;
 	video_pos = 0;
@@ -67,7 +67,7 @@ void VideoStreamPlaybackWebm::seek(float p_time) {
 	}
 	// What waits is from another place.
 	video_frames.clear();
-	audio_frame = WebMFrameBuffer();
+	audio_frames.clear();
 	samples_offset = num_decoded_samples;
 	if (audio) {
 		audio->reset();
@@ -86,21 +86,29 @@ bool VideoStreamPlaybackWebm::_hand_over_samples() {
 	return samples_offset >= num_decoded_samples;
 }
 
+void VideoStreamPlaybackWebm::_hand_over_sound() {
+	while (_hand_over_samples() && !audio_frames.empty()) {
+		samples_offset = 0;
+		if (!audio->decode(audio_frames.front(), pcm.data(), num_decoded_samples)) {
+			num_decoded_samples = 0;
+		}
+		samples_end = audio_frames.front().time + double(num_decoded_samples) / get_mix_rate();
+		audio_frames.pop_front();
+	}
+}
+
+// Sound that the player has no room for yet waits, as it may stand before pictures that are due.
 void VideoStreamPlaybackWebm::_read_ahead() {
-	const bool is_audio_fed = audio && mix_callback;
-	while ((!is_audio_fed || _hand_over_samples()) && (video_frames.empty() || video_frames.back().time < time + delay_compensation)) {
-		WebMFrameBuffer video_frame;
+	constexpr size_t MAX_AUDIO_FRAMES = 256;
+	while (audio_frames.size() < MAX_AUDIO_FRAMES && (video_frames.empty() || video_frames.back().time < time + delay_compensation)) {
+		WebMFrameBuffer video_frame, audio_frame;
 		if (!webm->read_frame(&video_frame, audio ? &audio_frame : nullptr)) {
 			return;
 		}
 		if (video_frame.packet) {
 			video_frames.push_back(std::move(video_frame));
-		} else if (is_audio_fed) {
-			samples_offset = 0;
-			if (!audio->decode(audio_frame, pcm.data(), num_decoded_samples)) {
-				num_decoded_samples = 0;
-			}
-			samples_end = audio_frame.time + double(num_decoded_samples) / get_mix_rate();
+		} else if (mix_callback) {
+			audio_frames.push_back(std::move(audio_frame));
 		}
 	}
 }
@@ -111,10 +119,15 @@ void VideoStreamPlaybackWebm::update(float p_delta) {
 	}
 	is_at_start = false;
 	time += p_delta;
+	if (time >= video_pos) {
+		_read_ahead();
+	}
+	if (audio) {
+		_hand_over_sound();
+	}
 	if (time < video_pos) {
 		return;
 	}
-	_read_ahead();
 	bool has_picture = false;
 	while (!video_frames.empty() && !has_picture) {
 		has_picture = _decode_picture(video_frames.front());

@@ -40,7 +40,7 @@ class VideoStreamPlaybackWebm : public VideoFilePlayback {
 	std::unique_ptr<WebMAudioDecoder> audio;
 	// Wait to be decoded, oldest first.
 	std::deque<WebMFrameBuffer> video_frames;
-	WebMFrameBuffer audio_frame;
+	std::deque<WebMFrameBuffer> audio_frames;
 	// The sound decoded last, and what of it the callback has yet to accept, in frames.
 	std::vector<float> pcm;
 	int num_decoded_samples = 0;
@@ -57,8 +57,9 @@ class VideoStreamPlaybackWebm : public VideoFilePlayback {
 
 	bool open_file(const String &p_file);
 	void _close();
-	// True when no sound is left.
+	// Whether the callback has taken all that is decoded.
 	bool _hand_over_samples();
+	void _hand_over_sound();
 	void _read_ahead();
 	bool _decode_picture(const WebMFrameBuffer &p_frame);
 	bool _convert_picture(const WebMImage &p_image);

@@ -99,7 +99,10 @@ void VideoPlayer::set_stream(const Ref<VideoStream> &p_stream) {
 		bool has_sound = false;
 		if (channels > 0) {
 			const std::lock_guard lock(*server);
-			has_sound = resampler.setup(channels, playback->get_mix_rate(), int(server->get_mix_rate()), buffering_msec, 0) == OK;
+			// With less the mixer would always be short of sound.
+			const int fewest_frames = 4 * mix_buffer.size();
+			has_sound = resampler.setup(channels, playback->get_mix_rate(), int(server->get_mix_rate()), buffering_msec, fewest_frames) ==
+					OK;
 		}
 		if (has_sound) {
 			playback->set_mix_callback(_audio_mix_callback, this);

@@ -303,6 +303,17 @@ TEST(Video, StaysTogetherInSlowGames) {
 			cinema.step(5);
 		}
 		EXPECT_NEAR(cinema.get_picture(), cinema.time * 25, 1.2);
+
+		// Little room for sound.
+		cinema.player->set_buffering_msec(10);
+		cinema.player->set_stream(cinema.player->get_stream());
+		cinema.play();
+		while (cinema.time < 0.6) {
+			cinema.step();
+		}
+		EXPECT_NEAR(cinema.get_picture(), cinema.time * 25, 1.2);
+		EXPECT_TRUE(cinema.is_loud());
+		cinema.player->set_buffering_msec(500);
 	}
 }
 
