@@ -9,7 +9,7 @@ Error ImageLoaderJPG::jpeg_load_image_from_buffer(Image *p_image, const uint8_t 
 		return ERR_CANT_OPEN;
 	}
 	const int width = decoder.get_width(), height = decoder.get_height(), components = decoder.get_num_components();
-	if ((components != 1 && components != 3) || width > Image::MAX_WIDTH || height > Image::MAX_HEIGHT) {
+	if ((components != 1 && components != 3 && components != 4) || width > Image::MAX_WIDTH || height > Image::MAX_HEIGHT) {
 		return ERR_FILE_CORRUPT;
 	}
 	// Each block of 8 x 8 pixels takes a bit at the very least.
@@ -17,8 +17,9 @@ Error ImageLoaderJPG::jpeg_load_image_from_buffer(Image *p_image, const uint8_t 
 		return ERR_FILE_CORRUPT;
 	}
 
+	const int channels = components == 1 ? 1 : 3;
 	PoolVector<uint8_t> data;
-	const Error err = data.resize(width * components * height);
+	const Error err = data.resize(width * channels * height);
 	if (err != OK) {
 		return err;
 	}
@@ -31,7 +32,7 @@ Error ImageLoaderJPG::jpeg_load_image_from_buffer(Image *p_image, const uint8_t 
 			if (decoder.decode(&line, &length) != 0) {
 				return ERR_FILE_CORRUPT;
 			}
-			if (components == 1) {
+			if (channels == 1) {
 				memcpy(pixel, line, width);
 				pixel += width;
 				continue;
@@ -41,7 +42,7 @@ Error ImageLoaderJPG::jpeg_load_image_from_buffer(Image *p_image, const uint8_t 
 			}
 		}
 	}
-	p_image->create(width, height, false, components == 1 ? Image::FORMAT_L8 : Image::FORMAT_RGB8, data);
+	p_image->create(width, height, false, channels == 1 ? Image::FORMAT_L8 : Image::FORMAT_RGB8, data);
 	return OK;
 }
 

@@ -103,6 +103,45 @@ TEST_F(JPG, SequentialAndProgressivePicturesAreTheSame) {
 	}
 }
 
+// Red on the left and blue on the right, as various programs store them.
+TEST_F(JPG, ColorsAndBlocksMayLieInAnyOrder) {
+	const struct {
+		const char *name, *segments;
+	} cases[] = {
+		{ "stored as RGB",
+				"ffee000e41646f626500640000000000ffc00011080008001003521100471100421100ffc4001600010101000000000000000000000000000a0b08"
+				"ffc40014100100000000000000000000000000000000ffda000c03520047004200003f0048027e27e957b502b40fffd9" },
+		{ "CMYK",
+				"ffee000e41646f626500640000000000ffc000140800080010044311004d11005911004b1100ffc4001700010101010000000000000000000000000a0b"
+				"0008ffc40014100100000000000000000000000000000000ffda000e0443004d0059004b00003f0048027e27e7f0957ba815a067ffd9" },
+		{ "a quarter of the chroma",
+				"ffc00011080008001003014100021101031101ffc400160001010100000000000000000000000000000809ffc400141001000000000000000000000000"
+				"0000"
+				"0000ffc4001501010100000000000000000000000000000409ffc4001a1100000700000000000000000000000000000607093887b7ffda000c03010002"
+				"1103"
+				"11003f00cbf4ce0b90dc10c11ab0f563c83b8acc8586becb0903ffd9" },
+		{ "a scan for each component, all of them with two blocks",
+				"ffc00011080008001003011200021201031201ffc4001500010100000000000000000000000000000809ffc40014100100000000000000000000000000"
+				"00"
+				"0000ffda0008010100003f0097e33bffc400150101010000000000000000000000000000080affc40014110100000000000000000000000000000000ff"
+				"da"
+				"0008010211003f0013ae01ffc4001401010000000000000000000000000000000affc40014110100000000000000000000000000000000ffda00080103"
+				"1100"
+				"3f0050013effd9" },
+	};
+	for (const auto &test : cases) {
+		const Ref<Image> image(memnew(Image));
+		ASSERT_EQ(load(jpg(test.segments), image), OK) << test.name;
+		EXPECT_EQ(image->get_format(), Image::FORMAT_RGB8);
+		const std::string pixels = get_pixels(image);
+		ASSERT_EQ(pixels.size(), 16u * 8 * 3) << test.name;
+		static constexpr uint8_t COLORS[2][3] = { { 200, 40, 40 }, { 30, 60, 220 } };
+		for (int i = 0; i < 6; ++i) {
+			EXPECT_NEAR(uint8_t(pixels[i / 3 * 45 + i % 3]), COLORS[i / 3][i % 3], 4) << test.name << ", " << i;
+		}
+	}
+}
+
 TEST_F(JPG, GreyBlocksHoldTheirMean) {
 	const struct {
 		const char *data;
@@ -141,12 +180,13 @@ TEST_F(JPG, RefusesDamagedFiles) {
 		{ "too wide", replace(restarts, "0800120012", "0800128001"), -249, ERR_CANT_OPEN },
 		{ "three across", replace(restarts, "03012200", "03013200"), -231, ERR_CANT_OPEN },
 		{ "quantisation table 4", replace(restarts, "ffdb008400", "ffdb008404"), -252, ERR_CANT_OPEN },
-		{ "chroma larger than luma", replace(restarts, "02110103", "02220103"), -231, ERR_FILE_CORRUPT },
+		{ "too many blocks at once", replace(restarts, "021101031101", "022201032201"), -231, ERR_FILE_CORRUPT },
 		{ "missing quantisation table", replace(restarts, "02110103", "02110203"), -235, ERR_FILE_CORRUPT },
 		{ "missing symbols", replace(restarts, "ffc40018", "ffc40017"), -254, ERR_FILE_CORRUPT },
 		{ "too many codes", replace(restarts, "ffc400180001010003", "ffc400180005000000"), -230, ERR_FILE_CORRUPT },
 		{ "missing Huffman table", jpg(grey_frame + scan + "3f"), -234, ERR_FILE_CORRUPT },
-		{ "one component at a time", replace(restarts, "ffda000c03010002110311003f00", "ffda0008010100003f00"), -240, ERR_FILE_CORRUPT },
+		{ "no scan for the colours", jpg("ffc00011080008001003011100021101031101" + grey_tables + "ffda0008010100003f00ffd9"), -240,
+				ERR_FILE_CORRUPT },
 		{ "restarts out of order", replace(restarts, "ffd1", "ffd2"), -229, ERR_FILE_CORRUPT },
 		{ "large picture with hundreds of scans", jpg(passes + "ffd9"), -224, ERR_FILE_CORRUPT },
 		{ "band that ends before it starts", replace(progressive, "0310000001", "0310010001"), -228, ERR_FILE_CORRUPT },

@@ -58,6 +58,8 @@ enum Marker {
 	SOS = 0xda,
 	DQT = 0xdb,
 	DRI = 0xdd,
+	APP0 = 0xe0,
+	APP14 = 0xee,
 };
 
 static constexpr int MAX_SIZE = 32768;
@@ -243,13 +245,26 @@ int jpeg_decoder::process_markers() {
 				if (length < 2) {
 					fail(BAD_SEGMENT_LENGTH);
 				}
-				for (uint32_t i = 2; i < length; i++) {
-					get_bits(8);
-				}
+				read_other_segment(int(marker), int(length) - 2);
 			}
 		}
 	}
 	return 0;
+}
+
+void jpeg_decoder::read_other_segment(int p_marker, int p_length) {
+	char data[12] = {};
+	for (int i = 0; i < p_length; i++) {
+		const char byte = char(get_bits(8));
+		if (i < int(sizeof(data))) {
+			data[i] = byte;
+		}
+	}
+	if (p_marker == APP0 && p_length >= 5 && memcmp(data, "JFIF", 5) == 0) {
+		has_jfif = true;
+	} else if (p_marker == APP14 && p_length >= 12 && memcmp(data, "Adobe", 5) == 0) {
+		adobe_transform = uint8_t(data[11]);
+	}
 }
 
 void jpeg_decoder::read_huffman_tables() {
@@ -341,7 +356,8 @@ void jpeg_decoder::read_frame() {
 		component.id = int(get_bits(8));
 		component.h = int(get_bits(4));
 		component.v = int(get_bits(4));
-		if (component.h < 1 || component.h > 2 || component.v < 1 || component.v > 2) {
+		const auto is_supported = [](int p_factor) { return p_factor == 1 || p_factor == 2 || p_factor == 4; };
+		if (!is_supported(component.h) || !is_supported(component.v)) {
 			fail(UNSUPPORTED_SAMPLING);
 		}
 		component.quant_table = int(get_bits(8));
@@ -384,35 +400,29 @@ bool jpeg_decoder::read_scan() {
 	return true;
 }
 
-// False when the scan's blocks don't fit the frame's.
 bool jpeg_decoder::set_layout() {
 	Layout &layout = scan.layout;
-	// Only the first component may have more than one block.
-	const Component &first = components[0];
 	if (scan.component_count == 1) {
 		const Component &component = components[scan.components[0]];
-		layout.mcus_across = ((width * component.h + first.h - 1) / first.h + 7) / 8;
-		layout.mcus_down = ((height * component.v + first.v - 1) / first.v + 7) / 8;
+		layout.mcus_across = ((width * component.h + max_h - 1) / max_h + 7) / 8;
+		layout.mcus_down = ((height * component.v + max_v - 1) / max_v + 7) / 8;
 		layout.blocks_per_mcu = 1;
 		layout.components[0] = scan.components[0];
 	} else {
-		layout.mcus_across = ((width + 7) / 8 + first.h - 1) / first.h;
-		layout.mcus_down = ((height + 7) / 8 + first.v - 1) / first.v;
+		layout.mcus_across = frame.mcus_across;
+		layout.mcus_down = frame.mcus_down;
 		layout.blocks_per_mcu = 0;
 		for (int i = 0; i < scan.component_count; i++) {
 			const Component &component = components[scan.components[i]];
 			for (int j = 0; j < component.h * component.v; j++) {
-				if (layout.blocks_per_mcu == frame.blocks_per_mcu) {
-					return false;
+				if (layout.blocks_per_mcu == MAX_BLOCKS_PER_MCU) {
+					return fail(UNSUPPORTED_SAMPLING);
 				}
 				layout.components[layout.blocks_per_mcu++] = scan.components[i];
 			}
 		}
 	}
-	// Sequential pictures become samples at once, which takes all components in their order.
-	return is_progressive ||
-			(layout.blocks_per_mcu == frame.blocks_per_mcu &&
-					std::equal(layout.components, layout.components + layout.blocks_per_mcu, frame.components));
+	return true;
 }
 
 // False after the last scan, too.
@@ -563,6 +573,11 @@ int jpeg_decoder::decode_block(Component &p_component) {
 	return k;
 }
 
+void jpeg_decoder::decode_sequential(Component &p_component, int16_t *p_block) {
+	decode_block(p_component);
+	memcpy(p_block, block, sizeof(block));
+}
+
 void jpeg_decoder::decode_dc_first(Component &p_component, int16_t *p_block) {
 	const int size = decode_symbol(huffman[p_component.dc_table]);
 	if (size >= 16) {
@@ -665,11 +680,13 @@ void jpeg_decoder::decode_scan(BlockDecoder p_decoder) {
 	}
 }
 
-void jpeg_decoder::decode_progressive() {
+// The first one has begun already.
+void jpeg_decoder::decode_scans() {
 	for (int i = 0; i < component_count; i++) {
 		Component &component = components[i];
 		component.blocks_across = frame.mcus_across * component.h;
-		if (!allocate(component.coefficients, size_t(component.blocks_across) * frame.mcus_down * component.v * 64)) {
+		component.blocks_down = frame.mcus_down * component.v;
+		if (!allocate(component.coefficients, size_t(component.blocks_across) * component.blocks_down * 64)) {
 			return;
 		}
 	}
@@ -677,16 +694,19 @@ void jpeg_decoder::decode_progressive() {
 		return int64_t(p_layout.mcus_across) * p_layout.mcus_down * p_layout.blocks_per_mcu;
 	};
 	int64_t visits_left = FREE_BLOCK_VISITS + count_blocks(frame) * MAX_VISITS_PER_BLOCK;
-	for (int scan_count = 1; start_scan(); scan_count++) {
+	int scan_count = 0;
+	do {
 		visits_left -= count_blocks(scan.layout);
 		const bool is_dc = scan.spectral_start == 0, is_first = scan.successive_high == 0;
-		if (scan.spectral_end < scan.spectral_start || scan.spectral_end > 63 ||
+		if (++scan_count > MAX_SCANS || visits_left < 0) {
+			fail(TOO_MANY_SCANS);
+		} else if (!is_progressive) {
+			decode_scan(&jpeg_decoder::decode_sequential);
+		} else if (scan.spectral_end < scan.spectral_start || scan.spectral_end > 63 ||
 				(is_dc ? scan.spectral_end != 0 : scan.component_count != 1)) {
 			fail(BAD_SPECTRAL_SELECTION);
 		} else if (!is_first && scan.successive_high != scan.successive_low + 1) {
 			fail(BAD_SUCCESSIVE_APPROXIMATION);
-		} else if (scan_count > MAX_SCANS || visits_left < 0) {
-			fail(TOO_MANY_SCANS);
 		} else if (is_dc) {
 			decode_scan(is_first ? &jpeg_decoder::decode_dc_first : &jpeg_decoder::decode_dc_refine);
 		} else {
@@ -695,7 +715,13 @@ void jpeg_decoder::decode_progressive() {
 		if (error_code != 0) {
 			return;
 		}
+		for (int i = 0; i < scan.component_count; i++) {
+			components[scan.components[i]].is_scanned = true;
+		}
 		prime_bits(false);
+	} while (start_scan());
+	if (!is_progressive && !std::all_of(components, components + component_count, [](const Component &c) { return c.is_scanned; })) {
+		fail(UNEXPECTED_MARKER);
 	}
 }
 
@@ -706,7 +732,7 @@ int jpeg_decoder::load_block(const Component &p_component, int p_x, int p_y) {
 	int count = 1;
 	for (int k = 0; k < 64; k++) {
 		const int16_t coefficient = coefficients[zigzag[k]];
-		block[zigzag[k]] = int16_t(coefficient * q[k]);
+		block[zigzag[k]] = is_progressive ? int16_t(coefficient * q[k]) : coefficient;
 		if (coefficient != 0) {
 			count = k + 1;
 		}
@@ -716,18 +742,70 @@ int jpeg_decoder::load_block(const Component &p_component, int p_x, int p_y) {
 
 // The lines.
 
-void jpeg_decoder::set_up_frame() {
-	if (component_count != 1 && component_count != 3) {
+// Whether the samples can be used as they come: nothing but the first component may have more than one block in an MCU.
+bool jpeg_decoder::is_plain() const {
+	const auto is_single = [](const Component &c) { return c.h == 1 && c.v == 1; };
+	return colors == GREY || (colors == YCC && max_h <= 2 && max_v <= 2 && is_single(components[1]) && is_single(components[2]));
+}
+
+void jpeg_decoder::find_colors() {
+	if (component_count == 1) {
+		colors = GREY;
+	} else if (component_count == 3) {
+		const bool has_rgb_ids = components[0].id == 'R' && components[1].id == 'G' && components[2].id == 'B';
+		colors = !has_jfif && (adobe_transform == 0 || (adobe_transform < 0 && has_rgb_ids)) ? RGB : YCC;
+	} else if (component_count == 4) {
+		colors = adobe_transform == 2 ? YCCK : CMYK;
+	} else {
 		fail(UNSUPPORTED_COLORS);
+	}
+}
+
+void jpeg_decoder::set_up_frame() {
+	find_colors();
+	if (component_count == 1) {
+		// Its blocks are never woven into others, whatever the factors.
+		components[0].h = components[0].v = 1;
+	}
+	frame.blocks_per_mcu = 0;
+	for (int i = 0; i < component_count; i++) {
+		max_h = std::max(max_h, components[i].h);
+		max_v = std::max(max_v, components[i].v);
+		frame.blocks_per_mcu += components[i].h * components[i].v;
+	}
+	frame.mcus_across = (width + 8 * max_h - 1) / (8 * max_h);
+	frame.mcus_down = (height + 8 * max_v - 1) / (8 * max_v);
+}
+
+void jpeg_decoder::set_up_lines() {
+	lines_left = height;
+	// The factors 1.402, 1.772, 0.71414 and 0.34414 in 16 fractional bits.
+	for (int i = 0; i < 256; i++) {
+		crr[i] = (91881 * (i - 128) + 32768) >> 16;
+		cbb[i] = (116130 * (i - 128) + 32768) >> 16;
+		crg[i] = -46802 * (i - 128);
+		cbg[i] = -22554 * (i - 128) + 32768;
+	}
+	if (!allocate(scan_line, size_t(width) * 4)) {
+		return;
+	}
+	// Factors that all components share only change the order of the blocks.
+	const auto halve = [&](int Component::*p_factor, int &r_max) {
+		const auto is_even = [=](const Component &c) { return c.*p_factor % 2 == 0; };
+		while (is_buffered && std::all_of(components, components + component_count, is_even)) {
+			for (int i = 0; i < component_count; i++) {
+				components[i].*p_factor /= 2;
+			}
+			r_max /= 2;
+		}
+	};
+	halve(&Component::h, max_h);
+	halve(&Component::v, max_v);
+	if (!is_plain()) {
+		make_samples();
 		return;
 	}
 	const int h = components[0].h, v = components[0].v;
-	for (int i = component_count == 1 ? 0 : 1; i < component_count; i++) {
-		if (components[i].h != 1 || components[i].v != 1) {
-			fail(UNSUPPORTED_SAMPLING);
-			return;
-		}
-	}
 	frame.mcus_across = (width + 8 * h - 1) / (8 * h);
 	frame.mcus_down = (height + 8 * v - 1) / (8 * v);
 	frame.blocks_per_mcu = h * v + component_count - 1;
@@ -740,16 +818,28 @@ void jpeg_decoder::set_up_frame() {
 		return;
 	}
 	if (!allocate(m_pSample_buf, size_t(m_max_blocks_per_row) * 64) || !allocate(sample_buf_prev, size_t(m_max_blocks_per_row) * 64) ||
-			!allocate(scan_line, size_t(width) * 4) || !allocate(chroma_line, size_t(frame.mcus_across) * 16)) {
+			!allocate(chroma_line, size_t(frame.mcus_across) * 16)) {
 		return;
 	}
-	lines_left = height;
-	// The factors 1.402, 1.772, 0.71414 and 0.34414 in 16 fractional bits.
-	for (int i = 0; i < 256; i++) {
-		crr[i] = (91881 * (i - 128) + 32768) >> 16;
-		cbb[i] = (116130 * (i - 128) + 32768) >> 16;
-		crg[i] = -46802 * (i - 128);
-		cbg[i] = -22554 * (i - 128) + 32768;
+}
+
+void jpeg_decoder::make_samples() {
+	for (int i = 0; i < component_count; i++) {
+		Component &component = components[i];
+		const size_t pitch = size_t(component.blocks_across) * 8;
+		if (!allocate(component.samples, pitch * component.blocks_down * 8)) {
+			return;
+		}
+		for (int y = 0; y < component.blocks_down; y++) {
+			for (int x = 0; x < component.blocks_across; x++) {
+				alignas(16) uint8_t samples[64];
+				transform_block(load_block(component, x, y), samples);
+				for (int row = 0; row < 8; row++) {
+					memcpy(&component.samples[(size_t(y) * 8 + row) * pitch + size_t(x) * 8], samples + row * 8, 8);
+				}
+			}
+		}
+		component.coefficients.reset();
 	}
 }
 
@@ -758,44 +848,56 @@ int jpeg_decoder::begin_decoding() {
 		return error_code == 0 ? 0 : -1;
 	}
 	set_up_frame();
+	if (error_code == 0 && !start_scan()) {
+		fail(UNEXPECTED_MARKER);
+	}
 	if (error_code == 0) {
-		if (is_progressive) {
-			decode_progressive();
-		} else if (!start_scan()) {
-			fail(UNEXPECTED_MARKER);
+		static constexpr int ORDER[MAX_COMPONENTS] = { 0, 1, 2, 3 };
+		is_buffered = is_progressive || !is_plain() ||
+				!std::equal(ORDER, ORDER + component_count, scan.components, scan.components + scan.component_count);
+		if (is_buffered) {
+			decode_scans();
 		}
+	}
+	if (error_code == 0) {
+		set_up_lines();
 	}
 	is_ready = error_code == 0;
 	return is_ready ? 0 : -1;
+}
+
+// From `block`.
+void jpeg_decoder::transform_block(int p_count, uint8_t *r_samples) {
+	if (p_count == 1) {
+		memset(r_samples, clamp(((block[0] + 4) >> 3) + 128), 64);
+	} else if (flags & FLAG_DISABLE_SIMD) {
+		transform_32(block, r_samples);
+	} else {
+		transform_16(block, r_samples);
+	}
 }
 
 void jpeg_decoder::fetch_row() {
 	const int h = components[0].h, v = components[0].v;
 	uint8_t *samples = m_pSample_buf.get();
 	for (int x = 0; x < frame.mcus_across; x++) {
-		if (!is_progressive) {
+		if (!is_buffered) {
 			restart_if_due();
 		}
 		for (int i = 0; i < frame.blocks_per_mcu; i++, samples += 64) {
 			Component &component = components[frame.components[i]];
 			const int luma = frame.components[i] == 0 ? i : 0;
-			const int block_max_zag = is_progressive
+			const int block_max_zag = is_buffered
 					? load_block(component, x * component.h + luma % h, mcu_rows_done * component.v + luma / h)
 					: decode_block(component);
 			if (error_code != 0) {
 				return;
 			}
-			if (block_max_zag == 1) {
-				memset(samples, clamp(((block[0] + 4) >> 3) + 128), 64);
-			} else if (flags & FLAG_DISABLE_SIMD) {
-				transform_32(block, samples);
-			} else {
-				transform_16(block, samples);
-			}
+			transform_block(block_max_zag, samples);
 		}
 	}
 	mcu_rows_done++;
-	if (!is_progressive && lines_left <= 8 * v) {
+	if (!is_buffered && lines_left <= 8 * v) {
 		prime_bits(false);
 		process_markers();
 	}
@@ -808,6 +910,13 @@ int jpeg_decoder::decode(const uint8_t **r_scan_line, uint32_t *r_length) {
 	}
 	if (lines_left == 0) {
 		return 1;
+	}
+	*r_scan_line = scan_line.get();
+	*r_length = uint32_t(width * (component_count == 1 ? 1 : 4));
+	if (components[0].samples) {
+		convert_samples();
+		lines_left--;
+		return 0;
 	}
 	// The last line of a row of MCUs takes chroma from the next row.
 	const bool is_early = components[0].v == 2 && !(flags & FLAG_BOX_CHROMA_FILTERING) && mcu_lines_left == 1 && lines_left > 1;
@@ -824,9 +933,36 @@ int jpeg_decoder::decode(const uint8_t **r_scan_line, uint32_t *r_length) {
 		mcu_lines_left--;
 	}
 	lines_left--;
-	*r_scan_line = scan_line.get();
-	*r_length = uint32_t(width * (component_count == 1 ? 1 : 4));
 	return 0;
+}
+
+void jpeg_decoder::convert_samples() {
+	const int y = height - lines_left;
+	const uint8_t *lines[MAX_COMPONENTS] = {};
+	for (int i = 0; i < component_count; i++) {
+		const Component &component = components[i];
+		lines[i] = &component.samples[size_t(y * component.v / max_v) * component.blocks_across * 8];
+	}
+	uint8_t *pixel = scan_line.get();
+	for (int x = 0; x < width; x++, pixel += 4) {
+		for (int i = 0; i < component_count; i++) {
+			pixel[i] = lines[i][x * components[i].h / max_h];
+		}
+		if (colors == YCC || colors == YCCK) {
+			const int l = pixel[0], b = pixel[1], r = pixel[2];
+			pixel[0] = clamp(l + crr[r]);
+			pixel[1] = clamp(l + ((crg[r] + cbg[b]) >> 16));
+			pixel[2] = clamp(l + cbb[b]);
+		}
+		if (component_count == 4) {
+			const int black = adobe_transform < 0 ? 255 - pixel[3] : pixel[3];
+			for (int i = 0; i < 3; i++) {
+				const int ink_free = adobe_transform < 0 || colors == YCCK ? 255 - pixel[i] : pixel[i];
+				pixel[i] = uint8_t((ink_free * black + 127) / 255);
+			}
+		}
+		pixel[3] = 255;
+	}
 }
 
 void jpeg_decoder::convert_line(int p_row) {

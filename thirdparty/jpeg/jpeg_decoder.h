@@ -1,5 +1,5 @@
-// Decodes JPEG pictures line by line: baseline, extended sequential and progressive ones of 8 bits, grey or YCbCr. Whoever makes a
-// decoder keeps its stream alive. The first failure sticks: its code stays and every later call fails.
+// Decodes JPEG pictures line by line: baseline, extended sequential and progressive ones of 8 bits, with any of the usual colours.
+// Whoever makes a decoder keeps its stream alive. The first failure sticks: its code stays and every later call fails.
 #pragma once
 
 #include <cstdint>
@@ -40,7 +40,7 @@ public:
 	int get_height() const { return height; }
 	int get_num_components() const { return component_count; }
 
-	// 0 or -1. Reads all of a progressive picture.
+	// 0 or -1. Reads all of a picture that doesn't come line by line.
 	int begin_decoding();
 	// 0, 1 after the last line, or -1. The line is valid until the next call: a byte a pixel, or red, green, blue and 255.
 	int decode(const uint8_t **r_scan_line, uint32_t *r_length);
@@ -50,7 +50,7 @@ private:
 	static constexpr int IN_BUF_SIZE = 8192;
 	static constexpr int PUT_BACK_SIZE = 64;
 	static constexpr int MAX_COMPONENTS = 4;
-	static constexpr int MAX_BLOCKS_PER_MCU = 6;
+	static constexpr int MAX_BLOCKS_PER_MCU = 10;
 
 	struct HuffmanTable {
 		bool is_defined = false;
@@ -68,8 +68,10 @@ private:
 		int quant_table;
 		int dc_table, ac_table;
 		uint32_t predictor; // Wraps around in damaged files.
-		int blocks_across;	// Of `coefficients`, which only progressive pictures have.
-		std::unique_ptr<int16_t[]> coefficients;
+		bool is_scanned;
+		int blocks_across, blocks_down;			 // Of what follows, which only buffered pictures have.
+		std::unique_ptr<int16_t[]> coefficients; // Sequential ones are multiplied already.
+		std::unique_ptr<uint8_t[]> samples;		 // Line by line, when the picture isn't plain.
 	};
 
 	// How the blocks of a scan follow each other.
@@ -87,6 +89,9 @@ private:
 		Layout layout;
 	};
 
+	// What the components are. Adobe's programs store CMYK inverted.
+	enum Colors { GREY, YCC, RGB, CMYK, YCCK };
+
 	using BlockDecoder = void (jpeg_decoder::*)(Component &, int16_t *);
 
 	jpeg_decoder_stream *stream;
@@ -94,10 +99,15 @@ private:
 	int error_code = 0;
 	bool is_ready = false;
 	bool is_progressive = false;
+	bool is_buffered = false; // The coefficients of all scans are kept until the end.
 
 	int width = 0, height = 0;
 	int component_count = 0;
 	Component components[MAX_COMPONENTS] = {};
+	int max_h = 1, max_v = 1;
+	bool has_jfif = false;
+	int adobe_transform = -1; // Negative without a segment by Adobe.
+	Colors colors = GREY;
 	bool is_quant_defined[4] = {};
 	uint16_t quant[4][64] = {}; // In zigzag order.
 	HuffmanTable huffman[8];	// Four for DC, four for AC.
@@ -140,6 +150,7 @@ private:
 	uint32_t get_bits(int p_count);
 
 	void find_start();
+	void read_other_segment(int p_marker, int p_length);
 	int process_markers();
 	void read_huffman_tables();
 	void read_quant_tables();
@@ -153,9 +164,14 @@ private:
 	void restart();
 	void restart_if_due();
 
+	bool is_plain() const;
+	void find_colors();
 	void set_up_frame();
-	void decode_progressive();
+	void set_up_lines();
+	void make_samples();
+	void decode_scans();
 	void decode_scan(BlockDecoder p_decoder);
+	void decode_sequential(Component &p_component, int16_t *p_block);
 	void decode_dc_first(Component &p_component, int16_t *p_block);
 	void decode_dc_refine(Component &p_component, int16_t *p_block);
 	void decode_ac_first(Component &p_component, int16_t *p_block);
@@ -165,7 +181,9 @@ private:
 	int decode_block(Component &p_component);
 	int load_block(const Component &p_component, int p_x, int p_y);
 	void fetch_row();
+	void transform_block(int p_count, uint8_t *r_samples);
 	void convert_line(int p_row);
+	void convert_samples();
 };
 
 } // namespace jpgd
