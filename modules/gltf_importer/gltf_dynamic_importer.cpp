@@ -65,7 +65,7 @@ Node *GltfDynamicImporter::parse_scene(const String &p_path, uint32_t p_flags, i
 }
 
 void GltfDynamicImporter::hvk_load_file(const String &p_file_path) {
-	owner->complete(parse_scene(p_file_path, CustomEditorSceneImporter::IMPORT_SCENE, 1));
+	owner->complete(parse_scene(p_file_path, CustomEditorSceneImporter::IMPORT_SCENE, CustomEditorSceneImporterGLTF::KEYS_PER_SECOND));
 }
 
 void GltfDynamicImporter::_bind_methods() {

@@ -16,7 +16,7 @@ struct DynamicGLTFLoader::GLTFFile : ModelFile {
 	Error error = FAILED;
 
 	void read() override { error = importer->read_document(path, CustomEditorSceneImporter::IMPORT_SCENE, state); }
-	Node *make_scene() override { return error == OK ? importer->create_scene(state, 1) : nullptr; }
+	Node *make_scene() override { return error == OK ? importer->create_scene(state, importer->KEYS_PER_SECOND) : nullptr; }
 };
 
 LoaderNode *DynamicGLTFLoader::create_loader_node() { return memnew(DynamicGLTFFileDownload(this)); }

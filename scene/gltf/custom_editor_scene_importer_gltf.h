@@ -110,6 +110,9 @@ protected:
 	static void _bind_methods() {}
 
 public:
+	// For models that come while the game goes on. Most tools write 24 to 30 keys a second.
+	static constexpr int KEYS_PER_SECOND = 30;
+
 	uint32_t get_import_flags() const override { return IMPORT_SCENE | IMPORT_ANIMATION; }
 	void get_extensions(List<String> *r_extensions) const override;
 	// Null after a report. Of the flags, `IMPORT_USE_COMPRESSION` packs the vertices, and 4096 lets skins name their bones.

@@ -46,6 +46,25 @@ func make_model(name):
 	file.put_data(vertices.data_array)
 	return file.data_array
 
+# It hops within a second.
+func write_moving_model():
+	var numbers = StreamPeerBuffer.new()
+	for number in [0, 0.5, 1, 0, 0, 0, 0, 3, 0, 0, 0, 0]:
+		numbers.put_float(number)
+	var file = File.new()
+	file.open("user://moving.gltf", File.WRITE)
+	file.store_string(to_json({
+		"asset": {"version": "2.0"}, "scenes": [{"nodes": [0]}], "scene": 0, "nodes": [{"name": "Ball"}],
+		"animations": [{"name": "Hop", "samplers": [{"input": 0, "output": 1}],
+			"channels": [{"sampler": 0, "target": {"node": 0, "path": "translation"}}]}],
+		"accessors": [{"bufferView": 0, "componentType": 5126, "count": 3, "type": "SCALAR"},
+			{"bufferView": 1, "componentType": 5126, "count": 3, "type": "VEC3"}],
+		"bufferViews": [{"buffer": 0, "byteLength": 12}, {"buffer": 0, "byteOffset": 12, "byteLength": 36}],
+		"buffers": [{"byteLength": 48, "uri": "data:application/octet-stream;base64," + Marshalls.raw_to_base64(numbers.data_array)}],
+	}))
+	file.close()
+	return "user://moving.gltf"
+
 func serve():
 	if server.is_connection_available():
 		connections.append({"peer": server.take_connection(), "heard": "", "answer": null})
@@ -228,6 +247,9 @@ func _init():
 	print("  ", importer.get_model().name, " ", heard["importer"].size())
 	importer.get_model().free()
 	importer.import_model("nowhere.glb")
+	importer.import_model(write_moving_model())
+	print("  ", importer.get_model().get_node("AnimationPlayer").get_animation("Hop").transform_track_interpolate(0, 0.5)[0])
+	importer.get_model().free()
 	print("leaving in the middle")
 	players[0].refresh()
 	players[1].load()
