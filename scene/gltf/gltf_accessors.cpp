@@ -77,8 +77,12 @@ Error CustomEditorSceneImporterGLTF::_parse_buffers(GLTFState &state) {
 			}
 		}
 		FAIL_IF_V(!buffer.has("byteLength"), ERR_PARSE_ERROR);
+		// Files may be longer, as some tools fill them up to a round size.
 		const int byteLength = buffer.get_valid("byteLength");
-		FAIL_IF_V(byteLength < buffer_data.size(), ERR_PARSE_ERROR);
+		FAIL_IF_V(byteLength < 0, ERR_PARSE_ERROR);
+		if (byteLength < buffer_data.size()) {
+			buffer_data.resize(byteLength);
+		}
 		state.buffers.push_back(buffer_data);
 	}
 	print_verbose("glTF: Total buffers: " + itos(state.buffers.size()));

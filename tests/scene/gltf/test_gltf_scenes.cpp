@@ -286,7 +286,7 @@ TEST(GltfFiles, AreRefusedWhenBroken) {
 		{ "a.gltf", R"({"asset": {"version": "2.0"}, "scene": 1, "scenes": [{"nodes": []}], "nodes": []})",
 				"loaded_scene >= scenes.size()" },
 		{ "a.gltf", document.get_text(R"(, "uri": "no.bin")"), "Couldn't load binary file" },
-		{ "a.gltf", document.get_text(R"(, "uri": "data:,AAAA", "byteLength": 2)"), "byteLength < buffer_data.size()" },
+		{ "a.gltf", document.get_text(R"(, "uri": "data:,AAAA", "byteLength": -2)"), "byteLength < 0" },
 	};
 	const Silence silence;
 	for (const auto &test : CASES) {
