@@ -198,6 +198,24 @@ TEST(TranslationLoaderPO, ReadsACatalogue) {
 	EXPECT_TRUE(translation->get_message("C:\\") == "say \"hi\"\n");
 }
 
+TEST(TranslationLoaderPO, TakesContextsAndPluralsForPlainMessages) {
+	const Ref<Translation> translation = read_po("msgid \"\"\nmsgstr \"Language: en\\n\"\n"
+												 "msgid \"File\"\nmsgstr \"Akte\"\n"
+												 "msgctxt \"menu\"\nmsgid \"File\"\nmsgstr \"Datei\"\n"
+												 "#, fuzzy\nmsgctxt \"menu\"\nmsgid \"Edit\"\nmsgstr \"x\"\n"
+												 "msgctxt \"menu\"\nmsgid \"Open\"\nmsgstr \"Auf\"\n"
+												 "msgid \"%d apple\"\nmsgid_plural \"%d \"\n\"apples\"\n"
+												 "msgstr[0] \"%d Apfel\"\nmsgstr[1] \"%d \"\n\"Aepfel\"\n"
+												 "msgid \"%d sheep\"\nmsgid_plural \"%d sheep\"\nmsgstr[0] \"%d Schaf\"\n");
+	ASSERT_TRUE(translation.is_valid());
+	EXPECT_EQ(translation->get_message_count(), 5);
+	const char *const messages[][2] = { { "File", "Akte" }, { "Open", "Auf" }, { "%d apple", "%d Apfel" }, { "%d apples", "%d Aepfel" },
+		{ "%d sheep", "%d Schaf" } };
+	for (const auto &[text, translated] : messages) {
+		EXPECT_TRUE(translation->get_message(text) == translated) << text;
+	}
+}
+
 TEST(TranslationLoaderPO, SaysWhereACatalogueIsBroken) {
 	const std::string header = "msgid \"\"\nmsgstr \"Language: en\"\n";
 	const struct {
@@ -205,8 +223,8 @@ TEST(TranslationLoaderPO, SaysWhereACatalogueIsBroken) {
 		const char *message;
 	} cases[] = {
 		{ "msgid \"Hello\"\nmsgstr \"x\"\n", "No config found in file: ." },
-		{ header + "msgctxt \"x\"\n", "Invalid line 'msgctxt \"x\"' while parsing: :3" },
-		{ header + "msgid \"a\"\nmsgid_plural \"b\"\n", "Unexpected 'msgid', was expecting 'msgstr' while parsing: :4" },
+		{ header + "msgctxt \"x\"\n", "Unexpected EOF while reading 'msgid' at: :4" },
+		{ header + "msgid \"a\"\nmsgid_plural \"b\"\nmsgid \"c\"\n", "Unexpected 'msgid', was expecting 'msgstr' while parsing: :5" },
 		{ header + "msgid \"a\"\nmsgstr[0] \"b\"\n", "Invalid line '[0] \"b\"' while parsing: :4" },
 		{ header + "msgstr \"a\"\n", "Unexpected 'msgstr', was expecting 'msgid' while parsing: :3" },
 		{ header + "msgid \"a\\\"\n", "Expected '\"' at end of message while parsing: :3" },
