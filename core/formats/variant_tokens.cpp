@@ -4,7 +4,18 @@
 #include "core/text/characters.h"
 #include "core/text/text_buffer.h"
 
-CharType VariantParser::StreamFile::get_char() { return file->get_8(); }
+CharType VariantParser::StreamFile::get_char() {
+	const uint8_t byte = file->get_8();
+	// Some text editors begin files with a byte order mark.
+	if (byte == 0xef && file->get_position() == 1) {
+		const uint8_t second = file->get_8(), third = file->get_8();
+		if (second == 0xbb && third == 0xbf) {
+			return file->get_8();
+		}
+		file->seek(1);
+	}
+	return byte;
+}
 
 bool VariantParser::StreamFile::is_eof() const { return file->eof_reached(); }
 

@@ -67,6 +67,12 @@ TEST_F(ConfigFileTest, AddsWhatItReadsToWhatIsThere) {
 	config->clear();
 	EXPECT_EQ(config->load(path), OK);
 	EXPECT_TRUE(config->has_section(String(u"\u4e2d")));
+
+	// As text editors leave it.
+	dir.write("test.cfg", "\xef\xbb\xbf[a]\r\nx=1\r\n");
+	config->clear();
+	EXPECT_EQ(config->load(path), OK);
+	EXPECT_TRUE(config->has_section_key("a", "x"));
 }
 
 TEST_F(ConfigFileTest, ReportsWhatIsMissing) {
