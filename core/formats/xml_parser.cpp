@@ -112,10 +112,16 @@ void XMLParser::_parse_cdata() {
 	cursor = end ? end + strlen("]]>") : cursor + strlen(cursor);
 }
 
-// Ends where the angle brackets inside it are balanced.
+// Declarations are told as comments, too; they end where the angle brackets inside them are balanced.
 void XMLParser::_parse_comment() {
 	node_type = NODE_COMMENT;
 	const char *start = ++cursor;
+	if (start[0] == '-' && start[1] == '-') {
+		const char *end = strstr(start, "-->");
+		node_name = end > start + 2 ? decode(start + 2, end) : String();
+		cursor = end ? end + strlen("-->") : cursor + strlen(cursor);
+		return;
+	}
 	for (int64_t depth = 1; *cursor; ++cursor) {
 		depth += *cursor == '<' ? 1 : *cursor == '>' ? -1 : 0;
 		if (depth == 0) {
