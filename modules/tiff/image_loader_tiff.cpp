@@ -3,6 +3,7 @@
 #include "core/text/print_string.h"
 
 #include <tiffio.h>
+#include <vector>
 
 namespace {
 
@@ -80,6 +81,30 @@ bool can_hold_rows(TIFF *p_tiff, int64_t p_height, int64_t p_file_size) {
 	return !TIFFIsTiled(p_tiff) || TIFFTileSize64(p_tiff) <= uint64_t(row_size * p_height * 4 + (1 << 22));
 }
 
+// Keeps the library from darkening colours by their alpha. True when the file has darkened them itself.
+bool keep_colors(TIFF *p_tiff) {
+	uint16_t count = 0, *types = nullptr;
+	if (!TIFFGetField(p_tiff, TIFFTAG_EXTRASAMPLES, &count, &types) || count == 0) {
+		return false;
+	}
+	if (types[0] != EXTRASAMPLE_UNASSALPHA) {
+		return types[0] == EXTRASAMPLE_ASSOCALPHA;
+	}
+	std::vector<uint16_t> changed(types, types + count);
+	changed[0] = EXTRASAMPLE_ASSOCALPHA;
+	TIFFSetField(p_tiff, TIFFTAG_EXTRASAMPLES, count, changed.data());
+	return false;
+}
+
+void brighten(uint8_t *r_pixels, size_t p_size) {
+	for (uint8_t *pixel = r_pixels; pixel < r_pixels + p_size; pixel += 4) {
+		const int alpha = pixel[3];
+		for (int i = 0; i < 3 && alpha > 0 && alpha < 255; i++) {
+			pixel[i] = uint8_t(MIN((pixel[i] * 255 + alpha / 2) / alpha, 255));
+		}
+	}
+}
+
 } // namespace
 
 Error ImageLoaderTIFF::read_tiff(const Ref<Image> &p_image, const PoolVector<uint8_t> &p_file) {
@@ -107,8 +132,11 @@ Error ImageLoaderTIFF::read_tiff(const Ref<Image> &p_image, const PoolVector<uin
 		// What can't be decoded stays invisible.
 		const PoolVector<uint8_t>::Write w = pixels.write();
 		memset(w.ptr(), 0, w.size());
+		const bool is_darkened = keep_colors(tiff);
 		if (!TIFFReadRGBAImageOriented(tiff, width, height, reinterpret_cast<uint32_t *>(w.ptr()), ORIENTATION_TOPLEFT, 0)) {
 			err = ERR_FILE_CORRUPT;
+		} else if (is_darkened) {
+			brighten(w.ptr(), w.size());
 		}
 	}
 	TIFFClose(tiff);

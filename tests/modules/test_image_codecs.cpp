@@ -65,6 +65,14 @@ std::string tiff(int p_width, int p_height, int p_bits, int p_compression, const
 	return file + number(0, 4) + pixels;
 }
 
+// One pixel, half transparent. The colour is meant as it stands, or darkened by the alpha already.
+std::string transparent_tiff(bool p_is_darkened) {
+	return hex("49492a00080000000b0000010400010000000100000001010400010000000100000002010300040000009200000003010300010000000100000006"
+			   "010300010000000200000011010400010000009a0000001501030001000000040000001601040001000000010000001701040001000000040000001c01"
+			   "030001000000010000005201030001000000") +
+			number(p_is_darkened ? 1 : 2, 4) + hex("000000000800080008000800") + hex(p_is_darkened ? "64321980" : "c8643280");
+}
+
 std::string webp(const std::string &p_lossless_data) {
 	const std::string data = hex(p_lossless_data);
 	return "RIFF" + number(12 + data.size(), 4) + "WEBPVP8L" + number(data.size(), 4) + data;
@@ -137,6 +145,8 @@ TEST_F(ImageCodecs, ReadPixels) {
 		{ "deep.tiff", tiff(1, 1, 16, 1, "0080"), 1, 1, "808080ff" },
 		{ "runs.tif", tiff(2, 1, 8, 32773, "ff05"), 2, 1, "050505ff050505ff" },
 		{ "fax.tif", tiff(8, 2, 1, 4, "c0"), 8, 2, repeat("000000ff", 16) },
+		{ "transparent.tif", transparent_tiff(false), 1, 1, "c8643280" },
+		{ "darkened.tif", transparent_tiff(true), 1, 1, "c7643280" },
 		{ "opaque.webp", webp("2f014000" + std::string("00") + WEBP_PIXELS), 2, 2, "ff000000ff000000ffffffff" },
 	};
 	for (const auto &test : cases) {
