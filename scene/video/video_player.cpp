@@ -100,9 +100,8 @@ void VideoPlayer::set_stream(const Ref<VideoStream> &p_stream) {
 		if (channels > 0) {
 			const std::lock_guard lock(*server);
 			// With less the mixer would always be short of sound.
-			const int fewest_frames = 4 * mix_buffer.size();
-			has_sound = resampler.setup(channels, playback->get_mix_rate(), int(server->get_mix_rate()), buffering_msec, fewest_frames) ==
-					OK;
+			const int fewest_frames = 4 * mix_buffer.size(), rate = int(server->get_mix_rate());
+			has_sound = resampler.setup(channels, playback->get_mix_rate(), rate, buffering_msec, fewest_frames) == OK;
 		}
 		if (has_sound) {
 			playback->set_mix_callback(_audio_mix_callback, this);
@@ -143,8 +142,10 @@ void VideoPlayer::stop() {
 void VideoPlayer::_leave_out_late_sound(double p_frame_time) {
 	// Some of it bridges the next short standstill. In seconds.
 	constexpr double LONGEST_DELAY = 0.2, GOOD_DELAY = 0.1;
-	// The sound of a whole frame comes at once. Where long frames keep coming, it has to wait for them.
-	long_frame_time = MAX(p_frame_time, long_frame_time * 0.98);
+	// The sound of a whole frame comes at once. Where long frames keep coming, it has to wait for them; one that is longer still is no
+	// measure.
+	constexpr double LONGEST_FRAME = 0.25;
+	long_frame_time = MAX(MIN(p_frame_time, LONGEST_FRAME), long_frame_time * 0.98);
 	const double rate = playback->get_mix_rate();
 	const double delay = resampler.get_reader_space() / rate - playback->get_sound_lead() - long_frame_time;
 	if (delay > LONGEST_DELAY) {
