@@ -2,6 +2,7 @@
 
 #include "core/crypto/crypto_core.h"
 
+#include <algorithm>
 #include <random>
 
 static constexpr const char *PROTOCOL_HEADER = "sec-websocket-protocol";
@@ -148,7 +149,11 @@ String WebSocketHandshake::parse_response(const char *p_text, const String &p_ke
 	if (!fault.empty()) {
 		return fault;
 	}
-	return _find_first({ _expect("connection", "upgrade"), _expect("upgrade", "websocket"),
+	// It may be one of several options.
+	const Vector<String> options = get_header("connection").to_lower().split(",");
+	const bool is_upgrade = std::any_of(
+			options.ptr(), options.ptr() + options.size(), [](const String &option) { return option.strip_edges() == "upgrade"; });
+	return _find_first({ is_upgrade ? String() : _expect("connection", "upgrade"), _expect("upgrade", "websocket"),
 			_expect("sec-websocket-accept", compute_key_response(p_key), false) });
 }
 

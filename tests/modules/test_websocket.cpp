@@ -114,7 +114,8 @@ TEST(WebSocketHandshake, ChecksRequestsAndResponses) {
 	const Case responses[] = {
 		{ "HTTP", "HTTP", "" },
 		{ "101", "200", "Invalid protocol or status code." },
-		{ "UPGRADE", "upgrade, close", "Missing or invalid header 'connection'. Expected value 'upgrade'." },
+		{ "UPGRADE", "keep-alive, Upgrade", "" },
+		{ "UPGRADE", "keep-alive", "Missing or invalid header 'connection'. Expected value 'upgrade'." },
 		{ "s3p", "S3p", "Missing or invalid header 'sec-websocket-accept'. Expected value 's3pPLMBiTxaQ9kYGzzhZRbK+xOo='." },
 	};
 	for (const Case &c : responses) {
