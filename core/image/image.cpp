@@ -223,6 +223,7 @@ void Image::copy_internals_from(const Ref<Image> &p_image) {
 Ref<Resource> Image::duplicate(bool p_subresources) const {
 	const Ref<Image> copy(memnew(Image));
 	copy->copy_internals_from(Ref<Image>(const_cast<Image *>(this)));
+	copy->set_name(get_name());
 	return copy;
 }
 

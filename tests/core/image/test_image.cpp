@@ -194,8 +194,10 @@ TEST(Image, PixelsOfEveryFormat) {
 	EXPECT_EQ(image->get_pixel(0, 0), Color());
 	EXPECT_TRUE(reports.has("Image must be locked with 'lock()' before using get_pixel()."));
 	reports.take();
-	// A copy keeps its pixels.
+	// A copy keeps its pixels, and its name.
+	image->set_name("dot");
 	const Ref<Image> copy = image->duplicate();
+	EXPECT_TRUE(copy->get_name() == "dot");
 	copy->lock();
 	copy->set_pixel(0, 0, Color());
 	copy->set_pixel(1, 0, Color());
