@@ -114,6 +114,9 @@ void OptionButton::set_item_icon(int p_idx, const Ref<Texture> &p_texture) {
 
 void OptionButton::_set_items(const Array &p_items) {
 	FAIL_IF(p_items.size() % 5);
+	if (p_items.empty() && get_item_count() == 0 && current == -1) {
+		return; // A text may stand there until a script adds items.
+	}
 	clear();
 	for (int at = 0; at < p_items.size(); at += STORED_VALUES) {
 		const int index = get_item_count();

@@ -24,6 +24,10 @@ TEST(OptionButton, ShowsTheChoice) {
 	stage.log->listen(button, "item_selected", true);
 	EXPECT_EQ(button->get_selected(), -1);
 	EXPECT_EQ(button->get_selected_id(), 0);
+	button->set_text("Choose");
+	Node *early_copy = button->duplicate();
+	EXPECT_EQ(Object::cast_to<OptionButton>(early_copy)->get_text(), "Choose");
+	memdelete(early_copy);
 	button->add_item("A", 10);
 	button->add_item("B", 20);
 	EXPECT_EQ(button->get_text(), "A");
