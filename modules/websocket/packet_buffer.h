@@ -24,6 +24,7 @@ public:
 	// Drops everything, and the room for it.
 	void reset() { set_capacity(0, 0); }
 	int packet_count() const { return _packets.data_left(); }
+	int get_bytes_left() const { return payload.space_left(); }
 
 	// All of the packet or nothing.
 	Error write_packet(const uint8_t *p_payload, uint32_t p_size, const T &p_info) {

@@ -13,6 +13,11 @@
 static constexpr uint64_t CLOSE_TIMEOUT_MSEC = 5000;
 // In one pass; the buffer counts where it is larger.
 static constexpr int MAX_PASS_BYTES = 1 << 20;
+// At a time. The shortest messages have two bytes.
+static constexpr int MAX_READ_BYTES = 4096;
+static constexpr int MAX_READ_MESSAGES_POWER = 11;
+// How long the buffer for incoming messages may be full before some are left out.
+static constexpr uint64_t LONGEST_FULL_MSEC = 5000;
 // Who leaves that many full buffers unread, as a power of two, is given up.
 static constexpr int MAX_BUFFERS_WAITING_POWER = 9;
 
@@ -41,6 +46,11 @@ static ssize_t _fail_callback(wslay_event_context_ptr p_context, int p_error) {
 	return -1;
 }
 
+// Whether everything finds room that the next bytes may bring: a large message that has arrived but for its end, and short ones.
+bool WSLPeer::_has_room() const {
+	return incoming.packet_count() * 2 <= max_incoming && incoming.get_bytes_left() >= largest_incoming + MAX_READ_BYTES;
+}
+
 ssize_t WSLPeer::conn_recv_callback(wslay_event_context_ptr p_context, uint8_t *r_buffer, size_t p_length, int, void *p_data) {
 	WSLConnectionData *data = static_cast<WSLConnectionData *>(p_data);
 	if (!data->owner_alive) {
@@ -49,8 +59,19 @@ ssize_t WSLPeer::conn_recv_callback(wslay_event_context_ptr p_context, uint8_t *
 	if (data->bytes_left <= 0 || data->messages_left <= 0) {
 		return _fail_callback(p_context, WSLAY_ERR_WOULDBLOCK);
 	}
+	// Nothing is kept any more after a goodbye.
+	if (data->close_started || data->peer->_has_room()) {
+		data->full_msec = 0;
+	} else {
+		// The other side can wait for whoever reads slowly. Who reads nothing at all loses messages, but still hears of the end.
+		const uint64_t now = OS::get_singleton()->get_ticks_msec();
+		data->full_msec = data->full_msec == 0 ? now : data->full_msec;
+		if (now - data->full_msec < LONGEST_FULL_MSEC) {
+			return _fail_callback(p_context, WSLAY_ERR_WOULDBLOCK);
+		}
+	}
 	int received = 0;
-	const Error err = data->stream->get_partial_data(r_buffer, int(p_length), received);
+	const Error err = data->stream->get_partial_data(r_buffer, MIN(int(p_length), MAX_READ_BYTES), received);
 	if (err != OK) {
 		print_verbose("Websocket get data error: " + itos(err) + ", read (should be 0!): " + itos(received));
 		return _fail_callback(p_context, WSLAY_ERR_CALLBACK_FAILURE);
@@ -119,8 +140,10 @@ void WSLPeer::conn_msg_recv_callback(wslay_event_context_ptr p_context, const ws
 void WSLPeer::make_context(WSLConnectionData *p_data, const WSLBufferSizes &p_sizes) {
 	FAIL_IF(_data != nullptr);
 	FAIL_IF(p_data == nullptr);
-	// One slot of a ring stays free, yet the largest message is to fit.
-	incoming.set_capacity(p_sizes.in_packets_power, p_sizes.in_buffer_power + 1);
+	// See `_has_room`. One slot of a ring stays free.
+	max_incoming = 1 << p_sizes.in_packets_power;
+	largest_incoming = 1 << p_sizes.in_buffer_power;
+	incoming.set_capacity(MAX(p_sizes.in_packets_power, MAX_READ_MESSAGES_POWER) + 1, MAX(p_sizes.in_buffer_power + 1, 14));
 	last_packet.resize(1 << MAX(p_sizes.in_buffer_power, p_sizes.out_buffer_power));
 	max_waiting_bytes = size_t(1) << (p_sizes.out_buffer_power + MAX_BUFFERS_WAITING_POWER);
 	max_waiting_messages = size_t(1) << (p_sizes.out_packets_power + MAX_BUFFERS_WAITING_POWER);

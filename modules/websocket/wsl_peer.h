@@ -49,6 +49,8 @@ struct WSLConnectionData {
 	int messages_left = 0;
 	// When bytes went out last, in ticks of milliseconds.
 	uint64_t sent_msec = 0;
+	// Since when there has been no room for messages, likewise; 0 while there is.
+	uint64_t full_msec = 0;
 };
 
 class WSLPeer : public WebSocketPeer {
@@ -61,6 +63,9 @@ class WSLPeer : public WebSocketPeer {
 	PacketBuffer<uint8_t> incoming;
 	// Where the packet lies that was taken last.
 	Vector<uint8_t> last_packet;
+	// Messages that may wait, and bytes of one.
+	int max_incoming = 0;
+	int largest_incoming = 0;
 	WriteMode write_mode = WRITE_MODE_BINARY;
 	// What may wait for the other side to read it.
 	size_t max_waiting_bytes = 0;
@@ -73,6 +78,7 @@ class WSLPeer : public WebSocketPeer {
 	static void release_data(WSLConnectionData **p_data);
 
 	bool _is_too_slow() const;
+	bool _has_room() const;
 	bool _is_over() const;
 
 public:

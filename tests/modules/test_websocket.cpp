@@ -180,6 +180,39 @@ TEST_F(WebSocketFrames, PutsMessagesTogether) {
 	EXPECT_EQ(take(), largest);
 }
 
+// More than there is room for stays with the other side until somebody reads.
+TEST_F(WebSocketFrames, LosesNothingOnSlowReaders) {
+	HeadlessOS::get()->fake_ticks = 1000000;
+	std::mt19937 random(3);
+	std::string sent, taken;
+	for (int i = 0; i < 600; ++i) {
+		// Many are so short that a few bytes hold more of them than there is room for.
+		const std::string message = std::to_string(i) + std::string(random() % 8 ? 0 : random() % 1000, 'x');
+		wire->arriving += frame(FIN | BINARY, message);
+		sent += message + " ";
+	}
+	for (int i = 0; i < 600; ++i) {
+		peer->poll();
+		taken += take() + " ";
+	}
+	EXPECT_EQ(taken, sent);
+
+	// Who reads nothing at all still hears of the end.
+	const Silence silence;
+	for (int i = 0; i < 5000; ++i) {
+		wire->arriving += frame(FIN | BINARY, "unread");
+	}
+	wire->arriving += frame(FIN | CLOSE, "\x03\xE8");
+	peer->poll();
+	EXPECT_TRUE(peer->is_connected_to_host());
+	HeadlessOS::get()->fake_ticks += 6000000;
+	for (int i = 0; i < 10; ++i) {
+		peer->poll();
+	}
+	EXPECT_FALSE(peer->is_connected_to_host());
+	HeadlessOS::get()->fake_ticks = 0;
+}
+
 TEST_F(WebSocketFrames, EndsWithWhoeverBreaksTheRules) {
 	const struct {
 		std::string bytes;
