@@ -212,7 +212,6 @@ static bool connect() {
 	if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
 		return false;
 	}
-	SDL_SetEventFilter(keep_from_input_method, nullptr);
 	// Some drivers leave things behind when they are unloaded.
 	SDL_GL_LoadLibrary(nullptr);
 	return true;
@@ -223,6 +222,7 @@ ATOM RegisterClassExW(const WNDCLASSEXW *lpwcx) {
 		SetLastError(ERROR_GEN_FAILURE);
 		return 0;
 	}
+	SDL_SetEventFilter(keep_from_input_method, nullptr);
 	class_procedure = lpwcx->lpfnWndProc;
 	return 1;
 }
