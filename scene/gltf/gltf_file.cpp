@@ -123,6 +123,13 @@ Error CustomEditorSceneImporterGLTF::read_document(const String &p_path, uint32_
 	const String version = GLTFState::get<String>(asset, "version");
 	state.major_version = version.get_slice(".", 0).to_int();
 	state.minor_version = version.get_slice(".", 1).to_int();
+	// Without their unpackers nothing would be seen.
+	const Array required = GLTFState::get<Array>(state.json, "extensionsRequired");
+	for (const char *packing : { "KHR_draco_mesh_compression", "EXT_meshopt_compression" }) {
+		FAIL_IF_V(required.has(packing), ERR_UNAVAILABLE,
+				vformat("glTF: The meshes of '%s' are packed with %s, which isn't supported. Export the model without it.", p_path,
+						packing));
+	}
 	state.import_flags = p_flags;
 	state.use_named_skin_binds = p_flags & 4096;
 	state.base_path = p_path.get_base_dir();

@@ -281,6 +281,8 @@ TEST(GltfFiles, AreRefusedWhenBroken) {
 		{ "a.gltf", "[]", "state.json.has(\"asset\")" },
 		{ "a.gltf", R"({"asset": {}})", "asset.has(\"version\")" },
 		{ "a.gltf", R"({"asset": {"version": "2.0"}})", "state.json.has(\"scenes\")" },
+		{ "a.gltf", R"({"asset": {"version": "2.0"}, "extensionsRequired": ["KHR_draco_mesh_compression"]})",
+				"Export the model without it" },
 		{ "a.gltf", R"({"asset": {"version": "2.0"}, "scenes": [{}]})", "s.has(\"nodes\")" },
 		{ "a.gltf", R"({"asset": {"version": "2.0"}, "scene": -1, "scenes": [{"nodes": []}], "nodes": []})", "loaded_scene < 0" },
 		{ "a.gltf", R"({"asset": {"version": "2.0"}, "scene": 1, "scenes": [{"nodes": []}], "nodes": []})",
