@@ -250,7 +250,11 @@ void Object::get_property_list(List<PropertyInfo> *p_list, bool p_reversed) cons
 		}
 	};
 	if (p_reversed) {
+		const ObjectGuard guard(const_cast<Object *>(this));
 		list_script();
+		if (!guard) {
+			return;
+		}
 	}
 	get_property_listv(p_list, p_reversed);
 	if (!is_class("Script")) {

@@ -2,11 +2,26 @@
 
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
+#include "core/object/object_guard.h"
 #include "modules/zbscript/runtime/zbscript_interpreter.h"
 #include "modules/zbscript/zbscript_language.h"
 #include "scene/tree/node.h"
 
 #include <optional>
+
+namespace {
+
+// What an instance needs to know before it goes on after a call of its script: the object may have gone, or have got another script.
+class Presence : ObjectGuard {
+	Object *const _owner;
+	const ScriptInstance *const _instance;
+
+public:
+	explicit Presence(Object *p_owner) : ObjectGuard(p_owner), _owner(p_owner), _instance(p_owner->get_script_instance()) {}
+	explicit operator bool() const { return get() && _owner->get_script_instance() == _instance; }
+};
+
+}
 
 ZBScriptInstance::~ZBScriptInstance() {
 	const bool is_running = main_thread_entries > 0 || other_thread_entries > 0;
@@ -58,11 +73,12 @@ bool ZBScriptInstance::set(const StringName &p_name, const Variant &p_value) {
 	const StringName &_set = ZBScriptLanguage::get_singleton()->strings._set;
 	for (const QNRScript *sptr = script.ptr(); sptr; sptr = sptr->base_ptr) {
 		if (const auto *found = sptr->functions.find(_set)) {
+			const Presence presence(owner);
 			const Variant name = p_name;
 			args[0] = &name;
 			args[1] = &p_value;
 			const Variant handled = found->value()->call(this, args, 2, error);
-			if (error.error == Variant::CallError::CALL_OK && handled.get_type() == Variant::BOOL && handled) {
+			if (!presence || (error.error == Variant::CallError::CALL_OK && handled.get_type() == Variant::BOOL && handled)) {
 				return true;
 			}
 		}
@@ -94,10 +110,11 @@ bool ZBScriptInstance::get(const StringName &p_name, Variant &r_ret) const {
 	const StringName &_get = ZBScriptLanguage::get_singleton()->strings._get;
 	for (const QNRScript *sptr = script.ptr(); sptr; sptr = sptr->base_ptr) {
 		if (const auto *found = sptr->functions.find(_get)) {
+			const Presence presence(owner);
 			const Variant name = p_name;
 			const Variant *args[] = { &name };
 			const Variant value = found->value()->call(self, args, 1, error);
-			if (error.error == Variant::CallError::CALL_OK && value.get_type() != Variant::NIL) {
+			if (!presence || (error.error == Variant::CallError::CALL_OK && value.get_type() != Variant::NIL)) {
 				r_ret = value;
 				return true;
 			}
@@ -130,8 +147,12 @@ void ZBScriptInstance::get_property_list(List<PropertyInfo> *p_properties) const
 		if (!found) {
 			continue;
 		}
+		const Presence presence(owner);
 		Variant::CallError error;
 		const Variant ret = found->value()->call(const_cast<ZBScriptInstance *>(this), nullptr, 0, error);
+		if (!presence) {
+			return;
+		}
 		if (error.error != Variant::CallError::CALL_OK || ZBScriptInterpreter::is_ending()) {
 			continue;
 		}

@@ -1,42 +1,137 @@
-// A node on its way out of the tree. What is added to it meanwhile stays outside.
+// Nodes that come and go just now. Their handlers may send them, or the nodes above, the other way.
 #pragma once
 
 #include "scene/tree/node.h"
 
+// A node on its way out of the tree. What is added to it meanwhile stays outside.
 class LeavingNode {
+public:
+	enum Step {
+		NOTHING,
+		SCRIPT,
+		SIGNAL,
+		// Its classes take it out one after the other. What one of them emits must not take out or free a node above: the others would find
+		// neither tree nor viewport.
+		CLASSES,
+		AFTER_CLASSES,
+		TREE,
+	};
+
+private:
 	static constinit thread_local LeavingNode *innermost;
 
 	const Node *const _node;
 	LeavingNode *const outer = innermost;
-	bool _in_classes = false;
+	Step _step;
 
-public:
-	explicit LeavingNode(const Node *p_node) : _node(p_node) { innermost = this; }
-	~LeavingNode() { innermost = outer; }
-	LeavingNode(const LeavingNode &) = delete;
-	LeavingNode &operator=(const LeavingNode &) = delete;
-
-	static bool is_leaving(const Node *p_node) {
-		const LeavingNode *leaving = innermost;
+	static LeavingNode *find(const Node *p_node) {
+		LeavingNode *leaving = innermost;
 		while (leaving && leaving->_node != p_node) {
 			leaving = leaving->outer;
 		}
 		return leaving;
 	}
 
-	// Its classes take it out one after the other. What one of them emits must not take out or free a node above: the others would find
-	// neither tree nor viewport.
-	void enter_classes() { _in_classes = true; }
+public:
+	// A handler may take a node above out, and this one with it: that goes on where the first time stands.
+	explicit LeavingNode(const Node *p_node) : _node(p_node) {
+		const LeavingNode *earlier = find(p_node);
+		_step = earlier ? earlier->_step : NOTHING;
+		innermost = this;
+	}
+	~LeavingNode() { innermost = outer; }
+	LeavingNode(const LeavingNode &) = delete;
+	LeavingNode &operator=(const LeavingNode &) = delete;
+
+	static bool is_leaving(const Node *p_node) { return find(p_node); }
+
+	// False when that has begun already, or is no longer due.
+	bool begin(Step p_step) {
+		if (!_node->is_inside_tree() || _step >= p_step) {
+			return false;
+		}
+		_step = p_step;
+		return true;
+	}
 	static void finish_classes(const Node *p_node) {
-		if (innermost && innermost->_node == p_node) {
-			innermost->_in_classes = false;
+		if (LeavingNode *leaving = find(p_node)) {
+			leaving->_step = AFTER_CLASSES;
 		}
 	}
 	static bool is_in_classes_below(const Node *p_node) {
 		const LeavingNode *leaving = innermost;
-		while (leaving && !(leaving->_in_classes && p_node->is_a_parent_of(leaving->_node))) {
+		while (leaving && !(leaving->_step == CLASSES && p_node->is_a_parent_of(leaving->_node))) {
 			leaving = leaving->outer;
 		}
 		return leaving;
+	}
+};
+
+// A parent that is losing a child, or a dying one that is losing all. Handlers that run meanwhile must neither start the same again nor
+// free the two, nor take a dying one in. The child stays outside, whatever happens to its parent.
+class Parting {
+	static constinit thread_local const Parting *innermost;
+
+	const Parting *const outer = innermost;
+	const Node *const _parent;
+	const Node *const _child;
+
+public:
+	explicit Parting(const Node *p_parent, const Node *p_child = nullptr) : _parent(p_parent), _child(p_child) { innermost = this; }
+	~Parting() { innermost = outer; }
+	Parting(const Parting &) = delete;
+	Parting &operator=(const Parting &) = delete;
+
+	static bool is_leaving(const Node *p_child) {
+		const Parting *parting = innermost;
+		while (parting && parting->_child != p_child) {
+			parting = parting->outer;
+		}
+		return parting;
+	}
+	static bool is_dying(const Node *p_node) {
+		const Parting *parting = innermost;
+		while (parting && (parting->_child || parting->_parent != p_node)) {
+			parting = parting->outer;
+		}
+		return parting;
+	}
+	static bool concerns(const Node *p_node) {
+		const Parting *parting = innermost;
+		while (parting && parting->_child != p_node && parting->_parent != p_node) {
+			parting = parting->outer;
+		}
+		return parting;
+	}
+};
+
+// A node that comes to a parent or into the tree. Handlers may take it away again, free it, or have it come a second time.
+class ComingNode {
+public:
+	enum Place { PARENT, TREE };
+
+private:
+	static constinit thread_local ComingNode *innermost;
+
+	const Node *const _node;
+	ComingNode *const outer = innermost;
+	const Place _place;
+	bool _is_there = true;
+
+public:
+	ComingNode(const Node *p_node, Place p_place) : _node(p_node), _place(p_place) { innermost = this; }
+	~ComingNode() { innermost = outer; }
+	ComingNode(const ComingNode &) = delete;
+	ComingNode &operator=(const ComingNode &) = delete;
+
+	// Whether it has been there all the time since.
+	bool is_there() const { return _is_there; }
+
+	static void take_away(const Node *p_node, Place p_place) {
+		for (ComingNode *coming = innermost; coming; coming = coming->outer) {
+			if (coming->_node == p_node && coming->_place == p_place) {
+				coming->_is_there = false;
+			}
+		}
 	}
 };

@@ -12,6 +12,8 @@
 
 std::atomic<int> Node::orphan_node_count = 0;
 constinit thread_local LeavingNode *LeavingNode::innermost = nullptr;
+constinit thread_local const Parting *Parting::innermost = nullptr;
+constinit thread_local ComingNode *ComingNode::innermost = nullptr;
 
 namespace {
 
@@ -150,26 +152,24 @@ void Node::_propagate_enter_tree() {
 		group.value.group = data.tree->add_to_group(group.key, this);
 	}
 
-	// Each of these calls may take the node out of the tree again, or delete it.
-	const ObjectID id = get_instance_id();
+	const ComingNode coming(this, ComingNode::TREE);
 	SceneTree *tree = data.tree;
-	const auto is_here = [&] { return ObjectDB::get_instance(id) && data.inside_tree && data.tree == tree; };
 	notification(NOTIFICATION_ENTER_TREE);
-	if (is_here() && get_script_instance()) {
+	if (coming.is_there() && get_script_instance()) {
 		get_script_instance()->call_multilevel_reversed(names()._enter_tree, nullptr, 0);
 	}
-	if (is_here()) {
+	if (coming.is_there()) {
 		emit_signal(names().tree_entered);
 	}
-	if (is_here()) {
+	if (coming.is_there()) {
 		tree->notify_node_added(this);
 	}
-	if (!is_here()) {
+	if (!coming.is_there()) {
 		return;
 	}
 	const BlockChildren block(data.blocked);
-	for (int i = 0; i < data.children.size() && is_here(); ++i) {
-		if (!data.children[i]->data.inside_tree) {
+	for (int i = 0; i < data.children.size() && coming.is_there(); ++i) {
+		if (!data.children[i]->data.inside_tree && !Parting::is_leaving(data.children[i])) {
 			data.children[i]->_propagate_enter_tree();
 		}
 	}
@@ -209,18 +209,20 @@ void Node::_propagate_exit_tree() {
 		return;
 	}
 	LeavingNode leaving(this);
-	if (get_script_instance()) {
+	if (leaving.begin(LeavingNode::SCRIPT) && get_script_instance()) {
 		get_script_instance()->call_multilevel(names()._exit_tree, nullptr, 0);
 	}
-	emit_signal(names().tree_exiting);
-	// Script and signal may have taken a node above out of the tree, and this one with it.
+	if (leaving.begin(LeavingNode::SIGNAL)) {
+		emit_signal(names().tree_exiting);
+	}
+	if (leaving.begin(LeavingNode::CLASSES)) {
+		notification(NOTIFICATION_EXIT_TREE, true);
+	}
+	if (leaving.begin(LeavingNode::TREE)) {
+		data.tree->notify_node_removed(this);
+	}
 	if (!data.inside_tree) {
 		return;
-	}
-	leaving.enter_classes();
-	notification(NOTIFICATION_EXIT_TREE, true);
-	if (data.tree) {
-		data.tree->notify_node_removed(this);
 	}
 	for (auto &group : data.grouped) {
 		if (data.tree) {
@@ -239,6 +241,7 @@ void Node::_propagate_exit_tree() {
 	data.ready_propagated = false;
 	data.tree = nullptr;
 	data.depth = -1;
+	ComingNode::take_away(this, ComingNode::TREE);
 }
 
 void Node::_queue_transform_change() {

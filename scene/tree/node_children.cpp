@@ -19,48 +19,6 @@ static constexpr int MANY_CHILDREN = 32;
 
 static constexpr const char *BUSY = "The node or its parent is busy setting up children. Consider using call_deferred() instead.";
 
-namespace {
-
-// A parent that is losing a child, or a dying one that is losing all. Handlers that run meanwhile must neither start the same again nor
-// free the two, nor take a dying one in.
-class Parting {
-	static thread_local const Parting *innermost;
-
-	const Parting *const outer = innermost;
-	const Node *const _parent;
-	const Node *const _child;
-
-public:
-	explicit Parting(const Node *p_parent, const Node *p_child = nullptr) : _parent(p_parent), _child(p_child) { innermost = this; }
-	~Parting() { innermost = outer; }
-
-	static bool is_leaving(const Node *p_child) {
-		const Parting *parting = innermost;
-		while (parting && parting->_child != p_child) {
-			parting = parting->outer;
-		}
-		return parting;
-	}
-	static bool is_dying(const Node *p_node) {
-		const Parting *parting = innermost;
-		while (parting && (parting->_child || parting->_parent != p_node)) {
-			parting = parting->outer;
-		}
-		return parting;
-	}
-	static bool concerns(const Node *p_node) {
-		const Parting *parting = innermost;
-		while (parting && parting->_child != p_node && parting->_parent != p_node) {
-			parting = parting->outer;
-		}
-		return parting;
-	}
-};
-
-thread_local const Parting *Parting::innermost = nullptr;
-
-}
-
 void Node::add_child(Node *p_child, bool p_legible_unique_name) {
 	FAIL_NULL(p_child);
 	FAIL_IF(p_child == this, "Can't add child '" + p_child->get_name() + "' to itself.");
@@ -76,7 +34,7 @@ void Node::add_child(Node *p_child, bool p_legible_unique_name) {
 }
 
 void Node::_attach_child(Node *p_child, const StringName &p_name) {
-	const ObjectID child_id = p_child->get_instance_id();
+	const ComingNode coming(p_child, ComingNode::PARENT);
 	p_child->data.name = p_name;
 	p_child->data.position_in_parent = data.children.size();
 	data.children.push_back(p_child);
@@ -92,13 +50,14 @@ void Node::_attach_child(Node *p_child, const StringName &p_name) {
 	if (data.tree && !LeavingNode::is_leaving(this)) {
 		p_child->_set_tree(data.tree);
 	}
-	// The child's callbacks may have taken it away again.
-	if (!ObjectDB::get_instance(child_id) || p_child->data.parent != this) {
+	if (!coming.is_there()) {
 		return;
 	}
 	p_child->data.created_by_parent = data.constructing;
 	on_child_added(p_child);
-	p_child->notification(NOTIFICATION_PARENTED);
+	if (coming.is_there()) {
+		p_child->notification(NOTIFICATION_PARENTED);
+	}
 }
 
 void Node::add_child_below_node(Node *p_node, Node *p_child, bool p_legible_unique_name) {
@@ -153,6 +112,7 @@ void Node::remove_child(Node *p_child) {
 		}
 		p_child->data.parent = nullptr;
 		p_child->data.position_in_parent = -1;
+		ComingNode::take_away(p_child, ComingNode::PARENT);
 		for (int i = idx; i < data.children.size(); ++i) {
 			data.children[i]->data.position_in_parent = i;
 			data.children[i]->notification(NOTIFICATION_MOVED_IN_PARENT);

@@ -21,6 +21,44 @@ class Thief extends Object:
 		instance_from_id(crate_id).free()
 		return "gold"
 
+class Guest extends Node:
+	var heard = []
+	var turning_point
+	var turning_node
+	func hear(what):
+		heard.append(what)
+		if what == turning_point:
+			turning_point = null
+			var home = turning_node.get_parent()
+			home.remove_child(turning_node)
+			home.add_child(turning_node)
+	func _enter_tree():
+		hear("enter")
+	func _ready():
+		hear("ready")
+	func _exit_tree():
+		hear("exit")
+	func _notification(what):
+		if what == NOTIFICATION_ENTER_TREE:
+			hear("arrive")
+		elif what == NOTIFICATION_EXIT_TREE:
+			hear("leave")
+
+class Vanishing extends Node:
+	func leave():
+		if get_parent():
+			get_parent().free()
+	func _get(property):
+		if property == "door":
+			leave()
+	func _set(property, value):
+		if property == "door":
+			leave()
+		return false
+	func _get_property_list():
+		leave()
+		return []
+
 func make_crate():
 	var crate = Crate.new()
 	crate.content = [Thief.new()]
@@ -58,4 +96,33 @@ func _init():
 	thief = crate.content[0]
 	print("packed: ", var2bytes(crate, true).size() > 0, ", freed: ", not is_instance_valid(crate))
 	thief.free()
+	# Nodes above that leave and come back in the middle: each coming and going is heard once.
+	for point in ["arrive", "enter", "ready", "exit", "leave"]:
+		var street = Node.new()
+		var house = Node.new()
+		var guest = Guest.new()
+		house.add_child(guest)
+		house.add_child(Node.new())
+		street.add_child(house)
+		guest.turning_point = point
+		guest.turning_node = street
+		root.add_child(street)
+		street.remove_child(house)
+		print(point, ": ", guest.heard, ", inside: ", guest.is_inside_tree(), " ", house.get_child(1).is_inside_tree())
+		house.free()
+		street.free()
+	print("nodes left: ", get_node_count() - background)
+	# A property's function that frees the node above, and this one with it.
+	for question in ["get", "set", "get_property_list"]:
+		var frame = Node.new()
+		var door = Vanishing.new()
+		frame.add_child(door)
+		match question:
+			"get":
+				door.get("door")
+			"set":
+				door.set("door", 1)
+			"get_property_list":
+				door.get_property_list()
+		print(question, " frees: ", not is_instance_valid(door))
 	quit()

@@ -9,7 +9,7 @@ void CollisionPolygon2D::_notification(int p_what) {
 		_add_shapes();
 		link.sync();
 	}
-	if (p_what == NOTIFICATION_DRAW && get_tree()->is_debugging_collisions_hint()) {
+	if (p_what == NOTIFICATION_DRAW && is_inside_tree() && get_tree()->is_debugging_collisions_hint()) {
 		_draw_debug();
 	}
 }

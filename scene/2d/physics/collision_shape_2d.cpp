@@ -11,7 +11,7 @@ void CollisionShape2D::_notification(int p_what) {
 		}
 		link.sync();
 	}
-	if (p_what == NOTIFICATION_DRAW && get_tree()->is_debugging_collisions_hint() && shape.is_valid()) {
+	if (p_what == NOTIFICATION_DRAW && is_inside_tree() && get_tree()->is_debugging_collisions_hint() && shape.is_valid()) {
 		_draw_debug();
 	}
 }

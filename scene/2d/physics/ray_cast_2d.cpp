@@ -20,7 +20,7 @@ void RayCast2D::_notification(int p_what) {
 			}
 			break;
 		case NOTIFICATION_DRAW:
-			if (get_tree()->is_debugging_collisions_hint()) {
+			if (is_inside_tree() && get_tree()->is_debugging_collisions_hint()) {
 				_draw_debug();
 			}
 			break;

@@ -98,7 +98,11 @@ void Control::_notification(int p_what) {
 			break;
 		}
 		case NOTIFICATION_MODAL_CLOSE: emit_signal("modal_closed"); break;
-		case NOTIFICATION_WM_UNFOCUS_REQUEST: get_viewport()->get_gui()._gui_unfocus_control(this); break;
+		case NOTIFICATION_WM_UNFOCUS_REQUEST:
+			if (is_inside_tree()) {
+				get_viewport()->get_gui()._gui_unfocus_control(this);
+			}
+			break;
 	}
 }
 

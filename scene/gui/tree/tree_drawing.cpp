@@ -101,7 +101,11 @@ void Tree::_notification(int p_what) {
 				update();
 			}
 			break;
-		case NOTIFICATION_FOCUS_ENTER: focus_event_id = get_tree()->get_input_event_serial(); break;
+		case NOTIFICATION_FOCUS_ENTER:
+			if (is_inside_tree()) {
+				focus_event_id = get_tree()->get_input_event_serial();
+			}
+			break;
 	}
 }
 
