@@ -4,12 +4,41 @@
 #include "core/object/object_guard.h"
 #include "scene/materials/material.h"
 #include "scene/tree/canvas_layer.h"
+#include "scene/tree/leaving_node.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world_2d.h"
 
 CanvasItem *CanvasItem::current_item_drawn = nullptr;
+
+namespace {
+
+// An item that changes between its parent and the top level, and is in neither place. Handlers may take it out of the tree meanwhile.
+class ToplevelChange {
+	static inline ToplevelChange *innermost = nullptr;
+
+	const CanvasItem *const _item;
+	ToplevelChange *const outer = innermost;
+
+public:
+	bool is_overtaken = false;
+
+	explicit ToplevelChange(const CanvasItem *p_item) : _item(p_item) { innermost = this; }
+	~ToplevelChange() { innermost = outer; }
+	ToplevelChange(const ToplevelChange &) = delete;
+	ToplevelChange &operator=(const ToplevelChange &) = delete;
+
+	static ToplevelChange *find(const CanvasItem *p_item) {
+		ToplevelChange *change = innermost;
+		while (change && (change->_item != p_item || change->is_overtaken)) {
+			change = change->outer;
+		}
+		return change;
+	}
+};
+
+}
 
 // The class registry makes items, too, to look at their defaults, and may do so without servers.
 CanvasItem::CanvasItem() {
@@ -47,7 +76,11 @@ void CanvasItem::_notification(int p_what) {
 			}
 			break;
 		case NOTIFICATION_EXIT_TREE:
-			_detach_from_canvas();
+			if (ToplevelChange *change = ToplevelChange::find(this)) {
+				change->is_overtaken = true;
+			} else {
+				_detach_from_canvas();
+			}
 			if (child_entry) {
 				child_entry->erase();
 				child_entry = nullptr;
@@ -112,13 +145,22 @@ void CanvasItem::set_as_toplevel(bool p_enable) {
 	if (as_toplevel == p_enable) {
 		return;
 	}
-	if (!is_inside_tree()) {
+	if (!is_inside_tree() || LeavingNode::has_begun(this, LeavingNode::CLASSES) || ToplevelChange::find(this)) {
 		as_toplevel = p_enable;
 		return;
 	}
 	const ObjectGuard guard(this);
-	_detach_from_canvas();
+	bool is_overtaken;
+	{
+		const ToplevelChange change(this);
+		_detach_from_canvas();
+		is_overtaken = change.is_overtaken;
+	}
 	if (!guard) {
+		return;
+	}
+	if (is_overtaken) {
+		set_as_toplevel(p_enable);
 		return;
 	}
 	as_toplevel = p_enable;
@@ -182,7 +224,7 @@ void CanvasItem::_propagate_visibility(bool p_visible) {
 	}
 	// Nobody can free an item during the pass over its children, nor those.
 	_begin_children_pass();
-	for (int i = 0; i < get_child_count(); ++i) {
+	for (int i = 0; i < get_child_count() && is_inside_tree(); ++i) {
 		CanvasItem *child = cast_to<CanvasItem>(get_child(i));
 		if (child && child->visible) {
 			child->_propagate_visibility(p_visible);

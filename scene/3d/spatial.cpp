@@ -216,8 +216,10 @@ void Spatial::_propagate_visibility_change() {
 		return;
 	}
 	_begin_children_pass();
-	for (Spatial *child : children) {
-		if (child->visible) {
+	// Handlers may take a node above out of the tree, and all of these with it.
+	for (int i = 0; i < get_child_count() && is_inside_tree(); ++i) {
+		Spatial *child = cast_to<Spatial>(get_child(i));
+		if (child && child->visible) {
 			child->_propagate_visibility_change();
 		}
 	}

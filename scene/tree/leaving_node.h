@@ -44,6 +44,10 @@ public:
 	LeavingNode &operator=(const LeavingNode &) = delete;
 
 	static bool is_leaving(const Node *p_node) { return find(p_node); }
+	static bool has_begun(const Node *p_node, Step p_step) {
+		const LeavingNode *leaving = find(p_node);
+		return leaving && leaving->_step >= p_step;
+	}
 
 	// False when that has begun already, or is no longer due.
 	bool begin(Step p_step) {

@@ -59,6 +59,11 @@ class Vanishing extends Node:
 		leave()
 		return []
 
+class Banner extends Control:
+	func _notification(what):
+		if what == NOTIFICATION_EXIT_CANVAS:
+			set_as_toplevel(not is_set_as_toplevel())
+
 func make_crate():
 	var crate = Crate.new()
 	crate.content = [Thief.new()]
@@ -125,4 +130,11 @@ func _init():
 			"get_property_list":
 				door.get_property_list()
 		print(question, " frees: ", not is_instance_valid(door))
+	# The mouse finds nothing of a control that went to the top level while it left.
+	var banner = Banner.new()
+	root.add_child(banner)
+	root.remove_child(banner)
+	print("at the top level: ", banner.is_set_as_toplevel())
+	banner.free()
+	root.input(InputEventMouseMotion.new())
 	quit()

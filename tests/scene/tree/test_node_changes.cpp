@@ -1,5 +1,6 @@
 // Handlers that free, move or take away the very nodes that are coming, going or changing.
 #include "scene/2d/node_2d.h"
+#include "scene/3d/spatial.h"
 #include "tests/reports.h"
 #include "tests/scene/sound_stage.h"
 
@@ -62,6 +63,16 @@ TEST(NodeChanges, SurviveWhatTheirHandlersDo) {
 	hidden->connect("visibility_changed", parent, "add_child", with(memnew(Node)));
 	parent->hvk_set_function_property_enable(false);
 	EXPECT_EQ(parent->get_child_count(), 3);
+
+	// What leaves with the nodes above hears no more that these are hidden.
+	Spatial *room = stage.add<Spatial>(parent);
+	Spatial *lamp = stage.add<Spatial>(room);
+	Spatial *table = stage.add<Spatial>(room);
+	lamp->connect("visibility_changed", parent->get_parent(), "remove_child", with(parent));
+	table->connect("visibility_changed", table, "set_name", { "told" });
+	room->hide();
+	EXPECT_FALSE(room->is_inside_tree());
+	EXPECT_NE(table->get_name(), StringName("told"));
 
 	memdelete(parent);
 	EXPECT_EQ(stage.tree->get_node_count(), count - 1);
