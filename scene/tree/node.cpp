@@ -234,14 +234,13 @@ void Node::_propagate_exit_tree() {
 		transform_change.remove_from_list();
 	}
 	data.viewport = nullptr;
-	if (data.tree) {
-		data.tree->notify_tree_changed();
-	}
 	data.inside_tree = false;
 	data.ready_propagated = false;
-	data.tree = nullptr;
+	SceneTree *tree = std::exchange(data.tree, nullptr);
 	data.depth = -1;
 	ComingNode::take_away(this, ComingNode::TREE);
+	// A handler that still found the node inside could add it to groups of the tree.
+	tree->notify_tree_changed();
 }
 
 void Node::_queue_transform_change() {

@@ -41,6 +41,7 @@ SceneTree::SceneTree() {
 	global_def("debug/shapes/collision/draw_2d_outlines", true);
 
 	root = memnew(Viewport);
+	root->set_engine_owned();
 	root->set_name("root");
 	root->set_handle_input_locally(false);
 	root->set_world(Ref<World>(memnew(World)));
@@ -310,6 +311,7 @@ void SceneTree::_deliver_transform_changes() {
 
 void SceneTree::queue_delete(Object *p_object) {
 	FAIL_NULL(p_object);
+	FAIL_IF(p_object->belongs_to_engine(), "The object belongs to the engine and can't be freed.");
 	const MutexLock lock(delete_mutex);
 	p_object->queued_for_deletion = true;
 	delete_queue.push_back(p_object->get_instance_id());

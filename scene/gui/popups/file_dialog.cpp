@@ -362,8 +362,8 @@ void FileDialog::_after_popup() {
 	const ObjectGuard guard(this);
 	ConfirmationDialog::_after_popup();
 	if (guard && needs_refresh) {
-		_update_file_list();
 		needs_refresh = false;
+		_update_file_list();
 	}
 	Control *focused = !guard ? nullptr : mode == MODE_SAVE_FILE ? file_name_edit.get() : static_cast<Control *>(file_tree.get());
 	if (focused) {
@@ -377,7 +377,9 @@ void FileDialog::_after_popup() {
 		deselect_items();
 	}
 	file_row.call<&CanvasItem::set_visible>(mode != MODE_OPEN_DIR);
-	_update_path_title();
+	if (guard) {
+		_update_path_title();
+	}
 }
 
 void FileDialog::_bind_methods() {

@@ -329,8 +329,11 @@ void FileDialog::_update_path_title() {
 	if (!box) {
 		return;
 	}
+	// Whoever hears of nodes that come and go may free the dialog, or what the titles are in.
+	const ObjectGuard guard(this);
+	const ObjectGuard box_guard(box);
 	title_items.clear();
-	while (box->get_child_count() > 0) {
+	while (box_guard && box->get_child_count() > 0) {
 		Node *old = box->get_child(0);
 		// The item may be telling of a click.
 		if (SceneTree::get_singleton()) {
@@ -339,6 +342,9 @@ void FileDialog::_update_path_title() {
 		} else {
 			memdelete(old);
 		}
+	}
+	if (!guard || !box_guard) {
+		return;
 	}
 	const String current = _get_folder();
 	Vector<String> parts = current.split("/", false);
@@ -354,7 +360,7 @@ void FileDialog::_update_path_title() {
 	} else if (!parts.empty()) {
 		path += parts[0] + (access == ACCESS_FILESYSTEM ? "" : "/");
 	}
-	for (int i = 0; i < parts.size(); ++i) {
+	for (int i = 0; i < parts.size() && guard && box_guard; ++i) {
 		if (i > 0) {
 			path += "/" + parts[i];
 		}
@@ -363,11 +369,17 @@ void FileDialog::_update_path_title() {
 		item->set_title_text(parts[i]);
 		item->set_path(path);
 		item->attach_menu(this);
+		if (!guard || !box_guard) {
+			memdelete(item);
+			return;
+		}
 		item->connect("menu_path_pressed"_name, this, "_hvk_change_path_by_title"_name);
 		item->set_visible(i > hidden);
 		box->add_child(item);
 	}
-	minimum_size_changed();
+	if (guard) {
+		minimum_size_changed();
+	}
 }
 
 void FileDialog::_hvk_change_path_by_title(const String &p_path) {

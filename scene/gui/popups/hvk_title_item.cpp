@@ -36,9 +36,12 @@ void HVKTitleItem::set_title_text(const String &p_text) {
 
 void HVKTitleItem::attach_menu(Node *p_to) {
 	if (PopupMenu *menu = path_menu.get()) {
+		const ObjectGuard guard(menu);
 		p_to->add_child(menu);
 		// Copies of the dialog make their own.
-		menu->set_created_by_parent();
+		if (guard) {
+			menu->set_created_by_parent();
+		}
 	}
 }
 

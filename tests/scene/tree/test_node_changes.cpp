@@ -64,6 +64,14 @@ TEST(NodeChanges, SurviveWhatTheirHandlersDo) {
 	parent->hvk_set_function_property_enable(false);
 	EXPECT_EQ(parent->get_child_count(), 3);
 
+	// A group that a node joins while it leaves doesn't list it.
+	Node *leaving = stage.add<Node>(parent);
+	stage.tree->connect("tree_changed", leaving, "add_to_group", { "crowd" }, Object::CONNECT_ONESHOT);
+	parent->remove_child(leaving);
+	EXPECT_TRUE(leaving->is_in_group("crowd"));
+	EXPECT_FALSE(stage.tree->has_group("crowd"));
+	memdelete(leaving);
+
 	// What leaves with the nodes above hears no more that these are hidden.
 	Spatial *room = stage.add<Spatial>(parent);
 	Spatial *lamp = stage.add<Spatial>(room);
