@@ -182,11 +182,15 @@ void Node::move_child(Node *p_child, int p_pos) {
 	data.children.remove(old_pos);
 	data.children.insert(new_pos, p_child);
 	if (data.tree) {
-		const ObjectID child_id = p_child->get_instance_id();
+		const ObjectGuard guard(this);
+		const ObjectGuard child(p_child);
 		data.tree->notify_tree_changed();
+		if (!guard) {
+			return;
+		}
 		// Handlers of the signal may have taken children away.
 		to = MIN(to, data.children.size() - 1);
-		if (!ObjectDB::get_instance(child_id) || p_child->data.parent != this) {
+		if (!child || p_child->data.parent != this) {
 			for (int i = from; i <= to; ++i) {
 				data.children[i]->data.position_in_parent = i;
 			}

@@ -58,6 +58,13 @@ TEST(NodeChanges, SurviveWhatTheirHandlersDo) {
 	EXPECT_EQ(parent->get_child(0)->get_index(), 0);
 	memdelete(parent->get_child(0));
 
+	family = stage.add<Node>(parent);
+	stage.add<Node>(family);
+	moved = stage.add<Node>(family);
+	stage.tree->connect("tree_changed", family, "free", Vector<Variant>(), Object::CONNECT_ONESHOT);
+	family->move_child(moved, 0);
+	EXPECT_EQ(parent->get_child_count(), 0);
+
 	Node2D *hidden = stage.add<Node2D>(parent);
 	stage.add<Node2D>(parent);
 	hidden->connect("visibility_changed", parent, "add_child", with(memnew(Node)));
