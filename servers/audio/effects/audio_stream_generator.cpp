@@ -64,7 +64,7 @@ void AudioStreamGeneratorPlayback::_mix_internal(AudioFrame *p_buffer, int p_fra
 		std::fill(p_buffer + read, p_buffer + p_frames, AudioFrame());
 		++skips;
 	}
-	mixed_time = mixed_time + float(p_frames) / generator->get_mix_rate();
+	mixed_time = mixed_time + double(p_frames) / generator->get_mix_rate();
 }
 
 void AudioStreamGeneratorPlayback::_bind_methods() {

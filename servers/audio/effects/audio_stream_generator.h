@@ -42,7 +42,7 @@ class AudioStreamGeneratorPlayback : public AudioStreamPlaybackResampled {
 	std::atomic<int> skips = 0;
 	std::atomic<bool> active = false;
 	// Seconds that were taken out since the start, with the silence that stood in for missing frames.
-	std::atomic<float> mixed_time = 0;
+	std::atomic<double> mixed_time = 0;
 	Ref<AudioStreamGenerator> generator;
 
 protected:
@@ -68,6 +68,6 @@ public:
 	void stop() override { active = false; }
 	bool is_playing() const override { return active; }
 	int get_loop_count() const override { return 0; }
-	float get_playback_position() const override { return mixed_time; }
+	float get_playback_position() const override { return float(mixed_time); }
 	void seek(float p_time) override {}
 };
