@@ -63,8 +63,9 @@ RID VisualServer::get_white_texture() {
 RID VisualServer::make_sphere_mesh(int p_latitudes, int p_longitudes, float p_radius) {
 	PoolVector<Vector3> vertices;
 	PoolVector<Vector3> normals;
-	const int64_t vertex_count = int64_t(MAX(p_latitudes, 0)) * MAX(p_longitudes, 0) * 6;
-	FAIL_IF_V(vertex_count > INT32_MAX / int(sizeof(Vector3)), RID());
+	const int64_t quad_count = int64_t(MAX(p_latitudes, 0)) * MAX(p_longitudes, 0);
+	FAIL_IF_V(quad_count > INT32_MAX / int(6 * sizeof(Vector3)), RID());
+	const int vertex_count = int(quad_count) * 6;
 	vertices.resize(vertex_count);
 	normals.resize(vertex_count);
 	{

@@ -1,6 +1,7 @@
 // What viewports are like, and which canvases they show.
 #include "servers/visual/visual_server_viewport.h"
 
+#include "core/math/truncation.h"
 #include "servers/visual/delete_records.h"
 #include "servers/visual/rasterizer/rasterizer.h"
 #include "servers/visual/visual_server_canvas.h"
@@ -75,7 +76,9 @@ bool VisualServerViewport::_is_drawn_in_window(const Viewport *p_viewport) {
 
 void VisualServerViewport::_place_render_target(const Viewport *p_viewport) {
 	const bool is_in_window = _is_drawn_in_window(p_viewport) && p_viewport->screen_rect != Rect2();
-	const Rect2i rect = is_in_window ? Rect2i(p_viewport->screen_rect) : Rect2i(Point2i(), p_viewport->size);
+	const Rect2 &in_window = p_viewport->screen_rect;
+	const Rect2i rect = is_in_window ? Rect2i(truncate_to_int(in_window.position), truncate_to_int(in_window.size))
+									 : Rect2i(Point2i(), p_viewport->size);
 	VSG::storage->render_target_set_size(p_viewport->render_target, rect.size.x, rect.size.y);
 	VSG::storage->render_target_set_position(p_viewport->render_target, rect.position.x, rect.position.y);
 }

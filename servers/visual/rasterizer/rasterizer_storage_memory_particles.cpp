@@ -38,7 +38,8 @@ void RasterizerStorageMemory::particles_restart(const RID &p_particles) {
 void RasterizerStorageMemory::particles_set_draw_passes(const RID &p_particles, int p_count) {
 	Particles *particles = particles_owner.getornull(p_particles);
 	FAIL_IF(!particles);
-	FAIL_IF(p_count < 0);
+	constexpr int MAX_PASSES = 1024;
+	FAIL_IF(p_count < 0 || p_count > MAX_PASSES);
 	particles->draw_passes.resize(p_count);
 	particles->instance_change_notify(false, true);
 }

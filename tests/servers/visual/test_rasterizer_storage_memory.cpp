@@ -117,6 +117,8 @@ TEST_F(Storage, KeepsBones) {
 	EXPECT_EQ(skeleton_bone_get_transform_2d(skeleton, 300), flat);
 	skeleton_allocate(skeleton, INT32_MAX, true);
 	EXPECT_EQ(skeleton_get_bone_count(skeleton), 301);
+	particles_set_draw_passes(particles_create(), INT32_MAX);
+	EXPECT_TRUE(reports.has("p_count > MAX_PASSES"));
 }
 
 TEST_F(Storage, TellsInstancesWhatChanged) {
