@@ -35,3 +35,6 @@ inline bool is_finite(const Transform &p_transform) {
 	const Basis &basis = p_transform.basis;
 	return is_finite(basis[0]) && is_finite(basis[1]) && is_finite(basis[2]) && is_finite(p_transform.origin);
 }
+
+// Bullet walks over a height map cell by cell, along the whole of a ray.
+inline constexpr float BULLET_MAX_RAY_LENGTH = 1e6f;

@@ -63,7 +63,7 @@ void PlaneShapeBullet::set_data(const Variant &p_data) {
 }
 
 btCollisionShape *RayShapeBullet::_build(const btVector3 &p_scale, real_t p_extra_edge) const {
-	btRayShape *shape = new btRayShape(length * p_scale.y() + p_extra_edge);
+	btRayShape *shape = new btRayShape(std::fmin(length * p_scale.y() + p_extra_edge, BULLET_MAX_RAY_LENGTH));
 	shape->setSlopeSlipping(slips_on_slope);
 	return shape;
 }

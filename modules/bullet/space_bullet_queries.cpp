@@ -62,7 +62,12 @@ int BulletPhysicsDirectSpaceState::intersect_point(const Vector3 &p_point, Shape
 bool BulletPhysicsDirectSpaceState::intersect_ray(const Vector3 &p_from, const Vector3 &p_to, RayResult &r_result,
 		const Set<RID> &p_exclude, uint32_t p_collision_mask, bool p_collide_with_bodies, bool p_collide_with_areas, bool p_pick_ray) {
 	FAIL_IF_V(!is_finite(p_from) || !is_finite(p_to), false);
-	const btVector3 from = to_bullet(p_from), to = to_bullet(p_to);
+	const btVector3 from = to_bullet(p_from);
+	btVector3 to = to_bullet(p_to);
+	const btVector3 way = (to - from).absolute();
+	if (const btScalar length = way[way.maxAxis()]; length > BULLET_MAX_RAY_LENGTH) {
+		to = from + (to / length - from / length) * BULLET_MAX_RAY_LENGTH;
+	}
 	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
 	TarvoClosestRayResultCallback hit(filter, p_pick_ray, from, to);
 	space->get_dynamics_world()->rayTest(from, to, hit);

@@ -57,8 +57,13 @@ func run():
 			velocity = walker.move_and_slide(Vector3(4, velocity.y - 0.2, 0), Vector3.UP)
 			steps_on_floor += int(walker.is_on_floor())
 		print("%s: at (%.1f, %.1f), floor %s, wall %s, crate at %.1f" % [kind, walker.translation.x, walker.translation.y, steps_on_floor > 100, walker.is_on_wall(), crate.translation.y])
-		for node in [ground, wall, walker, crate]:
+		for node in [wall, walker, crate]:
 			node.free()
+		# However long a ray is, it is soon followed.
+		var sky = Vector3(0, 5, 0)
+		var seen = ground.get_world().direct_space_state.intersect_ray(sky, Vector3(1e10, -1e10, 0))
+		print("  seen from the sky: ", seen.position.round() if seen else "nothing")
+		ground.free()
 
 	var platform = add_body(KinematicBody, make_box(Vector3(2, 0.2, 2)), Vector3(0, 40, 0))
 	var rider = add_body(KinematicBody, make_box(Vector3(0.3, 0.5, 0.3)), Vector3(0, 40.75, 0))
