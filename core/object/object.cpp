@@ -151,9 +151,12 @@ static void set_valid(bool *r_valid, bool p_valid) {
 }
 
 void Object::set(const StringName &p_name, const Variant &p_value, bool *r_valid) {
-	if (script_instance && script_instance->set(p_name, p_value)) {
-		set_valid(r_valid, true);
-		return;
+	if (script_instance) {
+		const ObjectGuard guard(this);
+		if (script_instance->set(p_name, p_value) || !guard) {
+			set_valid(r_valid, true);
+			return;
+		}
 	}
 	if (ClassDB::set_property(this, p_name, p_value, r_valid)) {
 		return;
@@ -173,7 +176,14 @@ void Object::set(const StringName &p_name, const Variant &p_value, bool *r_valid
 Variant Object::get(const StringName &p_name, bool *r_valid) const {
 	Variant value;
 	bool is_valid = true;
-	if ((script_instance && script_instance->get(p_name, value)) || ClassDB::get_property(const_cast<Object *>(this), p_name, value)) {
+	if (script_instance) {
+		const ObjectGuard guard(const_cast<Object *>(this));
+		if (script_instance->get(p_name, value) || !guard) {
+			set_valid(r_valid, true);
+			return value;
+		}
+	}
+	if (ClassDB::get_property(const_cast<Object *>(this), p_name, value)) {
 		set_valid(r_valid, true);
 		return value;
 	}

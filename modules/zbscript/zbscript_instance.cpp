@@ -9,20 +9,6 @@
 
 #include <optional>
 
-namespace {
-
-// What an instance needs to know before it goes on after a call of its script: the object may have gone, or have got another script.
-class Presence : ObjectGuard {
-	Object *const _owner;
-	const ScriptInstance *const _instance;
-
-public:
-	explicit Presence(Object *p_owner) : ObjectGuard(p_owner), _owner(p_owner), _instance(p_owner->get_script_instance()) {}
-	explicit operator bool() const { return get() && _owner->get_script_instance() == _instance; }
-};
-
-}
-
 ZBScriptInstance::~ZBScriptInstance() {
 	const bool is_running = main_thread_entries > 0 || other_thread_entries > 0;
 	if (is_running || has_suspended) {
@@ -48,6 +34,52 @@ ZBScriptFunction *ZBScriptInstance::_find_function(const StringName &p_name) con
 	return nullptr;
 }
 
+// Whether the instance is still its object's. What its functions call may free both, or give the object another script.
+class ZBScriptInstance::Attachment {
+	const ZBScriptInstance *const instance;
+	Object *const object;
+	// A plain object may also be freed by another thread, which only its id tells. That of a dying `Reference` leads nowhere any more.
+	const ObjectID plain_id;
+	const ObjectGuard guard;
+
+public:
+	explicit Attachment(const ZBScriptInstance &p_instance) :
+			instance(&p_instance), object(p_instance.owner), plain_id(p_instance.owner_is_reference ? 0 : object->get_instance_id()),
+			guard(object) {}
+
+	explicit operator bool() const {
+		const ObjectHolder holder(plain_id);
+		return guard && (!plain_id || holder) && object->get_script_instance() == instance;
+	}
+};
+
+// The derived class's function first, then those of its bases, until `p_is_enough` says so of a result or the script is gone.
+template <typename IsEnough>
+void ZBScriptInstance::_call_each(const StringName &p_method, const Variant **p_args, int p_argcount, IsEnough p_is_enough) {
+	ZBScriptFunction *function = nullptr;
+	const auto find = [&](QNRScript *p_script) {
+		for (; p_script; p_script = p_script->base_ptr) {
+			if (const auto *found = p_script->functions.find(p_method)) {
+				function = found->value();
+				break;
+			}
+		}
+		return p_script;
+	};
+	QNRScript *first = find(script.ptr());
+	if (!first) {
+		return;
+	}
+	const Attachment attachment(*this);
+	for (Ref<QNRScript> running(first); running.is_valid(); running = Ref<QNRScript>(find(running->base_ptr))) {
+		Variant::CallError error;
+		const Variant result = function->call(this, p_args, p_argcount, error);
+		if ((error.error == Variant::CallError::CALL_OK && p_is_enough(result)) || !running->base_ptr || !attachment) {
+			return;
+		}
+	}
+}
+
 // Properties.
 
 bool ZBScriptInstance::set(const StringName &p_name, const Variant &p_value) {
@@ -70,20 +102,15 @@ bool ZBScriptInstance::set(const StringName &p_name, const Variant &p_value) {
 		members.write[member.index] = converted;
 		return true;
 	}
-	const StringName &_set = ZBScriptLanguage::get_singleton()->strings._set;
-	for (const QNRScript *sptr = script.ptr(); sptr; sptr = sptr->base_ptr) {
-		if (const auto *found = sptr->functions.find(_set)) {
-			const Presence presence(owner);
-			const Variant name = p_name;
-			args[0] = &name;
-			args[1] = &p_value;
-			const Variant handled = found->value()->call(this, args, 2, error);
-			if (!presence || (error.error == Variant::CallError::CALL_OK && handled.get_type() == Variant::BOOL && handled)) {
-				return true;
-			}
-		}
-	}
-	return false;
+	const Variant name = p_name;
+	args[0] = &name;
+	args[1] = &p_value;
+	bool is_handled = false;
+	_call_each(ZBScriptLanguage::get_singleton()->strings._set, args, 2, [&](const Variant &p_handled) {
+		is_handled = p_handled.get_type() == Variant::BOOL && p_handled;
+		return is_handled;
+	});
+	return is_handled;
 }
 
 bool ZBScriptInstance::get(const StringName &p_name, Variant &r_ret) const {
@@ -107,20 +134,17 @@ bool ZBScriptInstance::get(const StringName &p_name, Variant &r_ret) const {
 			return true;
 		}
 	}
-	const StringName &_get = ZBScriptLanguage::get_singleton()->strings._get;
-	for (const QNRScript *sptr = script.ptr(); sptr; sptr = sptr->base_ptr) {
-		if (const auto *found = sptr->functions.find(_get)) {
-			const Presence presence(owner);
-			const Variant name = p_name;
-			const Variant *args[] = { &name };
-			const Variant value = found->value()->call(self, args, 1, error);
-			if (!presence || (error.error == Variant::CallError::CALL_OK && value.get_type() != Variant::NIL)) {
-				r_ret = value;
-				return true;
-			}
+	const Variant name = p_name;
+	const Variant *args[] = { &name };
+	bool is_found = false;
+	self->_call_each(ZBScriptLanguage::get_singleton()->strings._get, args, 1, [&](const Variant &p_value) {
+		is_found = p_value.get_type() != Variant::NIL;
+		if (is_found) {
+			r_ret = p_value;
 		}
-	}
-	return false;
+		return is_found;
+	});
+	return is_found;
 }
 
 Variant::Type ZBScriptInstance::get_property_type(const StringName &p_name, bool *r_is_valid) const {
@@ -140,24 +164,15 @@ Variant::Type ZBScriptInstance::get_property_type(const StringName &p_name, bool
 
 // The declared members come first, then what the functions add, the derived class's before its base's.
 void ZBScriptInstance::get_property_list(List<PropertyInfo> *p_properties) const {
+	// Its own script's functions may take it away from the object.
+	const Ref<QNRScript> described = script;
 	List<PropertyInfo> added;
-	const StringName &_get_property_list = ZBScriptLanguage::get_singleton()->strings._get_property_list;
-	for (const QNRScript *sptr = script.ptr(); sptr; sptr = sptr->base_ptr) {
-		const auto *found = sptr->functions.find(_get_property_list);
-		if (!found) {
-			continue;
+	const auto add = [&](const Variant &p_list) {
+		if (ZBScriptInterpreter::is_ending()) {
+			return false;
 		}
-		const Presence presence(owner);
-		Variant::CallError error;
-		const Variant ret = found->value()->call(const_cast<ZBScriptInstance *>(this), nullptr, 0, error);
-		if (!presence) {
-			return;
-		}
-		if (error.error != Variant::CallError::CALL_OK || ZBScriptInterpreter::is_ending()) {
-			continue;
-		}
-		FAIL_IF(ret.get_type() != Variant::ARRAY, "Wrong type for _get_property_list, must be an array of dictionaries.");
-		for (const Variant &element : ret.operator Array()) {
+		FAIL_IF_V(p_list.get_type() != Variant::ARRAY, true, "Wrong type for _get_property_list, must be an array of dictionaries.");
+		for (const Variant &element : p_list.operator Array()) {
 			const Dictionary d = element;
 			PropertyInfo pinfo;
 			CONTINUE_IF(!d.has("name"));
@@ -177,8 +192,10 @@ void ZBScriptInstance::get_property_list(List<PropertyInfo> *p_properties) const
 			}
 			added.push_back(pinfo);
 		}
-	}
-	script->get_script_property_list(p_properties);
+		return false;
+	};
+	const_cast<ZBScriptInstance *>(this)->_call_each(ZBScriptLanguage::get_singleton()->strings._get_property_list, nullptr, 0, add);
+	described->get_script_property_list(p_properties);
 	for (const PropertyInfo &property : added) {
 		p_properties->push_back(property);
 	}
@@ -219,38 +236,26 @@ void ZBScriptInstance::call_multilevel(const StringName &p_method, const Variant
 			}
 		}
 	}
-	// The script may be replaced, or the instance may go, while its functions run.
-	const Ref<QNRScript> running = script;
-	const ObjectID owner_id = owner->get_instance_id();
-	for (const QNRScript *sptr = running.ptr(); sptr; sptr = sptr->base_ptr) {
-		if (const auto *found = sptr->functions.find(p_method)) {
-			Variant::CallError error;
-			found->value()->call(this, p_args, p_argcount, error);
-			if (sptr->base_ptr) {
-				const ObjectHolder holder(owner_id);
-				if (!holder || holder->get_script_instance() != this) {
-					return;
-				}
-			}
-		}
-	}
+	_call_each(p_method, p_args, p_argcount, [](const Variant &) { return false; });
 }
 
 void ZBScriptInstance::call_multilevel_reversed(const StringName &p_method, const Variant **p_args, int p_argcount) {
-	const Ref<QNRScript> running = script;
-	const ObjectID owner_id = owner->get_instance_id();
-	LocalVector<ZBScriptFunction *> functions;
-	for (const QNRScript *sptr = running.ptr(); sptr; sptr = sptr->base_ptr) {
-		if (const auto *found = sptr->functions.find(p_method)) {
-			functions.push_back(found->value());
+	LocalVector<Ref<QNRScript>> scripts;
+	for (QNRScript *sptr = script.ptr(); sptr; sptr = sptr->base_ptr) {
+		if (sptr->functions.has(p_method)) {
+			scripts.push_back(Ref<QNRScript>(sptr));
 		}
 	}
-	for (uint32_t i = functions.size(); i > 0; --i) {
-		Variant::CallError error;
-		functions[i - 1]->call(this, p_args, p_argcount, error);
-		if (i > 1) {
-			const ObjectHolder holder(owner_id);
-			if (!holder || holder->get_script_instance() != this) {
+	if (scripts.empty()) {
+		return;
+	}
+	const Attachment attachment(*this);
+	for (uint32_t i = scripts.size(); i > 0; --i) {
+		// One that ran before may have compiled the script again.
+		if (const auto *found = scripts[i - 1]->functions.find(p_method)) {
+			Variant::CallError error;
+			found->value()->call(this, p_args, p_argcount, error);
+			if (i > 1 && !attachment) {
 				return;
 			}
 		}

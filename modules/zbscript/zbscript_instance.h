@@ -24,7 +24,11 @@ class ZBScriptInstance : public ScriptInstance {
 	bool has_suspended = false;
 	SelfList<ZBScriptFunctionState>::List suspended_function_states;
 
+	class Attachment;
+
 	ZBScriptFunction *_find_function(const StringName &p_name) const;
+	template <typename IsEnough>
+	void _call_each(const StringName &p_method, const Variant **p_args, int p_argcount, IsEnough p_is_enough);
 
 	// The table of virtual functions that all instances of this class share, and no others.
 	static inline std::atomic<const void *> own_functions = nullptr;

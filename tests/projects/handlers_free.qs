@@ -59,10 +59,39 @@ class Vanishing extends Node:
 		leave()
 		return []
 
+class Steady extends Node:
+	func _set(_name, _value):
+		return false
+	func _get(_name):
+		return null
+	func _get_property_list():
+		return []
+
+# Loses its script when it is asked for anything.
+class Fickle extends Steady:
+	func _set(_name, _value):
+		set_script(null)
+		return false
+	func _get(_name):
+		set_script(null)
+	func _get_property_list():
+		set_script(null)
+		return []
+
 class Banner extends Control:
 	func _notification(what):
 		if what == NOTIFICATION_EXIT_CANVAS:
 			set_as_toplevel(not is_set_as_toplevel())
+
+class Parent extends Reference:
+	func _notification(what):
+		if what == NOTIFICATION_PREDELETE:
+			print("told last")
+
+class Child extends Parent:
+	func _notification(what):
+		if what == NOTIFICATION_PREDELETE:
+			print("told first")
 
 func make_crate():
 	var crate = Crate.new()
@@ -92,6 +121,13 @@ func _init():
 	ghost.vanish()
 	ghost.free()
 	print("freed without its script: ", not is_instance_valid(ghost))
+	for question in [["set", ["mood", 1]], ["get", ["mood"]], ["get_property_list", []]]:
+		var fickle = Fickle.new()
+		fickle.callv(question[0], question[1])
+		print(question[0], ", has a script: ", fickle.get_script() != null)
+		fickle.free()
+	var child = Child.new()
+	child = null
 	# Objects that go while they are written: their values are asked for one after the other.
 	var crate = make_crate()
 	var thief = crate.content[0]
