@@ -155,6 +155,8 @@ void SplitContainer::_draw_grabber() {
 void SplitContainer::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_SORT_CHILDREN: _layout_children(); break;
+		case NOTIFICATION_EXIT_TREE:
+		case NOTIFICATION_VISIBILITY_CHANGED: drag_active = false; [[fallthrough]];
 		case NOTIFICATION_MOUSE_EXIT:
 			hovering_separator = false;
 			if (get_constant("autohide"_name)) {

@@ -284,7 +284,12 @@ void ScrollBar::_draw() {
 void ScrollBar::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE: _connect_drag_node(); break;
-		case NOTIFICATION_EXIT_TREE: _disconnect_drag_node(); break;
+		case NOTIFICATION_EXIT_TREE: _disconnect_drag_node(); [[fallthrough]];
+		case NOTIFICATION_VISIBILITY_CHANGED:
+			is_grabbed = false;
+			highlight = PART_NONE;
+			update();
+			break;
 		case NOTIFICATION_INTERNAL_PHYSICS_PROCESS:
 			if (is_scrolling_smoothly) {
 				_scroll_smoothly(get_physics_process_delta_time());

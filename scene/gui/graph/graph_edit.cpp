@@ -492,6 +492,12 @@ void GraphEdit::_notification(int p_what) {
 		case NOTIFICATION_ENTER_TREE:
 		case NOTIFICATION_THEME_CHANGED: _apply_theme(); break;
 		case NOTIFICATION_READY: _place_bars(); break;
+		case NOTIFICATION_EXIT_TREE:
+			moving_nodes = move_reported = rubber_band_active = dragging_connection = false;
+			if (GraphEditMinimap *map = minimap.get()) {
+				map->map_pressed = false;
+			}
+			break;
 		case NOTIFICATION_DRAW:
 			draw_box(get_stylebox("bg"_name), this, Rect2(Point2(), get_size()));
 			_draw_grid();

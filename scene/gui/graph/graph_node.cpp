@@ -393,6 +393,7 @@ void GraphNode::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_DRAW: _draw(); break;
 		case NOTIFICATION_SORT_CHILDREN: _sort_children(); break;
+		case NOTIFICATION_EXIT_TREE: resizing = false; break;
 		case NOTIFICATION_THEME_CHANGED: minimum_size_changed(); break;
 	}
 }

@@ -28,8 +28,8 @@ void ItemList::_gui_input(const Ref<InputEvent> &p_event) {
 void ItemList::_handle_event(const Ref<InputEvent> &p_event) {
 	const ObjectGuard guard(this);
 	if (const InputEventMouseMotion *motion = cast_to<InputEventMouseMotion>(p_event.ptr())) {
-		hovered_item = get_item_at_position(motion->get_position(), true);
-		if (hovered_item != -1) {
+		const int hovered = get_item_at_position(motion->get_position(), true);
+		if (std::exchange(hovered_item, hovered) != hovered) {
 			update();
 		}
 		pending_select = -1;

@@ -472,6 +472,8 @@ void ItemList::_notification(int p_what) {
 			_items_changed();
 			break;
 		case NOTIFICATION_DRAW: _draw(); break;
+		case NOTIFICATION_EXIT_TREE:
+		case NOTIFICATION_VISIBILITY_CHANGED: pending_select = -1; [[fallthrough]];
 		case NOTIFICATION_MOUSE_EXIT:
 			if (hovered_item != -1) {
 				hovered_item = -1;

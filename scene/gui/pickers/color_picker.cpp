@@ -399,7 +399,7 @@ void ColorPicker::_notification(int p_what) {
 		}
 		case NOTIFICATION_VISIBILITY_CHANGED: _fit_popup(); break;
 		// Nobody could close the overlay any more.
-		case NOTIFICATION_EXIT_TREE:
+		case NOTIFICATION_EXIT_TREE: dragging = false; [[fallthrough]];
 		case NOTIFICATION_WM_QUIT_REQUEST: screen_overlay.call<&CanvasItem::hide>(); break;
 		case NOTIFICATION_PREDELETE:
 			if (Control *overlay = screen_overlay.get(); overlay && overlay->is_inside_tree()) {

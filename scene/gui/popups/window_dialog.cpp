@@ -207,7 +207,10 @@ void WindowDialog::_notification(int p_what) {
 			get_viewport()->connect("size_changed"_name, this, "_on_viewport_resized"_name);
 			_apply_theme();
 			break;
-		case NOTIFICATION_EXIT_TREE: get_viewport()->disconnect("size_changed"_name, this, "_on_viewport_resized"_name); break;
+		case NOTIFICATION_EXIT_TREE:
+			get_viewport()->disconnect("size_changed"_name, this, "_on_viewport_resized"_name);
+			drag_kind = DRAG_KIND_NONE;
+			break;
 		case NOTIFICATION_THEME_CHANGED: _apply_theme(); break;
 		case NOTIFICATION_DRAW: _draw(); break;
 		case NOTIFICATION_TRANSLATION_CHANGED: _translate_title(); break;

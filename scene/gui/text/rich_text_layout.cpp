@@ -806,6 +806,7 @@ void RichTextLabel::_notification(int p_what) {
 			update();
 			break;
 		case NOTIFICATION_THEME_CHANGED: _invalidate_all(); break;
+		case NOTIFICATION_EXIT_TREE: selection.anchor = Place(); break;
 		case NOTIFICATION_INTERNAL_PROCESS: _advance_effects(); break;
 		case NOTIFICATION_DRAW: _draw(); break;
 		case NOTIFICATION_MOUSE_EXIT:

@@ -82,6 +82,14 @@ void Tree::_end_range_drag() {
 	}
 }
 
+void Tree::_forget_pointer() {
+	if (cache.hover_index >= 0 || cache.hover_item) {
+		cache.hover_index = -1;
+		cache.hover_item = nullptr;
+		update();
+	}
+}
+
 TreeItem *Tree::_make_item() {
 	TreeItem *item = memnew(TreeItem(this));
 	item->cells.resize(columns.size());

@@ -190,6 +190,7 @@ private:
 	TreeItem *_make_item();
 	void _resize_item_cells(TreeItem *p_top);
 	void _end_range_drag();
+	void _forget_pointer();
 	TreeItem *_create_item(Object *p_parent, int p_idx) { return create_item(cast_to<TreeItem>(p_parent), p_idx); }
 	TreeItem *_get_next_selected(Object *p_from) { return get_next_selected(cast_to<TreeItem>(p_from)); }
 	Rect2 _get_item_area_rect(Object *p_item, int p_column) const { return get_item_rect(cast_to<TreeItem>(p_item), p_column); }

@@ -91,16 +91,20 @@ void Tree::_notification(int p_what) {
 			_scroll_by_drag(get_physics_process_delta_time());
 			break;
 		case NOTIFICATION_DRAW: _draw(); break;
-		case NOTIFICATION_VISIBILITY_CHANGED: touch_dragging = false; break;
+		// Nobody tells that the pointer leaves what is hidden, nor that buttons go up when the control has left the tree.
+		case NOTIFICATION_VISIBILITY_CHANGED:
+			touch_dragging = false;
+			_forget_pointer();
+			break;
+		case NOTIFICATION_EXIT_TREE:
+			_end_range_drag();
+			editor_pending = touch_dragging = false;
+			cache.press_kind = PRESS_NOTHING;
+			_forget_pointer();
+			break;
 		case NOTIFICATION_RESIZED:
 		case NOTIFICATION_TRANSFORM_CHANGED: _place_editors(); break;
-		case NOTIFICATION_MOUSE_EXIT:
-			if (cache.hover_index >= 0 || cache.hover_item) {
-				cache.hover_index = -1;
-				cache.hover_item = nullptr;
-				update();
-			}
-			break;
+		case NOTIFICATION_MOUSE_EXIT: _forget_pointer(); break;
 		case NOTIFICATION_FOCUS_ENTER:
 			if (is_inside_tree()) {
 				focus_event_id = get_tree()->get_input_event_serial();

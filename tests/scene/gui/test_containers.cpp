@@ -171,7 +171,13 @@ TEST(SplitContainer, MovesItsGap) {
 	stage.button(BUTTON_LEFT, true);
 	stage.move(Vector2(100, 5));
 	EXPECT_EQ(stage.get_ranges(split, 0), "0-98 110-200");
+	// Out of the tree it hears of no release.
+	Node *parent = split->get_parent();
+	parent->remove_child(split);
 	stage.button(BUTTON_LEFT, false);
+	parent->add_child(split);
+	stage.move(Vector2(50, 5));
+	EXPECT_EQ(stage.get_ranges(split, 0), "0-98 110-200");
 	split->set_collapsed(true);
 	EXPECT_EQ(stage.get_ranges(split, 0), "0-94 106-200");
 	split->set_dragger_visibility(SplitContainer::DRAGGER_HIDDEN_COLLAPSED);

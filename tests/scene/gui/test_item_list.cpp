@@ -1,4 +1,5 @@
 #include "scene/gui/lists/item_list.h"
+#include "scene/gui/styles/style_box_texture.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/drawn_control.h"
 #include "tests/scene/gui/signal_log.h"
@@ -135,6 +136,22 @@ TEST(ItemList, SelectsWithTheMouse) {
 	stage.press(Vector2(5, 70));
 	stage.press(Vector2(5, 70), false, false, false);
 	EXPECT_EQ(stage.selected(), "3");
+}
+
+TEST(ItemList, MarksWhatThePointerIsOver) {
+	ListStage stage;
+	const Ref<StyleBoxTexture> box(memnew(StyleBoxTexture));
+	box->set_texture(make_picture(4, 4));
+	stage.list->add_stylebox_override("selected_focus", box);
+	const auto count_marks = [&] {
+		MessageQueue::get_singleton()->flush();
+		return get_drawn<DrawnNinePatch>(stage.list).size();
+	};
+	stage.move(Vector2(50, 30));
+	EXPECT_EQ(count_marks(), 1u);
+	stage.list->hide();
+	stage.list->show();
+	EXPECT_EQ(count_marks(), 0u);
 }
 
 TEST(ItemList, MovesByKeysAndTyping) {

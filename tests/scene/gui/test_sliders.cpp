@@ -131,7 +131,13 @@ TEST(ScrollBar, ScrollsByItsParts) {
 	EXPECT_FLOAT_EQ(bar->get_value(), 55);
 	stage.move(Vector2(5, 500));
 	EXPECT_EQ(bar->get_value(), 80);
+	// Out of the tree it hears of no release.
+	Node *parent = bar->get_parent();
+	parent->remove_child(bar);
 	stage.button(BUTTON_LEFT, false);
+	parent->add_child(bar);
+	stage.move(Vector2(5, 30));
+	EXPECT_EQ(bar->get_value(), 80);
 
 	bar->set_custom_step(3);
 	const struct {

@@ -1,3 +1,4 @@
+#include "scene/gui/styles/style_box_texture.h"
 #include "scene/gui/tree/tree.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
@@ -219,6 +220,29 @@ TEST(Tree, PressesButtonsOfCells) {
 	stage.click(stage.at(stage.b, 270));
 	EXPECT_EQ(stage.cells->take(), "b0:7 ");
 	EXPECT_EQ(stage.log->take(), "");
+}
+
+TEST(Tree, ForgetsThePointerOutOfSight) {
+	TreeStage stage;
+	Tree *tree = stage.tree_control;
+	const Ref<StyleBoxTexture> hover(memnew(StyleBoxTexture));
+	hover->set_texture(make_picture(4, 4));
+	tree->add_stylebox_override("hover", hover);
+	const auto count_boxes = [&] { return get_drawn<DrawnNinePatch>(tree).size(); };
+	const size_t others = count_boxes();
+	Node *parent = tree->get_parent();
+	for (const bool is_hidden : { true, false }) {
+		stage.move(Vector2(50, 40));
+		EXPECT_EQ(count_boxes(), others + 1);
+		if (is_hidden) {
+			tree->hide();
+			tree->show();
+		} else {
+			parent->remove_child(tree);
+			parent->add_child(tree);
+		}
+		EXPECT_EQ(count_boxes(), others);
+	}
 }
 
 TEST(Tree, Scrolls) {
