@@ -56,7 +56,9 @@ void Range::set_value(double p_value) {
 	if (!shared->allow_lesser && p_value < shared->min) {
 		p_value = shared->min;
 	}
-	if (shared->value != p_value) {
+	// What is no number differs from itself, too: two that follow each other would never come to rest.
+	const bool is_same = shared->value == p_value || (Math::is_nan(shared->value) && Math::is_nan(p_value));
+	if (!is_same) {
 		shared->value = p_value;
 		_notify_owners([](Range *p_owner) { p_owner->notify_value_changed(); });
 	}

@@ -1,5 +1,5 @@
-#include "core/input/keyboard.h"
 #include "core/input/input_map.h"
+#include "core/input/keyboard.h"
 #include "scene/gui/controls/base_button.h"
 #include "scene/gui/controls/progress_bar.h"
 #include "scene/gui/short_cut.h"
@@ -62,6 +62,14 @@ TEST(Range, KeepsItsValueWithinBounds) {
 	memdelete(copy);
 	range->set_value(NAN);
 	EXPECT_EQ(range->get_as_ratio(), 0);
+
+	// Two that follow each other come to rest with any value.
+	Range *follower = stage.add<Range>();
+	range->connect("value_changed", follower, "set_value");
+	follower->connect("value_changed", range, "set_value");
+	range->set_value(7);
+	range->set_value(NAN);
+	EXPECT_TRUE(Math::is_nan(follower->get_value()));
 }
 
 class ToldRange : public Range {
