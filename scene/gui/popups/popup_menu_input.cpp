@@ -90,7 +90,9 @@ int PopupMenu::_find_selectable(int p_from, int p_to) const {
 void PopupMenu::_navigate(const Ref<InputEvent> &p_event) {
 	const int last = get_item_count() - 1;
 	const bool is_on_item = current_index >= 0 && !items[current_index].separator;
-	const bool opens_submenu = is_on_item && !items[current_index].submenu.empty() && pending_submenu != current_index;
+	// Typing finds disabled items, too.
+	const bool can_use_item = is_on_item && !items[current_index].disabled;
+	const bool opens_submenu = can_use_item && !items[current_index].submenu.empty() && pending_submenu != current_index;
 	if (p_event->is_action("ui_down"_name)) {
 		const int start = current_index < last ? current_index + 1 : 0;
 		int found = _find_selectable(start, last);
@@ -125,6 +127,8 @@ void PopupMenu::_navigate(const Ref<InputEvent> &p_event) {
 	} else if (p_event->is_action("ui_accept"_name)) {
 		if (is_on_item) {
 			accept_event();
+		}
+		if (can_use_item) {
 			opens_submenu ? _activate_submenu(current_index) : activate_item(current_index);
 		}
 	}

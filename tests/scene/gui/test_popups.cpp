@@ -219,6 +219,11 @@ TEST(PopupMenu, IsWorkedWithKeys) {
 	stage.type('a');
 	stage.type('A');
 	EXPECT_EQ(stage.log->take(), "id_focused:0");
+	// What is highlighted may be disabled: then nothing chooses it.
+	menu->set_item_disabled(0, true);
+	stage.press("ui_accept");
+	EXPECT_EQ(stage.log->take(), "");
+	menu->set_item_disabled(0, false);
 	menu->set_allow_search(false);
 	stage.type('b');
 	EXPECT_EQ(stage.log->take(), "");
