@@ -344,8 +344,10 @@ void TextEdit::_move_left(bool p_word) {
 	if (cursor.column > 0) {
 		cursor_set_column(p_word ? _find_word_edge(-1) : cursor.column - 1);
 	} else if (cursor.line > 0) {
-		const int line = p_word ? cursor.line - 1 : _find_next_shown_line(cursor.line, -1);
-		_set_caret(line, text[line].length());
+		const int line = _find_next_shown_line(cursor.line, -1);
+		if (line != cursor.line) {
+			_set_caret(line, text[line].length());
+		}
 	}
 }
 
@@ -353,7 +355,7 @@ void TextEdit::_move_right(bool p_word) {
 	if (cursor.column < text[cursor.line].length()) {
 		cursor_set_column(p_word ? _find_word_edge(1) : cursor.column + 1);
 	} else if (cursor.line < text.size() - 1) {
-		const int line = p_word ? cursor.line + 1 : _find_next_shown_line(cursor.line, 1);
+		const int line = _find_next_shown_line(cursor.line, 1);
 		if (line != cursor.line) {
 			_set_caret(line, 0);
 		}

@@ -291,6 +291,10 @@ TEST(TextEdit, FoldsWhatIsIndented) {
 	EXPECT_EQ(editor->cursor_get_line(), 4);
 	stage.keys("up up down");
 	EXPECT_EQ(editor->cursor_get_line(), 4);
+	stage.keys("home C-left");
+	EXPECT_EQ(editor->cursor_get_line(), 0);
+	stage.keys("C-right");
+	EXPECT_EQ(editor->cursor_get_line(), 4);
 	editor->unfold_line(2);
 	EXPECT_EQ(hidden(), "+++++++");
 	editor->fold_all_lines();
