@@ -77,6 +77,8 @@ private:
 	};
 	static Drag drag;
 	static int gui_count;
+	// While a control is told that the mouse is taken from it.
+	static bool taking_mouse;
 
 	// What the pointer rests on, and since when it does not move.
 	Control *tooltip = nullptr;
@@ -145,7 +147,8 @@ public:
 	bool _gui_control_has_focus(const Control *p_control) const { return key_focus == p_control; }
 	Control *_gui_get_focus_owner() const { return key_focus; }
 
-	// The mouse focus. Who loses it is told that the buttons are up.
+	// The mouse focus. Who loses it is told that the buttons are up. That chooses nothing: nobody has let go of a button.
+	static bool is_taking_mouse() { return taking_mouse; }
 	bool _gui_is_mouse_focus(const Control *p_control) const { return mouse_focus == p_control; }
 	void _drop_mouse_focus();
 	void _gui_grab_click_focus(Control *p_control);

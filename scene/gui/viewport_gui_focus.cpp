@@ -67,7 +67,9 @@ void ViewportGUI::_drop_mouse_focus() {
 	Control *former = std::exchange(mouse_focus, nullptr);
 	const uint32_t mask = std::exchange(mouse_focus_mask, 0);
 	if (former) {
+		const bool was_taking_mouse = std::exchange(taking_mouse, true);
 		_release_buttons(former, mask, former->get_local_mouse_position());
+		taking_mouse = was_taking_mouse;
 	}
 }
 

@@ -7,6 +7,7 @@
 #include "scene/gui/controls/label.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/controls/texture_rect.h"
+#include "scene/gui/viewport_gui.h"
 
 // The last one wins.
 int Tabs::find_tab_at_point(const Point2 &p_point) const {
@@ -109,7 +110,7 @@ void Tabs::_gui_input(const Ref<InputEvent> &p_event) {
 		if (index == BUTTON_LEFT && close_pressing) {
 			close_pressing = false;
 			update();
-			if (hovered_close >= 0) {
+			if (hovered_close >= 0 && !ViewportGUI::is_taking_mouse()) {
 				emit_signal("tab_close"_name, hovered_close);
 			}
 		}

@@ -70,6 +70,9 @@ void BaseButton::process_press_event(const Ref<InputEvent> &p_event) {
 			return;
 		}
 	}
+	if (!is_press && button && ViewportGUI::is_taking_mouse()) {
+		status.held = false;
+	}
 	if (status.held && status.held_inside && action_mode == (is_press ? ACTION_MODE_BUTTON_PRESS : ACTION_MODE_BUTTON_RELEASE)) {
 		if (toggle_mode) {
 			if (is_press) {

@@ -5,6 +5,7 @@
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/popups/popup_menu.h"
+#include "scene/gui/viewport_gui.h"
 
 // How far the pointer moves before the release of the opening click chooses something.
 static constexpr float GUARDED_DISTANCE = 4;
@@ -142,7 +143,7 @@ void PopupMenu::_release(int p_button, const Point2 &p_position) {
 	const bool was_opened_held = std::exchange(popup_click_held, false);
 	popup_button_mask = 0;
 	const int index = _item_index_at(p_position);
-	if (std::exchange(release_guard, false)) {
+	if (std::exchange(release_guard, false) || ViewportGUI::is_taking_mouse()) {
 		return;
 	}
 	if (index < 0) {

@@ -6,6 +6,7 @@
 #include "scene/gui/controls/label.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/text/line_edit.h"
+#include "scene/gui/viewport_gui.h"
 
 void LineEdit::_gui_input(const Ref<InputEvent> &p_event) {
 	FAIL_IF(p_event.is_null());
@@ -79,7 +80,8 @@ void LineEdit::_press(const InputEventMouseButton &p_event) {
 void LineEdit::_release(const InputEventMouseButton &p_event) {
 	update();
 	const bool was_attempted = std::exchange(clear_button_state.press_attempt, false);
-	if (_shows_clear_button() && was_attempted && clear_button_state.pressing_inside && _is_over_clear_button(p_event.get_position())) {
+	if (_shows_clear_button() && was_attempted && clear_button_state.pressing_inside && _is_over_clear_button(p_event.get_position()) &&
+			!ViewportGUI::is_taking_mouse()) {
 		clear();
 		return;
 	}

@@ -5,6 +5,7 @@
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/tree/tree.h"
+#include "scene/gui/viewport_gui.h"
 
 void Tree::_gui_input(const Ref<InputEvent> &p_event) {
 	FAIL_IF(p_event.is_null());
@@ -385,7 +386,7 @@ void Tree::_release(const InputEventMouseButton &p_event) {
 	}
 	const ObjectGuard guard(this);
 	const int title = _get_title_at(p_event.get_position());
-	if (title >= 0) {
+	if (title >= 0 && !ViewportGUI::is_taking_mouse()) {
 		emit_signal("column_title_pressed"_name, title);
 		if (!guard) {
 			return;
@@ -407,7 +408,7 @@ void Tree::_release(const InputEventMouseButton &p_event) {
 	}
 	_end_range_drag();
 	editor_pending = false;
-	TreeItem *const item = cache.press_kind == PRESS_BUTTON ? cache.press_item : nullptr;
+	TreeItem *const item = cache.press_kind == PRESS_BUTTON && !ViewportGUI::is_taking_mouse() ? cache.press_item : nullptr;
 	const int column = cache.press_column;
 	const int id = cache.press_button_id;
 	cache.press_kind = PRESS_NOTHING;

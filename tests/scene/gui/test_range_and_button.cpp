@@ -165,6 +165,18 @@ TEST(BaseButton, TurnsClicksIntoSignals) {
 	EXPECT_EQ(stage.take(), "a button_down, a button_up");
 	stage.click(Vector2(10, 10));
 	EXPECT_EQ(stage.take(), "a button_down, a pressed, a button_up");
+	// When the mouse is taken from it, nobody has let go of the button.
+	for (const bool is_hidden : { true, false }) {
+		stage.button(BUTTON_LEFT, true);
+		if (is_hidden) {
+			a->hide();
+			a->show();
+		} else {
+			stage.tree->get_root()->notification(Node::NOTIFICATION_WM_FOCUS_OUT);
+		}
+		stage.button(BUTTON_LEFT, false);
+		EXPECT_EQ(stage.take(), "a button_down, a button_up");
+	}
 	a->set_action_mode(BaseButton::ACTION_MODE_BUTTON_PRESS);
 	stage.click(Vector2(10, 10));
 	EXPECT_EQ(stage.take(), "a button_down, a pressed, a button_up");
