@@ -94,6 +94,8 @@ void Thread::start(Callback p_callback, void *p_userdata, const Settings &p_sett
 
 // In microseconds; 0 while the main thread runs.
 static std::atomic<uint64_t> main_thread_waits_since = 0;
+// What the main thread does for others while it waits may wait as well.
+static int main_thread_waits = 0;
 
 static uint64_t _get_usec() {
 	return uint64_t(std::chrono::duration_cast<std::chrono::microseconds>(std::chrono::steady_clock::now().time_since_epoch()).count());
@@ -101,13 +103,17 @@ static uint64_t _get_usec() {
 
 Thread::MainThreadWait::MainThreadWait() {
 	if (on_main_thread) {
-		main_thread_waits_since = _get_usec();
+		if (main_thread_waits++ == 0) {
+			main_thread_waits_since = _get_usec();
+		}
 	}
 }
 
 Thread::MainThreadWait::~MainThreadWait() {
 	if (on_main_thread) {
-		main_thread_waits_since = 0;
+		if (--main_thread_waits == 0) {
+			main_thread_waits_since = 0;
+		}
 	}
 }
 

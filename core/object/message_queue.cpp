@@ -64,6 +64,10 @@ thread_local List<HeldMessage> *held_messages = nullptr;
 constexpr std::chrono::milliseconds MAX_FLUSH(10);
 // Zero outside of a flush.
 std::atomic<std::chrono::steady_clock::duration> flush_begin = std::chrono::steady_clock::duration::zero();
+// How long a single call of the flush may take until threads wait no more: the main thread may itself wait for one of them, in a loop of
+// its own. Doubles each time, or slow calls that threads ask for could still go on for ever.
+constexpr std::chrono::milliseconds FIRST_FLUSH_PATIENCE(500);
+std::atomic<std::chrono::milliseconds> flush_patience = FIRST_FLUSH_PATIENCE;
 
 bool is_flush_long() {
 	const std::chrono::steady_clock::duration begin = flush_begin;
@@ -171,25 +175,34 @@ uint64_t MessageQueue::_get_progress() const {
 void MessageQueue::_wait_for_main_thread(uint64_t p_room) {
 	// What is only a short wait of the main thread for some server is no reason to lose calls.
 	static constexpr uint64_t MAX_MAIN_THREAD_WAIT_USEC = 100000;
-	static constexpr std::chrono::seconds MAX_STALL(5);
-	const uint64_t half = buffer_size / 2;
-	const auto must_wait = [=, this] { return buffer_used + p_room >= half || is_flush_long(); };
-	// A call that needs half the buffer by itself would wait for ever.
-	if (p_room >= half || !must_wait()) {
-		return;
-	}
-	uint64_t progress = _get_progress();
-	auto progress_time = std::chrono::steady_clock::now();
-	while (must_wait() && progress != stalled_at && Thread::get_main_thread_wait_usec() < MAX_MAIN_THREAD_WAIT_USEC) {
-		std::this_thread::sleep_for(std::chrono::microseconds(500));
-		const auto now = std::chrono::steady_clock::now();
-		const uint64_t current = _get_progress();
-		if (current != progress) {
-			progress = current;
-			progress_time = now;
-		} else if (now - progress_time > MAX_STALL) {
-			stalled_at = progress;
+	// True when the main thread hasn't moved on for so long that no thread waits for it any more before it does.
+	const auto wait_while = [this](const auto &p_is_needed, std::chrono::milliseconds p_patience, std::atomic<uint64_t> &r_stalled_at) {
+		if (!p_is_needed()) {
+			return false;
 		}
+		uint64_t progress = _get_progress();
+		auto progress_time = std::chrono::steady_clock::now();
+		while (p_is_needed() && progress != r_stalled_at && Thread::get_main_thread_wait_usec() < MAX_MAIN_THREAD_WAIT_USEC) {
+			std::this_thread::sleep_for(std::chrono::microseconds(500));
+			const auto now = std::chrono::steady_clock::now();
+			const uint64_t current = _get_progress();
+			if (current != progress) {
+				progress = current;
+				progress_time = now;
+			} else if (now - progress_time > p_patience) {
+				return r_stalled_at.exchange(progress) != progress;
+			}
+		}
+		return false;
+	};
+	const uint64_t half = buffer_size / 2;
+	// A call that needs half the buffer by itself would wait for ever.
+	if (p_room < half) {
+		static std::atomic<uint64_t> flush_stalled_at = 0;
+		if (wait_while(is_flush_long, flush_patience, flush_stalled_at)) {
+			flush_patience = flush_patience.load() * 2;
+		}
+		wait_while([=, this] { return buffer_used + p_room >= half; }, std::chrono::seconds(5), stalled_at);
 	}
 }
 
@@ -246,6 +259,7 @@ void MessageQueue::flush() {
 	}
 	flushing = true;
 	flush_begin = std::chrono::steady_clock::now().time_since_epoch();
+	flush_patience = FIRST_FLUSH_PATIENCE;
 	buffer_peak = MAX(buffer_peak.load(), buffer_used.load());
 
 	while (read_position < buffer_used) {

@@ -218,7 +218,12 @@ void ObjectDB::remove_instance(Object *p_object) {
 
 bool Object::_predelete() {
 	const uint32_t state = other_thread_calls.load(std::memory_order_relaxed);
-	if (likely(!(state & ObjectFreeing::POSTPONED))) {
+	if (unlikely(state & ObjectFreeing::POSTPONED)) {
+		if (!Thread::is_main_thread()) {
+			// That one sees to it.
+			return false;
+		}
+	} else {
 		// A handler of the notification, or what it calls, may want the same.
 		FAIL_IF_V(predelete_ok, false, "The object is being freed already.");
 		if (!is_reference && !Thread::is_main_thread() && !(state & ObjectFreeing::ELSEWHERE)) {

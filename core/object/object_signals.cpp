@@ -203,8 +203,11 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 		// A plain target is alive as long as no connection has gone, and no other thread may free it; a reference may lose its last
 		// holder on any thread.
 		const bool is_known_alive = !slot.is_target_counted && !SharedListsLock::are_threads_expected() && lost_connections == lost_before;
-		const CallTarget holder(is_known_alive ? 0 : key.id);
-		Object *target = is_known_alive ? c.target : holder.get();
+		std::optional<CallTarget> holder;
+		Object *target = c.target;
+		if (!is_known_alive) {
+			target = holder.emplace(key.id).get();
+		}
 		if (!target) {
 			continue;
 		}

@@ -7,8 +7,6 @@
 #include "modules/zbscript/zbscript_language.h"
 #include "scene/tree/node.h"
 
-#include <optional>
-
 ZBScriptInstance::~ZBScriptInstance() {
 	const bool is_running = main_thread_entries > 0 || other_thread_entries > 0;
 	if (is_running || has_suspended) {
@@ -272,11 +270,13 @@ void ZBScriptInstance::notification(int p_notification) {
 	}
 	const Variant what = p_notification;
 	const Variant *args[] = { &what };
-	std::optional<ZBScriptInterpreter::LastWords> last_words;
-	if (p_notification == Object::NOTIFICATION_PREDELETE) {
-		last_words.emplace();
+	const StringName &handler = ZBScriptLanguage::get_singleton()->strings._notification;
+	if (unlikely(p_notification == Object::NOTIFICATION_PREDELETE)) {
+		const ZBScriptInterpreter::LastWords last_words;
+		call_multilevel(handler, args, 1);
+	} else {
+		call_multilevel(handler, args, 1);
 	}
-	call_multilevel(ZBScriptLanguage::get_singleton()->strings._notification, args, 1);
 }
 
 String ZBScriptInstance::to_string(bool *r_valid) {

@@ -8,6 +8,27 @@
 
 Error call_soon(Node *p_node, const StringName &p_method);
 
-// For `Node` itself: when it enters the tree, and when it dies.
-void send_calls_that_wait_for(Node *p_node);
-void forget_calls_that_wait_for(Node *p_node);
+// For `Node` itself.
+class CallsThatWait {
+	friend Error call_soon(Node *p_node, const StringName &p_method);
+
+	// Few nodes ever have any.
+	static inline std::atomic<int> node_count = 0;
+
+	static Vector<StringName> _take(const Node *p_node);
+	static void _send(const Node *p_node);
+
+public:
+	// When the node enters the tree.
+	static void send(const Node *p_node) {
+		if (unlikely(node_count.load(std::memory_order_relaxed) != 0)) {
+			_send(p_node);
+		}
+	}
+	// When it dies.
+	static void forget(const Node *p_node) {
+		if (unlikely(node_count.load(std::memory_order_relaxed) != 0)) {
+			_take(p_node);
+		}
+	}
+};

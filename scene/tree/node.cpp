@@ -35,7 +35,7 @@ Variant::operator Node *() const { return Object::cast_to<Node>(static_cast<Obje
 Node::Node() { ++orphan_node_count; }
 
 Node::~Node() {
-	forget_calls_that_wait_for(this);
+	CallsThatWait::forget(this);
 	FAIL_IF(data.parent);
 	--orphan_node_count;
 }
@@ -73,7 +73,7 @@ void Node::_enter_tree() {
 	if (ScriptDebugger::get_singleton() && !data.filename.empty()) {
 		data.tree->_add_live_instance(this);
 	}
-	send_calls_that_wait_for(this);
+	CallsThatWait::send(this);
 }
 
 void Node::_exit_tree() {

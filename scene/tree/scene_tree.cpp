@@ -311,6 +311,7 @@ void SceneTree::_deliver_transform_changes() {
 
 void SceneTree::queue_delete(Object *p_object) {
 	FAIL_NULL(p_object);
+	FAIL_IF(p_object->is_reference, "Can't 'free' a reference.");
 	FAIL_IF(p_object->belongs_to_engine(), "The object belongs to the engine and can't be freed.");
 	const MutexLock lock(delete_mutex);
 	p_object->queued_for_deletion = true;

@@ -4,6 +4,7 @@
 #include "core/object/message_queue.h"
 #include "tests/reports.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -39,7 +40,13 @@ public:
 	}
 	void set_text(const String &p_text) { notes += "text=" + p_text + " "; }
 	String get_text() const { return String(); }
-	void count() { ++counted; }
+	std::function<void()> work;
+	void count() {
+		++counted;
+		if (const auto once = std::exchange(work, nullptr)) {
+			once();
+		}
+	}
 };
 
 } // namespace
@@ -112,6 +119,32 @@ TEST(MessageQueue, NobodyWaitsForAMainThreadThatWaits) {
 	queue.flush();
 	// The whole buffer is full.
 	EXPECT_GT(clerk->counted, 200);
+	memdelete(clerk);
+}
+
+// One that the queue knows nothing of: the call asks again and again whether the thread is ready.
+TEST(MessageQueue, ThreadsGoOnWhileACallWaitsForThem) {
+	MessageQueue queue(1 << 14);
+	Clerk *clerk = memnew(Clerk);
+	clerk->work = [clerk] {
+		std::atomic<bool> is_over = false;
+		std::thread other([&] {
+			std::this_thread::sleep_for(std::chrono::milliseconds(20));
+			for (int i = 0; i < 3; ++i) {
+				clerk->call_deferred("count");
+			}
+			is_over = true;
+		});
+		while (!is_over) {
+			std::this_thread::yield();
+		}
+		other.join();
+	};
+	clerk->call_deferred("count");
+	const auto begin = std::chrono::steady_clock::now();
+	queue.flush();
+	EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
+	EXPECT_EQ(clerk->counted, 4);
 	memdelete(clerk);
 }
 
