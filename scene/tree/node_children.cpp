@@ -17,6 +17,9 @@ static std::atomic<uint32_t> node_hrcr_count = 1;
 // Fewer children are faster to look through than to keep in a map.
 static constexpr int MANY_CHILDREN = 32;
 
+// What `blocked` is for a node that has left everybody. Its script and its destructors may still call handlers.
+static constexpr int DYING = 1 << 30;
+
 static constexpr const char *BUSY = "The node or its parent is busy setting up children. Consider using call_deferred() instead.";
 
 void Node::add_child(Node *p_child, bool p_legible_unique_name) {
@@ -26,7 +29,8 @@ void Node::add_child(Node *p_child, bool p_legible_unique_name) {
 			"Can't add child '" + p_child->get_name() + "' to '" + get_name() + "', already has a parent '" +
 					p_child->data.parent->get_name() + "'.");
 	FAIL_IF(p_child->is_a_parent_of(this), "Can't add '" + p_child->get_name() + "' to '" + get_name() + "', which is below it.");
-	FAIL_IF(Parting::is_dying(p_child), "Can't add child '" + p_child->get_name() + "' to '" + get_name() + "', it is being freed.");
+	FAIL_IF(Parting::is_dying(p_child) || p_child->data.blocked >= DYING,
+			"Can't add child '" + p_child->get_name() + "' to '" + get_name() + "', it is being freed.");
 	FAIL_IF(data.blocked > 0,
 			"Parent node is busy setting up children, add_node() failed. Consider using call_deferred(\"add_child\", child) instead.");
 	_validate_child_name(p_child, p_legible_unique_name);
@@ -162,6 +166,7 @@ void Node::_leave_everybody() {
 			memdelete(child);
 		}
 	}
+	data.blocked = DYING;
 }
 
 void Node::move_child(Node *p_child, int p_pos) {

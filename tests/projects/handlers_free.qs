@@ -93,6 +93,13 @@ class Child extends Parent:
 		if what == NOTIFICATION_PREDELETE:
 			print("told first")
 
+class Clinging extends Node:
+	var home
+	func _notification(what):
+		if what == NOTIFICATION_PREDELETE:
+			home.add_child(self)
+			add_child(home)
+
 func make_crate():
 	var crate = Crate.new()
 	crate.content = [Thief.new()]
@@ -166,6 +173,13 @@ func _init():
 			"get_property_list":
 				door.get_property_list()
 		print(question, " frees: ", not is_instance_valid(door))
+	# Nobody takes in a node that dies, nor does that take in others.
+	var shelter = Node.new()
+	var clinging = Clinging.new()
+	clinging.home = shelter
+	clinging.free()
+	print("taken in: ", shelter.get_child_count(), " ", shelter.get_parent())
+	shelter.free()
 	# The mouse finds nothing of a control that went to the top level while it left.
 	var banner = Banner.new()
 	root.add_child(banner)
