@@ -119,6 +119,8 @@ void Node::remove_child(Node *p_child) {
 		ComingNode::take_away(p_child, ComingNode::PARENT);
 		for (int i = idx; i < data.children.size(); ++i) {
 			data.children[i]->data.position_in_parent = i;
+		}
+		for (int i = idx; i < data.children.size(); ++i) {
 			data.children[i]->notification(NOTIFICATION_MOVED_IN_PARENT);
 		}
 		p_child->_propagate_owner_check();
@@ -186,27 +188,21 @@ void Node::move_child(Node *p_child, int p_pos) {
 	int to = MAX(old_pos, new_pos);
 	data.children.remove(old_pos);
 	data.children.insert(new_pos, p_child);
+	for (int i = from; i <= to; ++i) {
+		data.children[i]->data.position_in_parent = i;
+	}
 	if (data.tree) {
 		const ObjectGuard guard(this);
 		const ObjectGuard child(p_child);
 		data.tree->notify_tree_changed();
-		if (!guard) {
+		if (!guard || !child || p_child->data.parent != this) {
 			return;
 		}
 		// Handlers of the signal may have taken children away.
 		to = MIN(to, data.children.size() - 1);
-		if (!child || p_child->data.parent != this) {
-			for (int i = from; i <= to; ++i) {
-				data.children[i]->data.position_in_parent = i;
-			}
-			return;
-		}
 	}
 
 	++data.blocked;
-	for (int i = from; i <= to; ++i) {
-		data.children[i]->data.position_in_parent = i;
-	}
 	on_child_moved(p_child);
 	for (int i = from; i <= to; ++i) {
 		data.children[i]->notification(NOTIFICATION_MOVED_IN_PARENT);

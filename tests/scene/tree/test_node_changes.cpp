@@ -65,6 +65,19 @@ TEST(NodeChanges, SurviveWhatTheirHandlersDo) {
 	family->move_child(moved, 0);
 	EXPECT_EQ(parent->get_child_count(), 0);
 
+	// Handlers find the children numbered.
+	Node *last = nullptr;
+	for (int i = 0; i < 4; ++i) {
+		last = stage.add<Node>(parent);
+	}
+	stage.tree->connect("tree_changed", last, "raise", Vector<Variant>(), Object::CONNECT_ONESHOT);
+	parent->move_child(last, 0);
+	EXPECT_EQ(last->get_index(), 3);
+	for (int i = 3; i >= 0; --i) {
+		EXPECT_EQ(parent->get_child(i)->get_index(), i);
+		memdelete(parent->get_child(i));
+	}
+
 	Node2D *hidden = stage.add<Node2D>(parent);
 	stage.add<Node2D>(parent);
 	hidden->connect("visibility_changed", parent, "add_child", with(memnew(Node)));
