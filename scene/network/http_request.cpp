@@ -50,15 +50,15 @@ Error HTTPRequest::request(const String &p_url, const Vector<String> &p_custom_h
 		HTTPClient::Method p_method, const String &p_request_data) {
 	FAIL_IF_V(!is_inside_tree(), ERR_UNCONFIGURED);
 	FAIL_IF_V(requesting, ERR_BUSY, "HTTPRequest is processing a request. Wait for completion or cancel it before attempting a new one.");
-	if (timeout > 0) {
-		timer->stop();
-		timer->start(timeout);
-	}
 	method = p_method;
 	_reset_response();
 	redirections = 0;
 	if (const Error err = _parse_url(p_url, target); err != OK) {
 		return err;
+	}
+	if (timeout > 0) {
+		timer->stop();
+		timer->start(timeout);
 	}
 	validate_ssl = p_ssl_validate_domain;
 	headers = p_custom_headers;

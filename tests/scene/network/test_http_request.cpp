@@ -1,5 +1,6 @@
 #include "core/engine/os.h"
 #include "scene/network/http_request.h"
+#include "scene/tree/timer.h"
 #include "tests/full_disk.h"
 #include "tests/loopback.h"
 #include "tests/reports.h"
@@ -181,12 +182,16 @@ TEST_F(HTTPRequestTest, KeepsToLimitsAndWritesFiles) {
 TEST_F(HTTPRequestTest, RefusesAndGivesUp) {
 	Reports reports;
 	Silence silence;
+	http->set_timeout(1);
 	EXPECT_EQ(request("ftp://example.org"), ERR_INVALID_PARAMETER);
 	EXPECT_TRUE(reports.has("Malformed URL: ftp://example.org."));
 	EXPECT_EQ(request("HTTP://"), ERR_INVALID_PARAMETER);
 	EXPECT_TRUE(reports.has("Condition \"url.length() < 1\" is true. Returned: ERR_INVALID_PARAMETER"));
 	EXPECT_EQ(request("http://example.org:0/"), ERR_INVALID_PARAMETER);
 	EXPECT_TRUE(reports.has("Condition \"port < 1 || port > 65535\" is true. Returned: ERR_INVALID_PARAMETER"));
+	// What hasn't begun doesn't end.
+	EXPECT_TRUE(Object::cast_to<Timer>(http->get_child(0))->is_stopped());
+	http->set_timeout(0);
 
 	// The server knows no such page and keeps silent.
 	server.pages = { { "/", plain("new") } };
