@@ -195,8 +195,7 @@ void SceneTree::_tick_timers(float p_time) {
 		const Ref<SceneTreeTimer> timer = element->get();
 		bool is_over = false;
 		if (!paused || timer->is_pause_mode_process()) {
-			timer->set_time_left(timer->get_time_left() - p_time);
-			is_over = timer->get_time_left() < 0;
+			is_over = timer->advance(p_time);
 			if (is_over) {
 				timer->emit_signal("timeout");
 			}

@@ -22,8 +22,8 @@ struct SceneTreeGroup {
 class SceneTreeTimer : public Reference {
 	OBJECT_CLASS(SceneTreeTimer, Reference);
 
-	// Seconds; not clamped, so negative once it has fired.
-	float time_left = 0;
+	// Seconds; not clamped, so negative once it has fired. Precise, so that a day doesn't swallow parts of its frames.
+	double time_left = 0;
 	bool process_pause = true;
 
 protected:
@@ -32,6 +32,8 @@ protected:
 public:
 	void set_time_left(float p_time) { time_left = p_time; }
 	float get_time_left() const { return time_left; }
+	// Returns whether the time is over.
+	bool advance(double p_time) { return (time_left -= p_time) < 0; }
 	// Whether it runs on while the tree is paused.
 	void set_pause_mode_process(bool p_process) { process_pause = p_process; }
 	bool is_pause_mode_process() const { return process_pause; }
