@@ -160,6 +160,7 @@ void CanvasLayer::set_custom_viewport(Node *p_viewport) {
 	if (is_inside_tree()) {
 		_exit_viewport();
 		_enter_viewport(viewport ? viewport : get_viewport());
+		_update_follow_viewport();
 	}
 }
 
