@@ -219,7 +219,9 @@ private:
 
 	static bool _is_within(const VectorClass &p_normal, const VectorClass &p_direction, float p_max_angle) {
 		constexpr double tolerance = 0.01;
-		return std::acos(float(p_normal.dot(p_direction))) <= double(p_max_angle) + tolerance;
+		// Rounding makes the product of two equal directions greater than 1 at times.
+		const float cosine = CLAMP(float(p_normal.dot(p_direction)), -1.0f, 1.0f);
+		return std::acos(cosine) <= double(p_max_angle) + tolerance;
 	}
 
 	void _land(const Contact &p_contact) {
