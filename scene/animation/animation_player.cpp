@@ -112,6 +112,20 @@ void AnimationPlayer::_finish_current(const PassGuard &p_guard) {
 	}
 }
 
+// While the player stands still, nothing fades: whoever starts an animation in each frame would add another blend each time.
+void AnimationPlayer::_fade_out_current(float p_time) {
+	const PlayState &current = playback.current;
+	for (List<Blend>::Element *E = playback.blends.front(); E; E = E->next()) {
+		Blend &blend = E->get();
+		if (blend.blend_left == blend.blend_length && blend.state.from == current.from && blend.state.position == current.position) {
+			blend = { current, p_time, p_time };
+			playback.blends.move_to_back(E);
+			return;
+		}
+	}
+	playback.blends.push_back({ current, p_time, p_time });
+}
+
 void AnimationPlayer::play(const StringName &p_name, float p_custom_blend, float p_custom_speed, bool p_from_end) {
 	const StringName name = p_name.empty() ? playback.assigned : p_name;
 	FAIL_IF(!animation_set.has(name), "Animation not found: " + name + ".");
@@ -133,7 +147,7 @@ void AnimationPlayer::play(const StringName &p_name, float p_custom_blend, float
 			}
 		}
 		if (blend_time > 0) {
-			playback.blends.push_back({ playback.current, blend_time, blend_time });
+			_fade_out_current(blend_time);
 		}
 	}
 	if (get_current_animation() != String(p_name)) {

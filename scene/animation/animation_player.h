@@ -169,6 +169,7 @@ private:
 
 	void _process_step(float p_delta);
 	void _finish_current(const PassGuard &p_guard);
+	void _fade_out_current(float p_time);
 	void _advance_state(PlayState &r_state, float p_delta, float p_weight, bool p_seeked, bool p_started);
 	void _animation_process_animation(
 			AnimationData &r_data, float p_time, float p_delta, float p_weight, bool p_is_current, bool p_seeked, bool p_started);
