@@ -70,6 +70,18 @@ bool AnimationTree::_make_cache(
 	return true;
 }
 
+// What a track leads to now; 0 for nothing.
+static ObjectID find_target(const Node *p_base, const NodePath &p_path, Animation::TrackType p_type) {
+	Ref<Resource> resource;
+	Vector<StringName> leftover;
+	const Node *node = p_base->get_node_and_resource(p_path, resource, leftover, true);
+	const bool takes_resource = p_type == Animation::TYPE_VALUE || p_type == Animation::TYPE_BEZIER || p_type == Animation::TYPE_METHOD;
+	if (takes_resource && resource.is_valid()) {
+		return resource->get_instance_id();
+	}
+	return node ? node->get_instance_id() : 0;
+}
+
 bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 	++setup_pass;
 	++cache_generation;
@@ -94,7 +106,10 @@ bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 		for (int i = 0; i < animation->get_track_count(); ++i) {
 			const NodePath path = animation->track_get_path(i);
 			if (TrackCache *track = track_cache.getptr(path)) {
-				if (track->type == animation->track_get_type(i) && ObjectDB::get_instance(track->object)) {
+				const ObjectID target = find_target(base, path, animation->track_get_type(i));
+				// Another node may have taken its place.
+				const bool is_replaced = target != 0 && target != track->object;
+				if (track->type == animation->track_get_type(i) && ObjectDB::get_instance(track->object) && !is_replaced) {
 					track->setup_pass = setup_pass;
 					continue;
 				}
