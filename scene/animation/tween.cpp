@@ -310,6 +310,9 @@ bool Tween::_end(InterpolateData &r_data) {
 bool Tween::_advance(InterpolateData &r_data, float p_delta, bool &r_all_finished) {
 	const ObjectHolder object(r_data.object_id);
 	if (!object) {
+		// It went before its end. The others don't wait for it.
+		r_data.finished = true;
+		call_deferred("_remove_by_uid", r_data.uid);
 		return true;
 	}
 	r_data.elapsed += p_delta;

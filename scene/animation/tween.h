@@ -3,7 +3,7 @@
 //	tween->interpolate_property(sprite, "position", from, to, 0.5, Tween::TRANS_SINE, Tween::EASE_OUT);
 //	tween->start();
 //
-// Objects are remembered by their ids: what has been freed is skipped. While the tween walks over its records, which runs code of
+// Objects are remembered by their ids: the records of freed ones end. While the tween walks over its records, which runs code of
 // scripts, commands wait for its next step, and what takes records away waits for the end of the frame.
 #pragma once
 
