@@ -66,12 +66,14 @@ SpriteBase3D::~SpriteBase3D() {
 void SpriteBase3D::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
-			if (!update_pending) {
-				_im_update();
-			}
 			parent_sprite = Object::cast_to<SpriteBase3D>(get_parent());
 			if (parent_sprite) {
 				child_element = parent_sprite->child_sprites.push_back(this);
+			}
+			// Another parent has another colour.
+			color_dirty = true;
+			if (!update_pending) {
+				_im_update();
 			}
 			break;
 		case NOTIFICATION_EXIT_TREE:

@@ -342,7 +342,8 @@ void Skeleton::_notification(int p_what) {
 		set_process_internal(false);
 	} else if (p_what == NOTIFICATION_UPDATE_SKELETON) {
 		update_queued = false;
-	} else if (p_what == NOTIFICATION_ENTER_TREE && update_pending) {
+	} else if (p_what == NOTIFICATION_ENTER_TREE) {
+		// Poses that came outside the tree wait for this.
 		_schedule_update();
 	}
 	if ((p_what == NOTIFICATION_UPDATE_SKELETON || p_what == NOTIFICATION_INTERNAL_PROCESS) && !updating) {
