@@ -35,6 +35,10 @@ void CPUParticles2D::set_emitting(bool p_emitting) {
 	if (emitting != p_emitting) {
 		emitting = p_emitting;
 		if (emitting) {
+			if (one_shot) {
+				// Not the rest of the last cycle, whose particles may still be there.
+				_reset_clock();
+			}
 			set_process_internal(true);
 		}
 	}

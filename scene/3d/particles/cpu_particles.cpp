@@ -37,6 +37,10 @@ void CPUParticles::set_emitting(bool p_emitting) {
 	if (emitting != p_emitting) {
 		emitting = p_emitting;
 		if (emitting) {
+			if (one_shot) {
+				// Not the rest of the last cycle, whose particles may still be there.
+				_reset_clock();
+			}
 			set_process_internal(true);
 			_begin_cycle();
 		}
