@@ -242,7 +242,8 @@ void VehicleBody::_spin_wheel(VehicleWheel *p_wheel, const PhysicsDirectBodyStat
 		const float way = forward.dot(get_velocity_at(p_wheel->contact.hard_point, p_state)) * step;
 		p_wheel->delta_rotation = p_wheel->radius != 0 ? way / p_wheel->radius : 0;
 	}
-	p_wheel->rotation += p_wheel->delta_rotation;
+	// After an hour's way a greater angle would have no room for small steps.
+	p_wheel->rotation = std::fmod(p_wheel->rotation + p_wheel->delta_rotation, float(Math_TAU));
 	p_wheel->rpm = p_wheel->delta_rotation / step * 60 / (2 * Math_PI);
 	p_wheel->delta_rotation *= 0.99f;
 }
