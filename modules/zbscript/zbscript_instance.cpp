@@ -15,7 +15,12 @@ ZBScriptInstance::~ZBScriptInstance() {
 		if (is_running) {
 			// The instance goes while its own methods run, which may still look at the members.
 			ZBScriptInterpreter::forget_instance(this);
-			ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
+			if (Thread::is_main_thread() && other_thread_entries == 0) {
+				// Other threads may run scripts for as long as the project does.
+				ZBScriptInterpreter::retire_members(std::move(members));
+			} else {
+				ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
+			}
 		}
 		ended.take(suspended_function_states);
 	}

@@ -18,6 +18,11 @@ class Sleeper extends Object:
 	func hold(_keeper):
 		yield(self, "script_changed")
 
+class Shot extends Node:
+	var ammunition = Reference.new()
+	func hit():
+		get_parent().free()
+
 var mutex = Mutex.new()
 var semaphore = Semaphore.new()
 var count = 0
@@ -36,6 +41,10 @@ func wait_twice(_nothing):
 	semaphore.wait()
 	semaphore.wait()
 	return OS.get_thread_caller_id()
+
+func stay(begun):
+	begun.post()
+	semaphore.wait()
 
 func work_late(late):
 	late.wait()
@@ -82,5 +91,21 @@ func _initialize():
 	print(thread.start(null, "double") == ERR_INVALID_PARAMETER, " ", thread.start(self, "") == ERR_INVALID_PARAMETER)
 	print(thread.start(self, "add_many", 1, 3) == ERR_INVALID_PARAMETER, " ", thread.is_active())
 
+var waiting = Thread.new()
+var ammunition
+
 func _idle(_delta):
+	if not ammunition:
+		# What an object held that died in its own method goes soon, although another thread is still in a script.
+		var begun = Semaphore.new()
+		waiting.start(self, "stay", begun)
+		begun.wait()
+		var shot = Shot.new()
+		Node.new().add_child(shot)
+		ammunition = weakref(shot.ammunition)
+		shot.hit()
+		return false
+	print("gone: ", ammunition.get_ref() == null)
+	semaphore.post()
+	waiting.wait_to_finish()
 	return true

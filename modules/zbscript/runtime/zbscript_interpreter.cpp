@@ -85,6 +85,18 @@ void ZBScriptInterpreter::forget_instance(ZBScriptInstance *p_instance) {
 	}
 }
 
+void ZBScriptInterpreter::retire_members(Vector<Variant> &&p_members) {
+	if (!thread.dead_members) {
+		thread.dead_members = memnew(LocalVector<Vector<Variant>>);
+	}
+	thread.dead_members->push_back(std::move(p_members));
+}
+
+void ZBScriptInterpreter::_free_dead_members() {
+	// With them may go objects whose scripts run then, and retire others.
+	memdelete(std::exchange(thread.dead_members, nullptr));
+}
+
 void ZBScriptInterpreter::_prepare_thread(Thread &p_thread) {
 	// When the thread ends.
 	static thread_local struct Owner {
@@ -124,6 +136,9 @@ Variant ZBScriptInterpreter::call(const ZBScriptFunction &p_function, ZBScriptIn
 		running_threads.fetch_sub(1, std::memory_order_acq_rel);
 	}
 	r_error = std::exchange(thread.call_error, Variant::CallError());
+	if (unlikely(is_outermost && thread.dead_members)) {
+		_free_dead_members();
+	}
 	return result;
 }
 

@@ -136,6 +136,8 @@ public:
 		LastWords::State last_words = LastWords::NONE;
 		// Why the last call was refused; OK again as soon as the caller has seen it.
 		Variant::CallError call_error;
+		// Of instances that have died under their own methods, which may still look at them. They go with the outermost call.
+		LocalVector<Vector<Variant>> *dead_members = nullptr;
 		// For places in code where objects of several classes come by.
 		struct {
 			const void *name = nullptr;
@@ -149,6 +151,7 @@ private:
 	static std::atomic<int> running_threads;
 
 	static NEVER_INLINE void _prepare_thread(Thread &p_thread);
+	static NEVER_INLINE void _free_dead_members();
 	// Without a function it only gives the places of its operations.
 	static void run(Thread &p_thread, const ZBScriptFunction *p_function, ZBScriptInstance *p_instance, const Variant **p_args,
 			int p_argcount, Variant &r_ret, ZBScriptFunction::SuspendedCall *p_state = nullptr);
@@ -229,6 +232,8 @@ public:
 			Variant::CallError &r_error, ZBScriptFunction::SuspendedCall *p_state);
 	// Called when an instance dies, which may be under its own running methods.
 	static void forget_instance(ZBScriptInstance *p_instance);
+	// Frees them when no script runs on this thread any more.
+	static void retire_members(Vector<Variant> &&p_members);
 	// When the language goes, and its bindings with it.
 	static void forget_bindings();
 	// Calls on this thread give nothing, because a recursion ends.
