@@ -5,7 +5,6 @@
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
 #include "core/object/message_queue.h"
-#include "core/object/object_freeing.h"
 #include "core/object/object_guard.h"
 #include "core/object/shared_lists_lock.h"
 #include "core/script/script.h"
@@ -308,7 +307,7 @@ const char *Object::_get_free_refusal() const {
 		return "The object belongs to the engine and can't be freed.";
 	}
 	// Another thread would leave it to the main one.
-	const bool is_locked = (main_thread_calls && Thread::is_main_thread()) || other_thread_calls & ObjectFreeing::CALLS;
+	const bool is_locked = (main_thread_calls && Thread::is_main_thread()) || other_thread_calls;
 	return is_locked ? "Object is locked and can't be freed." : nullptr;
 }
 

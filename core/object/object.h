@@ -246,9 +246,11 @@ private:
 	std::atomic<uint32_t> other_thread_calls = 0;
 	// Whether an `ObjectGuard` ever watched this object, which must then tell those that still do of its death.
 	std::atomic<bool> is_guarded = false;
-	bool signals_blocked = false;
+	bool signals_blocked : 1 = false;
+	bool message_translation : 1 = true;
 	bool predelete_ok = false;
-	bool message_translation = true;
+	// Marks of `ObjectFreeing`.
+	std::atomic<uint8_t> freeing = 0;
 	bool is_reference = false;
 	bool is_engine_owned = false;
 	bool queued_for_deletion = false;

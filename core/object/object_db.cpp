@@ -167,9 +167,9 @@ struct ObjectDB::Indexes {
 						id, [=](const Object *p_any) { return p_any->instance_id == id; }, p_change);
 			}
 		};
-		const auto show = [](Object *p_any) { p_any->other_thread_calls &= ~uint32_t(ObjectFreeing::ELSEWHERE); };
+		const auto show = [](Object *p_any) { p_any->freeing &= ~ObjectFreeing::ELSEWHERE; };
 		if (may_die) {
-			change([](Object *p_any) { p_any->other_thread_calls |= ObjectFreeing::ELSEWHERE; });
+			change([](Object *p_any) { p_any->freeing |= ObjectFreeing::ELSEWHERE; });
 			may_die = !ObjectFreeing::is_any_in_use(ids);
 			for (uint32_t i = 0; i < dying.size() && may_die; ++i) {
 				may_die = dying[i]->main_thread_calls.load(std::memory_order_acquire) == 0;
@@ -195,9 +195,8 @@ struct ObjectDB::Indexes {
 
 constinit ObjectDB::Indexes ObjectDB::indexes;
 
-static bool is_hidden(uint32_t p_other_thread_calls) {
-	return unlikely(p_other_thread_calls & (ObjectFreeing::ELSEWHERE | ObjectFreeing::ON_MAIN_THREAD)) &&
-			p_other_thread_calls & (Thread::is_main_thread() ? ObjectFreeing::ELSEWHERE : ObjectFreeing::ON_MAIN_THREAD);
+static bool is_hidden(uint8_t p_freeing) {
+	return unlikely(p_freeing) && p_freeing & (Thread::is_main_thread() ? ObjectFreeing::ELSEWHERE : ObjectFreeing::ON_MAIN_THREAD);
 }
 
 ObjectID ObjectDB::add_instance(Object *p_object) {
@@ -217,8 +216,8 @@ void ObjectDB::remove_instance(Object *p_object) {
 }
 
 bool Object::_predelete() {
-	const uint32_t state = other_thread_calls.load(std::memory_order_relaxed);
-	if (unlikely(state & ObjectFreeing::POSTPONED)) {
+	const uint8_t marks = freeing.load(std::memory_order_relaxed);
+	if (unlikely(marks & ObjectFreeing::POSTPONED)) {
 		if (!Thread::is_main_thread()) {
 			// That one sees to it.
 			return false;
@@ -226,7 +225,7 @@ bool Object::_predelete() {
 	} else {
 		// A handler of the notification, or what it calls, may want the same.
 		FAIL_IF_V(predelete_ok, false, "The object is being freed already.");
-		if (!is_reference && !Thread::is_main_thread() && !(state & ObjectFreeing::ELSEWHERE)) {
+		if (!is_reference && !Thread::is_main_thread() && !(marks & ObjectFreeing::ELSEWHERE)) {
 			return ObjectDB::indexes.predelete_elsewhere(this);
 		}
 		predelete_ok = true;
@@ -238,13 +237,12 @@ bool Object::_predelete() {
 	if (!is_reference && Thread::is_main_thread()) {
 		bool is_in_use = false;
 		if (SharedListsLock::are_threads_expected()) {
-			other_thread_calls |= ObjectFreeing::ON_MAIN_THREAD;
+			freeing |= ObjectFreeing::ON_MAIN_THREAD;
 			is_in_use = ObjectFreeing::is_in_use_elsewhere(instance_id);
 		}
 		// Handlers have had the chance to wait for threads that work for the object.
-		if (unlikely(is_in_use || other_thread_calls.load(std::memory_order_acquire) & ObjectFreeing::CALLS)) {
-			other_thread_calls |= ObjectFreeing::POSTPONED;
-			other_thread_calls &= ~uint32_t(ObjectFreeing::ON_MAIN_THREAD);
+		if (unlikely(is_in_use || other_thread_calls.load(std::memory_order_acquire))) {
+			freeing = ObjectFreeing::POSTPONED;
 			queued_for_deletion = true;
 			ObjectFreeing::postpone(instance_id);
 			return false;
@@ -262,7 +260,7 @@ Object *ObjectDB::get_instance(ObjectID p_instance_id) {
 	Object *found = nullptr;
 	indexes.by_id.find(
 			p_instance_id, [=](const Object *p_any) { return p_any->instance_id == p_instance_id; },
-			[&](Object *p_object) { found = is_hidden(p_object->other_thread_calls) ? nullptr : p_object; });
+			[&](Object *p_object) { found = is_hidden(p_object->freeing) ? nullptr : p_object; });
 	return found;
 }
 
@@ -311,7 +309,7 @@ void ObjectHolder::_take(ObjectID p_instance_id) {
 			p_instance_id, [=](const Object *p_any) { return p_any->instance_id == p_instance_id; },
 			[&](Object *p_object) {
 				if (!p_object->is_reference) {
-					_object = is_hidden(p_object->other_thread_calls) ? nullptr : p_object;
+					_object = is_hidden(p_object->freeing) ? nullptr : p_object;
 				} else if ((count = static_cast<Reference *>(p_object)->_add_holder())) {
 					_object = held = static_cast<Reference *>(p_object);
 				}

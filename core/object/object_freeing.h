@@ -19,15 +19,14 @@ class ObjectFreeing {
 	static void _end_use(ObjectID p_id);
 
 public:
-	// These stand in `Object::other_thread_calls`, beside the number of calls.
-	enum Flag : uint32_t {
+	// These stand in `Object::freeing`.
+	enum Mark : uint8_t {
 		// Another thread is at it, and the main one doesn't find the object.
-		ELSEWHERE = 1u << 31,
+		ELSEWHERE = 1,
 		// The other way round.
-		ON_MAIN_THREAD = 1u << 30,
+		ON_MAIN_THREAD = 2,
 		// The object has heard of its end.
-		POSTPONED = 1u << 29,
-		CALLS = POSTPONED - 1,
+		POSTPONED = 4,
 	};
 
 	// Adds what dies with the object. False when only the main thread may free it.
