@@ -60,7 +60,7 @@ TEST_P(SceneProbes, do_not_mix_what_they_see) {
 		server.reflection_probe_set_update_mode(probe, i == 0 ? VS::REFLECTION_PROBE_UPDATE_ONCE : VS::REFLECTION_PROBE_UPDATE_ALWAYS);
 		add(probe, Transform(Basis(), Vector3(i * 4 - 2, 0, -1)));
 	}
-	for (int i = 0; i < 16; ++i) {
+	for (int i = 0; i < 9; ++i) {
 		draw();
 	}
 	EXPECT_GT(get_color(14, 32).r, get_color(14, 32).g + 0.5f);
