@@ -239,7 +239,10 @@ void BroadPhase2DHashGrid::move(ID p_id, const Rect2 &p_aabb) {
 	const Rect2 rect = _is_finite(p_aabb.position) && _is_finite(p_aabb.get_end()) ? p_aabb : Rect2();
 	const Place place = rect == Rect2() ? PLACE_NONE : _is_large(rect) ? PLACE_LARGE_OBJECTS : PLACE_CELLS;
 	if (place != E->place || (place != PLACE_NONE && !E->reach.encloses(rect))) {
-		Rect2 reach = rect.grow((rect.size.x + rect.size.y) * real_t(0.05));
+		// A long, thin body would else cover thousands of rows.
+		const real_t margin = (rect.size.x + rect.size.y) * real_t(0.05);
+		const Vector2 margins(MIN(margin, MAX(rect.size.x, real_t(cell_size))), MIN(margin, MAX(rect.size.y, real_t(cell_size))));
+		Rect2 reach(rect.position - margins, rect.size + margins * 2);
 		if (E->place != PLACE_NONE) {
 			// Four more moves like this one, as long as it didn't jump.
 			const Vector2 way = rect.position - E->rect.position;

@@ -1,4 +1,5 @@
 #include "core/algorithms/random_pcg.h"
+#include "core/base/memory.h"
 #include "core/engine/project_settings.h"
 #include "servers/physics_2d/broad_phase_2d_hash_grid.h"
 #include "servers/physics_2d/collision_object_2d_sw.h"
@@ -217,6 +218,19 @@ TEST(BroadPhase2DHashGrid, queries) {
 	EXPECT_EQ(grid.find(Vector2(305, 15), Vector2(305, 15)).size(), 0u);
 	EXPECT_EQ(grid.find(Vector2(NAN, 15), Vector2(0, 15)).size(), 0u);
 	EXPECT_EQ(grid.find(Vector2(-INFINITY, 15), Vector2(0, 15)).size(), 0u);
+}
+
+TEST(BroadPhase2DHashGrid, long_thin_elements_take_no_more_room_than_they_need) {
+	Owner line, stone;
+	Grid grid;
+	const ID id = grid.add(&line, Rect2(-2e5, 0, 4e5, 10));
+	grid.add(&stone, Rect2(1e5, 290, 10, 10));
+	const uint64_t usage = Memory::get_mem_usage();
+	for (int y = 0; y < 300; y += 3) {
+		grid.phase->move(id, Rect2(-2e5, y, 4e5, 10));
+	}
+	EXPECT_LT(Memory::get_mem_usage(), usage + 10'000'000);
+	EXPECT_EQ(grid.pairs.size(), 1u);
 }
 
 TEST(BroadPhase2DHashGrid, unknown_elements_and_wild_settings) {
