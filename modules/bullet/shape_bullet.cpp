@@ -192,10 +192,14 @@ void ConcavePolygonShapeBullet::setup(const PoolVector<Vector3> &p_faces) {
 }
 
 btCollisionShape *HeightMapShapeBullet::_build(const btVector3 &p_scale, real_t) const {
+	// Bullet follows rays in the map's own coordinates, which have no end when an axis is flat.
+	constexpr btScalar MIN_SCALE = 0.001f;
+	btVector3 scale = p_scale;
+	scale.setMax(btVector3(MIN_SCALE, MIN_SCALE, MIN_SCALE));
 	btHeightfieldTerrainShape *shape =
 			new btHeightfieldTerrainShape(width, depth, heights.read().ptr(), 1, min_height, max_height, 1, PHY_FLOAT, false);
 	shape->buildAccelerator(16);
-	shape->setLocalScaling(p_scale);
+	shape->setLocalScaling(scale);
 	return shape;
 }
 

@@ -652,6 +652,14 @@ TEST_F(BulletServerTest, users_of_a_shape_follow_its_data) {
 			EXPECT_EQ(hit.shape, x / 10);
 		}
 	}
+	// Ground that is flat for a moment.
+	for (int axis = 0; axis < 3; ++axis) {
+		Vector3 scale(1, 1, 1);
+		scale[axis] = 0;
+		server->body_set_state(ground, Server::BODY_STATE_TRANSFORM, Transform(Basis().scaled(scale), Vector3()));
+		PhysicsDirectSpaceState::RayResult hit;
+		EXPECT_FALSE(state->intersect_ray(Vector3(-9, 5, 3), Vector3(9, 4, -2), hit));
+	}
 	server->free(map);
 	EXPECT_EQ(server->body_get_shape_count(ground), 0);
 }
