@@ -6,6 +6,7 @@
 #include "modules/bullet/space_bullet.h"
 
 #include <BulletCollision/CollisionDispatch/btCollisionWorld.h>
+#include <BulletSoftBody/btSoftBody.h>
 
 // A ray that just touches stands, and isn't pushed. Bodies that scripts move ask for the exact depth: they would sink in and stand by
 // turns.
@@ -68,6 +69,26 @@ void TarvoRayWorldAlgorithm::processCollision(const btCollisionObjectWrapper *bo
 void TarvoRayWorldAlgorithm::getAllContactManifolds(btManifoldArray &manifoldArray) {
 	if (m_ownManifold) {
 		manifoldArray.push_back(m_manifoldPtr);
+	}
+}
+
+btCollisionAlgorithm *TarvoSoftRigidAlgorithm::CreateFunc::CreateCollisionAlgorithm(
+		btCollisionAlgorithmConstructionInfo &info, const btCollisionObjectWrapper *body0Wrap, const btCollisionObjectWrapper *body1Wrap) {
+	void *memory = info.m_dispatcher1->allocateCollisionAlgorithm(sizeof(TarvoSoftRigidAlgorithm));
+	const bool isSwapped = body1Wrap->getCollisionShape()->isSoftBody();
+	return new (memory) TarvoSoftRigidAlgorithm(nullptr, info, body0Wrap, body1Wrap, isSwapped);
+}
+
+void TarvoSoftRigidAlgorithm::processCollision(const btCollisionObjectWrapper *body0Wrap, const btCollisionObjectWrapper *body1Wrap,
+		const btDispatcherInfo &dispatchInfo, btManifoldResult *resultOut) {
+	constexpr btScalar MAX_DISTANCE = 1e9f;
+	const bool isSwapped = body1Wrap->getCollisionShape()->isSoftBody();
+	const btCollisionObjectWrapper *soft = isSwapped ? body1Wrap : body0Wrap, *other = isSwapped ? body0Wrap : body1Wrap;
+	btVector3 min, max;
+	static_cast<const btSoftBody *>(soft->getCollisionObject())->getAabb(min, max);
+	const btVector3 place = other->getWorldTransform().invXform((min + max) * 0.5f).absolute();
+	if (place[place.maxAxis()] + (max - min).length() * 0.5f < MAX_DISTANCE) {
+		btSoftRigidCollisionAlgorithm::processCollision(body0Wrap, body1Wrap, dispatchInfo, resultOut);
 	}
 }
 

@@ -8,6 +8,7 @@
 #include <BulletCollision/CollisionDispatch/btCollisionCreateFunc.h>
 #include <BulletCollision/CollisionDispatch/btCollisionDispatcher.h>
 #include <BulletSoftBody/btSoftBodyRigidBodyCollisionConfiguration.h>
+#include <BulletSoftBody/btSoftRigidCollisionAlgorithm.h>
 
 // Contacts of a `btRayShape` with anything else.
 class TarvoRayWorldAlgorithm : public btActivatingCollisionAlgorithm {
@@ -38,7 +39,34 @@ public:
 	void getAllContactManifolds(btManifoldArray &manifoldArray) override;
 };
 
-// Sends the pairs with a ray to the algorithm above. The base is Bullet's own configuration, with soft bodies or without.
+// Contacts of a soft body with a convex shape. Bullet counts the cells around a shape in 32 bits, so a soft body that is too far from
+// the shape's origin touches nothing.
+class TarvoSoftRigidAlgorithm : public btSoftRigidCollisionAlgorithm {
+public:
+	struct CreateFunc : public btCollisionAlgorithmCreateFunc {
+		btCollisionAlgorithm *CreateCollisionAlgorithm(btCollisionAlgorithmConstructionInfo &info,
+				const btCollisionObjectWrapper *body0Wrap, const btCollisionObjectWrapper *body1Wrap) override;
+	};
+
+	using btSoftRigidCollisionAlgorithm::btSoftRigidCollisionAlgorithm;
+	void processCollision(const btCollisionObjectWrapper *body0Wrap, const btCollisionObjectWrapper *body1Wrap,
+			const btDispatcherInfo &dispatchInfo, btManifoldResult *resultOut) override;
+};
+
+// Sends the pairs of a soft body and a convex shape to the algorithm above.
+class TarvoSoftRigidCollisionConfiguration : public btSoftBodyRigidBodyCollisionConfiguration {
+	TarvoSoftRigidAlgorithm::CreateFunc m_softRigidCF;
+
+public:
+	btCollisionAlgorithmCreateFunc *getCollisionAlgorithmCreateFunc(int proxyType0, int proxyType1) override {
+		const bool isSoftRigid = (btBroadphaseProxy::isSoftBody(proxyType0) && btBroadphaseProxy::isConvex(proxyType1)) ||
+				(btBroadphaseProxy::isSoftBody(proxyType1) && btBroadphaseProxy::isConvex(proxyType0));
+		return isSoftRigid ? &m_softRigidCF
+						   : btSoftBodyRigidBodyCollisionConfiguration::getCollisionAlgorithmCreateFunc(proxyType0, proxyType1);
+	}
+};
+
+// Sends the pairs with a ray to the first algorithm. The base is Bullet's own configuration, with soft bodies or without.
 template <typename T>
 class TarvoRayCollisionConfiguration : public T {
 	TarvoRayWorldAlgorithm::CreateFunc m_rayWorldCF;
@@ -63,7 +91,7 @@ public:
 	}
 };
 using TarvoCollisionConfiguration = TarvoRayCollisionConfiguration<btDefaultCollisionConfiguration>;
-using TarvoSoftCollisionConfiguration = TarvoRayCollisionConfiguration<btSoftBodyRigidBodyCollisionConfiguration>;
+using TarvoSoftCollisionConfiguration = TarvoRayCollisionConfiguration<TarvoSoftRigidCollisionConfiguration>;
 
 class TarvoCollisionDispatcher : public btCollisionDispatcher {
 public:

@@ -1,6 +1,7 @@
 #include "modules/bullet/result_callbacks_bullet.h"
 
 #include "modules/bullet/collision_configuration_bullet.h"
+#include "modules/bullet/soft_body_bullet.h"
 #include "modules/bullet/space_bullet.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
@@ -88,7 +89,14 @@ void sharpen_ray_hit(const btCollisionShape *p_shape, const btTransform &p_trans
 }
 
 bool TarvoClosestRayResultCallback::needsCollision(btBroadphaseProxy *proxy0) const {
-	return m_filter.accepts(proxy0) && (!m_pick_ray || _get_object(proxy0)->is_ray_pickable());
+	CollisionObjectBullet *object = _get_object(proxy0);
+	if (!m_filter.accepts(proxy0) || (m_pick_ray && !object->is_ray_pickable())) {
+		return false;
+	}
+	if (object->get_type() == CollisionObjectBullet::TYPE_SOFT_BODY) {
+		static_cast<SoftBodyBullet *>(object)->prepare_for_ray();
+	}
+	return true;
 }
 
 btScalar TarvoClosestRayResultCallback::addSingleResult(btCollisionWorld::LocalRayResult &rayResult, bool normalInWorldSpace) {

@@ -163,6 +163,17 @@ void SoftBodyBullet::set_total_mass(real_t p_mass) {
 	}
 }
 
+void SoftBodyBullet::prepare_for_ray() {
+	if (!bt_soft_body->m_fdbvt.empty()) {
+		return;
+	}
+	for (int i = 0; i < bt_soft_body->m_faces.size(); ++i) {
+		btSoftBody::Face &face = bt_soft_body->m_faces[i];
+		const btVector3 corners[3] = { face.m_n[0]->m_x, face.m_n[1]->m_x, face.m_n[2]->m_x };
+		face.m_leaf = bt_soft_body->m_fdbvt.insert(btDbvtVolume::FromPoints(corners, 3), &face);
+	}
+}
+
 void SoftBodyBullet::update_visual_server(SoftBodyVisualServerHandler *p_handler) const {
 	if (!bt_soft_body) {
 		return;
@@ -211,6 +222,7 @@ void SoftBodyBullet::set_soft_transform(const Transform &p_transform) {
 	if (bt_soft_body) {
 		restore_rest_positions();
 		bt_soft_body->transform(to_bullet(p_transform));
+		bt_soft_body->m_fdbvt.clear();
 		bt_soft_body->activate();
 	}
 }

@@ -58,6 +58,9 @@ public:
 	void set_soft_transform(const Transform &p_transform);
 	void update_visual_server(SoftBodyVisualServerHandler *p_handler) const;
 	void set_activation_state(bool p_active);
+	// Before every ray: makes the tree of faces, which Bullet drops whenever masses change. Bullet's own way to make it grows the tree
+	// along neighbouring faces, and never ends when the mesh has several pieces.
+	void prepare_for_ray();
 
 	// Places in the world. 0 for a node that isn't there.
 	Vector3 get_node_position(int p_node_index) const;

@@ -59,5 +59,25 @@ func run():
 	print("moved ", heights(falling), " ", falling.transform == Transform())
 	hanging.mesh = null
 	falling.free()
+	# A jelly of six pieces, above ground without an end.
+	var jelly = SoftBody.new()
+	jelly.mesh = CubeMesh.new()
+	jelly.mesh.subdivide_width = 5
+	jelly.mesh.subdivide_height = 5
+	jelly.mesh.subdivide_depth = 5
+	jelly.translation.y = 1
+	root.add_child(jelly)
+	var ground = StaticBody.new()
+	shape = CollisionShape.new()
+	shape.shape = BoxShape.new()
+	shape.shape.extents = Vector3(10, 1e10, 10)
+	ground.add_child(shape)
+	ground.translation.y = -1e10
+	root.add_child(ground)
+	yield(wait(10), "completed")
+	var hit = root.find_world().direct_space_state.intersect_ray(Vector3(0.1, 5, 0.1), Vector3(0.1, 0, 0.1))
+	print("a ray finds the jelly ", hit.collider == jelly)
+	jelly.free()
+	ground.free()
 	yield(wait(2), "completed")
 	quit()
