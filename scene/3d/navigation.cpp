@@ -23,6 +23,7 @@ Vector3 Navigation::_get_cell_vertex(uint64_t p_key) {
 }
 
 int Navigation::navmesh_add(const Ref<NavigationMesh> &p_mesh, const Transform &p_xform, Object *p_owner) {
+	const MutexLock lock(mutex);
 	const int id = next_id++;
 	NavMesh &mesh = navmesh_map[id];
 	mesh.owner = p_owner ? p_owner->get_instance_id() : 0;
@@ -33,6 +34,7 @@ int Navigation::navmesh_add(const Ref<NavigationMesh> &p_mesh, const Transform &
 }
 
 void Navigation::navmesh_set_transform(int p_id, const Transform &p_xform) {
+	const MutexLock lock(mutex);
 	FAIL_IF(!navmesh_map.has(p_id));
 	NavMesh &mesh = navmesh_map[p_id];
 	if (mesh.xform != p_xform) {
@@ -43,7 +45,11 @@ void Navigation::navmesh_set_transform(int p_id, const Transform &p_xform) {
 }
 
 void Navigation::navmesh_remove(int p_id) {
+	// Goes when the lock has been left: somebody may hear of its end.
+	Ref<NavigationMesh> navmesh;
+	const MutexLock lock(mutex);
 	FAIL_IF(!navmesh_map.has(p_id), "Trying to remove nonexisting navmesh with id: " + itos(p_id));
+	navmesh = navmesh_map[p_id].navmesh;
 	_unlink(navmesh_map[p_id]);
 	navmesh_map.erase(p_id);
 }
@@ -107,7 +113,28 @@ Navigation::Place Navigation::_find_place(const Vector3 &p_point) {
 	return place;
 }
 
+Vector3 Navigation::get_closest_point(const Vector3 &p_to_point) {
+	const MutexLock lock(mutex);
+	return _find_place(p_to_point).point;
+}
+
+Vector3 Navigation::get_closest_point_normal(const Vector3 &p_to_point) {
+	const MutexLock lock(mutex);
+	return _find_place(p_to_point).normal;
+}
+
+Object *Navigation::get_closest_point_owner(const Vector3 &p_to_point) {
+	const MutexLock lock(mutex);
+	return ObjectDB::get_instance(_find_place(p_to_point).owner);
+}
+
+void Navigation::set_up_vector(const Vector3 &p_up) {
+	const MutexLock lock(mutex);
+	up_vector = p_up;
+}
+
 Vector3 Navigation::get_closest_point_to_segment(const Vector3 &p_start, const Vector3 &p_end, bool p_use_collision) {
+	const MutexLock lock(mutex);
 	bool is_met = p_use_collision;
 	Vector3 closest;
 	float closest_distance = 1e20f;

@@ -1,11 +1,12 @@
 // Finds ways over the navigation meshes that others register with it, in a space of their choice; its own transform doesn't count. Meshes
 // are joined where they have an edge between the same two places, which are cells of a grid: all answers are given on its corners.
 //
-// What changes in a mesh shows when the mesh is registered again. One thread at a time, also to ask.
+// What changes in a mesh shows when the mesh is registered again. Any thread may ask while meshes come and go.
 //
 // Sources: navigation.cpp, navigation_path.cpp (the search for a way).
 #pragma once
 
+#include "core/base/main_first_mutex.h"
 #include "scene/3d/spatial.h"
 #include "scene/meshes/navigation_mesh.h"
 #include "scene/navigation/navigation_graph.h"
@@ -36,6 +37,8 @@ class Navigation : public Spatial {
 
 	static constexpr float CELL_SIZE = 0.01f;
 
+	// Guards the rest: a search leaves its marks in the polygons. No signal and no script is called under it.
+	MainFirstMutex mutex;
 	Graph graph;
 	Map<int, NavMesh> navmesh_map;
 	int next_id = 1;
@@ -77,11 +80,11 @@ public:
 	PoolVector3Array get_simple_path(const Vector3 &p_start, const Vector3 &p_end, bool p_optimize = true);
 	// Where the segment meets the ground, if it does; otherwise the nearest point on an edge, unless only a collision counts.
 	Vector3 get_closest_point_to_segment(const Vector3 &p_start, const Vector3 &p_end, bool p_use_collision = false);
-	Vector3 get_closest_point(const Vector3 &p_to_point) { return _find_place(p_to_point).point; }
-	Vector3 get_closest_point_normal(const Vector3 &p_to_point) { return _find_place(p_to_point).normal; }
-	Object *get_closest_point_owner(const Vector3 &p_to_point) { return ObjectDB::get_instance(_find_place(p_to_point).owner); }
+	Vector3 get_closest_point(const Vector3 &p_to_point);
+	Vector3 get_closest_point_normal(const Vector3 &p_to_point);
+	Object *get_closest_point_owner(const Vector3 &p_to_point);
 
 	// Counts for meshes that come later.
-	void set_up_vector(const Vector3 &p_up) { up_vector = p_up; }
+	void set_up_vector(const Vector3 &p_up);
 	Vector3 get_up_vector() const { return up_vector; }
 };

@@ -55,6 +55,7 @@ bool Navigation::_search(Polygon *p_begin, const Place &p_end, const Vector3 &p_
 }
 
 PoolVector3Array Navigation::get_simple_path(const Vector3 &p_start, const Vector3 &p_end, bool p_optimize) {
+	const MutexLock lock(mutex);
 	const Place begin = _find_place(p_start), end = _find_place(p_end);
 	Vector<Vector3> path;
 	if (!begin.polygon || !end.polygon) {

@@ -14,6 +14,7 @@ uint64_t Navigation2D::_get_cell_key(const Vector2 &p_point) {
 
 int Navigation2D::navpoly_add(const Ref<NavigationPolygon> &p_mesh, const Transform2D &p_xform, Object *p_owner) {
 	FAIL_IF_V(p_mesh.is_null(), -1);
+	const MutexLock lock(mutex);
 	const int id = next_id++;
 	NavMesh &nm = navpoly_map[id];
 	nm.owner = p_owner ? p_owner->get_instance_id() : 0;
@@ -24,6 +25,7 @@ int Navigation2D::navpoly_add(const Ref<NavigationPolygon> &p_mesh, const Transf
 }
 
 void Navigation2D::navpoly_set_transform(int p_id, const Transform2D &p_xform) {
+	const MutexLock lock(mutex);
 	FAIL_IF(!navpoly_map.has(p_id));
 	NavMesh &nm = navpoly_map[p_id];
 	if (nm.transform != p_xform) {
@@ -34,7 +36,11 @@ void Navigation2D::navpoly_set_transform(int p_id, const Transform2D &p_xform) {
 }
 
 void Navigation2D::navpoly_remove(int p_id) {
+	// Goes when the lock has been left: somebody may hear of its end.
+	Ref<NavigationPolygon> navigation_polygon;
+	const MutexLock lock(mutex);
 	FAIL_IF(!navpoly_map.has(p_id));
+	navigation_polygon = navpoly_map[p_id].navigation_polygon;
 	_navpoly_unlink(p_id);
 	navpoly_map.erase(p_id);
 }
@@ -119,6 +125,16 @@ Navigation2D::Place Navigation2D::_find_place(const Vector2 &p_point, Measure p_
 		}
 	}
 	return place;
+}
+
+Vector2 Navigation2D::get_closest_point(const Vector2 &p_to_point) {
+	const MutexLock lock(mutex);
+	return _find_place(p_to_point).point;
+}
+
+Object *Navigation2D::get_closest_point_owner(const Vector2 &p_to_point) {
+	const MutexLock lock(mutex);
+	return ObjectDB::get_instance(_find_place(p_to_point).owner);
 }
 
 void Navigation2D::_bind_methods() {

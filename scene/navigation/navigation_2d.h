@@ -1,11 +1,13 @@
 // Finds ways over the navigation polygons that others register with it, in its own space. Polygons are joined where they have an edge
 // between the same two places, which are cells of a grid: all answers are given on its corners.
 //
-// What changes in a resource shows when the resource is registered again or moves. One thread at a time, also to ask.
+// What changes in a resource shows when the resource is registered again or moves. Any thread may ask while resources come and
+// go.
 //
 // Sources: navigation_2d.cpp, navigation_2d_path.cpp (the search for a way).
 #pragma once
 
+#include "core/base/main_first_mutex.h"
 #include "scene/2d/node_2d.h"
 #include "scene/navigation/navigation_graph.h"
 #include "scene/navigation/navigation_polygon.h"
@@ -35,6 +37,8 @@ class Navigation2D : public Node2D {
 	};
 	using Measure = real_t (Vector2::*)(const Vector2 &) const;
 
+	// Guards the rest: a search leaves its marks in the polygons. No signal and no script is called under it.
+	MainFirstMutex mutex;
 	Graph graph;
 	Map<int, NavMesh> navpoly_map;
 	int next_id = 1;
@@ -65,6 +69,6 @@ public:
 	// With both ends, which are moved to the nearest edge when they lie outside; empty when no way leads there. It goes straight from
 	// corner to corner when optimized, and otherwise over the middles of the edges.
 	Vector<Vector2> get_simple_path(const Vector2 &p_start, const Vector2 &p_end, bool p_optimize = true);
-	Vector2 get_closest_point(const Vector2 &p_to_point) { return _find_place(p_to_point).point; }
-	Object *get_closest_point_owner(const Vector2 &p_to_point) { return ObjectDB::get_instance(_find_place(p_to_point).owner); }
+	Vector2 get_closest_point(const Vector2 &p_to_point);
+	Object *get_closest_point_owner(const Vector2 &p_to_point);
 };

@@ -133,6 +133,7 @@ static void finish_at(const Vector2 &p_point, bool p_may_replace, Vector<Vector2
 }
 
 Vector<Vector2> Navigation2D::get_simple_path(const Vector2 &p_start, const Vector2 &p_end, bool p_optimize) {
+	const MutexLock lock(mutex);
 	const Place begin = _find_place(p_start, &Vector2::distance_to), end = _find_place(p_end, &Vector2::distance_to);
 	Vector<Vector2> path;
 	if (!begin.polygon || !end.polygon) {

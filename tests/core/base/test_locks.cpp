@@ -1,3 +1,4 @@
+#include "core/base/main_first_mutex.h"
 #include "core/base/rw_lock.h"
 
 #include <gtest/gtest.h>
@@ -30,4 +31,30 @@ TEST(RWLock, KeepsWritersAloneAndWakesWhoWaits) {
 		thread.join();
 	}
 	EXPECT_EQ(first, THREADS * ROUNDS / 3);
+}
+
+TEST(MainFirstMutex, KeepsOthersOutUntilTheLastLockIsLeft) {
+	constexpr int THREADS = 4, ROUNDS = 3000;
+	const MainFirstMutex mutex{};
+	int count = 0;
+	const auto work = [&] {
+		for (int round = 0; round < ROUNDS; ++round) {
+			const MutexLock lock(mutex);
+			const int before = count;
+			{ const MutexLock again(mutex); }
+			if (round % 100 == 0) {
+				std::this_thread::yield();
+			}
+			count = before + 1;
+		}
+	};
+	std::vector<std::thread> threads;
+	for (int i = 0; i < THREADS; ++i) {
+		threads.emplace_back(work);
+	}
+	work();
+	for (std::thread &thread : threads) {
+		thread.join();
+	}
+	EXPECT_EQ(count, (THREADS + 1) * ROUNDS);
 }
