@@ -166,7 +166,10 @@ bool AreaBullet::_call_event(const CollisionObjectBullet *p_object, PhysicsServe
 	const StringName method = callback.event_callback_method;
 	const DeletionWatch::Guard guard(deletion_watch);
 	Variant::CallError error;
-	receiver->call(method, argument_pointers, 5, error);
+	{
+		const SpaceUnlock unlock(space);
+		receiver->call(method, argument_pointers, 5, error);
+	}
 	return !guard.is_deleted();
 }
 

@@ -32,16 +32,31 @@ void BulletPhysicsServer::step(real_t p_step) {
 	}
 	// Scripts may stop or free any of them.
 	LocalVector<RID> spaces;
-	for (const SpaceBullet *space : active_spaces) {
-		spaces.push_back(space->get_self());
+	{
+		const MutexLock lock(active_spaces_lock);
+		for (const SpaceBullet *space : active_spaces) {
+			spaces.push_back(space->get_self());
+		}
 	}
 	for (const RID &rid : spaces) {
-		if (!space_owner.owns(rid) || !space_is_active(rid)) {
-			continue;
+		SpaceBullet *space = nullptr;
+		{
+			const MutexLock lock(active_spaces_lock);
+			if (!space_owner.owns(rid) || !active_spaces.has(space_owner.get(rid))) {
+				continue;
+			}
+			space = space_owner.get(rid);
+			CONTINUE_IF(space->is_stepping());
+			space->set_stepping(true);
 		}
-		SpaceBullet *space = space_owner.get(rid);
 		space->step(p_step);
-		if (!space_owner.owns(rid)) {
+		bool is_freed = false;
+		{
+			const MutexLock lock(active_spaces_lock);
+			space->set_stepping(false);
+			is_freed = !space_owner.owns(rid);
+		}
+		if (is_freed) {
 			memdelete(space);
 		}
 	}
@@ -94,12 +109,15 @@ void BulletPhysicsServer::free(RID p_rid) {
 				body->set_space(nullptr);
 			}
 		}
-		active_spaces.erase(space);
-		if (space->is_stepping()) {
-			// Whoever steps it deletes it.
+		bool is_stepping = false;
+		{
+			const MutexLock lock(active_spaces_lock);
+			active_spaces.erase(space);
 			space_owner.free(p_rid);
-		} else {
-			_free(space_owner, space);
+			is_stepping = space->is_stepping();
+		}
+		if (!is_stepping) {
+			memdelete(space);
 		}
 	} else {
 		FAIL_NOW("Invalid ID.");
@@ -162,20 +180,19 @@ RID BulletPhysicsServer::space_create() { return _register(space_owner, memnew(S
 void BulletPhysicsServer::space_set_active(RID p_space, bool p_active) {
 	SpaceBullet *space = space_owner.get(p_space);
 	FAIL_IF(!space);
-	if (p_active == space_is_active(p_space)) {
-		return;
-	}
-	if (p_active) {
-		active_spaces.push_back(space);
-	} else {
+	const MutexLock lock(active_spaces_lock);
+	if (!p_active) {
 		active_spaces.erase(space);
+	} else if (!active_spaces.has(space)) {
+		active_spaces.push_back(space);
 	}
 }
 
 bool BulletPhysicsServer::space_is_active(RID p_space) const {
-	const SpaceBullet *space = space_owner.get(p_space);
+	SpaceBullet *space = space_owner.get(p_space);
 	FAIL_IF_V(!space, false);
-	return std::find(active_spaces.begin(), active_spaces.end(), space) != active_spaces.end();
+	const MutexLock lock(active_spaces_lock);
+	return active_spaces.has(space);
 }
 
 void BulletPhysicsServer::space_set_param(RID p_space, SpaceParameter p_param, real_t p_value) {

@@ -1,7 +1,7 @@
 // The 3D physics engine that stands on the Bullet library: owns every shape, space, area, body and joint, and hands them out as `RID`s.
 //
-// Everything runs on the thread that steps the server. Scripts are called from inside `step`, where they may do anything, `free`
-// included.
+// The main thread steps it. Scripts are called from inside `step`, where they may do anything, `free` included. Other threads may make
+// things, spaces too, use what they have made, and ask and move bodies in any space.
 #pragma once
 
 #include "modules/bullet/area_bullet.h"
@@ -20,6 +20,8 @@ class BulletPhysicsServer : public PhysicsServer {
 	bool active = true;
 	// In the order in which they were activated.
 	LocalVector<SpaceBullet *> active_spaces;
+	// Threads make and free worlds of their own. What is freed in the middle of its step is left to `step`.
+	BinaryMutex active_spaces_lock;
 
 	RID_Owner<SpaceBullet> space_owner;
 	RID_Owner<ShapeBullet> shape_owner;

@@ -49,6 +49,7 @@ void CollisionObjectBullet::destroy_bullet_object() {
 }
 
 void CollisionObjectBullet::set_collision_layer(uint32_t p_layer) {
+	const SpaceLock lock(space);
 	if (collision_layer != p_layer) {
 		collision_layer = p_layer;
 		apply_collision_filters();
@@ -56,6 +57,7 @@ void CollisionObjectBullet::set_collision_layer(uint32_t p_layer) {
 }
 
 void CollisionObjectBullet::set_collision_mask(uint32_t p_mask) {
+	const SpaceLock lock(space);
 	if (collision_mask != p_mask) {
 		collision_mask = p_mask;
 		apply_collision_filters();
@@ -79,16 +81,19 @@ void CollisionObjectBullet::_exceptions_changed() {
 }
 
 void CollisionObjectBullet::add_collision_exception(const CollisionObjectBullet *p_ignored) {
+	const SpaceLock lock(space);
 	collision_exceptions.insert(p_ignored->get_self());
 	_exceptions_changed();
 }
 
 void CollisionObjectBullet::remove_collision_exception(const CollisionObjectBullet *p_ignored) {
+	const SpaceLock lock(space);
 	collision_exceptions.erase(p_ignored->get_self());
 	_exceptions_changed();
 }
 
 void CollisionObjectBullet::set_transform(const Transform &p_transform) {
+	const SpaceLock lock(space);
 	FAIL_IF(!is_finite(p_transform));
 	const Vector3 scale = p_transform.basis.get_scale_abs();
 	const Vector3 change = (scale - body_scale).abs();
@@ -194,6 +199,7 @@ btTransform RigidCollisionObjectBullet::get_bt_shape_transform(int p_index) cons
 }
 
 void RigidCollisionObjectBullet::add_shape(ShapeBullet *p_shape, const Transform &p_transform, bool p_disabled) {
+	const SpaceLock lock(space);
 	FAIL_IF(!is_finite(p_transform));
 	ShapeWrapper entry;
 	entry.shape = p_shape;
@@ -211,6 +217,7 @@ void RigidCollisionObjectBullet::add_shape(ShapeBullet *p_shape, const Transform
 }
 
 void RigidCollisionObjectBullet::set_shape(int p_index, ShapeBullet *p_shape) {
+	const SpaceLock lock(space);
 	FAIL_INDEX(p_index, get_shape_count());
 	ShapeWrapper &entry = shapes[p_index];
 	entry.shape->detach_owner(this);
@@ -220,6 +227,7 @@ void RigidCollisionObjectBullet::set_shape(int p_index, ShapeBullet *p_shape) {
 }
 
 void RigidCollisionObjectBullet::set_shape_transform(int p_index, const Transform &p_transform) {
+	const SpaceLock lock(space);
 	FAIL_INDEX(p_index, get_shape_count());
 	FAIL_IF(!is_finite(p_transform));
 	ShapeWrapper &entry = shapes[p_index];
@@ -233,6 +241,7 @@ void RigidCollisionObjectBullet::set_shape_transform(int p_index, const Transfor
 }
 
 void RigidCollisionObjectBullet::set_shape_disabled(int p_index, bool p_disabled) {
+	const SpaceLock lock(space);
 	FAIL_INDEX(p_index, get_shape_count());
 	if (shapes[p_index].active == p_disabled) {
 		shapes[p_index].active = !p_disabled;
@@ -247,6 +256,7 @@ void RigidCollisionObjectBullet::destroy_shape_entry(int p_index) {
 }
 
 void RigidCollisionObjectBullet::remove_shape_full(int p_index) {
+	const SpaceLock lock(space);
 	FAIL_INDEX(p_index, get_shape_count());
 	btCompoundShape *compound = shapes.size() > 2 ? _get_compound() : nullptr;
 	destroy_shape_entry(p_index);
@@ -260,6 +270,7 @@ void RigidCollisionObjectBullet::remove_shape_full(int p_index) {
 }
 
 void RigidCollisionObjectBullet::remove_shape_full(ShapeBullet *p_shape) {
+	const SpaceLock lock(space);
 	for (int i = get_shape_count(); i-- > 0;) {
 		if (shapes[i].shape == p_shape) {
 			destroy_shape_entry(i);
@@ -270,6 +281,7 @@ void RigidCollisionObjectBullet::remove_shape_full(ShapeBullet *p_shape) {
 }
 
 void RigidCollisionObjectBullet::remove_all_shapes() {
+	const SpaceLock lock(space);
 	for (int i = get_shape_count(); i-- > 0;) {
 		destroy_shape_entry(i);
 	}
@@ -292,6 +304,7 @@ void RigidCollisionObjectBullet::shape_updated_at(int p_index) {
 }
 
 void RigidCollisionObjectBullet::shape_updated(const ShapeBullet *p_shape) {
+	const SpaceLock lock(space);
 	for (int i = index_of_shape(p_shape); i >= 0; i = index_of_shape(p_shape, i + 1)) {
 		_delete_bt_shape(shapes[i]);
 	}

@@ -60,6 +60,7 @@ RigidBodyBullet::~RigidBodyBullet() {
 // Modes.
 
 void RigidBodyBullet::set_mode(PhysicsServer::BodyMode p_mode) {
+	const SpaceLock lock(space);
 	FAIL_INDEX(p_mode, PhysicsServer::BODY_MODE_CHARACTER + 1);
 	can_integrate_forces = false;
 	has_motion_velocity = false;
@@ -135,6 +136,7 @@ void RigidBodyBullet::set_axis_lock(PhysicsServer::BodyAxis p_axis, bool p_lock)
 // Parameters and states.
 
 void RigidBodyBullet::set_param(PhysicsServer::BodyParameter p_param, real_t p_value) {
+	const SpaceLock lock(space);
 	FAIL_IF(!std::isfinite(p_value));
 	const real_t previous = p_param < PhysicsServer::BODY_PARAM_MAX ? get_param(p_param) : 0;
 	switch (p_param) {
@@ -232,6 +234,7 @@ void RigidBodyBullet::set_continuous_collision_detection(bool p_enable) {
 bool RigidBodyBullet::is_continuous_collision_detection_enabled() const { return bt_body->getCcdMotionThreshold() < CCD_OFF_THRESHOLD; }
 
 void RigidBodyBullet::set_kinematic_safe_margin(real_t p_margin) {
+	const SpaceLock lock(space);
 	if (kinematic_utilities) {
 		kinematic_utilities->safe_margin = p_margin;
 		kinematic_utilities->copyAllOwnerShapes();
@@ -305,6 +308,7 @@ void RigidBodyBullet::set_applied_torque(const Vector3 &p_torque) {
 }
 
 void RigidBodyBullet::set_linear_velocity(const Vector3 &p_velocity) {
+	const SpaceLock lock(space);
 	if (_wake_for(p_velocity)) {
 		bt_body->setLinearVelocity(to_bullet(p_velocity));
 		has_motion_velocity = false;
@@ -313,6 +317,7 @@ void RigidBodyBullet::set_linear_velocity(const Vector3 &p_velocity) {
 }
 
 void RigidBodyBullet::set_angular_velocity(const Vector3 &p_velocity) {
+	const SpaceLock lock(space);
 	if (_wake_for(p_velocity)) {
 		bt_body->setAngularVelocity(to_bullet(p_velocity));
 		_update_surface_velocity();
@@ -439,7 +444,12 @@ void RigidBodyBullet::_call_force_integration() {
 	if (state) {
 		state->body = this;
 	}
-	if (!state || !force_integration_callback.call(state)) {
+	bool is_heard = false;
+	if (state) {
+		const SpaceUnlock unlock(space);
+		is_heard = force_integration_callback.call(state);
+	}
+	if (!is_heard) {
 		set_force_integration_callback(0, StringName());
 	}
 }

@@ -218,6 +218,7 @@ void SoftBodyBullet::restore_rest_positions() {
 }
 
 void SoftBodyBullet::set_soft_transform(const Transform &p_transform) {
+	const SpaceLock lock(space);
 	FAIL_IF(!is_finite(p_transform));
 	if (bt_soft_body) {
 		restore_rest_positions();
@@ -240,6 +241,7 @@ Vector3 SoftBodyBullet::get_node_position(int p_node_index) const {
 }
 
 void SoftBodyBullet::set_node_position(int p_node_index, const Vector3 &p_global_position) {
+	const SpaceLock lock(space);
 	FAIL_IF(!is_finite(p_global_position));
 	if (_has_node(p_node_index)) {
 		btSoftBody::Node &node = bt_soft_body->m_nodes[p_node_index];

@@ -105,9 +105,12 @@ void SpaceBullet::create_empty_world(bool p_soft_world) {
 		dynamics_world = new btDiscreteDynamicsWorld(dispatcher.get(), broadphase.get(), solver.get(), collision_configuration.get());
 	}
 
-	gCalculateCombinedFrictionCallback = _combine_friction;
-	gCalculateCombinedRestitutionCallback = _combine_restitution;
-	gContactAddedCallback = _on_contact_added;
+	[[maybe_unused]] static const bool has_hooks = [] {
+		gCalculateCombinedFrictionCallback = _combine_friction;
+		gCalculateCombinedRestitutionCallback = _combine_restitution;
+		gContactAddedCallback = _on_contact_added;
+		return true;
+	}();
 	dynamics_world->setWorldUserInfo(this);
 	dynamics_world->getDispatchInfo().m_enableSatConvex = true;
 	dynamics_world->setInternalTickCallback(
@@ -209,6 +212,7 @@ void SpaceBullet::set_debug_contacts(int p_max_contacts) {
 // Objects.
 
 void SpaceBullet::_add_object(CollisionObjectBullet *p_object) {
+	const SpaceLock lock(this);
 	btCollisionObject *object = p_object->get_bt_collision_object();
 	// Only rigid bodies that move are added as such, for Bullet lists them among those that it moves.
 	if (p_object->get_type() == CollisionObjectBullet::TYPE_RIGID_BODY && !p_object->is_static_object()) {
@@ -222,6 +226,7 @@ void SpaceBullet::_add_object(CollisionObjectBullet *p_object) {
 }
 
 void SpaceBullet::_remove_object(CollisionObjectBullet *p_object) {
+	const SpaceLock lock(this);
 	wake_neighbours(p_object);
 	dynamics_world->removeCollisionObject(p_object->get_bt_collision_object());
 	stepped_objects_stale = true;
@@ -262,6 +267,7 @@ void SpaceBullet::add_soft_body(SoftBodyBullet *p_body) {
 	}
 	btSoftBody *soft_body = p_body->get_bt_soft_body();
 	if (soft_body) {
+		const SpaceLock lock(this);
 		soft_body->m_worldInfo = soft_body_world_info.get();
 		soft_world->addSoftBody(soft_body, int(p_body->get_collision_layer()), int(p_body->get_collision_mask()));
 	}
@@ -270,6 +276,7 @@ void SpaceBullet::add_soft_body(SoftBodyBullet *p_body) {
 void SpaceBullet::remove_soft_body(SoftBodyBullet *p_body) {
 	btSoftBody *soft_body = p_body->get_bt_soft_body();
 	if (soft_world && soft_body) {
+		const SpaceLock lock(this);
 		wake_neighbours(p_body);
 		soft_world->removeSoftBody(soft_body);
 		soft_body->m_worldInfo = nullptr;
@@ -278,16 +285,19 @@ void SpaceBullet::remove_soft_body(SoftBodyBullet *p_body) {
 }
 
 void SpaceBullet::add_constraint(ConstraintBullet *p_constraint, bool p_disable_collisions_between_linked_bodies) {
+	const SpaceLock lock(this);
 	p_constraint->set_space(this);
 	dynamics_world->addConstraint(p_constraint->get_bt_constraint(), p_disable_collisions_between_linked_bodies);
 }
 
 void SpaceBullet::remove_constraint(ConstraintBullet *p_constraint) {
+	const SpaceLock lock(this);
 	dynamics_world->removeConstraint(p_constraint->get_bt_constraint());
 	p_constraint->set_space(nullptr);
 }
 
 void SpaceBullet::evict_all_objects() {
+	const SpaceLock lock(this);
 	const btCollisionObjectArray &objects = dynamics_world->getCollisionObjectArray();
 	while (objects.size() > 0) {
 		get_collision_object(objects[objects.size() - 1])->set_space(nullptr);
@@ -339,15 +349,13 @@ void SpaceBullet::wake_neighbours(CollisionObjectBullet *p_object) {
 // The step.
 
 void SpaceBullet::step(real_t p_delta) {
-	FAIL_IF(stepping);
 	delta_time = p_delta;
 	// Nothing happens in a step without length.
 	if (!(p_delta > 0) || !std::isfinite(p_delta)) {
 		return;
 	}
-	stepping = true;
+	const SpaceLock lock(this);
 	dynamics_world->stepSimulation(p_delta, 0, 0);
-	stepping = false;
 }
 
 void SpaceBullet::_update_stepped_objects() {

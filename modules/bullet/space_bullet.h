@@ -1,9 +1,12 @@
 // A world of its own: the Bullet world, the objects in it, and what the bridge does around each step.
 //
+// Any thread may ask, and move what it has, while others come and go: `SpaceLock` keeps them apart.
+//
 // Bullet calls back twice in a step. Before it moves anything, objects tell scripts what happened in the last step. After it, areas
 // find out who is in them, and bodies get their contacts. Scripts may free anything then, the space too: it ends after the step.
 #pragma once
 
+#include "core/base/main_first_mutex.h"
 #include "core/containers/local_vector.h"
 #include "modules/bullet/bullet_direct_space_state.h"
 #include "modules/bullet/collision_object_bullet.h"
@@ -32,6 +35,9 @@ struct btOverlapFilterCallback;
 struct btSoftBodyWorldInfo;
 
 class SpaceBullet : public RIDBullet {
+	friend class SpaceLock;
+	friend class SpaceUnlock;
+
 public:
 	// The deepest penetration that a recovery found.
 	struct RecoverResult {
@@ -51,6 +57,8 @@ private:
 		CollisionObjectBullet *object;
 		RID rid;
 	};
+
+	const MainFirstMutex mutex{};
 
 	// In the order in which they are made; those that follow use those before them.
 	mutable btGjkEpaPenetrationDepthSolver gjk_epa_solver;
@@ -127,6 +135,8 @@ public:
 	// Seconds, of the last step.
 	real_t get_delta_time() const { return delta_time; }
 	uint64_t get_step_number() const { return step_number; }
+	// By the server, from before a step until after it.
+	void set_stepping(bool p_stepping) { stepping = p_stepping; }
 	bool is_stepping() const { return stepping; }
 
 	void step(real_t p_delta);
@@ -173,6 +183,36 @@ public:
 			PhysicsServer::MotionResult *r_result, bool p_exclude_raycast_shapes);
 	int test_ray_separation(RigidBodyBullet *p_body, const Transform &p_transform, bool p_infinite_inertia, Vector3 &r_recover_motion,
 			PhysicsServer::SeparationResult *r_results, int p_max_results);
+};
+
+// Held while something in the space changes or is asked for. What is in none needs nothing.
+class SpaceLock {
+	const SpaceBullet *const space;
+
+public:
+	explicit SpaceLock(const SpaceBullet *p_space) : space(p_space) {
+		if (space) {
+			space->mutex.lock();
+		}
+	}
+	~SpaceLock() {
+		if (space) {
+			space->mutex.unlock();
+		}
+	}
+	SpaceLock(const SpaceLock &) = delete;
+	SpaceLock &operator=(const SpaceLock &) = delete;
+};
+
+// While a script runs in the middle of a step: it may wait for a thread that asks.
+class SpaceUnlock {
+	const SpaceBullet *const space;
+
+public:
+	explicit SpaceUnlock(const SpaceBullet *p_space) : space(p_space) { space->mutex.unlock(); }
+	~SpaceUnlock() { space->mutex.lock(); }
+	SpaceUnlock(const SpaceUnlock &) = delete;
+	SpaceUnlock &operator=(const SpaceUnlock &) = delete;
 };
 
 // The bridge's object behind a Bullet object; null for the temporary ones of queries.

@@ -264,6 +264,7 @@ int SpaceBullet::recover_from_penetration_ray(RigidBodyBullet *p_body, const btT
 
 bool SpaceBullet::test_body_motion(RigidBodyBullet *p_body, const Transform &p_from, const Vector3 &p_motion, bool p_infinite_inertia,
 		PhysicsServer::MotionResult *r_result, bool p_exclude_raycast_shapes) {
+	const SpaceLock lock(this);
 	FAIL_IF_V(!p_body->get_kinematic_shapes(), false, "Only kinematic bodies can test their motion.");
 	FAIL_IF_V(!is_finite(p_from) || !is_finite(p_motion), false);
 	btTransform body_transform = to_bullet_unscaled(p_from);
@@ -325,6 +326,7 @@ bool SpaceBullet::test_body_motion(RigidBodyBullet *p_body, const Transform &p_f
 int SpaceBullet::test_ray_separation(RigidBodyBullet *p_body, const Transform &p_transform, bool p_infinite_inertia,
 		Vector3 &r_recover_motion, PhysicsServer::SeparationResult *r_results, int p_max_results) {
 	r_recover_motion = Vector3();
+	const SpaceLock lock(this);
 	FAIL_IF_V(!p_body->get_kinematic_shapes(), 0, "Only kinematic bodies can test their motion.");
 	FAIL_IF_V(!is_finite(p_transform), 0);
 	const btTransform body_transform = to_bullet_unscaled(p_transform);

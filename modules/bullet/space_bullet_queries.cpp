@@ -49,6 +49,7 @@ int BulletPhysicsDirectSpaceState::intersect_point(const Vector3 &p_point, Shape
 		return 0;
 	}
 	FAIL_IF_V(!is_finite(p_point), 0);
+	const SpaceLock lock(space);
 	btSphereShape sphere(POINT_RADIUS);
 	btCollisionObject point;
 	point.setCollisionShape(&sphere);
@@ -69,6 +70,7 @@ bool BulletPhysicsDirectSpaceState::intersect_ray(const Vector3 &p_from, const V
 		to = from + (to / length - from / length) * BULLET_MAX_RAY_LENGTH;
 	}
 	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
+	const SpaceLock lock(space);
 	TarvoClosestRayResultCallback hit(filter, p_pick_ray, from, to);
 	space->get_dynamics_world()->rayTest(from, to, hit);
 	if (!hit.hasHit()) {
@@ -99,6 +101,7 @@ int BulletPhysicsDirectSpaceState::intersect_shape(const RID &p_shape, const Tra
 	const ShapeBullet *shape = space->get_server()->shape_owner.get(p_shape);
 	FAIL_IF_V(!shape, 0);
 	FAIL_IF_V(!is_finite(p_transform), 0);
+	const SpaceLock lock(space);
 	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale_abs(), p_margin);
 	if (!bt_shape) {
 		return 0;
@@ -120,6 +123,7 @@ bool BulletPhysicsDirectSpaceState::cast_motion(const RID &p_shape, const Transf
 	const ShapeBullet *shape = space->get_server()->shape_owner.get(p_shape);
 	FAIL_IF_V(!shape, false);
 	FAIL_IF_V(!is_finite(p_transform) || !is_finite(p_motion), false);
+	const SpaceLock lock(space);
 	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale(), p_margin);
 	if (!bt_shape) {
 		return false;
@@ -162,6 +166,7 @@ bool BulletPhysicsDirectSpaceState::collide_shape(const RID &p_shape, const Tran
 	const ShapeBullet *shape = space->get_server()->shape_owner.get(p_shape);
 	FAIL_IF_V(!shape, false);
 	FAIL_IF_V(!is_finite(p_transform), false);
+	const SpaceLock lock(space);
 	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale_abs(), p_margin);
 	if (!bt_shape) {
 		return false;
@@ -181,6 +186,7 @@ bool BulletPhysicsDirectSpaceState::rest_info(const RID &p_shape, const Transfor
 	const ShapeBullet *shape = space->get_server()->shape_owner.get(p_shape);
 	FAIL_IF_V(!shape, false);
 	FAIL_IF_V(!is_finite(p_transform), false);
+	const SpaceLock lock(space);
 	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale_abs(), p_margin);
 	if (!bt_shape) {
 		return false;
@@ -200,6 +206,7 @@ bool BulletPhysicsDirectSpaceState::rest_info(const RID &p_shape, const Transfor
 }
 
 Vector3 BulletPhysicsDirectSpaceState::get_closest_point_to_object_volume(const RID &p_object, const Vector3 &p_point) const {
+	const SpaceLock lock(space);
 	const RigidCollisionObjectBullet *rigid_object = space->get_server()->get_rigid_collision_object(p_object);
 	FAIL_IF_V(!rigid_object, Vector3());
 	if (rigid_object->get_shape_count() == 0) {

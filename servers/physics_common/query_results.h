@@ -1,7 +1,9 @@
-// How scripts get what space queries of both dimensions find. Results in 2D also have the metadata of the shape that was hit.
+// How scripts get what space queries of both dimensions find. Results in 2D also have the metadata of the shape that was hit. Colliders are
+// looked up here: a thread may have asked, and the main thread free them.
 #pragma once
 
 #include "core/containers/vector.h"
+#include "core/object/object_freeing.h"
 #include "core/variant/array.h"
 #include "core/variant/dictionary.h"
 #include "core/variant/variant.h"
@@ -23,7 +25,7 @@ Array describe_shapes(const Vector<ShapeResult> &p_results, int p_count) {
 		Dictionary entry;
 		entry["rid"] = result.rid;
 		entry["collider_id"] = result.collider_id;
-		entry["collider"] = result.collider;
+		entry["collider"] = CallTarget(result.collider_id).get();
 		entry["shape"] = result.shape;
 		add_shape_metadata(entry, result);
 		list[i] = entry;
@@ -37,7 +39,7 @@ Dictionary describe_ray_hit(const RayResult &p_result) {
 	hit["position"] = p_result.position;
 	hit["normal"] = p_result.normal;
 	hit["collider_id"] = p_result.collider_id;
-	hit["collider"] = p_result.collider;
+	hit["collider"] = CallTarget(p_result.collider_id).get();
 	hit["shape"] = p_result.shape;
 	hit["rid"] = p_result.rid;
 	add_shape_metadata(hit, p_result);
