@@ -1,20 +1,29 @@
 // Plays on the system's sound devices and records from them. The platform owns the one object.
 //
-// One thread does it all: it mixes whenever the device has less than two buffers left, takes in what was recorded, and opens devices
-// again that were lost or exchanged. With no device it mixes at the same pace, so that players advance and end, and takes the first
-// that is plugged in.
+// One thread mixes whenever the device has less than two buffers left, takes in what was recorded, and has devices opened again that
+// were lost or exchanged. With no device, or one that takes nothing, it mixes at the same pace, so that players advance and end, and it
+// takes the first that is plugged in. Opening and closing lasts as long as the system likes, for ever when its sound server hangs:
+// threads of their own do it, without the driver's lock.
 #pragma once
 
 #include "core/base/mutex.h"
 #include "core/base/thread.h"
 #include "servers/audio/audio_driver.h"
 
+#include <memory>
+
 class AudioDriverWASAPI : public AudioDriver {
+	struct SystemDevice;
+
 	// One direction of sound. "Default" is the device that the system prefers.
 	struct AudioDeviceWASAPI {
 		const bool is_capture;
+		// Null while none is open or being opened.
+		std::shared_ptr<SystemDevice> system_device;
 		// 0 while none is open.
 		uint32_t id = 0;
+		// That it can't be opened is told once, not with every try.
+		bool tells_failure = true;
 		bool active = false;
 		int channels = 2;
 		String device_name = "Default";
@@ -35,9 +44,13 @@ class AudioDriverWASAPI : public AudioDriver {
 	// One buffer of the mix.
 	Vector<int32_t> samples_in;
 	int mix_rate = 0;
-	bool is_initialized = false;
+	// When the output last had room for a buffer, in microseconds.
+	uint64_t last_room_time = 0;
 
-	bool _open_device(AudioDeviceWASAPI &r_device);
+	static void _tell_failure(AudioDeviceWASAPI &r_device);
+	// False when there is nothing to open. `_take_opened` has the device once it is there.
+	bool _begin_to_open(AudioDeviceWASAPI &r_device);
+	void _take_opened(AudioDeviceWASAPI &r_device);
 	void _close_device(AudioDeviceWASAPI &r_device);
 	void _follow_device(AudioDeviceWASAPI &r_device);
 	// Whether there was something to do.

@@ -6,7 +6,9 @@
 
 #include <SDL2/SDL_log.h>
 #include <chrono>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <thread>
 
 namespace {
@@ -44,7 +46,8 @@ TEST(AudioDriverWASAPI, plays_and_records) {
 	reports.take();
 
 	setenv("SDL_AUDIODRIVER", "disk", 1);
-	ProjectSettings::get_singleton()->set("audio/mix_rate", 0);
+	// Meant as kHz.
+	ProjectSettings::get_singleton()->set("audio/mix_rate", 44);
 	AudioDriverManager::initialize(0);
 	ProjectSettings::get_singleton()->set("audio/mix_rate", 44100);
 	ASSERT_EQ(AudioDriver::get_singleton(), &driver);
@@ -90,6 +93,40 @@ TEST(AudioDriverWASAPI, plays_and_records) {
 	EXPECT_NEAR(first[0], 1 << 30, 1 << 12);
 	EXPECT_NEAR(first[1], -(1 << 30), 1 << 12);
 	EXPECT_TRUE(reports.empty()) << reports.take();
+}
+
+// A full pipe that nobody reads keeps its writer for ever.
+TEST(AudioDriverWASAPI, goes_on_without_a_device_that_hangs) {
+	TemporaryDir dir;
+	const std::string path = dir.native("device");
+	ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+	const int pipe = open(path.c_str(), O_RDWR | O_NONBLOCK);
+	char bytes[4096] = {};
+	while (write(pipe, bytes, sizeof(bytes)) > 0) {
+	}
+	setenv("SDL_DISKAUDIOFILE", path.c_str(), 1);
+	setenv("SDL_AUDIODRIVER", "disk", 1);
+	AudioDriverWASAPI driver;
+	ASSERT_EQ(driver.init(), OK);
+	driver.start();
+	// More than the device takes before it hangs.
+	for (uint64_t last_time = 0, count = 0; count < 20; ++count) {
+		wait_until([&] {
+			const std::lock_guard guard(driver);
+			return driver.get_last_mix_time() != std::exchange(last_time, driver.get_last_mix_time());
+		});
+	}
+	driver.set_device("Another");
+	wait_until([&driver] { return driver.get_device() == "Another"; });
+	driver.finish();
+
+	// The device's thread holds a file, which would keep this program from ending.
+	fcntl(pipe, F_SETFL, 0);
+	std::thread([pipe] {
+		char bytes[4096];
+		while (read(pipe, bytes, sizeof(bytes)) > 0) {
+		}
+	}).detach();
 }
 
 } // namespace
