@@ -42,8 +42,17 @@ static pid_t start_process(const String &p_path, const List<String> &p_arguments
 	}
 	// The project's files and connections are none of its business.
 	posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+	// It would inherit that this program ignores closed pipes.
+	posix_spawnattr_t attributes;
+	posix_spawnattr_init(&attributes);
+	sigset_t pipe_signal;
+	sigemptyset(&pipe_signal);
+	sigaddset(&pipe_signal, SIGPIPE);
+	posix_spawnattr_setsigdefault(&attributes, &pipe_signal);
+	posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF);
 	pid_t pid;
-	const int error = posix_spawnp(&pid, arguments[0], &actions, nullptr, arguments.data(), environ);
+	const int error = posix_spawnp(&pid, arguments[0], &actions, &attributes, arguments.data(), environ);
+	posix_spawnattr_destroy(&attributes);
 	posix_spawn_file_actions_destroy(&actions);
 	return error ? -1 : pid;
 }
