@@ -191,7 +191,7 @@ void AudioDriverWASAPI::_close_device(AudioDeviceWASAPI &r_device) {
 }
 
 Error AudioDriverWASAPI::init() {
-	// The platform answers interrupts itself.
+	// The platform answers signals itself.
 	SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
 	run_apart([] { is_ready = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; });
 	wait_until([] { return busy_threads == 0; });

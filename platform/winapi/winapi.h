@@ -172,6 +172,8 @@ enum WindowMessage : UINT {
 	WM_PAINT = 0x000F,
 	WM_CLOSE = 0x0010,
 	WM_QUIT = 0x0012,
+	// The display has gone. The window is there for a while, but nobody sees it.
+	WM_ENDSESSION = 0x0016,
 	WM_SETCURSOR = 0x0020,
 	WM_GETMINMAXINFO = 0x0024,
 	WM_INPUTLANGCHANGEREQUEST = 0x0050,

@@ -230,7 +230,7 @@ void free_cursors() {
 
 HCURSOR SetCursor(HCURSOR hCursor) {
 	set_pointer_hidden(!hCursor);
-	if (hCursor && hCursor->cursor) {
+	if (hCursor && hCursor->cursor && !is_display_lost()) {
 		SDL_SetCursor(hCursor->cursor);
 	}
 	return std::exchange(current_cursor, hCursor);
@@ -312,7 +312,7 @@ void *GlobalLock(HGLOBAL hMem) { return hMem; }
 
 BOOL GlobalUnlock(HGLOBAL hMem) { return TRUE; }
 
-BOOL OpenClipboard(HWND hWndNewOwner) { return SDL_WasInit(SDL_INIT_VIDEO) != 0; }
+BOOL OpenClipboard(HWND hWndNewOwner) { return SDL_WasInit(SDL_INIT_VIDEO) && !is_display_lost(); }
 
 BOOL CloseClipboard() {
 	GlobalFree(std::exchange(clipboard_data, nullptr));

@@ -360,6 +360,9 @@ BOOL GetCursorPos(POINT *lpPoint) {
 }
 
 BOOL SetCursorPos(int X, int Y) {
+	if (is_display_lost()) {
+		return FALSE;
+	}
 	if (SDL_GetRelativeMouseMode()) {
 		resting_place = { X, Y };
 		return TRUE;

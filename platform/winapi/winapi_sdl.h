@@ -26,6 +26,11 @@ NativeWindow *find_window(SDL_Window *p_window);
 inline NativeWindow *find_window(HDC p_hdc) { return find_window(HWND(p_hdc)); }
 RECT get_client_rect_on_screen(const NativeWindow *p_window);
 
+// Has the program survive the end of the display's server, for a few seconds in which it may save what it has.
+void watch_display(SDL_Window *p_window);
+// From then on nothing is asked of the display: SDL would wait for an answer.
+bool is_display_lost();
+
 // Appends to the queue.
 void post_message(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM p_lparam, LPARAM p_extra_info = 0);
 void post_to_all(UINT p_message);

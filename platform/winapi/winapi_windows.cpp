@@ -135,6 +135,9 @@ NativeWindow *find_window(HWND p_hwnd) {
 	return found == windows.end() ? nullptr : found->get();
 }
 
+// For whoever changes something about the window.
+static NativeWindow *find_living_window(HWND p_hwnd) { return is_display_lost() ? nullptr : find_window(p_hwnd); }
+
 NativeWindow *find_window(SDL_Window *p_window) {
 	std::shared_lock lock(windows_mutex);
 	const auto found = std::find_if(windows.begin(), windows.end(), [p_window](const auto &window) { return window->sdl == p_window; });
@@ -152,11 +155,24 @@ void post_to_all(UINT p_message) {
 	}
 }
 
+static void tell_end_of_display() {
+	static bool is_told = false;
+	if (std::exchange(is_told, true)) {
+		return;
+	}
+	for (const auto &window : windows) {
+		post_message(window->handle, WM_SIZE, SIZE_MINIMIZED, 0);
+		post_message(window->handle, WM_ENDSESSION, TRUE, 0);
+	}
+}
+
 BOOL PeekMessageW(MSG *lpMsg, HWND hWnd, UINT wMsgFilterMin, UINT wMsgFilterMax, UINT wRemoveMsg) {
 	if (pop_message(lpMsg)) {
 		return TRUE;
 	}
-	if (!windows.empty()) {
+	if (is_display_lost()) {
+		tell_end_of_display();
+	} else if (!windows.empty()) {
 		update_pointer();
 		post_system_messages();
 		if (!SDL_GetMouseState(nullptr, nullptr)) {
@@ -203,7 +219,7 @@ static bool connect() {
 	if (SDL_WasInit(SDL_INIT_VIDEO)) {
 		return true;
 	}
-	// Interrupts end the program, as without a window.
+	// The platform answers signals itself, as without a window.
 	SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
 	// A desktop's compositor stays on: we are no full-screen game before we are asked to be one.
 	SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
@@ -255,6 +271,7 @@ HWND CreateWindowExW(DWORD dwExStyle, LPCWSTR lpClassName, LPCWSTR lpWindowName,
 		SetLastError(ERROR_GEN_FAILURE);
 		return nullptr;
 	}
+	watch_display(sdl);
 	NativeWindow *window = new NativeWindow{ HWND(sdl), sdl, class_procedure, dwStyle, hWndParent };
 	add_window(window);
 	apply_style(window);
@@ -279,6 +296,9 @@ BOOL DestroyWindow(HWND hWnd) {
 	{
 		std::lock_guard lock(windows_mutex);
 		std::erase_if(windows, [window](const auto &other) { return other.get() == window; });
+	}
+	if (is_display_lost()) {
+		return TRUE;
 	}
 	if (SDL_GetMouseFocus() == sdl && SDL_GetMouseState(nullptr, nullptr)) {
 		SDL_SetWindowOpacity(sdl, 0);
@@ -325,7 +345,7 @@ BOOL GetClientRect(HWND hWnd, RECT *lpRect) {
 }
 
 BOOL MoveWindow(HWND hWnd, int X, int Y, int nWidth, int nHeight, BOOL bRepaint) {
-	NativeWindow *window = find_window(hWnd);
+	NativeWindow *window = find_living_window(hWnd);
 	if (!window) {
 		return FALSE;
 	}
@@ -351,7 +371,7 @@ BOOL MoveWindow(HWND hWnd, int X, int Y, int nWidth, int nHeight, BOOL bRepaint)
 }
 
 BOOL SetWindowPos(HWND hWnd, HWND hWndInsertAfter, int X, int Y, int cx, int cy, UINT uFlags) {
-	const NativeWindow *window = find_window(hWnd);
+	const NativeWindow *window = find_living_window(hWnd);
 	if (!window) {
 		return FALSE;
 	}
@@ -365,7 +385,7 @@ BOOL SetWindowPos(HWND hWnd, HWND hWndInsertAfter, int X, int Y, int cx, int cy,
 }
 
 BOOL ShowWindow(HWND hWnd, int nCmdShow) {
-	const NativeWindow *window = find_window(hWnd);
+	const NativeWindow *window = find_living_window(hWnd);
 	if (!window) {
 		return FALSE;
 	}
@@ -416,14 +436,14 @@ LONG_PTR SetWindowLongPtrA(HWND hWnd, int nIndex, LONG_PTR dwNewLong) {
 		return 0;
 	}
 	const DWORD old_style = std::exchange(window->style, DWORD(dwNewLong));
-	if (old_style != window->style) {
+	if (old_style != window->style && !is_display_lost()) {
 		apply_style(window);
 	}
 	return old_style;
 }
 
 BOOL SetWindowTextW(HWND hWnd, LPCWSTR lpString) {
-	const NativeWindow *window = find_window(hWnd);
+	const NativeWindow *window = find_living_window(hWnd);
 	if (window) {
 		SDL_SetWindowTitle(window->sdl, native_text(lpString).c_str());
 	}
@@ -436,7 +456,7 @@ HWND GetForegroundWindow() {
 }
 
 BOOL SetForegroundWindow(HWND hWnd) {
-	const NativeWindow *window = find_window(hWnd);
+	const NativeWindow *window = find_living_window(hWnd);
 	if (window) {
 		SDL_RaiseWindow(window->sdl);
 		// Without a window manager nobody else sees to it.
@@ -465,7 +485,7 @@ void post_activation(HWND p_hwnd, bool p_is_active) {
 }
 
 BOOL FlashWindowEx(const FLASHWINFO *pfwi) {
-	const NativeWindow *window = find_window(pfwi->hwnd);
+	const NativeWindow *window = find_living_window(pfwi->hwnd);
 	return window && SDL_FlashWindow(window->sdl, SDL_FLASH_UNTIL_FOCUSED) == 0;
 }
 

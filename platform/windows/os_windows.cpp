@@ -24,6 +24,8 @@
 #include "servers/visual/visual_server_wrap_mt.h"
 
 #include <csignal>
+#include <ctime>
+#include <unistd.h>
 #include <utility>
 
 OS_Windows::OS_Windows() {
@@ -182,14 +184,47 @@ void OS_Windows::delete_main_loop() {
 	}
 }
 
+// Set by a signal that asks the program to end, until the main loop is told.
+static std::atomic<bool> is_asked_to_end = false;
+
+void OS_Windows::_on_end_signal(int p_signal) {
+	// Shells and service managers send the same to the program and to its group.
+	constexpr int64_t ONE_REQUEST_MSEC = 300;
+	static std::atomic<int64_t> first_msec = 0;
+	timespec now;
+	clock_gettime(CLOCK_MONOTONIC, &now);
+	const int64_t msec = now.tv_sec * int64_t(1000) + now.tv_nsec / 1000000;
+	int64_t first = 0;
+	if (first_msec.compare_exchange_strong(first, msec)) {
+		is_asked_to_end = true;
+		// Unless the main loop hears of it before, as it hangs.
+		alarm(END_PATIENCE_SECONDS);
+	} else if (msec - first > ONE_REQUEST_MSEC) {
+		signal(p_signal, SIG_DFL);
+		raise(p_signal);
+	}
+}
+
 void OS_Windows::run() {
 	if (!main_loop) {
 		return;
 	}
+	for (const int number : { SIGTERM, SIGINT, SIGHUP }) {
+		// Not those of a debugger, nor what whoever has started the program wants ignored.
+		if (const auto previous = signal(number, _on_end_signal); previous != SIG_DFL) {
+			signal(number, previous);
+		}
+	}
 	main_loop->init();
 	do {
+		if (is_asked_to_end.exchange(false)) {
+			// With the display gone there is no more time than that.
+			alarm(last_moment == UINT64_MAX ? 0 : END_PATIENCE_SECONDS);
+			// A tree decides whether it ends; a plain main loop may never have thought of it.
+			Object::cast_to<SceneTree>(main_loop) ? _request_quit() : _end_session();
+		}
 		process_events();
-	} while (!Main::iteration());
+	} while (!Main::iteration() && get_ticks_usec() < last_moment);
 	main_loop->finish();
 }
 

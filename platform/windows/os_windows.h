@@ -27,6 +27,8 @@ class HVKGL3DVisionManager;
 
 class OS_Windows : public OS {
 	static constexpr int KEY_EVENT_BUFFER_SIZE = 512;
+	// For a main loop that has to end.
+	static constexpr int END_PATIENCE_SECONDS = 5;
 
 	struct KeyEvent {
 		bool alt = false;
@@ -129,6 +131,8 @@ private:
 	RID current_window;
 
 	MainLoop *main_loop = nullptr;
+	// When the run ends though the main loop goes on, in microseconds.
+	uint64_t last_moment = UINT64_MAX;
 	InputDefault *input = nullptr;
 	// Null without a window.
 	JoypadWindows *joypad = nullptr;
@@ -147,6 +151,10 @@ private:
 	// What the messages do. Those that answer are done when true: the window system need not see the message.
 	void _notify_main_loop(int p_notification);
 	void _request_quit();
+	// The same for good: the main loop has a few seconds left.
+	void _end_session();
+	// Asks the run loop, once. A second one ends the program.
+	static void _on_end_signal(int p_signal);
 	void _accumulate(const Ref<InputEvent> &p_event);
 	void _on_size(HVKWindowInfo &r_window, WPARAM p_kind, const Vector2 &p_size);
 	void _on_activate(HVKWindowInfo &r_window, WPARAM p_state);

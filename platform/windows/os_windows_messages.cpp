@@ -9,6 +9,7 @@
 #include "platform/windows/os_windows.h"
 #include "servers/visual/companion_memory.h"
 
+#include <unistd.h>
 #include <utility>
 
 // The words of a message's parameter are signed: windows and pointer may be left of the first screen.
@@ -42,6 +43,11 @@ void OS_Windows::_request_quit() {
 	if (get_xr_mode()) {
 		TanoruSharedMemory::get_singleton()->write_closed_status();
 	}
+}
+
+void OS_Windows::_end_session() {
+	last_moment = MIN(last_moment, get_ticks_usec() + END_PATIENCE_SECONDS * uint64_t(1000000));
+	_request_quit();
 }
 
 void OS_Windows::_accumulate(const Ref<InputEvent> &p_event) {
@@ -89,6 +95,13 @@ LRESULT OS_Windows::WndProc(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM
 				return 0;
 			}
 			break;
+		case WM_ENDSESSION:
+			if (found == &main_window) {
+				// Whoever waits for an answer of the display waits for ever.
+				alarm(2 * END_PATIENCE_SECONDS);
+				_end_session();
+			}
+			return 0;
 		case WM_SETCURSOR:
 			if (LOWORD(p_lparam) != HTCLIENT) {
 				break;
