@@ -26,18 +26,19 @@ T StreamPeer::_get_number() {
 }
 
 // The size may come from the other side: memory grows with the bytes that arrive.
-Error StreamPeer::_get_bytes(int p_bytes, Vector<uint8_t> &r_bytes) {
-	FAIL_IF_V(p_bytes < 0, ERR_INVALID_PARAMETER);
-	static constexpr int FIRST_STEP = 1 << 16;
-	for (int done = 0; done < p_bytes;) {
+static constexpr int FIRST_STEP = 1 << 16;
+
+Error StreamPeer::_get_bytes(int p_bytes, PoolByteArray &r_bytes) {
+	// A negative size is one that the array refuses.
+	for (int done = 0; done != p_bytes;) {
 		const int step = MIN(p_bytes - done, MAX(done, FIRST_STEP));
-		Error err = r_bytes.resize(done + step);
-		if (err != OK) {
-			return err;
+		if (r_bytes.resize(done + step) != OK) {
+			r_bytes = PoolByteArray();
+			return ERR_OUT_OF_MEMORY;
 		}
-		uint8_t *bytes = r_bytes.ptrw() + done;
-		memset(bytes, 0, step);
-		err = get_data(bytes, step);
+		uint8_t *bytes = r_bytes.write().ptr() + done;
+		std::fill_n(bytes, step, uint8_t(0));
+		const Error err = get_data(bytes, step);
 		if (err != OK) {
 			return err;
 		}
@@ -95,15 +96,16 @@ String StreamPeer::get_string(int p_bytes) {
 		p_bytes = get_u32();
 	}
 	FAIL_IF_V(p_bytes < 0, String());
-	Vector<uint8_t> bytes;
+	PoolByteArray bytes;
 	const Error err = _get_bytes(p_bytes, bytes);
 	FAIL_IF_V(err != OK, String());
-	const int length = int(std::find(bytes.begin(), bytes.end(), 0) - bytes.begin());
+	const PoolByteArray::Read r = bytes.read();
+	const int length = int(std::find(r.begin(), r.end(), 0) - r.begin());
 	String text;
 	if (length > 0 && text.resize(length + 1) == OK) {
 		CharType *characters = text.ptrw();
 		// Bytes are signed here: those from 0x80 on become 0xFF80 and so on.
-		std::copy_n(reinterpret_cast<const int8_t *>(bytes.ptr()), length, characters);
+		std::copy_n(reinterpret_cast<const int8_t *>(r.ptr()), length, characters);
 		characters[length] = 0;
 	}
 	return text;
@@ -114,11 +116,11 @@ String StreamPeer::get_utf8_string(int p_bytes) {
 		p_bytes = get_u32();
 	}
 	FAIL_IF_V(p_bytes < 0, String());
-	Vector<uint8_t> bytes;
+	PoolByteArray bytes;
 	const Error err = _get_bytes(p_bytes, bytes);
 	FAIL_IF_V(err != OK, String());
 	String text;
-	if (bytes.empty() || text.parse_utf8(reinterpret_cast<const char *>(bytes.ptr()), bytes.size())) {
+	if (bytes.empty() || text.parse_utf8(reinterpret_cast<const char *>(bytes.read().ptr()), bytes.size())) {
 		return String();
 	}
 	return text;
@@ -126,11 +128,11 @@ String StreamPeer::get_utf8_string(int p_bytes) {
 
 Variant StreamPeer::get_var(bool p_allow_objects) {
 	const int length = get_32();
-	Vector<uint8_t> bytes;
+	PoolByteArray bytes;
 	Error err = _get_bytes(length, bytes);
 	FAIL_IF_V(err != OK, Variant());
 	Variant value;
-	err = decode_variant(value, bytes.ptr(), bytes.size(), nullptr, p_allow_objects);
+	err = decode_variant(value, bytes.read().ptr(), bytes.size(), nullptr, p_allow_objects);
 	FAIL_IF_V(err != OK, Variant(), "Error when trying to decode Variant.");
 	return value;
 }
@@ -150,31 +152,22 @@ Array StreamPeer::_put_partial_data(const PoolByteArray &p_data) {
 	return make_result(err, err == OK ? sent : 0);
 }
 
-static bool make_zeros(int p_bytes, PoolByteArray &r_bytes) {
-	if (r_bytes.resize(p_bytes) != OK) {
-		return false;
-	}
-	const PoolByteArray::Write w = r_bytes.write();
-	std::fill(w.begin(), w.end(), uint8_t(0));
-	return true;
-}
-
 Array StreamPeer::_get_data(int p_bytes) {
 	PoolByteArray bytes;
-	if (!make_zeros(p_bytes, bytes)) {
-		return make_result(ERR_OUT_OF_MEMORY, PoolByteArray());
-	}
-	const Error err = get_data(bytes.write().ptr(), p_bytes);
+	const Error err = p_bytes == 0 ? get_data(nullptr, 0) : _get_bytes(p_bytes, bytes);
 	return make_result(err, bytes);
 }
 
 Array StreamPeer::_get_partial_data(int p_bytes) {
 	PoolByteArray bytes;
-	if (!make_zeros(p_bytes, bytes)) {
+	const int size = p_bytes > FIRST_STEP ? MIN(p_bytes, MAX(get_available_bytes(), FIRST_STEP)) : p_bytes;
+	if (bytes.resize(size) != OK) {
 		return make_result(ERR_OUT_OF_MEMORY, PoolByteArray());
 	}
+	uint8_t *zeros = bytes.write().ptr();
+	std::fill_n(zeros, size, uint8_t(0));
 	int received = 0;
-	const Error err = get_partial_data(bytes.write().ptr(), p_bytes, received);
+	const Error err = get_partial_data(zeros, size, received);
 	bytes.resize(err == OK ? received : 0);
 	return make_result(err, bytes);
 }

@@ -19,7 +19,7 @@ class StreamPeer : public Reference {
 	void _put_number(T p_value);
 	template <typename T>
 	T _get_number();
-	Error _get_bytes(int p_bytes, Vector<uint8_t> &r_bytes);
+	Error _get_bytes(int p_bytes, PoolByteArray &r_bytes);
 
 	Error _put_data(const PoolByteArray &p_data);
 	Array _put_partial_data(const PoolByteArray &p_data);

@@ -67,6 +67,8 @@ TEST(NetStreams, AnnouncedLengthsAreNotTrusted) {
 		EXPECT_EQ(make_buffer(bytes)->get_var(), Variant());
 		EXPECT_FALSE(reports.take().empty()) << bytes;
 	}
+	EXPECT_EQ(int(make_buffer("41")->call("get_data", INT32_MAX).operator Array()[0]), ERR_INVALID_PARAMETER);
+	EXPECT_EQ(get_result(make_buffer("41")->call("get_partial_data", INT32_MAX)), "0 41");
 	EXPECT_LE(MemoryPool::max_memory, max_memory + (1 << 20));
 
 	const Ref<StreamPeerBuffer> buffer = make_buffer("01 02");
