@@ -10,6 +10,7 @@
 #include "core/math/math_funcs.h"
 
 #include <bit>
+#include <limits>
 
 template <typename V>
 class BakedPath {
@@ -100,7 +101,9 @@ public:
 		if (p_points.size() == 1) {
 			return;
 		}
-		gap = MAX(p_interval > SMALLEST_GAP ? p_interval : SMALLEST_GAP, longest / MOST_POINTS);
+		// Finite, as lengths are counted in gaps, also in none.
+		const float interval = MIN(p_interval, std::numeric_limits<float>::max());
+		gap = MAX(interval > SMALLEST_GAP ? interval : SMALLEST_GAP, longest / MOST_POINTS);
 
 		for (int i = 0; i + 1 < p_points.size(); ++i) {
 			const Piece piece(p_points[i], p_points[i + 1]);

@@ -75,7 +75,7 @@ TEST(Curve3D, BearsPathsThatAreNone) {
 		Vector3(0, 50, 0) };
 	for (const Vector3 &from : places) {
 		for (const Vector3 &to : places) {
-			for (float interval : { -1.0f, 0.0f, 0.2f, 1e30f, NAN }) {
+			for (float interval : { -1.0f, 0.0f, 0.2f, 1e30f, INFINITY, NAN }) {
 				const Ref<Curve3D> path(memnew(Curve3D));
 				path->set_bake_interval(interval);
 				path->add_point(from);
@@ -83,7 +83,7 @@ TEST(Curve3D, BearsPathsThatAreNone) {
 				path->add_point(to);
 				const float length = path->get_baked_length();
 				EXPECT_TRUE(std::isfinite(length));
-				for (float offset : { 0.0f, length / 2, length, NAN }) {
+				for (float offset : { 0.0f, length / 2, length, INFINITY, NAN }) {
 					EXPECT_TRUE(std::isfinite(path->interpolate_baked(offset).length())) << from.x << " " << to.x << " " << interval;
 					EXPECT_TRUE(std::isfinite(path->interpolate_baked_tilt(offset)));
 					EXPECT_NEAR(path->interpolate_baked_up_vector(offset, true).length(), 1, 0.01);
