@@ -1,6 +1,7 @@
 // Tracks and their keys.
 #include "scene/animation/animation.h"
 
+#include "core/containers/local_vector.h"
 #include "core/object/class_db.h"
 #include "scene/tree/scene_string_names.h"
 
@@ -136,20 +137,26 @@ int Animation::find_track(const NodePath &p_path) const {
 void Animation::copy_track(int p_track, Ref<Animation> p_to_animation) {
 	FAIL_IF(p_to_animation.is_null());
 	FAIL_INDEX(p_track, get_track_count());
-	const Track *from = tracks[p_track];
-	const int copy = p_to_animation->get_track_count();
-	p_to_animation->add_track(from->type);
-	p_to_animation->track_set_path(copy, from->path);
-	p_to_animation->track_set_imported(copy, from->imported);
-	p_to_animation->track_set_enabled(copy, from->enabled);
-	p_to_animation->track_set_interpolation_type(copy, from->interpolation);
-	p_to_animation->track_set_interpolation_loop_wrap(copy, from->loop_wrap);
-	if (from->type == TYPE_VALUE) {
-		p_to_animation->value_track_set_update_mode(copy, static_cast<const ValueTrack *>(from)->update_mode);
-	}
+	// Each step is announced, and who hears of it may change either animation. Of the track itself, only what all kinds have is copied.
+	const Track from = *tracks[p_track];
+	const UpdateMode update_mode = from.type == TYPE_VALUE ? value_track_get_update_mode(p_track) : UPDATE_CONTINUOUS;
+	LocalVector<TKey<Variant>> keys;
 	for (int i = 0; i < track_get_key_count(p_track); ++i) {
-		p_to_animation->track_insert_key(
-				copy, track_get_key_time(p_track, i), track_get_key_value(p_track, i), track_get_key_transition(p_track, i));
+		keys.push_back({ { track_get_key_transition(p_track, i), track_get_key_time(p_track, i) }, track_get_key_value(p_track, i) });
+	}
+
+	const int copy = p_to_animation->get_track_count();
+	p_to_animation->add_track(from.type);
+	p_to_animation->track_set_path(copy, from.path);
+	p_to_animation->track_set_imported(copy, from.imported);
+	p_to_animation->track_set_enabled(copy, from.enabled);
+	p_to_animation->track_set_interpolation_type(copy, from.interpolation);
+	p_to_animation->track_set_interpolation_loop_wrap(copy, from.loop_wrap);
+	if (from.type == TYPE_VALUE) {
+		p_to_animation->value_track_set_update_mode(copy, update_mode);
+	}
+	for (const TKey<Variant> &key : keys) {
+		p_to_animation->track_insert_key(copy, key.time, key.value, key.transition);
 	}
 }
 

@@ -100,6 +100,11 @@ class Clinging extends Node:
 			home.add_child(self)
 			add_child(home)
 
+class Eraser extends Reference:
+	var animation
+	func erase():
+		animation.clear()
+
 func make_crate():
 	var crate = Crate.new()
 	crate.content = [Thief.new()]
@@ -144,6 +149,16 @@ func _init():
 	thief = crate.content[0]
 	print("packed: ", var2bytes(crate, true).size() > 0, ", freed: ", not is_instance_valid(crate))
 	thief.free()
+	var animation = Animation.new()
+	animation.add_track(Animation.TYPE_VALUE)
+	animation.track_set_path(0, "Door:open")
+	animation.track_insert_key(0, 0.5, [1])
+	var track_copy = Animation.new()
+	var eraser = Eraser.new()
+	eraser.animation = animation
+	track_copy.connect("tracks_changed", eraser, "erase")
+	animation.copy_track(0, track_copy)
+	print("copied: ", track_copy.track_get_path(0), " ", track_copy.track_get_key_value(0, 0), ", left: ", animation.get_track_count())
 	# Nodes above that leave and come back in the middle: each coming and going is heard once.
 	for point in ["arrive", "enter", "ready", "exit", "leave"]:
 		var street = Node.new()
