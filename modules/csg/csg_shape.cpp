@@ -76,7 +76,7 @@ void CSGShape::_notification(int p_what) {
 		// The viewport may get another world.
 		case NOTIFICATION_ENTER_WORLD:
 			if (root_collision_instance.is_valid()) {
-				server()->body_set_space(root_collision_instance, get_world()->get_space());
+				server()->body_set_space(root_collision_instance, get_space_rid());
 			}
 			break;
 		case NOTIFICATION_VISIBILITY_CHANGED:
@@ -122,7 +122,7 @@ void CSGShape::_create_collision() {
 	root_collision_instance = server()->body_create(PhysicsServer::BODY_MODE_STATIC);
 	server()->body_set_state(root_collision_instance, PhysicsServer::BODY_STATE_TRANSFORM, get_global_transform());
 	server()->body_add_shape(root_collision_instance, root_collision_shape->get_rid());
-	server()->body_set_space(root_collision_instance, get_world()->get_space());
+	server()->body_set_space(root_collision_instance, get_space_rid());
 	server()->body_attach_object_instance_id(root_collision_instance, get_instance_id());
 	set_collision_layer(collision_layer);
 	set_collision_mask(collision_mask);

@@ -153,13 +153,13 @@ void GridMap::_add_debug_lines(const Octant &p_octant, const PoolVector<Vector3>
 // The world.
 
 void GridMap::_place_instance(const RID &p_instance) const {
-	VisualServer::get_singleton()->instance_set_scenario(p_instance, get_world()->get_scenario());
+	VisualServer::get_singleton()->instance_set_scenario(p_instance, get_scenario_rid());
 	VisualServer::get_singleton()->instance_set_transform(p_instance, get_global_transform());
 }
 
 void GridMap::_octant_enter_world(Octant &r_octant) {
 	PhysicsServer::get_singleton()->body_set_state(r_octant.body, PhysicsServer::BODY_STATE_TRANSFORM, get_global_transform());
-	PhysicsServer::get_singleton()->body_set_space(r_octant.body, get_world()->get_space());
+	PhysicsServer::get_singleton()->body_set_space(r_octant.body, get_space_rid());
 	if (r_octant.debug_instance.is_valid()) {
 		_place_instance(r_octant.debug_instance);
 	}

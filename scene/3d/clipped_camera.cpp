@@ -25,10 +25,11 @@ void ClippedCamera::_notification(int p_what) {
 
 void ClippedCamera::_clip() {
 	const Spatial *parent = cast_to<Spatial>(get_parent());
-	if (!parent) {
+	const Ref<World> world = get_world();
+	if (!parent || world.is_null()) {
 		return;
 	}
-	PhysicsDirectSpaceState *space = get_world()->get_direct_space_state();
+	PhysicsDirectSpaceState *space = world->get_direct_space_state();
 	FAIL_IF(!space);
 	const Transform global = get_global_transform();
 	const Vector3 forward = -global.basis.get_axis(2).normalized();

@@ -67,6 +67,16 @@ Ref<World> Spatial::get_world() const {
 	return viewport->find_world();
 }
 
+RID Spatial::get_space_rid() const {
+	const Ref<World> world = get_world();
+	return world.is_valid() ? world->get_space() : RID();
+}
+
+RID Spatial::get_scenario_rid() const {
+	const Ref<World> world = get_world();
+	return world.is_valid() ? world->get_scenario() : RID();
+}
+
 Transform Spatial::get_transform() const {
 	if (dirty & DIRTY_LOCAL_BASIS) {
 		local_transform.basis.set_euler_scale(rotation, scale);

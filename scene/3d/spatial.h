@@ -67,6 +67,10 @@ protected:
 	void _notification(int p_what);
 	uint32_t get_switched_functions() const override { return SWITCHES_VISIBLE; }
 
+	// Where bodies move and where instances are drawn. A viewport may have no world: then these are empty.
+	RID get_space_rid() const;
+	RID get_scenario_rid() const;
+
 public:
 	enum {
 		NOTIFICATION_ENTER_WORLD = 41,
@@ -78,7 +82,7 @@ public:
 
 	Spatial *get_parent_spatial() const { return parent; }
 	bool is_inside_world() const { return inside_world; }
-	// Null, after a report, outside of one.
+	// Null when the viewport has none and, after a report, outside of any viewport.
 	Ref<World> get_world() const;
 
 	void set_transform(const Transform &p_local);

@@ -21,8 +21,7 @@ void VisualInstance::_notification(int p_what) {
 	VisualServer *server = VisualServer::get_singleton();
 	switch (p_what) {
 		case NOTIFICATION_ENTER_WORLD: {
-			FAIL_IF(get_world().is_null());
-			server->instance_set_scenario(instance, get_world()->get_scenario());
+			server->instance_set_scenario(instance, get_scenario_rid());
 			_sync_visibility();
 		} break;
 		case NOTIFICATION_EXIT_WORLD:

@@ -33,7 +33,7 @@ void CollisionObject::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_WORLD:
 			_send_transform();
-			_send_space(get_world()->get_space());
+			_send_space(get_space_rid());
 			_sync_pickable();
 			break;
 		case NOTIFICATION_EXIT_WORLD: _send_space(RID()); break;

@@ -58,7 +58,7 @@ void SoftBody::_notification(int p_what) {
 			}
 			break;
 		case NOTIFICATION_ENTER_WORLD:
-			server()->soft_body_set_space(body_rid, get_world()->get_space());
+			server()->soft_body_set_space(body_rid, get_space_rid());
 			_sync_physics_mesh();
 			break;
 		case NOTIFICATION_EXIT_WORLD: server()->soft_body_set_space(body_rid, RID()); break;
