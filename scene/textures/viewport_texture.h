@@ -16,7 +16,7 @@ class ViewportTexture : public Texture {
 
 	// From the root of the scene.
 	NodePath path;
-	// Null while unbound; it has this texture in its list meanwhile.
+	// It has this texture in its list.
 	Viewport *viewport = nullptr;
 	uint32_t flags = 0;
 	RID proxy;
@@ -34,6 +34,8 @@ public:
 	void set_viewport_path_in_scene(const NodePath &p_path);
 	NodePath get_viewport_path_in_scene() const { return path; }
 	void setup_local_to_scene() override;
+	// Null while unbound.
+	Viewport *get_viewport() const { return viewport; }
 
 	RID get_rid() const override { return proxy; }
 	int get_width() const override;

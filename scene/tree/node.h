@@ -94,6 +94,7 @@ public:
 private:
 	friend class SceneTree;
 	friend class SceneState;
+	class Duplicator;
 
 	struct GroupData {
 		bool persistent = false;
@@ -208,11 +209,6 @@ private:
 	void _print_tree_pretty(const String &p_prefix, bool p_last) const;
 	Node *_walk_resource_path(
 			const NodePath &p_path, Ref<Resource> &r_resource, Vector<StringName> &r_leftover, bool p_last_is_property) const;
-	Node *_create_duplicate(int p_flags, bool &r_instanced) const;
-	void _copy_properties_to(Node *p_copy, int p_flags) const;
-	bool _duplicate_child(const Node *p_child, Node *p_parent_copy, int p_flags, HashMap<const Node *, Node *> &r_copies) const;
-	Node *_duplicate(int p_flags, HashMap<const Node *, Node *> &r_copies) const;
-	void _duplicate_signals(const Node *p_original, const HashMap<const Node *, Node *> &p_copies) const;
 	Variant _rpc_call(const Variant **p_args, int p_argcount, Variant::CallError &r_error, bool p_has_peer_id, bool p_unreliable);
 	static void _bind_network_methods();
 	static void _bind_remote_calls();

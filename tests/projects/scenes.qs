@@ -46,7 +46,11 @@ func _init():
 	halls.resource_path = folder + "/hall.tscn"
 	hall.free()
 	hall = halls.instance()
+	var inner_bulb = hall.get_node("Lamp/Bulb")
+	inner_bulb.process_priority = 3
+	inner_bulb.add_child(Node.new())
 	copy = hall.duplicate()
+	print(copy.get_node("Lamp/Bulb").process_priority, " ", copy.get_node("Lamp/Bulb").get_child_count(), " ", copy.get_node("Lamp").get_child_count())
 	for connection in copy.get_node("Switch").get_signal_connection_list("renamed"):
 		print(copy.get_path_to(connection.target) if copy.is_a_parent_of(connection.target) else "another's")
 	hall.free()

@@ -127,6 +127,18 @@ func _init():
 	inner.own_world = true
 	print(inner.find_world() == root.world, " ", inner.world)
 	var texture = inner.get_texture()
+	var radar = Sprite.new()
+	radar.texture = texture
+	var radar_copy = radar.duplicate()
+	print("beside its view: ", radar_copy.texture == texture)
+	radar_copy.free()
+	root.remove_child(inner)
+	radar.add_child(inner)
+	radar_copy = radar.duplicate()
+	radar_copy.get_node("Inner").size = Vector2(7, 7)
+	print("with its view: ", radar_copy.texture.get_size(), " ", radar.texture == texture)
+	radar_copy.free()
 	inner.free()
 	print(texture.get_width())
+	radar.free()
 	quit()

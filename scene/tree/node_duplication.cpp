@@ -1,0 +1,336 @@
+// Copies of nodes and of what is below them.
+#include "core/containers/local_vector.h"
+#include "core/object/object_guard.h"
+#include "core/resources/resource_loader.h"
+#include "scene/scenes/packed_scene.h"
+#include "scene/textures/viewport_texture.h"
+#include "scene/tree/instance_placeholder.h"
+#include "scene/tree/viewport.h"
+
+// Scripts of the originals and of the copies run on the way, in setters above all, and may free nodes: these are remembered by their ids.
+class Node::Duplicator {
+	// A node that is copied whole.
+	struct Branch {
+		ObjectID original = 0;
+		// 0 when the parent has no copy.
+		ObjectID parent_copy = 0;
+	};
+	// A property that shows a viewport, which is copied, too.
+	struct View {
+		ObjectID copy = 0;
+		StringName property;
+		Ref<ViewportTexture> texture;
+	};
+
+	const Node *const root;
+	const ObjectGuard root_guard;
+	const int flags;
+	// By the originals' ids.
+	HashMap<ObjectID, ObjectID> copies;
+	LocalVector<View> views;
+	bool has_lost_node = false;
+
+	static Node *_find(ObjectID p_id) { return cast_to<Node>(ObjectDB::get_instance(p_id)); }
+	static ObjectGuard _guard(const Node *p_node) { return ObjectGuard(const_cast<Node *>(p_node)); }
+
+	Node *_find_copy(const Node *p_original, const Node *p_root_copy) const;
+	bool _shows_copied_viewport(const Ref<ViewportTexture> &p_texture) const;
+	Node *_create(const Node *p_original, bool &r_is_instance) const;
+	void _copy_properties(const Node *p_original, Node *p_copy, bool p_is_nested);
+	void _copy_made_nodes(const Node *p_original, Node *p_copy, LocalVector<Branch> &r_added);
+	bool _copy_branch(const Branch &p_branch);
+	bool _fill(const Node *p_original, Node *p_copy, bool p_is_instance);
+	Node *_copy(const Node *p_original);
+	void _connect(Node *p_root_copy) const;
+	void _show_own_viewports(Node *p_root_copy);
+
+public:
+	Duplicator(const Node *p_root, int p_flags) : root(p_root), root_guard(const_cast<Node *>(p_root)), flags(p_flags) {}
+
+	Node *run();
+};
+
+Node *Node::duplicate(int p_flags) const { return Duplicator(this, p_flags).run(); }
+
+Node *Node::Duplicator::run() {
+	Node *copy = _copy(root);
+	FAIL_IF_V(has_lost_node, nullptr, "A node was freed while it was copied.");
+	if (!copy) {
+		return nullptr;
+	}
+	const ObjectGuard guard(copy);
+	_show_own_viewports(copy);
+	if (guard && root_guard && flags & DUPLICATE_SIGNALS) {
+		_connect(copy);
+	}
+	return guard ? copy : nullptr;
+}
+
+// Nodes that scenes or constructors made again weren't copied one by one: they stand in the same place.
+Node *Node::Duplicator::_find_copy(const Node *p_original, const Node *p_root_copy) const {
+	const ObjectID *copy = copies.getptr(p_original->get_instance_id());
+	if (copy || !root->is_a_parent_of(p_original)) {
+		return copy ? _find(*copy) : nullptr;
+	}
+	return p_root_copy->get_node_or_null(root->get_path_to(p_original));
+}
+
+bool Node::Duplicator::_shows_copied_viewport(const Ref<ViewportTexture> &p_texture) const {
+	const Viewport *viewport = p_texture.is_valid() && root_guard ? p_texture->get_viewport() : nullptr;
+	return viewport && (viewport == root || root->is_a_parent_of(viewport));
+}
+
+Node *Node::Duplicator::_create(const Node *p_original, bool &r_is_instance) const {
+	if (const InstancePlaceholder *placeholder = cast_to<InstancePlaceholder>(p_original)) {
+		InstancePlaceholder *copy = memnew(InstancePlaceholder);
+		copy->set_instance_path(placeholder->get_instance_path());
+		for (const InstancePlaceholder::StoredValue &stored : placeholder->list_stored_values()) {
+			copy->store_value(stored.name, stored.value.duplicate(true));
+		}
+		return copy;
+	}
+	if (flags & DUPLICATE_USE_INSTANCING && !p_original->data.filename.empty()) {
+		const Ref<PackedScene> res = ResourceLoader::load(p_original->data.filename);
+		FAIL_IF_V(res.is_null(), nullptr);
+		Node *node = res->instance();
+		FAIL_IF_V(!node, nullptr);
+		r_is_instance = true;
+		return node;
+	}
+	Object *obj = ClassDB::instance(p_original->get_class());
+	FAIL_IF_V(!obj, nullptr);
+	Node *node = cast_to<Node>(obj);
+	if (!node) {
+		memdelete(obj);
+		FAIL_IF_V(!node, nullptr);
+	}
+	return node;
+}
+
+// What a nested scene made for its own nodes alone stays theirs.
+static bool _has_own_resource(const Node *p_copy, const StringName &p_property, const Ref<Resource> &p_original) {
+	const Ref<Resource> own = p_copy->get(p_property);
+	return own.is_valid() && own != p_original && own->is_local_to_scene();
+}
+
+void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bool p_is_nested) {
+	const ObjectGuard original = _guard(p_original);
+	const ObjectGuard copy(p_copy);
+	if (flags & DUPLICATE_SCRIPTS) {
+		p_copy->set_script(p_original->get_script());
+	}
+	List<PropertyInfo> properties;
+	if (original) {
+		p_original->get_property_list(&properties);
+	}
+	for (const PropertyInfo &property : properties) {
+		if (!(property.usage & PROPERTY_USAGE_STORAGE) || property.name == "script") {
+			continue;
+		}
+		const Variant value = original ? p_original->get(property.name).duplicate(true) : Variant();
+		if (!original || !copy) {
+			return;
+		}
+		const Ref<Resource> resource = value;
+		if (property.usage & PROPERTY_USAGE_DO_NOT_SHARE_ON_DUPLICATE) {
+			if (resource.is_valid()) {
+				p_copy->set(property.name, resource->duplicate());
+			}
+		} else if (const Ref<ViewportTexture> view = resource; _shows_copied_viewport(view)) {
+			views.push_back({ p_copy->get_instance_id(), property.name, view });
+		} else if (!p_is_nested || resource.is_null() || !resource->is_local_to_scene() ||
+				!_has_own_resource(p_copy, property.name, resource)) {
+			p_copy->set(property.name, value);
+		}
+	}
+}
+
+// The scene has made its nodes again, and those of the scenes in it: they take the values over. What was added below them since is copied
+// like any child.
+void Node::Duplicator::_copy_made_nodes(const Node *p_original, Node *p_copy, LocalVector<Branch> &r_added) {
+	const ObjectGuard original = _guard(p_original);
+	const ObjectGuard copy(p_copy);
+	LocalVector<ObjectID> made;
+	made.push_back(p_original->get_instance_id());
+	for (uint32_t i = 0; i < made.size() && original && copy; ++i) {
+		const Node *node = _find(made[i]);
+		if (!node || (node != p_original && !p_original->is_a_parent_of(node))) {
+			continue;
+		}
+		const bool is_nested = node != p_original && node->data.owner != p_original;
+		Node *current_node = node == p_original ? p_copy : p_copy->get_node_or_null(p_original->get_path_to(node));
+		if (!current_node && is_nested) {
+			continue;
+		}
+		const ObjectID copy_id = current_node ? current_node->get_instance_id() : 0;
+		for (const Node *child : node->data.children) {
+			const Node *owner = child->data.owner;
+			if (owner == p_original || (owner && !owner->data.filename.empty() && p_original->is_a_parent_of(owner))) {
+				made.push_back(child->get_instance_id());
+				continue;
+			}
+			// A script of a nested scene makes its nodes when it begins.
+			const Node *namesake = is_nested ? current_node->_child_named(child->data.name) : nullptr;
+			const bool is_made_by_script = namesake && !namesake->data.owner;
+			if (node != p_original && owner != node && !child->data.created_by_parent && !is_made_by_script) {
+				r_added.push_back({ child->get_instance_id(), copy_id });
+			}
+		}
+		if (node != p_original) {
+			CONTINUE_IF(!current_node);
+			copies[node->get_instance_id()] = copy_id;
+			_copy_properties(node, current_node, is_nested);
+		}
+	}
+}
+
+// False when there is no copy.
+bool Node::Duplicator::_copy_branch(const Branch &p_branch) {
+	const Node *original = _find(p_branch.original);
+	if (!original) {
+		return true;
+	}
+	if (!p_branch.parent_copy) {
+		return false;
+	}
+	Node *copy = _copy(original);
+	if (!copy) {
+		return false;
+	}
+	Node *parent = _find(p_branch.parent_copy);
+	if (!parent) {
+		memdelete(copy);
+		return true;
+	}
+	const ObjectGuard original_guard = _guard(original);
+	const ObjectGuard copy_guard(copy);
+	const ObjectGuard parent_guard(parent);
+	parent->add_child(copy);
+	if (original_guard && copy_guard && parent_guard && copy->data.parent == parent &&
+			original->data.position_in_parent < parent->get_child_count() - 1) {
+		parent->move_child(copy, original->data.position_in_parent);
+	}
+	return true;
+}
+
+bool Node::Duplicator::_fill(const Node *p_original, Node *p_copy, bool p_is_instance) {
+	const ObjectGuard original = _guard(p_original);
+	const ObjectGuard copy(p_copy);
+	const ObjectID copy_id = p_copy->get_instance_id();
+	copies[p_original->get_instance_id()] = copy_id;
+	p_copy->data.filename = p_original->data.filename;
+	if (!cast_to<InstancePlaceholder>(p_original)) {
+		_copy_properties(p_original, p_copy, false);
+	}
+	LocalVector<Branch> added;
+	if (original && copy && p_is_instance) {
+		_copy_made_nodes(p_original, p_copy, added);
+	}
+	if (original && copy && !p_original->data.name.empty()) {
+		p_copy->set_name(p_original->data.name);
+	}
+	if (!original || !copy) {
+		has_lost_node = true;
+		return false;
+	}
+	if (flags & DUPLICATE_GROUPS) {
+		for (const auto &group : p_original->data.grouped) {
+			p_copy->add_to_group(group.key, group.value.persistent);
+		}
+	}
+	LocalVector<Branch> branches;
+	for (const Node *child : p_original->data.children) {
+		if (!child->data.created_by_parent && !(p_is_instance && child->data.owner == p_original)) {
+			branches.push_back({ child->get_instance_id(), copy_id });
+		}
+	}
+	for (const LocalVector<Branch> *list : { &branches, &added }) {
+		for (const Branch &branch : *list) {
+			if (!_copy_branch(branch)) {
+				return false;
+			}
+		}
+	}
+	has_lost_node = !original || !copy;
+	return !has_lost_node;
+}
+
+// Null when it isn't complete.
+Node *Node::Duplicator::_copy(const Node *p_original) {
+	const ObjectGuard original = _guard(p_original);
+	bool is_instance = false;
+	Node *copy = _create(p_original, is_instance);
+	if (!copy) {
+		return nullptr;
+	}
+	const ObjectID id = copy->get_instance_id();
+	has_lost_node = !original;
+	if (original) {
+		// What is below it can't free it by name.
+		const CallLock lock(copy);
+		if (_fill(p_original, copy, is_instance)) {
+			return copy;
+		}
+	}
+	if (Object *incomplete = ObjectDB::get_instance(id)) {
+		memdelete(incomplete);
+	}
+	return nullptr;
+}
+
+// Each copy shows the viewport in its own branch: by the texture that its scene has made, or by one for the whole copy.
+void Node::Duplicator::_show_own_viewports(Node *p_root_copy) {
+	const ObjectGuard guard(p_root_copy);
+	Map<Ref<Resource>, Ref<Resource>> textures;
+	for (const View &view : views) {
+		Node *node = _find(view.copy);
+		if (!guard || !root_guard || !node) {
+			continue;
+		}
+		const Viewport *original = view.texture->get_viewport();
+		const Viewport *viewport = original ? cast_to<Viewport>(_find_copy(original, p_root_copy)) : nullptr;
+		if (!viewport) {
+			node->set(view.property, view.texture);
+			continue;
+		}
+		const Ref<ViewportTexture> present = node->get(view.property);
+		if (present.is_valid() && present->get_viewport() == viewport) {
+			continue;
+		}
+		if (!textures.has(view.texture)) {
+			const Ref<ViewportTexture> texture = Ref<Resource>(view.texture)->duplicate_for_local_scene(p_root_copy, textures);
+			texture->set_viewport_path_in_scene(p_root_copy->get_path_to(viewport));
+			texture->setup_local_to_scene();
+		}
+		node->set(view.property, textures[view.texture]);
+	}
+}
+
+// Connections that are saved with the scene, once every copy stands. Targets outside the copied nodes stay the same.
+void Node::Duplicator::_connect(Node *p_root_copy) const {
+	List<const Node *> nodes;
+	nodes.push_back(root);
+	for (auto *e = nodes.front(); e; e = e->next()) {
+		for (const Node *child : e->get()->data.children) {
+			nodes.push_back(child);
+		}
+		Node *copy = nullptr;
+		List<Connection> connections;
+		e->get()->get_all_signal_connections(&connections);
+		for (const Connection &c : connections) {
+			Node *target = cast_to<Node>(c.target);
+			if (!(c.flags & CONNECT_PERSIST) || !target) {
+				continue;
+			}
+			copy = copy ? copy : _find_copy(e->get(), p_root_copy);
+			if (!copy) {
+				break;
+			}
+			Node *target_copy = _find_copy(target, p_root_copy);
+			target = target_copy ? target_copy : target;
+			if (!copy->is_connected(c.signal, target, c.method)) {
+				copy->connect(c.signal, target, c.method, c.binds, c.flags);
+			}
+		}
+	}
+}
