@@ -37,6 +37,7 @@ class Node::Duplicator {
 	bool _shows_copied_viewport(const Ref<ViewportTexture> &p_texture) const;
 	Node *_create(const Node *p_original, bool &r_is_instance) const;
 	void _copy_properties(const Node *p_original, Node *p_copy, bool p_is_nested);
+	static Node *_find_remade(const Node *p_child, const Node *p_parent_copy, int &r_next);
 	void _copy_made_nodes(const Node *p_original, Node *p_copy, LocalVector<Branch> &r_added);
 	bool _copy_branch(const Branch &p_branch);
 	bool _fill(const Node *p_original, Node *p_copy, bool p_is_instance);
@@ -107,10 +108,13 @@ Node *Node::Duplicator::_create(const Node *p_original, bool &r_is_instance) con
 	return node;
 }
 
-// What a nested scene made for its own nodes alone stays theirs.
-static bool _has_own_resource(const Node *p_copy, const StringName &p_property, const Ref<Resource> &p_original) {
-	const Ref<Resource> own = p_copy->get(p_property);
-	return own.is_valid() && own != p_original && own->is_local_to_scene();
+// In a scene within the scene, setters run again only for what has changed, and resources that it has of its own stay.
+static bool _has_own_value(const Node *p_copy, const StringName &p_property, const Variant &p_value) {
+	const Variant present = p_copy->get(p_property);
+	const Ref<Resource> resource = p_value;
+	const Ref<Resource> own = present;
+	return (present.get_type() == p_value.get_type() && present == p_value) ||
+			(resource.is_valid() && resource->is_local_to_scene() && own.is_valid() && own->is_local_to_scene());
 }
 
 void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bool p_is_nested) {
@@ -138,49 +142,76 @@ void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bo
 			}
 		} else if (const Ref<ViewportTexture> view = resource; _shows_copied_viewport(view)) {
 			views.push_back({ p_copy->get_instance_id(), property.name, view });
-		} else if (!p_is_nested || resource.is_null() || !resource->is_local_to_scene() ||
-				!_has_own_resource(p_copy, property.name, resource)) {
-			p_copy->set(property.name, value);
+		} else if (!p_is_nested || !_has_own_value(p_copy, property.name, value)) {
+			if (copy) {
+				p_copy->set(property.name, value);
+			}
 		}
 	}
+}
+
+// In a scene within the scene, scripts have made their nodes again, too. Null for a child that came otherwise.
+Node *Node::Duplicator::_find_remade(const Node *p_child, const Node *p_parent_copy, int &r_next) {
+	const auto is_numbered = [](const Node *p_node) { return String(p_node->data.name).begins_with("@"); };
+	const auto is_remade = [&](const Node *p_node) {
+		return p_node && !p_node->data.owner && !p_node->data.created_by_parent && p_node->get_class() == p_child->get_class();
+	};
+	if (!is_numbered(p_child)) {
+		Node *namesake = p_parent_copy->_child_named(p_child->data.name);
+		return is_remade(namesake) ? namesake : nullptr;
+	}
+	// Those without a name of their own come in the same order.
+	for (int i = r_next; i < p_parent_copy->data.children.size(); ++i) {
+		Node *node = p_parent_copy->data.children[i];
+		if (is_numbered(node) && is_remade(node)) {
+			r_next = i + 1;
+			return node;
+		}
+	}
+	return nullptr;
 }
 
 // The scene has made its nodes again, and those of the scenes in it: they take the values over. What was added below them since is copied
 // like any child.
 void Node::Duplicator::_copy_made_nodes(const Node *p_original, Node *p_copy, LocalVector<Branch> &r_added) {
+	struct Made {
+		ObjectID original = 0;
+		ObjectID copy = 0;
+	};
 	const ObjectGuard original = _guard(p_original);
 	const ObjectGuard copy(p_copy);
-	LocalVector<ObjectID> made;
-	made.push_back(p_original->get_instance_id());
+	LocalVector<Made> made;
+	made.push_back({ p_original->get_instance_id(), p_copy->get_instance_id() });
 	for (uint32_t i = 0; i < made.size() && original && copy; ++i) {
-		const Node *node = _find(made[i]);
-		if (!node || (node != p_original && !p_original->is_a_parent_of(node))) {
+		const auto [id, copy_id] = made[i];
+		const Node *node = _find(id);
+		Node *current_node = _find(copy_id);
+		const bool is_nested = node && node != p_original && node->data.owner != p_original;
+		if (!node || (is_nested && !current_node)) {
 			continue;
 		}
-		const bool is_nested = node != p_original && node->data.owner != p_original;
-		Node *current_node = node == p_original ? p_copy : p_copy->get_node_or_null(p_original->get_path_to(node));
-		if (!current_node && is_nested) {
-			continue;
-		}
-		const ObjectID copy_id = current_node ? current_node->get_instance_id() : 0;
-		for (const Node *child : node->data.children) {
-			const Node *owner = child->data.owner;
-			if (owner == p_original || (owner && !owner->data.filename.empty() && p_original->is_a_parent_of(owner))) {
-				made.push_back(child->get_instance_id());
+		if (node != p_original && current_node) {
+			copies[id] = copy_id;
+			_copy_properties(node, current_node, is_nested);
+			if (!_find(id) || !_find(copy_id) || !original) {
 				continue;
 			}
-			// A script of a nested scene makes its nodes when it begins.
-			const Node *namesake = is_nested ? current_node->_child_named(child->data.name) : nullptr;
-			const bool is_made_by_script = namesake && !namesake->data.owner;
-			if (node != p_original && owner != node && !child->data.created_by_parent && !is_made_by_script) {
+		}
+		int next_remade = 0;
+		for (const Node *child : node->data.children) {
+			const Node *owner = child->data.owner;
+			Node *child_copy = nullptr;
+			if (owner == p_original || (owner && !owner->data.filename.empty() && p_original->is_a_parent_of(owner))) {
+				child_copy = current_node ? current_node->_child_named(child->data.name) : nullptr;
+			} else if (node == p_original || owner == node || child->data.created_by_parent) {
+				continue;
+			} else if (child_copy = is_nested ? _find_remade(child, current_node, next_remade) : nullptr; !child_copy) {
 				r_added.push_back({ child->get_instance_id(), copy_id });
+				continue;
 			}
+			made.push_back({ child->get_instance_id(), child_copy ? child_copy->get_instance_id() : 0 });
 		}
-		if (node != p_original) {
-			CONTINUE_IF(!current_node);
-			copies[node->get_instance_id()] = copy_id;
-			_copy_properties(node, current_node, is_nested);
-		}
+		CONTINUE_IF(!current_node);
 	}
 }
 

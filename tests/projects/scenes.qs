@@ -1,6 +1,10 @@
 # Changing scenes, placeholders, and copies of instanced scenes.
 extends SceneTree
 
+class Shelf extends Node:
+	func _init():
+		add_child(Node.new())
+
 func tell(title):
 	print("-- ", title)
 
@@ -36,7 +40,15 @@ func _init():
 	var hall = Node.new()
 	var switch = Node.new()
 	var inner = lamp.instance()
-	for node in [switch, inner]:
+	var cupboard = Node.new()
+	var shelf = Shelf.new()
+	cupboard.add_child(shelf)
+	shelf.owner = cupboard
+	var cupboards = PackedScene.new()
+	cupboards.pack(cupboard)
+	cupboards.resource_path = folder + "/cupboard.tscn"
+	cupboard.free()
+	for node in [switch, inner, cupboards.instance()]:
 		hall.add_child(node)
 		node.owner = hall
 	switch.name = "Switch"
@@ -49,8 +61,13 @@ func _init():
 	var inner_bulb = hall.get_node("Lamp/Bulb")
 	inner_bulb.process_priority = 3
 	inner_bulb.add_child(Node.new())
+	shelf = hall.get_child(2).get_child(0)
+	shelf.get_child(0).process_priority = 4
+	shelf.add_child(Node.new())
 	copy = hall.duplicate()
 	print(copy.get_node("Lamp/Bulb").process_priority, " ", copy.get_node("Lamp/Bulb").get_child_count(), " ", copy.get_node("Lamp").get_child_count())
+	shelf = copy.get_child(2).get_child(0)
+	print(shelf.get_child_count(), " ", shelf.get_child(0).process_priority)
 	for connection in copy.get_node("Switch").get_signal_connection_list("renamed"):
 		print(copy.get_path_to(connection.target) if copy.is_a_parent_of(connection.target) else "another's")
 	hall.free()
