@@ -4,6 +4,8 @@
 #include "core/object/object_guard.h"
 #include "core/script/script_debugger.h"
 #include "core/text/print_string.h"
+#include "scene/gui/controls/control.h"
+#include "scene/gui/viewport_gui.h"
 #include "scene/tree/call_soon.h"
 #include "scene/tree/leaving_node.h"
 #include "scene/tree/scene_string_names.h"
@@ -233,12 +235,16 @@ void Node::_propagate_exit_tree() {
 	if (transform_change.in_list()) {
 		transform_change.remove_from_list();
 	}
-	data.viewport = nullptr;
+	Viewport *viewport = std::exchange(data.viewport, nullptr);
 	data.inside_tree = false;
 	data.ready_propagated = false;
 	SceneTree *tree = std::exchange(data.tree, nullptr);
 	data.depth = -1;
 	ComingNode::take_away(this, ComingNode::TREE);
+	// A handler that still found the control inside could give it the focus.
+	if (Control *control = cast_to<Control>(this)) {
+		viewport->get_gui()._gui_remove_control(control);
+	}
 	// A handler that still found the node inside could add it to groups of the tree.
 	tree->notify_tree_changed();
 }
