@@ -10,6 +10,9 @@ Camera2D::Camera2D() { set_notify_transform(true); }
 void Camera2D::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE: {
+			if (!is_inside_tree()) {
+				break;
+			}
 			_attach_viewport();
 			_apply_process_mode();
 			const ObjectGuard guard(this);

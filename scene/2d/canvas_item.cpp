@@ -56,6 +56,9 @@ CanvasItem::~CanvasItem() {
 void CanvasItem::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
+			if (!is_inside_tree()) {
+				break; // A script has sent this.
+			}
 			first_draw_pending = true;
 			if (CanvasItem *parent = cast_to<CanvasItem>(get_parent())) {
 				child_entry = parent->child_items.push_back(this);
@@ -76,6 +79,9 @@ void CanvasItem::_notification(int p_what) {
 			}
 			break;
 		case NOTIFICATION_EXIT_TREE:
+			if (!is_inside_tree()) {
+				break;
+			}
 			if (ToplevelChange *change = ToplevelChange::find(this)) {
 				change->is_overtaken = true;
 			} else {

@@ -7,6 +7,9 @@
 void VisibilityNotifier2D::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
+			if (!is_inside_tree()) {
+				break;
+			}
 			indexed_world = get_world_2d();
 			indexed_world->get_indexer()._notifier_add(this, _get_world_rect());
 			break;

@@ -26,6 +26,9 @@ CollisionObject2D::~CollisionObject2D() {
 void CollisionObject2D::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
+			if (!is_inside_tree()) {
+				break;
+			}
 			_update_transform();
 			_set_space(get_world_2d()->get_space());
 			_update_server_pickable();

@@ -45,11 +45,24 @@ bool Control::CComparator::operator()(const Control *p_a, const Control *p_b) co
 
 void Control::_notification(int p_what) {
 	switch (p_what) {
-		case NOTIFICATION_ENTER_CANVAS: _enter_canvas(); break;
-		case NOTIFICATION_EXIT_CANVAS: _exit_canvas(); break;
+		// Scripts may send these three at any time.
+		case NOTIFICATION_ENTER_CANVAS:
+			if (is_inside_tree()) {
+				_enter_canvas();
+			}
+			break;
+		case NOTIFICATION_EXIT_CANVAS:
+			if (is_inside_tree()) {
+				_exit_canvas();
+			}
+			break;
 		// The whole subtree is there.
 		case NOTIFICATION_POST_ENTER_TREE: _layout_anew(); break;
-		case NOTIFICATION_EXIT_TREE: get_viewport()->get_gui()._gui_remove_control(this); break;
+		case NOTIFICATION_EXIT_TREE:
+			if (is_inside_tree()) {
+				get_viewport()->get_gui()._gui_remove_control(this);
+			}
+			break;
 		case NOTIFICATION_MOVED_IN_PARENT:
 			if (data.parent_control) {
 				data.parent_control->update();

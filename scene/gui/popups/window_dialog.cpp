@@ -204,10 +204,16 @@ void WindowDialog::_on_viewport_resized() {
 void WindowDialog::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
+			if (!is_inside_tree()) {
+				break;
+			}
 			get_viewport()->connect("size_changed"_name, this, "_on_viewport_resized"_name);
 			_apply_theme();
 			break;
 		case NOTIFICATION_EXIT_TREE:
+			if (!is_inside_tree()) {
+				break;
+			}
 			get_viewport()->disconnect("size_changed"_name, this, "_on_viewport_resized"_name);
 			drag_kind = DRAG_KIND_NONE;
 			break;
