@@ -50,12 +50,13 @@ void HVKBackground::fit(const Size2 &p_size) {
 }
 
 void HVKBackground::_notification(int p_what) {
-	if (p_what == NOTIFICATION_ENTER_TREE) {
+	if (p_what == NOTIFICATION_ENTER_TREE && is_inside_tree()) {
 		grab_focus();
 		if (!get_viewport()->is_connected("gui_focus_changed", this, "on_gui_focus_changed")) {
 			get_viewport()->connect("gui_focus_changed", this, "on_gui_focus_changed");
 		}
-	} else if (p_what == NOTIFICATION_MOVED_IN_PARENT && get_index() != 0) {
+	} else if (p_what == NOTIFICATION_MOVED_IN_PARENT && this == singleton && get_index() != 0) {
+		// Copies beside it stay where they are, or both would move for ever.
 		MessageQueue::get_singleton()->push_call(get_parent(), "move_child", this, 0);
 	}
 }
