@@ -585,8 +585,9 @@ Control *ViewportGUI::_gui_find_control_at_pos(
 	Control *control = Object::cast_to<Control>(p_item);
 	const Transform2D inverse = matrix.affine_inverse();
 	const Vector2 point = inverse.xform(p_point);
-	if (!control || !control->clips_input() || control->has_point(point)) {
-		for (int i = guard ? p_item->get_child_count() - 1 : -1; i >= 0; --i) {
+	const bool clips = control && control->clips_input();
+	if (guard && (!clips || control->has_point(point))) {
+		for (int i = guard && viewport_guard ? p_item->get_child_count() - 1 : -1; i >= 0; --i) {
 			CanvasItem *child = p_item == tooltip_popup ? nullptr : Object::cast_to<CanvasItem>(p_item->get_child(i));
 			if (!child || child->is_set_as_toplevel()) {
 				continue;

@@ -105,6 +105,41 @@ class Eraser extends Reference:
 	func erase():
 		animation.clear()
 
+# Takes the focus while it leaves the tree.
+class Field extends LineEdit:
+	func _notification(what):
+		if what == NOTIFICATION_EXIT_TREE:
+			grab_focus()
+			grab_click_focus()
+
+# A part of a control that closes the page when it gets another size.
+class Closing extends Control:
+	func _notification(what):
+		if what == NOTIFICATION_RESIZED:
+			find_parent("Page").free()
+
+func close_with(part):
+	part.rect_size = Vector2(500, 500)
+	part.set_script(Closing)
+
+func close_page(_value, bar):
+	var page = bar.find_parent("Page")
+	bar.get_parent().remove_child(bar)
+	bar.queue_free()
+	page.free()
+
+func open_page(control):
+	var page = Control.new()
+	page.name = "Page"
+	control.rect_size = Vector2(200, 100)
+	page.add_child(control)
+	root.add_child(page)
+	return control
+
+func press(control, event):
+	event.pressed = true
+	control.call("_gui_input", event)
+
 func make_crate():
 	var crate = Crate.new()
 	crate.content = [Thief.new()]
@@ -202,4 +237,52 @@ func _init():
 	print("at the top level: ", banner.is_set_as_toplevel())
 	banner.free()
 	root.input(InputEventMouseMotion.new())
+	var field = Field.new()
+	root.add_child(field)
+	field.free()
+	var button = Button.new()
+	root.add_child(button)
+	button.grab_focus()
+	print("has the focus: ", button.has_focus())
+	button.free()
+	# What a control does to its parts may close the page that it belongs to.
+	var wheel = InputEventMouseButton.new()
+	wheel.button_index = BUTTON_WHEEL_DOWN
+	var accept = InputEventAction.new()
+	accept.action = "ui_accept"
+	for part_class in [VScrollBar, LineEdit, PopupMenu]:
+		var tree = open_page(Tree.new())
+		var item = tree.create_item()
+		for i in 30:
+			tree.create_item()
+		tree.scroll_to_item(item)
+		item.set_editable(0, true)
+		if part_class == PopupMenu:
+			item.set_cell_mode(0, TreeItem.CELL_MODE_RANGE)
+			item.set_text(0, "small,large", "")
+		item.select(0)
+		for part in tree.get_children():
+			if part is VScrollBar:
+				part.connect("value_changed", self, "close_page", [part])
+			elif part is part_class:
+				close_with(part)
+		press(tree, wheel if part_class == VScrollBar else accept)
+		print("closed: ", not is_instance_valid(tree))
+	var name_field = open_page(LineEdit.new())
+	close_with(name_field.get_menu())
+	var right_click = InputEventMouseButton.new()
+	right_click.button_index = BUTTON_RIGHT
+	press(name_field, right_click)
+	print("closed: ", not is_instance_valid(name_field))
+	# What only the tree tells its nodes, said by somebody else.
+	var list = ScrollContainer.new()
+	for message in [Node.NOTIFICATION_ENTER_TREE, Node.NOTIFICATION_EXIT_TREE, CanvasItem.NOTIFICATION_ENTER_CANVAS]:
+		list.notification(message)
+	list.free()
+	# Only the tree's own background goes back behind the others.
+	var own = root.get_child(0)
+	root.add_child(own.duplicate())
+	root.move_child(own, 1)
+	yield(self, "idle_frame")
+	print("behind the others: ", own.get_index() == 0, " of ", root.get_child_count())
 	quit()

@@ -114,6 +114,9 @@ void ScrollContainer::_refresh_scrollbars() {
 	}
 	const ObjectGuard guard(this);
 	for (const int axis : { 1, 0 }) {
+		if (!guard) {
+			return;
+		}
 		scroll_offset[axis] = 0;
 		ScrollBar *bar = _get_bar(axis);
 		if (!bar) {
@@ -128,10 +131,7 @@ void ScrollContainer::_refresh_scrollbars() {
 		if (bar_guard) {
 			bar->set_page(room[axis] - (is_hidden[axis] ? 0 : thickness[1 - axis]));
 		}
-		if (!guard) {
-			return;
-		}
-		if (bar_guard) {
+		if (guard && bar_guard) {
 			scroll_offset[axis] = is_hidden[axis] ? 0 : bar->get_value();
 			// The corner stays free.
 			bar->set_anchor_and_margin(axis == 0 ? MARGIN_RIGHT : MARGIN_BOTTOM, ANCHOR_END, -thickness[1 - axis], true);
@@ -360,10 +360,17 @@ void ScrollContainer::_ensure_focused_visible(Control *p_control) {
 void ScrollContainer::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
+			if (!is_inside_tree()) {
+				break;
+			}
 			get_viewport()->connect("gui_focus_changed"_name, this, "_ensure_focused_visible"_name);
 			[[fallthrough]];
 		case NOTIFICATION_THEME_CHANGED: call_soon(this, "_update_scrollbar_position"_name); break;
-		case NOTIFICATION_EXIT_TREE: get_viewport()->disconnect("gui_focus_changed"_name, this, "_ensure_focused_visible"_name); break;
+		case NOTIFICATION_EXIT_TREE:
+			if (is_inside_tree()) {
+				get_viewport()->disconnect("gui_focus_changed"_name, this, "_ensure_focused_visible"_name);
+			}
+			break;
 		case NOTIFICATION_SORT_CHILDREN: _layout(); break;
 		case NOTIFICATION_DRAW:
 			draw_box(get_stylebox("bg"_name), this, Rect2(Point2(), get_size()));

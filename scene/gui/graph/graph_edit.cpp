@@ -344,9 +344,9 @@ void GraphEdit::_update_scroll_offset() {
 		}
 	}
 	if (guard) {
-		connections_layer.call<&Control::set_position>(-scroll, false);
 		set_minimum_size_propagation_blocked(false);
 		scroll_offset_update_pending = false;
+		connections_layer.call<&Control::set_position>(-scroll, false);
 	}
 }
 

@@ -23,8 +23,12 @@ void PopupMenu::open_for(const Control *p_owner, const Point2 &p_position) {
 	const ObjectGuard guard(this);
 	const Transform2D transform = p_owner->get_global_transform();
 	set_position(transform.xform(p_position));
-	set_size(Size2(1, 1));
-	set_scale(transform.get_scale());
+	if (guard) {
+		set_size(Size2(1, 1));
+	}
+	if (guard) {
+		set_scale(transform.get_scale());
+	}
 	if (guard) {
 		popup();
 	}

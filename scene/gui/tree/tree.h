@@ -210,6 +210,7 @@ private:
 	int compute_item_height(const TreeItem *p_item) const;
 	int get_item_offset(const TreeItem *p_item) const;
 	Size2 get_content_size() const;
+	Range *_get_bar(int p_axis) const { return p_axis == 0 ? static_cast<Range *>(h_scroll.get()) : v_scroll.get(); }
 	void update_scroll_bars();
 	int _get_title_button_height() const;
 	Point2 _get_content_begin() const;

@@ -84,12 +84,16 @@ void Tree::_notification(int p_what) {
 			set_physics_process_internal(false);
 			update();
 			break;
-		case NOTIFICATION_INTERNAL_PHYSICS_PROCESS:
+		case NOTIFICATION_INTERNAL_PHYSICS_PROCESS: {
+			const ObjectGuard guard(this);
 			if (touch_dragging && touch_decelerating) {
 				_scroll_by_touch(get_physics_process_delta_time());
 			}
-			_scroll_by_drag(get_physics_process_delta_time());
+			if (guard) {
+				_scroll_by_drag(get_physics_process_delta_time());
+			}
 			break;
+		}
 		case NOTIFICATION_DRAW: _draw(); break;
 		// Nobody tells that the pointer leaves what is hidden, nor that buttons go up when the control has left the tree.
 		case NOTIFICATION_VISIBILITY_CHANGED:
@@ -116,17 +120,20 @@ void Tree::_notification(int p_what) {
 void Tree::_scroll_by_touch(float p_delta) {
 	constexpr float BRAKE = 1000;
 	bool all_stopped = true;
-	Range *const bars[] = { h_scroll.get(), v_scroll.get() };
+	const ObjectGuard guard(this);
 	for (int i = 0; i < 2; ++i) {
 		float &speed = touch_speed[i];
 		const float left = ABS(speed) - BRAKE * p_delta;
 		bool stopped = left < 0;
-		if (Range *bar = bars[i]) {
+		if (Range *bar = _get_bar(i)) {
 			const double target = bar->get_value() + speed * p_delta;
 			const double end = bar->get_max() - bar->get_page();
 			stopped |= target < 0 || target > end;
-			if (static_cast<Control *>(bar)->is_visible_in_tree()) {
+			if (bar->is_visible_in_tree()) {
 				bar->set_value(MIN(MAX(target, 0.0), end));
+			}
+			if (!guard) {
+				return;
 			}
 		}
 		speed = speed < 0 ? -left : left;
@@ -155,14 +162,14 @@ void Tree::_scroll_by_drag(float p_delta) {
 																   : 0;
 		target[i] += reach * cache.scroll_speed * p_delta;
 	}
+	const ChildPart<VScrollBar> vertical = v_scroll;
 	h_scroll.call<&HScrollBar::set_value>(target.x);
-	v_scroll.call<&VScrollBar::set_value>(target.y);
+	vertical.call<&VScrollBar::set_value>(target.y);
 }
 
 void Tree::_place_editors() {
-	LineEdit *text = text_editor.get();
-	HSlider *slider = value_editor.get();
-	if (!editor_item || !text || !slider || !editor_item->has_meta("__focus_rect")) {
+	const LineEdit *text = text_editor.get();
+	if (!editor_item || !text || !value_editor.get() || !editor_item->has_meta("__focus_rect")) {
 		return;
 	}
 	const Rect2 rect = editor_item->get_meta("__focus_rect");
@@ -170,8 +177,10 @@ void Tree::_place_editors() {
 	const Point2 position(place.x, place.y);
 	if (position != cache.editor_position) {
 		cache.editor_position = position;
-		text->set_position(position);
-		slider->set_position(position + Point2(0, to_pixels(text->get_size().y)));
+		const Point2 below = position + Point2(0, to_pixels(text->get_size().y));
+		const ChildPart<HSlider> slider = value_editor;
+		text_editor.call<&Control::set_position>(position, false);
+		slider.call<&Control::set_position>(below, false);
 	}
 }
 

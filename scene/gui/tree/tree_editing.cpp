@@ -159,14 +159,19 @@ void Tree::_open_options(const TreeItem::Cell &p_cell, const Point2 &p_position,
 	if (!menu) {
 		return;
 	}
-	menu->clear();
 	const Vector<String> options = p_cell.text.split(",");
+	menu->clear();
 	for (int i = 0; i < options.size(); ++i) {
 		menu->add_item(options[i].get_slicec(':', 0), get_option_value(options[i], i));
 	}
+	const ObjectGuard guard(menu);
 	menu->set_size(Size2(p_width, 0));
-	menu->set_position(p_position);
-	menu->popup();
+	if (guard) {
+		menu->set_position(p_position);
+	}
+	if (guard) {
+		menu->popup();
+	}
 }
 
 bool Tree::edit_selected() {
@@ -206,9 +211,11 @@ bool Tree::edit_selected() {
 }
 
 void Tree::_open_editor(const TreeItem::Cell &p_cell, const Rect2 &p_rect) {
-	LineEdit *text = text_editor.get();
-	HSlider *slider = value_editor.get();
-	if (!text || !slider) {
+	// Each of the calls below tells handlers, who may free the tree and its parts.
+	const ObjectGuard guard(this);
+	const ChildPart<LineEdit> text = text_editor;
+	const ChildPart<HSlider> slider = value_editor;
+	if (!text.get() || !slider.get()) {
 		return;
 	}
 	const bool is_range = p_cell.mode == TreeItem::CELL_MODE_RANGE;
@@ -216,27 +223,34 @@ void Tree::_open_editor(const TreeItem::Cell &p_cell, const Rect2 &p_rect) {
 	const float target = get_selected_scroll_target();
 	const float scrolled = (target == 0 ? get_scroll().y : target) - cache.offset.y;
 	const Point2 begin = get_global_position() + p_rect.position;
-	const float above = (text->get_size().y - p_rect.size.y) * 0.5f + scrolled;
-	cache.editor_position = Point2(to_pixels(begin.x), to_pixels(begin.y - above));
-	text->set_position(cache.editor_position);
-	text->set_size(p_rect.size);
-	text->clear();
-	text->set_text(is_range ? String::num(p_cell.val, Math::step_decimals(p_cell.step)) : p_cell.text);
-	text->select_all();
+	const float above = (text.call<&Control::get_size>().y - p_rect.size.y) * 0.5f + scrolled;
+	const Point2 position(to_pixels(begin.x), to_pixels(begin.y - above));
+	cache.editor_position = position;
+	text.call<&Control::set_position>(position, false);
+	text.call<&Control::set_size>(p_rect.size, false);
+	text.call<&LineEdit::clear>();
+	text.call<&LineEdit::set_text>(is_range ? String::num(p_cell.val, Math::step_decimals(p_cell.step)) : p_cell.text);
+	text.call<&LineEdit::select_all>();
 	if (is_range) {
-		slider->set_position(cache.editor_position + Point2(0, to_pixels(text->get_size().y)));
-		slider->set_size(Size2(p_rect.size.x, 1));
-		slider->show_modal();
+		slider.call<&Control::set_position>(position + Point2(0, to_pixels(text.call<&Control::get_size>().y)), false);
+		slider.call<&Control::set_size>(Size2(p_rect.size.x, 1), false);
+		slider.call<&Control::show_modal>(false);
+		if (!guard) {
+			return;
+		}
 		value_editor_updating = true;
-		slider->set_min(p_cell.min);
-		slider->set_max(p_cell.max);
-		slider->set_step(p_cell.step);
-		slider->set_value(p_cell.val);
-		slider->set_exp_ratio(p_cell.expr);
+		slider.call<&Range::set_min>(p_cell.min);
+		slider.call<&Range::set_max>(p_cell.max);
+		slider.call<&Range::set_step>(p_cell.step);
+		slider.call<&Range::set_value>(p_cell.val);
+		slider.call<&Range::set_exp_ratio>(p_cell.expr);
+		if (!guard) {
+			return;
+		}
 		value_editor_updating = false;
 	}
-	text->show_modal();
-	text->grab_focus();
+	text.call<&Control::show_modal>(false);
+	text.call<&Control::grab_focus>();
 }
 
 void Tree::text_editor_enter(const String &p_text) {

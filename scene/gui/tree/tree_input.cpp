@@ -268,12 +268,16 @@ void Tree::_move(const InputEventMouseMotion &p_event) {
 	}
 	if (touch_dragging && !touch_decelerating) {
 		touch_drag_accum -= p_event.get_relative();
-		Range *const bars[] = { h_scroll.get(), v_scroll.get() };
+		const ObjectGuard guard(this);
 		for (int i = 0; i < 2; ++i) {
-			if (bars[i] && static_cast<Control *>(bars[i])->is_visible_in_tree()) {
-				bars[i]->set_value(touch_drag_origin[i] + touch_drag_accum[i]);
+			Range *bar = _get_bar(i);
+			if (bar && bar->is_visible_in_tree()) {
+				bar->set_value(touch_drag_origin[i] + touch_drag_accum[i]);
 			} else {
 				touch_drag_accum[i] = 0;
+			}
+			if (!guard) {
+				return;
 			}
 		}
 		touch_speed = -p_event.get_speed();
@@ -286,13 +290,13 @@ void Tree::_move(const InputEventMouseMotion &p_event) {
 
 void Tree::_scroll_step(const Vector2 &p_pages) {
 	const Vector2 before = get_scroll();
-	if (HScrollBar *bar = h_scroll.get()) {
-		bar->set_value(bar->get_value() + bar->get_page() * p_pages.x / 8);
+	const ObjectGuard guard(this);
+	for (int i = 0; i < 2; ++i) {
+		if (Range *bar = guard ? _get_bar(i) : nullptr) {
+			bar->set_value(bar->get_value() + bar->get_page() * p_pages[i] / 8);
+		}
 	}
-	if (VScrollBar *bar = v_scroll.get()) {
-		bar->set_value(bar->get_value() + bar->get_page() * p_pages.y / 8);
-	}
-	if (get_scroll() != before) {
+	if (guard && get_scroll() != before) {
 		accept_event();
 	}
 }
