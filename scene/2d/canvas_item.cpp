@@ -60,7 +60,7 @@ void CanvasItem::_notification(int p_what) {
 				break; // A script has sent this.
 			}
 			first_draw_pending = true;
-			if (CanvasItem *parent = cast_to<CanvasItem>(get_parent())) {
+			if (CanvasItem *parent = cast_to<CanvasItem>(get_parent()); parent && !child_entry) {
 				child_entry = parent->child_items.push_back(this);
 			}
 			if (!transform_notify_blocked) {

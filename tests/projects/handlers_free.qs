@@ -278,7 +278,10 @@ func _init():
 	var list = ScrollContainer.new()
 	for message in [Node.NOTIFICATION_ENTER_TREE, Node.NOTIFICATION_EXIT_TREE, CanvasItem.NOTIFICATION_ENTER_CANVAS]:
 		list.notification(message)
+	root.add_child(list)
+	list.notification(CanvasItem.NOTIFICATION_ENTER_CANVAS)
 	list.free()
+	root.input(InputEventMouseMotion.new())
 	# Only the tree's own background goes back behind the others.
 	var own = root.get_child(0)
 	root.add_child(own.duplicate())

@@ -47,7 +47,7 @@ void Control::_notification(int p_what) {
 	switch (p_what) {
 		// Scripts may send these three at any time.
 		case NOTIFICATION_ENTER_CANVAS:
-			if (is_inside_tree()) {
+			if (is_inside_tree() && !data.RI && !data.SI) {
 				_enter_canvas();
 			}
 			break;
