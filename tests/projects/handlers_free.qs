@@ -282,10 +282,10 @@ func _init():
 	list.notification(CanvasItem.NOTIFICATION_ENTER_CANVAS)
 	list.free()
 	root.input(InputEventMouseMotion.new())
-	# Only the tree's own background goes back behind the others.
+	# Only the tree's own background takes the focus, and goes back behind the others.
 	var own = root.get_child(0)
 	root.add_child(own.duplicate())
 	root.move_child(own, 1)
 	yield(self, "idle_frame")
-	print("behind the others: ", own.get_index() == 0, " of ", root.get_child_count())
+	print("behind the others: ", own.get_index() == 0, " of ", root.get_child_count(), ", has the focus: ", is_background_control_focus())
 	quit()

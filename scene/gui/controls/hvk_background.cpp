@@ -51,6 +51,11 @@ void HVKBackground::fit(const Size2 &p_size) {
 
 void HVKBackground::_notification(int p_what) {
 	if (p_what == NOTIFICATION_ENTER_TREE && is_inside_tree()) {
+		if (this != singleton && singleton && singleton->get_viewport() == get_viewport()) {
+			// A copy beside the tree's own. The two would take the focus from each other, and every second click.
+			set_mouse_filter(MOUSE_FILTER_IGNORE);
+			return;
+		}
 		grab_focus();
 		if (!get_viewport()->is_connected("gui_focus_changed", this, "on_gui_focus_changed")) {
 			get_viewport()->connect("gui_focus_changed", this, "on_gui_focus_changed");
