@@ -7,8 +7,17 @@
 
 void Spatial::_notification(int p_what) {
 	switch (p_what) {
-		case NOTIFICATION_ENTER_TREE: _enter_tree(); break;
-		case NOTIFICATION_EXIT_TREE: _exit_tree(); break;
+		// Scripts may send these two at any time.
+		case NOTIFICATION_ENTER_TREE:
+			if (is_inside_tree()) {
+				_enter_tree();
+			}
+			break;
+		case NOTIFICATION_EXIT_TREE:
+			if (is_inside_tree()) {
+				_exit_tree();
+			}
+			break;
 		case NOTIFICATION_ENTER_WORLD: _enter_world(); break;
 		case NOTIFICATION_EXIT_WORLD: _exit_world(); break;
 	}

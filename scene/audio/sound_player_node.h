@@ -37,6 +37,9 @@ protected:
 	void _notification(int p_what) {
 		switch (p_what) {
 			case Node::NOTIFICATION_ENTER_TREE:
+				if (!this->is_inside_tree()) {
+					break;
+				}
 				AudioServer::get_singleton()->add_callback(_mix_callback, this);
 				if (autoplay) {
 					play();

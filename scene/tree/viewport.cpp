@@ -54,7 +54,11 @@ Viewport::~Viewport() {
 
 void Viewport::_notification(int p_what) {
 	switch (p_what) {
-		case NOTIFICATION_ENTER_TREE: _enter_tree(); break;
+		case NOTIFICATION_ENTER_TREE:
+			if (is_inside_tree()) {
+				_enter_tree();
+			}
+			break;
 		case NOTIFICATION_EXIT_TREE: _exit_tree(); break;
 		case NOTIFICATION_READY:
 			_choose_listener();

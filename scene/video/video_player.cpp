@@ -18,6 +18,9 @@ VideoPlayer::~VideoPlayer() {
 void VideoPlayer::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
+			if (!is_inside_tree()) {
+				break;
+			}
 			AudioServer::get_singleton()->add_callback(_mix_audios, this);
 			if (stream.is_valid() && autoplay) {
 				play();

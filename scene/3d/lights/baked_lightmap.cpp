@@ -124,6 +124,9 @@ void BakedLightmap::_notification(int p_what) {
 			request_ready();
 			break;
 		case NOTIFICATION_ENTER_TREE:
+			if (!is_inside_tree()) {
+				break;
+			}
 			for (const auto &[signal, method] :
 					{ std::pair("node_added", "_hvk_any_node_added"), std::pair("node_renamed", "_hvk_any_node_renamed") }) {
 				if (!get_tree()->is_connected(signal, this, method)) {
