@@ -3,6 +3,9 @@
 #include "scene/tree/viewport.h"
 
 void Listener::_notification(int p_what) {
+	if (!is_inside_tree()) {
+		return;
+	}
 	switch (p_what) {
 		case NOTIFICATION_ENTER_WORLD:
 			if (get_viewport()->register_listener(this) || current) {
