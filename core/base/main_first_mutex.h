@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <utility>
 
 class MainFirstMutex {
 	mutable std::mutex mutex;
@@ -57,4 +58,19 @@ public:
 			mutex.unlock();
 		}
 	}
+
+	// Lets others in while the holder runs something that may wait for them, however often it has taken the lock.
+	class Pause {
+		const MainFirstMutex &mutex;
+		const int depth;
+
+	public:
+		explicit Pause(const MainFirstMutex &p_mutex) : mutex(p_mutex), depth(std::exchange(p_mutex.depth, 1)) { mutex.unlock(); }
+		~Pause() {
+			mutex.lock();
+			mutex.depth = depth;
+		}
+		Pause(const Pause &) = delete;
+		Pause &operator=(const Pause &) = delete;
+	};
 };

@@ -167,7 +167,7 @@ bool AreaBullet::_call_event(const CollisionObjectBullet *p_object, PhysicsServe
 	const DeletionWatch::Guard guard(deletion_watch);
 	Variant::CallError error;
 	{
-		const SpaceUnlock unlock(space);
+		const MainFirstMutex::Pause pause(space->get_lock());
 		receiver->call(method, argument_pointers, 5, error);
 	}
 	return !guard.is_deleted();

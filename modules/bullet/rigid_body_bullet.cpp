@@ -444,12 +444,7 @@ void RigidBodyBullet::_call_force_integration() {
 	if (state) {
 		state->body = this;
 	}
-	bool is_heard = false;
-	if (state) {
-		const SpaceUnlock unlock(space);
-		is_heard = force_integration_callback.call(state);
-	}
-	if (!is_heard) {
+	if (!state || !force_integration_callback.call(state, space->get_lock())) {
 		set_force_integration_callback(0, StringName());
 	}
 }

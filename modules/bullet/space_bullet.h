@@ -35,9 +35,6 @@ struct btOverlapFilterCallback;
 struct btSoftBodyWorldInfo;
 
 class SpaceBullet : public RIDBullet {
-	friend class SpaceLock;
-	friend class SpaceUnlock;
-
 public:
 	// The deepest penetration that a recovery found.
 	struct RecoverResult {
@@ -127,6 +124,8 @@ public:
 	SpaceBullet();
 	~SpaceBullet() override;
 
+	// Open while scripts run in the middle of a step: they may wait for a thread that asks.
+	const MainFirstMutex &get_lock() const { return mutex; }
 	btDiscreteDynamicsWorld *get_dynamics_world() const { return dynamics_world; }
 	BulletPhysicsDirectSpaceState *get_direct_state() const { return direct_access; }
 	Vector3 get_gravity() const { return gravity_direction * gravity_magnitude; }
@@ -192,27 +191,16 @@ class SpaceLock {
 public:
 	explicit SpaceLock(const SpaceBullet *p_space) : space(p_space) {
 		if (space) {
-			space->mutex.lock();
+			space->get_lock().lock();
 		}
 	}
 	~SpaceLock() {
 		if (space) {
-			space->mutex.unlock();
+			space->get_lock().unlock();
 		}
 	}
 	SpaceLock(const SpaceLock &) = delete;
 	SpaceLock &operator=(const SpaceLock &) = delete;
-};
-
-// While a script runs in the middle of a step: it may wait for a thread that asks.
-class SpaceUnlock {
-	const SpaceBullet *const space;
-
-public:
-	explicit SpaceUnlock(const SpaceBullet *p_space) : space(p_space) { space->mutex.unlock(); }
-	~SpaceUnlock() { space->mutex.lock(); }
-	SpaceUnlock(const SpaceUnlock &) = delete;
-	SpaceUnlock &operator=(const SpaceUnlock &) = delete;
 };
 
 // The bridge's object behind a Bullet object; null for the temporary ones of queries.

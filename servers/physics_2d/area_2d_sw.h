@@ -35,5 +35,5 @@ public:
 	bool is_monitorable() const { return monitorable; }
 
 	// The server keeps freed records until all have been called.
-	void run_monitor_queries() { _report_overlaps(); }
+	void run_monitor_queries(const MainFirstMutex &p_lock) { _report_overlaps(p_lock); }
 };

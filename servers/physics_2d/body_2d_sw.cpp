@@ -320,13 +320,13 @@ void Body2DSW::set_force_integration_callback(ObjectID p_id, const StringName &p
 	}
 }
 
-void Body2DSW::run_state_query() {
+void Body2DSW::run_state_query(const MainFirstMutex &p_lock) {
 	Physics2DDirectBodyStateSW *state = Physics2DDirectBodyStateSW::singleton;
 	if (!force_integration_callback || !state) {
 		return;
 	}
 	state->body = this;
-	if (!force_integration_callback->call(state)) {
+	if (!force_integration_callback->call(state, p_lock)) {
 		set_force_integration_callback(0, StringName());
 	}
 }

@@ -173,7 +173,7 @@ public:
 	// No id, no callback.
 	void set_force_integration_callback(ObjectID p_id, const StringName &p_method, const Variant &p_user_data = Variant());
 	// The receiver may free or change anything, this body included: the server keeps freed records until all have been called.
-	void run_state_query();
+	void run_state_query(const MainFirstMutex &p_lock);
 
 	// When a change of shapes, mass or mode asks for it.
 	void update_mass_properties();

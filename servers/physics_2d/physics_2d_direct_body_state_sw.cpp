@@ -49,6 +49,7 @@ real_t Physics2DDirectBodyStateSW::get_angular_velocity() const {
 }
 
 void Physics2DDirectBodyStateSW::set_transform(const Transform2D &p_transform) {
+	const MutexLock lock(Physics2DServerSW::current->get_lock());
 	FAIL_NULL(body);
 	body->set_state(Physics2DServer::BODY_STATE_TRANSFORM, p_transform);
 }
@@ -89,6 +90,7 @@ void Physics2DDirectBodyStateSW::apply_impulse(const Vector2 &p_offset, const Ve
 }
 
 void Physics2DDirectBodyStateSW::set_sleep_state(bool p_enabled) {
+	const MutexLock lock(Physics2DServerSW::current->get_lock());
 	FAIL_NULL(body);
 	if (p_enabled) {
 		body->put_to_sleep();

@@ -49,7 +49,7 @@ RID Physics2DServerSW::convex_polygon_shape_create() { return _create_shape<Conv
 RID Physics2DServerSW::concave_polygon_shape_create() { return _create_shape<ConcavePolygonShape2DSW>(); }
 
 void Physics2DServerSW::shape_set_data(RID p_shape, const Variant &p_data) {
-	Shape2DSW *shape = shapes.get(p_shape);
+	const GuardedRecord shape = _guard(shapes.get(p_shape));
 	FAIL_IF(!shape);
 	shape->set_data(p_data);
 }
@@ -122,6 +122,7 @@ bool Physics2DServerSW::shape_collide(RID p_shape_a, const Transform2D &p_xform_
 // Spaces.
 
 RID Physics2DServerSW::space_create() {
+	const MutexLock lock(mutex);
 	Space2DSW *space = memnew(Space2DSW);
 	const RID rid = _register(spaces, space);
 	Area2DSW *area = areas.get(area_create());
@@ -133,7 +134,7 @@ RID Physics2DServerSW::space_create() {
 }
 
 void Physics2DServerSW::space_set_active(RID p_space, bool p_active) {
-	Space2DSW *space = spaces.get(p_space);
+	const GuardedRecord space = _guard(spaces.get(p_space));
 	FAIL_IF(!space);
 	if (p_active) {
 		active_spaces.insert(space);
@@ -143,13 +144,13 @@ void Physics2DServerSW::space_set_active(RID p_space, bool p_active) {
 }
 
 bool Physics2DServerSW::space_is_active(RID p_space) const {
-	Space2DSW *space = spaces.get(p_space);
+	const GuardedRecord space = _guard(spaces.get(p_space));
 	FAIL_IF_V(!space, false);
 	return active_spaces.has(space);
 }
 
 void Physics2DServerSW::space_set_param(RID p_space, SpaceParameter p_param, real_t p_value) {
-	Space2DSW *space = spaces.get(p_space);
+	const GuardedRecord space = _guard(spaces.get(p_space));
 	FAIL_IF(!space);
 	space->set_param(p_param, p_value);
 }
@@ -169,7 +170,7 @@ Physics2DDirectSpaceState *Physics2DServerSW::space_get_direct_state(RID p_space
 }
 
 void Physics2DServerSW::space_set_debug_contacts(RID p_space, int p_max_contacts) {
-	Space2DSW *space = spaces.get(p_space);
+	const GuardedRecord space = _guard(spaces.get(p_space));
 	FAIL_IF(!space);
 	space->set_debug_contacts(p_max_contacts);
 }
@@ -197,6 +198,7 @@ void Physics2DServerSW::_delete_after_flush(RID_Data *p_record) {
 }
 
 void Physics2DServerSW::free(RID p_rid) {
+	const MutexLock lock(mutex);
 	flush_pending_shape_updates();
 	if (shapes.owns(p_rid)) {
 		Shape2DSW *shape = shapes.getornull(p_rid);
@@ -261,6 +263,7 @@ void Physics2DServerSW::step(real_t p_step) {
 	if (!active) {
 		return;
 	}
+	const MutexLock lock(mutex);
 	flush_pending_shape_updates();
 	// No time passes while the engine's time scale is 0.
 	if (!(p_step > 0)) {
@@ -285,6 +288,7 @@ void Physics2DServerSW::flush_queries() {
 	if (!active) {
 		return;
 	}
+	const MutexLock lock(mutex);
 	const uint64_t start = OS::get_singleton()->get_ticks_usec();
 	flushing_queries = true;
 	flushed_spaces.clear();
@@ -294,7 +298,7 @@ void Physics2DServerSW::flush_queries() {
 	for (Space2DSW *space : flushed_spaces) {
 		// A receiver may have freed or stopped it.
 		if (active_spaces.has(space)) {
-			space->run_queries();
+			space->run_queries(mutex);
 		}
 	}
 	flushing_queries = false;

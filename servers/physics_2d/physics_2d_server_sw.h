@@ -1,7 +1,8 @@
 // The built-in 2D physics engine behind the interface: it owns every shape, space, area, body and joint, and steps the active spaces.
 //
-// One thread runs it: the main thread, or that of the wrapper around it. During `flush_queries` the receivers of bodies and areas
-// may free anything; the records of bodies, areas and spaces are then deleted when all receivers have been called.
+// One thread runs it: the main thread, or that of the wrapper around it. Others may use the direct states of spaces meanwhile. During
+// `flush_queries` the receivers of bodies and areas may free anything; the records of bodies, areas and spaces are then deleted when all
+// receivers have been called.
 #pragma once
 
 #include "core/containers/set.h"
@@ -9,6 +10,7 @@
 #include "servers/physics_2d/physics_2d_direct_body_state_sw.h"
 #include "servers/physics_2d/space_2d_sw.h"
 #include "servers/physics_2d/step_2d_sw.h"
+#include "servers/physics_common/guarded_record.h"
 #include "servers/physics_common/physics_shared.h"
 
 // Collects the contacts of one or more collision tests. When it is full, the deepest stay.
@@ -33,6 +35,8 @@ class Physics2DServerSW : public Physics2DServer {
 		bool operator()(const Space2DSW *p_a, const Space2DSW *p_b) const { return p_a->get_self() < p_b->get_self(); }
 	};
 
+	// Held by whatever changes a space or asks. Queries bring the shapes of all spaces up to date.
+	const MainFirstMutex mutex{};
 	bool active = true;
 	int iterations = 8;
 	// Between `sync` and `end_sync`, when the scene may look into the spaces.
@@ -67,6 +71,10 @@ class Physics2DServerSW : public Physics2DServer {
 	}
 	RID _register_joint(Joint2DSW *p_joint);
 	void _delete_after_flush(RID_Data *p_record);
+	template <typename T>
+	GuardedRecord<T> _guard(T *p_record) const {
+		return { p_record, &mutex };
+	}
 	// The area, or the default area of a space.
 	Area2DSW *_get_area_or_default(const RID &p_area) const;
 	// Brings a body's shapes and inertia up to what was last set.
@@ -74,6 +82,8 @@ class Physics2DServerSW : public Physics2DServer {
 
 public:
 	static inline Physics2DServerSW *current = nullptr;
+
+	const MainFirstMutex &get_lock() const { return mutex; }
 
 	// Objects whose shapes changed since the last step.
 	SelfList<CollisionObject2DSW>::List pending_shape_updates;

@@ -7,7 +7,7 @@ Area2DSW *Physics2DServerSW::_get_area_or_default(const RID &p_area) const {
 RID Physics2DServerSW::area_create() { return _register(areas, memnew(Area2DSW)); }
 
 void Physics2DServerSW::area_set_space(RID p_area, RID p_space) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	Space2DSW *space = nullptr;
 	if (p_space.is_valid()) {
@@ -26,7 +26,7 @@ RID Physics2DServerSW::area_get_space(RID p_area) const {
 }
 
 void Physics2DServerSW::area_set_space_override_mode(RID p_area, AreaSpaceOverrideMode p_mode) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	area->set_space_override_mode(p_mode);
 }
@@ -38,7 +38,7 @@ Physics2DServer::AreaSpaceOverrideMode Physics2DServerSW::area_get_space_overrid
 }
 
 void Physics2DServerSW::area_add_shape(RID p_area, RID p_shape, const Transform2D &p_transform, bool p_disabled) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	Shape2DSW *shape = shapes.get(p_shape);
 	FAIL_IF(!shape);
@@ -46,7 +46,7 @@ void Physics2DServerSW::area_add_shape(RID p_area, RID p_shape, const Transform2
 }
 
 void Physics2DServerSW::area_set_shape(RID p_area, int p_shape_idx, RID p_shape) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	Shape2DSW *shape = shapes.get(p_shape);
 	FAIL_IF(!shape);
@@ -55,7 +55,7 @@ void Physics2DServerSW::area_set_shape(RID p_area, int p_shape_idx, RID p_shape)
 }
 
 void Physics2DServerSW::area_set_shape_transform(RID p_area, int p_shape_idx, const Transform2D &p_transform) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	area->set_shape_transform(p_shape_idx, p_transform);
 }
@@ -81,7 +81,7 @@ Transform2D Physics2DServerSW::area_get_shape_transform(RID p_area, int p_shape_
 }
 
 void Physics2DServerSW::area_set_shape_disabled(RID p_area, int p_shape, bool p_disabled) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	FAIL_INDEX(p_shape, area->get_shape_count());
 	if (area->is_shape_set_as_disabled(p_shape) == p_disabled) {
@@ -92,19 +92,19 @@ void Physics2DServerSW::area_set_shape_disabled(RID p_area, int p_shape, bool p_
 }
 
 void Physics2DServerSW::area_remove_shape(RID p_area, int p_shape_idx) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	area->remove_shape(p_shape_idx);
 }
 
 void Physics2DServerSW::area_clear_shapes(RID p_area) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	area->clear_shapes();
 }
 
 void Physics2DServerSW::area_attach_object_instance_id(RID p_area, ObjectID p_id) {
-	Area2DSW *area = _get_area_or_default(p_area);
+	const GuardedRecord area = _guard(_get_area_or_default(p_area));
 	FAIL_IF(!area);
 	area->set_instance_id(p_id);
 }
@@ -116,7 +116,7 @@ ObjectID Physics2DServerSW::area_get_object_instance_id(RID p_area) const {
 }
 
 void Physics2DServerSW::area_attach_canvas_instance_id(RID p_area, ObjectID p_id) {
-	Area2DSW *area = _get_area_or_default(p_area);
+	const GuardedRecord area = _guard(_get_area_or_default(p_area));
 	FAIL_IF(!area);
 	area->set_canvas_instance_id(p_id);
 }
@@ -128,7 +128,7 @@ ObjectID Physics2DServerSW::area_get_canvas_instance_id(RID p_area) const {
 }
 
 void Physics2DServerSW::area_set_param(RID p_area, AreaParameter p_param, const Variant &p_value) {
-	Area2DSW *area = _get_area_or_default(p_area);
+	const GuardedRecord area = _guard(_get_area_or_default(p_area));
 	FAIL_IF(!area);
 	area->set_param(p_param, p_value);
 }
@@ -140,7 +140,7 @@ Variant Physics2DServerSW::area_get_param(RID p_area, AreaParameter p_param) con
 }
 
 void Physics2DServerSW::area_set_transform(RID p_area, const Transform2D &p_transform) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	area->set_transform(p_transform);
 }
@@ -152,38 +152,38 @@ Transform2D Physics2DServerSW::area_get_transform(RID p_area) const {
 }
 
 void Physics2DServerSW::area_set_collision_mask(RID p_area, uint32_t p_mask) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	area->set_collision_mask(p_mask);
 }
 
 void Physics2DServerSW::area_set_collision_layer(RID p_area, uint32_t p_layer) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	area->set_collision_layer(p_layer);
 }
 
 void Physics2DServerSW::area_set_monitorable(RID p_area, bool p_monitorable) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	FAIL_IF(area->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	area->set_monitorable(p_monitorable);
 }
 
 void Physics2DServerSW::area_set_pickable(RID p_area, bool p_pickable) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	area->set_pickable(p_pickable);
 }
 
 void Physics2DServerSW::area_set_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	area->set_monitor_callback(p_receiver ? p_receiver->get_instance_id() : 0, p_method);
 }
 
 void Physics2DServerSW::area_set_area_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) {
-	Area2DSW *area = areas.get(p_area);
+	const GuardedRecord area = _guard(areas.get(p_area));
 	FAIL_IF(!area);
 	area->set_area_monitor_callback(p_receiver ? p_receiver->get_instance_id() : 0, p_method);
 }

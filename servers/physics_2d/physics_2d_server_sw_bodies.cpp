@@ -3,7 +3,7 @@
 RID Physics2DServerSW::body_create() { return _register(bodies, memnew(Body2DSW)); }
 
 void Physics2DServerSW::body_set_space(RID p_body, RID p_space) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	Space2DSW *space = nullptr;
 	if (p_space.is_valid()) {
@@ -22,7 +22,7 @@ RID Physics2DServerSW::body_get_space(RID p_body) const {
 }
 
 void Physics2DServerSW::body_set_mode(RID p_body, BodyMode p_mode) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	FAIL_IF(body->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	body->set_mode(p_mode);
@@ -35,7 +35,7 @@ Physics2DServer::BodyMode Physics2DServerSW::body_get_mode(RID p_body) const {
 }
 
 void Physics2DServerSW::body_add_shape(RID p_body, RID p_shape, const Transform2D &p_transform, bool p_disabled) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	Shape2DSW *shape = shapes.get(p_shape);
 	FAIL_IF(!shape);
@@ -43,7 +43,7 @@ void Physics2DServerSW::body_add_shape(RID p_body, RID p_shape, const Transform2
 }
 
 void Physics2DServerSW::body_set_shape(RID p_body, int p_shape_idx, RID p_shape) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	Shape2DSW *shape = shapes.get(p_shape);
 	FAIL_IF(!shape);
@@ -52,13 +52,13 @@ void Physics2DServerSW::body_set_shape(RID p_body, int p_shape_idx, RID p_shape)
 }
 
 void Physics2DServerSW::body_set_shape_transform(RID p_body, int p_shape_idx, const Transform2D &p_transform) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->set_shape_transform(p_shape_idx, p_transform);
 }
 
 void Physics2DServerSW::body_set_shape_metadata(RID p_body, int p_shape_idx, const Variant &p_metadata) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->set_shape_metadata(p_shape_idx, p_metadata);
 }
@@ -90,7 +90,7 @@ Variant Physics2DServerSW::body_get_shape_metadata(RID p_body, int p_shape_idx) 
 }
 
 void Physics2DServerSW::body_set_shape_disabled(RID p_body, int p_shape_idx, bool p_disabled) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	FAIL_INDEX(p_shape_idx, body->get_shape_count());
 	// Nodes that a handler adds tell what is so already.
@@ -102,7 +102,7 @@ void Physics2DServerSW::body_set_shape_disabled(RID p_body, int p_shape_idx, boo
 }
 
 void Physics2DServerSW::body_set_shape_as_one_way_collision(RID p_body, int p_shape_idx, bool p_enable, real_t p_margin) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	FAIL_INDEX(p_shape_idx, body->get_shape_count());
 	if (!p_enable && !body->is_shape_set_as_one_way_collision(p_shape_idx)) {
@@ -113,19 +113,19 @@ void Physics2DServerSW::body_set_shape_as_one_way_collision(RID p_body, int p_sh
 }
 
 void Physics2DServerSW::body_remove_shape(RID p_body, int p_shape_idx) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->remove_shape(p_shape_idx);
 }
 
 void Physics2DServerSW::body_clear_shapes(RID p_body) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->clear_shapes();
 }
 
 void Physics2DServerSW::body_attach_object_instance_id(RID p_body, ObjectID p_id) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->set_instance_id(p_id);
 }
@@ -137,7 +137,7 @@ ObjectID Physics2DServerSW::body_get_object_instance_id(RID p_body) const {
 }
 
 void Physics2DServerSW::body_attach_canvas_instance_id(RID p_body, ObjectID p_id) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->set_canvas_instance_id(p_id);
 }
@@ -149,7 +149,7 @@ ObjectID Physics2DServerSW::body_get_canvas_instance_id(RID p_body) const {
 }
 
 void Physics2DServerSW::body_set_continuous_collision_detection_mode(RID p_body, CCDMode p_mode) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->ccd_mode = p_mode;
 }
@@ -161,7 +161,7 @@ Physics2DServer::CCDMode Physics2DServerSW::body_get_continuous_collision_detect
 }
 
 void Physics2DServerSW::body_set_collision_layer(RID p_body, uint32_t p_layer) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	const bool is_new = body->collision_layer != p_layer;
 	body->set_collision_layer(p_layer);
@@ -178,7 +178,7 @@ uint32_t Physics2DServerSW::body_get_collision_layer(RID p_body) const {
 }
 
 void Physics2DServerSW::body_set_collision_mask(RID p_body, uint32_t p_mask) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	const bool is_new = body->collision_mask != p_mask;
 	body->set_collision_mask(p_mask);
@@ -194,7 +194,7 @@ uint32_t Physics2DServerSW::body_get_collision_mask(RID p_body) const {
 }
 
 void Physics2DServerSW::body_set_param(RID p_body, BodyParameter p_param, real_t p_value) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	const real_t previous = body->get_param(p_param);
 	body->set_param(p_param, p_value);
@@ -210,7 +210,7 @@ real_t Physics2DServerSW::body_get_param(RID p_body, BodyParameter p_param) cons
 }
 
 void Physics2DServerSW::body_set_state(RID p_body, BodyState p_state, const Variant &p_value) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->set_state(p_state, p_value);
 }
@@ -222,7 +222,7 @@ Variant Physics2DServerSW::body_get_state(RID p_body, BodyState p_state) const {
 }
 
 void Physics2DServerSW::body_set_applied_force(RID p_body, const Vector2 &p_force) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->applied_force = p_force;
 	body->wake_up();
@@ -235,7 +235,7 @@ Vector2 Physics2DServerSW::body_get_applied_force(RID p_body) const {
 }
 
 void Physics2DServerSW::body_set_applied_torque(RID p_body, real_t p_torque) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->applied_torque = p_torque;
 	body->wake_up();
@@ -248,35 +248,35 @@ real_t Physics2DServerSW::body_get_applied_torque(RID p_body) const {
 }
 
 void Physics2DServerSW::body_add_central_force(RID p_body, const Vector2 &p_force) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->applied_force += p_force;
 	body->wake_up();
 }
 
 void Physics2DServerSW::body_add_force(RID p_body, const Vector2 &p_offset, const Vector2 &p_force) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->add_force(p_offset, p_force);
 	body->wake_up();
 }
 
 void Physics2DServerSW::body_add_torque(RID p_body, real_t p_torque) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->applied_torque += p_torque;
 	body->wake_up();
 }
 
 void Physics2DServerSW::body_apply_central_impulse(RID p_body, const Vector2 &p_impulse) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->apply_central_impulse(p_impulse);
 	body->wake_up();
 }
 
 void Physics2DServerSW::body_apply_torque_impulse(RID p_body, real_t p_impulse) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	_update_body(body);
 	body->apply_torque_impulse(p_impulse);
@@ -284,7 +284,7 @@ void Physics2DServerSW::body_apply_torque_impulse(RID p_body, real_t p_impulse) 
 }
 
 void Physics2DServerSW::body_apply_impulse(RID p_body, const Vector2 &p_position, const Vector2 &p_impulse) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	_update_body(body);
 	body->apply_impulse(p_position, p_impulse);
@@ -292,7 +292,7 @@ void Physics2DServerSW::body_apply_impulse(RID p_body, const Vector2 &p_position
 }
 
 void Physics2DServerSW::body_set_axis_velocity(RID p_body, const Vector2 &p_axis_velocity) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	_update_body(body);
 	body->set_axis_velocity(p_axis_velocity);
@@ -300,7 +300,7 @@ void Physics2DServerSW::body_set_axis_velocity(RID p_body, const Vector2 &p_axis
 }
 
 void Physics2DServerSW::body_add_collision_exception(RID p_body, RID p_excepted_body) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->add_exception(p_excepted_body);
 	body->wake_up();
@@ -311,7 +311,7 @@ void Physics2DServerSW::body_add_collision_exception(RID p_body, RID p_excepted_
 }
 
 void Physics2DServerSW::body_remove_collision_exception(RID p_body, RID p_excepted_body) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->remove_exception(p_excepted_body);
 	body->wake_up();
@@ -328,7 +328,7 @@ void Physics2DServerSW::body_get_collision_exceptions(RID p_body, List<RID> *r_e
 }
 
 void Physics2DServerSW::body_set_max_contacts_reported(RID p_body, int p_amount) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->set_max_contacts_reported(p_amount);
 }
@@ -340,7 +340,7 @@ int Physics2DServerSW::body_get_max_contacts_reported(RID p_body) const {
 }
 
 void Physics2DServerSW::body_set_contacts_reported_depth_threshold(RID p_body, real_t) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	// All depths are reported.
 }
@@ -352,7 +352,7 @@ real_t Physics2DServerSW::body_get_contacts_reported_depth_threshold(RID p_body)
 }
 
 void Physics2DServerSW::body_set_omit_force_integration(RID p_body, bool p_enable) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->omit_force_integration = p_enable;
 }
@@ -365,14 +365,14 @@ bool Physics2DServerSW::body_is_omitting_force_integration(RID p_body) const {
 
 void Physics2DServerSW::body_set_force_integration_callback(
 		RID p_body, Object *p_receiver, const StringName &p_method, const Variant &p_userdata) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->set_force_integration_callback(p_receiver ? p_receiver->get_instance_id() : 0, p_method, p_userdata);
 }
 
 bool Physics2DServerSW::body_collide_shape(RID p_body, int p_body_shape, RID p_shape, const Transform2D &p_shape_xform,
 		const Vector2 &p_motion, Vector2 *r_results, int p_result_max, int &r_result_count) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF_V(!body, false);
 	FAIL_INDEX_V(p_body_shape, body->get_shape_count(), false);
 	return shape_collide(body->get_shape(p_body_shape)->get_self(), body->get_transform() * body->get_shape_transform(p_body_shape),
@@ -380,7 +380,7 @@ bool Physics2DServerSW::body_collide_shape(RID p_body, int p_body_shape, RID p_s
 }
 
 void Physics2DServerSW::body_set_pickable(RID p_body, bool p_pickable) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->set_pickable(p_pickable);
 }
@@ -400,7 +400,7 @@ Physics2DDirectBodyState *Physics2DServerSW::body_get_direct_state(RID p_body) {
 
 bool Physics2DServerSW::body_test_motion(RID p_body, const Transform2D &p_from, const Vector2 &p_motion, bool p_infinite_inertia,
 		real_t p_margin, MotionResult *r_result, bool p_exclude_ray_shapes) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF_V(!body, false);
 	FAIL_IF_V(!body->get_space(), false);
 	FAIL_IF_V(body->get_space()->is_locked(), false);
@@ -410,7 +410,7 @@ bool Physics2DServerSW::body_test_motion(RID p_body, const Transform2D &p_from, 
 
 int Physics2DServerSW::body_test_ray_separation(RID p_body, const Transform2D &p_transform, bool p_infinite_inertia,
 		Vector2 &r_recover_motion, SeparationResult *r_results, int p_result_max, real_t p_margin) {
-	Body2DSW *body = bodies.get(p_body);
+	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF_V(!body, false);
 	FAIL_IF_V(!body->get_space(), false);
 	FAIL_IF_V(body->get_space()->is_locked(), false);

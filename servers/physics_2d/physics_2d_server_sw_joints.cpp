@@ -1,6 +1,7 @@
 #include "servers/physics_2d/physics_2d_server_sw.h"
 
 void Physics2DServerSW::joint_set_param(RID p_joint, JointParam p_param, real_t p_value) {
+	const MutexLock lock(mutex);
 	Joint2DSW *joint = joints.get(p_joint);
 	FAIL_IF(!joint);
 	switch (p_param) {
@@ -22,6 +23,7 @@ real_t Physics2DServerSW::joint_get_param(RID p_joint, JointParam p_param) const
 }
 
 void Physics2DServerSW::joint_disable_collisions_between_bodies(RID p_joint, bool p_disable) {
+	const MutexLock lock(mutex);
 	Joint2DSW *joint = joints.get(p_joint);
 	FAIL_IF(!joint);
 	joint->collisions_disabled = p_disable;
@@ -48,6 +50,7 @@ bool Physics2DServerSW::joint_is_disabled_collisions_between_bodies(RID p_joint)
 RID Physics2DServerSW::_register_joint(Joint2DSW *p_joint) { return p_joint->self = joints.make_rid(p_joint); }
 
 RID Physics2DServerSW::pin_joint_create(const Vector2 &p_anchor, RID p_body_a, RID p_body_b) {
+	const MutexLock lock(mutex);
 	Body2DSW *A = bodies.get(p_body_a);
 	FAIL_IF_V(!A, RID());
 	// Without a second body the first is pinned to the world.
@@ -56,6 +59,7 @@ RID Physics2DServerSW::pin_joint_create(const Vector2 &p_anchor, RID p_body_a, R
 
 RID Physics2DServerSW::groove_joint_create(
 		const Vector2 &p_groove1_a, const Vector2 &p_groove2_a, const Vector2 &p_anchor_b, RID p_body_a, RID p_body_b) {
+	const MutexLock lock(mutex);
 	Body2DSW *A = bodies.get(p_body_a);
 	FAIL_IF_V(!A, RID());
 	Body2DSW *B = bodies.get(p_body_b);
@@ -64,6 +68,7 @@ RID Physics2DServerSW::groove_joint_create(
 }
 
 RID Physics2DServerSW::damped_spring_joint_create(const Vector2 &p_anchor_a, const Vector2 &p_anchor_b, RID p_body_a, RID p_body_b) {
+	const MutexLock lock(mutex);
 	Body2DSW *A = bodies.get(p_body_a);
 	FAIL_IF_V(!A, RID());
 	Body2DSW *B = bodies.get(p_body_b);
@@ -72,6 +77,7 @@ RID Physics2DServerSW::damped_spring_joint_create(const Vector2 &p_anchor_a, con
 }
 
 void Physics2DServerSW::pin_joint_set_param(RID p_joint, int p_param, real_t p_value) {
+	const MutexLock lock(mutex);
 	Joint2DSW *j = joints.get(p_joint);
 	FAIL_IF(!j);
 	FAIL_IF(j->get_type() != JOINT_PIN);
@@ -86,6 +92,7 @@ real_t Physics2DServerSW::pin_joint_get_param(RID p_joint, int p_param) const {
 }
 
 void Physics2DServerSW::damped_string_joint_set_param(RID p_joint, DampedStringParam p_param, real_t p_value) {
+	const MutexLock lock(mutex);
 	Joint2DSW *j = joints.get(p_joint);
 	FAIL_IF(!j);
 	FAIL_IF(j->get_type() != JOINT_DAMPED_SPRING);

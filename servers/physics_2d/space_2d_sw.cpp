@@ -94,15 +94,15 @@ void Space2DSW::begin_step() {
 	}
 }
 
-void Space2DSW::run_queries() {
+void Space2DSW::run_queries(const MainFirstMutex &p_lock) {
 	// Each leaves its list first, so that its receiver can have it listed again.
 	while (SelfList<Body2DSW> *first = state_query_bodies.first()) {
 		state_query_bodies.remove(first);
-		first->self()->run_state_query();
+		first->self()->run_state_query(p_lock);
 	}
 	while (SelfList<Area2DSW> *first = monitor_query_areas.first()) {
 		monitor_query_areas.remove(first);
-		first->self()->run_monitor_queries();
+		first->self()->run_monitor_queries(p_lock);
 	}
 }
 

@@ -143,7 +143,7 @@ public:
 	bool is_locked() const { return locked; }
 	void begin_step();
 	// Calls the receivers of bodies, then of areas. They may free this space; the server keeps its record until all have been called.
-	void run_queries();
+	void run_queries(const MainFirstMutex &p_lock);
 
 	// Room for so many points; 0 ends the recording.
 	void set_debug_contacts(int p_max) {

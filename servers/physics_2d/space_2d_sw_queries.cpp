@@ -75,6 +75,7 @@ static void _describe(R &r_result, const CollisionObject2DSW *p_object, int p_sh
 
 bool Physics2DDirectSpaceStateSW::intersect_ray(const Vector2 &p_from, const Vector2 &p_to, RayResult &r_result, const Set<RID> &p_exclude,
 		uint32_t p_collision_layer, bool p_collide_with_bodies, bool p_collide_with_areas) {
+	const MutexLock lock(Physics2DServerSW::current->get_lock());
 	FAIL_IF_V(space->locked, false);
 	Physics2DServerSW::current->flush_pending_shape_updates();
 	const Vector2 direction = (p_to - p_from).normalized();
@@ -121,6 +122,7 @@ bool Physics2DDirectSpaceStateSW::intersect_ray(const Vector2 &p_from, const Vec
 }
 
 int Physics2DDirectSpaceStateSW::_point_query(const Vector2 &p_point, ShapeResult *r_results, int p_result_max, const Filter &p_filter) {
+	const MutexLock lock(Physics2DServerSW::current->get_lock());
 	FAIL_IF_V(space->locked, 0);
 	if (p_result_max <= 0) {
 		return 0;
@@ -152,6 +154,7 @@ int Physics2DDirectSpaceStateSW::intersect_point_on_canvas(const Vector2 &p_poin
 int Physics2DDirectSpaceStateSW::intersect_shape(const RID &p_shape, const Transform2D &p_xform, const Vector2 &p_motion, real_t p_margin,
 		ShapeResult *r_results, int p_result_max, const Set<RID> &p_exclude, uint32_t p_collision_layer, bool p_collide_with_bodies,
 		bool p_collide_with_areas) {
+	const MutexLock lock(Physics2DServerSW::current->get_lock());
 	FAIL_IF_V(space->locked, 0);
 	if (p_result_max <= 0) {
 		return 0;
@@ -176,6 +179,7 @@ int Physics2DDirectSpaceStateSW::intersect_shape(const RID &p_shape, const Trans
 bool Physics2DDirectSpaceStateSW::cast_motion(const RID &p_shape, const Transform2D &p_xform, const Vector2 &p_motion, real_t p_margin,
 		real_t &r_closest_safe, real_t &r_closest_unsafe, const Set<RID> &p_exclude, uint32_t p_collision_layer, bool p_collide_with_bodies,
 		bool p_collide_with_areas) {
+	const MutexLock lock(Physics2DServerSW::current->get_lock());
 	FAIL_IF_V(space->locked, false);
 	const Shape2DSW *shape = Physics2DServerSW::current->get_shape(p_shape);
 	FAIL_IF_V(!shape, false);
@@ -246,6 +250,7 @@ bool Physics2DDirectSpaceStateSW::cast_motion(const RID &p_shape, const Transfor
 bool Physics2DDirectSpaceStateSW::collide_shape(const RID &p_shape, const Transform2D &p_xform, const Vector2 &p_motion, real_t p_margin,
 		Vector2 *r_results, int p_result_max, int &r_result_count, const Set<RID> &p_exclude, uint32_t p_collision_layer,
 		bool p_collide_with_bodies, bool p_collide_with_areas) {
+	const MutexLock lock(Physics2DServerSW::current->get_lock());
 	FAIL_IF_V(space->locked, false);
 	if (p_result_max <= 0) {
 		return false;
@@ -269,6 +274,7 @@ bool Physics2DDirectSpaceStateSW::collide_shape(const RID &p_shape, const Transf
 bool Physics2DDirectSpaceStateSW::rest_info(const RID &p_shape, const Transform2D &p_xform, const Vector2 &p_motion, real_t p_margin,
 		ShapeRestInfo *r_info, const Set<RID> &p_exclude, uint32_t p_collision_layer, bool p_collide_with_bodies,
 		bool p_collide_with_areas) {
+	const MutexLock lock(Physics2DServerSW::current->get_lock());
 	FAIL_IF_V(space->locked, false);
 	const Shape2DSW *shape = Physics2DServerSW::current->get_shape(p_shape);
 	FAIL_IF_V(!shape, 0);

@@ -37,5 +37,5 @@ public:
 	void queue_moved();
 
 	// For the space, when it flushes its queries.
-	void call_queries() { _report_overlaps(); }
+	void call_queries() { _report_overlaps(lock); }
 };

@@ -461,7 +461,7 @@ void BodySW::call_queries() {
 	PhysicsDirectBodyStateSW *state = PhysicsDirectBodyStateSW::singleton;
 	FAIL_NULL(state);
 	state->body = this;
-	if (!fi_callback.call(state)) {
+	if (!fi_callback.call(state, lock)) {
 		set_force_integration_callback(0, StringName());
 	}
 }

@@ -3,6 +3,7 @@
 #include "core/text/ustring.h"
 #include "servers/physics_3d/space_sw.h"
 
+const MainFirstMutex CollisionObjectSW::lock{};
 SelfList<CollisionObjectSW>::List CollisionObjectSW::pending_shape_updates;
 
 CollisionObjectSW::~CollisionObjectSW() = default;

@@ -5,6 +5,7 @@
 // by `update_pending_shapes`, which the server calls before each step and before whatever needs the shapes as they are.
 #pragma once
 
+#include "core/base/main_first_mutex.h"
 #include "core/containers/local_vector.h"
 #include "core/containers/self_list.h"
 #include "core/math/transform.h"
@@ -79,6 +80,9 @@ protected:
 	virtual void _wake_up_neighbours() {}
 
 public:
+	// Held by whatever changes something in a space or asks: queries bring the shapes of all spaces up to date, and any thread may ask.
+	static const MainFirstMutex lock;
+
 	~CollisionObjectSW() override;
 
 	// Registers what waits for it. Changes of slots only queue the object.

@@ -69,6 +69,7 @@ Vector3 PhysicsDirectBodyStateSW::get_angular_velocity() const {
 }
 
 void PhysicsDirectBodyStateSW::set_transform(const Transform &p_transform) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	FAIL_NULL(body);
 	body->set_state(PhysicsServer::BODY_STATE_TRANSFORM, p_transform);
 }
@@ -109,6 +110,7 @@ void PhysicsDirectBodyStateSW::apply_torque_impulse(const Vector3 &p_j) {
 }
 
 void PhysicsDirectBodyStateSW::set_sleep_state(bool p_sleep) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	FAIL_NULL(body);
 	body->set_active(!p_sleep);
 }

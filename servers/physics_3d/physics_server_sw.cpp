@@ -52,6 +52,7 @@ void PhysicsServerSW::step(real_t p_step) {
 	if (!active) {
 		return;
 	}
+	const MutexLock lock(CollisionObjectSW::lock);
 	CollisionObjectSW::update_pending_shapes();
 	last_step = p_step;
 	direct_state->step = p_step;
@@ -70,6 +71,7 @@ void PhysicsServerSW::flush_queries() {
 	if (!active) {
 		return;
 	}
+	const MutexLock lock(CollisionObjectSW::lock);
 	flushing_queries = true;
 	const uint64_t begin = OS::get_singleton()->get_ticks_usec();
 	// Callbacks may free or stop any space, so each is looked up again.
@@ -96,6 +98,7 @@ int PhysicsServerSW::get_process_info(ProcessInfo p_process_info) {
 }
 
 void PhysicsServerSW::free(RID p_rid) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	// Other threads only have objects outside of spaces, for which nothing waits.
 	if (Thread::is_main_thread()) {
 		CollisionObjectSW::update_pending_shapes();
@@ -172,6 +175,8 @@ RID PhysicsServerSW::shape_create(ShapeType p_type) {
 void PhysicsServerSW::shape_set_data(RID p_shape, const Variant &p_data) {
 	ShapeSW *shape = shape_owner.get(p_shape);
 	FAIL_IF(!shape);
+	// A large mesh takes its time, and as long as nobody uses it nobody has to wait.
+	const GuardedRecord guarded(shape, shape->get_owners().empty() ? nullptr : &CollisionObjectSW::lock);
 	shape->set_data(p_data);
 }
 
@@ -216,7 +221,7 @@ RID PhysicsServerSW::space_create() {
 }
 
 void PhysicsServerSW::space_set_active(RID p_space, bool p_active) {
-	SpaceSW *space = space_owner.get(p_space);
+	const GuardedRecord space = _guard(space_owner.get(p_space));
 	FAIL_IF(!space);
 	if (p_active) {
 		active_spaces.insert(space);
@@ -226,44 +231,44 @@ void PhysicsServerSW::space_set_active(RID p_space, bool p_active) {
 }
 
 bool PhysicsServerSW::space_is_active(RID p_space) const {
-	SpaceSW *space = space_owner.get(p_space);
+	const GuardedRecord space = _guard(space_owner.get(p_space));
 	FAIL_IF_V(!space, false);
 	return active_spaces.has(space);
 }
 
 void PhysicsServerSW::space_set_param(RID p_space, SpaceParameter p_param, real_t p_value) {
-	SpaceSW *space = space_owner.get(p_space);
+	const GuardedRecord space = _guard(space_owner.get(p_space));
 	FAIL_IF(!space);
 	space->set_param(p_param, p_value);
 }
 
 real_t PhysicsServerSW::space_get_param(RID p_space, SpaceParameter p_param) const {
-	SpaceSW *space = space_owner.get(p_space);
+	const GuardedRecord space = _guard(space_owner.get(p_space));
 	FAIL_IF_V(!space, 0);
 	return space->get_param(p_param);
 }
 
 PhysicsDirectSpaceState *PhysicsServerSW::space_get_direct_state(RID p_space) {
-	SpaceSW *space = space_owner.get(p_space);
+	const GuardedRecord space = _guard(space_owner.get(p_space));
 	FAIL_IF_V(!space, 0);
 	FAIL_IF_V(space->is_locked(), 0, "Space state is inaccessible right now, wait for iteration or physics process notification.");
 	return space->get_direct_state();
 }
 
 void PhysicsServerSW::space_set_debug_contacts(RID p_space, int p_max_contacts) {
-	SpaceSW *space = space_owner.get(p_space);
+	const GuardedRecord space = _guard(space_owner.get(p_space));
 	FAIL_IF(!space);
 	space->set_debug_contacts(p_max_contacts);
 }
 
 Vector<Vector3> PhysicsServerSW::space_get_contacts(RID p_space) const {
-	SpaceSW *space = space_owner.get(p_space);
+	const GuardedRecord space = _guard(space_owner.get(p_space));
 	FAIL_IF_V(!space, Vector<Vector3>());
 	return space->get_debug_contacts();
 }
 
 int PhysicsServerSW::space_get_contact_count(RID p_space) const {
-	SpaceSW *space = space_owner.get(p_space);
+	const GuardedRecord space = _guard(space_owner.get(p_space));
 	FAIL_IF_V(!space, 0);
 	return space->get_debug_contact_count();
 }
@@ -277,6 +282,7 @@ AreaSW *PhysicsServerSW::_get_area_or_default(const RID &p_area) const {
 RID PhysicsServerSW::area_create() { return _register(area_owner, memnew(AreaSW)); }
 
 void PhysicsServerSW::area_set_space(RID p_area, RID p_space) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	AreaSW *area = area_owner.get(p_area);
 	FAIL_IF(!area);
 	SpaceSW *space = nullptr;
@@ -296,7 +302,7 @@ RID PhysicsServerSW::area_get_space(RID p_area) const {
 }
 
 void PhysicsServerSW::area_set_space_override_mode(RID p_area, AreaSpaceOverrideMode p_mode) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	area->set_space_override_mode(p_mode);
 }
@@ -308,7 +314,7 @@ PhysicsServer::AreaSpaceOverrideMode PhysicsServerSW::area_get_space_override_mo
 }
 
 void PhysicsServerSW::area_add_shape(RID p_area, RID p_shape, const Transform &p_transform, bool p_disabled) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	ShapeSW *shape = shape_owner.get(p_shape);
 	FAIL_IF(!shape);
@@ -316,7 +322,7 @@ void PhysicsServerSW::area_add_shape(RID p_area, RID p_shape, const Transform &p
 }
 
 void PhysicsServerSW::area_set_shape(RID p_area, int p_shape_idx, RID p_shape) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	ShapeSW *shape = shape_owner.get(p_shape);
 	FAIL_IF(!shape);
@@ -325,7 +331,7 @@ void PhysicsServerSW::area_set_shape(RID p_area, int p_shape_idx, RID p_shape) {
 }
 
 void PhysicsServerSW::area_set_shape_transform(RID p_area, int p_shape_idx, const Transform &p_transform) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	area->set_shape_transform(p_shape_idx, p_transform);
 }
@@ -351,19 +357,19 @@ Transform PhysicsServerSW::area_get_shape_transform(RID p_area, int p_shape_idx)
 }
 
 void PhysicsServerSW::area_remove_shape(RID p_area, int p_shape_idx) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	area->remove_shape(p_shape_idx);
 }
 
 void PhysicsServerSW::area_clear_shapes(RID p_area) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	_clear_shapes(area);
 }
 
 void PhysicsServerSW::area_set_shape_disabled(RID p_area, int p_shape_idx, bool p_disabled) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	FAIL_INDEX(p_shape_idx, area->get_shape_count());
 	if (area->is_shape_set_as_disabled(p_shape_idx) == p_disabled) {
@@ -374,7 +380,7 @@ void PhysicsServerSW::area_set_shape_disabled(RID p_area, int p_shape_idx, bool 
 }
 
 void PhysicsServerSW::area_attach_object_instance_id(RID p_area, ObjectID p_id) {
-	AreaSW *area = _get_area_or_default(p_area);
+	const GuardedRecord area = _guard(_get_area_or_default(p_area));
 	FAIL_IF(!area);
 	area->set_instance_id(p_id);
 }
@@ -386,7 +392,7 @@ ObjectID PhysicsServerSW::area_get_object_instance_id(RID p_area) const {
 }
 
 void PhysicsServerSW::area_set_param(RID p_area, AreaParameter p_param, const Variant &p_value) {
-	AreaSW *area = _get_area_or_default(p_area);
+	const GuardedRecord area = _guard(_get_area_or_default(p_area));
 	FAIL_IF(!area);
 	area->set_param(p_param, p_value);
 }
@@ -398,7 +404,7 @@ Variant PhysicsServerSW::area_get_param(RID p_area, AreaParameter p_param) const
 }
 
 void PhysicsServerSW::area_set_transform(RID p_area, const Transform &p_transform) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	area->set_transform(p_transform);
 }
@@ -410,38 +416,38 @@ Transform PhysicsServerSW::area_get_transform(RID p_area) const {
 }
 
 void PhysicsServerSW::area_set_collision_mask(RID p_area, uint32_t p_mask) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	area->set_collision_mask(p_mask);
 }
 
 void PhysicsServerSW::area_set_collision_layer(RID p_area, uint32_t p_layer) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	area->set_collision_layer(p_layer);
 }
 
 void PhysicsServerSW::area_set_monitorable(RID p_area, bool p_monitorable) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	FAIL_IF(area->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	area->set_monitorable(p_monitorable);
 }
 
 void PhysicsServerSW::area_set_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	area->set_monitor_callback(p_receiver ? p_receiver->get_instance_id() : 0, p_method);
 }
 
 void PhysicsServerSW::area_set_area_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	area->set_area_monitor_callback(p_receiver ? p_receiver->get_instance_id() : 0, p_method);
 }
 
 void PhysicsServerSW::area_set_ray_pickable(RID p_area, bool p_enable) {
-	AreaSW *area = area_owner.get(p_area);
+	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	area->set_ray_pickable(p_enable);
 }
@@ -466,6 +472,7 @@ RID PhysicsServerSW::body_create(BodyMode p_mode, bool p_init_sleeping) {
 }
 
 void PhysicsServerSW::body_set_space(RID p_body, RID p_space) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	BodySW *body = body_owner.get(p_body);
 	FAIL_IF(!body);
 	SpaceSW *space = nullptr;
@@ -485,7 +492,7 @@ RID PhysicsServerSW::body_get_space(RID p_body) const {
 }
 
 void PhysicsServerSW::body_set_mode(RID p_body, BodyMode p_mode) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_mode(p_mode);
 }
@@ -497,7 +504,7 @@ PhysicsServer::BodyMode PhysicsServerSW::body_get_mode(RID p_body) const {
 }
 
 void PhysicsServerSW::body_add_shape(RID p_body, RID p_shape, const Transform &p_transform, bool p_disabled) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	ShapeSW *shape = shape_owner.get(p_shape);
 	FAIL_IF(!shape);
@@ -505,7 +512,7 @@ void PhysicsServerSW::body_add_shape(RID p_body, RID p_shape, const Transform &p
 }
 
 void PhysicsServerSW::body_set_shape(RID p_body, int p_shape_idx, RID p_shape) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	ShapeSW *shape = shape_owner.get(p_shape);
 	FAIL_IF(!shape);
@@ -514,7 +521,7 @@ void PhysicsServerSW::body_set_shape(RID p_body, int p_shape_idx, RID p_shape) {
 }
 
 void PhysicsServerSW::body_set_shape_transform(RID p_body, int p_shape_idx, const Transform &p_transform) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_shape_transform(p_shape_idx, p_transform);
 }
@@ -540,19 +547,19 @@ Transform PhysicsServerSW::body_get_shape_transform(RID p_body, int p_shape_idx)
 }
 
 void PhysicsServerSW::body_remove_shape(RID p_body, int p_shape_idx) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->remove_shape(p_shape_idx);
 }
 
 void PhysicsServerSW::body_clear_shapes(RID p_body) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	_clear_shapes(body);
 }
 
 void PhysicsServerSW::body_set_shape_disabled(RID p_body, int p_shape_idx, bool p_disabled) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	FAIL_INDEX(p_shape_idx, body->get_shape_count());
 	// Nodes that a handler adds tell what is so already.
@@ -564,7 +571,7 @@ void PhysicsServerSW::body_set_shape_disabled(RID p_body, int p_shape_idx, bool 
 }
 
 void PhysicsServerSW::body_attach_object_instance_id(RID p_body, ObjectID p_id) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_instance_id(p_id);
 }
@@ -576,7 +583,7 @@ ObjectID PhysicsServerSW::body_get_object_instance_id(RID p_body) const {
 }
 
 void PhysicsServerSW::body_set_enable_continuous_collision_detection(RID p_body, bool p_enable) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_continuous_collision_detection(p_enable);
 }
@@ -588,7 +595,7 @@ bool PhysicsServerSW::body_is_continuous_collision_detection_enabled(RID p_body)
 }
 
 void PhysicsServerSW::body_set_collision_layer(RID p_body, uint32_t p_layer) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_collision_layer(p_layer);
 	body->wakeup();
@@ -601,7 +608,7 @@ uint32_t PhysicsServerSW::body_get_collision_layer(RID p_body) const {
 }
 
 void PhysicsServerSW::body_set_collision_mask(RID p_body, uint32_t p_mask) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_collision_mask(p_mask);
 	body->wakeup();
@@ -614,7 +621,7 @@ uint32_t PhysicsServerSW::body_get_collision_mask(RID p_body) const {
 }
 
 void PhysicsServerSW::body_set_param(RID p_body, BodyParameter p_param, real_t p_value) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	const real_t previous = body->get_param(p_param);
 	body->set_param(p_param, p_value);
@@ -630,7 +637,7 @@ real_t PhysicsServerSW::body_get_param(RID p_body, BodyParameter p_param) const 
 }
 
 void PhysicsServerSW::body_set_kinematic_safe_margin(RID p_body, real_t p_margin) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_kinematic_safe_margin(p_margin);
 }
@@ -642,7 +649,7 @@ real_t PhysicsServerSW::body_get_kinematic_safe_margin(RID p_body) const {
 }
 
 void PhysicsServerSW::body_set_state(RID p_body, BodyState p_state, const Variant &p_value) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_state(p_state, p_value);
 }
@@ -654,7 +661,7 @@ Variant PhysicsServerSW::body_get_state(RID p_body, BodyState p_state) const {
 }
 
 void PhysicsServerSW::body_set_applied_force(RID p_body, const Vector3 &p_force) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_applied_force(p_force);
 	body->wakeup();
@@ -667,7 +674,7 @@ Vector3 PhysicsServerSW::body_get_applied_force(RID p_body) const {
 }
 
 void PhysicsServerSW::body_set_applied_torque(RID p_body, const Vector3 &p_torque) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_applied_torque(p_torque);
 	body->wakeup();
@@ -680,28 +687,28 @@ Vector3 PhysicsServerSW::body_get_applied_torque(RID p_body) const {
 }
 
 void PhysicsServerSW::body_add_central_force(RID p_body, const Vector3 &p_force) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->add_central_force(p_force);
 	body->wakeup();
 }
 
 void PhysicsServerSW::body_add_force(RID p_body, const Vector3 &p_force, const Vector3 &p_position) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->add_force(p_force, p_position);
 	body->wakeup();
 }
 
 void PhysicsServerSW::body_add_torque(RID p_body, const Vector3 &p_torque) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->add_torque(p_torque);
 	body->wakeup();
 }
 
 void PhysicsServerSW::body_apply_central_impulse(RID p_body, const Vector3 &p_impulse) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	CollisionObjectSW::update_pending_shapes();
 	body->apply_central_impulse(p_impulse);
@@ -709,7 +716,7 @@ void PhysicsServerSW::body_apply_central_impulse(RID p_body, const Vector3 &p_im
 }
 
 void PhysicsServerSW::body_apply_impulse(RID p_body, const Vector3 &p_position, const Vector3 &p_impulse) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	CollisionObjectSW::update_pending_shapes();
 	body->apply_impulse(p_position, p_impulse);
@@ -717,7 +724,7 @@ void PhysicsServerSW::body_apply_impulse(RID p_body, const Vector3 &p_position, 
 }
 
 void PhysicsServerSW::body_apply_torque_impulse(RID p_body, const Vector3 &p_impulse) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	CollisionObjectSW::update_pending_shapes();
 	body->apply_torque_impulse(p_impulse);
@@ -725,7 +732,7 @@ void PhysicsServerSW::body_apply_torque_impulse(RID p_body, const Vector3 &p_imp
 }
 
 void PhysicsServerSW::body_set_axis_velocity(RID p_body, const Vector3 &p_axis_velocity) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	CollisionObjectSW::update_pending_shapes();
 	const Vector3 axis = p_axis_velocity.normalized();
@@ -735,7 +742,7 @@ void PhysicsServerSW::body_set_axis_velocity(RID p_body, const Vector3 &p_axis_v
 }
 
 void PhysicsServerSW::body_set_axis_lock(RID p_body, BodyAxis p_axis, bool p_lock) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_axis_lock(p_axis, p_lock);
 	body->wakeup();
@@ -748,7 +755,7 @@ bool PhysicsServerSW::body_is_axis_locked(RID p_body, BodyAxis p_axis) const {
 }
 
 void PhysicsServerSW::body_add_collision_exception(RID p_body, RID p_excepted_body) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->add_exception(p_excepted_body);
 	body->wakeup();
@@ -759,7 +766,7 @@ void PhysicsServerSW::body_add_collision_exception(RID p_body, RID p_excepted_bo
 }
 
 void PhysicsServerSW::body_remove_collision_exception(RID p_body, RID p_excepted_body) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->remove_exception(p_excepted_body);
 	body->wakeup();
@@ -776,7 +783,7 @@ void PhysicsServerSW::body_get_collision_exceptions(RID p_body, List<RID> *r_exc
 }
 
 void PhysicsServerSW::body_set_max_contacts_reported(RID p_body, int p_amount) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_max_contacts_reported(p_amount);
 }
@@ -788,7 +795,7 @@ int PhysicsServerSW::body_get_max_contacts_reported(RID p_body) const {
 }
 
 void PhysicsServerSW::body_set_omit_force_integration(RID p_body, bool p_enable) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_omit_force_integration(p_enable);
 }
@@ -801,13 +808,13 @@ bool PhysicsServerSW::body_is_omitting_force_integration(RID p_body) const {
 
 void PhysicsServerSW::body_set_force_integration_callback(
 		RID p_body, Object *p_receiver, const StringName &p_method, const Variant &p_userdata) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_force_integration_callback(p_receiver ? p_receiver->get_instance_id() : 0, p_method, p_userdata);
 }
 
 void PhysicsServerSW::body_set_ray_pickable(RID p_body, bool p_enable) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_ray_pickable(p_enable);
 }
@@ -819,7 +826,7 @@ bool PhysicsServerSW::body_is_ray_pickable(RID p_body) const {
 }
 
 PhysicsDirectBodyState *PhysicsServerSW::body_get_direct_state(RID p_body) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF_V(!body, 0);
 	if (!body->get_space()) {
 		return nullptr;
@@ -832,7 +839,7 @@ PhysicsDirectBodyState *PhysicsServerSW::body_get_direct_state(RID p_body) {
 
 bool PhysicsServerSW::body_test_motion(RID p_body, const Transform &p_from, const Vector3 &p_motion, bool p_infinite_inertia,
 		MotionResult *r_result, bool p_exclude_raycast_shapes) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF_V(!body, false);
 	FAIL_IF_V(!body->get_space(), false);
 	FAIL_IF_V(body->get_space()->is_locked(), false);
@@ -843,7 +850,7 @@ bool PhysicsServerSW::body_test_motion(RID p_body, const Transform &p_from, cons
 
 int PhysicsServerSW::body_test_ray_separation(RID p_body, const Transform &p_transform, bool p_infinite_inertia, Vector3 &r_recover_motion,
 		SeparationResult *r_results, int p_result_max, real_t p_margin) {
-	BodySW *body = body_owner.get(p_body);
+	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF_V(!body, false);
 	FAIL_IF_V(!body->get_space(), false);
 	FAIL_IF_V(body->get_space()->is_locked(), false);

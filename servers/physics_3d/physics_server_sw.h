@@ -1,7 +1,8 @@
 // The built-in 3D physics engine: owns every shape, space, area, body and joint, and hands them out as `RID`s.
 //
-// Everything runs on the thread that steps the server. Changes of shape slots wait in a queue until the next step, or until something
-// needs the shapes as they are; callbacks run in `flush_queries` only, where they may call anything, `free` included.
+// The main thread steps it. Others may make objects of their own, ask in any space, and move what they have there. Changes of shape slots
+// wait in a queue until the next step, or until something needs the shapes as they are; callbacks run in `flush_queries` only, where they
+// may call anything, `free` included.
 #pragma once
 
 #include "core/containers/local_vector.h"
@@ -11,6 +12,7 @@
 #include "servers/physics_3d/physics_server.h"
 #include "servers/physics_3d/space_sw.h"
 #include "servers/physics_3d/stepper_sw.h"
+#include "servers/physics_common/guarded_record.h"
 #include "servers/physics_common/physics_shared.h"
 
 class PhysicsServerSW : public PhysicsServer {
@@ -44,6 +46,12 @@ class PhysicsServerSW : public PhysicsServer {
 		p_object->set_self(rid);
 		return rid;
 	}
+	// Threads that load scenes needn't wait for the step.
+	template <typename T>
+	GuardedRecord<T> _guard(T *p_object) const {
+		return { p_object, p_object && p_object->get_space() ? &CollisionObjectSW::lock : nullptr };
+	}
+	GuardedRecord<SpaceSW> _guard(SpaceSW *p_space) const { return { p_space, &CollisionObjectSW::lock }; }
 	// The area, or the default area of a space.
 	AreaSW *_get_area_or_default(const RID &p_area) const;
 	bool _find_joint_bodies(RID p_body_a, RID p_body_b, BodySW *&r_body_a, BodySW *&r_body_b) const;

@@ -29,6 +29,7 @@ PhysicsServer::JointType PhysicsServerSW::joint_get_type(RID p_joint) const {
 }
 
 void PhysicsServerSW::joint_set_solver_priority(RID p_joint, int p_priority) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF(!joint);
 	joint->set_priority(p_priority);
@@ -41,6 +42,7 @@ int PhysicsServerSW::joint_get_solver_priority(RID p_joint) const {
 }
 
 void PhysicsServerSW::joint_disable_collisions_between_bodies(RID p_joint, bool p_disable) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF(!joint);
 	joint->disable_collisions_between_bodies(p_disable);
@@ -65,6 +67,7 @@ bool PhysicsServerSW::joint_is_disabled_collisions_between_bodies(RID p_joint) c
 }
 
 RID PhysicsServerSW::joint_create_pin(RID p_body_A, const Vector3 &p_local_A, RID p_body_B, const Vector3 &p_local_B) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	BodySW *body_A = nullptr;
 	BodySW *body_B = nullptr;
 	if (!_find_joint_bodies(p_body_A, p_body_B, body_A, body_B)) {
@@ -74,6 +77,7 @@ RID PhysicsServerSW::joint_create_pin(RID p_body_A, const Vector3 &p_local_A, RI
 }
 
 void PhysicsServerSW::pin_joint_set_param(RID p_joint, PinJointParam p_param, real_t p_value) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_PIN);
@@ -89,6 +93,7 @@ real_t PhysicsServerSW::pin_joint_get_param(RID p_joint, PinJointParam p_param) 
 }
 
 void PhysicsServerSW::pin_joint_set_local_a(RID p_joint, const Vector3 &p_local_A) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_PIN);
@@ -104,6 +109,7 @@ Vector3 PhysicsServerSW::pin_joint_get_local_a(RID p_joint) const {
 }
 
 void PhysicsServerSW::pin_joint_set_local_b(RID p_joint, const Vector3 &p_local_B) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_PIN);
@@ -119,6 +125,7 @@ Vector3 PhysicsServerSW::pin_joint_get_local_b(RID p_joint) const {
 }
 
 RID PhysicsServerSW::joint_create_hinge(RID p_body_A, const Transform &p_hinge_A, RID p_body_B, const Transform &p_hinge_B) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	BodySW *body_A = nullptr;
 	BodySW *body_B = nullptr;
 	if (!_find_joint_bodies(p_body_A, p_body_B, body_A, body_B)) {
@@ -129,6 +136,7 @@ RID PhysicsServerSW::joint_create_hinge(RID p_body_A, const Transform &p_hinge_A
 
 RID PhysicsServerSW::joint_create_hinge_simple(
 		RID p_body_A, const Vector3 &p_pivot_A, const Vector3 &p_axis_A, RID p_body_B, const Vector3 &p_pivot_B, const Vector3 &p_axis_B) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	BodySW *body_A = nullptr;
 	BodySW *body_B = nullptr;
 	if (!_find_joint_bodies(p_body_A, p_body_B, body_A, body_B)) {
@@ -138,6 +146,7 @@ RID PhysicsServerSW::joint_create_hinge_simple(
 }
 
 void PhysicsServerSW::hinge_joint_set_param(RID p_joint, HingeJointParam p_param, real_t p_value) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_HINGE);
@@ -153,6 +162,7 @@ real_t PhysicsServerSW::hinge_joint_get_param(RID p_joint, HingeJointParam p_par
 }
 
 void PhysicsServerSW::hinge_joint_set_flag(RID p_joint, HingeJointFlag p_flag, bool p_enabled) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_HINGE);
@@ -168,6 +178,7 @@ bool PhysicsServerSW::hinge_joint_get_flag(RID p_joint, HingeJointFlag p_flag) c
 }
 
 RID PhysicsServerSW::joint_create_slider(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	BodySW *body_A = nullptr;
 	BodySW *body_B = nullptr;
 	if (!_find_joint_bodies(p_body_A, p_body_B, body_A, body_B)) {
@@ -177,6 +188,7 @@ RID PhysicsServerSW::joint_create_slider(RID p_body_A, const Transform &p_local_
 }
 
 void PhysicsServerSW::slider_joint_set_param(RID p_joint, SliderJointParam p_param, real_t p_value) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_SLIDER);
@@ -192,6 +204,7 @@ real_t PhysicsServerSW::slider_joint_get_param(RID p_joint, SliderJointParam p_p
 }
 
 RID PhysicsServerSW::joint_create_cone_twist(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	BodySW *body_A = nullptr;
 	BodySW *body_B = nullptr;
 	if (!_find_joint_bodies(p_body_A, p_body_B, body_A, body_B)) {
@@ -201,6 +214,7 @@ RID PhysicsServerSW::joint_create_cone_twist(RID p_body_A, const Transform &p_lo
 }
 
 void PhysicsServerSW::cone_twist_joint_set_param(RID p_joint, ConeTwistJointParam p_param, real_t p_value) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_CONE_TWIST);
@@ -216,6 +230,7 @@ real_t PhysicsServerSW::cone_twist_joint_get_param(RID p_joint, ConeTwistJointPa
 }
 
 RID PhysicsServerSW::joint_create_generic_6dof(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	BodySW *body_A = nullptr;
 	BodySW *body_B = nullptr;
 	if (!_find_joint_bodies(p_body_A, p_body_B, body_A, body_B)) {
@@ -225,6 +240,7 @@ RID PhysicsServerSW::joint_create_generic_6dof(RID p_body_A, const Transform &p_
 }
 
 void PhysicsServerSW::generic_6dof_joint_set_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param, real_t p_value) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_6DOF);
@@ -233,6 +249,7 @@ void PhysicsServerSW::generic_6dof_joint_set_param(RID p_joint, Vector3::Axis p_
 }
 
 real_t PhysicsServerSW::generic_6dof_joint_get_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF_V(!joint, 0);
 	FAIL_IF_V(joint->get_type() != JOINT_6DOF, 0);
@@ -240,6 +257,7 @@ real_t PhysicsServerSW::generic_6dof_joint_get_param(RID p_joint, Vector3::Axis 
 }
 
 void PhysicsServerSW::generic_6dof_joint_set_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag, bool p_enable) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF(!joint);
 	FAIL_IF(joint->get_type() != JOINT_6DOF);
@@ -248,6 +266,7 @@ void PhysicsServerSW::generic_6dof_joint_set_flag(RID p_joint, Vector3::Axis p_a
 }
 
 bool PhysicsServerSW::generic_6dof_joint_get_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
 	FAIL_IF_V(!joint, false);
 	FAIL_IF_V(joint->get_type() != JOINT_6DOF, false);

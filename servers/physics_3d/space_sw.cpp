@@ -70,6 +70,7 @@ real_t SpaceSW::get_param(PhysicsServer::SpaceParameter p_param) const {
 }
 
 void SpaceSW::run_queries() {
+	const MutexLock lock(CollisionObjectSW::lock);
 	const DeletionWatch::Guard guard(deletion_watch);
 	while (SelfList<BodySW> *item = state_query_bodies.first()) {
 		state_query_bodies.remove(item);

@@ -55,6 +55,7 @@ static PhysicsDirectSpaceState::ShapeResult to_result(const CollisionObjectSW *p
 
 int PhysicsDirectSpaceStateSW::intersect_point(const Vector3 &p_point, ShapeResult *r_results, int p_result_max, const Set<RID> &p_exclude,
 		uint32_t p_collision_mask, bool p_collide_with_bodies, bool p_collide_with_areas) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	FAIL_IF_V(space->locked, false);
 	if (p_result_max <= 0) {
 		return 0;
@@ -73,6 +74,7 @@ int PhysicsDirectSpaceStateSW::intersect_point(const Vector3 &p_point, ShapeResu
 
 bool PhysicsDirectSpaceStateSW::intersect_ray(const Vector3 &p_from, const Vector3 &p_to, RayResult &r_result, const Set<RID> &p_exclude,
 		uint32_t p_collision_mask, bool p_collide_with_bodies, bool p_collide_with_areas, bool p_pick_ray) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	FAIL_IF_V(space->locked, false);
 	const SpaceQuerySW query{ space, p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
 	const Vector3 direction = (p_to - p_from).normalized();
@@ -111,6 +113,7 @@ int PhysicsDirectSpaceStateSW::intersect_shape(const RID &p_shape, const Transfo
 	if (p_result_max <= 0) {
 		return 0;
 	}
+	const MutexLock lock(CollisionObjectSW::lock);
 	const ShapeSW *shape = PhysicsServerSW::singleton->shape_owner.get(p_shape);
 	FAIL_IF_V(!shape, 0);
 	const SpaceQuerySW query{ space, p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
@@ -131,6 +134,7 @@ int PhysicsDirectSpaceStateSW::intersect_shape(const RID &p_shape, const Transfo
 bool PhysicsDirectSpaceStateSW::cast_motion(const RID &p_shape, const Transform &p_transform, const Vector3 &p_motion, real_t p_margin,
 		real_t &r_closest_safe, real_t &r_closest_unsafe, const Set<RID> &p_exclude, uint32_t p_collision_mask, bool p_collide_with_bodies,
 		bool p_collide_with_areas, ShapeRestInfo *r_rest_info) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	const ShapeSW *shape = PhysicsServerSW::singleton->shape_owner.get(p_shape);
 	FAIL_IF_V(!shape, false);
 	const SpaceQuerySW query{ space, p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
@@ -172,6 +176,7 @@ bool PhysicsDirectSpaceStateSW::collide_shape(const RID &p_shape, const Transfor
 	if (p_result_max <= 0) {
 		return false;
 	}
+	const MutexLock lock(CollisionObjectSW::lock);
 	const ShapeSW *shape = PhysicsServerSW::singleton->shape_owner.get(p_shape);
 	FAIL_IF_V(!shape, 0);
 	const SpaceQuerySW query{ space, p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
@@ -189,6 +194,7 @@ bool PhysicsDirectSpaceStateSW::collide_shape(const RID &p_shape, const Transfor
 
 bool PhysicsDirectSpaceStateSW::rest_info(const RID &p_shape, const Transform &p_transform, real_t p_margin, ShapeRestInfo *r_rest_info,
 		const Set<RID> &p_exclude, uint32_t p_collision_mask, bool p_collide_with_bodies, bool p_collide_with_areas) {
+	const MutexLock lock(CollisionObjectSW::lock);
 	const ShapeSW *shape = PhysicsServerSW::singleton->shape_owner.get(p_shape);
 	FAIL_IF_V(!shape, 0);
 	const SpaceQuerySW query{ space, p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
@@ -210,6 +216,7 @@ bool PhysicsDirectSpaceStateSW::rest_info(const RID &p_shape, const Transform &p
 
 Vector3 PhysicsDirectSpaceStateSW::get_closest_point_to_object_volume(const RID &p_object, const Vector3 &p_point) const {
 	const PhysicsServerSW *server = PhysicsServerSW::singleton;
+	const MutexLock lock(CollisionObjectSW::lock);
 	const CollisionObjectSW *obj = nullptr;
 	if (server->area_owner.owns(p_object)) {
 		obj = server->area_owner.get(p_object);

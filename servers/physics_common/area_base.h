@@ -52,9 +52,9 @@ protected:
 		monitored_areas.forget_overlaps();
 	}
 	// Receivers may free or change anything, this area included.
-	void _report_overlaps() {
-		if (monitored_bodies.report()) {
-			monitored_areas.report();
+	void _report_overlaps(const MainFirstMutex &p_lock) {
+		if (monitored_bodies.report(p_lock)) {
+			monitored_areas.report(p_lock);
 		}
 	}
 

@@ -8,7 +8,7 @@ bool AreaMonitor::BodyKey::operator<(const BodyKey &p_key) const {
 	return std::tie(rid, body_shape, area_shape) < std::tie(p_key.rid, p_key.body_shape, p_key.area_shape);
 }
 
-bool AreaMonitor::report() {
+bool AreaMonitor::report(const MainFirstMutex &p_lock) {
 	// Both servers number `AreaBodyStatus` so.
 	enum : int { BODY_ADDED, BODY_REMOVED };
 
@@ -32,7 +32,10 @@ bool AreaMonitor::report() {
 		const Variant *argument_pointers[] = { &arguments[0], &arguments[1], &arguments[2], &arguments[3], &arguments[4] };
 		const StringName method = monitor_callback_method;
 		Variant::CallError error;
-		receiver->call(method, argument_pointers, 5, error);
+		{
+			const MainFirstMutex::Pause pause(p_lock);
+			receiver->call(method, argument_pointers, 5, error);
+		}
 		if (guard.is_deleted()) {
 			return false;
 		}

@@ -3,6 +3,7 @@
 // Pairs of shapes count each overlap that begins or ends; `report` turns the sums into calls after the step.
 #pragma once
 
+#include "core/base/main_first_mutex.h"
 #include "core/containers/map.h"
 #include "core/containers/rid.h"
 #include "core/object/object.h"
@@ -42,6 +43,6 @@ public:
 	void forget_overlaps() { overlaps.clear(); }
 
 	// The method gets an `AreaBodyStatus`, the other object's RID and instance id, its shape and the area's. It may change or free
-	// anything: false when the receiver is gone, or this monitor.
-	bool report();
+	// anything: false when the receiver is gone, or this monitor. The lock, which the caller holds, is open while it runs.
+	bool report(const MainFirstMutex &p_lock);
 };

@@ -2,7 +2,7 @@
 
 #include "core/object/object_freeing.h"
 
-bool ForceIntegrationCallback::call(Object *p_state) const {
+bool ForceIntegrationCallback::call(Object *p_state, const MainFirstMutex &p_lock) const {
 	const CallTarget receiver(id);
 	if (!receiver) {
 		return false;
@@ -11,6 +11,7 @@ bool ForceIntegrationCallback::call(Object *p_state) const {
 	const Variant arguments[] = { p_state, udata };
 	const Variant *argument_pointers[] = { &arguments[0], &arguments[1] };
 	Variant::CallError error;
+	const MainFirstMutex::Pause pause(p_lock);
 	receiver->call(called, argument_pointers, arguments[1].get_type() == Variant::NIL ? 1 : 2, error);
 	return true;
 }

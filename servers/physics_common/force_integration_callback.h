@@ -1,6 +1,7 @@
 // Who looks at a body after each step, and may change it there.
 #pragma once
 
+#include "core/base/main_first_mutex.h"
 #include "core/object/object.h"
 
 struct ForceIntegrationCallback {
@@ -10,6 +11,6 @@ struct ForceIntegrationCallback {
 	Variant udata;
 
 	// With the server's direct state, which shows the body. False when the receiver is gone. The method may free anything, the body and
-	// this record too.
-	bool call(Object *p_state) const;
+	// this record too; the lock, which the caller holds, is open while it runs.
+	bool call(Object *p_state, const MainFirstMutex &p_lock) const;
 };

@@ -22,6 +22,16 @@ func look(space):
 		space.intersect_ray(Vector3(-1, 0, 0), Vector3(60, 0, 0))
 	end()
 
+func look_in_2d(space):
+	var query = Physics2DShapeQueryParameters.new()
+	var shape = CircleShape2D.new()
+	query.set_shape(shape)
+	for i in 2000:
+		space.intersect_ray(Vector2(-20, 0), Vector2(600, 0))
+		query.transform.origin = Vector2(i % 400, 0)
+		space.intersect_shape(query)
+	end()
+
 func walk(body):
 	for i in 2000:
 		body.move_and_collide(Vector3(0.5 if i % 2 else -0.5, 0, 0))
@@ -55,6 +65,14 @@ func add_body(body, x):
 	root.add_child(body)
 	return body
 
+func add_flat_body(body, x):
+	var part = CollisionShape2D.new()
+	part.shape = CircleShape2D.new()
+	body.add_child(part)
+	body.position.x = x
+	root.add_child(body)
+	return body
+
 func start(jobs):
 	done = -jobs.size()
 	var threads = []
@@ -80,11 +98,13 @@ func _initialize():
 		print("found all ways")
 
 	var walker = add_body(KinematicBody.new(), 5)
-	var threads = start([["look", root.find_world().direct_space_state], ["walk", walker], ["make_worlds", null]])
+	var threads = start([["look", root.find_world().direct_space_state], ["look_in_2d", root.find_world_2d().direct_space_state],
+			["walk", walker], ["make_worlds", null]])
 	while done < 0:
 		var foes = []
 		for i in 40:
 			foes.append(add_body(StaticBody.new() if i % 2 else RigidBody.new(), i))
+			foes.append(add_flat_body(StaticBody2D.new() if i % 2 else RigidBody2D.new(), i * 10))
 		yield(self, "physics_frame")
 		for foe in foes:
 			foe.free()

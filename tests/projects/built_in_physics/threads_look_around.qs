@@ -1,0 +1,1 @@
+../threads_look_around.qs
