@@ -164,11 +164,34 @@ struct VariantOp {
 	}
 };
 
+// How dictionaries hash their keys, which may come from anybody: nobody can foresee which ones share a hash, as with `Variant::hash`. It is
+// built up from the words that a key consists of, and what a difference between two keys does to it depends on the secret.
+class KeyHash {
+	// Random and odd; another one in each run.
+	static uint64_t secret;
+
+	uint64_t state = secret;
+
+	static void _choose_secret();
+
+public:
+	void add(uint64_t p_word) {
+		const uint64_t mixed = state ^ p_word;
+		state = (uint32_t(mixed) + (secret >> 32)) * ((mixed >> 32) + uint32_t(secret));
+	}
+	void add_bytes(const void *p_bytes, int64_t p_size);
+	uint32_t get() const { return uint32_t(state >> 32) ^ uint32_t(state); }
+
+	static uint32_t of(const Variant &p_key);
+	// 64 numbers in a row stay side by side in a table, for those who go through it by number.
+	static uint32_t of_integer(int64_t p_value) { return uint32_t((uint64_t(p_value) >> 6) * secret >> 32) + uint32_t(p_value & 63); }
+};
+
 struct Dictionary::Body {
 	// Integers are the commonest keys besides texts, and what is done with them is less than a call.
 	struct KeyHasher {
 		static uint32_t hash(const Variant &p_key) {
-			return p_key.get_type() == Variant::INT ? uint32_t(VariantOp::get<int64_t>(p_key)) : p_key.hash();
+			return p_key.get_type() == Variant::INT ? KeyHash::of_integer(VariantOp::get<int64_t>(p_key)) : KeyHash::of(p_key);
 		}
 	};
 	struct KeyComparator {

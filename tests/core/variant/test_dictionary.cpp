@@ -1,6 +1,9 @@
 #include "core/object/object.h"
 #include "core/variant/dictionary.h"
+#include "core/variant/variant_internal.h"
 #include "tests/core/variant/value_text.h"
+
+#include <set>
 
 TEST(Dictionary, KeepsTheOrderOfKeys) {
 	Dictionary d;
@@ -48,6 +51,24 @@ TEST(Dictionary, KeysAreToldApartByTypeAndFoundAgain) {
 	for (int i = 0; i < int(std::size(keys)); ++i) {
 		EXPECT_EQ(d.get_valid(keys[i]), Variant(i)) << describe(keys[i]);
 	}
+}
+
+TEST(Dictionary, KeysOfTheSameScriptHashAreFoundQuickly) {
+	// Names are told apart by where they lie, so they have to live.
+	Array keys;
+	std::set<uint32_t> hashes;
+	for (int i = 0; i < 1024; ++i) {
+		String text;
+		for (int bit = 0; bit < 10; ++bit) {
+			text += i >> bit & 1 ? "aB" : "b!";
+		}
+		for (const Variant &key : { Variant(text), Variant(int64_t(i) << 32), Variant(Array({ text })), Variant(NodePath(text)) }) {
+			keys.push_back(key);
+			hashes.insert(KeyHash::of(key));
+		}
+	}
+	EXPECT_GT(hashes.size(), 4090u);
+	EXPECT_EQ(KeyHash::of(Vector2(-0.0f, 1)), KeyHash::of(Vector2(0, 1)));
 }
 
 TEST(Dictionary, ReferencesStayGoodWhileItGrows) {
