@@ -170,5 +170,7 @@ public:
 	// FUNC_MAX when there is none.
 	static int find_func(const String &p_name);
 	static String get_func_name(int p_func);
-	static void call_builtin(int p_func, const Variant **p_args, Variant &r_ret, Variant::CallError &r_error, String &r_error_text);
+	// Formulas may be anybody's, so `str2var` and `bytes2var` make no objects for them; for the scripts of a project they may.
+	static void call_builtin(
+			int p_func, const Variant **p_args, Variant &r_ret, Variant::CallError &r_error, String &r_error_text, bool p_is_for_script);
 };

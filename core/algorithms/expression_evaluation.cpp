@@ -217,7 +217,9 @@ const Expression::Dialect Expression::OWN_DIALECT = {
 	find_func,
 	get_func_name,
 	_get_func_argument_count,
-	call_builtin,
+	[](int p_func, const Variant **p_args, Variant &r_ret, Variant::CallError &r_error, String &r_error_text) {
+		call_builtin(p_func, p_args, r_ret, r_error, r_error_text, false);
+	},
 	"Invalid operands to operator %s, %s and %s.",
 	"Invalid index of type %s for base type %s",
 	"Invalid named index '%s' for base type %s",

@@ -15,6 +15,7 @@ struct Call {
 	Variant &ret;
 	Variant::CallError &error;
 	String &error_text;
+	bool is_for_script;
 
 	bool fail(int p_argument, Variant::Type p_expected, const String &p_text = String()) {
 		error.error = Variant::CallError::CALL_ERROR_INVALID_ARGUMENT;
@@ -182,6 +183,7 @@ void call_str2var(Call &r_call) {
 	}
 	VariantParser::StreamString stream;
 	stream.text = *r_call.args[0];
+	stream.origin = r_call.is_for_script ? VariantParser::FROM_ANYBODY : VariantParser::FROM_FORMULA;
 	String message;
 	int line = 0;
 	if (VariantParser::parse(&stream, r_call.ret, message, line) != OK) {
@@ -199,12 +201,34 @@ void call_var2bytes(Call &r_call) {
 	r_call.ret = bytes;
 }
 
+bool holds_object(const Variant &p_value) {
+	switch (p_value.get_type()) {
+		case Variant::OBJECT: return bool(p_value);
+		case Variant::ARRAY: {
+			const Array elements = p_value;
+			return std::any_of(elements.begin(), elements.end(), holds_object);
+		}
+		case Variant::DICTIONARY: {
+			const Dictionary entries = p_value;
+			return holds_object(entries.keys()) || holds_object(entries.values());
+		}
+		default: return false;
+	}
+}
+
 void call_bytes2var(Call &r_call) {
 	if (!r_call.check_type(0, Variant::POOL_BYTE_ARRAY)) {
 		return;
 	}
 	const PoolByteArray bytes = *r_call.args[0];
-	if (decode_variant(r_call.ret, bytes.read().ptr(), bytes.size(), nullptr, *r_call.args[1]) != OK) {
+	const bool may_hold_objects = r_call.is_for_script && *r_call.args[1];
+	Error err = decode_variant(r_call.ret, bytes.read().ptr(), bytes.size(), nullptr, may_hold_objects);
+	// Ids of objects come as objects, too.
+	if (!r_call.is_for_script && holds_object(r_call.ret)) {
+		r_call.ret = Variant();
+		err = ERR_UNAUTHORIZED;
+	}
+	if (err != OK) {
 		r_call.fail(0, Variant::POOL_BYTE_ARRAY, tr("Not enough bytes for decoding bytes, or invalid format."));
 	}
 }
@@ -326,7 +350,8 @@ String Expression::get_func_name(int p_func) {
 
 int Expression::_get_func_argument_count(int p_func) { return FUNCTIONS[p_func].argument_count; }
 
-void Expression::call_builtin(int p_func, const Variant **p_args, Variant &r_ret, Variant::CallError &r_error, String &r_error_text) {
-	Call call = { p_args, r_ret, r_error, r_error_text };
+void Expression::call_builtin(
+		int p_func, const Variant **p_args, Variant &r_ret, Variant::CallError &r_error, String &r_error_text, bool p_is_for_script) {
+	Call call = { p_args, r_ret, r_error, r_error_text, p_is_for_script };
 	FUNCTIONS[p_func].call(call);
 }

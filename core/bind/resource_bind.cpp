@@ -2,6 +2,7 @@
 
 #include "core/engine/project_settings.h"
 #include "core/object/class_db.h"
+#include "core/resources/foreign_load.h"
 
 static PoolStringArray to_array(const List<String> &p_list) {
 	PoolStringArray array;
@@ -15,11 +16,13 @@ static PoolStringArray to_array(const List<String> &p_list) {
 }
 
 Ref<ResourceInteractiveLoader> _ResourceLoader::load_interactive(const String &p_path, const String &p_type_hint) {
+	const ForeignLoad unrestricted(false);
 	return ResourceLoader::load_interactive(p_path, p_type_hint);
 }
 
 Ref<Resource> _ResourceLoader::load(const String &p_path, const String &p_type_hint, bool p_no_cache) {
 	Error err = OK;
+	const ForeignLoad unrestricted(false);
 	const Ref<Resource> ret = ResourceLoader::load(p_path, p_type_hint, p_no_cache, &err);
 	FAIL_IF_V(err != OK, ret, "Error loading resource: '" + p_path + "'.");
 	return ret;

@@ -14,6 +14,7 @@ Error ProjectSettings::_load_settings_text(const String &p_path) {
 	}
 
 	VariantParser::StreamFile stream;
+	stream.origin = VariantParser::FROM_PROJECT;
 	stream.file = f.ptr();
 	int config_version = 0;
 	int lines = 1;

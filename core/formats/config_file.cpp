@@ -70,7 +70,7 @@ void ConfigFile::erase_section_key(const String &p_section, const String &p_key)
 Error ConfigFile::_parse(const String &p_source, VariantParser::Stream *p_stream) {
 	String section;
 	String error_text;
-	int line = 0;
+	int line = 1;
 	while (true) {
 		VariantParser::Tag tag;
 		String key;

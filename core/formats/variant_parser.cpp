@@ -3,6 +3,7 @@
 
 #include "core/input/keyboard.h"
 #include "core/object/class_db.h"
+#include "core/resources/foreign_load.h"
 #include "core/resources/resource_loader.h"
 #include "core/text/text_buffer.h"
 #include "core/variant/value_depth.h"
@@ -19,12 +20,15 @@ class ValueReader {
 	int &_line;
 	String &_error_text;
 	VariantParser::ResourceCallbacks *callbacks;
+	// What belongs to an object that is refused is read, but not made.
+	bool _is_skipping = false;
 
 	Error _fail(const String &p_error_text, Error p_error = ERR_PARSE_ERROR) {
 		_error_text = p_error_text;
 		return p_error;
 	}
 	Error _next() { return VariantParser::get_token(_stream, _token, _line, _error_text); }
+	Error _refuse(const String &p_reason, Variant &r_value);
 	// Reads a token that must be of this type.
 	Error _expect(TokenType p_type, const char *p_error_text) {
 		_next();
@@ -65,6 +69,7 @@ class ValueReader {
 	Error _read_rid(Variant &r_value);
 	Error _read_string_array(Variant &r_value);
 	Error _read_object(Variant &r_value);
+	Error _read_properties(const Variant &p_object);
 	Error _read_resource_reference(Variant &r_value, VariantParser::ResourceReadFunc p_func);
 	template <VariantParser::ResourceReadFunc VariantParser::ResourceCallbacks::*Func>
 	Error _read_resource(Variant &r_value) {
@@ -325,6 +330,19 @@ Error ValueReader::_read_rid(Variant &r_value) {
 	return err;
 }
 
+// Null takes its place. But files that declare their resources stay in the cache once they are loaded, and fail rather than lack one.
+Error ValueReader::_refuse(const String &p_reason, Variant &r_value) {
+	r_value = Variant();
+	if (_is_skipping) {
+		return OK;
+	}
+	if (callbacks) {
+		return _fail(p_reason);
+	}
+	PRINT_WARNING(_stream->get_source() + ":" + itos(_line) + " is read as null: " + p_reason);
+	return OK;
+}
+
 Error ValueReader::_read_object(Variant &r_value) {
 	Error err = _expect(VariantParser::TK_PAREN_OPEN, "Expected '('");
 	if (err == OK) {
@@ -334,37 +352,54 @@ Error ValueReader::_read_object(Variant &r_value) {
 		return err;
 	}
 	const String class_name = _token.value;
+	if (_is_skipping) {
+		return _read_properties(r_value);
+	}
+	if (_stream->origin == VariantParser::FROM_FORMULA || !ForeignLoad::may_make(class_name)) {
+		err = _refuse("Only the project's own files make objects of type " + class_name + ".", r_value);
+		if (err == OK) {
+			_is_skipping = true;
+			err = _read_properties(r_value);
+			_is_skipping = false;
+		}
+		return err;
+	}
 	Object *object = ClassDB::instance(class_name);
 	if (!object) {
 		return _fail("Can't instance Object() of type: " + class_name);
 	}
 	const Ref<Reference> reference = Object::cast_to<Reference>(object);
 	const Variant value = reference.is_valid() ? Variant(reference) : Variant(object);
-
-	err = _expect(VariantParser::TK_COMMA, "Expected ',' after object type");
-	if (err == OK) {
-		static constexpr const char *EOF_TEXT = "Unexpected End of File while parsing Object()";
-		err = _read_entries(VariantParser::TK_PAREN_CLOSE, EOF_TEXT, [&]() {
-			if (_token.type != VariantParser::TK_STRING) {
-				return _fail("Expected property name as string");
-			}
-			const StringName name = _token.value;
-			Variant property;
-			const Error entry_err = _read_value_of_entry(EOF_TEXT, property);
-			// A setter may have freed it.
-			Object *target = value;
-			if (entry_err == OK && target) {
-				target->set(name, property);
-			}
-			return entry_err;
-		});
-	}
+	err = _read_properties(value);
 	if (err == OK) {
 		r_value = value;
 	} else if (reference.is_null()) {
 		memdelete(static_cast<Object *>(value));
 	}
 	return err;
+}
+
+// Up to the closing parenthesis. The object may be null.
+Error ValueReader::_read_properties(const Variant &p_object) {
+	static constexpr const char *EOF_TEXT = "Unexpected End of File while parsing Object()";
+	const Error err = _expect(VariantParser::TK_COMMA, "Expected ',' after object type");
+	if (err != OK) {
+		return err;
+	}
+	return _read_entries(VariantParser::TK_PAREN_CLOSE, EOF_TEXT, [&]() {
+		if (_token.type != VariantParser::TK_STRING) {
+			return _fail("Expected property name as string");
+		}
+		const StringName name = _token.value;
+		Variant property;
+		const Error entry_err = _read_value_of_entry(EOF_TEXT, property);
+		// A setter may have freed it.
+		Object *target = p_object;
+		if (entry_err == OK && target) {
+			ForeignLoad::set_property(target, name, property);
+		}
+		return entry_err;
+	});
 }
 
 Error ValueReader::_read_resource_reference(Variant &r_value, VariantParser::ResourceReadFunc p_func) {
@@ -375,22 +410,28 @@ Error ValueReader::_read_resource_reference(Variant &r_value, VariantParser::Res
 	Ref<Resource> resource;
 	if (p_func) {
 		err = p_func(callbacks->userdata, _stream, resource, _line, _error_text);
-	} else {
-		err = _expect(VariantParser::TK_STRING, "Expected string as argument for Resource().");
-		if (err != OK) {
-			return err;
+		if (err == OK) {
+			r_value = resource;
 		}
-		const String path = _token.value;
+		return err;
+	}
+	err = _expect(VariantParser::TK_STRING, "Expected string as argument for Resource().");
+	if (err != OK) {
+		return err;
+	}
+	const String path = _token.value;
+	err = _expect(VariantParser::TK_PAREN_CLOSE, "Expected ')'");
+	if (err != OK) {
+		return err;
+	}
+	if (!_is_skipping && _stream->origin != VariantParser::FROM_FORMULA) {
 		resource = ResourceLoader::load(path);
-		if (resource.is_null()) {
-			return _fail("Can't load resource at path: '" + path + "'.");
-		}
-		err = _expect(VariantParser::TK_PAREN_CLOSE, "Expected ')'");
 	}
-	if (err == OK) {
-		r_value = resource;
+	if (resource.is_null()) {
+		return _refuse("Can't load resource at path: '" + path + "'.", r_value);
 	}
-	return err;
+	r_value = resource;
+	return OK;
 }
 
 // Input events in the form that old projects hold them. They are made by name: the core's values know nothing of their classes.
@@ -553,7 +594,9 @@ Error ValueReader::_read_word(Variant &r_value) {
 	const String identifier = _token.value;
 	for (const auto &word : WORDS) {
 		if (identifier == word.word) {
-			return (this->*word.read)(r_value);
+			const Error err = (this->*word.read)(r_value);
+			const bool is_unwanted = _stream->origin == VariantParser::FROM_FORMULA && r_value.get_type() == Variant::OBJECT;
+			return err == OK && is_unwanted ? _refuse("Formulas don't make objects.", r_value) : err;
 		}
 	}
 	return _fail("Unexpected identifier: '" + identifier + "'.");
@@ -575,6 +618,7 @@ Error VariantParser::parse(Stream *p_stream, Variant &r_value, String &r_error_t
 
 Error VariantParser::parse_value(
 		const Token &p_token, Variant &r_value, Stream *p_stream, int &r_line, String &r_error_text, ResourceCallbacks *p_callbacks) {
+	const ForeignLoad restriction(p_stream->origin != FROM_PROJECT || ForeignLoad::is_restricted());
 	return ValueReader(p_token, p_stream, r_line, r_error_text, p_callbacks).read(r_value);
 }
 

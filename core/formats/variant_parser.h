@@ -7,6 +7,9 @@
 // Files in this form hold tags, "[node name="Hero"]", and assignments, "position = Vector2( 1, 2 )". Tags come in two kinds: a
 // structured one has a name and fields of its own, a simple one is nothing but the name of a section.
 //
+// A text can make objects and load resources. Those that its origin doesn't allow, and those that can't be loaded, are null, after a
+// warning: nobody shall lose a file over one value.
+//
 // Readers count line feeds into the caller's `line`, which they never reset. On an error the text says what was wrong, and the
 // stream stays where it was found. Nothing is shared between streams: each may be read on a thread of its own.
 //
@@ -23,7 +26,18 @@ class Ref;
 
 class VariantParser {
 public:
+	// What a text may bring to life.
+	enum Origin : uint8_t {
+		// Anybody, as with saved games and settings: what `ForeignLoad` leaves.
+		FROM_ANYBODY,
+		// The project's own files: any object.
+		FROM_PROJECT,
+		// Formulas: plain values only.
+		FROM_FORMULA,
+	};
+
 	struct Stream {
+		Origin origin = FROM_ANYBODY;
 		// A character that had to be read to see the end of a token; taken first by the next read. 0 when there is none.
 		CharType saved = 0;
 

@@ -2,6 +2,7 @@
 #include "core/files/file_access_compressed.h"
 #include "core/image/image.h"
 #include "core/object/class_db.h"
+#include "core/resources/foreign_load.h"
 #include "core/resources/resource_binary_streams.h"
 #include "core/resources/resource_format_binary.h"
 #include "core/variant/value_depth.h"
@@ -220,7 +221,9 @@ Error ResourceInteractiveLoaderBinary::_load_external(ExternalResource &r_extern
 Error ResourceInteractiveLoaderBinary::_load_internal(const InternalResource &p_internal, bool p_is_main) {
 	const bool is_local = p_internal.path.begins_with(LOCAL_PREFIX);
 	const String number = is_local ? p_internal.path.right(strlen(LOCAL_PREFIX)) : String();
-	String path = p_is_main ? res_path : is_local ? res_path + "::" + number : p_internal.path;
+	// Files may hold copies of others. A stranger's copy doesn't stand for the project's own file.
+	const String copied_path = ForeignLoad::is_restricted() ? String() : p_internal.path;
+	const String path = p_is_main ? res_path : is_local ? res_path + "::" + number : copied_path;
 	const auto remember = [&](const Ref<Resource> &p_resource) {
 		if (is_local) {
 			local_resources[number.to_int()] = p_resource;
@@ -241,6 +244,8 @@ Error ResourceInteractiveLoaderBinary::_load_internal(const InternalResource &p_
 	// Nothing else is even created: there are classes that exist once.
 	const bool is_other_class = ClassDB::class_exists(type) && !ClassDB::is_parent_class(type, "Resource");
 	FAIL_IF_V(is_other_class, ERR_FILE_CORRUPT, res_path + ":Resource type in resource field not a resource, type is: " + type + ".");
+	FAIL_IF_V(!ForeignLoad::may_make(type), ERR_UNAUTHORIZED,
+			res_path + ": Files from outside of the project bring no scripts when a text names them.");
 	Object *created = input.is_damaged() ? nullptr : ClassDB::instance(type);
 	FAIL_IF_V(!created, ERR_FILE_CORRUPT, res_path + ":Resource of unrecognized type in file: " + type + ".");
 	const Ref<Resource> made(Object::cast_to<Resource>(created));
@@ -275,7 +280,7 @@ Error ResourceInteractiveLoaderBinary::_read_properties(Resource *p_resource) {
 		if (err != OK) {
 			return err;
 		}
-		p_resource->set(name, value);
+		ForeignLoad::set_property(p_resource, name, value);
 	}
 	FAIL_IF_V(input.is_damaged(), ERR_FILE_CORRUPT);
 	return OK;

@@ -24,6 +24,7 @@ Error ResourceFormatImporter::_get_path_and_type(const String &p_path, PathAndTy
 	}
 
 	VariantParser::StreamFile stream;
+	stream.origin = VariantParser::FROM_PROJECT;
 	stream.file = file.ptr();
 	VariantParser::Tag tag;
 	String key, error_text;

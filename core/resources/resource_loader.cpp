@@ -4,6 +4,7 @@
 #include "core/files/file_access.h"
 #include "core/object/class_db.h"
 #include "core/resources/content_rules.h"
+#include "core/resources/foreign_load.h"
 #include "core/resources/resource_importer.h"
 #include "core/script/script.h"
 #include "core/text/print_string.h"
@@ -223,6 +224,9 @@ Ref<Resource> ResourceLoader::_load(const String &p_path, const String &p_origin
 			continue;
 		}
 		found = true;
+		// Before the file is read: what compiles scripts keeps them.
+		FAIL_IF_V(ForeignLoad::is_restricted() && !ForeignLoad::may_make(format->get_resource_type(p_path)), nullptr,
+				"Not loaded, as a text that may come from anybody names this script from outside of the project: " + p_path + ".");
 		const Ref<Resource> resource = format->load(p_path, p_original_path.empty() ? p_path : p_original_path, r_error);
 		if (resource.is_valid()) {
 			return resource;
@@ -239,6 +243,7 @@ Ref<Resource> ResourceLoader::load(const String &p_path, const String &p_type_hi
 		*r_error = ERR_CANT_OPEN;
 	}
 	const String local_path = localize(ContentRules::find(p_path));
+	const ForeignLoad restriction(ForeignLoad::is_restricted() && !local_path.begins_with("res://"));
 	if (!p_no_cache) {
 		FAIL_IF_V(!add_to_loading_map(local_path), nullptr, "Resource: '" + local_path + "' is already being loaded. Cyclic reference?");
 		const Ref<Resource> cached = ResourceCache::get(local_path);

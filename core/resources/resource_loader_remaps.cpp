@@ -38,6 +38,7 @@ static String read_remap_file(const String &p_path) {
 		return p_path;
 	}
 	VariantParser::StreamFile stream;
+	stream.origin = VariantParser::FROM_PROJECT;
 	stream.file = file.ptr();
 	VariantParser::Tag tag;
 	String key, error_text;

@@ -2,6 +2,7 @@
 #include "core/files/file_access.h"
 #include "core/formats/variant_parser.h"
 #include "core/object/class_db.h"
+#include "core/resources/foreign_load.h"
 #include "core/resources/resource_format_binary.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/scenes/resource_format_text.h"
@@ -21,6 +22,7 @@ Error ResourceInteractiveLoaderText::_fail(Error p_error, const String &p_text) 
 void ResourceInteractiveLoaderText::open(FileAccess *p_file) {
 	file.reset(p_file);
 	stream.file = p_file;
+	stream.origin = VariantParser::FROM_PROJECT;
 	VariantParser::Tag tag;
 	const Error err = VariantParser::parse_tag(&stream, lines, error_text, tag);
 	if (err != OK) {
@@ -133,6 +135,10 @@ Error ResourceInteractiveLoaderText::_read_ext_resource() {
 Ref<Resource> ResourceInteractiveLoaderText::_create(const String &p_type) {
 	// Nothing else is even created: there are classes that exist once.
 	const bool is_other_class = ClassDB::class_exists(p_type) && !ClassDB::is_parent_class(p_type, "Resource");
+	if (!ForeignLoad::may_make(p_type)) {
+		_fail(ERR_UNAUTHORIZED, "Files from outside of the project bring no scripts when a text names them");
+		return nullptr;
+	}
 	Object *created = is_other_class ? nullptr : ClassDB::instance(p_type);
 	const Ref<Resource> made(Object::cast_to<Resource>(created));
 	if (made.is_null()) {
@@ -174,7 +180,7 @@ Error ResourceInteractiveLoaderText::_read_sub_resource() {
 	Item item;
 	while ((item = _read_item(key, value)) == ITEM_ASSIGNMENT) {
 		if (is_new) {
-			sub_resource->set(key, value);
+			ForeignLoad::set_property(sub_resource.ptr(), key, value);
 		}
 	}
 	unfinished = nullptr;
@@ -197,7 +203,7 @@ Error ResourceInteractiveLoaderText::_read_main_resource() {
 	Variant value;
 	while (true) {
 		switch (_read_item(key, value)) {
-			case ITEM_ASSIGNMENT: made.ptr()->set(key, value); break;
+			case ITEM_ASSIGNMENT: ForeignLoad::set_property(made.ptr(), key, value); break;
 			case ITEM_END: return _finish(made);
 			case ITEM_TAG: return _fail(ERR_FILE_CORRUPT, "Extra tag found when parsing main resource file");
 			case ITEM_BAD: return error;

@@ -36,7 +36,7 @@ void fail_argument(Variant::CallError &r_error, int p_argument, Variant::Type p_
 
 void call_expression_func(
 		const char *p_name, const Variant **p_inputs, Variant &r_return, Variant::CallError &r_error, String &r_error_str) {
-	Expression::call_builtin(Expression::find_func(p_name), p_inputs, r_return, r_error, r_error_str);
+	Expression::call_builtin(Expression::find_func(p_name), p_inputs, r_return, r_error, r_error_str, true);
 }
 
 void call_var2bytes(const Variant **p_inputs, Variant &r_return, Variant::CallError &r_error, String &r_error_str) {
@@ -232,7 +232,7 @@ void QNRVisualScriptBuiltinFunc::call_builtin_func(
 	if (const Call call = FUNCTIONS[p_func].call) {
 		call(p_inputs, r_return, r_error, r_error_str);
 	} else {
-		Expression::call_builtin(get_expression_funcs()[p_func], p_inputs, r_return, r_error, r_error_str);
+		Expression::call_builtin(get_expression_funcs()[p_func], p_inputs, r_return, r_error, r_error_str, true);
 	}
 }
 

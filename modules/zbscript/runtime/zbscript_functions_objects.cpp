@@ -1,6 +1,7 @@
 #include "core/formats/json.h"
 #include "core/formats/marshalls.h"
 #include "core/object/func_ref.h"
+#include "core/resources/foreign_load.h"
 #include "core/resources/resource_loader.h"
 #include "modules/zbscript/runtime/zbscript_functions_internal.h"
 #include "modules/zbscript/zbscript_instance.h"
@@ -91,6 +92,7 @@ void range(const Call &p_call) {
 void load(const Call &p_call) {
 	if (p_call.check(0, Variant::STRING)) {
 		ZBScriptLanguage::get_singleton()->let_go_of_file(p_call[0]);
+		const ForeignLoad unrestricted(false);
 		p_call.ret = ResourceLoader::load(p_call[0]);
 	}
 }
@@ -138,6 +140,12 @@ void inst2dict(const Call &p_call) {
 	p_call.ret = values;
 }
 
+// Dictionaries of instances lie in saved games.
+static Ref<Script> load_script_of_saved(const String &p_path) {
+	const ForeignLoad restriction(true);
+	return ResourceLoader::load(p_path);
+}
+
 void dict2inst(const Call &p_call) {
 	if (!p_call.check(0, Variant::DICTIONARY)) {
 		return;
@@ -147,7 +155,7 @@ void dict2inst(const Call &p_call) {
 	if (!values.has("@path")) {
 		return fail("Invalid instance dictionary format (missing @path)");
 	}
-	const Ref<Script> loaded = ResourceLoader::load(values.get_valid("@path"));
+	const Ref<Script> loaded = load_script_of_saved(values.get_valid("@path"));
 	if (loaded.is_null()) {
 		return fail("Invalid instance dictionary format (can't load script at @path)");
 	}

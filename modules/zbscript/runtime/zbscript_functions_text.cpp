@@ -60,7 +60,7 @@ void str2var(const Call &p_call) {
 	stream.text = p_call[0];
 	Variant value = p_call[0];
 	String error_text;
-	int line = 0;
+	int line = 1;
 	VariantParser::parse(&stream, value, error_text, line);
 	p_call.ret = value;
 }

@@ -57,7 +57,7 @@ TEST_F(ConfigFileTest, AddsWhatItReadsToWhatIsThere) {
 
 	Reports reports;
 	EXPECT_EQ(config->parse("[c]\nx=1\ny=?"), ERR_PARSE_ERROR);
-	EXPECT_EQ(reports.take(), "ConfigFile::_parse: ConfigFile parse error at <string>:2: Expected value, got ERROR..");
+	EXPECT_EQ(reports.take(), "ConfigFile::_parse: ConfigFile parse error at <string>:3: Expected value, got ERROR..");
 	EXPECT_TRUE(config->has_section_key("c", "x"));
 
 	// Names of sections come as UTF-8 from a file.
