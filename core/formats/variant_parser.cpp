@@ -759,6 +759,7 @@ Error VariantParser::parse_tag_assign_eof(Stream *p_stream, int &r_line, String 
 		ResourceCallbacks *p_callbacks, bool p_simple_tag) {
 	r_key = String();
 	TextBuffer key;
+	int key_line = r_line;
 	bool is_quoted = false;
 	const auto take_key = [&] { return std::exchange(is_quoted, false) ? key.take() : p_stream->decode(key.take()); };
 	// Since the last character of the key.
@@ -791,9 +792,12 @@ Error VariantParser::parse_tag_assign_eof(Stream *p_stream, int &r_line, String 
 		// A stray line would else become part of the next key, and a section's header with it.
 		if (key.length() > 0 && is_new_line && (c == '[' || (c != '=' && !is_comment_over))) {
 			const String skipped = take_key();
-			PRINT_WARNING("Skipped in '" + p_stream->get_source() + "', as it has no value: " + skipped.left(100));
+			PRINT_WARNING(vformat("Skipped in '%s:%d', as it has no value: %s", p_stream->get_source(), key_line, skipped.left(100)));
 		}
 		is_new_line = is_comment_over = false;
+		if (key.length() == 0) {
+			key_line = r_line;
+		}
 
 		if (c == '[' && key.length() == 0) {
 			p_stream->saved = c;

@@ -333,6 +333,9 @@ TEST(VariantParser, ReadsTagsAndAssignments) {
 	int line;
 	read_items("; 1\n[a\n]\n\"b\n\"=\"\\\n\" ; 5\n\n?", true, &line);
 	EXPECT_EQ(line, 7);
+	Reports reports;
+	read_items("a=1\n\nb:2\n; c\n[d]", true);
+	EXPECT_TRUE(reports.has("Skipped in '<string>:2', as it has no value: b:2"));
 
 	VariantParser::StreamString stream;
 	stream.text = "a";
