@@ -4,9 +4,10 @@
 //	PoolVector<int>::Write w = numbers.write();   then w[i] = ..., or w.ptr()
 //	for (int number : numbers.read()) ...
 //
-// Elements are reached through `Read` and `Write`. While one is open the array can't be resized: `release()` it first. It doesn't
-// keep the array alive. Handles may live on different threads; one handle belongs to one thread at a time. Elements are moved
-// as bytes when the array grows: a type that points into itself can't live here.
+// Elements are reached through `Read` and `Write`. `release()` them before the array is resized: an array that shares its elements
+// with nobody refuses that while one is open, and one that shares them leaves them behind. They don't keep the elements alive.
+// Handles may live on different threads; one handle belongs to one thread at a time. Elements are moved as bytes when the array
+// grows: a type that points into itself can't live here.
 #pragma once
 
 #include "core/base/memory.h"
@@ -208,8 +209,12 @@ bool PoolVector<T>::_copy_shared() {
 		return false;
 	}
 	const T *elements = _elements(alloc);
-	for (int i = 0, count = size(); i < count; ++i) {
-		new (&_elements(copy)[i]) T(elements[i]);
+	if constexpr (std::is_trivially_copyable_v<T>) {
+		memcpy(static_cast<void *>(_elements(copy)), elements, alloc->size);
+	} else {
+		for (int i = 0, count = size(); i < count; ++i) {
+			new (&_elements(copy)[i]) T(elements[i]);
+		}
 	}
 	_release(std::exchange(alloc, copy));
 	return true;
@@ -235,7 +240,7 @@ Error PoolVector<T>::resize(int p_size) {
 		if (MemoryPool::is_exhausted()) {
 			FAIL_NOW_V(ERR_OUT_OF_MEMORY, "All memory pool allocations are in use.");
 		}
-	} else {
+	} else if (!is_shared()) {
 		FAIL_IF_V(alloc->lock.get() > 0, ERR_LOCKED, "Can't resize PoolVector if locked.");
 	}
 	const int current = size();
@@ -301,7 +306,7 @@ template <typename T>
 void PoolVector<T>::remove(int p_index) {
 	const int s = size();
 	FAIL_INDEX(p_index, s);
-	FAIL_IF(alloc->lock.get() > 0, "Can't resize PoolVector if locked.");
+	FAIL_IF(!is_shared() && alloc->lock.get() > 0, "Can't resize PoolVector if locked.");
 	if (_copy_on_write()) {
 		T *elements = _elements(alloc);
 		std::move(elements + p_index + 1, elements + s, elements + p_index);

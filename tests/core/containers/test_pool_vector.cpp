@@ -46,6 +46,7 @@ TEST(PoolVector, WritingThroughACopyLeavesTheOriginalAlone) {
 				if (!shared) {
 					original = PoolVector<Tracked>();
 				}
+				const PoolVector<Tracked>::Read others = original.read();
 				test.change(copy);
 				EXPECT_EQ(_values(copy), test.expected) << &test - cases;
 				EXPECT_EQ(_values(original), shared ? Values({ 1, 2, 3 }) : Values()) << &test - cases;
