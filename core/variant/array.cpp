@@ -47,43 +47,59 @@ Array &Array::operator=(const Array &p_from) {
 	return *this;
 }
 
-Variant &Array::operator[](int p_index) { return _p->elements.write[p_index]; }
+// For what counts places from the start of the storage.
+Vector<Variant> &Array::_close_gap() {
+	if (_p->free_in_front > 0) {
+		Variant *const storage = _p->elements.ptrw();
+		std::move(storage + _p->free_in_front, storage + _p->elements.size(), storage);
+		_p->elements.resize(_p->elements.size() - std::exchange(_p->free_in_front, 0));
+	}
+	return _p->elements;
+}
 
-void Array::set(int p_index, const Variant &p_value) { _p->elements.set(p_index, p_value); }
+Vector<Variant> Array::get_elements() const { return _p->free_in_front > 0 ? _p->elements.subarray(_p->free_in_front, -1) : _p->elements; }
 
-const Variant &Array::get(int p_index) const { return _p->elements[p_index]; }
+void Array::set(int p_index, const Variant &p_value) {
+	CRASH_INDEX(p_index, size());
+	_p->elements.set(_p->free_in_front + p_index, p_value);
+}
+
+const Variant &Array::get(int p_index) const { return operator[](p_index); }
 
 // Releasing an element may run code that changes this very array. So whatever leaves it is taken out first and released when
 // the array is whole again.
 
 Error Array::resize(int p_size) {
 	Vector<Variant> released;
+	Vector<Variant> &elements = _close_gap();
 	const int cut = p_size < 0 ? 0 : size() - p_size;
 	if (cut > 0 && released.resize(cut) == OK) {
-		Variant *elements = _p->elements.ptrw() + size() - cut;
+		Variant *first = elements.ptrw() + size() - cut;
 		for (int i = 0; i < cut; ++i) {
-			released.write[i] = std::move(elements[i]);
+			released.write[i] = std::move(first[i]);
 		}
 	}
-	return _p->elements.resize(p_size);
+	return elements.resize(p_size);
 }
 
-void Array::clear() { const Vector<Variant> released = std::move(_p->elements); }
-
-void Array::push_back(const Variant &p_value) { _p->elements.push_back(p_value); }
+void Array::clear() {
+	_p->free_in_front = 0;
+	const Vector<Variant> released = std::move(_p->elements);
+}
 
 void Array::push_front(const Variant &p_value) { insert(0, p_value); }
 
-void Array::append_array(const Array &p_array) { _p->elements.append_array(p_array._p->elements); }
+void Array::append_array(const Array &p_array) { _close_gap().append_array(p_array.get_elements()); }
 
-void Array::insert(int p_position, const Variant &p_value) { _p->elements.insert(p_position, p_value); }
+void Array::insert(int p_position, const Variant &p_value) { _close_gap().insert(p_position, p_value); }
 
 void Array::remove(int p_position) {
 	Variant released;
+	Vector<Variant> &elements = _close_gap();
 	if (p_position >= 0 && p_position < size()) {
-		released = std::move(_p->elements.write[p_position]);
+		released = std::move(elements.write[p_position]);
 	}
-	_p->elements.remove(p_position);
+	elements.remove(p_position);
 }
 
 void Array::erase(const Variant &p_value) {
@@ -99,20 +115,22 @@ void Array::erase(const Variant &p_value) {
 
 Variant Array::front() const {
 	FAIL_IF_EMPTY(*this);
-	return _p->elements[0];
+	return *begin();
 }
 
 Variant Array::back() const {
 	FAIL_IF_EMPTY(*this);
-	return _p->elements[size() - 1];
+	return end()[-1];
 }
 
 Variant Array::pop_front() {
 	if (empty()) {
 		return Variant();
 	}
-	Variant element = std::move(_p->elements.write[0]);
-	_p->elements.remove(0);
+	Variant element = std::move(operator[](0));
+	if (++_p->free_in_front > size()) {
+		_close_gap();
+	}
 	return element;
 }
 
@@ -120,12 +138,22 @@ Variant Array::pop_back() {
 	if (empty()) {
 		return Variant();
 	}
-	Variant element = std::move(_p->elements.write[size() - 1]);
-	_p->elements.resize(size() - 1);
+	Variant element = std::move(operator[](size() - 1));
+	_p->elements.resize(_p->elements.size() - 1);
+	if (_p->free_in_front > size()) {
+		_close_gap();
+	}
 	return element;
 }
 
-int Array::find(const Variant &p_value, int p_from) const { return p_from < 0 ? -1 : _p->elements.find(p_value, p_from); }
+int Array::find(const Variant &p_value, int p_from) const {
+	for (int i = p_from; i >= 0 && i < size(); ++i) {
+		if (begin()[i] == p_value) {
+			return i;
+		}
+	}
+	return -1;
+}
 
 int Array::find_last(const Variant &p_value) const { return rfind(p_value); }
 
@@ -134,7 +162,7 @@ int Array::rfind(const Variant &p_value, int p_from) const {
 	if (i < 0 || i >= size()) {
 		i = size() - 1;
 	}
-	while (i >= 0 && !(_p->elements[i] == p_value)) {
+	while (i >= 0 && !(begin()[i] == p_value)) {
 		--i;
 	}
 	return i;
@@ -151,9 +179,9 @@ int Array::count(const Variant &p_value) const {
 bool Array::has(const Variant &p_value) const { return find(p_value) >= 0; }
 
 template <typename Less>
-static int _bisect(const Vector<Variant> &p_elements, const Variant &p_value, bool p_before, const Less &p_less) {
+static int _bisect(const Variant *p_elements, int p_count, const Variant &p_value, bool p_before, const Less &p_less) {
 	int lo = 0;
-	int hi = p_elements.size();
+	int hi = p_count;
 	while (lo < hi) {
 		const int mid = lo + (hi - lo) / 2;
 		const bool is_after = p_before ? p_less(p_elements[mid], p_value) : !p_less(p_value, p_elements[mid]);
@@ -162,32 +190,33 @@ static int _bisect(const Vector<Variant> &p_elements, const Variant &p_value, bo
 	return lo;
 }
 
-int Array::bsearch(const Variant &p_value, bool p_before) const { return _bisect(_p->elements, p_value, p_before, VariantLess()); }
+int Array::bsearch(const Variant &p_value, bool p_before) const { return _bisect(begin(), size(), p_value, p_before, VariantLess()); }
 
 // The methods that compare are script code, which may change this array or drop it. They get elements that only the call holds.
 
 int Array::bsearch_custom(const Variant &p_value, Object *p_obj, const StringName &p_method, bool p_before) const {
 	FAIL_NULL_V(p_obj, 0);
-	const Vector<Variant> elements = _p->elements;
-	return _bisect(elements, Variant(p_value), p_before, VariantLessCustom{ p_obj, p_method });
+	const Vector<Variant> elements = get_elements();
+	return _bisect(elements.ptr(), elements.size(), Variant(p_value), p_before, VariantLessCustom{ p_obj, p_method });
 }
 
 Array &Array::sort() {
-	_p->elements.sort_custom<VariantLess>();
+	_close_gap().sort_custom<VariantLess>();
 	return *this;
 }
 
 Array &Array::sort_custom(Object *p_obj, const StringName &p_method) {
 	FAIL_NULL_V(p_obj, *this);
 	const Array kept = *this;
-	Vector<Variant> elements = _p->elements;
+	Vector<Variant> elements = get_elements();
 	elements.sort_custom(VariantLessCustom{ p_obj, p_method });
+	kept._p->free_in_front = 0;
 	SWAP(kept._p->elements, elements);
 	return *this;
 }
 
 Array &Array::invert() {
-	_p->elements.invert();
+	_close_gap().invert();
 	return *this;
 }
 
@@ -195,7 +224,7 @@ void Array::shuffle() {
 	if (size() < 2) {
 		return;
 	}
-	Variant *elements = _p->elements.ptrw();
+	Variant *elements = _close_gap().ptrw();
 	for (int i = size() - 1; i >= 1; --i) {
 		SWAP(elements[Math::rand() % uint32_t(i + 1)], elements[i]);
 	}
@@ -245,7 +274,7 @@ Array Array::slice(int p_begin, int p_end, int p_step, bool p_deep) const {
 	if (count > 0 && new_arr.resize(int(count)) == OK) {
 		Variant *copies = new_arr._p->elements.ptrw();
 		for (int64_t i = 0; i < count; ++i) {
-			const Variant &element = _p->elements[int(begin + i * p_step)];
+			const Variant &element = operator[](int(begin + i * p_step));
 			copies[i] = is_deep ? element.duplicate(true) : element;
 		}
 	}

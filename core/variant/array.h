@@ -18,6 +18,7 @@ class Array {
 	// Never null.
 	Body *_p;
 
+	Vector<Variant> &_close_gap();
 	int _clamp_slice_index(int64_t p_index) const;
 
 public:
@@ -41,7 +42,8 @@ public:
 	void set(int p_index, const Variant &p_value);
 	const Variant &get(int p_index) const;
 
-	const Vector<Variant> &get_elements() const;
+	// Shares the elements, so they stay as they are whatever happens to the array.
+	Vector<Variant> get_elements() const;
 	const Variant *begin() const;
 	const Variant *end() const;
 

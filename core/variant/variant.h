@@ -447,16 +447,25 @@ static_assert(sizeof(Variant) == 24);
 // What walks over lists call for each element.
 struct Array::Body {
 	SafeRefCount refcount;
+	// Places in front that `pop_front` left empty; never more than there are elements behind them.
+	int free_in_front = 0;
 	Vector<Variant> elements;
 
 	Body() { refcount.init(); }
 };
-inline int Array::size() const { return _p->elements.size(); }
+inline int Array::size() const { return _p->elements.size() - _p->free_in_front; }
 inline bool Array::empty() const { return _p->elements.empty(); }
-inline const Variant &Array::operator[](int p_index) const { return _p->elements[p_index]; }
-inline const Vector<Variant> &Array::get_elements() const { return _p->elements; }
-inline const Variant *Array::begin() const { return _p->elements.begin(); }
+inline const Variant *Array::begin() const { return _p->elements.begin() + _p->free_in_front; }
 inline const Variant *Array::end() const { return _p->elements.end(); }
+inline const Variant &Array::operator[](int p_index) const {
+	CRASH_INDEX(p_index, size());
+	return begin()[p_index];
+}
+inline Variant &Array::operator[](int p_index) {
+	CRASH_INDEX(p_index, size());
+	return _p->elements.ptrw()[_p->free_in_front + p_index];
+}
+inline void Array::push_back(const Variant &p_value) { _p->elements.push_back(p_value); }
 
 struct VariantHasher {
 	static uint32_t hash(const Variant &p_variant) { return p_variant.hash(); }

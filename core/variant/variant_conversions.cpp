@@ -219,7 +219,7 @@ D VariantOp::to_array(const Variant &p_value) {
 			const S source = get<S>(p_value);
 			const auto elements = [&] {
 				if constexpr (std::is_same_v<S, Array>) {
-					return Vector<Variant>(source.get_elements());
+					return source.get_elements();
 				} else {
 					return source.read();
 				}

@@ -650,10 +650,10 @@ inline const ZBScriptBinding *ZBScriptInterpreter::_find_binding(
 	{                                                                                                                                      \
 		const Variant &base = m_place(ip->a), &key = m_place(ip->b);                                                                       \
 		if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {                                                 \
-			const Vector<Variant> &elements = VariantOp::get<Array>(base).get_elements();                                                  \
+			const Array &elements = VariantOp::get<Array>(base);                                                                           \
 			const int64_t index = INTEGER(key);                                                                                            \
 			if (likely(uint64_t(index) < uint64_t(elements.size()))) {                                                                     \
-				give(m_place(ip->d), elements.ptr()[index]);                                                                               \
+				give(m_place(ip->d), elements.begin()[index]);                                                                             \
 				NEXT();                                                                                                                    \
 			}                                                                                                                              \
 		} else if (base.get_type() == Variant::DICTIONARY) {                                                                               \
@@ -669,10 +669,10 @@ inline const ZBScriptBinding *ZBScriptInterpreter::_find_binding(
 		Variant &base = m_place(ip->a);                                                                                                    \
 		const Variant &key = m_place(ip->b), &value = ANY(ip->c);                                                                          \
 		if (likely(base.get_type() == Variant::ARRAY && key.get_type() == Variant::INT)) {                                                 \
-			Vector<Variant> &elements = const_cast<Vector<Variant> &>(VariantOp::get<Array>(base).get_elements());                         \
+			Array &elements = VariantOp::get<Array>(base);                                                                                 \
 			const int64_t index = INTEGER(key);                                                                                            \
 			if (likely(uint64_t(index) < uint64_t(elements.size()))) {                                                                     \
-				copy(elements.ptrw()[index], value);                                                                                       \
+				copy(elements[int(index)], value);                                                                                         \
 				NEXT();                                                                                                                    \
 			}                                                                                                                              \
 		} else if (base.get_type() == Variant::DICTIONARY) {                                                                               \
@@ -897,7 +897,7 @@ CALL_SELF : {
 APPEND : {
 	const Variant &base = ANY(ip->a);
 	if (likely(base.get_type() == Variant::ARRAY)) {
-		const_cast<Vector<Variant> &>(VariantOp::get<Array>(base).get_elements()).push_back(ANY(frame->code->operands[ip->b + 1]));
+		const_cast<Array &>(VariantOp::get<Array>(base)).push_back(ANY(frame->code->operands[ip->b + 1]));
 		ANY(ip->d).clear();
 		NEXT();
 	}
@@ -917,7 +917,7 @@ HAS : {
 SIZE : {
 	const Variant &base = ANY(ip->a);
 	if (likely(base.get_type() == Variant::ARRAY)) {
-		VariantOp::store(ANY(ip->d), int64_t(VariantOp::get<Array>(base).get_elements().size()));
+		VariantOp::store(ANY(ip->d), int64_t(VariantOp::get<Array>(base).size()));
 		NEXT();
 	}
 	goto CALL_METHOD;
@@ -1092,12 +1092,12 @@ ITERATE : {
 	if (likely(counter.get_type() == Variant::INT)) {
 		const int64_t next = INTEGER(counter) + 1;
 		if (container.get_type() == Variant::ARRAY) {
-			const Vector<Variant> &elements = VariantOp::get<Array>(container).get_elements();
+			const Array &elements = VariantOp::get<Array>(container);
 			if (next >= elements.size()) {
 				GO_TO(ip->d);
 			}
 			VariantOp::store(counter, next);
-			give(SLOT(ip->item), elements.ptr()[next]);
+			give(SLOT(ip->item), elements.begin()[next]);
 			GO_TO(ip->c);
 		}
 		if (container.get_type() == Variant::INT) {

@@ -3,6 +3,8 @@
 #include "tests/core/variant/value_text.h"
 #include "tests/reports.h"
 
+#include <functional>
+
 TEST(Array, SharedUntilDuplicated) {
 	Array a({ 1, Array({ 2 }) });
 	const Array shared = a, copy = a.duplicate(), deep = a.duplicate(true);
@@ -99,6 +101,41 @@ TEST(Array, Ends) {
 	EXPECT_EQ(a.resize(-1), ERR_INVALID_PARAMETER);
 	EXPECT_NE(reports.take(), "");
 	EXPECT_TRUE(a.empty());
+}
+
+// What was taken from the front must not show, whatever comes next.
+TEST(Array, ServesAsAQueue) {
+	const std::function<void(Array &)> steps[] = {
+		[](Array &a) { a.push_back(7); },
+		[](Array &a) { a.push_front(7); },
+		[](Array &a) { a.insert(1, 7); },
+		[](Array &a) { a.remove(1); },
+		[](Array &a) { a[1] = 7; },
+		[](Array &a) { a.set(1, 7); },
+		[](Array &a) { a.resize(2); },
+		[](Array &a) { a.resize(9); },
+		[](Array &a) { a.clear(); },
+		[](Array &a) { a.append_array(a); },
+		[](Array &a) { a.sort(); },
+		[](Array &a) { a.invert(); },
+		[](Array &a) { a = a.slice(1, 2); },
+		[](Array &a) { a = Array(a.get_elements()); },
+		[](Array &a) {
+			a = Array{ a.find(5), a.rfind(5), a.bsearch(5), a.has(0), a.front(), a.back(), a.get(1), int(a.hash()) };
+		},
+		[](Array &a) {
+			a = Array{ a.pop_back(), a.pop_back(), a.pop_back(), a.size(), a.pop_front(), a.pop_front(), a.size() };
+		},
+	};
+	for (const auto &step : steps) {
+		Array queue{ 0, 0, 3, 4, 5, 6 }, plain{ 3, 4, 5, 6 };
+		queue.pop_front();
+		queue.pop_front();
+		step(queue);
+		step(plain);
+		EXPECT_EQ(describe(queue), describe(plain)) << &step - steps;
+		EXPECT_TRUE(queue == plain) << &step - steps;
+	}
 }
 
 TEST(Array, SortAndShuffle) {
