@@ -334,6 +334,17 @@ class Writer {
 			_put_string(p_value);
 		}
 	}
+	// There is no word for infinity, but a number that is too large reads as it.
+	template <typename Real>
+	void _put_real(Real p_number) {
+		if (std::isnan(p_number)) {
+			_text.append("null");
+		} else if (std::isinf(p_number)) {
+			_text.append(p_number < 0 ? "-1e400" : "1e400");
+		} else {
+			_text.append_real(p_number);
+		}
+	}
 	// Without an indent everything stands on one line.
 	void _end_line() {
 		if (!indent.empty()) {
@@ -425,12 +436,14 @@ void Writer::put(const Variant &p_value, int p_depth) {
 		case Variant::NIL: _text.append("null"); return;
 		case Variant::BOOL: _text.append(p_value ? "true" : "false"); return;
 		case Variant::INT: _text.append_int(VariantOp::get<int64_t>(p_value)); return;
-		case Variant::REAL: _text.append_real(VariantOp::get<double>(p_value)); return;
+		case Variant::REAL: _put_real(VariantOp::get<double>(p_value)); return;
 		case Variant::DICTIONARY:
 		case Variant::ARRAY:
+		case Variant::POOL_BYTE_ARRAY:
 		case Variant::POOL_INT_ARRAY:
 		case Variant::POOL_REAL_ARRAY:
-		case Variant::POOL_STRING_ARRAY: break;
+		case Variant::POOL_STRING_ARRAY:
+		case Variant::POOL_COLOR_ARRAY: break;
 		default: _put_as_string(p_value); return;
 	}
 	const ValueDepth depth;
@@ -446,7 +459,7 @@ void Writer::put(const Variant &p_value, int p_depth) {
 	} else if (p_value.get_type() == Variant::ARRAY) {
 		_put_array(VariantOp::get<Array>(p_value), p_depth);
 	} else if (p_value.get_type() == Variant::POOL_REAL_ARRAY) {
-		_put_elements(PoolRealArray(p_value).read(), p_depth, [this](real_t p_element) { _text.append_real(p_element); });
+		_put_elements(PoolRealArray(p_value).read(), p_depth, [this](real_t p_element) { _put_real(p_element); });
 	} else {
 		_put_array(p_value, p_depth);
 	}

@@ -4,7 +4,7 @@
 
 void make_seeds() {
 	add_seed("{\"a\": [1, -2.5e3, true, null], \"b\": {\"c\": \"\\u0041\\n\"}, }");
-	add_seed("[[], {}, \"\", 0.1234567, false,]");
+	add_seed("[[], {}, \"\", 0.1234567, -1e999, false,]");
 }
 
 void read_input(const uint8_t *p_data, int p_size) {
@@ -14,11 +14,6 @@ void read_input(const uint8_t *p_data, int p_size) {
 	if (JSON::parse(widen_input(p_data, p_size), value, error_text, error_line) != OK) {
 		return;
 	}
-	const String printed = JSON::print(value);
-	if (printed.find("inf") >= 0) {
-		// There is no way to write it.
-		return;
-	}
-	expect(JSON::parse(printed, value, error_text, error_line) == OK);
+	expect(JSON::parse(JSON::print(value), value, error_text, error_line) == OK);
 	expect(JSON::parse(JSON::print(value, "\t", true), value, error_text, error_line) == OK);
 }

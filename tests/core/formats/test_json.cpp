@@ -56,13 +56,17 @@ TEST(JSON, PrintsEveryKindOfValue) {
 	dictionary[2] = Vector2(1, 2);
 	PoolRealArray numbers;
 	numbers.push_back(0.5);
+	numbers.push_back(-INFINITY);
+	numbers.push_back(NAN);
 	dictionary[true] = numbers;
-	EXPECT_TRUE(JSON::print(dictionary) == "{\"b\":1,\"a\":[1,\"\\\"\\\\\"],\"2\":\"(1, 2)\",\"True\":[0.5]}");
+	EXPECT_TRUE(JSON::print(dictionary) == "{\"b\":1,\"a\":[1,\"\\\"\\\\\"],\"2\":\"(1, 2)\",\"True\":[0.5,-1e400,null]}");
 	dictionary.erase(true);
 	EXPECT_TRUE(
 			JSON::print(dictionary, "\t", true) == "{\n\t\"2\": \"(1, 2)\",\n\t\"a\": [\n\t\t1,\n\t\t\"\\\"\\\\\"\n\t],\n\t\"b\": 1\n}");
 	EXPECT_TRUE(JSON::print(Array(), " ") == "[\n\n]");
 	EXPECT_TRUE(JSON::print(Dictionary()) == "{}");
+	EXPECT_TRUE(JSON::print(PoolByteArray{ 1, 255 }) == "[1,255]");
+	EXPECT_TRUE(JSON::print(PoolColorArray{ Color(1, 0, 0.5) }) == "[\"1,0,0.5,1\"]");
 }
 
 TEST(JSON, PrintsNumbersThatReadBackTheSame) {
@@ -75,7 +79,7 @@ TEST(JSON, PrintsNumbersThatReadBackTheSame) {
 			ASSERT_TRUE(!std::isfinite(number) || JSON::print(number).to_double() == number) << number;
 		}
 	}
-	for (double number : { 0.0, 5e-324, 0.1 + 0.2, 1e15, 1e23, DBL_MAX }) {
+	for (double number : { 0.0, 5e-324, 0.1 + 0.2, 1e15, 1e23, DBL_MAX, double(INFINITY) }) {
 		EXPECT_EQ(JSON::print(number).to_double(), number);
 	}
 }
