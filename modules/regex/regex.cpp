@@ -205,7 +205,10 @@ String RegEx::sub(const String &p_subject, const String &p_replacement, bool p_a
 				nullptr, units_of(p_replacement), p_replacement.length(), reinterpret_cast<PCRE2_UCHAR *>(output.ptrw()), &length);
 	}
 	pcre2_match_data_free(match);
-	return result < 0 ? String() : String(String::CharRange{ output.ptr(), int(length) });
+	if (result < 0) {
+		return String();
+	}
+	return String(String::CharRange{ output.ptr(), int(length) }) + p_subject.substr(int(length_until(p_subject, p_end)));
 }
 
 void RegEx::_bind_methods() {

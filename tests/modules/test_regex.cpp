@@ -68,6 +68,7 @@ TEST(RegEx, Substitutes) {
 	}
 	// Longer than the first guess by just the final zero.
 	EXPECT_TRUE(make("b")->sub("ab", "bc") == "abc");
+	EXPECT_TRUE(make("a")->sub("aaaaa", "b", true, 1, 3) == "abbaa");
 }
 
 TEST(RegEx, RefusesABrokenPattern) {
