@@ -1,5 +1,6 @@
 #include "core/algorithms/random_pcg.h"
 
+#include <atomic>
 #include <bit>
 #include <chrono>
 #include <cmath>
@@ -8,8 +9,11 @@
 constinit PcgGenerator Math::default_rand;
 
 void PcgGenerator::randomize() {
+	// Sets apart those that are seeded within one tick of the clock.
+	static std::atomic<uint64_t> offset = 0;
 	const auto now = std::chrono::steady_clock::now().time_since_epoch();
-	seed(uint64_t(std::chrono::duration_cast<std::chrono::microseconds>(now).count()) * pcg.state + DEFAULT_INC);
+	const uint64_t ticks = std::chrono::duration_cast<std::chrono::microseconds>(now).count();
+	seed((ticks + offset.fetch_add(0x9E3779B97F4A7C15, std::memory_order_relaxed)) * pcg.state + DEFAULT_INC);
 }
 
 // `ldexp` without its checks: the exponent is never near the type's limits here.

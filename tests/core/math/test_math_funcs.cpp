@@ -4,6 +4,7 @@
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
+#include <set>
 
 TEST(Math, SteppingAndEasing) {
 	EXPECT_EQ(Math::stepify(7.5, 5), 10);
@@ -90,6 +91,16 @@ TEST(Random, SeedsAndStates) {
 	EXPECT_EQ(Math::rand_from_seed(&seed), Math::rand_from_seed(&same));
 	EXPECT_EQ(seed, same);
 	EXPECT_NE(seed, 7u);
+}
+
+TEST(Random, RandomizedAtOnceAndYetDifferent) {
+	std::set<uint64_t> seeds;
+	for (int i = 0; i < 100; ++i) {
+		PcgGenerator generator;
+		generator.randomize();
+		seeds.insert(generator.get_seed());
+	}
+	EXPECT_EQ(seeds.size(), 100u);
 }
 
 TEST(Random, Ranges) {
