@@ -5,11 +5,14 @@
 #include "core/object/class_db.h"
 #include "core/script/script_language.h"
 
-// The cost methods of an object's script, looked up once for each search. Without a name there is none.
-struct AStar::ScriptCosts {
+struct AStar::Search {
+	// The cost methods of the object's script, looked up once. Without a name there is none.
 	StringName names[COST_METHOD_MAX];
+	// The points whose ids the cost methods get.
+	const Point *from = nullptr;
+	const Point *to = nullptr;
 
-	explicit ScriptCosts(const Object &p_searcher) {
+	explicit Search(const Object &p_searcher) {
 		const ScriptInstance *script = p_searcher.get_script_instance();
 		const StringName known[COST_METHOD_MAX] = { "_estimate_cost", "_compute_cost" };
 		for (int i = 0; script && i < COST_METHOD_MAX; ++i) {
@@ -18,12 +21,18 @@ struct AStar::ScriptCosts {
 	}
 };
 
+bool AStar::_find_point(int p_id, Point *&r_point) const {
+	Point *const *point = points.getptr(p_id);
+	r_point = point ? *point : nullptr;
+	return point != nullptr;
+}
+
 bool AStar::_call_script_cost(const Object &p_searcher, CostMethod p_method, int p_from_id, int p_to_id, real_t &r_cost) const {
 	ScriptInstance *script = p_searcher.get_script_instance();
 	if (!script) {
 		return false;
 	}
-	const StringName name = search_costs ? search_costs->names[p_method] : ScriptCosts(p_searcher).names[p_method];
+	const StringName name = search ? search->names[p_method] : Search(p_searcher).names[p_method];
 	if (!name) {
 		return false;
 	}
@@ -35,8 +44,11 @@ bool AStar::_call_script_cost(const Object &p_searcher, CostMethod p_method, int
 }
 
 real_t AStar::_get_distance(int p_from_id, int p_to_id) const {
+	if (search && search->from->id == p_from_id && search->to->id == p_to_id) {
+		return search->from->position.distance_to(search->to->position);
+	}
 	Point *from = nullptr, *to = nullptr;
-	const bool from_exists = points.lookup(p_from_id, from), to_exists = points.lookup(p_to_id, to);
+	const bool from_exists = _find_point(p_from_id, from), to_exists = _find_point(p_to_id, to);
 	FAIL_IF_V(!from_exists, 0);
 	FAIL_IF_V(!to_exists, 0);
 	return from->position.distance_to(to->position);
@@ -67,23 +79,26 @@ int AStar::get_available_point_id() const {
 static const char *const IS_SEARCHING = "Points and connections can't change while a way through them is searched.";
 
 void AStar::add_point(int p_id, const Vector3 &p_position, real_t p_weight_scale) {
-	FAIL_IF(search_costs, IS_SEARCHING);
+	FAIL_IF(search, IS_SEARCHING);
 	FAIL_IF(p_id < 0);
 	FAIL_IF(p_weight_scale < 1);
 	Point *point = nullptr;
-	if (!points.lookup(p_id, point)) {
+	if (!_find_point(p_id, point)) {
 		point = memnew(Point);
 		point->id = p_id;
 		points.insert(p_id, point);
+		if (10 * uint64_t(points.size()) > 9 * uint64_t(point_capacity)) {
+			point_capacity *= 2;
+		}
 	}
 	point->position = p_position;
 	point->weight_scale = p_weight_scale;
 }
 
 void AStar::remove_point(int p_id) {
-	FAIL_IF(search_costs, IS_SEARCHING);
+	FAIL_IF(search, IS_SEARCHING);
 	Point *point = nullptr;
-	const bool p_exists = points.lookup(p_id, point);
+	const bool p_exists = _find_point(p_id, point);
 	FAIL_IF(!p_exists);
 	for (const OAHashMap<int, Point *> *links : { &point->out_links, &point->in_only_links }) {
 		for (const auto &[id, neighbor] : *links) {
@@ -97,29 +112,42 @@ void AStar::remove_point(int p_id) {
 	next_id_hint = p_id;
 }
 
+// As they would stand in a table with a slot for each remainder, where 0 shares that of 1; in one slot as they were added.
 Array AStar::get_points() {
-	Array ids;
+	struct Place {
+		uint32_t slot;
+		int id;
+		bool operator<(const Place &p_other) const { return slot < p_other.slot; }
+	};
+	LocalVector<Place> places;
+	places.reserve(points.size());
 	for (const auto &[id, point] : points) {
-		ids.push_back(id);
+		places.push_back({ uint32_t(MAX(point->id, 1)) % point_capacity, point->id });
+	}
+	std::stable_sort(places.begin(), places.end());
+	Array ids;
+	for (const Place &place : places) {
+		ids.push_back(place.id);
 	}
 	return ids;
 }
 
 void AStar::reserve_space(int p_num_nodes) {
-	FAIL_IF(search_costs, IS_SEARCHING);
+	FAIL_IF(search, IS_SEARCHING);
 	FAIL_IF(p_num_nodes <= 0, "New capacity must be greater than 0, was: " + String::num_int64(p_num_nodes) + ".");
-	FAIL_IF((uint32_t)p_num_nodes < points.get_capacity(),
-			"New capacity must be greater than current capacity: " + String::num_int64(points.get_capacity()) +
+	LEAVE_IF(uint32_t(p_num_nodes) < point_capacity, "Condition \"(uint32_t)p_num_nodes < points.get_capacity()\" is true.", return,
+			"New capacity must be greater than current capacity: " + String::num_int64(point_capacity) +
 					", new was: " + String::num_int64(p_num_nodes) + ".");
 	// Room alone for more would take gigabytes.
 	static constexpr int MAX_RESERVED = 1 << 26;
 	FAIL_IF(p_num_nodes > MAX_RESERVED,
 			"New capacity must not be greater than " + itos(MAX_RESERVED) + ", was: " + itos(p_num_nodes) + ".");
 	points.reserve(p_num_nodes);
+	point_capacity = p_num_nodes;
 }
 
 void AStar::clear() {
-	FAIL_IF(search_costs, IS_SEARCHING);
+	FAIL_IF(search, IS_SEARCHING);
 	next_id_hint = 0;
 	for (const auto &[id, point] : points) {
 		memdelete(point);
@@ -130,28 +158,28 @@ void AStar::clear() {
 
 Vector3 AStar::get_point_position(int p_id) const {
 	Point *point = nullptr;
-	const bool p_exists = points.lookup(p_id, point);
+	const bool p_exists = _find_point(p_id, point);
 	FAIL_IF_V(!p_exists, Vector3());
 	return point->position;
 }
 
 void AStar::set_point_position(int p_id, const Vector3 &p_position) {
 	Point *point = nullptr;
-	const bool p_exists = points.lookup(p_id, point);
+	const bool p_exists = _find_point(p_id, point);
 	FAIL_IF(!p_exists);
 	point->position = p_position;
 }
 
 real_t AStar::get_point_weight_scale(int p_id) const {
 	Point *point = nullptr;
-	const bool p_exists = points.lookup(p_id, point);
+	const bool p_exists = _find_point(p_id, point);
 	FAIL_IF_V(!p_exists, 0);
 	return point->weight_scale;
 }
 
 void AStar::set_point_weight_scale(int p_id, real_t p_weight_scale) {
 	Point *point = nullptr;
-	const bool p_exists = points.lookup(p_id, point);
+	const bool p_exists = _find_point(p_id, point);
 	FAIL_IF(!p_exists);
 	FAIL_IF(p_weight_scale < 1);
 	point->weight_scale = p_weight_scale;
@@ -159,23 +187,23 @@ void AStar::set_point_weight_scale(int p_id, real_t p_weight_scale) {
 
 void AStar::set_point_disabled(int p_id, bool p_disabled) {
 	Point *point = nullptr;
-	const bool p_exists = points.lookup(p_id, point);
+	const bool p_exists = _find_point(p_id, point);
 	FAIL_IF(!p_exists);
 	point->enabled = !p_disabled;
 }
 
 bool AStar::is_point_disabled(int p_id) const {
 	Point *point = nullptr;
-	const bool p_exists = points.lookup(p_id, point);
+	const bool p_exists = _find_point(p_id, point);
 	FAIL_IF_V(!p_exists, false);
 	return !point->enabled;
 }
 
 void AStar::connect_points(int p_id, int p_with_id, bool p_bidirectional) {
-	FAIL_IF(search_costs, IS_SEARCHING);
+	FAIL_IF(search, IS_SEARCHING);
 	FAIL_IF(p_id == p_with_id);
 	Point *a = nullptr, *b = nullptr;
-	const bool from_exists = points.lookup(p_id, a), to_exists = points.lookup(p_with_id, b);
+	const bool from_exists = _find_point(p_id, a), to_exists = _find_point(p_with_id, b);
 	FAIL_IF(!from_exists);
 	FAIL_IF(!to_exists);
 
@@ -190,9 +218,9 @@ void AStar::connect_points(int p_id, int p_with_id, bool p_bidirectional) {
 }
 
 void AStar::disconnect_points(int p_id, int p_with_id, bool p_bidirectional) {
-	FAIL_IF(search_costs, IS_SEARCHING);
+	FAIL_IF(search, IS_SEARCHING);
 	Point *a = nullptr, *b = nullptr;
-	const bool a_exists = points.lookup(p_id, a), b_exists = points.lookup(p_with_id, b);
+	const bool a_exists = _find_point(p_id, a), b_exists = _find_point(p_with_id, b);
 	FAIL_IF(!a_exists);
 	FAIL_IF(!b_exists);
 	Map<uint64_t, uint8_t>::Element *segment = segments.find(_get_segment_key(p_id, p_with_id));
@@ -219,7 +247,7 @@ bool AStar::are_points_connected(int p_id, int p_with_id, bool p_bidirectional) 
 
 PoolIntArray AStar::get_point_connections(int p_id) {
 	Point *point = nullptr;
-	const bool p_exists = points.lookup(p_id, point);
+	const bool p_exists = _find_point(p_id, point);
 	FAIL_IF_V(!p_exists, PoolVector<int>());
 	PoolIntArray ids;
 	for (const auto &[id, neighbor] : point->out_links) {
@@ -248,7 +276,7 @@ Vector3 AStar::get_closest_position_in_segment(const Vector3 &p_position) const 
 	Vector3 closest;
 	real_t smallest = 1e20;
 	for (const auto &[ids, directions] : segments) {
-		const Point *from = *points.lookup_ptr(int(uint32_t(ids))), *to = *points.lookup_ptr(int(ids >> 32));
+		const Point *from = points[uint32_t(ids)], *to = points[ids >> 32];
 		if (!from->enabled || !to->enabled) {
 			continue;
 		}
@@ -264,13 +292,13 @@ Vector3 AStar::get_closest_position_in_segment(const Vector3 &p_position) const 
 
 template <typename Searcher>
 bool AStar::_search_route(Searcher &p_searcher, Point *p_begin, Point *p_end) {
-	FAIL_IF_V(search_costs, false, "A method that computes costs can't search for a way itself.");
+	FAIL_IF_V(search, false, "A method that computes costs can't search for a way itself.");
 	++search_pass;
 	if (!p_end->enabled) {
 		return false;
 	}
-	const ScriptCosts costs(p_searcher);
-	search_costs = &costs;
+	Search current(p_searcher);
+	search = &current;
 
 	// A heap with the most promising point in front; of equal ones the farthest from the start.
 	LocalVector<Point *> open;
@@ -279,6 +307,8 @@ bool AStar::_search_route(Searcher &p_searcher, Point *p_begin, Point *p_end) {
 				(p_a->estimated_total == p_b->estimated_total && p_a->cost_from_start < p_b->cost_from_start);
 	};
 	p_begin->cost_from_start = 0;
+	current.from = p_begin;
+	current.to = p_end;
 	p_begin->estimated_total = p_searcher._estimate_cost(p_begin->id, p_end->id);
 	open.push_back(p_begin);
 	bool is_found = false;
@@ -296,6 +326,8 @@ bool AStar::_search_route(Searcher &p_searcher, Point *p_begin, Point *p_end) {
 			if (!neighbor->enabled || neighbor->closed_in_pass == search_pass) {
 				continue;
 			}
+			current.from = point;
+			current.to = neighbor;
 			const real_t cost = point->cost_from_start + p_searcher._compute_cost(point->id, id) * neighbor->weight_scale;
 			Point **place;
 			if (neighbor->opened_in_pass != search_pass) {
@@ -309,11 +341,13 @@ bool AStar::_search_route(Searcher &p_searcher, Point *p_begin, Point *p_end) {
 			}
 			neighbor->came_from = point;
 			neighbor->cost_from_start = cost;
+			current.from = neighbor;
+			current.to = p_end;
 			neighbor->estimated_total = p_searcher._estimate_cost(id, p_end->id) + cost;
 			std::push_heap(open.begin(), place + 1, is_worse);
 		}
 	}
-	search_costs = nullptr;
+	search = nullptr;
 	return is_found;
 }
 
@@ -339,7 +373,7 @@ PoolVector<T> AStar::_get_path(Searcher &p_searcher, Point *p_begin, Point *p_en
 
 PoolVector3Array AStar::get_point_path(int p_from_id, int p_to_id) {
 	Point *from = nullptr, *to = nullptr;
-	const bool from_exists = points.lookup(p_from_id, from), to_exists = points.lookup(p_to_id, to);
+	const bool from_exists = _find_point(p_from_id, from), to_exists = _find_point(p_to_id, to);
 	FAIL_IF_V(!from_exists, PoolVector<Vector3>());
 	FAIL_IF_V(!to_exists, PoolVector<Vector3>());
 	return _get_path<Vector3>(*this, from, to, [](const Point &p_point) { return p_point.position; });
@@ -347,7 +381,7 @@ PoolVector3Array AStar::get_point_path(int p_from_id, int p_to_id) {
 
 PoolIntArray AStar::get_id_path(int p_from_id, int p_to_id) {
 	Point *from = nullptr, *to = nullptr;
-	const bool from_exists = points.lookup(p_from_id, from), to_exists = points.lookup(p_to_id, to);
+	const bool from_exists = _find_point(p_from_id, from), to_exists = _find_point(p_to_id, to);
 	FAIL_IF_V(!from_exists, PoolVector<int>());
 	FAIL_IF_V(!to_exists, PoolVector<int>());
 	return _get_path<int>(*this, from, to, [](const Point &p_point) { return p_point.id; });
@@ -365,7 +399,7 @@ real_t AStar2D::_compute_cost(int p_from_id, int p_to_id) {
 
 PoolVector2Array AStar2D::get_point_path(int p_from_id, int p_to_id) {
 	AStar::Point *from = nullptr, *to = nullptr;
-	const bool from_exists = graph.points.lookup(p_from_id, from), to_exists = graph.points.lookup(p_to_id, to);
+	const bool from_exists = graph._find_point(p_from_id, from), to_exists = graph._find_point(p_to_id, to);
 	FAIL_IF_V(!from_exists, PoolVector<Vector2>());
 	FAIL_IF_V(!to_exists, PoolVector<Vector2>());
 	return graph._get_path<Vector2>(*this, from, to, [](const AStar::Point &p_point) { return _to_2d(p_point.position); });
@@ -373,7 +407,7 @@ PoolVector2Array AStar2D::get_point_path(int p_from_id, int p_to_id) {
 
 PoolIntArray AStar2D::get_id_path(int p_from_id, int p_to_id) {
 	AStar::Point *from = nullptr, *to = nullptr;
-	const bool from_exists = graph.points.lookup(p_from_id, from), to_exists = graph.points.lookup(p_to_id, to);
+	const bool from_exists = graph._find_point(p_from_id, from), to_exists = graph._find_point(p_to_id, to);
 	FAIL_IF_V(!from_exists, PoolVector<int>());
 	FAIL_IF_V(!to_exists, PoolVector<int>());
 	return graph._get_path<int>(*this, from, to, [](const AStar::Point &p_point) { return p_point.id; });

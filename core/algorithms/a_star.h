@@ -13,6 +13,7 @@
 // A search writes into the points: one graph belongs to one thread at a time.
 #pragma once
 
+#include "core/containers/hash_map.h"
 #include "core/containers/map.h"
 #include "core/containers/oa_hash_map.h"
 #include "core/math/vector2.h"
@@ -55,21 +56,25 @@ class AStar : public Reference {
 		COMPUTE_COST,
 		COST_METHOD_MAX,
 	};
-	struct ScriptCosts;
+	struct Search;
 
 	mutable int next_id_hint = 0;
 	uint64_t search_pass = 1;
-	OAHashMap<int, Point *> points;
+	// By 64 bits, whose hash mixes them all: ids are often packed coordinates.
+	HashMap<int64_t, Point *> points;
+	// Decides the order of `get_points`; what scripts connect in that order decides between ways of equal length.
+	uint32_t point_capacity = 64;
 	// `Directions` by the ids of both points.
 	Map<uint64_t, uint8_t> segments;
 	// Set while a search runs.
-	const ScriptCosts *search_costs = nullptr;
+	const Search *search = nullptr;
 
 	static uint64_t _get_segment_key(int p_id, int p_with_id) {
 		return uint64_t(uint32_t(MAX(p_id, p_with_id))) << 32 | uint32_t(MIN(p_id, p_with_id));
 	}
 	static uint8_t _get_direction(int p_id, int p_with_id) { return p_id < p_with_id ? LOW_TO_HIGH : HIGH_TO_LOW; }
 
+	bool _find_point(int p_id, Point *&r_point) const;
 	bool _call_script_cost(const Object &p_searcher, CostMethod p_method, int p_from_id, int p_to_id, real_t &r_cost) const;
 	real_t _get_distance(int p_from_id, int p_to_id) const;
 	// The searcher is the object that is asked for costs: this one, or the `AStar2D` around it.
@@ -95,7 +100,7 @@ public:
 	bool has_point(int p_id) const { return points.has(p_id); }
 	Array get_points();
 	int get_point_count() const { return points.size(); }
-	int get_point_capacity() const { return int(points.get_capacity()); }
+	int get_point_capacity() const { return int(point_capacity); }
 	// Before many points are added.
 	void reserve_space(int p_num_nodes);
 	void clear();

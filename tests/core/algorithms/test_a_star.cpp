@@ -144,6 +144,11 @@ TEST(AStar, IdsAndClosestPoints) {
 	graph->remove_point(3);
 	EXPECT_EQ(graph->get_available_point_id(), 3);
 
+	graph->clear();
+	for (const int id : { 1, 70, 0, 3, 67 }) {
+		graph->add_point(id, Vector3());
+	}
+	EXPECT_EQ(plain(String(Variant(graph->get_points()))), "[1, 0, 3, 67, 70]");
 	EXPECT_EQ(graph->get_point_capacity(), 64);
 	graph->reserve_space(200);
 	graph->clear();
