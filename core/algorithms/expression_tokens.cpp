@@ -6,13 +6,14 @@
 
 static bool is_word_begin(CharType p_char) { return is_ascii_letter(p_char) || p_char == '_'; }
 
-// The largest number stands for all that are larger.
+// False when the result doesn't fit; the largest number stands for it then.
 template <typename T>
-static T append_digit(T p_number, int p_digit) {
-	T result;
-	return __builtin_mul_overflow(p_number, T(10), &result) || __builtin_add_overflow(result, T(p_digit), &result)
-			? std::numeric_limits<T>::max()
-			: result;
+static bool append_digit(T &r_number, int p_digit) {
+	if (__builtin_mul_overflow(r_number, T(10), &r_number) || __builtin_add_overflow(r_number, T(p_digit), &r_number)) {
+		r_number = std::numeric_limits<T>::max();
+		return false;
+	}
+	return true;
 }
 
 int Expression::record_error(const String &p_message) {
@@ -87,7 +88,7 @@ Error Expression::_get_token(Token &r_token) {
 			r_token.type = TK_INPUT;
 			r_token.index = 0;
 			while (is_digit(_peek())) {
-				r_token.index = append_digit(r_token.index, _take() - '0');
+				append_digit(r_token.index, _take() - '0');
 			}
 			return OK;
 		case '"': return _get_string(c, r_token);
@@ -157,13 +158,13 @@ Error Expression::_get_string(CharType p_quote, Token &r_token) {
 	}
 }
 
-// Digits alone make an integer, also with an exponent that isn't negative.
+// Digits alone make an integer if it fits, also with an exponent that isn't negative.
 void Expression::_get_number(Token &r_token) {
 	const int begin = position;
 	bool is_real = false;
 	int64_t integer = 0;
 	while (is_digit(_peek())) {
-		integer = append_digit(integer, _take() - '0');
+		is_real |= !append_digit(integer, _take() - '0');
 	}
 	if (_take_if('.')) {
 		is_real = true;
@@ -178,10 +179,10 @@ void Expression::_get_number(Token &r_token) {
 		}
 		int exponent = 0;
 		while (is_digit(_peek())) {
-			exponent = append_digit(exponent, _take() - '0');
+			append_digit(exponent, _take() - '0');
 		}
-		for (; exponent > 0 && integer != 0 && integer != INT64_MAX; --exponent) {
-			integer = append_digit(integer, 0);
+		for (; exponent > 0 && integer != 0 && !is_real; --exponent) {
+			is_real = !append_digit(integer, 0);
 		}
 	}
 	r_token.type = TK_CONSTANT;
