@@ -72,16 +72,19 @@ void PacketPeer::_bind_methods() {
 
 PacketPeerStream::PacketPeerStream() {
 	const int power = CLAMP(int(global_def("network/limits/packet_peer_stream/max_buffer_po2", 16, true)), 0, MAX_BUFFER_POWER);
-	ring_buffer.resize(power);
-	input_buffer.resize(1 << power);
+	_resize_input(power);
 	output_buffer.resize(1 << power);
+}
+
+void PacketPeerStream::_resize_input(int p_power) {
+	ring_buffer.resize(MIN(p_power + 1, MAX_BUFFER_POWER));
+	input_buffer.resize(1 << p_power);
 }
 
 Error PacketPeerStream::_poll_buffer() const {
 	FAIL_IF_V(peer.is_null(), ERR_UNCONFIGURED);
-	FAIL_IF_V(input_buffer.size() < ring_buffer.space_left(), ERR_UNAVAILABLE);
 	int read = 0;
-	const Error err = peer->get_partial_data(input_buffer.ptrw(), ring_buffer.space_left(), read);
+	const Error err = peer->get_partial_data(input_buffer.ptrw(), MIN(ring_buffer.space_left(), input_buffer.size()), read);
 	if (err != OK || read == 0) {
 		return err;
 	}
@@ -93,7 +96,13 @@ Error PacketPeerStream::_poll_buffer() const {
 uint32_t PacketPeerStream::_get_length(int p_offset) const {
 	uint8_t bytes[LENGTH_SIZE];
 	ring_buffer.copy(bytes, p_offset, LENGTH_SIZE);
-	return decode_uint32(bytes);
+	const uint32_t length = decode_uint32(bytes);
+	if (length > uint32_t(input_buffer.size()) && !is_blocked) {
+		is_blocked = true;
+		PRINT_ERROR("A packet of " + String::num_uint64(length) + " bytes is too long for the input buffer of " +
+				itos(get_input_buffer_max_size()) + ". It can't be received, nor can what comes after it.");
+	}
+	return length;
 }
 
 int PacketPeerStream::get_available_packet_count() const {
@@ -101,8 +110,9 @@ int PacketPeerStream::get_available_packet_count() const {
 	int count = 0;
 	const int64_t end = ring_buffer.data_left();
 	for (int64_t offset = 0; offset + LENGTH_SIZE <= end; ++count) {
-		offset += LENGTH_SIZE + int64_t(_get_length(int(offset)));
-		if (offset > end) {
+		const uint32_t length = _get_length(int(offset));
+		offset += LENGTH_SIZE + int64_t(length);
+		if (offset > end || length > uint32_t(input_buffer.size())) {
 			break;
 		}
 	}
@@ -147,6 +157,7 @@ Error PacketPeerStream::put_packet(const uint8_t *p_buffer, int p_buffer_size) {
 void PacketPeerStream::set_stream_peer(const Ref<StreamPeer> &p_peer) {
 	if (p_peer.ptr() != peer.ptr()) {
 		ring_buffer.advance_read(ring_buffer.data_left());
+		is_blocked = false;
 	}
 	peer = p_peer;
 }
@@ -155,9 +166,7 @@ void PacketPeerStream::set_input_buffer_max_size(int p_max_size) {
 	FAIL_IF(p_max_size < 0, "Max size of input buffer size cannot be smaller than 0.");
 	FAIL_IF(p_max_size > (1 << MAX_BUFFER_POWER) - LENGTH_SIZE);
 	FAIL_IF(ring_buffer.data_left(), "Buffer in use, resizing would cause loss of data.");
-	const uint32_t size = next_power_of_2(p_max_size + LENGTH_SIZE);
-	ring_buffer.resize(std::countr_zero(size));
-	input_buffer.resize(int(size));
+	_resize_input(std::countr_zero(next_power_of_2(p_max_size + LENGTH_SIZE)));
 }
 
 void PacketPeerStream::set_output_buffer_max_size(int p_max_size) {

@@ -43,7 +43,7 @@ public:
 };
 
 // Packets over a stream: each is a 32-bit little-endian length, then its bytes. A packet that is longer than the other side's
-// input buffer blocks the stream for good.
+// input buffer is reported and blocks the stream for good.
 class PacketPeerStream : public PacketPeer {
 	OBJECT_CLASS(PacketPeerStream, PacketPeer);
 
@@ -53,12 +53,14 @@ class PacketPeerStream : public PacketPeer {
 	Ref<StreamPeer> peer;
 	// What came and was not taken yet. Asking for the count reads from the stream.
 	mutable RingBuffer<uint8_t> ring_buffer;
-	// As large as the ring.
+	// Half as large as the ring: it limits the packets, which have to fit there with their length.
 	mutable Vector<uint8_t> input_buffer;
+	mutable bool is_blocked = false;
 	// The one that was taken last; sending leaves it alone.
 	Vector<uint8_t> packet;
 	Vector<uint8_t> output_buffer;
 
+	void _resize_input(int p_power);
 	Error _poll_buffer() const;
 	uint32_t _get_length(int p_offset) const;
 

@@ -97,9 +97,24 @@ TEST(NetStreams, PacketsComeWholeAndInOrder) {
 	EXPECT_EQ(packets->put_packet(reinterpret_cast<const uint8_t *>("abc"), 3), OK);
 	EXPECT_EQ(get_hex(stream), "03000000616263");
 	Vector<uint8_t> large;
-	large.resize(65533);
+	large.resize(65537);
 	EXPECT_EQ(packets->put_packet(large.ptr(), 65532), OK);
 	EXPECT_EQ(packets->put_packet(large.ptr(), 65533), ERR_INVALID_PARAMETER);
+
+	// The longest one comes back; one that is longer than told is named once.
+	for (const int size : { 65532, 65537 }) {
+		stream = make_buffer();
+		packets->set_output_buffer_max_size(size);
+		packets->set_stream_peer(stream);
+		EXPECT_EQ(packets->put_packet(large.ptr(), size), OK);
+		stream->seek(0);
+		reports.take();
+		packets->get_available_packet_count();
+		EXPECT_EQ(packets->get_available_packet_count(), size == 65532);
+		EXPECT_EQ(reports.take().find("A packet of 65537 bytes is too long") != std::string::npos, size == 65537);
+		packets->get_available_packet_count();
+		EXPECT_EQ(reports.take(), "");
+	}
 
 	// Two whole packets, then the beginning of one that can't end.
 	packets->set_stream_peer(make_buffer("02 00 00 00 41 42 00 00 00 00 FF FF FF FF 43 44"));
