@@ -1,5 +1,6 @@
 #include "core/base/command_queue_mt.h"
 
+#include "core/base/thread.h"
 #include "core/engine/project_settings.h"
 
 CommandQueueMT::CommandQueueMT(bool p_sync) {
@@ -51,12 +52,20 @@ void *CommandQueueMT::_allocate(uint32_t p_size, std::unique_lock<std::mutex> &p
 	}
 }
 
-bool CommandQueueMT::flush_one() {
+void CommandQueueMT::_wait_for_turn() {
+	if (!Thread::is_main_thread()) {
+		pace.wait_for_flush();
+		pace.wait_while([this] { return load > MAX_LOAD; }, std::chrono::milliseconds(500), load_stall);
+	}
+}
+
+bool CommandQueueMT::_flush_one(uint64_t p_end) {
 	std::unique_lock lock(mutex);
-	while (read_pos != write_pos && _header(read_pos)->is_filler) {
+	const uint64_t end = MIN(p_end, write_pos);
+	while (read_pos < end && _header(read_pos)->is_filler) {
 		read_pos += _header(read_pos)->size;
 	}
-	if (read_pos == write_pos) {
+	if (read_pos >= end) {
 		return false;
 	}
 	Header *header = _header(read_pos);
@@ -66,7 +75,9 @@ bool CommandQueueMT::flush_one() {
 
 	command->call();
 	const Semaphore *answered = command->answered;
+	load -= command->load;
 	command->~Command();
+	pace.advance();
 	if (answered) {
 		answered->post();
 	}
@@ -83,7 +94,11 @@ bool CommandQueueMT::flush_one() {
 }
 
 void CommandQueueMT::flush_all() {
-	while (flush_one()) {
+	std::unique_lock lock(mutex);
+	const uint64_t end = write_pos;
+	lock.unlock();
+	const FlushPace::Flush flush(pace);
+	while (_flush_one(end)) {
 	}
 }
 

@@ -8,8 +8,6 @@
 #include "core/text/print_string.h"
 #include "core/variant/argument_pointers.h"
 
-#include <chrono>
-
 MessageQueue *MessageQueue::singleton = nullptr;
 
 // A message's values follow it in the buffer.
@@ -58,22 +56,6 @@ struct HeldMessage {
 };
 
 thread_local List<HeldMessage> *held_messages = nullptr;
-
-// While the main thread flushes, threads could have it deliver calls for ever, and no frame would end. When a flush takes this long they
-// wait for its end before they push more.
-constexpr std::chrono::milliseconds MAX_FLUSH(10);
-// Zero outside of a flush.
-std::atomic<std::chrono::steady_clock::duration> flush_begin = std::chrono::steady_clock::duration::zero();
-// How long a single call of the flush may take until threads wait no more: the main thread may itself wait for one of them, in a loop of
-// its own. Doubles each time, or slow calls that threads ask for could still go on for ever.
-constexpr std::chrono::milliseconds FIRST_FLUSH_PATIENCE(500);
-std::atomic<std::chrono::milliseconds> flush_patience = FIRST_FLUSH_PATIENCE;
-
-bool is_flush_long() {
-	const std::chrono::steady_clock::duration begin = flush_begin;
-	return begin != std::chrono::steady_clock::duration::zero() &&
-			std::chrono::steady_clock::now().time_since_epoch() - begin > MAX_FLUSH && Thread::get_main_thread_wait_usec() == 0;
-}
 
 } // namespace
 
@@ -167,42 +149,17 @@ Error MessageQueue::_push(const Message &p_message, const Variant *const *p_valu
 	return OK;
 }
 
-uint64_t MessageQueue::_get_progress() const {
-	const MutexLock lock(queue_lock);
-	return uint64_t(flush_count) << 32 | read_position;
-}
-
 void MessageQueue::_wait_for_main_thread(uint64_t p_room) {
 	// What is only a short wait of the main thread for some server is no reason to lose calls.
 	static constexpr uint64_t MAX_MAIN_THREAD_WAIT_USEC = 100000;
-	// True when the main thread hasn't moved on for so long that no thread waits for it any more before it does.
-	const auto wait_while = [this](const auto &p_is_needed, std::chrono::milliseconds p_patience, std::atomic<uint64_t> &r_stalled_at) {
-		if (!p_is_needed()) {
-			return false;
-		}
-		uint64_t progress = _get_progress();
-		auto progress_time = std::chrono::steady_clock::now();
-		while (p_is_needed() && progress != r_stalled_at && Thread::get_main_thread_wait_usec() < MAX_MAIN_THREAD_WAIT_USEC) {
-			std::this_thread::sleep_for(std::chrono::microseconds(500));
-			const auto now = std::chrono::steady_clock::now();
-			const uint64_t current = _get_progress();
-			if (current != progress) {
-				progress = current;
-				progress_time = now;
-			} else if (now - progress_time > p_patience) {
-				return r_stalled_at.exchange(progress) != progress;
-			}
-		}
-		return false;
-	};
 	const uint64_t half = buffer_size / 2;
 	// A call that needs half the buffer by itself would wait for ever.
 	if (p_room < half) {
-		static std::atomic<uint64_t> flush_stalled_at = 0;
-		if (wait_while(is_flush_long, flush_patience, flush_stalled_at)) {
-			flush_patience = flush_patience.load() * 2;
-		}
-		wait_while([=, this] { return buffer_used + p_room >= half; }, std::chrono::seconds(5), stalled_at);
+		pace.wait_for_flush();
+		const auto is_half_full = [=, this] {
+			return buffer_used + p_room >= half && Thread::get_main_thread_wait_usec() < MAX_MAIN_THREAD_WAIT_USEC;
+		};
+		pace.wait_while(is_half_full, std::chrono::seconds(5), room_stall);
 	}
 }
 
@@ -258,8 +215,7 @@ void MessageQueue::flush() {
 		FAIL_IF(flushing);
 	}
 	flushing = true;
-	flush_begin = std::chrono::steady_clock::now().time_since_epoch();
-	flush_patience = FIRST_FLUSH_PATIENCE;
+	const FlushPace::Flush flush(pace);
 	buffer_peak = MAX(buffer_peak.load(), buffer_used.load());
 
 	while (read_position < buffer_used) {
@@ -276,12 +232,11 @@ void MessageQueue::flush() {
 			}
 		}
 		message->destroy();
+		pace.advance();
 		queue_lock.lock();
 	}
 	buffer_used = read_position = 0;
 	flushing = false;
-	flush_begin = std::chrono::steady_clock::duration::zero();
-	++flush_count;
 	queue_lock.unlock();
 }
 

@@ -6,6 +6,7 @@
 // is delivered, so that it and other threads may push more; the same flush delivers those as well.
 #pragma once
 
+#include "core/base/flush_pace.h"
 #include "core/base/mutex.h"
 #include "core/object/object.h"
 
@@ -23,12 +24,10 @@ class MessageQueue {
 	// Where the flush that is under way goes on; the messages before it are gone.
 	uint32_t read_position = 0;
 	bool flushing = false;
-	uint32_t flush_count = 0;
-	// The main thread's progress when it had made none for so long that nobody waits for it any more.
-	std::atomic<uint64_t> stalled_at = UINT64_MAX;
+	FlushPace pace{ false };
+	FlushPace::Stall room_stall = 0;
 
 	static uint32_t _get_size_in_settings();
-	uint64_t _get_progress() const;
 	void _wait_for_main_thread(uint64_t p_room);
 	Error _push(const Message &p_message, const Variant *const *p_values);
 	static void _call_function(Object *p_target, const StringName &p_method, const Variant *p_args, int p_argcount, bool p_show_error);

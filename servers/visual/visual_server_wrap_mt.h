@@ -64,20 +64,35 @@ class VisualServerWrapMT : public VisualServer {
 	void _run(const F &p_call) {
 		p_call();
 	}
+	// Bytes of what is handed over without being copied.
+	static uint64_t _count_bytes(const Ref<Image> &p_image) { return p_image.is_valid() ? p_image->get_data().size() : 0; }
+	template <typename T>
+	static uint64_t _count_bytes(const PoolVector<T> &p_array) {
+		return p_array.size() * uint64_t(sizeof(T));
+	}
+	template <typename T>
+	static uint64_t _count_bytes(const T &p_argument) {
+		return 0;
+	}
+	template <typename... A>
+	static uint64_t _count_all_bytes(const A &...p_arguments) {
+		return (uint64_t(0) + ... + _count_bytes(p_arguments));
+	}
+
 	// False when nobody will answer any more.
 	template <typename F>
-	bool _push(const F &p_call) const {
+	bool _push(const F &p_call, uint64_t p_load = 0) const {
 		if (is_finished) {
 			return false;
 		}
-		queue.push(const_cast<VisualServerWrapMT *>(this), &VisualServerWrapMT::_run<F>, p_call);
+		queue.push_load(p_load, const_cast<VisualServerWrapMT *>(this), &VisualServerWrapMT::_run<F>, p_call);
 		_announce_call();
 		return true;
 	}
 	template <typename F>
-	void _send(const F &p_call) const {
+	void _send(const F &p_call, uint64_t p_load = 0) const {
 		const Caller caller(caller_count);
-		FAIL_IF(!_push(p_call));
+		FAIL_IF(!_push(p_call, p_load));
 	}
 	template <typename F>
 	void _ask(const F &p_call) const {
@@ -119,7 +134,7 @@ public:
 		if (_is_direct()) {                                                                                                                \
 			wrapped_server->m_name m_arguments;                                                                                            \
 		} else {                                                                                                                           \
-			_send([=, this] { wrapped_server->m_name m_arguments; });                                                                      \
+			_send([=, this] { wrapped_server->m_name m_arguments; }, _count_all_bytes m_arguments);                                        \
 		}                                                                                                                                  \
 	}
 #define CALL_ask(m_result, m_name, m_parameters, m_arguments)                                                                              \

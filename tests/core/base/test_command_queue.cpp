@@ -89,3 +89,75 @@ TEST(CommandQueue, WhatNeverRanIsStillFreed) {
 	Server *nobody = nullptr;
 	queue.push(nobody, &Server::append, String("a text with memory of its own"), 1);
 }
+
+TEST(CommandQueue, AFlushEndsHoweverFastOthersPush) {
+	struct Work {
+		CommandQueueMT queue{ false };
+		std::atomic<int> pushed = 0;
+		std::atomic<bool> is_over = false;
+		int done = 0;
+		void go_on() {
+			if (++done <= 3) {
+				queue.push(this, &Work::go_on);
+			}
+		}
+		void take_time() {
+			++done;
+			std::this_thread::sleep_for(std::chrono::microseconds(50));
+		}
+	} work;
+	work.queue.push(&work, &Work::go_on);
+	for (int i = 1; i <= 3; ++i) {
+		work.queue.flush_all();
+		EXPECT_EQ(work.done, i);
+	}
+	work.queue.flush_all();
+
+	// A frame flushes often, and would find a full ring each time.
+	Thread thread;
+	thread.start(
+			[](void *p_work) {
+				Work *work = static_cast<Work *>(p_work);
+				while (!work->is_over) {
+					work->queue.push(work, &Work::take_time);
+					++work->pushed;
+				}
+			},
+			&work);
+	while (work.pushed < 100) {
+		std::this_thread::yield();
+	}
+	const auto begin = std::chrono::steady_clock::now();
+	for (int i = 0; i < 1000; ++i) {
+		work.queue.flush_all();
+	}
+	EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
+	work.is_over = true;
+	thread.wait_to_finish();
+	work.queue.flush_all();
+}
+
+TEST(CommandQueue, ThreadsWaitWhileMuchMemoryDoes) {
+	struct Work {
+		CommandQueueMT queue{ false };
+		std::atomic<int> pushed = 0;
+		int done = 0;
+		void count() { ++done; }
+	} work;
+	Thread thread;
+	thread.start(
+			[](void *p_work) {
+				Work *work = static_cast<Work *>(p_work);
+				for (int i = 0; i < 50; ++i) {
+					work->queue.push_load(1 << 20, work, &Work::count);
+					++work->pushed;
+				}
+			},
+			&work);
+	std::this_thread::sleep_for(std::chrono::milliseconds(50));
+	EXPECT_LT(work.pushed, 10);
+	while (work.done < 50) {
+		work.queue.flush_all();
+	}
+	thread.wait_to_finish();
+}
