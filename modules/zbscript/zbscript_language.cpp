@@ -339,7 +339,8 @@ List<Ref<QNRScript>> ZBScriptLanguage::_get_file_scripts(bool p_verbose) {
 	{
 		const MutexLock guard(lock);
 		for (SelfList<QNRScript> *entry = script_list.first(); entry; entry = entry->next()) {
-			if (entry->self()->get_path().is_resource_file()) {
+			// A handle would take over one that another thread is just making.
+			if (entry->self()->is_referenced() && entry->self()->get_path().is_resource_file()) {
 				if (p_verbose) {
 					print_verbose("ZBScript: Found: " + entry->self()->get_path());
 				}

@@ -2,10 +2,19 @@
 
 #include "core/files/file_access.h"
 #include "core/object/class_db.h"
-#include "scene/fonts/dynamic_font_at_size.h"
 
 SelfList<DynamicFont>::List *DynamicFont::font_list = nullptr;
 Mutex DynamicFont::font_list_mutex;
+
+struct DynamicFont::Glyphs : Reference {
+	float oversampling = DynamicFontAtSize::global_oversampling;
+	Ref<DynamicFontAtSize> font;
+	// By fallback. They open their files when the first character needs them.
+	Vector<Ref<DynamicFontAtSize>> fallbacks;
+	// The same for outlines; none while these have no width.
+	Ref<DynamicFontAtSize> outline;
+	Vector<Ref<DynamicFontAtSize>> outline_fallbacks;
+};
 
 static HashMap<String, Vector<uint8_t>> shared_font_data;
 static Mutex shared_font_data_mutex;
@@ -56,25 +65,21 @@ DynamicFont::~DynamicFont() {
 }
 
 void DynamicFont::apply_oversampling() {
-	Vector<Ref<DynamicFont>> changed;
+	Vector<Ref<DynamicFont>> fonts;
 	{
 		const MutexLock lock(font_list_mutex);
 		for (SelfList<DynamicFont> *entry = font_list ? font_list->first() : nullptr; entry; entry = entry->next()) {
-			// One that is just dying gives an empty handle.
-			const Ref<DynamicFont> font(entry->self());
-			if (font.is_null() || font->font_cache.is_null()) {
-				continue;
+			// One that another thread is just making belongs to nobody yet, and a handle would take it over. It has no glyphs.
+			if (entry->self()->is_referenced()) {
+				// Empty when the font is just dying.
+				fonts.push_back(Ref<DynamicFont>(entry->self()));
 			}
-			font->font_cache->refresh_oversampling();
-			if (font->outline_cache.is_valid()) {
-				font->outline_cache->refresh_oversampling();
-			}
-			for (const Ref<DynamicFontAtSize> &cache : font->fallback_caches) {
-				cache->refresh_oversampling();
-			}
-			for (const Ref<DynamicFontAtSize> &cache : font->fallback_outline_caches) {
-				cache->refresh_oversampling();
-			}
+		}
+	}
+	Vector<Ref<DynamicFont>> changed;
+	for (const Ref<DynamicFont> &font : fonts) {
+		if (font.is_valid() && font->_hold_glyphs().is_valid()) {
+			font->_renew_glyphs();
 			changed.push_back(font);
 		}
 	}
@@ -83,30 +88,85 @@ void DynamicFont::apply_oversampling() {
 	}
 }
 
-// Fallbacks open their files when the first character needs them.
+Ref<DynamicFont::Glyphs> DynamicFont::_hold_glyphs() const {
+	const MutexLock lock(glyphs_lock);
+	return glyphs;
+}
+
+// At a size that was refused the font stays as it is.
+void DynamicFont::_open_glyphs() {
+	if (cache_id.size < 1) {
+		return;
+	}
+	Ref<Glyphs> opened;
+	if (font_data.is_valid()) {
+		opened.instance();
+		const auto open = [&](const Ref<DynamicFontData> &p_data, DynamicFontData::CacheID p_id) {
+			p_id.oversampling = opened->oversampling;
+			return p_data->_get_font_at_size(p_id);
+		};
+		opened->font = open(font_data, cache_id);
+		opened->font->_load();
+		if (has_outline()) {
+			opened->outline = open(font_data, outline_id);
+		}
+		for (const Ref<DynamicFontData> &fallback : fallbacks) {
+			opened->fallbacks.push_back(open(fallback, cache_id));
+			if (has_outline()) {
+				opened->outline_fallbacks.push_back(open(fallback, outline_id));
+			}
+		}
+	}
+	{
+		// The old ones go last: glyphs that are needed again stay.
+		const MutexLock lock(glyphs_lock);
+		SWAP(glyphs, opened);
+	}
+	// The resolution may have changed meanwhile.
+	_renew_glyphs();
+}
+
+// Opens the same at the resolution that counts now.
+void DynamicFont::_renew_glyphs() {
+	while (true) {
+		const Ref<Glyphs> old = _hold_glyphs();
+		if (old.is_null() || old->oversampling == DynamicFontAtSize::global_oversampling) {
+			return;
+		}
+		Ref<Glyphs> renewed;
+		renewed.instance();
+		const auto renew = [&](const Vector<Ref<DynamicFontAtSize>> &p_fonts) {
+			Vector<Ref<DynamicFontAtSize>> fonts;
+			for (const Ref<DynamicFontAtSize> &font : p_fonts) {
+				fonts.push_back(font->get_oversampled(renewed->oversampling));
+			}
+			return fonts;
+		};
+		renewed->font = old->font->get_oversampled(renewed->oversampling);
+		renewed->font->_load();
+		if (old->outline.is_valid()) {
+			renewed->outline = old->outline->get_oversampled(renewed->oversampling);
+		}
+		renewed->fallbacks = renew(old->fallbacks);
+		renewed->outline_fallbacks = renew(old->outline_fallbacks);
+		const MutexLock lock(glyphs_lock);
+		if (glyphs == old) {
+			SWAP(glyphs, renewed);
+			return;
+		}
+		// Another thread has opened something else.
+	}
+}
+
 void DynamicFont::_reload_cache() {
 	FAIL_IF(cache_id.size < 1);
 	if (font_data.is_null()) {
-		font_cache = outline_cache = Ref<DynamicFontAtSize>();
 		fallbacks.clear();
-		fallback_caches.clear();
-		fallback_outline_caches.clear();
-		return;
 	}
-	font_cache = font_data->_get_font_at_size(cache_id);
-	font_cache->_load();
-	outline_cache = has_outline() ? font_data->_get_font_at_size(outline_id) : Ref<DynamicFontAtSize>();
-	// The old ones go last: glyphs that are needed again stay.
-	Vector<Ref<DynamicFontAtSize>> caches, outline_caches;
-	for (const Ref<DynamicFontData> &fallback : fallbacks) {
-		caches.push_back(fallback->_get_font_at_size(cache_id));
-		if (has_outline()) {
-			outline_caches.push_back(fallback->_get_font_at_size(outline_id));
-		}
+	_open_glyphs();
+	if (font_data.is_valid()) {
+		emit_changed();
 	}
-	fallback_caches = caches;
-	fallback_outline_caches = outline_caches;
-	emit_changed();
 }
 
 void DynamicFont::set_font_data(const Ref<DynamicFontData> &p_data) {
@@ -163,10 +223,7 @@ int DynamicFont::get_spacing(int p_type) const { return p_type >= SPACING_TOP &&
 void DynamicFont::add_fallback(const Ref<DynamicFontData> &p_data) {
 	FAIL_IF(p_data.is_null());
 	fallbacks.push_back(p_data);
-	fallback_caches.push_back(p_data->_get_font_at_size(cache_id));
-	if (has_outline()) {
-		fallback_outline_caches.push_back(p_data->_get_font_at_size(outline_id));
-	}
+	_open_glyphs();
 	emit_changed();
 }
 
@@ -174,10 +231,7 @@ void DynamicFont::set_fallback(int p_idx, const Ref<DynamicFontData> &p_data) {
 	FAIL_IF(p_data.is_null());
 	FAIL_INDEX(p_idx, fallbacks.size());
 	fallbacks.set(p_idx, p_data);
-	fallback_caches.set(p_idx, p_data->_get_font_at_size(cache_id));
-	if (has_outline()) {
-		fallback_outline_caches.set(p_idx, p_data->_get_font_at_size(outline_id));
-	}
+	_open_glyphs();
 }
 
 Ref<DynamicFontData> DynamicFont::get_fallback(int p_idx) const {
@@ -188,26 +242,24 @@ Ref<DynamicFontData> DynamicFont::get_fallback(int p_idx) const {
 void DynamicFont::remove_fallback(int p_idx) {
 	FAIL_INDEX(p_idx, fallbacks.size());
 	fallbacks.remove(p_idx);
-	fallback_caches.remove(p_idx);
-	if (has_outline()) {
-		fallback_outline_caches.remove(p_idx);
-	}
+	_open_glyphs();
 	emit_changed();
 }
 
 String DynamicFont::get_available_chars() const {
-	if (font_cache.is_null()) {
+	const Ref<Glyphs> held = _hold_glyphs();
+	if (held.is_null()) {
 		return String();
 	}
-	String chars = font_cache->get_available_chars();
+	String chars = held->font->get_available_chars();
 	LocalVector<bool> known;
 	known.resize(0x10000);
 	std::fill(known.begin(), known.end(), false);
 	for (int i = 0; i < chars.length(); ++i) {
 		known[chars[i]] = true;
 	}
-	for (const Ref<DynamicFontAtSize> &cache : fallback_caches) {
-		const String others = cache->get_available_chars();
+	for (const Ref<DynamicFontAtSize> &fallback : held->fallbacks) {
+		const String others = fallback->get_available_chars();
 		for (int i = 0; i < others.length(); ++i) {
 			if (!std::exchange(known[others[i]], true)) {
 				chars += others[i];
@@ -218,36 +270,84 @@ String DynamicFont::get_available_chars() const {
 }
 
 float DynamicFont::get_height() const {
-	return font_cache.is_null() ? 1 : font_cache->get_ascent() + font_cache->get_descent() + spacing[SPACING_TOP] + spacing[SPACING_BOTTOM];
+	const MutexLock lock(glyphs_lock);
+	return glyphs.is_null() ? 1 : glyphs->font->get_ascent() + glyphs->font->get_descent() + spacing[SPACING_TOP] + spacing[SPACING_BOTTOM];
 }
-float DynamicFont::get_ascent() const { return font_cache.is_null() ? 1 : font_cache->get_ascent() + spacing[SPACING_TOP]; }
-float DynamicFont::get_descent() const { return font_cache.is_null() ? 1 : font_cache->get_descent() + spacing[SPACING_BOTTOM]; }
+
+float DynamicFont::get_ascent() const {
+	const MutexLock lock(glyphs_lock);
+	return glyphs.is_null() ? 1 : glyphs->font->get_ascent() + spacing[SPACING_TOP];
+}
+
+float DynamicFont::get_descent() const {
+	const MutexLock lock(glyphs_lock);
+	return glyphs.is_null() ? 1 : glyphs->font->get_descent() + spacing[SPACING_BOTTOM];
+}
 
 Size2 DynamicFont::get_char_size(CharType p_char, CharType p_next) const {
-	if (font_cache.is_null()) {
-		return Size2(1, 1);
+	Size2 size;
+	{
+		const MutexLock lock(glyphs_lock);
+		if (glyphs.is_null()) {
+			return Size2(1, 1);
+		}
+		if (const DynamicFontAtSize::Glyph *known = glyphs->font->find_glyph(p_char)) {
+			size = Size2(known->advance, glyphs->font->get_ascent() + glyphs->font->get_descent());
+		}
 	}
-	Size2 size = font_cache->get_char_size(p_char, fallback_caches);
-	// The last character keeps no distance, except for a blank.
-	if (p_next != 0 || p_char == ' ') {
-		size.x += _get_spacing_after(p_char);
+	if (unlikely(size.y == 0)) {
+		if (const Ref<Glyphs> held = _hold_glyphs(); held.is_valid()) {
+			size = held->font->get_char_size(p_char, held->fallbacks);
+		}
 	}
+	size.x += _get_spacing_between(p_char, p_next);
 	return size;
+}
+
+Size2 DynamicFont::get_string_size(const String &p_string) const {
+	const Ref<Glyphs> held = _hold_glyphs();
+	if (held.is_null()) {
+		return Font::get_string_size(p_string);
+	}
+	float width = 0;
+	for (int i = 0; i < p_string.length(); ++i) {
+		const CharType character = p_string[i];
+		width += held->font->get_char_size(character, held->fallbacks).x + _get_spacing_between(character, p_string[i + 1]);
+	}
+	return Size2(width, get_height());
+}
+
+bool DynamicFont::_copy_glyph(CharType p_char, bool p_outline, DynamicFontAtSize::Glyph &r_glyph) const {
+	const MutexLock lock(glyphs_lock);
+	const Ref<DynamicFontAtSize> *drawn = glyphs.is_null() ? nullptr : p_outline ? &glyphs->outline : &glyphs->font;
+	const DynamicFontAtSize::Glyph *glyph = drawn && drawn->is_valid() ? (*drawn)->find_glyph(p_char) : nullptr;
+	const DynamicFontAtSize::Glyph *plain = glyph && p_outline ? glyphs->font->find_glyph(p_char) : glyph;
+	if (!plain) {
+		return false;
+	}
+	r_glyph = *glyph;
+	r_glyph.advance = plain->advance;
+	return true;
 }
 
 float DynamicFont::draw_char(const RID &p_canvas_item, const Vector2 &p_position, CharType p_char, CharType p_next, const Color &p_modulate,
 		bool p_outline) const {
-	if (font_cache.is_null()) {
+	if (DynamicFontAtSize::Glyph glyph; likely(_copy_glyph(p_char, p_outline, glyph))) {
+		DynamicFontAtSize::draw_glyph(p_canvas_item, p_position, glyph, p_outline ? p_modulate * outline_color : p_modulate);
+		return glyph.advance + _get_spacing_after(p_char);
+	}
+	const Ref<Glyphs> held = _hold_glyphs();
+	if (held.is_null()) {
 		return 0;
 	}
 	float advance;
 	if (p_outline) {
-		if (outline_cache.is_valid()) {
-			outline_cache->draw_char(p_canvas_item, p_position, p_char, p_modulate * outline_color, fallback_outline_caches);
+		if (held->outline.is_valid()) {
+			held->outline->draw_char(p_canvas_item, p_position, p_char, p_modulate * outline_color, held->outline_fallbacks);
 		}
-		advance = font_cache->get_char_size(p_char, fallback_caches).x;
+		advance = held->font->get_char_size(p_char, held->fallbacks).x;
 	} else {
-		advance = font_cache->draw_char(p_canvas_item, p_position, p_char, p_modulate, fallback_caches);
+		advance = held->font->draw_char(p_canvas_item, p_position, p_char, p_modulate, held->fallbacks);
 	}
 	return advance + _get_spacing_after(p_char);
 }

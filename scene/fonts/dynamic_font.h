@@ -3,11 +3,14 @@
 //
 // Fonts of the same file and size share their glyphs: spacing and colours cost nothing. A new resolution of the canvas reaches all
 // fonts through `apply_oversampling`.
+//
+// One thread may change a font while others measure and draw with it.
 #pragma once
 
+#include "core/base/spin_lock.h"
 #include "core/containers/self_list.h"
 #include "core/resources/resource_loader.h"
-#include "scene/fonts/dynamic_font_data.h"
+#include "scene/fonts/dynamic_font_at_size.h"
 #include "scene/fonts/font.h"
 
 class DynamicFont : public Font {
@@ -30,13 +33,11 @@ private:
 
 	Ref<DynamicFontData> font_data;
 	Vector<Ref<DynamicFontData>> fallbacks;
-	// Null without font data.
-	Ref<DynamicFontAtSize> font_cache;
-	// By fallback.
-	Vector<Ref<DynamicFontAtSize>> fallback_caches;
-	// The same for outlines; none while these have no width.
-	Ref<DynamicFontAtSize> outline_cache;
-	Vector<Ref<DynamicFontAtSize>> fallback_outline_caches;
+	// What the font has opened; null without font data. It is replaced, never changed: whoever holds it may go on with it.
+	struct Glyphs;
+	Ref<Glyphs> glyphs;
+	// Held to look at `glyphs` or to replace it.
+	SpinLock glyphs_lock;
 	// Glyphs and outlines differ in the outline's width.
 	DynamicFontData::CacheID cache_id{ .size = 16 };
 	DynamicFontData::CacheID outline_id{ .size = 16 };
@@ -44,8 +45,17 @@ private:
 	int spacing[4] = {};
 	Color outline_color = Color(1, 1, 1);
 
+	Ref<Glyphs> _hold_glyphs() const;
+	// A copy of what the font itself has drawn before, with the advance of its character. That is quicker than to hold all.
+	bool _copy_glyph(CharType p_char, bool p_outline, DynamicFontAtSize::Glyph &r_glyph) const;
+	void _open_glyphs();
+	void _renew_glyphs();
 	void _reload_cache();
 	float _get_spacing_after(CharType p_char) const { return float(spacing[SPACING_CHAR] + (p_char == ' ' ? spacing[SPACING_SPACE] : 0)); }
+	// The last character keeps no distance, except for a blank.
+	float _get_spacing_between(CharType p_char, CharType p_next) const {
+		return p_next != 0 || p_char == ' ' ? _get_spacing_after(p_char) : 0;
+	}
 
 protected:
 	static void _bind_methods();
@@ -88,6 +98,7 @@ public:
 	float get_ascent() const override;
 	float get_descent() const override;
 	Size2 get_char_size(CharType p_char, CharType p_next = 0) const override;
+	Size2 get_string_size(const String &p_string) const override;
 	bool is_distance_field_hint() const override { return false; }
 	bool has_outline() const override { return outline_id.outline_size > 0; }
 	float draw_char(const RID &p_canvas_item, const Vector2 &p_position, CharType p_char, CharType p_next = 0,
@@ -96,7 +107,7 @@ public:
 	// When the scene's types come and go.
 	static void create_font_list();
 	static void destroy_font_list();
-	// Draws all glyphs anew after a change of `DynamicFontAtSize::global_oversampling`.
+	// Has all fonts draw their glyphs anew after a change of `DynamicFontAtSize::global_oversampling`.
 	static void apply_oversampling();
 
 	// The bytes of a font file, read once for all that name the same path; empty after a report. Any thread.

@@ -1,5 +1,7 @@
 #include "scene/fonts/dynamic_font_at_size.h"
 
+#include "core/base/patient_lock.h"
+
 // Of textures; glyphs have a free pixel on each side.
 static constexpr int MAX_SIDE = 4096;
 static_assert(FontFace::MAX_GLYPH_SIDE == MAX_SIDE - 2);
@@ -8,19 +10,12 @@ static_assert(FontFace::MAX_GLYPH_SIDE == MAX_SIDE - 2);
 static constexpr CharType REPLACEMENT = 0xFFFD;
 
 DynamicFontAtSize::~DynamicFontAtSize() {
-	_clear();
+	for (const std::atomic<Page *> &page : pages) {
+		memdelete(page.load());
+	}
 	if (font_data.is_valid()) {
 		font_data->_forget_size(cache_id, this);
 	}
-}
-
-void DynamicFontAtSize::_clear() {
-	for (std::atomic<Page *> &page : pages) {
-		memdelete(page.exchange(nullptr));
-	}
-	textures.clear();
-	face.reset();
-	valid = false;
 }
 
 Error DynamicFontAtSize::_open_face() {
@@ -29,16 +24,16 @@ Error DynamicFontAtSize::_open_face() {
 		return err;
 	}
 	face.reset(memnew(FontFace));
-	const Error err = face->open(font_data->font_bytes, font_data->font_bytes_size, cache_id.size * oversampling);
+	const Error err = face->open(font_data->font_bytes, font_data->font_bytes_size, cache_id.size * cache_id.oversampling);
 	if (err == OK) {
-		ascent = face->get_ascent() * face->get_scale() / oversampling;
-		descent = face->get_descent() * face->get_scale() / oversampling;
+		ascent = face->get_ascent() * face->get_scale() / cache_id.oversampling;
+		descent = face->get_descent() * face->get_scale() / cache_id.oversampling;
 	}
 	return err;
 }
 
 Error DynamicFontAtSize::_load() {
-	const MutexLock lock(glyph_mutex);
+	const PatientLock lock(glyph_mutex);
 	if (is_loaded) {
 		return valid ? OK : FAILED;
 	}
@@ -55,23 +50,20 @@ bool DynamicFontAtSize::_is_usable() {
 	return valid;
 }
 
-void DynamicFontAtSize::refresh_oversampling() {
-	if (oversampling == global_oversampling || (is_loaded && !valid)) {
-		return;
+Ref<DynamicFontAtSize> DynamicFontAtSize::get_oversampled(float p_oversampling) {
+	if (is_loaded.load(std::memory_order_acquire) && !valid) {
+		return Ref<DynamicFontAtSize>(this);
 	}
-	oversampling = global_oversampling;
-	if (is_loaded) {
-		_clear();
-		is_loaded = false;
-		_load();
-	}
+	DynamicFontData::CacheID id = cache_id;
+	id.oversampling = p_oversampling;
+	return font_data->_get_font_at_size(id);
 }
 
 String DynamicFontAtSize::get_available_chars() {
 	if (!_is_usable()) {
 		return String();
 	}
-	const MutexLock lock(glyph_mutex);
+	const PatientLock lock(glyph_mutex);
 	return face->get_available_chars();
 }
 
@@ -81,7 +73,7 @@ const DynamicFontAtSize::Character &DynamicFontAtSize::_cache_char(CharType p_ch
 	if (likely(page && page->characters[p_char % PAGE_LENGTH].state.load(std::memory_order_acquire) != Character::UNKNOWN)) {
 		return page->characters[p_char % PAGE_LENGTH];
 	}
-	const MutexLock lock(glyph_mutex);
+	const PatientLock lock(glyph_mutex);
 	page = slot;
 	if (!page) {
 		page = memnew(Page);
@@ -96,25 +88,28 @@ const DynamicFontAtSize::Character &DynamicFontAtSize::_cache_char(CharType p_ch
 
 void DynamicFontAtSize::_draw_character(CharType p_char, Character &r_character) {
 	FontFace::GlyphStyle style;
-	style.stroke = cache_id.outline_size * oversampling;
+	style.stroke = cache_id.outline_size * cache_id.oversampling;
 	style.hinting = FontFace::GlyphStyle::Hinting(font_data->hinting);
 	style.antialiased = font_data->antialiased;
 	style.force_autohint = font_data->force_autohint;
 	FontFace::Glyph glyph;
 	const bool is_found = face->draw_glyph(p_char, style, glyph);
 	if (is_found) {
-		const float scale = face->get_scale() / oversampling;
-		r_character.advance = glyph.advance * scale;
+		const float scale = face->get_scale() / cache_id.oversampling;
+		r_character.glyph.advance = glyph.advance * scale;
 		if (glyph.image.is_valid()) {
-			r_character.rect = Rect2(Vector2(glyph.offset) * scale, glyph.image->get_size() * scale);
-			_store_image(glyph.image, r_character);
+			// A stretched canvas often puts a character right between two pixels, where a row of it would get lost.
+			const float nudge = cache_id.oversampling == 1 ? 0 : 1 / (64 * cache_id.oversampling);
+			r_character.glyph.rect = Rect2(Vector2(glyph.offset) * scale + Vector2(nudge, nudge), glyph.image->get_size() * scale);
+			r_character.glyph.has_color = face->has_color();
+			_store_image(glyph.image, r_character.glyph);
 		}
 	}
 	// From here on others read the record.
 	r_character.state.store(is_found ? Character::FOUND : Character::MISSING, std::memory_order_release);
 }
 
-void DynamicFontAtSize::_store_image(const Ref<Image> &p_image, Character &r_character) {
+void DynamicFontAtSize::_store_image(const Ref<Image> &p_image, Glyph &r_glyph) {
 	const Size2i size(p_image->get_width(), p_image->get_height());
 	const Size2i size_with_margin = size + Size2i(2, 2);
 	Ref<ImageTexture> texture;
@@ -127,7 +122,7 @@ void DynamicFontAtSize::_store_image(const Ref<Image> &p_image, Character &r_cha
 	}
 	if (texture.is_null()) {
 		// Room for some sixty characters.
-		const float wanted = MAX(cache_id.size * oversampling * 8, 256.0f);
+		const float wanted = MAX(cache_id.size * cache_id.oversampling * 8, 256.0f);
 		const int side =
 				int(MIN(next_power_of_2(MAX(uint32_t(wanted), uint32_t(MAX(size_with_margin.x, size_with_margin.y)))), uint32_t(MAX_SIDE)));
 		const Ref<Image> image(memnew(Image(side, side, false, p_image->get_format())));
@@ -143,35 +138,28 @@ void DynamicFontAtSize::_store_image(const Ref<Image> &p_image, Character &r_cha
 	if (VisualServer *server = VisualServer::get_singleton()) {
 		server->texture_set_data_partial(texture->get_rid(), p_image, 0, 0, size.x, size.y, position.x, position.y, 0);
 	}
-	r_character.texture = texture->get_rid();
-	r_character.atlas_rect = Rect2(position, size);
+	r_glyph.texture = texture->get_rid();
+	r_glyph.atlas_rect = Rect2(position, size);
 }
 
-const DynamicFontAtSize::Character &DynamicFontAtSize::_find_char_with_font(
-		CharType p_char, const Vector<Ref<DynamicFontAtSize>> &p_fallbacks, DynamicFontAtSize *&r_font) {
+const DynamicFontAtSize::Glyph &DynamicFontAtSize::_get_glyph(CharType p_char, const Vector<Ref<DynamicFontAtSize>> &p_fallbacks) {
 	const Character &own = _cache_char(p_char);
-	r_font = this;
 	if (likely(own.state == Character::FOUND)) {
-		return own;
+		return own.glyph;
 	}
 	for (const Ref<DynamicFontAtSize> &fallback : p_fallbacks) {
 		if (fallback.is_null() || !fallback->_is_usable()) {
 			continue;
 		}
 		if (const Character &character = fallback->_cache_char(p_char); character.state == Character::FOUND) {
-			r_font = fallback.ptr();
-			return character;
+			return character.glyph;
 		}
 	}
-	return _cache_char(REPLACEMENT);
+	return _cache_char(REPLACEMENT).glyph;
 }
 
 Size2 DynamicFontAtSize::get_char_size(CharType p_char, const Vector<Ref<DynamicFontAtSize>> &p_fallbacks) {
-	if (!_is_usable()) {
-		return Size2(1, 1);
-	}
-	DynamicFontAtSize *font;
-	return Size2(_find_char_with_font(p_char, p_fallbacks, font).advance, ascent + descent);
+	return _is_usable() ? Size2(_get_glyph(p_char, p_fallbacks).advance, ascent + descent) : Size2(1, 1);
 }
 
 float DynamicFontAtSize::draw_char(const RID &p_canvas_item, const Point2 &p_position, CharType p_char, const Color &p_modulate,
@@ -179,15 +167,15 @@ float DynamicFontAtSize::draw_char(const RID &p_canvas_item, const Point2 &p_pos
 	if (!_is_usable()) {
 		return 0;
 	}
-	DynamicFontAtSize *font;
-	const Character &character = _find_char_with_font(p_char, p_fallbacks, font);
-	if (character.texture.is_valid()) {
-		const Color modulate = font->face->has_color() ? Color(1, 1, 1, p_modulate.a) : p_modulate;
-		// A stretched canvas often puts a character right between two pixels, where a row of it would get lost.
-		const float nudge = font->oversampling == 1 ? 0 : 1 / (64 * font->oversampling);
+	const Glyph &glyph = _get_glyph(p_char, p_fallbacks);
+	draw_glyph(p_canvas_item, p_position, glyph, p_modulate);
+	return glyph.advance;
+}
+
+void DynamicFontAtSize::draw_glyph(const RID &p_canvas_item, const Point2 &p_position, const Glyph &p_glyph, const Color &p_modulate) {
+	if (p_glyph.texture.is_valid()) {
 		VisualServer::get_singleton()->canvas_item_add_texture_rect_region(p_canvas_item,
-				Rect2(p_position + character.rect.position + Vector2(nudge, nudge), character.rect.size), character.texture,
-				character.atlas_rect, modulate, false, RID(), false);
+				Rect2(p_position + p_glyph.rect.position, p_glyph.rect.size), p_glyph.texture, p_glyph.atlas_rect,
+				p_glyph.has_color ? Color(1, 1, 1, p_modulate.a) : p_modulate, false, RID(), false);
 	}
-	return character.advance;
 }

@@ -1,10 +1,9 @@
-// The glyphs of one font file at one size. They are drawn when they are first asked for, and kept in square textures until the font
-// goes or is drawn at another resolution.
+// The glyphs of one font file at one size and resolution. They are drawn when they are first asked for, and kept in square textures.
 //
 // On a stretched canvas glyphs are drawn larger by `global_oversampling`, so that they stay sharp; whatever is told here is in the
 // canvas's own pixels.
 //
-// Any thread may measure and draw, but not while `refresh_oversampling` runs. A glyph that is there is found without a lock.
+// Any thread may measure and draw. A glyph that is there is found without a lock.
 #pragma once
 
 #include "core/base/scoped_ptr.h"
@@ -18,13 +17,8 @@
 class DynamicFontAtSize : public Reference {
 	OBJECT_CLASS(DynamicFontAtSize, Reference);
 
-	struct Character {
-		enum State : uint8_t {
-			UNKNOWN,
-			MISSING,
-			FOUND,
-		};
-		std::atomic<State> state = UNKNOWN;
+public:
+	struct Glyph {
 		// Empty for what leaves no mark.
 		RID texture;
 		// In the texture.
@@ -32,6 +26,20 @@ class DynamicFontAtSize : public Reference {
 		// From the pen on the baseline.
 		Rect2 rect;
 		float advance = 0;
+		// Whether the picture brings its own colours.
+		bool has_color = false;
+	};
+
+private:
+	struct Character {
+		enum State : uint8_t {
+			UNKNOWN,
+			MISSING,
+			FOUND,
+		};
+		std::atomic<State> state = UNKNOWN;
+		// Written before the state says that it is there.
+		Glyph glyph;
 	};
 	static constexpr int PAGE_LENGTH = 64;
 	struct Page {
@@ -51,26 +59,24 @@ class DynamicFontAtSize : public Reference {
 	LocalVector<CharTexture> textures;
 	float ascent = 1;
 	float descent = 1;
-	float oversampling = global_oversampling;
 	bool valid = false;
 	// Set after all of the above.
 	std::atomic<bool> is_loaded = false;
 	// Held while the file is opened and while a glyph is drawn.
 	Mutex glyph_mutex;
 
-	void _clear();
 	Error _open_face();
 	// Opens the file at the first call.
 	bool _is_usable();
 	const Character &_cache_char(CharType p_char);
 	void _draw_character(CharType p_char, Character &r_character);
-	void _store_image(const Ref<Image> &p_image, Character &r_character);
-	// What the font lacks is taken from the first of the others that has it. `r_font` is the one that has it.
-	const Character &_find_char_with_font(CharType p_char, const Vector<Ref<DynamicFontAtSize>> &p_fallbacks, DynamicFontAtSize *&r_font);
+	void _store_image(const Ref<Image> &p_image, Glyph &r_glyph);
+	// What the font lacks is taken from the first of the others that has it.
+	const Glyph &_get_glyph(CharType p_char, const Vector<Ref<DynamicFontAtSize>> &p_fallbacks);
 
 public:
 	// Of all fonts. `DynamicFont::apply_oversampling` carries a change out.
-	static inline float global_oversampling = 1;
+	static inline std::atomic<float> global_oversampling = 1;
 
 	DynamicFontAtSize(DynamicFontData *p_data, const DynamicFontData::CacheID &p_id) : font_data(p_data), cache_id(p_id) {}
 	~DynamicFontAtSize() override;
@@ -82,12 +88,19 @@ public:
 	float get_descent() const { return descent; }
 	String get_available_chars();
 
+	// The same for another resolution. A font that can't be opened stays as it is.
+	Ref<DynamicFontAtSize> get_oversampled(float p_oversampling);
+
+	// Only what the font has itself and has drawn before; null for all else.
+	const Glyph *find_glyph(CharType p_char) const {
+		const Page *page = pages[p_char / PAGE_LENGTH].load(std::memory_order_acquire);
+		const Character *character = page ? &page->characters[p_char % PAGE_LENGTH] : nullptr;
+		return character && character->state.load(std::memory_order_acquire) == Character::FOUND ? &character->glyph : nullptr;
+	}
+	static void draw_glyph(const RID &p_canvas_item, const Point2 &p_position, const Glyph &p_glyph, const Color &p_modulate);
 	// How far the next character is, and the height of a line.
 	Size2 get_char_size(CharType p_char, const Vector<Ref<DynamicFontAtSize>> &p_fallbacks);
 	// Returns how far the next character is.
 	float draw_char(const RID &p_canvas_item, const Point2 &p_position, CharType p_char, const Color &p_modulate,
 			const Vector<Ref<DynamicFontAtSize>> &p_fallbacks);
-
-	// Drops all glyphs if they were drawn for another resolution.
-	void refresh_oversampling();
 };

@@ -1,11 +1,14 @@
 // A font file with outlines, TrueType or OpenType, and how it is to be drawn. The file is read when a font first needs it; all that
 // name the same path share its bytes.
 //
-// Each size, and each width of an outline, has its own glyphs in a `DynamicFontAtSize`, which lives as long as a font uses it.
+// Each size, each width of an outline and each resolution of the canvas has its own glyphs in a `DynamicFontAtSize`, which lives as long as
+// a font uses it.
 #pragma once
 
 #include "core/base/mutex.h"
 #include "core/object/resource.h"
+
+#include <bit>
 
 class DynamicFontAtSize;
 
@@ -26,8 +29,12 @@ public:
 		uint8_t outline_size = 0;
 		bool use_mipmaps = false;
 		bool use_filter = false;
+		// Pixels of a glyph's picture for each of the canvas.
+		float oversampling = 1;
 
-		uint32_t get_key() const { return size | outline_size << 16 | use_mipmaps << 24 | use_filter << 25; }
+		uint64_t get_key() const {
+			return uint64_t(std::bit_cast<uint32_t>(oversampling)) << 32 | size | outline_size << 16 | use_mipmaps << 24 | use_filter << 25;
+		}
 	};
 
 private:
@@ -43,7 +50,7 @@ private:
 	bool force_autohint = false;
 
 	// By the key of their `CacheID`.
-	HashMap<uint32_t, DynamicFontAtSize *> sized_fonts;
+	HashMap<uint64_t, DynamicFontAtSize *> sized_fonts;
 	// Held while sizes come and go and while the file is read: scenes are loaded on any thread.
 	Mutex mutex;
 

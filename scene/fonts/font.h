@@ -31,7 +31,7 @@ public:
 			const Color &p_modulate = Color(1, 1, 1), bool p_outline = false) const = 0;
 
 	// In one line.
-	Size2 get_string_size(const String &p_string) const;
+	virtual Size2 get_string_size(const String &p_string) const;
 	// In lines of this width, which break at blanks.
 	Size2 get_wordwrap_string_size(const String &p_string, float p_width) const;
 	// With a `p_clip_w` of 0 or more the text ends before it gets wider.
