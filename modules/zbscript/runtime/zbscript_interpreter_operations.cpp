@@ -14,7 +14,9 @@ const ZBScriptBinding *ZBScriptInterpreter::_bind(
 	const StringName &name = p_frame.get_name(p_instruction.c);
 	const uintptr_t key = reinterpret_cast<uintptr_t>(name.data_unique_pointer()) / 16 + reinterpret_cast<uintptr_t>(p_script) / 64;
 	auto &recent = p_thread.recent_bindings[key % std::size(p_thread.recent_bindings)];
-	if (unlikely(recent.name != name.data_unique_pointer() || recent.binding->script.load(std::memory_order_acquire) != p_script)) {
+	// An unused entry has the name of an empty text.
+	if (unlikely(!recent.binding || recent.name != name.data_unique_pointer() ||
+				recent.binding->script.load(std::memory_order_acquire) != p_script)) {
 		recent = { name.data_unique_pointer(), p_script->get_binding(name) };
 	}
 	// Where objects of several classes come by, the instruction stays bound to one of them.
