@@ -497,8 +497,15 @@ void Object::set_script(const RefPtr &p_script) {
 		if (!lock) {
 			return;
 		}
-		script_instance = instance;
-		_hear_count(script_instance && script_instance->hears_reference_count());
+		// Some languages have attached it already. What it has run may have chosen another script.
+		if (instance && instance != script_instance) {
+			if (!script_instance && script == attached) {
+				script_instance = instance;
+				_hear_count(instance->hears_reference_count());
+			} else {
+				instance->release();
+			}
+		}
 	}
 	emit_signal(CoreNames::get_singleton()->script_changed);
 }

@@ -4,6 +4,7 @@
 #include "core/files/file_access.h"
 #include "core/files/file_access_encrypted.h"
 #include "core/object/class_db.h"
+#include "core/object/object_guard.h"
 #include "core/script/script_debugger.h"
 #include "modules/zbscript/compiler/zbscript_compiler.h"
 #include "modules/zbscript/runtime/zbscript_interpreter.h"
@@ -353,7 +354,10 @@ ScriptInstance *QNRScript::instance_create(Object *p_this) {
 		FAIL_NOW_V(nullptr, text + " '" + p_this->get_class() + "'.");
 	}
 	Variant::CallError error;
-	return _create_instance(nullptr, 0, p_this, Object::cast_to<Reference>(p_this) != nullptr, error);
+	const ObjectGuard guard(p_this);
+	ScriptInstance *instance = _create_instance(nullptr, 0, p_this, Object::cast_to<Reference>(p_this) != nullptr, error);
+	// The class's `_init` may have chosen another script.
+	return guard && p_this->get_script_instance() == instance ? instance : nullptr;
 }
 
 bool QNRScript::instance_has(const Object *p_this) const {
