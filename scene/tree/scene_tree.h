@@ -147,7 +147,7 @@ private:
 		// Of each scene file, while somebody debugs.
 		Map<String, Set<ObjectID>> instances;
 		// What was taken out of an instance and may return, by the editor's number.
-		Map<ObjectID, Map<ObjectID, Node *>> kept_nodes;
+		Map<ObjectID, Map<ObjectID, ObjectID>> kept_nodes;
 	} live_edit;
 
 	void _refresh_group_order(Group &r_group, bool p_use_priority = false);

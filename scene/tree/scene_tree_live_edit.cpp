@@ -1,4 +1,5 @@
 // What an editor sees of the running tree, and how its changes to a scene reach the instances of that scene.
+#include "core/object/object_guard.h"
 #include "core/resources/resource_loader.h"
 #include "core/script/script_debugger.h"
 #include "scene/scenes/packed_scene.h"
@@ -26,6 +27,12 @@ void SceneTree::_add_live_instance(Node *p_instance) {
 	live_edit.instances[p_instance->get_filename()].insert(p_instance->get_instance_id());
 }
 
+// Null when the project has freed it, or uses it again.
+static Node *find_kept_node(ObjectID p_id) {
+	Node *node = Object::cast_to<Node>(ObjectDB::get_instance(p_id));
+	return node && !node->get_parent() ? node : nullptr;
+}
+
 void SceneTree::_remove_live_instance(Node *p_instance) {
 	const ObjectID id = p_instance->get_instance_id();
 	if (Map<String, Set<ObjectID>>::Element *instances = live_edit.instances.find(p_instance->get_filename())) {
@@ -34,21 +41,21 @@ void SceneTree::_remove_live_instance(Node *p_instance) {
 			live_edit.instances.erase(instances);
 		}
 	}
-	if (Map<ObjectID, Map<ObjectID, Node *>>::Element *kept = live_edit.kept_nodes.find(id)) {
-		const Map<ObjectID, Node *> nodes = kept->get();
+	if (Map<ObjectID, Map<ObjectID, ObjectID>>::Element *kept = live_edit.kept_nodes.find(id)) {
+		const Map<ObjectID, ObjectID> nodes = kept->get();
 		live_edit.kept_nodes.erase(kept);
 		for (const auto &[keep_id, node] : nodes) {
-			memdelete(node);
+			memdelete(find_kept_node(node));
 		}
 	}
 }
 
 // At the end nobody debugs any more, so that the instances don't see to it.
 void SceneTree::_free_kept_nodes() {
-	const Map<ObjectID, Map<ObjectID, Node *>> kept_nodes = std::exchange(live_edit.kept_nodes, Map<ObjectID, Map<ObjectID, Node *>>());
+	const Map<ObjectID, Map<ObjectID, ObjectID>> kept_nodes = std::exchange(live_edit.kept_nodes, Map<ObjectID, Map<ObjectID, ObjectID>>());
 	for (const auto &[instance, nodes] : kept_nodes) {
 		for (const auto &[keep_id, node] : nodes) {
-			memdelete(node);
+			memdelete(find_kept_node(node));
 		}
 	}
 }
@@ -169,36 +176,43 @@ void SceneTree::live_edit_remove_and_keep_node(const NodePath &p_at, ObjectID p_
 		if (p_node == p_instance || !p_node->get_parent()) {
 			return;
 		}
+		const ObjectID id = p_node->get_instance_id(), instance_id = p_instance->get_instance_id();
 		p_node->get_parent()->remove_child(p_node);
-		if (!p_node->get_parent()) {
-			Node *&kept = live_edit.kept_nodes[p_instance->get_instance_id()][p_keep_id];
-			memdelete(std::exchange(kept, p_node));
+		if (find_kept_node(id)) {
+			memdelete(find_kept_node(std::exchange(live_edit.kept_nodes[instance_id][p_keep_id], id)));
 		}
 	});
 }
 
 void SceneTree::live_edit_restore_node(ObjectID p_id, const NodePath &p_at, int p_at_pos) {
 	_edit_instances(p_at, [&](Node *p_instance, Node *p_node) {
-		Map<ObjectID, Map<ObjectID, Node *>>::Element *kept = live_edit.kept_nodes.find(p_instance->get_instance_id());
-		Map<ObjectID, Node *>::Element *entry = kept ? kept->get().find(p_id) : nullptr;
+		Map<ObjectID, Map<ObjectID, ObjectID>>::Element *kept = live_edit.kept_nodes.find(p_instance->get_instance_id());
+		Map<ObjectID, ObjectID>::Element *entry = kept ? kept->get().find(p_id) : nullptr;
 		if (!entry) {
 			return;
 		}
-		Node *node = entry->get();
+		Node *node = find_kept_node(entry->get());
 		kept->get().erase(entry);
 		if (kept->get().empty()) {
 			live_edit.kept_nodes.erase(kept);
 		}
-		p_node->add_child(node);
+		if (node) {
+			p_node->add_child(node);
+		}
 	});
 }
 
 void SceneTree::live_edit_duplicate_node(const NodePath &p_at, const String &p_new_name) {
 	_edit_instances(p_at, [&](Node *, Node *p_node) {
+		const ObjectGuard guard(p_node);
 		Node *copy = p_node->get_parent() ? p_node->duplicate() : nullptr;
-		if (copy) {
+		// Scripts of the copy have run.
+		Node *parent = guard ? p_node->get_parent() : nullptr;
+		if (copy && parent) {
 			copy->set_name(p_new_name);
-			p_node->get_parent()->add_child(copy);
+			parent->add_child(copy);
+		} else {
+			memdelete(copy);
 		}
 	});
 }

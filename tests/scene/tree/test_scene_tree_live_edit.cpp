@@ -99,6 +99,11 @@ TEST_F(LiveEdit, RepeatsEveryChange) {
 	EXPECT_EQ(describe(first), "foot(bulb(tip clock))");
 	EXPECT_EQ(first->get_child(0)->get_child(0), bulb);
 	EXPECT_EQ(describe(second), "base");
+	// The project has freed it meanwhile.
+	tree->live_edit_remove_and_keep_node(NodePath("foot/bulb"), 6);
+	memdelete(bulb);
+	tree->live_edit_restore_node(6, NodePath("foot"), 0);
+	EXPECT_EQ(describe(first), "foot");
 	tree->live_edit_remove_node(NodePath("foot"));
 	EXPECT_EQ(describe(first), "");
 
