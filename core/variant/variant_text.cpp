@@ -176,7 +176,8 @@ String Variant::get_call_error_text(
 			break;
 		}
 		case CallError::CALL_ERROR_INVALID_ARGUMENT: {
-			const String given = p_argptrs ? get_type_name(p_argptrs[p_error.argument]->_type) : String("[missing argptr, type unknown]");
+			const bool is_given = p_argptrs && p_error.argument >= 0 && p_error.argument < p_argcount;
+			const String given = is_given ? get_type_name(p_argptrs[p_error.argument]->_type) : String("[missing argptr, type unknown]");
 			detail = "Cannot convert argument " + itos(p_error.argument + 1) + " from " + given + " to " + get_type_name(p_error.expected) +
 					".";
 			break;

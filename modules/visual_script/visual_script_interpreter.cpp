@@ -142,6 +142,10 @@ Variant VisualScriptInstance::_execute(const VisualScriptWiring::Function &p_fun
 	// What tasks do wrong is theirs alone: the call before them has succeeded.
 	if (unlikely(frame.error.error != Variant::CallError::CALL_OK) && p_kind == RUN_CALL) {
 		_report_error(frame);
+		if (frame.step != &wiring->steps[p_function.entry]) {
+			// Only the entry speaks of the caller's arguments.
+			frame.error = { Variant::CallError::CALL_ERROR_INVALID_METHOD };
+		}
 	}
 	if (unlikely(is_debugged)) {
 		VisualScriptLanguage::singleton->debug_pop_call_level();

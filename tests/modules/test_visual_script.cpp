@@ -142,25 +142,24 @@ TEST_F(VisualScript, FailuresNameTheNode) {
 		std::function<int(Step &)> run;
 		int memory_size;
 		const char *report;
-		int code;
 	} CASES[] = {
-		{ [](Step &s) { return fail_step(s.error, s.error_text, "No."); }, 0, "f: No.", 1 },
+		{ [](Step &s) { return fail_step(s.error, s.error_text, "No."); }, 0, "f: No." },
 		{ [](Step &s) {
 			 s.error = { Variant::CallError::CALL_ERROR_INVALID_ARGUMENT, 1, Variant::INT };
 			 s.error_text = "Call failed.";
 			 return 0;
 		 },
-				0, "f: Call failed. Cannot convert argument 2 to int.", 2 },
+				0, "f: Call failed. Cannot convert argument 2 to int." },
 		{ [](Step &s) {
 			 s.error.error = Variant::CallError::CALL_ERROR_INSTANCE_IS_NULL;
 			 return 0;
 		 },
-				0, "f: Base Instance is null", 5 },
-		{ [](Step &) { return 7; }, 0, "f: Node returned an invalid sequence output: 7", 1 },
-		{ [](Step &) { return EXIT; }, 0, "f: Return value must be assigned to first element of node working memory! Fix your node please.",
-				1 },
-		{ [](Step &) { return YIELD; }, 0, "f: A node yielded without working memory, please read the docs on how to yield properly!", 1 },
-		{ [](Step &) { return YIELD; }, 1, "f: Node yielded, but did not return a function state in the first working memory.", 1 },
+				0, "f: Base Instance is null" },
+		{ [](Step &) { return 7; }, 0, "f: Node returned an invalid sequence output: 7" },
+		{ [](Step &) { return EXIT; }, 0,
+				"f: Return value must be assigned to first element of node working memory! Fix your node please." },
+		{ [](Step &) { return YIELD; }, 0, "f: A node yielded without working memory, please read the docs on how to yield properly!" },
+		{ [](Step &) { return YIELD; }, 1, "f: Node yielded, but did not return a function state in the first working memory." },
 	};
 	for (const auto &c : CASES) {
 		Graph graph;
@@ -171,7 +170,8 @@ TEST_F(VisualScript, FailuresNameTheNode) {
 		Variant::CallError error;
 		graph.attach()->get_script_instance()->call("f", nullptr, 0, error);
 		EXPECT_EQ(reports.take(), c.report);
-		EXPECT_EQ(error.error, c.code) << c.report;
+		// That says nothing of what the caller has passed.
+		EXPECT_EQ(error.error, Variant::CallError::CALL_ERROR_INVALID_METHOD) << c.report;
 	}
 }
 

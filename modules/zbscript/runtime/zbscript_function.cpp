@@ -140,11 +140,15 @@ String ZBScriptFunction::describe_value_type(const Variant &p_value) {
 	return instance ? object->get_class() + " (" + instance->get_script()->get_path().get_file() + ")" : object->get_class();
 }
 
-String ZBScriptFunction::get_call_error_text(const Variant::CallError &p_error, const String &p_where, const Variant **p_args) {
+String ZBScriptFunction::get_call_error_text(
+		const Variant::CallError &p_error, const String &p_where, const Variant **p_args, int p_argcount) {
 	switch (p_error.error) {
 		case Variant::CallError::CALL_ERROR_INVALID_ARGUMENT: {
-			const Variant &argument = *p_args[p_error.argument];
 			const String text = "Invalid type in " + p_where + ". ", number = itos(p_error.argument + 1);
+			if (p_error.argument < 0 || p_error.argument >= p_argcount) {
+				return text + "Cannot convert argument " + number + " to " + Variant::get_type_name(p_error.expected) + ".";
+			}
+			const Variant &argument = *p_args[p_error.argument];
 			if (p_error.expected == Variant::OBJECT && argument.get_type() == Variant::OBJECT) {
 				return text + "The Object-derived class of argument " + number + " (" + describe_value_type(argument) +
 						") is not a subclass of the expected argument class.";

@@ -205,7 +205,7 @@ public:
 	ZBScriptDataType get_result_type() const { return return_type; }
 	// A value's type as messages name it: the class of an object, with its script.
 	static String describe_value_type(const Variant &p_value);
-	static String get_call_error_text(const Variant::CallError &p_error, const String &p_where, const Variant **p_args);
+	static String get_call_error_text(const Variant::CallError &p_error, const String &p_where, const Variant **p_args, int p_argcount);
 	// Locals visible at a line, with their slots.
 	void debug_get_stack_member_state(int p_line, List<Pair<StringName, int>> *r_locals) const;
 };

@@ -327,8 +327,8 @@ bool ZBScriptInterpreter::construct(ZBScriptFrame &p_frame, const ZBScriptInstru
 	Variant::CallError error;
 	Variant value = Variant::construct(type, p_frame.get_call_args(), p_frame.code->operands[p_instruction.b], error);
 	if (unlikely(error.error != Variant::CallError::CALL_OK)) {
-		return p_frame.fail(ZBScriptFunction::get_call_error_text(
-				error, "'" + Variant::get_type_name(type) + "' constructor", p_frame.get_call_args()));
+		return p_frame.fail(ZBScriptFunction::get_call_error_text(error, "'" + Variant::get_type_name(type) + "' constructor",
+				p_frame.get_call_args(), p_frame.code->operands[p_instruction.b]));
 	}
 	p_frame.at(p_instruction.d) = std::move(value);
 	return true;
@@ -363,7 +363,8 @@ bool ZBScriptInterpreter::construct_dictionary(ZBScriptFrame &p_frame, const ZBS
 bool ZBScriptInterpreter::_fail_call(
 		ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, const Variant &p_base, Variant::CallError p_error) {
 	const Variant **args = p_frame.get_call_args();
-	const bool has_arguments = p_frame.code->operands[p_instruction.b] > 0;
+	const int count = p_frame.code->operands[p_instruction.b];
+	const bool has_arguments = count > 0;
 	String method = p_frame.get_name(p_instruction.c);
 	const StringName called = method == "call" && has_arguments ? StringName(*args[0]) : StringName(method);
 	const String base = ZBScriptFunction::describe_value_type(p_base);
@@ -395,7 +396,7 @@ bool ZBScriptInterpreter::_fail_call(
 		// A script of another language, which has said why.
 		return p_frame.fail("The " + where + " has failed.");
 	}
-	return p_frame.fail(ZBScriptFunction::get_call_error_text(p_error, where, args));
+	return p_frame.fail(ZBScriptFunction::get_call_error_text(p_error, where, args, count));
 }
 
 bool ZBScriptInterpreter::_call_builtin_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base) {
@@ -511,13 +512,15 @@ bool ZBScriptInterpreter::_call_builtin(ZBScriptFrame &p_frame, const ZBScriptIn
 	if (result.get_type() == Variant::STRING) {
 		return p_frame.fail("Error calling built-in function '" + name + "': " + String(result));
 	}
-	return p_frame.fail(ZBScriptFunction::get_call_error_text(error, "built-in function '" + name + "'", p_frame.get_call_args()));
+	return p_frame.fail(ZBScriptFunction::get_call_error_text(
+			error, "built-in function '" + name + "'", p_frame.get_call_args(), p_frame.code->operands[p_instruction.b]));
 }
 
 bool ZBScriptInterpreter::_fail_super(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	const String where = "function '" + p_frame.get_name(p_instruction.c) + "'";
 	const Variant::CallError error = std::exchange(thread.call_error, Variant::CallError());
-	return p_frame.fail(ZBScriptFunction::get_call_error_text(error, where, p_frame.get_call_args()));
+	return p_frame.fail(
+			ZBScriptFunction::get_call_error_text(error, where, p_frame.get_call_args(), p_frame.code->operands[p_instruction.b]));
 }
 
 // No script among the bases has the method: the engine's class may.
@@ -641,7 +644,7 @@ bool ZBScriptInterpreter::_begin_range(ZBScriptFrame &p_frame, const ZBScriptIns
 		if (!item[i].is_num()) {
 			const Variant *args[] = { &item[1], &item[2], &item[3] };
 			const Variant::CallError error{ Variant::CallError::CALL_ERROR_INVALID_ARGUMENT, i - 1, Variant::REAL };
-			return p_frame.fail(ZBScriptFunction::get_call_error_text(error, "built-in function 'range'", args));
+			return p_frame.fail(ZBScriptFunction::get_call_error_text(error, "built-in function 'range'", args, 3));
 		}
 	}
 	const int64_t from = item[1], to = item[2], step = item[3];
