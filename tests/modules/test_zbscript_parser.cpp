@@ -238,8 +238,9 @@ TEST_F(ZBScriptParserTest, ReadsClasses) {
 				 "static func help(_x: Inner.Deep = null) -> int: return 1\n"
 				 "puppetsync func set_fuel(v): fuel = v\n"
 				 "func get_fuel(): return fuel\n"
-				 "class Inner extends Resource:\n\tclass Deep:\n\t\tvar x = 1\n\tvar y\n"
-				 "class Other extends Inner.Deep: pass");
+				 "class Inner extends Resource:\n\tclass Deep: var x = 1; func f():\n\t\t\tpass\n\tvar y\n"
+				 "class Other extends Inner.Deep: pass\n"
+				 "signal last");
 	ASSERT_EQ(describe_error(parser), "");
 	EXPECT_TRUE(parser.is_tool_script());
 	EXPECT_TRUE(tree->name == "Torch");
@@ -262,6 +263,9 @@ TEST_F(ZBScriptParserTest, ReadsClasses) {
 
 	EXPECT_EQ(to_std(tree->subclasses[0]->base_type.to_string()), "Resource");
 	EXPECT_EQ(tree->subclasses[1]->base_type.class_type, tree->subclasses[0]->subclasses[0]);
+	// A class that begins on its header's line ends with it.
+	EXPECT_EQ(tree->subclasses[0]->variables.size(), 1);
+	EXPECT_EQ(tree->signals.size(), 2);
 }
 
 TEST_F(ZBScriptParserTest, DescribesExportedProperties) {

@@ -190,7 +190,8 @@ private:
 	bool _parse_value_pattern(PatternNode *p_pattern, bool p_static);
 
 	// Classes.
-	void _parse_class(ClassNode *p_class);
+	// One that begins on its header's line ends with that line.
+	void _parse_class(ClassNode *p_class, bool p_is_on_header_line = false);
 	bool _parse_class_statement(ClassNode *p_class);
 	bool _parse_inner_class(ClassNode *p_class);
 	bool _parse_class_name(ClassNode *p_class);

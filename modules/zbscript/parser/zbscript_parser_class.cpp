@@ -5,12 +5,18 @@
 
 using Token = ZBScriptTokenizer::Token;
 
-void ZBScriptParser::_parse_class(ClassNode *p_class) {
+void ZBScriptParser::_parse_class(ClassNode *p_class, bool p_is_on_header_line) {
 	const Nesting nesting(this);
-	const int indent = indent_level.back()->get().indent;
+	const int indent = indent_level.back()->get().indent, depth = indent_level.size();
 	while (!error_set) {
-		if (indent_level.back()->get().indent < indent) {
+		// A function may go on below the header, and take the line break with it.
+		const bool has_line_ended =
+				p_is_on_header_line && (tokenizer->get_token() == Token::TK_NEWLINE || tokenizer->get_token(-1) == Token::TK_NEWLINE);
+		if (has_line_ended || indent_level.back()->get().indent < indent) {
 			p_class->end_line = tokenizer->get_token_line();
+			if (has_line_ended && indent_level.size() == depth) {
+				indent_level.pop_back();
+			}
 			return;
 		}
 		if (!_parse_class_statement(p_class)) {
@@ -173,12 +179,13 @@ bool ZBScriptParser::_parse_inner_class(ClassNode *p_class) {
 	if (tokenizer->get_token() == Token::TK_PR_EXTENDS && !_parse_extends(inner)) {
 		return false;
 	}
+	const bool is_on_header_line = tokenizer->get_token(1) != Token::TK_NEWLINE;
 	if (!_open_indented_block()) {
 		_set_next_line_error("Indented block expected.");
 		return false;
 	}
 	current_class = inner;
-	_parse_class(inner);
+	_parse_class(inner, is_on_header_line);
 	current_class = p_class;
 	return !error_set;
 }
