@@ -30,50 +30,111 @@ QNRScript::~QNRScript() {
 void QNRScript::_set_base(const Ref<QNRScript> &p_base) {
 	const Ref<QNRScript> former = base;
 	const MutexLock lock(ZBScriptLanguage::lock);
+	if (former.is_valid() && ZBScriptInterpreter::is_any_running()) {
+		// Its functions may be running on objects of this class.
+		ZBScriptLanguage::get_singleton()->remains.push_back({ {}, former });
+	}
 	base = p_base;
 	base_ptr = base.ptr();
 }
 
-void QNRScript::_retire_functions() {
+void QNRScript::_retire_functions(ZBScriptFunctionState::EndedCalls &r_ended) {
 	ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
-	ZBScriptFunctionState::EndedCalls ended;
-	{
-		const MutexLock lock(ZBScriptLanguage::lock);
-		ended.take(suspended_function_states);
-		init_function = nullptr;
-		constructor = nullptr;
-		if (!language) {
-			// The script has outlived its language, and no code can be running in it.
-			for (const auto &[name, function] : functions) {
-				memdelete(function);
-			}
-			functions.clear();
-			return;
-		}
+	const MutexLock lock(ZBScriptLanguage::lock);
+	r_ended.take(suspended_function_states);
+	init_function = nullptr;
+	constructor = nullptr;
+	if (!language) {
+		// The script has outlived its language, and no code can be running in it.
 		for (const auto &[name, function] : functions) {
-			language->retired_functions.push_back(function);
+			memdelete(function);
 		}
 		functions.clear();
-		// Bindings of derived scripts may point at the functions that go here.
-		for (SelfList<QNRScript> *entry = language->script_list.first(); entry; entry = entry->next()) {
-			QNRScript *script = entry->self();
-			for (const QNRScript *base = script; base; base = base->base_ptr) {
-				if (base != this) {
-					continue;
-				}
-				for (const auto &[name, binding] : script->bindings) {
-					binding->script = nullptr;
-					language->retired_bindings.push_back({ name, binding });
-				}
-				script->bindings.clear();
-				script->notification_binding = nullptr;
-				script->constructor = nullptr;
-				break;
+		return;
+	}
+	for (const auto &[name, function] : functions) {
+		language->retired_functions.push_back(function);
+	}
+	functions.clear();
+	// Bindings of other scripts may point at what goes here.
+	for (SelfList<QNRScript> *entry = language->script_list.first(); entry; entry = entry->next()) {
+		QNRScript *script = entry->self();
+		if (!script->_is_bound_to(this)) {
+			continue;
+		}
+		for (const auto &[name, binding] : script->bindings) {
+			binding->script = nullptr;
+			language->retired_bindings.push_back({ name, binding });
+		}
+		script->bindings.clear();
+		script->notification_binding = nullptr;
+		script->constructor = nullptr;
+	}
+}
+
+void QNRScript::_retire_functions() {
+	ZBScriptFunctionState::EndedCalls ended;
+	_retire_functions(ended);
+	if (ZBScriptLanguage *language = ZBScriptLanguage::get_singleton()) {
+		// What the functions held goes with them, and may wait for threads that want the lock.
+		language->_free_retired();
+	}
+}
+
+void QNRScript::_move_members(ZBScriptFunctionState::EndedCalls &r_ended) {
+	const MutexLock lock(ZBScriptLanguage::lock);
+	const MutexLock list_lock(instances_lock);
+	for (SelfList<ZBScriptInstance> *entry = instances.first(); entry; entry = entry->next()) {
+		entry->self()->follow_class(r_ended);
+	}
+}
+
+void QNRScript::_follow_base(ZBScriptFunctionState::EndedCalls &r_ended, bool p_with_derived) {
+	const Vector<StringName> inherited = base_ptr ? base_ptr->member_layout : Vector<StringName>();
+	bool fits = member_layout.size() == int(member_indices.size()) && member_layout.size() >= inherited.size();
+	for (int i = 0; i < inherited.size() && fits; ++i) {
+		fits = member_layout[i] == inherited[i];
+	}
+	if (!fits) {
+		// The values that only this class knows wait behind the others until it can be compiled.
+		valid = false;
+		const Vector<StringName> former = std::exchange(member_layout, inherited);
+		member_indices = base_ptr ? base_ptr->member_indices : Map<StringName, MemberInfo>();
+		for (const StringName &member : former) {
+			if (!member_indices.has(member)) {
+				member_indices[member].index = member_layout.size();
+				member_layout.push_back(member);
+			}
+		}
+		_retire_functions(r_ended);
+	}
+	_move_members(r_ended);
+	LocalVector<Ref<QNRScript>> derived;
+	if (p_with_derived) {
+		const MutexLock lock(ZBScriptLanguage::lock);
+		for (SelfList<QNRScript> *entry = ZBScriptLanguage::get_singleton()->script_list.first(); entry; entry = entry->next()) {
+			if (entry->self()->base_ptr == this) {
+				derived.push_back(Ref<QNRScript>(entry->self()));
 			}
 		}
 	}
-	// What the functions held goes with them, and may wait for threads that want the lock.
-	language->_free_retired();
+	for (const Ref<QNRScript> &script : derived) {
+		if (script.is_valid()) {
+			script->_follow_base(r_ended, true);
+		}
+	}
+}
+
+void QNRScript::_follow_new_members(bool p_with_derived) {
+	ZBScriptFunctionState::EndedCalls ended;
+	LocalVector<QNRScript *> classes;
+	classes.push_back(this);
+	for (uint32_t i = 0; i < classes.size(); ++i) {
+		for (const auto &[inner_name, inner] : classes[i]->subclasses) {
+			classes.push_back(inner.ptr());
+		}
+		classes[i]->_follow_base(ended, p_with_derived);
+	}
 }
 
 // Inner classes that somebody else still uses are found again when their file is compiled the next time.
@@ -204,6 +265,26 @@ const ZBScriptBinding *QNRScript::get_binding(const StringName &p_name) {
 	binding->script = this;
 	bindings[p_name] = binding;
 	return binding;
+}
+
+bool QNRScript::is_or_extends(const QNRScript *p_script) const {
+	const QNRScript *script = this;
+	while (script && script != p_script) {
+		script = script->base_ptr;
+	}
+	return script != nullptr;
+}
+
+// Whether `get_binding` may find something there.
+bool QNRScript::_is_bound_to(const QNRScript *p_script) const {
+	for (const QNRScript *script = this; script; script = script->base_ptr) {
+		for (const QNRScript *outer = script->owner_class; outer; outer = outer->owner_class) {
+			if (outer->is_or_extends(p_script)) {
+				return true;
+			}
+		}
+	}
+	return is_or_extends(p_script);
 }
 
 bool QNRScript::has_notifications() {
@@ -489,7 +570,7 @@ void QNRScript::_report_error(const char *p_function, const String &p_text, int 
 }
 
 // Other files' classes that extend one of this file know the places of its members.
-void QNRScript::_reload_derived() {
+void QNRScript::_reload_derived(bool p_with_files) {
 	const auto get_outermost = [](const QNRScript *p_script) {
 		while (p_script->owner_class) {
 			p_script = p_script->owner_class;
@@ -503,7 +584,7 @@ void QNRScript::_reload_derived() {
 			const QNRScript *script = entry->self();
 			if (script->base_ptr && get_outermost(script->base_ptr) == this && get_outermost(script) != this) {
 				const Ref<QNRScript> outermost(get_outermost(script));
-				if (!derived.has(outermost)) {
+				if ((p_with_files || !outermost->get_path().is_resource_file()) && !derived.has(outermost)) {
 					derived.push_back(outermost);
 				}
 			}
@@ -518,7 +599,7 @@ void QNRScript::_reload_derived() {
 	}
 }
 
-Error QNRScript::reload(bool p_keep_state, bool p_with_derived) {
+Error QNRScript::reload(bool p_keep_state, bool p_with_files) {
 	ZBScriptLanguage *language = ZBScriptLanguage::get_singleton();
 	bool has_instances;
 	{
@@ -541,6 +622,7 @@ Error QNRScript::reload(bool p_keep_state, bool p_with_derived) {
 
 	ZBScriptParser parser;
 	if (parser.parse_with_line_texts(source, source_line_texts, base_path.get_base_dir(), false, script_path) != OK) {
+		_follow_new_members(true);
 		fail("Parse Error: ", parser.get_error(), parser.get_error_line());
 		FAIL_NOW_V(ERR_PARSE_ERROR, get_unusable_text(script_path));
 	}
@@ -564,8 +646,9 @@ Error QNRScript::reload(bool p_keep_state, bool p_with_derived) {
 	for (const auto &[inner_name, inner] : subclasses) {
 		_apply_path_to_subclasses(inner, script_path);
 	}
-	if (p_with_derived) {
-		_reload_derived();
+	_reload_derived(p_with_files);
+	if (p_keep_state && p_with_files) {
+		_follow_new_members(true);
 	}
 	return OK;
 }

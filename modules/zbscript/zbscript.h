@@ -38,6 +38,8 @@ private:
 	QNRScript *base_ptr = nullptr;
 	// The class that declares this inner class; null once it is gone.
 	QNRScript *owner_class = nullptr;
+	// The same once that declares it no more: objects that are left go on using what it knows.
+	Ref<QNRScript> former_owner_class;
 	// References to this inner class within its own file.
 	int own_holder_count = 0;
 	Set<StringName> member_names;
@@ -71,12 +73,21 @@ private:
 	std::atomic<const ZBScriptBinding *> notification_binding = nullptr;
 
 	NEVER_INLINE const ZBScriptCode *_find_constructor();
-	// Lets go of the functions and of everything that was found in them.
+	bool _is_bound_to(const QNRScript *p_script) const;
 	void _set_base(const Ref<QNRScript> &p_base);
+	// Lets go of the functions and of everything that was found in them.
 	void _retire_functions();
-	// Compiles this file again, and those that extend it if `p_with_derived` is set.
-	Error reload(bool p_keep_state, bool p_with_derived);
-	void _reload_derived();
+	void _retire_functions(ZBScriptFunctionState::EndedCalls &r_ended);
+	// Moves the values of its objects to where the class has them now.
+	void _move_members(ZBScriptFunctionState::EndedCalls &r_ended);
+	// Code runs only on members that it was compiled for. A class whose base has other ones now goes without functions of its own until
+	// it is compiled again, and its objects have what the base knows.
+	void _follow_base(ZBScriptFunctionState::EndedCalls &r_ended, bool p_with_derived);
+	// All classes of this file. Those that derive from them are compiled again before, if they can be: they may need each other.
+	void _follow_new_members(bool p_with_derived);
+	// Compiles this file again, and the scripts that extend it. Those in files of their own may be left to the caller.
+	Error reload(bool p_keep_state, bool p_with_files);
+	void _reload_derived(bool p_with_files);
 	void _report_error(const char *p_function, const String &p_text, int p_line) const;
 	// Without running anything.
 	ZBScriptInstance *_attach_instance(Object *p_owner, bool p_isref);
@@ -116,6 +127,7 @@ public:
 		return likely(known && valid) ? known : _find_constructor();
 	}
 	const ZBScriptBinding *get_binding(const StringName &p_name);
+	bool is_or_extends(const QNRScript *p_script) const;
 	// Whether it or a base has a function for them.
 	bool has_notifications();
 	const String &get_script_class_name() const { return name; }
@@ -152,4 +164,10 @@ public:
 	Error load_source_code(const String &p_path);
 	Error load_byte_code(const String &p_path);
 	Vector<uint8_t> get_as_byte_code() const;
+};
+
+// What an instance has let go of while code may still run on it.
+struct ZBScriptRemains {
+	Vector<Variant> members;
+	Ref<QNRScript> script;
 };

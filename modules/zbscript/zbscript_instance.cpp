@@ -13,13 +13,14 @@ ZBScriptInstance::~ZBScriptInstance() {
 		ZBScriptFunctionState::EndedCalls ended;
 		const MutexLock lock(ZBScriptLanguage::lock);
 		if (is_running) {
-			// The instance goes while its own methods run, which may still look at the members.
+			// The instance goes while its own methods run, which may still look at the members and at what the script knows.
 			ZBScriptInterpreter::forget_instance(this);
+			ZBScriptRemains remains{ std::move(members), script };
 			if (Thread::is_main_thread() && other_thread_entries == 0) {
 				// Other threads may run scripts for as long as the project does.
-				ZBScriptInterpreter::retire_members(std::move(members));
+				ZBScriptInterpreter::retire(std::move(remains));
 			} else {
-				ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
+				ZBScriptLanguage::get_singleton()->remains.push_back(std::move(remains));
 			}
 		}
 		ended.take(suspended_function_states);
@@ -54,6 +55,8 @@ public:
 		const ObjectHolder holder(plain_id);
 		return guard && (!plain_id || holder) && object->get_script_instance() == instance;
 	}
+	// And whether this is still one of its classes.
+	bool has_class(const QNRScript *p_script) const { return bool(*this) && instance->script->is_or_extends(p_script); }
 };
 
 // The derived class's function first, then those of its bases, until `p_is_enough` says so of a result or the script is gone.
@@ -77,7 +80,8 @@ void ZBScriptInstance::_call_each(const StringName &p_method, const Variant **p_
 	for (Ref<QNRScript> running(first); running.is_valid(); running = Ref<QNRScript>(find(running->base_ptr))) {
 		Variant::CallError error;
 		const Variant result = function->call(this, p_args, p_argcount, error);
-		if ((error.error == Variant::CallError::CALL_OK && p_is_enough(result)) || !running->base_ptr || !attachment) {
+		if ((error.error == Variant::CallError::CALL_OK && p_is_enough(result)) || !running->base_ptr ||
+				!attachment.has_class(running.ptr())) {
 			return;
 		}
 	}
@@ -258,7 +262,7 @@ void ZBScriptInstance::call_multilevel_reversed(const StringName &p_method, cons
 		if (const auto *found = scripts[i - 1]->functions.find(p_method)) {
 			Variant::CallError error;
 			found->value()->call(this, p_args, p_argcount, error);
-			if (i > 1 && !attachment) {
+			if (i > 1 && !attachment.has_class(scripts[i - 2].ptr())) {
 				return;
 			}
 		}
@@ -330,7 +334,19 @@ RPCMode ZBScriptInstance::get_rset_mode(const StringName &p_variable) const {
 	return RPC_MODE_DISABLED;
 }
 
-void ZBScriptInstance::reload_members() {
+void ZBScriptInstance::follow_class(ZBScriptFunctionState::EndedCalls &r_ended) {
+	for (SelfList<ZBScriptFunctionState> *entry = suspended_function_states.first(); entry;) {
+		ZBScriptFunctionState *state = entry->self();
+		entry = entry->next();
+		if (!script->is_or_extends(state->suspended_call.script)) {
+			r_ended.take(state);
+		}
+	}
+	const bool is_running = main_thread_entries > 0 || other_thread_entries > 0;
+	const bool has_former_methods = is_running && ZBScriptInterpreter::forget_former_methods(this);
+	if (member_layout == script->member_layout && !has_former_methods) {
+		return;
+	}
 	Vector<Variant> new_members;
 	new_members.resize(script->member_layout.size());
 	for (int i = 0; i < new_members.size(); ++i) {
@@ -340,7 +356,7 @@ void ZBScriptInstance::reload_members() {
 		}
 	}
 	// Functions that still run were compiled for the old places.
-	ZBScriptLanguage::get_singleton()->retired_members.push_back(std::move(members));
+	ZBScriptLanguage::get_singleton()->remains.push_back({ std::move(members), script });
 	members = new_members;
 	member_layout = script->member_layout;
 }

@@ -13,7 +13,7 @@ class ZBScriptInstance : public ScriptInstance {
 	Object *owner = nullptr;
 	Ref<QNRScript> script;
 	SelfList<ZBScriptInstance> script_entry{ this };
-	// The script's layout when `members` was filled; after a reload the values are moved by it.
+	// The script's layout when `members` was filled.
 	Vector<StringName> member_layout;
 	Vector<Variant> members;
 	bool owner_is_reference = false;
@@ -72,5 +72,6 @@ public:
 	RPCMode get_rset_mode(const StringName &p_variable) const override;
 	ScriptLanguage *get_language() override;
 
-	void reload_members();
+	// When its class has changed. The values move by their names, and what belongs to former bases ends. Expects the language's lock.
+	void follow_class(ZBScriptFunctionState::EndedCalls &r_ended);
 };

@@ -107,17 +107,17 @@ Vector<uint8_t> ZBScriptLanguage::get_encryption_key() {
 	return key;
 }
 
-// Frees functions, members and bindings of reloaded and dead scripts, unless code may still be running in them.
+// Frees functions, bindings and what is left of instances of reloaded and dead scripts, unless code may still be running in them.
 void ZBScriptLanguage::_free_retired() {
 	LocalVector<ZBScriptFunction *> functions;
-	LocalVector<Vector<Variant>> members;
+	LocalVector<ZBScriptRemains> unused_remains;
 	{
 		const MutexLock guard(lock);
 		if (ZBScriptInterpreter::is_any_running()) {
 			return;
 		}
 		functions = std::move(retired_functions);
-		members = std::move(retired_members);
+		unused_remains = std::move(remains);
 		for (const auto &[name, binding] : retired_bindings) {
 			ZBScriptBinding *&first = free_bindings[name];
 			binding->next_free = std::exchange(first, binding);
@@ -365,10 +365,14 @@ List<Ref<QNRScript>> ZBScriptLanguage::_get_file_scripts(bool p_verbose) {
 
 void ZBScriptLanguage::reload_all_scripts() {
 	print_verbose("ZBScript: Reloading all scripts");
-	for (const Ref<QNRScript> &script : _get_file_scripts(true)) {
+	const List<Ref<QNRScript>> scripts = _get_file_scripts(true);
+	for (const Ref<QNRScript> &script : scripts) {
 		print_verbose("ZBScript: Reloading: " + script->get_path());
 		script->load_source_code(script->get_path());
 		script->reload(true, false);
+	}
+	for (const Ref<QNRScript> &script : scripts) {
+		script->_follow_new_members(true);
 	}
 }
 
@@ -419,5 +423,8 @@ void ZBScriptLanguage::reload_tool_script(const Ref<Script> &p_script, bool p_so
 				reload.script->saved_reload_state[id] = state;
 			}
 		}
+	}
+	for (const Reload &reload : reloads) {
+		reload.script->_follow_new_members(true);
 	}
 }

@@ -16,7 +16,8 @@ public:
 	struct CallLevel {
 		Variant *stack = nullptr;
 		ZBScriptFunction *function = nullptr;
-		ZBScriptInstance *instance = nullptr;
+		// Null in it once the instance has gone.
+		ZBScriptInstance *const *instance = nullptr;
 		int *ip = nullptr;
 		int *line = nullptr;
 	};
@@ -79,7 +80,7 @@ private:
 	Map<String, ObjectID> orphaned_subclasses;
 	// What a reload has replaced while code may still have been running in it; freed when no script runs any more.
 	LocalVector<ZBScriptFunction *> retired_functions;
-	LocalVector<Vector<Variant>> retired_members;
+	LocalVector<ZBScriptRemains> remains;
 	LocalVector<Pair<StringName, ZBScriptBinding *>> retired_bindings;
 	HashMap<StringName, ZBScriptBinding *> free_bindings;
 	HashMap<StringName, ZBScriptBinding *> builtin_bindings[Variant::VARIANT_MAX];
@@ -120,7 +121,7 @@ public:
 	const ZBScriptBinding *get_engine_binding(const StringName &p_class, const StringName &p_method);
 
 	// The stack of running calls, kept while a debugger is attached.
-	void enter_function(ZBScriptInstance *p_instance, ZBScriptFunction *p_function, Variant *p_stack, int *p_ip, int *p_line);
+	void enter_function(ZBScriptInstance *const *p_instance, ZBScriptFunction *p_function, Variant *p_stack, int *p_ip, int *p_line);
 	void exit_function();
 	bool debug_break(const String &p_error, bool p_allow_continue = true);
 	bool debug_break_parse(const String &p_file, int p_line, const String &p_error);

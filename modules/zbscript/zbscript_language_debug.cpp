@@ -18,7 +18,7 @@ static void follow_depth(int p_change) {
 }
 
 void ZBScriptLanguage::enter_function(
-		ZBScriptInstance *p_instance, ZBScriptFunction *p_function, Variant *p_stack, int *p_ip, int *p_line) {
+		ZBScriptInstance *const *p_instance, ZBScriptFunction *p_function, Variant *p_stack, int *p_ip, int *p_line) {
 	if (!_is_debugged_here()) {
 		return;
 	}
@@ -126,7 +126,7 @@ void ZBScriptLanguage::debug_get_stack_level_members(
 		return;
 	}
 	FAIL_INDEX(p_level, _debug_call_stack_pos);
-	ZBScriptInstance *instance = call_stack[_debug_call_stack_pos - p_level - 1].instance;
+	ZBScriptInstance *instance = *call_stack[_debug_call_stack_pos - p_level - 1].instance;
 	if (!instance) {
 		return;
 	}
@@ -143,7 +143,7 @@ ScriptInstance *ZBScriptLanguage::debug_get_stack_level_instance(int p_level) {
 		return nullptr;
 	}
 	FAIL_INDEX_V(p_level, _debug_call_stack_pos, nullptr);
-	return call_stack[_debug_call_stack_pos - p_level - 1].instance;
+	return *call_stack[_debug_call_stack_pos - p_level - 1].instance;
 }
 
 void ZBScriptLanguage::debug_get_globals(List<String> *p_globals, List<Variant> *p_values, int p_max_subitems, int p_max_depth) {

@@ -402,6 +402,7 @@ public:
 		notes += std::string(p_script->debug_get_error().utf8().get_data()) + " at " +
 				std::to_string(p_script->debug_get_stack_level_line(0)) + " of " + std::to_string(p_script->debug_get_stack_level_count());
 		p_script->debug_get_stack_level_locals(0, &names, &values);
+		p_script->debug_get_stack_level_members(0, &names, &values);
 		for (int i = 0; i < names.size(); ++i) {
 			notes += " " + std::string((names[i] + "=" + String(values[i])).utf8().get_data());
 		}
@@ -445,6 +446,12 @@ func deep(n):
 class Inner:
 	func h():
 		return 1
+class Parting:
+	var a = 1
+	func leave():
+		breakpoint
+		set_script(null)
+		breakpoint
 )");
 			const Variant object = create(script);
 			debugger.insert_breakpoint(4, StringName());
@@ -467,6 +474,9 @@ class Inner:
 			debugger.insert_breakpoint(14, StringName());
 			call(object.operator Object *()->get("Inner").operator Object *()->call("new"), "h");
 			EXPECT_EQ(debugger.notes, "Breakpoint at 14 of 1\n");
+			debugger.notes.clear();
+			call(object.operator Object *()->get("Parting").operator Object *()->call("new"), "leave");
+			EXPECT_EQ(debugger.notes, "Breakpoint Statement at 18 of 1 a=1\nBreakpoint Statement at 20 of 1\n");
 			debugger.notes.clear();
 			EXPECT_EQ(to_text(call(object, "deep", 3000)), "bottom");
 			EXPECT_EQ(debugger.notes, "Stack Overflow (Stack Size: 1024) at 11 of 1024 n=1977\n");

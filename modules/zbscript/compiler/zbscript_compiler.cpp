@@ -253,16 +253,13 @@ ZBScriptFunction *ZBScriptCompiler::_make_function(
 // Classes.
 
 void ZBScriptCompiler::_create_subclass_scripts(QNRScript *p_script, const Parser::ClassNode *p_class, bool p_keep_state) {
-	Map<StringName, Ref<QNRScript>> kept;
-	if (p_keep_state) {
-		kept = p_script->subclasses;
-	}
-	p_script->subclasses.clear();
+	Map<StringName, Ref<QNRScript>> former = std::exchange(p_script->subclasses, Map<StringName, Ref<QNRScript>>());
 	for (const Parser::ClassNode *inner_class : p_class->subclasses) {
 		const String qualified_name = p_script->qualified_name + "::" + inner_class->name;
 		Ref<QNRScript> inner;
-		if (const auto *found = kept.find(inner_class->name)) {
+		if (auto *found = p_keep_state ? former.find(inner_class->name) : nullptr) {
 			inner = found->value();
+			former.erase(found);
 		} else {
 			inner = ZBScriptLanguage::get_singleton()->get_orphan_subclass(qualified_name);
 		}
@@ -273,6 +270,9 @@ void ZBScriptCompiler::_create_subclass_scripts(QNRScript *p_script, const Parse
 		inner->qualified_name = qualified_name;
 		p_script->subclasses.insert(inner_class->name, inner);
 		_create_subclass_scripts(inner.ptr(), inner_class, false);
+	}
+	for (const auto &[name, inner] : former) {
+		inner->former_owner_class = Ref<QNRScript>(p_script);
 	}
 }
 
@@ -436,9 +436,6 @@ Error ZBScriptCompiler::_parse_class_functions(QNRScript *p_script, const Parser
 			return error;
 		}
 	}
-	for (SelfList<ZBScriptInstance> *entry = p_script->instances.first(); entry; entry = entry->next()) {
-		entry->self()->reload_members();
-	}
 	for (const Parser::ClassNode *inner_class : p_class->subclasses) {
 		const Ref<QNRScript> inner = p_script->subclasses[inner_class->name];
 		if (const Error error = _parse_class_functions(inner.ptr(), inner_class, p_keep_state); error != OK) {
@@ -465,6 +462,7 @@ Error ZBScriptCompiler::compile(const Parser *p_parser, QNRScript *p_script, boo
 	if (error == OK) {
 		error = _parse_class_functions(p_script, main_class, p_keep_state);
 	}
+	p_script->_follow_new_members(error != OK);
 	if (!p_script->subclasses.empty()) {
 		ZBScriptLanguage::get_singleton()->hold_file(Ref<QNRScript>(p_script));
 	}

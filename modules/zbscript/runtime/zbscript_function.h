@@ -229,13 +229,14 @@ class ZBScriptFunctionState : public Reference {
 	Variant _signal_callback(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
 	void _release_saved_stack();
 
-	// Calls that never go on, because their script or instance goes. They are taken under the language's lock and end with this, outside
-	// the lock: what they hold may wait for threads that want it.
+	// Calls that never go on, because their script or instance goes or changes. They are taken under the language's lock and end with this,
+	// outside the lock: what they hold may wait for threads that want it.
 	class EndedCalls {
 		LocalVector<Ref<ZBScriptFunctionState>> states;
 
 	public:
 		void take(SelfList<ZBScriptFunctionState>::List &r_suspended);
+		void take(ZBScriptFunctionState *p_state);
 		~EndedCalls();
 	};
 

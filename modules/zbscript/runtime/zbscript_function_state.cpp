@@ -32,6 +32,14 @@ void ZBScriptFunctionState::EndedCalls::take(SelfList<ZBScriptFunctionState>::Li
 	}
 }
 
+void ZBScriptFunctionState::EndedCalls::take(ZBScriptFunctionState *p_state) {
+	p_state->script_link.remove_from_list();
+	p_state->instance_link.remove_from_list();
+	if (const Ref<ZBScriptFunctionState> state(p_state); state.is_valid()) {
+		states.push_back(state);
+	}
+}
+
 ZBScriptFunctionState::EndedCalls::~EndedCalls() {
 	for (const Ref<ZBScriptFunctionState> &state : states) {
 		state->_release_saved_stack();
@@ -54,10 +62,15 @@ Variant ZBScriptFunctionState::resume(const Variant &p_arg) {
 	// The script that runs on may drop the last reference to this state.
 	const Ref<ZBScriptFunctionState> self(this);
 	const CallTarget owner(suspended_call.self.get_object_instance_id());
+	// Like the object, the script may be let go of by the call.
+	Ref<QNRScript> script;
 	const char *missing = nullptr;
 	{
 		const MutexLock lock(ZBScriptLanguage::lock);
-		if (!script_link.in_list()) {
+		if (script_link.in_list()) {
+			script = Ref<QNRScript>(suspended_call.script);
+		}
+		if (script.is_null()) {
 			missing = "script";
 		} else if (suspended_call.is_on_instance && !(owner && instance_link.in_list())) {
 			missing = "class instance";

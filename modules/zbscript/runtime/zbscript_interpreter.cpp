@@ -16,6 +16,8 @@ bool ZBScriptFrame::fail(const String &p_error) {
 	return false;
 }
 
+Object *ZBScriptFrame::_find_former_owner() const { return flags & HAS_FORMER_OWNER ? ObjectDB::get_instance(owner) : nullptr; }
+
 // Of both stacks, for `LastWords`.
 static constexpr uint64_t LAST_WORDS_BYTES = NativeStack::RESERVE / 4;
 
@@ -73,28 +75,45 @@ inline void ZBScriptInterpreter::_leave_instance(ZBScriptFrame &p_frame) {
 	}
 }
 
+// The object may live on.
+void ZBScriptInterpreter::_forget_instance(ZBScriptFrame &p_frame) {
+	if (p_frame.flags & ZBScriptFrame::IS_ENTRY) {
+		_leave_instance(p_frame);
+	}
+	p_frame.owner = p_frame.instance->owner->get_instance_id();
+	p_frame.flags |= ZBScriptFrame::HAS_FORMER_OWNER;
+	p_frame.instance = nullptr;
+}
+
 void ZBScriptInterpreter::forget_instance(ZBScriptInstance *p_instance) {
 	for (ZBScriptFrame *frame = thread.top; frame; frame = frame->caller) {
 		if (frame->instance == p_instance) {
-			frame->instance = nullptr;
-			// The object may live on without the script.
-			if (frame->flags & ZBScriptFrame::IS_ENTRY && !p_instance->owner_is_reference) {
-				p_instance->owner->end_call();
-			}
+			_forget_instance(*frame);
 		}
 	}
 }
 
-void ZBScriptInterpreter::retire_members(Vector<Variant> &&p_members) {
-	if (!thread.dead_members) {
-		thread.dead_members = memnew(LocalVector<Vector<Variant>>);
+bool ZBScriptInterpreter::forget_former_methods(ZBScriptInstance *p_instance) {
+	bool has_any = false;
+	for (ZBScriptFrame *frame = thread.top; frame; frame = frame->caller) {
+		if (frame->instance == p_instance && !p_instance->script->is_or_extends(frame->code->function->get_script())) {
+			_forget_instance(*frame);
+			has_any = true;
+		}
 	}
-	thread.dead_members->push_back(std::move(p_members));
+	return has_any;
 }
 
-void ZBScriptInterpreter::_free_dead_members() {
+void ZBScriptInterpreter::retire(ZBScriptRemains &&p_remains) {
+	if (!thread.remains) {
+		thread.remains = memnew(LocalVector<ZBScriptRemains>);
+	}
+	thread.remains->push_back(std::move(p_remains));
+}
+
+void ZBScriptInterpreter::_free_remains() {
 	// With them may go objects whose scripts run then, and retire others.
-	memdelete(std::exchange(thread.dead_members, nullptr));
+	memdelete(std::exchange(thread.remains, nullptr));
 }
 
 void ZBScriptInterpreter::_prepare_thread(Thread &p_thread) {
@@ -136,8 +155,8 @@ Variant ZBScriptInterpreter::call(const ZBScriptFunction &p_function, ZBScriptIn
 		running_threads.fetch_sub(1, std::memory_order_acq_rel);
 	}
 	r_error = std::exchange(thread.call_error, Variant::CallError());
-	if (unlikely(is_outermost && thread.dead_members)) {
-		_free_dead_members();
+	if (unlikely(is_outermost && thread.remains)) {
+		_free_remains();
 	}
 	return result;
 }
@@ -330,7 +349,7 @@ void ZBScriptInterpreter::_enter_observed(ZBScriptFrame &p_frame) {
 	observation = ZBScriptFrame::Observation();
 	observation.line = p_frame.flags & ZBScriptFrame::IS_RESUMED ? p_frame.state->line : function->_initial_line;
 	p_frame.flags |= ZBScriptFrame::IS_OBSERVED;
-	ZBScriptLanguage::get_singleton()->enter_function(p_frame.instance, function, p_frame.get_slots(), &observation.ip, &observation.line);
+	ZBScriptLanguage::get_singleton()->enter_function(&p_frame.instance, function, p_frame.get_slots(), &observation.ip, &observation.line);
 	if (ZBScriptLanguage::profiling) {
 		observation.start_time = OS::get_singleton()->get_ticks_usec();
 		++function->profile.call_count;
@@ -432,14 +451,6 @@ bool ZBScriptInterpreter::_suspend(ZBScriptFrame &p_frame, const ZBScriptInstruc
 	state.instance();
 	state->function = const_cast<ZBScriptFunction *>(function);
 	ZBScriptFunction::SuspendedCall &suspended = state->suspended_call;
-	// The values move over: nothing of them is left to destroy here.
-	const int count = p_frame.code->slot_count, bytes = count * int(sizeof(Variant));
-	if (count > 0) {
-		suspended.stack.resize(bytes);
-		memcpy(suspended.stack.ptrw(), static_cast<void *>(p_frame.get_slots()), bytes);
-	}
-	p_frame.flags |= ZBScriptFrame::IS_EMPTY;
-	suspended.stack_size = count;
 	suspended.self = p_frame.instance ? Variant(p_frame.instance->owner) : Variant();
 	suspended.is_on_instance = p_frame.code == function->_decoded[true].load();
 	suspended.ip = int(&p_instruction + 1 - p_frame.code->instructions.ptr());
@@ -450,11 +461,26 @@ bool ZBScriptInterpreter::_suspend(ZBScriptFrame &p_frame, const ZBScriptInstruc
 	suspended.defarg = p_frame.omitted_arguments;
 	{
 		const MutexLock lock(ZBScriptLanguage::lock);
-		function->_script->suspended_function_states.add(&state->script_link);
+		const auto *current = function->_script->functions.find(function->name);
+		const bool is_retired = !current || current->value() != function;
+		if (!is_retired) {
+			function->_script->suspended_function_states.add(&state->script_link);
+		}
 		if (p_frame.instance) {
 			suspended.instance = p_frame.instance;
 			p_frame.instance->has_suspended = true;
 			p_frame.instance->suspended_function_states.add(&state->instance_link);
+		}
+		// Those of a call that can't go on end here.
+		if (!is_retired && (p_frame.instance || !suspended.is_on_instance)) {
+			// The values move over: nothing of them is left to destroy here.
+			const int count = p_frame.code->slot_count, bytes = count * int(sizeof(Variant));
+			if (count > 0) {
+				suspended.stack.resize(bytes);
+				memcpy(suspended.stack.ptrw(), static_cast<void *>(p_frame.get_slots()), bytes);
+			}
+			p_frame.flags |= ZBScriptFrame::IS_EMPTY;
+			suspended.stack_size = count;
 		}
 	}
 	r_state = state;
@@ -868,8 +894,7 @@ TYPED_ASSIGN : {
 CALL_SELF : {
 	callee_instance = frame->instance;
 	if (unlikely(!callee_instance)) {
-		_fail_instance(*frame);
-		goto failed;
+		NEXT_IF(_call_former_owner(*frame, *ip));
 	}
 	const ZBScriptBinding *binding = _find_binding(p_thread, *frame, *ip, callee_instance->script.ptr());
 	callee = binding->get_code();

@@ -32,12 +32,14 @@ struct alignas(Variant) ZBScriptFrame {
 		IS_NEW = 128,
 		// `Thread::recursion` may point at it, which `_leave` puts right.
 		IS_RECURSION = 256,
+		// Has lost its instance; `owner` tells the object, which may live on.
+		HAS_FORMER_OWNER = 512,
 	};
 
 	// By `ZBScriptCode::Base`, each less its own number.
 	uintptr_t bases[ZBScriptCode::BASE_MAX];
 	const ZBScriptCode *code;
-	// Null in a call without one, and once the instance has died under the call.
+	// Null in a call without one, and once the instance has died under the call or has lost the class that the function belongs to.
 	ZBScriptInstance *instance;
 	// The script that the call runs on; what names of class constants are looked up in.
 	QNRScript *script;
@@ -55,6 +57,7 @@ struct alignas(Variant) ZBScriptFrame {
 	union {
 		RefPtr held;
 	};
+	ObjectID owner;
 	struct Observation {
 		int ip = 0;
 		int line = 0;
@@ -93,8 +96,13 @@ struct alignas(Variant) ZBScriptFrame {
 
 	Variant &at(int p_operand) const { return *reinterpret_cast<Variant *>(bases[p_operand & ZBScriptCode::BASE_MASK] + p_operand); }
 	const StringName &get_name(int p_index) const { return code->names[p_index]; }
+	// The object that the method runs on. Null without one, and once it has gone.
+	Object *get_owner() const { return likely(instance) ? instance->owner : _find_former_owner(); }
 	// Ends the call, once the operation returns the result.
 	NEVER_INLINE bool fail(const String &p_error);
+
+private:
+	NEVER_INLINE Object *_find_former_owner() const;
 };
 
 class ZBScriptInterpreter {
@@ -136,8 +144,8 @@ public:
 		LastWords::State last_words = LastWords::NONE;
 		// Why the last call was refused; OK again as soon as the caller has seen it.
 		Variant::CallError call_error;
-		// Of instances that have died under their own methods, which may still look at them. They go with the outermost call.
-		LocalVector<Vector<Variant>> *dead_members = nullptr;
+		// Of instances that have died under their own methods. They go with the outermost call.
+		LocalVector<ZBScriptRemains> *remains = nullptr;
 		// For places in code where objects of several classes come by.
 		struct {
 			const void *name = nullptr;
@@ -151,7 +159,7 @@ private:
 	static std::atomic<int> running_threads;
 
 	static NEVER_INLINE void _prepare_thread(Thread &p_thread);
-	static NEVER_INLINE void _free_dead_members();
+	static NEVER_INLINE void _free_remains();
 	// Without a function it only gives the places of its operations.
 	static void run(Thread &p_thread, const ZBScriptFunction *p_function, ZBScriptInstance *p_instance, const Variant **p_args,
 			int p_argcount, Variant &r_ret, ZBScriptFunction::SuspendedCall *p_state = nullptr);
@@ -170,6 +178,7 @@ private:
 	static void _leave_observed(ZBScriptFrame &p_frame);
 	static void _enter_instance(ZBScriptFrame &p_frame);
 	static void _leave_instance(ZBScriptFrame &p_frame);
+	static void _forget_instance(ZBScriptFrame &p_frame);
 	// What calls on objects need, by the flags that their frames will have.
 	static void _enter_object(ZBScriptFrame &p_frame, const ZBScriptFrame &p_caller, uint32_t p_flags);
 	// Makes the frame of a call that takes more than copies of its arguments. False when the call is refused.
@@ -189,7 +198,6 @@ private:
 	static NEVER_INLINE void _fail_script_call(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	// What errors need is kept out of `run`.
 	static NEVER_INLINE void _fail_class_constant(ZBScriptFrame &p_frame);
-	static NEVER_INLINE void _fail_instance(ZBScriptFrame &p_frame);
 	// The commonest kind of `Thing.new()`: makes the object, which the frame behind this one holds, and leaves its initialization to
 	// the caller. Null, and nothing done, for other kinds.
 	static ZBScriptInstance *_begin_new(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, QNRScript *p_script);
@@ -204,6 +212,8 @@ private:
 	static bool _call_engine_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Object *p_object, Variant &p_base,
 			const MethodBind *p_method);
 	static bool _call_own_engine_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
+	// A method of the object that the call has run on, whatever that has now.
+	static NEVER_INLINE bool _call_former_owner(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_builtin(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _call_builtin_method(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base);
 	static bool _call_by_name(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, Variant &p_base);
@@ -232,8 +242,10 @@ public:
 			Variant::CallError &r_error, ZBScriptFunction::SuspendedCall *p_state);
 	// Called when an instance dies, which may be under its own running methods.
 	static void forget_instance(ZBScriptInstance *p_instance);
+	// Called when its class has changed. Whether methods run that don't belong to it any more.
+	static bool forget_former_methods(ZBScriptInstance *p_instance);
 	// Frees them when no script runs on this thread any more.
-	static void retire_members(Vector<Variant> &&p_members);
+	static void retire(ZBScriptRemains &&p_remains);
 	// When the language goes, and its bindings with it.
 	static void forget_bindings();
 	// Calls on this thread give nothing, because a recursion ends.

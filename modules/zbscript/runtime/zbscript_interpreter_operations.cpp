@@ -146,7 +146,8 @@ bool ZBScriptInterpreter::_set_named(ZBScriptFrame &p_frame, const ZBScriptInstr
 bool ZBScriptInterpreter::get_owner_property(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	const StringName &name = p_frame.get_name(p_instruction.c);
 	Variant value;
-	if (unlikely(!p_frame.instance || !ClassDB::get_property(p_frame.instance->owner, name, value))) {
+	Object *owner = p_frame.get_owner();
+	if (unlikely(!owner || !ClassDB::get_property(owner, name, value))) {
 		return p_frame.fail("Internal error getting property: " + name);
 	}
 	p_frame.at(p_instruction.d) = std::move(value);
@@ -157,13 +158,15 @@ bool ZBScriptInterpreter::set_owner_property(ZBScriptFrame &p_frame, const ZBScr
 	const StringName &name = p_frame.get_name(p_instruction.c);
 	const Variant &value = p_frame.at(p_instruction.a);
 	bool is_valid = true;
-	if (unlikely(!p_frame.instance || !ClassDB::set_property(p_frame.instance->owner, name, value, &is_valid))) {
+	Object *owner = p_frame.get_owner();
+	if (unlikely(!owner || !ClassDB::set_property(owner, name, value, &is_valid))) {
 		return p_frame.fail("Internal error setting property: " + name);
 	}
 	// After `root.name = "top"` the object comes back to a property that may hold no other.
 	Variant held;
 	return likely(is_valid) ||
-			(value.get_type() == Variant::OBJECT && ClassDB::get_property(p_frame.instance->owner, name, held) && held == value) ||
+			(value.get_type() == Variant::OBJECT && (owner = p_frame.get_owner()) && ClassDB::get_property(owner, name, held) &&
+					held == value) ||
 			p_frame.fail("Error setting property '" + name + "' with value of type " + Variant::get_type_name(value.get_type()) + ".");
 }
 
@@ -497,6 +500,15 @@ bool ZBScriptInterpreter::_call_own_engine_method(ZBScriptFrame &p_frame, const 
 	return _call_engine_method(p_frame, p_instruction, owner, self, method);
 }
 
+bool ZBScriptInterpreter::_call_former_owner(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
+	Object *owner = p_frame.get_owner();
+	if (!owner) {
+		return p_frame.fail("Cannot access self without instance.");
+	}
+	Variant self = owner;
+	return _call_by_name(p_frame, p_instruction, self);
+}
+
 bool ZBScriptInterpreter::_call_builtin(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	_collect_arguments(p_frame, p_instruction);
 	const ZBScriptFunctions::Function function = ZBScriptFunctions::Function(p_instruction.c);
@@ -533,10 +545,11 @@ bool ZBScriptInterpreter::_call_super(ZBScriptFrame &p_frame, const ZBScriptInst
 	Variant::CallError error;
 	error.error = Variant::CallError::CALL_ERROR_INVALID_METHOD;
 	const ZBScriptNativeClass *native = p_frame.code->function->_script->get_native_base();
-	const MethodBind *method = native && p_frame.instance ? ClassDB::get_method(native->get_name(), name) : nullptr;
+	Object *owner = p_frame.get_owner();
+	const MethodBind *method = native && owner ? ClassDB::get_method(native->get_name(), name) : nullptr;
 	Variant result;
 	if (method) {
-		result = method->call(p_frame.instance->owner, p_frame.get_call_args(), p_frame.code->operands[p_instruction.b], error);
+		result = method->call(owner, p_frame.get_call_args(), p_frame.code->operands[p_instruction.b], error);
 	}
 	if (unlikely(error.error != Variant::CallError::CALL_OK)) {
 		thread.call_error = error;
@@ -550,8 +563,6 @@ void ZBScriptInterpreter::_fail_class_constant(ZBScriptFrame &p_frame) {
 	_raise_fault(
 			p_frame, { "Method failed. Returning: 0: ZBScriptCompiler bug.", "Internal Script Error! - class constant (report please)." });
 }
-
-void ZBScriptInterpreter::_fail_instance(ZBScriptFrame &p_frame) { p_frame.fail("Cannot access self without instance."); }
 
 void ZBScriptInterpreter::_fail_script_call(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	const void *const *handlers = get_handlers();
