@@ -66,21 +66,23 @@ bool InputDefault::is_action_pressed(const StringName &p_action, bool p_backgrou
 	return is_heard(p_background_only) && _find_action(p_action, &action) && action.pressed;
 }
 
-static bool is_of_this_frame(uint64_t p_physics_frame, uint64_t p_idle_frame) {
+InputDefault::FrameStamp InputDefault::FrameStamp::make_now() {
+	return { Engine::get_singleton()->get_physics_frames(), Engine::get_singleton()->get_idle_frames() };
+}
+
+bool InputDefault::FrameStamp::is_of_this_frame() const {
 	const Engine *engine = Engine::get_singleton();
-	return engine->is_in_physics_frame() ? p_physics_frame == engine->get_physics_frames() : p_idle_frame == engine->get_idle_frames();
+	return engine->is_in_physics_frame() ? physics_frame == engine->get_physics_frames() : idle_frame == engine->get_idle_frames();
 }
 
 bool InputDefault::is_action_just_pressed(const StringName &p_action, bool p_background_only) const {
 	Action action;
-	return is_heard(p_background_only) && _find_action(p_action, &action) && action.pressed &&
-			is_of_this_frame(action.physics_frame, action.idle_frame);
+	return is_heard(p_background_only) && _find_action(p_action, &action) && action.last_press.is_of_this_frame();
 }
 
 bool InputDefault::is_action_just_released(const StringName &p_action, bool p_background_only) const {
 	Action action;
-	return is_heard(p_background_only) && _find_action(p_action, &action) && !action.pressed &&
-			is_of_this_frame(action.physics_frame, action.idle_frame);
+	return is_heard(p_background_only) && _find_action(p_action, &action) && action.last_release.is_of_this_frame();
 }
 
 float InputDefault::get_action_strength(const StringName &p_action, bool p_background_only) const {
@@ -90,13 +92,21 @@ float InputDefault::get_action_strength(const StringName &p_action, bool p_backg
 
 void InputDefault::action_press(const StringName &p_action, float p_strength) {
 	MutexLock guard(lock);
-	action_states[p_action] = { Engine::get_singleton()->get_physics_frames(), Engine::get_singleton()->get_idle_frames(), true,
-		p_strength };
+	action_states[p_action] = { FrameStamp::make_now(), FrameStamp(), true, p_strength };
 }
 
 void InputDefault::action_release(const StringName &p_action) {
 	MutexLock guard(lock);
-	action_states[p_action] = { Engine::get_singleton()->get_physics_frames(), Engine::get_singleton()->get_idle_frames(), false, 0 };
+	_drop_holds(p_action);
+	action_states[p_action] = { FrameStamp(), FrameStamp::make_now(), false, 0 };
+}
+
+void InputDefault::_drop_holds(const StringName &p_action) {
+	for (uint32_t i = action_holds.size(); i-- > 0;) {
+		if (action_holds[i].action == p_action) {
+			action_holds.remove_unordered(i);
+		}
+	}
 }
 
 // Triggers.
@@ -405,21 +415,67 @@ void InputDefault::_parse_drag(const Ref<InputEventScreenDrag> &p_drag) {
 	}
 }
 
+InputDefault::InputSource InputDefault::InputSource::get(const Ref<InputEvent> &p_event) {
+	const int device = p_event->get_device();
+	if (const Ref<InputEventKey> key = p_event; key.is_valid()) {
+		return { KEY, device, int(key->get_scancode()) };
+	}
+	if (const Ref<InputEventMouseButton> mouse_button = p_event; mouse_button.is_valid()) {
+		return { MOUSE_BUTTON, device, mouse_button->get_button_index() };
+	}
+	if (const Ref<InputEventJoypadButton> joy_button = p_event; joy_button.is_valid()) {
+		return { JOY_BUTTON, device, joy_button->get_button_index() };
+	}
+	if (const Ref<InputEventJoypadMotion> joy_motion = p_event; joy_motion.is_valid()) {
+		return { JOY_AXIS, device, joy_motion->get_axis() };
+	}
+	return {};
+}
+
 void InputDefault::_update_actions(const Ref<InputEvent> &p_event) {
 	MutexLock guard(lock);
+	const InputSource source = InputSource::get(p_event);
+	const bool is_echo = p_event->is_echo();
+	// What the input has held so far, also where it isn't mapped to it any more.
+	LocalVector<StringName> let_go;
+	for (uint32_t i = action_holds.size(); i-- > 0 && !is_echo;) {
+		if (action_holds[i].source == source) {
+			let_go.push_back(action_holds[i].action);
+			action_holds.remove_unordered(i);
+		}
+	}
+
 	const InputMap *map = InputMap::get_singleton();
 	for (const auto *E = map->get_action_entries().front(); E; E = E->next()) {
+		const StringName &name = E->key();
 		bool pressed = false;
 		float strength = 0;
-		if (!map->event_get_action_status(p_event, E->key(), &pressed, &strength)) {
+		if (!map->event_get_action_status(p_event, name, &pressed, &strength)) {
 			continue;
 		}
-		Action &action = action_states[E->key()];
-		if (!p_event->is_echo() && action.pressed != pressed) {
-			action.pressed = pressed;
-			action.physics_frame = Engine::get_singleton()->get_physics_frames();
-			action.idle_frame = Engine::get_singleton()->get_idle_frames();
+		if (!pressed && source.kind == InputSource::JOY_AXIS && let_go.find(name) < 0) {
+			// A stick trembles also when nobody touches it.
+			continue;
 		}
+		if (source.kind == InputSource::NONE) {
+			if (!pressed) {
+				_drop_holds(name);
+			}
+		} else if (pressed && !is_echo) {
+			action_holds.push_back({ source, name, strength });
+		}
+		bool is_held = pressed;
+		for (const ActionHold &hold : action_holds) {
+			if (hold.action == name) {
+				is_held = true;
+				strength = MAX(strength, hold.strength);
+			}
+		}
+		Action &action = action_states[name];
 		action.strength = strength;
+		if (!is_echo && action.pressed != is_held) {
+			action.pressed = is_held;
+			(is_held ? action.last_press : action.last_release) = FrameStamp::make_now();
+		}
 	}
 }

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "core/base/mutex.h"
+#include "core/containers/local_vector.h"
 #include "core/containers/map.h"
 #include "core/containers/set.h"
 #include "core/input/device_input.h"
@@ -22,11 +23,38 @@ class MainLoop;
 class InputDefault : public Input, public DeviceInput {
 	OBJECT_CLASS(InputDefault, Input);
 
+	struct FrameStamp {
+		static constexpr uint64_t NEVER = UINT64_MAX;
+		uint64_t physics_frame = NEVER;
+		uint64_t idle_frame = NEVER;
+
+		static FrameStamp make_now();
+		bool is_of_this_frame() const;
+	};
+
 	struct Action {
-		// When the pressed state changed last.
-		uint64_t physics_frame = 0;
-		uint64_t idle_frame = 0;
+		// What is pressed and let go between two frames has both.
+		FrameStamp last_press;
+		FrameStamp last_release;
 		bool pressed = false;
+		float strength = 0;
+	};
+
+	// A key, a button or an axis. Events that name an action themselves, as scripts send them, come from none.
+	struct InputSource {
+		enum Kind { NONE, KEY, MOUSE_BUTTON, JOY_BUTTON, JOY_AXIS };
+		Kind kind = NONE;
+		int device = 0;
+		int number = 0;
+
+		static InputSource get(const Ref<InputEvent> &p_event);
+		bool operator==(const InputSource &p_other) const = default;
+	};
+
+	// An action is pressed until the last input that holds it is let go.
+	struct ActionHold {
+		InputSource source;
+		StringName action;
 		float strength = 0;
 	};
 
@@ -83,6 +111,8 @@ class InputDefault : public Input, public DeviceInput {
 	Set<int> pressed_joy_buttons;
 	Map<int, float> joy_axis_values;
 	Map<StringName, Action> action_states;
+	// Only of pressed actions.
+	LocalVector<ActionHold> action_holds;
 	Set<String> local_trigger_inputs;
 	Set<String> remote_trigger_inputs;
 	// Asked at each call of a visual script.
@@ -124,6 +154,7 @@ class InputDefault : public Input, public DeviceInput {
 	void _parse_drag(const Ref<InputEventScreenDrag> &p_drag);
 	void _send_emulated_button(const Vector2 &p_position, bool p_pressed);
 	void _update_actions(const Ref<InputEvent> &p_event);
+	void _drop_holds(const StringName &p_action);
 	// False for one that was never pressed; reports those that the input map lacks.
 	bool _find_action(const StringName &p_action, Action *r_action) const;
 

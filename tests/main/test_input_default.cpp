@@ -52,6 +52,11 @@ protected:
 		button->set_pressed(p_pressed);
 		input.parse_input_event(button);
 	}
+	void move_axis(float p_value) {
+		Ref<InputEventJoypadMotion> motion(memnew(InputEventJoypadMotion));
+		motion->set_axis_value(p_value);
+		input.parse_input_event(motion);
+	}
 	void touch(int p_finger, bool p_pressed) {
 		Ref<InputEventScreenTouch> event(memnew(InputEventScreenTouch));
 		event->set_index(p_finger);
@@ -88,6 +93,54 @@ TEST_F(InputState, follows_keys_and_actions) {
 	Silence silence;
 	EXPECT_FALSE(input.is_action_pressed("fly"));
 	EXPECT_TRUE(reports.has("Request for nonexistent InputMap action 'fly'."));
+}
+
+TEST_F(InputState, keeps_an_action_until_its_last_input_is_let_go) {
+	map.add_action("left", 0.5f);
+	for (const int code : { KEY_A, KEY_LEFT }) {
+		Ref<InputEventKey> key(memnew(InputEventKey));
+		key->set_scancode(code);
+		map.action_add_event("left", key);
+	}
+	Ref<InputEventJoypadMotion> stick(memnew(InputEventJoypadMotion));
+	stick->set_axis_value(-1);
+	map.action_add_event("left", stick);
+
+	press_key(KEY_A, true);
+	press_key(KEY_LEFT, true);
+	press_key(KEY_LEFT, false);
+	move_axis(0.003f);
+	EXPECT_TRUE(input.is_action_pressed("left"));
+	EXPECT_FALSE(input.is_action_just_released("left"));
+	move_axis(-0.75f);
+	EXPECT_EQ(input.get_action_strength("left"), 1);
+	press_key(KEY_A, false);
+	EXPECT_EQ(input.get_action_strength("left"), 0.5f);
+	move_axis(0);
+	EXPECT_FALSE(input.is_action_pressed("left"));
+	// Both happened within this frame.
+	EXPECT_TRUE(input.is_action_just_pressed("left"));
+	EXPECT_TRUE(input.is_action_just_released("left"));
+
+	// Scripts have the last word, and a stick at rest has none.
+	press_key(KEY_A, true);
+	input.action_release("left");
+	EXPECT_FALSE(input.is_action_just_pressed("left"));
+	press_key(KEY_LEFT, true);
+	press_key(KEY_LEFT, false);
+	EXPECT_FALSE(input.is_action_pressed("left"));
+	input.action_press("left", 0.25f);
+	move_axis(0.003f);
+	EXPECT_EQ(input.get_action_strength("left"), 0.25f);
+
+	// A key that isn't mapped to it any more doesn't hold it for ever.
+	press_key(KEY_A, true);
+	map.action_erase_events("left");
+	press_key(KEY_A, false);
+	map.action_add_event("left", stick);
+	move_axis(-1);
+	move_axis(0);
+	EXPECT_FALSE(input.is_action_pressed("left"));
 }
 
 TEST_F(InputState, remembers_wheel_steps_for_a_frame) {
