@@ -96,6 +96,8 @@ MainFrameTime MainTimerSync::advance_clamped(float p_frame_slice, int p_iteratio
 	const float max_deviation = Engine::get_singleton()->get_physics_jitter_fix() * p_frame_slice;
 	time.clamp_idle(idle_step - max_deviation, idle_step + max_deviation);
 	time.clamp_idle(float(idle_minus_accum), float(idle_minus_accum + p_frame_slice));
+	// After a hitch the time that was given out too early is taken back from several frames.
+	time.idle_step = MAX(time.idle_step, 0.0f);
 
 	time_accum = float(time.idle_step - idle_minus_accum);
 	time_deficit = idle_step - time.idle_step;

@@ -15,6 +15,7 @@ static std::string run_frames(MainTimerSync &r_timer, std::initializer_list<int>
 		r_timer.set_cpu_ticks_usec(ticks);
 		const MainFrameTime time = r_timer.advance(SLICE, 60);
 		r_game_time += time.idle_step;
+		EXPECT_GE(time.idle_step, 0);
 		EXPECT_GE(time.interpolation_fraction, -0.001);
 		EXPECT_LE(time.interpolation_fraction, 1.001);
 		if (i >= p_frames - p_shown) {
@@ -47,6 +48,13 @@ TEST(MainTimerSync, catches_up_after_a_stall_and_follows_a_fixed_rate) {
 	stalled.set_fixed_fps(-1);
 	// All of the second but half a step, which the next frame may still need.
 	EXPECT_EQ(run_frames(stalled, { 1000000 }, 1, 1, seconds), std::string(1, '0' + 59));
+
+	// Without waiting for the display.
+	seconds = 0;
+	MainTimerSync hitching;
+	hitching.set_fixed_fps(-1);
+	run_frames(hitching, { 2000, 2000, 2000, 2000, 2000, 60000 }, 858, 1, seconds);
+	EXPECT_NEAR(seconds, 10, 0.02);
 
 	seconds = 0;
 	MainTimerSync fixed;
