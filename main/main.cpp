@@ -540,7 +540,7 @@ bool Main::iteration() {
 	if (options.fixed_fps != -1) {
 		return is_over;
 	}
-	os->add_frame_delay(os->can_draw());
+	os->add_frame_delay(os->can_draw() && !os->is_no_window());
 	return is_over || options.quit_after_first_iteration;
 }
 
