@@ -79,6 +79,8 @@ void JoypadWindows::_probe_xinput_pad(int p_index) {
 		pad = XInputPad();
 		pad.attached = true;
 		pad.id = id;
+		// What was asked of the number's last pad is none of this one's business.
+		pad.vibration_timestamp = input->get_joy_vibration_timestamp(id);
 		input->joy_connection_changed(id, true, "XInput Gamepad", "__XINPUT_DEVICE__");
 	}
 }

@@ -116,6 +116,13 @@ TEST(JoypadWindows, serves_pads_of_both_kinds) {
 	stick.unplug();
 	joypads.probe_joypads();
 	EXPECT_TRUE(input.get_connected_joypads().empty());
+
+	// The next pad of the same number.
+	VirtualPad other(SDL_JOYSTICK_TYPE_GAMECONTROLLER, 0x1234, 0x0001);
+	joypads.probe_joypads();
+	joypads.poll_joypads();
+	EXPECT_EQ(input.get_connected_joypads().size(), 1);
+	EXPECT_EQ(other.low, 0);
 }
 
 TEST(PowerWindows, reads_the_state_of_the_battery) {
