@@ -22,6 +22,8 @@ bool is_clipped = false;
 bool is_pointer_hidden = false;
 // Where the pointer is on the screen as long as SDL tells its motions only.
 POINT resting_place = {};
+// Buttons that were let go while SDL heard nothing of the mouse. It takes their next press for the old one and tells its release only.
+uint32_t unheard_releases = 0;
 // Files of the drop that is under way.
 HDROP drop = nullptr;
 // Whether what is typed goes to the input method first.
@@ -198,6 +200,13 @@ void post_button(const NativeWindow *p_window, const SDL_MouseButtonEvent &p_eve
 		return;
 	}
 	const bool is_press = p_event.type == SDL_MOUSEBUTTONDOWN;
+	if (const uint32_t bit = SDL_BUTTON(p_event.button); !is_press && unheard_releases & bit) {
+		unheard_releases &= ~bit;
+		SDL_MouseButtonEvent press = p_event;
+		press.type = SDL_MOUSEBUTTONDOWN;
+		press.clicks = 1;
+		post_button(p_window, press);
+	}
 	// Release and double click follow the press in the list of messages.
 	const UINT message = PRESSES[p_event.button] + (!is_press ? 1 : p_event.clicks % 2 == 0 ? 2 : 0);
 	POINT position = { p_event.x, p_event.y };
@@ -262,7 +271,10 @@ void post_window_event(NativeWindow *p_window, const SDL_WindowEvent &p_event) {
 				post_message(hwnd, WM_MOUSELEAVE, 0, 0);
 			}
 			break;
-		case SDL_WINDOWEVENT_FOCUS_GAINED: post_activation(hwnd, true); break;
+		case SDL_WINDOWEVENT_FOCUS_GAINED:
+			unheard_releases = SDL_GetMouseState(nullptr, nullptr) & ~SDL_GetGlobalMouseState(nullptr, nullptr);
+			post_activation(hwnd, true);
+			break;
 		case SDL_WINDOWEVENT_FOCUS_LOST: post_activation(hwnd, false); break;
 		case SDL_WINDOWEVENT_CLOSE: post_message(hwnd, WM_CLOSE, 0, 0); break;
 		default: break;

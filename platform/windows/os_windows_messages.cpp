@@ -214,6 +214,8 @@ void OS_Windows::_on_activate(HVKWindowInfo &r_window, WPARAM p_state) {
 	if (LOWORD(p_state) == WA_INACTIVE) {
 		input->release_held_inputs();
 		main_loop->notification(MainLoop::NOTIFICATION_WM_FOCUS_OUT);
+		// Only now, when no control waits for them any more, so that nothing is clicked.
+		_release_mouse_buttons(r_window);
 		window_focused = false;
 		return;
 	}
@@ -430,22 +432,24 @@ void OS_Windows::_capture_while_pressed(const HVKWindowInfo &p_window, bool p_is
 	}
 }
 
+// For a window that won't hear of their release, or too late.
 void OS_Windows::_release_mouse_buttons(const HVKWindowInfo &p_window) {
-	static constexpr struct {
-		int mask;
-		UINT message;
-		WPARAM keys;
-	} BUTTONS[] = {
-		{ BUTTON_MASK_LEFT, WM_LBUTTONUP, 0 },
-		{ BUTTON_MASK_RIGHT, WM_RBUTTONUP, 0 },
-		{ BUTTON_MASK_MIDDLE, WM_MBUTTONUP, 0 },
-		{ BUTTON_MASK_XBUTTON1, WM_XBUTTONUP, XBUTTON1 << 16 },
-		{ BUTTON_MASK_XBUTTON2, WM_XBUTTONUP, XBUTTON2 << 16 },
-	};
-	for (const auto &button : BUTTONS) {
-		if (last_button_state & button.mask) {
-			_on_mouse_button(p_window, button.message, button.keys, get_mouse_position());
+	for (int button = BUTTON_LEFT; button <= BUTTON_XBUTTON2; ++button) {
+		const int bit = 1 << (button - 1);
+		if (!(last_button_state & bit)) {
+			continue;
 		}
+		last_button_state &= ~bit;
+		Ref<InputEventMouseButton> event(memnew(InputEventMouseButton));
+		event->hvk_set_win_rid(_get_event_window(p_window));
+		event->set_button_index(button);
+		event->set_button_mask(last_button_state);
+		event->set_position(get_mouse_position());
+		event->set_global_position(get_mouse_position());
+		_accumulate(event);
+	}
+	if (std::exchange(pressrc, 0) > 0 && mouse_mode != MOUSE_MODE_CAPTURED) {
+		ReleaseCapture();
 	}
 }
 
@@ -467,6 +471,14 @@ bool OS_Windows::_on_mouse_button(const HVKWindowInfo &p_window, UINT p_message,
 	if ((p_message == WM_LBUTTONDOWN || p_message == WM_LBUTTONUP) && is_double_of_touch(input)) {
 		return false;
 	}
+	const int button = get_button(p_message, p_keys);
+	const int bit = 1 << (button - 1);
+	const bool is_release =
+			p_message == WM_LBUTTONUP || p_message == WM_RBUTTONUP || p_message == WM_MBUTTONUP || p_message == WM_XBUTTONUP;
+	if (is_release && !(last_button_state & bit)) {
+		// It was let go together with the focus.
+		return false;
+	}
 	_choose_input_window(p_window);
 
 	const bool is_wheel = p_message == WM_MOUSEWHEEL || p_message == WM_MOUSEHWHEEL;
@@ -474,14 +486,10 @@ bool OS_Windows::_on_mouse_button(const HVKWindowInfo &p_window, UINT p_message,
 	if (is_wheel && delta == 0) {
 		return true;
 	}
-	const int button = get_button(p_message, p_keys);
-	const bool is_release =
-			p_message == WM_LBUTTONUP || p_message == WM_RBUTTONUP || p_message == WM_MBUTTONUP || p_message == WM_XBUTTONUP;
 	if (p_message == WM_LBUTTONUP) {
 		SetFocus(nullptr);
 		SetFocus(p_window.hwnd);
 	}
-	const int bit = 1 << (button - 1);
 	last_button_state = is_release ? last_button_state & ~bit : last_button_state | bit;
 
 	if (is_wheel) {

@@ -388,7 +388,7 @@ TEST_F(OSWindows, finds_joypads_that_are_plugged_in) {
 	EXPECT_EQ(Input::get_singleton()->get_connected_joypads().size(), count);
 }
 
-TEST_F(OSWindows, lets_go_of_touches_when_the_focus_is_lost) {
+TEST_F(OSWindows, lets_go_of_touches_and_buttons_when_the_focus_is_lost) {
 	EXPECT_EQ(touch(3, TOUCHEVENTF_DOWN, 10, 10), "touch 3 at (10, 10)\n");
 	EXPECT_EQ(touch(3, TOUCHEVENTF_DOWN, 11, 11), "");
 	EXPECT_EQ(touch(3, TOUCHEVENTF_MOVE, 12, 15), "drag 3 by (2, 5)\n");
@@ -398,8 +398,14 @@ TEST_F(OSWindows, lets_go_of_touches_when_the_focus_is_lost) {
 	EXPECT_EQ(run(), "-touch 1 at (20, 20)\n-touch 3 at (12, 15)\n");
 	EXPECT_EQ(touch(1, TOUCHEVENTF_UP, 0, 0), "");
 
+	// Buttons are told only once, whether their own release comes late or not at all.
+	post(WM_MOUSEMOVE, 0, MAKELPARAM(1, 2));
+	post(WM_RBUTTONDOWN, 0, MAKELPARAM(1, 2));
+	run();
 	post(WM_ACTIVATE, WA_INACTIVE);
-	EXPECT_EQ(run(), "focus out\n");
+	post(WM_RBUTTONUP, 0, MAKELPARAM(1, 2));
+	EXPECT_EQ(run(), "focus out\n-button 2 at (1, 2) mask 0\n");
+	EXPECT_EQ(Input::get_singleton()->get_mouse_button_mask(), 0);
 	EXPECT_FALSE(os->is_window_focused());
 	post(WM_ACTIVATE, WA_ACTIVE);
 	EXPECT_EQ(run(), "focus in\n");
