@@ -30,6 +30,8 @@ RECT get_client_rect_on_screen(const NativeWindow *p_window);
 void watch_display(SDL_Window *p_window);
 // From then on nothing is asked of the display: SDL would wait for an answer.
 bool is_display_lost();
+// Kiosks and walls of screens do without one.
+bool has_window_manager(SDL_Window *p_window);
 
 // Appends to the queue.
 void post_message(HWND p_hwnd, UINT p_message, WPARAM p_wparam, LPARAM p_lparam, LPARAM p_extra_info = 0);

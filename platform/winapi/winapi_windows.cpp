@@ -351,7 +351,8 @@ BOOL MoveWindow(HWND hWnd, int X, int Y, int nWidth, int nHeight, BOOL bRepaint)
 	}
 	const RECT screen = get_screen_rect(window->sdl);
 	const bool covers_screen = X == screen.left && Y == screen.top && X + nWidth == screen.right && Y + nHeight == screen.bottom;
-	if ((window->style & WS_CAPTION) != WS_CAPTION && covers_screen) {
+	// SDL asks the window manager for a full screen; where there is none, a place without a frame is all it takes.
+	if ((window->style & WS_CAPTION) != WS_CAPTION && covers_screen && has_window_manager(window->sdl)) {
 		// SDL would take the size of a maximized window for the one that it goes back to.
 		window->was_maximized |= set_maximized(window->sdl, false);
 		SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP);
