@@ -15,6 +15,7 @@
 #include "main/input_default.h"
 #include "main/main.h"
 #include "platform/windows/context_gl_windows.h"
+#include "platform/windows/cursor_source.h"
 #include "platform/windows/gl_3dvision_manager.h"
 #include "platform/windows/joypad_windows.h"
 #include "platform/windows/windows_terminal_logger.h"

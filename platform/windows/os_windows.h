@@ -20,6 +20,7 @@
 #include "platform/windows/pen_tablet.h"
 #include "platform/windows/power_windows.h"
 
+class CursorSource;
 class WglContext;
 class InputDefault;
 class JoypadWindows;
@@ -99,7 +100,7 @@ private:
 
 	CursorShape cursor_shape = CURSOR_ARROW;
 	HCURSOR custom_cursors[CURSOR_MAX] = {};
-	Map<CursorShape, Vector<Variant>> custom_cursor_cache;
+	Map<CursorShape, Ref<CursorSource>> custom_cursor_cache;
 	// What was shown before the pointer was hidden.
 	HCURSOR hidden_cursor = nullptr;
 

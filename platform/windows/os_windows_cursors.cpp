@@ -2,6 +2,7 @@
 #include "core/files/file_access.h"
 #include "core/image/image.h"
 #include "core/math/truncation.h"
+#include "platform/windows/cursor_source.h"
 #include "platform/windows/os_windows.h"
 
 #include <utility>
@@ -61,13 +62,15 @@ void OS_Windows::set_custom_mouse_cursor(const RefPtr &p_cursor, CursorShape p_s
 		return;
 	}
 	if (const auto *cached = custom_cursor_cache.find(p_shape)) {
-		if (cached->get()[0] == Variant(resource) && cached->get()[1] == Variant(p_hotspot)) {
+		if (cached->get()->matches(resource, p_hotspot)) {
 			set_cursor_shape(p_shape);
 			return;
 		}
 		custom_cursor_cache.erase(p_shape);
 	}
 
+	// Before the picture is read, so that no change is missed.
+	const Ref<CursorSource> source(memnew(CursorSource(resource, p_hotspot)));
 	const CursorPicture picture = get_cursor_picture(resource);
 	const Vector2 size = picture.region.size.floor();
 	FAIL_IF(picture.image.is_null() || size.width < 1 || size.height < 1);
@@ -108,7 +111,7 @@ void OS_Windows::set_custom_mouse_cursor(const RefPtr &p_cursor, CursorShape p_s
 	const HCURSOR old_cursor = std::exchange(custom_cursors[p_shape], CreateIconIndirect(&info));
 	DeleteObject(info.hbmMask);
 	DeleteObject(info.hbmColor);
-	custom_cursor_cache[p_shape] = { resource, p_hotspot };
+	custom_cursor_cache[p_shape] = source;
 	if (p_shape == cursor_shape) {
 		_reapply_cursor_shape();
 	}

@@ -574,6 +574,13 @@ TEST_F(OSWindows, makes_cursors_of_textures) {
 		os->set_cursor_shape(OS::CURSOR_MAX);
 		EXPECT_TRUE(reports.has("p_shape"));
 	}
+	// A texture may get a new picture.
+	const Ref<ImageTexture> brush(make_texture(8, 8));
+	os->set_custom_mouse_cursor(brush.get_ref_ptr(), OS::CURSOR_ARROW, Vector2(4, 4));
+	const HCURSOR small_brush = get_shown();
+	brush->create_from_image(Ref<Image>(memnew(Image(16, 16, false, Image::FORMAT_RGBA8))));
+	os->set_custom_mouse_cursor(brush.get_ref_ptr(), OS::CURSOR_ARROW, Vector2(4, 4));
+	EXPECT_NE(get_shown(), small_brush);
 	os->set_custom_mouse_cursor(RefPtr(), OS::CURSOR_ARROW, Vector2());
 	EXPECT_EQ(get_shown(), arrow);
 }
