@@ -1,6 +1,7 @@
 #include "core/base/error_macros.h"
 
 #include "core/base/global_lock.h"
+#include "core/base/peer_reports.h"
 #include "core/engine/os.h"
 #include "core/text/ustring.h"
 
@@ -25,7 +26,7 @@ void remove_error_handler(const ErrorHandlerList *p_handler) {
 	}
 }
 
-void err_print_error(const char *p_function, const char *p_file, int p_line, const char *p_error, const char *p_message, ErrorType p_type,
+static void tell(const char *p_function, const char *p_file, int p_line, const char *p_error, const char *p_message, ErrorType p_type,
 		bool p_notify) {
 	// Compilers that are called from a build folder name the source by its way out of there.
 	while (p_file[0] == '.' && p_file[1] == '.' && p_file[2] == '/') {
@@ -44,6 +45,20 @@ void err_print_error(const char *p_function, const char *p_file, int p_line, con
 		handler->errfunc(handler->userdata, p_function, p_file, p_line, p_error, p_message, p_type, p_notify);
 		handler = next;
 	}
+}
+
+void err_print_error(const char *p_function, const char *p_file, int p_line, const char *p_error, const char *p_message, ErrorType p_type,
+		bool p_notify) {
+	int64_t left_out;
+	if (!PeerReports::may_tell(p_file, p_line, left_out)) {
+		return;
+	}
+	if (left_out > 0) {
+		char text[100];
+		snprintf(text, sizeof(text), "%lld reports like the next one were left out.", (long long)left_out);
+		tell(p_function, p_file, p_line, text, "", ERROR_TYPE_WARNING, p_notify);
+	}
+	tell(p_function, p_file, p_line, p_error, p_message, p_type, p_notify);
 }
 
 void err_print_error_without_message(

@@ -1,5 +1,6 @@
 #include "scene/network/multiplayer_api.h"
 
+#include "core/base/peer_reports.h"
 #include "core/engine/os.h"
 #include "core/formats/marshalls.h"
 #include "core/object/class_db.h"
@@ -180,6 +181,7 @@ void MultiplayerAPI::poll() {
 }
 
 void MultiplayerAPI::_process_packet(int p_from, const uint8_t *p_packet, int p_packet_len) {
+	const PeerReports about_peer;
 	FAIL_IF(!get_root_node(),
 			"Multiplayer root node was not initialized. If you are using custom multiplayer, remember to set the root node via "
 			"MultiplayerAPI.set_root_node before using it.");

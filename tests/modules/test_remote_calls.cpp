@@ -202,6 +202,7 @@ TEST_F(RemoteCalls, DISABLED_Friend) {
 
 TEST_F(RemoteCalls, SurviveAHostilePeer) {
 	const Silence silence;
+	Reports reports;
 	pid_t guest = 0;
 	serve("Enemy", guest);
 	const int node_count = stage.tree->get_node_count();
@@ -217,6 +218,7 @@ TEST_F(RemoteCalls, SurviveAHostilePeer) {
 	EXPECT_EQ(stage.tree->get_node_count(), node_count);
 	// What is allowed got through to the last.
 	EXPECT_EQ(get("heard"), "[asked, goodbye from 2]");
+	EXPECT_LT(reports.take().size(), 1u << 20);
 }
 
 // Sends packets that are right, damaged, cut short or nothing but noise.

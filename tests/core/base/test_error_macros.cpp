@@ -1,7 +1,9 @@
+#include "core/base/peer_reports.h"
 #include "core/containers/list.h"
 #include "core/text/ustring.h"
 #include "tests/reports.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace {
@@ -47,6 +49,28 @@ TEST(ErrorMacros, ReportTheirOwnText) {
 	EXPECT_EQ(reports.take(),
 			"{anonymous}::Checker::count: Condition \"number == 0\" is true. Continuing.\n"
 			"{anonymous}::Checker::count: Condition \"number > 9\" is true. Breaking.: Too big");
+}
+
+TEST(ErrorMacros, PeersCantFillTheLog) {
+	const Silence silence;
+	Reports reports;
+	const auto count_lines = [&reports](auto p_report) {
+		for (int i = 0; i < 1000; ++i) {
+			p_report();
+		}
+		const std::string text = reports.take();
+		return text.empty() ? 0 : std::count(text.begin(), text.end(), '\n') + 1;
+	};
+	const auto fail = [] { PRINT_ERROR("Nonsense."); };
+	{
+		const PeerReports about_peer;
+		const int64_t told = count_lines(fail);
+		EXPECT_GE(told, 20);
+		EXPECT_LE(told, 200);
+		// Each place counts for itself.
+		EXPECT_GE(count_lines([] { PRINT_ERROR("Something else."); }), 20);
+	}
+	EXPECT_EQ(count_lines(fail), 1000);
 }
 
 TEST(ErrorMacros, TheLastHandlerIsCalledFirst) {
