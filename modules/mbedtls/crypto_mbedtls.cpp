@@ -5,20 +5,19 @@
 #include <mbedtls/pem.h>
 #include <mbedtls/platform_util.h>
 
-void RandomMbedTLS::_init() {
-	mbedtls_entropy_init(&entropy);
-	mbedtls_ctr_drbg_init(&ctr_drbg);
-}
-
 void RandomMbedTLS::_free() {
-	mbedtls_ctr_drbg_free(&ctr_drbg);
-	mbedtls_entropy_free(&entropy);
+	if (is_made) {
+		mbedtls_ctr_drbg_free(&ctr_drbg);
+		mbedtls_entropy_free(&entropy);
+	}
 }
 
 int RandomMbedTLS::seed() {
 	// The library seeds a generator only once.
 	_free();
-	_init();
+	mbedtls_entropy_init(&entropy);
+	mbedtls_ctr_drbg_init(&ctr_drbg);
+	is_made = true;
 	const int ret = mbedtls_ctr_drbg_seed(&ctr_drbg, mbedtls_entropy_func, &entropy, nullptr, 0);
 	seeded = ret == 0;
 	return ret;

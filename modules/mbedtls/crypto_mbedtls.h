@@ -11,13 +11,14 @@
 class RandomMbedTLS {
 	mbedtls_entropy_context entropy;
 	mbedtls_ctr_drbg_context ctr_drbg;
+	// The library's records are there from the first `seed` on: making them takes long.
+	bool is_made = false;
 	bool seeded = false;
 
-	void _init();
 	void _free();
 
 public:
-	RandomMbedTLS() { _init(); }
+	RandomMbedTLS() = default;
 	~RandomMbedTLS() { _free(); }
 	RandomMbedTLS(const RandomMbedTLS &) = delete;
 	RandomMbedTLS &operator=(const RandomMbedTLS &) = delete;

@@ -53,7 +53,7 @@ Error PacketPeerMbedDTLS::_do_handshake() {
 		return OK;
 	}
 	// A new client has been asked to come back with its cookie.
-	if (ret != MBEDTLS_ERR_SSL_HELLO_VERIFY_REQUIRED) {
+	if (ret != MBEDTLS_ERR_SSL_HELLO_VERIFY_REQUIRED && !tls.is_stranger()) {
 		PRINT_ERROR("TLS handshake error: " + itos(ret));
 		SSLContextMbedTLS::print_tls_error(ret);
 	}
@@ -89,7 +89,15 @@ Error PacketPeerMbedDTLS::accept_peer(const Ref<PacketPeerUDP> &p_base, const Re
 		_cleanup();
 		FAIL_NOW_V(FAILED, "Error setting DTLS client cookie");
 	}
-	return _start_handshake(p_base);
+	const bool has_come = p_base->get_available_packet_count() > 0;
+	const Error handshake = _start_handshake(p_base);
+	// Whoever sends anything but a hello would keep the server waiting.
+	if (handshake == OK && has_come && tls.is_stranger()) {
+		_cleanup();
+		status = STATUS_ERROR;
+		return FAILED;
+	}
+	return handshake;
 }
 
 void PacketPeerMbedDTLS::poll() {

@@ -26,13 +26,18 @@ class SSLContextMbedTLS {
 	bool inited = false;
 	// Null for a client that trusts the default certificates.
 	Ref<X509CertificateMbedTLS> certs;
+	// Seeded unless there are cookies, which bring a generator for all connections: strangers must not cost much.
 	RandomMbedTLS random;
 	mbedtls_ssl_context ssl;
 	mbedtls_ssl_config conf;
 	Ref<CookieContextMbedTLS> cookies;
 	Ref<CryptoKeyMbedTLS> pkey;
+	// The client has brought the right cookie.
+	bool is_address_proved = false;
 
-	Error _setup(int p_endpoint, int p_transport, int p_authmode);
+	static int _write_cookie(void *p_context, uint8_t **r_position, uint8_t *p_end, const uint8_t *p_client, size_t p_size);
+	static int _check_cookie(void *p_context, const uint8_t *p_cookie, size_t p_cookie_size, const uint8_t *p_client, size_t p_size);
+	Error _setup(int p_endpoint, int p_transport, int p_authmode, RandomMbedTLS *p_random);
 	Error _finish_setup();
 
 public:
@@ -51,6 +56,8 @@ public:
 	// Of what was decrypted and not taken yet.
 	int get_available_bytes() const { return inited ? int(mbedtls_ssl_get_bytes_avail(&ssl)) : 0; }
 	void clear();
+	// For a server that takes datagrams: anybody may have sent them, in any name.
+	bool is_stranger() const { return cookies.is_valid() && !is_address_proved; }
 
 	// Whether a call of the library is to be made again once data can move.
 	static bool is_blocked(int p_result) { return p_result == MBEDTLS_ERR_SSL_WANT_READ || p_result == MBEDTLS_ERR_SSL_WANT_WRITE; }

@@ -351,6 +351,14 @@ TEST_F(MbedTLS, ServersAndClientsOfDatagrams) {
 
 	Ref<PacketPeerDTLS> server;
 	Reports reports;
+	// Strangers who don't even say hello.
+	for (const char *datagram : { "", "x", "nonsense that is longer than the head of a record" }) {
+		connect_udp(port)->put_packet(bytes(datagram), int(strlen(datagram)));
+		while (!udp_server->is_connection_available()) {
+			udp_server->poll();
+		}
+		EXPECT_EQ(dtls_server->take_connection(udp_server->take_connection())->get_status(), PacketPeerDTLS::STATUS_ERROR);
+	}
 	int attempts = 0;
 	while (client->get_status() == PacketPeerDTLS::STATUS_HANDSHAKING) {
 		udp_server->poll();
