@@ -1,6 +1,7 @@
 // The functions that the ENet library calls for sockets, time and its seed: these take the place of its own, which know IPv4 alone.
 // `ENetSockets` lives in the same file, because the linker takes these functions only together with something that is asked for.
 #include "core/base/mutex.h"
+#include "core/base/peer_reports.h"
 #include "core/engine/os.h"
 #include "modules/enet/enet_sockets.h"
 
@@ -106,6 +107,7 @@ int enet_socket_set_option(ENetSocket p_socket, ENetSocketOption p_option, int p
 
 int enet_socket_send(ENetSocket p_socket, const ENetAddress *address, const ENetBuffer *p_buffers, size_t p_count) {
 	FAIL_IF_V(address == 0, -1);
+	const PeerReports about_peer;
 	SocketRecord *record = find_record(p_socket);
 	uint8_t datagram[ENET_PROTOCOL_MAXIMUM_MTU + 64];
 	size_t size = 0;
@@ -127,6 +129,7 @@ int enet_socket_send(ENetSocket p_socket, const ENetAddress *address, const ENet
 
 int enet_socket_receive(ENetSocket p_socket, ENetAddress *p_address, ENetBuffer *p_buffers, size_t bufferCount) {
 	FAIL_IF_V(bufferCount != 1, -1);
+	const PeerReports about_peer;
 	SocketRecord *record = find_record(p_socket);
 	int read = 0;
 	IP_Address ip;
@@ -201,4 +204,7 @@ void ENetSockets::refuse_new_connections(ENetHost *p_host, bool p_refuse) {
 	find_record(p_host->socket)->socket->set_refuse_new_connections(p_refuse);
 }
 
-void ENetSockets::begin_poll(ENetHost *p_host) { find_record(p_host->socket)->socket->begin_poll(p_host); }
+void ENetSockets::begin_poll(ENetHost *p_host) {
+	const PeerReports about_peer;
+	find_record(p_host->socket)->socket->begin_poll(p_host);
+}

@@ -1,11 +1,14 @@
 #include "modules/enet/networked_multiplayer_enet.h"
 
+#include "core/base/peer_reports.h"
 #include "core/engine/os.h"
 #include "core/files/compression.h"
 #include "core/formats/marshalls.h"
 #include "core/object/class_db.h"
 
 static constexpr const char *INACTIVE = "The multiplayer instance isn't currently active.";
+// How long a poll takes in what has come, since others may send faster than that. The rest waits for the next one.
+static constexpr uint64_t MAX_POLL_USEC = 8000;
 
 NetworkedMultiplayerENet::NetworkedMultiplayerENet() : enet_compressor{ this, enet_compress, enet_decompress, enet_compressor_destroy } {}
 
@@ -163,8 +166,9 @@ void NetworkedMultiplayerENet::poll() {
 	const Ref<NetworkedMultiplayerENet> self(this);
 	_pop_current_packet();
 	const uint32_t polled_session = session;
+	const uint64_t end = OS::get_singleton()->get_ticks_usec() + MAX_POLL_USEC;
 	ENetSockets::begin_poll(host);
-	while (active && session == polled_session) {
+	while (active && session == polled_session && OS::get_singleton()->get_ticks_usec() < end) {
 		ENetEvent event;
 		if (enet_host_service(host, &event, 0) < 1) {
 			return;
@@ -206,6 +210,7 @@ void NetworkedMultiplayerENet::_process_connect(const ENetEvent &event) {
 	const bool is_id_free = id >= 2 && !peer_map.has(id);
 	if (refuse_connections || !is_id_free) {
 		enet_peer_disconnect_now(event.peer, 0);
+		const PeerReports about_peer;
 		FAIL_IF(!refuse_connections && !is_id_free);
 		return;
 	}
@@ -254,9 +259,12 @@ void NetworkedMultiplayerENet::_process_config(const ENetEvent &event) {
 	const uint32_t message = is_message ? decode_uint32(event.packet->data) : 0;
 	const int id = is_message ? int(decode_uint32(event.packet->data + 4)) : 0;
 	enet_packet_destroy(event.packet);
-	FAIL_IF(!is_message);
-	// Only the server sends these.
-	FAIL_IF(server);
+	if (!is_message || server) {
+		const PeerReports about_peer;
+		FAIL_IF(!is_message);
+		// Only the server sends these.
+		FAIL_IF(server);
+	}
 	if (id == TARGET_PEER_SERVER) {
 		return;
 	}
@@ -280,16 +288,20 @@ bool NetworkedMultiplayerENet::_send(ENetPeer *p_peer, int p_channel, ENetPacket
 	return false;
 }
 
-void NetworkedMultiplayerENet::_send_copies(int p_channel, const ENetPacket *p_packet, int64_t p_except, int64_t p_and_except) {
-	const uint32_t flags = p_packet->flags & (ENET_PACKET_FLAG_RELIABLE | ENET_PACKET_FLAG_UNSEQUENCED);
+// One packet for all of them, which the library frees with the last.
+void NetworkedMultiplayerENet::_send_to_others(int p_channel, ENetPacket *p_packet, int64_t p_except, int64_t p_and_except) {
 	for (const auto &[id, peer] : peer_map) {
 		if (id != p_except && id != p_and_except && peer) {
-			_send(peer, p_channel, enet_packet_create(p_packet->data, p_packet->dataLength, flags));
+			enet_peer_send(peer, p_channel, p_packet);
 		}
+	}
+	if (p_packet->referenceCount == 0) {
+		enet_packet_destroy(p_packet);
 	}
 }
 
 void NetworkedMultiplayerENet::_process_data(const ENetEvent &event) {
+	const PeerReports about_peer;
 	ENetPacket *packet = event.packet;
 	const bool is_whole = event.channelID < channel_count && packet->dataLength >= HEADER_SIZE;
 	const uint32_t source = is_whole ? decode_uint32(packet->data) : 0;
@@ -307,7 +319,8 @@ void NetworkedMultiplayerENet::_process_data(const ENetEvent &event) {
 		enet_packet_destroy(packet);
 	} else if (target <= 0) {
 		const int64_t excluded = -int64_t(target);
-		_send_copies(event.channelID, packet, sender, excluded);
+		const uint32_t flags = packet->flags & (ENET_PACKET_FLAG_RELIABLE | ENET_PACKET_FLAG_UNSEQUENCED);
+		_send_to_others(event.channelID, enet_packet_create(packet->data, packet->dataLength, flags), sender, excluded);
 		if (excluded == TARGET_PEER_SERVER) {
 			enet_packet_destroy(packet);
 		} else {
@@ -360,8 +373,7 @@ Error NetworkedMultiplayerENet::put_packet(const uint8_t *p_buffer, int p_buffer
 	if (server && target_peer == 0) {
 		enet_host_broadcast(host, channel, packet);
 	} else if (server && target_peer < 0) {
-		_send_copies(channel, packet, -int64_t(target_peer), 0);
-		enet_packet_destroy(packet);
+		_send_to_others(channel, packet, -int64_t(target_peer), 0);
 	} else {
 		// Clients send all to the server, which knows what to do with it.
 		is_sent = _send(receiver, channel, packet);

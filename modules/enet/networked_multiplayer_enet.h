@@ -85,7 +85,7 @@ private:
 	void _send_system_message(ENetPeer *p_peer, SystemMessage p_message, int p_id);
 	void _tell_others(SystemMessage p_message, int p_id);
 	bool _send(ENetPeer *p_peer, int p_channel, ENetPacket *p_packet);
-	void _send_copies(int p_channel, const ENetPacket *p_packet, int64_t p_except, int64_t p_and_except);
+	void _send_to_others(int p_channel, ENetPacket *p_packet, int64_t p_except, int64_t p_and_except);
 	void _process_connect(const ENetEvent &event);
 	void _process_disconnect(const ENetEvent &event);
 	void _process_config(const ENetEvent &event);
