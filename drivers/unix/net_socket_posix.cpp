@@ -4,15 +4,20 @@
 
 #include <cerrno>
 #include <chrono>
+#include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/ioctl.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
+
+// Left to files and the like by connections from outside.
+static constexpr rlim_t RESERVED_DESCRIPTORS = 32;
 
 NetSocketPosix::NetError NetSocketPosix::_get_socket_error() {
 	switch (errno) {
@@ -98,6 +103,7 @@ void NetSocketPosix::close() {
 	_sock = -1;
 	_ip_type = IP::TYPE_NONE;
 	_is_stream = false;
+	_is_listening = false;
 }
 
 Error NetSocketPosix::bind(const IP_Address &p_addr, uint16_t p_port) {
@@ -122,6 +128,7 @@ Error NetSocketPosix::listen(int p_max_pending) {
 		close();
 		return FAILED;
 	}
+	_is_listening = true;
 	return OK;
 }
 
@@ -146,6 +153,20 @@ Error NetSocketPosix::connect_to_host(const IP_Address &p_addr, uint16_t p_port)
 	print_verbose("Connection to remote host failed!");
 	close();
 	return FAILED;
+}
+
+bool NetSocketPosix::_has_descriptors_to_spare() const {
+	rlimit limit;
+	if (getrlimit(RLIMIT_NOFILE, &limit) != 0) {
+		return true;
+	}
+	// The system hands out the lowest number that is free.
+	const int next = fcntl(_sock, F_DUPFD_CLOEXEC, 0);
+	if (next < 0) {
+		return false;
+	}
+	::close(next);
+	return rlim_t(next) + MIN(RESERVED_DESCRIPTORS, limit.rlim_cur / 2) < limit.rlim_cur;
 }
 
 Error NetSocketPosix::poll(PollType p_type, int p_timeout) const {
@@ -176,7 +197,7 @@ Error NetSocketPosix::poll(PollType p_type, int p_timeout) const {
 			return FAILED;
 		}
 		if (!(entry.revents & (POLLERR | POLLNVAL))) {
-			return OK;
+			return _is_listening && !_has_descriptors_to_spare() ? ERR_BUSY : OK;
 		}
 		if (!_is_stream) {
 			// Nobody listens where an earlier datagram went: that says nothing about the next one. Asking takes the error away.

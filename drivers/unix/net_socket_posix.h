@@ -17,6 +17,7 @@ class NetSocketPosix : public NetSocket {
 	int _sock = -1;
 	IP::Type _ip_type = IP::TYPE_NONE;
 	bool _is_stream = false;
+	bool _is_listening = false;
 
 	static NetSocket *_create_func() { return memnew(NetSocketPosix); }
 
@@ -26,6 +27,7 @@ class NetSocketPosix : public NetSocket {
 	// False for other families than IPv4 and IPv6.
 	static bool _set_ip_port(const sockaddr_storage &p_addr, IP_Address &r_ip, uint16_t &r_port);
 
+	bool _has_descriptors_to_spare() const;
 	bool _can_use_ip(const IP_Address &p_ip, bool p_for_bind) const;
 	bool _set_option(int p_level, int p_option, int p_value);
 	template <typename F>
@@ -40,6 +42,7 @@ public:
 	Error bind(const IP_Address &p_addr, uint16_t p_port) override;
 	Error listen(int p_max_pending) override;
 	Error connect_to_host(const IP_Address &p_addr, uint16_t p_port) override;
+	// Somebody who calls a listening socket waits while the process has hardly any descriptors left, so that it can still open files.
 	Error poll(PollType p_type, int p_timeout) const override;
 	Error recv(uint8_t *p_buffer, int p_len, int &r_read) override;
 	Error recvfrom(uint8_t *p_buffer, int p_len, int &r_read, IP_Address &r_ip, uint16_t &r_port, bool p_peek) override;

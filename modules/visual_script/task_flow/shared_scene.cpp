@@ -7,7 +7,11 @@
 using SharedScene = HVKVisualScriptNodeInstanceCustomMultiPlayer;
 
 static constexpr int MAX_CLIENTS = 32;
-// How long a client that was refused has to read why.
+// Clients that haven't said the password. More wait until some of these are through.
+static constexpr int MAX_STRANGERS = 32;
+// How long a client has to say the password: it may be loading its own scene.
+static constexpr uint64_t LONGEST_SILENCE_MSEC = 10000;
+// And to read why it was refused.
 static constexpr uint64_t FAREWELL_MSEC = 5000;
 
 static SharedScene *shared = nullptr;
@@ -86,7 +90,11 @@ void SharedScene::_start_client(const String &p_address, int p_port, int p_passw
 }
 
 void SharedScene::_accept_client() {
-	if (tcp_server.is_null() || !tcp_server->is_connection_available()) {
+	int strangers = 0;
+	for (const auto &[id, client] : clients) {
+		strangers += !client.is_accepted;
+	}
+	if (strangers >= MAX_STRANGERS || tcp_server.is_null() || !tcp_server->is_connection_available()) {
 		return;
 	}
 	const Ref<StreamPeerTCP> stream = tcp_server->take_connection();
@@ -96,6 +104,7 @@ void SharedScene::_accept_client() {
 	const uint64_t id = stream->get_instance_id();
 	Client &client = clients[id];
 	client.link = MessageLink(stream);
+	client.closing_time = OS::get_singleton()->get_ticks_msec() + LONGEST_SILENCE_MSEC;
 	client.link.send(Array{ int(MESSAGE_CLIENT_ID), int64_t(id) });
 	LOG("[HVK]new client connected[%lld]\n", (long long)id);
 }
@@ -138,13 +147,14 @@ void SharedScene::_hear_client(uint64_t p_id, Client &r_client, int p_password) 
 	while (r_client.link.take(message)) {
 		MessageReader reader(message);
 		const int64_t kind = reader.read_number(-1);
-		if (r_client.closing_time) {
+		if (r_client.is_refused) {
 			continue;
 		}
 		if (kind == MESSAGE_PASSWORD) {
 			int64_t password = 0;
 			r_client.is_accepted = reader.read(Variant::INT, password) && password == p_password;
 			if (!r_client.is_accepted) {
+				r_client.is_refused = true;
 				r_client.closing_time = OS::get_singleton()->get_ticks_msec() + FAREWELL_MSEC;
 				r_client.link.send(Array{ int(MESSAGE_PASSWORD_REFUSED) });
 				LOG("server delete client[%lld]\n", (long long)p_id);
@@ -166,7 +176,7 @@ void SharedScene::_hear_clients(int p_password) {
 	for (auto &[id, client] : clients) {
 		const bool is_there = client.link.poll();
 		_hear_client(id, client, p_password);
-		if (!is_there || (client.closing_time && client.closing_time < OS::get_singleton()->get_ticks_msec())) {
+		if (!is_there || (!client.is_accepted && client.closing_time < OS::get_singleton()->get_ticks_msec())) {
 			gone.push_back(id);
 		}
 	}

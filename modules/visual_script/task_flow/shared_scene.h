@@ -62,7 +62,8 @@ class HVKVisualScriptNodeInstanceCustomMultiPlayer : public Object {
 	struct Client {
 		MessageLink link;
 		bool is_accepted = false;
-		// In ticks of milliseconds, for one that was refused: it has that long to read why. 0 for others.
+		bool is_refused = false;
+		// In ticks of milliseconds, until it is accepted: it has that long to say the password, or to read why it was refused.
 		uint64_t closing_time = 0;
 	};
 

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 static Ref<StreamPeerBuffer> make_buffer(const char *p_hex = "") {
 	Ref<StreamPeerBuffer> buffer;
@@ -224,4 +225,25 @@ TEST_F(Tcp, PortsAreTakenRefusedAndFreed) {
 	EXPECT_EQ(second->listen(port), OK);
 	Connection any(*second.ptr(), port);
 	EXPECT_EQ(String(any.server->get_connected_host()), "127.0.0.1");
+}
+
+// Whoever calls then waits until somebody else has gone.
+TEST_F(Tcp, ConnectionsLeaveDescriptorsForFiles) {
+	Connection first(*server.ptr(), port);
+	const int next = dup(0);
+	close(next);
+	rlimit usual;
+	getrlimit(RLIMIT_NOFILE, &usual);
+	const rlimit few{ rlim_t(next + 1 + MIN(next + 1, 32)), usual.rlim_max };
+	setrlimit(RLIMIT_NOFILE, &few);
+	const Ref<StreamPeerTCP> second(memnew(StreamPeerTCP));
+	second->connect_to_host(IP_Address("127.0.0.1"), port);
+	while (second->get_status() == StreamPeerTCP::STATUS_CONNECTING) {
+		second->wait(NetSocket::POLL_TYPE_OUT);
+	}
+	EXPECT_FALSE(server->is_connection_available());
+	EXPECT_TRUE(server->take_connection().is_null());
+	first.server->disconnect_from_host();
+	EXPECT_TRUE(server->take_connection().is_valid());
+	setrlimit(RLIMIT_NOFILE, &usual);
 }
