@@ -1,5 +1,6 @@
 #include "modules/websocket/websocket_multiplayer_peer.h"
 
+#include "core/base/peer_reports.h"
 #include "core/engine/os.h"
 #include "core/formats/marshalls.h"
 #include "core/object/class_db.h"
@@ -68,9 +69,12 @@ void WebSocketMultiplayerPeer::_process_multiplayer(const Ref<WebSocketPeer> &p_
 	FAIL_IF(!p_peer.is_valid());
 	const uint8_t *message;
 	int size = 0;
-	const Error err = p_peer->get_packet(&message, size);
-	FAIL_IF(err != OK);
-	FAIL_IF(size < PROTO_SIZE);
+	{
+		const PeerReports about_peer;
+		const Error err = p_peer->get_packet(&message, size);
+		FAIL_IF(err != OK);
+		FAIL_IF(size < PROTO_SIZE);
+	}
 	const uint8_t type = message[0];
 	const int from = int(decode_uint32(message + 1));
 	const int to = int(decode_uint32(message + 5));
@@ -82,11 +86,14 @@ void WebSocketMultiplayerPeer::_process_multiplayer(const Ref<WebSocketPeer> &p_
 		}
 		return;
 	}
-	// Clients speak in their own name, and only the server tells who comes and goes.
-	FAIL_IF(type != SYS_NONE);
-	FAIL_IF(from != p_peer_id);
-	// Handlers of the signal may close the peer, to which the bytes belong.
-	_server_relay(from, to, message, size);
+	{
+		const PeerReports about_peer;
+		// Clients speak in their own name, and only the server tells who comes and goes.
+		FAIL_IF(type != SYS_NONE);
+		FAIL_IF(from != p_peer_id);
+		// Handlers of the signal may close the peer, to which the bytes belong.
+		_server_relay(from, to, message, size);
+	}
 	if (to == TARGET_PEER_SERVER || (to <= 0 && to != -TARGET_PEER_SERVER)) {
 		_queue_incoming(from, message, size);
 	}

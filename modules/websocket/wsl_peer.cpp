@@ -1,10 +1,11 @@
 #include "modules/websocket/wsl_peer.h"
 
+#include "core/base/peer_reports.h"
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
 #include "core/text/print_string.h"
 #include "modules/websocket/websocket_client.h"
-#include "modules/websocket/websocket_server.h"
+#include "modules/websocket/wsl_server.h"
 
 #include <bit>
 #include <random>
@@ -13,6 +14,7 @@
 static constexpr uint64_t CLOSE_TIMEOUT_MSEC = 5000;
 // In one pass; the buffer counts where it is larger.
 static constexpr int MAX_PASS_BYTES = 1 << 20;
+static constexpr uint64_t MAX_PASS_USEC = 8000;
 // At a time. The shortest messages have two bytes.
 static constexpr int MAX_READ_BYTES = 4096;
 static constexpr int MAX_READ_MESSAGES_POWER = 11;
@@ -20,6 +22,8 @@ static constexpr int MAX_READ_MESSAGES_POWER = 11;
 static constexpr uint64_t LONGEST_FULL_MSEC = 5000;
 // Who leaves that many full buffers unread, as a power of two, is given up.
 static constexpr int MAX_BUFFERS_WAITING_POWER = 9;
+// What a message that waits takes beside its bytes.
+static constexpr int64_t MESSAGE_SIZE = 128;
 
 static int _get_power(int p_value, int p_max) { return std::bit_width(uint32_t(CLAMP(p_value, 1, p_max) - 1)); }
 
@@ -52,11 +56,12 @@ bool WSLPeer::_has_room() const {
 }
 
 ssize_t WSLPeer::conn_recv_callback(wslay_event_context_ptr p_context, uint8_t *r_buffer, size_t p_length, int, void *p_data) {
+	const PeerReports about_peer;
 	WSLConnectionData *data = static_cast<WSLConnectionData *>(p_data);
 	if (!data->owner_alive) {
 		return _fail_callback(p_context, WSLAY_ERR_CALLBACK_FAILURE);
 	}
-	if (data->bytes_left <= 0 || data->messages_left <= 0) {
+	if (data->bytes_left <= 0 || data->messages_left <= 0 || OS::get_singleton()->get_ticks_usec() > data->end_usec) {
 		return _fail_callback(p_context, WSLAY_ERR_WOULDBLOCK);
 	}
 	// Nothing is kept any more after a goodbye.
@@ -126,7 +131,10 @@ void WSLPeer::conn_msg_recv_callback(wslay_event_context_ptr p_context, const ws
 			client->_on_close_frame(code, reason);
 		}
 	} else if (p_message->opcode == WSLAY_TEXT_FRAME || p_message->opcode == WSLAY_BINARY_FRAME) {
-		peer->incoming.write_packet(p_message->msg, uint32_t(p_message->msg_length), p_message->opcode == WSLAY_TEXT_FRAME);
+		{
+			const PeerReports about_peer;
+			peer->incoming.write_packet(p_message->msg, uint32_t(p_message->msg_length), p_message->opcode == WSLAY_TEXT_FRAME);
+		}
 		if (server) {
 			server->_on_peer_message(data->peer_id);
 		} else {
@@ -176,6 +184,21 @@ bool WSLPeer::_is_too_slow() const {
 			wslay_event_get_queued_msg_count(_data->context) > max_waiting_messages;
 }
 
+int64_t WSLPeer::get_waiting_bytes() const {
+	if (!_data || _data->release_pending) {
+		return 0;
+	}
+	return int64_t(wslay_event_get_queued_msg_length(_data->context)) +
+			int64_t(wslay_event_get_queued_msg_count(_data->context)) * MESSAGE_SIZE;
+}
+
+void WSLPeer::give_up() {
+	if (_data) {
+		wslay_event_shutdown_write(_data->context);
+		release_data(&_data);
+	}
+}
+
 bool WSLPeer::_is_over() const {
 	const wslay_event_context_ptr context = _data->context;
 	// After the other side's goodbye, and after a frame that breaks the rules.
@@ -195,6 +218,7 @@ void WSLPeer::poll() {
 	data->in_poll = true;
 	data->bytes_left = MAX(MAX_PASS_BYTES, last_packet.size());
 	data->messages_left = MAX_PASS_BYTES / 1024;
+	data->end_usec = OS::get_singleton()->get_ticks_usec() + MAX_PASS_USEC;
 	int err = wslay_event_recv(data->context);
 	if (err == 0) {
 		err = wslay_event_send(data->context);
@@ -207,6 +231,7 @@ void WSLPeer::poll() {
 		// The owner has gone, and this object with it.
 		release_data(&data);
 	} else if (err != 0 || data->release_pending || _is_over()) {
+		const PeerReports about_peer;
 		// Nobody else tells a game why its players vanish. Who refuses a message says so first, and the other side repeats it.
 		if (wslay_event_get_status_code_received(data->context) == WSLAY_CODE_MESSAGE_TOO_BIG) {
 			PRINT_WARNING("A WebSocket connection was closed because this side sent a message that is larger than the other side's buffer "
@@ -281,11 +306,11 @@ Error WSLPeer::put_packet(const uint8_t *p_buffer, int p_buffer_size) {
 		return FAILED;
 	}
 	if (wslay_event_send(_data->context) < 0 || _is_too_slow()) {
-		wslay_event_shutdown_write(_data->context);
-		close_immediately();
-		return FAILED;
+		give_up();
+	} else if (_data->server_side && wslay_event_get_queued_msg_count(_data->context) > 0) {
+		static_cast<WSLServer *>(_data->owner)->_on_message_waiting(p_buffer_size + MESSAGE_SIZE);
 	}
-	return OK;
+	return _data && !_data->release_pending ? OK : FAILED;
 }
 
 // The other side.

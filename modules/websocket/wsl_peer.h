@@ -47,6 +47,8 @@ struct WSLConnectionData {
 	// What one pass may still take, so that a fast sender doesn't hold up the frame.
 	int bytes_left = 0;
 	int messages_left = 0;
+	// In ticks of microseconds.
+	uint64_t end_usec = 0;
 	// When bytes went out last, in ticks of milliseconds.
 	uint64_t sent_msec = 0;
 	// Since when there has been no room for messages, likewise; 0 while there is.
@@ -93,8 +95,14 @@ public:
 	void poll();
 	// Without waiting for the other side's answer.
 	virtual void close_immediately();
+	// The other side reads too slowly. Packets that were taken stay valid.
+	void give_up();
 	// For an owner that goes: nobody hears of what still comes.
 	void detach();
+
+	// What the other side hasn't read, as it lies in memory, and when it last took something, in ticks of milliseconds.
+	int64_t get_waiting_bytes() const;
+	uint64_t get_sent_msec() const { return _data ? _data->sent_msec : 0; }
 
 	int get_available_packet_count() const override { return _data ? incoming.packet_count() : 0; }
 	Error get_packet(const uint8_t **r_buffer, int &r_buffer_size) override;

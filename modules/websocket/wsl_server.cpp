@@ -1,11 +1,16 @@
 #include "modules/websocket/wsl_server.h"
 
+#include "core/base/peer_reports.h"
 #include "core/engine/os.h"
 #include "core/network/stream_peer_ssl.h"
 
 static constexpr uint64_t HANDSHAKE_TIMEOUT_MSEC = 1000;
+// What counts of a frame. Nobody can answer a server that is busy with something else.
+static constexpr uint64_t LONGEST_FRAME_MSEC = 200;
 // More connections wait until some of these are through.
 static constexpr int MAX_PENDING_PEERS = 256;
+// For all clients together.
+static constexpr int64_t MAX_WAITING_BYTES = 256 << 20;
 
 // The handshake.
 
@@ -17,10 +22,14 @@ bool WSLServer::PendingPeer::_parse_request(const Vector<String> &p_protocols) {
 	return request.choose_protocol(p_protocols, protocol);
 }
 
+bool WSLServer::PendingPeer::has_time_left() {
+	const uint64_t now = OS::get_singleton()->get_ticks_msec();
+	waited_msec += MIN(now - std::exchange(looked_msec, now), LONGEST_FRAME_MSEC);
+	return waited_msec <= HANDSHAKE_TIMEOUT_MSEC;
+}
+
 Error WSLServer::PendingPeer::do_handshake(const Vector<String> &p_protocols) {
-	if (OS::get_singleton()->get_ticks_msec() - accepted_msec > HANDSHAKE_TIMEOUT_MSEC) {
-		return ERR_TIMEOUT;
-	}
+	const PeerReports about_peer;
 	if (use_tls) {
 		const Ref<StreamPeerSSL> ssl = connection;
 		if (ssl.is_null()) {
@@ -114,10 +123,10 @@ void WSLServer::_poll_pending() {
 		const Ref<PendingPeer> pending = _pending.front()->get();
 		_pending.pop_front();
 		const Error err = pending->do_handshake(protocols);
-		if (err == ERR_BUSY) {
-			_pending.push_back(pending);
-		} else if (err == OK) {
+		if (err == OK) {
 			_open_connection(pending);
+		} else if (err == ERR_BUSY && pending->has_time_left()) {
+			_pending.push_back(pending);
 		}
 	}
 }
@@ -137,7 +146,33 @@ void WSLServer::_open_connection(const Ref<PendingPeer> &p_pending) {
 	_on_handshake_done(id, p_pending->protocol);
 }
 
+void WSLServer::_on_message_waiting(int64_t p_bytes) {
+	waiting_bytes += p_bytes;
+	while (waiting_bytes > MAX_WAITING_BYTES) {
+		// Who reads takes some of it now and then.
+		const uint64_t now = OS::get_singleton()->get_ticks_msec();
+		Ref<WSLPeer> slowest;
+		double most = 0;
+		waiting_bytes = 0;
+		for (const auto &[id, peer] : peers) {
+			const Ref<WSLPeer> other = _find_peer(id);
+			const int64_t bytes = other->get_waiting_bytes();
+			const double burden = double(bytes) * double(now - other->get_sent_msec() + 1);
+			if (burden > most) {
+				most = burden;
+				slowest = other;
+			}
+			waiting_bytes += bytes;
+		}
+		if (waiting_bytes > MAX_WAITING_BYTES) {
+			waiting_bytes -= slowest->get_waiting_bytes();
+			slowest->give_up();
+		}
+	}
+}
+
 void WSLServer::_take_connections() {
+	const PeerReports about_peer;
 	while (_server->is_listening() && _pending.size() < MAX_PENDING_PEERS && _server->is_connection_available()) {
 		const Ref<StreamPeerTCP> tcp = _server->take_connection();
 		if (tcp.is_null()) {
@@ -150,7 +185,7 @@ void WSLServer::_take_connections() {
 		const Ref<PendingPeer> pending(memnew(PendingPeer));
 		pending->tcp = tcp;
 		pending->connection = tcp;
-		pending->accepted_msec = OS::get_singleton()->get_ticks_msec();
+		pending->looked_msec = OS::get_singleton()->get_ticks_msec();
 		if (private_key.is_valid() && ssl_certificate.is_valid()) {
 			const Ref<StreamPeerSSL> ssl(StreamPeerSSL::create());
 			if (ssl.is_valid()) {

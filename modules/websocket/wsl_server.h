@@ -1,5 +1,5 @@
-// What every `WebSocketServer` really is. A connection is a `PendingPeer` until its handshake is through, for a second at most, and a
-// `WSLPeer` from then on.
+// What every `WebSocketServer` really is. A connection is a `PendingPeer` until its handshake is through, and a `WSLPeer` from then on.
+// Clients have a second for the handshake, of which long frames take little.
 #pragma once
 
 #include "core/network/tcp_server.h"
@@ -24,13 +24,16 @@ public:
 		// The TCP stream, or the encrypted one on it.
 		Ref<StreamPeer> connection;
 		bool use_tls = false;
-		// In ticks of milliseconds.
-		uint64_t accepted_msec = 0;
+		// When it was looked at last, in ticks of milliseconds, and how long it has kept the server waiting.
+		uint64_t looked_msec = 0;
+		uint64_t waited_msec = 0;
 		// Known when the handshake is through.
 		String protocol;
 
 		// Goes on with it. ERR_BUSY while more is to come.
 		Error do_handshake(const Vector<String> &p_protocols);
+		// To be asked after each try that has left it busy.
+		bool has_time_left();
 	};
 
 private:
@@ -40,6 +43,8 @@ private:
 	Ref<TCP_Server> _server{ memnew(TCP_Server) };
 	Vector<String> protocols;
 	bool is_polling = false;
+	// What the clients haven't read, or more: only counted anew when it seems too much.
+	int64_t waiting_bytes = 0;
 
 	Ref<WSLPeer> _find_peer(int p_peer_id) const;
 	void _poll_peers();
@@ -62,4 +67,7 @@ public:
 	void poll() override;
 	Error set_buffers(int p_in_buffer_kb, int p_in_packets, int p_out_buffer_kb, int p_out_packets) override;
 	Ref<WebSocketPeer> get_peer(int p_id) const override;
+
+	// For its peers: a message has to wait. That may end connections, also the one that it is for.
+	void _on_message_waiting(int64_t p_bytes);
 };

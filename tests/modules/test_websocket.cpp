@@ -162,6 +162,37 @@ TEST(WebSocketHandshake, ReadsNothingBehindTheHeaders) {
 	}
 }
 
+// A server that loads a level meanwhile can't blame those who ask.
+TEST(WebSocketHandshake, HasASecondWithoutLongFrames) {
+	const uint64_t &ticks = HeadlessOS::get()->fake_ticks = 1000000;
+	const Ref<Wire> wire(memnew(Wire));
+	WSLServer::PendingPeer pending;
+	pending.connection = wire;
+	pending.looked_msec = ticks / 1000;
+	const auto wait = [&](int p_msec) {
+		HeadlessOS::get()->fake_ticks += p_msec * 1000;
+		return pending.do_handshake({}) == ERR_BUSY && pending.has_time_left();
+	};
+	for (const int msec : { 1300, 5000, 1300, 60 }) {
+		EXPECT_TRUE(wait(msec));
+	}
+	wire->arriving = std::string(REQUEST) + "\r\n\r\n";
+	HeadlessOS::get()->fake_ticks += 5000000;
+	EXPECT_EQ(pending.do_handshake({}), OK);
+
+	WSLServer::PendingPeer silent;
+	silent.connection = wire;
+	silent.looked_msec = ticks / 1000;
+	int looks = 0;
+	do {
+		HeadlessOS::get()->fake_ticks += 50000;
+		EXPECT_EQ(silent.do_handshake({}), ERR_BUSY);
+		++looks;
+	} while (silent.has_time_left());
+	EXPECT_EQ(looks, 21);
+	HeadlessOS::get()->fake_ticks = 0;
+}
+
 TEST_F(WebSocketFrames, PutsMessagesTogether) {
 	const std::string largest(1024, 'x');
 	for (const char byte : frame(FIN | TEXT, "text") + frame(BINARY, "in ") + frame(FIN | PING, "?") + frame(0, "three ") +
@@ -269,6 +300,42 @@ TEST_F(WebSocketFrames, WaitsForNobodyForever) {
 	}
 	EXPECT_EQ(count, 524);
 	EXPECT_FALSE(peer->is_connected_to_host());
+}
+
+// Ten clients that read nothing must not cost 320 MB, nor the connection of somebody who reads.
+TEST(WebSocketServers, GiveUpThoseWhoReadNothing) {
+	struct Server : WSLServer {
+		using WSLServer::peers;
+	};
+	const Ref<Server> server(memnew(Server));
+	const std::string message(65000, 'x');
+	std::vector<Ref<WSLPeer>> clients;
+	for (int i = 0; i <= 10; ++i) {
+		const Ref<Wire> wire(memnew(Wire));
+		wire->room = i == 0 ? SIZE_MAX : 0;
+		WSLConnectionData *data = memnew(WSLConnectionData);
+		data->owner = server.ptr();
+		data->server_side = true;
+		data->stream = wire;
+		clients.push_back(Ref<WSLPeer>(memnew(WSLPeer)));
+		clients[i]->make_context(data, WSLBufferSizes(1, 16, 64, 1024));
+		server->peers[i + 2] = clients[i];
+	}
+	int64_t most = 0;
+	for (int round = 0; round < 480; ++round) {
+		int64_t waiting = 0;
+		for (const Ref<WSLPeer> &client : clients) {
+			if (client->is_connected_to_host()) {
+				client->put_packet(reinterpret_cast<const uint8_t *>(message.data()), int(message.size()));
+			}
+			waiting += client->get_waiting_bytes();
+		}
+		most = MAX(most, waiting);
+	}
+	EXPECT_LE(most, 257 << 20);
+	EXPECT_GE(most, 200 << 20);
+	EXPECT_TRUE(clients[0]->is_connected_to_host());
+	EXPECT_LT(std::count_if(clients.begin(), clients.end(), [](const Ref<WSLPeer> &c) { return c->is_connected_to_host(); }), 11);
 }
 
 TEST_F(WebSocketFrames, BearsRubbish) {
