@@ -337,7 +337,7 @@ Error ValueReader::_refuse(const String &p_reason, Variant &r_value) {
 		return OK;
 	}
 	if (callbacks) {
-		return _fail(p_reason);
+		return _fail(p_reason, ERR_UNAUTHORIZED);
 	}
 	PRINT_WARNING(_stream->get_source() + ":" + itos(_line) + " is read as null: " + p_reason);
 	return OK;

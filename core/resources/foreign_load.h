@@ -1,6 +1,6 @@
 // Saved games, settings and formulas may come from anybody, and so may the files that they name. While a restriction exists, what this
-// thread makes of them brings no scripts of its own and takes nobody's path: files from outside of "res://" that try are refused as a
-// whole.
+// thread makes of them brings no scripts of its own and takes nobody's path: files from outside of "res://" that try, and
+// those that refer to such files, are refused as a whole with ERR_UNAUTHORIZED.
 //
 //	const ForeignLoad restriction(true);
 //	resource = ResourceLoader::load(path_in_saved_game);

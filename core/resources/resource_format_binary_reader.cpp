@@ -206,8 +206,12 @@ String ResourceInteractiveLoaderBinary::_resolve(const String &p_path) const {
 
 Error ResourceInteractiveLoaderBinary::_load_external(ExternalResource &r_external) {
 	const String path = _resolve(r_external.path);
-	r_external.resource = ResourceLoader::load(path);
+	Error load_error = OK;
+	r_external.resource = ResourceLoader::load(path, "", false, &load_error);
 	if (r_external.resource.is_null()) {
+		if (load_error == ERR_UNAUTHORIZED) {
+			return _fail(load_error);
+		}
 		if (ResourceLoader::get_abort_on_missing_resources()) {
 			_fail(ERR_FILE_MISSING_DEPENDENCIES);
 			FAIL_NOW_V(error, "Can't load dependency: " + path + ".");
@@ -353,7 +357,11 @@ Error ResourceInteractiveLoaderBinary::_read_object(Variant &r_value) {
 				found = *named;
 			} else if (!input.is_damaged()) {
 				path = _resolve(path);
-				found = ResourceLoader::load(path);
+				Error load_error = OK;
+				found = ResourceLoader::load(path, "", false, &load_error);
+				if (load_error == ERR_UNAUTHORIZED) {
+					return load_error;
+				}
 			}
 		} break;
 		case OBJECT_LOCAL: {

@@ -225,8 +225,13 @@ Ref<Resource> ResourceLoader::_load(const String &p_path, const String &p_origin
 		}
 		found = true;
 		// Before the file is read: what compiles scripts keeps them.
-		FAIL_IF_V(ForeignLoad::is_restricted() && !ForeignLoad::may_make(format->get_resource_type(p_path)), nullptr,
-				"Not loaded, as a text that may come from anybody names this script from outside of the project: " + p_path + ".");
+		if (ForeignLoad::is_restricted() && !ForeignLoad::may_make(format->get_resource_type(p_path))) {
+			if (r_error) {
+				*r_error = ERR_UNAUTHORIZED;
+			}
+			FAIL_NOW_V(nullptr,
+					"Not loaded, as a text that may come from anybody names this script from outside of the project: " + p_path + ".");
+		}
 		const Ref<Resource> resource = format->load(p_path, p_original_path.empty() ? p_path : p_original_path, r_error);
 		if (resource.is_valid()) {
 			return resource;

@@ -116,9 +116,13 @@ Error ResourceInteractiveLoaderText::_read_ext_resource() {
 	}
 	const int id = *get_field("id");
 	const String ext_path = resolve(*get_field("path"));
-	const Ref<Resource> loaded =
-			placeholders ? placeholders->get_external(*get_field("path"), *get_field("type")) : ResourceLoader::load(ext_path);
+	Error load_error = OK;
+	const Ref<Resource> loaded = placeholders ? placeholders->get_external(*get_field("path"), *get_field("type"))
+											  : ResourceLoader::load(ext_path, "", false, &load_error);
 	if (loaded.is_null()) {
+		if (load_error == ERR_UNAUTHORIZED) {
+			return _fail(load_error, "It refers to what may not be loaded: " + ext_path);
+		}
 		if (ResourceLoader::get_abort_on_missing_resources()) {
 			return _fail(ERR_FILE_CORRUPT, "[ext_resource] referenced nonexistent resource at: " + ext_path);
 		}
@@ -423,10 +427,11 @@ Error ResourceInteractiveLoaderText::_load_named_resource(
 	if (loader.placeholders) {
 		r_resource = loader.placeholders->get_external(named, String());
 	} else if (!loader.ignore_resource_parsing) {
-		r_resource = ResourceLoader::load(named);
+		Error load_error = OK;
+		r_resource = ResourceLoader::load(named, "", false, &load_error);
 		if (r_resource.is_null()) {
 			r_error_text = "Can't load resource at path: '" + named + "'.";
-			return ERR_PARSE_ERROR;
+			return load_error == ERR_UNAUTHORIZED ? load_error : ERR_PARSE_ERROR;
 		}
 	}
 	return OK;

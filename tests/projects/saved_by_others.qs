@@ -23,11 +23,13 @@ script = SubResource( 1 )
 
 [resource]
 """ % CODE.c_escape())
+	write("user://sword.tscn", "[zb_scene format=2]\n[ext_resource path=\"user://sword.qs\" type=\"Texture\" id=1]\n[node name=\"Sword\" type=\"Node\"]\n")
 	var script = "Object(QNRScript,\"script/source\":\"%s\")" % CODE.c_escape()
 	var lines = ["[game]", "script=" + script,
 			"holder=Object(Reference,\"script\":%s)" % script,
 			"engine=Object(_Engine,\"time_scale\":0.25,\"more\":[%s,Object(Node,\"name\":0)])" % script,
 			"file=Resource(\"user://sword.tresource\")",
+			"scene=Resource(\"user://sword.tscn\")",
 			"script_file=Resource(\"user://sword.qs\")",
 			"text=Object(RichTextLabel,\"bbcode_enabled\":true,\"bbcode_text\":\"[img]user://sword.tresource[/img]\")",
 			"missing=Resource(\"res://moved.tresource\")",
@@ -66,6 +68,6 @@ func _init():
 	own_things()
 	formulas()
 	instances()
-	for path in [ITEM, "user://sword.qs", "user://sword.tresource", "user://armour.qs"]:
+	for path in [ITEM, "user://sword.qs", "user://sword.tresource", "user://sword.tscn", "user://armour.qs"]:
 		Directory.new().remove(path)
 	quit()
