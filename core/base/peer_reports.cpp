@@ -1,5 +1,7 @@
 #include "core/base/peer_reports.h"
 
+#include "core/script/script_place.h"
+
 #include <chrono>
 #include <mutex>
 #include <string_view>
@@ -27,6 +29,16 @@ std::mutex places_mutex;
 Place places[1024];
 thread_local bool is_counted = false;
 
+// What scripts report themselves all comes from one line of the engine, so theirs counts as well.
+Place &find_place(const char *p_file, int p_line) {
+	size_t hash = std::hash<std::string_view>()(p_file) + size_t(p_line);
+	ScriptLanguage::StackInfo script;
+	if (find_script_place && find_script_place(script)) {
+		hash = hash * 33 + script.file.hash() + uint32_t(script.line);
+	}
+	return places[hash % std::size(places)];
+}
+
 }
 
 PeerReports::PeerReports() : was_counted(std::exchange(is_counted, true)) {}
@@ -39,8 +51,8 @@ bool PeerReports::may_tell(const char *p_file, int p_line, int64_t &r_left_out) 
 		return true;
 	}
 	const steady_clock::time_point now = steady_clock::now();
+	Place &place = find_place(p_file, p_line);
 	const std::lock_guard lock(places_mutex);
-	Place &place = places[(std::hash<std::string_view>()(p_file) + size_t(p_line)) % std::size(places)];
 	if (now >= place.end) {
 		const bool goes_on = place.left_out > 0 && now < place.end + place.period;
 		place.period = goes_on ? MIN(place.period * 2, LONGEST_PERIOD) : seconds(1);
