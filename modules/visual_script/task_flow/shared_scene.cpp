@@ -1,5 +1,6 @@
 #include "modules/visual_script/task_flow/shared_scene.h"
 
+#include "core/base/peer_reports.h"
 #include "core/engine/os.h"
 #include "core/network/tcp_server.h"
 #include "modules/visual_script/task_flow/shared_scene_message.h"
@@ -17,6 +18,15 @@ static constexpr uint64_t FAREWELL_MSEC = 5000;
 static SharedScene *shared = nullptr;
 
 #define LOG(...) OS::get_singleton()->print(__VA_ARGS__)
+
+// Strangers may come and go as often as they like.
+static void log_client(const char *p_format, uint64_t p_id) {
+	const PeerReports about_peer;
+	int64_t left_out;
+	if (PeerReports::may_tell(__FILE__, __LINE__, left_out)) {
+		LOG(p_format, (long long)p_id);
+	}
+}
 
 // The node
 
@@ -106,7 +116,7 @@ void SharedScene::_accept_client() {
 	client.link = MessageLink(stream);
 	client.closing_time = OS::get_singleton()->get_ticks_msec() + LONGEST_SILENCE_MSEC;
 	client.link.send(Array{ int(MESSAGE_CLIENT_ID), int64_t(id) });
-	LOG("[HVK]new client connected[%lld]\n", (long long)id);
+	log_client("[HVK]new client connected[%lld]\n", id);
 }
 
 void SharedScene::_send_to_clients(const Array &p_message, uint64_t p_except) {
@@ -157,7 +167,7 @@ void SharedScene::_hear_client(uint64_t p_id, Client &r_client, int p_password) 
 				r_client.is_refused = true;
 				r_client.closing_time = OS::get_singleton()->get_ticks_msec() + FAREWELL_MSEC;
 				r_client.link.send(Array{ int(MESSAGE_PASSWORD_REFUSED) });
-				LOG("server delete client[%lld]\n", (long long)p_id);
+				log_client("server delete client[%lld]\n", p_id);
 			}
 		} else if (kind == MESSAGE_CLIENT_SYNC && r_client.is_accepted) {
 			const Vector<SyncEntry> entries = _read_sync(reader);
