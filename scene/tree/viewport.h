@@ -187,8 +187,13 @@ private:
 
 	// The physics objects under the pointer. All objects are kept by id, since whatever they are told may free them.
 	bool physics_object_picking = false;
+	struct WaitingPick {
+		Ref<InputEvent> event;
+		// The pointer has gone elsewhere meanwhile: what lay under it hears of the event, but isn't entered any more.
+		bool is_over = false;
+	};
 	// Until the next pass, which comes with each physics frame.
-	List<Ref<InputEvent>> picking_queue;
+	List<WaitingPick> picking_queue;
 	// With the frame in which the pointer was last seen over each.
 	Map<ObjectID, uint64_t> hovered_2d;
 	ObjectID hovered_3d_id = 0;
@@ -250,7 +255,8 @@ private:
 	void _remember_pointer(const InputEventWithModifiers *p_event);
 	Ref<InputEvent> _make_motion_at_rest() const;
 	static bool _is_motion_at_rest(const Ref<InputEvent> &p_event);
-	void _pick_2d(const ObjectGuard &p_guard, const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_ignore_paused);
+	void _pick_2d(
+			const ObjectGuard &p_guard, const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_hovers, bool p_ignore_paused);
 	template <typename Predicate>
 	void _leave_hovered_2d(Predicate p_predicate);
 	// What a ray through a point of the screen has met.
@@ -261,7 +267,7 @@ private:
 		Vector3 normal;
 		int shape = 0;
 	};
-	void _pick_3d(const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_ignore_paused, PickedPlace &r_last);
+	void _pick_3d(const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_hovers, bool p_ignore_paused, PickedPlace &r_last);
 	void _send_pick_event_3d(CollisionObject *p_object, const Ref<InputEvent> &p_event, const PickedPlace &p_place);
 	void _hover_3d(ObjectID p_id);
 	void _release_hover_3d(bool p_paused_only);

@@ -74,7 +74,7 @@ void Viewport::unhandled_input(const Ref<InputEvent> &p_local_event) {
 	}
 	if (is_key || cast_to<InputEventMouse>(event.ptr()) || cast_to<InputEventScreenDrag>(event.ptr()) ||
 			cast_to<InputEventScreenTouch>(event.ptr())) {
-		picking_queue.push_back(event);
+		picking_queue.push_back({ event });
 	}
 }
 

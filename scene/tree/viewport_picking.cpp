@@ -70,39 +70,42 @@ void Viewport::_process_picking(bool p_ignore_paused) {
 		return;
 	}
 	bool has_mouse_event = false;
-	for (const Ref<InputEvent> &event : picking_queue) {
-		has_mouse_event |= cast_to<InputEventMouse>(event.ptr()) != nullptr;
+	for (const WaitingPick &pick : picking_queue) {
+		has_mouse_event |= cast_to<InputEventMouse>(pick.event.ptr()) != nullptr;
 	}
 	if (has_last_pointer && !has_mouse_event) {
-		picking_queue.push_back(_make_motion_at_rest());
+		picking_queue.push_back({ _make_motion_at_rest() });
 	}
 	PickedPlace last_place_3d;
 	while (guard && is_inside_tree() && !picking_queue.empty()) {
-		const Ref<InputEvent> event = picking_queue.front()->get();
+		const auto [event, is_over] = picking_queue.front()->get();
 		picking_queue.pop_front();
 		Vector2 position;
+		bool hovers = false;
 		if (const InputEventWithModifiers *with_modifiers = cast_to<InputEventWithModifiers>(event.ptr())) {
 			_remember_pointer(with_modifiers);
+			has_last_pointer &= !is_over;
 			const InputEventMouse *mouse = cast_to<InputEventMouse>(with_modifiers);
 			if (!mouse) {
 				continue;
 			}
 			position = mouse->get_position();
+			hovers = !is_over;
 		} else if (const InputEventScreenDrag *drag = cast_to<InputEventScreenDrag>(event.ptr())) {
 			position = drag->get_position();
 		} else if (const InputEventScreenTouch *touch = cast_to<InputEventScreenTouch>(event.ptr())) {
 			position = touch->get_position();
 		}
-		_pick_2d(guard, event, position, p_ignore_paused);
+		_pick_2d(guard, event, position, hovers, p_ignore_paused);
 		if (guard && is_inside_tree()) {
-			_pick_3d(event, position, p_ignore_paused, last_place_3d);
+			_pick_3d(event, position, hovers, p_ignore_paused, last_place_3d);
 		}
 	}
 }
 
-void Viewport::_pick_2d(const ObjectGuard &p_guard, const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_ignore_paused) {
+void Viewport::_pick_2d(
+		const ObjectGuard &p_guard, const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_hovers, bool p_ignore_paused) {
 	constexpr int MAX_PICKED = 64;
-	const bool is_mouse = cast_to<InputEventMouse>(p_event.ptr());
 	const bool is_at_rest = _is_motion_at_rest(p_event);
 	const uint64_t frame = get_tree()->get_frame();
 	const Ref<World2D> world = world_2d;
@@ -128,7 +131,7 @@ void Viewport::_pick_2d(const ObjectGuard &p_guard, const Ref<InputEvent> &p_eve
 			if (!object || (p_ignore_paused && !object->can_process())) {
 				continue;
 			}
-			if (is_mouse) {
+			if (p_hovers) {
 				Map<ObjectID, uint64_t>::Element *hovered = hovered_2d.find(id);
 				if (!hovered) {
 					hovered_2d.insert(id, frame);
@@ -153,7 +156,7 @@ void Viewport::_pick_2d(const ObjectGuard &p_guard, const Ref<InputEvent> &p_eve
 			}
 		}
 	}
-	if (is_mouse) {
+	if (p_hovers) {
 		_leave_hovered_2d([&](ObjectID, uint64_t p_seen) { return p_seen != frame; });
 	}
 }
@@ -179,6 +182,9 @@ void Viewport::_leave_hovered_2d(Predicate p_predicate) {
 
 void Viewport::release_pick_hover(bool p_paused_only) {
 	has_last_pointer = false;
+	for (WaitingPick &pick : picking_queue) {
+		pick.is_over |= !p_paused_only;
+	}
 	const ObjectGuard guard(this);
 	_leave_hovered_2d([&](ObjectID p_id, uint64_t) {
 		const Node *object = cast_to<Node>(ObjectDB::get_instance(p_id));

@@ -43,7 +43,8 @@ void Viewport::_hover_3d(ObjectID p_id) {
 	}
 }
 
-void Viewport::_pick_3d(const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_ignore_paused, PickedPlace &r_last) {
+void Viewport::_pick_3d(
+		const Ref<InputEvent> &p_event, const Vector2 &p_position, bool p_hovers, bool p_ignore_paused, PickedPlace &r_last) {
 	const InputEventMouseButton *left_button = as_left_button(p_event);
 	if (captured_3d_id) {
 		CollisionObject *captor = find_object(captured_3d_id);
@@ -88,7 +89,7 @@ void Viewport::_pick_3d(const Ref<InputEvent> &p_event, const Vector2 &p_positio
 		}
 		_send_pick_event_3d(object, p_event, r_last);
 	}
-	if (guard && is_new_place && cast_to<InputEventMouse>(p_event.ptr())) {
+	if (guard && is_new_place && p_hovers) {
 		_hover_3d(r_last.object);
 	}
 }

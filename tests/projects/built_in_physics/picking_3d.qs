@@ -25,11 +25,14 @@ func wait():
 	for i in 3:
 		yield(self, "physics_frame")
 
-func move_to(x):
-	print("to ", x)
+func make_motion(x):
 	var motion = InputEventMouseMotion.new()
 	motion.position = Vector2(x, 100)
-	Input.parse_input_event(motion)
+	return motion
+
+func move_to(x):
+	print("to ", x)
+	Input.parse_input_event(make_motion(x))
 	yield(wait(), "completed")
 
 func press(x, pressed):
@@ -68,6 +71,9 @@ func _init():
 	yield(move_to(171), "completed")
 	print("handled")
 	root.set_input_as_handled()
+	Input.parse_input_event(make_motion(172))
+	root.set_input_as_handled()
+	yield(wait(), "completed")
 	print("freed")
 	side.victims = [camera, far]
 	yield(move_to(172), "completed")
