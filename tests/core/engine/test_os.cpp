@@ -1,3 +1,4 @@
+#include "core/base/main_thread.h"
 #include "core/base/thread.h"
 #include "core/engine/engine.h"
 #include "core/files/logger.h"
@@ -54,12 +55,18 @@ TEST(OS, FramesKeepTheirPace) {
 	os->add_frame_delay(true);
 	os->add_frame_delay(true);
 	const uint64_t start = os->fake_ticks;
+	int answers = 0;
+	const MainThread::Duty answer = [](void *p_answers) { ++*static_cast<int *>(p_answers); };
+	MainThread::add_duty(answer, &answers);
 	// Frames of different lengths still end every 10 ms.
 	for (const int work : { 2000, 9000, 0, 5000 }) {
 		os->fake_ticks += work;
 		os->add_frame_delay(true);
 	}
 	EXPECT_EQ(os->fake_ticks - start, 40000u);
+	// Other threads don't wait that long.
+	MainThread::remove_duty(answer, &answers);
+	EXPECT_GT(answers, 0);
 	// After a long one, no more than one goes without sleep.
 	os->fake_ticks += 100000;
 	os->add_frame_delay(true);
