@@ -40,7 +40,7 @@ Error HTTPClient::connect_to_host(const String &p_host, int p_port, bool p_use_s
 	if (conn_host.is_valid_ip_address()) {
 		return _connect_to_address(IP_Address(conn_host));
 	}
-	resolving = IP::get_singleton()->resolve_hostname_queue_item(conn_host, IP::TYPE_ANY);
+	resolving = IP::get_singleton()->try_to_queue_hostname(conn_host);
 	status = STATUS_RESOLVING;
 	return OK;
 }
@@ -82,7 +82,7 @@ void HTTPClient::close() {
 	}
 	connection.unref();
 	status = STATUS_DISCONNECTED;
-	head_only = false;
+	method = METHOD_GET;
 	if (resolving != IP::RESOLVER_INVALID_ID) {
 		IP::get_singleton()->erase_resolve_item(resolving);
 		resolving = IP::RESOLVER_INVALID_ID;
@@ -102,7 +102,7 @@ Error HTTPClient::_break_connection() {
 Error HTTPClient::poll() {
 	switch (status) {
 		case STATUS_DISCONNECTED: return ERR_UNCONFIGURED;
-		case STATUS_RESOLVING: FAIL_IF_V(resolving == IP::RESOLVER_INVALID_ID, ERR_BUG); return _poll_resolving();
+		case STATUS_RESOLVING: return _poll_resolving();
 		case STATUS_CANT_RESOLVE: return ERR_CANT_RESOLVE;
 		case STATUS_CONNECTING: return _poll_connecting();
 		case STATUS_CANT_CONNECT: return ERR_CANT_CONNECT;
@@ -116,6 +116,10 @@ Error HTTPClient::poll() {
 }
 
 Error HTTPClient::_poll_resolving() {
+	if (resolving == IP::RESOLVER_INVALID_ID) {
+		resolving = IP::get_singleton()->try_to_queue_hostname(conn_host);
+		return OK;
+	}
 	const IP::ResolverStatus answer = IP::get_singleton()->get_resolve_item_status(resolving);
 	if (answer == IP::RESOLVER_STATUS_WAITING) {
 		return OK;
@@ -308,7 +312,7 @@ Error HTTPClient::_send_request(Method p_method, const String &p_url, const Vect
 		_break_connection();
 		return err;
 	}
-	head_only = p_method == METHOD_HEAD;
+	method = p_method;
 	status = STATUS_REQUESTING;
 	return OK;
 }

@@ -63,6 +63,7 @@ private:
 
 	// Others may ask while a thread works on the request.
 	std::atomic<Status> status = STATUS_DISCONNECTED;
+	// The place in the queue of names; none while all are taken.
 	int resolving = IP::RESOLVER_INVALID_ID;
 	int host_port = -1;
 	String conn_host;
@@ -70,8 +71,8 @@ private:
 	bool tls_verify_host = false;
 	bool blocking_mode_enabled = false;
 
-	// The request under way asked for the head alone.
-	bool head_only = false;
+	// Of the request under way: some are answered without a body.
+	Method method = METHOD_GET;
 	Vector<uint8_t> head_buffer;
 	int response_code = 0;
 	// The lines of the last answer, until they are fetched.

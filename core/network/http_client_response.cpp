@@ -57,8 +57,7 @@ bool HTTPClient::_parse_head() {
 	head_buffer.clear();
 	header_lines.clear();
 	response_code = 200;
-	// Old servers close the connection behind an answer unless they say otherwise.
-	bool keep_alive = !pieces[0].begins_with("HTTP/1.0");
+	bool keep_alive = false;
 
 	for (int i = 0; i < pieces.size(); ++i) {
 		const String line = pieces[i].strip_edges();
@@ -72,11 +71,9 @@ bool HTTPClient::_parse_head() {
 				return false;
 			}
 		} else if (key.begins_with("transfer-encoding:")) {
-			chunked_body |= value == "chunked";
-		} else if (key.begins_with("connection: close")) {
-			keep_alive = false;
-		} else if (key.begins_with("connection: keep-alive")) {
-			keep_alive = true;
+			chunked_body |= value.to_lower().ends_with("chunked");
+		} else if (key.begins_with("connection:")) {
+			keep_alive = value.to_lower().begins_with("keep-alive");
 		}
 		if (i == 0 && pieces[i].begins_with("HTTP")) {
 			response_code = pieces[i].get_slicec(' ', 1).to_int();
@@ -91,7 +88,7 @@ bool HTTPClient::_parse_head() {
 		return true;
 	}
 	// Some answers have no body, whatever they announce.
-	if (head_only) {
+	if (method == METHOD_HEAD) {
 		chunked_body = false;
 		body_length = 0;
 	} else if (response_code == RESPONSE_NO_CONTENT || response_code == RESPONSE_NOT_MODIFIED) {
@@ -99,7 +96,10 @@ bool HTTPClient::_parse_head() {
 		body_length = MIN(body_length, int64_t(0));
 	}
 	body_remaining = MAX(body_length, int64_t(0));
-	body_until_close = body_length < 0 && !chunked_body && !keep_alive;
+	// What tells no length ends with the connection, unless that is to go on.
+	const bool can_have_body = method != METHOD_CONNECT && response_code != RESPONSE_SWITCHING_PROTOCOLS &&
+			response_code != RESPONSE_NO_CONTENT && response_code != RESPONSE_NOT_MODIFIED;
+	body_until_close = body_length < 0 && !chunked_body && !keep_alive && can_have_body;
 	status = body_length >= 0 || chunked_body || body_until_close ? STATUS_BODY : STATUS_CONNECTED;
 	return true;
 }

@@ -48,28 +48,33 @@ IP_Address IP::resolve_hostname(const String &p_hostname, Type p_type) {
 	return address;
 }
 
-int IP::resolve_hostname_queue_item(const String &p_hostname, Type p_type) {
-	{
-		const MutexLock lock(mutex);
-		for (int i = 0; i < RESOLVER_MAX_QUERIES; ++i) {
-			QueueItem &item = queue[i];
-			if (item.status != RESOLVER_STATUS_NONE) {
-				continue;
-			}
-			item = { RESOLVER_STATUS_WAITING, IP_Address(), p_hostname, p_type, ++request_count };
-			if (_find_cached(p_hostname, p_type, item.response)) {
-				item.status = RESOLVER_STATUS_DONE;
-				return i;
-			}
-			if (!thread.is_started()) {
-				thread.start([](void *p_ip) { static_cast<IP *>(p_ip)->_resolve_queue(); }, this);
-			}
-			semaphore.post();
+int IP::try_to_queue_hostname(const String &p_hostname, Type p_type) {
+	const MutexLock lock(mutex);
+	for (int i = 0; i < RESOLVER_MAX_QUERIES; ++i) {
+		QueueItem &item = queue[i];
+		if (item.status != RESOLVER_STATUS_NONE) {
+			continue;
+		}
+		item = { RESOLVER_STATUS_WAITING, IP_Address(), p_hostname, p_type, ++request_count };
+		if (_find_cached(p_hostname, p_type, item.response)) {
+			item.status = RESOLVER_STATUS_DONE;
 			return i;
 		}
+		if (!thread.is_started()) {
+			thread.start([](void *p_ip) { static_cast<IP *>(p_ip)->_resolve_queue(); }, this);
+		}
+		semaphore.post();
+		return i;
 	}
-	PRINT_WARNING("Out of resolver queries");
 	return RESOLVER_INVALID_ID;
+}
+
+int IP::resolve_hostname_queue_item(const String &p_hostname, Type p_type) {
+	const int id = try_to_queue_hostname(p_hostname, p_type);
+	if (id == RESOLVER_INVALID_ID) {
+		PRINT_WARNING("Out of resolver queries");
+	}
+	return id;
 }
 
 // The resolver thread.

@@ -100,6 +100,8 @@ public:
 	IP_Address resolve_hostname(const String &p_hostname, Type p_type = TYPE_ANY);
 	// The item stays taken until it is erased; RESOLVER_INVALID_ID when all are.
 	int resolve_hostname_queue_item(const String &p_hostname, Type p_type = TYPE_ANY);
+	// The same without a warning, for those who come again when all are taken.
+	int try_to_queue_hostname(const String &p_hostname, Type p_type = TYPE_ANY);
 	ResolverStatus get_resolve_item_status(int p_id) const;
 	IP_Address get_resolve_item_address(int p_id) const;
 	void erase_resolve_item(int p_id);

@@ -63,8 +63,9 @@ TEST(HTTPClient, ReadsAnswers) {
 		{ "HTTP/1.1 404 Not Found\r\nContent-Length: 3\r\n\r\nabc", "404 abc 5" },
 		{ "HTTP/1.1 404 Not Found\ncontent-length:3\n\nabcdef", "404 abc 5" },
 		{ ok + "Content-Length: 0\r\n\r\n", "200  5" },
-		{ ok + "\r\nnext", "200  5" },
-		{ ok + "CONNECTION: Close\r\n\r\nabc", "200 abc 0" },
+		{ ok + "\r\nabc", "200 abc 0" },
+		{ ok + "CONNECTION:Close\r\n\r\nabc", "200 abc 0" },
+		{ ok + "connection:Keep-Alive\r\n\r\nnext", "200  5" },
 		{ "HTTP/1.0 200 OK\r\n\r\nabc", "200 abc 0" },
 		{ "HTTP/1.0 200 OK\r\nConnection: Keep-Alive\r\n\r\nnext", "200  5" },
 		// Latin-1.
@@ -75,8 +76,10 @@ TEST(HTTPClient, ReadsAnswers) {
 		{ "HTTP/1.1 101 Switching Protocols\r\nUpgrade: other\r\n\r\nabc", "101  5" },
 		// Without a body, whatever the head says.
 		{ "HTTP/1.1 304 Not Modified\r\nContent-Length: 3\r\n\r\n", "304  5" },
+		{ "HTTP/1.1 204 No Content\r\n\r\n", "204  5" },
 
 		{ chunked + "3\r\nabc\r\n0A\r\n0123456789\r\n0\r\n\r\n", "200 abc0123456789 5" },
+		{ ok + "Transfer-Encoding:Gzip, Chunked\r\n\r\n3\r\nabc\r\n0\r\n\r\n", "200 abc 5" },
 		{ chunked + "3\r\nabc\r\n0\r\nExpires: never\r\nA: b\r\n\r\nnext", "200 abc 5" },
 		{ ok + "Content-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n0\r\n\r\n", "200 abc 5" },
 		{ chunked + "3;a=b\r\nabc\r\n", "200  8", "HTTP Chunk len not in hex!!" },
@@ -126,7 +129,7 @@ TEST(HTTPClient, KeepsAnswersApart) {
 	server.instance();
 	const Ref<HTTPClient> client = make_client(server);
 	server->answer = "HTTP/1.1 200 OK\r\nContent-Length: 9\r\nTransfer-Encoding: chunked\r\n\r\n"
-					 "HTTP/1.1 201 Created\r\nSet-Cookie: a=1\r\nServer: x:y \r\nSet-Cookie: b=2\r\nodd\r\n\r\n"
+					 "HTTP/1.1 201 Created\r\nConnection: keep-alive\r\nSet-Cookie: a=1\r\nServer: x:y \r\nSet-Cookie: b=2\r\nodd\r\n\r\n"
 					 "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\na\r\n0\r\n\r\n";
 	EXPECT_EQ(fetch(*client.ptr(), HTTPClient::METHOD_HEAD), "200  5");
 	EXPECT_EQ(client->get_response_body_length(), 0);
@@ -135,7 +138,7 @@ TEST(HTTPClient, KeepsAnswersApart) {
 	EXPECT_EQ(client->get_response_body_length(), -1);
 	EXPECT_TRUE(client->has_response());
 	const Dictionary headers = client->get_response_headers_as_dictionary();
-	EXPECT_EQ(String(Variant(headers)), "{Server:x:y, Set-Cookie:b=2}");
+	EXPECT_EQ(String(Variant(headers)), "{Connection:keep-alive, Server:x:y, Set-Cookie:b=2}");
 	EXPECT_FALSE(client->has_response());
 
 	EXPECT_EQ(fetch(*client.ptr()), "200 a 5");
@@ -221,7 +224,18 @@ TEST(HTTPClient, TalksToAServer) {
 		Ref<HTTPClient> client;
 		client.instance();
 		EXPECT_EQ(client->poll(), ERR_UNCONFIGURED);
+		// A name waits for its turn while others take all places in the queue.
+		Reports reports;
+		int places[IP::RESOLVER_MAX_QUERIES];
+		for (int &place : places) {
+			place = IP::get_singleton()->resolve_hostname_queue_item("localhost");
+		}
 		ASSERT_EQ(client->connect_to_host(host, port), OK);
+		EXPECT_EQ(client->poll(), OK);
+		for (const int place : places) {
+			IP::get_singleton()->erase_resolve_item(place);
+		}
+		EXPECT_EQ(reports.take(), "");
 		while (client->get_status() != HTTPClient::STATUS_CONNECTED) {
 			ASSERT_EQ(client->poll(), OK);
 		}
