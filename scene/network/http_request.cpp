@@ -14,7 +14,11 @@ HTTPRequest::~HTTPRequest() {
 	if (thread.is_started()) {
 		thread.wait_to_finish();
 	}
+	_drop_file();
 }
+
+// What a URL has behind "#" is for whoever shows the page.
+static String cut_fragment(const String &p_url) { return p_url.substr(0, p_url.find("#")); }
 
 Error HTTPRequest::_parse_url(const String &p_url, Target &r_target) {
 	const String scheme = p_url.substr(0, 8).to_lower();
@@ -22,11 +26,14 @@ Error HTTPRequest::_parse_url(const String &p_url, Target &r_target) {
 	if (!use_ssl && !scheme.begins_with("http://")) {
 		FAIL_NOW_V(ERR_INVALID_PARAMETER, "Malformed URL: " + p_url + ".");
 	}
-	String url = p_url.substr(use_ssl ? 8 : 7);
+	String url = cut_fragment(p_url.substr(use_ssl ? 8 : 7));
 	FAIL_IF_V(url.length() < 1, ERR_INVALID_PARAMETER, "URL too short: " + url + ".");
-	const int slash = url.find("/");
-	const String path = slash == -1 ? String("/") : url.substr(slash);
-	url = url.substr(0, slash);
+	const int host_length = url.get_slice("/", 0).get_slice("?", 0).length();
+	String path = url.substr(host_length);
+	if (!path.begins_with("/")) {
+		path = "/" + path;
+	}
+	url = url.substr(0, host_length);
 	int port = use_ssl ? 443 : 80;
 	// An address in brackets has colons of its own.
 	if (const int colon = url.find(":", MAX(url.find("]"), 0)); colon != -1) {
@@ -79,21 +86,36 @@ Error HTTPRequest::request(const String &p_url, const Vector<String> &p_custom_h
 	return OK;
 }
 
+bool HTTPRequest::_advance() {
+	const OS &os = *OS::get_singleton();
+	const uint64_t end = os.get_ticks_usec() + 2000;
+	HTTPClient::Status former_status;
+	int64_t former_bytes;
+	do {
+		former_status = client->get_status();
+		former_bytes = downloaded;
+		if (_update_connection()) {
+			return true;
+		}
+	} while ((client->get_status() != former_status || downloaded != former_bytes) && os.get_ticks_usec() < end);
+	return false;
+}
+
 void HTTPRequest::_worker_main() {
 	if (client->connect_to_host(target.host, target.port, target.use_ssl, validate_ssl) != OK) {
 		_end(RESULT_CANT_CONNECT);
 		return;
 	}
 	// Not in the client's blocking mode: a server that keeps silent would hold up whoever cancels the request, as the timeout does.
-	while (!thread_request_quit) {
-		const HTTPClient::Status former_status = client->get_status();
-		const int64_t former_bytes = downloaded;
-		if (_update_connection()) {
-			return;
-		}
-		if (client->get_status() == former_status && downloaded == former_bytes) {
-			OS::get_singleton()->delay_usec(200);
-		}
+	while (!thread_request_quit && !_advance()) {
+		OS::get_singleton()->delay_usec(200);
+	}
+}
+
+void HTTPRequest::_drop_file() {
+	if (file) {
+		file->abandon();
+		file.reset();
 	}
 }
 
@@ -108,7 +130,7 @@ void HTTPRequest::cancel_request() {
 	} else {
 		set_process_internal(false);
 	}
-	file.reset();
+	_drop_file();
 	client->close();
 	body = PoolByteArray();
 	got_response = false;
@@ -183,7 +205,7 @@ bool HTTPRequest::_read_body() {
 			return _end_with_response(RESULT_BODY_SIZE_LIMIT_EXCEEDED);
 		}
 		if (!download_to_file.empty()) {
-			file.reset(FileAccess::open(download_to_file, FileAccess::WRITE));
+			file.reset(FileAccess::open_to_replace(download_to_file));
 			if (!file) {
 				return _end_with_response(RESULT_DOWNLOAD_FILE_CANT_OPEN);
 			}
@@ -227,7 +249,7 @@ bool HTTPRequest::_finish_body() {
 // Takes over the answer's head. True when that was all for this step, since the request has ended or goes on elsewhere.
 bool HTTPRequest::_examine_response(bool &r_has_ended) {
 	r_has_ended = true;
-	if (!client->has_response()) {
+	if (client->get_response_code() == 0) {
 		return _end(RESULT_NO_RESPONSE);
 	}
 	got_response = true;
@@ -260,17 +282,7 @@ bool HTTPRequest::_examine_response(bool &r_has_ended) {
 	if (!_redirect(location)) {
 		return _end_with_response(RESULT_CANT_CONNECT);
 	}
-	// What the caller lets one server know is not for another.
-	if (!target.is_same_server(former)) {
-		Vector<String> kept;
-		for (const String &line : headers) {
-			const String name = line.get_slice(":", 0).strip_edges().to_lower();
-			if (name != "authorization" && name != "cookie") {
-				kept.push_back(line);
-			}
-		}
-		headers = kept;
-	}
+	_keep_from_others(former);
 	if (client->connect_to_host(target.host, target.port, target.use_ssl, validate_ssl) != OK) {
 		return false;
 	}
@@ -280,26 +292,52 @@ bool HTTPRequest::_examine_response(bool &r_has_ended) {
 	return true;
 }
 
+// After a redirect: what the caller lets one server know is not for another. What it sends may still go to the same host over a
+// connection that is encrypted now.
+void HTTPRequest::_keep_from_others(const Target &p_former) {
+	if (target.is_same_server(p_former)) {
+		return;
+	}
+	const bool can_have_body = target.is_same_host(p_former) && target.use_ssl && !p_former.use_ssl;
+	if (!can_have_body) {
+		method = method == HTTPClient::METHOD_HEAD ? method : HTTPClient::METHOD_GET;
+		request_data = String();
+	}
+	Vector<String> kept;
+	for (const String &line : headers) {
+		const String name = line.get_slice(":", 0).strip_edges().to_lower();
+		const bool is_about_body = name.begins_with("content-") || name == "transfer-encoding";
+		if (name != "authorization" && name != "cookie" && (can_have_body || !is_about_body)) {
+			kept.push_back(line);
+		}
+	}
+	headers = kept;
+}
+
 // Moves on to another URL, or to a path seen from the current one. False after a report.
 bool HTTPRequest::_redirect(const String &p_location) {
-	const String start = p_location.substr(0, 8).to_lower();
+	const String location = cut_fragment(p_location);
+	const String start = location.substr(0, 8).to_lower();
 	if (start.begins_with("http://") || start == "https://") {
-		return _parse_url(p_location, target) == OK;
+		return _parse_url(location, target) == OK;
 	}
-	if (p_location.begins_with("//")) {
-		return _parse_url((target.use_ssl ? "https:" : "http:") + p_location, target) == OK;
+	if (location.begins_with("//")) {
+		return _parse_url((target.use_ssl ? "https:" : "http:") + location, target) == OK;
 	}
-	if (p_location.begins_with("/")) {
-		target.path = p_location;
+	if (location.begins_with("/")) {
+		target.path = location;
+		return true;
+	}
+	if (location.empty()) {
 		return true;
 	}
 	const String path = target.path.get_slice("?", 0);
-	if (p_location.begins_with("?")) {
-		target.path = path + p_location;
+	if (location.begins_with("?")) {
+		target.path = path + location;
 		return true;
 	}
 	String folder = path.substr(0, path.rfind("/") + 1);
-	String rest = p_location;
+	String rest = location;
 	while (rest.begins_with("./") || rest.begins_with("../")) {
 		if (rest.begins_with("../")) {
 			folder = folder.substr(0, MAX(folder.rfind("/", folder.length() - 2), 0) + 1);
@@ -313,7 +351,7 @@ bool HTTPRequest::_redirect(const String &p_location) {
 void HTTPRequest::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_INTERNAL_PROCESS:
-			if (!use_threads && _update_connection()) {
+			if (!use_threads && _advance()) {
 				set_process_internal(false);
 			}
 			break;

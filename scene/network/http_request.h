@@ -4,7 +4,8 @@
 //	http_request.connect("request_completed", self, "_on_page")
 //	http_request.request("https://example.org/page")
 //
-// The request advances by one step a frame, or on a thread of its own. A node that leaves the tree gives its request up silently.
+// The request advances with each frame, or on a thread of its own. A node that leaves the tree gives its request up silently. A file is
+// written only by an answer that comes whole: until then, the one that was there before stays.
 #pragma once
 
 #include "core/base/thread.h"
@@ -43,8 +44,9 @@ private:
 		// With the query.
 		String path;
 
+		bool is_same_host(const Target &p_other) const { return host.nocasecmp_to(p_other.host) == 0; }
 		bool is_same_server(const Target &p_other) const {
-			return host == p_other.host && port == p_other.port && use_ssl == p_other.use_ssl;
+			return is_same_host(p_other) && port == p_other.port && use_ssl == p_other.use_ssl;
 		}
 	};
 
@@ -82,9 +84,12 @@ private:
 
 	static Error _parse_url(const String &p_url, Target &r_target);
 	bool _redirect(const String &p_location);
+	void _keep_from_others(const Target &p_former);
 	void _reset_response();
+	void _drop_file();
 
-	// One step of the request; true when it has ended.
+	// Goes on as long as something arrives, but not for long. True when the request has ended, as with the steps below.
+	bool _advance();
 	bool _update_connection();
 	bool _send_or_finish();
 	bool _read_body();
@@ -123,7 +128,7 @@ public:
 	// Empty to keep what comes in memory.
 	void set_download_file(const String &p_file);
 	String get_download_file() const { return download_to_file; }
-	// The most that a frame brings, in bytes.
+	// The most that is read at once, in bytes.
 	void set_download_chunk_size(int p_chunk_size);
 	int get_download_chunk_size() const { return client->get_read_chunk_size(); }
 

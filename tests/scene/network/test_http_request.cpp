@@ -18,7 +18,7 @@ class WebServer {
 
 public:
 	std::map<std::string, std::string> pages;
-	// Without the header lines that every client sends.
+	// The path of each with its body and what is worth noting: "POST /form(cookie)text ".
 	std::string requests;
 	const uint16_t port = listen_anywhere(*server.ptr());
 	const std::string url = "http://127.0.0.1:" + std::to_string(port);
@@ -38,7 +38,11 @@ public:
 			}
 			const size_t begin = text.find(' ') + 1;
 			const std::string path = text.substr(begin, text.find(' ', begin) - begin);
-			requests += path + (text.find("\r\nCookie: ") == std::string::npos ? " " : "(cookie) ");
+			requests += (text.starts_with("GET") ? "" : text.substr(0, begin)) + path;
+			for (const std::string name : { "cookie", "content-length" }) {
+				requests += text.find("\n" + name + ":") == std::string::npos ? "" : "(" + name + ")";
+			}
+			requests += text.substr(text.find("\r\n\r\n") + 4) + " ";
 			if (const auto page = pages.find(path); page != pages.end()) {
 				peer->put_data(reinterpret_cast<const uint8_t *>(page->second.data()), int(page->second.size()));
 				peer->disconnect_from_host();
@@ -83,7 +87,9 @@ struct HTTPRequestTest : testing::Test {
 	Error request(const std::string &p_url, const Vector<String> &p_headers = Vector<String>()) {
 		return http->request(p_url.c_str(), p_headers);
 	}
+	int steps = 0;
 	void step() {
+		++steps;
 		server.poll();
 		stage.step();
 	}
@@ -105,20 +111,28 @@ TEST_F(HTTPRequestTest, ReadsWhatServersSend) {
 	server.pages = {
 		{ "/", plain("front") },
 		{ "/chunks?a=1", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n2\r\nde\r\n0\r\n\r\n" },
-		{ "/open", "HTTP/1.0 200 OK\r\nConnection: close\r\n\r\nuntil the end" },
-		{ "/nothing", "HTTP/1.1 204 No Content\r\nConnection: close\r\n\r\n" },
+		{ "/?query", "HTTP/1.1 200 OK\r\n\r\nuntil the end" },
+		{ "/nothing", "HTTP/1.1 204 No Content\r\n\r\n" },
 		{ "/cut", "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\nabc" },
 		{ "/cut_chunks", "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n5\r\n" },
 		{ "/other", "HTTP/1.1 303 See Other\r\nLocation: /\r\nContent-Length: 0\r\n\r\n" },
 		{ "/here", "HTTP/1.1 301 Moved\r\nContent-Length: 0\r\n\r\n" },
 	};
+	std::string &many = server.pages["/many"] = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n";
+	for (int i = 0; i < 2000; ++i) {
+		many += "1\r\na\r\n";
+	}
+	many += "0\r\n\r\n";
+	EXPECT_EQ(fetch("/many"), "0 200 " + std::string(2000, 'a') + "\n");
+	EXPECT_LT(steps, 1000);
+
 	for (const bool use_threads : { false, true }) {
 		http->set_use_threads(use_threads);
 		EXPECT_EQ(fetch(""), "0 200 front\n");
 		EXPECT_EQ(http->get_body_size(), 5);
 		EXPECT_EQ(http->get_downloaded_bytes(), 5);
 		EXPECT_EQ(fetch("/chunks?a=1"), "0 200 abcde\n");
-		EXPECT_EQ(fetch("/open"), "0 200 until the end\n");
+		EXPECT_EQ(fetch("?query#part"), "0 200 until the end\n");
 		EXPECT_EQ(fetch("/nothing"), "0 204 \n");
 		// Which failure it is depends on when the client notices.
 		EXPECT_EQ(fetch("/cut").substr(1), " 0 \n");
@@ -132,7 +146,7 @@ TEST_F(HTTPRequestTest, FollowsRedirects) {
 	const std::string elsewhere = "http://localhost:" + std::to_string(server.port);
 	server.pages = {
 		{ "/a/b?x=1", moved("Content-Location: /wrong\r\nlocation:../c/./d") },
-		{ "/c/./d", moved("Location: ?page=2") },
+		{ "/c/./d", moved("Location: ?page=2#part") },
 		{ "/c/./d?page=2", moved("Location: " + elsewhere + "/end") },
 		{ "/end", moved("Location: /last") },
 		{ "/last", plain("there") },
@@ -140,8 +154,12 @@ TEST_F(HTTPRequestTest, FollowsRedirects) {
 		{ "/bad", moved("Location: http://127.0.0.1:99999/") },
 		{ "/colons", moved("Location: http://[::ffff:127.0.0.1]:" + std::to_string(server.port) + "/last") },
 	};
-	EXPECT_EQ(fetch("/a/b?x=1", Vector<String>({ "Cookie: secret" })), "0 200 there\n");
-	EXPECT_EQ(server.requests, "/a/b?x=1(cookie) /c/./d(cookie) /c/./d?page=2(cookie) /end /last ");
+	// What is posted goes along, but not to another server.
+	http->request((server.url + "/a/b?x=1").c_str(), { "cookie: secret", "content-length: 2" }, true, HTTPClient::METHOD_POST, "me");
+	EXPECT_EQ(finish(), "0 200 there\n");
+	EXPECT_EQ(server.requests,
+			"POST /a/b?x=1(cookie)(content-length)me POST /c/./d(cookie)(content-length)me "
+			"POST /c/./d?page=2(cookie)(content-length)me /end /last ");
 
 	EXPECT_EQ(fetch("/colons"), "0 200 there\n");
 
@@ -158,7 +176,7 @@ TEST_F(HTTPRequestTest, FollowsRedirects) {
 TEST_F(HTTPRequestTest, KeepsToLimitsAndWritesFiles) {
 	const TemporaryDir dir;
 	server.pages = { { "/", plain("0123456789") }, { "/open", "HTTP/1.0 200 OK\r\nConnection: close\r\n\r\n0123456789" },
-		{ "/big", plain(std::string(300000, 'x')) } };
+		{ "/big", plain(std::string(300000, 'x')) }, { "/cut", "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\nabc" } };
 	http->set_body_size_limit(9);
 	EXPECT_EQ(fetch("/"), "7 200 \n");
 	EXPECT_EQ(http->get_downloaded_bytes(), 0);
@@ -169,12 +187,14 @@ TEST_F(HTTPRequestTest, KeepsToLimitsAndWritesFiles) {
 
 	http->set_download_file(dir.path("page"));
 	EXPECT_EQ(fetch("/big"), "0 200 \n");
-	EXPECT_EQ(dir.read("page"), std::string(300000, 'x'));
+	EXPECT_EQ(fetch("/cut").substr(1), " 0 \n");
 	Silence silence;
 	{
 		FullDisk disk(100000);
 		EXPECT_EQ(fetch("/big"), "10 200 \n");
 	}
+	// Only a whole answer takes the old file's place.
+	EXPECT_EQ(dir.read("page"), std::string(300000, 'x'));
 	http->set_download_file(dir.path("no/page"));
 	EXPECT_EQ(fetch("/"), "9 200 \n");
 }
