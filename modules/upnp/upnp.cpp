@@ -2,13 +2,11 @@
 
 #include "core/object/class_db.h"
 
-#include <cstdlib>
 #include <cstring>
 #include <miniupnpc/miniupnpc.h>
-#include <miniupnpc/miniwget.h>
 #include <miniupnpc/upnpcommands.h>
 
-// Later versions of the library pass other arguments and mean other things by the same results.
+// Other versions of the library declare some of its calls in another way.
 static_assert(MINIUPNPC_API_VERSION == 17);
 
 int UPNP::upnp_result(int p_code) {
@@ -68,7 +66,11 @@ int UPNP::discover(int timeout, int ttl, const String &device_filter) {
 	const CharString filter = device_filter.utf8();
 	for (const UPNPDev *device = error == UPNPDISCOVER_SUCCESS ? found : nullptr; device; device = device->pNext) {
 		if (device_filter.empty() || strstr(device->st, filter.get_data())) {
-			add_found_device(device, found);
+			const Ref<UPNPDevice> answered(memnew(UPNPDevice));
+			answered->set_description_url(device->descURL);
+			answered->set_service_type(device->st);
+			answered->read_description();
+			devices.push_back(answered);
 		}
 	}
 	const bool is_answered = found;
@@ -79,53 +81,6 @@ int UPNP::discover(int timeout, int ttl, const String &device_filter) {
 		case UPNPDISCOVER_MEMORY_ERROR: return UPNP_RESULT_MEM_ALLOC_ERROR;
 	}
 	return UPNP_RESULT_UNKNOWN_ERROR;
-}
-
-void UPNP::add_found_device(const UPNPDev *p_found, UPNPDev *p_all) {
-	const Ref<UPNPDevice> device(memnew(UPNPDevice));
-	device->set_description_url(p_found->descURL);
-	device->set_service_type(p_found->st);
-	read_device_description(device, p_all);
-	devices.push_back(device);
-}
-
-void UPNP::read_device_description(const Ref<UPNPDevice> &p_device, UPNPDev *p_all) {
-	int size = 0;
-	int status = -1;
-	void *const description = miniwget(p_device->get_description_url().utf8().get_data(), &size, 0, &status);
-	const bool is_empty = !description || size < 1;
-	free(description);
-	if (status != 200) {
-		p_device->set_igd_status(UPNPDevice::IGD_STATUS_HTTP_ERROR);
-		return;
-	}
-	if (is_empty) {
-		p_device->set_igd_status(UPNPDevice::IGD_STATUS_HTTP_EMPTY);
-		return;
-	}
-
-	// Reads the descriptions once more, and chooses among all that answered.
-	UPNPUrls urls = {};
-	IGDdatas data = {};
-	// Has room for an IPv6 address.
-	char our_address[64] = "";
-	switch (UPNP_GetValidIGD(p_all, &urls, &data, our_address, sizeof(our_address))) {
-		case 0: p_device->set_igd_status(UPNPDevice::IGD_STATUS_NO_IGD); break;
-		case 1:
-			if (!urls.controlURL || !*urls.controlURL) {
-				p_device->set_igd_status(UPNPDevice::IGD_STATUS_INVALID_CONTROL);
-				break;
-			}
-			p_device->set_igd_control_url(urls.controlURL);
-			p_device->set_igd_service_type(data.first.servicetype);
-			p_device->set_igd_our_addr(our_address);
-			p_device->set_igd_status(UPNPDevice::IGD_STATUS_OK);
-			break;
-		case 2: p_device->set_igd_status(UPNPDevice::IGD_STATUS_DISCONNECTED); break;
-		case 3: p_device->set_igd_status(UPNPDevice::IGD_STATUS_UNKNOWN_DEVICE); break;
-		default: p_device->set_igd_status(UPNPDevice::IGD_STATUS_UNKNOWN_ERROR);
-	}
-	FreeUPNPUrls(&urls);
 }
 
 // The devices.

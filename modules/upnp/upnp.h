@@ -11,8 +11,6 @@
 #include "core/containers/vector.h"
 #include "modules/upnp/upnp_device.h"
 
-struct UPNPDev;
-
 class UPNP : public Reference {
 	OBJECT_CLASS(UPNP, Reference);
 
@@ -55,9 +53,6 @@ private:
 	bool discover_ipv6 = false;
 	// Never null.
 	Vector<Ref<UPNPDevice>> devices;
-
-	void add_found_device(const UPNPDev *p_found, UPNPDev *p_all);
-	static void read_device_description(const Ref<UPNPDevice> &p_device, UPNPDev *p_all);
 
 protected:
 	static void _bind_methods();

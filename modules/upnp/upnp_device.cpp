@@ -1,16 +1,90 @@
 #include "modules/upnp/upnp_device.h"
 
 #include "core/object/class_db.h"
+#include "modules/upnp/device_link.h"
 #include "modules/upnp/upnp.h"
 
-#include <miniupnpc/upnpcommands.h>
+#include <cstring>
+#include <miniupnpc/miniupnpc.h>
+
+// Whether others can connect to an address from anywhere. A router that has none stands behind another one.
+static bool is_public(const String &p_address) {
+	static constexpr struct {
+		uint8_t begin[4];
+		int bits;
+	} reserved[] = {
+		{ { 0, 0, 0, 0 }, 8 },
+		{ { 10, 0, 0, 0 }, 8 },
+		{ { 100, 64, 0, 0 }, 10 },
+		{ { 127, 0, 0, 0 }, 8 },
+		{ { 169, 254, 0, 0 }, 16 },
+		{ { 172, 16, 0, 0 }, 12 },
+		{ { 192, 0, 0, 0 }, 24 },
+		{ { 192, 168, 0, 0 }, 16 },
+		{ { 224, 0, 0, 0 }, 3 },
+	};
+	if (!p_address.is_valid_ip_address() || p_address.find(":") >= 0) {
+		return false;
+	}
+	const auto to_number = [](const uint8_t *p_bytes) {
+		return uint32_t(p_bytes[0]) << 24 | p_bytes[1] << 16 | p_bytes[2] << 8 | p_bytes[3];
+	};
+	const IP_Address address(p_address);
+	return std::none_of(std::begin(reserved), std::end(reserved),
+			[&](const auto &range) { return (to_number(address.get_ipv4()) ^ to_number(range.begin)) >> (32 - range.bits) == 0; });
+}
+
+static bool leads_to_the_internet(const String &p_control_url, const String &p_service_type) {
+	String state;
+	String address;
+	return command_device(p_control_url, p_service_type, "GetStatusInfo", "", "NewConnectionStatus", &state) == 0 &&
+			(state == "Connected" || state == "Up") &&
+			command_device(p_control_url, p_service_type, "GetExternalIPAddress", "", "NewExternalIPAddress", &address) == 0 &&
+			is_public(address);
+}
+
+void UPNPDevice::read_description() {
+	const UPNPAnswer answer = fetch_from_device(description_url);
+	if (answer.code != 200) {
+		igd_status = IGD_STATUS_HTTP_ERROR;
+		return;
+	}
+	if (answer.body.size() == 0) {
+		igd_status = IGD_STATUS_HTTP_EMPTY;
+		return;
+	}
+	IGDdatas data = {};
+	parserootdesc(reinterpret_cast<const char *>(answer.body.read().ptr()), answer.body.size(), &data);
+	if (!strstr(data.CIF.servicetype, ":WANCommonInterfaceConfig:")) {
+		igd_status = IGD_STATUS_UNKNOWN_DEVICE;
+		return;
+	}
+
+	// A router may have two ways out, one of them unused.
+	igd_status = IGD_STATUS_DISCONNECTED;
+	for (const IGDdatas_service &service : { data.first, data.second }) {
+		data.first = service;
+		UPNPUrls urls = {};
+		GetUPNPUrls(&urls, &data, description_url.utf8().get_data(), 0);
+		const String control_url = urls.controlURL;
+		FreeUPNPUrls(&urls);
+		if (*service.servicetype && leads_to_the_internet(control_url, service.servicetype)) {
+			igd_control_url = control_url;
+			igd_service_type = service.servicetype;
+			igd_our_addr = answer.our_address;
+			igd_status = IGD_STATUS_OK;
+			return;
+		}
+	}
+}
 
 String UPNPDevice::query_external_address() const {
 	FAIL_IF_V(!is_valid_gateway(), "");
-	char address[16] = "";
-	const int i = UPNP_GetExternalIPAddress(igd_control_url.utf8().get_data(), igd_service_type.utf8().get_data(), address);
+	String address;
+	const int i = command_device(igd_control_url, igd_service_type, "GetExternalIPAddress", "", "NewExternalIPAddress", &address);
 	FAIL_IF_V(i != (0), "");
-	return address;
+	// The longest that an address can be.
+	return address.left(15);
 }
 
 int UPNPDevice::add_port_mapping(int port, int port_internal, const String &desc, const String &proto, int duration) const {
@@ -19,12 +93,13 @@ int UPNPDevice::add_port_mapping(int port, int port_internal, const String &desc
 	FAIL_IF_V(port_internal < 0 || port_internal > 65535, UPNP::UPNP_RESULT_INVALID_PORT);
 	FAIL_IF_V(proto != "UDP" && proto != "TCP", UPNP::UPNP_RESULT_INVALID_PROTOCOL);
 	FAIL_IF_V(duration < 0, UPNP::UPNP_RESULT_INVALID_DURATION);
-	// The library writes its arguments into XML as they are.
-	const CharString description = desc.xml_escape().utf8();
-	const CharString seconds = itos(duration).utf8();
-	const int i = UPNP_AddPortMapping(igd_control_url.utf8().get_data(), igd_service_type.utf8().get_data(), itos(port).utf8().get_data(),
-			itos(port_internal ? port_internal : port).utf8().get_data(), igd_our_addr.utf8().get_data(),
-			desc.empty() ? nullptr : description.get_data(), proto.utf8().get_data(), nullptr, duration ? seconds.get_data() : nullptr);
+	const int i = command_device(igd_control_url, igd_service_type, "AddPortMapping",
+			"<NewRemoteHost></NewRemoteHost><NewExternalPort>" + itos(port) + "</NewExternalPort><NewProtocol>" + proto +
+					"</NewProtocol><NewInternalPort>" + itos(port_internal ? port_internal : port) +
+					"</NewInternalPort><NewInternalClient>" + igd_our_addr.xml_escape() +
+					"</NewInternalClient><NewEnabled>1</NewEnabled><NewPortMappingDescription>" +
+					(desc.empty() ? String("libminiupnpc") : desc.xml_escape()) + "</NewPortMappingDescription><NewLeaseDuration>" +
+					itos(duration) + "</NewLeaseDuration>");
 	FAIL_IF_V(i != (0), UPNP::upnp_result(i));
 	return UPNP::UPNP_RESULT_SUCCESS;
 }
@@ -32,8 +107,8 @@ int UPNPDevice::add_port_mapping(int port, int port_internal, const String &desc
 int UPNPDevice::delete_port_mapping(int port, const String &proto) const {
 	FAIL_IF_V(port < 1 || port > 65535, UPNP::UPNP_RESULT_INVALID_PORT);
 	FAIL_IF_V(proto != "UDP" && proto != "TCP", UPNP::UPNP_RESULT_INVALID_PROTOCOL);
-	const int i = UPNP_DeletePortMapping(igd_control_url.utf8().get_data(), igd_service_type.utf8().get_data(),
-			itos(port).utf8().get_data(), proto.utf8().get_data(), nullptr);
+	const int i = command_device(igd_control_url, igd_service_type, "DeletePortMapping",
+			"<NewRemoteHost></NewRemoteHost><NewExternalPort>" + itos(port) + "</NewExternalPort><NewProtocol>" + proto + "</NewProtocol>");
 	FAIL_IF_V(i != (0), UPNP::upnp_result(i));
 	return UPNP::UPNP_RESULT_SUCCESS;
 }

@@ -39,6 +39,8 @@ protected:
 	static void _bind_methods();
 
 public:
+	// Asks the device at `description_url` what it is, and fills in the rest.
+	void read_description();
 	bool is_valid_gateway() const { return igd_status == IGD_STATUS_OK; }
 	// Empty when it can't be had.
 	String query_external_address() const;

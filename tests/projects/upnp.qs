@@ -2,7 +2,7 @@
 # once, each from a port of its own, which also keeps other runs of this out.
 extends SceneTree
 
-const MOODS = ["honest", "lost", "empty", "rubbish", "printer", "offline", "rude", "slow"]
+const MOODS = ["honest", "lost", "empty", "rubbish", "printer", "offline", "rude", "slow", "endless"]
 const KINDS = "urn:schemas-upnp-org:"
 
 class Routers:
@@ -56,6 +56,10 @@ class Routers:
 				stream.put_u8(bytes[i])
 				if i % 10 == 0:
 					OS.delay_usec(100)
+		elif mood == "endless":
+			stream.put_data("HTTP/1.1 200 OK\r\n\r\n".to_utf8())
+			while stream.put_data("<service>".repeat(10000).to_utf8()) == OK:
+				pass
 		else:
 			stream.put_data(bytes)
 
@@ -89,6 +93,8 @@ class Routers:
 					if parts.size() > 1:
 						words += " " + parts[1].split("<")[0]
 				heard.append(words)
+				if mood == "printer":
+					return [200, "<p>Out of paper</p>"]
 				if mood.is_valid_integer():
 					return [500, "<s:Fault><errorCode>%s</errorCode></s:Fault>" % mood]
 		return [200, "<s:Body><u:%sResponse>%s</u:%sResponse></s:Body>" % [action, body, action]]
@@ -122,7 +128,7 @@ func _init():
 	print(upnp.delete_port_mapping(7000, "TCP"))
 	for line in routers.heard:
 		print("  ", line)
-	for mood in ["718", "999", "rude"]:
+	for mood in ["718", "999", "rude", "printer"]:
 		gateway.igd_control_url = routers.get_url(mood)
 		print(mood, ": ", gateway.add_port_mapping(7000))
 	gateway.igd_control_url = routers.get_url("boastful")
