@@ -202,6 +202,7 @@ Error ResourceInteractiveLoaderText::_read_main_resource() {
 	if (made.is_null()) {
 		return error;
 	}
+	made->set_path_while_loading(path);
 	++stage;
 	String key;
 	Variant value;

@@ -59,6 +59,10 @@ void NativeScriptResource::set_library(const Ref<Resource> &p_library) {
 	}
 	if (NativeScriptLanguage *language = NativeScriptLanguage::get(twin)) {
 		language->register_script(this);
+		// It has a path while a file of it is being read: whoever loads it there expects the class to be known.
+		if (!get_path().empty() && !Thread::is_main_thread()) {
+			language->wait_for_library(lib_path);
+		}
 	}
 }
 
@@ -196,6 +200,18 @@ String NativeScriptResource::get_property_documentation(const StringName &p_path
 }
 
 // Instances.
+
+bool NativeScriptResource::can_instance() const {
+	if (get_script_desc()) {
+		return true;
+	}
+	NativeScriptLanguage *language = NativeScriptLanguage::get(twin);
+	if (!get_path().empty() && language && language->has_registered_classes(lib_path) && !is_missing_class_told.exchange(true)) {
+		report_native(_get_function("can_instance"), "Condition \"!script_data\" is true. Returned: false",
+				get_path() + ": The library has no class '" + String(class_name) + "', so objects with this script get no instance.");
+	}
+	return false;
+}
 
 Variant NativeScriptResource::_new(const Variant **p_args, int p_argcount, Variant::CallError &r_error) {
 	const NativeScriptDesc *desc = get_script_desc();

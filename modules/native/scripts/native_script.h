@@ -22,6 +22,7 @@ class NativeScriptResource : public Script {
 	mutable Mutex desc_lock;
 	mutable std::atomic<NativeScriptDesc *> _desc = nullptr;
 	mutable std::atomic<uint32_t> desc_generation = 0;
+	mutable std::atomic<bool> is_missing_class_told = false;
 
 	template <typename T>
 	const T *_find_member(const StringName &p_name, HashMap<StringName, T> NativeScriptDesc::*p_members) const;
@@ -64,7 +65,8 @@ public:
 	// A new object with an instance. The library makes nothing of the arguments.
 	Variant _new(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
 
-	bool can_instance() const override { return get_script_desc() != nullptr; }
+	// Says so when a file names a class that its library lacks.
+	bool can_instance() const override;
 	Ref<Script> get_base_script() const override;
 	StringName get_instance_base_type() const override;
 	ScriptInstance *instance_create(Object *p_this) override;

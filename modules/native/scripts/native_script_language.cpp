@@ -1,7 +1,6 @@
 #include "modules/native/scripts/native_script_language.h"
 
-#include "core/base/thread.h"
-#include "core/containers/local_vector.h"
+#include "core/base/main_thread.h"
 #include "modules/native/adapters.h"
 #include "modules/native/native_object.h"
 #include "modules/native/scripts/native_script.h"
@@ -56,9 +55,11 @@ void NativeScriptLanguage::add() {
 	ScriptServer::register_language(this);
 	ResourceSaver::add_resource_format_saver(saver);
 	ResourceLoader::add_resource_format_loader(loader);
+	MainThread::add_duty(_answer_others, this);
 }
 
 void NativeScriptLanguage::remove() {
+	MainThread::remove_duty(_answer_others, this);
 	ResourceLoader::remove_resource_format_loader(loader);
 	ResourceSaver::remove_resource_format_saver(saver);
 	ScriptServer::unregister_language(this);
@@ -90,6 +91,45 @@ void NativeScriptLanguage::register_script(NativeScriptResource *p_script) {
 		}
 	}
 	init_library(p_script->get_library());
+}
+
+void NativeScriptLanguage::wait_for_library(const String &p_path) {
+	const Semaphore opened;
+	{
+		const MutexLock lock(mutex);
+		const Library *library = _find(p_path);
+		if (!library || (library->native.is_valid() && !library->is_registering)) {
+			return;
+		}
+		waiting_threads.push_back(&opened);
+		has_pending_registrations = true;
+	}
+	MainThread::wake();
+	opened.wait();
+}
+
+void NativeScriptLanguage::_open_pending_libraries() {
+	if (!has_pending_registrations) {
+		return;
+	}
+	Vector<Ref<Resource>> libraries;
+	LocalVector<const Semaphore *> threads;
+	{
+		const MutexLock lock(mutex);
+		for (const NativeScriptResource *script : pending_scripts) {
+			libraries.push_back(script->get_library());
+		}
+		pending_scripts.clear();
+		threads = std::move(waiting_threads);
+		waiting_threads.clear();
+		has_pending_registrations = false;
+	}
+	for (const Ref<Resource> &library : libraries) {
+		init_library(library);
+	}
+	for (const Semaphore *opened : threads) {
+		opened->post();
+	}
 }
 
 void NativeScriptLanguage::unregister_script(NativeScriptResource *p_script) {
@@ -276,20 +316,7 @@ void NativeScriptLanguage::_call_libraries(Callback Library::*p_callback) {
 }
 
 void NativeScriptLanguage::frame() {
-	if (has_pending_registrations) {
-		Vector<Ref<Resource>> libraries;
-		{
-			const MutexLock lock(mutex);
-			for (const NativeScriptResource *script : pending_scripts) {
-				libraries.push_back(script->get_library());
-			}
-			pending_scripts.clear();
-			has_pending_registrations = false;
-		}
-		for (const Ref<Resource> &library : libraries) {
-			init_library(library);
-		}
-	}
+	_open_pending_libraries();
 	{
 		const MutexLock lock(mutex);
 		for (auto &[signature, data] : profile_data) {
@@ -317,6 +344,13 @@ NativeScriptDesc *NativeScriptLanguage::find_class(const String &p_path, const S
 		}
 	}
 	return library->classes.getptr(p_name);
+}
+
+bool NativeScriptLanguage::has_registered_classes(const String &p_path) {
+	const MutexLock lock(mutex);
+	const Library *library = _find(p_path);
+	return library && !library->is_registering && library->native.is_valid() &&
+			NativeObject::of(library->native.ptr(), twin)->is_initialized();
 }
 
 NativeScriptDesc *NativeScriptLanguage::get_library_class(const String &p_path, const StringName &p_name) {

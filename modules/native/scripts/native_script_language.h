@@ -2,12 +2,15 @@
 // `NativeModule`.
 //
 // A library is opened for the first `NativeScript` that names it, always on the main thread, and registers its classes while its
-// entry point "nativescript_init" runs. When the last of its scripts goes, a reloadable library is closed; if its code runs just then,
-// or this is another thread, that waits for the next frame. No lock is held while a library's code runs.
+// entry point "nativescript_init" runs. Another thread that loads such a script from a file waits for that. When the last of its scripts
+// goes, a reloadable library is closed; if its code runs just then, or this is another thread, that waits for the next frame. No lock is
+// held while a library's code runs.
 #pragma once
 
 #include "core/base/mutex.h"
+#include "core/base/semaphore.h"
 #include "core/containers/hash_map.h"
+#include "core/containers/local_vector.h"
 #include "core/containers/map.h"
 #include "core/containers/set.h"
 #include "core/resources/resource_loader.h"
@@ -109,6 +112,8 @@ private:
 	Map<String, Library *> _libraries;
 	// Named on other threads, and not opened yet.
 	Set<NativeScriptResource *> pending_scripts;
+	// Of the threads that wait for that.
+	LocalVector<const Semaphore *> waiting_threads;
 	Map<StringName, ProfileData> profile_data;
 	// For a look without the lock.
 	std::atomic<bool> has_pending_registrations = false;
@@ -121,6 +126,8 @@ private:
 	void _end_run(Library &p_library);
 	static void _free_callbacks(HashMap<StringName, NativeScriptDesc> &p_classes);
 	// On the main thread.
+	void _open_pending_libraries();
+	static void _answer_others(void *p_self) { static_cast<NativeScriptLanguage *>(p_self)->_open_pending_libraries(); }
 	void _close_released_libraries();
 	void _call_libraries(Callback Library::*p_callback);
 	int _get_profile(ProfilingInfo *p_info_arr, int p_info_max, bool p_is_last_frame);
@@ -138,8 +145,10 @@ public:
 	void add();
 	void remove();
 
-	// For scripts. The first opens the library at once on the main thread, and with the next frame for others.
+	// For scripts. The first opens the library at once on the main thread, and for others when that one next looks.
 	void register_script(NativeScriptResource *p_script);
+	// For other threads than the main one, with a library that a registered script has named: returns when it is open.
+	void wait_for_library(const String &p_path);
 	void unregister_script(NativeScriptResource *p_script);
 	// Opens it unless it is open.
 	void init_library(const Ref<Resource> &p_library);
@@ -149,6 +158,9 @@ public:
 	uint32_t get_generation() const { return generation.load(std::memory_order_acquire); }
 	// Null when there is none. What it says may be kept as long as the generation, which is then not 0, stays the same.
 	NativeScriptDesc *find_class(const String &p_path, const StringName &p_name, uint32_t &r_generation);
+
+	// Whether the library is open and its entry point has returned.
+	bool has_registered_classes(const String &p_path);
 
 	// For libraries, which name themselves by their path.
 	NativeScriptDesc *get_library_class(const String &p_path, const StringName &p_name);

@@ -40,6 +40,9 @@ func make_on_thread(library):
 	print("on a thread: ", script.can_instance())
 	return script
 
+func make_scene(path):
+	return load(path).instance()
+
 func reloaded():
 	var library = load("res://creatures.zbnlib")
 	# The scene's scripts still need it.
@@ -56,6 +59,10 @@ func reloaded():
 	spirit = null
 	print("reload")
 	var thread = Thread.new()
+	thread.start(self, "make_scene", "res://den.tscn")
+	var den = thread.wait_to_finish()
+	print(den.health, " ", den.get_node("Wolf").health, " ", den.get_node("Lost").get("health"))
+	den.free()
 	thread.start(self, "make_on_thread", library)
 	var script = thread.wait_to_finish()
 	yield(get_tree(), "idle_frame")
