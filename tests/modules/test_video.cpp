@@ -1,7 +1,9 @@
 #include "core/resources/resource_loader.h"
 #include "modules/ffmpeg/register_types.h"
 #include "modules/ffmpeg/video_stream_ffmpeg.h"
+#include "modules/native/bridges/video_stream_native.h"
 #include "modules/webm/register_types.h"
+#include "modules/zbnative/register_types.h"
 #include "scene/video/video_player.h"
 #include "tests/headless_os.h"
 #include "tests/modules/film_maker.h"
@@ -239,7 +241,9 @@ TEST(Video, SeekPauseAndStop) {
 		}
 
 		for (const bool is_tree_paused : { false, true }) {
-			const auto set_paused = [&](bool p_paused) { is_tree_paused ? cinema.tree->set_pause(p_paused) : player->set_paused(p_paused); };
+			const auto set_paused = [&](bool p_paused) {
+				is_tree_paused ? cinema.tree->set_pause(p_paused) : player->set_paused(p_paused);
+			};
 			set_paused(true);
 			const double picture = cinema.get_picture();
 			run(20);
@@ -315,6 +319,59 @@ TEST(Video, StaysTogetherInSlowGames) {
 		EXPECT_TRUE(cinema.is_loud());
 		cinema.player->set_buffering_msec(500);
 	}
+}
+
+// A library's film without pictures that hums from its second half second on.
+struct Hum {
+	double time;
+	static const char **get_extensions(quenra_int *r_count) {
+		static const char *extensions[] = { "hum" };
+		*r_count = 1;
+		return extensions;
+	}
+	static quenra_int get_sound(void *p_data, quenra_real *r_frames, quenra_int p_max_frames) {
+		if (static_cast<Hum *>(p_data)->time < 0.5) {
+			return 0;
+		}
+		std::fill_n(r_frames, p_max_frames, 0.5f);
+		return p_max_frames;
+	}
+};
+
+TEST(Video, FilmsOfLibrariesAreHeardInSlowGames) {
+	Cinema cinema;
+	register_zbnative_types();
+	Hum hum;
+	static Hum *data = nullptr;
+	data = &hum;
+	quenra_videodecoder_interface decoder = {};
+	decoder.constructor = [](quenra_object *) -> void * { return data; };
+	decoder.get_supported_extensions = Hum::get_extensions;
+	decoder.open_file = [](void *, void *) { return true; };
+	decoder.get_playback_position = [](const void *) { return quenra_real(1000); };
+	decoder.get_video_frame = [](void *) {
+		static PoolByteArray nothing;
+		return reinterpret_cast<quenra_pool_byte_array *>(&nothing);
+	};
+	decoder.seek = [](void *p_data, quenra_real p_time) { static_cast<Hum *>(p_data)->time = p_time; };
+	decoder.set_audio_track = [](void *, quenra_int) {};
+	decoder.update = [](void *p_data, quenra_real p_delta) { static_cast<Hum *>(p_data)->time += p_delta; };
+	decoder.get_audio_frame = Hum::get_sound;
+	decoder.get_channels = [](const void *) { return quenra_int(1); };
+	decoder.get_mix_rate = [](const void *) { return quenra_int(44100); };
+	NativeModule::get(NativeTwin::ZBNATIVE)->get_video_decoders()->register_decoder(&decoder);
+	std::ofstream(cinema.dir.native("film.hum")) << "hum";
+	cinema.player->set_stream(ResourceLoader::load(cinema.dir.path("film.hum")));
+	for (const int blocks : { 1, 5 }) {
+		SCOPED_TRACE(blocks);
+		cinema.play();
+		while (cinema.time < 2) {
+			cinema.step(blocks);
+			EXPECT_TRUE(cinema.time < 0.8 || cinema.is_loud()) << cinema.time;
+		}
+	}
+	cinema.player->set_stream(Ref<VideoStream>());
+	unregister_zbnative_types();
 }
 
 TEST(Video, EndFreesThePlayer) {

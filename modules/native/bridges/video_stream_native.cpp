@@ -113,6 +113,7 @@ void VideoStreamPlaybackNative::_cleanup() {
 	audio_buffer.clear();
 	opened_file.reset();
 	time = 0;
+	sound_end = 0;
 	channel_count = -1;
 }
 
@@ -133,6 +134,7 @@ void VideoStreamPlaybackNative::seek(float p_time) {
 	library->seek(decoder_data, p_time);
 	backward_seek = backward_seek || time > p_time;
 	time = p_time;
+	sound_end = time;
 	std::fill(audio_buffer.begin(), audio_buffer.end(), 0.0f);
 	audio_offset = -1;
 	audio_pending = 0;
@@ -165,6 +167,7 @@ int VideoStreamPlaybackNative::get_mix_rate() const {
 
 bool VideoStreamPlaybackNative::_hand_over_sound() {
 	const int taken = mix_callback(mix_udata, audio_buffer.data() + size_t(audio_offset) * channel_count, audio_pending);
+	sound_end += double(taken) / MAX(mix_rate, 1);
 	if (taken >= audio_pending) {
 		audio_offset = -1;
 		return true;
@@ -175,18 +178,23 @@ bool VideoStreamPlaybackNative::_hand_over_sound() {
 }
 
 void VideoStreamPlaybackNative::_update_sound() {
-	if (!mix_callback || audio_buffer.empty() || (audio_offset >= 0 && !_hand_over_sound())) {
-		return;
-	}
 	const auto library = interface.use();
-	if (library->get_audio_frame) {
-		const int count = library->get_audio_frame(decoder_data, audio_buffer.data(), CHUNK_FRAMES);
-		if (!audio_buffer.empty()) {
-			audio_pending = CLAMP(count, 0, CHUNK_FRAMES);
-			audio_offset = 0;
-			_hand_over_sound();
+	do {
+		if (!mix_callback || audio_buffer.empty() || (audio_offset >= 0 && !_hand_over_sound()) || !library->get_audio_frame) {
+			return;
 		}
-	}
+		const int count = library->get_audio_frame(decoder_data, audio_buffer.data(), CHUNK_FRAMES);
+		if (audio_buffer.empty()) {
+			return;
+		}
+		if (count <= 0) {
+			// What comes after a pause belongs to the time at which it comes.
+			sound_end = MAX(sound_end, time);
+			return;
+		}
+		audio_pending = MIN(count, CHUNK_FRAMES);
+		audio_offset = 0;
+	} while (_hand_over_sound() && sound_end < time);
 }
 
 void VideoStreamPlaybackNative::_update_texture() {

@@ -2,7 +2,7 @@
 // that derive from these.
 //
 // The library reads the file through two functions of ours and is asked for one picture after the other until it has caught up with
-// the time, and for at most one piece of sound with each frame. All of that happens on the main thread.
+// the time, and likewise for pieces of sound, at least one with each frame. All of that happens on the main thread.
 #pragma once
 
 #include "core/files/file_access.h"
