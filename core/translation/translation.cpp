@@ -26,9 +26,11 @@ void Translation::set_locale(const String &p_locale) {
 	String new_locale = TranslationServer::normalize_locale(p_locale);
 	if (!TranslationServer::is_locale_valid(new_locale)) {
 		new_locale = TranslationServer::get_language_code(new_locale);
+		is_locale_unknown = true;
 		FAIL_IF(!TranslationServer::is_locale_valid(new_locale), "Invalid locale: " + new_locale + ".");
 	}
 	locale = new_locale;
+	is_locale_unknown = false;
 	notify_translation_changed();
 }
 
@@ -170,8 +172,22 @@ String TranslationServer::_choose_locale(const String &p_locale) {
 	return "en";
 }
 
+TranslationServer::Sources TranslationServer::_get_sources() const {
+	const RWLockRead read(lock);
+	return sources;
+}
+
+String TranslationServer::get_locale() const {
+	const RWLockRead read(lock);
+	return sources.locale;
+}
+
 void TranslationServer::set_locale(const String &p_locale) {
-	locale = _choose_locale(p_locale);
+	const String locale = _choose_locale(p_locale);
+	{
+		const RWLockWrite write(lock);
+		sources.locale = locale;
+	}
 	notify_translation_changed();
 	ResourceLoader::reload_translation_remaps();
 }
@@ -187,6 +203,7 @@ String TranslationServer::get_locale_name(const String &p_locale) const {
 
 Array TranslationServer::get_loaded_locales() const {
 	Array locales;
+	const Vector<Ref<Translation>> translations = _get_sources().translations;
 	for (const Ref<Translation> &translation : translations) {
 		locales.push_back(translation->get_locale());
 	}
@@ -195,21 +212,35 @@ Array TranslationServer::get_loaded_locales() const {
 
 void TranslationServer::add_translation(const Ref<Translation> &p_translation) {
 	FAIL_IF(p_translation.is_null());
-	if (!translations.has(p_translation)) {
-		translations.push_back(p_translation);
+	const RWLockWrite write(lock);
+	if (!sources.translations.has(p_translation)) {
+		sources.translations.push_back(p_translation);
 	}
 }
 
-void TranslationServer::remove_translation(const Ref<Translation> &p_translation) { translations.erase(p_translation); }
+void TranslationServer::remove_translation(const Ref<Translation> &p_translation) {
+	const RWLockWrite write(lock);
+	sources.translations.erase(p_translation);
+}
+
+void TranslationServer::clear() {
+	Vector<Ref<Translation>> old;
+	const RWLockWrite write(lock);
+	std::swap(old, sources.translations);
+}
 
 // A translation of exactly this locale goes before the first one that only shares its language.
-StringName TranslationServer::_translate_for(const String &p_locale, const StringName &p_message) const {
-	const String language = get_language_code(p_locale);
+static StringName translate_for(
+		const Vector<Ref<Translation>> &p_translations, bool p_unknown_locales, const String &p_locale, const StringName &p_message) {
+	const String language = TranslationServer::get_language_code(p_locale);
 	StringName near_match;
-	for (const Ref<Translation> &translation : translations) {
+	for (const Ref<Translation> &translation : p_translations) {
+		if (translation->has_unknown_locale() != p_unknown_locales) {
+			continue;
+		}
 		const String its_locale = translation->get_locale();
 		const bool exact = its_locale == p_locale;
-		if (!exact && (near_match || get_language_code(its_locale) != language)) {
+		if (!exact && (near_match || TranslationServer::get_language_code(its_locale) != language)) {
 			continue;
 		}
 		const StringName translated = translation->get_message(p_message);
@@ -224,15 +255,22 @@ StringName TranslationServer::_translate_for(const String &p_locale, const Strin
 }
 
 StringName TranslationServer::translate(const StringName &p_message) const {
+	const auto [locale, fallback, translations] = _get_sources();
 	FAIL_IF_V(locale.length() < 2, p_message, "Could not translate message as configured locale '" + locale + "' is invalid.");
 	if (translations.empty()) {
 		return p_message;
 	}
-	StringName translated = _translate_for(locale, p_message);
-	if (!translated && fallback.length() >= 2) {
-		translated = _translate_for(fallback, p_message);
+	// A translation into a language that nobody can choose is better than none.
+	for (const bool unknown_locales : { false, true }) {
+		StringName translated = translate_for(translations, unknown_locales, locale, p_message);
+		if (!translated && fallback.length() >= 2) {
+			translated = translate_for(translations, unknown_locales, fallback, p_message);
+		}
+		if (translated) {
+			return translated;
+		}
 	}
-	return translated ? translated : p_message;
+	return p_message;
 }
 
 StringName TranslationServer::translate_tool_message(const StringName &p_message) const {
@@ -243,7 +281,9 @@ StringName TranslationServer::translate_tool_message(const StringName &p_message
 void TranslationServer::apply_locale_settings() {
 	const String test_locale = String(global_def("locale/test", "")).strip_edges();
 	set_locale(test_locale.empty() ? OS::get_singleton()->get_locale() : test_locale);
-	fallback = global_def("locale/fallback", "en");
+	const String fallback = global_def("locale/fallback", "en");
+	const RWLockWrite write(lock);
+	sources.fallback = fallback;
 }
 
 bool TranslationServer::load_translations_from_setting(const String &p_setting) {
@@ -261,6 +301,7 @@ bool TranslationServer::load_translations_from_setting(const String &p_setting) 
 }
 
 void TranslationServer::load_project_translations() {
+	const String locale = get_locale();
 	const String language = locale.substr(0, 2);
 	load_translations_from_setting("locale/translations");
 	load_translations_from_setting("locale/translations_" + language);

@@ -1,10 +1,11 @@
 // Translated texts. A `Translation` is a resource that holds the messages of one locale; the `TranslationServer` knows the
 // current locale, keeps the translations that are loaded, and looks messages up in them.
 //
-// Locale codes are "en" or "zh_CN": a language, then optionally "_" and a country. Both classes belong to the main thread once
-// their translations are in use; a `Translation` may be filled on the thread that loads it.
+// Locale codes are "en" or "zh_CN": a language, then optionally "_" and a country. Any thread may use the server. A `Translation` may be
+// filled on the thread that loads it, and belongs to the main thread once it is in use; others only ask it for messages.
 #pragma once
 
+#include "core/base/rw_lock.h"
 #include "core/containers/hash_map.h"
 #include "core/object/resource.h"
 
@@ -13,6 +14,7 @@ class Translation : public Resource {
 	RESOURCE_EXTENSION("translation");
 
 	String locale = "en";
+	bool is_locale_unknown = false;
 	HashMap<StringName, StringName> messages;
 
 	const StringName *_find_message(const String &p_text) const;
@@ -26,6 +28,8 @@ public:
 	// A code that is not known is cut to its language; when that is not known either, the old one stays.
 	void set_locale(const String &p_locale);
 	String get_locale() const { return locale; }
+	// Whether the messages are for a locale that is not known, whatever `get_locale` says.
+	bool has_unknown_locale() const { return is_locale_unknown; }
 
 	void add_message(const StringName &p_src_text, const StringName &p_xlated_text);
 	void erase_message(const StringName &p_src_text);
@@ -41,16 +45,22 @@ class TranslationServer : public Object {
 
 	static TranslationServer *singleton;
 
-	String locale = "en";
+	struct Sources {
+		String locale = "en";
+		// Asked when no translation of the locale has a message.
+		String fallback;
+		// In the order in which they were added; none is null.
+		Vector<Ref<Translation>> translations;
+	};
+
+	// Held only to copy or to change the sources: translations that end, and listeners, may run scripts.
+	RWLock lock;
+	Sources sources;
 	String tool_locale;
-	// Asked when no translation of the locale has a message.
-	String fallback;
-	// In the order in which they were added; none is null.
-	Vector<Ref<Translation>> translations;
 	Ref<Translation> tool_translation;
 
 	static String _choose_locale(const String &p_locale);
-	StringName _translate_for(const String &p_locale, const StringName &p_message) const;
+	Sources _get_sources() const;
 
 protected:
 	static void _bind_methods();
@@ -67,14 +77,14 @@ public:
 
 	// Falls back to the code's language, then to "en", and tells the main loop and the translated resources.
 	void set_locale(const String &p_locale);
-	String get_locale() const { return locale; }
+	String get_locale() const;
 	void hvk_set_tool_locale(const String &p_locale) { tool_locale = _choose_locale(p_locale); }
 	String get_locale_name(const String &p_locale) const;
 	Array get_loaded_locales() const;
 
 	void add_translation(const Ref<Translation> &p_translation);
 	void remove_translation(const Ref<Translation> &p_translation);
-	void clear() { translations.clear(); }
+	void clear();
 
 	// The message itself when nobody can translate it.
 	StringName translate(const StringName &p_message) const;

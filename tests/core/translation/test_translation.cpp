@@ -99,16 +99,22 @@ TEST(TranslationServer, AsksTheLocaleThenTheFallback) {
 	EXPECT_TRUE(server->get_locale() == "zh_CN");
 	EXPECT_TRUE(server->get_locale_name("zh_CN") == "Chinese (China)");
 	server->add_translation(make_translation("zh_CN", "yes", "shi"));
+	// Comes after all others, as nobody can choose its language.
+	const Ref<Translation> russian = make_translation("ru", "no", "Nyet");
+	russian->add_message("perhaps", "Mozhet byt");
+	server->add_translation(russian);
+	EXPECT_TRUE(russian->get_locale() == "en");
 	const Ref<Translation> english = make_translation("en", "no", "No!");
 	server->add_translation(english);
 	server->add_translation(english);
 	server->add_translation(nullptr);
-	EXPECT_EQ(server->get_loaded_locales().size(), 2);
+	EXPECT_EQ(server->get_loaded_locales().size(), 3);
 
 	EXPECT_TRUE(server->translate("yes") == "shi" && tr("yes") == "shi");
 	EXPECT_TRUE(server->translate("no") == "no");
 	server->set_locale("fr");
 	EXPECT_TRUE(server->get_locale() == "en" && server->translate("no") == "No!");
+	EXPECT_TRUE(server->translate("perhaps") == "Mozhet byt");
 	memdelete(server);
 	EXPECT_TRUE(tr("no") == "no");
 }
