@@ -33,6 +33,16 @@ void MainThread::_do_duties() {
 	}
 }
 
+void MainThread::answer_others_for(uint64_t p_usec) {
+	using Clock = std::chrono::steady_clock;
+	// A wait may last so much too long.
+	constexpr uint64_t LAST_USEC = 1000;
+	const Clock::time_point end = Clock::now() + std::chrono::microseconds(p_usec);
+	const Thread::MainThreadWait waits;
+	_do_duties();
+	wait_until([=] { return Clock::now() + std::chrono::microseconds(LAST_USEC) >= end; });
+}
+
 uint64_t MainThread::_get_wake_count() { return wake_count; }
 
 void MainThread::_sleep(uint64_t p_wake_count) {

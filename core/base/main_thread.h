@@ -24,6 +24,9 @@ public:
 
 	static void wake();
 
+	// Answers others for about so long, at least once. It ends a little early, so that a plain sleep for the rest ends in time.
+	static void answer_others_for(uint64_t p_usec);
+
 	template <typename F>
 	static void wait_until(const F &p_is_over) {
 		const Thread::MainThreadWait waits;

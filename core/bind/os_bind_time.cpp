@@ -1,4 +1,5 @@
 // What scripts ask of clocks and calendars.
+#include "core/base/main_thread.h"
 #include "core/bind/os_bind.h"
 
 namespace {
@@ -30,6 +31,20 @@ int64_t split(int64_t p_value, int64_t p_divisor, int64_t &r_remainder) {
 	}
 	r_remainder += p_divisor;
 	return p_value / p_divisor - 1;
+}
+
+// A project that loops over delays on the main thread may be waiting for another one, which in turn needs an answer from there.
+void delay(uint64_t p_usec) {
+	const OS *os = OS::get_singleton();
+	const uint64_t end = os->get_ticks_usec() + p_usec;
+	if (Thread::is_main_thread()) {
+		MainThread::answer_others_for(p_usec);
+	}
+	// Longer delays don't fit the number of microseconds.
+	constexpr uint64_t LONGEST_USEC = 1000000000;
+	for (uint64_t now = os->get_ticks_usec(); now < end; now = os->get_ticks_usec()) {
+		os->delay_usec(uint32_t(MIN(end - now, LONGEST_USEC)));
+	}
 }
 
 } // namespace
@@ -133,16 +148,11 @@ int64_t _OS::get_unix_time_from_datetime(const Dictionary &p_datetime) const {
 void _OS::delay_usec(int p_usec) const {
 	FAIL_IF(p_usec < 0,
 			vformat("Can't sleep for %d microseconds. The delay provided must be greater than or equal to 0 microseconds.", p_usec));
-	OS::get_singleton()->delay_usec(p_usec);
+	delay(uint64_t(p_usec));
 }
 
 void _OS::delay_msec(int p_msec) const {
 	FAIL_IF(p_msec < 0,
 			vformat("Can't sleep for %d milliseconds. The delay provided must be greater than or equal to 0 milliseconds.", p_msec));
-	// Longer ones don't fit a number of microseconds.
-	constexpr int LONGEST = 1000000;
-	for (; p_msec > LONGEST; p_msec -= LONGEST) {
-		OS::get_singleton()->delay_usec(LONGEST * 1000);
-	}
-	OS::get_singleton()->delay_usec(p_msec * 1000);
+	delay(uint64_t(p_msec) * 1000);
 }

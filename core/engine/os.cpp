@@ -15,7 +15,6 @@
 #include "core/script/script_place.h"
 #include "core/text/print_string.h"
 
-#include <chrono>
 #include <cstdarg>
 
 OS *OS::singleton = nullptr;
@@ -100,17 +99,6 @@ bool OS::has_feature(const String &p_feature) {
 			(ProjectSettings::get_singleton() && ProjectSettings::get_singleton()->is_custom_feature(p_feature));
 }
 
-// Sleeps for most of the time, but not while another thread needs an answer of this one.
-static void answer_others_for(uint64_t p_usec) {
-	// Such a sleep may last so much too long.
-	constexpr uint64_t LAST_USEC = 1000;
-	if (p_usec > LAST_USEC) {
-		using Clock = std::chrono::steady_clock;
-		const Clock::time_point end = Clock::now() + std::chrono::microseconds(p_usec - LAST_USEC);
-		MainThread::wait_until([=] { return Clock::now() >= end; });
-	}
-}
-
 void OS::add_frame_delay(bool p_can_draw) {
 	const int frame_delay = Engine::get_singleton()->get_frame_delay();
 	if (frame_delay) {
@@ -130,7 +118,7 @@ void OS::add_frame_delay(bool p_can_draw) {
 	target_ticks += period;
 	uint64_t now = get_ticks_usec();
 	if (now < target_ticks) {
-		answer_others_for(target_ticks - now);
+		MainThread::answer_others_for(target_ticks - now);
 		now = get_ticks_usec();
 	}
 	if (now < target_ticks) {
