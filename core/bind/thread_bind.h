@@ -45,6 +45,8 @@ public:
 	bool is_active() const { return active; }
 	// What the method returned.
 	Variant wait_to_finish();
+	// Of all that the project has started.
+	static bool is_any_running() { return run_count != 0; }
 	// Whether no thread runs any more. By the main thread.
 	static bool wait_for_all(uint64_t p_msec);
 };

@@ -1,5 +1,6 @@
 #include "core/engine/main_loop.h"
 
+#include "core/bind/thread_bind.h"
 #include "core/input/input_event.h"
 #include "core/object/class_db.h"
 
@@ -69,6 +70,10 @@ void MainLoop::finish() {
 		return;
 	}
 	get_script_instance()->call("_finalize");
+	// Threads may run its methods, until the loop's end tells them to stop. It goes together with the loop then.
+	if (_Thread::is_any_running()) {
+		return;
+	}
 	set_script(RefPtr());
 	// What is freed from now on would call methods that went with the script.
 	List<Connection> connections;

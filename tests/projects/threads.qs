@@ -26,6 +26,8 @@ class Shot extends Node:
 var mutex = Mutex.new()
 var semaphore = Semaphore.new()
 var count = 0
+var painted
+var is_over = false
 
 func add_many(times):
 	for _i in times:
@@ -45,6 +47,20 @@ func wait_twice(_nothing):
 func stay(begun):
 	begun.post()
 	semaphore.wait()
+
+# The rendering server answers on the main thread.
+func paint(_nothing):
+	var image = Image.new()
+	image.create(8, 8, false, Image.FORMAT_RGBA8)
+	var texture = ImageTexture.new()
+	texture.create_from_image(image)
+	painted = texture.get_data().get_size()
+
+func count_on(begun):
+	begun.post()
+	while not is_over:
+		add_many(1)
+	return "ended with the loop"
 
 func work_late(late):
 	late.wait()
@@ -88,6 +104,12 @@ func _initialize():
 	keeper = null
 	sleeper.free()
 
+	thread.start(self, "paint")
+	while not painted:
+		OS.delay_msec(1)
+	thread.wait_to_finish()
+	print(painted)
+
 	print(thread.start(null, "double") == ERR_INVALID_PARAMETER, " ", thread.start(self, "") == ERR_INVALID_PARAMETER)
 	print(thread.start(self, "add_many", 1, 3) == ERR_INVALID_PARAMETER, " ", thread.is_active())
 
@@ -108,4 +130,12 @@ func _idle(_delta):
 	print("gone: ", ammunition.get_ref() == null)
 	semaphore.post()
 	waiting.wait_to_finish()
+	var begun = Semaphore.new()
+	waiting.start(self, "count_on", begun)
+	begun.wait()
 	return true
+
+func _notification(what):
+	if what == NOTIFICATION_PREDELETE:
+		is_over = true
+		print(waiting.wait_to_finish())
