@@ -9,6 +9,7 @@
 #pragma once
 
 #include "core/base/mutex.h"
+#include "core/base/rw_lock.h"
 #include "core/containers/map.h"
 #include "core/containers/set.h"
 #include "core/engine/os.h"
@@ -148,6 +149,12 @@ private:
 	// Started without waiting for them, and neither killed nor known to have ended.
 	Set<int64_t> children;
 	BinaryMutex children_mutex;
+
+	// The system's environment may not be read while it changes.
+	mutable RWLock environment_lock;
+	BinaryMutex clipboard_mutex;
+
+	int _start_process(const String &p_path, const List<String> &p_arguments, int p_output = -1, bool p_with_errors = false) const;
 
 	// What the messages do. Those that answer are done when true: the window system need not see the message.
 	void _notify_main_loop(int p_notification);

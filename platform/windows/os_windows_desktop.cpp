@@ -101,14 +101,18 @@ String OS_Windows::get_tablet_driver_name(int p_driver) const {
 
 Error OS_Windows::set_cwd(const String &p_cwd) { return chdir(p_cwd.utf8().get_data()) == 0 ? OK : ERR_CANT_OPEN; }
 
-bool OS_Windows::has_environment(const String &p_var) const { return getenv(p_var.utf8().get_data()) != nullptr; }
+bool OS_Windows::has_environment(const String &p_var) const {
+	const RWLockRead read(environment_lock);
+	return getenv(p_var.utf8().get_data()) != nullptr;
+}
 
 String OS_Windows::get_environment(const String &p_var) const {
-	const char *value = getenv(p_var.utf8().get_data());
-	return string_from_native(value);
+	const RWLockRead read(environment_lock);
+	return string_from_native(getenv(p_var.utf8().get_data()));
 }
 
 bool OS_Windows::set_environment(const String &p_var, const String &p_value) const {
+	const RWLockWrite write(environment_lock);
 	return setenv(p_var.utf8().get_data(), p_value.utf8().get_data(), 1) == 0;
 }
 
@@ -143,10 +147,7 @@ Error OS_Windows::get_dynamic_library_symbol_handle(void *p_handle, const String
 // Folders.
 
 // An empty variable names no folder.
-static bool is_set(const char *p_variable) {
-	const char *value = getenv(p_variable);
-	return value && *value;
-}
+static bool is_set(const char *p_variable) { return !OS::get_singleton()->get_environment(p_variable).empty(); }
 
 // The desktop lists its folders as lines like XDG_MUSIC_DIR="$HOME/Music".
 String OS_Windows::get_system_dir(SystemDir p_dir) const {
@@ -256,6 +257,7 @@ Error OS_Windows::move_to_trash(const String &p_path) {
 // Clipboard.
 
 void OS_Windows::set_clipboard(const String &p_text) {
+	const MutexLock lock(clipboard_mutex);
 	if (!main_window.hwnd) {
 		OS::set_clipboard(p_text);
 		return;
@@ -286,6 +288,7 @@ void OS_Windows::set_clipboard(const String &p_text) {
 }
 
 String OS_Windows::get_clipboard() const {
+	const MutexLock lock(clipboard_mutex);
 	if (!main_window.hwnd) {
 		return OS::get_clipboard();
 	}

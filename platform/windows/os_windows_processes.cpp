@@ -18,7 +18,7 @@
 
 // Returns the process id, or -1 when the program can't start. Its output goes to `p_output`, if that is a descriptor. Without a path
 // the first argument names the program.
-static pid_t start_process(const String &p_path, const List<String> &p_arguments, int p_output = -1, bool p_with_errors = false) {
+int OS_Windows::_start_process(const String &p_path, const List<String> &p_arguments, int p_output, bool p_with_errors) const {
 	std::vector<std::string> texts;
 	if (!p_path.empty() || p_arguments.empty()) {
 		texts.emplace_back(p_path.utf8().get_data());
@@ -51,7 +51,9 @@ static pid_t start_process(const String &p_path, const List<String> &p_arguments
 	posix_spawnattr_setsigdefault(&attributes, &pipe_signal);
 	posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF);
 	pid_t pid;
+	environment_lock.read_lock();
 	const int error = posix_spawnp(&pid, arguments[0], &actions, &attributes, arguments.data(), environ);
+	environment_lock.read_unlock();
 	posix_spawnattr_destroy(&attributes);
 	posix_spawn_file_actions_destroy(&actions);
 	return error ? -1 : pid;
@@ -90,7 +92,7 @@ static std::string read_all(int p_descriptor) {
 Error OS_Windows::execute(const String &p_path, const List<String> &p_arguments, bool p_blocking, int64_t *r_child_id, String *r_pipe,
 		int *r_exitcode, bool p_read_stderr) {
 	if (!p_blocking) {
-		const pid_t pid = start_process(p_path, p_arguments);
+		const pid_t pid = _start_process(p_path, p_arguments);
 		FAIL_IF_V(pid == -1, ERR_CANT_FORK, "Can't start program: " + p_path + ".");
 		MutexLock lock(children_mutex);
 		// Those that have ended meanwhile are done with.
@@ -110,7 +112,7 @@ Error OS_Windows::execute(const String &p_path, const List<String> &p_arguments,
 
 	int ends[2] = { -1, -1 };
 	FAIL_IF_V(r_pipe && pipe2(ends, O_CLOEXEC) != 0, ERR_CANT_OPEN);
-	const pid_t pid = start_process(p_path, p_arguments, ends[1], p_read_stderr);
+	const pid_t pid = _start_process(p_path, p_arguments, ends[1], p_read_stderr);
 	if (r_pipe) {
 		close(ends[1]);
 		*r_pipe += decode_output(read_all(ends[0]));
