@@ -24,8 +24,8 @@ struct ThreadUsage {
 	// Since the last handing over: what has been added, and the most that this ever was.
 	int64_t bytes = 0;
 	int64_t peak = 0;
-	// 0 until the first allocation, which sees to it that the last ones are handed over, too.
-	int64_t limit = 0;
+	// Below zero until the thread first takes or frees something, which sees to it that what it leaves behind is handed over, too.
+	int64_t limit = -1;
 
 	ALWAYS_INLINE void add(int64_t p_bytes) {
 		bytes += p_bytes;
@@ -48,7 +48,10 @@ void ThreadUsage::hand_over() {
 	static thread_local struct End {
 		bool is_watched = false;
 
-		~End() { thread_usage.hand_over(); }
+		~End() {
+			thread_usage.hand_over();
+			SmallBlocks::give_up_cache();
+		}
 	} end;
 	end.is_watched = true;
 	limit = LIMIT;

@@ -65,21 +65,15 @@ inline void store(size_t p_index, const List &p_list) {
 	}
 }
 
-// Gives a thread's blocks to the others when it ends.
-struct CacheOwner {
-	bool is_watching = false;
-
-	~CacheOwner() {
-		for (size_t i = 0; i < SIZE_COUNT; ++i) {
-			store(i, std::exchange(cache.current[i], List()));
-			store(i, std::exchange(cache.reserve[i], List()));
-		}
+// Gives all blocks of the calling thread, which ends, to the others.
+inline void give_up_cache() {
+	for (size_t i = 0; i < SIZE_COUNT; ++i) {
+		store(i, std::exchange(cache.current[i], List()));
+		store(i, std::exchange(cache.reserve[i], List()));
 	}
-};
-inline thread_local CacheOwner cache_owner;
+}
 
 NEVER_INLINE inline void *take_more(size_t p_index) {
-	cache_owner.is_watching = true;
 	List &current = cache.current[p_index], &reserve = cache.reserve[p_index];
 	if (!reserve.first && stores[p_index].first_list.load(std::memory_order_relaxed)) {
 		const MutexLock lock(stores[p_index].lock);

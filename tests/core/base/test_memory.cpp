@@ -1,11 +1,12 @@
 #include "core/base/memory.h"
-
+#include "core/base/small_blocks.h"
 #include "core/containers/pool_vector.h"
 #include "core/variant/variant.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
 #include <thread>
+#include <vector>
 
 TEST(Memory, CountsWhatIsInUseOnEveryThread) {
 	const uint64_t before = Memory::get_mem_usage();
@@ -25,6 +26,19 @@ TEST(Memory, CountsWhatIsInUseOnEveryThread) {
 	}).join();
 	EXPECT_EQ(Memory::get_mem_usage(), before);
 	EXPECT_GE(Memory::get_mem_max_usage(), peak + 1000);
+
+	// A thread that only frees leaves the memory to others.
+	constexpr int SIZE = 900;
+	block = Memory::alloc_static(SIZE);
+	std::thread([block] { Memory::free_static(block); }).join();
+	std::vector<void *> taken;
+	while (SmallBlocks::MAX_SIZE > SIZE && taken.size() < 1000 && (taken.empty() || taken.back() != block)) {
+		taken.push_back(Memory::alloc_static(SIZE));
+	}
+	EXPECT_LT(taken.size(), 1000u);
+	for (void *each : taken) {
+		Memory::free_static(each);
+	}
 
 	Reports reports;
 	Memory::free_static(nullptr);
