@@ -446,6 +446,7 @@ void InputDefault::_update_actions(const Ref<InputEvent> &p_event) {
 	}
 
 	const InputMap *map = InputMap::get_singleton();
+	const MutexLock map_guard(map->get_lock());
 	for (const auto *E = map->get_action_entries().front(); E; E = E->next()) {
 		const StringName &name = E->key();
 		bool pressed = false;

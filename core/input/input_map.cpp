@@ -37,7 +37,13 @@ String InputMap::missing_action_message(const StringName &p_action) const {
 	return message;
 }
 
+bool InputMap::has_action(const StringName &p_action) const {
+	const MutexLock guard(lock);
+	return input_map.has(p_action);
+}
+
 List<StringName> InputMap::get_actions() const {
+	const MutexLock guard(lock);
 	List<StringName> names;
 	for (const auto &[name, action] : input_map) {
 		names.push_back(name);
@@ -46,6 +52,7 @@ List<StringName> InputMap::get_actions() const {
 }
 
 Array InputMap::_get_actions() const {
+	const MutexLock guard(lock);
 	Array names;
 	for (const auto &[name, action] : input_map) {
 		names.push_back(String(name));
@@ -54,6 +61,7 @@ Array InputMap::_get_actions() const {
 }
 
 Array InputMap::_get_action_list(const StringName &p_action) const {
+	const MutexLock guard(lock);
 	Array events;
 	if (const Map<StringName, Action>::Element *E = input_map.find(p_action)) {
 		for (const Ref<InputEvent> &event : E->value().events) {
@@ -64,6 +72,7 @@ Array InputMap::_get_action_list(const StringName &p_action) const {
 }
 
 void InputMap::add_action(const StringName &p_action, float p_deadzone) {
+	const MutexLock guard(lock);
 	FAIL_IF(input_map.has(p_action), "InputMap already has action \"" + p_action + "\".");
 	Action &action = input_map[p_action];
 	action.id = next_action_id++;
@@ -71,11 +80,13 @@ void InputMap::add_action(const StringName &p_action, float p_deadzone) {
 }
 
 void InputMap::erase_action(const StringName &p_action) {
+	const MutexLock guard(lock);
 	FAIL_IF(!input_map.has(p_action), missing_action_message(p_action));
 	input_map.erase(p_action);
 }
 
 void InputMap::action_set_deadzone(const StringName &p_action, float p_deadzone) {
+	const MutexLock guard(lock);
 	FAIL_IF(!input_map.has(p_action), missing_action_message(p_action));
 	input_map[p_action].deadzone = p_deadzone;
 }
@@ -94,6 +105,7 @@ const List<Ref<InputEvent>>::Element *InputMap::_find_event(
 }
 
 void InputMap::action_add_event(const StringName &p_action, const Ref<InputEvent> &p_event) {
+	const MutexLock guard(lock);
 	FAIL_IF(p_event.is_null(), "It's not a reference to a valid InputEvent object.");
 	FAIL_IF(!input_map.has(p_action), missing_action_message(p_action));
 	Action &action = input_map[p_action];
@@ -103,18 +115,23 @@ void InputMap::action_add_event(const StringName &p_action, const Ref<InputEvent
 }
 
 bool InputMap::action_has_event(const StringName &p_action, const Ref<InputEvent> &p_event) const {
+	const MutexLock guard(lock);
 	FAIL_IF_V(!input_map.has(p_action), false, missing_action_message(p_action));
 	return _find_event(input_map[p_action], p_event) != nullptr;
 }
 
 void InputMap::action_erase_event(const StringName &p_action, const Ref<InputEvent> &p_event) {
-	FAIL_IF(!input_map.has(p_action), missing_action_message(p_action));
-	Action &action = input_map[p_action];
-	const List<Ref<InputEvent>>::Element *found = _find_event(action, p_event);
-	if (!found) {
-		return;
+	{
+		const MutexLock guard(lock);
+		FAIL_IF(!input_map.has(p_action), missing_action_message(p_action));
+		Action &action = input_map[p_action];
+		const List<Ref<InputEvent>>::Element *found = _find_event(action, p_event);
+		if (!found) {
+			return;
+		}
+		action.events.erase(found);
 	}
-	action.events.erase(found);
+	// Whoever gives events to the input holds its lock before this one.
 	Input *input = Input::get_singleton();
 	if (input && input->is_action_pressed(p_action)) {
 		input->action_release(p_action);
@@ -122,6 +139,7 @@ void InputMap::action_erase_event(const StringName &p_action, const Ref<InputEve
 }
 
 void InputMap::action_erase_events(const StringName &p_action) {
+	const MutexLock guard(lock);
 	FAIL_IF(!input_map.has(p_action), missing_action_message(p_action));
 	input_map[p_action].events.clear();
 }
@@ -132,6 +150,7 @@ bool InputMap::event_is_action(const Ref<InputEvent> &p_event, const StringName 
 
 bool InputMap::event_get_action_status(
 		const Ref<InputEvent> &p_event, const StringName &p_action, bool *r_pressed, float *r_strength) const {
+	const MutexLock guard(lock);
 	const Map<StringName, Action>::Element *E = input_map.find(p_action);
 	FAIL_IF_V(!E, false, missing_action_message(p_action));
 
@@ -162,6 +181,7 @@ bool InputMap::event_get_action_status(
 }
 
 void InputMap::load_from_globals() {
+	const MutexLock guard(lock);
 	input_map.clear();
 	const ProjectSettings *settings = ProjectSettings::get_singleton();
 	List<PropertyInfo> properties;

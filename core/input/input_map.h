@@ -1,9 +1,10 @@
 // The named actions of the game ("jump", "ui_accept") and the input events that trigger each.
 //
-// One instance, made by start-up after the project's settings; `load_from_globals` fills it from those under "input/". Main thread
-// only.
+// One instance, made by start-up after the project's settings; `load_from_globals` fills it from those under "input/". Any thread may use
+// it.
 #pragma once
 
+#include "core/base/mutex.h"
 #include "core/containers/list.h"
 #include "core/containers/map.h"
 #include "core/input/input_event.h"
@@ -27,6 +28,7 @@ private:
 	static InputMap *singleton;
 	static int next_action_id;
 
+	Mutex lock;
 	Map<StringName, Action> input_map;
 
 	static const List<Ref<InputEvent>>::Element *_find_event(
@@ -45,8 +47,10 @@ public:
 	InputMap();
 	~InputMap() override;
 
-	bool has_action(const StringName &p_action) const { return input_map.has(p_action); }
+	bool has_action(const StringName &p_action) const;
 	List<StringName> get_actions() const;
+	// Held by whoever looks at the entries.
+	const Mutex &get_lock() const { return lock; }
 	const Map<StringName, Action> &get_action_entries() const { return input_map; }
 	void add_action(const StringName &p_action, float p_deadzone = 0.5f);
 	void erase_action(const StringName &p_action);

@@ -349,12 +349,20 @@ void Object::get_all_signal_connections(List<Connection> *p_connections) const {
 	}
 }
 
+// Leaves out whom another thread lets go of meanwhile.
 Array Object::_get_signal_connection_list(const String &p_signal) const {
-	List<Connection> outgoing;
-	get_signal_connection_list(p_signal, &outgoing);
+	VMap<Signal::Target, Signal::Slot> slots;
+	{
+		const SharedListsLock lock(is_reference);
+		if (const Signal *s = _find_signal(p_signal)) {
+			slots = s->slot_map;
+		}
+	}
 	Array list;
-	for (const Connection &c : outgoing) {
-		list.push_back(c);
+	for (const auto &[key, slot] : slots) {
+		if (const ObjectHolder target{ key.id }) {
+			list.push_back(slot.conn);
+		}
 	}
 	return list;
 }
@@ -370,14 +378,26 @@ void Object::list_incoming_connections(List<Connection> *p_connections) const {
 
 Array Object::_get_incoming_connections() const {
 	List<Connection> incoming;
-	list_incoming_connections(&incoming);
+	LocalVector<ObjectID> sources;
+	{
+		const SharedListsLock lock(is_reference);
+		if (const Extras *made = extras.load(std::memory_order_acquire)) {
+			for (const Connection &c : made->connections) {
+				incoming.push_back(c);
+				sources.push_back(c.source->instance_id);
+			}
+		}
+	}
 	Array list;
+	uint32_t position = 0;
 	for (const Connection &c : incoming) {
-		Dictionary dict;
-		dict["source"] = c.source;
-		dict["signal_name"] = c.signal;
-		dict["method_name"] = c.method;
-		list.push_back(dict);
+		if (const ObjectHolder source{ sources[position++] }) {
+			Dictionary dict;
+			dict["source"] = source.get();
+			dict["signal_name"] = c.signal;
+			dict["method_name"] = c.method;
+			list.push_back(dict);
+		}
 	}
 	return list;
 }

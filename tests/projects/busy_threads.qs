@@ -1,4 +1,4 @@
-# Threads that work without a pause leave frames their time, and the fonts that they measure with may change meanwhile.
+# Threads that work without a pause leave frames their time, and what they measure with or ask for may change meanwhile.
 extends SceneTree
 
 var done = false
@@ -44,6 +44,22 @@ func change(font, i):
 	else:
 		font.remove_fallback(0)
 
+func ask(_nothing):
+	while not done:
+		tr("Level")
+		OS.get_environment("BUSY_7")
+		OS.clipboard.length()
+		if not InputMap.has_action("ui_accept") or not TranslationServer.get_locale() in ["en", "zh_CN"]:
+			lost += 1
+
+func change_settings(_nothing, _i):
+	for i in 300:
+		TranslationServer.set_locale("zh_CN" if i % 2 else "en")
+		OS.set_environment("BUSY_%d" % i, str(i))
+		OS.clipboard = "Level %d" % i
+		InputMap.add_action("busy")
+		InputMap.erase_action("busy")
+
 func _initialize():
 	var shape = Physics2DServer.circle_shape_create()
 	Physics2DServer.shape_set_data(shape, 10.0)
@@ -61,5 +77,6 @@ func _initialize():
 	var font = label.get_font("font").duplicate()
 	label.free()
 	yield(run_threads("measure", [font, font], "change"), "completed")
-	print("lost fonts: ", lost)
+	yield(run_threads("ask", [null, null], "change_settings"), "completed")
+	print("lost: ", lost)
 	quit()

@@ -197,6 +197,10 @@ TEST_F(SignalTest, ListenersMayGoOnOtherThreads) {
 		for (int i = 0; i < 5; ++i) {
 			bell->emit_signal("rung");
 		}
+		const Array connections = bell->call("get_signal_connection_list", "rung");
+		for (const Variant &connection : connections) {
+			EXPECT_TRUE(Dictionary(connection)["target"].operator Object *());
+		}
 	}
 	other.join();
 	List<Object::Connection> left;
