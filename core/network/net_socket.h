@@ -51,8 +51,6 @@ public:
 	virtual Ref<NetSocket> accept(IP_Address &r_ip, uint16_t &r_port) = 0;
 
 	virtual bool is_open() const = 0;
-	// This machine's, on the way that the socket's connection takes. Not valid on failure.
-	virtual IP_Address get_local_address() const = 0;
 	// -1 on failure.
 	virtual int get_available_bytes() const = 0;
 

@@ -54,8 +54,6 @@ public:
 	Status get_status();
 	IP_Address get_connected_host() const { return peer_host; }
 	uint16_t get_connected_port() const { return peer_port; }
-	// This machine's, as the other side sees it in the same network. Not valid without a connection.
-	IP_Address get_local_address() const { return is_connected_to_host() ? _sock->get_local_address() : IP_Address(); }
 	// Small writes go out at once.
 	void set_no_delay(bool p_enabled);
 	// Sleeps until there is something to read, or room to write, or a change of the connection that `get_status` then tells.

@@ -60,12 +60,18 @@ void IP_Unix::get_local_interfaces(Map<String, Interface_Info> *r_interfaces) co
 }
 
 IP_Address IP_Unix::get_address_towards(const IP_Address &p_peer) {
-	sockaddr_in address = {};
-	address.sin_family = AF_INET;
 	// Any port: nothing is sent.
-	address.sin_port = htons(9);
-	memcpy(&address.sin_addr, p_peer.get_ipv4(), sizeof(address.sin_addr));
-	const int file = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+	sockaddr_storage address = {};
+	if (p_peer.is_ipv4()) {
+		sockaddr_in &ipv4 = reinterpret_cast<sockaddr_in &>(address);
+		ipv4 = { AF_INET, htons(9), {}, {} };
+		memcpy(&ipv4.sin_addr, p_peer.get_ipv4(), sizeof(ipv4.sin_addr));
+	} else {
+		sockaddr_in6 &ipv6 = reinterpret_cast<sockaddr_in6 &>(address);
+		ipv6 = { AF_INET6, htons(9), 0, {}, 0 };
+		memcpy(&ipv6.sin6_addr, p_peer.get_ipv6(), sizeof(ipv6.sin6_addr));
+	}
+	const int file = socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
 	FAIL_IF_V(file == -1, IP_Address());
 	socklen_t size = sizeof(address);
 	const bool is_found = ::connect(file, reinterpret_cast<const sockaddr *>(&address), size) == 0 &&

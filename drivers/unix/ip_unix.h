@@ -14,7 +14,7 @@ protected:
 public:
 	void get_local_interfaces(Map<String, Interface_Info> *r_interfaces) const override;
 
-	// This machine's own address on the way to another one; not valid when there is no way. IPv4 only.
+	// This machine's own address on the way to another one; not valid when there is no way.
 	static IP_Address get_address_towards(const IP_Address &p_peer);
 
 	// Before the core registers its types.

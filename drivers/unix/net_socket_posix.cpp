@@ -284,17 +284,6 @@ Ref<NetSocket> NetSocketPosix::accept(IP_Address &r_ip, uint16_t &r_port) {
 	return Ref<NetSocket>(socket);
 }
 
-IP_Address NetSocketPosix::get_local_address() const {
-	sockaddr_storage addr = {};
-	socklen_t size = sizeof(addr);
-	IP_Address ip;
-	uint16_t port = 0;
-	if (getsockname(_sock, reinterpret_cast<sockaddr *>(&addr), &size) == 0) {
-		_set_ip_port(addr, ip, port);
-	}
-	return ip;
-}
-
 int NetSocketPosix::get_available_bytes() const {
 	FAIL_IF_V(!is_open(), -1);
 	int count = 0;

@@ -51,7 +51,6 @@ public:
 	Ref<NetSocket> accept(IP_Address &r_ip, uint16_t &r_port) override;
 
 	bool is_open() const override { return _sock >= 0; }
-	IP_Address get_local_address() const override;
 	int get_available_bytes() const override;
 
 	Error set_broadcasting_enabled(bool p_enabled) override;

@@ -34,7 +34,7 @@ static UPNPAnswer ask(const String &p_url, HTTPClient::Method p_method, Vector<S
 		const HTTPClient::Status status = client->get_status();
 		const int size = answer.body.size();
 		if (status == HTTPClient::STATUS_CONNECTED && !is_sent) {
-			answer.our_address = Object::cast_to<StreamPeerTCP>(client->get_connection().ptr())->get_local_address();
+			answer.device_address = Object::cast_to<StreamPeerTCP>(client->get_connection().ptr())->get_connected_host();
 			is_sent = client->request_raw(p_method, path, p_headers, sent_body) == OK;
 			if (!is_sent) {
 				break;

@@ -11,8 +11,7 @@ struct UPNPAnswer {
 	// Of HTTP; 0 when there is no answer.
 	int code = 0;
 	PoolByteArray body;
-	// This machine's, as the device sees it.
-	IP_Address our_address;
+	IP_Address device_address;
 };
 
 UPNPAnswer fetch_from_device(const String &p_url);

@@ -1,6 +1,7 @@
 #include "modules/upnp/upnp_device.h"
 
 #include "core/object/class_db.h"
+#include "drivers/unix/ip_unix.h"
 #include "modules/upnp/device_link.h"
 #include "modules/upnp/upnp.h"
 
@@ -71,7 +72,7 @@ void UPNPDevice::read_description() {
 		if (*service.servicetype && leads_to_the_internet(control_url, service.servicetype)) {
 			igd_control_url = control_url;
 			igd_service_type = service.servicetype;
-			igd_our_addr = answer.our_address;
+			igd_our_addr = IP_Unix::get_address_towards(answer.device_address);
 			igd_status = IGD_STATUS_OK;
 			return;
 		}
