@@ -36,7 +36,9 @@ private:
 		Variant value;
 		// The default.
 		Variant initial_value;
-		// A hidden setting is neither listed nor saved.
+		// The value in the project's own file, as it is written there; empty when that doesn't have the setting.
+		String project_text;
+		// A hidden setting isn't listed.
 		bool hidden = false;
 		bool restart_if_changed = false;
 	};
@@ -73,7 +75,8 @@ private:
 	void _define_core_settings();
 	void _define_input_actions();
 
-	Error _load_settings_text(const String &p_path);
+	void _take_setting(const String &p_name, const Variant &p_value, bool p_is_override);
+	Error _load_settings_text(const String &p_path, bool p_is_override = true);
 	Error _load_settings_binary(const String &p_path);
 	Error _load_settings_text_or_binary(const String &p_text_path, const String &p_bin_path);
 	Error _save_settings_text(const String &p_file, const SectionMap &p_props, const CustomMap &p_custom, const String &p_custom_features);
@@ -131,6 +134,9 @@ public:
 	bool load_resource_pack(const String &p_pack, bool p_replace_files = true, int p_offset = 0);
 
 	// Saving puts the new file in the place of the old one only when all of it was written.
+	//
+	// A path that ends in "override.cfg" gets what differs from the project's own file, so that what a later version of the project
+	// changes counts; all others get what differs from the defaults.
 	Error save();
 	Error save_custom(const String &p_path, const CustomMap &p_custom = CustomMap(),
 			const Vector<String> &p_custom_features = Vector<String>(), bool p_merge_with_current = true);

@@ -7,7 +7,21 @@
 
 static constexpr uint32_t BINARY_MAGIC = 0x47464345; // "ECFG"
 
-Error ProjectSettings::_load_settings_text(const String &p_path) {
+static String _get_text(const Variant &p_value) {
+	String text;
+	VariantWriter::write_to_string(p_value, text);
+	return text;
+}
+
+void ProjectSettings::_take_setting(const String &p_name, const Variant &p_value, bool p_is_override) {
+	set_setting(p_name, p_value);
+	MutexLock lock(mutex);
+	if (Map<StringName, VariantContainer>::Element *E = p_is_override ? nullptr : settings.find(p_name)) {
+		E->get().project_text = _get_text(p_value);
+	}
+}
+
+Error ProjectSettings::_load_settings_text(const String &p_path, bool p_is_override) {
 	FileAccessRef f = FileAccess::open(p_path, FileAccess::READ);
 	if (!f) {
 		return ERR_FILE_NOT_FOUND;
@@ -35,7 +49,7 @@ Error ProjectSettings::_load_settings_text(const String &p_path) {
 		if (!section.name.empty()) {
 			// A key may be empty.
 			if (!assign.empty() || value.get_type() != Variant::NIL) {
-				set_setting(section.name + "/" + assign, value);
+				_take_setting(section.name + "/" + assign, value, p_is_override);
 			}
 		} else if (assign.empty()) {
 			continue;
@@ -46,7 +60,7 @@ Error ProjectSettings::_load_settings_text(const String &p_path) {
 							"engine. Expected config version: %d.",
 							p_path, config_version, CONFIG_VERSION));
 		} else if (assign != "hvk_version") {
-			set_setting(assign, value);
+			_take_setting(assign, value, p_is_override);
 		}
 	}
 	f->close();
@@ -69,7 +83,11 @@ void ProjectSettings::upgrade_settings(int p_from_version) {
 			Dictionary action;
 			action["deadzone"] = Variant(0.5f);
 			action["events"] = container.value;
+			const bool is_projects = container.project_text == _get_text(container.value);
 			container.value = action;
+			if (is_projects) {
+				container.project_text = _get_text(action);
+			}
 		}
 	}
 }
@@ -99,8 +117,9 @@ Error ProjectSettings::_load_settings_binary(const String &p_path) {
 		Variant value;
 		err = decode_variant(value, block.ptr(), block.size(), nullptr, true);
 		CONTINUE_IF(err != OK, "Error decoding property: " + key + ".");
-		if (key != "application/config/name") {
-			set_setting(key, value);
+		// What is read later doesn't rename the program, whose saved files lie under its name.
+		if (key != "application/config/name" || String(get_setting(key)).empty()) {
+			_take_setting(key, value, false);
 		}
 	}
 	return OK;
@@ -114,7 +133,7 @@ Error ProjectSettings::_load_settings_text_or_binary(const String &p_text_path, 
 	if (err != ERR_FILE_NOT_FOUND) {
 		PRINT_ERROR("Couldn't load file '" + p_bin_path + "', error code " + itos(err) + ".");
 	}
-	err = _load_settings_text(p_text_path);
+	err = _load_settings_text(p_text_path, false);
 	if (err != OK && err != ERR_FILE_NOT_FOUND) {
 		PRINT_ERROR("Couldn't load file '" + p_text_path + "', error code " + itos(err) + ".");
 	}
@@ -221,10 +240,15 @@ Error ProjectSettings::save_custom(
 		const String &p_path, const CustomMap &p_custom, const Vector<String> &p_custom_features, bool p_merge_with_current) {
 	FAIL_IF_V(p_path == "", ERR_INVALID_PARAMETER, "Project settings save path cannot be empty.");
 
+	const bool is_override = p_path.ends_with("override.cfg");
+	const auto is_changed = [is_override](const VariantContainer &p_container) {
+		return is_override && !p_container.project_text.empty() ? p_container.project_text != _get_text(p_container.value)
+																: p_container.value != p_container.initial_value;
+	};
 	Set<_VCSort> sorted;
 	if (p_merge_with_current) {
 		for (const auto &[name, container] : settings) {
-			if (!container.hidden && !p_custom.has(name) && container.value != container.initial_value) {
+			if (!p_custom.has(name) && is_changed(container)) {
 				sorted.insert({ name, container.value.get_type(), container.order, PROPERTY_USAGE_EDITOR | PROPERTY_USAGE_STORAGE });
 			}
 		}
@@ -249,7 +273,7 @@ Error ProjectSettings::save_custom(
 		custom_features_text += custom_features_text.empty() ? tag : "," + tag;
 	}
 
-	if (p_path.ends_with(".quenra") || p_path.ends_with("override.cfg")) {
+	if (p_path.ends_with(".quenra") || is_override) {
 		return _save_settings_text(p_path, sections, p_custom, custom_features_text);
 	}
 	if (p_path.ends_with(".binary")) {

@@ -133,6 +133,8 @@ TEST_F(Settings, BothFormsBringEverythingBack) {
 		{ "a/text", u"line\nand \"quotes\" é" },
 		{ "a/b/number", int64_t(1) << 40 },
 		{ "b/odd = key", Variant(0.25) },
+		// Hidden from lists.
+		{ "application/config/use_custom_user_dir", true },
 		{ "lonely", dictionary },
 	};
 	for (const char *file : { "project.quenra", "project.binary" }) {
@@ -255,6 +257,13 @@ TEST_F(Settings, OldInputActionsAreUpgraded) {
 	Dictionary action = settings->get_setting("input/jump");
 	EXPECT_EQ(action["deadzone"], Variant(0.5));
 	EXPECT_EQ(Array(action["events"]).size(), 1);
+
+	// Nobody has changed it.
+	EXPECT_EQ(settings->save_custom(dir.path("override.cfg")), OK);
+	EXPECT_EQ(dir.read("override.cfg"), HEADER + "\n");
+	Array(action["events"]).push_back(2);
+	EXPECT_EQ(settings->save_custom(dir.path("override.cfg")), OK);
+	EXPECT_NE(dir.read("override.cfg").find("jump="), std::string::npos);
 }
 
 TEST_F(Settings, ADamagedOrNewerFileSaysSo) {
