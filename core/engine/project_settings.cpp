@@ -169,7 +169,7 @@ void ProjectSettings::set_hiddeness(const String &p_name, int p_level) {
 }
 
 void ProjectSettings::set_custom_property_info(const String &p_name, const PropertyInfo &p_info) {
-	LEAVE_IF(!has_setting(p_name), "Condition \"!props.has(p_prop)\" is true.", return);
+	LEAVE_IF(!has_setting(p_name), "Condition \"!props.has(p_prop)\" is true.", return );
 	PropertyInfo info = p_info;
 	info.name = p_name;
 	MutexLock lock(mutex);
@@ -178,7 +178,7 @@ void ProjectSettings::set_custom_property_info(const String &p_name, const Prope
 
 String ProjectSettings::localize_path(const String &p_path) const {
 	if (project_dir.empty()) {
-		return p_path;
+		return p_path.begins_with("res://") ? p_path.simplify_path() : p_path;
 	}
 	if (p_path.begins_with("res://") || p_path.begins_with("user://") || (p_path.is_abs_path() && !p_path.begins_with(project_dir))) {
 		return p_path.simplify_path();

@@ -73,6 +73,9 @@ public:
 
 	virtual Error _open(const String &p_path, int p_mode_flags) = 0;
 	virtual Error open_again(const String &p_path, int p_mode_flags) { return _open(p_path, p_mode_flags); }
+	// Another reader of this very file, whatever has its path by now; null where only the path leads to it. Other threads may ask for one
+	// meanwhile.
+	virtual FileAccess *open_twin() const { return nullptr; }
 	virtual void set_access_kind(AccessKind p_kind) { access_kind = p_kind; }
 	virtual void close() = 0;
 	// Closes a file opened by `open_to_replace` and leaves the old one in place.

@@ -17,9 +17,6 @@ PackedData::~PackedData() {
 	for (PackSource *source : sources) {
 		memdelete(source);
 	}
-	for (PackedFile *host : hosts) {
-		memdelete(host);
-	}
 	_free_packed_dirs(root);
 }
 
@@ -45,36 +42,49 @@ Error PackedData::add_pack(const String &p_path, bool p_replace_files, uint64_t 
 	return ERR_FILE_UNRECOGNIZED;
 }
 
-const PackedData::PackedFile *PackedData::find_host(const String &p_pack) {
-	PackedFile host;
-	if (!_find_path(p_pack, host)) {
-		return nullptr;
-	}
-	RWLockWrite guard(lock);
-	hosts.push_back(memnew(PackedFile(host)));
-	return hosts[hosts.size() - 1];
+FileAccess *PackedData::open_pack(const PackedFile &p_file) {
+	FileAccess *twin = p_file.host->open_twin();
+	return twin ? twin : FileAccess::open_unpacked(p_file.pack, FileAccess::READ);
 }
 
-FileAccess *PackedData::open_pack(const PackedFile &p_file) {
-	return p_file.host ? p_file.host->src->get_file(p_file.pack, *p_file.host) : FileAccess::open_unpacked(p_file.pack, FileAccess::READ);
+// Of "res://". Most paths are simple already.
+static String _simplify(const String &p_path) {
+	static constexpr int LAST_SLASH = 5;
+	const bool is_simple = p_path.find("//", LAST_SLASH) < 0 && p_path.find("/.", LAST_SLASH) < 0 && p_path.find("\\") < 0;
+	return is_simple ? p_path : p_path.simplify_path();
 }
 
 void PackedData::add_path(const String &p_path, const PackedFile &p_file, bool p_replace_files) {
-	const PathMD5 key(p_file.ignores_case ? p_path.to_lower() : p_path);
-	RWLockWrite guard(lock);
-	const bool exists = files.has(key);
-	if (exists && !p_replace_files) {
+	// What users save, and the rest of the disk, is no pack's business.
+	if (!p_path.begins_with("res://")) {
 		return;
 	}
+	const String path = _simplify(p_path);
+	const auto get_key = [&p_file](const String &p_name) { return PathMD5(p_file.ignores_case ? p_name.to_lower() : p_name); };
+	const PathMD5 key = get_key(path);
+	RWLockWrite guard(lock);
+	const Map<PathMD5, PackedFile>::Element *former = files.find(key);
+	if (former && !p_replace_files) {
+		return;
+	}
+	const bool is_listed = former && former->get().offset != 0;
 	files[key] = p_file;
 	added_paths.push_back(p_path);
-	if (exists) {
+
+	// What an earlier pack has in the place of this file doesn't count any more.
+	Map<PathMD5, PackedFile>::Element *remap = p_replace_files && p_file.offset != 0 ? files.find(get_key(path + ".remap")) : nullptr;
+	const bool is_remap_old = remap && remap->get().host != p_file.host;
+	if (is_remap_old) {
+		remap->get() = p_file;
+		remap->get().offset = 0;
+	}
+	if (is_listed && !is_remap_old) {
 		return;
 	}
 
-	const String path = p_path.trim_prefix("res://");
+	const String local_path = path.trim_prefix("res://");
 	PackedDir *dir = root;
-	for (const String &name : path.get_base_dir().split("/", false)) {
+	for (const String &name : local_path.get_base_dir().split("/", false)) {
 		PackedDir *&subdir = dir->subdirs[name];
 		if (!subdir) {
 			subdir = memnew(PackedDir);
@@ -83,20 +93,24 @@ void PackedData::add_path(const String &p_path, const PackedFile &p_file, bool p
 		}
 		dir = subdir;
 	}
-	const String file = path.get_file();
-	if (!file.empty()) {
+	const String file = local_path.get_file();
+	if (is_remap_old) {
+		dir->files.erase(file + ".remap");
+	}
+	if (!is_listed && !file.empty()) {
 		dir->files.insert(file);
 	}
 }
 
 bool PackedData::_find_path(const String &p_path, PackedFile &r_file) const {
 	RWLockRead guard(lock);
-	if (files.empty()) {
+	if (files.empty() || !p_path.begins_with("res://")) {
 		return false;
 	}
-	const Map<PathMD5, PackedFile>::Element *E = files.find(PathMD5(p_path));
+	const String path = _simplify(p_path);
+	const Map<PathMD5, PackedFile>::Element *E = files.find(PathMD5(path));
 	if (!E) {
-		E = files.find(PathMD5(p_path.to_lower()));
+		E = files.find(PathMD5(path.to_lower()));
 		if (!E || !E->get().ignores_case) {
 			return false;
 		}
@@ -123,7 +137,7 @@ static bool _is_engine_version_known(uint32_t p_major, uint32_t p_minor) {
 }
 
 bool PackedSourcePCK::try_open_pack(const String &p_path, bool p_replace_files, uint64_t p_offset) {
-	FileAccessRef f = FileAccess::open(p_path, FileAccess::READ);
+	const std::shared_ptr<FileAccess> f(FileAccess::open(p_path, FileAccess::READ), memdelete<FileAccess>);
 	if (!f) {
 		return false;
 	}
@@ -160,7 +174,6 @@ bool PackedSourcePCK::try_open_pack(const String &p_path, bool p_replace_files, 
 
 	// The whole table is read before anything is mounted.
 	PackedData *packed_data = PackedData::get_singleton();
-	const PackedData::PackedFile *host = packed_data->find_host(p_path);
 	const String damaged = "Pack is damaged: '" + p_path + "'.";
 	Vector<Pair<String, PackedData::PackedFile>> entries;
 	for (int32_t i = 0; i < file_count; ++i) {
@@ -179,7 +192,7 @@ bool PackedSourcePCK::try_open_pack(const String &p_path, bool p_replace_files, 
 		file.size = f->get_64();
 		f->get_buffer(file.md5, sizeof(file.md5));
 		file.src = this;
-		file.host = host;
+		file.host = f;
 		file.ignores_case = ignores_case;
 		if (file.offset != 0) {
 			FAIL_IF_V(file.offset > length - p_offset || file.size > length - p_offset - file.offset, false, damaged);
@@ -219,7 +232,11 @@ uint8_t FileAccessPack::get_8() const {
 		return 0;
 	}
 	++pos;
-	return f->get_8();
+	const uint8_t byte = f->get_8();
+	if (byte == 0 && f->eof_reached()) {
+		is_cut = eof = true;
+	}
+	return byte;
 }
 
 int FileAccessPack::get_buffer(uint8_t *p_dst, int p_length) const {
@@ -233,8 +250,12 @@ int FileAccessPack::get_buffer(uint8_t *p_dst, int p_length) const {
 	if (p_length == 0) {
 		return 0;
 	}
-	pos += p_length;
-	return f->get_buffer(p_dst, p_length);
+	const int count = f->get_buffer(p_dst, p_length);
+	pos += MAX(count, 0);
+	if (count < p_length) {
+		is_cut = eof = true;
+	}
+	return count;
 }
 
 void FileAccessPack::flush() { FAIL_NOW(); }

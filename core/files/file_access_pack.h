@@ -10,6 +10,8 @@
 #include "core/containers/set.h"
 #include "core/files/dir_access.h"
 
+#include <memory>
+
 class PackSource;
 
 class PackedData {
@@ -23,8 +25,9 @@ public:
 		uint64_t size = 0;
 		uint8_t md5[16] = {};
 		PackSource *src = nullptr;
-		// Where the pack itself was found when it was mounted: in another pack, or null on disk. Files that packs bring never change that.
-		const PackedFile *host = nullptr;
+		// The pack itself, opened when it was mounted: an update of the game may have put another one in its place since, and other packs
+		// may have brought one of its name.
+		std::shared_ptr<const FileAccess> host;
 		// Found whatever the letter case of the path.
 		bool ignores_case = false;
 	};
@@ -49,8 +52,6 @@ private:
 	Vector<String> added_paths;
 	Map<PathMD5, PackedFile> files;
 	Vector<PackSource *> sources;
-	// What entries name as their hosts.
-	Vector<PackedFile *> hosts;
 	PackedDir *root;
 	bool disabled = false;
 	RWLock lock;
@@ -71,8 +72,7 @@ public:
 	void add_pack_source(PackSource *p_source);
 	// `p_offset` is where the pack begins in that file.
 	Error add_pack(const String &p_path, bool p_replace_files, uint64_t p_offset);
-	// For the sources: what to note as the host of a pack's files, and the pack's file for one of them.
-	const PackedFile *find_host(const String &p_pack);
+	// For the sources: the pack's file to read for one of its files.
 	static FileAccess *open_pack(const PackedFile &p_file);
 	// What the sources call for each file; one that is there already stays unless `p_replace_files` is set.
 	void add_path(const String &p_path, const PackedFile &p_file, bool p_replace_files);
@@ -111,6 +111,8 @@ class FileAccessPack : public FileAccess {
 	PackedData::PackedFile pf;
 	mutable uint64_t pos = 0;
 	mutable bool eof = false;
+	// The pack has less than the entry promises.
+	mutable bool is_cut = false;
 	FileAccessRef f;
 
 	uint32_t _get_unix_permissions(const String &p_file) override { return 0; }
@@ -122,6 +124,7 @@ public:
 	FileAccessPack(const PackedData::PackedFile &p_file, FileAccess *p_pack_file);
 
 	Error _open(const String &p_path, int p_mode_flags) override;
+	FileAccess *open_twin() const override { return pf.src->get_file("", pf); }
 	void close() override { f->close(); }
 	bool is_open() const override { return f->is_open(); }
 
@@ -130,7 +133,7 @@ public:
 	uint64_t get_position() const override { return pos; }
 	uint64_t get_len() const override { return pf.size; }
 	bool eof_reached() const override { return eof; }
-	Error get_error() const override { return eof ? ERR_FILE_EOF : OK; }
+	Error get_error() const override { return is_cut ? ERR_FILE_CANT_READ : eof ? ERR_FILE_EOF : OK; }
 	bool file_exists(const String &p_name) override { return false; }
 
 	uint8_t get_8() const override;

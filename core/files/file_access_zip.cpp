@@ -45,13 +45,16 @@ bool ZipArchive::try_open_pack(const String &p_path, bool p_replace_files, uint6
 		return false;
 	}
 	FAIL_IF_V(p_offset != 0, false, "Invalid PCK data. Note that loading files with a non-zero offset isn't supported with ZIP archives.");
-	if (!FileAccess::exists(p_path)) {
+	PackedData::PackedFile file;
+	file.pack = p_path;
+	file.src = this;
+	file.host.reset(FileAccess::open(p_path, FileAccess::READ), memdelete<FileAccess>);
+	if (!file.host) {
 		return false;
 	}
-	unzFile zfile = open_zip(p_path);
+	unzFile zfile = open_zip(PackedData::open_pack(file), p_path);
 	FAIL_IF_V(!zfile, false, "Not a zip archive: '" + p_path + "'.");
 
-	const PackedData::PackedFile *host = PackedData::get_singleton()->find_host(p_path);
 	// The whole directory is read before anything is mounted.
 	Vector<Pair<String, PackedData::PackedFile>> entries;
 	unz_global_info64 info;
@@ -68,13 +71,9 @@ bool ZipArchive::try_open_pack(const String &p_path, bool p_replace_files, uint6
 				err = UNZ_BADZIPFILE;
 				break;
 			}
-			PackedData::PackedFile file;
-			file.pack = p_path;
 			// In the archive's directory. 0 would be an erased file.
 			file.offset = place.pos_in_zip_directory + 1;
 			file.size = member.uncompressed_size;
-			file.src = this;
-			file.host = host;
 			entries.push_back({ "res://" + OS::get_singleton()->string_from_native(name.ptr()), file });
 		}
 	}
@@ -94,7 +93,7 @@ FileAccess *ZipArchive::get_file(const String &p_path, const PackedData::PackedF
 		unzClose(zfile);
 		FAIL_NOW_V(nullptr, "Cannot open '" + p_path + "' in '" + p_file.pack + "'.");
 	}
-	return memnew(FileAccessZip(zfile, p_file.size));
+	return memnew(FileAccessZip(zfile, p_file));
 }
 
 void FileAccessZip::close() {

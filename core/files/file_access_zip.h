@@ -21,7 +21,8 @@ public:
 class FileAccessZip : public FileAccess {
 	// The archive with the member open for reading; null when closed.
 	unzFile zfile;
-	const uint64_t length;
+	const PackedData::PackedFile member;
+	const uint64_t length = member.size;
 	mutable uint64_t position = 0;
 	mutable bool at_eof = false;
 	// Damaged content; the checksum is compared when the last byte has been read.
@@ -33,10 +34,11 @@ class FileAccessZip : public FileAccess {
 
 public:
 	// Takes the archive over.
-	FileAccessZip(unzFile p_zfile, uint64_t p_length) : zfile(p_zfile), length(p_length) {}
+	FileAccessZip(unzFile p_zfile, const PackedData::PackedFile &p_member) : zfile(p_zfile), member(p_member) {}
 	~FileAccessZip() override { close(); }
 
 	Error _open(const String &p_path, int p_mode_flags) override { FAIL_NOW_V(ERR_UNAVAILABLE); }
+	FileAccess *open_twin() const override { return member.src->get_file("", member); }
 	void close() override;
 	bool is_open() const override { return zfile != nullptr; }
 

@@ -52,6 +52,13 @@ Error FileAccessWindows::_open(const String &p_path, int p_mode_flags) {
 	return OK;
 }
 
+FileAccess *FileAccessWindows::open_twin() const {
+	WCHAR name[MAX_PATH];
+	const HANDLE handle = f ? HANDLE(_get_osfhandle(_fileno(f))) : INVALID_HANDLE_VALUE;
+	const DWORD length = GetFinalPathNameByHandleW(handle, name, MAX_PATH, 0);
+	return length > 0 && length < MAX_PATH ? open_unpacked(name, READ) : nullptr;
+}
+
 void FileAccessWindows::_set_write_error() {
 	if (last_error != ERR_FILE_CANT_WRITE) {
 		last_error = ERR_FILE_CANT_WRITE;

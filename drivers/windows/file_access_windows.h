@@ -32,6 +32,7 @@ public:
 	~FileAccessWindows() override { close(); }
 
 	Error _open(const String &p_path, int p_mode_flags) override;
+	FileAccess *open_twin() const override;
 	void close() override;
 	void abandon() override;
 	bool is_open() const override { return f != nullptr; }

@@ -94,6 +94,9 @@ int _fseeki64(FILE *stream, int64_t offset, int origin);
 int64_t _ftelli64(FILE *stream);
 int64_t _filelengthi64(int fd);
 int _fileno(FILE *stream);
+inline intptr_t _get_osfhandle(int fd) { return fd; }
+// A path that leads to the open file as long as it is open, also when that has been deleted.
+DWORD GetFinalPathNameByHandleW(HANDLE hFile, LPWSTR lpszFilePath, DWORD cchFilePath, DWORD dwFlags);
 // Brings what was written to the disk.
 int _commit(int fd);
 inline int _fgetc_nolock(FILE *stream) { return getc_unlocked(stream); }

@@ -22,6 +22,16 @@ static BOOL _succeeded(int p_result) {
 	return FALSE;
 }
 
+// Returns its length; the size that the buffer would need when it is too small.
+static DWORD _copy_path(const char *p_path, LPWSTR r_buffer, DWORD p_size) {
+	const std::u16string path = wide_text(p_path);
+	if (path.size() >= p_size) {
+		return DWORD(path.size() + 1);
+	}
+	r_buffer[path.copy(r_buffer, path.size())] = 0;
+	return DWORD(path.size());
+}
+
 static DWORD _get_attributes(int p_dir, const char *p_name) {
 	struct stat status;
 	if (fstatat(p_dir, p_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
@@ -142,12 +152,7 @@ DWORD GetCurrentDirectoryW(DWORD nBufferLength, LPWSTR lpBuffer) {
 		set_last_error_from_errno();
 		return 0;
 	}
-	const std::u16string wide_path = wide_text(path);
-	if (wide_path.size() >= nBufferLength) {
-		return DWORD(wide_path.size() + 1);
-	}
-	lpBuffer[wide_path.copy(lpBuffer, wide_path.size())] = 0;
-	return DWORD(wide_path.size());
+	return _copy_path(path, lpBuffer, nBufferLength);
 }
 
 DWORD GetLogicalDrives() { return 0; }
@@ -221,5 +226,14 @@ int64_t _filelengthi64(int fd) {
 }
 
 int _fileno(FILE *stream) { return fileno(stream); }
+
+DWORD GetFinalPathNameByHandleW(HANDLE hFile, LPWSTR lpszFilePath, DWORD cchFilePath, DWORD dwFlags) {
+	const std::string path = "/proc/self/fd/" + std::to_string(intptr_t(hFile));
+	if (access(path.c_str(), R_OK) != 0) {
+		set_last_error_from_errno();
+		return 0;
+	}
+	return _copy_path(path.c_str(), lpszFilePath, cchFilePath);
+}
 
 int _commit(int fd) { return fsync(fd); }

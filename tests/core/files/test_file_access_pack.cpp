@@ -50,7 +50,7 @@ TEST_F(Packs, FilesComeFromTheFirstPackUnlessReplaced) {
 }
 
 TEST_F(Packs, WhatAPackBringsDoesNotChangeWherePacksAre) {
-	// The pack holds a file under its own path, and so does one inside of it.
+	// The pack inside holds a file under its own path. Paths outside of the project are never a pack's.
 	const std::string name = dir.native("self.pck");
 	const std::string inner = make_pack({ { "res://inner.pck", "not it" }, { "res://b.txt", "b" } });
 	dir.write("self.pck", make_pack({ { name, "old" }, { "res://a.txt", "a" }, { "res://inner.pck", inner } }));
@@ -59,7 +59,7 @@ TEST_F(Packs, WhatAPackBringsDoesNotChangeWherePacksAre) {
 	EXPECT_EQ(read("res://a.txt"), "a");
 	EXPECT_EQ(read("res://b.txt"), "b");
 	EXPECT_EQ(read("res://inner.pck"), "not it");
-	EXPECT_EQ(read(name.c_str()), "old");
+	EXPECT_NE(read(name.c_str()), "old");
 }
 
 TEST_F(Packs, AFileEndsWhereItsEntrySays) {
@@ -73,6 +73,24 @@ TEST_F(Packs, AFileEndsWhereItsEntrySays) {
 	file->seek_end(-1);
 	EXPECT_EQ(file->get_8(), 'c');
 	EXPECT_FALSE(file->eof_reached());
+	EXPECT_EQ(file->get_error(), OK);
+}
+
+TEST_F(Packs, ACutFileSaysSo) {
+	dir.write("cut.pck", make_pack({ { "res://a", "abcdef" } }));
+	ASSERT_EQ(data.add_pack(dir.path("cut.pck"), false, 0), OK);
+	std::filesystem::resize_file(dir.native("cut.pck"), std::filesystem::file_size(dir.native("cut.pck")) - 3);
+	for (const bool is_read_by_bytes : { true, false }) {
+		FileAccessRef file = FileAccess::open("res://a", FileAccess::READ);
+		uint8_t bytes[6] = {};
+		if (is_read_by_bytes) {
+			EXPECT_EQ(file->get_line(), "abc");
+		} else {
+			EXPECT_EQ(file->get_buffer(bytes, 6), 3);
+		}
+		EXPECT_TRUE(file->eof_reached());
+		EXPECT_EQ(file->get_error(), ERR_FILE_CANT_READ);
+	}
 }
 
 TEST_F(Packs, LetterCaseIsAMatterOfEachPack) {
