@@ -72,7 +72,7 @@ String ResourceLoader::_path_remap(const String &p_path, bool *r_translation_rem
 	if (const String *remapped = path_remaps.getptr(path)) {
 		path = *remapped;
 	}
-	return path == p_path ? read_remap_file(p_path) : path;
+	return read_remap_file(path);
 }
 
 void ResourceLoader::load_path_remaps() {

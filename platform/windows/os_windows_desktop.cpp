@@ -117,14 +117,21 @@ bool OS_Windows::set_environment(const String &p_var, const String &p_value) con
 }
 
 String OS_Windows::get_executable_path() const {
-	std::error_code error;
-	const std::string path = std::filesystem::read_symlink("/proc/self/exe", error);
-	return error ? OS::get_executable_path() : string_from_native(path.c_str());
+	// The process entry asks first. Later on an update may have put a new program in the place of this one.
+	static const std::string path = [] {
+		std::error_code error;
+		return std::filesystem::read_symlink("/proc/self/exe", error).string();
+	}();
+	return path.empty() ? OS::get_executable_path() : string_from_native(path.c_str());
 }
 
 // A library that isn't where it should be may lie beside the executable. What it needs itself is found by its own paths.
 Error OS_Windows::open_dynamic_library(const String &p_path, void *&r_handle, bool p_also_set_library_path) {
-	const String path = FileAccess::exists(p_path) ? p_path : get_executable_path().get_base_dir().plus_file(p_path.get_file());
+	String path = FileAccess::exists(p_path) ? p_path : get_executable_path().get_base_dir().plus_file(p_path.get_file());
+	// Bare names are looked for in the system's folders only.
+	if (path.find("/") < 0) {
+		path = "./" + path;
+	}
 	r_handle = dlopen(path.utf8().get_data(), RTLD_NOW);
 	FAIL_IF_V(!r_handle, ERR_CANT_OPEN, "Can't open dynamic library: " + p_path + ", error: " + String::utf8(dlerror()) + ".");
 	return OK;

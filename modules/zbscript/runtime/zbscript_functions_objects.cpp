@@ -123,13 +123,15 @@ void inst2dict(const Call &p_call) {
 		outermost = outermost->get_owner_class();
 	}
 	class_names.invert();
-	if (!outermost->get_script_path().is_resource_file()) {
+	// What a delivered project calls the script's file is only for scripts that have left their path to another one.
+	const String path = outermost->get_path().empty() ? outermost->get_script_path() : outermost->get_path();
+	if (!path.is_resource_file()) {
 		p_call.fail(0, Variant::DICTIONARY, translated("Not based on a resource file"));
 		return;
 	}
 	Dictionary values;
 	values["@subpath"] = NodePath(class_names, false);
-	values["@path"] = outermost->get_script_path();
+	values["@path"] = path;
 	const Variant *members = static_cast<ZBScriptInstance *>(instance)->get_members();
 	for (const auto &[name, member] : script->get_member_indices()) {
 		const Variant key = String(name);
