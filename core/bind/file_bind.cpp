@@ -10,7 +10,7 @@
 #define FAIL_IF_CLOSED_V(m_value) FAIL_IF_V(!f, m_value, "File must be opened before use.")
 
 Error _File::open_encrypted(const String &p_path, ModeFlags p_mode_flags, const Vector<uint8_t> &p_key) {
-	close();
+	_close_for_next();
 	FAIL_IF_V(p_mode_flags == WRITE_READ, ERR_UNAVAILABLE, "An encrypted file is either read or written.");
 	const bool writing = p_mode_flags == WRITE;
 	Error err = ERR_CANT_OPEN;
@@ -36,7 +36,7 @@ Error _File::open_encrypted_with_pass(const String &p_path, ModeFlags p_mode_fla
 }
 
 Error _File::open_compressed(const String &p_path, ModeFlags p_mode_flags, CompressionMode p_compression_mode) {
-	close();
+	_close_for_next();
 	FAIL_INDEX_V(p_compression_mode, COMPRESSION_GZIP + 1, ERR_INVALID_PARAMETER);
 	ScopedPtr<FileAccessCompressed> compressed = memnew(FileAccessCompressed);
 	compressed->setup_format("ZCPF", Compression::Mode(p_compression_mode));
@@ -49,13 +49,27 @@ Error _File::open_compressed(const String &p_path, ModeFlags p_mode_flags, Compr
 
 Error _File::open(const String &p_path, ModeFlags p_mode_flags) {
 	// The same file may be opened again: what was written must be there by then.
-	close();
+	_close_for_next();
 	Error err = ERR_CANT_OPEN;
 	f = FileAccess::open(p_path, p_mode_flags, &err);
 	if (f) {
 		f->set_endian_swap(endian_swap);
 	}
 	return err;
+}
+
+void _File::close() {
+	if (f) {
+		f->close();
+		const Error err = f->get_error();
+		close_error = err == OK || err == ERR_FILE_EOF ? ERR_UNCONFIGURED : err;
+		f.reset();
+	}
+}
+
+void _File::_close_for_next() {
+	close();
+	close_error = ERR_UNCONFIGURED;
 }
 
 void _File::flush() {

@@ -28,6 +28,10 @@ private:
 	FileAccessRef f;
 	// For every plain file that is opened; an encrypted one is only built on such a file.
 	bool endian_swap = false;
+	// What went wrong with the last file. Much is written only when a file is closed.
+	Error close_error = ERR_UNCONFIGURED;
+
+	void _close_for_next();
 
 protected:
 	static void _bind_methods();
@@ -38,7 +42,7 @@ public:
 	Error open_compressed(const String &p_path, ModeFlags p_mode_flags, CompressionMode p_compression_mode = COMPRESSION_FASTLZ);
 	Error open(const String &p_path, ModeFlags p_mode_flags);
 	void flush();
-	void close() { f.reset(); }
+	void close();
 	String get_path() const;
 	String get_path_absolute() const;
 	bool is_open() const { return bool(f); }
@@ -67,7 +71,8 @@ public:
 
 	bool get_endian_swap() { return endian_swap; }
 	void set_endian_swap(bool p_enable);
-	Error get_error() const { return f ? f->get_error() : ERR_UNCONFIGURED; }
+	// ERR_UNCONFIGURED when no file is open and the last one was closed without a failure.
+	Error get_error() const { return f ? f->get_error() : close_error; }
 	// Values are kept as their length and their binary form.
 	Variant get_var(bool p_allow_objects = false) const;
 

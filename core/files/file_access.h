@@ -91,7 +91,7 @@ public:
 	virtual uint64_t get_len() const = 0;
 	// True once a read went past the end.
 	virtual bool eof_reached() const = 0;
-	// After `close` this also tells whether everything was written.
+	// Of what was stored so far, and after `close` whether everything was written.
 	virtual Error get_error() const = 0;
 	virtual bool file_exists(const String &p_path) = 0;
 

@@ -119,7 +119,9 @@ void FileAccessEncrypted::close() {
 		return;
 	}
 	if (writing) {
-		close_error = _encrypt();
+		if (close_error == OK) {
+			close_error = _encrypt();
+		}
 		if (close_error == OK) {
 			file->close();
 			close_error = file->get_error();
@@ -174,7 +176,10 @@ void FileAccessEncrypted::store_buffer(const uint8_t *p_src, int p_length) {
 	FAIL_IF(!writing, "File has not been opened in write mode.");
 	FAIL_IF(p_length < 0 || (!p_src && p_length > 0));
 	const int64_t end = int64_t(position) + p_length;
-	FAIL_IF(end > INT32_MAX || (end > data.size() && data.resize(int(end)) != OK), "Out of memory.");
+	if (end > INT32_MAX || (end > data.size() && data.resize(int(end)) != OK)) {
+		close_error = ERR_OUT_OF_MEMORY;
+		FAIL_NOW("Out of memory.");
+	}
 	if (p_length > 0) {
 		memcpy(data.ptrw() + position, p_src, p_length);
 		position = int(end);

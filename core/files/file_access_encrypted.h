@@ -29,7 +29,7 @@ private:
 	bool writing = false;
 	mutable int position = 0;
 	mutable bool past_end = false;
-	// What became of the file that was written.
+	// What became of what was written.
 	Error close_error = OK;
 
 	uint32_t _get_unix_permissions(const String &p_path) override { return 0; }

@@ -11,17 +11,24 @@ class FileAccessWindows : public FileAccess {
 	// A stream that both reads and writes must be told when its direction changes.
 	enum Operation : int { OPERATION_NONE, OPERATION_READ, OPERATION_WRITE };
 	mutable Operation prev_op = OPERATION_NONE;
+	// Why it couldn't be opened, or ERR_FILE_EOF.
 	mutable Error last_error = OK;
+	// Some of what was stored is lost, whatever happens later.
+	mutable bool has_write_failed = false;
 	// As opened, and as given by the caller.
 	String path;
 	String path_src;
-	// While the new content lies beside the old file: where it belongs.
+	// Where the new content belongs while it is kept apart from the old one: in the file `path`, or, when both are the same, in one
+	// without a name.
 	String save_path;
 
 	void check_errors() const;
 	void _switch_to(Operation p_operation) const;
-	void _set_write_error();
+	void _set_write_error() const;
+	void _write_out() const;
+	bool _write_over(FILE *p_content) const;
 	bool _move_into_place() const;
+	void _delete_content() const;
 
 protected:
 	uint32_t _get_unix_permissions(const String &p_file) override { return 0; }
@@ -44,7 +51,7 @@ public:
 	uint64_t get_position() const override;
 	uint64_t get_len() const override;
 	bool eof_reached() const override;
-	Error get_error() const override { return last_error; }
+	Error get_error() const override;
 	bool file_exists(const String &p_name) override;
 
 	uint8_t get_8() const override;

@@ -42,6 +42,10 @@ constexpr DWORD ERROR_INVALID_WINDOW_HANDLE = 1400;
 DWORD GetLastError();
 void SetLastError(DWORD dwErrCode);
 DWORD GetCurrentProcessId();
+constexpr DWORD SYNCHRONIZE = 0x00100000;
+// Tells whether the process is there, no more.
+HANDLE OpenProcess(DWORD dwDesiredAccess, BOOL bInheritHandle, DWORD dwProcessId);
+inline BOOL CloseHandle(HANDLE hObject) { return TRUE; }
 
 // Files and directories.
 constexpr DWORD FILE_ATTRIBUTE_HIDDEN = 0x2;
@@ -58,7 +62,7 @@ struct WIN32_FIND_DATAW {
 	WCHAR cFileName[MAX_PATH];
 };
 
-// Lists the directory of a path that ends in "\*", sorted by name.
+// Lists what a path with an asterisk in its last name stands for, sorted by name.
 HANDLE FindFirstFileW(LPCWSTR lpFileName, WIN32_FIND_DATAW *lpFindFileData);
 BOOL FindNextFileW(HANDLE hFindFile, WIN32_FIND_DATAW *lpFindFileData);
 BOOL FindClose(HANDLE hFindFile);
@@ -68,7 +72,8 @@ BOOL CreateDirectoryW(LPCWSTR lpPathName, void *lpSecurityAttributes);
 BOOL RemoveDirectoryW(LPCWSTR lpPathName);
 BOOL DeleteFileW(LPCWSTR lpFileName);
 BOOL MoveFileExW(LPCWSTR lpExistingFileName, LPCWSTR lpNewFileName, DWORD dwFlags);
-// The new file takes over the permissions of the old one, and its place at the end of a symbolic link.
+// The new file takes over the permissions of the old one, and its place at the end of a symbolic link. ERROR_NOT_SUPPORTED means that
+// no file can take that place: the old one is mounted by itself, lies on another disk, or only its owner may replace it.
 BOOL ReplaceFileW(LPCWSTR lpReplacedFileName, LPCWSTR lpReplacementFileName, LPCWSTR lpBackupFileName, DWORD dwReplaceFlags,
 		void *lpExclude, void *lpReserved);
 DWORD GetCurrentDirectoryW(DWORD nBufferLength, LPWSTR lpBuffer);
@@ -89,6 +94,8 @@ struct __stat64 {
 constexpr unsigned short _S_IFREG = 0x8000;
 constexpr unsigned short _S_IFDIR = 0x4000;
 int _wstat64(const WCHAR *path, __stat64 *buffer);
+// 2 asks whether the file may be written.
+int _waccess(const WCHAR *path, int mode);
 errno_t _wfopen_s(FILE **pFile, const WCHAR *filename, const WCHAR *mode);
 int _fseeki64(FILE *stream, int64_t offset, int origin);
 int64_t _ftelli64(FILE *stream);
@@ -99,6 +106,8 @@ inline intptr_t _get_osfhandle(int fd) { return fd; }
 DWORD GetFinalPathNameByHandleW(HANDLE hFile, LPWSTR lpszFilePath, DWORD cchFilePath, DWORD dwFlags);
 // Brings what was written to the disk.
 int _commit(int fd);
+// A file that grows has got the room for it.
+errno_t _chsize_s(int fd, int64_t size);
 inline int _fgetc_nolock(FILE *stream) { return getc_unlocked(stream); }
 inline size_t _fread_nolock(void *buffer, size_t size, size_t count, FILE *stream) { return fread_unlocked(buffer, size, count, stream); }
 inline int _fputc_nolock(int c, FILE *stream) { return putc_unlocked(c, stream); }

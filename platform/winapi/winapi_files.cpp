@@ -62,16 +62,20 @@ struct Listing {
 }
 
 HANDLE FindFirstFileW(LPCWSTR lpFileName, WIN32_FIND_DATAW *lpFindFileData) {
-	std::string path = native_path(lpFileName);
-	path.resize(path.rfind('/') + 1);
-	DIR *dir = opendir(path.c_str());
+	const std::string path = native_path(lpFileName);
+	const size_t name = path.rfind('/') + 1, asterisk = path.rfind('*');
+	const std::string start = path.substr(name, asterisk - name), end = path.substr(asterisk + 1);
+	DIR *dir = opendir(name ? path.substr(0, name).c_str() : ".");
 	if (!dir) {
 		set_last_error_from_errno();
 		return INVALID_HANDLE_VALUE;
 	}
 	Listing *listing = new Listing{ dir, {} };
 	while (const dirent *entry = readdir(dir)) {
-		listing->names.push_back(entry->d_name);
+		const std::string_view found = entry->d_name;
+		if (found.size() >= start.size() + end.size() && found.starts_with(start) && found.ends_with(end)) {
+			listing->names.emplace_back(found);
+		}
 	}
 	std::sort(listing->names.begin(), listing->names.end(), [](const std::string &p_a, const std::string &p_b) {
 		const int order = strcasecmp(p_a.c_str(), p_b.c_str());
@@ -143,7 +147,18 @@ BOOL ReplaceFileW(LPCWSTR lpReplacedFileName, LPCWSTR lpReplacementFileName, LPC
 		return FALSE;
 	}
 	const std::string replacement = native_path(lpReplacementFileName);
-	return _succeeded(chmod(replacement.c_str(), status.st_mode & 07777)) && _succeeded(rename(replacement.c_str(), replaced));
+	if (!_succeeded(chmod(replacement.c_str(), status.st_mode & 07777))) {
+		return FALSE;
+	}
+	if (rename(replacement.c_str(), replaced) != 0) {
+		const int error = errno;
+		set_last_error_from_errno();
+		if (error == EBUSY || error == EXDEV || error == EPERM || error == EACCES) {
+			SetLastError(ERROR_NOT_SUPPORTED);
+		}
+		return FALSE;
+	}
+	return TRUE;
 }
 
 DWORD GetCurrentDirectoryW(DWORD nBufferLength, LPWSTR lpBuffer) {
@@ -206,6 +221,8 @@ int _wstat64(const WCHAR *path, __stat64 *buffer) {
 	return 0;
 }
 
+int _waccess(const WCHAR *path, int mode) { return faccessat(AT_FDCWD, native_path(path).c_str(), mode & 2 ? W_OK : F_OK, AT_EACCESS); }
+
 errno_t _wfopen_s(FILE **pFile, const WCHAR *filename, const WCHAR *mode) {
 	std::string native_mode;
 	for (; *mode; ++mode) {
@@ -237,3 +254,11 @@ DWORD GetFinalPathNameByHandleW(HANDLE hFile, LPWSTR lpszFilePath, DWORD cchFile
 }
 
 int _commit(int fd) { return fsync(fd); }
+
+errno_t _chsize_s(int fd, int64_t size) {
+	const int64_t old_size = _filelengthi64(fd);
+	if (size > old_size) {
+		return posix_fallocate(fd, old_size, size - old_size);
+	}
+	return ftruncate(fd, size) == 0 ? 0 : errno;
+}

@@ -2,6 +2,7 @@
 #include "platform/winapi/winapi_path.h"
 
 #include <SDL2/SDL_power.h>
+#include <csignal>
 #include <dlfcn.h>
 #include <link.h>
 #include <unistd.h>
@@ -35,6 +36,14 @@ BOOL GetVersionExA(OSVERSIONINFOA *lpVersionInformation) {
 }
 
 DWORD GetCurrentProcessId() { return DWORD(getpid()); }
+
+HANDLE OpenProcess(DWORD dwDesiredAccess, BOOL bInheritHandle, DWORD dwProcessId) {
+	if (kill(pid_t(dwProcessId), 0) != 0) {
+		set_last_error_from_errno();
+		return nullptr;
+	}
+	return HANDLE(uintptr_t(dwProcessId));
+}
 
 BOOL GetSystemPowerStatus(SYSTEM_POWER_STATUS *lpSystemPowerStatus) {
 	int seconds;

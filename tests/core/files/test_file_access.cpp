@@ -1,10 +1,13 @@
+#include "core/bind/file_bind.h"
 #include "core/files/file_access.h"
 #include "core/files/file_access_memory.h"
 #include "tests/full_disk.h"
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"
 
+#include <functional>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 static std::string _text(const String &p_string) { return p_string.utf8().get_data(); }
 
@@ -131,6 +134,9 @@ TEST(FileAccess, AReplacedFileIsNeverHalfWritten) {
 		FullDisk full_disk(50000);
 		FileAccessRef file = FileAccess::open_to_replace(dir.path("old"));
 		file->store_string(content.c_str());
+		// What is lost stays lost.
+		file->seek(0);
+		file->store_8('n');
 		file->close();
 		EXPECT_EQ(file->get_error(), ERR_FILE_CANT_WRITE);
 	}
@@ -153,6 +159,66 @@ TEST(FileAccess, AReplacedFileIsNeverHalfWritten) {
 	EXPECT_EQ(dir.list(), "link old");
 	EXPECT_TRUE(std::filesystem::is_symlink(dir.native("link")));
 	EXPECT_EQ(reports.take(), "");
+}
+
+TEST(FileAccess, RightsOfAReplacedFileCount) {
+	TemporaryDir dir;
+	dir.write("protected", "old");
+	dir.write("open", "old");
+	dir.write("other.99999999-1.tmp", "of a player that is gone");
+	dir.write("open.99999999-1.tmp", "of a player that is gone");
+	dir.write("open.2020-01.tmp", "the user's own");
+	FileAccessRef(FileAccess::open_to_replace(dir.path("open")))->abandon();
+	EXPECT_EQ(dir.list(), "open open.2020-01.tmp other.99999999-1.tmp protected");
+	std::filesystem::permissions(dir.native("protected"), std::filesystem::perms(0444));
+	std::filesystem::permissions(dir.native("open"), std::filesystem::perms(0666));
+	std::filesystem::permissions(dir.native(), std::filesystem::perms(0555));
+	const uid_t user = geteuid();
+	// The administrator may do everything.
+	ASSERT_TRUE(user != 0 || seteuid(65534) == 0);
+
+	Error err = OK;
+	EXPECT_FALSE(FileAccessRef(FileAccess::open_to_replace(dir.path("protected"), &err)));
+	EXPECT_EQ(err, ERR_FILE_CANT_OPEN);
+	EXPECT_FALSE(FileAccessRef(FileAccess::open_to_replace(dir.path("new"), &err)));
+
+	// Nothing can be put beside this one, and still it isn't lost.
+	FileAccessRef file = FileAccess::open_to_replace(dir.path("open"));
+	file->store_string("half");
+	file->abandon();
+	EXPECT_EQ(dir.read("open"), "old");
+	file.reset(FileAccess::open_to_replace(dir.path("open")));
+	file->store_string("a new one");
+	file->close();
+	EXPECT_EQ(file->get_error(), OK);
+	EXPECT_EQ(dir.read("open"), "a new one");
+
+	ASSERT_EQ(seteuid(user), 0);
+	std::filesystem::permissions(dir.native(), std::filesystem::perms(0755));
+}
+
+TEST(File, TellsThatSavingHasFailed) {
+	TemporaryDir dir;
+	_File file;
+	const std::function<Error(const String &)> openings[] = {
+		[&](const String &p_path) { return file.open(p_path, _File::WRITE); },
+		[&](const String &p_path) { return file.open_compressed(p_path, _File::WRITE); },
+		[&](const String &p_path) { return file.open_encrypted_with_pass(p_path, _File::WRITE, "word"); },
+	};
+	for (const auto &open : openings) {
+		{
+			const Silence silence;
+			const FullDisk full_disk(10);
+			EXPECT_EQ(open(dir.path("save")), OK);
+			file.store_string("more than ten letters");
+			EXPECT_EQ(file.get_error(), &open == openings ? ERR_FILE_CANT_WRITE : OK);
+			file.close();
+			EXPECT_EQ(file.get_error(), ERR_FILE_CANT_WRITE);
+		}
+		EXPECT_EQ(open(dir.path("save")), OK);
+		file.close();
+		EXPECT_EQ(file.get_error(), ERR_UNCONFIGURED);
+	}
 }
 
 TEST(FileAccessMemory, TheBufferIsTheLimit) {
