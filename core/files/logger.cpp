@@ -3,6 +3,7 @@
 #include "core/containers/set.h"
 #include "core/engine/os.h"
 #include "core/files/dir_access.h"
+#include "core/text/characters.h"
 #include "core/text/print_string.h"
 
 #include <atomic>
@@ -72,9 +73,22 @@ RotatedFileLogger::RotatedFileLogger(const String &p_base_path, int p_max_files)
 
 RotatedFileLogger::~RotatedFileLogger() { memdelete(file); }
 
+// The time, and a number behind it when there are several of that second.
+static bool _is_backup_stamp(const String &p_text) {
+	static constexpr char TIME[] = "_0000-00-00_00.00.00";
+	constexpr int TIME_LENGTH = sizeof(TIME) - 1;
+	for (int i = 0; i < p_text.length(); ++i) {
+		const CharType expected = i < TIME_LENGTH ? TIME[i] : i == TIME_LENGTH ? '_' : '0';
+		if (expected == '0' ? !is_digit(p_text[i]) : p_text[i] != expected) {
+			return false;
+		}
+	}
+	return p_text.length() == TIME_LENGTH || p_text.length() > TIME_LENGTH + 1;
+}
+
 void RotatedFileLogger::_clear_old_backups() {
 	const String basename = base_path.get_file().get_basename();
-	const String extension = base_path.get_extension();
+	const String ending = base_path.get_file().right(basename.length());
 
 	DirAccessRef dir = DirAccess::open(base_path.get_base_dir());
 	if (!dir) {
@@ -84,7 +98,8 @@ void RotatedFileLogger::_clear_old_backups() {
 	Set<String> backups;
 	dir->list_dir_begin();
 	for (String name = dir->get_next(); !name.empty(); name = dir->get_next()) {
-		if (!dir->current_is_dir() && name.begins_with(basename) && name.get_extension() == extension && name != base_path.get_file()) {
+		if (!dir->current_is_dir() && name.begins_with(basename) && name.ends_with(ending) &&
+				_is_backup_stamp(name.substr(basename.length(), name.length() - basename.length() - ending.length()))) {
 			backups.insert(name);
 		}
 	}

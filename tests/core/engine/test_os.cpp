@@ -91,7 +91,9 @@ TEST(OS, AConsoleQuestionEndsWithItsInput) {
 
 TEST(Logger, EveryRunHasItsFile) {
 	TemporaryDir dir;
-	for (const char *name : { "run_2020-01-01_00.00.00.log", "run_2021-01-01_00.00.00.log", "run_2022-01-01_00.00.00.log" }) {
+	// The last two are the user's own.
+	for (const char *name : { "run_2020-01-01_00.00.00.log", "run_2021-01-01_00.00.00_2.log", "run_2022-01-01_00.00.00.log",
+				 "run_2019-01-01_me.log", "runner1.log" }) {
 		dir.write(name, "old");
 	}
 	dir.write("run.log", "last");
@@ -100,7 +102,7 @@ TEST(Logger, EveryRunHasItsFile) {
 		logger.logf("%s %d\n", std::string(600, 'x').c_str(), 5);
 		logger.log_error("function", "file.cpp", 7, "code", "", ERROR_TYPE_WARNING);
 	}
-	EXPECT_EQ(dir.list(), "run.log run_2022-01-01_00.00.00.log run_2024-01-02_03.04.05.log");
+	EXPECT_EQ(dir.list(), "run.log run_2019-01-01_me.log run_2022-01-01_00.00.00.log run_2024-01-02_03.04.05.log runner1.log");
 	EXPECT_EQ(dir.read("run_2024-01-02_03.04.05.log"), "last");
 	EXPECT_EQ(dir.read("run.log"), std::string(600, 'x') + " 5\n**WARNING**: code\n   At: file.cpp:7:function() - code\n");
 }
