@@ -225,56 +225,58 @@ void Image::convert(Format p_new_format) {
 	_replace_level(width, height, p_new_format, converted);
 }
 
+static bool has_alpha_channel(Image::Format p_format) {
+	switch (p_format) {
+		case Image::FORMAT_LA8:
+		case Image::FORMAT_RGBA8:
+		case Image::FORMAT_RGBA4444:
+		case Image::FORMAT_RGBA5551:
+		case Image::FORMAT_RGBAF:
+		case Image::FORMAT_RGBAH: return true;
+		default: return false;
+	}
+}
+
+// Gives the alpha of each pixel to `p_look`, as a byte, until that answers false.
+template <typename Look>
+static void look_at_alpha(Image::Format p_format, const uint8_t *p_pixels, int64_t p_count, Look p_look) {
+	const int size = Image::get_format_pixel_size(p_format);
+	const bool is_byte = p_format == Image::FORMAT_LA8 || p_format == Image::FORMAT_RGBA8;
+	for (const uint8_t *p = p_pixels, *end = p + p_count * size; p != end; p += size) {
+		if (!p_look(is_byte ? p[size - 1] : to_byte(decode_pixel(p_format, p).a))) {
+			return;
+		}
+	}
+}
+
 Image::AlphaMode Image::detect_alpha() const {
 	if (data.size() == 0) {
 		return ALPHA_NONE;
 	}
-	switch (format) {
-		case FORMAT_LA8:
-		case FORMAT_RGBA8: break;
-		case FORMAT_DXT3:
-		case FORMAT_DXT5:
-		case FORMAT_PVRTC2A:
-		case FORMAT_PVRTC4A: return ALPHA_BLEND;
-		default: return ALPHA_NONE;
+	if (format == FORMAT_DXT3 || format == FORMAT_DXT5 || format == FORMAT_PVRTC2A || format == FORMAT_PVRTC4A) {
+		return ALPHA_BLEND;
 	}
-	const PoolVector<uint8_t>::Read r = data.read();
-	const int size = get_format_pixel_size(format);
 	AlphaMode mode = ALPHA_NONE;
-	for (const uint8_t *p = r.ptr() + size - 1, *end = p + int64_t(width) * height * size; p != end; p += size) {
-		if (*p < 2) {
-			mode = ALPHA_BIT;
-		} else if (*p < 254) {
-			return ALPHA_BLEND;
-		}
+	if (has_alpha_channel(format)) {
+		look_at_alpha(format, data.read().ptr(), int64_t(width) * height, [&](uint8_t p_alpha) {
+			if (p_alpha < 254) {
+				mode = p_alpha < 2 ? ALPHA_BIT : ALPHA_BLEND;
+			}
+			return mode != ALPHA_BLEND;
+		});
 	}
 	return mode;
 }
 
 bool Image::is_invisible() const {
-	if (format == FORMAT_L8 || format == FORMAT_RG8 || format == FORMAT_RGB8) {
-		return false;
-	}
 	if (data.size() == 0) {
-		return true;
+		return format != FORMAT_L8 && format != FORMAT_RG8 && format != FORMAT_RGB8;
 	}
-	switch (format) {
-		case FORMAT_LA8:
-		case FORMAT_RGBA8: break;
-		case FORMAT_DXT3:
-		case FORMAT_DXT5:
-		case FORMAT_PVRTC2A:
-		case FORMAT_PVRTC4A: return false;
-		default: return true;
+	bool is_seen = !has_alpha_channel(format);
+	if (!is_seen) {
+		look_at_alpha(format, data.read().ptr(), int64_t(width) * height, [&](uint8_t p_alpha) { return !(is_seen = p_alpha != 0); });
 	}
-	const PoolVector<uint8_t>::Read r = data.read();
-	const int size = get_format_pixel_size(format);
-	for (const uint8_t *p = r.ptr() + size - 1, *end = p + int64_t(width) * height * size; p != end; p += size) {
-		if (*p != 0) {
-			return false;
-		}
-	}
-	return true;
+	return !is_seen;
 }
 
 Image::DetectedChannels Image::get_detected_channels() {

@@ -248,7 +248,7 @@ TEST_F(ImageCodecs, WebPPacksWithLoss) {
 	} cases[] = {
 		{ Image::FORMAT_LA8, Color(0.5, 0.5, 0.5, 1), Image::FORMAT_RGB8, 0.8f },
 		{ Image::FORMAT_LA8, Color(0.5, 0.5, 0.5, 0.5), Image::FORMAT_RGBA8, 1.5f },
-		{ Image::FORMAT_RGBAF, Color(0.5, 0.5, 0.5, 0.5), Image::FORMAT_RGB8, -1 },
+		{ Image::FORMAT_RGBAF, Color(0.5, 0.5, 0.5, 0.5), Image::FORMAT_RGBA8, -1 },
 	};
 	for (const auto &test : cases) {
 		const Ref<Image> image(memnew(Image(20, 10, false, test.format)));

@@ -261,6 +261,11 @@ TEST(Image, TellsWhatItHolds) {
 		{ Image::FORMAT_RGBA8, { 9, 9, 9, 0, 9, 9, 9, 0 }, Image::ALPHA_BIT, true, Image::DETECTED_LA, Rect2() },
 		{ Image::FORMAT_RGBA8, { 0, 9, 0, 254, 0, 9, 0, 255 }, Image::ALPHA_NONE, false, Image::DETECTED_RGBA, Rect2(0, 0, 2, 1) },
 		{ Image::FORMAT_LA8, { 1, 128, 1, 0 }, Image::ALPHA_BLEND, false, Image::DETECTED_LA, Rect2(0, 0, 1, 1) },
+		{ Image::FORMAT_RGBA4444, { 0x88, 0xf0, 0xff, 0xf0 }, Image::ALPHA_BLEND, false, Image::DETECTED_RGBA, Rect2(0, 0, 2, 1) },
+		{ Image::FORMAT_RGBA5551, { 0, 0, 0, 0 }, Image::ALPHA_BIT, true, Image::DETECTED_LA, Rect2() },
+		{ Image::FORMAT_RGBAH, { 0, 0x3c, 0, 0, 0, 0, 0, 0x38, 0, 0, 0, 0, 0, 0, 0, 0x3c }, Image::ALPHA_BLEND, false, Image::DETECTED_RGBA,
+				Rect2(0, 0, 2, 1) },
+		{ Image::FORMAT_RH, { 0, 0x3c, 0, 0x3c }, Image::ALPHA_NONE, false, Image::DETECTED_R, Rect2(0, 0, 2, 1) },
 		{ Image::FORMAT_RG8, { 9, 9, 9, 9 }, Image::ALPHA_NONE, false, Image::DETECTED_RG, Rect2(0, 0, 2, 1) },
 		{ Image::FORMAT_RGB8, { 9, 8, 9, 9, 9, 9 }, Image::ALPHA_NONE, false, Image::DETECTED_RGB, Rect2(0, 0, 2, 1) },
 	};

@@ -81,7 +81,7 @@ TEST_F(ImageFiles, PNGKeepsWhatItCanHold) {
 		{ Image::FORMAT_LA8, Color(1, 1, 1, 0), Image::FORMAT_LA8, { 255, 0 } },
 		{ Image::FORMAT_RGB8, Color(1, 0, 1), Image::FORMAT_RGB8, { 255, 0, 255 } },
 		{ Image::FORMAT_RGBA8, Color(1, 0, 1, 0), Image::FORMAT_RGBA8, { 255, 0, 255, 0 } },
-		{ Image::FORMAT_RGBAF, Color(1, 0, 1, 0), Image::FORMAT_RGB8, { 255, 0, 255 } },
+		{ Image::FORMAT_RGBAF, Color(1, 0, 1, 0.5), Image::FORMAT_RGBA8, { 255, 0, 255, 127 } },
 	};
 	for (const auto &test : cases) {
 		const Ref<Image> image(memnew(Image(2, 2, false, test.format)));
