@@ -62,6 +62,17 @@ Error ResourceFormatImporter::_get_path_and_type(const String &p_path, PathAndTy
 	return r_path_and_type.path.empty() || r_path_and_type.type.empty() ? ERR_FILE_CORRUPT : OK;
 }
 
+bool ResourceFormatImporter::_leads_to_itself(const String &p_path) const {
+	Vector<String> passed;
+	for (String path = p_path; recognize_path(path); path = get_internal_resource_path(path)) {
+		if (passed.has(path)) {
+			return true;
+		}
+		passed.push_back(path);
+	}
+	return false;
+}
+
 Ref<Resource> ResourceFormatImporter::load(const String &p_path, const String &p_original_path, Error *r_error) {
 	PathAndType pat;
 	const Error err = _get_path_and_type(p_path, pat);
@@ -71,8 +82,7 @@ Ref<Resource> ResourceFormatImporter::load(const String &p_path, const String &p
 		}
 		return nullptr;
 	}
-	// A file that is imported as itself would be asked for again and again.
-	FAIL_IF_V(pat.path.empty() || pat.path == p_path, nullptr, "No imported file is named for '" + p_path + "'.");
+	FAIL_IF_V(pat.path.empty() || _leads_to_itself(pat.path), nullptr, "No imported file is named for '" + p_path + "'.");
 	return ResourceLoader::_load(pat.path, p_path, pat.type, r_error);
 }
 
@@ -115,7 +125,7 @@ Variant ResourceFormatImporter::get_resource_metadata(const String &p_path) cons
 
 void ResourceFormatImporter::get_dependencies(const String &p_path, List<String> *p_dependencies, bool p_add_types) {
 	const String path = get_internal_resource_path(p_path);
-	if (!path.empty() && path != p_path) {
+	if (!path.empty() && !_leads_to_itself(path)) {
 		ResourceLoader::get_dependencies(path, p_dependencies, p_add_types);
 	}
 }

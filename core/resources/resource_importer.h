@@ -43,6 +43,8 @@ class ResourceFormatImporter : public ResourceFormatLoader {
 	Vector<String> listed_paths;
 
 	static Error _get_path_and_type(const String &p_path, PathAndType &r_path_and_type, bool *r_valid = nullptr);
+	// Whether the imported file was itself imported, and so on in a circle, which would be followed for ever.
+	bool _leads_to_itself(const String &p_path) const;
 
 public:
 	static ResourceFormatImporter *get_singleton() { return singleton; }
