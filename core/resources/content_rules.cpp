@@ -1,5 +1,7 @@
 #include "core/resources/content_rules.h"
 
+#include "core/base/mutex.h"
+#include "core/containers/set.h"
 #include "core/engine/os.h"
 #include "core/files/dir_access.h"
 
@@ -46,7 +48,18 @@ bool ContentRules::may_read(const Ref<ResourceFormatLoader> &p_format, const Str
 
 void ContentRules::tell_player_of_failure(const String &p_path) {
 	// Without a window nobody could close it.
-	if (!OS::get_singleton()->is_no_window()) {
+	if (OS::get_singleton()->is_no_window()) {
+		return;
+	}
+	static Mutex mutex;
+	static Set<String> told;
+	bool is_new;
+	{
+		const MutexLock lock(mutex);
+		is_new = !told.has(p_path);
+		told.insert(p_path);
+	}
+	if (is_new) {
 		OS::get_singleton()->alert(vformat(u"资源加载失败: %s.请查看日志(logs)定位具体原因。", p_path), u"警告!");
 	}
 }

@@ -20,7 +20,7 @@ String find(const String &p_path);
 String get_type_hint(const String &p_original_path, const String &p_type_hint);
 // Whether a format that knows a path's extension may read the file.
 bool may_read(const Ref<ResourceFormatLoader> &p_format, const String &p_path, const String &p_original_path);
-// Waits until the box is closed.
+// Once for each path, as a game may try again in every frame. Waits until the box is closed.
 void tell_player_of_failure(const String &p_path);
 
 }

@@ -43,6 +43,19 @@ TEST(ResourceLoader, GivesOneResourceForOnePath) {
 	EXPECT_EQ(reports.take(), "");
 }
 
+// A game may try again in every frame, and each box has to be closed.
+TEST(ResourceLoader, TellsPlayersOnceWhatIsMissing) {
+	print_error_enabled = false;
+	testing::internal::CaptureStdout();
+	for (int i = 0; i < 3; ++i) {
+		EXPECT_TRUE(ResourceLoader::load("/lost.dream").is_null());
+	}
+	const std::string printed = testing::internal::GetCapturedStdout();
+	print_error_enabled = true;
+	EXPECT_NE(printed.find("ALERT"), std::string::npos);
+	EXPECT_EQ(printed.find("ALERT"), printed.rfind("ALERT"));
+}
+
 TEST(ResourceLoader, AFormatWithoutAnyWayToLoadGivesNothing) {
 	const Ref<ResourceFormatLoader> empty(memnew(ResourceFormatLoader));
 	EXPECT_TRUE(empty->load("/a").is_null());
@@ -142,12 +155,26 @@ TEST(ResourceLoader, ImportedFilesStandForTheirSources) {
 	EXPECT_FALSE(importer->is_import_valid(dir.path("b.png")));
 
 	dir.write("b.png.import", "[remap]\nvalid=false\n[deps]\n");
-	dir.write("itself.png.import", "[remap]\ntype=\"Resource\"\npath=\"" + dir.native("itself.png") + "\"\n");
+	const std::pair<const char *, const char *> imports[] = {
+		{ "itself.png", "itself.png" },
+		{ "one.png", "other.png" },
+		{ "other.png", "one.png" },
+		{ "alias.png", "a.png" },
+	};
+	for (const auto &[name, target] : imports) {
+		dir.write(std::string(name) + ".import", "[remap]\ntype=\"Resource\"\npath=\"" + dir.native(target) + "\"\n");
+	}
+	EXPECT_TRUE(ResourceLoader::load(dir.path("alias.png")).is_valid());
 	Reports reports;
 	const Silence silence;
 	EXPECT_FALSE(importer->is_import_valid(dir.path("b.png")));
 	EXPECT_TRUE(ResourceLoader::load(dir.path("b.png")).is_null());
-	EXPECT_TRUE(ResourceLoader::load(dir.path("itself.png")).is_null());
+	for (const char *name : { "itself.png", "one.png" }) {
+		EXPECT_TRUE(ResourceLoader::load(dir.path(name)).is_null());
+		List<String> dependencies;
+		ResourceLoader::get_dependencies(dir.path(name), &dependencies);
+		EXPECT_TRUE(dependencies.empty());
+	}
 }
 
 // Assets that players download, and those that a delivered project carries.
