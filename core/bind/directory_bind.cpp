@@ -17,6 +17,7 @@ Error _Directory::open(const String &p_path) {
 	DirAccess *opened = DirAccess::open(p_path, &err);
 	if (opened) {
 		d = opened;
+		is_chosen = true;
 	}
 	return err;
 }
@@ -64,7 +65,9 @@ int _Directory::get_current_drive() {
 
 Error _Directory::change_dir(const String &p_dir) {
 	FAIL_IF_CLOSED_V(ERR_UNCONFIGURED);
-	return d->change_dir(p_dir);
+	const Error err = d->change_dir(p_dir);
+	is_chosen = is_chosen || err == OK;
+	return err;
 }
 
 String _Directory::get_current_dir() {
@@ -103,7 +106,10 @@ uint64_t _Directory::get_space_left() {
 
 Error _Directory::copy(const String &p_from, const String &p_to) {
 	FAIL_IF_CLOSED_V(ERR_UNCONFIGURED);
-	return d->copy(p_from, p_to);
+	const auto get_path = [this](const String &p_path) {
+		return is_chosen && p_path.is_rel_path() ? d->get_current_dir().plus_file(p_path) : p_path;
+	};
+	return d->copy(get_path(p_from), get_path(p_to));
 }
 
 Error _Directory::rename(const String &p_from, const String &p_to) {

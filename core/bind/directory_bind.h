@@ -9,6 +9,8 @@ class _Directory : public Reference {
 	OBJECT_CLASS(_Directory, Reference);
 
 	DirAccessRef d = DirAccess::create(DirAccess::ACCESS_RESOURCES);
+	// Whether the script has chosen the place. Before that, `copy` takes bare names for those of the working directory.
+	bool is_chosen = false;
 	// What `get_next` leaves out: "." and "..", and hidden entries.
 	bool skip_navigational = false;
 	bool skip_hidden = false;

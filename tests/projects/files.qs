@@ -121,6 +121,7 @@ func folders():
 	print(dir.copy(path("text"), path("deep/copy")), " ", dir.rename(path("deep/copy"), path("deep/renamed")))
 	print(dir.rename(path("side"), path("elsewhere")) == ERR_DOES_NOT_EXIST)
 	print(dir.change_dir("deep"), " ", list(dir), " ", list(dir, true), " ", list(dir, true, true))
+	print(dir.copy("renamed", "again"), " ", dir.file_exists("again"))
 	print(dir.file_exists("renamed"), " ", dir.file_exists(path("text")), " ", dir.get_space_left() > 0)
 	print(dir.remove(path("deep")) == OK)
 
