@@ -63,13 +63,13 @@ Error ResourceFormatSaverZBScript::save(const String &p_path, const Ref<Resource
 	const Ref<QNRScript> sqscr = p_resource;
 	FAIL_IF_V(sqscr.is_null(), ERR_INVALID_PARAMETER);
 	Error err;
-	FileAccessRef file = FileAccess::open(p_path, FileAccess::WRITE, &err);
+	const FileAccessRef file = FileAccess::open_to_replace(p_path, &err);
 	FAIL_IF_V(err, err, "Cannot save script file '" + p_path + "'.");
 	file->store_string(sqscr->get_source_code());
-	if (file->get_error() != OK && file->get_error() != ERR_FILE_EOF) {
+	file->close();
+	if (file->get_error() != OK) {
 		return ERR_CANT_CREATE;
 	}
-	file.reset();
 	if (ScriptServer::is_reload_scripts_on_save_enabled()) {
 		ZBScriptLanguage::get_singleton()->reload_tool_script(sqscr, false);
 	}

@@ -5,6 +5,7 @@
 #include "core/script/script_debugger.h"
 #include "modules/zbscript/zbscript_language.h"
 #include "modules/zbscript/zbscript_loader.h"
+#include "tests/full_disk.h"
 #include "tests/reports.h"
 #include "tests/temporary_dir.h"
 
@@ -494,6 +495,17 @@ TEST_F(ScriptRuntime, ServesTools) {
 	language->auto_indent_code(code, 0, 5);
 	EXPECT_EQ(to_text(code), "if a:\n\tb\n        # c\n\tif d:\n\t\te\n");
 	EXPECT_TRUE(to_text(language->get_template("", "Node")->get_source_code()).starts_with("extends Node\n\n\n# Declare"));
+
+	// A full disk costs no script.
+	TemporaryDir dir;
+	dir.write("saved.qs", "var a\n");
+	{
+		const Silence silence;
+		const FullDisk full_disk(10);
+		const Ref<ResourceFormatSaver> saver(memnew(ResourceFormatSaverZBScript));
+		EXPECT_EQ(saver->save(dir.path("saved.qs"), compile("var changed = 1\n")), ERR_CANT_CREATE);
+	}
+	EXPECT_EQ(dir.read("saved.qs"), "var a\n");
 
 	int line = 0, column = 0;
 	String error;
