@@ -154,8 +154,8 @@ public:
 	// What the graph asks of special nodes.
 	// All nodes of a function that answer the same name share the first value of their working memory.
 	virtual bool get_local_variable_name(String &r_name) const { return false; }
-	// A node that can have as many sequence outputs as the graph uses takes the number over.
-	virtual bool grow_sequence_outputs(int p_count) { return false; }
+	// The graph connects that many. A node that can have any number takes it over: files may lack it.
+	virtual void grow_sequence_outputs(int p_count) {}
 	// Asked within `ports_changed_notify`, for the sequence output and the value input alike.
 	virtual MovedPort get_moved_port() const { return MovedPort(); }
 	// The arguments of a signal of the script have changed.

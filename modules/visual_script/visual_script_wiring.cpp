@@ -51,9 +51,20 @@ public:
 };
 
 bool VisualScriptWiring::Builder::_make_nodes() {
+	HashMap<int, int> used_outputs;
+	for (const QNRVisualScript::SequenceConnection &connection : graph->sequence_connections) {
+		if (graph->nodes.has(connection.get_to_node())) {
+			int &count = used_outputs[connection.get_from_node()];
+			count = MAX(count, connection.get_from_output() + 1);
+		}
+	}
 	HashMap<String, int> local_variables;
 	for (const auto &[id, data] : graph->nodes) {
 		QNRVisualScriptNode *node = const_cast<QNRVisualScriptNode *>(data.node.ptr());
+		const int *used = used_outputs.getptr(id);
+		if (used && *used > node->get_output_sequence_port_count()) {
+			node->grow_sequence_outputs(*used);
+		}
 		VisualScriptNodeInstance *instance = node->create_node_instance(script_instance);
 		FAIL_IF_V(!instance, false);
 		const int memory_size = MAX(instance->get_working_memory_size(), 0);
@@ -134,24 +145,7 @@ void VisualScriptWiring::Builder::_connect_data() {
 }
 
 void VisualScriptWiring::Builder::_connect_sequences() {
-	// The node that grows tells the script, which then looks through the connections.
-	LocalVector<QNRVisualScript::SequenceConnection> connections;
-	int used_outputs = 0;
 	for (const QNRVisualScript::SequenceConnection &connection : graph->sequence_connections) {
-		connections.push_back(connection);
-		const int *from = instances.getptr(connection.get_from_node());
-		if (from && instances.has(connection.get_to_node()) && connection.get_from_output() >= wiring.steps[*from].sequence_output_count) {
-			used_outputs = MAX(used_outputs, connection.get_from_output() + 1);
-		}
-	}
-	for (uint32_t i = 0; used_outputs > 0 && i < connections.size(); ++i) {
-		const int *from = instances.getptr(connections[i].get_from_node());
-		if (from && wiring.steps[*from].source_node->grow_sequence_outputs(used_outputs)) {
-			wiring.steps[*from].sequence_output_count = used_outputs;
-			break;
-		}
-	}
-	for (const QNRVisualScript::SequenceConnection &connection : connections) {
 		const struct {
 			int from_node, from_output, to_node;
 		} sc = { connection.get_from_node(), connection.get_from_output(), connection.get_to_node() };

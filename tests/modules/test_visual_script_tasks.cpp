@@ -97,7 +97,8 @@ protected:
 
 TEST_F(VisualScriptTasks, BranchesChangeWhileTheyRun) {
 	Graph graph;
-	const Ref<Custom> split = make("QNRHVKVisualScriptCustomNode", { { "logic_type", "SplitTask" }, { "", 3 } });
+	// Nobody says how many there are.
+	const Ref<Custom> split = make("QNRHVKVisualScriptCustomNode", { { "logic_type", "SplitTask" } });
 	const int id = graph.add(split);
 	graph.chain({ 0, id });
 	for (int i = 0; i < 3; ++i) {

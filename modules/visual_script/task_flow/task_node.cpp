@@ -137,6 +137,12 @@ int Custom::get_output_sequence_port_count() const {
 	return count >= 0 ? count : MAX(int(task_split_num), 0);
 }
 
+void Custom::grow_sequence_outputs(int p_count) {
+	if (task == TASK_SPLIT_FLOW) {
+		set_task_split_num(p_count);
+	}
+}
+
 String Custom::get_output_sequence_port_text(int p_port) const {
 	return task >= TASK_INITIALIZE && task <= TASK_SPLIT_FLOW ? "-" + itos(p_port) : String();
 }

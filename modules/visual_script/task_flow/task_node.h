@@ -121,6 +121,7 @@ protected:
 public:
 	int get_output_sequence_port_count() const override;
 	bool has_input_sequence_port() const override { return task > TASK_MAIN; }
+	void grow_sequence_outputs(int p_count) override;
 	String get_output_sequence_port_text(int p_port) const override;
 	int get_input_value_port_count() const override;
 	int get_output_value_port_count() const override;
