@@ -174,6 +174,14 @@ TEST_F(VisualScriptTasks, PickAreas) {
 	node->area_trigger_exited_signal_callback(area);
 	EXPECT_FALSE(node->is_in_area(area));
 	node->area_trigger_entered_signal_callback(area);
+	// From one area into the next.
+	Area *doors[] = { add(scene, memnew(Area)), add(scene, memnew(Area)) };
+	Spatial *walker = add(scene, memnew(Spatial));
+	node->area_trigger_entered_signal_callback(walker, doors[0]);
+	EXPECT_TRUE(node->is_in_area(walker, doors[0]) && !node->is_in_area(walker, doors[1]));
+	node->area_trigger_entered_signal_callback(walker, doors[1]);
+	node->area_trigger_exited_signal_callback(walker, doors[0]);
+	EXPECT_TRUE(!node->is_in_area(walker, doors[0]) && node->is_in_area(walker, doors[1]));
 	memdelete(area);
 	EXPECT_FALSE(node->is_in_area(group));
 }

@@ -198,29 +198,31 @@ PropertyInfo Custom::get_output_value_port_info(int) const {
 
 // Areas
 
-void Custom::area_trigger_entered_signal_callback(Node *p_node) {
-	if (p_node && bodies_in_area.find(p_node) < 0) {
-		bodies_in_area.push_back(p_node);
+void Custom::area_trigger_entered_signal_callback(Node *p_node, Node *p_area) {
+	const Presence presence{ p_area, p_node };
+	if (p_node && bodies_in_areas.find(presence) < 0) {
+		bodies_in_areas.push_back(presence);
 	}
 }
 
-void Custom::area_trigger_exited_signal_callback(Node *p_node) {
-	// Bodies that were freed on the way go with the one that left.
+void Custom::area_trigger_exited_signal_callback(Node *p_node, Node *p_area) {
+	// What was freed on the way goes with the one that left.
 	uint32_t kept = 0;
-	for (uint32_t i = 0; i < bodies_in_area.size(); ++i) {
-		const Node *node = bodies_in_area[i].get();
-		if (node && node != p_node) {
-			bodies_in_area[kept++] = bodies_in_area[i];
+	for (const Presence &presence : bodies_in_areas) {
+		const Node *body = presence.body.get();
+		const bool has_left = body == p_node && presence.is_of(p_area);
+		if (body && !has_left && (!presence.area.is_set() || presence.area)) {
+			bodies_in_areas[kept++] = presence;
 		}
 	}
-	bodies_in_area.resize(kept);
+	bodies_in_areas.resize(kept);
 }
 
-bool Custom::is_in_area(const Node *p_target) const {
+bool Custom::is_in_area(const Node *p_target, const Node *p_area) const {
 	const Node *shape_owner = p_target->is_class("CollisionShape") ? p_target->get_parent() : nullptr;
-	for (const NodeLink<Node> &link : bodies_in_area) {
-		const Node *node = link.get();
-		if (node && (node == shape_owner || is_in_subtree(node, p_target))) {
+	for (const Presence &presence : bodies_in_areas) {
+		const Node *body = presence.is_of(p_area) ? presence.body.get() : nullptr;
+		if (body && (body == shape_owner || is_in_subtree(body, p_target))) {
 			return true;
 		}
 	}
@@ -276,8 +278,10 @@ void Custom::_bind_methods() {
 	ClassDB::bind_method({ "get_custom_mode" }, &Custom::get_custom_mode);
 	ClassDB::bind_method({ "set_logic_type", "logic_type" }, &Custom::set_logic_type);
 	ClassDB::bind_method({ "get_logic_type" }, &Custom::get_logic_type);
-	ClassDB::bind_method({ "area_trigger_entered_signal_callback", "area" }, &Custom::area_trigger_entered_signal_callback);
-	ClassDB::bind_method({ "area_trigger_exited_signal_callback", "area" }, &Custom::area_trigger_exited_signal_callback);
+	ClassDB::bind_method(
+			{ "area_trigger_entered_signal_callback", "area", "trigger" }, &Custom::area_trigger_entered_signal_callback, Variant());
+	ClassDB::bind_method(
+			{ "area_trigger_exited_signal_callback", "area", "trigger" }, &Custom::area_trigger_exited_signal_callback, Variant());
 	ClassDB::bind_method({ "set_task_split_num", "num" }, &Custom::set_task_split_num);
 	ClassDB::bind_method({ "get_task_split_num" }, &Custom::get_task_split_num);
 	ClassDB::bind_method({ "set_call_mode", "mode" }, &Custom::set_call_mode);

@@ -8,7 +8,7 @@
 //	Timer                  waits while the flow has long ended
 //	ResetScene, ChangeScene, InitPartial, PrintString
 //
-// The node is shared by all objects that have the script; they keep here what is inside of areas, and how the scene was when branches
+// The node is shared by all objects that have the script; they keep here what is inside of their areas, and how the scene was when branches
 // began.
 #pragma once
 
@@ -73,6 +73,14 @@ public:
 	};
 
 private:
+	struct Presence {
+		// Unset when a script has told of the body.
+		NodeLink<Node> area;
+		NodeLink<Node> body;
+
+		bool operator==(const Presence &p_other) const = default;
+		bool is_of(const NodeLink<Node> &p_area) const { return !area.is_set() || !p_area.is_set() || area == p_area; }
+	};
 	struct RestoreInfo {
 		NodeLink<Spatial> node;
 		Transform global_transform;
@@ -92,7 +100,7 @@ private:
 	NodePath triggered_area_path;
 
 	// In the order in which they came.
-	LocalVector<NodeLink<Node>> bodies_in_area;
+	LocalVector<Presence> bodies_in_areas;
 	LocalVector<Snapshot> split_snapshots;
 
 	// Only tools and `validate` ask for what follows.
@@ -142,10 +150,11 @@ public:
 	void set_triggered_area_path(const NodePath &p_path) { triggered_area_path = p_path; }
 	NodePath get_triggered_area_path() const { return triggered_area_path; }
 
-	void area_trigger_entered_signal_callback(Node *p_node);
-	void area_trigger_exited_signal_callback(Node *p_node);
+	// Without an area, what follows is about all of them.
+	void area_trigger_entered_signal_callback(Node *p_node, Node *p_area = nullptr);
+	void area_trigger_exited_signal_callback(Node *p_node, Node *p_area = nullptr);
 	// Whether the target, something below it or the body whose shape it is has entered the area.
-	bool is_in_area(const Node *p_target) const;
+	bool is_in_area(const Node *p_target, const Node *p_area = nullptr) const;
 
 	// Remembers where everything in the scene is.
 	void take_snapshot(Node *p_scene);

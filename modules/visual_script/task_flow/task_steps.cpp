@@ -256,7 +256,7 @@ void HVKVisualScriptNodeInstanceCustom::_connect_area(Area *p_area, Variant::Cal
 	};
 	for (const auto &connection : CONNECTIONS) {
 		if (!p_area->is_connected(connection.signal, node, connection.method) &&
-				p_area->connect(connection.signal, node, connection.method) != OK) {
+				p_area->connect(connection.signal, node, connection.method, { p_area }) != OK) {
 			fail_step(r_error, r_error_text, "[HVK]area trigger, connect signal(" + String(connection.signal) + ") failed");
 		}
 	}
@@ -265,7 +265,7 @@ void HVKVisualScriptNodeInstanceCustom::_connect_area(Area *p_area, Variant::Cal
 	if (p_area->is_monitoring()) {
 		for (const Array &present : { p_area->get_overlapping_areas(), p_area->get_overlapping_bodies() }) {
 			for (int i = 0; i < present.size(); ++i) {
-				node->area_trigger_entered_signal_callback(present[i]);
+				node->area_trigger_entered_signal_callback(present[i], p_area);
 			}
 		}
 	}
@@ -299,7 +299,7 @@ int HVKVisualScriptNodeInstanceCustom::_watch_area(
 	if (!connected_area) {
 		_connect_area(area, r_error, r_error_text);
 	}
-	const bool is_inside = node->is_in_area(target);
+	const bool is_inside = node->is_in_area(target, connected_area.get());
 	r_is_inside = is_inside;
 	const bool has_changed = std::exchange(was_inside, is_inside) != is_inside;
 	return has_changed ? (is_inside ? 0 : 1) : (is_inside ? 2 : 3);
