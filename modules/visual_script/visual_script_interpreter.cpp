@@ -139,7 +139,6 @@ Variant VisualScriptInstance::_execute(const VisualScriptWiring::Function &p_fun
 		_run_tasks(frame);
 	}
 
-	// What tasks do wrong is theirs alone: the call before them has succeeded.
 	if (unlikely(frame.error.error != Variant::CallError::CALL_OK) && p_kind == RUN_CALL) {
 		_report_error(frame);
 		if (frame.step != &wiring->steps[p_function.entry]) {
@@ -158,17 +157,27 @@ Variant VisualScriptInstance::_execute(const VisualScriptWiring::Function &p_fun
 	return std::move(frame.result);
 }
 
+// What goes wrong behind a task is reported here: the call before it has succeeded.
 void VisualScriptInstance::_run_tasks(VisualScriptFrame &p_frame) {
 	for (const int index : p_frame.function->sweep_steps) {
+		const VisualScriptStep &task = wiring->steps[index];
 		memset(p_frame.pushed, 0, p_frame.function->instance_count);
 		p_frame.flow_position = p_frame.first_recorded_position = 0;
 		StartMode mode = VisualScriptNodeInstance::START_MODE_SWEEP_TIMER;
-		if (wiring->steps[index].task_kind == VisualScriptNodeInstance::TASK_KIND_ANIMATION) {
+		if (task.task_kind == VisualScriptNodeInstance::TASK_KIND_ANIMATION) {
 			mode = node_instances[index]->is_looped() ? VisualScriptNodeInstance::START_MODE_SWEEP_LOOPED_ANIMATION
 													  : VisualScriptNodeInstance::START_MODE_SWEEP_ANIMATION;
 		}
 		_run(p_frame, index, mode);
-		if (p_frame.error.error != Variant::CallError::CALL_OK || is_released) {
+		if (p_frame.error.error != Variant::CallError::CALL_OK) {
+			// A task that can't run itself would say so in each frame.
+			const int failed = int(p_frame.step - wiring->steps.ptr());
+			if (failed != index && task.prerequisites.find(failed) < 0) {
+				_report_error(p_frame);
+			}
+			return;
+		}
+		if (is_released) {
 			return;
 		}
 		p_frame.result = Variant();

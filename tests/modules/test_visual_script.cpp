@@ -400,6 +400,19 @@ TEST_F(VisualScript, TasksGoOnAfterACallAndInEachFrame) {
 	instance->run_frame_sweep();
 	EXPECT_EQ(take_log(), "a4t5xa");
 	EXPECT_FALSE(make_yielding_graph().attach()->get_script_instance()->needs_frame_sweep());
+
+	// Behind the timer, and the timer itself.
+	for (const bool is_own_failure : { false, true }) {
+		const auto fail = [](Step &s) { return fail_step(s.error, s.error_text, "No."); };
+		Graph failing;
+		const Ref<StepNode> node = is_own_failure ? failing.make(0, 0, 1, fail) : failing.make(0, 0, 1, note('t'));
+		node->task_kind = VisualScriptNodeInstance::TASK_KIND_TIMER;
+		failing.chain({ 0, failing.add(node), failing.flow(0, 1, fail) });
+		const Silence silence;
+		Reports reports;
+		failing.attach()->get_script_instance()->run_frame_sweep();
+		EXPECT_EQ(reports.take(), is_own_failure ? "" : "f: No.");
+	}
 }
 
 // The graph.
