@@ -106,8 +106,10 @@ Error TextToBinaryConverter::_convert_resource() {
 	Vector<Property> properties;
 	Property property;
 	while (true) {
-		const ResourceInteractiveLoaderText::Item item = text._read_item(property.name, property.value);
+		const ResourceInteractiveLoaderText::Item item = text._read_item(property.name, property.value, true);
 		if (item == ResourceInteractiveLoaderText::ITEM_ASSIGNMENT) {
+			// Binary files have names only. Whoever has a setting without one takes it under any.
+			property.name = property.name.empty() ? String("setting") : property.name;
 			properties.push_back(property);
 			continue;
 		}

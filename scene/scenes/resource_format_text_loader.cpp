@@ -69,7 +69,7 @@ String ResourceInteractiveLoaderText::resolve(const String &p_path) const {
 							   : p_path;
 }
 
-ResourceInteractiveLoaderText::Item ResourceInteractiveLoaderText::_read_item(String &r_key, Variant &r_value) {
+ResourceInteractiveLoaderText::Item ResourceInteractiveLoaderText::_read_item(String &r_key, Variant &r_value, bool p_is_of_resource) {
 	next_tag = VariantParser::Tag();
 	const Error err = VariantParser::parse_tag_assign_eof(&stream, lines, error_text, next_tag, r_key, r_value, &callbacks);
 	if (err == ERR_FILE_EOF && r_key.empty()) {
@@ -83,6 +83,9 @@ ResourceInteractiveLoaderText::Item ResourceInteractiveLoaderText::_read_item(St
 		return ITEM_ASSIGNMENT;
 	}
 	if (next_tag.name.empty()) {
+		if (p_is_of_resource) {
+			return ITEM_ASSIGNMENT;
+		}
 		_fail(ERR_PARSE_ERROR, "Expected a property name before '='");
 		return ITEM_BAD;
 	}
@@ -182,7 +185,7 @@ Error ResourceInteractiveLoaderText::_read_sub_resource() {
 	String key;
 	Variant value;
 	Item item;
-	while ((item = _read_item(key, value)) == ITEM_ASSIGNMENT) {
+	while ((item = _read_item(key, value, true)) == ITEM_ASSIGNMENT) {
 		if (is_new) {
 			ForeignLoad::set_property(sub_resource.ptr(), key, value);
 		}
@@ -207,7 +210,7 @@ Error ResourceInteractiveLoaderText::_read_main_resource() {
 	String key;
 	Variant value;
 	while (true) {
-		switch (_read_item(key, value)) {
+		switch (_read_item(key, value, true)) {
 			case ITEM_ASSIGNMENT: ForeignLoad::set_property(made.ptr(), key, value); break;
 			case ITEM_END: return _finish(made);
 			case ITEM_TAG: return _fail(ERR_FILE_CORRUPT, "Extra tag found when parsing main resource file");

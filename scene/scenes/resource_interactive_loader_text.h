@@ -82,7 +82,8 @@ private:
 	ResourcePlaceholders *placeholders = nullptr;
 
 	Error _fail(Error p_error, const String &p_text);
-	Item _read_item(String &r_key, Variant &r_value);
+	// Some resources have a setting without a name.
+	Item _read_item(String &r_key, Variant &r_value, bool p_is_of_resource = false);
 	Ref<Resource> _create(const String &p_type);
 	Error _read_ext_resource();
 	Error _read_sub_resource();

@@ -75,6 +75,13 @@ func build():
 	packed.pack(scene)
 	print("saved: ", ResourceSaver.save(PATH, packed))
 	scene.free()
+	# Older files have no name for the number of branches.
+	var file = File.new()
+	file.open(PATH, File.READ)
+	var text = file.get_as_text().replace("(TaskSplit)Num", "")
+	file.open(PATH, File.WRITE)
+	file.store_string(text)
+	file.close()
 
 func press(key, pressed, shift = false):
 	var event = InputEventKey.new()

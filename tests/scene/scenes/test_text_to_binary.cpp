@@ -37,6 +37,7 @@ TEST(TextToBinary, KeepsScenesAndTheirReferences) {
 
 [sub_resource type="Resource" id=3]
 resource_name = "wire"
+ = 3
 
 [node name="Lamp" type="Node" groups=["lights"]]
 process_priority = 4
