@@ -272,7 +272,11 @@ class ZBScriptDecoder {
 			} else if (!_is_in_frame(to) && instruction.operation == ZBScriptCode::GET_KEYED_IN_FRAME) {
 				instruction.operation = ZBScriptCode::GET_KEYED;
 			}
-			instruction.d = to;
+			const int temporary = std::exchange(instruction.d, to);
+			if (instruction.operation == ZBScriptCode::CALL_METHOD && instruction.a == temporary && to != temporary) {
+				// The result would have taken the place of the object that was called, which may live only there.
+				emit(ZBScriptCode::DROP).a = temporary;
+			}
 			return;
 		}
 		const int from = operand(from_word);
