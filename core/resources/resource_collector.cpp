@@ -145,3 +145,18 @@ void ResourceCollector::number_resources() {
 		saved->number = ++largest;
 	}
 }
+
+void ResourceCollector::drop_old_resources() const {
+	const String prefix = local_path + "::";
+	List<Ref<Resource>> cached;
+	ResourceCache::get_cached_resources(&cached);
+	for (const Ref<Resource> &resource : cached) {
+		if (!resource->get_path().begins_with(prefix)) {
+			continue;
+		}
+		const int *index = saved_index.getptr(resource.ptr());
+		if (!index || resource->get_path() != prefix + itos(saved_resources[*index].number)) {
+			resource->try_set_path(String());
+		}
+	}
+}

@@ -236,7 +236,7 @@ Error ResourceInteractiveLoaderBinary::_load_internal(const InternalResource &p_
 		}
 	};
 	if (!p_is_main) {
-		const Ref<Resource> cached = ResourceCache::get(path);
+		const Ref<Resource> cached = is_local ? _find_inner(path) : ResourceCache::get(path);
 		if (cached.is_valid()) {
 			remember(cached);
 			return OK;
@@ -270,7 +270,7 @@ Error ResourceInteractiveLoaderBinary::_load_internal(const InternalResource &p_
 		resource = _list(made, path);
 		resource->set_translation_remapped(translation_remapped);
 	} else {
-		remember(ResourceCache::add(made, path));
+		remember(is_local ? _list_inner(made, path) : ResourceCache::add(made, path));
 	}
 	return OK;
 }

@@ -32,6 +32,7 @@ public:
 	BinaryResourceWriter(const String &p_path, uint32_t p_flags) : ResourceCollector(p_path, p_flags, SearchOrder::AS_DECLARED) {}
 
 	Error write(const Ref<Resource> &p_resource);
+	using ResourceCollector::drop_old_resources;
 	const BinaryOutput &get_output() const { return out; }
 };
 
@@ -221,7 +222,12 @@ Error ResourceFormatSaverBinary::save(const String &p_path, const Ref<Resource> 
 	}
 	file->store_buffer(writer.get_output().ptr(), writer.get_output().size());
 	file->close();
-	return file->get_error();
+	err = file->get_error();
+	if (err != OK) {
+		return err;
+	}
+	writer.drop_old_resources();
+	return OK;
 }
 
 void ResourceFormatSaverBinary::get_recognized_extensions(const Ref<Resource> &p_resource, List<String> *p_extensions) const {

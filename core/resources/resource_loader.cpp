@@ -40,6 +40,24 @@ static void remove_from_loading_map(const String &p_path, Thread::ID p_thread = 
 	loading_map.erase({ p_path, p_thread });
 }
 
+namespace {
+
+// Holds for the file that this thread has been asked for, not for those that it refers to.
+class CacheUse {
+	static inline constinit thread_local bool _is_wanted = true;
+	const bool outer = _is_wanted;
+
+public:
+	explicit CacheUse(bool p_is_wanted) { _is_wanted = p_is_wanted; }
+	~CacheUse() { _is_wanted = outer; }
+
+	static bool is_wanted() { return _is_wanted; }
+};
+
+}
+
+ResourceInteractiveLoader::ResourceInteractiveLoader() : uses_cache(CacheUse::is_wanted()) {}
+
 ResourceInteractiveLoader::~ResourceInteractiveLoader() {
 	if (!path_loading.empty()) {
 		remove_from_loading_map(path_loading, path_loading_thread);
@@ -51,6 +69,14 @@ Ref<Resource> ResourceInteractiveLoader::_list(const Ref<Resource> &p_loaded, co
 		return ResourceCache::add(p_loaded, p_path);
 	}
 	p_loaded->try_set_path(p_path);
+	return p_loaded;
+}
+
+Ref<Resource> ResourceInteractiveLoader::_list_inner(const Ref<Resource> &p_loaded, const String &p_inner_path) const {
+	if (_is_shared(p_inner_path)) {
+		return ResourceCache::add(p_loaded, p_inner_path);
+	}
+	p_loaded->try_set_path(p_inner_path);
 	return p_loaded;
 }
 
@@ -249,6 +275,7 @@ Ref<Resource> ResourceLoader::load(const String &p_path, const String &p_type_hi
 	}
 	const String local_path = localize(ContentRules::find(p_path));
 	const ForeignLoad restriction(ForeignLoad::is_restricted() && !local_path.begins_with("res://"));
+	const CacheUse cache_use(!p_no_cache);
 	if (!p_no_cache) {
 		FAIL_IF_V(!add_to_loading_map(local_path), nullptr, "Resource: '" + local_path + "' is already being loaded. Cyclic reference?");
 		const Ref<Resource> cached = ResourceCache::get(local_path);
@@ -293,6 +320,7 @@ Ref<ResourceInteractiveLoader> ResourceLoader::load_interactive(
 		*r_error = ERR_CANT_OPEN;
 	}
 	const String local_path = localize(p_path);
+	const CacheUse cache_use(!p_no_cache);
 	const auto list_as_loading = [&](const Ref<ResourceInteractiveLoader> &p_steps) {
 		p_steps->path_loading = local_path;
 		p_steps->path_loading_thread = Thread::get_caller_id();

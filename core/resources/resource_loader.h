@@ -17,9 +17,20 @@ class ResourceInteractiveLoader : public Reference {
 	// Listed as being loaded by this thread until this object dies; empty when it is not listed.
 	String path_loading;
 	Thread::ID path_loading_thread = 0;
+	// False for who reads the file past the cache.
+	const bool uses_cache;
+
+	bool _is_shared(const String &p_inner_path) const { return uses_cache && p_inner_path.begins_with("res://"); }
 
 protected:
+	ResourceInteractiveLoader();
 	static void _bind_methods();
+	// Resources within the file, under its path and their numbers. All who load a file of the project share them. What comes from
+	// elsewhere, like a saved game, is as the file has it, whatever has become of what was loaded before.
+	Ref<Resource> _find_inner(const String &p_inner_path) const {
+		return _is_shared(p_inner_path) ? ResourceCache::get(p_inner_path) : Ref<Resource>();
+	}
+	Ref<Resource> _list_inner(const Ref<Resource> &p_loaded, const String &p_inner_path) const;
 	// For the main resource at the end of the load. Gives what the path stands for now, which another thread may have loaded
 	// meanwhile; but who reads the file past the cache gets a resource of its own.
 	Ref<Resource> _list(const Ref<Resource> &p_loaded, const String &p_path) const;

@@ -167,8 +167,7 @@ Error ResourceInteractiveLoaderText::_read_sub_resource() {
 	}
 	const int id = *get_field("id");
 	const String sub_path = path + "::" + itos(id);
-	// Who reads the file again while its resources are in use shares them.
-	Ref<Resource> sub_resource = ResourceCache::get(sub_path);
+	Ref<Resource> sub_resource = _find_inner(sub_path);
 	const bool is_new = sub_resource.is_null();
 	if (is_new) {
 		sub_resource = _create(*get_field("type"));
@@ -195,7 +194,7 @@ Error ResourceInteractiveLoaderText::_read_sub_resource() {
 		return _fail(ERR_FILE_CORRUPT, "Unexpected end of file");
 	}
 	if (item == ITEM_TAG && is_new) {
-		sub_resources[id] = ResourceCache::add(sub_resource, sub_path);
+		sub_resources[id] = _list_inner(sub_resource, sub_path);
 	}
 	return error;
 }

@@ -38,6 +38,7 @@ public:
 			scene(p_path.ends_with(".tscn") ? Ref<PackedScene>(p_resource) : nullptr) {}
 
 	Error write(const Ref<Resource> &p_resource);
+	using ResourceCollector::drop_old_resources;
 	const String &get_text() const { return text; }
 };
 
@@ -278,7 +279,12 @@ Error ResourceFormatSaverText::save(const String &p_path, const Ref<Resource> &p
 	}
 	file->store_string(writer.get_text());
 	file->close();
-	return file->get_error() == OK ? OK : ERR_CANT_CREATE;
+	err = file->get_error();
+	if (err != OK) {
+		return ERR_CANT_CREATE;
+	}
+	writer.drop_old_resources();
+	return OK;
 }
 
 void ResourceFormatSaverText::get_recognized_extensions(const Ref<Resource> &p_resource, List<String> *p_extensions) const {
