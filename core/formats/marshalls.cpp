@@ -3,6 +3,9 @@
 #include "core/object/class_db.h"
 #include "core/object/encoded_object_as_id.h"
 #include "core/object/object_guard.h"
+#include "core/resources/resource_collector.h"
+#include "core/resources/resource_loader.h"
+#include "core/script/script.h"
 #include "core/variant/value_depth.h"
 
 // Bits of the header. What the flag says depends on the type: numbers take 8 bytes, an object is only its id.
@@ -121,6 +124,12 @@ void Encoder::_put_node_path(const NodePath &p_path) {
 
 void Encoder::_put_object(Object *p_object) {
 	_put_string(p_object->get_class());
+	if (const Resource *resource = Object::cast_to<Resource>(p_object); ResourceCollector::is_compiled_script(resource)) {
+		_put_32(1);
+		_put_string("resource_path");
+		put_variant(resource->get_path());
+		return;
+	}
 	List<PropertyInfo> properties;
 	p_object->get_property_list(&properties);
 	const auto is_stored = [](const PropertyInfo &p_property) { return (p_property.usage & PROPERTY_USAGE_STORAGE) != 0; };
@@ -348,7 +357,13 @@ static Error decode_variant(const uint8_t *&buf, int &len, Dictionary &r_diction
 	return OK;
 }
 
-static Error _decode_properties(const uint8_t *&buf, int &len, const Variant &p_object) {
+// Scripts without a source are named by their file in the project.
+static Ref<Script> load_named_script(const Object *p_object, const String &p_property, const String &p_path) {
+	const bool is_named = p_property == "resource_path" && Object::cast_to<Script>(p_object) && p_path.begins_with("res://");
+	return is_named ? Ref<Script>(ResourceLoader::load(p_path)) : Ref<Script>();
+}
+
+static Error _decode_properties(const uint8_t *&buf, int &len, Variant &r_object) {
 	FAIL_IF_V(len < 4, ERR_INVALID_DATA);
 	const int32_t count = take<int32_t>(buf, len);
 	for (int32_t i = 0; i < count; ++i) {
@@ -363,7 +378,10 @@ static Error _decode_properties(const uint8_t *&buf, int &len, const Variant &p_
 			return err;
 		}
 		// A setter may have freed it.
-		if (Object *object = p_object) {
+		Object *object = r_object;
+		if (const Ref<Script> script = load_named_script(object, name, value); script.is_valid()) {
+			r_object = script;
+		} else if (object) {
 			object->set(name, value);
 		}
 	}
@@ -383,7 +401,7 @@ static Error _decode_object(const uint8_t *&buf, int &len, Variant &r_variant) {
 	Object *obj = ClassDB::instance(class_name);
 	FAIL_IF_V(!obj, ERR_UNAVAILABLE);
 	const Ref<Reference> reference = Object::cast_to<Reference>(obj);
-	const Variant object = reference.is_valid() ? Variant(reference) : Variant(obj);
+	Variant object = reference.is_valid() ? Variant(reference) : Variant(obj);
 	err = _decode_properties(buf, len, object);
 	if (err == OK) {
 		r_variant = object;

@@ -10,6 +10,19 @@ bool ResourceCollector::has_own_file(const Ref<Resource> &p_resource) {
 	return !path.empty() && path.find("::") < 0;
 }
 
+bool ResourceCollector::is_compiled_script(const Resource *p_resource) {
+	const Script *script = Object::cast_to<Script>(p_resource);
+	if (!script || script->has_source_code() || !script->get_path().begins_with("res://") || script->get_path().find("::") >= 0) {
+		return false;
+	}
+	// Other languages store something else.
+	List<PropertyInfo> properties;
+	script->get_property_list(&properties);
+	return std::none_of(properties.begin(), properties.end(), [&](const PropertyInfo &p_property) {
+		return p_property.usage & PROPERTY_USAGE_STORAGE && !script->get(p_property.name).is_zero();
+	});
+}
+
 String ResourceCollector::get_written_path(const String &p_path) const {
 	return flags & ResourceSaver::FLAG_RELATIVE_PATHS ? local_path.get_base_dir().path_to_file(p_path) : p_path;
 }
@@ -66,7 +79,7 @@ void ResourceCollector::_search(const Variant &p_value) {
 	if (resource.is_null() || external_index.has(resource.ptr()) || saved_index.has(resource.ptr())) {
 		return;
 	}
-	if (!(flags & ResourceSaver::FLAG_BUNDLE_RESOURCES)) {
+	if (!(flags & ResourceSaver::FLAG_BUNDLE_RESOURCES) || is_compiled_script(resource.ptr())) {
 		found_resource(resource);
 		if (has_own_file(resource)) {
 			FAIL_IF(resource->get_path() == local_path,

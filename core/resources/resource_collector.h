@@ -5,6 +5,10 @@
 #include "core/object/resource.h"
 
 class ResourceCollector {
+public:
+	// Scripts of delivered games are compiled and have no source to store: only their files in the project bring them back.
+	static bool is_compiled_script(const Resource *p_resource);
+
 protected:
 	enum class SearchOrder { AS_DECLARED, BY_NAME };
 
