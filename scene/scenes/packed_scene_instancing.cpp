@@ -1,6 +1,7 @@
 // Making a live tree of a scene's tables.
 #include "core/object/class_db.h"
 #include "core/object/held_messages.h"
+#include "core/resources/resource_loader.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/instance_placeholder.h"
 #include "scene/tree/node.h"
@@ -27,6 +28,7 @@ class SceneState::Instancer {
 	// Null when there is none.
 	Node *_get_referred(int p_word) const;
 	Node *_instance_scene(int p_value) const;
+	String _list_missing_scenes() const;
 	Node *_create(const NodeData &p_data) const;
 	// False after an error. Leaves `r_node` null when an instanced scene no longer has the node.
 	bool _find_or_make(int p_idx, Node *p_parent, Node *&r_node) const;
@@ -102,7 +104,36 @@ Node *SceneState::Instancer::_instance_scene(int p_value) const {
 	return node;
 }
 
-// A class that this program lacks leaves a plain node of the parent's kind, so that the rest of the scene keeps its place.
+// The files that the scene names and hasn't got.
+String SceneState::Instancer::_list_missing_scenes() const {
+	List<String> dependencies;
+	if (!path.empty()) {
+		ResourceLoader::get_dependencies(path.get_slice("::", 0), &dependencies, true);
+	}
+	Vector<String> missing;
+	for (const String &dependency : dependencies) {
+		const String file = dependency.trim_suffix("::PackedScene");
+		const auto is_it = [&](const Variant &p_value) {
+			const Ref<PackedScene> scene = p_value;
+			return scene.is_valid() && scene->get_path() == file;
+		};
+		if (file != dependency && std::none_of(tables.variants.begin(), tables.variants.end(), is_it)) {
+			missing.push_back(file);
+		}
+	}
+	return String(", ").join(missing);
+}
+
+// Stands for what can't be made, so that the rest of the scene keeps its place.
+static Node *make_substitute(const Node *p_parent) {
+	for (const char *kind : { "Spatial", "Control", "Node2D" }) {
+		if (p_parent && p_parent->is_class(kind)) {
+			return static_cast<Node *>(ClassDB::instance(kind));
+		}
+	}
+	return memnew(Node);
+}
+
 Node *SceneState::Instancer::_create(const NodeData &p_data) const {
 	const StringName &type = tables.names[p_data.type];
 	Object *object = ClassDB::is_class_enabled(type) ? ClassDB::instance(type) : nullptr;
@@ -113,15 +144,7 @@ Node *SceneState::Instancer::_create(const NodeData &p_data) const {
 		memdelete(object);
 	}
 	PRINT_WARNING(vformat("Node %s of type %s cannot be created. A placeholder will be created instead.", tables.names[p_data.name], type));
-	if (p_data.parent >= 0 && p_data.parent < nodes.size()) {
-		const Node *parent = _get_made(p_data.parent);
-		for (const char *kind : { "Spatial", "Control", "Node2D" }) {
-			if (parent && parent->is_class(kind)) {
-				return static_cast<Node *>(ClassDB::instance(kind));
-			}
-		}
-	}
-	return memnew(Node);
+	return make_substitute(p_data.parent >= 0 && p_data.parent < nodes.size() ? _get_made(p_data.parent) : nullptr);
 }
 
 bool SceneState::Instancer::_find_or_make(int p_idx, Node *p_parent, Node *&r_node) const {
@@ -135,6 +158,12 @@ bool SceneState::Instancer::_find_or_make(int p_idx, Node *p_parent, Node *&r_no
 		placeholder->set_instance_path(tables.variants[data.instance & FLAG_MASK]);
 		placeholder->set_scene_instance_load_placeholder(true);
 		r_node = placeholder;
+		return true;
+	}
+	if (data.instance >= 0 && p_idx > 0 && Ref<PackedScene>(tables.variants[data.instance & FLAG_MASK]).is_null()) {
+		PRINT_WARNING(vformat("Node %s is an instance of a scene that couldn't be loaded: %s. A placeholder will be created instead.",
+				tables.names[data.name], _list_missing_scenes()));
+		r_node = make_substitute(p_parent);
 		return true;
 	}
 	if (data.instance >= 0) {
