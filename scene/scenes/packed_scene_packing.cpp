@@ -16,6 +16,10 @@ class SceneState::Packer {
 	HashMap<const Node *, int> nodes;
 	HashMap<const Node *, int> node_paths;
 
+	// What other scenes say of their nodes, by the nodes' paths.
+	using NodesByPath = HashMap<NodePath, Vector<int>>;
+	HashMap<Ref<PackedScene>, NodesByPath> nodes_of_scenes;
+
 	template <typename M, typename K>
 	static int _intern(M &r_indices, const K &p_key) {
 		if (const int *index = r_indices.getptr(p_key)) {
@@ -30,15 +34,25 @@ class SceneState::Packer {
 		return index ? *index : _intern(node_paths, p_node) | FLAG_INDEX_IS_PATH;
 	}
 
-	// Nodes of instanced scenes belong to those, unless they may be edited here.
+	enum class Origin {
+		ELSEWHERE,
+		// The saved scene makes it.
+		OWN,
+		// A scene that it instances makes it.
+		INSTANCE,
+	};
+	Origin _get_origin(const Node *p_node) const;
+	bool _is_own(const Node *p_node) const { return _get_origin(p_node) == Origin::OWN; }
+	// Instanced scenes make their nodes themselves; where they may be edited here, they take the changes.
 	bool _is_saved_here(const Node *p_node) const {
-		const Node *owner = p_node->get_owner();
-		return p_node == root || owner == root || (owner && root->is_a_parent_of(owner) && root->is_editable_instance(owner));
+		const Origin origin = _get_origin(p_node);
+		return origin == Origin::OWN || (origin == Origin::INSTANCE && root->is_editable_instance(p_node->get_owner()));
 	}
-	static void _collect_set_properties(
-			const Ref<PackedScene> &p_scene, const NodePath &p_path, HashMap<StringName, Variant> &r_properties);
+	Vector<int> _find_nodes(const Ref<PackedScene> &p_scene, const NodePath &p_path);
+	void _collect_set_properties(const Ref<PackedScene> &p_scene, const NodePath &p_path, HashMap<StringName, Variant> &r_properties);
 	void _pack_properties(Node *p_node, const HashMap<StringName, Variant> &p_set_by_scene, NodeData &r_data);
-	Error _pack_node(Node *p_node, int p_parent);
+	Error _pack_node(Node *p_node, int p_parent, int p_place);
+	Error _pack_children(const Node *p_parent, int p_parent_index);
 	void _pack_connections(const Node *p_node);
 
 public:
@@ -58,7 +72,7 @@ Error SceneState::pack(Node *p_scene) {
 }
 
 Error SceneState::Packer::run(Node *p_root) {
-	const Error err = _pack_node(p_root, -1);
+	const Error err = _pack_node(p_root, -1, -1);
 	if (err != OK) {
 		return err;
 	}
@@ -76,6 +90,32 @@ Error SceneState::Packer::run(Node *p_root) {
 	return OK;
 }
 
+// What belongs to a node that was made from a scene without a file belongs to the saved scene, as no other file has it.
+SceneState::Packer::Origin SceneState::Packer::_get_origin(const Node *p_node) const {
+	if (p_node == root) {
+		return Origin::OWN;
+	}
+	const Node *owner = p_node->get_owner();
+	const Origin origin = owner ? _get_origin(owner) : Origin::ELSEWHERE;
+	return origin == Origin::OWN && owner != root && !owner->get_filename().empty() ? Origin::INSTANCE : origin;
+}
+
+// The entries of a scene that speak of one of its nodes.
+Vector<int> SceneState::Packer::_find_nodes(const Ref<PackedScene> &p_scene, const NodePath &p_path) {
+	const SceneState &state = *p_scene.ptr()->get_state().ptr();
+	if (p_path == NodePath(".") && state.get_node_count() > 0) {
+		return { 0 };
+	}
+	NodesByPath *nodes_by_path = nodes_of_scenes.getptr(p_scene);
+	if (!nodes_by_path) {
+		nodes_by_path = &nodes_of_scenes[p_scene];
+		for (int i = 0; i < state.get_node_count(); ++i) {
+			(*nodes_by_path)[state.get_node_path(i).simplified()].push_back(i);
+		}
+	}
+	return (*nodes_by_path)[p_path];
+}
+
 // What a scene sets on one of its nodes; after that, what the scenes that it instances set.
 void SceneState::Packer::_collect_set_properties(
 		const Ref<PackedScene> &p_scene, const NodePath &p_path, HashMap<StringName, Variant> &r_properties) {
@@ -85,16 +125,14 @@ void SceneState::Packer::_collect_set_properties(
 	}
 	const NodePath root_path(".");
 	const SceneState &state = *p_scene.ptr()->get_state().ptr();
-	for (int i = 0; i < state.get_node_count(); ++i) {
-		if (state.get_node_path(i).simplified() == p_path) {
-			for (int j = 0; j < state.get_node_property_count(i); ++j) {
-				const StringName name = state.get_node_property_name(i, j);
-				if (!r_properties.has(name)) {
-					r_properties[name] = state.get_node_property_value(i, j);
-				}
+	for (const int i : _find_nodes(p_scene, p_path)) {
+		for (int j = 0; j < state.get_node_property_count(i); ++j) {
+			const StringName name = state.get_node_property_name(i, j);
+			if (!r_properties.has(name)) {
+				r_properties[name] = state.get_node_property_value(i, j);
 			}
-			_collect_set_properties(state.get_node_instance(i), root_path, r_properties);
 		}
+		_collect_set_properties(state.get_node_instance(i), root_path, r_properties);
 	}
 	if (!(p_path == root_path) && state.get_node_count() > 0) {
 		_collect_set_properties(state.get_node_instance(0), p_path, r_properties);
@@ -109,6 +147,7 @@ void SceneState::Packer::_pack_properties(Node *p_node, const HashMap<StringName
 		}
 		return;
 	}
+	const bool is_placed = !_is_own(p_node);
 	const StringName type = p_node->get_class();
 	const Ref<Script> script = p_node->get_script();
 	List<PropertyInfo> properties;
@@ -117,7 +156,7 @@ void SceneState::Packer::_pack_properties(Node *p_node, const HashMap<StringName
 		if (!(property.usage & PROPERTY_USAGE_STORAGE)) {
 			continue;
 		}
-		const Variant value = p_node->get(property.name);
+		const Variant value = p_node->get_stored_value(property.name, is_placed);
 		bool is_default = false;
 		Variant initial = ClassDB::get_property_default_value(type, property.name, &is_default);
 		is_default = (is_default && initial == value) ||
@@ -133,12 +172,16 @@ void SceneState::Packer::_pack_properties(Node *p_node, const HashMap<StringName
 	}
 }
 
-Error SceneState::Packer::_pack_node(Node *p_node, int p_parent) {
-	if (!_is_saved_here(p_node)) {
+Error SceneState::Packer::_pack_node(Node *p_node, int p_parent, int p_place) {
+	const Origin origin = _get_origin(p_node);
+	if (origin == Origin::ELSEWHERE) {
 		return OK;
 	}
+	if (!_is_saved_here(p_node)) {
+		return _pack_children(p_node, PARENT_NOT_SAVED);
+	}
 	const bool is_root = p_node == root;
-	const bool is_own = p_node->get_owner() == root;
+	const bool is_own = origin == Origin::OWN;
 	const String &filename = p_node->get_filename();
 	if (!is_root && !filename.empty() && root->is_editable_instance(p_node)) {
 		tables.editable_instances.push_back(root->get_path_to(p_node));
@@ -146,14 +189,12 @@ Error SceneState::Packer::_pack_node(Node *p_node, int p_parent) {
 
 	NodeData data;
 	data.name = _intern(names, p_node->get_name());
-	const Node *parent = p_node->get_parent();
-	const bool is_in_order = is_root || (is_own && (parent == root || parent->get_owner() == root));
-	data.index = is_in_order ? -1 : p_node->get_index();
+	data.index = p_place;
 	HashMap<StringName, Variant> set_by_scene;
 	const Node *owner = p_node->get_owner();
-	if (!is_root && !is_own && !owner->get_filename().empty()) {
+	if (!is_own && !owner->get_filename().empty()) {
 		_collect_set_properties(ResourceLoader::load(owner->get_filename()), owner->get_path_to(p_node), set_by_scene);
-	} else if (is_own && !filename.empty()) {
+	} else if (!is_root && is_own && !filename.empty()) {
 		if (p_node->get_scene_instance_load_placeholder()) {
 			data.instance = _intern(values, Variant(filename)) | FLAG_INSTANCE_PLACEHOLDER;
 		} else {
@@ -173,32 +214,49 @@ Error SceneState::Packer::_pack_node(Node *p_node, int p_parent) {
 			data.groups.push_back(_intern(names, group.name));
 		}
 	}
-	data.owner = is_own ? 0 : -1;
+	data.owner = is_own && !is_root ? nodes[owner] : -1;
 	// The instanced scene makes its own nodes; they only take the changes.
-	data.type = is_root || is_own ? _intern(names, StringName(p_node->get_class())) : int(TYPE_FROM_INSTANCE);
+	data.type = is_own ? _intern(names, StringName(p_node->get_class())) : int(TYPE_FROM_INSTANCE);
 
 	int idx = PARENT_NOT_SAVED;
-	if (is_root || is_own || !data.properties.empty() || !data.groups.empty()) {
+	if (is_own || !data.properties.empty() || !data.groups.empty()) {
 		idx = tables.nodes.size();
 		nodes[p_node] = idx;
-		data.parent = p_parent == PARENT_NOT_SAVED ? _intern(node_paths, parent) | FLAG_INDEX_IS_PATH : p_parent;
+		data.parent = p_parent == PARENT_NOT_SAVED ? _intern(node_paths, p_node->get_parent()) | FLAG_INDEX_IS_PATH : p_parent;
 		tables.nodes.push_back(data);
 	}
-	for (int i = 0; i < p_node->get_child_count(); ++i) {
-		const Error err = _pack_node(p_node->get_child(i), idx);
+	return _pack_children(p_node, idx);
+}
+
+// Whoever makes the scene adds its nodes behind those that instances have made already, unless they have a place of their own.
+Error SceneState::Packer::_pack_children(const Node *p_parent, int p_parent_index) {
+	const bool is_own = _is_own(p_parent);
+	int last_made = is_own ? p_parent->get_child_count() - 1 : -1;
+	while (last_made >= 0 && _get_origin(p_parent->get_child(last_made)) != Origin::INSTANCE) {
+		--last_made;
+	}
+	for (int i = 0, place = 0; i < p_parent->get_child_count(); ++i) {
+		Node *child = p_parent->get_child(i);
+		// Others come, if ever, after the scene was made.
+		const bool is_counted = child->is_created_by_parent() || _get_origin(child) != Origin::ELSEWHERE;
+		const Error err = _pack_node(child, p_parent_index, is_own && i > last_made ? -1 : place);
 		if (err != OK) {
 			return err;
 		}
+		place += is_counted;
 	}
 	return OK;
 }
 
 void SceneState::Packer::_pack_connections(const Node *p_node) {
-	if (p_node->get_owner() && !_is_saved_here(p_node)) {
+	const bool is_foreign = p_node->get_owner() && !_is_saved_here(p_node);
+	if (is_foreign && _get_origin(p_node) == Origin::ELSEWHERE) {
 		return;
 	}
 	List<MethodInfo> signals;
-	p_node->get_signal_list(&signals);
+	if (!is_foreign) {
+		p_node->get_signal_list(&signals);
+	}
 	signals.sort();
 	for (const MethodInfo &signal : signals) {
 		List<Connection> connections;

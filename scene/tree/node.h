@@ -317,6 +317,7 @@ public:
 	Node *get_owner() const { return data.owner; }
 	// A copy of the parent leaves the node out, as if the parent's constructor had made it.
 	void set_created_by_parent() { data.created_by_parent = true; }
+	bool is_created_by_parent() const { return data.created_by_parent; }
 	void set_filename(const String &p_filename) { data.filename = p_filename; }
 	const String &get_filename() const { return data.filename; }
 	void set_scene_instance_load_placeholder(bool p_enable) { data.load_placeholder = p_enable; }
@@ -326,6 +327,9 @@ public:
 	void set_editable_instance(Node *p_node, bool p_editable);
 	bool is_editable_instance(const Node *p_node) const;
 	Node *duplicate(int p_flags = DUPLICATE_GROUPS | DUPLICATE_SIGNALS | DUPLICATE_SCRIPTS) const;
+	// What scenes and copies keep of a property, where that isn't its present value. `p_is_placed` says whether the node that gets it has
+	// its parent by then.
+	virtual Variant get_stored_value(const StringName &p_property, bool p_is_placed) const { return get(p_property); }
 
 	// Processing. A node that does not ask for it costs nothing per frame.
 	void set_process(bool p_enable);
