@@ -131,7 +131,7 @@ void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bo
 		if (!(property.usage & PROPERTY_USAGE_STORAGE) || property.name == "script") {
 			continue;
 		}
-		const Variant value = original ? p_original->get(property.name).duplicate(true) : Variant();
+		const Variant value = original ? p_original->get_stored_value(property.name, copy && p_copy->data.parent).duplicate(true) : Variant();
 		if (!original || !copy) {
 			return;
 		}

@@ -5,7 +5,8 @@ void Timer::_notification(int p_what) {
 		case NOTIFICATION_READY:
 			if (autostart) {
 				start();
-				autostart = false;
+				set_autostart(false);
+				has_autostarted = true;
 			}
 			break;
 		case NOTIFICATION_INTERNAL_PROCESS:
@@ -64,7 +65,7 @@ void Timer::start(float p_time) {
 void Timer::stop() {
 	time_left = -1;
 	_set_counting(false);
-	autostart = false;
+	set_autostart(false);
 }
 
 void Timer::set_paused(bool p_paused) {
@@ -86,6 +87,10 @@ void Timer::set_timer_process_mode(TimerProcessMode p_mode) {
 		set_process_internal(true);
 	}
 	process_mode = p_mode;
+}
+
+Variant Timer::get_stored_value(const StringName &p_property, bool p_is_placed) const {
+	return has_autostarted && p_property == "autostart" ? Variant(true) : Node::get_stored_value(p_property, p_is_placed);
 }
 
 void Timer::_bind_methods() {

@@ -22,6 +22,8 @@ private:
 	TimerProcessMode process_mode = TIMER_PROCESS_IDLE;
 	bool one_shot = false;
 	bool autostart = false;
+	// It began by itself, and nobody has stopped it since.
+	bool has_autostarted = false;
 	// True even while paused.
 	bool counting = false;
 	bool paused = false;
@@ -39,8 +41,11 @@ public:
 	float get_wait_time() const { return wait_time; }
 	void set_one_shot(bool p_one_shot) { one_shot = p_one_shot; }
 	bool is_one_shot() const { return one_shot; }
-	// Starts when the node is ready; the flag is gone then.
-	void set_autostart(bool p_autostart) { autostart = p_autostart; }
+	// Starts when the node is ready; the flag is gone then, but what is stored has it.
+	void set_autostart(bool p_autostart) {
+		autostart = p_autostart;
+		has_autostarted = false;
+	}
 	bool has_autostart() const { return autostart; }
 
 	// A time above 0 becomes the wait time.
@@ -54,4 +59,6 @@ public:
 
 	void set_timer_process_mode(TimerProcessMode p_mode);
 	TimerProcessMode get_timer_process_mode() const { return process_mode; }
+
+	Variant get_stored_value(const StringName &p_property, bool p_is_placed) const override;
 };

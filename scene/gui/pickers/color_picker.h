@@ -113,6 +113,9 @@ protected:
 public:
 	ColorPicker();
 
+	// A picker that has no parent yet moves by its margin once more.
+	Variant get_stored_value(const StringName &p_property, bool p_is_placed) const override;
+
 	void set_pick_color(const Color &p_color) { store_color(p_color); }
 	Color get_pick_color() const { return color; }
 	void set_edit_alpha(bool p_show);
