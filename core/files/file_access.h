@@ -136,6 +136,7 @@ public:
 	// The same, but past the mounted packs.
 	static FileAccess *open_unpacked(const String &p_path, int p_mode_flags, Error *r_error = nullptr);
 	// For writing a file anew without ever losing the old one: it stays as it is until `close` puts the new one in its place.
+	// One that may not be written isn't replaced either.
 	//
 	//	file->store_...; file->close(); return file->get_error();
 	static FileAccess *open_to_replace(const String &p_path, Error *r_error = nullptr);
