@@ -119,6 +119,7 @@ void ScriptDebuggerRemote::_send_script_profile(bool p_for_frame) {
 		}
 	};
 	SortArray<ScriptLanguage::ProfilingInfo, ShortestFirst>().sort(records, count);
+	records += MAX(count - frame_function_limit, 0);
 	count = MIN(count, frame_function_limit);
 
 	uint64_t script_usec = 0;

@@ -260,6 +260,8 @@ TEST(ScriptDebuggerRemote, WatchesAndChangesTheScene) {
 	EXPECT_EQ(to_text(frame.slice(frame.size() - 4, frame.size() - 3)), "[0, 1]");
 	const Array total = editor.ask({ "stop_profiling" }, "profile_total");
 	EXPECT_EQ(total.size(), 8 + 4 * 2);
+	// Of all functions those that take longest, the first of them last.
+	EXPECT_EQ(int(total[total.size() - 4]), 0);
 	editor.send({ "start_network_profiling" });
 	EXPECT_EQ(editor.hear("network_bandwidth"), "[0, 0]");
 	EXPECT_EQ(editor.hear("network_profile"), "[]");
