@@ -299,18 +299,20 @@ TEST_F(ScriptRuntime, ScriptsThatGoLeaveNothingBehind) {
 
 TEST_F(ScriptRuntime, DerivedScriptsFollowTheirBase) {
 	const TemporaryDir dir;
-	const String base_path = dir.path("base.qs"), path = dir.path("derived.qs");
+	const String base_path = dir.path("base.qs"), path = dir.path("derived.qs"), last_path = dir.path("last.qs");
 	const auto write = [](const String &p_path, const String &p_text) {
 		const FileAccessRef file = FileAccess::open(p_path, FileAccess::WRITE);
 		file->store_string(p_text);
 	};
-	write(base_path, "var a = 1\nfunc f():\n\treturn a\n");
+	write(base_path, "const SPEED = 4\nvar a = 1\nfunc f():\n\treturn a\n");
+	write(last_path, "extends '" + path + "'\nconst CHARGE = SPEED * 3\n");
 	write(path, "extends '" + base_path + "'\nvar b = 2\nfunc f():\n\treturn [a, b, .f()]\n");
 	const Ref<ResourceFormatLoaderZBScript> loader(memnew(ResourceFormatLoaderZBScript));
 	ResourceLoader::add_resource_format_loader(loader);
 	{
 		const Variant object = create(ResourceLoader::load(path));
 		EXPECT_EQ(to_text(call(object, "f")), "[1, 2, 1]");
+		EXPECT_EQ(to_text(ResourceLoader::load(last_path)->get("CHARGE")), "12");
 		const Ref<QNRScript> base = ResourceLoader::load(base_path);
 		base->set_source_code("var before = 0\nvar a = 1\nvar after = 0\nfunc f():\n\treturn a + 10\n");
 		EXPECT_EQ(base->reload(true), OK);

@@ -376,9 +376,12 @@ ZBScriptParser::Node *ZBScriptParser::_find_constant(const StringName &p_name, i
 	}
 	ZBScriptAnalyzer(*this).find_base(current_class);
 	const DataType &base = current_class->base_type;
-	if (!error_set && base.has_type && base.kind == DataType::ZBSCRIPT && base.script_type->is_valid()) {
+	if (error_set || !base.has_type || base.kind != DataType::ZBSCRIPT) {
+		return nullptr;
+	}
+	for (Ref<Script> script = base.script_type; script.is_valid() && script->is_valid(); script = script->get_base_script()) {
 		Map<StringName, Variant> constants;
-		base.script_type->get_constants(&constants);
+		script->get_constants(&constants);
 		if (const auto *constant = constants.find(p_name)) {
 			return _make_constant(constant->value(), p_line);
 		}
