@@ -35,7 +35,7 @@ func bad_argument():
 	return thing.takes_two(1, "x")
 
 func too_few_arguments():
-	return thing.takes_two(1)
+	thing = thing.takes_two(1) # and stays what it is
 
 func on_null():
 	var nothing = null

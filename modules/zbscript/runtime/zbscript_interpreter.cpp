@@ -232,7 +232,7 @@ bool ZBScriptInterpreter::_enter_unusual(Thread &p_thread, ZBScriptFrame &p_call
 	const int count = p_caller.code->operands[p_call.b];
 	const int filled = _set_up_arguments(p_thread, *p_code.function, p_caller.get_call_args(), count, frame.get_slots());
 	if (unlikely(filled < 0)) {
-		frame.flags |= ZBScriptFrame::IS_EMPTY;
+		frame.flags |= ZBScriptFrame::IS_EMPTY | ZBScriptFrame::WAS_REFUSED;
 		Variant none;
 		_leave(p_thread, frame, none);
 		return false;
@@ -285,6 +285,9 @@ void ZBScriptInterpreter::_leave(Thread &p_thread, ZBScriptFrame &p_frame, Varia
 		if (p_frame.flags & ZBScriptFrame::IS_NEW) {
 			r_result = VariantOp::take(held);
 		}
+	}
+	if (unlikely(p_frame.flags & ZBScriptFrame::WAS_REFUSED)) {
+		return;
 	}
 	// Not before everything else has gone: the value that makes room may have kept the instance alive.
 	caller->at(p_frame.call->d) = std::move(r_result);

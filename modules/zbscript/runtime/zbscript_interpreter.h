@@ -34,6 +34,8 @@ struct alignas(Variant) ZBScriptFrame {
 		IS_RECURSION = 256,
 		// Has lost its instance; `owner` tells the object, which may live on.
 		HAS_FORMER_OWNER = 512,
+		// Never ran, and gives its caller nothing.
+		WAS_REFUSED = 1024,
 	};
 
 	// By `ZBScriptCode::Base`, each less its own number.
