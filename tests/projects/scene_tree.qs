@@ -24,6 +24,8 @@ func _init():
 	c.name = "B"
 	a.add_child(c, true)
 	print(c.name, " ", c.get_path(), " ", b.get_path_to(c))
+	# A property that may hold no other object.
+	b.multiplayer.allow_object_decoding = true
 	b.add_to_group("listeners")
 	c.add_to_group("listeners")
 	call_group("listeners", "hello", "you")

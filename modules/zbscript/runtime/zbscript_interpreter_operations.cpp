@@ -104,6 +104,16 @@ bool ZBScriptInterpreter::_get_keyed(ZBScriptFrame &p_frame, const Variant &p_ba
 	return true;
 }
 
+// After `node.multiplayer.refuse_new_network_connections = true` the object comes back to a property that may hold no other.
+static bool is_held_already(const Variant &p_base, const StringName &p_name, const Variant &p_value) {
+	if (p_base.get_type() != Variant::OBJECT || p_value.get_type() != Variant::OBJECT) {
+		return false;
+	}
+	const Object *object = p_base;
+	bool is_valid = false;
+	return object && object->get(p_name, &is_valid) == p_value && is_valid;
+}
+
 bool ZBScriptInterpreter::_set_keyed(ZBScriptFrame &p_frame, Variant &p_base, const Variant &p_key, const Variant &p_value) {
 	if (likely(p_base.get_type() == Variant::DICTIONARY)) {
 		VariantOp::get<Dictionary>(p_base)[p_key] = p_value;
@@ -111,7 +121,7 @@ bool ZBScriptInterpreter::_set_keyed(ZBScriptFrame &p_frame, Variant &p_base, co
 	}
 	bool is_valid;
 	p_base.set(p_key, p_value, &is_valid);
-	return likely(is_valid) ||
+	return likely(is_valid) || is_held_already(p_base, p_key, p_value) ||
 			p_frame.fail("Invalid set index " + quote_key(p_key) + " (on base: '" + ZBScriptFunction::describe_value_type(p_base) +
 					"') with value of type '" + ZBScriptFunction::describe_value_type(p_value) + "'");
 }
@@ -164,7 +174,7 @@ bool ZBScriptInterpreter::set_owner_property(ZBScriptFrame &p_frame, const ZBScr
 	}
 	// After `root.name = "top"` the object comes back to a property that may hold no other.
 	Variant held;
-	return likely(is_valid) ||
+	return likely(is_valid) || is_held_already(base, name, value) ||
 			(value.get_type() == Variant::OBJECT && (owner = p_frame.get_owner()) && ClassDB::get_property(owner, name, held) &&
 					held == value) ||
 			p_frame.fail("Error setting property '" + name + "' with value of type " + Variant::get_type_name(value.get_type()) + ".");
