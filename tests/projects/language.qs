@@ -107,6 +107,56 @@ func aliases():
 func make_list():
 	return ["made"]
 
+class Lamp:
+	func lit():
+		return self
+	func _notification(what):
+		if what == NOTIFICATION_PREDELETE:
+			print("out")
+
+# Nothing but a container holds what is made for it.
+func containers():
+	var list = [Lamp.new(), [Lamp.new()]]
+	list.clear()
+	print("cleared")
+	var table = {"a": Lamp.new()}
+	table.erase("a")
+	print("erased")
+	list.append(0)
+	list[0] = Lamp.new()
+	list.clear()
+	print("cleared")
+	var is_lit = Lamp.new().lit() is Lamp
+	print(is_lit)
+	var watch = weakref(Lamp.new().lit())
+	print(watch.get_ref())
+
+class Map:
+	var heights = PoolIntArray([1, 2, 3])
+	var table = {KEY: PoolIntArray([1, 2, 3])}
+	const KEY = "k"
+	var watched = PoolIntArray([1, 2]) setget set_watched
+	func set_watched(value):
+		print("watched ", value)
+		watched = value
+	func replace():
+		heights = PoolIntArray([7, 8])
+		return 9
+
+# Elements of arrays that lie in other objects.
+func distant_elements():
+	var map = Map.new()
+	var copy = map.heights
+	map.heights[1] = 5
+	map.heights[2] *= 2
+	map.table[map.KEY][0] = 6
+	map.watched[1] = 4
+	var list = [map.heights]
+	list[0][0] = 0
+	print(copy, map.heights, list, map.table, map.watched)
+	map.heights[0] = map.replace()
+	print(map.heights)
+
 func _initialize():
 	print(with_defaults(1), " ", with_defaults(1, 2), " ", with_defaults(1, 2, 3))
 	print(with_types(3), " ", with_types(1.5, 3), " ", with_real_default(), " ", typed / 4)
@@ -116,6 +166,8 @@ func _initialize():
 		print(matches(value))
 	assignments()
 	aliases()
+	containers()
+	distant_elements()
 	print(RED, GREEN, BLUE, " ", LIMIT, NAMES, " ", 7 / 2, " ", 7 / 2.0, " ", -7 % 3, " ", 1 << 4 | 3)
 	print(5 in [4, 5], not 0, "s" in "test", null == false, " ", 1 == 1.0, " ", "%s is %d" % ["x", 3])
 

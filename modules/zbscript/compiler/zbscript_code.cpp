@@ -111,6 +111,16 @@ class ZBScriptDecoder {
 	LocalVector<int> places;
 	// The instruction before this one, when it gives a temporary value that this one may take; else -1.
 	int giver = -1;
+	// What a temporary holds: nothing but a plain value; something that was read, and lies elsewhere too; what a call or constructor has
+	// given, which may be kept alive by nothing else.
+	enum Origin : uint8_t {
+		PLAIN,
+		READ,
+		GIVEN,
+	};
+	LocalVector<Origin> origins;
+	// Whether the giver's result makes an object go that its place has held.
+	bool is_giver_releasing = false;
 	// The slot that holds nothing, once something needs it.
 	int nil = -1;
 	bool has_fault = false;
@@ -214,6 +224,46 @@ class ZBScriptDecoder {
 		return place;
 	}
 
+	// The same for arrays and dictionaries, which take over what lies in temporaries.
+	int _element_list(int p_first_word, int p_count) {
+		const int place = _operand_list(p_first_word, p_count);
+		for (int i = 0; i < p_count; ++i) {
+			if (_is_temporary(words[p_first_word + i])) {
+				int &element = code.operands[place + 1 + i];
+				element = ~element;
+			}
+		}
+		return place;
+	}
+
+	// Sets what this place holds, and tells what it did before.
+	Origin _change_origin(int p_operand, Origin p_origin) {
+		const uint32_t slot = uint32_t(p_operand) / sizeof(Variant);
+		return _is_in_frame(p_operand) && slot < origins.size() ? std::exchange(origins[slot], p_origin) : PLAIN;
+	}
+
+	// Behind an instruction that stores this word's value in a container or an object.
+	void _end_store(int p_word, int p_value) {
+		if (!_is_temporary(p_word)) {
+			return;
+		}
+		const int last = int(code.instructions.size()) - 1;
+		int set = last - 1;
+		while (set > 0 &&
+				(code.instructions[set].operation == ZBScriptCode::LOAD_CLASS_CONSTANT ||
+						code.instructions[set].operation == ZBScriptCode::DROP)) {
+			--set;
+		}
+		if (set >= 0 && !is_target[ip] && code.instructions[set].a == p_value &&
+				(code.instructions[set].operation == ZBScriptCode::SET_KEYED ||
+						code.instructions[set].operation == ZBScriptCode::SET_KEYED_IN_FRAME)) {
+			code.instructions[set].d = last - set;
+		}
+		if (_change_origin(p_value, PLAIN) == GIVEN) {
+			emit(ZBScriptCode::DROP).a = p_value;
+		}
+	}
+
 	// An integer constant that an instruction can hold itself.
 	const int64_t *_get_integer(int p_word) const {
 		const int index = p_word & Function::ADDRESS_MASK;
@@ -264,6 +314,10 @@ class ZBScriptDecoder {
 	void assign() {
 		const int to = operand(words[ip + 1]), from_word = words[ip + 2];
 		if (giver >= 0 && _is_temporary(from_word) && code.instructions[giver].d == operand(from_word)) {
+			const int from = operand(from_word);
+			if (from == to) {
+				return;
+			}
 			ZBScriptInstruction &instruction = code.instructions[giver];
 			if (!_is_in_frame(to) && instruction.operation >= ZBScriptCode::ADD &&
 					instruction.operation <= ZBScriptCode::MULTIPLY_INTEGER) {
@@ -272,10 +326,11 @@ class ZBScriptDecoder {
 			} else if (!_is_in_frame(to) && instruction.operation == ZBScriptCode::GET_KEYED_IN_FRAME) {
 				instruction.operation = ZBScriptCode::GET_KEYED;
 			}
-			const int temporary = std::exchange(instruction.d, to);
-			if (instruction.operation == ZBScriptCode::CALL_METHOD && instruction.a == temporary && to != temporary) {
-				// The result would have taken the place of the object that was called, which may live only there.
-				emit(ZBScriptCode::DROP).a = temporary;
+			instruction.d = to;
+			_change_origin(from, PLAIN);
+			// The result would have taken the place of an object that was called or used, which may live only there.
+			if (is_giver_releasing || (instruction.operation == ZBScriptCode::CALL_METHOD && instruction.a == from)) {
+				emit(ZBScriptCode::DROP).a = from;
 			}
 			return;
 		}
@@ -407,6 +462,7 @@ class ZBScriptDecoder {
 				instruction.a = base;
 				instruction.b = key;
 				instruction.c = value;
+				_end_store(word[3], value);
 				break;
 			}
 			case Function::OPCODE_GET_KEYED: {
@@ -426,6 +482,7 @@ class ZBScriptDecoder {
 					instruction.b = value;
 					instruction.c = word[2];
 					instruction.binding = &NO_BINDING;
+					_end_store(word[3], value);
 				}
 				break;
 			case Function::OPCODE_GET_NAMED:
@@ -496,12 +553,12 @@ class ZBScriptDecoder {
 				}
 				break;
 			case Function::OPCODE_CONSTRUCT_ARRAY: {
-				const int list = _operand_list(ip + 2, word[1]), result = operand(word[2 + word[1]]);
+				const int list = _element_list(ip + 2, word[1]), result = operand(word[2 + word[1]]);
 				_emit_function(Interpreter::construct_array, 0, list, 0, result);
 				break;
 			}
 			case Function::OPCODE_CONSTRUCT_DICTIONARY: {
-				const int list = _operand_list(ip + 2, word[1] * 2), result = operand(word[2 + word[1] * 2]);
+				const int list = _element_list(ip + 2, word[1] * 2), result = operand(word[2 + word[1] * 2]);
 				_emit_function(Interpreter::construct_dictionary, 0, list, 0, result);
 				break;
 			}
@@ -575,6 +632,19 @@ class ZBScriptDecoder {
 				break;
 			case Function::OPCODE_END: emit(Code::END); break;
 			default: break;
+		}
+	}
+
+	static Origin _get_origin(int p_opcode) {
+		switch (p_opcode) {
+			case Function::OPCODE_GET_KEYED:
+			case Function::OPCODE_GET_NAMED:
+			case Function::OPCODE_GET_OWNER_PROPERTY: return READ;
+			case Function::OPCODE_CONSTRUCT_ARRAY:
+			case Function::OPCODE_CONSTRUCT_DICTIONARY:
+			case Function::OPCODE_CALL_RETURN:
+			case Function::OPCODE_CALL_BUILTIN: return GIVEN;
+			default: return PLAIN;
 		}
 	}
 
@@ -748,6 +818,7 @@ public:
 
 	void decode() {
 		_find_targets();
+		origins.resize(function._stack_size);
 		for (int i = 0; i <= size; ++i) {
 			places.push_back(-1);
 		}
@@ -767,6 +838,11 @@ public:
 				giver = -1;
 			} else {
 				giver = _is_giver(first) ? int(code.instructions.size()) - 1 : -1;
+				if (giver >= 0) {
+					const Origin origin = _get_origin(words[ip]), replaced = _change_origin(code.instructions[giver].d, origin);
+					is_giver_releasing =
+							(replaced == GIVEN && words[ip] != Function::OPCODE_EVALUATE) || (replaced == READ && origin == GIVEN);
+				}
 			}
 			if (!length) {
 				break;

@@ -67,7 +67,7 @@ public:
 		BIT_XOR,
 		GET_KEYED, // d = a[b]
 		GET_KEYED_IN_FRAME,
-		SET_KEYED,			// a[b] = c
+		SET_KEYED,			// a[b] = c; d: how far ahead a goes back to where it was read, 0 when nowhere
 		SET_KEYED_IN_FRAME, // the value may lie elsewhere
 		GET_NAMED,			// d = a.c
 		SET_NAMED,			// a.c = b
@@ -122,7 +122,7 @@ public:
 	};
 
 	LocalVector<ZBScriptInstruction> instructions;
-	// Lists of operands, each after its length.
+	// Lists of operands, each after its length. Those that arrays and dictionaries take over are inverted.
 	LocalVector<int> operands;
 	LocalVector<int> lines;
 	LocalVector<int> default_arguments;

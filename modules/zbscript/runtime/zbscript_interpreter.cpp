@@ -710,6 +710,10 @@ inline const ZBScriptBinding *ZBScriptInterpreter::_find_binding(
 				NEXT();                                                                                                                    \
 			}                                                                                                                              \
 		}                                                                                                                                  \
+		if (ip->d && _set_held_element(*frame, *ip)) {                                                                                     \
+			ip += ip->d;                                                                                                                   \
+			NEXT();                                                                                                                        \
+		}                                                                                                                                  \
 		NEXT_IF(_set_keyed(*frame, base, key, value));                                                                                     \
 	}
 

@@ -230,6 +230,8 @@ private:
 			ZBScriptFrame &p_frame, Variant::Operator p_operator, const ZBScriptInstruction &p_instruction, bool &r_result);
 	static bool _get_keyed(ZBScriptFrame &p_frame, const Variant &p_base, const Variant &p_key, Variant &r_ret);
 	static bool _set_keyed(ZBScriptFrame &p_frame, Variant &p_base, const Variant &p_key, const Variant &p_value);
+	// Sets an element of a pool array where that is held, which spares a copy of all elements. False when that isn't possible.
+	static bool _set_held_element(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _get_named(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _set_named(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);
 	static bool _typed_assign(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction);

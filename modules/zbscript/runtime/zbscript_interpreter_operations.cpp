@@ -126,6 +126,62 @@ bool ZBScriptInterpreter::_set_keyed(ZBScriptFrame &p_frame, Variant &p_base, co
 					"') with value of type '" + ZBScriptFunction::describe_value_type(p_value) + "'");
 }
 
+static bool share_elements(const Variant &p_a, const Variant &p_b) {
+	return p_a.get_type() == p_b.get_type() && VariantOp::dispatch(p_a.get_type(), [&]<typename T>() {
+		if constexpr (VariantOp::IS_POOL_ARRAY<T>) {
+			return VariantOp::get<T>(p_a).read().ptr() == VariantOp::get<T>(p_b).read().ptr();
+		}
+		return false;
+	});
+}
+
+bool ZBScriptInterpreter::_set_held_element(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
+	Variant &array = p_frame.at(p_instruction.a);
+	const Variant &key = p_frame.at(p_instruction.b), &value = p_frame.at(p_instruction.c);
+	// Making a text of an object may run a script.
+	if (array.get_type() < Variant::POOL_BYTE_ARRAY || value.get_type() >= Variant::OBJECT) {
+		return false;
+	}
+	const void *const *handlers = get_handlers();
+	const ZBScriptInstruction &store = (&p_instruction)[p_instruction.d];
+	// What it is held by may have a constant's name.
+	for (const ZBScriptInstruction *step = &p_instruction + 1; step < &store; ++step) {
+		if (step->handler == handlers[ZBScriptCode::LOAD_CLASS_CONSTANT]) {
+			const Variant *constant = _bind(thread, p_frame, *step, p_frame.script)->constant;
+			p_frame.at(step->d) = constant ? *constant : Variant();
+		}
+	}
+	const bool is_named = store.handler == handlers[ZBScriptCode::SET_NAMED];
+	Variant &container = p_frame.at(store.a);
+	Variant *holder = nullptr;
+	if (container.get_type() == Variant::DICTIONARY) {
+		const Dictionary &table = VariantOp::get<Dictionary>(container);
+		holder = VariantOp::find(table, is_named ? Variant(String(p_frame.get_name(store.c))) : p_frame.at(store.b));
+	} else if (container.get_type() == Variant::ARRAY && !is_named) {
+		Array &list = VariantOp::get<Array>(container);
+		const int64_t index = p_frame.at(store.b);
+		holder = uint64_t(index) < uint64_t(list.size()) ? &list[int(index)] : nullptr;
+	} else if (container.get_type() == Variant::OBJECT && is_named) {
+		const Object *object = container;
+		ScriptInstance *instance = object ? object->get_script_instance() : nullptr;
+		if (instance && ZBScriptInstance::is_own(*instance)) {
+			ZBScriptInstance *typed = static_cast<ZBScriptInstance *>(instance);
+			const auto *member = typed->script->get_member_indices().find(p_frame.get_name(store.c));
+			holder = member && member->value().setter.empty() ? &typed->members.ptrw()[member->value().index] : nullptr;
+		}
+	}
+	if (!holder || !share_elements(*holder, array)) {
+		return false;
+	}
+	array.clear();
+	bool is_valid;
+	holder->set(key, value, &is_valid);
+	if (unlikely(!is_valid)) {
+		array = *holder;
+	}
+	return is_valid;
+}
+
 bool ZBScriptInterpreter::_get_named(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction) {
 	const Variant &base = p_frame.at(p_instruction.a);
 	const StringName &name = p_frame.get_name(p_instruction.c);
@@ -148,7 +204,7 @@ bool ZBScriptInterpreter::_set_named(ZBScriptFrame &p_frame, const ZBScriptInstr
 	const StringName &name = p_frame.get_name(p_instruction.c);
 	bool is_valid;
 	base.set_named(name, value, &is_valid);
-	return likely(is_valid) ||
+	return likely(is_valid) || is_held_already(base, name, value) ||
 			p_frame.fail("Invalid set index '" + name + "' (on base: '" + ZBScriptFunction::describe_value_type(base) +
 					"') with value of type '" + ZBScriptFunction::describe_value_type(value) + "'.");
 }
@@ -174,7 +230,7 @@ bool ZBScriptInterpreter::set_owner_property(ZBScriptFrame &p_frame, const ZBScr
 	}
 	// After `root.name = "top"` the object comes back to a property that may hold no other.
 	Variant held;
-	return likely(is_valid) || is_held_already(base, name, value) ||
+	return likely(is_valid) ||
 			(value.get_type() == Variant::OBJECT && (owner = p_frame.get_owner()) && ClassDB::get_property(owner, name, held) &&
 					held == value) ||
 			p_frame.fail("Error setting property '" + name + "' with value of type " + Variant::get_type_name(value.get_type()) + ".");
@@ -354,7 +410,11 @@ bool ZBScriptInterpreter::construct_array(ZBScriptFrame &p_frame, const ZBScript
 	elements.resize(count);
 	Variant *element = elements.ptrw();
 	for (int i = 0; i < count; ++i) {
-		element[i] = p_frame.at(operands[i]);
+		if (operands[i] < 0) {
+			element[i] = std::move(p_frame.at(~operands[i]));
+		} else {
+			element[i] = p_frame.at(operands[i]);
+		}
 	}
 	p_frame.at(p_instruction.d) = Array(elements);
 	return true;
@@ -364,8 +424,10 @@ bool ZBScriptInterpreter::construct_dictionary(ZBScriptFrame &p_frame, const ZBS
 	const int *operands = p_frame.code->operands.ptr() + p_instruction.b;
 	const int count = *operands++;
 	Dictionary dictionary;
+	const auto take = [&](int p_operand) { return p_operand < 0 ? std::move(p_frame.at(~p_operand)) : Variant(p_frame.at(p_operand)); };
 	for (int i = 0; i < count; i += 2) {
-		dictionary[p_frame.at(operands[i])] = p_frame.at(operands[i + 1]);
+		const Variant key = take(operands[i]);
+		dictionary[key] = take(operands[i + 1]);
 	}
 	p_frame.at(p_instruction.d) = dictionary;
 	return true;
