@@ -289,6 +289,22 @@ Ref<Resource> ResourceCache::add(const Ref<Resource> &p_loaded, const String &p_
 	return p_loaded;
 }
 
+void ResourceCache::drop_replaced(const String &p_file, const HashMap<String, const Resource *> &p_written) {
+	const String prefix = p_file + "::";
+	const RWLockWrite write(lock);
+	Vector<String> replaced;
+	for (const auto &[path, resource] : resources) {
+		const Resource *const *written = path.begins_with(prefix) ? p_written.getptr(path) : &resource;
+		if (!written || *written != resource) {
+			replaced.push_back(path);
+			resource->is_listed = false;
+		}
+	}
+	for (const String &path : replaced) {
+		resources.erase(path);
+	}
+}
+
 void ResourceCache::_hold_all(const Vector<ObjectID> &p_ids, List<Ref<Resource>> *r_resources) {
 	for (const ObjectID id : p_ids) {
 		if (const ObjectHolder resource{ id }) {

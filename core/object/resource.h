@@ -114,6 +114,8 @@ public:
 	static Ref<Resource> get(const String &p_path);
 	// Lists what was loaded, unless another thread has loaded the same meanwhile: gives the one that is listed.
 	static Ref<Resource> add(const Ref<Resource> &p_loaded, const String &p_path);
+	// A file was written anew: of what belongs to it, only the resources in it now are found, by the paths that they have there.
+	static void drop_replaced(const String &p_file, const HashMap<String, const Resource *> &p_written);
 	static int get_cached_resource_count();
 	static void get_cached_resources(List<Ref<Resource>> *p_resources);
 	static void get_translation_remapped(List<Ref<Resource>> *p_resources);

@@ -159,17 +159,10 @@ void ResourceCollector::number_resources() {
 	}
 }
 
-void ResourceCollector::drop_old_resources() const {
-	const String prefix = local_path + "::";
-	List<Ref<Resource>> cached;
-	ResourceCache::get_cached_resources(&cached);
-	for (const Ref<Resource> &resource : cached) {
-		if (!resource->get_path().begins_with(prefix)) {
-			continue;
-		}
-		const int *index = saved_index.getptr(resource.ptr());
-		if (!index || resource->get_path() != prefix + itos(saved_resources[*index].number)) {
-			resource->try_set_path(String());
-		}
+void ResourceCollector::drop_replaced_resources() const {
+	HashMap<String, const Resource *> written;
+	for (const SavedResource &saved : saved_resources) {
+		written[local_path + "::" + itos(saved.number)] = saved.resource.ptr();
 	}
+	ResourceCache::drop_replaced(local_path, written);
 }

@@ -55,7 +55,7 @@ protected:
 	// Resources keep the numbers that they had, as far as these are not taken; the others get new ones.
 	void number_resources();
 	// When the file is written: under its path and a number one finds what that stands for now, not what the old file had there.
-	void drop_old_resources() const;
+	void drop_replaced_resources() const;
 
 	// Properties that the flags leave out. What they refer to goes into the file nevertheless.
 	bool is_omitted(const Property &p_property) const;

@@ -32,7 +32,7 @@ public:
 	BinaryResourceWriter(const String &p_path, uint32_t p_flags) : ResourceCollector(p_path, p_flags, SearchOrder::AS_DECLARED) {}
 
 	Error write(const Ref<Resource> &p_resource);
-	using ResourceCollector::drop_old_resources;
+	using ResourceCollector::drop_replaced_resources;
 	const BinaryOutput &get_output() const { return out; }
 };
 
@@ -226,7 +226,7 @@ Error ResourceFormatSaverBinary::save(const String &p_path, const Ref<Resource> 
 	if (err != OK) {
 		return err;
 	}
-	writer.drop_old_resources();
+	writer.drop_replaced_resources();
 	return OK;
 }
 

@@ -38,7 +38,7 @@ public:
 			scene(p_path.ends_with(".tscn") ? Ref<PackedScene>(p_resource) : nullptr) {}
 
 	Error write(const Ref<Resource> &p_resource);
-	using ResourceCollector::drop_old_resources;
+	using ResourceCollector::drop_replaced_resources;
 	const String &get_text() const { return text; }
 };
 
@@ -283,7 +283,7 @@ Error ResourceFormatSaverText::save(const String &p_path, const Ref<Resource> &p
 	if (err != OK) {
 		return ERR_CANT_CREATE;
 	}
-	writer.drop_old_resources();
+	writer.drop_replaced_resources();
 	return OK;
 }
 

@@ -42,7 +42,7 @@ func last_save(format):
 	level.shape = CircleShape2D.new()
 	save(level, path)
 	var other = load(path).instance()
-	print(other.shape is CircleShape2D, " ", carried.resource_path.empty())
+	print(other.shape is CircleShape2D, " ", other.shape.resource_path == path + "::1")
 	for node in [running, again, other]:
 		node.free()
 
