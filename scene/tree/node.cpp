@@ -2,6 +2,7 @@
 
 #include "core/engine/os.h"
 #include "core/object/object_guard.h"
+#include "core/object/shared_lists_lock.h"
 #include "core/script/script_debugger.h"
 #include "core/text/print_string.h"
 #include "scene/gui/controls/control.h"
@@ -29,6 +30,14 @@ public:
 };
 
 const SceneStringNames &names() { return *SceneStringNames::get_singleton(); }
+
+// The list of moved nodes belongs to the tree, and threads may move nodes while the main one moves others.
+bool leave_list(SelfList<Node> &r_transform_change) {
+	const SharedListsLock lock(false);
+	const bool was_listed = r_transform_change.in_list();
+	r_transform_change.remove_from_list();
+	return was_listed;
+}
 
 }
 
@@ -232,9 +241,7 @@ void Node::_propagate_exit_tree() {
 		}
 		group.value.group = nullptr;
 	}
-	if (transform_change.in_list()) {
-		transform_change.remove_from_list();
-	}
+	leave_list(transform_change);
 	Viewport *viewport = std::exchange(data.viewport, nullptr);
 	data.inside_tree = false;
 	data.ready_propagated = false;
@@ -250,14 +257,14 @@ void Node::_propagate_exit_tree() {
 }
 
 void Node::_queue_transform_change() {
+	const SharedListsLock lock(false);
 	if (!transform_change.in_list()) {
 		data.tree->transform_changes.add(&transform_change);
 	}
 }
 
 void Node::_send_transform_change() {
-	if (transform_change.in_list()) {
-		transform_change.remove_from_list();
+	if (leave_list(transform_change)) {
 		notification(NOTIFICATION_TRANSFORM_CHANGED);
 	}
 }

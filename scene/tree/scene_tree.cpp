@@ -8,6 +8,7 @@
 #include "core/math/truncation.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_freeing.h"
+#include "core/object/shared_lists_lock.h"
 #include "core/resources/resource_loader.h"
 #include "core/script/script_debugger.h"
 #include "scene/fonts/dynamic_font.h"
@@ -296,15 +297,20 @@ void SceneTree::set_pause(bool p_enabled) {
 
 // Only what was listed at the start: a handler may list its node again, or free another.
 void SceneTree::_deliver_transform_changes() {
-	const SelfList<Node> *last = transform_changes.last();
-	while (SelfList<Node> *first = transform_changes.first()) {
-		const bool is_last = first == last;
-		Node *node = first->self();
-		transform_changes.remove(first);
-		node->notification(Node::NOTIFICATION_TRANSFORM_CHANGED);
-		if (is_last) {
-			break;
+	const SelfList<Node> *last = nullptr;
+	for (bool is_last = false; !is_last;) {
+		SelfList<Node> *first;
+		{
+			const SharedListsLock lock(false);
+			first = transform_changes.first();
+			if (!first) {
+				return;
+			}
+			last = last ? last : transform_changes.last();
+			transform_changes.remove(first);
 		}
+		is_last = first == last;
+		first->self()->notification(Node::NOTIFICATION_TRANSFORM_CHANGED);
 	}
 }
 

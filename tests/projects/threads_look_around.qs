@@ -37,6 +37,11 @@ func walk(body):
 		body.move_and_collide(Vector3(0.5 if i % 2 else -0.5, 0, 0))
 	end()
 
+func move(node):
+	for i in 50000:
+		node.position = Vector2(i % 7, 0)
+	end()
+
 func make_worlds(_unused):
 	var worlds = []
 	for i in 500:
@@ -98,8 +103,10 @@ func _initialize():
 		print("found all ways")
 
 	var walker = add_body(KinematicBody.new(), 5)
+	var mover = Area2D.new()
+	root.add_child(mover)
 	var threads = start([["look", root.find_world().direct_space_state], ["look_in_2d", root.find_world_2d().direct_space_state],
-			["walk", walker], ["make_worlds", null]])
+			["walk", walker], ["move", mover], ["make_worlds", null]])
 	while done < 0:
 		var foes = []
 		for i in 40:
