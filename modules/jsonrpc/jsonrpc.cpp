@@ -4,6 +4,7 @@
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
 #include "core/object/object_guard.h"
+#include "core/script/script_language.h"
 
 static Dictionary make_message() {
 	Dictionary message;
@@ -16,6 +17,21 @@ static Dictionary make_reply(const Variant &p_result, const Variant &p_id) {
 	response["id"] = p_id;
 	response["result"] = p_result;
 	return response;
+}
+
+// Whoever sends messages may call what the script and the class of an object offer. What every object has, and what hands such calls on
+// to the nodes below, would reach all others and free this one; and who answers is not for them to say.
+static bool is_offered(const Object &p_target, const StringName &p_method) {
+	if (p_method == CoreNames::get_singleton()->free) {
+		return false;
+	}
+	const ScriptInstance *script = p_target.get_script_instance();
+	if (script && script->has_method(p_method)) {
+		return true;
+	}
+	const MethodBind *method = ClassDB::get_method(p_target.get_class_name(), p_method);
+	return method && method != ClassDB::get_method(Object::get_class_static(), p_method) && p_method != "propagate_call" &&
+			p_method != "propagate_notification" && p_method != "set_scope";
 }
 
 void JSONRPC::set_scope(const String &p_scope, Object *p_target) { scope_targets[p_scope] = p_target ? p_target->get_instance_id() : 0; }
@@ -41,7 +57,7 @@ Variant JSONRPC::_process_message(const Dictionary &p_message) {
 		method = method.get_file();
 	}
 	const ObjectHolder target(target_id);
-	if (!target || method == CoreNames::get_singleton()->free || !target->has_method(method)) {
+	if (!target || !is_offered(*target.get(), method)) {
 		return make_response_error(METHOD_NOT_FOUND, "Method not found: " + method, id);
 	}
 	// The method may free this object.

@@ -4,8 +4,8 @@
 //	rpc->set_scope("tools", tools);
 //	rpc->process_string(R"({"method": "tools/ping", "params": [7], "id": 1})");    calls tools->ping(7)
 //
-// What has no scope goes to this object, which means to its script. Whoever may send messages may call every method that the objects
-// have, also those of their classes, but can't free them by "free".
+// What has no scope goes to this object, which means to its script. Whoever may send messages may call every method of the objects'
+// scripts and classes, but not those that all objects have, like "set" and "free".
 #pragma once
 
 #include "core/containers/map.h"

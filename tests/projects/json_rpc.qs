@@ -26,6 +26,8 @@ func _init():
 	rpc.set_scope("house/lamp", lamp)
 	rpc.set_scope("second", second)
 	rpc.set_scope("nobody", null)
+	var place = Node2D.new()
+	rpc.set_scope("place", place)
 	for message in [
 		'{"jsonrpc": "2.0", "method": "add", "params": [1, 2.5], "id": 1}',
 		'{"method": "count", "params": {"a": 1, "b": 2}, "id": "x"}',
@@ -46,9 +48,14 @@ func _init():
 		'[]', '7', '"text"', '{', '',
 		'{"method": "free", "id": 14}',
 		'{"method": "second/free", "id": 15}',
+		'{"method": "second/call_deferred", "params": ["free"], "id": 16}',
+		'{"method": "notification", "params": [1], "id": 17}',
+		'{"method": "place/propagate_call", "params": ["free"], "id": 18}',
+		'{"method": "place/get_position", "id": 19}',
 	]:
 		print(message, " -> ", rpc.process_string(message))
 
+	place.free()
 	print(rpc.process_action([{"method": "add"}]))
 	print(rpc.make_request("m", {"a": 1}, 7), rpc.make_response([1], 7), rpc.make_notification("m", null), rpc.make_response_error(JSONRPC.INVALID_PARAMS, "No"))
 
