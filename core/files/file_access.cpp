@@ -82,9 +82,10 @@ FileAccess *FileAccess::open_unpacked(const String &p_path, int p_mode_flags, Er
 	return _open_created(create_for_path(p_path), p_path, p_mode_flags, r_error);
 }
 
-FileAccess *FileAccess::open_to_replace(const String &p_path, Error *r_error) {
+FileAccess *FileAccess::open_to_replace(const String &p_path, Error *r_error, bool p_is_secret) {
 	FileAccess *file = create_for_path(p_path);
 	file->save_and_swap = true;
+	file->is_secret = p_is_secret;
 	return _open_created(file, p_path, WRITE, r_error);
 }
 

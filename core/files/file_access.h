@@ -54,6 +54,8 @@ protected:
 	bool real_is_double = false;
 	// The new content replaces the old file when the file is closed, and only if all of it was written.
 	bool save_and_swap = false;
+	// Nobody else on the machine may read the new file.
+	bool is_secret = false;
 
 	String to_os_path(const String &p_path) const;
 
@@ -139,7 +141,9 @@ public:
 	// One that may not be written isn't replaced either.
 	//
 	//	file->store_...; file->close(); return file->get_error();
-	static FileAccess *open_to_replace(const String &p_path, Error *r_error = nullptr);
+	//
+	// A secret is only for the user who runs the program, unless it replaces a file, whose rights it takes over.
+	static FileAccess *open_to_replace(const String &p_path, Error *r_error = nullptr, bool p_is_secret = false);
 	static FileAccess *create(AccessKind p_kind);
 	static FileAccess *create_for_path(const String &p_path);
 	static AccessKind get_access_kind(const String &p_path);

@@ -66,6 +66,18 @@ static void _delete_leftovers(const String &p_path) {
 	}
 }
 
+static errno_t _open_secret(const String &p_path, FILE *&r_file) {
+	// One that is there already may be open elsewhere.
+	DeleteFileW(LPCWSTR(p_path.c_str()));
+	int descriptor;
+	const errno_t err =
+			_wsopen_s(&descriptor, LPCWSTR(p_path.c_str()), _O_WRONLY | _O_CREAT | _O_EXCL | _O_BINARY, _SH_DENYNO, _S_IREAD | _S_IWRITE);
+	if (err == 0) {
+		r_file = _fdopen(descriptor, "wb");
+	}
+	return err;
+}
+
 Error FileAccessWindows::_open(const String &p_path, int p_mode_flags) {
 	close();
 	has_write_failed = false;
@@ -102,7 +114,7 @@ Error FileAccessWindows::_open(const String &p_path, int p_mode_flags) {
 			path += ".tmp";
 		}
 	}
-	const errno_t err = _wfopen_s(&f, LPCWSTR(path.c_str()), mode);
+	const errno_t err = save_and_swap && is_secret ? _open_secret(path, f) : _wfopen_s(&f, LPCWSTR(path.c_str()), mode);
 	if (!f && is_there && !save_path.empty() && (err == EACCES || err == EPERM || err == EROFS)) {
 		// The file may be written, but nothing be added to its folder.
 		path = save_path;

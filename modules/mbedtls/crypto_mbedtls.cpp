@@ -71,7 +71,7 @@ Error CryptoKeyMbedTLS::load(const String &p_path) {
 }
 
 Error CryptoKeyMbedTLS::save(const String &p_path) {
-	const FileAccessRef file = FileAccess::open_to_replace(p_path);
+	const FileAccessRef file = FileAccess::open_to_replace(p_path, nullptr, true);
 	FAIL_IF_V(!file, ERR_INVALID_PARAMETER, "Cannot save CryptoKeyMbedTLS file '" + p_path + "'.");
 	uint8_t text[16000] = {};
 	const int ret = mbedtls_pk_write_key_pem(&pkey, text, sizeof(text));

@@ -97,6 +97,16 @@ int _wstat64(const WCHAR *path, __stat64 *buffer);
 // 2 asks whether the file may be written.
 int _waccess(const WCHAR *path, int mode);
 errno_t _wfopen_s(FILE **pFile, const WCHAR *filename, const WCHAR *mode);
+constexpr int _O_WRONLY = 0x0001;
+constexpr int _O_CREAT = 0x0100;
+constexpr int _O_EXCL = 0x0400;
+constexpr int _O_BINARY = 0x8000;
+constexpr int _SH_DENYNO = 0x40;
+constexpr int _S_IREAD = 0x0100;
+constexpr int _S_IWRITE = 0x0080;
+// `pmode` is about the user who runs the program. Others get no rights.
+errno_t _wsopen_s(int *pfh, const WCHAR *filename, int oflag, int shflag, int pmode);
+inline FILE *_fdopen(int fd, const char *mode) { return fdopen(fd, mode); }
 int _fseeki64(FILE *stream, int64_t offset, int origin);
 int64_t _ftelli64(FILE *stream);
 int64_t _filelengthi64(int fd);

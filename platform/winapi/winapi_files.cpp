@@ -233,6 +233,12 @@ errno_t _wfopen_s(FILE **pFile, const WCHAR *filename, const WCHAR *mode) {
 	return *pFile ? 0 : errno;
 }
 
+errno_t _wsopen_s(int *pfh, const WCHAR *filename, int oflag, int shflag, int pmode) {
+	const int flags = (oflag & _O_WRONLY ? O_WRONLY : O_RDONLY) | (oflag & _O_CREAT ? O_CREAT : 0) | (oflag & _O_EXCL ? O_EXCL : 0);
+	*pfh = open(native_path(filename).c_str(), flags | O_CLOEXEC, pmode & (_S_IREAD | _S_IWRITE));
+	return *pfh < 0 ? errno : 0;
+}
+
 int _fseeki64(FILE *stream, int64_t offset, int origin) { return fseeko(stream, offset, origin); }
 
 int64_t _ftelli64(FILE *stream) { return ftello(stream); }

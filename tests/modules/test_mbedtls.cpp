@@ -160,6 +160,12 @@ TEST_F(MbedTLS, FilesAsResources) {
 	const Ref<CryptoKey> loaded_key = ResourceLoader::load(dir.path("a.KEY"));
 	const Ref<X509Certificate> loaded = ResourceLoader::load(dir.path("a.Crt"));
 	ASSERT_TRUE(loaded_key.is_valid() && loaded.is_valid());
+	using std::filesystem::perms;
+	const auto others_may = [&](const char *p_file) {
+		return std::filesystem::status(dir.native(p_file)).permissions() & (perms::group_all | perms::others_all);
+	};
+	EXPECT_EQ(others_may("a.KEY"), perms::none);
+	EXPECT_NE(others_may("a.Crt"), perms::none);
 
 	// Loading adds to a chain, and takes the place of a key.
 	EXPECT_EQ(loaded->load(dir.path("a.Crt")), OK);
