@@ -10,6 +10,9 @@ class NetworkedMultiplayerPeer : public PacketPeer {
 	OBJECT_CLASS(NetworkedMultiplayerPeer, PacketPeer);
 
 protected:
+	// Transports count it up between one connection and the next.
+	uint32_t session = 0;
+
 	static void _bind_methods();
 
 public:
@@ -44,4 +47,6 @@ public:
 	virtual void set_refuse_new_connections(bool p_enable) = 0;
 	virtual bool is_refusing_new_connections() const = 0;
 	virtual ConnectionStatus get_connection_status() const = 0;
+	// Tells connections apart, also when one follows another at once.
+	uint32_t get_session() const { return session; }
 };

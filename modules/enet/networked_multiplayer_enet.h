@@ -55,8 +55,6 @@ private:
 	ENetHost *host = nullptr;
 	// A client's connection; null elsewhere.
 	ENetPeer *server_peer = nullptr;
-	// Counts up whenever the host goes.
-	uint32_t session = 0;
 	bool refuse_connections = false;
 	bool server_relay = true;
 	ConnectionStatus connection_status = CONNECTION_DISCONNECTED;

@@ -46,8 +46,6 @@ class WebRTCMultiplayer : public NetworkedMultiplayerPeer {
 	// The peer whose channels are read next; 0 when nobody had packets.
 	int next_packet_peer = 0;
 	bool server_compat = false;
-	// Counts up whenever it is closed or initialized.
-	uint32_t session = 0;
 	Map<int, Ref<ConnectedPeer>> peer_map;
 
 	LocalVector<Entry> _list_peers() const;

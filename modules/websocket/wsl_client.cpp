@@ -23,6 +23,7 @@ Error WSLClient::connect_to_host(const String &p_host, const String &p_path, uin
 	_peer->close_immediately();
 	_peer = Ref<WSLPeer>(memnew(WSLPeer));
 	peers.clear();
+	++session;
 
 	const String key = WebSocketHandshake::make_handshake_key();
 	const bool is_usual_port = p_port == (p_use_tls ? 443 : 80);

@@ -68,6 +68,7 @@ WSLServer::~WSLServer() { WSLServer::stop(); }
 
 Error WSLServer::listen(int p_port, const Vector<String> &p_protocols, bool zb_mp_api) {
 	FAIL_IF_V(is_listening(), ERR_ALREADY_IN_USE);
+	++session;
 	_is_multiplayer = zb_mp_api;
 	protocols.clear();
 	for (const String &protocol : p_protocols) {

@@ -92,6 +92,7 @@ void MultiplayerAPI::set_network_peer(const Ref<NetworkedMultiplayerPeer> &p_pee
 	}
 	network_peer = p_peer;
 	if (network_peer.is_valid()) {
+		session = network_peer->get_session();
 		for (const auto &[signal, method] : slots) {
 			network_peer->connect(signal, this, method);
 		}
@@ -106,19 +107,42 @@ void MultiplayerAPI::clear() {
 	next_path_id = 1;
 }
 
+void MultiplayerAPI::_begin_session() {
+	if (network_peer.is_valid() && session != network_peer->get_session()) {
+		clear();
+		session = network_peer->get_session();
+	}
+}
+
+void MultiplayerAPI::_forget_peer(int p_id) {
+	connected_peer_ids.erase(p_id);
+	received_paths.erase(p_id);
+	for (auto &[path, cache] : sent_paths) {
+		cache.peer_confirmed.erase(p_id);
+	}
+}
+
 void MultiplayerAPI::_add_peer(int p_id) {
+	_begin_session();
+	_forget_peer(p_id);
 	connected_peer_ids.insert(p_id);
 	received_paths.insert(p_id, PathGetCache());
 	emit_signal("network_peer_connected", p_id);
 }
 
 void MultiplayerAPI::_del_peer(int p_id) {
-	connected_peer_ids.erase(p_id);
-	received_paths.erase(p_id);
-	for (auto &[path, cache] : sent_paths) {
-		cache.peer_confirmed.erase(p_id);
-	}
+	_forget_peer(p_id);
 	emit_signal("network_peer_disconnected", p_id);
+}
+
+void MultiplayerAPI::_connection_failed() {
+	session.reset();
+	emit_signal("connection_failed");
+}
+
+void MultiplayerAPI::_server_disconnected() {
+	session.reset();
+	emit_signal("server_disconnected");
 }
 
 int MultiplayerAPI::get_network_unique_id() const {
@@ -155,9 +179,14 @@ bool MultiplayerAPI::is_refusing_new_network_connections() const {
 void MultiplayerAPI::poll() {
 	// Handlers may let go of the peer, and of this object.
 	Ref<NetworkedMultiplayerPeer> peer = network_peer;
-	if (peer.is_null() || peer->get_connection_status() == NetworkedMultiplayerPeer::CONNECTION_DISCONNECTED) {
+	if (peer.is_null()) {
 		return;
 	}
+	if (peer->get_connection_status() == NetworkedMultiplayerPeer::CONNECTION_DISCONNECTED) {
+		session.reset();
+		return;
+	}
+	_begin_session();
 	const Ref<MultiplayerAPI> self(this);
 	peer->poll();
 
@@ -219,13 +248,20 @@ void MultiplayerAPI::_process_packet(int p_from, const uint8_t *p_packet, int p_
 	}
 }
 
+// Paths may lead out of the branch that the peers were given, to nodes that belong to others.
+Node *MultiplayerAPI::_find_node(const NodePath &p_path) const {
+	const Node *root = get_root_node();
+	Node *node = root->get_node(p_path);
+	return node && (node == root || root->is_a_parent_of(node) || node->get_multiplayer().ptr() == this) ? node : nullptr;
+}
+
 Node *MultiplayerAPI::_process_get_node(int p_from, const uint8_t *p_packet, int p_packet_len) {
 	const uint32_t target = decode_uint32(p_packet + TARGET_OFFSET);
 	if (target & FULL_PATH_FLAG) {
 		const int ofs = int(target & ~FULL_PATH_FLAG);
 		FAIL_IF_V(ofs >= p_packet_len, nullptr, "Invalid packet received. Size smaller than declared.");
 		const NodePath path = _read_text(p_packet, p_packet_len, ofs);
-		Node *node = get_root_node()->get_node(path);
+		Node *node = _find_node(path);
 		if (!node) {
 			PRINT_ERROR("Failed to get path from RPC: " + String(path) + ".");
 		}
@@ -236,7 +272,7 @@ Node *MultiplayerAPI::_process_get_node(int p_from, const uint8_t *p_packet, int
 	FAIL_IF_V(!E, nullptr, "Invalid packet received. Requests invalid peer cache.");
 	const auto *F = E->value().nodes.find(int(target));
 	FAIL_IF_V(!F, nullptr, "Invalid packet received. Unabled to find requested cached node.");
-	Node *node = get_root_node()->get_node(F->value());
+	Node *node = _find_node(F->value());
 	if (!node) {
 		PRINT_ERROR("Failed to get cached path from RPC: " + String(F->value()) + ".");
 	}

@@ -16,6 +16,8 @@
 #include "core/script/script_language.h"
 #include "core/text/node_path.h"
 
+#include <optional>
+
 // The class registry lists the modes under `MultiplayerAPI`.
 template <>
 inline StringName enum_class_name<RPCMode>() {
@@ -81,6 +83,8 @@ private:
 	bool profiling_active = false;
 
 	Ref<NetworkedMultiplayerPeer> network_peer;
+	// The peer's connection that all below is about; none once it is over. Scripts may ask who was there until the next one begins.
+	std::optional<uint32_t> session;
 	int current_sender_id = 0;
 	Set<int> connected_peer_ids;
 	HashMap<NodePath, PathSentCache> sent_paths;
@@ -95,11 +99,13 @@ private:
 	ObjectID root_node_id = 0;
 	bool allow_object_decoding = false;
 
+	void _begin_session();
+	void _forget_peer(int p_id);
 	void _add_peer(int p_id);
 	void _del_peer(int p_id);
 	void _connected_to_server() { emit_signal("connected_to_server"); }
-	void _connection_failed() { emit_signal("connection_failed"); }
-	void _server_disconnected() { emit_signal("server_disconnected"); }
+	void _connection_failed();
+	void _server_disconnected();
 
 	bool _are_objects_allowed() const { return allow_object_decoding || network_peer->is_object_decoding_allowed(); }
 	RPCMode _get_remote_mode(Node *p_node, const StringName &p_name, bool p_set) const;
@@ -109,6 +115,7 @@ private:
 	LocalVector<int> _get_targets(int p_to) const;
 
 	void _process_packet(int p_from, const uint8_t *p_packet, int p_packet_len);
+	Node *_find_node(const NodePath &p_path) const;
 	Node *_process_get_node(int p_from, const uint8_t *p_packet, int p_packet_len);
 	void _process_rpc(Node *p_node, const StringName &p_name, int p_from, const uint8_t *p_packet, int p_packet_len, int p_offset);
 	void _process_rset(Node *p_node, const StringName &p_name, int p_from, const uint8_t *p_packet, int p_packet_len, int p_offset);

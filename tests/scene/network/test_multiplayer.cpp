@@ -54,6 +54,8 @@ public:
 		return OK;
 	}
 	int get_max_packet_size() const override { return 65536; }
+	// Closes, and connects again at once.
+	void redial() { ++session; }
 };
 
 // Notes what happens to it, and who did it.
@@ -359,6 +361,66 @@ TEST_F(Multiplayer, WholeObjectsPassOnlyWhenAllowed) {
 	receive(2, packet);
 	EXPECT_TRUE(reports.has("Unable to decode RPC argument."));
 	EXPECT_EQ(actor->take(), "");
+}
+
+// The object is the same, but who was there before has gone, and knows nothing any more.
+TEST_F(Multiplayer, APeerThatConnectsAnewStartsFromNothing) {
+	const Ref<MultiplayerAPI> api = stage.tree->get_multiplayer();
+	const auto begin_anew = [&](const char *p_how) {
+		SCOPED_TRACE(p_how);
+		EXPECT_EQ(api->get_network_connected_peers().size(), 2);
+		api->poll();
+		EXPECT_EQ(api->get_network_connected_peers().size(), 0);
+		for (const int id : { 2, 3 }) {
+			peer->emit_signal("peer_connected", id);
+			actor->call("rpc_id", id, "hit", 5);
+			EXPECT_EQ(std::get<2>(take_sent().back()), whole('\0', HIT_5));
+			receive(id, '\3' + text("Level/Actor"));
+		}
+		actor->call("rpc", "hit", 5);
+		EXPECT_EQ(take_sent(), (std::vector<Packet>{ { 0, RELIABLE, '\0' + number(1) + HIT_5 } }));
+	};
+	peer->redial();
+	begin_anew("at once");
+	peer->status = NetworkedMultiplayerPeer::CONNECTION_DISCONNECTED;
+	api->poll();
+	peer->status = NetworkedMultiplayerPeer::CONNECTION_CONNECTED;
+	begin_anew("later");
+	peer->emit_signal("server_disconnected");
+	begin_anew("when the server is lost");
+	// Some poll their peer themselves until somebody is there.
+	peer->redial();
+	peer->emit_signal("peer_connected", 4);
+	api->poll();
+	EXPECT_EQ(api->get_network_connected_peers().size(), 1);
+}
+
+TEST_F(Multiplayer, PeersOfABranchStayInIt) {
+	const Ref<MultiplayerAPI> custom(memnew(MultiplayerAPI));
+	const Ref<TestPeer> branch_peer(memnew(TestPeer));
+	custom->set_network_peer(branch_peer);
+	custom->set_root_node(level);
+	Actor *outside = stage.add<Actor>();
+	outside->set_name("Outside");
+	outside->rpc_config("hit", RPC_MODE_REMOTE);
+	actor->rpc_config("hit", RPC_MODE_REMOTE);
+	const auto call = [&](const char *p_path) {
+		branch_peer->incoming.emplace_back(2, RELIABLE, whole('\0', HIT_5, p_path));
+		branch_peer->incoming.emplace_back(2, RELIABLE, '\2' + number(1) + text(p_path));
+		branch_peer->incoming.emplace_back(2, RELIABLE, '\0' + number(1) + HIT_5);
+		custom->poll();
+	};
+	const Silence silence;
+	for (const char *path : { "../Outside", "/root/Outside" }) {
+		call(path);
+		EXPECT_EQ(outside->take(), "") << path;
+	}
+	call("../Level/Actor");
+	EXPECT_NE(actor->take(), "");
+	// Unless a node was given to them.
+	outside->set_custom_multiplayer(custom);
+	call("../Outside");
+	EXPECT_EQ(outside->take(), "hit 5 by 2, hit 5 by 2");
 }
 
 // Whoever announces paths without end stops being answered, and can still call.
