@@ -68,6 +68,8 @@ private:
 	Set<String> custom_features;
 	// For a name without tags, the tagged name that answers.
 	Map<StringName, StringName> override_keys;
+	// While `add_content` reads a settings file: what the project has set already, which stays.
+	const Map<StringName, VariantContainer> *kept_settings = nullptr;
 
 	// Reports a name that no setting has, when the lock is free again: the thread that registers a class asks for settings, and holds up
 	// all reports.
@@ -131,6 +133,9 @@ public:
 	// Finds the project and reads its settings: in the main pack, a pack in or beside the executable, or the directory, and
 	// with `p_upwards` in the directories above it.
 	Error setup(const String &p_path, const String &p_main_pack, bool p_upwards = false);
+	// Mounts the pack of another project, whose scenes are to be used in this one: that project's settings only count where this one
+	// has none.
+	Error add_content(const String &p_pack);
 	bool load_resource_pack(const String &p_pack, bool p_replace_files = true, int p_offset = 0);
 
 	// Saving puts the new file in the place of the old one only when all of it was written.

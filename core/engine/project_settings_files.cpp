@@ -14,6 +14,10 @@ static String _get_text(const Variant &p_value) {
 }
 
 void ProjectSettings::_take_setting(const String &p_name, const Variant &p_value, bool p_is_override) {
+	// A name with feature tags may answer for the one without, and custom features choose among such names.
+	if (kept_settings && (kept_settings->has(p_name.get_slice(".", 0)) || kept_settings->has(p_name) || p_name == "_custom_features")) {
+		return;
+	}
 	set_setting(p_name, p_value);
 	MutexLock lock(mutex);
 	if (Map<StringName, VariantContainer>::Element *E = p_is_override ? nullptr : settings.find(p_name)) {

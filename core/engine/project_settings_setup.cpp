@@ -88,6 +88,16 @@ Error ProjectSettings::_setup(const String &p_path, const String &p_main_pack, b
 	return _search_directory(p_path, p_upwards);
 }
 
+Error ProjectSettings::add_content(const String &p_pack) {
+	mutex.lock();
+	const Map<StringName, VariantContainer> present = settings;
+	mutex.unlock();
+	kept_settings = &present;
+	const Error err = _setup("", p_pack, false);
+	kept_settings = nullptr;
+	return err;
+}
+
 Error ProjectSettings::setup(const String &p_path, const String &p_main_pack, bool p_upwards) {
 	const Error err = _setup(p_path, p_main_pack, p_upwards);
 	if (err == OK) {

@@ -68,6 +68,10 @@ void PackedData::add_path(const String &p_path, const PackedFile &p_file, bool p
 		return;
 	}
 	const bool is_listed = former && former->get().offset != 0;
+	// Of a pack that is mounted again the new version counts.
+	if (former && former->get().pack != p_file.pack) {
+		replaced_files[p_path] = former->get();
+	}
 	files[key] = p_file;
 	added_paths.push_back(p_path);
 
@@ -75,14 +79,23 @@ void PackedData::add_path(const String &p_path, const PackedFile &p_file, bool p
 	Map<PathMD5, PackedFile>::Element *remap = p_replace_files && p_file.offset != 0 ? files.find(get_key(path + ".remap")) : nullptr;
 	const bool is_remap_old = remap && remap->get().host != p_file.host;
 	if (is_remap_old) {
+		if (remap->get().pack != p_file.pack) {
+			replaced_files[p_path + ".remap"] = remap->get();
+			if (!former) {
+				replaced_files[p_path] = PackedFile();
+			}
+		}
 		remap->get() = p_file;
 		remap->get().offset = 0;
+		_set_listed(path + ".remap", false);
 	}
-	if (is_listed && !is_remap_old) {
-		return;
+	if (!is_listed) {
+		_set_listed(path, true);
 	}
+}
 
-	const String local_path = path.trim_prefix("res://");
+void PackedData::_set_listed(const String &p_path, bool p_is_there) {
+	const String local_path = p_path.trim_prefix("res://");
 	PackedDir *dir = root;
 	for (const String &name : local_path.get_base_dir().split("/", false)) {
 		PackedDir *&subdir = dir->subdirs[name];
@@ -94,28 +107,69 @@ void PackedData::add_path(const String &p_path, const PackedFile &p_file, bool p
 		dir = subdir;
 	}
 	const String file = local_path.get_file();
-	if (is_remap_old) {
-		dir->files.erase(file + ".remap");
-	}
-	if (!is_listed && !file.empty()) {
+	if (!p_is_there) {
+		dir->files.erase(file);
+	} else if (!file.empty()) {
 		dir->files.insert(file);
 	}
 }
 
-bool PackedData::_find_path(const String &p_path, PackedFile &r_file) const {
-	RWLockRead guard(lock);
-	if (files.empty() || !p_path.begins_with("res://")) {
-		return false;
-	}
-	const String path = _simplify(p_path);
-	const Map<PathMD5, PackedFile>::Element *E = files.find(PathMD5(path));
-	if (!E) {
-		E = files.find(PathMD5(path.to_lower()));
-		if (!E || !E->get().ignores_case) {
-			return false;
+void PackedData::clear_added_paths() {
+	added_paths.clear();
+	replaced_files.clear();
+}
+
+PackedData::ReplacedFiles PackedData::get_replaced_files() const {
+	// A project that runs from a pack has nothing on disk.
+	const bool has_disk = !FileAccess::get_root_path(FileAccess::ACCESS_RESOURCES).empty();
+	const FileAccessRef disk = has_disk ? FileAccess::create(FileAccess::ACCESS_RESOURCES) : nullptr;
+	ReplacedFiles found = replaced_files;
+	for (const String &path : added_paths) {
+		// What says that a file has moved hides the file as well.
+		const String moved = path.trim_suffix(".remap");
+		if (!found.has(path) && ((disk && (disk->file_exists(path) || disk->file_exists(moved))) || (moved != path && has_path(moved)))) {
+			found[path] = PackedFile();
 		}
 	}
-	r_file = E->get();
+	return found;
+}
+
+void PackedData::put_back(const String &p_pack, const ReplacedFiles &p_files) {
+	RWLockWrite guard(lock);
+	for (const auto &[path, former] : p_files) {
+		const Map<PathMD5, PackedFile>::Element *entry = _find_entry(path);
+		if (!entry || entry->get().pack != p_pack) {
+			continue;
+		}
+		const PathMD5 key = entry->key();
+		if (former.src) {
+			files[key] = former;
+		} else {
+			files.erase(key);
+		}
+		_set_listed(_simplify(path), former.offset != 0);
+	}
+}
+
+const Map<PackedData::PathMD5, PackedData::PackedFile>::Element *PackedData::_find_entry(const String &p_path) const {
+	if (files.empty() || !p_path.begins_with("res://")) {
+		return nullptr;
+	}
+	const String path = _simplify(p_path);
+	if (const Map<PathMD5, PackedFile>::Element *entry = files.find(PathMD5(path))) {
+		return entry;
+	}
+	const Map<PathMD5, PackedFile>::Element *entry = files.find(PathMD5(path.to_lower()));
+	return entry && entry->get().ignores_case ? entry : nullptr;
+}
+
+bool PackedData::_find_path(const String &p_path, PackedFile &r_file) const {
+	RWLockRead guard(lock);
+	const Map<PathMD5, PackedFile>::Element *entry = _find_entry(p_path);
+	if (!entry) {
+		return false;
+	}
+	r_file = entry->get();
 	return r_file.offset != 0;
 }
 

@@ -1,7 +1,7 @@
 // A delivered project is a pack: one file that holds every file of "res://" with a table of contents, alone or at the end of the
 // executable. `PackedData` knows the files of all mounted packs; `FileAccess` asks it before the disk.
 //
-// Made at start-up, deleted at shut-down. Packs may be mounted while other threads read, and are never taken off again.
+// Made at start-up, deleted at shut-down. Packs may be mounted while other threads read, and are never taken off again as a whole.
 #pragma once
 
 #include "core/base/rw_lock.h"
@@ -32,6 +32,9 @@ public:
 		bool ignores_case = false;
 	};
 
+	// What was found under paths before a pack brought its own; without a source where that lies on disk.
+	using ReplacedFiles = Map<String, PackedFile>;
+
 private:
 	struct PackedDir {
 		PackedDir *parent = nullptr;
@@ -50,6 +53,8 @@ private:
 	static PackedData *singleton;
 
 	Vector<String> added_paths;
+	// Of those, the ones that came from other packs before.
+	ReplacedFiles replaced_files;
 	Map<PathMD5, PackedFile> files;
 	Vector<PackSource *> sources;
 	PackedDir *root;
@@ -57,6 +62,8 @@ private:
 	RWLock lock;
 
 	static void _free_packed_dirs(PackedDir *p_dir);
+	void _set_listed(const String &p_path, bool p_is_there);
+	const Map<PathMD5, PackedFile>::Element *_find_entry(const String &p_path) const;
 	bool _find_path(const String &p_path, PackedFile &r_file) const;
 
 public:
@@ -78,7 +85,11 @@ public:
 	void add_path(const String &p_path, const PackedFile &p_file, bool p_replace_files);
 	// The files that the last pack brought.
 	Vector<String> get_added_paths() const { return added_paths; }
-	void clear_added_paths() { added_paths.clear(); }
+	void clear_added_paths();
+	// What they hide.
+	ReplacedFiles get_replaced_files() const;
+	// Takes the files of a pack off again where they hide these.
+	void put_back(const String &p_pack, const ReplacedFiles &p_files);
 
 	// Null when no pack has the file.
 	FileAccess *try_open_path(const String &p_path);

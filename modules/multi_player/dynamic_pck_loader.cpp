@@ -2,13 +2,14 @@
 
 #include "core/containers/set.h"
 #include "core/engine/project_settings.h"
-#include "core/files/file_access_pack.h"
 #include "core/object/class_db.h"
 #include "core/resources/resource_loader.h"
 #include "scene/3d/drawing/mesh_instance.h"
 #include "scene/scenes/packed_scene.h"
 
 bool DynamicPckLoader::is_pack_open = false;
+String DynamicPckLoader::open_pack;
+PackedData::ReplacedFiles DynamicPckLoader::replaced_files;
 LocalVector<ObjectID> DynamicPckLoader::waiting_loaders;
 
 struct DynamicPckLoader::PackFile : ModelFile {
@@ -111,8 +112,13 @@ void DynamicPckLoader::start_load() {
 	}
 	is_pack_open = true;
 	file_list.clear();
-	if (ProjectSettings::get_singleton()->setup("", full_path) == OK && PackedData::get_singleton()) {
-		file_list = PackedData::get_singleton()->get_added_paths();
+	const Error err = ProjectSettings::get_singleton()->add_content(full_path);
+	if (const PackedData *packs = PackedData::get_singleton()) {
+		open_pack = full_path;
+		replaced_files = packs->get_replaced_files();
+		if (err == OK) {
+			file_list = packs->get_added_paths();
+		}
 	}
 	run_load();
 	if (!is_reading()) {
@@ -121,6 +127,10 @@ void DynamicPckLoader::start_load() {
 }
 
 void DynamicPckLoader::on_file_read() {
+	if (PackedData *packs = PackedData::get_singleton()) {
+		packs->put_back(open_pack, replaced_files);
+		replaced_files.clear();
+	}
 	is_pack_open = false;
 	while (!is_pack_open && !waiting_loaders.empty()) {
 		const Ref<DynamicPckLoader> next = Object::cast_to<DynamicPckLoader>(ObjectDB::get_instance(waiting_loaders[0]));

@@ -1,11 +1,12 @@
 // Brings models whose address ends in "pck": a pack that lies in the players folder already, or that of a built-in player. Its first
 // scene is the model. Packs are never fetched, since they bring scripts.
 //
-// A pack is mounted for good, and packs may bring files of the same names: so one is mounted and read before the next, and what came
-// from it leaves the cache of resources afterwards.
+// Packs may bring files of the same names, also of those that the project has: so one is mounted and read before the next, and afterwards
+// the project's own are back and what came from the pack leaves the cache of resources. Files with new names stay for good.
 #pragma once
 
 #include "core/containers/local_vector.h"
+#include "core/files/file_access_pack.h"
 #include "modules/multi_player/dynamic_loader.h"
 
 class DynamicPckLoader : public DynamicLoader {
@@ -14,6 +15,9 @@ class DynamicPckLoader : public DynamicLoader {
 	struct PackFile;
 
 	static bool is_pack_open;
+	// The pack that was mounted last, and what it hides.
+	static String open_pack;
+	static PackedData::ReplacedFiles replaced_files;
 	// Loaders whose packs come next.
 	static LocalVector<ObjectID> waiting_loaders;
 

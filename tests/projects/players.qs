@@ -34,12 +34,13 @@ func make_pack(name, size, is_whole = true):
 	scene.pack(box)
 	box.free()
 	ResourceSaver.save(folder + "/model.scene", scene)
-	write(folder + "/project.quenra", "config_version=4\n[packs]\nlast=\"%s\"\n" % name)
+	write(folder + "/project.quenra", "config_version=4\n[application]\nconfig/name=\"Other\"\nconfig/name.debug=\"Other\"\n[packs]\nlast=\"%s\"\n" % name)
 	var packer = PCKPacker.new()
 	packer.pck_start(folder + "/server/" + name)
 	packer.add_file("res://look.resource", folder + "/look.resource")
 	packer.add_file("res://brain.qs", folder + "/brain.qs")
 	packer.add_file("res://model.scene", folder + "/model.scene")
+	packer.add_file("res://own.txt", folder + "/brain.qs")
 	if is_whole:
 		packer.add_file("res://project.quenra", folder + "/project.quenra")
 	packer.flush()
@@ -67,6 +68,8 @@ func wait_for(count):
 func _init():
 	yield(self, "idle_frame")
 	print("packs")
+	write("res://own.txt", "The project's own")
+	var own_data = [OS.get_user_data_dir(), File.new().get_md5("res://own.txt")]
 	Directory.new().make_dir_recursive(folder + "/server")
 	make_pack("bare.pck", 9, false)
 	var bare = make_player("bare", "bare.pck")
@@ -85,6 +88,8 @@ func _init():
 	for player in [small, large, twin]:
 		print("  ", player.get_model().name, " ", player.get_model().mesh.size, " ", player.get_model().think())
 	print("  ", ProjectSettings.get_setting("packs/last"), " ", ResourceLoader.has_cached("res://look.resource"))
+	print("  ", own_data == [OS.get_user_data_dir(), File.new().get_md5("res://own.txt")])
+	Directory.new().remove("res://own.txt")
 
 	print("who is here")
 	print("  ", players.get_current_player() == bare, " ", players.get_player("9") == large, " ", players.get_player("x"))

@@ -46,6 +46,12 @@ TEST_F(Packs, FilesComeFromTheFirstPackUnlessReplaced) {
 	EXPECT_TRUE(tree.file_exists("b.txt"));
 	EXPECT_TRUE(tree.file_exists("../a.txt"));
 	EXPECT_EQ(tree.get_current_dir(), "res://sub");
+
+	dir.write("guest", make_pack({ { "res://a.txt", "fourth" }, { "res://d.txt", "d" } }));
+	ASSERT_EQ(data.add_pack(dir.path("guest"), true, 0), OK);
+	data.put_back(dir.path("guest"), data.get_replaced_files());
+	EXPECT_EQ(read("res://a.txt"), "third");
+	EXPECT_EQ(read("res://d.txt"), "d");
 	EXPECT_EQ(reports.take(), "");
 }
 
