@@ -3,6 +3,7 @@
 #include "core/files/file_access.h"
 #include "core/math/truncation.h"
 #include "core/object/class_db.h"
+#include "scene/textures/named_picture.h"
 
 void BitmapFont::clear() {
 	textures.clear();
@@ -134,7 +135,7 @@ Error BitmapFont::create_from_fnt(const String &p_path) {
 			ascent = line.get("base", truncate_to_int(ascent));
 		} else if (line.type == "page") {
 			if (const String *file = line.keys.getptr("file")) {
-				const Ref<Texture> texture = ResourceLoader::load(p_path.get_base_dir().plus_file(*file));
+				const Ref<Texture> texture = load_named_picture(p_path.get_base_dir().plus_file(*file));
 				if (texture.is_valid()) {
 					add_texture(texture);
 				} else {

@@ -63,11 +63,27 @@ func formulas():
 func instances():
 	dict2inst({ "@path": "user://sword.qs", "@subpath": "" })
 
+# Chat and fonts get pictures.
+func markup():
+	var picture = Image.new()
+	picture.create(3, 2, false, Image.FORMAT_RGB8)
+	picture.save_png("user://smile.png")
+	write("user://letters.fnt", "page id=0 file=\"sword.tresource\"\npage id=1 file=\"smile.png\"\n")
+	var label = RichTextLabel.new()
+	label.set_use_bbcode(true)
+	root.add_child(label)
+	label.append_bbcode("a[img]user://sword.tresource[/img]b[img]user://smile.png[/img]c[img]res://no.png[/img]d[font=user://letters.fnt]e[/font]")
+	print(label.text)
+	var font = BitmapFont.new()
+	font.create_from_fnt("user://letters.fnt")
+	print(font.get_texture_count(), " ", font.get_texture(0).get_size())
+
 func _init():
 	settings()
 	own_things()
 	formulas()
 	instances()
-	for path in [ITEM, "user://sword.qs", "user://sword.tresource", "user://sword.tscn", "user://armour.qs"]:
+	markup()
+	for path in [ITEM, "user://sword.qs", "user://sword.tresource", "user://sword.tscn", "user://armour.qs", "user://smile.png", "user://letters.fnt"]:
 		Directory.new().remove(path)
 	quit()

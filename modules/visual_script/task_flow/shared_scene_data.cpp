@@ -1,7 +1,7 @@
 // What is shared of a scene, and how it travels.
 
 #include "core/engine/os.h"
-#include "core/resources/resource_loader.h"
+#include "core/resources/named_resource.h"
 #include "modules/visual_script/task_flow/shared_scene_message.h"
 #include "scene/2d/node_2d.h"
 #include "scene/3d/drawing/mesh_instance.h"
@@ -90,7 +90,7 @@ static void apply_albedo_texture(SpatialMaterial &r_material, const String *p_pa
 	if ((texture.is_valid() && texture->get_path() == *p_path) || !p_path->begins_with("res://") || p_path->find("..") >= 0) {
 		return;
 	}
-	const Ref<Texture> other = ResourceLoader::load(*p_path, "Texture");
+	const Ref<Texture> other = NamedResource::load(*p_path, "Texture");
 	if (other.is_valid()) {
 		r_material.set_texture(SpatialMaterial::TEXTURE_ALBEDO, other);
 	}

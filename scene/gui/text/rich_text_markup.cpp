@@ -1,6 +1,7 @@
-#include "core/resources/resource_loader.h"
+#include "core/resources/named_resource.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/text/rich_text_items.h"
+#include "scene/textures/named_picture.h"
 
 static const struct {
 	const char *name;
@@ -129,7 +130,7 @@ bool RichTextLabel::_push_tag(const String &p_tag, const Vector<String> &p_words
 	} else if (p_tag.begins_with("color=")) {
 		push_color(get_tag_color(p_tag.substr(6), get_color("default_color"_name)));
 	} else if (p_tag.begins_with("font=")) {
-		const Ref<Font> font = ResourceLoader::load(p_tag.substr(5), "Font");
+		const Ref<Font> font = NamedResource::load(p_tag.substr(5), "Font");
 		push_font(font.is_valid() ? font : get_font("normal_font"_name));
 	} else if (name == "fade") {
 		ItemFade *item = new ItemFade;
@@ -235,7 +236,7 @@ Error RichTextLabel::append_bbcode(const String &p_bbcode) {
 			push_meta(text.substr(end + 1, get_content_end() - end - 1));
 		} else if (tag == "img" || tag.begins_with("img=")) {
 			at = get_content_end();
-			const Ref<Texture> image = ResourceLoader::load(text.substr(end + 1, at - end - 1), "Texture");
+			const Ref<Texture> image = load_named_picture(text.substr(end + 1, at - end - 1), "Texture");
 			const String size = tag.substr(4);
 			const int cross = size.find_char('x');
 			if (image.is_valid()) {
