@@ -29,6 +29,7 @@ func _initialize():
 	stop_server("TERM", "", "<&- >&- 2>&-")
 	# Of a pipe that is closed after the first line.
 	stop_server("HUP", "mkfifo pipe; head -n 1 pipe >/dev/null &", ">pipe 2>&1")
+	Directory.new().remove(PATH)
 	quit()
 
 func stop_server(by_signal, preparation, redirection):
