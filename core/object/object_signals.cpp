@@ -1,3 +1,4 @@
+#include "core/containers/local_vector.h"
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_freeing.h"
@@ -7,6 +8,10 @@
 #include "core/variant/argument_pointers.h"
 
 #include <optional>
+
+// Stands for the `reference_count` of a one-shot connection that was called. It is there until the emission ends, but no other emission
+// calls it, and connecting again replaces it.
+static constexpr int USED_UP = -1;
 
 Object::Connection::operator Variant() const {
 	Dictionary dict;
@@ -76,6 +81,13 @@ Error Object::connect(
 		if (position < 0) {
 			slot.incoming_entry = p_to_object->_use_extras().connections.push_back(slot.conn);
 			s->slot_map.insert(key, slot);
+			return OK;
+		}
+		if (std::as_const(s->slot_map).getv(position).reference_count == USED_UP) {
+			slot.incoming_entry = p_to_object->_use_extras().connections.push_back(slot.conn);
+			// The old one ends after the lock, with what it binds.
+			std::swap(slot, s->slot_map.getv(position));
+			p_to_object->_use_extras().connections.erase(slot.incoming_entry);
 			return OK;
 		}
 		if (p_flags & CONNECT_REFERENCE_COUNTED) {
@@ -193,9 +205,43 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 		return ERR_UNAVAILABLE;
 	}
 
-	const CallLock running(this, true);
+	if (slots.empty()) {
+		return OK;
+	}
+
+	struct Emission : CallLock {
+		const StringName &signal;
+		// Emissions inside of others of the same signal leave it to the outermost one to cut what they have used up.
+		bool has_used_up = false;
+
+		Emission(Object *p_source, const StringName &p_signal) : CallLock(p_source, true), signal(p_signal) {}
+	};
+	Emission running(this, slots.begin()->value.conn.signal);
+	const auto use_up = [&](const Signal::Target &p_key, bool p_is_target_counted) {
+		{
+			const SharedListsLock lock(is_reference || p_is_target_counted);
+			Signal *present = _find_signal(running.signal);
+			const int position = present ? present->slot_map.find(p_key) : -1;
+			// Whoever was disconnected meanwhile still hears this emission.
+			if (position < 0 || !(std::as_const(present->slot_map).getv(position).conn.flags & CONNECT_ONESHOT)) {
+				return true;
+			}
+			const int count = std::as_const(present->slot_map).getv(position).reference_count;
+			if (count == USED_UP) {
+				return false;
+			}
+			present->slot_map.getv(position).reference_count = count > 1 ? count - 1 : USED_UP;
+		}
+		Emission *outermost = &running;
+		for (ObjectGuard *guard = running.outer; guard; guard = guard->outer) {
+			if (guard->is_emission && guard->_object == this && static_cast<Emission *>(guard)->signal == running.signal) {
+				outermost = static_cast<Emission *>(guard);
+			}
+		}
+		outermost->has_used_up = true;
+		return true;
+	};
 	Error result = OK;
-	bool has_oneshot = false;
 	const uint32_t &lost_connections = _use_extras().lost_connections;
 
 	for (const auto &[key, slot] : slots) {
@@ -211,7 +257,9 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 		if (!target) {
 			continue;
 		}
-		has_oneshot |= (c.flags & CONNECT_ONESHOT) != 0;
+		if (c.flags & CONNECT_ONESHOT && !use_up(key, slot.is_target_counted)) {
+			continue;
+		}
 
 		const int bind_count = c.binds.size();
 		const int count = p_argcount + bind_count;
@@ -245,12 +293,23 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 		}
 	}
 
-	if (has_oneshot) {
-		for (const auto &[key, slot] : slots) {
-			const ObjectHolder target(slot.conn.flags & CONNECT_ONESHOT ? key.id : 0);
+	while (std::exchange(running.has_used_up, false)) {
+		LocalVector<Signal::Target> used_up;
+		{
+			const SharedListsLock lock(is_reference);
+			if (const Signal *present = std::as_const(*this)._find_signal(running.signal)) {
+				for (const auto &[key, slot] : present->slot_map) {
+					if (slot.reference_count == USED_UP) {
+						used_up.push_back(key);
+					}
+				}
+			}
+		}
+		for (const Signal::Target &key : used_up) {
+			const ObjectHolder target(key.id);
 			// A target may have left by itself.
-			if (target && is_connected(slot.conn.signal, target.get(), key.method)) {
-				_disconnect(slot.conn.signal, target.get(), key.method, false);
+			if (target && is_connected(running.signal, target.get(), key.method)) {
+				_disconnect(running.signal, target.get(), key.method, false);
 			}
 		}
 	}

@@ -25,6 +25,8 @@ protected:
 		ClassDB::bind_vararg_method(METHOD_FLAGS_DEFAULT, "hear", &Ear::hear, MethodInfo("hear"));
 		ClassDB::bind_method({ "free_other" }, &Ear::free_other);
 		ClassDB::bind_method({ "disconnect_other" }, &Ear::disconnect_other);
+		ClassDB::bind_method({ "ring_again" }, &Ear::ring_again);
+		ClassDB::bind_method({ "listen_again" }, &Ear::listen_again);
 	}
 
 public:
@@ -42,6 +44,13 @@ public:
 	}
 	void free_other() { memdelete(other); }
 	void disconnect_other() { bell->disconnect("rung", other, "hear"); }
+	void ring_again() {
+		heard.push_back(bell->is_connected("rung", this, "ring_again"));
+		if (heard.size() < 5) {
+			bell->emit_signal("rung");
+		}
+	}
+	void listen_again() { heard.push_back(bell->connect("rung", this, "listen_again", {}, Object::CONNECT_ONESHOT)); }
 };
 
 class SignalTest : public testing::Test {
@@ -104,6 +113,29 @@ TEST_F(SignalTest, ConnectionsEndWithTheirCountOrTheirFirstEmission) {
 	List<Object::Connection> left;
 	second->list_incoming_connections(&left);
 	EXPECT_TRUE(left.empty());
+}
+
+TEST_F(SignalTest, OneShotConnectionsHearOnceThoughTheyEmitThemselves) {
+	const Reports reports;
+	// The second one hears the inner emission, not the outer one as well.
+	bell->connect("rung", first, "ring_again", {}, Object::CONNECT_ONESHOT);
+	bell->connect("rung", second, "hear", {}, Object::CONNECT_ONESHOT);
+	bell->emit_signal("rung");
+	EXPECT_EQ(Variant(first->heard).operator String(), "[True]");
+	EXPECT_EQ(second->heard.size(), 1);
+	List<Object::Connection> left;
+	bell->get_all_signal_connections(&left);
+	EXPECT_TRUE(left.empty());
+
+	// Connected anew by its own call, it waits for the next emission.
+	bell->connect("rung", second, "listen_again", {}, Object::CONNECT_ONESHOT);
+	bell->emit_signal("rung");
+	EXPECT_EQ(second->heard.size(), 2);
+	bell->emit_signal("rung");
+	EXPECT_EQ(Variant(second->heard).operator String(), "[[], 0, 0]");
+	second->list_incoming_connections(&left);
+	EXPECT_EQ(left.size(), 1);
+	EXPECT_TRUE(reports.empty());
 }
 
 TEST_F(SignalTest, EmissionKeepsItsTargetsAndSkipsTheDead) {
