@@ -103,7 +103,7 @@ public:
 
 	void set_local_path(const String &p_local_path) override {}
 	Ref<Resource> get_resource() override { return resource; }
-	Error poll() override;
+	Error _poll() override;
 	int get_stage() const override { return stage; }
 	int get_stage_count() const override { return external_resources.size() + internal_resources.size(); }
 	void set_translation_remapped(bool p_remapped) override { translation_remapped = p_remapped; }
@@ -175,7 +175,7 @@ void ResourceInteractiveLoaderBinary::open(FileAccess *p_file) {
 	}
 }
 
-Error ResourceInteractiveLoaderBinary::poll() {
+Error ResourceInteractiveLoaderBinary::_poll() {
 	if (error != OK) {
 		return error;
 	}

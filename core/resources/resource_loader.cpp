@@ -1,5 +1,6 @@
 #include "core/resources/resource_loader.h"
 
+#include "core/base/thread.h"
 #include "core/engine/project_settings.h"
 #include "core/files/file_access.h"
 #include "core/object/class_db.h"
@@ -35,9 +36,9 @@ static bool add_to_loading_map(const String &p_path) {
 	return true;
 }
 
-static void remove_from_loading_map(const String &p_path, Thread::ID p_thread = Thread::get_caller_id()) {
+static void remove_from_loading_map(const String &p_path) {
 	const MutexLock lock(loading_map_mutex);
-	loading_map.erase({ p_path, p_thread });
+	loading_map.erase({ p_path, Thread::get_caller_id() });
 }
 
 namespace {
@@ -58,10 +59,15 @@ public:
 
 ResourceInteractiveLoader::ResourceInteractiveLoader() : uses_cache(CacheUse::is_wanted()) {}
 
-ResourceInteractiveLoader::~ResourceInteractiveLoader() {
-	if (!path_loading.empty()) {
-		remove_from_loading_map(path_loading, path_loading_thread);
+Error ResourceInteractiveLoader::poll() {
+	// Between the steps anybody may load the file.
+	const String path = path_loading;
+	const bool is_listed_here = !path.empty() && add_to_loading_map(path);
+	const Error err = _poll();
+	if (is_listed_here) {
+		remove_from_loading_map(path);
 	}
+	return err;
 }
 
 Ref<Resource> ResourceInteractiveLoader::_list(const Ref<Resource> &p_loaded, const String &p_path) const {
@@ -321,10 +327,6 @@ Ref<ResourceInteractiveLoader> ResourceLoader::load_interactive(
 	}
 	const String local_path = localize(p_path);
 	const CacheUse cache_use(!p_no_cache);
-	const auto list_as_loading = [&](const Ref<ResourceInteractiveLoader> &p_steps) {
-		p_steps->path_loading = local_path;
-		p_steps->path_loading_thread = Thread::get_caller_id();
-	};
 	if (!p_no_cache) {
 		FAIL_IF_V(!add_to_loading_map(local_path), nullptr, "Resource: '" + local_path + "' is already being loaded. Cyclic reference?");
 		const Ref<Resource> cached = ResourceCache::get(local_path);
@@ -333,7 +335,7 @@ Ref<ResourceInteractiveLoader> ResourceLoader::load_interactive(
 			Ref<ResourceInteractiveLoaderDefault> loaded;
 			loaded.instance();
 			loaded->resource = cached;
-			list_as_loading(loaded);
+			remove_from_loading_map(local_path);
 			return loaded;
 		}
 	}
@@ -341,30 +343,30 @@ Ref<ResourceInteractiveLoader> ResourceLoader::load_interactive(
 	bool translation_remapped = false;
 	const String path = _path_remap(local_path, &translation_remapped);
 	bool found = false;
+	Ref<ResourceInteractiveLoader> steps;
 	if (!path.empty()) {
 		print_verbose("Loading resource: " + path);
 	}
-	for (int i = 0; i < loader_count && !path.empty(); ++i) {
+	for (int i = 0; i < loader_count && !path.empty() && steps.is_null(); ++i) {
 		const Ref<ResourceFormatLoader> format = loader[i];
 		if (!format->recognize_path(path, p_type_hint)) {
 			continue;
 		}
 		found = true;
-		const Ref<ResourceInteractiveLoader> steps = format->load_interactive(path, local_path, r_error);
-		if (steps.is_null()) {
-			continue;
-		}
+		steps = format->load_interactive(path, local_path, r_error);
+	}
+	if (!p_no_cache) {
+		remove_from_loading_map(local_path);
+	}
+	if (steps.is_valid()) {
 		if (!p_no_cache) {
 			steps->set_local_path(local_path);
-			list_as_loading(steps);
+			steps->path_loading = local_path;
 		}
 		if (translation_remapped) {
 			steps->set_translation_remapped(true);
 		}
 		return steps;
-	}
-	if (!p_no_cache) {
-		remove_from_loading_map(local_path);
 	}
 	FAIL_IF_V(path.empty(), nullptr, "Remapping '" + local_path + "' failed.");
 	FAIL_IF_V(found, nullptr, "Failed loading resource: " + path + ".");

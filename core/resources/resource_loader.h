@@ -5,7 +5,6 @@
 // other. Formats are shared by all threads that load and keep nothing of a single load.
 #pragma once
 
-#include "core/base/thread.h"
 #include "core/object/resource.h"
 
 // One load in steps: `poll` until it no longer says OK. ERR_FILE_EOF is success.
@@ -14,13 +13,13 @@ class ResourceInteractiveLoader : public Reference {
 
 	friend class ResourceLoader;
 
-	// Listed as being loaded by this thread until this object dies; empty when it is not listed.
+	// Where the cache is to list the resource at the end; empty when that is left to `ResourceLoader::load`, or not wanted.
 	String path_loading;
-	Thread::ID path_loading_thread = 0;
 	// False for who reads the file past the cache.
 	const bool uses_cache;
 
 	bool _is_shared(const String &p_inner_path) const { return uses_cache && p_inner_path.begins_with("res://"); }
+	virtual Error _poll() = 0;
 
 protected:
 	ResourceInteractiveLoader();
@@ -36,11 +35,9 @@ protected:
 	Ref<Resource> _list(const Ref<Resource> &p_loaded, const String &p_path) const;
 
 public:
-	~ResourceInteractiveLoader() override;
-
 	virtual void set_local_path(const String &p_local_path) = 0;
 	virtual Ref<Resource> get_resource() = 0;
-	virtual Error poll() = 0;
+	Error poll();
 	virtual int get_stage() const = 0;
 	virtual int get_stage_count() const = 0;
 	virtual void set_translation_remapped(bool p_remapped) = 0;
@@ -53,12 +50,13 @@ public:
 class ResourceInteractiveLoaderDefault : public ResourceInteractiveLoader {
 	OBJECT_CLASS(ResourceInteractiveLoaderDefault, ResourceInteractiveLoader);
 
+	Error _poll() override { return ERR_FILE_EOF; }
+
 public:
 	Ref<Resource> resource;
 
 	void set_local_path(const String &p_local_path) override {}
 	Ref<Resource> get_resource() override { return resource; }
-	Error poll() override { return ERR_FILE_EOF; }
 	int get_stage() const override { return 1; }
 	int get_stage_count() const override { return 1; }
 	void set_translation_remapped(bool p_remapped) override { resource->set_translation_remapped(p_remapped); }

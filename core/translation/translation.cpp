@@ -1,5 +1,6 @@
 #include "core/translation/translation.h"
 
+#include "core/base/thread.h"
 #include "core/engine/main_loop.h"
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"

@@ -92,7 +92,7 @@ ResourceInteractiveLoaderText::Item ResourceInteractiveLoaderText::_read_item(St
 	return ITEM_TAG;
 }
 
-Error ResourceInteractiveLoaderText::poll() {
+Error ResourceInteractiveLoaderText::_poll() {
 	if (error != OK) {
 		return error;
 	}

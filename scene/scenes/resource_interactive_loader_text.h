@@ -49,7 +49,7 @@ public:
 
 	void set_local_path(const String &p_local_path) override {}
 	Ref<Resource> get_resource() override { return resource; }
-	Error poll() override;
+	Error _poll() override;
 	int get_stage() const override { return stage; }
 	int get_stage_count() const override { return resources_total; }
 	void set_translation_remapped(bool p_remapped) override { translation_remapped = p_remapped; }

@@ -68,17 +68,11 @@ TEST(ResourceLoader, AFormatWithoutAnyWayToLoadGivesNothing) {
 	EXPECT_TRUE(steps->get_resource().is_valid());
 }
 
-TEST(ResourceLoader, StepsHoldTheirPlaceUntilTheyAreGone) {
+TEST(ResourceLoader, StepsLeaveThePathToOthers) {
 	const Ref<ResourceFormatLoader> loader(memnew(DreamLoader));
 	ResourceLoader::add_resource_format_loader(loader, true);
-	{
-		const Ref<ResourceInteractiveLoader> steps = ResourceLoader::load_interactive("/a.dream");
-		ASSERT_TRUE(steps.is_valid());
-		Reports reports;
-		const Silence silence;
-		EXPECT_TRUE(ResourceLoader::load("/a.dream").is_null());
-		EXPECT_TRUE(reports.has("Cyclic reference?"));
-	}
+	const Ref<ResourceInteractiveLoader> steps = ResourceLoader::load_interactive("/a.dream");
+	ASSERT_TRUE(steps.is_valid());
 	const Ref<Resource> resource = ResourceLoader::load("/a.dream");
 	EXPECT_TRUE(resource.is_valid());
 	EXPECT_TRUE(ResourceLoader::exists("/a.dream"));

@@ -1,3 +1,4 @@
+#include "core/base/thread.h"
 #include "core/engine/main_loop.h"
 #include "core/files/file_access_memory.h"
 #include "core/object/message_queue.h"
