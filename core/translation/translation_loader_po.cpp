@@ -81,7 +81,7 @@ Ref<Resource> TranslationLoaderPO::load_translation(FileAccess *p_file, Error *r
 			reading = STRING;
 		}
 		if (line.empty() || line.begins_with("#")) {
-			skip_next |= line.find("fuzzy") >= 0;
+			skip_next |= line.begins_with("#,") && line.find("fuzzy") >= 0;
 			continue;
 		}
 

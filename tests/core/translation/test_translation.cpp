@@ -193,7 +193,7 @@ TEST(TranslationLoaderPO, ReadsACatalogue) {
 												 "msgstr \"\"\r\n"
 												 "\"Language: zh-CN\\n\"\r\n"
 												 "\r\n"
-												 "msgid \"a\" ignored\n\"b\"\nmsgstr \"c\"\n\"d\"\n"
+												 "#. Name of the fuzzy bear\nmsgid \"a\" ignored\n\"b\"\nmsgstr \"c\"\n\"d\"\n"
 												 "#, fuzzy\nmsgid \"left out\"\nmsgstr \"x\"\n"
 												 "msgid \"C:\\\\\"\nmsgstr \"say \\\"hi\\\"\\n\"",
 			&error);
