@@ -6,20 +6,17 @@ Error WebSocketClient::connect_to_url(
 		const String &p_url, const Vector<String> &p_protocols, bool zb_mp_api, const Vector<String> &p_custom_headers) {
 	_is_multiplayer = zb_mp_api;
 	const bool use_tls = p_url.begins_with("wss://");
-	String host = p_url.trim_prefix(use_tls ? "wss://" : "ws://"), path = "/";
+	const String url = p_url.trim_prefix(use_tls ? "wss://" : "ws://").get_slice("#", 0);
+	String host = url.get_slice("/", 0).get_slice("?", 0);
+	const String path = url.right(host.length()).trim_prefix("/");
 	int port = use_tls ? 443 : 80;
-	const int slash = host.find_char('/');
-	if (slash >= 0) {
-		path = host.right(slash);
-		host = host.left(slash);
-	}
 	// With more than one colon it is an IPv6 address.
 	const int colon = host.find_char(':');
 	if (colon >= 0 && host.find_char(':', colon + 1) < 0) {
 		port = host.right(colon).to_int();
 		host = host.left(colon);
 	}
-	return connect_to_host(host, path, uint16_t(port), use_tls, p_protocols, p_custom_headers);
+	return connect_to_host(host, "/" + path, uint16_t(port), use_tls, p_protocols, p_custom_headers);
 }
 
 void WebSocketClient::set_trusted_ssl_certificate(const Ref<X509Certificate> &p_certificate) {
