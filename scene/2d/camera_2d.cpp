@@ -22,12 +22,14 @@ void Camera2D::_notification(int p_what) {
 			}
 			break;
 		}
-		case NOTIFICATION_EXIT_TREE:
-			if (Viewport *viewport = _get_current_viewport(); viewport && current) {
-				viewport->set_canvas_transform(Transform2D());
-			}
+		case NOTIFICATION_EXIT_TREE: {
+			Viewport *viewport = _get_current_viewport();
 			_leave_viewport();
+			if (viewport && current) {
+				_hand_over(viewport);
+			}
 			break;
+		}
 		case NOTIFICATION_INTERNAL_PROCESS:
 		case NOTIFICATION_INTERNAL_PHYSICS_PROCESS: _update_scroll(); break;
 		case NOTIFICATION_TRANSFORM_CHANGED:
@@ -61,6 +63,18 @@ void Camera2D::_leave_viewport() {
 	viewport_id = 0;
 	remove_from_group(viewport_group);
 	remove_from_group(canvas_group);
+}
+
+void Camera2D::_hand_over(Viewport *p_viewport) {
+	List<Node *> others;
+	get_tree()->get_nodes_in_group(viewport_group, &others);
+	for (auto *other = others.back(); other; other = other->prev()) {
+		if (Camera2D *camera = cast_to<Camera2D>(other->get()); camera && camera->current) {
+			camera->_update_scroll_only();
+			return;
+		}
+	}
+	p_viewport->set_canvas_transform(Transform2D());
 }
 
 void Camera2D::set_custom_viewport(Node *p_viewport) {
@@ -97,9 +111,16 @@ void Camera2D::_update_scroll() {
 
 void Camera2D::_update_scroll_only() {
 	const Vector2 kept_position = smoothed_position;
+	const bool was_first_update = first_update;
 	const ObjectGuard guard(this);
 	_update_scroll();
-	if (guard) {
+	if (!guard) {
+		return;
+	}
+	if (was_first_update) {
+		// The node may still be put to its place before the frame ends.
+		first_update |= smoothing_enabled;
+	} else {
 		smoothed_position = kept_position;
 	}
 }
@@ -242,6 +263,10 @@ void Camera2D::align() {
 }
 
 void Camera2D::reset_smoothing() {
+	if (is_inside_tree() && current) {
+		// Follows the node to where it is now.
+		get_camera_transform();
+	}
 	smoothed_position = camera_position;
 	_update_scroll();
 }

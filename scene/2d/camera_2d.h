@@ -66,6 +66,8 @@ private:
 	Viewport *_get_current_viewport() const;
 	void _attach_viewport();
 	void _leave_viewport();
+	// A camera that came before this one went may be current, too, and shows its view from now on.
+	void _hand_over(Viewport *p_viewport);
 	void _apply_process_mode();
 	void _follow_node(const Vector2 &p_position, const Vector2 &p_screen);
 	void _follow_node_along(int p_axis, float p_position, float p_screen);

@@ -89,9 +89,29 @@ TEST_F(Cameras, FollowSoftly) {
 	// One long frame brings it to its target, not beyond.
 	stage.tree->idle(10);
 	EXPECT_EQ(get_corner(), Vector2(50, -40));
-	move_to(Vector2(0, 0));
+
+	camera->set_position(Vector2(900, 0));
 	camera->reset_smoothing();
-	EXPECT_EQ(get_corner().y, -40);
+	EXPECT_EQ(get_corner(), Vector2(850, -40));
+
+	// One that has just come begins at its node, which may still be moved before and after a change of the view.
+	viewport->remove_child(camera);
+	viewport->add_child(camera);
+	camera->set_position(Vector2(500, 0));
+	camera->set_offset(Vector2(1, 0));
+	EXPECT_EQ(get_corner(), Vector2(451, -40));
+	EXPECT_EQ(move_to(Vector2(100, 0)), Vector2(51, -40));
+}
+
+TEST_F(Cameras, LeaveTheViewToTheOneThatCameBeforeTheyWent) {
+	Camera2D *next = memnew(Camera2D);
+	next->set("current", true);
+	next->set_position(Vector2(500, 0));
+	viewport->add_child(next);
+	memdelete(camera);
+	EXPECT_EQ(get_corner(), Vector2(450, -40));
+	memdelete(next);
+	EXPECT_EQ(get_corner(), Vector2());
 }
 
 TEST_F(Cameras, AreCurrentOneAtATime) {
