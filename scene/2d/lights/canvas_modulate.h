@@ -1,5 +1,5 @@
 // Colours all that is drawn on its canvas while it is visible. A canvas has one colour: of several nodes the last one to show counts, and
-// when any of them goes the canvas is white again.
+// when any of them goes, the last one in the tree of those that stay. Without any, the canvas is white.
 #pragma once
 
 #include "scene/2d/node_2d.h"

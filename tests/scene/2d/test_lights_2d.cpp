@@ -93,7 +93,16 @@ TEST(CanvasModulate, ColoursItsCanvas) {
 	parent->show();
 	modulate->show();
 	EXPECT_EQ(get_color(), Color(0, 1, 0));
+
+	// Of the next level, which comes before this one goes.
+	CanvasModulate *next = stage.add<CanvasModulate>(layer);
+	next->set_color(Color(0, 0, 1));
+	modulate->hide();
+	EXPECT_EQ(get_color(), Color(0, 0, 1));
+	modulate->show();
 	memdelete(parent);
+	EXPECT_EQ(get_color(), Color(0, 0, 1));
+	memdelete(next);
 	EXPECT_EQ(get_color(), Color(1, 1, 1));
 	EXPECT_TRUE(reports.empty());
 }
