@@ -43,17 +43,21 @@ void ParallaxBackground::_refresh_layers() {
 	}
 	const Vector2 size = get_viewport_visible_size();
 	const Vector2 corner = -(scroll_base_offset + scroll_offset * scroll_base_scale);
-	clamped_offset = -Vector2(clamp_view(corner.x, size.x, scroll_limit_begin.x, scroll_limit_end.x),
+	const Vector2 clamped_offset = -Vector2(clamp_view(corner.x, size.x, scroll_limit_begin.x, scroll_limit_end.x),
 			clamp_view(corner.y, size.y, scroll_limit_begin.y, scroll_limit_end.y));
-	const float scale = scroll_ignore_camera_zoom ? 1 : zoom_scale;
-	const Vector2 offset =
-			scroll_ignore_camera_zoom ? (clamped_offset + camera_screen_offset * (zoom_scale - 1)) / zoom_scale : clamped_offset;
+	layer_scale = scroll_ignore_camera_zoom ? 1 : zoom_scale;
+	layer_offset = scroll_ignore_camera_zoom ? (clamped_offset + camera_screen_offset * (zoom_scale - 1)) / zoom_scale : clamped_offset;
+	layer_screen_offset = camera_screen_offset;
 	const ObjectGuard guard(this);
 	for (int i = 0; guard && i < get_child_count(); ++i) {
 		if (ParallaxLayer *layer = cast_to<ParallaxLayer>(get_child(i))) {
-			layer->set_scroll_from_background(offset, scale, camera_screen_offset);
+			scroll_layer(layer);
 		}
 	}
+}
+
+void ParallaxBackground::scroll_layer(ParallaxLayer *p_layer) const {
+	p_layer->set_scroll_from_background(layer_offset, layer_scale, layer_screen_offset);
 }
 
 void ParallaxBackground::set_scroll_offset(const Vector2 &p_offset) {

@@ -4,6 +4,8 @@
 
 #include "scene/tree/canvas_layer.h"
 
+class ParallaxLayer;
+
 class ParallaxBackground : public CanvasLayer {
 	OBJECT_CLASS(ParallaxBackground, CanvasLayer);
 
@@ -18,8 +20,10 @@ class ParallaxBackground : public CanvasLayer {
 	// The view stays between them, along each axis where the end lies behind the beginning.
 	Vector2 scroll_limit_begin;
 	Vector2 scroll_limit_end;
-	// The layers got it last.
-	Vector2 clamped_offset;
+	// The layers got these last.
+	Vector2 layer_offset;
+	float layer_scale = 1;
+	Vector2 layer_screen_offset;
 	bool scroll_ignore_camera_zoom = false;
 
 	void _camera_moved(const Transform2D &p_transform, const Vector2 &p_screen_offset);
@@ -46,6 +50,6 @@ public:
 	void set_ignore_camera_zoom(bool p_ignore) { scroll_ignore_camera_zoom = p_ignore; }
 	bool is_ignore_camera_zoom() const { return scroll_ignore_camera_zoom; }
 
-	Vector2 get_clamped_offset() const { return clamped_offset; }
-	float get_zoom_scale() const { return zoom_scale; }
+	// For a layer that has changed.
+	void scroll_layer(ParallaxLayer *p_layer) const;
 };

@@ -23,14 +23,14 @@ static float wrap_position(float p_position, float p_period) {
 }
 
 void ParallaxLayer::set_scroll_from_background(const Vector2 &p_offset, float p_scale, const Vector2 &p_screen_offset) {
-	camera_screen_offset = p_screen_offset;
 	if (!is_inside_tree()) {
 		return;
 	}
 	const Vector2 position =
 			(p_offset - p_screen_offset) * motion_scale + p_screen_offset + motion_offset * p_scale + rest_position * p_scale;
 	const ObjectGuard guard(this);
-	set_position(Vector2(wrap_position(position.x, motion_mirroring.x * p_scale), wrap_position(position.y, motion_mirroring.y * p_scale)));
+	const Vector2 period = motion_mirroring * rest_scale.abs() * p_scale;
+	set_position(Vector2(wrap_position(position.x, period.x), wrap_position(position.y, period.y)));
 	if (guard) {
 		set_scale(rest_scale * p_scale);
 	}
@@ -48,9 +48,8 @@ void ParallaxLayer::_push_mirroring() {
 }
 
 void ParallaxLayer::_place() {
-	const ParallaxBackground *background = cast_to<ParallaxBackground>(get_parent());
-	if (is_inside_tree() && background) {
-		set_scroll_from_background(background->get_clamped_offset(), background->get_zoom_scale(), camera_screen_offset);
+	if (const ParallaxBackground *background = cast_to<ParallaxBackground>(get_parent())) {
+		background->scroll_layer(this);
 	}
 }
 

@@ -15,7 +15,6 @@ class ParallaxLayer : public Node2D {
 	Vector2 motion_offset;
 	// The distance after which the picture repeats; 0 for never. Never negative.
 	Vector2 motion_mirroring;
-	Vector2 camera_screen_offset;
 
 	void _place();
 	void _push_mirroring();

@@ -121,6 +121,7 @@ TEST(ParallaxBackground, ScrollsItsLayers) {
 	ParallaxBackground *background = stage.add<ParallaxBackground>(viewport);
 	ParallaxLayer *near_layer = memnew(ParallaxLayer), *far_layer = memnew(ParallaxLayer);
 	near_layer->set_position(Vector2(5, 0));
+	far_layer->set_scale(Vector2(2, 1));
 	far_layer->set_motion_scale(Vector2(0.5f, 0));
 	background->add_child(near_layer);
 	background->add_child(far_layer);
@@ -143,12 +144,20 @@ TEST(ParallaxBackground, ScrollsItsLayers) {
 	EXPECT_EQ(near_layer->get_mirroring(), Vector2(30, 0));
 	EXPECT_EQ(move_to(Vector2(100, 0)), Vector2(-5, 0));
 	EXPECT_EQ(move_to(Vector2(-25, 0)), Vector2(0, 0));
+	// One that is drawn larger repeats later.
+	far_layer->set_mirroring(Vector2(30, 0));
+	move_to(Vector2(90, 0));
+	EXPECT_EQ(far_layer->get_position(), Vector2(-45, 0));
 
 	camera->set_zoom(Vector2(0.5f, 0.5f));
 	EXPECT_EQ(near_layer->get_scale(), Vector2(2, 2));
 	background->set_ignore_camera_zoom(true);
 	camera->force_update_scroll();
 	EXPECT_EQ(near_layer->get_scale(), Vector2(1, 1));
+	const Vector2 unzoomed = near_layer->get_position();
+	near_layer->set_motion_offset(Vector2(0, 10));
+	EXPECT_EQ(near_layer->get_scale(), Vector2(1, 1));
+	EXPECT_EQ(near_layer->get_position(), unzoomed + Vector2(0, 10));
 	// There is no zoom in between, so the layers stay.
 	const Vector2 position = near_layer->get_position();
 	camera->set_zoom(Vector2(1, -1));
