@@ -3,6 +3,7 @@
 #include "core/object/class_db.h"
 #include "core/object/global_constants.h"
 #include "core/script/script_debugger.h"
+#include "modules/zbscript/runtime/zbscript_interpreter.h"
 #include "modules/zbscript/zbscript_instance.h"
 #include "modules/zbscript/zbscript_language.h"
 
@@ -112,11 +113,13 @@ void ZBScriptLanguage::debug_get_stack_level_locals(
 	}
 	FAIL_INDEX(p_level, _debug_call_stack_pos);
 	const CallLevel &level = call_stack[_debug_call_stack_pos - p_level - 1];
-	List<Pair<StringName, int>> locals;
+	List<ZBScriptFunction::StackDebug> locals;
 	level.function->debug_get_stack_member_state(*level.line, &locals);
-	for (const Pair<StringName, int> &local : locals) {
-		p_locals->push_back(local.first);
-		p_values->push_back(level.stack[local.second]);
+	const int word = ZBScriptInterpreter::find_word(level.stack);
+	for (const ZBScriptFunction::StackDebug &local : locals) {
+		p_locals->push_back(local.identifier);
+		// Before that there are leftovers of others.
+		p_values->push_back(word >= local.value_word ? level.stack[local.stack_slot] : Variant());
 	}
 }
 

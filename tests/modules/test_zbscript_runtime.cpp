@@ -437,7 +437,7 @@ TEST_F(ScriptRuntime, StopsForTheDebugger) {
 		{
 			const Ref<QNRScript> script = compile(R"(func f(a):
 	var b = a + 1
-	if b:
+	if b + 1 > 2:
 		var a2 = 5
 		g(a2)
 	b = 0
@@ -455,6 +455,8 @@ class Parting:
 		breakpoint
 		set_script(null)
 		breakpoint
+func in_one_line():
+	for i in [7]: breakpoint
 )");
 			const Variant object = create(script);
 			debugger.insert_breakpoint(4, StringName());
@@ -466,9 +468,9 @@ class Parting:
 					"Breakpoint at 5 of 1 a=2 b=3 a2=5\n"
 					"Breakpoint at 6 of 1 a=2 b=3\n"
 					"Division By Zero in operator '/'. at 7 of 1 a=2 b=0\n");
-			ScriptLanguage::ProfilingInfo profile[8];
+			ScriptLanguage::ProfilingInfo profile[16];
 			int calls = 0;
-			for (int i = language->profiling_get_accumulated_data(profile, 8) - 1; i >= 0; --i) {
+			for (int i = language->profiling_get_accumulated_data(profile, 16) - 1; i >= 0; --i) {
 				calls += int(profile[i].call_count) * (String(profile[i].signature).ends_with("::f") ? 10 : 1);
 			}
 			EXPECT_EQ(calls, 11);
@@ -480,6 +482,9 @@ class Parting:
 			debugger.notes.clear();
 			call(object.operator Object *()->get("Parting").operator Object *()->call("new"), "leave");
 			EXPECT_EQ(debugger.notes, "Breakpoint Statement at 18 of 1 a=1\nBreakpoint Statement at 20 of 1\n");
+			debugger.notes.clear();
+			call(object, "in_one_line");
+			EXPECT_EQ(debugger.notes, "Breakpoint Statement at 22 of 1 i=7\n");
 			debugger.notes.clear();
 			EXPECT_EQ(to_text(call(object, "deep", 3000)), "bottom");
 			EXPECT_EQ(debugger.notes, "Stack Overflow (Stack Size: 1024) at 11 of 1024 n=1977\n");

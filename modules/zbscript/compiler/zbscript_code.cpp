@@ -312,12 +312,11 @@ class ZBScriptDecoder {
 	}
 
 	void assign() {
-		const int to = operand(words[ip + 1]), from_word = words[ip + 2];
-		if (giver >= 0 && _is_temporary(from_word) && code.instructions[giver].d == operand(from_word)) {
-			const int from = operand(from_word);
-			if (from == to) {
-				return;
-			}
+		const int to = operand(words[ip + 1]), from = operand(words[ip + 2]);
+		if (from == to) {
+			return;
+		}
+		if (giver >= 0 && _is_temporary(words[ip + 2]) && code.instructions[giver].d == from) {
 			ZBScriptInstruction &instruction = code.instructions[giver];
 			if (!_is_in_frame(to) && instruction.operation >= ZBScriptCode::ADD &&
 					instruction.operation <= ZBScriptCode::MULTIPLY_INTEGER) {
@@ -332,10 +331,6 @@ class ZBScriptDecoder {
 			if (is_giver_releasing || (instruction.operation == ZBScriptCode::CALL_METHOD && instruction.a == from)) {
 				emit(ZBScriptCode::DROP).a = from;
 			}
-			return;
-		}
-		const int from = operand(from_word);
-		if (from == to) {
 			return;
 		}
 		ZBScriptInstruction &instruction = emit(ZBScriptCode::MOVE);
@@ -860,6 +855,9 @@ public:
 			code.default_arguments.push_back(places[CLAMP(target, 0, size)]);
 		}
 		link();
+		if (is_debugged) {
+			code.places = std::move(places);
+		}
 	}
 };
 

@@ -125,6 +125,8 @@ public:
 	// Lists of operands, each after its length. Those that arrays and dictionaries take over are inverted.
 	LocalVector<int> operands;
 	LocalVector<int> lines;
+	// The instruction that each word became; empty without a debugger.
+	LocalVector<int> places;
 	LocalVector<int> default_arguments;
 	LocalVector<Fault> faults;
 	const ZBScriptFunction *function;

@@ -37,6 +37,12 @@ void ZBScriptCompiler::CodeGenState::add_stack_identifier(const StringName &p_id
 	}
 }
 
+void ZBScriptCompiler::CodeGenState::end_declaration() {
+	if (debug_stack) {
+		stack_debug.back()->get().value_word = opcodes.size();
+	}
+}
+
 void ZBScriptCompiler::CodeGenState::push_stack_identifiers() {
 	scope_stack.push_back(stack_identifiers);
 	if (debug_stack) {

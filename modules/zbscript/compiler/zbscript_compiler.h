@@ -58,6 +58,8 @@ class ZBScriptCompiler {
 		int get_constant_pos(const Variant &p_constant);
 		int get_name_map_pos(const StringName &p_identifier);
 		void add_stack_identifier(const StringName &p_id, int p_stackpos);
+		// What was declared last has its value from here on.
+		void end_declaration();
 		void push_stack_identifiers();
 		void pop_stack_identifiers();
 	};

@@ -11,6 +11,7 @@ Error ZBScriptCompiler::_parse_block(
 	codegen.push_stack_identifiers();
 	codegen.current_line = p_block->line;
 	int level = p_stack_level;
+	const ParseNode *first_assignment = nullptr;
 	for (const ParseNode *statement : p_block->statements) {
 		switch (statement->type) {
 			case ParseNode::TYPE_NEWLINE:
@@ -20,6 +21,7 @@ Error ZBScriptCompiler::_parse_block(
 			case ParseNode::TYPE_LOCAL_VAR:
 				codegen.add_stack_identifier(static_cast<const Parser::LocalVarNode *>(statement)->name, level);
 				codegen.alloc_stack(level++);
+				first_assignment = static_cast<const Parser::LocalVarNode *>(statement)->assign_op;
 				break;
 			case ParseNode::TYPE_ASSERT: {
 				const Parser::AssertNode *assertion = static_cast<const Parser::AssertNode *>(statement);
@@ -74,6 +76,9 @@ Error ZBScriptCompiler::_parse_block(
 			default:
 				if (_parse_expression(codegen, statement, level, true) < 0) {
 					return ERR_PARSE_ERROR;
+				}
+				if (statement == first_assignment) {
+					codegen.end_declaration();
 				}
 				break;
 		}
@@ -216,6 +221,7 @@ Error ZBScriptCompiler::_compile_for(CodeGenState &codegen, const ControlFlow *p
 		continue_address = codegen.opcodes.size();
 		codegen.emit({ Function::OPCODE_ITERATE, counter, container, break_address, item });
 	}
+	codegen.end_declaration();
 	const Error error = _parse_block(codegen, p_for->body, p_stack_level + (is_range ? 4 : 3), break_address, continue_address);
 	codegen.emit({ Function::OPCODE_JUMP, continue_address });
 	codegen.land(break_address + 1);

@@ -88,11 +88,11 @@ ZBScriptDataType ZBScriptFunction::get_argument_type(int p_idx) const {
 	return argument_types[p_idx];
 }
 
-void ZBScriptFunction::debug_get_stack_member_state(int p_line, List<Pair<StringName, int>> *r_locals) const {
+void ZBScriptFunction::debug_get_stack_member_state(int p_line, List<StackDebug> *r_locals) const {
 	// A name declared again in an inner block hides the outer one until that block ends.
 	struct Local {
 		StringName identifier;
-		Vector<int> slots;
+		LocalVector<const StackDebug *> declarations;
 	};
 	LocalVector<Local> locals;
 	for (const StackDebug &change : stack_debug) {
@@ -111,18 +111,18 @@ void ZBScriptFunction::debug_get_stack_member_state(int p_line, List<Pair<String
 			if (index == locals.size()) {
 				locals.push_back({ change.identifier, {} });
 			}
-			locals[index].slots.push_back(change.stack_slot);
+			locals[index].declarations.push_back(&change);
 			continue;
 		}
 		CONTINUE_IF(index == locals.size());
-		Vector<int> &slots = locals[index].slots;
-		slots.resize(slots.size() - 1);
-		if (slots.empty()) {
+		LocalVector<const StackDebug *> &declarations = locals[index].declarations;
+		declarations.resize(declarations.size() - 1);
+		if (declarations.size() == 0) {
 			locals.remove(index);
 		}
 	}
 	for (const Local &local : locals) {
-		r_locals->push_back({ local.identifier, local.slots[local.slots.size() - 1] });
+		r_locals->push_back(*local.declarations[local.declarations.size() - 1]);
 	}
 }
 

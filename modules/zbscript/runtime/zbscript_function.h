@@ -104,6 +104,8 @@ public:
 		int stack_slot = 0;
 		bool declared = false;
 		StringName identifier;
+		// The place in the code from which on a variable has its value.
+		int value_word = 0;
 	};
 
 	// What a yield keeps of its call.
@@ -206,8 +208,8 @@ public:
 	// A value's type as messages name it: the class of an object, with its script.
 	static String describe_value_type(const Variant &p_value);
 	static String get_call_error_text(const Variant::CallError &p_error, const String &p_where, const Variant **p_args, int p_argcount);
-	// Locals visible at a line, with their slots.
-	void debug_get_stack_member_state(int p_line, List<Pair<StringName, int>> *r_locals) const;
+	// Declarations of the locals that are visible at a line.
+	void debug_get_stack_member_state(int p_line, List<StackDebug> *r_locals) const;
 };
 
 // What a call gives back when it yields.

@@ -441,6 +441,28 @@ bool ZBScriptInterpreter::find_place(ScriptLanguage::StackInfo &r_place) {
 	return true;
 }
 
+int ZBScriptInterpreter::find_word(const Variant *p_slots) {
+	ZBScriptFrame *frame = thread.top;
+	const ZBScriptInstruction *step = nullptr;
+	for (; frame; frame = frame->caller) {
+		step = step ? step : frame->step;
+		if (frame->get_slots() == p_slots) {
+			break;
+		}
+		step = frame->flags & ZBScriptFrame::IS_FIRST ? nullptr : frame->call;
+	}
+	if (!frame || frame->code->places.size() == 0) {
+		return INT_MAX;
+	}
+	const LocalVector<int> &places = frame->code->places;
+	const int place = int(step - frame->code->instructions.ptr());
+	int word = int(places.size()) - 1;
+	while (word > 0 && places[word] > place) {
+		--word;
+	}
+	return word;
+}
+
 // Suspending.
 
 bool ZBScriptInterpreter::_suspend(ZBScriptFrame &p_frame, const ZBScriptInstruction &p_instruction, bool p_on_signal, Variant &r_state) {

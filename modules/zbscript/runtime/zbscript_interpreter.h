@@ -1,4 +1,4 @@
-// What runs decoded code. Only the sources of calls, suspended calls and decoding include this.
+// What runs decoded code. Only the sources of calls, suspended calls, decoding and the debugger's view include this.
 #pragma once
 
 #include "core/base/native_stack.h"
@@ -256,6 +256,8 @@ public:
 	static bool is_ending() { return thread.recursion != nullptr; }
 	// Of the innermost call on this thread. False when none runs.
 	static bool find_place(ScriptLanguage::StackInfo &r_place);
+	// For the debugger: the word of its function's code that the call with these values has come to.
+	static int find_word(const Variant *p_slots);
 	static bool is_any_running() { return running_threads.load(std::memory_order_acquire) != 0; }
 
 	// Operations of `ZBScriptInstruction::function`.
