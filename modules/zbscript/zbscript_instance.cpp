@@ -109,11 +109,16 @@ bool ZBScriptInstance::set(const StringName &p_name, const Variant &p_value) {
 		members.write[member.index] = converted;
 		return true;
 	}
+	// Most scripts have none, and don't need the name as a text.
+	const StringName &method = ZBScriptLanguage::get_singleton()->strings._set;
+	if (!_find_function(method)) {
+		return false;
+	}
 	const Variant name = p_name;
 	args[0] = &name;
 	args[1] = &p_value;
 	bool is_handled = false;
-	_call_each(ZBScriptLanguage::get_singleton()->strings._set, args, 2, [&](const Variant &p_handled) {
+	_call_each(method, args, 2, [&](const Variant &p_handled) {
 		is_handled = p_handled.get_type() == Variant::BOOL && p_handled;
 		return is_handled;
 	});
@@ -141,10 +146,14 @@ bool ZBScriptInstance::get(const StringName &p_name, Variant &r_ret) const {
 			return true;
 		}
 	}
+	const StringName &method = ZBScriptLanguage::get_singleton()->strings._get;
+	if (!_find_function(method)) {
+		return false;
+	}
 	const Variant name = p_name;
 	const Variant *args[] = { &name };
 	bool is_found = false;
-	self->_call_each(ZBScriptLanguage::get_singleton()->strings._get, args, 1, [&](const Variant &p_value) {
+	self->_call_each(method, args, 1, [&](const Variant &p_value) {
 		is_found = p_value.get_type() != Variant::NIL;
 		if (is_found) {
 			r_ret = p_value;
