@@ -77,14 +77,18 @@ void FileDialog::_choose_folder() {
 
 void FileDialog::_save_file(String p_path) {
 	const Vector<String> patterns = _get_patterns();
+	const String name = p_path.get_file();
 	bool is_valid = patterns.empty();
 	for (const String &pattern : patterns) {
-		is_valid = is_valid || p_path.match(pattern);
+		is_valid = is_valid || name.match(pattern);
 	}
 	if (!is_valid && !_is_combined_filter_selected()) {
-		p_path += patterns[0].substr(1);
-		_set_name(p_path.get_file());
-		is_valid = true;
+		const String ending = patterns[0].trim_prefix("*");
+		is_valid = (ending.empty() || ending != patterns[0]) && ending.find("*") < 0 && ending.find("?") < 0;
+		if (is_valid) {
+			p_path += ending;
+			_set_name(get_current_file() + ending);
+		}
 	}
 	if (!is_valid) {
 		if (AcceptDialog *dialog = extension_error_dialog.get()) {

@@ -218,10 +218,21 @@ TEST(FileDialog, ChecksWhatIsSaved) {
 	stage.find_open<ConfirmationDialog>()->get_ok()->emit_signal("pressed");
 	EXPECT_EQ(stage.take(), "file_selected:/a9.txt");
 	EXPECT_FALSE(dialog->is_visible());
+	stage.folder.write("folder9/c.txt", "x");
+	stage.open(FileDialog::MODE_SAVE_FILE);
+	EXPECT_EQ(save("folder9/c"), "");
+	stage.find_open<ConfirmationDialog>()->get_ok()->emit_signal("pressed");
+	EXPECT_EQ(stage.take(), "file_selected:/folder9/c.txt");
 	dialog->add_filter("*.png");
 	stage.open(FileDialog::MODE_SAVE_FILE);
 	EXPECT_EQ(save("a.jpg"), "");
 	EXPECT_EQ(save("a.png"), "file_selected:/a.png");
+	// Only an ending can be added.
+	dialog->set_filters({ "level_*.json" });
+	stage.open(FileDialog::MODE_SAVE_FILE);
+	EXPECT_EQ(save("a"), "");
+	EXPECT_EQ(save("level_3.json"), "file_selected:/level_3.json");
+	dialog->set_current_file("a.png");
 	dialog->set_filters({ "*.Jpg" });
 	dialog->call("_update_file_name");
 	EXPECT_EQ(dialog->get_current_file(), "a.jpg");
