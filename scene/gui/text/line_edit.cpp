@@ -84,6 +84,11 @@ void LineEdit::set_text(const String &p_text) {
 	if (!guard) {
 		return;
 	}
+	// A refused text leaves the old one to be brought back.
+	if (text == new_text) {
+		history.clear();
+		_push_step();
+	}
 	if (expand_to_text_length) {
 		minimum_size_changed();
 	}

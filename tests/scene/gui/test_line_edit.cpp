@@ -84,7 +84,7 @@ TEST(LineEdit, FollowsKeys) {
 		{ "abcd", "C-a C-x C-v C-v", "abcdabcd|" },
 		{ "abcd", "right A-back A-del A-left", "a|bcd" },
 		{ "abcd", "end S-left C-c home C-y", "d|abcd" },
-		{ "b", "end c d C-z C-z", "|" },
+		{ "b", "end c d C-z C-z", "b|" },
 		{ "b", "end c d C-z C-S-z", "bcd|" },
 		{ "b", "end c d C-z e C-S-z", "bce|" },
 	};
