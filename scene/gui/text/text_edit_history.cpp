@@ -1,9 +1,17 @@
 #include "scene/gui/text/text_edit_history.h"
 
+// Entries of all steps together, so that commands on huge texts don't fill the memory.
+static constexpr int MAX_ENTRIES = 1 << 18;
+
+void TextEditHistory::_erase(List<TextOperation>::Element *p_entry) {
+	step_count -= !p_entry->get().continues_group;
+	undo_stack.erase(p_entry);
+}
+
 void TextEditHistory::_discard_redo_entries() {
 	while (undo_stack_pos) {
 		List<TextOperation>::Element *next = undo_stack_pos->next();
-		undo_stack.erase(undo_stack_pos);
+		_erase(undo_stack_pos);
 		undo_stack_pos = next;
 	}
 }
@@ -32,12 +40,10 @@ void TextEditHistory::add(const TextOperation &p_operation) {
 
 // Whole groups, or undoing one would leave half of what it did.
 void TextEditHistory::_drop_oldest() {
-	while (undo_stack.size() > undo_stack_max_size) {
-		bool is_group = undo_stack.front()->get().opens_group;
+	while (step_count > max_steps || (undo_stack.size() > MAX_ENTRIES && step_count > 1)) {
 		do {
-			is_group = is_group && !undo_stack.front()->get().closes_group;
-			undo_stack.pop_front();
-		} while (is_group);
+			_erase(undo_stack.front());
+		} while (!undo_stack.empty() && undo_stack.front()->get().continues_group);
 	}
 }
 
@@ -46,6 +52,8 @@ void TextEditHistory::push_current_op() {
 		return;
 	}
 	current_op.opens_group = std::exchange(next_op_starts_group, false);
+	current_op.continues_group = group_depth > 0 && !current_op.opens_group;
+	step_count += !current_op.continues_group;
 	undo_stack.push_back(std::exchange(current_op, TextOperation()));
 	if (group_depth == 0) {
 		_drop_oldest();
@@ -53,10 +61,11 @@ void TextEditHistory::push_current_op() {
 }
 
 void TextEditHistory::start_complex_operation() {
-	if (group_depth++ == 0) {
+	if (group_depth == 0) {
 		push_current_op();
 		next_op_starts_group = true;
 	}
+	++group_depth;
 }
 
 void TextEditHistory::end_complex_operation() {
@@ -83,6 +92,7 @@ void TextEditHistory::clear() {
 	current_op = TextOperation();
 	undo_stack_pos = nullptr;
 	undo_stack.clear();
+	step_count = 0;
 }
 
 const TextEditHistory::TextOperation *TextEditHistory::step_back() {

@@ -23,6 +23,8 @@ public:
 		String text;
 		bool opens_group = false;
 		bool closes_group = false;
+		// Undone together with the one before.
+		bool continues_group = false;
 	};
 
 private:
@@ -31,15 +33,18 @@ private:
 	List<TextOperation> undo_stack;
 	// The oldest one that was undone. Null when none is.
 	List<TextOperation>::Element *undo_stack_pos = nullptr;
-	int undo_stack_max_size;
+	// In steps: a group is one, and so is each entry outside of groups.
+	int max_steps;
+	int step_count = 0;
 	int group_depth = 0;
 	bool next_op_starts_group = false;
 
 	void _discard_redo_entries();
 	void _drop_oldest();
+	void _erase(List<TextOperation>::Element *p_entry);
 
 public:
-	explicit TextEditHistory(int p_max_size) : undo_stack_max_size(MAX(p_max_size, 0)) {}
+	explicit TextEditHistory(int p_max_steps) : max_steps(MAX(p_max_steps, 0)) {}
 
 	void add(const TextOperation &p_operation);
 	// What comes next is an entry of its own.

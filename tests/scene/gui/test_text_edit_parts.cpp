@@ -142,11 +142,16 @@ TEST(TextEditHistory, ForgetsWholeGroups) {
 	};
 	insert_group(0, 2);
 	insert_group(10, 2);
-	EXPECT_EQ(count_undone(), 2);
-	// A group that is longer than the limit is gone when it is done, not before.
+	EXPECT_EQ(count_undone(), 4);
+	// The limit is one of steps, whatever they hold.
 	history.clear();
 	insert_group(0, 5);
-	EXPECT_EQ(count_undone(), 0);
+	EXPECT_EQ(count_undone(), 5);
+	for (int i = 0; i < 4; ++i) {
+		insert_group(10 * i, 2);
+	}
+	EXPECT_EQ(count_undone(), 6);
+	history.clear();
 	// An empty one leaves what was before alone.
 	insert(20);
 	history.start_complex_operation();
