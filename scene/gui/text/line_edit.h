@@ -146,6 +146,9 @@ protected:
 	void _notification(int p_what);
 	void _gui_input(const Ref<InputEvent> &p_event);
 
+	// May change the text; "text_entered" then still tells what was typed.
+	virtual void _before_text_entered() {}
+
 public:
 	LineEdit();
 

@@ -192,7 +192,11 @@ bool LineEdit::_handle_key(const InputEventKey &p_event) {
 		case KEY_ENTER:
 		case KEY_KP_ENTER: {
 			const ObjectGuard guard(this);
-			emit_signal("text_entered"_name, text);
+			const String typed = text;
+			_before_text_entered();
+			if (guard) {
+				emit_signal("text_entered"_name, typed);
+			}
 			if (guard) {
 				_hide_virtual_keyboard();
 			}

@@ -13,13 +13,23 @@ static constexpr float NEXT_REPEATS = 0.075f;
 // How far the pointer moves before it drags.
 static constexpr float DRAG_THRESHOLD = 2;
 
+// Dialogs and others may hear "text_entered" before the box does, and then ask for the value.
+class SpinBox::Field final : public LineEdit {
+	void _before_text_entered() override {
+		if (SpinBox *box = cast_to<SpinBox>(get_parent())) {
+			box->is_entered = true;
+			box->apply();
+		}
+	}
+};
+
 SpinBox::SpinBox() {
-	LineEdit *field = memnew(LineEdit);
+	LineEdit *field = memnew(Field);
 	add_child(field);
 	line_edit = ChildPart<LineEdit>(field);
 	field->set_anchors_and_margins_preset(PRESET_WIDE);
 	field->set_mouse_filter(MOUSE_FILTER_PASS);
-	field->connect("text_entered"_name, this, "_text_entered"_name, Vector<Variant>(), CONNECT_DEFERRED);
+	field->connect("text_entered"_name, this, "_text_entered"_name);
 	field->connect("focus_exited"_name, this, "_line_edit_focus_exit"_name, Vector<Variant>(), CONNECT_DEFERRED);
 	field->connect("gui_input"_name, this, "_line_edit_input"_name);
 
@@ -40,7 +50,7 @@ void SpinBox::_value_changed(double) {
 	line_edit.call<&LineEdit::set_text>(text);
 }
 
-void SpinBox::_text_entered(const String &p_text) {
+void SpinBox::_take_text(const String &p_text) {
 	const Ref<Expression> expression(memnew(Expression));
 	if (expression->parse(p_text.trim_prefix(prefix + " ").trim_suffix(" " + suffix)) != OK) {
 		return;
@@ -56,12 +66,18 @@ void SpinBox::_text_entered(const String &p_text) {
 	}
 }
 
+void SpinBox::_text_entered(const String &p_text) {
+	if (!std::exchange(is_entered, false)) {
+		_take_text(p_text);
+	}
+}
+
 void SpinBox::_line_edit_focus_exit() {
 	const LineEdit *field = line_edit.get();
 	const PopupMenu *menu = field ? field->get_menu() : nullptr;
 	// The focus may just be in the field's menu.
 	if (field && !(menu && menu->is_visible())) {
-		_text_entered(field->get_text());
+		_take_text(field->get_text());
 	}
 }
 

@@ -13,12 +13,16 @@ class InputEventMouseMotion;
 class SpinBox : public Range {
 	OBJECT_CLASS(SpinBox, Range);
 
+	class Field;
+
 	ChildPart<LineEdit> line_edit;
 	ChildPart<Timer> range_click_timer;
 	// What the arrows take from the text.
 	int last_icon_width = 0;
 	String prefix;
 	String suffix;
+	// The value is that of the text for which the field is about to tell "text_entered".
+	bool is_entered = false;
 
 	struct Drag {
 		float base_value = 0;
@@ -31,6 +35,7 @@ class SpinBox : public Range {
 		float distance = 0;
 	} drag;
 
+	void _take_text(const String &p_text);
 	void _text_entered(const String &p_text);
 	void _line_edit_focus_exit();
 	void _line_edit_input(const Ref<InputEvent> &) {}
@@ -65,6 +70,6 @@ public:
 	void set_suffix(const String &p_suffix);
 	String get_suffix() const { return suffix; }
 	// Takes over what has been typed so far.
-	void apply() { _text_entered(line_edit.call<&LineEdit::get_text>()); }
+	void apply() { _take_text(line_edit.call<&LineEdit::get_text>()); }
 	LineEdit *get_line_edit() const { return line_edit.get(); }
 };

@@ -1,5 +1,7 @@
 #include "scene/gui/text/spin_box.h"
 #include "tests/scene/gui/drawn_control.h"
+#include "tests/scene/gui/signal_log.h"
+#include "tests/scene/gui/typed_key.h"
 
 TEST(SpinBox, WorksOutWhatIsTyped) {
 	ActionStage stage;
@@ -30,6 +32,26 @@ TEST(SpinBox, WorksOutWhatIsTyped) {
 	box->set_step(0.05);
 	box->set_value(2.5);
 	EXPECT_EQ(field->get_text(), "2.5");
+}
+
+TEST(SpinBox, HasItsValueWhenEnterIsTold) {
+	ActionStage stage;
+	SignalLog *log = stage.add<SignalLog>();
+	SpinBox *box = stage.add<SpinBox>();
+	LineEdit *field = box->get_line_edit();
+	log->listen(field, "text_entered", true);
+	double told = 0;
+	log->on_signal = [&](const String &) {
+		told = box->get_value();
+		box->set_value(1);
+	};
+	field->grab_focus();
+	field->set_text("2+3");
+	stage.gui()._gui_input_event(make_key("enter"));
+	MessageQueue::get_singleton()->flush();
+	EXPECT_EQ(log->take(), "text_entered:2+3");
+	EXPECT_EQ(told, 5);
+	EXPECT_EQ(field->get_text(), "1");
 }
 
 TEST(SpinBox, StepsByItsArrows) {
