@@ -94,6 +94,7 @@ bool RichTextLabel::_has_layout_content(Item *p_from, const Item *p_to) {
 }
 
 void RichTextLabel::_attach_item(Item *p_item, bool p_enter, bool p_ensure_new_line) {
+	_finish_markup();
 	++content_version;
 	p_item->parent = current;
 	p_item->previous = current->last_child;
@@ -164,6 +165,7 @@ void RichTextLabel::_add_break() {
 }
 
 void RichTextLabel::add_text(const String &p_text) {
+	_finish_markup();
 	if (current->type == ITEM_TABLE) {
 		return;
 	}
@@ -217,6 +219,7 @@ void RichTextLabel::add_image(const Ref<Texture> &p_image, int p_width, int p_he
 }
 
 bool RichTextLabel::remove_line(int p_line) {
+	_finish_markup();
 	LocalVector<Line> &lines = open_frame->lines;
 	if (p_line < 0 || p_line >= int(lines.size())) {
 		return false;
@@ -262,6 +265,7 @@ bool RichTextLabel::remove_line(int p_line) {
 
 void RichTextLabel::clear() {
 	++content_version;
+	is_markup_pending = false;
 	_forget_places();
 	hovered_meta_item = nullptr;
 	ItemFrame *old = main;
@@ -413,8 +417,11 @@ void RichTextLabel::pop() {
 }
 
 void RichTextLabel::set_text(const String &p_text) {
+	// Scenes hold the text without its tags behind the markup, which still counts.
+	const bool was_pending = is_markup_pending;
 	clear();
 	add_text(p_text);
+	is_markup_pending = was_pending;
 }
 
 String RichTextLabel::get_text() {
@@ -433,11 +440,24 @@ String RichTextLabel::get_text() {
 
 void RichTextLabel::set_bbcode(const String &p_text) {
 	bbcode_text = p_text;
+	_show_markup(is_inside_tree() && use_bbcode);
+}
+
+void RichTextLabel::_show_markup(bool p_parse) {
 	clear();
-	if (is_inside_tree() && use_bbcode) {
-		append_bbcode(bbcode_text);
+	if (p_parse) {
+		append_bbcode(String(bbcode_text));
 	} else {
 		add_text(bbcode_text);
+	}
+	markup_version = content_version;
+	is_markup_pending = !is_inside_tree() && !bbcode_text.empty();
+}
+
+void RichTextLabel::_finish_markup() {
+	if (is_markup_pending) {
+		_show_markup(use_bbcode);
+		is_markup_pending = false;
 	}
 }
 
@@ -454,8 +474,8 @@ Error RichTextLabel::parse_bbcode(const String &p_bbcode) {
 }
 
 void RichTextLabel::_parse_again() {
-	if (!bbcode_text.empty() && use_bbcode) {
-		parse_bbcode(String(bbcode_text));
+	if (use_bbcode && _has_only_markup()) {
+		_show_markup(true);
 	}
 }
 

@@ -123,6 +123,10 @@ private:
 	bool fit_content_height = false;
 	bool use_bbcode = false;
 	String bbcode_text;
+	// The `content_version` that `bbcode_text` has made.
+	uint32_t markup_version = 0;
+	// Set outside of the tree: the markup is parsed on entering it, or as soon as something is added.
+	bool is_markup_pending = false;
 	Vector<Ref<RichTextEffect>> custom_effects;
 
 	bool hovering = false;
@@ -151,6 +155,9 @@ private:
 	int _get_current_table_column() const;
 	void _push_custom_effect(const Ref<RichTextEffect> &p_effect, const Dictionary &p_environment);
 	Ref<RichTextEffect> _find_custom_effect(const String &p_identifier) const;
+	void _show_markup(bool p_parse);
+	void _finish_markup();
+	bool _has_only_markup() const { return !bbcode_text.empty() && (is_markup_pending || markup_version == content_version); }
 	void _parse_again();
 
 	bool _push_tag(const String &p_tag, const Vector<String> &p_words);

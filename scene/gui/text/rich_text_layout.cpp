@@ -796,7 +796,7 @@ void RichTextLabel::_advance_effects() {
 void RichTextLabel::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
-			if (!bbcode_text.empty()) {
+			if (_has_only_markup()) {
 				set_bbcode(bbcode_text);
 			}
 			_invalidate_all();

@@ -120,6 +120,31 @@ TEST(RichTextLabel, PlacesText) {
 	}
 }
 
+TEST(RichTextLabel, ComesBackAsItWas) {
+	RichStage stage;
+	RichTextLabel *label = stage.label;
+	Node *parent = label->get_parent();
+	const auto come_back = [&](const std::function<void()> &p_change) {
+		parent->remove_child(label);
+		p_change();
+		parent->add_child(label);
+		return label->get_text();
+	};
+	label->set_bbcode("[b]a[/b]");
+	label->append_bbcode("[i]b[/i]");
+	EXPECT_EQ(come_back([] {}), "ab");
+	EXPECT_EQ(come_back([&] { label->clear(); }), "");
+	EXPECT_EQ(come_back([&] { label->set_bbcode("[b]c[/b]"); }), "c");
+	EXPECT_EQ(come_back([&] { label->set_text("d"); }), "d");
+	// Scenes set both, and the markup counts.
+	const auto load = [&] {
+		label->set_bbcode("[b]e[/b]");
+		label->set_text("f");
+	};
+	EXPECT_EQ(come_back(load), "e");
+	EXPECT_EQ(come_back([&] { load(), label->add_text("g"); }), "eg");
+}
+
 TEST(RichTextLabel, ShowsAPartThatWasSetBeforeTheFirstDrawing) {
 	RichStage stage;
 	stage.label->set_bbcode("abcdef");
