@@ -43,6 +43,9 @@ void ItemList::add_icon_item(const Ref<Texture> &p_icon, bool p_selectable, bool
 void ItemList::remove_item(int p_idx) {
 	FAIL_INDEX(p_idx, items.size());
 	items.remove(p_idx);
+	if (current >= p_idx) {
+		current = current == p_idx ? -1 : current - 1;
+	}
 	pending_select = -1;
 	_items_changed(p_idx);
 }
@@ -59,8 +62,12 @@ void ItemList::clear() {
 void ItemList::move_item(int p_from_idx, int p_to_idx) {
 	FAIL_INDEX(p_from_idx, items.size());
 	FAIL_INDEX(p_to_idx, items.size());
-	if (_find_selected() == p_from_idx) {
+	if (current == p_from_idx) {
 		current = p_to_idx;
+	} else if (current > p_from_idx && current <= p_to_idx) {
+		--current;
+	} else if (current >= p_to_idx && current < p_from_idx) {
+		++current;
 	}
 	const Item item = items[p_from_idx];
 	items.remove(p_from_idx);
@@ -69,7 +76,15 @@ void ItemList::move_item(int p_from_idx, int p_to_idx) {
 }
 
 void ItemList::sort_items_by_text() {
+	if (_is_item(current)) {
+		items[current].is_current = true;
+	}
 	items.sort();
+	for (uint32_t i = 0; i < items.size(); ++i) {
+		if (std::exchange(items[i].is_current, false)) {
+			current = int(i);
+		}
+	}
 	_items_changed();
 	const int selected = _find_selected();
 	if (select_mode == SELECT_SINGLE && selected >= 0) {

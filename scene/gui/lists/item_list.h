@@ -41,6 +41,8 @@ private:
 		bool selectable = true;
 		bool selected = false;
 		bool disabled = false;
+		// Only set while the items are sorted.
+		bool is_current = false;
 		bool tooltip_enabled = true;
 		Variant metadata;
 		String tooltip;
@@ -66,7 +68,7 @@ private:
 
 	struct Look;
 
-	// Where keys go on from, or -1. Removing items may leave it behind the last one.
+	// Where keys go on from, or -1.
 	int current = -1;
 	bool layout_dirty = true;
 	// The first one that has changed since the last layout, or any before it.

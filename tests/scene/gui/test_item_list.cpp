@@ -91,6 +91,25 @@ TEST(ItemList, MovesSortsAndStoresItems) {
 	EXPECT_EQ(list->get_item_icon_region(0), Rect2(1, -1, 2, 0));
 }
 
+TEST(ItemList, KeepsTheCurrentItem) {
+	ListStage stage({ "D", "B", "C", "A" });
+	ItemList *list = stage.list;
+	list->set_select_mode(ItemList::SELECT_MULTI);
+	list->set_current(2);
+	list->move_item(0, 3);
+	EXPECT_EQ(list->get_current(), 1);
+	list->move_item(3, 0);
+	EXPECT_EQ(list->get_current(), 2);
+	list->move_item(2, 0);
+	EXPECT_EQ(list->get_current(), 0);
+	list->sort_items_by_text();
+	EXPECT_EQ(list->get_current(), 2);
+	list->remove_item(0);
+	EXPECT_EQ(list->get_current(), 1);
+	list->remove_item(1);
+	EXPECT_EQ(list->get_current(), -1);
+}
+
 TEST(ItemList, RefusesWhatIsOutOfRange) {
 	ListStage stage;
 	Silence silence;
