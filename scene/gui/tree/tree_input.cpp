@@ -589,7 +589,7 @@ bool Tree::_select_pressed(const Press &p_press, bool p_double_click, bool p_shi
 		if (!select_cell(item, root, column, selected_item)) {
 			return false;
 		}
-	} else if (select_mode == SELECT_MULTI && !is_right && count_selected_cells() > 1) {
+	} else if (select_mode == SELECT_MULTI && !is_right && cell.selected && count_selected_cells() > 1) {
 		deferred_select_item = item;
 		deferred_select_column = column;
 	} else if ((!is_right || !cell.selected) && !select_cell(item, root, column)) {

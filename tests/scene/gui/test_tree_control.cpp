@@ -145,7 +145,12 @@ TEST(Tree, SelectsSeveralCells) {
 	stage.button(BUTTON_LEFT, false);
 	EXPECT_EQ(stage.tree_control->count_selected_cells(), 1);
 	EXPECT_TRUE(stage.b->is_selected(1));
-	stage.c->select(0);
+	// Outside it doesn't: what is pressed is what a drag takes.
+	stage.tree_control->select_cell(stage.b, stage.root, 0, stage.a);
+	stage.pointer = stage.at(stage.c);
+	stage.button(BUTTON_LEFT, true);
+	EXPECT_EQ(stage.tree_control->get_next_selected(nullptr), stage.c);
+	stage.button(BUTTON_LEFT, false);
 	stage.tree_control->deselect_all();
 	EXPECT_EQ(stage.tree_control->get_next_selected(nullptr), nullptr);
 }
