@@ -137,6 +137,7 @@ void Tree::set_columns(int p_columns) {
 		_resize_item_cells(item);
 	}
 	selected_column = MIN(selected_column, p_columns - 1);
+	last_clicked_column = MIN(last_clicked_column, p_columns - 1);
 	update();
 }
 

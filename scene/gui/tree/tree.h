@@ -97,6 +97,7 @@ private:
 	TreeItem *editor_item = nullptr;
 	TreeItem *selected_item = nullptr;
 	TreeItem *last_clicked_item = nullptr;
+	int last_clicked_column = 0;
 	TreeItem *edited_item = nullptr;
 	TreeItem *drop_target_item = nullptr;
 	int drop_target_section = 0;
@@ -218,7 +219,10 @@ private:
 	TreeItem *find_item_at(const Point2 &p_point, int &r_column, int &r_section) const;
 	int _get_title_at(const Point2 &p_position) const;
 	int _get_columns_width(int p_count) const;
-	float get_selected_scroll_target() const;
+	Rect2i _get_cell_rect(const Row &p_row, int p_begin, int &r_column) const;
+	Rect2i _cut_pictures(const TreeItem::Cell &p_cell, Rect2i p_box) const;
+	Rect2 _get_editor_rect(const TreeItem *p_item, int p_column) const;
+	Vector2 _get_cursor_scroll() const;
 
 	void _draw();
 	void _draw_titles(int p_height);
@@ -263,6 +267,7 @@ private:
 	void _press_custom(const Press &p_press);
 	void _drag_range(const InputEventMouseMotion &p_event);
 	void _open_options(const TreeItem::Cell &p_cell, const Point2 &p_position, float p_width);
+	bool _edit_row(int p_column);
 	void _open_editor(const TreeItem::Cell &p_cell, const Rect2 &p_rect);
 	bool emit_cell_edited(int p_column, TreeItem *p_item, bool p_left_button = true);
 	void text_editor_enter(const String &p_text);
@@ -333,7 +338,7 @@ public:
 	int get_edited_column() const { return edited_column; }
 	Rect2 get_custom_popup_rect() const { return custom_popup_rect; }
 	// Opens the editor of the cursor's cell, or toggles its check box.
-	bool edit_selected();
+	bool edit_selected() { return _edit_row(-1); }
 
 	TreeItem *get_item_at_position(const Point2 &p_position) const;
 	int get_column_at_position(const Point2 &p_position) const;

@@ -169,10 +169,10 @@ void Tree::_scroll_by_drag(float p_delta) {
 
 void Tree::_place_editors() {
 	const LineEdit *text = text_editor.get();
-	if (!editor_item || !text || !value_editor.get() || !editor_item->has_meta("__focus_rect")) {
+	if (!editor_item || !text || !value_editor.get()) {
 		return;
 	}
-	const Rect2 rect = editor_item->get_meta("__focus_rect");
+	const Rect2 rect = _get_editor_rect(editor_item, editor_column);
 	const Point2i place = to_pixels(get_global_position() + rect.position - Point2(0, (text->get_size().y - rect.size.y) * 0.5f));
 	const Point2 position(place.x, place.y);
 	if (position != cache.editor_position) {
@@ -267,7 +267,7 @@ void Tree::_draw_rows(const Point2i &p_shift) {
 			_draw_relationship(last->next, p_shift);
 		}
 	}
-	// The editors are placed by what drawing tells of these.
+	// Their "__focus_rect" follows them out of sight, too.
 	for (TreeItem *item : { selected_item, editor_item }) {
 		if (item && _is_measured(item) && !_is_hidden(item) && (item->row < first || item->row >= at) && !rows[item->row].is_custom) {
 			_draw_row(Row(rows[item->row]), p_shift, false);
@@ -310,33 +310,21 @@ void Tree::_draw_relationship(const TreeItem *p_item, const Point2i &p_shift) {
 
 bool Tree::_draw_row(const Row &p_row, const Point2i &p_shift, bool p_visible) {
 	TreeItem *const item = p_row.item;
-	int x = p_row.x + (item->disable_folding || hide_folding ? cache.hseparation : cache.item_margin);
+	int x = 0;
 	for (int i = 0; i < columns.size(); ++i) {
 		const int column = i;
 		const TreeItem::Cell &cell = std::as_const(item->cells)[i];
 		if (!p_visible && !cell.selected && cell.mode != TreeItem::CELL_MODE_CUSTOM && select_mode != SELECT_ROW) {
-			x = column == 0 ? get_column_width(0) : x + get_column_width(i);
+			x += get_column_width(i);
 			continue;
 		}
-		int width = get_column_width(i);
-		const int first_width = width;
-		if (i == 0) {
-			width = to_pixels(width - x + cache.offset.x);
-			if (width <= 0) {
-				x = first_width;
-				continue;
-			}
-		} else {
-			x += cache.hseparation;
-			width -= cache.hseparation;
+		Rect2i rect = _get_cell_rect(p_row, x, i);
+		x = rect.position.x + rect.size.x;
+		if (column == 0 && rect.size.x == 0) {
+			continue;
 		}
-		while (cell.expand_right && i + 1 < columns.size() && std::as_const(item->cells)[i + 1].is_vacant()) {
-			width += get_column_width(++i);
-		}
-		const int end = x + width;
-		Rect2i rect(Point2i(x, p_row.y) + p_shift, Size2i(width, p_row.height));
-		_draw_buttons(p_row, column, rect, p_visible, width);
-		rect.size.x = width;
+		rect.position += p_shift;
+		_draw_buttons(p_row, column, rect, p_visible, rect.size.x);
 		Rect2i box = rect;
 		if (column > 0) {
 			cut_left(box, -cache.hseparation);
@@ -344,9 +332,58 @@ bool Tree::_draw_row(const Row &p_row, const Point2i &p_shift, bool p_visible) {
 		if (!_draw_cell(p_row, column, rect, box, p_visible)) {
 			return false;
 		}
-		x = column == 0 ? MAX(first_width, i > 0 ? _get_columns_width(i + 1) : 0) : end;
 	}
 	return true;
+}
+
+// From where the rows begin, `p_begin` being where the column does. The cell reaches over vacant ones; `r_column` becomes the last of them.
+Rect2i Tree::_get_cell_rect(const Row &p_row, int p_begin, int &r_column) const {
+	const TreeItem *item = p_row.item;
+	const bool is_expanding = item->cells[r_column].expand_right;
+	int indent = cache.hseparation;
+	if (r_column == 0) {
+		indent = p_row.x + (item->disable_folding || hide_folding ? cache.hseparation : cache.item_margin);
+	}
+	int width = get_column_width(r_column) - indent;
+	if (r_column == 0 && width <= 0) {
+		return Rect2i(indent + width, p_row.y, 0, p_row.height);
+	}
+	while (is_expanding && r_column + 1 < columns.size() && item->cells[r_column + 1].is_vacant()) {
+		width += get_column_width(++r_column);
+	}
+	return Rect2i(p_begin + indent, p_row.y, width, p_row.height);
+}
+
+Rect2i Tree::_cut_pictures(const TreeItem::Cell &p_cell, Rect2i p_box) const {
+	const int icon_width = to_pixels(p_cell.get_icon_size().x);
+	if (p_cell.text.empty()) {
+		return p_box;
+	}
+	if (p_cell.mode == TreeItem::CELL_MODE_CHECK) {
+		cut_left(p_box, to_pixels(get_picture_size(cache.checked).x) + cache.hseparation + icon_width);
+	} else {
+		cut_left(p_box, p_cell.icon_max_w > 0 ? p_cell.icon_max_w : icon_width);
+	}
+	return p_box;
+}
+
+// Of the cell's text, in the control, once the cursor's row has scrolled into view. Empty for what is folded away.
+Rect2 Tree::_get_editor_rect(const TreeItem *p_item, int p_column) const {
+	get_item_offset(p_item);
+	if (!_is_measured(p_item) || p_column >= columns.size()) {
+		return Rect2();
+	}
+	const Row &row = rows[p_item->row];
+	int last_column = p_column;
+	Rect2i rect = _get_cell_rect(row, _get_columns_width(p_column), last_column);
+	// Only tells what they leave.
+	_draw_buttons(row, p_column, rect, false, rect.size.x);
+	if (p_column > 0) {
+		cut_left(rect, -cache.hseparation);
+	}
+	const Vector2 scroll = p_item == selected_item ? _get_cursor_scroll() : get_scroll();
+	rect.position += to_pixels(_get_content_begin()) + Point2i(0, _get_title_button_height()) - to_pixels(scroll);
+	return to_rect(_cut_pictures(p_item->cells[p_column], rect));
 }
 
 void Tree::_draw_buttons(const Row &p_row, int p_column, const Rect2i &p_rect, bool p_visible, int &r_width) const {
@@ -381,11 +418,7 @@ void Tree::_draw_selection(TreeItem *p_item, int p_column, const Rect2i &p_rect,
 						to_pixels(get_size().x - get_box_size(cache.bg).x), p_rect.size.y));
 	}
 	if (cell.selected || (select_mode == SELECT_ROW && p_item == selected_item)) {
-		Rect2i box = p_box;
-		if (!cell.text.empty()) {
-			cut_left(box, check_width > 0 ? check_width + icon_width : cell.icon_max_w > 0 ? cell.icon_max_w : icon_width);
-		}
-		// The editors are placed by it.
+		const Rect2i box = _cut_pictures(cell, p_box);
 		p_item->set_meta("__focus_rect", to_rect(box));
 		if (cell.selected && p_visible) {
 			draw_box(look, this, to_rect(box));

@@ -174,7 +174,8 @@ void Tree::_open_options(const TreeItem::Cell &p_cell, const Point2 &p_position,
 	}
 }
 
-bool Tree::edit_selected() {
+// The cursor's cell, or that of another column in its row.
+bool Tree::_edit_row(int p_column) {
 	TreeItem *const s = selected_item;
 	FAIL_IF_V(!s, false, "No item selected.");
 	const ObjectGuard guard(this);
@@ -182,13 +183,13 @@ bool Tree::edit_selected() {
 	if (!guard || selected_item != s) {
 		return false;
 	}
-	const int col = selected_column;
+	const int col = p_column < 0 ? selected_column : p_column;
 	FAIL_INDEX_V(col, columns.size(), false, "No item column selected.");
 	const TreeItem::Cell cell = std::as_const(s->cells)[col];
 	if (!cell.editable || cell.mode == TreeItem::CELL_MODE_ICON) {
 		return false;
 	}
-	const Rect2 rect = s->has_meta("__focus_rect") ? Rect2(s->get_meta("__focus_rect")) : Rect2();
+	const Rect2 rect = _get_editor_rect(s, col);
 	const Point2 position = get_global_position() + rect.position;
 	editor_item = s;
 	editor_column = col;
@@ -219,11 +220,8 @@ void Tree::_open_editor(const TreeItem::Cell &p_cell, const Rect2 &p_rect) {
 		return;
 	}
 	const bool is_range = p_cell.mode == TreeItem::CELL_MODE_RANGE;
-	// Where the row will be once it has scrolled into view.
-	const float target = get_selected_scroll_target();
-	const float scrolled = (target == 0 ? get_scroll().y : target) - cache.offset.y;
 	const Point2 begin = get_global_position() + p_rect.position;
-	const float above = (text.call<&Control::get_size>().y - p_rect.size.y) * 0.5f + scrolled;
+	const float above = (text.call<&Control::get_size>().y - p_rect.size.y) * 0.5f;
 	const Point2 position(to_pixels(begin.x), to_pixels(begin.y - above));
 	cache.editor_position = position;
 	text.call<&Control::set_position>(position, false);

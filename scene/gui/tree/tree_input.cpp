@@ -466,7 +466,7 @@ void Tree::_hvk_timeout_clicked_left_button() {
 	const bool is_cancelled = click_edit_cancelled;
 	click_edit_cancelled = false;
 	if (!is_cancelled && selected_item && selected_column >= 0) {
-		edit_selected();
+		_edit_row(selected_item == last_clicked_item ? last_clicked_column : -1);
 	}
 }
 
@@ -516,6 +516,9 @@ bool Tree::dispatch_press(const Point2i &p_point, bool p_double_click, int p_but
 	if (press.column == 0 && press.x < 0) {
 		click_consumed = true;
 		return true;
+	}
+	if (p_button == BUTTON_LEFT) {
+		last_clicked_column = press.column;
 	}
 	const TreeItem::Cell &cell = std::as_const(item->cells)[press.column];
 	if (folds && !cell.editable && !cell.selectable && item->children) {

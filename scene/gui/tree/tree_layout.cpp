@@ -320,17 +320,29 @@ void Tree::ensure_cursor_is_visible() {
 	}
 }
 
-float Tree::get_selected_scroll_target() const {
+// What `get_scroll` will be when the bars have followed `ensure_cursor_is_visible`.
+Vector2 Tree::_get_cursor_scroll() const {
 	const HScrollBar *h = h_scroll.get();
 	const VScrollBar *v = v_scroll.get();
+	Vector2 scroll = get_scroll();
 	if (!is_inside_tree() || !selected_item || selected_column < 0 || !h || !v) {
-		return 0;
+		return scroll;
 	}
 	const int titles = _get_title_button_height();
-	const int view = to_pixels(get_size().y - get_box_size(cache.bg).y - h->get_combined_minimum_size().y - titles);
+	const Size2 page = get_size() - Size2(v->get_combined_minimum_size().x, h->get_combined_minimum_size().y + titles);
+	const Size2 view = page - get_box_size(cache.bg);
+	const Size2 last = get_content_size() - page;
 	const int height = compute_item_height(selected_item) + cache.vseparation;
 	const int bottom = get_item_offset(selected_item) - titles + height;
-	return height <= view && bottom > v->get_value() + view ? bottom - view : 0;
+	if (height <= to_pixels(view.y) && bottom > v->get_value() + to_pixels(view.y)) {
+		scroll.y = MIN(float(bottom - to_pixels(view.y)), last.y);
+	}
+	const int width = get_column_width(selected_column);
+	const int right = _get_columns_width(selected_column) + width;
+	if (select_mode != SELECT_ROW && width <= to_pixels(view.x) && right > h->get_value() + to_pixels(view.x)) {
+		scroll.x = MIN(float(right - to_pixels(view.x)), MAX(last.x, 0.0f));
+	}
+	return scroll;
 }
 
 Vector2 Tree::get_scroll() const {

@@ -203,6 +203,40 @@ TEST(Tree, EditsCells) {
 	EXPECT_EQ(stage.c->get_range(0), 2);
 }
 
+TEST(Tree, EditsTheCellThatWasClicked) {
+	TreeStage stage(Tree::SELECT_ROW, 3);
+	for (int i = 0; i < 3; ++i) {
+		stage.b->set_editable(i, true);
+	}
+	for (int i = 0; i < 2; ++i) {
+		stage.click(stage.at(stage.b, 150));
+		stage.tree_control->call("_hvk_timeout_clicked_left_button");
+	}
+	const auto get_editor = [&] {
+		for (int i = 0;; ++i) {
+			if (LineEdit *editor = Object::cast_to<LineEdit>(stage.tree_control->get_child(i))) {
+				return editor->get_rect();
+			}
+		}
+	};
+	EXPECT_EQ(get_editor().position.x, stage.tree_control->get_item_rect(stage.b, 1).position.x);
+	stage.tree_control->call("_text_editor_enter", "new");
+	EXPECT_EQ(stage.b->get_text(1), "new");
+	EXPECT_EQ(stage.b->get_text(0), "b");
+	// Rows that were never drawn, too.
+	TreeItem *last = nullptr;
+	for (int i = 0; i < 20; ++i) {
+		last = stage.make("last");
+	}
+	last->set_editable(0, true);
+	last->select(0);
+	EXPECT_TRUE(stage.tree_control->edit_selected());
+	const Rect2 editor = get_editor();
+	stage.draw();
+	const float y = stage.tree_control->get_item_rect(last).position.y - stage.tree_control->get_scroll().y;
+	EXPECT_NEAR(editor.position.y + editor.size.y / 2, y + 14, 1);
+}
+
 TEST(Tree, FindsPlacesForDrops) {
 	TreeStage stage;
 	stage.tree_control->set_drop_mode_flags(Tree::DROP_MODE_ON_ITEM | Tree::DROP_MODE_INBETWEEN);
