@@ -28,7 +28,8 @@ class SceneState::Instancer {
 	// Null when there is none.
 	Node *_get_referred(int p_word) const;
 	Node *_instance_scene(int p_value) const;
-	String _list_missing_scenes() const;
+	Vector<String> _list_missing_scenes() const;
+	bool _stand_in_for_scene(const StringName &p_name, const Node *p_parent, Node *&r_node) const;
 	Node *_create(const NodeData &p_data) const;
 	// False after an error. Leaves `r_node` null when an instanced scene no longer has the node.
 	bool _find_or_make(int p_idx, Node *p_parent, Node *&r_node) const;
@@ -105,7 +106,7 @@ Node *SceneState::Instancer::_instance_scene(int p_value) const {
 }
 
 // The files that the scene names and hasn't got.
-String SceneState::Instancer::_list_missing_scenes() const {
+Vector<String> SceneState::Instancer::_list_missing_scenes() const {
 	List<String> dependencies;
 	if (!path.empty()) {
 		ResourceLoader::get_dependencies(path.get_slice("::", 0), &dependencies, true);
@@ -121,7 +122,7 @@ String SceneState::Instancer::_list_missing_scenes() const {
 			missing.push_back(file);
 		}
 	}
-	return String(", ").join(missing);
+	return missing;
 }
 
 // Stands for what can't be made, so that the rest of the scene keeps its place.
@@ -132,6 +133,18 @@ static Node *make_substitute(const Node *p_parent) {
 		}
 	}
 	return memnew(Node);
+}
+
+bool SceneState::Instancer::_stand_in_for_scene(const StringName &p_name, const Node *p_parent, Node *&r_node) const {
+	const Vector<String> missing = _list_missing_scenes();
+	for (const Nesting *outer = &nesting; outer; outer = outer->outer) {
+		// It wasn't loaded because it was being loaded.
+		FAIL_IF_V(missing.has(outer->state->path), false, "The scene '" + outer->state->path + "' is an instance within itself.");
+	}
+	PRINT_WARNING(vformat("Node %s is an instance of a scene that couldn't be loaded: %s. A placeholder will be created instead.", p_name,
+			String(", ").join(missing)));
+	r_node = make_substitute(p_parent);
+	return true;
 }
 
 Node *SceneState::Instancer::_create(const NodeData &p_data) const {
@@ -161,10 +174,7 @@ bool SceneState::Instancer::_find_or_make(int p_idx, Node *p_parent, Node *&r_no
 		return true;
 	}
 	if (data.instance >= 0 && p_idx > 0 && Ref<PackedScene>(tables.variants[data.instance & FLAG_MASK]).is_null()) {
-		PRINT_WARNING(vformat("Node %s is an instance of a scene that couldn't be loaded: %s. A placeholder will be created instead.",
-				tables.names[data.name], _list_missing_scenes()));
-		r_node = make_substitute(p_parent);
-		return true;
+		return _stand_in_for_scene(tables.names[data.name], p_parent, r_node);
 	}
 	if (data.instance >= 0) {
 		r_node = _instance_scene(data.instance & FLAG_MASK);

@@ -394,8 +394,22 @@ TEST(PackedScene, RefusesToHoldItself) {
 	Reports reports;
 	EXPECT_EQ(scene->instance(), nullptr);
 	EXPECT_TRUE(reports.has("is an instance within itself"));
-	EXPECT_EQ(Node::orphan_node_count, count);
 	state.clear();
+
+	// Through another file, too.
+	const TemporaryDir dir;
+	const auto write_holder = [&](const char *p_name, const std::string &p_held) {
+		dir.write(p_name, "[zb_scene format=2]\n[ext_resource path=\"" + p_held + R"(" type="PackedScene" id=1]
+[node name="Room" type="Node"]
+[node name="Inner" parent="." instance=ExtResource( 1 )]
+)");
+	};
+	write_holder("a.tscn", "b.tscn");
+	write_holder("b.tscn", "a.tscn");
+	const Ref<PackedScene> outer = ResourceLoader::load(dir.path("a.tscn"));
+	EXPECT_EQ(outer->instance(), nullptr);
+	EXPECT_TRUE(reports.has("a.tscn' is an instance within itself"));
+	EXPECT_EQ(Node::orphan_node_count, count);
 }
 
 TEST(ResourceFormatText, RefusesDamagedFiles) {
