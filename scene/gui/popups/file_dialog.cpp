@@ -19,9 +19,14 @@ static constexpr FileDialogMode MODES[] = {
 	{ "Save", "Save a File", true },
 };
 
-template <typename T>
+// As wide as the dialog lets it be, however long the path is.
+class PathBar final : public HBoxContainer {
+	Size2 get_minimum_size() const override { return Size2(0, HBoxContainer::get_minimum_size().y); }
+};
+
+template <typename T, typename Made = T>
 static T *add_part(Node *p_to, ChildPart<T> &r_part) {
-	T *part = memnew(T);
+	T *part = memnew(Made);
 	r_part = ChildPart<T>(part);
 	p_to->add_child(part);
 	return part;
@@ -63,7 +68,9 @@ void FileDialog::_make_toolbar() {
 	add_part(toolbar, drive_option)->connect("item_selected"_name, this, "_select_drive"_name);
 	add_label(toolbar);
 
-	HBoxContainer *bar = add_part(toolbar, path_bar);
+	HBoxContainer *bar = add_part<HBoxContainer, PathBar>(toolbar, path_bar);
+	bar->connect("resized"_name, this, "_choose_path_titles"_name);
+	bar->set_clip_contents(true);
 	bar->set_custom_minimum_size(Size2(350, 0));
 	bar->set_h_size_flags(SIZE_EXPAND_FILL);
 	bar->set_draw_background(true);
@@ -144,6 +151,7 @@ void FileDialog::set_mode(Mode p_mode) {
 	}
 	new_folder_button.call<&CanvasItem::set_visible>(MODES[mode].makes_folders);
 	file_tree.call<&Tree::set_select_mode>(mode == MODE_OPEN_FILES ? Tree::SELECT_MULTI : Tree::SELECT_SINGLE);
+	_update_ok();
 }
 
 void FileDialog::set_access(Access p_access) {
@@ -237,6 +245,11 @@ Vector<String> FileDialog::_get_patterns() const {
 
 void FileDialog::set_show_hidden_files(bool p_show) {
 	show_hidden_files = p_show;
+	if (ToolButton *eye = hidden_button.get()) {
+		eye->set_block_signals(true);
+		eye->set_pressed(p_show);
+		eye->set_block_signals(false);
+	}
 	invalidate();
 }
 
@@ -331,6 +344,7 @@ void FileDialog::_select_first_row() {
 	first->select(0);
 	if (guard) {
 		tree->set_block_signals(false);
+		_update_ok();
 	}
 }
 
@@ -354,7 +368,11 @@ void FileDialog::_notification(int p_what) {
 			_apply_colors();
 			break;
 		case NOTIFICATION_THEME_CHANGED: _apply_colors(); break;
-		case NOTIFICATION_POPUP_HIDE: set_process_unhandled_input(false); break;
+		case NOTIFICATION_POPUP_HIDE:
+			set_process_unhandled_input(false);
+			// Files come and go meanwhile, the one that was just saved among them.
+			needs_refresh = true;
+			break;
 	}
 }
 
@@ -419,6 +437,7 @@ void FileDialog::_bind_methods() {
 	ClassDB::bind_method({ "_update_file_name" }, &FileDialog::_update_file_name);
 	ClassDB::bind_method({ "_update_file_list" }, &FileDialog::_update_file_list);
 	ClassDB::bind_method({ "_update_dir" }, &FileDialog::_update_dir);
+	ClassDB::bind_method({ "_choose_path_titles" }, &FileDialog::_choose_path_titles);
 	ClassDB::bind_method({ "_go_up" }, &FileDialog::_go_up);
 	ClassDB::bind_method({ "deselect_items" }, &FileDialog::deselect_items);
 	ClassDB::bind_method({ "_hvk_title_edit_focus_enter" }, &FileDialog::_hvk_title_edit_focus_enter);

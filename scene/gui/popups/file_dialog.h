@@ -122,6 +122,7 @@ private:
 
 	void _update_dir();
 	void _update_path_title();
+	void _choose_path_titles();
 	int _path_title_overflow_index(const Vector<String> &p_parts) const;
 	void _hvk_change_path_by_title(const String &p_path);
 	void _hvk_title_edit_focus_enter();

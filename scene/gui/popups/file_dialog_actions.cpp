@@ -320,7 +320,7 @@ int FileDialog::_path_title_overflow_index(const Vector<String> &p_parts) const 
 	int sum = 0;
 	for (int i = 0; i < p_parts.size(); ++i) {
 		sum = to_pixels(get_width(i) + sum);
-		if (sum > available) {
+		while (sum > available && hidden < i) {
 			++hidden;
 			sum = to_pixels(sum - get_width(hidden));
 		}
@@ -352,7 +352,6 @@ void FileDialog::_update_path_title() {
 	}
 	const String current = _get_folder();
 	Vector<String> parts = current.split("/", false);
-	const int hidden = _path_title_overflow_index(parts);
 	// What comes before the first name, as in "/home" or "//server/share".
 	String path;
 	while (access == ACCESS_FILESYSTEM && current.substr(path.length(), 1) == "/") {
@@ -378,11 +377,19 @@ void FileDialog::_update_path_title() {
 			return;
 		}
 		item->connect("menu_path_pressed"_name, this, "_hvk_change_path_by_title"_name);
-		item->set_visible(i > hidden);
 		box->add_child(item);
 	}
 	if (guard) {
-		minimum_size_changed();
+		_choose_path_titles();
+	}
+}
+
+void FileDialog::_choose_path_titles() {
+	const int hidden = _path_title_overflow_index(_get_folder().split("/", false));
+	// Whoever hears of it may free the dialog.
+	const Vector<ChildPart<HVKTitleItem>> items = title_items;
+	for (int i = 0; i < items.size(); ++i) {
+		items[i].call<&CanvasItem::set_visible>(i > hidden);
 	}
 }
 

@@ -117,7 +117,10 @@ TEST(FileDialog, ListsAFolder) {
 
 	dialog->set_show_hidden_files(true);
 	EXPECT_NE(stage.get_rows().find(".secret.txt"), std::string::npos);
+	const Button *eye = Object::cast_to<Button>(filters->get_parent()->get_parent()->get_child(0)->get_child(7));
+	EXPECT_TRUE(eye->is_pressed());
 	dialog->set_show_hidden_files(false);
+	EXPECT_FALSE(eye->is_pressed());
 
 	// A name that is no text works, too.
 	stage.folder.write("\xff.txt", "x");
@@ -299,4 +302,32 @@ TEST(FileDialog, GoesThroughFolders) {
 		EXPECT_EQ(dialog->get_current_dir(), (stage.path + "/made here/").c_str());
 		stage.folder.write("made here/a9.txt", "x");
 	}
+}
+
+TEST(FileDialog, OpensAgainAsThingsAre) {
+	FileDialogStage stage;
+	FileDialog *dialog = stage.dialog;
+	stage.open(FileDialog::MODE_OPEN_FILE);
+	EXPECT_TRUE(dialog->get_ok()->is_disabled());
+	dialog->hide();
+	stage.folder.write("new.txt", "x");
+	stage.open(FileDialog::MODE_SAVE_FILE);
+	EXPECT_FALSE(dialog->get_ok()->is_disabled());
+	EXPECT_NE(stage.get_rows().find("new.txt"), std::string::npos);
+
+	// However long the path is.
+	const float width = dialog->get_size().x;
+	const std::string name(24, 'n');
+	std::filesystem::create_directories(stage.path + "/" + name + "/" + name);
+	dialog->set_current_dir((stage.path + "/" + name + "/" + name).c_str());
+	stage.flush();
+	EXPECT_EQ(dialog->get_size().x, width);
+	const Control *titles = stage.find<HVKTitleItem>(dialog)->get_parent_control();
+	const auto is_shown = [titles](int p_from_end) {
+		return Object::cast_to<Control>(titles->get_child(titles->get_child_count() - p_from_end))->is_visible();
+	};
+	EXPECT_FALSE(is_shown(2));
+	dialog->set_size(Size2(1000, 500));
+	stage.flush();
+	EXPECT_TRUE(is_shown(2));
 }
