@@ -8,10 +8,10 @@ static RID get_rid_or_none(const Camera *p_camera) { return p_camera ? p_camera-
 
 // The first one in the order of the tree.
 template <typename T>
-static T *find_first(const Set<T *> &p_nodes) {
+static T *find_first(const Set<T *> &p_nodes, const T *p_excluded = nullptr) {
 	T *first = nullptr;
 	for (T *other : p_nodes) {
-		if (!first || first->is_greater_than(other)) {
+		if (other != p_excluded && other->is_inside_tree() && (!first || first->is_greater_than(other))) {
 			first = other;
 		}
 	}
@@ -43,13 +43,8 @@ void Viewport::unregister_listener(Listener *p_listener) {
 }
 
 void Viewport::make_next_listener_current(const Listener *p_excluded) {
-	for (Listener *other : listeners) {
-		if (listener) {
-			return;
-		}
-		if (other != p_excluded && other->is_inside_tree()) {
-			other->make_current();
-		}
+	if (Listener *next = find_first(listeners, p_excluded); next && !listener) {
+		next->make_current();
 	}
 }
 
@@ -89,12 +84,17 @@ void Viewport::set_current_camera(Camera *p_camera) {
 }
 
 void Viewport::make_next_camera_current(const Camera *p_excluded) {
+	Vector<const Camera *> others;
+	for (const Camera *other : cameras) {
+		if (other != p_excluded && other->is_inside_tree()) {
+			others.push_back(other);
+		}
+	}
+	others.sort_custom<Node::Comparator>();
 	// Whoever becomes the current one is told, and may change the others.
 	Vector<ObjectID> candidates;
-	for (const Camera *other : cameras) {
-		if (other != p_excluded) {
-			candidates.push_back(other->get_instance_id());
-		}
+	for (const Camera *other : others) {
+		candidates.push_back(other->get_instance_id());
 	}
 	const ObjectGuard guard(this);
 	for (const ObjectID id : candidates) {

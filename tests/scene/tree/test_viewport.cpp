@@ -134,8 +134,17 @@ TEST(Viewport, LooksThroughOneCamera) {
 	EXPECT_EQ(root->get_camera(), first);
 	root->add_child(second);
 	EXPECT_EQ(root->get_camera(), second);
+	// The next one is the first in the tree, wherever they lie in memory.
+	Camera *third = stage.add<Camera>();
+	for (Camera *next : { third, first }) {
+		root->move_child(next, 0);
+		root->remove_child(second);
+		EXPECT_EQ(root->get_camera(), next);
+		root->add_child(second);
+	}
 	memdelete(second);
 	memdelete(first);
+	memdelete(third);
 	EXPECT_EQ(root->get_camera(), nullptr);
 }
 
