@@ -7,6 +7,11 @@
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
 
+#include <algorithm>
+
+// Several may hold one action, which lasts until the last of them is let go.
+static Set<const TouchScreenButton *> held_buttons;
+
 TouchScreenButton::TouchScreenButton() : touch_probe(memnew(RectangleShape2D)) {
 	if (Physics2DServer::get_singleton()) {
 		touch_probe->set_extents(Vector2(0.5f, 0.5f));
@@ -125,6 +130,7 @@ void TouchScreenButton::_send_action(bool p_pressed) const {
 void TouchScreenButton::_press_button(int p_finger) {
 	held_finger = p_finger;
 	pressed_action = action;
+	held_buttons.insert(this);
 	const ObjectGuard guard(this);
 	if (pressed_action != StringName()) {
 		Input::get_singleton()->action_press(pressed_action);
@@ -138,8 +144,11 @@ void TouchScreenButton::_press_button(int p_finger) {
 
 void TouchScreenButton::_release_button(bool p_exiting_tree) {
 	held_finger = -1;
+	held_buttons.erase(this);
 	const ObjectGuard guard(this);
-	if (pressed_action != StringName()) {
+	const bool is_held_elsewhere = std::any_of(held_buttons.begin(), held_buttons.end(),
+			[&](const TouchScreenButton *p_other) { return p_other->pressed_action == pressed_action; });
+	if (pressed_action != StringName() && !is_held_elsewhere) {
 		Input::get_singleton()->action_release(pressed_action);
 		if (!p_exiting_tree) {
 			_send_action(false);

@@ -75,6 +75,16 @@ func _init():
 		yield(touch(0, position), "completed")
 		yield(touch(0, position, false), "completed")
 
+	print("one action, two buttons")
+	var other = add(TouchScreenButton.new(), "Other")
+	other.normal = texture
+	other.action = "leap"
+	for finger in 2:
+		yield(touch(finger, Vector2(132, 132) * finger), "completed")
+	for finger in 2:
+		yield(touch(finger, Vector2(), false), "completed")
+	other.free()
+
 	print("leaving")
 	yield(touch(0, Vector2(132, 132)), "completed")
 	button.hide()
