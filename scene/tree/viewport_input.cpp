@@ -1,6 +1,7 @@
 #include "core/input/input.h"
 #include "core/input/input_event.h"
 #include "core/object/object_guard.h"
+#include "scene/gui/containers/viewport_container.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
@@ -123,6 +124,11 @@ Ref<InputEvent> Viewport::_event_to_viewport(const Ref<InputEvent> &p_event) con
 }
 
 Vector2 Viewport::get_mouse_position() const {
+	const ViewportContainer *container = cast_to<ViewportContainer>(get_parent());
+	if (container && container->is_inside_tree() && !_is_attached_to_screen()) {
+		const Vector2 outside = container->get_viewport()->get_mouse_position();
+		return _window_to_viewport_transform().xform(container->get_viewports_transform().affine_inverse().xform(outside));
+	}
 	const Input *input = Input::get_singleton();
 	return input ? _window_to_viewport_transform().xform(input->get_mouse_position() - _parent_window_offset()) : Vector2();
 }

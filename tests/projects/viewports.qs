@@ -52,6 +52,7 @@ func move_to(position):
 	print("to ", position)
 	var motion = InputEventMouseMotion.new()
 	motion.position = position
+	motion.global_position = position
 	Input.parse_input_event(motion)
 	yield(wait(), "completed")
 
@@ -149,4 +150,11 @@ func _init():
 	inner.free()
 	print(texture.get_width())
 	radar.free()
+	var container = add(ViewportContainer.new(), "Container")
+	container.stretch = true
+	container.stretch_shrink = 2
+	container.rect_position.x = 20
+	inner = add(Viewport.new(), "Inner", container)
+	yield(move_to(Vector2(300, 20)), "completed")
+	print("the pointer in large pixels: ", inner.get_mouse_position())
 	quit()

@@ -61,12 +61,12 @@ void ViewportContainer::_notification(int p_what) {
 	}
 }
 
+Transform2D ViewportContainer::get_viewports_transform() const {
+	return stretch ? get_global_transform() * Transform2D().scaled(Size2(shrink, shrink)) : get_global_transform();
+}
+
 void ViewportContainer::_forward(const Ref<InputEvent> &p_event, void (Viewport::*p_take)(const Ref<InputEvent> &)) {
-	Transform2D to_canvas = get_global_transform();
-	if (stretch) {
-		to_canvas *= Transform2D().scaled(Size2(shrink, shrink));
-	}
-	const Ref<InputEvent> event = p_event->xformed_by(to_canvas.affine_inverse());
+	const Ref<InputEvent> event = p_event->xformed_by(get_viewports_transform().affine_inverse());
 	_for_each_viewport([&](Viewport *p_viewport) {
 		if (!p_viewport->is_input_disabled()) {
 			(p_viewport->*p_take)(event);

@@ -35,4 +35,7 @@ public:
 	// How many pixels of the container one of a stretched viewport covers.
 	void set_stretch_shrink(int p_shrink);
 	int get_stretch_shrink() const { return shrink; }
+
+	// From pixels of the viewports below to the canvas that holds the container.
+	Transform2D get_viewports_transform() const;
 };
