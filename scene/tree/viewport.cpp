@@ -1,7 +1,6 @@
 #include "scene/tree/viewport.h"
 
 #include "core/engine/os.h"
-#include "core/engine/project_settings.h"
 #include "core/input/input_event.h"
 #include "core/math/truncation.h"
 #include "scene/2d/canvas_item.h"
@@ -69,7 +68,7 @@ void Viewport::_notification(int p_what) {
 		case NOTIFICATION_INTERNAL_PROCESS: gui->step_tooltip(get_process_delta_time()); break;
 		case NOTIFICATION_INTERNAL_PHYSICS_PROCESS:
 			_show_contacts();
-			if (!ProjectSettings::get_singleton()->get("physics/common/enable_pause_aware_picking")) {
+			if (!_picks_during_pause()) {
 				_process_picking(false);
 			}
 			break;

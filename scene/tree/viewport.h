@@ -194,6 +194,8 @@ private:
 	};
 	// Until the next pass, which comes with each physics frame.
 	List<WaitingPick> picking_queue;
+	// Mouse buttons, and fingers as -1 - index, that went down during a pause.
+	Set<int> unheard_presses;
 	// With the frame in which the pointer was last seen over each.
 	Map<ObjectID, uint64_t> hovered_2d;
 	ObjectID hovered_3d_id = 0;
@@ -252,6 +254,8 @@ private:
 	Ref<InputEvent> _event_to_viewport(const Ref<InputEvent> &p_event) const;
 
 	void _process_picking(bool p_ignore_paused);
+	bool _picks_during_pause() const;
+	void _pass_over_pick(const Ref<InputEvent> &p_event);
 	void _remember_pointer(const InputEventWithModifiers *p_event);
 	Ref<InputEvent> _make_motion_at_rest() const;
 	static bool _is_motion_at_rest(const Ref<InputEvent> &p_event);

@@ -73,8 +73,13 @@ void Viewport::unhandled_input(const Ref<InputEvent> &p_local_event) {
 	if (!guard || !physics_object_picking || tree->is_input_handled() || _is_mouse_captured()) {
 		return;
 	}
-	if (is_key || cast_to<InputEventMouse>(event.ptr()) || cast_to<InputEventScreenDrag>(event.ptr()) ||
-			cast_to<InputEventScreenTouch>(event.ptr())) {
+	if (!is_key && !cast_to<InputEventMouse>(event.ptr()) && !cast_to<InputEventScreenDrag>(event.ptr()) &&
+			!cast_to<InputEventScreenTouch>(event.ptr())) {
+		return;
+	}
+	if (is_inside_tree() && !can_process() && !_picks_during_pause()) {
+		_pass_over_pick(event);
+	} else {
 		picking_queue.push_back({ event });
 	}
 }

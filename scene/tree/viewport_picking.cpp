@@ -1,3 +1,4 @@
+#include "core/engine/project_settings.h"
 #include "core/input/input_event.h"
 #include "core/object/object_guard.h"
 #include "scene/2d/physics/collision_object_2d.h"
@@ -58,6 +59,34 @@ bool Viewport::_is_motion_at_rest(const Ref<InputEvent> &p_event) {
 	return p_event->get_device() == PICKING_DEVICE && cast_to<InputEventMouseMotion>(p_event.ptr());
 }
 
+// The tree makes the passes then, which go on while it is paused.
+bool Viewport::_picks_during_pause() const { return ProjectSettings::get_singleton()->get("physics/common/enable_pause_aware_picking"); }
+
+// What is clicked during a pause isn't heard of afterwards. Only a press from before still gets its release, and the next pass finds the
+// pointer where it is by then.
+void Viewport::_pass_over_pick(const Ref<InputEvent> &p_event) {
+	const InputEventMouseButton *button = cast_to<InputEventMouseButton>(p_event.ptr());
+	const InputEventScreenTouch *touch = cast_to<InputEventScreenTouch>(p_event.ptr());
+	if (button || touch) {
+		const int pressed = button ? button->get_button_index() : -1 - touch->get_index();
+		if (button ? button->is_pressed() : touch->is_pressed()) {
+			unheard_presses.insert(pressed);
+		} else if (!unheard_presses.erase(pressed)) {
+			picking_queue.push_back({ p_event });
+			return;
+		}
+	}
+	if (const InputEventWithModifiers *with_modifiers = cast_to<InputEventWithModifiers>(p_event.ptr())) {
+		_remember_pointer(with_modifiers);
+		if (!picking_queue.empty() && _is_motion_at_rest(picking_queue.back()->get().event)) {
+			picking_queue.pop_back();
+		}
+		if (has_last_pointer) {
+			picking_queue.push_back({ _make_motion_at_rest() });
+		}
+	}
+}
+
 void Viewport::_process_picking(bool p_ignore_paused) {
 	if (!is_inside_tree() || !physics_object_picking || (_is_attached_to_screen() && _is_mouse_captured())) {
 		return;
@@ -80,6 +109,9 @@ void Viewport::_process_picking(bool p_ignore_paused) {
 	while (guard && is_inside_tree() && !picking_queue.empty()) {
 		const auto [event, is_over] = picking_queue.front()->get();
 		picking_queue.pop_front();
+		if (is_over && _is_motion_at_rest(event)) {
+			continue;
+		}
 		Vector2 position;
 		bool hovers = false;
 		if (const InputEventWithModifiers *with_modifiers = cast_to<InputEventWithModifiers>(event.ptr())) {

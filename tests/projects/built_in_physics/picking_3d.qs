@@ -74,6 +74,15 @@ func _init():
 	Input.parse_input_event(make_motion(172))
 	root.set_input_as_handled()
 	yield(wait(), "completed")
+	print("paused")
+	yield(press(100, true), "completed")
+	paused = true
+	yield(press(100, false), "completed")
+	yield(press(172, true), "completed")
+	yield(press(172, false), "completed")
+	paused = false
+	print("on")
+	yield(wait(), "completed")
 	print("freed")
 	side.victims = [camera, far]
 	yield(move_to(172), "completed")
