@@ -89,8 +89,9 @@ Transform HVKQuadBufferedStereo::get_transform_for_eye(Eyes p_eye, const Transfo
 
 CameraMatrix HVKQuadBufferedStereo::get_projection_for_eye(Eyes p_eye, real_t p_aspect, real_t p_z_near, real_t p_z_far) {
 	const Hvk_Cave_Info &wall = *_get_wall(current_cave_id);
-	Vector3 eye = get_rotation(wall).xform_inv(_get_head_position() - wall.display_center);
-	eye.x += _get_eye_offset(p_eye);
+	// The eyes stand apart along the viewer's own x, whichever way the wall faces.
+	const Vector3 eye_in_room = _get_head_position() + Vector3(_get_eye_offset(p_eye), 0, 0);
+	const Vector3 eye = get_rotation(wall).xform_inv(eye_in_room - wall.display_center);
 	// Nothing can be seen of a wall by who stands in it.
 	const real_t near_to_wall = p_z_near / (eye.z == 0 ? 1 : Math::abs(eye.z));
 	const Size2 half = wall.display_size / 2;

@@ -121,6 +121,9 @@ TEST_F(StereoScreens, AreTheWallsOfARoom) {
 	EXPECT_TRUE(interface->get_transform_for_eye(ARVRInterface::EYE_LEFT, Transform())
 						.basis.is_equal_approx(Basis(Vector3(0, 1, 0), Math_PI / 2)));
 	EXPECT_EQ(get_edges(1), Quat(-8, 0, -4, 0)) << "The others are where they were.";
+	// The viewer looks along this wall, so one eye is nearer to it.
+	interface->set_interocular(0.25);
+	EXPECT_TRUE(get_edges(2).is_equal_approx(Quat(-1.25, 0.75, -1, 0) / 1.75));
 
 	// A wall that is chosen gets the size that was set last, but isn't turned.
 	server.hvk_get_cave_info(3)->head_rotation = Vector3(5, 6, 7);
