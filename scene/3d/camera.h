@@ -69,11 +69,14 @@ private:
 	bool is_xr_sub_camera = false;
 
 	void _send_projection();
-	CameraMatrix _get_projection_matrix(const Vector2 &p_size, float p_z_near, bool p_is_orthogonal) const;
+	// As the renderer makes it.
+	CameraMatrix _get_projection_matrix() const;
 
 protected:
 	// From -1 to 1, to the right and up.
 	static Vector2 get_place_on_screen(const Vector2 &p_point, const Vector2 &p_size);
+	// What lies under such a place, in the camera's own space.
+	static Vector3 get_point_in_view(const CameraMatrix &p_projection, const Vector2 &p_place, float p_z_depth);
 
 	static void _bind_methods();
 	void _sync_camera_transform();

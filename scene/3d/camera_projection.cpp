@@ -1,16 +1,20 @@
-// Rays start from the viewport's own size and its final transform, everything else from the rectangle that its content sees. The offset
-// of a frustum counts for neither.
+// All answers come from the view that is drawn, which has the shape of the viewport's own size. Points of the screen lie in the rectangle
+// that the viewport's content sees, which is stretched over it.
 #include "scene/3d/camera.h"
 #include "scene/tree/viewport.h"
 
 #define FAIL_IF_OUTSIDE_V(m_value) FAIL_IF_V(!is_inside_tree(), m_value, "Camera is not inside scene.")
 
-CameraMatrix Camera::_get_projection_matrix(const Vector2 &p_size, float p_z_near, bool p_is_orthogonal) const {
+CameraMatrix Camera::_get_projection_matrix() const {
+	const Viewport *viewport = get_viewport();
+	const Size2 drawn = viewport->get_size();
+	const float aspect = (drawn == Size2() ? viewport->get_visible_rect().size : drawn).aspect();
+	const bool is_width_kept = keep_aspect == KEEP_WIDTH;
 	CameraMatrix matrix;
-	if (p_is_orthogonal) {
-		matrix.set_orthogonal(size, p_size.aspect(), p_z_near, z_far, keep_aspect == KEEP_WIDTH);
-	} else {
-		matrix.set_perspective(fov, p_size.aspect(), p_z_near, z_far, keep_aspect == KEEP_WIDTH);
+	switch (projection) {
+		case PROJECTION_PERSPECTIVE: matrix.set_perspective(fov, aspect, z_near, z_far, is_width_kept); break;
+		case PROJECTION_ORTHOGONAL: matrix.set_orthogonal(size, aspect, z_near, z_far, is_width_kept); break;
+		case PROJECTION_FRUSTUM: matrix.set_frustum(size, aspect, frustum_offset, z_near, z_far, is_width_kept); break;
 	}
 	return matrix;
 }
@@ -18,6 +22,14 @@ CameraMatrix Camera::_get_projection_matrix(const Vector2 &p_size, float p_z_nea
 Vector2 Camera::get_place_on_screen(const Vector2 &p_point, const Vector2 &p_size) {
 	const Vector2 place = p_point / p_size;
 	return Vector2(place.x * 2 - 1, 1 - place.y * 2);
+}
+
+Vector3 Camera::get_point_in_view(const CameraMatrix &p_projection, const Vector2 &p_place, float p_z_depth) {
+	const auto &m = p_projection.matrix;
+	const float w = p_projection.is_orthogonal() ? 1 : p_z_depth;
+	const float x = (p_place.x * w + m[2][0] * p_z_depth - m[3][0]) / m[0][0];
+	const float y = (p_place.y * w + m[2][1] * p_z_depth - m[3][1]) / m[1][1];
+	return Vector3(x, y, -p_z_depth);
 }
 
 Vector3 Camera::project_ray_normal(const Vector2 &p_screen_point) const {
@@ -29,44 +41,35 @@ Vector3 Camera::project_local_ray_normal(const Vector2 &p_screen_point) const {
 	if (projection == PROJECTION_ORTHOGONAL) {
 		return Vector3(0, 0, -1);
 	}
-	const Vector2 viewport_size = get_viewport()->get_size();
-	const Vector2 extents = _get_projection_matrix(viewport_size, z_near, false).get_viewport_half_extents();
-	const Vector2 place = get_place_on_screen(get_viewport()->get_camera_coords(p_screen_point), viewport_size) * extents;
-	return Vector3(place.x, place.y, -z_near).normalized();
+	const Vector2 place = get_place_on_screen(get_viewport()->get_camera_coords(p_screen_point), get_viewport()->get_size());
+	return get_point_in_view(_get_projection_matrix(), place, z_near).normalized();
 }
 
 Vector3 Camera::project_ray_origin(const Vector2 &p_screen_point) const {
 	FAIL_IF_OUTSIDE_V(Vector3());
 	const Vector2 viewport_size = get_viewport()->get_size();
 	FAIL_IF_V(viewport_size.y == 0, Vector3());
-	if (projection == PROJECTION_PERSPECTIVE) {
+	if (projection != PROJECTION_ORTHOGONAL) {
 		return get_camera_transform().origin;
 	}
-	const float aspect = viewport_size.aspect();
-	const Vector2 extents = (keep_aspect == KEEP_WIDTH ? Vector2(size, size / aspect) : Vector2(size * aspect, size)) * 0.5;
-	const Vector2 place = get_place_on_screen(get_viewport()->get_camera_coords(p_screen_point), viewport_size) * extents;
-	return get_camera_transform().xform(Vector3(place.x, place.y, -z_near));
+	const Vector2 place = get_place_on_screen(get_viewport()->get_camera_coords(p_screen_point), viewport_size);
+	return get_camera_transform().xform(get_point_in_view(_get_projection_matrix(), place, z_near));
 }
 
 Vector3 Camera::project_position(const Vector2 &p_screen_point, float p_z_depth) const {
 	FAIL_IF_OUTSIDE_V(Vector3());
-	const bool is_orthogonal = projection == PROJECTION_ORTHOGONAL;
-	if (p_z_depth == 0 && !is_orthogonal) {
+	if (p_z_depth == 0 && projection != PROJECTION_ORTHOGONAL) {
 		return get_global_transform().origin;
 	}
-	const Vector2 seen = get_viewport()->get_visible_rect().size;
-	const Vector2 extents = _get_projection_matrix(seen, p_z_depth, is_orthogonal).get_viewport_half_extents();
-	const Vector2 place = get_place_on_screen(p_screen_point, seen) * extents;
-	return get_camera_transform().xform(Vector3(place.x, place.y, -p_z_depth));
+	const Vector2 place = get_place_on_screen(p_screen_point, get_viewport()->get_visible_rect().size);
+	return get_camera_transform().xform(get_point_in_view(_get_projection_matrix(), place, p_z_depth));
 }
 
 Vector2 Camera::unproject_position(const Vector3 &p_world_point) const {
 	FAIL_IF_OUTSIDE_V(Vector2());
-	const Vector2 seen = get_viewport()->get_visible_rect().size;
-	const Plane local(get_camera_transform().xform_inv(p_world_point), 1);
-	const Plane clip = _get_projection_matrix(seen, z_near, projection == PROJECTION_ORTHOGONAL).xform4(local);
+	const Plane clip = _get_projection_matrix().xform4(Plane(get_camera_transform().xform_inv(p_world_point), 1));
 	const Vector3 place = clip.normal / clip.d;
-	return Vector2(place.x * 0.5 + 0.5, 0.5 - place.y * 0.5) * seen;
+	return Vector2(place.x * 0.5 + 0.5, 0.5 - place.y * 0.5) * get_viewport()->get_visible_rect().size;
 }
 
 bool Camera::is_position_behind(const Vector3 &p_world_point) const {
@@ -76,15 +79,13 @@ bool Camera::is_position_behind(const Vector3 &p_world_point) const {
 
 Vector<Plane> Camera::get_frustum() const {
 	FAIL_IF_V(!is_inside_world(), Vector<Plane>());
-	const Vector2 seen = get_viewport()->get_visible_rect().size;
-	return _get_projection_matrix(seen, z_near, projection != PROJECTION_PERSPECTIVE).get_projection_planes(get_camera_transform());
+	return _get_projection_matrix().get_projection_planes(get_camera_transform());
 }
 
 Vector<Vector3> Camera::get_near_plane_points() const {
 	FAIL_IF_OUTSIDE_V(Vector<Vector3>());
 	Vector3 corners[8];
-	_get_projection_matrix(get_viewport()->get_visible_rect().size, z_near, projection == PROJECTION_ORTHOGONAL)
-			.get_endpoints(Transform(), corners);
+	_get_projection_matrix().get_endpoints(Transform(), corners);
 	Vector<Vector3> points;
 	points.push_back(Vector3());
 	for (int i = 4; i < 8; ++i) {

@@ -84,7 +84,7 @@ TEST_F(ARVRNodes, MoveWithTheHead) {
 	const Vector3 upper_edge = camera->project_ray_normal(Vector2(size.x / 2, 0));
 	EXPECT_TRUE(upper_edge.is_equal_approx(Vector3(0, Math_SQRT12, -Math_SQRT12)));
 	EXPECT_TRUE(camera->unproject_position(Vector3(1, 2 + 4, 13 - 4)).is_equal_approx(Vector2(size.x / 2, 0)));
-	EXPECT_TRUE(camera->project_position(Vector2(size.x / 2, 0), 4).is_equal_approx(Vector3(1, 2 + camera->get_znear(), 13 - 4)));
+	EXPECT_TRUE(camera->project_position(Vector2(size.x / 2, 0), 4).is_equal_approx(Vector3(1, 2 + 4, 13 - 4)));
 	EXPECT_TRUE(camera->get_frustum()[CameraMatrix::PLANE_TOP].has_point(Vector3(1, 2 + 4, 13 - 4), 0.001));
 
 	camera->queue_free();

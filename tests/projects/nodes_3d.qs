@@ -113,6 +113,7 @@ func _init():
 	print("  ", camera.project_position(Vector2(), 1))
 	add(camera)
 	camera.translation = Vector3(0, 0, 10)
+	camera.frustum_offset.x = 1
 	for projection in [Camera.PROJECTION_PERSPECTIVE, Camera.PROJECTION_ORTHOGONAL, Camera.PROJECTION_FRUSTUM]:
 		camera.projection = projection
 		camera.fov = 90
@@ -123,6 +124,13 @@ func _init():
 			show("at 5", camera.project_position(point, 5))
 			show("back", camera.unproject_position(camera.project_position(point, 5)))
 		show("planes", camera.get_frustum().size())
+	camera.projection = Camera.PROJECTION_PERSPECTIVE
+	root.set_size_override(true, Vector2(100, 100))
+	root.set_size_override_stretch(true)
+	var point = camera.unproject_position(Vector3(5, 0, 0))
+	show("stretched", point)
+	show("to", camera.project_ray_normal(point) * sqrt(5))
+	root.set_size_override(false)
 	print("  ", camera.is_position_behind(Vector3(0, 0, 9.98)), " ", camera.is_position_behind(Vector3(0, 0, 9.9)))
 
 	print("hearing")

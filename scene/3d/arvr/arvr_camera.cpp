@@ -40,9 +40,8 @@ Vector3 ARVRCamera::project_local_ray_normal(const Vector2 &p_screen_point) cons
 	}
 	FAIL_IF_V(!is_inside_tree(), Vector3(), "Camera is not inside scene.");
 	const Vector2 size = get_viewport()->get_size();
-	const Vector2 extents = get_eye_projection(interface, this, size).get_viewport_half_extents();
-	const Vector2 place = get_place_on_screen(get_viewport()->get_camera_coords(p_screen_point), size) * extents;
-	return Vector3(place.x, place.y, -get_znear()).normalized();
+	const Vector2 place = get_place_on_screen(get_viewport()->get_camera_coords(p_screen_point), size);
+	return get_point_in_view(get_eye_projection(interface, this, size), place, get_znear()).normalized();
 }
 
 Vector3 ARVRCamera::project_position(const Vector2 &p_screen_point, float p_z_depth) const {
@@ -54,9 +53,8 @@ Vector3 ARVRCamera::project_position(const Vector2 &p_screen_point, float p_z_de
 	}
 	FAIL_IF_V(!is_inside_tree(), Vector3(), "Camera is not inside scene.");
 	const Vector2 size = get_viewport()->get_visible_rect().size;
-	const Vector2 extents = get_eye_projection(interface, this, size).get_viewport_half_extents();
-	const Vector2 place = get_place_on_screen(p_screen_point, size) * extents;
-	return get_camera_transform().xform(Vector3(place.x, place.y, -p_z_depth));
+	const Vector2 place = get_place_on_screen(p_screen_point, size);
+	return get_camera_transform().xform(get_point_in_view(get_eye_projection(interface, this, size), place, p_z_depth));
 }
 
 Vector2 ARVRCamera::unproject_position(const Vector3 &p_world_point) const {
