@@ -116,6 +116,7 @@ void Camera::_send_projection() {
 		case PROJECTION_ORTHOGONAL: server->camera_set_orthogonal(camera_rid, size, z_near, z_far); break;
 		case PROJECTION_FRUSTUM: server->camera_set_frustum(camera_rid, size, frustum_offset, z_near, z_far); break;
 	}
+	view_changed();
 }
 
 void Camera::set_perspective(float p_fov, float p_z_near, float p_z_far) {
@@ -263,9 +264,13 @@ Transform Camera::get_camera_transform() const {
 void Camera::_sync_camera_transform() {
 	if (is_inside_tree()) {
 		VisualServer::get_singleton()->camera_set_transform(camera_rid, get_camera_transform());
-		if (indexed_world.is_valid()) {
-			indexed_world->get_indexer()._update_camera(this);
-		}
+		view_changed();
+	}
+}
+
+void Camera::view_changed() {
+	if (indexed_world.is_valid()) {
+		indexed_world->get_indexer()._update_camera(this);
 	}
 }
 

@@ -93,6 +93,8 @@ public:
 	void clear_current(bool p_enable_next = true);
 	void set_current(bool p_current);
 	bool is_current() const;
+	// Notifiers hear of it in the next frame.
+	void view_changed();
 
 	void set_perspective(float p_fov, float p_z_near, float p_z_far);
 	void set_orthogonal(float p_size, float p_z_near, float p_z_far);

@@ -4,6 +4,7 @@
 #include "core/input/input_event.h"
 #include "core/math/truncation.h"
 #include "scene/2d/canvas_item.h"
+#include "scene/3d/camera.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/textures/viewport_texture.h"
 #include "scene/tree/scene_string_names.h"
@@ -130,6 +131,9 @@ void Viewport::set_size(const Vector2 &p_size) {
 		size = p_size.floor();
 		VisualServer::get_singleton()->viewport_set_size(viewport, truncate_to_int(size.x), truncate_to_int(size.y));
 		_update_stretch_transform();
+		if (camera) {
+			camera->view_changed();
+		}
 		emit_signal("size_changed");
 	}
 }

@@ -55,6 +55,13 @@ func _init():
 	print(" turned")
 	first.rotate_y(PI)
 	yield(wait(), "completed")
+	print(" through a tube, and a narrow window")
+	var aside = add(Witness.new("Aside", Vector3(8, 0, 10)))
+	var size = root.size
+	for view in [["fov", 10, first], ["fov", 70, first], ["size", Vector2(100, size.y), root], ["size", size, root]]:
+		yield(wait(), "completed")
+		view[2].set(view[0], view[1])
+	aside.free()
 	print(" another viewport")
 	var viewport = add(Viewport.new())
 	viewport.size = Vector2(100, 100)
