@@ -49,6 +49,11 @@ void Camera::_notification(int p_what) {
 				std::exchange(entered_viewport, nullptr)->unregister_camera(this);
 			}
 		} break;
+		case NOTIFICATION_VISIBILITY_CHANGED:
+			if (entered_viewport && is_visible_in_tree() && !entered_viewport->has_camera(this)) {
+				_enter_view();
+			}
+			break;
 		case NOTIFICATION_BECAME_CURRENT:
 			indexed_world = entered_viewport ? entered_viewport->find_world() : Ref<World>();
 			if (indexed_world.is_valid()) {
@@ -56,6 +61,7 @@ void Camera::_notification(int p_what) {
 			}
 			break;
 		case NOTIFICATION_LOST_CURRENT: {
+			is_stand_in = false;
 			const Ref<World> world = indexed_world;
 			indexed_world = Ref<World>();
 			if (world.is_valid()) {
@@ -72,6 +78,17 @@ void Camera::_notification(int p_what) {
 	}
 }
 
+// Was hidden when it came into the world. It leaves the view to whoever has it; only among those that are shown together, the one that
+// wishes to be current comes first.
+void Camera::_enter_view() {
+	entered_viewport->register_camera(this);
+	const Camera *present = entered_viewport->get_camera();
+	if (!present || (present->is_stand_in && current)) {
+		is_stand_in = !current;
+		entered_viewport->set_current_camera(this);
+	}
+}
+
 void Camera::make_current() {
 	if (is_xr_main_camera) {
 		if (current) {
@@ -80,6 +97,7 @@ void Camera::make_current() {
 		return;
 	}
 	current = true;
+	is_stand_in = false;
 	if (is_inside_tree()) {
 		get_viewport()->set_current_camera(this);
 	}

@@ -45,6 +45,8 @@ private:
 	RID camera_rid;
 	// The wish to be current, which outlasts leaving the world.
 	bool current = false;
+	// It has the view without that wish, because nobody had it when the camera was shown.
+	bool is_stand_in = false;
 	// While the camera is inside a world.
 	Viewport *entered_viewport = nullptr;
 	// The world whose index has the camera, which is while it is current.
@@ -68,6 +70,7 @@ private:
 	bool is_xr_main_camera = false;
 	bool is_xr_sub_camera = false;
 
+	void _enter_view();
 	void _send_projection();
 	// As the renderer makes it.
 	CameraMatrix _get_projection_matrix() const;

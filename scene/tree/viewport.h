@@ -393,6 +393,7 @@ public:
 
 	// For cameras only; what is invisible is not taken. The one that comes and goes as the current camera is notified with 50 and 51.
 	bool register_camera(Camera *p_camera);
+	bool has_camera(Camera *p_camera) const { return cameras.has(p_camera); }
 	void unregister_camera(Camera *p_camera);
 	void set_current_camera(Camera *p_camera);
 	void make_next_camera_current(const Camera *p_excluded);

@@ -146,6 +146,16 @@ TEST(Viewport, LooksThroughOneCamera) {
 	memdelete(first);
 	memdelete(third);
 	EXPECT_EQ(root->get_camera(), nullptr);
+	// What is shown takes a view that nobody has, whoever wishes for it first.
+	Spatial *world = stage.add<Spatial>();
+	world->set_visible(false);
+	stage.add<Camera>(world);
+	Camera *wished = stage.add<Camera>(world);
+	wished->set_current(true);
+	world->set_visible(true);
+	EXPECT_EQ(root->get_camera(), wished);
+	hidden->set_visible(true);
+	EXPECT_EQ(root->get_camera(), wished);
 }
 
 TEST(Viewport, ShowsWhatCollidesWhileThatIsDebugged) {
