@@ -47,4 +47,6 @@ void free_file_reader(AVIOContext *&r_reader) {
 void read_only_from(AVFormatContext *p_context, AVIOContext *p_reader) {
 	p_context->pb = p_reader;
 	p_context->io_open = [](AVFormatContext *, AVIOContext **, const char *, int, AVDictionary **) { return AVERROR(EACCES); };
+	// Some formats describe a broadcast and would open its ports by themselves. The context frees the text.
+	p_context->protocol_whitelist = av::av_strdup("none");
 }

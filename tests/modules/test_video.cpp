@@ -436,6 +436,8 @@ TEST(Video, DamagedFiles) {
 	EXPECT_FALSE(try_file("both.mpg", cinema.dir.read("film.mpg") + cinema.dir.read("small.mpg") + cinema.dir.read("film.mpg")));
 	// What names other files doesn't open them.
 	EXPECT_TRUE(try_file("list.mp4", "ffconcat version 1.0\nfile small.mpg\n"));
+	// Nor does what names a broadcast open ports.
+	EXPECT_TRUE(try_file("broadcast.mp4", "v=0\no=- 0 0 IN IP4 127.0.0.1\ns=x\nc=IN IP4 127.0.0.1\nt=0 0\nm=audio 25010 RTP/AVP 0\n"));
 	EXPECT_TRUE(try_file("empty.mp4", ""));
 	EXPECT_FALSE(cinema.player->is_playing());
 	try_file("empty.webm", "");
