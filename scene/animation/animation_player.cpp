@@ -56,6 +56,8 @@ void AnimationPlayer::_process_step(float p_delta) {
 		playback.seek_pending = false;
 	}
 	++accum_pass;
+	const Pass this_pass = { playback.current.from, pass };
+	pass = &this_pass;
 
 	_advance_state(playback.current, p_delta, 1, seeked, started);
 	for (List<Blend>::Element *E = guard.is_playback_kept() ? playback.blends.back() : nullptr; E;) {
@@ -77,6 +79,7 @@ void AnimationPlayer::_process_step(float p_delta) {
 	if (!guard.is_player_alive()) {
 		return;
 	}
+	pass = this_pass.outer;
 	// A handler may have started another animation meanwhile, which isn't at its end.
 	if (reached_end && guard.is_playback_kept()) {
 		_finish_current(guard);
@@ -227,6 +230,17 @@ void AnimationPlayer::seek(float p_time, bool p_update) {
 	if (p_update) {
 		_process_step(0);
 	}
+}
+
+void AnimationPlayer::show(const StringName &p_name, float p_time) {
+	const auto *data = animation_set.find(p_name);
+	for (const Pass *shown = pass; shown; shown = shown->outer) {
+		if (data && shown->animation == &data->value()) {
+			return;
+		}
+	}
+	set_assigned_animation(p_name);
+	seek(p_time, true);
 }
 
 void AnimationPlayer::queue(const StringName &p_name) {

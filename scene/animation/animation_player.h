@@ -109,6 +109,12 @@ private:
 		}
 	};
 
+	// A pass that is under way. Its tracks may have this or another player show an animation, which is a pass within it.
+	struct Pass {
+		const AnimationData *animation;
+		const Pass *outer;
+	};
+
 	// Tells whether the player and its records have lived through a call.
 	class PassGuard;
 
@@ -118,6 +124,8 @@ private:
 	LocalVector<BezierAnim *> cache_update_bezier;
 	StartedByTracks playing_tracks{ this };
 	uint64_t accum_pass = 1;
+	// The innermost one, on the stack.
+	const Pass *pass = nullptr;
 	// Counts up when the records above are dropped.
 	uint32_t cache_generation = 0;
 	// Counts up when an animation is started, stopped or removed.
@@ -218,6 +226,9 @@ public:
 	void stop(bool p_reset = true);
 	bool is_playing() const { return playing; }
 	void seek(float p_time, bool p_update = false);
+	// For a player that stands still: how it looks at a place of an animation. Players may show each other's, so one that a pass is being
+	// made of isn't shown again.
+	void show(const StringName &p_name, float p_time);
 	void advance(float p_time) { _process_step(p_time); }
 	void queue(const StringName &p_name);
 	PoolStringArray get_queue() const;

@@ -116,8 +116,7 @@ void StartedByTracks::_show_animation(AnimationPlayer *p_player, const TrackStep
 		position = p_seeks_to_end ? MAX(position, length) : MIN(position, length);
 	}
 	if (!p_player->is_playing() && !p_step.seeked) {
-		p_player->set_assigned_animation(name);
-		p_player->seek(position, true);
+		p_player->show(name, position);
 		return;
 	}
 	starts[p_player->get_instance_id()].is_player = true;

@@ -102,6 +102,23 @@ func _init():
 	level.duplicate().free()
 	level.free()
 
+	print("players that show each other")
+	level = start_level()
+	player.name = "One"
+	var other = player.duplicate()
+	other.name = "Other"
+	level.add_child(other)
+	for pair in [[player, "Other"], [other, "One"]]:
+		var mirror = make({"energy": [[0, 0.0], [0.1, 1.0]]})
+		mirror.track_set_path(mirror.add_track(Animation.TYPE_ANIMATION), pair[1])
+		mirror.animation_track_insert_key(1, 0, "mirror")
+		pair[0].add_animation("mirror", mirror)
+	player.assigned_animation = "mirror"
+	player.seek(0.05, true)
+	print("  ", player.current_animation_position, " ", other.current_animation_position, " ", lamp.energy)
+	print("  ", player.is_playing(), other.is_playing())
+	level.free()
+
 	print("calls that end things")
 	for end in ["stop_it", "remove_it", "replace_it", "free_lamp", "free_level"]:
 		level = start_level()
