@@ -69,8 +69,10 @@ void ShaderCompilerGLES2::_write_varying(
 	// Programs are refused when pixels read what vertices never set.
 	const String name = make_identifier(p_name);
 	const String value = String(" = ") + SHADER_DATA_TYPES[p_varying.type].name + "(0);\n";
-	for (int i = 0; i < MAX(p_varying.array_size, 1); ++i) {
-		vertex_start += name + (p_varying.array_size > 0 ? "[" + itos(i) + "]" : String()) + value;
+	if (p_varying.array_size > 0) {
+		vertex_start += "for (int i = 0; i < " + itos(p_varying.array_size) + "; ++i) " + name + "[i]" + value;
+	} else {
+		vertex_start += name + value;
 	}
 }
 

@@ -16,6 +16,9 @@ void RasterizerStorageGLES::read_video_adapter() {
 void RasterizerStorageGLES::_read_config() {
 	gl::GetIntegerv(GL_MAX_TEXTURE_SIZE, &config.max_texture_size);
 	gl::GetIntegerv(GL_MAX_CUBE_MAP_TEXTURE_SIZE, &config.max_cubemap_texture_size);
+	if (int count = 0; gl::GetIntegerv(GL_MAX_VARYING_FLOATS, &count), count > 0) {
+		_get_compiler().max_varying_components = count;
+	}
 	config.use_anisotropic_filter = config.extensions.has("GL_EXT_texture_filter_anisotropic");
 	global_def_hidden("rendering/quality/lightmapping/use_bicubic_sampling", 2, true);
 	global_def_hidden("rendering/quality/lightmapping/use_bicubic_sampling.mobile", 2, true);

@@ -26,8 +26,30 @@ Error ShaderCompiler::compile_shader(
 	vertex_start = String();
 	true_constants.clear();
 	functions_of_constants.clear();
+	used_varyings.clear();
 	_dump_shader(parser.get_shader());
+	// Over far too many some drivers crash.
+	const int64_t component_count = _count_varying_components(parser.get_shader());
+	if (component_count > max_varying_components) {
+		r_out = GeneratedShader();
+		p_hooks.uniforms_out->clear();
+		FAIL_NOW_V(ERR_UNAVAILABLE,
+				"The shader's varyings hold " + itos(component_count) + " numbers, and " + itos(max_varying_components) +
+						" are possible here.");
+	}
 	return OK;
+}
+
+int64_t ShaderCompiler::_count_varying_components(const ShaderNode *p_shader) const {
+	int64_t count = 0;
+	for (const auto &[name, varying] : p_shader->varyings) {
+		const int64_t size = int64_t(SHADER_DATA_TYPES[varying.type].component_count) * MAX(varying.array_size, 1);
+		// Drivers leave out what pixels don't read, but take minutes for a large array.
+		if (used_varyings.has(name) || size > max_varying_components) {
+			count += size;
+		}
+	}
+	return count;
 }
 
 void ShaderCompiler::_add_define(const CharString &p_line) {

@@ -51,6 +51,9 @@ public:
 		bool vertex_uses_time = false;
 	};
 
+	// How many numbers vertices can hand to pixels.
+	int max_varying_components = INT_MAX;
+
 	ShaderCompiler();
 	ShaderCompiler(const ShaderCompiler &) = delete;
 	ShaderCompiler &operator=(const ShaderCompiler &) = delete;
@@ -124,10 +127,13 @@ private:
 	// The shader's own functions that constants call, as they come.
 	Vector<StringName> functions_of_constants;
 	bool is_in_constants = false;
+	// Those that the code of pixels mentions.
+	Set<StringName> used_varyings;
 
 	// Whether the function tells how its argument changes from one pixel to the next.
 	static bool _is_derivative(const StringName &p_function);
 	bool _is_constant(const Node *p_node) const;
+	int64_t _count_varying_components(const ShaderNode *p_shader) const;
 	void _dump_shader(const ShaderNode *p_shader);
 	void _write_uniforms(const ShaderNode *p_shader, TextBuffer &r_vertex_globals, TextBuffer &r_fragment_globals);
 	void _lay_out_values(const Vector<Pair<StringName, ShaderNode::Uniform>> &p_values);

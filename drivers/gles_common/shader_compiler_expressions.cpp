@@ -78,6 +78,9 @@ void ShaderCompiler::_write_name(const StringName &p_name, bool p_assigning, Tex
 		out->vertex_uses_time |= current_function == "vertex";
 		out->fragment_uses_time |= current_function == "fragment" || current_function == "light";
 	}
+	if (current_function != "vertex" && parser.get_shader()->varyings.has(p_name)) {
+		used_varyings.insert(p_name);
+	}
 	const String *text = tables->builtin_renames.getptr(p_name);
 	r_text.append(text ? *text : make_identifier(p_name));
 }

@@ -187,6 +187,27 @@ void main() {
 )" };
 
 // More for a long night: QUENRA_SHADERS=5000 build/checked/bin/test_drivers --gtest_filter=*takes
+TEST_F(ShaderCompilerTest, refuses_more_varyings_than_there_is_room_for) {
+	ShaderCompilerGLES3 compiler;
+	compiler.max_varying_components = 64;
+	static constexpr struct {
+		const char *varyings;
+		const char *pixels;
+		Error error;
+	} CASES[] = {
+		{ "varying vec4 a[16];", "ALBEDO = a[3].rgb;", OK },
+		{ "varying vec4 a[15]; varying mat2 b; varying float c;", "ALBEDO = a[3].rgb * b[0].x;", OK },
+		{ "varying vec4 a[15]; varying mat2 b; varying float c;", "ALBEDO = a[3].rgb * b[0].x * c;", ERR_UNAVAILABLE },
+		{ "varying vec4 a[2000000000];", "", ERR_UNAVAILABLE },
+	};
+	for (const auto &[varyings, pixels, error] : CASES) {
+		const Compiled compiled = compile(compiler, VisualServer::SHADER_SPATIAL,
+				std::string("shader_type spatial; uniform float u; ") + varyings + "void fragment() { " + pixels + " }");
+		EXPECT_EQ(compiled.error, error) << varyings << pixels;
+		EXPECT_EQ(compiled.uniforms.empty(), error != OK);
+	}
+}
+
 TEST_F(ShaderCompilerTest, makes_glsl_of_all_that_the_language_takes) {
 	const GLContext context;
 	ShaderCompilerGLES3 compiler;
