@@ -81,6 +81,21 @@ void RigidBodyBullet::set_mode(PhysicsServer::BodyMode p_mode) {
 	_update_surface_velocity();
 }
 
+btVector3 RigidBodyBullet::_get_inertia(btScalar p_mass) const {
+	btVector3 inertia(0, 0, 0);
+	if (main_shape && main_shape->getShapeType() != EMPTY_SHAPE_PROXYTYPE) {
+		main_shape->calculateLocalInertia(p_mass, inertia);
+	}
+	// A body with an endless shape doesn't turn, which 0 says. Bullet can't work with the numbers that stand for endless.
+	constexpr btScalar ENDLESS = 1e30f;
+	for (int i = 0; i < 3; ++i) {
+		if (!(inertia[i] < ENDLESS)) {
+			inertia[i] = 0;
+		}
+	}
+	return inertia;
+}
+
 void RigidBodyBullet::_internal_set_mass(real_t p_mass) {
 	constexpr int MODE_FLAGS =
 			btCollisionObject::CF_STATIC_OBJECT | btCollisionObject::CF_KINEMATIC_OBJECT | btCollisionObject::CF_CHARACTER_OBJECT;
@@ -95,9 +110,7 @@ void RigidBodyBullet::_internal_set_mass(real_t p_mass) {
 			motion_state.set_current_transform(bt_body->getWorldTransform());
 		}
 		is_static = false;
-		if (main_shape) {
-			main_shape->calculateLocalInertia(p_mass, inertia);
-		}
+		inertia = _get_inertia(p_mass);
 		bt_body->setCollisionFlags(mode == PhysicsServer::BODY_MODE_RIGID ? flags : flags | btCollisionObject::CF_CHARACTER_OBJECT);
 		bt_body->forceActivationState(can_sleep ? ACTIVE_TAG : DISABLE_DEACTIVATION);
 	} else {
@@ -410,11 +423,7 @@ void RigidBodyBullet::reinsert_in_world() {
 void RigidBodyBullet::main_shape_changed() {
 	bt_body->setCollisionShape(main_shape);
 	const btScalar bt_mass = bt_body->getInvMass() == 0 ? 0 : 1 / bt_body->getInvMass();
-	btVector3 inertia(0, 0, 0);
-	if (main_shape->getShapeType() != EMPTY_SHAPE_PROXYTYPE) {
-		main_shape->calculateLocalInertia(bt_mass, inertia);
-	}
-	bt_body->setMassProps(bt_mass, inertia);
+	bt_body->setMassProps(bt_mass, _get_inertia(bt_mass));
 	bt_body->updateInertiaTensor();
 	if (kinematic_utilities) {
 		kinematic_utilities->copyAllOwnerShapes();

@@ -120,6 +120,7 @@ private:
 
 	bool has_surface_velocity() const { return !surface_linear_velocity.isZero() || !surface_angular_velocity.isZero(); }
 	void _update_surface_velocity();
+	btVector3 _get_inertia(btScalar p_mass) const;
 	void _internal_set_mass(real_t p_mass);
 	// Out of the Bullet world and back in: it forgets all contacts.
 	void reinsert_in_world();

@@ -124,6 +124,19 @@ TEST_P(BothPhysicsServersTest, stacks_stand_and_fall_asleep) {
 	}
 }
 
+TEST_P(BothPhysicsServersTest, endless_bodies_can_be_hit) {
+	const RID body = server->body_create(Server::BODY_MODE_RIGID);
+	server->body_set_param(body, Server::BODY_PARAM_GRAVITY_SCALE, 0);
+	server->body_set_state(body, Server::BODY_STATE_CAN_SLEEP, false);
+	server->body_add_shape(
+			body, make_shape(Server::SHAPE_PLANE, Plane(0, 1, 0, 0)), Transform(Basis(Vector3(0, 0, 1), Math_PI / 6), Vector3()));
+	server->body_set_space(body, space);
+	const RID crate = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 3, 0));
+	tick(60);
+	EXPECT_LT(get_origin(body).y, -0.1);
+	EXPECT_GT(get_origin(crate).y, get_origin(body).y);
+}
+
 TEST_P(BothPhysicsServersTest, boxes_do_not_rock_on_meshes) {
 	PoolVector<Vector3> faces;
 	for (int i = 0; i < 64; ++i) {
