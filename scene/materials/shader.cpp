@@ -35,7 +35,7 @@ String Shader::get_code() const {
 	return shader_rid.is_valid() ? VisualServer::get_singleton()->shader_get_code(shader_rid) : String();
 }
 
-void Shader::get_param_list(List<PropertyInfo> *r_params) const {
+void Shader::get_param_list(List<PropertyInfo> *r_params, List<PropertyInfo> *r_defaulted) const {
 	_update_shader();
 	List<PropertyInfo> uniforms;
 	VisualServer::get_singleton()->shader_get_param_list(shader_rid, &uniforms);
@@ -43,16 +43,16 @@ void Shader::get_param_list(List<PropertyInfo> *r_params) const {
 	param_cache_dirty = false;
 	for (PropertyInfo &uniform : uniforms) {
 		const StringName name = uniform.name;
-		if (default_texture_params.has(name)) {
-			continue;
-		}
+		const bool is_defaulted = default_texture_params.has(name);
 		uniform.name = "shader_param/" + uniform.name;
-		param_cache[uniform.name] = name;
-		if (r_params) {
+		if (!is_defaulted) {
+			param_cache[uniform.name] = name;
+		}
+		if (List<PropertyInfo> *listed = is_defaulted ? r_defaulted : r_params) {
 			if (uniform.type == Variant::_RID) {
 				uniform.type = Variant::OBJECT;
 			}
-			r_params->push_back(uniform);
+			listed->push_back(uniform);
 		}
 	}
 }

@@ -57,8 +57,9 @@ public:
 	void set_custom_defines(const String &p_custom_defines);
 	String get_custom_defines() const { return custom_defines; }
 
-	// The uniforms as properties of a material. `r_params` may be null.
-	void get_param_list(List<PropertyInfo> *r_params) const;
+	// The uniforms as properties of a material. Those with a default texture come apart, as only some materials have them. Both may be
+	// null.
+	void get_param_list(List<PropertyInfo> *r_params, List<PropertyInfo> *r_defaulted = nullptr) const;
 	// The uniform behind such a property; empty when there is none.
 	StringName map_param_property(const StringName &p_property) const;
 	// Knows only what was there when the parameters were last listed or looked up.

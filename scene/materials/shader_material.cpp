@@ -52,8 +52,15 @@ bool ShaderMaterial::_get(const StringName &p_name, Variant &r_value) const {
 }
 
 void ShaderMaterial::_get_property_list(List<PropertyInfo> *p_list) const {
-	if (shader.is_valid()) {
-		shader->get_param_list(p_list);
+	if (shader.is_null()) {
+		return;
+	}
+	List<PropertyInfo> defaulted;
+	shader->get_param_list(p_list, &defaulted);
+	for (const PropertyInfo &property : defaulted) {
+		if (Variant value; _get(property.name, value) && value.get_type() != Variant::NIL) {
+			p_list->push_back(property);
+		}
 	}
 }
 

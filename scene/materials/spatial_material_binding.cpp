@@ -212,7 +212,7 @@ void SpatialMaterial::validate_property_info(PropertyInfo &r_property) const {
 		for (const char *prefix : { "anisotropy", "ao", "clearcoat", "emission", "metallic", "normal", "rim", "roughness",
 					 "subsurf_scatter", "transmission" }) {
 			if (name.begins_with(prefix)) {
-				r_property.usage = 0;
+				r_property.usage = PROPERTY_USAGE_STORAGE;
 			}
 		}
 	}

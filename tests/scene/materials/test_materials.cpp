@@ -82,6 +82,10 @@ TEST_F(Materials, HaveUniformsAsProperties) {
 	const Ref<ImageTexture> texture(memnew(ImageTexture));
 	shader->set_default_texture_param("picture", texture);
 	EXPECT_EQ(get_usage(material, "shader_param/picture"), ~0u);
+	// Unless one has its own.
+	material->set_shader_param("picture", texture);
+	EXPECT_EQ(Ref<ShaderMaterial>(material->duplicate())->get_shader_param("picture"), Variant(texture));
+	material->set_shader_param("picture", Variant());
 	EXPECT_EQ(server.shader_get_default_texture_param(shader->get_rid(), "picture"), texture->get_rid());
 	shader->set_default_texture_param("picture", Ref<Texture>());
 	EXPECT_NE(get_usage(material, "shader_param/picture"), ~0u);
@@ -197,7 +201,7 @@ TEST_F(Materials, HideWhatIsSwitchedOff) {
 	EXPECT_EQ(get_usage(material, "emission_energy"), uint32_t(PROPERTY_USAGE_DEFAULT));
 	EXPECT_EQ(get_usage(material, "particles_anim_loop"), MARKED);
 	material->set("flags_unshaded", true);
-	EXPECT_EQ(get_usage(material, "emission_enabled"), 0u);
+	EXPECT_EQ(get_usage(material, "emission_enabled"), uint32_t(PROPERTY_USAGE_STORAGE));
 	EXPECT_EQ(get_usage(material, "albedo_color"), uint32_t(PROPERTY_USAGE_DEFAULT));
 }
 
