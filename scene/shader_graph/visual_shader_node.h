@@ -74,10 +74,10 @@ public:
 	void set_output_port_for_preview(int p_port) { output_port_for_preview = p_port; }
 	int get_output_port_for_preview() const { return output_port_for_preview; }
 
-	void set_input_port_default_value(int p_port, const Variant &p_value);
+	virtual void set_input_port_default_value(int p_port, const Variant &p_value);
 	Variant get_input_port_default_value(int p_port) const;
 	// Port, value, port, value ...; other ports keep theirs.
-	void set_default_input_values(const Array &p_values);
+	virtual void set_default_input_values(const Array &p_values);
 	Array get_default_input_values() const;
 
 	void set_input_connected(int p_port, bool p_connected) { connected_inputs[p_port] = p_connected; }

@@ -1,5 +1,6 @@
 #include "scene/shader_graph/visual_shader_node_custom.h"
 
+#include "core/object/core_string_names.h"
 #include "core/script/script_language.h"
 
 // Each time anew: a method of the script may take the script off the node.
@@ -32,6 +33,29 @@ void VisualShaderNodeCustom::update_ports() {
 	FAIL_IF(!get_script_instance());
 	input_ports = _ask_for_ports({ "_get_input_port_count", "_get_input_port_name", "_get_input_port_type", "in" });
 	output_ports = _ask_for_ports({ "_get_output_port_count", "_get_output_port_name", "_get_output_port_type", "out" });
+}
+
+// A stored node has its values before its script, whose `_init` gives the ports their defaults: then the values are set once more.
+void VisualShaderNodeCustom::_outlast_script_start() {
+	if (!get_script().is_null()) {
+		return;
+	}
+	constexpr const char *SETTER = "set_default_input_values";
+	const StringName &script_changed = CoreNames::get_singleton()->script_changed;
+	if (is_connected(script_changed, this, SETTER)) {
+		disconnect(script_changed, this, SETTER);
+	}
+	connect(script_changed, this, SETTER, { get_default_input_values() }, CONNECT_ONESHOT);
+}
+
+void VisualShaderNodeCustom::set_input_port_default_value(int p_port, const Variant &p_value) {
+	VisualShaderNode::set_input_port_default_value(p_port, p_value);
+	_outlast_script_start();
+}
+
+void VisualShaderNodeCustom::set_default_input_values(const Array &p_values) {
+	VisualShaderNode::set_default_input_values(p_values);
+	_outlast_script_start();
 }
 
 String VisualShaderNodeCustom::get_caption() const {

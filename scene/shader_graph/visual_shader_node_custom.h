@@ -22,6 +22,7 @@ class VisualShaderNodeCustom : public VisualShaderNode {
 	Variant _ask(const StringName &p_method, const Variant &p1 = Variant(), const Variant &p2 = Variant(), const Variant &p3 = Variant(),
 			const Variant &p4 = Variant()) const;
 	Vector<Port> _ask_for_ports(const PortMethods &p_methods) const;
+	void _outlast_script_start();
 
 protected:
 	static void _bind_methods() {}
@@ -31,6 +32,8 @@ public:
 
 	void update_ports();
 
+	void set_input_port_default_value(int p_port, const Variant &p_value) override;
+	void set_default_input_values(const Array &p_values) override;
 	String get_caption() const override;
 	int get_input_port_count() const override { return input_ports.size(); }
 	PortType get_input_port_type(int p_port) const override;

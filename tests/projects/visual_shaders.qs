@@ -5,6 +5,8 @@ const PATH = "res://script_graph.tresource"
 
 const STRIPES_PATH = "res://script_stripes.qs"
 const STRIPES = """extends VisualShaderNodeCustom
+func _init():
+	set_input_port_default_value(0, Vector3(1, 1, 1))
 func _get_name():
 	return "Stripes"
 func _get_input_port_count():
@@ -78,10 +80,11 @@ func _initialize():
 	# A kind of node can only be stored when its script has a file.
 	var stored = make_graph(Shader.MODE_SPATIAL)
 	stored.remove_node(VisualShader.TYPE_FRAGMENT, 6)
+	stored.get_node(VisualShader.TYPE_FRAGMENT, 3).set_input_port_default_value(0, Vector3(2, 0, 0))
 	print(ResourceSaver.save(PATH, stored))
 	var loaded = ResourceLoader.load(PATH, "", true)
 	print(loaded.get_class(), " ", loaded.get_node_connections(VisualShader.TYPE_FRAGMENT).size(), " ", loaded.get_node(VisualShader.TYPE_FRAGMENT, 5).operator)
-	print(loaded.code == stored.code)
+	print(loaded.code == stored.code, " ", loaded.get_node(VisualShader.TYPE_FRAGMENT, 3).get_input_port_default_value(0))
 	for path in [PATH, STRIPES_PATH]:
 		Directory.new().remove(path)
 
