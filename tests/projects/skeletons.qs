@@ -80,6 +80,10 @@ func _init():
 	print("  ", box.skin, " ", box.skeleton)
 
 	print("scenes")
+	var glove = Spatial.new()
+	glove.name = "Glove"
+	arm.add_child(glove)
+	arm.bind_child_node_to_bone(2, glove)
 	for child in arm.get_children():
 		child.owner = arm
 	var scene = PackedScene.new()
@@ -90,6 +94,8 @@ func _init():
 	for name in ["name", "parent", "rest", "enabled"]:
 		print("  ", copy.get("bones/2/" + name))
 	show("elbow", copy.get_node("Cup").transform)
+	show("glove", copy.get_node("Glove").transform)
+	print("  ", copy.get("bones/0/bound_children"), copy.get("bones/2/bound_children"))
 
 	print("reaching")
 	var chain = Skeleton.new()

@@ -345,6 +345,8 @@ void Skeleton::_notification(int p_what) {
 	} else if (p_what == NOTIFICATION_ENTER_TREE) {
 		// Poses that came outside the tree wait for this.
 		_schedule_update();
+	} else if (p_what == NOTIFICATION_POST_ENTER_TREE) {
+		_bind_waiting();
 	}
 	if ((p_what == NOTIFICATION_UPDATE_SKELETON || p_what == NOTIFICATION_INTERNAL_PROCESS) && !updating) {
 		_update();

@@ -37,6 +37,8 @@ class Skeleton : public Spatial {
 		// Relative to the skeleton.
 		Transform override_pose;
 		LocalVector<ObjectID> bound_node_ids;
+		// Further ones, as a scene tells them before the skeleton is in the tree with its children.
+		LocalVector<NodePath> waiting_paths;
 		ObjectID physical_bone_id = 0;
 	};
 
@@ -74,6 +76,7 @@ class Skeleton : public Spatial {
 	void _accumulate_all(LocalVector<Transform> &r_poses, F p_get_transform);
 	Ref<Skin> _make_default_skin();
 	void _restore_bound_children(int p_bone, const Array &p_paths);
+	void _bind_waiting();
 	Array _get_bound_paths(int p_bone) const;
 	void _tell_physical_bones();
 

@@ -1,4 +1,6 @@
 #include "core/object/class_db.h"
+#include "scene/3d/physics/physical_bone.h"
+#include "scene/3d/skeletons/bone_attachment.h"
 #include "scene/3d/skeletons/skeleton.h"
 
 bool Skeleton::_set(const StringName &p_name, const Variant &p_value) {
@@ -65,6 +67,10 @@ bool Skeleton::_get(const StringName &p_name, Variant &r_value) const {
 
 void Skeleton::_restore_bound_children(int p_bone, const Array &p_paths) {
 	if (!is_inside_tree()) {
+		bones[p_bone].waiting_paths.clear();
+		for (int i = 0; i < p_paths.size(); ++i) {
+			bones[p_bone].waiting_paths.push_back(p_paths[i]);
+		}
 		return;
 	}
 	bones[p_bone].bound_node_ids.clear();
@@ -77,6 +83,21 @@ void Skeleton::_restore_bound_children(int p_bone, const Array &p_paths) {
 	}
 }
 
+void Skeleton::_bind_waiting() {
+	for (int i = 0; i < get_bone_count(); ++i) {
+		for (const NodePath &path : bones[i].waiting_paths) {
+			Node *node = get_node(path);
+			CONTINUE_IF(!node);
+			// These bind themselves, maybe to another bone by now.
+			if (!cast_to<BoneAttachment>(node) && !cast_to<PhysicalBone>(node)) {
+				bind_child_node_to_bone(i, node);
+				_schedule_update();
+			}
+		}
+		bones[i].waiting_paths.clear();
+	}
+}
+
 Array Skeleton::_get_bound_paths(int p_bone) const {
 	Array paths;
 	for (ObjectID id : bones[p_bone].bound_node_ids) {
@@ -85,6 +106,9 @@ Array Skeleton::_get_bound_paths(int p_bone) const {
 		Node *node = cast_to<Node>(obj);
 		CONTINUE_IF(!node);
 		paths.push_back(get_path_to(node));
+	}
+	for (const NodePath &path : bones[p_bone].waiting_paths) {
+		paths.push_back(path);
 	}
 	return paths;
 }
