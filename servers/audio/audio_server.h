@@ -214,9 +214,10 @@ public:
 	void set_bus_bypass_effects(int p_bus, bool p_enable);
 	bool is_bus_bypassing_effects(int p_bus) const;
 
-	// Any change of the list starts all effects of the bus anew.
+	// The bus's other effects go on.
 	void add_bus_effect(int p_bus, const Ref<AudioEffect> &p_effect, int p_at_position = -1);
 	void remove_bus_effect(int p_bus, int p_effect);
+	// Starts all effects of the bus anew.
 	void swap_bus_effects(int p_bus, int p_effect, int p_by_effect);
 	int get_bus_effect_count(int p_bus);
 	Ref<AudioEffect> get_bus_effect(int p_bus, int p_effect);

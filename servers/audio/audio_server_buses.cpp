@@ -29,16 +29,21 @@ void AudioServer::_resize_channels(Bus *p_bus) {
 	}
 }
 
+static Ref<AudioEffectInstance> _make_effect_instance(Ref<AudioEffect> p_effect, int p_channel) {
+	const Ref<AudioEffectInstance> instance = p_effect->instance();
+	if (AudioEffectCompressorInstance *compressor = Object::cast_to<AudioEffectCompressorInstance>(instance.ptr())) {
+		compressor->set_sidechain_channel(p_channel);
+	}
+	return instance;
+}
+
 void AudioServer::_rebuild_effect_instances(int p_bus, int p_first_channel) {
 	Bus *bus = buses[p_bus];
 	for (int i = p_first_channel; i < bus->channels.size(); ++i) {
 		Vector<Ref<AudioEffectInstance>> &instances = bus->channels.write[i].effect_instances;
 		instances.resize(bus->effects.size());
 		for (int j = 0; j < bus->effects.size(); ++j) {
-			instances.write[j] = Ref<AudioEffect>(bus->effects[j].effect)->instance();
-			if (AudioEffectCompressorInstance *compressor = Object::cast_to<AudioEffectCompressorInstance>(instances[j].ptr())) {
-				compressor->set_sidechain_channel(i);
-			}
+			instances.write[j] = _make_effect_instance(bus->effects[j].effect, i);
 		}
 	}
 }
@@ -252,17 +257,24 @@ void AudioServer::add_bus_effect(int p_bus, const Ref<AudioEffect> &p_effect, in
 	FAIL_IF(p_effect.is_null());
 	FAIL_INDEX(p_bus, buses.size());
 	const std::lock_guard guard(*this);
-	Vector<Bus::Effect> &effects = buses[p_bus]->effects;
-	const bool is_inside = p_at_position >= 0 && p_at_position < effects.size();
-	effects.insert(is_inside ? p_at_position : effects.size(), { p_effect, true });
-	_rebuild_effect_instances(p_bus);
+	Bus *bus = buses[p_bus];
+	const int count = bus->effects.size();
+	const int position = p_at_position >= 0 && p_at_position < count ? p_at_position : count;
+	bus->effects.insert(position, { p_effect, true });
+	for (int i = 0; i < bus->channels.size(); ++i) {
+		bus->channels.write[i].effect_instances.insert(position, _make_effect_instance(p_effect, i));
+	}
 }
 
 void AudioServer::remove_bus_effect(int p_bus, int p_effect) {
 	FAIL_INDEX(p_bus, buses.size());
 	const std::lock_guard guard(*this);
-	buses[p_bus]->effects.remove(p_effect);
-	_rebuild_effect_instances(p_bus);
+	Bus *bus = buses[p_bus];
+	const int count = bus->effects.size();
+	bus->effects.remove(p_effect);
+	for (int i = 0; i < bus->channels.size() && bus->effects.size() < count; ++i) {
+		bus->channels.write[i].effect_instances.remove(p_effect);
+	}
 }
 
 void AudioServer::swap_bus_effects(int p_bus, int p_effect, int p_by_effect) {

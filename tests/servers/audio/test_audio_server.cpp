@@ -315,7 +315,7 @@ TEST(AudioServer, KeepsItsListOfBuses) {
 	EXPECT_EQ(server->get_bus_send(2), "Master");
 }
 
-TEST(AudioServer, StartsEffectsAnewWhenTheirListChanges) {
+TEST(AudioServer, KeepsEffectsGoingWhenOthersComeAndGo) {
 	TestAudio audio;
 	AudioServer *server = audio.server;
 	const Ref<AudioEffectAmplify> first(memnew(AudioEffectAmplify)), second(memnew(AudioEffectAmplify)), third(memnew(AudioEffectAmplify));
@@ -325,10 +325,11 @@ TEST(AudioServer, StartsEffectsAnewWhenTheirListChanges) {
 	EXPECT_TRUE(server->get_bus_effect_instance(0, 0) == instance);
 	server->add_bus_effect(0, first, 0);
 	server->add_bus_effect(0, third, -7);
-	EXPECT_FALSE(server->get_bus_effect_instance(0, 1) == instance);
+	EXPECT_TRUE(server->get_bus_effect_instance(0, 1) == instance);
 	EXPECT_TRUE(server->get_bus_effect(0, 0) == first && server->get_bus_effect(0, 1) == second && server->get_bus_effect(0, 2) == third);
 	server->swap_bus_effects(0, 0, 1);
 	EXPECT_TRUE(server->get_bus_effect(0, 0) == second);
+	EXPECT_FALSE(server->get_bus_effect_instance(0, 0) == instance);
 	EXPECT_FALSE(server->is_bus_effect_enabled(0, 0));
 
 	instance = server->get_bus_effect_instance(0, 2);
@@ -337,7 +338,8 @@ TEST(AudioServer, StartsEffectsAnewWhenTheirListChanges) {
 	server->remove_bus_effect(0, 3);
 	EXPECT_TRUE(reports.has("Index p_index = 3 is out of bounds (size() = 3)."));
 	EXPECT_EQ(server->get_bus_effect_count(0), 3);
-	EXPECT_FALSE(server->get_bus_effect_instance(0, 2) == instance);
+	server->remove_bus_effect(0, 0);
+	EXPECT_TRUE(server->get_bus_effect_instance(0, 1) == instance);
 }
 
 TEST(AudioServer, LocksOnlyWhatItUnlocks) {
