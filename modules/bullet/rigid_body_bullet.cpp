@@ -337,6 +337,11 @@ void RigidBodyBullet::set_angular_velocity(const Vector3 &p_velocity) {
 	}
 }
 
+Vector3 RigidBodyBullet::get_carrying_velocity(const btVector3 &p_point) const {
+	const btVector3 &linear_velocity = has_motion_velocity ? last_step_velocity : bt_body->getLinearVelocity();
+	return from_bullet(linear_velocity + bt_body->getAngularVelocity().cross(p_point - bt_body->getWorldTransform().getOrigin()));
+}
+
 // For Bullet only kinematic bodies move others without moving themselves.
 void RigidBodyBullet::_update_surface_velocity() {
 	if (mode != PhysicsServer::BODY_MODE_STATIC) {
@@ -365,6 +370,7 @@ void RigidBodyBullet::set_space(SpaceBullet *p_space) {
 	}
 	space = p_space;
 	is_new_in_space = true;
+	last_step_velocity.setZero();
 	bt_body->setInterpolationWorldTransform(bt_body->getWorldTransform());
 	if (space) {
 		space->add_rigid_body(this);
@@ -460,6 +466,10 @@ void RigidBodyBullet::_call_force_integration() {
 
 void RigidBodyBullet::deliver_step_events() {
 	is_new_in_space = false;
+	if (mode == PhysicsServer::BODY_MODE_KINEMATIC) {
+		// Bullet has just made it of the way since the last step.
+		last_step_velocity = bt_body->getLinearVelocity();
+	}
 	is_told_to_sleep &= bt_body->getActivationState() != ACTIVE_TAG;
 	if (force_integration_callback.id && can_integrate_forces &&
 			(bt_body->isKinematicObject() || bt_body->isActive() || previous_active_state)) {

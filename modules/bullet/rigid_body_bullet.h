@@ -104,6 +104,8 @@ private:
 	bool is_told_to_sleep = false;
 	// A kinematic body's velocity comes from its last motion, and ends with it.
 	bool has_motion_velocity = false;
+	// How it went from the step before the last to the last one. It may have been moved several times between them, or not at all.
+	btVector3 last_step_velocity{ 0, 0, 0 };
 	// Until the first step in a space such a body is placed, not moved.
 	bool is_new_in_space = true;
 	// What a static body does to those that touch it.
@@ -166,6 +168,8 @@ public:
 	Vector3 get_linear_velocity() const { return from_bullet(bt_body->getLinearVelocity()); }
 	void set_angular_velocity(const Vector3 &p_velocity);
 	Vector3 get_angular_velocity() const { return from_bullet(bt_body->getAngularVelocity()); }
+	// Of what stands on the body at a point in the world.
+	Vector3 get_carrying_velocity(const btVector3 &p_point) const;
 
 	void set_axis_lock(PhysicsServer::BodyAxis p_axis, bool p_lock);
 	bool is_axis_locked(PhysicsServer::BodyAxis p_axis) const { return locked_axis & p_axis; }

@@ -118,8 +118,9 @@ static bool _find_shape(const RecoverPenetrationBroadPhaseCallback::BroadphaseRe
 }
 
 static Vector3 _get_velocity_at(const btCollisionObject *p_object, const btVector3 &p_point) {
-	const btRigidBody *body = btRigidBody::upcast(p_object);
-	return body ? from_bullet(body->getVelocityInLocalPoint(p_point - body->getWorldTransform().getOrigin())) : Vector3();
+	return p_object->getUserIndex() == CollisionObjectBullet::TYPE_RIGID_BODY
+			? static_cast<const RigidBodyBullet *>(get_collision_object(p_object))->get_carrying_velocity(p_point)
+			: Vector3();
 }
 
 // One pair of shapes.

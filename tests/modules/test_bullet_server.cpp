@@ -541,8 +541,11 @@ TEST_P(BothPhysicsServersTest, platforms_are_placed_before_they_move) {
 		EXPECT_EQ(result.collider_velocity, Vector3()) << i;
 		tick();
 	}
+	// Nodes are moved once a frame, which is more or less often than there are steps.
+	place(platform, Vector3(0, 5, 0.07));
 	place(platform, Vector3(0, 5, 0.1));
 	tick();
+	place(platform, Vector3(0, 5, 0.11));
 	ASSERT_TRUE(server->body_test_motion(rider, Transform(Basis(), Vector3(0, 7.05, 0)), Vector3(0, -1, 0), true, &result));
 	EXPECT_NEAR(result.collider_velocity.z, 6, 0.01);
 }
