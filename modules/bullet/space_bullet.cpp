@@ -113,6 +113,8 @@ void SpaceBullet::create_empty_world(bool p_soft_world) {
 	}();
 	dynamics_world->setWorldUserInfo(this);
 	dynamics_world->getDispatchInfo().m_enableSatConvex = true;
+	// With one alone, what is stacked creeps aside until it falls.
+	dynamics_world->getSolverInfo().m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS;
 	dynamics_world->setInternalTickCallback(
 			[](btDynamicsWorld *p_world, btScalar) { static_cast<SpaceBullet *>(p_world->getWorldUserInfo())->_before_step(); }, this,
 			true);

@@ -232,6 +232,18 @@ TEST_P(BothPhysicsServersTest, capsules_lie_on_bumpy_ground) {
 	}
 }
 
+TEST_P(BothPhysicsServersTest, towers_stand) {
+	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(20, 1, 20)), Vector3(0, -1, 0));
+	const RID crate_shape = make_shape(Server::SHAPE_BOX, Vector3(0.5, 0.5, 0.5));
+	RID top;
+	for (int i = 0; i < 8; ++i) {
+		top = make_body(Server::BODY_MODE_RIGID, crate_shape, Vector3(0, 0.5 + i, 0));
+		server->body_set_state(top, Server::BODY_STATE_CAN_SLEEP, false);
+	}
+	tick(2400);
+	EXPECT_LT(get_origin(top).distance_to(Vector3(0, 7.5, 0)), 0.3);
+}
+
 TEST_P(BothPhysicsServersTest, sleepers_wake_when_what_they_lie_on_changes) {
 	const std::function<void(RID floor, RID crate)> changes[] = {
 		[&](RID floor, RID) { server->free(floor); },
