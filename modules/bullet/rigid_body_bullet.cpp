@@ -588,6 +588,13 @@ void RigidBodyBullet::on_exit_area(AreaBullet *p_area) {
 	}
 }
 
+// Bullet takes damping as the share of speed that is lost in a second, and 1 would hold a body where it is. Strong damping comes ever
+// nearer to that.
+static btScalar _get_bullet_damping(real_t p_damp) {
+	constexpr real_t MAX_SHARE = 0.9f, RATE = 2;
+	return p_damp <= MAX_SHARE ? p_damp : 1 - (1 - MAX_SHARE) * std::exp(-RATE * (p_damp - MAX_SHARE));
+}
+
 // At once: Bullet adds the gravity before it calls anybody back, and a body without gravity would keep what one more step gives it.
 void RigidBodyBullet::area_overrides_changed() {
 	if (space) {
@@ -636,5 +643,5 @@ void RigidBodyBullet::reload_space_override_modificator() {
 	if (!(bt_body->getGravity() == previous_gravity)) {
 		wake_from_rest();
 	}
-	bt_body->setDamping(total_linear_damp, total_angular_damp);
+	bt_body->setDamping(_get_bullet_damping(total_linear_damp), _get_bullet_damping(total_angular_damp));
 }

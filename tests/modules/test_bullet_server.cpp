@@ -244,6 +244,19 @@ TEST_P(BothPhysicsServersTest, towers_stand) {
 	EXPECT_LT(get_origin(top).distance_to(Vector3(0, 7.5, 0)), 0.3);
 }
 
+TEST_P(BothPhysicsServersTest, strong_damping_slows_bodies_down) {
+	const struct { real_t damping, min_way, max_way; } cases[] = { { 0.5, 6, 8.5 }, { 1, 3, 7 }, { 2, 1.5, 5 }, { 100, 0, 0.2 } };
+	for (const auto &c : cases) {
+		const RID body = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, c.damping * 10, 0));
+		server->body_set_param(body, Server::BODY_PARAM_GRAVITY_SCALE, 0);
+		server->body_set_param(body, Server::BODY_PARAM_LINEAR_DAMP, c.damping);
+		server->body_set_state(body, Server::BODY_STATE_LINEAR_VELOCITY, Vector3(10, 0, 0));
+		tick(60);
+		EXPECT_GE(get_origin(body).x, c.min_way) << c.damping;
+		EXPECT_LE(get_origin(body).x, c.max_way) << c.damping;
+	}
+}
+
 TEST_P(BothPhysicsServersTest, sleepers_wake_when_what_they_lie_on_changes) {
 	const std::function<void(RID floor, RID crate)> changes[] = {
 		[&](RID floor, RID) { server->free(floor); },
