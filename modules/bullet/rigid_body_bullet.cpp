@@ -223,7 +223,10 @@ void RigidBodyBullet::set_active(bool p_active) {
 	if (p_active) {
 		bt_body->activate();
 	} else {
-		bt_body->setActivationState(WANTS_DEACTIVATION);
+		if (!is_static) {
+			// At once, and also when the body may not fall asleep by itself.
+			bt_body->forceActivationState(ISLAND_SLEEPING);
+		}
 		is_told_to_sleep = true;
 	}
 }
@@ -469,6 +472,11 @@ void RigidBodyBullet::deliver_step_events() {
 	if (mode == PhysicsServer::BODY_MODE_KINEMATIC) {
 		// Bullet has just made it of the way since the last step.
 		last_step_velocity = bt_body->getLinearVelocity();
+	}
+	if (!can_sleep && !is_static && bt_body->isActive()) {
+		// What was told to sleep has lost it.
+		bt_body->forceActivationState(DISABLE_DEACTIVATION);
+		is_told_to_sleep = false;
 	}
 	is_told_to_sleep &= bt_body->getActivationState() != ACTIVE_TAG;
 	if (force_integration_callback.id && can_integrate_forces &&

@@ -257,6 +257,22 @@ TEST_P(BothPhysicsServersTest, strong_damping_slows_bodies_down) {
 	}
 }
 
+TEST_P(BothPhysicsServersTest, bodies_that_never_tire_sleep_when_told) {
+	make_wall(Vector3());
+	const RID crate = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 3, 0));
+	server->body_set_state(crate, Server::BODY_STATE_CAN_SLEEP, false);
+	tick(5);
+	server->body_set_state(crate, Server::BODY_STATE_SLEEPING, true);
+	const Vector3 place = get_origin(crate);
+	tick(30);
+	EXPECT_TRUE(is_asleep(crate));
+	EXPECT_NEAR(get_origin(crate).y, place.y, 0.01);
+	server->body_set_state(crate, Server::BODY_STATE_SLEEPING, false);
+	tick(400);
+	EXPECT_NEAR(get_origin(crate).y, 2, 0.01);
+	EXPECT_FALSE(is_asleep(crate));
+}
+
 TEST_P(BothPhysicsServersTest, sleepers_wake_when_what_they_lie_on_changes) {
 	const std::function<void(RID floor, RID crate)> changes[] = {
 		[&](RID floor, RID) { server->free(floor); },
