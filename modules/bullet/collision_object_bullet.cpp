@@ -177,7 +177,7 @@ btCollisionShape *RigidCollisionObjectBullet::_claim_bt_shape(ShapeWrapper &r_en
 										  : ShapeBullet::create_empty_bullet_shape();
 		// Lets a box lie on a mesh with its whole face. With one corner at a time it would rock for ever.
 		if (r_entry.bt_shape->getShapeType() == BOX_SHAPE_PROXYTYPE) {
-			static_cast<btBoxShape *>(r_entry.bt_shape)->initializePolyhedralFeatures();
+			static_cast<const BoxShapeBullet *>(r_entry.shape)->add_faces(*static_cast<btBoxShape *>(r_entry.bt_shape));
 		}
 	}
 	return r_entry.bt_shape;

@@ -95,6 +95,17 @@ btCollisionShape *BoxShapeBullet::_build(const btVector3 &p_scale, real_t p_extr
 	return new btBoxShape(to_bullet(half_extents) * p_scale + btVector3(p_extra_edge, p_extra_edge, p_extra_edge));
 }
 
+void BoxShapeBullet::add_faces(btBoxShape &r_box) const {
+	const MutexLock lock(faces_lock);
+	const btVector3 size = r_box.getHalfExtentsWithMargin();
+	if (size == faces_size) {
+		r_box.setPolyhedralFeatures(faces);
+	} else if (r_box.initializePolyhedralFeatures()) {
+		faces = *r_box.getConvexPolyhedron();
+		faces_size = size;
+	}
+}
+
 void BoxShapeBullet::set_data(const Variant &p_data) {
 	half_extents = p_data;
 	_data_changed();

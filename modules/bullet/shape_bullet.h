@@ -13,9 +13,11 @@
 #include "modules/bullet/rid_bullet.h"
 #include "servers/physics_3d/physics_server.h"
 
+#include <BulletCollision/CollisionShapes/btConvexPolyhedron.h>
 #include <memory>
 
 class ShapeBullet;
+class btBoxShape;
 class btBvhTriangleMeshShape;
 class btCollisionShape;
 class btTriangleMesh;
@@ -107,12 +109,18 @@ public:
 // Half the sides.
 class BoxShapeBullet : public ShapeBullet {
 	Vector3 half_extents;
+	// Of the last box that asked, by its size. Bodies have thousands that are alike, and to find these takes longer than all else.
+	mutable Mutex faces_lock;
+	mutable btConvexPolyhedron faces;
+	mutable btVector3 faces_size{ -1, -1, -1 };
 
 	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
 
 public:
 	void set_data(const Variant &p_data) override;
 	Variant get_data() const override { return half_extents; }
+	// To a box of this shape.
+	void add_faces(btBoxShape &r_box) const;
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_BOX; }
 };
 
