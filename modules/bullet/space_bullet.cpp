@@ -11,6 +11,7 @@
 
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>
 #include <BulletCollision/CollisionDispatch/btInternalEdgeUtility.h>
+#include <BulletCollision/NarrowPhaseCollision/btGjkEpa2.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkPairDetector.h>
 #include <BulletSoftBody/btDefaultSoftBodySolver.h>
 #include <BulletSoftBody/btSoftRigidDynamicsWorld.h>
@@ -439,6 +440,18 @@ void SpaceBullet::test_contacts(btCollisionObject *p_object, btCollisionWorld::C
 	dispatcher->m_isQuery = false;
 }
 
+// How deep shapes lie in each other takes most of the time, and nobody needs it here. The quick test counts only when it finds an overlap:
+// now and then it misses one.
+bool SpaceBullet::_do_convex_overlap(const PlacedShapeBullet &p_a, const PlacedShapeBullet &p_b) const {
+	btGjkEpaSolver2::sResults quick_result;
+	btPointCollector result;
+	return (!btGjkEpaSolver2::Distance(static_cast<const btConvexShape *>(p_a.shape), p_a.transform,
+					static_cast<const btConvexShape *>(p_b.shape), p_b.transform, p_b.transform.getOrigin() - p_a.transform.getOrigin(),
+					quick_result) &&
+				   quick_result.status == btGjkEpaSolver2::sResults::Penetrating) ||
+			measure_distance(p_a, p_b, result) <= 0;
+}
+
 bool SpaceBullet::_do_overlap(const AreaBullet *p_area, const RigidCollisionObjectBullet *p_other) const {
 	for (int i = p_area->get_shape_count(); i-- > 0;) {
 		const PlacedShapeBullet shape = p_area->place_shape(i);
@@ -455,8 +468,7 @@ bool SpaceBullet::_do_overlap(const AreaBullet *p_area, const RigidCollisionObje
 				continue;
 			}
 			if (other.shape->isConvex()) {
-				btPointCollector result;
-				if (measure_distance(shape, other, result) <= 0) {
+				if (_do_convex_overlap(shape, other)) {
 					return true;
 				}
 				continue;

@@ -103,6 +103,7 @@ private:
 	void _after_step();
 	void _check_area_overlaps();
 	void _check_overlaps_of(AreaBullet *p_area);
+	bool _do_convex_overlap(const PlacedShapeBullet &p_a, const PlacedShapeBullet &p_b) const;
 	bool _do_overlap(const AreaBullet *p_area, const RigidCollisionObjectBullet *p_other) const;
 	void _report_contacts();
 	void _report_contact(btPersistentManifold *p_manifold);
