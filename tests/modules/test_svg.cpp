@@ -140,6 +140,10 @@ TEST(Svg, ReadsSizesAndColors) {
 		{ "yellowgreen", 0xff32cd9a },
 		{ "Red", 0xff808080 },
 		{ "currentColor", 0xff808080 },
+		{ "transparent", 0 },
+		{ "rgba(255, 0, 1, 0.5)", 0x7f0100ff },
+		{ "rgba(0,0,0,20%)", 0x33000000 },
+		{ "rgba(1,2,3)", 0xff030201 },
 	};
 	for (const auto &test : colors) {
 		const Drawing drawing(in_svg("<rect width='1' height='1' fill='" + std::string(test.fill) + "'/>"));
@@ -172,11 +176,15 @@ TEST(Svg, DrawsGradients) {
 	};
 	for (const auto &test : cases) {
 		const std::string square = "<rect width='100' height='1' fill='url(#a)'/>";
-		const Drawing drawing("<svg width='100' height='1'><defs>" + test.gradient + "</defs>" + square + "</svg>", 100, 1);
-		EXPECT_EQ(drawing.get_pixel(0, 0)[3], std::stoi(std::string(test.first).substr(6), nullptr, 16)) << test.gradient;
-		EXPECT_NEAR(drawing.get_pixel(50, 0)[0], std::stoi(std::string(test.middle).substr(0, 2), nullptr, 16), 3) << test.gradient;
-		EXPECT_NEAR(drawing.get_pixel(50, 0)[3], std::stoi(std::string(test.middle).substr(6), nullptr, 16), 3) << test.gradient;
-		EXPECT_EQ(drawing.get_pixel(99, 0)[3], std::stoi(std::string(test.last).substr(6), nullptr, 16)) << test.gradient;
+		const std::string gradients = "<defs>" + test.gradient + "</defs>";
+		// Wherever the gradients stand.
+		for (const std::string &elements : { gradients + square, "<g>" + square + "</g>" + gradients }) {
+			const Drawing drawing("<svg width='100' height='1'>" + elements + "</svg>", 100, 1);
+			EXPECT_EQ(drawing.get_pixel(0, 0)[3], std::stoi(std::string(test.first).substr(6), nullptr, 16)) << elements;
+			EXPECT_NEAR(drawing.get_pixel(50, 0)[0], std::stoi(std::string(test.middle).substr(0, 2), nullptr, 16), 3) << elements;
+			EXPECT_NEAR(drawing.get_pixel(50, 0)[3], std::stoi(std::string(test.middle).substr(6), nullptr, 16), 3) << elements;
+			EXPECT_EQ(drawing.get_pixel(99, 0)[3], std::stoi(std::string(test.last).substr(6), nullptr, 16)) << elements;
+		}
 	}
 }
 

@@ -26,7 +26,9 @@ static float diagonal(float p_width, float p_height) { return std::sqrt(p_width 
 
 static float parse_fraction(std::string_view p_value) { return std::clamp(svg_read_number(p_value), 0.0f, 1.0f); }
 
-static SvgColor with_alpha(SvgColor p_color, float p_opacity) { return p_color | SvgColor(p_opacity * 255) << 24; }
+static SvgColor with_opacity(SvgColor p_color, float p_opacity) {
+	return (p_color & 0xffffff) | SvgColor(p_opacity * float(p_color >> 24)) << 24;
+}
 
 // Documents.
 
@@ -57,6 +59,7 @@ void SvgParser::parse(std::string_view p_text) {
 		parse_tag(p_text.substr(0, end));
 		p_text.remove_prefix(end + terminator.size());
 	}
+	make_late_paints();
 }
 
 void SvgParser::parse_tag(std::string_view p_tag) {
@@ -460,7 +463,7 @@ void SvgParser::read_gradient(SvgPaint::Kind p_kind, const Attributes &p_attribu
 void SvgParser::read_stop(const Attributes &p_attributes) {
 	SvgAttributes &style = current();
 	style.stop_offset = 0;
-	style.stop_color = 0;
+	style.stop_color = SVG_BLACK;
 	style.stop_opacity = 1;
 	for (const Attribute &attribute : p_attributes) {
 		apply_attribute(attribute);
@@ -474,7 +477,7 @@ void SvgParser::read_stop(const Attributes &p_attributes) {
 		stops = stops ? std::make_shared<std::vector<SvgGradientStop>>(*stops) : std::make_shared<std::vector<SvgGradientStop>>();
 	}
 	if (stops->size() < MAX_STOPS) {
-		const SvgGradientStop stop = { with_alpha(style.stop_color, style.stop_opacity), style.stop_offset };
+		const SvgGradientStop stop = { with_opacity(style.stop_color, style.stop_opacity), style.stop_offset };
 		const auto is_before = [](const SvgGradientStop &p_a, const SvgGradientStop &p_b) { return p_a.offset < p_b.offset; };
 		stops->insert(std::upper_bound(stops->begin(), stops->end(), stop, is_before), stop);
 	}
@@ -543,6 +546,16 @@ SvgPaint SvgParser::make_gradient(std::string_view p_id) {
 	return paint;
 }
 
+void SvgParser::make_late_paints() {
+	for (const LatePaint &late : late_paints) {
+		SvgShape &shape = image->shapes[late.shape];
+		current() = late.style;
+		paths.swap(shape.paths);
+		shape.*late.paint = make_gradient(late.gradient);
+		paths.swap(shape.paths);
+	}
+}
+
 // Shapes.
 
 SvgPaint SvgParser::make_paint(SvgAttributes::Paint p_paint, SvgColor p_color, float p_opacity, std::string_view p_gradient) {
@@ -552,7 +565,7 @@ SvgPaint SvgParser::make_paint(SvgAttributes::Paint p_paint, SvgColor p_color, f
 	}
 	if (p_paint == SvgAttributes::PAINT_COLOR) {
 		paint.kind = SvgPaint::COLOR;
-		paint.color = with_alpha(p_color, p_opacity);
+		paint.color = with_opacity(p_color, p_opacity);
 	}
 	return paint;
 }
@@ -569,6 +582,13 @@ void SvgParser::add_shape() {
 	shape.opacity = style.opacity;
 	shape.is_even_odd = style.is_even_odd;
 	shape.is_visible = style.is_visible;
+
+	if (style.fill == SvgAttributes::PAINT_GRADIENT && shape.fill.kind == SvgPaint::NONE) {
+		late_paints.push_back({ image->shapes.size(), &SvgShape::fill, style.fill_gradient, style });
+	}
+	if (style.stroke == SvgAttributes::PAINT_GRADIENT && shape.stroke.kind == SvgPaint::NONE) {
+		late_paints.push_back({ image->shapes.size(), &SvgShape::stroke, style.stroke_gradient, style });
+	}
 
 	const SvgTransform &transform = style.transform;
 	const float scale = (std::hypot(transform.a, transform.c) + std::hypot(transform.b, transform.d)) / 2;

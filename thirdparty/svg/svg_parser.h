@@ -13,12 +13,13 @@ struct SvgCoordinate {
 	Unit unit = USER;
 };
 
+constexpr SvgColor SVG_BLACK = 0xff000000;
+
 // Behind an optional sign: digits with an optional fraction, and an exponent. Takes what it reads from the text; 0 if there is none.
 float svg_read_number(std::string_view &r_text);
 bool svg_is_space(char p_char);
 bool svg_starts_number(char p_char);
 SvgCoordinate svg_parse_coordinate(std::string_view p_text);
-// With alpha 0.
 SvgColor svg_parse_color(std::string_view p_text);
 SvgTransform svg_parse_transform(std::string_view p_text);
 // Of a chain of cubic segments.
@@ -31,8 +32,8 @@ struct SvgAttributes {
 	SvgTransform transform;
 	Paint fill = PAINT_COLOR;
 	Paint stroke = PAINT_NONE;
-	SvgColor fill_color = 0;
-	SvgColor stroke_color = 0;
+	SvgColor fill_color = SVG_BLACK;
+	SvgColor stroke_color = SVG_BLACK;
 	std::string_view fill_gradient;
 	std::string_view stroke_gradient;
 	float opacity = 1;
@@ -42,7 +43,7 @@ struct SvgAttributes {
 	bool is_even_odd = false;
 	bool is_visible = true;
 	float font_size = 0;
-	SvgColor stop_color = 0;
+	SvgColor stop_color = SVG_BLACK;
 	float stop_opacity = 1;
 	float stop_offset = 0;
 };
@@ -89,6 +90,15 @@ private:
 	// The newest with each id.
 	std::unordered_map<std::string_view, size_t> gradient_by_id;
 
+	// What waits for a gradient that may stand further on, and the style that it was made with.
+	struct LatePaint {
+		size_t shape;
+		SvgPaint SvgShape::*paint;
+		std::string_view gradient;
+		SvgAttributes style;
+	};
+	std::vector<LatePaint> late_paints;
+
 	// The outline that is being built and the finished ones of the current element.
 	std::vector<SvgVector> points;
 	std::vector<SvgPath> paths;
@@ -125,6 +135,7 @@ private:
 	const SvgGradientData *find_gradient(std::string_view p_id) const;
 	SvgPaint make_paint(SvgAttributes::Paint p_paint, SvgColor p_color, float p_opacity, std::string_view p_gradient);
 	SvgPaint make_gradient(std::string_view p_id);
+	void make_late_paints();
 	// From the finished outlines and the current style.
 	void add_shape();
 

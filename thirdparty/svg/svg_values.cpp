@@ -110,7 +110,7 @@ static SvgColor parse_hex_color(std::string_view p_digits) {
 }
 
 // Parts that are too large spill into the next one, missing ones fill all.
-static SvgColor parse_rgb_color(std::string_view p_parts) {
+static SvgColor parse_rgb_color(std::string_view &p_parts) {
 	int parts[3] = { -1, -1, -1 };
 	bool is_percent = false;
 	for (int i = 0; i < 3; ++i) {
@@ -135,15 +135,28 @@ static SvgColor parse_rgb_color(std::string_view p_parts) {
 SvgColor svg_parse_color(std::string_view p_text) {
 	p_text.remove_prefix(std::min(p_text.find_first_not_of(' '), p_text.size()));
 	if (p_text.starts_with('#')) {
-		return parse_hex_color(p_text.substr(1));
+		return SVG_BLACK | parse_hex_color(p_text.substr(1));
 	}
 	if (p_text.starts_with("rgb(")) {
-		return parse_rgb_color(p_text.substr(4));
+		p_text.remove_prefix(4);
+		return SVG_BLACK | parse_rgb_color(p_text);
+	}
+	if (p_text.starts_with("rgba(")) {
+		p_text.remove_prefix(5);
+		const SvgColor color = parse_rgb_color(p_text) & 0xffffff;
+		float alpha = 1;
+		if (!p_text.empty() && svg_starts_number(p_text[0])) {
+			alpha = svg_read_number(p_text) / (p_text.starts_with('%') ? 100.0f : 1.0f);
+		}
+		return color | SvgColor(std::clamp(alpha, 0.0f, 1.0f) * 255) << 24;
+	}
+	if (p_text == "transparent") {
+		return 0;
 	}
 	const auto *color = std::lower_bound(std::begin(SVG_COLORS), std::end(SVG_COLORS), p_text,
 			[](const SvgNamedColor &p_color, std::string_view p_name) { return p_color.name < p_name; });
 	const uint32_t rgb = color != std::end(SVG_COLORS) && color->name == p_text ? color->rgb : 0x808080;
-	return rgb >> 16 | (rgb & 0xff00) | (rgb & 255) << 16;
+	return SVG_BLACK | rgb >> 16 | (rgb & 0xff00) | (rgb & 255) << 16;
 }
 
 struct TransformFunction {
