@@ -35,7 +35,13 @@ Ref<Image> NoiseTexture::Settings::generate() const {
 }
 
 void NoiseTexture::_queue_update() {
-	if (!update_pending) {
+	if (!Thread::is_main_thread() && !generation_thread.is_started()) {
+		// The main thread would read the settings while this one still fills them in.
+		if (settings.noise.is_valid() || image.is_valid()) {
+			first_update = false;
+			_apply_image(_generate_texture());
+		}
+	} else if (!update_pending) {
 		update_pending = true;
 		call_deferred("_update_texture");
 	}

@@ -1,5 +1,6 @@
 // A texture of noise that draws itself anew when one of its settings or its noise changes. The first picture is drawn at once, later
-// ones on a thread of its own; the old picture stays until the new one is there.
+// ones on a thread of its own; the old picture stays until the new one is there. Threads other than the main one draw every picture
+// at once, so they set the noise last.
 #pragma once
 
 #include "core/base/thread.h"

@@ -9,6 +9,7 @@
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 class NoiseTextures : public testing::Test {
 	const bool made_current = (RasterizerHeadless::make_current(), true);
@@ -59,6 +60,17 @@ TEST_F(NoiseTextures, DrawThemselvesAgain) {
 	EXPECT_EQ(texture->get_data()->get_format(), Image::FORMAT_RGBA8);
 	EXPECT_EQ(server.texture_get_data(texture->get_rid(), 0)->get_size(), Size2(16, 16));
 	EXPECT_EQ(texture->get_height(), 8);
+}
+
+TEST_F(NoiseTextures, AreDrawnByTheThreadThatMakesThem) {
+	std::thread([this]() {
+		texture.instance();
+		texture->set_width(16);
+		texture->set_height(8);
+		texture->set_noise(noise);
+	}).join();
+	ASSERT_TRUE(texture->get_data().is_valid());
+	EXPECT_EQ(texture->get_data()->get_size(), Size2(16, 8));
 }
 
 TEST_F(NoiseTextures, CatchUpWithChangesMadeMeanwhile) {
