@@ -106,6 +106,8 @@ void VideoStreamPlaybackFFmpeg::clear() {
 	exited = true;
 	audio_frames.clear();
 	video_frames.clear();
+	video_packets.clear();
+	read_result = 0;
 	// Without a reader the libraries may not even be loaded.
 	if (hvk_avio) {
 		av::avformat_close_input(&hvk_pFormatCtx);
@@ -127,24 +129,27 @@ void VideoStreamPlaybackFFmpeg::clear() {
 	seek_time = 0;
 	video_next_time = 0;
 	audio_next_time = 0;
-	last_packet_time = 0;
 }
 
 // The thread.
 
 void VideoStreamPlaybackFFmpeg::_decode() {
-	const AVPacketPtr packet(av::av_packet_alloc());
 	std::unique_lock lock(queue_mutex);
 	while (true) {
-		decode_cond.wait(lock, [this] {
-			return !running || (!seeking && !exited && video_frames.size() <= MAX_VIDEO_FRAMES && audio_frames.size() <= MAX_AUDIO_FRAMES);
+		bool has_room_for_picture = false;
+		decode_cond.wait(lock, [&] {
+			has_room_for_picture = _has_room_for_picture();
+			const bool can_read = read_result >= 0 && video_frames.size() + video_packets.size() <= MAX_VIDEO_FRAMES &&
+					audio_frames.size() <= MAX_AUDIO_FRAMES;
+			const bool can_decode = has_room_for_picture && (read_result < 0 || !video_packets.empty());
+			return !running || (!seeking && !exited && (can_read || can_decode));
 		});
 		if (!running) {
 			return;
 		}
 		decoding = true;
 		lock.unlock();
-		const bool has_more = packet && _decode_packet(packet.get());
+		const bool has_more = _decode_next(has_room_for_picture);
 		lock.lock();
 		decoding = false;
 		exited = !has_more;
@@ -152,9 +157,35 @@ void VideoStreamPlaybackFFmpeg::_decode() {
 	}
 }
 
-bool VideoStreamPlaybackFFmpeg::_decode_packet(AVPacket *p_packet) {
-	const int ret = av::av_read_frame(hvk_pFormatCtx, p_packet);
+bool VideoStreamPlaybackFFmpeg::_has_room_for_picture() const {
+	if (video_frames.size() < MIN_VIDEO_FRAMES) {
+		return true;
+	}
+	size_t picture_bytes = 0;
+	for (const AVBufferRef *buffer : video_frames.back().frame->buf) {
+		picture_bytes += buffer ? buffer->size : 0;
+	}
+	return video_frames.size() * picture_bytes < MAX_VIDEO_BYTES;
+}
+
+bool VideoStreamPlaybackFFmpeg::_decode_next(bool p_has_room_for_picture) {
+	if (p_has_room_for_picture && !video_packets.empty()) {
+		_decode_frames(hvk_pCodecCtxVideo, hvk_v_stream_idx, video_packets.front().get(), video_frames, expected_video_time);
+		video_packets.pop_front();
+		return true;
+	}
+	AVPacketPtr packet(av::av_packet_alloc());
+	if (!packet) {
+		return false;
+	}
+	if (read_result >= 0) {
+		read_result = av::av_read_frame(hvk_pFormatCtx, packet.get());
+	}
+	const int ret = read_result;
 	if (ret < 0) {
+		if (!video_packets.empty()) {
+			return true;
+		}
 		// What the decoders still hold back.
 		_decode_frames(hvk_pCodecCtxVideo, hvk_v_stream_idx, nullptr, video_frames, expected_video_time);
 		if (hvk_pCodecCtxAudio) {
@@ -163,16 +194,15 @@ bool VideoStreamPlaybackFFmpeg::_decode_packet(AVPacket *p_packet) {
 		FAIL_IF_V(ret != AVERROR_EOF, false, "'" + file + "' is damaged.");
 		return false;
 	}
-	const int64_t stamp = p_packet->dts != AV_NOPTS_VALUE ? p_packet->dts : p_packet->pts;
-	if (stamp != AV_NOPTS_VALUE) {
-		last_packet_time = double(stamp) * av_q2d(hvk_pFormatCtx->streams[p_packet->stream_index]->time_base) - start_time;
+	if (packet->stream_index == audio_stream_idx) {
+		_decode_frames(hvk_pCodecCtxAudio, audio_stream_idx, packet.get(), audio_frames, expected_audio_time);
+	} else if (packet->stream_index == hvk_v_stream_idx) {
+		if (p_has_room_for_picture) {
+			_decode_frames(hvk_pCodecCtxVideo, hvk_v_stream_idx, packet.get(), video_frames, expected_video_time);
+		} else {
+			video_packets.push_back(std::move(packet));
+		}
 	}
-	if (p_packet->stream_index == audio_stream_idx) {
-		_decode_frames(hvk_pCodecCtxAudio, audio_stream_idx, p_packet, audio_frames, expected_audio_time);
-	} else if (p_packet->stream_index == hvk_v_stream_idx) {
-		_decode_frames(hvk_pCodecCtxVideo, hvk_v_stream_idx, p_packet, video_frames, expected_video_time);
-	}
-	av::av_packet_unref(p_packet);
 	return true;
 }
 
@@ -248,9 +278,10 @@ void VideoStreamPlaybackFFmpeg::seek(float p_time) {
 		audio_next_time = p_time;
 		video_next_time = p_time;
 		seek_time = p_time;
-		last_packet_time = p_time;
 		audio_frames.clear();
 		video_frames.clear();
+		video_packets.clear();
+		read_result = 0;
 		is_at_start = false;
 		exited = !playing;
 	}
@@ -358,10 +389,40 @@ int VideoStreamPlaybackFFmpeg::hvk_audio_resampling(const AVFrame &p_frame) {
 
 // Pictures.
 
+// Whether black and white are 0 and 255, not 16 and 235. What isn't luma and colour gets the narrow range when it is made that.
+static bool _has_full_range(const AVFrame &p_frame) {
+	switch (p_frame.format) {
+		case AV_PIX_FMT_YUVJ420P:
+		case AV_PIX_FMT_YUVJ422P:
+		case AV_PIX_FMT_YUVJ444P:
+		case AV_PIX_FMT_YUVJ440P: return true;
+	}
+	const AVPixFmtDescriptor *format = av::av_pix_fmt_desc_get(AVPixelFormat(p_frame.format));
+	return p_frame.color_range == AVCOL_RANGE_JPEG && format && format->nb_components >= 3 && !(format->flags & AV_PIX_FMT_FLAG_RGB);
+}
+
+static void _narrow_range(const AVFrame &p_frame) {
+	for (int plane = 0; plane < 3; ++plane) {
+		uint8_t values[256];
+		for (int i = 0; i < 256; ++i) {
+			values[i] = uint8_t(std::lround(plane == 0 ? 16 + i * 219 / 255.0 : 128 + (i - 128) * 224 / 255.0));
+		}
+		const int shift = plane > 0;
+		for (int y = 0; y < (p_frame.height + shift) >> shift; ++y) {
+			uint8_t *row = p_frame.data[plane] + ptrdiff_t(y) * p_frame.linesize[plane];
+			std::transform(row, row + ((p_frame.width + shift) >> shift), row, [&values](uint8_t p_value) { return values[p_value]; });
+		}
+	}
+}
+
 bool VideoStreamPlaybackFFmpeg::_convert_picture(const AVFrame &p_frame) {
-	const bool is_plain = (p_frame.format == AV_PIX_FMT_YUV420P || p_frame.format == AV_PIX_FMT_YUVJ420P) && p_frame.width == width &&
-			p_frame.height == height && p_frame.linesize[1] == p_frame.linesize[2];
+	const bool has_full_range = _has_full_range(p_frame);
+	const bool is_plain = p_frame.format == AV_PIX_FMT_YUV420P && !has_full_range && p_frame.width == width && p_frame.height == height &&
+			p_frame.linesize[1] == p_frame.linesize[2];
 	const AVFrame *frame = is_plain ? &p_frame : _scale_picture(p_frame);
+	if (frame && has_full_range) {
+		_narrow_range(*frame);
+	}
 	uint8_t *pixels = frame ? _get_pixels() : nullptr;
 	if (!pixels) {
 		return false;

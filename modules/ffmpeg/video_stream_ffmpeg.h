@@ -42,6 +42,9 @@ class VideoStreamPlaybackFFmpeg : public VideoFilePlayback {
 	// What may wait. The second limit is for files that put their pictures far behind the sound.
 	static constexpr size_t MAX_VIDEO_FRAMES = 30;
 	static constexpr size_t MAX_AUDIO_FRAMES = 2048;
+	// Of large pictures only so many wait decoded, but always a few.
+	static constexpr size_t MAX_VIDEO_BYTES = 256 << 20;
+	static constexpr size_t MIN_VIDEO_FRAMES = 3;
 
 	struct TimedFrame {
 		// In seconds since the beginning of the film.
@@ -74,6 +77,10 @@ class VideoStreamPlaybackFFmpeg : public VideoFilePlayback {
 	double expected_audio_time = 0;
 	// What ends before it was only decoded to get there.
 	double seek_time = 0;
+	// Pictures that there is no room for yet. Reading goes on, as the sound that belongs to them may stand behind them.
+	std::deque<AVPacketPtr> video_packets;
+	// Negative when there is nothing more to read.
+	int read_result = 0;
 
 	Thread decode_thread;
 	// Guards what follows.
@@ -89,8 +96,6 @@ class VideoStreamPlaybackFFmpeg : public VideoFilePlayback {
 	bool seeking = false;
 	// No more will come.
 	bool exited = true;
-
-	std::atomic<double> last_packet_time = 0;
 
 	// The main thread's. Each is the time of what was taken last.
 	double video_next_time = 0;
@@ -111,8 +116,9 @@ class VideoStreamPlaybackFFmpeg : public VideoFilePlayback {
 	void clear();
 
 	void _decode();
+	bool _has_room_for_picture() const;
 	// False at the end.
-	bool _decode_packet(AVPacket *p_packet);
+	bool _decode_next(bool p_has_room_for_picture);
 	void _decode_frames(AVCodecContext *p_codec, int p_stream, const AVPacket *p_packet, FrameQueue &r_frames, double &r_expected_time);
 
 	AVFramePtr _take_frame(FrameQueue &r_frames, double &r_time);
@@ -130,8 +136,7 @@ public:
 	void stop() override;
 	void play() override;
 	float get_length() const override { return 0; }
-	// Runs ahead of the picture by what is waiting.
-	float get_playback_position() const override { return float(last_packet_time); }
+	float get_playback_position() const override { return float(video_next_time); }
 	void seek(float p_time) override;
 	int64_t get_video_total_time() const override { return total_time; }
 	void update(float p_delta) override;

@@ -91,6 +91,10 @@ class FilmMaker {
 	}
 
 	static void _fill_picture(AVFrame *p_frame, int p_gray) {
+		if (p_frame->format == AV_PIX_FMT_YUVJ420P) {
+			// The same grey, in the full range.
+			p_gray = (p_gray - 16) * 255 / 219;
+		}
 		int shift_x, shift_y;
 		av_pix_fmt_get_chroma_sub_sample(AVPixelFormat(p_frame->format), &shift_x, &shift_y);
 		for (int plane = 0; plane < 3; ++plane) {
