@@ -36,6 +36,7 @@ void VideoStreamPlaybackWebm::_close() {
 	num_decoded_samples = 0;
 	samples_offset = 0;
 	video_pos = 0;
+	seek_time = 0;
 	audio.reset();
 	video.reset();
 	webm.reset();
@@ -72,7 +73,8 @@ void VideoStreamPlaybackWebm::seek(float p_time) {
 	if (audio) {
 		audio->reset();
 	}
-	time = video_pos = webm->seek(p_time);
+	webm->seek(p_time);
+	time = video_pos = seek_time = p_time;
 }
 
 bool VideoStreamPlaybackWebm::_hand_over_samples() {
@@ -93,6 +95,9 @@ void VideoStreamPlaybackWebm::_hand_over_sound() {
 			num_decoded_samples = 0;
 		}
 		samples_end = audio_frames.front().time + double(num_decoded_samples) / get_mix_rate();
+		if (samples_end <= seek_time) {
+			samples_offset = num_decoded_samples;
+		}
 		audio_frames.pop_front();
 	}
 }
@@ -100,6 +105,8 @@ void VideoStreamPlaybackWebm::_hand_over_sound() {
 // Sound that the player has no room for yet waits, as it may stand before pictures that are due.
 void VideoStreamPlaybackWebm::_read_ahead() {
 	constexpr size_t MAX_AUDIO_FRAMES = 256;
+	// Decoders need some sound before that which is heard. In seconds.
+	constexpr double AUDIO_PREROLL = 0.1;
 	while (audio_frames.size() < MAX_AUDIO_FRAMES && (video_frames.empty() || video_frames.back().time < time + delay_compensation)) {
 		WebMFrameBuffer video_frame, audio_frame;
 		if (!webm->read_frame(&video_frame, audio ? &audio_frame : nullptr)) {
@@ -107,7 +114,7 @@ void VideoStreamPlaybackWebm::_read_ahead() {
 		}
 		if (video_frame.packet) {
 			video_frames.push_back(std::move(video_frame));
-		} else if (mix_callback) {
+		} else if (mix_callback && audio_frame.time >= seek_time - AUDIO_PREROLL) {
 			audio_frames.push_back(std::move(audio_frame));
 		}
 	}

@@ -52,6 +52,8 @@ class VideoStreamPlaybackWebm : public VideoFilePlayback {
 	double delay_compensation = 0;
 	// The time of the picture that was handled last. Nothing happens until the clock gets there.
 	double video_pos = 0;
+	// Where the film was sent last. What comes before is only decoded to get there.
+	double seek_time = 0;
 	// Nothing was read since the file was opened.
 	bool is_at_start = false;
 

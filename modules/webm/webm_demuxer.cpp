@@ -44,9 +44,6 @@ WebMDemuxer::WebMDemuxer(const String &p_path, int p_video_track, int p_audio_tr
 }
 
 AVPacketPtr WebMDemuxer::_read_packet() {
-	if (next_packet) {
-		return std::move(next_packet);
-	}
 	AVPacketPtr packet(av::av_packet_alloc());
 	const int ret = packet ? av::av_read_frame(segment, packet.get()) : AVERROR(ENOMEM);
 	if (ret < 0) {
@@ -88,24 +85,17 @@ bool WebMDemuxer::read_frame(WebMFrameBuffer *r_video, WebMFrameBuffer *r_audio)
 	return false;
 }
 
-float WebMDemuxer::seek(float p_time) {
-	if (!(p_time >= 0) || !video_track) {
-		return 0;
+void WebMDemuxer::seek(double p_time) {
+	if (!video_track) {
+		return;
 	}
 	constexpr double MAX_TIME = 1e9;
-	const int64_t target = int64_t(MIN(double(p_time), MAX_TIME) / av_q2d(video_track->time_base));
+	const int64_t target = int64_t(MIN(p_time, MAX_TIME) / av_q2d(video_track->time_base));
 	if (av::av_seek_frame(segment, video_track->index, target, AVSEEK_FLAG_BACKWARD) < 0) {
 		// The first key frame may come later.
 		av::av_seek_frame(segment, video_track->index, target, 0);
 	}
-	next_packet.reset();
 	eos = false;
-	WebMFrameBuffer frame;
-	if (!read_frame(&frame, nullptr)) {
-		return 0;
-	}
-	next_packet = std::move(frame.packet);
-	return float(frame.time);
 }
 
 double WebMDemuxer::get_length() const {

@@ -32,8 +32,6 @@ class WebMDemuxer {
 	// Null without such a track.
 	const AVStream *video_track = nullptr;
 	const AVStream *audio_track = nullptr;
-	// Comes next; from a look ahead.
-	AVPacketPtr next_packet;
 	bool eos = false;
 
 	// Null at the end.
@@ -57,8 +55,8 @@ public:
 
 	// Fills one of the two and empties the other; either may be null to leave its track out. False at the end.
 	bool read_frame(WebMFrameBuffer *r_video, WebMFrameBuffer *r_audio);
-	// Goes to the last key frame before, and returns where that is. In seconds; a negative time changes nothing.
-	float seek(float p_time);
+	// Goes to the last key frame before. In seconds.
+	void seek(double p_time);
 
 	// In seconds.
 	double get_length() const;

@@ -223,7 +223,8 @@ TEST(Video, SeekPauseAndStop) {
 	VideoPlayer *player = cinema.player;
 	for (const char *name : { "film.webm", "film.mkv" }) {
 		SCOPED_TRACE(name);
-		cinema.load({ .video = "libvpx", .audio = "libvorbis", .frames = 26 }, name);
+		// There is one key frame, at the beginning.
+		cinema.load({ .video = "libvpx", .audio = "libvorbis", .frames = 26, .key_interval = 100 }, name);
 		EXPECT_EQ(player->hvk_get_video_total_time(), 1);
 		cinema.play();
 		const auto run = [&](int p_steps) {
@@ -232,11 +233,13 @@ TEST(Video, SeekPauseAndStop) {
 			}
 		};
 		run(10);
-		// Everything is read by now, so that a thread has to go back to work. Without one, a film goes on at the key frame before.
+		// Everything is read by now, so that a thread has to go back to work.
 		for (double place : { 0.81, 0.21, 0.61 }) {
 			player->set_stream_position(float(place));
+			EXPECT_NEAR(player->get_stream_position(), place, 0.001);
 			run(4);
 			EXPECT_NEAR(cinema.get_picture(), (place + 4 * Cinema::STEP) * 25, 1.2);
+			EXPECT_NEAR(player->get_stream_position() * 25, cinema.get_picture(), 0.5);
 			EXPECT_TRUE(player->is_playing());
 		}
 
