@@ -107,6 +107,14 @@ TEST_P(SceneLights, fades_into_fog) {
 	draw();
 	// Halfway.
 	expect_color(32, 32, shown(Color(0.5, 0, 0.5)));
+
+	// Within full fog, what changes the colours behind it changes nothing.
+	server.environment_set_fog_depth(environment, true, 1, 2, 1, false, 1);
+	for (const char *mode : { "add", "sub", "mul" }) {
+		add_cube(make_material(String("render_mode blend_") + mode + "; void fragment() { EMISSION = vec3(0.5); }"));
+		draw();
+		expect_color(32, 32, Color(0, 0, 1));
+	}
 }
 
 // What the conditionals are for, each at least once.

@@ -16,5 +16,11 @@ vec4 get_fog(vec3 place, vec3 color) {
 		float height = (camera_matrix * vec4(place, 1.0)).y;
 		fog.a = max(fog.a, pow(smoothstep(fog_height_min, fog_height_max, height), fog_height_curve));
 	}
+	// What only changes the colours behind it fades to what changes nothing: these have their own fog.
+#if defined(FADES_TO_BLACK)
+	fog.rgb = vec3(0.0);
+#elif defined(FADES_TO_WHITE)
+	fog.rgb = vec3(1.0);
+#endif
 	return fog;
 }
