@@ -373,13 +373,7 @@ void RasterizerSceneGLES2::_bind_geometry(const Element &p_element, const Storag
 		return;
 	}
 	const Storage::Surface *surface = static_cast<Storage::Surface *>(p_element.geometry);
-	// Nobody knows what is left of them after a draw that had them in an array.
-	if (!surface->attribs[VisualServer::ARRAY_COLOR].enabled) {
-		gl::VertexAttrib4f(VisualServer::ARRAY_COLOR, 1, 1, 1, 1);
-	}
-	if (!surface->attribs[VisualServer::ARRAY_NORMAL].enabled) {
-		gl::VertexAttrib4f(VisualServer::ARRAY_NORMAL, 0, 0, 1, 1);
-	}
+	_set_absent_attributes();
 	if (instance->base_type == VisualServer::INSTANCE_MULTIMESH) {
 		gl::BindVertexArray(surface->instancing_array_id);
 		const Storage::MultiMesh *multimesh = static_cast<Storage::MultiMesh *>(p_element.owner);

@@ -163,6 +163,7 @@ void RasterizerSceneGLES3::_bind_geometry(const RenderList::Element &p_element, 
 void RasterizerSceneGLES3::_draw_surface(const RenderList::Element &p_element, int p_instance_count) {
 	const Storage::Surface *surface = static_cast<Storage::Surface *>(p_element.geometry);
 	const int instance_count = _is_instanced(p_element.instance) ? p_instance_count : 0;
+	_set_absent_attributes();
 	if (debug_draw == VisualServer::VIEWPORT_DEBUG_DRAW_WIREFRAME && surface->array_wireframe_id && !_is_blended(p_element)) {
 		_draw_primitives(VisualServer::PRIMITIVE_LINES, 0, surface->index_wireframe_len, GL_UNSIGNED_INT, instance_count);
 	} else {

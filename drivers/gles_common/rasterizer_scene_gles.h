@@ -468,6 +468,8 @@ protected:
 	void _set_cull(uint64_t p_key, bool p_is_reversed);
 	// True where lines are drawn, which nothing hides.
 	bool _set_outline(const RenderList::Element &p_element);
+	// What counts for geometry without normals or colours. Nobody knows what is left of it after a draw that had them in an array.
+	static void _set_absent_attributes();
 	// No indices for vertices as they come; no instances for one without data of its own.
 	void _draw_primitives(
 			VisualServer::PrimitiveType p_primitive, int p_vertex_count, int p_index_count, GLenum p_index_type, int p_instance_count);

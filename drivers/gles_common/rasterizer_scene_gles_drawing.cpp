@@ -101,6 +101,11 @@ bool RasterizerSceneGLES::_set_outline(const RenderList::Element &p_element) {
 	return outline == OUTLINE_LINES;
 }
 
+void RasterizerSceneGLES::_set_absent_attributes() {
+	gl::VertexAttrib4f(VisualServer::ARRAY_NORMAL, 0, 0, 1, 0);
+	gl::VertexAttrib4f(VisualServer::ARRAY_COLOR, 1, 1, 1, 1);
+}
+
 void RasterizerSceneGLES::_draw_primitives(
 		VisualServer::PrimitiveType p_primitive, int p_vertex_count, int p_index_count, GLenum p_index_type, int p_instance_count) {
 	const GLenum primitive = PRIMITIVES[p_primitive];
@@ -123,10 +128,6 @@ template <typename T>
 static void _stream(const Vector<T> &p_entries, int p_vertex_count, GLuint p_index, uintptr_t &r_offset) {
 	if (p_entries.empty()) {
 		gl::DisableVertexAttribArray(p_index);
-		if (p_index == VisualServer::ARRAY_COLOR) {
-			// Drivers may have forgotten it.
-			gl::VertexAttrib4f(p_index, 1, 1, 1, 1);
-		}
 		return;
 	}
 	const int missing = p_vertex_count - p_entries.size();
@@ -184,6 +185,7 @@ void RasterizerSceneGLES::_draw_immediate(const RenderList::Element &p_element) 
 		} else {
 			restore_texture();
 		}
+		_set_absent_attributes();
 		uintptr_t offset = immediate_buffer_used;
 		_stream(c.normals, count, VisualServer::ARRAY_NORMAL, offset);
 		_stream(c.tangents, count, VisualServer::ARRAY_TANGENT, offset);

@@ -91,6 +91,30 @@ TEST_P(SceneGeometry, shows_mirrored_instances_from_the_side_that_looks_here) {
 	}
 }
 
+TEST_P(SceneGeometry, is_lit_without_normals_and_when_pressed_flat) {
+	add(keep(server.directional_light_create()));
+	const String code = "void fragment() { SPECULAR = 0.0; }";
+	const RID material = make_material(code);
+	const RID square = make_mesh(make_square());
+	const RID immediate = keep(server.immediate_create());
+	server.immediate_begin(immediate, VS::PRIMITIVE_TRIANGLES);
+	for (const Vector3 &corner : { Vector3(-0.3, -0.3, 0), Vector3(0, 0.3, 0), Vector3(0.3, -0.3, 0) }) {
+		server.immediate_vertex(immediate, corner);
+	}
+	server.immediate_end(immediate);
+	const Basis flat = Basis().scaled(Vector3(1, 1, 0));
+	add(square, Transform(Basis(), Vector3(-1, 0, 0)), material);
+	add(immediate, Transform(), material);
+	add(square, Transform(flat, Vector3(1, 0, 0)), material);
+	add(square, Transform(flat, Vector3(0, 1, 0)), make_material("render_mode ensure_correct_normals; " + code));
+	// Nothing is left of its normals.
+	add(square, Transform(Basis(), Vector3(0, -1, 0)), make_material("void vertex() { NORMAL = vec3(0.0); }" + code));
+	draw();
+	for (const Point2 &place : { Point2(21, 32), Point2(32, 32), Point2(43, 32), Point2(32, 21), Point2(32, 43) }) {
+		EXPECT_GT(get_color(place.x, place.y).r, 0.95) << place.x << ", " << place.y;
+	}
+}
+
 TEST_P(SceneGeometry, streams_immediate_chunks) {
 	const RID immediate = keep(server.immediate_create());
 	for (int i = 0; i < 2; ++i) {

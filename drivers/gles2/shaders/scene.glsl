@@ -130,9 +130,6 @@ depth_texture -8
 [vertex]
 #define M_PI 3.14159265359
 #define SHADER_IS_SRGB true
-#ifdef ENSURE_CORRECT_NORMALS
-#define INVERSE_USED
-#endif
 #include "drivers/gles_common/shaders/vertex_words.glsl"
 #include "drivers/gles_common/shaders/older_functions.glsl"
 #include "drivers/gles_common/shaders/scene_varyings.glsl"

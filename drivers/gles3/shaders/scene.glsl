@@ -754,7 +754,7 @@ void main() {
 	specular_buffer = vec4(specular_light, metal);
 	normal_mr_buffer = vec4(normal * 0.5 + 0.5, roughness);
 	aPosition = vec4(vertex_interp, 1.0);
-	aNormal = vec4(normalize(normal_interp), 1.0);
+	aNormal = vec4(normalize_or_face_eye(normal_interp), 1.0);
 	sss_buffer = sss_strength;
 #else
 	// A further light is added to what the first one left.

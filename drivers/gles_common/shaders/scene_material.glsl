@@ -66,6 +66,11 @@ void clip_alpha() {
 #endif
 }
 
+// Where a surface looks nowhere, it looks at the eye.
+vec3 normalize_or_face_eye(vec3 vector) {
+	return dot(vector, vector) > 0.0 ? normalize(vector) : -normalize(vertex_interp);
+}
+
 void describe_surface() {
 #ifdef DO_SIDE_CHECK
 	is_front = gl_FrontFacing == (winding_interp > 0.0);
@@ -73,7 +78,7 @@ void describe_surface() {
 	float side = is_front ? 1.0 : -1.0;
 	vertex = vertex_interp;
 	view = -normalize(vertex_interp);
-	normal = normalize(normal_interp) * side;
+	normal = normalize_or_face_eye(normal_interp * side);
 #ifdef USE_TANGENTS
 	// Meshes may have none.
 	tangent = tangent_interp / max(length(tangent_interp), 1e-10) * side;
@@ -88,7 +93,7 @@ void describe_surface() {
 	map.z = sqrt(max(0.0, 1.0 - dot(map.xy, map.xy)));
 	normal = mix(normal, tangent * map.x + binormal * map.y + normal * map.z, normaldepth);
 #endif
-	normal = normalize(normal);
+	normal = normalize_or_face_eye(normal);
 #ifdef LIGHT_USE_ANISOTROPY
 	if (anisotropy > 0.01) {
 		vec3 along = tangent;

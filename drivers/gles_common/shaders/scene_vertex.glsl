@@ -63,16 +63,19 @@ VERTEX_SHADER_CODE
 
 // Meshes may have no tangents.
 vec3 normalize_or_zero(vec3 vector) {
-	return vector / max(length(vector), 1e-10);
+	return vector / max(length(vector), 1e-18);
 }
 
 void transform_vertex(mat4 matrix) {
 	vertex = matrix * vertex;
 	mat3 basis = mat3(matrix);
+	// Turns normals as the inverse does, which what is pressed flat hasn't got.
+	mat3 cofactors = mat3(cross(basis[1], basis[2]), cross(basis[2], basis[0]), cross(basis[0], basis[1]));
 #ifdef ENSURE_CORRECT_NORMALS
-	normal = normalize(transpose(inverse(basis)) * normal);
+	normal = normalize_or_zero(cofactors * normal * (dot(basis[0], cofactors[0]) < 0.0 ? -1.0 : 1.0));
 #else
-	normal = normalize(basis * normal);
+	vec3 turned_normal = basis * normal;
+	normal = normalize_or_zero(turned_normal == vec3(0.0) ? cofactors * normal : turned_normal);
 #endif
 #ifdef USE_TANGENTS
 	tangent = normalize_or_zero(basis * tangent);
