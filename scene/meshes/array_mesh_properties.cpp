@@ -137,7 +137,8 @@ bool ArrayMesh::_get(const StringName &p_name, Variant &r_value) const {
 		return true;
 	}
 	if (name == "blend_shape/mode") {
-		r_value = blend_shape_mode;
+		// In force; this object's own may never have been told to the server.
+		r_value = VisualServer::get_singleton()->mesh_get_blend_shape_mode(mesh);
 		return true;
 	}
 	if (name.begins_with("surface_")) {

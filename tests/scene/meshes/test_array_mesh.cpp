@@ -119,7 +119,6 @@ TEST_F(ArrayMeshes, BlendShapes) {
 TEST_F(ArrayMeshes, AreStoredAsProperties) {
 	EXPECT_TRUE(get_dynamic_properties().empty());
 	mesh->add_blend_shape("frown");
-	mesh->set_blend_shape_mode(Mesh::BLEND_SHAPE_MODE_NORMALIZED);
 	mesh->add_surface_from_arrays(Mesh::PRIMITIVE_TRIANGLES, make_triangle(), make_array(make_triangle(1)));
 	Array flat = make_triangle();
 	flat[Mesh::ARRAY_VERTEX] = PoolVector<Vector2>{ Vector2(1, 2), Vector2(3, 4) };
@@ -138,7 +137,11 @@ TEST_F(ArrayMeshes, AreStoredAsProperties) {
 	const Ref<ArrayMesh> copy = mesh->duplicate();
 	ASSERT_EQ(copy->get_surface_count(), 2);
 	EXPECT_EQ(copy->get_blend_shape_name(0), "frown");
-	EXPECT_EQ(copy->get_blend_shape_mode(), Mesh::BLEND_SHAPE_MODE_NORMALIZED);
+	// Copies blend as their original is drawn.
+	EXPECT_EQ(mesh->get_blend_shape_mode(), Mesh::BLEND_SHAPE_MODE_RELATIVE);
+	EXPECT_EQ(server.mesh_get_blend_shape_mode(copy->get_rid()), server.mesh_get_blend_shape_mode(mesh->get_rid()));
+	mesh->set_blend_shape_mode(Mesh::BLEND_SHAPE_MODE_RELATIVE);
+	EXPECT_EQ(Ref<ArrayMesh>(mesh->duplicate())->get_blend_shape_mode(), Mesh::BLEND_SHAPE_MODE_RELATIVE);
 	EXPECT_EQ(copy->surface_get_name(1), "line");
 	EXPECT_EQ(copy->surface_get_material(1), material);
 	for (int i = 0; i < 2; ++i) {
