@@ -151,6 +151,7 @@ void SpriteFrames::_set_animations(const Array &p_animations) {
 		anim.speed = d["speed"];
 		anim.loop = d["loop"];
 		anim.frames = to_textures(d["frames"]);
+		anim.normal_animation = get_normal_name(d["name"]);
 		animations.insert(d["name"], anim);
 	}
 }

@@ -54,6 +54,7 @@ TEST_F(SpriteFramesTest, FindsNormalMapsByName) {
 	sprites->add_frame("walk_normal", b);
 	sprites->set_animation_speed("walk", 2);
 	EXPECT_EQ(sprites->get_normal_frame("walk", 0), b);
+	EXPECT_EQ(Ref<SpriteFrames>(sprites->duplicate())->get_normal_frame("walk", 0), b);
 	EXPECT_TRUE(sprites->get_normal_frame("walk", 1).is_null());
 	EXPECT_TRUE(sprites->get_normal_frame("default", 0).is_null());
 	sprites->rename_animation("walk", "run");
