@@ -360,10 +360,10 @@ uniform vec3 uv2_offset;
 			code += "\t\tfloat depth = texture(texture_depth, base_uv).r;\n"
 					"\t\tvec2 ofs = base_uv - view_dir.xy / view_dir.z * (depth * depth_scale);\n";
 		}
-		code += "\t\tbase_uv=ofs;\n";
 		if (is_detail_on_uv2) {
-			code += "\t\tbase_uv2-=ofs;\n";
+			code += "\t\tbase_uv2+=ofs-base_uv;\n";
 		}
+		code += "\t\tbase_uv=ofs;\n";
 		code += "\t}\n";
 	}
 
