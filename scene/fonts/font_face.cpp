@@ -143,6 +143,10 @@ bool FontFace::draw_glyph(CharType p_char, const GlyphStyle &p_style, Glyph &r_g
 	if (!FT_Get_Char_Index(face, p_char)) {
 		return false;
 	}
+	if (p_style.stroke > 0 && !FT_IS_SCALABLE(face)) {
+		// Pictures have no outline to draw along.
+		return true;
+	}
 	int flags = 0;
 	if (p_style.stroke > 0) {
 		flags = FT_LOAD_NO_BITMAP;

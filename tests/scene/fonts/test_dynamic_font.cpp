@@ -115,6 +115,41 @@ TEST_F(DynamicFonts, TakeWhatTheyLackFromOthers) {
 	EXPECT_EQ(font->get_height(), 1);
 }
 
+TEST_F(DynamicFonts, DrawNoOutlineAroundPictures) {
+	static constexpr CharType PICTURE = 0xefff;
+	const TemporaryDir dir;
+	dir.write("pictures.ttf", R"(STARTFONT 2.1
+FONT -x-pictures-medium-r-normal--16-160-75-75-c-80-iso10646-1
+SIZE 16 75 75
+FONTBOUNDINGBOX 8 16 0 -4
+STARTPROPERTIES 4
+FONT_ASCENT 12
+FONT_DESCENT 4
+CHARSET_REGISTRY "ISO10646"
+CHARSET_ENCODING "1"
+ENDPROPERTIES
+CHARS 1
+STARTCHAR square
+ENCODING 61439
+SWIDTH 500 0
+DWIDTH 8 0
+BBX 2 2 0 0
+BITMAP
+C0
+C0
+ENDCHAR
+ENDFONT
+)");
+	// This one has the sign for what no font has.
+	font->set_font_data(ResourceLoader::load("/usr/share/fonts/truetype/noto/NotoSans-Regular.ttf"));
+	font->add_fallback(ResourceLoader::load(dir.path("pictures.ttf")));
+	font->set_outline_size(1);
+	EXPECT_EQ(draw(String::chr(PICTURE - 1)).size(), 2u);
+	const std::vector<CommandRect> drawn = draw(String::chr(PICTURE));
+	ASSERT_EQ(drawn.size(), 1u);
+	EXPECT_EQ(drawn[0].rect.size, Size2(2, 2));
+}
+
 TEST_F(DynamicFonts, SetCharactersApart) {
 	const float a = font->get_char_size('a').x;
 	font->set("extra_spacing_char", 2);
