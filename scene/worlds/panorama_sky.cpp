@@ -1,6 +1,7 @@
 #include "scene/worlds/panorama_sky.h"
 
 #include "core/object/class_db.h"
+#include "core/object/core_string_names.h"
 
 // The class registry makes skies, too, to look at their defaults, and may do so without servers.
 PanoramaSky::PanoramaSky() {
@@ -22,8 +23,13 @@ void PanoramaSky::_apply_radiance() {
 }
 
 void PanoramaSky::set_panorama(const Ref<Texture> &p_texture) {
+	const StringName &changed = CoreNames::get_singleton()->changed;
+	if (panorama.is_valid()) {
+		panorama->disconnect(changed, this, "_apply_radiance");
+	}
 	panorama = p_texture;
 	if (panorama.is_valid()) {
+		panorama->connect(changed, this, "_apply_radiance");
 		_apply_radiance();
 	} else {
 		VisualServer::get_singleton()->sky_set_texture(sky_rid, RID(), 0);
@@ -33,6 +39,7 @@ void PanoramaSky::set_panorama(const Ref<Texture> &p_texture) {
 void PanoramaSky::_bind_methods() {
 	ClassDB::bind_method({ "set_panorama", "texture" }, &PanoramaSky::set_panorama);
 	ClassDB::bind_method({ "get_panorama" }, &PanoramaSky::get_panorama);
+	ClassDB::bind_method({ "_apply_radiance" }, &PanoramaSky::_apply_radiance);
 
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "panorama", PROPERTY_HINT_RESOURCE_TYPE, "Texture"), "set_panorama", "get_panorama");
 }

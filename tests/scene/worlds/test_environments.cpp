@@ -153,10 +153,14 @@ TEST_F(Environments, ShowPanoramas) {
 	const Ref<PanoramaSky> sky(memnew(PanoramaSky));
 	sky->set_radiance_size(Sky::RADIANCE_SIZE_512);
 	EXPECT_EQ(server.take(), "");
-	sky->set_panorama(Ref<ImageTexture>(memnew(ImageTexture)));
+	const Ref<ImageTexture> panorama(memnew(ImageTexture));
+	sky->set_panorama(panorama);
 	sky->set_radiance_size(Sky::RADIANCE_SIZE_32);
+	// New pixels are reflected, too.
+	panorama->create(8, 4, Image::FORMAT_RGB8);
 	sky->set_panorama(Ref<Texture>());
-	EXPECT_EQ(server.take(), "sky 1 512\nsky 1 32\nsky 0 0\n");
+	panorama->create(8, 4, Image::FORMAT_RGB8);
+	EXPECT_EQ(server.take(), "sky 1 512\nsky 1 32\nsky 1 32\nsky 0 0\n");
 	const Silence silence;
 	sky->set_radiance_size(Sky::RadianceSize(-1));
 	EXPECT_EQ(sky->get_radiance_size(), Sky::RADIANCE_SIZE_32);
