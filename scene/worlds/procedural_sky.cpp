@@ -1,9 +1,12 @@
 #include "scene/worlds/procedural_sky.h"
 
+#include "core/engine/os.h"
 #include "core/image/image_pixels.h"
 #include "core/math/math_funcs.h"
 #include "core/object/property_table.h"
 #include "servers/visual/visual_server.h"
+
+static constexpr uint64_t MAX_RADIANCE_AGE_MSEC = 100;
 
 // The class registry makes skies, too, to look at their defaults, and may do so without servers.
 ProceduralSky::ProceduralSky(bool p_desaturated_defaults) {
@@ -78,14 +81,24 @@ void ProceduralSky::_show(const Ref<Image> &p_image) {
 	server->texture_allocate(texture_rid, sky_image->get_width(), sky_image->get_height(), 0, Image::FORMAT_RGBE9995,
 			VisualServer::TEXTURE_TYPE_2D, VisualServer::TEXTURE_FLAG_REPEAT | VisualServer::TEXTURE_FLAG_FILTER);
 	server->texture_set_data(texture_rid, sky_image);
-	_apply_radiance();
+	// Where changes never end the reflections can't wait for the last one.
+	const bool is_overdue = is_radiance_late && OS::get_singleton()->get_ticks_msec() - radiance_msec > MAX_RADIANCE_AGE_MSEC;
+	is_radiance_late = update_pending && !is_overdue;
+	if (!is_radiance_late) {
+		_send_radiance();
+	}
 }
 
 // While a change is on its way the reflections wait for it.
 void ProceduralSky::_apply_radiance() {
 	if (!update_pending) {
-		VisualServer::get_singleton()->sky_set_texture(sky_rid, texture_rid, _get_radiance_pixels());
+		_send_radiance();
 	}
+}
+
+void ProceduralSky::_send_radiance() {
+	VisualServer::get_singleton()->sky_set_texture(sky_rid, texture_rid, _get_radiance_pixels());
+	radiance_msec = OS::get_singleton()->get_ticks_msec();
 }
 
 Ref<Image> ProceduralSky::_build_sky_image() {

@@ -62,10 +62,15 @@ private:
 	// Something changed while the painter was at work.
 	bool rerun_pending = false;
 	bool first_generation = true;
+	// The last picture was shown without its reflections, as a further change was on its way.
+	bool is_radiance_late = false;
+	// When the reflections were brought up to date last.
+	uint64_t radiance_msec = 0;
 
 	void _request_update();
 	void _start_generation();
 	void _show(const Ref<Image> &p_image);
+	void _send_radiance();
 	Ref<Image> _build_sky_image();
 	static Ref<Image> _paint(const Look &p_look);
 	template <typename T>

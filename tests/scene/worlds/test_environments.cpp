@@ -5,6 +5,7 @@
 #include "scene/worlds/world.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
+#include "tests/headless_os.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_types.h"
 
@@ -218,6 +219,19 @@ TEST_F(Environments, PaintChangesTogether) {
 	sky->_thread_done(Ref<Image>());
 	sky->set_texture_size(ProceduralSky::TEXTURE_SIZE_MAX);
 	EXPECT_EQ(sky->get_texture_size(), ProceduralSky::TEXTURE_SIZE_256);
+
+	// The reflections of a sky that never stops changing follow ten times a second.
+	uint64_t &ticks = HeadlessOS::get()->fake_ticks;
+	ticks = 1000000;
+	sky->set_radiance_size(Sky::RADIANCE_SIZE_64);
+	sky->set_sky_energy(2);
+	server.take();
+	for (int i = 0; i < 25; ++i) {
+		ticks += 10000;
+		sky->_thread_done(sky->get_sky_image());
+	}
+	ticks = 0;
+	EXPECT_EQ(server.take(), "sky 1 64\nsky 1 64\n");
 
 	// Gone while it is painted.
 	Ref<ProceduralSky> gone(memnew(ProceduralSky));
