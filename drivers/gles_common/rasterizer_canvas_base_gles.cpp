@@ -343,8 +343,9 @@ uint32_t RasterizerCanvasBaseGLES::_stream(StreamBuffer &r_buffer, uint32_t p_by
 	gl::BindBuffer(r_buffer.target, r_buffer.buffer);
 	uint32_t offset = (r_buffer.used + p_alignment - 1) / p_alignment * p_alignment;
 	if (offset + p_bytes > r_buffer.size) {
-		// What was drawn may still be read: the driver hands out other memory.
-		gl::BufferData(r_buffer.target, r_buffer.size, nullptr, buffer_upload_usage);
+		// What was drawn may still be read: the driver hands out other memory. After a draw that needed more than the usual size the buffer
+		// counts as full, so that the next one brings it back.
+		gl::BufferData(r_buffer.target, MAX(r_buffer.size, p_bytes), nullptr, buffer_upload_usage);
 		offset = 0;
 	}
 	r_buffer.used = offset + p_bytes;
@@ -384,40 +385,29 @@ void RasterizerCanvasBaseGLES::_draw_primitive(
 	++storage->info.render.draw_call_2d_count;
 }
 
-// One array behind the other. False, with a report, when the buffer has no room for them.
-bool RasterizerCanvasBaseGLES::_upload_vertices(const Geometry &p_geometry, uint32_t &r_attributes) {
+// One array behind the other. Tells which attributes they are for, a bit for each.
+uint32_t RasterizerCanvasBaseGLES::_upload_vertices(const Geometry &p_geometry) {
 	const struct {
 		GLuint attribute;
 		const void *values;
 		uint32_t size;
-		const char *failure;
 	} ARRAYS[] = {
-		{ ATTRIBUTE_POSITION, p_geometry.vertices, sizeof(Vector2), "Condition \"buffer_ofs_after > data.polygon_buffer_size\" is true." },
-		{ ATTRIBUTE_COLOR, p_geometry.single_color ? nullptr : p_geometry.colors, sizeof(Color),
-				"Condition \"!storage->safe_buffer_sub_data(data.polygon_buffer_size, 0x8892, buffer_ofs, sizeof(Color) * "
-				"p_vertex_count, p_colors, buffer_ofs_after)\" is true." },
-		{ ATTRIBUTE_UV, p_geometry.uvs, sizeof(Vector2),
-				"Condition \"!storage->safe_buffer_sub_data(data.polygon_buffer_size, 0x8892, buffer_ofs, sizeof(Vector2) * "
-				"p_vertex_count, p_uvs, buffer_ofs_after)\" is true." },
-		{ ATTRIBUTE_BONES, p_geometry.weights ? p_geometry.bones : nullptr, 4 * sizeof(int),
-				"Condition \"!storage->safe_buffer_sub_data(data.polygon_buffer_size, 0x8892, buffer_ofs, sizeof(int) * 4 * "
-				"p_vertex_count, p_bones, buffer_ofs_after)\" is true." },
-		{ ATTRIBUTE_WEIGHTS, p_geometry.bones ? p_geometry.weights : nullptr, 4 * sizeof(float),
-				"Condition \"!storage->safe_buffer_sub_data(data.polygon_buffer_size, 0x8892, buffer_ofs, sizeof(float) * 4 * "
-				"p_vertex_count, p_weights, buffer_ofs_after)\" is true." },
+		{ ATTRIBUTE_POSITION, p_geometry.vertices, sizeof(Vector2) },
+		{ ATTRIBUTE_COLOR, p_geometry.single_color ? nullptr : p_geometry.colors, sizeof(Color) },
+		{ ATTRIBUTE_UV, p_geometry.uvs, sizeof(Vector2) },
+		{ ATTRIBUTE_BONES, p_geometry.weights ? p_geometry.bones : nullptr, 4 * sizeof(int) },
+		{ ATTRIBUTE_WEIGHTS, p_geometry.bones ? p_geometry.weights : nullptr, 4 * sizeof(float) },
 	};
 	const uint64_t count = p_geometry.vertex_count;
 	uint64_t total = 0;
 	for (const auto &array : ARRAYS) {
 		total += array.values ? count * array.size : 0;
-		if (total > data.polygon_buffer.size) {
-			err_check_failed(ERROR_SITE, array.failure);
-			return false;
-		}
 	}
+	FAIL_IF_V(total > INT32_MAX, 0);
 
+	uint32_t attributes = 0;
 	uint32_t offset = _stream(data.polygon_buffer, total);
-	for (const auto &[attribute, values, size, failure] : ARRAYS) {
+	for (const auto &[attribute, values, size] : ARRAYS) {
 		if (!values) {
 			continue;
 		}
@@ -430,21 +420,18 @@ bool RasterizerCanvasBaseGLES::_upload_vertices(const Geometry &p_geometry, uint
 		} else {
 			gl::VertexAttribPointer(attribute, size / sizeof(float), GL_FLOAT, GL_FALSE, size, _offset(offset));
 		}
-		r_attributes |= 1 << attribute;
+		attributes |= 1 << attribute;
 		offset += count * size;
 	}
-	return true;
+	return attributes;
 }
 
 void RasterizerCanvasBaseGLES::_draw_generic(GLenum p_primitive, const Geometry &p_geometry) {
+	const uint64_t index_size = p_geometry.indices ? uint64_t(p_geometry.index_count) * sizeof(int) : 0;
+	FAIL_IF(index_size > INT32_MAX);
 	gl::BindVertexArray(data.polygon_buffer_pointer_array);
-	uint32_t attributes = 0;
-	bool is_complete = _upload_vertices(p_geometry, attributes);
-	if (is_complete && p_geometry.indices && uint64_t(p_geometry.index_count) * sizeof(int) > data.polygon_index_buffer.size) {
-		err_check_failed(ERROR_SITE, "Condition \"(sizeof(int) * p_index_count) > data.polygon_index_buffer_size\" is true.");
-		is_complete = false;
-	}
-	if (is_complete) {
+	const uint32_t attributes = _upload_vertices(p_geometry);
+	if (attributes != 0) {
 		if (!(attributes & 1 << ATTRIBUTE_COLOR)) {
 			_set_color(p_geometry.colors ? p_geometry.colors[0] : Color(1, 1, 1, 1));
 		}
@@ -452,9 +439,8 @@ void RasterizerCanvasBaseGLES::_draw_generic(GLenum p_primitive, const Geometry 
 			_set_no_bones();
 		}
 		if (p_geometry.indices) {
-			const uint32_t size = p_geometry.index_count * sizeof(int);
-			const uint32_t offset = _stream(data.polygon_index_buffer, size);
-			gl::BufferSubData(GL_ELEMENT_ARRAY_BUFFER, offset, size, p_geometry.indices);
+			const uint32_t offset = _stream(data.polygon_index_buffer, index_size);
+			gl::BufferSubData(GL_ELEMENT_ARRAY_BUFFER, offset, index_size, p_geometry.indices);
 			gl::DrawElements(p_primitive, p_geometry.index_count, GL_UNSIGNED_INT, _offset(offset));
 		} else {
 			gl::DrawArrays(p_primitive, 0, p_geometry.vertex_count);

@@ -95,7 +95,7 @@ public:
 protected:
 	RasterizerStorageGLES *storage;
 
-	// For what is drawn once. It never grows.
+	// For what is drawn once. It grows for a single draw that needs more.
 	struct StreamBuffer {
 		BufferName buffer;
 		GLenum target = 0;
@@ -204,10 +204,10 @@ protected:
 	// Without an array of them.
 	void _set_no_bones();
 
-	// Makes room behind what was written last, at a multiple of p_alignment, and tells where. It must fit the buffer, which stays bound.
+	// Makes room behind what was written last, at a multiple of p_alignment, and tells where. The buffer stays bound.
 	uint32_t _stream(StreamBuffer &r_buffer, uint32_t p_bytes, uint32_t p_alignment = 4);
 
-	// One draw each. Whatever is too large for the buffers is reported and not drawn.
+	// One draw each.
 	void _draw_primitive(int p_points, const Vector2 *p_vertices, const Color *p_colors = nullptr, const Vector2 *p_uvs = nullptr,
 			const float *p_light_angles = nullptr);
 	void _draw_generic(GLenum p_primitive, const Geometry &p_geometry);
@@ -230,5 +230,5 @@ protected:
 private:
 	void _send_uniforms();
 	void _send_values();
-	bool _upload_vertices(const Geometry &p_geometry, uint32_t &r_attributes);
+	uint32_t _upload_vertices(const Geometry &p_geometry);
 };

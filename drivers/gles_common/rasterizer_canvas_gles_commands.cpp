@@ -182,19 +182,7 @@ void RasterizerCanvasGLES::_draw_polyline(const Item::CommandPolyLine &p_polylin
 		return;
 	}
 	const SmoothLines smooth(p_polyline.antialiased);
-	if (!p_polyline.multiline) {
-		_draw_generic(GL_LINE_STRIP, lines);
-		return;
-	}
-	// As many at once as the buffer holds.
-	const int point_size = sizeof(Vector2) + (lines.single_color ? 0 : sizeof(Color));
-	const int most = data.polygon_buffer.size / (point_size * 2) * 2;
-	for (int left = lines.vertex_count / 2 * 2; left > 0; left -= most) {
-		lines.vertex_count = MIN(left, most);
-		_draw_generic(GL_LINES, lines);
-		lines.vertices += lines.vertex_count;
-		lines.colors += lines.single_color ? 0 : lines.vertex_count;
-	}
+	_draw_generic(p_polyline.multiline ? GL_LINES : GL_LINE_STRIP, lines);
 }
 
 void RasterizerCanvasGLES::_draw_rect(const Item::CommandRect &p_rect) {

@@ -104,19 +104,19 @@ TEST_P(CanvasPicture, draws_particles_as_large_as_their_texture) {
 }
 
 TEST_P(CanvasPicture, takes_what_is_larger_than_its_buffers) {
-	// 30,000 triangles side by side, without room for their colours as vertices of a batch.
+	// 20,000 triangles over each other, without room for their colours as vertices of a batch, nor for their indices.
 	Vector<Vector2> points;
 	Vector<int> indices;
 	for (int i = 0; i < 4; ++i) {
 		points.push_back(Vector2(i % 2 * 32, i / 2 * 32));
 	}
-	for (int i = 0; i < 10000; ++i) {
+	for (int i = 0; i < 20000; ++i) {
 		for (const int index : { 0, 1, 3 }) {
 			indices.push_back(index);
 		}
 	}
 	server.canvas_item_add_triangle_array(make_item(), indices, points, { Color(1, 0, 0) });
-	// Lines that take the buffer twice.
+	// Lines that take twice the buffer.
 	Vector<Vector2> ends;
 	Vector<Color> colors;
 	for (int i = 0; i < 8000; ++i) {
@@ -132,12 +132,6 @@ TEST_P(CanvasPicture, takes_what_is_larger_than_its_buffers) {
 	}
 	expect_pixels(
 			{ { 28, 4, 0xFF0000 }, { 4, 28, 0 }, { 32, 41, 0x0000FF }, { 32, 47, 0x0000FF }, { 32, 56, 0x00FF00 }, { 32, 60, 0x00FF00 } });
-	Reports reports;
-	const Silence silence;
-	indices.append_array(indices);
-	server.canvas_item_add_triangle_array(make_item(), indices, points, { Color(1, 1, 1) });
-	draw();
-	EXPECT_TRUE(reports.has("Condition \"(sizeof(int) * p_index_count) > data.polygon_index_buffer_size\" is true."));
 }
 
 TEST_P(CanvasPicture, copies_the_part_of_the_screen_that_it_is_told) {
