@@ -98,6 +98,12 @@ void RasterizerStorageGLES3::particles_set_draw_order(const RID &p_particles, Vi
 	_particles_update_histories(particles);
 }
 
+bool RasterizerStorageGLES3::particles_get_emitting(const RID &p_particles) {
+	const Particles *particles = get_particles(p_particles);
+	FAIL_IF_V(!particles, false);
+	return particles->emitting;
+}
+
 bool RasterizerStorageGLES3::particles_is_inactive(const RID &p_particles) {
 	const Particles *particles = get_particles(p_particles);
 	FAIL_IF_V(!particles, false);

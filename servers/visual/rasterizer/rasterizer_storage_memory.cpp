@@ -65,6 +65,7 @@ void RasterizerStorageMemory::instance_remove_dependency(const RID &p_base, Inst
 }
 
 void RasterizerStorageMemory::update_dirty_resources() {
+	++update_count;
 	while (SelfList<MultiMesh> *item = dirty_multimeshes.first()) {
 		dirty_multimeshes.remove(item);
 		if (std::exchange(item->self()->dirty_data, false)) {

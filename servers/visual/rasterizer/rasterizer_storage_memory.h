@@ -313,6 +313,8 @@ public:
 	struct Particles : Instantiable {
 		bool emitting = false;
 		bool one_shot = false;
+		// In updates. Where nothing moves them, a single shot is over with the next one.
+		uint64_t started_at = 0;
 		int max_amount = 0;
 		int amount = 0;
 		float lifetime = 1;
@@ -353,6 +355,8 @@ protected:
 	// What nothing is ever read from: it only has to exist.
 	RID_Owner<RID_Data> handle_owner;
 
+	// Calls of `update_dirty_resources`.
+	uint64_t update_count = 0;
 	// Custom defines belong to all shaders of a kind.
 	Vector<String> custom_defines[VisualServer::SHADER_MAX];
 

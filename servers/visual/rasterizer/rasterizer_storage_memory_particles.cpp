@@ -3,11 +3,10 @@
 
 RID RasterizerStorageMemory::particles_create() { return particles_owner.make_rid(memnew(Particles)); }
 
-STORAGE_SETTER(particles_set_emitting, bool, particles, emitting, )
+STORAGE_SETTER(particles_set_emitting, bool, particles, emitting, particles->started_at = update_count)
 STORAGE_SETTER(hvk_particles_set_max_amount, int, particles, max_amount, )
 STORAGE_SETTER(particles_set_amount, int, particles, amount, particles->instance_change_notify(false, true))
 STORAGE_SETTER(particles_set_lifetime, float, particles, lifetime, )
-STORAGE_SETTER(particles_set_one_shot, bool, particles, one_shot, )
 STORAGE_SETTER(particles_set_pre_process_time, float, particles, pre_process_time, )
 STORAGE_SETTER(particles_set_explosiveness_ratio, float, particles, explosiveness, )
 STORAGE_SETTER(particles_set_randomness_ratio, float, particles, randomness, )
@@ -20,12 +19,26 @@ STORAGE_SETTER(particles_set_fractional_delta, bool, particles, fractional_delta
 STORAGE_SETTER(particles_set_draw_order, VisualServer::ParticlesDrawOrder, particles, draw_order, )
 STORAGE_SETTER(particles_set_emission_transform, const Transform &, particles, emission_transform, )
 
-STORAGE_GETTER(bool, particles_get_emitting, , particles, emitting, false)
-// Nothing moves them here, so none are left when no new ones come.
-STORAGE_GETTER(bool, particles_is_inactive, , particles, emitting == false, false)
+STORAGE_GETTER(
+		bool, particles_get_emitting, , particles, emitting && (!particles->one_shot || particles->started_at == update_count), false)
 STORAGE_GETTER(AABB, particles_get_current_aabb, , particles, custom_aabb, AABB())
 STORAGE_GETTER(AABB, particles_get_aabb, const, particles, custom_aabb, AABB())
 STORAGE_GETTER(int, particles_get_draw_passes, const, particles, draw_passes.size(), 0)
+
+// Nothing moves them here, so none are left when no new ones come.
+bool RasterizerStorageMemory::particles_is_inactive(const RID &p_particles) {
+	FAIL_IF_V(!particles_owner.getornull(p_particles), false);
+	return !particles_get_emitting(p_particles);
+}
+
+void RasterizerStorageMemory::particles_set_one_shot(const RID &p_particles, bool p_one_shot) {
+	Particles *particles = particles_owner.getornull(p_particles);
+	FAIL_IF(!particles);
+	// A shot that is over stays so.
+	particles->emitting = particles_get_emitting(p_particles);
+	particles->one_shot = p_one_shot;
+	particles->started_at = update_count;
+}
 
 void RasterizerStorageMemory::particles_request_process(const RID &p_particles) {}
 

@@ -121,6 +121,22 @@ TEST_F(Storage, KeepsBones) {
 	EXPECT_TRUE(reports.has("p_count > MAX_PASSES"));
 }
 
+TEST_F(Storage, EndsShotsThatNothingMoves) {
+	const RID shot = particles_create();
+	const RID stream = particles_create();
+	particles_set_one_shot(shot, true);
+	for (const RID &particles : { shot, stream }) {
+		particles_set_emitting(particles, true);
+		EXPECT_TRUE(particles_get_emitting(particles)) << "Whoever saves it now wants it to begin.";
+	}
+	update_dirty_resources();
+	EXPECT_TRUE(particles_get_emitting(stream));
+	EXPECT_FALSE(particles_get_emitting(shot));
+	EXPECT_TRUE(particles_is_inactive(shot));
+	particles_set_one_shot(shot, false);
+	EXPECT_FALSE(particles_get_emitting(shot));
+}
+
 TEST_F(Storage, TellsInstancesWhatChanged) {
 	const RID light = light_create(VisualServer::LIGHT_OMNI);
 	Listener lamp(this, light);
