@@ -119,6 +119,7 @@ RasterizerStorageGLES::~RasterizerStorageGLES() {
 	for (const RID &shader : shaders) {
 		get_shader(shader)->materials.clear();
 	}
+	_texture_dirty_list.clear();
 	_shader_dirty_list.clear();
 	_material_dirty_list.clear();
 	delete_records(canvas_light_shadow_owner);

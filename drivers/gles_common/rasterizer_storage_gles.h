@@ -111,6 +111,9 @@ public:
 		bool using_srgb = false;
 		// The texture's mipmaps can't be made, so none are used.
 		bool ignore_mipmaps = false;
+		// The mipmaps were made of the image here. They are made anew before a frame after parts of it were replaced.
+		bool has_made_mipmaps = false;
+		SelfList<Texture> dirty_item{ this };
 		// Bytes of the last image.
 		int data_size = 0;
 		// A bit for each side that has an image.
@@ -484,6 +487,7 @@ protected:
 	RID_Owner<CanvasLightShadow> canvas_light_shadow_owner;
 	RID_Owner<CanvasOccluder> canvas_occluder_owner;
 
+	SelfList<Texture>::List _texture_dirty_list;
 	SelfList<Shader>::List _shader_dirty_list;
 	SelfList<Material>::List _material_dirty_list;
 
@@ -508,7 +512,7 @@ protected:
 	GLuint _make_texture_name(Texture *p_texture);
 	void _bind(const Texture *p_texture);
 	void _set_sampler(Texture *p_texture);
-	void _generate_mipmaps(const Texture *p_texture);
+	void _generate_mipmaps(Texture *p_texture);
 	void _allocate_texture(RasterizerStorageMemory::Texture *p_texture) override;
 	void _upload_image(RasterizerStorageMemory::Texture *p_texture, const Ref<Image> &p_image, int p_layer) override;
 	void _upload_part(

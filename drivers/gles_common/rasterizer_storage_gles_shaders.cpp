@@ -223,6 +223,13 @@ void RasterizerStorageGLES::_forget(const RID &p_rid) {
 }
 
 void RasterizerStorageGLES::update_dirty_resources() {
+	while (SelfList<Texture> *item = _texture_dirty_list.first()) {
+		_texture_dirty_list.remove(item);
+		if (item->self()->has_made_mipmaps) {
+			_bind(item->self());
+			_generate_mipmaps(item->self());
+		}
+	}
 	while (SelfList<Shader> *item = _shader_dirty_list.first()) {
 		_update_shader(item->self());
 	}

@@ -66,13 +66,14 @@ void RasterizerStorageGLES::_set_sampler(Texture *p_texture) {
 }
 
 // Of the texture that is bound, when all of it is there.
-void RasterizerStorageGLES::_generate_mipmaps(const Texture *p_texture) {
+void RasterizerStorageGLES::_generate_mipmaps(Texture *p_texture) {
 	constexpr uint16_t ALL_SIDES = 63;
 	if (p_texture->data_size == 0 || (p_texture->target == GL_TEXTURE_CUBE_MAP && p_texture->stored_cube_sides != ALL_SIDES)) {
 		return;
 	}
 	gl::TexParameteri(p_texture->target, GL_TEXTURE_MAX_LEVEL, 1000);
 	gl::GenerateMipmap(p_texture->target);
+	p_texture->has_made_mipmaps = true;
 }
 
 // Sides come in the order of `VisualServer::CubeMapSide`, which begins with the left one.
@@ -109,6 +110,7 @@ void RasterizerStorageGLES::_allocate_texture(RasterizerStorageMemory::Texture *
 	texture->compressed = format.compressed;
 	texture->srgb = format.srgb;
 	texture->ignore_mipmaps = false;
+	texture->has_made_mipmaps = false;
 	texture->data_size = 0;
 	texture->stored_cube_sides = 0;
 	_make_texture_name(texture);
@@ -198,6 +200,7 @@ void RasterizerStorageGLES::_upload_image(RasterizerStorageMemory::Texture *p_te
 
 	_bind(texture);
 	texture->ignore_mipmaps = format.compressed && !image->has_mipmaps();
+	texture->has_made_mipmaps = false;
 	_set_sampler(texture);
 	if (format.swizzle) {
 		gl::TexParameteriv(texture->target, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle);
@@ -276,6 +279,9 @@ void RasterizerStorageGLES::_upload_part(
 		gl::TexSubImage2D(target, p_mipmap, p_x, p_y, width, height, format.format, format.type, pixels.ptr());
 	}
 	texture->data_size = MAX(texture->data_size, data.size());
+	if (texture->has_made_mipmaps && p_mipmap == 0 && !texture->dirty_item.in_list()) {
+		_texture_dirty_list.add_last(&texture->dirty_item);
+	}
 }
 
 // Pixels with ten bits for each colour and two for what shines through, to eight bits each.

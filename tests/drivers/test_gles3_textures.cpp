@@ -112,6 +112,23 @@ TEST_F(GLES3Textures, take_parts_like_the_storage_in_memory) {
 	}
 }
 
+TEST_F(GLES3Textures, show_new_parts_in_small_too) {
+	const RID texture = make(8, 8, 0, Image::FORMAT_RGBA8, VisualServer::TEXTURE_TYPE_2D, VisualServer::TEXTURE_FLAGS_DEFAULT);
+	const Ref<Image> image(memnew(Image(8, 8, false, Image::FORMAT_RGBA8)));
+	storage.texture_set_data(texture, image);
+	image->fill(Color(1, 1, 1));
+	storage.texture_set_data_partial(texture, image, 0, 0, 8, 4, 0, 0, 0);
+	storage.update_dirty_resources();
+	uint8_t pixel[4] = {};
+	storage.texture_bind(texture, 0);
+	gl::GetTexImage(GL_TEXTURE_2D, 3, GL_RGBA, GL_UNSIGNED_BYTE, pixel);
+	EXPECT_NEAR(pixel[0], 128, 1);
+
+	// It may go before that, and the storage, too.
+	storage.texture_set_data_partial(texture, image, 0, 0, 8, 4, 0, 4, 0);
+	storage.free(texture);
+}
+
 TEST_F(GLES3Textures, refuse_what_does_not_fit) {
 	const Silence silence;
 	Reports reports;
