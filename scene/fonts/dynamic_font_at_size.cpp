@@ -2,7 +2,7 @@
 
 #include "core/base/patient_lock.h"
 
-// Of textures; glyphs have a free pixel on each side.
+// Of textures; glyphs have at least one free pixel on each side.
 static constexpr int MAX_SIDE = 4096;
 static_assert(FontFace::MAX_GLYPH_SIDE == MAX_SIDE - 2);
 
@@ -111,7 +111,10 @@ void DynamicFontAtSize::_draw_character(CharType p_char, Character &r_character)
 
 void DynamicFontAtSize::_store_image(const Ref<Image> &p_image, Glyph &r_glyph) {
 	const Size2i size(p_image->get_width(), p_image->get_height());
-	const Size2i size_with_margin = size + Size2i(2, 2);
+	const float pixels_per_em = cache_id.size * cache_id.oversampling;
+	// In mipmaps neighbours come closer: as long as one can read the letters, they must not touch.
+	const int margin = cache_id.use_mipmaps ? CLAMP(int(pixels_per_em / 8), 1, (MAX_SIDE - MAX(size.x, size.y)) / 2) : 1;
+	const Size2i size_with_margin = size + Size2i(margin, margin) * 2;
 	Ref<ImageTexture> texture;
 	Point2i position;
 	for (CharTexture &other : textures) {
@@ -122,19 +125,22 @@ void DynamicFontAtSize::_store_image(const Ref<Image> &p_image, Glyph &r_glyph) 
 	}
 	if (texture.is_null()) {
 		// Room for some sixty characters.
-		const float wanted = MAX(cache_id.size * cache_id.oversampling * 8, 256.0f);
+		const float wanted = MAX(pixels_per_em * 8, 256.0f);
 		const int side =
 				int(MIN(next_power_of_2(MAX(uint32_t(wanted), uint32_t(MAX(size_with_margin.x, size_with_margin.y)))), uint32_t(MAX_SIDE)));
 		const Ref<Image> image(memnew(Image(side, side, false, p_image->get_format())));
 		image->fill(Color(1, 1, 1, 0));
 		texture.instance();
-		texture->create_from_image(image,
-				Texture::FLAG_VIDEO_SURFACE | (cache_id.use_mipmaps ? Texture::FLAG_MIPMAPS : 0) |
-						(cache_id.use_filter ? Texture::FLAG_FILTER : 0));
+		const uint32_t flags = cache_id.use_filter ? Texture::FLAG_FILTER : 0;
+		// A video surface takes parts at any time, but has no mipmaps.
+		texture->create_from_image(image, Texture::FLAG_VIDEO_SURFACE | flags);
+		if (cache_id.use_mipmaps) {
+			texture->set_flags(Texture::FLAG_MIPMAPS | flags);
+		}
 		textures.push_back({ GlyphAtlas(side), texture });
 		textures[textures.size() - 1].places.place(size_with_margin, position);
 	}
-	position = position + Point2i(1, 1);
+	position = position + Point2i(margin, margin);
 	if (VisualServer *server = VisualServer::get_singleton()) {
 		server->texture_set_data_partial(texture->get_rid(), p_image, 0, 0, size.x, size.y, position.x, position.y, 0);
 	}

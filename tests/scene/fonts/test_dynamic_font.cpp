@@ -66,6 +66,11 @@ TEST_F(DynamicFonts, DrawGlyphsOfAFile) {
 	EXPECT_EQ(outlined[2].rect, h.rect);
 	EXPECT_NEAR(get_ink(outlined[0]).size.x, get_ink(outlined[2]).size.x + 6, 1);
 	EXPECT_EQ(outlined[3].rect.position.x, h.rect.position.x + advance);
+
+	font->set_use_mipmaps(true);
+	const CommandRect smooth = draw("H").at(1);
+	EXPECT_EQ(smooth.rect, h.rect);
+	EXPECT_TRUE(item.server.texture_get_flags(smooth.texture) & VisualServer::TEXTURE_FLAG_MIPMAPS);
 }
 
 TEST_F(DynamicFonts, StaySharpOnStretchedCanvases) {
