@@ -206,8 +206,12 @@ public:
 				return velocity;
 			}
 			_land(contact);
-			if (p_stop_on_slope) {
-				contact.travel = up * up.dot(contact.travel);
+			// The floor pushes the body out along its normal. On a slope that would take it aside, faster or slower than it was told.
+			constexpr float MIN_DOT = 0.01f;
+			const VectorClass way = p_stop_on_slope ? up : p_snap.normalized();
+			const float dot = way.dot(contact.normal);
+			if (std::fabs(dot) >= MIN_DOT) {
+				contact.travel = way * (contact.travel.dot(contact.normal) / dot);
 			}
 		}
 		_go(body->get_global_transform(), contact.travel);

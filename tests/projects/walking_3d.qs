@@ -74,6 +74,17 @@ func run():
 		fall = rider.move_and_slide_with_snap(Vector3(0, fall - 0.2, 0), Vector3.DOWN, Vector3.UP, true).y
 	print("rides along: ", abs(rider.translation.x - platform.translation.x) < 0.3, " ", rider.is_on_floor())
 
+	var slope = add_body(StaticBody, make_box(Vector3(20, 0.5, 2)), Vector3(0, 60, 0))
+	slope.rotation_degrees.z = 40
+	var climber = add_body(KinematicBody, SphereShape.new(), Vector3(0, 61.5, 0))
+	for speed in [2, -2, 0]:
+		var told = 0
+		var start = climber.translation.x
+		for _i in range(60):
+			yield(self, "physics_frame")
+			told += climber.move_and_slide_with_snap(Vector3(speed, -0.2, 0), Vector3.DOWN, Vector3.UP, speed > 0).x / 60
+		print("on a slope: goes as told ", abs(climber.translation.x - start - told) < 0.1)
+
 	var post = add_body(StaticBody, make_box(Vector3(0.1, 1, 0.1)), Vector3(0, 20, 0))
 	var door = add_body(RigidBody, make_box(Vector3(1, 1, 0.1)), Vector3(1.2, 20, 0))
 	var hinge = HingeJoint.new()
