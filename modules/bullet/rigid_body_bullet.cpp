@@ -340,9 +340,14 @@ void RigidBodyBullet::set_angular_velocity(const Vector3 &p_velocity) {
 	}
 }
 
-Vector3 RigidBodyBullet::get_carrying_velocity(const btVector3 &p_point) const {
-	const btVector3 &linear_velocity = has_motion_velocity ? last_step_velocity : bt_body->getLinearVelocity();
-	return from_bullet(linear_velocity + bt_body->getAngularVelocity().cross(p_point - bt_body->getWorldTransform().getOrigin()));
+Vector3 RigidBodyBullet::get_velocity_at(const btCollisionObject *p_object, const btVector3 &p_point) {
+	if (p_object->getUserIndex() != TYPE_RIGID_BODY) {
+		return Vector3();
+	}
+	const RigidBodyBullet *body = static_cast<const RigidBodyBullet *>(get_collision_object(p_object));
+	const btVector3 &linear_velocity = body->has_motion_velocity ? body->last_step_velocity : body->bt_body->getLinearVelocity();
+	const btVector3 way = p_point - p_object->getWorldTransform().getOrigin();
+	return from_bullet(linear_velocity + body->bt_body->getAngularVelocity().cross(way));
 }
 
 // For Bullet only kinematic bodies move others without moving themselves.

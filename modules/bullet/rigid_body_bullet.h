@@ -168,8 +168,8 @@ public:
 	Vector3 get_linear_velocity() const { return from_bullet(bt_body->getLinearVelocity()); }
 	void set_angular_velocity(const Vector3 &p_velocity);
 	Vector3 get_angular_velocity() const { return from_bullet(bt_body->getAngularVelocity()); }
-	// Of what stands on the body at a point in the world.
-	Vector3 get_carrying_velocity(const btVector3 &p_point) const;
+	// Of what stands on an object at a point in the world. Only bodies have one.
+	static Vector3 get_velocity_at(const btCollisionObject *p_object, const btVector3 &p_point);
 
 	void set_axis_lock(PhysicsServer::BodyAxis p_axis, bool p_lock);
 	bool is_axis_locked(PhysicsServer::BodyAxis p_axis) const { return locked_axis & p_axis; }

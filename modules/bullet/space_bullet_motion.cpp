@@ -117,12 +117,6 @@ static bool _find_shape(const RecoverPenetrationBroadPhaseCallback::BroadphaseRe
 	return true;
 }
 
-static Vector3 _get_velocity_at(const btCollisionObject *p_object, const btVector3 &p_point) {
-	return p_object->getUserIndex() == CollisionObjectBullet::TYPE_RIGID_BODY
-			? static_cast<const RigidBodyBullet *>(get_collision_object(p_object))->get_carrying_velocity(p_point)
-			: Vector3();
-}
-
 // One pair of shapes.
 
 static void _note_penetration(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, const btVector3 &p_normal,
@@ -216,7 +210,7 @@ static int fill_separation_result(
 	r_result->collision_depth = -p_recover_result.penetration_distance;
 	r_result->collision_point = from_bullet(p_recover_result.point);
 	r_result->collision_normal = from_bullet(p_recover_result.normal);
-	r_result->collider_velocity = _get_velocity_at(p_recover_result.other_object, p_recover_result.point);
+	r_result->collider_velocity = RigidBodyBullet::get_velocity_at(p_recover_result.other_object, p_recover_result.point);
 	r_result->collision_local_shape = p_shape_id;
 	r_result->collider_id = other->get_instance_id();
 	r_result->collider = other->get_self();
@@ -315,7 +309,7 @@ bool SpaceBullet::test_body_motion(RigidBodyBullet *p_body, const Transform &p_f
 		r_result->remainder = p_motion - from_bullet(motion);
 		r_result->collision_point = from_bullet(found.point);
 		r_result->collision_normal = from_bullet(found.normal);
-		r_result->collider_velocity = _get_velocity_at(found.other_object, found.point);
+		r_result->collider_velocity = RigidBodyBullet::get_velocity_at(found.other_object, found.point);
 		r_result->collider = other->get_self();
 		r_result->collider_id = other->get_instance_id();
 		r_result->collider_shape = found.other_shape_index;

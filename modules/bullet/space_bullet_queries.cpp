@@ -1,6 +1,7 @@
 #include "modules/bullet/bullet_direct_space_state.h"
 #include "modules/bullet/bullet_physics_server.h"
 #include "modules/bullet/result_callbacks_bullet.h"
+#include "modules/bullet/rigid_body_bullet.h"
 
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <BulletDynamics/Dynamics/btDiscreteDynamicsWorld.h>
@@ -20,12 +21,6 @@ static std::unique_ptr<btConvexShape> _build_query_shape(
 		return nullptr;
 	}
 	return std::unique_ptr<btConvexShape>(static_cast<btConvexShape *>(shape.release()));
-}
-
-// About the world's origin, as Bullet has it.
-static Vector3 _get_velocity_at(const btCollisionObject *p_object, const btVector3 &p_point) {
-	const btRigidBody *body = btRigidBody::upcast(p_object);
-	return body ? from_bullet(body->getLinearVelocity() + body->getAngularVelocity().cross(p_point)) : Vector3();
 }
 
 // Of several shapes the one that the ray meets first. Bullet tells just the triangle.
@@ -147,7 +142,7 @@ bool BulletPhysicsDirectSpaceState::cast_motion(const RID &p_shape, const Transf
 	r_closest_safe = MAX(r_closest_unsafe - SAFE_DISTANCE / p_motion.length(), real_t(0));
 	if (r_rest_info) {
 		const CollisionObjectBullet *object = get_collision_object(hit.m_hitCollisionObject);
-		r_rest_info->linear_velocity = _get_velocity_at(hit.m_hitCollisionObject, hit.m_hitPointWorld);
+		r_rest_info->linear_velocity = RigidBodyBullet::get_velocity_at(hit.m_hitCollisionObject, hit.m_hitPointWorld);
 		r_rest_info->point = from_bullet(hit.m_hitPointWorld);
 		r_rest_info->normal = from_bullet(hit.m_hitNormalWorld);
 		r_rest_info->rid = object->get_self();
@@ -200,7 +195,7 @@ bool BulletPhysicsDirectSpaceState::rest_info(const RID &p_shape, const Transfor
 	if (!result.m_rest_info_collision_object) {
 		return false;
 	}
-	r_rest_info->linear_velocity = _get_velocity_at(result.m_rest_info_collision_object, result.m_rest_info_bt_point);
+	r_rest_info->linear_velocity = RigidBodyBullet::get_velocity_at(result.m_rest_info_collision_object, result.m_rest_info_bt_point);
 	r_rest_info->point = from_bullet(result.m_rest_info_bt_point);
 	return true;
 }

@@ -509,6 +509,7 @@ TEST_P(BothPhysicsServersTest, queries_find_the_same) {
 
 	real_t safe, unsafe;
 	PhysicsDirectSpaceState::ShapeRestInfo rest;
+	server->body_set_state(near, Server::BODY_STATE_ANGULAR_VELOCITY, Vector3(0, 2, 0));
 	ASSERT_TRUE(state->cast_motion(box, Transform(), Vector3(10, 0, 0), 0, safe, unsafe, {}, 1, true, false, &rest));
 	EXPECT_NEAR(unsafe, 0.2, 0.01);
 	EXPECT_NEAR(safe, 0.2, 0.01);
@@ -517,6 +518,7 @@ TEST_P(BothPhysicsServersTest, queries_find_the_same) {
 	ASSERT_TRUE(state->rest_info(box, Transform(Basis(), Vector3(2.5, 0, 0)), 0, &rest));
 	EXPECT_EQ(rest.rid, near);
 	EXPECT_NEAR(rest.normal.x, -1, 0.01);
+	EXPECT_NEAR(rest.linear_velocity.z, 2, 0.01);
 	EXPECT_FALSE(state->rest_info(box, Transform(), 0, &rest));
 	Vector3 points[8];
 	int pair_count = 0;
