@@ -21,6 +21,12 @@ void Physics2DDirectBodyState::integrate_forces() { integrate_body_forces(this);
 void Physics2DShapeQueryParameters::set_shape(const Ref<Resource> &p_shape) {
 	FAIL_IF(p_shape.is_null());
 	shape = p_shape->get_rid();
+	shape_resource = p_shape;
+}
+
+void Physics2DShapeQueryParameters::set_shape_rid(const RID &p_shape) {
+	shape = p_shape;
+	shape_resource = Ref<Resource>();
 }
 
 void Physics2DShapeQueryParameters::set_exclude(const Vector<RID> &p_exclude) { exclude = to_set(p_exclude); }

@@ -66,6 +66,8 @@ class Physics2DShapeQueryParameters : public Reference {
 	friend class Physics2DDirectSpaceState;
 
 	RID shape;
+	// Keeps it. Null when just the `RID` was given.
+	Ref<Resource> shape_resource;
 	Transform2D transform;
 	Vector2 motion;
 	real_t margin = 0;
@@ -79,7 +81,7 @@ protected:
 
 public:
 	void set_shape(const Ref<Resource> &p_shape);
-	void set_shape_rid(const RID &p_shape) { shape = p_shape; }
+	void set_shape_rid(const RID &p_shape);
 	RID get_shape_rid() const { return shape; }
 	void set_transform(const Transform2D &p_transform) { transform = p_transform; }
 	Transform2D get_transform() const { return transform; }

@@ -21,6 +21,12 @@ void PhysicsDirectBodyState::integrate_forces() { integrate_body_forces(this); }
 void PhysicsShapeQueryParameters::set_shape(const Ref<Resource> &p_shape) {
 	FAIL_IF(p_shape.is_null());
 	shape = p_shape->get_rid();
+	shape_resource = p_shape;
+}
+
+void PhysicsShapeQueryParameters::set_shape_rid(const RID &p_shape) {
+	shape = p_shape;
+	shape_resource = Ref<Resource>();
 }
 
 void PhysicsShapeQueryParameters::set_exclude(const Vector<RID> &p_exclude) { exclude = to_set(p_exclude); }

@@ -69,6 +69,8 @@ class PhysicsShapeQueryParameters : public Reference {
 	friend class PhysicsDirectSpaceState;
 
 	RID shape;
+	// Keeps it. Null when just the `RID` was given.
+	Ref<Resource> shape_resource;
 	Transform transform;
 	real_t margin = 0;
 	Set<RID> exclude;
@@ -81,7 +83,7 @@ protected:
 
 public:
 	void set_shape(const Ref<Resource> &p_shape);
-	void set_shape_rid(const RID &p_shape) { shape = p_shape; }
+	void set_shape_rid(const RID &p_shape);
 	RID get_shape_rid() const { return shape; }
 	void set_transform(const Transform &p_transform) { transform = p_transform; }
 	Transform get_transform() const { return transform; }

@@ -24,8 +24,7 @@ func look(space):
 
 func look_in_2d(space):
 	var query = Physics2DShapeQueryParameters.new()
-	var shape = CircleShape2D.new()
-	query.set_shape(shape)
+	query.set_shape(CircleShape2D.new())
 	for i in 2000:
 		space.intersect_ray(Vector2(-20, 0), Vector2(600, 0))
 		query.transform.origin = Vector2(i % 400, 0)

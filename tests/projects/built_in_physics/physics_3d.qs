@@ -48,6 +48,8 @@ func _init():
 	print(hit.keys(), " ", hit.collider == owner_node, " ", hit.normal.round() == Vector3.UP, " ", hit.rid == body)
 	print(state.intersect_ray(Vector3(0, 20, 0), Vector3(0, 19, 0)))
 	var query = PhysicsShapeQueryParameters.new()
+	query.set_shape(BoxShape.new())
+	print(state.intersect_shape(query).size())
 	query.shape_rid = box
 	query.transform.origin = Vector3(0, 5, 0)
 	print(state.cast_motion(query, Vector3(0, -4, 0)), " ", state.intersect_shape(query))
