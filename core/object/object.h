@@ -214,7 +214,12 @@ private:
 		MethodInfo user;
 		// The entry of a class's signal goes with the last connection; those of user and script signals stay.
 		bool is_class_signal = false;
+		// Those that have gone keep their place, without a target, until they are half of all: taking one out moves what follows.
 		VMap<Target, Slot> slot_map;
+		int gone_slots = 0;
+
+		int find_slot(const Target &p_key) const;
+		void remove_slot(int p_position);
 	};
 
 	// What most objects never need. Made at the first need, by whichever thread comes first, and kept until the object goes.

@@ -34,6 +34,29 @@ bool Object::Connection::operator<(const Connection &p_connection) const {
 	return target == p_connection.target ? method < p_connection.method : target < p_connection.target;
 }
 
+int Object::Signal::find_slot(const Target &p_key) const {
+	const int position = slot_map.find(p_key);
+	return position >= 0 && slot_map.getv(position).conn.target ? position : -1;
+}
+
+void Object::Signal::remove_slot(int p_position) {
+	// Emissions read the signal's name in the first slot.
+	Slot gone;
+	gone.conn.signal = slot_map.getv(p_position).conn.signal;
+	slot_map.getv(p_position) = gone;
+	if (++gone_slots * 2 < slot_map.size()) {
+		return;
+	}
+	VMap<Target, Slot> kept;
+	for (const auto &[key, slot] : slot_map) {
+		if (slot.conn.target) {
+			kept.insert(key, slot);
+		}
+	}
+	slot_map = kept;
+	gone_slots = 0;
+}
+
 bool Object::_is_signal_known(const StringName &p_signal) const {
 	if (ClassDB::has_signal(get_class_name(), p_signal)) {
 		return true;
@@ -77,10 +100,14 @@ Error Object::connect(
 			s = &_use_extras().signal_map[p_signal];
 			s->is_class_signal = is_class_signal;
 		}
-		const int position = s->slot_map.find(key);
+		const int position = s->find_slot(key);
 		if (position < 0) {
 			slot.incoming_entry = p_to_object->_use_extras().connections.push_back(slot.conn);
+			const int place_count = s->slot_map.size();
 			s->slot_map.insert(key, slot);
+			if (s->slot_map.size() == place_count) {
+				--s->gone_slots;
+			}
 			return OK;
 		}
 		if (std::as_const(s->slot_map).getv(position).reference_count == USED_UP) {
@@ -118,7 +145,7 @@ void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const 
 		}
 		Signal *found = _find_signal(p_signal);
 		s = found;
-		position = found ? found->slot_map.find(key) : -1;
+		position = found ? found->find_slot(key) : -1;
 		if (position >= 0) {
 			if (!p_force && std::as_const(found->slot_map).getv(position).reference_count > 1) {
 				--found->slot_map.getv(position).reference_count;
@@ -127,7 +154,7 @@ void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const 
 			const Signal::Slot &slot = std::as_const(found->slot_map).getv(position);
 			binds = slot.conn.binds;
 			p_to_object->_use_extras().connections.erase(slot.incoming_entry);
-			found->slot_map.erase(key);
+			found->remove_slot(position);
 			Extras &own = _use_extras();
 			++own.lost_connections;
 			if (found->slot_map.empty() && found->is_class_signal) {
@@ -154,7 +181,9 @@ void Object::_disconnect_all() {
 		signals.swap(own.signal_map);
 		for (const auto &[name, signal] : signals) {
 			for (const auto &[target, slot] : signal.slot_map) {
-				slot.conn.target->_use_extras().connections.erase(slot.incoming_entry);
+				if (slot.conn.target) {
+					slot.conn.target->_use_extras().connections.erase(slot.incoming_entry);
+				}
 			}
 		}
 	}
@@ -176,7 +205,7 @@ bool Object::is_connected(const StringName &p_signal, Object *p_to_object, const
 	{
 		const SharedListsLock lock(is_reference);
 		if (const Signal *s = _find_signal(p_signal)) {
-			return s->slot_map.has(Signal::Target{ p_to_object->instance_id, p_to_method });
+			return s->find_slot(Signal::Target{ p_to_object->instance_id, p_to_method }) >= 0;
 		}
 	}
 	FAIL_IF_V(!_is_signal_known(p_signal), false, "Nonexistent signal: " + p_signal + ".");
@@ -246,6 +275,9 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 
 	for (const auto &[key, slot] : slots) {
 		const Connection &c = slot.conn;
+		if (!c.target) {
+			continue;
+		}
 		// A plain target is alive as long as no connection has gone, and no other thread may free it; a reference may lose its last
 		// holder on any thread.
 		const bool is_known_alive = !slot.is_target_counted && !SharedListsLock::are_threads_expected() && lost_connections == lost_before;
@@ -393,7 +425,9 @@ void Object::get_signal_connection_list(const StringName &p_signal, List<Connect
 		}
 	}
 	for (const auto &[target, slot] : slots) {
-		p_connections->push_back(slot.conn);
+		if (slot.conn.target) {
+			p_connections->push_back(slot.conn);
+		}
 	}
 }
 
@@ -402,7 +436,9 @@ void Object::get_all_signal_connections(List<Connection> *p_connections) const {
 	if (const Extras *made = extras.load(std::memory_order_acquire)) {
 		for (const auto &[name, signal] : made->signal_map) {
 			for (const auto &[target, slot] : signal.slot_map) {
-				p_connections->push_back(slot.conn);
+				if (slot.conn.target) {
+					p_connections->push_back(slot.conn);
+				}
 			}
 		}
 	}
@@ -419,7 +455,7 @@ Array Object::_get_signal_connection_list(const String &p_signal) const {
 	}
 	Array list;
 	for (const auto &[key, slot] : slots) {
-		if (const ObjectHolder target{ key.id }) {
+		if (const ObjectHolder target{ slot.conn.target ? key.id : 0 }) {
 			list.push_back(slot.conn);
 		}
 	}

@@ -138,6 +138,36 @@ TEST_F(SignalTest, OneShotConnectionsHearOnceThoughTheyEmitThemselves) {
 	EXPECT_TRUE(reports.empty());
 }
 
+TEST_F(SignalTest, TargetsComeAndGoInAnyOrder) {
+	constexpr int COUNT = 40;
+	Ear *ears[COUNT];
+	for (Ear *&ear : ears) {
+		ear = memnew(Ear);
+		bell->connect("rung", ear, "hear");
+	}
+	const auto get_connection_count = [&] {
+		List<Object::Connection> connections;
+		bell->get_signal_connection_list("rung", &connections);
+		return connections.size();
+	};
+	// Some leave, and one comes back to its place.
+	for (int i = 0; i < COUNT; i += 3) {
+		bell->disconnect("rung", ears[i], "hear");
+	}
+	EXPECT_FALSE(bell->is_connected("rung", ears[3], "hear"));
+	EXPECT_EQ(bell->connect("rung", ears[3], "hear"), OK);
+	bell->emit_signal("rung");
+	EXPECT_EQ(get_connection_count(), 27);
+	for (int i = 0; i < COUNT; ++i) {
+		EXPECT_EQ(ears[i]->heard.size(), i % 3 != 0 || i == 3) << i;
+	}
+	for (Ear *ear : ears) {
+		memdelete(ear);
+	}
+	EXPECT_EQ(get_connection_count(), 0);
+	EXPECT_EQ(bell->emit_signal("rung"), ERR_UNAVAILABLE);
+}
+
 TEST_F(SignalTest, EmissionKeepsItsTargetsAndSkipsTheDead) {
 	bell->connect("rung", first, "disconnect_other");
 	bell->connect("rung", second, "hear");
