@@ -14,6 +14,7 @@
 #include "core/containers/map.h"
 #include "core/containers/self_list.h"
 #include "core/containers/set.h"
+#include "core/object/queued_call.h"
 #include "scene/3d/spatial.h"
 #include "scene/meshes/mesh_library.h"
 
@@ -100,7 +101,7 @@ private:
 	SelfList<Octant>::List dirty_octants;
 	// Destroyed before the list that they may be in.
 	Map<IndexKey, Octant> octant_map;
-	bool update_pending = false;
+	QueuedCall octants_update;
 	Vector<BakedMesh> baked_meshes;
 	// Above the map, or null; only while it is in a world.
 	Navigation *navigation_node = nullptr;

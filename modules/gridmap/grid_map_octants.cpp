@@ -46,10 +46,7 @@ void GridMap::_mark_dirty(Octant &r_octant) {
 	if (!r_octant.dirty_list.in_list()) {
 		dirty_octants.add(&r_octant.dirty_list);
 	}
-	// With a full message queue the next change tries again.
-	if (!update_pending) {
-		update_pending = call_soon(this, "_update_octants_callback") == OK;
-	}
+	octants_update.ask([this] { return call_soon(this, "_update_octants_callback"); });
 }
 
 void GridMap::_mark_all_dirty() {
@@ -59,7 +56,7 @@ void GridMap::_mark_all_dirty() {
 }
 
 void GridMap::_update_octants_callback() {
-	update_pending = false;
+	octants_update.end();
 	while (SelfList<Octant> *dirty = dirty_octants.first()) {
 		Octant &octant = *dirty->self();
 		dirty_octants.remove(dirty);

@@ -120,7 +120,7 @@ void CanvasItem::_attach_to_canvas() {
 		}
 		_raise_group();
 	}
-	redraw_queued = false;
+	redraw.end();
 	update();
 	notification(NOTIFICATION_ENTER_CANVAS);
 }
@@ -252,10 +252,11 @@ bool CanvasItem::is_visible_in_tree() const {
 }
 
 void CanvasItem::update() {
-	if (is_inside_tree() && !redraw_queued) {
-		// A full queue refuses the call; the next request tries again.
-		redraw_queued = MessageQueue::get_singleton()->push_call(
-								get_instance_id(), SceneStringNames::get_singleton()->_update_callback, nullptr, 0) == OK;
+	if (is_inside_tree()) {
+		redraw.ask([this] {
+			const StringName &method = SceneStringNames::get_singleton()->_update_callback;
+			return MessageQueue::get_singleton()->push_call(get_instance_id(), method, nullptr, 0);
+		});
 	}
 }
 
@@ -274,7 +275,7 @@ void CanvasItem::_update_callback() {
 	if (guard) {
 		drawing = false;
 		// What is asked for while the item is drawn comes to nothing.
-		redraw_queued = false;
+		redraw.end();
 	}
 }
 

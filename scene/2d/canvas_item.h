@@ -14,6 +14,7 @@
 #pragma once
 
 #include "core/math/transform_2d.h"
+#include "core/object/queued_call.h"
 #include "scene/textures/texture.h"
 #include "scene/tree/node.h"
 
@@ -71,7 +72,7 @@ private:
 	// The item came into the tree and has not told yet that it is seen.
 	bool first_draw_pending = false;
 	bool visible = true;
-	bool redraw_queued = false;
+	QueuedCall redraw;
 	bool drawing = false;
 	// What was drawn last may still be there.
 	bool has_drawing = false;

@@ -32,9 +32,9 @@ void Skeleton2D::_notification(int p_what) {
 }
 
 void Skeleton2D::_queue_update() {
-	if (!update_queued && is_inside_tree()) {
-		// A full queue refuses the call; the next change tries again.
-		update_queued = MessageQueue::get_singleton()->push_call(get_instance_id(), "_update_transform", nullptr, 0) == OK;
+	if (is_inside_tree()) {
+		transform_update.ask(
+				[this] { return MessageQueue::get_singleton()->push_call(get_instance_id(), "_update_transform", nullptr, 0); });
 	}
 }
 
@@ -88,7 +88,7 @@ void Skeleton2D::_update_bone_setup() {
 }
 
 void Skeleton2D::_update_transform() {
-	update_queued = false;
+	transform_update.end();
 	if (bone_setup_dirty) {
 		_update_bone_setup();
 		return;

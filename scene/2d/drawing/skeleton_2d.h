@@ -25,7 +25,7 @@ class Skeleton2D : public Node2D {
 	Vector<Bone> bones;
 	bool bone_setup_dirty = true;
 	bool transform_dirty = true;
-	bool update_queued = false;
+	QueuedCall transform_update;
 	// Empty only without a rendering server.
 	RID skeleton_rid;
 

@@ -154,7 +154,7 @@ void TileMap::_enter_tree() {
 		navigation = cast_to<Navigation2D>(node);
 	}
 	collision_parent = use_parent ? cast_to<CollisionObject2D>(get_parent()) : nullptr;
-	update_pending = true;
+	quadrants_update.begin();
 	_recreate_quadrants();
 }
 

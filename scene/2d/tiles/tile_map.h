@@ -140,7 +140,7 @@ private:
 	// Destroyed before the list that they may be in.
 	Map<PosKey, Quadrant> quadrant_map;
 	// An update will come; it does nothing when this isn't set.
-	bool update_pending = false;
+	QueuedCall quadrants_update;
 	bool quadrant_rect_dirty = true;
 	bool quadrant_order_dirty = false;
 	bool used_rect_dirty = true;

@@ -235,7 +235,7 @@ void TileMap::_recreate_quadrants() {
 		if (!quadrant->dirty_list.in_list()) {
 			dirty_quadrant_list.add(&quadrant->dirty_list);
 		}
-		update_pending = true;
+		quadrants_update.begin();
 	}
 	update_dirty_quadrants();
 }
@@ -244,10 +244,9 @@ void TileMap::_mark_quadrant_dirty(Quadrant &r_quadrant) {
 	if (!r_quadrant.dirty_list.in_list()) {
 		dirty_quadrant_list.add(&r_quadrant.dirty_list);
 	}
-	// Outside the tree the update comes with entering it. With a full message queue the next change tries again.
-	if (!update_pending) {
-		update_pending = !is_inside_tree() || MessageQueue::get_singleton()->push_call(this, "update_dirty_quadrants") == OK;
-	}
+	// Outside the tree the update comes with entering it.
+	quadrants_update.ask(
+			[this] { return is_inside_tree() ? MessageQueue::get_singleton()->push_call(this, "update_dirty_quadrants") : OK; });
 }
 
 Transform2D TileMap::_get_cell_transform() const {

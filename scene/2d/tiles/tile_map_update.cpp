@@ -42,11 +42,7 @@ struct TileMap::CellPlace {
 };
 
 void TileMap::update_dirty_quadrants() {
-	if (!update_pending) {
-		return;
-	}
-	update_pending = false;
-	if (!is_inside_tree() || tile_set.is_null()) {
+	if (!quadrants_update.end() || !is_inside_tree() || tile_set.is_null()) {
 		return;
 	}
 	UpdatePass pass;

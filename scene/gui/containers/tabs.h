@@ -66,7 +66,7 @@ private:
 	int hovered_tab = -1;
 	int hovered_close = -1;
 	bool close_pressing = false;
-	bool hover_update_queued = false;
+	QueuedCall hover_update;
 
 	TabAlign tab_align = ALIGN_CENTER;
 	CloseButtonDisplayPolicy close_display_policy = CLOSE_BUTTON_SHOW_NEVER;

@@ -35,14 +35,11 @@ void Tabs::_scroll_tabs(int p_by) {
 }
 
 void Tabs::_queue_hover_update() {
-	if (!hover_update_queued) {
-		// A full queue refuses the call; the next change tries again.
-		hover_update_queued = MessageQueue::get_singleton()->push_call(get_instance_id(), "_update_hover"_name, nullptr, 0) == OK;
-	}
+	hover_update.ask([this] { return MessageQueue::get_singleton()->push_call(get_instance_id(), "_update_hover"_name, nullptr, 0); });
 }
 
 void Tabs::_update_hover() {
-	hover_update_queued = false;
+	hover_update.end();
 	if (!is_inside_tree()) {
 		return;
 	}

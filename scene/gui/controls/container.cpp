@@ -11,7 +11,7 @@ void Container::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
 			// A pass that was asked for before the container left the tree was dropped.
-			pending_sort = false;
+			sorting.end();
 			queue_sort();
 			break;
 		case NOTIFICATION_DRAW:
@@ -30,10 +30,9 @@ void Container::_notification(int p_what) {
 }
 
 void Container::queue_sort() {
-	if (is_inside_tree() && !pending_sort) {
+	if (is_inside_tree()) {
 		static const StringName method = StringName::create_static("_sort_children");
-		// A full queue refuses the call; the next request tries again.
-		pending_sort = MessageQueue::get_singleton()->push_call(get_instance_id(), method, nullptr, 0) == OK;
+		sorting.ask([this] { return MessageQueue::get_singleton()->push_call(get_instance_id(), method, nullptr, 0); });
 	}
 }
 
@@ -47,7 +46,7 @@ void Container::_sort_children() {
 		emit_signal(names().sort_children);
 	}
 	if (guard) {
-		pending_sort = false;
+		sorting.end();
 	}
 }
 

@@ -10,7 +10,7 @@
 class Container : public Control {
 	OBJECT_CLASS(Container, Control);
 
-	bool pending_sort = false;
+	QueuedCall sorting;
 	bool draw_background = false;
 	Color background_color = Color(1, 0, 0, 1);
 

@@ -313,16 +313,15 @@ void Control::minimum_size_changed() {
 			break;
 		}
 	}
-	if (!data.minimum_size_update_queued && is_visible_in_tree()) {
+	data.minimum_size_update.ask([this] {
 		static const StringName method = StringName::create_static("_update_minimum_size");
-		// A full queue refuses the call; the next change tries again.
-		data.minimum_size_update_queued = MessageQueue::get_singleton()->push_call(get_instance_id(), method, nullptr, 0) == OK;
-	}
+		return is_visible_in_tree() ? MessageQueue::get_singleton()->push_call(get_instance_id(), method, nullptr, 0) : ERR_UNAVAILABLE;
+	});
 }
 
 void Control::_update_minimum_size() {
 	// First of all, so that what changes from here on is announced, too, whether the control is in the tree or comes back later.
-	data.minimum_size_update_queued = false;
+	data.minimum_size_update.end();
 	if (!is_inside_tree()) {
 		return;
 	}

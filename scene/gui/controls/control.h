@@ -138,7 +138,7 @@ private:
 		bool minimum_size_valid = false;
 		// The one that was told with "minimum_size_changed".
 		Size2 last_minimum_size;
-		bool minimum_size_update_queued = false;
+		QueuedCall minimum_size_update;
 		// By `Margin`, both.
 		float margins[4] = {};
 		float anchors[4] = {};
@@ -190,7 +190,7 @@ private:
 	// The controls that this one's theme counts for, so that they learn of its death.
 	SelfList<Control> theme_owner_entry{ this };
 	SelfList<Control>::List themed_controls;
-	bool theme_change_queued = false;
+	QueuedCall theme_change;
 
 	void _enter_canvas();
 	void _exit_canvas();

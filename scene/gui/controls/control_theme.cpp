@@ -226,13 +226,11 @@ Ref<Theme> Control::get_theme() const { return data.theme; }
 
 // However much is changed in the theme, it is told once, with the next flush of the message queue.
 void Control::_theme_changed() {
-	if (!theme_change_queued) {
-		theme_change_queued = MessageQueue::get_singleton()->push_notification(get_instance_id(), NOTIFICATION_THEME_CHANGED) == OK;
-	}
+	theme_change.ask([this] { return MessageQueue::get_singleton()->push_notification(get_instance_id(), NOTIFICATION_THEME_CHANGED); });
 }
 
 void Control::_tell_theme_change() {
-	if (std::exchange(theme_change_queued, false) && data.theme.is_valid()) {
+	if (theme_change.end() && data.theme.is_valid()) {
 		_propagate_theme_below(this, this, false);
 	}
 }

@@ -2,6 +2,7 @@
 #include "core/object/class_db.h"
 #include "core/object/held_messages.h"
 #include "core/object/message_queue.h"
+#include "core/object/queued_call.h"
 #include "tests/reports.h"
 
 #include <functional>
@@ -80,6 +81,21 @@ TEST(MessageQueue, DeliversInOrderAlsoWhatComesMeanwhile) {
 	EXPECT_TRUE(reports.has("Error calling deferred method"));
 	EXPECT_EQ(queue.push_notification(clerk, -1), ERR_INVALID_PARAMETER);
 	memdelete(clerk);
+}
+
+TEST(QueuedCall, IsSentOnceUntilItIsMade) {
+	QueuedCall call;
+	int sent = 0;
+	const auto send = [&] { return ++sent, OK; };
+	call.ask([] { return ERR_OUT_OF_MEMORY; });
+	call.ask(send);
+	call.ask(send);
+	EXPECT_EQ(sent, 1);
+	call.end();
+	// The main thread may make it before the one that asks has returned.
+	call.ask([&] { return call.end(), send(); });
+	call.ask(send);
+	EXPECT_EQ(sent, 3);
 }
 
 TEST(MessageQueue, RefusesWhatHasNoRoom) {
