@@ -3,10 +3,10 @@
 #include "core/base/thread.h"
 #include "core/containers/map.h"
 #include "core/engine/project_settings.h"
+#include "core/object/call_up_to_null.h"
 #include "core/object/held_messages.h"
 #include "core/object/object_freeing.h"
 #include "core/text/print_string.h"
-#include "core/variant/argument_pointers.h"
 
 MessageQueue *MessageQueue::singleton = nullptr;
 
@@ -25,6 +25,7 @@ struct MessageQueue::Message {
 	int32_t number;
 	Type type;
 	bool show_error = false;
+	bool is_up_to_null = false;
 
 	int get_value_count() const { return type == NOTIFICATION ? 0 : number; }
 	uint64_t get_room() const { return sizeof(Message) + get_value_count() * uint64_t(sizeof(Variant)); }
@@ -52,6 +53,7 @@ struct HeldMessage {
 	// As in a message; -1 for a property.
 	int number;
 	bool show_error;
+	bool is_up_to_null;
 	Vector<Variant> values;
 };
 
@@ -88,7 +90,11 @@ void HeldMessages::hand_over() {
 			for (int i = 0; i < message.number; ++i) {
 				args[i] = &message.values[i];
 			}
-			queue->push_call(message.target_id, message.member, args, message.number, message.show_error);
+			if (message.is_up_to_null) {
+				queue->push_call_up_to_null(message.target_id, message.member, args, message.number);
+			} else {
+				queue->push_call(message.target_id, message.member, args, message.number, message.show_error);
+			}
 		}
 	}
 	held->clear();
@@ -129,7 +135,7 @@ Error MessageQueue::_push(const Message &p_message, const Variant *const *p_valu
 			values.push_back(*p_values[i]);
 		}
 		const int number = p_message.type == Message::SET ? -1 : p_message.number;
-		held_messages->push_back({ p_message.target_id, p_message.member, number, p_message.show_error, values });
+		held_messages->push_back({ p_message.target_id, p_message.member, number, p_message.show_error, p_message.is_up_to_null, values });
 		return OK;
 	}
 	const MutexLock lock(queue_lock);
@@ -163,12 +169,19 @@ void MessageQueue::_wait_for_main_thread(uint64_t p_room) {
 	}
 }
 
-Error MessageQueue::push_call(ObjectID p_target_id, const StringName &p_method, const Variant **p_args, int p_argcount, bool p_show_error) {
-	const Message message{ p_target_id, p_method, p_argcount, Message::CALL, p_show_error };
+Error MessageQueue::_push_call(const Message &p_message, const Variant *const *p_args) {
 	if (!Thread::is_main_thread()) {
-		_wait_for_main_thread(message.get_room());
+		_wait_for_main_thread(p_message.get_room());
 	}
-	return _push(message, p_args);
+	return _push(p_message, p_args);
+}
+
+Error MessageQueue::push_call(ObjectID p_target_id, const StringName &p_method, const Variant **p_args, int p_argcount, bool p_show_error) {
+	return _push_call(Message{ p_target_id, p_method, p_argcount, Message::CALL, p_show_error }, p_args);
+}
+
+Error MessageQueue::push_call_up_to_null(ObjectID p_target_id, const StringName &p_method, const Variant **p_args, int p_argcount) {
+	return _push_call(Message{ p_target_id, p_method, p_argcount, Message::CALL, false, true }, p_args);
 }
 
 Error MessageQueue::push_call(Object *p_target, const StringName &p_method, const Variant &p1, const Variant &p2, const Variant &p3,
@@ -195,15 +208,20 @@ Error MessageQueue::push_notification(Object *p_target, int p_notification) {
 	return push_notification(p_target->get_instance_id(), p_notification);
 }
 
-void MessageQueue::_call_function(Object *p_target, const StringName &p_method, const Variant *p_args, int p_argcount, bool p_show_error) {
-	ArgumentPointers args(p_argcount);
-	for (int i = 0; i < p_argcount; ++i) {
-		args[i] = &p_args[i];
+void MessageQueue::_call_function(Object *p_target, Message &r_message) {
+	ArgumentPointers args(r_message.number);
+	for (int i = 0; i < r_message.number; ++i) {
+		args[i] = &r_message.get_values()[i];
 	}
 	Variant::CallError error;
-	p_target->call(p_method, args, p_argcount, error);
-	if (p_show_error && error.error != Variant::CallError::CALL_OK) {
-		PRINT_ERROR("Error calling deferred method: " + Variant::get_call_error_text(p_target, p_method, args, p_argcount, error) + ".");
+	if (r_message.is_up_to_null) {
+		call_up_to_null(p_target, r_message.member, args, r_message.number, error);
+	} else {
+		p_target->call(r_message.member, args, r_message.number, error);
+	}
+	if (r_message.show_error && error.error != Variant::CallError::CALL_OK) {
+		const String text = Variant::get_call_error_text(p_target, r_message.member, args, r_message.number, error);
+		PRINT_ERROR("Error calling deferred method: " + text + ".");
 	}
 }
 
@@ -224,9 +242,7 @@ void MessageQueue::flush() {
 		queue_lock.unlock();
 		if (const CallTarget target{ message->target_id }) {
 			switch (message->type) {
-				case Message::CALL:
-					_call_function(target.get(), message->member, message->get_values(), message->number, message->show_error);
-					break;
+				case Message::CALL: _call_function(target.get(), *message); break;
 				case Message::NOTIFICATION: target->notification(message->number); break;
 				case Message::SET: target->set(message->member, message->get_values()[0]); break;
 			}

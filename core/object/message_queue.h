@@ -30,7 +30,8 @@ class MessageQueue {
 	static uint32_t _get_size_in_settings();
 	void _wait_for_main_thread(uint64_t p_room);
 	Error _push(const Message &p_message, const Variant *const *p_values);
-	static void _call_function(Object *p_target, const StringName &p_method, const Variant *p_args, int p_argcount, bool p_show_error);
+	Error _push_call(const Message &p_message, const Variant *const *p_args);
+	static void _call_function(Object *p_target, Message &r_message);
 
 public:
 	static MessageQueue *get_singleton() { return singleton; }
@@ -38,6 +39,8 @@ public:
 	// A thread other than the main one waits here while the buffer is half full, unless the main thread waits for another one itself or
 	// flushes nothing for seconds.
 	Error push_call(ObjectID p_target_id, const StringName &p_method, const Variant **p_args, int p_argcount, bool p_show_error = false);
+	// As `call_up_to_null` does it.
+	Error push_call_up_to_null(ObjectID p_target_id, const StringName &p_method, const Variant **p_args, int p_argcount);
 	// Passes the arguments up to the first nil one.
 	Error push_call(Object *p_target, const StringName &p_method, const Variant &p1 = Variant(), const Variant &p2 = Variant(),
 			const Variant &p3 = Variant(), const Variant &p4 = Variant(), const Variant &p5 = Variant());

@@ -1,8 +1,8 @@
 #include "core/object/undo_redo.h"
 
 #include "core/engine/os.h"
+#include "core/object/call_up_to_null.h"
 #include "core/object/class_db.h"
-#include "core/variant/argument_pointers.h"
 
 UndoRedo::~UndoRedo() {
 	// An action that is still being recorded goes the way of those that are undone.
@@ -76,7 +76,8 @@ void UndoRedo::_add_operation(
 	operation.object_id = p_object->get_instance_id();
 	operation.held_resource = Ref<Resource>(Object::cast_to<Resource>(p_object));
 	operation.member_name = p_member;
-	for (int i = 0; i < MIN(p_argcount, MAX_ARGS); ++i) {
+	operation.argcount = MIN(p_argcount, MAX_ARGS);
+	for (int i = 0; i < operation.argcount; ++i) {
 		operation.args[i] = *p_args[i];
 	}
 	Action &action = actions.write[current_action + 1];
@@ -151,9 +152,8 @@ void UndoRedo::_process_operation_list(const Vector<Operation> p_operations) {
 			for (int i = 0; i < MAX_ARGS; ++i) {
 				args[i] = &operation.args[i];
 			}
-			const int count = count_arguments(args, MAX_ARGS);
 			Variant::CallError error;
-			object->call(operation.member_name, args, count, error);
+			const int count = call_up_to_null(object.get(), operation.member_name, args, operation.argcount, error);
 			if (error.error != Variant::CallError::CALL_OK) {
 				PRINT_ERROR("Error calling method from signal '" + operation.member_name +
 						"': " + Variant::get_call_error_text(object.get(), operation.member_name, args, count, error));

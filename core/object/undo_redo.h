@@ -43,6 +43,7 @@ private:
 		StringName member_name;
 		// A property's value is the first.
 		Variant args[MAX_ARGS];
+		int argcount = 0;
 	};
 
 	struct Action {

@@ -187,6 +187,9 @@ private:
 
 protected:
 	static void _bind_methods();
+	// The arguments end at the first null where that is enough for the method.
+	void _call_group_with(
+			uint32_t p_call_flags, const StringName &p_group, const StringName &p_method, const Variant **p_args, int p_argcount);
 	void _notification(int p_notification);
 
 public:

@@ -1,11 +1,14 @@
 // Groups, calls to groups, and what scripts see of the tree.
 #include "core/containers/sort_array.h"
 #include "core/input/input_event.h"
+#include "core/object/call_up_to_null.h"
 #include "core/object/message_queue.h"
-#include "core/variant/argument_pointers.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
+
+// What follows is left out.
+static constexpr int MAX_GROUP_CALL_ARGS = 5;
 
 SceneTree::Group *SceneTree::add_to_group(const StringName &p_group, Node *p_node) {
 	Group &group = group_map[p_group];
@@ -74,32 +77,33 @@ void SceneTree::_walk_group(const StringName &p_group, bool p_reverse, bool p_us
 void SceneTree::call_group_flags(uint32_t p_call_flags, const StringName &p_group, const StringName &p_function, const Variant &p1,
 		const Variant &p2, const Variant &p3, const Variant &p4, const Variant &p5) {
 	const Variant *args[] = { &p1, &p2, &p3, &p4, &p5 };
-	int count = 0;
-	while (count < 5 && args[count]->get_type() != Variant::NIL) {
-		++count;
-	}
+	_call_group_with(p_call_flags, p_group, p_function, args, count_arguments(args, 5));
+}
+
+void SceneTree::_call_group_with(
+		uint32_t p_call_flags, const StringName &p_group, const StringName &p_method, const Variant **p_args, int p_argcount) {
 	if ((p_call_flags & GROUP_CALL_UNIQUE) && !(p_call_flags & GROUP_CALL_REALTIME)) {
 		if (!has_group(p_group)) {
 			return;
 		}
 		FAIL_IF(ugc_locked);
-		const UGCall call{ p_group, p_function };
+		const UGCall call{ p_group, p_method };
 		if (!unique_group_calls.has(call)) {
 			Vector<Variant> &kept = unique_group_calls[call];
-			for (int i = 0; i < count; ++i) {
-				kept.push_back(*args[i]);
+			for (int i = 0; i < p_argcount; ++i) {
+				kept.push_back(*p_args[i]);
 			}
 		}
 		return;
 	}
 	_walk_group(p_group, p_call_flags & GROUP_CALL_REVERSE, false, [&](Node *p_node) {
 		if (!(p_call_flags & GROUP_CALL_REALTIME)) {
-			MessageQueue::get_singleton()->push_call(p_node->get_instance_id(), p_function, args, count);
+			MessageQueue::get_singleton()->push_call_up_to_null(p_node->get_instance_id(), p_method, p_args, p_argcount);
 		} else if (p_call_flags & GROUP_CALL_ALL_LEVELS) {
-			p_node->call_multilevel(p_function, args, count);
+			p_node->call_multilevel(p_method, p_args, count_arguments(p_args, p_argcount));
 		} else {
 			Variant::CallError error;
-			p_node->call(p_function, args, count, error);
+			call_up_to_null(p_node, p_method, p_args, p_argcount, error);
 		}
 		return true;
 	});
@@ -178,24 +182,15 @@ void SceneTree::_call_viewports(const StringName &p_method, const Variant &p_arg
 void SceneTree::_flush_unique_group_calls() {
 	ugc_locked = true;
 	while (auto *E = unique_group_calls.front()) {
-		Variant args[5];
-		for (int i = 0; i < E->value().size(); ++i) {
-			args[i] = E->value()[i];
+		const Vector<Variant> &kept = E->value();
+		const Variant *args[MAX_GROUP_CALL_ARGS];
+		for (int i = 0; i < kept.size(); ++i) {
+			args[i] = &kept[i];
 		}
-		call_group_flags(GROUP_CALL_REALTIME, E->key().group_name, E->key().method_name, args[0], args[1], args[2], args[3], args[4]);
+		_call_group_with(GROUP_CALL_REALTIME, E->key().group_name, E->key().method_name, args, kept.size());
 		unique_group_calls.erase(E);
 	}
 	ugc_locked = false;
-}
-
-// Calls with what follows the first `p_skip` arguments, at most five.
-static void _call_group_with(SceneTree *p_tree, uint32_t p_flags, const StringName &p_group, const StringName &p_method,
-		const Variant **p_args, int p_argcount, int p_skip) {
-	Variant args[5];
-	for (int i = 0; i < 5 && i + p_skip < p_argcount; ++i) {
-		args[i] = *p_args[i + p_skip];
-	}
-	p_tree->call_group_flags(p_flags, p_group, p_method, args[0], args[1], args[2], args[3], args[4]);
 }
 
 Variant SceneTree::_call_group_flags(const Variant **p_args, int p_argcount, Variant::CallError &r_error) {
@@ -204,7 +199,7 @@ Variant SceneTree::_call_group_flags(const Variant **p_args, int p_argcount, Var
 	FAIL_IF_V(!p_args[0]->is_num(), Variant());
 	FAIL_IF_V(p_args[1]->get_type() != Variant::STRING, Variant());
 	FAIL_IF_V(p_args[2]->get_type() != Variant::STRING, Variant());
-	_call_group_with(this, int(*p_args[0]), *p_args[1], *p_args[2], p_args, p_argcount, 3);
+	_call_group_with(int(*p_args[0]), *p_args[1], *p_args[2], p_args + 3, MIN(p_argcount - 3, MAX_GROUP_CALL_ARGS));
 	return Variant();
 }
 
@@ -213,7 +208,7 @@ Variant SceneTree::_call_group(const Variant **p_args, int p_argcount, Variant::
 	FAIL_IF_V(p_argcount < 2, Variant());
 	FAIL_IF_V(p_args[0]->get_type() != Variant::STRING, Variant());
 	FAIL_IF_V(p_args[1]->get_type() != Variant::STRING, Variant());
-	_call_group_with(this, GROUP_CALL_DEFAULT, *p_args[0], *p_args[1], p_args, p_argcount, 2);
+	_call_group_with(GROUP_CALL_DEFAULT, *p_args[0], *p_args[1], p_args + 2, MIN(p_argcount - 2, MAX_GROUP_CALL_ARGS));
 	return Variant();
 }
 

@@ -12,6 +12,7 @@ class Notebook : public Object {
 protected:
 	static void _bind_methods() {
 		ClassDB::bind_method({ "write", "a", "b" }, &Notebook::write, Variant());
+		ClassDB::bind_method({ "choose", "thing" }, &Notebook::choose);
 		ClassDB::bind_method({ "set_page" }, &Notebook::set_page);
 		ClassDB::bind_method({ "get_page" }, &Notebook::get_page);
 		BIND_PROPERTY(PropertyInfo(Variant::INT, "page"), "set_page", "get_page");
@@ -20,11 +21,13 @@ protected:
 public:
 	String text;
 	int page = 0;
+	Variant chosen;
 
 	int write(const String &p_a, const Variant &p_b) {
 		text += p_a;
 		return text.length();
 	}
+	void choose(const Variant &p_thing) { chosen = p_thing; }
 	void set_page(int p_page) { page = p_page; }
 	int get_page() const { return page; }
 
@@ -74,6 +77,15 @@ TEST_F(UndoRedoTest, StepsBackAndForth) {
 	EXPECT_EQ(history->get_version(), 1u);
 	EXPECT_TRUE(history->redo() && !history->redo());
 	EXPECT_TRUE(notebook->take() == "a");
+
+	// Null is a value where the method asks for one.
+	history->create_action("choose");
+	history->add_do_method(notebook, "choose", "hat");
+	history->add_undo_method(notebook, "choose", notebook->chosen);
+	history->commit_action();
+	EXPECT_TRUE(notebook->chosen == Variant("hat"));
+	history->undo();
+	EXPECT_EQ(notebook->chosen.get_type(), Variant::NIL);
 }
 
 TEST_F(UndoRedoTest, MergesActionsOfOneName) {
