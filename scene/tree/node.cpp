@@ -85,6 +85,9 @@ void Node::_enter_tree() {
 		data.tree->_add_live_instance(this);
 	}
 	CallsThatWait::send(this);
+	if (unlikely(is_queued_for_deletion())) {
+		queue_free();
+	}
 }
 
 void Node::_exit_tree() {

@@ -129,6 +129,77 @@ void Node::remove_child(Node *p_child) {
 }
 
 static bool list_children(const Object *p_object, LocalVector<Object *> &r_dependents) {
+	} else if (unlikely(p_child->is_queued_for_deletion()) && !Parting::is_dying(p_child)) {
+		p_child->queue_free();
+	}
+}
+
+int Node::_find_child(const Node *p_child) const {
+	// Where it was before the last removals.
+	int last = MIN(p_child->data.position_in_parent.load(), data.children.size() - 1);
+	Node *const *children = data.children.ptr();
+	for (int first = 0; first <= last; ++first, --last) {
+		if (children[first] == p_child) {
+			return first;
+		}
+		if (children[last] == p_child) {
+			return last;
+		}
+	}
+	return -1;
+}
+
+void Node::_number_children() const {
+	for (int i = 0; i < data.children.size(); ++i) {
+		data.children[i]->data.position_in_parent.store(i, std::memory_order_relaxed);
+	}
+	data.are_children_numbered = true;
+}
+
+void Node::_tell_scripts_of_removal(int p_from) {
+	const uint64_t attached = ScriptInstance::attached_count;
+	if (data.scriptless_at == attached) {
+		return;
+	}
+	bool has_scripts = false;
+	for (int i = p_from; i < data.children.size(); ++i) {
+		if (ScriptInstance *instance = data.children[i]->get_script_instance()) {
+			has_scripts = true;
+			instance->notification(NOTIFICATION_MOVED_IN_PARENT);
+		}
+	}
+	for (int i = 0; i < p_from && !has_scripts; ++i) {
+		has_scripts = data.children[i]->get_script_instance();
+	}
+	if (!has_scripts) {
+		data.scriptless_at = attached;
+	}
+}
+
+void Node::_tell_classes_of_removals() {
+	const int first = std::exchange(data.first_untold_child, INT_MAX);
+	if (first == INT_MAX || !data.inside_tree) {
+		return;
+	}
+	++data.blocked;
+	for (int i = first; i < data.children.size(); ++i) {
+		const ObjectGuard guard(data.children[i]);
+		data.children[i]->notification_by_class(NOTIFICATION_MOVED_IN_PARENT, false);
+	}
+	--data.blocked;
+}
+
+// Whoever keeps nodes in the order of the tree sorts them when next asked.
+void Node::_propagate_order_change() {
+	if (!data.inside_tree) {
+		return;
+	}
+	for (auto &group : data.grouped) {
+		group.value.group->order_dirty = true;
+	}
+	on_order_changed();
+	for (Node *child : data.children) {
+		child->_propagate_order_change();
 	const Node *node = Object::cast_to<Node>(p_object);
 	for (int i = 0; node && i < node->get_child_count(); ++i) {
 		r_dependents.push_back(node->get_child(i));

@@ -1,5 +1,6 @@
 #include "scene/tree/scene_tree.h"
 
+#include "core/base/thread.h"
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
 #include "core/files/dir_access.h"
@@ -320,11 +321,48 @@ void SceneTree::queue_delete(Object *p_object) {
 	FAIL_IF(p_object->belongs_to_engine(), "The object belongs to the engine and can't be freed.");
 	const MutexLock lock(delete_mutex);
 	p_object->queued_for_deletion = true;
+struct SceneTree::ThreadDeletions {
+	LocalVector<ObjectID> ids;
+	uint32_t max_size = 256;
+
+	void add(ObjectID p_id) {
+		if (ids.size() == max_size) {
+			// Most have gone with what they were below of.
+			uint32_t kept = 0;
+			for (const ObjectID id : ids) {
+				if (ObjectDB::get_instance(id)) {
+					ids[kept++] = id;
+				}
+			}
+			ids.resize(kept);
+			max_size = MAX(max_size, kept * 2);
+		}
+		ids.push_back(p_id);
+	}
+
+	~ThreadDeletions() {
+		if (SceneTree *tree = ids.empty() ? nullptr : singleton) {
+			const MutexLock lock(tree->delete_mutex);
+			for (const ObjectID id : ids) {
+				tree->delete_queue.push_back(id);
+			}
+		}
+	}
+};
+
+thread_local SceneTree::ThreadDeletions SceneTree::thread_deletions;
+
 	delete_queue.push_back(p_object->get_instance_id());
 }
 
 // The lock is not held while objects die: their destructors may wait for a thread that queues another one.
 void SceneTree::_flush_deletion_queue() {
+	const Node *node = Thread::is_main_thread() ? nullptr : cast_to<Node>(p_object);
+	if (node && node->get_parent() && !node->is_inside_tree()) {
+		thread_deletions.add(node->get_instance_id());
+		return;
+	}
+	const MutexLock lock(delete_mutex);
 	while (true) {
 		ObjectID id;
 		{

@@ -127,6 +127,8 @@ private:
 	Mutex delete_mutex;
 	List<ObjectID> delete_queue;
 	Map<UGCall, Vector<Variant>> unique_group_calls;
+	struct ThreadDeletions;
+	static thread_local ThreadDeletions thread_deletions;
 	bool ugc_locked = false;
 	Node *current_scene = nullptr;
 	// Never null.
@@ -257,7 +259,8 @@ public:
 	// Until one of the nodes handles the event.
 	void _call_input_pause(const StringName &p_group, const StringName &p_method, const Ref<InputEvent> &p_input);
 
-	// Frees the object at the end of the running step. Any thread.
+	// Frees the object at the end of the running step. Any thread: what one puts together outside the tree stays whole meanwhile, so nodes
+	// below others wait there until they leave these or enter the tree, or until the thread ends.
 	void queue_delete(Object *p_object);
 	static void add_idle_callback(IdleCallback p_callback);
 	Ref<SceneTreeTimer> create_timer(float p_delay_sec, bool p_process_pause = true);

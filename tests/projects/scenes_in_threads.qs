@@ -37,12 +37,30 @@ func work(_unused):
 		made.append(node)
 		mutex.unlock()
 
+# What is asked to go stays in its place while the thread is at work, whatever the main one does.
+func tidy_up(_unused):
+	for i in 200:
+		var level = Node.new()
+		for k in 50:
+			level.add_child(Node.new())
+		for spare in level.get_children():
+			spare.queue_free()
+		for k in 50:
+			level.add_child(Node.new())
+			if not level.get_child(k).is_queued_for_deletion():
+				print("lost")
+		if i == 199:
+			return level
+		level.free()
+
 func _initialize():
 	make_scene()
 	var threads = []
 	for i in 3:
 		threads.append(Thread.new())
 		threads[i].start(self, "work")
+	threads.append(Thread.new())
+	threads[3].start(self, "tidy_up")
 	var count = 0
 	while count < 3 * COUNT:
 		mutex.lock()
@@ -58,7 +76,13 @@ func _initialize():
 			if node.get_child_count() != 6 or node.get_child(5).get_bone_count() != 20:
 				print("half a scene")
 			node.free()
-	for thread in threads:
-		thread.wait_to_finish()
+	for i in 3:
+		threads[i].wait_to_finish()
 	print(count, " scenes")
+	var level = threads[3].wait_to_finish()
+	print(level.get_child_count())
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+	print(level.get_child_count())
+	level.free()
 	quit()
