@@ -9,6 +9,7 @@
 #include "drivers/windows/dir_access_windows.h"
 #include "drivers/windows/file_access_windows.h"
 #include "modules/zbscript/register_types.h"
+#include "scene/2d/drawing/sprite.h"
 #include "scene/gui/controls/container.h"
 #include "scene/register_scene_types.h"
 #include "scene/scenes/packed_scene.h"
@@ -86,6 +87,27 @@ void measure_entering(SceneTree *p_tree) {
 		compare(shape.entered, 0, enter_and_leave, make_plain);
 		memdelete(nodes);
 	}
+}
+
+void measure_clearing(SceneTree *p_tree) {
+	const Ref<ImageTexture> texture(memnew(ImageTexture));
+	const auto make_and_free = [&](bool p_is_one_by_one) {
+		Node *parent = memnew(Node);
+		p_tree->get_root()->add_child(parent);
+		for (int i = 0; i < 4000; ++i) {
+			Sprite *sprite = memnew(Sprite);
+			sprite->set_texture(texture);
+			parent->add_child(sprite);
+		}
+		while (p_is_one_by_one && parent->get_child_count() > 0) {
+			memdelete(parent->get_child(0));
+		}
+		memdelete(parent);
+		MessageQueue::get_singleton()->flush();
+	};
+	compare(
+			"make 4,000 sprites and free one after the other, to all at once", 1.5, [&] { make_and_free(true); },
+			[&] { make_and_free(false); });
 }
 
 void measure_frames(SceneTree *p_tree, const TemporaryDir &p_dir) {
@@ -200,6 +222,7 @@ BENCHMARK(nodes) {
 		SceneTree *tree = memnew(SceneTree);
 		tree->init();
 		measure_entering(tree);
+		measure_clearing(tree);
 		measure_frames(tree, dir);
 		measure_scenes(dir);
 		measure_controls(tree);

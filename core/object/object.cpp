@@ -501,6 +501,7 @@ void Object::set_script(const RefPtr &p_script) {
 		if (instance && instance != script_instance) {
 			if (!script_instance && script == attached) {
 				script_instance = instance;
+				++ScriptInstance::attached_count;
 				_hear_count(instance->hears_reference_count());
 			} else {
 				instance->release();
@@ -518,6 +519,7 @@ void Object::set_script_instance(ScriptInstance *p_instance) {
 		script_instance->release();
 	}
 	script_instance = p_instance;
+	++ScriptInstance::attached_count;
 	script = RefPtr();
 	_hear_count(p_instance && p_instance->hears_reference_count());
 }

@@ -33,6 +33,9 @@ enum RPCMode : int {
 
 class ScriptInstance {
 public:
+	// How many were ever attached to objects, for whoever remembers that some had none.
+	static inline std::atomic<uint64_t> attached_count = 0;
+
 	// Both answer whether the script knows the property.
 	virtual bool set(const StringName &p_name, const Variant &p_value) = 0;
 	virtual bool get(const StringName &p_name, Variant &r_ret) const = 0;

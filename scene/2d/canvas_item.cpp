@@ -72,9 +72,7 @@ void CanvasItem::_notification(int p_what) {
 			if (!is_inside_tree()) {
 				break;
 			}
-			if (canvas_group != StringName()) {
-				_raise_group();
-			} else {
+			if (canvas_group == StringName()) {
 				VisualServer::get_singleton()->canvas_item_set_draw_index(item_rid, get_index());
 			}
 			break;
@@ -137,6 +135,12 @@ void CanvasItem::_detach_from_canvas() {
 
 void CanvasItem::_raise_group() {
 	get_tree()->call_group_flags(SceneTree::GROUP_CALL_UNIQUE, canvas_group, SceneStringNames::get_singleton()->_toplevel_raise_self);
+}
+
+void CanvasItem::on_order_changed() {
+	if (canvas_group != StringName()) {
+		_raise_group();
+	}
 }
 
 // The tree calls this for all items of a canvas in its own order.

@@ -98,6 +98,7 @@ protected:
 	static void _bind_methods();
 	void _notification(int p_what);
 	uint32_t get_switched_functions() const override { return SWITCHES_VISIBLE; }
+	void on_order_changed() override;
 
 	// For subclasses, after each change of their local transform.
 	void announce_transform_change();

@@ -160,8 +160,8 @@ public:
 	Entry *_gui_add_subwindow_control(Control *p_control);
 	void _gui_remove_subwindow_control(Entry *p_entry);
 	void _subwindow_visibility_changed() { subwindow_visibility_dirty = true; }
-	void _gui_set_root_order_dirty() { roots_order_dirty = true; }
-	void _gui_set_subwindow_order_dirty() { subwindow_order_dirty = true; }
+	// Something else lies in front.
+	void _gui_set_order_dirty() { roots_order_dirty = subwindow_order_dirty = true; }
 	void _gui_hide_control(Control *p_control);
 	void _gui_remove_control(Control *p_control);
 

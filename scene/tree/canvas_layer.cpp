@@ -1,5 +1,6 @@
 #include "scene/tree/canvas_layer.h"
 
+#include "scene/gui/viewport_gui.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world_2d.h"
 #include "servers/visual/visual_server.h"
@@ -81,6 +82,9 @@ void CanvasLayer::_update_follow_viewport() {
 void CanvasLayer::set_layer(int p_layer) {
 	layer = p_layer;
 	_send_stacking();
+	if (is_inside_tree()) {
+		get_viewport()->get_gui()._gui_set_order_dirty();
+	}
 }
 
 void CanvasLayer::_update_parts() const {

@@ -13,6 +13,7 @@
 #include "core/object/resource.h"
 #include "core/script/script_language.h"
 
+#include <climits>
 #include <memory>
 
 class MultiplayerAPI;
@@ -119,7 +120,13 @@ private:
 		Vector<Node *> children;
 		// Once there are many children, so that adding and finding one needn't look at all the others.
 		std::unique_ptr<HashMap<StringName, Namesakes>> children_by_name;
-		int position_in_parent = -1;
+		// Removals leave it to the next question to number those that stay. Any thread may ask.
+		std::atomic<int> position_in_parent = -1;
+		mutable std::atomic<bool> are_children_numbered = true;
+		// The first child whose classes haven't heard yet that a removal has moved it; none when there aren't so many.
+		int first_untold_child = INT_MAX;
+		// No child has a script while `ScriptInstance::attached_count` is still this.
+		uint64_t scriptless_at = UINT64_MAX;
 		// 1 for the root, -1 outside a tree.
 		int depth = -1;
 		// Above 0 while a pass walks over the children.
@@ -191,6 +198,11 @@ private:
 	void _exit_tree();
 	void _ready();
 	void _leave_everybody();
+	int _find_child(const Node *p_child) const;
+	void _number_children() const;
+	void _tell_scripts_of_removal(int p_from);
+	void _tell_classes_of_removals();
+	void _propagate_order_change();
 	void _set_input_groups(bool p_member);
 	void _set_input_group(bool &r_flag, bool p_enable, const char *p_group);
 	void _set_process_group(bool &r_flag, bool p_enable, const StringName &p_group);
@@ -240,6 +252,8 @@ protected:
 	virtual void on_child_added(Node *p_child) {}
 	virtual void on_child_removed(Node *p_child) {}
 	virtual void on_child_moved(Node *p_child) {}
+	// The node, or one above it, has another place among its siblings. Only inside the tree.
+	virtual void on_order_changed() {}
 
 	// For scene instancing, whose names are known to be good.
 	void _attach_child(Node *p_child, const StringName &p_name);
@@ -272,8 +286,13 @@ public:
 	void replace_by(Node *p_node, bool p_keep_data = false);
 	int get_child_count() const { return data.children.size(); }
 	Node *get_child(int p_index) const;
-	int get_index() const { return data.position_in_parent; }
-	int get_position_in_parent() const { return data.position_in_parent; }
+	int get_index() const {
+		if (data.parent && unlikely(!data.parent->data.are_children_numbered)) {
+			data.parent->_number_children();
+		}
+		return data.position_in_parent;
+	}
+	int get_position_in_parent() const { return get_index(); }
 	Node *get_parent() const { return data.parent; }
 
 	// Finding nodes.

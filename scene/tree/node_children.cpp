@@ -4,6 +4,7 @@
 #include "core/object/object_freeing.h"
 #include "core/object/object_guard.h"
 #include "core/text/characters.h"
+#include "scene/gui/viewport_gui.h"
 #include "scene/tree/leaving_node.h"
 #include "scene/tree/scene_tree.h"
 
@@ -49,7 +50,11 @@ void Node::_attach_child(Node *p_child, const StringName &p_name) {
 			_list_child_name(child);
 		}
 	}
+	if (p_child->get_script_instance()) {
+		data.scriptless_at = UINT64_MAX;
+	}
 	if (data.tree && !LeavingNode::is_leaving(this)) {
+		_tell_classes_of_removals();
 		p_child->_set_tree(data.tree);
 	}
 	if (!coming.is_there()) {
@@ -73,7 +78,7 @@ void Node::add_child_below_node(Node *p_node, Node *p_child, bool p_legible_uniq
 		return; // Whoever heard of the child has freed one of them.
 	}
 	if (p_node->data.parent == this) {
-		move_child(p_child, p_node->data.position_in_parent + 1);
+		move_child(p_child, p_node->get_index() + 1);
 	} else {
 		PRINT_WARNING("Cannot move under node " + p_node->get_name() + " as " + p_child->get_name() + " does not share a parent.");
 	}
@@ -84,10 +89,7 @@ void Node::remove_child(Node *p_child) {
 	FAIL_IF(data.blocked > 0,
 			"Parent node is busy setting up children, remove_node() failed. Consider using call_deferred(\"remove_child\", child) "
 			"instead.");
-	int idx = p_child->data.position_in_parent;
-	if (idx < 0 || idx >= data.children.size() || data.children[idx] != p_child) {
-		idx = data.children.find(p_child);
-	}
+	int idx = _find_child(p_child);
 	FAIL_IF(idx == -1, "Cannot remove child node " + p_child->get_name() + " as it is not a child of this node.");
 
 	FAIL_IF(Parting::is_leaving(p_child), "Child node " + p_child->get_name() + " is being removed already.");
@@ -103,10 +105,7 @@ void Node::remove_child(Node *p_child) {
 		p_child->notification(NOTIFICATION_UNPARENTED);
 
 		// The callbacks may have changed the order.
-		idx = data.children.find(p_child, MIN(idx, MAX(data.children.size() - 1, 0)));
-		if (idx == -1) {
-			idx = data.children.find(p_child);
-		}
+		idx = _find_child(p_child);
 		data.children.remove(idx);
 		_unlist_child_name(p_child);
 		if (data.children.empty()) {
@@ -115,20 +114,21 @@ void Node::remove_child(Node *p_child) {
 		p_child->data.parent = nullptr;
 		p_child->data.position_in_parent = -1;
 		ComingNode::take_away(p_child, ComingNode::PARENT);
-		for (int i = idx; i < data.children.size(); ++i) {
-			data.children[i]->data.position_in_parent = i;
-		}
-		for (int i = idx; i < data.children.size(); ++i) {
-			data.children[i]->notification(NOTIFICATION_MOVED_IN_PARENT);
+		if (idx < data.children.size()) {
+			data.are_children_numbered = false;
+			if (data.inside_tree) {
+				// The others stay in their order: it is soon enough when their classes hear of the places before the next picture.
+				if (data.first_untold_child == INT_MAX) {
+					data.tree->parents_after_removals.push_back(get_instance_id());
+				}
+				data.first_untold_child = MIN(data.first_untold_child, idx);
+			}
+			_tell_scripts_of_removal(idx);
 		}
 		p_child->_propagate_owner_check();
 	}
 	if (data.inside_tree) {
 		p_child->_propagate_after_exit_tree();
-	}
-}
-
-static bool list_children(const Object *p_object, LocalVector<Object *> &r_dependents) {
 	} else if (unlikely(p_child->is_queued_for_deletion()) && !Parting::is_dying(p_child)) {
 		p_child->queue_free();
 	}
@@ -200,6 +200,10 @@ void Node::_propagate_order_change() {
 	on_order_changed();
 	for (Node *child : data.children) {
 		child->_propagate_order_change();
+	}
+}
+
+static bool list_children(const Object *p_object, LocalVector<Object *> &r_dependents) {
 	const Node *node = Object::cast_to<Node>(p_object);
 	for (int i = 0; node && i < node->get_child_count(); ++i) {
 		r_dependents.push_back(node->get_child(i));
@@ -248,7 +252,7 @@ void Node::move_child(Node *p_child, int p_pos) {
 			"Parent node is busy setting up children, move_child() failed. Consider using call_deferred(\"move_child\") instead (or "
 			"\"popup\" "
 			"if this is from a popup).");
-	const int old_pos = p_child->data.position_in_parent;
+	const int old_pos = p_child->get_index();
 	const int new_pos = MIN(p_pos, data.children.size() - 1);
 	if (old_pos == new_pos) {
 		return;
@@ -258,7 +262,7 @@ void Node::move_child(Node *p_child, int p_pos) {
 	data.children.remove(old_pos);
 	data.children.insert(new_pos, p_child);
 	for (int i = from; i <= to; ++i) {
-		data.children[i]->data.position_in_parent = i;
+		data.children[i]->data.position_in_parent.store(i, std::memory_order_relaxed);
 	}
 	if (data.tree) {
 		const ObjectGuard guard(this);
@@ -276,10 +280,9 @@ void Node::move_child(Node *p_child, int p_pos) {
 	for (int i = from; i <= to; ++i) {
 		data.children[i]->notification(NOTIFICATION_MOVED_IN_PARENT);
 	}
-	for (auto &group : p_child->data.grouped) {
-		if (group.value.group) {
-			group.value.group->order_dirty = true;
-		}
+	if (data.inside_tree) {
+		p_child->_propagate_order_change();
+		data.viewport->get_gui()._gui_set_order_dirty();
 	}
 	--data.blocked;
 }
@@ -355,7 +358,7 @@ void Node::replace_by(Node *p_node, bool p_keep_data) {
 	}
 	if (Node *parent = data.parent) {
 		const ObjectGuard parent_guard(parent);
-		const int position = data.position_in_parent;
+		const int position = get_index();
 		parent->remove_child(this);
 		if (parent_guard && replacement) {
 			parent->add_child(p_node);

@@ -238,8 +238,8 @@ bool Node::Duplicator::_copy_branch(const Branch &p_branch) {
 	const ObjectGuard parent_guard(parent);
 	parent->add_child(copy);
 	if (original_guard && copy_guard && parent_guard && copy->data.parent == parent &&
-			original->data.position_in_parent < parent->get_child_count() - 1) {
-		parent->move_child(copy, original->data.position_in_parent);
+			original->get_index() < parent->get_child_count() - 1) {
+		parent->move_child(copy, original->get_index());
 	}
 	return true;
 }

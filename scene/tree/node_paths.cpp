@@ -201,7 +201,7 @@ bool Node::is_greater_than(const Node *p_node) const {
 		a = a->data.parent;
 		b = b->data.parent;
 	}
-	return a->data.position_in_parent > b->data.position_in_parent;
+	return a->get_index() > b->get_index();
 }
 
 Node *Node::_walk_resource_path(

@@ -132,7 +132,7 @@ void SceneTree::init() {
 bool SceneTree::iteration(float p_time) {
 	++root_lock;
 	++current_frame;
-	_deliver_transform_changes();
+	_deliver_late_notifications();
 	MainLoop::iteration(p_time);
 	physics_process_time = p_time;
 	emit_signal("physics_frame");
@@ -143,7 +143,7 @@ bool SceneTree::iteration(float p_time) {
 	_notify_process_group(SceneStringNames::get_singleton()->physics_process, Node::NOTIFICATION_PHYSICS_PROCESS);
 	_flush_unique_group_calls();
 	MessageQueue::get_singleton()->flush();
-	_deliver_transform_changes();
+	_deliver_late_notifications();
 	_call_viewports("update_worlds");
 	--root_lock;
 	_flush_deletion_queue();
@@ -160,7 +160,7 @@ bool SceneTree::idle(float p_time) {
 	}
 	emit_signal("idle_frame");
 	MessageQueue::get_singleton()->flush();
-	_deliver_transform_changes();
+	_deliver_late_notifications();
 	_notify_process_group(SceneStringNames::get_singleton()->idle_process_internal, Node::NOTIFICATION_INTERNAL_PROCESS);
 	_notify_process_group(SceneStringNames::get_singleton()->idle_process, Node::NOTIFICATION_PROCESS);
 	const Vector2 window_size = OS::get_singleton()->get_window_size();
@@ -171,12 +171,12 @@ bool SceneTree::idle(float p_time) {
 	}
 	_flush_unique_group_calls();
 	MessageQueue::get_singleton()->flush();
-	_deliver_transform_changes();
+	_deliver_late_notifications();
 	_call_viewports("update_worlds");
 	--root_lock;
 	_flush_deletion_queue();
 	_tick_timers(p_time);
-	_deliver_transform_changes();
+	_deliver_late_notifications();
 	_run_idle_callbacks();
 	return _quit;
 }
@@ -296,8 +296,14 @@ void SceneTree::set_pause(bool p_enabled) {
 	}
 }
 
-// Only what was listed at the start: a handler may list its node again, or free another.
-void SceneTree::_deliver_transform_changes() {
+void SceneTree::_deliver_late_notifications() {
+	for (uint32_t i = 0; i < parents_after_removals.size(); ++i) {
+		if (Node *parent = cast_to<Node>(ObjectDB::get_instance(parents_after_removals[i]))) {
+			parent->_tell_classes_of_removals();
+		}
+	}
+	parents_after_removals.clear();
+	// Only what was listed at the start: a handler may list its node again, or free another.
 	const SelfList<Node> *last = nullptr;
 	for (bool is_last = false; !is_last;) {
 		SelfList<Node> *first;
@@ -315,12 +321,6 @@ void SceneTree::_deliver_transform_changes() {
 	}
 }
 
-void SceneTree::queue_delete(Object *p_object) {
-	FAIL_NULL(p_object);
-	FAIL_IF(p_object->is_reference, "Can't 'free' a reference.");
-	FAIL_IF(p_object->belongs_to_engine(), "The object belongs to the engine and can't be freed.");
-	const MutexLock lock(delete_mutex);
-	p_object->queued_for_deletion = true;
 struct SceneTree::ThreadDeletions {
 	LocalVector<ObjectID> ids;
 	uint32_t max_size = 256;
@@ -352,17 +352,22 @@ struct SceneTree::ThreadDeletions {
 
 thread_local SceneTree::ThreadDeletions SceneTree::thread_deletions;
 
-	delete_queue.push_back(p_object->get_instance_id());
-}
-
-// The lock is not held while objects die: their destructors may wait for a thread that queues another one.
-void SceneTree::_flush_deletion_queue() {
+void SceneTree::queue_delete(Object *p_object) {
+	FAIL_NULL(p_object);
+	FAIL_IF(p_object->is_reference, "Can't 'free' a reference.");
+	FAIL_IF(p_object->belongs_to_engine(), "The object belongs to the engine and can't be freed.");
+	p_object->queued_for_deletion = true;
 	const Node *node = Thread::is_main_thread() ? nullptr : cast_to<Node>(p_object);
 	if (node && node->get_parent() && !node->is_inside_tree()) {
 		thread_deletions.add(node->get_instance_id());
 		return;
 	}
 	const MutexLock lock(delete_mutex);
+	delete_queue.push_back(p_object->get_instance_id());
+}
+
+// The lock is not held while objects die: their destructors may wait for a thread that queues another one.
+void SceneTree::_flush_deletion_queue() {
 	while (true) {
 		ObjectID id;
 		{

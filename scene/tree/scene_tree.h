@@ -6,6 +6,7 @@
 #pragma once
 
 #include "core/base/mutex.h"
+#include "core/containers/local_vector.h"
 #include "core/engine/main_loop.h"
 #include "scene/network/multiplayer_api.h"
 #include "scene/tree/node.h"
@@ -126,9 +127,9 @@ private:
 	// Guards the queue of objects to free.
 	Mutex delete_mutex;
 	List<ObjectID> delete_queue;
-	Map<UGCall, Vector<Variant>> unique_group_calls;
 	struct ThreadDeletions;
 	static thread_local ThreadDeletions thread_deletions;
+	Map<UGCall, Vector<Variant>> unique_group_calls;
 	bool ugc_locked = false;
 	Node *current_scene = nullptr;
 	// Never null.
@@ -136,6 +137,8 @@ private:
 	bool multiplayer_poll = true;
 	List<Ref<SceneTreeTimer>> timers;
 	SelfList<Node>::List transform_changes;
+	// Their classes hear once for all removals what places their children have now.
+	LocalVector<ObjectID> parents_after_removals;
 	// Viewports that show a native window of their own, by that window. An entry may outlive its viewport.
 	Map<RID, Viewport *> render_windows;
 
@@ -159,7 +162,7 @@ private:
 	void _notify_process_group(const StringName &p_group, int p_notification);
 	void _flush_unique_group_calls();
 	void _flush_deletion_queue();
-	void _deliver_transform_changes();
+	void _deliver_late_notifications();
 	void _tick_timers(float p_time);
 	void _update_root_rect();
 	void _apply_render_settings();
@@ -184,14 +187,14 @@ private:
 	void _connection_failed() { emit_signal("connection_failed"); }
 	void _server_disconnected() { emit_signal("server_disconnected"); }
 
+	// The arguments end at the first null where that is enough for the method.
+	void _call_group_with(
+			uint32_t p_call_flags, const StringName &p_group, const StringName &p_method, const Variant **p_args, int p_argcount);
 	Variant _call_group(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
 	Variant _call_group_flags(const Variant **p_args, int p_argcount, Variant::CallError &r_error);
 
 protected:
 	static void _bind_methods();
-	// The arguments end at the first null where that is enough for the method.
-	void _call_group_with(
-			uint32_t p_call_flags, const StringName &p_group, const StringName &p_method, const Variant **p_args, int p_argcount);
 	void _notification(int p_notification);
 
 public:

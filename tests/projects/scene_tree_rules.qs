@@ -9,6 +9,17 @@ class Worker extends Node:
 	func _process(_delta):
 		seen.append(name)
 
+class Guard extends Node:
+	func _notification(what):
+		if what == NOTIFICATION_MOVED_IN_PARENT:
+			print(name, " is now ", get_index())
+	func follow(whom):
+		print(name, " follows ", whom)
+	func aim(at, strength, _shots = 1):
+		print(name, " aims at ", at, " with ", strength)
+	func rest():
+		print(name, " rests")
+
 class Meddler extends Node:
 	func _enter_tree():
 		# The parent walks over its children now.
@@ -62,6 +73,26 @@ func _init():
 	print(holder.get_child_count())
 	first.free()
 	print(has_group("idle_process"))
+
+	# Null is a value for methods that need one, and the end of the values for others.
+	var guards = Node.new()
+	root.add_child(guards)
+	for label in ["Ann", "Bob", "Cid"]:
+		var guard = Guard.new()
+		guard.name = label
+		guards.add_child(guard)
+	guards.get_child(0).add_to_group("guards")
+	for flags in [GROUP_CALL_DEFAULT, GROUP_CALL_REALTIME]:
+		call_group_flags(flags, "guards", "follow", null)
+		call_group_flags(flags, "guards", "aim", null, 5)
+		call_group_flags(flags, "guards", "rest", null, null, 3)
+		yield(self, "idle_frame")
+		yield(self, "idle_frame")
+	call_group_flags(GROUP_CALL_UNIQUE, "guards", "follow", null)
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+	guards.get_child(0).free()
+	guards.get_child(0).free()
 
 	# The root stays, but it can be changed.
 	root.name = "top"

@@ -68,12 +68,6 @@ void Control::_notification(int p_what) {
 				data.parent_control->update();
 			}
 			update();
-			if (data.SI) {
-				get_viewport()->get_gui()._gui_set_subwindow_order_dirty();
-			}
-			if (data.RI) {
-				get_viewport()->get_gui()._gui_set_root_order_dirty();
-			}
 			break;
 		case NOTIFICATION_DRAW:
 			_push_canvas_item_transform();

@@ -141,6 +141,24 @@ TEST_F(CanvasItems, LieInTheOrderOfTheTree) {
 	layer->move_child(second, 0);
 	stage.step();
 	EXPECT_LT(index_of(second), index_of(first));
+	layer->move_child(folder, 0);
+	stage.step();
+	EXPECT_LT(index_of(first), index_of(second));
+
+	// Also when some have gone before others come.
+	Node2D *crowded = stage.add<Node2D>();
+	Node2D *last = nullptr;
+	for (int i = 0; i < 6; ++i) {
+		last = stage.add<Node2D>(crowded);
+	}
+	for (int i = 0; i < 3; ++i) {
+		memdelete(crowded->get_child(i));
+	}
+	Node2D *late = stage.add<Node2D>(crowded);
+	EXPECT_LT(index_of(last), index_of(late));
+	memdelete(crowded->get_child(0));
+	stage.step();
+	EXPECT_EQ(index_of(late), 2);
 
 	// What was top-level for a while counts from its siblings again.
 	child->set_as_toplevel(true);

@@ -1,5 +1,6 @@
 #include "scene/2d/node_2d.h"
 #include "scene/gui/controls/base_button.h"
+#include "scene/tree/canvas_layer.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/told_control.h"
 
@@ -45,6 +46,21 @@ TEST(ViewportGUI, DeliversTheMouse) {
 	stage.take_log();
 	stage.move(Vector2(10, 10));
 	EXPECT_EQ(stage.take_log(), "panel exit");
+}
+
+TEST(ViewportGUI, FindsWhatLiesInFront) {
+	GUIStage stage;
+	CanvasLayer *holders[] = { stage.add<CanvasLayer>(), stage.add<CanvasLayer>() };
+	stage.add_told("first", Rect2(0, 0, 50, 50), stage.add<Node>(holders[0]));
+	stage.add_told("second", Rect2(0, 0, 50, 50), holders[1]);
+	stage.click(Vector2(20, 20));
+	EXPECT_EQ(stage.take_log(), "second press, second release, second enter");
+	holders[0]->raise();
+	stage.click(Vector2(20, 20));
+	EXPECT_EQ(stage.take_log(), "first press, first release, second exit, first enter");
+	holders[1]->set_layer(2);
+	stage.click(Vector2(20, 20));
+	EXPECT_EQ(stage.take_log(), "second press, second release, first exit, second enter");
 }
 
 TEST(ViewportGUI, HandsTheMouseOver) {

@@ -18,6 +18,7 @@ TEST(NodeNames, StayRightAmongManyChildren) {
 			Node *child = parent->get_child(i);
 			const bool is_new = first.emplace(String(child->get_name()).utf8().get_data(), child).second;
 			EXPECT_TRUE(is_new) << String(child->get_name()).utf8().get_data();
+			EXPECT_EQ(child->get_index(), i);
 		}
 		for (int i = 0; i < 120; ++i) {
 			const std::string name = "thing" + std::to_string(i);
@@ -67,4 +68,14 @@ TEST(NodeGroups, KeepTheirOrderWhoeverLeaves) {
 		}
 		EXPECT_TRUE(stage.tree->get_nodes_in_group("crew") == expected) << leaving;
 	}
+
+	// With what is above them, too.
+	Node *branches[] = { stage.add<Node>(), stage.add<Node>() };
+	Node *mates[] = { stage.add<Node>(branches[0]), stage.add<Node>(stage.add<Node>(branches[1])) };
+	for (Node *mate : mates) {
+		mate->add_to_group("mates");
+	}
+	EXPECT_TRUE(stage.tree->get_nodes_in_group("mates")[0] == Variant(mates[0]));
+	branches[0]->raise();
+	EXPECT_TRUE(stage.tree->get_nodes_in_group("mates")[0] == Variant(mates[1]));
 }
