@@ -6,7 +6,7 @@ void PathFollow::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
 			path = cast_to<Path>(get_parent());
-			_place_on_curve(false);
+			_place_on_curve();
 			break;
 		case NOTIFICATION_EXIT_TREE: path = nullptr; break;
 	}
@@ -14,7 +14,7 @@ void PathFollow::_notification(int p_what) {
 
 float PathFollow::_get_length() const { return path && path->get_curve().is_valid() ? path->get_curve()->get_baked_length() : 0; }
 
-void PathFollow::_place_on_curve(bool p_turns) {
+void PathFollow::_place_on_curve(float p_step, float p_from) {
 	const float length = _get_length();
 	if (length == 0) {
 		return;
@@ -27,12 +27,12 @@ void PathFollow::_place_on_curve(bool p_turns) {
 		local.origin += shift;
 	} else if (rotation_mode == ROTATION_ORIENTED) {
 		const Vector3 scale = local.basis.get_scale();
-		local.basis = _look_along_curve(curve.ptr(), length);
+		local.basis = _look_along_curve(curve.ptr());
 		local.translate(shift);
 		local.basis.scale_local(scale);
 	} else {
-		if (p_turns && offset_delta != 0) {
-			_turn_with_curve(curve.ptr(), local.basis);
+		if (p_step != 0) {
+			_turn_with_curve(curve.ptr(), p_step, p_from, local.basis);
 		}
 		local.translate(shift);
 	}
@@ -43,10 +43,18 @@ Vector3 PathFollow::_get_turning_axis(const Vector3 &p_axis) const {
 	return Vector3(rotation_mode == ROTATION_Y ? 0 : p_axis.x, p_axis.y, rotation_mode == ROTATION_XYZ ? p_axis.z : 0);
 }
 
-void PathFollow::_turn_with_curve(const Curve3D *p_curve, Basis &r_basis) const {
+float PathFollow::_wrap(const Curve3D *p_curve, float p_offset) const {
+	// The way goes on over the seam of a closed curve only.
+	const float length = p_curve->get_baked_length();
+	const bool wraps = loop && (p_offset < 0 || p_offset > length) &&
+			p_curve->get_point_position(0) == p_curve->get_point_position(p_curve->get_point_count() - 1);
+	return wraps ? Math::fposmod(p_offset, length) : p_offset;
+}
+
+void PathFollow::_turn_with_curve(const Curve3D *p_curve, float p_step, float p_from, Basis &r_basis) const {
 	const Vector3 place = p_curve->interpolate_baked(offset, cubic_interp);
-	const Vector3 way_before = (place - p_curve->interpolate_baked(offset - offset_delta, cubic_interp)).normalized();
-	const Vector3 way = (p_curve->interpolate_baked(offset + offset_delta, cubic_interp) - place).normalized();
+	const Vector3 way_before = (place - p_curve->interpolate_baked(_wrap(p_curve, offset - p_step), cubic_interp)).normalized();
+	const Vector3 way = (p_curve->interpolate_baked(_wrap(p_curve, offset + p_step), cubic_interp) - place).normalized();
 	const auto turn = [&](const Vector3 &p_axis, float p_angle) {
 		const Vector3 axis = _get_turning_axis(p_axis);
 		if (std::abs(p_angle) >= CMP_EPSILON2 && axis.length() >= CMP_EPSILON2) {
@@ -54,13 +62,19 @@ void PathFollow::_turn_with_curve(const Curve3D *p_curve, Basis &r_basis) const 
 		}
 	};
 	turn(way_before.cross(way), std::acos(CLAMP(way_before.dot(way), -1.0f, 1.0f)));
-	turn(way, p_curve->interpolate_baked_tilt(offset));
+	// Tilts turn about the way to the curve's end. Where the curve is over, there is no way ahead.
+	const float tilt = p_curve->interpolate_baked_tilt(offset) - p_curve->interpolate_baked_tilt(p_from);
+	turn(way == Vector3() ? way_before : way, p_step < 0 ? -tilt : tilt);
 }
 
-Basis PathFollow::_look_along_curve(const Curve3D *p_curve, float p_length) const {
-	float ahead = offset + p_curve->get_bake_interval();
-	ahead = loop ? Math::fposmod(ahead, p_length) : MIN(ahead, p_length);
-	const Vector3 way = p_curve->interpolate_baked(ahead, cubic_interp) - p_curve->interpolate_baked(offset, cubic_interp);
+Basis PathFollow::_look_along_curve(const Curve3D *p_curve) const {
+	const float interval = p_curve->get_bake_interval();
+	const float ahead = _wrap(p_curve, offset + interval);
+	const Vector3 place = p_curve->interpolate_baked(offset, cubic_interp);
+	Vector3 way = p_curve->interpolate_baked(ahead, cubic_interp) - place;
+	if (way.length_squared() < CMP_EPSILON2) {
+		way = place - p_curve->interpolate_baked(offset - interval, cubic_interp);
+	}
 	const Vector3 forward = way.length_squared() < CMP_EPSILON2 ? Vector3(0, 0, 1) : way.normalized();
 	Vector3 up = p_curve->interpolate_baked_up_vector(offset, true);
 	if (ahead < offset) {
@@ -74,7 +88,7 @@ Basis PathFollow::_look_along_curve(const Curve3D *p_curve, float p_length) cons
 }
 
 void PathFollow::set_offset(float p_offset) {
-	offset_delta = p_offset - offset;
+	const float from = offset;
 	offset = p_offset;
 	const float length = _get_length();
 	if (loop && length != 0) {
@@ -86,17 +100,17 @@ void PathFollow::set_offset(float p_offset) {
 	} else if (!loop && path && path->get_curve().is_valid()) {
 		offset = CLAMP(p_offset, 0.0f, length);
 	}
-	_place_on_curve(true);
+	_place_on_curve(p_offset - from, from);
 }
 
 void PathFollow::set_h_offset(float p_offset) {
 	h_offset = p_offset;
-	_place_on_curve(true);
+	_place_on_curve();
 }
 
 void PathFollow::set_v_offset(float p_offset) {
 	v_offset = p_offset;
-	_place_on_curve(true);
+	_place_on_curve();
 }
 
 void PathFollow::set_unit_offset(float p_offset) {
@@ -112,7 +126,7 @@ float PathFollow::get_unit_offset() const {
 
 void PathFollow::set_rotation_mode(RotationMode p_mode) {
 	rotation_mode = p_mode;
-	_place_on_curve(true);
+	_place_on_curve();
 }
 
 void PathFollow::validate_property_info(PropertyInfo &r_property) const {

@@ -27,8 +27,6 @@ private:
 	Path *path = nullptr;
 	// From the beginning of the curve.
 	float offset = 0;
-	// The last step, as it was asked for.
-	float offset_delta = 0;
 	// To the side and up, as the node sees it.
 	float h_offset = 0;
 	float v_offset = 0;
@@ -38,9 +36,11 @@ private:
 
 	// 0 without a curve.
 	float _get_length() const;
-	void _place_on_curve(bool p_turns);
-	void _turn_with_curve(const Curve3D *p_curve, Basis &r_basis) const;
-	Basis _look_along_curve(const Curve3D *p_curve, float p_length) const;
+	// Only a step turns the node along: how far it was asked to go, and from which offset.
+	void _place_on_curve(float p_step = 0, float p_from = 0);
+	float _wrap(const Curve3D *p_curve, float p_offset) const;
+	void _turn_with_curve(const Curve3D *p_curve, float p_step, float p_from, Basis &r_basis) const;
+	Basis _look_along_curve(const Curve3D *p_curve) const;
 	Vector3 _get_turning_axis(const Vector3 &p_axis) const;
 
 protected:

@@ -134,6 +134,21 @@ func _init():
 			var place = follow.translation
 			print("  ", mode, " ", offset, " ", stepify(follow.unit_offset, 0.001), " ", flat([place, follow.rotation_degrees, follow.scale]))
 
+	print(" a round, changing lanes, tilted, arriving")
+	var corners = [Vector3(), Vector3(10, 0, 0), Vector3(10, 0, 10), Vector3(0, 0, 10), Vector3()]
+	for row in [[5, 400, 0, false], [3, 150, 0.01, false], [2, 90, 0, false], [2, 100, 0, true]]:
+		var track = add(Path.new())
+		for i in row[0]:
+			track.curve.add_point(corners[i])
+			track.curve.set_point_tilt(i, 0.1 if row[0] == 2 else 0)
+		var cart = add(PathFollow.new(), "", track)
+		cart.rotation_mode = PathFollow.ROTATION_ORIENTED if row[3] else PathFollow.ROTATION_XYZ
+		for i in row[1]:
+			cart.offset += 0.1
+			cart.h_offset += row[2]
+		print("  ", flat([cart.rotation_degrees.round()]))
+		track.free()
+
 	print("ways")
 	var ground = Navigation.new()
 	print("  ", ground.get_simple_path(Vector3(), Vector3(1, 0, 0)), " ", ground.get_closest_point_owner(Vector3()))
