@@ -71,6 +71,9 @@ func _init():
 	print("  ", light.get_user_count(), " ", light.get_user_path(0))
 	level.get_node("block").name = "brick"
 	print("  ", light.get_user_path(0))
+	light.resource_path = "res://shared.lmbake"
+	level.get_node("brick").name = "stone"
+	print("  ", light.get_user_path(0), " ", lightmap.light_data.get_user_path(0))
 	lightmap.hide()
 	lightmap.show()
 	root.remove_child(level)

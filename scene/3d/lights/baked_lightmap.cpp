@@ -58,6 +58,21 @@ static RID get_bake_mesh_instance(Node *p_node, int p_index) {
 	return p_node ? RID(p_node->call("get_bake_mesh_instance", p_index)) : RID();
 }
 
+// Returns whether the node has the instance that was baked.
+bool BakedLightmap::_assign_lightmap(int p_user, Node *p_node) {
+	const Ref<Resource> lightmap = light_data->get_user_lightmap(p_user);
+	const int slice = light_data->get_user_lightmap_slice(p_user);
+	const Rect2 rect = light_data->get_user_lightmap_uv_rect(p_user);
+	const int index = light_data->get_user_instance(p_user);
+	const VisualInstance *vi = Object::cast_to<VisualInstance>(p_node);
+	const RID instance = index >= 0 ? get_bake_mesh_instance(p_node, index) : vi ? vi->get_instance() : RID();
+	if (instance.is_null() || lightmap.is_null()) {
+		return false;
+	}
+	VisualServer::get_singleton()->instance_set_use_lightmap(instance, get_instance(), lightmap->get_rid(), slice, rect);
+	return true;
+}
+
 void BakedLightmap::_assign_lightmaps() {
 	FAIL_IF(!light_data.is_valid());
 	if (!is_visible()) {
@@ -71,23 +86,14 @@ void BakedLightmap::_assign_lightmaps() {
 		CONTINUE_IF(!lightmap.is_valid());
 		CONTINUE_IF(!Object::cast_to<Texture>(lightmap.ptr()) && !Object::cast_to<TextureLayered>(lightmap.ptr()));
 		const int slice = data->get_user_lightmap_slice(i);
-		const Rect2 rect = data->get_user_lightmap_uv_rect(i);
 		Node *node = get_node(data->get_user_path(i));
-		RID instance;
-		if (const int index = data->get_user_instance(i); index >= 0) {
-			instance = get_bake_mesh_instance(node, index);
-			if (!instance.is_valid()) {
-				continue;
-			}
-		} else {
+		if (data->get_user_instance(i) < 0) {
 			const VisualInstance *vi = Object::cast_to<VisualInstance>(node);
 			CONTINUE_IF(!vi);
-			instance = vi->get_instance();
 		}
-		if (slice != -1 && OS::get_singleton()->get_current_video_driver() == OS::VIDEO_DRIVER_GLES2) {
+		if (_assign_lightmap(i, node) && slice != -1 && OS::get_singleton()->get_current_video_driver() == OS::VIDEO_DRIVER_GLES2) {
 			is_atlas_on_gles2 = true;
 		}
-		VisualServer::get_singleton()->instance_set_use_lightmap(instance, get_instance(), lightmap->get_rid(), slice, rect);
 	}
 	if (is_atlas_on_gles2) {
 		PRINT_ERROR("GLES2 doesn't support layered textures, so lightmap atlassing is not supported. Please re-bake the lightmap or "

@@ -1,5 +1,6 @@
 // Light that was worked out beforehand: puts the pictures of its data on the nodes that these were baked for, as long as it is in the
-// tree and shown. When nodes are renamed or moved, it corrects the paths in the data.
+// tree and shown. When nodes are renamed or moved, it corrects the paths in the data, or in a copy of its own when others may load the
+// data, too.
 //
 // Whoever has a `Lightmapper` can make the data with `bake`.
 //
@@ -95,12 +96,15 @@ private:
 	String image_path;
 	Ref<BakedLightmapData> light_data;
 
+	bool _assign_lightmap(int p_user, Node *p_node);
 	void _assign_lightmaps();
 	void _clear_lightmaps();
 	NodePath _get_own_path() const;
-	void _follow_user(const VisualInstance *p_node, const NodePath &p_own_path);
+	void _set_user_path(int p_user, const NodePath &p_path);
+	int _follow_user(const VisualInstance *p_node, const NodePath &p_own_path);
 	void _follow_users_below(const Node *p_node, const NodePath &p_own_path);
 	void _rebase_users();
+	void _light_users(const Ref<BakedLightmapData> &p_previous_data, int p_moved_user = -1);
 
 	// What a bake looks at.
 	void _gather_meshes_and_lights(Node *p_node, Vector<MeshesFound> &r_meshes, Vector<LightsFound> &r_lights);
