@@ -36,6 +36,22 @@ func _init():
 	sprite.hframes = 0
 	sprite.billboard = 3
 
+	var trimmed = AtlasTexture.new()
+	trimmed.atlas = picture(8, 8)
+	trimmed.region = Rect2(0, 0, 8, 8)
+	trimmed.margin = Rect2(3, 8, 4, 8)
+	var mirrored = Sprite3D.new()
+	mirrored.texture = trimmed
+	mirrored.pixel_size = 1
+	mirrored.centered = false
+	root.add_child(mirrored)
+	for flip in 4:
+		mirrored.flip_h = flip % 2 == 1
+		mirrored.flip_v = flip > 1
+		yield(self, "idle_frame")
+		print("  ", mirrored.get_aabb().position)
+	mirrored.free()
+
 	var frames = SpriteFrames.new()
 	for i in 3:
 		frames.add_frame("default", picture(15, 15))

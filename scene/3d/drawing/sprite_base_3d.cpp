@@ -145,6 +145,14 @@ void SpriteBase3D::_write_quad(const Ref<Texture> &p_texture, const Rect2 &p_rec
 			vertex_buffer.size() < int(stride * 4) || stride == 0) {
 		return;
 	}
+	// Textures leave their margins where they are in a picture that isn't mirrored and has y pointing down.
+	const Vector2 other_side = p_rect.position + (p_rect.position + p_rect.size - rect.position - rect.size);
+	if (flip_h) {
+		rect.position.x = other_side.x;
+	}
+	if (!flip_v) {
+		rect.position.y = other_side.y;
+	}
 	Vector2 texture_size = p_texture->get_size();
 	if (const Ref<AtlasTexture> part = p_texture; part.is_valid() && part->get_atlas().is_valid()) {
 		texture_size = Vector2(part->get_atlas()->get_width(), part->get_atlas()->get_height());
