@@ -72,6 +72,9 @@ void ProximityGroup::_drop_stale_groups() {
 	for (Map<StringName, uint32_t>::Element *group = joined_groups.front(); group;) {
 		Map<StringName, uint32_t>::Element *next = group->next();
 		if (group->value() != update_stamp) {
+			if (is_in_group(group->key())) {
+				remove_from_group(group->key());
+			}
 			joined_groups.erase(group);
 		}
 		group = next;

@@ -20,8 +20,7 @@ public:
 	};
 
 private:
-	// With the update that last found the node near the cell. The node stays in groups that are no longer here, and hears what is sent
-	// to them.
+	// With the update that last found the node near the cell.
 	Map<StringName, uint32_t> joined_groups;
 	String group_name;
 	DispatchMode dispatch_mode = MODE_PROXY;

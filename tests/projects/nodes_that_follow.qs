@@ -139,6 +139,11 @@ func _init():
 	members[1].group.dispatch_mode = ProximityGroup.MODE_SIGNAL
 	members[0].group.broadcast("greet", "First")
 	yield(wait("idle_frame"), "completed")
+	members[1].translation.x = 500
+	yield(wait("idle_frame"), "completed")
+	members[0].group.broadcast("greet", "First")
+	yield(wait("idle_frame"), "completed")
+	print("  far away in ", members[1].group.get_groups().size(), " groups")
 	for member in members:
 		print("  ", member.name, " heard ", member.heard, ", was greeted ", member.greeted)
 		member.free()
