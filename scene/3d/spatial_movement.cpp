@@ -51,6 +51,6 @@ void Spatial::set_global_translation(const Vector3 &p_global) { set_global_trans
 
 void Spatial::set_global_rotation_degree(const Vector3 &p_euler_degrees) {
 	Transform global = get_global_transform();
-	global.basis.set_euler_scale(p_euler_degrees * Math_PI / 180, global.basis.get_scale_local());
+	global.basis.set_euler_scale(p_euler_degrees * Math_PI / 180, global.basis.get_scale());
 	set_global_transform(global);
 }
