@@ -140,6 +140,21 @@ func _init():
 		print("  ", pose.basis.y.dot(next - pose.origin) > 0.999)
 	ik.stop()
 	ik.tip_bone = "none"
+	# Straight down, and then up.
+	var legs = Skeleton.new()
+	root.add_child(legs)
+	for i in 3:
+		legs.add_bone(str(i))
+		legs.set_bone_rest(i, place(0, -0.5 if i > 0 else 1, 0))
+		legs.set_bone_parent(i, i - 1)
+	var leg = SkeletonIK.new()
+	leg.root_bone = "0"
+	leg.tip_bone = "2"
+	legs.add_child(leg)
+	for height in [0, 2]:
+		leg.target = place(0, height, 0)
+		leg.start(true)
+		show("upright", legs.get_bone_global_pose(0).basis.y)
 
 	print("handlers")
 	player.stop()

@@ -81,11 +81,13 @@ void FabrikInverseKinematic::solve_iterations(Task &r_task, bool p_solve_magnet)
 
 Transform FabrikInverseKinematic::_get_pose(const Task &p_task, uint32_t p_item, const Skeleton &p_skeleton, bool p_override_tip_basis) {
 	const ChainItem &item = p_task.chain[p_item];
+	const Vector3 up(0, 1, 0);
 	Transform pose(item.initial_transform.basis, item.current_pos);
 	if (p_item + 1 == p_task.chain.size()) {
 		pose.basis = p_override_tip_basis ? p_task.goal_transform.basis : pose.basis * p_task.goal_transform.basis;
-	} else if (const ChainItem &next = p_task.chain[p_item + 1]; p_item == 0) {
-		pose = pose.looking_at(next.current_pos, Vector3(0, 1, 0));
+	} else if (const ChainItem &next = p_task.chain[p_item + 1];
+			   p_item == 0 && up.cross((item.current_pos - next.current_pos).normalized()).length() > 0) {
+		pose = pose.looking_at(next.current_pos, up);
 		// The -z axis points along the bone now. At rest it may be another one.
 		const Vector3 rest = p_skeleton.get_bone_rest(next.bone).origin.normalized();
 		const Vector3 size = rest.abs();
@@ -98,7 +100,11 @@ Transform FabrikInverseKinematic::_get_pose(const Task &p_task, uint32_t p_item,
 		}
 	} else {
 		const Vector3 initial = (next.initial_transform.origin - item.initial_transform.origin).normalized();
-		const Vector3 axis = initial.cross(item.current_ori).normalized();
+		Vector3 axis = initial.cross(item.current_ori).normalized();
+		if (p_item == 0 && axis == Vector3()) {
+			// One may point up and the other down.
+			axis = Vector3(1, 0, 0);
+		}
 		if (axis != Vector3()) {
 			pose.basis.rotate(axis, std::acos(CLAMP(initial.dot(item.current_ori), real_t(-1), real_t(1))));
 		}
