@@ -69,7 +69,8 @@ func _init():
 		marker.name = name
 		root.add_child(marker)
 		markers[name] = marker
-		ik.set(name + "_target_node", ik.get_path_to(marker))
+		if name != "head_orientation":
+			ik.set(name + "_target_node", ik.get_path_to(marker))
 		marker.translation = Vector3(10, 0, 0) + (Vector3(0, 9, 0) if name.begins_with("head") else get_place(body, name))
 	for name in ["right_elbow", "left_elbow", "right_knees", "left_knees"]:
 		var marker = Position3D.new()
@@ -88,11 +89,16 @@ func _init():
 	ik.start()
 	yield(wait(), "completed")
 	show("at rest", get_place(body, "left_hand"))
+	show("crown", body.get_bone_global_pose(body.find_bone("head")).basis.y)
+	ik.head_orientation_target_node = ik.get_path_to(markers.head_orientation)
 	show_stretched(body)
 	markers.left_hand.translation = Vector3(10.4, 1.7, 0.3)
 	markers.right_hand.translation = Vector3(9.6, 1.2, 0.3)
 	markers.left_ankle.translation = Vector3(10.3, 0.5, 0.3)
 	markers.head_orientation.translation = Vector3(10, 11.7, 10)
+	ik.start(true)
+	show_stretched(body)
+	ik.start()
 	yield(wait(), "completed")
 	for name in LIMBS:
 		show(name, get_place(body, name))
@@ -108,6 +114,13 @@ func _init():
 	yield(wait(), "completed")
 	show("left arm", stepify(get_place(body, "left_hand").distance_to(get_place(body, "left_shoulder")), 0.01))
 	show("leans", get_place(body, "pelvis").x > 0.05)
+	# A leg that is nearly straight, and then has to pull.
+	var places = []
+	for height in [0.0792, 0.079]:
+		markers.right_ankle.translation.y = height
+		yield(wait(), "completed")
+		places.append(get_place(body, "pelvis"))
+	show("steady", places[0].distance_to(places[1]) < 0.001)
 	show_stretched(body)
 	ik.pelvis_offset_weight = 1
 	markers.pelvis.translation = Vector3(10, 0.7, 0)
@@ -165,8 +178,11 @@ func _init():
 	print("changes")
 	player.free()
 	markers.left_hand.free()
+	ik.use_right_arm_animation = false
+	markers.right_hand.translation = Vector3(9.6, 1.3, 0.3)
 	yield(wait(), "completed")
 	show("without its target", get_place(body, "left_hand"))
+	show("the other one", get_place(body, "right_hand"))
 	body.clear_bones()
 	yield(wait(), "completed")
 	add_bones(body)

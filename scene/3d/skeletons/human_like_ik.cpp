@@ -5,8 +5,6 @@
 #include "scene/animation/animation_player.h"
 #include "scene/animation/tree/animation_tree.h"
 
-#include <algorithm>
-
 // Settings.
 
 enum class HumanLikeSetting : int {
@@ -192,10 +190,21 @@ void HumanLikeIK::_setting_changed(HumanLikeSetting p_setting, int p_index) {
 		case BONE:
 		case LOOK_AT: _reload_task(); break;
 		case TARGET_NODE: target_nodes[p_index].node = 0; [[fallthrough]];
-		case TARGET_TRANSFORM: _send_targets(); break;
+		case TARGET_TRANSFORM:
+			if (p_index == Solver::TARGET_HEAD_ORIENTATION) {
+				settings.has_head_orientation |= p_setting == TARGET_TRANSFORM || !target_nodes[p_index].path.is_empty();
+			}
+			if (task) {
+				Solver::set_target(*task, p_index, target_transforms[p_index]);
+				_find_nodes(target_nodes);
+			}
+			break;
 		case MAGNET_NODE:
 			magnet_nodes[p_index].node = 0;
-			_send_magnets();
+			if (task) {
+				Solver::set_magnet(*task, p_index, Vector3());
+				_find_nodes(magnet_nodes);
+			}
 			break;
 		case ANIMATION_PLAYER:
 		case ANIMATION_TREE: _find_animation(); break;
@@ -247,39 +256,31 @@ void HumanLikeIK::_bind_methods() {
 
 Skeleton *HumanLikeIK::get_parent_skeleton() const { return cast_to<Skeleton>(ObjectDB::get_instance(skeleton)); }
 
-const Spatial *HumanLikeIK::_find_linked(NodeLink &r_link) const {
-	const Spatial *node = cast_to<Spatial>(ObjectDB::get_instance(r_link.node));
-	if (!node && !r_link.path.is_empty()) {
-		node = cast_to<Spatial>(get_node(r_link.path));
-		r_link.node = node ? node->get_instance_id() : 0;
-	}
-	return node && node->is_inside_tree() ? node : nullptr;
-}
-
-void HumanLikeIK::_send_targets() {
-	if (!task) {
-		return;
-	}
-	Solver::Targets targets = target_transforms;
-	for (int i = 0; i < Solver::TARGET_NUMS; ++i) {
-		if (const Spatial *node = _find_linked(target_nodes[i])) {
-			targets[i] = node->get_global_transform();
+void HumanLikeIK::_find_nodes(std::span<NodeLink> p_links) {
+	for (NodeLink &link : p_links) {
+		if (link.node == 0 && !link.path.is_empty()) {
+			const Spatial *node = cast_to<Spatial>(get_node(link.path));
+			link.node = node ? node->get_instance_id() : 0;
 		}
 	}
-	Solver::set_targets(*task, targets);
+	_follow_nodes();
 }
 
-void HumanLikeIK::_send_magnets() {
-	if (!task) {
-		return;
-	}
-	Solver::Magnets magnets;
-	for (int i = 0; i < Solver::LIMB_NUMS; ++i) {
-		if (const Spatial *node = _find_linked(magnet_nodes[i])) {
-			magnets[i] = node->get_global_transform().origin;
+void HumanLikeIK::_follow_nodes() {
+	const auto find = [](const NodeLink &p_link) {
+		const Spatial *node = cast_to<Spatial>(ObjectDB::get_instance(p_link.node));
+		return node && node->is_inside_tree() ? node : nullptr;
+	};
+	for (int i = 0; task && i < Solver::TARGET_NUMS; ++i) {
+		if (const Spatial *node = find(target_nodes[i])) {
+			Solver::set_target(*task, i, node->get_global_transform());
 		}
 	}
-	Solver::set_magnets(*task, magnets);
+	for (int i = 0; task && i < Solver::LIMB_NUMS; ++i) {
+		if (const Spatial *node = find(magnet_nodes[i])) {
+			Solver::set_magnet(*task, i, node->get_global_transform().origin);
+		}
+	}
 }
 
 void HumanLikeIK::_find_animation() {
@@ -305,12 +306,23 @@ void HumanLikeIK::_reload_task() {
 		task->model.max_iterations = max_iterations;
 		task->model.min_distance = min_distance;
 		_find_animation();
-		_send_magnets();
-		_send_targets();
+		// In the place of a node that has gone there may be another one.
+		const auto forget_gone = [](NodeLink &r_link) { r_link.node = ObjectDB::get_instance(r_link.node) ? r_link.node : 0; };
+		for (int i = 0; i < Solver::LIMB_NUMS; ++i) {
+			forget_gone(magnet_nodes[i]);
+			Solver::set_magnet(*task, i, Vector3());
+		}
+		for (int i = 0; i < Solver::TARGET_NUMS; ++i) {
+			forget_gone(target_nodes[i]);
+			Solver::set_target(*task, i, target_transforms[i]);
+		}
+		_find_nodes(magnet_nodes);
+		_find_nodes(target_nodes);
 	}
 }
 
 void HumanLikeIK::_solve() {
+	_follow_nodes();
 	if (const std::shared_ptr<Solver::Task> solved = task) {
 		Solver::solve_frame(*solved, Solver::Settings(settings));
 	}
@@ -327,17 +339,7 @@ void HumanLikeIK::_notification(int p_what) {
 			break;
 		}
 		case NOTIFICATION_EXIT_TREE: _reload_task(); break;
-		case NOTIFICATION_INTERNAL_PROCESS: {
-			const auto is_there = [](const NodeLink &p_link) { return ObjectDB::get_instance(p_link.node) != nullptr; };
-			if (std::all_of(target_nodes.begin(), target_nodes.end(), is_there)) {
-				_send_targets();
-			}
-			if (std::all_of(magnet_nodes.begin(), magnet_nodes.end(), is_there)) {
-				_send_magnets();
-			}
-			_solve();
-			break;
-		}
+		case NOTIFICATION_INTERNAL_PROCESS: _solve(); break;
 	}
 }
 

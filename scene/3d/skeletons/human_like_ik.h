@@ -7,6 +7,8 @@
 #include "scene/3d/skeletons/human_like_inverse_kinematic.h"
 #include "scene/3d/spatial.h"
 
+#include <span>
+
 // Kinds of settings; some come several times.
 enum class HumanLikeSetting : int;
 
@@ -39,10 +41,9 @@ class HumanLikeIK : public Spatial {
 	// Shared with the frame that is under way, whose end it may not live to see.
 	std::shared_ptr<Solver::Task> task;
 
-	// Null for what is not in the tree.
-	const Spatial *_find_linked(NodeLink &r_link) const;
-	void _send_targets();
-	void _send_magnets();
+	void _find_nodes(std::span<NodeLink> p_links);
+	// Where a node has gone, its last place stays.
+	void _follow_nodes();
 	void _find_animation();
 	void _reload_task();
 	void _solve();

@@ -95,17 +95,14 @@ std::unique_ptr<HumanLikeInverseKinematic::Task> HumanLikeInverseKinematic::crea
 	return task;
 }
 
-void HumanLikeInverseKinematic::set_magnets(Task &r_task, const Magnets &p_magnets) {
+void HumanLikeInverseKinematic::set_magnet(Task &r_task, int p_limb, const Vector3 &p_magnet) {
 	const Skeleton *skeleton = Object::cast_to<Skeleton>(ObjectDB::get_instance(r_task.skeleton));
 	if (!skeleton) {
 		return;
 	}
-	const Transform to_skeleton = skeleton->get_global_transform().affine_inverse();
-	for (int i = 0; i < LIMB_NUMS; ++i) {
-		HumanLikeModel::Limb &limb = r_task.model.limbs[i];
-		limb.magnet = to_skeleton.xform(p_magnets[i]);
-		limb.magnet_normal = limb.rest_axis.cross(limb.magnet - limb.rest_middle).normalized();
-	}
+	HumanLikeModel::Limb &limb = r_task.model.limbs[p_limb];
+	limb.magnet = skeleton->get_global_transform().affine_inverse().xform(p_magnet);
+	limb.magnet_normal = limb.rest_axis.cross(limb.magnet - limb.rest_middle).normalized();
 }
 
 void HumanLikeModel::capture_animated_pose(Skeleton &r_skeleton) {
@@ -176,11 +173,14 @@ void HumanLikeModel::_apply_limb_pose(int p_limb, const Skeleton &p_skeleton, bo
 	}
 }
 
-// The head stays on its neck and looks at its target.
-void HumanLikeModel::_apply_head_pose() {
+// The head stays on its neck and looks at its target, if there is one.
+void HumanLikeModel::_apply_head_pose(bool p_has_target) {
 	const Transform &pose = _get_anim_pose(HEAD);
 	Transform &head = humanSkeletons[HEAD].ik_pose;
-	head.origin = get_ik_pose(NECK).xform(_get_anim_pose(NECK).affine_inverse().xform(pose.origin));
+	head = get_ik_pose(NECK) * _get_anim_pose(NECK).affine_inverse() * pose;
+	if (!p_has_target) {
+		return;
+	}
 	head.basis = Basis();
 	if (init_look_at_direction == 0 || init_look_at_direction < -3 || init_look_at_direction > 3) {
 		return;
@@ -275,7 +275,7 @@ void HumanLikeInverseKinematic::solve_frame(Task &r_task, const Settings &p_sett
 		model._solve_limb(limb, ends_in_middle ? 1 : 2, limb.goal.origin, is_limited ? &reference : nullptr);
 		model._apply_limb_pose(i, *skeleton, ends_in_middle);
 	}
-	model._apply_head_pose();
+	model._apply_head_pose(p_settings.has_head_orientation);
 	for (int i = 0; i < HUMAN_BONE_NUMS; ++i) {
 		if (i != PELVIS && i != NECK) {
 			skeleton->set_bone_global_pose_override(model.humanSkeletons[i].bone_id, model.humanSkeletons[i].ik_pose, 1, true);

@@ -76,12 +76,13 @@ public:
 		bool use_magnet = false;
 		// The targets of the legs are those of the knees.
 		bool use_knees_as_end_effector = false;
+		// Without it the head looks where the animation has it look.
+		bool has_head_orientation = false;
 	};
 
 	using BoneNames = std::array<StringName, HUMAN_BONE_NUMS>;
-	// Both are global.
+	// Global.
 	using Targets = std::array<Transform, TARGET_NUMS>;
-	using Magnets = std::array<Vector3, LIMB_NUMS>;
 
 	class HumanLikeModel {
 		friend class HumanLikeInverseKinematic;
@@ -191,7 +192,7 @@ public:
 		// Moves one joint of the limb to the goal, the first one being 0 and staying.
 		void _solve_limb(Limb &r_limb, int p_joint, const Vector3 &p_goal, const Reference *p_reference) const;
 		void _apply_limb_pose(int p_limb, const Skeleton &p_skeleton, bool p_ends_in_middle);
-		void _apply_head_pose();
+		void _apply_head_pose(bool p_has_target);
 
 	public:
 		float min_distance = 0.01f;
@@ -209,8 +210,9 @@ public:
 
 	// Null where the skeleton lacks one of the bones, or, after a report, has a limb's end before its root.
 	static std::unique_ptr<Task> create_task(Skeleton &r_skeleton, const BoneNames &p_bone_names, int p_init_look_at_direction);
-	static void set_targets(Task &r_task, const Targets &p_targets) { r_task.model.targets = p_targets; }
-	static void set_magnets(Task &r_task, const Magnets &p_magnets);
+	// These two are global.
+	static void set_target(Task &r_task, int p_target, const Transform &p_pose) { r_task.model.targets[p_target] = p_pose; }
+	static void set_magnet(Task &r_task, int p_limb, const Vector3 &p_magnet);
 	// May run code that hears of the skeleton's poses.
 	static void solve_frame(Task &r_task, const Settings &p_settings);
 };

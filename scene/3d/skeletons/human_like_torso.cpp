@@ -54,10 +54,9 @@ HumanLikeModel::Torso HumanLikeModel::_pull_torso(Girdle p_girdle, Side p_side, 
 //	the whole torso    the hips follow the right shoulder
 HumanLikeModel::Torso HumanLikeModel::solve_body(const Settings &p_settings) const {
 	const Torso captured = _get_torso(&HumanLikeModel::_get_anim_pose);
-	// A leg that pulls replaces what the arm of its side did; one that doesn't leaves it there.
-	Torso by_side[] = { captured, captured };
 	Torso by_girdle[] = { captured, captured };
 	for (const Girdle girdle : { SHOULDERS, HIPS }) {
+		Torso by_side[] = { captured, captured };
 		bool is_pulled[2];
 		for (const Side side : { RIGHT, LEFT }) {
 			const Limb &limb = limbs[2 * girdle + side];
@@ -124,6 +123,7 @@ HumanLikeModel::Torso HumanLikeModel::solve_body(const Settings &p_settings) con
 
 // The two triangles get back the lengths of their bones, and the limbs hang on them.
 void HumanLikeModel::apply_pelvis_position(const Torso &p_torso) {
+	static constexpr HumanBone JOINTS[][2] = { { RIGHT_SHOULDER, LEFT_SHOULDER }, { RIGHT_HIP, LEFT_HIP } };
 	Vector3 pelvis;
 	for (const Girdle girdle : { SHOULDERS, HIPS }) {
 		Torso torso = p_torso;
@@ -132,6 +132,7 @@ void HumanLikeModel::apply_pelvis_position(const Torso &p_torso) {
 		for (const Side side : { RIGHT, LEFT }) {
 			Limb &limb = limbs[2 * girdle + side];
 			limb.root_origin = torso.joints[girdle][side];
+			humanSkeletons[JOINTS[girdle][side]].ik_pose.origin = limb.root_origin;
 			const Vector3 offset = limb.root_origin - limb.positions[0];
 			for (Vector3 &position : limb.positions) {
 				position += offset;
@@ -171,7 +172,6 @@ Transform HumanLikeModel::orient_bone(Skeleton &r_skeleton, int p_bone, const Ve
 	return pose;
 }
 
-// Shoulders and hips count where the last frame left them.
 void HumanLikeModel::fit_neck_and_spine(Skeleton &r_skeleton) {
 	const Torso captured = _get_torso(&HumanLikeModel::_get_anim_pose), solved = _get_torso(&HumanLikeModel::get_ik_pose);
 	// A bone, and a point that it was aimed at and is aimed at now.
