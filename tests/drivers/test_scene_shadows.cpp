@@ -72,23 +72,36 @@ TEST_P(SceneShadows, fall_from_all_lights_in_all_filter_modes) {
 	}
 }
 
-// As a torch does that somebody carries.
-TEST_P(SceneShadows, leave_a_floor_without_stripes_when_a_spot_light_shines_along_it) {
-	const RID torch = server.spot_light_create();
-	const RID instance = add_light(torch);
-	server.light_set_param(torch, VS::LIGHT_PARAM_SHADOW_BIAS, 0.15);
-	server.light_set_param(torch, VS::LIGHT_PARAM_SPOT_ANGLE, 30);
-	server.viewport_set_shadow_atlas_size(viewport, 2048);
-	server.instance_set_transform(instance, Transform(Basis(), Vector3(3, -0.5, 4)));
-	draw();
-	std::vector<float> lit;
-	for (float z = 1; z > -3; z -= 0.1f) {
-		lit.push_back(get_floor(3, z).r);
-	}
-	server.light_set_shadow(torch, false);
-	draw();
-	for (size_t i = 0; i < lit.size(); ++i) {
-		EXPECT_NEAR(lit[i], get_floor(3, 1 - 0.1f * i).r, 0.05) << i;
+TEST_P(SceneShadows, leave_a_floor_without_stripes_when_a_lamp_shines_along_it) {
+	const RID omni = server.omni_light_create();
+	server.light_omni_set_shadow_mode(omni, VS::LIGHT_OMNI_SHADOW_CUBE);
+	const struct {
+		const char *name;
+		RID lamp;
+		float height;
+		int atlas_size;
+	} cases[] = {
+		{ "a torch that somebody carries", server.spot_light_create(), -0.5, 2048 },
+		{ "a lamp with a small part of the map", omni, 0.5, 256 },
+	};
+	for (const auto &[name, lamp, height, atlas_size] : cases) {
+		SCOPED_TRACE(name);
+		const RID instance = add_light(lamp);
+		server.light_set_param(lamp, VS::LIGHT_PARAM_SHADOW_BIAS, 0.15);
+		server.light_set_param(lamp, VS::LIGHT_PARAM_SPOT_ANGLE, 30);
+		server.viewport_set_shadow_atlas_size(viewport, atlas_size);
+		server.instance_set_transform(instance, Transform(Basis(), Vector3(3, height, 4)));
+		draw();
+		std::vector<float> lit;
+		for (float z = 1; z > -3; z -= 0.1f) {
+			lit.push_back(get_floor(3, z).r);
+		}
+		server.light_set_shadow(lamp, false);
+		draw();
+		for (size_t i = 0; i < lit.size(); ++i) {
+			EXPECT_NEAR(lit[i], get_floor(3, 1 - 0.1f * i).r, 0.05) << i;
+		}
+		server.instance_set_visible(instance, false);
 	}
 }
 

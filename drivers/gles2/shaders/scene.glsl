@@ -364,7 +364,8 @@ float get_shadow() {
 #else
 	vec4 place = light_shadow_matrix * vec4(vertex, 1.0);
 #if defined(LIGHT_MODE_OMNI)
-	return sample_shadow(get_omni_place(place.xyz, light_clamp, light_range));
+	vec3 side = mat3(light_shadow_matrix) * normalize_or_face_eye(normal_interp);
+	return sample_shadow(get_omni_place(place.xyz, side, light_clamp, shadow_pixel_size.y, light_range));
 #elif defined(SHADOW_MODE_MSM)
 	return get_moments_spot_light(shadow_map, place.xyz / place.w, shadow_pixel_size);
 #else

@@ -349,7 +349,9 @@ uniform sampler2DShadow shadow_atlas;
 
 float get_omni_shadow(LightData source) {
 	vec3 place = (source.shadow_matrix * vec4(vertex, 1.0)).xyz;
-	return sample_shadow(shadow_atlas, shadow_atlas_pixel_size, get_omni_place(place, source.light_clamp, 1.0 / source.light_pos_inv_radius.w));
+	vec3 side = mat3(source.shadow_matrix) * normalize_or_face_eye(normal_interp);
+	place = get_omni_place(place, side, source.light_clamp, shadow_atlas_pixel_size.y, 1.0 / source.light_pos_inv_radius.w);
+	return sample_shadow(shadow_atlas, shadow_atlas_pixel_size, place);
 }
 
 float get_spot_shadow(LightData source) {
