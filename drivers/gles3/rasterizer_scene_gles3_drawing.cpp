@@ -71,7 +71,7 @@ void RasterizerSceneGLES3::_set_depth_draw(const RenderList::Element &p_element,
 			break;
 		case Spatial::DEPTH_DRAW_NEVER: gl::DepthMask(GL_FALSE); break;
 		case Spatial::DEPTH_DRAW_ALPHA_PREPASS:
-			gl::DepthMask(has_prepass);
+			gl::DepthMask(has_prepass || !p_alpha_pass);
 			if (p_alpha_pass && !state.used_depth_prepass) {
 				state.prepared_depth_texture = false;
 			}

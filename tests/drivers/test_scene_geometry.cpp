@@ -223,4 +223,11 @@ TEST_P(SceneGeometry, hides_what_is_behind) {
 		}
 		server.instance_set_visible(red, false);
 	}
+	// What is drawn first hides the rest without a pass for depths, too.
+	server.viewport_set_usage(viewport, VS::VIEWPORT_USAGE_3D_NO_EFFECTS);
+	const RID green = make_material("render_mode unshaded, depth_draw_alpha_prepass; void fragment() { ALBEDO = vec3(0.0, 1.0, 0.0); }");
+	server.material_set_render_priority(green, -1);
+	add_cube(green, Vector3(0, 0, 1));
+	draw();
+	expect_color(32, 32, Color(0, 1, 0));
 }
