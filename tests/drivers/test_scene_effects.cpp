@@ -212,6 +212,31 @@ TEST_F(ScreenEffects, darken_corners) {
 		}
 	}
 	expect_nothing_new();
+
+	// They stay dark where a light takes more away than there is.
+	const RID shade = keep(server.directional_light_create());
+	server.light_set_negative(shade, true);
+	add(shade, Transform(Basis(Vector3(1, 0, 0), -0.8), Vector3()));
+	draw();
+	for (int y = 0; y < SIZE; ++y) {
+		EXPECT_LE(get_color(32, y).r, bright) << y;
+	}
+}
+
+TEST_F(ScreenEffects, leave_an_open_floor_without_contact_shadows) {
+	const RID sun = keep(server.directional_light_create());
+	server.light_set_shadow(sun, true);
+	add(sun, Transform(Basis(Vector3(1, 0, 0), -0.2), Vector3()));
+	const RID gray = make_material("void fragment() { SPECULAR = 0.0; }");
+	add_room(gray, gray);
+	server.viewport_set_shadow_atlas_size(viewport, 256);
+	server.light_set_param(sun, VS::LIGHT_PARAM_CONTACT_SHADOW_SIZE, 0);
+	const Ref<Image> plain = draw();
+	server.light_set_param(sun, VS::LIGHT_PARAM_CONTACT_SHADOW_SIZE, 0.3);
+	draw();
+	for (int y = 0; y < SIZE; ++y) {
+		EXPECT_NEAR(get_color(32, y).r, plain->get_pixel(32, y).r, 0.02) << y;
+	}
 }
 
 TEST_F(ScreenEffects, mirror_what_is_in_sight) {

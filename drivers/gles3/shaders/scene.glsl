@@ -280,8 +280,10 @@ float sample_shadow(ShadowMap map, vec2 pixel_size, vec3 place) {
 // Whether something in the picture lies close before the surface, on the way to the light.
 float trace_contact_shadow(vec3 light, float size) {
 	const int STEPS = 24;
-	// On a slant a surface would meet itself.
-	vec3 place = vertex + normal * max(-vertex.z, 0.0) * 0.002;
+	// On a slant a surface would meet itself within a pixel.
+	float distance = max(-vertex.z, 0.0);
+	float pixel_size = 2.0 * screen_pixel_size.y / abs(projection_matrix[1][1]) * (projection_matrix[3][3] == 0.0 ? distance : 1.0);
+	vec3 place = vertex + normal * max(distance * 0.002, pixel_size);
 	vec3 step_way = light * size / float(STEPS);
 	for (int i = 0; i < STEPS; i++) {
 		place += step_way;
@@ -732,7 +734,8 @@ void main() {
 	// Lights reach what is hidden from the sky.
 	float ambient_share = max(surroundings.r, max(surroundings.g, surroundings.b)) /
 			max(max(surroundings.r + diffuse_light.r, max(surroundings.g + diffuse_light.g, surroundings.b + diffuse_light.b)), 0.0001);
-	occlusion = mix(ambient_share, 1.0, ambient_occlusion_affect_light);
+	// Some lights take light away.
+	occlusion = mix(clamp(ambient_share, 0.0, 1.0), 1.0, ambient_occlusion_affect_light);
 #ifdef ENABLE_AO
 	occlusion *= ambient_occlusion_affect_ao_channel;
 #endif
