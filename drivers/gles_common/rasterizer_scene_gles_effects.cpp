@@ -179,6 +179,10 @@ void RasterizerSceneGLES::_map_tones(const Environment *p_env, int p_glow_levels
 		shader.set_uniform(Tonemap::WHITE, p_env->tonemap_white);
 		shader.set_uniform(Tonemap::BCS, Vector3(p_env->adjustment_brightness, p_env->adjustment_contrast, p_env->adjustment_saturation));
 	}
+	if (has_correction) {
+		const RasterizerStorageGLES::Texture *correction = storage->get_shown_texture(p_env->adjustment_color_correction);
+		shader.set_uniform(Tonemap::COLOR_CORRECTION_PIXEL_SIZE, _get_pixel_size(correction->alloc_width, correction->alloc_height));
+	}
 	if (p_glow_levels) {
 		constexpr int FIRST_LEVEL_UNIT = 3;
 		_bind(2, picture);

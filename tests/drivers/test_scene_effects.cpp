@@ -92,16 +92,18 @@ TEST_P(SceneEffects, adjust_colors) {
 	ramp->set_pixel(0, 0, Color(1, 0, 0));
 	ramp->set_pixel(1, 0, Color(0, 1, 0));
 	ramp->unlock();
-	add_wall(make_light("vec3(0.8, 0.6, 0.0)"));
-	const float red = shown(Color(0.8, 0, 0)).r;
-	const float green = shown(Color(0.6, 0, 0)).r;
+	add_wall(make_light("vec3(1.0, 0.8, 0.0)"));
+	const float red = 1;
+	const float green = shown(Color(0.8, 0, 0)).r;
 	const float gray = (red + green) * 0.5f * 0.33333f;
 	server.environment_set_adjustment(environment, true, 0.5, 1, 0, RID());
 	draw();
 	expect_color(32, 32, Color(gray, gray, gray));
-	server.environment_set_adjustment(environment, true, 1, 1, 1, make_texture(ramp));
-	draw();
-	expect_color(32, 32, Color(0, 1, 0));
+	for (const uint32_t flags : { 0u, uint32_t(VS::TEXTURE_FLAGS_DEFAULT) }) {
+		server.environment_set_adjustment(environment, true, 1, 1, 1, make_texture(ramp, flags));
+		draw();
+		expect_color(32, 32, Color(0, 1, 0));
+	}
 }
 
 TEST_F(SceneEffects, get_used_to_the_brightness) {

@@ -30,6 +30,7 @@ auto_exposure_grey
 glow_intensity
 bcs
 pixel_size
+color_correction_pixel_size
 glow_texture_size
 keep_alpha
 [attributes]
@@ -113,6 +114,7 @@ uniform vec2 pixel_size;
 #endif
 #ifdef USE_COLOR_CORRECTION
 uniform sampler2D color_correction;
+uniform vec2 color_correction_pixel_size;
 #endif
 #ifdef DRAW_XR_CAMERA
 in vec2 clip_position_interp;
@@ -264,6 +266,14 @@ vec3 blend_glow(vec3 color, vec3 glow) {
 }
 #endif
 
+#ifdef USE_COLOR_CORRECTION
+// Textures that repeat mix both ends at their border.
+vec4 read_correction(float value) {
+	vec2 border = color_correction_pixel_size * 0.5;
+	return texture2DLod(color_correction, vec2(clamp(value, border.x, 1.0 - border.x), border.y), 0.0);
+}
+#endif
+
 void main() {
 	vec4 seen = texture2DLod(source, uv_interp, 0.0);
 	float full_exposure = exposure;
@@ -289,9 +299,7 @@ void main() {
 	color = mix(vec3(dot(vec3(0.33333), color)), color, bcs.z);
 #endif
 #ifdef USE_COLOR_CORRECTION
-	color.r = texture2D(color_correction, vec2(color.r, 0.0)).r;
-	color.g = texture2D(color_correction, vec2(color.g, 0.0)).g;
-	color.b = texture2D(color_correction, vec2(color.b, 0.0)).b;
+	color = vec3(read_correction(color.r).r, read_correction(color.g).g, read_correction(color.b).b);
 #endif
 	frag_color = vec4(color, keep_alpha ? seen.a : 1.0);
 #ifdef DRAW_XR_CAMERA
