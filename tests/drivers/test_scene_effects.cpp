@@ -117,6 +117,13 @@ TEST_F(SceneEffects, get_used_to_the_brightness) {
 	expect_nothing_new();
 }
 
+TEST_F(SceneEffects, start_within_the_limits_of_the_eye) {
+	server.environment_set_tonemap(environment, VS::ENV_TONE_MAPPER_LINEAR, 1, 1, true, 1, 8, 0.5, 0.4);
+	add_wall(make_light("vec3(0.5, 0.0, 0.0)"));
+	draw();
+	expect_color(32, 32, shown(Color(0.2, 0, 0)), 0.03);
+}
+
 TEST_P(SceneEffects, make_bright_things_glow) {
 	add_cube(make_light("vec3(8.0, 0.0, 0.0)"));
 	for (const VS::EnvironmentGlowBlendMode mode :

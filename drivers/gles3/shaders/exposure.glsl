@@ -27,7 +27,7 @@ uniform sampler2D source_exposure;
 uniform vec2 source_render_size;
 uniform vec2 target_size;
 #endif
-#if defined(EXPOSURE_END) && !defined(EXPOSURE_FORCE_SET)
+#ifdef EXPOSURE_END
 uniform sampler2D prev_exposure;
 uniform float exposure_adjust;
 uniform float min_luminance;
@@ -55,9 +55,12 @@ void main() {
 		}
 	}
 	exposure = sum / 9.0;
-#if defined(EXPOSURE_END) && !defined(EXPOSURE_FORCE_SET)
+#ifdef EXPOSURE_END
+#ifndef EXPOSURE_FORCE_SET
 	float previous = texelFetch(prev_exposure, ivec2(0), 0).r;
-	exposure = clamp(previous + (exposure - previous) * exposure_adjust, min_luminance, max_luminance);
+	exposure = previous + (exposure - previous) * exposure_adjust;
+#endif
+	exposure = clamp(exposure, min_luminance, max_luminance);
 #endif
 #endif
 }
