@@ -46,6 +46,10 @@ void RasterizerSceneGLES2::_add_pass(const Element &p_element, const Shader::Spa
 		std::sort(element_lights.ptr(), element_lights.ptr() + element_lights.size());
 	}
 	add(SortKey::PASS_FIRST, element_lights.empty() ? SortKey::NO_LIGHT : element_lights[0]);
+	if (p_spatial.blend_mode == Spatial::BLEND_MODE_MUL) {
+		// More light can't be told apart from what it was multiplied with.
+		return;
+	}
 	for (uint32_t i = 1; i < element_lights.size(); ++i) {
 		add(SortKey::PASS_ADD, element_lights[i]);
 	}
@@ -155,9 +159,14 @@ void RasterizerSceneGLES2::_set_shading(const Shading &p_shading, const Pass &p_
 void RasterizerSceneGLES2::_set_blending(const Element &p_element, const Pass &p_pass) {
 	// Beyond the modes of materials.
 	constexpr int OPAQUE = 100;
-	const SortKey::Pass pass = SortKey::get_pass(p_element.sort_key);
+	const int material_mode = p_element.material->shader_record->spatial.blend_mode;
+	SortKey::Pass pass = SortKey::get_pass(p_element.sort_key);
 	const bool is_added = pass != SortKey::PASS_FIRST;
-	const int mode = is_added ? OPAQUE + pass : p_pass.is_transparent ? p_element.material->shader_record->spatial.blend_mode : OPAQUE;
+	if (is_added && material_mode == Spatial::BLEND_MODE_SUB) {
+		// What takes its colour away takes more where more light falls on it.
+		pass = pass == SortKey::PASS_ADD ? SortKey::PASS_SUBTRACT : SortKey::PASS_ADD;
+	}
+	const int mode = is_added ? OPAQUE + pass : p_pass.is_transparent ? material_mode : OPAQUE;
 	if (mode == draw_state.blend_mode) {
 		return;
 	}

@@ -282,9 +282,11 @@ void RasterizerSceneGLES3::_draw_render_list(const RenderList::Order *p_elements
 		bool rebind = !last;
 
 		if (!p_pass.shadow) {
+			const int blend_mode = element.material->shader_record->spatial.blend_mode;
 			if (p_pass.directional_add) {
 				const Storage::Light *sun = directional_light ? directional_light->light_ptr : nullptr;
-				if (!sun || key & SortKey::UNSHADED || !(sun->cull_mask & instance->layer_mask) ||
+				// More light can't be told apart from what it was multiplied with.
+				if (!sun || key & SortKey::UNSHADED || blend_mode == Spatial::BLEND_MODE_MUL || !(sun->cull_mask & instance->layer_mask) ||
 						(instance->baked_light && sun->bake_mode == VisualServer::LIGHT_BAKE_ALL)) {
 					continue;
 				}
@@ -295,9 +297,10 @@ void RasterizerSceneGLES3::_draw_render_list(const RenderList::Order *p_elements
 				rebind = true;
 			}
 			if (p_pass.directional_add) {
-				_set_blend_mode(Spatial::BLEND_MODE_ADD, p_pass.alpha_pass);
+				// What takes its colour away takes more where more light falls on it.
+				_set_blend_mode(blend_mode == Spatial::BLEND_MODE_SUB ? blend_mode : int(Spatial::BLEND_MODE_ADD), p_pass.alpha_pass);
 			} else if (p_pass.alpha_pass) {
-				_set_blend_mode(element.material->shader_record->spatial.blend_mode, true);
+				_set_blend_mode(blend_mode, true);
 			}
 		}
 

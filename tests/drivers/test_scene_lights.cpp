@@ -76,6 +76,27 @@ TEST_P(SceneLights, draws_what_is_transparent_from_the_back_to_the_front) {
 	draw();
 }
 
+TEST_P(SceneLights, brightens_nothing_that_is_there_to_darken) {
+	add_cube(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(0.5); }"), Vector3(0, 0, -3));
+	for (const char *mode : { "sub", "mul" }) {
+		SCOPED_TRACE(mode);
+		const RID cube =
+				add_cube(make_material(String("render_mode blend_") + mode + "; void fragment() { ALBEDO = vec3(0.5); SPECULAR = 0.0; }"));
+		std::vector<RID> suns;
+		float last = shown(Color(0.5, 0, 0)).r;
+		for (int i = 0; i < 3; ++i) {
+			suns.push_back(add_sun(Color(0.3, 0.3, 0.3)));
+			draw();
+			EXPECT_LE(get_color(32, 32).r, last);
+			last = get_color(32, 32).r;
+		}
+		for (const RID &sun : suns) {
+			server.instance_set_visible(sun, false);
+		}
+		server.instance_set_visible(cube, false);
+	}
+}
+
 TEST_P(SceneLights, draws_many_at_once) {
 	const RID multimesh = keep(server.multimesh_create());
 	server.multimesh_allocate(multimesh, 3, VisualServer::MULTIMESH_TRANSFORM_3D, VisualServer::MULTIMESH_COLOR_8BIT,
