@@ -108,7 +108,7 @@ void RasterizerStorageGLES3::_filter_sky(Sky *p_sky) {
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, _get_log2(MAX(texture->alloc_width, texture->alloc_height)));
 	gl::GenerateMipmap(GL_TEXTURE_2D);
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_REPEAT);
-	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_REPEAT);
+	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 	_read_as_linear(texture);

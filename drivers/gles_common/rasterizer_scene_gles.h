@@ -608,6 +608,8 @@ void RasterizerSceneGLES::_draw_sky(
 	gl::BindVertexArray(sky_array);
 	gl::DrawArrays(GL_TRIANGLE_FAN, 0, 4);
 	gl::BindVertexArray(0);
+	// Repeats as its flags say.
+	storage->texture_set_flags(p_panorama, tex->flags);
 	r_copy.set_conditional(Copy::USE_ASYM_PANO, false);
 	r_copy.set_conditional(Copy::USE_PANORAMA, false);
 	r_copy.set_conditional(Copy::USE_MULTIPLIER, false);

@@ -212,6 +212,8 @@ CameraMatrix RasterizerSceneGLES::_begin_sky(
 		const RID &p_panorama, const CameraMatrix &p_projection, const Transform &p_transform, float p_custom_fov) {
 	gl::ActiveTexture(GL_TEXTURE0);
 	storage->bind_texture(p_panorama, true);
+	// The zenith has nothing of the ground.
+	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
 	gl::DepthMask(GL_TRUE);
 	gl::Enable(GL_DEPTH_TEST);
 	gl::Disable(GL_CULL_FACE);

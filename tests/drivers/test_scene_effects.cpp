@@ -65,6 +65,24 @@ TEST_P(SceneEffects, show_the_sky_where_surfaces_reflect_it) {
 	expect_nothing_new();
 }
 
+TEST_P(SceneEffects, keep_the_ground_out_of_the_zenith) {
+	Ref<Image> image(memnew(Image(16, 8, false, Image::FORMAT_RGB8)));
+	image->fill(Color(0, 0, 1));
+	image->lock();
+	for (int x = 0; x < 16; ++x) {
+		image->set_pixel(x, 7, Color(1, 0, 0));
+	}
+	image->unlock();
+	const RID sky = keep(server.sky_create());
+	server.sky_set_texture(sky, make_texture(image, VS::TEXTURE_FLAGS_DEFAULT), 32);
+	server.environment_set_sky(environment, sky);
+	server.environment_set_background(environment, VS::ENV_BG_SKY);
+	server.environment_set_bg_energy(environment, 1);
+	server.camera_set_transform(camera, Transform(Basis(Vector3(1, 0, 0), Math_PI / 2), Vector3()));
+	draw();
+	expect_color(32, 32, Color(0, 0, 1));
+}
+
 TEST_F(SceneEffects, map_tones) {
 	add_wall(make_light("vec3(0.5, 0.25, 1.5)"));
 	const struct {
