@@ -7,7 +7,10 @@ static Physics2DServer *server() { return Physics2DServer::get_singleton(); }
 
 void Joint2D::_notification(int p_what) {
 	if (p_what == NOTIFICATION_READY) {
+		was_ready = true;
 		_update_joint();
+	} else if (p_what == NOTIFICATION_POST_ENTER_TREE && was_ready) {
+		_update_joint(true);
 	} else if (p_what == NOTIFICATION_EXIT_TREE) {
 		_free_joint();
 	}
@@ -34,7 +37,7 @@ void Joint2D::_free_joint() {
 	joint_rid = RID();
 }
 
-void Joint2D::_update_joint() {
+void Joint2D::_update_joint(bool p_comes_back) {
 	_free_joint();
 	if (!is_inside_tree()) {
 		return;
@@ -49,12 +52,20 @@ void Joint2D::_update_joint() {
 	body_a->force_update_transform();
 	body_b->force_update_transform();
 
-	const RID joint = _make_server_joint(body_a, body_b);
+	const Transform2D place = get_global_transform();
+	const Transform2D place_a = body_a->get_global_transform(), place_b = body_b->get_global_transform();
+	const bool is_mounted = p_comes_back && body_ids[0] == body_a->get_instance_id() && body_ids[1] == body_b->get_instance_id();
+	if (!is_mounted) {
+		mounts[0] = place_a.affine_inverse() * place;
+		mounts[1] = place_b.affine_inverse() * place;
+	}
+	body_ids[0] = body_a->get_instance_id();
+	body_ids[1] = body_b->get_instance_id();
+	const RID joint =
+			_make_server_joint(body_a, is_mounted ? place_a * mounts[0] : place, body_b, is_mounted ? place_b * mounts[1] : place);
 	FAIL_IF(!joint.is_valid(), "Failed to configure the joint.");
 	joint_rid = joint;
 	server()->joint_set_param(joint_rid, Physics2DServer::JOINT_PARAM_BIAS, bias);
-	body_ids[0] = body_a->get_instance_id();
-	body_ids[1] = body_b->get_instance_id();
 	body_a->connect(SceneStringNames::get_singleton()->tree_exiting, this, "_body_exit_tree");
 	body_b->connect(SceneStringNames::get_singleton()->tree_exiting, this, "_body_exit_tree");
 	server()->joint_disable_collisions_between_bodies(joint_rid, disable_collision);
@@ -110,8 +121,9 @@ void PinJoint2D::_notification(int p_what) {
 	}
 }
 
-RID PinJoint2D::_make_server_joint(const PhysicsBody2D *p_body_a, const PhysicsBody2D *p_body_b) {
-	const RID joint = server()->pin_joint_create(get_global_transform().get_origin(), p_body_a->get_rid(), p_body_b->get_rid());
+RID PinJoint2D::_make_server_joint(
+		const PhysicsBody2D *p_body_a, const Transform2D &p_place_a, const PhysicsBody2D *p_body_b, const Transform2D &) {
+	const RID joint = server()->pin_joint_create(p_place_a.get_origin(), p_body_a->get_rid(), p_body_b->get_rid());
 	if (joint.is_valid()) {
 		server()->pin_joint_set_param(joint, 0, softness);
 	}
@@ -144,10 +156,10 @@ void GrooveJoint2D::_notification(int p_what) {
 	}
 }
 
-RID GrooveJoint2D::_make_server_joint(const PhysicsBody2D *p_body_a, const PhysicsBody2D *p_body_b) {
-	const Transform2D transform = get_global_transform();
-	return server()->groove_joint_create(transform.get_origin(), transform.xform(Vector2(0, length)),
-			transform.xform(Vector2(0, initial_offset)), p_body_a->get_rid(), p_body_b->get_rid());
+RID GrooveJoint2D::_make_server_joint(
+		const PhysicsBody2D *p_body_a, const Transform2D &p_place_a, const PhysicsBody2D *p_body_b, const Transform2D &p_place_b) {
+	return server()->groove_joint_create(p_place_a.get_origin(), p_place_a.xform(Vector2(0, length)),
+			p_place_b.xform(Vector2(0, initial_offset)), p_body_a->get_rid(), p_body_b->get_rid());
 }
 
 void GrooveJoint2D::set_length(float p_length) {
@@ -181,14 +193,15 @@ void DampedSpringJoint2D::_notification(int p_what) {
 	}
 }
 
-RID DampedSpringJoint2D::_make_server_joint(const PhysicsBody2D *p_body_a, const PhysicsBody2D *p_body_b) {
-	const Transform2D transform = get_global_transform();
+RID DampedSpringJoint2D::_make_server_joint(
+		const PhysicsBody2D *p_body_a, const Transform2D &p_place_a, const PhysicsBody2D *p_body_b, const Transform2D &p_place_b) {
 	const RID joint = server()->damped_spring_joint_create(
-			transform.get_origin(), transform.xform(Vector2(0, length)), p_body_a->get_rid(), p_body_b->get_rid());
+			p_place_a.get_origin(), p_place_b.xform(Vector2(0, length)), p_body_a->get_rid(), p_body_b->get_rid());
 	if (joint.is_valid()) {
-		if (rest_length != 0) {
-			server()->damped_string_joint_set_param(joint, Physics2DServer::DAMPED_STRING_REST_LENGTH, rest_length);
-		}
+		// The bodies of a joint that comes back may have stretched it.
+		const real_t own_length = p_place_a.basis_xform(Vector2(0, length)).length();
+		server()->damped_string_joint_set_param(
+				joint, Physics2DServer::DAMPED_STRING_REST_LENGTH, rest_length != 0 ? rest_length : own_length);
 		server()->damped_string_joint_set_param(joint, Physics2DServer::DAMPED_STRING_STIFFNESS, stiffness);
 		server()->damped_string_joint_set_param(joint, Physics2DServer::DAMPED_STRING_DAMPING, damping);
 	}

@@ -1,5 +1,6 @@
 // Hold two bodies together. Where on the bodies is taken from the joint's place when it is made, and stays: the joint is made when the
-// node is ready and anew when it gets another body, and it goes when the node or one of the bodies leaves the tree.
+// node is ready and anew when it gets another body, and it goes when the node or one of the bodies leaves the tree. A node that comes back
+// ties the same bodies at the same places again.
 #pragma once
 
 #include "scene/2d/physics/physics_body_2d.h"
@@ -10,6 +11,9 @@ class Joint2D : public Node2D {
 	// Valid while there is a joint.
 	RID joint_rid;
 	ObjectID body_ids[2] = {};
+	// The joint's place in the coordinates of each body, from when it was made last.
+	Transform2D mounts[2];
+	bool was_ready = false;
 	NodePath node_a;
 	NodePath node_b;
 	float bias = 0;
@@ -17,7 +21,7 @@ class Joint2D : public Node2D {
 
 	void _body_exit_tree() { _free_joint(); }
 	void _free_joint();
-	void _update_joint();
+	void _update_joint(bool p_comes_back = false);
 	void _set_node(NodePath &r_path, const NodePath &p_node);
 
 protected:
@@ -25,8 +29,9 @@ protected:
 	void _notification(int p_what);
 
 	RID get_joint() const { return joint_rid; }
-	// Invalid when the server refused.
-	virtual RID _make_server_joint(const PhysicsBody2D *p_body_a, const PhysicsBody2D *p_body_b) = 0;
+	// Each body has a place of the joint, which is the same until they move. Invalid when the server refused.
+	virtual RID _make_server_joint(
+			const PhysicsBody2D *p_body_a, const Transform2D &p_place_a, const PhysicsBody2D *p_body_b, const Transform2D &p_place_b) = 0;
 	// For the nodes that show their joint when the project is debugged.
 	bool _is_drawn(int p_what) const;
 	void _draw_bar(const Vector2 &p_from, const Vector2 &p_to) { draw_line(p_from, p_to, Color(0.7f, 0.6f, 0, 0.5f), 3); }
@@ -52,7 +57,8 @@ class PinJoint2D : public Joint2D {
 protected:
 	static void _bind_methods();
 	void _notification(int p_what);
-	RID _make_server_joint(const PhysicsBody2D *p_body_a, const PhysicsBody2D *p_body_b) override;
+	RID _make_server_joint(const PhysicsBody2D *p_body_a, const Transform2D &p_place_a, const PhysicsBody2D *p_body_b,
+			const Transform2D &p_place_b) override;
 
 public:
 	void set_softness(float p_softness);
@@ -69,7 +75,8 @@ class GrooveJoint2D : public Joint2D {
 protected:
 	static void _bind_methods();
 	void _notification(int p_what);
-	RID _make_server_joint(const PhysicsBody2D *p_body_a, const PhysicsBody2D *p_body_b) override;
+	RID _make_server_joint(const PhysicsBody2D *p_body_a, const Transform2D &p_place_a, const PhysicsBody2D *p_body_b,
+			const Transform2D &p_place_b) override;
 
 public:
 	void set_length(float p_length);
@@ -92,7 +99,8 @@ class DampedSpringJoint2D : public Joint2D {
 protected:
 	static void _bind_methods();
 	void _notification(int p_what);
-	RID _make_server_joint(const PhysicsBody2D *p_body_a, const PhysicsBody2D *p_body_b) override;
+	RID _make_server_joint(const PhysicsBody2D *p_body_a, const Transform2D &p_place_a, const PhysicsBody2D *p_body_b,
+			const Transform2D &p_place_b) override;
 
 public:
 	// Waits for the next joint.

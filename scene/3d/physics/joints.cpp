@@ -6,9 +6,12 @@ static PhysicsServer *server() { return PhysicsServer::get_singleton(); }
 
 void Joint::_notification(int p_what) {
 	if (p_what == NOTIFICATION_READY) {
+		was_ready = true;
 		_update_joint();
-	} else if (p_what == NOTIFICATION_EXIT_TREE) {
+	} else if (p_what == NOTIFICATION_POST_ENTER_TREE && was_ready) {
 		_update_joint(true);
+	} else if (p_what == NOTIFICATION_EXIT_TREE) {
+		_free_joint();
 	}
 }
 
@@ -22,7 +25,7 @@ void Joint::_disconnect_body_signals() {
 	}
 }
 
-void Joint::_update_joint(bool p_free_only) {
+void Joint::_free_joint() {
 	if (joint.is_valid()) {
 		_disconnect_body_signals();
 		if (body_a_rid.is_valid() && body_b_rid.is_valid()) {
@@ -32,7 +35,11 @@ void Joint::_update_joint(bool p_free_only) {
 		server()->free(joint);
 		joint = body_a_rid = body_b_rid = RID();
 	}
-	if (p_free_only || !is_inside_tree()) {
+}
+
+void Joint::_update_joint(bool p_comes_back) {
+	_free_joint();
+	if (!is_inside_tree()) {
 		return;
 	}
 	Node *found_a = get_node_or_null(node_a);
@@ -42,6 +49,13 @@ void Joint::_update_joint(bool p_free_only) {
 	// Another kind of node is a mistake, and no node is the world.
 	if ((found_a && !body_a) || (found_b && !body_b) || body_a == body_b) {
 		return;
+	}
+	const auto is_mounted_on = [](const Mount &p_mount, const PhysicsBody *p_body) {
+		return p_mount.body == (p_body ? p_body->get_instance_id() : 0);
+	};
+	if (!p_comes_back || !is_mounted_on(mounts[0], body_a) || !is_mounted_on(mounts[1], body_b)) {
+		mounts[0] = _make_mount(body_a);
+		mounts[1] = _make_mount(body_b);
 	}
 	joint = body_a ? _build_joint(body_a, body_b) : _build_joint(body_b, nullptr);
 	FAIL_IF(!joint.is_valid(), "Failed to configure the joint.");
@@ -59,9 +73,18 @@ void Joint::_update_joint(bool p_free_only) {
 	server()->joint_disable_collisions_between_bodies(joint, exclude_nodes_from_collision);
 }
 
+Joint::Mount Joint::_make_mount(const PhysicsBody *p_body) const {
+	if (!p_body) {
+		return Mount();
+	}
+	return { p_body->get_instance_id(), (p_body->get_global_transform().affine_inverse() * get_global_transform()).orthonormalized() };
+}
+
 Transform Joint::_get_frame(const PhysicsBody *p_body) const {
-	const Transform place = get_global_transform();
-	return (p_body ? p_body->get_global_transform().affine_inverse() * place : place).orthonormalized();
+	if (!p_body) {
+		return get_global_transform().orthonormalized();
+	}
+	return mounts[p_body->get_instance_id() == mounts[0].body ? 0 : 1].frame;
 }
 
 void Joint::_set_node(NodePath &r_path, const NodePath &p_node) {

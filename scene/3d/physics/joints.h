@@ -1,6 +1,7 @@
 // Hold two bodies together, or one body at its place in the world. Where on the bodies is taken from the joint's place when it is made,
 // and stays: the joint is made when the node is ready and anew when it gets another body, and it goes when the node or one of the bodies
-// leaves the tree. What the parameters do stands with the server's joints; angles are in radians there and in degrees in the properties.
+// leaves the tree. A node that comes back ties the same bodies at the same places again. What the parameters do stands with the server's
+// joints; angles are in radians there and in degrees in the properties.
 #pragma once
 
 #include "scene/3d/physics/physics_body.h"
@@ -13,14 +14,23 @@ class Joint : public Spatial {
 	RID body_a_rid;
 	RID body_b_rid;
 	ObjectID body_ids[2] = {};
+	// Where the joint was on each body when it was made last.
+	struct Mount {
+		ObjectID body = 0;
+		Transform frame;
+	};
+	Mount mounts[2];
+	bool was_ready = false;
 	NodePath node_a;
 	NodePath node_b;
 	int solver_priority = 1;
 	bool exclude_nodes_from_collision = true;
 
-	void _body_exit_tree() { _update_joint(true); }
+	void _body_exit_tree() { _free_joint(); }
 	void _disconnect_body_signals();
-	void _update_joint(bool p_free_only = false);
+	void _free_joint();
+	Mount _make_mount(const PhysicsBody *p_body) const;
+	void _update_joint(bool p_comes_back = false);
 	void _set_node(NodePath &r_path, const NodePath &p_node);
 
 protected:

@@ -65,6 +65,21 @@ func _init():
 		print(names[i], " ", bodies[i].translation.distance_to(Vector3(i * 5, 9, 0)) < 0.1, " ", are_joined(bodies[i]), are_joined(anchors[i]))
 	print("world ", on_world.translation.distance_to(Vector3(-5, 9, 0)) < 0.1, " ", are_joined(on_world))
 
+	print("level is back")
+	var level = anchors + bodies + joints + [on_world, world_joint]
+	for node in level:
+		root.remove_child(node)
+	for node in level:
+		add(node)
+	# A second joint between two of them.
+	var second = add_joint(PinJoint, Vector3(20, 10, 0), anchors[4], bodies[4])
+	yield(wait(60), "completed")
+	for i in range(kinds.size()):
+		print(names[i], " ", bodies[i].translation.distance_to(Vector3(i * 5, 9, 0)) < 0.1)
+	print("world ", on_world.translation.distance_to(Vector3(-5, 9, 0)) < 0.1)
+	second.free()
+	print("pass through each other ", bodies[4].get_collision_exceptions() == [anchors[4]])
+
 	print("changes")
 	joints[0].set("collision/exclude_nodes", false)
 	joints[0].set("solver/priority", 20)
