@@ -150,6 +150,7 @@ public:
 	// Constraints come when they are made and leave when they are destroyed.
 	void add_constraint(Constraint2DSW *p_constraint, int p_index) { constraint_map.insert(p_constraint, p_index); }
 	void remove_constraint(Constraint2DSW *p_constraint) { constraint_map.erase(p_constraint); }
+	const ConstraintMap<Constraint2DSW> &get_constraint_map() const { return constraint_map; }
 
 	// Before the body is deleted: joints outlive it.
 	void detach_constraints();

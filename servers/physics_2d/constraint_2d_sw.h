@@ -24,6 +24,8 @@ public:
 
 	// Whether the joint keeps its bodies from colliding with each other.
 	bool collisions_disabled = true;
+	// Whether they ignore each other because of it. A new joint says that they do before anybody has seen to it.
+	bool keeps_exceptions = false;
 	RID self;
 
 	explicit Constraint2DSW(Body2DSW **p_bodies = nullptr, int p_body_count = 0) : bodies(p_bodies), body_count(p_body_count) {}

@@ -26,7 +26,7 @@ void Physics2DServerSW::joint_disable_collisions_between_bodies(RID p_joint, boo
 	const MutexLock lock(mutex);
 	Joint2DSW *joint = joints.get(p_joint);
 	FAIL_IF(!joint);
-	joint->collisions_disabled = p_disable;
+	joint->collisions_disabled = joint->keeps_exceptions = p_disable;
 	// Either body may be gone.
 	if (joint->body_count != 2 || !joint->bodies[0] || !joint->bodies[1]) {
 		return;
@@ -38,6 +38,14 @@ void Physics2DServerSW::joint_disable_collisions_between_bodies(RID p_joint, boo
 	} else {
 		body_remove_collision_exception(a, b);
 		body_remove_collision_exception(b, a);
+		// Another joint may keep them from colliding, too.
+		for (const auto &[other, index] : joint->bodies[0]->get_constraint_map()) {
+			if (other->keeps_exceptions && other->body_count == 2 && other->bodies[1 - index] == joint->bodies[1]) {
+				body_add_collision_exception(a, b);
+				body_add_collision_exception(b, a);
+				break;
+			}
+		}
 	}
 }
 

@@ -20,6 +20,7 @@ class ConstraintSW : public RID_Data, public CreationOrdered {
 	uint64_t island_step = 0;
 
 	bool disabled_collisions_between_bodies = true;
+	bool was_told_to_disable = false;
 	RID self;
 
 protected:
@@ -51,8 +52,10 @@ public:
 	void set_priority(int p_priority) { priority = p_priority; }
 	int get_priority() const { return priority; }
 	// Only remembers the setting: the server keeps the exceptions of the bodies.
-	void disable_collisions_between_bodies(bool p_disabled) { disabled_collisions_between_bodies = p_disabled; }
+	void disable_collisions_between_bodies(bool p_disabled) { disabled_collisions_between_bodies = was_told_to_disable = p_disabled; }
 	bool is_disabled_collisions_between_bodies() const { return disabled_collisions_between_bodies; }
+	// Whether its bodies ignore each other because of it. A new joint says that they do before anybody has seen to it.
+	bool keeps_exceptions() const { return was_told_to_disable; }
 
 	void set_self(const RID &p_self) { self = p_self; }
 	RID get_self() const { return self; }

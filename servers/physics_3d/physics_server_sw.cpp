@@ -143,6 +143,9 @@ void PhysicsServerSW::free(RID p_rid) {
 				body->wakeup();
 			}
 		}
+		if (joint->get_body_ptr()[0] && joint->get_body_ptr()[1]) {
+			_renew_joint_exceptions(joint->get_body_ptr()[0], joint->get_body_ptr()[1]);
+		}
 		joint_owner.free(p_rid);
 		memdelete(joint);
 	} else {

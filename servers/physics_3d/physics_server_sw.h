@@ -54,6 +54,8 @@ class PhysicsServerSW : public PhysicsServer {
 	GuardedRecord<SpaceSW> _guard(SpaceSW *p_space) const { return { p_space, &CollisionObjectSW::lock }; }
 	// The area, or the default area of a space.
 	AreaSW *_get_area_or_default(const RID &p_area) const;
+	// When a joint no longer keeps two bodies from colliding, another one may.
+	void _renew_joint_exceptions(const BodySW *p_body_a, const BodySW *p_body_b);
 	bool _find_joint_bodies(RID p_body_a, RID p_body_b, BodySW *&r_body_a, BodySW *&r_body_b) const;
 
 public:

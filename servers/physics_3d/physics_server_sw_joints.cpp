@@ -41,6 +41,16 @@ int PhysicsServerSW::joint_get_solver_priority(RID p_joint) const {
 	return joint->get_priority();
 }
 
+void PhysicsServerSW::_renew_joint_exceptions(const BodySW *p_body_a, const BodySW *p_body_b) {
+	for (const auto &[constraint, index] : p_body_a->get_constraint_map()) {
+		if (constraint->keeps_exceptions() && constraint->get_body_ptr()[1 - index] == p_body_b) {
+			body_add_collision_exception(p_body_a->get_self(), p_body_b->get_self());
+			body_add_collision_exception(p_body_b->get_self(), p_body_a->get_self());
+			return;
+		}
+	}
+}
+
 void PhysicsServerSW::joint_disable_collisions_between_bodies(RID p_joint, bool p_disable) {
 	const MutexLock lock(CollisionObjectSW::lock);
 	JointSW *joint = joint_owner.get(p_joint);
@@ -57,6 +67,7 @@ void PhysicsServerSW::joint_disable_collisions_between_bodies(RID p_joint, bool 
 	} else {
 		body_remove_collision_exception(body_a->get_self(), body_b->get_self());
 		body_remove_collision_exception(body_b->get_self(), body_a->get_self());
+		_renew_joint_exceptions(body_a, body_b);
 	}
 }
 

@@ -298,6 +298,28 @@ TEST_F(PhysicsNodes2D, HoldBodiesTogether) {
 	const float y = weight->get_position().y;
 	step(60);
 	EXPECT_NEAR(weight->get_position().y, y, 10);
+
+	// When all of them leave and come back, it hangs on the same points, though the joint's node is elsewhere now.
+	const Vector2 way = weight->get_position() - hook->get_position();
+	Node *const level[] = { hook, weight, joint };
+	for (Node *node : level) {
+		place->remove_child(node);
+	}
+	for (Node2D *body : { static_cast<Node2D *>(hook), static_cast<Node2D *>(weight) }) {
+		body->translate(Vector2(300, 0));
+	}
+	for (Node *node : level) {
+		place->add_child(node);
+	}
+	PinJoint2D *second = memnew(PinJoint2D);
+	second->set_position(hook->get_position());
+	second->set_node_a(NodePath("../Nail"));
+	second->set_node_b(weight->get_path());
+	place->add_child(second);
+	memdelete(second);
+	EXPECT_EQ(weight->get_collision_exceptions().size(), 1);
+	step(60);
+	EXPECT_LT((weight->get_position() - hook->get_position()).distance_to(way), 10);
 }
 
 TEST_F(PhysicsNodes2D, MakeShapesOfPolygons) {
