@@ -13,6 +13,11 @@ void PhysicalBone::_notification(int p_what) {
 		_refresh_bone_index();
 		_move_to_rest_pose();
 		_apply_simulation_state();
+		if (skeleton && !simulating && !static_body) {
+			// It doesn't follow its bone yet, and would stop everybody where the skeleton once was.
+			server()->body_set_collision_layer(get_rid(), 0);
+			server()->body_set_collision_mask(get_rid(), 0);
+		}
 		if (!server_joint.is_valid()) {
 			_rebuild_joint();
 		}

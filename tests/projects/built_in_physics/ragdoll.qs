@@ -16,7 +16,7 @@ func add_piece(index):
 	piece.bone_name = NAMES[index]
 	piece.joint_type = PhysicalBone.JOINT_TYPE_PIN
 	piece.collision_mask = 0
-	piece.collision_layer = 0
+	piece.collision_layer = 2
 	skeleton.add_child(piece)
 	# Late, when the joints are there.
 	piece.body_offset = Transform(Basis(), Vector3(0.5, 0, 0))
@@ -44,8 +44,11 @@ func _init():
 		add_piece(i)
 	print([pieces[2].get_bone_id(), pieces[2].mass, pieces[2].joint_offset.origin])
 	tell("at rest")
+	var layers = [PhysicsServer.body_get_collision_layer(pieces[1].get_rid())]
 	skeleton.physical_bones_start_simulation(["spine"])
 	yield(wait(20), "completed")
+	layers.append(PhysicsServer.body_get_collision_layer(pieces[1].get_rid()))
+	print("in nobody's way before: ", layers)
 	var spine = skeleton.get_bone_global_pose(1).origin
 	print("the spine stays at its joint: ", spine.distance_to(Vector3(1, 0, 0)) < 0.2)
 	print("the head stays at its own: ", abs(skeleton.get_bone_global_pose(2).origin.distance_to(spine) - 1) < 0.05)
