@@ -13,7 +13,7 @@ void VehicleBody::set_engine_force(float p_engine_force) {
 	engine_force = p_engine_force;
 	for (VehicleWheel *wheel : wheels) {
 		if (wheel->use_as_traction) {
-			wheel->engine_force = p_engine_force;
+			wheel->set_engine_force(p_engine_force);
 		}
 	}
 }
@@ -21,7 +21,7 @@ void VehicleBody::set_engine_force(float p_engine_force) {
 void VehicleBody::set_brake(float p_brake) {
 	brake = p_brake;
 	for (VehicleWheel *wheel : wheels) {
-		wheel->brake = p_brake;
+		wheel->set_brake(p_brake);
 	}
 }
 

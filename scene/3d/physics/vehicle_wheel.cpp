@@ -50,6 +50,14 @@ void VehicleWheel::_get_property_list(List<PropertyInfo> *p_list) const {
 	}
 }
 
+void VehicleWheel::_drive(float &r_member, float p_value) {
+	VehicleBody *body = cast_to<VehicleBody>(get_parent());
+	if (r_member != p_value && body && is_inside_tree()) {
+		body->set_sleeping(false);
+	}
+	r_member = p_value;
+}
+
 String VehicleWheel::get_configuration_warning() const {
 	const String warning = Spatial::get_configuration_warning();
 	return !cast_to<VehicleBody>(get_parent()) && !warning.empty() ? warning + "\n\n" : warning;

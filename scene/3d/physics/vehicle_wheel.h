@@ -58,6 +58,8 @@ class VehicleWheel : public Spatial {
 	float rpm = 0;
 
 	bool _is_posed() const;
+	// Wakes the body for another value: wheels only work while it is awake.
+	void _drive(float &r_member, float p_value);
 
 protected:
 	static void _bind_methods();
@@ -73,9 +75,9 @@ public:
 	bool is_used_as_traction() const { return use_as_traction; }
 	void set_use_as_steering(bool p_enabled) { use_as_steering = p_enabled; }
 	bool is_used_as_steering() const { return use_as_steering; }
-	void set_engine_force(float p_engine_force) { engine_force = p_engine_force; }
+	void set_engine_force(float p_engine_force) { _drive(engine_force, p_engine_force); }
 	float get_engine_force() const { return engine_force; }
-	void set_brake(float p_brake) { brake = p_brake; }
+	void set_brake(float p_brake) { _drive(brake, p_brake); }
 	float get_brake() const { return brake; }
 	// Radians.
 	void set_steering(float p_steering) { steering = p_steering; }

@@ -76,4 +76,14 @@ func _init():
 	car.engine_force = 100
 	yield(wait(0.5), "completed")
 	tell("limps")
+
+	car.engine_force = 0
+	car.brake = 1
+	car.can_sleep = true
+	yield(wait(10), "completed")
+	var slept = car.sleeping
+	car.brake = 0
+	car.engine_force = 100
+	yield(wait(1), "completed")
+	print("starts again: ", slept, " ", car.linear_velocity.length() > 0.1)
 	quit()
