@@ -283,8 +283,10 @@ public:
 	Error transform_track_interpolate(int p_track, float p_time, Vector3 *r_location, Quat *r_rotation, Vector3 *r_scale) const;
 	Variant value_track_interpolate(int p_track, float p_time) const;
 	float bezier_track_interpolate(int p_track, float p_time) const;
-	// Appends the keys that were passed in the last `p_delta` seconds before the time, ascending.
-	void track_get_key_indices_in_range(int p_track, float p_time, float p_delta, List<int> *r_indices) const;
+	// Appends the keys that a step has passed. Steps that each begin where the one before ended pass each key once in each round; one that
+	// is longer than a round passes each key once.
+	void track_get_passed_keys(int p_track, float p_from, float p_to, float p_delta, List<int> *r_indices) const;
+	// These append the keys in the last `p_delta` seconds before the time, ascending.
 	void value_track_get_key_indices(int p_track, float p_time, float p_delta, List<int> *r_indices) const;
 	void method_track_get_key_indices(int p_track, float p_time, float p_delta, List<int> *r_indices) const;
 

@@ -179,8 +179,7 @@ private:
 	void _finish_current(const PassGuard &p_guard);
 	void _fade_out_current(float p_time);
 	void _advance_state(PlayState &r_state, float p_delta, float p_weight, bool p_seeked, bool p_started);
-	void _animation_process_animation(
-			AnimationData &r_data, float p_time, float p_delta, float p_weight, bool p_is_current, bool p_seeked, bool p_started);
+	void _animation_process_animation(AnimationData &r_data, TrackStep p_step, float p_weight, bool p_is_current, bool p_started);
 	// What these run may change the player; they return early where the guard tells that.
 	void _process_value_track(
 			const PassGuard &p_guard, const TrackStep &p_step, PropertyAnim *p_property, float p_weight, bool p_is_current, bool p_started);

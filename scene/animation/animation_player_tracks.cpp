@@ -122,7 +122,8 @@ void AnimationPlayer::_advance_state(PlayState &r_state, float p_delta, float p_
 	AnimationData &data = *r_state.from;
 	const bool is_current = &r_state == &playback.current;
 	float delta = p_delta * speed_scale * r_state.custom_speed;
-	float next = r_state.position + delta;
+	const float from = r_state.position;
+	float next = from + delta;
 	const float length = data.animation->get_length();
 	if (data.animation->has_loop()) {
 		const float wrapped = Math::fposmod(next, length);
@@ -140,11 +141,11 @@ void AnimationPlayer::_advance_state(PlayState &r_state, float p_delta, float p_
 		}
 	}
 	r_state.position = next;
-	_animation_process_animation(data, next, delta, p_weight, is_current, p_seeked, p_started);
+	_animation_process_animation(data, { *data.animation.ptr(), 0, from, next, delta, p_seeked }, p_weight, is_current, p_started);
 }
 
 void AnimationPlayer::_animation_process_animation(
-		AnimationData &r_data, float p_time, float p_delta, float p_weight, bool p_is_current, bool p_seeked, bool p_started) {
+		AnimationData &r_data, TrackStep p_step, float p_weight, bool p_is_current, bool p_started) {
 	const PassGuard playback_guard(this);
 	// A handler may take it out of the library.
 	const Ref<Animation> animation = r_data.animation;
@@ -166,14 +167,14 @@ void AnimationPlayer::_animation_process_animation(
 			continue;
 		}
 		const PassGuard guard(this);
-		const TrackStep step{ *animation.ptr(), i, p_time, p_delta, p_seeked };
+		p_step.track = i;
 		switch (animation->track_get_type(i)) {
 			case Animation::TYPE_TRANSFORM: {
 				Vector3 location;
 				Quat rotation;
 				Vector3 scale;
 				TrackNodeCache &cache = *target.cache;
-				if (!cache.is_spatial || animation->transform_track_interpolate(i, p_time, &location, &rotation, &scale) != OK) {
+				if (!cache.is_spatial || animation->transform_track_interpolate(i, p_step.time, &location, &rotation, &scale) != OK) {
 					break;
 				}
 				if (cache.accum_pass == accum_pass) {
@@ -194,18 +195,18 @@ void AnimationPlayer::_animation_process_animation(
 			case Animation::TYPE_VALUE: {
 				const PropertyAnim *E = target.property;
 				CONTINUE_IF(!E);
-				_process_value_track(guard, step, target.property, p_weight, p_is_current, p_started);
+				_process_value_track(guard, p_step, target.property, p_weight, p_is_current, p_started);
 				break;
 			}
 			case Animation::TYPE_METHOD:
-				if (p_delta != 0 && p_is_current) {
-					_call_passed_methods(guard, step, target.cache->node);
+				if (p_step.delta != 0 && p_is_current) {
+					_call_passed_methods(guard, p_step, target.cache->node);
 				}
 				break;
 			case Animation::TYPE_BEZIER: {
 				BezierAnim *E = target.bezier;
 				CONTINUE_IF(!E);
-				const float value = animation->bezier_track_interpolate(i, p_time);
+				const float value = animation->bezier_track_interpolate(i, p_step.time);
 				if (E->accum_pass == accum_pass) {
 					E->accum_value = Math::lerp(E->accum_value, value, p_weight);
 					break;
@@ -218,11 +219,11 @@ void AnimationPlayer::_animation_process_animation(
 				break;
 			}
 			case Animation::TYPE_AUDIO:
-				if (p_delta != 0) {
-					playing_tracks.update_sound(target.cache->node, step);
+				if (p_step.delta != 0) {
+					playing_tracks.update_sound(target.cache->node, p_step);
 				}
 				break;
-			case Animation::TYPE_ANIMATION: playing_tracks.update_player(target.cache->node, step); break;
+			case Animation::TYPE_ANIMATION: playing_tracks.update_player(target.cache->node, p_step); break;
 		}
 		if (!playback_guard.is_playback_kept() || r_data.animation != animation) {
 			return;
@@ -297,9 +298,7 @@ void AnimationPlayer::_set_passed_values(const PassGuard &p_guard, const TrackSt
 	const ObjectID id = p_property.object;
 	const Vector<StringName> subpath = p_property.subpath;
 	const String path = p_property.owner->path;
-	List<int> indices;
-	p_step.animation.value_track_get_key_indices(p_step.track, p_step.time, p_step.delta, &indices);
-	for (int index : indices) {
+	for (int index : p_step.list_passed_keys()) {
 		Object *object = ObjectDB::get_instance(id);
 		if (!object) {
 			return;

@@ -256,9 +256,36 @@ void Animation::_collect_key_indices(int p_track, float p_time, float p_delta, b
 	});
 }
 
-void Animation::track_get_key_indices_in_range(int p_track, float p_time, float p_delta, List<int> *r_indices) const {
+void Animation::track_get_passed_keys(int p_track, float p_from, float p_to, float p_delta, List<int> *r_indices) const {
 	FAIL_INDEX(p_track, tracks.size());
-	_collect_key_indices(p_track, p_time, p_delta, false, r_indices);
+	Track *t = tracks[p_track];
+	const auto get_place = [&](float p_time) {
+		const bool is_inside = p_time >= 0 && p_time <= length;
+		return is_inside || !loop ? CLAMP(p_time, 0.0f, length) : float(Math::fposmod(p_time, length));
+	};
+	float from = get_place(p_from);
+	float to = get_place(p_to);
+	if (p_delta < 0) {
+		SWAP(from, to);
+	}
+	const float way = std::abs(p_delta);
+	if (loop && way >= length) {
+		from = to;
+	}
+	const bool is_round = loop && from == to && way > length * 0.5f;
+	_with_keys(t, [&](const auto &p_keys) {
+		const auto collect = [&](float p_begin, float p_end) {
+			if (p_begin < p_end) {
+				_track_get_key_indices_in_range(p_keys, p_begin, p_end, t->type == TYPE_VALUE, r_indices);
+			}
+		};
+		if (is_round || (loop && from > to)) {
+			collect(from, length);
+			collect(0, to);
+		} else {
+			collect(from, to);
+		}
+	});
 }
 
 void Animation::value_track_get_key_indices(int p_track, float p_time, float p_delta, List<int> *r_indices) const {

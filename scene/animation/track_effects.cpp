@@ -5,9 +5,14 @@
 #include "scene/animation/animation_player.h"
 #include "servers/audio/streams/audio_stream.h"
 
-int TrackStep::find_last_passed_key() const {
+List<int> TrackStep::list_passed_keys() const {
 	List<int> indices;
-	animation.track_get_key_indices_in_range(track, time, delta, &indices);
+	animation.track_get_passed_keys(track, from, time, delta, &indices);
+	return indices;
+}
+
+int TrackStep::find_last_passed_key() const {
+	const List<int> indices = list_passed_keys();
 	return indices.empty() ? -1 : indices.back()->get();
 }
 
@@ -17,9 +22,7 @@ void TrackMethodCall::push(Object *p_target) const {
 
 LocalVector<TrackMethodCall> TrackMethodCall::list_passed(const TrackStep &p_step) {
 	LocalVector<TrackMethodCall> calls;
-	List<int> indices;
-	p_step.animation.method_track_get_key_indices(p_step.track, p_step.time, p_step.delta, &indices);
-	for (int index : indices) {
+	for (int index : p_step.list_passed_keys()) {
 		const Vector<Variant> params = p_step.animation.method_track_get_params(p_step.track, index);
 		const int s = params.size();
 		CONTINUE_IF(s > 5);

@@ -12,12 +12,15 @@ class AnimationPlayer;
 struct TrackStep {
 	const Animation &animation;
 	int track = 0;
-	// Where the animation is now, and how far it has come.
+	// Where the last step ended, or where the animation jumped to, and where it is now. A loop may have ended in between.
+	float from = 0;
 	float time = 0;
+	// How far it has come; negative when it went backwards.
 	float delta = 0;
 	// It jumped there.
 	bool seeked = false;
 
+	List<int> list_passed_keys() const;
 	// -1 when no key was passed.
 	int find_last_passed_key() const;
 };

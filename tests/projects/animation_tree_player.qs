@@ -1,7 +1,13 @@
 # The older animation graph, which keeps its nodes itself.
 extends SceneTree
 
-var box = Spatial.new()
+class Box:
+	extends Spatial
+	var calls = 0
+	func land():
+		calls += 1
+
+var box = Box.new()
 var graph = AnimationTreePlayer.new()
 
 func make(x, turn):
@@ -15,6 +21,9 @@ func make(x, turn):
 	track = animation.add_track(Animation.TYPE_VALUE)
 	animation.track_set_path(track, "Box:rotation_degrees")
 	animation.track_insert_key(track, 0, Vector3(0, turn, 0))
+	track = animation.add_track(Animation.TYPE_METHOD)
+	animation.track_set_path(track, "Box")
+	animation.track_insert_key(track, 0.95, {"method": "land", "args": []})
 	return animation
 
 func step(time):
@@ -72,4 +81,11 @@ func _init():
 	print("  ", graph.oneshot_node_is_active("shot"))
 	graph.remove_node("b")
 	step(1)
+	print("an end")
+	graph.connect_nodes("jump", "out", 0)
+	graph.reset()
+	box.calls = 0
+	for i in 25:
+		graph.advance(0.1)
+	print("  ", box.calls, " ", box.translation)
 	quit()

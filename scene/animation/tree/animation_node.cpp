@@ -223,11 +223,16 @@ float AnimationNode::blend_input(int p_input, float p_time, bool p_seek, float p
 			p_seek, p_blend, p_filter, p_optimize);
 }
 
-void AnimationNode::blend_animation(const StringName &p_animation, float p_time, float p_delta, bool p_seeked, float p_blend) {
+void AnimationNode::_blend_step(const StringName &p_animation, float p_from, float p_time, float p_delta, bool p_seeked, float p_blend) {
 	FAIL_IF(!state);
 	const AnimationPlayer *player = state->get_player();
 	FAIL_IF(!player || !player->has_animation(p_animation));
-	state->animation_states.push_back({ player->get_animation(p_animation), Ref<AnimationNode>(this), p_time, p_delta, p_blend, p_seeked });
+	state->animation_states.push_back(
+			{ player->get_animation(p_animation), Ref<AnimationNode>(this), p_from, p_time, p_delta, p_blend, p_seeked });
+}
+
+void AnimationNode::blend_animation(const StringName &p_animation, float p_time, float p_delta, bool p_seeked, float p_blend) {
+	_blend_step(p_animation, p_time - p_delta, p_time, p_delta, p_seeked, p_blend);
 }
 
 void AnimationNode::make_invalid(const String &p_reason) {

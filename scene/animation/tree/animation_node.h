@@ -46,6 +46,8 @@ public:
 		Ref<Animation> animation;
 		// Who wants it. Its track weights count as they are at the end of the pass.
 		Ref<AnimationNode> node;
+		// As in `TrackStep`.
+		float from = 0;
 		float time = 0;
 		float delta = 0;
 		float blend = 0;
@@ -101,6 +103,8 @@ protected:
 	float _blend_node(const StringName &p_subpath, const Vector<StringName> &p_connections, AnimationNode *p_new_parent,
 			const Ref<AnimationNode> &p_node, float p_time, bool p_seek, float p_blend, FilterAction p_filter = FILTER_IGNORE,
 			bool p_optimize = true);
+	// As `blend_animation`, for who knows where the last step ended.
+	void _blend_step(const StringName &p_animation, float p_from, float p_time, float p_delta, bool p_seeked, float p_blend);
 	AnimationNode *get_parent() const { return parent; }
 	const PassState *get_state() const { return state; }
 	void _tree_changed() { emit_signal("tree_changed"); }

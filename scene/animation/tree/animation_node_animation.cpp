@@ -27,13 +27,16 @@ float AnimationNodeAnimation::process(float p_time, bool p_seek) {
 	}
 	const Ref<Animation> played = ap->get_animation(animation);
 	const float length = played->get_length();
-	float position = p_seek ? p_time : MAX(float(get_parameter(time)) + p_time, 0.0f);
+	const float from = get_parameter(time);
+	float position = p_seek ? p_time : MAX(from + p_time, 0.0f);
 	if (!played->has_loop()) {
 		position = MIN(position, length);
-	} else if (length != 0) {
+	}
+	const float delta = p_seek ? 0 : position - from;
+	if (played->has_loop() && length != 0) {
 		position = Math::fposmod(position, length);
 	}
-	blend_animation(animation, position, p_seek ? 0 : p_time, p_seek, 1);
+	_blend_step(animation, p_seek ? position : from, position, delta, p_seek, 1);
 	set_parameter(time, position);
 	return length - position;
 }

@@ -56,6 +56,8 @@ private:
 		Ref<Resource> resource;
 		int bone_idx = -1;
 		Vector<StringName> subpath;
+		// Others keep the transform that they have.
+		bool is_transform = false;
 		Vector3 loc;
 		Quat rot;
 		// Beyond 1.
@@ -92,6 +94,8 @@ private:
 		Ref<Animation> animation;
 		// In the master player.
 		String from;
+		// Where the last step ended, and how far this one went.
+		float step_from = 0;
 		float step = 0;
 		LocalVector<TrackRef> track_refs;
 

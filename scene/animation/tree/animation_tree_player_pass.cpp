@@ -59,6 +59,7 @@ void AnimationTreePlayer::_recompute_caches(const StringName &p_node) {
 		node.track_refs.clear();
 		for (int i = 0; node.animation.is_valid() && i < node.animation->get_track_count(); ++i) {
 			if (Track *track = _find_track(node.animation->track_get_path(i))) {
+				track->is_transform = track->is_transform || node.animation->track_get_type(i) == Animation::TYPE_TRANSFORM;
 				node.track_refs.push_back({ i, track, 0 });
 			}
 		}
@@ -113,13 +114,19 @@ float AnimationTreePlayer::_process_animation(GraphNode &r_node, float p_time, b
 	if (r_node.animation.is_null()) {
 		return 0;
 	}
-	r_node.step = p_seek ? 0 : p_time;
+	r_node.step_from = r_node.time;
 	r_node.time = p_seek ? p_time : MAX(0.0f, r_node.time + p_time);
 	const float length = r_node.animation->get_length();
 	if (!r_node.animation->has_loop()) {
 		r_node.time = MIN(r_node.time, length);
-	} else if (length != 0) {
+	}
+	r_node.step = r_node.time - r_node.step_from;
+	if (r_node.animation->has_loop() && length != 0) {
 		r_node.time = Math::fposmod(r_node.time, length);
+	}
+	if (p_seek) {
+		r_node.step_from = r_node.time;
+		r_node.step = 0;
 	}
 	bool has_weight = false;
 	for (TrackRef &track : r_node.track_refs) {
@@ -328,7 +335,7 @@ bool AnimationTreePlayer::_sample(const GraphNode &p_node) {
 			}
 			case Animation::TYPE_METHOD: {
 				List<int> indices;
-				animation->method_track_get_key_indices(index, p_node.time, p_node.step, &indices);
+				animation->track_get_passed_keys(index, p_node.step_from, p_node.time, p_node.step, &indices);
 				const ObjectID id = track.object;
 				for (int key : indices) {
 					Object *object = ObjectDB::get_instance(id);
@@ -359,7 +366,7 @@ void AnimationTreePlayer::_write_tracks() {
 		}
 		if (!track.subpath.empty()) {
 			object->set_indexed(track.subpath, track.value);
-		} else {
+		} else if (track.is_transform) {
 			const Transform transform(Basis(track.rot, track.scale + Vector3(1, 1, 1)), track.loc);
 			if (Skeleton *skeleton = track.bone_idx >= 0 ? cast_to<Skeleton>(object) : nullptr) {
 				skeleton->set_bone_pose(track.bone_idx, transform);

@@ -243,7 +243,7 @@ void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNo
 			continue;
 		}
 		track->root_motion = track == root_motion;
-		const TrackStep step{ *animation.ptr(), i, p_state.time, p_state.delta, p_state.seeked };
+		const TrackStep step{ *animation.ptr(), i, p_state.from, p_state.time, p_state.delta, p_state.seeked };
 		switch (track->type) {
 			case Animation::TYPE_TRANSFORM:
 				if (track->root_motion) {
@@ -275,7 +275,12 @@ void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNo
 				}
 				break;
 			}
-			case Animation::TYPE_ANIMATION: playing_tracks.update_player(track->object, step, true); break;
+			case Animation::TYPE_ANIMATION:
+				// One that stands still shows nothing, so that what it has started goes on.
+				if (step.delta != 0 || step.seeked) {
+					playing_tracks.update_player(track->object, step, true);
+				}
+				break;
 		}
 		if (!p_guard) {
 			return;
@@ -334,17 +339,18 @@ void AnimationTree::_blend_root_motion(TrackCache &r_track, const TrackStep &p_s
 		return true;
 	};
 
-	float previous = p_step.time - p_step.delta;
-	if (previous < 0) {
-		previous = animation.has_loop() ? animation.get_length() + previous : 0;
+	float from = p_step.from;
+	if (from < 0) {
+		from = animation.has_loop() ? animation.get_length() + from : 0;
 	}
-	if (previous > p_step.time) {
-		if (!add_way(previous, animation.get_length())) {
+	if (p_step.delta < 0 ? from < p_step.time : from > p_step.time) {
+		const float end = p_step.delta < 0 ? 0 : animation.get_length();
+		if (!add_way(from, end)) {
 			return;
 		}
-		previous = 0;
+		from = animation.get_length() - end;
 	}
-	add_way(previous, p_step.time);
+	add_way(from, p_step.time);
 }
 
 void AnimationTree::_blend_value(const PassGuard &p_guard, TrackCache &r_track, const TrackStep &p_step, float p_weight) {
@@ -365,9 +371,7 @@ void AnimationTree::_blend_value(const PassGuard &p_guard, TrackCache &r_track, 
 	if (p_step.delta == 0) {
 		return;
 	}
-	List<int> indices;
-	animation.value_track_get_key_indices(p_step.track, p_step.time, p_step.delta, &indices);
-	for (int index : indices) {
+	for (int index : p_step.list_passed_keys()) {
 		Object *object = ObjectDB::get_instance(r_track.object);
 		if (!object) {
 			return;
