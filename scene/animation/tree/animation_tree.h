@@ -1,7 +1,7 @@
 // Runs a graph of animation nodes over the animations of a player, each frame while it is active.
 //
 // A pass first runs the graph, whose nodes say which animations play where and how much they weigh. Then the tracks of these animations
-// are sampled and blended, one record for each path that any of the player's animations has, and what came together is written.
+// are sampled and blended, one record for each path and kind that any of the player's animations has, and what came together is written.
 // Methods, sounds, other players and discrete values act at once.
 //
 // Sources: animation_tree.cpp (parameters and how it lives), animation_tree_tracks.cpp (the pass).
@@ -24,10 +24,10 @@ public:
 	};
 
 private:
-	// What all tracks of one path share.
+	// What all tracks of one path and kind share.
 	struct TrackCache {
 		Animation::TrackType type = Animation::TYPE_VALUE;
-		// In `AnimationNode::track_weights`.
+		// In `AnimationNode::track_weights`; the same for all kinds.
 		int index = 0;
 		ObjectID object = 0;
 		// Keeps the target alive when it is a resource.
@@ -49,7 +49,8 @@ private:
 	};
 	class PassGuard;
 
-	HashMap<NodePath, TrackCache> track_cache;
+	// Of each path one for each kind, and at least one.
+	HashMap<NodePath, LocalVector<TrackCache>> track_cache;
 	// For each track of an animation its record, once it was looked up.
 	Map<ObjectID, LocalVector<TrackCache *>> animation_tracks;
 	StartedByTracks playing_tracks{ this };
@@ -85,6 +86,7 @@ private:
 	void _node_removed(Node *) { cache_valid = false; }
 	void _clear_caches();
 	bool _update_caches(AnimationPlayer *p_player);
+	TrackCache *_find_cache(const NodePath &p_path, Animation::TrackType p_type);
 	bool _make_cache(Node *p_base, const StringName &p_name, const Ref<Animation> &p_animation, int p_track, TrackCache &r_cache);
 	const LocalVector<TrackCache *> &_get_animation_tracks(const Ref<Animation> &p_animation);
 	AnimationPlayer *_find_player();

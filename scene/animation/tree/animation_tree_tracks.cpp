@@ -19,8 +19,19 @@ public:
 // Targets.
 
 int AnimationTree::get_track_index(const NodePath &p_path) const {
-	const TrackCache *track = track_cache.getptr(p_path);
-	return track ? track->index : -1;
+	const LocalVector<TrackCache> *kinds = track_cache.getptr(p_path);
+	return kinds ? (*kinds)[0].index : -1;
+}
+
+AnimationTree::TrackCache *AnimationTree::_find_cache(const NodePath &p_path, Animation::TrackType p_type) {
+	if (LocalVector<TrackCache> *kinds = track_cache.getptr(p_path)) {
+		for (TrackCache &track : *kinds) {
+			if (track.type == p_type) {
+				return &track;
+			}
+		}
+	}
+	return nullptr;
 }
 
 void AnimationTree::_clear_caches() {
@@ -105,32 +116,45 @@ bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 		animation_tracks.insert(animation->get_instance_id(), {});
 		for (int i = 0; i < animation->get_track_count(); ++i) {
 			const NodePath path = animation->track_get_path(i);
-			if (TrackCache *track = track_cache.getptr(path)) {
-				const ObjectID target = find_target(base, path, animation->track_get_type(i));
+			const Animation::TrackType type = animation->track_get_type(i);
+			TrackCache *known = _find_cache(path, type);
+			if (known) {
+				const ObjectID target = find_target(base, path, type);
 				// Another node may have taken its place.
-				const bool is_replaced = target != 0 && target != track->object;
-				if (track->type == animation->track_get_type(i) && ObjectDB::get_instance(track->object) && !is_replaced) {
-					track->setup_pass = setup_pass;
+				const bool is_replaced = target != 0 && target != known->object;
+				if (ObjectDB::get_instance(known->object) && !is_replaced) {
+					known->setup_pass = setup_pass;
 					continue;
 				}
-				forget_started(*track);
-				track_cache.erase(path);
+				forget_started(*known);
+				known->setup_pass = 0;
 			}
 			TrackCache track;
 			if (_make_cache(base, name, animation, i, track)) {
 				track.setup_pass = setup_pass;
-				track_cache[path] = track;
+				if (known) {
+					*known = track;
+				} else {
+					track_cache[path].push_back(track);
+				}
 			}
 		}
 	}
 	int count = 0;
 	LocalVector<NodePath> unused;
-	for (auto &[path, track] : track_cache) {
-		if (track.setup_pass == setup_pass) {
-			track.index = count++;
-		} else {
-			forget_started(track);
+	for (auto &[path, kinds] : track_cache) {
+		for (uint32_t i = kinds.size(); i-- > 0;) {
+			if (kinds[i].setup_pass == setup_pass) {
+				kinds[i].index = count;
+			} else {
+				forget_started(kinds[i]);
+				kinds.remove(i);
+			}
+		}
+		if (kinds.empty()) {
 			unused.push_back(path);
+		} else {
+			++count;
 		}
 	}
 	for (const NodePath &path : unused) {
@@ -145,7 +169,7 @@ const LocalVector<AnimationTree::TrackCache *> &AnimationTree::_get_animation_tr
 	if (int(tracks.size()) != p_animation->get_track_count()) {
 		tracks.clear();
 		for (int i = 0; i < p_animation->get_track_count(); ++i) {
-			tracks.push_back(track_cache.getptr(p_animation->track_get_path(i)));
+			tracks.push_back(_find_cache(p_animation->track_get_path(i), p_animation->track_get_type(i)));
 		}
 	}
 	return tracks;
@@ -230,7 +254,7 @@ void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNo
 		cache_valid = false;
 		return;
 	}
-	const TrackCache *root_motion = track_cache.getptr(root_motion_track);
+	const TrackCache *root_motion = _find_cache(root_motion_track, Animation::TYPE_TRANSFORM);
 	const int count = animation->get_track_count();
 	for (int i = 0; i < count && i < animation->get_track_count(); ++i) {
 		TrackCache *track = _get_animation_tracks(animation)[i];
@@ -403,19 +427,21 @@ void AnimationTree::_apply_transform(const TrackCache &p_track, Object *p_object
 
 void AnimationTree::_apply(const PassGuard &p_guard) {
 	const uint64_t pass = process_pass;
-	for (auto &[path, track] : track_cache) {
-		Object *object = track.process_pass == pass ? ObjectDB::get_instance(track.object) : nullptr;
-		if (!object) {
-			continue;
-		}
-		switch (track.type) {
-			case Animation::TYPE_TRANSFORM: _apply_transform(track, object); break;
-			case Animation::TYPE_VALUE: object->set_indexed(track.subpath, track.value); break;
-			case Animation::TYPE_BEZIER: object->set_indexed(track.subpath, track.bezier_value); break;
-			default: break;
-		}
-		if (!p_guard) {
-			return;
+	for (auto &[path, kinds] : track_cache) {
+		for (TrackCache &track : kinds) {
+			Object *object = track.process_pass == pass ? ObjectDB::get_instance(track.object) : nullptr;
+			if (!object) {
+				continue;
+			}
+			switch (track.type) {
+				case Animation::TYPE_TRANSFORM: _apply_transform(track, object); break;
+				case Animation::TYPE_VALUE: object->set_indexed(track.subpath, track.value); break;
+				case Animation::TYPE_BEZIER: object->set_indexed(track.subpath, track.bezier_value); break;
+				default: break;
+			}
+			if (!p_guard) {
+				return;
+			}
 		}
 	}
 }
