@@ -35,6 +35,8 @@ private:
 		Vector<StringName> subpath;
 		// The bone of a skeleton; -1 for the node itself.
 		int bone_idx = -1;
+		// The track is for a bone that the skeleton doesn't have. Figures of several kinds may share animations.
+		bool lacks_bone = false;
 		uint64_t setup_pass = 0;
 
 		// What came together in the pass.

@@ -66,6 +66,7 @@ bool AnimationTree::_make_cache(
 			}
 			if (const Skeleton *skeleton = cast_to<Skeleton>(child); skeleton && path.get_subname_count() == 1) {
 				r_cache.bone_idx = skeleton->find_bone(path.get_subname(0));
+				r_cache.lacks_bone = r_cache.bone_idx < 0;
 			}
 			break;
 		case Animation::TYPE_VALUE:
@@ -316,15 +317,14 @@ void AnimationTree::_blend_transform(TrackCache &r_track, const TrackStep &p_ste
 	Vector3 loc;
 	Quat rot;
 	Vector3 scale;
-	const bool is_sampled = p_step.animation.transform_track_interpolate(p_step.track, p_step.time, &loc, &rot, &scale) == OK;
+	if (p_step.animation.transform_track_interpolate(p_step.track, p_step.time, &loc, &rot, &scale) != OK) {
+		return;
+	}
 	if (std::exchange(r_track.process_pass, process_pass) != process_pass) {
 		r_track.loc = loc;
 		r_track.rot = rot;
 		r_track.rot_blend_sum = 0;
 		r_track.scale = scale;
-	}
-	if (!is_sampled) {
-		return;
 	}
 	r_track.loc = r_track.loc.linear_interpolate(loc, p_weight);
 	r_track.scale = r_track.scale.linear_interpolate(scale, p_weight);
@@ -420,7 +420,7 @@ void AnimationTree::_apply_transform(const TrackCache &p_track, Object *p_object
 		}
 	} else if (skeleton) {
 		skeleton->set_bone_pose(p_track.bone_idx, transform);
-	} else if (Spatial *spatial = cast_to<Spatial>(p_object)) {
+	} else if (Spatial *spatial = p_track.lacks_bone ? nullptr : cast_to<Spatial>(p_object)) {
 		spatial->set_transform(transform);
 	}
 }
