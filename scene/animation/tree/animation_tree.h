@@ -41,13 +41,20 @@ private:
 
 		// What came together in the pass.
 		uint64_t process_pass = 0;
+		float weight_sum = 0;
 		bool root_motion = false;
 		Vector3 loc;
 		Quat rot;
-		float rot_blend_sum = 0;
 		Vector3 scale;
 		Variant value;
 		float bezier_value = 0;
+
+		// How far to go from what is there towards a value of this weight. Up to a whole each value counts by its weight, whatever their
+		// order; what comes beyond is added.
+		float add_weight(float p_weight) {
+			weight_sum += p_weight;
+			return p_weight / MIN(weight_sum, 1.0f);
+		}
 	};
 	class PassGuard;
 

@@ -289,8 +289,9 @@ void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNo
 				const float value = animation->bezier_track_interpolate(i, p_state.time);
 				if (std::exchange(track->process_pass, process_pass) != process_pass) {
 					track->bezier_value = value;
+					track->weight_sum = 0;
 				}
-				track->bezier_value += (value - track->bezier_value) * weight;
+				track->bezier_value += (value - track->bezier_value) * track->add_weight(weight);
 				break;
 			}
 			case Animation::TYPE_AUDIO: {
@@ -323,15 +324,15 @@ void AnimationTree::_blend_transform(TrackCache &r_track, const TrackStep &p_ste
 	if (std::exchange(r_track.process_pass, process_pass) != process_pass) {
 		r_track.loc = loc;
 		r_track.rot = rot;
-		r_track.rot_blend_sum = 0;
+		r_track.weight_sum = 0;
 		r_track.scale = scale;
 	}
-	r_track.loc = r_track.loc.linear_interpolate(loc, p_weight);
-	r_track.scale = r_track.scale.linear_interpolate(scale, p_weight);
-	// Each rotation counts by its weight, whatever their order.
-	const float sum = r_track.rot_blend_sum + p_weight;
-	r_track.rot = r_track.rot_blend_sum == 0 ? rot : rot.slerp(r_track.rot, r_track.rot_blend_sum / sum).normalized();
-	r_track.rot_blend_sum = sum;
+	const float earlier_sum = r_track.weight_sum;
+	const float share = r_track.add_weight(p_weight);
+	r_track.loc = r_track.loc.linear_interpolate(loc, share);
+	r_track.scale = r_track.scale.linear_interpolate(scale, share);
+	// Rotations aren't added: beyond a whole they share it.
+	r_track.rot = earlier_sum == 0 ? rot : rot.slerp(r_track.rot, earlier_sum / r_track.weight_sum).normalized();
 }
 
 void AnimationTree::_blend_root_motion(TrackCache &r_track, const TrackStep &p_step, float p_weight) {
@@ -347,7 +348,6 @@ void AnimationTree::_blend_root_motion(TrackCache &r_track, const TrackStep &p_s
 	if (std::exchange(r_track.process_pass, process_pass) != process_pass) {
 		r_track.loc = Vector3();
 		r_track.rot = Quat();
-		r_track.rot_blend_sum = 0;
 		r_track.scale = Vector3(1, 1, 1);
 	}
 	const auto add_way = [&](float p_from, float p_to) {
@@ -387,9 +387,10 @@ void AnimationTree::_blend_value(const PassGuard &p_guard, TrackCache &r_track, 
 		}
 		if (std::exchange(r_track.process_pass, process_pass) != process_pass) {
 			r_track.value = value;
+			r_track.weight_sum = 0;
 		}
 		const Variant earlier = r_track.value;
-		Variant::interpolate(earlier, value, p_weight, r_track.value);
+		Variant::interpolate(earlier, value, r_track.add_weight(p_weight), r_track.value);
 		return;
 	}
 	if (p_step.delta == 0) {
