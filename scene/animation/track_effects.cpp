@@ -103,7 +103,7 @@ bool StartedByTracks::update_sound(ObjectID p_target, const TrackStep &p_step) {
 
 // Other players.
 
-void StartedByTracks::_show_animation(AnimationPlayer *p_player, const TrackStep &p_step, bool p_seeks_to_end) {
+void StartedByTracks::_show_animation(AnimationPlayer *p_player, const TrackStep &p_step) {
 	const Animation &animation = p_step.animation;
 	const int key = animation.track_find_key(p_step.track, p_step.time);
 	const StringName name = key < 0 ? StringName("[stop]") : animation.animation_track_get_key_animation(p_step.track, key);
@@ -113,11 +113,7 @@ void StartedByTracks::_show_animation(AnimationPlayer *p_player, const TrackStep
 	const Ref<Animation> shown = p_player->get_animation(name);
 	const float length = shown->get_length();
 	float position = p_step.time - animation.track_get_key_time(p_step.track, key);
-	if (shown->has_loop()) {
-		position = Math::fposmod(position, length);
-	} else {
-		position = p_seeks_to_end ? MAX(position, length) : MIN(position, length);
-	}
+	position = shown->has_loop() ? float(Math::fposmod(position, length)) : MIN(position, length);
 	if (!p_player->is_playing() && !p_step.seeked) {
 		p_player->show(name, position);
 		return;
@@ -130,13 +126,13 @@ void StartedByTracks::_show_animation(AnimationPlayer *p_player, const TrackStep
 	}
 }
 
-void StartedByTracks::update_player(ObjectID p_target, const TrackStep &p_step, bool p_seeks_to_end) {
+void StartedByTracks::update_player(ObjectID p_target, const TrackStep &p_step) {
 	AnimationPlayer *player = Object::cast_to<AnimationPlayer>(ObjectDB::get_instance(p_target));
 	if (!player) {
 		return;
 	}
 	if (p_step.delta == 0 || p_step.seeked) {
-		_show_animation(player, p_step, p_seeks_to_end);
+		_show_animation(player, p_step);
 		return;
 	}
 	const int key = p_step.find_last_passed_key();

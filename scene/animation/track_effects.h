@@ -54,7 +54,7 @@ class StartedByTracks {
 	bool _has_sound_run_out(ObjectID p_target, const TrackStep &p_step) const;
 	void _start_sound(ObjectID p_target, const Ref<Resource> &p_stream, float p_from);
 	void _stop_sound(ObjectID p_target);
-	void _show_animation(AnimationPlayer *p_player, const TrackStep &p_step, bool p_seeks_to_end);
+	void _show_animation(AnimationPlayer *p_player, const TrackStep &p_step);
 
 public:
 	// The owner is the node that this is a part of.
@@ -63,8 +63,8 @@ public:
 	// For a sound track; the target is any node that can play. Returns false after a jump to where the track has no sound.
 	bool update_sound(ObjectID p_target, const TrackStep &p_step);
 	// For a track of animations; the target is another `AnimationPlayer`. After a jump it shows what the key's animation looks like by
-	// then, or the end of one that doesn't loop.
-	void update_player(ObjectID p_target, const TrackStep &p_step, bool p_seeks_to_end = false);
+	// then.
+	void update_player(ObjectID p_target, const TrackStep &p_step);
 
 	void stop_all();
 	// These play on.

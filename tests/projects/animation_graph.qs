@@ -29,6 +29,12 @@ class Voice:
 	func say(a = 0, b = 0, c = 0):
 		print("  say ", a, b, c)
 
+class Figure:
+	extends Skeleton
+	var calls = [0, 0, 0]
+	func tread(key):
+		calls[key] += 1
+
 func make(name, length, x, loop = false):
 	var animation = Animation.new()
 	animation.length = length
@@ -256,6 +262,57 @@ func _init():
 			node.advance(0.25)
 			print("  ", other.is_playing())
 		yield(self, "idle_frame")
+	graph.tree_root = AnimationNodeBlendTree.new()
+	graph.tree_root.add_node("show", leaf("show"))
+	graph.tree_root.add_node("seek", AnimationNodeTimeSeek.new())
+	graph.tree_root.connect_node("seek", 0, "show")
+	graph.tree_root.connect_node("output", 0, "seek")
+	graph.set("parameters/seek/seek_position", 0.35)
+	graph.advance(0.1)
+	print("  shown at ", stepify(other.current_animation_position, 0.01))
+	yield(self, "idle_frame")
+
+	print("keys of a round, and of an end")
+	var figure = Figure.new()
+	figure.name = "Figure"
+	figure.add_bone("hip")
+	figure.translation = Vector3(1, 2, 3)
+	root.add_child(figure)
+	var tread = Animation.new()
+	tread.length = 0.25
+	tread.loop = true
+	tread.track_set_path(tread.add_track(Animation.TYPE_METHOD), "Figure")
+	for key in 3:
+		tread.track_insert_key(0, [0, 2, 7][key] / 60.0, { "method": "tread", "args": [key] })
+	player.add_animation("tread", tread)
+	var fall = Animation.new()
+	for path in ["Figure", "Figure", "Figure:tail", "Figure"]:
+		track = fall.add_track(Animation.TYPE_METHOD if fall.get_track_count() % 3 == 0 else Animation.TYPE_TRANSFORM)
+		fall.track_set_path(track, path)
+	fall.track_insert_key(0, 1, { "method": "tread", "args": [0] })
+	fall.transform_track_insert_key(1, 0.5, Vector3(4, 5, 6), Quat(), Vector3(1, 1, 1))
+	fall.transform_track_insert_key(1, 1, Vector3(4, 5, 6), Quat(), Vector3(1, 1, 1))
+	fall.transform_track_insert_key(2, 0, Vector3(9, 9, 9), Quat(), Vector3(1, 1, 1))
+	fall.track_insert_key(3, 0.5, { "method": "tread", "args": [1] })
+	fall.track_set_enabled(3, false)
+	player.add_animation("fall", fall)
+	player.play("tread")
+	player.seek(0.05)
+	graph.tree_root = leaf("tread")
+	graph.set("parameters/time", 0.05)
+	for node in [player, graph]:
+		for i in 300:
+			node.advance(1 / 60.0)
+		yield(self, "idle_frame")
+		print("  ", figure.calls)
+		figure.calls = [0, 0, 0]
+		player.stop()
+	graph.tree_root = leaf("fall")
+	graph.set("parameters/time", 0)
+	for time in [0.25, 0.5, 0.5, 0.5]:
+		graph.advance(time)
+		yield(self, "idle_frame")
+		print("  ", figure.calls, " ", figure.translation, " ", figure.scale)
 	graph.tree_root = leaf("walk")
 
 	print("frames")

@@ -258,6 +258,9 @@ void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNo
 	const TrackCache *root_motion = _find_cache(root_motion_track, Animation::TYPE_TRANSFORM);
 	const int count = animation->get_track_count();
 	for (int i = 0; i < count && i < animation->get_track_count(); ++i) {
+		if (!animation->track_is_enabled(i)) {
+			continue;
+		}
 		TrackCache *track = _get_animation_tracks(animation)[i];
 		CONTINUE_IF(!track, "The track was aimed at nothing when the player's animations were looked through.");
 		if (track->type != animation->track_get_type(i)) {
@@ -304,7 +307,7 @@ void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNo
 			case Animation::TYPE_ANIMATION:
 				// One that stands still shows nothing, so that what it has started goes on.
 				if (step.delta != 0 || step.seeked) {
-					playing_tracks.update_player(track->object, step, true);
+					playing_tracks.update_player(track->object, step);
 				}
 				break;
 		}
