@@ -193,6 +193,7 @@ public:
 	void particles_set_amount(const RID &p_particles, int p_amount) override;
 	void particles_set_custom_aabb(const RID &p_particles, const AABB &p_aabb) override;
 	void particles_set_draw_order(const RID &p_particles, VisualServer::ParticlesDrawOrder p_order) override;
+	void particles_set_emitting(const RID &p_particles, bool p_emitting) override;
 	bool particles_get_emitting(const RID &p_particles) override;
 	bool particles_is_inactive(const RID &p_particles) override;
 	void particles_request_process(const RID &p_particles) override;

@@ -98,6 +98,17 @@ void RasterizerStorageGLES3::particles_set_draw_order(const RID &p_particles, Vi
 	_particles_update_histories(particles);
 }
 
+void RasterizerStorageGLES3::particles_set_emitting(const RID &p_particles, bool p_emitting) {
+	Particles *particles = get_particles(p_particles);
+	FAIL_IF(!particles);
+	if (p_emitting && !particles->emitting && particles->one_shot) {
+		// A shot takes a whole cycle, also while particles of the last one live.
+		particles->phase = 0;
+		++particles->cycle_number;
+	}
+	particles->emitting = p_emitting;
+}
+
 bool RasterizerStorageGLES3::particles_get_emitting(const RID &p_particles) {
 	const Particles *particles = get_particles(p_particles);
 	FAIL_IF_V(!particles, false);

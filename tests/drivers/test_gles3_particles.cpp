@@ -50,6 +50,22 @@ TEST_F(GLES3Particles, move_and_come_to_rest) {
 	EXPECT_TRUE(particles->particle_valid_histories[0] && particles->particle_valid_histories[1]);
 }
 
+TEST_F(GLES3Particles, burst_again_while_the_last_ones_live) {
+	storage.particles_set_amount(rid, 4);
+	storage.particles_set_one_shot(rid, true);
+	for (const int pause : { 0, 1, 3 }) {
+		// Until the cycle is over.
+		step(5);
+		ASSERT_FALSE(storage.particles_get_emitting(rid));
+		step(pause);
+		storage.particles_set_emitting(rid, true);
+		step(2);
+		// Each has flown for two steps of 1.
+		EXPECT_NEAR(storage.particles_get_current_aabb(rid).get_end().x, 2, 0.01) << pause;
+		EXPECT_TRUE(storage.particles_get_emitting(rid));
+	}
+}
+
 TEST_F(GLES3Particles, step_at_their_own_rate) {
 	storage.particles_set_amount(rid, 1);
 	storage.particles_set_lifetime(rid, 1000);
