@@ -59,7 +59,7 @@ TEST_P(CanvasPicture, draws_meshes_and_many_of_them) {
 			if (transform == VS::MULTIMESH_TRANSFORM_2D) {
 				server.multimesh_instance_set_transform_2d(multimesh, j, Transform2D(0, place));
 			} else {
-				server.multimesh_instance_set_transform(multimesh, j, Transform(Basis(), Vector3(place.x, place.y, 0)));
+				server.multimesh_instance_set_transform(multimesh, j, Transform(Basis(), Vector3(place.x, place.y, 50 * j)));
 			}
 			if (color != VS::MULTIMESH_COLOR_NONE) {
 				server.multimesh_instance_set_color(multimesh, j, Color(j == 0, j == 1, j == 2));

@@ -247,6 +247,8 @@ void main() {
 #endif
 
 	gl_Position = projection_matrix * outvec;
+	// Particles and instances may have a depth, by which they aren't to be clipped.
+	gl_Position.z = 0.0;
 	uv_interp = uv;
 	color_interp = color;
 #ifdef MODULATE_VARIES
