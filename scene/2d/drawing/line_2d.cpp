@@ -14,8 +14,13 @@ void Line2D::_draw_geometry() {
 	if (builder.points.resize(points.size()) != OK) {
 		return;
 	}
+	// Between equal points there is no direction for caps and joints to follow.
 	const PoolVector2Array::Read read = points.read();
-	std::copy(read.begin(), read.end(), builder.points.ptrw());
+	Vector2 *places = builder.points.ptrw();
+	builder.points.resize(std::unique_copy(read.begin(), read.end(), places) - places);
+	if (builder.points.size() < 2) {
+		return;
+	}
 	builder.joint_mode = joint_mode;
 	builder.begin_cap_mode = begin_cap_mode;
 	builder.end_cap_mode = end_cap_mode;
