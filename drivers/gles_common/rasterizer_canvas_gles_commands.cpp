@@ -290,10 +290,9 @@ void RasterizerCanvasGLES::_draw_command_polygon(const Item::CommandPolygon &p_p
 	_draw_polygon(geometry);
 	if (p_polygon.antialiased) {
 		const SmoothLines smooth(true);
-		if (!p_polygon.antialiasing_use_indices) {
-			geometry.indices = nullptr;
-		}
-		_draw_generic(geometry.indices ? GL_LINE_STRIP : GL_LINE_LOOP, geometry);
+		geometry.indices = p_polygon.edges.empty() ? nullptr : p_polygon.edges.ptr();
+		geometry.index_count = p_polygon.edges.size();
+		_draw_generic(geometry.indices ? GL_LINES : GL_LINE_LOOP, geometry);
 	}
 }
 

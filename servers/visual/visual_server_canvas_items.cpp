@@ -1,5 +1,6 @@
 // What items are like, and what they draw.
 #include "core/geometry/geometry.h"
+#include "servers/visual/outline.h"
 #include "servers/visual/rasterizer/rasterizer_storage.h"
 #include "servers/visual/visual_server_canvas.h"
 #include "servers/visual/visual_server_globals.h"
@@ -398,7 +399,9 @@ void VisualServerCanvas::canvas_item_add_triangle_array(const RID &p_item, const
 	polygon->texture = p_texture;
 	polygon->normal_map = p_normal_map;
 	polygon->antialiased = p_antialiased;
-	polygon->antialiasing_use_indices = p_antialiasing_use_indices;
+	if (p_antialiased && p_antialiasing_use_indices && !indices.empty()) {
+		polygon->edges = find_outline(p_points, indices, polygon->count);
+	}
 }
 
 void VisualServerCanvas::canvas_item_add_mesh(const RID &p_item, const RID &p_mesh, const Transform2D &p_transform, const Color &p_modulate,

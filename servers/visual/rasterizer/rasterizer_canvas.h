@@ -169,7 +169,8 @@ public:
 		// Triangles. There is one texture coordinate for each point, or none.
 		struct CommandPolygon : Command {
 			bool antialiased = false;
-			bool antialiasing_use_indices = false;
+			// Pairs of points to smooth. Without them all points are, in their order.
+			Vector<int> edges;
 			// Indices to draw, or points where there are no indices. Never more than there are, and every index names a point.
 			int count = 0;
 			Vector<int> indices;

@@ -1,4 +1,6 @@
+#include "core/geometry/geometry.h"
 #include "scene/2d/drawing/line_builder.h"
+#include "servers/visual/outline.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_types.h"
 
@@ -70,6 +72,28 @@ TEST(LineBuilder, PutsCapsOnTheEnds) {
 	EXPECT_NEAR(line.uvs[5].x, 0, 1e-6);
 	EXPECT_NEAR(line.uvs[10].x, 5 / 110.0f, 1e-6);
 	EXPECT_NEAR(get_area(line), 1050 + 38.3f, 0.1f);
+}
+
+TEST(LineBuilder, HasNothingInsideItsOutline) {
+	LineBuilder line;
+	// Straight on, round a corner, and at a slant.
+	line.points = { Vector2(1000, 1), Vector2(1050, 1), Vector2(1100, 1), Vector2(1100, 77), Vector2(1033, 133) };
+	line.begin_cap_mode = line.end_cap_mode = Line2D::LINE_CAP_ROUND;
+	line.joint_mode = Line2D::LINE_JOINT_ROUND;
+	line.build();
+	const Vector<int> outline = find_outline(line.vertices, line.indices, line.indices.size());
+	ASSERT_GT(outline.size(), 2 * 2 * 8);
+	for (int i = 0; i < outline.size(); i += 2) {
+		const Vector2 middle = (line.vertices[outline[i]] + line.vertices[outline[i + 1]]) / 2;
+		float distance = 100;
+		for (int j = 0; j + 1 < line.points.size(); ++j) {
+			const Vector2 closest = Geometry::get_closest_point_to_segment_2d(middle, line.points[j], line.points[j + 1]);
+			distance = MIN(distance, closest.distance_to(middle));
+		}
+		EXPECT_NEAR(distance, 5, 0.2) << middle.x << ", " << middle.y;
+	}
+	const Vector2 unknown(NAN, INFINITY);
+	EXPECT_EQ(find_outline({ unknown, unknown, Vector2() }, { 0, 1, 2 }, 3).size(), 6);
 }
 
 TEST(LineBuilder, FollowsCurvesAndGradients) {
