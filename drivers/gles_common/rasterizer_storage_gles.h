@@ -513,6 +513,8 @@ protected:
 	void _bind(const Texture *p_texture);
 	void _set_sampler(Texture *p_texture);
 	void _generate_mipmaps(Texture *p_texture);
+	// Before the next frame.
+	void _make_mipmaps_anew(Texture *p_texture);
 	void _allocate_texture(RasterizerStorageMemory::Texture *p_texture) override;
 	void _upload_image(RasterizerStorageMemory::Texture *p_texture, const Ref<Image> &p_image, int p_layer) override;
 	void _upload_part(

@@ -59,6 +59,9 @@ void RasterizerStorageGLES::_set_sampler(Texture *p_texture) {
 	}
 	gl::TexParameteri(target, GL_TEXTURE_WRAP_S, wrap);
 	gl::TexParameteri(target, GL_TEXTURE_WRAP_T, wrap);
+	if (target == GL_TEXTURE_3D) {
+		gl::TexParameteri(target, GL_TEXTURE_WRAP_R, wrap);
+	}
 	if (config.use_anisotropic_filter) {
 		gl::TexParameterf(target, GL_TEXTURE_MAX_ANISOTROPY_EXT,
 				flags & VisualServer::TEXTURE_FLAG_ANISOTROPIC_FILTER ? config.anisotropic_level : 1);
@@ -74,6 +77,12 @@ void RasterizerStorageGLES::_generate_mipmaps(Texture *p_texture) {
 	gl::TexParameteri(p_texture->target, GL_TEXTURE_MAX_LEVEL, 1000);
 	gl::GenerateMipmap(p_texture->target);
 	p_texture->has_made_mipmaps = true;
+}
+
+void RasterizerStorageGLES::_make_mipmaps_anew(Texture *p_texture) {
+	if (!p_texture->dirty_item.in_list()) {
+		_texture_dirty_list.add_last(&p_texture->dirty_item);
+	}
 }
 
 // Sides come in the order of `VisualServer::CubeMapSide`, which begins with the left one.
@@ -200,7 +209,8 @@ void RasterizerStorageGLES::_upload_image(RasterizerStorageMemory::Texture *p_te
 
 	_bind(texture);
 	texture->ignore_mipmaps = format.compressed && !image->has_mipmaps();
-	texture->has_made_mipmaps = false;
+	// Those of all layers are made together, as soon as one comes without.
+	texture->has_made_mipmaps &= is_layered;
 	_set_sampler(texture);
 	if (format.swizzle) {
 		gl::TexParameteriv(texture->target, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle);
@@ -239,12 +249,16 @@ void RasterizerStorageGLES::_upload_image(RasterizerStorageMemory::Texture *p_te
 	if (texture->target == GL_TEXTURE_CUBE_MAP) {
 		texture->stored_cube_sides |= 1 << p_layer;
 	}
-	// The slices of a 3D texture come one after the other.
-	const bool can_generate = is_3d ? p_layer == texture->alloc_depth - 1 : !is_layered;
 	gl::TexParameteri(texture->target, GL_TEXTURE_BASE_LEVEL, 0);
 	gl::TexParameteri(texture->target, GL_TEXTURE_MAX_LEVEL, level_count - 1);
-	if (texture->flags & VisualServer::TEXTURE_FLAG_MIPMAPS && level_count == 1 && !texture->ignore_mipmaps && can_generate) {
-		_generate_mipmaps(texture);
+	if (texture->flags & VisualServer::TEXTURE_FLAG_MIPMAPS && level_count == 1 && !texture->ignore_mipmaps) {
+		if (is_layered) {
+			// Others may follow before the next frame.
+			texture->has_made_mipmaps = true;
+			_make_mipmaps_anew(texture);
+		} else {
+			_generate_mipmaps(texture);
+		}
 	}
 }
 
@@ -279,8 +293,8 @@ void RasterizerStorageGLES::_upload_part(
 		gl::TexSubImage2D(target, p_mipmap, p_x, p_y, width, height, format.format, format.type, pixels.ptr());
 	}
 	texture->data_size = MAX(texture->data_size, data.size());
-	if (texture->has_made_mipmaps && p_mipmap == 0 && !texture->dirty_item.in_list()) {
-		_texture_dirty_list.add_last(&texture->dirty_item);
+	if (texture->has_made_mipmaps && p_mipmap == 0) {
+		_make_mipmaps_anew(texture);
 	}
 }
 
@@ -357,8 +371,7 @@ void RasterizerStorageGLES::texture_set_flags(const RID &p_texture, uint32_t p_f
 	}
 	_bind(texture);
 	_set_sampler(texture);
-	if (texture->flags & VisualServer::TEXTURE_FLAG_MIPMAPS && !had_mipmaps && !texture->ignore_mipmaps && texture->mipmaps == 1 &&
-			!_is_layered(texture)) {
+	if (texture->flags & VisualServer::TEXTURE_FLAG_MIPMAPS && !had_mipmaps && !texture->ignore_mipmaps && texture->mipmaps == 1) {
 		_generate_mipmaps(texture);
 	}
 }

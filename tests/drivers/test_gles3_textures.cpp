@@ -69,6 +69,7 @@ TEST_F(GLES3Textures, keep_sides_and_layers_apart) {
 			for (int i = 0; i < layer_count; ++i) {
 				storage.texture_set_data(texture, _make_image(8, 8, format, has_mipmaps, i), i);
 			}
+			storage.update_dirty_resources();
 			for (int i = 0; i < layer_count; ++i) {
 				// Those of a volume are made of all slices together.
 				const bool reads_mipmaps = has_mipmaps && type != VisualServer::TEXTURE_TYPE_3D;
@@ -127,6 +128,35 @@ TEST_F(GLES3Textures, show_new_parts_in_small_too) {
 	// It may go before that, and the storage, too.
 	storage.texture_set_data_partial(texture, image, 0, 0, 8, 4, 0, 4, 0);
 	storage.free(texture);
+}
+
+TEST_F(GLES3Textures, show_all_layers_in_small) {
+	for (const auto &[type, target, expected] : { std::tuple(VisualServer::TEXTURE_TYPE_2D_ARRAY, GL_TEXTURE_2D_ARRAY, 255),
+				 std::tuple(VisualServer::TEXTURE_TYPE_3D, GL_TEXTURE_3D, 128) }) {
+		const RID texture = make(8, 8, 2, Image::FORMAT_RGBA8, type, VisualServer::TEXTURE_FLAGS_DEFAULT);
+		const Ref<Image> image(memnew(Image(8, 8, false, Image::FORMAT_RGBA8)));
+		storage.texture_set_data(texture, image, 0);
+		storage.texture_set_data(texture, image, 1);
+		storage.update_dirty_resources();
+		image->fill(Color(1, 1, 1));
+		storage.texture_set_data(texture, image, 0);
+		storage.update_dirty_resources();
+		uint8_t pixels[2][4] = {};
+		storage.texture_bind(texture, 0);
+		gl::GetTexImage(target, 3, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+		EXPECT_NEAR(pixels[0][0], expected, 1);
+		EXPECT_EQ(pixels[1][0], 0);
+		storage.free(texture);
+	}
+}
+
+TEST_F(GLES3Textures, keep_the_last_slice_out_of_the_first) {
+	const RID texture = make(4, 4, 4, Image::FORMAT_RGBA8, VisualServer::TEXTURE_TYPE_3D, VisualServer::TEXTURE_FLAG_FILTER);
+	storage.texture_set_data(texture, _make_image(4, 4, Image::FORMAT_RGBA8));
+	storage.texture_bind(texture, 0);
+	GLint wrap = 0;
+	gl::GetTexParameteriv(GL_TEXTURE_3D, GL_TEXTURE_WRAP_R, &wrap);
+	EXPECT_EQ(wrap, GL_CLAMP_TO_EDGE);
 }
 
 TEST_F(GLES3Textures, refuse_what_does_not_fit) {
