@@ -227,7 +227,7 @@ void RasterizerStorageGLES2::render_target_set_position(const RID &p_render_targ
 void RasterizerStorageGLES2::render_target_set_flag(const RID &p_render_target, RenderTargetFlags p_flag, bool p_value) {
 	RenderTarget *rt = get_render_target(p_render_target);
 	FAIL_IF(!rt);
-	if ((p_flag == RENDER_TARGET_DIRECT_TO_SCREEN || p_flag == RENDER_TARGET_TRANSPARENT) && rt->flags[p_flag] != p_value) {
+	if (p_flag == RENDER_TARGET_DIRECT_TO_SCREEN && rt->flags[p_flag] != p_value) {
 		_render_target_clear(rt);
 		rt->flags[p_flag] = p_value;
 		_render_target_allocate(rt);

@@ -116,7 +116,7 @@ void RasterizerStorageGLES::render_target_set_flag(const RID &p_render_target, R
 	RenderTarget *rt = get_render_target(p_render_target);
 	FAIL_IF(!rt);
 	FAIL_INDEX(p_flag, RENDER_TARGET_FLAG_MAX);
-	if (std::exchange(rt->flags[p_flag], p_value) != p_value && p_flag >= RENDER_TARGET_NO_3D_EFFECTS && p_flag <= RENDER_TARGET_HDR) {
+	if (std::exchange(rt->flags[p_flag], p_value) != p_value && p_flag >= RENDER_TARGET_TRANSPARENT && p_flag <= RENDER_TARGET_HDR) {
 		_render_target_clear(rt);
 		_render_target_allocate(rt);
 	}

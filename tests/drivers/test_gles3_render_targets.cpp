@@ -26,11 +26,13 @@ TEST_F(GLES3RenderTargets, are_whole_with_all_settings) {
 				RasterizerStorage::RENDER_TARGET_NO_3D_EFFECTS, RasterizerStorage::RENDER_TARGET_NO_3D,
 				RasterizerStorage::RENDER_TARGET_NO_SAMPLING, RasterizerStorage::RENDER_TARGET_HDR };
 			storage.render_target_set_size(rid, 0, 0);
-			for (int i = 0; i < 5; ++i) {
+			for (int i = 1; i < 5; ++i) {
 				storage.render_target_set_flag(rid, FLAGS[i], flags >> i & 1);
 			}
 			storage.render_target_set_msaa(rid, VisualServer::ViewportMSAA(msaa));
 			storage.render_target_set_size(rid, 8, 4);
+			// Windows become transparent while they are open.
+			storage.render_target_set_flag(rid, FLAGS[0], flags & 1);
 			SCOPED_TRACE(testing::Message() << "flags " << flags << ", msaa " << msaa);
 
 			const bool has_effects = !(flags & 6);
