@@ -54,7 +54,7 @@ void ShaderCompilerGLES2::_declare_values(
 void ShaderCompilerGLES2::_write_varying(
 		const StringName &p_name, const ShaderNode::Varying &p_varying, TextBuffer &r_vertex_globals, TextBuffer &r_fragment_globals) {
 	for (TextBuffer *globals : { &r_vertex_globals, &r_fragment_globals }) {
-		globals->append(p_varying.interpolation == ShaderLanguage::INTERPOLATION_FLAT ? "flat varying " : "varying ");
+		globals->append(p_varying.interpolation == ShaderLanguage::INTERPOLATION_FLAT ? "flat_varying " : "varying ");
 		_write_precision(p_varying.precision, p_varying.type, *globals);
 		_write_type(p_varying.type, *globals);
 		globals->append(" ");

@@ -8,7 +8,8 @@ public:
 	static constexpr Dialect DIALECT = { "2",
 		"#version 120\n#define USE_GLES_OVER_GL\n"
 		"#ifdef GL_ARB_shader_texture_lod\n#extension GL_ARB_shader_texture_lod : enable\n#endif\n"
-		"#ifdef GL_EXT_gpu_shader4\n#extension GL_EXT_gpu_shader4 : enable\n#endif\n",
+		"#ifdef GL_EXT_gpu_shader4\n#extension GL_EXT_gpu_shader4 : enable\n#define flat_varying flat varying\n"
+		"#else\n#define flat_varying varying\n#endif\n",
 		"#define lowp\n#define mediump\n#define highp\n", GL_MAX_COMBINED_TEXTURE_IMAGE_UNITS };
 
 	// Sends what the material sets to the variant that is bound.

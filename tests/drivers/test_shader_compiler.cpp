@@ -258,7 +258,7 @@ TEST_F(ShaderCompilerTest, says_in_older_glsl_what_it_can) {
 	EXPECT_EQ(compiled.value_names, Vector<StringName>({ "m_a_dus_b", "m_m" }));
 	EXPECT_EQ(compiled.material_offsets, Vector<uint32_t>({ 0, 16 }));
 	EXPECT_NE(compiled.fragment_globals.find("uniform vec3 m_a_dus_b;\n"), -1);
-	EXPECT_NE(compiled.fragment_globals.find("flat varying lowp float m_f;\n"), -1);
+	EXPECT_NE(compiled.fragment_globals.find("flat_varying lowp float m_f;\n"), -1);
 }
 
 TEST_F(ShaderCompilerTest, makes_older_glsl_of_all_that_the_language_takes) {
