@@ -28,7 +28,7 @@ void VisualServerViewport::viewport_set_size(const RID &p_viewport, int p_width,
 	FAIL_IF(p_width < 0 && p_height < 0);
 	Viewport *viewport = viewport_owner.getornull(p_viewport);
 	FAIL_IF(!viewport);
-	viewport->size = Size2i(p_width, p_height);
+	viewport->size = viewport->own_size = Size2i(p_width, p_height);
 	VSG::storage->render_target_set_size(viewport->render_target, p_width, p_height);
 }
 

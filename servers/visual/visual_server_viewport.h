@@ -26,7 +26,9 @@ public:
 		RID self;
 		// Drawn after this one.
 		RID parent;
+		// Of its picture: its own, or that of the headset while it is drawn for one.
 		Size2i size;
+		Size2i own_size;
 		RID camera;
 		RID scenario;
 		// Of the companion viewer.
@@ -126,6 +128,8 @@ private:
 	void _update_light_shadows();
 
 	void _draw_stereo(Viewport *p_viewport);
+	// False while the headset isn't ready and has no size yet.
+	static bool _take_eye_size(Viewport *p_viewport, const Size2 &p_size);
 	void _draw_for_headset(Viewport *p_viewport);
 	void _draw_for_stereo_screen(Viewport *p_viewport, StereoOutput *p_output);
 	void _draw_eye(Viewport *p_viewport, ARVRInterface::Eyes p_eye, StereoOutput *p_output);

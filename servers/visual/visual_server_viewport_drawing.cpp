@@ -74,7 +74,7 @@ void VisualServerViewport::draw_viewports() {
 		CONTINUE_IF(!vp->render_target.is_valid());
 		const bool is_visible = vp->screen_rect != Rect2() || vp->update_mode != VisualServer::VIEWPORT_UPDATE_WHEN_VISIBLE ||
 				VSG::storage->render_target_was_used(vp->render_target);
-		if (!is_visible || vp->size.x <= 1 || vp->size.y <= 1) {
+		if (!is_visible || vp->own_size.x <= 1 || vp->own_size.y <= 1) {
 			continue;
 		}
 		const bool is_stereo = vp->use_arvr && arvr_interface.is_valid();
@@ -111,6 +111,10 @@ void VisualServerViewport::_draw_mono(Viewport *p_viewport) {
 	storage->set_stereo_rendering(false);
 	storage->hvk_set_3dvision_state(p_viewport->render_target, false);
 	storage->render_target_set_external_texture(p_viewport->render_target, 0, 0);
+	if (p_viewport->size != p_viewport->own_size) {
+		p_viewport->size = p_viewport->own_size;
+		_place_render_target(p_viewport);
+	}
 	VSG::rasterizer->set_current_render_target(p_viewport->render_target);
 	VSG::scene_render->set_debug_draw_mode(p_viewport->debug_draw);
 	storage->render_info_begin_capture();

@@ -37,10 +37,21 @@ void VisualServerViewport::_draw_eye(Viewport *p_viewport, ARVRInterface::Eyes p
 	arvr_interface->commit_for_eye(p_eye, render_target, p_viewport->screen_rect);
 }
 
+bool VisualServerViewport::_take_eye_size(Viewport *p_viewport, const Size2 &p_size) {
+	const Size2i size = truncate_to_int(p_size);
+	if (size.width <= 1 || size.height <= 1) {
+		return false;
+	}
+	p_viewport->size = size;
+	VSG::storage->render_target_set_size(p_viewport->render_target, size.width, size.height);
+	return true;
+}
+
 void VisualServerViewport::_draw_for_stereo_screen(Viewport *p_viewport, StereoOutput *p_output) {
 	VSG::storage->hvk_set_3dvision_state(p_viewport->render_target, true);
-	const Size2i size = truncate_to_int(arvr_interface->get_render_targetsize());
-	viewport_set_size(p_viewport->self, size.width, size.height);
+	if (!_take_eye_size(p_viewport, arvr_interface->get_render_targetsize())) {
+		return;
+	}
 	if (arvr_interface->is_stereo()) {
 		_draw_eye(p_viewport, ARVRInterface::EYE_LEFT, p_output);
 		_draw_eye(p_viewport, ARVRInterface::EYE_RIGHT, p_output);
@@ -65,9 +76,11 @@ static Rect2 _get_mirror_rect(const Rect2 &p_screen_rect, const Size2 &p_picture
 void VisualServerViewport::_draw_for_headset(Viewport *p_viewport) {
 	static constexpr real_t SCALES[] = { 1.0, 0.8, 0.6 };
 	const int resolution = OS::get_singleton()->get_hmd_resolution();
-	const Size2i size = truncate_to_int(arvr_interface->get_render_targetsize() * SCALES[resolution == 1 || resolution == 2 ? resolution : 0]);
+	const real_t scale = SCALES[resolution == 1 || resolution == 2 ? resolution : 0];
 	VSG::storage->hvk_set_3dvision_state(p_viewport->render_target, false);
-	viewport_set_size(p_viewport->self, size.width, size.height);
+	if (!_take_eye_size(p_viewport, arvr_interface->get_render_targetsize() * scale)) {
+		return;
+	}
 
 	if (p_viewport->cave_id == NO_CAVE_ID && p_viewport->main_viewport) {
 		p_viewport->cave_id = arvr_interface->get_own_cave_id();

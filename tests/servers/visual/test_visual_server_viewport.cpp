@@ -10,11 +10,15 @@ namespace {
 // A world with one camera, one scenario and one environment, which all are the same handle.
 struct World : VisualServerScene {
 	RID rid;
+	Size2 size;
 
 	bool has_camera(const RID &p_camera) const override { return p_camera == rid; }
 	bool has_scenario(const RID &p_scenario) const override { return p_scenario == rid; }
 	RID scenario_get_environment(const RID &p_scenario) const override { return rid; }
-	void render_camera(const RID &, const RID &, const Size2 &, const RID &) override { RecordingRenderer::write("3d"); }
+	void render_camera(const RID &, const RID &, const Size2 &p_size, const RID &) override {
+		size = p_size;
+		RecordingRenderer::write("3d");
+	}
 	void render_camera(ARVRInterface *, int p_eye, const RID &, const RID &, const Size2 &p_size, const RID &) override {
 		RecordingRenderer::write("eye" + std::to_string(p_eye) + " " + std::to_string(int(p_size.x)) + "x" + std::to_string(int(p_size.y)));
 	}
@@ -182,7 +186,9 @@ TEST_F(ViewportDrawing, ForgetsWhatItsWallWasLike) {
 namespace {
 
 struct RecordedHeadset : Headset {
-	Size2 get_render_targetsize() override { return Size2(1000, 801); }
+	Size2 size{ 1000, 801 };
+
+	Size2 get_render_targetsize() override { return size; }
 	void commit_for_eye(Eyes p_eye, const RID &, const Rect2 &) override { RecordingRenderer::write("commit" + std::to_string(p_eye)); }
 	void process() override { RecordingRenderer::write("process"); }
 	int get_own_cave_id() const override { return 3; }
@@ -226,7 +232,7 @@ TEST_F(ViewportDrawing, DrawsWhatTheCompanionSees) {
 
 TEST_F(ViewportDrawing, ShowsEachEyeAPicture) {
 	ARVRServer arvr_server;
-	const Ref<Headset> headset(memnew(RecordedHeadset));
+	const Ref<RecordedHeadset> headset(memnew(RecordedHeadset));
 	arvr_server.add_interface(headset);
 	arvr_server.set_primary_interface(headset);
 	World world;
@@ -238,6 +244,9 @@ TEST_F(ViewportDrawing, ShowsEachEyeAPicture) {
 	EXPECT_EQ(draw(), "process ( clear 3d ) end");
 	EXPECT_EQ(arvr_server.get_last_commit_usec(), 0u);
 	server.viewport_set_use_arvr(viewport, true);
+	const Size2 picture = std::exchange(headset->size, Size2());
+	EXPECT_EQ(draw(), "process ) end") << "It isn't ready yet.";
+	headset->size = picture;
 	OS::get_singleton()->set_hmd_resolution(2);
 	EXPECT_EQ(draw(), "process ( clear eye1 600x480 commit1 ( clear eye2 600x480 commit2 ) end");
 	EXPECT_EQ(server.viewport_get_cave_id(viewport), 3);
@@ -247,5 +256,8 @@ TEST_F(ViewportDrawing, ShowsEachEyeAPicture) {
 	EXPECT_EQ(draw(), "process ( clear eye0 1000x801 commit0 ) end");
 	EXPECT_GT(arvr_server.get_last_commit_usec(), 0u);
 	EXPECT_EQ(arvr_server.get_last_frame_usec(), arvr_server.get_last_commit_usec() - arvr_server.get_last_process_usec());
+	server.viewport_set_use_arvr(viewport, false);
+	EXPECT_EQ(draw(), "process ( clear 3d ) show end");
+	EXPECT_EQ(world.size, Size2(100, 100));
 	VSG::scene = previous;
 }
