@@ -2,11 +2,14 @@
 
 #include "core/geometry/geometry.h"
 
+// In units. Most corners are meant to lie on the border of two cells: by rounding they lie before it or behind it.
+static constexpr float ROUNDING = 0.01f;
+
 // A cell is as large as a unit, and its key holds its two numbers.
 uint64_t Navigation2D::_get_cell_key(const Vector2 &p_point) {
 	const auto get_cell = [](float p_coordinate) {
 		constexpr float LIMIT = 2147483520.0f; // the greatest that an int holds
-		const float cell = std::floor(p_coordinate);
+		const float cell = std::floor(p_coordinate + ROUNDING);
 		return std::isnan(cell) ? 0 : uint32_t(int32_t(CLAMP(cell, -LIMIT, LIMIT)));
 	};
 	return uint64_t(get_cell(p_point.y)) << 32 | get_cell(p_point.x);

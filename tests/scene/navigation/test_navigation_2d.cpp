@@ -173,6 +173,9 @@ TEST_F(Navigation2Ds, JoinTheFirstTwoAtAnEdge) {
 	expect_path(from, to, true, { from, to });
 	navigation->navpoly_remove(middle);
 	expect_path(from, to, true, { from, to });
+	// Turned by a quarter, where rounding moves its corners.
+	navigation->navpoly_set_transform(left, Transform2D(Math_PI / 2, Vector2(10, 0)));
+	expect_path(from, to, true, { from, to });
 	navigation->navpoly_set_transform(left, at(0, 50));
 	expect_path(Vector2(2, 55), to, true, {});
 	EXPECT_EQ(navigation->get_closest_point_owner(Vector2(2, 55)), &owner);
