@@ -230,6 +230,17 @@ TEST(Polygons, Delaunay) {
 		}
 		EXPECT_EQ(text, c.triangles);
 	}
+
+	// On a circle, and far away, where rounding decides: no gaps, and nothing twice.
+	Polygon ring;
+	for (int i = 0; i < 64; ++i) {
+		ring.push_back(Vector2(5000, 8000) + Vector2(100, 0).rotated(Math_TAU * i / 64));
+	}
+	float area = 0;
+	for (const auto &[points] : Delaunay2D::triangulate(ring)) {
+		area += std::abs((ring[points[1]] - ring[points[0]]).cross(ring[points[2]] - ring[points[0]])) / 2;
+	}
+	EXPECT_NEAR(area, 31365, 10);
 }
 
 TEST(Geometry2D, PointsInShapes) {
