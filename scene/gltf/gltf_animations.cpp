@@ -60,7 +60,9 @@ static T _interpolate_track(const GLTFAnimation::Channel<T> &p_channel, float p_
 				return values[nearest * 3 + 1];
 			}
 			const T &from = values[idx * 3 + 1], &to = values[idx * 3 + 4];
-			return Interpolate::bezier(from, from + values[idx * 3 + 2], to + values[idx * 3 + 3], to, c);
+			// Tangents are slopes per second, both of them onward.
+			const float reach = (times[idx + 1] - times[idx]) / 3;
+			return Interpolate::bezier(from, from + values[idx * 3 + 2] * reach, to - values[idx * 3 + 3] * reach, to, c);
 		}
 		default: return is_between ? Interpolate::lerp(values[idx], values[idx + 1], c) : values[nearest];
 	}

@@ -251,8 +251,8 @@ TEST(GltfAnimations, FollowTheirCurves) {
 		{ "LINEAR", { 2, 4 }, { 2, 2, 3, 4, 4 } },
 		{ "cubic", { 2, 4 }, { 2, 2, 3, 4, 4 } },
 		{ "STEP", { 2, 4 }, { 2, 2, 2, 4, 4 } },
-		{ "CUBICSPLINE", { 9, 2, 4, -4, 4, 9 }, { 2, 2, 3, 4, 4 } },
-		{ "CUBICSPLINE", { 9, 2, 8, 0, 4, 9 }, { 2, 2, 6, 4, 4 } },
+		{ "CUBICSPLINE", { 9, 2, 4, -4, 4, 9 }, { 2, 2, 5, 4, 4 } },
+		{ "CUBICSPLINE", { 9, 2, 8, 0, 4, 9 }, { 2, 2, 5, 4, 4 } },
 		{ "CATMULLROMSPLINE", { 0, 2, 4, 6 }, { 2, 2, 3, 4, 4 } },
 	};
 	for (const auto &test : CASES) {
