@@ -58,6 +58,97 @@ static void normalize_weights(PoolVector<float> &r_weights) {
 	}
 }
 
+// Three corners for each triangle.
+static PoolVector<int> list_triangles(const PoolVector<int> &p_indices, Mesh::PrimitiveType p_primitive) {
+	if (p_primitive == Mesh::PRIMITIVE_TRIANGLES) {
+		return p_indices;
+	}
+	PoolVector<int> corners;
+	const int count = MAX(p_indices.size() - 2, 0);
+	corners.resize(count * 3);
+	const PoolVector<int>::Write w = corners.write();
+	const PoolVector<int>::Read indices = p_indices.read();
+	for (int i = 0; i < count; ++i) {
+		const bool is_fan = p_primitive == Mesh::PRIMITIVE_TRIANGLE_FAN, is_turned = !is_fan && i % 2;
+		w[i * 3] = indices[is_fan ? 0 : i + is_turned];
+		w[i * 3 + 1] = indices[i + !is_turned];
+		w[i * 3 + 2] = indices[i + 2];
+	}
+	return corners;
+}
+
+template <typename T>
+static void copy_vertices(Array &r_arrays, int p_array, int p_size, int p_vertex_count, const LocalVector<int> &p_vertices) {
+	PoolVector<T> values = r_arrays[p_array];
+	// Without one for each vertex the surface is refused later.
+	if (values.size() == 0 || values.size() != int64_t(p_vertex_count) * p_size) {
+		return;
+	}
+	values.resize((p_vertex_count + int(p_vertices.size())) * p_size);
+	const typename PoolVector<T>::Write w = values.write();
+	T *to = w.ptr() + p_vertex_count * p_size;
+	for (const int vertex : p_vertices) {
+		to = std::copy_n(w.ptr() + vertex * p_size, p_size, to);
+	}
+	r_arrays[p_array] = values;
+}
+
+// Each triangle gets a normal of its own. Where those at a vertex face different ways, it is there more than once afterwards.
+static bool make_flat_normals(GLTFState &state, GLTFMesh::Surface &r_surface) {
+	Array &arrays = r_surface.arrays;
+	const PoolVector<Vector3> vertices = arrays[Mesh::ARRAY_VERTEX];
+	const PoolVector<Vector3>::Read points = vertices.read();
+	const int vertex_count = vertices.size();
+	PoolVector<int> corners = list_triangles(arrays[Mesh::ARRAY_INDEX], r_surface.primitive);
+	const PoolVector<int>::Write w = corners.write();
+	if (std::any_of(w.begin(), w.end(), [&](int p_corner) { return p_corner < 0 || p_corner >= vertex_count; })) {
+		return true; // refused later
+	}
+	LocalVector<Vector3> found;
+	found.resize(vertex_count);
+	// Neighbours mostly follow each other: it is enough to look at a vertex and its latest copy.
+	LocalVector<int> latest;
+	latest.resize(vertex_count);
+	std::iota(latest.begin(), latest.end(), 0);
+	LocalVector<int> &copied = r_surface.copied_vertices;
+	for (int i = 0; i < corners.size(); i += 3) {
+		const Vector3 from = points[w[i]];
+		const Vector3 normal = (points[w[i + 2]] - from).cross(points[w[i + 1]] - from).normalized();
+		for (int j = i; j < i + 3 && normal != Vector3(); ++j) {
+			const int vertex = w[j];
+			if (found[vertex] == Vector3()) {
+				found[vertex] = normal;
+			} else if (!found[vertex].is_equal_approx(normal)) {
+				if (latest[vertex] == vertex || !found[latest[vertex]].is_equal_approx(normal)) {
+					latest[vertex] = int(found.size());
+					found.push_back(normal);
+					copied.push_back(vertex);
+				}
+				w[j] = latest[vertex];
+			}
+		}
+	}
+	const bool is_too_large =
+			!state.take_bytes(int64_t(found.size()) * sizeof(Vector3) + int64_t(copied.size()) * sizeof(SurfaceTool::Vertex));
+	FAIL_IF_V(is_too_large, false, "The file asks for too much.");
+	PoolVector<Vector3> normals;
+	normals.resize(int(found.size()));
+	std::copy(found.begin(), found.end(), normals.write().ptr());
+	arrays[Mesh::ARRAY_NORMAL] = normals;
+	if (!copied.empty()) {
+		arrays[Mesh::ARRAY_INDEX] = corners;
+		r_surface.primitive = Mesh::PRIMITIVE_TRIANGLES;
+		copy_vertices<Vector3>(arrays, Mesh::ARRAY_VERTEX, 1, vertex_count, copied);
+		copy_vertices<float>(arrays, Mesh::ARRAY_TANGENT, 4, vertex_count, copied);
+		copy_vertices<Color>(arrays, Mesh::ARRAY_COLOR, 1, vertex_count, copied);
+		copy_vertices<Vector2>(arrays, Mesh::ARRAY_TEX_UV, 1, vertex_count, copied);
+		copy_vertices<Vector2>(arrays, Mesh::ARRAY_TEX_UV2, 1, vertex_count, copied);
+		copy_vertices<int>(arrays, Mesh::ARRAY_BONES, 4, vertex_count, copied);
+		copy_vertices<float>(arrays, Mesh::ARRAY_WEIGHTS, 4, vertex_count, copied);
+	}
+	return true;
+}
+
 Error CustomEditorSceneImporterGLTF::_parse_primitive(GLTFState &state, const Dictionary &p, GLTFMesh::Surface &r_surface) {
 	FAIL_IF_V(!p.has("attributes"), ERR_PARSE_ERROR);
 	const Dictionary a = p.get_valid("attributes");
@@ -104,7 +195,8 @@ Error CustomEditorSceneImporterGLTF::_parse_primitive(GLTFState &state, const Di
 		}
 		array[Mesh::ARRAY_INDEX] = turn_faces(count_vertices(vertex_count), r_surface.primitive);
 	}
-	return OK;
+	const bool needs_normals = has_faces(r_surface.primitive) && !a.has("NORMAL");
+	return needs_normals && !make_flat_normals(state, r_surface) ? ERR_PARSE_ERROR : OK;
 }
 
 // Files say how far each vertex moves, surfaces where it goes.
@@ -118,6 +210,18 @@ static PoolVector<Vector3> displace(const PoolVector<Vector3> &p_base, const Poo
 	return displaced;
 }
 
+// Copied vertices move as those that they come from.
+static PoolVector<Vector3> add_copies(PoolVector<Vector3> p_by, const GLTFMesh::Surface &p_surface) {
+	const LocalVector<int> &copied = p_surface.copied_vertices;
+	if (!copied.empty()) {
+		const int vertex_count = PoolVector<Vector3>(p_surface.arrays[Mesh::ARRAY_VERTEX]).size() - int(copied.size());
+		p_by.resize(vertex_count + int(copied.size()));
+		const PoolVector<Vector3>::Write w = p_by.write();
+		std::transform(copied.begin(), copied.end(), w.ptr() + vertex_count, [&](int p_vertex) { return w[p_vertex]; });
+	}
+	return p_by;
+}
+
 Error CustomEditorSceneImporterGLTF::_parse_target(
 		GLTFState &state, const Dictionary &t, bool p_makes_tangents, GLTFMesh::Surface &r_surface) {
 	const PoolVector<Vector3> src_varr = r_surface.arrays[Mesh::ARRAY_VERTEX];
@@ -128,18 +232,20 @@ Error CustomEditorSceneImporterGLTF::_parse_target(
 	if (t.has("POSITION")) {
 		const int size = src_varr.size();
 		FAIL_IF_V(size == 0, ERR_PARSE_ERROR);
-		array_copy[Mesh::ARRAY_VERTEX] = displace(src_varr, _decode_accessor_as_vec3(state, t.get_valid("POSITION"), true));
+		array_copy[Mesh::ARRAY_VERTEX] =
+				displace(src_varr, add_copies(_decode_accessor_as_vec3(state, t.get_valid("POSITION"), true), r_surface));
 	}
 	if (t.has("NORMAL")) {
 		const PoolVector<Vector3> src_narr = r_surface.arrays[Mesh::ARRAY_NORMAL];
 		const int size = src_narr.size();
 		FAIL_IF_V(size == 0, ERR_PARSE_ERROR);
-		array_copy[Mesh::ARRAY_NORMAL] = displace(src_narr, _decode_accessor_as_vec3(state, t.get_valid("NORMAL"), true));
+		array_copy[Mesh::ARRAY_NORMAL] =
+				displace(src_narr, add_copies(_decode_accessor_as_vec3(state, t.get_valid("NORMAL"), true), r_surface));
 	}
 	if (t.has("TANGENT")) {
 		PoolVector<float> src_tangents = r_surface.arrays[Mesh::ARRAY_TANGENT];
 		FAIL_IF_V(src_tangents.size() == 0, ERR_PARSE_ERROR);
-		const PoolVector<Vector3> tangents_v3 = _decode_accessor_as_vec3(state, t.get_valid("TANGENT"), true);
+		const PoolVector<Vector3> tangents_v3 = add_copies(_decode_accessor_as_vec3(state, t.get_valid("TANGENT"), true), r_surface);
 		const PoolVector<Vector3>::Read by = tangents_v3.read();
 		const PoolVector<float>::Write w = src_tangents.write();
 		for (int l = 0; l < MIN(src_tangents.size() / 4, tangents_v3.size()); ++l) {
@@ -179,7 +285,7 @@ Error CustomEditorSceneImporterGLTF::_parse_meshes(GLTFState &state) {
 			}
 			const Dictionary attributes = p.get_valid("attributes");
 			const bool makes_tangents = surface.primitive == Mesh::PRIMITIVE_TRIANGLES && !attributes.has("TANGENT") &&
-					attributes.has("TEXCOORD_0") && attributes.has("NORMAL");
+					attributes.has("TEXCOORD_0") && surface.arrays[Mesh::ARRAY_NORMAL].get_type() != Variant::NIL;
 			if (makes_tangents) {
 				generate_tangents(surface.arrays);
 			}

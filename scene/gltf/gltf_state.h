@@ -90,6 +90,8 @@ struct GLTFMesh {
 	struct Surface {
 		Mesh::PrimitiveType primitive = Mesh::PRIMITIVE_TRIANGLES;
 		Array arrays;
+		// The last vertices aren't in the file: they are copies of these, which are.
+		LocalVector<int> copied_vertices;
 		// Arrays for each blend shape.
 		Array blend_shapes;
 		int material = -1;

@@ -102,6 +102,34 @@ TEST(GltfMeshes, BecomeSurfaces) {
 	EXPECT_EQ(packed->surface_get_format(1) & Mesh::ARRAY_COMPRESS_NORMAL, uint32_t(Mesh::ARRAY_COMPRESS_NORMAL));
 }
 
+// Where triangles face different ways they need corners of their own, in strips and fans, too.
+TEST(GltfMeshes, AreFlatWithoutNormals) {
+	GltfStage stage;
+	static const struct {
+		const char *mode;
+		std::vector<uint16_t> indices;
+	} CASES[] = { { "4", { 0, 1, 2, 0, 3, 1 } }, { "5", { 2, 0, 1, 3 } }, { "6", { 0, 3, 1, 2 } } };
+	for (const auto &test : CASES) {
+		GltfDocument document;
+		const std::string positions = document.add_floats("VEC3", 4, { 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1 });
+		const std::string colors = document.add_floats("VEC3", 4, { 1, 0, 0, 0, 1, 0, 0, 0, 1, 1, 1, 1 });
+		const std::string target = document.add_floats("VEC3", 4, { 0, 0, 0, 5, 0, 0, 0, 0, 0, 0, 0, 0 });
+		document.add("meshes",
+				R"({"primitives": [{"attributes": {"POSITION": )" + positions + R"(, "COLOR_0": )" + colors + R"(}, "mode": )" + test.mode +
+						R"(, "indices": )" + document.add_indices(test.indices) + R"(, "targets": [{"POSITION": )" + target + "}]}]}");
+		document.add("nodes", R"({"mesh": 0})");
+		const Spatial *root = stage.import(document);
+		ASSERT_NE(root, nullptr);
+		const Vector3 up(0, 1, 0), front(0, 0, 1);
+		expect_elements<Vector3>(get_array<Vector3>(root, Mesh::ARRAY_NORMAL), { front, front, front, up, up, up });
+		expect_elements<Color>(get_array<Color>(root, Mesh::ARRAY_COLOR),
+				{ Color(1, 0, 0), Color(0, 1, 0), Color(0, 0, 1), Color(1, 1, 1), Color(1, 0, 0), Color(0, 1, 0) });
+		const Ref<ArrayMesh> mesh = Object::cast_to<MeshInstance>(root->get_child(0))->get_mesh();
+		const Array shape = mesh->surface_get_blend_shape_arrays(0)[0];
+		expect_elements<Vector3>(shape[Mesh::ARRAY_VERTEX], { Vector3(), Vector3(6, 0, 0), up, front, Vector3(), Vector3(6, 0, 0) });
+	}
+}
+
 TEST(GltfMeshes, HaveBlendShapes) {
 	GltfStage stage;
 	GltfDocument document;
