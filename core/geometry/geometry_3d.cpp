@@ -5,18 +5,19 @@ void Geometry::get_closest_points_between_segments(
 		const Vector3 &p_p1, const Vector3 &p_p2, const Vector3 &p_q1, const Vector3 &p_q2, Vector3 &r_on_p, Vector3 &r_on_q) {
 	const Vector3 p = p_p2 - p_p1, q = p_q2 - p_q1, w = p_p1 - p_q1;
 	const real_t pp = p.dot(p), qq = q.dot(q), pq = p.dot(q), pw = p.dot(w), qw = q.dot(w);
+	const auto clamp = [](real_t p_value) { return CLAMP(p_value, real_t(0), real_t(1)); };
 	const real_t denominator = pp * qq - pq * pq;
-	real_t s = 0, t = 0;
-	if (denominator != 0) {
-		s = (pq * qw - pw * qq) / denominator;
-	} else if (qq == 0 && pp != 0) {
-		s = -pw / pp;
-	}
+	real_t s = denominator != 0 ? clamp((pq * qw - pw * qq) / denominator) : 0, t = 0;
 	if (qq != 0) {
 		t = (pq * s + qw) / qq;
 	}
-	r_on_p = p_p1 + p * CLAMP(s, real_t(0), real_t(1));
-	r_on_q = p_q1 + q * CLAMP(t, real_t(0), real_t(1));
+	// Where the second one ends too early, the place on the first one moves, too.
+	if (pp != 0 && (qq == 0 || t < 0 || t > 1)) {
+		t = clamp(t);
+		s = clamp((pq * t - pw) / pp);
+	}
+	r_on_p = p_p1 + p * s;
+	r_on_q = p_q1 + q * clamp(t);
 }
 
 bool Geometry::segment_intersects_sphere(const Vector3 &p_from, const Vector3 &p_to, const Vector3 &p_sphere_position,
