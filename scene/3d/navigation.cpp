@@ -83,9 +83,17 @@ void Navigation::_link(NavMesh &r_mesh) {
 		polygon.clockwise = winding > 0;
 		r_mesh.polygons.push_back(polygon);
 	}
+	AABB bounds;
+	bool has_corner = false;
 	for (Polygon &polygon : r_mesh.polygons) {
 		graph.join(&polygon);
+		for (int i = 0; i < polygon.get_edge_count(); ++i) {
+			const Vector3 corner = _get_corner(polygon, i);
+			bounds = has_corner ? bounds.expand(corner) : AABB(corner, Vector3());
+			has_corner = true;
+		}
 	}
+	r_mesh.bounds = bounds.grow(CELL_SIZE);
 }
 
 void Navigation::_unlink(NavMesh &r_mesh) {
@@ -104,15 +112,22 @@ void Navigation::_visit_triangles(const Polygon &p_polygon, Visit p_visit) {
 
 Navigation::Place Navigation::_find_place(const Vector3 &p_point) {
 	Place place;
-	_visit_polygons([&](Polygon &p_polygon, const NavMesh &p_mesh) {
-		_visit_triangles(p_polygon, [&](const Face3 &p_face) {
-			const Vector3 point = p_face.get_closest_point_to(p_point);
-			const float distance = point.distance_to(p_point);
-			if (distance < place.distance) {
-				place = { point, p_face.get_plane().normal, p_mesh.owner, &p_polygon, distance };
-			}
-		});
-	});
+	for (auto &[id, mesh] : navmesh_map) {
+		const Vector3 begin = mesh.bounds.position, end = mesh.bounds.get_end();
+		const Vector3 nearest(CLAMP(p_point.x, begin.x, end.x), CLAMP(p_point.y, begin.y, end.y), CLAMP(p_point.z, begin.z, end.z));
+		if (nearest.distance_to(p_point) > place.distance) {
+			continue;
+		}
+		for (Polygon &polygon : mesh.polygons) {
+			_visit_triangles(polygon, [&, owner = mesh.owner](const Face3 &p_face) {
+				const Vector3 point = p_face.get_closest_point_to(p_point);
+				const float distance = point.distance_to(p_point);
+				if (distance < place.distance) {
+					place = { point, p_face.get_plane().normal, owner, &polygon, distance };
+				}
+			});
+		}
+	}
 	return place;
 }
 

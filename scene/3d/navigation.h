@@ -24,6 +24,8 @@ class Navigation : public Spatial {
 		Ref<NavigationMesh> navmesh;
 		// In the graph.
 		LocalVector<Polygon> polygons;
+		// Holds the polygons, with room to spare for rounding.
+		AABB bounds;
 	};
 
 	// Place on the nearest polygon.
