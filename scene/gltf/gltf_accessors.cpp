@@ -24,8 +24,9 @@ Vector<uint8_t> _parse_base64_uri(const String &p_uri) {
 }
 
 String get_path_of_gltf_uri(const String &p_base_path, const String &p_uri) {
-	const String uri = p_uri.replace("\\", "/");
-	int depth = 0;
+	const String uri = p_uri.replace("\\", "/"), folder = p_base_path.replace("\\", "/");
+	const bool is_in_project = folder.begins_with("res://");
+	int depth = is_in_project ? folder.simplify_path().trim_prefix("res://").split("/", false).size() : 0;
 	for (const String &part : uri.split("/")) {
 		depth += part == ".." ? -1 : (part == "" || part == "." ? 0 : 1);
 		FAIL_IF_V(depth < 0, String(), "The file names another one outside of its folder: " + p_uri);
@@ -33,7 +34,7 @@ String get_path_of_gltf_uri(const String &p_base_path, const String &p_uri) {
 	// Without a folder the name stands alone, and could begin anywhere.
 	FAIL_IF_V(p_base_path == "" && (uri.begins_with("/") || uri.find(":") != -1), String(),
 			"The file names another one outside of its folder: " + p_uri);
-	const String path = p_base_path.replace("\\", "/").plus_file(uri);
+	const String path = is_in_project ? folder.plus_file(uri).simplify_path() : folder.plus_file(uri);
 	// Most programs write blanks and letters like "ü" in codes; some write names as they are.
 	const String decoded = uri.percent_decode();
 	return decoded == uri || FileAccess::exists(path) ? path : get_path_of_gltf_uri(p_base_path, decoded);

@@ -3,6 +3,7 @@
 #include "scene/3d/camera.h"
 #include "scene/3d/drawing/mesh_instance.h"
 #include "scene/3d/lights/light.h"
+#include "scene/gltf/gltf_uri.h"
 #include "scene/gui/controls/range.h"
 #include "scene/materials/spatial_material.h"
 #include "tests/scene/gltf/gltf_stage.h"
@@ -254,6 +255,21 @@ TEST(GltfFiles, AreTextOrBinary) {
 	for (int i = 0; i < 3; ++i) {
 		const Ref<SpatialMaterial> material = Object::cast_to<MeshInstance>(root->get_child(i))->get_surface_material(0);
 		EXPECT_EQ(material->get_texture(SpatialMaterial::TEXTURE_ALBEDO).is_valid(), i == 2) << i;
+	}
+
+	// Those of a project stay in the project.
+	static const struct {
+		const char *uri, *path;
+	} CASES[] = {
+		{ "a.png", "res://models/a.png" },
+		{ "..\\skins/a.png", "res://skins/a.png" },
+		{ "%2e%2e/skins/a.png", "res://skins/a.png" },
+		{ "../../a.png", "" },
+		{ "..\\x\\..\\..\\a.png", "" },
+		{ "%2e%2e/%2e%2e/a.png", "" },
+	};
+	for (const auto &test : CASES) {
+		EXPECT_EQ(get_path_of_gltf_uri("res://models", test.uri), test.path) << test.uri;
 	}
 }
 
