@@ -82,10 +82,12 @@ func _init():
 	graph.remove_node("b")
 	step(1)
 	print("an end")
+	var jump = graph.animation_node_get_animation("jump")
+	jump.track_set_path(jump.add_track(Animation.TYPE_TRANSFORM), "Box")
 	graph.connect_nodes("jump", "out", 0)
 	graph.reset()
 	box.calls = 0
 	for i in 25:
 		graph.advance(0.1)
-	print("  ", box.calls, " ", box.translation)
+	print("  ", box.calls, " ", box.translation, " ", box.scale)
 	quit()

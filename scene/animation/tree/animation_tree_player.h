@@ -56,8 +56,10 @@ private:
 		Ref<Resource> resource;
 		int bone_idx = -1;
 		Vector<StringName> subpath;
-		// Others keep the transform that they have.
+		// Others keep the transform that they have, and so do those whose animations don't have one for them yet.
 		bool is_transform = false;
+		bool is_waiting = false;
+		bool is_sampled = false;
 		Vector3 loc;
 		Quat rot;
 		// Beyond 1.

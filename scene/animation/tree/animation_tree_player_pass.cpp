@@ -292,6 +292,8 @@ bool AnimationTreePlayer::_prepare_tracks() {
 		track.rot = Quat();
 		track.scale = Vector3();
 		track.value = Variant();
+		track.is_waiting = false;
+		track.is_sampled = false;
 		Object *object = track.subpath.empty() ? nullptr : ObjectDB::get_instance(track.object);
 		if (object) {
 			Variant value = object->get_indexed(track.subpath);
@@ -327,7 +329,11 @@ bool AnimationTreePlayer::_sample(const GraphNode &p_node) {
 				Vector3 loc;
 				Quat rot;
 				Vector3 scale;
-				animation->transform_track_interpolate(index, p_node.time, &loc, &rot, &scale);
+				if (animation->transform_track_interpolate(index, p_node.time, &loc, &rot, &scale) != OK) {
+					track.is_waiting = true;
+					break;
+				}
+				track.is_sampled = true;
 				track.loc += loc * ref.weight;
 				track.scale += (scale - Vector3(1, 1, 1)) * ref.weight;
 				track.rot = track.rot * Quat().slerp(rot, ref.weight);
@@ -366,7 +372,7 @@ void AnimationTreePlayer::_write_tracks() {
 		}
 		if (!track.subpath.empty()) {
 			object->set_indexed(track.subpath, track.value);
-		} else if (track.is_transform) {
+		} else if (track.is_transform && (track.is_sampled || !track.is_waiting)) {
 			const Transform transform(Basis(track.rot, track.scale + Vector3(1, 1, 1)), track.loc);
 			if (Skeleton *skeleton = track.bone_idx >= 0 ? cast_to<Skeleton>(object) : nullptr) {
 				skeleton->set_bone_pose(track.bone_idx, transform);

@@ -118,8 +118,7 @@ bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 		for (int i = 0; i < animation->get_track_count(); ++i) {
 			const NodePath path = animation->track_get_path(i);
 			const Animation::TrackType type = animation->track_get_type(i);
-			TrackCache *known = _find_cache(path, type);
-			if (known) {
+			if (TrackCache *known = _find_cache(path, type)) {
 				const ObjectID target = find_target(base, path, type);
 				// Another node may have taken its place.
 				const bool is_replaced = target != 0 && target != known->object;
@@ -133,8 +132,9 @@ bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 			TrackCache track;
 			if (_make_cache(base, name, animation, i, track)) {
 				track.setup_pass = setup_pass;
-				if (known) {
-					*known = track;
+				// Looked up anew, as the way to a resource may run scripts.
+				if (TrackCache *replaced = _find_cache(path, type)) {
+					*replaced = track;
 				} else {
 					track_cache[path].push_back(track);
 				}
