@@ -6,7 +6,7 @@ void AudioStreamPlayer::_notification(int p_what) {
 	} else if (!active || !voice.is_active()) {
 		active = false;
 		set_process_internal(false);
-		_finish();
+		_finish(!was_stopped);
 	}
 }
 
@@ -84,7 +84,7 @@ void AudioStreamPlayer::_add_to_bus(const StreamVoice::Block &p_block, float p_f
 }
 
 void AudioStreamPlayer::validate_property_info(PropertyInfo &r_property) const {
-	Node::validate_property_info(r_property);
+	SoundPlayerNode::validate_property_info(r_property);
 	list_buses(r_property);
 }
 

@@ -17,6 +17,8 @@ template <typename Base>
 class SoundPlayerNode : public Base {
 	bool autoplay = false;
 	bool loop = false;
+	// It was the tree's pause that paused the stream, not the game.
+	bool paused_by_tree = false;
 
 	static void _mix_callback(void *p_player) { static_cast<SoundPlayerNode *>(p_player)->_mix_into_buses(); }
 
@@ -40,6 +42,10 @@ protected:
 				if (!this->is_inside_tree()) {
 					break;
 				}
+				// The tree's pause may have ended while the node was elsewhere.
+				if (paused_by_tree && this->can_process()) {
+					set_stream_paused(false);
+				}
 				AudioServer::get_singleton()->add_callback(_mix_callback, this);
 				if (autoplay) {
 					play();
@@ -47,19 +53,20 @@ protected:
 				break;
 			case Node::NOTIFICATION_EXIT_TREE: AudioServer::get_singleton()->remove_callback(_mix_callback, this); break;
 			case Node::NOTIFICATION_PAUSED:
-				if (!this->can_process()) {
+				if (!this->can_process() && !get_stream_paused()) {
 					set_stream_paused(true);
+					paused_by_tree = true;
 				}
 				break;
 			case Node::NOTIFICATION_UNPAUSED: set_stream_paused(false); break;
 		}
 	}
-	// Tells that the sound has ended, and may free the node by that.
-	void _finish() {
+	// Tells that the sound has ended, and may free the node by that. Only what wasn't stopped repeats.
+	void _finish(bool p_may_repeat = true) {
 		const ObjectGuard guard(this);
 		this->emit_signal(SceneStringNames::get_singleton()->finished);
 		// A handler may have started something else.
-		if (guard && loop && !is_playing()) {
+		if (guard && loop && p_may_repeat && !is_playing()) {
 			play();
 		}
 	}
@@ -74,6 +81,13 @@ protected:
 		}
 	}
 	void _bus_layout_changed() {}
+	// A scene that is saved during a pause isn't mute when it is loaded.
+	void validate_property_info(PropertyInfo &r_property) const override {
+		Base::validate_property_info(r_property);
+		if (paused_by_tree && r_property.name == "paused") {
+			r_property.usage &= ~PROPERTY_USAGE_STORAGE;
+		}
+	}
 
 public:
 	// Nothing starts. What sounds ends like with `stop`.
@@ -99,11 +113,14 @@ public:
 	// Plays whenever the node enters the tree.
 	void set_autoplay(bool p_enable) { autoplay = p_enable; }
 	bool is_autoplay_enabled() const { return autoplay; }
-	// Plays again after each "finished".
+	// Plays again after each "finished", unless it was stopped.
 	void set_loop(bool p_enable) { loop = p_enable; }
 	bool get_loop() const { return loop; }
 	// The pause of the tree sets and clears this, too.
-	void set_stream_paused(bool p_pause) { voice.set_paused(p_pause); }
+	void set_stream_paused(bool p_pause) {
+		voice.set_paused(p_pause);
+		paused_by_tree = false;
+	}
 	bool get_stream_paused() const { return voice.is_paused(); }
 };
 

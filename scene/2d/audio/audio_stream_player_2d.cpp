@@ -75,7 +75,7 @@ void AudioStreamPlayer2D::set_max_distance(float p_pixels) {
 }
 
 void AudioStreamPlayer2D::validate_property_info(PropertyInfo &r_property) const {
-	Node2D::validate_property_info(r_property);
+	PositionalPlayerNode::validate_property_info(r_property);
 	list_buses(r_property);
 }
 

@@ -56,6 +56,42 @@ TEST(AudioStreamPlayer, PlaysToTheEnd) {
 	stage.mix();
 	stage.step();
 	EXPECT_FLOAT_EQ(stage.player->get_playback_position(), 700 / 44100.0f);
+	stage.player->disconnect("finished", stage.player, "play");
+	stage.finished->take();
+	stage.player->stop();
+	stage.mix();
+	stage.step();
+	EXPECT_EQ(stage.finished->take(), 1);
+	EXPECT_FALSE(stage.player->is_playing());
+}
+
+TEST(AudioStreamPlayer, EndsThePauseOfTheTree) {
+	PlayerStage stage;
+	stage.prepare(1000000);
+	AudioStreamPlayer *player = stage.player;
+	const auto is_stored = [&] {
+		List<PropertyInfo> properties;
+		player->get_property_list(&properties);
+		return std::any_of(properties.begin(), properties.end(),
+				[](const PropertyInfo &p_property) { return p_property.name == "paused" && p_property.usage & PROPERTY_USAGE_STORAGE; });
+	};
+	for (const bool by_game : { false, true }) {
+		SCOPED_TRACE(by_game);
+		player->play();
+		player->set_stream_paused(by_game);
+		stage.tree->set_pause(true);
+		EXPECT_TRUE(player->get_stream_paused());
+		EXPECT_EQ(is_stored(), by_game);
+		// Elsewhere it doesn't hear of the end.
+		stage.tree->get_root()->remove_child(player);
+		stage.tree->get_root()->add_child(player);
+		EXPECT_TRUE(player->get_stream_paused());
+		stage.tree->get_root()->remove_child(player);
+		stage.tree->set_pause(false);
+		stage.tree->get_root()->add_child(player);
+		EXPECT_EQ(player->get_stream_paused(), by_game);
+		EXPECT_TRUE(is_stored());
+	}
 }
 
 TEST(AudioStreamPlayer, CarriesOutRequestsInOneBlock) {
