@@ -134,8 +134,10 @@ double AudioServer::get_time_since_last_mix() const {
 	AudioDriver *driver = AudioDriver::get_singleton();
 	driver->lock();
 	const uint64_t last_mix_time = driver->get_last_mix_time();
+	// Playbacks move on by whole blocks, of which the driver may have taken a part before.
+	const int64_t frames_before = int64_t(buffer_size) - to_mix - int64_t(driver->get_last_mix_frames());
 	driver->unlock();
-	return (OS::get_singleton()->get_ticks_usec() - last_mix_time) / 1000000.0;
+	return frames_before / double(get_mix_rate()) + (OS::get_singleton()->get_ticks_usec() - last_mix_time) / 1000000.0;
 }
 
 double AudioServer::get_time_to_next_mix() const {

@@ -122,6 +122,9 @@ TEST(AudioServer, TellsHowLongMixingTook) {
 	audio.mix(441);
 	EXPECT_NEAR(audio.server->get_time_since_last_mix(), 0.002, 1e-9);
 	EXPECT_NEAR(audio.server->get_time_to_next_mix(), 0.008, 1e-9);
+	// The driver had taken a part of the block before.
+	audio.mix(441);
+	EXPECT_NEAR(audio.server->get_time_since_last_mix(), 0.01, 1e-9);
 	for (const double seconds : { 0.002, 0.0 }) {
 		audio.server->update();
 		EXPECT_TRUE(debugger.name == "audio_thread");
