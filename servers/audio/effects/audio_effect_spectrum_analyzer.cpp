@@ -91,7 +91,8 @@ Vector2 AudioEffectSpectrumAnalyzerInstance::get_magnitude_for_frequency_range(f
 		return Vector2();
 	}
 	const double passed = double(OS::get_singleton()->get_ticks_usec() - frame_time) / 1000000;
-	const double age = passed + base->get_tap_back_pos() - AudioServer::get_singleton()->get_output_latency();
+	// Before the newest spectrum.
+	const double age = base->get_tap_back_pos() - passed - AudioServer::get_singleton()->get_output_latency();
 	// A spectrum counts for as many frames as it has frequencies. Beyond the end, the ring starts again.
 	const double spectra_back = std::ceil(age * mix_rate / fft_size) - 1;
 	const int back = spectra_back > 0 ? int(std::fmod(MIN(spectra_back, 1e15), history_count)) : 0;

@@ -3,6 +3,7 @@
 #include "servers/audio/effects/audio_effect_record.h"
 #include "servers/audio/effects/audio_effect_spectrum_analyzer.h"
 #include "servers/audio/effects/audio_stream_generator.h"
+#include "tests/headless_os.h"
 #include "tests/reports.h"
 #include "tests/test_audio.h"
 #include "tests/thread_costs.h"
@@ -308,6 +309,11 @@ TEST(AudioEffectSpectrumAnalyzer, LooksBack) {
 		effect->set_tap_back_pos(float(spectra_back * 2.048) + latency);
 		EXPECT_NEAR(analyzer->get_magnitude_for_frequency_range(0, 0).x, level, 1e-4) << spectra_back;
 	}
+	// What was heard later is shown later.
+	effect->set_tap_back_pos(float(3.1 * 2.048) + latency);
+	HeadlessOS::get()->fake_ticks = OS::get_singleton()->get_ticks_usec() + 2048000;
+	EXPECT_NEAR(analyzer->get_magnitude_for_frequency_range(0, 0).x, 4, 1e-4);
+	HeadlessOS::get()->fake_ticks = 0;
 	for (float seconds : { float(INFINITY), float(NAN) }) {
 		effect->set_tap_back_pos(seconds);
 		EXPECT_GT(analyzer->get_magnitude_for_frequency_range(0, 0).x, 2);
