@@ -20,6 +20,7 @@ void AudioStreamPlaybackMicrophone::start(float p_from_pos) {
 		return;
 	}
 	input_ofs = 0;
+	is_dry = true;
 	if (AudioDriver::get_singleton()->capture_start() == OK) {
 		active = true;
 		_begin_resample();
@@ -44,9 +45,27 @@ void AudioStreamPlaybackMicrophone::_mix_internal(AudioFrame *p_buffer, int p_fr
 	const uint32_t input_position = driver->get_input_position();
 	const uint32_t delay = MIN(uint32_t(driver->get_mix_rate()) * 50 / 1000 * 2, length / 2);
 
-	if (delay > input_size) {
-		std::fill_n(p_buffer, p_frames, AudioFrame());
+	const uint32_t needed = uint32_t(p_frames) * 2;
+
+	uint32_t unread = 0;
+	if (delay > input_size || input_ofs >= length) {
 		input_ofs = 0;
+	} else {
+		unread = (input_position + length - input_ofs) % length;
+	}
+	// After a pause, or when the device runs faster than the mixer.
+	if (unread > 3 * delay) {
+		input_ofs = (input_position + length - delay) % length;
+		unread = delay;
+	}
+	const bool was_dry = is_dry;
+	is_dry = unread < (was_dry ? MAX(delay, needed) : needed);
+	if (is_dry) {
+		std::fill_n(p_buffer, p_frames, AudioFrame());
+		if (!was_dry && OS::get_singleton()->is_stdout_verbose()) {
+			print_verbose(String(get_class_name()) + " buffer underrun: input_position=" + itos(input_position) +
+					" input_ofs=" + itos(input_ofs) + " input_size=" + itos(input_size));
+		}
 	} else {
 		const auto read = [&] {
 			const int32_t sample = captured[input_ofs];
@@ -54,17 +73,9 @@ void AudioStreamPlaybackMicrophone::_mix_internal(AudioFrame *p_buffer, int p_fr
 			return int16_t(sample >> 16) * (1 / 32768.0f);
 		};
 		for (int i = 0; i < p_frames; ++i) {
-			p_buffer[i] = AudioFrame();
-			if (input_ofs < input_size && input_ofs < length) {
-				p_buffer[i].l = read();
-				p_buffer[i].r = read();
-			}
+			p_buffer[i].l = read();
+			p_buffer[i].r = read();
 		}
-	}
-
-	if (input_ofs > input_position && input_ofs - input_position < uint32_t(p_frames) * 2 && OS::get_singleton()->is_stdout_verbose()) {
-		print_verbose(String(get_class_name()) + " buffer underrun: input_position=" + itos(input_position) +
-				" input_ofs=" + itos(input_ofs) + " input_size=" + itos(input_size));
 	}
 	driver->unlock();
 }

@@ -14,7 +14,7 @@ public:
 	float get_length() const override { return 0; }
 };
 
-// Reads the driver's ring of captured samples, 50 ms behind it at the start.
+// Reads the driver's ring of captured samples, some 50 ms behind it. Where it runs dry it is silent until it is as far behind again.
 class AudioStreamPlaybackMicrophone : public AudioStreamPlaybackResampled {
 	OBJECT_CLASS(AudioStreamPlaybackMicrophone, AudioStreamPlaybackResampled);
 
@@ -24,6 +24,7 @@ class AudioStreamPlaybackMicrophone : public AudioStreamPlaybackResampled {
 	std::atomic<bool> active = false;
 	// The next sample in the ring.
 	uint32_t input_ofs = 0;
+	bool is_dry = true;
 
 protected:
 	void _mix_internal(AudioFrame *p_buffer, int p_frames) override;

@@ -181,6 +181,21 @@ TEST(AudioStream, HearsTheMicrophone) {
 	capture(1000, 0.5);
 	EXPECT_NEAR(frames[1023].l, 0.5, 0.001);
 	EXPECT_NEAR(frames[1023].r, -0.5, 0.001);
+
+	// After a pause it goes on with what is new, and where nothing comes it is silent instead of playing what is old.
+	audio.driver->input_buffer_init(44100);
+	playback->stop();
+	playback->start(0);
+	capture(4000, 0.25);
+	EXPECT_NEAR(frames[1023].l, 0.25, 0.001);
+	capture(44100, 0.125);
+	EXPECT_NEAR(frames[1023].l, 0.125, 0.001);
+	for (int i = 0; i < 4; ++i) {
+		capture(0, 0);
+	}
+	EXPECT_EQ(frames[1023], AudioFrame());
+	capture(2300, 0.5);
+	EXPECT_NEAR(frames[1023].l, 0.5, 0.001);
 	playback = Ref<AudioStreamPlayback>();
 	EXPECT_EQ(audio.driver->capture_count, 0);
 	settings->set("audio/enable_audio_input", false);
