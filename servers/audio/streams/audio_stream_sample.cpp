@@ -152,6 +152,9 @@ struct AudioStreamPlaybackSample::Source {
 	bool stereo;
 	// In frames.
 	int64_t loop_begin;
+	int64_t frame_count;
+	// What is heard behind the last frame: silence from the padding, or how a loop goes on.
+	int64_t frame_after_end;
 };
 
 void AudioStreamPlaybackSample::start(float p_from_pos) {
@@ -185,11 +188,13 @@ void AudioStreamPlaybackSample::_render_pcm(
 	constexpr int64_t FRACTION_MASK = (1 << FRAC_BITS) - 1;
 	const Sample *samples = reinterpret_cast<const Sample *>(p_source.data);
 	for (int i = 0; i < p_count; ++i, p_position += p_increment) {
-		const Sample *frame = samples + (p_position >> FRAC_BITS) * CHANNELS;
+		const int64_t index = p_position >> FRAC_BITS;
+		const Sample *frame = samples + (index < p_source.frame_count ? index : p_source.frame_after_end) * CHANNELS;
+		const Sample *next_frame = samples + (index + 1 < p_source.frame_count ? index + 1 : p_source.frame_after_end) * CHANNELS;
 		float values[CHANNELS];
 		for (int channel = 0; channel < CHANNELS; ++channel) {
 			const int sample = frame[channel] * SCALE;
-			const int next = frame[channel + CHANNELS] * SCALE;
+			const int next = next_frame[channel] * SCALE;
 			values[channel] = _to_float(sample + (((next - sample) * int(p_position & FRACTION_MASK)) >> FRAC_BITS));
 		}
 		r_frames[i] = AudioFrame(values[0], values[CHANNELS - 1]);
@@ -249,6 +254,13 @@ void AudioStreamPlaybackSample::mix(AudioFrame *p_buffer, float p_rate_scale, in
 	const AudioStreamSample::LoopMode loop_mode = stream->loop_mode;
 	const bool is_looping = loop_mode != AudioStreamSample::LOOP_DISABLED;
 	source.loop_begin = is_looping ? bound(stream->loop_begin) : 0;
+	source.frame_count = frame_count;
+	source.frame_after_end = frame_count;
+	if (loop_mode == AudioStreamSample::LOOP_PING_PONG) {
+		source.frame_after_end = MAX(frame_count - 1, int64_t(0));
+	} else if (is_looping) {
+		source.frame_after_end = source.loop_begin;
+	}
 	// Between these nothing outside the padded block is read.
 	const int64_t begin = source.loop_begin << FRAC_BITS;
 	const int64_t end = (is_looping ? bound(stream->loop_end) : frame_count) << FRAC_BITS;

@@ -89,6 +89,11 @@ TEST(AudioStreamSample, Loops) {
 		{ AudioStreamSample::LOOP_FORWARD, 1, 4, 1.5, { 0, 15, 30, 15, 30, 15 }, true },
 		{ AudioStreamSample::LOOP_PING_PONG, 1, 4, 1, { 0, 10, 20, 30, 40, 30, 20, 10, 20, 30, 40, 30 }, true },
 		{ AudioStreamSample::LOOP_BACKWARD, 0, 4, 1, { 0, 30, 20, 10, 0, 30 }, true },
+		// Up to the last frame.
+		{ AudioStreamSample::LOOP_FORWARD, 1, 6, 1, { 0, 10, 20, 30, 40, 50, 10, 20 }, true },
+		{ AudioStreamSample::LOOP_FORWARD, 2, 6, 1.5, { 0, 15, 30, 45, 20, 35, 50, 25 }, true },
+		{ AudioStreamSample::LOOP_PING_PONG, 0, 6, 1, { 0, 10, 20, 30, 40, 50, 50, 50, 40 }, true },
+		{ AudioStreamSample::LOOP_BACKWARD, 2, 6, 2.5, { 40, 35, 30, 45, 20 }, true },
 		// Longer steps than the loop.
 		{ AudioStreamSample::LOOP_FORWARD, 2, 4, 7, { 0, 30, 20, 30, 20 }, true },
 		{ AudioStreamSample::LOOP_PING_PONG, 2, 4, 7, { 0, 20, 40, 20, 40 }, true },
