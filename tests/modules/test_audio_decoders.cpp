@@ -112,6 +112,13 @@ TEST(AudioDecoders, Decode) {
 			playback->start(position);
 			expect_from(0, mix(playback, 600));
 		}
+		// The end is heard to the last frame, however slowly.
+		playback->start(float(file.frames - 100) / file.rate);
+		mix(playback, 100);
+		EXPECT_TRUE(playback->is_playing());
+		mix(playback, 156);
+		EXPECT_FALSE(playback->is_playing());
+		playback->start();
 		playback->stop();
 		playback->seek(0.1);
 		EXPECT_NE(playback->get_playback_position(), 0.1f);

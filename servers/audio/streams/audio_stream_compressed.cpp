@@ -60,6 +60,7 @@ void AudioStreamPlaybackCompressed::seek(float p_time) {
 		return;
 	}
 	const bool is_inside = p_time >= 0 && p_time < sound->length;
+	is_decoded = false;
 	frames_mixed = is_inside ? uint32_t(int64_t(p_time * sound->sample_rate)) : 0;
 	_seek_decoder(frames_mixed);
 }
@@ -68,20 +69,21 @@ void AudioStreamPlaybackCompressed::_mix_internal(AudioFrame *p_buffer, int p_fr
 	FAIL_IF(!active);
 	int frames_since_restart = MIN_LOOP_FRAMES;
 	for (int done = 0; done < p_frames;) {
-		const int count = _decode(p_buffer + done, p_frames - done);
+		const int count = is_decoded ? 0 : _decode(p_buffer + done, p_frames - done);
 		done += count;
 		frames_mixed += uint32_t(count);
 		frames_since_restart += count;
 		if (count > 0) {
 			continue;
 		}
-		if (stream->has_loop() && frames_since_restart >= MIN_LOOP_FRAMES && (done > 0 || sound->length > 0)) {
+		if (!is_decoded && stream->has_loop() && frames_since_restart >= MIN_LOOP_FRAMES && (done > 0 || sound->length > 0)) {
 			seek(stream->get_loop_offset());
 			++loops;
 			frames_since_restart = 0;
 		} else {
 			std::fill(p_buffer + done, p_buffer + p_frames, AudioFrame());
-			active = false;
+			is_decoded = true;
+			active = done > 0;
 			return;
 		}
 	}

@@ -87,6 +87,8 @@ class AudioStreamPlaybackCompressed : public AudioStreamPlaybackResampled {
 	// The position, in frames of the file.
 	std::atomic<uint32_t> frames_mixed = 0;
 	std::atomic<bool> active = false;
+	// Nothing is left to decode, but the last frames are still to be heard.
+	bool is_decoded = false;
 	std::atomic<int> loops = 0;
 
 protected:
