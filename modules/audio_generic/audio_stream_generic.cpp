@@ -4,6 +4,8 @@
 
 // How many bytes between two frames may be something else.
 static constexpr long RESYNC_LIMIT = 1 << 16;
+// How many frames are read before the one that was sought: they keep bits for later ones, the more the quieter the sound is.
+static constexpr long FRAMES_BEFORE_SOUGHT = 32;
 
 MP3Decoder::~MP3Decoder() { mpg123_delete(handle); }
 
@@ -16,6 +18,7 @@ Error MP3Decoder::open(const CompressedSound &p_sound) {
 			MPG123_QUIET | MPG123_FORCE_FLOAT | MPG123_GAPLESS | MPG123_SKIP_ID3V2 | MPG123_NO_FRANKENSTEIN,
 			0);
 	mpg123_param(handle, MPG123_RESYNC_LIMIT, RESYNC_LIMIT, 0);
+	mpg123_param(handle, MPG123_PREFRAMES, FRAMES_BEFORE_SOUGHT, 0);
 	mpg123_replace_reader_handle(
 			handle,
 			[](void *p_reader, void *r_buffer, size_t p_size) {
