@@ -110,6 +110,18 @@ static bool _is_fast(const Vector2 &p_motion, const Shape2DSW *p_shape, const Tr
 	return length > (max - min) * 0.3;
 }
 
+// Whether a fast body touches a surface that its middle would pass within this step. The point is relative to the body's origin.
+static bool _is_breaking_through(real_t p_step, const Body2DSW *p_body, int p_shape, const Vector2 &p_inwards, const Vector2 &p_point) {
+	const real_t way = p_inwards.dot(p_body->linear_velocity) * p_step;
+	if (p_body->ccd_mode == Physics2DServer::CCD_MODE_DISABLED || !p_body->is_dynamic() || way <= 0) {
+		return false;
+	}
+	const Shape2DSW *shape = p_body->get_shape(p_shape);
+	const Transform2D xform = p_body->get_transform().untranslated() * p_body->get_shape_transform(p_shape);
+	const Vector2 middle = xform.xform(shape->get_aabb().position + shape->get_aabb().size * real_t(0.5));
+	return p_inwards.dot(middle - p_point) + way > 0 && _is_fast(p_inwards * way, shape, xform);
+}
+
 // Looks along the way of a body's foremost point.
 bool BodyPair2DSW::_cast_ray(real_t p_step, const Body2DSW *p_mover, int p_mover_shape, const Transform2D &p_mover_xform,
 		const Body2DSW *p_other, int p_other_shape, const Transform2D &p_other_xform, bool p_swap) {
@@ -295,8 +307,10 @@ bool BodyPair2DSW::setup(real_t p_step) {
 		if (depth <= 0 && !c.is_ahead) {
 			continue;
 		}
-		// What is stopped ahead is stopped as a whole: if it could turn about the point, its rest would go on through.
-		const Vector2 rA = c.is_ahead ? Vector2() : global_A, rB = c.is_ahead ? Vector2() : global_B - offset_B;
+		// What is stopped ahead or would break through is stopped as a whole: if it could turn about the point, its rest would go on.
+		const bool is_stopped_whole = c.is_ahead || _is_breaking_through(p_step, A, shape_A, n, global_B) ||
+				_is_breaking_through(p_step, B, shape_B, -n, global_A - offset_B);
+		const Vector2 rA = is_stopped_whole ? Vector2() : global_A, rB = is_stopped_whole ? Vector2() : global_B - offset_B;
 
 		const Vector2 world_A = global_A + offset_A, world_B = global_B + offset_A;
 		if (space->is_debugging_contacts()) {

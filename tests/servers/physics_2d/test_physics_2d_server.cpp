@@ -511,6 +511,17 @@ TEST_F(Physics2DServerTest, FastBodiesStopAtThinWalls) {
 			}
 		}
 	}
+	// What comes askew touches with a corner first.
+	const RID brick = add_box(Vector2(5, 3));
+	for (int i = 0; i < 48; ++i) {
+		const RID body = add_body(P2D::BODY_MODE_RIGID, brick, Vector2());
+		server->body_set_state(body, P2D::BODY_STATE_TRANSFORM, Transform2D(0.3 * i, Vector2(i % 12 * 7, 0)));
+		server->body_set_continuous_collision_detection_mode(body, i % 2 ? P2D::CCD_MODE_CAST_RAY : P2D::CCD_MODE_CAST_SHAPE);
+		server->body_set_state(body, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(500 + i * 150, 0));
+		step(70);
+		EXPECT_LT(get_position(body).x, 500) << i;
+		server->free(body);
+	}
 }
 
 TEST_F(Physics2DServerTest, KinematicBodiesDontTravelBetweenWorlds) {
