@@ -115,6 +115,12 @@ struct PlacedShape2D<RectangleShape2DSW> {
 		}
 	}
 
+	// Of the sides at the end of an axis. In a stretched body it isn't the axis itself.
+	Vector2 get_normal(int p_axis) const {
+		const Vector2 normal = xform[1 - p_axis].tangent().normalized();
+		return normal.dot(xform[p_axis]) < 0 ? -normal : normal;
+	}
+
 	// The corner on the point's side of both axes. The inverse is the transform's.
 	const Vector2 &get_corner_towards(const Vector2 &p_point, const Transform2D &p_inverse) const {
 		const Vector2 local = p_inverse.xform(p_point);
@@ -360,7 +366,7 @@ static bool sat_segment_circle(Tester &t) {
 
 template <typename Tester>
 static bool sat_segment_rectangle(Tester &t) {
-	if (!t.check_axis(t.a.get_normal()) || !t.check_axis(t.b.xform[0].normalized()) || !t.check_axis(t.b.xform[1].normalized())) {
+	if (!t.check_axis(t.a.get_normal()) || !t.check_axis(t.b.get_normal(0)) || !t.check_axis(t.b.get_normal(1))) {
 		return false;
 	}
 	if (!Tester::has_margin) {
@@ -403,7 +409,7 @@ static bool sat_circle_circle(Tester &t) {
 
 template <typename Tester>
 static bool sat_circle_rectangle(Tester &t) {
-	if (!t.check_axis(t.b.xform[0].normalized()) || !t.check_axis(t.b.xform[1].normalized())) {
+	if (!t.check_axis(t.b.get_normal(0)) || !t.check_axis(t.b.get_normal(1))) {
 		return false;
 	}
 	const Transform2D inverse = t.b.xform.affine_inverse();
@@ -431,8 +437,8 @@ static bool sat_circle_convex_polygon(Tester &t) {
 
 template <typename Tester>
 static bool sat_rectangle_rectangle(Tester &t) {
-	if (!t.check_axis(t.a.xform[0].normalized()) || !t.check_axis(t.a.xform[1].normalized()) || !t.check_axis(t.b.xform[0].normalized()) ||
-			!t.check_axis(t.b.xform[1].normalized())) {
+	if (!t.check_axis(t.a.get_normal(0)) || !t.check_axis(t.a.get_normal(1)) || !t.check_axis(t.b.get_normal(0)) ||
+			!t.check_axis(t.b.get_normal(1))) {
 		return false;
 	}
 	if (!Tester::has_margin) {
@@ -448,7 +454,7 @@ static bool sat_rectangle_rectangle(Tester &t) {
 
 template <typename Tester>
 static bool sat_rectangle_capsule(Tester &t) {
-	if (!t.check_axis(t.a.xform[0].normalized()) || !t.check_axis(t.a.xform[1].normalized()) || !t.check_axis(t.b.get_normal())) {
+	if (!t.check_axis(t.a.get_normal(0)) || !t.check_axis(t.a.get_normal(1)) || !t.check_axis(t.b.get_normal())) {
 		return false;
 	}
 	const Transform2D inverse = t.a.xform.affine_inverse();
@@ -466,7 +472,7 @@ static bool sat_rectangle_capsule(Tester &t) {
 
 template <typename Tester>
 static bool sat_rectangle_convex_polygon(Tester &t) {
-	if (!t.check_axis(t.a.xform[0].normalized()) || !t.check_axis(t.a.xform[1].normalized())) {
+	if (!t.check_axis(t.a.get_normal(0)) || !t.check_axis(t.a.get_normal(1))) {
 		return false;
 	}
 	const Transform2D inverse = Tester::has_margin ? t.a.xform.affine_inverse() : Transform2D();

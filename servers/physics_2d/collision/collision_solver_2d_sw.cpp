@@ -96,12 +96,15 @@ static bool solve_concave_shape(
 	Transform2D relative = p_convex.transform;
 	relative[2] -= p_concave.transform[2];
 	const real_t margin = p_convex.margin + p_concave.margin;
+	const Transform2D &xform = p_concave.transform;
+	const real_t determinant = xform.basis_determinant();
+	// Of the inverse.
+	const Vector2 rows[2] = { xform[1].tangent() / determinant, xform[0].tangent() / -determinant };
 	Rect2 local_aabb;
 	for (int i = 0; i < 2; ++i) {
-		const Vector2 &axis = p_concave.transform[i];
-		const real_t scale = 1.0 / axis.length();
+		const real_t scale = rows[i].length();
 		real_t min = 0, max = 0;
-		p_convex.shape->project_cast_onto_axis(p_convex.motion, axis * scale, relative, min, max);
+		p_convex.shape->project_cast_onto_axis(p_convex.motion, rows[i] / scale, relative, min, max);
 		local_aabb.position[i] = (min - margin) * scale;
 		local_aabb.size[i] = (max - min + 2 * margin) * scale;
 	}

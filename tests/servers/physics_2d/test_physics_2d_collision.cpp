@@ -96,6 +96,13 @@ TEST(CollisionSolver2D, no_pair_lacks_an_axis) {
 		const int pair = i % 25, variant = i / 25 % 8;
 		Side a{ shapes[pair / 5], Transform2D(random.random(-3.0f, 3.0f), Vector2(100, 50) + random_vector(3)) };
 		Side b{ shapes[pair % 5], Transform2D(random.random(-3.0f, 3.0f), Vector2(100, 50)) };
+		// Turned in a stretched body. Round shapes stay round.
+		for (Side *side : { &a, &b }) {
+			if (i % 3 == 0 && side->shape != circle && side->shape != capsule) {
+				side->transform =
+						Transform2D(side->transform[0] * Vector2(1.5, 1), side->transform[1] * Vector2(1.5, 1), side->transform[2]);
+			}
+		}
 		a.motion = variant & 1 ? random_vector(2) : Vector2();
 		b.motion = variant & 2 ? random_vector(2) : Vector2();
 		a.margin = variant & 4 ? 0.4 : 0;
@@ -133,7 +140,7 @@ TEST(CollisionSolver2D, an_outline_collides_like_its_segments) {
 		mover.motion = round % 2 ? random_vector() : Vector2();
 		mover.margin = round % 3 ? 0.3 : 0;
 		Side ground{ outline, Transform2D(random.random(-3.0f, 3.0f), Vector2(-70, 40)) };
-		ground.transform.scale_basis(Vector2(0.5, 0.5));
+		ground.transform.scale_basis(Vector2(round % 4 ? 0.5 : 1.5, 0.5));
 		ground.margin = round % 5 ? 0.2 : 0;
 
 		bool expected = false;
