@@ -48,7 +48,7 @@ Vector3 PlaneShapeSW::get_moment_of_inertia(real_t p_mass) const { return Vector
 
 void PlaneShapeSW::set_data(const Variant &p_data) {
 	plane = p_data;
-	configure(AABB(Vector3(-1e4, -1e4, -1e4), Vector3(2e4, 2e4, 2e4)));
+	configure(AABB(Vector3(-1e7, -1e7, -1e7), Vector3(2e7, 2e7, 2e7)));
 }
 
 Variant PlaneShapeSW::get_data() const { return plane; }

@@ -95,7 +95,7 @@ void LineShape2DSW::set_data(const Variant &p_data) {
 	FAIL_IF(arr.size() != 2);
 	normal = arr[0];
 	distance = arr[1];
-	configure(Rect2(-1e4, -1e4, 2e4, 2e4));
+	configure(Rect2(-1e7, -1e7, 2e7, 2e7));
 }
 
 Variant LineShape2DSW::get_data() const { return Array{ normal, distance }; }

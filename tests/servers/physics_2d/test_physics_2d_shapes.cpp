@@ -57,7 +57,7 @@ TEST(Shape2D, data_and_what_follows_from_it) {
 		real_t inertia;
 		std::vector<Variant> refused;
 	} cases[] = {
-		{ new LineShape2DSW, Array{ Vector2(0, 1), 5 }, Array{ Vector2(0, 1), 5.0 }, Rect2(-1e4, -1e4, 2e4, 2e4), 0,
+		{ new LineShape2DSW, Array{ Vector2(0, 1), 5 }, Array{ Vector2(0, 1), 5.0 }, Rect2(-1e7, -1e7, 2e7, 2e7), 0,
 				{ 1, Array{ Vector2() }, Variant() } },
 		{ new RayShape2DSW, ray(3), ray(3), Rect2(0, 0, 0.001, 3), 0, {} },
 		{ new SegmentShape2DSW, Rect2(0, 1, 3, 1), Rect2(0, 1, 3, 1), Rect2(0, 1, 3, 0.001), 36, { 1, Vector2() } },
