@@ -28,9 +28,11 @@ const CSGBrush *CSGShape::_gather_brush() {
 		return brush.get();
 	}
 	brush = _build_brush();
-	for (int i = 0; i < get_child_count(); ++i) {
+	// A hidden root keeps its parts, for it goes on colliding. One that only gathers them is switched off as a whole.
+	const bool has_parts = parent || is_visible() || (brush && !brush->faces.empty());
+	for (int i = 0; has_parts && i < get_child_count(); ++i) {
 		CSGShape *child = cast_to<CSGShape>(get_child(i));
-		const CSGBrush *child_brush = child && child->is_visible_in_tree() ? child->_gather_brush() : nullptr;
+		const CSGBrush *child_brush = child && child->is_visible() ? child->_gather_brush() : nullptr;
 		if (!child_brush) {
 			continue;
 		}

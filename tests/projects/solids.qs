@@ -134,6 +134,25 @@ func _init():
 	print("  on the roof: ", stepify(body.translation.y, 0.05))
 	print("  ", room.get_world().direct_space_state.intersect_ray(Vector3(10, -5, 0), Vector3(10, 5, 0)).collider == room)
 
+	print("out of sight")
+	var level = add(Spatial.new())
+	for solid in [CSGCombiner.new(), CSGBox.new()]:
+		solid.use_collision = true
+		add(CSGBox.new(), solid)
+		var door = add(CSGBox.new(), solid)
+		door.operation = CSGShape.OPERATION_SUBTRACTION
+		door.width = 0.5
+		add(solid, level)
+		yield(update(), "completed")
+		var hidden = level if solid is CSGCombiner else solid
+		hidden.hide()
+		yield(self, "physics_frame")
+		yield(self, "physics_frame")
+		for x in [0.1, 0.4]:
+			print("  ", root.world.direct_space_state.intersect_ray(Vector3(x, 5, 0.1), Vector3(x, -5, 0.1)).size() > 0)
+		level.show()
+		solid.free()
+
 	print("going away")
 	var part = add(CSGMesh.new(), room)
 	var mesh = CubeMesh.new()
