@@ -27,7 +27,8 @@ static Vector2 uv_in_triangle(const Vector2 &p_point, const Vector2 p_corners[3]
 }
 
 Build2DFaces::Build2DFaces(const CSGBrush::Face &p_face, float p_snap_distance) :
-		face_plane(p_face.vertices[0], p_face.vertices[1], p_face.vertices[2]), snap_distance_squared(p_snap_distance * p_snap_distance) {
+		face_plane(p_face.vertices[0], p_face.vertices[1], p_face.vertices[2]), snap_distance_squared(p_snap_distance * p_snap_distance),
+		plane_tolerance(get_plane_tolerance(p_snap_distance)) {
 	const Vector3 x = (p_face.vertices[1] - p_face.vertices[2]).normalized(), z = face_plane.normal;
 	from_plane.origin = p_face.vertices[0];
 	from_plane.basis = Basis::from_columns(x, x.cross(z).normalized(), z);
@@ -285,9 +286,9 @@ void Build2DFaces::cut_by_face(const CSGBrush::Face &p_face) {
 	for (int i = 0; i < 3; ++i) {
 		const Vector3 from = p_face.vertices[i], to = p_face.vertices[(i + 1) % 3];
 		Vector3 hit;
-		if (face_plane.has_point(from)) {
+		if (face_plane.has_point(from, plane_tolerance)) {
 			points[point_count++] = _to_2d(face_plane.project(from));
-		} else if (!face_plane.has_point(to) && face_plane.is_point_over(from) != face_plane.is_point_over(to) &&
+		} else if (!face_plane.has_point(to, plane_tolerance) && face_plane.is_point_over(from) != face_plane.is_point_over(to) &&
 				face_plane.intersects_segment(from, to, &hit)) {
 			points[point_count++] = _to_2d(hit);
 		}

@@ -26,6 +26,7 @@ class CSGBrushOperation::Build2DFaces {
 	Transform to_plane;
 	Transform from_plane;
 	float snap_distance_squared = 0;
+	float plane_tolerance = 0;
 	// How often segments may yet split a triangle. Honest cuts need one or two each; where digits run out there may be no end.
 	int64_t split_budget = 16 * SPLITS_PER_CUT;
 	bool is_given_up = false;

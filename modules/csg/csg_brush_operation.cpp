@@ -122,10 +122,10 @@ static bool is_degenerate(const CSGBrush::Face &p_face, float p_snap_distance) {
 	return false;
 }
 
-static bool is_on_one_side(const Plane &p_plane, const Vector3 p_corners[3]) {
+static bool is_on_one_side(const Plane &p_plane, const Vector3 p_corners[3], float p_tolerance) {
 	int over = 0, under = 0;
 	for (int i = 0; i < 3; ++i) {
-		if (!p_plane.has_point(p_corners[i])) {
+		if (!p_plane.has_point(p_corners[i], p_tolerance)) {
 			++(p_plane.is_point_over(p_corners[i]) ? over : under);
 		}
 	}
@@ -167,14 +167,15 @@ void CSGBrushOperation::update_faces(const CSGBrush &p_brush_a, int p_face_a, co
 	if (is_a_degenerate || is_b_degenerate) {
 		return;
 	}
+	const float plane_tolerance = get_plane_tolerance(p_snap_distance);
 	const Plane plane_a(face_a.vertices[0], face_a.vertices[1], face_a.vertices[2]);
 	FAIL_IF(plane_a.normal == Vector3(), "Couldn't form plane from Brush A face.");
-	if (is_on_one_side(plane_a, face_b.vertices)) {
+	if (is_on_one_side(plane_a, face_b.vertices, plane_tolerance)) {
 		return;
 	}
 	const Plane plane_b(face_b.vertices[0], face_b.vertices[1], face_b.vertices[2]);
 	FAIL_IF(plane_b.normal == Vector3(), "Couldn't form plane from Brush B face.");
-	if (is_on_one_side(plane_b, face_a.vertices) || are_separated_by_edges(face_a.vertices, face_b.vertices)) {
+	if (is_on_one_side(plane_b, face_a.vertices, plane_tolerance) || are_separated_by_edges(face_a.vertices, face_b.vertices)) {
 		return;
 	}
 	const auto cut = [&](Map<int, Build2DFaces> &r_split_faces, int p_index, const CSGBrush::Face &p_face, const CSGBrush::Face &p_by) {

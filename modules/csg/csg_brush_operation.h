@@ -17,6 +17,9 @@ public:
 		OPERATION_SUBTRACTION,
 	};
 
+	// How far off a corner may still count as lying in a face's plane. Earlier cuts leave long thin faces whose planes tilt a little.
+	static float get_plane_tolerance(float p_snap_distance) { return MAX(p_snap_distance * 0.1f, float(CMP_EPSILON)); }
+
 	class Build2DFaces;
 	class MeshMerge;
 	// The faces that had to be cut, by their places in their solid. One without pieces is left out.

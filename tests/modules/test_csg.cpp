@@ -162,6 +162,23 @@ TEST(CSGOperation, KeepsTheRightVolume) {
 	}
 }
 
+// A room without floor and ceiling, and a window as deep as its wall.
+TEST(CSGOperation, CutsWindowsIntoTurnedRooms) {
+	for (int degrees = 1; degrees < 90; degrees += 3) {
+		const Transform turn(Basis(Vector3(0, 1, 0), degrees * Math_PI / 180), Vector3());
+		const auto place = [&](const Vector3 &p_size, const Vector3 &p_position) {
+			CSGBrush brush;
+			brush.copy_transformed(build_box(p_size), turn * Transform(Basis(), p_position));
+			return brush;
+		};
+		CSGBrush room = place(Vector3(6, 3, 5), Vector3());
+		for (const CSGBrush &part : { place(Vector3(5.8, 3, 4.8), Vector3()), place(Vector3(1.5, 1.2, 0.1), Vector3(0.2, 0, 2.45)) }) {
+			CSGBrushOperation::combine_brushes(CSGShape::OPERATION_SUBTRACTION, room, part, room, 0.001);
+		}
+		EXPECT_NEAR(get_volume(room), 3 * (6 * 5 - 5.8 * 4.8) - 1.5 * 1.2 * 0.1, 0.003) << degrees;
+	}
+}
+
 // Boxes on a grid of quarters, each flush with others: what is left must fill whole cells, also after many steps.
 TEST(CSGOperation, StaysExactAlongAChain) {
 	constexpr int SIZE = 12, CELL_COUNT = SIZE * SIZE * SIZE;
