@@ -1,7 +1,7 @@
 // What `Curve2D` and `Curve3D` have in common: points joined by cubic pieces, and the even steps into which the path is baked, so that
 // it has a length and can be followed by distance.
 //
-// Baked points lie `gap` apart, the last one less. Owned by its curve and used by one thread at a time, also for reading.
+// Baked points lie `gap` apart, the last one less. Its curve bakes it once, and makes another one after a change.
 #pragma once
 
 #include "core/containers/local_vector.h"

@@ -8,7 +8,7 @@ static constexpr int ELEMS = 5;
 static constexpr float SAME_OFFSET = 0.00001f;
 
 void Curve::invalidate_bake() {
-	bake_table_dirty = true;
+	bake_table.drop();
 	emit_changed();
 }
 
@@ -248,9 +248,10 @@ float Curve::interpolate(float p_offset) const {
 	return segment == 0 && !(local > 0) ? _points[0].position.y : interpolate_in_segment(segment, local);
 }
 
-void Curve::bake() {
-	bake_table.resize(bake_resolution);
-	float *table = bake_table.ptrw();
+Vector<float> Curve::_make_bake_table() const {
+	Vector<float> baked;
+	baked.resize(bake_resolution);
+	float *table = baked.ptrw();
 	for (int i = 0; i < bake_resolution; ++i) {
 		table[i] = interpolate(float(i) / bake_resolution);
 	}
@@ -258,14 +259,14 @@ void Curve::bake() {
 		table[0] = _points[0].position.y;
 		table[bake_resolution - 1] = _points[_points.size() - 1].position.y;
 	}
-	bake_table_dirty = false;
+	return baked;
 }
 
 void Curve::set_bake_resolution(int p_resolution) {
 	FAIL_IF(p_resolution < 1);
 	FAIL_IF(p_resolution > 1000);
 	bake_resolution = p_resolution;
-	bake_table_dirty = true;
+	bake_table.drop();
 }
 
 // Stored form.

@@ -1,9 +1,10 @@
 // A value that changes along an offset from 0 to 1: points with a slope on either side, and cubic pieces between them.
 //
-// `interpolate_baked` reads a table that is made when it is first asked for after a change; particles call it for each of theirs.
-// One thread at a time, also for reading.
+// `interpolate_baked` reads a table that is made when it is first asked for after a change. Threads may read a curve at once, as long
+// as none changes it.
 #pragma once
 
+#include "core/base/first_use.h"
 #include "core/containers/vector.h"
 #include "core/math/math_funcs.h"
 #include "core/math/vector2.h"
@@ -34,9 +35,8 @@ public:
 private:
 	// In ascending order of offsets, unless a file says otherwise.
 	Vector<Point> _points;
-	bool bake_table_dirty = false;
 	// Entry i stands for the offset i / `bake_resolution`; the last one is the last point's value.
-	Vector<float> bake_table;
+	FirstUse<Vector<float>> bake_table;
 	int bake_resolution = 100;
 	// What editors show; values may lie outside.
 	float min_value = 0;
@@ -46,6 +46,7 @@ private:
 
 	float _get_slope(int p_from, int p_to) const;
 	int _insert_point(Point p_point);
+	Vector<float> _make_bake_table() const;
 
 protected:
 	static void _bind_methods();
@@ -82,14 +83,9 @@ public:
 	// The exact value.
 	float interpolate(float p_offset) const;
 	float interpolate_baked(float p_offset) {
-		if (unlikely(bake_table_dirty)) {
-			bake();
-		}
-		const int size = bake_table.size();
-		if (unlikely(size < 2)) {
-			return size ? bake_table[0] : (_points.empty() ? 0 : _points[0].position.y);
-		}
-		const float *table = bake_table.ptr();
+		const Vector<float> baked = bake_table.get([this] { return _make_bake_table(); });
+		const int size = baked.size();
+		const float *table = baked.ptr();
 		const float place = p_offset * size;
 		// What is no number counts as the beginning.
 		if (!(place > 0)) {
@@ -109,7 +105,9 @@ public:
 	void refresh_linear_tangents(int p_index);
 	void invalidate_bake();
 
-	void bake();
+	void bake() {
+		bake_table.renew([this] { return _make_bake_table(); });
+	}
 	int get_bake_resolution() const { return bake_resolution; }
 	void set_bake_resolution(int p_resolution);
 

@@ -3,16 +3,16 @@
 #include "core/object/class_db.h"
 
 void Curve2D::_changed() {
-	bake_dirty = true;
+	path.drop();
 	emit_changed();
 }
 
-const Curve2D::Path &Curve2D::_get_path() const {
-	if (bake_dirty) {
-		bake_dirty = false;
-		path.bake(points, bake_interval);
-	}
-	return path;
+std::shared_ptr<const Curve2D::Path> Curve2D::_get_path() const {
+	return path.get([this] {
+		const auto baked = std::make_shared<Path>();
+		baked->bake(points, bake_interval);
+		return baked;
+	});
 }
 
 // Points.
@@ -91,23 +91,26 @@ Vector2 Curve2D::interpolatef(float p_index) const {
 // The baked path.
 
 Vector2 Curve2D::interpolate_baked(float p_offset, bool p_cubic) const {
-	const int pc = _get_path().baked_points.size();
+	const auto baked = _get_path();
+	const int pc = baked->baked_points.size();
 	FAIL_IF_V(pc == 0, Vector2(), "No points in Curve2D.");
-	return path.get_point(p_offset, p_cubic);
+	return baked->get_point(p_offset, p_cubic);
 }
 
 Vector2 Curve2D::get_closest_point(const Vector2 &p_to_point) const {
-	const int pc = _get_path().baked_points.size();
+	const auto baked = _get_path();
+	const int pc = baked->baked_points.size();
 	FAIL_IF_V(pc == 0, Vector2(), "No points in Curve2D.");
 	float offset;
-	return path.find_closest(p_to_point, offset);
+	return baked->find_closest(p_to_point, offset);
 }
 
 float Curve2D::get_closest_offset(const Vector2 &p_to_point) const {
-	const int pc = _get_path().baked_points.size();
+	const auto baked = _get_path();
+	const int pc = baked->baked_points.size();
 	FAIL_IF_V(pc == 0, 0.0f, "No points in Curve2D.");
 	float offset;
-	path.find_closest(p_to_point, offset);
+	baked->find_closest(p_to_point, offset);
 	return offset;
 }
 
@@ -135,7 +138,7 @@ void Curve2D::_set_data(const Dictionary &p_data) {
 	for (int i = 0; i < points.size(); ++i) {
 		point[i] = { list[3 * i], list[3 * i + 1], list[3 * i + 2] };
 	}
-	bake_dirty = true;
+	path.drop();
 }
 
 void Curve2D::_bind_methods() {

@@ -1,11 +1,15 @@
 // A path in the plane: points with handles, and cubic pieces between them.
 //
-// "Baked" is what `BakedPath` makes of it when it is first asked for after a change. One thread at a time, also for reading.
+// "Baked" is what `BakedPath` makes of it when it is first asked for after a change. Threads may read a curve at once, as long as none
+// changes it.
 #pragma once
 
+#include "core/base/first_use.h"
 #include "core/math/vector2.h"
 #include "core/object/resource.h"
 #include "scene/curves/baked_path.h"
+
+#include <memory>
 
 class Curve2D : public Resource {
 	OBJECT_CLASS(Curve2D, Resource);
@@ -15,11 +19,10 @@ class Curve2D : public Resource {
 
 	Vector<Point> points;
 	float bake_interval = 5;
-	mutable bool bake_dirty = false;
-	mutable Path path;
+	mutable FirstUse<std::shared_ptr<const Path>> path;
 
 	void _changed();
-	const Path &_get_path() const;
+	std::shared_ptr<const Path> _get_path() const;
 	void _set_data(const Dictionary &p_data);
 	Dictionary _get_data() const;
 
@@ -46,9 +49,9 @@ public:
 	// How far baked points lie from each other.
 	void set_bake_interval(float p_distance);
 	float get_bake_interval() const { return bake_interval; }
-	float get_baked_length() const { return _get_path().baked_length; }
+	float get_baked_length() const { return _get_path()->baked_length; }
 	Vector2 interpolate_baked(float p_offset, bool p_cubic = false) const;
-	PoolVector2Array get_baked_points() const { return Path::to_pool(_get_path().baked_points); }
+	PoolVector2Array get_baked_points() const { return Path::to_pool(_get_path()->baked_points); }
 	Vector2 get_closest_point(const Vector2 &p_to_point) const;
 	float get_closest_offset(const Vector2 &p_to_point) const;
 	// To draw the path: more points where it bends more than the tolerance, in degrees.

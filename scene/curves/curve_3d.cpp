@@ -3,17 +3,19 @@
 #include "core/object/class_db.h"
 
 void Curve3D::_changed() {
-	bake_dirty = true;
+	path.drop();
 	emit_changed();
 }
 
-const Curve3D::Path &Curve3D::_get_path() const {
-	if (bake_dirty) {
-		bake_dirty = false;
-		path.bake(points, bake_interval);
-		_bake_up_vectors();
-	}
-	return path;
+std::shared_ptr<const Curve3D::TurnedPath> Curve3D::_get_path() const {
+	return path.get([this] {
+		const auto baked = std::make_shared<TurnedPath>();
+		baked->bake(points, bake_interval);
+		if (up_vector_enabled) {
+			baked->bake_up_vectors();
+		}
+		return baked;
+	});
 }
 
 // Points.
@@ -115,16 +117,19 @@ Vector3 Curve3D::interpolatef(float p_index) const {
 // The baked path.
 
 Vector3 Curve3D::interpolate_baked(float p_offset, bool p_cubic) const {
-	const int pc = _get_path().baked_points.size();
+	const auto baked = _get_path();
+	const int pc = baked->baked_points.size();
 	FAIL_IF_V(pc == 0, Vector3(), "No points in Curve3D.");
-	return path.get_point(p_offset, p_cubic);
+	return baked->get_point(p_offset, p_cubic);
 }
 
 float Curve3D::interpolate_baked_tilt(float p_offset) const {
-	const int pc = _get_path().baked_tilts.size();
+	const auto baked = _get_path();
+	const LocalVector<float> &tilts = baked->baked_tilts;
+	const int pc = tilts.size();
 	FAIL_IF_V(pc == 0, 0, "No tilts in Curve3D.");
-	const auto [i, fraction] = path.find_place(p_offset);
-	return i == pc - 1 ? path.baked_tilts[i] : Math::lerp(path.baked_tilts[i], path.baked_tilts[i + 1], fraction);
+	const auto [i, fraction] = baked->find_place(p_offset);
+	return i == pc - 1 ? tilts[i] : Math::lerp(tilts[i], tilts[i + 1], fraction);
 }
 
 void Curve3D::set_up_vector_enabled(bool p_enable) {
@@ -132,15 +137,11 @@ void Curve3D::set_up_vector_enabled(bool p_enable) {
 	_changed();
 }
 
-void Curve3D::_bake_up_vectors() const {
-	baked_up_vectors.clear();
-	if (!up_vector_enabled) {
-		return;
-	}
+void Curve3D::TurnedPath::bake_up_vectors() {
 	Vector3 up(0, 1, 0);
 	Vector3 forward(0, 0, 1);
-	for (int i = 0; i < int(path.baked_points.size()); ++i) {
-		const Vector3 way = i > 0 ? (path.baked_points[i] - path.baked_points[i - 1]).normalized() : forward;
+	for (int i = 0; i < int(baked_points.size()); ++i) {
+		const Vector3 way = i > 0 ? (baked_points[i] - baked_points[i - 1]).normalized() : forward;
 		// Where two points coincide the direction stays.
 		if (way != Vector3()) {
 			const double slope = up.dot(way);
@@ -160,11 +161,6 @@ void Curve3D::_bake_up_vectors() const {
 	}
 }
 
-PoolVector3Array Curve3D::get_baked_up_vectors() const {
-	_get_path();
-	return Path::to_pool(baked_up_vectors);
-}
-
 // Turned about a direction, which two equal points don't have.
 static Vector3 tilted(const Vector3 &p_up, const Vector3 &p_from, const Vector3 &p_to, float p_tilt) {
 	const Vector3 axis = (p_to - p_from).normalized();
@@ -172,21 +168,22 @@ static Vector3 tilted(const Vector3 &p_up, const Vector3 &p_from, const Vector3 
 }
 
 Vector3 Curve3D::interpolate_baked_up_vector(float p_offset, bool p_apply_tilt) const {
-	_get_path();
-	const int count = baked_up_vectors.size();
+	const auto baked = _get_path();
+	const LocalVector<Vector3> &ups = baked->baked_up_vectors;
+	const int count = ups.size();
 	FAIL_IF_V(count == 0, Vector3(0, 1, 0), "No up vectors in Curve3D.");
 	if (count == 1) {
-		return baked_up_vectors[0];
+		return ups[0];
 	}
-	const LocalVector<Vector3> &places = path.baked_points;
-	const LocalVector<float> &tilts = path.baked_tilts;
-	const float offset = p_offset > 0 ? MIN(p_offset, path.baked_length) : 0;
-	const int i = MIN(int(double(offset) / path.gap), count - 1);
+	const LocalVector<Vector3> &places = baked->baked_points;
+	const LocalVector<float> &tilts = baked->baked_tilts;
+	const float offset = p_offset > 0 ? MIN(p_offset, baked->baked_length) : 0;
+	const int i = MIN(int(double(offset) / baked->gap), count - 1);
 	if (i == count - 1) {
-		return p_apply_tilt ? tilted(baked_up_vectors[i], places[i - 1], places[i], tilts[i]) : baked_up_vectors[i];
+		return p_apply_tilt ? tilted(ups[i], places[i - 1], places[i], tilts[i]) : ups[i];
 	}
-	Vector3 from = baked_up_vectors[i];
-	Vector3 to = baked_up_vectors[i + 1];
+	Vector3 from = ups[i];
+	Vector3 to = ups[i + 1];
 	if (p_apply_tilt) {
 		const int next = MIN(i + 2, count - 1);
 		from = tilted(from, places[i], places[i + 1], tilts[i]);
@@ -195,22 +192,24 @@ Vector3 Curve3D::interpolate_baked_up_vector(float p_offset, bool p_apply_tilt) 
 	Vector3 axis = from.cross(to);
 	const float angle = std::atan2(axis.length(), from.dot(to));
 	axis = axis.length_squared() < 1e-10 ? (places[i + 1] - places[i]).normalized() : axis.normalized();
-	const float fraction = std::fmod(offset, path.gap) / path.gap;
+	const float fraction = std::fmod(offset, baked->gap) / baked->gap;
 	return axis == Vector3() ? from : from.rotated(axis, angle * fraction);
 }
 
 Vector3 Curve3D::get_closest_point(const Vector3 &p_to_point) const {
-	const int pc = _get_path().baked_points.size();
+	const auto baked = _get_path();
+	const int pc = baked->baked_points.size();
 	FAIL_IF_V(pc == 0, Vector3(), "No points in Curve3D.");
 	float offset;
-	return path.find_closest(p_to_point, offset);
+	return baked->find_closest(p_to_point, offset);
 }
 
 float Curve3D::get_closest_offset(const Vector3 &p_to_point) const {
-	const int pc = _get_path().baked_points.size();
+	const auto baked = _get_path();
+	const int pc = baked->baked_points.size();
 	FAIL_IF_V(pc == 0, 0.0f, "No points in Curve3D.");
 	float offset;
-	path.find_closest(p_to_point, offset);
+	baked->find_closest(p_to_point, offset);
 	return offset;
 }
 
@@ -243,7 +242,7 @@ void Curve3D::_set_data(const Dictionary &p_data) {
 	for (int i = 0; i < points.size(); ++i) {
 		point[i] = { list[3 * i], list[3 * i + 1], list[3 * i + 2], i < tilts.size() ? float(tilts[i]) : 0 };
 	}
-	bake_dirty = true;
+	path.drop();
 }
 
 void Curve3D::_bind_methods() {

@@ -1,12 +1,16 @@
 // A path through space: points with handles, and cubic pieces between them. Each point has a tilt about the path's direction, and the
 // baked path an up vector that is carried along without twisting.
 //
-// "Baked" is what `BakedPath` makes of it when it is first asked for after a change. One thread at a time, also for reading.
+// "Baked" is what `BakedPath` makes of it when it is first asked for after a change. Threads may read a curve at once, as long as none
+// changes it.
 #pragma once
 
+#include "core/base/first_use.h"
 #include "core/math/vector3.h"
 #include "core/object/resource.h"
 #include "scene/curves/baked_path.h"
+
+#include <memory>
 
 class Curve3D : public Resource {
 	OBJECT_CLASS(Curve3D, Resource);
@@ -14,18 +18,20 @@ class Curve3D : public Resource {
 	using Path = BakedPath<Vector3>;
 	using Point = Path::Point;
 
+	struct TurnedPath : Path {
+		// One for each baked point, or none.
+		LocalVector<Vector3> baked_up_vectors;
+
+		void bake_up_vectors();
+	};
+
 	Vector<Point> points;
 	float bake_interval = 0.2f;
 	bool up_vector_enabled = true;
-	mutable bool bake_dirty = false;
-	mutable Path path;
-	// One for each baked point, or none.
-	mutable LocalVector<Vector3> baked_up_vectors;
-
-	void _bake_up_vectors() const;
+	mutable FirstUse<std::shared_ptr<const TurnedPath>> path;
 
 	void _changed();
-	const Path &_get_path() const;
+	std::shared_ptr<const TurnedPath> _get_path() const;
 	void _set_data(const Dictionary &p_data);
 	Dictionary _get_data() const;
 
@@ -60,13 +66,13 @@ public:
 	float get_bake_interval() const { return bake_interval; }
 	void set_up_vector_enabled(bool p_enable);
 	bool is_up_vector_enabled() const { return up_vector_enabled; }
-	float get_baked_length() const { return _get_path().baked_length; }
+	float get_baked_length() const { return _get_path()->baked_length; }
 	Vector3 interpolate_baked(float p_offset, bool p_cubic = false) const;
 	float interpolate_baked_tilt(float p_offset) const;
 	Vector3 interpolate_baked_up_vector(float p_offset, bool p_apply_tilt = false) const;
-	PoolVector3Array get_baked_points() const { return Path::to_pool(_get_path().baked_points); }
-	PoolRealArray get_baked_tilts() const { return Path::to_pool(_get_path().baked_tilts); }
-	PoolVector3Array get_baked_up_vectors() const;
+	PoolVector3Array get_baked_points() const { return Path::to_pool(_get_path()->baked_points); }
+	PoolRealArray get_baked_tilts() const { return Path::to_pool(_get_path()->baked_tilts); }
+	PoolVector3Array get_baked_up_vectors() const { return Path::to_pool(_get_path()->baked_up_vectors); }
 	Vector3 get_closest_point(const Vector3 &p_to_point) const;
 	float get_closest_offset(const Vector3 &p_to_point) const;
 	// To draw the path: more points where it bends more than the tolerance, in degrees.

@@ -1,5 +1,6 @@
 #include "scene/curves/gradient.h"
 
+#include "core/base/patient_lock.h"
 #include "core/object/class_db.h"
 
 Gradient::Gradient() {
@@ -8,8 +9,12 @@ Gradient::Gradient() {
 }
 
 void Gradient::_sort() {
-	points.sort();
-	stops_sorted = true;
+	static const Mutex first_use;
+	const PatientLock lock(first_use);
+	if (!stops_sorted) {
+		points.sort();
+		stops_sorted = true;
+	}
 }
 
 void Gradient::add_point(float p_offset, const Color &p_color) {

@@ -1,12 +1,14 @@
 // Colours along a line: stops, each an offset and a colour, with a straight blend between neighbours.
 //
 // Stops stay in the order in which they came until somebody asks for one by its index or for a colour; that sorts them by offset.
-// Only `remove_point` and the two lists count in the order of storage. One thread at a time, also for reading.
+// Only `remove_point` and the two lists count in the order of storage. Threads may ask for colours at once, as long as none changes them.
 #pragma once
 
 #include "core/containers/vector.h"
 #include "core/math/color.h"
 #include "core/object/resource.h"
+
+#include <atomic>
 
 class Gradient : public Resource {
 	OBJECT_CLASS(Gradient, Resource);
@@ -17,7 +19,7 @@ class Gradient : public Resource {
 		bool operator<(const Point &p_point) const { return offset < p_point.offset; }
 	};
 	Vector<Point> points;
-	bool stops_sorted = true;
+	std::atomic<bool> stops_sorted = true;
 
 	void _sort();
 

@@ -1,6 +1,6 @@
 #include "scene/gui/theme.h"
 
-#include "core/base/patient_lock.h"
+#include "core/base/first_use.h"
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
 
@@ -10,24 +10,24 @@ static Ref<Texture> fallback_icon;
 static Ref<StyleBox> fallback_style;
 static Ref<Font> fallback_font;
 static std::atomic<void (*)()> default_maker = nullptr;
+static FirstUse<bool> are_defaults_made;
 
-// By the first thread that asks, for all.
 static void make_defaults() {
-	if (likely(!default_maker)) {
+	if (likely(are_defaults_made.is_made())) {
 		return;
 	}
-	static const Mutex first_use;
-	static bool is_under_way = false;
-	const PatientLock lock(first_use);
-	void (*const make)() = default_maker;
-	if (make && !std::exchange(is_under_way, true)) {
-		make();
-		default_maker = nullptr;
-		is_under_way = false;
-	}
+	are_defaults_made.get([] {
+		if (void (*const make)() = default_maker) {
+			make();
+		}
+		return true;
+	});
 }
 
-void Theme::set_default_maker(void (*p_make)()) { default_maker = p_make; }
+void Theme::set_default_maker(void (*p_make)()) {
+	default_maker = p_make;
+	are_defaults_made.expire();
+}
 
 Ref<Theme> Theme::get_default() {
 	make_defaults();

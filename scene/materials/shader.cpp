@@ -22,11 +22,15 @@ RID Shader::get_rid() const {
 	return shader_rid;
 }
 
-void Shader::set_code(const String &p_code) {
+void Shader::_send_code(const String &p_code) {
 	const String type = ShaderLanguage::get_shader_type(p_code);
 	mode = type == "canvas_item" ? MODE_CANVAS_ITEM : type == "particles" ? MODE_PARTICLES : MODE_SPATIAL;
 	VisualServer::get_singleton()->shader_set_code(shader_rid, p_code);
-	param_cache_dirty = true;
+	param_names.expire();
+}
+
+void Shader::set_code(const String &p_code) {
+	_send_code(p_code);
 	emit_changed();
 }
 
@@ -35,18 +39,16 @@ String Shader::get_code() const {
 	return shader_rid.is_valid() ? VisualServer::get_singleton()->shader_get_code(shader_rid) : String();
 }
 
-void Shader::get_param_list(List<PropertyInfo> *r_params, List<PropertyInfo> *r_defaulted) const {
-	_update_shader();
+std::shared_ptr<const Shader::ParamNames> Shader::_list_params(List<PropertyInfo> *r_params, List<PropertyInfo> *r_defaulted) const {
+	const auto names = std::make_shared<ParamNames>();
 	List<PropertyInfo> uniforms;
 	VisualServer::get_singleton()->shader_get_param_list(shader_rid, &uniforms);
-	param_cache.clear();
-	param_cache_dirty = false;
 	for (PropertyInfo &uniform : uniforms) {
 		const StringName name = uniform.name;
 		const bool is_defaulted = default_texture_params.has(name);
 		uniform.name = "shader_param/" + uniform.name;
 		if (!is_defaulted) {
-			param_cache[uniform.name] = name;
+			(*names)[uniform.name] = name;
 		}
 		if (List<PropertyInfo> *listed = is_defaulted ? r_defaulted : r_params) {
 			if (uniform.type == Variant::_RID) {
@@ -55,23 +57,34 @@ void Shader::get_param_list(List<PropertyInfo> *r_params, List<PropertyInfo> *r_
 			listed->push_back(uniform);
 		}
 	}
+	return names;
+}
+
+void Shader::get_param_list(List<PropertyInfo> *r_params, List<PropertyInfo> *r_defaulted) const {
+	_update_shader();
+	param_names.renew([&] { return _list_params(r_params, r_defaulted); });
 }
 
 StringName Shader::map_param_property(const StringName &p_property) const {
-	if (param_cache_dirty) {
-		get_param_list(nullptr);
+	if (!param_names.is_made()) {
+		_update_shader();
 	}
-	const auto *param = param_cache.find(p_property);
+	const auto names = param_names.get([this] { return _list_params(nullptr, nullptr); });
+	const auto *param = names->find(p_property);
 	return param ? param->value() : StringName();
 }
 
-bool Shader::has_param(const StringName &p_name) const { return param_cache.has("shader_param/" + String(p_name)); }
-
-void Shader::set_default_texture_param(const StringName &p_param, const Ref<Texture> &p_texture) {
-	set_default_texture_resource(p_param, p_texture);
+bool Shader::has_param(const StringName &p_name) const {
+	const auto names = param_names.get_last();
+	return names && names->has("shader_param/" + String(p_name));
 }
 
-void Shader::set_default_texture_resource(const StringName &p_param, const Ref<Resource> &p_texture) {
+void Shader::set_default_texture_param(const StringName &p_param, const Ref<Texture> &p_texture) {
+	_send_default_texture(p_param, p_texture);
+	emit_changed();
+}
+
+void Shader::_send_default_texture(const StringName &p_param, const Ref<Resource> &p_texture) {
 	if (p_texture.is_valid()) {
 		default_texture_params[p_param] = p_texture;
 	} else {
@@ -79,7 +92,6 @@ void Shader::set_default_texture_resource(const StringName &p_param, const Ref<R
 	}
 	VisualServer::get_singleton()->shader_set_default_texture_param(
 			shader_rid, p_param, p_texture.is_valid() ? p_texture->get_rid() : RID());
-	emit_changed();
 }
 
 Ref<Texture> Shader::get_default_texture_param(const StringName &p_param) const {

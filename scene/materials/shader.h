@@ -1,9 +1,12 @@
 // A program in the shading language, as a resource that materials share. The rendering server keeps and compiles the code; what is
-// here beside it makes properties of the program's uniforms. One thread at a time.
+// here beside it makes properties of the program's uniforms. One thread at a time changes it, while others may use it for materials.
 #pragma once
 
+#include "core/base/first_use.h"
 #include "core/containers/map.h"
 #include "core/object/resource.h"
+
+#include <memory>
 
 class Texture;
 
@@ -23,19 +26,22 @@ private:
 	RID shader_rid;
 	Mode mode = MODE_SPATIAL;
 	String custom_defines;
-	mutable bool param_cache_dirty = true;
-	// From "shader_param/" and a uniform's name to that name.
-	mutable Map<StringName, StringName> param_cache;
+	// From "shader_param/" and a uniform's name to that name, as they were last listed.
+	using ParamNames = Map<StringName, StringName>;
+	mutable FirstUse<std::shared_ptr<const ParamNames>> param_names;
 	// Textures and cube maps.
 	Map<StringName, Ref<Resource>> default_texture_params;
+
+	std::shared_ptr<const ParamNames> _list_params(List<PropertyInfo> *r_params, List<PropertyInfo> *r_defaulted) const;
 
 protected:
 	static void _bind_methods();
 
-	// Before the code is used: shaders that generate theirs bring it up to date here, with `set_code`.
+	// Before the code is used: shaders that generate theirs bring it up to date here.
 	virtual void _update_shader() const {}
-	// Takes a cube map, too, which is no `Texture`.
-	void set_default_texture_resource(const StringName &p_param, const Ref<Resource> &p_texture);
+	// These two leave it to the caller to tell of the change. The second one takes a cube map, too, which is no `Texture`.
+	void _send_code(const String &p_code);
+	void _send_default_texture(const StringName &p_param, const Ref<Resource> &p_texture);
 
 public:
 	Shader();

@@ -4,6 +4,7 @@
 // Sources: mesh.cpp, mesh_geometry.cpp (what is made of the triangles).
 #pragma once
 
+#include "core/base/first_use.h"
 #include "core/math/face3.h"
 #include "core/object/resource.h"
 #include "servers/visual/visual_server.h"
@@ -79,9 +80,7 @@ public:
 
 private:
 	// Until the surfaces change.
-	mutable Ref<TriangleMesh> triangle_mesh;
-	// One for all transforms.
-	mutable Ref<TriangleMesh> transformed_triangle_mesh;
+	mutable FirstUse<Ref<TriangleMesh>> triangle_mesh;
 	Vector2 lightmap_size_hint;
 
 	int _get_corner_count() const;
@@ -121,7 +120,7 @@ public:
 
 	// To find what a ray hits. Null when there are no triangles; the same object until the surfaces change.
 	Ref<TriangleMesh> generate_triangle_mesh() const;
-	// The same in another place. Always the same object, which the next call changes.
+	// The same in another place, made with each call. Empty when there are no triangles.
 	Ref<TriangleMesh> hvk_generate_triangle_mesh(const Transform &p_transform) const;
 	PoolVector<Face3> get_faces() const;
 	// Null when there are no triangles.

@@ -9,7 +9,7 @@
 
 Mesh::ConvexDecompositionFunction Mesh::convex_decomposition_function = nullptr;
 
-void Mesh::drop_triangle_mesh_cache() const { triangle_mesh = Ref<TriangleMesh>(); }
+void Mesh::drop_triangle_mesh_cache() const { triangle_mesh.drop(); }
 
 // 0 unless they make whole triangles.
 int Mesh::_get_corner_count() const {
@@ -53,22 +53,25 @@ bool Mesh::_get_corners(int p_count, PoolVector<Vector3> &r_corners) const {
 }
 
 Ref<TriangleMesh> Mesh::generate_triangle_mesh() const {
-	const int count = triangle_mesh.is_null() ? _get_corner_count() : 0;
-	PoolVector<Vector3> corners;
-	if (count > 0 && _get_corners(count, corners)) {
-		triangle_mesh = Ref<TriangleMesh>(memnew(TriangleMesh));
-		triangle_mesh->create(corners);
-	}
-	return triangle_mesh;
+	// Surfaces that are made at their first use tell others, which must not happen below.
+	get_surface_count();
+	return triangle_mesh.get([this]() -> std::optional<Ref<TriangleMesh>> {
+		const int count = _get_corner_count();
+		PoolVector<Vector3> corners;
+		if (count == 0 || !_get_corners(count, corners)) {
+			return std::nullopt;
+		}
+		const Ref<TriangleMesh> triangles(memnew(TriangleMesh));
+		triangles->create(corners);
+		return triangles;
+	});
 }
 
 Ref<TriangleMesh> Mesh::hvk_generate_triangle_mesh(const Transform &p_transform) const {
+	const Ref<TriangleMesh> triangles(memnew(TriangleMesh));
 	const int count = _get_corner_count();
-	if (transformed_triangle_mesh.is_null() || count == 0) {
-		transformed_triangle_mesh = Ref<TriangleMesh>(memnew(TriangleMesh));
-	}
 	if (count == 0) {
-		return transformed_triangle_mesh;
+		return triangles;
 	}
 	PoolVector<Vector3> corners;
 	if (!_get_corners(count, corners)) {
@@ -77,8 +80,8 @@ Ref<TriangleMesh> Mesh::hvk_generate_triangle_mesh(const Transform &p_transform)
 	for (Vector3 &corner : corners.write()) {
 		corner = p_transform.xform(corner);
 	}
-	transformed_triangle_mesh->create(corners);
-	return transformed_triangle_mesh;
+	triangles->create(corners);
+	return triangles;
 }
 
 PoolVector<Face3> Mesh::get_faces() const {

@@ -1,6 +1,5 @@
 #include "scene/meshes/primitive_mesh.h"
 
-#include "core/base/patient_lock.h"
 #include "core/object/class_db.h"
 
 // The class registry makes meshes, too, to look at their defaults, and may do so without servers.
@@ -16,19 +15,18 @@ PrimitiveMesh::~PrimitiveMesh() {
 	}
 }
 
-bool PrimitiveMesh::_make_surface() const {
+std::optional<AABB> PrimitiveMesh::_make_surface() const {
 	if (!mesh.is_valid()) {
-		return false;
+		return std::nullopt;
 	}
 	Array arrays;
 	arrays.resize(ARRAY_MAX);
 	_generate_mesh_arrays(arrays);
 	const PoolVector<Vector3> vertices = arrays[ARRAY_VERTEX];
-	aabb = AABB();
 	const int pc = vertices.size();
-	FAIL_IF_V(pc == 0, false);
+	FAIL_IF_V(pc == 0, std::nullopt);
 	const PoolVector<Vector3>::Read r = vertices.read();
-	aabb.position = r[0];
+	AABB aabb(r[0], Vector3());
 	for (const Vector3 &vertex : r) {
 		aabb.expand_to(vertex);
 	}
@@ -53,35 +51,37 @@ bool PrimitiveMesh::_make_surface() const {
 	server->mesh_clear(mesh);
 	server->mesh_add_surface_from_arrays(mesh, VisualServer::PrimitiveType(primitive_type), arrays);
 	server->mesh_surface_set_material(mesh, 0, material.is_valid() ? material->get_rid() : RID());
-	pending_update = false;
-	drop_triangle_mesh_cache();
-	return true;
+	return aabb;
 }
 
 void PrimitiveMesh::_update() const {
-	if (_make_surface()) {
+	if (vertex_box.renew([this] { return _make_surface(); })) {
+		drop_triangle_mesh_cache();
 		const_cast<PrimitiveMesh *>(this)->emit_changed();
 	}
 }
 
-// Scenes that several threads put together at once share their meshes. The first thread makes the vertices. Whoever hears of it may wait
-// for another one that asks the mesh, too.
+AABB PrimitiveMesh::get_aabb() const {
+	bool is_new = false;
+	const AABB aabb = vertex_box.get([&] {
+		const std::optional<AABB> made = _make_surface();
+		is_new = made.has_value();
+		return made;
+	});
+	if (is_new) {
+		const_cast<PrimitiveMesh *>(this)->emit_changed();
+	}
+	return aabb;
+}
+
 void PrimitiveMesh::_update_if_pending() const {
-	if (!pending_update) {
-		return;
+	if (!vertex_box.is_made()) {
+		get_aabb();
 	}
-	{
-		static const Mutex first_use;
-		const PatientLock lock(first_use);
-		if (!pending_update || !_make_surface()) {
-			return;
-		}
-	}
-	const_cast<PrimitiveMesh *>(this)->emit_changed();
 }
 
 void PrimitiveMesh::_request_update() {
-	if (!pending_update) {
+	if (vertex_box.is_made()) {
 		_update();
 	}
 }
@@ -101,7 +101,7 @@ void PrimitiveMesh::set_material(const Ref<Material> &p_material) {
 		return;
 	}
 	material = p_material;
-	if (!pending_update) {
+	if (vertex_box.is_made()) {
 		VisualServer::get_singleton()->mesh_surface_set_material(mesh, 0, material.is_valid() ? material->get_rid() : RID());
 		emit_changed();
 	}
@@ -121,11 +121,6 @@ RID PrimitiveMesh::get_rid() const {
 int PrimitiveMesh::get_surface_count() const {
 	_update_if_pending();
 	return 1;
-}
-
-AABB PrimitiveMesh::get_aabb() const {
-	_update_if_pending();
-	return aabb;
 }
 
 int PrimitiveMesh::surface_get_array_len(int p_idx) const {

@@ -2,27 +2,25 @@
 // first asks for them, and from then on again with each change.
 #pragma once
 
+#include "core/base/first_use.h"
 #include "scene/materials/material.h"
 #include "scene/meshes/mesh.h"
-
-#include <atomic>
 
 class PrimitiveMesh : public Mesh {
 	OBJECT_CLASS(PrimitiveMesh, Mesh);
 
 	// As long as this object lives; empty only without a rendering server.
 	RID mesh;
-	mutable AABB aabb;
+	// That of the vertices, which are made with it.
+	mutable FirstUse<AABB> vertex_box;
 	// All zero when the vertices decide.
 	AABB custom_aabb;
 	Ref<Material> material;
 	bool flip_faces = false;
-	// Nobody has asked yet.
-	mutable std::atomic<bool> pending_update = true;
 	const PrimitiveType primitive_type;
 
-	// False when there is nothing to show.
-	bool _make_surface() const;
+	// Returns the vertices' box; nothing when there is nothing to show.
+	std::optional<AABB> _make_surface() const;
 	void _update() const;
 	void _update_if_pending() const;
 

@@ -17,9 +17,15 @@ VisualShader::VisualShader() {
 VisualShader::~VisualShader() = default;
 
 void VisualShader::_queue_update() {
-	if (!code_dirty) {
-		code_dirty = true;
+	const CodeState old_state = code_state.exchange(CODE_STALE);
+	if (old_state == CODE_STALE) {
+		return;
+	}
+	if (Thread::is_main_thread()) {
 		call_deferred("_update_shader");
+	} else if (old_state == CODE_CURRENT) {
+		// The main thread would read the graph while this one still changes it.
+		_update_shader();
 	}
 }
 
@@ -28,6 +34,8 @@ void VisualShader::set_mode(Mode p_mode) {
 	if (shader_mode == p_mode) {
 		return;
 	}
+	// One update for all that follows.
+	const CodeState old_state = code_state.exchange(CODE_STALE);
 	mode_choices.clear();
 	mode_flags.clear();
 	shader_mode = p_mode;
@@ -46,6 +54,7 @@ void VisualShader::set_mode(Mode p_mode) {
 			return bound_to_mode.has(p_connection.from_node) || bound_to_mode.has(p_connection.to_node);
 		});
 	}
+	code_state = old_state;
 	_queue_update();
 }
 

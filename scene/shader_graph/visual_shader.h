@@ -1,10 +1,12 @@
 // A shader that is drawn instead of written: a graph of nodes for each function of the shader, which become its code when somebody
-// asks for that. Keeps its nodes alive and hears of their changes. One thread at a time.
+// asks for that. Keeps its nodes alive and hears of their changes. One thread at a time changes it, while others may use it for
+// materials.
 #pragma once
 
 #include "core/containers/list.h"
 #include "scene/materials/shader.h"
 
+class ObjectGuard;
 class VisualShaderNode;
 class VisualShaderNodeUniform;
 
@@ -68,16 +70,23 @@ public:
 private:
 	TypeGraph graphs[TYPE_MAX];
 	Mode shader_mode = MODE_SPATIAL;
-	mutable String last_code;
+	String last_code;
 	Vector2 graph_offset;
 	// From a group's prefix to the number of the render mode in it. The first one needs no entry.
 	HashMap<String, int> mode_choices;
 	Set<StringName> mode_flags;
-	mutable bool code_dirty = true;
+	enum CodeState {
+		CODE_STALE,
+		CODE_UNDER_WAY,
+		CODE_CURRENT,
+	};
+	mutable std::atomic<CodeState> code_state = CODE_STALE;
 	// Tells an update that another one has run within it.
-	mutable uint32_t update_count = 0;
+	mutable std::atomic<uint32_t> update_count = 0;
 
 	void _queue_update();
+	// Counts how often listeners are to be told.
+	Error _write_code(const ObjectGuard &p_guard, uint32_t p_update, int &r_change_count);
 	void _input_type_changed(Type p_type, int p_id);
 	Array _get_node_connections(Type p_type) const;
 	void _connect(TypeGraph &p_graph, const Connection &p_connection);

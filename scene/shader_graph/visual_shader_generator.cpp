@@ -1,3 +1,4 @@
+#include "core/base/patient_lock.h"
 #include "core/object/object_guard.h"
 #include "core/text/string_builder.h"
 #include "scene/shader_graph/visual_shader_node_custom.h"
@@ -242,12 +243,37 @@ String VisualShader::_get_render_modes() const {
 }
 
 void VisualShader::_update_shader() const {
-	if (!code_dirty || !VisualServer::get_singleton()) {
+	if (code_state == CODE_CURRENT || !VisualServer::get_singleton()) {
 		return;
 	}
-	code_dirty = false;
-	const uint32_t update = ++update_count;
+	VisualShader *self = const_cast<VisualShader *>(this);
+	const ObjectGuard guard(self);
+	uint32_t update = 0;
+	int change_count = 0;
+	Error err = OK;
+	{
+		// Not the shader's own, which may go while scripts write code.
+		static const Mutex first_use;
+		const PatientLock lock(first_use);
+		if (code_state != CODE_STALE) {
+			// Made meanwhile, or under way on this very thread.
+			return;
+		}
+		code_state = CODE_UNDER_WAY;
+		update = ++update_count;
+		err = self->_write_code(guard, update, change_count);
+		if (guard) {
+			CodeState old_state = CODE_UNDER_WAY;
+			code_state.compare_exchange_strong(old_state, CODE_CURRENT);
+		}
+	}
+	FAIL_IF(err != OK, "The connections of the visual shader form a ring.");
+	for (; change_count > 0 && guard && update_count == update; --change_count) {
+		self->emit_changed();
+	}
+}
 
+Error VisualShader::_write_code(const ObjectGuard &p_guard, uint32_t p_update, int &r_change_count) {
 	static constexpr const char *MODE_WORDS[MODE_MAX] = { "spatial", "canvas_item", "particles" };
 	VisualShaderCode code(shader_mode);
 	code.global_code.append_string("shader_type " + String(MODE_WORDS[shader_mode]) + ";\n");
@@ -282,13 +308,13 @@ void VisualShader::_update_shader() const {
 		}
 	}
 
-	// From here on, scripts are asked, and listeners told: this shader may change or go.
-	VisualShader *self = const_cast<VisualShader *>(this);
-	const ObjectGuard guard(self);
+	// From here on, scripts are asked: this shader may change or go.
 	const TypeGraph copies[TYPE_MAX] = { graphs[TYPE_VERTEX], graphs[TYPE_FRAGMENT], graphs[TYPE_LIGHT] };
 	for (int i = 0; i < TYPE_MAX; ++i) {
 		const Error err = code.write_function(Type(i), copies[i]);
-		FAIL_IF(err != OK, "The connections of the visual shader form a ring.");
+		if (err != OK) {
+			return err;
+		}
 	}
 	StringBuilder text;
 	text.append_string(code.global_code.build()).append_cstring("\n\n").append_string(code.class_code.build());
@@ -297,21 +323,17 @@ void VisualShader::_update_shader() const {
 		text.append_string("\nvoid " + String(type_names[i]) + "() {\n").append_string(code.function_code[i].build());
 		text.append_string(code.epilogues[i].build()).append_cstring("}\n");
 	}
-	const auto is_outdated = [&] { return !guard || update_count != update; };
-	if (is_outdated()) {
-		return;
+	if (!p_guard || update_count != p_update) {
+		return OK;
 	}
 	const String new_code = text.build();
 	const bool is_changed = new_code != last_code;
 	last_code = new_code;
-	self->set_code(new_code);
+	_send_code(new_code);
 	for (const DefaultTextureParam &param : code.default_textures) {
-		if (is_outdated()) {
-			return;
-		}
-		self->set_default_texture_resource(param.name, param.texture);
+		_send_default_texture(param.name, param.texture);
 	}
-	if (!is_outdated() && is_changed) {
-		self->emit_signal("changed");
-	}
+	// Each of them is a change, and so is the whole.
+	r_change_count = 1 + int(code.default_textures.size()) + is_changed;
+	return OK;
 }

@@ -24,8 +24,6 @@ void Shape::_send_data(const Variant &p_data) {
 
 Variant Shape::_get_sent_data() const { return shape.is_valid() ? PhysicsServer::get_singleton()->shape_get_data(shape) : Variant(); }
 
-void Shape::_drop_debug_mesh() { debug_mesh_cache = Ref<ArrayMesh>(); }
-
 // Whoever hears of the change may ask for the new mesh.
 void Shape::_update_shape() {
 	_drop_debug_mesh();
@@ -39,23 +37,28 @@ void Shape::set_margin(real_t p_margin) {
 	}
 }
 
+void Shape::_drop_debug_mesh() { debug_mesh.drop(); }
+
 Ref<ArrayMesh> Shape::get_debug_mesh() {
-	if (debug_mesh_cache.is_null()) {
-		const Vector<Vector3> lines = get_debug_mesh_lines();
-		debug_mesh_cache = Ref<ArrayMesh>(memnew(ArrayMesh));
-		if (!lines.empty()) {
-			PoolVector<Vector3> vertices;
-			FAIL_IF_V(vertices.load(lines.ptr(), lines.size()) != OK, debug_mesh_cache);
-			Array arrays;
-			arrays.resize(Mesh::ARRAY_MAX);
-			arrays[Mesh::ARRAY_VERTEX] = vertices;
-			debug_mesh_cache->add_surface_from_arrays(Mesh::PRIMITIVE_LINES, arrays);
-			if (SceneTree *tree = Object::cast_to<SceneTree>(OS::get_singleton()->get_main_loop())) {
-				debug_mesh_cache->surface_set_material(0, tree->get_collision_debug_material());
-			}
-		}
+	return debug_mesh.get([this] { return _make_debug_mesh(); });
+}
+
+Ref<ArrayMesh> Shape::_make_debug_mesh() const {
+	const Vector<Vector3> lines = get_debug_mesh_lines();
+	const Ref<ArrayMesh> mesh(memnew(ArrayMesh));
+	if (lines.empty()) {
+		return mesh;
 	}
-	return debug_mesh_cache;
+	PoolVector<Vector3> vertices;
+	FAIL_IF_V(vertices.load(lines.ptr(), lines.size()) != OK, mesh);
+	Array arrays;
+	arrays.resize(Mesh::ARRAY_MAX);
+	arrays[Mesh::ARRAY_VERTEX] = vertices;
+	mesh->add_surface_from_arrays(Mesh::PRIMITIVE_LINES, arrays);
+	if (SceneTree *tree = Object::cast_to<SceneTree>(OS::get_singleton()->get_main_loop())) {
+		mesh->surface_set_material(0, tree->get_collision_debug_material());
+	}
+	return mesh;
 }
 
 void Shape::add_vertices_to_array(PoolVector<Vector3> &r_array, const Transform &p_transform) const {

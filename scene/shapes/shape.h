@@ -2,6 +2,7 @@
 // then tells whoever uses it. Main thread only.
 #pragma once
 
+#include "core/base/first_use.h"
 #include "core/object/resource.h"
 #include "servers/physics_3d/physics_server.h"
 
@@ -15,7 +16,7 @@ class Shape : public Resource {
 	const RID shape;
 	// The server has one of its own until this is set.
 	real_t margin = 0.001f;
-	Ref<ArrayMesh> debug_mesh_cache;
+	FirstUse<Ref<ArrayMesh>> debug_mesh;
 
 protected:
 	static void _bind_methods();
@@ -27,6 +28,7 @@ protected:
 	void _send_data(const Variant &p_data);
 	Variant _get_sent_data() const;
 	void _drop_debug_mesh();
+	Ref<ArrayMesh> _make_debug_mesh() const;
 	// What all setters do.
 	template <typename T>
 	void _change(T &r_parameter, const T &p_value) {

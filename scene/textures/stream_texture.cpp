@@ -91,7 +91,7 @@ Error StreamTexture::_load_data(const String &p_path, Header &r_header, Ref<Imag
 }
 
 Error StreamTexture::load(const String &p_path) {
-	alpha_cache = Ref<BitMap>();
+	alpha_cache.drop();
 	Header header;
 	Ref<Image> image;
 	const Error err = _load_data(p_path, header, image);

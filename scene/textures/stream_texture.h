@@ -37,7 +37,7 @@ class StreamTexture : public Texture {
 	uint32_t flags = 0;
 	int width = 0;
 	int height = 0;
-	mutable Ref<BitMap> alpha_cache;
+	mutable FirstUse<Ref<BitMap>> alpha_cache;
 
 	static Ref<Image> _read_packed_levels(FileAccess *p_file, const Header &p_header);
 	static Ref<Image> _read_raw_pixels(FileAccess *p_file, const Header &p_header);

@@ -35,25 +35,29 @@ bool Texture::map_rect_region(const Rect2 &p_rect, const Rect2 &p_src_rect, Rect
 	return true;
 }
 
-bool Texture::_is_opaque_in_mask(Ref<BitMap> &r_mask, int p_x, int p_y) const {
-	if (r_mask.is_null()) {
+bool Texture::_is_opaque_in_mask(FirstUse<Ref<BitMap>> &r_mask, int p_x, int p_y) const {
+	const Ref<BitMap> mask = r_mask.get([this]() -> std::optional<Ref<BitMap>> {
 		const Ref<Image> image = get_data();
 		if (image.is_null()) {
-			return true;
+			return std::nullopt;
 		}
 		if (image->is_compressed()) {
 			image->decompress();
 		}
-		r_mask = Ref<BitMap>(memnew(BitMap));
-		r_mask->create_from_image_alpha(image, 0.1f);
+		const Ref<BitMap> made(memnew(BitMap));
+		made->create_from_image_alpha(image, 0.1f);
+		return made;
+	});
+	if (mask.is_null()) {
+		return true;
 	}
-	const int mask_width = int(r_mask->get_size().x), mask_height = int(r_mask->get_size().y);
+	const int mask_width = int(mask->get_size().x), mask_height = int(mask->get_size().y);
 	const int width = get_width(), height = get_height();
 	if (mask_width == 0 || mask_height == 0 || width == 0 || height == 0) {
 		return true;
 	}
 	const int64_t x = int64_t(p_x) * mask_width / width, y = int64_t(p_y) * mask_height / height;
-	return r_mask->get_bit(Point2(CLAMP<int64_t>(x, 0, mask_width - 1), CLAMP<int64_t>(y, 0, mask_height - 1)));
+	return mask->get_bit(Point2(CLAMP<int64_t>(x, 0, mask_width - 1), CLAMP<int64_t>(y, 0, mask_height - 1)));
 }
 
 void Texture::_bind_methods() {
@@ -106,7 +110,7 @@ void ImageTexture::create(int p_width, int p_height, Image::Format p_format, uin
 	format = p_format;
 	width = p_width;
 	height = p_height;
-	alpha_cache = Ref<BitMap>();
+	alpha_cache.drop();
 	emit_changed();
 }
 
@@ -119,7 +123,7 @@ void ImageTexture::create_from_image(const Ref<Image> &p_image, uint32_t p_flags
 	VisualServer *server = VisualServer::get_singleton();
 	server->texture_allocate(texture, width, height, 0, format, VisualServer::TEXTURE_TYPE_2D, flags);
 	server->texture_set_data(texture, p_image);
-	alpha_cache = Ref<BitMap>();
+	alpha_cache.drop();
 	image_stored = true;
 	emit_changed();
 }
@@ -127,7 +131,7 @@ void ImageTexture::create_from_image(const Ref<Image> &p_image, uint32_t p_flags
 void ImageTexture::set_data(const Ref<Image> &p_image) {
 	FAIL_IF(p_image.is_null(), "Invalid image");
 	VisualServer::get_singleton()->texture_set_data(texture, p_image);
-	alpha_cache = Ref<BitMap>();
+	alpha_cache.drop();
 	image_stored = true;
 	emit_changed();
 }

@@ -2,6 +2,7 @@
 // the classes derived from it.
 #pragma once
 
+#include "core/base/first_use.h"
 #include "core/image/image.h"
 #include "servers/visual/visual_server.h"
 
@@ -31,7 +32,7 @@ protected:
 	virtual bool _has_picture() const { return true; }
 	static RID _get_rid_or_none(const Ref<Texture> &p_texture) { return p_texture.is_valid() ? p_texture->get_rid() : RID(); }
 	// For `is_pixel_opaque` of textures that know their pixels. The mask is made at the first call; drop it when the pixels change.
-	bool _is_opaque_in_mask(Ref<BitMap> &r_mask, int p_x, int p_y) const;
+	bool _is_opaque_in_mask(FirstUse<Ref<BitMap>> &r_mask, int p_x, int p_y) const;
 
 public:
 	// A property that takes any texture is saved as such, whatever is found in the file later.
@@ -89,7 +90,7 @@ private:
 	// These two are kept and saved, and change nothing.
 	Storage storage = STORAGE_RAW;
 	float lossy_storage_quality = 0.7f;
-	mutable Ref<BitMap> alpha_cache;
+	mutable FirstUse<Ref<BitMap>> alpha_cache;
 	bool image_stored = false;
 
 	void _set_data(const Dictionary &p_data);

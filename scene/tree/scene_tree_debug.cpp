@@ -1,3 +1,4 @@
+#include "core/base/patient_lock.h"
 #include "core/engine/project_settings.h"
 #include "scene/materials/spatial_material.h"
 #include "scene/meshes/array_mesh.h"
@@ -25,7 +26,10 @@ static Ref<Material> make_debug_material(const Color &p_color) {
 	return material;
 }
 
+// Threads ask, too, when they put together what is shown.
 static Ref<Material> get_or_make(Ref<Material> &r_material, const Color &p_color) {
+	static const Mutex first_use;
+	const PatientLock lock(first_use);
 	if (r_material.is_null()) {
 		r_material = make_debug_material(p_color);
 	}

@@ -61,8 +61,8 @@ TEST_F(MeshGeometry, Triangles) {
 
 	const Ref<TriangleMesh> moved = mesh->hvk_generate_triangle_mesh(Transform(Basis(), Vector3(0, 5, 0)));
 	EXPECT_EQ(moved->get_faces()[2].vertex[2], Vector3(0, 6, 0));
-	mesh->hvk_generate_triangle_mesh(Transform());
-	EXPECT_EQ(moved->get_faces()[2].vertex[2], Vector3(0, 1, 0));
+	EXPECT_EQ(mesh->hvk_generate_triangle_mesh(Transform())->get_faces()[2].vertex[2], Vector3(0, 1, 0));
+	EXPECT_EQ(moved->get_faces()[2].vertex[2], Vector3(0, 6, 0));
 
 	const Ref<ConcavePolygonShape> trimesh = mesh->create_trimesh_shape();
 	EXPECT_EQ(trimesh->get_faces().size(), 9);
