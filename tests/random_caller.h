@@ -141,6 +141,7 @@ public:
 #define CALL(m_name) [](RandomCaller &p_caller) { p_caller.call(#m_name, &VisualServer::m_name); },
 #define CALL_create CALL
 #define CALL_send CALL
+#define CALL_lend CALL
 #define CALL_ask CALL
 #define CALL_direct CALL
 #define CALL_frame(m_name)

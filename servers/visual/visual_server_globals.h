@@ -23,6 +23,9 @@ struct VisualServerGlobals {
 	// What was changed since the last frame began.
 	static inline int change_count = 0;
 
+	// Between the frame's beginning and its end. Its signals come before and after that.
+	static inline bool is_drawing = false;
+
 	// For what changes while it is drawn, without anybody calling the server: lets the next frame be drawn too.
 	static void request_redraw() { ++change_count; }
 };

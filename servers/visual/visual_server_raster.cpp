@@ -81,12 +81,14 @@ void VisualServerRaster::draw(bool p_swap_buffers, double p_frame_step) {
 		get_singleton()->emit_signal("frame_pre_draw");
 	}
 	VSG::change_count = 0;
+	VSG::is_drawing = true;
 	rasterizer->begin_frame(p_frame_step);
 	scene->update_dirty_instances();
 	viewport->draw_viewports();
 	scene->render_probes();
 	VSG::canvas_render->draw_black_bars(black_bar_margins, black_bar_images);
 	rasterizer->end_frame(p_swap_buffers);
+	VSG::is_drawing = false;
 	is_drawing = false;
 	if (has_listeners) {
 		frame_drawn_callbacks.call_all();

@@ -29,6 +29,7 @@ class VisualServerRaster : public VisualServer {
 	// Whether calls by that route count as changes.
 	static constexpr bool CHANGES_create = false;
 	static constexpr bool CHANGES_send = true;
+	static constexpr bool CHANGES_lend = true;
 	static constexpr bool CHANGES_ask = false;
 	static constexpr bool CHANGES_direct = false;
 

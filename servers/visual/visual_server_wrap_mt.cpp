@@ -28,6 +28,15 @@ const Semaphore &VisualServerWrapMT::_get_answer_semaphore() {
 	return answered;
 }
 
+Ref<Image> VisualServerWrapMT::_copy(const Ref<Image> &p_image) {
+	if (p_image.is_null()) {
+		return p_image;
+	}
+	const Ref<Image> copy(memnew(Image));
+	copy->copy_internals_from(p_image);
+	return copy;
+}
+
 void VisualServerWrapMT::answer_others() const {
 	has_calls = false;
 	queue.flush_all();
@@ -88,13 +97,16 @@ void VisualServerWrapMT::finish() {
 
 void VisualServerWrapMT::draw(bool p_swap_buffers, double p_frame_step) {
 	if (own_thread) {
+		// A listener may ask for the frame that it is part of.
+		if (is_announcing.exchange(true)) {
+			return;
+		}
 		emit_signal("frame_pre_draw");
+		is_announcing = false;
 		++pending_draws;
 		queue.push(this, &VisualServerWrapMT::_draw_frame, p_swap_buffers, p_frame_step);
 	} else if (_is_direct()) {
-		const bool was_drawing = std::exchange(is_drawing, true);
 		wrapped_server->draw(p_swap_buffers, p_frame_step);
-		is_drawing = was_drawing;
 	} else {
 		_send([=, this] { wrapped_server->draw(p_swap_buffers, p_frame_step); });
 	}

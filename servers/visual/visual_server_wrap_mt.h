@@ -11,6 +11,7 @@
 #include "core/base/main_thread.h"
 #include "servers/visual/frame_drawn_callbacks.h"
 #include "servers/visual/visual_server.h"
+#include "servers/visual/visual_server_globals.h"
 
 #include <atomic>
 
@@ -32,8 +33,6 @@ class VisualServerWrapMT : public VisualServer {
 	mutable CommandQueueMT queue;
 	// Set after a call was put into the queue, cleared before it is emptied; of use only without an own thread.
 	mutable std::atomic<bool> has_calls = false;
-	// What others ask for must not change what is just being drawn.
-	bool is_drawing = false;
 
 	// Calls under way on other threads; `finish` answers them all.
 	mutable std::atomic<int> caller_count = 0;
@@ -43,6 +42,8 @@ class VisualServerWrapMT : public VisualServer {
 	Semaphore thread_ready;
 	bool exit_requested = false;
 	std::atomic<int> pending_draws = 0;
+	// With an own thread: while listeners hear that a frame is about to be drawn.
+	std::atomic<bool> is_announcing = false;
 	std::atomic<bool> is_frame_drawn = false;
 	// With an own thread: the main thread's.
 	FrameDrawnCallbacks frame_drawn_callbacks;
@@ -51,7 +52,8 @@ class VisualServerWrapMT : public VisualServer {
 		if (served_by_this_thread != this) {
 			return false;
 		}
-		if (has_calls.load(std::memory_order_relaxed) && !is_drawing) {
+		// What others ask for must not change what is just being drawn.
+		if (has_calls.load(std::memory_order_relaxed) && !VSG::is_drawing) {
 			answer_others();
 		}
 		return true;
@@ -59,6 +61,9 @@ class VisualServerWrapMT : public VisualServer {
 	// Each thread waits for one answer at a time.
 	static const Semaphore &_get_answer_semaphore();
 	void _announce_call() const;
+
+	// The image as it is now. Its pixels are shared until somebody changes them.
+	static Ref<Image> _copy(const Ref<Image> &p_image);
 
 	template <typename F>
 	void _run(const F &p_call) {
@@ -137,6 +142,14 @@ public:
 			_send([=, this] { wrapped_server->m_name m_arguments; }, _count_all_bytes m_arguments);                                        \
 		}                                                                                                                                  \
 	}
+#define CALL_lend(m_result, m_name, m_parameters, m_arguments)                                                                             \
+	m_result m_name m_parameters override {                                                                                                \
+		if (_is_direct()) {                                                                                                                \
+			wrapped_server->m_name m_arguments;                                                                                            \
+		} else {                                                                                                                           \
+			_send([=, this, p_image = _copy(p_image)] { wrapped_server->m_name m_arguments; }, _count_all_bytes m_arguments);              \
+		}                                                                                                                                  \
+	}
 #define CALL_ask(m_result, m_name, m_parameters, m_arguments)                                                                              \
 	m_result m_name m_parameters override {                                                                                                \
 		if (_is_direct()) {                                                                                                                \
@@ -151,6 +164,7 @@ public:
 #include "servers/visual/visual_server_calls.inc"
 #undef CALL_create
 #undef CALL_send
+#undef CALL_lend
 #undef CALL_ask
 #undef CALL_direct
 #undef CALL_frame

@@ -101,10 +101,14 @@ class Listener : public Object {
 
 public:
 	String calls;
+	std::function<void()> job;
 
 	Variant call(const StringName &p_method, const Variant **p_args, int p_count, Variant::CallError &r_error) override {
 		EXPECT_TRUE(Thread::is_main_thread());
 		calls += String(p_method) + " ";
+		if (job) {
+			job();
+		}
 		return Variant();
 	}
 };
@@ -120,5 +124,41 @@ TEST_P(VisualServerWrapMTTest, TellsOfFramesOnTheMainThread) {
 	server->draw(false, 0.01);
 	server->sync();
 	EXPECT_EQ(listener->calls, "before drawn after ");
+
+	// A listener sees what other threads have done, and is part of one frame only.
+	server->disconnect("frame_post_draw", listener, "after");
+	listener->calls = "";
+	RID texture;
+	listener->job = [&] {
+		run_on_thread([&] { texture = make_texture(7); });
+		EXPECT_TRUE(server->texture_get_data(texture).is_valid());
+		server->free(texture);
+		if (listener->calls.length() < 50) {
+			server->draw(false, 0.01);
+		}
+	};
+	server->draw(false, 0.01);
+	server->sync();
+	EXPECT_EQ(listener->calls, "before ");
 	memdelete(listener);
+}
+
+TEST_P(VisualServerWrapMTTest, TakesImagesAsTheyAre) {
+	const auto work = [&] {
+		const Ref<Image> image = memnew(Image(4, 4, false, Image::FORMAT_L8));
+		RID textures[2];
+		for (int i = 0; i < 2; ++i) {
+			image->fill(Color(i, i, i));
+			textures[i] = server->texture_create();
+			server->texture_allocate(textures[i], 4, 4, 0, Image::FORMAT_L8, VisualServer::TEXTURE_TYPE_2D, 0);
+			server->texture_set_data(textures[i], image);
+		}
+		image->create(1, 1, false, Image::FORMAT_L8);
+		for (int i = 0; i < 2; ++i) {
+			EXPECT_EQ(server->texture_get_data(textures[i])->get_data()[0], i * 255);
+			server->free(textures[i]);
+		}
+	};
+	work();
+	run_on_thread(work);
 }
