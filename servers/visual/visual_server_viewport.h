@@ -61,6 +61,9 @@ public:
 		bool usage_disables_3d = false;
 		bool keep_3d_linear = false;
 
+		// Nobody had shown it when its turn came in the last frame.
+		bool was_passed_over = false;
+
 		bool frame_rate_limited = false;
 		// No more pictures a second than this; none at all below 1.
 		int frame_rate = 0;

@@ -74,6 +74,7 @@ void VisualServerViewport::draw_viewports() {
 		CONTINUE_IF(!vp->render_target.is_valid());
 		const bool is_visible = vp->screen_rect != Rect2() || vp->update_mode != VisualServer::VIEWPORT_UPDATE_WHEN_VISIBLE ||
 				VSG::storage->render_target_was_used(vp->render_target);
+		vp->was_passed_over = !is_visible;
 		if (!is_visible || vp->own_size.x <= 1 || vp->own_size.y <= 1) {
 			continue;
 		}
@@ -102,6 +103,13 @@ void VisualServerViewport::draw_viewports() {
 			_show_in_window(vp);
 		}
 		HVKDisplayServer::get_singleton()->swap_buffers(vp->window_rid);
+	}
+	for (const Viewport *vp : active_viewports) {
+		// Somebody has begun to show it: the next frame draws it, even when nothing else changes.
+		if (vp->was_passed_over && vp->update_mode == VisualServer::VIEWPORT_UPDATE_WHEN_VISIBLE && vp->own_size.x > 1 &&
+				vp->own_size.y > 1 && VSG::storage->render_target_was_used(vp->render_target)) {
+			VSG::request_redraw();
+		}
 	}
 	arvr_interface.unref();
 }

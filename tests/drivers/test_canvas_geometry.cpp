@@ -134,6 +134,21 @@ TEST_P(CanvasPicture, takes_what_is_larger_than_its_buffers) {
 			{ { 28, 4, 0xFF0000 }, { 4, 28, 0 }, { 32, 41, 0x0000FF }, { 32, 47, 0x0000FF }, { 32, 56, 0x00FF00 }, { 32, 60, 0x00FF00 } });
 }
 
+TEST_P(CanvasPicture, asks_for_a_frame_when_a_viewport_comes_into_sight) {
+	const RID inner = keep(server.viewport_create());
+	server.viewport_set_size(inner, 8, 8);
+	server.viewport_set_usage(inner, VisualServer::VIEWPORT_USAGE_2D);
+	server.viewport_set_parent_viewport(inner, viewport);
+	server.viewport_set_active(inner, true);
+	draw();
+	EXPECT_FALSE(server.has_changed());
+	server.canvas_item_add_texture_rect(make_item(), Rect2(0, 0, 8, 8), server.viewport_get_texture(inner));
+	draw();
+	EXPECT_TRUE(server.has_changed());
+	draw();
+	EXPECT_FALSE(server.has_changed());
+}
+
 TEST_P(CanvasPicture, copies_the_part_of_the_screen_that_it_is_told) {
 	make_rect(Rect2(0, 0, 64, 16), Color(1, 0, 0));
 	make_rect(Rect2(0, 16, 64, 16), Color(0, 1, 0));
