@@ -367,6 +367,7 @@ public:
 		// Of this one alone, without its next passes.
 		bool casts_shadows_cache = false;
 		bool is_animated_cache = false;
+		bool shapes_shadows = false;
 
 		// The scene renderer's: a number that is the material's own within a pass, and that pass.
 		uint32_t pass_index = 0;

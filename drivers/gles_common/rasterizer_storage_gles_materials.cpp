@@ -34,7 +34,11 @@ void RasterizerStorageGLES::_update_material(Material *p_material) {
 				(!spatial.uses_alpha || spatial.depth_draw_mode == Shader::Spatial::DEPTH_DRAW_ALPHA_PREPASS);
 		const bool is_animated =
 				(spatial.uses_discard && shader->fragment_uses_time) || (spatial.writes_vertex && shader->vertex_uses_time);
-		if (casts_shadows != p_material->casts_shadows_cache || is_animated != p_material->is_animated_cache) {
+		// Any parameter may change the shadow then.
+		const bool shapes_shadows = spatial.uses_discard || spatial.writes_vertex;
+		const bool had_shaped_shadows = std::exchange(p_material->shapes_shadows, shapes_shadows);
+		if (shapes_shadows || had_shaped_shadows || casts_shadows != p_material->casts_shadows_cache ||
+				is_animated != p_material->is_animated_cache) {
 			p_material->casts_shadows_cache = casts_shadows;
 			p_material->is_animated_cache = is_animated;
 			_material_answers_changed(p_material);

@@ -195,7 +195,10 @@ void VisualServerScene::instance_set_blend_shape_weight(const RID &p_instance, i
 		_update_dirty_instance(instance);
 	}
 	FAIL_INDEX(p_shape, instance->blend_values.size());
-	instance->blend_values.set(p_shape, p_weight);
+	if (instance->blend_values[p_shape] != p_weight) {
+		instance->blend_values.set(p_shape, p_weight);
+		_mark_shadows_dirty(*instance->geometry);
+	}
 }
 
 void VisualServerScene::instance_set_surface_material(const RID &p_instance, int p_surface, const RID &p_material) {

@@ -199,13 +199,14 @@ void VisualServerScene::_update_instance(Instance *p_instance) {
 			break;
 		default: break;
 	}
+	// Also when nothing is left that throws them.
+	if (p_instance->geometry && p_instance->geometry->can_cast_shadows) {
+		_mark_shadows_dirty(*p_instance->geometry);
+	}
 	if (p_instance->aabb.has_no_surface()) {
 		return;
 	}
 	if (p_instance->geometry) {
-		if (p_instance->geometry->can_cast_shadows) {
-			_mark_shadows_dirty(*p_instance->geometry);
-		}
 		if (!p_instance->lightmap_capture && p_instance->geometry->lightmap_captures.first()) {
 			_update_instance_lightmap_captures(p_instance);
 		} else {

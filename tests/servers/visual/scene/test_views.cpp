@@ -141,6 +141,20 @@ TEST_F(RecordedScene, DrawsShadowsOfWhatIsAroundALamp) {
 	EXPECT_EQ(draw(camera), "shadow0(back,down,front,up) view(back,down,front,right,up)+1");
 	server.light_set_param(spot, VisualServer::LIGHT_PARAM_SPOT_ANGLE, 10);
 	EXPECT_EQ(draw(camera), "shadow0(back,front) view(back,down,front,right,up)+1");
+
+	// A mesh that morphs, and one of which nothing is left.
+	const RID face = server.mesh_create();
+	server.mesh_set_blend_shape_count(face, 1);
+	server.mesh_set_custom_aabb(face, AABB(Vector3(-0.1, -0.1, -0.1), Vector3(0.2, 0.2, 0.2)));
+	const RID instance = name("face", add(face, Vector3(0, 0, -5)));
+	draw(camera);
+	for (const float weight : { 0.5f, 0.5f, 0.7f }) {
+		const bool is_new = weight != find(instance)->blend_values[0];
+		server.instance_set_blend_shape_weight(instance, 0, weight);
+		EXPECT_EQ(draw(camera).find("shadow0") == 0, is_new) << weight;
+	}
+	server.mesh_set_custom_aabb(mesh, AABB());
+	EXPECT_EQ(draw(camera).find("shadow0"), 0u);
 }
 
 TEST_F(RecordedScene, DrawsProbesALittleInEachFrame) {
