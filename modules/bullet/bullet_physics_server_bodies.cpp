@@ -481,6 +481,9 @@ void BulletPhysicsServer::body_set_omit_force_integration(RID p_body, bool p_ena
 	RigidBodyBullet *body = rigid_body_owner.get(p_body);
 	FAIL_IF(!body);
 	body->set_omit_force_integration(p_enable);
+	if (!p_enable) {
+		body->wake_from_rest();
+	}
 }
 
 bool BulletPhysicsServer::body_is_omitting_force_integration(RID p_body) const {

@@ -75,6 +75,7 @@ void CollisionObjectBullet::set_collisions_enabled(bool p_enabled) {
 // Contacts that are there already must end, and what rested on them must notice.
 void CollisionObjectBullet::_exceptions_changed() {
 	if (bt_collision_object && space) {
+		bt_collision_object->activate();
 		space->wake_neighbours(this);
 		space->forget_contacts(this);
 	}

@@ -179,6 +179,10 @@ void RigidBodyBullet::set_param(PhysicsServer::BodyParameter p_param, real_t p_v
 	}
 	if (get_param(p_param) != previous) {
 		wake_from_rest();
+		if (p_param == PhysicsServer::BODY_PARAM_FRICTION && space && bt_body->isStaticOrKinematicObject()) {
+			// What lies on it may slide now.
+			space->wake_neighbours(this);
+		}
 	}
 }
 

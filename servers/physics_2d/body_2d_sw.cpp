@@ -28,6 +28,7 @@ void Body2DSW::set_space(Space2DSW *p_space) {
 
 void Body2DSW::_on_shapes_changed() {
 	_queue_inertia_update();
+	notice_change();
 	wake_up_neighbours();
 }
 
@@ -164,7 +165,13 @@ void Body2DSW::set_mode(Physics2DServer::BodyMode p_mode) {
 void Body2DSW::set_param(Physics2DServer::BodyParameter p_param, real_t p_value) {
 	switch (p_param) {
 		case Physics2DServer::BODY_PARAM_BOUNCE: bounce = p_value; break;
-		case Physics2DServer::BODY_PARAM_FRICTION: friction = p_value; break;
+		case Physics2DServer::BODY_PARAM_FRICTION:
+			if (!is_dynamic() && friction != p_value) {
+				// What lies on it may slide now.
+				wake_up_neighbours();
+			}
+			friction = p_value;
+			break;
 		case Physics2DServer::BODY_PARAM_MASS:
 			FAIL_IF(p_value <= 0);
 			FAIL_IF(!std::isfinite(p_value));
@@ -234,13 +241,21 @@ void Body2DSW::set_state(Physics2DServer::BodyState p_state, const Variant &p_va
 			}
 		} break;
 		case Physics2DServer::BODY_STATE_LINEAR_VELOCITY:
-			linear_velocity = p_value;
+		case Physics2DServer::BODY_STATE_ANGULAR_VELOCITY: {
+			const Vector2 old_linear_velocity = linear_velocity;
+			const real_t old_angular_velocity = angular_velocity;
+			if (p_state == Physics2DServer::BODY_STATE_LINEAR_VELOCITY) {
+				linear_velocity = p_value;
+			} else {
+				angular_velocity = p_value;
+			}
+			if (mode == Physics2DServer::BODY_MODE_STATIC &&
+					(linear_velocity != old_linear_velocity || angular_velocity != old_angular_velocity)) {
+				// It moves what lies on it.
+				wake_up_neighbours();
+			}
 			wake_up();
-			break;
-		case Physics2DServer::BODY_STATE_ANGULAR_VELOCITY:
-			angular_velocity = p_value;
-			wake_up();
-			break;
+		} break;
 		case Physics2DServer::BODY_STATE_SLEEPING:
 			if (!is_dynamic()) {
 				break;

@@ -81,6 +81,8 @@ void CollisionObject2DSW::_change_space(Space2DSW *p_space) {
 }
 
 void CollisionObject2DSW::_shape_changed() {
+	// The pairs still tell who lies on the old shape.
+	_on_shapes_leaving();
 	_update_broadphase_rects();
 	_on_shapes_changed();
 }

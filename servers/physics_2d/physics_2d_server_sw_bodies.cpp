@@ -355,6 +355,9 @@ void Physics2DServerSW::body_set_omit_force_integration(RID p_body, bool p_enabl
 	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	body->omit_force_integration = p_enable;
+	if (!p_enable) {
+		body->notice_change();
+	}
 }
 
 bool Physics2DServerSW::body_is_omitting_force_integration(RID p_body) const {

@@ -18,7 +18,10 @@ BodySW::~BodySW() {
 	}
 }
 
-void BodySW::_shapes_changed() { _update_inertia(); }
+void BodySW::_shapes_changed() {
+	_update_inertia();
+	notice_change();
+}
 
 void BodySW::_update_inertia() {
 	if (get_space()) {
@@ -184,7 +187,13 @@ void BodySW::set_mode(PhysicsServer::BodyMode p_mode) {
 void BodySW::set_param(PhysicsServer::BodyParameter p_param, real_t p_value) {
 	switch (p_param) {
 		case PhysicsServer::BODY_PARAM_BOUNCE: bounce = p_value; break;
-		case PhysicsServer::BODY_PARAM_FRICTION: friction = p_value; break;
+		case PhysicsServer::BODY_PARAM_FRICTION:
+			if (!is_dynamic() && friction != p_value) {
+				// What lies on it may slide now.
+				_wake_up_rigid_neighbours();
+			}
+			friction = p_value;
+			break;
 		case PhysicsServer::BODY_PARAM_MASS:
 			FAIL_IF(p_value <= 0);
 			FAIL_IF(!std::isfinite(p_value));

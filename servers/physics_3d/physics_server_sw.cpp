@@ -801,6 +801,9 @@ void PhysicsServerSW::body_set_omit_force_integration(RID p_body, bool p_enable)
 	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
 	body->set_omit_force_integration(p_enable);
+	if (!p_enable) {
+		body->notice_change();
+	}
 }
 
 bool PhysicsServerSW::body_is_omitting_force_integration(RID p_body) const {

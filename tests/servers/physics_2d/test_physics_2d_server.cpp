@@ -46,6 +46,37 @@ TEST_F(Physics2DServerTest, SleepersFallWhenNothingHoldsThemAnyMore) {
 	EXPECT_GT(get_position(hanging).y, -180);
 }
 
+TEST_F(Physics2DServerTest, SleepersNoticeThatTheGroundOrTheirShapeChanges) {
+	const RID ground = add_box(Vector2(500, 10)), box = add_box(Vector2(10, 10));
+	const RID floor = add_body(P2D::BODY_MODE_STATIC, ground, Vector2(0, 10));
+	const RID crate = add_body(P2D::BODY_MODE_RIGID, box, Vector2(200, -10));
+	const RID floating = add_body(P2D::BODY_MODE_RIGID, box, Vector2(-200, -100));
+	server->body_set_omit_force_integration(floating, true);
+	const auto rest = [&] {
+		step(200);
+		ASSERT_EQ(server->get_process_info(P2D::INFO_ACTIVE_OBJECTS), 0);
+	};
+	rest();
+	server->body_set_state(floor, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(50, 0));
+	step(60);
+	EXPECT_GT(get_position(crate).x, 210) << "a belt starts";
+	server->body_set_state(floor, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2());
+	rest();
+	server->body_set_param(floor, P2D::BODY_PARAM_FRICTION, 0);
+	EXPECT_FALSE(is_sleeping(crate)) << "the floor gets slippery";
+	rest();
+	server->body_set_omit_force_integration(floating, false);
+	step(30);
+	EXPECT_GT(get_position(floating).y, -95) << "it falls by itself again";
+	rest();
+	server->shape_set_data(box, Vector2(5, 5));
+	rest();
+	EXPECT_NEAR(get_position(crate).y, -5, 1) << "the crate shrinks";
+	server->shape_set_data(ground, Vector2(20, 10));
+	step(60);
+	EXPECT_GT(get_position(crate).y, 10) << "the floor shrinks";
+}
+
 TEST_F(Physics2DServerTest, SleepersNoticeThatForcesChange) {
 	add_body(P2D::BODY_MODE_STATIC, add_box(Vector2(500, 10)), Vector2(0, 10));
 	const RID small = add_box(Vector2(5, 5)), zone = add_area(add_box(Vector2(50, 50)), Vector2(-100, -50));

@@ -97,6 +97,14 @@ TEST(Physics3D, SleepersWakeWhenWhatTheyLieOnChanges) {
 		world.step(240, STEP / 4);
 		EXPECT_LT(box->get_transform().origin.y, 0) << &change - changes;
 	}
+
+	PhysicsWorld world;
+	BodySW *floor = world.add_body(PhysicsServer::BODY_MODE_STATIC, world.box(5, 1, 5), Vector3(0, -1, 0));
+	BodySW *box = world.add_body(PhysicsServer::BODY_MODE_RIGID, world.box(1, 1, 1), Vector3(0, 1, 0));
+	world.step(120);
+	ASSERT_FALSE(box->is_active());
+	floor->set_param(PhysicsServer::BODY_PARAM_FRICTION, 0);
+	EXPECT_TRUE(box->is_active()) << "it may slide now";
 }
 
 // What was being pushed out of the ground doesn't push others once it is static.
