@@ -1,6 +1,7 @@
 // Scripts as text and as stored tokens, from the first character to the compiled functions. Nothing is run.
 #include "modules/zbscript/compiler/zbscript_compiler.h"
 #include "modules/zbscript/register_types.h"
+#include "modules/zbscript/zbscript_language.h"
 #include "tests/fuzz/fuzz.h"
 
 static void start_language() {
