@@ -79,8 +79,8 @@ func _initialize():
 	for i in 3:
 		threads[i].wait_to_finish()
 	print(count, " scenes")
+	# What it left goes with the next frames, or has gone already.
 	var level = threads[3].wait_to_finish()
-	print(level.get_child_count())
 	yield(self, "idle_frame")
 	yield(self, "idle_frame")
 	print(level.get_child_count())
