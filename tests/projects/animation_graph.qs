@@ -164,6 +164,19 @@ func _init():
 	show_parameters()
 	step(0.5)
 
+	print("added on both sides")
+	tree = AnimationNodeBlendTree.new()
+	tree.add_node("add", AnimationNodeAdd3.new())
+	for i in 3:
+		var name = ["jump", "walk", "run"][i]
+		tree.add_node(name, leaf(name))
+		tree.connect_node("add", i, name)
+	tree.connect_node("output", 0, "add")
+	graph.tree_root = tree
+	for amount in [-0.5, 0, 0.5]:
+		graph.set("parameters/add/add_amount", amount)
+		step(0.25)
+
 	print("an axis")
 	var axis = AnimationNodeBlendSpace1D.new()
 	axis.add_blend_point(leaf("run"), 1)
@@ -222,6 +235,21 @@ func _init():
 	ResourceSaver.save("user://machine.tresource", machine)
 	machine = ResourceLoader.load("user://machine.tresource", "", true)
 	print("  ", machine.get_transition_count(), " ", machine.get_start_node(), " ", machine.get_transition(2).advance_condition)
+
+	print("out of the end")
+	machine = AnimationNodeStateMachine.new()
+	machine.add_node("walk", leaf("walk"))
+	machine.add_node("run", leaf("run"))
+	machine.add_transition("walk", "run", AnimationNodeStateMachineTransition.new())
+	machine.get_transition(0).xfade_time = 0.5
+	machine.set_start_node("walk")
+	machine.set_end_node("walk")
+	graph.tree_root = machine
+	playback = graph.get("parameters/playback")
+	step(0.25, playback)
+	playback.travel("run")
+	for i in 4:
+		step(0.125, playback)
 
 	print("root motion")
 	graph.tree_root = leaf("walk")

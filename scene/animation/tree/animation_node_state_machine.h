@@ -65,6 +65,7 @@ class AnimationNodeStateMachinePlayback : public Resource {
 
 	// The state that fades out, if any.
 	StringName fade_source;
+	float fade_source_length = 0;
 	float fade_duration = 0;
 	float fade_elapsed = 0;
 

@@ -195,6 +195,7 @@ bool AnimationNodeStateMachinePlayback::_switch(
 	}
 
 	fade_source = fade != 0 ? current : StringName();
+	fade_source_length = current_length;
 	fade_duration = fade != 0 ? fade : fade_duration;
 	fade_elapsed = 0;
 	if (!travel_path.empty()) {
@@ -257,7 +258,8 @@ float AnimationNodeStateMachinePlayback::process(AnimationNodeStateMachine &r_ma
 		left = current_length;
 	}
 	if (r_machine.end_node != StringName() && r_machine.end_node != current) {
-		left = _blend_state(r_machine, r_machine.end_node, 0, true, 0);
+		// To ask a state for its length rewinds it, which one that still fades out would show.
+		left = r_machine.end_node == fade_source ? fade_source_length : _blend_state(r_machine, r_machine.end_node, 0, true, 0);
 	}
 	return left;
 }

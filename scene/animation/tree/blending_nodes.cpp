@@ -39,8 +39,9 @@ void AnimationNodeAdd3::get_parameter_list(List<PropertyInfo> *r_list) const { a
 
 float AnimationNodeAdd3::process(float p_time, bool p_seek) {
 	const float amount = get_parameter(add_amount);
-	blend_input(0, p_time, p_seek, MAX(0.0f, -amount), FILTER_PASS, !sync);
+	// What comes first counts in full, so that has to be what the others are added to.
 	const float left = blend_input(1, p_time, p_seek, 1, FILTER_IGNORE, !sync);
+	blend_input(0, p_time, p_seek, MAX(0.0f, -amount), FILTER_PASS, !sync);
 	blend_input(2, p_time, p_seek, MAX(0.0f, amount), FILTER_PASS, !sync);
 	return left;
 }
