@@ -333,8 +333,7 @@ void AnimationPlayer::_call_passed_methods(const PassGuard &p_guard, const Track
 			call.push(node);
 			continue;
 		}
-		const Variant *arguments = call.arguments;
-		node->call(call.method, arguments[0], arguments[1], arguments[2], arguments[3], arguments[4]);
+		call.call(node);
 		if (!p_guard.is_playback_kept()) {
 			return;
 		}

@@ -1,5 +1,6 @@
 #include "scene/animation/track_effects.h"
 
+#include "core/object/call_up_to_null.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/animation/animation_player.h"
@@ -16,8 +17,15 @@ int TrackStep::find_last_passed_key() const {
 	return indices.empty() ? -1 : indices.back()->get();
 }
 
+void TrackMethodCall::call(Object *p_target) const {
+	const Variant *pointers[] = { &arguments[0], &arguments[1], &arguments[2], &arguments[3], &arguments[4] };
+	Variant::CallError error;
+	call_up_to_null(p_target, method, pointers, argument_count, error);
+}
+
 void TrackMethodCall::push(Object *p_target) const {
-	MessageQueue::get_singleton()->push_call(p_target, method, arguments[0], arguments[1], arguments[2], arguments[3], arguments[4]);
+	const Variant *pointers[] = { &arguments[0], &arguments[1], &arguments[2], &arguments[3], &arguments[4] };
+	MessageQueue::get_singleton()->push_call_up_to_null(p_target->get_instance_id(), method, pointers, argument_count);
 }
 
 LocalVector<TrackMethodCall> TrackMethodCall::list_passed(const TrackStep &p_step) {
@@ -28,6 +36,7 @@ LocalVector<TrackMethodCall> TrackMethodCall::list_passed(const TrackStep &p_ste
 		CONTINUE_IF(s > 5);
 		TrackMethodCall call;
 		call.method = p_step.animation.method_track_get_name(p_step.track, index);
+		call.argument_count = s;
 		for (int i = 0; i < s; ++i) {
 			call.arguments[i] = params[i];
 		}

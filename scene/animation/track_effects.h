@@ -28,9 +28,11 @@ struct TrackStep {
 // What a key of a method track calls.
 struct TrackMethodCall {
 	StringName method;
-	// Those from the first nil one on aren't passed.
+	// Passed as `call_up_to_null` does it.
 	Variant arguments[5];
+	int argument_count = 0;
 
+	void call(Object *p_target) const;
 	// For the next flush of the message queue.
 	void push(Object *p_target) const;
 

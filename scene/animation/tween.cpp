@@ -1,6 +1,7 @@
 #include "scene/animation/tween.h"
 
 #include "core/object/class_db.h"
+#include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "thirdparty/misc/easing/easing_equations.h"
 
@@ -277,13 +278,17 @@ bool Tween::_move(InterpolateData &r_data) {
 bool Tween::_call_back(const InterpolateData &p_data) {
 	const ObjectGuard guard(this);
 	const Variant *args = p_data.args;
+	const Variant *arguments[] = { &args[0], &args[1], &args[2], &args[3], &args[4] };
 	Object *receiver = ObjectDB::get_instance(p_data.object_id);
 	if (receiver && p_data.deferred) {
-		receiver->call_deferred(p_data.key[0], args[0], args[1], args[2], args[3], args[4]);
+		MessageQueue::get_singleton()->push_call_up_to_null(p_data.object_id, p_data.key[0], arguments, 5);
 	} else if (receiver) {
-		const Variant *arguments[] = { &args[0], &args[1], &args[2], &args[3], &args[4] };
 		Variant::CallError error;
 		receiver->call(p_data.key[0], arguments, p_data.arg_count, error);
+		// Nulls at the end may be meant, too, when the method asks for them.
+		if (error.error == Variant::CallError::CALL_ERROR_TOO_FEW_ARGUMENTS && error.argument <= 5) {
+			receiver->call(p_data.key[0], arguments, error.argument, error);
+		}
 	}
 	return bool(guard);
 }

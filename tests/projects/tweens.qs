@@ -83,6 +83,13 @@ func _init():
 	yield(tween, "tween_completed")
 	print("followed to ", mover.x)
 
+	tween.interpolate_callback(self, 0, "told", null, null, "nothing")
+	tween.interpolate_callback(self, 0, "told", "called", null, null)
+	tween.interpolate_deferred_callback(self, 0, "told", null, "later", null)
+	tween.start()
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+
 	# The end of the way is the end of the tween.
 	tween.interpolate_callback(self, 0, "end_all")
 	tween.interpolate_property(mover, "x", 0, 1, 0)
