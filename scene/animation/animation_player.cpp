@@ -55,11 +55,19 @@ void AnimationPlayer::_process_step(float p_delta) {
 	if (p_delta != 0) {
 		playback.seek_pending = false;
 	}
+	const bool is_settling = _is_settling();
+	const bool is_fading = !playback.blends.empty();
 	++accum_pass;
 	const Pass this_pass = { playback.current.from, pass };
 	pass = &this_pass;
 
-	_advance_state(playback.current, p_delta, 1, seeked, started);
+	if (is_settling) {
+		const PlayState &current = playback.current;
+		_animation_process_animation(
+				*current.from, { *current.from->animation.ptr(), 0, current.position, current.position }, 1, false, false);
+	} else {
+		_advance_state(playback.current, p_delta, 1, seeked, started);
+	}
 	for (List<Blend>::Element *E = guard.is_playback_kept() ? playback.blends.back() : nullptr; E;) {
 		List<Blend>::Element *older = E->prev();
 		Blend &blend = E->get();
@@ -81,19 +89,23 @@ void AnimationPlayer::_process_step(float p_delta) {
 	}
 	pass = this_pass.outer;
 	// A handler may have started another animation meanwhile, which isn't at its end.
-	if (reached_end && guard.is_playback_kept()) {
-		_finish_current(guard);
+	if (guard.is_playback_kept()) {
+		if (is_settling) {
+			_set_processing(is_fading);
+		} else if (reached_end) {
+			_finish_current(guard, is_fading);
+		}
 	}
 	if (guard.is_player_alive()) {
 		reached_end = false;
 	}
 }
 
-void AnimationPlayer::_finish_current(const PassGuard &p_guard) {
+void AnimationPlayer::_finish_current(const PassGuard &p_guard, bool p_is_fading) {
 	const bool is_crossed = notify_end;
 	if (queue_list.empty()) {
 		playing = false;
-		_set_processing(false);
+		_set_processing(p_is_fading);
 		if (is_crossed) {
 			emit_signal(SceneStringNames::get_singleton()->animation_finished, String(playback.assigned));
 		}
@@ -217,6 +229,14 @@ void AnimationPlayer::stop(bool p_reset) {
 	}
 }
 
+void AnimationPlayer::_end_settling() {
+	if (_is_settling()) {
+		++playback_generation;
+		playback.blends.clear();
+		_set_processing(false);
+	}
+}
+
 void AnimationPlayer::seek(float p_time, bool p_update) {
 	if (!playback.current.from) {
 		if (!playback.assigned.empty()) {
@@ -225,6 +245,7 @@ void AnimationPlayer::seek(float p_time, bool p_update) {
 		}
 		FAIL_IF(!playback.current.from);
 	}
+	_end_settling();
 	playback.current.position = p_time;
 	playback.seek_pending = true;
 	if (p_update) {
@@ -277,6 +298,7 @@ void AnimationPlayer::set_assigned_animation(const String &p_anim) {
 		return;
 	}
 	FAIL_IF(!animation_set.has(p_anim));
+	_end_settling();
 	playback.current.position = 0;
 	playback.current.from = &animation_set.find(p_anim)->value();
 	playback.assigned = p_anim;

@@ -170,13 +170,18 @@ private:
 	void _ensure_node_caches(AnimationData &r_data);
 	void _collect_special_skeletons(Node *p_node);
 	void _write_transform(const TrackNodeCache &p_cache, Spatial *p_spatial);
-	void _node_removed(Node *) { clear_caches(); }
+	void _node_removed(Node *) { _drop_targets(); }
+	void _drop_targets();
 	void _animation_changed();
 	void _watch_animation(const Ref<Animation> &p_animation);
 	void _unwatch_animation(const Ref<Animation> &p_animation);
 
 	void _process_step(float p_delta);
-	void _finish_current(const PassGuard &p_guard);
+	void _finish_current(const PassGuard &p_guard, bool p_is_fading);
+	// The animation is over, but those before it still fade out: steps go on until its last frame shows in full. Who puts the player
+	// elsewhere meanwhile ends that.
+	bool _is_settling() const { return processing && !playing; }
+	void _end_settling();
 	void _fade_out_current(float p_time);
 	void _advance_state(PlayState &r_state, float p_delta, float p_weight, bool p_seeked, bool p_started);
 	void _animation_process_animation(AnimationData &r_data, TrackStep p_step, float p_weight, bool p_is_current, bool p_started);

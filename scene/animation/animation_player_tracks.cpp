@@ -92,9 +92,12 @@ void AnimationPlayer::_collect_special_skeletons(Node *p_node) {
 void AnimationPlayer::clear_caches() {
 	const ObjectGuard guard(this);
 	playing_tracks.stop_all();
-	if (!guard) {
-		return;
+	if (guard) {
+		_drop_targets();
 	}
+}
+
+void AnimationPlayer::_drop_targets() {
 	++cache_generation;
 	track_cache_map.clear();
 	for (auto &[name, data] : animation_set) {
@@ -157,6 +160,8 @@ void AnimationPlayer::_animation_process_animation(
 	if (!are_targets_there()) {
 		return;
 	}
+	// What has ended and is only mixed in sets nothing anew and shows nothing in other players.
+	const bool is_held = !p_is_current && p_step.delta == 0;
 	for (int i = 0; i < animation->get_track_count(); ++i) {
 		// A track may have changed the animation or dropped the records; `r_data` lives as long as nobody stopped the player.
 		if (int(r_data.targets.size()) != animation->get_track_count() && !are_targets_there()) {
@@ -166,9 +171,15 @@ void AnimationPlayer::_animation_process_animation(
 		if (!target.cache || !animation->track_is_enabled(i) || animation->track_get_key_count(i) == 0) {
 			continue;
 		}
+		const Animation::TrackType type = animation->track_get_type(i);
+		if (is_held &&
+				(type == Animation::TYPE_ANIMATION ||
+						(type == Animation::TYPE_VALUE && animation->value_track_get_update_mode(i) == Animation::UPDATE_DISCRETE))) {
+			continue;
+		}
 		const PassGuard guard(this);
 		p_step.track = i;
-		switch (animation->track_get_type(i)) {
+		switch (type) {
 			case Animation::TYPE_TRANSFORM: {
 				Vector3 location;
 				Quat rotation;

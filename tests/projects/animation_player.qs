@@ -6,6 +6,8 @@ class Lamp extends Node:
 	var mode = "off"
 	func flash(times = 0):
 		print("  flash ", times, " at ", energy)
+	func aim(at, width):
+		print("  aim ", at, " ", width)
 
 var player
 var lamp
@@ -118,6 +120,39 @@ func _init():
 	print("  ", player.current_animation_position, " ", other.current_animation_position, " ", lamp.energy)
 	print("  ", player.is_playing(), other.is_playing())
 	level.free()
+
+	print("a pose that is shorter than the fade, and a neighbour that goes")
+	for call_mode in [AnimationPlayer.ANIMATION_METHOD_CALL_DEFERRED, AnimationPlayer.ANIMATION_METHOD_CALL_IMMEDIATE]:
+		level = start_level()
+		other = AnimationPlayer.new()
+		other.name = "Other"
+		other.add_animation("wait", Animation.new())
+		level.add_child(other)
+		var neighbour = Spatial.new()
+		neighbour.name = "Neighbour"
+		level.add_child(neighbour)
+		var pose = make({"energy": [[0, 3.0]]}, 0.05)
+		pose.track_set_path(pose.add_track(Animation.TYPE_ANIMATION), "Other")
+		pose.animation_track_insert_key(1, 0.01, "wait")
+		pose.track_set_path(pose.add_track(Animation.TYPE_METHOD), "Lamp")
+		pose.track_insert_key(2, 0.01, {"method": "aim", "args": [null, 5]})
+		pose.track_insert_key(2, 0.02, {"method": "flash", "args": [null]})
+		pose.track_set_path(pose.add_track(Animation.TYPE_VALUE), "Neighbour:visible")
+		pose.track_insert_key(3, 0, true)
+		player.add_animation("pose", pose)
+		player.method_call_mode = call_mode
+		player.playback_process_mode = AnimationPlayer.ANIMATION_PROCESS_IDLE
+		player.play("off")
+		player.play("pose", 0.1)
+		for i in 12:
+			yield(self, "idle_frame")
+			if i % 5 == 4:
+				print("  %.3f %s" % [lamp.energy, player.is_playing()])
+		neighbour.free()
+		print("  ", other.is_playing())
+		player.clear_caches()
+		print("  ", other.is_playing())
+		level.free()
 
 	print("calls that end things")
 	for end in ["stop_it", "remove_it", "replace_it", "free_lamp", "free_level"]:
