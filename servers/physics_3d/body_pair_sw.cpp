@@ -17,6 +17,8 @@ static constexpr real_t MIN_DEPTH_ADVANTAGE = 0.001;
 static constexpr real_t MIN_AREA_ADVANTAGE = 1.1;
 // Of less than a square centimetre the area tells nothing.
 static constexpr real_t MIN_AREA_SQUARED = 1e-8;
+// Metres: what is less deep bears nothing.
+static constexpr real_t MIN_DEPTH = 1e-5;
 // Metres.
 static constexpr real_t SEAM_CLEARANCE = 0.0002;
 
@@ -105,9 +107,12 @@ int BodyPairSW::_find_spare_contact(const Contact &p_new) const {
 	return max_area > MIN_AREA_SQUARED ? spare : shallowest;
 }
 
-void BodyPairSW::_contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_search) {
+void BodyPairSW::_contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, const Vector3 &, void *p_search) {
 	Search &search = *static_cast<Search *>(p_search);
-	search.pair->contact_added_callback(p_point_A, p_point_B, search);
+	// Points that nearly meet have no side yet.
+	if (p_point_A.distance_squared_to(p_point_B) >= MIN_DEPTH * MIN_DEPTH) {
+		search.pair->contact_added_callback(p_point_A, p_point_B, search);
+	}
 }
 
 void BodyPairSW::contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, Search &r_search) {

@@ -62,7 +62,7 @@ class BodyPairSW final : public ConstraintSW {
 		FloorSeams<Vector3> seams;
 	};
 
-	static void _contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_search);
+	static void _contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, const Vector3 &, void *p_search);
 	void contact_added_callback(const Vector3 &p_point_A, const Vector3 &p_point_B, Search &r_search);
 	// Of the known contacts and a new one, the one whose loss leaves the widest support. The deepest stays if it is much deeper.
 	int _find_spare_contact(const Contact &p_new) const;

@@ -153,7 +153,7 @@ void PhysicsServerSW::free(RID p_rid) {
 	}
 }
 
-void PhysicsServerSW::collect_contact_pair(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_userdata) {
+void PhysicsServerSW::collect_contact_pair(const Vector3 &p_point_A, const Vector3 &p_point_B, const Vector3 &, void *p_userdata) {
 	ContactPairCollector *collector = static_cast<ContactPairCollector *>(p_userdata);
 	store_contact_pair(collector->ptr, collector->amount, collector->max, p_point_A, p_point_B);
 }

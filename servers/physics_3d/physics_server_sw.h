@@ -69,7 +69,7 @@ public:
 		Vector3 *ptr = nullptr;
 	};
 	// Takes a `ContactPairCollector` as user data.
-	static void collect_contact_pair(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_userdata);
+	static void collect_contact_pair(const Vector3 &p_point_A, const Vector3 &p_point_B, const Vector3 &, void *p_userdata);
 
 	PhysicsServerSW();
 	// Frees what is left.

@@ -10,16 +10,18 @@ Vector3 PlacedShapeSW::get_velocity_at(const Vector3 &p_point) const {
 	return static_cast<const BodySW *>(object)->get_velocity_in_local_point(p_point - object->get_transform().origin);
 }
 
-void RestContactSW::add_contact(const Vector3 &p_point_a, const Vector3 &p_point_b, void *p_userdata) {
+void RestContactSW::add_contact(const Vector3 &p_point_a, const Vector3 &p_point_b, const Vector3 &p_way_out, void *p_userdata) {
 	RestContactSW *best = static_cast<RestContactSW *>(p_userdata);
 	const Vector3 way = p_point_b - p_point_a;
 	const real_t length = way.length();
-	if (length < best->min_allowed_depth || length <= best->depth) {
+	// Below 0 when the points don't face each other: the shapes touch all the same.
+	const real_t depth = p_way_out.dot(way);
+	if (length == 0 || length < best->min_allowed_depth || (best->object && depth <= best->depth)) {
 		return;
 	}
-	best->depth = length;
+	best->depth = depth;
 	best->point = p_point_b;
-	best->normal = way / length;
+	best->normal = p_way_out;
 	best->object = best->candidate->object;
 	best->shape = best->candidate->index;
 	best->best_local_shape = best->local_shape;

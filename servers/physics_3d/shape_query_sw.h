@@ -28,7 +28,7 @@ struct RestContactSW {
 	int local_shape = 0;
 	real_t min_allowed_depth = 0;
 
-	// The deepest so far; a depth of 0 means that there is none.
+	// The deepest so far; without an object there is none.
 	real_t depth = 0;
 	// On the object that was found, and away from it.
 	Vector3 point;
@@ -39,7 +39,7 @@ struct RestContactSW {
 	Vector3 velocity;
 
 	// Takes a `RestContactSW` as user data.
-	static void add_contact(const Vector3 &p_point_a, const Vector3 &p_point_b, void *p_userdata);
+	static void add_contact(const Vector3 &p_point_a, const Vector3 &p_point_b, const Vector3 &p_way_out, void *p_userdata);
 };
 
 struct SweepSW {

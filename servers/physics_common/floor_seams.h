@@ -59,6 +59,10 @@ class FloorSeams {
 			self->obstacles[self->obstacle_count++] = (p_point_a - p_point_b).normalized();
 		}
 	}
+	// For a narrow phase that tells the way out, too.
+	static void _add_obstacle(const V &p_point_a, const V &p_point_b, const V &, void *p_self) {
+		_add_obstacle(p_point_a, p_point_b, p_self);
+	}
 
 public:
 	// One of the bodies can move; with two or none that can, nothing is a seam. That far over a surface a body certainly doesn't touch it.

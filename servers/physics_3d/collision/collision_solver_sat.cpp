@@ -98,7 +98,7 @@ class SatPairTest {
 	}
 
 	// An axis that the penetration query found. One that separates is no proof: the query has its own accuracy.
-	static void check_witness_axis(const Vector3 &p_point_A, const Vector3 &p_point_B, void *p_test) {
+	static void check_witness_axis(const Vector3 &p_point_A, const Vector3 &p_point_B, const Vector3 &, void *p_test) {
 		SatPairTest &test = *static_cast<SatPairTest *>(p_test);
 		const Vector3 line = p_point_B - p_point_A;
 		const real_t length = line.length();

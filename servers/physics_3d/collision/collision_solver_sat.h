@@ -32,7 +32,7 @@ struct ContactPairCallback {
 
 	void report(const Vector3 &p_point_A, const Vector3 &p_point_B) const {
 		const Vector3 a = p_point_A + origin, b = p_point_B + origin;
-		result_function(swap ? b : a, swap ? a : b, userdata);
+		result_function(swap ? b : a, swap ? a : b, swap ? -normal : normal, userdata);
 	}
 };
 

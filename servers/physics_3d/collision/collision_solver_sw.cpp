@@ -104,7 +104,7 @@ bool CollisionSolverSW::solve_static_plane(const PlaneShapeSW *p_plane, const Tr
 		collided = true;
 		if (p_result_function) {
 			const Vector3 on_plane = plane.project(point);
-			p_result_function(p_swap ? point : on_plane, p_swap ? on_plane : point, p_userdata);
+			p_result_function(p_swap ? point : on_plane, p_swap ? on_plane : point, p_swap ? plane.normal : -plane.normal, p_userdata);
 		}
 	}
 	return collided;
@@ -127,7 +127,8 @@ bool CollisionSolverSW::solve_static_ray(const RayShapeSW *p_ray, const Transfor
 		on_shape = to + normal * (side * to.distance_to(on_shape));
 	}
 	if (p_result_function) {
-		p_result_function(p_swap ? on_shape : to, p_swap ? to : on_shape, p_userdata);
+		const Vector3 way_out = (on_shape - to).normalized();
+		p_result_function(p_swap ? on_shape : to, p_swap ? to : on_shape, p_swap ? -way_out : way_out, p_userdata);
 	}
 	return true;
 }

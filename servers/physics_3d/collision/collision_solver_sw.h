@@ -16,8 +16,9 @@ class CollisionSolverSW {
 public:
 	CollisionSolverSW() = delete;
 
-	// A contact: a point on the caller's shape A and one on its shape B, in the world.
-	using ContactResultFunction = void (*)(const Vector3 &p_point_a, const Vector3 &p_point_b, void *p_userdata);
+	// A contact: a point on the caller's shape A and one on its shape B, in the world, and the direction in which A leaves B. The way
+	// between the points tells that direction badly when they nearly meet or don't face each other.
+	using ContactResultFunction = void (*)(const Vector3 &p_point_a, const Vector3 &p_point_b, const Vector3 &p_way_out, void *p_userdata);
 
 	// True when the shapes, grown by their margins, overlap or touch; their contacts go to the function, if there is one. The axis may
 	// be null. A pair that is tested again and again keeps one, zero at first: it makes apart shapes cheap.

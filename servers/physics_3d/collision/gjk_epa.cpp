@@ -577,7 +577,7 @@ bool gjk_epa_calculate_penetration(const ShapeSW *p_shape_a, const Transform &p_
 	}
 	const Vector3 point_b = point_a - epa.normal * epa.depth;
 	if (p_result_function) {
-		p_result_function(p_swap ? point_b : point_a, p_swap ? point_a : point_b, p_userdata);
+		p_result_function(p_swap ? point_b : point_a, p_swap ? point_a : point_b, p_swap ? epa.normal : -epa.normal, p_userdata);
 	}
 	return true;
 }

@@ -147,7 +147,7 @@ struct Contacts : std::vector<Contact> {
 	bool collided = false;
 
 	Contacts(const ShapeSW &p_a, const Transform &p_ta, const ShapeSW &p_b, const Transform &p_tb, real_t p_margin = 0) {
-		const auto add = [](const Vector3 &p_point_a, const Vector3 &p_point_b, void *p_contacts) {
+		const auto add = [](const Vector3 &p_point_a, const Vector3 &p_point_b, const Vector3 &, void *p_contacts) {
 			static_cast<Contacts *>(p_contacts)->push_back({ p_point_a, p_point_b });
 		};
 		collided = CollisionSolverSW::solve_static(&p_a, p_ta, &p_b, p_tb, add, this, nullptr, p_margin);
@@ -412,6 +412,30 @@ TEST(CollisionSolverSW, RefusesWhatHasNoAxes) {
 				CollisionSolverSW::solve_distance(a, Transform(), b, transform, nullptr);
 			}
 		}
+	}
+}
+
+TEST(CollisionSolverSW, CylindersStandOnHills) {
+	PhysicsWorld world;
+	const auto get_corner = [](int p_x, int p_z) { return Vector3(p_x, std::sin(p_x * 0.7) * 0.5 + std::cos(p_z * 0.9) * 0.4, p_z); };
+	Vector<Vector3> faces;
+	for (int x = -5; x < 5; ++x) {
+		for (int z = -5; z < 5; ++z) {
+			const Vector3 a = get_corner(x, z), b = get_corner(x + 1, z), c = get_corner(x + 1, z + 1), d = get_corner(x, z + 1);
+			for (const Vector3 &corner : { a, b, c, a, c, d }) {
+				faces.push_back(corner);
+			}
+		}
+	}
+	world.add_body(PhysicsServer::BODY_MODE_STATIC, world.shape<ConcavePolygonShapeSW>(faces));
+	BodySW *body =
+			world.add_body(PhysicsServer::BODY_MODE_KINEMATIC, world.shape<CylinderShapeSW>(dictionary("radius", 0.4, "height", 1.6)));
+	world.step();
+	for (int i = 0; i < 100; ++i) {
+		const Transform start(Basis(), Vector3(i % 10 * 0.8 - 3.6, 3, i / 10 * 0.8 - 3.6));
+		PhysicsServer::MotionResult result;
+		EXPECT_TRUE(world.space->body_test_motion(body, start, Vector3(0, -4, 0), true, 0.001, &result, true)) << i;
+		EXPECT_GT(result.collision_normal.y, 0.7) << i;
 	}
 }
 

@@ -506,6 +506,19 @@ TEST(Physics3D, BallsRollWithoutSinkingIn) {
 	}
 }
 
+// At first its point and the floor's differ by rounding alone.
+TEST(Physics3D, BallsRollOnFromExactlyOnTheFloor) {
+	for (const real_t radius : { 0.1, 0.2, 0.5 }) {
+		PhysicsWorld world;
+		world.add_body(PhysicsServer::BODY_MODE_STATIC, world.box(50, 0.1, 2));
+		BodySW *ball = world.add_body(PhysicsServer::BODY_MODE_RIGID, world.sphere(radius), Vector3(0, real_t(0.1) + radius, 0));
+		ball->set_linear_velocity(Vector3(5, 0, 0));
+		ball->set_angular_velocity(Vector3(0, 0, -5 / radius));
+		world.step(60);
+		EXPECT_NEAR(ball->get_linear_velocity().x, 5, 0.1) << radius;
+	}
+}
+
 TEST(Physics3D, FastBodiesSlideOnFloors) {
 	PhysicsWorld world;
 	world.add_body(PhysicsServer::BODY_MODE_STATIC, world.box(50, 1, 5), Vector3(0, -1, 0));

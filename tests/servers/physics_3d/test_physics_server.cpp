@@ -120,12 +120,12 @@ TEST_F(PhysicsServerTest, keeps_the_deepest_contacts) {
 	Vector3 points[4];
 	PhysicsServerSW::ContactPairCollector collector{ 2, 0, points };
 	for (const real_t depth : { 1, 3, 2, 2 }) {
-		PhysicsServerSW::collect_contact_pair(Vector3(), Vector3(depth, 0, 0), &collector);
+		PhysicsServerSW::collect_contact_pair(Vector3(), Vector3(depth, 0, 0), Vector3(1, 0, 0), &collector);
 	}
 	EXPECT_EQ(collector.amount, 2);
 	EXPECT_EQ(points[1].x, 2);
 	EXPECT_EQ(points[3].x, 3);
-	PhysicsServerSW::collect_contact_pair(Vector3(), Vector3(1.5, 0, 0), &collector);
+	PhysicsServerSW::collect_contact_pair(Vector3(), Vector3(1.5, 0, 0), Vector3(1, 0, 0), &collector);
 	EXPECT_EQ(points[1].x, 2);
 }
 
