@@ -61,7 +61,7 @@ Color RasterizerSceneGLES2::_get_background_color(const Environment *p_env, bool
 	}
 }
 
-void RasterizerSceneGLES2::_copy_picture(GLuint p_texture, GLuint p_fbo) {
+void RasterizerSceneGLES2::_copy_picture(GLuint p_texture, GLuint p_fbo, bool p_is_turned) {
 	gl::BindFramebuffer(GL_FRAMEBUFFER, p_fbo);
 	gl::DepthMask(GL_FALSE);
 	for (const GLenum capability : { GL_DEPTH_TEST, GL_CULL_FACE, GL_BLEND }) {
@@ -70,9 +70,23 @@ void RasterizerSceneGLES2::_copy_picture(GLuint p_texture, GLuint p_fbo) {
 	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
 	gl::ActiveTexture(GL_TEXTURE0);
 	gl::BindTexture(GL_TEXTURE_2D, p_texture);
-	storage->shaders.copy.bind();
+	CopyShaderGLES2 &copy = storage->shaders.copy;
+	copy.set_conditional(CopyShaderGLES2::USE_DISPLAY_TRANSFORM, p_is_turned);
+	copy.bind();
+	if (p_is_turned) {
+		copy.set_uniform(CopyShaderGLES2::DISPLAY_TRANSFORM, Transform2D(1, 0, 0, -1, 0, 1));
+	}
 	storage->draw_quad();
+	copy.set_conditional(CopyShaderGLES2::USE_DISPLAY_TRANSFORM, false);
 	gl::DepthMask(GL_TRUE);
+}
+
+void RasterizerSceneGLES2::_turn_picture() {
+	const RenderTarget *rt = storage->get_current_rt();
+	gl::Disable(GL_SCISSOR_TEST);
+	gl::Viewport(0, 0, rt->width, rt->height);
+	_copy_picture(rt->color, rt->spare.fbo, true);
+	_copy_picture(rt->spare.color, rt->fbo);
 }
 
 void RasterizerSceneGLES2::_blit(GLuint p_fbo, GLbitfield p_mask) const {
@@ -132,6 +146,7 @@ void RasterizerSceneGLES2::render_scene(const Transform &p_cam_transform, const 
 	RenderTarget *rt = storage->get_current_rt();
 	ViewTarget target;
 	const ReflectionProbeInstance *probe = nullptr;
+	bool is_turned_at_end = false;
 	if (p_reflection_probe.is_valid()) {
 		probe = reflection_probe_instance_owner.getornull(p_reflection_probe);
 		FAIL_IF(!probe);
@@ -146,8 +161,11 @@ void RasterizerSceneGLES2::render_scene(const Transform &p_cam_transform, const 
 	} else {
 		FAIL_IF(!rt);
 		target = { rt->multisample_active ? rt->multisample_fbo : rt->get_output_fbo(), rt->width, rt->height };
-		if (rt->flags[RasterizerStorage::RENDER_TARGET_VFLIP]) {
-			// The finished picture isn't turned any more. Billboards ask where the camera's own axes are: those stay.
+		const bool is_turned = rt->flags[RasterizerStorage::RENDER_TARGET_VFLIP];
+		is_turned_at_end = is_turned && !rt->is_direct_to_screen() && !rt->external.fbo && storage->require_spare(rt);
+		if (is_turned && !is_turned_at_end) {
+			// The window's picture, or that of others, may not be readable: it is drawn turned. Billboards ask where the camera's own axes
+			// are: those stay.
 			for (real_t(&column)[4] : pass.projection.matrix) {
 				column[1] = -column[1];
 			}
@@ -179,7 +197,9 @@ void RasterizerSceneGLES2::render_scene(const Transform &p_cam_transform, const 
 			background == VisualServer::ENV_BG_CANVAS && !probe && !rt->is_direct_to_screen() && storage->require_screen_copy(rt);
 	if (shows_canvas) {
 		gl::Viewport(0, 0, rt->width, rt->height);
-		_copy_picture(rt->external.fbo ? rt->external.color : GLuint(rt->color), rt->copy_screen_effect.fbo);
+		_copy_picture(rt->external.fbo ? rt->external.color : GLuint(rt->color), rt->copy_screen_effect.fbo, is_turned_at_end);
+	} else if (background == VisualServer::ENV_BG_KEEP && is_turned_at_end && !rt->multisample_active) {
+		_turn_picture();
 	}
 	_select(target);
 	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
@@ -218,6 +238,9 @@ void RasterizerSceneGLES2::render_scene(const Transform &p_cam_transform, const 
 	gl::Disable(GL_BLEND);
 	if (!probe) {
 		_apply_post_process(env, p_cam_projection);
+	}
+	if (is_turned_at_end) {
+		_turn_picture();
 	}
 }
 

@@ -171,7 +171,9 @@ private:
 	void _select(const ViewTarget &p_target) const;
 	void _setup_lights(const RID *p_lights, int p_count, const Environment *p_env);
 	Color _get_background_color(const Environment *p_env, bool p_is_transparent);
-	void _copy_picture(GLuint p_texture, GLuint p_fbo);
+	void _copy_picture(GLuint p_texture, GLuint p_fbo, bool p_is_turned = false);
+	// Turns what the target shows upside down, by way of its spare picture.
+	void _turn_picture();
 	// From the buffer of a view with smooth edges.
 	void _blit(GLuint p_fbo, GLbitfield p_mask) const;
 	// What materials read of the view so far. False when depths are those of the target itself.

@@ -45,7 +45,7 @@ public:
 		CopyScreenEffect copy_screen_effect;
 		// The same for depths.
 		CopyScreenEffect depth_copy;
-		// With an alpha, for what is out of focus.
+		// With an alpha, for what is out of focus or turned.
 		CopyScreenEffect spare;
 
 		// The picture, and smaller and smaller ones of it: the second chain begins with half of its size.

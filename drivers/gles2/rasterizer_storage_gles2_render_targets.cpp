@@ -169,7 +169,10 @@ bool RasterizerStorageGLES2::require_spare(RenderTarget *p_rt) {
 		const FramebufferScope scope;
 		gl::BindFramebuffer(GL_FRAMEBUFFER, p_rt->spare.fbo.make());
 		_make_attachment(p_rt->spare.color, GL_COLOR_ATTACHMENT0, GL_RGBA8, p_rt->width, p_rt->height, GL_RGBA, GL_UNSIGNED_BYTE);
-		return is_framebuffer_complete();
+		if (!is_framebuffer_complete()) {
+			p_rt->spare = RenderTarget::CopyScreenEffect();
+			return false;
+		}
 	}
 	return true;
 }

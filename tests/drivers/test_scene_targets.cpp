@@ -7,6 +7,17 @@ using VS = VisualServer;
 class SceneTargets : public SceneView {
 protected:
 	const RID red = make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }");
+
+	// The picture is upright, however the target keeps it.
+	void draw_flipped(bool p_is_flipped) {
+		server.viewport_set_vflip(viewport, p_is_flipped);
+		draw();
+		if (p_is_flipped) {
+			picture->unlock();
+			picture->flip_y();
+			picture->lock();
+		}
+	}
 };
 SCENE_VIEW_TESTS(SceneTargets);
 
@@ -20,6 +31,24 @@ TEST_P(SceneTargets, let_materials_read_the_picture_and_its_depths) {
 		draw();
 		expect_color(20, 32, shown(Color(0.5, 0, 1)));
 		expect_color(44, 32, Color(0, 0, 0));
+	}
+}
+
+TEST_P(SceneTargets, have_the_same_places_for_materials_when_flipped) {
+	add_cube(red, Vector3(0, 1, 0));
+	// Covers the view, and shows what lies above.
+	add_cube(make_material(
+			"render_mode unshaded, depth_test_disable; void vertex() { POSITION = vec4(VERTEX.xy, 0.0, 1.0); } void fragment() {"
+			" ALBEDO = vec3(textureLod(SCREEN_TEXTURE, SCREEN_UV + vec2(0.0, 0.25), 0.0).r, 0.0, step(FRAGCOORD.y, 32.0)); }"));
+	for (const VS::ViewportMSAA msaa : { VS::VIEWPORT_MSAA_DISABLED, VS::VIEWPORT_MSAA_4X }) {
+		server.viewport_set_msaa(viewport, msaa);
+		for (const bool is_flipped : { false, true }) {
+			draw_flipped(is_flipped);
+			expect_color(32, 10, Color(0, 0, 0));
+			expect_color(32, 28, Color(1, 0, 0));
+			expect_color(32, 42, Color(1, 0, 1));
+			expect_color(32, 60, Color(0, 0, 1));
+		}
 	}
 }
 
@@ -45,13 +74,7 @@ TEST_P(SceneTargets, show_canvases_behind_the_scene) {
 	server.environment_set_canvas_max_layer(environment, 0);
 	add_cube(red);
 	for (const bool is_flipped : { false, true }) {
-		server.viewport_set_vflip(viewport, is_flipped);
-		draw();
-		if (is_flipped) {
-			picture->unlock();
-			picture->flip_y();
-			picture->lock();
-		}
+		draw_flipped(is_flipped);
 		expect_color(32, 32, Color(1, 0, 0));
 		expect_color(32, 4, Color(0, 0.5, 0));
 		expect_color(32, 60, Color(0, 0, 0));
@@ -124,11 +147,20 @@ TEST_P(SceneTargets, show_the_colors_of_a_texture_in_2d_and_3d) {
 }
 
 TEST_P(SceneTargets, keep_what_was_there) {
-	server.environment_set_bg_color(environment, Color(0, 0, 1));
-	draw();
-	server.environment_set_background(environment, VS::ENV_BG_KEEP);
-	add_cube(red);
-	draw();
-	expect_color(32, 32, Color(1, 0, 0));
-	expect_color(2, 2, Color(0, 0, 1));
+	const RID first = add_cube(red, Vector3(0, 2, 0));
+	const RID second = add_cube(make_material("render_mode unshaded; void fragment() { ALBEDO = vec3(0.0, 1.0, 0.0); }"), Vector3(2, 0, 0));
+	for (const bool is_flipped : { false, true }) {
+		server.environment_set_background(environment, VS::ENV_BG_COLOR);
+		server.environment_set_bg_color(environment, Color(0, 0, 1));
+		server.instance_set_visible(first, true);
+		server.instance_set_visible(second, false);
+		draw_flipped(is_flipped);
+		server.environment_set_background(environment, VS::ENV_BG_KEEP);
+		server.instance_set_visible(first, false);
+		server.instance_set_visible(second, true);
+		draw_flipped(is_flipped);
+		expect_color(32, 8, Color(1, 0, 0));
+		expect_color(54, 32, Color(0, 1, 0));
+		expect_color(32, 56, Color(0, 0, 1));
+	}
 }
