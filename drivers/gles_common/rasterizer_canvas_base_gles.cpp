@@ -275,7 +275,7 @@ bool RasterizerCanvasBaseGLES::_set_texture_rect_mode(const VertexMode &p_mode) 
 
 void RasterizerCanvasBaseGLES::_bind_texture_to_draw(Texture *p_texture, GLuint p_unit) {
 	if (p_texture->render_target) {
-		static_cast<RenderTarget *>(p_texture->render_target)->used_in_frame = true;
+		static_cast<RenderTarget *>(p_texture->render_target)->mark_used();
 	}
 	gl::ActiveTexture(GL_TEXTURE0 + p_unit);
 	gl::BindTexture(p_texture->target, p_texture->tex_id);

@@ -202,6 +202,7 @@ public:
 		int height = 0;
 		bool flags[RENDER_TARGET_FLAG_MAX] = { false, false, false, false, false, true, false, false };
 		bool used_in_frame = false;
+		bool used_since_taken = false;
 		VisualServer::ViewportMSAA msaa = VisualServer::VIEWPORT_MSAA_DISABLED;
 		bool use_fxaa = false;
 		bool use_debanding = false;
@@ -209,6 +210,7 @@ public:
 		bool hvk_3dvision_state = false;
 		RID hvk_win_rid;
 
+		void mark_used() { used_in_frame = used_since_taken = true; }
 		// Where the picture is to go.
 		GLuint get_output_fbo() const { return external.fbo ? external.fbo : GLuint(fbo); }
 	};
@@ -430,6 +432,7 @@ public:
 	void render_target_set_use_debanding(const RID &p_render_target, bool p_debanding) override;
 	bool render_target_was_used(const RID &p_render_target) override;
 	void render_target_clear_used(const RID &p_render_target) override;
+	bool render_target_take_use(const RID &p_render_target) override;
 	void hvk_render_target_set_win_rid(const RID &p_render_target, const RID &p_window) override;
 
 	RID canvas_light_shadow_buffer_create(int p_size) override;

@@ -155,6 +155,12 @@ void RasterizerStorageGLES::render_target_clear_used(const RID &p_render_target)
 	rt->used_in_frame = false;
 }
 
+bool RasterizerStorageGLES::render_target_take_use(const RID &p_render_target) {
+	RenderTarget *rt = get_render_target(p_render_target);
+	FAIL_IF_V(!rt, false);
+	return std::exchange(rt->used_since_taken, false);
+}
+
 RID RasterizerStorageGLES::render_target_get_texture(const RID &p_render_target) const {
 	const RenderTarget *rt = get_render_target(p_render_target);
 	FAIL_IF_V(!rt, RID());

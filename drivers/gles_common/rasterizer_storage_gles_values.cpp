@@ -165,7 +165,7 @@ bool RasterizerStorageGLES::bind_texture(const RID &p_texture, bool p_linear) {
 		VSG::request_redraw();
 	}
 	if (texture->render_target) {
-		static_cast<RenderTarget *>(texture->render_target)->used_in_frame = true;
+		static_cast<RenderTarget *>(texture->render_target)->mark_used();
 	}
 	gl::BindTexture(texture->target, texture->tex_id);
 	set_srgb_decoding(texture, p_linear);

@@ -61,6 +61,8 @@ public:
 		bool usage_disables_3d = false;
 		bool keep_3d_linear = false;
 
+		// The viewports whose pictures it used when it was drawn last.
+		LocalVector<RID> shown;
 		// Nobody had shown it when its turn came in the last frame.
 		bool was_passed_over = false;
 
@@ -115,6 +117,8 @@ private:
 	static void _place_render_target(const Viewport *p_viewport);
 
 	void _sort_active_viewports();
+	bool _has_to_wait(uint32_t p_index, uint32_t p_begin, uint32_t p_end) const;
+	void _note_shown(Viewport *p_viewport);
 	static bool _is_due(Viewport *p_viewport);
 	void _draw_mono(Viewport *p_viewport);
 	static void _show_in_window(const Viewport *p_viewport);

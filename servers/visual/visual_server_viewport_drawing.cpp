@@ -39,6 +39,48 @@ void VisualServerViewport::_sort_active_viewports() {
 	for (uint32_t i = 0; i < order.size(); ++i) {
 		active_viewports[i] = order[i].viewport;
 	}
+
+	// Each place goes to the first that waits for no other; when all do, they wait in a circle, and the order stays.
+	uint32_t end = 0;
+	for (uint32_t place = 0; place < order.size(); ++place) {
+		while (end < order.size() && order[end].is_on_screen == order[place].is_on_screen) {
+			++end;
+		}
+		for (uint32_t i = place; i < end; ++i) {
+			if (!_has_to_wait(i, place, end)) {
+				Viewport **const viewports = active_viewports.begin();
+				std::rotate(viewports + place, viewports + i, viewports + i + 1);
+				break;
+			}
+		}
+	}
+}
+
+// For one of those that get the places from `p_begin` to `p_end`.
+bool VisualServerViewport::_has_to_wait(uint32_t p_index, uint32_t p_begin, uint32_t p_end) const {
+	const Viewport *viewport = active_viewports[p_index];
+	for (uint32_t i = p_begin; i < p_end; ++i) {
+		const Viewport *other = active_viewports[i];
+		// Children stand before their parents already, unless they wait themselves.
+		if (i != p_index && ((i < p_index && other->parent == viewport->self) || viewport->shown.has(other->self))) {
+			return true;
+		}
+	}
+	return false;
+}
+
+void VisualServerViewport::_note_shown(Viewport *p_viewport) {
+	LocalVector<RID> shown;
+	for (const Viewport *other : active_viewports) {
+		if (VSG::storage->render_target_take_use(other->render_target) && other != p_viewport) {
+			shown.push_back(other->self);
+			if (!p_viewport->shown.has(other->self)) {
+				// It may have come too late for this picture.
+				VSG::request_redraw();
+			}
+		}
+	}
+	p_viewport->shown = std::move(shown);
 }
 
 bool VisualServerViewport::_is_due(Viewport *p_viewport) {
@@ -66,6 +108,10 @@ void VisualServerViewport::draw_viewports() {
 	}
 	VSG::scene_render->set_current_eye(ARVRInterface::EYE_MONO);
 	_sort_active_viewports();
+	for (const Viewport *vp : active_viewports) {
+		// No viewport did what was done between the frames.
+		VSG::storage->render_target_take_use(vp->render_target);
+	}
 
 	for (Viewport *vp : active_viewports) {
 		if (vp->update_mode == VisualServer::VIEWPORT_UPDATE_DISABLED) {
@@ -93,6 +139,7 @@ void VisualServerViewport::draw_viewports() {
 			} else {
 				_draw_mono(vp);
 			}
+			_note_shown(vp);
 			VSG::scene_render->set_debug_draw_mode(VisualServer::VIEWPORT_DEBUG_DRAW_DISABLED);
 			if (vp->update_mode == VisualServer::VIEWPORT_UPDATE_ONCE) {
 				vp->update_mode = VisualServer::VIEWPORT_UPDATE_DISABLED;

@@ -149,6 +149,22 @@ TEST_P(CanvasPicture, asks_for_a_frame_when_a_viewport_comes_into_sight) {
 	EXPECT_FALSE(server.has_changed());
 }
 
+TEST_P(CanvasPicture, shows_viewports_that_were_made_later_as_they_are) {
+	const RID later = keep(server.viewport_create());
+	const RID ground = keep(server.canvas_create());
+	server.viewport_set_size(later, 8, 8);
+	server.viewport_set_active(later, true);
+	server.viewport_set_update_mode(later, VisualServer::VIEWPORT_UPDATE_ALWAYS);
+	server.viewport_set_usage(later, VisualServer::VIEWPORT_USAGE_2D);
+	server.viewport_attach_canvas(later, ground);
+	server.canvas_item_add_texture_rect(make_item(), Rect2(0, 0, 8, 8), server.viewport_get_texture(later));
+	draw();
+	EXPECT_TRUE(server.has_changed()) << "This frame showed the picture before it was drawn.";
+	make_rect(Rect2(0, 0, 8, 8), Color(0, 1, 0), ground);
+	expect_pixels({ { 4, 4, 0x00FF00 } });
+	EXPECT_FALSE(server.has_changed());
+}
+
 TEST_P(CanvasPicture, copies_the_part_of_the_screen_that_it_is_told) {
 	make_rect(Rect2(0, 0, 64, 16), Color(1, 0, 0));
 	make_rect(Rect2(0, 16, 64, 16), Color(0, 1, 0));

@@ -118,6 +118,8 @@ public:
 	// Whether its texture was drawn with since the mark was cleared.
 	virtual bool render_target_was_used(const RID &p_render_target) { return false; }
 	virtual void render_target_clear_used(const RID &p_render_target) {}
+	// Whether that happened since the last call of this one, which tells who it was.
+	virtual bool render_target_take_use(const RID &p_render_target) { return false; }
 	// Of several windows, the one that shows it.
 	virtual void hvk_render_target_set_win_rid(const RID &p_render_target, const RID &p_window) {}
 

@@ -49,7 +49,17 @@ public:
 		}
 	};
 
-	RasterizerStorageMemory storage;
+	struct Storage : RasterizerStorageMemory {
+		// By the render target: the item that shows it, alone in its viewport.
+		std::map<RID, std::string> viewers;
+
+		bool render_target_take_use(const RID &p_render_target) override {
+			const auto viewer = viewers.find(p_render_target);
+			return viewer != viewers.end() && log.ends_with(":" + viewer->second + " )");
+		}
+	};
+
+	Storage storage;
 	Canvas canvas;
 	RasterizerScene scene;
 

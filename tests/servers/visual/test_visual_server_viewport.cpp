@@ -99,6 +99,24 @@ TEST_F(ViewportDrawing, DrawsWhatOthersShowFirst) {
 	EXPECT_EQ(draw(), "( clear 0:inner ) ( clear 0:outer ) ( clear 0:window ) show end");
 }
 
+TEST_F(ViewportDrawing, DrawsWhatWasSeenInOthersFirst) {
+	const RID parent = add_viewport(RID());
+	const RID child = add_viewport(RID());
+	const RID later = add_viewport(RID());
+	add_canvas(parent, "parent");
+	add_canvas(child, "child");
+	add_canvas(later, "later");
+	server.viewport_set_parent_viewport(child, parent);
+	auto &viewers = static_cast<RecordingRenderer::Storage *>(VSG::storage)->viewers;
+	const auto get_target = [](const RID &p_viewport) { return VSG::viewport->viewport_owner.getornull(p_viewport)->render_target; };
+	viewers[get_target(later)] = "child";
+	EXPECT_EQ(draw(), "( clear 0:child ) ( clear 0:parent ) ( clear 0:later ) end");
+	EXPECT_EQ(draw(), "( clear 0:later ) ( clear 0:child ) ( clear 0:parent ) end");
+	viewers[get_target(child)] = "later";
+	draw();
+	EXPECT_EQ(draw(), "( clear 0:child ) ( clear 0:later ) ( clear 0:parent ) end") << "They show each other, so the depth decides.";
+}
+
 TEST_F(ViewportDrawing, StacksCanvasesAndTheWorldBetweenThem) {
 	const RID viewport = add_viewport(RID());
 	add_canvas(viewport, "second", 2);
