@@ -16,6 +16,7 @@ namespace {
 // Of the mix; SDL converts to what a device takes.
 constexpr SDL_AudioFormat SAMPLE_FORMAT = AUDIO_S32SYS;
 constexpr int BUFFER_FRAMES = 512;
+constexpr int MAX_LATE_BUFFERS = 8;
 constexpr int CAPTURE_CHANNELS = 2;
 constexpr uint64_t RETRY_USEC = 500000;
 // How long the system may keep us waiting.
@@ -289,10 +290,13 @@ bool AudioDriverWASAPI::_write_output() {
 	const bool has_room = audio_output.id && SDL_GetQueuedAudioSize(audio_output.id) < 2 * buffer_size;
 	last_room_time = has_room ? ticks : last_room_time;
 	const bool is_taking = audio_output.id && ticks - last_room_time < PATIENCE_MSEC * 1000;
-	const bool is_due = is_taking ? has_room : ticks - get_last_mix_time() >= BUFFER_FRAMES * uint64_t(1000000) / mix_rate;
-	if (!is_due) {
+	const uint64_t buffer_usec = BUFFER_FRAMES * uint64_t(1000000) / mix_rate;
+	if (is_taking ? !has_room : ticks - last_due_time < buffer_usec) {
 		return false;
 	}
+	// Without a device a late buffer doesn't delay those after it, but what a standstill left out isn't made up for.
+	const uint64_t due_time = last_due_time + buffer_usec;
+	last_due_time = !is_taking && ticks - due_time < MAX_LATE_BUFFERS * buffer_usec ? due_time : ticks;
 	prof_ticks = ticks;
 	audio_server_process(BUFFER_FRAMES, samples_in.ptrw());
 	if (has_room) {

@@ -46,6 +46,8 @@ class AudioDriverWASAPI : public AudioDriver {
 	int mix_rate = 0;
 	// When the output last had room for a buffer, in microseconds.
 	uint64_t last_room_time = 0;
+	// When the last buffer should have been mixed, in microseconds.
+	uint64_t last_due_time = 0;
 
 	static void _tell_failure(AudioDeviceWASAPI &r_device);
 	// False when there is nothing to open. `_take_opened` has the device once it is there.
