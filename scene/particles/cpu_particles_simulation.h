@@ -167,7 +167,8 @@ void CPUParticlesNode<Self, Base, V>::_update_frame() {
 	if (emitting) {
 		idle_time = 0;
 	} else {
-		idle_time += delta;
+		// In slow motion the last particles live longer.
+		idle_time += speed_scale > 0 && speed_scale < 1 ? delta * speed_scale : delta;
 		if (idle_time > lifetime * 1.2) {
 			this->set_process_internal(false);
 			_set_redraw_enabled(false);

@@ -105,6 +105,18 @@ TEST_F(CPUParticlesTest, EndAfterOneShotAndBeginAnew) {
 	node->restart();
 	step(1);
 	EXPECT_EQ(count_shown(node), 1);
+
+	// In slow motion they take their time, too.
+	node->set_lifetime_randomness(0);
+	node->set_one_shot(false);
+	node->restart();
+	step(60);
+	node->set_speed_scale(0.25f);
+	node->set_emitting(false);
+	step(100);
+	EXPECT_EQ(count_shown(node), 2);
+	step(200);
+	EXPECT_FALSE(node->is_processing_internal());
 }
 
 TEST_F(CPUParticlesTest, KeepTheirSizeWhileTheyStand) {
