@@ -295,7 +295,7 @@ Vector2 TileMap::map_to_world(const Vector2 &p_map_position, bool p_ignore_half_
 Vector2 TileMap::world_to_map(const Vector2 &p_world_position) const {
 	// A border belongs to the cell after it, also when rounding has put the point just before it.
 	constexpr float TOLERANCE = 0.00005f;
-	Vector2 position = _get_cell_transform().affine_inverse().xform(p_world_position);
+	Vector2 position = _get_cell_transform().affine_inverse().xform(p_world_position) + Vector2(TOLERANCE, TOLERANCE);
 	const auto is_odd = [](double p_place) { return std::fmod(std::floor(p_place), 2) != 0; };
 	switch (half_offset) {
 		case HALF_OFFSET_X: position.x -= is_odd(position.y) ? 0.5f : 0.0f; break;
@@ -304,5 +304,5 @@ Vector2 TileMap::world_to_map(const Vector2 &p_world_position) const {
 		case HALF_OFFSET_NEGATIVE_Y: position.y += is_odd(position.x) ? 0.5f : 0.0f; break;
 		default: break;
 	}
-	return (position + Vector2(TOLERANCE, TOLERANCE)).floor();
+	return position.floor();
 }

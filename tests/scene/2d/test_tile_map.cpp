@@ -141,6 +141,14 @@ TEST_F(TileMapTest, PlacesCells) {
 	EXPECT_EQ(map->world_to_map(Vector2(-0.001f, -1)), Vector2(0, -1));
 	map->set_cell_size(Size2(0.5f, 64));
 	EXPECT_EQ(map->get_cell_size(), Size2(64, 32));
+	// Rounding doesn't move a cell's corner to the row before.
+	map->set_cell_size(Size2(20, 20));
+	for (const auto half_offset : { TileMap::HALF_OFFSET_X, TileMap::HALF_OFFSET_Y, TileMap::HALF_OFFSET_NEGATIVE_X }) {
+		map->set_half_offset(half_offset);
+		for (int i = -20; i < 20; ++i) {
+			EXPECT_EQ(map->world_to_map(map->map_to_world(Vector2(i, i))), Vector2(i, i)) << half_offset;
+		}
+	}
 }
 
 TEST_F(TileMapTest, DrawsTiles) {
