@@ -135,7 +135,7 @@ public:
 	// Colours the item and all below it, the second one only the item.
 	void set_modulate(const Color &p_modulate);
 	Color get_modulate() const { return modulate; }
-	void set_self_modulate(const Color &p_self_modulate);
+	virtual void set_self_modulate(const Color &p_self_modulate);
 	Color get_self_modulate() const { return self_modulate; }
 	void set_draw_behind_parent(bool p_enable);
 	bool is_draw_behind_parent_enabled() const { return draw_behind_parent; }

@@ -219,6 +219,15 @@ void TileMap::set_light_mask(int p_light_mask) {
 	}
 }
 
+void TileMap::set_self_modulate(const Color &p_self_modulate) {
+	Node2D::set_self_modulate(p_self_modulate);
+	for (const auto &[key, quadrant] : quadrant_map) {
+		for (const RID &item : quadrant.tile_items) {
+			VisualServer::get_singleton()->canvas_item_set_self_modulate(item, get_self_modulate());
+		}
+	}
+}
+
 void TileMap::change_callback(Object *p_changed, const char *p_property) {
 	if (tile_set.is_valid() && p_changed == tile_set.ptr()) {
 		emit_signal("settings_changed");

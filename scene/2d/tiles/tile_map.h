@@ -100,6 +100,8 @@ private:
 		Vector2 pos;
 		int cell_count = 0;
 		Vector<RID> canvas_items;
+		// Those among them that draw tiles; the others show shapes and navigation.
+		Vector<RID> tile_items;
 		// Where the items come among those of all quadrants, from the lowest number on; 0 before that is known.
 		int draw_index = 0;
 		// Empty while the map's parent collides; the owner is only used then.
@@ -308,6 +310,7 @@ public:
 	void fix_invalid_tiles();
 
 	void set_light_mask(int p_light_mask) override;
+	void set_self_modulate(const Color &p_self_modulate) override;
 	void set_material(const Ref<Material> &p_material) override;
 	void set_use_parent_material(bool p_enable) override;
 	void change_callback(Object *p_changed, const char *p_property) override;

@@ -202,6 +202,7 @@ void TileMap::_free_canvas_items(Quadrant &r_quadrant) {
 		VisualServer::get_singleton()->free(item);
 	}
 	r_quadrant.canvas_items.clear();
+	r_quadrant.tile_items.clear();
 }
 
 // Frees the polygons to walk on and those that throw shadows.

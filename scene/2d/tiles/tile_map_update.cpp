@@ -151,7 +151,9 @@ void TileMap::_begin_batch(
 	server->canvas_item_set_transform(r_batch.item, Transform2D(0, r_quadrant.pos));
 	server->canvas_item_set_light_mask(r_batch.item, get_light_mask());
 	server->canvas_item_set_z_index(r_batch.item, p_z_index);
+	server->canvas_item_set_self_modulate(r_batch.item, get_self_modulate());
 	r_quadrant.canvas_items.push_back(r_batch.item);
+	r_quadrant.tile_items.push_back(r_batch.item);
 	if (p_pass.is_showing_shapes) {
 		r_batch.shape_item = _add_debug_item(r_quadrant, r_batch, VisualServer::CANVAS_ITEM_Z_MAX - 1);
 	}
@@ -207,11 +209,10 @@ void TileMap::_draw_tile(const Batch &p_batch, const CellPlace &p_place) {
 		}
 	}
 
-	const Color color = tile.modulate * get_self_modulate();
 	if (p_place.region == Rect2()) {
-		tile.texture->draw_rect(p_batch.item, rect, false, color, cell.transpose, tile.normal_map);
+		tile.texture->draw_rect(p_batch.item, rect, false, tile.modulate, cell.transpose, tile.normal_map);
 	} else {
-		tile.texture->draw_rect_region(p_batch.item, rect, p_place.region, color, cell.transpose, tile.normal_map, clip_uv);
+		tile.texture->draw_rect_region(p_batch.item, rect, p_place.region, tile.modulate, cell.transpose, tile.normal_map, clip_uv);
 	}
 }
 

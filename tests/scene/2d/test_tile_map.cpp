@@ -173,7 +173,6 @@ TEST_F(TileMapTest, DrawsTiles) {
 	};
 	tiles->tile_set_texture_offset(0, Vector2(3, 4));
 	tiles->tile_set_modulate(0, Color(1, 0.5, 1));
-	map->set_self_modulate(Color(0.5, 0.5, 1));
 	for (const auto &[flags, is_centered, is_compatible, origin, position] : cases) {
 		map->set_centered_textures(is_centered);
 		map->set_compatibility_mode(is_compatible);
@@ -183,7 +182,7 @@ TEST_F(TileMapTest, DrawsTiles) {
 		// With the place of its quadrant, which counts the origin in.
 		const Vector2 quadrant = get_items().at(0)->xform.get_origin();
 		EXPECT_TRUE((get_drawn().rect.position + quadrant).is_equal_approx(position)) << flags << is_centered << is_compatible << origin;
-		EXPECT_EQ(get_drawn().modulate, Color(0.5, 0.25, 1));
+		EXPECT_EQ(get_drawn().modulate, Color(1, 0.5, 1));
 		EXPECT_EQ(bool(get_drawn().flags & RasterizerCanvas::Item::RECT_FLAG_TRANSPOSE), bool(flags & TRANSPOSE));
 	}
 
@@ -195,6 +194,21 @@ TEST_F(TileMapTest, DrawsTiles) {
 	map->set_cell(1, 0, 1, false, false, false, Vector2(2, 1));
 	map->update_dirty_quadrants();
 	EXPECT_EQ(get_drawn().source, Rect2(78, 34, 32, 32));
+
+	// The map's own colour reaches what is drawn already and what comes later, but not what shows shapes.
+	const Color color(0.5, 0.5, 1);
+	map->set_self_modulate(color);
+	EXPECT_EQ(get_items().at(0)->self_modulate, color);
+	stage.tree->set_debug_collisions_hint(true);
+	map->set_show_collision(true);
+	map->update_dirty_quadrants();
+	map->set_self_modulate(color.inverted());
+	map->set_cell(16, 0, 0);
+	map->update_dirty_quadrants();
+	for (VisualServerCanvas::Item *item : VSG::canvas->canvas_item_owner.getornull(map->get_canvas_item())->child_items.get_sorted()) {
+		EXPECT_EQ(item->self_modulate, color.inverted());
+		EXPECT_EQ(item->child_items.get_sorted()[0]->self_modulate, Color(1, 1, 1));
+	}
 }
 
 TEST_F(TileMapTest, DrawsCellsThatAreAlikeTogether) {
