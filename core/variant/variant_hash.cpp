@@ -73,8 +73,9 @@ uint32_t Variant::hash() const {
 
 constinit uint64_t KeyHash::secret = 1;
 
-// Before the program's other objects are made: there may be tables among them.
-[[gnu::constructor(101)]] void KeyHash::_choose_secret() {
+[[gnu::init_priority(101)]] const KeyHash::Start KeyHash::start;
+
+KeyHash::Start::Start() {
 	std::random_device random;
 	secret = uint64_t(random()) << 32 | random() | 1;
 }

@@ -172,7 +172,11 @@ class KeyHash {
 
 	uint64_t state = secret;
 
-	static void _choose_secret();
+	// Chooses the secret before the program's other objects are made: there may be tables among them.
+	struct Start {
+		Start();
+	};
+	static const Start start;
 
 public:
 	void add(uint64_t p_word) {
