@@ -4,9 +4,6 @@
 #include "platform/windows/os_windows.h"
 
 #include <clocale>
-#include <csignal>
-#include <fcntl.h>
-#include <unistd.h>
 
 // Laptops with two graphics chips look for these names and take the faster one.
 extern "C" {
@@ -14,19 +11,8 @@ __attribute__((visibility("default"), used)) uint32_t NvOptimusEnablement = 1;
 __attribute__((visibility("default"), used)) uint32_t AmdPowerXpressRequestHighPerformance = 1;
 }
 
-// What the program prints must not land in a file that the project has opened, which would get the number of a missing standard file, nor
-// end the program when nobody reads it any more.
-static void settle_standard_files() {
-	int file;
-	do {
-		file = open("/dev/null", O_RDWR);
-	} while (file >= 0 && file <= STDERR_FILENO);
-	close(file);
-	signal(SIGPIPE, SIG_IGN);
-}
-
 int main(int p_argc, char **p_argv) {
-	settle_standard_files();
+	OS_Windows::settle_standard_files();
 	OS_Windows *os = memnew(OS_Windows);
 	setlocale(LC_CTYPE, "");
 	// Whatever the command line calls the program.

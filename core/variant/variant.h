@@ -391,8 +391,9 @@ public:
 	bool operator==(const Variant &p_other) const;
 	bool operator!=(const Variant &p_other) const;
 	bool operator<(const Variant &p_other) const;
-	// How dictionaries hash and compare their keys.
+	// The same in every run, and what scripts see. Dictionaries hash their keys by a secret, as strangers may choose them (`KeyHash`).
 	uint32_t hash() const;
+	// How dictionaries compare their keys.
 	bool hash_compare(const Variant &p_other) const;
 
 	// Writes the result and whether the operator knows these types. Constant time, no copies of the operands.

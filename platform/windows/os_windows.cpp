@@ -26,6 +26,7 @@
 
 #include <csignal>
 #include <ctime>
+#include <fcntl.h>
 #include <unistd.h>
 #include <utility>
 
@@ -183,6 +184,15 @@ void OS_Windows::delete_main_loop() {
 		input->attach_main_loop(nullptr);
 		memdelete(std::exchange(main_loop, nullptr));
 	}
+}
+
+void OS_Windows::settle_standard_files() {
+	int file;
+	do {
+		file = open("/dev/null", O_RDWR);
+	} while (file >= 0 && file <= STDERR_FILENO);
+	close(file);
+	signal(SIGPIPE, SIG_IGN);
 }
 
 // Set by a signal that asks the program to end, until the main loop is told.

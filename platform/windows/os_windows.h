@@ -234,6 +234,9 @@ public:
 	void set_main_loop(MainLoop *p_main_loop) override;
 	void delete_main_loop() override;
 	MainLoop *get_main_loop() const override { return main_loop; }
+	// Called first of all: what the program prints must not land in a file that the project has opened, which would get the number of a
+	// missing standard file, nor end the program when nobody reads it any more.
+	static void settle_standard_files();
 	// Drives the main loop to its end.
 	void run();
 	void finalize() override;
