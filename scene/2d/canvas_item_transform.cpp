@@ -20,7 +20,7 @@ Transform2D CanvasItem::get_global_transform_with_canvas() const {
 
 Transform2D CanvasItem::get_canvas_transform() const {
 	FAIL_IF_V(!is_inside_tree(), Transform2D());
-	return enclosing_layer ? enclosing_layer->get_transform() : get_viewport()->get_canvas_transform();
+	return enclosing_layer ? enclosing_layer->get_final_transform() : get_viewport()->get_canvas_transform();
 }
 
 Transform2D CanvasItem::get_viewport_transform() const {

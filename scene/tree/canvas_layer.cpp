@@ -108,6 +108,22 @@ void CanvasLayer::set_transform(const Transform2D &p_transform) {
 	_send_transform();
 }
 
+Transform2D CanvasLayer::get_final_transform() const {
+	const Viewport *viewport = follow_viewport ? _get_current_viewport() : nullptr;
+	if (!viewport) {
+		return transform;
+	}
+	Transform2D final_transform = viewport->get_canvas_transform() * transform;
+	if (follow_viewport_scale != 1) {
+		// Around the middle of the picture.
+		const Vector2 middle = viewport->get_final_transform().affine_inverse().xform(viewport->get_size() / 2);
+		final_transform.set_origin(final_transform.get_origin() - middle);
+		final_transform.scale(Size2(follow_viewport_scale, follow_viewport_scale));
+		final_transform.set_origin(final_transform.get_origin() + middle);
+	}
+	return final_transform;
+}
+
 void CanvasLayer::set_offset(const Vector2 &p_offset) {
 	_update_parts();
 	offset = p_offset;

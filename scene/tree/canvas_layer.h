@@ -47,6 +47,8 @@ public:
 	int get_layer() const { return layer; }
 	void set_transform(const Transform2D &p_transform);
 	const Transform2D &get_transform() const { return transform; }
+	// From the canvas to the viewport that shows it, as it is drawn: with what a layer that follows the viewport gets from it.
+	Transform2D get_final_transform() const;
 	void set_offset(const Vector2 &p_offset);
 	Vector2 get_offset() const;
 	void set_rotation(float p_radians);

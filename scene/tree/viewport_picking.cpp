@@ -153,7 +153,7 @@ void Viewport::_pick_2d(
 		if (!space || (layer_id && !layer)) {
 			continue;
 		}
-		const Transform2D to_canvas = (layer ? layer->get_transform() : canvas_transform).affine_inverse();
+		const Transform2D to_canvas = (layer ? layer->get_final_transform() : canvas_transform).affine_inverse();
 		Physics2DDirectSpaceState::ShapeResult results[MAX_PICKED];
 		const int count = space->intersect_point_on_canvas(
 				to_canvas.xform(p_position), layer_id, results, MAX_PICKED, Set<RID>(), 0xffffffff, true, true, true);

@@ -78,6 +78,14 @@ TEST_F(Canvases, MoveTheirItems) {
 	EXPECT_EQ(layer->get_scale(), Vector2(2, -5));
 	layer->set_offset(Vector2());
 	EXPECT_TRUE(layer->get_transform().is_equal_approx(Transform2D(2, 0, 0, -5, 0, 0)));
+
+	// With the camera, at half its pace, around the middle of the picture.
+	root->set_size(Vector2(400, 300));
+	layer->set_transform(Transform2D(0, Vector2(10, 0)));
+	layer->set_follow_viewport_scale(0.5);
+	EXPECT_EQ(item->get_global_transform_with_canvas().get_origin(), Vector2(11, 0));
+	layer->set_follow_viewport(true);
+	EXPECT_EQ(item->get_global_transform_with_canvas().get_origin(), Vector2(155.5, 75));
 }
 
 TEST_F(Canvases, FollowTheWindow) {
