@@ -6,6 +6,7 @@
 #include "core/input/input_event.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/controls/number_text.h"
 
 // In seconds.
 static constexpr float FIRST_REPEAT = 0.6f;
@@ -40,7 +41,7 @@ SpinBox::SpinBox() {
 }
 
 void SpinBox::_value_changed(double) {
-	String text = String::num(get_value(), Math::step_decimals(get_step()));
+	String text = get_number_text(get_value(), get_step());
 	if (!prefix.empty()) {
 		text = prefix + " " + text;
 	}

@@ -2,6 +2,7 @@
 #include "core/input/input_codes.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/controls/number_text.h"
 #include "scene/gui/tree/tree.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/scene_tree.h"
@@ -458,7 +459,7 @@ void Tree::_draw_range(const TreeItem::Cell &p_cell, const Rect2i &p_rect, const
 	const bool has_options = !p_cell.text.empty();
 	String label;
 	if (!has_options) {
-		label = String::num(p_cell.val, Math::step_decimals(p_cell.step));
+		label = get_number_text(p_cell.val, p_cell.step);
 	} else if (p_cell.editable) {
 		label = tr("(Other)");
 		const Vector<String> options = p_cell.text.split(",");

@@ -4,6 +4,7 @@
 #include "core/input/keyboard.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/controls/number_text.h"
 #include "scene/gui/tree/tree.h"
 #include "scene/tree/scene_tree.h"
 
@@ -227,7 +228,7 @@ void Tree::_open_editor(const TreeItem::Cell &p_cell, const Rect2 &p_rect) {
 	text.call<&Control::set_position>(position, false);
 	text.call<&Control::set_size>(p_rect.size, false);
 	text.call<&LineEdit::clear>();
-	text.call<&LineEdit::set_text>(is_range ? String::num(p_cell.val, Math::step_decimals(p_cell.step)) : p_cell.text);
+	text.call<&LineEdit::set_text>(is_range ? get_number_text(p_cell.val, p_cell.step) : p_cell.text);
 	text.call<&LineEdit::select_all>();
 	if (is_range) {
 		slider.call<&Control::set_position>(position + Point2(0, to_pixels(text.call<&Control::get_size>().y)), false);

@@ -29,9 +29,16 @@ TEST(SpinBox, WorksOutWhatIsTyped) {
 	}
 	box->set_prefix("");
 	box->set_suffix("");
-	box->set_step(0.05);
-	box->set_value(2.5);
-	EXPECT_EQ(field->get_text(), "2.5");
+	const struct {
+		double step, value;
+		const char *shown;
+	} steps[] = { { 0.05, 2.5, "2.5" }, { 0.25, 0.75, "0.75" }, { 0.125, 0.375, "0.375" }, { 0.1f, 0.3, "0.3" }, { 1.0 / 3, 1, "1" },
+		{ 1.0 / 3, 0.3, "0.33333333" }, { 0, 1.1, "1.1" } };
+	for (const auto &[step, value, shown] : steps) {
+		box->set_step(step);
+		box->set_value(value);
+		EXPECT_EQ(field->get_text(), shown) << step;
+	}
 }
 
 TEST(SpinBox, HasItsValueWhenEnterIsTold) {
