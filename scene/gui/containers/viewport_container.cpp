@@ -20,9 +20,21 @@ void ViewportContainer::_for_each_viewport(Call p_call) const {
 	}
 }
 
-void ViewportContainer::_resize_viewports() {
+void ViewportContainer::_resize_viewports(bool p_only_new) {
+	if (!stretch) {
+		return;
+	}
 	const Size2 size = get_size() / float(shrink);
-	_for_each_viewport([&](Viewport *p_viewport) { p_viewport->set_size(size); });
+	_for_each_viewport([&](Viewport *p_viewport) {
+		if (!p_only_new || p_viewport->get_size() == Size2()) {
+			p_viewport->set_size(size);
+		}
+	});
+}
+
+void ViewportContainer::on_child_added(Node *p_child) {
+	Container::on_child_added(p_child);
+	_resize_viewports(true);
 }
 
 Size2 ViewportContainer::get_minimum_size() const {
@@ -38,12 +50,8 @@ Size2 ViewportContainer::get_minimum_size() const {
 
 void ViewportContainer::_notification(int p_what) {
 	switch (p_what) {
-		case NOTIFICATION_RESIZED:
-			if (stretch) {
-				_resize_viewports();
-			}
-			break;
-		case NOTIFICATION_ENTER_TREE:
+		case NOTIFICATION_RESIZED: _resize_viewports(); break;
+		case NOTIFICATION_ENTER_TREE: _resize_viewports(true); [[fallthrough]];
 		case NOTIFICATION_VISIBILITY_CHANGED: {
 			const bool is_seen = is_visible_in_tree();
 			_for_each_viewport([&](Viewport *p_viewport) {
@@ -86,6 +94,7 @@ void ViewportContainer::_unhandled_input(const Ref<InputEvent> &p_event) {
 
 void ViewportContainer::set_stretch(bool p_enable) {
 	stretch = p_enable;
+	_resize_viewports(true);
 	queue_sort();
 	update();
 }
@@ -98,8 +107,8 @@ void ViewportContainer::set_stretch_shrink(int p_shrink) {
 	shrink = p_shrink;
 	if (stretch) {
 		update();
-		_resize_viewports();
 	}
+	_resize_viewports();
 }
 
 void ViewportContainer::_bind_methods() {

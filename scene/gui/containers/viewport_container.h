@@ -11,7 +11,8 @@ class ViewportContainer : public Container {
 	bool stretch = false;
 	int shrink = 1;
 
-	void _resize_viewports();
+	// Those of a stretching container. New ones are those without a size.
+	void _resize_viewports(bool p_only_new = false);
 	// Calls for the viewports below, until a call frees the container.
 	template <typename Call>
 	void _for_each_viewport(Call p_call) const;
@@ -23,13 +24,14 @@ class ViewportContainer : public Container {
 protected:
 	static void _bind_methods();
 	void _notification(int p_what);
+	void on_child_added(Node *p_child) override;
 
 public:
 	ViewportContainer();
 
 	Size2 get_minimum_size() const override;
 
-	// Gives the viewports the container's size, with its next change.
+	// Gives the viewports the container's size: those without a size at once, the others with its next change.
 	void set_stretch(bool p_enable);
 	bool is_stretch_enabled() const { return stretch; }
 	// How many pixels of the container one of a stretched viewport covers.

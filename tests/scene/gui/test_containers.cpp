@@ -202,6 +202,7 @@ TEST(ViewportContainer, FeedsItsViewports) {
 	container->set_stretch_shrink(2);
 	container->set_size(Size2(301, 200));
 	EXPECT_EQ(viewport->get_size(), Size2(150, 100));
+	EXPECT_EQ(stage.add<Viewport>(container)->get_size(), Size2(150, 100));
 
 	ToldControl *inside = stage.add_told("inside", Rect2(0, 0, 150, 100), viewport);
 	const Ref<InputEventMouseButton> press(memnew(InputEventMouseButton));
