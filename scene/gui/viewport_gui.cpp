@@ -29,7 +29,7 @@ static Ref<InputEvent> localised(const Ref<InputEvent> &p_event, const Transform
 }
 
 ViewportGUI::Drag ViewportGUI::drag;
-int ViewportGUI::gui_count = 0;
+std::atomic<int> ViewportGUI::gui_count = 0;
 bool ViewportGUI::taking_mouse = false;
 
 ViewportGUI::ViewportGUI(Viewport *p_viewport) : viewport(p_viewport) {

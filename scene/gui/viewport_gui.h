@@ -16,6 +16,8 @@
 #include "core/math/transform_2d.h"
 #include "core/object/reference.h"
 
+#include <atomic>
+
 class CanvasItem;
 class Control;
 class InputEvent;
@@ -76,7 +78,8 @@ private:
 		RID preview_viewport;
 	};
 	static Drag drag;
-	static int gui_count;
+	// Threads make and free viewports, too.
+	static std::atomic<int> gui_count;
 	// While a control is told that the mouse is taken from it.
 	static bool taking_mouse;
 
