@@ -8,6 +8,7 @@
 #include "core/object/object_guard.h"
 #include "core/script/script_debugger.h"
 #include "scene/gui/controls/base_button.h"
+#include "scene/gui/controls/hvk_background.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/viewport.h"
 
@@ -103,6 +104,7 @@ void ViewportGUI::_press(const Ref<InputEventMouseButton> &p_event) {
 	}
 	mouse_focus_mask |= button_bit(button);
 
+	drag.is_new = false;
 	const Ref<InputEvent> event = localised(p_event, focus_inv_xform);
 	if (ScriptDebugger *debugger = ScriptDebugger::get_singleton(); debugger && mouse_focus) {
 		Array clicked;
@@ -119,7 +121,7 @@ void ViewportGUI::_press(const Ref<InputEventMouseButton> &p_event) {
 	if (guard) {
 		viewport->set_input_as_handled();
 	}
-	if (guard && drag.data.get_type() != Variant::NIL && button == BUTTON_LEFT) {
+	if (guard && drag.data.get_type() != Variant::NIL && !drag.is_new && button == BUTTON_LEFT) {
 		_end_drag(mouse_focus, focus_inv_xform.xform(position));
 	}
 	if (guard) {
@@ -175,11 +177,17 @@ void ViewportGUI::_give_click_focus() {
 			if (control != key_focus) {
 				control->grab_focus();
 			}
-			break;
+			return;
+		}
+		if (Object::cast_to<BaseButton>(control)) {
+			return;
 		}
 		if (control && control->get_mouse_filter() == Control::MOUSE_FILTER_STOP) {
 			break;
 		}
+	}
+	if (mouse_focus) {
+		HVKBackground::notice_click_on_scenery(mouse_focus);
 	}
 }
 
@@ -547,6 +555,9 @@ Control *ViewportGUI::_gui_find_control(const Vector2 &p_point) {
 	}
 	if (roots_order_dirty) {
 		roots.sort_custom<Control::CComparator>();
+		if (Entry *background = roots.find(HVKBackground::find())) {
+			roots.move_to_front(background);
+		}
 		roots_order_dirty = false;
 	}
 	return _find_in_list(roots, p_point);

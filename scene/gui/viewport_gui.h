@@ -71,6 +71,8 @@ private:
 		bool attempted = false;
 		// True even while a control is being asked for its data.
 		bool dragging = false;
+		// Forced since the last press, which then doesn't end it.
+		bool is_new = false;
 		// Nil unless something is dragged.
 		Variant data;
 		// Belongs to the drag, but hangs in the tree, where anybody may free it.

@@ -97,7 +97,7 @@ void ViewportGUI::_move_drag_preview(const Vector2 &p_position) {
 
 void ViewportGUI::_gui_force_drag(Control *p_base, const Variant &p_data, Control *p_preview) {
 	FAIL_IF(p_data.get_type() == Variant::NIL, "Drag data must be a value.");
-	drag.dragging = true;
+	drag.dragging = drag.is_new = true;
 	drag.data = p_data;
 	mouse_focus = nullptr;
 	if (p_preview) {

@@ -2,6 +2,7 @@
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/control.h"
+#include "scene/gui/controls/hvk_background.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
@@ -113,6 +114,7 @@ void ViewportGUI::_gui_hide_control(Control *p_control) {
 		_drop_mouse_focus();
 	}
 	if (guard && key_focus == p_control) {
+		HVKBackground::let_clicks_through();
 		_gui_remove_focus();
 	}
 }
@@ -122,6 +124,9 @@ void ViewportGUI::_gui_remove_control(Control *p_control) {
 	if (mouse_focus == p_control) {
 		mouse_focus = nullptr;
 		mouse_focus_mask = 0;
+	}
+	if (key_focus == p_control) {
+		HVKBackground::let_clicks_through();
 	}
 	for (Control **remembered : { &last_mouse_focus, &mouse_click_grabber, &key_focus, &mouse_over, &tooltip }) {
 		if (*remembered == p_control) {

@@ -49,6 +49,20 @@ void HVKBackground::fit(const Size2 &p_size) {
 	}
 }
 
+void HVKBackground::let_clicks_through() {
+	if (singleton) {
+		singleton->focus_entered();
+	}
+}
+
+void HVKBackground::notice_click_on_scenery(const Control *p_control) {
+	const bool is_waiting = singleton && singleton->is_inside_tree() && singleton->get_mouse_filter() == MOUSE_FILTER_STOP;
+	if (is_waiting && singleton->get_viewport() == p_control->get_viewport() &&
+			p_control->get_canvas_layer_number() < singleton->get_canvas_layer_number()) {
+		singleton->grab_focus();
+	}
+}
+
 void HVKBackground::_notification(int p_what) {
 	if (p_what == NOTIFICATION_ENTER_TREE && is_inside_tree()) {
 		if (this != singleton && singleton && singleton->get_viewport() == get_viewport()) {

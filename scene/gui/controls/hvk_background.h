@@ -32,4 +32,10 @@ public:
 	static void attach_to(Node *p_root);
 	// The size of the window.
 	static void fit(const Size2 &p_size);
+	// When the control with the focus has gone or is hidden: the next click is the scene's.
+	static void let_clicks_through();
+	// Controls in layers below the background get their clicks through it. One that takes no focus leaves that to the background.
+	static void notice_click_on_scenery(const Control *p_control);
+	// Null when there is none.
+	static Control *find() { return singleton; }
 };

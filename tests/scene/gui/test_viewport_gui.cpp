@@ -1,5 +1,6 @@
 #include "scene/2d/node_2d.h"
 #include "scene/gui/controls/base_button.h"
+#include "scene/gui/controls/hvk_background.h"
 #include "scene/tree/canvas_layer.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/told_control.h"
@@ -189,6 +190,45 @@ TEST(ViewportGUI, DragsAndDrops) {
 	stage.click(Vector2(210, 10));
 	EXPECT_EQ(to->dropped, Variant(5));
 	EXPECT_FALSE(stage.gui().gui_is_dragging());
+	// Or, from a press, until that button is up.
+	from->on_told = [=](const std::string &p_what) {
+		if (p_what == "press") {
+			from->force_drag(6, nullptr);
+		}
+	};
+	stage.pointer = Vector2(50, 50);
+	stage.button(BUTTON_LEFT, true);
+	EXPECT_TRUE(stage.gui().gui_is_dragging());
+	stage.move(Vector2(250, 50));
+	stage.button(BUTTON_LEFT, false);
+	EXPECT_EQ(to->dropped, Variant(6));
+}
+
+// The background catches one click beside the control with the focus, and none when that has gone.
+TEST(ViewportGUI, LeavesTheSceneItsClicks) {
+	GUIStage stage;
+	const Control *background = HVKBackground::get_singleton();
+	CanvasLayer *layer = stage.add<CanvasLayer>();
+	layer->set_layer(-1);
+	stage.add_told("scenery", Rect2(0, 0, 400, 300), layer);
+	ToldControl *button = stage.add_told("button", Rect2(0, 0, 50, 50), layer);
+	button->set_focus_mode(Control::FOCUS_ALL);
+	stage.click(Vector2(20, 20));
+	stage.take_log();
+	stage.click(Vector2(20, 20));
+	EXPECT_EQ(stage.take_log(), "button press, button release");
+	stage.click(Vector2(100, 100));
+	EXPECT_EQ(stage.take_log(), "button unfocus, scenery press, scenery release, button exit, scenery enter");
+	EXPECT_TRUE(background->has_focus());
+
+	for (const bool leaves : { false, true }) {
+		button->grab_focus();
+		EXPECT_EQ(background->get_mouse_filter(), Control::MOUSE_FILTER_STOP);
+		leaves ? layer->remove_child(button) : button->hide();
+		EXPECT_EQ(background->get_mouse_filter(), Control::MOUSE_FILTER_IGNORE);
+		button->show();
+	}
+	memdelete(button);
 }
 
 // Whatever a control is told, it may take itself away, or its parent, or the viewport.
