@@ -423,7 +423,8 @@ void ViewportGUI::_action(const Ref<InputEvent> &p_event) {
 			return;
 		}
 	}
-	if (key_focus && p_event->is_pressed()) {
+	// The dead zone of an action may end before a stick counts as pressed.
+	if (key_focus && (p_event->is_pressed() || Object::cast_to<InputEventJoypadMotion>(p_event.ptr()))) {
 		_move_focus(p_event);
 	}
 }

@@ -47,6 +47,15 @@ func type(text):
 	for i in text.length():
 		yield(key(text.to_upper().ord_at(i), text.ord_at(i)), "completed")
 
+# A stick on its way, a little further in each frame, and back.
+func push(direction):
+	for value in [0.3, 0.6, 0.9, 1, 0.6, 0]:
+		var event = InputEventJoypadMotion.new()
+		event.axis = JOY_ANALOG_LY
+		event.axis_value = value * direction
+		Input.parse_input_event(event)
+		yield(self, "idle_frame")
+
 func told(value, what):
 	print("  ", what, " ", value)
 
@@ -154,6 +163,39 @@ func _init():
 	yield(key(KEY_L, 108), "completed")
 	yield(key(KEY_ENTER), "completed")
 	print(options.text, " ", options.selected, " ", options.pressed)
+
+	print("-- stick")
+	for action in ["ui_up", "ui_down"]:
+		var stick = InputEventJoypadMotion.new()
+		stick.axis = JOY_ANALOG_LY
+		stick.axis_value = -1 if action == "ui_up" else 1
+		InputMap.action_add_event(action, stick)
+		InputMap.action_set_deadzone(action, 0.25)
+	var list = ItemList.new()
+	var tree = Tree.new()
+	tree.create_item()
+	tree.hide_root = true
+	for i in 5:
+		options.get_popup().add_item(str(i))
+		list.add_item(str(i))
+		tree.create_item().set_text(0, str(i), "")
+	for control in [list, tree]:
+		control.rect_size = Vector2(100, 200)
+		page.add_child(control)
+	for control in [options.get_popup(), list, tree, field]:
+		if control is Popup:
+			control.popup()
+		control.grab_focus()
+		var steps = []
+		for direction in [1, 1, 1, -1]:
+			yield(push(direction), "completed")
+			match control:
+				list: steps.append(list.get_selected_items()[0])
+				tree: steps.append(int(tree.get_selected().get_text(0)))
+				field: steps.append([field, secret, box.get_line_edit(), options].find(form.get_focus_owner()))
+				_: steps.append(control.get_current_index())
+		print(steps)
+		control.hide()
 
 	print("-- dialog")
 	var dialog = ConfirmationDialog.new()

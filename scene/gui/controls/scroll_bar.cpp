@@ -76,7 +76,7 @@ void ScrollBar::_handle_keys(const Ref<InputEvent> &p_event) {
 	const Key keys[] = { { "ui_left"_name, HORIZONTAL, -1 }, { "ui_right"_name, HORIZONTAL, 1 }, { "ui_up"_name, VERTICAL, -1 },
 		{ "ui_down"_name, VERTICAL, 1 } };
 	for (const Key &key : keys) {
-		if (p_event->is_action(key.action)) {
+		if (p_event->is_action_pressed(key.action, true)) {
 			if (key.axis == orientation) {
 				set_value(get_value() + key.direction * _get_click_step());
 			}

@@ -3,6 +3,7 @@
 #include "core/input/input_codes.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/controls/navigation.h"
 #include "scene/gui/lists/item_list.h"
 
 // Of a page, for a step of the wheel.
@@ -52,7 +53,7 @@ void ItemList::_handle_event(const Ref<InputEvent> &p_event) {
 	} else if (const InputEventPanGesture *pan = cast_to<InputEventPanGesture>(p_event.ptr())) {
 		_scroll_by(pan->get_delta().y);
 	}
-	if (guard && p_event->is_pressed() && !items.empty()) {
+	if (guard && p_event->is_action_type() && !items.empty()) {
 		_navigate(p_event);
 	}
 }
@@ -179,40 +180,39 @@ void ItemList::_navigate(const Ref<InputEvent> &p_event) {
 			}
 		}
 	};
-	const auto is_action = [&](const StringName &p_action) { return p_event->is_action(p_action); };
 
-	if (is_action("ui_up"_name)) {
+	if (is_step(p_event, "ui_up"_name)) {
 		if (!_step_search(-1) && current >= column_count) {
 			_move_to(current - column_count);
 		}
 		return;
 	}
-	if (is_action("ui_down"_name)) {
+	if (is_step(p_event, "ui_down"_name)) {
 		if (!_step_search(1) && current < count - column_count) {
 			_move_to(current + column_count);
 		}
 		return;
 	}
 	const InputEventKey *key = cast_to<InputEventKey>(p_event.ptr());
-	if (is_action("ui_page_up"_name)) {
+	if (is_step(p_event, "ui_page_up"_name)) {
 		incremental_search_text = "";
 		jump(-1);
-	} else if (is_action("ui_page_down"_name)) {
+	} else if (is_step(p_event, "ui_page_down"_name)) {
 		incremental_search_text = "";
 		jump(1);
-	} else if (is_action("ui_left"_name)) {
+	} else if (is_step(p_event, "ui_left"_name)) {
 		incremental_search_text = "";
 		if (current > 0 && current % column_count != 0) {
 			_move_to(current - 1);
 		}
-	} else if (is_action("ui_right"_name)) {
+	} else if (is_step(p_event, "ui_right"_name)) {
 		incremental_search_text = "";
 		if (current % column_count != column_count - 1 && current + 1 < count) {
 			_move_to(current + 1);
 		}
-	} else if (is_action("ui_cancel"_name)) {
+	} else if (is_step(p_event, "ui_cancel"_name)) {
 		incremental_search_text = "";
-	} else if (select_mode == SELECT_MULTI && is_action("ui_select"_name)) {
+	} else if (select_mode == SELECT_MULTI && is_step(p_event, "ui_select"_name)) {
 		if (_is_item(current)) {
 			const bool was_selected = items[current].selected;
 			if (was_selected || items[current].can_be_selected()) {
@@ -220,12 +220,12 @@ void ItemList::_navigate(const Ref<InputEvent> &p_event) {
 				emit_signal("multi_selected"_name, current, !was_selected);
 			}
 		}
-	} else if (is_action("ui_accept"_name)) {
+	} else if (is_step(p_event, "ui_accept"_name)) {
 		incremental_search_text = "";
 		if (_is_item(current)) {
 			emit_signal("item_activated"_name, current);
 		}
-	} else if (key && key->get_unicode()) {
+	} else if (key && key->is_pressed() && key->get_unicode()) {
 		_search(CharType(key->get_unicode()));
 	}
 }

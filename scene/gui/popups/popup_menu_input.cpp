@@ -4,6 +4,7 @@
 #include "core/input/input_codes.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/controls/navigation.h"
 #include "scene/gui/popups/popup_menu.h"
 #include "scene/gui/viewport_gui.h"
 
@@ -98,7 +99,7 @@ void PopupMenu::_navigate(const Ref<InputEvent> &p_event) {
 	// Typing finds disabled items, too.
 	const bool can_use_item = is_on_item && !items[current_index].disabled;
 	const bool opens_submenu = can_use_item && !items[current_index].submenu.empty() && pending_submenu != current_index;
-	if (p_event->is_action("ui_down"_name)) {
+	if (is_step(p_event, "ui_down"_name)) {
 		const int start = current_index < last ? current_index + 1 : 0;
 		int found = _find_selectable(start, last);
 		if (found < 0 && start > 0) {
@@ -107,7 +108,7 @@ void PopupMenu::_navigate(const Ref<InputEvent> &p_event) {
 		if (found >= 0) {
 			_highlight(found);
 		}
-	} else if (p_event->is_action("ui_up"_name)) {
+	} else if (is_step(p_event, "ui_up"_name)) {
 		const int start = current_index > 0 ? current_index - 1 : last;
 		int found = _find_selectable(start, 0);
 		if (found < 0) {
@@ -116,7 +117,7 @@ void PopupMenu::_navigate(const Ref<InputEvent> &p_event) {
 		if (found >= 0) {
 			_highlight(found);
 		}
-	} else if (p_event->is_action("ui_left"_name)) {
+	} else if (is_step(p_event, "ui_left"_name)) {
 		if (cast_to<PopupMenu>(get_parent())) {
 			const ObjectGuard guard(this);
 			accept_event();
@@ -124,12 +125,12 @@ void PopupMenu::_navigate(const Ref<InputEvent> &p_event) {
 				hide();
 			}
 		}
-	} else if (p_event->is_action("ui_right"_name)) {
+	} else if (is_step(p_event, "ui_right"_name)) {
 		if (opens_submenu) {
 			accept_event();
 			_activate_submenu(current_index);
 		}
-	} else if (p_event->is_action("ui_accept"_name)) {
+	} else if (is_step(p_event, "ui_accept"_name)) {
 		if (is_on_item) {
 			accept_event();
 		}
@@ -241,7 +242,7 @@ void PopupMenu::_scroll_menu(float p_factor, const Point2 &p_position) {
 void PopupMenu::_gui_input(const Ref<InputEvent> &p_event) {
 	FAIL_IF(p_event.is_null());
 	const ObjectGuard guard(this);
-	if (p_event->is_pressed()) {
+	if (p_event->is_action_type()) {
 		_navigate(p_event);
 		if (!guard) {
 			return;

@@ -4,6 +4,7 @@
 #include "core/input/input_event.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/controls/navigation.h"
 #include "scene/gui/tree/tree.h"
 #include "scene/gui/viewport_gui.h"
 
@@ -35,35 +36,32 @@ void Tree::_gui_input(const Ref<InputEvent> &p_event) {
 }
 
 void Tree::_act(const Ref<InputEvent> &p_event) {
-	if (!p_event->is_pressed()) {
-		return;
-	}
 	const InputEventKey *key = cast_to<InputEventKey>(p_event.ptr());
 	const bool has_alt = key && key->get_alt();
 	const bool has_command = key && key->get_command();
 	const bool has_cell = selected_item && select_mode != SELECT_ROW && selected_column < columns.size();
-	if (p_event->is_action("ui_right"_name)) {
+	if (is_step(p_event, "ui_right"_name)) {
 		if (has_cell) {
 			has_alt ? _fold_all(false) : cursor_right();
 		}
-	} else if (p_event->is_action("ui_left"_name)) {
+	} else if (is_step(p_event, "ui_left"_name)) {
 		if (has_cell && selected_column >= 0) {
 			has_alt ? _fold_all(true) : cursor_left();
 		}
-	} else if (p_event->is_action("ui_up"_name) && !has_command) {
+	} else if (is_step(p_event, "ui_up"_name) && !has_command) {
 		cursor_up();
-	} else if (p_event->is_action("ui_down"_name) && !has_command) {
+	} else if (is_step(p_event, "ui_down"_name) && !has_command) {
 		cursor_down();
-	} else if (p_event->is_action("ui_page_down"_name)) {
+	} else if (is_step(p_event, "ui_page_down"_name)) {
 		_move_page(true);
-	} else if (p_event->is_action("ui_page_up"_name)) {
+	} else if (is_step(p_event, "ui_page_up"_name)) {
 		_move_page(false);
-	} else if (p_event->is_action("ui_accept"_name)) {
+	} else if (is_step(p_event, "ui_accept"_name)) {
 		accept_event();
 		if (selected_item && !edit_selected()) {
 			emit_signal("item_activated"_name);
 		}
-	} else if (p_event->is_action("ui_select"_name)) {
+	} else if (is_step(p_event, "ui_select"_name)) {
 		if (select_mode != SELECT_MULTI || selected_item) {
 			accept_event();
 			_toggle_selection();
