@@ -182,7 +182,10 @@ void LineEdit::_focus_changed(bool p_has_focus) {
 		os->set_ime_position(get_global_position() + Point2(cursor_position * height, height));
 		_request_virtual_keyboard();
 	} else {
-		deselect();
+		// Its own menu is asked to cut or copy what is selected.
+		if (const PopupMenu *popup = menu.get(); !popup || !popup->is_visible_in_tree()) {
+			deselect();
+		}
 		os->set_ime_position(Point2());
 		os->set_ime_active(false);
 		ime_text = "";

@@ -66,7 +66,7 @@ void LineEdit::_press(const InputEventMouseButton &p_event) {
 		return;
 	}
 	if (p_event.is_doubleclick() && selecting_enabled) {
-		_select_range(0, text.length());
+		select_all();
 		selection.double_click = true;
 	}
 	selection.drag_pending = selection.active && selection.begin <= cursor_position && cursor_position <= selection.end;
@@ -368,6 +368,7 @@ void LineEdit::drop_data(const Point2 &p_position, const Variant &p_data) {
 	selection.begin = cursor_position - dropped.length();
 	selection.end = cursor_position;
 	selection.active = selection.active && !dropped.empty();
+	_queue_text_changed();
 }
 
 void LineEdit::_request_virtual_keyboard() {

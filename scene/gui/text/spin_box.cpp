@@ -123,6 +123,15 @@ void SpinBox::_release_mouse() {
 	}
 }
 
+// From what has been typed so far.
+void SpinBox::_step_typed(double p_steps) {
+	const ObjectGuard guard(this);
+	apply();
+	if (guard) {
+		_step(p_steps);
+	}
+}
+
 void SpinBox::_press(const InputEventMouseButton &p_event) {
 	LineEdit *field = line_edit.get();
 	const bool is_above = p_event.get_position().y < get_size().y / 2;
@@ -137,7 +146,7 @@ void SpinBox::_press(const InputEventMouseButton &p_event) {
 			_start_timer(FIRST_REPEAT, true);
 			drag.allowed = true;
 			drag.capture_position = p_event.get_position();
-			_step(is_above ? 1 : -1);
+			_step_typed(is_above ? 1 : -1);
 			break;
 		case BUTTON_RIGHT:
 			field->grab_focus();
@@ -149,7 +158,7 @@ void SpinBox::_press(const InputEventMouseButton &p_event) {
 		case BUTTON_WHEEL_DOWN:
 			if (field->has_focus()) {
 				accept_event();
-				_step(p_event.get_button_index() == BUTTON_WHEEL_UP ? p_event.get_factor() : -p_event.get_factor());
+				_step_typed(p_event.get_button_index() == BUTTON_WHEEL_UP ? p_event.get_factor() : -p_event.get_factor());
 			}
 			break;
 	}

@@ -44,6 +44,7 @@ class SpinBox : public Range {
 	void _press(const InputEventMouseButton &p_event);
 	void _move(const InputEventMouseMotion &p_event);
 	void _release_mouse();
+	void _step_typed(double p_steps);
 	void _step(double p_steps) { set_value(get_value() + get_step() * p_steps); }
 	void _reserve_icon();
 

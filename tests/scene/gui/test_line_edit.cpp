@@ -162,6 +162,13 @@ TEST(LineEdit, SelectsWithTheMouse) {
 	stage.click(Vector2(96, 10));
 	EXPECT_EQ(field->get_cursor_position(), 1);
 
+	// An empty field has nothing to select.
+	field->set_text("");
+	stage.button(BUTTON_LEFT, true, true);
+	stage.button(BUTTON_LEFT, false);
+	field->copy_selection();
+	EXPECT_EQ(OS::get_singleton()->get_clipboard(), "cde");
+
 	// A selection never reaches beyond the text.
 	field->set_text("abcd");
 	field->select_all();
@@ -192,6 +199,9 @@ TEST(LineEdit, MovesDraggedText) {
 	stage.move(Vector2(56, 10));
 	stage.button(BUTTON_LEFT, false);
 	EXPECT_EQ(stage.shown(), "adebc|f");
+	EXPECT_EQ(stage.changes(), "=:adebcf");
+	field->undo();
+	EXPECT_EQ(field->get_text(), "abcdef");
 
 	// What doesn't fit costs nothing, nor does what isn't meant to be written.
 	field->set_max_length(6);
@@ -247,8 +257,11 @@ TEST(LineEdit, HasAMenu) {
 	FieldStage stage;
 	LineEdit *field = stage.field;
 	field->set_text("abcd");
+	field->select(1, 3);
 	stage.click(Vector2(20, 10), BUTTON_RIGHT);
 	EXPECT_TRUE(field->get_menu()->is_visible());
+	field->menu_option(LineEdit::MENU_COPY);
+	EXPECT_EQ(OS::get_singleton()->get_clipboard(), "bc");
 	EXPECT_EQ(field->get_menu()->get_item_count(), 9);
 	field->get_menu()->activate_item(field->get_menu()->get_item_index(LineEdit::MENU_SELECT_ALL));
 	field->menu_option(LineEdit::MENU_CUT);

@@ -70,6 +70,12 @@ TEST(SpinBox, StepsByItsArrows) {
 	EXPECT_EQ(box->get_line_edit()->get_size().x, 184);
 	stage.click(Vector2(190, 5));
 	EXPECT_EQ(box->get_value(), 1);
+	box->get_line_edit()->set_text("50");
+	stage.click(Vector2(190, 5));
+	EXPECT_EQ(box->get_value(), 51);
+	box->get_line_edit()->set_text("2");
+	stage.click(Vector2(190, 5), BUTTON_WHEEL_DOWN);
+	EXPECT_EQ(box->get_value(), 1);
 	stage.click(Vector2(190, 20));
 	EXPECT_EQ(box->get_value(), 0);
 	stage.click(Vector2(190, 5), BUTTON_RIGHT);

@@ -91,10 +91,11 @@ struct GUIStage : public SoundStage {
 		return control;
 	}
 	ViewportGUI &gui() { return tree->get_root()->get_gui(); }
-	void button(int p_index, bool p_pressed) {
+	void button(int p_index, bool p_pressed, bool p_double = false) {
 		const Ref<InputEventMouseButton> event(memnew(InputEventMouseButton));
 		event->set_button_index(p_index);
 		event->set_pressed(p_pressed);
+		event->set_doubleclick(p_double);
 		event->set_position(pointer);
 		const uint32_t bit = p_index > 0 && p_index <= 32 ? 1 << (p_index - 1) : 0;
 		held = p_pressed ? held | bit : held & ~bit;
