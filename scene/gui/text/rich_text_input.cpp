@@ -50,9 +50,12 @@ void RichTextLabel::_button(const InputEventMouseButton &p_event) {
 		return;
 	}
 	if (!p_event.is_pressed()) {
-		selection.anchor = Place();
+		const Place anchor = std::exchange(selection.anchor, Place());
 		if (!p_event.is_doubleclick() && !scrolled_since_press) {
-			if (const ItemMeta *meta = _find_meta(p_event.get_position())) {
+			const ItemMeta *meta = _find_meta(p_event.get_position());
+			// Whoever marks text up to a link doesn't mean to open it.
+			const bool has_marked = selection.active && anchor.item && (anchor.outside || anchor.item->look.meta != meta);
+			if (meta && !has_marked) {
 				// Whoever is told may clear the text.
 				const Variant value = meta->meta;
 				emit_signal("meta_clicked"_name, value);

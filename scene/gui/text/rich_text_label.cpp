@@ -251,6 +251,15 @@ bool RichTextLabel::remove_line(int p_line) {
 	if (lines.empty()) {
 		lines.push_back(Line());
 	}
+	if (p_line < int(lines.size())) {
+		// Scopes that open there would act on the line before if it went on to them.
+		Item *&first = lines[p_line].first_item;
+		Item *scope = first ? (first->previous ? nullptr : first->parent) : (current->first_child ? nullptr : current);
+		while (scope && scope->type != ITEM_FRAME && (!line_before || scope->index > line_before->index)) {
+			first = scope;
+			scope = scope->previous ? nullptr : scope->parent;
+		}
+	}
 	if (open_frame == main) {
 		if (first_dirty_line > p_line) {
 			--first_dirty_line;
@@ -512,7 +521,7 @@ Ref<RichTextEffect> RichTextLabel::_find_custom_effect(const String &p_identifie
 	return Ref<RichTextEffect>();
 }
 
-int RichTextLabel::get_total_character_count() const {
+int RichTextLabel::_count_characters() const {
 	int count = 0;
 	for (const Line &line : open_frame->lines) {
 		count += line.character_count;
@@ -525,7 +534,7 @@ void RichTextLabel::set_visible_characters(int p_amount) {
 	is_part_uncounted = false;
 	if (p_amount == -1) {
 		percent_visible = 1;
-	} else if (const int total = get_total_character_count(); total > 0) {
+	} else if (const int total = _count_characters(); total > 0) {
 		percent_visible = float(p_amount) / total;
 	}
 	update();
@@ -533,7 +542,7 @@ void RichTextLabel::set_visible_characters(int p_amount) {
 
 void RichTextLabel::set_percent_visible(float p_percent) {
 	const bool is_part = p_percent >= 0 && p_percent < 1;
-	visible_characters = is_part ? count_visible_characters(get_total_character_count(), p_percent) : -1;
+	visible_characters = is_part ? count_visible_characters(_count_characters(), p_percent) : -1;
 	is_part_uncounted = is_part && _is_stale();
 	percent_visible = is_part ? p_percent : 1;
 	update();

@@ -165,6 +165,10 @@ private:
 	bool _is_stale() const;
 	Rect2 _get_content_rect() const;
 	void _update_line_caches();
+	bool _lay_out() const;
+	int _count_characters() const;
+	// In pixels, with the margins.
+	int _sum_heights() const;
 	uint32_t _find_line_at(int p_y) const;
 	void _show_scroll_bar(bool p_show);
 	void _draw();

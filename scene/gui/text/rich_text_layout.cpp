@@ -66,6 +66,8 @@ class RichTextLabel::Typesetter::LineSetter {
 		static const Row beyond = { 0, 1, 1, 1, 0 };
 		return p_row < line.rows.size() ? line.rows[p_row] : beyond;
 	}
+	// Before the row's text.
+	int _get_row_offset() const { return _places() && align != ALIGN_FILL ? _get_row(row).offset : 0; }
 	const Ref<Font> &_get_font(const Item *p_item) const {
 		return p_item && p_item->look.font ? p_item->look.font->font : setter.base_font;
 	}
@@ -102,7 +104,7 @@ class RichTextLabel::Typesetter::LineSetter {
 	bool _set_text(ItemText &p_run);
 	void _find_character(const RunState &p_run, int p_from, int p_to);
 	// False when a script has changed or freed the label.
-	bool _draw_word(RunState &r_run, int p_from, int p_to, int p_width);
+	bool _draw_word(RunState &r_run, int p_from, int p_to);
 	bool _set_image(ItemImage &p_image);
 	bool _set_table(ItemTable &p_table);
 	void _measure_columns(ItemTable &p_table);
@@ -136,10 +138,9 @@ int RichTextLabel::Typesetter::LineSetter::set(const Item *p_end) {
 		margin += _get_indent(*item->look.indent, _get_font(item->look.indent));
 	}
 	margin = MIN(margin, MAX(width, 0));
-	x = margin;
+	x = margin + _get_row_offset();
 	if (_places()) {
 		band_height = _get_row(0).height;
-		x += align == ALIGN_FILL ? 0 : _get_row(0).offset;
 	}
 
 	Item *item = line.first_item;
@@ -147,7 +148,9 @@ int RichTextLabel::Typesetter::LineSetter::set(const Item *p_end) {
 		bool is_over = false;
 		switch (item->type) {
 			case ITEM_ALIGN:
+				x -= _get_row_offset();
 				align = static_cast<ItemAlign *>(item)->align;
+				x += _get_row_offset();
 				is_simple &= align == ALIGN_LEFT;
 				break;
 			case ITEM_INDENT:
@@ -207,13 +210,12 @@ bool RichTextLabel::Typesetter::LineSetter::_break_row(Item *p_next, bool p_is_e
 	}
 	y = to_pixels(double(y) + row_height + setter.line_separation);
 	row_height = row_ascent = row_descent = spaces = align_offset = 0;
-	x = margin;
+	x = margin + _get_row_offset();
 	if (_places()) {
 		const Row &next = _get_row(row);
 		band_height = next.height;
 		row_ascent = next.ascent;
 		row_descent = next.descent;
-		x += align == ALIGN_FILL ? 0 : next.offset;
 	}
 	return mode == FIND && _is_in_band() && setter.point.x < origin.x + x && p_next && _find(p_next, true);
 }
@@ -358,13 +360,15 @@ void RichTextLabel::Typesetter::LineSetter::_find_character(const RunState &p_ru
 	}
 }
 
-bool RichTextLabel::Typesetter::LineSetter::_draw_word(RunState &r_run, int p_from, int p_to, int p_width) {
+bool RichTextLabel::Typesetter::LineSetter::_draw_word(RunState &r_run, int p_from, int p_to) {
 	const String &text = r_run.run.text;
 	const Look &look = r_run.run.look;
 	const int visible_characters = setter.label.visible_characters;
 	const bool underline = look.underline || (look.meta && setter.label.meta_underlined);
 	const float baseline = origin.y + y + band_height - row_descent;
-	int pen = x - backtrack;
+	const int begin = x - backtrack;
+	int pen = begin;
+	int visible_end = begin;
 	for (int i = p_from; i < p_to; ++i) {
 		Glyph glyph{ text[i], r_run.color, true, Vector2(), character_number, origin.x + pen };
 		if (look.fade) {
@@ -397,14 +401,15 @@ bool RichTextLabel::Typesetter::LineSetter::_draw_word(RunState &r_run, int p_fr
 			backtrack += glyph_width;
 		}
 		pen += advance;
+		visible_end = glyph.visible ? pen : visible_end;
 		++character_number;
 	}
-	if (underline || look.strikethrough) {
+	if ((underline || look.strikethrough) && visible_end > begin) {
 		const float height = underline ? baseline + 2 : baseline - (get_ascent(r_run.font) - get_descent(r_run.font)) / 2;
-		const float left = origin.x + align_offset + x;
+		const float left = origin.x + align_offset;
 		Color color = r_run.color;
 		color.a *= 0.5f;
-		setter.label.draw_line(Point2(left, height), Point2(left + p_width, height), color);
+		setter.label.draw_line(Point2(left + begin, height), Point2(left + visible_end, height), color);
 	}
 	return true;
 }
@@ -463,7 +468,7 @@ bool RichTextLabel::Typesetter::LineSetter::_set_text(ItemText &p_run) {
 
 		if (mode == FIND && _is_in_band()) {
 			_find_character(run, at, end);
-		} else if (mode == DRAW && !_draw_word(run, at, end, word_width)) {
+		} else if (mode == DRAW && !_draw_word(run, at, end)) {
 			return true;
 		}
 		if (_find_between(&p_run, word_width)) {
@@ -655,11 +660,11 @@ void RichTextLabel::_update_line_caches() {
 	first_dirty_line = int(lines.size());
 	height_changed = width_changed = false;
 	if (std::exchange(is_part_uncounted, false)) {
-		visible_characters = count_visible_characters(get_total_character_count(), percent_visible);
+		visible_characters = count_visible_characters(_count_characters(), percent_visible);
 	}
 	const ObjectGuard guard(this);
 	if (VScrollBar *bar = scroll_bar.get()) {
-		const int total = get_content_height();
+		const int total = _sum_heights();
 		const float height = get_size().y;
 		// Whoever listens to the bar may free it.
 		updating_scroll_bar = true;
@@ -680,7 +685,22 @@ void RichTextLabel::_update_line_caches() {
 	}
 }
 
-int RichTextLabel::get_content_height() const {
+// For whoever asks what the text takes before it is drawn. False when handlers have freed the label.
+bool RichTextLabel::_lay_out() const {
+	RichTextLabel *const self = const_cast<RichTextLabel *>(this);
+	if (is_markup_pending) {
+		// It stays pending: a scene may still set the text behind it.
+		self->_show_markup(use_bbcode);
+	}
+	const ObjectGuard guard(self);
+	self->_update_line_caches();
+	return bool(guard);
+}
+
+int RichTextLabel::get_total_character_count() const { return _lay_out() ? _count_characters() : 0; }
+int RichTextLabel::get_content_height() const { return _lay_out() ? _sum_heights() : 0; }
+
+int RichTextLabel::_sum_heights() const {
 	return to_pixels(main->get_last_line().height_sum + get_box_size(get_stylebox("normal"_name)).y);
 }
 
@@ -689,7 +709,7 @@ Size2 RichTextLabel::get_minimum_size() const {
 		return Size2();
 	}
 	const_cast<RichTextLabel *>(this)->_update_line_caches();
-	return Size2(0, get_content_height());
+	return Size2(0, _sum_heights());
 }
 
 // The first line that ends there or below.
@@ -720,7 +740,7 @@ void RichTextLabel::_draw() {
 	if (!guard) {
 		return;
 	}
-	const bool exceeds = scroll_active && get_content_height() > get_size().y;
+	const bool exceeds = scroll_active && _sum_heights() > get_size().y;
 	if (exceeds != scroll_bar_shown) {
 		_show_scroll_bar(exceeds);
 		if (guard) {

@@ -98,6 +98,7 @@ TEST(RichTextLabel, PlacesText) {
 		{ "a[center]bcd[/center]", "a|...bcd" },
 		{ "[right]bcd", ".......bcd" },
 		{ "[fill]aa bb cccccc", "aa_....bb_|cccccc" },
+		{ "[b][fill]aa bb cccccc", "aa_....bb_|cccccc" },
 		{ "[indent]abcdefgh", "....abcdef|....gh" },
 		{ "[ul]a\nb[/ul]", "a|b" },
 		{ "[table=2][cell]a[/cell][cell]bb[/cell][cell]c[/cell][cell]d[/cell][/table]", "abb|cd" },
@@ -139,6 +140,7 @@ TEST(RichTextLabel, ComesBackAsItWas) {
 	// Scenes set both, and the markup counts.
 	const auto load = [&] {
 		label->set_bbcode("[b]e[/b]");
+		EXPECT_EQ(label->get_total_character_count(), 1);
 		label->set_text("f");
 	};
 	EXPECT_EQ(come_back(load), "e");
@@ -154,6 +156,24 @@ TEST(RichTextLabel, ShowsAPartThatWasSetBeforeTheFirstDrawing) {
 	stage.label->set_visible_characters(2);
 	stage.label->set_size(Size2(30, 100));
 	EXPECT_EQ(stage.show(), "ab");
+	// The whole is known at once.
+	stage.label->set_bbcode("Hello [b]world[/b]");
+	EXPECT_EQ(stage.label->get_total_character_count(), 11);
+	EXPECT_EQ(stage.label->get_content_height(), 80);
+}
+
+TEST(RichTextLabel, UnderlinesWhatIsVisible) {
+	RichStage stage;
+	stage.label->set_bbcode("a[u]bcd[/u]");
+	for (const int visible : { -1, 0, 1, 3 }) {
+		stage.label->set_visible_characters(visible);
+		const std::vector<RasterizerCanvas::Item::CommandLine> lines = get_drawn<RasterizerCanvas::Item::CommandLine>(stage.label);
+		ASSERT_EQ(lines.size(), visible < 0 || visible > 1 ? 1u : 0u) << visible;
+		if (!lines.empty()) {
+			EXPECT_EQ(lines[0].from.x, 10);
+			EXPECT_EQ(lines[0].to.x, visible < 0 ? 40 : 30);
+		}
+	}
 }
 
 TEST(RichTextLabel, KeepsLinesAndImages) {
@@ -174,6 +194,19 @@ TEST(RichTextLabel, KeepsLinesAndImages) {
 	EXPECT_EQ(stage.label->get_text(), "");
 	stage.label->add_text("x");
 	EXPECT_EQ(stage.show(), "x");
+
+	// The line above stays where it is, also when the scope below is still open.
+	const auto lay_out_again = [&] {
+		stage.label->set_tab_size(4);
+		return stage.show();
+	};
+	stage.show("left\n[center]first\nsecond[/center]");
+	EXPECT_TRUE(stage.label->remove_line(1));
+	EXPECT_EQ(lay_out_again(), "left|..second");
+	stage.show("left\n[center]first\n");
+	EXPECT_TRUE(stage.label->remove_line(1));
+	stage.label->add_text("next");
+	EXPECT_EQ(lay_out_again(), "left|...next");
 
 	// The first line begins with a scope that holds nothing but the second.
 	stage.show("[center][indent]x[/indent][/center]y");
@@ -200,6 +233,18 @@ TEST(RichTextLabel, TellsAboutLinks) {
 	stage.mouse(Vector2(25, 10), true);
 	stage.mouse(Vector2(25, 10), false);
 	EXPECT_EQ(stage.log->take(), "clicked:x");
+	stage.label->set_selection_enabled(true);
+	const struct {
+		float from, to;
+		const char *told;
+	} drags[] = { { 5, 35, "" }, { 55, 25, "" }, { 25, 38, "clicked:x" }, { 5, 5, "" }, { 25, 25, "clicked:x" } };
+	for (const auto &[from, to, told] : drags) {
+		stage.mouse(Vector2(from, 10), true);
+		stage.move(Vector2(to, 10));
+		stage.log->take();
+		stage.mouse(Vector2(to, 10), false);
+		EXPECT_EQ(stage.log->take(), told) << from << " to " << to;
+	}
 
 	// Whoever is told may clear the label, or free it.
 	stage.move(Vector2(25, 10));
