@@ -3,6 +3,9 @@
 #include "core/base/first_use.h"
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
+#include "core/object/message_queue.h"
+#include "core/object/object_freeing.h"
+#include "core/object/shared_lists_lock.h"
 
 static Ref<Theme> default_theme;
 static Ref<Theme> project_theme;
@@ -53,6 +56,55 @@ void Theme::_ignore_changes_of(const Ref<Resource> &p_resource) {
 	}
 }
 
+void Theme::add_control(const Object *p_control) {
+	const SharedListsLock lock;
+	controls.insert(p_control->get_instance_id());
+}
+
+void Theme::remove_control(const Object *p_control) {
+	const SharedListsLock lock;
+	controls.erase(p_control->get_instance_id());
+}
+
+static constexpr int NOTIFICATION_TELL_CONTROLS = 2000;
+
+void Theme::_ask_to_tell_controls() {
+	{
+		const SharedListsLock lock;
+		if (controls.empty()) {
+			return;
+		}
+	}
+	telling.ask([this] { return MessageQueue::get_singleton()->push_notification(get_instance_id(), NOTIFICATION_TELL_CONTROLS); });
+}
+
+// Controls may change the theme when they hear of it. That is told, too, but no more than once: two that disagree would go on for ever.
+void Theme::_tell_controls() {
+	if (!has_untold_values.exchange(false) || tellings_in_turn == 2) {
+		tellings_in_turn = 0;
+		return;
+	}
+	++tellings_in_turn;
+	Set<ObjectID> told;
+	{
+		const SharedListsLock lock;
+		told = controls;
+	}
+	for (const ObjectID id : told) {
+		if (const CallTarget control{ id }) {
+			control->call("_theme_changed");
+		}
+	}
+	// Comes when all of them have heard.
+	_ask_to_tell_controls();
+}
+
+void Theme::_notification(int p_what) {
+	if (p_what == NOTIFICATION_TELL_CONTROLS && telling.end()) {
+		_tell_controls();
+	}
+}
+
 template <typename T>
 const T *Theme::_find(const Items<T> &p_items, const StringName &p_name, const StringName &p_type) {
 	const HashMap<StringName, T> *items = p_items.getptr(p_type);
@@ -65,21 +117,32 @@ const T *Theme::_find_resource(const Items<T> &p_items, const StringName &p_name
 	return found && found->is_valid() ? found : nullptr;
 }
 
-// Returns whether the item is new.
+// Returns the old value, unless the item is new.
 template <typename T>
-bool Theme::_store(Items<T> &r_items, const StringName &p_name, const StringName &p_type, const T &p_value) {
+std::optional<T> Theme::_store(Items<T> &r_items, const StringName &p_name, const StringName &p_type, const T &p_value) {
 	HashMap<StringName, T> &items = r_items[p_type];
 	T *slot = items.getptr(p_name);
 	const bool is_new = !slot;
 	if (is_new) {
 		slot = &items[p_name];
 	}
-	const T old = std::exchange(*slot, p_value);
+	T old = std::exchange(*slot, p_value);
 	if constexpr (requires { p_value.is_valid(); }) {
 		_ignore_changes_of(old);
 		_heed_changes_of(p_value);
 	}
-	return is_new;
+	return is_new ? std::nullopt : std::optional<T>(std::move(old));
+}
+
+template <typename T>
+void Theme::_set_item(Items<T> &r_items, const StringName &p_name, const StringName &p_type, const T &p_value) {
+	const std::optional<T> old = _store(r_items, p_name, p_type, p_value);
+	if (!old) {
+		emit_changed();
+	} else if (*old != p_value) {
+		has_untold_values = true;
+		_ask_to_tell_controls();
+	}
 }
 
 template <typename T>
@@ -110,9 +173,7 @@ void Theme::_list(const Items<T> &p_items, const StringName &p_type, List<String
 }
 
 void Theme::set_icon(const StringName &p_name, const StringName &p_type, const Ref<Texture> &p_icon) {
-	if (_store(icon_map, p_name, p_type, p_icon)) {
-		emit_changed();
-	}
+	_set_item(icon_map, p_name, p_type, p_icon);
 }
 
 Ref<Texture> Theme::get_icon(const StringName &p_name, const StringName &p_type) const {
@@ -171,9 +232,7 @@ PoolStringArray Theme::get_stylebox_types() const {
 }
 
 void Theme::set_font(const StringName &p_name, const StringName &p_type, const Ref<Font> &p_font) {
-	if (_store(font_map, p_name, p_type, p_font)) {
-		emit_changed();
-	}
+	_set_item(font_map, p_name, p_type, p_font);
 }
 
 Ref<Font> Theme::get_font(const StringName &p_name, const StringName &p_type) const {
@@ -201,9 +260,7 @@ void Theme::get_font_list(const StringName &p_type, List<StringName> *p_list) co
 }
 
 void Theme::set_color(const StringName &p_name, const StringName &p_type, const Color &p_color) {
-	if (_store(color_map, p_name, p_type, p_color)) {
-		emit_changed();
-	}
+	_set_item(color_map, p_name, p_type, p_color);
 }
 
 Color Theme::get_color(const StringName &p_name, const StringName &p_type) const {
@@ -225,9 +282,7 @@ void Theme::get_color_list(const StringName &p_type, List<StringName> *p_list) c
 }
 
 void Theme::set_constant(const StringName &p_name, const StringName &p_type, int p_constant) {
-	if (_store(constant_map, p_name, p_type, p_constant)) {
-		emit_changed();
-	}
+	_set_item(constant_map, p_name, p_type, p_constant);
 }
 
 int Theme::get_constant(const StringName &p_name, const StringName &p_type) const {

@@ -1,16 +1,20 @@
 // What controls look like: textures, style boxes, fonts, colours and numbers, each under its own name and that of the class of control
 // that asks for it. A control asks the themes of its ancestors, then the project's, then the default one, which has everything.
 //
-// A theme emits "changed" for each new or removed item, and passes on the changes of what it holds. Main thread only.
+// A theme emits "changed" for each new or removed item, and passes on the changes of what it holds. Of another value under an old name
+// only the controls hear that have the theme. Main thread only.
 //
 // Two themes and three items belong to the whole program. The default theme is made when something first asks for it or for one of
 // the items that stand in for missing ones, so that a project without controls doesn't pay for it.
 #pragma once
 
 #include "core/math/color.h"
+#include "core/object/queued_call.h"
 #include "scene/fonts/font.h"
 #include "scene/gui/styles/style_box.h"
 #include "scene/textures/texture.h"
+
+#include <optional>
 
 class Shader;
 
@@ -30,12 +34,20 @@ class Theme : public Resource {
 	Items<int> constant_map;
 	Ref<Font> default_font;
 
+	// Those that have the theme. Under `SharedListsLock`.
+	Set<ObjectID> controls;
+	QueuedCall telling;
+	std::atomic<bool> has_untold_values = false;
+	int tellings_in_turn = 0;
+
 	template <typename T>
 	static const T *_find(const Items<T> &p_items, const StringName &p_name, const StringName &p_type);
 	template <typename T>
 	static const T *_find_resource(const Items<T> &p_items, const StringName &p_name, const StringName &p_type);
 	template <typename T>
-	bool _store(Items<T> &r_items, const StringName &p_name, const StringName &p_type, const T &p_value);
+	std::optional<T> _store(Items<T> &r_items, const StringName &p_name, const StringName &p_type, const T &p_value);
+	template <typename T>
+	void _set_item(Items<T> &r_items, const StringName &p_name, const StringName &p_type, const T &p_value);
 	template <typename T>
 	void _erase(Items<T> &r_items, const StringName &p_name, const StringName &p_type);
 	template <typename T>
@@ -48,9 +60,12 @@ class Theme : public Resource {
 
 	void _heed_changes_of(const Ref<Resource> &p_resource);
 	void _ignore_changes_of(const Ref<Resource> &p_resource);
+	void _ask_to_tell_controls();
+	void _tell_controls();
 
 protected:
 	static void _bind_methods();
+	void _notification(int p_what);
 	// Items are properties: "Button/colors/font_color".
 	bool _set(const StringName &p_name, const Variant &p_value);
 	bool _get(const StringName &p_name, Variant &r_value) const;
@@ -116,4 +131,8 @@ public:
 	void copy_theme(const Ref<Theme> &p_other);
 	void copy_default_theme() { copy_theme(get_default()); }
 	void _emit_theme_changed() { emit_changed(); }
+
+	// For a control that gets the theme or loses it. What it is told comes as "changed" does, by its `_theme_changed`.
+	void add_control(const Object *p_control);
+	void remove_control(const Object *p_control);
 };

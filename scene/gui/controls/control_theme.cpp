@@ -165,6 +165,9 @@ Control::~Control() {
 		entry->self()->data.theme_owner = nullptr;
 		themed_controls.remove(entry);
 	}
+	if (data.theme.is_valid()) {
+		data.theme->remove_control(this);
+	}
 }
 
 void Control::_set_theme_owner(Control *p_owner) {
@@ -211,10 +214,12 @@ void Control::set_theme(const Ref<Theme> &p_theme) {
 	const StringName &changed = SceneStringNames::get_singleton()->changed;
 	if (data.theme.is_valid()) {
 		data.theme->disconnect(changed, this, theme_changed);
+		data.theme->remove_control(this);
 	}
 	data.theme = p_theme;
 	if (data.theme.is_valid()) {
 		data.theme->connect(changed, this, theme_changed);
+		data.theme->add_control(this);
 		propagate_theme(this, this, true);
 	} else {
 		const Control *parent = cast_to<Control>(get_parent());

@@ -184,10 +184,18 @@ class ThemedControl : public Control {
 	OBJECT_CLASS(ThemedControl, Control);
 
 protected:
-	void _notification(int p_what) { changes += p_what == NOTIFICATION_THEME_CHANGED; }
+	void _notification(int p_what) {
+		if (p_what == NOTIFICATION_THEME_CHANGED) {
+			++changes;
+			if (on_change) {
+				on_change();
+			}
+		}
+	}
 
 public:
 	int changes = 0;
+	std::function<void()> on_change;
 	int take() { return std::exchange(changes, 0); }
 };
 
@@ -229,6 +237,23 @@ TEST(Control, FindsItsLook) {
 	EXPECT_EQ(control->take(), 0);
 	stage.message_queue.flush();
 	EXPECT_EQ(control->take(), 1);
+	// Other values under old names, too.
+	for (const int gap : { 4, 6, 7, 7 }) {
+		inner->set_constant("gap", "CanvasItem", gap);
+	}
+	stage.message_queue.flush();
+	EXPECT_EQ(control->take(), 1);
+	inner->set_constant("gap", "CanvasItem", 7);
+	stage.message_queue.flush();
+	EXPECT_EQ(control->take(), 0);
+	// Who changes the theme in turn hears of that, but comes to rest.
+	control->on_change = [&] { inner->set_constant("gap", "CanvasItem", inner->get_constant("gap", "CanvasItem") + 1); };
+	for (int i = 0; i < 2; ++i) {
+		inner->set_constant("gap", "CanvasItem", 20);
+		stage.message_queue.flush();
+		EXPECT_EQ(control->take(), 2);
+	}
+	control->on_change = nullptr;
 	const Ref<StyleBoxEmpty> box(memnew(StyleBoxEmpty));
 	control->add_stylebox_override("frame", box);
 	control->add_stylebox_override("panel", box);
