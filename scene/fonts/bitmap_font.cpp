@@ -62,14 +62,16 @@ Size2 BitmapFont::get_char_size(CharType p_char, CharType p_next) const {
 	if (const Character *c = characters.getptr(p_char)) {
 		return Size2(_get_advance(*c, p_char, p_next), c->rect.size.y);
 	}
-	return fallback.is_valid() ? fallback->get_char_size(p_char, p_next) : Size2();
+	const Font *next = _get_next_font();
+	return next ? next->get_char_size(p_char, p_next) : Size2();
 }
 
 float BitmapFont::draw_char(const RID &p_canvas_item, const Vector2 &p_position, CharType p_char, CharType p_next, const Color &p_modulate,
 		bool p_outline) const {
 	const Character *c = characters.getptr(p_char);
 	if (!c) {
-		return fallback.is_valid() ? fallback->draw_char(p_canvas_item, p_position, p_char, p_next, p_modulate, p_outline) : 0;
+		const Font *next = _get_next_font();
+		return next ? next->draw_char(p_canvas_item, p_position, p_char, p_next, p_modulate, p_outline) : 0;
 	}
 	FAIL_IF_V(c->texture_idx < -1 || c->texture_idx >= textures.size(), 0);
 	if (!p_outline && c->texture_idx != -1) {

@@ -38,6 +38,8 @@ class BitmapFont : public Font {
 	bool distance_field = false;
 	// Chains of them never lead back to this font.
 	Ref<BitmapFont> fallback;
+	// Of any kind, for what the font lacks when it has no fallback. It isn't saved.
+	Ref<Font> substitute;
 
 	// How tables are saved: numbers, nine for a character and three for a pair.
 	void _set_chars(const PoolIntArray &p_chars);
@@ -47,6 +49,7 @@ class BitmapFont : public Font {
 	void _set_textures(const Array &p_textures);
 	Array _get_textures() const;
 
+	const Font *_get_next_font() const { return fallback.is_valid() ? fallback.ptr() : substitute.ptr(); }
 	float _get_advance(const Character &p_character, CharType p_char, CharType p_next) const;
 
 protected:
@@ -71,6 +74,7 @@ public:
 	void set_distance_field_hint(bool p_enable);
 	void set_fallback(const Ref<BitmapFont> &p_fallback);
 	Ref<BitmapFont> get_fallback() const { return fallback; }
+	void set_substitute(const Ref<Font> &p_substitute) { substitute = p_substitute; }
 
 	float get_height() const override { return height; }
 	float get_ascent() const override { return ascent; }

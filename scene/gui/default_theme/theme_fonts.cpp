@@ -106,6 +106,7 @@ Ref<BitmapFont> theme_bitmap_font() {
 	font->add_texture(texture);
 	font->set_height(HEIGHT);
 	font->set_ascent(ASCENT);
+	font->set_substitute(theme_dynamic_font(26));
 	return font;
 }
 

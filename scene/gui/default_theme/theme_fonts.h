@@ -8,7 +8,7 @@ namespace default_theme {
 
 // One with fixed width, and others for the scripts that it lacks.
 Ref<DynamicFont> theme_dynamic_font(int p_size);
-// The Latin letters of Western Europe at twice the size.
+// The Latin letters of Western Europe at twice the size, and a dynamic font for all others.
 Ref<BitmapFont> theme_bitmap_font();
 
 } // namespace default_theme

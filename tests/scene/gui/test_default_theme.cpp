@@ -28,6 +28,7 @@ TEST_P(DefaultTheme, HasItems) {
 	if (GetParam()) {
 		EXPECT_EQ(font->get_height(), 25);
 		EXPECT_EQ(font->get_string_size("Ag "), Size2(15 + 13 + 6, 25));
+		EXPECT_GT(font->get_string_size(u"\u4f60").x, 20) << "Most languages have other letters";
 	}
 
 	const Ref<StyleBoxTexture> normal = defaults->get_stylebox("normal", "Button");
