@@ -20,10 +20,11 @@ static float get_char_width(const Ref<Font> &p_font, CharType p_char, CharType p
 
 void Label::_rebuild_word_cache() {
 	word_cache.clear();
-	const Ref<Font> font = get_font("font");
-	const int line_spacing = get_constant("line_spacing");
+	const Ref<Font> font = get_font("font"_name);
+	const int line_spacing = get_constant("line_spacing"_name);
 	const int length = translated_text.length();
-	const float room = autowrap ? std::trunc(MAX(get_size().x, get_custom_minimum_size().x) - get_box_size(get_stylebox("normal")).x) : 0;
+	const float room =
+			autowrap ? std::trunc(MAX(get_size().x, get_custom_minimum_size().x) - get_box_size(get_stylebox("normal"_name)).x) : 0;
 	// A label that nobody has given more than the pixel it asks for would want a line for each character, and what holds it would stay
 	// that tall.
 	const bool breaks_lines = room > 1;
@@ -105,15 +106,18 @@ void Label::_rebuild_word_cache() {
 	const int lines = max_lines_visible > 0 ? MIN(line_count, max_lines_visible) : line_count;
 	min_text_size.y = float(lines - 1) * line_spacing + lines * (font.is_valid() ? font->get_height() : 0);
 	word_cache_dirty = false;
-	if (!autowrap || !clip_text) {
-		minimum_size_changed();
-	}
+}
+
+void Label::_text_changed() {
+	word_cache_dirty = true;
+	minimum_size_changed();
+	update();
 }
 
 Size2 Label::get_minimum_size() const {
 	_update_word_cache();
 	const Size2 size(autowrap || clip_text ? 1 : min_text_size.x, autowrap && clip_text ? 1 : min_text_size.y);
-	return size + get_box_size(get_stylebox("normal"));
+	return size + get_box_size(get_stylebox("normal"_name));
 }
 
 // At least 1, whatever the theme says.
@@ -169,17 +173,17 @@ void Label::_draw() {
 	}
 	_update_word_cache();
 	const Size2 size = get_size();
-	const Ref<StyleBox> style = get_stylebox("normal");
+	const Ref<StyleBox> style = get_stylebox("normal"_name);
 	if (style.is_valid()) {
 		style->draw(item, Rect2(Point2(), size));
 	}
-	const Ref<Font> font = get_font("font");
+	const Ref<Font> font = get_font("font"_name);
 	VisualServer::get_singleton()->canvas_item_set_distance_field_mode(item, font.is_valid() && font->is_distance_field_hint());
 	if (font.is_null() || word_cache.empty()) {
 		return;
 	}
 
-	const int line_spacing = get_constant("line_spacing");
+	const int line_spacing = get_constant("line_spacing"_name);
 	const int line_distance = get_line_distance(font, line_spacing);
 	const float space_width = get_char_width(font, ' ', 0);
 	const int lines_visible = _count_lines_in_sight(size.y, line_distance, line_spacing);
@@ -198,9 +202,9 @@ void Label::_draw() {
 	const Point2 offset = style.is_valid() ? style->get_offset() : Point2();
 	const float right_margin = style.is_valid() ? style->get_margin(MARGIN_RIGHT) : 0;
 
-	FontDrawer drawer(font, get_color("font_outline_modulate"));
-	Brush brush{ item, drawer, get_color("font_color"), get_color("font_color_shadow"),
-		Vector2(get_constant("shadow_offset_x"), get_constant("shadow_offset_y")), get_constant("shadow_as_outline") != 0 };
+	FontDrawer drawer(font, get_color("font_outline_modulate"_name));
+	Brush brush{ item, drawer, get_color("font_color"_name), get_color("font_color_shadow"_name),
+		Vector2(get_constant("shadow_offset_x"_name), get_constant("shadow_offset_y"_name)), get_constant("shadow_as_outline"_name) != 0 };
 	// One line is shown even when none fits.
 	const int64_t line_to = int64_t(lines_skipped) + MAX(lines_visible, 1);
 	uint32_t begin = 0;
@@ -247,8 +251,7 @@ void Label::_notification(int p_what) {
 			const String translated = tr(text);
 			if (translated != translated_text) {
 				translated_text = translated;
-				_rebuild_word_cache();
-				update();
+				_text_changed();
 			}
 		} break;
 		case NOTIFICATION_DRAW: _draw(); break;
@@ -285,23 +288,16 @@ void Label::set_text(const String &p_text) {
 	}
 	text = p_text;
 	translated_text = tr(p_text);
-	word_cache_dirty = true;
+	_text_changed();
 	if (percent_visible < 1) {
-		_rebuild_word_cache();
-		visible_characters = count_visible_characters(total_char_count, percent_visible);
+		visible_characters = count_visible_characters(get_total_character_count(), percent_visible);
 	}
-	update();
 }
 
 void Label::set_autowrap(bool p_enable) {
-	if (autowrap == p_enable) {
-		return;
-	}
-	autowrap = p_enable;
-	word_cache_dirty = true;
-	update();
-	if (clip_text) {
-		minimum_size_changed();
+	if (autowrap != p_enable) {
+		autowrap = p_enable;
+		_text_changed();
 	}
 }
 
@@ -313,12 +309,11 @@ void Label::set_clip_text(bool p_enable) {
 
 void Label::set_uppercase(bool p_enable) {
 	uppercase = p_enable;
-	word_cache_dirty = true;
-	update();
+	_text_changed();
 }
 
 int Label::get_line_height() const {
-	const Ref<Font> font = get_font("font");
+	const Ref<Font> font = get_font("font"_name);
 	return font.is_valid() ? int(font->get_height()) : 0;
 }
 
@@ -331,9 +326,9 @@ int Label::get_line_count() const {
 }
 
 int Label::get_visible_line_count() const {
-	const int line_spacing = get_constant("line_spacing");
-	const float height = get_size().y - get_box_size(get_stylebox("normal")).y;
-	return _count_lines_in_sight(height, get_line_distance(get_font("font"), line_spacing), line_spacing);
+	const int line_spacing = get_constant("line_spacing"_name);
+	const float height = get_size().y - get_box_size(get_stylebox("normal"_name)).y;
+	return _count_lines_in_sight(height, get_line_distance(get_font("font"_name), line_spacing), line_spacing);
 }
 
 int Label::get_total_character_count() const {
@@ -343,9 +338,10 @@ int Label::get_total_character_count() const {
 
 void Label::set_visible_characters(int p_amount) {
 	visible_characters = p_amount;
-	_update_word_cache();
-	if (total_char_count > 0) {
-		percent_visible = float(p_amount) / total_char_count;
+	if (p_amount < 0) {
+		percent_visible = 1;
+	} else if (const int total = get_total_character_count(); total > 0) {
+		percent_visible = float(p_amount) / total;
 	}
 	update();
 }
@@ -370,7 +366,7 @@ void Label::set_lines_skipped(int p_lines) {
 
 void Label::set_max_lines_visible(int p_lines) {
 	max_lines_visible = p_lines;
-	update();
+	_text_changed();
 }
 
 void Label::_bind_methods() {

@@ -68,6 +68,8 @@ private:
 	bool word_cache_dirty = true;
 
 	void _rebuild_word_cache();
+	// Whatever may change the lines comes here.
+	void _text_changed();
 	// Whoever asks for a size may be the first to need the words.
 	void _update_word_cache() const {
 		if (word_cache_dirty) {

@@ -105,6 +105,15 @@ TEST_F(Labels, BreakLines) {
 	label->set_text("longest line\nshort");
 	EXPECT_EQ(label->get_minimum_size(), Size2(120, 40));
 	EXPECT_EQ(label->get_combined_minimum_size(), Size2(120, 40));
+	// The size follows at once.
+	label->set_max_lines_visible(1);
+	EXPECT_EQ(label->get_combined_minimum_size(), Size2(120, 20));
+	label->set_max_lines_visible(-1);
+	label->set_text("short\nline");
+	EXPECT_EQ(label->get_combined_minimum_size(), Size2(50, 40));
+	label->set_autowrap(true);
+	label->set_size(Size2(45, 20));
+	EXPECT_EQ(label->get_size().x, 45);
 	// Scripts without blanks.
 	label->set_autowrap(true);
 	label->set_text(u"\u4f60\u597d\u4e16\u754c");
@@ -164,6 +173,9 @@ TEST_F(Labels, ShowTextBitByBit) {
 	label->set_percent_visible(0.5f);
 	label->set_text("abcdef");
 	EXPECT_EQ(label->get_visible_characters(), 3);
+	label->set_visible_characters(-1);
+	label->set_text("ab");
+	EXPECT_EQ(read(), "ab");
 	// As a stored scene sets both. 1 of 49, times 49, is less than 1.
 	label->set_text(String("a").repeat(49));
 	label->set_visible_characters(1);
