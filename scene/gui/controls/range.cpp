@@ -78,10 +78,10 @@ void Range::set_step(double p_step) {
 	_notify_owners([](Range *p_owner) { p_owner->notify_changed(); });
 }
 
-// Where the logarithms of the bounds are the same, or none, only plain ratios tell where a value is.
+// Where the logarithm of the maximum isn't the larger one, or there is none, only plain ratios tell where a value is.
 bool Range::_uses_exponents() const {
 	const double lowest = shared->min == 0 ? 1 : shared->min;
-	return shared->exp_ratio && shared->min >= 0 && shared->max > 0 && shared->max != lowest;
+	return shared->exp_ratio && shared->min >= 0 && shared->max > lowest;
 }
 
 static double exponent(double p_value) { return p_value == 0 ? 0 : Math::log(p_value) / Math::log(2.0); }
@@ -187,13 +187,13 @@ void Range::_bind_methods() {
 	ClassDB::bind_method({ "share", "with" }, &Range::_share);
 	ClassDB::bind_method({ "unshare" }, &Range::unshare);
 
+	// Before the bounds and the value, which copies and loaded scenes would fit to each other otherwise.
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "allow_greater"), "set_allow_greater", "is_greater_allowed");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "allow_lesser"), "set_allow_lesser", "is_lesser_allowed");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "min_value"), "set_min", "get_min");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "max_value"), "set_max", "get_max");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "step"), "set_step", "get_step");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "page"), "set_page", "get_page");
-	// Before the value, which copies and loaded scenes would keep within the bounds otherwise.
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "allow_greater"), "set_allow_greater", "is_greater_allowed");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "allow_lesser"), "set_allow_lesser", "is_lesser_allowed");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "value"), "set_value", "get_value");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "ratio", PROPERTY_HINT_RANGE, "0,1,0.01", 0), "set_as_ratio", "get_as_ratio");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "exp_edit"), "set_exp_ratio", "is_ratio_exp");

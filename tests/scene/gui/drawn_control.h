@@ -52,13 +52,15 @@ public:
 	// The last string's first character.
 	mutable Vector2 pen;
 	mutable int char_count = 0;
+	mutable std::string drawn;
 
 	float get_height() const override { return 20; }
 	float get_ascent() const override { return 15; }
 	float get_descent() const override { return 5; }
 	Size2 get_char_size(CharType, CharType) const override { return Size2(10, 20); }
 	bool is_distance_field_hint() const override { return false; }
-	float draw_char(const RID &, const Vector2 &p_position, CharType, CharType p_next, const Color &, bool) const override {
+	float draw_char(const RID &, const Vector2 &p_position, CharType p_char, CharType, const Color &, bool) const override {
+		drawn += char(p_char);
 		if (char_count++ == 0) {
 			pen = p_position;
 		}

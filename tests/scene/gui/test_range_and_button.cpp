@@ -3,8 +3,9 @@
 #include "scene/gui/controls/base_button.h"
 #include "scene/gui/controls/progress_bar.h"
 #include "scene/gui/short_cut.h"
+#include "scene/scenes/packed_scene.h"
 #include "tests/reports.h"
-#include "tests/scene/gui/told_control.h"
+#include "tests/scene/gui/drawn_control.h"
 
 TEST(Range, KeepsItsValueWithinBounds) {
 	GUIStage stage;
@@ -39,6 +40,7 @@ TEST(Range, KeepsItsValueWithinBounds) {
 		{ 0, 16, 1, true, 0 },
 		// No logarithms to go by.
 		{ 0, 1, 0.5, true, 0.5 },
+		{ 0, 0.5, 0.1, true, 0.2 },
 		{ -4, 4, 0, true, 0.5 },
 		{ 0, 0, 0, true, 1 },
 	};
@@ -60,6 +62,15 @@ TEST(Range, KeepsItsValueWithinBounds) {
 	Node *copy = range->duplicate();
 	EXPECT_EQ(Object::cast_to<Range>(copy)->get_value(), 150);
 	memdelete(copy);
+	range->set_max(-5);
+	for (const int value : { 0, 3 }) {
+		range->set_value(value);
+		const Ref<PackedScene> scene(memnew(PackedScene));
+		scene->pack(range);
+		copy = scene->instance();
+		EXPECT_EQ(Object::cast_to<Range>(copy)->get_value(), value);
+		memdelete(copy);
+	}
 	range->set_value(NAN);
 	EXPECT_EQ(range->get_as_ratio(), 0);
 
@@ -70,6 +81,26 @@ TEST(Range, KeepsItsValueWithinBounds) {
 	range->set_value(7);
 	range->set_value(NAN);
 	EXPECT_TRUE(Math::is_nan(follower->get_value()));
+}
+
+TEST(ProgressBar, TellsPercentages) {
+	GUIStage stage;
+	ProgressBar *bar = stage.add<ProgressBar>();
+	const Ref<BlockFont> font(memnew(BlockFont));
+	bar->add_font_override("font", font);
+	bar->set_size(Size2(100, 20));
+	bar->set_step(0);
+	for (const float max : { 1.0f, 100.0f }) {
+		bar->set_max(max);
+		for (int percent = 0; percent <= 100; ++percent) {
+			bar->set_value(max * percent / 100);
+			get_drawn<DrawnRect>(bar);
+			EXPECT_EQ(std::exchange(font->drawn, ""), std::to_string(percent) + "%");
+		}
+	}
+	bar->set_value(99.9);
+	get_drawn<DrawnRect>(bar);
+	EXPECT_EQ(font->drawn, "99%");
 }
 
 class ToldRange : public Range {
