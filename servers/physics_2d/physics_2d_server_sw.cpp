@@ -48,22 +48,10 @@ RID Physics2DServerSW::convex_polygon_shape_create() { return _create_shape<Conv
 
 RID Physics2DServerSW::concave_polygon_shape_create() { return _create_shape<ConcavePolygonShape2DSW>(); }
 
-void Physics2DServerSW::shape_set_data(RID p_shape, const Variant &p_data) {
-	const GuardedRecord shape = _guard(shapes.get(p_shape));
-	FAIL_IF(!shape);
-	shape->set_data(p_data);
-}
-
 void Physics2DServerSW::shape_set_custom_solver_bias(RID p_shape, real_t p_bias) {
 	Shape2DSW *shape = shapes.get(p_shape);
 	FAIL_IF(!shape);
 	shape->set_custom_bias(p_bias);
-}
-
-Physics2DServer::ShapeType Physics2DServerSW::shape_get_type(RID p_shape) const {
-	const Shape2DSW *shape = shapes.get(p_shape);
-	FAIL_IF_V(!shape, SHAPE_CUSTOM);
-	return shape->get_type();
 }
 
 Variant Physics2DServerSW::shape_get_data(RID p_shape) const {
@@ -71,12 +59,6 @@ Variant Physics2DServerSW::shape_get_data(RID p_shape) const {
 	FAIL_IF_V(!shape, Variant());
 	FAIL_IF_V(!shape->is_configured(), Variant());
 	return shape->get_data();
-}
-
-real_t Physics2DServerSW::shape_get_custom_solver_bias(RID p_shape) const {
-	const Shape2DSW *shape = shapes.get(p_shape);
-	FAIL_IF_V(!shape, 0);
-	return shape->get_custom_bias();
 }
 
 void Physics2DServerSW::shape_contact_callback(const Vector2 &p_point_a, const Vector2 &p_point_b, void *p_userdata) {
@@ -149,42 +131,12 @@ bool Physics2DServerSW::space_is_active(RID p_space) const {
 	return active_spaces.has(space);
 }
 
-void Physics2DServerSW::space_set_param(RID p_space, SpaceParameter p_param, real_t p_value) {
-	const GuardedRecord space = _guard(spaces.get(p_space));
-	FAIL_IF(!space);
-	space->set_param(p_param, p_value);
-}
-
-real_t Physics2DServerSW::space_get_param(RID p_space, SpaceParameter p_param) const {
-	const Space2DSW *space = spaces.get(p_space);
-	FAIL_IF_V(!space, 0);
-	return space->get_param(p_param);
-}
-
 Physics2DDirectSpaceState *Physics2DServerSW::space_get_direct_state(RID p_space) {
 	const Space2DSW *space = spaces.get(p_space);
 	FAIL_IF_V(!space, 0);
 	FAIL_IF_V((using_threads && !doing_sync) || space->is_locked(), 0,
 			"Space state is inaccessible right now, wait for iteration or physics process notification.");
 	return space->get_direct_state();
-}
-
-void Physics2DServerSW::space_set_debug_contacts(RID p_space, int p_max_contacts) {
-	const GuardedRecord space = _guard(spaces.get(p_space));
-	FAIL_IF(!space);
-	space->set_debug_contacts(p_max_contacts);
-}
-
-Vector<Vector2> Physics2DServerSW::space_get_contacts(RID p_space) const {
-	const Space2DSW *space = spaces.get(p_space);
-	FAIL_IF_V(!space, Vector<Vector2>());
-	return space->get_debug_contacts();
-}
-
-int Physics2DServerSW::space_get_contact_count(RID p_space) const {
-	const Space2DSW *space = spaces.get(p_space);
-	FAIL_IF_V(!space, 0);
-	return space->get_debug_contact_count();
 }
 
 // The server.

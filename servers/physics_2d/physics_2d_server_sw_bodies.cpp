@@ -15,23 +15,11 @@ void Physics2DServerSW::body_set_space(RID p_body, RID p_space) {
 	}
 }
 
-RID Physics2DServerSW::body_get_space(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, RID());
-	return body->get_space() ? body->get_space()->get_self() : RID();
-}
-
 void Physics2DServerSW::body_set_mode(RID p_body, BodyMode p_mode) {
 	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
 	FAIL_IF(body->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	body->set_mode(p_mode);
-}
-
-Physics2DServer::BodyMode Physics2DServerSW::body_get_mode(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, BODY_MODE_STATIC);
-	return body->get_mode();
 }
 
 void Physics2DServerSW::body_add_shape(RID p_body, RID p_shape, const Transform2D &p_transform, bool p_disabled) {
@@ -51,42 +39,12 @@ void Physics2DServerSW::body_set_shape(RID p_body, int p_shape_idx, RID p_shape)
 	body->set_shape(p_shape_idx, shape);
 }
 
-void Physics2DServerSW::body_set_shape_transform(RID p_body, int p_shape_idx, const Transform2D &p_transform) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->set_shape_transform(p_shape_idx, p_transform);
-}
-
-void Physics2DServerSW::body_set_shape_metadata(RID p_body, int p_shape_idx, const Variant &p_metadata) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->set_shape_metadata(p_shape_idx, p_metadata);
-}
-
-int Physics2DServerSW::body_get_shape_count(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, -1);
-	return body->get_shape_count();
-}
-
 RID Physics2DServerSW::body_get_shape(RID p_body, int p_shape_idx) const {
 	const Body2DSW *body = bodies.get(p_body);
 	FAIL_IF_V(!body, RID());
 	const Shape2DSW *shape = body->get_shape(p_shape_idx);
 	FAIL_IF_V(!shape, RID());
 	return shape->get_self();
-}
-
-Transform2D Physics2DServerSW::body_get_shape_transform(RID p_body, int p_shape_idx) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, Transform2D());
-	return body->get_shape_transform(p_shape_idx);
-}
-
-Variant Physics2DServerSW::body_get_shape_metadata(RID p_body, int p_shape_idx) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, Variant());
-	return body->get_shape_metadata(p_shape_idx);
 }
 
 void Physics2DServerSW::body_set_shape_disabled(RID p_body, int p_shape_idx, bool p_disabled) {
@@ -112,54 +70,6 @@ void Physics2DServerSW::body_set_shape_as_one_way_collision(RID p_body, int p_sh
 	body->set_shape_as_one_way_collision(p_shape_idx, p_enable, p_margin);
 }
 
-void Physics2DServerSW::body_remove_shape(RID p_body, int p_shape_idx) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->remove_shape(p_shape_idx);
-}
-
-void Physics2DServerSW::body_clear_shapes(RID p_body) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->clear_shapes();
-}
-
-void Physics2DServerSW::body_attach_object_instance_id(RID p_body, ObjectID p_id) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->set_instance_id(p_id);
-}
-
-ObjectID Physics2DServerSW::body_get_object_instance_id(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->get_instance_id();
-}
-
-void Physics2DServerSW::body_attach_canvas_instance_id(RID p_body, ObjectID p_id) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->set_canvas_instance_id(p_id);
-}
-
-ObjectID Physics2DServerSW::body_get_canvas_instance_id(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->get_canvas_instance_id();
-}
-
-void Physics2DServerSW::body_set_continuous_collision_detection_mode(RID p_body, CCDMode p_mode) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->ccd_mode = p_mode;
-}
-
-Physics2DServer::CCDMode Physics2DServerSW::body_get_continuous_collision_detection_mode(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, CCD_MODE_DISABLED);
-	return body->ccd_mode;
-}
-
 void Physics2DServerSW::body_set_collision_layer(RID p_body, uint32_t p_layer) {
 	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
@@ -169,12 +79,6 @@ void Physics2DServerSW::body_set_collision_layer(RID p_body, uint32_t p_layer) {
 		// What it lies on may let it through now.
 		body->wake_up();
 	}
-}
-
-uint32_t Physics2DServerSW::body_get_collision_layer(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->collision_layer;
 }
 
 void Physics2DServerSW::body_set_collision_mask(RID p_body, uint32_t p_mask) {
@@ -187,12 +91,6 @@ void Physics2DServerSW::body_set_collision_mask(RID p_body, uint32_t p_mask) {
 	}
 }
 
-uint32_t Physics2DServerSW::body_get_collision_mask(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->collision_mask;
-}
-
 void Physics2DServerSW::body_set_param(RID p_body, BodyParameter p_param, real_t p_value) {
 	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);
@@ -201,78 +99,6 @@ void Physics2DServerSW::body_set_param(RID p_body, BodyParameter p_param, real_t
 	if (body->get_param(p_param) != previous) {
 		body->notice_change();
 	}
-}
-
-real_t Physics2DServerSW::body_get_param(RID p_body, BodyParameter p_param) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->get_param(p_param);
-}
-
-void Physics2DServerSW::body_set_state(RID p_body, BodyState p_state, const Variant &p_value) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->set_state(p_state, p_value);
-}
-
-Variant Physics2DServerSW::body_get_state(RID p_body, BodyState p_state) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, Variant());
-	return body->get_state(p_state);
-}
-
-void Physics2DServerSW::body_set_applied_force(RID p_body, const Vector2 &p_force) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->applied_force = p_force;
-	body->wake_up();
-}
-
-Vector2 Physics2DServerSW::body_get_applied_force(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, Vector2());
-	return body->applied_force;
-}
-
-void Physics2DServerSW::body_set_applied_torque(RID p_body, real_t p_torque) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->applied_torque = p_torque;
-	body->wake_up();
-}
-
-real_t Physics2DServerSW::body_get_applied_torque(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->applied_torque;
-}
-
-void Physics2DServerSW::body_add_central_force(RID p_body, const Vector2 &p_force) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->applied_force += p_force;
-	body->wake_up();
-}
-
-void Physics2DServerSW::body_add_force(RID p_body, const Vector2 &p_offset, const Vector2 &p_force) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->add_force(p_offset, p_force);
-	body->wake_up();
-}
-
-void Physics2DServerSW::body_add_torque(RID p_body, real_t p_torque) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->applied_torque += p_torque;
-	body->wake_up();
-}
-
-void Physics2DServerSW::body_apply_central_impulse(RID p_body, const Vector2 &p_impulse) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->apply_central_impulse(p_impulse);
-	body->wake_up();
 }
 
 void Physics2DServerSW::body_apply_torque_impulse(RID p_body, real_t p_impulse) {
@@ -310,13 +136,6 @@ void Physics2DServerSW::body_add_collision_exception(RID p_body, RID p_excepted_
 	}
 }
 
-void Physics2DServerSW::body_remove_collision_exception(RID p_body, RID p_excepted_body) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->remove_exception(p_excepted_body);
-	body->wake_up();
-}
-
 void Physics2DServerSW::body_get_collision_exceptions(RID p_body, List<RID> *r_exceptions) const {
 	const Body2DSW *body = bodies.get(p_body);
 	FAIL_IF(!body);
@@ -325,30 +144,6 @@ void Physics2DServerSW::body_get_collision_exceptions(RID p_body, List<RID> *r_e
 			r_exceptions->push_back(exception);
 		}
 	}
-}
-
-void Physics2DServerSW::body_set_max_contacts_reported(RID p_body, int p_amount) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->set_max_contacts_reported(p_amount);
-}
-
-int Physics2DServerSW::body_get_max_contacts_reported(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, -1);
-	return body->get_max_contacts_reported();
-}
-
-void Physics2DServerSW::body_set_contacts_reported_depth_threshold(RID p_body, real_t) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	// All depths are reported.
-}
-
-real_t Physics2DServerSW::body_get_contacts_reported_depth_threshold(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return 0;
 }
 
 void Physics2DServerSW::body_set_omit_force_integration(RID p_body, bool p_enable) {
@@ -360,19 +155,6 @@ void Physics2DServerSW::body_set_omit_force_integration(RID p_body, bool p_enabl
 	}
 }
 
-bool Physics2DServerSW::body_is_omitting_force_integration(RID p_body) const {
-	const Body2DSW *body = bodies.get(p_body);
-	FAIL_IF_V(!body, false);
-	return body->omit_force_integration;
-}
-
-void Physics2DServerSW::body_set_force_integration_callback(
-		RID p_body, Object *p_receiver, const StringName &p_method, const Variant &p_userdata) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->set_force_integration_callback(p_receiver ? p_receiver->get_instance_id() : 0, p_method, p_userdata);
-}
-
 bool Physics2DServerSW::body_collide_shape(RID p_body, int p_body_shape, RID p_shape, const Transform2D &p_shape_xform,
 		const Vector2 &p_motion, Vector2 *r_results, int p_result_max, int &r_result_count) {
 	const GuardedRecord body = _guard(bodies.get(p_body));
@@ -380,12 +162,6 @@ bool Physics2DServerSW::body_collide_shape(RID p_body, int p_body_shape, RID p_s
 	FAIL_INDEX_V(p_body_shape, body->get_shape_count(), false);
 	return shape_collide(body->get_shape(p_body_shape)->get_self(), body->get_transform() * body->get_shape_transform(p_body_shape),
 			Vector2(), p_shape, p_shape_xform, p_motion, r_results, p_result_max, r_result_count);
-}
-
-void Physics2DServerSW::body_set_pickable(RID p_body, bool p_pickable) {
-	const GuardedRecord body = _guard(bodies.get(p_body));
-	FAIL_IF(!body);
-	body->set_pickable(p_pickable);
 }
 
 Physics2DDirectBodyState *Physics2DServerSW::body_get_direct_state(RID p_body) {

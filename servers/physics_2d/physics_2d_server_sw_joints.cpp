@@ -49,12 +49,6 @@ void Physics2DServerSW::joint_disable_collisions_between_bodies(RID p_joint, boo
 	}
 }
 
-bool Physics2DServerSW::joint_is_disabled_collisions_between_bodies(RID p_joint) const {
-	const Joint2DSW *joint = joints.get(p_joint);
-	FAIL_IF_V(!joint, true);
-	return joint->collisions_disabled;
-}
-
 RID Physics2DServerSW::_register_joint(Joint2DSW *p_joint) { return p_joint->self = joints.make_rid(p_joint); }
 
 RID Physics2DServerSW::pin_joint_create(const Vector2 &p_anchor, RID p_body_a, RID p_body_b) {
@@ -112,10 +106,4 @@ real_t Physics2DServerSW::damped_string_joint_get_param(RID p_joint, DampedStrin
 	FAIL_IF_V(!j, 0);
 	FAIL_IF_V(j->get_type() != JOINT_DAMPED_SPRING, 0);
 	return static_cast<const DampedSpringJoint2DSW *>(j)->get_param(p_param);
-}
-
-Physics2DServer::JointType Physics2DServerSW::joint_get_type(RID p_joint) const {
-	const Joint2DSW *joint = joints.get(p_joint);
-	FAIL_IF_V(!joint, JOINT_PIN);
-	return joint->get_type();
 }

@@ -109,62 +109,7 @@ void Physics2DServerWrapMT::finish() {
 	}
 }
 
-// Receivers.
-
-void Physics2DServerWrapMT::_set_monitor_callback(RID p_area, ObjectID p_receiver, const StringName &p_method) {
-	wrapped_server->area_set_monitor_callback(p_area, ObjectDB::get_instance(p_receiver), p_method);
-}
-
-void Physics2DServerWrapMT::_set_area_monitor_callback(RID p_area, ObjectID p_receiver, const StringName &p_method) {
-	wrapped_server->area_set_area_monitor_callback(p_area, ObjectDB::get_instance(p_receiver), p_method);
-}
-
-void Physics2DServerWrapMT::_set_force_integration_callback(
-		RID p_body, ObjectID p_receiver, const StringName &p_method, const Variant &p_userdata) {
-	wrapped_server->body_set_force_integration_callback(p_body, ObjectDB::get_instance(p_receiver), p_method, p_userdata);
-}
-
-void Physics2DServerWrapMT::area_set_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) {
-	_send_to(this, &Physics2DServerWrapMT::_set_monitor_callback, p_area, p_receiver ? p_receiver->get_instance_id() : 0, p_method);
-}
-
-void Physics2DServerWrapMT::area_set_area_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) {
-	_send_to(this, &Physics2DServerWrapMT::_set_area_monitor_callback, p_area, p_receiver ? p_receiver->get_instance_id() : 0, p_method);
-}
-
-void Physics2DServerWrapMT::body_set_force_integration_callback(
-		RID p_body, Object *p_receiver, const StringName &p_method, const Variant &p_userdata) {
-	_send_to(this, &Physics2DServerWrapMT::_set_force_integration_callback, p_body, p_receiver ? p_receiver->get_instance_id() : 0,
-			p_method, p_userdata);
-}
-
-// Calls that hold the server.
-
-bool Physics2DServerWrapMT::shape_collide(RID p_shape_a, const Transform2D &p_xform_a, const Vector2 &p_motion_a, RID p_shape_b,
-		const Transform2D &p_xform_b, const Vector2 &p_motion_b, Vector2 *r_results, int p_result_max, int &r_result_count) {
-	FAIL_IF_V(main_thread != Thread::get_caller_id(), false);
-	const Hold hold(this);
-	return wrapped_server->shape_collide(
-			p_shape_a, p_xform_a, p_motion_a, p_shape_b, p_xform_b, p_motion_b, r_results, p_result_max, r_result_count);
-}
-
-Physics2DDirectSpaceState *Physics2DServerWrapMT::space_get_direct_state(RID p_space) {
-	FAIL_IF_V(main_thread != Thread::get_caller_id(), 0);
-	const Hold hold(this);
-	return wrapped_server->space_get_direct_state(p_space);
-}
-
-Vector<Vector2> Physics2DServerWrapMT::space_get_contacts(RID p_space) const {
-	FAIL_IF_V(main_thread != Thread::get_caller_id(), Vector<Vector2>());
-	const Hold hold(this);
-	return wrapped_server->space_get_contacts(p_space);
-}
-
-int Physics2DServerWrapMT::space_get_contact_count(RID p_space) const {
-	FAIL_IF_V(main_thread != Thread::get_caller_id(), 0);
-	const Hold hold(this);
-	return wrapped_server->space_get_contact_count(p_space);
-}
+bool Physics2DServerWrapMT::is_flushing_queries() const { return is_flushing; }
 
 bool Physics2DServerWrapMT::body_collide_shape(RID p_body, int p_body_shape, RID p_shape, const Transform2D &p_shape_xform,
 		const Vector2 &p_motion, Vector2 *r_results, int p_result_max, int &r_result_count) {
@@ -177,25 +122,4 @@ bool Physics2DServerWrapMT::body_collide_shape(RID p_body, int p_body_shape, RID
 	queue.push_and_ret(this, &Physics2DServerWrapMT::_collide_body_shape, &is_colliding, p_body, p_body_shape, p_shape, p_shape_xform,
 			p_motion, r_results, p_result_max, &r_result_count);
 	return is_colliding;
-}
-
-Physics2DDirectBodyState *Physics2DServerWrapMT::body_get_direct_state(RID p_body) {
-	FAIL_IF_V(main_thread != Thread::get_caller_id(), 0);
-	const Hold hold(this);
-	return wrapped_server->body_get_direct_state(p_body);
-}
-
-bool Physics2DServerWrapMT::body_test_motion(RID p_body, const Transform2D &p_from, const Vector2 &p_motion, bool p_infinite_inertia,
-		real_t p_margin, MotionResult *r_result, bool p_exclude_ray_shapes) {
-	FAIL_IF_V(main_thread != Thread::get_caller_id(), false);
-	const Hold hold(this);
-	return wrapped_server->body_test_motion(p_body, p_from, p_motion, p_infinite_inertia, p_margin, r_result, p_exclude_ray_shapes);
-}
-
-int Physics2DServerWrapMT::body_test_ray_separation(RID p_body, const Transform2D &p_transform, bool p_infinite_inertia,
-		Vector2 &r_recover_motion, SeparationResult *r_results, int p_result_max, real_t p_margin) {
-	FAIL_IF_V(main_thread != Thread::get_caller_id(), false);
-	const Hold hold(this);
-	return wrapped_server->body_test_ray_separation(
-			p_body, p_transform, p_infinite_inertia, r_recover_motion, r_results, p_result_max, p_margin);
 }
