@@ -43,14 +43,32 @@ void BaseButton::_gui_input(const Ref<InputEvent> &p_event) {
 
 void BaseButton::_unhandled_input(const Ref<InputEvent> &p_event) {
 	FAIL_IF(p_event.is_null());
-	if (status.disabled || !is_visible_in_tree() || p_event->is_echo() || shortcut.is_null() || !shortcut->is_shortcut(p_event)) {
+	if (status.disabled || !is_visible_in_tree() || p_event->is_echo() || shortcut.is_null()) {
+		return;
+	}
+	const InputEventKey *key = cast_to<InputEventKey>(p_event.ptr());
+	const bool is_press = p_event->is_pressed();
+	bool ends_press = false;
+	if (key && shortcut_key != 0 && key->get_scancode() == shortcut_key) {
+		// When it goes down again, its release went elsewhere.
+		shortcut_key = 0;
+		ends_press = !is_press;
+	}
+	if (!ends_press && !shortcut->is_shortcut(p_event)) {
 		return;
 	}
 	// Not from behind an open popup.
 	const Control *top = get_viewport()->get_gui().get_modal_stack_top();
-	if (!top || top->is_a_parent_of(this)) {
-		process_press_event(p_event);
+	if (top && !top->is_a_parent_of(this)) {
+		if (!ends_press) {
+			return;
+		}
+		status.held = false;
 	}
+	if (key && is_press) {
+		shortcut_key = key->get_scancode();
+	}
+	process_press_event(p_event);
 }
 
 void BaseButton::process_press_event(const Ref<InputEvent> &p_event) {

@@ -55,6 +55,8 @@ private:
 	bool shortcut_in_tooltip = true;
 	bool keep_pressed_outside = false;
 	Ref<ShortCut> shortcut;
+	// Of the key that the shortcut began a press with, until it is let go; 0 for none. Hands may let go of Ctrl before it.
+	uint32_t shortcut_key = 0;
 	ActionMode action_mode = ACTION_MODE_BUTTON_RELEASE;
 
 	struct Status {

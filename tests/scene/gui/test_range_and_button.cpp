@@ -2,6 +2,7 @@
 #include "core/input/keyboard.h"
 #include "scene/gui/controls/base_button.h"
 #include "scene/gui/controls/progress_bar.h"
+#include "scene/gui/popups/popup.h"
 #include "scene/gui/short_cut.h"
 #include "scene/scenes/packed_scene.h"
 #include "tests/reports.h"
@@ -245,6 +246,43 @@ TEST(BaseButton, TurnsClicksIntoSignals) {
 	b->set_action_mode(BaseButton::ACTION_MODE_BUTTON_PRESS);
 	b->_unhandled_input(key);
 	EXPECT_EQ(stage.take(), "b button_down, c off, b on, b pressed");
+}
+
+TEST(BaseButton, FollowsTheKeyOfItsShortcut) {
+	ButtonStage stage;
+	ToldButton *a = stage.add_button("a", 0);
+	const auto make_key = [](bool p_pressed, bool p_control) {
+		const Ref<InputEventKey> key(memnew(InputEventKey));
+		key->set_scancode(KEY_S);
+		key->set_pressed(p_pressed);
+		key->set_control(p_control);
+		return key;
+	};
+	const Ref<ShortCut> shortcut(memnew(ShortCut));
+	shortcut->set_shortcut(make_key(true, true));
+	a->set_shortcut(shortcut);
+	const struct {
+		bool pressed, control;
+		const char *told;
+	} cases[] = {
+		{ true, true, "a button_down" },
+		{ false, false, "a pressed, a button_up" },
+		{ true, false, "" },
+		{ false, false, "" },
+		// The first release went to another window.
+		{ true, true, "a button_down" },
+		{ true, false, "" },
+		{ false, false, "" },
+	};
+	for (const auto &[pressed, control, told] : cases) {
+		a->_unhandled_input(make_key(pressed, control));
+		EXPECT_EQ(stage.take(), told);
+	}
+	a->_unhandled_input(make_key(true, true));
+	stage.add<Popup>()->popup();
+	a->_unhandled_input(make_key(false, true));
+	EXPECT_EQ(stage.take(), "a button_down, a button_up");
+	EXPECT_FALSE(a->is_pressed());
 }
 
 TEST(BaseButton, OutlivesItsHandlers) {
