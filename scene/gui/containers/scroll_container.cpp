@@ -8,6 +8,7 @@
 #include "scene/gui/controls/look.h"
 #include "scene/gui/controls/scroll_bar.h"
 #include "scene/tree/call_soon.h"
+#include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"
 
 // A notch of the wheel, in pages.
@@ -338,22 +339,47 @@ void ScrollContainer::_gui_input(const Ref<InputEvent> &p_event) {
 	}
 }
 
+// Returns false when the control doesn't move with the content, or somebody has freed the container.
+bool ScrollContainer::_scroll_to(const Control *p_control) {
+	// From parent to parent: while a page opens, the container itself may be scaled down to nothing.
+	Transform2D place;
+	const CanvasItem *item = p_control;
+	for (; item && item != this; item = item->get_parent_item()) {
+		place = item->get_transform() * place;
+	}
+	if (!item) {
+		return false;
+	}
+	const Rect2 focused = place.xform(Rect2(Point2(), p_control->get_size()));
+	const ObjectGuard guard(this);
+	for (const int axis : { 1, 0 }) {
+		if (!guard) {
+			return false;
+		}
+		const ScrollBar *other_bar = _get_bar(1 - axis);
+		const float covered = other_bar && other_bar->is_visible() ? other_bar->get_size()[axis] : 0;
+		const float beyond = focused.position[axis] + focused.size[axis] - get_size()[axis] + covered;
+		_set_scroll(axis, to_pixels(MAX(MIN(focused.position[axis], 0.0f), beyond) + _get_scroll(axis)));
+	}
+	return bool(guard);
+}
+
 void ScrollContainer::_ensure_focused_visible(Control *p_control) {
 	if (!follow_focus || !p_control || !is_a_parent_of(p_control)) {
 		return;
 	}
-	const Rect2 window = get_global_rect();
-	const Rect2 focused = p_control->get_global_rect();
-	const ObjectGuard guard(this);
-	for (const int axis : { 1, 0 }) {
-		if (!guard) {
-			return;
-		}
-		const ScrollBar *other_bar = _get_bar(1 - axis);
-		const float covered = other_bar && other_bar->is_visible() ? other_bar->get_size()[axis] : 0;
-		const float nearest = MAX(MIN(focused.position[axis], window.position[axis]),
-				focused.position[axis] + focused.size[axis] - window.size[axis] + covered);
-		_set_scroll(axis, to_pixels(nearest - window.position[axis] + _get_scroll(axis)));
+	const ObjectID id = p_control->get_instance_id();
+	if (_scroll_to(p_control) && is_inside_tree()) {
+		// Layouts that are still due may move it. This timer is over when they are through, before the frame is drawn.
+		followed_id = id;
+		get_tree()->create_timer(-1)->connect("timeout"_name, this, "_ensure_still_visible"_name);
+	}
+}
+
+void ScrollContainer::_ensure_still_visible() {
+	const Control *control = cast_to<Control>(ObjectDB::get_instance(std::exchange(followed_id, 0)));
+	if (control && !touch_dragging && is_inside_tree() && is_a_parent_of(control) && control->has_focus()) {
+		_scroll_to(control);
 	}
 }
 
@@ -386,6 +412,7 @@ void ScrollContainer::_notification(int p_what) {
 
 void ScrollContainer::_set_scroll(int p_axis, int p_value) {
 	const ObjectGuard guard(this);
+	followed_id = 0;
 	if (ScrollBar *bar = _get_bar(p_axis)) {
 		bar->set_value(p_value);
 	}
@@ -425,6 +452,7 @@ void ScrollContainer::_bind_methods() {
 	ClassDB::bind_method({ "is_v_scroll_enabled" }, &ScrollContainer::is_v_scroll_enabled);
 	ClassDB::bind_method({ "_update_scrollbar_position" }, &ScrollContainer::_update_scrollbar_position);
 	ClassDB::bind_method({ "_ensure_focused_visible" }, &ScrollContainer::_ensure_focused_visible);
+	ClassDB::bind_method({ "_ensure_still_visible" }, &ScrollContainer::_ensure_still_visible);
 	ClassDB::bind_method({ "set_h_scroll", "value" }, &ScrollContainer::set_h_scroll);
 	ClassDB::bind_method({ "get_h_scroll" }, &ScrollContainer::get_h_scroll);
 	ClassDB::bind_method({ "set_v_scroll", "value" }, &ScrollContainer::set_v_scroll);

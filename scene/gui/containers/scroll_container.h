@@ -20,6 +20,8 @@ class ScrollContainer : public Container {
 	ObjectID bar_ids[2] = {};
 	bool scroll_enabled[2] = { true, true };
 	bool follow_focus = false;
+	// What has got the focus in this frame, unless somebody has scrolled since. 0 for none.
+	ObjectID followed_id = 0;
 	// How far a finger moves before it scrolls, in pixels.
 	int deadzone = 0;
 	Size2 content_min_size;
@@ -57,7 +59,9 @@ class ScrollContainer : public Container {
 	void _scroll_moved(float p_value);
 	void _gui_input(const Ref<InputEvent> &p_event);
 	void _update_scrollbar_position();
+	bool _scroll_to(const Control *p_control);
 	void _ensure_focused_visible(Control *p_control);
+	void _ensure_still_visible();
 
 protected:
 	static void _bind_methods();

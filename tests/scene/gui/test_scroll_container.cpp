@@ -106,3 +106,36 @@ TEST(ScrollContainer, FollowsWheelAndFocus) {
 	EXPECT_EQ(stage.scroll->get_v_scroll(), 129);
 	EXPECT_EQ(stage.scroll->get_h_scroll(), 0);
 }
+
+TEST(ScrollContainer, OpensAtWhatHasTheFocus) {
+	ScrollContainerStage stage;
+	stage.scroll->set_follow_focus(true);
+	stage.scroll->hide();
+	stage.content->set_custom_minimum_size(Size2(50, 300));
+	const auto add_field = [&](float p_y) {
+		Control *field = stage.add<Control>(stage.content);
+		field->set_position(Vector2(0, p_y));
+		field->set_size(Size2(20, 20));
+		field->set_focus_mode(Control::FOCUS_ALL);
+		return field;
+	};
+	stage.scroll->show();
+	add_field(200)->grab_focus();
+	stage.tree->idle(0);
+	EXPECT_EQ(stage.scroll->get_v_scroll(), 120);
+
+	stage.scroll->set_scale(Size2(0.5, 0.5));
+	add_field(280)->grab_focus();
+	EXPECT_EQ(stage.scroll->get_v_scroll(), 200);
+	// What is set afterwards counts.
+	add_field(250)->grab_focus();
+	stage.scroll->set_v_scroll(0);
+	stage.tree->idle(0);
+	EXPECT_EQ(stage.scroll->get_v_scroll(), 0);
+	// Popups stay where they are.
+	Control *popup = add_field(250);
+	popup->set_as_toplevel(true);
+	popup->grab_focus();
+	stage.tree->idle(0);
+	EXPECT_EQ(stage.scroll->get_v_scroll(), 0);
+}
