@@ -74,6 +74,8 @@ void Tabs::_press(const Point2 &p_position) {
 		const Tab &tab = tabs[i];
 		if (tab.close_rect.has_point(p_position)) {
 			close_pressing = true;
+			// A finger comes without a motion before.
+			hovered_close = tab.disabled ? -1 : i;
 			update();
 			return;
 		}
