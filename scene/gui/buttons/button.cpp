@@ -89,10 +89,11 @@ void Button::_draw_content(const StateLook &p_look) {
 			clip = to_pixels(clip - (separation + right));
 		}
 		const Size2 text_size = font->get_string_size(xl_text);
+		const float start = get_box_margin(p_look.box, MARGIN_LEFT) + icon_advance + (left > 0 ? left + separation : 0);
 		Point2 pen((size.x - frame.x - icon_advance - text_size.x - (right - left)) * 0.5, (size.y - frame.y - text_size.y) * 0.5);
 		switch (align) {
 			case ALIGN_LEFT:
-				pen.x = get_box_margin(p_look.box, MARGIN_LEFT) + icon_advance + (left > 0 ? left + separation : 0);
+				pen.x = start;
 				pen.y += offset.y;
 				break;
 			case ALIGN_CENTER: pen = Point2(MAX(pen.x, 0.0f) + icon_advance, pen.y) + offset; break;
@@ -100,6 +101,10 @@ void Button::_draw_content(const StateLook &p_look) {
 				pen.x = size.x - get_box_margin(p_look.box, MARGIN_RIGHT) - text_size.x - (right > 0 ? right + separation : 0);
 				pen.y += offset.y;
 				break;
+		}
+		if (clip_text) {
+			// What is too long loses its end, not its beginning.
+			pen.x = MAX(pen.x, start);
 		}
 		pen.y += font->get_ascent();
 		font->draw(get_canvas_item(), pen.floor(), xl_text, p_look.text_color, clip_text ? clip : -1);

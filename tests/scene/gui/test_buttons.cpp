@@ -58,6 +58,10 @@ TEST(Button, LaysOutItsContent) {
 	stage.get_pen(button);
 	EXPECT_EQ(stage.font->char_count, 9);
 	EXPECT_EQ(button->get_minimum_size().x, 8);
+	for (const Button::TextAlign align : { Button::ALIGN_LEFT, Button::ALIGN_CENTER, Button::ALIGN_RIGHT }) {
+		button->set_text_align(align);
+		EXPECT_EQ(stage.get_pen(button).x, 4) << align;
+	}
 	button->set_button_icon(make_picture(0, 0));
 	button->set_expand_icon(true);
 	EXPECT_TRUE(get_drawn<DrawnRect>(button).empty());
