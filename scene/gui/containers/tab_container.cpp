@@ -90,6 +90,13 @@ void TabContainer::_fit_page(Control *p_page) {
 	}
 }
 
+// The others are fitted when they are chosen.
+void TabContainer::_fit_current_page() {
+	if (Control *page = get_current_tab_control()) {
+		_fit_page(page);
+	}
+}
+
 void TabContainer::_update_tab_visibility() {
 	const ObjectGuard guard(this);
 	const int shown_tab = current_tab;
@@ -150,6 +157,9 @@ void TabContainer::on_child_added(Node *p_child) {
 	}
 	if (guard && page_guard) {
 		_fit_page(page);
+	}
+	if (guard && page_guard && !is_first && _get_page_icon(page).is_valid()) {
+		_fit_current_page();
 	}
 	if (guard && page_guard) {
 		update();
@@ -248,7 +258,11 @@ String TabContainer::get_tab_title(int p_tab) const {
 void TabContainer::set_tab_icon(int p_tab, const Ref<Texture> &p_icon) {
 	Control *child = get_tab_control(p_tab);
 	FAIL_IF(!child);
+	const int old_height = _get_header_height();
 	_set_tab_meta(child, "_tab_icon", p_icon);
+	if (_get_header_height() != old_height) {
+		_fit_current_page();
+	}
 }
 
 Ref<Texture> TabContainer::get_tab_icon(int p_tab) const {

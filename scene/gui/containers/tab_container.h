@@ -57,6 +57,7 @@ private:
 	static bool _has_flag(const Control *p_page, const char *p_key);
 	int _get_header_height() const;
 	void _fit_page(Control *p_page);
+	void _fit_current_page();
 	void _update_tab_visibility();
 	void _set_tab_meta(Control *p_page, const char *p_key, const Variant &p_value);
 

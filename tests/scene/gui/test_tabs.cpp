@@ -83,6 +83,14 @@ TEST(Tabs, KeepsItsCurrentTab) {
 	stage.click(Vector2(185, 5));
 	EXPECT_EQ(stage.listener->take(), "");
 
+	// By finger: the pointer comes from nowhere.
+	tabs->set_tab_close_display_policy(Tabs::CLOSE_BUTTON_SHOW_ALWAYS);
+	stage.draw(tabs);
+	stage.click(Vector2(165, 5));
+	stage.click(Vector2(195, 5));
+	EXPECT_EQ(stage.listener->take(), "tab_close 0");
+	tabs->set_tab_close_display_policy(Tabs::CLOSE_BUTTON_SHOW_NEVER);
+
 	// A picture takes its room without a title, too.
 	tabs->set_tab_align(Tabs::ALIGN_LEFT);
 	tabs->set_tab_title(0, "");
@@ -174,6 +182,16 @@ TEST(TabContainer, ShowsOnePage) {
 	EXPECT_EQ(pages[0]->get_rect(), Rect2(5, 25, 190, 70));
 	EXPECT_FALSE(pages[1]->is_visible());
 	EXPECT_EQ(tabs->get_minimum_size(), Size2(10, 30));
+	// Below the tallest picture.
+	tabs->set_tab_icon(1, make_picture(10, 50));
+	EXPECT_EQ(pages[0]->get_rect(), Rect2(5, 55, 190, 40));
+	tabs->remove_child(pages[1]);
+	MessageQueue::get_singleton()->flush();
+	EXPECT_EQ(pages[0]->get_rect(), Rect2(5, 25, 190, 70));
+	tabs->add_child_below_node(pages[0], pages[1]);
+	EXPECT_EQ(pages[0]->get_rect(), Rect2(5, 55, 190, 40));
+	tabs->set_tab_icon(1, Ref<Texture>());
+	EXPECT_EQ(stage.listener->take(), "tab_selected 0");
 
 	for (int i = 0; i < 3; ++i) {
 		tabs->set_tab_title(i, "abc");
