@@ -53,7 +53,7 @@ void OptionButton::on_pressed() {
 void OptionButton::_focused(int p_which) { emit_signal("item_focused"_name, p_which); }
 
 void OptionButton::_select(int p_which, bool p_emit) {
-	if (p_which < 0 || p_which == current) {
+	if (p_which < 0 || (p_which == current && !is_choice_outdated)) {
 		return;
 	}
 	PopupMenu *popup = menu.get();
@@ -63,6 +63,7 @@ void OptionButton::_select(int p_which, bool p_emit) {
 		popup->set_item_checked(i, i == p_which);
 	}
 	current = p_which;
+	is_choice_outdated = false;
 	set_text(popup->get_item_text(p_which));
 	set_button_icon(popup->get_item_icon(p_which));
 	if (p_emit && is_inside_tree()) {
@@ -90,6 +91,11 @@ void OptionButton::add_item(const String &p_label, int p_id) {
 void OptionButton::add_icon_item(const Ref<Texture> &p_texture, const String &p_label, int p_id) {
 	menu.call<&PopupMenu::add_icon_radio_check_item>(p_texture, p_label, p_id, 0u);
 	_select_first();
+}
+
+void OptionButton::remove_item(int p_idx) {
+	is_choice_outdated |= p_idx >= 0 && p_idx <= current;
+	menu.call<&PopupMenu::remove_item>(p_idx);
 }
 
 void OptionButton::clear() {

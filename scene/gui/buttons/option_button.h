@@ -11,6 +11,8 @@ class OptionButton : public Button {
 	ChildPart<PopupMenu> menu;
 	// -1 for none.
 	int current = -1;
+	// Since the choice another item has come to its index.
+	bool is_choice_outdated = false;
 
 	void _select(int p_which, bool p_emit);
 	void _selected(int p_which) { _select(p_which, true); }
@@ -36,8 +38,8 @@ public:
 	void add_item(const String &p_label, int p_id = -1);
 	void add_icon_item(const Ref<Texture> &p_texture, const String &p_label, int p_id = -1);
 	void add_separator() { menu.call<&PopupMenu::add_separator>(String(), -1); }
-	// The selection stays at its index.
-	void remove_item(int p_idx) { menu.call<&PopupMenu::remove_item>(p_idx); }
+	// The selection stays at its index, and the button as it looks until something is selected.
+	void remove_item(int p_idx);
 	void clear();
 
 	// Tells nobody.

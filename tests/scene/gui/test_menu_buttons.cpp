@@ -58,6 +58,10 @@ TEST(OptionButton, ShowsTheChoice) {
 	EXPECT_EQ(copy->get_text(), "C");
 	copy->remove_item(0);
 	EXPECT_EQ(copy->get_selected(), 1);
+	// Another item has this number now.
+	copy->add_item("D");
+	copy->select(1);
+	EXPECT_EQ(copy->get_text(), "D");
 	copy->clear();
 	EXPECT_EQ(copy->get_selected(), -1);
 	EXPECT_EQ(stage.log->take(), "");
