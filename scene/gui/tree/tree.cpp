@@ -229,8 +229,42 @@ int Tree::count_selected_cells() const {
 	return count;
 }
 
+// Marks the cell, or the whole row, in place of all others.
+bool Tree::_select_alone(TreeItem *p_item, int p_column) {
+	const bool is_row = select_mode == SELECT_ROW;
+	const int first = is_row ? 0 : p_column;
+	const int last = is_row ? columns.size() - 1 : p_column;
+	bool can_select = false;
+	bool was_chosen = p_item == selected_item && first == selected_column;
+	for (int i = first; i <= last; ++i) {
+		const TreeItem::Cell &cell = std::as_const(p_item->cells)[i];
+		can_select |= cell.selectable;
+		was_chosen &= cell.selected || !cell.selectable;
+	}
+	if (!can_select || !p_item->_is_within(root)) {
+		return true;
+	}
+	for (TreeItem *item = root; item; item = item->_get_following(true)) {
+		for (int i = 0; i < columns.size(); ++i) {
+			const TreeItem::Cell &cell = std::as_const(item->cells)[i];
+			const bool selects = item == p_item && i >= first && i <= last;
+			if (cell.selectable && cell.selected != selects) {
+				item->cells.write[i].selected = selects;
+			}
+		}
+	}
+	selected_item = p_item;
+	selected_column = first;
+	if (was_chosen && !allow_reselect) {
+		return true;
+	}
+	return (is_row || _tell("cell_selected"_name)) && _tell("item_selected"_name);
+}
+
 bool Tree::select_cell(TreeItem *p_selected, TreeItem *p_current, int p_column, TreeItem *p_range_end) {
-	const SelectMode mode = select_mode;
+	if (select_mode != SELECT_MULTI) {
+		return _select_alone(p_selected, p_column);
+	}
 	bool in_range = false;
 	// The first item behind the folded ones.
 	const TreeItem *fold_end = nullptr;
@@ -240,29 +274,15 @@ bool Tree::select_cell(TreeItem *p_selected, TreeItem *p_current, int p_column, 
 		const bool is_end = p_range_end && (item == p_selected || item == p_range_end);
 		const bool starts = is_end && !in_range;
 		in_range |= starts;
-		bool row_signalled = false;
 		for (int i = 0; i < columns.size(); ++i) {
 			const TreeItem::Cell &cell = std::as_const(item->cells)[i];
 			const bool was_selected = cell.selected;
 			if (!cell.selectable) {
 				continue;
 			}
-			if (mode == SELECT_ROW) {
-				const bool selects = item == p_selected && (!was_selected || allow_reselect);
-				if (selects != was_selected) {
-					item->cells.write[i].selected = selects;
-				}
-				if (selects) {
-					selected_item = p_selected;
-					selected_column = 0;
-					if (!row_signalled && !_tell("item_selected"_name)) {
-						return false;
-					}
-					row_signalled = true;
-				}
-			} else if (!p_range_end && item == p_selected && i == p_column) {
+			if (!p_range_end && item == p_selected && i == p_column) {
 				const bool selects = !was_selected || allow_reselect;
-				if (!selects && (mode != SELECT_MULTI || (selected_item == p_selected && selected_column == i))) {
+				if (!selects && selected_item == p_selected && selected_column == i) {
 					continue;
 				}
 				item->cells.write[i].selected = true;
@@ -271,12 +291,12 @@ bool Tree::select_cell(TreeItem *p_selected, TreeItem *p_current, int p_column, 
 				if (!_tell("cell_selected"_name)) {
 					return false;
 				}
-				if (selects && !(mode == SELECT_MULTI ? _tell("multi_selected"_name, item, i, true) : _tell("item_selected"_name))) {
+				if (selects && !_tell("multi_selected"_name, item, i, true)) {
 					return false;
 				}
 			} else if (!p_range_end || is_folded) {
 				if (was_selected) {
-					if (mode == SELECT_MULTI && !_tell("multi_selected"_name, item, i, false)) {
+					if (!_tell("multi_selected"_name, item, i, false)) {
 						return false;
 					}
 					item->cells.write[i].selected = false;

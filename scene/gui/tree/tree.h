@@ -188,6 +188,7 @@ private:
 	bool _tell(const StringName &p_signal, const Args &...p_args);
 	bool _is_hidden(const TreeItem *p_item) const { return hide_root && p_item == root; }
 	void _forget(TreeItem *p_item);
+	bool _select_alone(TreeItem *p_item, int p_column);
 	TreeItem *_make_item();
 	void _resize_item_cells(TreeItem *p_top);
 	void _end_range_drag();
@@ -246,7 +247,9 @@ private:
 	void cursor_up();
 	void cursor_left();
 	void cursor_right();
-	void _move_cursor(TreeItem *p_item, bool p_down);
+	TreeItem *_get_cursor_row() const;
+	void _move_cursor(TreeItem *p_item, bool p_down, int p_column);
+	bool _move_along_row(int p_step);
 	void _move_page(bool p_down);
 	void _fold_all(bool p_collapsed);
 	void _toggle_selection();
@@ -330,7 +333,7 @@ public:
 	// The next item with a selected cell, folded ones too; from the root for null.
 	TreeItem *get_next_selected(TreeItem *p_from);
 	void deselect_all();
-	// Selects one cell, or with `p_range_end` those of all rows between both, and tells. Returns what `_tell` does.
+	// Selects one cell or row, or with `p_range_end` the cells of all rows between both, and tells. Returns what `_tell` does.
 	bool select_cell(TreeItem *p_selected, TreeItem *p_current, int p_column, TreeItem *p_range_end = nullptr);
 	int count_selected_cells() const;
 	int get_pressed_button() const { return pressed_button; }

@@ -97,25 +97,26 @@ void Tree::_fold_all(bool p_collapsed) {
 	}
 }
 
-// To the first item from there on that can be selected.
-void Tree::_move_cursor(TreeItem *p_item, bool p_down) {
-	const int column = MAX(selected_column, 0);
-	TreeItem *item = p_item;
-	const ObjectGuard guard(this);
-	if (select_mode == SELECT_MULTI) {
-		if (!item) {
-			return;
-		}
-		select_cell(item, root, column);
-	} else {
-		while (item && !item->is_selectable(column)) {
-			item = p_down ? item->get_next_visible() : item->get_prev_visible();
-		}
-		if (!item) {
-			return;
-		}
-		item->select(column);
+// The cursor's, or the folded one that hides it.
+TreeItem *Tree::_get_cursor_row() const {
+	TreeItem *row = selected_item;
+	for (TreeItem *item = row; item; item = item->parent) {
+		row = item->collapsed ? item : row;
 	}
+	return row;
+}
+
+// To the first item from there on that can be selected.
+void Tree::_move_cursor(TreeItem *p_item, bool p_down, int p_column) {
+	TreeItem *item = p_item;
+	while (item && !item->is_selectable(p_column)) {
+		item = p_down ? item->get_next_visible() : item->get_prev_visible();
+	}
+	if (!item) {
+		return;
+	}
+	const ObjectGuard guard(this);
+	select_cell(item, root, p_column);
 	if (guard) {
 		update();
 		accept_event();
@@ -125,40 +126,55 @@ void Tree::_move_cursor(TreeItem *p_item, bool p_down) {
 
 void Tree::cursor_down() {
 	TreeItem *first = root && hide_root ? root->get_next_visible() : root;
-	_move_cursor(selected_item ? selected_item->get_next_visible() : first, true);
+	_move_cursor(selected_item ? _get_cursor_row()->get_next_visible() : first, true, MAX(selected_column, 0));
 }
 
 void Tree::cursor_up() {
-	TreeItem *item = selected_item ? selected_item->get_prev_visible() : root;
+	TreeItem *item = selected_item ? _get_cursor_row() : root;
 	if (!selected_item) {
-		while (item && item->last_child) {
+		while (item && item->last_child && !item->collapsed) {
 			item = item->last_child;
 		}
 		selected_column = 0;
+	} else if (item == selected_item) {
+		item = item->get_prev_visible();
 	}
-	_move_cursor(item && !_is_hidden(item) ? item : nullptr, false);
+	_move_cursor(item && !_is_hidden(item) ? item : nullptr, false, MAX(selected_column, 0));
+}
+
+// To the next column on that side that can be selected. False when there is none.
+bool Tree::_move_along_row(int p_step) {
+	TreeItem *const item = selected_item;
+	int column = selected_column + p_step;
+	while (select_mode != SELECT_MULTI && column >= 0 && column < columns.size() && !item->is_selectable(column)) {
+		column += p_step;
+	}
+	if (column < 0 || column >= columns.size()) {
+		return false;
+	}
+	if (select_mode == SELECT_MULTI) {
+		selected_column = column;
+		emit_signal("cell_selected"_name);
+	} else {
+		item->select(column);
+	}
+	return true;
 }
 
 void Tree::cursor_left() {
 	const ObjectGuard guard(this);
 	TreeItem *const item = selected_item;
-	if (selected_column > 0) {
-		if (select_mode == SELECT_MULTI) {
-			--selected_column;
-			emit_signal("cell_selected"_name);
-		} else {
-			item->select(selected_column - 1);
+	if (!_move_along_row(-1)) {
+		if (item->children && !item->collapsed) {
+			item->set_collapsed(true);
+		} else if (columns.size() == 1) {
+			TreeItem *const parent = item->parent;
+			if (item != root && parent && parent->is_selectable(0) && !_is_hidden(parent)) {
+				select_cell(parent, root, selected_column);
+			}
+		} else if (selected_column == 0) {
+			_move_cursor(item->get_prev_visible(), false, columns.size() - 1);
 		}
-	} else if (item->children && !item->collapsed) {
-		item->set_collapsed(true);
-	} else if (columns.size() == 1) {
-		TreeItem *const parent = item->parent;
-		if (item != root && parent && parent->is_selectable(0) && !_is_hidden(parent)) {
-			select_cell(parent, root, selected_column);
-		}
-	} else if (item->get_prev_visible()) {
-		selected_column = columns.size() - 1;
-		cursor_up();
 	}
 	if (guard) {
 		update();
@@ -169,19 +185,13 @@ void Tree::cursor_left() {
 
 void Tree::cursor_right() {
 	const ObjectGuard guard(this);
-	TreeItem *const item = selected_item;
-	if (selected_column < columns.size() - 1) {
-		if (select_mode == SELECT_MULTI) {
-			++selected_column;
-			emit_signal("cell_selected"_name);
-		} else {
-			item->select(selected_column + 1);
+	TreeItem *const item = _get_cursor_row();
+	if (!_move_along_row(1)) {
+		if (item->children && item->collapsed) {
+			item->set_collapsed(false);
+		} else if (selected_column == columns.size() - 1) {
+			_move_cursor(item->get_next_visible(), true, 0);
 		}
-	} else if (item->children && item->collapsed) {
-		item->set_collapsed(false);
-	} else if (item->get_next_visible()) {
-		selected_column = 0;
-		cursor_down();
 	}
 	if (guard) {
 		update();
@@ -192,7 +202,7 @@ void Tree::cursor_right() {
 
 void Tree::_move_page(bool p_down) {
 	constexpr int PAGE = 10;
-	TreeItem *target = selected_item;
+	TreeItem *target = selected_item ? _get_cursor_row() : nullptr;
 	for (int i = 0; target && i < PAGE; ++i) {
 		TreeItem *following = p_down ? target->get_next_visible() : target->get_prev_visible();
 		if (!following) {
@@ -204,6 +214,12 @@ void Tree::_move_page(bool p_down) {
 		return;
 	}
 	const int column = MAX(selected_column, 0);
+	while (target && !target->is_selectable(column)) {
+		target = p_down ? target->get_next_visible() : target->get_prev_visible();
+	}
+	if (!target) {
+		return;
+	}
 	const ObjectGuard guard(this);
 	if (select_mode == SELECT_MULTI) {
 		selected_item->deselect(column);
@@ -212,12 +228,6 @@ void Tree::_move_page(bool p_down) {
 		selected_column = column;
 		emit_signal("cell_selected"_name);
 	} else {
-		while (target && !target->is_selectable(column)) {
-			target = p_down ? target->get_next_visible() : target->get_prev_visible();
-		}
-		if (!target) {
-			return;
-		}
 		target->select(column);
 	}
 	if (guard) {
@@ -388,7 +398,7 @@ void Tree::_release(const InputEventMouseButton &p_event) {
 	}
 	const ObjectGuard guard(this);
 	const int title = _get_title_at(p_event.get_position());
-	if (title >= 0 && !ViewportGUI::is_taking_mouse()) {
+	if (title >= 0 && cache.press_kind == PRESS_TITLE && !ViewportGUI::is_taking_mouse()) {
 		emit_signal("column_title_pressed"_name, title);
 		if (!guard) {
 			return;
@@ -593,7 +603,8 @@ bool Tree::_select_pressed(const Press &p_press, bool p_double_click, bool p_shi
 	} else if (select_mode == SELECT_MULTI && !is_right && cell.selected && count_selected_cells() > 1) {
 		deferred_select_item = item;
 		deferred_select_column = column;
-	} else if ((!is_right || !cell.selected) && !select_cell(item, root, column)) {
+	} else if ((!is_right || !cell.selected || (select_mode != SELECT_MULTI && selected_item != item)) &&
+			!select_cell(item, root, column)) {
 		return false;
 	}
 	return !is_right || _tell("item_rmb_selected"_name, get_local_mouse_position());

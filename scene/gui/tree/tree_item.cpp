@@ -326,7 +326,7 @@ void TreeItem::set_collapsed(bool p_collapsed) {
 		tree->_drop_rows(row + 1);
 	}
 	const ObjectGuard guard(this);
-	if (tree->selected_item && tree->selected_item->_is_within(this)) {
+	if (p_collapsed && tree->selected_item && tree->selected_item->_is_within(this)) {
 		if (tree->select_mode == Tree::SELECT_MULTI) {
 			tree->selected_item = this;
 			tree->emit_signal("cell_selected"_name);
@@ -387,8 +387,11 @@ void TreeItem::deselect(int p_column) {
 			tree->selected_column = -1;
 		}
 	}
-	if (tree->select_mode != Tree::SELECT_ROW) {
-		cells.write[p_column].selected = false;
+	const bool is_row = tree->select_mode == Tree::SELECT_ROW;
+	for (int i = 0; i < cells.size(); ++i) {
+		if (is_row || i == p_column) {
+			cells.write[i].selected = false;
+		}
 	}
 	tree->update();
 }

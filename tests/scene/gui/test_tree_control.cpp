@@ -129,6 +129,40 @@ TEST(Tree, SelectsAndFoldsByMouse) {
 	stage.draw();
 	stage.click(Vector2(60, 5));
 	EXPECT_EQ(stage.log->take(), "column_title_pressed:0");
+	stage.pointer = stage.at(stage.b);
+	stage.button(BUTTON_LEFT, true);
+	stage.pointer = Vector2(60, 5);
+	stage.button(BUTTON_LEFT, false);
+	EXPECT_EQ(stage.log->take(), "cell_selected item_selected");
+}
+
+TEST(Tree, MarksWhatIsChosen) {
+	for (const auto &[mode, signals] :
+			{ std::pair(Tree::SELECT_SINGLE, "cell_selected item_selected"), std::pair(Tree::SELECT_ROW, "item_selected") }) {
+		SCOPED_TRACE(signals);
+		TreeStage stage(mode, 2);
+		for (const char *told : { signals, "", "" }) {
+			stage.click(stage.at(stage.b));
+			EXPECT_EQ(stage.log->take(), told);
+			EXPECT_TRUE(stage.b->is_selected(0));
+		}
+		stage.click(Vector2(60, 190));
+		stage.log->take();
+		stage.click(stage.at(stage.b));
+		EXPECT_EQ(stage.log->take(), signals);
+		EXPECT_EQ(stage.tree_control->get_selected(), stage.b);
+		// Neither unfolding nor what can't be selected takes the marks away.
+		stage.a->set_collapsed(true);
+		stage.x->select(0);
+		stage.a->set_collapsed(false);
+		stage.b->set_selectable(0, false);
+		stage.b->set_selectable(1, false);
+		stage.b->select(0);
+		EXPECT_EQ(stage.tree_control->get_selected(), stage.x);
+		EXPECT_EQ(stage.tree_control->get_next_selected(nullptr), stage.x);
+		stage.x->deselect(0);
+		EXPECT_EQ(stage.tree_control->get_next_selected(nullptr), nullptr);
+	}
 }
 
 TEST(Tree, SelectsSeveralCells) {
@@ -169,6 +203,41 @@ TEST(Tree, FollowsKeys) {
 	stage.log->take();
 	stage.act("ui_accept");
 	EXPECT_EQ(stage.log->take(), "item_activated");
+}
+
+TEST(Tree, FollowsKeysToWhatIsSeenAndCanBeSelected) {
+	TreeStage stage(Tree::SELECT_SINGLE, 4);
+	Tree &control = *stage.tree_control;
+	stage.b->set_selectable(1, false);
+	stage.b->set_selectable(3, false);
+	stage.b->select(0);
+	for (const auto &[action, column] :
+			{ std::pair("ui_right", 2), std::pair("ui_right", 2), std::pair("ui_left", 0), std::pair("ui_left", 3) }) {
+		stage.act(action);
+		EXPECT_EQ(control.get_selected_column(), column) << action;
+		EXPECT_TRUE(control.get_selected()->is_selected(column)) << action;
+	}
+	EXPECT_EQ(control.get_selected(), stage.x);
+
+	stage.c->move_to_top();
+	stage.b->move_to_top();
+	stage.make("y", stage.a);
+	stage.a->set_collapsed(true);
+	control.deselect_all();
+	stage.act("ui_up");
+	EXPECT_EQ(control.get_selected(), stage.a);
+	stage.x->select(0);
+	stage.act("ui_down");
+	EXPECT_EQ(control.get_selected(), stage.x) << "Nothing is seen below";
+	stage.act("ui_up");
+	EXPECT_EQ(control.get_selected(), stage.a);
+
+	control.set_select_mode(Tree::SELECT_MULTI);
+	stage.b->select(0);
+	control.select_cell(stage.b, stage.root, 0);
+	stage.c->set_selectable(0, false);
+	stage.act("ui_down");
+	EXPECT_TRUE(stage.a->is_selected(0)) << "Over what can't be selected";
 }
 
 TEST(Tree, EditsCells) {
