@@ -235,7 +235,7 @@ private:
 	bool _draw_cell(const Row &p_row, int p_column, Rect2i p_rect, const Rect2i &p_box, bool p_visible);
 	void _draw_buttons(const Row &p_row, int p_column, const Rect2i &p_rect, bool p_visible, int &r_width) const;
 	void _draw_selection(TreeItem *p_item, int p_column, const Rect2i &p_rect, const Rect2i &p_box, bool p_visible);
-	void _draw_drop_marks(const TreeItem *p_item, const Rect2 &p_rect) const;
+	void _draw_drop_marks(const Rect2 &p_rect) const;
 	void _draw_range(const TreeItem::Cell &p_cell, const Rect2i &p_rect, const Rect2i &p_box, const Color &p_color) const;
 	void draw_item_rect(const TreeItem::Cell &p_cell, Rect2i p_rect, const Color &p_color, const Color &p_icon_color) const;
 	void _scroll_by_touch(float p_delta);
@@ -266,6 +266,7 @@ private:
 	void _hvk_timeout_clicked_left_button();
 
 	void _press_cell(const Press &p_press);
+	void _toggle_check(TreeItem *p_item, int p_column);
 	void _press_range(const Press &p_press);
 	void _press_custom(const Press &p_press);
 	void _drag_range(const InputEventMouseMotion &p_event);

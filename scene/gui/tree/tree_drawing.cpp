@@ -356,15 +356,13 @@ Rect2i Tree::_get_cell_rect(const Row &p_row, int p_begin, int &r_column) const 
 }
 
 Rect2i Tree::_cut_pictures(const TreeItem::Cell &p_cell, Rect2i p_box) const {
-	const int icon_width = to_pixels(p_cell.get_icon_size().x);
 	if (p_cell.text.empty()) {
 		return p_box;
 	}
 	if (p_cell.mode == TreeItem::CELL_MODE_CHECK) {
-		cut_left(p_box, to_pixels(get_picture_size(cache.checked).x) + cache.hseparation + icon_width);
-	} else {
-		cut_left(p_box, p_cell.icon_max_w > 0 ? p_cell.icon_max_w : icon_width);
+		cut_left(p_box, to_pixels(get_picture_size(cache.checked).x) + cache.hseparation);
 	}
+	cut_left(p_box, p_cell.get_shown_icon_size().x);
 	return p_box;
 }
 
@@ -412,7 +410,7 @@ void Tree::_draw_selection(TreeItem *p_item, int p_column, const Rect2i &p_rect,
 	const TreeItem::Cell &cell = std::as_const(p_item->cells)[p_column];
 	const Ref<StyleBox> &look = has_focus() ? cache.selected_focus : cache.selected;
 	const int check_width = cell.mode == TreeItem::CELL_MODE_CHECK ? to_pixels(get_picture_size(cache.checked).x) + cache.hseparation : 0;
-	const int icon_width = to_pixels(cell.get_icon_size().x);
+	const int icon_width = cell.get_shown_icon_size().x;
 	if (p_visible && p_column == 0 && cell.selected && select_mode == SELECT_ROW) {
 		draw_box(look, this,
 				Rect2(to_pixels(get_box_margin(cache.bg, MARGIN_LEFT)), p_rect.position.y,
@@ -435,21 +433,21 @@ void Tree::_draw_selection(TreeItem *p_item, int p_column, const Rect2i &p_rect,
 	}
 }
 
-void Tree::_draw_drop_marks(const TreeItem *p_item, const Rect2 &p_rect) const {
+void Tree::_draw_drop_marks(const Rect2 &p_rect) const {
 	const auto mark = [this](float p_x, float p_y, float p_width, float p_height) {
 		VisualServer::get_singleton()->canvas_item_add_rect(
 				get_canvas_item(), Rect2(p_x, p_y, p_width, p_height), cache.drop_position_color);
 	};
 	const Point2 begin = p_rect.position;
 	const Point2 end = begin + p_rect.size;
-	if (drop_target_section <= 0 || p_item->children) {
+	if (drop_target_section <= 0) {
 		mark(begin.x, begin.y, p_rect.size.x, 1);
 	}
 	if (drop_target_section == 0) {
 		mark(begin.x, begin.y, 1, p_rect.size.y);
 		mark(end.x - 1, begin.y, 1, p_rect.size.y);
 	}
-	if (drop_target_section == 0 || (drop_target_section > 0 && !p_item->children)) {
+	if (drop_target_section >= 0) {
 		mark(begin.x, end.y, p_rect.size.x, 1);
 	}
 }
@@ -503,7 +501,7 @@ bool Tree::_draw_cell(const Row &p_row, int p_column, Rect2i p_rect, const Rect2
 		draw_rect(box, cell.bg_color, !cell.custom_bg_outline);
 	}
 	if (p_visible && drop_mode_flags && item == drop_target_item) {
-		_draw_drop_marks(item, to_rect(p_box));
+		_draw_drop_marks(to_rect(p_box));
 	}
 	if (cell.mode == TreeItem::CELL_MODE_CUSTOM) {
 		if (Object *drawer = ObjectDB::get_instance(cell.custom_draw_obj)) {
@@ -534,7 +532,7 @@ bool Tree::_draw_cell(const Row &p_row, int p_column, Rect2i p_rect, const Rect2
 			if (cell.icon.is_valid()) {
 				const Size2i size = cell.get_shown_icon_size();
 				const Point2i place = p_rect.position + Point2i((p_rect.size.x - size.x) / 2, (p_rect.size.y - size.y) / 2);
-				draw_texture_rect(cell.icon, to_rect(Rect2i(place, size)), false, cell.icon_color);
+				cell.draw_icon(get_canvas_item(), Point2(place.x, place.y), Size2(size.x, size.y), cell.icon_color);
 			}
 			break;
 		case TreeItem::CELL_MODE_CUSTOM: {

@@ -19,23 +19,32 @@ bool Tree::emit_cell_edited(int p_column, TreeItem *p_item, bool p_left_button) 
 	return _tell(p_left_button ? "item_edited"_name : "item_rmb_edited"_name);
 }
 
+void Tree::_toggle_check(TreeItem *p_item, int p_column) {
+	p_item->set_checked(p_column, !p_item->is_checked(p_column));
+	if (emit_cell_edited(p_column, p_item)) {
+		edited_item = p_item;
+		edited_column = p_column;
+		_tell("item_checked"_name);
+	}
+}
+
 void Tree::_press_cell(const Press &p_press) {
 	TreeItem *const item = p_press.item;
 	const int column = p_press.column;
 	const TreeItem::Cell &cell = std::as_const(item->cells)[column];
 	bool arms_editor = cell.selected && (!allow_reselect || p_press.already_selected);
 	const bool gave_focus = is_inside_tree() && get_tree()->get_input_event_serial() == focus_event_id;
+	const bool on_arrow = p_press.x >= p_press.w - p_press.row_height / 2;
+	const bool reacts =
+			cell.mode == TreeItem::CELL_MODE_CUSTOM || (cell.mode == TreeItem::CELL_MODE_RANGE && (on_arrow || !cell.text.empty()));
+	// What reacts to the press isn't edited by the same click.
+	click_edit_cancelled |= reacts && p_press.button == BUTTON_LEFT;
 	switch (cell.mode) {
 		case TreeItem::CELL_MODE_STRING: arms_editor &= select_mode != SELECT_MULTI || (!gave_focus && p_press.already_cursor); break;
 		case TreeItem::CELL_MODE_CHECK:
 			press_handled = true;
 			click_consumed = true;
-			item->set_checked(column, !cell.checked);
-			if (emit_cell_edited(column, item)) {
-				edited_item = item;
-				edited_column = column;
-				_tell("item_checked"_name);
-			}
+			_toggle_check(item, column);
 			return;
 		case TreeItem::CELL_MODE_RANGE:
 			if (!cell.text.empty()) {
@@ -48,7 +57,7 @@ void Tree::_press_cell(const Press &p_press) {
 						p_press.w);
 				return;
 			}
-			if (p_press.x >= p_press.w - p_press.row_height / 2) {
+			if (on_arrow) {
 				_press_range(p_press);
 				return;
 			}
@@ -195,8 +204,7 @@ bool Tree::_edit_row(int p_column) {
 	editor_item = s;
 	editor_column = col;
 	if (cell.mode == TreeItem::CELL_MODE_CHECK) {
-		s->set_checked(col, !cell.checked);
-		emit_cell_edited(col, s);
+		_toggle_check(s, col);
 	} else if (cell.mode == TreeItem::CELL_MODE_CUSTOM) {
 		edited_item = s;
 		edited_column = col;

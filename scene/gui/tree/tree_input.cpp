@@ -340,6 +340,7 @@ void Tree::_press(const InputEventMouseButton &p_event) {
 		if (button == BUTTON_LEFT && title >= 0) {
 			cache.press_kind = PRESS_TITLE;
 			cache.press_index = title;
+			click_consumed = true;
 			update();
 		}
 		return;

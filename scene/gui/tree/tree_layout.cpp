@@ -285,9 +285,10 @@ void Tree::scroll_to_item(const TreeItem *p_item) {
 		return;
 	}
 	const Rect2 rect = get_item_rect(p_item);
+	const float top = rect.position.y - _get_title_button_height();
 	const float bottom = rect.position.y + rect.size.y + 2 * cache.vseparation;
-	if (rect.position.y < v->get_value()) {
-		v->set_value(rect.position.y);
+	if (top < v->get_value()) {
+		v->set_value(top);
 	} else if (bottom > v->get_value() + get_size().y) {
 		v->set_value(bottom - get_size().y);
 	}

@@ -246,6 +246,10 @@ TEST(Tree, EditsCells) {
 	stage.click(stage.at(stage.a));
 	EXPECT_TRUE(stage.a->is_checked(0));
 	EXPECT_EQ(stage.log->take(), "cell_selected item_selected item_edited item_checked");
+	stage.a->set_editable(0, true);
+	stage.act("ui_accept");
+	EXPECT_FALSE(stage.a->is_checked(0));
+	EXPECT_EQ(stage.log->take(), "item_edited item_checked");
 
 	stage.b->set_editable(0, true);
 	stage.b->select(0);
@@ -270,6 +274,15 @@ TEST(Tree, EditsCells) {
 	stage.c->set_text(0, "Low,Medium:5,High");
 	stage.tree_control->call("_popup_select", 2);
 	EXPECT_EQ(stage.c->get_range(0), 2);
+	// A slow click on what reacts to the press doesn't edit it once more.
+	stage.c->set_cell_mode(0, TreeItem::CELL_MODE_CUSTOM);
+	stage.tree_control->call("_hvk_timeout_clicked_left_button");
+	for (int i = 0; i < 2; ++i) {
+		stage.log->take();
+		stage.click(stage.at(stage.c));
+		stage.tree_control->call("_hvk_timeout_clicked_left_button");
+		EXPECT_EQ(stage.log->take(), "item_edited");
+	}
 }
 
 TEST(Tree, EditsTheCellThatWasClicked) {
@@ -330,6 +343,35 @@ TEST(Tree, PressesButtonsOfCells) {
 	EXPECT_EQ(stage.log->take(), "");
 }
 
+TEST(Tree, DrawsWhatBelongsToCells) {
+	TreeStage stage;
+	Tree &control = *stage.tree_control;
+	const Ref<StyleBoxTexture> hover(memnew(StyleBoxTexture));
+	hover->set_texture(make_picture(4, 4));
+	control.add_stylebox_override("hover", hover);
+	for (TreeItem *item : { stage.b, stage.c }) {
+		item->set_icon(0, make_picture(64, 32));
+		item->set_icon_max_width(0, 16);
+	}
+	stage.c->set_cell_mode(0, TreeItem::CELL_MODE_ICON);
+	stage.c->set_icon(0, make_picture(64, 32));
+	stage.c->set_icon_region(0, Rect2(16, 8, 20, 10));
+	EXPECT_EQ(get_drawn<DrawnRect>(&control).back().source, Rect2(16, 8, 20, 10));
+	stage.move(stage.at(stage.b));
+	EXPECT_EQ(get_drawn<DrawnNinePatch>(&control).back().rect.position.x, 20 + 16);
+	// Behind a folder is below its row.
+	control.set_drop_mode_flags(Tree::DROP_MODE_INBETWEEN);
+	const Rect2 row = control.get_item_rect(stage.a);
+	stage.move(row.position + Vector2(60, 20));
+	std::vector<float> lines;
+	for (const DrawnRect &rect : get_drawn<DrawnRect>(&control)) {
+		if (rect.rect.size.y == 1) {
+			lines.push_back(rect.rect.position.y);
+		}
+	}
+	EXPECT_EQ(lines, std::vector<float>{ row.position.y + 28 });
+}
+
 TEST(Tree, ForgetsThePointerOutOfSight) {
 	TreeStage stage;
 	Tree *tree = stage.tree_control;
@@ -368,6 +410,9 @@ TEST(Tree, Scrolls) {
 	EXPECT_EQ(stage.tree_control->get_item_at_position(Vector2(60, y + 5)), last);
 	stage.click(Vector2(60, y + 5));
 	EXPECT_EQ(stage.tree_control->get_selected(), last);
+	stage.tree_control->set_column_titles_visible(true);
+	stage.tree_control->scroll_to_item(stage.b);
+	EXPECT_EQ(stage.tree_control->get_item_at_position(stage.at(stage.root)), stage.b) << "Right below the titles";
 }
 
 class TouchOS : public HeadlessOS {
