@@ -152,6 +152,8 @@ public:
 	Transform2D get_canvas_transform() const;
 	Transform2D get_viewport_transform() const;
 	Rect2 get_viewport_rect() const;
+	// What the viewport shows of the item's canvas, in the canvas's coordinates.
+	Rect2 get_shown_canvas_rect() const;
 	RID get_canvas() const;
 	Ref<World2D> get_world_2d() const;
 	Vector2 get_global_mouse_position() const;

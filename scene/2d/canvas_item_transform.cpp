@@ -33,6 +33,13 @@ Rect2 CanvasItem::get_viewport_rect() const {
 	return get_viewport()->get_visible_rect();
 }
 
+Rect2 CanvasItem::get_shown_canvas_rect() const {
+	FAIL_IF_V(!is_inside_tree(), Rect2());
+	const Transform2D to_viewport = get_viewport()->get_global_canvas_transform() * get_canvas_transform();
+	// A layer may grow out of nothing.
+	return to_viewport.basis_determinant() == 0 ? get_viewport_rect() : to_viewport.affine_inverse().xform(get_viewport_rect());
+}
+
 RID CanvasItem::get_canvas() const {
 	FAIL_IF_V(!is_inside_tree(), RID());
 	return enclosing_layer ? enclosing_layer->get_canvas() : get_viewport()->find_world_2d()->get_canvas();

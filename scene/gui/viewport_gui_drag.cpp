@@ -90,8 +90,8 @@ void ViewportGUI::_move_drag_preview(const Vector2 &p_position) {
 			}
 		}
 	}
-	if (preview_guard) {
-		preview->set_position(p_position);
+	if (preview_guard && preview->is_inside_tree()) {
+		preview->set_position(preview->get_canvas_transform().affine_inverse().xform(p_position));
 	}
 }
 
@@ -118,7 +118,7 @@ void ViewportGUI::_gui_set_drag_preview(Control *p_base, Control *p_control) {
 	drag.preview_id = p_control->get_instance_id();
 	drag.preview_viewport = viewport->get_viewport_rid();
 	p_control->set_as_toplevel(true);
-	p_control->set_position(last_mouse_pos);
+	p_control->set_position(p_base->get_canvas_transform().affine_inverse().xform(last_mouse_pos));
 	const ObjectGuard guard(p_control);
 	p_base->get_root_parent_control()->add_child(p_control);
 	if (guard) {

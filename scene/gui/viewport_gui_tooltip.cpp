@@ -6,7 +6,7 @@
 #include "scene/tree/viewport.h"
 
 static Vector2 to_tooltip_space(const Control *p_control, const Vector2 &p_position) {
-	return p_control->get_global_transform().xform_inv(p_position);
+	return p_control->get_global_transform_with_canvas().affine_inverse().xform(p_position);
 }
 
 void ViewportGUI::_gui_cancel_tooltip() {
@@ -129,16 +129,17 @@ void ViewportGUI::_gui_show_tooltip() {
 		return;
 	}
 
-	// Beside the pointer, but within the viewport.
-	Point2 position = tooltip_pos + Vector2(ProjectSettings::get_singleton()->get("display/mouse_cursor/tooltip_position_offset"));
+	// Beside the pointer, but within what is seen.
+	const Vector2 offset = ProjectSettings::get_singleton()->get("display/mouse_cursor/tooltip_position_offset");
+	Point2 position = popup->get_canvas_transform().affine_inverse().xform(tooltip_pos + offset);
 	const Size2 size = popup->get_minimum_size();
 	const Size2 shown_size = size * popup->get_scale();
-	const Size2 room = popup->get_viewport_rect().size;
+	const Rect2 room = popup->get_shown_canvas_rect();
 	for (int axis = 0; axis < 2; ++axis) {
-		if (position[axis] + shown_size[axis] > room[axis]) {
-			position[axis] = room[axis] - shown_size[axis];
-		} else if (position[axis] < 0) {
-			position[axis] = 0;
+		if (position[axis] + shown_size[axis] > room.get_end()[axis]) {
+			position[axis] = room.get_end()[axis] - shown_size[axis];
+		} else if (position[axis] < room.position[axis]) {
+			position[axis] = room.position[axis];
 		}
 	}
 	popup->set_global_position(position);

@@ -164,6 +164,21 @@ func _init():
 	yield(self, "idle_frame")
 	print(b.get_child_count())
 
+	print("-- at the pointer, on a canvas that is moved and scaled")
+	root.canvas_transform = Transform2D(Vector2(2, 0), Vector2(0, 2), Vector2(-100, 40))
+	move(b.get_global_transform_with_canvas().xform(Vector2(5, 5)))
+	for i in 40:
+		yield(self, "idle_frame")
+	print(b.get_child(0).get_global_transform_with_canvas().origin - pointer)
+	button(true)
+	for distance in [20, 1]:
+		move(pointer + Vector2(distance, 0))
+		print(page.get_child(page.get_child_count() - 1).get_global_transform_with_canvas().origin - pointer)
+	button(false)
+	root.canvas_transform = Transform2D()
+	move(Vector2(300, 300))
+	yield(self, "idle_frame")
+
 	print("-- handlers that free their parent")
 	for moment in ["enter", "focus", "press", "drag", "exit", "resize", "hide", "close"]:
 		var parent = Control.new()

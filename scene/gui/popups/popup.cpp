@@ -73,22 +73,25 @@ void Popup::_show_popup(const Rect2 &p_bounds, bool p_centered) {
 }
 
 void Popup::_clamp_to_viewport() {
-	const Size2 size = get_size() * get_scale();
-	const Size2 limit = get_viewport_rect().size - get_viewport_transform().get_origin();
+	const Rect2 room = get_shown_canvas_rect();
+	const Point2 last = room.get_end() - get_size() * get_scale();
 	Point2 position = get_global_position();
 	for (int axis = 0; axis < 2; ++axis) {
-		position[axis] = MAX(MIN(position[axis], limit[axis] - size[axis]), 0.0f);
+		position[axis] = MAX(MIN(position[axis], last[axis]), room.position[axis]);
 	}
 	if (position != get_position()) {
 		set_global_position(position);
 	}
 }
 
-Rect2 Popup::_get_centered(const Size2 &p_size) const { return Rect2(((get_viewport_rect().size - p_size) * 0.5).floor(), p_size); }
+Rect2 Popup::_get_centered(const Size2 &p_size) const {
+	const Rect2 room = get_shown_canvas_rect();
+	return Rect2(room.position + ((room.size - p_size) * 0.5).floor(), p_size);
+}
 
 void Popup::popup_centered(const Size2 &p_size) { _show_popup(_get_centered(p_size == Size2() ? get_size() : p_size), true); }
 
-void Popup::popup_centered_ratio(float p_ratio) { _show_popup(_get_centered((get_viewport_rect().size * p_ratio).floor()), true); }
+void Popup::popup_centered_ratio(float p_ratio) { _show_popup(_get_centered((get_shown_canvas_rect().size * p_ratio).floor()), true); }
 
 void Popup::popup_centered_minsize(const Size2 &p_minsize) {
 	const ObjectGuard guard(this);
@@ -105,7 +108,7 @@ void Popup::popup_centered_minsize(const Size2 &p_minsize) {
 }
 
 void Popup::popup_centered_clamped(const Size2 &p_size, float p_fallback_ratio) {
-	const Size2 limit = get_viewport_rect().size * p_fallback_ratio;
+	const Size2 limit = get_shown_canvas_rect().size * p_fallback_ratio;
 	popup_centered(Size2(MIN(p_size.x, limit.x), MIN(p_size.y, limit.y)));
 }
 

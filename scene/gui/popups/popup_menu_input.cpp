@@ -56,8 +56,10 @@ String PopupMenu::get_tooltip(const Point2 &p_at_position) const {
 void PopupMenu::_move_into_view(int p_index) {
 	const int end = p_index < get_item_count() - 1 ? items[p_index + 1].y_offset : to_pixels(get_size().y);
 	const float scale = get_global_transform().get_scale().y;
-	const float above = get_global_position().y + (p_index > 0 ? items[p_index].y_offset : 0) * scale;
-	const float below = get_global_position().y + end * scale - get_viewport_rect().size.y;
+	const Rect2 room = get_shown_canvas_rect();
+	const float top = get_global_position().y - room.position.y;
+	const float above = top + (p_index > 0 ? items[p_index].y_offset : 0) * scale;
+	const float below = top + end * scale - room.size.y;
 	if (above < 0 || below > 0) {
 		set_position(get_position() - Vector2(0, above < 0 ? above : below));
 	}
@@ -224,17 +226,17 @@ void PopupMenu::_search(char32_t p_character) {
 // Moves a menu that is higher than the viewport, and the items under the pointer with it.
 void PopupMenu::_scroll_menu(float p_factor, const Point2 &p_position) {
 	const float scale = get_global_transform().get_scale().y;
-	const float top = get_global_position().y;
+	const Rect2 room = get_shown_canvas_rect();
+	const float top = get_global_position().y - room.position.y;
 	const float bottom = top + get_size().y * scale;
-	const float room = get_viewport_rect().size.y;
 	const Ref<Font> font = get_font("font"_name);
 	const float row = (font.is_valid() ? font->get_height() : 0) + get_constant("vseparation"_name);
-	const float step = CLAMP(row * 3 * p_factor * scale, -MAX(bottom - room, 0.0f), MAX(-top, 0.0f));
+	const float step = CLAMP(row * 3 * p_factor * scale, -MAX(bottom - room.size.y, 0.0f), MAX(-top, 0.0f));
 	const ObjectGuard guard(this);
 	set_position(get_position() + Vector2(0, step));
 	if (guard) {
 		const Ref<InputEventMouseMotion> motion(memnew(InputEventMouseMotion));
-		motion->set_position(p_position - Vector2(0, step));
+		motion->set_position(p_position - Vector2(0, step / scale));
 		_gui_input(motion);
 	}
 }
@@ -249,9 +251,9 @@ void PopupMenu::_gui_input(const Ref<InputEvent> &p_event) {
 		}
 	}
 	const auto reaches_below = [&] {
-		return get_global_position().y + get_size().y * get_global_transform().get_scale().y > get_viewport_rect().size.y;
+		return get_global_position().y + get_size().y * get_global_transform().get_scale().y > get_shown_canvas_rect().get_end().y;
 	};
-	const auto reaches_above = [&] { return get_global_position().y < 0; };
+	const auto reaches_above = [&] { return get_global_position().y < get_shown_canvas_rect().position.y; };
 	if (const InputEventMouseButton *button = cast_to<InputEventMouseButton>(p_event.ptr())) {
 		const int index = button->get_button_index();
 		if (button->is_pressed()) {
@@ -357,8 +359,9 @@ void PopupMenu::_activate_submenu(int p_index) {
 	const float first_row = panel.is_valid() ? panel->get_offset().y : 0;
 	const int top = items[p_index].y_offset;
 	Point2 position = origin + Vector2(size.x, top - first_row) * scale;
-	if (position.x + pm->get_size().x > get_viewport_rect().size.x) {
-		position.x = origin.x - pm->get_size().x;
+	const float width = pm->get_size().x * scale.x;
+	if (position.x + width > get_shown_canvas_rect().get_end().x) {
+		position.x = origin.x - width;
 	}
 	const ObjectGuard guard(this);
 	const ObjectGuard submenu_guard(pm);
@@ -374,7 +377,7 @@ void PopupMenu::_activate_submenu(int p_index) {
 		return;
 	}
 	// What lies above and below the item that opened it.
-	const Point2 here = origin - menu->get_global_position();
+	const Point2 here = (origin - menu->get_global_position()) / scale;
 	menu->clear_hide_zones();
 	menu->add_hide_zone(Rect2(here.x, here.y, size.x, top));
 	if (p_index < get_item_count() - 1) {

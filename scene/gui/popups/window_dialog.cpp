@@ -88,7 +88,7 @@ void WindowDialog::_press(const InputEventMouseButton &p_event) {
 
 void WindowDialog::_drag() {
 	Point2 pointer = get_global_mouse_position();
-	pointer.y = MAX(pointer.y, 0.0f);
+	pointer.y = MAX(pointer.y, get_shown_canvas_rect().position.y);
 	Rect2 rect = get_rect();
 	const Size2 minimum = get_combined_minimum_size();
 	if (drag_kind == DRAG_KIND_MOVE) {
@@ -177,19 +177,19 @@ void WindowDialog::_clamp_to_viewport() {
 	const auto get_frame = [&](int p_margin) {
 		return textured ? textured->get_expand_margin_size(Margin(p_margin)) : flat ? flat->get_expand_margin_size(Margin(p_margin)) : 0;
 	};
-	const Size2 room = get_viewport_rect().size;
-	Point2 position = get_global_position();
+	const Rect2 room = get_shown_canvas_rect();
+	Point2 position = get_global_position() - room.position;
 	Size2 size = get_size();
 	for (int axis = 0; axis < 2; ++axis) {
 		const float begin = get_frame(MARGIN_LEFT + axis);
 		const float end = get_frame(MARGIN_RIGHT + axis);
-		const int available = to_pixels(room[axis]);
+		const int available = to_pixels(room.size[axis]);
 		const int length = to_pixels(size[axis]);
 		position[axis] = to_pixels(MAX(begin, MIN(float(to_pixels(position[axis])), available - length - end)));
 		size[axis] = to_pixels(MIN(float(length), available - begin - end));
 	}
 	const ObjectGuard guard(this);
-	set_global_position(position);
+	set_global_position(room.position + position);
 	if (guard && resizable) {
 		set_size(size);
 	}

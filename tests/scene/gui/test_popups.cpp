@@ -1,5 +1,6 @@
 #include "core/input/keyboard.h"
 #include "scene/gui/popups/popup_menu.h"
+#include "scene/gui/popups/window_dialog.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/drawn_control.h"
 #include "tests/scene/gui/signal_log.h"
@@ -66,6 +67,42 @@ TEST(Popup, OpensWhereItFits) {
 	EXPECT_EQ(popup->get_rect(), Rect2(452, 275, 121, 50));
 	popup->popup(Rect2(10, 10, 100, 50));
 	EXPECT_EQ(popup->get_rect(), Rect2(10, 10, 121, 50));
+}
+
+TEST(Popup, OpensWhereItIsSeen) {
+	MenuStage stage;
+	// As with a camera: this shows (50, -20, 512, 300).
+	stage.tree->get_root()->set_canvas_transform(Transform2D(2, 0, 0, 2, -100, 40));
+	Popup *popup = stage.add<Popup>();
+	popup->popup_centered(Size2(100, 50));
+	EXPECT_EQ(popup->get_rect(), Rect2(256, 105, 100, 50));
+	popup->popup_centered_ratio();
+	EXPECT_EQ(popup->get_rect(), Rect2(114, 17, 384, 225));
+	popup->popup_centered_clamped(Size2(2000, 50));
+	EXPECT_EQ(popup->get_rect(), Rect2(114, 105, 384, 50));
+	popup->popup(Rect2(2000, -2000, 100, 50));
+	EXPECT_EQ(popup->get_rect(), Rect2(462, -20, 100, 50));
+	WindowDialog *dialog = stage.add<WindowDialog>();
+	dialog->add_stylebox_override("panel", make_box(0));
+	dialog->set_resizable(true);
+	dialog->popup(Rect2(-2000, 2000, 1000, 50));
+	EXPECT_EQ(dialog->get_rect(), Rect2(50, 230, 512, 50));
+
+	// With a menu that is higher than the viewport.
+	for (int i = 0; i < 40; ++i) {
+		stage.menu->add_item("Cherry", i);
+	}
+	stage.menu->popup(Rect2(60, 0, 50, 50));
+	EXPECT_EQ(stage.menu->get_position(), Point2(60, -20));
+	stage.press("ui_up");
+	EXPECT_EQ(stage.menu->get_rect().get_end().y, 280);
+	stage.press("ui_down");
+	EXPECT_EQ(stage.menu->get_position().y, -20);
+	stage.move(Vector2(40, 200));
+	const int pointed = stage.menu->get_current_index();
+	stage.click(Vector2(40, 200), BUTTON_WHEEL_DOWN);
+	EXPECT_EQ(stage.menu->get_position().y, -20 - 3 * 24);
+	EXPECT_EQ(stage.menu->get_current_index(), pointed + 3);
 }
 
 TEST(Popup, TellsWhenItComesAndGoes) {
@@ -301,6 +338,20 @@ TEST(PopupMenu, OpensSubmenus) {
 	stage.move(Vector2(110, 110));
 	MessageQueue::get_singleton()->flush();
 	EXPECT_FALSE(submenu->is_visible());
+
+	// To the left of a larger menu at the right edge, too.
+	menu->set_scale(Vector2(2, 2));
+	menu->set_position(Vector2(1000, 100));
+	menu->popup();
+	const float left = 1024 - menu->get_size().x * 2;
+	stage.press("ui_down");
+	stage.press("ui_down");
+	stage.press("ui_right");
+	EXPECT_EQ(submenu->get_position(), Point2(left - submenu->get_size().x * 2, 148));
+	stage.move(Vector2(left + 10, 120));
+	MessageQueue::get_singleton()->flush();
+	EXPECT_FALSE(submenu->is_visible());
+	menu->set_scale(Vector2(1, 1));
 
 	// The whole chain closes, as far as its menus want.
 	for (const bool hides : { true, false }) {
