@@ -32,12 +32,12 @@ void Theme::set_default_maker(void (*p_make)()) {
 	are_defaults_made.expire();
 }
 
-Ref<Theme> Theme::get_default() {
+const Ref<Theme> &Theme::get_default() {
 	make_defaults();
 	return default_theme;
 }
 
-Ref<Theme> Theme::get_project_default() { return project_theme; }
+const Ref<Theme> &Theme::get_project_default() { return project_theme; }
 void Theme::set_default(const Ref<Theme> &p_theme) { default_theme = p_theme; }
 void Theme::set_project_default(const Ref<Theme> &p_theme) { project_theme = p_theme; }
 void Theme::set_fallback_icon(const Ref<Texture> &p_icon) { fallback_icon = p_icon; }

@@ -76,9 +76,9 @@ public:
 	//
 	// `p_make` is to set all of them but the project's theme; it is called at most once, by the first that asks.
 	static void set_default_maker(void (*p_make)());
-	static Ref<Theme> get_default();
+	static const Ref<Theme> &get_default();
 	static void set_default(const Ref<Theme> &p_theme);
-	static Ref<Theme> get_project_default();
+	static const Ref<Theme> &get_project_default();
 	static void set_project_default(const Ref<Theme> &p_theme);
 	// Stand in for what a theme lacks.
 	static void set_fallback_icon(const Ref<Texture> &p_icon);

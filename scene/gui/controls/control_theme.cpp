@@ -82,12 +82,12 @@ struct Control::ThemeLookup {
 			return item;
 		}
 		if constexpr (!IS_FONT) {
-			const Ref<Theme> project = Theme::get_project_default();
+			const Ref<Theme> &project = Theme::get_project_default();
 			if (project.is_valid() && find_in_theme(*project.ptr(), p_name, type, &item)) {
 				return item;
 			}
 		}
-		const Ref<Theme> builtin = Theme::get_default();
+		const Ref<Theme> &builtin = Theme::get_default();
 		if (builtin.is_null()) {
 			return item;
 		}
@@ -109,8 +109,8 @@ struct Control::ThemeLookup {
 		if (find_in_owners(p_control, p_name, type, nullptr)) {
 			return true;
 		}
-		const Ref<Theme> project = Theme::get_project_default();
-		const Ref<Theme> builtin = Theme::get_default();
+		const Ref<Theme> &project = Theme::get_project_default();
+		const Ref<Theme> &builtin = Theme::get_default();
 		return (project.is_valid() && find_in_theme(*project.ptr(), p_name, type, nullptr)) ||
 				(builtin.is_valid() && find_in_theme(*builtin.ptr(), p_name, type, nullptr));
 	}
@@ -417,7 +417,7 @@ bool Control::_set(const StringName &p_name, const Variant &p_value) {
 
 // One property for each item that the built-in theme has for this very class. Those without an override are shown, but not saved.
 void Control::_get_property_list(List<PropertyInfo> *p_list) const {
-	const Ref<Theme> theme = Theme::get_default();
+	const Ref<Theme> &theme = Theme::get_default();
 	if (theme.is_null()) {
 		return;
 	}
@@ -460,7 +460,7 @@ void Control::_get_property_list(List<PropertyInfo> *p_list) const {
 
 void Control::get_argument_hints(const StringName &p_function, int p_index, List<String> *r_hints) const {
 	CanvasItem::get_argument_hints(p_function, p_index, r_hints);
-	const Ref<Theme> theme = Theme::get_default();
+	const Ref<Theme> &theme = Theme::get_default();
 	if (p_index != 0 || theme.is_null()) {
 		return;
 	}
