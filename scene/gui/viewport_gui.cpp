@@ -7,6 +7,7 @@
 #include "core/input/input_codes.h"
 #include "core/object/object_guard.h"
 #include "core/script/script_debugger.h"
+#include "scene/gui/containers/viewport_container.h"
 #include "scene/gui/controls/base_button.h"
 #include "scene/gui/controls/hvk_background.h"
 #include "scene/tree/scene_string_names.h"
@@ -83,13 +84,15 @@ void ViewportGUI::_press(const Ref<InputEventMouseButton> &p_event) {
 	const Vector2 position = p_event->get_position();
 	const int button = p_event->get_button_index();
 	if (mouse_focus_mask == 0) {
-		if (!_close_popups_for_press(position, button)) {
-			if (guard) {
-				viewport->set_input_as_handled();
-			}
+		const bool goes_on = _close_popups_for_press(position, button);
+		if (!guard) {
 			return;
 		}
-		Control *pressed = _gui_find_control(position);
+		if (!goes_on && !is_pointer_elsewhere) {
+			viewport->set_input_as_handled();
+			return;
+		}
+		Control *pressed = _find_pointed_at(position);
 		if (!guard) {
 			return;
 		}
@@ -195,7 +198,9 @@ void ViewportGUI::_release(const Ref<InputEventMouseButton> &p_event) {
 	const ObjectGuard guard(viewport);
 	const Vector2 position = p_event->get_position();
 	const int button = p_event->get_button_index();
-	if (drag.data.get_type() != Variant::NIL && button == BUTTON_LEFT) {
+	// Where a viewport in a container has no control, the drag is left to the viewports around it.
+	const bool may_drop = !_is_in_container() || (mouse_over && !is_pointer_elsewhere);
+	if (drag.data.get_type() != Variant::NIL && button == BUTTON_LEFT && may_drop) {
 		_end_drag(mouse_over, focus_inv_xform.xform(position));
 		if (!guard) {
 			return;
@@ -217,7 +222,7 @@ void ViewportGUI::_release(const Ref<InputEventMouseButton> &p_event) {
 		return;
 	}
 	if (mouse_focus_mask == 0) {
-		Control *over = mouse_focus ? mouse_focus : _gui_find_control(position);
+		Control *over = mouse_focus ? mouse_focus : _find_pointed_at(position);
 		if (guard) {
 			_hover(over);
 		}
@@ -240,7 +245,7 @@ void ViewportGUI::_move(const Ref<InputEventMouseMotion> &p_event) {
 			return;
 		}
 	}
-	Control *found = mouse_focus ? mouse_focus : _gui_find_control(position);
+	Control *found = mouse_focus ? mouse_focus : _find_pointed_at(position);
 	if (!guard) {
 		return;
 	}
@@ -262,9 +267,11 @@ void ViewportGUI::_move(const Ref<InputEventMouseMotion> &p_event) {
 	if (!guard) {
 		return;
 	}
-	_move_drag_preview(position);
-	if (!guard) {
-		return;
+	if (mouse_over || !_is_in_container()) {
+		_move_drag_preview(position);
+		if (!guard) {
+			return;
+		}
 	}
 	OS *os = OS::get_singleton();
 	if (!mouse_over) {
@@ -364,12 +371,15 @@ bool ViewportGUI::_touch(const Ref<InputEvent> &p_event) {
 	if (touch && !touch->is_pressed()) {
 		over = touch->get_index() == 0 ? last_mouse_focus : nullptr;
 	} else if (touch) {
-		over = _gui_find_control(touch->get_position());
+		over = _find_pointed_at(touch->get_position());
+		if (!over && touch->get_index() == 0) {
+			last_mouse_focus = nullptr;
+		}
 	} else if (gesture) {
 		_gui_cancel_tooltip();
-		over = _gui_find_control(gesture->get_position());
+		over = _find_pointed_at(gesture->get_position());
 	} else if (screen_drag) {
-		over = mouse_focus ? mouse_focus : _gui_find_control(screen_drag->get_position());
+		over = mouse_focus ? mouse_focus : _find_pointed_at(screen_drag->get_position());
 	}
 	if (!guard || !over) {
 		return !guard;
@@ -611,7 +621,8 @@ Control *ViewportGUI::_gui_find_control_at_pos(
 			i = MIN(i, p_item->get_child_count());
 		}
 	}
-	if (!guard || !control || control->get_mouse_filter() == Control::MOUSE_FILTER_IGNORE || !control->has_point(point)) {
+	if (!guard || !control || (control->get_mouse_filter() == Control::MOUSE_FILTER_IGNORE && control != looked_for) ||
+			!control->has_point(point)) {
 		return nullptr;
 	}
 	if (!viewport_guard || !guard || !control->is_inside_tree()) {
@@ -623,4 +634,39 @@ Control *ViewportGUI::_gui_find_control_at_pos(
 	}
 	r_inv_xform = inverse;
 	return control;
+}
+
+bool ViewportGUI::_is_in_container() const { return Object::cast_to<ViewportContainer>(viewport->get_parent()); }
+
+bool ViewportGUI::keeps_pointer_from(Control *p_container, const Vector2 &p_point) {
+	if (is_pointer_elsewhere || !_is_in_top_modal(p_container)) {
+		return true;
+	}
+	const auto holds = [=](const CanvasItem *p_item) { return p_item == p_container || p_item->is_a_parent_of(p_container); };
+	if (mouse_focus) {
+		return !holds(mouse_focus);
+	}
+	const ObjectGuard guard(viewport);
+	const ObjectGuard container_guard(p_container);
+	const Transform2D known_inv_xform = focus_inv_xform;
+	looked_for = p_container;
+	const CanvasItem *item = _gui_find_control(p_point);
+	if (!guard) {
+		return true;
+	}
+	looked_for = nullptr;
+	focus_inv_xform = known_inv_xform;
+	if (!container_guard) {
+		return true;
+	}
+	for (; item && !holds(item); item = item->get_parent_item()) {
+		const Control *control = Object::cast_to<Control>(item);
+		if (control && (control->get_focus_mode() != Control::FOCUS_NONE || Object::cast_to<BaseButton>(control))) {
+			return true;
+		}
+		if (control && control->get_mouse_filter() == Control::MOUSE_FILTER_STOP) {
+			return false;
+		}
+	}
+	return false;
 }

@@ -49,6 +49,11 @@ private:
 	Vector2 last_mouse_pos;
 	// From the viewport to the control that was found last.
 	Transform2D focus_inv_xform;
+	// The event that is being delivered happens beside the container that shows the viewport, or on something in front of it. Only a
+	// control that holds the mouse gets it.
+	bool is_pointer_elsewhere = false;
+	// Found even if it ignores the mouse.
+	const Control *looked_for = nullptr;
 
 	// The topmost control of each list is the last one, once it is sorted.
 	List<Control *> modal_stack;
@@ -78,6 +83,8 @@ private:
 		// Belongs to the drag, but hangs in the tree, where anybody may free it.
 		ObjectID preview_id = 0;
 		RID preview_viewport;
+		// The viewport whose nodes were told, and have to hear of the end.
+		ObjectID began_in = 0;
 	};
 	static Drag drag;
 	// Threads make and free viewports, too.
@@ -97,6 +104,8 @@ private:
 	// For pointers that are never still: they don't restart the timer.
 	bool tooltip_vr_mode = false;
 
+	Control *_find_pointed_at(const Vector2 &p_point) { return is_pointer_elsewhere ? nullptr : _gui_find_control(p_point); }
+	bool _is_in_container() const;
 	void _press(const Ref<InputEventMouseButton> &p_event);
 	void _release(const Ref<InputEventMouseButton> &p_event);
 	void _move(const Ref<InputEventMouseMotion> &p_event);
@@ -141,6 +150,12 @@ public:
 
 	// Events are in the viewport's coordinates.
 	void _gui_input_event(const Ref<InputEvent> &p_event);
+	// From the container that shows the viewport, for one event.
+	void set_pointer_elsewhere(bool p_enable) { is_pointer_elsewhere = p_enable; }
+	bool is_pointer_here() const { return !is_pointer_elsewhere; }
+	// Whether the pointer at this point belongs to controls beside the container or in front of it. Those that take no clicks let them
+	// through to viewports.
+	bool keeps_pointer_from(Control *p_container, const Vector2 &p_point);
 	// What an input method has put together, for the control with the keyboard.
 	void input_text(const String &p_text);
 	void _gui_accept_event();

@@ -41,25 +41,34 @@ void ViewportGUI::_try_drag(const Ref<InputEventMouseMotion> &p_event) {
 		mouse_focus = nullptr;
 		mouse_focus_mask = 0;
 		drag.preview_viewport = viewport->get_viewport_rid();
+		drag.began_in = viewport->get_instance_id();
 		_propagate_viewport_notification(viewport, Node::NOTIFICATION_DRAG_BEGIN);
 	}
 }
 
 // Drops what is dragged on the control, if that takes it.
 void ViewportGUI::_end_drag(Control *p_over, const Vector2 &p_position) {
-	const ObjectGuard guard(viewport);
+	const ObjectID here = viewport->get_instance_id();
+	const ObjectID began_in = drag.began_in;
 	if (p_over) {
 		_gui_drop(p_over, p_position, false);
 	}
 	_forget_drag();
-	if (guard) {
-		_propagate_viewport_notification(viewport, Node::NOTIFICATION_DRAG_END);
+	const auto tell = [](ObjectID p_viewport) {
+		if (Viewport *told = Object::cast_to<Viewport>(ObjectDB::get_instance(p_viewport))) {
+			_propagate_viewport_notification(told, Node::NOTIFICATION_DRAG_END);
+		}
+	};
+	tell(here);
+	if (began_in != here) {
+		tell(began_in);
 	}
 }
 
 void ViewportGUI::_forget_drag() {
 	drag.data = Variant();
 	drag.dragging = false;
+	drag.began_in = 0;
 	_delete_drag_preview();
 }
 

@@ -194,7 +194,7 @@ private:
 	};
 	// Until the next pass, which comes with each physics frame.
 	List<WaitingPick> picking_queue;
-	// Mouse buttons, and fingers as -1 - index, that went down during a pause.
+	// Mouse buttons, and fingers as -1 - index, that went down during a pause or beside the container that shows the viewport.
 	Set<int> unheard_presses;
 	// With the frame in which the pointer was last seen over each.
 	Map<ObjectID, uint64_t> hovered_2d;
@@ -255,6 +255,8 @@ private:
 
 	void _process_picking(bool p_ignore_paused);
 	bool _picks_during_pause() const;
+	static int _get_pressed(const InputEvent *p_event);
+	bool _misses_container(const InputEvent *p_event);
 	void _pass_over_pick(const Ref<InputEvent> &p_event);
 	void _remember_pointer(const InputEventWithModifiers *p_event);
 	Ref<InputEvent> _make_motion_at_rest() const;

@@ -77,6 +77,9 @@ void Viewport::unhandled_input(const Ref<InputEvent> &p_local_event) {
 			!cast_to<InputEventScreenTouch>(event.ptr())) {
 		return;
 	}
+	if (_misses_container(event.ptr())) {
+		return;
+	}
 	if (is_inside_tree() && !can_process() && !_picks_during_pause()) {
 		_pass_over_pick(event);
 	} else {

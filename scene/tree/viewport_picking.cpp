@@ -2,6 +2,7 @@
 #include "core/input/input_event.h"
 #include "core/object/object_guard.h"
 #include "scene/2d/physics/collision_object_2d.h"
+#include "scene/gui/viewport_gui.h"
 #include "scene/tree/canvas_layer.h"
 #include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"
@@ -62,14 +63,36 @@ bool Viewport::_is_motion_at_rest(const Ref<InputEvent> &p_event) {
 // The tree makes the passes then, which go on while it is paused.
 bool Viewport::_picks_during_pause() const { return ProjectSettings::get_singleton()->get("physics/common/enable_pause_aware_picking"); }
 
+// Tells buttons and fingers apart; 0 for other events.
+int Viewport::_get_pressed(const InputEvent *p_event) {
+	if (const InputEventMouseButton *button = cast_to<InputEventMouseButton>(p_event)) {
+		return button->get_button_index();
+	}
+	const InputEventScreenTouch *touch = cast_to<InputEventScreenTouch>(p_event);
+	return touch ? -1 - touch->get_index() : 0;
+}
+
+// A press beside the container that shows the viewport, and its release, unless that comes in the container.
+bool Viewport::_misses_container(const InputEvent *p_event) {
+	const int pressed = _get_pressed(p_event);
+	const bool is_press = p_event->is_pressed();
+	if (!pressed || (!is_press && !unheard_presses.has(pressed))) {
+		return false;
+	}
+	const bool misses = !gui->is_pointer_here();
+	if (is_press && misses) {
+		unheard_presses.insert(pressed);
+	} else if (is_press) {
+		unheard_presses.erase(pressed);
+	}
+	return misses;
+}
+
 // What is clicked during a pause isn't heard of afterwards. Only a press from before still gets its release, and the next pass finds the
 // pointer where it is by then.
 void Viewport::_pass_over_pick(const Ref<InputEvent> &p_event) {
-	const InputEventMouseButton *button = cast_to<InputEventMouseButton>(p_event.ptr());
-	const InputEventScreenTouch *touch = cast_to<InputEventScreenTouch>(p_event.ptr());
-	if (button || touch) {
-		const int pressed = button ? button->get_button_index() : -1 - touch->get_index();
-		if (button ? button->is_pressed() : touch->is_pressed()) {
+	if (const int pressed = _get_pressed(p_event.ptr())) {
+		if (p_event->is_pressed()) {
 			unheard_presses.insert(pressed);
 		} else if (!unheard_presses.erase(pressed)) {
 			picking_queue.push_back({ p_event });

@@ -2,6 +2,7 @@
 
 #include "core/input/input_event.h"
 #include "core/object/object_guard.h"
+#include "scene/gui/viewport_gui.h"
 #include "scene/textures/viewport_texture.h"
 #include "scene/tree/viewport.h"
 
@@ -70,14 +71,58 @@ void ViewportContainer::_notification(int p_what) {
 }
 
 Transform2D ViewportContainer::get_viewports_transform() const {
-	return stretch ? get_global_transform() * Transform2D().scaled(Size2(shrink, shrink)) : get_global_transform();
+	const Transform2D transform = get_global_transform_with_canvas();
+	return stretch ? transform * Transform2D().scaled(Size2(shrink, shrink)) : transform;
+}
+
+bool ViewportContainer::_is_seen_at(const Vector2 &p_point) const {
+	for (const CanvasItem *item = this; item; item = item->get_parent_item()) {
+		const Control *control = cast_to<Control>(item);
+		if (control && (control == this || control->clips_input()) &&
+				!Rect2(Point2(), control->get_size()).has_point(control->make_canvas_position_local(p_point))) {
+			return false;
+		}
+	}
+	return true;
+}
+
+bool ViewportContainer::_is_for_others(const InputEvent *p_event) {
+	Vector2 point;
+	bool just_hovers = false;
+	ViewportGUI &gui = get_viewport()->get_gui();
+	if (const InputEventMouse *mouse = cast_to<InputEventMouse>(p_event)) {
+		point = mouse->get_position();
+		just_hovers = cast_to<InputEventMouseMotion>(p_event) && mouse->get_button_mask() == 0 && !gui.gui_is_dragging();
+	} else if (const InputEventScreenTouch *touch = cast_to<InputEventScreenTouch>(p_event)) {
+		point = touch->get_position();
+	} else if (const InputEventScreenDrag *drag = cast_to<InputEventScreenDrag>(p_event)) {
+		point = drag->get_position();
+	} else if (const InputEventGesture *gesture = cast_to<InputEventGesture>(p_event)) {
+		point = gesture->get_position();
+	} else {
+		return false;
+	}
+	if (is_visible_in_tree() ? !_is_seen_at(point) : !just_hovers) {
+		return true;
+	}
+	return gui.keeps_pointer_from(this, point);
 }
 
 void ViewportContainer::_forward(const Ref<InputEvent> &p_event, void (Viewport::*p_take)(const Ref<InputEvent> &)) {
+	const ObjectGuard guard(this);
 	const Ref<InputEvent> event = p_event->xformed_by(get_viewports_transform().affine_inverse());
+	const bool is_for_others = is_inside_tree() && _is_for_others(p_event.ptr());
+	if (!guard) {
+		return;
+	}
 	_for_each_viewport([&](Viewport *p_viewport) {
 		if (!p_viewport->is_input_disabled()) {
+			const ObjectGuard viewport_guard(p_viewport);
+			p_viewport->get_gui().set_pointer_elsewhere(is_for_others);
 			(p_viewport->*p_take)(event);
+			if (viewport_guard) {
+				p_viewport->get_gui().set_pointer_elsewhere(false);
+			}
 		}
 	});
 }

@@ -16,6 +16,9 @@ class ViewportContainer : public Container {
 	// Calls for the viewports below, until a call frees the container.
 	template <typename Call>
 	void _for_each_viewport(Call p_call) const;
+	// Nodes below hear of everything; controls and objects leave to others what happens beside the container or in front of it.
+	bool _is_for_others(const InputEvent *p_event);
+	bool _is_seen_at(const Vector2 &p_point) const;
 	void _forward(const Ref<InputEvent> &p_event, void (Viewport::*p_take)(const Ref<InputEvent> &));
 
 	void _input(const Ref<InputEvent> &p_event);
@@ -38,6 +41,6 @@ public:
 	void set_stretch_shrink(int p_shrink);
 	int get_stretch_shrink() const { return shrink; }
 
-	// From pixels of the viewports below to the canvas that holds the container.
+	// From pixels of the viewports below to the viewport that holds the container.
 	Transform2D get_viewports_transform() const;
 };
