@@ -46,7 +46,7 @@ Variant AreaBullet::get_param(PhysicsServer::AreaParameter p_param) const {
 	}
 }
 
-void AreaBullet::set_override_mode(PhysicsServer::AreaSpaceOverrideMode p_mode) {
+void AreaBullet::set_space_override_mode(PhysicsServer::AreaSpaceOverrideMode p_mode) {
 	override_mode = p_mode;
 	_overrides_changed();
 }
@@ -74,7 +74,7 @@ void AreaBullet::set_monitorable(bool p_monitorable) {
 	note_change();
 }
 
-void AreaBullet::set_monitor_record(Type p_type, ObjectID p_id, const StringName &p_method) {
+void AreaBullet::_set_monitor(Type p_type, ObjectID p_id, const StringName &p_method) {
 	if (event_callbacks[p_type].event_callback_id != p_id) {
 		// A new listener hears of them anew. Without any, nobody would notice when they leave.
 		for (uint32_t i = overlapping_objects.size(); i-- > 0;) {

@@ -45,6 +45,7 @@ class AreaBullet : public RigidCollisionObjectBullet {
 	InOutEventCallback event_callbacks[2];
 	DeletionWatch deletion_watch;
 
+	void _set_monitor(Type p_type, ObjectID p_id, const StringName &p_method);
 	void _remove_overlap(int p_index);
 	// The bodies inside take over what has changed.
 	void _overrides_changed();
@@ -60,8 +61,8 @@ public:
 
 	void set_param(PhysicsServer::AreaParameter p_param, const Variant &p_value);
 	Variant get_param(PhysicsServer::AreaParameter p_param) const;
-	void set_override_mode(PhysicsServer::AreaSpaceOverrideMode p_mode);
-	PhysicsServer::AreaSpaceOverrideMode get_override_mode() const { return override_mode; }
+	void set_space_override_mode(PhysicsServer::AreaSpaceOverrideMode p_mode);
+	PhysicsServer::AreaSpaceOverrideMode get_space_override_mode() const { return override_mode; }
 	bool is_point_gravity() const { return point_gravity; }
 	// For a body at this place.
 	Vector3 get_gravity_at(const Vector3 &p_origin) const;
@@ -71,8 +72,9 @@ public:
 	// Whether other areas notice this one.
 	void set_monitorable(bool p_monitorable);
 	bool is_monitorable() const { return monitorable; }
-	// For objects of this type; an id of 0 ends it.
-	void set_monitor_record(Type p_type, ObjectID p_id, const StringName &p_method);
+	// An id of 0 ends it.
+	void set_monitor_callback(ObjectID p_id, const StringName &p_method) { _set_monitor(TYPE_RIGID_BODY, p_id, p_method); }
+	void set_area_monitor_callback(ObjectID p_id, const StringName &p_method) { _set_monitor(TYPE_AREA, p_id, p_method); }
 	bool has_monitor_callback() const { return get_object_flags() & OBJECT_FLAG_MONITORING_AREA; }
 
 	// For the space: who is in it. Whoever isn't confirmed or appended in between has left.

@@ -23,6 +23,15 @@ void BulletPhysicsServer::init() {
 
 void BulletPhysicsServer::finish() { memdelete(BulletPhysicsDirectBodyState::singleton); }
 
+void BulletPhysicsServer::set_active(bool p_active) { active = p_active; }
+
+// Everything is told in the step.
+void BulletPhysicsServer::flush_queries() {}
+
+bool BulletPhysicsServer::is_flushing_queries() const { return false; }
+
+int BulletPhysicsServer::get_process_info(ProcessInfo) { return 0; }
+
 void BulletPhysicsServer::step(real_t p_step) {
 	if (!active) {
 		return;
@@ -195,40 +204,10 @@ bool BulletPhysicsServer::space_is_active(RID p_space) const {
 	return active_spaces.has(space);
 }
 
-void BulletPhysicsServer::space_set_param(RID p_space, SpaceParameter p_param, real_t p_value) {
-	SpaceBullet *space = space_owner.get(p_space);
-	FAIL_IF(!space);
-	space->set_param(p_param, p_value);
-}
-
-real_t BulletPhysicsServer::space_get_param(RID p_space, SpaceParameter p_param) const {
-	const SpaceBullet *space = space_owner.get(p_space);
-	FAIL_IF_V(!space, 0);
-	return space->get_param(p_param);
-}
-
 PhysicsDirectSpaceState *BulletPhysicsServer::space_get_direct_state(RID p_space) {
 	const SpaceBullet *space = space_owner.get(p_space);
 	FAIL_IF_V(!space, 0);
 	return space->get_direct_state();
-}
-
-void BulletPhysicsServer::space_set_debug_contacts(RID p_space, int p_max_contacts) {
-	SpaceBullet *space = space_owner.get(p_space);
-	FAIL_IF(!space);
-	space->set_debug_contacts(p_max_contacts);
-}
-
-Vector<Vector3> BulletPhysicsServer::space_get_contacts(RID p_space) const {
-	const SpaceBullet *space = space_owner.get(p_space);
-	FAIL_IF_V(!space, Vector<Vector3>());
-	return space->get_debug_contacts();
-}
-
-int BulletPhysicsServer::space_get_contact_count(RID p_space) const {
-	const SpaceBullet *space = space_owner.get(p_space);
-	FAIL_IF_V(!space, 0);
-	return space->get_debug_contact_count();
 }
 
 // Areas and bodies.

@@ -2,10 +2,17 @@
 //
 // The main thread steps it. Scripts are called from inside `step`, where they may do anything, `free` included. Other threads may make
 // things, spaces too, use what they have made, and ask and move bodies in any space.
+//
+// Sources: bullet_physics_server.cpp (the whole, shapes and spaces), and those of the areas and `_bodies`, the `_soft_bodies` and the
+// `_joints`. What a record answers by itself stands in physics_calls.inc.
 #pragma once
 
 #include "modules/bullet/area_bullet.h"
-#include "modules/bullet/constraint_bullet.h"
+#include "modules/bullet/joints/cone_twist_joint_bullet.h"
+#include "modules/bullet/joints/generic_6dof_joint_bullet.h"
+#include "modules/bullet/joints/hinge_joint_bullet.h"
+#include "modules/bullet/joints/pin_joint_bullet.h"
+#include "modules/bullet/joints/slider_joint_bullet.h"
 #include "modules/bullet/rigid_body_bullet.h"
 #include "modules/bullet/shape_bullet.h"
 #include "modules/bullet/soft_body_bullet.h"
@@ -57,203 +64,62 @@ public:
 	// Areas and bodies:
 	RigidCollisionObjectBullet *get_rigid_collision_object(RID p_object) const;
 
-	// Shapes.
-	RID shape_create(ShapeType p_type) override;
-	void shape_set_data(RID p_shape, const Variant &p_data) override;
-	void shape_set_custom_solver_bias(RID p_shape, real_t p_bias) override {}
-	ShapeType shape_get_type(RID p_shape) const override;
-	Variant shape_get_data(RID p_shape) const override;
-	void shape_set_margin(RID p_shape, real_t p_margin) override;
-	real_t shape_get_margin(RID p_shape) const override;
-	real_t shape_get_custom_solver_bias(RID p_shape) const override { return 0; }
+	// A record is found, reported when it doesn't exist, and answers.
+#define ANSWER_send(m_record, m_owner, m_result, m_name, m_parameters, m_answer)                                                           \
+	m_result m_name m_parameters override {                                                                                                \
+		auto *m_record = m_owner.get(p_##m_record);                                                                                        \
+		FAIL_IF(!m_record);                                                                                                                \
+		m_answer;                                                                                                                          \
+	}
+#define ANSWER_ask(m_record, m_owner, m_result, m_name, m_parameters, m_answer, m_missing)                                                 \
+	m_result m_name m_parameters override {                                                                                                \
+		const auto *m_record = m_owner.get(p_##m_record);                                                                                  \
+		FAIL_IF_V(!m_record, m_missing);                                                                                                   \
+		return m_answer;                                                                                                                   \
+	}
+#define ANSWER_wait ANSWER_ask
+#define SPACE_CALL(m_route, ...) ANSWER_##m_route(space, space_owner, __VA_ARGS__)
+#define AREA_CALL(m_route, ...) ANSWER_##m_route(area, area_owner, __VA_ARGS__)
+#define BODY_CALL(m_route, ...) ANSWER_##m_route(body, rigid_body_owner, __VA_ARGS__)
+// Bullet's bodies wake by themselves.
+#define WAKING_BODY_CALL BODY_CALL
+#define SOFT_BODY_CALL(m_route, ...) ANSWER_##m_route(body, soft_body_owner, __VA_ARGS__)
+#define JOINT_CALL(m_route, ...) ANSWER_##m_route(joint, joint_owner, __VA_ARGS__)
 
-	// Spaces.
-	RID space_create() override;
-	void space_set_active(RID p_space, bool p_active) override;
-	bool space_is_active(RID p_space) const override;
-	void space_set_param(RID p_space, SpaceParameter p_param, real_t p_value) override;
-	real_t space_get_param(RID p_space, SpaceParameter p_param) const override;
-	PhysicsDirectSpaceState *space_get_direct_state(RID p_space) override;
-	void space_set_debug_contacts(RID p_space, int p_max_contacts) override;
-	Vector<Vector3> space_get_contacts(RID p_space) const override;
-	int space_get_contact_count(RID p_space) const override;
+	// The joint must be of the right type, too.
+#define JOINT_send(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer)                                                     \
+	m_result m_name m_parameters override {                                                                                                \
+		JointBullet *joint = joint_owner.get(p_joint);                                                                                     \
+		FAIL_IF(!joint);                                                                                                                   \
+		FAIL_IF(joint->get_type() != m_type);                                                                                              \
+		auto *m_joint = static_cast<m_class *>(joint);                                                                                     \
+		m_answer;                                                                                                                          \
+		joint->settings_changed();                                                                                                         \
+	}
+#define JOINT_ask(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer, m_missing)                                           \
+	m_result m_name m_parameters override {                                                                                                \
+		const JointBullet *joint = joint_owner.get(p_joint);                                                                               \
+		FAIL_IF_V(!joint, m_missing);                                                                                                      \
+		FAIL_IF_V(joint->get_type() != m_type, m_missing);                                                                                 \
+		const auto *m_joint = static_cast<const m_class *>(joint);                                                                         \
+		return m_answer;                                                                                                                   \
+	}
+#define JOINT_wait JOINT_ask
+#define PIN_JOINT_CALL(m_route, ...) JOINT_##m_route(JOINT_PIN, PinJointBullet, pin, __VA_ARGS__)
+#define HINGE_JOINT_CALL(m_route, ...) JOINT_##m_route(JOINT_HINGE, HingeJointBullet, hinge, __VA_ARGS__)
+#define SLIDER_JOINT_CALL(m_route, ...) JOINT_##m_route(JOINT_SLIDER, SliderJointBullet, slider, __VA_ARGS__)
+#define CONE_TWIST_JOINT_CALL(m_route, ...) JOINT_##m_route(JOINT_CONE_TWIST, ConeTwistJointBullet, cone_twist, __VA_ARGS__)
+#define GENERIC_6DOF_JOINT_CALL(m_route, ...) JOINT_##m_route(JOINT_6DOF, Generic6DOFJointBullet, generic_6dof, __VA_ARGS__)
 
-	// Areas: bullet_physics_server_bodies.cpp. Those that read or write parameters or the instance id also take a space, for what holds
-	// everywhere in it.
-	RID area_create() override;
-	void area_set_space(RID p_area, RID p_space) override;
-	RID area_get_space(RID p_area) const override;
-	void area_set_space_override_mode(RID p_area, AreaSpaceOverrideMode p_mode) override;
-	AreaSpaceOverrideMode area_get_space_override_mode(RID p_area) const override;
-	void area_add_shape(RID p_area, RID p_shape, const Transform &p_transform, bool p_disabled) override;
-	void area_set_shape(RID p_area, int p_shape_idx, RID p_shape) override;
-	void area_set_shape_transform(RID p_area, int p_shape_idx, const Transform &p_transform) override;
-	int area_get_shape_count(RID p_area) const override;
-	RID area_get_shape(RID p_area, int p_shape_idx) const override;
-	Transform area_get_shape_transform(RID p_area, int p_shape_idx) const override;
-	void area_remove_shape(RID p_area, int p_shape_idx) override;
-	void area_clear_shapes(RID p_area) override;
-	void area_set_shape_disabled(RID p_area, int p_shape_idx, bool p_disabled) override;
-	void area_attach_object_instance_id(RID p_area, ObjectID p_id) override;
-	ObjectID area_get_object_instance_id(RID p_area) const override;
-	void area_set_param(RID p_area, AreaParameter p_param, const Variant &p_value) override;
-	void area_set_transform(RID p_area, const Transform &p_transform) override;
-	Variant area_get_param(RID p_area, AreaParameter p_param) const override;
-	Transform area_get_transform(RID p_area) const override;
-	void area_set_collision_mask(RID p_area, uint32_t p_mask) override;
-	void area_set_collision_layer(RID p_area, uint32_t p_layer) override;
-	void area_set_monitorable(RID p_area, bool p_monitorable) override;
-	void area_set_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) override;
-	void area_set_area_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) override;
-	void area_set_ray_pickable(RID p_area, bool p_enable) override;
-	bool area_is_ray_pickable(RID p_area) const override;
-
-	// Bodies.
-	RID body_create(BodyMode p_mode, bool p_init_sleeping) override;
-	void body_set_space(RID p_body, RID p_space) override;
-	RID body_get_space(RID p_body) const override;
-	void body_set_mode(RID p_body, BodyMode p_mode) override;
-	BodyMode body_get_mode(RID p_body) const override;
-	void body_add_shape(RID p_body, RID p_shape, const Transform &p_transform, bool p_disabled) override;
-	void body_set_shape(RID p_body, int p_shape_idx, RID p_shape) override;
-	void body_set_shape_transform(RID p_body, int p_shape_idx, const Transform &p_transform) override;
-	int body_get_shape_count(RID p_body) const override;
-	RID body_get_shape(RID p_body, int p_shape_idx) const override;
-	Transform body_get_shape_transform(RID p_body, int p_shape_idx) const override;
-	void body_remove_shape(RID p_body, int p_shape_idx) override;
-	void body_clear_shapes(RID p_body) override;
-	void body_set_shape_disabled(RID p_body, int p_shape_idx, bool p_disabled) override;
-	void body_attach_object_instance_id(RID p_body, ObjectID p_id) override;
-	ObjectID body_get_object_instance_id(RID p_body) const override;
-	void body_set_enable_continuous_collision_detection(RID p_body, bool p_enable) override;
-	bool body_is_continuous_collision_detection_enabled(RID p_body) const override;
-	void body_set_collision_layer(RID p_body, uint32_t p_layer) override;
-	uint32_t body_get_collision_layer(RID p_body) const override;
-	void body_set_collision_mask(RID p_body, uint32_t p_mask) override;
-	uint32_t body_get_collision_mask(RID p_body) const override;
-	void body_set_user_flags(RID p_body, uint32_t p_flags) override {}
-	uint32_t body_get_user_flags(RID p_body) const override { return 0; }
-	void body_set_param(RID p_body, BodyParameter p_param, real_t p_value) override;
-	real_t body_get_param(RID p_body, BodyParameter p_param) const override;
-	void body_set_kinematic_safe_margin(RID p_body, real_t p_margin) override;
-	real_t body_get_kinematic_safe_margin(RID p_body) const override;
-	void body_set_state(RID p_body, BodyState p_state, const Variant &p_value) override;
-	Variant body_get_state(RID p_body, BodyState p_state) const override;
-	void body_set_applied_force(RID p_body, const Vector3 &p_force) override;
-	Vector3 body_get_applied_force(RID p_body) const override;
-	void body_set_applied_torque(RID p_body, const Vector3 &p_torque) override;
-	Vector3 body_get_applied_torque(RID p_body) const override;
-	void body_add_central_force(RID p_body, const Vector3 &p_force) override;
-	void body_add_force(RID p_body, const Vector3 &p_force, const Vector3 &p_position) override;
-	void body_add_torque(RID p_body, const Vector3 &p_torque) override;
-	void body_apply_central_impulse(RID p_body, const Vector3 &p_impulse) override;
-	void body_apply_impulse(RID p_body, const Vector3 &p_position, const Vector3 &p_impulse) override;
-	void body_apply_torque_impulse(RID p_body, const Vector3 &p_impulse) override;
-	void body_set_axis_velocity(RID p_body, const Vector3 &p_axis_velocity) override;
-	void body_set_axis_lock(RID p_body, BodyAxis p_axis, bool p_lock) override;
-	bool body_is_axis_locked(RID p_body, BodyAxis p_axis) const override;
-	void body_add_collision_exception(RID p_body, RID p_excepted_body) override;
-	void body_remove_collision_exception(RID p_body, RID p_excepted_body) override;
-	void body_get_collision_exceptions(RID p_body, List<RID> *r_exceptions) const override;
-	void body_set_max_contacts_reported(RID p_body, int p_amount) override;
-	int body_get_max_contacts_reported(RID p_body) const override;
-	void body_set_contacts_reported_depth_threshold(RID p_body, real_t p_threshold) override {}
-	real_t body_get_contacts_reported_depth_threshold(RID p_body) const override { return 0; }
-	void body_set_omit_force_integration(RID p_body, bool p_enable) override;
-	bool body_is_omitting_force_integration(RID p_body) const override;
-	void body_set_force_integration_callback(
-			RID p_body, Object *p_receiver, const StringName &p_method, const Variant &p_userdata) override;
-	void body_set_ray_pickable(RID p_body, bool p_enable) override;
-	bool body_is_ray_pickable(RID p_body) const override;
-	PhysicsDirectBodyState *body_get_direct_state(RID p_body) override;
-	bool body_test_motion(RID p_body, const Transform &p_from, const Vector3 &p_motion, bool p_infinite_inertia, MotionResult *r_result,
-			bool p_exclude_raycast_shapes) override;
-	int body_test_ray_separation(RID p_body, const Transform &p_transform, bool p_infinite_inertia, Vector3 &r_recover_motion,
-			SeparationResult *r_results, int p_result_max, real_t p_margin) override;
-
-	// Soft bodies: bullet_physics_server_soft_bodies.cpp.
-	RID soft_body_create(bool p_init_sleeping) override;
-	void soft_body_update_visual_server(RID p_body, SoftBodyVisualServerHandler *p_handler) override;
-	void soft_body_set_space(RID p_body, RID p_space) override;
-	RID soft_body_get_space(RID p_body) const override;
-	void soft_body_set_mesh(RID p_body, const Ref<Reference> &p_mesh) override;
-	void soft_body_set_collision_layer(RID p_body, uint32_t p_layer) override;
-	uint32_t soft_body_get_collision_layer(RID p_body) const override;
-	void soft_body_set_collision_mask(RID p_body, uint32_t p_mask) override;
-	uint32_t soft_body_get_collision_mask(RID p_body) const override;
-	void soft_body_add_collision_exception(RID p_body, RID p_excepted_body) override;
-	void soft_body_remove_collision_exception(RID p_body, RID p_excepted_body) override;
-	void soft_body_get_collision_exceptions(RID p_body, List<RID> *r_exceptions) const override;
-	void soft_body_set_state(RID p_body, BodyState p_state, const Variant &p_value) override;
-	Variant soft_body_get_state(RID p_body, BodyState p_state) const override;
-	void soft_body_set_transform(RID p_body, const Transform &p_transform) override;
-	Vector3 soft_body_get_vertex_position(RID p_body, int p_vertex_index) const override;
-	void soft_body_set_ray_pickable(RID p_body, bool p_enable) override;
-	bool soft_body_is_ray_pickable(RID p_body) const override;
-	void soft_body_set_simulation_precision(RID p_body, int p_precision) override;
-	int soft_body_get_simulation_precision(RID p_body) const override;
-	void soft_body_set_total_mass(RID p_body, real_t p_total_mass) override;
-	real_t soft_body_get_total_mass(RID p_body) const override;
-	void soft_body_set_linear_stiffness(RID p_body, real_t p_stiffness) override;
-	real_t soft_body_get_linear_stiffness(RID p_body) const override;
-	void soft_body_set_areaAngular_stiffness(RID p_body, real_t p_stiffness) override;
-	real_t soft_body_get_areaAngular_stiffness(RID p_body) const override;
-	void soft_body_set_volume_stiffness(RID p_body, real_t p_stiffness) override;
-	real_t soft_body_get_volume_stiffness(RID p_body) const override;
-	void soft_body_set_pressure_coefficient(RID p_body, real_t p_coefficient) override;
-	real_t soft_body_get_pressure_coefficient(RID p_body) const override;
-	void soft_body_set_pose_matching_coefficient(RID p_body, real_t p_coefficient) override;
-	real_t soft_body_get_pose_matching_coefficient(RID p_body) const override;
-	void soft_body_set_damping_coefficient(RID p_body, real_t p_coefficient) override;
-	real_t soft_body_get_damping_coefficient(RID p_body) const override;
-	void soft_body_set_drag_coefficient(RID p_body, real_t p_coefficient) override;
-	real_t soft_body_get_drag_coefficient(RID p_body) const override;
-	void soft_body_move_point(RID p_body, int p_point_index, const Vector3 &p_global_position) override;
-	Vector3 soft_body_get_point_global_position(RID p_body, int p_point_index) const override;
-	Vector3 soft_body_get_point_offset(RID p_body, int p_point_index) const override;
-	void soft_body_remove_all_pinned_points(RID p_body) override;
-	void soft_body_pin_point(RID p_body, int p_point_index, bool p_pin) override;
-	bool soft_body_is_point_pinned(RID p_body, int p_point_index) const override;
-
-	// Joints: bullet_physics_server_joints.cpp.
-	JointType joint_get_type(RID p_joint) const override;
-	void joint_set_solver_priority(RID p_joint, int p_priority) override {}
-	int joint_get_solver_priority(RID p_joint) const override { return 0; }
-	void joint_disable_collisions_between_bodies(RID p_joint, bool p_disable) override;
-	bool joint_is_disabled_collisions_between_bodies(RID p_joint) const override;
-	RID joint_create_pin(RID p_body_A, const Vector3 &p_local_A, RID p_body_B, const Vector3 &p_local_B) override;
-	void pin_joint_set_param(RID p_joint, PinJointParam p_param, real_t p_value) override;
-	real_t pin_joint_get_param(RID p_joint, PinJointParam p_param) const override;
-	void pin_joint_set_local_a(RID p_joint, const Vector3 &p_local_A) override;
-	Vector3 pin_joint_get_local_a(RID p_joint) const override;
-	void pin_joint_set_local_b(RID p_joint, const Vector3 &p_local_B) override;
-	Vector3 pin_joint_get_local_b(RID p_joint) const override;
-	RID joint_create_hinge(RID p_body_A, const Transform &p_hinge_A, RID p_body_B, const Transform &p_hinge_B) override;
-	RID joint_create_hinge_simple(RID p_body_A, const Vector3 &p_pivot_A, const Vector3 &p_axis_A, RID p_body_B, const Vector3 &p_pivot_B,
-			const Vector3 &p_axis_B) override;
-	void hinge_joint_set_param(RID p_joint, HingeJointParam p_param, real_t p_value) override;
-	real_t hinge_joint_get_param(RID p_joint, HingeJointParam p_param) const override;
-	void hinge_joint_set_flag(RID p_joint, HingeJointFlag p_flag, bool p_enabled) override;
-	bool hinge_joint_get_flag(RID p_joint, HingeJointFlag p_flag) const override;
-	RID joint_create_slider(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) override;
-	void slider_joint_set_param(RID p_joint, SliderJointParam p_param, real_t p_value) override;
-	real_t slider_joint_get_param(RID p_joint, SliderJointParam p_param) const override;
-	RID joint_create_cone_twist(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) override;
-	void cone_twist_joint_set_param(RID p_joint, ConeTwistJointParam p_param, real_t p_value) override;
-	real_t cone_twist_joint_get_param(RID p_joint, ConeTwistJointParam p_param) const override;
-	RID joint_create_generic_6dof(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) override;
-	void generic_6dof_joint_set_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param, real_t p_value) override;
-	real_t generic_6dof_joint_get_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param) override;
-	void generic_6dof_joint_set_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag, bool p_enable) override;
-	bool generic_6dof_joint_get_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag) override;
-
-	void free(RID p_rid) override;
-	void set_active(bool p_active) override { active = p_active; }
-	void init() override;
-	void step(real_t p_step) override;
-	// Everything is told in the step.
-	void flush_queries() override {}
-	void finish() override;
-	bool is_flushing_queries() const override { return false; }
-	int get_process_info(ProcessInfo p_process_info) override { return 0; }
+#define SERVER_CALL(m_result, m_name, m_parameters) m_result m_name m_parameters override;
+#define AREA_OR_SPACE_CALL(m_route, m_result, m_name, m_parameters, ...) SERVER_CALL(m_result, m_name, m_parameters)
+#define BUILT_IN_CALL(m_result, m_name, m_parameters)                                                                                      \
+	m_result m_name m_parameters override { return m_result(); }
+#include "servers/physics_3d/physics_calls.inc"
+#undef ANSWER_send
+#undef ANSWER_ask
+#undef ANSWER_wait
+#undef JOINT_send
+#undef JOINT_ask
+#undef JOINT_wait
 };

@@ -19,16 +19,10 @@ RID BulletPhysicsServer::area_get_space(RID p_area) const {
 	return area && area->get_space() ? area->get_space()->get_self() : RID();
 }
 
-void BulletPhysicsServer::area_set_space_override_mode(RID p_area, AreaSpaceOverrideMode p_mode) {
-	AreaBullet *area = area_owner.get(p_area);
-	FAIL_IF(!area);
-	area->set_override_mode(p_mode);
-}
-
 PhysicsServer::AreaSpaceOverrideMode BulletPhysicsServer::area_get_space_override_mode(RID p_area) const {
 	const AreaBullet *area = area_owner.get(p_area);
 	FAIL_IF_V(!area, PhysicsServer::AREA_SPACE_OVERRIDE_DISABLED);
-	return area->get_override_mode();
+	return area->get_space_override_mode();
 }
 
 void BulletPhysicsServer::area_add_shape(RID p_area, RID p_shape, const Transform &p_transform, bool p_disabled) {
@@ -45,12 +39,6 @@ void BulletPhysicsServer::area_set_shape(RID p_area, int p_shape_idx, RID p_shap
 	ShapeBullet *shape = shape_owner.get(p_shape);
 	FAIL_IF(!shape);
 	area->set_shape(p_shape_idx, shape);
-}
-
-void BulletPhysicsServer::area_set_shape_transform(RID p_area, int p_shape_idx, const Transform &p_transform) {
-	AreaBullet *area = area_owner.get(p_area);
-	FAIL_IF(!area);
-	area->set_shape_transform(p_shape_idx, p_transform);
 }
 
 int BulletPhysicsServer::area_get_shape_count(RID p_area) const {
@@ -77,12 +65,6 @@ void BulletPhysicsServer::area_remove_shape(RID p_area, int p_shape_idx) {
 	AreaBullet *area = area_owner.get(p_area);
 	FAIL_IF(!area);
 	area->remove_shape_full(p_shape_idx);
-}
-
-void BulletPhysicsServer::area_clear_shapes(RID p_area) {
-	AreaBullet *area = area_owner.get(p_area);
-	FAIL_IF(!area);
-	area->remove_all_shapes();
 }
 
 void BulletPhysicsServer::area_set_shape_disabled(RID p_area, int p_shape_idx, bool p_disabled) {
@@ -128,58 +110,10 @@ Variant BulletPhysicsServer::area_get_param(RID p_area, AreaParameter p_param) c
 	return area->get_param(p_param);
 }
 
-void BulletPhysicsServer::area_set_transform(RID p_area, const Transform &p_transform) {
-	AreaBullet *area = area_owner.get(p_area);
-	FAIL_IF(!area);
-	area->set_transform(p_transform);
-}
-
-Transform BulletPhysicsServer::area_get_transform(RID p_area) const {
-	const AreaBullet *area = area_owner.get(p_area);
-	FAIL_IF_V(!area, Transform());
-	return area->get_transform();
-}
-
-void BulletPhysicsServer::area_set_collision_layer(RID p_area, uint32_t p_layer) {
-	AreaBullet *area = area_owner.get(p_area);
-	FAIL_IF(!area);
-	area->set_collision_layer(p_layer);
-}
-
-void BulletPhysicsServer::area_set_collision_mask(RID p_area, uint32_t p_mask) {
-	AreaBullet *area = area_owner.get(p_area);
-	FAIL_IF(!area);
-	area->set_collision_mask(p_mask);
-}
-
 void BulletPhysicsServer::area_set_monitorable(RID p_area, bool p_monitorable) {
 	AreaBullet *area = area_owner.get(p_area);
 	FAIL_IF(!area);
 	area->set_monitorable(p_monitorable);
-}
-
-void BulletPhysicsServer::area_set_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) {
-	AreaBullet *area = area_owner.get(p_area);
-	FAIL_IF(!area);
-	area->set_monitor_record(AreaBullet::TYPE_RIGID_BODY, p_receiver ? p_receiver->get_instance_id() : 0, p_method);
-}
-
-void BulletPhysicsServer::area_set_area_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) {
-	AreaBullet *area = area_owner.get(p_area);
-	FAIL_IF(!area);
-	area->set_monitor_record(AreaBullet::TYPE_AREA, p_receiver ? p_receiver->get_instance_id() : 0, p_method);
-}
-
-void BulletPhysicsServer::area_set_ray_pickable(RID p_area, bool p_enable) {
-	AreaBullet *area = area_owner.get(p_area);
-	FAIL_IF(!area);
-	area->set_ray_pickable(p_enable);
-}
-
-bool BulletPhysicsServer::area_is_ray_pickable(RID p_area) const {
-	const AreaBullet *area = area_owner.get(p_area);
-	FAIL_IF_V(!area, false);
-	return area->is_ray_pickable();
 }
 
 // Bodies.
@@ -197,24 +131,6 @@ void BulletPhysicsServer::body_set_space(RID p_body, RID p_space) {
 	}
 }
 
-RID BulletPhysicsServer::body_get_space(RID p_body) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, RID());
-	return body->get_space() ? body->get_space()->get_self() : RID();
-}
-
-void BulletPhysicsServer::body_set_mode(RID p_body, BodyMode p_mode) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_mode(p_mode);
-}
-
-PhysicsServer::BodyMode BulletPhysicsServer::body_get_mode(RID p_body) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, BODY_MODE_STATIC);
-	return body->get_mode();
-}
-
 void BulletPhysicsServer::body_add_shape(RID p_body, RID p_shape, const Transform &p_transform, bool p_disabled) {
 	RigidBodyBullet *body = rigid_body_owner.get(p_body);
 	FAIL_IF(!body);
@@ -229,12 +145,6 @@ void BulletPhysicsServer::body_set_shape(RID p_body, int p_shape_idx, RID p_shap
 	ShapeBullet *shape = shape_owner.get(p_shape);
 	FAIL_IF(!shape);
 	body->set_shape(p_shape_idx, shape);
-}
-
-void BulletPhysicsServer::body_set_shape_transform(RID p_body, int p_shape_idx, const Transform &p_transform) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_shape_transform(p_shape_idx, p_transform);
 }
 
 int BulletPhysicsServer::body_get_shape_count(RID p_body) const {
@@ -263,12 +173,6 @@ void BulletPhysicsServer::body_remove_shape(RID p_body, int p_shape_idx) {
 	body->remove_shape_full(p_shape_idx);
 }
 
-void BulletPhysicsServer::body_clear_shapes(RID p_body) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->remove_all_shapes();
-}
-
 void BulletPhysicsServer::body_set_shape_disabled(RID p_body, int p_shape_idx, bool p_disabled) {
 	RigidBodyBullet *body = rigid_body_owner.get(p_body);
 	FAIL_IF(!body);
@@ -287,118 +191,10 @@ ObjectID BulletPhysicsServer::body_get_object_instance_id(RID p_body) const {
 	return body->get_instance_id();
 }
 
-void BulletPhysicsServer::body_set_enable_continuous_collision_detection(RID p_body, bool p_enable) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_continuous_collision_detection(p_enable);
-}
-
-bool BulletPhysicsServer::body_is_continuous_collision_detection_enabled(RID p_body) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, false);
-	return body->is_continuous_collision_detection_enabled();
-}
-
-void BulletPhysicsServer::body_set_collision_layer(RID p_body, uint32_t p_layer) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_collision_layer(p_layer);
-}
-
-uint32_t BulletPhysicsServer::body_get_collision_layer(RID p_body) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->get_collision_layer();
-}
-
-void BulletPhysicsServer::body_set_collision_mask(RID p_body, uint32_t p_mask) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_collision_mask(p_mask);
-}
-
-uint32_t BulletPhysicsServer::body_get_collision_mask(RID p_body) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->get_collision_mask();
-}
-
 void BulletPhysicsServer::body_set_param(RID p_body, BodyParameter p_param, real_t p_value) {
 	RigidBodyBullet *body = rigid_body_owner.get(p_body);
 	FAIL_IF(!body);
 	body->set_param(p_param, p_value);
-}
-
-real_t BulletPhysicsServer::body_get_param(RID p_body, BodyParameter p_param) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->get_param(p_param);
-}
-
-void BulletPhysicsServer::body_set_kinematic_safe_margin(RID p_body, real_t p_margin) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_kinematic_safe_margin(p_margin);
-}
-
-real_t BulletPhysicsServer::body_get_kinematic_safe_margin(RID p_body) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->get_kinematic_safe_margin();
-}
-
-void BulletPhysicsServer::body_set_state(RID p_body, BodyState p_state, const Variant &p_value) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_state(p_state, p_value);
-}
-
-Variant BulletPhysicsServer::body_get_state(RID p_body, BodyState p_state) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, Variant());
-	return body->get_state(p_state);
-}
-
-void BulletPhysicsServer::body_set_applied_force(RID p_body, const Vector3 &p_force) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_applied_force(p_force);
-}
-
-Vector3 BulletPhysicsServer::body_get_applied_force(RID p_body) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, Vector3());
-	return body->get_applied_force();
-}
-
-void BulletPhysicsServer::body_set_applied_torque(RID p_body, const Vector3 &p_torque) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_applied_torque(p_torque);
-}
-
-Vector3 BulletPhysicsServer::body_get_applied_torque(RID p_body) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, Vector3());
-	return body->get_applied_torque();
-}
-
-void BulletPhysicsServer::body_add_central_force(RID p_body, const Vector3 &p_force) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->add_central_force(p_force);
-}
-
-void BulletPhysicsServer::body_add_force(RID p_body, const Vector3 &p_force, const Vector3 &p_position) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->add_force(p_force, p_position);
-}
-
-void BulletPhysicsServer::body_add_torque(RID p_body, const Vector3 &p_torque) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->add_torque(p_torque);
 }
 
 void BulletPhysicsServer::body_apply_central_impulse(RID p_body, const Vector3 &p_impulse) {
@@ -425,18 +221,6 @@ void BulletPhysicsServer::body_set_axis_velocity(RID p_body, const Vector3 &p_ax
 	const Vector3 velocity = body->get_linear_velocity();
 	const Vector3 axis = p_axis_velocity.normalized();
 	body->set_linear_velocity(velocity - axis * axis.dot(velocity) + p_axis_velocity);
-}
-
-void BulletPhysicsServer::body_set_axis_lock(RID p_body, BodyAxis p_axis, bool p_lock) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_axis_lock(p_axis, p_lock);
-}
-
-bool BulletPhysicsServer::body_is_axis_locked(RID p_body, BodyAxis p_axis) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->is_axis_locked(p_axis);
 }
 
 void BulletPhysicsServer::body_add_collision_exception(RID p_body, RID p_excepted_body) {
@@ -484,31 +268,6 @@ void BulletPhysicsServer::body_set_omit_force_integration(RID p_body, bool p_ena
 	if (!p_enable) {
 		body->wake_from_rest();
 	}
-}
-
-bool BulletPhysicsServer::body_is_omitting_force_integration(RID p_body) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, false);
-	return body->get_omit_force_integration();
-}
-
-void BulletPhysicsServer::body_set_force_integration_callback(
-		RID p_body, Object *p_receiver, const StringName &p_method, const Variant &p_userdata) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_force_integration_callback(p_receiver ? p_receiver->get_instance_id() : 0, p_method, p_userdata);
-}
-
-void BulletPhysicsServer::body_set_ray_pickable(RID p_body, bool p_enable) {
-	RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF(!body);
-	body->set_ray_pickable(p_enable);
-}
-
-bool BulletPhysicsServer::body_is_ray_pickable(RID p_body) const {
-	const RigidBodyBullet *body = rigid_body_owner.get(p_body);
-	FAIL_IF_V(!body, false);
-	return body->is_ray_pickable();
 }
 
 PhysicsDirectBodyState *BulletPhysicsServer::body_get_direct_state(RID p_body) {

@@ -1,9 +1,4 @@
 #include "modules/bullet/bullet_physics_server.h"
-#include "modules/bullet/joints/cone_twist_joint_bullet.h"
-#include "modules/bullet/joints/generic_6dof_joint_bullet.h"
-#include "modules/bullet/joints/hinge_joint_bullet.h"
-#include "modules/bullet/joints/pin_joint_bullet.h"
-#include "modules/bullet/joints/slider_joint_bullet.h"
 
 #include <BulletDynamics/Dynamics/btDiscreteDynamicsWorld.h>
 
@@ -98,14 +93,7 @@ RID BulletPhysicsServer::joint_create_generic_6dof(
 	return _add_joint(memnew(Generic6DOFJointBullet(body_a, p_local_ref_A, body_b, p_local_ref_B)), body_a);
 }
 
-// All joints.
-
-// Joints: bullet_physics_server_joints.cpp.
-PhysicsServer::JointType BulletPhysicsServer::joint_get_type(RID p_joint) const {
-	const JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, JOINT_PIN);
-	return joint->get_type();
-}
+// Asking and changing them.
 
 void BulletPhysicsServer::joint_disable_collisions_between_bodies(RID p_joint, bool p_disable) {
 	JointBullet *joint = joint_owner.get(p_joint);
@@ -119,139 +107,9 @@ bool BulletPhysicsServer::joint_is_disabled_collisions_between_bodies(RID p_join
 	return joint->is_disabled_collisions_between_bodies();
 }
 
-// Each kind.
-
-void BulletPhysicsServer::pin_joint_set_param(RID p_joint, PinJointParam p_param, real_t p_value) {
-	JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_PIN);
-	static_cast<PinJointBullet *>(joint)->set_param(p_param, p_value);
-	joint->settings_changed();
-}
-
-real_t BulletPhysicsServer::pin_joint_get_param(RID p_joint, PinJointParam p_param) const {
-	const JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, 0);
-	FAIL_IF_V(joint->get_type() != JOINT_PIN, 0);
-	return static_cast<const PinJointBullet *>(joint)->get_param(p_param);
-}
-
-void BulletPhysicsServer::pin_joint_set_local_a(RID p_joint, const Vector3 &p_local_A) {
-	JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_PIN);
-	static_cast<PinJointBullet *>(joint)->set_pivot_in_a(p_local_A);
-	joint->settings_changed();
-}
-
-Vector3 BulletPhysicsServer::pin_joint_get_local_a(RID p_joint) const {
-	const JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, Vector3());
-	FAIL_IF_V(joint->get_type() != JOINT_PIN, Vector3());
-	return static_cast<const PinJointBullet *>(joint)->get_pivot_in_a();
-}
-
-void BulletPhysicsServer::pin_joint_set_local_b(RID p_joint, const Vector3 &p_local_B) {
-	JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_PIN);
-	static_cast<PinJointBullet *>(joint)->set_pivot_in_b(p_local_B);
-	joint->settings_changed();
-}
-
-Vector3 BulletPhysicsServer::pin_joint_get_local_b(RID p_joint) const {
-	const JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, Vector3());
-	FAIL_IF_V(joint->get_type() != JOINT_PIN, Vector3());
-	return static_cast<const PinJointBullet *>(joint)->get_pivot_in_b();
-}
-
-void BulletPhysicsServer::hinge_joint_set_param(RID p_joint, HingeJointParam p_param, real_t p_value) {
-	JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_HINGE);
-	static_cast<HingeJointBullet *>(joint)->set_param(p_param, p_value);
-	joint->settings_changed();
-}
-
-real_t BulletPhysicsServer::hinge_joint_get_param(RID p_joint, HingeJointParam p_param) const {
-	const JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, 0);
-	FAIL_IF_V(joint->get_type() != JOINT_HINGE, 0);
-	return static_cast<const HingeJointBullet *>(joint)->get_param(p_param);
-}
-
-void BulletPhysicsServer::hinge_joint_set_flag(RID p_joint, HingeJointFlag p_flag, bool p_enabled) {
-	JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_HINGE);
-	static_cast<HingeJointBullet *>(joint)->set_flag(p_flag, p_enabled);
-	joint->settings_changed();
-}
-
-bool BulletPhysicsServer::hinge_joint_get_flag(RID p_joint, HingeJointFlag p_flag) const {
-	const JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, false);
-	FAIL_IF_V(joint->get_type() != JOINT_HINGE, false);
-	return static_cast<const HingeJointBullet *>(joint)->get_flag(p_flag);
-}
-
-void BulletPhysicsServer::slider_joint_set_param(RID p_joint, SliderJointParam p_param, real_t p_value) {
-	JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_SLIDER);
-	static_cast<SliderJointBullet *>(joint)->set_param(p_param, p_value);
-	joint->settings_changed();
-}
-
-real_t BulletPhysicsServer::slider_joint_get_param(RID p_joint, SliderJointParam p_param) const {
-	const JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, 0);
-	FAIL_IF_V(joint->get_type() != JOINT_SLIDER, 0);
-	return static_cast<const SliderJointBullet *>(joint)->get_param(p_param);
-}
-
-void BulletPhysicsServer::cone_twist_joint_set_param(RID p_joint, ConeTwistJointParam p_param, real_t p_value) {
-	JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_CONE_TWIST);
-	static_cast<ConeTwistJointBullet *>(joint)->set_param(p_param, p_value);
-	joint->settings_changed();
-}
-
 real_t BulletPhysicsServer::cone_twist_joint_get_param(RID p_joint, ConeTwistJointParam p_param) const {
 	const JointBullet *joint = joint_owner.get(p_joint);
 	FAIL_IF_V(!joint, 0.);
 	FAIL_IF_V(joint->get_type() != JOINT_CONE_TWIST, 0.);
 	return static_cast<const ConeTwistJointBullet *>(joint)->get_param(p_param);
-}
-
-void BulletPhysicsServer::generic_6dof_joint_set_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param, real_t p_value) {
-	JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_6DOF);
-	static_cast<Generic6DOFJointBullet *>(joint)->set_param(p_axis, p_param, p_value);
-	joint->settings_changed();
-}
-
-real_t BulletPhysicsServer::generic_6dof_joint_get_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param) {
-	const JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, 0);
-	FAIL_IF_V(joint->get_type() != JOINT_6DOF, 0);
-	return static_cast<const Generic6DOFJointBullet *>(joint)->get_param(p_axis, p_param);
-}
-
-void BulletPhysicsServer::generic_6dof_joint_set_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag, bool p_enable) {
-	JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_6DOF);
-	static_cast<Generic6DOFJointBullet *>(joint)->set_flag(p_axis, p_flag, p_enable);
-	joint->settings_changed();
-}
-
-bool BulletPhysicsServer::generic_6dof_joint_get_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag) {
-	const JointBullet *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, false);
-	FAIL_IF_V(joint->get_type() != JOINT_6DOF, false);
-	return static_cast<const Generic6DOFJointBullet *>(joint)->get_flag(p_axis, p_flag);
 }

@@ -281,7 +281,7 @@ void RigidCollisionObjectBullet::remove_shape_full(ShapeBullet *p_shape) {
 	rebuild_shapes();
 }
 
-void RigidCollisionObjectBullet::remove_all_shapes() {
+void RigidCollisionObjectBullet::clear_shapes() {
 	const SpaceLock lock(space);
 	for (int i = get_shape_count(); i-- > 0;) {
 		destroy_shape_entry(i);

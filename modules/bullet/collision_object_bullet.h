@@ -183,7 +183,7 @@ public:
 
 	void remove_shape_full(int p_index);
 	void remove_shape_full(ShapeBullet *p_shape) override;
-	void remove_all_shapes();
+	void clear_shapes();
 
 	void shape_updated(const ShapeBullet *p_shape) override;
 	void rebuild_shapes();

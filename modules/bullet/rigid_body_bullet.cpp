@@ -594,14 +594,14 @@ void RigidBodyBullet::on_enter_area(AreaBullet *p_area) {
 	}
 	areas_where_im.insert(position, p_area);
 	_update_point_gravity();
-	area_overrides_dirty |= p_area->get_override_mode() != PhysicsServer::AREA_SPACE_OVERRIDE_DISABLED;
+	area_overrides_dirty |= p_area->get_space_override_mode() != PhysicsServer::AREA_SPACE_OVERRIDE_DISABLED;
 }
 
 void RigidBodyBullet::on_exit_area(AreaBullet *p_area) {
 	RigidCollisionObjectBullet::on_exit_area(p_area);
 	if (areas_where_im.erase(p_area)) {
 		_update_point_gravity();
-		area_overrides_dirty |= p_area->get_override_mode() != PhysicsServer::AREA_SPACE_OVERRIDE_DISABLED;
+		area_overrides_dirty |= p_area->get_space_override_mode() != PhysicsServer::AREA_SPACE_OVERRIDE_DISABLED;
 	}
 }
 
@@ -634,7 +634,7 @@ void RigidBodyBullet::reload_space_override_modificator() {
 	bool is_stopped = false;
 	for (uint32_t i = areas_where_im.size(); i-- > 0 && !is_stopped;) {
 		const AreaBullet *area = areas_where_im[i];
-		const PhysicsServer::AreaSpaceOverrideMode override_mode = area->get_override_mode();
+		const PhysicsServer::AreaSpaceOverrideMode override_mode = area->get_space_override_mode();
 		if (override_mode == PhysicsServer::AREA_SPACE_OVERRIDE_DISABLED) {
 			continue;
 		}

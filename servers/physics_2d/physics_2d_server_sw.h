@@ -3,6 +3,8 @@
 // One thread runs it: the main thread, or that of the wrapper around it. Others may use the direct states of spaces meanwhile. During
 // `flush_queries` the receivers of bodies and areas may free anything; the records of bodies, areas and spaces are then deleted when all
 // receivers have been called.
+//
+// The functions of areas, bodies and joints have sources of their own. What a record answers by itself stands in physics_2d_calls.inc.
 #pragma once
 
 #include "core/containers/set.h"

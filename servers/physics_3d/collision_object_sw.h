@@ -100,6 +100,11 @@ public:
 	void set_shape_as_disabled(int p_index, bool p_disabled);
 	// Later slots move down by one.
 	void remove_shape(int p_index);
+	void clear_shapes() {
+		while (!shapes.empty()) {
+			remove_shape(0);
+		}
+	}
 
 	int get_shape_count() const { return int(shapes.size()); }
 	ShapeSW *get_shape(int p_index) const { return shapes[p_index].shape; }

@@ -8,12 +8,6 @@
 
 PhysicsServerSW *PhysicsServerSW::singleton = nullptr;
 
-static void _clear_shapes(CollisionObjectSW *p_object) {
-	while (p_object->get_shape_count() > 0) {
-		p_object->remove_shape(0);
-	}
-}
-
 PhysicsServerSW::PhysicsServerSW() {
 	singleton = this;
 	const bool use_bvh = global_def_hidden("physics/3d/tarvo_physics/use_bvh", 2, true);
@@ -47,6 +41,10 @@ void PhysicsServerSW::finish() {
 	stepper = nullptr;
 	direct_state = nullptr;
 }
+
+void PhysicsServerSW::set_active(bool p_active) { active = p_active; }
+
+bool PhysicsServerSW::is_flushing_queries() const { return flushing_queries; }
 
 void PhysicsServerSW::step(real_t p_step) {
 	if (!active) {
@@ -114,13 +112,13 @@ void PhysicsServerSW::free(RID p_rid) {
 	} else if (body_owner.owns(p_rid)) {
 		BodySW *body = body_owner.get(p_rid);
 		body->set_space(nullptr);
-		_clear_shapes(body);
+		body->clear_shapes();
 		body_owner.free(p_rid);
 		memdelete(body);
 	} else if (area_owner.owns(p_rid)) {
 		AreaSW *area = area_owner.get(p_rid);
 		area->set_space(nullptr);
-		_clear_shapes(area);
+		area->clear_shapes();
 		area_owner.free(p_rid);
 		memdelete(area);
 	} else if (space_owner.owns(p_rid)) {
@@ -239,41 +237,11 @@ bool PhysicsServerSW::space_is_active(RID p_space) const {
 	return active_spaces.has(space);
 }
 
-void PhysicsServerSW::space_set_param(RID p_space, SpaceParameter p_param, real_t p_value) {
-	const GuardedRecord space = _guard(space_owner.get(p_space));
-	FAIL_IF(!space);
-	space->set_param(p_param, p_value);
-}
-
-real_t PhysicsServerSW::space_get_param(RID p_space, SpaceParameter p_param) const {
-	const GuardedRecord space = _guard(space_owner.get(p_space));
-	FAIL_IF_V(!space, 0);
-	return space->get_param(p_param);
-}
-
 PhysicsDirectSpaceState *PhysicsServerSW::space_get_direct_state(RID p_space) {
 	const GuardedRecord space = _guard(space_owner.get(p_space));
 	FAIL_IF_V(!space, 0);
 	FAIL_IF_V(space->is_locked(), 0, "Space state is inaccessible right now, wait for iteration or physics process notification.");
 	return space->get_direct_state();
-}
-
-void PhysicsServerSW::space_set_debug_contacts(RID p_space, int p_max_contacts) {
-	const GuardedRecord space = _guard(space_owner.get(p_space));
-	FAIL_IF(!space);
-	space->set_debug_contacts(p_max_contacts);
-}
-
-Vector<Vector3> PhysicsServerSW::space_get_contacts(RID p_space) const {
-	const GuardedRecord space = _guard(space_owner.get(p_space));
-	FAIL_IF_V(!space, Vector<Vector3>());
-	return space->get_debug_contacts();
-}
-
-int PhysicsServerSW::space_get_contact_count(RID p_space) const {
-	const GuardedRecord space = _guard(space_owner.get(p_space));
-	FAIL_IF_V(!space, 0);
-	return space->get_debug_contact_count();
 }
 
 // Areas
@@ -304,12 +272,6 @@ RID PhysicsServerSW::area_get_space(RID p_area) const {
 	return area->get_space() ? area->get_space()->get_self() : RID();
 }
 
-void PhysicsServerSW::area_set_space_override_mode(RID p_area, AreaSpaceOverrideMode p_mode) {
-	const GuardedRecord area = _guard(area_owner.get(p_area));
-	FAIL_IF(!area);
-	area->set_space_override_mode(p_mode);
-}
-
 PhysicsServer::AreaSpaceOverrideMode PhysicsServerSW::area_get_space_override_mode(RID p_area) const {
 	const AreaSW *area = area_owner.get(p_area);
 	FAIL_IF_V(!area, AREA_SPACE_OVERRIDE_DISABLED);
@@ -331,12 +293,6 @@ void PhysicsServerSW::area_set_shape(RID p_area, int p_shape_idx, RID p_shape) {
 	FAIL_IF(!shape);
 	FAIL_IF(!shape->is_configured());
 	area->set_shape(p_shape_idx, shape);
-}
-
-void PhysicsServerSW::area_set_shape_transform(RID p_area, int p_shape_idx, const Transform &p_transform) {
-	const GuardedRecord area = _guard(area_owner.get(p_area));
-	FAIL_IF(!area);
-	area->set_shape_transform(p_shape_idx, p_transform);
 }
 
 int PhysicsServerSW::area_get_shape_count(RID p_area) const {
@@ -365,12 +321,6 @@ void PhysicsServerSW::area_remove_shape(RID p_area, int p_shape_idx) {
 	area->remove_shape(p_shape_idx);
 }
 
-void PhysicsServerSW::area_clear_shapes(RID p_area) {
-	const GuardedRecord area = _guard(area_owner.get(p_area));
-	FAIL_IF(!area);
-	_clear_shapes(area);
-}
-
 void PhysicsServerSW::area_set_shape_disabled(RID p_area, int p_shape_idx, bool p_disabled) {
 	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
@@ -382,83 +332,11 @@ void PhysicsServerSW::area_set_shape_disabled(RID p_area, int p_shape_idx, bool 
 	area->set_shape_as_disabled(p_shape_idx, p_disabled);
 }
 
-void PhysicsServerSW::area_attach_object_instance_id(RID p_area, ObjectID p_id) {
-	const GuardedRecord area = _guard(_get_area_or_default(p_area));
-	FAIL_IF(!area);
-	area->set_instance_id(p_id);
-}
-
-ObjectID PhysicsServerSW::area_get_object_instance_id(RID p_area) const {
-	const AreaSW *area = _get_area_or_default(p_area);
-	FAIL_IF_V(!area, 0);
-	return area->get_instance_id();
-}
-
-void PhysicsServerSW::area_set_param(RID p_area, AreaParameter p_param, const Variant &p_value) {
-	const GuardedRecord area = _guard(_get_area_or_default(p_area));
-	FAIL_IF(!area);
-	area->set_param(p_param, p_value);
-}
-
-Variant PhysicsServerSW::area_get_param(RID p_area, AreaParameter p_param) const {
-	const AreaSW *area = _get_area_or_default(p_area);
-	FAIL_IF_V(!area, Variant());
-	return area->get_param(p_param);
-}
-
-void PhysicsServerSW::area_set_transform(RID p_area, const Transform &p_transform) {
-	const GuardedRecord area = _guard(area_owner.get(p_area));
-	FAIL_IF(!area);
-	area->set_transform(p_transform);
-}
-
-Transform PhysicsServerSW::area_get_transform(RID p_area) const {
-	const AreaSW *area = area_owner.get(p_area);
-	FAIL_IF_V(!area, Transform());
-	return area->get_transform();
-}
-
-void PhysicsServerSW::area_set_collision_mask(RID p_area, uint32_t p_mask) {
-	const GuardedRecord area = _guard(area_owner.get(p_area));
-	FAIL_IF(!area);
-	area->set_collision_mask(p_mask);
-}
-
-void PhysicsServerSW::area_set_collision_layer(RID p_area, uint32_t p_layer) {
-	const GuardedRecord area = _guard(area_owner.get(p_area));
-	FAIL_IF(!area);
-	area->set_collision_layer(p_layer);
-}
-
 void PhysicsServerSW::area_set_monitorable(RID p_area, bool p_monitorable) {
 	const GuardedRecord area = _guard(area_owner.get(p_area));
 	FAIL_IF(!area);
 	FAIL_IF(area->get_space() && flushing_queries, FLUSHING_MESSAGE);
 	area->set_monitorable(p_monitorable);
-}
-
-void PhysicsServerSW::area_set_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) {
-	const GuardedRecord area = _guard(area_owner.get(p_area));
-	FAIL_IF(!area);
-	area->set_monitor_callback(p_receiver ? p_receiver->get_instance_id() : 0, p_method);
-}
-
-void PhysicsServerSW::area_set_area_monitor_callback(RID p_area, Object *p_receiver, const StringName &p_method) {
-	const GuardedRecord area = _guard(area_owner.get(p_area));
-	FAIL_IF(!area);
-	area->set_area_monitor_callback(p_receiver ? p_receiver->get_instance_id() : 0, p_method);
-}
-
-void PhysicsServerSW::area_set_ray_pickable(RID p_area, bool p_enable) {
-	const GuardedRecord area = _guard(area_owner.get(p_area));
-	FAIL_IF(!area);
-	area->set_ray_pickable(p_enable);
-}
-
-bool PhysicsServerSW::area_is_ray_pickable(RID p_area) const {
-	const AreaSW *area = area_owner.get(p_area);
-	FAIL_IF_V(!area, false);
-	return area->is_ray_pickable();
 }
 
 // Bodies
@@ -488,24 +366,6 @@ void PhysicsServerSW::body_set_space(RID p_body, RID p_space) {
 	}
 }
 
-RID PhysicsServerSW::body_get_space(RID p_body) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, RID());
-	return body->get_space() ? body->get_space()->get_self() : RID();
-}
-
-void PhysicsServerSW::body_set_mode(RID p_body, BodyMode p_mode) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_mode(p_mode);
-}
-
-PhysicsServer::BodyMode PhysicsServerSW::body_get_mode(RID p_body) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, BODY_MODE_STATIC);
-	return body->get_mode();
-}
-
 void PhysicsServerSW::body_add_shape(RID p_body, RID p_shape, const Transform &p_transform, bool p_disabled) {
 	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
@@ -521,12 +381,6 @@ void PhysicsServerSW::body_set_shape(RID p_body, int p_shape_idx, RID p_shape) {
 	FAIL_IF(!shape);
 	FAIL_IF(!shape->is_configured());
 	body->set_shape(p_shape_idx, shape);
-}
-
-void PhysicsServerSW::body_set_shape_transform(RID p_body, int p_shape_idx, const Transform &p_transform) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_shape_transform(p_shape_idx, p_transform);
 }
 
 int PhysicsServerSW::body_get_shape_count(RID p_body) const {
@@ -555,12 +409,6 @@ void PhysicsServerSW::body_remove_shape(RID p_body, int p_shape_idx) {
 	body->remove_shape(p_shape_idx);
 }
 
-void PhysicsServerSW::body_clear_shapes(RID p_body) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	_clear_shapes(body);
-}
-
 void PhysicsServerSW::body_set_shape_disabled(RID p_body, int p_shape_idx, bool p_disabled) {
 	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
@@ -585,44 +433,6 @@ ObjectID PhysicsServerSW::body_get_object_instance_id(RID p_body) const {
 	return body->get_instance_id();
 }
 
-void PhysicsServerSW::body_set_enable_continuous_collision_detection(RID p_body, bool p_enable) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_continuous_collision_detection(p_enable);
-}
-
-bool PhysicsServerSW::body_is_continuous_collision_detection_enabled(RID p_body) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, false);
-	return body->is_continuous_collision_detection_enabled();
-}
-
-void PhysicsServerSW::body_set_collision_layer(RID p_body, uint32_t p_layer) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_collision_layer(p_layer);
-	body->wakeup();
-}
-
-uint32_t PhysicsServerSW::body_get_collision_layer(RID p_body) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->get_collision_layer();
-}
-
-void PhysicsServerSW::body_set_collision_mask(RID p_body, uint32_t p_mask) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_collision_mask(p_mask);
-	body->wakeup();
-}
-
-uint32_t PhysicsServerSW::body_get_collision_mask(RID p_body) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->get_collision_mask();
-}
-
 void PhysicsServerSW::body_set_param(RID p_body, BodyParameter p_param, real_t p_value) {
 	const GuardedRecord body = _guard(body_owner.get(p_body));
 	FAIL_IF(!body);
@@ -631,83 +441,6 @@ void PhysicsServerSW::body_set_param(RID p_body, BodyParameter p_param, real_t p
 	if (body->get_param(p_param) != previous) {
 		body->notice_change();
 	}
-}
-
-real_t PhysicsServerSW::body_get_param(RID p_body, BodyParameter p_param) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->get_param(p_param);
-}
-
-void PhysicsServerSW::body_set_kinematic_safe_margin(RID p_body, real_t p_margin) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_kinematic_safe_margin(p_margin);
-}
-
-real_t PhysicsServerSW::body_get_kinematic_safe_margin(RID p_body) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->get_kinematic_safe_margin();
-}
-
-void PhysicsServerSW::body_set_state(RID p_body, BodyState p_state, const Variant &p_value) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_state(p_state, p_value);
-}
-
-Variant PhysicsServerSW::body_get_state(RID p_body, BodyState p_state) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, Variant());
-	return body->get_state(p_state);
-}
-
-void PhysicsServerSW::body_set_applied_force(RID p_body, const Vector3 &p_force) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_applied_force(p_force);
-	body->wakeup();
-}
-
-Vector3 PhysicsServerSW::body_get_applied_force(RID p_body) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, Vector3());
-	return body->get_applied_force();
-}
-
-void PhysicsServerSW::body_set_applied_torque(RID p_body, const Vector3 &p_torque) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_applied_torque(p_torque);
-	body->wakeup();
-}
-
-Vector3 PhysicsServerSW::body_get_applied_torque(RID p_body) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, Vector3());
-	return body->get_applied_torque();
-}
-
-void PhysicsServerSW::body_add_central_force(RID p_body, const Vector3 &p_force) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->add_central_force(p_force);
-	body->wakeup();
-}
-
-void PhysicsServerSW::body_add_force(RID p_body, const Vector3 &p_force, const Vector3 &p_position) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->add_force(p_force, p_position);
-	body->wakeup();
-}
-
-void PhysicsServerSW::body_add_torque(RID p_body, const Vector3 &p_torque) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->add_torque(p_torque);
-	body->wakeup();
 }
 
 void PhysicsServerSW::body_apply_central_impulse(RID p_body, const Vector3 &p_impulse) {
@@ -742,19 +475,6 @@ void PhysicsServerSW::body_set_axis_velocity(RID p_body, const Vector3 &p_axis_v
 	const Vector3 velocity = body->get_linear_velocity();
 	body->set_linear_velocity(velocity - axis * axis.dot(velocity) + p_axis_velocity);
 	body->wakeup();
-}
-
-void PhysicsServerSW::body_set_axis_lock(RID p_body, BodyAxis p_axis, bool p_lock) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_axis_lock(p_axis, p_lock);
-	body->wakeup();
-}
-
-bool PhysicsServerSW::body_is_axis_locked(RID p_body, BodyAxis p_axis) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, 0);
-	return body->is_axis_locked(p_axis);
 }
 
 void PhysicsServerSW::body_add_collision_exception(RID p_body, RID p_excepted_body) {
@@ -804,31 +524,6 @@ void PhysicsServerSW::body_set_omit_force_integration(RID p_body, bool p_enable)
 	if (!p_enable) {
 		body->notice_change();
 	}
-}
-
-bool PhysicsServerSW::body_is_omitting_force_integration(RID p_body) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, false);
-	return body->get_omit_force_integration();
-}
-
-void PhysicsServerSW::body_set_force_integration_callback(
-		RID p_body, Object *p_receiver, const StringName &p_method, const Variant &p_userdata) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_force_integration_callback(p_receiver ? p_receiver->get_instance_id() : 0, p_method, p_userdata);
-}
-
-void PhysicsServerSW::body_set_ray_pickable(RID p_body, bool p_enable) {
-	const GuardedRecord body = _guard(body_owner.get(p_body));
-	FAIL_IF(!body);
-	body->set_ray_pickable(p_enable);
-}
-
-bool PhysicsServerSW::body_is_ray_pickable(RID p_body) const {
-	const BodySW *body = body_owner.get(p_body);
-	FAIL_IF_V(!body, false);
-	return body->is_ray_pickable();
 }
 
 PhysicsDirectBodyState *PhysicsServerSW::body_get_direct_state(RID p_body) {

@@ -1,9 +1,4 @@
 // The joints of the 3D physics server.
-#include "servers/physics_3d/joints/cone_twist_joint_sw.h"
-#include "servers/physics_3d/joints/generic_6dof_joint_sw.h"
-#include "servers/physics_3d/joints/hinge_joint_sw.h"
-#include "servers/physics_3d/joints/pin_joint_sw.h"
-#include "servers/physics_3d/joints/slider_joint_sw.h"
 #include "servers/physics_3d/physics_server_sw.h"
 
 // A joint without a second body hangs on the static body of the space.
@@ -20,12 +15,6 @@ bool PhysicsServerSW::_find_joint_bodies(RID p_body_A, RID p_body_B, BodySW *&r_
 	r_body_A = body_A;
 	r_body_B = body_B;
 	return true;
-}
-
-PhysicsServer::JointType PhysicsServerSW::joint_get_type(RID p_joint) const {
-	const JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, JOINT_PIN);
-	return joint->get_type();
 }
 
 void PhysicsServerSW::joint_set_solver_priority(RID p_joint, int p_priority) {
@@ -87,54 +76,6 @@ RID PhysicsServerSW::joint_create_pin(RID p_body_A, const Vector3 &p_local_A, RI
 	return _register<JointSW>(joint_owner, memnew(PinJointSW(body_A, p_local_A, body_B, p_local_B)));
 }
 
-void PhysicsServerSW::pin_joint_set_param(RID p_joint, PinJointParam p_param, real_t p_value) {
-	const MutexLock lock(CollisionObjectSW::lock);
-	JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_PIN);
-	static_cast<PinJointSW *>(joint)->set_param(p_param, p_value);
-	joint->settings_changed();
-}
-
-real_t PhysicsServerSW::pin_joint_get_param(RID p_joint, PinJointParam p_param) const {
-	const JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, 0);
-	FAIL_IF_V(joint->get_type() != JOINT_PIN, 0);
-	return static_cast<const PinJointSW *>(joint)->get_param(p_param);
-}
-
-void PhysicsServerSW::pin_joint_set_local_a(RID p_joint, const Vector3 &p_local_A) {
-	const MutexLock lock(CollisionObjectSW::lock);
-	JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_PIN);
-	static_cast<PinJointSW *>(joint)->set_local_a(p_local_A);
-	joint->settings_changed();
-}
-
-Vector3 PhysicsServerSW::pin_joint_get_local_a(RID p_joint) const {
-	const JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, Vector3());
-	FAIL_IF_V(joint->get_type() != JOINT_PIN, Vector3());
-	return static_cast<const PinJointSW *>(joint)->get_local_a();
-}
-
-void PhysicsServerSW::pin_joint_set_local_b(RID p_joint, const Vector3 &p_local_B) {
-	const MutexLock lock(CollisionObjectSW::lock);
-	JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_PIN);
-	static_cast<PinJointSW *>(joint)->set_local_b(p_local_B);
-	joint->settings_changed();
-}
-
-Vector3 PhysicsServerSW::pin_joint_get_local_b(RID p_joint) const {
-	const JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, Vector3());
-	FAIL_IF_V(joint->get_type() != JOINT_PIN, Vector3());
-	return static_cast<const PinJointSW *>(joint)->get_local_b();
-}
-
 RID PhysicsServerSW::joint_create_hinge(RID p_body_A, const Transform &p_hinge_A, RID p_body_B, const Transform &p_hinge_B) {
 	const MutexLock lock(CollisionObjectSW::lock);
 	BodySW *body_A = nullptr;
@@ -156,38 +97,6 @@ RID PhysicsServerSW::joint_create_hinge_simple(
 	return _register<JointSW>(joint_owner, memnew(HingeJointSW(body_A, body_B, p_pivot_A, p_pivot_B, p_axis_A, p_axis_B)));
 }
 
-void PhysicsServerSW::hinge_joint_set_param(RID p_joint, HingeJointParam p_param, real_t p_value) {
-	const MutexLock lock(CollisionObjectSW::lock);
-	JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_HINGE);
-	static_cast<HingeJointSW *>(joint)->set_param(p_param, p_value);
-	joint->settings_changed();
-}
-
-real_t PhysicsServerSW::hinge_joint_get_param(RID p_joint, HingeJointParam p_param) const {
-	const JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, 0);
-	FAIL_IF_V(joint->get_type() != JOINT_HINGE, 0);
-	return static_cast<const HingeJointSW *>(joint)->get_param(p_param);
-}
-
-void PhysicsServerSW::hinge_joint_set_flag(RID p_joint, HingeJointFlag p_flag, bool p_enabled) {
-	const MutexLock lock(CollisionObjectSW::lock);
-	JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_HINGE);
-	static_cast<HingeJointSW *>(joint)->set_flag(p_flag, p_enabled);
-	joint->settings_changed();
-}
-
-bool PhysicsServerSW::hinge_joint_get_flag(RID p_joint, HingeJointFlag p_flag) const {
-	const JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, false);
-	FAIL_IF_V(joint->get_type() != JOINT_HINGE, false);
-	return static_cast<const HingeJointSW *>(joint)->get_flag(p_flag);
-}
-
 RID PhysicsServerSW::joint_create_slider(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) {
 	const MutexLock lock(CollisionObjectSW::lock);
 	BodySW *body_A = nullptr;
@@ -198,22 +107,6 @@ RID PhysicsServerSW::joint_create_slider(RID p_body_A, const Transform &p_local_
 	return _register<JointSW>(joint_owner, memnew(SliderJointSW(body_A, body_B, p_local_ref_A, p_local_ref_B)));
 }
 
-void PhysicsServerSW::slider_joint_set_param(RID p_joint, SliderJointParam p_param, real_t p_value) {
-	const MutexLock lock(CollisionObjectSW::lock);
-	JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_SLIDER);
-	static_cast<SliderJointSW *>(joint)->set_param(p_param, p_value);
-	joint->settings_changed();
-}
-
-real_t PhysicsServerSW::slider_joint_get_param(RID p_joint, SliderJointParam p_param) const {
-	const JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, 0);
-	FAIL_IF_V(joint->get_type() != JOINT_SLIDER, 0);
-	return static_cast<const SliderJointSW *>(joint)->get_param(p_param);
-}
-
 RID PhysicsServerSW::joint_create_cone_twist(RID p_body_A, const Transform &p_local_ref_A, RID p_body_B, const Transform &p_local_ref_B) {
 	const MutexLock lock(CollisionObjectSW::lock);
 	BodySW *body_A = nullptr;
@@ -222,15 +115,6 @@ RID PhysicsServerSW::joint_create_cone_twist(RID p_body_A, const Transform &p_lo
 		return RID();
 	}
 	return _register<JointSW>(joint_owner, memnew(ConeTwistJointSW(body_A, body_B, p_local_ref_A, p_local_ref_B)));
-}
-
-void PhysicsServerSW::cone_twist_joint_set_param(RID p_joint, ConeTwistJointParam p_param, real_t p_value) {
-	const MutexLock lock(CollisionObjectSW::lock);
-	JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_CONE_TWIST);
-	static_cast<ConeTwistJointSW *>(joint)->set_param(p_param, p_value);
-	joint->settings_changed();
 }
 
 real_t PhysicsServerSW::cone_twist_joint_get_param(RID p_joint, ConeTwistJointParam p_param) const {
@@ -248,38 +132,4 @@ RID PhysicsServerSW::joint_create_generic_6dof(RID p_body_A, const Transform &p_
 		return RID();
 	}
 	return _register<JointSW>(joint_owner, memnew(Generic6DOFJointSW(body_A, body_B, p_local_ref_A, p_local_ref_B)));
-}
-
-void PhysicsServerSW::generic_6dof_joint_set_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param, real_t p_value) {
-	const MutexLock lock(CollisionObjectSW::lock);
-	JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_6DOF);
-	static_cast<Generic6DOFJointSW *>(joint)->set_param(p_axis, p_param, p_value);
-	joint->settings_changed();
-}
-
-real_t PhysicsServerSW::generic_6dof_joint_get_param(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisParam p_param) {
-	const MutexLock lock(CollisionObjectSW::lock);
-	JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, 0);
-	FAIL_IF_V(joint->get_type() != JOINT_6DOF, 0);
-	return static_cast<Generic6DOFJointSW *>(joint)->get_param(p_axis, p_param);
-}
-
-void PhysicsServerSW::generic_6dof_joint_set_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag, bool p_enable) {
-	const MutexLock lock(CollisionObjectSW::lock);
-	JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF(!joint);
-	FAIL_IF(joint->get_type() != JOINT_6DOF);
-	static_cast<Generic6DOFJointSW *>(joint)->set_flag(p_axis, p_flag, p_enable);
-	joint->settings_changed();
-}
-
-bool PhysicsServerSW::generic_6dof_joint_get_flag(RID p_joint, Vector3::Axis p_axis, G6DOFJointAxisFlag p_flag) {
-	const MutexLock lock(CollisionObjectSW::lock);
-	JointSW *joint = joint_owner.get(p_joint);
-	FAIL_IF_V(!joint, false);
-	FAIL_IF_V(joint->get_type() != JOINT_6DOF, false);
-	return static_cast<Generic6DOFJointSW *>(joint)->get_flag(p_axis, p_flag);
 }

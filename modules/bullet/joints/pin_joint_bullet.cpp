@@ -30,7 +30,7 @@ real_t PinJointBullet::get_param(PhysicsServer::PinJointParam p_param) const {
 	}
 }
 
-void PinJointBullet::set_pivot_in_a(const Vector3 &p_pos) { p2p_constraint->setPivotA(to_bullet(p_pos)); }
-void PinJointBullet::set_pivot_in_b(const Vector3 &p_pos) { p2p_constraint->setPivotB(to_bullet(p_pos)); }
-Vector3 PinJointBullet::get_pivot_in_a() const { return from_bullet(p2p_constraint->getPivotInA()); }
-Vector3 PinJointBullet::get_pivot_in_b() const { return from_bullet(p2p_constraint->getPivotInB()); }
+void PinJointBullet::set_local_a(const Vector3 &p_pos) { p2p_constraint->setPivotA(to_bullet(p_pos)); }
+void PinJointBullet::set_local_b(const Vector3 &p_pos) { p2p_constraint->setPivotB(to_bullet(p_pos)); }
+Vector3 PinJointBullet::get_local_a() const { return from_bullet(p2p_constraint->getPivotInA()); }
+Vector3 PinJointBullet::get_local_b() const { return from_bullet(p2p_constraint->getPivotInB()); }

@@ -14,8 +14,8 @@ public:
 	void set_param(PhysicsServer::PinJointParam p_param, real_t p_value);
 	real_t get_param(PhysicsServer::PinJointParam p_param) const;
 	// In the space of the bodies, scaled.
-	void set_pivot_in_a(const Vector3 &p_pos);
-	void set_pivot_in_b(const Vector3 &p_pos);
-	Vector3 get_pivot_in_a() const;
-	Vector3 get_pivot_in_b() const;
+	void set_local_a(const Vector3 &p_pos);
+	void set_local_b(const Vector3 &p_pos);
+	Vector3 get_local_a() const;
+	Vector3 get_local_b() const;
 };

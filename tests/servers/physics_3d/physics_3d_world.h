@@ -90,9 +90,7 @@ public:
 	void free(CollisionObjectSW *p_object) {
 		CollisionObjectSW::update_pending_shapes();
 		p_object->set_space(nullptr);
-		while (p_object->get_shape_count()) {
-			p_object->remove_shape(0);
-		}
+		p_object->clear_shapes();
 		object_owner.free(p_object->get_self());
 		objects.erase(std::find(objects.begin(), objects.end(), p_object));
 		memdelete(p_object);
