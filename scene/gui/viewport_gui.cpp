@@ -10,6 +10,7 @@
 #include "scene/gui/containers/viewport_container.h"
 #include "scene/gui/controls/base_button.h"
 #include "scene/gui/controls/hvk_background.h"
+#include "scene/gui/popups/popup_menu.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/viewport.h"
 
@@ -214,6 +215,10 @@ void ViewportGUI::_release(const Ref<InputEventMouseButton> &p_event) {
 	Control *target = mouse_focus;
 	if (mouse_focus_mask == 0) {
 		mouse_focus = nullptr;
+		// Opened by this click, which was too short to be handed over.
+		if (PopupMenu *menu = Object::cast_to<PopupMenu>(std::exchange(mouse_click_grabber, nullptr))) {
+			menu->end_opening_click();
+		}
 	}
 	if (target->can_process()) {
 		_gui_call_input(target, event);

@@ -95,6 +95,9 @@ func _init():
 	yield(frames(), "completed")
 
 	print("-- menu")
+	for i in 2:
+		yield(click(middle(menus[0])), "completed")
+		print(file.visible)
 	yield(click(middle(menus[0])), "completed")
 	print(file.visible, " ", menus[0].pressed)
 	yield(key(KEY_DOWN), "completed")

@@ -42,7 +42,7 @@ void MenuButton::on_pressed() {
 	}
 	if (guard) {
 		popup->set_scale(scale);
-		popup->set_opener_rect(Rect2(position - popup->get_global_position(), size));
+		popup->set_opener_rect(Rect2((position - popup->get_global_position()) / popup->get_scale(), size));
 		popup->popup();
 	}
 }

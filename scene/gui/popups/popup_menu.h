@@ -121,6 +121,8 @@ public:
 	void popup(const Rect2 &p_bounds = Rect2()) override;
 	// As the context menu of a control, at a place in that one's coordinates. Handlers may free both.
 	void open_for(const Control *p_owner, const Point2 &p_position);
+	// Another control has heard of the release.
+	void end_opening_click();
 	Size2 get_minimum_size() const override;
 	bool has_point(const Point2 &p_point) const override;
 	String get_tooltip(const Point2 &p_at_position = Point2()) const override;

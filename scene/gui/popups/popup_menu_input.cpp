@@ -20,6 +20,13 @@ void PopupMenu::popup(const Rect2 &p_bounds) {
 	Popup::popup(p_bounds);
 }
 
+void PopupMenu::end_opening_click() {
+	if (std::exchange(popup_click_held, false)) {
+		popup_button_mask = 0;
+		release_guard = false;
+	}
+}
+
 void PopupMenu::open_for(const Control *p_owner, const Point2 &p_position) {
 	const ObjectGuard guard(this);
 	const Transform2D transform = p_owner->get_global_transform();
