@@ -119,8 +119,8 @@ public:
 	PopupMenu();
 
 	void popup(const Rect2 &p_bounds = Rect2()) override;
-	// As the context menu of a control, at a place in that one's coordinates. Handlers may free both.
-	void open_for(const Control *p_owner, const Point2 &p_position);
+	// For a control, at a place in that one's coordinates and as large as that is drawn. Handlers may free both.
+	void open_for(const Control *p_owner, const Point2 &p_position, const Size2 &p_size = Size2(1, 1));
 	// Another control has heard of the release.
 	void end_opening_click();
 	Size2 get_minimum_size() const override;

@@ -27,12 +27,12 @@ void PopupMenu::end_opening_click() {
 	}
 }
 
-void PopupMenu::open_for(const Control *p_owner, const Point2 &p_position) {
+void PopupMenu::open_for(const Control *p_owner, const Point2 &p_position, const Size2 &p_size) {
 	const ObjectGuard guard(this);
 	const Transform2D transform = p_owner->get_global_transform();
 	set_position(transform.xform(p_position));
 	if (guard) {
-		set_size(Size2(1, 1));
+		set_size(p_size);
 	}
 	if (guard) {
 		set_scale(transform.get_scale());

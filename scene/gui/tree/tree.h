@@ -273,6 +273,9 @@ private:
 	void _open_options(const TreeItem::Cell &p_cell, const Point2 &p_position, float p_width);
 	bool _edit_row(int p_column);
 	void _open_editor(const TreeItem::Cell &p_cell, const Rect2 &p_rect);
+	// On the canvas, for a cell in the tree's coordinates.
+	Point2 _get_editor_position(const LineEdit &p_editor, const Rect2 &p_rect) const;
+	void _set_custom_popup_rect(const Rect2 &p_rect);
 	bool emit_cell_edited(int p_column, TreeItem *p_item, bool p_left_button = true);
 	void text_editor_enter(const String &p_text);
 	void _text_editor_modal_close();

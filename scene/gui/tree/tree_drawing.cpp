@@ -173,12 +173,10 @@ void Tree::_place_editors() {
 	if (!editor_item || !text || !value_editor.get()) {
 		return;
 	}
-	const Rect2 rect = _get_editor_rect(editor_item, editor_column);
-	const Point2i place = to_pixels(get_global_position() + rect.position - Point2(0, (text->get_size().y - rect.size.y) * 0.5f));
-	const Point2 position(place.x, place.y);
+	const Point2 position = _get_editor_position(*text, _get_editor_rect(editor_item, editor_column));
 	if (position != cache.editor_position) {
 		cache.editor_position = position;
-		const Point2 below = position + Point2(0, to_pixels(text->get_size().y));
+		const Point2 below = position + Point2(0, to_pixels(text->get_size().y * text->get_scale().y));
 		const ChildPart<HSlider> slider = value_editor;
 		text_editor.call<&Control::set_position>(position, false);
 		slider.call<&Control::set_position>(below, false);

@@ -8,6 +8,8 @@
 #include "scene/gui/tree/tree.h"
 #include "scene/tree/scene_tree.h"
 
+static Vector2 cut_fractions(const Vector2 &p_vector) { return Vector2(to_pixels(p_vector.x), to_pixels(p_vector.y)); }
+
 int Tree::get_option_value(const String &p_option, int p_index) {
 	const String value = p_option.get_slicec(':', 1);
 	return p_option.find(":") < 0 || value.empty() ? p_index : value.to_int();
@@ -52,8 +54,7 @@ void Tree::_press_cell(const Press &p_press) {
 				editor_item = item;
 				editor_column = column;
 				_open_options(cell,
-						get_global_position() - cache.offset +
-								Point2(p_press.column_offset, _get_title_button_height() + p_press.row_y + p_press.row_height),
+						Point2(p_press.column_offset, _get_title_button_height() + p_press.row_y + p_press.row_height) - cache.offset,
 						p_press.w);
 				return;
 			}
@@ -102,9 +103,8 @@ void Tree::_press_custom(const Press &p_press) {
 	press_handled = true;
 	edited_item = p_press.item;
 	edited_column = p_press.column;
-	const Point2 position = get_global_position() +
-			Point2(p_press.column_offset, _get_title_button_height() + p_press.row_y + p_press.row_height - cache.offset.y);
-	custom_popup_rect = Rect2(to_pixels(position.x), to_pixels(position.y), get_column_width(p_press.column), p_press.row_height);
+	_set_custom_popup_rect(Rect2(p_press.column_offset, _get_title_button_height() + p_press.row_y + p_press.row_height - cache.offset.y,
+			get_column_width(p_press.column), p_press.row_height));
 	if ((on_arrow || !is_button) && !_tell("custom_popup_edited"_name, p_press.x >= p_press.w - p_press.row_height / 2)) {
 		return;
 	}
@@ -174,14 +174,12 @@ void Tree::_open_options(const TreeItem::Cell &p_cell, const Point2 &p_position,
 	for (int i = 0; i < options.size(); ++i) {
 		menu->add_item(options[i].get_slicec(':', 0), get_option_value(options[i], i));
 	}
-	const ObjectGuard guard(menu);
-	menu->set_size(Size2(p_width, 0));
-	if (guard) {
-		menu->set_position(p_position);
-	}
-	if (guard) {
-		menu->popup();
-	}
+	menu->open_for(this, p_position, Size2(p_width, 0));
+}
+
+void Tree::_set_custom_popup_rect(const Rect2 &p_rect) {
+	const Transform2D to_canvas = get_global_transform();
+	custom_popup_rect = Rect2(cut_fractions(to_canvas.xform(p_rect.position)), cut_fractions(p_rect.size * to_canvas.get_scale()));
 }
 
 // The cursor's cell, or that of another column in its row.
@@ -200,7 +198,6 @@ bool Tree::_edit_row(int p_column) {
 		return false;
 	}
 	const Rect2 rect = _get_editor_rect(s, col);
-	const Point2 position = get_global_position() + rect.position;
 	editor_item = s;
 	editor_column = col;
 	if (cell.mode == TreeItem::CELL_MODE_CHECK) {
@@ -208,16 +205,21 @@ bool Tree::_edit_row(int p_column) {
 	} else if (cell.mode == TreeItem::CELL_MODE_CUSTOM) {
 		edited_item = s;
 		edited_column = col;
-		custom_popup_rect = Rect2(to_pixels(position.x), to_pixels(position.y), to_pixels(rect.size.x), to_pixels(rect.size.y));
+		_set_custom_popup_rect(rect);
 		if (_tell("custom_popup_edited"_name, false)) {
 			emit_cell_edited(col, s);
 		}
 	} else if (cell.mode == TreeItem::CELL_MODE_RANGE && !cell.text.empty()) {
-		_open_options(cell, position + Point2(0, to_pixels(rect.size.y)), rect.size.x);
+		_open_options(cell, rect.position + Point2(0, to_pixels(rect.size.y)), rect.size.x);
 	} else {
 		_open_editor(cell, rect);
 	}
 	return true;
+}
+
+Point2 Tree::_get_editor_position(const LineEdit &p_editor, const Rect2 &p_rect) const {
+	const float above = (p_editor.get_size().y - p_rect.size.y) * 0.5f;
+	return cut_fractions(get_global_transform().xform(p_rect.position - Point2(0, above)));
 }
 
 void Tree::_open_editor(const TreeItem::Cell &p_cell, const Rect2 &p_rect) {
@@ -229,17 +231,18 @@ void Tree::_open_editor(const TreeItem::Cell &p_cell, const Rect2 &p_rect) {
 		return;
 	}
 	const bool is_range = p_cell.mode == TreeItem::CELL_MODE_RANGE;
-	const Point2 begin = get_global_position() + p_rect.position;
-	const float above = (text.call<&Control::get_size>().y - p_rect.size.y) * 0.5f;
-	const Point2 position(to_pixels(begin.x), to_pixels(begin.y - above));
+	const Vector2 scale = get_global_transform().get_scale();
+	const Point2 position = _get_editor_position(*text.get(), p_rect);
 	cache.editor_position = position;
+	text.call<&Control::set_scale>(scale);
 	text.call<&Control::set_position>(position, false);
 	text.call<&Control::set_size>(p_rect.size, false);
 	text.call<&LineEdit::clear>();
 	text.call<&LineEdit::set_text>(is_range ? get_number_text(p_cell.val, p_cell.step) : p_cell.text);
 	text.call<&LineEdit::select_all>();
 	if (is_range) {
-		slider.call<&Control::set_position>(position + Point2(0, to_pixels(text.call<&Control::get_size>().y)), false);
+		slider.call<&Control::set_scale>(scale);
+		slider.call<&Control::set_position>(position + Point2(0, to_pixels(text.call<&Control::get_size>().y * scale.y)), false);
 		slider.call<&Control::set_size>(Size2(p_rect.size.x, 1), false);
 		slider.call<&Control::show_modal>(false);
 		if (!guard) {

@@ -240,6 +240,35 @@ TEST(Tree, FollowsKeysToWhatIsSeenAndCanBeSelected) {
 	EXPECT_TRUE(stage.a->is_selected(0)) << "Over what can't be selected";
 }
 
+TEST(Tree, OpensEditorsWhereCellsAreDrawn) {
+	TreeStage stage;
+	Tree &control = *stage.tree_control;
+	stage.tree->get_root()->set_size(Vector2(2000, 1000));
+	control.set_position(Vector2(100, 60));
+	stage.b->set_editable(0, true);
+	stage.b->select(0);
+	// In the tree's own coordinates, at both scales.
+	std::vector<Point2> places[2];
+	for (const int scale : { 1, 2 }) {
+		control.set_scale(Vector2(scale, scale));
+		const Transform2D to_tree = control.get_global_transform().affine_inverse();
+		for (const auto mode : { TreeItem::CELL_MODE_STRING, TreeItem::CELL_MODE_RANGE, TreeItem::CELL_MODE_CUSTOM }) {
+			stage.b->set_cell_mode(0, mode);
+			stage.b->set_text(0, "one,two");
+			EXPECT_TRUE(control.edit_selected());
+			Control *editor = stage.gui().get_modal_stack_top();
+			places[scale - 1].push_back(to_tree.xform(editor ? editor->get_position() : control.get_custom_popup_rect().position));
+			if (editor) {
+				EXPECT_EQ(editor->get_scale(), control.get_scale());
+				editor->hide();
+			}
+		}
+	}
+	for (size_t i = 0; i < places[0].size(); ++i) {
+		EXPECT_LE(places[0][i].distance_to(places[1][i]), 1) << i;
+	}
+}
+
 TEST(Tree, EditsCells) {
 	TreeStage stage;
 	stage.a->set_cell_mode(0, TreeItem::CELL_MODE_CHECK);
