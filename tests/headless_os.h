@@ -25,6 +25,7 @@ public:
 	MainLoop *main_loop = nullptr;
 	String user_data_dir = ".";
 	Vector2 window_size;
+	Vector2 ime_position;
 
 	uint64_t get_ticks_usec() const override {
 		return fake_ticks ? fake_ticks
@@ -49,6 +50,7 @@ public:
 	Time get_time(bool p_utc) const override { return time; }
 	TimeZoneInfo get_time_zone_info() const override { return { time_zone_bias, "" }; }
 	String get_user_data_dir() const override { return user_data_dir; }
+	void set_ime_position(const Vector2 &p_position) override { ime_position = p_position; }
 
 	void initialize_core() override {}
 	Error initialize(const VideoMode &p_desired, int p_video_driver, int p_audio_driver) override { return OK; }

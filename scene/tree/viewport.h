@@ -422,6 +422,8 @@ public:
 	bool is_input_disabled() const { return gui_disable_input; }
 	Vector2 get_mouse_position() const;
 	void warp_mouse(const Vector2 &p_to_position);
+	// In pixels of the window that shows the viewport.
+	Vector2 get_place_in_window(const Vector2 &p_point) const;
 	void set_physics_object_picking(bool p_enable);
 	bool get_physics_object_picking() const { return physics_object_picking; }
 	// Tells the objects under the pointer that it left; with `p_paused_only` those that a pause has stopped.

@@ -141,6 +141,18 @@ Vector2 Viewport::get_mouse_position() const {
 	return input ? _window_to_viewport_transform().xform(input->get_mouse_position() - _parent_window_offset()) : Vector2();
 }
 
+Vector2 Viewport::get_place_in_window(const Vector2 &p_point) const {
+	const Vector2 place = get_final_transform().xform(p_point);
+	if (_is_attached_to_screen()) {
+		return size.x == 0 || size.y == 0 ? Vector2() : screen_attach_rect.position + place * screen_attach_rect.size / size;
+	}
+	const ViewportContainer *container = cast_to<ViewportContainer>(get_parent());
+	if (container && container->is_inside_tree()) {
+		return container->get_viewport()->get_place_in_window(container->get_viewports_transform().xform(place));
+	}
+	return place + _parent_window_offset();
+}
+
 void Viewport::warp_mouse(const Vector2 &p_to_position) {
 	Input::get_singleton()->warp_mouse_position(_window_to_viewport_transform().affine_inverse().xform(p_to_position));
 }

@@ -1,6 +1,7 @@
 #include "core/engine/os.h"
 #include "scene/fonts/font_drawer.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/text/input_method.h"
 #include "scene/gui/text/line_edit.h"
 
 static constexpr int CARET_WIDTH = 1;
@@ -150,7 +151,7 @@ void LineEdit::_draw() {
 
 	if (has_focus()) {
 		OS::get_singleton()->set_ime_active(true);
-		OS::get_singleton()->set_ime_position(get_global_position() + Point2(is_placeholder ? 0 : pen.x, top + caret_height));
+		place_input_method(this, Point2(is_placeholder ? 0 : pen.x, top + caret_height));
 	}
 }
 
@@ -179,7 +180,7 @@ void LineEdit::_focus_changed(bool p_has_focus) {
 	if (p_has_focus) {
 		os->set_ime_active(true);
 		const float height = get_minimum_size().y;
-		os->set_ime_position(get_global_position() + Point2(cursor_position * height, height));
+		place_input_method(this, Point2(cursor_position * height, height));
 		_request_virtual_keyboard();
 	} else {
 		// Its own menu is asked to cut or copy what is selected.

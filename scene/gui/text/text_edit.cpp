@@ -6,6 +6,7 @@
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/text/input_method.h"
 
 // Read by each editor when it is made.
 static Variant define_undo_limit() { return global_def_hidden("gui/common/text_edit_undo_stack_max_size", 2, 1024); }
@@ -128,7 +129,7 @@ void TextEdit::_focus_changed(bool p_has_focus) {
 	if (p_has_focus) {
 		caret.focus_changed(true);
 		os->set_ime_active(true);
-		os->set_ime_position(get_global_position() + Point2(cursor.column, cursor.line) * get_text_row_height());
+		place_input_method(this, Point2(cursor.column, cursor.line) * get_text_row_height());
 		if (uses_keyboard) {
 			os->show_virtual_keyboard(get_text(), get_global_rect());
 		}

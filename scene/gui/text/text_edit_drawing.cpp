@@ -2,6 +2,7 @@
 #include "core/object/object_guard.h"
 #include "scene/fonts/font_drawer.h"
 #include "scene/gui/controls/look.h"
+#include "scene/gui/text/input_method.h"
 #include "scene/gui/text/text_edit.h"
 #include "servers/visual/visual_server.h"
 
@@ -144,7 +145,7 @@ void TextEdit::_draw_lines(int p_text_right) {
 	}
 	if (has_focus()) {
 		OS::get_singleton()->set_ime_active(true);
-		OS::get_singleton()->set_ime_position(get_global_position() + pen.caret_position + Point2(0, height));
+		place_input_method(this, pen.caret_position + Point2(0, height));
 	}
 }
 

@@ -237,6 +237,13 @@ TEST(LineEdit, DrawsCaretAndSelection) {
 		return text;
 	};
 	EXPECT_EQ(rects(), "25+1 ");
+	// Input methods have their place below the end of the text, in pixels of the window.
+	Viewport *root = stage.tree->get_root();
+	EXPECT_EQ(HeadlessOS::get()->ime_position, Vector2(45, 25));
+	root->set_canvas_transform(Transform2D(1, 0, 0, 1, 200, 100));
+	root->set_attach_to_screen_rect(Rect2(Vector2(30, 40), root->get_size() / 2));
+	rects();
+	EXPECT_EQ(HeadlessOS::get()->ime_position, Vector2(30 + 245 / 2.0f, 40 + 125 / 2.0f));
 	field->select(2, 4);
 	EXPECT_EQ(rects(), "25+10 25+1 35+10 ");
 	field->set_editable(false);
