@@ -10,6 +10,7 @@
 #include "scene/gui/containers/viewport_container.h"
 #include "scene/gui/controls/base_button.h"
 #include "scene/gui/controls/hvk_background.h"
+#include "scene/gui/controls/navigation.h"
 #include "scene/gui/popups/popup_menu.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/viewport.h"
@@ -427,7 +428,7 @@ void ViewportGUI::_action(const Ref<InputEvent> &p_event) {
 	}
 
 	static const StringName ui_cancel = StringName::create_static("ui_cancel");
-	if (p_event->is_pressed() && !modal_stack.empty() && p_event->is_action(ui_cancel)) {
+	if (!modal_stack.empty() && is_step(p_event, ui_cancel)) {
 		modal_stack.sort_custom<Control::CComparator>();
 		Control *top = get_modal_stack_top();
 		if (!top->data.modal_exclusive) {

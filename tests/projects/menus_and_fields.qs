@@ -48,10 +48,10 @@ func type(text):
 		yield(key(text.to_upper().ord_at(i), text.ord_at(i)), "completed")
 
 # A stick on its way, a little further in each frame, and back.
-func push(direction):
+func push(direction, axis = JOY_ANALOG_LY):
 	for value in [0.3, 0.6, 0.9, 1, 0.6, 0]:
 		var event = InputEventJoypadMotion.new()
-		event.axis = JOY_ANALOG_LY
+		event.axis = axis
 		event.axis_value = value * direction
 		Input.parse_input_event(event)
 		yield(self, "idle_frame")
@@ -199,6 +199,16 @@ func _init():
 				_: steps.append(control.get_current_index())
 		print(steps)
 		control.hide()
+	var trigger = InputEventJoypadMotion.new()
+	trigger.axis = JOY_ANALOG_R2
+	trigger.axis_value = 1
+	InputMap.action_add_event("ui_accept", trigger)
+	var box_to_tick = CheckBox.new()
+	box_to_tick.action_mode = BaseButton.ACTION_MODE_BUTTON_PRESS
+	box_to_tick.connect("pressed", self, "told_nothing", ["ticked"])
+	form.add_child(box_to_tick)
+	box_to_tick.grab_focus()
+	yield(push(1, JOY_ANALOG_R2), "completed")
 
 	print("-- dialog")
 	var dialog = ConfirmationDialog.new()

@@ -3,6 +3,7 @@
 #include "core/input/input_codes.h"
 #include "core/object/object_guard.h"
 #include "core/script/script_language.h"
+#include "scene/gui/controls/navigation.h"
 #include "scene/gui/short_cut.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/scene_string_names.h"
@@ -27,8 +28,8 @@ void BaseButton::_gui_input(const Ref<InputEvent> &p_event) {
 	const InputEventMouseButton *button = cast_to<InputEventMouseButton>(p_event.ptr());
 	const int index = button ? button->get_button_index() : 0;
 	const bool is_masked = index >= 1 && index <= 31 && button_mask & (1 << (index - 1));
-	if (is_masked || (p_event->is_action(ui_accept) && !p_event->is_echo())) {
-		process_press_event(p_event);
+	if (is_masked || (is_change(p_event, ui_accept) && !p_event->is_echo())) {
+		process_press_event(p_event, is_masked ? p_event->is_pressed() : p_event->is_action_pressed(ui_accept));
 		return;
 	}
 	const InputEventMouseMotion *motion = cast_to<InputEventMouseMotion>(p_event.ptr());
@@ -68,32 +69,31 @@ void BaseButton::_unhandled_input(const Ref<InputEvent> &p_event) {
 	if (key && is_press) {
 		shortcut_key = key->get_scancode();
 	}
-	process_press_event(p_event);
+	process_press_event(p_event, is_press);
 }
 
-void BaseButton::process_press_event(const Ref<InputEvent> &p_event) {
+void BaseButton::process_press_event(const Ref<InputEvent> &p_event, bool p_is_press) {
 	const InputEventMouseButton *button = cast_to<InputEventMouseButton>(p_event.ptr());
-	const bool is_press = p_event->is_pressed();
 	// Whatever comes of it. The drawing waits until the handlers are through.
 	update();
-	if (is_press && button && button->get_button_index() == BUTTON_RIGHT) {
+	if (p_is_press && button && button->get_button_index() == BUTTON_RIGHT) {
 		emit_signal("right_pressed", p_event);
 		return;
 	}
 	const ObjectGuard guard(this);
-	if (is_press) {
+	if (p_is_press) {
 		status.held = status.held_inside = true;
 		emit_signal("button_down");
 		if (!guard) {
 			return;
 		}
 	}
-	if (!is_press && button && ViewportGUI::is_taking_mouse()) {
+	if (!p_is_press && button && ViewportGUI::is_taking_mouse()) {
 		status.held = false;
 	}
-	if (status.held && status.held_inside && action_mode == (is_press ? ACTION_MODE_BUTTON_PRESS : ACTION_MODE_BUTTON_RELEASE)) {
+	if (status.held && status.held_inside && action_mode == (p_is_press ? ACTION_MODE_BUTTON_PRESS : ACTION_MODE_BUTTON_RELEASE)) {
 		if (toggle_mode) {
-			if (is_press) {
+			if (p_is_press) {
 				status.held = status.held_inside = false;
 			}
 			status.pressed = !status.pressed;
@@ -106,7 +106,7 @@ void BaseButton::process_press_event(const Ref<InputEvent> &p_event) {
 			notify_pressed();
 		}
 	}
-	if (!guard || is_press) {
+	if (!guard || p_is_press) {
 		return;
 	}
 	if (button && !has_point(button->get_position())) {

@@ -73,7 +73,7 @@ private:
 
 	Ref<ButtonGroup> button_group;
 
-	void process_press_event(const Ref<InputEvent> &p_event);
+	void process_press_event(const Ref<InputEvent> &p_event, bool p_is_press);
 	void notify_pressed();
 	void notify_toggled(bool p_pressed);
 	void unpress_group_peers();
