@@ -75,6 +75,9 @@ public:
 
 		Transform2D global_canvas_transform;
 		Map<RID, CanvasData> canvas_map;
+
+		// What views get: without room for shadows nobody sees those of suns either.
+		RID get_shadow_atlas() const { return shadow_atlas_size == 0 ? RID() : shadow_atlas; }
 	};
 
 	RID_Owner<Viewport> viewport_owner;

@@ -256,7 +256,7 @@ void VisualServerViewport::_draw_3d_layer(Viewport *p_viewport, ARVRInterface::E
 	if (_can_draw_3d(p_viewport)) {
 		_draw_viewport_3d(p_viewport, p_eye);
 	} else {
-		VSG::scene->render_empty_scene(p_viewport->scenario, p_viewport->shadow_atlas);
+		VSG::scene->render_empty_scene(p_viewport->scenario, p_viewport->get_shadow_atlas());
 	}
 }
 
@@ -265,12 +265,12 @@ void VisualServerViewport::_draw_viewport_3d(Viewport *p_viewport, ARVRInterface
 	const RID scenario = p_viewport->scenario;
 	const bool is_on_stereo_screen = StereoOutput::singleton && StereoOutput::singleton->is_active();
 	if (arvr_interface.is_valid() && (p_viewport->use_arvr || is_on_stereo_screen)) {
-		VSG::scene->render_camera(arvr_interface.ptr(), p_eye, camera, scenario, p_viewport->size, p_viewport->shadow_atlas);
+		VSG::scene->render_camera(arvr_interface.ptr(), p_eye, camera, scenario, p_viewport->size, p_viewport->get_shadow_atlas());
 		if (p_viewport->use_arvr) {
 			_draw_xr_main_camera(p_viewport, p_eye);
 		}
 	} else {
-		VSG::scene->render_camera(camera, scenario, p_viewport->size, p_viewport->shadow_atlas);
+		VSG::scene->render_camera(camera, scenario, p_viewport->size, p_viewport->get_shadow_atlas());
 	}
 	if (std::exchange(is_first_3d_view, false)) {
 		VSG::scene_render->update_shadow_atlas_msm();

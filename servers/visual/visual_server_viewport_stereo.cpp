@@ -124,7 +124,7 @@ void VisualServerViewport::_draw_xr_main_camera(Viewport *p_viewport, ARVRInterf
 	VSG::scene_render->before_draw_xr_camera(p_viewport->render_target, picture);
 	VSG::scene->hvk_camera_set_extend_data(
 			p_viewport->xr_main_camera, header.fov, rotation, Vector3(header.position[0], header.position[1], header.position[2]));
-	VSG::scene->render_camera(
-			arvr_interface.ptr(), p_eye, p_viewport->xr_main_camera, p_viewport->scenario, p_viewport->size, p_viewport->shadow_atlas);
+	VSG::scene->render_camera(arvr_interface.ptr(), p_eye, p_viewport->xr_main_camera, p_viewport->scenario, p_viewport->size,
+			p_viewport->get_shadow_atlas());
 	VSG::scene_render->after_draw_xr_camera(p_viewport->render_target, picture);
 }

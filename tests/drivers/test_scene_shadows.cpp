@@ -124,6 +124,19 @@ TEST_P(SceneShadows, stay_when_the_kind_of_map_changes) {
 	EXPECT_EQ(program_count, last_count);
 }
 
+TEST_P(SceneShadows, are_not_drawn_for_a_view_without_room_for_them) {
+	const RID sun = server.directional_light_create();
+	add_light(sun);
+	server.viewport_set_shadow_atlas_size(viewport, 0);
+	const auto count_draws = [this] {
+		draw();
+		return server.viewport_get_render_info(viewport, VS::VIEWPORT_RENDER_INFO_DRAW_CALLS_IN_FRAME);
+	};
+	const int count = count_draws();
+	server.light_set_shadow(sun, false);
+	EXPECT_EQ(count, count_draws());
+}
+
 TEST_P(SceneShadows, of_two_suns_keep_apart) {
 	add(server.get_test_cube(), Transform(Basis().scaled(Vector3(1, 0.3, 1)), Vector3(2, 0, 0)), white);
 	for (const Color &color : { Color(1, 0, 0), Color(0, 1, 0) }) {
