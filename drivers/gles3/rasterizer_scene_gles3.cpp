@@ -30,7 +30,6 @@ void RasterizerSceneGLES3::initialize() {
 	render_list.max_elements = CLAMP(max_elements, 0, 65536);
 
 	_make_light_blocks();
-	_make_reflection_cubemaps();
 
 	_define_integer("rendering/quality/subsurface_scattering/quality", 1, PROPERTY_HINT_ENUM, "Low,Medium,High", 2);
 	_define_integer("rendering/quality/subsurface_scattering/scale", 1.0, PROPERTY_HINT_RANGE, "0.01,8,0.01", 2);
@@ -69,35 +68,6 @@ void RasterizerSceneGLES3::_make_light_blocks() {
 	define("MAX_FORWARD_LIGHTS", state.max_forward_lights_per_object);
 	define("MAX_REFLECTION_DATA_STRUCTS", state.max_ubo_reflections);
 	define("MAX_SKELETON_BONES", state.max_skeleton_bones);
-}
-
-void RasterizerSceneGLES3::_make_reflection_cubemaps() {
-	gl::ActiveTexture(GL_TEXTURE0);
-	for (int size = 512; size >= 32; size /= 2) {
-		ReflectionCubeMap map;
-		map.size = size;
-		gl::BindTexture(GL_TEXTURE_2D, map.depth.make());
-		gl::TexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, size, size, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, nullptr);
-		_set_sampling(GL_TEXTURE_2D, GL_NEAREST);
-		gl::BindTexture(GL_TEXTURE_CUBE_MAP, map.cubemap.make());
-		for (const GLenum side : CUBE_SIDES) {
-			gl::TexImage2D(side, 0, GL_RGBA16F, size, size, 0, GL_RGBA, GL_HALF_FLOAT, nullptr);
-		}
-		// All levels, too.
-		gl::GenerateMipmap(GL_TEXTURE_CUBE_MAP);
-		_set_sampling(GL_TEXTURE_CUBE_MAP, GL_LINEAR);
-		gl::TexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
-		for (int i = 0; i < 6; ++i) {
-			gl::BindFramebuffer(GL_FRAMEBUFFER, map.fbo[i].make());
-			gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, CUBE_SIDES[i], map.cubemap, 0);
-			gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, map.depth, 0);
-			const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
-			CONTINUE_IF(status != 0x8CD5);
-		}
-		reflection_cubemaps.push_back(std::move(map));
-	}
-	gl::BindTexture(GL_TEXTURE_2D, 0);
-	gl::BindTexture(GL_TEXTURE_CUBE_MAP, 0);
 }
 
 void RasterizerSceneGLES3::_make_exposure_chain() {

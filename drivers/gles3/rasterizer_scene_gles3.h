@@ -325,6 +325,7 @@ protected:
 	LightInstance *directional_light = nullptr;
 	LightInstance *first_directional_light = nullptr;
 
+	// Of the sizes that probes have needed so far.
 	LocalVector<ReflectionCubeMap> reflection_cubemaps;
 
 	// Smaller and smaller pictures of a view, down to one pixel with its brightness.
@@ -349,11 +350,10 @@ protected:
 	bool flip_screen = false;
 	int current_eye = 0;
 
-	void _make_reflection_cubemaps();
 	void _make_exposure_chain();
 	void _make_light_blocks();
 	// The one whose sides have the pixels that a cell of the atlas needs.
-	const ReflectionCubeMap &_get_reflection_cubemap(const ReflectionAtlas *p_atlas) const;
+	const ReflectionCubeMap &_require_reflection_cubemap(const ReflectionAtlas *p_atlas);
 
 	void _setup_environment_data(
 			const Environment *p_env, const CameraMatrix &p_projection, const Transform &p_transform, bool p_no_fog = false);

@@ -65,6 +65,44 @@ void RasterizerSceneGLES3::_require_reflections(ReflectionAtlas *r_atlas) const 
 	gl::BindFramebuffer(GL_FRAMEBUFFER, RasterizerStorageGLES3::system_fbo);
 }
 
+const RasterizerSceneGLES3::ReflectionCubeMap &RasterizerSceneGLES3::_require_reflection_cubemap(const ReflectionAtlas *p_atlas) {
+	const int wanted_size = p_atlas->subdiv > 0 ? p_atlas->size / p_atlas->subdiv * 2 : 0;
+	int size = 32;
+	while (size < 512 && size * 2 <= wanted_size) {
+		size *= 2;
+	}
+	for (const ReflectionCubeMap &map : reflection_cubemaps) {
+		if (map.size == size) {
+			return map;
+		}
+	}
+
+	ReflectionCubeMap map;
+	map.size = size;
+	gl::ActiveTexture(GL_TEXTURE0);
+	gl::BindTexture(GL_TEXTURE_2D, map.depth.make());
+	gl::TexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, size, size, 0, GL_DEPTH_COMPONENT, GL_UNSIGNED_INT, nullptr);
+	_set_sampling(GL_TEXTURE_2D, GL_NEAREST);
+	gl::BindTexture(GL_TEXTURE_CUBE_MAP, map.cubemap.make());
+	for (const GLenum side : CUBE_SIDES) {
+		RasterizerStorageGLES3::allocate_2d_mip_levels(
+				side, std::bit_width(uint32_t(size)), GL_RGBA16F, size, size, GL_RGBA, GL_HALF_FLOAT);
+	}
+	_set_sampling(GL_TEXTURE_CUBE_MAP, GL_LINEAR);
+	gl::TexParameteri(GL_TEXTURE_CUBE_MAP, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
+	for (int i = 0; i < 6; ++i) {
+		gl::BindFramebuffer(GL_FRAMEBUFFER, map.fbo[i].make());
+		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, CUBE_SIDES[i], map.cubemap, 0);
+		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, map.depth, 0);
+		const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
+		CONTINUE_IF(status != 0x8CD5);
+	}
+	gl::BindTexture(GL_TEXTURE_2D, 0);
+	gl::BindTexture(GL_TEXTURE_CUBE_MAP, 0);
+	reflection_cubemaps.push_back(std::move(map));
+	return reflection_cubemaps[reflection_cubemaps.size() - 1];
+}
+
 void RasterizerSceneGLES3::reflection_atlas_set_subdivision(const RID &p_atlas, int p_subdivision) {
 	ReflectionAtlas *reflection_atlas = reflection_atlas_owner.getornull(p_atlas);
 	FAIL_IF(!reflection_atlas);
@@ -151,6 +189,7 @@ bool RasterizerSceneGLES3::reflection_probe_instance_postprocess_step(const RID 
 	FAIL_IF_V(rpi->render_step < 0, true);
 	const int step = rpi->render_step;
 
+	const ReflectionCubeMap &source = _require_reflection_cubemap(reflection_atlas);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, reflection_atlas->fbo[step]);
 	gl::Disable(GL_BLEND);
 	gl::Disable(GL_CULL_FACE);
@@ -158,7 +197,6 @@ bool RasterizerSceneGLES3::reflection_probe_instance_postprocess_step(const RID 
 	gl::Disable(GL_SCISSOR_TEST);
 	gl::ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
 	gl::ActiveTexture(GL_TEXTURE0);
-	const ReflectionCubeMap &source = _get_reflection_cubemap(reflection_atlas);
 	gl::BindTexture(GL_TEXTURE_CUBE_MAP, source.cubemap);
 	if (step == 0) {
 		gl::GenerateMipmap(GL_TEXTURE_CUBE_MAP);

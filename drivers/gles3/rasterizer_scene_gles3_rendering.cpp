@@ -16,22 +16,13 @@ static void _clear_depth() {
 	gl::Clear(GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
 }
 
-const RasterizerSceneGLES3::ReflectionCubeMap &RasterizerSceneGLES3::_get_reflection_cubemap(const ReflectionAtlas *p_atlas) const {
-	const int max_size = p_atlas->subdiv > 0 ? p_atlas->size / p_atlas->subdiv * 2 : 0;
-	uint32_t index = reflection_cubemaps.size() - 1;
-	while (index > 0 && reflection_cubemaps[index - 1].size <= max_size) {
-		--index;
-	}
-	return reflection_cubemaps[index];
-}
-
 bool RasterizerSceneGLES3::_choose_target(
 		const Environment *p_env, const ReflectionProbeInstance *p_probe, int p_side, ViewTarget &r_target) {
 	if (p_probe) {
 		const ReflectionAtlas *ref_atlas = reflection_atlas_owner.getornull(p_probe->atlas);
 		FAIL_IF_V(!ref_atlas, false);
 		FAIL_INDEX_V(p_side, 6, false);
-		const ReflectionCubeMap &map = _get_reflection_cubemap(ref_atlas);
+		const ReflectionCubeMap &map = _require_reflection_cubemap(ref_atlas);
 		r_target = { map.fbo[p_side], map.size, map.size };
 		return true;
 	}

@@ -36,22 +36,24 @@ void RasterizerStorageGLES::_read_config() {
 }
 
 void RasterizerStorageGLES::_make_plain_texture(TextureName &r_texture, GLenum p_target, uint8_t p_red, uint8_t p_green, uint8_t p_blue) {
-	uint8_t pixels[8 * 8 * 3];
-	for (size_t i = 0; i < sizeof(pixels); i += 3) {
-		pixels[i] = p_red;
-		pixels[i + 1] = p_green;
-		pixels[i + 2] = p_blue;
+	uint8_t pixels[8 * 8][4];
+	for (uint8_t(&pixel)[4] : pixels) {
+		pixel[0] = p_red;
+		pixel[1] = p_green;
+		pixel[2] = p_blue;
+		pixel[3] = 255;
 	}
 	gl::ActiveTexture(GL_TEXTURE0);
 	gl::BindTexture(p_target, r_texture.make());
-	if (p_target == GL_TEXTURE_2D) {
-		gl::TexImage2D(p_target, 0, GL_RGB, 8, 8, 0, GL_RGB, GL_UNSIGNED_BYTE, pixels);
-	} else {
-		const bool is_3d = p_target == GL_TEXTURE_3D;
-		const int size = is_3d ? 2 : 8;
-		gl::TexImage3D(p_target, 0, GL_RGB, size, size, is_3d ? size : 1, 0, GL_RGB, GL_UNSIGNED_BYTE, pixels);
+	// Software renderers compile programs before they make mipmaps, which takes longer than all else here.
+	const bool is_3d = p_target == GL_TEXTURE_3D;
+	for (int level = 0, size = is_3d ? 2 : 8; size > 0; ++level, size /= 2) {
+		if (p_target == GL_TEXTURE_2D) {
+			gl::TexImage2D(p_target, level, GL_RGB, size, size, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+		} else {
+			gl::TexImage3D(p_target, level, GL_RGB, size, size, is_3d ? size : 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+		}
 	}
-	gl::GenerateMipmap(p_target);
 	gl::BindTexture(p_target, 0);
 }
 
