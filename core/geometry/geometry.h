@@ -11,6 +11,7 @@
 #include "core/containers/local_vector.h"
 #include "core/containers/pool_vector.h"
 #include "core/containers/vector.h"
+#include "core/geometry/convex_mesh.h"
 #include "core/math/face3.h"
 #include "core/math/vector2.h"
 
@@ -31,23 +32,6 @@ class Geometry {
 
 public:
 	Geometry() = delete;
-
-	// Convex body with all its parts.
-	struct MeshData {
-		struct Face {
-			Plane plane;
-			// Into `vertices`, in order around the face.
-			Vector<int> indices;
-		};
-		struct Edge {
-			int a = 0;
-			int b = 0;
-		};
-
-		Vector<Face> faces;
-		Vector<Edge> edges;
-		Vector<Vector3> vertices;
-	};
 
 	// Scripts pass them as numbers, which may be others too: those mean the first of the list.
 	enum PolyBooleanOperation : int {
@@ -136,7 +120,7 @@ public:
 	static PoolVector<Plane> build_box_planes(const Vector3 &p_extents);
 	static PoolVector<Plane> build_cylinder_planes(real_t p_radius, real_t p_height, int p_sides, int p_axis = Vector3::AXIS_Z);
 	static PoolVector<Plane> build_capsule_planes(real_t p_radius, real_t p_height, int p_sides, int p_lats, int p_axis = Vector3::AXIS_Z);
-	static MeshData convex_mesh_from_planes(const PoolVector<Plane> &p_planes);
+	static ConvexMesh convex_mesh_from_planes(const PoolVector<Plane> &p_planes);
 	// The corners of the body. Where more than three planes meet, a corner comes several times. The first form replaces what the
 	// vector held and allocates nothing once that has room enough.
 	static void convex_points_from_planes(const Plane *p_planes, int p_plane_count, LocalVector<Vector3> &r_points);

@@ -76,8 +76,8 @@ PoolVector<Plane> Geometry::build_capsule_planes(real_t p_radius, real_t p_heigh
 }
 
 // Cuts a large square on each plane down by all the others.
-Geometry::MeshData Geometry::convex_mesh_from_planes(const PoolVector<Plane> &p_planes) {
-	MeshData mesh;
+ConvexMesh Geometry::convex_mesh_from_planes(const PoolVector<Plane> &p_planes) {
+	ConvexMesh mesh;
 	const PoolVector<Plane>::Read planes = p_planes.read();
 	LocalVector<Vector3> polygon, clipped;
 	for (const Plane &plane : planes) {
@@ -119,7 +119,7 @@ Geometry::MeshData Geometry::convex_mesh_from_planes(const PoolVector<Plane> &p_
 			continue;
 		}
 
-		MeshData::Face face;
+		ConvexMesh::Face face;
 		face.plane = plane;
 		for (const Vector3 &point : polygon) {
 			int index = 0;
@@ -132,8 +132,8 @@ Geometry::MeshData Geometry::convex_mesh_from_planes(const PoolVector<Plane> &p_
 			face.indices.push_back(index);
 		}
 		for (int i = 0; i < face.indices.size(); ++i) {
-			const MeshData::Edge edge = { face.indices[i], face.indices[(i + 1) % face.indices.size()] };
-			if (std::none_of(mesh.edges.begin(), mesh.edges.end(), [&](const MeshData::Edge &p_other) {
+			const ConvexMesh::Edge edge = { face.indices[i], face.indices[(i + 1) % face.indices.size()] };
+			if (std::none_of(mesh.edges.begin(), mesh.edges.end(), [&](const ConvexMesh::Edge &p_other) {
 					return (p_other.a == edge.a && p_other.b == edge.b) || (p_other.a == edge.b && p_other.b == edge.a);
 				})) {
 				mesh.edges.push_back(edge);

@@ -1,6 +1,7 @@
 #include "core/geometry/quick_hull.h"
 
 #include "core/containers/list.h"
+#include "core/containers/local_vector.h"
 #include "core/containers/map.h"
 #include "core/containers/set.h"
 #include "core/math/aabb.h"
@@ -47,7 +48,7 @@ template <typename F>
 using EdgeMap = Map<HullEdge, EdgeFaces<F>>;
 
 using WorkFace = List<HullFace>::Element;
-using ResultFace = List<Geometry::MeshData::Face>::Element;
+using ResultFace = List<ConvexMesh::Face>::Element;
 
 } // namespace
 
@@ -126,7 +127,7 @@ static void assign_point(const Vector<Vector3> &p_points, int p_point, WorkFace 
 }
 
 // Makes one polygon of neighbours on the same plane.
-static void merge_faces(List<Geometry::MeshData::Face> &r_faces, EdgeMap<ResultFace> &r_edges) {
+static void merge_faces(List<ConvexMesh::Face> &r_faces, EdgeMap<ResultFace> &r_edges) {
 	for (ResultFace *face = r_faces.front(); face; face = face->next()) {
 		Vector<int> &indices = face->get().indices;
 		for (int i = 0; i < indices.size(); ++i) {
@@ -167,7 +168,7 @@ static void merge_faces(List<Geometry::MeshData::Face> &r_faces, EdgeMap<ResultF
 	}
 }
 
-Error QuickHull::build(const Vector<Vector3> &p_points, Geometry::MeshData &r_mesh) {
+Error QuickHull::build(const Vector<Vector3> &p_points, ConvexMesh &r_mesh) {
 	if (p_points.empty()) {
 		return ERR_CANT_CREATE;
 	}
@@ -251,7 +252,7 @@ Error QuickHull::build(const Vector<Vector3> &p_points, Geometry::MeshData &r_me
 		}
 	}
 
-	List<Geometry::MeshData::Face> result;
+	List<ConvexMesh::Face> result;
 	EdgeMap<ResultFace> edges;
 	for (const HullFace &face : faces) {
 		const int *v = face.vertices;
@@ -261,7 +262,7 @@ Error QuickHull::build(const Vector<Vector3> &p_points, Geometry::MeshData &r_me
 
 	r_mesh.vertices = p_points;
 	r_mesh.faces.clear();
-	for (const Geometry::MeshData::Face &face : result) {
+	for (const ConvexMesh::Face &face : result) {
 		r_mesh.faces.push_back(face);
 	}
 	r_mesh.edges.clear();

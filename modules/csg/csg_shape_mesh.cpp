@@ -1,3 +1,4 @@
+#include "core/containers/local_vector.h"
 #include "core/containers/oa_hash_map.h"
 #include "modules/csg/csg_shape.h"
 #include "thirdparty/misc/tangent_space/tangent_space.h"

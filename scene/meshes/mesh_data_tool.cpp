@@ -1,6 +1,7 @@
 #include "scene/meshes/mesh_data_tool.h"
 
 #include "core/containers/hash_map.h"
+#include "core/containers/local_vector.h"
 #include "core/object/class_db.h"
 
 static constexpr int BONES = ArrayMesh::ARRAY_WEIGHTS_SIZE;

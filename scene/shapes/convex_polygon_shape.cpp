@@ -17,9 +17,9 @@ Vector<Vector3> ConvexPolygonShape::get_debug_mesh_lines() const {
 	std::copy(r.begin(), r.end(), cloud.ptrw());
 
 	Vector<Vector3> lines;
-	Geometry::MeshData hull;
+	ConvexMesh hull;
 	if (QuickHull::build(cloud, hull) == OK) {
-		for (const Geometry::MeshData::Edge &edge : hull.edges) {
+		for (const ConvexMesh::Edge &edge : hull.edges) {
 			lines.push_back(hull.vertices[edge.a]);
 			lines.push_back(hull.vertices[edge.b]);
 		}

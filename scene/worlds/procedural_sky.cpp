@@ -1,5 +1,6 @@
 #include "scene/worlds/procedural_sky.h"
 
+#include "core/containers/local_vector.h"
 #include "core/engine/os.h"
 #include "core/image/image_pixels.h"
 #include "core/math/math_funcs.h"

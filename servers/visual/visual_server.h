@@ -9,7 +9,7 @@
 
 #include "core/containers/list.h"
 #include "core/containers/rid.h"
-#include "core/geometry/geometry.h"
+#include "core/geometry/convex_mesh.h"
 #include "core/image/image.h"
 #include "core/math/transform_2d.h"
 #include "core/object/object.h"

@@ -1,4 +1,5 @@
 // Built-in textures and meshes, and calls that only combine others.
+#include "core/geometry/geometry.h"
 #include "servers/visual/visual_server.h"
 
 void VisualServer::immediate_vertex_2d(const RID &p_immediate, const Vector2 &p_vertex) {
@@ -103,10 +104,10 @@ RID VisualServer::make_sphere_mesh(int p_latitudes, int p_longitudes, float p_ra
 }
 
 // A fan of triangles for each face.
-void VisualServer::mesh_add_convex_surface_from_mesh_data(const RID &p_mesh, const Geometry::MeshData &p_mesh_data) {
+void VisualServer::mesh_add_convex_surface_from_mesh_data(const RID &p_mesh, const ConvexMesh &p_mesh_data) {
 	PoolVector<Vector3> vertices;
 	PoolVector<Vector3> normals;
-	for (const Geometry::MeshData::Face &face : p_mesh_data.faces) {
+	for (const ConvexMesh::Face &face : p_mesh_data.faces) {
 		for (int j = 2; j < face.indices.size(); ++j) {
 			for (const int corner : { 0, j - 1, j }) {
 				FAIL_INDEX(face.indices[corner], p_mesh_data.vertices.size());

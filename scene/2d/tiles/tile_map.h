@@ -12,6 +12,7 @@
 // quadrant gives to the servers), tile_map_data.cpp (how cells are stored), tile_map_autotiles.cpp, tile_map_binding.cpp.
 #pragma once
 
+#include "core/containers/local_vector.h"
 #include "scene/2d/node_2d.h"
 #include "scene/2d/tiles/tile_set.h"
 

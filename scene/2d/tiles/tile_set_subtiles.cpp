@@ -1,3 +1,4 @@
+#include "core/containers/local_vector.h"
 #include "scene/2d/tiles/tile_set.h"
 #include "scene/tree/node.h"
 

@@ -383,7 +383,7 @@ static bool find_fronts(Test &p_test, HullFront &r_front_A, HullFront &r_front_B
 template <typename Test>
 static bool check_hull_faces(Test &p_test, const ConvexPolygonShapeSW &p_hull, const Transform &p_transform, const HullFront &p_front) {
 	const NormalBasis normals(p_transform.basis);
-	for (const Geometry::MeshData::Face &face : p_hull.get_mesh().faces) {
+	for (const ConvexMesh::Face &face : p_hull.get_mesh().faces) {
 		if (p_front.has(face.plane.normal) && !p_test.check_axis(normals.xform(face.plane.normal))) {
 			return false;
 		}

@@ -1,3 +1,4 @@
+#include "core/geometry/geometry.h"
 #include "servers/physics_3d/collision/collision_solver_sat.h"
 
 namespace {

@@ -1,3 +1,4 @@
+#include "core/geometry/geometry.h"
 #include "core/variant/variant.h"
 #include "servers/physics_3d/collision/shape_sw.h"
 

@@ -1,3 +1,4 @@
+#include "core/geometry/geometry.h"
 #include "core/geometry/quick_hull.h"
 #include "core/variant/variant.h"
 #include "servers/physics_3d/collision/shape_sw.h"
@@ -7,13 +8,13 @@ static constexpr double FACE_MIN_DOT = 0.9998;
 static constexpr double EDGE_MAX_DOT = 0.0002;
 
 // Leaves out the points that are no corners: those within the hull, and those within an edge, where only two faces meet.
-static void keep_corners(Geometry::MeshData &r_mesh) {
+static void keep_corners(ConvexMesh &r_mesh) {
 	LocalVector<int> new_indices;
 	new_indices.resize(r_mesh.vertices.size());
 	for (int &index : new_indices) {
 		index = 0;
 	}
-	for (const Geometry::MeshData::Face &face : r_mesh.faces) {
+	for (const ConvexMesh::Face &face : r_mesh.faces) {
 		for (const int corner : face.indices) {
 			++new_indices[corner];
 		}
@@ -54,7 +55,7 @@ void ConvexPolygonShapeSW::_setup_edges() {
 		const Plane *backward = nullptr;
 	};
 	Map<uint64_t, Sides> sides;
-	for (const Geometry::MeshData::Face &face : mesh.faces) {
+	for (const ConvexMesh::Face &face : mesh.faces) {
 		const int count = face.indices.size();
 		for (int i = 0; i < count; ++i) {
 			const int from = face.indices[i], to = face.indices[(i + 1) % count];
@@ -83,7 +84,7 @@ void ConvexPolygonShapeSW::_setup_edges() {
 }
 
 void ConvexPolygonShapeSW::_setup(const Vector<Vector3> &p_points) {
-	mesh = Geometry::MeshData();
+	mesh = ConvexMesh();
 	if (QuickHull::build(p_points, mesh) != OK) {
 		PRINT_ERROR("Failed to build QuickHull");
 	}
@@ -104,7 +105,7 @@ void ConvexPolygonShapeSW::_setup(const Vector<Vector3> &p_points) {
 		inner_center += vertex / real_t(mesh.vertices.size());
 	}
 	inner_radius = 1e20;
-	for (const Geometry::MeshData::Face &face : mesh.faces) {
+	for (const ConvexMesh::Face &face : mesh.faces) {
 		inner_radius = MAX(MIN(-face.plane.distance_to(inner_center), inner_radius), real_t(0));
 	}
 
@@ -173,7 +174,7 @@ void ConvexPolygonShapeSW::get_supports(
 
 	const Vector3 *corners = mesh.vertices.ptr();
 	const int support = _get_support_index(p_direction);
-	for (const Geometry::MeshData::Face &face : mesh.faces) {
+	for (const ConvexMesh::Face &face : mesh.faces) {
 		if (face.plane.normal.dot(p_direction) > FACE_MIN_DOT && face.indices.find(support) >= 0) {
 			r_amount = MIN(p_max, face.indices.size());
 			r_type = FEATURE_FACE;
@@ -184,7 +185,7 @@ void ConvexPolygonShapeSW::get_supports(
 			return;
 		}
 	}
-	for (const Geometry::MeshData::Edge &edge : mesh.edges) {
+	for (const ConvexMesh::Edge &edge : mesh.edges) {
 		if ((edge.a == support || edge.b == support) &&
 				std::abs((corners[edge.a] - corners[edge.b]).normalized().dot(p_direction)) < EDGE_MAX_DOT) {
 			r_amount = 2;
@@ -202,7 +203,7 @@ void ConvexPolygonShapeSW::get_supports(
 Vector3 ConvexPolygonShapeSW::get_closest_point_to(const Vector3 &p_point) const {
 	const Vector3 *corners = mesh.vertices.ptr();
 	bool is_inside = !mesh.faces.empty();
-	for (const Geometry::MeshData::Face &face : mesh.faces) {
+	for (const ConvexMesh::Face &face : mesh.faces) {
 		if (!face.plane.is_point_over(p_point)) {
 			continue;
 		}
@@ -223,7 +224,7 @@ Vector3 ConvexPolygonShapeSW::get_closest_point_to(const Vector3 &p_point) const
 
 	Vector3 closest;
 	real_t shortest = 1e20;
-	for (const Geometry::MeshData::Edge &edge : mesh.edges) {
+	for (const ConvexMesh::Edge &edge : mesh.edges) {
 		const Vector3 point = Geometry::get_closest_point_to_segment(p_point, corners[edge.a], corners[edge.b]);
 		const real_t distance = point.distance_to(p_point);
 		if (distance < shortest) {
@@ -239,7 +240,7 @@ bool ConvexPolygonShapeSW::intersect_segment(const Vector3 &p_begin, const Vecto
 	const Vector3 *corners = mesh.vertices.ptr();
 	real_t best = 1e20;
 	bool is_hit = false;
-	for (const Geometry::MeshData::Face &face : mesh.faces) {
+	for (const ConvexMesh::Face &face : mesh.faces) {
 		// Through a face that looks along the line it could only leave.
 		if (face.plane.normal.dot(line) > 0) {
 			continue;
@@ -263,7 +264,7 @@ bool ConvexPolygonShapeSW::intersect_segment(const Vector3 &p_begin, const Vecto
 }
 
 bool ConvexPolygonShapeSW::intersect_point(const Vector3 &p_point) const {
-	for (const Geometry::MeshData::Face &face : mesh.faces) {
+	for (const ConvexMesh::Face &face : mesh.faces) {
 		if (face.plane.distance_to(p_point) >= 0) {
 			return false;
 		}

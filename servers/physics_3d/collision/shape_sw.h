@@ -13,7 +13,7 @@
 #include "core/containers/local_vector.h"
 #include "core/containers/map.h"
 #include "core/containers/rid.h"
-#include "core/geometry/geometry.h"
+#include "core/geometry/convex_mesh.h"
 #include "core/math/transform.h"
 #include "servers/physics_3d/collision/vector3x4.h"
 #include "servers/physics_3d/physics_server.h"
@@ -287,7 +287,7 @@ public:
 
 private:
 	// The vertices of `mesh` are the corners only.
-	Geometry::MeshData mesh;
+	ConvexMesh mesh;
 	// The same four at a time, filled up with the last one.
 	LocalVector<Vector3x4> vertices;
 	// The last ones may be zero.
@@ -303,7 +303,7 @@ private:
 public:
 	ConvexPolygonShapeSW() { empty = true; }
 
-	const Geometry::MeshData &get_mesh() const { return mesh; }
+	const ConvexMesh &get_mesh() const { return mesh; }
 	const LocalVector<Edges> &get_edges() const { return edges; }
 	const Vector3 &get_inner_center() const { return inner_center; }
 	real_t get_inner_radius() const { return inner_radius; }

@@ -1,6 +1,7 @@
 // Rays and segments against bodies, bodies made of planes and of points, and the triangle mesh.
 #include "core/algorithms/random_pcg.h"
 #include "core/algorithms/triangle_mesh.h"
+#include "core/geometry/geometry.h"
 #include "core/geometry/quick_hull.h"
 #include "core/variant/variant.h"
 #include "tests/core/math/near.h"
@@ -119,11 +120,11 @@ TEST(Geometry3D, BodiesFromPlanes) {
 	EXPECT_TRUE(reports.has("p_axis = 3") && reports.has("too many sides")) << reports.take();
 
 	const PoolVector<Plane> box = Geometry::build_box_planes(Vector3(1, 2, 3));
-	const Geometry::MeshData mesh = Geometry::convex_mesh_from_planes(box);
+	const ConvexMesh mesh = Geometry::convex_mesh_from_planes(box);
 	EXPECT_EQ(mesh.vertices.size(), 8);
 	EXPECT_EQ(mesh.edges.size(), 12);
 	ASSERT_EQ(mesh.faces.size(), 6);
-	for (const Geometry::MeshData::Face &face : mesh.faces) {
+	for (const ConvexMesh::Face &face : mesh.faces) {
 		EXPECT_EQ(face.indices.size(), 4);
 		for (const int index : face.indices) {
 			EXPECT_NEAR(face.plane.distance_to(mesh.vertices[index]), 0, 1e-3);
@@ -137,16 +138,16 @@ TEST(Geometry3D, BodiesFromPlanes) {
 	}
 }
 
-static std::string describe_edges(const Geometry::MeshData &p_mesh) {
+static std::string describe_edges(const ConvexMesh &p_mesh) {
 	std::string text;
-	for (const Geometry::MeshData::Edge &edge : p_mesh.edges) {
+	for (const ConvexMesh::Edge &edge : p_mesh.edges) {
 		text += std::to_string(edge.a) + "-" + std::to_string(edge.b) + " ";
 	}
 	return text;
 }
 
 TEST(QuickHull, FacesEdgesAndVertices) {
-	Geometry::MeshData mesh;
+	ConvexMesh mesh;
 	// The centre and a second copy of a corner stay among the vertices and change nothing else.
 	const Vector<Vector3> tetrahedron = { { 0, 0, 0 }, { 1, 0, 0 }, { 0, 1, 0 }, { 0, 0, 1 }, { 0.2, 0.2, 0.2 }, { 1, 0, 0.00001 } };
 	ASSERT_EQ(QuickHull::build(tetrahedron, mesh), OK);
@@ -163,7 +164,7 @@ TEST(QuickHull, FacesEdgesAndVertices) {
 		ASSERT_EQ(QuickHull::build(box, mesh), OK);
 		EXPECT_EQ(mesh.edges.size(), 12);
 		ASSERT_EQ(mesh.faces.size(), 6);
-		for (const Geometry::MeshData::Face &face : mesh.faces) {
+		for (const ConvexMesh::Face &face : mesh.faces) {
 			EXPECT_EQ(face.indices.size(), 4);
 			EXPECT_FALSE(face.plane.is_point_over(size / 2));
 		}
@@ -176,16 +177,16 @@ TEST(QuickHull, HoldsAllPoints) {
 	for (int i = 0; i < 500; ++i) {
 		points.push_back(Vector3(random.randfn(0, 1), random.randfn(0, 1), random.randfn(0, 1)).normalized() * 10);
 	}
-	Geometry::MeshData mesh;
+	ConvexMesh mesh;
 	ASSERT_EQ(QuickHull::build(points, mesh), OK);
 	// Every closed surface.
 	Set<int> used;
-	for (const Geometry::MeshData::Edge &edge : mesh.edges) {
+	for (const ConvexMesh::Edge &edge : mesh.edges) {
 		used.insert(edge.a);
 		used.insert(edge.b);
 	}
 	EXPECT_EQ(used.size() - mesh.edges.size() + mesh.faces.size(), 2);
-	for (const Geometry::MeshData::Face &face : mesh.faces) {
+	for (const ConvexMesh::Face &face : mesh.faces) {
 		for (const Vector3 &point : points) {
 			EXPECT_LT(face.plane.distance_to(point), 0.003 * 61);
 		}
@@ -210,7 +211,7 @@ TEST(QuickHull, NeedsABody) {
 		{ { 0, 0, 0 }, { 1, 0, 0 }, { 0, 1, 0 }, { 0, 0, inf } },
 	};
 	Reports reports;
-	Geometry::MeshData mesh;
+	ConvexMesh mesh;
 	mesh.vertices.push_back(Vector3());
 	for (const Vector<Vector3> &points : cases) {
 		EXPECT_EQ(QuickHull::build(points, mesh), ERR_CANT_CREATE) << &points - cases;

@@ -1,4 +1,5 @@
 #include "core/algorithms/random_pcg.h"
+#include "core/geometry/geometry.h"
 #include "core/variant/dictionary.h"
 #include "core/variant/variant.h"
 #include "servers/physics_3d/collision/shape_sw.h"

@@ -1,3 +1,4 @@
+#include "core/geometry/geometry.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"
