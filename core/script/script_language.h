@@ -9,6 +9,7 @@
 #include "core/containers/list.h"
 #include "core/containers/pair.h"
 #include "core/containers/set.h"
+#include "core/script/rpc_mode.h"
 #include "core/variant/variant.h"
 
 #include <atomic>
@@ -19,17 +20,6 @@ struct MethodInfo;
 struct PropertyInfo;
 template <typename T>
 class Ref;
-
-// Who may call a method, or set a property, over the network.
-enum RPCMode : int {
-	RPC_MODE_DISABLED,
-	RPC_MODE_REMOTE,
-	RPC_MODE_MASTER,
-	RPC_MODE_PUPPET,
-	RPC_MODE_REMOTESYNC,
-	RPC_MODE_MASTERSYNC,
-	RPC_MODE_PUPPETSYNC,
-};
 
 class ScriptInstance {
 public:

@@ -1,6 +1,7 @@
 #include "scene/3d/spatial.h"
 
 #include "core/object/object_guard.h"
+#include "core/script/script_language.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world.h"

@@ -4,6 +4,7 @@
 #include "core/engine/os.h"
 #include "core/formats/marshalls.h"
 #include "core/object/class_db.h"
+#include "core/script/script_language.h"
 #include "core/variant/argument_pointers.h"
 #include "scene/tree/node.h"
 

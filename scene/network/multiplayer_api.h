@@ -13,7 +13,7 @@
 #include "core/containers/set.h"
 #include "core/network/networked_multiplayer_peer.h"
 #include "core/object/type_info.h"
-#include "core/script/script_language.h"
+#include "core/script/rpc_mode.h"
 #include "core/text/node_path.h"
 
 #include <optional>

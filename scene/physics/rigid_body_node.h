@@ -6,6 +6,7 @@
 #pragma once
 
 #include "core/object/object_guard.h"
+#include "core/script/script_language.h"
 #include "scene/physics/contact_monitor.h"
 #include "scene/physics/surface_override.h"
 

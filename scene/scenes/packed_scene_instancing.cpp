@@ -2,6 +2,7 @@
 #include "core/object/class_db.h"
 #include "core/object/held_messages.h"
 #include "core/resources/resource_loader.h"
+#include "core/script/script_language.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/instance_placeholder.h"
 #include "scene/tree/node.h"

@@ -11,7 +11,7 @@
 #include "core/containers/self_list.h"
 #include "core/object/class_db.h"
 #include "core/object/resource.h"
-#include "core/script/script_language.h"
+#include "core/script/rpc_mode.h"
 
 #include <climits>
 #include <memory>

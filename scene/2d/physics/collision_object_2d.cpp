@@ -2,6 +2,7 @@
 
 #include "core/input/input_event.h"
 #include "core/object/object_guard.h"
+#include "core/script/script_language.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/worlds/world_2d.h"
 #include "servers/physics_2d/physics_2d_server.h"
