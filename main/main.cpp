@@ -13,6 +13,7 @@
 #include "core/input/input.h"
 #include "core/input/input_map.h"
 #include "core/network/file_access_network.h"
+#include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_freeing.h"
 #include "core/register_core_types.h"

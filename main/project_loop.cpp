@@ -5,6 +5,7 @@
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
 #include "core/files/dir_access.h"
+#include "core/object/class_db.h"
 #include "core/resources/resource_loader.h"
 #include "core/resources/resource_saver.h"
 #include "core/translation/translation.h"

@@ -1,4 +1,5 @@
 #include "core/input/input_event.h"
+#include "core/object/class_db.h"
 #include "scene/2d/canvas_item.h"
 #include "scene/fonts/font.h"
 #include "scene/gui/styles/style_box.h"

@@ -1,6 +1,7 @@
 #include "scene/2d/node_2d.h"
 
 #include "core/math/math_funcs.h"
+#include "core/object/class_db.h"
 
 void Node2D::_refresh_cached_values() const {
 	if (cached_values_stale) {

@@ -1,5 +1,6 @@
 #include "scene/2d/path_follow_2d.h"
 
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/2d/path_2d.h"
 

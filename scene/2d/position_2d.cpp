@@ -1,5 +1,7 @@
 #include "scene/2d/position_2d.h"
 
+#include "core/object/class_db.h"
+
 static constexpr float DEFAULT_GIZMO_EXTENTS = 10;
 static constexpr const char *GIZMO_EXTENTS = "_gizmo_extents_";
 

@@ -1,5 +1,6 @@
 #include "scene/2d/remote_transform_2d.h"
 
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 
 void RemoteTransform2D::_notification(int p_what) {

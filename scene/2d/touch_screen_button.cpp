@@ -3,6 +3,7 @@
 #include "core/engine/os.h"
 #include "core/input/input.h"
 #include "core/input/input_event.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"

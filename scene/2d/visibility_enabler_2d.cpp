@@ -1,5 +1,6 @@
 #include "scene/2d/visibility_enabler_2d.h"
 
+#include "core/object/class_db.h"
 #include "scene/tree/scene_string_names.h"
 
 static constexpr RestingNodes::Kind KINDS[] = {

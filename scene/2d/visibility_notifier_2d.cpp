@@ -1,5 +1,6 @@
 #include "scene/2d/visibility_notifier_2d.h"
 
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/viewport.h"

@@ -1,5 +1,7 @@
 #include "scene/2d/y_sort.h"
 
+#include "core/object/class_db.h"
+
 YSort::YSort() {
 	if (VisualServer *server = VisualServer::get_singleton()) {
 		server->canvas_item_set_sort_children_by_y(get_canvas_item(), sort_enabled);

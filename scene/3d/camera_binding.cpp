@@ -1,3 +1,4 @@
+#include "core/object/class_db.h"
 #include "scene/3d/camera.h"
 #include "scene/worlds/environment.h"
 

@@ -1,6 +1,7 @@
 #include "scene/3d/navigation.h"
 
 #include "core/geometry/geometry.h"
+#include "core/object/class_db.h"
 
 // Cells are numbered; a key holds the low bits of the three numbers.
 static constexpr int BITS_X = 21, BITS_Y = 22, BITS_Z = 21;

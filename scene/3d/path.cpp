@@ -1,5 +1,6 @@
 #include "scene/3d/path.h"
 
+#include "core/object/class_db.h"
 #include "scene/tree/scene_string_names.h"
 
 void Path::_curve_changed() {

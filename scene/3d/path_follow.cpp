@@ -1,5 +1,6 @@
 #include "scene/3d/path_follow.h"
 
+#include "core/object/class_db.h"
 #include "scene/3d/path.h"
 
 void PathFollow::_notification(int p_what) {

@@ -1,3 +1,4 @@
+#include "core/object/class_db.h"
 #include "scene/3d/spatial.h"
 #include "scene/worlds/world.h"
 

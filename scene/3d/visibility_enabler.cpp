@@ -1,5 +1,7 @@
 #include "scene/3d/visibility_enabler.h"
 
+#include "core/object/class_db.h"
+
 static constexpr RestingNodes::Kind KINDS[] = {
 	{ "RigidBody", VisibilityEnabler::ENABLER_FREEZE_BODIES,
 			[](Node *p_node, bool p_is_awake) { p_node->call("set_sleeping", !p_is_awake); }, true },

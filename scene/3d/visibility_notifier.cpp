@@ -1,5 +1,6 @@
 #include "scene/3d/visibility_notifier.h"
 
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/3d/camera.h"
 #include "scene/tree/scene_string_names.h"

@@ -1,5 +1,6 @@
 #include "scene/3d/visual_instance.h"
 
+#include "core/object/class_db.h"
 #include "scene/worlds/world.h"
 #include "servers/visual/visual_server.h"
 

@@ -1,6 +1,7 @@
 #include "scene/navigation/navigation_2d.h"
 
 #include "core/geometry/geometry.h"
+#include "core/object/class_db.h"
 
 // In units. Most corners are meant to lie on the border of two cells: by rounding they lie before it or behind it.
 static constexpr float ROUNDING = 0.01f;

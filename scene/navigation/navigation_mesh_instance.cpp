@@ -1,5 +1,6 @@
 #include "scene/navigation/navigation_mesh_instance.h"
 
+#include "core/object/class_db.h"
 #include "scene/3d/drawing/mesh_instance.h"
 #include "scene/3d/navigation.h"
 #include "scene/tree/scene_tree.h"

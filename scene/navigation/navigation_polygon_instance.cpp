@@ -1,5 +1,6 @@
 #include "scene/navigation/navigation_polygon_instance.h"
 
+#include "core/object/class_db.h"
 #include "scene/navigation/navigation_2d.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"

@@ -1,6 +1,7 @@
 #include "scene/network/http_request.h"
 
 #include "core/engine/os.h"
+#include "core/object/class_db.h"
 #include "scene/tree/timer.h"
 
 HTTPRequest::HTTPRequest() : client(memnew(HTTPClient)), timer(memnew(Timer)) {

@@ -1,5 +1,6 @@
 #include "scene/tree/canvas_layer.h"
 
+#include "core/object/class_db.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world_2d.h"

@@ -2,6 +2,7 @@
 
 #include "core/containers/local_vector.h"
 #include "core/engine/project_settings.h"
+#include "core/object/class_db.h"
 #include "scene/tree/node.h"
 
 Node *HvkNodeHelp::get_root_node(Node *p_start) const {

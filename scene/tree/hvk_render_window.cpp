@@ -2,6 +2,7 @@
 
 #include "core/engine/display_server.h"
 #include "core/math/truncation.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_tree.h"
 #include "servers/visual/hvk_cave_info.h"

@@ -9,7 +9,6 @@
 
 #include "core/containers/map.h"
 #include "core/containers/self_list.h"
-#include "core/object/class_db.h"
 #include "core/object/resource.h"
 #include "core/script/rpc_mode.h"
 

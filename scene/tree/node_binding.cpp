@@ -1,5 +1,6 @@
 // What scripts see of a node.
 #include "core/engine/project_settings.h"
+#include "core/object/class_db.h"
 #include "scene/tree/node.h"
 #include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"

@@ -1,5 +1,6 @@
 // Copies of nodes and of what is below them.
 #include "core/containers/local_vector.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "core/resources/resource_loader.h"
 #include "scene/scenes/packed_scene.h"
@@ -131,7 +132,8 @@ void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bo
 		if (!(property.usage & PROPERTY_USAGE_STORAGE) || property.name == "script") {
 			continue;
 		}
-		const Variant value = original ? p_original->get_stored_value(property.name, copy && p_copy->data.parent).duplicate(true) : Variant();
+		const Variant value =
+				original ? p_original->get_stored_value(property.name, copy && p_copy->data.parent).duplicate(true) : Variant();
 		if (!original || !copy) {
 			return;
 		}

@@ -1,3 +1,4 @@
+#include "core/object/class_db.h"
 #include "scene/network/multiplayer_api.h"
 #include "scene/tree/node.h"
 #include "scene/tree/scene_tree.h"

@@ -1,6 +1,7 @@
 #include "scene/tree/resource_preloader.h"
 
 #include "core/containers/set.h"
+#include "core/object/class_db.h"
 
 void ResourcePreloader::add_resource(const StringName &p_name, const Ref<Resource> &p_resource) {
 	FAIL_IF(p_resource.is_null());

@@ -2,6 +2,7 @@
 #include "core/containers/sort_array.h"
 #include "core/input/input_event.h"
 #include "core/object/call_up_to_null.h"
+#include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_string_names.h"

@@ -1,4 +1,5 @@
 // What an editor sees of the running tree, and how its changes to a scene reach the instances of that scene.
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "core/resources/resource_loader.h"
 #include "core/script/script_debugger.h"

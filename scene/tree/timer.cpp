@@ -1,5 +1,7 @@
 #include "scene/tree/timer.h"
 
+#include "core/object/class_db.h"
+
 void Timer::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_READY:

@@ -1,4 +1,5 @@
 #include "core/input/input_event.h"
+#include "core/object/class_db.h"
 #include "scene/3d/camera.h"
 #include "scene/gui/controls/control.h"
 #include "scene/textures/viewport_texture.h"

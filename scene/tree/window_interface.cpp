@@ -1,6 +1,7 @@
 #include "scene/tree/window_interface.h"
 
 #include "core/engine/os.h"
+#include "core/object/class_db.h"
 
 void WindowInterface::set_title(const String &p_title) {
 	if (title != p_title) {

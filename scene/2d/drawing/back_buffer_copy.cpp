@@ -1,5 +1,7 @@
 #include "scene/2d/drawing/back_buffer_copy.h"
 
+#include "core/object/class_db.h"
+
 BackBufferCopy::BackBufferCopy() {
 	if (VisualServer::get_singleton()) {
 		_update_copy_mode();

@@ -1,5 +1,6 @@
 #include "scene/2d/drawing/line_2d.h"
 
+#include "core/object/class_db.h"
 #include "scene/2d/drawing/line_builder.h"
 #include "scene/tree/scene_string_names.h"
 

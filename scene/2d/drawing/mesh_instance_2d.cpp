@@ -1,5 +1,7 @@
 #include "scene/2d/drawing/mesh_instance_2d.h"
 
+#include "core/object/class_db.h"
+
 void MeshInstance2D::_notification(int p_what) {
 	if (p_what == NOTIFICATION_DRAW && mesh.is_valid()) {
 		draw_mesh(mesh, texture, normal_map);

@@ -1,5 +1,7 @@
 #include "scene/2d/drawing/multimesh_instance_2d.h"
 
+#include "core/object/class_db.h"
+
 void MultiMeshInstance2D::_notification(int p_what) {
 	if (p_what == NOTIFICATION_DRAW && multimesh.is_valid()) {
 		draw_multimesh(multimesh, texture, normal_map);

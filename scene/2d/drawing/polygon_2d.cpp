@@ -1,6 +1,7 @@
 #include "scene/2d/drawing/polygon_2d.h"
 
 #include "core/geometry/geometry.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/2d/drawing/bone_2d.h"
 #include "scene/2d/drawing/skeleton_2d.h"

@@ -1,5 +1,6 @@
 #include "scene/2d/drawing/skeleton_2d.h"
 
+#include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/2d/drawing/bone_2d.h"

@@ -2,6 +2,7 @@
 
 #include "core/engine/engine.h"
 #include "core/math/truncation.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
 

@@ -1,5 +1,6 @@
 #include "scene/2d/lights/canvas_modulate.h"
 
+#include "core/object/class_db.h"
 #include "scene/tree/scene_tree.h"
 
 void CanvasModulate::_notification(int p_what) {

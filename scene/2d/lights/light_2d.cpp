@@ -1,5 +1,7 @@
 #include "scene/2d/lights/light_2d.h"
 
+#include "core/object/class_db.h"
+
 Light2D::Light2D() {
 	if (VisualServer *server = VisualServer::get_singleton()) {
 		light_rid = server->canvas_light_create();

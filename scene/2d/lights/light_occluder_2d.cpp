@@ -1,5 +1,6 @@
 #include "scene/2d/lights/light_occluder_2d.h"
 
+#include "core/object/class_db.h"
 #include "scene/tree/scene_string_names.h"
 
 LightOccluder2D::LightOccluder2D() {

@@ -1,5 +1,6 @@
 #include "scene/3d/audio/listener.h"
 
+#include "core/object/class_db.h"
 #include "scene/tree/viewport.h"
 
 void Listener::_notification(int p_what) {

@@ -1,5 +1,7 @@
 #include "scene/3d/drawing/geometry_instance.h"
 
+#include "core/object/class_db.h"
+
 void GeometryInstance::set_material_override(const Ref<Material> &p_material) {
 	material_override = p_material;
 	VisualServer::get_singleton()->instance_geometry_set_material_override(

@@ -1,5 +1,6 @@
 #include "scene/gui/buttons/button.h"
 
+#include "core/object/class_db.h"
 #include "scene/gui/controls/look.h"
 
 Button::Button(const String &p_text) {

@@ -1,5 +1,6 @@
 #include "scene/gui/buttons/link_button.h"
 
+#include "core/object/class_db.h"
 #include "scene/gui/controls/look.h"
 
 LinkButton::LinkButton() {

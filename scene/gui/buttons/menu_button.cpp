@@ -1,6 +1,7 @@
 #include "scene/gui/buttons/menu_button.h"
 
 #include "core/input/input_event.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/viewport_gui.h"

@@ -1,5 +1,6 @@
 #include "scene/gui/buttons/texture_button.h"
 
+#include "core/object/class_db.h"
 #include "scene/gui/controls/look.h"
 
 template <typename... Others>

@@ -1,6 +1,7 @@
 #include "scene/gui/containers/box_container.h"
 
 #include "core/containers/local_vector.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/containers/margin_container.h"
 #include "scene/gui/controls/label.h"

@@ -1,6 +1,7 @@
 #include "scene/gui/containers/grid_container.h"
 
 #include "core/containers/local_vector.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 

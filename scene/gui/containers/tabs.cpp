@@ -1,6 +1,7 @@
 #include "scene/gui/containers/tabs.h"
 
 #include "core/input/input_event.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 

@@ -1,6 +1,7 @@
 #include "scene/gui/controls/base_button.h"
 
 #include "core/input/input_codes.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "core/script/script_language.h"
 #include "scene/gui/controls/navigation.h"

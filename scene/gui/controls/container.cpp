@@ -1,5 +1,6 @@
 #include "scene/gui/controls/container.h"
 
+#include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/styles/style_box.h"

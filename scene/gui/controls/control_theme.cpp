@@ -1,4 +1,5 @@
 #include "core/files/file_access.h"
+#include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/fonts/dynamic_font.h"

@@ -1,5 +1,6 @@
 #include "scene/gui/controls/hvk_background.h"
 
+#include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/viewport.h"

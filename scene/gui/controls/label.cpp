@@ -1,5 +1,6 @@
 #include "scene/gui/controls/label.h"
 
+#include "core/object/class_db.h"
 #include "scene/fonts/font_drawer.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/text/visible_part.h"

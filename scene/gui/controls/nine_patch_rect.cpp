@@ -1,5 +1,6 @@
 #include "scene/gui/controls/nine_patch_rect.h"
 
+#include "core/object/class_db.h"
 #include "scene/textures/texture.h"
 
 void NinePatchRect::_draw() {

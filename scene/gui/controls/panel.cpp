@@ -1,5 +1,6 @@
 #include "scene/gui/controls/panel.h"
 
+#include "core/object/class_db.h"
 #include "scene/gui/controls/look.h"
 
 void Panel::_notification(int p_what) {

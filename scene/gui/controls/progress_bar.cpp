@@ -1,5 +1,6 @@
 #include "scene/gui/controls/progress_bar.h"
 
+#include "core/object/class_db.h"
 #include "scene/gui/controls/look.h"
 
 ProgressBar::ProgressBar() {

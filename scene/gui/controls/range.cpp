@@ -1,5 +1,6 @@
 #include "scene/gui/controls/range.h"
 
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 
 // Half away from zero, as users see it: 2.5 becomes 3.

@@ -3,6 +3,7 @@
 #include "core/engine/os.h"
 #include "core/input/input_codes.h"
 #include "core/input/input_event.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 

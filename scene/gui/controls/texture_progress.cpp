@@ -1,5 +1,6 @@
 #include "scene/gui/controls/texture_progress.h"
 
+#include "core/object/class_db.h"
 #include "scene/gui/controls/look.h"
 
 // The turns that point into the corners. A sweep may begin before 0 and end after 1.

@@ -1,5 +1,6 @@
 #include "scene/gui/controls/texture_rect.h"
 
+#include "core/object/class_db.h"
 #include "scene/gui/controls/look.h"
 #include "scene/textures/atlas_texture.h"
 

@@ -1,6 +1,7 @@
 #include "scene/gui/lists/item_list.h"
 
 #include "core/engine/project_settings.h"
+#include "core/object/class_db.h"
 #include "scene/gui/controls/look.h"
 
 // Of each item in the stored array.

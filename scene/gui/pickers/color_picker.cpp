@@ -1,5 +1,6 @@
 #include "scene/gui/pickers/color_picker.h"
 
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/popups/popup.h"

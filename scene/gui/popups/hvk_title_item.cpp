@@ -1,5 +1,6 @@
 #include "scene/gui/popups/hvk_title_item.h"
 
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/popups/file_dialog.h"

@@ -1,5 +1,6 @@
 #include "scene/gui/popups/popup.h"
 
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 

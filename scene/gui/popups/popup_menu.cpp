@@ -1,6 +1,7 @@
 #include "scene/gui/popups/popup_menu.h"
 
 #include "core/input/keyboard.h"
+#include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
 #include "scene/gui/controls/look.h"
 

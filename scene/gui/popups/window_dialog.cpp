@@ -2,6 +2,7 @@
 
 #include "core/input/input_codes.h"
 #include "core/input/input_event.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/styles/style_box_flat.h"

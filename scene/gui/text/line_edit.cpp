@@ -1,6 +1,7 @@
 #include "scene/gui/text/line_edit.h"
 
 #include "core/engine/os.h"
+#include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"

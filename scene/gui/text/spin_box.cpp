@@ -4,6 +4,7 @@
 #include "core/input/input.h"
 #include "core/input/input_codes.h"
 #include "core/input/input_event.h"
+#include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/controls/number_text.h"

@@ -1,3 +1,4 @@
+#include "core/object/class_db.h"
 #include "scene/gui/text/text_edit.h"
 
 void TextEdit::_bind_methods() {
