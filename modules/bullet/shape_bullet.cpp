@@ -101,6 +101,8 @@ void BoxShapeBullet::add_faces(btBoxShape &r_box) const {
 	if (size == faces_size) {
 		r_box.setPolyhedralFeatures(faces);
 	} else if (r_box.initializePolyhedralFeatures()) {
+		// Bullet's arrays don't free what their elements hold when others are copied over them.
+		faces.m_faces.clear();
 		faces = *r_box.getConvexPolyhedron();
 		faces_size = size;
 	}
