@@ -1,39 +1,68 @@
-// Every call of the rendering server, in any order and with any arguments. The sanitizers tell what goes wrong.
+// Calls of a server in any order and with any arguments. The sanitizers tell what goes wrong.
 //
-//	RandomCaller caller;
+//	RandomCaller<VisualServer> caller;
 //	caller.call_any(RANDOM_CALLS);
 #pragma once
 
-#include "servers/visual/visual_server.h"
+#include "core/image/image.h"
+#include "core/math/transform.h"
+#include "core/math/transform_2d.h"
 
 #include <gtest/gtest.h>
 #include <map>
+#include <memory>
 #include <random>
 #include <tuple>
 
+template <typename S>
 class RandomCaller {
-	std::minstd_rand random{ uint32_t(testing::UnitTest::GetInstance()->random_seed() + 1) };
-	// Of everything that was made, also of what is gone, by the call that made it: "canvas_item" for `canvas_item_create`.
+	std::minstd_rand random;
+	// Of everything that was made, also of what is gone, by family: "canvas_item".
 	std::map<std::string, std::vector<RID>> rids;
-	// What the call is mostly about, which begins like the call; empty for the arguments behind the first one.
-	std::string family;
-	// What calls fill for their callers.
-	List<VisualServer::TextureInfo> texture_infos;
-	List<PropertyInfo> properties;
-	Vector<String> strings;
+	// What is left of the call's name. Its handles are mostly what that speaks of, one after the other, and then what goes with it.
+	std::string subject;
+	// What calls fill for their callers, and for how many there is room when a count follows.
+	static constexpr int ROOM = 16;
+	std::vector<std::shared_ptr<void>> filled;
+	bool is_room_given = false;
 
 	int get_int(int p_below) { return int(random() % uint32_t(p_below)); }
+
+	std::string _take_family() {
+		size_t first = std::string::npos;
+		std::string family;
+		for (const auto &[name, made] : rids) {
+			const size_t at = subject.find(name);
+			if (at != std::string::npos && (at < first || (at == first && name.size() > family.size()))) {
+				first = at;
+				family = name;
+			}
+		}
+		if (family.empty()) {
+			return partners[get_int(partners.size())];
+		}
+		subject.erase(0, first + family.size());
+		return family;
+	}
 
 	template <typename T>
 	struct Tag {};
 
 	int make(Tag<int>) {
-		constexpr int VALUES[] = { -1, 0, 1, 2, 3, 20, 32, 8, 5, 1000, 70000 };
-		return VALUES[get_int(get_int(4) ? 7 : 11)];
+		if (std::exchange(is_room_given, false)) {
+			// The server may write two for each.
+			return get_int(ROOM / 2 + 1);
+		}
+		constexpr int VALUES[] = { 0, 1, 2, -1, 3, 20, 32, 8, 5, 1000, 70000 };
+		return VALUES[get_int(get_int(2) ? 3 : 11)];
 	}
 	float make(Tag<float>) {
 		constexpr float VALUES[] = { 1, 0, -1, 0.5, 3, 40, -100, 1e30, NAN, INFINITY };
-		return get_int(2) ? 1 : VALUES[get_int(get_int(4) ? 7 : 10)];
+		switch (get_int(4)) {
+			case 0: return VALUES[get_int(get_int(4) ? 7 : 10)];
+			case 1: return get_int(1000) / 100.f - 5;
+			default: return 1;
+		}
 	}
 	uint32_t make(Tag<uint32_t>) { return make(Tag<int>()); }
 	uint64_t make(Tag<uint64_t>) { return make(Tag<int>()); }
@@ -41,9 +70,7 @@ class RandomCaller {
 	double make(Tag<double>) { return make(Tag<float>()); }
 	bool make(Tag<bool>) { return get_int(5); }
 	RID make(Tag<RID>) {
-		// Afterwards something that can be in it or around it.
-		const std::string other = family == "viewport" ? "canvas" : partners[get_int(partners.size())];
-		auto found = rids.find(std::exchange(family, other));
+		auto found = rids.find(_take_family());
 		if (found == rids.end() || get_int(20) == 0) {
 			found = std::next(rids.begin(), get_int(rids.size()));
 		}
@@ -62,18 +89,42 @@ class RandomCaller {
 	Transform2D make(Tag<Transform2D>) { return Transform2D(make(Tag<Vector2>()), make(Tag<Vector2>()), make(Tag<Vector2>())); }
 	String make(Tag<String>) { return get_int(2) ? "a" : "shader_type canvas_item; uniform float a; uniform sampler2D t;"; }
 	StringName make(Tag<StringName>) { return get_int(2) ? "a" : "t"; }
-	Variant make(Tag<Variant>) { return get_int(2) ? Variant(make(Tag<int>())) : Variant(); }
+	Variant make(Tag<Variant>) {
+		switch (get_int(10)) {
+			case 0: return make(Tag<float>());
+			case 1: return make(Tag<Vector2>());
+			case 2: return make(Tag<Vector3>());
+			case 3: return make(Tag<Transform2D>());
+			case 4: return make(Tag<Transform>());
+			case 5: return make(Tag<PoolVector<Vector2>>());
+			case 6: return make(Tag<PoolVector<Vector3>>());
+			case 7: return make(Tag<bool>());
+			case 8: return make(Tag<int>());
+			default: return Variant();
+		}
+	}
 	Array make(Tag<Array>) { return Array(); }
 	Ref<Image> make(Tag<Ref<Image>>) {
 		return get_int(8) ? Ref<Image>(memnew(Image(1 + get_int(20), 1 + get_int(20), get_int(2), Image::Format(get_int(20)))))
 						  : Ref<Image>();
 	}
-	Object *make(Tag<Object *>) { return VisualServer::get_singleton(); }
-	List<VisualServer::TextureInfo> *make(Tag<List<VisualServer::TextureInfo> *>) { return &texture_infos; }
-	List<PropertyInfo> *make(Tag<List<PropertyInfo> *>) { return &properties; }
-	Vector<String> *make(Tag<Vector<String> *>) { return &strings; }
+	template <typename T>
+	Ref<T> make(Tag<Ref<T>>) {
+		return Ref<T>();
+	}
+	Object *make(Tag<Object *>) { return receiver; }
 	void *make(Tag<void *>) { return nullptr; }
-	VisualServer::TextureDetectCallback make(Tag<VisualServer::TextureDetectCallback>) { return nullptr; }
+	template <typename T>
+	T *make(Tag<T *>) {
+		if constexpr (requires { T(); }) {
+			const auto room = std::make_shared<std::array<T, ROOM>>();
+			filled.push_back(room);
+			is_room_given = true;
+			return room->data();
+		} else {
+			return nullptr;
+		}
+	}
 	template <typename T>
 	Vector<T> make(Tag<Vector<T>>) {
 		Vector<T> elements;
@@ -99,59 +150,62 @@ class RandomCaller {
 	using Made = Tag<std::decay_t<T>>;
 
 public:
-	// The families that calls are about besides their own.
+	// The families that go with all others.
 	std::vector<std::string> partners{ "canvas", "canvas", "canvas_item" };
+	// Whether each call that makes something stands for a family, as `canvas_item_create` does. Otherwise there are just those that were
+	// added.
+	bool makes_families = true;
+	// Who hears callbacks.
+	Object *receiver = S::get_singleton();
+
+	explicit RandomCaller(int p_seed = 1) : random(uint32_t(testing::UnitTest::GetInstance()->random_seed() + p_seed)) {}
 
 	template <typename R, typename... A>
-	void call(const std::string &p_name, R (VisualServer::*p_method)(A...)) {
-		VisualServer *server = VisualServer::get_singleton();
-		if constexpr (std::is_same_v<R, RID> && sizeof...(A) == 0) {
-			rids[p_name.substr(0, p_name.rfind("_create"))].push_back((server->*p_method)());
-			return;
-		}
-		family.clear();
-		for (const auto &made : rids) {
-			if (p_name.starts_with(made.first) && made.first.size() > family.size()) {
-				family = made.first;
-			}
-		}
+	void call(const std::string &p_name, R (S::*p_method)(A...)) {
+		const bool is_making = std::is_same_v<R, RID> && p_name.find("create") != std::string::npos;
+		subject = is_making ? "" : p_name;
 		// In braces they are made in order.
-		const std::tuple<std::decay_t<A>...> arguments{ make(Made<A>())... };
-		std::apply([&](const auto &...p_arguments) { (server->*p_method)(p_arguments...); }, arguments);
-		texture_infos.clear();
-		properties.clear();
-		strings.clear();
+		std::tuple<std::decay_t<A>...> arguments{ make(Made<A>())... };
+		std::apply(
+				[&](auto &...p_arguments) {
+					if constexpr (std::is_same_v<R, RID>) {
+						const RID result = (S::get_singleton()->*p_method)(p_arguments...);
+						if (is_making && result.is_valid()) {
+							subject = p_name;
+							add(makes_families ? p_name.substr(0, p_name.rfind("_create")) : _take_family(), result);
+						}
+					} else {
+						(S::get_singleton()->*p_method)(p_arguments...);
+					}
+				},
+				arguments);
+		filled.clear();
+		is_room_given = false;
 	}
 	template <typename R, typename... A>
-	void call(const std::string &p_name, R (VisualServer::*p_method)(A...) const) {
-		call(p_name, reinterpret_cast<R (VisualServer::*)(A...)>(p_method));
+	void call(const std::string &p_name, R (S::*p_method)(A...) const) {
+		call(p_name, reinterpret_cast<R (S::*)(A...)>(p_method));
 	}
-	void add(const char *p_family, const RID &p_rid) { rids[p_family].push_back(p_rid); }
+	template <typename T>
+	T make() {
+		return make(Tag<T>());
+	}
+	void add(const std::string &p_family, const RID &p_rid) { rids[p_family].push_back(p_rid); }
+	// For servers that don't free what is left.
+	void free_all() {
+		for (const auto &[name, made] : rids) {
+			for (const RID &rid : made) {
+				S::get_singleton()->free(rid);
+			}
+		}
+	}
 	int pick(int p_count) { return get_int(p_count); }
 	template <size_t COUNT>
 	void call_any(void (*const (&p_calls)[COUNT])(RandomCaller &p_caller)) {
 		p_calls[get_int(COUNT)](*this);
 	}
 	RID pick(const std::string &p_family) {
-		family = p_family;
+		subject = p_family;
 		return make(Tag<RID>());
 	}
-};
-
-#define CALL(m_name) [](RandomCaller &p_caller) { p_caller.call(#m_name, &VisualServer::m_name); },
-#define CALL_create CALL
-#define CALL_send CALL
-#define CALL_lend CALL
-#define CALL_ask CALL
-#define CALL_direct CALL
-#define CALL_frame(m_name)
-inline constexpr void (*RANDOM_CALLS[])(RandomCaller &p_caller) = {
-#define VISUAL_CALL(m_component, m_route, m_result, m_name, m_parameters, m_arguments) CALL_##m_route(m_name)
-#include "servers/visual/visual_server_calls.inc"
-};
-
-inline constexpr void (*RANDOM_SCENE_CALLS[])(RandomCaller &p_caller) = {
-#define SCENE_CALL(m_route, m_result, m_name, m_parameters, m_arguments) CALL_##m_route(m_name)
-#define STORAGE_CALL SCENE_CALL
-#include "servers/visual/visual_server_calls.inc"
 };

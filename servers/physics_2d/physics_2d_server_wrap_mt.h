@@ -163,6 +163,7 @@ public:
 		return wrapped_server->m_name m_arguments;                                                                                         \
 	}
 #define CALL_own(m_result, m_name, m_parameters, ...) m_result m_name m_parameters override;
+#define CALL_frame CALL_own
 #define PHYSICS_CALL(m_route, ...) CALL_##m_route(__VA_ARGS__)
 #include "servers/physics_2d/physics_2d_calls.inc"
 #undef WITHOUT_PARENTHESES
@@ -172,4 +173,5 @@ public:
 #undef CALL_ask
 #undef CALL_hold
 #undef CALL_own
+#undef CALL_frame
 };

@@ -3,7 +3,7 @@
 #include "servers/visual/visual_server_raster.h"
 #include "tests/gl_context.h"
 #include "tests/headless_os.h"
-#include "tests/random_caller.h"
+#include "tests/random_visual_calls.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
@@ -28,7 +28,7 @@ TEST(RasterizerGLES3, bears_all_calls_in_any_order) {
 	{
 		VisualServerRaster server;
 		server.init();
-		RandomCaller caller;
+		RandomCaller<VisualServer> caller;
 		const RID viewport = server.viewport_create();
 		server.viewport_set_size(viewport, 20, 20);
 		server.viewport_set_active(viewport, true);
@@ -53,7 +53,7 @@ TEST(RasterizerGLES3, draws_3d_scenes_after_all_calls_in_any_order) {
 	{
 		VisualServerRaster server;
 		server.init();
-		RandomCaller caller;
+		RandomCaller<VisualServer> caller;
 		caller.partners = { "mesh", "omni_light", "spot_light", "directional_light", "multimesh", "immediate", "particles",
 			"reflection_probe", "gi_probe", "lightmap_capture", "material", "skeleton", "scenario" };
 		const RID scenario = server.scenario_create();

@@ -634,16 +634,6 @@ TEST_P(BothPhysicsServersTest, callbacks_may_free_everything) {
 
 // What only this engine has.
 
-TEST_F(BulletServerTest, survives_senseless_calls) {
-	const Silence silence;
-	make_senseless_calls(server, listener, space, box, 20000);
-	space = server->space_create();
-	server->space_set_active(space, true);
-	const RID body = make_body(Server::BODY_MODE_RIGID, make_shape(Server::SHAPE_SPHERE, 1), Vector3(0, 1000, 0));
-	tick(60);
-	EXPECT_NEAR(get_origin(body).y, 995, 0.5);
-}
-
 TEST_F(BulletServerTest, shapes_keep_what_they_are_told) {
 	Dictionary ray, round;
 	ray["length"] = 2.5;
@@ -875,4 +865,15 @@ TEST_F(BulletServerTest, nothing_moves_in_a_pause) {
 		tick(1, step);
 	}
 	EXPECT_EQ(get_origin(body), before);
+}
+
+// The last one, as it uses up the warnings that come once.
+TEST_F(BulletServerTest, survives_senseless_calls) {
+	const Silence silence;
+	make_senseless_calls(server, listener, 20000);
+	space = server->space_create();
+	server->space_set_active(space, true);
+	const RID body = make_body(Server::BODY_MODE_RIGID, make_shape(Server::SHAPE_SPHERE, 1), Vector3(0, 1000, 0));
+	tick(60);
+	EXPECT_NEAR(get_origin(body).y, 995, 0.5);
 }

@@ -1,6 +1,7 @@
 // Bodies, areas and the step of the built-in 2D physics, through its server.
 #include "core/script/script_debugger.h"
 #include "tests/servers/physics_2d/physics_2d_world.h"
+#include "tests/servers/physics_2d/random_physics_2d_calls.h"
 
 using P2D = Physics2DServer;
 using Physics2DServerTest = Physics2DWorld;
@@ -714,15 +715,19 @@ TEST_F(Physics2DServerTest, RandomCallsDoNoHarm) {
 	Vector<RID> things[5];
 	const auto any = [&](int p_kind) { return things[p_kind].empty() ? RID() : things[p_kind][pick(things[p_kind].size())]; };
 	enum { SHAPE, SPACE, AREA, BODY, JOINT };
+	RandomPhysics2DCaller caller(1, &receiver);
 	const auto make_space = [&] {
 		const RID made = keep(server->space_create());
 		server->space_set_active(made, true);
 		server->area_set_param(made, P2D::AREA_PARAM_GRAVITY_VECTOR, Vector2(0, pick(3)));
+		caller.add("space", made);
 		return made;
 	};
 	things[SPACE] = Vector<RID>({ make_space(), make_space(), make_space() });
 	// Some of them are freed already. When there are many, a new thing takes the place of another.
 	const auto add = [&](int p_kind, const RID &p_thing) {
+		constexpr const char *FAMILIES[] = { "shape", "space", "area", "body", "joint" };
+		caller.add(FAMILIES[p_kind], p_thing);
 		if (things[p_kind].size() < 40) {
 			things[p_kind].push_back(p_thing);
 		} else {
@@ -733,6 +738,10 @@ TEST_F(Physics2DServerTest, RandomCallsDoNoHarm) {
 	};
 
 	const auto act = [&] {
+		if (pick(3) == 0) {
+			caller.call_any(RANDOM_PHYSICS_2D_CALLS);
+			return;
+		}
 		const RID body = any(BODY), area = any(AREA), shape = any(SHAPE);
 		space = any(SPACE);
 		switch (pick(34)) {
@@ -806,4 +815,5 @@ TEST_F(Physics2DServerTest, RandomCallsDoNoHarm) {
 			step();
 		}
 	}
+	caller.free_all();
 }

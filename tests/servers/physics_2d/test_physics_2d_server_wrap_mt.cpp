@@ -5,6 +5,7 @@
 #include "servers/physics_2d/physics_2d_server_sw.h"
 #include "servers/physics_2d/physics_2d_server_wrap_mt.h"
 #include "tests/reports.h"
+#include "tests/servers/physics_2d/random_physics_2d_calls.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -109,6 +110,38 @@ TEST_P(Physics2DServerWrapMTTest, OtherThreadsMakeChangeAndAsk) {
 	for (Thread &worker : workers) {
 		worker.wait_to_finish();
 	}
+}
+
+// The sanitizers watch.
+TEST_P(Physics2DServerWrapMTTest, OtherThreadsMayCallAnythingInAnyOrder) {
+	const Silence silence;
+	std::atomic<int> done = 0;
+	std::thread workers[3];
+	for (std::thread &worker : workers) {
+		worker = std::thread([&, seed = int(&worker - workers)] {
+			RandomPhysics2DCaller caller(seed, nullptr);
+			const RID own_space = server->space_create();
+			server->space_set_active(own_space, true);
+			caller.add("space", own_space);
+			for (const char *family : { "shape", "area", "body", "joint" }) {
+				caller.add(family, RID());
+			}
+			for (int i = 0; i < 3000; ++i) {
+				caller.call_any(RANDOM_PHYSICS_2D_CALLS);
+			}
+			caller.free_all();
+			++done;
+		});
+	}
+	while (done < 3) {
+		tick();
+	}
+	for (std::thread &worker : workers) {
+		worker.join();
+	}
+	// Runs what they have left behind.
+	tick();
+	tick();
 }
 
 TEST_P(Physics2DServerWrapMTTest, TheMainThreadFindsWhatOthersHaveMadeAsTheyLeftIt) {

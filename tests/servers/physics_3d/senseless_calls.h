@@ -1,153 +1,109 @@
-// Calls of a 3D physics server in any order and with any arguments. The sanitizers tell what goes wrong.
+// Every call of a 3D physics server in any order and with any arguments, in the middle of things that move and touch. The sanitizers tell
+// what goes wrong.
 #pragma once
 
-#include "core/algorithms/random_pcg.h"
 #include "servers/physics_3d/physics_server.h"
+#include "tests/random_caller.h"
 
-// The listener hears the callbacks. The space and the shape are there before and after.
-inline void make_senseless_calls(
-		PhysicsServer *p_server, Object *p_listener, const RID &p_space, const RID &p_box, int p_count, uint64_t p_seed = 1234) {
-	PcgGenerator random(p_seed);
-	const auto pick = [&](int p_count) { return int(random.rand() % p_count); };
-	const auto number = [&]() -> real_t {
-		const real_t odd[] = { 0, -1, 1e-30, 1e30, -1e38, INFINITY, NAN };
-		return pick(12) ? random.random(-5.0f, 5.0f) : odd[pick(7)];
-	};
-	const auto vector = [&] { return Vector3(number(), number(), number()); };
-	const auto transform = [&] {
-		return Transform(pick(3) ? Basis(vector(), number()) : Basis::from_rows(vector(), vector(), vector()), vector());
-	};
-	Vector<RID> rids;
-	rids.push_back(p_box);
-	rids.push_back(p_space);
-	const auto any = [&] { return pick(20) ? rids[pick(rids.size())] : RID(); };
+inline constexpr void (*RANDOM_PHYSICS_CALLS[])(RandomCaller<PhysicsServer> &p_caller) = {
+#define PHYSICS_CALL(m_result, m_name, m_parameters)                                                                                       \
+	[](RandomCaller<PhysicsServer> &p_caller) { p_caller.call(#m_name, &PhysicsServer::m_name); },
+#define FRAME_CALL(...)
+#include "servers/physics_3d/physics_calls.inc"
+};
 
-	for (int i = 0; i < p_count; i++) {
-		const RID a = any();
-		const RID b = any();
-		switch (pick(40)) {
-			case 0: rids.push_back(p_server->body_create(PhysicsServer::BodyMode(pick(4)), pick(2))); break;
-			case 1: rids.push_back(p_server->area_create()); break;
-			case 2: rids.push_back(p_server->shape_create(PhysicsServer::ShapeType(pick(10)))); break;
-			case 3: p_server->shape_set_data(a, pick(2) ? Variant(vector()) : Variant(number())); break;
-			case 4: p_server->body_set_space(a, pick(4) ? p_space : b); break;
-			case 5: p_server->area_set_space(a, pick(4) ? p_space : b); break;
-			case 6: p_server->body_add_shape(a, pick(4) ? p_box : b, transform(), pick(5) == 0); break;
-			case 7: p_server->area_add_shape(a, pick(4) ? p_box : b, transform(), pick(5) == 0); break;
-			case 8: p_server->body_set_state(a, PhysicsServer::BODY_STATE_TRANSFORM, transform()); break;
-			case 9: p_server->body_set_state(a, PhysicsServer::BodyState(pick(6)), vector()); break;
-			case 10: p_server->area_set_transform(a, transform()); break;
-			case 11: p_server->body_set_param(a, PhysicsServer::BodyParameter(pick(8)), number()); break;
-			case 12: p_server->area_set_param(a, PhysicsServer::AreaParameter(pick(9)), number()); break;
-			case 13: p_server->body_set_mode(a, PhysicsServer::BodyMode(pick(4))); break;
-			case 14: p_server->body_remove_shape(a, pick(4) - 1); break;
-			case 15: p_server->body_set_shape(a, pick(4) - 1, b); break;
-			case 16: p_server->body_set_shape_transform(a, pick(4) - 1, transform()); break;
-			case 17: p_server->body_set_shape_disabled(a, pick(4) - 1, pick(2)); break;
-			case 18: p_server->body_apply_impulse(a, vector(), vector()); break;
-			case 19: p_server->body_add_force(a, vector(), vector()); break;
-			case 20: p_server->body_set_axis_velocity(a, vector()); break;
-			case 21: p_server->body_set_collision_mask(a, pick(4)); break;
-			case 22: p_server->body_set_max_contacts_reported(a, pick(6) - 1); break;
-			case 23: p_server->body_set_force_integration_callback(a, p_listener, "integrate", Variant()); break;
-			case 24: p_server->area_set_monitor_callback(a, p_listener, "on_body"); break;
-			case 25: p_server->area_set_monitorable(a, pick(2)); break;
-			case 26: p_server->body_add_collision_exception(a, b); break;
-			case 27: p_server->step(pick(4) ? 1.0 / 60 : number()); break;
-			case 28: p_server->flush_queries(); break;
-			case 29:
-				if (pick(3) == 0 && a != p_space && a != p_box) {
-					p_server->free(a);
+// The listener hears the callbacks.
+inline void make_senseless_calls(PhysicsServer *p_server, Object *p_listener, int p_count) {
+	RandomCaller<PhysicsServer> caller;
+	caller.makes_families = false;
+	caller.partners = { "shape", "space", "space", "area", "body", "body", "body" };
+	caller.receiver = p_listener;
+	const auto add = [&](const char *p_family, const RID &p_rid) {
+		caller.add(p_family, p_rid);
+		return p_rid;
+	};
+	RID space, last_body;
+	const auto change_space = [&] {
+		p_server->free(space);
+		space = add("space", p_server->space_create());
+		p_server->space_set_active(space, true);
+	};
+	const auto add_shape = [&] {
+		const PhysicsServer::ShapeType type = PhysicsServer::ShapeType(caller.pick(10));
+		Dictionary data;
+		data["width"] = 2;
+		data["depth"] = 3;
+		data["heights"] = PoolRealArray({ caller.make<real_t>(), caller.make<real_t>(), 0, 1, 0, caller.make<real_t>() });
+		data["radius"] = data["height"] = data["length"] = caller.make<real_t>();
+		const RID shape = add("shape", p_server->shape_create(type));
+		switch (type) {
+			case PhysicsServer::SHAPE_PLANE: p_server->shape_set_data(shape, caller.make<Plane>()); break;
+			case PhysicsServer::SHAPE_SPHERE: p_server->shape_set_data(shape, caller.make<real_t>()); break;
+			case PhysicsServer::SHAPE_BOX: p_server->shape_set_data(shape, caller.make<Vector3>()); break;
+			case PhysicsServer::SHAPE_CONVEX_POLYGON:
+			case PhysicsServer::SHAPE_CONCAVE_POLYGON: p_server->shape_set_data(shape, caller.make<PoolVector<Vector3>>()); break;
+			default: p_server->shape_set_data(shape, data);
+		}
+	};
+	change_space();
+	add_shape();
+	for (const char *family : { "area", "body", "joint", "soft_body" }) {
+		add(family, RID());
+	}
+
+	for (int i = 0; i < p_count; ++i) {
+		switch (caller.pick(24)) {
+			case 0: add_shape(); break;
+			case 1: {
+				const RID area = add("area", p_server->area_create());
+				p_server->area_add_shape(area, caller.pick("shape"), caller.make<Transform>());
+				p_server->area_set_space(area, space);
+				p_server->area_set_monitor_callback(area, p_listener, "on_body");
+			} break;
+			case 2:
+			case 3:
+			case 4: {
+				const RID body = add("body", p_server->body_create(PhysicsServer::BodyMode(caller.pick(4)), caller.pick(2)));
+				p_server->body_add_shape(body, caller.pick("shape"));
+				p_server->body_set_state(body, PhysicsServer::BODY_STATE_TRANSFORM, caller.make<Transform>());
+				p_server->body_set_space(body, space);
+				p_server->body_set_force_integration_callback(body, p_listener, "integrate");
+				const Transform a = caller.make<Transform>(), b = caller.make<Transform>();
+				switch (caller.pick(8)) {
+					case 0: add("joint", p_server->joint_create_pin(body, a.origin, last_body, b.origin)); break;
+					case 1: add("joint", p_server->joint_create_hinge(body, a, last_body, b)); break;
+					case 2: add("joint", p_server->joint_create_slider(body, a, last_body, b)); break;
+					case 3: add("joint", p_server->joint_create_cone_twist(body, a, last_body, b)); break;
+					case 4: add("joint", p_server->joint_create_generic_6dof(body, a, last_body, b)); break;
 				}
-				break;
-			case 30: {
-				PhysicsServer::MotionResult result;
-				p_server->body_test_motion(a, transform(), vector(), pick(2), &result);
-				break;
-			}
-			case 31: {
-				Vector3 recover;
-				PhysicsServer::SeparationResult results[2];
-				p_server->body_test_ray_separation(a, transform(), pick(2), recover, results, pick(3), number());
-				break;
-			}
-			case 32: {
+				last_body = body;
+			} break;
+			case 5: {
+				PhysicsDirectSpaceState *state = p_server->space_get_direct_state(space);
+				if (!state) {
+					break;
+				}
 				PhysicsDirectSpaceState::RayResult result;
-				p_server->space_get_direct_state(p_space)->intersect_ray(vector(), vector(), result, {}, ~0u, true, true);
-				break;
-			}
-			case 33: {
 				real_t safe, unsafe;
 				Vector3 points[8];
 				int count;
-				PhysicsDirectSpaceState *state = p_server->space_get_direct_state(p_space);
-				state->cast_motion(a, transform(), vector(), number(), safe, unsafe, {}, ~0u, true, true);
-				state->collide_shape(a, transform(), number(), points, 4, count, {}, ~0u, true, true);
-				break;
-			}
-			case 34: {
-				const RID joints[] = {
-					p_server->joint_create_pin(a, vector(), b, vector()),
-					p_server->joint_create_hinge(a, transform(), b, transform()),
-					p_server->joint_create_slider(a, transform(), b, transform()),
-					p_server->joint_create_cone_twist(a, transform(), b, transform()),
-					p_server->joint_create_generic_6dof(a, transform(), b, transform()),
-					p_server->joint_create_hinge_simple(a, vector(), vector(), b, vector(), vector()),
-				};
-				for (const RID &joint : joints) {
-					if (joint.is_valid() && pick(3)) {
-						p_server->free(joint);
-					} else if (joint.is_valid()) {
-						rids.push_back(joint);
-					}
+				const RID shape = caller.pick("shape");
+				const Transform place = caller.make<Transform>();
+				state->intersect_ray(caller.make<Vector3>(), caller.make<Vector3>(), result, {}, ~0u, true, true);
+				state->cast_motion(shape, place, caller.make<Vector3>(), caller.make<real_t>(), safe, unsafe, {}, ~0u, true, true);
+				state->collide_shape(shape, place, caller.make<real_t>(), points, 4, count, {}, ~0u, true, true);
+			} break;
+			case 6: p_server->free(caller.pick(caller.partners[caller.pick(7)])); break;
+			case 7:
+				if (caller.pick(10) == 0) {
+					change_space();
 				}
 				break;
-			}
-			case 35:
-				p_server->joint_set_solver_priority(a, pick(5) - 1);
-				p_server->joint_disable_collisions_between_bodies(a, pick(2));
-				p_server->pin_joint_set_local_a(a, vector());
-				p_server->hinge_joint_set_flag(a, PhysicsServer::HingeJointFlag(pick(3)), pick(2));
-				p_server->generic_6dof_joint_set_flag(a, Vector3::Axis(pick(4)), PhysicsServer::G6DOFJointAxisFlag(pick(6)), pick(2));
-				break;
-			case 36:
-				p_server->pin_joint_set_param(a, PhysicsServer::PinJointParam(pick(4)), number());
-				p_server->hinge_joint_set_param(a, PhysicsServer::HingeJointParam(pick(9)), number());
-				p_server->slider_joint_set_param(a, PhysicsServer::SliderJointParam(pick(23)), number());
-				p_server->cone_twist_joint_set_param(a, PhysicsServer::ConeTwistJointParam(pick(6)), number());
-				p_server->generic_6dof_joint_set_param(a, Vector3::Axis(pick(4)), PhysicsServer::G6DOFJointAxisParam(pick(20)), number());
-				break;
-			case 37: {
-				const real_t heights[] = { number(), number(), number(), number(), number(), number() };
-				PoolRealArray map;
-				PoolVector<Vector3> points;
-				for (const real_t height : heights) {
-					map.push_back(height);
-					points.push_back(vector());
-				}
-				Dictionary data;
-				data["width"] = 2;
-				data["depth"] = 3;
-				data["heights"] = map;
-				data["radius"] = data["height"] = data["length"] = number();
-				p_server->shape_set_data(a, pick(2) ? Variant(data) : Variant(points));
-				p_server->shape_set_margin(a, number());
-				break;
-			}
-			case 39:
-				// Such calls are dear.
-				if (pick(25) == 0) {
-					rids.push_back(p_server->space_create());
-					p_server->space_set_active(rids[rids.size() - 1], true);
-				}
-				break;
-			case 38:
-				rids.push_back(p_server->soft_body_create(pick(2)));
-				p_server->soft_body_set_space(a, pick(4) ? p_space : b);
-				p_server->soft_body_pin_point(a, pick(4) - 1, pick(2));
-				p_server->soft_body_set_transform(a, transform());
-				p_server->soft_body_add_collision_exception(a, b);
-				break;
+			case 8: p_server->flush_queries(); break;
+			case 9: p_server->step(caller.pick(4) ? 1.0 / 60 : caller.make<real_t>()); break;
+			default: caller.call_any(RANDOM_PHYSICS_CALLS);
 		}
 	}
+	caller.free_all();
+	p_server->set_active(true);
 }

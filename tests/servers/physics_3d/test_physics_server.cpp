@@ -374,7 +374,7 @@ TEST_F(PhysicsServerTest, threads_put_bodies_together_that_share_a_shape) {
 // Whatever comes in, nothing crashes and other spaces go on.
 TEST_F(PhysicsServerTest, survives_senseless_calls) {
 	const Silence silence;
-	make_senseless_calls(server, listener, space, box, 20000);
+	make_senseless_calls(server, listener, 20000);
 
 	// The rules of this space may be anything by now; those of a new one are not.
 	space = server->space_create();

@@ -1,5 +1,5 @@
 // For a long run: test_servers --gtest_filter='*AnyOrder*' --gtest_shuffle --gtest_repeat=10000
-#include "tests/random_caller.h"
+#include "tests/random_visual_calls.h"
 #include "tests/servers/visual/scene/recorded_scene.h"
 
 struct VisualServerCalls : RecordedDrawing {};
@@ -7,7 +7,7 @@ struct VisualServerSceneCalls : RecordedScene {};
 
 TEST_F(VisualServerCalls, MayComeInAnyOrder) {
 	const Silence silence;
-	RandomCaller caller;
+	RandomCaller<VisualServer> caller;
 	caller.add("viewport", add_viewport(RID()));
 	for (int i = 0; i < 50000; ++i) {
 		caller.call_any(RANDOM_CALLS);
@@ -19,7 +19,7 @@ TEST_F(VisualServerCalls, MayComeInAnyOrder) {
 
 TEST_F(VisualServerSceneCalls, MayComeInAnyOrder) {
 	const Silence silence;
-	RandomCaller caller;
+	RandomCaller<VisualServer> caller;
 	caller.partners = { "mesh", "omni_light", "spot_light", "directional_light", "multimesh", "immediate", "particles", "reflection_probe",
 		"gi_probe", "lightmap_capture", "material", "skeleton", "scenario" };
 	caller.add("scenario", scenario);
