@@ -145,11 +145,13 @@ void ItemList::set_item_metadata(int p_idx, const Variant &p_metadata) {
 void ItemList::set_item_custom_bg_color(int p_idx, const Color &p_color) {
 	FAIL_INDEX(p_idx, items.size());
 	items[p_idx].custom_bg_color = p_color;
+	update();
 }
 
 void ItemList::set_item_custom_fg_color(int p_idx, const Color &p_color) {
 	FAIL_INDEX(p_idx, items.size());
 	items[p_idx].custom_fg_color = p_color;
+	update();
 }
 
 void ItemList::set_item_tooltip_enabled(int p_idx, bool p_enabled) {
@@ -339,16 +341,14 @@ void ItemList::set_icon_mode(IconMode p_mode) {
 	_items_changed();
 }
 
-// Shows with the next layout.
 void ItemList::set_icon_scale(float p_scale) {
 	icon_scale = p_scale;
-	first_changed = 0;
+	_items_changed();
 }
 
 void ItemList::set_fixed_icon_size(const Size2 &p_size) {
 	fixed_icon_size = p_size;
-	first_changed = 0;
-	update();
+	_items_changed();
 }
 
 void ItemList::set_auto_height(bool p_enable) {

@@ -107,6 +107,10 @@ private:
 	void _add(const String &p_text, const Ref<Texture> &p_icon, bool p_selectable, bool p_downloaded, const String &p_asset_id);
 	int _find_selected() const;
 	bool _is_item(int p_index) const { return p_index >= 0 && p_index < get_item_count(); }
+	// By keys. Where several can be selected, items that can't be may still be pressed.
+	bool _can_be_current(int p_index) const {
+		return !items[p_index].disabled && (items[p_index].selectable || select_mode == SELECT_MULTI);
+	}
 	void _scroll_changed(double p_value) { update(); }
 	void _set_items(const Array &p_items);
 	Array _get_items() const;

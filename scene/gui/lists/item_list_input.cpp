@@ -87,6 +87,7 @@ void ItemList::_press_item(int p_index, const InputEventMouseButton *p_button, c
 	const bool is_right = p_button->get_button_index() == BUTTON_RIGHT;
 	const bool adds = is_multi && p_button->get_control();
 	const bool was_selected = items[p_index].selected;
+	const bool is_disabled = items[p_index].disabled;
 	if (adds && was_selected) {
 		unselect(p_index);
 		emit_signal("multi_selected"_name, p_index, false);
@@ -105,13 +106,13 @@ void ItemList::_press_item(int p_index, const InputEventMouseButton *p_button, c
 	if (!is_right || !was_selected) {
 		select(p_index, !adds);
 		if (!was_selected || allow_reselect) {
-			if (is_multi) {
+			if (is_multi && !is_disabled) {
 				emit_signal("multi_selected"_name, p_index, true);
-			} else {
+			} else if (!is_disabled) {
 				emit_signal("item_selected"_name, p_index);
-				if (guard) {
-					_press_download_button(p_index, p_position);
-				}
+			}
+			if (guard && !is_multi) {
+				_press_download_button(p_index, p_position);
 			}
 		}
 	}
@@ -120,7 +121,7 @@ void ItemList::_press_item(int p_index, const InputEventMouseButton *p_button, c
 	}
 	if (is_right) {
 		emit_signal("item_rmb_selected"_name, p_index, pointer);
-	} else if (p_button->is_doubleclick()) {
+	} else if (p_button->is_doubleclick() && !is_disabled) {
 		emit_signal("item_activated"_name, p_index);
 	}
 }
@@ -136,7 +137,7 @@ void ItemList::_select_range(int p_to, bool p_by_right_button) {
 		}
 		const bool was_selected = items[i].selected;
 		select(i, false);
-		if (!was_selected) {
+		if (!was_selected && !items[i].disabled) {
 			emit_signal("multi_selected"_name, i, true);
 			if (!guard) {
 				return;
@@ -171,45 +172,59 @@ void ItemList::_move_to(int p_index, bool p_accept) {
 
 void ItemList::_navigate(const Ref<InputEvent> &p_event) {
 	const int count = get_item_count();
-	const auto jump = [&](int p_direction) {
-		for (int rows = PAGE_JUMP; rows > 0; --rows) {
-			const int64_t target = current + int64_t(p_direction) * rows * column_count;
-			if (target >= 0 && target < count) {
-				_move_to(int(target));
+	// To the next item that can be current, as long as there are any more in the direction.
+	const auto step = [&](int p_by, auto p_has_more) {
+		for (int at = current; p_has_more(at);) {
+			at += p_by;
+			if (_can_be_current(at)) {
+				_move_to(at);
 				return;
 			}
 		}
 	};
+	const auto step_up = [&] { step(-column_count, [&](int p_at) { return p_at >= column_count; }); };
+	const auto step_down = [&] { step(column_count, [&](int p_at) { return p_at < count - column_count; }); };
+	// Returns whether there was an item to jump to.
+	const auto jump = [&](int p_direction) {
+		for (int rows = PAGE_JUMP; rows > 0; --rows) {
+			const int64_t target = current + int64_t(p_direction) * rows * column_count;
+			if (target >= 0 && target < count && _can_be_current(int(target))) {
+				_move_to(int(target));
+				return true;
+			}
+		}
+		return false;
+	};
 
 	if (is_step(p_event, "ui_up"_name)) {
-		if (!_step_search(-1) && current >= column_count) {
-			_move_to(current - column_count);
+		if (!_step_search(-1)) {
+			step_up();
 		}
 		return;
 	}
 	if (is_step(p_event, "ui_down"_name)) {
-		if (!_step_search(1) && current < count - column_count) {
-			_move_to(current + column_count);
+		if (!_step_search(1)) {
+			step_down();
 		}
 		return;
 	}
 	const InputEventKey *key = cast_to<InputEventKey>(p_event.ptr());
 	if (is_step(p_event, "ui_page_up"_name)) {
 		incremental_search_text = "";
-		jump(-1);
+		if (!jump(-1)) {
+			step_up();
+		}
 	} else if (is_step(p_event, "ui_page_down"_name)) {
 		incremental_search_text = "";
-		jump(1);
+		if (!jump(1)) {
+			step_down();
+		}
 	} else if (is_step(p_event, "ui_left"_name)) {
 		incremental_search_text = "";
-		if (current > 0 && current % column_count != 0) {
-			_move_to(current - 1);
-		}
+		step(-1, [&](int p_at) { return p_at > 0 && p_at % column_count != 0; });
 	} else if (is_step(p_event, "ui_right"_name)) {
 		incremental_search_text = "";
-		if (current % column_count != column_count - 1 && current + 1 < count) {
-			_move_to(current + 1);
-		}
+		step(1, [&](int p_at) { return p_at % column_count != column_count - 1 && p_at + 1 < count; });
 	} else if (is_step(p_event, "ui_cancel"_name)) {
 		incremental_search_text = "";
 	} else if (select_mode == SELECT_MULTI && is_step(p_event, "ui_select"_name)) {
@@ -222,7 +237,7 @@ void ItemList::_navigate(const Ref<InputEvent> &p_event) {
 		}
 	} else if (is_step(p_event, "ui_accept"_name)) {
 		incremental_search_text = "";
-		if (_is_item(current)) {
+		if (_is_item(current) && !items[current].disabled) {
 			emit_signal("item_activated"_name, current);
 		}
 	} else if (key && key->is_pressed() && key->get_unicode()) {
@@ -238,7 +253,7 @@ bool ItemList::_step_search(int p_step) {
 	}
 	accept_event();
 	for (int i = current + p_step; _is_item(i); i += p_step) {
-		if (items[i].text.begins_with(incremental_search_text)) {
+		if (_can_be_current(i) && items[i].text.begins_with(incremental_search_text)) {
 			_move_to(i, false);
 			break;
 		}
@@ -260,7 +275,7 @@ void ItemList::_search(CharType p_character) {
 	const int start = _is_item(current) ? current : -1;
 	for (int i = 1; i <= count; ++i) {
 		const int index = (start + i) % count;
-		if (index != start && items[index].text.findn(incremental_search_text) == 0) {
+		if (index != start && _can_be_current(index) && items[index].text.findn(incremental_search_text) == 0) {
 			_move_to(index, false);
 			return;
 		}

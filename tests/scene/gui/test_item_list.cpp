@@ -155,6 +155,17 @@ TEST(ItemList, SelectsWithTheMouse) {
 	stage.press(Vector2(5, 70));
 	stage.press(Vector2(5, 70), false, false, false);
 	EXPECT_EQ(stage.selected(), "3");
+	stage.log->take();
+
+	// Nobody hears of presses on a disabled item. One without a mark may be a button.
+	stage.list->set_item_disabled(0, true);
+	stage.list->set_item_selectable(1, false);
+	for (const ItemList::SelectMode mode : { ItemList::SELECT_MULTI, ItemList::SELECT_SINGLE }) {
+		stage.list->set_select_mode(mode);
+		stage.press(Vector2(5, 10));
+		stage.press(Vector2(5, 30));
+	}
+	EXPECT_EQ(stage.log->take(), "multi_selected:1,True item_selected:1");
 }
 
 TEST(ItemList, MarksWhatThePointerIsOver) {
@@ -186,10 +197,16 @@ TEST(ItemList, MovesByKeysAndTyping) {
 	EXPECT_EQ(stage.log->take(), "item_selected:1 item_selected:2 item_selected:4");
 	stage.act("ui_page_up");
 	EXPECT_EQ(stage.selected(), "0");
-	// What can't be selected stops the keys.
-	stage.list->set_item_disabled(1, true);
-	stage.act("ui_down");
-	EXPECT_EQ(stage.selected(), "0");
+	// Keys pass what can't be selected.
+	stage.log->take();
+	for (const int locked : { 1, 3, 4 }) {
+		stage.list->set_item_disabled(locked, true);
+	}
+	for (const char *action : { "ui_down", "ui_down", "ui_up", "ui_page_down" }) {
+		stage.act(action);
+	}
+	stage.type('c');
+	EXPECT_EQ(stage.log->take(), "item_selected:2 item_selected:0 item_selected:2");
 }
 
 TEST(ItemList, LaysOutColumns) {
@@ -210,6 +227,15 @@ TEST(ItemList, LaysOutColumns) {
 	stage.list->set_auto_height(true);
 	stage.draw();
 	EXPECT_EQ(stage.list->get_minimum_size(), Size2(0, 60));
+
+	// A text ends with its column.
+	stage.list->clear();
+	stage.list->add_item("aaaa", make_picture(20, 10));
+	stage.list->set_fixed_column_width(40);
+	const Ref<BlockFont> font(memnew(BlockFont));
+	stage.list->add_font_override("font", font);
+	stage.draw();
+	EXPECT_EQ(font->drawn, "aa");
 }
 
 // Only what lies below a change is laid out again.
@@ -232,6 +258,7 @@ TEST(ItemList, FollowsEachChange) {
 	stage.list->remove_item(0);
 	EXPECT_EQ(get_rows(), "000011223344");
 	stage.list->set_icon_scale(2);
+	EXPECT_EQ(get_rows(), "0000000011223344");
 	stage.list->set_item_icon(4, make_picture(10, 20));
 	EXPECT_EQ(get_rows(), "000000001122334444");
 	stage.list->add_constant_override("vseparation", 10);
