@@ -213,7 +213,12 @@ void GraphEdit::set_zoom_about_point(float p_zoom, const Vector2 &p_center) {
 	const ObjectGuard guard(this);
 	_update_scroll();
 	if (guard && is_visible_in_tree()) {
-		_scroll_to(point.x * zoom - p_center.x, point.y * zoom - p_center.y);
+		const Vector2 scroll = point * zoom - p_center;
+		if (wanted_scroll) {
+			wanted_scroll = scroll;
+		} else {
+			_scroll_to(scroll.x, scroll.y);
+		}
 	}
 	if (guard) {
 		_redraw_layers();
@@ -225,7 +230,7 @@ void GraphEdit::_zoom_reset() { set_zoom(1); }
 void GraphEdit::_zoom_plus() { set_zoom(float(zoom * ZOOM_STEP)); }
 
 Vector2 GraphEdit::get_scroll_ofs() const {
-	return Vector2(float(h_scroll.call<&Range::get_value>()), float(v_scroll.call<&Range::get_value>()));
+	return wanted_scroll.value_or(Vector2(float(h_scroll.call<&Range::get_value>()), float(v_scroll.call<&Range::get_value>())));
 }
 
 void GraphEdit::_scroll_to(double p_x, double p_y) {
@@ -236,11 +241,15 @@ void GraphEdit::_scroll_to(double p_x, double p_y) {
 }
 
 void GraphEdit::set_scroll_ofs(const Vector2 &p_ofs) {
+	if (!is_laid_out) {
+		wanted_scroll = p_ofs;
+		return;
+	}
 	const ObjectGuard guard(this);
 	in_set_scroll_ofs = true;
-	_scroll_to(p_ofs.x, p_ofs.y);
+	_update_scroll();
 	if (guard) {
-		_update_scroll();
+		_scroll_to(p_ofs.x, p_ofs.y);
 	}
 	if (guard) {
 		in_set_scroll_ofs = false;
@@ -494,7 +503,7 @@ void GraphEdit::_notification(int p_what) {
 		case NOTIFICATION_THEME_CHANGED: _apply_theme(); break;
 		case NOTIFICATION_READY: _place_bars(); break;
 		case NOTIFICATION_EXIT_TREE:
-			moving_nodes = move_reported = rubber_band_active = dragging_connection = false;
+			moving_nodes = move_reported = rubber_band_active = dragging_connection = is_laid_out = false;
 			if (GraphEditMinimap *map = minimap.get()) {
 				map->map_pressed = false;
 			}

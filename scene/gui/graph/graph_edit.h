@@ -19,6 +19,7 @@
 #include "scene/gui/text/spin_box.h"
 
 #include <functional>
+#include <optional>
 
 class GraphEdit;
 class GraphEditMinimap;
@@ -86,6 +87,9 @@ class GraphEdit : public Control {
 	float port_grab_distance_vertical = 0;
 	float zoom = 1;
 	bool in_set_scroll_ofs = false;
+	// Drawn since it entered the tree: how large the editor and its nodes are is known only then. Where the view is to be waits for that.
+	bool is_laid_out = false;
+	std::optional<Vector2> wanted_scroll;
 	bool scroll_update_running = false;
 	// `_update_scroll_offset` is on its way.
 	bool scroll_offset_update_pending = false;

@@ -106,7 +106,12 @@ void GraphEdit::_draw_connection_curve(CanvasItem *p_target, const Vector2 &p_fr
 
 void GraphEdit::_top_layer_draw() {
 	const ObjectGuard guard(this);
-	_update_scroll();
+	is_laid_out = true;
+	if (const std::optional<Vector2> wanted = std::exchange(wanted_scroll, std::nullopt)) {
+		set_scroll_ofs(*wanted);
+	} else {
+		_update_scroll();
+	}
 	GraphEditFilter *layer = guard ? top_layer.get() : nullptr;
 	if (!layer) {
 		return;

@@ -111,7 +111,7 @@ float GraphEdit::get_minimap_opacity() const { return minimap.call<&CanvasItem::
 
 void GraphEdit::set_minimap_enabled(bool p_enable) {
 	minimap_button.call<&BaseButton::set_pressed>(p_enable);
-	minimap.call<&CanvasItem::update>();
+	_minimap_toggled();
 }
 
 bool GraphEdit::is_minimap_enabled() const { return minimap_button.call<&BaseButton::is_pressed>(); }

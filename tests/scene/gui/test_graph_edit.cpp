@@ -243,6 +243,10 @@ TEST(GraphEdit, ZoomsAndScrolls) {
 	EXPECT_EQ(stage.log->take(), "scrolled:(0, 37.5) scrolled:(0, 75)");
 	edit->set_size(Size2(50, 30));
 	EXPECT_EQ(edit->get_scroll_ofs(), Vector2(0, 75));
+	// As far as the nodes reach by now.
+	node->set_offset(Vector2(700, 100));
+	edit->set_scroll_ofs(Vector2(2000, 50));
+	EXPECT_EQ(edit->get_scroll_ofs(), Vector2(800, 50));
 
 	const Silence silence;
 	edit->set_snap(4);
@@ -253,8 +257,13 @@ TEST(GraphEdit, ZoomsAndScrolls) {
 	// Drawing tells the bars how far the nodes reach: who hears of it may free all.
 	Control *holder = stage.add<Control>();
 	edit->get_parent()->remove_child(edit);
+	stage.add_node("b", Vector2(1000, 0));
+	edit->set_scroll_ofs(Vector2(800, 20));
+	EXPECT_EQ(edit->get_scroll_ofs(), Vector2(800, 20));
+	edit->set_size(Size2(400, 300));
 	holder->add_child(edit);
 	stage.flush();
+	EXPECT_EQ(edit->get_scroll_ofs(), Vector2(800, 20));
 	edit->find_node("_h_scroll", true, false)->connect("changed", holder, "free");
 	const ObjectID id = edit->get_instance_id();
 	stage.add_node("far", Vector2(5000, 0));
@@ -417,5 +426,5 @@ TEST(GraphEdit, ShowsAMap) {
 	stage.flush();
 	stage.click(map->get_global_position() + Vector2(40, 40));
 	EXPECT_EQ(edit->get_scroll_ofs(), scroll);
-	EXPECT_TRUE(map->is_visible());
+	EXPECT_FALSE(map->is_visible());
 }
