@@ -14,7 +14,11 @@ void LineEdit::_gui_input(const Ref<InputEvent> &p_event) {
 	if (const InputEventMouseButton *button = cast_to<InputEventMouseButton>(p_event.ptr())) {
 		if (button->get_button_index() == BUTTON_RIGHT && button->is_pressed() && context_menu_enabled) {
 			accept_event();
-			_open_menu(button->get_position());
+			// Whoever has the focus when the menu opens gets it back when it closes.
+			grab_focus();
+			if (guard) {
+				_open_menu(button->get_position());
+			}
 			if (guard) {
 				grab_focus();
 			}

@@ -249,7 +249,11 @@ void TextEdit::_press_right(const Point2 &p_position) {
 
 void TextEdit::_open_menu(const Point2 &p_position, bool p_focus_menu) {
 	const ObjectGuard guard(this);
-	if (PopupMenu *popup = menu.get()) {
+	if (!p_focus_menu && is_inside_tree()) {
+		// Whoever has the focus when the menu opens gets it back when it closes.
+		grab_focus();
+	}
+	if (PopupMenu *popup = guard ? menu.get() : nullptr) {
 		popup->open_for(this, p_position);
 	}
 	if (!guard || !is_inside_tree()) {

@@ -264,9 +264,14 @@ TEST(LineEdit, HasAMenu) {
 	FieldStage stage;
 	LineEdit *field = stage.field;
 	field->set_text("abcd");
+	LineEdit *former = stage.add<LineEdit>();
+	former->set_position(Vector2(0, 200));
+	former->grab_focus();
 	field->select(1, 3);
 	stage.click(Vector2(20, 10), BUTTON_RIGHT);
 	EXPECT_TRUE(field->get_menu()->is_visible());
+	field->get_menu()->hide();
+	EXPECT_TRUE(field->has_focus());
 	field->menu_option(LineEdit::MENU_COPY);
 	EXPECT_EQ(OS::get_singleton()->get_clipboard(), "bc");
 	EXPECT_EQ(field->get_menu()->get_item_count(), 9);

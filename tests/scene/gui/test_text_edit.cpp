@@ -461,10 +461,12 @@ TEST(TextEdit, WorksWithTheMouse) {
 	stage.gui()._gui_input_event(press);
 	EXPECT_EQ(stage.selected(), "oo b");
 	stage.button(BUTTON_LEFT, false);
+	stage.add<TextEdit>()->grab_focus();
 	stage.click(stage.place(0, 2), BUTTON_RIGHT);
 	EXPECT_EQ(stage.selected(), "oo b");
 	EXPECT_TRUE(editor->get_menu()->is_visible());
 	editor->get_menu()->hide();
+	EXPECT_TRUE(editor->has_focus());
 	stage.click(stage.place(2, 1), BUTTON_RIGHT);
 	EXPECT_EQ(stage.selected(), "");
 	EXPECT_EQ(editor->cursor_get_line(), 2);
