@@ -24,6 +24,9 @@ public:
 	HVKBackground();
 	~HVKBackground() override;
 
+	// Wherever a camera moves the canvas.
+	bool has_point(const Point2 &p_point) const override { return true; }
+
 	// Made by the first call, and anew when the tree that had it is gone.
 	static HVKBackground *get_singleton();
 	// Whether no other control has the keyboard. Makes none.

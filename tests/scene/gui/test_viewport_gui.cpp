@@ -220,6 +220,11 @@ TEST(ViewportGUI, LeavesTheSceneItsClicks) {
 	stage.click(Vector2(100, 100));
 	EXPECT_EQ(stage.take_log(), "button unfocus, scenery press, scenery release, button exit, scenery enter");
 	EXPECT_TRUE(background->has_focus());
+	// Also where a camera has moved the canvas away.
+	button->grab_focus();
+	background->get_viewport()->set_canvas_transform(Transform2D(0, Vector2(1000, 1000)));
+	stage.click(Vector2(450, 350));
+	EXPECT_TRUE(background->has_focus());
 
 	for (const bool leaves : { false, true }) {
 		button->grab_focus();
