@@ -335,6 +335,9 @@ void Tree::_press(const InputEventMouseButton &p_event) {
 	const Point2 point = event_position - _get_content_begin() - Point2(0, _get_title_button_height());
 	cache.press_kind = PRESS_NOTHING;
 	cache.press_pos = event_position;
+	if (button == BUTTON_LEFT) {
+		click_consumed = false;
+	}
 	if (column_titles_visible && point.y < 0) {
 		const int title = _get_title_at(event_position);
 		if (button == BUTTON_LEFT && title >= 0) {

@@ -319,8 +319,20 @@ TEST(Tree, EditsTheCellThatWasClicked) {
 	for (int i = 0; i < 3; ++i) {
 		stage.b->set_editable(i, true);
 	}
+	const auto awaits_editing = [&] {
+		for (int i = 0; i < stage.tree_control->get_child_count(); ++i) {
+			const Timer *timer = Object::cast_to<Timer>(stage.tree_control->get_child(i));
+			if (timer && !timer->is_stopped()) {
+				return true;
+			}
+		}
+		return false;
+	};
 	for (int i = 0; i < 2; ++i) {
+		// Clicks with the other button between don't count.
+		stage.click(stage.at(stage.a), BUTTON_RIGHT);
 		stage.click(stage.at(stage.b, 150));
+		EXPECT_TRUE(awaits_editing());
 		stage.tree_control->call("_hvk_timeout_clicked_left_button");
 	}
 	const auto get_editor = [&] {
