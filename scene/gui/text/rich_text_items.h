@@ -52,6 +52,8 @@ struct RichTextLabel::Line {
 	};
 
 	Item *first_item = nullptr;
+	// A break ends the line before, not just an item that takes a line for itself.
+	bool follows_break = false;
 	LocalVector<Row> rows;
 	// One row of text at the left: any width that holds `max_width` leaves it as it is.
 	bool is_simple = false;
@@ -67,11 +69,17 @@ struct RichTextLabel::Line {
 // The whole text, or a cell of a table.
 struct RichTextLabel::ItemFrame : Item {
 	LocalVector<Line> lines;
+	// The last one was removed, but not the break before: what comes next begins it anew.
+	bool is_line_due = false;
 	// Of a cell.
 	ItemFrame *outer_frame = nullptr;
 
 	ItemFrame() : Item(ITEM_FRAME) { lines.push_back(Line()); }
 	Line &get_last_line() { return lines[lines.size() - 1]; }
+	void begin_line_after_break() {
+		lines.push_back(Line());
+		get_last_line().follows_break = true;
+	}
 };
 
 struct RichTextLabel::ItemText : Item {

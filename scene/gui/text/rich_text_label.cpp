@@ -75,6 +75,16 @@ RichTextLabel::Item *RichTextLabel::_get_next(const Item *p_item, bool p_everywh
 	return p_item && (p_everywhere || p_item->type != ITEM_FRAME) ? p_item->next : nullptr;
 }
 
+// The outermost scope that opens with the first item. The line before would go on to it if the line began any later.
+RichTextLabel::Item *RichTextLabel::_find_line_begin(Item *p_first, Item *p_scope, const Item *p_line_before) {
+	Item *begin = p_first;
+	for (Item *scope = p_scope; scope && scope->type != ITEM_FRAME && (!p_line_before || scope->index > p_line_before->index);
+			scope = scope->previous ? nullptr : scope->parent) {
+		begin = scope;
+	}
+	return begin;
+}
+
 // Whether the line that begins there shows anything yet, or only sets fonts and colours.
 bool RichTextLabel::_has_layout_content(Item *p_from, const Item *p_to) {
 	const auto is_wrapper = [](const Item *p_item) { return p_item->type >= ITEM_FONT && p_item->type <= ITEM_STRIKETHROUGH; };
@@ -129,7 +139,12 @@ void RichTextLabel::_attach_item(Item *p_item, bool p_enter, bool p_ensure_new_l
 	if (p_enter) {
 		current = p_item;
 	}
-	if (p_ensure_new_line && _has_layout_content(open_frame->get_last_line().first_item, p_item)) {
+	if (std::exchange(open_frame->is_line_due, false)) {
+		const Item *line_before = open_frame->get_last_line().first_item;
+		_invalidate_last_line();
+		open_frame->begin_line_after_break();
+		open_frame->get_last_line().first_item = _find_line_begin(p_item, p_item->previous ? nullptr : p_item->parent, line_before);
+	} else if (p_ensure_new_line && _has_layout_content(open_frame->get_last_line().first_item, p_item)) {
 		_invalidate_last_line();
 		open_frame->lines.push_back(Line());
 	}
@@ -161,7 +176,7 @@ void RichTextLabel::_forget_places() {
 
 void RichTextLabel::_add_break() {
 	_attach_item(new Item(ITEM_NEWLINE), false);
-	open_frame->lines.push_back(Line());
+	open_frame->begin_line_after_break();
 	_invalidate_last_line();
 }
 
@@ -248,18 +263,20 @@ bool RichTextLabel::remove_line(int p_line) {
 		}
 		item = next;
 	}
+	const bool follows_break = lines[p_line].follows_break;
 	lines.remove(uint32_t(p_line));
+	if (p_line < int(lines.size())) {
+		lines[p_line].follows_break = follows_break;
+	} else {
+		open_frame->is_line_due = follows_break;
+	}
 	if (lines.empty()) {
 		lines.push_back(Line());
 	}
 	if (p_line < int(lines.size())) {
-		// Scopes that open there would act on the line before if it went on to them.
 		Item *&first = lines[p_line].first_item;
 		Item *scope = first ? (first->previous ? nullptr : first->parent) : (current->first_child ? nullptr : current);
-		while (scope && scope->type != ITEM_FRAME && (!line_before || scope->index > line_before->index)) {
-			first = scope;
-			scope = scope->previous ? nullptr : scope->parent;
-		}
+		first = _find_line_begin(first, scope, line_before);
 	}
 	if (open_frame == main) {
 		if (first_dirty_line > p_line) {
@@ -533,7 +550,7 @@ int RichTextLabel::_count_characters() const {
 void RichTextLabel::set_visible_characters(int p_amount) {
 	visible_characters = p_amount;
 	is_part_uncounted = false;
-	if (p_amount == -1) {
+	if (p_amount < 0) {
 		percent_visible = 1;
 	} else if (const int total = _count_characters(); total > 0) {
 		percent_visible = float(p_amount) / total;

@@ -153,6 +153,8 @@ TEST(RichTextLabel, ShowsAPartThatWasSetBeforeTheFirstDrawing) {
 	stage.label->set_percent_visible(0.5);
 	EXPECT_EQ(stage.show(), "abc");
 	EXPECT_EQ(stage.label->get_visible_characters(), 3);
+	stage.label->set_visible_characters(-2);
+	EXPECT_EQ(stage.label->get_percent_visible(), 1);
 	stage.label->set_visible_characters(2);
 	stage.label->set_size(Size2(30, 100));
 	EXPECT_EQ(stage.show(), "ab");
@@ -207,6 +209,18 @@ TEST(RichTextLabel, KeepsLinesAndImages) {
 	EXPECT_TRUE(stage.label->remove_line(1));
 	stage.label->add_text("next");
 	EXPECT_EQ(lay_out_again(), "left|...next");
+
+	// The last line can be replaced.
+	for (const char *text : { "a\nb", "a\n[right]b", "[i]a\n[/i]b", "a\n" }) {
+		stage.show(text);
+		for (int i = 0; i < 2; ++i) {
+			EXPECT_TRUE(stage.label->remove_line(1));
+			EXPECT_EQ(stage.label->get_line_count(), 1);
+			stage.label->add_text("c");
+			EXPECT_EQ(stage.label->get_text(), "a\nc");
+			EXPECT_EQ(lay_out_again(), text[2] == '[' ? "a|.........c" : "a|c");
+		}
+	}
 
 	// The first line begins with a scope that holds nothing but the second.
 	stage.show("[center][indent]x[/indent][/center]y");
