@@ -24,14 +24,18 @@ uint32_t encode_rgbe9995(const Color &p_color) {
 	const auto clamped = [](float p_channel) { return p_channel > 0 ? MIN(p_channel, 65408.0f) : 0.0f; };
 	const float channels[] = { clamped(p_color.r), clamped(p_color.g), clamped(p_color.b) };
 	const float largest = MAX(channels[0], MAX(channels[1], channels[2]));
-	int exponent = int(MAX(-16.0, std::floor(std::log(largest) / 0.6931471805599453))) + 1 + 15;
-	if (std::floor(largest / std::ldexp(1.0f, exponent - 15 - 9) + 0.5) >= 512) {
+	// Read and written as the exponents of floats, which takes a fraction of the time of logarithms.
+	int exponent = MAX(int(std::bit_cast<uint32_t>(largest) >> 23) - 127, -16) + 1 + 15;
+	const auto get_mantissa = [&exponent](float p_channel) {
+		const float scale = std::bit_cast<float>(uint32_t(127 + 15 + 9 - exponent) << 23);
+		return uint32_t(p_channel * scale + 0.5);
+	};
+	if (get_mantissa(largest) >= 512) {
 		++exponent;
 	}
-	const double scale = std::ldexp(1.0, exponent - 15 - 9);
 	uint32_t word = uint32_t(exponent) << 27;
 	for (int i = 0; i < 3; ++i) {
-		word |= (uint32_t(std::floor(channels[i] / scale + 0.5)) & 0x1ff) << (9 * i);
+		word |= get_mantissa(channels[i]) << (9 * i);
 	}
 	return word;
 }

@@ -136,6 +136,10 @@ Ref<Image> ProceduralSky::_paint(const Look &p_look) {
 								   .rotated(Vector3(0, 1, 0), Math::deg2rad(double(p_look.sun_longitude)))
 								   .normalized();
 
+	// Beyond it there is no halo. A little less than the cosine, so that what is close is told by its angle.
+	const float halo_angle = CLAMP(MAX(p_look.sun_angle_min, p_look.sun_angle_max), 0.0f, 180.0f);
+	const double halo_dot = std::cos(Math::deg2rad(double(halo_angle))) - 0.0001;
+
 	// Of each column, towards the sun.
 	LocalVector<float> column_dots;
 	column_dots.resize(width);
@@ -162,6 +166,10 @@ Ref<Image> ProceduralSky::_paint(const Look &p_look) {
 		const uint32_t packed_sky = encode_rgbe9995(sky);
 		for (int i = 0; i < width; ++i) {
 			const float dot = column_dots[i] * aside + to_sun.y * up;
+			if (dot < halo_dot) {
+				pixels[i] = packed_sky;
+				continue;
+			}
 			const float angle = Math::rad2deg(std::acos(CLAMP(double(dot), -1.0, 1.0)));
 			if (angle < p_look.sun_angle_min) {
 				pixels[i] = encode_rgbe9995(sun);
