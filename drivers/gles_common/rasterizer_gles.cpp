@@ -222,13 +222,23 @@ static void _blend_over(const Color &p_background, PoolVector<uint8_t> &r_pixels
 		return;
 	}
 	const float background[] = { p_background.r * 255, p_background.g * 255, p_background.b * 255 };
+	const auto blend = [&background](const uint8_t *p_pixel, uint8_t *r_pixel) {
+		const float alpha = p_pixel[3] / 255.0f;
+		for (int i = 0; i < 3; ++i) {
+			r_pixel[i] = uint8_t(CLAMP(p_pixel[i] * alpha + background[i] * (1 - alpha) + 0.5f, 0.0f, 255.0f));
+		}
+		r_pixel[3] = 255;
+	};
+	constexpr uint8_t CLEAR[4] = {};
+	uint8_t plain[4];
+	blend(CLEAR, plain);
 	const PoolVector<uint8_t>::Write pixels = r_pixels.write();
 	for (uint8_t *pixel = pixels.ptr() + first - 3, *end = pixels.ptr() + size; pixel < end; pixel += 4) {
-		const float alpha = pixel[3] / 255.0f;
-		for (int i = 0; i < 3; ++i) {
-			pixel[i] = uint8_t(CLAMP(pixel[i] * alpha + background[i] * (1 - alpha) + 0.5f, 0.0f, 255.0f));
+		if (pixel[3] == 0) {
+			memcpy(pixel, plain, sizeof(plain));
+		} else if (pixel[3] != 255) {
+			blend(pixel, pixel);
 		}
-		pixel[3] = 255;
 	}
 }
 

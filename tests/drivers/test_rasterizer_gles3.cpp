@@ -8,11 +8,29 @@
 
 #include <gtest/gtest.h>
 
-TEST(RasterizerGLES3, refuses_boot_images_that_it_cannot_read) {
+TEST(RasterizerGLES3, shows_boot_images_over_their_background) {
 	const Silence silence;
 	GLContext context;
 	RasterizerGLES3 rasterizer;
 	HeadlessOS::get()->window_size = Vector2(64, 64);
+	const Color background(0.2, 0.4, 0.6);
+	const Ref<Image> image(memnew(Image(4, 1, false, Image::FORMAT_RGBA8)));
+	image->lock();
+	const Color colors[] = { Color(1, 0, 0, 1), Color(1, 1, 1, 0), Color(1, 0, 0, 0.4), Color(0, 0, 1, 1) };
+	for (int i = 0; i < 4; ++i) {
+		image->set_pixel(i, 0, colors[i]);
+	}
+	image->unlock();
+	rasterizer.set_boot_image(image, background, false, false);
+	uint8_t pixels[4][4];
+	gl::ReadPixels(30, 32, 4, 1, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+	for (int i = 0; i < 4; ++i) {
+		const Color blended = background.blend(colors[i]);
+		for (int j = 0; j < 3; ++j) {
+			EXPECT_NEAR(pixels[i][j], blended[j] * 255, 0.51) << i << ", " << j;
+		}
+	}
+
 	Reports reports;
 	rasterizer.set_boot_image(Ref<Image>(memnew(Image(2048, 2048, false, Image::FORMAT_ETC2_RGB8))), Color(), true, true);
 	EXPECT_TRUE(reports.has("The boot image can't be decompressed."));
