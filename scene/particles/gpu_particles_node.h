@@ -81,8 +81,13 @@ protected:
 		VisualServer *server = VisualServer::get_singleton();
 		if (p_what == Base::NOTIFICATION_PAUSED || p_what == Base::NOTIFICATION_UNPAUSED) {
 			server->particles_set_speed_scale(particles_rid, this->can_process() ? speed_scale : 0);
-		} else if (p_what == Base::NOTIFICATION_INTERNAL_PROCESS && one_shot && !server->particles_get_emitting(particles_rid)) {
-			this->set_process_internal(false);
+		} else if (p_what == Base::NOTIFICATION_INTERNAL_PROCESS && one_shot) {
+			if (!server->particles_get_emitting(particles_rid)) {
+				this->set_process_internal(false);
+			} else if (this->is_visible_in_tree()) {
+				// A shot goes off and ends also where no camera looks: scripts wait for it.
+				server->particles_request_process(particles_rid);
+			}
 		}
 	}
 
@@ -146,7 +151,7 @@ public:
 	bool get_one_shot() const { return one_shot; }
 	void restart() {
 		VisualServer::get_singleton()->particles_restart(particles_rid);
-		VisualServer::get_singleton()->particles_set_emitting(particles_rid, true);
+		set_emitting(true);
 	}
 
 	int get_max_amount() const { return max_amount; }

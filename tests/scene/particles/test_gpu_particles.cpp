@@ -91,6 +91,39 @@ TEST(GPUParticles, KeepToTheirMaximum) {
 	test_amounts(stage.add<Particles>(), 50);
 }
 
+// A shot is over after three steps of its system, which no view asks for.
+struct BlindServer : VisualServerRaster {
+	int steps_left = 0;
+
+	void particles_set_emitting(const RID &, bool p_emitting) override { steps_left = p_emitting ? 3 : 0; }
+	bool particles_get_emitting(const RID &) override { return steps_left > 0; }
+	void particles_request_process(const RID &) override { --steps_left; }
+};
+
+TEST(GPUParticles, EndTheirShotWhereNobodyLooks) {
+	RasterizerHeadless::make_current();
+	BlindServer server;
+	SoundStage stage;
+	const auto test = [&stage](auto *p_node) {
+		const auto is_emitting_later = [&] {
+			for (int i = 0; i < 5; ++i) {
+				stage.step();
+			}
+			return p_node->is_emitting();
+		};
+		p_node->set_one_shot(true);
+		p_node->hide();
+		EXPECT_TRUE(is_emitting_later()) << "Hidden ones wait.";
+		p_node->show();
+		EXPECT_FALSE(is_emitting_later());
+		p_node->restart();
+		EXPECT_FALSE(is_emitting_later());
+		EXPECT_FALSE(p_node->is_processing_internal());
+	};
+	test(stage.add<Particles>());
+	test(stage.add<Particles2D>());
+}
+
 TEST(GPUParticles, ShareOneMaterialBetweenPasses) {
 	SoundStage stage;
 	Particles *node = stage.add<Particles>();
