@@ -1,5 +1,6 @@
 #include "modules/vhacd/register_types.h"
 
+#include "core/base/thread.h"
 #include "scene/meshes/mesh.h"
 #include "thirdparty/vhacd/vhacd.h"
 
@@ -17,8 +18,13 @@ static Vector<Vector<Face3>> convex_decompose_faces(const Vector<Face3> &p_faces
 	std::vector<uint32_t> triangles(points.size() / 3);
 	std::iota(triangles.begin(), triangles.end(), 0);
 
+	VHACD::Parameters parameters;
+	// The game stands still while the main thread waits. Beside other threads it needs the processors itself.
+	if (Thread::is_main_thread()) {
+		parameters.m_workerCount = std::thread::hardware_concurrency();
+	}
 	VHACD::VHACD decomposer;
-	decomposer.Decompose(points.data(), uint32_t(triangles.size()), triangles.data(), uint32_t(p_faces.size()), VHACD::Parameters());
+	decomposer.Decompose(points.data(), uint32_t(triangles.size()), triangles.data(), uint32_t(p_faces.size()), parameters);
 	Vector<Vector<Face3>> pieces;
 	for (const VHACD::HullMesh &hull : decomposer.GetHulls()) {
 		Vector<Face3> piece;

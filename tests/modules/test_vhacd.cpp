@@ -94,6 +94,13 @@ TEST(VHACD, CutsSolidsIntoConvexPieces) {
 			EXPECT_TRUE(is_convex(hull));
 			EXPECT_LE(hull.m_points.size(), 64u);
 		}
+		VHACD::Parameters shared = test.parameters;
+		shared.m_workerCount = 4;
+		const std::vector<HullMesh> same = test.solid.decompose(shared);
+		ASSERT_EQ(same.size(), hulls.size());
+		for (size_t i = 0; i < hulls.size(); ++i) {
+			EXPECT_EQ(same[i].m_points, hulls[i].m_points);
+		}
 	}
 }
 

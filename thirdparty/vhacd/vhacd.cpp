@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <limits>
 #include <sstream>
+#include <system_error>
+#include <thread>
 
 namespace VHACD {
 
@@ -188,44 +190,85 @@ static void CollectClippingPlanes(
 	}
 }
 
+// Calls it with each number below the count, in any order. The caller's thread is one of the workers.
+template <typename F>
+static void ForEach(size_t p_count, uint32_t p_worker_count, const F &p_function) {
+	std::atomic<size_t> next = 0;
+	const auto work = [&] {
+		for (size_t i = next++; i < p_count; i = next++) {
+			p_function(i);
+		}
+	};
+	std::vector<std::thread> threads;
+	try {
+		while (threads.size() + 1 < std::min<size_t>(p_count, p_worker_count)) {
+			threads.emplace_back(work);
+		}
+	} catch (const std::system_error &) {
+		// The system has no more of them. Those that there are do it all.
+	}
+	work();
+	for (std::thread &thread : threads) {
+		thread.join();
+	}
+}
+
 // The first of equals wins.
 VHACD::Cut VHACD::FindBestClippingPlane(const PrimitiveSet &p_part, const std::vector<CutPlane> &p_planes, const Preference &p_preference,
 		double p_concavity, uint32_t p_sampling, double p_from, double p_to, const Parameters &p_parameters) {
 	constexpr size_t PLANES_PER_REPORT = 128;
-	Cut best = {};
-	double least_cost = std::numeric_limits<double>::max();
 	const std::unique_ptr<PrimitiveSet> surface = p_part.Create();
 	p_part.SelectSurface(*surface);
-	const std::unique_ptr<PrimitiveSet> halves[2] = { p_part.Create(), p_part.Create() };
-	std::vector<Vec3> points[2];
-	HullMesh hulls[2];
-	for (size_t i = 0; i < p_planes.size() && !m_cancel; ++i) {
-		const CutPlane &plane = p_planes[i];
-		if (p_parameters.m_approximateHulls) {
-			points[0].clear();
-			points[1].clear();
-			surface->CollectSidePoints(plane, points[0], points[1], size_t(p_sampling) * 32);
-			p_part.m_convexHull.ClipPoints(plane, points[0], points[1]);
-			hulls[0].ComputeConvexHull(points[0]);
-			hulls[1].ComputeConvexHull(points[1]);
-		} else {
-			surface->Clip(plane, *halves[0], *halves[1]);
-			halves[0]->ComputeConvexHull(hulls[0], p_sampling);
-			halves[1]->ComputeConvexHull(hulls[1], p_sampling);
-		}
+	std::vector<double> costs(p_planes.size(), std::numeric_limits<double>::max());
+	std::vector<Cut> cuts(p_planes.size());
+	std::atomic<double> least_cost = std::numeric_limits<double>::max();
+	const auto rate = [&](size_t p_index) {
+		const CutPlane &plane = p_planes[p_index];
 		double volumes[2];
 		p_part.ComputeClippedVolumes(plane, volumes[0], volumes[1]);
-		const double concavity = GetConcavity(volumes[0], hulls[0].ComputeVolume()) + GetConcavity(volumes[1], hulls[1].ComputeVolume());
 		const double balance = p_parameters.m_alpha * p_concavity * GetConcavity(volumes[0], volumes[1]);
 		const double symmetry = p_parameters.m_beta * p_concavity * p_preference.weight * Dot(p_preference.direction, plane.normal);
-		if (const double cost = concavity + balance + symmetry; cost < least_cost) {
-			least_cost = cost;
-			best = { plane, concavity };
+		std::vector<Vec3> points[2];
+		std::unique_ptr<PrimitiveSet> halves[2];
+		if (p_parameters.m_approximateHulls) {
+			surface->CollectSidePoints(plane, points[0], points[1], size_t(p_sampling) * 32);
+			p_part.m_convexHull.ClipPoints(plane, points[0], points[1]);
+		} else {
+			halves[0] = p_part.Create();
+			halves[1] = p_part.Create();
+			surface->Clip(plane, *halves[0], *halves[1]);
 		}
-		if ((i + 1) % PLANES_PER_REPORT == 0) {
-			UpdateProgress(m_stageProgress, (p_to - p_from) * double(i + 1) / double(p_planes.size()) + p_from, p_parameters);
+		// The larger half is often too hollow by itself.
+		double concavity = 0;
+		const int larger = volumes[0] < volumes[1];
+		for (const int side : { larger, 1 - larger }) {
+			if (concavity + balance + symmetry > least_cost || m_cancel) {
+				return;
+			}
+			HullMesh hull;
+			if (p_parameters.m_approximateHulls) {
+				hull.ComputeConvexHull(points[side]);
+			} else {
+				halves[side]->ComputeConvexHull(hull, p_sampling);
+			}
+			concavity += GetConcavity(volumes[side], hull.ComputeVolume());
+		}
+		if (const double cost = concavity + balance + symmetry; cost < costs[p_index]) {
+			costs[p_index] = cost;
+			cuts[p_index] = { plane, concavity };
+			double least = least_cost;
+			while (cost < least && !least_cost.compare_exchange_weak(least, cost)) {
+			}
+		}
+	};
+	for (size_t first = 0; first < p_planes.size() && !m_cancel; first += PLANES_PER_REPORT) {
+		const size_t count = std::min(PLANES_PER_REPORT, p_planes.size() - first);
+		ForEach(count, p_parameters.m_workerCount, [&](size_t p_index) { rate(first + p_index); });
+		if (count == PLANES_PER_REPORT) {
+			UpdateProgress(m_stageProgress, (p_to - p_from) * double(first + count) / double(p_planes.size()) + p_from, p_parameters);
 		}
 	}
+	const Cut best = cuts.empty() ? Cut() : cuts[std::min_element(costs.begin(), costs.end()) - costs.begin()];
 	Log(p_parameters, "\t\t\t Best  ", best.plane.m_index, " across axis ", best.plane.m_axis, " T=", least_cost, " C=", best.concavity);
 	return best;
 }
@@ -407,11 +450,14 @@ void VHACD::SimplifyHulls(const Parameters &p_parameters) {
 	const Stage stage(*this, "Simplify convex-hulls", p_parameters);
 	m_operation = m_stage;
 	UpdateProgress(0, 0, p_parameters);
-	for (size_t i = 0; i < m_hulls.size() && !m_cancel; ++i) {
-		HullMesh &hull = m_hulls[i];
-		Log(p_parameters, "\t\t Simplify CH[", i, "] ", hull.m_points.size(), " V, ", hull.m_triangles.size(), " T");
-		SimplifyHull(hull, p_parameters.m_maxHullVertices, m_initialHullVolume * p_parameters.m_minHullVolume);
+	for (size_t i = 0; i < m_hulls.size(); ++i) {
+		Log(p_parameters, "\t\t Simplify CH[", i, "] ", m_hulls[i].m_points.size(), " V, ", m_hulls[i].m_triangles.size(), " T");
 	}
+	ForEach(m_hulls.size(), p_parameters.m_workerCount, [&](size_t p_index) {
+		if (!m_cancel) {
+			SimplifyHull(m_hulls[p_index], p_parameters.m_maxHullVertices, m_initialHullVolume * p_parameters.m_minHullVolume);
+		}
+	});
 	m_overallProgress = 100;
 	UpdateProgress(100, 100, p_parameters);
 }

@@ -59,6 +59,8 @@ struct Parameters {
 	bool m_approximateHulls = true;
 	uint32_t m_maxHulls = 1024;
 	bool m_projectVertices = true;
+	// How many threads share the work, the caller's among them. The result is the same.
+	uint32_t m_workerCount = 1;
 };
 
 class VHACD {
