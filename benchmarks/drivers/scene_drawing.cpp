@@ -1,4 +1,5 @@
-// How long a view of many cubes takes, against a program that knows what it draws and does nothing else.
+// How long a view of many cubes takes, against a program that knows what it draws and does nothing else, and against one instance that has
+// them all.
 #include "benchmarks/benchmark.h"
 #include "core/engine/engine.h"
 #include "core/engine/project_settings.h"
@@ -179,6 +180,26 @@ static void measure(gl::Version p_version, const char *p_name, double p_limit, b
 	const BareScene bare(surface->vertex_id, surface->index_id, p_is_lit, p_lamp_count > 0 ? 3 : 0);
 	compare(
 			p_name, p_limit, [&] { server.draw(false, 0.016); }, [&] { bare.draw(); });
+	if (p_is_lit) {
+		server.finish();
+		return;
+	}
+
+	const RID multimesh = server.multimesh_create();
+	server.multimesh_allocate(multimesh, CUBE_COUNT, VisualServer::MULTIMESH_TRANSFORM_3D, VisualServer::MULTIMESH_COLOR_NONE);
+	server.multimesh_set_mesh(multimesh, mesh);
+	for (int i = 0; i < CUBE_COUNT; ++i) {
+		server.multimesh_instance_set_transform(multimesh, i, get_transform(i));
+	}
+	const RID other_scenario = server.scenario_create();
+	server.instance_create2(multimesh, other_scenario);
+	const auto draw = [&](const RID &p_scenario) {
+		server.viewport_set_scenario(viewport, p_scenario);
+		server.draw(false, 0.016);
+		gl::Finish();
+	};
+	compare(
+			"  against a multimesh of them", 1.5, [&] { draw(scenario); }, [&] { draw(other_scenario); });
 	server.finish();
 }
 

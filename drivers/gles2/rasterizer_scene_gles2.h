@@ -157,7 +157,10 @@ private:
 	void _send_light(const LightInstance *p_light, const Pass &p_pass);
 	void _send_probe(int p_index, const ReflectionProbeInstance *p_probe, const Pass &p_pass);
 	void _send_baked_light(const Element &p_element, const Shading &p_shading);
-	void _bind_geometry(const Element &p_element, const Storage::Skeleton *p_skeleton);
+	// Copies come without their places.
+	void _bind_geometry(const Element &p_element, const Storage::Skeleton *p_skeleton, bool p_are_copies);
+	// No instances for one without data of its own.
+	void _draw_surface(const Element &p_element, int p_instance_count);
 	void _draw_element(const Element &p_element);
 	void _move_bones(const Storage::Surface *p_surface, const Storage::Skeleton *p_skeleton);
 

@@ -58,6 +58,12 @@ void RasterizerSceneGLES2::_add_pass(const Element &p_element, const Shader::Spa
 	}
 }
 
+// By the same probes and lightmaps: the light that a pass adds is in the key.
+static bool _are_lit_alike(const RasterizerScene::InstanceBase *p_a, const RasterizerScene::InstanceBase *p_b) {
+	return p_a->reflection_probe_instances == p_b->reflection_probe_instances && p_a->lightmap.is_null() && p_b->lightmap.is_null() &&
+			p_a->lightmap_capture_data.empty() && p_b->lightmap_capture_data.empty();
+}
+
 RasterizerSceneGLES2::Shading RasterizerSceneGLES2::_get_shading(const Element &p_element, const Pass &p_pass) const {
 	const InstanceBase *instance = p_element.instance;
 	Shading shading;
@@ -376,7 +382,7 @@ void RasterizerSceneGLES2::_move_bones(const Storage::Surface *p_surface, const 
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
 }
 
-void RasterizerSceneGLES2::_bind_geometry(const Element &p_element, const Storage::Skeleton *p_skeleton) {
+void RasterizerSceneGLES2::_bind_geometry(const Element &p_element, const Storage::Skeleton *p_skeleton, bool p_are_copies) {
 	const InstanceBase *instance = p_element.instance;
 	if (instance->base_type == VisualServer::INSTANCE_IMMEDIATE) {
 		return;
@@ -391,10 +397,15 @@ void RasterizerSceneGLES2::_bind_geometry(const Element &p_element, const Storag
 		}
 		return;
 	}
-	gl::BindVertexArray(surface->array_id);
+	gl::BindVertexArray(p_are_copies ? surface->instancing_array_id : surface->array_id);
 	if (p_skeleton && storage->config.use_skeleton_software) {
 		_move_bones(surface, p_skeleton);
 	}
+}
+
+void RasterizerSceneGLES2::_draw_surface(const Element &p_element, int p_instance_count) {
+	const Storage::Surface *surface = static_cast<Storage::Surface *>(p_element.geometry);
+	_draw_primitives(surface->primitive, surface->array_len, surface->index_array_len, surface->get_index_type(), p_instance_count);
 }
 
 void RasterizerSceneGLES2::_draw_element(const Element &p_element) {
@@ -402,23 +413,20 @@ void RasterizerSceneGLES2::_draw_element(const Element &p_element) {
 		_draw_immediate(p_element);
 		return;
 	}
-	const Storage::Surface *surface = static_cast<Storage::Surface *>(p_element.geometry);
-	const auto draw = [&](int p_instance_count) {
-		_draw_primitives(surface->primitive, surface->array_len, surface->index_array_len, surface->get_index_type(), p_instance_count);
-	};
 	if (p_element.instance->base_type == VisualServer::INSTANCE_MESH) {
-		draw(0);
+		_set_place(p_element.instance->transform);
+		_draw_surface(p_element, 0);
 		return;
 	}
 	const Storage::MultiMesh *multimesh = static_cast<Storage::MultiMesh *>(p_element.owner);
 	const int count = multimesh->get_visible_count();
 	if (multimesh->buffer) {
-		draw(count);
+		_draw_surface(p_element, count);
 		return;
 	}
 	for (int i = 0; i < count; ++i) {
 		multimesh->set_instance(i);
-		draw(0);
+		_draw_surface(p_element, 0);
 	}
 }
 
@@ -443,11 +451,16 @@ void RasterizerSceneGLES2::_draw_render_list(const LocalVector<RenderList::Order
 	// The element before, the last one whose geometry was bound, and what the program was told last.
 	const Element *last = nullptr;
 	const Element *bound = nullptr;
+	bool are_copies_bound = false;
 	Shading last_shading;
 	bool is_told = false;
-	for (const RenderList::Order &order : p_elements) {
-		const Element &element = render_list.base_elements[order.index];
+	const int count = p_elements.size();
+	int copy_count = 0;
+	for (int i = 0; i < count; i += copy_count) {
+		const Element &element = render_list.base_elements[p_elements[i].index];
 		const InstanceBase *instance = element.instance;
+		const bool is_lit = !p_pass.caster && !element.material->shader_record->spatial.unshaded;
+		copy_count = _count_copies(p_elements.ptr() + i, count - i, is_lit ? _are_lit_alike : nullptr);
 		const Shading shading = _get_shading(element, p_pass);
 		const bool has_new_skeleton = !last || shading.skeleton != last_shading.skeleton;
 		const bool has_new_light = !last || shading.light != last_shading.light;
@@ -496,17 +509,27 @@ void RasterizerSceneGLES2::_draw_render_list(const LocalVector<RenderList::Order
 					Program::SKELETON_TEXTURE_SIZE, Vector2(Storage::Skeleton::ROW_SIZE / 4, MAX(shading.skeleton->texture_height, 1)));
 		}
 
-		if (!bound || element.owner != bound->owner || element.geometry != bound->geometry || has_new_skeleton) {
-			++info.surface_switch_count;
+		const bool has_new_surface = !bound || element.owner != bound->owner || element.geometry != bound->geometry || has_new_skeleton;
+		const bool is_at_once = _is_worth_instancing(copy_count);
+		info.surface_switch_count += has_new_surface;
+		if (has_new_surface || is_at_once != are_copies_bound) {
 			bound = &element;
-			_bind_geometry(element, shading.skeleton);
+			are_copies_bound = is_at_once;
+			_bind_geometry(element, shading.skeleton, is_at_once);
 		}
 		_set_depth_draw(element, p_pass);
 		const bool shows_lines = !p_pass.caster && _set_outline(element);
 		_set_depth_test(!code->spatial.depth_test_disabled && !shows_lines && !_reads_own_depth(element, p_pass));
 		_set_cull(element.sort_key, p_pass.reverse_cull);
 		shader.set_uniform(Program::WORLD_TRANSFORM, instance->transform);
-		_draw_element(element);
+		if (is_at_once) {
+			_bind_copies(p_elements.ptr() + i, copy_count);
+			_draw_surface(element, copy_count);
+			continue;
+		}
+		for (int j = 0; j < copy_count; ++j) {
+			_draw_element(render_list.base_elements[p_elements[i + j].index]);
+		}
 	}
 	_end_drawing();
 	gl::DepthMask(GL_TRUE);

@@ -410,8 +410,10 @@ protected:
 	void _end_list();
 	void _set_shading(uint64_t p_key, const Pass &p_pass);
 	void _set_depth_draw(const RenderList::Element &p_element, bool p_alpha_pass);
-	void _bind_geometry(const RenderList::Element &p_element, const Transform &p_view_transform);
+	// Copies come without their places.
+	void _bind_geometry(const RenderList::Element &p_element, const Transform &p_view_transform, bool p_are_copies);
 	void _draw_element(const RenderList::Element &p_element);
+	// No instances for one without data of its own.
 	void _draw_surface(const RenderList::Element &p_element, int p_instance_count);
 	// Reads the buffer from one of the particles on.
 	static void _set_particle_attributes(GLuint p_buffer, int p_first);

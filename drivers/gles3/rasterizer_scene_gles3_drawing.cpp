@@ -19,6 +19,13 @@ static bool _is_instanced(const RasterizerScene::InstanceBase *p_instance) {
 	return p_instance->base_type == VisualServer::INSTANCE_MULTIMESH || p_instance->base_type == VisualServer::INSTANCE_PARTICLES;
 }
 
+// By the same lights, probes and lightmaps.
+static bool _are_lit_alike(const RasterizerScene::InstanceBase *p_a, const RasterizerScene::InstanceBase *p_b) {
+	return p_a->layer_mask == p_b->layer_mask && p_a->baked_light == p_b->baked_light && p_a->light_instances == p_b->light_instances &&
+			p_a->reflection_probe_instances == p_b->reflection_probe_instances && p_a->gi_probe_instances == p_b->gi_probe_instances &&
+			p_a->lightmap.is_null() && p_b->lightmap.is_null() && p_a->lightmap_capture_data.empty() && p_b->lightmap_capture_data.empty();
+}
+
 void RasterizerSceneGLES3::_set_shading(uint64_t p_key, const Pass &p_pass) {
 	Program &shader = state.scene_shader;
 	const bool is_shaded = !(p_key & SortKey::UNSHADED);
@@ -131,13 +138,13 @@ static void _sort_particles(const Storage::Particles *p_particles, const Transfo
 	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
 }
 
-void RasterizerSceneGLES3::_bind_geometry(const RenderList::Element &p_element, const Transform &p_view_transform) {
+void RasterizerSceneGLES3::_bind_geometry(const RenderList::Element &p_element, const Transform &p_view_transform, bool p_are_copies) {
 	if (p_element.instance->base_type == VisualServer::INSTANCE_IMMEDIATE) {
 		return;
 	}
 	const Storage::Surface *surface = static_cast<Storage::Surface *>(p_element.geometry);
 	const bool is_wireframe = debug_draw == VisualServer::VIEWPORT_DEBUG_DRAW_WIREFRAME;
-	if (p_element.instance->base_type == VisualServer::INSTANCE_MESH) {
+	if (p_element.instance->base_type == VisualServer::INSTANCE_MESH && !p_are_copies) {
 		if (_is_blended(p_element)) {
 			storage->mesh_render_blend_shapes(surface, p_element.instance->blend_values);
 			state.scene_shader.bind();
@@ -148,6 +155,9 @@ void RasterizerSceneGLES3::_bind_geometry(const RenderList::Element &p_element, 
 	}
 	gl::BindVertexArray(
 			is_wireframe && surface->instancing_array_wireframe_id ? surface->instancing_array_wireframe_id : surface->instancing_array_id);
+	if (p_are_copies) {
+		return;
+	}
 	if (p_element.instance->base_type == VisualServer::INSTANCE_MULTIMESH) {
 		static_cast<Storage::MultiMesh *>(p_element.owner)->bind_instances();
 		return;
@@ -162,12 +172,10 @@ void RasterizerSceneGLES3::_bind_geometry(const RenderList::Element &p_element, 
 
 void RasterizerSceneGLES3::_draw_surface(const RenderList::Element &p_element, int p_instance_count) {
 	const Storage::Surface *surface = static_cast<Storage::Surface *>(p_element.geometry);
-	const int instance_count = _is_instanced(p_element.instance) ? p_instance_count : 0;
-	_set_absent_attributes();
 	if (debug_draw == VisualServer::VIEWPORT_DEBUG_DRAW_WIREFRAME && surface->array_wireframe_id && !_is_blended(p_element)) {
-		_draw_primitives(VisualServer::PRIMITIVE_LINES, 0, surface->index_wireframe_len, GL_UNSIGNED_INT, instance_count);
+		_draw_primitives(VisualServer::PRIMITIVE_LINES, 0, surface->index_wireframe_len, GL_UNSIGNED_INT, p_instance_count);
 	} else {
-		_draw_primitives(surface->primitive, surface->array_len, surface->index_array_len, surface->get_index_type(), instance_count);
+		_draw_primitives(surface->primitive, surface->array_len, surface->index_array_len, surface->get_index_type(), p_instance_count);
 	}
 }
 
@@ -198,7 +206,10 @@ void RasterizerSceneGLES3::_draw_particles(const RenderList::Element &p_element)
 
 void RasterizerSceneGLES3::_draw_element(const RenderList::Element &p_element) {
 	switch (p_element.instance->base_type) {
-		case VisualServer::INSTANCE_MESH: _draw_surface(p_element, 1); break;
+		case VisualServer::INSTANCE_MESH:
+			_set_place(p_element.instance->transform);
+			_draw_surface(p_element, 0);
+			break;
 		case VisualServer::INSTANCE_MULTIMESH:
 			_draw_surface(p_element, static_cast<Storage::MultiMesh *>(p_element.owner)->get_visible_count());
 			break;
@@ -272,13 +283,16 @@ void RasterizerSceneGLES3::_draw_render_list(const RenderList::Order *p_elements
 	// The element before, and the last one whose geometry was bound.
 	const RenderList::Element *last = nullptr;
 	const RenderList::Element *bound = nullptr;
+	bool are_copies_bound = false;
 	const Storage::Skeleton *last_skeleton = nullptr;
 	int last_shading = -1;
 	const bool is_msm = !p_pass.shadow && _msm_in_use();
-	for (int i = 0; i < p_count; ++i) {
+	int copy_count = 0;
+	for (int i = 0; i < p_count; i += copy_count) {
 		const RenderList::Element &element = render_list.base_elements[p_elements[i].index];
 		const InstanceBase *instance = element.instance;
 		const uint64_t key = element.sort_key;
+		copy_count = _count_copies(p_elements + i, p_count - i, p_pass.shadow || key & SortKey::UNSHADED ? nullptr : _are_lit_alike);
 		bool rebind = !last;
 
 		if (!p_pass.shadow) {
@@ -355,11 +369,15 @@ void RasterizerSceneGLES3::_draw_render_list(const RenderList::Order *p_elements
 		}
 
 		// Blended vertices are the instance's own.
-		if (!bound || element.owner != bound->owner || instance->base_type != bound->instance->base_type ||
-				element.geometry != bound->geometry || _is_blended(element) || _is_blended(*bound)) {
-			++info.surface_switch_count;
+		const bool has_new_surface = !bound || element.owner != bound->owner || instance->base_type != bound->instance->base_type ||
+				element.geometry != bound->geometry || _is_blended(element) || _is_blended(*bound);
+		const bool is_at_once = _is_worth_instancing(copy_count);
+		info.surface_switch_count += has_new_surface;
+		if (has_new_surface || is_at_once != are_copies_bound) {
 			bound = &element;
-			_bind_geometry(element, p_pass.view_transform);
+			are_copies_bound = is_at_once;
+			_bind_geometry(element, p_pass.view_transform, is_at_once);
+			_set_absent_attributes();
 		}
 
 		_set_cull(key, p_pass.reverse_cull);
@@ -369,7 +387,14 @@ void RasterizerSceneGLES3::_draw_render_list(const RenderList::Order *p_elements
 			shader.set_uniform(Program::MSM_SHADOW_DEPTH_BIAS, msm_shadow_depth_bias);
 			shader.set_uniform(Program::MSM_SHADOW_BIAS, msm_shadow_bias);
 		}
-		_draw_element(element);
+		if (is_at_once) {
+			_bind_copies(p_elements + i, copy_count);
+			_draw_surface(element, copy_count);
+			continue;
+		}
+		for (int j = 0; j < copy_count; ++j) {
+			_draw_element(render_list.base_elements[p_elements[i + j].index]);
+		}
 	}
 	_end_list();
 }

@@ -391,6 +391,9 @@ protected:
 	uint32_t immediate_buffer_size = 0;
 	// Bytes that were written since it was last replaced.
 	uint32_t immediate_buffer_used = 0;
+	// Places of instances that are drawn at once, and what is written there.
+	BufferName copy_buffer;
+	LocalVector<float> copy_rows;
 	// A square with a direction for each corner: attributes 0 and 4, three numbers each.
 	BufferName sky_verts;
 	VertexArrayName sky_array;
@@ -470,6 +473,16 @@ protected:
 	bool _set_outline(const RenderList::Element &p_element);
 	// What counts for geometry without normals or colours. Nobody knows what is left of it after a draw that had them in an array.
 	static void _set_absent_attributes();
+	// Whether two instances that the same material draws are lit by the same things.
+	using LightComparison = bool (*)(const InstanceBase *p_a, const InstanceBase *p_b);
+	// How many elements from the first on differ in nothing but where they are, so that one call can draw them. Null where light doesn't
+	// matter.
+	int _count_copies(const RenderList::Order *p_elements, int p_count, LightComparison p_are_lit_alike) const;
+	// Fewer are quicker drawn one by one.
+	bool _is_worth_instancing(int p_copy_count) const { return p_copy_count >= 4 && storage->config.instancing_supported; }
+	// Tell programs where an instance is: a single one, or all copies for the vertex array that is bound.
+	static void _set_place(const Transform &p_transform);
+	void _bind_copies(const RenderList::Order *p_elements, int p_count);
 	// No indices for vertices as they come; no instances for one without data of its own.
 	void _draw_primitives(
 			VisualServer::PrimitiveType p_primitive, int p_vertex_count, int p_index_count, GLenum p_index_type, int p_instance_count);

@@ -1,4 +1,5 @@
-// Draws one element of the render list, with the program that is bound. OpenGL is told only what differs from the element before.
+// Draws one element of the render list, or all copies of one, with the program that is bound. OpenGL is told only what differs from the
+// element before.
 #include "drivers/gles_common/rasterizer_scene_gles.h"
 
 using Spatial = RasterizerSceneGLES::Shader::Spatial;
@@ -106,6 +107,64 @@ void RasterizerSceneGLES::_set_absent_attributes() {
 	gl::VertexAttrib4f(VisualServer::ARRAY_COLOR, 1, 1, 1, 1);
 }
 
+int RasterizerSceneGLES::_count_copies(const RenderList::Order *p_elements, int p_count, LightComparison p_are_lit_alike) const {
+	const RenderList::Element &first = render_list.base_elements[p_elements[0].index];
+	const InstanceBase *instance = first.instance;
+	const auto has_own_shape = [](const InstanceBase *p_instance) {
+		return p_instance->skeleton.is_valid() || !p_instance->blend_values.empty() || p_instance->outline;
+	};
+	if (instance->base_type != VisualServer::INSTANCE_MESH || has_own_shape(instance) ||
+			first.material->shader_record->spatial.tells_instances_apart) {
+		return 1;
+	}
+	int count = 1;
+	while (count < p_count) {
+		const RenderList::Element &next = render_list.base_elements[p_elements[count].index];
+		if (next.sort_key != first.sort_key || next.geometry != first.geometry || next.material != first.material ||
+				next.instance->base_type != VisualServer::INSTANCE_MESH || has_own_shape(next.instance) ||
+				(p_are_lit_alike && !p_are_lit_alike(instance, next.instance))) {
+			break;
+		}
+		++count;
+	}
+	return count;
+}
+
+static void _get_rows(const Transform &p_transform, float *r_rows) {
+	for (int i = 0; i < 3; ++i) {
+		const Vector3 &row = p_transform.basis.elements[i];
+		const float values[] = { row.x, row.y, row.z, p_transform.origin[i] };
+		std::copy(std::begin(values), std::end(values), r_rows + i * 4);
+	}
+}
+
+void RasterizerSceneGLES::_set_place(const Transform &p_transform) {
+	float rows[12];
+	_get_rows(p_transform, rows);
+	for (int i = 0; i < 3; ++i) {
+		gl::VertexAttrib4fv(RasterizerStorageGLES::MultiMesh::INSTANCE_XFORM + i, rows + i * 4);
+	}
+}
+
+void RasterizerSceneGLES::_bind_copies(const RenderList::Order *p_elements, int p_count) {
+	using MultiMesh = RasterizerStorageGLES::MultiMesh;
+	constexpr int FLOATS = 12;
+	copy_rows.resize(p_count * FLOATS);
+	for (int i = 0; i < p_count; ++i) {
+		_get_rows(render_list.base_elements[p_elements[i].index].instance->transform, copy_rows.ptr() + i * FLOATS);
+	}
+	gl::BindBuffer(GL_ARRAY_BUFFER, copy_buffer.make());
+	gl::BufferData(GL_ARRAY_BUFFER, copy_rows.size() * sizeof(float), copy_rows.ptr(), GL_STREAM_DRAW);
+	for (int i = 0; i < 3; ++i) {
+		RasterizerStorageGLES::set_instance_attribute(
+				MultiMesh::INSTANCE_XFORM + i, GL_FLOAT, FLOATS * sizeof(float), i * 4 * sizeof(float));
+	}
+	gl::BindBuffer(GL_ARRAY_BUFFER, 0);
+	// Those of a multimesh may still be there.
+	gl::DisableVertexAttribArray(MultiMesh::INSTANCE_COLOR);
+	gl::DisableVertexAttribArray(MultiMesh::INSTANCE_CUSTOM);
+}
+
 void RasterizerSceneGLES::_draw_primitives(
 		VisualServer::PrimitiveType p_primitive, int p_vertex_count, int p_index_count, GLenum p_index_type, int p_instance_count) {
 	const GLenum primitive = PRIMITIVES[p_primitive];
@@ -157,6 +216,7 @@ void RasterizerSceneGLES::_draw_immediate(const RenderList::Element &p_element) 
 			storage->bind_material_textures(p_element.material, p_element.material->shader_record, 0);
 		}
 	};
+	_set_place(p_element.instance->transform);
 	gl::BindVertexArray(immediate_array);
 	gl::BindBuffer(GL_ARRAY_BUFFER, immediate_buffer);
 	for (const RasterizerStorageGLES::Immediate::Chunk &c : immediate->chunks) {

@@ -325,6 +325,8 @@ public:
 			bool writes_modelview_or_projection = false;
 			bool vertex_lighting = false;
 			bool world_vertex_coords = false;
+			// Its vertices ask for INSTANCE_ID, or its pixels for WORLD_MATRIX: each instance needs a draw of its own.
+			bool tells_instances_apart = false;
 		};
 
 		// The last compilation succeeded. Otherwise nothing is drawn with it, and materials stay as they were.

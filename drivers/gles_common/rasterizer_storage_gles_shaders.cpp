@@ -71,6 +71,7 @@ static constexpr Flag<Spatial> SPATIAL_USES[] = {
 	{ "TIME", &Spatial::uses_time },
 	{ "TANGENT", &Spatial::uses_tangent },
 	{ "NORMALMAP", &Spatial::uses_tangent },
+	{ "INSTANCE_ID", &Spatial::tells_instances_apart },
 };
 static constexpr Flag<Spatial> SPATIAL_WRITES[] = {
 	{ "MODELVIEW_MATRIX", &Spatial::writes_modelview_or_projection },
@@ -188,6 +189,7 @@ void RasterizerStorageGLES::_update_shader(RasterizerStorageMemory::Shader *p_sh
 	shader->sampler_hints = generated.sampler_hints;
 	shader->vertex_uses_time = generated.vertex_uses_time;
 	shader->fragment_uses_time = generated.fragment_uses_time;
+	shader->spatial.tells_instances_apart |= generated.fragment_uses_world_matrix;
 	shader->canvas_item.batch_flags = _get_batch_flags(shader->canvas_item);
 	shader->valid = true;
 	++shader->version;

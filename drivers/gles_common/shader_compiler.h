@@ -49,6 +49,7 @@ public:
 		String light_body;
 		bool fragment_uses_time = false;
 		bool vertex_uses_time = false;
+		bool fragment_uses_world_matrix = false;
 	};
 
 	// How many numbers vertices can hand to pixels.

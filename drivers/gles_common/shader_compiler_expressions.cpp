@@ -77,6 +77,8 @@ void ShaderCompiler::_write_name(const StringName &p_name, bool p_assigning, Tex
 	if (p_name == "TIME") {
 		out->vertex_uses_time |= current_function == "vertex";
 		out->fragment_uses_time |= current_function == "fragment" || current_function == "light";
+	} else if (p_name == "WORLD_MATRIX") {
+		out->fragment_uses_world_matrix |= current_function != "vertex";
 	}
 	if (current_function != "vertex" && parser.get_shader()->varyings.has(p_name)) {
 		used_varyings.insert(p_name);

@@ -91,6 +91,43 @@ TEST_P(SceneGeometry, shows_mirrored_instances_from_the_side_that_looks_here) {
 	}
 }
 
+// They may be drawn at once, which nobody must be able to tell.
+TEST_P(SceneGeometry, draws_each_copy_as_if_it_were_alone) {
+	const RID square = make_mesh(make_square());
+	std::vector<RID> copies;
+	for (int i = 0; i < 10; ++i) {
+		copies.push_back(add(square, Transform(Basis().scaled(Vector3(i % 3 ? 1 : -1, 1, 1)), Vector3(i % 5 - 2, i / 5, 0))));
+	}
+	const auto count_white = [&](const char *p_code) {
+		const RID material = make_material(p_code);
+		for (const RID &copy : copies) {
+			server.instance_geometry_set_material_override(copy, material);
+		}
+		draw();
+		int count = 0;
+		for (int i = 0; i < 10; ++i) {
+			count += is_white(i % 5 - 2, i / 5);
+		}
+		return count;
+	};
+	for (const char *code : {
+				 "render_mode unshaded; void vertex() { COLOR = vec4(1.0) - INSTANCE_CUSTOM; } void fragment() { ALBEDO = COLOR.rgb; }",
+				 "render_mode unshaded; void vertex() { COLOR = vec4(INSTANCE_ID == 0 ? 1.0 : 0.0); } void fragment() { ALBEDO = "
+				 "COLOR.rgb; }",
+				 "render_mode unshaded; void fragment() { ALBEDO = vec3(abs(VERTEX.x - WORLD_MATRIX[3].x) < 0.3 ? 1.0 : 0.0); }",
+		 }) {
+		EXPECT_EQ(count_white(code), 10) << code;
+	}
+	const RID lamp = keep(server.omni_light_create());
+	server.light_set_param(lamp, VS::LIGHT_PARAM_RANGE, 20);
+	server.light_set_param(lamp, VS::LIGHT_PARAM_ENERGY, 8);
+	server.light_set_cull_mask(lamp, 1);
+	add(lamp, Transform(Basis(), Vector3(0, 0, 5)));
+	server.instance_set_layer_mask(copies[7], 2);
+	EXPECT_EQ(count_white("void fragment() { SPECULAR = 0.0; }"), 9);
+	EXPECT_FALSE(is_white(0, 1));
+}
+
 TEST_P(SceneGeometry, is_lit_without_normals_and_when_pressed_flat) {
 	add(keep(server.directional_light_create()));
 	const String code = "void fragment() { SPECULAR = 0.0; }";

@@ -15,10 +15,12 @@ ATTRIBUTE vec2 uv_attrib;
 #if defined(ENABLE_UV2_INTERP) || defined(USE_LIGHTMAP)
 ATTRIBUTE vec2 uv2_attrib;
 #endif
-#ifdef USE_INSTANCING
+// Where the instance is; with USE_INSTANCING, where it is within the one that all of them belong to. The same program draws one instance,
+// for which these are constants, and all those that differ in nothing else.
 ATTRIBUTE vec4 instance_xform_row_0;
 ATTRIBUTE vec4 instance_xform_row_1;
 ATTRIBUTE vec4 instance_xform_row_2;
+#ifdef USE_INSTANCING
 ATTRIBUTE vec4 instance_color;
 #ifdef ENABLE_INSTANCE_CUSTOM
 ATTRIBUTE vec4 instance_custom_data;
@@ -100,10 +102,10 @@ void place_vertex() {
 	uv2_interp = uv2_attrib;
 #endif
 
-	world_matrix = world_transform;
+	world_matrix = transpose(mat4(instance_xform_row_0, instance_xform_row_1, instance_xform_row_2, vec4(0.0, 0.0, 0.0, 1.0)));
 	final_projection_matrix = projection_matrix;
 #ifdef USE_INSTANCING
-	world_matrix *= transpose(mat4(instance_xform_row_0, instance_xform_row_1, instance_xform_row_2, vec4(0.0, 0.0, 0.0, 1.0)));
+	world_matrix = world_transform * world_matrix;
 #ifdef ENABLE_COLOR_INTERP
 	color_interp *= instance_color;
 #endif
