@@ -268,3 +268,29 @@ TEST(Control, FindsItsLook) {
 	EXPECT_EQ(control->get_constant("gap"), 0);
 	memdelete(control);
 }
+
+TEST(Control, HearsOfTheProjectsTheme) {
+	const Ref<Theme> project(memnew(Theme));
+	Theme::set_project_default(project);
+	{
+		GUIStage stage;
+		ThemedControl *control = stage.add<ThemedControl>();
+		const auto count_changes = [&] {
+			stage.message_queue.flush();
+			control->take();
+			stage.tree->idle(0);
+			return control->take();
+		};
+		EXPECT_EQ(count_changes(), 0);
+		project->set_constant("gap", "Control", 1);
+		EXPECT_EQ(count_changes(), 1);
+		project->set_constant("gap", "Control", 2);
+		EXPECT_EQ(count_changes(), 1);
+		// One that changes it in turn stops nothing.
+		control->on_change = [&] { project->set_stylebox("panel", "Control", Ref<StyleBox>()); };
+		control->on_change();
+		EXPECT_EQ(count_changes(), 1);
+		EXPECT_EQ(count_changes(), 1);
+	}
+	Theme::set_project_default(Ref<Theme>());
+}
