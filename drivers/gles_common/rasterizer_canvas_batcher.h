@@ -12,6 +12,8 @@
 #include "drivers/gles_common/rasterizer_storage_gles.h"
 #include "servers/visual/rasterizer/rasterizer_canvas.h"
 
+#include <array>
+
 class RasterizerCanvasBatcher {
 public:
 	using Item = RasterizerCanvas::Item;
@@ -206,6 +208,11 @@ protected:
 	};
 	// The source shrinks by the inset on each side.
 	static RectCorners get_rect_corners(const Item::CommandRect &p_rect, const Vector2 &p_texpixel_size, real_t p_inset = 0);
+	// Around a line that is wider than a pixel.
+	static std::array<Vector2, 4> get_line_corners(const Item::CommandLine &p_line);
+	static constexpr int CIRCLE_CORNERS = 32;
+	// For a radius of 1.
+	static const std::array<Vector2, CIRCLE_CORNERS> &get_circle_corners();
 	// How vertices tell where normals point, as canvas.glsl has it.
 	static float get_light_angle(bool p_flips_h, bool p_flips_v, const Transform2D &p_transform = Transform2D());
 
@@ -253,6 +260,8 @@ protected:
 private:
 	// Nine rectangles.
 	static constexpr uint32_t NINEPATCH_VERTICES = 36;
+	// Of a circle. Longer lines are quicker to draw alone.
+	static constexpr uint32_t MAX_SHAPE_VERTICES = CIRCLE_CORNERS * 2;
 
 	struct FillContext;
 	struct JoinTraits;
@@ -287,12 +296,17 @@ private:
 	// Filling. Those that answer false found no room: what is there is drawn, and the command comes again.
 	void fill_joined_item(const JoinedItem &p_joined, const Item *p_clip_owner, bool p_lit);
 	bool _fill_command(FillContext &r_context, uint32_t p_command);
+	bool _is_quicker_alone(const FillContext &p_context, BatchKind p_kind, uint32_t p_command) const;
 	void _fill_transform(FillContext &r_context, uint32_t p_command);
 	void _fill_generic(FillContext &r_context, uint32_t p_command);
 	bool _fill_rect(FillContext &r_context, const Item::CommandRect &p_rect, uint32_t p_command);
 	bool _fill_ninepatch(FillContext &r_context, const Item::CommandNinePatch &p_patch, uint32_t p_command);
 	bool _fill_polygon(FillContext &r_context, const Item::CommandPolygon &p_polygon, uint32_t p_command);
+	bool _fill_polyline(FillContext &r_context, const Item::CommandPolyLine &p_polyline, BatchKind p_kind, uint32_t p_command);
 	bool _fill_line(FillContext &r_context, const Item::CommandLine &p_line, BatchKind p_kind, uint32_t p_command);
+	bool _fill_circle(FillContext &r_context, const Item::CommandCircle &p_circle, uint32_t p_command);
+	bool _fill_shape(FillContext &r_context, BatchKind p_kind, const Vector2 *p_points, uint32_t p_point_count, const Color &p_color,
+			uint32_t p_command);
 	const Vector2 *_skin_polygon_on_cpu(const Item::CommandPolygon &p_polygon, const Item *p_item);
 	bool _has_room(const FillContext &p_context, BatchKind p_kind, uint32_t p_vertices) const;
 	BatchRecord &_get_batch(FillContext &r_context, BatchKind p_kind, uint32_t p_command, int p_texture_slot, const Color &p_color);

@@ -76,12 +76,15 @@ bool RasterizerCanvasBatcher::_fill_command(FillContext &r_context, uint32_t p_c
 		return true;
 	}
 	const BatchKind kind = _get_kind(r_context.item, command);
-	if (kind == BATCH_GENERIC) {
+	if (kind == BATCH_GENERIC || _is_quicker_alone(r_context, kind, p_command)) {
 		_fill_generic(r_context, p_command);
 		return true;
 	}
 	switch (command->type) {
 		case Item::Command::TYPE_LINE: return _fill_line(r_context, *static_cast<const Item::CommandLine *>(command), kind, p_command);
+		case Item::Command::TYPE_POLYLINE:
+			return _fill_polyline(r_context, *static_cast<const Item::CommandPolyLine *>(command), kind, p_command);
+		case Item::Command::TYPE_CIRCLE: return _fill_circle(r_context, *static_cast<const Item::CommandCircle *>(command), p_command);
 		case Item::Command::TYPE_NINE_PATCH:
 			return _fill_ninepatch(r_context, *static_cast<const Item::CommandNinePatch *>(command), p_command);
 		case Item::Command::TYPE_POLYGON: return _fill_polygon(r_context, *static_cast<const Item::CommandPolygon *>(command), p_command);
@@ -98,6 +101,26 @@ bool RasterizerCanvasBatcher::_fill_command(FillContext &r_context, uint32_t p_c
 		}
 	}
 	return _fill_rect(r_context, *static_cast<const Item::CommandRect *>(command), p_command);
+}
+
+// Commands of different kinds don't share an array of vertices. For a few lines or circles between others a new one doesn't pay.
+bool RasterizerCanvasBatcher::_is_quicker_alone(const FillContext &p_context, BatchKind p_kind, uint32_t p_command) const {
+	const Item::Commands &commands = p_context.item->commands;
+	const Item::Command::Type type = commands[p_command]->type;
+	if (!p_context.is_single_item || !(p_context.sequence_kinds & ~(1u << p_kind)) ||
+			(type != Item::Command::TYPE_LINE && type != Item::Command::TYPE_POLYLINE && type != Item::Command::TYPE_CIRCLE)) {
+		return false;
+	}
+	int neighbour_count = 0;
+	for (uint32_t i = p_command + 1; i < commands.size() && neighbour_count < 3; ++i) {
+		if (commands[i]->type != Item::Command::TYPE_TRANSFORM) {
+			if (_get_kind(p_context.item, commands[i]) != p_kind) {
+				return true;
+			}
+			++neighbour_count;
+		}
+	}
+	return neighbour_count < 3;
 }
 
 void RasterizerCanvasBatcher::_fill_transform(FillContext &r_context, uint32_t p_command) {
@@ -414,15 +437,89 @@ bool RasterizerCanvasBatcher::_fill_polygon(FillContext &r_context, const Item::
 	return true;
 }
 
-bool RasterizerCanvasBatcher::_fill_line(FillContext &r_context, const Item::CommandLine &p_line, BatchKind p_kind, uint32_t p_command) {
-	if (!_has_room(r_context, p_kind, 2)) {
+// Quads or lines in one colour.
+bool RasterizerCanvasBatcher::_fill_shape(FillContext &r_context, BatchKind p_kind, const Vector2 *p_points, uint32_t p_point_count,
+		const Color &p_color, uint32_t p_command) {
+	if (!_has_room(r_context, p_kind, p_point_count)) {
 		return false;
 	}
-	r_context.texture_slot = -1;
-	++_get_batch(r_context, p_kind, p_command, -1, p_line.color * r_context.baked_modulate).num_commands;
-	batch_state.vertices.push_back({ r_context.place(p_line.from), Vector2() });
-	batch_state.vertices.push_back({ r_context.place(p_line.to), Vector2() });
+	const bool is_line = p_kind != BATCH_RECT;
+	r_context.texture_slot = is_line ? -1 : _find_or_add_batch_texture(RID(), RID(), false, r_context.texture_slot);
+	BatchRecord &batch = _get_batch(r_context, p_kind, p_command, r_context.texture_slot, p_color * r_context.baked_modulate);
+	const uint32_t first_vertex = batch_state.vertices.size();
+	for (uint32_t i = 0; i < p_point_count; ++i) {
+		batch_state.vertices.push_back({ r_context.place(p_points[i]), Vector2() });
+	}
+	if (is_line) {
+		batch.num_commands += p_point_count / 2;
+		return true;
+	}
+	batch.num_commands += p_point_count / 4;
+	batch_state.total_quads += p_point_count / 4;
+	_fill_attributes(r_context, first_vertex);
 	return true;
+}
+
+bool RasterizerCanvasBatcher::_fill_line(FillContext &r_context, const Item::CommandLine &p_line, BatchKind p_kind, uint32_t p_command) {
+	if (p_kind == BATCH_RECT) {
+		return _fill_shape(r_context, p_kind, get_line_corners(p_line).data(), 4, p_line.color, p_command);
+	}
+	const Vector2 points[] = { p_line.from, p_line.to };
+	return _fill_shape(r_context, p_kind, points, 2, p_line.color, p_command);
+}
+
+bool RasterizerCanvasBatcher::_fill_polyline(
+		FillContext &r_context, const Item::CommandPolyLine &p_polyline, BatchKind p_kind, uint32_t p_command) {
+	Vector2 vertices[MAX_SHAPE_VERTICES];
+	uint32_t count = 0;
+	if (p_kind == BATCH_LINE) {
+		const Vector<Vector2> &points = p_polyline.lines;
+		for (int i = 0; i + 1 < points.size(); i += p_polyline.multiline ? 2 : 1) {
+			vertices[count++] = points[i];
+			vertices[count++] = points[i + 1];
+		}
+		return _fill_shape(r_context, p_kind, vertices, count, p_polyline.line_colors[0], p_command);
+	}
+	// With the triangles of the strip, in its order.
+	const Vector<Vector2> &strip = p_polyline.triangles;
+	for (int i = 0; i + 3 < strip.size(); i += 2) {
+		for (const int corner : { 2, 0, 1, 3 }) {
+			vertices[count++] = strip[i + corner];
+		}
+	}
+	return _fill_shape(r_context, p_kind, vertices, count, p_polyline.triangle_colors[0], p_command);
+}
+
+bool RasterizerCanvasBatcher::_fill_circle(FillContext &r_context, const Item::CommandCircle &p_circle, uint32_t p_command) {
+	// Two triangles of the fan each.
+	const std::array<Vector2, CIRCLE_CORNERS> &corners = get_circle_corners();
+	Vector2 vertices[CIRCLE_CORNERS * 2];
+	Vector2 *next = vertices;
+	for (int i = 0; i < CIRCLE_CORNERS; i += 2) {
+		*next++ = p_circle.pos;
+		for (int corner = i; corner <= i + 2; ++corner) {
+			*next++ = p_circle.pos + corners[corner % CIRCLE_CORNERS] * p_circle.radius;
+		}
+	}
+	return _fill_shape(r_context, BATCH_RECT, vertices, std::size(vertices), p_circle.color, p_command);
+}
+
+std::array<Vector2, 4> RasterizerCanvasBatcher::get_line_corners(const Item::CommandLine &p_line) {
+	const Vector2 direction = (p_line.from - p_line.to).normalized();
+	const Vector2 side = Vector2(direction.y, -direction.x) * p_line.width * 0.5;
+	return { p_line.from - side, p_line.from + side, p_line.to + side, p_line.to - side };
+}
+
+const std::array<Vector2, RasterizerCanvasBatcher::CIRCLE_CORNERS> &RasterizerCanvasBatcher::get_circle_corners() {
+	static const auto corners = [] {
+		std::array<Vector2, CIRCLE_CORNERS> made;
+		for (int i = 0; i < CIRCLE_CORNERS; ++i) {
+			const real_t angle = i * real_t(Math_TAU) / CIRCLE_CORNERS;
+			made[i] = Vector2(std::sin(angle), std::cos(angle));
+		}
+		return made;
+	}();
+	return corners;
 }
 
 // Writes all vertices with what else they have. Colours that batches differ by are then in the vertices.

@@ -146,10 +146,8 @@ void RasterizerCanvasGLES::_draw_line(const Item::CommandLine &p_line) {
 		_draw_primitive(2, points);
 		return;
 	}
-	const Vector2 direction = (p_line.from - p_line.to).normalized();
-	const Vector2 side = Vector2(direction.y, -direction.x) * p_line.width * 0.5;
-	const Vector2 corners[] = { p_line.from - side, p_line.from + side, p_line.to + side, p_line.to - side };
-	_draw_primitive(4, corners);
+	const std::array<Vector2, 4> corners = get_line_corners(p_line);
+	_draw_primitive(4, corners.data());
 	if (p_line.antialiased) {
 		const SmoothLines smooth(true);
 		for (int i = 0; i < 4; ++i) {
@@ -301,23 +299,21 @@ void RasterizerCanvasGLES::_draw_circle(const Item::CommandCircle &p_circle) {
 		return;
 	}
 	_bind_canvas_texture(RID(), RID());
-	constexpr int CORNERS = 32;
-	Vector2 points[CORNERS + 1];
-	int indices[CORNERS * 3];
-	for (int i = 0; i < CORNERS; ++i) {
-		const real_t angle = i * real_t(Math_TAU) / CORNERS;
-		points[i] = p_circle.pos + Vector2(std::sin(angle), std::cos(angle)) * p_circle.radius;
+	Vector2 points[CIRCLE_CORNERS + 1];
+	int indices[CIRCLE_CORNERS * 3];
+	for (int i = 0; i < CIRCLE_CORNERS; ++i) {
+		points[i] = p_circle.pos + get_circle_corners()[i] * p_circle.radius;
 		indices[i * 3] = i;
-		indices[i * 3 + 1] = (i + 1) % CORNERS;
-		indices[i * 3 + 2] = CORNERS;
+		indices[i * 3 + 1] = (i + 1) % CIRCLE_CORNERS;
+		indices[i * 3 + 2] = CIRCLE_CORNERS;
 	}
-	points[CORNERS] = p_circle.pos;
+	points[CIRCLE_CORNERS] = p_circle.pos;
 	Geometry geometry;
-	geometry.vertex_count = CORNERS + 1;
+	geometry.vertex_count = CIRCLE_CORNERS + 1;
 	geometry.vertices = points;
 	geometry.colors = &p_circle.color;
 	geometry.single_color = true;
-	geometry.index_count = CORNERS * 3;
+	geometry.index_count = CIRCLE_CORNERS * 3;
 	geometry.indices = indices;
 	_draw_polygon(geometry);
 }

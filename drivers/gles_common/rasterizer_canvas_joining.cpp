@@ -20,11 +20,26 @@ struct RasterizerCanvasBatcher::JoinTraits {
 };
 
 RasterizerCanvasBatcher::BatchKind RasterizerCanvasBatcher::_get_kind(const Item *p_item, const Item::Command *p_command) const {
+	const bool has_room_for_shapes = batch_state.vertex_buffer_units >= MAX_SHAPE_VERTICES;
 	switch (p_command->type) {
 		case Item::Command::TYPE_LINE: {
 			const auto *line = static_cast<const Item::CommandLine *>(p_command);
-			return line->width > 1 ? BATCH_GENERIC : line->antialiased ? BATCH_LINE_SMOOTH : BATCH_LINE;
+			if (line->width > 1) {
+				return line->antialiased ? BATCH_GENERIC : BATCH_RECT;
+			}
+			return line->antialiased ? BATCH_LINE_SMOOTH : BATCH_LINE;
 		}
+		case Item::Command::TYPE_POLYLINE: {
+			const auto *polyline = static_cast<const Item::CommandPolyLine *>(p_command);
+			const bool is_thin = polyline->triangles.empty();
+			const uint32_t point_count = is_thin ? polyline->lines.size() : polyline->triangles.size();
+			const int color_count = is_thin ? polyline->line_colors.size() : polyline->triangle_colors.size();
+			if (polyline->antialiased || color_count != 1 || point_count * 2 > MAX_SHAPE_VERTICES || !has_room_for_shapes) {
+				return BATCH_GENERIC;
+			}
+			return is_thin ? BATCH_LINE : BATCH_RECT;
+		}
+		case Item::Command::TYPE_CIRCLE: return has_room_for_shapes ? BATCH_RECT : BATCH_GENERIC;
 		case Item::Command::TYPE_RECT: {
 			// Only a shader can leave the source, and then the program needs to know where that ends.
 			const auto *rect = static_cast<const Item::CommandRect *>(p_command);

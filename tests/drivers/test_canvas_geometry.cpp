@@ -229,6 +229,17 @@ TEST_P(CanvasPicture, takes_few_draws_for_many_items) {
 	};
 	EXPECT_EQ(get_draws(true), 3);
 	EXPECT_EQ(get_draws(false), 60);
+	// Shapes join rectangles.
+	const RID shapes = make_item();
+	for (int i = 0; i < 5; ++i) {
+		const Color color(0, 1, 1);
+		server.canvas_item_add_line(shapes, Vector2(i * 12, 0), Vector2(i * 12, 9), color, 3);
+		server.canvas_item_add_rect(shapes, Rect2(i * 12, 12, 8, 4), color);
+		server.canvas_item_add_circle(shapes, Vector2(i * 12, 20), 3, color);
+		server.canvas_item_add_polyline(shapes, { Vector2(i * 12, 40), Vector2(i * 12, 50), Vector2(32, 60) }, { color }, 2);
+	}
+	EXPECT_EQ(get_draws(true), 4);
+	EXPECT_EQ(get_draws(false), 80);
 }
 
 TEST_P(CanvasPicture, compiles_nothing_for_a_frame_like_the_last) {

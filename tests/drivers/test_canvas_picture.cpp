@@ -197,7 +197,7 @@ TEST_P(CanvasPicture, looks_the_same_in_batches) {
 				const Rect2 rect(pick(56), pick(56), 2 + pick(8) * 2, 2 + pick(8) * 2);
 				const Color color(pick(5) * 0.25, pick(5) * 0.25, pick(5) * 0.25, pick(4) ? 1 : 0.5);
 				const RID &texture = textures[pick(3)];
-				switch (pick(9)) {
+				switch (pick(11)) {
 					case 0: server.canvas_item_add_rect(item, rect, color); break;
 					case 1:
 						server.canvas_item_add_polygon(
@@ -209,6 +209,22 @@ TEST_P(CanvasPicture, looks_the_same_in_batches) {
 						break;
 					case 3: server.canvas_item_add_set_transform(item, Transform2D(0, Vector2(pick(8), pick(8)))); break;
 					case 4: server.canvas_item_add_circle(item, rect.position, 5, color); break;
+					case 5:
+						server.canvas_item_add_line(item, rect.position, rect.get_end() - Vector2(0, pick(9)), color, 2 + pick(3));
+						break;
+					case 6: {
+						Vector<Vector2> points;
+						for (int k = 0; k < 4 + pick(3) * 10; ++k) {
+							points.push_back(Vector2(pick(56), pick(56)));
+						}
+						const Vector<Color> colors{ color };
+						if (pick(4)) {
+							server.canvas_item_add_polyline(item, points, colors, 1 + pick(3), pick(4) == 0);
+						} else {
+							server.canvas_item_add_multiline(item, points, colors);
+						}
+						break;
+					}
 					default: server.canvas_item_add_texture_rect(item, rect, texture, false, color, pick(4) == 0); break;
 				}
 			}
