@@ -161,6 +161,7 @@ private:
 			RasterizerCanvas::Light *p_lights, RasterizerCanvas::Light *p_masked_lights, int p_canvas_layer);
 	void _render_item(Item *p_item, const Inherited &p_from_parent);
 	Rect2 _get_skinned_rect(Item *p_item, const Transform2D &p_global_transform) const;
+	static void _sort_by_y(YKey *p_begin, YKey *p_end);
 	void _collect_y_sorted(Item *p_item, const Transform2D &p_transform, Item *p_material_owner, const Color &p_modulate);
 	void _mask_lights(RasterizerCanvas::Item *p_items, int p_z, RasterizerCanvas::Light *p_masked_lights, int p_canvas_layer) const;
 };

@@ -4,6 +4,8 @@
 #include "servers/visual/visual_server_canvas.h"
 #include "servers/visual/visual_server_globals.h"
 
+#include <algorithm>
+
 using Item = VisualServerCanvas::Item;
 using Light = RasterizerCanvas::Light;
 
@@ -97,10 +99,7 @@ void VisualServerCanvas::_render_item(Item *p_item, const Inherited &p_from_pare
 	const uint32_t y_sorted_first = y_sorted.size();
 	if (p_item->sort_y) {
 		_collect_y_sorted(p_item, Transform2D(), own.material_owner, Color(1, 1, 1, 1));
-		// Maps come in order.
-		if (!std::is_sorted(y_keys.begin() + y_sorted_first, y_keys.end(), YSort())) {
-			SortArray<YKey, YSort>().sort(y_keys.ptr() + y_sorted_first, y_keys.size() - y_sorted_first);
-		}
+		_sort_by_y(y_keys.begin() + y_sorted_first, y_keys.end());
 	}
 	const uint32_t y_sorted_end = y_sorted.size();
 	const auto render_children = [&](bool p_behind) {
@@ -162,6 +161,21 @@ Rect2 VisualServerCanvas::_get_skinned_rect(Item *p_item, const Transform2D &p_g
 
 bool VisualServerCanvas::YSort::operator()(const YKey &p_left, const YKey &p_right) const {
 	return Math::is_equal_approx(p_left.y, p_right.y) ? p_left.index < p_right.index : p_left.y < p_right.y;
+}
+
+// Maps come in order, and few walk about in them: only around these there is something to do.
+void VisualServerCanvas::_sort_by_y(YKey *p_begin, YKey *p_end) {
+	if (std::is_sorted(p_begin, p_end, YSort())) {
+		return;
+	}
+	if (p_end - p_begin <= 64) {
+		SortArray<YKey, YSort>().sort(p_begin, p_end - p_begin);
+		return;
+	}
+	YKey *middle = p_begin + (p_end - p_begin) / 2;
+	_sort_by_y(p_begin, middle);
+	_sort_by_y(middle, p_end);
+	std::inplace_merge(p_begin, middle, p_end, YSort());
 }
 
 void VisualServerCanvas::_collect_y_sorted(Item *p_item, const Transform2D &p_transform, Item *p_material_owner, const Color &p_modulate) {

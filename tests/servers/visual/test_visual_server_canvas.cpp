@@ -79,6 +79,24 @@ TEST_F(CanvasDrawing, SortsByHeight) {
 	EXPECT_EQ(draw_items(), "0:ground high2 low");
 }
 
+TEST_F(CanvasDrawing, SortsThoseWhoWalkIntoALargeMap) {
+	const RID ground = add_item("0", canvas);
+	server.canvas_item_set_sort_children_by_y(ground, true);
+	std::vector<std::pair<int, int>> places;
+	for (int i = 1; i <= 400; ++i) {
+		// Cells in rows of ten, and some in front, between and behind them who stand anywhere.
+		const bool walks = i < 5 || i % 90 == 0 || i > 390;
+		places.emplace_back(walks ? i * 37 % 40 : i / 10, i);
+		add_item(std::to_string(i).c_str(), ground, Vector2(0, places.back().first));
+	}
+	std::sort(places.begin(), places.end());
+	std::string expected = "0:0";
+	for (const auto &[y, i] : places) {
+		expected += " " + std::to_string(i);
+	}
+	EXPECT_EQ(draw_items(), expected);
+}
+
 TEST_F(CanvasDrawing, PassesMaterialsAndClipsDown) {
 	const RID material = server.material_create();
 	const RID top = add_item("top", canvas, Vector2(5.4, 0));
