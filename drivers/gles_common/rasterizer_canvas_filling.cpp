@@ -292,22 +292,65 @@ RasterizerCanvasBatcher::RectCorners RasterizerCanvasBatcher::get_rect_corners(
 	return corners;
 }
 
+bool RasterizerCanvasBatcher::clips_filter(const Item::CommandRect &p_rect, uint32_t p_texture_flags, const Material *p_material) {
+	if (!(p_rect.flags & Item::RECT_FLAG_CLIP_FILTER) || !(p_texture_flags & VisualServer::TEXTURE_FLAG_FILTER)) {
+		return false;
+	}
+	const Shader *shader = _get_shader(p_material);
+	return !shader || !(shader->canvas_item.uses_uv || shader->canvas_item.writes_uv || shader->canvas_item.uses_vertex);
+}
+
+RasterizerCanvasBatcher::RectCorners RasterizerCanvasBatcher::get_clipped_piece(
+		const Item::CommandRect &p_rect, const RectCorners &p_corners, int p_piece) {
+	const Vector2 size = p_rect.source.size;
+	const Vector2 texels = p_rect.flags & Item::RECT_FLAG_TRANSPOSE ? Vector2(size.y, size.x) : size;
+	RectCorners piece = p_corners;
+	for (int i = 0; i < 4; ++i) {
+		const int steps[] = { p_piece % 3 + (i == 1 || i == 2), p_piece / 3 + (i >= 2) };
+		Vector2 weights;
+		for (int axis = 0; axis < 2; ++axis) {
+			const real_t half_texel = 0.5f / MAX(texels[axis], real_t(1));
+			weights[axis] = steps[axis] < 2 ? half_texel : 1 - half_texel;
+			const real_t begin = p_corners.points[0][axis];
+			const real_t end = p_corners.points[2][axis];
+			piece.points[i][axis] = steps[axis] == 0 ? begin : steps[axis] == 3 ? end : begin + (end - begin) * weights[axis];
+		}
+		const Vector2(&uvs)[4] = p_corners.uvs;
+		piece.uvs[i] = uvs[0] + (uvs[1] - uvs[0]) * weights.x + (uvs[3] - uvs[0]) * weights.y;
+	}
+	return piece;
+}
+
 bool RasterizerCanvasBatcher::_fill_rect(FillContext &r_context, const Item::CommandRect &p_rect, uint32_t p_command) {
-	if (!_has_room(r_context, BATCH_RECT, 4)) {
+	const bool may_clip = p_rect.flags & Item::RECT_FLAG_CLIP_FILTER;
+	if (!_has_room(r_context, BATCH_RECT, may_clip ? NINEPATCH_VERTICES : 4)) {
 		return false;
 	}
 	const bool tiles = p_rect.flags & Item::RECT_FLAG_TILE;
 	r_context.texture_slot = _find_or_add_batch_texture(p_rect.texture, p_rect.normal_map, tiles, r_context.texture_slot);
-	++_get_batch(r_context, BATCH_RECT, p_command, r_context.texture_slot, p_rect.modulate * r_context.baked_modulate).num_commands;
-	++batch_state.total_quads;
-
 	const BatchTex &texture = batch_state.batch_textures[r_context.texture_slot];
+	const bool is_clipped = may_clip && clips_filter(p_rect, texture.flags, _storage->get_material(_get_material_rid(r_context.item)));
+	const int quad_count = is_clipped ? 9 : 1;
+	_get_batch(r_context, BATCH_RECT, p_command, r_context.texture_slot, p_rect.modulate * r_context.baked_modulate).num_commands +=
+			quad_count;
+	batch_state.total_quads += quad_count;
+
 	const bool is_contracted = contracts_uvs && !(texture.flags & VisualServer::TEXTURE_FLAG_FILTER);
 	const RectCorners corners = get_rect_corners(p_rect, texture.texpixel_size, is_contracted ? uv_contract_amount : 0);
-	for (int i = 0; i < 4; ++i) {
-		batch_state.vertices.push_back({ r_context.place(corners.points[i]), corners.uvs[i] });
+	const auto add = [&](const RectCorners &p_quad) {
+		for (int i = 0; i < 4; ++i) {
+			batch_state.vertices.push_back({ r_context.place(p_quad.points[i]), p_quad.uvs[i] });
+		}
+	};
+	if (!is_clipped) {
+		add(corners);
+	} else {
+		for (int i = 0; i < quad_count; ++i) {
+			add(get_clipped_piece(p_rect, corners, i));
+		}
 	}
-	_fill_attributes(r_context, batch_state.vertices.size() - 4, p_rect.normal_map.is_valid(), corners.flips_h, corners.flips_v);
+	_fill_attributes(
+			r_context, batch_state.vertices.size() - quad_count * 4, p_rect.normal_map.is_valid(), corners.flips_h, corners.flips_v);
 	return true;
 }
 

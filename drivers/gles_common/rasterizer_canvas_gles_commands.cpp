@@ -192,8 +192,9 @@ void RasterizerCanvasGLES::_draw_rect(const Item::CommandRect &p_rect) {
 	}
 	VertexMode mode;
 	mode.texture_rect = true;
-	if (use_nvidia_rect_workaround) {
-		_draw_rect_primitive(p_rect);
+	const bool is_clipped = texture && clips_filter(p_rect, texture->flags, state.material);
+	if (use_nvidia_rect_workaround || is_clipped) {
+		_draw_rect_primitive(p_rect, is_clipped);
 	} else if (_set_texture_rect_mode(mode)) {
 		Rect2 rect = p_rect.rect.abs();
 		Rect2 source(0, 0, 1, 1);
@@ -213,8 +214,8 @@ void RasterizerCanvasGLES::_draw_rect(const Item::CommandRect &p_rect) {
 	}
 }
 
-// As four vertices.
-void RasterizerCanvasGLES::_draw_rect_primitive(const Item::CommandRect &p_rect) {
+// As four vertices, or four for each piece.
+void RasterizerCanvasGLES::_draw_rect_primitive(const Item::CommandRect &p_rect, bool p_is_clipped) {
 	const bool has_angles = state.current_normal.is_valid();
 	VertexMode mode;
 	mode.light_angle = has_angles;
@@ -222,7 +223,10 @@ void RasterizerCanvasGLES::_draw_rect_primitive(const Item::CommandRect &p_rect)
 		const RectCorners corners = get_rect_corners(p_rect, state.color_texpixel_size);
 		const float angle = get_light_angle(corners.flips_h, corners.flips_v);
 		const float angles[] = { angle, angle, angle, angle };
-		_draw_primitive(4, corners.points, nullptr, corners.uvs, has_angles ? angles : nullptr);
+		for (int i = 0; i < (p_is_clipped ? 9 : 1); ++i) {
+			const RectCorners &piece = p_is_clipped ? get_clipped_piece(p_rect, corners, i) : corners;
+			_draw_primitive(4, piece.points, nullptr, piece.uvs, has_angles ? angles : nullptr);
+		}
 	}
 }
 

@@ -43,6 +43,9 @@ RasterizerCanvasBatcher::BatchKind RasterizerCanvasBatcher::_get_kind(const Item
 		case Item::Command::TYPE_RECT: {
 			// Only a shader can leave the source, and then the program needs to know where that ends.
 			const auto *rect = static_cast<const Item::CommandRect *>(p_command);
+			if (rect->flags & Item::RECT_FLAG_CLIP_FILTER && batch_state.vertex_buffer_units < NINEPATCH_VERTICES) {
+				return BATCH_GENERIC;
+			}
 			const RID &material = _get_material_rid(p_item);
 			if (rect->flags & Item::RECT_FLAG_CLIP_UV && material.is_valid()) {
 				const Shader *shader = _get_shader(_storage->get_material(material));

@@ -281,6 +281,7 @@ public:
 			bool uses_modulate = false;
 			bool uses_color = false;
 			bool uses_vertex = false;
+			bool uses_uv = false;
 			bool writes_uv = false;
 			bool uses_world_matrix = false;
 			bool uses_extra_matrix = false;

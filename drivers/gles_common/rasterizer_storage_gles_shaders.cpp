@@ -35,6 +35,7 @@ static constexpr Flag<CanvasItem> CANVAS_ITEM_USES[] = {
 	{ "MODULATE", &CanvasItem::uses_modulate },
 	{ "COLOR", &CanvasItem::uses_color },
 	{ "VERTEX", &CanvasItem::uses_vertex },
+	{ "UV", &CanvasItem::uses_uv },
 	{ "WORLD_MATRIX", &CanvasItem::uses_world_matrix },
 	{ "EXTRA_MATRIX", &CanvasItem::uses_extra_matrix },
 	{ "PROJECTION_MATRIX", &CanvasItem::uses_projection_matrix },

@@ -2,6 +2,7 @@
 
 #include "core/math/truncation.h"
 #include "core/object/class_db.h"
+#include "scene/textures/filter_clip.h"
 
 void AtlasTexture::set_atlas(const Ref<Texture> &p_atlas) {
 	FAIL_IF(p_atlas == this);
@@ -77,6 +78,7 @@ Rect2 AtlasTexture::_get_shown_region() const {
 
 void AtlasTexture::_draw(const RID &p_canvas_item, const Rect2 &p_rect, const Rect2 &p_src_rect, const Color &p_modulate, bool p_transpose,
 		const Ref<Texture> &p_normal_map) const {
+	const FilterClip clip(p_canvas_item, filter_clip);
 	VisualServer::get_singleton()->canvas_item_add_texture_rect_region(
 			p_canvas_item, p_rect, atlas->get_rid(), p_src_rect, p_modulate, p_transpose, _get_rid_or_none(p_normal_map), filter_clip);
 }

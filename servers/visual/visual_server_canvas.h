@@ -52,6 +52,8 @@ public:
 		bool z_relative = true;
 		bool sort_y = false;
 		bool use_parent_material = false;
+		// For the regions that come next.
+		bool filter_clip = false;
 		// The second one doesn't reach the children.
 		Color modulate{ 1, 1, 1, 1 };
 		Color self_modulate{ 1, 1, 1, 1 };

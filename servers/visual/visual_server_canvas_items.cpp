@@ -298,8 +298,14 @@ void VisualServerCanvas::canvas_item_add_texture_rect_region(const RID &p_item, 
 		SWAP(rect->rect.size.x, rect->rect.size.y);
 	}
 	if (p_clip_uv) {
-		rect->flags |= Item::RECT_FLAG_CLIP_UV;
+		rect->flags |= Item::RECT_FLAG_CLIP_UV | (canvas_item->filter_clip ? Item::RECT_FLAG_CLIP_FILTER : 0);
 	}
+}
+
+void VisualServerCanvas::canvas_item_set_filter_clip(const RID &p_item, bool p_enabled) {
+	Item *canvas_item = canvas_item_owner.getornull(p_item);
+	FAIL_IF(!canvas_item);
+	canvas_item->filter_clip = p_enabled;
 }
 
 void VisualServerCanvas::canvas_item_add_nine_patch(const RID &p_item, const Rect2 &p_rect, const Rect2 &p_source, const RID &p_texture,

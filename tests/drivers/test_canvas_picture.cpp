@@ -36,6 +36,35 @@ INSTANTIATE_TEST_SUITE_P(GLES3, CanvasWithWorkaround, testing::Values(gl::Versio
 TEST_P(CanvasPicture, turns_textures_as_they_are_asked_to) { expect_turned_textures(); }
 TEST_P(CanvasWithWorkaround, turns_textures_as_they_are_asked_to) { expect_turned_textures(); }
 
+TEST_P(CanvasPicture, keeps_neighbours_out_of_regions_that_want_it) {
+	// A region of one blue and one green pixel, with red all around.
+	constexpr uint32_t RED = 0xFF0000FF, GREEN = 0x00FF00FF, BLUE = 0x0000FFFF;
+	const RID texture =
+			make_texture(4, { RED, RED, RED, RED, RED, BLUE, GREEN, RED, RED, RED, RED, RED }, VisualServer::TEXTURE_FLAG_FILTER);
+	const auto add = [&](const Rect2 &p_rect, bool p_transpose = false) {
+		const RID item = make_item();
+		server.canvas_item_set_filter_clip(item, true);
+		server.canvas_item_add_texture_rect_region(item, p_rect, texture, Rect2(1, 1, 2, 1), Color(1, 1, 1), p_transpose);
+		server.canvas_item_set_filter_clip(item, false);
+		server.canvas_item_add_texture_rect_region(
+				item, Rect2(p_rect.position + Vector2(0, 32), p_rect.size), texture, Rect2(1, 1, 2, 1), Color(1, 1, 1), p_transpose);
+		return item;
+	};
+	add(Rect2(0, 0, 16, 16));
+	add(Rect2(16, 0, -16, 16));
+	add(Rect2(32, 0, 16, 16), true);
+	// Whoever works with coordinates gets the usual ones.
+	server.canvas_item_set_material(add(Rect2(48, 0, 16, 16)), make_material("void fragment() { COLOR = texture(TEXTURE, UV); }"));
+	expect_pixels({ { 0, 0, 0x0000FF }, { 3, 15, 0x0000FF }, { 15, 8, 0x00FF00 }, { 16, 0, 0x00FF00 }, { 31, 15, 0x0000FF },
+			{ 32, 0, 0x0000FF }, { 47, 3, 0x0000FF }, { 32, 15, 0x00FF00 }, { 47, 12, 0x00FF00 } });
+	const Ref<Image> picture = draw();
+	picture->lock();
+	for (const Vector2i &place : { Vector2i(48, 8), Vector2i(0, 40), Vector2i(16, 40), Vector2i(40, 32) }) {
+		EXPECT_GT(picture->get_pixel(place.x, place.y).r, 0.4) << place.x << ", " << place.y;
+	}
+	picture->unlock();
+}
+
 TEST_P(CanvasPicture, draws_all_shapes) {
 	const RID item = make_item();
 	const Color red(1, 0, 0);

@@ -4,6 +4,7 @@
 #include "core/math/truncation.h"
 #include "core/object/class_db.h"
 #include "core/object/object_guard.h"
+#include "scene/textures/filter_clip.h"
 #include "scene/tree/scene_string_names.h"
 
 // A mark for outside tools; the engine only carries it.
@@ -23,6 +24,7 @@ Sprite::DrawnFrame Sprite::_get_drawn_frame() const {
 void Sprite::_notification(int p_what) {
 	if (p_what == NOTIFICATION_DRAW && texture.is_valid()) {
 		const DrawnFrame drawn = _get_drawn_frame();
+		const FilterClip clip(get_canvas_item(), drawn.clip_uv);
 		texture->draw_rect_region(get_canvas_item(), drawn.rect, drawn.source, Color(1, 1, 1), false, normal_map, drawn.clip_uv);
 	}
 }

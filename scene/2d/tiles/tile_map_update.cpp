@@ -4,6 +4,7 @@
 #include "scene/2d/tiles/tile_map.h"
 #include "scene/navigation/navigation_2d.h"
 #include "scene/shapes/polygon_shapes_2d.h"
+#include "scene/textures/filter_clip.h"
 #include "scene/tree/scene_tree.h"
 
 struct TileMap::UpdatePass {
@@ -212,6 +213,7 @@ void TileMap::_draw_tile(const Batch &p_batch, const CellPlace &p_place) {
 	if (p_place.region == Rect2()) {
 		tile.texture->draw_rect(p_batch.item, rect, false, tile.modulate, cell.transpose, tile.normal_map);
 	} else {
+		const FilterClip clip(p_batch.item, clip_uv);
 		tile.texture->draw_rect_region(p_batch.item, rect, p_place.region, tile.modulate, cell.transpose, tile.normal_map, clip_uv);
 	}
 }

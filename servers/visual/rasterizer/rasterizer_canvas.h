@@ -122,8 +122,10 @@ public:
 			RECT_FLAG_FLIP_V = 8,
 			// The texture's axes change places. Width and height of `rect` have done so already.
 			RECT_FLAG_TRANSPOSE = 16,
-			// Filtering takes no pixels from outside of `source`.
+			// Texture coordinates stay within `source`, whatever a shader makes of them.
 			RECT_FLAG_CLIP_UV = 32,
+			// Filtering takes no pixels from outside of `source`.
+			RECT_FLAG_CLIP_FILTER = 64,
 		};
 		struct CommandRect : Command {
 			uint8_t flags = 0;
