@@ -158,6 +158,18 @@ BENCHMARK(canvas_drawing) {
 		}
 		stage.measure("1,000 labels of ten letters", 1.3);
 	}
+	{
+		DrawingStage stage(1);
+		for (int i = 0; i < SPRITE_COUNT / 10; ++i) {
+			const RID item = stage.server.canvas_item_create();
+			stage.server.canvas_item_set_parent(item, stage.canvas);
+			for (int line = i * 10; line < i * 10 + 10; ++line) {
+				const Vector2 from = get_place(line);
+				stage.server.canvas_item_add_line(item, from, from + Vector2(8, 8), Color(1, 0.5, 0), 2);
+			}
+		}
+		stage.measure("1,000 drawings of ten thick lines", 1.3);
+	}
 	memdelete(ProjectSettings::get_singleton());
 	memdelete(engine);
 	memdelete(os);

@@ -104,6 +104,30 @@ static void redraw_labels() {
 	compare("redraw 1,000 labels of 40 letters / fill arrays that keep their room", 4, redraw, fill);
 }
 
+// Cells come in order; who walks among them doesn't.
+static void sort_map_by_height() {
+	CanvasStage stage;
+	const RID map = stage.add_item(stage.canvas);
+	stage.server.canvas_item_set_sort_children_by_y(map, true);
+	const auto add = [&](const Vector2 &p_place) {
+		const RID item = stage.add_item(map);
+		stage.server.canvas_item_set_transform(item, Transform2D(0, p_place));
+		stage.server.canvas_item_add_rect(item, Rect2(0, 0, 5, 5), Color(1, 1, 1));
+		return item;
+	};
+	for (int i = 0; i < 40000; ++i) {
+		add(Vector2(i % 200 * 5, i / 200 * 5));
+	}
+	const RID walker = add(Vector2());
+	const auto draw_with_walker_at = [&](real_t p_y) {
+		stage.server.canvas_item_set_transform(walker, Transform2D(0, Vector2(500, p_y)));
+		stage.server.draw(false, 0.016);
+	};
+	compare(
+			"draw a map sorted by height with somebody in its middle / at its end", 1.3, [&] { draw_with_walker_at(500); },
+			[&] { draw_with_walker_at(1000); });
+}
+
 BENCHMARK(canvases) {
 	register_core_types();
 	HeadlessOS *os = memnew(HeadlessOS);
@@ -111,6 +135,7 @@ BENCHMARK(canvases) {
 	RasterizerHeadless::make_current();
 	move_items();
 	redraw_labels();
+	sort_map_by_height();
 	memdelete(settings);
 	memdelete(os);
 	unregister_core_types();
