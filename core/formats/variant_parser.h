@@ -53,14 +53,26 @@ public:
 		virtual ~Stream() = default;
 	};
 
+	// Reads ahead, in blocks: who goes on with the file itself asks here for the position.
 	struct StreamFile : public Stream {
 		// Open, and closed by whoever opened it.
 		FileAccess *file = nullptr;
 
-		CharType get_char() override;
+		CharType get_char() override { return next < end || _read_block() ? *next++ : 0; }
 		bool is_utf8() const override { return true; }
-		bool is_eof() const override;
+		bool is_eof() const override { return past_end; }
 		String get_source() const override;
+		// Behind the last character that was read.
+		uint64_t get_position() const;
+
+	private:
+		const uint8_t *next = nullptr;
+		const uint8_t *end = nullptr;
+		bool past_end = false;
+		uint8_t block[4096];
+
+		// False at the end of the file.
+		bool _read_block();
 	};
 
 	struct StreamString : public Stream {

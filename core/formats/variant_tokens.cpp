@@ -4,20 +4,19 @@
 #include "core/text/characters.h"
 #include "core/text/text_buffer.h"
 
-CharType VariantParser::StreamFile::get_char() {
-	const uint8_t byte = file->get_8();
+bool VariantParser::StreamFile::_read_block() {
+	const bool is_first = !next && file->get_position() == 0;
+	next = block;
+	end = block + MAX(file->get_buffer(block, sizeof(block)), 0);
 	// Some text editors begin files with a byte order mark.
-	if (byte == 0xef && file->get_position() == 1) {
-		const uint8_t second = file->get_8(), third = file->get_8();
-		if (second == 0xbb && third == 0xbf) {
-			return file->get_8();
-		}
-		file->seek(1);
+	if (is_first && end - next >= 3 && !memcmp(next, "\xef\xbb\xbf", 3)) {
+		next += 3;
 	}
-	return byte;
+	past_end = next == end;
+	return !past_end;
 }
 
-bool VariantParser::StreamFile::is_eof() const { return file->eof_reached(); }
+uint64_t VariantParser::StreamFile::get_position() const { return file->get_position() - (end - next); }
 
 String VariantParser::StreamFile::get_source() const { return file->get_path(); }
 

@@ -60,8 +60,13 @@ bool ResourceInteractiveLoaderText::read_tag() {
 }
 
 const Variant *ResourceInteractiveLoaderText::get_field(const char *p_name) const {
-	const Map<String, Variant>::Element *field = next_tag.fields.find(p_name);
-	return field ? &field->get() : nullptr;
+	// There are few, and looking one up by its order would make a text of the name.
+	for (const auto &[name, value] : next_tag.fields) {
+		if (name == p_name) {
+			return &value;
+		}
+	}
+	return nullptr;
 }
 
 String ResourceInteractiveLoaderText::resolve(const String &p_path) const {
@@ -546,7 +551,7 @@ Error ResourceFormatLoaderText::rename_dependencies(const String &p_path, const 
 		}
 		references +=
 				"[ext_resource path=\"" + path.c_escape() + "\" type=\"" + String(*type).c_escape() + "\" id=" + itos(int(*id)) + "]\n";
-		references_end = steps->get_file()->get_position();
+		references_end = steps->get_position();
 	}
 	if (steps->error != OK || references.empty()) {
 		return steps->error;

@@ -46,6 +46,8 @@ public:
 	const Variant *get_field(const char *p_name) const;
 	String resolve(const String &p_path) const;
 	FileAccess *get_file() const { return file.ptr(); }
+	// In the file, behind the tag.
+	uint64_t get_position() const { return stream.get_position(); }
 
 	void set_local_path(const String &p_local_path) override {}
 	Ref<Resource> get_resource() override { return resource; }

@@ -73,6 +73,15 @@ TEST_F(ConfigFileTest, AddsWhatItReadsToWhatIsThere) {
 	config->clear();
 	EXPECT_EQ(config->load(path), OK);
 	EXPECT_TRUE(config->has_section_key("a", "x"));
+
+	// Longer than what is read at once, which ends in the middle of anything.
+	for (int length = 4070; length < 4100; ++length) {
+		dir.write("test.cfg", "[a]\nx=\"" + std::string(length, 'x') + "\"\n[b]\ny=12\nz=?");
+		EXPECT_EQ(config->load(path), ERR_PARSE_ERROR);
+		EXPECT_TRUE(reports.take().find("test.cfg:5:") != std::string::npos);
+		EXPECT_EQ(String(config->get_value("a", "x")).length(), length);
+		EXPECT_TRUE(config->get_value("b", "y") == Variant(12));
+	}
 }
 
 TEST_F(ConfigFileTest, ReportsWhatIsMissing) {
