@@ -194,7 +194,8 @@ private:
 		Size2i size;
 	};
 	Region _clip_region(const Ref<Image> &p_src, const Rect2 &p_src_rect, const Point2 &p_dest) const;
-	void _blend_pixel(int p_x, int p_y, const Color &p_over);
+	// Both are locked.
+	void _blend_pixel(const Point2i &p_to, const Image &p_src, const Point2i &p_from);
 
 	Error _load_from_buffer(const PoolVector<uint8_t> &p_array, MemLoaderFunc p_loader);
 

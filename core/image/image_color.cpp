@@ -2,10 +2,12 @@
 #include "core/image/image_pixels.h"
 #include "core/math/truncation.h"
 
+#include <array>
+
 // A channel as an integer, cut off rather than rounded.
 static uint32_t quantize(double p_scaled, uint32_t p_max) { return p_scaled > 0 ? uint32_t(MIN(p_scaled, double(p_max))) : 0; }
 static uint8_t to_byte(float p_value) { return uint8_t(quantize(p_value * 255.0, 255)); }
-static float from_byte(uint8_t p_byte) { return float(p_byte / 255.0); }
+static constexpr float from_byte(uint8_t p_byte) { return float(p_byte / 255.0); }
 
 template <typename T>
 static T read_as(const uint8_t *p_bytes, int p_index = 0) {
@@ -121,6 +123,29 @@ void encode_pixel(Image::Format p_format, uint8_t *p_pixel, const Color &p_color
 			break;
 		case Image::FORMAT_RGBE9995: write_as(p, encode_rgbe9995(c)); break;
 		default: break;
+	}
+}
+
+void blend_rgba8(uint8_t *p_pixel, const uint8_t *p_over) {
+	// Bytes come back from colours as they were, so that the result is the same as that of `Color::blend`.
+	if (p_over[3] == 0) {
+		return;
+	}
+	if (p_over[3] == 255) {
+		memcpy(p_pixel, p_over, 4);
+		return;
+	}
+	static constexpr auto LEVELS = [] {
+		std::array<float, 256> levels{};
+		for (int i = 0; i < 256; ++i) {
+			levels[i] = from_byte(uint8_t(i));
+		}
+		return levels;
+	}();
+	const auto read = [](const uint8_t *p) { return Color(LEVELS[p[0]], LEVELS[p[1]], LEVELS[p[2]], LEVELS[p[3]]); };
+	const Color blended = read(p_pixel).blend(read(p_over));
+	for (int i = 0; i < 4; ++i) {
+		p_pixel[i] = to_byte(blended[i]);
 	}
 }
 

@@ -7,6 +7,8 @@
 // One pixel of an uncompressed format as a colour, and back.
 Color decode_pixel(Image::Format p_format, const uint8_t *p_pixel);
 void encode_pixel(Image::Format p_format, uint8_t *p_pixel, const Color &p_color);
+// Paints a pixel of `FORMAT_RGBA8` over another.
+void blend_rgba8(uint8_t *p_pixel, const uint8_t *p_over);
 // A pixel of `FORMAT_RGBE9995`: the largest channel decides the exponent that all share.
 uint32_t encode_rgbe9995(const Color &p_color);
 

@@ -97,9 +97,15 @@ void Image::blit_rect_mask(const Ref<Image> &p_src, const Ref<Image> &p_mask, co
 	p_mask->unlock();
 }
 
-void Image::_blend_pixel(int p_x, int p_y, const Color &p_over) {
-	if (p_over.a != 0) {
-		set_pixel(p_x, p_y, get_pixel(p_x, p_y).blend(p_over));
+void Image::_blend_pixel(const Point2i &p_to, const Image &p_src, const Point2i &p_from) {
+	if (format == FORMAT_RGBA8) {
+		const uint8_t *over = p_src.write_lock.ptr() + (int64_t(p_from.y) * p_src.width + p_from.x) * 4;
+		blend_rgba8(write_lock.ptr() + (int64_t(p_to.y) * width + p_to.x) * 4, over);
+		return;
+	}
+	const Color over = p_src.get_pixel(p_from.x, p_from.y);
+	if (over.a != 0) {
+		set_pixel(p_to.x, p_to.y, get_pixel(p_to.x, p_to.y).blend(over));
 	}
 }
 
@@ -119,7 +125,7 @@ void Image::blend_rect(const Ref<Image> &p_src, const Rect2 &p_src_rect, const P
 	p_src->lock();
 	for (int y = 0; y < region.size.y; ++y) {
 		for (int x = 0; x < region.size.x; ++x) {
-			_blend_pixel(region.target.x + x, region.target.y + y, p_src->get_pixel(region.source.x + x, region.source.y + y));
+			_blend_pixel(region.target + Point2i(x, y), *p_src.ptr(), region.source + Point2i(x, y));
 		}
 	}
 	p_src->unlock();
@@ -150,7 +156,7 @@ void Image::blend_rect_mask(const Ref<Image> &p_src, const Ref<Image> &p_mask, c
 		for (int x = 0; x < region.size.x; ++x) {
 			const Point2i from(region.source.x + x, region.source.y + y);
 			if (p_mask->get_pixel(from.x, from.y).a != 0) {
-				_blend_pixel(region.target.x + x, region.target.y + y, p_src->get_pixel(from.x, from.y));
+				_blend_pixel(region.target + Point2i(x, y), *p_src.ptr(), from);
 			}
 		}
 	}

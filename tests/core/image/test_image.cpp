@@ -559,6 +559,24 @@ TEST(Image, BlendsAlpha) {
 		under->lock();
 		EXPECT_EQ(under->get_pixel(0, 0), test.result);
 	}
+
+	// Bytes are what the colours that they stand for give.
+	const Ref<Image> under(memnew(Image(256, 256, false, Image::FORMAT_RGBA8)));
+	const Ref<Image> over = under->duplicate();
+	under->lock();
+	over->lock();
+	for (int i = 0; i < 256 * 256; ++i) {
+		under->set_pixel(i % 256, i / 256, Color((i * 7 % 256) / 255.0, (i * 11 % 256) / 255.0, 0.3, (i % 256) / 255.0));
+		over->set_pixel(i % 256, i / 256, Color((i * 13 % 256) / 255.0, 0.6, (i * 17 % 256) / 255.0, (i / 256) / 255.0));
+	}
+	const Ref<Image> expected = under->duplicate();
+	expected->lock();
+	// The first row of the upper one is clear and leaves all as it is.
+	for (int i = 256; i < 256 * 256; ++i) {
+		expected->set_pixel(i % 256, i / 256, under->get_pixel(i % 256, i / 256).blend(over->get_pixel(i % 256, i / 256)));
+	}
+	under->blend_rect(over, Rect2(0, 0, 256, 256), Vector2());
+	EXPECT_EQ(bytes_of(under), bytes_of(expected));
 }
 
 TEST(Image, CropsAndFlips) {
