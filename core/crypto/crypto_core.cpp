@@ -1,5 +1,6 @@
 #include "core/crypto/crypto_core.h"
 
+#include <array>
 #include <mbedtls/aes.h>
 #include <mbedtls/base64.h>
 #include <mbedtls/md5.h>
@@ -115,5 +116,36 @@ Error CryptoCore::b64_decode(uint8_t *r_buffer, int p_buffer_size, size_t *r_len
 	if (p_buffer_size < 0 || p_length < 0) {
 		return FAILED;
 	}
-	return to_error(mbedtls_base64_decode(r_buffer, p_buffer_size, r_length, p_source, p_length));
+	static constexpr auto VALUES = [] {
+		std::array<int8_t, 256> values;
+		values.fill(-1);
+		for (int i = 0; i < 26; ++i) {
+			values['A' + i] = int8_t(i);
+			values['a' + i] = int8_t(26 + i);
+		}
+		for (int i = 0; i < 10; ++i) {
+			values['0' + i] = int8_t(52 + i);
+		}
+		values['+'] = 62;
+		values['/'] = 63;
+		return values;
+	}();
+	// Four characters are three bytes of their own. From the first group with anything else in it on the library decodes, which takes
+	// the same time for each value, as keys want it, and so several times as long.
+	int read = 0;
+	int written = 0;
+	for (; p_length - read >= 4 && p_buffer_size - written >= 3; read += 4, written += 3) {
+		const uint8_t *group = p_source + read;
+		const int bits = VALUES[group[0]] << 18 | VALUES[group[1]] << 12 | VALUES[group[2]] << 6 | VALUES[group[3]];
+		if (bits < 0) {
+			break;
+		}
+		r_buffer[written] = uint8_t(bits >> 16);
+		r_buffer[written + 1] = uint8_t(bits >> 8);
+		r_buffer[written + 2] = uint8_t(bits);
+	}
+	size_t rest = 0;
+	const int result = mbedtls_base64_decode(r_buffer + written, p_buffer_size - written, &rest, p_source + read, p_length - read);
+	*r_length = written + rest;
+	return to_error(result);
 }

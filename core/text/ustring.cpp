@@ -335,6 +335,10 @@ CharString String::utf8() const {
 		return encoded;
 	}
 	char *byte = encoded.ptrw();
+	if (byte_count == count) {
+		std::copy(units, units + count + 1, byte);
+		return encoded;
+	}
 	for (int i = 0; i < count; ++i) {
 		const CharType unit = units[i];
 		if (unit < 0x80) {

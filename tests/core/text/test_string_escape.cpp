@@ -94,7 +94,11 @@ TEST(CryptoCore, Base64) {
 	}
 	uint8_t decoded[4];
 	size_t length = 0;
-	for (const char *bad : { "Y?==", "Y=Q=", "YWJjYWJj" }) {
+	for (const char *text : { "YWJjYQ==", "YWJj\r\nYQ==", "YW\nJj  \nYQ== " }) {
+		EXPECT_EQ(CryptoCore::b64_decode(decoded, 4, &length, reinterpret_cast<const uint8_t *>(text), int(strlen(text))), OK) << text;
+		EXPECT_EQ(std::string(reinterpret_cast<char *>(decoded), length), "abca") << text;
+	}
+	for (const char *bad : { "Y?==", "Y=Q=", "YWJjYWJj", "YWJjY?==", "YWJj YQ==" }) {
 		EXPECT_EQ(CryptoCore::b64_decode(decoded, 4, &length, reinterpret_cast<const uint8_t *>(bad), int(strlen(bad))), FAILED) << bad;
 	}
 }
