@@ -435,10 +435,11 @@ void Tween::_for_each(const Object *p_object, const StringName &p_key, F p_funct
 	if (!p_object) {
 		return;
 	}
-	const ObjectID id = p_object->get_instance_id();
 	const Busy busy(this);
-	for (InterpolateData &data : interpolations) {
-		if (data.object_id == id && (p_key.empty() || data.key_name == p_key) && !p_function(data)) {
+	const LocalVector<Record *> *records = records_by_object.getptr(p_object->get_instance_id());
+	for (uint32_t i = 0; records && i < records->size(); ++i) {
+		InterpolateData &data = (*records)[i]->get();
+		if ((p_key.empty() || data.key_name == p_key) && !p_function(data)) {
 			return;
 		}
 	}
@@ -510,15 +511,25 @@ bool Tween::remove(Object *p_object, StringName p_key) {
 	if (!p_object) {
 		return true;
 	}
-	const ObjectID id = p_object->get_instance_id();
-	for (List<InterpolateData>::Element *E = interpolations.front(); E;) {
-		List<InterpolateData>::Element *next = E->next();
-		if (E->get().object_id == id && (p_key.empty() || E->get().key_name == p_key)) {
-			interpolations.erase(E);
+	if (const LocalVector<Record *> *found = records_by_object.getptr(p_object->get_instance_id())) {
+		const LocalVector<Record *> records = *found;
+		for (Record *record : records) {
+			if (p_key.empty() || record->get().key_name == p_key) {
+				_erase(record);
+			}
 		}
-		E = next;
 	}
 	return true;
+}
+
+void Tween::_erase(Record *p_record) {
+	const ObjectID id = p_record->get().object_id;
+	LocalVector<Record *> &records = records_by_object[id];
+	records.erase(p_record);
+	if (records.empty()) {
+		records_by_object.erase(id);
+	}
+	interpolations.erase(p_record);
 }
 
 bool Tween::remove_all() {
@@ -528,6 +539,7 @@ bool Tween::remove_all() {
 	}
 	set_active(false);
 	interpolations.clear();
+	records_by_object.clear();
 	return true;
 }
 
@@ -536,9 +548,9 @@ void Tween::_remove_by_uid(int p_uid) {
 		call_deferred("_remove_by_uid", p_uid);
 		return;
 	}
-	for (List<InterpolateData>::Element *E = interpolations.front(); E; E = E->next()) {
-		if (E->get().uid == p_uid) {
-			interpolations.erase(E);
+	for (Record *record = interpolations.front(); record; record = record->next()) {
+		if (record->get().uid == p_uid) {
+			_erase(record);
 			return;
 		}
 	}

@@ -7,6 +7,7 @@
 // scripts, commands wait for its next step, and what takes records away waits for the end of the frame.
 #pragma once
 
+#include "core/containers/hash_map.h"
 #include "core/containers/list.h"
 #include "core/containers/local_vector.h"
 #include "scene/tree/node.h"
@@ -104,7 +105,10 @@ private:
 	int update_depth = 0;
 	// Never begins anew: removals that wait for the end of the frame name records by it.
 	int last_uid = 0;
+	using Record = List<InterpolateData>::Element;
 	List<InterpolateData> interpolations;
+	// Those of each object, in the same order.
+	HashMap<ObjectID, LocalVector<Record *>> records_by_object;
 	List<PendingCommand> pending_commands;
 
 	static void _make_real(Variant &r_value);
@@ -128,6 +132,7 @@ private:
 	void _for_each(const Object *p_object, const StringName &p_key, F p_function);
 
 	void _insert(InterpolateData &r_data);
+	void _erase(Record *p_record);
 	bool _insert_moving(InterpolateData &r_data, float p_duration, TransitionType p_trans_type, EaseType p_ease_type, float p_delay);
 	bool _queue_pending_command(const StringName &p_method, std::initializer_list<Variant> p_args);
 	bool _build_interpolation(InterpolationKind p_kind, Object *p_object, const NodePath *p_property, const StringName *p_method,

@@ -11,7 +11,7 @@
 void Tween::_insert(InterpolateData &r_data) {
 	r_data.uid = ++last_uid;
 	r_data.path = NodePath(Vector<StringName>(), r_data.key, false);
-	interpolations.push_back(r_data);
+	records_by_object[r_data.object_id].push_back(interpolations.push_back(r_data));
 }
 
 // A record that goes from its initial to its final value; false when that type of value can't.
