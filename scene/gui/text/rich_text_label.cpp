@@ -290,20 +290,24 @@ bool RichTextLabel::remove_line(int p_line) {
 	return true;
 }
 
-void RichTextLabel::clear() {
+void RichTextLabel::_begin_anew() {
 	++content_version;
 	is_markup_pending = false;
 	_forget_places();
 	hovered_meta_item = nullptr;
+	if (follow_end) {
+		following_end = true;
+	}
+}
+
+void RichTextLabel::clear() {
+	_begin_anew();
 	ItemFrame *old = main;
 	main = new ItemFrame;
 	current = main;
 	open_frame = main;
 	next_index = 1;
 	moving_items.clear();
-	if (follow_end) {
-		following_end = true;
-	}
 	_invalidate_all();
 	_delete_item(old);
 }
@@ -446,9 +450,28 @@ void RichTextLabel::pop() {
 void RichTextLabel::set_text(const String &p_text) {
 	// Scenes hold the text without its tags behind the markup, which still counts.
 	const bool was_pending = is_markup_pending;
-	clear();
-	add_text(p_text);
+	_show(p_text, false);
 	is_markup_pending = was_pending;
+}
+
+void RichTextLabel::_show(String p_text, bool p_is_markup) {
+	int shown = 0;
+	if (source.may_grow && source.version == content_version && source.is_markup == p_is_markup && p_text.begins_with(source.text)) {
+		shown = source.text.length();
+		_begin_anew();
+		update();
+	} else {
+		clear();
+	}
+	const String rest = shown == 0 ? p_text : p_text.substr(shown);
+	bool may_grow = true;
+	if (p_is_markup) {
+		// Effects begin anew with each text.
+		may_grow = _add_markup(rest) && moving_items.empty();
+	} else {
+		add_text(rest);
+	}
+	source = { p_text, content_version, p_is_markup, may_grow };
 }
 
 String RichTextLabel::get_text() {
@@ -471,12 +494,7 @@ void RichTextLabel::set_bbcode(const String &p_text) {
 }
 
 void RichTextLabel::_show_markup(bool p_parse) {
-	clear();
-	if (p_parse) {
-		append_bbcode(String(bbcode_text));
-	} else {
-		add_text(bbcode_text);
-	}
+	_show(bbcode_text, p_parse);
 	markup_version = content_version;
 	is_markup_pending = !is_inside_tree() && !bbcode_text.empty();
 }
@@ -502,6 +520,7 @@ Error RichTextLabel::parse_bbcode(const String &p_bbcode) {
 
 void RichTextLabel::_parse_again() {
 	if (use_bbcode && _has_only_markup()) {
+		source.may_grow = false;
 		_show_markup(true);
 	}
 }

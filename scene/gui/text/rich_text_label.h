@@ -127,6 +127,13 @@ private:
 	uint32_t markup_version = 0;
 	// Set outside of the tree: the markup is parsed on entering it, or as soon as something is added.
 	bool is_markup_pending = false;
+	// What the whole content was made of, by which version of it, and whether it is markup. One that only got longer adds the rest.
+	struct {
+		String text;
+		uint32_t version = 0;
+		bool is_markup = false;
+		bool may_grow = false;
+	} source;
 	Vector<Ref<RichTextEffect>> custom_effects;
 
 	bool hovering = false;
@@ -156,7 +163,11 @@ private:
 	int _get_current_table_column() const;
 	void _push_custom_effect(const Ref<RichTextEffect> &p_effect, const Dictionary &p_environment);
 	Ref<RichTextEffect> _find_custom_effect(const String &p_identifier) const;
+	void _begin_anew();
+	void _show(String p_text, bool p_is_markup);
 	void _show_markup(bool p_parse);
+	// False when what follows would be read in another way than by itself.
+	bool _add_markup(const String &p_markup);
 	void _finish_markup();
 	bool _has_only_markup() const { return !bbcode_text.empty() && (is_markup_pending || markup_version == content_version); }
 	void _parse_again();

@@ -816,6 +816,7 @@ void RichTextLabel::_advance_effects() {
 void RichTextLabel::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
+			source.may_grow = false;
 			if (_has_only_markup()) {
 				set_bbcode(bbcode_text);
 			}
@@ -825,7 +826,11 @@ void RichTextLabel::_notification(int p_what) {
 			width_changed = true;
 			update();
 			break;
-		case NOTIFICATION_THEME_CHANGED: _invalidate_all(); break;
+		case NOTIFICATION_THEME_CHANGED:
+			// Markup takes its fonts from the theme.
+			source.may_grow = false;
+			_invalidate_all();
+			break;
 		case NOTIFICATION_EXIT_TREE: selection.anchor = Place(); break;
 		case NOTIFICATION_INTERNAL_PROCESS: _advance_effects(); break;
 		case NOTIFICATION_DRAW: _draw(); break;

@@ -169,7 +169,12 @@ bool RichTextLabel::_push_tag(const String &p_tag, const Vector<String> &p_words
 }
 
 Error RichTextLabel::append_bbcode(const String &p_bbcode) {
-	const String text = p_bbcode;
+	_add_markup(p_bbcode);
+	return OK;
+}
+
+bool RichTextLabel::_add_markup(const String &p_markup) {
+	const String text = p_markup;
 	const int length = text.length();
 	// The newest one last.
 	LocalVector<String> open_tags;
@@ -267,5 +272,5 @@ Error RichTextLabel::append_bbcode(const String &p_bbcode) {
 	if (!moving_items.empty()) {
 		set_process_internal(true);
 	}
-	return OK;
+	return open_tags.empty() && indent_level == 0 && text.find_char('[', last_bracket + 1) < 0;
 }

@@ -109,9 +109,17 @@ TEST(RichTextLabel, PlacesText) {
 		{ "[b]x[/i]y[/b]", "x[/i]y" },
 		{ "[/b]", "[/b]" },
 		{ "[foo]", "[foo]" },
+		{ "[b]a[/b]b\n[i]c[/i]\nd[center]e[/center]f", "ab|c|d|....ef" },
 	};
 	for (const auto &test : cases) {
 		EXPECT_EQ(stage.show(test.markup), test.shown) << test.markup;
+		// Letter by letter it comes to the same.
+		const String markup = test.markup;
+		for (int i = 0; i <= markup.length(); ++i) {
+			stage.label->set_bbcode(markup.left(i));
+			stage.draw();
+		}
+		EXPECT_EQ(stage.show(), test.shown) << test.markup;
 	}
 	stage.show("a[color=red]b[color=#00ff00]c[/color][/color]d[color=Red]e");
 	const Color colors[] = { Color(1, 1, 1), Color(1, 0, 0), Color(0, 1, 0), Color(1, 1, 1), Color(1, 1, 1) };
@@ -119,6 +127,10 @@ TEST(RichTextLabel, PlacesText) {
 	for (int i = 0; i < 5; ++i) {
 		EXPECT_EQ(stage.font->marks[size_t(i)].color, colors[i]) << i;
 	}
+	// A new text takes the fonts that the theme has by then.
+	stage.show("a[b]b[/b]");
+	stage.label->add_font_override("bold_font", Ref<PlottingFont>(memnew(PlottingFont)));
+	EXPECT_EQ(stage.show("a[b]b[/b]c"), "a.c");
 }
 
 TEST(RichTextLabel, ComesBackAsItWas) {
