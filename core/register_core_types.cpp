@@ -44,6 +44,7 @@
 #include "core/resources/resource_format_binary.h"
 #include "core/resources/resource_importer.h"
 #include "core/script/script.h"
+#include "core/text/parsed_paths.h"
 #include "core/translation/compressed_translation.h"
 #include "core/translation/translation_loader_po.h"
 
@@ -246,6 +247,7 @@ void unregister_core_types() {
 	ClassDB::cleanup();
 	ResourceCache::clear();
 	CoreNames::release();
+	ParsedPaths::clear();
 	StringName::cleanup();
 	MemoryPool::cleanup();
 }

@@ -61,7 +61,8 @@ NodePath::NodePath(const String &p_path) {
 			continue;
 		}
 		if (c != part) {
-			(in_subnames ? subnames : names).push_back(String(String::CharRange{ part, int(c - part) }));
+			const int length = int(c - part);
+			(in_subnames ? subnames : names).push_back(length == p_path.length() ? p_path : String(String::CharRange{ part, length }));
 		} else if (in_subnames && *c == ':') {
 			FAIL_NOW("Invalid NodePath '" + p_path + "'.");
 		}

@@ -1,5 +1,6 @@
 #include "core/object/core_string_names.h"
 #include "core/object/reference.h"
+#include "core/text/parsed_paths.h"
 #include "core/variant/variant_internal.h"
 
 // Numbers.
@@ -166,7 +167,7 @@ Variant::operator StringName() const {
 Variant::operator NodePath() const {
 	switch (_type) {
 		case NODE_PATH: return _as<NodePath>();
-		case STRING: return NodePath(_as<String>());
+		case STRING: return ParsedPaths::get(_as<String>());
 		default: return NodePath();
 	}
 }
