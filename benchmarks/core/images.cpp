@@ -35,7 +35,7 @@ static void compare_operations() {
 	measure("resize, cubic", 150, [](Image &p_image) { p_image.resize(1500, 1500, Image::INTERPOLATE_CUBIC); });
 	measure("resize, lanczos", 100, [](Image &p_image) { p_image.resize(1500, 1500, Image::INTERPOLATE_LANCZOS); });
 	measure("double pixel art", 60, [](Image &p_image) { p_image.expand_x2_hq2x(); });
-	measure("blend", 80, [&](Image &p_image) { p_image.blend_rect(source, Rect2(0, 0, SIZE, SIZE), Vector2()); });
+	measure("blend", 40, [&](Image &p_image) { p_image.blend_rect(source, Rect2(0, 0, SIZE, SIZE), Vector2()); });
 	measure("flip", 4, [](Image &p_image) { p_image.flip_x(); });
 }
 
