@@ -98,8 +98,7 @@ void AStar::add_point(int p_id, const Vector3 &p_position, real_t p_weight_scale
 void AStar::remove_point(int p_id) {
 	FAIL_IF(search, IS_SEARCHING);
 	Point *point = nullptr;
-	const bool p_exists = _find_point(p_id, point);
-	FAIL_IF(!p_exists);
+	FAIL_AS("Condition \"!p_exists\" is true.", !_find_point(p_id, point));
 	for (const OAHashMap<int, Point *> *links : { &point->out_links, &point->in_only_links }) {
 		for (const auto &[id, neighbor] : *links) {
 			segments.erase(_get_segment_key(p_id, id));
@@ -135,7 +134,7 @@ Array AStar::get_points() {
 void AStar::reserve_space(int p_num_nodes) {
 	FAIL_IF(search, IS_SEARCHING);
 	FAIL_IF(p_num_nodes <= 0, "New capacity must be greater than 0, was: " + String::num_int64(p_num_nodes) + ".");
-	LEAVE_IF(uint32_t(p_num_nodes) < point_capacity, "Condition \"(uint32_t)p_num_nodes < points.get_capacity()\" is true.", return,
+	FAIL_AS("Condition \"(uint32_t)p_num_nodes < points.get_capacity()\" is true.", uint32_t(p_num_nodes) < point_capacity,
 			"New capacity must be greater than current capacity: " + String::num_int64(point_capacity) +
 					", new was: " + String::num_int64(p_num_nodes) + ".");
 	// Room alone for more would take gigabytes.
@@ -158,44 +157,38 @@ void AStar::clear() {
 
 Vector3 AStar::get_point_position(int p_id) const {
 	Point *point = nullptr;
-	const bool p_exists = _find_point(p_id, point);
-	FAIL_IF_V(!p_exists, Vector3());
+	FAIL_AS_V("Condition \"!p_exists\" is true. Returned: Vector3()", !_find_point(p_id, point), Vector3());
 	return point->position;
 }
 
 void AStar::set_point_position(int p_id, const Vector3 &p_position) {
 	Point *point = nullptr;
-	const bool p_exists = _find_point(p_id, point);
-	FAIL_IF(!p_exists);
+	FAIL_AS("Condition \"!p_exists\" is true.", !_find_point(p_id, point));
 	point->position = p_position;
 }
 
 real_t AStar::get_point_weight_scale(int p_id) const {
 	Point *point = nullptr;
-	const bool p_exists = _find_point(p_id, point);
-	FAIL_IF_V(!p_exists, 0);
+	FAIL_AS_V("Condition \"!p_exists\" is true. Returned: 0", !_find_point(p_id, point), 0);
 	return point->weight_scale;
 }
 
 void AStar::set_point_weight_scale(int p_id, real_t p_weight_scale) {
 	Point *point = nullptr;
-	const bool p_exists = _find_point(p_id, point);
-	FAIL_IF(!p_exists);
+	FAIL_AS("Condition \"!p_exists\" is true.", !_find_point(p_id, point));
 	FAIL_IF(p_weight_scale < 1);
 	point->weight_scale = p_weight_scale;
 }
 
 void AStar::set_point_disabled(int p_id, bool p_disabled) {
 	Point *point = nullptr;
-	const bool p_exists = _find_point(p_id, point);
-	FAIL_IF(!p_exists);
+	FAIL_AS("Condition \"!p_exists\" is true.", !_find_point(p_id, point));
 	point->enabled = !p_disabled;
 }
 
 bool AStar::is_point_disabled(int p_id) const {
 	Point *point = nullptr;
-	const bool p_exists = _find_point(p_id, point);
-	FAIL_IF_V(!p_exists, false);
+	FAIL_AS_V("Condition \"!p_exists\" is true. Returned: false", !_find_point(p_id, point), false);
 	return !point->enabled;
 }
 
@@ -247,8 +240,7 @@ bool AStar::are_points_connected(int p_id, int p_with_id, bool p_bidirectional) 
 
 PoolIntArray AStar::get_point_connections(int p_id) {
 	Point *point = nullptr;
-	const bool p_exists = _find_point(p_id, point);
-	FAIL_IF_V(!p_exists, PoolVector<int>());
+	FAIL_AS_V("Condition \"!p_exists\" is true. Returned: PoolVector<int>()", !_find_point(p_id, point), PoolVector<int>());
 	PoolIntArray ids;
 	for (const auto &[id, neighbor] : point->out_links) {
 		ids.push_back(id);

@@ -10,6 +10,13 @@
 //	CONTINUE_IF, BREAK_IF                                 in loops
 //	CRASH_IF, CRASH_INDEX, CRASH_NOW                      for what only a fault of the program itself can break
 //	PRINT_ERROR, PRINT_WARNING                            a message of one's own
+//
+// Projects and tools know the reported texts, so the text of a check stays: its condition, the names in it and the value that it
+// returns, and with them the function around it. That is why some checks have a local variable or an odd name of their own. Where
+// the code says it better now, the check tells the text that it has always had:
+//
+//	FAIL_AS("Condition \"!p_exists\" is true.", !_find_point(p_id, point));
+//	FAIL_AS_V("Condition \"!mem\" is true. Returned: failptr", !mem, nullptr, "...");
 #pragma once
 
 #include "core/base/error_list.h"
@@ -75,13 +82,13 @@ NEVER_INLINE void err_print_message(const ErrorSite &p_site, const String &p_mes
 
 #define ERROR_SITE (ErrorSite{ __PRETTY_FUNCTION__, __FILE__, __LINE__ })
 
-#define LEAVE_IF(m_failed, m_text, m_action, ...)                                                                                          \
-	do {                                                                                                                                   \
-		if (unlikely(m_failed)) {                                                                                                          \
-			err_check_failed(ERROR_SITE, m_text __VA_OPT__(, ) __VA_ARGS__);                                                               \
-			m_action;                                                                                                                      \
-		}                                                                                                                                  \
-	} while (0)
+// The action may also be `continue` or `break`, so there is no loop around it.
+#define LEAVE_IF(m_text, m_condition, m_action, ...)                                                                                       \
+	if (unlikely(m_condition)) {                                                                                                           \
+		err_check_failed(ERROR_SITE, m_text __VA_OPT__(, ) __VA_ARGS__);                                                                   \
+		m_action;                                                                                                                          \
+	} else                                                                                                                                 \
+		((void)0)
 
 #define LEAVE_IF_OUTSIDE(m_index, m_size, m_fatal, m_action, ...)                                                                          \
 	do {                                                                                                                                   \
@@ -92,37 +99,29 @@ NEVER_INLINE void err_print_message(const ErrorSite &p_site, const String &p_mes
 		}                                                                                                                                  \
 	} while (0)
 
-#define FAIL_IF(m_condition, ...) LEAVE_IF(m_condition, "Condition \"" #m_condition "\" is true.", return, __VA_ARGS__)
-#define FAIL_IF_V(m_condition, m_value, ...)                                                                                               \
-	LEAVE_IF(m_condition, "Condition \"" #m_condition "\" is true. Returned: " #m_value, return m_value, __VA_ARGS__)
+#define FAIL_AS(m_text, m_condition, ...) LEAVE_IF(m_text, m_condition, return, __VA_ARGS__)
+#define FAIL_AS_V(m_text, m_condition, m_value, ...) LEAVE_IF(m_text, m_condition, return m_value, __VA_ARGS__)
 
-#define FAIL_NULL(m_pointer, ...) LEAVE_IF((m_pointer) == nullptr, "Parameter \"" #m_pointer "\" is null.", return, __VA_ARGS__)
+#define FAIL_IF(m_condition, ...) FAIL_AS("Condition \"" #m_condition "\" is true.", m_condition, __VA_ARGS__)
+#define FAIL_IF_V(m_condition, m_value, ...)                                                                                               \
+	FAIL_AS_V("Condition \"" #m_condition "\" is true. Returned: " #m_value, m_condition, m_value, __VA_ARGS__)
+
+#define FAIL_NULL(m_pointer, ...) FAIL_AS("Parameter \"" #m_pointer "\" is null.", (m_pointer) == nullptr, __VA_ARGS__)
 #define FAIL_NULL_V(m_pointer, m_value, ...)                                                                                               \
-	LEAVE_IF((m_pointer) == nullptr, "Parameter \"" #m_pointer "\" is null.", return m_value, __VA_ARGS__)
+	FAIL_AS_V("Parameter \"" #m_pointer "\" is null.", (m_pointer) == nullptr, m_value, __VA_ARGS__)
 
 #define FAIL_INDEX(m_index, m_size, ...) LEAVE_IF_OUTSIDE(m_index, m_size, false, return, __VA_ARGS__)
 #define FAIL_INDEX_V(m_index, m_size, m_value, ...) LEAVE_IF_OUTSIDE(m_index, m_size, false, return m_value, __VA_ARGS__)
 
-#define FAIL_NOW(...) LEAVE_IF(true, "Method failed.", return, __VA_ARGS__)
-#define FAIL_NOW_V(m_value, ...) LEAVE_IF(true, "Method failed. Returning: " #m_value, return m_value, __VA_ARGS__)
+#define FAIL_NOW(...) FAIL_AS("Method failed.", true, __VA_ARGS__)
+#define FAIL_NOW_V(m_value, ...) FAIL_AS_V("Method failed. Returning: " #m_value, true, m_value, __VA_ARGS__)
 
-// Not wrapped in a loop of their own: `continue` and `break` must reach the caller's.
-#define CONTINUE_IF(m_condition, ...)                                                                                                      \
-	if (unlikely(m_condition)) {                                                                                                           \
-		err_check_failed(ERROR_SITE, "Condition \"" #m_condition "\" is true. Continuing." __VA_OPT__(, ) __VA_ARGS__);                    \
-		continue;                                                                                                                          \
-	} else                                                                                                                                 \
-		((void)0)
-#define BREAK_IF(m_condition, ...)                                                                                                         \
-	if (unlikely(m_condition)) {                                                                                                           \
-		err_check_failed(ERROR_SITE, "Condition \"" #m_condition "\" is true. Breaking." __VA_OPT__(, ) __VA_ARGS__);                      \
-		break;                                                                                                                             \
-	} else                                                                                                                                 \
-		((void)0)
+#define CONTINUE_IF(m_condition, ...) LEAVE_IF("Condition \"" #m_condition "\" is true. Continuing.", m_condition, continue, __VA_ARGS__)
+#define BREAK_IF(m_condition, ...) LEAVE_IF("Condition \"" #m_condition "\" is true. Breaking.", m_condition, break, __VA_ARGS__)
 
-#define CRASH_IF(m_condition, ...) LEAVE_IF(m_condition, "FATAL: Condition \"" #m_condition "\" is true.", __builtin_trap(), __VA_ARGS__)
+#define CRASH_IF(m_condition, ...) LEAVE_IF("FATAL: Condition \"" #m_condition "\" is true.", m_condition, __builtin_trap(), __VA_ARGS__)
 #define CRASH_INDEX(m_index, m_size, ...) LEAVE_IF_OUTSIDE(m_index, m_size, true, __builtin_trap(), __VA_ARGS__)
-#define CRASH_NOW(...) LEAVE_IF(true, "FATAL: Method failed.", __builtin_trap(), __VA_ARGS__)
+#define CRASH_NOW(...) LEAVE_IF("FATAL: Method failed.", true, __builtin_trap(), __VA_ARGS__)
 
 #define PRINT_ERROR(m_message) err_print_message(ERROR_SITE, m_message, ERROR_TYPE_ERROR)
 #define PRINT_WARNING(m_message) err_print_message(ERROR_SITE, m_message, ERROR_TYPE_WARNING)

@@ -73,12 +73,11 @@ T *memnew_arr_template(size_t p_elements) {
 		return nullptr;
 	}
 	size_t bytes = 0;
-	T *failptr = nullptr;
 	T *mem = nullptr;
 	if (!__builtin_mul_overflow(p_elements, sizeof(T), &bytes)) {
 		mem = static_cast<T *>(Memory::alloc_static(bytes, true));
 	}
-	FAIL_IF_V(!mem, failptr);
+	FAIL_AS_V("Condition \"!mem\" is true. Returned: failptr", !mem, nullptr);
 	*_array_count(mem) = p_elements;
 	if constexpr (!std::is_trivially_default_constructible_v<T>) {
 		for (size_t i = 0; i < p_elements; ++i) {

@@ -104,7 +104,7 @@ public:
 	// Null for an empty RID; null with a report for an unknown one.
 	T *getornull(const RID &p_rid) const {
 		RID_Data *data = _lookup(p_rid);
-		LEAVE_IF(!data && p_rid.is_valid(), "Condition \"!id_map.has(p_rid.get_data())\" is true. Returned: 0", return 0);
+		FAIL_AS_V("Condition \"!id_map.has(p_rid.get_data())\" is true. Returned: 0", !data && p_rid.is_valid(), nullptr);
 		return static_cast<T *>(data);
 	}
 };

@@ -29,7 +29,7 @@ void ProjectSettings::_change(const String &p_name, const std::function<void(Var
 			p_change(E->get());
 		}
 	}
-	LEAVE_IF(!E, "Condition \"!props.has(p_name)\" is true.", return, "Request for nonexistent project setting: " + p_name + ".");
+	FAIL_AS("Condition \"!props.has(p_name)\" is true.", !E, "Request for nonexistent project setting: " + p_name + ".");
 }
 
 bool ProjectSettings::_set(const StringName &p_name, const Variant &p_value) {
@@ -169,7 +169,7 @@ void ProjectSettings::set_hiddeness(const String &p_name, int p_level) {
 }
 
 void ProjectSettings::set_custom_property_info(const String &p_name, const PropertyInfo &p_info) {
-	LEAVE_IF(!has_setting(p_name), "Condition \"!props.has(p_prop)\" is true.", return );
+	FAIL_AS("Condition \"!props.has(p_prop)\" is true.", !has_setting(p_name));
 	PropertyInfo info = p_info;
 	info.name = p_name;
 	MutexLock lock(mutex);

@@ -36,10 +36,8 @@ Image::Region Image::_clip_region(const Ref<Image> &p_src, const Rect2 &p_src_re
 
 void Image::blit_rect(const Ref<Image> &p_src, const Rect2 &p_src_rect, const Point2 &p_dest) {
 	FAIL_IF(p_src.is_null(), "It's not a reference to a valid Image object.");
-	const int dsize = data.size();
-	const int srcdsize = p_src->data.size();
-	FAIL_IF(dsize == 0);
-	FAIL_IF(srcdsize == 0);
+	FAIL_AS("Condition \"dsize == 0\" is true.", data.size() == 0);
+	FAIL_AS("Condition \"srcdsize == 0\" is true.", p_src->data.size() == 0);
 	FAIL_IF(format != p_src->format);
 	FAIL_IF(!_can_modify(format), "Cannot blit_rect in compressed or custom image formats.");
 
@@ -65,12 +63,9 @@ void Image::blit_rect(const Ref<Image> &p_src, const Rect2 &p_src_rect, const Po
 void Image::blit_rect_mask(const Ref<Image> &p_src, const Ref<Image> &p_mask, const Rect2 &p_src_rect, const Point2 &p_dest) {
 	FAIL_IF(p_src.is_null(), "It's not a reference to a valid Image object.");
 	FAIL_IF(p_mask.is_null(), "It's not a reference to a valid Image object.");
-	const int dsize = data.size();
-	const int srcdsize = p_src->data.size();
-	const int maskdsize = p_mask->data.size();
-	FAIL_IF(dsize == 0);
-	FAIL_IF(srcdsize == 0);
-	FAIL_IF(maskdsize == 0);
+	FAIL_AS("Condition \"dsize == 0\" is true.", data.size() == 0);
+	FAIL_AS("Condition \"srcdsize == 0\" is true.", p_src->data.size() == 0);
+	FAIL_AS("Condition \"maskdsize == 0\" is true.", p_mask->data.size() == 0);
 	FAIL_IF(p_src->width != p_mask->width, "Source image width is different from mask width.");
 	FAIL_IF(p_src->height != p_mask->height, "Source image height is different from mask height.");
 	FAIL_IF(format != p_src->format);
@@ -111,10 +106,8 @@ void Image::_blend_pixel(const Point2i &p_to, const Image &p_src, const Point2i 
 
 void Image::blend_rect(const Ref<Image> &p_src, const Rect2 &p_src_rect, const Point2 &p_dest) {
 	FAIL_IF(p_src.is_null(), "It's not a reference to a valid Image object.");
-	const int dsize = data.size();
-	const int srcdsize = p_src->data.size();
-	FAIL_IF(dsize == 0);
-	FAIL_IF(srcdsize == 0);
+	FAIL_AS("Condition \"dsize == 0\" is true.", data.size() == 0);
+	FAIL_AS("Condition \"srcdsize == 0\" is true.", p_src->data.size() == 0);
 	FAIL_IF(format != p_src->format);
 
 	const Region region = _clip_region(p_src, p_src_rect, p_dest);
@@ -135,12 +128,9 @@ void Image::blend_rect(const Ref<Image> &p_src, const Rect2 &p_src_rect, const P
 void Image::blend_rect_mask(const Ref<Image> &p_src, const Ref<Image> &p_mask, const Rect2 &p_src_rect, const Point2 &p_dest) {
 	FAIL_IF(p_src.is_null(), "It's not a reference to a valid Image object.");
 	FAIL_IF(p_mask.is_null(), "It's not a reference to a valid Image object.");
-	const int dsize = data.size();
-	const int srcdsize = p_src->data.size();
-	const int maskdsize = p_mask->data.size();
-	FAIL_IF(dsize == 0);
-	FAIL_IF(srcdsize == 0);
-	FAIL_IF(maskdsize == 0);
+	FAIL_AS("Condition \"dsize == 0\" is true.", data.size() == 0);
+	FAIL_AS("Condition \"srcdsize == 0\" is true.", p_src->data.size() == 0);
+	FAIL_AS("Condition \"maskdsize == 0\" is true.", p_mask->data.size() == 0);
 	FAIL_IF(p_src->width != p_mask->width, "Source image width is different from mask width.");
 	FAIL_IF(p_src->height != p_mask->height, "Source image height is different from mask height.");
 	FAIL_IF(format != p_src->format);

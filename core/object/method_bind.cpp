@@ -19,7 +19,7 @@ MethodBind::MethodBind(ClassMarker *p_instance_class, const TypeDescription *p_t
 Variant MethodBind::call(Object *p_object, const Variant **p_args, int p_arg_count, Variant::CallError &r_error) const {
 	if (unlikely(!p_object || !p_object->is_class_token(instance_class))) {
 		r_error.error = Variant::CallError::CALL_ERROR_INSTANCE_IS_NULL;
-		LEAVE_IF(true, "Condition \"!instance\" is true. Returned: Variant()", return Variant(),
+		FAIL_AS_V("Condition \"!instance\" is true. Returned: Variant()", true, Variant(),
 				"The object is null or of another class than '" + get_instance_class() + "'.");
 	}
 	if (unlikely(p_arg_count > argument_count)) {

@@ -110,7 +110,7 @@ void Array::erase(const Variant &p_value) {
 }
 
 #define FAIL_IF_EMPTY(m_array)                                                                                                             \
-	LEAVE_IF((m_array).empty(), "Condition \"_p->array.size() == 0\" is true. Returned: Variant()", return Variant(),                      \
+	FAIL_AS_V("Condition \"_p->array.size() == 0\" is true. Returned: Variant()", (m_array).empty(), Variant(),                            \
 			"Can't take value from empty array.")
 
 Variant Array::front() const {

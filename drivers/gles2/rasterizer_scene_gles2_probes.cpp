@@ -69,8 +69,8 @@ bool RasterizerSceneGLES2::reflection_probe_instance_begin_render(const RID &p_i
 		_set_sampling(GL_TEXTURE_2D, GL_NEAREST);
 		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, rpi->color[i], 0);
 		gl::FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, rpi->depth);
-		const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
-		CONTINUE_IF(status != 0x8CD5);
+		LEAVE_IF("Condition \"status != 0x8CD5\" is true. Continuing.",
+				gl::CheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE, continue);
 	}
 	gl::BindTexture(GL_TEXTURE_2D, 0);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, Storage::system_fbo);

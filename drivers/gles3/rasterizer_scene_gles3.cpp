@@ -89,8 +89,8 @@ void RasterizerSceneGLES3::_make_exposure_chain() {
 		_set_sampling(GL_TEXTURE_2D, GL_NEAREST);
 		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, level.color, 0);
 		exposure_shrink.push_back(std::move(level));
-		const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
-		CONTINUE_IF(status != 0x8CD5);
+		LEAVE_IF("Condition \"status != 0x8CD5\" is true. Continuing.",
+				gl::CheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE, continue);
 	}
 	gl::BindTexture(GL_TEXTURE_2D, 0);
 }

@@ -56,8 +56,8 @@ void RasterizerSceneGLES3::_require_reflections(ReflectionAtlas *r_atlas) const 
 	for (int i = 0; i < ReflectionAtlas::LEVEL_COUNT; ++i) {
 		gl::BindFramebuffer(GL_FRAMEBUFFER, r_atlas->fbo[i].make());
 		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, r_atlas->color, i);
-		const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
-		CONTINUE_IF(status != 0x8CD5);
+		LEAVE_IF("Condition \"status != 0x8CD5\" is true. Continuing.",
+				gl::CheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE, continue);
 		constexpr float NOTHING[4] = {};
 		gl::ClearBufferfv(GL_COLOR, 0, NOTHING);
 	}
@@ -94,8 +94,8 @@ const RasterizerSceneGLES3::ReflectionCubeMap &RasterizerSceneGLES3::_require_re
 		gl::BindFramebuffer(GL_FRAMEBUFFER, map.fbo[i].make());
 		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, CUBE_SIDES[i], map.cubemap, 0);
 		gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, map.depth, 0);
-		const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
-		CONTINUE_IF(status != 0x8CD5);
+		LEAVE_IF("Condition \"status != 0x8CD5\" is true. Continuing.",
+				gl::CheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE, continue);
 	}
 	gl::BindTexture(GL_TEXTURE_2D, 0);
 	gl::BindTexture(GL_TEXTURE_CUBE_MAP, 0);

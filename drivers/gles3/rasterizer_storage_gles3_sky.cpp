@@ -21,10 +21,9 @@ static void _set_filters(GLenum p_target, GLenum p_minify) {
 	gl::TexParameteri(p_target, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
 }
 
-// GL_FRAMEBUFFER_COMPLETE.
 static bool _is_complete() {
-	const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
-	FAIL_IF_V(status != 0x8CD5, false);
+	FAIL_AS_V("Condition \"status != 0x8CD5\" is true. Returned: false",
+			gl::CheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE, false);
 	return true;
 }
 

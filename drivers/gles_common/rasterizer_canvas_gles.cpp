@@ -9,11 +9,7 @@ RasterizerCanvasGLES::RasterizerCanvasGLES(RasterizerStorageGLES *p_storage) :
 		RasterizerCanvasBaseGLES(p_storage), RasterizerCanvasBatcher(p_storage) {}
 
 // What went wrong before makes the rest of a renderer's start worthless.
-static void _check_gl_error() {
-	if (gl::GetError() != 0) {
-		err_check_failed(ERROR_SITE, "FATAL: Condition \"e != 0\" is true.");
-	}
-}
+static void _check_gl_error() { FAIL_AS("FATAL: Condition \"e != 0\" is true.", gl::GetError() != GL_NO_ERROR); }
 
 void RasterizerCanvasGLES::initialize() {
 	_check_gl_error();

@@ -84,8 +84,8 @@ void RasterizerSceneGLES::_require_cube_map(ShadowCubeMap &r_map, bool p_has_mom
 			gl::DrawBuffer(GL_NONE);
 			gl::ReadBuffer(GL_NONE);
 		}
-		const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
-		CONTINUE_IF(status != 0x8CD5);
+		LEAVE_IF("Condition \"status != 0x8CD5\" is true. Continuing.",
+				gl::CheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE, continue);
 	}
 	gl::BindTexture(GL_TEXTURE_CUBE_MAP, 0);
 }

@@ -24,12 +24,11 @@ RID RasterizerStorageGLES::canvas_light_shadow_buffer_create(int p_size) {
 	gl::TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
 	gl::FramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, cls->distance, 0);
 
-	// GL_FRAMEBUFFER_COMPLETE.
 	const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
 	gl::BindFramebuffer(GL_FRAMEBUFFER, system_fbo);
-	if (status != 0x8CD5) {
+	if (status != GL_FRAMEBUFFER_COMPLETE) {
 		memdelete(cls);
-		FAIL_IF_V(status != 0x8CD5, RID());
+		FAIL_AS_V("Condition \"status != 0x8CD5\" is true. Returned: RID()", true, RID());
 	}
 	return canvas_light_shadow_owner.make_rid(cls);
 }

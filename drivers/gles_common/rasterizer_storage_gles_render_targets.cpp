@@ -3,12 +3,11 @@
 #include "drivers/gles_common/rasterizer_storage_gles.h"
 
 bool RasterizerStorageGLES::is_framebuffer_complete() {
-	// GL_FRAMEBUFFER_COMPLETE.
 	const GLenum status = gl::CheckFramebufferStatus(GL_FRAMEBUFFER);
-	if (status != 0x8CD5) {
+	if (status != GL_FRAMEBUFFER_COMPLETE) {
 		print_line("framebuffer fail, status: " + itos(status));
 	}
-	FAIL_IF_V(status != 0x8CD5, false);
+	FAIL_AS_V("Condition \"status != 0x8CD5\" is true. Returned: false", status != GL_FRAMEBUFFER_COMPLETE, false);
 	return true;
 }
 

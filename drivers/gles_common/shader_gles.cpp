@@ -97,32 +97,32 @@ bool ShaderGLES::_bind_requested() {
 ShaderGLES::Version *ShaderGLES::get_current_version() {
 	const bool is_custom = conditional_version.code_version != 0;
 	CustomCode *cc = is_custom ? custom_code_map.getptr(conditional_version.code_version) : nullptr;
-	Version *_v = version_map.getptr(conditional_version);
-	if (_v) {
+	Version *found = version_map.getptr(conditional_version);
+	if (found) {
 		if (!is_custom) {
-			return _v;
+			return found;
 		}
-		FAIL_IF_V(!cc, _v);
-		if (_v->code_version == cc->version) {
-			return _v;
+		FAIL_AS_V("Condition \"!cc\" is true. Returned: _v", !cc, found);
+		if (found->code_version == cc->version) {
+			return found;
 		}
-		_delete_version(*_v);
+		_delete_version(*found);
 	} else {
 		FAIL_IF_V(is_custom && !custom_code_map.has(conditional_version.code_version), 0);
-		_v = &version_map[conditional_version];
-		_v->uniform_location.resize(uniform_count);
+		found = &version_map[conditional_version];
+		found->uniform_location.resize(uniform_count);
 	}
 	if (cc) {
-		_v->code_version = cc->version;
+		found->code_version = cc->version;
 		cc->versions.insert(conditional_version.version);
 	}
-	_v->ok = _build(*_v, cc);
-	if (!_v->ok) {
+	found->ok = _build(*found, cc);
+	if (!found->ok) {
 		// The failed version stays listed, so that it isn't tried again before its code changes.
-		_delete_version(*_v);
+		_delete_version(*found);
 		FAIL_NOW_V(0);
 	}
-	return _v;
+	return found;
 }
 
 bool ShaderGLES::_build(Version &p_version, const CustomCode *p_code) {
@@ -293,10 +293,7 @@ GLint ShaderGLES::_get_uniform_to_set(int p_which) const {
 	if (location < 0 || !version->ok) {
 		return -1;
 	}
-	if (active != this) {
-		err_check_failed(ERROR_SITE, "Condition \"get_active()!=this\" is true.");
-		return -1;
-	}
+	FAIL_AS_V("Condition \"get_active()!=this\" is true.", active != this, -1);
 	return location;
 }
 

@@ -605,10 +605,7 @@ void OS_Windows::_on_key(const HVKWindowInfo &p_window, UINT p_message, WPARAM p
 	}
 
 	last_input_hwnd = p_window.hwnd;
-	if (key_event_pos >= KEY_EVENT_BUFFER_SIZE) {
-		PRINT_ERROR("Condition \"key_event_pos >= KEY_EVENT_BUFFER_SIZE\" is true. Breaking.");
-		return;
-	}
+	FAIL_AS("Condition \"key_event_pos >= KEY_EVENT_BUFFER_SIZE\" is true. Breaking.", key_event_pos >= KEY_EVENT_BUFFER_SIZE);
 	KeyEvent &event = key_message_buffer[key_event_pos++];
 	event.shift = key != VK_SHIFT && shift_mem;
 	event.alt = !(key == VK_MENU && is_down) && alt_mem;

@@ -138,9 +138,8 @@ bool CollisionObjectSW::_is_in_reach(const Transform &p_transform) {
 }
 
 void CollisionObjectSW::_set_transform(const Transform &p_transform, bool p_update_shapes) {
-	LEAVE_IF(!_is_in_reach(p_transform),
-			"Condition \"p_transform.origin.length_squared() > (3.1622776601683791e+18 * 3.1622776601683791e+18)\" is true.", return,
-			"Object went too far away (more than '3162277660168378880' units from origin).");
+	FAIL_AS("Condition \"p_transform.origin.length_squared() > (3.1622776601683791e+18 * 3.1622776601683791e+18)\" is true.",
+			!_is_in_reach(p_transform), "Object went too far away (more than '3162277660168378880' units from origin).");
 	transform = p_transform;
 	if (p_update_shapes) {
 		_update_shapes();

@@ -15,9 +15,8 @@ PluginScriptLanguage::PluginScriptLanguage(NativeTwin p_twin, const quenra_plugi
 
 PluginScriptLanguage::~PluginScriptLanguage() {
 	const MutexLock lock(_lock);
-	const SelfList<PluginScriptResource> *_first = script_list.first();
-	LEAVE_IF(
-			_first != 0, "Condition \"_first != 0\" is true.", (void)0, "Scripts of the language \"" + get_name() + "\" are still in use.");
+	LEAVE_IF("Condition \"_first != 0\" is true.", script_list.first(), (void)0,
+			"Scripts of the language \"" + get_name() + "\" are still in use.");
 	while (SelfList<PluginScriptResource> *item = script_list.first()) {
 		script_list.remove(item);
 		item->self()->forget_language();

@@ -34,10 +34,8 @@ bool HumanLikeModel::create_groups() {
 	};
 	for (const auto &row : ORDER) {
 		const int above = humanSkeletons[row.above].bone_id, below = humanSkeletons[row.below].bone_id;
-		if (above > below || (above == below && row.above != PELVIS)) {
-			err_check_failed(ERROR_SITE, (String("Condition \"") + row.misplaced + "\" is true. Returned: false").utf8().get_data());
-			return false;
-		}
+		FAIL_AS_V(vformat("Condition \"%s\" is true. Returned: false", row.misplaced).utf8().get_data(),
+				above > below || (above == below && row.above != PELVIS), false);
 	}
 
 	for (Limb &limb : limbs) {

@@ -70,16 +70,10 @@ static void _encode_ima_adpcm(const LocalVector<float> &p_data, uint8_t *r_bytes
 }
 
 Ref<AudioStreamSample> AudioEffectRecord::get_recording() const {
-	if (current_instance.is_null()) {
-		err_check_failed(ERROR_SITE, "Condition \"current_instance.is_null()\" is true. Returned: 0");
-		return nullptr;
-	}
+	FAIL_AS_V("Condition \"current_instance.is_null()\" is true. Returned: 0", current_instance.is_null(), nullptr);
 	std::unique_lock lock(current_instance->data_mutex);
 	const LocalVector<float> &recording_data = current_instance->recording_data;
-	if (recording_data.empty()) {
-		err_check_failed(ERROR_SITE, "Condition \"current_instance->recording_data.size() == 0\" is true. Returned: 0");
-		return nullptr;
-	}
+	FAIL_AS_V("Condition \"current_instance->recording_data.size() == 0\" is true. Returned: 0", recording_data.empty(), nullptr);
 
 	const int count = int(recording_data.size());
 	PoolVector<uint8_t> bytes;
