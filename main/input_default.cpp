@@ -197,6 +197,7 @@ void InputDefault::set_default_cursor_shape(CursorShape p_shape) {
 Input::CursorShape InputDefault::get_current_cursor_shape() const { return CursorShape(OS::get_singleton()->get_cursor_shape()); }
 
 void InputDefault::set_custom_mouse_cursor(const Ref<Resource> &p_image, CursorShape p_shape, const Vector2 &p_hotspot) {
+	static_assert(int(CURSOR_HELP) == int(OS::CURSOR_HELP));
 	OS::get_singleton()->set_custom_mouse_cursor(p_image.get_ref_ptr(), OS::CursorShape(p_shape), p_hotspot);
 }
 

@@ -39,6 +39,7 @@ Error _File::open_compressed(const String &p_path, ModeFlags p_mode_flags, Compr
 	_close_for_next();
 	FAIL_INDEX_V(p_compression_mode, COMPRESSION_GZIP + 1, ERR_INVALID_PARAMETER);
 	ScopedPtr<FileAccessCompressed> compressed = memnew(FileAccessCompressed);
+	static_assert(int(COMPRESSION_GZIP) == int(Compression::MODE_GZIP));
 	compressed->setup_format("ZCPF", Compression::Mode(p_compression_mode));
 	const Error err = compressed->_open(p_path, p_mode_flags);
 	if (err == OK) {

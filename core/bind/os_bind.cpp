@@ -211,6 +211,15 @@ void _OS::_bind_own_properties() {
 	}
 }
 
+// The values are those of `OS`, under the names that scripts know.
+static_assert(int(_OS::VIDEO_DRIVER_GLES2) == int(OS::VIDEO_DRIVER_GLES2));
+static_assert(int(_OS::DAY_SATURDAY) == int(OS::DAY_SATURDAY));
+static_assert(int(_OS::MONTH_DECEMBER) == int(OS::MONTH_DECEMBER));
+static_assert(int(_OS::OPENGL_CONTEXT) == int(OS::OPENGL_CONTEXT));
+static_assert(int(_OS::SCREEN_ORIENTATION_SENSOR) == int(OS::SCREEN_SENSOR));
+static_assert(int(_OS::SYSTEM_DIR_RINGTONES) == int(OS::SYSTEM_DIR_RINGTONES));
+static_assert(int(_OS::POWERSTATE_CHARGED) == int(OS::POWERSTATE_CHARGED));
+
 void _OS::_bind_constants() {
 	BIND_ENUM_CONSTANT(VIDEO_DRIVER_GLES2);
 	BIND_ENUM_CONSTANT(VIDEO_DRIVER_GLES3);

@@ -13,6 +13,7 @@ Input::~Input() {
 
 void Input::set_mouse_mode(MouseMode p_mode) {
 	FAIL_INDEX((int)p_mode, 4);
+	static_assert(int(MOUSE_MODE_CONFINED) == int(OS::MOUSE_MODE_CONFINED));
 	OS::get_singleton()->set_mouse_mode(OS::MouseMode(p_mode));
 }
 

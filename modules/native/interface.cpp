@@ -1,5 +1,7 @@
 #include "modules/native/interface.h"
 
+#include "core/variant/variant.h"
+
 #include <cstddef>
 #include <iterator>
 
@@ -54,6 +56,11 @@ SLOT_COUNT(ext_arvr_api_1_2, 2);
 SLOT_COUNT(ext_videodecoder_api_0_1, 3);
 SLOT_COUNT(ext_net_api_3_1, 3);
 SLOT_COUNT(ext_net_api_3_2, 3);
+
+// They know types, operators and errors of calls by these numbers.
+static_assert(int(QUENRA_VARIANT_TYPE_POOL_COLOR_ARRAY) == int(Variant::POOL_COLOR_ARRAY));
+static_assert(int(QUENRA_VARIANT_OP_IN) == int(Variant::OP_IN));
+static_assert(int(QUENRA_CALL_ERROR_INSTANCE_IS_NULL) == int(Variant::CallError::CALL_ERROR_INSTANCE_IS_NULL));
 
 #define PLACE(m_record, m_offset, m_field) static_assert(sizeof(void *) != 8 || offsetof(quenra_##m_record, m_field) == (m_offset))
 #define SIZE(m_record, m_size) static_assert(sizeof(void *) != 8 || sizeof(quenra_##m_record) == (m_size))

@@ -89,6 +89,7 @@ const DynamicFontAtSize::Character &DynamicFontAtSize::_cache_char(CharType p_ch
 void DynamicFontAtSize::_draw_character(CharType p_char, Character &r_character) {
 	FontFace::GlyphStyle style;
 	style.stroke = cache_id.outline_size * cache_id.oversampling;
+	static_assert(int(DynamicFontData::HINTING_NORMAL) == int(FontFace::GlyphStyle::HINTING_NORMAL));
 	style.hinting = FontFace::GlyphStyle::Hinting(font_data->hinting);
 	style.antialiased = font_data->antialiased;
 	style.force_autohint = font_data->force_autohint;

@@ -340,6 +340,7 @@ void ViewportGUI::_update_cursor(Control *p_over, const Vector2 &p_position) {
 		}
 		position = control->get_transform().xform(position);
 	}
+	static_assert(int(Control::CURSOR_HELP) == int(OS::CURSOR_HELP));
 	OS::get_singleton()->set_cursor_shape(OS::CursorShape(shape));
 }
 

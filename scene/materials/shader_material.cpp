@@ -3,6 +3,7 @@
 #include "core/object/class_db.h"
 
 VisualServer::ShaderMode ShaderMaterial::get_shading_mode() const {
+	static_assert(int(Shader::MODE_MAX) == int(VisualServer::SHADER_MAX));
 	return shader.is_valid() ? VisualServer::ShaderMode(shader->get_mode()) : VisualServer::SHADER_SPATIAL;
 }
 

@@ -40,6 +40,7 @@ void CubeMap::set_side(Side p_side, const Ref<Image> &p_image) {
 		height = p_image->get_height();
 		server->texture_allocate(cube_texture, width, height, 0, format, VisualServer::TEXTURE_TYPE_CUBEMAP, flags);
 	}
+	static_assert(int(SIDE_BACK) == int(VisualServer::CUBEMAP_BACK));
 	server->texture_set_data(cube_texture, p_image, p_side);
 	side_valid[p_side] = true;
 }

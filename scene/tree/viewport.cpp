@@ -203,21 +203,25 @@ void Viewport::set_vflip(bool p_enable) {
 
 void Viewport::set_clear_mode(ClearMode p_mode) {
 	clear_mode = p_mode;
+	static_assert(int(CLEAR_MODE_ONLY_NEXT_FRAME) == int(VisualServer::VIEWPORT_CLEAR_ONLY_NEXT_FRAME));
 	VisualServer::get_singleton()->viewport_set_clear_mode(viewport, VisualServer::ViewportClearMode(clear_mode));
 }
 
 void Viewport::set_update_mode(UpdateMode p_mode) {
 	update_mode = p_mode;
+	static_assert(int(UPDATE_ALWAYS) == int(VisualServer::VIEWPORT_UPDATE_ALWAYS));
 	VisualServer::get_singleton()->viewport_set_update_mode(viewport, VisualServer::ViewportUpdateMode(update_mode));
 }
 
 void Viewport::set_usage(Usage p_usage) {
 	usage = p_usage;
+	static_assert(int(USAGE_3D_NO_EFFECTS) == int(VisualServer::VIEWPORT_USAGE_3D_NO_EFFECTS));
 	VisualServer::get_singleton()->viewport_set_usage(viewport, VisualServer::ViewportUsage(usage));
 }
 
 void Viewport::set_debug_draw(DebugDraw p_debug_draw) {
 	debug_draw = p_debug_draw;
+	static_assert(int(DEBUG_DRAW_WIREFRAME) == int(VisualServer::VIEWPORT_DEBUG_DRAW_WIREFRAME));
 	VisualServer::get_singleton()->viewport_set_debug_draw(viewport, VisualServer::ViewportDebugDraw(debug_draw));
 }
 
@@ -240,6 +244,7 @@ void Viewport::set_msaa(MSAA p_msaa) {
 	FAIL_INDEX(p_msaa, 7);
 	if (msaa != p_msaa) {
 		msaa = p_msaa;
+		static_assert(int(MSAA_EXT_4X) == int(VisualServer::VIEWPORT_MSAA_EXT_4X));
 		VisualServer::get_singleton()->viewport_set_msaa(viewport, VisualServer::ViewportMSAA(msaa));
 	}
 }
@@ -294,5 +299,6 @@ Viewport::ShadowAtlasQuadrantSubdiv Viewport::get_shadow_atlas_quadrant_subdiv(i
 }
 
 int Viewport::get_render_info(RenderInfo p_info) const {
+	static_assert(int(RENDER_INFO_MAX) == int(VisualServer::VIEWPORT_RENDER_INFO_MAX));
 	return VisualServer::get_singleton()->viewport_get_render_info(viewport, VisualServer::ViewportRenderInfo(p_info));
 }

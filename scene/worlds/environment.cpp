@@ -24,6 +24,7 @@ Environment::~Environment() {
 }
 
 void Environment::_send_background() {
+	static_assert(int(BG_MAX) == int(VisualServer::ENV_BG_MAX));
 	VisualServer::get_singleton()->environment_set_background(environment_rid, VisualServer::EnvironmentBG(background_mode));
 }
 
@@ -57,6 +58,7 @@ void Environment::_send_ambient_light() {
 }
 
 void Environment::_send_tonemap() {
+	static_assert(int(TONE_MAPPER_ACES) == int(VisualServer::ENV_TONE_MAPPER_ACES));
 	VisualServer::get_singleton()->environment_set_tonemap(environment_rid, VisualServer::EnvironmentToneMapper(tonemap_mode),
 			tonemap_exposure, tonemap_white, auto_exposure_enabled, auto_exposure_min_luma, auto_exposure_max_luma, auto_exposure_speed,
 			auto_exposure_scale);
@@ -74,18 +76,22 @@ void Environment::_send_ssr() {
 }
 
 void Environment::_send_ssao() {
+	static_assert(int(SSAO_QUALITY_HIGH) == int(VisualServer::ENV_SSAO_QUALITY_HIGH));
+	static_assert(int(SSAO_BLUR_3x3) == int(VisualServer::ENV_SSAO_BLUR_3x3));
 	VisualServer::get_singleton()->environment_set_ssao(environment_rid, ssao_enabled, ssao_radius, ssao_intensity, ssao_radius2,
 			ssao_intensity2, ssao_bias, ssao_light_affect, ssao_ao_channel_affect, ssao_color,
 			VisualServer::EnvironmentSSAOQuality(ssao_quality), VisualServer::EnvironmentSSAOBlur(ssao_blur), ssao_edge_sharpness);
 }
 
 void Environment::_send_glow() {
+	static_assert(int(GLOW_BLEND_MODE_REPLACE) == int(VisualServer::GLOW_BLEND_MODE_REPLACE));
 	VisualServer::get_singleton()->environment_set_glow(environment_rid, glow_enabled, glow_levels, glow_intensity, glow_strength,
 			glow_bloom, VisualServer::EnvironmentGlowBlendMode(glow_blend_mode), glow_hdr_threshold, glow_hdr_scale, glow_hdr_luminance_cap,
 			glow_bicubic_upscale);
 }
 
 void Environment::_send_dof_blur_far() {
+	static_assert(int(DOF_BLUR_QUALITY_HIGH) == int(VisualServer::ENV_DOF_BLUR_QUALITY_HIGH));
 	VisualServer::get_singleton()->environment_set_dof_blur_far(environment_rid, dof_blur_far_enabled, dof_blur_far_distance,
 			dof_blur_far_transition, dof_blur_far_amount, VisualServer::EnvironmentDOFBlurQuality(dof_blur_far_quality));
 }

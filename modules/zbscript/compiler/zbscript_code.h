@@ -42,59 +42,11 @@ struct ZBScriptInstruction {
 };
 static_assert(sizeof(ZBScriptInstruction) == 32);
 
-// Arithmetic and comparisons have forms of their own for the commonest operands: both and the result in the frame, or one there
-// and a constant integer.
-#define ZBSCRIPT_ARITHMETIC(m_do) m_do(ADD) m_do(SUBTRACT) m_do(MULTIPLY)
-#define ZBSCRIPT_COMPARISONS(m_do) m_do(EQUAL) m_do(NOT_EQUAL) m_do(LESS) m_do(LESS_EQUAL) m_do(GREATER) m_do(GREATER_EQUAL)
-#define ZBSCRIPT_THREE_FORMS(m_name) m_name, m_name##_IN_FRAME, m_name##_INTEGER,
-#define ZBSCRIPT_JUMP_FORMS(m_name) JUMP_IF_##m_name, JUMP_IF_##m_name##_IN_FRAME, JUMP_IF_##m_name##_INTEGER,
-
 class ZBScriptCode {
 public:
 	enum Operation : int {
-		FAULT,									  // a: the fault
-		MOVE,									  // a = b
-		LOAD_BOOL,								  // a = b
-		LOAD_CLASS_CONSTANT,					  // d = the constant named c
-		FUNCTION,								  // what `function` makes of them
-		EVALUATE,								  // d = a with b, by the operator c
-		ZBSCRIPT_ARITHMETIC(ZBSCRIPT_THREE_FORMS) // d = a with b or `integer`
-		DIVIDE,									  // d = a / b
-		MODULE,
-		MODULE_INTEGER,
-		BIT_AND,
-		BIT_OR,
-		BIT_XOR,
-		GET_KEYED, // d = a[b]
-		GET_KEYED_IN_FRAME,
-		SET_KEYED,			// a[b] = c; d: how far ahead a goes back to where it was read, 0 when nowhere
-		SET_KEYED_IN_FRAME, // the value may lie elsewhere
-		GET_NAMED,			// d = a.c
-		SET_NAMED,			// a.c = b
-		TYPED_ASSIGN,		// d = a, of the built-in type c
-		CALL_SELF,			// d = the instance's own method c; b: number of arguments in the table of operands, then these
-		APPEND,				// CALL_METHOD of an array's `append` or `push_back`, if it is one
-		HAS,				// of a dictionary's `has`
-		SIZE,				// of an array's `size`
-		NEW,				// before what calls `new` on the constant c: does that, for the commonest classes, and skips it
-		CALL_METHOD,		// d = a.c(...)
-		CALL_SUPER,			// d = the method c of the script's base, on the same instance
-		CALL_BUILTIN,		// d = function c(...)
-		DROP,				// a = nil
-		YIELD,
-		YIELD_SIGNAL, // a: object, b: signal
-		RETURN,		  // a
-		RETURN_TEMPORARY,
-		END,
-		JUMP,
-		JUMP_TO_DEFAULT_ARGUMENT,
-		// From here on with two ways to go on.
-		TEST,									  // a
-		ZBSCRIPT_COMPARISONS(ZBSCRIPT_JUMP_FORMS) // a with b or `integer`
-		ITERATE_BEGIN,							  // a: counter, b: container, item
-		ITERATE,
-		ITERATE_RANGE_BEGIN, // a: item, followed by the start, the end and the step
-		ITERATE_RANGE,		 // a: item, followed by the counter, the number of turns left and the step
+#define OPERATION(m_name) m_name,
+#include "modules/zbscript/compiler/zbscript_operations.inc"
 		OPERATION_MAX,
 	};
 

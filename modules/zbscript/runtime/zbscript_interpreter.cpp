@@ -762,21 +762,13 @@ inline const ZBScriptBinding *ZBScriptInterpreter::_find_binding(
 		}                                                                                                                                  \
 	}
 
-#define PLACE(m_name) &&m_name,
-#define THREE_PLACES(m_name) &&m_name, &&m_name##_IN_FRAME, &&m_name##_INTEGER,
-#define JUMP_PLACES(m_name) THREE_PLACES(JUMP_IF_##m_name)
-
 void ZBScriptInterpreter::run(Thread &p_thread, const ZBScriptFunction *p_function, ZBScriptInstance *p_instance, const Variant **p_args,
 		int p_argcount, Variant &r_ret, ZBScriptFunction::SuspendedCall *p_state) {
 	if (unlikely(!p_function)) {
-		// In the order of `ZBScriptCode::Operation`.
-		static const void *const HANDLERS[] = { &&FAULT, &&MOVE, &&LOAD_BOOL, &&LOAD_CLASS_CONSTANT, &&FUNCTION, &&EVALUATE,
-			ZBSCRIPT_ARITHMETIC(THREE_PLACES) && DIVIDE, &&MODULE, &&MODULE_INTEGER, &&BIT_AND, &&BIT_OR, &&BIT_XOR, &&GET_KEYED,
-			&&GET_KEYED_IN_FRAME, &&SET_KEYED, &&SET_KEYED_IN_FRAME, &&GET_NAMED, &&SET_NAMED, &&TYPED_ASSIGN, &&CALL_SELF, &&APPEND, &&HAS,
-			&&SIZE, &&NEW, &&CALL_METHOD, &&CALL_SUPER, &&CALL_BUILTIN, &&DROP, &&YIELD, &&YIELD_SIGNAL, &&RETURN, &&RETURN_TEMPORARY,
-			&&END, &&JUMP, &&JUMP_TO_DEFAULT_ARGUMENT, &&TEST, ZBSCRIPT_COMPARISONS(JUMP_PLACES) && ITERATE_BEGIN, &&ITERATE,
-			&&ITERATE_RANGE_BEGIN, &&ITERATE_RANGE };
-		static_assert(std::size(HANDLERS) == ZBScriptCode::OPERATION_MAX);
+		static const void *const HANDLERS[] = {
+#define OPERATION(m_name) &&m_name,
+#include "modules/zbscript/compiler/zbscript_operations.inc"
+		};
 		r_ret = reinterpret_cast<int64_t>(HANDLERS);
 		return;
 	}

@@ -9,8 +9,8 @@ class Particles2D : public GPUParticlesNode<Particles2D, Node2D> {
 
 public:
 	enum DrawOrder : int {
-		DRAW_ORDER_INDEX,
-		DRAW_ORDER_LIFETIME,
+		DRAW_ORDER_INDEX = VisualServer::PARTICLES_DRAW_ORDER_INDEX,
+		DRAW_ORDER_LIFETIME = VisualServer::PARTICLES_DRAW_ORDER_LIFETIME,
 	};
 
 private:

@@ -12,6 +12,7 @@ void Area2D::_notification(int p_what) {
 
 void Area2D::set_space_override_mode(SpaceOverride p_mode) {
 	space_override = p_mode;
+	static_assert(int(SPACE_OVERRIDE_REPLACE_COMBINE) == int(Physics2DServer::AREA_SPACE_OVERRIDE_REPLACE_COMBINE));
 	server()->area_set_space_override_mode(get_rid(), Physics2DServer::AreaSpaceOverrideMode(p_mode));
 }
 

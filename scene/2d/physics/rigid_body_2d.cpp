@@ -82,6 +82,7 @@ void RigidBody2D::set_angular_damp(float p_angular_damp) {
 
 void RigidBody2D::set_continuous_collision_detection_mode(CCDMode p_mode) {
 	ccd_mode = p_mode;
+	static_assert(int(CCD_MODE_CAST_SHAPE) == int(Physics2DServer::CCD_MODE_CAST_SHAPE));
 	server()->body_set_continuous_collision_detection_mode(get_rid(), Physics2DServer::CCDMode(p_mode));
 }
 

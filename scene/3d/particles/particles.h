@@ -11,9 +11,9 @@ class Particles : public GPUParticlesNode<Particles, GeometryInstance> {
 
 public:
 	enum DrawOrder : int {
-		DRAW_ORDER_INDEX,
-		DRAW_ORDER_LIFETIME,
-		DRAW_ORDER_VIEW_DEPTH,
+		DRAW_ORDER_INDEX = VisualServer::PARTICLES_DRAW_ORDER_INDEX,
+		DRAW_ORDER_LIFETIME = VisualServer::PARTICLES_DRAW_ORDER_LIFETIME,
+		DRAW_ORDER_VIEW_DEPTH = VisualServer::PARTICLES_DRAW_ORDER_VIEW_DEPTH,
 	};
 	// Passes that have a property.
 	static constexpr int MAX_DRAW_PASSES = 4;

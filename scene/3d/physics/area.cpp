@@ -12,6 +12,7 @@ void Area::_notification(int p_what) {
 
 void Area::set_space_override_mode(SpaceOverride p_mode) {
 	space_override = p_mode;
+	static_assert(int(SPACE_OVERRIDE_REPLACE_COMBINE) == int(PhysicsServer::AREA_SPACE_OVERRIDE_REPLACE_COMBINE));
 	server()->area_set_space_override_mode(get_rid(), PhysicsServer::AreaSpaceOverrideMode(p_mode));
 }
 

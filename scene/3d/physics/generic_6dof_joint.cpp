@@ -53,10 +53,12 @@ RID Generic6DOFJoint::_build_joint(const PhysicsBody *p_body_a, const PhysicsBod
 			p_body_a->get_rid(), _get_frame(p_body_a), p_body_b ? p_body_b->get_rid() : RID(), _get_frame(p_body_b));
 	for (int axis = 0; built.is_valid() && axis < 3; ++axis) {
 		for (int i = 0; i < PARAM_MAX; ++i) {
+			static_assert(int(PARAM_ANGULAR_MOTOR_FORCE_LIMIT) == int(PhysicsServer::G6DOF_JOINT_ANGULAR_MOTOR_FORCE_LIMIT));
 			server()->generic_6dof_joint_set_param(
 					built, Vector3::Axis(axis), PhysicsServer::G6DOFJointAxisParam(i), axes[axis].param_values[i]);
 		}
 		for (int i = 0; i < FLAG_MAX; ++i) {
+			static_assert(int(FLAG_ENABLE_LINEAR_MOTOR) == int(PhysicsServer::G6DOF_JOINT_FLAG_ENABLE_LINEAR_MOTOR));
 			server()->generic_6dof_joint_set_flag(
 					built, Vector3::Axis(axis), PhysicsServer::G6DOFJointAxisFlag(i), axes[axis].flag_values[i]);
 		}

@@ -133,6 +133,7 @@ RID PinJoint::_build_joint(const PhysicsBody *p_body_a, const PhysicsBody *p_bod
 	const RID built = server()->joint_create_pin(
 			p_body_a->get_rid(), _get_frame(p_body_a).origin, p_body_b ? p_body_b->get_rid() : RID(), _get_frame(p_body_b).origin);
 	for (int i = 0; built.is_valid() && i < 3; ++i) {
+		static_assert(int(PARAM_IMPULSE_CLAMP) == int(PhysicsServer::PIN_JOINT_IMPULSE_CLAMP));
 		server()->pin_joint_set_param(built, PhysicsServer::PinJointParam(i), param_values[i]);
 	}
 	return built;
@@ -170,9 +171,11 @@ RID HingeJoint::_build_joint(const PhysicsBody *p_body_a, const PhysicsBody *p_b
 	const RID built = server()->joint_create_hinge(
 			p_body_a->get_rid(), _get_frame(p_body_a), p_body_b ? p_body_b->get_rid() : RID(), _get_frame(p_body_b));
 	for (int i = 0; built.is_valid() && i < PARAM_MAX; ++i) {
+		static_assert(int(PARAM_MOTOR_MAX_IMPULSE) == int(PhysicsServer::HINGE_JOINT_MOTOR_MAX_IMPULSE));
 		server()->hinge_joint_set_param(built, PhysicsServer::HingeJointParam(i), param_values[i]);
 	}
 	for (int i = 0; built.is_valid() && i < FLAG_MAX; ++i) {
+		static_assert(int(FLAG_ENABLE_MOTOR) == int(PhysicsServer::HINGE_JOINT_FLAG_ENABLE_MOTOR));
 		server()->hinge_joint_set_flag(built, PhysicsServer::HingeJointFlag(i), flag_values[i]);
 	}
 	return built;
@@ -250,6 +253,7 @@ RID SliderJoint::_build_joint(const PhysicsBody *p_body_a, const PhysicsBody *p_
 	const RID built = server()->joint_create_slider(
 			p_body_a->get_rid(), _get_frame(p_body_a), p_body_b ? p_body_b->get_rid() : RID(), _get_frame(p_body_b));
 	for (int i = 0; built.is_valid() && i < PARAM_MAX; ++i) {
+		static_assert(int(PARAM_MAX) == int(PhysicsServer::SLIDER_JOINT_MAX));
 		server()->slider_joint_set_param(built, PhysicsServer::SliderJointParam(i), param_values[i]);
 	}
 	return built;
@@ -350,6 +354,7 @@ RID ConeTwistJoint::_build_joint(const PhysicsBody *p_body_a, const PhysicsBody 
 	const RID built = server()->joint_create_cone_twist(
 			p_body_a->get_rid(), _get_frame(p_body_a), p_body_b ? p_body_b->get_rid() : RID(), _get_frame(p_body_b));
 	for (int i = 0; built.is_valid() && i < PARAM_MAX; ++i) {
+		static_assert(int(PARAM_RELAXATION) == int(PhysicsServer::CONE_TWIST_JOINT_RELAXATION));
 		server()->cone_twist_joint_set_param(built, PhysicsServer::ConeTwistJointParam(i), param_values[i]);
 	}
 	return built;

@@ -10,6 +10,7 @@ void NinePatchRect::_draw() {
 	Rect2 rect(Point2(), get_size());
 	Rect2 source = region_rect;
 	texture->map_rect_region(rect, source, rect, source);
+	static_assert(int(AXIS_STRETCH_MODE_TILE_FIT) == int(VisualServer::NINE_PATCH_TILE_FIT));
 	VisualServer::get_singleton()->canvas_item_add_nine_patch(get_canvas_item(), rect, source, texture->get_rid(),
 			Vector2(patch_margins[MARGIN_LEFT], patch_margins[MARGIN_TOP]),
 			Vector2(patch_margins[MARGIN_RIGHT], patch_margins[MARGIN_BOTTOM]), VisualServer::NinePatchAxisMode(axis_h),

@@ -101,6 +101,7 @@ void StyleBoxTexture::draw(const RID &p_canvas_item, const Rect2 &p_rect) const 
 		rect = p_rect;
 		source = region_rect;
 	}
+	static_assert(int(AXIS_STRETCH_MODE_TILE_FIT) == int(VisualServer::NINE_PATCH_TILE_FIT));
 	VisualServer::get_singleton()->canvas_item_add_nine_patch(p_canvas_item, get_draw_area(rect), source, texture->get_rid(),
 			Vector2(margin[MARGIN_LEFT], margin[MARGIN_TOP]), Vector2(margin[MARGIN_RIGHT], margin[MARGIN_BOTTOM]),
 			VisualServer::NinePatchAxisMode(axis_stretch_horizontal), VisualServer::NinePatchAxisMode(axis_stretch_vertical), draw_center,
