@@ -1,3 +1,5 @@
+// The modules are registered in an order that stays: among loaders that know a kind of file the first one reads it, and `ClassDB`
+// lists classes and numbers their methods as they come, which projects and tools see. A new module comes last.
 #include "main/modules.h"
 
 #include "modules/audio_generic/register_types.h"
