@@ -124,7 +124,11 @@ void CanvasItem::_attach_to_canvas() {
 }
 
 void CanvasItem::_detach_from_canvas() {
+	const ObjectGuard guard(this);
 	notification(NOTIFICATION_EXIT_CANVAS, true);
+	if (!guard) {
+		return;
+	}
 	VisualServer::get_singleton()->canvas_item_set_parent(item_rid, RID());
 	enclosing_layer = nullptr;
 	if (canvas_group != StringName()) {

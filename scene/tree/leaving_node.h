@@ -79,6 +79,16 @@ class Parting {
 	const Parting *const outer = innermost;
 	const Node *const _parent;
 	const Node *const _child;
+	bool _has_parted = false;
+
+	template <typename Test>
+	static bool _is_any(Test p_test) {
+		const Parting *parting = innermost;
+		while (parting && !p_test(*parting)) {
+			parting = parting->outer;
+		}
+		return parting;
+	}
 
 public:
 	explicit Parting(const Node *p_parent, const Node *p_child = nullptr) : _parent(p_parent), _child(p_child) { innermost = this; }
@@ -86,26 +96,17 @@ public:
 	Parting(const Parting &) = delete;
 	Parting &operator=(const Parting &) = delete;
 
+	// From now on the child may get another parent, while this one still tells its children that they have moved.
+	void end_leaving() { _has_parted = true; }
+
 	static bool is_leaving(const Node *p_child) {
-		const Parting *parting = innermost;
-		while (parting && parting->_child != p_child) {
-			parting = parting->outer;
-		}
-		return parting;
+		return _is_any([=](const Parting &p_any) { return p_any._child == p_child && !p_any._has_parted; });
 	}
 	static bool is_dying(const Node *p_node) {
-		const Parting *parting = innermost;
-		while (parting && (parting->_child || parting->_parent != p_node)) {
-			parting = parting->outer;
-		}
-		return parting;
+		return _is_any([=](const Parting &p_any) { return !p_any._child && p_any._parent == p_node; });
 	}
 	static bool concerns(const Node *p_node) {
-		const Parting *parting = innermost;
-		while (parting && parting->_child != p_node && parting->_parent != p_node) {
-			parting = parting->outer;
-		}
-		return parting;
+		return _is_any([=](const Parting &p_any) { return p_any._child == p_node || p_any._parent == p_node; });
 	}
 };
 

@@ -21,6 +21,8 @@ static constexpr int DYING = 1 << 30;
 
 static constexpr const char *BUSY = "The node or its parent is busy setting up children. Consider using call_deferred() instead.";
 
+static Node *find_node_by_id(ObjectID p_id) { return Object::cast_to<Node>(ObjectDB::get_instance(p_id)); }
+
 void Node::add_child(Node *p_child, bool p_legible_unique_name) {
 	FAIL_NULL(p_child);
 	FAIL_IF(p_child == this, "Can't add child '" + p_child->get_name() + "' to itself.");
@@ -98,7 +100,7 @@ void Node::remove_child(Node *p_child) {
 					" is just leaving the tree. Consider using call_deferred(\"remove_child\", child) instead.");
 
 	{
-		const Parting parting(this, p_child);
+		Parting parting(this, p_child);
 		p_child->_record_paths();
 		p_child->_set_tree(nullptr);
 		on_child_removed(p_child);
@@ -113,6 +115,7 @@ void Node::remove_child(Node *p_child) {
 		}
 		p_child->data.parent = nullptr;
 		p_child->data.position_in_parent = -1;
+		parting.end_leaving();
 		ComingNode::take_away(p_child, ComingNode::PARENT);
 		if (idx < data.children.size()) {
 			data.are_children_numbered = false;
@@ -234,10 +237,10 @@ void Node::_leave_everybody() {
 	}
 	while (data.children.size()) {
 		Node *child = data.children[data.children.size() - 1];
-		const ObjectID child_id = child->get_instance_id();
+		const ObjectGuard guard(child);
 		remove_child(child);
 		// Unless somebody has freed it, or taken it in.
-		if (ObjectDB::get_instance(child_id) && !child->data.parent) {
+		if (guard && !child->data.parent) {
 			memdelete(child);
 		}
 	}
@@ -296,24 +299,44 @@ void Node::raise() {
 void Node::remove_and_skip() {
 	FAIL_IF(!data.parent);
 	FAIL_IF(data.blocked > 0 || data.parent->data.blocked > 0, BUSY);
-	Node *new_owner = data.owner;
-	List<Node *> skipped;
-	for (int i = 0; i < data.children.size();) {
+	// Handlers may free or move any of them.
+	const ObjectGuard guard(this);
+	Node *parent = data.parent;
+	const ObjectGuard parent_guard(parent);
+	const ObjectID owner_id = data.owner ? data.owner->get_instance_id() : 0;
+	Vector<ObjectID> skipped;
+	for (int i = 0; guard && i < data.children.size();) {
 		Node *child = data.children[i];
 		if (!child->data.owner || Parting::is_leaving(child)) {
 			++i;
 			continue;
 		}
+		const ObjectGuard child_guard(child);
 		remove_child(child);
-		child->_propagate_owner_swap(this, nullptr);
-		skipped.push_back(child);
+		if (child_guard && child->data.parent == this) {
+			++i;
+			continue;
+		}
+		if (child_guard) {
+			child->_propagate_owner_swap(this, nullptr);
+			skipped.push_back(child->get_instance_id());
+		}
 		i = 0;
 	}
-	for (Node *child : skipped) {
-		data.parent->add_child(child);
-		child->_propagate_owner_swap(nullptr, new_owner);
+	for (const ObjectID id : skipped) {
+		Node *child = find_node_by_id(id);
+		if (!child || !parent_guard) {
+			continue;
+		}
+		const ObjectGuard child_guard(child);
+		parent->add_child(child);
+		if (child_guard) {
+			child->_propagate_owner_swap(nullptr, find_node_by_id(owner_id));
+		}
 	}
-	data.parent->remove_child(this);
+	if (guard && data.parent == parent) {
+		parent->remove_child(this);
+	}
 }
 
 void Node::replace_by(Node *p_node, bool p_keep_data) {
@@ -382,16 +405,15 @@ void Node::replace_by(Node *p_node, bool p_keep_data) {
 	if (!guard || !replacement) {
 		return;
 	}
-	const auto find = [](ObjectID p_id) { return cast_to<Node>(ObjectDB::get_instance(p_id)); };
-	p_node->set_owner(find(owner_id));
+	p_node->set_owner(find_node_by_id(owner_id));
 	for (const ObjectID id : owned) {
-		if (Node *node = find(id)) {
+		if (Node *node = find_node_by_id(id)) {
 			node->set_owner(p_node);
 		}
 	}
 	for (const ObjectID id : owned_beside) {
-		if (Node *node = find(id)) {
-			node->set_owner(find(owner_id));
+		if (Node *node = find_node_by_id(id)) {
+			node->set_owner(find_node_by_id(owner_id));
 		}
 	}
 	p_node->data.filename = data.filename;
@@ -442,9 +464,9 @@ void Node::set_name(const String &p_name) {
 	}
 	propagate_notification(NOTIFICATION_PATH_CHANGED);
 	if (SceneTree *tree = data.tree; data.inside_tree) {
-		const ObjectID id = get_instance_id();
+		const ObjectGuard guard(this);
 		emit_signal("renamed");
-		if (ObjectDB::get_instance(id)) {
+		if (guard) {
 			tree->notify_node_renamed(this);
 		}
 		tree->notify_tree_changed();

@@ -83,6 +83,20 @@ class Banner extends Control:
 		if what == NOTIFICATION_EXIT_CANVAS:
 			set_as_toplevel(not is_set_as_toplevel())
 
+class Pennant extends Control:
+	func _notification(what):
+		if what == NOTIFICATION_EXIT_CANVAS:
+			get_parent().free()
+
+# Takes in whoever has left the place before it, and closes at once.
+class Neighbour extends Node:
+	var guest
+	func _notification(what):
+		if what == NOTIFICATION_MOVED_IN_PARENT:
+			var hut = Node.new()
+			hut.add_child(guest)
+			hut.free()
+
 class Parent extends Reference:
 	func _notification(what):
 		if what == NOTIFICATION_PREDELETE:
@@ -237,6 +251,23 @@ func _init():
 	print("at the top level: ", banner.is_set_as_toplevel())
 	banner.free()
 	root.input(InputEventMouseMotion.new())
+	var mast = Node2D.new()
+	var pennant = Pennant.new()
+	mast.add_child(pennant)
+	root.add_child(mast)
+	pennant.set_as_toplevel(true)
+	print("freed on its way to the top level: ", not is_instance_valid(pennant))
+	# A node that goes to another parent before the first has told its other children. It outlives both.
+	var row = Node.new()
+	var neighbour = Neighbour.new()
+	neighbour.guest = Node.new()
+	neighbour.guest.name = "Guest"
+	row.add_child(neighbour.guest)
+	row.add_child(neighbour)
+	row.remove_child(neighbour.guest)
+	print("left alone: ", neighbour.guest.get_parent())
+	neighbour.guest.free()
+	row.free()
 	var field = Field.new()
 	root.add_child(field)
 	field.free()

@@ -44,6 +44,16 @@ TEST(NodeChanges, SurviveWhatTheirHandlersDo) {
 	EXPECT_EQ(parent->get_child_count(), 0);
 	memdelete(exited);
 
+	Node *place = stage.add<Node>(parent);
+	family = stage.add<Node>(place);
+	Node *heir = stage.add<Node>(family);
+	heir->set_owner(family);
+	heir->connect("tree_exited", place, "free");
+	family->remove_and_skip();
+	EXPECT_EQ(parent->get_child_count(), 0);
+	EXPECT_EQ(heir->get_parent(), nullptr);
+	memdelete(heir);
+
 	Node *renamed = stage.add<Node>(parent);
 	renamed->connect("renamed", parent, "remove_child", with(renamed));
 	renamed->set_name("other");
