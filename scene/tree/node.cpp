@@ -136,9 +136,9 @@ void Node::_set_tree(SceneTree *p_tree) {
 	}
 	data.tree = p_tree;
 	if (p_tree) {
-		const ObjectID id = get_instance_id();
+		const ObjectGuard guard(this);
 		_propagate_enter_tree();
-		if (ObjectDB::get_instance(id) && data.inside_tree && (!data.parent || data.parent->data.ready_propagated)) {
+		if (guard && data.inside_tree && (!data.parent || data.parent->data.ready_propagated)) {
 			_propagate_ready();
 		}
 	}
@@ -200,14 +200,14 @@ void Node::_propagate_ready() {
 	if (!data.inside_tree) {
 		return;
 	}
-	const ObjectID id = get_instance_id();
+	const ObjectGuard guard(this);
 	notification(NOTIFICATION_POST_ENTER_TREE);
-	if (!ObjectDB::get_instance(id) || !data.inside_tree || !data.ready_pending) {
+	if (!guard || !data.inside_tree || !data.ready_pending) {
 		return;
 	}
 	data.ready_pending = false;
 	notification(NOTIFICATION_READY);
-	if (ObjectDB::get_instance(id)) {
+	if (guard) {
 		emit_signal(names().ready);
 	}
 }
