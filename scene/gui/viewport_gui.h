@@ -169,7 +169,8 @@ public:
 
 	// The mouse focus. Who loses it is told that the buttons are up. That chooses nothing: nobody has let go of a button.
 	static bool is_taking_mouse() { return taking_mouse; }
-	bool _gui_is_mouse_focus(const Control *p_control) const { return mouse_focus == p_control; }
+	// What is dragged takes the mouse from the control that was pressed, which still counts here.
+	bool _gui_is_mouse_focus(const Control *p_control) const { return (drag.dragging ? last_mouse_focus : mouse_focus) == p_control; }
 	void _drop_mouse_focus();
 	void _gui_grab_click_focus(Control *p_control);
 	void _post_gui_grab_click_focus();

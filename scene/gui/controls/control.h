@@ -386,6 +386,7 @@ public:
 	void warp_mouse(const Point2 &p_to_position);
 	// Takes the held mouse button over from the control that was pressed.
 	void grab_click_focus();
+	// Also while something is dragged from there.
 	bool holds_mouse_focus() const;
 
 	void set_tooltip(const String &p_tooltip) { data.tooltip = p_tooltip; }

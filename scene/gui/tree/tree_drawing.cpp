@@ -149,7 +149,7 @@ void Tree::_scroll_by_drag(float p_delta) {
 	if (!drag_scrolling || cache.press_kind == PRESS_BUTTON || !holds_mouse_focus()) {
 		return;
 	}
-	const Point2 mouse = get_viewport()->get_mouse_position() - get_global_position();
+	const Point2 mouse = get_local_mouse_position();
 	const float border = cache.scroll_border;
 	if (!Rect2(Point2(), get_size()).grow(border).has_point(mouse)) {
 		return;

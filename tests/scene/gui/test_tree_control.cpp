@@ -372,6 +372,34 @@ TEST(Tree, FindsPlacesForDrops) {
 	EXPECT_EQ(stage.tree_control->get_drop_mode_flags(), 0);
 }
 
+TEST(Tree, ScrollsWhenSomethingIsDraggedToItsEdge) {
+	TreeStage stage;
+	for (int i = 0; i < 50; ++i) {
+		stage.make("more");
+	}
+	stage.tree_control->add_constant_override("scroll_border", 4);
+	stage.tree_control->add_constant_override("scroll_speed", 12);
+	stage.draw();
+	// The pointer stays at (0, 0) of the window, and the canvas moves.
+	const auto scroll = [&](float p_y) {
+		stage.tree->get_root()->set_canvas_transform(Transform2D(0, Vector2(-100, -p_y)));
+		const float before = stage.tree_control->get_scroll().y;
+		stage.tree_control->notification(Node::NOTIFICATION_INTERNAL_PHYSICS_PROCESS);
+		return stage.tree_control->get_scroll().y - before;
+	};
+	stage.pointer = stage.at(stage.c);
+	stage.button(BUTTON_LEFT, true);
+	EXPECT_EQ(scroll(200), 0);
+	stage.tree_control->force_drag("c", nullptr);
+	stage.tree_control->notification(Node::NOTIFICATION_DRAG_BEGIN);
+	EXPECT_GT(scroll(199), 0);
+	EXPECT_EQ(scroll(100), 0);
+	EXPECT_LT(scroll(1), 0);
+	stage.tree->get_root()->set_canvas_transform(Transform2D());
+	stage.click(stage.at(stage.c));
+	EXPECT_EQ(scroll(199), 0);
+}
+
 TEST(Tree, PressesButtonsOfCells) {
 	TreeStage stage;
 	stage.b->add_button(0, make_picture(20, 20), 7);
