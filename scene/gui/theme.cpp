@@ -6,6 +6,8 @@
 #include "core/object/message_queue.h"
 #include "core/object/object_freeing.h"
 #include "core/object/shared_lists_lock.h"
+#include "scene/gui/controls/control.h"
+#include "scene/tree/scene_tree.h"
 
 static Ref<Theme> default_theme;
 static Ref<Theme> project_theme;
@@ -56,35 +58,38 @@ void Theme::_ignore_changes_of(const Ref<Resource> &p_resource) {
 	}
 }
 
-void Theme::add_control(const Object *p_control) {
+void Theme::add_control(const Control *p_control) {
 	const SharedListsLock lock;
 	controls.insert(p_control->get_instance_id());
 }
 
-void Theme::remove_control(const Object *p_control) {
+void Theme::remove_control(const Control *p_control) {
 	const SharedListsLock lock;
 	controls.erase(p_control->get_instance_id());
 }
 
 static constexpr int NOTIFICATION_TELL_CONTROLS = 2000;
+static constexpr int NOTIFICATION_TELL_ALL_CONTROLS = 2001;
 
-void Theme::_ask_to_tell_controls() {
+// Controls that have the theme hear the signal.
+void Theme::_emit_theme_changed() {
+	emit_changed();
+	if (this == project_theme.ptr()) {
+		ask_to_tell_controls();
+	}
+}
+
+void Theme::ask_to_tell_controls() {
 	{
 		const SharedListsLock lock;
-		if (controls.empty()) {
+		if (controls.empty() && this != project_theme.ptr()) {
 			return;
 		}
 	}
 	telling.ask([this] { return MessageQueue::get_singleton()->push_notification(get_instance_id(), NOTIFICATION_TELL_CONTROLS); });
 }
 
-// Controls may change the theme when they hear of it. That is told, too, but no more than once: two that disagree would go on for ever.
 void Theme::_tell_controls() {
-	if (!has_untold_values.exchange(false) || tellings_in_turn == 2) {
-		tellings_in_turn = 0;
-		return;
-	}
-	++tellings_in_turn;
 	Set<ObjectID> told;
 	{
 		const SharedListsLock lock;
@@ -92,16 +97,46 @@ void Theme::_tell_controls() {
 	}
 	for (const ObjectID id : told) {
 		if (const CallTarget control{ id }) {
-			control->call("_theme_changed");
+			static_cast<Control *>(control.get())->tell_theme_change();
 		}
 	}
-	// Comes when all of them have heard.
-	_ask_to_tell_controls();
+}
+
+// Children first.
+static void list_controls(Node *p_at, LocalVector<ObjectID> &r_controls) {
+	for (int i = 0; i < p_at->get_child_count(); ++i) {
+		list_controls(p_at->get_child(i), r_controls);
+	}
+	if (Object::cast_to<Control>(p_at)) {
+		r_controls.push_back(p_at->get_instance_id());
+	}
+}
+
+static void tell_all_controls(const SceneTree &p_tree) {
+	LocalVector<ObjectID> told;
+	list_controls(p_tree.get_root(), told);
+	for (const ObjectID id : told) {
+		if (const CallTarget control{ id }) {
+			control->notification(Control::NOTIFICATION_THEME_CHANGED);
+		}
+	}
 }
 
 void Theme::_notification(int p_what) {
-	if (p_what == NOTIFICATION_TELL_CONTROLS && telling.end()) {
+	SceneTree *tree = SceneTree::get_singleton();
+	if (p_what == NOTIFICATION_TELL_ALL_CONTROLS && tree) {
+		tell_all_controls(*tree);
+	} else if (p_what == NOTIFICATION_TELL_CONTROLS && telling.end()) {
 		_tell_controls();
+		// What they change in turn is told, too, but no more than once: two that disagree would go on for ever.
+		if (telling.end()) {
+			_tell_controls();
+			telling.end();
+		}
+		// The project's theme counts for all controls. They hear of it once a frame, for the same reason.
+		if (this == project_theme.ptr() && tree && !tree->is_connected("idle_frame", this, "notification")) {
+			tree->connect("idle_frame", this, "notification", { NOTIFICATION_TELL_ALL_CONTROLS }, CONNECT_ONESHOT);
+		}
 	}
 }
 
@@ -138,10 +173,9 @@ template <typename T>
 void Theme::_set_item(Items<T> &r_items, const StringName &p_name, const StringName &p_type, const T &p_value) {
 	const std::optional<T> old = _store(r_items, p_name, p_type, p_value);
 	if (!old) {
-		emit_changed();
+		_emit_theme_changed();
 	} else if (*old != p_value) {
-		has_untold_values = true;
-		_ask_to_tell_controls();
+		ask_to_tell_controls();
 	}
 }
 
@@ -153,7 +187,7 @@ void Theme::_erase(Items<T> &r_items, const StringName &p_name, const StringName
 	if constexpr (requires { old.is_valid(); }) {
 		_ignore_changes_of(old);
 	}
-	emit_changed();
+	_emit_theme_changed();
 }
 
 template <typename T>
@@ -199,7 +233,7 @@ void Theme::get_icon_list(const StringName &p_type, List<StringName> *p_list) co
 
 void Theme::set_stylebox(const StringName &p_name, const StringName &p_type, const Ref<StyleBox> &p_style) {
 	_store(style_map, p_name, p_type, p_style);
-	emit_changed();
+	_emit_theme_changed();
 }
 
 Ref<StyleBox> Theme::get_stylebox(const StringName &p_name, const StringName &p_type) const {
@@ -310,7 +344,7 @@ void Theme::set_default_font(const Ref<Font> &p_font) {
 	_ignore_changes_of(default_font);
 	default_font = p_font;
 	_heed_changes_of(default_font);
-	emit_changed();
+	_emit_theme_changed();
 }
 
 void Theme::get_type_list(List<StringName> *p_list) const {
@@ -340,7 +374,7 @@ void Theme::clear() {
 	font_map.clear();
 	color_map.clear();
 	constant_map.clear();
-	emit_changed();
+	_emit_theme_changed();
 }
 
 void Theme::copy_theme(const Ref<Theme> &p_other) {
@@ -371,7 +405,7 @@ void Theme::copy_theme(const Ref<Theme> &p_other) {
 	}
 	color_map = colors;
 	constant_map = constants;
-	emit_changed();
+	_emit_theme_changed();
 }
 
 // The parts of "Button/colors/font_color".

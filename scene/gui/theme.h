@@ -2,7 +2,7 @@
 // that asks for it. A control asks the themes of its ancestors, then the project's, then the default one, which has everything.
 //
 // A theme emits "changed" for each new or removed item, and passes on the changes of what it holds. Of another value under an old name
-// only the controls hear that have the theme. Main thread only.
+// only the controls hear that have the theme; of all changes of the project's theme, every control in the tree. Main thread only.
 //
 // Two themes and three items belong to the whole program. The default theme is made when something first asks for it or for one of
 // the items that stand in for missing ones, so that a project without controls doesn't pay for it.
@@ -16,6 +16,7 @@
 
 #include <optional>
 
+class Control;
 class Shader;
 
 class Theme : public Resource {
@@ -37,8 +38,6 @@ class Theme : public Resource {
 	// Those that have the theme. Under `SharedListsLock`.
 	Set<ObjectID> controls;
 	QueuedCall telling;
-	std::atomic<bool> has_untold_values = false;
-	int tellings_in_turn = 0;
 
 	template <typename T>
 	static const T *_find(const Items<T> &p_items, const StringName &p_name, const StringName &p_type);
@@ -60,7 +59,6 @@ class Theme : public Resource {
 
 	void _heed_changes_of(const Ref<Resource> &p_resource);
 	void _ignore_changes_of(const Ref<Resource> &p_resource);
-	void _ask_to_tell_controls();
 	void _tell_controls();
 
 protected:
@@ -130,9 +128,11 @@ public:
 	// Keeps the textures, boxes and fonts that the other theme lacks, but no colour and no number. None leaves nothing.
 	void copy_theme(const Ref<Theme> &p_other);
 	void copy_default_theme() { copy_theme(get_default()); }
-	void _emit_theme_changed() { emit_changed(); }
+	void _emit_theme_changed();
 
-	// For a control that gets the theme or loses it. What it is told comes as "changed" does, by its `_theme_changed`.
-	void add_control(const Object *p_control);
-	void remove_control(const Object *p_control);
+	// For a control that gets the theme or loses it.
+	void add_control(const Control *p_control);
+	void remove_control(const Control *p_control);
+	// However much is changed in the theme, they hear of it once, with the next flush of the message queue.
+	void ask_to_tell_controls();
 };

@@ -95,15 +95,10 @@ void Control::_notification(int p_what) {
 			update();
 			emit_signal(p_what == NOTIFICATION_FOCUS_ENTER ? names().focus_entered : names().focus_exited);
 			break;
-		case NOTIFICATION_THEME_CHANGED: {
-			const ObjectGuard guard(this);
-			_tell_theme_change();
-			if (guard) {
-				minimum_size_changed();
-				update();
-			}
+		case NOTIFICATION_THEME_CHANGED:
+			minimum_size_changed();
+			update();
 			break;
-		}
 		case NOTIFICATION_MODAL_CLOSE: emit_signal("modal_closed"); break;
 		case NOTIFICATION_WM_UNFOCUS_REQUEST:
 			if (is_inside_tree()) {

@@ -190,7 +190,6 @@ private:
 	// The controls that this one's theme counts for, so that they learn of its death.
 	SelfList<Control> theme_owner_entry{ this };
 	SelfList<Control>::List themed_controls;
-	QueuedCall theme_change;
 
 	void _enter_canvas();
 	void _exit_canvas();
@@ -215,7 +214,6 @@ private:
 	static void propagate_theme(Node *p_at, Control *p_owner, bool p_assign);
 	static bool _propagate_theme_below(Node *p_at, Control *p_owner, bool p_assign);
 	void _theme_changed();
-	void _tell_theme_change();
 	void _override_changed();
 	ThemeOverrides &_get_overrides();
 	int _get_whole_constant(const StringName &p_name, const StringName &p_node_type) const;
@@ -326,6 +324,8 @@ public:
 	// black. Nothing is remembered: ask again for each drawing.
 	void set_theme(const Ref<Theme> &p_theme);
 	Ref<Theme> get_theme() const;
+	// From the theme: to this control and those below it for which it counts.
+	void tell_theme_change();
 	Ref<Texture> get_icon(const StringName &p_name, const StringName &p_node_type = StringName()) const;
 	Ref<StyleBox> get_stylebox(const StringName &p_name, const StringName &p_node_type = StringName()) const;
 	Ref<Font> get_font(const StringName &p_name, const StringName &p_node_type = StringName()) const;

@@ -1,6 +1,5 @@
 #include "core/files/file_access.h"
 #include "core/object/class_db.h"
-#include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/fonts/dynamic_font.h"
 #include "scene/gui/controls/control.h"
@@ -230,16 +229,13 @@ void Control::set_theme(const Ref<Theme> &p_theme) {
 
 Ref<Theme> Control::get_theme() const { return data.theme; }
 
-// However much is changed in the theme, it is told once, with the next flush of the message queue.
 void Control::_theme_changed() {
-	theme_change.ask([this] { return MessageQueue::get_singleton()->push_notification(get_instance_id(), NOTIFICATION_THEME_CHANGED); });
-}
-
-void Control::_tell_theme_change() {
-	if (theme_change.end() && data.theme.is_valid()) {
-		_propagate_theme_below(this, this, false);
+	if (data.theme.is_valid()) {
+		data.theme->ask_to_tell_controls();
 	}
 }
+
+void Control::tell_theme_change() { propagate_theme(this, this, false); }
 
 void Control::on_child_added(Node *p_child) {
 	Control *child = cast_to<Control>(p_child);

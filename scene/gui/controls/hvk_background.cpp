@@ -1,11 +1,8 @@
 #include "scene/gui/controls/hvk_background.h"
 
-#include "core/containers/local_vector.h"
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
-#include "scene/gui/theme.h"
 #include "scene/gui/viewport_gui.h"
-#include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"
 
 HVKBackground *HVKBackground::singleton = nullptr;
@@ -28,7 +25,6 @@ HVKBackground::~HVKBackground() {
 HVKBackground *HVKBackground::get_singleton() {
 	if (!singleton) {
 		singleton = memnew(HVKBackground);
-		singleton->set_theme(Theme::get_project_default());
 	}
 	return singleton;
 }
@@ -68,30 +64,6 @@ void HVKBackground::notice_click_on_scenery(const Control *p_control) {
 	}
 }
 
-// To all controls of the tree, children first. They may free others.
-void HVKBackground::_tell_theme_change() {
-	if (!is_inside_tree()) {
-		return;
-	}
-	LocalVector<Node *> nodes;
-	LocalVector<ObjectID> controls;
-	nodes.push_back(get_parent());
-	for (uint32_t i = 0; i < nodes.size(); ++i) {
-		Node *node = nodes[i];
-		if (node != this && cast_to<Control>(node)) {
-			controls.push_back(node->get_instance_id());
-		}
-		for (int child = 0; child < node->get_child_count(); ++child) {
-			nodes.push_back(node->get_child(child));
-		}
-	}
-	for (uint32_t i = controls.size(); i > 0; --i) {
-		if (Object *control = ObjectDB::get_instance(controls[i - 1])) {
-			control->notification(NOTIFICATION_THEME_CHANGED);
-		}
-	}
-}
-
 void HVKBackground::_notification(int p_what) {
 	if (p_what == NOTIFICATION_ENTER_TREE && is_inside_tree()) {
 		if (this != singleton && singleton && singleton->get_viewport() == get_viewport()) {
@@ -102,11 +74,6 @@ void HVKBackground::_notification(int p_what) {
 		grab_focus();
 		if (!get_viewport()->is_connected("gui_focus_changed", this, "on_gui_focus_changed")) {
 			get_viewport()->connect("gui_focus_changed", this, "on_gui_focus_changed");
-		}
-	} else if (p_what == NOTIFICATION_THEME_CHANGED && this == singleton && is_inside_tree()) {
-		// Once a frame: who hears of it may change the theme in turn.
-		if (!get_tree()->is_connected("idle_frame", this, "_tell_theme_change")) {
-			get_tree()->connect("idle_frame", this, "_tell_theme_change", Vector<Variant>(), CONNECT_ONESHOT);
 		}
 	} else if (p_what == NOTIFICATION_MOVED_IN_PARENT && this == singleton && get_index() != 0) {
 		// Copies beside it stay where they are, or both would move for ever.
@@ -125,5 +92,4 @@ void HVKBackground::_bind_methods() {
 	ClassDB::bind_method({ "focus_entered" }, &HVKBackground::focus_entered);
 	ClassDB::bind_method({ "focus_exited" }, &HVKBackground::focus_exited);
 	ClassDB::bind_method({ "on_gui_focus_changed" }, &HVKBackground::on_gui_focus_changed);
-	ClassDB::bind_method({ "_tell_theme_change" }, &HVKBackground::_tell_theme_change);
 }

@@ -3,8 +3,6 @@
 //
 // While it has the focus the pointer goes through it. When another control takes the focus, it catches the next click beside the GUI
 // and takes it back. Questions to `Input` with `p_background_only` ask `is_background_focus`.
-//
-// As the one control that every tree has, it also has the project's theme, and tells all others when that changes.
 #pragma once
 
 #include "scene/gui/controls/control.h"
@@ -17,7 +15,6 @@ class HVKBackground : public Control {
 	void focus_entered() { set_mouse_filter(MOUSE_FILTER_IGNORE); }
 	void focus_exited() {}
 	void on_gui_focus_changed(Control *p_control);
-	void _tell_theme_change();
 
 protected:
 	static void _bind_methods();

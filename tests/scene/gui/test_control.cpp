@@ -247,14 +247,23 @@ TEST(Control, FindsItsLook) {
 	stage.message_queue.flush();
 	EXPECT_EQ(control->take(), 0);
 	// Who changes the theme in turn hears of that, but comes to rest.
-	control->on_change = [&] { inner->set_constant("gap", "CanvasItem", inner->get_constant("gap", "CanvasItem") + 1); };
-	for (int i = 0; i < 2; ++i) {
-		inner->set_constant("gap", "CanvasItem", 20);
-		stage.message_queue.flush();
-		EXPECT_EQ(control->take(), 2);
+	const Ref<StyleBoxEmpty> box(memnew(StyleBoxEmpty));
+	inner->set_stylebox("panel", "CanvasItem", box);
+	const std::function<void()> changes[] = {
+		[&] { inner->set_constant("gap", "CanvasItem", inner->get_constant("gap", "CanvasItem") + 1); },
+		[&] { box->set_default_margin(MARGIN_TOP, box->get_default_margin(MARGIN_TOP) + 1); },
+	};
+	stage.message_queue.flush();
+	control->take();
+	for (const std::function<void()> &change : changes) {
+		control->on_change = change;
+		for (int i = 0; i < 2; ++i) {
+			inner->set_constant("gap", "CanvasItem", 20 + i);
+			stage.message_queue.flush();
+			EXPECT_EQ(control->take(), 2);
+		}
 	}
 	control->on_change = nullptr;
-	const Ref<StyleBoxEmpty> box(memnew(StyleBoxEmpty));
 	control->add_stylebox_override("frame", box);
 	control->add_stylebox_override("panel", box);
 	control->add_stylebox_override("panel", Ref<StyleBox>());
