@@ -27,12 +27,6 @@ if(QUENRA_SANITIZERS)
 	link_libraries($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>:quenra_sanitizer_options>)
 endif()
 
-if(QUENRA_FUZZ)
-	# Lets the fuzzer see which code an input reaches.
-	add_compile_options(-fsanitize=fuzzer-no-link)
-	add_link_options(-fsanitize=fuzzer-no-link)
-endif()
-
 # cmake/compile-cached makes paths relative, so that checkouts share what one of them has compiled.
 find_program(QUENRA_CCACHE ccache)
 if(QUENRA_CCACHE)
