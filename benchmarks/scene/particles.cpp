@@ -102,6 +102,4 @@ void measure_particles(SceneTree *p_tree) {
 
 } // namespace
 
-BENCHMARK(particles) {
-	in_headless_scene(measure_particles);
-}
+BENCHMARK(particles) { in_headless_scene(measure_particles); }

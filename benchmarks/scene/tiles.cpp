@@ -61,6 +61,4 @@ void measure_tiles(SceneTree *p_tree) {
 
 } // namespace
 
-BENCHMARK(tiles) {
-	in_headless_scene(measure_tiles);
-}
+BENCHMARK(tiles) { in_headless_scene(measure_tiles); }

@@ -14,9 +14,8 @@ Error MP3Decoder::open(const CompressedSound &p_sound) {
 	handle = mpg123_new(nullptr, nullptr);
 	FAIL_NULL_V(handle, ERR_OUT_OF_MEMORY);
 
-	mpg123_param(handle, MPG123_ADD_FLAGS,
-			MPG123_QUIET | MPG123_FORCE_FLOAT | MPG123_GAPLESS | MPG123_SKIP_ID3V2 | MPG123_NO_FRANKENSTEIN,
-			0);
+	mpg123_param(
+			handle, MPG123_ADD_FLAGS, MPG123_QUIET | MPG123_FORCE_FLOAT | MPG123_GAPLESS | MPG123_SKIP_ID3V2 | MPG123_NO_FRANKENSTEIN, 0);
 	mpg123_param(handle, MPG123_RESYNC_LIMIT, RESYNC_LIMIT, 0);
 	mpg123_param(handle, MPG123_PREFRAMES, FRAMES_BEFORE_SOUGHT, 0);
 	mpg123_replace_reader_handle(

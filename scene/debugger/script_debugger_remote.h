@@ -7,10 +7,10 @@
 #pragma once
 
 #include "core/base/mutex.h"
-#include "scene/network/multiplayer_api.h"
 #include "core/script/script_debugger.h"
 #include "core/text/print_string.h"
 #include "scene/debugger/debugger_link.h"
+#include "scene/network/multiplayer_api.h"
 
 #include <atomic>
 

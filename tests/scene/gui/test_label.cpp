@@ -1,8 +1,7 @@
-#include "scene/gui/controls/label.h"
-
 #include "core/object/message_queue.h"
 #include "scene/fonts/font.h"
 #include "scene/gui/controls/container.h"
+#include "scene/gui/controls/label.h"
 #include "scene/gui/styles/style_box.h"
 #include "scene/gui/theme.h"
 #include "scene/tree/scene_tree.h"

@@ -1,6 +1,6 @@
 #include "core/formats/marshalls.h"
-#include "scene/network/multiplayer_api.h"
 #include "core/variant/argument_pointers.h"
+#include "scene/network/multiplayer_api.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
 #include "tests/scene/sound_stage.h"
