@@ -165,10 +165,10 @@ BENCHMARK(canvas_drawing) {
 			stage.server.canvas_item_set_parent(item, stage.canvas);
 			for (int line = i * 10; line < i * 10 + 10; ++line) {
 				const Vector2 from = get_place(line);
-				stage.server.canvas_item_add_line(item, from, from + Vector2(8, 8), Color(1, 0.5, 0), 2);
+				stage.server.canvas_item_add_line(item, from + Vector2(0, 4), from + Vector2(8, 4), Color(1, 0.5, 0), 8);
 			}
 		}
-		stage.measure("1,000 drawings of ten thick lines", 1.3);
+		stage.measure("1,000 drawings of ten thick lines", 2.5);
 	}
 	memdelete(ProjectSettings::get_singleton());
 	memdelete(engine);

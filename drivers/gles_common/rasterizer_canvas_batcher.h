@@ -203,16 +203,16 @@ protected:
 	struct RectCorners {
 		Vector2 points[4];
 		Vector2 uvs[4];
-		bool flips_h;
-		bool flips_v;
+		bool flips_h = false;
+		bool flips_v = false;
 	};
 	// The source shrinks by the inset on each side.
 	static RectCorners get_rect_corners(const Item::CommandRect &p_rect, const Vector2 &p_texpixel_size, real_t p_inset = 0);
 	// Whether the filter must take nothing from around the source. Shaders that work with places or texture coordinates get them as they
 	// are.
 	static bool clips_filter(const Item::CommandRect &p_rect, uint32_t p_texture_flags, const Material *p_material);
-	// Such a rectangle has nine pieces, whose texture coordinates end half a pixel inside of the source.
-	static RectCorners get_clipped_piece(const Item::CommandRect &p_rect, const RectCorners &p_corners, int p_piece);
+	// What such a rectangle is drawn as. Texture coordinates end half a pixel inside of the source.
+	static std::array<RectCorners, 9> get_clipped_pieces(const Item::CommandRect &p_rect, const RectCorners &p_corners);
 	// Around a line that is wider than a pixel.
 	static std::array<Vector2, 4> get_line_corners(const Item::CommandLine &p_line);
 	static constexpr int CIRCLE_CORNERS = 32;

@@ -300,25 +300,34 @@ bool RasterizerCanvasBatcher::clips_filter(const Item::CommandRect &p_rect, uint
 	return !shader || !(shader->canvas_item.uses_uv || shader->canvas_item.writes_uv || shader->canvas_item.uses_vertex);
 }
 
-RasterizerCanvasBatcher::RectCorners RasterizerCanvasBatcher::get_clipped_piece(
-		const Item::CommandRect &p_rect, const RectCorners &p_corners, int p_piece) {
-	const Vector2 size = p_rect.source.size;
-	const Vector2 texels = p_rect.flags & Item::RECT_FLAG_TRANSPOSE ? Vector2(size.y, size.x) : size;
-	RectCorners piece = p_corners;
-	for (int i = 0; i < 4; ++i) {
-		const int steps[] = { p_piece % 3 + (i == 1 || i == 2), p_piece / 3 + (i >= 2) };
-		Vector2 weights;
-		for (int axis = 0; axis < 2; ++axis) {
-			const real_t half_texel = 0.5f / MAX(texels[axis], real_t(1));
-			weights[axis] = steps[axis] < 2 ? half_texel : 1 - half_texel;
-			const real_t begin = p_corners.points[0][axis];
-			const real_t end = p_corners.points[2][axis];
-			piece.points[i][axis] = steps[axis] == 0 ? begin : steps[axis] == 3 ? end : begin + (end - begin) * weights[axis];
+std::array<RasterizerCanvasBatcher::RectCorners, 9> RasterizerCanvasBatcher::get_clipped_pieces(
+		const Item::CommandRect &p_rect, const RectCorners &p_corners) {
+	// Lines through the rectangle, and where the texture coordinates are between those of its corners.
+	real_t places[2][4];
+	real_t weights[2][4];
+	for (int axis = 0; axis < 2; ++axis) {
+		const bool is_transposed = p_rect.flags & Item::RECT_FLAG_TRANSPOSE;
+		const real_t half_texel = 0.5f / MAX(p_rect.source.size[is_transposed ? 1 - axis : axis], real_t(1));
+		const real_t begin = p_corners.points[0][axis];
+		const real_t end = p_corners.points[2][axis];
+		for (int line = 0; line < 4; ++line) {
+			weights[axis][line] = line < 2 ? half_texel : 1 - half_texel;
+			places[axis][line] = line == 0 ? begin : line == 3 ? end : begin + (end - begin) * weights[axis][line];
 		}
-		const Vector2(&uvs)[4] = p_corners.uvs;
-		piece.uvs[i] = uvs[0] + (uvs[1] - uvs[0]) * weights.x + (uvs[3] - uvs[0]) * weights.y;
 	}
-	return piece;
+	const Vector2(&uvs)[4] = p_corners.uvs;
+	const Vector2 to_right = uvs[1] - uvs[0];
+	const Vector2 down = uvs[3] - uvs[0];
+	std::array<RectCorners, 9> pieces;
+	for (int i = 0; i < 9; ++i) {
+		for (int corner = 0; corner < 4; ++corner) {
+			const int x = i % 3 + (corner == 1 || corner == 2);
+			const int y = i / 3 + (corner >= 2);
+			pieces[i].points[corner] = Vector2(places[0][x], places[1][y]);
+			pieces[i].uvs[corner] = uvs[0] + to_right * weights[0][x] + down * weights[1][y];
+		}
+	}
+	return pieces;
 }
 
 bool RasterizerCanvasBatcher::_fill_rect(FillContext &r_context, const Item::CommandRect &p_rect, uint32_t p_command) {
@@ -342,12 +351,12 @@ bool RasterizerCanvasBatcher::_fill_rect(FillContext &r_context, const Item::Com
 			batch_state.vertices.push_back({ r_context.place(p_quad.points[i]), p_quad.uvs[i] });
 		}
 	};
-	if (!is_clipped) {
-		add(corners);
-	} else {
-		for (int i = 0; i < quad_count; ++i) {
-			add(get_clipped_piece(p_rect, corners, i));
+	if (is_clipped) {
+		for (const RectCorners &piece : get_clipped_pieces(p_rect, corners)) {
+			add(piece);
 		}
+	} else {
+		add(corners);
 	}
 	_fill_attributes(
 			r_context, batch_state.vertices.size() - quad_count * 4, p_rect.normal_map.is_valid(), corners.flips_h, corners.flips_v);

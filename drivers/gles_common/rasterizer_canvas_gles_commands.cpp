@@ -223,9 +223,15 @@ void RasterizerCanvasGLES::_draw_rect_primitive(const Item::CommandRect &p_rect,
 		const RectCorners corners = get_rect_corners(p_rect, state.color_texpixel_size);
 		const float angle = get_light_angle(corners.flips_h, corners.flips_v);
 		const float angles[] = { angle, angle, angle, angle };
-		for (int i = 0; i < (p_is_clipped ? 9 : 1); ++i) {
-			const RectCorners &piece = p_is_clipped ? get_clipped_piece(p_rect, corners, i) : corners;
-			_draw_primitive(4, piece.points, nullptr, piece.uvs, has_angles ? angles : nullptr);
+		const auto draw = [&](const RectCorners &p_quad) {
+			_draw_primitive(4, p_quad.points, nullptr, p_quad.uvs, has_angles ? angles : nullptr);
+		};
+		if (p_is_clipped) {
+			for (const RectCorners &piece : get_clipped_pieces(p_rect, corners)) {
+				draw(piece);
+			}
+		} else {
+			draw(corners);
 		}
 	}
 }
