@@ -194,7 +194,7 @@ void CSGPolygon::_notification(int p_what) {
 void CSGPolygon::validate_property_info(PropertyInfo &r_property) const {
 	if ((r_property.name.begins_with("spin") && mode != MODE_SPIN) || (r_property.name.begins_with("path") && mode != MODE_PATH) ||
 			(r_property.name == "depth" && mode != MODE_DEPTH)) {
-		r_property.usage = 0;
+		r_property.usage = PROPERTY_USAGE_STORAGE;
 	}
 	CSGPrimitive::validate_property_info(r_property);
 }

@@ -85,7 +85,7 @@ void CanvasItemMaterial::set_particles_anim_loop(bool p_loop) {
 
 void CanvasItemMaterial::validate_property_info(PropertyInfo &r_property) const {
 	if (!particles_animation && r_property.name.begins_with("particles_anim_")) {
-		r_property.usage = 0;
+		r_property.usage = PROPERTY_USAGE_STORAGE;
 	}
 }
 

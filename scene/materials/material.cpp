@@ -34,7 +34,7 @@ void Material::set_render_priority(int p_priority) {
 
 void Material::validate_property_info(PropertyInfo &r_property) const {
 	if (r_property.name == "next_pass" && !_allows_next_pass()) {
-		r_property.usage = 0;
+		r_property.usage = PROPERTY_USAGE_STORAGE;
 	}
 }
 

@@ -220,7 +220,7 @@ void ParticlesMaterial::validate_property_info(PropertyInfo &r_property) const {
 			((name == "emission_point_texture" || name == "emission_color_texture" || name == "emission_point_count") && !has_points) ||
 			(name == "emission_normal_texture" && emission_shape != EMISSION_SHAPE_DIRECTED_POINTS) ||
 			(name.begins_with("orbit_") && !flags[FLAG_DISABLE_Z])) {
-		r_property.usage = 0;
+		r_property.usage = PROPERTY_USAGE_STORAGE;
 	}
 }
 

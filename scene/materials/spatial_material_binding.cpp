@@ -206,7 +206,7 @@ void SpatialMaterial::validate_property_info(PropertyInfo &r_property) const {
 			(distance_fade == DISTANCE_FADE_DISABLED && (name == "distance_fade_max_distance" || name == "distance_fade_min_distance")) ||
 			(!get_flag(FLAG_USE_ALPHA_SCISSOR) && name == "params_alpha_scissor_threshold") ||
 			(!deep_parallax && (name == "depth_min_layers" || name == "depth_max_layers"))) {
-		r_property.usage = 0;
+		r_property.usage = PROPERTY_USAGE_STORAGE;
 	}
 	if (get_flag(FLAG_UNSHADED)) {
 		for (const char *prefix : { "anisotropy", "ao", "clearcoat", "emission", "metallic", "normal", "rim", "roughness",

@@ -124,7 +124,7 @@ void NavigationMesh::set_collision_mask_bit(int p_bit, bool p_value) {
 void NavigationMesh::validate_property_info(PropertyInfo &r_property) const {
 	if ((r_property.name == "geometry/collision_mask" && parsed_geometry_type == PARSED_GEOMETRY_MESH_INSTANCES) ||
 			(r_property.name == "geometry/source_group_name" && source_geometry_mode == SOURCE_GEOMETRY_NAVMESH_CHILDREN)) {
-		r_property.usage = 0;
+		r_property.usage = PROPERTY_USAGE_STORAGE;
 	}
 }
 

@@ -573,7 +573,7 @@ void CPUParticlesNode<Self, Base, V>::validate_property_info(PropertyInfo &r_pro
 			((name == "emission_points" || name == "emission_colors") && !has_points) ||
 			(name == "emission_normals" && emission_shape != Self::EMISSION_SHAPE_DIRECTED_POINTS) ||
 			(name.begins_with("orbit_") && !_self()._is_flat())) {
-		r_property.usage = 0;
+		r_property.usage = PROPERTY_USAGE_STORAGE;
 	}
 }
 

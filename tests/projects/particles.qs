@@ -6,7 +6,7 @@ const PATH = "res://script_particles.tscn"
 func list_shown(object, prefix):
 	var names = []
 	for property in object.get_property_list():
-		if property.name.begins_with(prefix) and property.usage & PROPERTY_USAGE_STORAGE:
+		if property.name.begins_with(prefix) and property.usage & PROPERTY_USAGE_EDITOR:
 			names.append(property.name.trim_prefix(prefix))
 	return names
 

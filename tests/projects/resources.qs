@@ -27,6 +27,17 @@ func _initialize():
 	print(copy is Note, " ", copy.reply is Note, " ", copy.reply == note.reply)
 	print(ResourceSaver.save("res://note.tresource", note))
 	Directory.new().remove("res://note.tresource")
+	# What is switched off is kept for when it is switched on again.
+	for row in [[SpatialMaterial, "params_grow_amount", 2], [ParticlesMaterial, "orbit_velocity", 3], [CanvasItemMaterial, "particles_anim_h_frames", 4],
+			[NavigationMesh, "geometry/collision_mask", 5], [CPUParticles, "emission_sphere_radius", 6], [CPUParticles2D, "emission_sphere_radius", 7],
+			[BakedLightmap, "environment_custom_energy", 8], [CSGPolygon, "spin_sides", 9]]:
+		var thing = row[0].new()
+		thing.set(row[1], row[2])
+		var twin = thing.duplicate()
+		print(twin.get(row[1]))
+		if thing is Node:
+			thing.free()
+			twin.free()
 	print(ResourceSaver.save(PATH, null) == ERR_INVALID_PARAMETER, " ", ResourceSaver.get_recognized_extensions(null).size())
 
 func _idle(_delta):

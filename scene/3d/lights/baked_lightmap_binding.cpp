@@ -9,7 +9,7 @@ void BakedLightmap::validate_property_info(PropertyInfo &r_property) const {
 	if ((name.begins_with("environment_custom_sky") && !has_sky) || (name == "environment_custom_color" && !has_color) ||
 			(name == "environment_custom_energy" && !has_sky && !has_color) ||
 			(name.begins_with("capture") && name != "capture_enabled" && !capture_enabled)) {
-		r_property.usage = 0;
+		r_property.usage = PROPERTY_USAGE_STORAGE;
 	}
 	if (name.begins_with("atlas") && OS::get_singleton()->get_current_video_driver() == OS::VIDEO_DRIVER_GLES2) {
 		r_property.usage = PROPERTY_USAGE_NOEDITOR;

@@ -57,14 +57,14 @@ TEST_F(Materials, HaveUniformsAsProperties) {
 	bool valid = true;
 	material->set("shader_param/energy", 2.0, &valid);
 	EXPECT_FALSE(valid);
-	EXPECT_EQ(get_usage(material, "next_pass"), 0u);
+	EXPECT_EQ(get_usage(material, "next_pass"), uint32_t(PROPERTY_USAGE_STORAGE));
 
 	const Ref<Shader> shader =
 			make_shader("shader_type spatial; uniform float energy = 1.0; uniform sampler2D picture; uniform int count;");
 	EXPECT_FALSE(shader->has_param("energy"));
 	material->set_shader(shader);
 	EXPECT_EQ(get_usage(material, "shader_param/picture"), uint32_t(PROPERTY_USAGE_DEFAULT));
-	EXPECT_NE(get_usage(material, "next_pass"), 0u);
+	EXPECT_NE(get_usage(material, "next_pass"), uint32_t(PROPERTY_USAGE_STORAGE));
 	EXPECT_TRUE(shader->has_param("energy"));
 
 	EXPECT_FALSE(material->property_can_revert("shader_param/energy"));
@@ -194,8 +194,8 @@ TEST_F(Materials, HideWhatIsSwitchedOff) {
 	EXPECT_EQ(get_usage(material, "emission_energy"), uint32_t(PROPERTY_USAGE_STORAGE));
 	EXPECT_EQ(get_usage(material, "depth_scale"), PROPERTY_USAGE_STORAGE | FULL_RENDERER);
 	EXPECT_EQ(get_usage(material, "depth_enabled"), PROPERTY_USAGE_DEFAULT | FULL_RENDERER);
-	EXPECT_EQ(get_usage(material, "depth_min_layers"), 0u);
-	EXPECT_EQ(get_usage(material, "particles_anim_loop"), 0u);
+	EXPECT_EQ(get_usage(material, "depth_min_layers"), uint32_t(PROPERTY_USAGE_STORAGE));
+	EXPECT_EQ(get_usage(material, "particles_anim_loop"), uint32_t(PROPERTY_USAGE_STORAGE));
 	material->set("emission_enabled", true);
 	material->set("params_billboard_mode", SpatialMaterial::BILLBOARD_PARTICLES);
 	EXPECT_EQ(get_usage(material, "emission_energy"), uint32_t(PROPERTY_USAGE_DEFAULT));
