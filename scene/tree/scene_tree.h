@@ -6,6 +6,7 @@
 #pragma once
 
 #include "core/base/mutex.h"
+#include "core/containers/hash_map.h"
 #include "core/containers/local_vector.h"
 #include "core/engine/main_loop.h"
 #include "scene/network/multiplayer_api.h"
@@ -82,9 +83,8 @@ private:
 	struct UGCall {
 		StringName group_name;
 		StringName method_name;
-		bool operator<(const UGCall &p_other) const {
-			return group_name == p_other.group_name ? method_name < p_other.method_name : group_name < p_other.group_name;
-		}
+		uint32_t hash() const { return group_name.hash() * 31 + method_name.hash(); }
+		bool operator==(const UGCall &p_other) const = default;
 	};
 
 	static constexpr int MAX_IDLE_CALLBACKS = 256;
@@ -129,7 +129,8 @@ private:
 	List<ObjectID> delete_queue;
 	struct ThreadDeletions;
 	static thread_local ThreadDeletions thread_deletions;
-	Map<UGCall, Vector<Variant>> unique_group_calls;
+	// In the order in which they were asked for.
+	HashMap<UGCall, Vector<Variant>> unique_group_calls;
 	bool ugc_locked = false;
 	Node *current_scene = nullptr;
 	// Never null.

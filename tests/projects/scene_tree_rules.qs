@@ -89,6 +89,9 @@ func _init():
 		yield(self, "idle_frame")
 		yield(self, "idle_frame")
 	call_group_flags(GROUP_CALL_UNIQUE, "guards", "follow", null)
+	for colour in ["red", "green", "blue", "black"]:
+		guards.get_child(0).add_to_group(colour)
+		call_group_flags(GROUP_CALL_UNIQUE, colour, "follow", colour)
 	yield(self, "idle_frame")
 	yield(self, "idle_frame")
 	guards.get_child(0).free()
