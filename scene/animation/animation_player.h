@@ -134,6 +134,8 @@ private:
 	float speed_scale = 1;
 	float default_blend_time = 0;
 	Map<StringName, AnimationData> animation_set;
+	// How many were ever added or put in another's place.
+	uint32_t added_animation_count = 0;
 	Map<BlendKey, float> blend_times;
 	struct {
 		// The one that began to fade last is at the back.
@@ -211,6 +213,8 @@ public:
 	void remove_animation(const StringName &p_name);
 	void rename_animation(const StringName &p_name, const StringName &p_new_name);
 	bool has_animation(const StringName &p_name) const { return animation_set.has(p_name); }
+	// Differs from an earlier answer when there are new ones.
+	uint32_t get_added_animation_count() const { return added_animation_count; }
 	Ref<Animation> get_animation(const StringName &p_name) const;
 	// In alphabetical order.
 	void get_animation_list(List<StringName> *r_animations) const;

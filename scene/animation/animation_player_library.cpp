@@ -19,6 +19,7 @@ Error AnimationPlayer::add_animation(const StringName &p_name, const Ref<Animati
 					String(p_name).find("[") != -1,
 			ERR_INVALID_PARAMETER, "Invalid animation name: " + p_name + ".");
 	FAIL_IF_V(p_animation.is_null(), ERR_INVALID_PARAMETER);
+	++added_animation_count;
 	if (auto *E = animation_set.find(p_name)) {
 		_unwatch_animation(E->value().animation);
 		E->value().animation = p_animation;

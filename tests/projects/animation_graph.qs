@@ -282,7 +282,6 @@ func _init():
 	show.animation_track_insert_key(track, 0.7, "[stop]")
 	player.add_animation("show", show)
 	graph.tree_root = leaf("show")
-	graph.advance(0)
 	graph.set("parameters/time", 0)
 	player.play("show")
 	for node in [player, graph]:
@@ -341,11 +340,14 @@ func _init():
 		graph.advance(time)
 		yield(self, "idle_frame")
 		print("  ", figure.calls, " ", figure.translation, " ", figure.scale)
-	graph.tree_root = leaf("walk")
 
 	print("frames")
 	graph.root_motion_track = ""
+	graph.tree_root = axis
+	graph.set("parameters/blend_position", 3)
 	graph.active = true
+	step(0.5)
+	graph.tree_root = leaf("walk")
 	yield(self, "idle_frame")
 	yield(self, "idle_frame")
 	print("  ", box.translation.x > 0)

@@ -64,6 +64,8 @@ private:
 	Map<ObjectID, LocalVector<TrackCache *>> animation_tracks;
 	StartedByTracks playing_tracks{ this };
 	bool cache_valid = false;
+	// The player's count when its animations were looked through.
+	uint32_t known_animation_count = 0;
 	// Counts up when records may have died.
 	uint32_t cache_generation = 0;
 	uint64_t setup_pass = 1;
@@ -107,7 +109,8 @@ private:
 	void _blend_transform(TrackCache &r_track, const TrackStep &p_step, float p_weight);
 	void _blend_root_motion(TrackCache &r_track, const TrackStep &p_step, float p_weight);
 	void _blend_value(const PassGuard &p_guard, TrackCache &r_track, const TrackStep &p_step, float p_weight);
-	void _apply(const PassGuard &p_guard);
+	// What was blended since that pass.
+	void _apply(const PassGuard &p_guard, uint64_t p_first_pass);
 	void _apply_transform(const TrackCache &p_track, Object *p_object);
 
 protected:

@@ -97,6 +97,7 @@ static ObjectID find_target(const Node *p_base, const NodePath &p_path, Animatio
 bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 	++setup_pass;
 	++cache_generation;
+	known_animation_count = p_player->get_added_animation_count();
 	animation_tracks.clear();
 	Node *base = p_player->get_node_or_null(p_player->get_root());
 	if (!base) {
@@ -213,7 +214,11 @@ void AnimationTree::_process_graph(float p_delta) {
 	_update_properties();
 	root_motion_transform = Transform();
 	AnimationPlayer *player = _find_player();
-	if (!player || (!cache_valid && !_update_caches(player))) {
+	if (!player) {
+		return;
+	}
+	const bool is_up_to_date = cache_valid && known_animation_count == player->get_added_animation_count();
+	if (!is_up_to_date && !_update_caches(player)) {
 		return;
 	}
 
@@ -226,19 +231,25 @@ void AnimationTree::_process_graph(float p_delta) {
 	if (std::exchange(started, false)) {
 		root->_process_in_context(&place, nullptr, &state, 0, true, Vector<StringName>());
 	}
+	const uint32_t start_count = state.animation_states.size();
 	if (guard) {
 		root->_process_in_context(&place, nullptr, &state, p_delta, false, Vector<StringName>());
 	}
 	if (!guard || !state.valid) {
 		return;
 	}
-	for (const AnimationNode::AnimationState &animation_state : state.animation_states) {
-		_blend_animation(guard, animation_state);
+	const uint64_t first_pass = process_pass;
+	for (uint32_t i = 0; i < state.animation_states.size(); ++i) {
+		if (i == start_count) {
+			// What weighs in at the start doesn't count any more where the graph goes on from there.
+			++process_pass;
+		}
+		_blend_animation(guard, state.animation_states[i]);
 		if (!guard) {
 			return;
 		}
 	}
-	_apply(guard);
+	_apply(guard, first_pass);
 }
 
 static void set_sound_volume(ObjectID p_player, float p_weight) {
@@ -251,8 +262,7 @@ static void set_sound_volume(ObjectID p_player, float p_weight) {
 void AnimationTree::_blend_animation(const PassGuard &p_guard, const AnimationNode::AnimationState &p_state) {
 	const Ref<Animation> &animation = p_state.animation;
 	if (!animation_tracks.has(animation->get_instance_id())) {
-		// The player didn't have it when its animations were looked through. The next pass does that again.
-		cache_valid = false;
+		// A node has just given it to the player. The next pass looks through the player's animations again.
 		return;
 	}
 	const TrackCache *root_motion = _find_cache(root_motion_track, Animation::TYPE_TRANSFORM);
@@ -429,11 +439,10 @@ void AnimationTree::_apply_transform(const TrackCache &p_track, Object *p_object
 	}
 }
 
-void AnimationTree::_apply(const PassGuard &p_guard) {
-	const uint64_t pass = process_pass;
+void AnimationTree::_apply(const PassGuard &p_guard, uint64_t p_first_pass) {
 	for (auto &[path, kinds] : track_cache) {
 		for (TrackCache &track : kinds) {
-			Object *object = track.process_pass == pass ? ObjectDB::get_instance(track.object) : nullptr;
+			Object *object = track.process_pass >= p_first_pass ? ObjectDB::get_instance(track.object) : nullptr;
 			if (!object) {
 				continue;
 			}
