@@ -15,7 +15,7 @@ void PathFollow::_notification(int p_what) {
 
 float PathFollow::_get_length() const { return path && path->get_curve().is_valid() ? path->get_curve()->get_baked_length() : 0; }
 
-void PathFollow::_place_on_curve(float p_step, float p_from) {
+void PathFollow::_place_on_curve(float p_from) {
 	const float length = _get_length();
 	if (length == 0) {
 		return;
@@ -32,8 +32,8 @@ void PathFollow::_place_on_curve(float p_step, float p_from) {
 		local.translate(shift);
 		local.basis.scale_local(scale);
 	} else {
-		if (p_step != 0) {
-			_turn_with_curve(curve.ptr(), p_step, p_from, local.basis);
+		if (p_from != offset) {
+			_turn_with_curve(curve.ptr(), p_from, local.basis);
 		}
 		local.translate(shift);
 	}
@@ -52,33 +52,35 @@ float PathFollow::_wrap(const Curve3D *p_curve, float p_offset) const {
 	return wraps ? Math::fposmod(p_offset, length) : p_offset;
 }
 
-void PathFollow::_turn_with_curve(const Curve3D *p_curve, float p_step, float p_from, Basis &r_basis) const {
-	const Vector3 place = p_curve->interpolate_baked(offset, cubic_interp);
-	const Vector3 way_before = (place - p_curve->interpolate_baked(_wrap(p_curve, offset - p_step), cubic_interp)).normalized();
-	const Vector3 way = (p_curve->interpolate_baked(_wrap(p_curve, offset + p_step), cubic_interp) - place).normalized();
+Vector3 PathFollow::_get_way(const Curve3D *p_curve, float p_offset) const {
+	const float interval = p_curve->get_bake_interval();
+	const Vector3 place = p_curve->interpolate_baked(p_offset, cubic_interp);
+	Vector3 way = p_curve->interpolate_baked(_wrap(p_curve, p_offset + interval), cubic_interp) - place;
+	if (way.length_squared() < CMP_EPSILON2) {
+		way = place - p_curve->interpolate_baked(p_offset - interval, cubic_interp);
+	}
+	return way.length_squared() < CMP_EPSILON2 ? Vector3() : way.normalized();
+}
+
+void PathFollow::_turn_with_curve(const Curve3D *p_curve, float p_from, Basis &r_basis) const {
 	const auto turn = [&](const Vector3 &p_axis, float p_angle) {
 		const Vector3 axis = _get_turning_axis(p_axis);
 		if (std::abs(p_angle) >= CMP_EPSILON2 && axis.length() >= CMP_EPSILON2) {
 			r_basis.rotate(axis.normalized(), p_angle);
 		}
 	};
-	turn(way_before.cross(way), std::acos(CLAMP(way_before.dot(way), -1.0f, 1.0f)));
-	// Tilts turn about the way to the curve's end. Where the curve is over, there is no way ahead.
-	const float tilt = p_curve->interpolate_baked_tilt(offset) - p_curve->interpolate_baked_tilt(p_from);
-	turn(way == Vector3() ? way_before : way, p_step < 0 ? -tilt : tilt);
+	const Vector3 way_before = _get_way(p_curve, p_from);
+	const Vector3 way = _get_way(p_curve, offset);
+	const Vector3 bend = way_before.cross(way);
+	turn(bend, std::atan2(bend.length(), way_before.dot(way)));
+	turn(way, p_curve->interpolate_baked_tilt(offset) - p_curve->interpolate_baked_tilt(p_from));
 }
 
 Basis PathFollow::_look_along_curve(const Curve3D *p_curve) const {
-	const float interval = p_curve->get_bake_interval();
-	const float ahead = _wrap(p_curve, offset + interval);
-	const Vector3 place = p_curve->interpolate_baked(offset, cubic_interp);
-	Vector3 way = p_curve->interpolate_baked(ahead, cubic_interp) - place;
-	if (way.length_squared() < CMP_EPSILON2) {
-		way = place - p_curve->interpolate_baked(offset - interval, cubic_interp);
-	}
-	const Vector3 forward = way.length_squared() < CMP_EPSILON2 ? Vector3(0, 0, 1) : way.normalized();
+	const Vector3 way = _get_way(p_curve, offset);
+	const Vector3 forward = way == Vector3() ? Vector3(0, 0, 1) : way;
 	Vector3 up = p_curve->interpolate_baked_up_vector(offset, true);
-	if (ahead < offset) {
+	if (const float ahead = _wrap(p_curve, offset + p_curve->get_bake_interval()); ahead < offset) {
 		// Half-way to where the next round begins.
 		const Vector3 next_up = p_curve->interpolate_baked_up_vector(ahead, true);
 		const Vector3 axis = up.cross(next_up);
@@ -101,7 +103,7 @@ void PathFollow::set_offset(float p_offset) {
 	} else if (!loop && path && path->get_curve().is_valid()) {
 		offset = CLAMP(p_offset, 0.0f, length);
 	}
-	_place_on_curve(p_offset - from, from);
+	_place_on_curve(from);
 }
 
 void PathFollow::set_h_offset(float p_offset) {

@@ -36,10 +36,13 @@ private:
 
 	// 0 without a curve.
 	float _get_length() const;
-	// Only a step turns the node along: how far it was asked to go, and from which offset.
-	void _place_on_curve(float p_step = 0, float p_from = 0);
+	void _place_on_curve() { _place_on_curve(offset); }
+	// Turns the node along with what the curve does between that offset and this one.
+	void _place_on_curve(float p_from);
 	float _wrap(const Curve3D *p_curve, float p_offset) const;
-	void _turn_with_curve(const Curve3D *p_curve, float p_step, float p_from, Basis &r_basis) const;
+	// Where the curve leads at an offset, and at its end where it came from. Zero when it leads nowhere.
+	Vector3 _get_way(const Curve3D *p_curve, float p_offset) const;
+	void _turn_with_curve(const Curve3D *p_curve, float p_from, Basis &r_basis) const;
 	Basis _look_along_curve(const Curve3D *p_curve) const;
 	Vector3 _get_turning_axis(const Vector3 &p_axis) const;
 

@@ -148,6 +148,11 @@ func _init():
 			cart.h_offset += row[2]
 		print("  ", flat([cart.rotation_degrees.round()]))
 		track.free()
+	print(" there and back, with steps of any size")
+	var cart = add(PathFollow.new(), "", path)
+	for step in [3, 6.9, 0.05, 0.1, 0.4, 7, -7.4, -0.1, -9]:
+		cart.offset += step
+		print("  ", flat([cart.rotation_degrees.round()]))
 
 	print("ways")
 	var ground = Navigation.new()
