@@ -84,8 +84,10 @@ void QNRScript::_retire_functions() {
 void QNRScript::_move_members(ZBScriptFunctionState::EndedCalls &r_ended) {
 	const MutexLock lock(ZBScriptLanguage::lock);
 	const MutexLock list_lock(instances_lock);
-	for (SelfList<ZBScriptInstance> *entry = instances.first(); entry; entry = entry->next()) {
-		entry->self()->follow_class(r_ended);
+	for (SelfList<ZBScriptInstance> *first : { instances.first(), released_instances.first() }) {
+		for (SelfList<ZBScriptInstance> *entry = first; entry; entry = entry->next()) {
+			entry->self()->follow_class(r_ended);
+		}
 	}
 }
 
@@ -604,7 +606,7 @@ Error QNRScript::reload(bool p_keep_state, bool p_with_files) {
 	bool has_instances;
 	{
 		const MutexLock lock(instances_lock);
-		has_instances = instances.first() != nullptr;
+		has_instances = instances.first() || released_instances.first();
 	}
 	FAIL_IF_V(!p_keep_state && has_instances, ERR_ALREADY_IN_USE);
 	const String base_path = script_path.empty() ? get_path() : script_path;

@@ -57,6 +57,9 @@ private:
 	Vector<StringName> member_layout;
 	// Objects of exactly this class, not of derived ones.
 	SelfList<ZBScriptInstance>::List instances;
+	// Those that their objects have let go of while other threads ran their methods.
+	SelfList<ZBScriptInstance>::List released_instances;
+	// For both.
 	SpinLock instances_lock;
 	String source;
 	String script_path;

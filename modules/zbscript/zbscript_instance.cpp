@@ -7,22 +7,29 @@
 #include "modules/zbscript/zbscript_language.h"
 #include "scene/tree/node.h"
 
-ZBScriptInstance::~ZBScriptInstance() {
-	const bool is_running = main_thread_entries > 0 || other_thread_entries > 0;
-	if (is_running || has_suspended) {
+void ZBScriptInstance::release() {
+	if (_is_running()) {
 		ZBScriptFunctionState::EndedCalls ended;
 		const MutexLock lock(ZBScriptLanguage::lock);
-		if (is_running) {
-			// The instance goes while its own methods run, which may still look at the members and at what the script knows.
-			ZBScriptInterpreter::forget_instance(this);
-			ZBScriptRemains remains{ std::move(members), script };
-			if (Thread::is_main_thread() && other_thread_entries == 0) {
-				// Other threads may run scripts for as long as the project does.
-				ZBScriptInterpreter::retire(std::move(remains));
-			} else {
-				ZBScriptLanguage::get_singleton()->remains.push_back(std::move(remains));
-			}
+		ZBScriptInterpreter::forget_instance(this);
+		if (_is_running()) {
+			ended.take(suspended_function_states);
+			ZBScriptLanguage::get_singleton()->released_instances.push_back(this);
+			const MutexLock list_lock(script->instances_lock);
+			script_entry.remove_from_list();
+			script->released_instances.add(&script_entry);
+			return;
 		}
+		// The calls of this thread may still look at the members and at what the script knows.
+		ZBScriptInterpreter::retire({ std::move(members), script });
+	}
+	memdelete(this);
+}
+
+ZBScriptInstance::~ZBScriptInstance() {
+	if (has_suspended) {
+		ZBScriptFunctionState::EndedCalls ended;
+		const MutexLock lock(ZBScriptLanguage::lock);
 		ended.take(suspended_function_states);
 	}
 	const MutexLock lock(script->instances_lock);
@@ -351,8 +358,7 @@ void ZBScriptInstance::follow_class(ZBScriptFunctionState::EndedCalls &r_ended) 
 			r_ended.take(state);
 		}
 	}
-	const bool is_running = main_thread_entries > 0 || other_thread_entries > 0;
-	const bool has_former_methods = is_running && ZBScriptInterpreter::forget_former_methods(this);
+	const bool has_former_methods = _is_running() && ZBScriptInterpreter::forget_former_methods(this);
 	if (member_layout == script->member_layout && !has_former_methods) {
 		return;
 	}

@@ -1,4 +1,4 @@
-// The members of one object's script. Made and deleted by the script, with the object's attachment to it.
+// The members of one object's script. Made by the script, and deleted when the object lets go of it.
 #pragma once
 
 #include "core/base/thread.h"
@@ -25,6 +25,8 @@ class ZBScriptInstance : public ScriptInstance {
 	SelfList<ZBScriptFunctionState>::List suspended_function_states;
 
 	class Attachment;
+
+	bool _is_running() const { return main_thread_entries > 0 || other_thread_entries > 0; }
 
 	ZBScriptFunction *_find_function(const StringName &p_name) const;
 	template <typename IsEnough>
@@ -71,6 +73,8 @@ public:
 	RPCMode get_rpc_mode(const StringName &p_method) const override;
 	RPCMode get_rset_mode(const StringName &p_variable) const override;
 	ScriptLanguage *get_language() override;
+	// While other threads run its methods, the instance stays for them.
+	void release() override;
 
 	// When its class has changed. The values move by their names, and what belongs to former bases ends. Expects the language's lock.
 	void follow_class(ZBScriptFunctionState::EndedCalls &r_ended);

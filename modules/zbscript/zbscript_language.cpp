@@ -111,6 +111,7 @@ Vector<uint8_t> ZBScriptLanguage::get_encryption_key() {
 void ZBScriptLanguage::_free_retired() {
 	LocalVector<ZBScriptFunction *> functions;
 	LocalVector<ZBScriptRemains> unused_remains;
+	LocalVector<ZBScriptInstance *> instances;
 	{
 		const MutexLock guard(lock);
 		if (ZBScriptInterpreter::is_any_running()) {
@@ -118,11 +119,15 @@ void ZBScriptLanguage::_free_retired() {
 		}
 		functions = std::move(retired_functions);
 		unused_remains = std::move(remains);
+		instances = std::move(released_instances);
 		for (const auto &[name, binding] : retired_bindings) {
 			ZBScriptBinding *&first = free_bindings[name];
 			binding->next_free = std::exchange(first, binding);
 		}
 		retired_bindings.clear();
+	}
+	for (ZBScriptInstance *instance : instances) {
+		instance->release();
 	}
 	for (ZBScriptFunction *function : functions) {
 		memdelete(function);

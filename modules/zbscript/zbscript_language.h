@@ -81,6 +81,7 @@ private:
 	// What a reload has replaced while code may still have been running in it; freed when no script runs any more.
 	LocalVector<ZBScriptFunction *> retired_functions;
 	LocalVector<ZBScriptRemains> remains;
+	LocalVector<ZBScriptInstance *> released_instances;
 	LocalVector<Pair<StringName, ZBScriptBinding *>> retired_bindings;
 	HashMap<StringName, ZBScriptBinding *> free_bindings;
 	HashMap<StringName, ZBScriptBinding *> builtin_bindings[Variant::VARIANT_MAX];

@@ -2,7 +2,20 @@
 extends SceneTree
 
 var done = false
+var begun = false
 var lost = 0
+
+class Digger extends Node:
+	var holes = 0
+	func dig(field):
+		field.begun = true
+		while not field.done:
+			holes = dig_next()
+		for _i in 100:
+			holes = dig_next()
+		return holes >= 100
+	func dig_next():
+		return holes + 1
 
 func come_and_go(body):
 	var space = root.world_2d.space
@@ -79,4 +92,15 @@ func _initialize():
 	yield(run_threads("measure", [font, font], "change"), "completed")
 	yield(run_threads("ask", [null, null], "change_settings"), "completed")
 	print("lost: ", lost)
+
+	done = false
+	var digger = Digger.new()
+	var thread = Thread.new()
+	thread.start(digger, "dig", self)
+	while not begun:
+		OS.delay_usec(100)
+	digger.set_script(null)
+	done = true
+	print("dug to the end: ", thread.wait_to_finish())
+	digger.free()
 	quit()
