@@ -195,12 +195,10 @@ public:
 
 	bool is_static() const { return _static; }
 	const int *get_code() const { return _code_ptr; }
-	int get_code_size() const { return _code_size; }
 	StringName get_source() const { return source; }
 	QNRScript *get_script() const { return _script; }
 	StringName get_function_name() const { return name; }
 	RPCMode get_rpc_mode() const { return rpc_mode; }
-	int get_max_stack_size() const { return _stack_size; }
 	int get_argument_count() const { return argument_count; }
 	int get_optional_argument_count() const { return _default_arg_count; }
 	ZBScriptDataType get_argument_type(int p_idx) const;
