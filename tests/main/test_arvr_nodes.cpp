@@ -9,7 +9,7 @@
 #include "scene/meshes/mesh.h"
 #include "scene/tree/viewport.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 #include "tests/servers/arvr/headset.h"
 
 namespace {
@@ -48,7 +48,7 @@ struct Servers {
 	ARVRServer server;
 };
 
-struct ARVRNodes : testing::Test, Servers, SoundStage {
+struct ARVRNodes : testing::Test, Servers, SceneStage {
 	const Ref<Headset> headset{ memnew(Headset) };
 	ARVROrigin *origin = add<ARVROrigin>();
 

@@ -1,11 +1,11 @@
 #include "modules/multi_player/dynamic_gltf_loader.h"
 #include "scene/3d/skeletons/skeleton.h"
 #include "scene/animation/animation_player.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 // A project's scene is found by the names of its nodes; its animations then move the user's character.
 TEST(PlayerModels, TakeTheirPlaceInTheProjectsRig) {
-	SoundStage stage;
+	SceneStage stage;
 	const auto add = [&](Node *p_node, const char16_t *p_name, Node *p_parent) {
 		p_node->set_name(p_name);
 		p_parent->add_child(p_node);

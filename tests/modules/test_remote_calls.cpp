@@ -5,7 +5,7 @@
 #include "scene/network/multiplayer_api.h"
 #include "tests/loopback.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <filesystem>
 #include <random>
@@ -106,7 +106,7 @@ func secret(what = ""):
 
 class RemoteCalls : public testing::Test {
 protected:
-	SoundStage stage;
+	SceneStage stage;
 	ZBScriptLanguage *language = nullptr;
 	Ref<TcpPeer> peer{ memnew(TcpPeer) };
 	Node *player = nullptr;

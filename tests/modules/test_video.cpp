@@ -8,7 +8,7 @@
 #include "tests/headless_os.h"
 #include "tests/modules/film_maker.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 #include "tests/temporary_dir.h"
 #include "thirdparty/yuv/yuv.h"
 
@@ -16,7 +16,7 @@
 #include <thread>
 
 // A player whose clock moves on by one block of sound with every step.
-struct Cinema : SoundStage {
+struct Cinema : SceneStage {
 	static constexpr double STEP = double(BLOCK) / 44100;
 
 	TemporaryDir dir;
@@ -69,7 +69,7 @@ struct Cinema : SoundStage {
 		const int others = MAX(p_blocks - 1, 0);
 		time += STEP * (1 + others);
 		HeadlessOS::get()->fake_ticks += uint64_t(STEP * others * 1000000);
-		SoundStage::step();
+		SceneStage::step();
 		for (int i = 0; i < p_blocks; ++i) {
 			sound = mix();
 		}

@@ -7,7 +7,7 @@
 #include "scene/shapes/primitive_shapes.h"
 #include "servers/physics_3d/physics_server_sw.h"
 #include "tests/modules/visual_script_nodes.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 using Custom = QNRHVKVisualScriptCustomNode;
 
@@ -63,14 +63,14 @@ TEST_F(VisualScriptNodes, TaskPorts) {
 class VisualScriptTasks : public VisualScriptNodes {
 protected:
 	PhysicsServer *physics = nullptr;
-	std::unique_ptr<SoundStage> stage;
+	std::unique_ptr<SceneStage> stage;
 	Spatial *scene = nullptr;
 
 	void SetUp() override {
 		VisualScriptNodes::SetUp();
 		physics = memnew(PhysicsServerSW);
 		physics->init();
-		stage = std::make_unique<SoundStage>();
+		stage = std::make_unique<SceneStage>();
 		scene = stage->add<Spatial>();
 		stage->tree->set_current_scene(scene);
 	}

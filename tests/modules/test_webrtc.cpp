@@ -5,7 +5,7 @@
 #include "modules/zbscript/zbscript_language.h"
 #include "scene/network/multiplayer_api.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <deque>
 
@@ -314,7 +314,7 @@ func handlers():
 
 class WebRTC : public testing::Test {
 protected:
-	SoundStage stage;
+	SceneStage stage;
 	ZBScriptLanguage *language = nullptr;
 	Node *room = nullptr;
 

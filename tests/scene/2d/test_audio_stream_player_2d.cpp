@@ -3,7 +3,7 @@
 #include "scene/audio/audio_stream_player.h"
 #include "scene/worlds/world_2d.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 #include "tests/thread_costs.h"
 
 #include <gtest/gtest.h>
@@ -13,7 +13,7 @@ constexpr float LEVEL = 0.5;
 constexpr float NEAR = 0.001;
 
 // A window of 400 x 300 pixels, heard from its centre.
-struct PlaneStage : SoundStage {
+struct PlaneStage : SceneStage {
 	SignalCounter *finished = add<SignalCounter>();
 	AudioStreamPlayer2D *player = add<AudioStreamPlayer2D>();
 
@@ -193,7 +193,7 @@ TEST(AudioStreamPlayer2D, PlaysRampsAndEnds) {
 	stage.step();
 	EXPECT_EQ(stage.finished->take(), 0);
 
-	player->set_stream(SoundStage::make_tone(LEVEL, 500));
+	player->set_stream(SceneStage::make_tone(LEVEL, 500));
 	player->play();
 	stage.step();
 	stage.mix();
@@ -216,14 +216,14 @@ TEST(AudioStreamPlayer2D, PlaysRampsAndEnds) {
 	}
 	EXPECT_FALSE(player->is_playing());
 
-	std::vector<int32_t> samples(2 * SoundStage::BLOCK);
+	std::vector<int32_t> samples(2 * SceneStage::BLOCK);
 	ThreadCosts before = ThreadCosts::now();
-	stage.audio.driver->mix(SoundStage::BLOCK, samples.data());
+	stage.audio.driver->mix(SceneStage::BLOCK, samples.data());
 	const uint64_t idle_locks = ThreadCosts::now().locks - before.locks;
 	player->play();
 	stage.step();
 	before = ThreadCosts::now();
-	stage.audio.driver->mix(SoundStage::BLOCK, samples.data());
+	stage.audio.driver->mix(SceneStage::BLOCK, samples.data());
 	EXPECT_EQ(ThreadCosts::now().allocations, before.allocations);
 	EXPECT_EQ(ThreadCosts::now().locks - before.locks, idle_locks);
 }
@@ -232,7 +232,7 @@ TEST(AudioStreamPlayer2D, PlaysRampsAndEnds) {
 TEST(AudioStreamPlayer2D, MayChangeWhileItIsMixed) {
 	PlaneStage stage;
 	AudioStreamPlayer *plain = stage.add<AudioStreamPlayer>();
-	const Ref<AudioStreamSample> streams[] = { SoundStage::make_tone(LEVEL, 5000), SoundStage::make_tone(LEVEL, 100) };
+	const Ref<AudioStreamSample> streams[] = { SceneStage::make_tone(LEVEL, 5000), SceneStage::make_tone(LEVEL, 100) };
 	std::atomic<bool> is_done = false;
 	std::thread device([&] {
 		while (!is_done) {

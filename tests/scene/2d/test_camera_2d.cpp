@@ -1,7 +1,7 @@
 #include "scene/2d/camera_2d.h"
 #include "scene/tree/viewport.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -9,7 +9,7 @@ namespace {
 
 // A view of 100 by 80.
 struct Cameras : testing::Test {
-	SoundStage stage;
+	SceneStage stage;
 	Viewport *viewport = stage.add<Viewport>();
 	Camera2D *camera = nullptr;
 

@@ -5,7 +5,7 @@
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -64,7 +64,7 @@ public:
 struct CanvasItems : testing::Test {
 	const bool is_headless = (RasterizerHeadless::make_current(), true);
 	Canvas canvas;
-	SoundStage stage;
+	SceneStage stage;
 
 	int index_of(const CanvasItem *p_item) { return canvas.draw_indices[p_item->get_canvas_item()]; }
 };

@@ -7,7 +7,7 @@
 #include "scene/textures/texture.h"
 #include "scene/tree/viewport.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -35,7 +35,7 @@ public:
 };
 
 struct FreeingHandlers : testing::Test {
-	SoundStage stage;
+	SceneStage stage;
 	Silence silence;
 	ParentKiller *killer = stage.add<ParentKiller>();
 	Node2D *parent = stage.add<Node2D>();

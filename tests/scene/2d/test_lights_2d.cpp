@@ -6,12 +6,12 @@
 #include "scene/worlds/world_2d.h"
 #include "tests/reports.h"
 #include "tests/scene/drawn_item.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
 TEST(Light2D, ShinesWhereItIsSeen) {
-	SoundStage stage;
+	SceneStage stage;
 	const RID canvas = stage.tree->get_root()->find_world_2d()->get_canvas();
 	const auto &lights = VSG::canvas->canvas_owner.getornull(canvas)->lights;
 	Node2D *parent = stage.add<Node2D>();
@@ -45,7 +45,7 @@ TEST(Light2D, ShinesWhereItIsSeen) {
 }
 
 TEST(LightOccluder2D, CastsTheShadowOfItsPolygon) {
-	SoundStage stage;
+	SceneStage stage;
 	const Ref<OccluderPolygon2D> polygon(memnew(OccluderPolygon2D));
 	LightOccluder2D *occluders[] = { stage.add<LightOccluder2D>(), stage.add<LightOccluder2D>() };
 	const RID canvas = occluders[0]->get_canvas();
@@ -73,7 +73,7 @@ TEST(LightOccluder2D, CastsTheShadowOfItsPolygon) {
 }
 
 TEST(CanvasModulate, ColoursItsCanvas) {
-	SoundStage stage;
+	SceneStage stage;
 	CanvasLayer *layer = stage.add<CanvasLayer>();
 	const auto get_color = [&] { return VSG::canvas->canvas_owner.getornull(layer->get_canvas())->modulate; };
 	Node2D *parent = stage.add<Node2D>(layer);

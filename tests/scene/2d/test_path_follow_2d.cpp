@@ -7,12 +7,12 @@
 #include "scene/2d/remote_transform_2d.h"
 #include "scene/tree/viewport.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
 TEST(PathFollow2D, GoesAlongItsPath) {
-	SoundStage stage;
+	SceneStage stage;
 	Path2D *path = stage.add<Path2D>();
 	PathFollow2D *follower = stage.add<PathFollow2D>(path);
 	// Without a length there is no way round.
@@ -67,7 +67,7 @@ TEST(PathFollow2D, GoesAlongItsPath) {
 }
 
 TEST(RemoteTransform2D, MovesItsRemoteNode) {
-	SoundStage stage;
+	SceneStage stage;
 	Node2D *far_parent = stage.add<Node2D>();
 	far_parent->set_position(Vector2(1000, 0));
 	Node2D *remote = stage.add<Node2D>(far_parent);
@@ -115,7 +115,7 @@ TEST(RemoteTransform2D, MovesItsRemoteNode) {
 }
 
 TEST(ParallaxBackground, ScrollsItsLayers) {
-	SoundStage stage;
+	SceneStage stage;
 	Viewport *viewport = stage.add<Viewport>();
 	viewport->set_size(Vector2(100, 80));
 	ParallaxBackground *background = stage.add<ParallaxBackground>(viewport);

@@ -9,7 +9,7 @@
 #include "scene/shapes/primitive_shapes_2d.h"
 #include "scene/tree/viewport.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -54,7 +54,7 @@ public:
 };
 
 struct PhysicsNodes2D : testing::Test {
-	SoundStage stage;
+	SceneStage stage;
 	PhysicsGossip *listener = stage.add<PhysicsGossip>();
 
 	void step(int p_count = 1) {

@@ -3,7 +3,7 @@
 #include "scene/2d/drawing/skeleton_2d.h"
 #include "tests/reports.h"
 #include "tests/scene/drawn_item.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -12,7 +12,7 @@ using CommandPolygon = RasterizerCanvas::Item::CommandPolygon;
 namespace {
 
 struct Polygons : testing::Test {
-	SoundStage stage;
+	SceneStage stage;
 	Polygon2D *polygon = stage.add<Polygon2D>();
 
 	const CommandPolygon &draw() {
@@ -118,7 +118,7 @@ TEST_F(Polygons, KeepTheFourStrongestBones) {
 }
 
 TEST(Skeleton2D, TellsHowFarBonesAreFromTheirRest) {
-	SoundStage stage;
+	SceneStage stage;
 	VisualServer *server = VisualServer::get_singleton();
 	SignalCounter *changes = stage.add<SignalCounter>();
 	Skeleton2D *skeleton = memnew(Skeleton2D);

@@ -2,7 +2,7 @@
 #include "scene/2d/drawing/sprite.h"
 #include "tests/reports.h"
 #include "tests/scene/drawn_item.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -15,7 +15,7 @@ static Ref<ImageTexture> make_texture(int p_width, int p_height) {
 }
 
 TEST(Sprite, DrawsTheFrameOfItsGrid) {
-	SoundStage stage;
+	SceneStage stage;
 	Sprite *sprite = stage.add<Sprite>();
 	EXPECT_EQ(sprite->get_rect(), Rect2(0, 0, 1, 1));
 	sprite->set_texture(make_texture(90, 40));
@@ -45,7 +45,7 @@ TEST(Sprite, DrawsTheFrameOfItsGrid) {
 }
 
 TEST(Sprite, RefusesFramesOutsideItsGrid) {
-	SoundStage stage;
+	SceneStage stage;
 	SignalCounter *changes = stage.add<SignalCounter>(), *rects = stage.add<SignalCounter>();
 	Sprite *sprite = stage.add<Sprite>();
 	sprite->connect("frame_changed", changes, "count");
@@ -86,7 +86,7 @@ TEST(Sprite, RefusesFramesOutsideItsGrid) {
 }
 
 TEST(Sprite, IsOpaqueWhereItsTextureIs) {
-	SoundStage stage;
+	SceneStage stage;
 	Sprite *sprite = stage.add<Sprite>();
 	EXPECT_FALSE(sprite->is_pixel_opaque(Vector2()));
 	const Ref<Image> image(memnew(Image));
@@ -123,7 +123,7 @@ TEST(Sprite, IsOpaqueWhereItsTextureIs) {
 namespace {
 
 struct Animations : testing::Test {
-	SoundStage stage;
+	SceneStage stage;
 	Ref<SpriteFrames> frames{ memnew(SpriteFrames) };
 	AnimatedSprite *sprite = stage.add<AnimatedSprite>();
 	SignalCounter *changes = stage.add<SignalCounter>(), *ends = stage.add<SignalCounter>();

@@ -5,7 +5,7 @@
 #include "scene/tree/viewport.h"
 #include "scene/worlds/world_2d.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -33,7 +33,7 @@ public:
 std::string to_text(const Variant &p_value) { return String(p_value).utf8().get_data(); }
 
 struct TileMapTest : testing::Test {
-	SoundStage stage;
+	SceneStage stage;
 	Silence silence;
 	const Ref<TileSet> tiles{ memnew(TileSet) };
 	TileMap *map = add_map(stage.tree->get_root());

@@ -2,14 +2,14 @@
 #include "scene/2d/tiles/tile_map.h"
 #include "scene/shapes/polygon_shapes_2d.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
 namespace {
 
 struct TileSetTest : testing::Test {
-	SoundStage stage;
+	SceneStage stage;
 	Silence silence;
 	Reports reports;
 	const Ref<TileSet> tiles{ memnew(TileSet) };

@@ -2,7 +2,7 @@
 #include "scene/2d/visibility_enabler_2d.h"
 #include "scene/tree/viewport.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -10,7 +10,7 @@ namespace {
 
 // Two viewports look at one world.
 struct Visibility : testing::Test {
-	SoundStage stage;
+	SceneStage stage;
 	Viewport *viewports[2] = { stage.add<Viewport>(), stage.add<Viewport>() };
 
 	Visibility() {

@@ -4,7 +4,7 @@
 #include "scene/3d/physics/area.h"
 #include "servers/physics_3d/physics_server_sw.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 #include "tests/thread_costs.h"
 
 #include <gtest/gtest.h>
@@ -24,12 +24,12 @@ struct SpaceServer {
 };
 
 // A camera at the origin that looks along -Z.
-struct SpaceStage : SpaceServer, SoundStage {
+struct SpaceStage : SpaceServer, SceneStage {
 	SignalCounter *finished = add<SignalCounter>();
 	Camera *camera = add<Camera>();
 	AudioStreamPlayer3D *player = add<AudioStreamPlayer3D>();
 
-	explicit SpaceStage(AudioServer::SpeakerMode p_mode = AudioServer::SPEAKER_MODE_STEREO) : SoundStage(p_mode) {
+	explicit SpaceStage(AudioServer::SpeakerMode p_mode = AudioServer::SPEAKER_MODE_STEREO) : SceneStage(p_mode) {
 		tree->get_root()->set_as_audio_listener(true);
 		player->connect("finished", finished, "count");
 		player->set_stream(make_tone(LEVEL, 1000000));
@@ -182,7 +182,7 @@ TEST(AudioStreamPlayer3D, UsesAllSpeakers) {
 	const auto get_loudest = [&](const Vector3 &p_position) {
 		stage.player->set_translation(p_position);
 		stage.hear();
-		const std::vector<int32_t> samples = stage.audio.mix(SoundStage::BLOCK);
+		const std::vector<int32_t> samples = stage.audio.mix(SceneStage::BLOCK);
 		// Low frequencies come from everywhere.
 		EXPECT_NEAR(samples[3] * 0x1p-31f, LEVEL, NEAR);
 		int loudest = 0;
@@ -222,15 +222,15 @@ TEST(AudioStreamPlayer3D, PlaysRampsAndEnds) {
 	stage.tree->set_pause(false);
 	EXPECT_NEAR(stage.mix()[512].r, LEVEL / 4, NEAR);
 
-	std::vector<int32_t> samples(2 * SoundStage::BLOCK);
+	std::vector<int32_t> samples(2 * SceneStage::BLOCK);
 	stage.step();
 	const ThreadCosts before = ThreadCosts::now();
-	stage.audio.driver->mix(SoundStage::BLOCK, samples.data());
+	stage.audio.driver->mix(SceneStage::BLOCK, samples.data());
 	EXPECT_EQ(ThreadCosts::now().allocations, before.allocations);
 
 	// It ends where nobody listens, too.
 	memdelete(stage.camera);
-	player->set_stream(SoundStage::make_tone(LEVEL, 500));
+	player->set_stream(SceneStage::make_tone(LEVEL, 500));
 	player->play();
 	for (int i = 0; i < 4; ++i) {
 		stage.step();
@@ -255,7 +255,7 @@ TEST(AudioStreamPlayer3D, PlaysRampsAndEnds) {
 // While a device asks for sound on a thread of its own.
 TEST(AudioStreamPlayer3D, MayMoveAndGoWhileItIsMixed) {
 	SpaceStage stage;
-	const Ref<AudioStreamSample> stream = SoundStage::make_tone(LEVEL, 3000);
+	const Ref<AudioStreamSample> stream = SceneStage::make_tone(LEVEL, 3000);
 	std::atomic<bool> is_done = false;
 	std::thread device([&] {
 		while (!is_done) {

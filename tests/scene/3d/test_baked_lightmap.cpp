@@ -7,7 +7,7 @@
 #include "scene/3d/lights/light.h"
 #include "scene/meshes/array_mesh.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 #include "tests/temporary_dir.h"
 
 namespace {
@@ -93,7 +93,7 @@ Ref<ArrayMesh> make_square() {
 }
 
 struct Level {
-	SoundStage stage;
+	SceneStage stage;
 	TemporaryDir folder;
 	Spatial *level = stage.add<Spatial>();
 	MeshInstance *before = add<MeshInstance>(level, "before");
@@ -323,7 +323,7 @@ TEST(BakedLightmap, FollowsTheNodesThatItLights) {
 }
 
 TEST(BakedLightmapData, TakesOnlyWhatLights) {
-	SoundStage stage;
+	SceneStage stage;
 	const Ref<BakedLightmapData> data(memnew(BakedLightmapData));
 	const Ref<ImageTexture> picture(memnew(ImageTexture));
 	const Ref<TextureArray> layers(memnew(TextureArray));

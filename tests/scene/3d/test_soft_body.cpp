@@ -5,7 +5,7 @@
 #include "scene/tree/scene_tree.h"
 #include "servers/physics_3d/physics_server_sw.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -33,7 +33,7 @@ public:
 }
 
 TEST(SoftBody, FollowsTheServerAndItsPins) {
-	SoundStage stage;
+	SceneStage stage;
 	// Scene tests don't register the servers' classes.
 	if (!VisualServer::get_singleton()->has_signal("frame_pre_draw")) {
 		VisualServer::get_singleton()->add_user_signal(MethodInfo("frame_pre_draw"));

@@ -6,7 +6,7 @@
 #include "scene/meshes/multimesh.h"
 #include "servers/visual/scene/gi_probe_voxels.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <cmath>
 
@@ -54,7 +54,7 @@ struct Cells {
 } // namespace
 
 TEST(VoxelLightBaker, FillsTheCellsThatSurfacesPass) {
-	SoundStage stage;
+	SceneStage stage;
 	VoxelLightBaker baker;
 	baker.start_bake(7, AABB(Vector3(-5, 0, 0), Vector3(10, 2, 5)));
 	EXPECT_FLOAT_EQ(baker.get_cell_size(), 0.15625f);
@@ -98,7 +98,7 @@ TEST(VoxelLightBaker, FillsTheCellsThatSurfacesPass) {
 }
 
 TEST(VoxelLightBaker, SamplesPictures) {
-	SoundStage stage;
+	SceneStage stage;
 	const Ref<Image> image(memnew(Image));
 	image->create(2, 1, false, Image::FORMAT_RGB8);
 	image->lock();
@@ -121,7 +121,7 @@ TEST(VoxelLightBaker, SamplesPictures) {
 
 // Nothing hangs, and no memory is asked for, whatever boxes and meshes there are.
 TEST(VoxelLightBaker, BearsOddBoxesAndMeshes) {
-	SoundStage stage;
+	SceneStage stage;
 	const Ref<Mesh> wall = make_wall(Vector3(-1, 0, -1), Vector3(0, 0, 2), Vector3(2, 0, 0), Ref<Material>());
 	constexpr float INF = std::numeric_limits<float>::infinity();
 	const struct {
@@ -152,7 +152,7 @@ TEST(VoxelLightBaker, BearsOddBoxesAndMeshes) {
 
 // A floor with a plate over its left half.
 TEST(VoxelLightBaker, LightsWhatNothingStandsBefore) {
-	SoundStage stage;
+	SceneStage stage;
 	enum Kind { SUN, OMNI, SPOT, SPOT_ASIDE };
 	const struct {
 		Kind kind;

@@ -1,6 +1,6 @@
 #include "scene/audio/audio_stream_player.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 #include "tests/thread_costs.h"
 
 #include <gtest/gtest.h>
@@ -8,11 +8,11 @@
 constexpr float LEVEL = 0.5;
 constexpr float NEAR = 0.001;
 
-struct PlayerStage : SoundStage {
+struct PlayerStage : SceneStage {
 	SignalCounter *finished = add<SignalCounter>();
 	AudioStreamPlayer *player = add<AudioStreamPlayer>();
 
-	using SoundStage::SoundStage;
+	using SceneStage::SceneStage;
 	void prepare(int p_frames) {
 		player->set_stream(make_tone(LEVEL, p_frames));
 		player->connect("finished", finished, "count");
@@ -194,7 +194,7 @@ TEST(AudioStreamPlayer, FadesAndRamps) {
 	EXPECT_EQ(stage.finished->take(), 1);
 
 	// What sounded fades while the new place sounds already.
-	player->set_stream(SoundStage::make_tone(LEVEL, 100000));
+	player->set_stream(SceneStage::make_tone(LEVEL, 100000));
 	player->play();
 	stage.mix();
 	player->seek(1);
@@ -225,7 +225,7 @@ TEST(AudioStreamPlayer, ChoosesSpeakersAndBus) {
 	};
 	for (const auto &[target, speakers] : cases) {
 		player->set_mix_target(target);
-		const std::vector<int32_t> samples = stage.audio.mix(SoundStage::BLOCK);
+		const std::vector<int32_t> samples = stage.audio.mix(SceneStage::BLOCK);
 		for (int i = 0; i < 3; ++i) {
 			EXPECT_EQ(samples[i * 2] != 0, speakers[i]) << target << " " << i;
 		}
@@ -258,10 +258,10 @@ TEST(AudioStreamPlayer, ChoosesSpeakersAndBus) {
 
 TEST(AudioStreamPlayer, MixesWithoutAllocationOrLock) {
 	PlayerStage stage;
-	std::vector<int32_t> samples(2 * SoundStage::BLOCK);
+	std::vector<int32_t> samples(2 * SceneStage::BLOCK);
 	const auto measure = [&] {
 		const ThreadCosts before = ThreadCosts::now();
-		stage.audio.driver->mix(SoundStage::BLOCK, samples.data());
+		stage.audio.driver->mix(SceneStage::BLOCK, samples.data());
 		const ThreadCosts after = ThreadCosts::now();
 		return ThreadCosts{ after.allocations - before.allocations, after.locks - before.locks };
 	};

@@ -5,11 +5,11 @@
 #include "scene/gltf/custom_editor_scene_importer_gltf.h"
 #include "tests/reports.h"
 #include "tests/scene/gltf/gltf_document.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 #include "tests/temporary_dir.h"
 
 // The tree frees them.
-struct GltfStage : SoundStage {
+struct GltfStage : SceneStage {
 	TemporaryDir dir;
 
 	template <typename T = Spatial>

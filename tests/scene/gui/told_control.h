@@ -5,7 +5,7 @@
 #include "core/input/input_event.h"
 #include "scene/gui/controls/control.h"
 #include "scene/gui/viewport_gui.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <functional>
 
@@ -73,7 +73,7 @@ public:
 };
 
 // A GUI in the root viewport, and a mouse.
-struct GUIStage : public SoundStage {
+struct GUIStage : public SceneStage {
 	std::vector<std::string> log;
 	uint32_t held = 0;
 	Vector2 pointer;

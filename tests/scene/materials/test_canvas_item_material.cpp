@@ -1,10 +1,10 @@
 #include "scene/materials/canvas_item_material.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
 TEST(CanvasItemMaterial, SharesShadersBetweenEqualSettings) {
-	SoundStage stage;
+	SceneStage stage;
 	VisualServer *server = VisualServer::get_singleton();
 	const auto shader_of = [&](const Ref<CanvasItemMaterial> &p_material) { return server->material_get_shader(p_material->get_rid()); };
 	const auto code_of = [&](const Ref<CanvasItemMaterial> &p_material) { return server->shader_get_code(shader_of(p_material)); };

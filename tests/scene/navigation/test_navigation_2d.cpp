@@ -3,7 +3,7 @@
 #include "scene/navigation/navigation_polygon_instance.h"
 #include "tests/reports.h"
 #include "tests/scene/drawn_item.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 using Points = Vector<Vector2>;
 
@@ -85,7 +85,7 @@ TEST(NavigationPolygon, IsMadeOfOutlines) {
 
 class Navigation2Ds : public testing::Test {
 protected:
-	SoundStage stage;
+	SceneStage stage;
 	Navigation2D *navigation = stage.add<Navigation2D>();
 
 	NavigationPolygonInstance *add_tile(float p_x, float p_y, Node *p_parent = nullptr) {

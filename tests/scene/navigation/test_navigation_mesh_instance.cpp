@@ -1,7 +1,7 @@
 #include "scene/3d/drawing/mesh_instance.h"
 #include "scene/3d/navigation.h"
 #include "scene/navigation/navigation_mesh_instance.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 static Ref<NavigationMesh> make_ground() {
 	const Ref<NavigationMesh> ground(memnew(NavigationMesh));
@@ -11,7 +11,7 @@ static Ref<NavigationMesh> make_ground() {
 }
 
 TEST(NavigationMeshInstance, PlacesItsMeshInTheNearestNavigation) {
-	SoundStage stage;
+	SceneStage stage;
 	Navigation *navigation = stage.add<Navigation>();
 	Spatial *group = stage.add<Spatial>(navigation);
 	group->set_translation(Vector3(10, 0, 0));
@@ -42,7 +42,7 @@ TEST(NavigationMeshInstance, PlacesItsMeshInTheNearestNavigation) {
 
 // Also when it begins or ends on edges and corners.
 TEST(NavigationMeshInstance, LetsAStraightWayPass) {
-	SoundStage stage;
+	SceneStage stage;
 	Navigation *navigation = stage.add<Navigation>();
 	for (int i = 0; i < 3; ++i) {
 		navigation->navmesh_add(make_ground(), Transform(Basis(), Vector3(i * 2, 0, 0)));
@@ -59,7 +59,7 @@ TEST(NavigationMeshInstance, LetsAStraightWayPass) {
 }
 
 TEST(NavigationMeshInstance, ShowsItsMeshForDebugging) {
-	SoundStage stage;
+	SceneStage stage;
 	stage.tree->set_debug_navigation_hint(true);
 	NavigationMeshInstance *ground = memnew(NavigationMeshInstance);
 	ground->set_navigation_mesh(make_ground());

@@ -4,7 +4,7 @@
 #include "tests/full_disk.h"
 #include "tests/loopback.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 #include "tests/temporary_dir.h"
 
 #include <gtest/gtest.h>
@@ -77,7 +77,7 @@ std::string plain(const std::string &p_body) {
 std::string moved(const std::string &p_lines) { return "HTTP/1.1 302 Found\r\n" + p_lines + "\r\nContent-Length: 0\r\n\r\n"; }
 
 struct HTTPRequestTest : testing::Test {
-	SoundStage stage;
+	SceneStage stage;
 	WebServer server;
 	HTTPRequest *http = stage.add<HTTPRequest>();
 	Outcome *outcome = stage.add<Outcome>();

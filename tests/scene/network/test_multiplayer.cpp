@@ -3,7 +3,7 @@
 #include "scene/network/multiplayer_api.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <deque>
 
@@ -112,7 +112,7 @@ const std::string HIT_5 = text("hit") + '\1' + encode(5);
 
 class Multiplayer : public testing::Test {
 protected:
-	SoundStage stage;
+	SceneStage stage;
 	Ref<TestPeer> peer{ memnew(TestPeer) };
 	Node *level = stage.add<Node>();
 	Actor *actor = stage.add<Actor>(level);

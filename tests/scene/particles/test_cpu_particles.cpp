@@ -6,14 +6,14 @@
 #include "scene/meshes/flat_meshes.h"
 #include "tests/reports.h"
 #include "tests/scene/drawn_item.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
 // Particles as the rendering server gets them.
 class CPUParticlesTest : public testing::Test {
 protected:
-	SoundStage stage;
+	SceneStage stage;
 	VisualServer *server = VisualServer::get_singleton();
 
 	static void SetUpTestSuite() { ClassDB::register_virtual_class<VisualServer>(); }

@@ -7,7 +7,7 @@
 #include "scene/particles/particle_look.h"
 #include "servers/visual/shader_language/shader_types.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -31,7 +31,7 @@ TEST(ParticlesMaterial, WritesShadersThatCompile) {
 }
 
 TEST(ParticlesMaterial, SharesShadersBetweenEqualFeatures) {
-	SoundStage stage;
+	SceneStage stage;
 	VisualServer *server = VisualServer::get_singleton();
 	const auto shader_of = [&](const Ref<ParticlesMaterial> &p_material) { return server->material_get_shader(p_material->get_rid()); };
 	Ref<ParticlesMaterial> a(memnew(ParticlesMaterial)), b(memnew(ParticlesMaterial));
@@ -86,7 +86,7 @@ static void test_amounts(Node *p_node, int p_amount) {
 }
 
 TEST(GPUParticles, KeepToTheirMaximum) {
-	SoundStage stage;
+	SceneStage stage;
 	test_amounts(stage.add<Particles2D>(), 8);
 	test_amounts(stage.add<Particles>(), 50);
 }
@@ -103,7 +103,7 @@ struct BlindServer : VisualServerRaster {
 TEST(GPUParticles, EndTheirShotWhereNobodyLooks) {
 	RasterizerHeadless::make_current();
 	BlindServer server;
-	SoundStage stage;
+	SceneStage stage;
 	const auto test = [&stage](auto *p_node) {
 		const auto is_emitting_later = [&] {
 			for (int i = 0; i < 5; ++i) {
@@ -125,7 +125,7 @@ TEST(GPUParticles, EndTheirShotWhereNobodyLooks) {
 }
 
 TEST(GPUParticles, ShareOneMaterialBetweenPasses) {
-	SoundStage stage;
+	SceneStage stage;
 	Particles *node = stage.add<Particles>();
 	{
 		const Silence silence;
@@ -148,7 +148,7 @@ TEST(GPUParticles, ShareOneMaterialBetweenPasses) {
 }
 
 TEST(GPUParticles, AreTakenOverByTheCPU) {
-	SoundStage stage;
+	SceneStage stage;
 	const Ref<ParticlesMaterial> material(memnew(ParticlesMaterial));
 	const Ref<CurveTexture> texture(memnew(CurveTexture));
 	texture->set_curve(Ref<Curve>(memnew(Curve)));

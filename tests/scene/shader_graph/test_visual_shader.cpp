@@ -8,8 +8,8 @@
 #include "scene/shader_graph/visual_shader_node_textures.h"
 #include "servers/visual/shader_language/shader_types.h"
 #include "tests/reports.h"
+#include "tests/scene/scene_stage.h"
 #include "tests/scene/signal_counter.h"
-#include "tests/scene/sound_stage.h"
 #include "tests/temporary_dir.h"
 
 #include <gtest/gtest.h>
@@ -19,7 +19,7 @@ protected:
 	static constexpr VisualShader::Type VERTEX = VisualShader::TYPE_VERTEX, FRAGMENT = VisualShader::TYPE_FRAGMENT;
 
 	const ShaderTypes types;
-	SoundStage stage;
+	SceneStage stage;
 	Ref<VisualShader> shader{ memnew(VisualShader) };
 
 	template <typename T>

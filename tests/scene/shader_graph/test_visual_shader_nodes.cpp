@@ -5,7 +5,7 @@
 #include "scene/shader_graph/visual_shader_node_textures.h"
 #include "servers/visual/shader_language/shader_types.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -46,7 +46,7 @@ static void use_outputs(const Ref<VisualShader> &p_shader, VisualShader::Type p_
 
 TEST(VisualShaderNodes, AllWriteCodeThatCompiles) {
 	const ShaderTypes types;
-	SoundStage stage;
+	SceneStage stage;
 	List<StringName> classes;
 	ClassDB::get_inheriters_from_class("VisualShaderNode", &classes);
 	int count = 0;
@@ -108,7 +108,7 @@ TEST(VisualShaderNodes, AllWriteCodeThatCompiles) {
 
 TEST(VisualShaderNodes, BuiltinsCompileInBothDirections) {
 	const ShaderTypes types;
-	SoundStage stage;
+	SceneStage stage;
 	for (int i = 0; i < int(Shader::MODE_MAX) * VisualShader::TYPE_MAX; ++i) {
 		const VisualShader::Type type = VisualShader::Type(i % VisualShader::TYPE_MAX);
 		Ref<VisualShader> shader(memnew(VisualShader));
@@ -140,7 +140,7 @@ TEST(VisualShaderNodes, BuiltinsCompileInBothDirections) {
 
 TEST(VisualShaderNodes, PortsOfAnyTypeMeet) {
 	const ShaderTypes types;
-	SoundStage stage;
+	SceneStage stage;
 	static constexpr const char *SOURCES[] = { "Scalar", "Vec3", "Boolean" };
 	static constexpr const char *TARGETS[] = { "ScalarOp", "VectorOp", "Compare", "Switch", "Fresnel" };
 	for (const char *source : SOURCES) {

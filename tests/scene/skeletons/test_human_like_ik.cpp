@@ -3,7 +3,7 @@
 #include "scene/3d/skeletons/joint_geometry.h"
 #include "scene/3d/skeletons/skeleton.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -75,7 +75,7 @@ public:
 TEST(HumanLikeIK, OutlivesWhatItsPosesEnd) {
 	static constexpr const char *PARTS[] = { "pelvis", "neck", "head", "right_shoulder", "right_elbow", "right_hand", "left_shoulder",
 		"left_elbow", "left_hand", "right_hip", "right_knees", "right_ankle", "left_hip", "left_knees", "left_ankle" };
-	SoundStage stage;
+	SceneStage stage;
 	ClassDB::register_class<Spoiler>();
 	for (const bool ends_skeleton : { false, true }) {
 		Skeleton *skeleton = stage.add<Skeleton>();

@@ -1,11 +1,11 @@
 #include "scene/3d/drawing/root_motion_view.h"
 #include "servers/visual/visual_server_globals.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
 TEST(RootMotionView, DrawsItsGridOnlyWhenItMoves) {
-	SoundStage stage;
+	SceneStage stage;
 	RootMotionView *view = stage.add<RootMotionView>();
 	stage.tree->idle(0.1f);
 	const AABB drawn = VSG::storage->immediate_get_aabb(view->get_base());

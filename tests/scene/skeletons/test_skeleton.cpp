@@ -1,6 +1,6 @@
 #include "scene/3d/skeletons/skeleton.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -30,7 +30,7 @@ public:
 };
 
 TEST(Skeleton, OutlivesWhatItsBonesMove) {
-	SoundStage stage;
+	SceneStage stage;
 	for (const bool ends_it : { false, true }) {
 		Skeleton *skeleton = stage.add<Skeleton>();
 		Meddler *meddler = stage.add<Meddler>();

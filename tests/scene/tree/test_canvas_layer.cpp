@@ -6,7 +6,7 @@
 #include "servers/visual/visual_server_raster.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -23,7 +23,7 @@ struct Screen : VisualServerRaster {
 struct Canvases : testing::Test {
 	const bool is_headless = (RasterizerHeadless::make_current(), true);
 	Screen screen;
-	SoundStage stage;
+	SceneStage stage;
 	Viewport *root = stage.tree->get_root();
 
 	Vector<RID> get_order(const Viewport *p_viewport) const {

@@ -2,7 +2,7 @@
 #include "servers/visual/hvk_cave_info.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <map>
 
@@ -58,7 +58,7 @@ public:
 TEST(HVKRenderWindow, OpensAndCloses) {
 	WindowOS *os = memnew(WindowOS);
 	{
-		SoundStage stage;
+		SceneStage stage;
 		HVKRenderWindow *node = memnew(HVKRenderWindow);
 		node->set_title("Left wall");
 		node->centre_window();

@@ -2,7 +2,7 @@
 #include "scene/2d/node_2d.h"
 #include "scene/3d/spatial.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ Vector<Variant> with(Node *p_node) {
 }
 
 TEST(NodeChanges, SurviveWhatTheirHandlersDo) {
-	SoundStage stage;
+	SceneStage stage;
 	Node *parent = stage.add<Node>();
 	const int count = stage.tree->get_node_count();
 
@@ -117,7 +117,7 @@ TEST(NodeChanges, SurviveWhatTheirHandlersDo) {
 }
 
 TEST(NodeChanges, AreRefusedWhileTheChildrenAreWalkedOver) {
-	SoundStage stage;
+	SceneStage stage;
 	Reports reports;
 	Node *parent = stage.add<Node>();
 	Node *child = stage.add<Node>(parent);
@@ -135,7 +135,7 @@ TEST(NodeChanges, AreRefusedWhileTheChildrenAreWalkedOver) {
 }
 
 TEST(NodeChanges, DontStartOverWhileANodeLeaves) {
-	SoundStage stage;
+	SceneStage stage;
 	Reports reports;
 	const int count = stage.tree->get_node_count();
 	Node *top = stage.add<Node>();
@@ -169,7 +169,7 @@ TEST(NodeChanges, DontStartOverWhileANodeLeaves) {
 }
 
 TEST(Pause, StopsPhysics) {
-	SoundStage stage;
+	SceneStage stage;
 	const RID space = stage.physics->space_create();
 	stage.physics->space_set_active(space, true);
 	const RID body = stage.physics->body_create();

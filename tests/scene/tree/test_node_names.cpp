@@ -1,11 +1,11 @@
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
 // However many children there are and whatever happens to them, a name finds the first that has it, and new names don't clash.
 TEST(NodeNames, StayRightAmongManyChildren) {
-	SoundStage stage;
+	SceneStage stage;
 	Node *parent = stage.add<Node>();
 	uint32_t state = 1;
 	const auto pick = [&](int p_count) {
@@ -46,7 +46,7 @@ TEST(NodeNames, StayRightAmongManyChildren) {
 }
 
 TEST(NodeGroups, KeepTheirOrderWhoeverLeaves) {
-	SoundStage stage;
+	SceneStage stage;
 	Reports reports;
 	std::vector<Node *> nodes;
 	for (int i = 0; i < 7; ++i) {

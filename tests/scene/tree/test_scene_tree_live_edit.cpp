@@ -4,7 +4,7 @@
 #include "core/script/script_debugger.h"
 #include "scene/scenes/packed_scene.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 #include "tests/temporary_dir.h"
 
 #include <gtest/gtest.h>
@@ -32,7 +32,7 @@ struct Editor : ScriptDebugger {
 
 struct LiveEdit : testing::Test {
 	Editor editor;
-	SoundStage stage;
+	SceneStage stage;
 	SceneTree *tree = stage.tree;
 	Node *first = make_instance(tree->get_root());
 	Node *second = make_instance(tree->get_root());

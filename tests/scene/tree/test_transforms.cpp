@@ -1,7 +1,7 @@
 #include "scene/2d/node_2d.h"
 #include "scene/3d/audio/listener.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
@@ -21,7 +21,7 @@ public:
 };
 
 TEST(Node2D, ComposesItsTransform) {
-	SoundStage stage;
+	SceneStage stage;
 	Node2D *node = stage.add<Node2D>();
 	node->set_scale(Vector2(0, 2));
 	EXPECT_EQ(node->get_scale(), Vector2(0.00001f, 2));
@@ -53,7 +53,7 @@ TEST(Node2D, ComposesItsTransform) {
 }
 
 TEST(CanvasItem, TellsOfMovesAndVisibility) {
-	SoundStage stage;
+	SceneStage stage;
 	Node2D *parent = stage.add<Node2D>();
 	auto *child = stage.add<Told<Node2D>>(parent);
 	stage.step();
@@ -90,7 +90,7 @@ TEST(CanvasItem, TellsOfMovesAndVisibility) {
 }
 
 TEST(Spatial, KeepsTransformAndAnglesInStep) {
-	SoundStage stage;
+	SceneStage stage;
 	auto *parent = stage.add<Told<Spatial>>();
 	auto *child = stage.add<Told<Spatial>>(parent);
 	EXPECT_EQ(child->take(Spatial::NOTIFICATION_ENTER_WORLD), 1);
@@ -121,7 +121,7 @@ TEST(Spatial, KeepsTransformAndAnglesInStep) {
 }
 
 TEST(Listener, TakesTurns) {
-	SoundStage stage;
+	SceneStage stage;
 	Viewport *root = stage.tree->get_root();
 	Spatial *parent = stage.add<Spatial>();
 	parent->set_scale(Vector3(3, 1, 1));

@@ -7,12 +7,12 @@
 #include "scene/worlds/world_2d.h"
 #include "servers/physics_3d/physics_server_sw.h"
 #include "tests/reports.h"
-#include "tests/scene/sound_stage.h"
+#include "tests/scene/scene_stage.h"
 
 #include <gtest/gtest.h>
 
 TEST(Viewport, StretchesItsContent) {
-	SoundStage stage;
+	SceneStage stage;
 	Viewport *viewport = stage.add<Viewport>();
 	SignalCounter *changes = stage.add<SignalCounter>();
 	viewport->connect("size_changed", changes, "count");
@@ -42,7 +42,7 @@ TEST(Viewport, StretchesItsContent) {
 }
 
 TEST(Viewport, BelongsToItsTextures) {
-	SoundStage stage;
+	SceneStage stage;
 	Node *scene = stage.add<Node>();
 	Viewport *viewport = stage.add<Viewport>(scene);
 	viewport->set_name("View");
@@ -73,7 +73,7 @@ TEST(Viewport, TellsWhatIsInItsWorld) {
 			told += p_what == NOTIFICATION_ENTER_WORLD ? "+" : p_what == NOTIFICATION_EXIT_WORLD ? "-" : "";
 		}
 	};
-	SoundStage stage;
+	SceneStage stage;
 	Viewport *outer = stage.add<Viewport>(), *inner = stage.add<Viewport>(outer);
 	Place *near = stage.add<Place>(outer), *far = stage.add<Place>(inner);
 	near->told = far->told = "";
@@ -91,7 +91,7 @@ TEST(Viewport, TellsWhatIsInItsWorld) {
 
 // What belongs to no window goes to the main viewport; a key without one has none for a reason.
 TEST(Viewport, TakesTheInputOfItsWindow) {
-	SoundStage stage;
+	SceneStage stage;
 	Viewport *root = stage.tree->get_root();
 	root->set_attach_to_screen_rect(Rect2(100, 50, 400, 300));
 	root->set_size(Vector2(800, 600));
@@ -119,7 +119,7 @@ TEST(Viewport, TakesTheInputOfItsWindow) {
 }
 
 TEST(Viewport, LooksThroughOneCamera) {
-	SoundStage stage;
+	SceneStage stage;
 	Viewport *root = stage.tree->get_root();
 	Camera *hidden = memnew(Camera);
 	hidden->set_visible(false);
@@ -172,7 +172,7 @@ TEST(Viewport, ShowsWhatCollidesWhileThatIsDebugged) {
 	Touched *physics = memnew(Touched);
 	physics->init();
 	{
-		SoundStage stage;
+		SceneStage stage;
 		Viewport *viewport = memnew(Viewport);
 		viewport->set_world(Ref<World>(memnew(World)));
 		stage.tree->set_debug_collisions_hint(true);

@@ -1,4 +1,4 @@
-// A scene tree with sound and 2D physics, for nodes that play. Time only passes when the test says so: `step` runs a physics step and
+// A scene tree with sound and 2D physics, for tests of nodes. Time only passes when the test says so: `step` runs a physics step and
 // a frame, `mix` what the mixer does for one block.
 #pragma once
 
@@ -13,7 +13,7 @@
 #include "tests/scene/signal_counter.h"
 #include "tests/test_audio.h"
 
-struct SoundStage {
+struct SceneStage {
 	static constexpr int BLOCK = 1024;
 
 	MessageQueue message_queue{ 1 << 20 };
@@ -23,7 +23,7 @@ struct SoundStage {
 	Physics2DServer *physics = memnew(Physics2DServerSW);
 	SceneTree *tree = nullptr;
 
-	explicit SoundStage(AudioServer::SpeakerMode p_speaker_mode = AudioServer::SPEAKER_MODE_STEREO) : audio(p_speaker_mode) {
+	explicit SceneStage(AudioServer::SpeakerMode p_speaker_mode = AudioServer::SPEAKER_MODE_STEREO) : audio(p_speaker_mode) {
 		if (!VisualServer::get_singleton()) {
 			RasterizerHeadless::make_current();
 			visual_server = std::make_unique<VisualServerRaster>();
@@ -32,7 +32,7 @@ struct SoundStage {
 		tree = memnew(SceneTree);
 		tree->init();
 	}
-	~SoundStage() {
+	~SceneStage() {
 		tree->finish();
 		memdelete(tree);
 		forget_letters();
