@@ -90,9 +90,11 @@ Vector<Delaunay2D::Triangle> Delaunay2D::triangulate(const Vector<Vector2> &p_po
 	}
 	const real_t size = MAX(bounds.size.width, bounds.size.height);
 	const Vector2 center = bounds.position + bounds.size * 0.5;
-	points.push_back(Vector2(center.x - 20 * size, center.y - size));
-	points.push_back(Vector2(center.x, center.y + 20 * size));
-	points.push_back(Vector2(center.x + 20 * size, center.y - size));
+	// The nearer the corners, the more flat triangles at the border would go with them. Much farther away, rounding would make some.
+	const real_t distance = 100 * size;
+	points.push_back(Vector2(center.x - 20 * distance, center.y - distance));
+	points.push_back(Vector2(center.x, center.y + 20 * distance));
+	points.push_back(Vector2(center.x + 20 * distance, center.y - distance));
 
 	LocalVector<Triangle> triangles = { { { count, count + 1, count + 2 } } };
 	LocalVector<int> replaced;
