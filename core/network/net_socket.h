@@ -61,5 +61,7 @@ public:
 	virtual void set_reuse_address_enabled(bool p_enabled) = 0;
 	virtual Error join_multicast_group(const IP_Address &p_multi_address, const String &p_if_name) = 0;
 	virtual Error leave_multicast_group(const IP_Address &p_multi_address, const String &p_if_name) = 0;
+	// Through which interface datagrams to groups leave, or the system's choice without a name, and how many routers pass them on.
+	virtual Error set_multicast_way(const String &p_if_name, int p_hops) = 0;
 	virtual void set_reuse_port_enabled(bool p_enabled) = 0;
 };

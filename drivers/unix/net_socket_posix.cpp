@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <chrono>
 #include <fcntl.h>
+#include <net/if.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -390,4 +391,24 @@ Error NetSocketPosix::join_multicast_group(const IP_Address &p_multi_address, co
 
 Error NetSocketPosix::leave_multicast_group(const IP_Address &p_multi_address, const String &p_if_name) {
 	return _change_multicast_group(p_multi_address, p_if_name, false);
+}
+
+Error NetSocketPosix::set_multicast_way(const String &p_if_name, int p_hops) {
+	FAIL_IF_V(!is_open(), ERR_UNCONFIGURED);
+	const unsigned index = p_if_name.empty() ? 0 : if_nametoindex(p_if_name.utf8().get_data());
+	if (index == 0 && !p_if_name.empty()) {
+		return ERR_INVALID_PARAMETER;
+	}
+	bool is_chosen;
+	bool is_limited;
+	if (_ip_type == IP::TYPE_IPV4) {
+		ip_mreqn way = {};
+		way.imr_ifindex = int(index);
+		is_chosen = setsockopt(_sock, IPPROTO_IP, IP_MULTICAST_IF, &way, sizeof(way)) == 0;
+		is_limited = _set_option(IPPROTO_IP, IP_MULTICAST_TTL, p_hops);
+	} else {
+		is_chosen = _set_option(IPPROTO_IPV6, IPV6_MULTICAST_IF, int(index));
+		is_limited = _set_option(IPPROTO_IPV6, IPV6_MULTICAST_HOPS, p_hops);
+	}
+	return is_chosen && is_limited ? OK : FAILED;
 }

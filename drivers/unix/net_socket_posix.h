@@ -61,6 +61,7 @@ public:
 	void set_reuse_address_enabled(bool p_enabled) override;
 	Error join_multicast_group(const IP_Address &p_multi_address, const String &p_if_name) override;
 	Error leave_multicast_group(const IP_Address &p_multi_address, const String &p_if_name) override;
+	Error set_multicast_way(const String &p_if_name, int p_hops) override;
 	void set_reuse_port_enabled(bool p_enabled) override;
 
 	static void make_default() { _create = _create_func; }

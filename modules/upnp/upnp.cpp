@@ -1,8 +1,9 @@
 #include "modules/upnp/upnp.h"
 
+#include "core/engine/os.h"
 #include "core/object/class_db.h"
+#include "modules/upnp/device_search.h"
 
-#include <cstring>
 #include <miniupnpc/miniupnpc.h>
 #include <miniupnpc/upnpcommands.h>
 
@@ -39,6 +40,9 @@ int UPNP::upnp_result(int p_code) {
 
 // Discovery.
 
+// For all devices together: whoever answers may be slow on purpose.
+static constexpr uint64_t MAX_READING_MSEC = 30000;
+
 // Whether the filter asks for a kind of gateway, or for one of its services.
 static bool is_standard_filter(const String &p_filter) {
 	if (p_filter.empty()) {
@@ -52,35 +56,50 @@ static bool is_standard_filter(const String &p_filter) {
 	return false;
 }
 
+static Vector<String> get_types(bool p_gateways_only) {
+	if (!p_gateways_only) {
+		return { "ssdp:all" };
+	}
+	const String kind = "urn:schemas-upnp-org:";
+	return { kind + "device:InternetGatewayDevice:1", kind + "service:WANIPConnection:1", kind + "service:WANPPPConnection:1",
+		"upnp:rootdevice" };
+}
+
 int UPNP::discover(int timeout, int ttl, const String &device_filter) {
 	FAIL_IF_V(timeout < 0, UPNP_RESULT_INVALID_PARAM);
 	FAIL_IF_V(ttl < 0, UPNP_RESULT_INVALID_PARAM);
 	FAIL_IF_V(ttl > 255, UPNP_RESULT_INVALID_PARAM);
 	devices.clear();
 
-	const CharString multicast_if = discover_multicast_if.utf8();
-	int error = 0;
-	UPNPDev *const found = (is_standard_filter(device_filter) ? upnpDiscover : upnpDiscoverAll)(timeout,
-			discover_multicast_if.empty() ? nullptr : multicast_if.get_data(), nullptr, discover_local_port, discover_ipv6, uint8_t(ttl),
-			&error);
-	const CharString filter = device_filter.utf8();
-	for (const UPNPDev *device = error == UPNPDISCOVER_SUCCESS ? found : nullptr; device; device = device->pNext) {
-		if (device_filter.empty() || strstr(device->st, filter.get_data())) {
-			const Ref<UPNPDevice> answered(memnew(UPNPDevice));
-			answered->set_description_url(device->descURL);
-			answered->set_service_type(device->st);
+	DeviceSearch search;
+	search.timeout_msec = timeout;
+	search.hops = ttl;
+	search.interface_name = discover_multicast_if;
+	search.local_port = discover_local_port;
+	search.use_ipv6 = discover_ipv6;
+	// Answers are compared byte by byte.
+	search.filter = device_filter.utf8().get_data();
+	if (!search.run(get_types(is_standard_filter(device_filter)))) {
+		return UPNP_RESULT_SOCKET_ERROR;
+	}
+	if (!search.is_answered) {
+		return UPNP_RESULT_NO_DEVICES;
+	}
+	const OS &os = *OS::get_singleton();
+	const uint64_t end = os.get_ticks_msec() + MAX_READING_MSEC;
+	for (const DeviceSearch::Answer &answer : search.answers) {
+		const Ref<UPNPDevice> answered(memnew(UPNPDevice));
+		answered->set_description_url(answer.url);
+		answered->set_service_type(answer.type);
+		if (os.get_ticks_msec() < end) {
 			answered->read_description();
-			devices.push_back(answered);
+		} else {
+			answered->set_igd_status(UPNPDevice::IGD_STATUS_HTTP_ERROR);
 		}
+		// The last to answer is the first in the list.
+		devices.insert(0, answered);
 	}
-	const bool is_answered = found;
-	freeUPNPDevlist(found);
-	switch (error) {
-		case UPNPDISCOVER_SUCCESS: return is_answered ? UPNP_RESULT_SUCCESS : UPNP_RESULT_NO_DEVICES;
-		case UPNPDISCOVER_SOCKET_ERROR: return UPNP_RESULT_SOCKET_ERROR;
-		case UPNPDISCOVER_MEMORY_ERROR: return UPNP_RESULT_MEM_ALLOC_ERROR;
-	}
-	return UPNP_RESULT_UNKNOWN_ERROR;
+	return UPNP_RESULT_SUCCESS;
 }
 
 // The devices.

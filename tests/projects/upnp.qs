@@ -2,7 +2,7 @@
 # once, each from a port of its own, which also keeps other runs of this out.
 extends SceneTree
 
-const MOODS = ["honest", "lost", "empty", "rubbish", "printer", "offline", "rude", "slow", "endless"]
+const MOODS = ["honest", "lost", "empty", "rubbish", "printer", "offline", "rude", "slow", "endless", "eager"]
 const KINDS = "urn:schemas-upnp-org:"
 
 class Routers:
@@ -11,6 +11,8 @@ class Routers:
 	var port = 12000 + OS.get_process_id() % 1000 * 20
 	var is_open = true
 	var heard = []
+	# Who goes on getting answers.
+	var eager_caller = 0
 
 	func open():
 		while search.listen(1900) != OK:
@@ -26,11 +28,18 @@ class Routers:
 				var question = search.get_packet().get_string_from_utf8()
 				var caller = search.get_packet_port() - port - 1
 				if caller >= 0 and caller < MOODS.size():
-					search.set_dest_address("127.0.0.1", search.get_packet_port())
-					search.put_packet(("HTTP/1.1 200 OK\r\nLOCATION: %sabout\r\nST: %s\r\n\r\n" % [get_url(MOODS[caller]), get_field(question, "ST")]).to_utf8())
+					tell(search.get_packet_port(), MOODS[caller], get_field(question, "ST"))
+					if MOODS[caller] == "eager":
+						eager_caller = search.get_packet_port()
+			if eager_caller:
+				tell(eager_caller, "eager", "InternetGatewayDevice")
 			if web.is_connection_available():
 				serve(web.take_connection())
 			OS.delay_msec(1)
+
+	func tell(caller, mood, kind):
+		search.set_dest_address("127.0.0.1", caller)
+		search.put_packet(("HTTP/1.1 200 OK\r\nLOCATION: %sabout\r\nST: %s\r\n\r\n" % [get_url(mood), kind]).to_utf8())
 
 	func get_field(text, name):
 		for line in text.split("\r\n"):
