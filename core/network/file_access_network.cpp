@@ -22,8 +22,10 @@ FileAccessNetworkClient::~FileAccessNetworkClient() {
 
 Error FileAccessNetworkClient::mount(const String &p_address, const String &p_password) {
 	FAIL_IF_V(singleton, ERR_ALREADY_IN_USE);
-	const String host = p_address.get_slicec(':', 0);
-	const int port = p_address.find_char(':') >= 0 ? p_address.get_slicec(':', 1).to_int() : DEFAULT_PORT;
+	// An address in brackets has colons of its own.
+	const int colon = p_address.find_char(':', MAX(p_address.find_char(']'), 0));
+	const String host = p_address.substr(0, colon);
+	const int port = colon >= 0 ? p_address.substr(colon + 1).get_slicec(':', 0).to_int() : DEFAULT_PORT;
 	FileAccessNetwork::configure();
 	FileAccessNetworkClient *client = memnew(FileAccessNetworkClient);
 	const Error err = client->connect(host, port, p_password);

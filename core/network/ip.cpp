@@ -33,6 +33,13 @@ bool IP::_find_cached(const String &p_hostname, Type p_type, IP_Address &r_addre
 }
 
 IP_Address IP::resolve_hostname(const String &p_hostname, Type p_type) {
+	if (p_hostname.begins_with("[") && p_hostname.ends_with("]")) {
+		// As URLs write addresses with colons.
+		const String address = p_hostname.substr(1, p_hostname.length() - 2);
+		if (p_type != TYPE_IPV4 && address.find_char(':') >= 0 && address.is_valid_ip_address()) {
+			return IP_Address(address);
+		}
+	}
 	IP_Address address;
 	{
 		const MutexLock lock(mutex);

@@ -10,8 +10,8 @@ Error WebSocketClient::connect_to_url(
 	String host = url.get_slice("/", 0).get_slice("?", 0);
 	const String path = url.right(host.length()).trim_prefix("/");
 	int port = use_tls ? 443 : 80;
-	// With more than one colon it is an IPv6 address.
-	const int colon = host.find_char(':');
+	// With more than one colon it is an IPv6 address. In brackets it may have a port, too.
+	const int colon = host.find_char(':', MAX(host.find_char(']'), 0));
 	if (colon >= 0 && host.find_char(':', colon + 1) < 0) {
 		port = host.right(colon).to_int();
 		host = host.left(colon);

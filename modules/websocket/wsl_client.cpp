@@ -40,7 +40,7 @@ Error WSLClient::connect_to_host(const String &p_host, const String &p_path, uin
 	}
 	_connection = _tcp_stream;
 	use_tls = p_use_tls;
-	_host_name = p_host;
+	_host_name = p_host.trim_prefix("[").trim_suffix("]");
 	protocols = _strip_edges(p_protocols);
 	_key = key;
 	request_bytes = request.utf8();

@@ -123,7 +123,7 @@ func plain():
 	poll("all_settled")
 	tell()
 	print("told to go")
-	client.connect_to_url("ws://127.0.0.1:%d?id=7#top" % port, ["play"])
+	client.connect_to_url("ws://[::ffff:127.0.0.1]:%d?id=7#top" % port, ["play"])
 	poll("all_settled")
 	server.disconnect_peer(ids[1], 4002, "ü".repeat(100))
 	poll("are_all_gone")

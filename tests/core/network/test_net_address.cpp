@@ -117,6 +117,7 @@ TEST(NetAddress, ResolvesWithoutHoldingAnybodyUp) {
 
 TEST(NetAddress, TheSystemKnowsThisMachine) {
 	EXPECT_EQ(String(IP::get_singleton()->resolve_hostname("127.0.0.1", IP::TYPE_IPV4)), "127.0.0.1");
+	EXPECT_EQ(IP::get_singleton()->resolve_hostname("[fd00::2]"), IP_Address("fd00::2"));
 	List<IP_Address> addresses;
 	IP::get_singleton()->get_local_addresses(&addresses);
 	EXPECT_TRUE(addresses.has(IP_Address("127.0.0.1")));

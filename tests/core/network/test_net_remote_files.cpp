@@ -79,7 +79,7 @@ protected:
 
 	void mount() {
 		server.start();
-		ASSERT_EQ(FileAccessNetworkClient::mount("127.0.0.1:" + itos(server.port), "secret"), OK);
+		ASSERT_EQ(FileAccessNetworkClient::mount("[::ffff:127.0.0.1]:" + itos(server.port), "secret"), OK);
 		ProjectSettings::get_singleton()->set_setting("network/remote_fs/page_size", 1000);
 	}
 	~RemoteFiles() override {
