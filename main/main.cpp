@@ -226,21 +226,45 @@ Error refuse_to_start(const String &p_message) {
 	return ERR_INVALID_PARAMETER;
 }
 
+String get_working_directory() { return DirAccessRef(DirAccess::create(DirAccess::ACCESS_FILESYSTEM))->get_current_dir(); }
+
+// There, or above when that is asked for.
+bool has_project(const String &p_directory) {
+	const String above = p_directory.get_base_dir();
+	return FileAccess::exists(p_directory.plus_file("project.quenra")) || FileAccess::exists(p_directory.plus_file("project.binary")) ||
+			(options.search_upwards && above != p_directory && has_project(above));
+}
+
+String get_path_from_start(const String &p_path) {
+	return p_path.is_abs_path() ? p_path : options.start_directory.plus_file(p_path).simplify_path();
+}
+
+// Relative paths on the command line count from the program's own folder. What isn't there is looked for where the program was started.
+void settle_paths() {
+	const String directory = get_path_from_start(options.project_directory);
+	const String own_directory = get_working_directory().plus_file(options.project_location).simplify_path();
+	if (options.is_project_named && !has_project(own_directory) && has_project(directory)) {
+		options.enter_project(directory);
+	}
+	if (!options.main_pack_path.empty() && !FileAccess::exists(options.main_pack_path)) {
+		options.main_pack_path = get_path_from_start(options.main_pack_path);
+	}
+}
+
 Error load_project() {
 	if (!options.remote_fs_address.empty() && FileAccessNetworkClient::mount(options.remote_fs_address, options.remote_fs_password) != OK) {
 		return ERR_INVALID_PARAMETER;
 	}
+	settle_paths();
 	const Error err = ProjectSettings::get_singleton()->setup(options.project_location, options.main_pack_path, options.search_upwards);
 	// A script can also run on its own.
 	const bool is_needed = options.get_script_path().empty() || options.is_project_named || !options.main_pack_path.empty();
 	if (err == OK || !is_needed) {
 		return OK;
 	}
-	String location = options.main_pack_path.empty() ? options.project_location : options.main_pack_path;
-	if (!location.is_abs_path()) {
-		// Where that is isn't obvious.
-		const DirAccessRef directory(DirAccess::create(DirAccess::ACCESS_FILESYSTEM));
-		location = directory->get_current_dir().plus_file(location).simplify_path();
+	String location = options.main_pack_path;
+	if (location.empty()) {
+		location = options.is_project_named ? get_path_from_start(options.project_directory) : get_working_directory();
 	}
 	return refuse_to_start("Error: Couldn't load project data at path \"" + location +
 			"\". Is the .pck file missing?\nIf you've renamed the executable, the associated .pck file should also be "
@@ -330,6 +354,7 @@ Error Main::setup(const char *p_execpath, int p_argc, char **p_argv) {
 
 	// A project beside the program is found wherever it is started from.
 	OS *os = OS::get_singleton();
+	options.start_directory = get_working_directory();
 	os->set_cwd(os->get_executable_path().get_base_dir());
 	if (!_read_command_line(p_execpath, p_argc, p_argv)) {
 		return ERR_INVALID_PARAMETER;

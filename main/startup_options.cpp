@@ -128,13 +128,6 @@ void set_remote_debugger(StartupOptions &r_options, const String &p_value) {
 	}
 }
 
-void enter_project(StartupOptions &r_options, const String &p_directory) {
-	r_options.is_project_named = true;
-	if (OS::get_singleton()->set_cwd(p_directory) != OK) {
-		r_options.project_location = p_directory;
-	}
-}
-
 struct Option {
 	const char *name;
 	const char *short_name;
@@ -171,7 +164,8 @@ constexpr Option OPTIONS[] = {
 	{ "--remote-fs-password", "", "Missing remote filesystem password, aborting.\n",
 			[](StartupOptions &r, const String &p_value) { r.remote_fs_password = p_value; } },
 	{ "--render-thread", "", "Missing render thread mode argument, aborting.\n", set_render_thread_mode },
-	{ "--path", "", "Missing relative or absolute path, aborting.\n", enter_project },
+	{ "--path", "", "Missing relative or absolute path, aborting.\n",
+			[](StartupOptions &r, const String &p_value) { r.enter_project(p_value); } },
 	{ "--upwards", "-u", nullptr, [](StartupOptions &r, const String &) { r.search_upwards = true; } },
 	{ "--quit", "-q", nullptr, [](StartupOptions &r, const String &) { r.quit_after_first_iteration = true; } },
 	{ "--breakpoints", "-b", "Missing list of breakpoints, aborting.\n",
@@ -308,13 +302,19 @@ bool StartupOptions::parse(int p_count, char **p_arguments) {
 			}
 		} else if (argument.ends_with("project.quenra")) {
 			const String directory = argument.replace("\\", "/").get_base_dir();
-			enter_project(*this, directory.empty() ? "." : directory);
+			enter_project(directory.empty() ? "." : directory);
 		} else {
 			leftover_arguments.push_back(argument);
 		}
 	}
 	tell_idle_options(*this);
 	return true;
+}
+
+void StartupOptions::enter_project(const String &p_directory) {
+	is_project_named = true;
+	project_directory = p_directory;
+	project_location = OS::get_singleton()->set_cwd(p_directory) == OK ? "." : p_directory;
 }
 
 String StartupOptions::get_script_path() const {

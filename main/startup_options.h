@@ -51,8 +51,11 @@ struct StartupOptions {
 	Vector<String> breakpoints;
 	// Where to look for the project, from the working directory, which an option may have moved there.
 	String project_location = ".";
-	// Whether an option has named the project's folder.
+	// Whether an option has named the project's folder, and how.
 	bool is_project_named = false;
+	String project_directory = ".";
+	// Where the program was started.
+	String start_directory;
 	bool search_upwards = false;
 	String main_pack_path;
 	String remote_fs_address;
@@ -64,6 +67,8 @@ struct StartupOptions {
 
 	// False after a message about what is missing or wrong. Nothing after "--help" and "--version" is looked at.
 	bool parse(int p_count, char **p_arguments);
+	// Makes that folder the working directory, if it is there.
+	void enter_project(const String &p_directory);
 	// The script to run in place of the project's main scene, or nothing.
 	String get_script_path() const;
 	static void print_usage(const String &p_executable);
