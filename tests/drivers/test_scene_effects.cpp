@@ -117,6 +117,9 @@ TEST_P(SceneEffects, adjust_colors) {
 	server.environment_set_adjustment(environment, true, 0.5, 1, 0, RID());
 	draw();
 	expect_color(32, 32, Color(gray, gray, gray));
+	server.environment_set_adjustment(environment, true, 1, 1, 2, RID());
+	draw();
+	EXPECT_EQ(get_color(32, 32).b, 0);
 	for (const uint32_t flags : { 0u, uint32_t(VS::TEXTURE_FLAGS_DEFAULT) }) {
 		server.environment_set_adjustment(environment, true, 1, 1, 1, make_texture(ramp, flags));
 		draw();
@@ -156,6 +159,16 @@ TEST_P(SceneEffects, make_bright_things_glow) {
 		EXPECT_EQ(get_color(14, 32).g, 0);
 		EXPECT_GT(get_color(32, 32).r, 0.9);
 	}
+}
+
+TEST_P(SceneEffects, take_light_away_without_a_dark_glow) {
+	add_wall(make_light("vec3(0.3, 0.0, 0.0)"));
+	server.environment_set_glow(environment, true, 1 << 2, 1, 1, 1, VS::GLOW_BLEND_MODE_REPLACE, 1, 1, 12, false);
+	draw();
+	const float glow = get_color(10, 32).r;
+	add_cube(make_material("render_mode unshaded, blend_sub; void fragment() { ALBEDO = vec3(8.0, 0.0, 0.0); }"));
+	draw();
+	EXPECT_GT(get_color(10, 32).r, glow * 0.5f);
 }
 
 TEST_P(SceneEffects, blur_what_is_out_of_focus) {

@@ -198,7 +198,8 @@ void main() {
 	color *= exposure;
 	float luminance = max(color.r, max(color.g, color.b));
 	float feedback = max(smoothstep(glow_hdr_threshold, glow_hdr_threshold + glow_hdr_scale, luminance), glow_bloom);
-	color = min(color * feedback, vec4(luminance_cap));
+	// What subtracts may have left less than no light, which would spread as darkness.
+	color = clamp(color * feedback, 0.0, luminance_cap);
 #endif
 	frag_color = color;
 }

@@ -188,11 +188,11 @@ vec3 bend(vec3 x) {
 #endif
 
 vec3 map_tones(vec3 color) {
-#if defined(USE_REINHARD_TONEMAPPER)
 	color = max(color, vec3(0.0));
+#if defined(USE_REINHARD_TONEMAPPER)
 	return clamp((white * color + color) / (color * white + white), 0.0, 1.0);
 #elif defined(USE_FILMIC_TONEMAPPER) || defined(USE_ACES_TONEMAPPER)
-	return clamp(bend(max(color, vec3(0.0))) / bend(vec3(white)), 0.0, 1.0);
+	return clamp(bend(color) / bend(vec3(white)), 0.0, 1.0);
 #else
 	return color;
 #endif
@@ -296,7 +296,7 @@ void main() {
 #ifdef USE_BCS
 	color = mix(vec3(0.0), color, bcs.x);
 	color = mix(vec3(0.5), color, bcs.y);
-	color = mix(vec3(dot(vec3(0.33333), color)), color, bcs.z);
+	color = max(mix(vec3(dot(vec3(0.33333), color)), color, bcs.z), vec3(0.0));
 #endif
 #ifdef USE_COLOR_CORRECTION
 	color = vec3(read_correction(color.r).r, read_correction(color.g).g, read_correction(color.b).b);
