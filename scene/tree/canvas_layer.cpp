@@ -35,7 +35,7 @@ void CanvasLayer::_notification(int p_what) {
 		case NOTIFICATION_ENTER_TREE: {
 			Viewport *custom = cast_to<Viewport>(get_custom_viewport());
 			_enter_viewport(custom ? custom : get_viewport());
-			_update_follow_viewport();
+			update_follow_viewport();
 		} break;
 		case NOTIFICATION_EXIT_TREE: _exit_viewport(); break;
 		case NOTIFICATION_MOVED_IN_PARENT: _send_stacking(); break;
@@ -72,7 +72,7 @@ void CanvasLayer::_send_stacking() {
 	}
 }
 
-void CanvasLayer::_update_follow_viewport() {
+void CanvasLayer::update_follow_viewport() {
 	const Viewport *viewport = _get_current_viewport();
 	if (viewport && canvas.is_valid()) {
 		VisualServer::get_singleton()->canvas_set_parent(
@@ -165,13 +165,13 @@ Vector2 CanvasLayer::get_scale() const {
 void CanvasLayer::set_follow_viewport(bool p_enable) {
 	if (follow_viewport != p_enable) {
 		follow_viewport = p_enable;
-		_update_follow_viewport();
+		update_follow_viewport();
 	}
 }
 
 void CanvasLayer::set_follow_viewport_scale(float p_scale) {
 	follow_viewport_scale = p_scale;
-	_update_follow_viewport();
+	update_follow_viewport();
 }
 
 void CanvasLayer::set_custom_viewport(Node *p_viewport) {
@@ -181,7 +181,7 @@ void CanvasLayer::set_custom_viewport(Node *p_viewport) {
 	if (is_inside_tree()) {
 		_exit_viewport();
 		_enter_viewport(viewport ? viewport : get_viewport());
-		_update_follow_viewport();
+		update_follow_viewport();
 	}
 }
 

@@ -32,7 +32,6 @@ class CanvasLayer : public Node {
 	void _send_stacking();
 	void _enter_viewport(Viewport *p_viewport);
 	void _exit_viewport();
-	void _update_follow_viewport();
 	Viewport *_get_current_viewport() const;
 
 protected:
@@ -63,6 +62,8 @@ public:
 	bool is_following_viewport() const { return follow_viewport; }
 	void set_follow_viewport_scale(float p_scale);
 	float get_follow_viewport_scale() const { return follow_viewport_scale; }
+	// Tells the server, also when the viewport has got another world.
+	void update_follow_viewport();
 
 	// Where the layer shows instead of its own viewport; a node that is none ends that.
 	void set_custom_viewport(Node *p_viewport);

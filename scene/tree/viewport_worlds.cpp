@@ -1,4 +1,5 @@
 #include "scene/3d/spatial.h"
+#include "scene/tree/canvas_layer.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
 #include "scene/tree/viewport.h"
@@ -35,6 +36,11 @@ void Viewport::_enter_world_2d() {
 	VisualServer::get_singleton()->viewport_attach_canvas(viewport, attached_canvas);
 	// The server forgets it with the canvas, and takes none before.
 	_send_canvas_transform();
+	for (CanvasLayer *layer : canvas_layers) {
+		if (layer) {
+			layer->update_follow_viewport();
+		}
+	}
 	_follow_contacts();
 }
 

@@ -43,7 +43,7 @@ func _init():
 	tree.connect("item_double_clicked", self, "told", ["double click"])
 	var top = tree.create_item()
 	var name_item = tree.create_item(top)
-	name_item.set_text(0, "name", "")
+	name_item.set_text(0, "name")
 	name_item.set_editable(0, true)
 	var number = tree.create_item(top)
 	number.set_cell_mode(0, TreeItem.CELL_MODE_RANGE)

@@ -454,7 +454,7 @@ void TreeItem::_bind_methods() {
 	ClassDB::bind_method({ "get_cell_mode", "column" }, &TreeItem::get_cell_mode);
 	ClassDB::bind_method({ "set_checked", "column", "checked" }, &TreeItem::set_checked);
 	ClassDB::bind_method({ "is_checked", "column" }, &TreeItem::is_checked);
-	ClassDB::bind_method({ "set_text", "column", "text" }, &TreeItem::set_text);
+	ClassDB::bind_method({ "set_text", "column", "text" }, &TreeItem::set_text, "");
 	ClassDB::bind_method({ "get_text", "column" }, &TreeItem::get_text);
 	ClassDB::bind_method({ "set_icon", "column", "texture" }, &TreeItem::set_icon);
 	ClassDB::bind_method({ "get_icon", "column" }, &TreeItem::get_icon);
