@@ -199,6 +199,7 @@ void FileAccessCompressed::store_buffer(const uint8_t *p_src, int p_length) {
 
 Error FileAccessCompressed::_write_blocks() {
 	const uint32_t length = data.size();
+	// Scripts in this form are never that short.
 	if (f->get_path().get_extension() == "qns" && length < 100) {
 		PRINT_WARNING("The qns script file may have an error when saving, file path is: " + f->get_path() + "; magic is: " + magic +
 				"; cmode is: " + itos(cmode) + "; block_size is: " + itos(block_size) + "; write_max is: " + itos(length));

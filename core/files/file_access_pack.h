@@ -86,7 +86,7 @@ public:
 	// The files that the last pack brought.
 	Vector<String> get_added_paths() const { return added_paths; }
 	void clear_added_paths();
-	// What they hide.
+	// The files that these hide.
 	ReplacedFiles get_replaced_files() const;
 	// Takes the files of a pack off again where they hide these.
 	void put_back(const String &p_pack, const ReplacedFiles &p_files);

@@ -195,6 +195,7 @@ Error HTTPClient::_read_chunked_body(PoolByteArray &r_chunk, const char *&r_faul
 // Makes room for the chunk when its first line is complete. Returns what is wrong with that line, or null.
 const char *HTTPClient::_parse_chunk_size() {
 	const int line_length = chunk_buffer.size() - 2;
+	// No size has that many digits, even with a short extension behind it.
 	if (line_length > 30) {
 		return "HTTP Invalid chunk hex len";
 	}

@@ -33,7 +33,7 @@ protected:
 
 	// The file, as resources name it.
 	const String local_path;
-	// Of `ResourceSaver`.
+	// Of `ResourceSaver::SaverFlags`.
 	const uint32_t flags;
 
 	// What a resource refers to comes before it, unless they refer to each other; the main resource is the last.

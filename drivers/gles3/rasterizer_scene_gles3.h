@@ -33,7 +33,7 @@ public:
 		UNIT_IRRADIANCE_MAP = 6,
 		UNIT_SCREEN_TEXTURE = 7,
 		UNIT_DEPTH_TEXTURE = 8,
-		// No variant has both.
+		// Nothing is lit by a lightmap and by GI probes at once.
 		UNIT_LIGHTMAP = 9,
 		UNIT_GI_PROBE1 = 9,
 		UNIT_GI_PROBE2 = 10,

@@ -241,7 +241,7 @@ public:
 		FramebufferName fbo[6];
 		TextureName cubemap;
 		int size = 0;
-		// With moments.
+		// The same for shadows that keep moments of their depths.
 		RenderbufferName msm_depth;
 		FramebufferName msm_fbo[6];
 		TextureName msm_cubemap;
@@ -258,7 +258,7 @@ public:
 			// How to draw it, by `SortKey`: elements that lie next to each other need few changes.
 			uint64_t sort_key;
 		};
-		// What is sorted instead.
+		// Sorted in place of the elements, which are larger.
 		struct Order {
 			uint64_t key;
 			uint32_t index;
@@ -362,7 +362,7 @@ protected:
 	// Numbers for what is met first in a pass.
 	uint32_t current_material_index = 0;
 	uint32_t current_geometry_index = 0;
-	// What the list has.
+	// What any material in the list needs.
 	bool used_sss = false;
 	bool used_screen_texture = false;
 	bool used_depth_texture = false;

@@ -332,12 +332,12 @@ public:
 
 		// The last compilation succeeded. Otherwise nothing is drawn with it, and materials stay as they were.
 		bool valid = false;
-		// Grows with each.
+		// Grows with each compilation.
 		uint32_t version = 1;
 		CanvasItem canvas_item;
 		Spatial spatial;
 		bool vertex_uses_time = false;
-		// `light` counts in.
+		// In `fragment` or in `light`.
 		bool fragment_uses_time = false;
 
 		// By the uniform's `texture_index`.

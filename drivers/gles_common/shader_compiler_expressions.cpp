@@ -149,7 +149,7 @@ void ShaderCompiler::_write_operator(const OperatorNode *p_operator, bool p_assi
 			FAIL_IF(arguments[0]->type != Node::TYPE_VARIABLE);
 			const StringName &name = static_cast<const ShaderLanguage::VariableNode *>(arguments[0])->name;
 			if (current_function == "vertex" && _is_derivative(name)) {
-				// Nor have they neighbours.
+				// GLSL has derivatives only between neighbouring pixels.
 				_write_type(p_operator->return_type, r_text);
 				r_text.append("(0.0)");
 				break;

@@ -185,7 +185,7 @@ bool ShaderGLES::_build(Version &p_version, const CustomCode *p_code) {
 	return true;
 }
 
-// Never empty.
+// What the driver tells and a line feed, so that it is never empty.
 template <typename F>
 static String _read_log(GLint p_length, F p_read) {
 	LocalVector<char> log;
@@ -216,7 +216,7 @@ String ShaderGLES::_compile(GLuint p_shader, const Source &p_source) {
 	return _read_log(length, [&](GLsizei p_size, char *r_log) { gl::GetShaderInfoLog(p_shader, p_size, nullptr, r_log); });
 }
 
-// The same.
+// What went wrong, or nothing.
 String ShaderGLES::_link(const Version &p_version) {
 	gl::AttachShader(p_version.id, p_version.frag_id);
 	gl::AttachShader(p_version.id, p_version.vert_id);

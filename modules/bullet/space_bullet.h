@@ -42,7 +42,7 @@ public:
 		// Of the other object, towards the body.
 		btVector3 normal{ 0, 0, 0 };
 		btVector3 point{ 0, 0, 0 };
-		// Below 0.
+		// How far apart the shapes are: negative, since they overlap.
 		btScalar penetration_distance = 1e20f;
 		int other_shape_index = 0;
 		const btCollisionObject *other_object = nullptr;

@@ -31,7 +31,7 @@ private:
 	CSGShape *parent = nullptr;
 	// With all that the children add; null before the first update.
 	std::unique_ptr<CSGBrush> brush;
-	// Around it.
+	// The brush's bounds.
 	AABB node_aabb;
 	// The brush is old. A hidden part may stay so for long.
 	bool dirty = false;

@@ -11,7 +11,7 @@ class CSGBrushOperation::MeshMerge {
 public:
 	struct Face {
 		bool from_brush_b = false;
-		// The other solid.
+		// Whether it lies inside the other solid.
 		bool inside = false;
 		bool smooth = false;
 		bool invert = false;

@@ -23,6 +23,7 @@ NetworkedMultiplayerENet::~NetworkedMultiplayerENet() {
 Error NetworkedMultiplayerENet::create_server(int p_port, int p_max_clients, int p_in_bandwidth, int p_out_bandwidth) {
 	FAIL_IF_V(active, ERR_ALREADY_IN_USE, "The multiplayer instance is already active.");
 	FAIL_IF_V(p_port < 0 || p_port > 65535, ERR_INVALID_PARAMETER, "The port number must be set between 0 and 65535 (inclusive).");
+	// The protocol numbers its peers with 12 bits.
 	FAIL_IF_V(p_max_clients < 1 || p_max_clients > 4095, ERR_INVALID_PARAMETER,
 			"The number of clients must be set between 1 and 4095 (inclusive).");
 	FAIL_IF_V(p_in_bandwidth < 0, ERR_INVALID_PARAMETER,

@@ -85,7 +85,7 @@ vrpn_Analog_Remote::vrpn_Analog_Remote() : vrpn_Remote(ANALOG_TYPES) {}
 void vrpn_Analog_Remote::_receive(int p_type, const vrpn::Message &p_message) {
 	vrpn::PayloadReader reader(p_message.payload);
 	const double count = reader.take_double();
-	// NaN isn't within either.
+	// NaN fails both comparisons.
 	if (!reader.is_complete() || !(count >= INT32_MIN && count <= double(reader.get_size_left() / sizeof(double)))) {
 		return;
 	}

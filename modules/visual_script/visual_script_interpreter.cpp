@@ -16,7 +16,7 @@
 using StartMode = VisualScriptNodeInstance::StartMode;
 
 static constinit thread_local NativeStack native_stack;
-// Each has reported why.
+// How many calls have failed on this thread, each after a report.
 static constinit thread_local uint32_t failed_calls = 0;
 
 class VisualScriptInstance::Entry {
@@ -258,6 +258,7 @@ void VisualScriptInstance::_run(VisualScriptFrame &p_frame, int p_step, StartMod
 		const int ret = run_node(p_step, p_mode);
 
 		p_frame.first_recorded_position = MIN(p_frame.first_recorded_position, position);
+		// A trigger counts when the node behind it goes on by an output. Yielding, coming back and ending are bits far above 10.
 		if (unlikely(function.has_triggers) && position > p_frame.first_recorded_position && ret >= 0 && ret < 10) {
 			_record_trigger(p_frame, step);
 		}

@@ -98,6 +98,7 @@ void JoypadWindows::_poll_xinput_pad(int p_index) {
 	for (int i = 0; i < 16; ++i) {
 		input->joy_button(pad.id, i, gamepad.wButtons & 1 << i);
 	}
+	// Sticks and triggers at rest still tell small numbers.
 	const auto send_stick = [&](int p_axis, int p_value, float p_direction) {
 		const float value = ABS(p_value) < 10 ? 0 : p_value / (p_value < 0 ? 32768.0f : 32767.0f);
 		input->joy_axis(pad.id, p_axis, { -1, value * p_direction });

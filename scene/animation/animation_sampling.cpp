@@ -189,6 +189,7 @@ float Animation::bezier_track_interpolate(int p_track, float p_time) const {
 	const float time = p_time - from.time;
 	float low = 0;
 	float high = 1;
+	// Ten halves leave a thousandth of the way between the keys, which is then taken as straight.
 	for (int i = 0; i < 10; ++i) {
 		const float middle = (low + high) * 0.5f;
 		(get_point(middle).x < time ? low : high) = middle;

@@ -50,7 +50,7 @@ struct GLTFBufferView {
 	int byte_length = 0;
 	// 0: the elements lie side by side.
 	int byte_stride = 0;
-	// Of vertices.
+	// Holds indices rather than vertices.
 	bool indices = false;
 };
 
@@ -65,7 +65,7 @@ enum GLTFAccessorType : int {
 };
 
 struct GLTFAccessor {
-	// Zeros without one.
+	// -1 when all elements are zero, but for those that are replaced.
 	int buffer_view = -1;
 	int byte_offset = 0;
 	int component_type = 0;

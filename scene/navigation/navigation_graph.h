@@ -15,7 +15,7 @@ public:
 			// Stands for the corner where the edge begins. It ends where the next one begins.
 			uint64_t point = 0;
 			Polygon *neighbor = nullptr;
-			// The same edge there.
+			// The number that the edge has in the neighbour.
 			int neighbor_edge = -1;
 		};
 		LocalVector<Edge> edges;

@@ -87,7 +87,7 @@ public:
 		damaged |= position >= _words.size();
 		return damaged ? 0 : _words[position++];
 	}
-	// Of entries that follow.
+	// How many entries follow. No more than there are words for.
 	int next_count(int p_words_each = 1) {
 		const int count = next();
 		damaged |= count < 0 || count > (_words.size() - position) / p_words_each;

@@ -16,7 +16,7 @@ class LargeTexture : public Texture {
 	};
 	// In the order in which they are drawn; the first one at a place answers for it.
 	Vector<Piece> pieces;
-	// Whatever the pieces are.
+	// As it was set, whatever the pieces cover.
 	int width = 0;
 	int height = 0;
 

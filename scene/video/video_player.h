@@ -26,7 +26,7 @@ class VideoPlayer : public Control {
 
 	// Null unless the playback draws into one.
 	Ref<ImageTexture> texture;
-	// The mixer's own.
+	// Only the mixer uses it.
 	int skipped_blocks = 0;
 	bool paused = false;
 	bool autoplay = false;

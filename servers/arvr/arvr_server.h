@@ -50,7 +50,7 @@ private:
 	Transform reference_frame;
 	Vector3 origin_world_scale = Vector3(1, 1, 1);
 
-	// The main thread's.
+	// Only the main thread uses it.
 	int hvk_arvr_camera_count = 0;
 
 	std::atomic<uint64_t> last_process_usec = 0;

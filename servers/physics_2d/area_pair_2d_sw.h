@@ -28,7 +28,7 @@ class Area2Pair2DSW : public Constraint2DSW {
 	const int shape_a;
 	const int shape_b;
 	bool overlapping = false;
-	// To the other area.
+	// Whether the other area has been told of this one.
 	bool is_a_reported = false;
 	bool is_b_reported = false;
 

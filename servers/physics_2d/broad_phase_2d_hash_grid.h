@@ -17,7 +17,7 @@ class BroadPhase2DHashGrid : public BroadPhase2DSW {
 
 	struct PairData {
 		Element *elements[2];
-		// In the pairs of each.
+		// Where the pair stands in each element's own list.
 		uint32_t indices[2];
 		bool overlapping = false;
 		// What the pair callback returned.

@@ -224,7 +224,7 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 		case PhysicsServer::BODY_STATE_TRANSFORM: {
 			const Transform target = p_variant;
 			if (!_is_in_reach(target)) {
-				// Reports it.
+				// Refuses it with a report.
 				_set_transform(target);
 				return;
 			}

@@ -93,7 +93,7 @@ private:
 
 	ForceIntegrationCallback fi_callback;
 
-	// Belong to the step.
+	// Written by `StepperSW` while it gathers islands, and good for that step.
 	uint64_t island_step = 0;
 	BodySW *island_next = nullptr;
 	BodySW *island_list_next = nullptr;

@@ -16,7 +16,7 @@ class IslandGatherer {
 		const typename ConstraintMap<Constraint>::Entry *end;
 	};
 
-	// New objects carry 0.
+	// Never 0, which is what new objects carry.
 	uint64_t step_counter = 1;
 	// Grows with the deepest chain met so far.
 	LocalVector<Frame> frames;

@@ -7,13 +7,13 @@
 #include <cstdint>
 
 struct simplex_context {
-	// Of 0 to 255.
+	// The numbers from 0 to 255 in an order that the seed decides.
 	int16_t permutation[256];
 	// Where the gradient of each entry begins in the list of 3D ones.
 	int16_t gradient_index_3d[256];
 };
 
-// Always 0.
+// The result is always 0.
 int simplex_context_init(int64_t p_seed, simplex_context *r_context);
 
 double simplex_noise_2d(const simplex_context *p_context, double p_x, double p_y);

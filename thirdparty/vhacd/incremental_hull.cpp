@@ -103,7 +103,7 @@ double IncrementalHull::ComputeVisibleVolume(bool p_mark) {
 	return total;
 }
 
-// Makes it the head.
+// Moves the farthest point to the head of the list of vertices.
 bool IncrementalHull::SelectFarthestPoint(double p_min_volume) {
 	Vertex *const first = m_vertices.GetHead();
 	Vertex *best = nullptr;

@@ -53,7 +53,7 @@ public:
 	VisualScriptNodeInstance *create_node_instance(VisualScriptInstance *p_instance) override;
 };
 
-// Not registered, either.
+// Not registered: the classes below bind its methods as their own.
 class VisualScriptVariableNode : public VisualScriptSequencedNode {
 protected:
 	StringName variable;

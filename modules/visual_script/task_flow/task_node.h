@@ -158,7 +158,7 @@ public:
 
 	// Remembers where everything in the scene is.
 	void take_snapshot(Node *p_scene);
-	// Puts it back there.
+	// Puts everything back to where it was in a snapshot.
 	void init_partial(int p_snapshot);
 
 	void set_call_mode(CallMode p_mode) { change_setting(this, call_mode, p_mode); }

@@ -92,7 +92,7 @@ void TileMap::_update_cells(const Vector2 &p_first, const Vector2 &p_last) {
 	}
 	Vector<Vector2> cells;
 	for (const auto &[key, cell] : cell_map) {
-		// Cells repeat.
+		// Cells have coordinates of 16 bits, so a larger area meets the same ones again.
 		if (uint16_t(key.x - left) <= right - left && uint16_t(key.y - top) <= bottom - top) {
 			cells.push_back(key);
 		}

@@ -15,12 +15,12 @@ public:
 	// One bone. Places are relative to the skeleton.
 	struct ChainItem {
 		int bone = -1;
-		// From the item before.
+		// The distance to the item before.
 		float length = 0;
 		// As the skeleton has it without the solver.
 		Transform initial_transform;
 		Vector3 current_pos;
-		// To the next item.
+		// The direction to the next item.
 		Vector3 current_ori;
 	};
 

@@ -196,7 +196,7 @@ public:
 
 	public:
 		float min_distance = 0.01f;
-		// Below 0 without end.
+		// Negative for as many as it takes.
 		int max_iterations = 20;
 	};
 

@@ -9,7 +9,7 @@ class Skin : public Resource {
 	OBJECT_CLASS(Skin, Resource);
 
 	struct Bind {
-		// Without a name.
+		// Counts when there is no name.
 		int bone = -1;
 		StringName name;
 		Transform pose;

@@ -62,7 +62,7 @@ private:
 		bool is_sampled = false;
 		Vector3 loc;
 		Quat rot;
-		// Beyond 1.
+		// The scale less 1, so that weighted ones add up.
 		Vector3 scale;
 		Variant value;
 	};

@@ -83,7 +83,7 @@ public:
 	// Of the buttons at the ends and the keys; that of the range when it is negative.
 	void set_custom_step(float p_step) { custom_step = p_step; }
 	float get_custom_step() const { return custom_step; }
-	// From here.
+	// Relative to the scroll bar.
 	void set_drag_node_path(const NodePath &p_path);
 	void set_drag_node_enabled(bool p_enabled) { drag_node_enabled = p_enabled; }
 	void set_smooth_scrolling(bool p_enabled) { smooth_scrolling = p_enabled; }

@@ -86,7 +86,7 @@ private:
 	Selection selection;
 	TextHistory history;
 	struct ClearButton {
-		// Went down there.
+		// The pointer's button went down over it and is still held.
 		bool press_attempt = false;
 		// The pointer is still over the button.
 		bool pressing_inside = false;

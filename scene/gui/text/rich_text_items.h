@@ -58,7 +58,7 @@ struct RichTextLabel::Line {
 	// One row of text at the left: any width that holds `max_width` leaves it as it is.
 	bool is_simple = false;
 	int line_height = 0;
-	// With all lines before.
+	// The sums are those of this line and all before it.
 	int height_sum = 0;
 	int character_count = 0;
 	int character_sum = 0;
@@ -71,7 +71,7 @@ struct RichTextLabel::ItemFrame : Item {
 	LocalVector<Line> lines;
 	// The last one was removed, but not the break before: what comes next begins it anew.
 	bool is_line_due = false;
-	// Of a cell.
+	// The one that the table is in; null for the whole text.
 	ItemFrame *outer_frame = nullptr;
 
 	ItemFrame() : Item(ITEM_FRAME) { lines.push_back(Line()); }

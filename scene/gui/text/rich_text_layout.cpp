@@ -261,9 +261,9 @@ struct RichTextLabel::Typesetter::Glyph {
 	Color color;
 	bool visible;
 	Vector2 offset;
-	// In the label.
+	// Counted from the beginning of the whole text.
 	int64_t number;
-	// Without effects.
+	// Where it stands before effects move it.
 	float x;
 };
 

@@ -31,7 +31,7 @@ class SpinBox : public Range {
 		// The pointer has moved since the press: it is hidden and stays where it is.
 		bool enabled = false;
 		Vector2 capture_position;
-		// Downwards.
+		// How far the pointer went down since it was hidden.
 		float distance = 0;
 	} drag;
 

@@ -51,7 +51,7 @@ public:
 	};
 
 private:
-	// See above.
+	// A change of the text or the caret, as told at the top.
 	class Edit {
 		TextEdit &editor;
 		// All that happens meanwhile is undone at once.

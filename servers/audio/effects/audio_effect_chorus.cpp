@@ -48,6 +48,7 @@ void AudioEffectChorusInstance::_add_voice(int p_voice, AudioFrame *p_dst_frames
 	// The delay is long enough for the swing to stay behind what has been written.
 	delay_frames = MAX(delay_frames, AudioMath::to_frames(depth_frames) + 10);
 
+	// What lies higher is hardly heard: the filter would only cost time.
 	const bool is_filtered = voice.cutoff_hz < 16000;
 	const float kept = is_filtered ? std::exp(float(voice.cutoff_hz * -Math_TAU / mix_rate)) : 0;
 	const float added = 1 - kept;

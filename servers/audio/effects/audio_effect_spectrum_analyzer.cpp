@@ -91,7 +91,7 @@ Vector2 AudioEffectSpectrumAnalyzerInstance::get_magnitude_for_frequency_range(f
 		return Vector2();
 	}
 	const double passed = double(OS::get_singleton()->get_ticks_usec() - frame_time) / 1000000;
-	// Before the newest spectrum.
+	// How many seconds before the newest spectrum that was mixed which is heard now.
 	const double age = base->get_tap_back_pos() - passed - AudioServer::get_singleton()->get_output_latency();
 	// A spectrum counts for as many frames as it has frequencies. Beyond the end, the ring starts again.
 	const double spectra_back = std::ceil(age * mix_rate / fft_size) - 1;

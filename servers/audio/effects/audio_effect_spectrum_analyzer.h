@@ -72,7 +72,7 @@ private:
 	// A ring of spectra, one behind the other.
 	Vector<AudioFrame> history;
 	int history_count = 0;
-	// The latest.
+	// Where the newest spectrum lies in the ring.
 	std::atomic<int> history_pos = 0;
 	// When the last frame came in, in microseconds; 0 before the first.
 	std::atomic<uint64_t> last_frame_time = 0;

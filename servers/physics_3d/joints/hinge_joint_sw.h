@@ -11,7 +11,7 @@ class HingeJointSW final : public JointSW {
 
 	real_t motor_target_velocity = 1;
 	real_t max_motor_impulse = 1;
-	// Only kept.
+	// Kept for scripts; nothing goes by it.
 	real_t limit_softness = 0.9;
 	// Share of what is beyond the limit that is mended in each step.
 	real_t limit_bias = 0.3;

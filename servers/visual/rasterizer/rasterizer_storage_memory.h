@@ -107,7 +107,7 @@ public:
 	struct Material : RID_Data {
 		RID shader;
 		Map<StringName, Variant> params;
-		// Drawn over it.
+		// The material that is drawn over this one.
 		RID next_pass;
 		int render_priority = 0;
 		float line_width = 1;
@@ -128,7 +128,7 @@ public:
 		SelfList<InstanceBase>::List instance_list;
 
 		void instance_change_notify(bool p_aabb, bool p_materials);
-		// Before it goes.
+		// Has all instances let go of it, before it is freed.
 		void instance_remove_deps();
 		~Instantiable() override { instance_list.clear(); }
 	};

@@ -273,7 +273,7 @@ RID RasterizerStorageMemory::render_target_create() {
 	return render_target_owner.make_rid(render_target);
 }
 
-// Black here.
+// Nothing draws here, so the picture is black.
 void RasterizerStorageMemory::render_target_set_size(const RID &p_render_target, int p_width, int p_height) {
 	const RenderTarget *rt = render_target_owner.getornull(p_render_target);
 	FAIL_IF(!rt);
