@@ -3,10 +3,10 @@
 #include "core/engine/engine.h"
 #include "core/engine/project_settings.h"
 #include "core/image/image.h"
+#include "core/input/input_default.h"
 #include "core/resources/image_loader.h"
 #include "core/resources/resource_loader.h"
 #include "main/built_in_images.h"
-#include "main/input_default.h"
 #include "servers/visual/visual_server.h"
 
 static void set_hint(const String &p_name, PropertyHint p_hint, const String &p_hint_text) {

@@ -1,7 +1,7 @@
 #include "platform/windows/joypad_windows.h"
 
 #include "core/engine/os.h"
-#include "main/input_default.h"
+#include "core/input/input_default.h"
 
 #include <cstring>
 #include <iterator>

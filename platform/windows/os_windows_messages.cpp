@@ -1,8 +1,8 @@
 // What the window system tells, as input events and notifications.
 #include "core/engine/main_loop.h"
 #include "core/input/input_codes.h"
+#include "core/input/input_default.h"
 #include "core/input/keyboard.h"
-#include "main/input_default.h"
 #include "main/main.h"
 #include "platform/windows/joypad_windows.h"
 #include "platform/windows/key_mapping_windows.h"

@@ -1,7 +1,7 @@
 // Screens, the main window and the extra ones.
 #include "core/containers/pool_vector.h"
 #include "core/engine/main_loop.h"
-#include "main/input_default.h"
+#include "core/input/input_default.h"
 #include "platform/windows/context_gl_windows.h"
 #include "platform/windows/os_windows.h"
 #include "scene/tree/window_interface.h"

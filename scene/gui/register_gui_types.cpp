@@ -1,3 +1,4 @@
+#include "core/input/input_default.h"
 #include "core/object/class_db.h"
 #include "scene/gui/buttons/button.h"
 #include "scene/gui/buttons/check_box.h"
@@ -93,6 +94,7 @@ void register_gui_types() {
 	ClassDB::register_class<LineEdit>();
 	ClassDB::register_class<VideoPlayer>();
 	ClassDB::register_class<HVKBackground>();
+	InputDefault::is_background_focused = &HVKBackground::is_background_focus;
 	ClassDB::register_class<FileDialog>();
 	ClassDB::register_class<PopupMenu>();
 	ClassDB::register_class<Tree>();

@@ -1,8 +1,8 @@
 // Visual scripts as files hold them: any nodes with any settings, connected anyhow. Graphs whose flow only goes forward are run, on a
 // node of a small scene.
+#include "core/input/input_default.h"
 #include "core/input/input_map.h"
 #include "core/object/message_queue.h"
-#include "main/input_default.h"
 #include "modules/visual_script/register_types.h"
 #include "modules/visual_script/visual_script_function_state.h"
 #include "modules/visual_script/visual_script_instance.h"

@@ -1,6 +1,6 @@
 // Nodes that follow what is tracked, with the buttons of joypads.
+#include "core/input/input_default.h"
 #include "core/input/input_map.h"
-#include "main/input_default.h"
 #include "scene/3d/arvr/arvr_anchor.h"
 #include "scene/3d/arvr/arvr_camera.h"
 #include "scene/3d/arvr/arvr_controller.h"

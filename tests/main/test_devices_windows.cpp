@@ -1,8 +1,8 @@
 // Joypads, tablets, battery and MIDI, as the platform reads them. SDL's virtual joysticks stand in for real ones.
 #include "core/engine/main_loop.h"
+#include "core/input/input_default.h"
 #include "core/input/input_map.h"
 #include "drivers/winmidi/midi_driver_winmidi.h"
-#include "main/input_default.h"
 #include "platform/windows/joypad_windows.h"
 #include "platform/windows/power_windows.h"
 #include "tests/headless_os.h"

@@ -1,4 +1,4 @@
-#include "main/input_default.h"
+#include "core/input/input_default.h"
 #include "modules/mobile_vr/mobile_vr_interface.h"
 #include "servers/arvr/arvr_server.h"
 #include "tests/scene_view.h"

@@ -1,4 +1,4 @@
-#include "main/input_default.h"
+#include "core/input/input_default.h"
 #include "tests/modules/visual_script_graph.h"
 
 #include <gtest/gtest.h>

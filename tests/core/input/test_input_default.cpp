@@ -1,9 +1,9 @@
 #include "core/engine/engine.h"
 #include "core/engine/main_loop.h"
 #include "core/input/input_codes.h"
+#include "core/input/input_default.h"
 #include "core/input/input_map.h"
 #include "core/input/keyboard.h"
-#include "main/input_default.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
 

@@ -1,9 +1,8 @@
 // Joypads, and trackers of heads and hands.
 #include "core/engine/os.h"
+#include "core/input/input_default.h"
+#include "core/input/joypad_mappings.h"
 #include "core/math/math_funcs.h"
-#include "main/input_default.h"
-#include "main/joypad_mappings.h"
-#include "scene/gui/controls/hvk_background.h"
 
 #include <iterator>
 
@@ -286,7 +285,7 @@ float InputDefault::get_joy_axis(int p_device, int p_axis) const {
 
 bool InputDefault::is_joy_button_pressed(int p_device, int p_button, bool p_background_only) const {
 	MutexLock guard(lock);
-	return (!p_background_only || HVKBackground::is_background_focus()) && pressed_joy_buttons.has(combined_key(p_button, p_device));
+	return _is_heard(p_background_only) && pressed_joy_buttons.has(combined_key(p_button, p_device));
 }
 
 // Names of buttons and axes.

@@ -1,4 +1,4 @@
-#include "main/input_default.h"
+#include "core/input/input_default.h"
 
 #include "core/base/thread.h"
 #include "core/engine/engine.h"
@@ -6,7 +6,6 @@
 #include "core/engine/os.h"
 #include "core/input/input_codes.h"
 #include "core/input/input_map.h"
-#include "scene/gui/controls/hvk_background.h"
 
 #include <cmath>
 #include <utility>
@@ -38,16 +37,14 @@ static int get_button_bit(int p_button) { return p_button >= 1 && p_button <= 32
 
 // Questions. Those about the background are answered with "no" while a control has the keyboard.
 
-static bool is_heard(bool p_background_only) { return !p_background_only || HVKBackground::is_background_focus(); }
-
 bool InputDefault::is_key_pressed(int p_scancode, bool p_background_only) const {
 	MutexLock guard(lock);
-	return is_heard(p_background_only) && pressed_keys.has(p_scancode);
+	return _is_heard(p_background_only) && pressed_keys.has(p_scancode);
 }
 
 bool InputDefault::is_mouse_button_pressed(int p_button, bool p_background_only) const {
 	MutexLock guard(lock);
-	return is_heard(p_background_only) && mouse_button_mask & get_button_bit(p_button);
+	return _is_heard(p_background_only) && mouse_button_mask & get_button_bit(p_button);
 }
 
 bool InputDefault::_find_action(const StringName &p_action, Action *r_action) const {
@@ -63,7 +60,7 @@ bool InputDefault::_find_action(const StringName &p_action, Action *r_action) co
 
 bool InputDefault::is_action_pressed(const StringName &p_action, bool p_background_only) const {
 	Action action;
-	return is_heard(p_background_only) && _find_action(p_action, &action) && action.pressed;
+	return _is_heard(p_background_only) && _find_action(p_action, &action) && action.pressed;
 }
 
 InputDefault::FrameStamp InputDefault::FrameStamp::make_now() {
@@ -77,17 +74,17 @@ bool InputDefault::FrameStamp::is_of_this_frame() const {
 
 bool InputDefault::is_action_just_pressed(const StringName &p_action, bool p_background_only) const {
 	Action action;
-	return is_heard(p_background_only) && _find_action(p_action, &action) && action.last_press.is_of_this_frame();
+	return _is_heard(p_background_only) && _find_action(p_action, &action) && action.last_press.is_of_this_frame();
 }
 
 bool InputDefault::is_action_just_released(const StringName &p_action, bool p_background_only) const {
 	Action action;
-	return is_heard(p_background_only) && _find_action(p_action, &action) && action.last_release.is_of_this_frame();
+	return _is_heard(p_background_only) && _find_action(p_action, &action) && action.last_release.is_of_this_frame();
 }
 
 float InputDefault::get_action_strength(const StringName &p_action, bool p_background_only) const {
 	Action action;
-	return is_heard(p_background_only) && _find_action(p_action, &action) ? action.strength : 0;
+	return _is_heard(p_background_only) && _find_action(p_action, &action) ? action.strength : 0;
 }
 
 void InputDefault::action_press(const StringName &p_action, float p_strength) {

@@ -1,8 +1,8 @@
 // What becomes of the readings of joypads and trackers.
 #include "core/base/thread.h"
 #include "core/engine/main_loop.h"
+#include "core/input/input_default.h"
 #include "core/input/input_map.h"
-#include "main/input_default.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
 

@@ -1,4 +1,4 @@
-#include "main/joypad_mapping.h"
+#include "core/input/joypad_mapping.h"
 
 // By their index.
 static constexpr const char *BUTTON_OUTPUTS[] = { "a", "b", "x", "y", "leftshoulder", "rightshoulder", "lefttrigger", "righttrigger",

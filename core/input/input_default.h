@@ -14,7 +14,7 @@
 #include "core/input/device_input.h"
 #include "core/input/input.h"
 #include "core/input/input_codes.h"
-#include "main/joypad_mapping.h"
+#include "core/input/joypad_mapping.h"
 
 #include <bitset>
 
@@ -155,6 +155,7 @@ class InputDefault : public Input, public DeviceInput {
 	void _send_emulated_button(const Vector2 &p_position, bool p_pressed);
 	void _update_actions(const Ref<InputEvent> &p_event);
 	void _drop_holds(const StringName &p_action);
+	static bool _is_heard(bool p_background_only) { return !p_background_only || is_background_focused(); }
 	// False for one that was never pressed; reports those that the input map lacks.
 	bool _find_action(const StringName &p_action, Action *r_action) const;
 
@@ -165,6 +166,9 @@ class InputDefault : public Input, public DeviceInput {
 	VibrationInfo _get_joy_vibration(int p_device) const;
 
 public:
+	// Whether no control has the keyboard focus. Set by the GUI.
+	static inline bool (*is_background_focused)() = [] { return true; };
+
 	InputDefault();
 
 	bool is_key_pressed(int p_scancode, bool p_background_only = false) const override;
