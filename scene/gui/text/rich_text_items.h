@@ -69,7 +69,7 @@ struct RichTextLabel::Line {
 // The whole text, or a cell of a table.
 struct RichTextLabel::ItemFrame : Item {
 	LocalVector<Line> lines;
-	// The last one was removed, but not the break before: what comes next begins it anew.
+	// The last one was removed, but not the break before: what comes next begins it anew. If that is a break, it is the same one.
 	bool is_line_due = false;
 	// The one that the table is in; null for the whole text.
 	ItemFrame *outer_frame = nullptr;

@@ -75,10 +75,12 @@ RichTextLabel::Item *RichTextLabel::_get_next(const Item *p_item, bool p_everywh
 	return p_item && (p_everywhere || p_item->type != ITEM_FRAME) ? p_item->next : nullptr;
 }
 
-// The outermost scope that opens with the first item. The line before would go on to it if the line began any later.
-RichTextLabel::Item *RichTextLabel::_find_line_begin(Item *p_first, Item *p_scope, const Item *p_line_before) {
+// The outermost scope that opens with the first item, or with the one to come. The line before would go on to it if the line began any
+// later.
+RichTextLabel::Item *RichTextLabel::_find_line_begin(Item *p_first, const Item *p_line_before) const {
 	Item *begin = p_first;
-	for (Item *scope = p_scope; scope && scope->type != ITEM_FRAME && (!p_line_before || scope->index > p_line_before->index);
+	Item *innermost = p_first ? (p_first->previous ? nullptr : p_first->parent) : (current->first_child ? nullptr : current);
+	for (Item *scope = innermost; scope && scope->type != ITEM_FRAME && (!p_line_before || scope->index > p_line_before->index);
 			scope = scope->previous ? nullptr : scope->parent) {
 		begin = scope;
 	}
@@ -139,11 +141,8 @@ void RichTextLabel::_attach_item(Item *p_item, bool p_enter, bool p_ensure_new_l
 	if (p_enter) {
 		current = p_item;
 	}
-	if (std::exchange(open_frame->is_line_due, false)) {
-		const Item *line_before = open_frame->get_last_line().first_item;
-		_invalidate_last_line();
-		open_frame->begin_line_after_break();
-		open_frame->get_last_line().first_item = _find_line_begin(p_item, p_item->previous ? nullptr : p_item->parent, line_before);
+	if (open_frame->is_line_due) {
+		_begin_due_line(p_item);
 	} else if (p_ensure_new_line && _has_layout_content(open_frame->get_last_line().first_item, p_item)) {
 		_invalidate_last_line();
 		open_frame->lines.push_back(Line());
@@ -174,7 +173,20 @@ void RichTextLabel::_forget_places() {
 	selection.active = false;
 }
 
+void RichTextLabel::_begin_due_line(Item *p_first) {
+	const Item *line_before = open_frame->get_last_line().first_item;
+	_invalidate_last_line();
+	open_frame->is_line_due = false;
+	open_frame->begin_line_after_break();
+	open_frame->get_last_line().first_item = _find_line_begin(p_first, line_before);
+	_invalidate_last_line();
+}
+
 void RichTextLabel::_add_break() {
+	if (open_frame->is_line_due) {
+		_begin_due_line(nullptr);
+		return;
+	}
 	_attach_item(new Item(ITEM_NEWLINE), false);
 	open_frame->begin_line_after_break();
 	_invalidate_last_line();
@@ -275,8 +287,7 @@ bool RichTextLabel::remove_line(int p_line) {
 	}
 	if (p_line < int(lines.size())) {
 		Item *&first = lines[p_line].first_item;
-		Item *scope = first ? (first->previous ? nullptr : first->parent) : (current->first_child ? nullptr : current);
-		first = _find_line_begin(first, scope, line_before);
+		first = _find_line_begin(first, line_before);
 	}
 	if (open_frame == main) {
 		if (first_dirty_line > p_line) {

@@ -154,7 +154,8 @@ private:
 	void _delete_item(Item *p_item);
 	static void _unlink_item(Item *p_item);
 	static Item *_get_next(const Item *p_item, bool p_everywhere);
-	static Item *_find_line_begin(Item *p_first, Item *p_scope, const Item *p_line_before);
+	Item *_find_line_begin(Item *p_first, const Item *p_line_before) const;
+	void _begin_due_line(Item *p_first);
 	static bool _has_layout_content(Item *p_from, const Item *p_to);
 	void _invalidate_last_line();
 	void _invalidate_all();

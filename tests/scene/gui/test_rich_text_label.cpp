@@ -222,13 +222,13 @@ TEST(RichTextLabel, KeepsLinesAndImages) {
 	stage.label->add_text("next");
 	EXPECT_EQ(lay_out_again(), "left|...next");
 
-	// The last line can be replaced.
+	// The last line can be replaced, also by text that brings a break of its own.
 	for (const char *text : { "a\nb", "a\n[right]b", "[i]a\n[/i]b", "a\n" }) {
 		stage.show(text);
 		for (int i = 0; i < 2; ++i) {
 			EXPECT_TRUE(stage.label->remove_line(1));
 			EXPECT_EQ(stage.label->get_line_count(), 1);
-			stage.label->add_text("c");
+			stage.label->add_text(i == 0 ? "c" : "\nc");
 			EXPECT_EQ(stage.label->get_text(), "a\nc");
 			EXPECT_EQ(lay_out_again(), text[2] == '[' ? "a|.........c" : "a|c");
 		}
