@@ -100,6 +100,9 @@ void ViewportGUI::_press(const Ref<InputEventMouseButton> &p_event) {
 		}
 		mouse_focus = last_mouse_focus = pressed;
 		if (!pressed) {
+			if (button == BUTTON_LEFT) {
+				HVKBackground::notice_click_on_scenery(viewport, nullptr);
+			}
 			return;
 		}
 		if (button == BUTTON_LEFT) {
@@ -192,7 +195,7 @@ void ViewportGUI::_give_click_focus() {
 		}
 	}
 	if (mouse_focus) {
-		HVKBackground::notice_click_on_scenery(mouse_focus);
+		HVKBackground::notice_click_on_scenery(viewport, mouse_focus);
 	}
 }
 

@@ -114,7 +114,7 @@ void ViewportGUI::_gui_hide_control(Control *p_control) {
 		_drop_mouse_focus();
 	}
 	if (guard && key_focus == p_control) {
-		HVKBackground::let_clicks_through();
+		HVKBackground::let_clicks_through(viewport);
 		_gui_remove_focus();
 	}
 }
@@ -126,7 +126,7 @@ void ViewportGUI::_gui_remove_control(Control *p_control) {
 		mouse_focus_mask = 0;
 	}
 	if (key_focus == p_control) {
-		HVKBackground::let_clicks_through();
+		HVKBackground::let_clicks_through(viewport);
 	}
 	for (Control **remembered : { &last_mouse_focus, &mouse_click_grabber, &key_focus, &mouse_over, &tooltip }) {
 		if (*remembered == p_control) {

@@ -50,17 +50,21 @@ void HVKBackground::fit(const Size2 &p_size) {
 	}
 }
 
-void HVKBackground::let_clicks_through() {
-	if (singleton) {
-		singleton->focus_entered();
+HVKBackground *HVKBackground::_find_in(const Viewport *p_viewport) {
+	return singleton && singleton->is_inside_tree() && singleton->get_viewport() == p_viewport ? singleton : nullptr;
+}
+
+void HVKBackground::let_clicks_through(const Viewport *p_viewport) {
+	if (HVKBackground *background = _find_in(p_viewport)) {
+		background->focus_entered();
 	}
 }
 
-void HVKBackground::notice_click_on_scenery(const Control *p_control) {
-	const bool is_waiting = singleton && singleton->is_inside_tree() && singleton->get_mouse_filter() == MOUSE_FILTER_STOP;
-	if (is_waiting && singleton->get_viewport() == p_control->get_viewport() &&
-			p_control->get_canvas_layer_number() < singleton->get_canvas_layer_number()) {
-		singleton->grab_focus();
+void HVKBackground::notice_click_on_scenery(const Viewport *p_viewport, const Control *p_control) {
+	HVKBackground *background = _find_in(p_viewport);
+	if (background && background->get_mouse_filter() == MOUSE_FILTER_STOP &&
+			(!p_control || p_control->get_canvas_layer_number() < background->get_canvas_layer_number())) {
+		background->grab_focus();
 	}
 }
 

@@ -12,6 +12,8 @@ class HVKBackground : public Control {
 
 	static HVKBackground *singleton;
 
+	// Null unless it stands behind the controls of this viewport.
+	static HVKBackground *_find_in(const Viewport *p_viewport);
 	void focus_entered() { set_mouse_filter(MOUSE_FILTER_IGNORE); }
 	void focus_exited() {}
 	void on_gui_focus_changed(Control *p_control);
@@ -24,9 +26,6 @@ public:
 	HVKBackground();
 	~HVKBackground() override;
 
-	// Wherever a camera moves the canvas.
-	bool has_point(const Point2 &p_point) const override { return true; }
-
 	// Made by the first call, and anew when the tree that had it is gone.
 	static HVKBackground *get_singleton();
 	// Whether no other control has the keyboard. Makes none.
@@ -35,10 +34,11 @@ public:
 	static void attach_to(Node *p_root);
 	// The size of the window.
 	static void fit(const Size2 &p_size);
-	// When the control with the focus has gone or is hidden: the next click is the scene's.
-	static void let_clicks_through();
-	// Controls in layers below the background get their clicks through it. One that takes no focus leaves that to the background.
-	static void notice_click_on_scenery(const Control *p_control);
+	// When the viewport's control with the focus has gone or is hidden: the next click is the scene's.
+	static void let_clicks_through(const Viewport *p_viewport);
+	// The scene gets its clicks where a camera has moved the background away, and controls in layers below it always do. Such a click on
+	// nothing, or on a control that takes no focus, still gives the focus to the background.
+	static void notice_click_on_scenery(const Viewport *p_viewport, const Control *p_control);
 	// Null when there is none.
 	static Control *find() { return singleton; }
 };

@@ -220,11 +220,22 @@ TEST(ViewportGUI, LeavesTheSceneItsClicks) {
 	stage.click(Vector2(100, 100));
 	EXPECT_EQ(stage.take_log(), "button unfocus, scenery press, scenery release, button exit, scenery enter");
 	EXPECT_TRUE(background->has_focus());
-	// Also where a camera has moved the canvas away.
+	// Where a camera has moved it away, it takes the focus back, too, but leaves the click to the scene.
 	button->grab_focus();
 	background->get_viewport()->set_canvas_transform(Transform2D(0, Vector2(1000, 1000)));
-	stage.click(Vector2(450, 350));
+	stage.pointer = Vector2(450, 350);
+	stage.button(BUTTON_LEFT, true);
 	EXPECT_TRUE(background->has_focus());
+	EXPECT_FALSE(background->holds_mouse_focus());
+	stage.button(BUTTON_LEFT, false);
+
+	// Other viewports have a focus of their own.
+	button->grab_focus();
+	ToldControl *elsewhere = stage.add_told("elsewhere", Rect2(0, 0, 50, 50), stage.add<Viewport>());
+	elsewhere->set_focus_mode(Control::FOCUS_ALL);
+	elsewhere->grab_focus();
+	elsewhere->hide();
+	EXPECT_EQ(background->get_mouse_filter(), Control::MOUSE_FILTER_STOP);
 
 	for (const bool leaves : { false, true }) {
 		button->grab_focus();
