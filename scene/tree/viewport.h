@@ -164,6 +164,8 @@ private:
 	Listener *listener = nullptr;
 	Set<Camera *> cameras;
 	Camera *camera = nullptr;
+	// The current one hears just now that it no longer is.
+	bool is_changing_camera = false;
 	// Looks at the 3D world instead of the current camera, for a debugger.
 	struct CameraOverride {
 		enum Projection { NONE, PERSPECTIVE, ORTHOGONAL };

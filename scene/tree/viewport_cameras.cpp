@@ -64,22 +64,30 @@ void Viewport::unregister_camera(Camera *p_camera) {
 }
 
 void Viewport::set_current_camera(Camera *p_camera) {
-	if (camera == p_camera || (p_camera && !p_camera->is_visible_in_tree())) {
+	// The view goes to the one that has asked first, whatever handlers of the change would like.
+	if (camera == p_camera || is_changing_camera || (p_camera && !p_camera->is_visible_in_tree())) {
 		return;
 	}
 	const ObjectGuard guard(this);
+	bool is_gone = false;
 	if (Camera *last = camera) {
+		const ObjectID id = p_camera ? p_camera->get_instance_id() : 0;
+		is_changing_camera = true;
 		last->notification(Camera::NOTIFICATION_LOST_CURRENT);
 		if (!guard) {
 			return;
 		}
+		is_changing_camera = false;
+		is_gone = p_camera && (!ObjectDB::get_instance(id) || p_camera->get_viewport() != this);
 	}
-	camera = p_camera;
+	camera = is_gone ? nullptr : p_camera;
 	if (!camera_override.rid.is_valid()) {
 		VisualServer::get_singleton()->viewport_attach_camera(viewport, get_rid_or_none(camera));
 	}
 	if (camera) {
 		camera->notification(Camera::NOTIFICATION_BECAME_CURRENT);
+	} else if (is_gone) {
+		make_next_camera_current(nullptr);
 	}
 }
 

@@ -88,6 +88,20 @@ class Pennant extends Control:
 		if what == NOTIFICATION_EXIT_CANVAS:
 			get_parent().free()
 
+# Wants another camera to have the view that it loses, or takes the place of the new one away.
+class Watcher extends Camera:
+	const BECAME_CURRENT = 50
+	const LOST_CURRENT = 51
+	var heir
+	var doomed
+	func _notification(what):
+		if what == BECAME_CURRENT:
+			print(name, " sees")
+		elif what == LOST_CURRENT and doomed:
+			doomed.free()
+		elif what == LOST_CURRENT and heir:
+			heir.make_current()
+
 # Takes in whoever has left the place before it, and closes at once.
 class Neighbour extends Node:
 	var guest
@@ -268,6 +282,22 @@ func _init():
 	print("left alone: ", neighbour.guest.get_parent())
 	neighbour.guest.free()
 	row.free()
+	var watchers = []
+	for title in ["First", "Second", "Third"]:
+		watchers.append(Watcher.new())
+		watchers.back().name = title
+		var tower = Spatial.new()
+		tower.add_child(watchers.back())
+		root.add_child(tower)
+	watchers[0].heir = watchers[1]
+	watchers[2].make_current()
+	watchers[2].doomed = watchers[1].get_parent()
+	watchers[1].make_current()
+	print("has the view: ", root.get_camera().name)
+	for i in [0, 2]:
+		watchers[i].heir = null
+		watchers[i].doomed = null
+		watchers[i].get_parent().free()
 	var field = Field.new()
 	root.add_child(field)
 	field.free()
