@@ -1,4 +1,11 @@
-// Nodes that come and go just now. Their handlers may send them, or the nodes above, the other way.
+// Nodes that come and go just now. Their handlers may send them, or the nodes above, the other way. `Node` asks after each handler:
+//
+//	ComingNode     is the node still where it came to, or is the rest of its welcome off?
+//	LeavingNode    which steps of leaving the tree has the node behind it? Each happens once.
+//	Parting        who is losing a child, or dying, and must neither be freed nor begin that again?
+//
+// All three are lists of what stands on this thread's stack, so that nodes that stay where they are carry nothing for it. Others
+// nearly always do with an `ObjectGuard`.
 #pragma once
 
 #include "scene/tree/node.h"
