@@ -12,7 +12,7 @@
 #include "main/startup_options.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "benchmarks/benchmark.h"
 #include "benchmarks/scene/headless_scene.h"
 #include "scene/2d/particles/cpu_particles_2d.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 #include <cmath>
 

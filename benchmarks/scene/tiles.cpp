@@ -1,7 +1,7 @@
 #include "benchmarks/benchmark.h"
 #include "benchmarks/scene/headless_scene.h"
 #include "scene/2d/tiles/tile_map.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "tests/temporary_dir.h"
 
 namespace {

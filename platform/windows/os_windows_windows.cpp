@@ -4,7 +4,7 @@
 #include "core/input/input_default.h"
 #include "platform/windows/context_gl_windows.h"
 #include "platform/windows/os_windows.h"
-#include "scene/tree/window_interface.h"
+#include "scene/viewport/window_interface.h"
 #include "servers/visual/visual_server.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 Camera2D::Camera2D() { set_notify_transform(true); }
 

@@ -7,7 +7,7 @@
 #include "scene/tree/leaving_node.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world_2d.h"
 
 CanvasItem *CanvasItem::current_item_drawn = nullptr;

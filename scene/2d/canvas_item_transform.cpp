@@ -1,7 +1,7 @@
 #include "core/input/input_event.h"
 #include "scene/2d/canvas_item.h"
 #include "scene/tree/canvas_layer.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world_2d.h"
 
 Transform2D CanvasItem::get_global_transform() const {

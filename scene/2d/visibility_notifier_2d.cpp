@@ -3,7 +3,7 @@
 #include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 void VisibilityNotifier2D::_notification(int p_what) {
 	switch (p_what) {

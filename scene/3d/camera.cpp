@@ -1,7 +1,7 @@
 #include "scene/3d/camera.h"
 
 #include "core/object/object_guard.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/environment.h"
 #include "scene/worlds/world.h"
 #include "servers/visual/visual_server.h"

@@ -1,7 +1,7 @@
 // All answers come from the view that is drawn, which has the shape of the viewport's own size. Points of the screen lie in the rectangle
 // that the viewport's content sees, which is stretched over it.
 #include "scene/3d/camera.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 #define FAIL_IF_OUTSIDE_V(m_value) FAIL_IF_V(!is_inside_tree(), m_value, "Camera is not inside scene.")
 

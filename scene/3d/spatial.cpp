@@ -3,7 +3,7 @@
 #include "core/object/object_guard.h"
 #include "core/script/script_language.h"
 #include "scene/tree/scene_string_names.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world.h"
 
 void Spatial::_notification(int p_what) {

@@ -13,7 +13,7 @@
 #include "scene/gui/controls/navigation.h"
 #include "scene/gui/popups/popup_menu.h"
 #include "scene/tree/scene_string_names.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 static const SceneStringNames &names() { return *SceneStringNames::get_singleton(); }
 

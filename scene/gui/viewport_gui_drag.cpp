@@ -2,7 +2,7 @@
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/control.h"
 #include "scene/gui/viewport_gui.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 // Pixels that the pointer moves, with the left button held, before it drags.
 static constexpr float DRAG_THRESHOLD = 10;

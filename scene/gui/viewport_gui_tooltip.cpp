@@ -3,7 +3,7 @@
 #include "scene/gui/styles/style_box.h"
 #include "scene/gui/tooltip.h"
 #include "scene/gui/viewport_gui.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 static Vector2 to_tooltip_space(const Control *p_control, const Vector2 &p_position) {
 	return p_control->get_global_transform_with_canvas().affine_inverse().xform(p_position);

@@ -2,7 +2,7 @@
 
 #include "core/math/truncation.h"
 #include "core/object/class_db.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 #define UNBOUND_MESSAGE "Viewport Texture must be set to use it."
 

@@ -2,7 +2,7 @@
 
 #include "core/object/class_db.h"
 #include "scene/gui/viewport_gui.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world_2d.h"
 #include "servers/visual/visual_server.h"
 

@@ -11,7 +11,7 @@
 #include "scene/tree/leaving_node.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 std::atomic<int> Node::orphan_node_count = 0;
 constinit thread_local LeavingNode *LeavingNode::innermost = nullptr;

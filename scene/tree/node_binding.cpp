@@ -3,7 +3,7 @@
 #include "core/object/class_db.h"
 #include "scene/tree/node.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 static void register_setting_enum(const String &p_name, const String &p_values) {
 	global_def(p_name, 0);

@@ -6,7 +6,7 @@
 #include "scene/scenes/packed_scene.h"
 #include "scene/textures/viewport_texture.h"
 #include "scene/tree/instance_placeholder.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 // Scripts of the originals and of the copies run on the way, in setters above all, and may free nodes: these are remembered by their ids.
 class Node::Duplicator {

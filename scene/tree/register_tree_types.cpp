@@ -6,14 +6,14 @@
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/canvas_layer.h"
 #include "scene/tree/hvk_node_help.h"
-#include "scene/tree/hvk_render_window.h"
 #include "scene/tree/instance_placeholder.h"
 #include "scene/tree/node.h"
 #include "scene/tree/resource_preloader.h"
 #include "scene/tree/scene_tree.h"
 #include "scene/tree/timer.h"
-#include "scene/tree/viewport.h"
-#include "scene/tree/window_interface.h"
+#include "scene/viewport/hvk_render_window.h"
+#include "scene/viewport/viewport.h"
+#include "scene/viewport/window_interface.h"
 
 void register_basic_node_types() {
 	ClassDB::register_class<MultiplayerAPI>();

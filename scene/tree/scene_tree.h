@@ -11,7 +11,7 @@
 #include "core/engine/main_loop.h"
 #include "scene/network/multiplayer_api.h"
 #include "scene/tree/node.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 // The nodes of one name; exists while there are any.
 struct SceneTreeGroup {

@@ -5,7 +5,7 @@
 #include "scene/3d/spatial.h"
 #include "scene/textures/stream_texture.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/panorama_sky.h"
 #include "scene/worlds/procedural_sky.h"
 #include "scene/worlds/world.h"

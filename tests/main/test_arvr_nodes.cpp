@@ -7,7 +7,7 @@
 #include "scene/3d/arvr/arvr_origin.h"
 #include "scene/meshes/flat_meshes.h"
 #include "scene/meshes/mesh.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"
 #include "tests/servers/arvr/headset.h"

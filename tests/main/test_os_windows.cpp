@@ -13,7 +13,7 @@
 #include "platform/windows/key_mapping_windows.h"
 #include "platform/windows/os_windows.h"
 #include "scene/textures/texture.h"
-#include "scene/tree/window_interface.h"
+#include "scene/viewport/window_interface.h"
 #include "servers/audio/audio_driver.h"
 #include "servers/visual/companion_memory.h"
 #include "servers/visual/visual_server.h"

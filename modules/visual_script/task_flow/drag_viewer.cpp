@@ -6,7 +6,7 @@
 #include "modules/visual_script/task_flow/surface_search.h"
 #include "scene/3d/camera.h"
 #include "scene/3d/visual_instance.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world.h"
 
 static const Color OUTLINE_COLOR(0.1f, 0.85f, 1, 1);

@@ -5,7 +5,7 @@
 #include "scene/3d/camera.h"
 #include "scene/3d/physics/rigid_body.h"
 #include "scene/3d/spring_arm.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world.h"
 
 using MouseInstance = HVKVisualScriptNodeInstanceCustomMouse;

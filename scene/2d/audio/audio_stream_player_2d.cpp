@@ -1,7 +1,7 @@
 #include "scene/2d/audio/audio_stream_player_2d.h"
 
 #include "scene/2d/physics/area_2d.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world_2d.h"
 #include "servers/physics_2d/physics_2d_server.h"
 

@@ -1,7 +1,7 @@
 #include "scene/3d/arvr/arvr_camera.h"
 
 #include "scene/3d/arvr/arvr_origin.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "servers/arvr/arvr_server.h"
 
 void ARVRCamera::_notification(int p_what) {

@@ -4,7 +4,7 @@
 #include "scene/3d/audio/speaker_panning.h"
 #include "scene/3d/camera.h"
 #include "scene/3d/physics/area.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world.h"
 #include "servers/physics_3d/physics_server.h"
 

@@ -1,7 +1,7 @@
 #include "scene/3d/audio/listener.h"
 
 #include "core/object/class_db.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 void Listener::_notification(int p_what) {
 	if (!is_inside_tree()) {

@@ -5,7 +5,7 @@
 #include "scene/3d/particles/particles.h"
 #include "scene/particles/cpu_particles_simulation.h"
 #include "scene/particles/particle_look.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 // The class registry makes nodes, too, to look at their defaults.
 CPUParticles::CPUParticles() {

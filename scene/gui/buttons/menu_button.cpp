@@ -5,7 +5,7 @@
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/viewport_gui.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 MenuButton::MenuButton() {
 	set_flat(true);

@@ -10,7 +10,7 @@
 #include "scene/gui/controls/scroll_bar.h"
 #include "scene/tree/call_soon.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 // A notch of the wheel, in pages.
 constexpr double WHEEL_STEP = 0.125;

@@ -5,7 +5,7 @@
 #include "core/object/object_guard.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/textures/viewport_texture.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 ViewportContainer::ViewportContainer() {
 	set_process_input(true);

@@ -2,7 +2,7 @@
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/control.h"
 #include "scene/gui/viewport_gui.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 // By `Margin`.
 static constexpr Vector2 DIRECTIONS[4] = { Vector2(-1, 0), Vector2(0, -1), Vector2(1, 0), Vector2(0, 1) };

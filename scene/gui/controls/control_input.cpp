@@ -4,7 +4,7 @@
 #include "scene/gui/controls/control.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/scene_string_names.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 static const SceneStringNames &names() { return *SceneStringNames::get_singleton(); }
 

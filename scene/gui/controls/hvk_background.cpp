@@ -3,7 +3,7 @@
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "scene/gui/viewport_gui.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 HVKBackground *HVKBackground::singleton = nullptr;
 

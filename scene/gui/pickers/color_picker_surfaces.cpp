@@ -6,7 +6,7 @@
 #include "scene/gui/pickers/color_picker.h"
 #include "scene/textures/viewport_texture.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 static constexpr int swatches_per_row = 10;
 

@@ -7,7 +7,7 @@
 #include "scene/gui/controls/look.h"
 #include "scene/gui/styles/style_box_flat.h"
 #include "scene/gui/styles/style_box_texture.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 // All dialogs share the look of this class.
 static const StringName &type() { return "WindowDialog"_name; }

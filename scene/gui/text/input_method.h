@@ -3,7 +3,7 @@
 
 #include "core/engine/os.h"
 #include "scene/gui/controls/control.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 // At a place in the field's own coordinates.
 inline void place_input_method(const Control *p_field, const Point2 &p_place) {

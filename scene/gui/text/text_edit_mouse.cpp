@@ -5,7 +5,7 @@
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/text/text_edit.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 static constexpr uint64_t TRIPLE_CLICK_MSEC = 600;
 // In pixels.

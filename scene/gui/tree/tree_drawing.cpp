@@ -6,7 +6,7 @@
 #include "scene/gui/tree/tree.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 static Point2i to_pixels(const Vector2 &p_vector) { return Point2i(to_pixels(p_vector.x), to_pixels(p_vector.y)); }
 static Rect2 to_rect(const Rect2i &p_rect) { return Rect2(p_rect.position.x, p_rect.position.y, p_rect.size.x, p_rect.size.y); }

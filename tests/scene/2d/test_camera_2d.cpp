@@ -1,5 +1,5 @@
 #include "scene/2d/camera_2d.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"
 

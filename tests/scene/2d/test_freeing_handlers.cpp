@@ -5,7 +5,7 @@
 #include "scene/2d/drawing/skeleton_2d.h"
 #include "scene/gui/pickers/color_picker_button.h"
 #include "scene/textures/texture.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"
 

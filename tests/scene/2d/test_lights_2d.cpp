@@ -2,7 +2,7 @@
 #include "scene/2d/lights/light_2d.h"
 #include "scene/2d/lights/light_occluder_2d.h"
 #include "scene/tree/canvas_layer.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world_2d.h"
 #include "tests/reports.h"
 #include "tests/scene/drawn_item.h"

@@ -5,7 +5,7 @@
 #include "scene/2d/path_2d.h"
 #include "scene/2d/path_follow_2d.h"
 #include "scene/2d/remote_transform_2d.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"
 

@@ -7,7 +7,7 @@
 #include "scene/2d/physics/rigid_body_2d.h"
 #include "scene/2d/physics/static_body_2d.h"
 #include "scene/shapes/primitive_shapes_2d.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"
 

@@ -2,7 +2,7 @@
 #include "scene/2d/tiles/tile_map.h"
 #include "scene/navigation/navigation_2d.h"
 #include "scene/shapes/primitive_shapes_2d.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world_2d.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"

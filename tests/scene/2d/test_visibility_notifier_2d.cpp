@@ -1,6 +1,6 @@
 #include "scene/2d/drawing/animated_sprite.h"
 #include "scene/2d/visibility_enabler_2d.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"
 

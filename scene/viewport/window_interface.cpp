@@ -1,4 +1,4 @@
-#include "scene/tree/window_interface.h"
+#include "scene/viewport/window_interface.h"
 
 #include "core/engine/os.h"
 #include "core/object/class_db.h"

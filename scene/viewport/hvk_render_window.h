@@ -5,7 +5,7 @@
 // What the walls are like is kept by the rendering server, by numbers that the program chooses.
 #pragma once
 
-#include "scene/tree/window_interface.h"
+#include "scene/viewport/window_interface.h"
 
 struct Hvk_Cave_Info;
 

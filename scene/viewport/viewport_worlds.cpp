@@ -2,7 +2,7 @@
 #include "scene/tree/canvas_layer.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
 #include "scene/worlds/world_environment.h"

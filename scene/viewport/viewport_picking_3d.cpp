@@ -3,7 +3,7 @@
 #include "core/object/object_guard.h"
 #include "scene/3d/camera.h"
 #include "scene/3d/physics/collision_object.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world.h"
 
 // Units.

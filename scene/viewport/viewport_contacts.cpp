@@ -2,7 +2,7 @@
 #include "core/engine/project_settings.h"
 #include "scene/meshes/array_mesh.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
 #include "servers/physics_2d/physics_2d_server.h"

@@ -1,4 +1,4 @@
-#include "scene/tree/hvk_render_window.h"
+#include "scene/viewport/hvk_render_window.h"
 
 #include "core/engine/display_server.h"
 #include "core/math/truncation.h"

@@ -5,7 +5,7 @@
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 // Touches, joypads and actions belong to no window; the main viewport takes them, with the mouse events that are made of touches. A key or
 // mouse event without a window comes from one that must be silent while another one has all input.

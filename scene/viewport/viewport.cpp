@@ -1,4 +1,4 @@
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 #include "core/engine/os.h"
 #include "core/input/input_event.h"

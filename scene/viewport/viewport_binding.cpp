@@ -3,7 +3,7 @@
 #include "scene/3d/camera.h"
 #include "scene/gui/controls/control.h"
 #include "scene/textures/viewport_texture.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world.h"
 #include "scene/worlds/world_2d.h"
 #include "servers/visual/visual_server.h"

@@ -1,7 +1,7 @@
 #include "core/object/object_guard.h"
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "servers/visual/visual_server.h"
 
 static RID get_rid_or_none(const Camera *p_camera) { return p_camera ? p_camera->get_camera_rid() : RID(); }

@@ -2,7 +2,7 @@
 // know; whoever derives from it opens the window, and sets the viewport's `win_rid` meanwhile.
 #pragma once
 
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 
 class WindowInterface : public Viewport {
 	OBJECT_CLASS(WindowInterface, Viewport);

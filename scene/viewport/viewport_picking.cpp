@@ -5,7 +5,7 @@
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/canvas_layer.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/tree/viewport.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/world_2d.h"
 #include "servers/physics_2d/physics_2d_server.h"
 

@@ -1,4 +1,4 @@
-#include "scene/tree/hvk_render_window.h"
+#include "scene/viewport/hvk_render_window.h"
 #include "servers/visual/hvk_cave_info.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
