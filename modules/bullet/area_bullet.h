@@ -12,7 +12,7 @@ class AreaBullet : public RigidCollisionObjectBullet {
 		// The running scan hasn't seen it yet.
 		OVERLAP_STATE_DIRTY,
 		OVERLAP_STATE_INSIDE,
-		// Not told yet.
+		// Scripts haven't been told of these two yet.
 		OVERLAP_STATE_ENTER,
 		OVERLAP_STATE_EXIT,
 	};

@@ -13,8 +13,9 @@ class MobileVRInterface : public ARVRInterface {
 
 	std::atomic<bool> initialized = false;
 
-	// Metres, then centimetres.
+	// In metres.
 	float eye_height = 1.85f;
+	// These are in centimetres.
 	float iod = 6;
 	float display_width = 14.5f;
 	float display_to_lens = 4;

@@ -10,8 +10,8 @@
 
 #include <atomic>
 
-// Numbers the names that clash in the fast way.
-static std::atomic<uint32_t> node_hrcr_count = 1;
+// Stands in the last name that was made in place of an empty one or one that was taken. The first is "@Sprite@2".
+static std::atomic<uint32_t> last_name_number = 1;
 
 // Fewer children are faster to look through than to keep in a map.
 static constexpr int MANY_CHILDREN = 32;
@@ -541,7 +541,7 @@ void Node::_validate_child_name(Node *p_child, bool p_readable) {
 		_make_readable_child_name(p_child, name);
 		p_child->_set_name_raw(name);
 	} else if (p_child->data.name.empty() || _is_name_taken(p_child->data.name, p_child)) {
-		p_child->_set_name_raw("@" + String(p_child->data.name) + "@" + itos(++node_hrcr_count));
+		p_child->_set_name_raw("@" + String(p_child->data.name) + "@" + itos(++last_name_number));
 	}
 }
 

@@ -6,7 +6,7 @@
 #include "scene/viewport/viewport.h"
 #include "scene/worlds/world.h"
 
-// Units.
+// How far from the camera an object can be and still be picked, in units of the world.
 static constexpr float RAY_LENGTH = 10000;
 
 static CollisionObject *find_object(ObjectID p_id) { return Object::cast_to<CollisionObject>(ObjectDB::get_instance(p_id)); }

@@ -204,8 +204,8 @@ public:
 
 // Both kinds of nodes
 
-// A material is meant.
 void VisualScriptPropertyNode::update_base_type() {
+	// The path of a node with the type 1 stands for that node's material.
 	if (call_mode == TARGET_NODE_PATH && !hvk_get_from_node_path().is_empty() && hvk_get_from_node_property_type() == 1) {
 		base_type = "SpatialMaterial";
 	} else if (call_mode == TARGET_SELF) {

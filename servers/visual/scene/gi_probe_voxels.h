@@ -22,7 +22,7 @@ public:
 		// The scene's thread looks for lights that changed.
 		GI_PROBE_IDLE,
 		GI_PROBE_BAKING,
-		// The pictures are new.
+		// The renderer has yet to get the new pictures.
 		GI_PROBE_UPLOAD,
 	};
 
