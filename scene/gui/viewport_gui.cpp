@@ -648,12 +648,12 @@ Control *ViewportGUI::_gui_find_control_at_pos(
 
 bool ViewportGUI::_is_in_container() const { return Object::cast_to<ViewportContainer>(viewport->get_parent()); }
 
-bool ViewportGUI::keeps_pointer_from(Control *p_container, const Vector2 &p_point) {
+bool ViewportGUI::keeps_pointer_from(Control *p_container, const Vector2 &p_point, bool p_is_mouse) {
 	if (is_pointer_elsewhere || !_is_in_top_modal(p_container)) {
 		return true;
 	}
 	const auto holds = [=](const CanvasItem *p_item) { return p_item == p_container || p_item->is_a_parent_of(p_container); };
-	if (mouse_focus) {
+	if (mouse_focus && p_is_mouse) {
 		return !holds(mouse_focus);
 	}
 	const ObjectGuard guard(viewport);

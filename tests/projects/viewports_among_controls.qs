@@ -7,6 +7,8 @@ class Tile extends ColorRect:
 	func _gui_input(event):
 		if event is InputEventMouseButton:
 			print("  ", name, " ", "press " if event.pressed else "release ", event.position)
+		elif event is InputEventScreenTouch:
+			print("  ", name, " finger ", event.index)
 	func get_drag_data(position):
 		return name
 	func can_drop_data(position, data):
@@ -102,6 +104,15 @@ func _init():
 	var slider = add(HSlider.new(), "Slider", Rect2(0, 0, 200, 20))
 	drag(Vector2(2, 10), Vector2(300, 40))
 	print("a slider above: ", slider.value)
+	print("a second finger while it is held")
+	move(Vector2(2, 10))
+	button(true)
+	var finger = InputEventScreenTouch.new()
+	finger.index = 1
+	finger.pressed = true
+	finger.position = Vector2(310, 20)
+	Input.parse_input_event(finger)
+	button(false)
 	slider.free()
 	var menu = add(PopupMenu.new(), "Menu", Rect2())
 	menu.add_item("Entry")

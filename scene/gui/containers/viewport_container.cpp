@@ -106,7 +106,7 @@ bool ViewportContainer::_is_for_others(const InputEvent *p_event) {
 	if (is_visible_in_tree() ? !_is_seen_at(point) : !just_hovers) {
 		return true;
 	}
-	return gui.keeps_pointer_from(this, point);
+	return gui.keeps_pointer_from(this, point, cast_to<InputEventMouse>(p_event));
 }
 
 void ViewportContainer::_forward(const Ref<InputEvent> &p_event, void (Viewport::*p_take)(const Ref<InputEvent> &)) {
