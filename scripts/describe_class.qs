@@ -3,6 +3,13 @@ extends SceneTree
 
 func _init():
 	var type = OS.get_cmdline_args()[-1]
+	# Scripts leave out the underscore with which some names begin, like _File.
+	if ClassDB.class_exists("_" + type):
+		type = "_" + type
+	if not ClassDB.class_exists(type):
+		printerr("There is no class '", type, "'.")
+		quit(1)
+		return
 	print(type, " extends ", ClassDB.get_parent_class(type))
 	for property in ClassDB.class_get_property_list(type, true):
 		if not property.usage & PROPERTY_USAGE_GROUP:
