@@ -578,6 +578,10 @@ int RichTextLabel::_count_characters() const {
 }
 
 void RichTextLabel::set_visible_characters(int p_amount) {
+	// Outside of the tree the fonts aren't known yet.
+	if (is_inside_tree() && !_lay_out()) {
+		return;
+	}
 	visible_characters = p_amount;
 	is_part_uncounted = false;
 	if (p_amount < 0) {
@@ -589,6 +593,9 @@ void RichTextLabel::set_visible_characters(int p_amount) {
 }
 
 void RichTextLabel::set_percent_visible(float p_percent) {
+	if (is_inside_tree() && !_lay_out()) {
+		return;
+	}
 	const bool is_part = p_percent >= 0 && p_percent < 1;
 	visible_characters = is_part ? count_visible_characters(_count_characters(), p_percent) : -1;
 	is_part_uncounted = is_part && _is_stale();

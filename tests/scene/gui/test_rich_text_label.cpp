@@ -174,6 +174,12 @@ TEST(RichTextLabel, ShowsAPartThatWasSetBeforeTheFirstDrawing) {
 	stage.label->set_bbcode("Hello [b]world[/b]");
 	EXPECT_EQ(stage.label->get_total_character_count(), 11);
 	EXPECT_EQ(stage.label->get_content_height(), 80);
+	stage.label->set_text("abcdefgh");
+	stage.label->set_visible_characters(2);
+	EXPECT_EQ(stage.label->get_percent_visible(), 0.25);
+	stage.label->set_text("abcd");
+	stage.label->set_percent_visible(0.5);
+	EXPECT_EQ(stage.label->get_visible_characters(), 2);
 }
 
 TEST(RichTextLabel, UnderlinesWhatIsVisible) {
