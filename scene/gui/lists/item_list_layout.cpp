@@ -353,8 +353,8 @@ Vector2 ItemList::_draw_icon(Item &r_item, const Look &p_look) {
 
 void ItemList::_draw_text(const Item &p_item, const Look &p_look, const Vector2 &p_offset) {
 	const Size2 text = p_look.font->get_string_size(p_item.text);
-	// An icon on the left takes its part of a fixed width.
-	const int room = fixed_column_width > 0 ? MAX(to_pixels(fixed_column_width - p_offset.x), 0)
+	// Where another column follows, an icon on the left takes its part of a fixed width.
+	const int room = fixed_column_width > 0 ? MAX(to_pixels(fixed_column_width - (column_count > 1 ? p_offset.x : 0)), 0)
 											: to_pixels(same_column_width ? p_item.layout_rect.size.x : text.x);
 	const bool has_own_color = p_item.custom_fg_color != Color(0, 0, 0, 1);
 	const Color color = dim(p_item.selected ? p_look.font_color_selected

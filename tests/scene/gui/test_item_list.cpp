@@ -228,7 +228,7 @@ TEST(ItemList, LaysOutColumns) {
 	stage.draw();
 	EXPECT_EQ(stage.list->get_minimum_size(), Size2(0, 60));
 
-	// A text ends with its column.
+	// A text ends with its column where another one follows.
 	stage.list->clear();
 	stage.list->add_item("aaaa", make_picture(20, 10));
 	stage.list->set_fixed_column_width(40);
@@ -236,6 +236,10 @@ TEST(ItemList, LaysOutColumns) {
 	stage.list->add_font_override("font", font);
 	stage.draw();
 	EXPECT_EQ(font->drawn, "aa");
+	stage.list->set_max_columns(1);
+	font->drawn.clear();
+	stage.draw();
+	EXPECT_EQ(font->drawn, "aaaa");
 }
 
 // Only what lies below a change is laid out again.
