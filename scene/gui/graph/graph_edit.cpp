@@ -381,7 +381,7 @@ void GraphEdit::set_selected(Node *p_node) {
 
 void GraphEdit::_raise_top_layer() {
 	if (GraphEditFilter *top = top_layer.get()) {
-		top->call_deferred("raise"_name);
+		call_soon(top, "raise"_name);
 	}
 }
 
