@@ -660,7 +660,7 @@ bool ViewportGUI::keeps_pointer_from(Control *p_container, const Vector2 &p_poin
 	const ObjectGuard container_guard(p_container);
 	const Transform2D known_inv_xform = focus_inv_xform;
 	looked_for = p_container;
-	const CanvasItem *item = _gui_find_control(p_point);
+	CanvasItem *item = _gui_find_control(p_point);
 	if (!guard) {
 		return true;
 	}
@@ -670,11 +670,20 @@ bool ViewportGUI::keeps_pointer_from(Control *p_container, const Vector2 &p_poin
 		return true;
 	}
 	for (; item && !holds(item); item = item->get_parent_item()) {
-		const Control *control = Object::cast_to<Control>(item);
-		if (control && (control->get_focus_mode() != Control::FOCUS_NONE || Object::cast_to<BaseButton>(control))) {
+		Control *control = Object::cast_to<Control>(item);
+		if (!control) {
+			continue;
+		}
+		if (control->get_focus_mode() != Control::FOCUS_NONE || Object::cast_to<BaseButton>(control)) {
 			return true;
 		}
-		if (control && control->get_mouse_filter() == Control::MOUSE_FILTER_STOP) {
+		if (drag.data.get_type() != Variant::NIL) {
+			const ObjectGuard control_guard(control);
+			if (control->can_drop_data(to_local(control).xform(p_point), drag.data) || !guard || !container_guard || !control_guard) {
+				return true;
+			}
+		}
+		if (control->get_mouse_filter() == Control::MOUSE_FILTER_STOP) {
 			return false;
 		}
 	}

@@ -153,8 +153,8 @@ public:
 	// From the container that shows the viewport, for one event.
 	void set_pointer_elsewhere(bool p_enable) { is_pointer_elsewhere = p_enable; }
 	bool is_pointer_here() const { return !is_pointer_elsewhere; }
-	// Whether the pointer at this point belongs to controls beside the container or in front of it. Those that take no clicks let them
-	// through to viewports. The mouse belongs to the control that was pressed, each finger to what it touches.
+	// Whether the pointer at this point belongs to controls beside the container or in front of it. Those that take neither clicks nor what
+	// is dragged let it through to viewports. The mouse belongs to the control that was pressed, each finger to what it touches.
 	bool keeps_pointer_from(Control *p_container, const Vector2 &p_point, bool p_is_mouse);
 	// What an input method has put together, for the control with the keyboard.
 	void input_text(const String &p_text);

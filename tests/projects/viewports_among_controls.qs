@@ -130,6 +130,8 @@ func _init():
 	drag(Vector2(20, 20), Vector2(20, 420))
 	add(Tile.new(), "Edge", Rect2(610, 0, 50, 50))
 	drag(Vector2(20, 420), Vector2(620, 20))
+	add(Tile.new(), "Above", Rect2(300, 0, 50, 50))
+	drag(Vector2(20, 420), Vector2(310, 20))
 	quit()
 
 func print_line(what):
