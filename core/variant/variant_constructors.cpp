@@ -79,7 +79,7 @@ static std::span<const ConstructData> constructors_of(Variant::Type p_type) {
 	return { CONSTRUCTORS + FIRST_CONSTRUCTORS[p_type], CONSTRUCTORS + FIRST_CONSTRUCTORS[p_type + 1] };
 }
 
-// `make_default` and `make_copy` are for every type but nil.
+// This and `convert` are for every type but nil.
 static Variant make_default(Variant::Type p_type) {
 	return VariantOp::dispatch(p_type, []<typename T>() -> Variant {
 		if constexpr (std::is_same_v<T, VariantOp::ObjectSlot>) {

@@ -1,4 +1,4 @@
-// The state that items need. What draws them is in rasterizer_canvas_gles3_commands.cpp.
+// The state that items need. What draws them is in rasterizer_canvas_gles_commands.cpp.
 #include "drivers/gles_common/rasterizer_canvas_gles.h"
 
 #include "core/engine/project_settings.h"

@@ -3,8 +3,8 @@
 // The main thread steps it. Scripts are called from inside `step`, where they may do anything, `free` included. Other threads may make
 // things, spaces too, use what they have made, and ask and move bodies in any space.
 //
-// Sources: bullet_physics_server.cpp (the whole, shapes and spaces), and those of the areas and `_bodies`, the `_soft_bodies` and the
-// `_joints`. What a record answers by itself stands in physics_calls.inc.
+// Soft bodies and joints have sources of their own, and so have bodies together with areas. What a record answers by itself stands in
+// physics_calls.inc.
 #pragma once
 
 #include "modules/bullet/area_bullet.h"

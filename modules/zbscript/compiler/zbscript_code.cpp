@@ -753,7 +753,7 @@ class ZBScriptDecoder {
 			if (instruction.operation != ZBScriptCode::LOAD_BOOL || !_is_in_frame(instruction.a)) {
 				break;
 			}
-			// A truth value that is made only to be tested: `jump_if` marks the tests of temporaries.
+			// A truth value that is made only to be tested: `_jump_if` marks the tests of temporaries.
 			int test_place = p_place + 1;
 			if (code.instructions[test_place].operation == ZBScriptCode::JUMP) {
 				test_place = code.instructions[test_place].c;
