@@ -497,9 +497,9 @@ void RasterizerSceneGLES2::_draw_render_list(const LocalVector<RenderList::Order
 			if (shading.light && (has_new_program || has_new_light)) {
 				_send_light(shading.light, p_pass);
 			}
-			for (int i = 0; i < 2; ++i) {
-				if (shading.probes[i] && (has_new_program || has_new_shading)) {
-					_send_probe(i, shading.probes[i], p_pass);
+			for (int probe = 0; probe < 2; ++probe) {
+				if (shading.probes[probe] && (has_new_program || has_new_shading)) {
+					_send_probe(probe, shading.probes[probe], p_pass);
 				}
 			}
 			_send_baked_light(element, shading);
