@@ -205,7 +205,7 @@ void RasterizerCanvasBaseGLES::_send_uniforms() {
 	shader.set_uniform(CanvasShaderGLES::EXTRA_MATRIX, state.extra_matrix);
 	shader.set_uniform(CanvasShaderGLES::FINAL_MODULATE, state.canvas_item_modulate);
 	shader.set_uniform(CanvasShaderGLES::COLOR_TEXPIXEL_SIZE, state.color_texpixel_size);
-	shader.set_uniform(CanvasShaderGLES::CLIP_RECT_UV, state.clip_rect_uv);
+	shader.set_uniform(CanvasShaderGLES::CLIP_INSET, state.clip_inset);
 	shader.set_uniform(CanvasShaderGLES::USE_DEFAULT_NORMAL, state.use_default_normal);
 	const Vector2 size = _get_target_size();
 	shader.set_uniform(CanvasShaderGLES::SCREEN_PIXEL_SIZE, storage->frame.current_rt ? Vector2(1, 1) / size : Vector2(1, 1));
@@ -468,7 +468,7 @@ void RasterizerCanvasBaseGLES::draw_generic_textured_rect(const Rect2 &p_rect, c
 	VertexMode mode;
 	mode.texture_rect = true;
 	if (_set_texture_rect_mode(mode)) {
-		_set_clip_rect_uv(false);
+		_set_clip_inset(-1);
 		_draw_canvas_quad(p_rect, p_source);
 	}
 }

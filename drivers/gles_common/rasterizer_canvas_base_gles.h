@@ -159,7 +159,7 @@ protected:
 		Transform2D extra_matrix;
 		Color canvas_item_modulate;
 		Vector2 color_texpixel_size;
-		bool clip_rect_uv = false;
+		float clip_inset = -1;
 		bool use_default_normal = false;
 
 		bool using_skeleton = false;
@@ -190,7 +190,7 @@ protected:
 	void _set_texpixel_size(const Vector2 &p_size) {
 		_set_uniform(CanvasShaderGLES::COLOR_TEXPIXEL_SIZE, state.color_texpixel_size, p_size);
 	}
-	void _set_clip_rect_uv(bool p_clip) { _set_uniform(CanvasShaderGLES::CLIP_RECT_UV, state.clip_rect_uv, p_clip); }
+	void _set_clip_inset(float p_pixels) { _set_uniform(CanvasShaderGLES::CLIP_INSET, state.clip_inset, p_pixels); }
 
 	// Binds the variant for the next draw. False when there is none, because its material's code doesn't compile.
 	bool _set_texture_rect_mode(const VertexMode &p_mode);

@@ -17,6 +17,7 @@ void RasterizerCanvasBatcher::load_batching_settings() {
 	item_reordering_lookahead = CLAMP(int(get("rendering/batching/parameters/item_reordering_lookahead")), 0, 65535);
 	light_max_join_items = CLAMP(int(get("rendering/batching/lights/max_join_items")), 0, 65535);
 	single_rect_fallback = get("rendering/batching/options/single_rect_fallback");
+	snaps_vertices = get("rendering/2d/snapping/use_gpu_pixel_snap");
 	use_software_skinning = get("rendering/2d/options/use_software_skinning");
 	scales_ninepatches = int(get("rendering/2d/options/ninepatch_mode")) == 1;
 	contracts_uvs = get("rendering/batching/precision/uv_contract");

@@ -189,6 +189,8 @@ protected:
 	bool single_rect_fallback = false;
 	bool debug_flash = false;
 	bool diagnose_frame = false;
+	// Programs move all vertices to whole pixels.
+	bool snaps_vertices = false;
 	bool use_software_skinning = true;
 	bool scales_ninepatches = false;
 	bool contracts_uvs = false;
@@ -211,7 +213,7 @@ protected:
 	// Whether the filter must take nothing from around the source. Shaders that work with places or texture coordinates get them as they
 	// are.
 	static bool clips_filter(const Item::CommandRect &p_rect, uint32_t p_texture_flags, const Material *p_material);
-	// What such a rectangle is drawn as. Texture coordinates end half a pixel inside of the source.
+	// What such a rectangle is in a batch. Texture coordinates end half a pixel inside of the source.
 	static std::array<RectCorners, 9> get_clipped_pieces(const Item::CommandRect &p_rect, const RectCorners &p_corners);
 	// Around a line that is wider than a pixel.
 	static std::array<Vector2, 4> get_line_corners(const Item::CommandLine &p_line);

@@ -61,7 +61,7 @@ private:
 	void _draw_line(const Item::CommandLine &p_line);
 	void _draw_polyline(const Item::CommandPolyLine &p_polyline);
 	void _draw_rect(const Item::CommandRect &p_rect);
-	void _draw_rect_primitive(const Item::CommandRect &p_rect, bool p_is_clipped);
+	void _draw_rect_primitive(const Item::CommandRect &p_rect);
 	void _draw_ninepatch(const Item::CommandNinePatch &p_patch);
 	void _draw_points(const Item::CommandPrimitive &p_primitive);
 	void _draw_command_polygon(const Item::CommandPolygon &p_polygon);

@@ -192,9 +192,9 @@ void RasterizerCanvasGLES::_draw_rect(const Item::CommandRect &p_rect) {
 	}
 	VertexMode mode;
 	mode.texture_rect = true;
-	const bool is_clipped = texture && clips_filter(p_rect, texture->flags, state.material);
-	if (use_nvidia_rect_workaround || is_clipped) {
-		_draw_rect_primitive(p_rect, is_clipped);
+	const bool clips = texture && clips_filter(p_rect, texture->flags, state.material);
+	if (use_nvidia_rect_workaround && !clips) {
+		_draw_rect_primitive(p_rect);
 	} else if (_set_texture_rect_mode(mode)) {
 		Rect2 rect = p_rect.rect.abs();
 		Rect2 source(0, 0, 1, 1);
@@ -206,7 +206,7 @@ void RasterizerCanvasGLES::_draw_rect(const Item::CommandRect &p_rect) {
 			source.size.y *= p_rect.flags & Item::RECT_FLAG_FLIP_V ? -1 : 1;
 			rect.size.x *= p_rect.flags & Item::RECT_FLAG_TRANSPOSE ? -1 : 1;
 		}
-		_set_clip_rect_uv(texture && p_rect.flags & Item::RECT_FLAG_CLIP_UV);
+		_set_clip_inset(clips ? 0.5f : texture && p_rect.flags & Item::RECT_FLAG_CLIP_UV ? 0.0f : -1.0f);
 		_draw_canvas_quad(rect, source);
 	}
 	if (repeats) {
@@ -214,8 +214,8 @@ void RasterizerCanvasGLES::_draw_rect(const Item::CommandRect &p_rect) {
 	}
 }
 
-// As four vertices, or four for each piece.
-void RasterizerCanvasGLES::_draw_rect_primitive(const Item::CommandRect &p_rect, bool p_is_clipped) {
+// As four vertices.
+void RasterizerCanvasGLES::_draw_rect_primitive(const Item::CommandRect &p_rect) {
 	const bool has_angles = state.current_normal.is_valid();
 	VertexMode mode;
 	mode.light_angle = has_angles;
@@ -223,16 +223,7 @@ void RasterizerCanvasGLES::_draw_rect_primitive(const Item::CommandRect &p_rect,
 		const RectCorners corners = get_rect_corners(p_rect, state.color_texpixel_size);
 		const float angle = get_light_angle(corners.flips_h, corners.flips_v);
 		const float angles[] = { angle, angle, angle, angle };
-		const auto draw = [&](const RectCorners &p_quad) {
-			_draw_primitive(4, p_quad.points, nullptr, p_quad.uvs, has_angles ? angles : nullptr);
-		};
-		if (p_is_clipped) {
-			for (const RectCorners &piece : get_clipped_pieces(p_rect, corners)) {
-				draw(piece);
-			}
-		} else {
-			draw(corners);
-		}
+		_draw_primitive(4, corners.points, nullptr, corners.uvs, has_angles ? angles : nullptr);
 	}
 }
 
@@ -250,7 +241,7 @@ void RasterizerCanvasGLES::_draw_ninepatch(const Item::CommandNinePatch &p_patch
 		source = Rect2(p_patch.source.position * state.color_texpixel_size, p_patch.source.size * state.color_texpixel_size);
 		_set_texpixel_size(Vector2(1, 1) / p_patch.source.size);
 	}
-	_set_clip_rect_uv(false);
+	_set_clip_inset(-1);
 	CanvasShaderGLES &shader = state.canvas_shader;
 	shader.set_uniform(CanvasShaderGLES::NP_REPEAT_H, int(p_patch.axis_x));
 	shader.set_uniform(CanvasShaderGLES::NP_REPEAT_V, int(p_patch.axis_y));

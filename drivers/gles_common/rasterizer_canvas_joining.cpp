@@ -47,6 +47,13 @@ RasterizerCanvasBatcher::BatchKind RasterizerCanvasBatcher::_get_kind(const Item
 				return BATCH_GENERIC;
 			}
 			const RID &material = _get_material_rid(p_item);
+			if (snaps_vertices && rect->flags & Item::RECT_FLAG_CLIP_FILTER) {
+				// Its pieces would move apart.
+				const Texture *texture = _storage->get_canvas_texture(rect->texture);
+				if (texture && clips_filter(*rect, texture->flags, _storage->get_material(material))) {
+					return BATCH_GENERIC;
+				}
+			}
 			if (rect->flags & Item::RECT_FLAG_CLIP_UV && material.is_valid()) {
 				const Shader *shader = _get_shader(_storage->get_material(material));
 				return shader && shader->canvas_item.writes_uv ? BATCH_GENERIC : BATCH_RECT;

@@ -65,6 +65,27 @@ TEST_P(CanvasPicture, keeps_neighbours_out_of_regions_that_want_it) {
 	picture->unlock();
 }
 
+// The program moves all vertices to whole pixels.
+class CanvasWithSnapping : public CanvasPicture {
+protected:
+	static void SetUpTestSuite() {
+		ProjectSettings::get_singleton()->set("rendering/2d/snapping/use_gpu_pixel_snap", true);
+		CanvasPicture::SetUpTestSuite();
+		ProjectSettings::get_singleton()->set("rendering/2d/snapping/use_gpu_pixel_snap", false);
+	}
+};
+
+INSTANTIATE_TEST_SUITE_P(GLES3, CanvasWithSnapping, testing::Values(gl::Version::OPENGL_3_3));
+
+TEST_P(CanvasWithSnapping, stretches_regions_without_neighbours_evenly) {
+	constexpr uint32_t RED = 0xFF0000FF, GREEN = 0x00FF00FF, BLUE = 0x0000FFFF;
+	const RID texture = make_texture(4, { RED, BLUE, GREEN, RED }, VisualServer::TEXTURE_FLAG_FILTER);
+	const RID item = make_item();
+	server.canvas_item_set_filter_clip(item, true);
+	server.canvas_item_add_texture_rect_region(item, Rect2(0, 0, 6, 4), texture, Rect2(1, 0, 2, 1));
+	expect_pixels({ { 0, 0, 0x0000FF }, { 2, 2, 0x0055AA }, { 3, 2, 0x00AA55 }, { 5, 3, 0x00FF00 } });
+}
+
 TEST_P(CanvasPicture, draws_all_shapes) {
 	const RID item = make_item();
 	const Color red(1, 0, 0);

@@ -35,7 +35,7 @@ skeleton_transform
 skeleton_transform_inverse
 skeleton_texture_size
 screen_pixel_size
-clip_rect_uv
+clip_inset
 np_repeat_v
 np_repeat_h
 np_draw_center
@@ -310,7 +310,8 @@ uniform vec2 screen_pixel_size;
 #ifdef USE_TEXTURE_RECT
 uniform vec4 dst_rect;
 uniform vec4 src_rect;
-uniform bool clip_rect_uv;
+// How many pixels of the texture lie between the border of the source and what is shown. Less than 0: beyond the border, too.
+uniform float clip_inset;
 #endif
 
 #ifdef USE_NINEPATCH
@@ -491,8 +492,9 @@ void main() {
 	}
 	uv = uv * src_rect.zw + src_rect.xy;
 #endif
-	if (clip_rect_uv) {
-		uv = clamp(uv, src_rect.xy, src_rect.xy + abs(src_rect.zw));
+	if (clip_inset >= 0.0) {
+		vec2 border = min(color_texpixel_size * clip_inset, abs(src_rect.zw) * 0.5);
+		uv = clamp(uv, src_rect.xy + border, src_rect.xy + abs(src_rect.zw) - border);
 	}
 #endif
 
