@@ -77,7 +77,8 @@ public:
 
 template <typename T, typename R, bool IsConst, typename... P>
 class MethodBindTyped final : public MethodBind {
-	static_assert(std::is_same_v<typename T::self_type, T>, "The method would be registered for a parent class: this one lacks its class macro.");
+	static_assert(
+			std::is_same_v<typename T::self_type, T>, "The method would be registered for a parent class: this one lacks its class macro.");
 
 public:
 	using Method = std::conditional_t<IsConst, R (T::*)(P...) const, R (T::*)(P...)>;
