@@ -124,7 +124,11 @@ void VisualScriptInstance::release() {
 		values = std::move(suspended->self()->values);
 	}
 	is_released = true;
-	if (entry_count == 0) {
+	_end_use();
+}
+
+void VisualScriptInstance::_end_use() {
+	if (--use_count == 0) {
 		memdelete(this);
 	}
 }

@@ -1,7 +1,8 @@
 // A visual script on one object: its variables and its node instances.
 //
 // The object owns it. A graph may take its own script away or free its object; then the instance lives on until the last of its
-// calls has returned, so that no node needs to look after that. Calls of one instance run on one thread at a time.
+// calls has returned, so that no node needs to look after that. Calls of one instance should run on one thread at a time: they share its
+// nodes and variables without a lock.
 #pragma once
 
 #include "core/containers/local_vector.h"
@@ -9,6 +10,8 @@
 #include "core/script/script_language.h"
 #include "modules/visual_script/visual_script.h"
 #include "modules/visual_script/visual_script_wiring.h"
+
+#include <atomic>
 
 class VisualScriptFunctionState;
 struct VisualScriptFrame;
@@ -33,8 +36,9 @@ class VisualScriptInstance : public ScriptInstance {
 	StringName source_path;
 	// Under the language's lock.
 	SelfList<VisualScriptFunctionState>::List suspended_states;
-	int entry_count = 0;
-	bool is_released = false;
+	// The calls that run now, and the object as long as it has the script. Whoever ends the last use frees the instance.
+	std::atomic<int> use_count = 1;
+	std::atomic<bool> is_released = false;
 	bool is_sweeping = false;
 
 	// The tasks of a sweep begin with a step of their own; a sweep in a frame takes no part in what calls record.
@@ -48,6 +52,7 @@ class VisualScriptInstance : public ScriptInstance {
 	// False when a node has become another one than the wiring was made for.
 	bool _make_nodes(const VisualScriptWiring &p_wiring);
 	void _free_nodes();
+	void _end_use();
 
 	Variant _execute(const VisualScriptWiring::Function &p_function, RunKind p_kind, const Variant **p_args,
 			VisualScriptFunctionState *p_state, Variant::CallError &r_error, bool &r_is_suspended);

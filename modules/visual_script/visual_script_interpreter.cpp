@@ -26,16 +26,14 @@ class VisualScriptInstance::Entry {
 
 public:
 	explicit Entry(VisualScriptInstance *p_instance) : instance(p_instance) {
-		++instance->entry_count;
+		++instance->use_count;
 		if (Object *owner = instance->get_owner()) {
 			lock.emplace(owner);
 		}
 	}
 	~Entry() {
 		lock.reset();
-		if (--instance->entry_count == 0 && instance->is_released) {
-			memdelete(instance);
-		}
+		instance->_end_use();
 	}
 	Entry(const Entry &) = delete;
 	Entry &operator=(const Entry &) = delete;

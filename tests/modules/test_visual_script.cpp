@@ -4,6 +4,7 @@
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace {
 
@@ -357,6 +358,27 @@ TEST_F(VisualScript, AGraphMayTakeItsOwnScriptAway) {
 		graph.script->remove_function("f");
 		EXPECT_FALSE(graph.script->has_function("f"));
 	}
+}
+
+TEST_F(VisualScript, AnInstanceGoesWithItsLastCallOnAnyThread) {
+	Graph graph;
+	graph.chain({ 0, graph.flow(0, 1, [](Step &) { return 0; }) });
+	const int holders = graph.script->get_reference_count();
+	Ref<Reference> object = graph.attach();
+	std::vector<std::thread> threads;
+	for (int i = 0; i < 4; ++i) {
+		threads.emplace_back([instance = object->get_script_instance()] {
+			for (int j = 0; j < 20000; ++j) {
+				Variant::CallError error;
+				instance->call("f", nullptr, 0, error);
+			}
+		});
+	}
+	for (std::thread &thread : threads) {
+		thread.join();
+	}
+	object.unref();
+	EXPECT_EQ(graph.script->get_reference_count(), holders);
 }
 
 TEST_F(VisualScript, EndlessRecursionEndsWithAnError) {
