@@ -2,6 +2,8 @@
 
 #include <cstdio>
 #include <cstring>
+#include <sys/wait.h>
+#include <unistd.h>
 
 static Benchmark *_first = nullptr;
 
@@ -21,7 +23,13 @@ int main(int p_argc, char **p_argv) {
 	for (const Benchmark *benchmark = _first; benchmark; benchmark = benchmark->next) {
 		if (strstr(benchmark->name, filter)) {
 			printf("%s\n", benchmark->name);
-			benchmark->run();
+			fflush(stdout);
+			// Each in a process of its own, as the engine's classes can be registered only once in each.
+			if (fork() == 0) {
+				benchmark->run();
+				return 0;
+			}
+			wait(nullptr);
 		}
 	}
 }
