@@ -11,6 +11,8 @@
 static void _measure(const char *p_name, int p_moving, int p_still, bool p_is_falling, bool p_is_continuous) {
 	OurWorld3D ours(PhysicsServerManager::new_named_server("Bullet"));
 	YardstickWorld3D yardstick;
+	// As the engine has it, or towers fall.
+	yardstick.world.getSolverInfo().m_solverMode |= SOLVER_USE_2_FRICTION_DIRECTIONS;
 	btBoxShape box(btVector3(0.5, 0.5, 0.5));
 	const RID shape = ours.add_shape(PhysicsServer::SHAPE_BOX, Vector3(0.5, 0.5, 0.5));
 	btBoxShape floor(btVector3(300, 1, 300));
