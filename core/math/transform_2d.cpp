@@ -67,7 +67,9 @@ Transform2D Transform2D::interpolate_with(const Transform2D &p_to, real_t p_weig
 	}
 
 	Transform2D transform(direction.angle(), elements[2].linear_interpolate(p_to.elements[2], p_weight));
-	transform.scale_basis(get_scale().linear_interpolate(p_to.get_scale(), p_weight));
+	const Size2 scale = get_scale().linear_interpolate(p_to.get_scale(), p_weight);
+	transform[0] *= scale.x;
+	transform[1] *= scale.y;
 	return transform;
 }
 

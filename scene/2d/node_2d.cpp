@@ -14,7 +14,8 @@ void Node2D::_refresh_cached_values() const {
 
 void Node2D::_rebuild_transform() {
 	transform = Transform2D(rotation, position);
-	transform.scale_basis(scale);
+	transform[0] *= scale.x;
+	transform[1] *= scale.y;
 	_publish_transform();
 }
 

@@ -225,9 +225,9 @@ TEST(Transform2D, Interpolation) {
 	const Transform2D from(0.2, Vector2(1, 1));
 	for (real_t turn : { 0.01, 1.4, -2.5 }) {
 		Transform2D to(0.2 + turn, Vector2(3, 5));
-		to.scale_basis(Vector2(3, 3));
+		to.set_scale(Vector2(3, -7));
 		Transform2D middle(0.2 + turn / 2, Vector2(2, 3));
-		middle.scale_basis(Vector2(2, 2));
+		middle.set_scale(Vector2(2, -3));
 		EXPECT_TRUE(is_near(from.interpolate_with(to, 0.5), middle));
 	}
 }

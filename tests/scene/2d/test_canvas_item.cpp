@@ -123,6 +123,23 @@ TEST_F(CanvasItems, AreDrawnOnceWhenTheyAreSeen) {
 	EXPECT_EQ(item->told, "enter canvas, enter tree, visibility, draw, ");
 }
 
+TEST_F(CanvasItems, LookAtPointsFromStretchedAndMirroredParents) {
+	Node2D *parent = stage.add<Node2D>(), *plank = stage.add<Node2D>(parent);
+	const Vector2 target(100, -70);
+	for (const Vector2 parent_scale : { Vector2(1, 1), Vector2(-1, 1), Vector2(3, 0.5) }) {
+		parent->set_scale(parent_scale);
+		parent->set_rotation(1);
+		for (const Vector2 scale : { Vector2(4, 1), Vector2(1, -1), Vector2(0.5, -3) }) {
+			plank->set_scale(scale);
+			plank->look_at(target);
+			const Transform2D transform = plank->get_transform();
+			EXPECT_NEAR(plank->get_global_transform()[0].angle_to(target), 0, 1e-3);
+			EXPECT_NEAR(transform[0].normalized().dot(transform[1].normalized()), 0, 1e-5);
+			EXPECT_TRUE(transform.get_scale().is_equal_approx(scale));
+		}
+	}
+}
+
 TEST_F(CanvasItems, LieInTheOrderOfTheTree) {
 	CanvasLayer *layer = stage.add<CanvasLayer>();
 	Node *folder = stage.add<Node>(layer);
