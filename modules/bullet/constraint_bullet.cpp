@@ -64,6 +64,10 @@ btTransform JointBullet::prepare_frame(const Transform &p_frame, const RigidBody
 	return rotation.determinant() == 0 ? to_bullet_unscaled(frame) : to_bullet(frame);
 }
 
+btTransform JointBullet::place_frame(const btTransform &p_frame, const RigidBodyBullet *p_body) {
+	return p_body->get_bt_rigid_body()->getCenterOfMassTransform() * p_frame;
+}
+
 void JointBullet::warn_deprecated(bool &r_is_warned, const char *p_function, const char *p_thing, int p_number) {
 	if (!std::exchange(r_is_warned, true)) {
 		err_print_error_with_string_message(p_function, __FILE__, __LINE__,

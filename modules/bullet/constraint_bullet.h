@@ -39,8 +39,13 @@ public:
 
 class JointBullet : public ConstraintBullet {
 protected:
+	// Of an error, in one step. From 2 on more is left than there was.
+	static constexpr real_t MAX_CORRECTED_SHARE = 1.9f;
+
 	// A frame in the space of a body, without scale.
 	static btTransform prepare_frame(const Transform &p_frame, const RigidBodyBullet *p_body);
+	// Where the frame lies in the world. Bullet's constraints of one body take some of it for that.
+	static btTransform place_frame(const btTransform &p_frame, const RigidBodyBullet *p_body);
 	static void warn_deprecated(bool &r_is_warned, const char *p_function, const char *p_thing, int p_number);
 
 public:

@@ -798,6 +798,61 @@ TEST_F(BulletServerTest, joints_hold_until_a_body_goes) {
 	EXPECT_EQ(reports.take(), "");
 }
 
+TEST_F(BulletServerTest, joints_let_bodies_turn_as_far_as_they_may) {
+	const auto make_weightless = [this](const Vector3 &p_origin, real_t p_angle) {
+		const RID body = make_body(Server::BODY_MODE_RIGID, box, p_origin);
+		server->body_set_param(body, Server::BODY_PARAM_GRAVITY_SCALE, 0);
+		server->body_set_state(body, Server::BODY_STATE_CAN_SLEEP, false);
+		server->body_set_state(body, Server::BODY_STATE_TRANSFORM, Transform(Basis(Vector3(0, 1, 0), p_angle), p_origin));
+		return body;
+	};
+	const auto get_transform = [this](const RID &p_body) {
+		return Transform(server->body_get_state(p_body, Server::BODY_STATE_TRANSFORM));
+	};
+
+	// What hangs on the world has no reason to move.
+	LocalVector<RID> hung;
+	for (int i = 0; i < 6; ++i) {
+		const RID body = make_weightless(Vector3(10 * i, 0, 0), 1);
+		const Transform frame(Basis(Vector3(1, 0, 0), real_t(Math_PI / 2)), Vector3(1, 0, 0));
+		const RID joints[] = { server->joint_create_pin(body, frame.origin, RID(), Vector3()),
+			server->joint_create_slider(body, frame, RID(), Transform()), server->joint_create_cone_twist(body, frame, RID(), Transform()),
+			server->joint_create_generic_6dof(body, frame, RID(), Transform()), server->joint_create_hinge(body, frame, RID(), Transform()),
+			server->joint_create_hinge_simple(body, frame.origin, Vector3(0, 1, 0), RID(), Vector3(), Vector3()) };
+		for (int j = 0; j < 6; ++j) {
+			if (j != i) {
+				server->free(joints[j]);
+			}
+		}
+		if (i >= 4) {
+			server->hinge_joint_set_param(joints[i], Server::HINGE_JOINT_LIMIT_UPPER, 0.2);
+			server->hinge_joint_set_param(joints[i], Server::HINGE_JOINT_LIMIT_LOWER, -0.2);
+		}
+		hung.push_back(body);
+	}
+	// A fan turns on, and a turntable stays level.
+	const RID fan = make_weightless(Vector3(0, 10, 0), 0), table = make_weightless(Vector3(0, 20, 0), 0);
+	const RID hinge = server->joint_create_hinge(fan, Transform(), RID(), Transform());
+	server->hinge_joint_set_flag(hinge, Server::HINGE_JOINT_FLAG_USE_LIMIT, false);
+	server->hinge_joint_set_param(hinge, Server::HINGE_JOINT_MOTOR_TARGET_VELOCITY, 2);
+	server->hinge_joint_set_param(hinge, Server::HINGE_JOINT_MOTOR_MAX_IMPULSE, 100);
+	server->hinge_joint_set_flag(hinge, Server::HINGE_JOINT_FLAG_ENABLE_MOTOR, true);
+	const RID axle = server->joint_create_generic_6dof(table, Transform(), RID(), Transform());
+	server->generic_6dof_joint_set_flag(axle, Vector3::AXIS_Y, Server::G6DOF_JOINT_FLAG_ENABLE_ANGULAR_LIMIT, false);
+	server->body_set_state(table, Server::BODY_STATE_ANGULAR_VELOCITY, Vector3(0, 2, 0));
+	for (int i = 0; i < 240; ++i) {
+		tick();
+		ASSERT_GT(get_transform(table).basis.get_axis(1).y, 0.99) << i;
+	}
+	EXPECT_NEAR(Vector3(server->body_get_state(fan, Server::BODY_STATE_ANGULAR_VELOCITY)).length(), 2, 0.1);
+	EXPECT_NEAR(Vector3(server->body_get_state(table, Server::BODY_STATE_ANGULAR_VELOCITY)).length(), 2, 0.1);
+	for (uint32_t i = 0; i < hung.size(); ++i) {
+		const Transform transform = get_transform(hung[i]);
+		EXPECT_LT(transform.origin.distance_to(Vector3(10 * int(i), 0, 0)), 0.01) << i;
+		EXPECT_GT(transform.basis.get_axis(0).dot(Basis(Vector3(0, 1, 0), 1).get_axis(0)), 0.999) << i;
+	}
+}
+
 TEST_F(BulletServerTest, joints_keep_their_numbers) {
 	const RID a = make_wall(Vector3()), b = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 5, 0));
 	const Transform frame;
@@ -823,6 +878,13 @@ TEST_F(BulletServerTest, joints_keep_their_numbers) {
 		server->slider_joint_set_param(slider, Server::SliderJointParam(i), i * 0.1);
 		EXPECT_FLOAT_EQ(server->slider_joint_get_param(slider, Server::SliderJointParam(i)), i * 0.1) << i;
 	}
+	// As much as editors offer doesn't throw bodies away.
+	const RID lamp = make_body(Server::BODY_MODE_RIGID, box, Vector3(20, 0, 0));
+	const RID pin = server->joint_create_pin(lamp, Vector3(0, 2, 0), RID(), Vector3());
+	server->pin_joint_set_param(pin, Server::PIN_JOINT_DAMPING, 8);
+	EXPECT_EQ(server->pin_joint_get_param(pin, Server::PIN_JOINT_DAMPING), 8);
+	tick(120);
+	EXPECT_LT(get_origin(lamp).distance_to(Vector3(20, 0, 0)), 0.1);
 
 	const Silence silence;
 	Reports reports;

@@ -9,7 +9,8 @@ ConeTwistJointBullet::ConeTwistJointBullet(
 		cone_constraint = new btConeTwistConstraint(
 				*p_body_a->get_bt_rigid_body(), *p_body_b->get_bt_rigid_body(), frame_a, prepare_frame(p_frame_b, p_body_b));
 	} else {
-		cone_constraint = new btConeTwistConstraint(*p_body_a->get_bt_rigid_body(), frame_a);
+		cone_constraint = new btConeTwistConstraint(
+				*p_body_a->get_bt_rigid_body(), btTypedConstraint::getFixedBody(), frame_a, place_frame(frame_a, p_body_a));
 	}
 	setup(cone_constraint, p_body_a, p_body_b);
 }

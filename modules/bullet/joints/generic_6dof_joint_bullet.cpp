@@ -37,6 +37,11 @@ void Generic6DOFJointBullet::_apply_limit(int p_kind, int p_axis) {
 	// An axis is free when the lower limit is above the upper one.
 	six_dof_constraint->setLimit(
 			p_kind * 3 + p_axis, is_limited ? limits_lower[p_kind][p_axis] : 0, is_limited ? limits_upper[p_kind][p_axis] : -1);
+	const auto is_locked = [this](int p_other) {
+		return flags[p_other][1] && limits_lower[1][p_other] == 0 && limits_upper[1][p_other] == 0;
+	};
+	// The second angle in the order ends at 90 degrees. An axis that is locked takes that place, which changes no angle.
+	six_dof_constraint->setRotationOrder(is_locked(0) ? RO_YXZ : is_locked(2) ? RO_XZY : RO_XYZ);
 }
 
 btScalar *Generic6DOFJointBullet::_find_value(int p_axis, int p_param) const {

@@ -9,7 +9,8 @@ HingeJointBullet::HingeJointBullet(
 		hinge_constraint = new btHingeConstraint(
 				*p_body_a->get_bt_rigid_body(), *p_body_b->get_bt_rigid_body(), frame_a, prepare_frame(p_frame_b, p_body_b));
 	} else {
-		hinge_constraint = new btHingeConstraint(*p_body_a->get_bt_rigid_body(), frame_a);
+		hinge_constraint = new btHingeConstraint(
+				*p_body_a->get_bt_rigid_body(), btTypedConstraint::getFixedBody(), frame_a, place_frame(frame_a, p_body_a));
 	}
 	setup(hinge_constraint, p_body_a, p_body_b);
 }
@@ -24,14 +25,23 @@ HingeJointBullet::HingeJointBullet(RigidBodyBullet *p_body_a, const Vector3 &p_p
 				to_bullet(p_pivot_b * scale_b), axis_a, to_bullet(p_axis_b * scale_b));
 	} else {
 		hinge_constraint = new btHingeConstraint(*p_body_a->get_bt_rigid_body(), pivot_a, axis_a);
+		hinge_constraint->getBFrame() = place_frame(hinge_constraint->getAFrame(), p_body_a);
 	}
 	setup(hinge_constraint, p_body_a, p_body_b);
+}
+
+// A whole turn is no limit, but Bullet's motor would stop at its ends. Bullet takes a limit for none when the ends are the other way round.
+static void _swap_ends_of_whole_turn(real_t &r_low, real_t &r_high) {
+	if (Math::abs(r_high - r_low) > real_t(2 * Math_PI - 0.001)) {
+		SWAP(r_low, r_high);
+	}
 }
 
 void HingeJointBullet::set_param(PhysicsServer::HingeJointParam p_param, real_t p_value) {
 	btHingeConstraint &hinge = *hinge_constraint;
 	real_t low = hinge.getLowerLimit(), high = hinge.getUpperLimit(), softness = hinge.getLimitSoftness(),
 		   bias = hinge.getLimitBiasFactor(), relaxation = hinge.getLimitRelaxationFactor();
+	_swap_ends_of_whole_turn(low, high);
 	switch (p_param) {
 		case PhysicsServer::HINGE_JOINT_LIMIT_UPPER: high = p_value; break;
 		case PhysicsServer::HINGE_JOINT_LIMIT_LOWER: low = p_value; break;
@@ -42,16 +52,19 @@ void HingeJointBullet::set_param(PhysicsServer::HingeJointParam p_param, real_t 
 		case PhysicsServer::HINGE_JOINT_MOTOR_MAX_IMPULSE: hinge.setMaxMotorImpulse(p_value); return;
 		default: WARN_DEPRECATED_ONCE("HingeJointBullet::set_param", "The HingeJoint parameter ", p_param); return;
 	}
+	_swap_ends_of_whole_turn(low, high);
 	hinge.setLimit(low, high, softness, bias, relaxation);
 }
 
 real_t HingeJointBullet::get_param(PhysicsServer::HingeJointParam p_param) const {
 	// Bullet forgot the qualifier of some of these.
 	btHingeConstraint &hinge = *hinge_constraint;
+	real_t low = hinge.getLowerLimit(), high = hinge.getUpperLimit();
+	_swap_ends_of_whole_turn(low, high);
 	switch (p_param) {
 		case PhysicsServer::HINGE_JOINT_BIAS: return 0;
-		case PhysicsServer::HINGE_JOINT_LIMIT_UPPER: return hinge.getUpperLimit();
-		case PhysicsServer::HINGE_JOINT_LIMIT_LOWER: return hinge.getLowerLimit();
+		case PhysicsServer::HINGE_JOINT_LIMIT_UPPER: return high;
+		case PhysicsServer::HINGE_JOINT_LIMIT_LOWER: return low;
 		case PhysicsServer::HINGE_JOINT_LIMIT_BIAS: return hinge.getLimitBiasFactor();
 		case PhysicsServer::HINGE_JOINT_LIMIT_SOFTNESS: return hinge.getLimitSoftness();
 		case PhysicsServer::HINGE_JOINT_LIMIT_RELAXATION: return hinge.getLimitRelaxationFactor();
@@ -66,7 +79,7 @@ void HingeJointBullet::set_flag(PhysicsServer::HingeJointFlag p_flag, bool p_ena
 		hinge_constraint->enableMotor(p_enabled);
 	} else if (p_flag == PhysicsServer::HINGE_JOINT_FLAG_USE_LIMIT && !p_enabled) {
 		// Whoever wants limits again sets them again.
-		hinge_constraint->setLimit(-Math_PI, Math_PI);
+		hinge_constraint->setLimit(Math_PI, -Math_PI);
 	}
 }
 

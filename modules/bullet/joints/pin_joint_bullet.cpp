@@ -15,7 +15,10 @@ PinJointBullet::PinJointBullet(RigidBodyBullet *p_body_a, const Vector3 &p_pos_a
 void PinJointBullet::set_param(PhysicsServer::PinJointParam p_param, real_t p_value) {
 	switch (p_param) {
 		case PhysicsServer::PIN_JOINT_BIAS: p2p_constraint->m_setting.m_tau = p_value; break;
-		case PhysicsServer::PIN_JOINT_DAMPING: p2p_constraint->m_setting.m_damping = p_value; break;
+		case PhysicsServer::PIN_JOINT_DAMPING:
+			damping = p_value;
+			p2p_constraint->m_setting.m_damping = MIN(damping, MAX_CORRECTED_SHARE);
+			break;
 		case PhysicsServer::PIN_JOINT_IMPULSE_CLAMP: p2p_constraint->m_setting.m_impulseClamp = p_value; break;
 		default: break;
 	}
@@ -24,7 +27,7 @@ void PinJointBullet::set_param(PhysicsServer::PinJointParam p_param, real_t p_va
 real_t PinJointBullet::get_param(PhysicsServer::PinJointParam p_param) const {
 	switch (p_param) {
 		case PhysicsServer::PIN_JOINT_BIAS: return p2p_constraint->m_setting.m_tau;
-		case PhysicsServer::PIN_JOINT_DAMPING: return p2p_constraint->m_setting.m_damping;
+		case PhysicsServer::PIN_JOINT_DAMPING: return damping;
 		case PhysicsServer::PIN_JOINT_IMPULSE_CLAMP: return p2p_constraint->m_setting.m_impulseClamp;
 		default: WARN_DEPRECATED_ONCE("PinJointBullet::get_param", "The parameter ", p_param); return 0;
 	}

@@ -7,6 +7,8 @@
 
 class PinJointBullet : public JointBullet {
 	btPoint2PointConstraint *p2p_constraint;
+	// As it was set.
+	real_t damping = 1;
 
 public:
 	PinJointBullet(RigidBodyBullet *p_body_a, const Vector3 &p_pos_a, RigidBodyBullet *p_body_b, const Vector3 &p_pos_b);

@@ -7,6 +7,10 @@
 
 class SliderJointBullet : public JointBullet {
 	btSliderConstraint *slider_constraint;
+	// As it was set: Bullet may have less.
+	real_t softness[PhysicsServer::SLIDER_JOINT_MAX];
+
+	void _apply_softness(PhysicsServer::SliderJointParam p_param, real_t p_bounce);
 
 public:
 	SliderJointBullet(RigidBodyBullet *p_body_a, const Transform &p_frame_a, RigidBodyBullet *p_body_b, const Transform &p_frame_b);
