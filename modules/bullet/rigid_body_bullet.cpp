@@ -59,15 +59,21 @@ RigidBodyBullet::~RigidBodyBullet() {
 
 // Modes.
 
+static bool _is_dynamic(PhysicsServer::BodyMode p_mode) {
+	return p_mode == PhysicsServer::BODY_MODE_RIGID || p_mode == PhysicsServer::BODY_MODE_CHARACTER;
+}
+
 void RigidBodyBullet::set_mode(PhysicsServer::BodyMode p_mode) {
 	const SpaceLock lock(space);
 	FAIL_INDEX(p_mode, PhysicsServer::BODY_MODE_CHARACTER + 1);
-	can_integrate_forces = false;
+	// Bodies that stay in motion keep it.
+	const bool goes_on = _is_dynamic(mode) && _is_dynamic(p_mode);
+	can_integrate_forces &= goes_on;
 	has_motion_velocity = false;
 	kinematic_utilities.reset();
 	mode = p_mode;
 	_reload_axis_lock();
-	if (mode == PhysicsServer::BODY_MODE_RIGID || mode == PhysicsServer::BODY_MODE_CHARACTER) {
+	if (_is_dynamic(mode)) {
 		_internal_set_mass(mass == 0 ? 1 : mass);
 		area_overrides_dirty = true;
 	} else {
@@ -76,8 +82,10 @@ void RigidBodyBullet::set_mode(PhysicsServer::BodyMode p_mode) {
 			kinematic_utilities = std::make_unique<KinematicUtilities>(this);
 		}
 	}
-	bt_body->setAngularVelocity(btVector3(0, 0, 0));
-	bt_body->setLinearVelocity(btVector3(0, 0, 0));
+	if (!goes_on) {
+		bt_body->setAngularVelocity(btVector3(0, 0, 0));
+		bt_body->setLinearVelocity(btVector3(0, 0, 0));
+	}
 	_update_surface_velocity();
 }
 
@@ -99,7 +107,7 @@ btVector3 RigidBodyBullet::_get_inertia(btScalar p_mass) const {
 void RigidBodyBullet::_internal_set_mass(real_t p_mass) {
 	constexpr int MODE_FLAGS =
 			btCollisionObject::CF_STATIC_OBJECT | btCollisionObject::CF_KINEMATIC_OBJECT | btCollisionObject::CF_CHARACTER_OBJECT;
-	const bool is_dynamic = mode == PhysicsServer::BODY_MODE_RIGID || mode == PhysicsServer::BODY_MODE_CHARACTER;
+	const bool is_dynamic = _is_dynamic(mode);
 	if (is_dynamic != (p_mass != 0)) {
 		return;
 	}
@@ -660,5 +668,6 @@ void RigidBodyBullet::reload_space_override_modificator() {
 	if (!(bt_body->getGravity() == previous_gravity)) {
 		wake_from_rest();
 	}
-	bt_body->setDamping(_get_bullet_damping(total_linear_damp), _get_bullet_damping(total_angular_damp));
+	// Who sets an angular damping of 1 wants a body that doesn't turn.
+	bt_body->setDamping(_get_bullet_damping(total_linear_damp), total_angular_damp);
 }

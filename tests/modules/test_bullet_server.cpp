@@ -257,6 +257,24 @@ TEST_P(BothPhysicsServersTest, strong_damping_slows_bodies_down) {
 	}
 }
 
+TEST_F(BulletServerTest, characters_fly_on) {
+	const RID body = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 100, 0));
+	server->body_set_state(body, Server::BODY_STATE_LINEAR_VELOCITY, Vector3(3, 0, 0));
+	for (const Server::BodyMode mode : { Server::BODY_MODE_RIGID, Server::BODY_MODE_CHARACTER, Server::BODY_MODE_RIGID }) {
+		tick(10);
+		server->body_set_mode(body, mode);
+		EXPECT_EQ(get_velocity(body).x, 3);
+	}
+	server->body_set_mode(body, Server::BODY_MODE_STATIC);
+	server->body_set_mode(body, Server::BODY_MODE_RIGID);
+	EXPECT_EQ(get_velocity(body), Vector3());
+	// A column.
+	server->body_set_param(body, Server::BODY_PARAM_ANGULAR_DAMP, 1);
+	server->body_set_state(body, Server::BODY_STATE_ANGULAR_VELOCITY, Vector3(3, 0, 0));
+	tick(2);
+	EXPECT_EQ(Vector3(server->body_get_state(body, Server::BODY_STATE_ANGULAR_VELOCITY)), Vector3());
+}
+
 TEST_P(BothPhysicsServersTest, bodies_that_never_tire_sleep_when_told) {
 	make_wall(Vector3());
 	const RID crate = make_body(Server::BODY_MODE_RIGID, box, Vector3(0, 3, 0));
