@@ -36,6 +36,10 @@ struct btSoftBodyWorldInfo;
 
 class SpaceBullet : public RIDBullet {
 public:
+	// How deep swept shapes go into what stops them, in metres. With Bullet's own 0.04 small ones pass through thin walls; it finds the
+	// place to a millimetre.
+	static constexpr btScalar SWEEP_DEPTH = 0.002f;
+
 	// The deepest penetration that a recovery found.
 	struct RecoverResult {
 		bool has_penetration = false;

@@ -288,8 +288,7 @@ bool SpaceBullet::test_body_motion(RigidBodyBullet *p_body, const Transform &p_f
 		TarvoKinClosestConvexResultCallback hit(from.getOrigin(), to.getOrigin(), p_body, p_infinite_inertia);
 		hit.m_collisionFilterGroup = int(p_body->get_collision_layer());
 		hit.m_collisionFilterMask = int(p_body->get_collision_mask());
-		dynamics_world->convexSweepTest(
-				static_cast<const btConvexShape *>(shape), from, to, hit, dynamics_world->getDispatchInfo().m_allowedCcdPenetration);
+		dynamics_world->convexSweepTest(static_cast<const btConvexShape *>(shape), from, to, hit, SWEEP_DEPTH);
 		if (hit.hasHit()) {
 			motion *= hit.m_closestHitFraction;
 		}

@@ -133,8 +133,7 @@ bool BulletPhysicsDirectSpaceState::cast_motion(const RID &p_shape, const Transf
 	}
 	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
 	TarvoClosestConvexResultCallback hit(filter, from.getOrigin(), to.getOrigin());
-	const btDiscreteDynamicsWorld *world = space->get_dynamics_world();
-	world->convexSweepTest(bt_shape.get(), from, to, hit, world->getDispatchInfo().m_allowedCcdPenetration);
+	space->get_dynamics_world()->convexSweepTest(bt_shape.get(), from, to, hit, SpaceBullet::SWEEP_DEPTH);
 	if (!hit.hasHit()) {
 		return true;
 	}

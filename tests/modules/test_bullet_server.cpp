@@ -559,6 +559,18 @@ TEST_P(BothPhysicsServersTest, bodies_find_out_how_far_they_can_go) {
 	// Out of what it is in.
 	ASSERT_TRUE(server->body_test_motion(body, Transform(Basis(), Vector3(2.1, 0, 0)), Vector3(), true, &result));
 	EXPECT_NEAR(result.motion.x, -0.1, 0.02);
+	// Small things stop, too.
+	const PoolVector<Vector3> triangles = PoolVector3Array{ Vector3(0, -9, -9), Vector3(0, -9, 9), Vector3(0, 9, 0) };
+	const RID paper = make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_CONCAVE_POLYGON, triangles), Vector3(-20, 0, 0));
+	const RID pellet = make_body(Server::BODY_MODE_KINEMATIC, make_shape(Server::SHAPE_SPHERE, 0.01), Vector3());
+	for (const int side : { 1, -1 }) {
+		ASSERT_TRUE(
+				server->body_test_motion(pellet, Transform(Basis(), Vector3(-20 + side, 0, 0)), Vector3(-2 * side, 0, 0), true, &result));
+		EXPECT_EQ(result.collider, paper);
+		EXPECT_GT(result.motion.x * -side, 0.95);
+		EXPECT_LT(result.motion.x * -side, 1);
+	}
+	server->free(pellet);
 	// Two floors side by side push no further than one.
 	make_wall(Vector3(20, 0, 0));
 	make_wall(Vector3(22, 0, 0));
