@@ -277,12 +277,13 @@ void CanvasItem::_update_callback() {
 			VisualServer::get_singleton()->canvas_item_clear(item_rid);
 		}
 		if (is_shown) {
+			// What is asked for while the item is drawn comes to nothing, also when another call was waiting beside this one.
+			redraw.begin();
 			_draw_item(guard);
 		}
 	}
 	if (guard) {
 		drawing = false;
-		// What is asked for while the item is drawn comes to nothing.
 		redraw.end();
 	}
 }

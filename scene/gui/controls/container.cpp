@@ -42,6 +42,8 @@ void Container::_sort_children() {
 		return;
 	}
 	const ObjectGuard guard(this);
+	// Placing children asks for nothing more, also when another call was waiting beside this one.
+	sorting.begin();
 	notification(NOTIFICATION_SORT_CHILDREN);
 	if (guard) {
 		emit_signal(names().sort_children);

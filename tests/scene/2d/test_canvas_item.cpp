@@ -105,9 +105,10 @@ TEST_F(CanvasItems, AreDrawnOnceWhenTheyAreSeen) {
 	stage.step();
 	EXPECT_EQ(item->told, "enter canvas, enter tree, visibility, draw, ");
 	item->told = "";
+	item->update();
 	item->set_as_toplevel(true);
 	stage.step();
-	EXPECT_EQ(item->told, "exit canvas, enter canvas, draw, ");
+	EXPECT_EQ(item->told, "exit canvas, enter canvas, draw, draw, ");
 	item->told = "";
 	item->hide();
 	item->update();

@@ -99,6 +99,14 @@ TEST(Control, AnnouncesItsMinimumSize) {
 	leaf->set_custom_minimum_size(Size2(95, 40));
 	stage.message_queue.flush();
 	EXPECT_EQ(panel->get_size(), Size2(95, 40));
+
+	// Handlers that ask for another pass don't get one, also when two were on their way.
+	sorts->take();
+	panel->connect("sort_children", panel, "queue_sort");
+	panel->queue_sort();
+	panel->notification(Node::NOTIFICATION_ENTER_TREE);
+	stage.message_queue.flush();
+	EXPECT_LE(sorts->take(), 3);
 }
 
 TEST(Container, FitsChildrenByTheirFlags) {
