@@ -185,6 +185,7 @@ Transform2D Camera2D::get_camera_transform() {
 		first_update = false;
 		camera_position = global_transform.get_origin();
 		smoothed_position = camera_position;
+		view_rotation = 0;
 	} else {
 		_follow_node(global_transform.get_origin(), screen);
 		if (limit_smoothed) {
@@ -197,8 +198,11 @@ Transform2D Camera2D::get_camera_transform() {
 	}
 
 	const float angle = global_transform.get_rotation();
+	// A mirrored node may as well be turned by half a turn more and mirrored the other way.
+	const bool is_upside_down = global_transform.basis_determinant() < 0 && std::cos(angle - view_rotation) < 0;
+	view_rotation = is_upside_down ? angle + float(Math_PI) : angle;
 	if (rotating) {
-		half_view = half_view.rotated(angle);
+		half_view = half_view.rotated(view_rotation);
 	}
 	// The limits take no notice of the rotation. Where a view is wider than they are, the right and the top one hold.
 	Vector2 position = smoothed_position - half_view;
@@ -212,7 +216,7 @@ Transform2D Camera2D::get_camera_transform() {
 	Transform2D transform;
 	transform.scale_basis(zoom);
 	if (rotating) {
-		transform.set_rotation(angle);
+		transform.set_rotation(view_rotation);
 	}
 	transform.set_origin(position);
 	return transform.affine_inverse();
@@ -338,6 +342,10 @@ void Camera2D::set_enable_follow_smoothing(bool p_enabled) {
 	if (p_enabled != smoothing_enabled) {
 		smoothing_enabled = p_enabled;
 		_apply_process_mode();
+		if (!smoothing_enabled && is_inside_tree()) {
+			// The view catches up as after a movement. What a soft camera was told was never read, so it would hear of no other.
+			_queue_transform_change();
+		}
 	}
 }
 

@@ -28,6 +28,8 @@ private:
 	// What the view follows, before and after smoothing; in the world.
 	Vector2 camera_position;
 	Vector2 smoothed_position;
+	// By which the last view would be turned, in radians. A node that is flipped keeps it the same way up.
+	float view_rotation = 0;
 	// The next update jumps to the node.
 	bool first_update = true;
 	// May dangle; the id tells.

@@ -94,6 +94,13 @@ TEST_F(Cameras, FollowSoftly) {
 	camera->reset_smoothing();
 	EXPECT_EQ(get_corner(), Vector2(850, -40));
 
+	move_to(Vector2(800, 0));
+	camera->set_enable_follow_smoothing(false);
+	stage.step();
+	EXPECT_EQ(get_corner(), Vector2(750, -40));
+	EXPECT_EQ(move_to(Vector2(900, 0)), Vector2(850, -40));
+	camera->set_enable_follow_smoothing(true);
+
 	// One that has just come begins at its node, which may still be moved before and after a change of the view.
 	viewport->remove_child(camera);
 	viewport->add_child(camera);
@@ -101,6 +108,18 @@ TEST_F(Cameras, FollowSoftly) {
 	camera->set_offset(Vector2(1, 0));
 	EXPECT_EQ(get_corner(), Vector2(451, -40));
 	EXPECT_EQ(move_to(Vector2(100, 0)), Vector2(51, -40));
+}
+
+TEST_F(Cameras, StayTheSameWayUpWhenTheirNodeIsFlipped) {
+	camera->set_rotating(true);
+	for (int degrees = 0; degrees < 360; degrees += 40) {
+		camera->set_rotation_degrees(degrees);
+		for (const Vector2 scale : { Vector2(-1, 1), Vector2(1, 1), Vector2(3, -0.5) }) {
+			camera->set_scale(scale);
+			stage.step();
+			EXPECT_NEAR(std::cos(viewport->get_canvas_transform().get_rotation() + camera->get_rotation()), 1, 1e-5) << degrees;
+		}
+	}
 }
 
 TEST_F(Cameras, LeaveTheViewToTheOneThatCameBeforeTheyWent) {
