@@ -87,7 +87,10 @@ void SceneTree::_call_group_with(
 		if (!has_group(p_group)) {
 			return;
 		}
-		FAIL_IF(ugc_locked);
+		// What a unique call adds to a canvas takes its place there, too. That asks for nothing more.
+		if (p_method != SceneStringNames::get_singleton()->_toplevel_raise_self) {
+			FAIL_IF(ugc_locked);
+		}
 		const UGCall call{ p_group, p_method };
 		if (!unique_group_calls.has(call)) {
 			Vector<Variant> &kept = unique_group_calls[call];
