@@ -97,6 +97,13 @@ func run():
 	yield(wait(60), "completed")
 	var way = door.translation - post.translation
 	print("door: %.1f from its post, turned %s, level %s" % [way.length(), abs(way.z) > 0.2, abs(way.y) < 0.1])
+	# Numbers alone are no limit.
+	hinge.set("angular_limit/upper", 5)
+	hinge.set("angular_limit/lower", -5)
+	for is_limited in [false, true]:
+		hinge.set("angular_limit/enable", is_limited)
+		yield(wait(60), "completed")
+		print("  limited ", is_limited, ", opens wide ", abs(door.translation.z) > 0.2)
 
 	for i in range(2):
 		var gate = add_body(Area, make_box(Vector3(1, 1, 1)), Vector3(50 + i * 0.5, 0, 0))

@@ -53,9 +53,7 @@ RID Generic6DOFJoint::_build_joint(const PhysicsBody *p_body_a, const PhysicsBod
 			p_body_a->get_rid(), _get_frame(p_body_a), p_body_b ? p_body_b->get_rid() : RID(), _get_frame(p_body_b));
 	for (int axis = 0; built.is_valid() && axis < 3; ++axis) {
 		for (int i = 0; i < PARAM_MAX; ++i) {
-			static_assert(int(PARAM_ANGULAR_MOTOR_FORCE_LIMIT) == int(PhysicsServer::G6DOF_JOINT_ANGULAR_MOTOR_FORCE_LIMIT));
-			server()->generic_6dof_joint_set_param(
-					built, Vector3::Axis(axis), PhysicsServer::G6DOFJointAxisParam(i), axes[axis].param_values[i]);
+			_send_param(built, Vector3::Axis(axis), Param(i));
 		}
 		for (int i = 0; i < FLAG_MAX; ++i) {
 			static_assert(int(FLAG_ENABLE_LINEAR_MOTOR) == int(PhysicsServer::G6DOF_JOINT_FLAG_ENABLE_LINEAR_MOTOR));
@@ -66,11 +64,27 @@ RID Generic6DOFJoint::_build_joint(const PhysicsBody *p_body_a, const PhysicsBod
 	return built;
 }
 
+void Generic6DOFJoint::_send_param(const RID &p_joint, Vector3::Axis p_axis, Param p_param) const {
+	static_assert(int(PARAM_ANGULAR_MOTOR_FORCE_LIMIT) == int(PhysicsServer::G6DOF_JOINT_ANGULAR_MOTOR_FORCE_LIMIT));
+	int param = p_param;
+	float value = axes[p_axis].param_values[p_param];
+	if (is_mirrored()) {
+		switch (p_param) {
+			case PARAM_LINEAR_LOWER_LIMIT:
+			case PARAM_LINEAR_UPPER_LIMIT: param = PARAM_LINEAR_LOWER_LIMIT + PARAM_LINEAR_UPPER_LIMIT - p_param; [[fallthrough]];
+			case PARAM_LINEAR_MOTOR_TARGET_VELOCITY:
+			case PARAM_LINEAR_SPRING_EQUILIBRIUM_POINT: value = -value; break;
+			default: break;
+		}
+	}
+	server()->generic_6dof_joint_set_param(p_joint, p_axis, PhysicsServer::G6DOFJointAxisParam(param), value);
+}
+
 void Generic6DOFJoint::_set_param(Vector3::Axis p_axis, Param p_param, float p_value) {
 	FAIL_INDEX(p_param, PARAM_MAX);
 	axes[p_axis].param_values[p_param] = p_value;
 	if (get_joint().is_valid()) {
-		server()->generic_6dof_joint_set_param(get_joint(), p_axis, PhysicsServer::G6DOFJointAxisParam(p_param), p_value);
+		_send_param(get_joint(), p_axis, p_param);
 	}
 }
 

@@ -51,6 +51,7 @@ private:
 	};
 	AxisSettings axes[3];
 
+	void _send_param(const RID &p_joint, Vector3::Axis p_axis, Param p_param) const;
 	void _set_param(Vector3::Axis p_axis, Param p_param, float p_value);
 	float _get_param(Vector3::Axis p_axis, Param p_param) const;
 	void _set_flag(Vector3::Axis p_axis, Flag p_flag, bool p_enabled);

@@ -57,6 +57,7 @@ void Joint::_update_joint(bool p_comes_back) {
 		mounts[0] = _make_mount(body_a);
 		mounts[1] = _make_mount(body_b);
 	}
+	mirrored = _get_place(body_a ? body_a : body_b).basis.determinant() < 0;
 	joint = body_a ? _build_joint(body_a, body_b) : _build_joint(body_b, nullptr);
 	FAIL_IF(!joint.is_valid(), "Failed to configure the joint.");
 	server()->joint_set_solver_priority(joint, solver_priority);
@@ -77,14 +78,20 @@ Joint::Mount Joint::_make_mount(const PhysicsBody *p_body) const {
 	if (!p_body) {
 		return Mount();
 	}
-	return { p_body->get_instance_id(), (p_body->get_global_transform().affine_inverse() * get_global_transform()).orthonormalized() };
+	return { p_body->get_instance_id(), p_body->get_global_transform().affine_inverse() * get_global_transform() };
+}
+
+Transform Joint::_get_place(const PhysicsBody *p_body) const {
+	if (!p_body) {
+		return get_global_transform();
+	}
+	return p_body->get_global_transform() * mounts[p_body->get_instance_id() == mounts[0].body ? 0 : 1].place;
 }
 
 Transform Joint::_get_frame(const PhysicsBody *p_body) const {
-	if (!p_body) {
-		return get_global_transform().orthonormalized();
-	}
-	return mounts[p_body->get_instance_id() == mounts[0].body ? 0 : 1].frame;
+	Transform place = _get_place(p_body).orthonormalized();
+	place.basis *= place.basis.determinant() < 0 ? -1 : 1;
+	return p_body ? p_body->get_global_transform().affine_inverse() * place : place;
 }
 
 void Joint::_set_node(NodePath &r_path, const NodePath &p_node) {
@@ -170,22 +177,29 @@ void PinJoint::_bind_methods() {
 RID HingeJoint::_build_joint(const PhysicsBody *p_body_a, const PhysicsBody *p_body_b) {
 	const RID built = server()->joint_create_hinge(
 			p_body_a->get_rid(), _get_frame(p_body_a), p_body_b ? p_body_b->get_rid() : RID(), _get_frame(p_body_b));
-	for (int i = 0; built.is_valid() && i < PARAM_MAX; ++i) {
-		static_assert(int(PARAM_MOTOR_MAX_IMPULSE) == int(PhysicsServer::HINGE_JOINT_MOTOR_MAX_IMPULSE));
-		server()->hinge_joint_set_param(built, PhysicsServer::HingeJointParam(i), param_values[i]);
-	}
-	for (int i = 0; built.is_valid() && i < FLAG_MAX; ++i) {
-		static_assert(int(FLAG_ENABLE_MOTOR) == int(PhysicsServer::HINGE_JOINT_FLAG_ENABLE_MOTOR));
-		server()->hinge_joint_set_flag(built, PhysicsServer::HingeJointFlag(i), flag_values[i]);
+	if (built.is_valid()) {
+		_send_settings(built);
 	}
 	return built;
+}
+
+// All of them, the flags last: Bullet takes a limit's numbers for the wish to have it, and forgets them without.
+void HingeJoint::_send_settings(const RID &p_joint) const {
+	for (int i = 0; i < PARAM_MAX; ++i) {
+		static_assert(int(PARAM_MOTOR_MAX_IMPULSE) == int(PhysicsServer::HINGE_JOINT_MOTOR_MAX_IMPULSE));
+		server()->hinge_joint_set_param(p_joint, PhysicsServer::HingeJointParam(i), param_values[i]);
+	}
+	for (int i = 0; i < FLAG_MAX; ++i) {
+		static_assert(int(FLAG_ENABLE_MOTOR) == int(PhysicsServer::HINGE_JOINT_FLAG_ENABLE_MOTOR));
+		server()->hinge_joint_set_flag(p_joint, PhysicsServer::HingeJointFlag(i), flag_values[i]);
+	}
 }
 
 void HingeJoint::set_param(Param p_param, float p_value) {
 	FAIL_INDEX(p_param, PARAM_MAX);
 	param_values[p_param] = p_value;
 	if (get_joint().is_valid()) {
-		server()->hinge_joint_set_param(get_joint(), PhysicsServer::HingeJointParam(p_param), p_value);
+		_send_settings(get_joint());
 	}
 }
 
@@ -198,7 +212,7 @@ void HingeJoint::set_flag(Flag p_flag, bool p_enabled) {
 	FAIL_INDEX(p_flag, FLAG_MAX);
 	flag_values[p_flag] = p_enabled;
 	if (get_joint().is_valid()) {
-		server()->hinge_joint_set_flag(get_joint(), PhysicsServer::HingeJointFlag(p_flag), p_enabled);
+		_send_settings(get_joint());
 	}
 }
 
@@ -253,17 +267,24 @@ RID SliderJoint::_build_joint(const PhysicsBody *p_body_a, const PhysicsBody *p_
 	const RID built = server()->joint_create_slider(
 			p_body_a->get_rid(), _get_frame(p_body_a), p_body_b ? p_body_b->get_rid() : RID(), _get_frame(p_body_b));
 	for (int i = 0; built.is_valid() && i < PARAM_MAX; ++i) {
-		static_assert(int(PARAM_MAX) == int(PhysicsServer::SLIDER_JOINT_MAX));
-		server()->slider_joint_set_param(built, PhysicsServer::SliderJointParam(i), param_values[i]);
+		_send_param(built, Param(i));
 	}
 	return built;
+}
+
+void SliderJoint::_send_param(const RID &p_joint, Param p_param) const {
+	static_assert(int(PARAM_MAX) == int(PhysicsServer::SLIDER_JOINT_MAX));
+	const bool is_turned_round = is_mirrored() && (p_param == PARAM_LINEAR_LIMIT_UPPER || p_param == PARAM_LINEAR_LIMIT_LOWER);
+	const int param = is_turned_round ? PARAM_LINEAR_LIMIT_UPPER + PARAM_LINEAR_LIMIT_LOWER - p_param : p_param;
+	server()->slider_joint_set_param(
+			p_joint, PhysicsServer::SliderJointParam(param), is_turned_round ? -param_values[p_param] : param_values[p_param]);
 }
 
 void SliderJoint::set_param(Param p_param, float p_value) {
 	FAIL_INDEX(p_param, PARAM_MAX);
 	param_values[p_param] = p_value;
 	if (get_joint().is_valid()) {
-		server()->slider_joint_set_param(get_joint(), PhysicsServer::SliderJointParam(p_param), p_value);
+		_send_param(get_joint(), p_param);
 	}
 }
 

@@ -17,9 +17,10 @@ class Joint : public Spatial {
 	// Where the joint was on each body when it was made last.
 	struct Mount {
 		ObjectID body = 0;
-		Transform frame;
+		Transform place;
 	};
 	Mount mounts[2];
+	bool mirrored = false;
 	bool was_ready = false;
 	NodePath node_a;
 	NodePath node_b;
@@ -30,6 +31,7 @@ class Joint : public Spatial {
 	void _disconnect_body_signals();
 	void _free_joint();
 	Mount _make_mount(const PhysicsBody *p_body) const;
+	Transform _get_place(const PhysicsBody *p_body) const;
 	void _update_joint(bool p_comes_back = false);
 	void _set_node(NodePath &r_path, const NodePath &p_node);
 
@@ -38,8 +40,10 @@ protected:
 	void _notification(int p_what);
 
 	RID get_joint() const { return joint; }
-	// Where the joint is on a body, or in the world without one.
+	// Where the joint is on a body, or in the world without one. The server's frames have no scale in the world and are never mirrored:
+	// those of a mirrored joint have all its axes turned round. Angles stay the same by that; what is measured along an axis is negated.
 	Transform _get_frame(const PhysicsBody *p_body) const;
+	bool is_mirrored() const { return mirrored; }
 	// With all settings. Without body B the world takes its place. Invalid when the server refused.
 	virtual RID _build_joint(const PhysicsBody *p_body_a, const PhysicsBody *p_body_b) = 0;
 
@@ -106,6 +110,8 @@ private:
 	float param_values[PARAM_MAX] = { 0.3f, Math_PI / 2, -Math_PI / 2, 0.3f, 0.9f, 1, 1, 1 };
 	bool flag_values[FLAG_MAX] = {};
 
+	void _send_settings(const RID &p_joint) const;
+
 protected:
 	static void _bind_methods();
 	RID _build_joint(const PhysicsBody *p_body_a, const PhysicsBody *p_body_b) override;
@@ -155,6 +161,8 @@ public:
 
 private:
 	float param_values[PARAM_MAX] = { 1, -1, 1, 0.7f, 1, 1, 0.7f, 0, 1, 0.7f, 1, 0, 0, 1, 0.7f, 0, 1, 0.7f, 1, 1, 0.7f, 1 };
+
+	void _send_param(const RID &p_joint, Param p_param) const;
 
 protected:
 	static void _bind_methods();

@@ -32,6 +32,37 @@ func wait(frames):
 func are_joined(body):
 	return body.get_signal_connection_list("tree_exiting").size()
 
+# Where a body gets that hangs on a turned wall and is pushed along and about each axis.
+func push(kind, settings, size, wall_size):
+	var room = Spatial.new()
+	room.scale = size
+	add(room)
+	var wall = add(StaticBody.new(), room)
+	wall.rotation_degrees = Vector3(10, 50, 30)
+	wall.scale = wall_size
+	var body = add(RigidBody.new(), room)
+	body.gravity_scale = 0
+	body.can_sleep = false
+	var joint = kind.new()
+	joint.rotation_degrees = Vector3(20, 30, 40)
+	for name in settings:
+		joint.set(name, settings[name])
+	add(joint, room)
+	joint.set_node_a(wall.get_path())
+	joint.set_node_b(body.get_path())
+	var places = []
+	for i in range(6):
+		var way = Vector3()
+		way[i % 3] = 2 if i < 3 else -2
+		for _j in range(30):
+			body.linear_velocity = size * way
+			body.angular_velocity = size * way * size.x * size.y * size.z
+			yield(self, "physics_frame")
+		var place = room.transform.affine_inverse() * body.global_transform
+		places += [place.origin, place.basis.x, place.basis.y]
+	room.free()
+	return places
+
 func _init():
 	yield(self, "idle_frame")
 	print("settings")
@@ -99,6 +130,20 @@ func _init():
 	for i in range(kinds.size()):
 		print(names[i], " falls ", bodies[i].translation.y < 8.5)
 	print("world falls ", on_world.translation.y < 8.5)
+
+	print("in a mirrored room, on a stretched wall")
+	var one_sided = {
+		HingeJoint: {"angular_limit/enable": true, "angular_limit/upper": 60, "angular_limit/lower": -5},
+		SliderJoint: {"linear_limit/upper_distance": 1, "linear_limit/lower_distance": -0.2, "angular_limit/upper_angle": 50},
+		Generic6DOFJoint: {"linear_limit_z/upper_distance": 1, "angular_limit_y/upper_angle": 50},
+	}
+	for kind in one_sided:
+		var places = yield(push(kind, one_sided[kind], Vector3(1, 1, 1), Vector3(1, 1, 1)), "completed")
+		var others = yield(push(kind, one_sided[kind], Vector3(1, -1, 1), Vector3(3, 0.5, 1)), "completed")
+		var difference = 0
+		for i in range(places.size()):
+			difference = max(difference, places[i].distance_to(others[i]))
+		print("same ", difference < 0.01)
 
 	print("ray")
 	var wall = StaticBody.new()
