@@ -65,19 +65,19 @@ public:
 	RigidCollisionObjectBullet *get_rigid_collision_object(RID p_object) const;
 
 	// A record is found, reported when it doesn't exist, and answers.
-#define ANSWER_send(m_record, m_owner, m_result, m_name, m_parameters, m_answer)                                                           \
+#define ANSWER_change(m_record, m_owner, m_result, m_name, m_parameters, m_answer)                                                         \
 	m_result m_name m_parameters override {                                                                                                \
 		auto *m_record = m_owner.get(p_##m_record);                                                                                        \
 		FAIL_IF(!m_record);                                                                                                                \
 		m_answer;                                                                                                                          \
 	}
-#define ANSWER_ask(m_record, m_owner, m_result, m_name, m_parameters, m_answer, m_missing)                                                 \
+#define ANSWER_peek(m_record, m_owner, m_result, m_name, m_parameters, m_answer, m_missing)                                                \
 	m_result m_name m_parameters override {                                                                                                \
 		const auto *m_record = m_owner.get(p_##m_record);                                                                                  \
 		FAIL_IF_V(!m_record, m_missing);                                                                                                   \
 		return m_answer;                                                                                                                   \
 	}
-#define ANSWER_wait ANSWER_ask
+#define ANSWER_read ANSWER_peek
 #define SPACE_CALL(m_route, ...) ANSWER_##m_route(space, space_owner, __VA_ARGS__)
 #define AREA_CALL(m_route, ...) ANSWER_##m_route(area, area_owner, __VA_ARGS__)
 #define BODY_CALL(m_route, ...) ANSWER_##m_route(body, rigid_body_owner, __VA_ARGS__)
@@ -87,7 +87,7 @@ public:
 #define JOINT_CALL(m_route, ...) ANSWER_##m_route(joint, joint_owner, __VA_ARGS__)
 
 	// The joint must be of the right type, too.
-#define JOINT_send(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer)                                                     \
+#define JOINT_change(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer)                                                   \
 	m_result m_name m_parameters override {                                                                                                \
 		JointBullet *joint = joint_owner.get(p_joint);                                                                                     \
 		FAIL_IF(!joint);                                                                                                                   \
@@ -96,7 +96,7 @@ public:
 		m_answer;                                                                                                                          \
 		joint->settings_changed();                                                                                                         \
 	}
-#define JOINT_ask(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer, m_missing)                                           \
+#define JOINT_peek(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer, m_missing)                                          \
 	m_result m_name m_parameters override {                                                                                                \
 		const JointBullet *joint = joint_owner.get(p_joint);                                                                               \
 		FAIL_IF_V(!joint, m_missing);                                                                                                      \
@@ -104,7 +104,7 @@ public:
 		const auto *m_joint = static_cast<const m_class *>(joint);                                                                         \
 		return m_answer;                                                                                                                   \
 	}
-#define JOINT_wait JOINT_ask
+#define JOINT_read JOINT_peek
 #define PIN_JOINT_CALL(m_route, ...) JOINT_##m_route(JOINT_PIN, PinJointBullet, pin, __VA_ARGS__)
 #define HINGE_JOINT_CALL(m_route, ...) JOINT_##m_route(JOINT_HINGE, HingeJointBullet, hinge, __VA_ARGS__)
 #define SLIDER_JOINT_CALL(m_route, ...) JOINT_##m_route(JOINT_SLIDER, SliderJointBullet, slider, __VA_ARGS__)
@@ -116,10 +116,10 @@ public:
 #define BUILT_IN_CALL(m_result, m_name, m_parameters)                                                                                      \
 	m_result m_name m_parameters override { return m_result(); }
 #include "servers/physics_3d/physics_calls.inc"
-#undef ANSWER_send
-#undef ANSWER_ask
-#undef ANSWER_wait
-#undef JOINT_send
-#undef JOINT_ask
-#undef JOINT_wait
+#undef ANSWER_change
+#undef ANSWER_peek
+#undef ANSWER_read
+#undef JOINT_change
+#undef JOINT_peek
+#undef JOINT_read
 };

@@ -13,7 +13,6 @@
 class SoftBodyVisualServerHandler;
 
 class SoftBodyBullet : public CollisionObjectBullet {
-public:
 	struct Parameters {
 		int simulation_precision = 5;
 		real_t linear_stiffness = 0.5;
@@ -25,7 +24,6 @@ public:
 		real_t drag_coefficient = 0;
 	};
 
-private:
 	// The Bullet object, null without a mesh.
 	btSoftBody *bt_soft_body = nullptr;
 	// The mesh's vertices at each node.
@@ -47,6 +45,12 @@ private:
 	void configure_soft_body();
 	void restore_rest_positions();
 	void _apply_parameters();
+	template <typename T>
+	void _set_parameter(T &r_parameter, T p_value) {
+		FAIL_IF(!std::isfinite(p_value));
+		r_parameter = p_value;
+		_apply_parameters();
+	}
 
 public:
 	SoftBodyBullet() : CollisionObjectBullet(TYPE_SOFT_BODY) {}
@@ -72,13 +76,22 @@ public:
 	real_t get_node_mass(int p_node_index) const;
 	void restore_node_masses();
 
-	template <typename T>
-	void set_parameter(T Parameters::*p_parameter, T p_value) {
-		FAIL_IF(!std::isfinite(p_value));
-		parameters.*p_parameter = p_value;
-		_apply_parameters();
-	}
-	const Parameters &get_parameters() const { return parameters; }
+	void set_simulation_precision(int p_precision) { _set_parameter(parameters.simulation_precision, p_precision); }
+	int get_simulation_precision() const { return parameters.simulation_precision; }
+	void set_linear_stiffness(real_t p_stiffness) { _set_parameter(parameters.linear_stiffness, p_stiffness); }
+	real_t get_linear_stiffness() const { return parameters.linear_stiffness; }
+	void set_areaAngular_stiffness(real_t p_stiffness) { _set_parameter(parameters.areaAngular_stiffness, p_stiffness); }
+	real_t get_areaAngular_stiffness() const { return parameters.areaAngular_stiffness; }
+	void set_volume_stiffness(real_t p_stiffness) { _set_parameter(parameters.volume_stiffness, p_stiffness); }
+	real_t get_volume_stiffness() const { return parameters.volume_stiffness; }
+	void set_pressure_coefficient(real_t p_coefficient) { _set_parameter(parameters.pressure_coefficient, p_coefficient); }
+	real_t get_pressure_coefficient() const { return parameters.pressure_coefficient; }
+	void set_pose_matching_coefficient(real_t p_coefficient) { _set_parameter(parameters.pose_matching_coefficient, p_coefficient); }
+	real_t get_pose_matching_coefficient() const { return parameters.pose_matching_coefficient; }
+	void set_damping_coefficient(real_t p_coefficient) { _set_parameter(parameters.damping_coefficient, p_coefficient); }
+	real_t get_damping_coefficient() const { return parameters.damping_coefficient; }
+	void set_drag_coefficient(real_t p_coefficient) { _set_parameter(parameters.drag_coefficient, p_coefficient); }
+	real_t get_drag_coefficient() const { return parameters.drag_coefficient; }
 	void set_total_mass(real_t p_mass);
 	real_t get_total_mass() const { return total_mass; }
 

@@ -3,8 +3,8 @@
 // What can be asked of the server stands in physics_calls.inc.
 //
 // One server exists while the engine runs: `PhysicsServerManager` makes it from the project's setting, the main loop steps it.
-// Everything here belongs to the main thread. A call with a `RID` of the wrong kind, or of something freed, reports and returns the
-// empty value of its result.
+// Other threads may make things, use what they have made, and ask and move bodies in any space; direct states of bodies belong to the main
+// thread. A call with a `RID` of the wrong kind, or of something freed, reports and returns the empty value of its result.
 #pragma once
 
 #include "core/containers/set.h"

@@ -83,19 +83,19 @@ public:
 	~PhysicsServerSW() override;
 
 	// A record is found, reported when it doesn't exist, and answers.
-#define ANSWER_send(m_record, m_find, m_result, m_name, m_parameters, m_answer)                                                            \
+#define ANSWER_change(m_record, m_find, m_result, m_name, m_parameters, m_answer)                                                          \
 	m_result m_name m_parameters override {                                                                                                \
 		const GuardedRecord m_record = _guard(m_find(p_##m_record));                                                                       \
 		FAIL_IF(!m_record);                                                                                                                \
 		m_answer;                                                                                                                          \
 	}
-#define ANSWER_ask(m_record, m_find, m_result, m_name, m_parameters, m_answer, m_missing)                                                  \
+#define ANSWER_peek(m_record, m_find, m_result, m_name, m_parameters, m_answer, m_missing)                                                 \
 	m_result m_name m_parameters override {                                                                                                \
 		const auto *m_record = m_find(p_##m_record);                                                                                       \
 		FAIL_IF_V(!m_record, m_missing);                                                                                                   \
 		return m_answer;                                                                                                                   \
 	}
-#define ANSWER_wait(m_record, m_find, m_result, m_name, m_parameters, m_answer, m_missing)                                                 \
+#define ANSWER_read(m_record, m_find, m_result, m_name, m_parameters, m_answer, m_missing)                                                 \
 	m_result m_name m_parameters override {                                                                                                \
 		const GuardedRecord m_record = _guard(m_find(p_##m_record));                                                                       \
 		FAIL_IF_V(!m_record, m_missing);                                                                                                   \
@@ -109,7 +109,7 @@ public:
 #define JOINT_CALL(m_route, ...) ANSWER_##m_route(joint, joint_owner.get, __VA_ARGS__)
 
 	// The joint must be of the right type, too.
-#define JOINT_send(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer)                                                     \
+#define JOINT_change(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer)                                                   \
 	m_result m_name m_parameters override {                                                                                                \
 		const MutexLock lock(CollisionObjectSW::lock);                                                                                     \
 		JointSW *joint = joint_owner.get(p_joint);                                                                                         \
@@ -119,7 +119,7 @@ public:
 		m_answer;                                                                                                                          \
 		joint->settings_changed();                                                                                                         \
 	}
-#define JOINT_ask(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer, m_missing)                                           \
+#define JOINT_peek(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer, m_missing)                                          \
 	m_result m_name m_parameters override {                                                                                                \
 		const JointSW *joint = joint_owner.get(p_joint);                                                                                   \
 		FAIL_IF_V(!joint, m_missing);                                                                                                      \
@@ -127,7 +127,7 @@ public:
 		const auto *m_joint = static_cast<const m_class *>(joint);                                                                         \
 		return m_answer;                                                                                                                   \
 	}
-#define JOINT_wait(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer, m_missing)                                          \
+#define JOINT_read(m_type, m_class, m_joint, m_result, m_name, m_parameters, m_answer, m_missing)                                          \
 	m_result m_name m_parameters override {                                                                                                \
 		const MutexLock lock(CollisionObjectSW::lock);                                                                                     \
 		const JointSW *joint = joint_owner.get(p_joint);                                                                                   \
@@ -147,10 +147,10 @@ public:
 	m_result m_name m_parameters override { return m_result(); }
 #define SOFT_BODY_CALL(m_route, ...) BULLET_CALL(__VA_ARGS__)
 #include "servers/physics_3d/physics_calls.inc"
-#undef ANSWER_send
-#undef ANSWER_ask
-#undef ANSWER_wait
-#undef JOINT_send
-#undef JOINT_ask
-#undef JOINT_wait
+#undef ANSWER_change
+#undef ANSWER_peek
+#undef ANSWER_read
+#undef JOINT_change
+#undef JOINT_peek
+#undef JOINT_read
 };
