@@ -158,6 +158,21 @@ class Ref:
         return f"Ref to {describe_object(self.value['_reference'])}"
 
 
+class Vector2:
+    """As scripts print it: (55, 200)."""
+    AXES = "xy"
+
+    def __init__(self, value):
+        self.value = value
+
+    def to_string(self):
+        return "(" + ", ".join(self.value[axis].format_string() for axis in self.AXES) + ")"
+
+
+class Vector3(Vector2):
+    AXES = "xyz"
+
+
 class RID:
     def __init__(self, value):
         self.value = value
@@ -208,6 +223,7 @@ class Variant:
 
 VIEWS = {
     "String": Text, "CharString": Text, "StringName": Text, "NodePath": Text, "Variant": Variant, "RID": RID, "Ref": Ref,
+    "Vector2": Vector2, "Vector2i": Vector2, "Vector3": Vector3,
     "Vector": Container, "LocalVector": Container, "PoolVector": Container, "List": Container, "Set": Container, "VSet": Container,
     "Array": Container, "Map": Mapping, "VMap": Mapping, "HashMap": Mapping, "OrderedHashMap": Mapping, "Dictionary": Mapping,
 }
