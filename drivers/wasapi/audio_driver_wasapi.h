@@ -1,4 +1,5 @@
-// Plays on the system's sound devices and records from them. The platform owns the one object.
+// Plays on the system's sound devices and records from them, through SDL; settings and scripts know it as "WASAPI". The platform owns the
+// one object.
 //
 // One thread mixes whenever the device has less than two buffers left, takes in what was recorded, and has devices opened again that
 // were lost or exchanged. With no device, or one that takes nothing, it mixes at the same pace, so that players advance and end, and it
