@@ -9,8 +9,11 @@
 #include "tests/headless_os.h"
 
 #include <gtest/gtest.h>
+#include <cstdlib>
 
 int main(int p_argc, char **p_argv) {
+	// The threads of software OpenGL crash or hang once in very many viewports.
+	setenv("LP_NUM_THREADS", "0", 1);
 	testing::InitGoogleTest(&p_argc, p_argv);
 	NetSocketPosix::make_default();
 	IP_Unix::make_default();
