@@ -57,6 +57,9 @@ void AnimationPlayer::_process_step(float p_delta) {
 	}
 	const bool is_settling = _is_settling();
 	const bool is_fading = !playback.blends.empty();
+	if (!is_settling) {
+		released_targets.clear();
+	}
 	++accum_pass;
 	const Pass this_pass = { playback.current.from, pass };
 	pass = &this_pass;
@@ -81,8 +84,11 @@ void AnimationPlayer::_process_step(float p_delta) {
 		}
 		E = older;
 	}
+	if (is_settling && guard.is_player_alive()) {
+		_release_changed_targets();
+	}
 	if (guard.is_player_alive()) {
-		_animation_update_transforms();
+		_animation_update_transforms(is_fading && (is_settling || reached_end));
 	}
 	if (!guard.is_player_alive()) {
 		return;

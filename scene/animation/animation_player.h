@@ -42,6 +42,8 @@ private:
 		uint64_t accum_pass = 0;
 		// What the property had when a capturing track began.
 		Variant capture;
+		// Nothing was there the last time that could have the property, which is told once.
+		bool is_slot_empty = false;
 	};
 	struct BezierAnim {
 		ObjectID object = 0;
@@ -101,6 +103,15 @@ private:
 		float blend_length = 0;
 		float blend_left = 0;
 	};
+	// What a target had once the player had written it: the transform of a node or bone when there is no property. Outlives the records.
+	struct WrittenValue {
+		ObjectID object = 0;
+		int bone = -1;
+		Vector<StringName> subpath;
+		Variant value;
+
+		Variant read() const;
+	};
 	struct BlendKey {
 		StringName from;
 		StringName to;
@@ -122,6 +133,10 @@ private:
 	LocalVector<TrackNodeCache *> cache_update;
 	LocalVector<PropertyAnim *> cache_update_prop;
 	LocalVector<BezierAnim *> cache_update_bezier;
+	// By the last step, when the next one settles.
+	LocalVector<WrittenValue> written_values;
+	// Whose value others have changed since the animation is over. It stays theirs.
+	LocalVector<WrittenValue> released_targets;
 	StartedByTracks playing_tracks{ this };
 	uint64_t accum_pass = 1;
 	// The innermost one, on the stack.
@@ -193,7 +208,8 @@ private:
 	void _set_passed_values(const PassGuard &p_guard, const TrackStep &p_step, const PropertyAnim &p_property);
 	void _call_passed_methods(const PassGuard &p_guard, const TrackStep &p_step, ObjectID p_node);
 	void _accumulate(PropertyAnim *p_property, const Variant &p_value, float p_weight);
-	void _animation_update_transforms();
+	void _release_changed_targets();
+	void _animation_update_transforms(bool p_is_next_settling);
 	void _set_processing(bool p_on, bool p_force = false);
 	void _pause();
 	Vector<String> _get_sorted_names() const;

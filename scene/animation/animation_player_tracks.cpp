@@ -368,11 +368,61 @@ void AnimationPlayer::_write_transform(const TrackNodeCache &p_cache, Spatial *p
 	}
 }
 
-void AnimationPlayer::_animation_update_transforms() {
+Variant AnimationPlayer::WrittenValue::read() const {
+	const ObjectHolder holder(object);
+	if (!holder) {
+		return Variant();
+	}
+	if (!subpath.empty()) {
+		return holder->get_indexed(subpath);
+	}
+	return bone < 0 ? cast_to<Spatial>(holder.get())->get_transform() : cast_to<Skeleton>(holder.get())->get_bone_pose(bone);
+}
+
+void AnimationPlayer::_release_changed_targets() {
+	const ObjectGuard guard(this);
+	const LocalVector<WrittenValue> written = std::move(written_values);
+	for (const WrittenValue &target : written) {
+		const bool is_changed = target.read() != target.value;
+		if (!guard) {
+			return;
+		}
+		if (is_changed) {
+			released_targets.push_back(target);
+		}
+	}
+}
+
+// Whether a property can only be reached through a place for a resource that has none.
+static bool is_slot_empty(ObjectID p_object, Vector<StringName> p_subpath) {
+	const ObjectHolder object(p_object);
+	if (!object || p_subpath.size() < 2) {
+		return false;
+	}
+	p_subpath.resize(p_subpath.size() - 1);
+	const Variant holder = object->get_indexed(p_subpath);
+	return holder.get_type() == Variant::NIL || (holder.get_type() == Variant::OBJECT && !static_cast<Object *>(holder));
+}
+
+void AnimationPlayer::_animation_update_transforms(bool p_is_next_settling) {
 	const PassGuard guard(this);
+	LocalVector<WrittenValue> written;
+	const auto may_write = [&](ObjectID p_object, int p_bone, const Vector<StringName> &p_subpath) {
+		for (const WrittenValue &target : released_targets) {
+			if (target.object == p_object && target.bone == p_bone && target.subpath == p_subpath) {
+				return false;
+			}
+		}
+		if (p_is_next_settling) {
+			written.push_back({ p_object, p_bone, p_subpath, Variant() });
+		}
+		return true;
+	};
+
 	for (uint32_t i = 0; i < cache_update.size(); ++i) {
 		const TrackNodeCache &cache = *cache_update[i];
-		if (Spatial *spatial = Object::cast_to<Spatial>(ObjectDB::get_instance(cache.node))) {
+		Spatial *spatial = Object::cast_to<Spatial>(ObjectDB::get_instance(cache.node));
+		if (spatial && may_write(cache.node, cache.bone, {})) {
 			_write_transform(cache, spatial);
 			if (!guard.are_caches_kept()) {
 				return;
@@ -382,9 +432,9 @@ void AnimationPlayer::_animation_update_transforms() {
 	cache_update.clear();
 
 	for (uint32_t i = 0; i < cache_update_prop.size(); ++i) {
-		const PropertyAnim &property = *cache_update_prop[i];
+		PropertyAnim &property = *cache_update_prop[i];
 		Object *object = ObjectDB::get_instance(property.object);
-		if (!object) {
+		if (!object || !may_write(property.object, -1, property.subpath)) {
 			continue;
 		}
 		bool valid = false;
@@ -392,17 +442,25 @@ void AnimationPlayer::_animation_update_transforms() {
 		if (!guard.are_caches_kept()) {
 			return;
 		}
-		if (!valid) {
+		if (valid) {
+			property.is_slot_empty = false;
+		} else if (!property.is_slot_empty) {
 			PRINT_ERROR("Failed setting key at time " + rtos(playback.current.position) + " in Animation '" + get_current_animation() +
 					"' at Node '" + String(get_path()) + "', Track '" + String(property.owner->path) +
 					"'. Check if property exists or the type of key is right for the property");
+			const bool is_empty = is_slot_empty(property.object, property.subpath);
+			if (!guard.are_caches_kept()) {
+				return;
+			}
+			property.is_slot_empty = is_empty;
 		}
 	}
 	cache_update_prop.clear();
 
 	for (uint32_t i = 0; i < cache_update_bezier.size(); ++i) {
 		const BezierAnim &bezier = *cache_update_bezier[i];
-		if (Object *object = ObjectDB::get_instance(bezier.object)) {
+		Object *object = ObjectDB::get_instance(bezier.object);
+		if (object && may_write(bezier.object, -1, bezier.subpath)) {
 			object->set_indexed(bezier.subpath, bezier.accum_value);
 			if (!guard.are_caches_kept()) {
 				return;
@@ -410,4 +468,12 @@ void AnimationPlayer::_animation_update_transforms() {
 		}
 	}
 	cache_update_bezier.clear();
+
+	for (WrittenValue &target : written) {
+		target.value = target.read();
+		if (!guard.is_player_alive()) {
+			return;
+		}
+	}
+	written_values = std::move(written);
 }

@@ -154,6 +154,30 @@ func _init():
 		print("  ", other.is_playing())
 		level.free()
 
+	print("what the game sets at the end stays its own, the rest comes to its last frame")
+	level = start_level()
+	player.get_animation("on").track_set_enabled(1, false)
+	for path in ["Box:translation:x", "Box:rotation_degrees:x", "Box:material/0:metallic"]:
+		for name in ["on", "off"]:
+			var track = player.get_animation(name).add_track(Animation.TYPE_VALUE)
+			player.get_animation(name).track_set_path(track, path)
+			player.get_animation(name).track_insert_key(track, 0, 8.0 if name == "off" else 0.0)
+	var box = MeshInstance.new()
+	box.mesh = CubeMesh.new()
+	box.name = "Box"
+	level.add_child(box)
+	player.play("on")
+	player.advance(0.05)
+	player.play("off", 0.3)
+	player.advance(0.1)
+	player.clear_caches()
+	box.translation.x = 5
+	lamp.energy = 6.0
+	for i in 4:
+		player.advance(0.1)
+	print("  ", lamp.energy, " ", box.translation.x, " ", box.rotation_degrees.x)
+	level.free()
+
 	print("calls that end things")
 	for end in ["stop_it", "remove_it", "replace_it", "free_lamp", "free_level"]:
 		level = start_level()
