@@ -9,6 +9,8 @@
 static constexpr const char *INACTIVE = "The multiplayer instance isn't currently active.";
 // How long a poll takes in what has come, since others may send faster than that. The rest waits for the next one.
 static constexpr uint64_t MAX_POLL_USEC = 8000;
+// So many packets leave at once between two polls, even while others wait for a slow peer.
+static constexpr int HASTY_PACKETS = 32;
 
 NetworkedMultiplayerENet::NetworkedMultiplayerENet() : enet_compressor{ this, enet_compress, enet_decompress, enet_compressor_destroy } {}
 
@@ -37,7 +39,7 @@ Error NetworkedMultiplayerENet::create_server(int p_port, int p_max_clients, int
 		ENetSockets::make_dtls_server(host, dtls_key, dtls_cert);
 	}
 	ENetSockets::refuse_new_connections(host, refuse_connections);
-	_setup_compressor();
+	_set_callbacks();
 	active = true;
 	server = true;
 	refuse_connections = false;
@@ -64,7 +66,7 @@ Error NetworkedMultiplayerENet::create_client(
 		ENetSockets::make_dtls_client(host, dtls_cert, dtls_verify, p_address);
 	}
 	ENetSockets::refuse_new_connections(host, refuse_connections);
-	_setup_compressor();
+	_set_callbacks();
 
 	unique_id = _gen_unique_id();
 	const ENetAddress address = ENetSockets::get_enet_address(host, ip, p_port);
@@ -85,6 +87,8 @@ Error NetworkedMultiplayerENet::create_client(
 void NetworkedMultiplayerENet::close_connection(uint32_t p_wait_usec) {
 	FAIL_IF(!active, INACTIVE);
 	_pop_current_packet();
+	// Those who are disconnected get nothing more.
+	enet_host_flush(host);
 	bool peers_disconnected = false;
 	for (const auto &[id, peer] : peer_map) {
 		if (peer) {
@@ -111,6 +115,10 @@ void NetworkedMultiplayerENet::close_connection(uint32_t p_wait_usec) {
 	peer_map.clear();
 	unique_id = TARGET_PEER_SERVER;
 	connection_status = CONNECTION_DISCONNECTED;
+	refuse_connections = false;
+	has_server_left = false;
+	is_crowded = false;
+	flush_count = 0;
 }
 
 uint32_t NetworkedMultiplayerENet::_gen_unique_id() const {
@@ -152,6 +160,7 @@ void NetworkedMultiplayerENet::disconnect_peer(int p_peer, bool now) {
 		enet_peer_disconnect_later(peer, 0);
 		return;
 	}
+	enet_host_flush(host);
 	_set_id(peer, 0);
 	enet_peer_disconnect_now(peer, 0);
 	peer_map.erase(p_peer);
@@ -166,27 +175,57 @@ void NetworkedMultiplayerENet::poll() {
 	// Handlers may let go of the peer.
 	const Ref<NetworkedMultiplayerENet> self(this);
 	_pop_current_packet();
+	is_crowded = false;
+	flush_count = 0;
+	if (std::exchange(has_server_left, false)) {
+		_leave_server();
+		return;
+	}
 	const uint32_t polled_session = session;
 	const uint64_t end = OS::get_singleton()->get_ticks_usec() + MAX_POLL_USEC;
 	ENetSockets::begin_poll(host);
+	ServiceEvent event;
 	while (active && session == polled_session && OS::get_singleton()->get_ticks_usec() < end) {
-		ENetEvent event;
-		if (enet_host_service(host, &event, 0) < 1) {
+		const int result = enet_host_service(host, &event, 0);
+		if (result > 0 && event.type == ENET_EVENT_TYPE_RECEIVE) {
+			event.packets.push_back(event);
+		}
+		if (result < 1 && event.packets.empty()) {
 			return;
 		}
-		switch (event.type) {
-			case ENET_EVENT_TYPE_CONNECT: _process_connect(event); break;
-			case ENET_EVENT_TYPE_DISCONNECT: _process_disconnect(event); break;
-			case ENET_EVENT_TYPE_RECEIVE:
-				if (event.channelID == SYSCH_CONFIG) {
-					_process_config(event);
-				} else {
-					_process_data(event);
-				}
-				break;
-			default: break;
+		for (const ENetEvent &received : event.packets) {
+			if (session != polled_session) {
+				enet_packet_destroy(received.packet);
+			} else if (received.channelID == SYSCH_CONFIG) {
+				_process_config(received);
+			} else {
+				_process_data(received);
+			}
+		}
+		event.packets.clear();
+		if (result < 1 || session != polled_session) {
+			continue;
+		}
+		if (event.type == ENET_EVENT_TYPE_CONNECT) {
+			_process_connect(event);
+		} else if (event.type == ENET_EVENT_TYPE_DISCONNECT) {
+			_process_disconnect(event);
 		}
 	}
+}
+
+// Comes before each datagram is read. One that disconnects its sender makes the library drop all that it has of him.
+int ENET_CALLBACK NetworkedMultiplayerENet::enet_keep_packets(ENetHost *p_host, ENetEvent *p_event) {
+	// It begins with the sender's place among the peers, and four flags.
+	const size_t place =
+			p_host->receivedDataLength < 2 ? p_host->peerCount : (p_host->receivedData[0] & 0xf) << 8 | p_host->receivedData[1];
+	if (place < p_host->peerCount) {
+		ENetEvent received{ ENET_EVENT_TYPE_RECEIVE, &p_host->peers[place] };
+		while ((received.packet = enet_peer_receive(received.peer, &received.channelID))) {
+			static_cast<ServiceEvent *>(p_event)->packets.push_back(received);
+		}
+	}
+	return 0;
 }
 
 void NetworkedMultiplayerENet::_process_connect(const ENetEvent &event) {
@@ -241,10 +280,11 @@ void NetworkedMultiplayerENet::_process_disconnect(const ENetEvent &event) {
 	}
 	_set_id(event.peer, 0);
 	if (!server) {
-		const uint32_t here = session;
-		emit_signal("server_disconnected");
-		if (active && session == here) {
-			close_connection();
+		// Its last packets come first.
+		if (incoming_packets.empty()) {
+			_leave_server();
+		} else {
+			has_server_left = true;
 		}
 		return;
 	}
@@ -253,6 +293,14 @@ void NetworkedMultiplayerENet::_process_disconnect(const ENetEvent &event) {
 		_tell_others(SYSMSG_REMOVE_PEER, id);
 	}
 	emit_signal("peer_disconnected", id);
+}
+
+void NetworkedMultiplayerENet::_leave_server() {
+	const uint32_t here = session;
+	emit_signal("server_disconnected");
+	if (active && session == here) {
+		close_connection();
+	}
 }
 
 void NetworkedMultiplayerENet::_process_config(const ENetEvent &event) {
@@ -313,28 +361,24 @@ void NetworkedMultiplayerENet::_process_data(const ENetEvent &event) {
 		FAIL_IF(!is_whole);
 		FAIL_IF(int(source) != sender);
 	}
-	const Packet record{ packet, sender, event.channelID };
-	if (!server || target == TARGET_PEER_SERVER) {
-		incoming_packets.push_back(record);
-	} else if (!server_relay) {
-		enet_packet_destroy(packet);
-	} else if (target <= 0) {
-		const int64_t excluded = -int64_t(target);
+	if (server && server_relay && target <= 0) {
 		const uint32_t flags = packet->flags & (ENET_PACKET_FLAG_RELIABLE | ENET_PACKET_FLAG_UNSEQUENCED);
-		_send_to_others(event.channelID, enet_packet_create(packet->data, packet->dataLength, flags), sender, excluded);
-		if (excluded == TARGET_PEER_SERVER) {
-			enet_packet_destroy(packet);
-		} else {
-			incoming_packets.push_back(record);
-		}
+		_send_to_others(event.channelID, enet_packet_create(packet->data, packet->dataLength, flags), sender, -int64_t(target));
+	}
+	if (!server || target == TARGET_PEER_SERVER || (target <= 0 && target != -TARGET_PEER_SERVER)) {
+		incoming_packets.push_back({ packet, sender, event.channelID });
+		return;
+	}
+	if (!server_relay || target <= 0) {
+		enet_packet_destroy(packet);
+		return;
+	}
+	const auto *receiver = peer_map.find(target);
+	if (receiver) {
+		_send(receiver->value(), event.channelID, packet);
 	} else {
-		const auto *receiver = peer_map.find(target);
-		if (receiver) {
-			_send(receiver->value(), event.channelID, packet);
-		} else {
-			enet_packet_destroy(packet);
-			FAIL_IF(!peer_map.has(target));
-		}
+		enet_packet_destroy(packet);
+		FAIL_IF(!peer_map.has(target));
 	}
 }
 
@@ -379,8 +423,22 @@ Error NetworkedMultiplayerENet::put_packet(const uint8_t *p_buffer, int p_buffer
 		// Clients send all to the server, which knows what to do with it.
 		is_sent = _send(receiver, channel, packet);
 	}
-	enet_host_flush(host);
+	_flush();
 	return is_sent ? OK : FAILED;
+}
+
+// A flush walks through all that waits. What is left waits for answers, which come with the next poll.
+void NetworkedMultiplayerENet::_flush() {
+	if (is_crowded) {
+		return;
+	}
+	enet_host_flush(host);
+	if (++flush_count < HASTY_PACKETS) {
+		return;
+	}
+	for (const auto &[id, peer] : peer_map) {
+		is_crowded = is_crowded || (peer && !enet_list_empty(&peer->outgoingCommands));
+	}
 }
 
 void NetworkedMultiplayerENet::_pop_current_packet() {
@@ -420,7 +478,8 @@ int NetworkedMultiplayerENet::get_last_packet_channel() const {
 
 // Compression: the library calls these for each datagram.
 
-void NetworkedMultiplayerENet::_setup_compressor() {
+void NetworkedMultiplayerENet::_set_callbacks() {
+	host->intercept = enet_keep_packets;
 	switch (compression_mode) {
 		case COMPRESS_NONE: enet_host_compress(host, nullptr); break;
 		case COMPRESS_RANGE_CODER: enet_host_compress_with_range_coder(host); break;

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "core/containers/list.h"
+#include "core/containers/local_vector.h"
 #include "core/network/networked_multiplayer_peer.h"
 #include "modules/enet/enet_sockets.h"
 
@@ -44,6 +45,11 @@ private:
 		int channel = -1;
 	};
 
+	// What one look at the sockets has brought: packets, and then a connection that begins or ends.
+	struct ServiceEvent : ENetEvent {
+		LocalVector<ENetEvent> packets;
+	};
+
 	bool active = false;
 	bool server = false;
 	uint32_t unique_id = 0;
@@ -57,7 +63,12 @@ private:
 	ENetPeer *server_peer = nullptr;
 	bool refuse_connections = false;
 	bool server_relay = true;
+	// More was sent than peers can take at once: nothing more is flushed until the next poll.
+	bool is_crowded = false;
+	int flush_count = 0;
 	ConnectionStatus connection_status = CONNECTION_DISCONNECTED;
+	// A client tells it with the next poll, as the server's last packets wait to be taken.
+	bool has_server_left = false;
 	// On a server all clients; on a client all others, without a connection but for the server's.
 	Map<int, ENetPeer *> peer_map;
 	CompressionMode compression_mode = COMPRESS_NONE;
@@ -78,7 +89,7 @@ private:
 	static void _set_id(ENetPeer *p_peer, int p_id) { p_peer->data = reinterpret_cast<void *>(intptr_t(p_id)); }
 
 	uint32_t _gen_unique_id() const;
-	void _setup_compressor();
+	void _set_callbacks();
 	void _pop_current_packet();
 	void _send_system_message(ENetPeer *p_peer, SystemMessage p_message, int p_id);
 	void _tell_others(SystemMessage p_message, int p_id);
@@ -86,10 +97,13 @@ private:
 	void _send_to_others(int p_channel, ENetPacket *p_packet, int64_t p_except, int64_t p_and_except);
 	void _process_connect(const ENetEvent &event);
 	void _process_disconnect(const ENetEvent &event);
+	void _leave_server();
 	void _process_config(const ENetEvent &event);
 	void _process_data(const ENetEvent &event);
+	void _flush();
 	ENetPeer *_find_peer(int p_peer_id) const;
 
+	static int ENET_CALLBACK enet_keep_packets(ENetHost *p_host, ENetEvent *p_event);
 	static size_t ENET_CALLBACK enet_compress(void *p_context, const ENetBuffer *p_in_buffers, size_t p_in_buffer_count, size_t p_in_limit,
 			enet_uint8 *p_out_data, size_t p_out_limit);
 	static size_t ENET_CALLBACK enet_decompress(

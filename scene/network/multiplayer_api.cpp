@@ -117,7 +117,9 @@ void MultiplayerAPI::_begin_session() {
 
 void MultiplayerAPI::_forget_peer(int p_id) {
 	connected_peer_ids.erase(p_id);
-	received_paths.erase(p_id);
+	if (auto *E = received_paths.find(p_id)) {
+		E->value().left_msec = OS::get_singleton()->get_ticks_msec();
+	}
 	for (auto &[path, cache] : sent_paths) {
 		cache.peer_confirmed.erase(p_id);
 	}
@@ -208,6 +210,21 @@ void MultiplayerAPI::poll() {
 		_process_packet(sender, packet, len);
 		current_sender_id = outer_sender;
 	}
+	_forget_received_paths();
+}
+
+void MultiplayerAPI::_forget_received_paths() {
+	if (received_paths.size() <= connected_peer_ids.size()) {
+		return;
+	}
+	const uint64_t now = OS::get_singleton()->get_ticks_msec();
+	for (auto *E = received_paths.front(); E;) {
+		auto *next = E->next();
+		if (!connected_peer_ids.has(E->key()) && now - E->value().left_msec > LAST_PACKETS_MSEC) {
+			received_paths.erase(E);
+		}
+		E = next;
+	}
 }
 
 void MultiplayerAPI::_process_packet(int p_from, const uint8_t *p_packet, int p_packet_len) {
@@ -292,6 +309,9 @@ void MultiplayerAPI::_process_simplify_path(int p_from, const uint8_t *p_packet,
 		return;
 	}
 	cache.nodes.insert(id, path);
+	if (cache.left_msec) {
+		return;
+	}
 
 	LocalVector<uint8_t> answer;
 	answer.push_back(PACKET_CONFIRM_PATH);

@@ -56,6 +56,9 @@ private:
 	// whole paths.
 	static constexpr int64_t MAX_RECEIVED_PATHS_SIZE = 8 * 1024 * 1024;
 
+	// How long the last packets of a peer may come after the news that it has left.
+	static constexpr uint64_t LAST_PACKETS_MSEC = 10000;
+
 	struct BandwidthFrame {
 		uint32_t timestamp_ms = 0;
 		// -1 where there was no packet yet.
@@ -73,6 +76,8 @@ private:
 	struct PathGetCache {
 		Map<int, NodePath> nodes;
 		int64_t size = 0;
+		// When the peer left; 0 while it is there.
+		uint64_t left_msec = 0;
 	};
 
 	int incoming_cursor = 0;
@@ -101,6 +106,7 @@ private:
 
 	void _begin_session();
 	void _forget_peer(int p_id);
+	void _forget_received_paths();
 	void _add_peer(int p_id);
 	void _del_peer(int p_id);
 	void _connected_to_server() { emit_signal("connected_to_server"); }

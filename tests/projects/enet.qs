@@ -66,7 +66,7 @@ func send(from, target, text):
 			var sender = peers[i].get_packet_peer()
 			print("  ", i, " gets ", peers[i].get_packet().get_string_from_utf8().length(), " letters from ", name_of(sender))
 
-func meet(address, mode, secret = false):
+func meet(address, mode, secret = false, relay = true):
 	print(address, " ", mode)
 	peers = []
 	var port = 20000 + OS.get_process_id() % 10000
@@ -74,6 +74,7 @@ func meet(address, mode, secret = false):
 		var peer = make(i)
 		peer.compression_mode = mode
 		peer.use_dtls = secret
+		peer.server_relay = relay
 		if secret:
 			var crypto = Crypto.new()
 			var key = crypto.generate_rsa(2048) if i == 0 else null
@@ -118,6 +119,30 @@ func _init():
 	send(0, 0, "secret")
 	for i in [2, 1, 0]:
 		peers[i].close_connection()
+	for secret in [false, true]:
+		meet("127.0.0.1", 0, secret, false)
+		print("last words, and a new round")
+		for target in [0, 1]:
+			peers[1].set_target_peer(target)
+			peers[1].put_packet("bye".to_utf8())
+		peers[1].close_connection()
+		OS.delay_msec(20)
+		peers[0].poll()
+		peers[0].refuse_new_connections = true
+		peers[0].put_packet("game over".to_utf8())
+		var port = 20000 + OS.get_process_id() % 10000
+		print("  ", peers[0].get_available_packet_count())
+		peers[0].close_connection()
+		OS.delay_msec(20)
+		peers[2].poll()
+		print("  ", peers[2].get_available_packet_count(), peers[2].get_connection_status())
+		poll_all(null, 2)
+		tell()
+		peers[0].create_server(port)
+		peers[1].create_client("127.0.0.1", port)
+		poll_all("all_connected", 8000)
+		for i in [1, 0]:
+			peers[i].close_connection()
 	print(peers[0].create_server(1, 5000), peers[0].create_client("::1", 70000))
 	peers[0].channel_count = 300
 	quit()

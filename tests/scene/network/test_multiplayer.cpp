@@ -164,6 +164,13 @@ TEST_F(Multiplayer, APathTravelsOnceAndThenItsIdStandsForIt) {
 	EXPECT_EQ(take_sent(), (std::vector<Packet>{ { 2, RELIABLE, confirmation } }));
 	receive(2, '\0' + number(9) + HIT_5);
 	EXPECT_EQ(actor->take(), "hit 5 by 2");
+	// The last calls of a peer come after the news that it has left. It hears no answer.
+	peer->emit_signal("peer_disconnected", 2);
+	receive(2, '\2' + number(8) + text("Level/Actor"));
+	receive(2, '\0' + number(8) + HIT_5);
+	receive(2, '\0' + number(9) + HIT_5);
+	EXPECT_EQ(actor->take(), "hit 5 by 2, hit 5 by 2");
+	EXPECT_EQ(take_sent().size(), 0u);
 	const Silence silence;
 	Reports reports;
 	receive(3, '\0' + number(9) + HIT_5);
