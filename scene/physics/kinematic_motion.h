@@ -10,6 +10,8 @@
 
 inline void move_origin(Transform2D &r_transform, const Vector2 &p_way) { r_transform.set_origin(r_transform.get_origin() + p_way); }
 inline void move_origin(Transform &r_transform, const Vector3 &p_way) { r_transform.origin += p_way; }
+inline Vector2 get_origin(const Transform2D &p_transform) { return p_transform.get_origin(); }
+inline Vector3 get_origin(const Transform &p_transform) { return p_transform.origin; }
 
 template <typename VectorClass>
 struct KinematicContact {
@@ -135,6 +137,8 @@ public:
 		VectorClass motion = (carry + velocity) * time;
 		// How much of the floor's way is left to go.
 		float carry_share = 1;
+		const VectorClass start = get_origin(body->get_global_transform());
+		const bool may_stand = p_stop_on_slope && (direction + up).length() < 0.01;
 		reset();
 		floor_normal = VectorClass();
 
@@ -147,7 +151,7 @@ public:
 				on_wall = true;
 			} else if (_is_within(p_contact.normal, up, p_floor_max_angle)) {
 				_land(p_contact);
-				if (p_stop_on_slope && (direction + up).length() < 0.01 && p_contact.travel.length() < 1) {
+				if (may_stand && p_contact.travel.length() < 1) {
 					_go(body->get_global_transform(), -p_contact.travel.slide(up));
 					// It stays where it is on a floor that may itself move.
 					const VectorClass ride = (carry * time * carry_share).slide(up);
@@ -186,6 +190,24 @@ public:
 			}
 			if ((!has_hit && !has_ray_hit) || motion == VectorClass()) {
 				break;
+			}
+		}
+
+		// A floor that rises is left behind when the body rises with it, and pushes it once more in the next step. Between walls the slides
+		// can be used up above the floor, and of a wall and a floor within the margin the server tells only one.
+		const float rise = MAX(float(carry.dot(up)) * time, 0.0f);
+		if (Contact floor; !on_floor && (rise > 0 || (on_wall && up != VectorClass())) &&
+				move(-up * (rise + 2 * body->get_safe_margin()), p_infinite_inertia, floor, false, true) &&
+				_is_within(floor.normal, up, p_floor_max_angle) && velocity.dot(floor.normal) <= CMP_EPSILON) {
+			auto transform = body->get_global_transform();
+			// What a slope has pushed it aside.
+			const VectorClass drift = may_stand && !on_wall ? (get_origin(transform) - start - carry * time).slide(up) : VectorClass();
+			_go(transform, -up * CLAMP(-float(floor.travel.dot(up)), 0.0f, rise) - drift);
+			floor.travel = VectorClass();
+			floor.remainder = VectorClass();
+			carry_share = 0;
+			if (!take(floor)) {
+				return VectorClass();
 			}
 		}
 		return velocity;

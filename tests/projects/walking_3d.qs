@@ -68,11 +68,13 @@ func run():
 	var platform = add_body(KinematicBody, make_box(Vector3(2, 0.2, 2)), Vector3(0, 40, 0))
 	var rider = add_body(KinematicBody, make_box(Vector3(0.3, 0.5, 0.3)), Vector3(0, 40.75, 0))
 	var fall = 0
-	for _i in range(60):
-		platform.translation.x += 0.05
+	var steps_on_floor = 0
+	for i in range(120):
+		platform.translation += Vector3(0.05, 0.05, 0)
 		yield(self, "physics_frame")
-		fall = rider.move_and_slide_with_snap(Vector3(0, fall - 0.2, 0), Vector3.DOWN, Vector3.UP, true).y
-	print("rides along: ", abs(rider.translation.x - platform.translation.x) < 0.3, " ", rider.is_on_floor())
+		fall = rider.move_and_slide_with_snap(Vector3(0, fall - 0.2, 0), Vector3.DOWN if i < 60 else Vector3(), Vector3.UP, true).y
+		steps_on_floor += int(rider.is_on_floor())
+	print("rides along: ", abs(rider.translation.x - platform.translation.x) < 0.3, " ", steps_on_floor > 110)
 
 	var slope = add_body(StaticBody, make_box(Vector3(20, 0.5, 2)), Vector3(0, 60, 0))
 	slope.rotation_degrees.z = 40

@@ -258,20 +258,42 @@ TEST_F(PhysicsNodes2D, OutliveHandlersThatFreeAnything) {
 
 TEST_F(PhysicsNodes2D, RideOnWhatTheyStandOn) {
 	for (const Vector2 &speed : { Vector2(0.25, 0), Vector2(1, 0), Vector2(4, 0), Vector2(1, 1.1), Vector2(1, -1.1) }) {
-		for (const bool stops_on_slope : { false, true }) {
+		for (const auto [snap, stops_on_slope] : { std::pair(8, false), std::pair(8, true), std::pair(0, false), std::pair(0, true) }) {
 			KinematicBody2D *lift = add<KinematicBody2D>("Lift", Vector2());
 			lift->set_sync_to_physics(true);
 			KinematicBody2D *rider = add<KinematicBody2D>("Rider", Vector2(0, -20.05f));
+			int steps_on_floor = 0;
 			for (int i = 0; i < 63; ++i) {
 				lift->set_position(speed * MIN(i, 60));
 				step();
-				rider->move_and_slide_with_snap(Vector2(0, 8), Vector2(0, 8), Vector2(0, -1), stops_on_slope);
+				rider->move_and_slide_with_snap(Vector2(0, 8), Vector2(0, snap), Vector2(0, -1), stops_on_slope);
+				steps_on_floor += rider->is_on_floor() && rider->get_slide_count() > 0;
 			}
-			EXPECT_NEAR(rider->get_position().x, 60 * speed.x, speed.x * 2) << speed.x << " " << speed.y << stops_on_slope;
-			EXPECT_TRUE(rider->is_on_floor());
+			EXPECT_NEAR(rider->get_position().x, 60 * speed.x, speed.x * 2) << speed.x << " " << speed.y << snap << stops_on_slope;
+			EXPECT_GE(steps_on_floor, 62) << speed.x << " " << speed.y << snap << stops_on_slope;
 			memdelete(rider);
 			memdelete(lift);
 		}
+	}
+}
+
+TEST_F(PhysicsNodes2D, StandOnTheFloorBesideWalls) {
+	add<StaticBody2D>("Floor", Vector2());
+	add<StaticBody2D>("Wall", Vector2(20, -20));
+	for (const float margin : { 0.001f, 0.08f, 2.0f }) {
+		KinematicBody2D *body = add<KinematicBody2D>("Body", Vector2(-3, -24));
+		body->set_safe_margin(margin);
+		int steps_on_floor = 0;
+		for (int i = 0; i < 60; ++i) {
+			step();
+			body->move_and_slide(Vector2(60, 60), Vector2(0, -1));
+			steps_on_floor += body->is_on_floor();
+		}
+		EXPECT_GE(steps_on_floor, 55) << margin;
+		// Who jumps up a wall is in the air at once.
+		body->move_and_slide(Vector2(60, -1), Vector2(0, -1));
+		EXPECT_FALSE(body->is_on_floor()) << margin;
+		memdelete(body);
 	}
 }
 
