@@ -307,9 +307,10 @@ void CustomEditorSceneImporterGLTF::_import_animation(GLTFState &state, Animatio
 			animation->track_set_imported(track_idx, true);
 			bake_movement(animation, track_idx, moved, track, length, p_bake_fps);
 		}
-		for (int i = 0; node.mesh_instance && i < int(track.weight_tracks.size()); ++i) {
-			const String prop = "blend_shapes/" + String(state.meshes[node.mesh].mesh->get_blend_shape_name(i));
-			const int track_idx = add_track(Animation::TYPE_VALUE, node.mesh_instance, prop);
+		const GLTFNode &shown = node.shown_by >= 0 ? *state.nodes[node.shown_by] : node;
+		for (int i = 0; shown.mesh_instance && i < int(track.weight_tracks.size()); ++i) {
+			const String prop = "blend_shapes/" + String(state.meshes[shown.mesh].mesh->get_blend_shape_name(i));
+			const int track_idx = add_track(Animation::TYPE_VALUE, shown.mesh_instance, prop);
 			bake_weights(animation, track_idx, track.weight_tracks[i], length, p_bake_fps);
 		}
 	}

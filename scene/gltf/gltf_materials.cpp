@@ -106,8 +106,11 @@ Error CustomEditorSceneImporterGLTF::_parse_images(GLTFState &state) {
 			if (err != OK) {
 				return err;
 			}
-			FAIL_IF_V(img.is_null(), ERR_FILE_CORRUPT,
-					vformat("glTF: Couldn't load image index '%d' with its given mimetype: %s.", i, mimetype));
+		}
+		if (img.is_null()) {
+			PRINT_WARNING(vformat("glTF: Couldn't load image index '%d' with its given mimetype: %s. Skipping it.", i, mimetype));
+			state.pictures.push_back(img);
+			continue;
 		}
 		const bool is_too_large = !state.take_bytes(img->get_data().size());
 		FAIL_IF_V(is_too_large, ERR_FILE_CORRUPT, "The file asks for too much.");

@@ -67,9 +67,6 @@ void CustomEditorSceneImporterGLTF::_generate_scene_node(GLTFState &state, Node 
 				p_scene_parent->add_child(skeleton);
 			}
 		}
-		if (gltf_node->mesh >= 0) {
-			PRINT_WARNING("glTF: A mesh that is a joint itself isn't shown: " + gltf_node->name);
-		}
 		current_node = skeleton;
 	} else {
 		const bool is_skinned = gltf_node->skin >= 0 && gltf_node->mesh >= 0;

@@ -7,6 +7,24 @@ static String _sanitize_bone_name(const String &p_name) {
 	return name == "" ? "bone" : name;
 }
 
+// Bones show nothing themselves.
+static void move_to_child(GLTFState &state, int p_bone) {
+	GLTFNode *bone = state.nodes[p_bone];
+	if (bone->mesh == -1 && bone->camera == -1 && bone->light == -1) {
+		return;
+	}
+	GLTFNode *child = memnew(GLTFNode);
+	child->parent = p_bone;
+	child->name = bone->name;
+	child->mesh = std::exchange(bone->mesh, -1);
+	child->skin = std::exchange(bone->skin, -1);
+	child->camera = std::exchange(bone->camera, -1);
+	child->light = std::exchange(bone->light, -1);
+	bone->shown_by = int(state.nodes.size());
+	bone->children.push_back(bone->shown_by);
+	state.nodes.push_back(child);
+}
+
 Error CustomEditorSceneImporterGLTF::_create_skeletons(GLTFState &state) {
 	for (int skel_i = 0; skel_i < int(state.skeletons.size()); ++skel_i) {
 		GLTFSkeleton &gltf_skeleton = state.skeletons[skel_i];
@@ -29,6 +47,7 @@ Error CustomEditorSceneImporterGLTF::_create_skeletons(GLTFState &state) {
 			}
 			std::sort(bones.begin() + first_child, bones.end(), std::greater<int>());
 
+			move_to_child(state, node_i);
 			node->bone = skeleton->get_bone_count();
 			node->name = gltf_skeleton.bone_names.take(_sanitize_bone_name(node->name), "_");
 			skeleton->add_bone(node->name);

@@ -42,6 +42,8 @@ struct GLTFNode {
 	MeshInstance *mesh_instance = nullptr;
 	// The bone that took this node's place in a skeleton, and is its parent now.
 	int fake_joint = -1;
+	// Of a bone: the child that has its mesh, camera or light.
+	int shown_by = -1;
 };
 
 struct GLTFBufferView {

@@ -307,6 +307,12 @@ TEST(GltfAnimations, BlendShapes) {
 	EXPECT_EQ(find<MeshInstance>(root, "face")->get("blend_shapes/a:b/c"), Variant(3.0f));
 	EXPECT_EQ(find<MeshInstance>(root, "face")->get("blend_shapes/morph_1"), Variant(4.0f));
 
+	// A bone leaves its mesh to a child.
+	GltfDocument bone = make("STEP", { 1, 2, 3, 4 });
+	bone.add("skins", R"({"joints": [0]})");
+	EXPECT_EQ(describe_tracks(find<AnimationPlayer>(stage.import(bone), "AnimationPlayer")->get_animation("Animation")),
+			"Skeleton/BoneAttachment/face:blend_shapes/a:b/c 0.5 2; Skeleton/BoneAttachment/face:blend_shapes/morph_1 0.5 2");
+
 	stage.expect_refused(make("CUBICSPLINE", { 1, 2, 3, 4 }), "Invalid weight data, expected 12 weight values, got 4 instead.");
 }
 

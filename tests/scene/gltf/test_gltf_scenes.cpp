@@ -242,7 +242,7 @@ TEST(GltfFiles, AreTextOrBinary) {
 		EXPECT_TRUE(reports.has("outside of its folder")) << uri;
 	}
 	GltfDocument pictures;
-	for (const char *image : { "../secret.png", "missing.png", "a.png" }) {
+	for (const char *image : { "../secret.png", "missing.png", "data:image/png;base64,R0lGODlh", "a.png" }) {
 		const std::string index = pictures.add("images", std::string(R"({"uri": ")") + image + "\"}");
 		pictures.add("materials",
 				R"({"pbrMetallicRoughness": {"baseColorTexture": {"index": )" + pictures.add("textures", R"({"source": )" + index + "}") +
@@ -252,9 +252,9 @@ TEST(GltfFiles, AreTextOrBinary) {
 	stage.dir.write("models/one.gltf", pictures.get_text());
 	const Spatial *root = stage.import_file("models/one.gltf");
 	ASSERT_NE(root, nullptr);
-	for (int i = 0; i < 3; ++i) {
+	for (int i = 0; i < 4; ++i) {
 		const Ref<SpatialMaterial> material = Object::cast_to<MeshInstance>(root->get_child(i))->get_surface_material(0);
-		EXPECT_EQ(material->get_texture(SpatialMaterial::TEXTURE_ALBEDO).is_valid(), i == 2) << i;
+		EXPECT_EQ(material->get_texture(SpatialMaterial::TEXTURE_ALBEDO).is_valid(), i == 3) << i;
 	}
 
 	// Those of a project stay in the project.
