@@ -212,7 +212,11 @@ Vector3 CPUParticles::_turn_to(const Vector3 &p_velocity, const Vector3 &p_norma
 }
 
 Vector3 CPUParticles::_get_tangent(const Vector3 &p_offset) const {
-	return _is_flat() ? Vector3(-p_offset.y, p_offset.x, 0).normalized() : p_offset.normalized().cross(gravity.normalized()).normalized();
+	if (_is_flat()) {
+		return Vector3(-p_offset.y, p_offset.x, 0).normalized();
+	}
+	const Vector3 down = gravity == Vector3() ? Vector3(0, -1, 0) : gravity.normalized();
+	return p_offset.normalized().cross(down).normalized();
 }
 
 void CPUParticles::_orient(Particle &r_particle) const {

@@ -174,6 +174,15 @@ TEST_F(CPUParticlesTest, FlyInTheirDirection) {
 		step(6);
 		EXPECT_LT(get_place(node, 0).origin.normalized().distance_to(direction.normalized()), 0.1) << String(direction).utf8().get_data();
 	}
+	// Around the emitter, also where nothing falls.
+	node->set_param(CPUParticles::PARAM_TANGENTIAL_ACCEL, 50);
+	node->set_direction(Vector3(1, 0, 0));
+	for (const float gravity : { -0.001f, 0.0f }) {
+		node->set_gravity(Vector3(0, gravity, 0));
+		node->restart();
+		step(6);
+		EXPECT_LT(get_place(node, 0).origin.z, -0.01f) << gravity;
+	}
 }
 
 TEST_F(CPUParticlesTest, AreSortedByDepth) {
