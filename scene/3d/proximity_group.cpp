@@ -1,6 +1,8 @@
 #include "scene/3d/proximity_group.h"
 
+#include "core/object/call_up_to_null.h"
 #include "core/object/class_db.h"
+#include "core/object/message_queue.h"
 #include "scene/tree/scene_tree.h"
 
 // Towards zero. Places beyond all cells are in the last one.
@@ -82,17 +84,26 @@ void ProximityGroup::_drop_stale_groups() {
 }
 
 void ProximityGroup::broadcast(const String &p_method, const Variant &p_parameters) {
+	const Variant method = p_method;
+	const Variant *args[] = { &method, &p_parameters };
 	for (const auto &[name, stamp] : joined_groups) {
-		get_tree()->call_group_flags(SceneTree::GROUP_CALL_DEFAULT, name, "_proximity_group_broadcast", p_method, p_parameters);
+		List<Node *> members;
+		get_tree()->get_nodes_in_group(name, &members);
+		for (const Node *member : members) {
+			MessageQueue::get_singleton()->push_call(member->get_instance_id(), "_proximity_group_broadcast", args, 2);
+		}
 	}
 }
 
 void ProximityGroup::_proximity_group_broadcast(const String &p_method, const Variant &p_parameters) {
+	const Variant method = p_method;
+	const Variant *args[] = { &method, &p_parameters };
 	if (dispatch_mode != MODE_PROXY) {
-		emit_signal("broadcast", p_method, p_parameters);
+		emit_signal("broadcast", args, 2);
 	} else if (Node *parent = get_parent()) {
 		// Asked for only now, as the node may have left its parent since.
-		parent->call(p_method, p_parameters);
+		Variant::CallError error;
+		call_up_to_null(parent, p_method, args + 1, 1, error);
 	}
 }
 

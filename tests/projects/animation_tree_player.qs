@@ -4,7 +4,7 @@ extends SceneTree
 class Box:
 	extends Spatial
 	var calls = 0
-	func land():
+	func land(_speed):
 		calls += 1
 
 var box = Box.new()
@@ -23,7 +23,7 @@ func make(x, turn):
 	animation.track_insert_key(track, 0, Vector3(0, turn, 0))
 	track = animation.add_track(Animation.TYPE_METHOD)
 	animation.track_set_path(track, "Box")
-	animation.track_insert_key(track, 0.95, {"method": "land", "args": []})
+	animation.track_insert_key(track, 0.95, {"method": "land", "args": [null]})
 	return animation
 
 func step(time):

@@ -14,7 +14,7 @@ class Member extends Spatial:
 	func hear(method, from):
 		heard += int(method == "greet" and from == "First")
 	func greet(from):
-		greeted += int(from == "First")
+		greeted += int(from == null or from == "First")
 
 class Doomed extends Spatial:
 	const LOCAL_TRANSFORM_CHANGED = 44
@@ -141,7 +141,7 @@ func _init():
 	yield(wait("idle_frame"), "completed")
 	members[1].translation.x = 500
 	yield(wait("idle_frame"), "completed")
-	members[0].group.broadcast("greet", "First")
+	members[0].group.broadcast("greet", null)
 	yield(wait("idle_frame"), "completed")
 	print("  far away in ", members[1].group.get_groups().size(), " groups")
 	for member in members:

@@ -1,5 +1,6 @@
 // What happens in each frame: the graph hands time and weights down to its animations, these add up at their targets, and what came
 // together is written.
+#include "core/object/call_up_to_null.h"
 #include "core/object/object_guard.h"
 #include "scene/3d/skeletons/skeleton.h"
 #include "scene/animation/tree/animation_tree_player.h"
@@ -348,9 +349,14 @@ bool AnimationTreePlayer::_sample(const GraphNode &p_node) {
 					if (!object) {
 						break;
 					}
-					Vector<Variant> params = animation->method_track_get_params(index, key);
-					params.resize(5);
-					object->call(animation->method_track_get_name(index, key), params[0], params[1], params[2], params[3], params[4]);
+					const Vector<Variant> params = animation->method_track_get_params(index, key);
+					const int count = MIN(params.size(), 5);
+					ArgumentPointers pointers(count);
+					for (int j = 0; j < count; ++j) {
+						pointers[j] = &params[j];
+					}
+					Variant::CallError error;
+					call_up_to_null(object, animation->method_track_get_name(index, key), pointers, count, error);
 					if (!guard || caches_dirty) {
 						return false;
 					}
