@@ -147,6 +147,8 @@ public:
 	static Vector<Vector<Vector2>> exclude_polygons_2d(const Vector<Vector2> &p_polygon_a, const Vector<Vector2> &p_polygon_b) {
 		return _paths_boolean(OPERATION_XOR, p_polygon_a, p_polygon_b);
 	}
+	// The same of any number: what lies in an odd number of them.
+	static Vector<Vector<Vector2>> exclude_polygons_2d(const Vector<Vector<Vector2>> &p_polygons);
 	static Vector<Vector<Vector2>> clip_polyline_with_polygon_2d(const Vector<Vector2> &p_polyline, const Vector<Vector2> &p_polygon) {
 		return _paths_boolean(OPERATION_DIFFERENCE, p_polyline, p_polygon, true);
 	}

@@ -92,6 +92,20 @@ Vector<Vector<Vector2>> Geometry::_paths_boolean(
 	});
 }
 
+Vector<Vector<Vector2>> Geometry::exclude_polygons_2d(const Vector<Vector<Vector2>> &p_polygons) {
+	ClipperLib::Paths polygons(p_polygons.size());
+	for (int i = 0; i < p_polygons.size(); ++i) {
+		if (!scale_path(p_polygons[i], polygons[i])) {
+			return Vector<Vector<Vector2>>();
+		}
+	}
+	return run_library([&](ClipperLib::Paths &r_paths) {
+		ClipperLib::Clipper clipper(ClipperLib::ioStrictlySimple);
+		clipper.AddPaths(polygons, ClipperLib::ptSubject, true);
+		clipper.Execute(ClipperLib::ctUnion, r_paths, ClipperLib::pftEvenOdd);
+	});
+}
+
 Vector<Vector<Vector2>> Geometry::_path_offset(
 		const Vector<Vector2> &p_path, real_t p_delta, PolyJoinType p_join_type, PolyEndType p_end_type) {
 	const double delta = p_delta * SCALE_FACTOR;

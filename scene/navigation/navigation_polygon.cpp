@@ -35,6 +35,61 @@ static int count_crossings(const PoolVector<Vector2> &p_outline, const Vector2 &
 	return crossings;
 }
 
+static bool is_on_outline(const PoolVector<Vector2> &p_outline, const Vector2 &p_point) {
+	const PoolVector<Vector2>::Read points = p_outline.read();
+	const int count = p_outline.size();
+	for (int i = 0; i < count; ++i) {
+		if (Geometry::get_closest_point_to_segment_2d(p_point, points[i], points[(i + 1) % count]).is_equal_approx(p_point)) {
+			return true;
+		}
+	}
+	return false;
+}
+
+// The first corner of an area, or else middle of an edge, that doesn't lie on the other one's outline: from there a ray can't tell whether
+// the area is inside.
+static Vector2 find_free_point(const PoolVector<Vector2> &p_area, const PoolVector<Vector2> &p_other) {
+	const PoolVector<Vector2>::Read points = p_area.read();
+	const int count = p_area.size();
+	for (int i = 0; i < count; ++i) {
+		if (!is_on_outline(p_other, points[i])) {
+			return points[i];
+		}
+	}
+	for (int i = 0; i < count; ++i) {
+		const Vector2 middle = (points[i] + points[(i + 1) % count]) / 2;
+		if (!is_on_outline(p_other, middle)) {
+			return middle;
+		}
+	}
+	return points[0];
+}
+
+// The same ground, where holes don't share edges with what is around them. Empty when no areas touch.
+static std::vector<TriangulatorPoly> cut_out_touching_areas(const Vector<PoolVector<Vector2>> &p_areas) {
+	bool do_touch = false;
+	Vector<Vector<Vector2>> outlines;
+	for (const PoolVector<Vector2> &area : p_areas) {
+		Vector<Vector2> outline;
+		for (const Vector2 &corner : area.read()) {
+			outline.push_back(corner);
+			for (const PoolVector<Vector2> &other : p_areas) {
+				do_touch = do_touch || (&other != &area && is_on_outline(other, corner));
+			}
+		}
+		outlines.push_back(outline);
+	}
+	std::vector<TriangulatorPoly> polys;
+	for (const Vector<Vector2> &outline : do_touch ? Geometry::exclude_polygons_2d(outlines) : Vector<Vector<Vector2>>()) {
+		TriangulatorPoly &poly = polys.emplace_back();
+		for (const Vector2 &corner : outline) {
+			poly.points.push_back({ corner.x, corner.y });
+		}
+		poly.hole = poly.get_orientation() == TriangulatorPoly::ORIENTATION_CW;
+	}
+	return polys;
+}
+
 void NavigationPolygon::make_polygons_from_outlines() {
 	Vector<PoolVector<Vector2>> areas;
 	Vector2 outside(-1e10f, -1e10f);
@@ -55,7 +110,7 @@ void NavigationPolygon::make_polygons_from_outlines() {
 		const PoolVector<Vector2>::Read points = areas[i].read();
 		int crossings = 0;
 		for (int j = 0; j < areas.size(); ++j) {
-			crossings += j == i ? 0 : count_crossings(areas[j], points[0], outside);
+			crossings += j == i ? 0 : count_crossings(areas[j], find_free_point(areas[i], areas[j]), outside);
 		}
 		TriangulatorPoly &poly = polys.emplace_back();
 		for (int j = 0; j < areas[i].size(); ++j) {
@@ -66,8 +121,12 @@ void NavigationPolygon::make_polygons_from_outlines() {
 	}
 	std::vector<TriangulatorPoly> pieces;
 	if (!TriangulatorPartition::partition_convex(std::move(polys), pieces)) {
-		PRINT_ERROR("NavigationPolygon: Convex partition failed!");
-		return;
+		pieces.clear();
+		polys = cut_out_touching_areas(areas);
+		if (polys.empty() || !TriangulatorPartition::partition_convex(std::move(polys), pieces)) {
+			PRINT_ERROR("NavigationPolygon: Convex partition failed!");
+			return;
+		}
 	}
 
 	polygons.clear();

@@ -83,6 +83,33 @@ TEST(NavigationPolygon, IsMadeOfOutlines) {
 	memdelete(changes);
 }
 
+TEST(NavigationPolygon, KnowsHolesThatTouchTheOutline) {
+	static const struct {
+		const char *name;
+		std::vector<Vector2> outline;
+		float area;
+	} CASES[] = {
+		{ "the next room", { { 10, 0 }, { 20, 0 }, { 20, 10 }, { 10, 10 } }, 200 },
+		{ "a room at the corner", { { 10, 10 }, { 20, 10 }, { 20, 20 }, { 10, 20 } }, 200 },
+		{ "a pillar that touches the wall", { { 0, 5 }, { 2, 3 }, { 4, 5 }, { 2, 7 } }, 92 },
+		{ "a pillar along the wall", { { 0, 3 }, { 2, 3 }, { 2, 5 }, { 0, 5 } }, 96 },
+		{ "a pillar between all walls", { { 5, 0 }, { 10, 5 }, { 5, 10 }, { 0, 5 } }, 50 },
+	};
+	for (const auto &test : CASES) {
+		for (size_t first = 0; first < 4; ++first) {
+			PoolVector<Vector2> outline;
+			for (size_t i = 0; i < 4; ++i) {
+				outline.push_back(test.outline[(first + i) % 4]);
+			}
+			const Ref<NavigationPolygon> ground(memnew(NavigationPolygon));
+			ground->add_outline(make_square(0, 10));
+			ground->add_outline_at_index(outline, int(first % 2));
+			ground->make_polygons_from_outlines();
+			EXPECT_EQ(get_area(*ground), test.area) << test.name << " from corner " << first;
+		}
+	}
+}
+
 class Navigation2Ds : public testing::Test {
 protected:
 	SceneStage stage;
