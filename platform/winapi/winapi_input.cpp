@@ -26,6 +26,13 @@ POINT resting_place = {};
 uint32_t unheard_releases = 0;
 // Files of the drop that is under way.
 HDROP drop = nullptr;
+// The fingers on the screen, each in the place whose number it has until it is lifted. SDL counts them on and on.
+struct Finger {
+	SDL_TouchID screen;
+	SDL_FingerID id;
+	bool is_down;
+};
+std::vector<Finger> fingers;
 // Whether what is typed goes to the input method first.
 bool has_input_method = true;
 // A text that came without one.
@@ -234,6 +241,19 @@ void post_wheel(const NativeWindow *p_window, const SDL_MouseWheelEvent &p_event
 }
 
 void post_touch(const SDL_TouchFingerEvent &p_event) {
+	auto finger = std::find_if(fingers.begin(), fingers.end(), [&](const Finger &p_finger) {
+		return p_finger.is_down && p_finger.screen == p_event.touchId && p_finger.id == p_event.fingerId;
+	});
+	if (finger == fingers.end()) {
+		if (p_event.type != SDL_FINGERDOWN) {
+			return;
+		}
+		finger = std::find_if(fingers.begin(), fingers.end(), [](const Finger &p_finger) { return !p_finger.is_down; });
+		if (finger == fingers.end()) {
+			finger = fingers.insert(finger, Finger());
+		}
+	}
+	*finger = { p_event.touchId, p_event.fingerId, p_event.type != SDL_FINGERUP };
 	const NativeWindow *window = find_window(SDL_GetWindowFromID(p_event.windowID));
 	if (!window) {
 		return;
@@ -242,7 +262,7 @@ void post_touch(const SDL_TouchFingerEvent &p_event) {
 	TOUCHINPUT *touch = new TOUCHINPUT{};
 	touch->x = LONG((rect.left + p_event.x * (rect.right - rect.left)) * 100);
 	touch->y = LONG((rect.top + p_event.y * (rect.bottom - rect.top)) * 100);
-	touch->dwID = DWORD(p_event.fingerId);
+	touch->dwID = DWORD(finger - fingers.begin());
 	touch->dwFlags = p_event.type == SDL_FINGERMOTION ? TOUCHEVENTF_MOVE
 			: p_event.type == SDL_FINGERDOWN		  ? TOUCHEVENTF_DOWN
 													  : TOUCHEVENTF_UP;

@@ -225,6 +225,8 @@ static bool connect() {
 	SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
 	SDL_SetHint(SDL_HINT_VIDEO_FOREIGN_WINDOW_OPENGL, "1");
 	SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
+	// In pixels, as on Windows: neighbouring rows of a list are clicked one by one.
+	SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_RADIUS, "4");
 	if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
 		return false;
 	}

@@ -497,10 +497,12 @@ bool OS_Windows::_on_mouse_button(const HVKWindowInfo &p_window, UINT p_message,
 	} else if (button == BUTTON_MIDDLE || InputEvent::is_gui_mouse_capture_enabled()) {
 		_capture_while_pressed(p_window, is_release);
 	}
-	if (mouse_mode == MOUSE_MODE_CAPTURED && !use_raw_input) {
-		p_position = Vector2(old_x, old_y);
+	if (mouse_mode == MOUSE_MODE_CAPTURED) {
+		p_position = p_window.get_middle();
 	}
 
+	// What was typed before goes to whoever had the focus then.
+	process_key_events();
 	Ref<InputEventMouseButton> event(memnew(InputEventMouseButton));
 	event->hvk_set_win_rid(_get_event_window(p_window));
 	event->set_button_index(button);
@@ -558,6 +560,7 @@ void OS_Windows::_touch_event(bool p_pressed, float p_x, float p_y, int p_index)
 	} else {
 		touch_state.erase(p_index);
 	}
+	process_key_events();
 	Ref<InputEventScreenTouch> event(memnew(InputEventScreenTouch));
 	event->set_index(p_index);
 	event->set_pressed(p_pressed);

@@ -269,6 +269,13 @@ TEST_F(OSWindows, turns_mouse_messages_into_events) {
 			"button 1 at (1, 2) mask 1\nbutton 2 at (1, 2) mask 3\n-button 1 at (1, 2) mask 2\n-button 2 at (1, 2) mask 0\n"
 			"button 9 at (1, 2) mask 256 double\n-button 9 at (1, 2) mask 0\n");
 
+	// In the order in which the user acts.
+	post(WM_KEYDOWN, 'A');
+	post(WM_LBUTTONDOWN, MK_LBUTTON, MAKELPARAM(1, 2));
+	post(WM_KEYUP, 'A');
+	post(WM_LBUTTONUP, 0, MAKELPARAM(1, 2));
+	EXPECT_EQ(run(), "A\nbutton 1 at (1, 2) mask 1\n-A\n-button 1 at (1, 2) mask 0\n");
+
 	// Wheels tell where the pointer is on the screen. Every notch is a press and its release.
 	POINT point = { 30, 40 };
 	ClientToScreen(main_hwnd, &point);
@@ -283,15 +290,17 @@ TEST_F(OSWindows, turns_mouse_messages_into_events) {
 	EXPECT_EQ(run(), "exit\n");
 }
 
-TEST_F(OSWindows, a_captured_mouse_only_tells_motion) {
+TEST_F(OSWindows, a_captured_mouse_stays_in_the_middle) {
 	os->set_mouse_mode(OS::MOUSE_MODE_CAPTURED);
 	post(WM_MOUSEMOVE, 0, MAKELPARAM(10, 20));
 	post(WM_INPUT, 0, MAKELPARAM(-3, 4));
 	post(WM_INPUT, 0, 0);
+	post(WM_LBUTTONDOWN, MK_LBUTTON, MAKELPARAM(10, 20));
+	post(WM_LBUTTONUP, 0, MAKELPARAM(10, 20));
 	post(WM_SYSKEYDOWN, VK_MENU);
 	post(WM_SYSKEYDOWN, VK_F4);
 	const std::string events = run();
-	EXPECT_NE(events.find("move (200, 150) by (-3, 4)\n"), events.npos) << events;
+	EXPECT_NE(events.find("move (200, 150) by (-3, 4)\nbutton 1 at (200, 150) mask 1\n"), events.npos) << events;
 	EXPECT_NE(events.find("quit\n"), events.npos);
 	EXPECT_EQ(events.find("(10, 20)"), events.npos);
 	os->set_mouse_mode(OS::MOUSE_MODE_VISIBLE);
@@ -345,11 +354,16 @@ TEST_F(OSWindows, motions_tell_how_a_pen_is_held) {
 	EXPECT_EQ(os->get_current_tablet_driver(), "winink");
 }
 
-TEST_F(OSWindows, hears_the_keys_of_any_layout_with_and_without_an_input_method) {
+static uint32_t find_sdl_window() {
 	uint32_t window = 1;
 	while (!SDL_GetWindowFromID(window)) {
 		++window;
 	}
+	return window;
+}
+
+TEST_F(OSWindows, hears_the_keys_of_any_layout_with_and_without_an_input_method) {
+	const uint32_t window = find_sdl_window();
 	const auto type = [window](SDL_Scancode p_scancode, SDL_Keycode p_letter, const char *p_text) {
 		SDL_Event key = {};
 		key.type = SDL_KEYDOWN;
@@ -386,6 +400,23 @@ TEST_F(OSWindows, finds_joypads_that_are_plugged_in) {
 	SDL_JoystickDetachVirtual(pad);
 	run();
 	EXPECT_EQ(Input::get_singleton()->get_connected_joypads().size(), count);
+}
+
+TEST_F(OSWindows, numbers_the_fingers_that_are_on_the_screen) {
+	const auto touch_with = [](SDL_FingerID p_finger, uint32_t p_type) {
+		SDL_Event event = {};
+		event.type = p_type;
+		event.tfinger.windowID = find_sdl_window();
+		event.tfinger.fingerId = p_finger;
+		SDL_PushEvent(&event);
+		return run();
+	};
+	EXPECT_EQ(touch_with(366, SDL_FINGERDOWN), "touch 0 at (0, 0)\n");
+	EXPECT_EQ(touch_with(367, SDL_FINGERDOWN), "touch 1 at (0, 0)\n");
+	EXPECT_EQ(touch_with(366, SDL_FINGERUP), "-touch 0 at (0, 0)\n");
+	EXPECT_EQ(touch_with(368, SDL_FINGERDOWN), "touch 0 at (0, 0)\n");
+	EXPECT_EQ(touch_with(367, SDL_FINGERUP), "-touch 1 at (0, 0)\n");
+	EXPECT_EQ(touch_with(368, SDL_FINGERUP), "-touch 0 at (0, 0)\n");
 }
 
 TEST_F(OSWindows, lets_go_of_touches_and_buttons_when_the_focus_is_lost) {
