@@ -74,7 +74,8 @@ func _init():
 	yield(wait(1.2), "completed")
 	print(get_editor(tree).visible)
 	get_editor(tree).text = "new name"
-	yield(click(Vector2(290, 190)), "completed")
+	# The unseen slider for numbers lies there.
+	yield(click(Vector2(2, 2)), "completed")
 	print(name_item.get_text(0), " ", get_editor(tree).visible)
 	quit()
 

@@ -566,7 +566,7 @@ bool Tree::_draw_cell(const Row &p_row, int p_column, Rect2i p_rect, const Rect2
 
 void Tree::draw_item_rect(const TreeItem::Cell &p_cell, Rect2i p_rect, const Color &p_color, const Color &p_icon_color) const {
 	FAIL_IF(cache.font.is_null());
-	const String &text = translation ? p_cell.x_label : p_cell.text;
+	const String &text = translation && !p_cell.x_label.empty() ? p_cell.x_label : p_cell.text;
 	const Size2i icon = p_cell.get_shown_icon_size();
 	const int icon_width = p_cell.icon.is_valid() ? icon.x + cache.hseparation : 0;
 	const int room = p_rect.size.x - to_pixels(icon_width + cache.font->get_string_size(text).x);

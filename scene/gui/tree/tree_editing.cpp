@@ -299,7 +299,7 @@ void Tree::_text_editor_modal_close() {
 	const LineEdit *text = text_editor.get();
 	const HSlider *slider = value_editor.get();
 	if (!text || input->is_key_pressed(KEY_ESCAPE) || input->is_key_pressed(KEY_KP_ENTER) || input->is_key_pressed(KEY_ENTER) ||
-			(slider && slider->has_point(slider->get_local_mouse_position()))) {
+			(slider && slider->is_visible() && slider->has_point(slider->get_local_mouse_position()))) {
 		return;
 	}
 	text_editor_enter(text->get_text());

@@ -428,6 +428,14 @@ TEST(Tree, DrawsWhatBelongsToCells) {
 	EXPECT_EQ(get_drawn<DrawnRect>(&control).back().source, Rect2(16, 8, 20, 10));
 	stage.move(stage.at(stage.b));
 	EXPECT_EQ(get_drawn<DrawnNinePatch>(&control).back().rect.position.x, 20 + 16);
+	// Cells without a label that was translated.
+	const Ref<BlockFont> font(memnew(BlockFont));
+	control.add_font_override("font", font);
+	control.hvk_set_tree_translation(true);
+	stage.a->set_text(0, "key", "label");
+	stage.draw();
+	EXPECT_NE(font->drawn.find("label"), std::string::npos);
+	EXPECT_NE(font->drawn.find("b"), std::string::npos);
 	// Behind a folder is below its row.
 	control.set_drop_mode_flags(Tree::DROP_MODE_INBETWEEN);
 	const Rect2 row = control.get_item_rect(stage.a);
