@@ -26,6 +26,7 @@ public:
 	String user_data_dir = ".";
 	Vector2 window_size;
 	Vector2 ime_position;
+	Vector2 pointer;
 
 	uint64_t get_ticks_usec() const override {
 		return fake_ticks ? fake_ticks
@@ -51,6 +52,7 @@ public:
 	TimeZoneInfo get_time_zone_info() const override { return { time_zone_bias, "" }; }
 	String get_user_data_dir() const override { return user_data_dir; }
 	void set_ime_position(const Vector2 &p_position) override { ime_position = p_position; }
+	void warp_mouse_position(const Vector2 &p_position) override { pointer = p_position; }
 
 	void initialize_core() override {}
 	Error initialize(const VideoMode &p_desired, int p_video_driver, int p_audio_driver) override { return OK; }

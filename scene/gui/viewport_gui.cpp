@@ -216,6 +216,7 @@ void ViewportGUI::_release(const Ref<InputEventMouseButton> &p_event) {
 		return;
 	}
 	const Ref<InputEvent> event = localised(p_event, focus_inv_xform);
+	const bool was_captured = Viewport::is_mouse_captured();
 	Control *target = mouse_focus;
 	if (mouse_focus_mask == 0) {
 		mouse_focus = nullptr;
@@ -230,13 +231,15 @@ void ViewportGUI::_release(const Ref<InputEventMouseButton> &p_event) {
 	if (!guard) {
 		return;
 	}
-	if (mouse_focus_mask == 0) {
+	// A pointer that was captured until now returns to its old place, which its next motion tells.
+	const bool is_pointer_coming_back = was_captured && !Viewport::is_mouse_captured();
+	if (mouse_focus_mask != 0) {
+		mouse_over = mouse_focus;
+	} else if (!is_pointer_coming_back) {
 		Control *over = mouse_focus ? mouse_focus : _find_pointed_at(position);
 		if (guard) {
 			_hover(over);
 		}
-	} else {
-		mouse_over = mouse_focus;
 	}
 	if (guard) {
 		viewport->set_input_as_handled();
@@ -605,7 +608,7 @@ Control *ViewportGUI::_find_in_list(const List<Control *> &p_list, const Vector2
 
 Control *ViewportGUI::_gui_find_control_at_pos(
 		CanvasItem *p_item, const Vector2 &p_point, const Transform2D &p_xform, Transform2D &r_inv_xform) {
-	if (!p_item->is_visible()) {
+	if (!p_item->is_visible() || p_item->get_instance_id() == last_tooltip_popup) {
 		return nullptr;
 	}
 	const Transform2D matrix = p_xform * p_item->get_transform();
@@ -620,7 +623,7 @@ Control *ViewportGUI::_gui_find_control_at_pos(
 	const bool clips = control && control->clips_input();
 	if (guard && (!clips || control->has_point(point))) {
 		for (int i = guard && viewport_guard ? p_item->get_child_count() - 1 : -1; i >= 0; --i) {
-			CanvasItem *child = p_item == tooltip_popup ? nullptr : Object::cast_to<CanvasItem>(p_item->get_child(i));
+			CanvasItem *child = Object::cast_to<CanvasItem>(p_item->get_child(i));
 			if (!child || child->is_set_as_toplevel()) {
 				continue;
 			}

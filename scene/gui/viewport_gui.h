@@ -95,6 +95,8 @@ private:
 	// What the pointer rests on, and since when it does not move.
 	Control *tooltip = nullptr;
 	Control *tooltip_popup = nullptr;
+	// The pointer reaches what lies below it, also while it waits to be deleted.
+	ObjectID last_tooltip_popup = 0;
 	// In the popup, unless the control made its own.
 	Label *tooltip_label = nullptr;
 	Vector2 tooltip_pos;

@@ -20,9 +20,9 @@ void ViewportGUI::_try_drag(const Ref<InputEventMouseMotion> &p_event) {
 			continue;
 		}
 		const ObjectGuard control_guard(control);
-		const Vector2 position = control->get_global_transform_with_canvas().affine_inverse().xform(p_event->get_position());
+		const Vector2 pressed = control->get_global_transform_with_canvas().affine_inverse().xform(p_event->get_position() - drag.accum);
 		drag.dragging = true;
-		drag.data = control->get_drag_data(position - drag.accum);
+		drag.data = control->get_drag_data(pressed);
 		if (drag.data.get_type() != Variant::NIL) {
 			break;
 		}

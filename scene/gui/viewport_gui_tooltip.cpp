@@ -120,6 +120,7 @@ void ViewportGUI::_gui_show_tooltip() {
 		popup = _make_tooltip(owner, text);
 	}
 	tooltip_popup = popup;
+	last_tooltip_popup = popup->get_instance_id();
 	const ObjectGuard popup_guard(popup);
 	popup->set_as_toplevel(true);
 	popup->set_scale(tooltip->get_global_transform().get_scale());

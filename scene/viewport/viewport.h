@@ -248,7 +248,6 @@ private:
 	void _vp_input(const Ref<InputEvent> &p_event);
 	void _vp_unhandled_input(const Ref<InputEvent> &p_event);
 	void _vp_input_text(const String &p_text);
-	static bool _is_mouse_captured();
 	bool _is_input_for_me(const InputEvent *p_event) const;
 	bool _is_attached_to_screen() const { return screen_attach_rect.size.x != 0 && screen_attach_rect.size.y != 0; }
 	Transform2D _window_to_viewport_transform() const;
@@ -422,6 +421,7 @@ public:
 	bool is_handling_input_locally() const { return handle_input_locally; }
 	void set_disable_input(bool p_disable) { gui_disable_input = p_disable; }
 	bool is_input_disabled() const { return gui_disable_input; }
+	static bool is_mouse_captured();
 	Vector2 get_mouse_position() const;
 	void warp_mouse(const Vector2 &p_to_position);
 	// In pixels of the window that shows the viewport.

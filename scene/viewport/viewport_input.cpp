@@ -18,7 +18,7 @@ bool Viewport::_is_input_for_me(const InputEvent *p_event) const {
 }
 
 // Tools may run a tree without input.
-bool Viewport::_is_mouse_captured() {
+bool Viewport::is_mouse_captured() {
 	const Input *input = Input::get_singleton();
 	return input && input->get_mouse_mode() == Input::MOUSE_MODE_CAPTURED;
 }
@@ -70,7 +70,7 @@ void Viewport::unhandled_input(const Ref<InputEvent> &p_local_event) {
 	if (!tree->is_input_handled() && is_key) {
 		tree->_call_input_pause(key_group, names._unhandled_key_input, event);
 	}
-	if (!guard || !physics_object_picking || tree->is_input_handled() || _is_mouse_captured()) {
+	if (!guard || !physics_object_picking || tree->is_input_handled() || is_mouse_captured()) {
 		return;
 	}
 	if (!is_key && !cast_to<InputEventMouse>(event.ptr()) && !cast_to<InputEventScreenDrag>(event.ptr()) &&
@@ -153,9 +153,7 @@ Vector2 Viewport::get_place_in_window(const Vector2 &p_point) const {
 	return place + _parent_window_offset();
 }
 
-void Viewport::warp_mouse(const Vector2 &p_to_position) {
-	Input::get_singleton()->warp_mouse_position(_window_to_viewport_transform().affine_inverse().xform(p_to_position));
-}
+void Viewport::warp_mouse(const Vector2 &p_to_position) { Input::get_singleton()->warp_mouse_position(get_place_in_window(p_to_position)); }
 
 void Viewport::_gui_show_tooltip() { gui->_gui_show_tooltip(); }
 void Viewport::_gui_remove_focus() { gui->_gui_remove_focus(); }

@@ -111,7 +111,7 @@ void Viewport::_pass_over_pick(const Ref<InputEvent> &p_event) {
 }
 
 void Viewport::_process_picking(bool p_ignore_paused) {
-	if (!is_inside_tree() || !physics_object_picking || (_is_attached_to_screen() && _is_mouse_captured())) {
+	if (!is_inside_tree() || !physics_object_picking || (_is_attached_to_screen() && is_mouse_captured())) {
 		return;
 	}
 	const ObjectGuard guard(this);

@@ -69,10 +69,14 @@ void Viewport::_pick_3d(
 		if (!space) {
 			return;
 		}
-		const Vector3 from = camera->project_ray_origin(p_position);
-		const Vector3 to = from + camera->project_ray_normal(p_position) * RAY_LENGTH;
 		PhysicsDirectSpaceState::RayResult hit;
-		if (space->intersect_ray(from, to, hit, Set<RID>(), 0xffffffff, true, true, true)) {
+		const auto cast_ray = [&] {
+			const Vector3 from = camera->project_ray_origin(p_position);
+			const Vector3 to = from + camera->project_ray_normal(p_position) * RAY_LENGTH;
+			return space->intersect_ray(from, to, hit, Set<RID>(), 0xffffffff, true, true, true);
+		};
+		// A viewport may be folded to nothing.
+		if (size.x > 0 && size.y > 0 && cast_ray()) {
 			const CollisionObject *object = find_object(hit.collider_id);
 			if (object && (!p_ignore_paused || object->can_process())) {
 				r_last.object = hit.collider_id;

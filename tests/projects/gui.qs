@@ -159,6 +159,9 @@ func _init():
 		yield(self, "idle_frame")
 	for child in b.get_children():
 		print(child.get_class(), " ", child.get_child(0).text, " ", child.rect_position)
+	# It covers what a click is meant for, also while it waits to be deleted.
+	for i in 2:
+		click(Vector2(122, 17))
 	move(Vector2(300, 300))
 	yield(self, "idle_frame")
 	yield(self, "idle_frame")

@@ -132,6 +132,12 @@ func _init():
 	drag(Vector2(20, 420), Vector2(620, 20))
 	add(Tile.new(), "Above", Rect2(300, 0, 50, 50))
 	drag(Vector2(20, 420), Vector2(310, 20))
+
+	var camera = Camera.new()
+	right.add_child(camera)
+	camera.current = true
+	right.get_parent().rect_size.y = 0
+	click("where a 3D view is folded to nothing", Vector2(400, 200))
 	quit()
 
 func print_line(what):

@@ -44,7 +44,7 @@ void Control::set_default_cursor_shape(CursorShape p_shape) {
 
 void Control::warp_mouse(const Point2 &p_to_position) {
 	FAIL_IF(!is_inside_tree());
-	get_viewport()->warp_mouse(get_global_transform().xform(p_to_position));
+	get_viewport()->warp_mouse(get_global_transform_with_canvas().xform(p_to_position));
 }
 
 bool Control::holds_mouse_focus() const { return is_inside_tree() && get_viewport()->get_gui()._gui_is_mouse_focus(this); }

@@ -202,6 +202,22 @@ TEST(ViewportGUI, DragsAndDrops) {
 	stage.move(Vector2(250, 50));
 	stage.button(BUTTON_LEFT, false);
 	EXPECT_EQ(to->dropped, Variant(6));
+
+	// From where it was pressed, however it is scaled and turned.
+	Vector2 grip;
+	from->dragged = "thing";
+	from->on_told = [&](const std::string &p_what) {
+		if (p_what == "drag") {
+			grip = from->last_position;
+		}
+	};
+	from->set_scale(Vector2(2, 0.5));
+	from->set_rotation(0.5);
+	stage.pointer = from->get_global_transform().xform(Vector2(30, 60));
+	stage.button(BUTTON_LEFT, true);
+	stage.move(stage.pointer + Vector2(40, 10));
+	stage.button(BUTTON_LEFT, false);
+	EXPECT_NEAR(grip.distance_to(Vector2(30, 60)), 0, 1e-3);
 }
 
 // The background catches one click beside the control with the focus, and none when that has gone.
