@@ -218,8 +218,9 @@ void TabContainer::_open_popup() {
 		return;
 	}
 	const Vector2 scale = get_global_transform().get_scale();
+	const float width = MAX(popup->get_size().x, popup->get_combined_minimum_size().x);
 	Point2 place = get_global_position();
-	place.x += get_size().x * scale.x - popup->get_size().x * popup->get_global_transform().get_scale().x;
+	place.x += get_size().x * scale.x - width * popup->get_global_transform().get_scale().x;
 	place.y += get_picture_size(get_icon("menu"_name)).y * scale.y;
 	const ObjectGuard popup_guard(popup);
 	popup->set_global_position(place);

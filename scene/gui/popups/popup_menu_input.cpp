@@ -366,7 +366,7 @@ void PopupMenu::_activate_submenu(int p_index) {
 	const float first_row = panel.is_valid() ? panel->get_offset().y : 0;
 	const int top = items[p_index].y_offset;
 	Point2 position = origin + Vector2(size.x, top - first_row) * scale;
-	const float width = pm->get_size().x * scale.x;
+	const float width = MAX(pm->get_size().x, pm->get_combined_minimum_size().x) * scale.x;
 	if (position.x + width > get_shown_canvas_rect().get_end().x) {
 		position.x = origin.x - width;
 	}

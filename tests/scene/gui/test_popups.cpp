@@ -339,7 +339,8 @@ TEST(PopupMenu, OpensSubmenus) {
 	MessageQueue::get_singleton()->flush();
 	EXPECT_FALSE(submenu->is_visible());
 
-	// To the left of a larger menu at the right edge, too.
+	// To the left of a larger menu at the right edge, too, however much has come in while it was hidden.
+	submenu->add_item("a longer one");
 	menu->set_scale(Vector2(2, 2));
 	menu->set_position(Vector2(1000, 100));
 	menu->popup();

@@ -268,6 +268,10 @@ TEST(TabContainer, OpensAMenuFromItsHeader) {
 	EXPECT_TRUE(popup->is_visible());
 	EXPECT_EQ(popup->get_position(), Point2(150, 10));
 	popup->hide();
+	popup->set_custom_minimum_size(Size2(80, 40));
+	stage.click(Vector2(195, 5));
+	EXPECT_EQ(popup->get_position(), Point2(120, 10));
+	popup->hide();
 	// The popup belongs to somebody else.
 	tabs->connect("pre_popup_pressed", popup, "free");
 	const Silence silence;
