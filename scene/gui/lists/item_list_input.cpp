@@ -245,20 +245,19 @@ void ItemList::_navigate(const Ref<InputEvent> &p_event) {
 	}
 }
 
-// To the next match in a direction, while the search isn't long ago. Returns whether there is one going on.
+// To the next match in a direction, while the search isn't long ago. Returns whether there is one.
 bool ItemList::_step_search(int p_step) {
 	const uint64_t now = OS::get_singleton()->get_ticks_msec();
 	if (incremental_search_text.empty() || now - incremental_search_time >= 2 * get_search_interval()) {
 		return false;
 	}
-	accept_event();
 	for (int i = current + p_step; _is_item(i); i += p_step) {
-		if (_can_be_current(i) && items[i].text.begins_with(incremental_search_text)) {
-			_move_to(i, false);
-			break;
+		if (_can_be_current(i) && items[i].text.findn(incremental_search_text) == 0) {
+			_move_to(i);
+			return true;
 		}
 	}
-	return true;
+	return false;
 }
 
 void ItemList::_search(CharType p_character) {

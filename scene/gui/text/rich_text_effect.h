@@ -21,7 +21,7 @@ public:
 	Vector2 offset;
 	Color color = Color(0, 0, 0, 1);
 	CharType character = 0;
-	float elapsed_time = 0;
+	double elapsed_time = 0;
 	// What the tag says, and what the script keeps there.
 	Dictionary environment;
 
@@ -29,8 +29,8 @@ public:
 	void set_relative_index(uint64_t p_index) { relative_index = p_index; }
 	uint64_t get_absolute_index() { return absolute_index; }
 	void set_absolute_index(uint64_t p_index) { absolute_index = p_index; }
-	float get_elapsed_time() { return elapsed_time; }
-	void set_elapsed_time(float p_time) { elapsed_time = p_time; }
+	double get_elapsed_time() { return elapsed_time; }
+	void set_elapsed_time(double p_time) { elapsed_time = p_time; }
 	bool is_visible() { return visibility; }
 	void set_visibility(bool p_visibility) { visibility = p_visibility; }
 	Vector2 get_offset() { return offset; }

@@ -145,7 +145,8 @@ struct RichTextLabel::ItemFade : Item {
 };
 
 struct RichTextLabel::ItemFX : Item {
-	float elapsed_time = 0;
+	// In seconds. A float would stand still after some days.
+	double elapsed_time = 0;
 	using Item::Item;
 };
 

@@ -173,7 +173,8 @@ int RichTextLabel::Typesetter::LineSetter::set(const Item *p_end) {
 			return y;
 		}
 		Item *next = _get_next(item, false);
-		if (next && next == p_end) {
+		const bool is_right_of_all = !next && !frame.outer_frame && setter.point.x >= origin.x + x;
+		if (next ? next == p_end : is_right_of_all) {
 			if (mode == FIND && _is_in_band()) {
 				_find(item, true);
 				return y;
@@ -277,7 +278,7 @@ static Vector2 get_shake(uint64_t p_random, int p_shift) {
 // False when a script has changed or freed the label.
 bool RichTextLabel::Typesetter::_apply_effects(RunState &r_run, Glyph &r_glyph) {
 	for (ItemFX *effect = r_run.run.look.effect; effect; effect = effect->parent->look.effect) {
-		const float time = effect->elapsed_time;
+		const double time = effect->elapsed_time;
 		const float phase = r_glyph.x / 50;
 		switch (effect->type) {
 			case ITEM_SHAKE: {
@@ -285,7 +286,7 @@ bool RichTextLabel::Typesetter::_apply_effects(RunState &r_run, Glyph &r_glyph) 
 				const int shift = int((r_glyph.number - r_run.first_character) % 64);
 				const Vector2 from = get_shake(shake.previous_random, shift);
 				const Vector2 to = get_shake(shake.current_random, shift);
-				const float share = shake.rate > 0 ? MIN(1.0f, time * 2 * shake.rate) : 0;
+				const float share = shake.rate > 0 ? MIN(1.0, time * 2 * shake.rate) : 0;
 				r_glyph.offset += (from + (to - from) * share) * (shake.level / 10.0f);
 			} break;
 			case ITEM_WAVE: {
@@ -294,12 +295,13 @@ bool RichTextLabel::Typesetter::_apply_effects(RunState &r_run, Glyph &r_glyph) 
 			} break;
 			case ITEM_TORNADO: {
 				const ItemTornado &tornado = *static_cast<ItemTornado *>(effect);
-				const float angle = tornado.frequency * time + phase;
+				const double angle = tornado.frequency * time + phase;
 				r_glyph.offset += Vector2(std::sin(angle), std::cos(angle)) * tornado.radius;
 			} break;
 			case ITEM_RAINBOW: {
 				const ItemRainbow &rainbow = *static_cast<ItemRainbow *>(effect);
-				r_glyph.color = Color::from_hsv((time + phase) * rainbow.frequency, rainbow.saturation, rainbow.value, r_glyph.color.a);
+				const double hue = std::fmod((time + phase) * rainbow.frequency, 1);
+				r_glyph.color = Color::from_hsv(hue, rainbow.saturation, rainbow.value, r_glyph.color.a);
 			} break;
 			default: {
 				const Ref<CharFXTransform> transform = static_cast<ItemCustomFX *>(effect)->char_fx;

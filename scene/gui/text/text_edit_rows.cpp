@@ -56,16 +56,13 @@ int TextEdit::get_char_pos_for_line(int p_x, int p_line, int p_wrap_index) const
 	return _char_index_at_x(x, text[p_line], row > 0 ? ends[row - 1] : 0, ends[row]);
 }
 
-// The end of a line of several rows counts as the beginning of its last row.
 int TextEdit::get_column_x_offset_for_line(int p_column, int p_line) const {
 	FAIL_INDEX_V(p_line, text.size(), 0);
 	const int row = get_line_wrap_index_at_col(p_line, p_column);
 	if (row == 0) {
 		return column_x_offset(text[p_line], 0, p_column);
 	}
-	const int x =
-			p_column < text[p_line].length() ? column_x_offset(text[p_line], text.get_row_ends(p_line)[uint32_t(row - 1)], p_column) : 0;
-	return x + text.get_continuation_offset(p_line);
+	return column_x_offset(text[p_line], text.get_row_ends(p_line)[uint32_t(row - 1)], p_column) + text.get_continuation_offset(p_line);
 }
 
 // The column behind a row's last character is the first one of the next row.

@@ -195,6 +195,14 @@ TEST(ItemList, MovesByKeysAndTyping) {
 		stage.type(letter);
 	}
 	EXPECT_EQ(stage.log->take(), "item_selected:1 item_selected:2 item_selected:4");
+	// To what was typed, and to any other item where there is no more of that.
+	stage.act("ui_up");
+	stage.act("ui_cancel");
+	stage.type('b');
+	for (int i = 0; i < 3; ++i) {
+		stage.act("ui_up");
+	}
+	EXPECT_EQ(stage.log->take(), "item_selected:3 item_selected:4 item_selected:2 item_selected:1 item_selected:0");
 	stage.act("ui_page_up");
 	EXPECT_EQ(stage.selected(), "0");
 	// Keys pass what can't be selected.

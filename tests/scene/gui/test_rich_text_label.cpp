@@ -299,6 +299,10 @@ TEST(RichTextLabel, Selects) {
 	stage.mouse(Vector2(18, 30), false);
 	stage.mouse(Vector2(52, 10), true, true);
 	EXPECT_EQ(stage.label->get_selection_text(), "two");
+	stage.mouse(Vector2(2, 30), true);
+	stage.move(Vector2(200, 30));
+	EXPECT_EQ(stage.label->get_selection_text(), "three");
+	stage.mouse(Vector2(200, 30), false);
 	stage.label->remove_line(0);
 	EXPECT_EQ(stage.label->get_selection_text(), "");
 }

@@ -326,6 +326,8 @@ TEST(TextEdit, MovesThroughRows) {
 	EXPECT_EQ(moved("home home home right right up up"), "0:0");
 	EXPECT_EQ(moved("down down down"), "1:0");
 	EXPECT_EQ(moved("C-end up"), "1:3");
+	EXPECT_EQ(moved("C-home end end end up"), "0:7");
+	EXPECT_EQ(moved("end end down"), "1:1");
 	stage.click(stage.place(1, 1));
 	EXPECT_EQ(moved(""), "0:6");
 	stage.click(stage.place(1, 5));
