@@ -253,6 +253,7 @@ void MessageQueue::flush() {
 	}
 	buffer_used = read_position = 0;
 	flushing = false;
+	++flush_count;
 	queue_lock.unlock();
 }
 

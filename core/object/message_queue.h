@@ -24,6 +24,7 @@ class MessageQueue {
 	// Where the flush that is under way goes on; the messages before it are gone.
 	uint32_t read_position = 0;
 	bool flushing = false;
+	std::atomic<uint32_t> flush_count = 0;
 	FlushPace pace{ false };
 	FlushPace::Stall room_stall = 0;
 
@@ -51,6 +52,8 @@ public:
 
 	// Main thread only.
 	void flush();
+	// How many flushes have ended, from any thread.
+	uint32_t get_flush_count() const { return flush_count; }
 
 	// The most bytes that were waiting when a flush began.
 	int get_peak_usage() const { return int(buffer_peak); }

@@ -146,6 +146,14 @@ class Closing extends Control:
 		if what == NOTIFICATION_RESIZED:
 			find_parent("Page").free()
 
+# Takes its row away when that comes into a container with another theme.
+class Fussy extends Label:
+	var has_heard = false
+	func _notification(what):
+		if what == NOTIFICATION_THEME_CHANGED and not has_heard:
+			has_heard = true
+			get_parent().free()
+
 func close_with(part):
 	part.rect_size = Vector2(500, 500)
 	part.set_script(Closing)
@@ -335,6 +343,14 @@ func _init():
 	right_click.button_index = BUTTON_RIGHT
 	press(name_field, right_click)
 	print("closed: ", not is_instance_valid(name_field))
+	for container in [VBoxContainer, TabContainer, ViewportContainer, GraphEdit]:
+		var themed = container.new()
+		themed.theme = Theme.new()
+		var label_row = GraphNode.new()
+		label_row.add_child(Fussy.new())
+		themed.add_child(label_row)
+		print("closed: ", not is_instance_valid(label_row))
+		themed.free()
 	# What only the tree tells its nodes, said by somebody else.
 	var list = ScrollContainer.new()
 	for message in [Node.NOTIFICATION_ENTER_TREE, Node.NOTIFICATION_EXIT_TREE, CanvasItem.NOTIFICATION_ENTER_CANVAS]:

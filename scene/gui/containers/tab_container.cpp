@@ -142,13 +142,13 @@ void TabContainer::set_current_tab(int p_current) {
 }
 
 void TabContainer::on_child_added(Node *p_child) {
+	const ObjectGuard guard(this);
+	const ObjectGuard page_guard(p_child);
 	Container::on_child_added(p_child);
-	Control *page = cast_to<Control>(p_child);
+	Control *page = guard && page_guard ? cast_to<Control>(p_child) : nullptr;
 	if (!page || page->is_set_as_toplevel()) {
 		return;
 	}
-	const ObjectGuard guard(this);
-	const ObjectGuard page_guard(page);
 	const bool is_first = get_tab_count() == 1;
 	if (is_first) {
 		current_tab = previous_tab = 0;

@@ -35,8 +35,11 @@ void ViewportContainer::_resize_viewports(bool p_only_new) {
 }
 
 void ViewportContainer::on_child_added(Node *p_child) {
+	const ObjectGuard guard(this);
 	Container::on_child_added(p_child);
-	_resize_viewports(true);
+	if (guard) {
+		_resize_viewports(true);
+	}
 }
 
 Size2 ViewportContainer::get_minimum_size() const {

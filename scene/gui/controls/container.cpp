@@ -6,6 +6,8 @@
 #include "scene/gui/styles/style_box.h"
 #include "scene/tree/scene_string_names.h"
 
+static constexpr int MAX_SORTS_IN_FLUSH = 100;
+
 static const SceneStringNames &names() { return *SceneStringNames::get_singleton(); }
 
 void Container::_notification(int p_what) {
@@ -31,7 +33,11 @@ void Container::_notification(int p_what) {
 }
 
 void Container::queue_sort() {
-	if (is_inside_tree()) {
+	if (!is_inside_tree()) {
+		return;
+	}
+	const bool is_settling = sort_count < MAX_SORTS_IN_FLUSH || sorting_flush != MessageQueue::get_singleton()->get_flush_count();
+	if (is_settling) {
 		static const StringName method = StringName::create_static("_sort_children");
 		sorting.ask([this] { return MessageQueue::get_singleton()->push_call(get_instance_id(), method, nullptr, 0); });
 	}
@@ -41,6 +47,8 @@ void Container::_sort_children() {
 	if (!is_inside_tree()) {
 		return;
 	}
+	const uint32_t flush = MessageQueue::get_singleton()->get_flush_count();
+	sort_count = std::exchange(sorting_flush, flush) == flush ? sort_count + 1 : 1;
 	const ObjectGuard guard(this);
 	// Placing children asks for nothing more, also when another call was waiting beside this one.
 	sorting.begin();
@@ -59,13 +67,14 @@ void Container::_child_minsize_changed() {
 }
 
 void Container::on_child_added(Node *p_child) {
-	Control::on_child_added(p_child);
 	if (Control *child = cast_to<Control>(p_child)) {
 		child->connect(names().size_flags_changed, this, "queue_sort");
 		child->connect(names().minimum_size_changed, this, "_child_minsize_changed");
 		child->connect(names().visibility_changed, this, "_child_minsize_changed");
 		_child_minsize_changed();
 	}
+	// Last: who hears of the new theme may free the child.
+	Control::on_child_added(p_child);
 }
 
 void Container::on_child_removed(Node *p_child) {

@@ -386,23 +386,22 @@ void GraphEdit::_raise_top_layer() {
 }
 
 void GraphEdit::on_child_added(Node *p_child) {
-	Control::on_child_added(p_child);
 	_raise_top_layer();
-	GraphNode *node = cast_to<GraphNode>(p_child);
-	if (!node) {
-		return;
-	}
-	node->set_scale(Vector2(zoom, zoom));
-	node->connect("offset_changed"_name, this, "_graph_node_moved"_name, { node });
-	node->connect("slot_updated"_name, this, "_graph_node_slot_updated"_name, { node });
-	node->connect("raise_request"_name, this, "_graph_node_raised"_name, { node });
-	for (Control *layer : { connections_layer.get(), static_cast<Control *>(minimap.get()) }) {
-		if (layer) {
-			node->connect("item_rect_changed"_name, layer, "update"_name);
+	if (GraphNode *node = cast_to<GraphNode>(p_child)) {
+		node->set_scale(Vector2(zoom, zoom));
+		node->connect("offset_changed"_name, this, "_graph_node_moved"_name, { node });
+		node->connect("slot_updated"_name, this, "_graph_node_slot_updated"_name, { node });
+		node->connect("raise_request"_name, this, "_graph_node_raised"_name, { node });
+		for (Control *layer : { connections_layer.get(), static_cast<Control *>(minimap.get()) }) {
+			if (layer) {
+				node->connect("item_rect_changed"_name, layer, "update"_name);
+			}
 		}
+		_graph_node_moved(node);
+		node->set_mouse_filter(MOUSE_FILTER_PASS);
 	}
-	_graph_node_moved(node);
-	node->set_mouse_filter(MOUSE_FILTER_PASS);
+	// Last: who hears of the new theme may free the child.
+	Control::on_child_added(p_child);
 }
 
 void GraphEdit::on_child_removed(Node *p_child) {

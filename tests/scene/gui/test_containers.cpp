@@ -1,8 +1,10 @@
+#include "core/input/input_default.h"
 #include "scene/gui/containers/box_container.h"
 #include "scene/gui/containers/grid_container.h"
 #include "scene/gui/containers/margin_container.h"
 #include "scene/gui/containers/split_container.h"
 #include "scene/gui/containers/viewport_container.h"
+#include "tests/headless_os.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/drawn_control.h"
 
@@ -211,12 +213,45 @@ TEST(ViewportContainer, FeedsItsViewports) {
 	press->set_position(Vector2(110, 40));
 	container->call("_input", press);
 	EXPECT_EQ(inside->last_position, Vector2(50, 20));
+	const InputDefault input;
+	inside->set_position(Vector2(10, 5));
+	inside->warp_mouse(Vector2(40, 15));
+	EXPECT_EQ(HeadlessOS::get()->pointer, Vector2(110, 40));
 	const Silence silence;
 	container->call("_input", Variant());
 	container->set_stretch_shrink(0);
 	EXPECT_EQ(container->get_stretch_shrink(), 2);
 	container->hide();
 	EXPECT_EQ(viewport->get_update_mode(), Viewport::UPDATE_DISABLED);
+}
+
+// Needs another height whenever it has got what it needed.
+class Restless : public Control {
+	OBJECT_CLASS(Restless, Control);
+
+protected:
+	void _notification(int p_what) {
+		if (p_what == NOTIFICATION_RESIZED) {
+			++turns;
+			minimum_size_changed();
+		}
+	}
+
+public:
+	int turns = 0;
+
+	Size2 get_minimum_size() const override { return Size2(0, turns % 2 ? 10 : 20); }
+};
+
+TEST(Containers, RestWhenSizesGoInCircles) {
+	ContainerStage stage;
+	VBoxContainer *container = stage.add_container<VBoxContainer>(Size2(100, 100), { { { 10, 10 } } });
+	Restless *restless = stage.add<Restless>(container);
+	MessageQueue::get_singleton()->flush();
+	EXPECT_LT(restless->turns, 1000);
+	const Control *last = stage.add_child(container, { { 30, 10 } });
+	MessageQueue::get_singleton()->flush();
+	EXPECT_EQ(last->get_size(), Size2(100, 10));
 }
 
 // Whoever is placed may free the others, or the container.
