@@ -52,24 +52,35 @@ private:
 				_pairs[p_a].expanded_aabb.meets(_pairs[p_b].expanded_aabb);
 	}
 
-	void _pair(BVHHandle p_a, BVHHandle p_b) {
+	void *_make_pair_data(BVHHandle p_a, BVHHandle p_b) const {
 		if (p_a > p_b) {
 			SWAP(p_a, p_b);
 		}
 		const auto &a = _tree.item_get_extra(p_a);
 		const auto &b = _tree.item_get_extra(p_b);
-		void *data = pair_callback ? pair_callback(pair_userdata, p_a, a.userdata, a.subindex, p_b, b.userdata, b.subindex) : nullptr;
+		return pair_callback ? pair_callback(pair_userdata, p_a, a.userdata, a.subindex, p_b, b.userdata, b.subindex) : nullptr;
+	}
+
+	void _pair(BVHHandle p_a, BVHHandle p_b) {
+		void *data = _make_pair_data(p_a, p_b);
 		_pairs[p_a].extended_pairs.push_back({ p_b, data });
 		_pairs[p_b].extended_pairs.push_back({ p_a, data });
+	}
+
+	// Of the link to the other.
+	uint32_t _find_link(BVHHandle p_handle, BVHHandle p_other) const {
+		const LocalVector<Link> &links = _pairs[p_handle].extended_pairs;
+		uint32_t i = 0;
+		while (links[i].handle != p_other) {
+			++i;
+		}
+		return i;
 	}
 
 	// Takes the link to the other out and returns the data of the pair.
 	void *_unlink(BVHHandle p_handle, BVHHandle p_other) {
 		LocalVector<Link> &links = _pairs[p_handle].extended_pairs;
-		uint32_t i = 0;
-		while (links[i].handle != p_other) {
-			++i;
-		}
+		const uint32_t i = _find_link(p_handle, p_other);
 		void *data = links[i].pair_data;
 		links.remove_unordered(i);
 		return data;
@@ -182,6 +193,15 @@ public:
 	void force_pair_check(BVHHandle p_handle) {
 		_expand(p_handle);
 		_check_for_collisions(p_handle);
+	}
+
+	// Calls back again for those near the item for whom the pair callback gave null.
+	void retry_pairs(BVHHandle p_handle) {
+		for (Link &link : _pairs[p_handle].extended_pairs) {
+			if (!link.pair_data && (link.pair_data = _make_pair_data(p_handle, link.handle))) {
+				_pairs[link.handle].extended_pairs[_find_link(link.handle, p_handle)].pair_data = link.pair_data;
+			}
+		}
 	}
 
 	// Looks at what moved.

@@ -116,6 +116,10 @@ private:
 		}
 		return i;
 	}
+	void *_make_pair_data(const Element &p_a, const Element &p_b) const {
+		return pair_callback ? pair_callback(pair_callback_userdata, p_a.id, p_a.userdata, p_a.subindex, p_b.id, p_b.userdata, p_b.subindex)
+							 : nullptr;
+	}
 	void _unpair(Element &p_element, uint32_t p_index);
 	void _element_check_pairs(Element &p_element);
 
@@ -134,6 +138,8 @@ public:
 	void move(ElementID p_id, const AABB &p_aabb);
 	void set_pairable(ElementID p_id, bool p_pairable, uint32_t p_pairable_type, uint32_t p_pairable_mask);
 	void erase(ElementID p_id);
+	// Calls back again for those that overlap the item for whom the pair callback gave null.
+	void retry_pairs(ElementID p_id);
 
 	T *get(ElementID p_id) const;
 	int get_subindex(ElementID p_id) const;
@@ -252,6 +258,17 @@ void Octree<T, USE_PAIRS>::erase(ElementID p_id) {
 	_remove_element(element);
 	element_map.erase(E);
 	_optimize();
+}
+
+template <typename T, bool USE_PAIRS>
+void Octree<T, USE_PAIRS>::retry_pairs(ElementID p_id) {
+	auto *E = element_map.find(p_id);
+	FAIL_IF(!E);
+	for (PairData &pair : E->value().pair_list) {
+		if (!pair.ud && (pair.ud = _make_pair_data(E->value(), *pair.other))) {
+			pair.other->pair_list[_find_pair(*pair.other, E->value())].ud = pair.ud;
+		}
+	}
 }
 
 template <typename T, bool USE_PAIRS>
@@ -426,9 +443,7 @@ void Octree<T, USE_PAIRS>::_element_check_pairs(Element &p_element) {
 		}
 		_cull_octant(root, BVHABB(p_element.aabb), [&](Element &p_other) {
 			if (_do_meet(p_element, p_other)) {
-				void *data = pair_callback ? pair_callback(pair_callback_userdata, p_element.id, p_element.userdata, p_element.subindex,
-													 p_other.id, p_other.userdata, p_other.subindex)
-										   : nullptr;
+				void *data = _make_pair_data(p_element, p_other);
 				p_element.pair_list.push_back({ &p_other, data });
 				p_other.pair_list.push_back({ &p_element, data });
 			}

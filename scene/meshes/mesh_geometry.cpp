@@ -1,6 +1,7 @@
 #include "core/algorithms/triangle_mesh.h"
 #include "core/containers/map.h"
 #include "core/containers/set.h"
+#include "core/geometry/quick_hull.h"
 #include "scene/meshes/array_mesh.h"
 #include "scene/shapes/concave_polygon_shape.h"
 #include "scene/shapes/convex_polygon_shape.h"
@@ -104,6 +105,27 @@ Ref<Shape> Mesh::create_trimesh_shape() const {
 	return shape;
 }
 
+// All pieces of a decomposition end in one shape. For few corners that only makes it rougher than the mesh, and thicker.
+static bool _is_simple_solid(const Vector<Face3> &p_faces) {
+	constexpr int MAX_CORNERS = 64;
+	Set<Vector3> corners;
+	for (const Face3 &face : p_faces) {
+		corners.insert(face.vertex[0]);
+		corners.insert(face.vertex[1]);
+		corners.insert(face.vertex[2]);
+		if (corners.size() > MAX_CORNERS) {
+			return false;
+		}
+	}
+	Vector<Vector3> points;
+	for (const Vector3 &corner : corners) {
+		points.push_back(corner);
+	}
+	// A flat mesh needs the thickness.
+	ConvexMesh hull;
+	return QuickHull::build(points, hull) == OK;
+}
+
 Ref<Shape> Mesh::create_convex_shape() const {
 	const PoolVector<Face3> mesh_faces = get_faces();
 	Vector<Face3> faces;
@@ -111,8 +133,8 @@ Ref<Shape> Mesh::create_convex_shape() const {
 	std::copy_n(mesh_faces.read().ptr(), faces.size(), faces.ptrw());
 
 	PoolVector<Vector3> points;
-	for (const Vector<Face3> &piece :
-			convex_decomposition_function ? convex_decomposition_function(faces) : Vector<Vector<Face3>>{ faces }) {
+	const bool is_decomposed = convex_decomposition_function && !_is_simple_solid(faces);
+	for (const Vector<Face3> &piece : is_decomposed ? convex_decomposition_function(faces) : Vector<Vector<Face3>>{ faces }) {
 		Set<Vector3> piece_points;
 		for (const Face3 &face : piece) {
 			for (const Vector3 &corner : face.vertex) {

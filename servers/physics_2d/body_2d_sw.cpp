@@ -135,8 +135,9 @@ void Body2DSW::set_mode(Physics2DServer::BodyMode p_mode) {
 		case Physics2DServer::BODY_MODE_KINEMATIC: {
 			const bool is_kinematic = p_mode == Physics2DServer::BODY_MODE_KINEMATIC;
 			_set_inv_transform(get_transform().affine_inverse());
-			_set_broadphase_static(!is_kinematic);
+			// Pairs with areas begin anew with that, and must know whether a step still visits the body.
 			set_active(is_kinematic && can_report_contacts());
+			_set_broadphase_static(!is_kinematic);
 			linear_velocity = Vector2();
 			angular_velocity = 0;
 			// No step forgets those of static bodies.
@@ -391,7 +392,9 @@ void Body2DSW::integrate_velocities(real_t p_step) {
 		get_space()->state_query_bodies.add(&state_query_link);
 	}
 	if (mode == Physics2DServer::BODY_MODE_KINEMATIC) {
-		_set_transform(new_transform, false);
+		// The broad phase knows the way already, for shapes that stay as they are.
+		const bool is_reshaped = new_transform.untranslated() != get_transform().untranslated();
+		_set_transform(new_transform, is_reshaped);
 		_set_inv_transform(new_transform.affine_inverse());
 		if (linear_velocity != Vector2() || angular_velocity != 0) {
 			// What sleeps on the body must notice when it goes.
@@ -403,7 +406,10 @@ void Body2DSW::integrate_velocities(real_t p_step) {
 	}
 	const real_t angle = get_transform().get_rotation() + (angular_velocity + bias_angular_velocity) * p_step;
 	const Vector2 origin = get_transform().get_origin() + (linear_velocity + bias_linear_velocity) * p_step;
-	const Transform2D transform(angle, origin);
+	Transform2D transform(angle, origin);
+	if (get_transform().basis_determinant() < 0) {
+		transform[1] = -transform[1];
+	}
 	if (unlikely(!_is_finite(transform))) {
 		linear_velocity = Vector2();
 		angular_velocity = 0;

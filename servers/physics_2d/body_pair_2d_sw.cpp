@@ -23,10 +23,13 @@ real_t BodyPair2DSW::_get_depth(const Contact &p_contact) const {
 
 // ---- Contacts
 
+// Pixels: the way between points that are closer is rounding.
+static constexpr real_t MIN_DEPTH = 0.001;
+
 void BodyPair2DSW::_contact_added_callback(const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_search) {
 	Search *search = static_cast<Search *>(p_search);
 	// Shapes that just touch have no side yet.
-	if (p_point_A != p_point_B) {
+	if (p_point_A.distance_squared_to(p_point_B) >= MIN_DEPTH * MIN_DEPTH) {
 		search->pair->_add_contact(p_point_A, p_point_B, (p_point_A - p_point_B).normalized(), search);
 	}
 }

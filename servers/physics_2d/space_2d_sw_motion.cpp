@@ -239,7 +239,8 @@ public:
 		}
 		const Vector2 travel = motion * unsafe;
 		const Transform2D rest_transform(body_transform[0], body_transform[1], body_transform[2] + travel);
-		rest.min_depth = MIN(space->test_motion_min_contact_depth, motion.length());
+		// What the margin holds off is no deeper than that.
+		rest.min_depth = std::min({ space->test_motion_min_contact_depth, motion.length(), margin / 2 });
 		const int amount = space->cull_body_candidates(body, Rect2(body_rect.position + travel, body_rect.size));
 		_for_each_shape(body, _get_filter(), [&](int p_index, const Shape2DSW *p_shape) {
 			if (best_shape != -1 && best_shape != p_index) {

@@ -415,7 +415,8 @@ void BodySW::integrate_velocities(real_t p_step) {
 	}
 
 	if (mode == PhysicsServer::BODY_MODE_KINEMATIC) {
-		_set_transform(new_transform, false);
+		// The broad phase knows the way already, for shapes that stay as they are.
+		_set_transform(new_transform, new_transform.basis != get_transform().basis);
 		_set_inv_transform(new_transform.affine_inverse());
 		if (!can_report_contacts() && linear_velocity == Vector3() && angular_velocity == Vector3()) {
 			set_active(false);

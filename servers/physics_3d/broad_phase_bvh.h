@@ -26,6 +26,7 @@ public:
 	void move(ID p_id, const AABB &p_aabb) override;
 	void set_static(ID p_id, bool p_static) override;
 	void remove(ID p_id) override;
+	void retry_pairs(ID p_id) override { manager.retry_pairs(p_id - 1); }
 
 	CollisionObjectSW *get_object(ID p_id) const override;
 	bool is_static(ID p_id) const override { return !manager.is_pairable(p_id - 1); }

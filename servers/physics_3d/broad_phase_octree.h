@@ -26,6 +26,7 @@ public:
 	void move(ID p_id, const AABB &p_aabb) override { octree.move(p_id, p_aabb); }
 	void set_static(ID p_id, bool p_static) override;
 	void remove(ID p_id) override { octree.erase(p_id); }
+	void retry_pairs(ID p_id) override { octree.retry_pairs(p_id); }
 
 	CollisionObjectSW *get_object(ID p_id) const override;
 	bool is_static(ID p_id) const override { return !octree.is_pairable(p_id); }

@@ -34,6 +34,8 @@ public:
 	virtual void set_static(ID p_id, bool p_static) = 0;
 	// Ends all pairs of the entry before it returns.
 	virtual void remove(ID p_id) = 0;
+	// Calls the pair callback again for those that overlap the entry and for whom it gave null.
+	virtual void retry_pairs(ID p_id) = 0;
 
 	virtual CollisionObjectSW *get_object(ID p_id) const = 0;
 	virtual bool is_static(ID p_id) const = 0;

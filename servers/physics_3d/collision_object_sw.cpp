@@ -175,16 +175,25 @@ void CollisionObjectSW::_set_static(bool p_static) {
 	}
 }
 
+void CollisionObjectSW::_filter_changed() {
+	for (const Shape &slot : shapes) {
+		if (slot.bpid) {
+			space->get_broadphase()->retry_pairs(slot.bpid);
+		}
+	}
+	_wake_up_neighbours();
+}
+
 void CollisionObjectSW::set_collision_layer(uint32_t p_layer) {
 	if (collision_layer != p_layer) {
 		collision_layer = p_layer;
-		_wake_up_neighbours();
+		_filter_changed();
 	}
 }
 
 void CollisionObjectSW::set_collision_mask(uint32_t p_mask) {
 	if (collision_mask != p_mask) {
 		collision_mask = p_mask;
-		_wake_up_neighbours();
+		_filter_changed();
 	}
 }

@@ -56,6 +56,7 @@ private:
 	void _queue_shape_update();
 	void _move_shape(int p_index, const AABB &p_aabb);
 	void _unregister_shapes_from(uint32_t p_index);
+	void _filter_changed();
 
 protected:
 	explicit CollisionObjectSW(Type p_type) : type(p_type) {}

@@ -123,9 +123,13 @@ int SpaceSW::collect_candidates_for_body(const BodySW *p_body, const AABB &p_aab
 	return amount;
 }
 
-// Layers and masks may change while the boxes overlap, so the pairs look at them, not this.
+// Whose layers and masks don't meet has no pair: the broad phase asks again when they change. Pairs look at them, too, as they may also
+// cease to meet.
 void *SpaceSW::on_broad_phase_pair(
 		CollisionObjectSW *p_object_a, int p_subindex_a, CollisionObjectSW *p_object_b, int p_subindex_b, void *p_userdata) {
+	if (!p_object_a->test_collision_mask(p_object_b)) {
+		return nullptr;
+	}
 	SpaceSW *space = static_cast<SpaceSW *>(p_userdata);
 	if (p_object_a->get_type() > p_object_b->get_type()) {
 		SWAP(p_object_a, p_object_b);

@@ -70,6 +70,8 @@ TEST_F(MeshGeometry, Triangles) {
 	EXPECT_EQ(convex->get_points().size(), 4);
 	Mesh::convex_decomposition_function = [](const Vector<Face3> &p_faces) { return Vector<Vector<Face3>>{ p_faces, p_faces }; };
 	EXPECT_EQ(Ref<ConvexPolygonShape>(mesh->create_convex_shape())->get_points().size(), 8);
+	add({ Vector3(0, 0, 1), Vector3(1, 0, 0), Vector3(0, 1, 0) });
+	EXPECT_EQ(Ref<ConvexPolygonShape>(mesh->create_convex_shape())->get_points().size(), 5) << "A solid with few corners keeps them.";
 	Mesh::convex_decomposition_function = nullptr;
 }
 

@@ -114,6 +114,24 @@ TEST_F(Physics2DConstraints, SeamsOfFloorsStopNothing) {
 	}
 }
 
+// At first its point and the floor's differ by rounding alone.
+TEST_F(Physics2DConstraints, BallsRollOnFromExactlyOnTheFloor) {
+	const RID tile = add_box(Vector2(25, 25));
+	for (int i = 0; i < 4; ++i) {
+		add_body(P2D::BODY_MODE_STATIC, tile, Vector2(25 + 50 * i, 25));
+	}
+	for (int i = 0; i < 40; ++i) {
+		const real_t radius = 5 + i % 20, start = i * 7 % 50;
+		const RID circle = keep(server->circle_shape_create());
+		server->shape_set_data(circle, radius);
+		const RID ball = add_body(P2D::BODY_MODE_RIGID, circle, Vector2(start, -radius));
+		server->body_set_state(ball, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(60, 0));
+		step(30);
+		EXPECT_GT(get_position(ball).x, start + 5) << radius;
+		server->body_set_space(ball, RID());
+	}
+}
+
 TEST_F(Physics2DConstraints, PinsHold) {
 	const RID a = add_ball(Vector2(30, 0)), b = add_ball(Vector2(60, 0));
 	const RID to_world = keep(server->pin_joint_create(Vector2(), a, RID()));

@@ -326,8 +326,12 @@ TEST_F(Physics2DServerTest, AreasNoticeWhoLiesStill) {
 		EXPECT_EQ(count, inside);
 	}
 	add_body(P2D::BODY_MODE_STATIC, ball, Vector2());
+	const RID caught = add_body(P2D::BODY_MODE_RIGID, ball, Vector2());
 	step(3);
-	EXPECT_EQ(count, 2);
+	EXPECT_EQ(count, 3);
+	server->body_set_mode(caught, P2D::BODY_MODE_STATIC);
+	step(3);
+	EXPECT_EQ(count, 3);
 	server->area_set_monitor_callback(area, nullptr, "");
 }
 
@@ -520,6 +524,25 @@ TEST_F(Physics2DServerTest, KinematicBodiesCarryAndPush) {
 	EXPECT_NEAR(double(server->body_get_state(platform, P2D::BODY_STATE_ANGULAR_VELOCITY)), Math::deg2rad(20.f) / STEP, 1e-3);
 	step(30);
 	EXPECT_GT(get_position(rider).y, 0);
+
+	// It grows where it stands, and what is beside it lands on it.
+	const RID crate = add_body(P2D::BODY_MODE_RIGID, add_box(Vector2(10, 10)), Vector2(200, 940));
+	for (const real_t width : { 1, 5 }) {
+		server->body_set_state(platform, P2D::BODY_STATE_TRANSFORM, Transform2D(width, 0, 0, 1, 0, 1000));
+		step(60);
+	}
+	EXPECT_NEAR(get_position(crate).y, 985, 1);
+}
+
+TEST_F(Physics2DServerTest, MirroredBodiesStaySo) {
+	server->area_set_param(space, P2D::AREA_PARAM_GRAVITY, 0);
+	const RID body = add_body(P2D::BODY_MODE_RIGID, add_box(Vector2(5, 5)), Vector2());
+	server->body_set_state(body, P2D::BODY_STATE_TRANSFORM, Transform2D(-1, 0, 0, 1, 0, 0));
+	server->body_set_state(body, P2D::BODY_STATE_ANGULAR_VELOCITY, Math_PI / 2);
+	server->body_set_param(body, P2D::BODY_PARAM_ANGULAR_DAMP, 0);
+	step(60);
+	EXPECT_LT(get_transform(body)[0].distance_to(Vector2(0, -1)), 0.05);
+	EXPECT_LT(get_transform(body)[1].distance_to(Vector2(-1, 0)), 0.05);
 }
 
 // Wherever on their way the steps begin, and right at the wall, not somewhere in the air before it.

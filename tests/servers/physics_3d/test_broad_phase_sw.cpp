@@ -207,6 +207,32 @@ TEST_P(BroadPhaseTest, who_meets_whom) {
 	phase->remove(b);
 }
 
+TEST_P(BroadPhaseTest, asks_again_for_those_who_got_no_data) {
+	struct {
+		int asked = 0;
+		void *answer = nullptr;
+		std::vector<void *> ended;
+	} log;
+	phase->set_pair_callback(
+			[](CollisionObjectSW *, int, CollisionObjectSW *, int, void *p_log) {
+				++static_cast<decltype(log) *>(p_log)->asked;
+				return static_cast<decltype(log) *>(p_log)->answer;
+			},
+			&log);
+	phase->set_unpair_callback([](CollisionObjectSW *, int, CollisionObjectSW *, int, void *p_data,
+									   void *p_log) { static_cast<decltype(log) *>(p_log)->ended.push_back(p_data); },
+			&log);
+	const AABB box(Vector3(), Vector3(1, 1, 1));
+	const ID a = add(&body, 0, false, box), b = add(&other, 0, false, box);
+	ASSERT_EQ(log.asked, 1);
+	log.answer = &log;
+	phase->retry_pairs(b);
+	phase->retry_pairs(a);
+	EXPECT_EQ(log.asked, 2);
+	phase->remove(a);
+	EXPECT_EQ(log.ended, std::vector<void *>{ &log });
+}
+
 TEST_P(BroadPhaseTest, bad_and_far_boxes) {
 	const Vector3 one(1, 1, 1);
 	const ID a = add(&body, 0, false, AABB(Vector3(), one));

@@ -220,12 +220,13 @@ TEST(Physics3D, IslandsEndAtWhatDoesNotMove) {
 	EXPECT_EQ(world.space->get_active_objects(), 3);
 	EXPECT_EQ(world.space->get_collision_pairs(), 2);
 
-	// Bodies that ignore each other share no island, though their boxes overlap.
-	BodySW *ghost = world.add_body(PhysicsServer::BODY_MODE_RIGID, box, Vector3(5.2, 0.5, 0));
+	// Bodies that ignore each other share no island and cost no pair, though their boxes overlap.
+	BodySW *ghost = world.add_body(PhysicsServer::BODY_MODE_RIGID, box, Vector3(5.2, 90, 0));
 	ghost->set_collision_layer(2);
 	ghost->set_collision_mask(2);
+	ghost->set_state(PhysicsServer::BODY_STATE_TRANSFORM, Transform(Basis(), Vector3(5.2, 0.5, 0)));
 	world.step(60);
-	EXPECT_EQ(world.space->get_collision_pairs(), 4);
+	EXPECT_EQ(world.space->get_collision_pairs(), 3);
 	expect_near(right->get_transform().origin, Vector3(5, 0.5, 0), 0.02);
 	// Once they may meet they do, without parting first.
 	ghost->set_collision_mask(3);
@@ -357,6 +358,14 @@ TEST(Physics3D, KinematicBodiesMoveInTheNextStep) {
 	expect_near(body->get_angular_velocity(), Vector3(0, 30 * Math_PI, 0), 1e-2);
 	world.step();
 	EXPECT_FALSE(body->is_active());
+	CollisionObjectSW *found[1];
+	const auto is_met_at = [&](const Vector3 &p_point) {
+		return world.space->get_broadphase()->cull_point(p_point, found, 1, nullptr) > 0;
+	};
+	EXPECT_FALSE(is_met_at(Vector3(4, 9, 0)));
+	body->set_state(PhysicsServer::BODY_STATE_TRANSFORM, Transform(target.basis.scaled(Vector3(1, 10, 1)), target.origin));
+	world.step(2);
+	EXPECT_TRUE(is_met_at(Vector3(4, 9, 0))) << "It grows where it stands.";
 
 	// A rigid body that becomes kinematic stays where it is, even when something keeps it awake.
 	BodySW *other = world.add_body(PhysicsServer::BODY_MODE_RIGID, world.box(1, 1, 1), Vector3(0, 50, 0));
