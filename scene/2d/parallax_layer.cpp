@@ -9,9 +9,11 @@ void ParallaxLayer::_notification(int p_what) {
 		case NOTIFICATION_ENTER_TREE:
 			rest_position = get_position();
 			rest_scale = get_scale();
+			is_scrolled = false;
 			_push_mirroring();
 			break;
 		case NOTIFICATION_EXIT_TREE:
+			is_scrolled = false;
 			set_position(rest_position);
 			set_scale(rest_scale);
 			break;
@@ -29,6 +31,7 @@ void ParallaxLayer::set_scroll_from_background(const Vector2 &p_offset, float p_
 	}
 	const Vector2 position =
 			(p_offset - p_screen_offset) * motion_scale + p_screen_offset + motion_offset * p_scale + rest_position * p_scale;
+	is_scrolled = true;
 	const ObjectGuard guard(this);
 	const Vector2 period = motion_mirroring * rest_scale.abs() * p_scale;
 	set_position(Vector2(wrap_position(position.x, period.x), wrap_position(position.y, period.y)));
@@ -67,6 +70,13 @@ void ParallaxLayer::set_motion_offset(const Vector2 &p_offset) {
 void ParallaxLayer::set_mirroring(const Vector2 &p_mirroring) {
 	motion_mirroring = Vector2(p_mirroring.x < 0 ? 0 : p_mirroring.x, p_mirroring.y < 0 ? 0 : p_mirroring.y);
 	_push_mirroring();
+}
+
+Variant ParallaxLayer::get_stored_value(const StringName &p_property, bool p_is_placed) const {
+	if (is_scrolled && p_property == "position") {
+		return rest_position;
+	}
+	return is_scrolled && p_property == "scale" ? Variant(rest_scale) : Node2D::get_stored_value(p_property, p_is_placed);
 }
 
 void ParallaxLayer::_bind_methods() {

@@ -10,6 +10,8 @@ class ParallaxLayer : public Node2D {
 	// The layer's place as it was saved; it goes back there when it leaves the tree.
 	Vector2 rest_position;
 	Vector2 rest_scale;
+	// Whether the background has placed the layer since that came into the tree.
+	bool is_scrolled = false;
 	// How fast the layer moves: 1 is as fast as the world.
 	Vector2 motion_scale = Vector2(1, 1);
 	Vector2 motion_offset;
@@ -24,6 +26,9 @@ protected:
 	void _notification(int p_what);
 
 public:
+	// Of what the background moves, the place of rest.
+	Variant get_stored_value(const StringName &p_property, bool p_is_placed) const override;
+
 	void set_motion_scale(const Vector2 &p_scale);
 	Vector2 get_motion_scale() const { return motion_scale; }
 	void set_motion_offset(const Vector2 &p_offset);

@@ -163,7 +163,13 @@ TEST(ParallaxBackground, ScrollsItsLayers) {
 	camera->set_zoom(Vector2(1, -1));
 	EXPECT_EQ(near_layer->get_position(), position);
 
+	// Copies and scenes take the place of rest.
+	Node *copy = background->duplicate();
+	EXPECT_EQ(copy->get_child(0)->get("position"), Variant(Vector2(5, 0)));
+	EXPECT_EQ(copy->get_child(1)->get("scale"), Variant(Vector2(2, 1)));
+	memdelete(copy);
 	background->remove_child(near_layer);
 	EXPECT_EQ(near_layer->get_position(), Vector2(5, 0));
+	EXPECT_EQ(near_layer->get_stored_value("position", false), Variant(Vector2(5, 0)));
 	memdelete(near_layer);
 }
