@@ -538,8 +538,12 @@ void SceneTree::_update_root_rect() {
 			DynamicFont::apply_oversampling();
 		}
 	};
+	VisualServer *server = VisualServer::get_singleton();
 	const Vector2 window = OS::get_singleton()->get_window_size();
 	if (stretch_mode == STRETCH_MODE_DISABLED || window.x <= 0 || window.y <= 0) {
+		if (std::exchange(has_black_bars, false)) {
+			server->black_bars_set_margins(0, 0, 0, 0);
+		}
 		set_font_scale(1);
 		root->set_size((last_screen_size / stretch_shrink).floor());
 		root->set_attach_to_screen_rect(Rect2(Vector2(), last_screen_size));
@@ -585,8 +589,9 @@ void SceneTree::_update_root_rect() {
 			margin.y = std::round((window.y - screen_size.y) * 0.5f);
 		}
 	}
-	if (VisualServer *server = VisualServer::get_singleton()) {
+	if (server) {
 		server->black_bars_set_margins(margin.x, margin.y, margin.x, margin.y);
+		has_black_bars = margin != Vector2();
 	}
 	const bool is_2d = stretch_mode == STRETCH_MODE_2D;
 	set_font_scale(is_2d && viewport_size.x > 0 && screen_size.x > 0 ? screen_size.x / viewport_size.x : 1);

@@ -124,6 +124,8 @@ private:
 	StretchAspect stretch_aspect = STRETCH_ASPECT_IGNORE;
 	Vector2 stretch_min;
 	float stretch_shrink = 1;
+	// Beside the stretched picture. Margins that a project has given the rendering server aren't the tree's.
+	bool has_black_bars = false;
 	// Guards the queue of objects to free.
 	Mutex delete_mutex;
 	List<ObjectID> delete_queue;

@@ -106,6 +106,7 @@ TEST_F(Canvases, FollowTheWindow) {
 	} CASES[] = {
 		{ { 1200, 500 }, CANVAS, SceneTree::STRETCH_ASPECT_KEEP, WIDE, 1, WIDE, WIDE, { 100, 0, 1000, 500 }, "100 0 100 0" },
 		{ { 1201, 500 }, CANVAS, SceneTree::STRETCH_ASPECT_KEEP_WIDTH, WIDE, 1, WIDE, WIDE, { 101, 0, 1000, 500 }, "101 0 101 0" },
+		{ { 1201, 500 }, DISABLED, SceneTree::STRETCH_ASPECT_KEEP, WIDE, 1, { 1201, 500 }, { 1201, 500 }, { 0, 0, 1201, 500 }, "0 0 0 0" },
 		{ { 1200, 500 }, CANVAS, SceneTree::STRETCH_ASPECT_EXPAND, WIDE, 1, { 1200, 500 }, { 1200, 500 }, { 0, 0, 1200, 500 }, "0 0 0 0" },
 		{ { 500, 500 }, CANVAS, SceneTree::STRETCH_ASPECT_KEEP_HEIGHT, WIDE, 1, { 500, 250 }, WIDE, { 0, 125, 500, 250 }, "0 125 0 125" },
 		{ { 500, 500 }, CANVAS, SceneTree::STRETCH_ASPECT_KEEP_WIDTH, WIDE, 1, { 500, 500 }, { 1000, 1000 }, { 0, 0, 500, 500 },
@@ -128,5 +129,9 @@ TEST_F(Canvases, FollowTheWindow) {
 		EXPECT_EQ(root->get_attach_to_screen_rect(), c.on_screen) << name;
 		EXPECT_EQ(screen.bars, c.bars) << name;
 	}
+	// A project's own bars stay.
+	screen.black_bars_set_margins(1, 2, 3, 4);
+	stage.tree->set_screen_stretch(DISABLED, SceneTree::STRETCH_ASPECT_KEEP, WIDE, 1);
+	EXPECT_EQ(screen.bars, "1 2 3 4");
 	HeadlessOS::get()->window_size = Vector2();
 }
