@@ -225,11 +225,11 @@ void VisualServerViewport::_draw_viewport(Viewport *p_viewport, ARVRInterface::E
 	canvas_order.sort();
 	VSG::rasterizer->restore_render_target(!has_canvas_background && _can_draw_3d(p_viewport));
 
-	if (has_canvas_background && !canvas_order.empty() && canvas_order[0].get_stacking_layer() > background_max_layer) {
-		_draw_3d_layer(p_viewport, p_eye);
-		has_canvas_background = false;
-	}
 	for (const CanvasOrder &order : canvas_order) {
+		if (has_canvas_background && order.get_stacking_layer() > background_max_layer) {
+			_draw_3d_layer(p_viewport, p_eye);
+			has_canvas_background = false;
+		}
 		Light *lights = nullptr;
 		for (Light *light = lights_in_sight; light; light = light->filter_next_ptr) {
 			if (order.layer >= light->layer_min && order.layer <= light->layer_max) {
@@ -238,7 +238,7 @@ void VisualServerViewport::_draw_viewport(Viewport *p_viewport, ARVRInterface::E
 			}
 		}
 		VSG::canvas->render_canvas(order.canvas, order.transform, lights, lights_with_mask, clip_rect, order.layer);
-		if (has_canvas_background && order.get_stacking_layer() >= background_max_layer) {
+		if (has_canvas_background && order.get_stacking_layer() == background_max_layer) {
 			_draw_3d_layer(p_viewport, p_eye);
 			has_canvas_background = false;
 		}

@@ -143,6 +143,8 @@ TEST_F(ViewportDrawing, StacksCanvasesAndTheWorldBetweenThem) {
 	EXPECT_EQ(draw(), "( clear 3d ) end") << "Behind no canvas at all.";
 	add_canvas(other, "high", 5);
 	EXPECT_EQ(draw(), "( clear 3d 0:high ) end");
+	add_canvas(other, "low", 1);
+	EXPECT_EQ(draw(), "( clear 0:low 3d 0:high ) end");
 	std::tie(VSG::scene, VSG::scene_render) = previous;
 }
 
