@@ -15,6 +15,11 @@ void Physics2DServerSW::body_set_space(RID p_body, RID p_space) {
 	}
 }
 
+bool Physics2DServerSW::body_is_in_space(RID p_body) const {
+	const Body2DSW *body = find_body(p_body);
+	return body && body->get_space();
+}
+
 void Physics2DServerSW::body_set_mode(RID p_body, BodyMode p_mode) {
 	const GuardedRecord body = _guard(bodies.get(p_body));
 	FAIL_IF(!body);

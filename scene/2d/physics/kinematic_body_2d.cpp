@@ -49,8 +49,8 @@ bool KinematicBody2D::_test_motion(const Transform2D &p_from, const Vector2 &p_m
 
 Vector2 KinematicBody2D::_get_floor_carry() const {
 	// The floor may be gone by now, or out of the world.
-	const bool is_floor_there = motion.on_floor && motion.floor_body.is_valid() &&
-			(motion.floor_id == 0 || ObjectDB::get_instance(motion.floor_id)) && server()->body_get_space(motion.floor_body).is_valid();
+	const bool is_floor_there = motion.on_floor && (motion.floor_id == 0 || ObjectDB::get_instance(motion.floor_id)) &&
+			server()->body_is_in_space(motion.floor_body);
 	const Physics2DDirectBodyState *state = is_floor_there ? server()->body_get_direct_state(motion.floor_body) : nullptr;
 	return state ? state->get_linear_velocity() : motion.floor_velocity;
 }

@@ -8,6 +8,7 @@
 #include "scene/2d/physics/static_body_2d.h"
 #include "scene/shapes/primitive_shapes_2d.h"
 #include "scene/viewport/viewport.h"
+#include "scene/worlds/world_2d.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"
 
@@ -275,6 +276,21 @@ TEST_F(PhysicsNodes2D, RideOnWhatTheyStandOn) {
 			memdelete(lift);
 		}
 	}
+
+	// The parts of a map have bodies of their own, which go when somebody digs.
+	KinematicBody2D *digger = add<KinematicBody2D>("Digger", Vector2(0, -20.05f));
+	const Ref<RectangleShape2D> shape = memnew(RectangleShape2D);
+	const RID part = stage.physics->body_create();
+	stage.physics->body_set_mode(part, Physics2DServer::BODY_MODE_STATIC);
+	stage.physics->body_add_shape(part, shape->get_rid());
+	stage.physics->body_set_space(part, digger->get_world_2d()->get_space());
+	digger->move_and_slide(Vector2(0, 60), Vector2(0, -1));
+	EXPECT_TRUE(digger->is_on_floor());
+	stage.physics->free(part);
+	const Reports reports;
+	digger->move_and_slide(Vector2(0, 60), Vector2(0, -1));
+	EXPECT_TRUE(reports.empty());
+	EXPECT_FALSE(digger->is_on_floor());
 }
 
 TEST_F(PhysicsNodes2D, StandOnTheFloorBesideWalls) {
