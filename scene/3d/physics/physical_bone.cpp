@@ -5,6 +5,16 @@
 
 static PhysicsServer *server() { return PhysicsServer::get_singleton(); }
 
+// Whether who aims at the one hits what stands at the other.
+static bool _is_near(const Transform &p_a, const Transform &p_b) {
+	constexpr real_t MAX_DISTANCE = 0.1;
+	bool is_near = p_a.origin.distance_to(p_b.origin) < MAX_DISTANCE;
+	for (int axis = 0; axis < 3; ++axis) {
+		is_near &= p_a.basis.get_axis(axis).distance_to(p_b.basis.get_axis(axis)) < MAX_DISTANCE;
+	}
+	return is_near;
+}
+
 PhysicalBone::PhysicalBone() : PhysicsBody(PhysicsServer::BODY_MODE_STATIC) { set_as_toplevel(true); }
 
 void PhysicalBone::_notification(int p_what) {
@@ -13,15 +23,14 @@ void PhysicalBone::_notification(int p_what) {
 		_refresh_bone_index();
 		_move_to_rest_pose();
 		_apply_simulation_state();
-		if (skeleton && !simulating && !static_body) {
-			// It doesn't follow its bone yet, and would stop everybody where the skeleton once was.
-			server()->body_set_collision_layer(get_rid(), 0);
-			server()->body_set_collision_mask(get_rid(), 0);
-		}
+		_set_standing(skeleton && !simulating && !static_body);
 		if (!server_joint.is_valid()) {
 			_rebuild_joint();
 		}
+	} else if (p_what == NOTIFICATION_INTERNAL_PHYSICS_PROCESS) {
+		_set_standing(_is_near(skeleton->get_global_transform(), skeleton_place));
 	} else if (p_what == NOTIFICATION_EXIT_TREE) {
+		_set_standing(false);
 		_release_bone();
 		skeleton = nullptr;
 		_free_joint();
@@ -84,7 +93,8 @@ void PhysicalBone::_align_joint_origin() {
 void PhysicalBone::_move_to_rest_pose() {
 	if (skeleton) {
 		const Transform pose = bone_id == -1 ? Transform() : skeleton->get_bone_global_pose(bone_id);
-		set_global_transform(skeleton->get_global_transform() * pose * body_offset);
+		skeleton_place = skeleton->get_global_transform();
+		set_global_transform(skeleton_place * pose * body_offset);
 	}
 }
 
@@ -128,7 +138,36 @@ void PhysicalBone::set_static_body(bool p_static) {
 	_apply_simulation_state();
 }
 
+void PhysicalBone::_set_standing(bool p_standing) {
+	if (is_standing == p_standing) {
+		return;
+	}
+	is_standing = p_standing;
+	set_physics_process_internal(is_standing);
+	server()->body_set_collision_layer(get_rid(), is_standing ? get_collision_layer() : 0);
+	server()->body_set_collision_mask(get_rid(), is_standing ? get_collision_mask() : 0);
+	if (!is_standing) {
+		for (const ObjectID id : wearers) {
+			if (PhysicsBody *wearer = cast_to<PhysicsBody>(ObjectDB::get_instance(id))) {
+				wearer->remove_collision_exception_with(this);
+			}
+		}
+		wearers.clear();
+		return;
+	}
+	for (Node *node = skeleton->get_parent(); node; node = node->get_parent()) {
+		PhysicsBody *wearer = cast_to<PhysicsBody>(node);
+		if (wearer && !wearer->get_collision_exceptions().has(this)) {
+			wearer->add_collision_exception_with(this);
+			wearers.push_back(wearer->get_instance_id());
+		}
+	}
+}
+
 void PhysicalBone::_apply_simulation_state() {
+	if (simulate_physics || static_body) {
+		_set_standing(false);
+	}
 	const bool is_wanted = simulate_physics && !static_body;
 	if (skeleton && simulating != is_wanted) {
 		if (is_wanted) {
@@ -200,8 +239,15 @@ void PhysicalBone::_rebuild_joint() {
 	_free_joint();
 	const PhysicalBone *above = skeleton && bone_id != -1 ? skeleton->get_physical_bone_parent(bone_id) : nullptr;
 	if (above && joint_settings && above->is_inside_tree()) {
-		const Transform frame = above->get_global_transform().affine_inverse() * (get_global_transform() * joint_offset);
-		server_joint = joint_settings->make(above->get_rid(), frame.orthonormalized(), get_rid(), joint_offset);
+		const Transform place = get_global_transform() * joint_offset;
+		Transform frame_above = (above->get_global_transform().affine_inverse() * place).orthonormalized();
+		Transform frame = joint_offset;
+		if (place.basis.determinant() < 0) {
+			// The server's joints are never mirrored; angles stay the same by this.
+			frame_above.basis *= -1;
+			frame.basis *= -1;
+		}
+		server_joint = joint_settings->make(above->get_rid(), frame_above, get_rid(), frame);
 	}
 }
 

@@ -38,6 +38,11 @@ private:
 	bool simulate_physics = false;
 	bool simulating = false;
 	bool bound_as_static = false;
+	// Until it is first simulated the body follows nobody: it stands where it was put, as long as the skeleton is there, too.
+	bool is_standing = false;
+	Transform skeleton_place;
+	// Bodies above the skeleton that don't collide with this one meanwhile.
+	LocalVector<ObjectID> wearers;
 	float mass = 1;
 	float friction = 1;
 	float bounce = 0;
@@ -50,6 +55,7 @@ private:
 	void _align_joint_origin();
 	void _move_to_rest_pose();
 	void _move_silently();
+	void _set_standing(bool p_standing);
 	void _apply_simulation_state();
 	void _update_static_binding();
 	void _free_joint();
@@ -62,6 +68,7 @@ protected:
 	bool _set(const StringName &p_name, const Variant &p_value);
 	bool _get(const StringName &p_name, Variant &r_value) const;
 	void _get_property_list(List<PropertyInfo> *p_list) const;
+	void _exception_was_asked_for(const PhysicsBody *p_by) override { wearers.erase(p_by->get_instance_id()); }
 
 public:
 	PhysicalBone();

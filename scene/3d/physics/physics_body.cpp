@@ -31,6 +31,9 @@ void PhysicsBody::add_collision_exception_with(Node *p_node) {
 	const CollisionObject *collision_object = cast_to<CollisionObject>(p_node);
 	FAIL_IF(!collision_object, "Collision exception only works between two CollisionObject.");
 	PhysicsServer::get_singleton()->body_add_collision_exception(get_rid(), collision_object->get_rid());
+	if (PhysicsBody *body = cast_to<PhysicsBody>(p_node)) {
+		body->_exception_was_asked_for(this);
+	}
 }
 
 void PhysicsBody::remove_collision_exception_with(Node *p_node) {

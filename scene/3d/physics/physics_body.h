@@ -19,6 +19,9 @@ protected:
 
 	explicit PhysicsBody(PhysicsServer::BodyMode p_mode);
 
+	// Somebody asked the other body not to collide with this one: if this one has asked for that itself, to take it back later, it may not.
+	virtual void _exception_was_asked_for(const PhysicsBody *p_by) {}
+
 public:
 	// What moves by itself knows better.
 	virtual Vector3 get_linear_velocity() const { return Vector3(); }

@@ -33,22 +33,40 @@ func tell(what):
 		text += " %s (%.1f, %.1f)%s" % [NAMES[i], place.x + 0.001, place.y + 0.001, " limp" if pieces[i].is_simulating_physics() else ""]
 	print(text)
 
-func _init():
+func add_skeleton(parent):
 	skeleton = Skeleton.new()
 	for i in 3:
 		skeleton.add_bone(NAMES[i])
 		skeleton.set_bone_parent(i, i - 1)
 		skeleton.set_bone_rest(i, Transform(Basis(), Vector3(1 if i else 0, 0, 0)))
-	root.add_child(skeleton)
+	parent.add_child(skeleton)
+	pieces = []
 	for i in 3:
 		add_piece(i)
+
+# How many can be hit, and how many the wearer passes through.
+func tell_targets(what, wearer):
+	var count = 0
+	for piece in pieces:
+		count += int(PhysicsServer.body_get_collision_layer(piece.get_rid()) != 0)
+	print(what, ": ", count, " ", wearer.get_collision_exceptions().size())
+
+func _init():
+	var wearer = KinematicBody.new()
+	root.add_child(wearer)
+	add_skeleton(wearer)
+	wearer.add_collision_exception_with(pieces[0])
+	yield(wait(2), "completed")
+	tell_targets("targets where they came", wearer)
+	wearer.translation.x = 1
+	yield(wait(2), "completed")
+	tell_targets("once they are elsewhere", wearer)
+	wearer.translation.x = 0
 	print([pieces[2].get_bone_id(), pieces[2].mass, pieces[2].joint_offset.origin])
 	tell("at rest")
-	var layers = [PhysicsServer.body_get_collision_layer(pieces[1].get_rid())]
 	skeleton.physical_bones_start_simulation(["spine"])
 	yield(wait(20), "completed")
-	layers.append(PhysicsServer.body_get_collision_layer(pieces[1].get_rid()))
-	print("in nobody's way before: ", layers)
+	tell_targets("falling", wearer)
 	var spine = skeleton.get_bone_global_pose(1).origin
 	print("the spine stays at its joint: ", spine.distance_to(Vector3(1, 0, 0)) < 0.2)
 	print("the head stays at its own: ", abs(skeleton.get_bone_global_pose(2).origin.distance_to(spine) - 1) < 0.05)
@@ -75,4 +93,20 @@ func _init():
 	print(piece.get_bone_id())
 	skeleton.add_child(piece)
 	print(piece.get_bone_id())
+
+	print("-- mirrored")
+	var heads = []
+	for size in [Vector3(1, 1, 1), Vector3(1, 1, -1)]:
+		add_skeleton(root)
+		skeleton.scale = size
+		for part in pieces:
+			skeleton.remove_child(part)
+			part.joint_type = PhysicalBone.JOINT_TYPE_HINGE
+			part.set("joint_constraints/angular_limit_enabled", true)
+			part.set("joint_constraints/angular_limit_upper", 10)
+			skeleton.add_child(part)
+		skeleton.physical_bones_start_simulation(["spine"])
+		yield(wait(60), "completed")
+		heads.append(skeleton.get_bone_global_pose(2).origin)
+	print("falls alike: ", heads[0].distance_to(heads[1]) < 0.01)
 	quit()
