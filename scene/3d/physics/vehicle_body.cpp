@@ -44,6 +44,9 @@ static Vector3 get_velocity_at(const Vector3 &p_point, const PhysicsBody *p_grou
 			: Vector3();
 }
 
+// -1 for a mirrored body, whose axles point the other way.
+static float get_handedness(const PhysicsDirectBodyState *p_state) { return p_state->get_transform().basis.determinant() < 0 ? -1 : 1; }
+
 static Vector3 slide_along(const Vector3 &p_vector, const Vector3 &p_normal) { return p_vector - p_normal * p_normal.dot(p_vector); }
 
 void VehicleBody::_direct_state_changed(Object *p_state) {
@@ -92,8 +95,10 @@ void VehicleBody::_pose_wheel(VehicleWheel *p_wheel, const PhysicsDirectBodyStat
 	Basis frame;
 	frame.set_axis(0, contact.axle);
 	frame.set_axis(1, up);
-	frame.set_axis(2, up.cross(contact.axle).normalized());
-	p_wheel->world_transform.basis = Basis(up, p_wheel->steering) * Basis(contact.axle, p_wheel->rotation) * frame;
+	const float handedness = get_handedness(p_state);
+	frame.set_axis(2, contact.axle.cross(up).normalized() * handedness);
+	p_wheel->world_transform.basis =
+			Basis(up, p_wheel->steering * handedness) * Basis(contact.axle, p_wheel->rotation * handedness) * frame;
 	p_wheel->world_transform.origin = contact.hard_point + contact.direction * contact.suspension_length;
 }
 
@@ -189,7 +194,7 @@ void VehicleBody::_solve_friction(PhysicsDirectBodyState *p_state) {
 		if (wheel->contact.in_contact) {
 			const Vector3 normal = wheel->contact.contact_normal;
 			frictions[i].axle = slide_along(wheel->world_transform.basis.get_axis(0), normal).normalized();
-			frictions[i].forward = normal.cross(frictions[i].axle).normalized();
+			frictions[i].forward = normal.cross(frictions[i].axle).normalized() * get_handedness(p_state);
 			frictions[i].side_impulse = _side_impulse(wheel, frictions[i].axle, p_state);
 			braking_count += wheel->engine_force == 0 && wheel->brake != 0;
 		}
