@@ -43,5 +43,8 @@ btTransform to_bullet_unscaled(const Transform &p_transform) {
 	c1.normalize();
 	c2.normalize();
 	basis.setValue(c0.x(), c1.x(), c2.x(), c0.y(), c1.y(), c2.y(), c0.z(), c1.z(), c2.z());
+	if (basis.determinant() < 0) {
+		basis = basis * btScalar(-1);
+	}
 	return transform;
 }

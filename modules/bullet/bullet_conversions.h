@@ -24,8 +24,12 @@ inline Transform from_bullet(const btTransform &p_transform) {
 	return Transform(from_bullet(p_transform.getBasis()), from_bullet(p_transform.getOrigin()));
 }
 
-// Axes of length 1; those that have no length are made from the others.
+// Just the turn and the place. Axes that have no length are made from the others. Bullet knows no mirrored ones: all three axes of such a
+// basis are turned round, which the scale tells.
 btTransform to_bullet_unscaled(const Transform &p_transform);
+inline Vector3 get_bullet_scale(const Basis &p_basis) {
+	return p_basis.determinant() < 0 ? -p_basis.get_scale_abs() : p_basis.get_scale_abs();
+}
 
 // Bullet bears neither: one such number spreads to everything it touches, and some of its loops never end.
 inline bool is_finite(const Vector3 &p_vector) {

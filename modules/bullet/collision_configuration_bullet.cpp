@@ -1,7 +1,7 @@
 #include "modules/bullet/collision_configuration_bullet.h"
 
 #include "modules/bullet/bt_ray_shape.h"
-#include "modules/bullet/result_callbacks_bullet.h"
+#include "modules/bullet/ray_cast_bullet.h"
 #include "modules/bullet/rigid_body_bullet.h"
 #include "modules/bullet/space_bullet.h"
 
@@ -49,21 +49,25 @@ void TarvoRayWorldAlgorithm::processCollision(const btCollisionObjectWrapper *bo
 	const btRayShape *shape = static_cast<const btRayShape *>(ray->getCollisionShape());
 	const btTransform from = ray->getWorldTransform();
 	const btTransform to = from * shape->supportTransform();
-	btCollisionWorld::ClosestRayResultCallback hit(from.getOrigin(), to.getOrigin());
-	btCollisionWorld::rayTestSingleInternal(from, to, other, hit);
-	if (!hit.hasHit()) {
+	btScalar fraction = 1;
+	btVector3 hit_normal;
+	if (!cast_ray_on_solid(
+				other->getCollisionShape(), other->getWorldTransform(), from.getOrigin(), to.getOrigin(), fraction, hit_normal)) {
+		btCollisionWorld::ClosestRayResultCallback hit(from.getOrigin(), to.getOrigin());
+		btCollisionWorld::rayTestSingleInternal(from, to, other, hit);
+		fraction = hit.m_closestHitFraction;
+		hit_normal = hit.m_hitNormalWorld;
+	}
+	if (fraction >= 1) {
 		return;
 	}
-	sharpen_ray_hit(other->getCollisionShape(), other->getWorldTransform(), from.getOrigin(), to.getOrigin(), hit.m_closestHitFraction,
-			hit.m_hitNormalWorld);
-	hit.m_hitPointWorld.setInterpolate3(from.getOrigin(), to.getOrigin(), hit.m_closestHitFraction);
-	btScalar depth = shape->scaledLength() * (hit.m_closestHitFraction - 1);
+	btScalar depth = shape->scaledLength() * (fraction - 1);
 	if (depth > -RAY_TOLERANCE && !static_cast<TarvoCollisionDispatcher *>(m_dispatcher)->m_isQuery) {
 		depth = 0;
 	}
 	const btVector3 back = from.getOrigin() - to.getOrigin();
-	const btVector3 normal = shape->slopeSlipping() || back.fuzzyZero() ? hit.m_hitNormalWorld : back.normalized();
-	resultOut->addContactPoint(normal, hit.m_hitPointWorld, depth);
+	const btVector3 normal = shape->slopeSlipping() || back.fuzzyZero() ? hit_normal : back.normalized();
+	resultOut->addContactPoint(normal, from.getOrigin().lerp(to.getOrigin(), fraction), depth);
 }
 
 void TarvoRayWorldAlgorithm::getAllContactManifolds(btManifoldArray &manifoldArray) {

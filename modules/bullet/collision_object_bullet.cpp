@@ -96,7 +96,7 @@ void CollisionObjectBullet::remove_collision_exception(const CollisionObjectBull
 void CollisionObjectBullet::set_transform(const Transform &p_transform) {
 	const SpaceLock lock(space);
 	FAIL_IF(!is_finite(p_transform));
-	const Vector3 scale = p_transform.basis.get_scale_abs();
+	const Vector3 scale = get_bullet_scale(p_transform.basis);
 	const Vector3 change = (scale - body_scale).abs();
 	if (MAX(change.x, MAX(change.y, change.z)) > 0.001f) {
 		body_scale = scale;
@@ -107,7 +107,7 @@ void CollisionObjectBullet::set_transform(const Transform &p_transform) {
 
 Transform CollisionObjectBullet::get_transform() const {
 	Transform transform = from_bullet(get_bullet_transform());
-	transform.basis.scale(body_scale);
+	transform.basis.scale_local(body_scale);
 	return transform;
 }
 
@@ -136,7 +136,7 @@ void CollisionObjectBullet::on_exit_area(AreaBullet *p_area) {
 // The object's shapes.
 
 void RigidCollisionObjectBullet::ShapeWrapper::set_transform(const Transform &p_transform) {
-	scale = p_transform.basis.get_scale_abs();
+	scale = get_bullet_scale(p_transform.basis);
 	transform = to_bullet_unscaled(p_transform);
 }
 
@@ -172,9 +172,27 @@ btCompoundShape *RigidCollisionObjectBullet::_get_compound() const {
 	return shapes.size() > 1 && main_shape->isCompound() ? static_cast<btCompoundShape *>(main_shape) : nullptr;
 }
 
-btCollisionShape *RigidCollisionObjectBullet::_claim_bt_shape(ShapeWrapper &r_entry) {
+Transform RigidCollisionObjectBullet::get_shape_transform(int p_index) const {
+	Transform transform = from_bullet(shapes[p_index].transform);
+	if (shapes[p_index].scale.x < 0) {
+		transform.basis.scale(Vector3(-1, -1, -1));
+	}
+	return transform;
+}
+
+Vector3 RigidCollisionObjectBullet::get_shape_scale(int p_index) const {
+	const ShapeWrapper &entry = shapes[p_index];
+	const btMatrix3x3 &basis = entry.transform.getBasis();
+	const btVector3 scale = to_bullet(body_scale);
+	const Vector3 along_axes(
+			(basis.getColumn(0) * scale).length(), (basis.getColumn(1) * scale).length(), (basis.getColumn(2) * scale).length());
+	return entry.scale * (body_scale.x < 0 ? -along_axes : along_axes);
+}
+
+btCollisionShape *RigidCollisionObjectBullet::_claim_bt_shape(int p_index) {
+	ShapeWrapper &r_entry = shapes[p_index];
 	if (!r_entry.bt_shape) {
-		r_entry.bt_shape = r_entry.active ? r_entry.shape->build_bullet_shape(to_bullet(r_entry.scale * body_scale))
+		r_entry.bt_shape = r_entry.active ? r_entry.shape->build_bullet_shape(to_bullet(get_shape_scale(p_index)))
 										  : ShapeBullet::create_empty_bullet_shape();
 		// Lets a box lie on a mesh with its whole face. With one corner at a time it would rock for ever.
 		if (r_entry.bt_shape->getShapeType() == BOX_SHAPE_PROXYTYPE) {
@@ -184,18 +202,19 @@ btCollisionShape *RigidCollisionObjectBullet::_claim_bt_shape(ShapeWrapper &r_en
 	return r_entry.bt_shape;
 }
 
-btTransform RigidCollisionObjectBullet::_get_adjusted_transform(const ShapeWrapper &p_entry) {
-	btTransform transform = p_entry.transform;
-	if (p_entry.shape->get_type() == PhysicsServer::SHAPE_HEIGHTMAP) {
-		const real_t middle = static_cast<const HeightMapShapeBullet *>(p_entry.shape)->get_middle_height();
-		transform.getOrigin() += transform.getBasis() * btVector3(0, middle * p_entry.scale.y, 0);
-	}
-	return transform;
-}
-
 btTransform RigidCollisionObjectBullet::get_bt_shape_transform(int p_index) const {
-	btTransform transform = _get_adjusted_transform(shapes[p_index]);
+	const ShapeWrapper &entry = shapes[p_index];
+	const PhysicsServer::ShapeType type = entry.shape->get_type();
+	btTransform transform = entry.transform;
+	if (type == PhysicsServer::SHAPE_HEIGHTMAP) {
+		const real_t middle = static_cast<const HeightMapShapeBullet *>(entry.shape)->get_middle_height();
+		transform.getOrigin() += transform.getBasis() * btVector3(0, middle * entry.scale.y, 0);
+	}
 	transform.getOrigin() *= to_bullet(body_scale);
+	if ((type == PhysicsServer::SHAPE_HEIGHTMAP || type == PhysicsServer::SHAPE_RAY) && entry.scale.x * body_scale.x < 0) {
+		// They have one upper side, or end. Mirrored along x, it stays where it was.
+		transform.getBasis() = transform.getBasis().scaled(btVector3(1, -1, -1));
+	}
 	return transform;
 }
 
@@ -210,7 +229,7 @@ void RigidCollisionObjectBullet::add_shape(ShapeBullet *p_shape, const Transform
 	p_shape->attach_owner(this);
 	if (btCompoundShape *compound = _get_compound()) {
 		const int last = get_shape_count() - 1;
-		compound->addChildShape(get_bt_shape_transform(last), _claim_bt_shape(shapes[last]));
+		compound->addChildShape(get_bt_shape_transform(last), _claim_bt_shape(last));
 		main_shape_changed();
 	} else {
 		rebuild_shapes();
@@ -326,17 +345,17 @@ void RigidCollisionObjectBullet::rebuild_shapes() {
 		shapes_dirty = false;
 	}
 	if (shapes.size() == 1) {
-		const btTransform transform = _get_adjusted_transform(shapes[0]);
+		const btTransform transform = get_bt_shape_transform(0);
 		const btVector3 distance = transform.getOrigin().absolute();
 		if (distance[distance.maxAxis()] < 1e-6f && transform.getBasis() == btMatrix3x3::getIdentity()) {
-			main_shape = _claim_bt_shape(shapes[0]);
+			main_shape = _claim_bt_shape(0);
 			main_shape_changed();
 			return;
 		}
 	}
 	btCompoundShape *compound = new OrderedCompoundShape(true, int(shapes.size()));
 	for (int i = 0; i < get_shape_count(); ++i) {
-		compound->addChildShape(get_bt_shape_transform(i), _claim_bt_shape(shapes[i]));
+		compound->addChildShape(get_bt_shape_transform(i), _claim_bt_shape(i));
 	}
 	compound->recalculateLocalAabb();
 	main_shape = compound;

@@ -1,7 +1,7 @@
 // What areas, bodies and soft bodies have in common: the Bullet object, who it may meet, where it is, and the space it is in.
 //
-// Bullet knows no scale: a transform's scale becomes `body_scale`, which goes into the shapes. The Bullet object's user pointer leads
-// back here, its user index is the type.
+// Bullet knows no scale: a transform's scale becomes `body_scale`, which goes into the shapes; that of a mirrored one is negative. The
+// Bullet object's user pointer leads back here, its user index is the type.
 #pragma once
 
 #include "core/containers/vset.h"
@@ -147,9 +147,7 @@ class RigidCollisionObjectBullet : public CollisionObjectBullet, public ShapeOwn
 	void _delete_compound();
 	// Of all shapes; null when there is just one, or none.
 	btCompoundShape *_get_compound() const;
-	btCollisionShape *_claim_bt_shape(ShapeWrapper &r_entry);
-	// Of an entry in the body, but for the body's scale.
-	static btTransform _get_adjusted_transform(const ShapeWrapper &p_entry);
+	btCollisionShape *_claim_bt_shape(int p_index);
 
 protected:
 	btCollisionShape *main_shape = nullptr;
@@ -169,9 +167,10 @@ public:
 	int get_shape_count() const { return int(shapes.size()); }
 	ShapeBullet *get_shape(int p_index) const { return shapes[p_index].shape; }
 	bool is_shape_disabled(int p_index) const { return !shapes[p_index].active; }
-	Vector3 get_shape_scale(int p_index) const { return shapes[p_index].scale; }
-	// Without the scale.
-	Transform get_shape_transform(int p_index) const { return from_bullet(shapes[p_index].transform); }
+	// Along the axes of the shape, the body's scale included.
+	Vector3 get_shape_scale(int p_index) const;
+	// Without the scale, but mirrored as it was set.
+	Transform get_shape_transform(int p_index) const;
 	const btCollisionShape *get_bt_shape(int p_index) const { return shapes[p_index].bt_shape; }
 	// Where Bullet has the shape, in the body.
 	btTransform get_bt_shape_transform(int p_index) const;

@@ -61,65 +61,6 @@ btScalar TarvoRestInfoContactResultCallback::addSingleResult(
 	return 1;
 }
 
-void sharpen_ray_hit(const btCollisionShape *p_shape, const btTransform &p_transform, const btVector3 &p_from, const btVector3 &p_to,
-		btScalar &r_fraction, btVector3 &r_normal) {
-	if (p_shape->getShapeType() != BOX_SHAPE_PROXYTYPE) {
-		return;
-	}
-	const btVector3 half = static_cast<const btBoxShape *>(p_shape)->getHalfExtentsWithMargin();
-	const btVector3 from = p_transform.invXform(p_from), way = p_transform.invXform(p_to) - from;
-	btScalar enters = 0, leaves = 1;
-	int axis = -1;
-	for (int i = 0; i < 3; ++i) {
-		if (way[i] == 0) {
-			continue;
-		}
-		const btScalar side = way[i] > 0 ? half[i] : -half[i];
-		const btScalar enters_here = (-side - from[i]) / way[i];
-		leaves = btMin(leaves, (side - from[i]) / way[i]);
-		if (enters_here >= enters) {
-			enters = enters_here;
-			axis = i;
-		}
-	}
-	if (axis >= 0 && enters <= leaves) {
-		r_fraction = enters;
-		r_normal = p_transform.getBasis().getColumn(axis) * (way[axis] > 0 ? -1 : 1);
-	}
-}
-
-bool TarvoClosestRayResultCallback::needsCollision(btBroadphaseProxy *proxy0) const {
-	CollisionObjectBullet *object = _get_object(proxy0);
-	if (!m_filter.accepts(proxy0) || (m_pick_ray && !object->is_ray_pickable())) {
-		return false;
-	}
-	if (object->get_type() == CollisionObjectBullet::TYPE_SOFT_BODY) {
-		static_cast<SoftBodyBullet *>(object)->prepare_for_ray();
-	}
-	return true;
-}
-
-btScalar TarvoClosestRayResultCallback::addSingleResult(btCollisionWorld::LocalRayResult &rayResult, bool normalInWorldSpace) {
-	const int index = rayResult.m_localShapeInfo ? rayResult.m_localShapeInfo->m_triangleIndex : 0;
-	const bool is_triangle = rayResult.m_localShapeInfo && rayResult.m_localShapeInfo->m_shapePart >= 0;
-	const btCollisionShape *shape = rayResult.m_collisionObject->getCollisionShape();
-	btTransform transform = rayResult.m_collisionObject->getWorldTransform();
-	if (shape->isCompound() && !is_triangle) {
-		const btCompoundShape *compound = static_cast<const btCompoundShape *>(shape);
-		shape = compound->getChildShape(index);
-		transform = transform * compound->getChildTransform(index);
-	}
-	if (normalInWorldSpace) {
-		sharpen_ray_hit(shape, transform, m_rayFromWorld, m_rayToWorld, rayResult.m_hitFraction, rayResult.m_hitNormalLocal);
-	}
-	if (rayResult.m_hitFraction > m_closestHitFraction) {
-		return m_closestHitFraction;
-	}
-	m_shape_id = index;
-	m_is_triangle = is_triangle;
-	return btCollisionWorld::ClosestRayResultCallback::addSingleResult(rayResult, normalInWorldSpace);
-}
-
 btScalar TarvoClosestConvexResultCallback::addSingleResult(btCollisionWorld::LocalConvexResult &convexResult, bool normalInWorldSpace) {
 	m_shape_id = convexResult.m_localShapeInfo ? convexResult.m_localShapeInfo->m_triangleIndex : 0;
 	return btCollisionWorld::ClosestConvexResultCallback::addSingleResult(convexResult, normalInWorldSpace);

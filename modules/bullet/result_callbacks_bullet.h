@@ -79,25 +79,6 @@ struct TarvoRestInfoContactResultCallback : public ContactResultCallbackBullet {
 			const btCollisionObjectWrapper *colObj1Wrap, int partId1, int index1) override;
 };
 
-// Bullet's rays miss the faces of large boxes by centimetres, and most floors are such. Mends the share of the ray up to the hit, and the
-// normal, when the shape is a box that the ray enters.
-void sharpen_ray_hit(const btCollisionShape *p_shape, const btTransform &p_transform, const btVector3 &p_from, const btVector3 &p_to,
-		btScalar &r_fraction, btVector3 &r_normal);
-
-struct TarvoClosestRayResultCallback : public btCollisionWorld::ClosestRayResultCallback {
-	const QueryFilterBullet &m_filter;
-	// Passes through what is not `ray_pickable`.
-	const bool m_pick_ray;
-	int m_shape_id = 0;
-	// `m_shape_id` is the number of a triangle.
-	bool m_is_triangle = false;
-
-	TarvoClosestRayResultCallback(const QueryFilterBullet &p_filter, bool p_pick_ray, const btVector3 &p_from, const btVector3 &p_to) :
-			btCollisionWorld::ClosestRayResultCallback(p_from, p_to), m_filter(p_filter), m_pick_ray(p_pick_ray) {}
-	bool needsCollision(btBroadphaseProxy *proxy0) const override;
-	btScalar addSingleResult(btCollisionWorld::LocalRayResult &rayResult, bool normalInWorldSpace) override;
-};
-
 struct TarvoClosestConvexResultCallback : public btCollisionWorld::ClosestConvexResultCallback {
 	const QueryFilterBullet &m_filter;
 	int m_shape_id = 0;

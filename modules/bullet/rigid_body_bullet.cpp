@@ -31,8 +31,7 @@ void RigidBodyBullet::KinematicUtilities::copyAllOwnerShapes() {
 			continue;
 		}
 		shapes[i].transform = owner->get_bt_shape_transform(i);
-		std::unique_ptr<btCollisionShape> made(
-				shape->build_bullet_shape(to_bullet(owner->get_body_scale() * owner->get_shape_scale(i)), safe_margin));
+		std::unique_ptr<btCollisionShape> made(shape->build_bullet_shape(to_bullet(owner->get_shape_scale(i)), safe_margin));
 		// A shape without data gives an empty one.
 		if (made->isConvex()) {
 			shapes[i].shape.reset(static_cast<btConvexShape *>(made.release()));

@@ -7,6 +7,7 @@
 #include <BulletCollision/CollisionDispatch/btInternalEdgeUtility.h>
 #include <BulletCollision/CollisionShapes/btConvexPointCloudShape.h>
 #include <BulletCollision/CollisionShapes/btHeightfieldTerrainShape.h>
+#include <LinearMath/btConvexHullComputer.h>
 #include <btBulletCollisionCommon.h>
 
 // Owners.
@@ -41,10 +42,12 @@ void ShapeBullet::set_margin(real_t p_margin) {
 }
 
 btCollisionShape *ShapeBullet::build_bullet_shape(const btVector3 &p_scale, real_t p_extra_edge) const {
-	btCollisionShape *shape = has_data ? _build(p_scale, p_extra_edge) : create_empty_bullet_shape();
+	const PhysicsServer::ShapeType type = get_type();
+	const bool is_symmetric = type >= PhysicsServer::SHAPE_RAY && type <= PhysicsServer::SHAPE_CYLINDER;
+	btCollisionShape *shape = has_data ? _build(is_symmetric ? p_scale.absolute() : p_scale, p_extra_edge) : create_empty_bullet_shape();
 	shape->setUserPointer(const_cast<ShapeBullet *>(this));
 	// Triangles have none.
-	shape->setMargin(get_type() == PhysicsServer::SHAPE_CONCAVE_POLYGON ? 0 : margin);
+	shape->setMargin(type == PhysicsServer::SHAPE_CONCAVE_POLYGON ? 0 : margin);
 	return shape;
 }
 
@@ -52,9 +55,13 @@ btCollisionShape *ShapeBullet::create_empty_bullet_shape() { return new btEmptyS
 
 // Shapes that are a few numbers.
 
-btCollisionShape *PlaneShapeBullet::_build(const btVector3 &, real_t) const {
+btCollisionShape *PlaneShapeBullet::_build(const btVector3 &p_scale, real_t) const {
+	// Of a plane that is stretched, the normal is squeezed.
+	const btVector3 squeeze(p_scale.y() * p_scale.z(), p_scale.z() * p_scale.x(), p_scale.x() * p_scale.y());
+	const btVector3 normal = to_bullet(plane.normal) * (p_scale.x() < 0 ? -squeeze : squeeze);
+	const btScalar length = normal.length(), volume = btFabs(squeeze.x() * p_scale.x());
 	// A plane without a direction has no sides.
-	return plane.normal.length_squared() > 0 ? new btStaticPlaneShape(to_bullet(plane.normal), plane.d) : create_empty_bullet_shape();
+	return length > 0 ? new btStaticPlaneShape(normal, plane.d * (plane.normal.length() * volume / length)) : create_empty_bullet_shape();
 }
 
 void PlaneShapeBullet::set_data(const Variant &p_data) {
@@ -63,7 +70,7 @@ void PlaneShapeBullet::set_data(const Variant &p_data) {
 }
 
 btCollisionShape *RayShapeBullet::_build(const btVector3 &p_scale, real_t p_extra_edge) const {
-	btRayShape *shape = new btRayShape(std::fmin(length * p_scale.y() + p_extra_edge, BULLET_MAX_RAY_LENGTH));
+	btRayShape *shape = new btRayShape(std::fmin(length * p_scale.z() + p_extra_edge, BULLET_MAX_RAY_LENGTH));
 	shape->setSlopeSlipping(slips_on_slope);
 	return shape;
 }
@@ -130,7 +137,7 @@ Variant RoundShapeBullet::get_data() const {
 }
 
 btCollisionShape *CapsuleShapeBullet::_build(const btVector3 &p_scale, real_t p_extra_edge) const {
-	return new btCapsuleShapeZ(radius * p_scale.x() + p_extra_edge, height * p_scale.y() + p_extra_edge);
+	return new btCapsuleShapeZ(radius * p_scale.x() + p_extra_edge, height * p_scale.z() + p_extra_edge);
 }
 
 btCollisionShape *CylinderShapeBullet::_build(const btVector3 &p_scale, real_t p_extra_edge) const {
@@ -160,6 +167,45 @@ void ConvexPolygonShapeBullet::set_data(const Variant &p_data) {
 		vertices.push_back(to_bullet(point));
 	}
 	_data_changed();
+	planes.drop();
+}
+
+Vector<Plane> ConvexPolygonShapeBullet::get_planes(const btConvexPointCloudShape &p_cloud) const {
+	return planes.get([&p_cloud] {
+		const btVector3 *points = p_cloud.getUnscaledPoints();
+		// For more, Bullet's cast is quicker. The search for the hull of points that aren't finite may never end.
+		constexpr int MAX_POINTS = 1000;
+		if (p_cloud.getNumPoints() > MAX_POINTS || !std::all_of(points, points + p_cloud.getNumPoints(), [](const btVector3 &p_point) {
+				return is_finite(from_bullet(p_point));
+			})) {
+			return Vector<Plane>();
+		}
+		btConvexHullComputer hull;
+		hull.compute(&points[0].x(), sizeof(btVector3), p_cloud.getNumPoints(), 0, 0);
+		Vector<Plane> found;
+		// What has no sides is flat.
+		for (int i = 0; i < hull.faces.size() && hull.faces.size() > 3; ++i) {
+			const btConvexHullComputer::Edge *first = &hull.edges[hull.faces[i]], *edge = first;
+			const btVector3 origin = points[hull.original_vertex_index[first->getSourceVertex()]];
+			btVector3 normal(0, 0, 0);
+			do {
+				const btVector3 from = points[hull.original_vertex_index[edge->getSourceVertex()]] - origin;
+				normal += from.cross(points[hull.original_vertex_index[edge->getTargetVertex()]] - origin);
+				edge = edge->getNextEdgeOfFace();
+			} while (edge != first);
+			if (!(normal.length2() > 0)) {
+				continue;
+			}
+			normal.normalize();
+			// The hull was made of rounded points: no plane may cut off any of them.
+			btScalar height = origin.dot(normal);
+			for (int j = 0; j < hull.original_vertex_index.size(); ++j) {
+				height = btMax(height, points[hull.original_vertex_index[j]].dot(normal));
+			}
+			found.push_back(Plane(from_bullet(normal), height));
+		}
+		return found;
+	});
 }
 
 Variant ConvexPolygonShapeBullet::get_data() const {
@@ -204,13 +250,33 @@ void ConcavePolygonShapeBullet::setup(const PoolVector<Vector3> &p_faces) {
 	FAIL_IF(src_face_count % 3);
 }
 
+// Bullet reads the heights where they are.
+struct MirroredHeights {
+	std::vector<real_t> heights;
+};
+class MirroredTerrainShape : MirroredHeights, public btHeightfieldTerrainShape {
+public:
+	MirroredTerrainShape(std::vector<real_t> p_heights, int p_width, int p_depth, real_t p_min, real_t p_max) :
+			MirroredHeights{ std::move(p_heights) },
+			btHeightfieldTerrainShape(p_width, p_depth, heights.data(), 1, p_min, p_max, 1, PHY_FLOAT, true) {}
+};
+
 btCollisionShape *HeightMapShapeBullet::_build(const btVector3 &p_scale, real_t) const {
 	// Bullet follows rays in the map's own coordinates, which have no end when an axis is flat.
 	constexpr btScalar MIN_SCALE = 0.001f;
-	btVector3 scale = p_scale;
+	btVector3 scale = p_scale.absolute();
 	scale.setMax(btVector3(MIN_SCALE, MIN_SCALE, MIN_SCALE));
-	btHeightfieldTerrainShape *shape =
-			new btHeightfieldTerrainShape(width, depth, heights.read().ptr(), 1, min_height, max_height, 1, PHY_FLOAT, false);
+	const PoolVector<real_t>::Read read = heights.read();
+	btHeightfieldTerrainShape *shape;
+	if (p_scale.x() < 0) {
+		std::vector<real_t> mirrored(read.begin(), read.end());
+		for (auto row = mirrored.begin(); row != mirrored.end(); row += width) {
+			std::reverse(row, row + width);
+		}
+		shape = new MirroredTerrainShape(std::move(mirrored), width, depth, min_height, max_height);
+	} else {
+		shape = new btHeightfieldTerrainShape(width, depth, read.ptr(), 1, min_height, max_height, 1, PHY_FLOAT, false);
+	}
 	shape->buildAccelerator(16);
 	shape->setLocalScaling(scale);
 	return shape;

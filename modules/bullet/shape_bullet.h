@@ -4,6 +4,7 @@
 // are kept here, so users make theirs anew, all at once, whenever the data change.
 #pragma once
 
+#include "core/base/first_use.h"
 #include "core/base/mutex.h"
 #include "core/base/spin_lock.h"
 #include "core/containers/hash_map.h"
@@ -20,6 +21,7 @@ class ShapeBullet;
 class btBoxShape;
 class btBvhTriangleMeshShape;
 class btCollisionShape;
+class btConvexPointCloudShape;
 class btTriangleMesh;
 struct btTriangleInfoMap;
 
@@ -52,7 +54,8 @@ protected:
 	virtual btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const = 0;
 
 public:
-	// The caller owns the result. The edge is added on every side, where the kind of shape allows it.
+	// The caller owns the result. The edge is added on every side, where the kind of shape allows it. A negative scale mirrors the shape
+	// through its origin, but height maps along x, and not rays.
 	btCollisionShape *build_bullet_shape(const btVector3 &p_scale, real_t p_extra_edge = 0) const;
 	static btCollisionShape *create_empty_bullet_shape();
 
@@ -154,6 +157,7 @@ public:
 // The points.
 class ConvexPolygonShapeBullet : public ShapeBullet {
 	LocalVector<btVector3> vertices;
+	mutable FirstUse<Vector<Plane>> planes;
 
 	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
 
@@ -161,6 +165,9 @@ public:
 	void set_data(const Variant &p_data) override;
 	Variant get_data() const override;
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CONVEX_POLYGON; }
+	// Around the points, without scale, for rays; none when the points lie in a plane, or are too many. Takes a user's shape, which has
+	// its points as long as its space is locked.
+	Vector<Plane> get_planes(const btConvexPointCloudShape &p_cloud) const;
 };
 
 // The corners of triangles. Their tree is shared by all who use the shape.

@@ -132,6 +132,7 @@ public:
 	// Open while scripts run in the middle of a step: they may wait for a thread that asks.
 	const MainFirstMutex &get_lock() const { return mutex; }
 	btDiscreteDynamicsWorld *get_dynamics_world() const { return dynamics_world; }
+	btBroadphaseInterface *get_broadphase() const { return broadphase.get(); }
 	BulletPhysicsDirectSpaceState *get_direct_state() const { return direct_access; }
 	Vector3 get_gravity() const { return gravity_direction * gravity_magnitude; }
 	real_t get_linear_damp() const { return linear_damp; }

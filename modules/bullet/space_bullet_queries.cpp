@@ -1,6 +1,6 @@
 #include "modules/bullet/bullet_direct_space_state.h"
 #include "modules/bullet/bullet_physics_server.h"
-#include "modules/bullet/result_callbacks_bullet.h"
+#include "modules/bullet/ray_cast_bullet.h"
 #include "modules/bullet/rigid_body_bullet.h"
 
 #include <BulletCollision/CollisionShapes/btSphereShape.h>
@@ -21,21 +21,6 @@ static std::unique_ptr<btConvexShape> _build_query_shape(
 		return nullptr;
 	}
 	return std::unique_ptr<btConvexShape>(static_cast<btConvexShape *>(shape.release()));
-}
-
-// Of several shapes the one that the ray meets first. Bullet tells just the triangle.
-static int _find_shape_on_ray(const RigidCollisionObjectBullet *p_object, const btVector3 &p_from, const btVector3 &p_to) {
-	const btTransform from(btQuaternion::getIdentity(), p_from), to(btQuaternion::getIdentity(), p_to);
-	btCollisionWorld::ClosestRayResultCallback hit(p_from, p_to);
-	int found = 0;
-	for (int i = 0; i < p_object->get_shape_count(); ++i) {
-		const PlacedShapeBullet shape = p_object->place_shape(i);
-		const btScalar closest_before = hit.m_closestHitFraction;
-		const btCollisionObjectWrapper wrapper(nullptr, shape.shape, shape.object, shape.transform, -1, i);
-		btCollisionWorld::rayTestSingleInternal(from, to, &wrapper, hit);
-		found = hit.m_closestHitFraction < closest_before ? i : found;
-	}
-	return found;
 }
 
 int BulletPhysicsDirectSpaceState::intersect_point(const Vector3 &p_point, ShapeResult *r_results, int p_result_max,
@@ -66,18 +51,16 @@ bool BulletPhysicsDirectSpaceState::intersect_ray(const Vector3 &p_from, const V
 	}
 	const QueryFilterBullet filter = { p_exclude, p_collision_mask, p_collide_with_bodies, p_collide_with_areas };
 	const SpaceLock lock(space);
-	TarvoClosestRayResultCallback hit(filter, p_pick_ray, from, to);
-	space->get_dynamics_world()->rayTest(from, to, hit);
-	if (!hit.hasHit()) {
+	RayCastBullet hit(filter, p_pick_ray, from, to);
+	space->get_broadphase()->rayTest(from, to, hit);
+	if (!hit.object) {
 		return false;
 	}
-	r_result.position = from_bullet(hit.m_hitPointWorld);
-	r_result.normal = from_bullet(hit.m_hitNormalWorld).normalized();
-	const CollisionObjectBullet *object = get_collision_object(hit.m_collisionObject);
+	r_result.position = from_bullet(from.lerp(to, hit.fraction));
+	r_result.normal = from_bullet(hit.normal).normalized();
+	const CollisionObjectBullet *object = get_collision_object(hit.object);
 	if (object) {
-		r_result.shape = hit.m_is_triangle && hit.m_collisionObject->getCollisionShape()->isCompound()
-				? _find_shape_on_ray(static_cast<const RigidCollisionObjectBullet *>(object), from, to)
-				: hit.m_shape_id;
+		r_result.shape = hit.shape;
 		r_result.rid = object->get_self();
 		r_result.collider_id = object->get_instance_id();
 		r_result.collider = r_result.collider_id ? ObjectDB::get_instance(r_result.collider_id) : nullptr;
@@ -97,7 +80,7 @@ int BulletPhysicsDirectSpaceState::intersect_shape(const RID &p_shape, const Tra
 	FAIL_IF_V(!shape, 0);
 	FAIL_IF_V(!is_finite(p_transform), 0);
 	const SpaceLock lock(space);
-	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale_abs(), p_margin);
+	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, get_bullet_scale(p_transform.basis), p_margin);
 	if (!bt_shape) {
 		return 0;
 	}
@@ -119,7 +102,7 @@ bool BulletPhysicsDirectSpaceState::cast_motion(const RID &p_shape, const Transf
 	FAIL_IF_V(!shape, false);
 	FAIL_IF_V(!is_finite(p_transform) || !is_finite(p_motion), false);
 	const SpaceLock lock(space);
-	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale(), p_margin);
+	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, get_bullet_scale(p_transform.basis), p_margin);
 	if (!bt_shape) {
 		return false;
 	}
@@ -161,7 +144,7 @@ bool BulletPhysicsDirectSpaceState::collide_shape(const RID &p_shape, const Tran
 	FAIL_IF_V(!shape, false);
 	FAIL_IF_V(!is_finite(p_transform), false);
 	const SpaceLock lock(space);
-	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale_abs(), p_margin);
+	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, get_bullet_scale(p_transform.basis), p_margin);
 	if (!bt_shape) {
 		return false;
 	}
@@ -181,7 +164,7 @@ bool BulletPhysicsDirectSpaceState::rest_info(const RID &p_shape, const Transfor
 	FAIL_IF_V(!shape, false);
 	FAIL_IF_V(!is_finite(p_transform), false);
 	const SpaceLock lock(space);
-	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, p_transform.basis.get_scale_abs(), p_margin);
+	const std::unique_ptr<btConvexShape> bt_shape = _build_query_shape(ERROR_SITE, shape, get_bullet_scale(p_transform.basis), p_margin);
 	if (!bt_shape) {
 		return false;
 	}

@@ -546,6 +546,113 @@ TEST_P(BothPhysicsServersTest, queries_find_the_same) {
 	EXPECT_LT(closest.distance_to(Vector3(7, 0.5, 0)), 0.01);
 }
 
+TEST_F(BulletServerTest, rays_see_what_they_begin_close_to) {
+	PoolVector<Vector3> corners;
+	for (int i = 0; i < 8; ++i) {
+		corners.push_back(Vector3(i & 1 ? 500 : -500, i & 2 ? 1 : -1, i & 4 ? 500 : -500));
+	}
+	Dictionary round;
+	round["radius"] = 500;
+	round["height"] = 2;
+	const RID floors[] = { make_shape(Server::SHAPE_BOX, Vector3(500, 1, 500)), make_shape(Server::SHAPE_CONVEX_POLYGON, corners),
+		make_shape(Server::SHAPE_CYLINDER, round) };
+	PhysicsDirectSpaceState *state = server->space_get_direct_state(space);
+	PhysicsDirectSpaceState::RayResult ray;
+	for (const RID &shape : floors) {
+		const RID floor = make_body(Server::BODY_MODE_STATIC, shape, Vector3(0, -1, 0));
+		for (const Vector3 &feet : { Vector3(0.3, 0, 0.2), Vector3(-220, 0, 170) }) {
+			for (const real_t height : { 0.002, 0.01, 0.1, 3. }) {
+				ASSERT_TRUE(state->intersect_ray(feet + Vector3(0, height, 0), feet - Vector3(0, 1, 0), ray)) << height;
+				EXPECT_NEAR(ray.position.y, 0, 0.0011);
+				EXPECT_NEAR(ray.normal.y, 1, 1e-4);
+			}
+			// Who goes on from a hit meets what comes next.
+			EXPECT_FALSE(state->intersect_ray(ray.position, feet - Vector3(0, 5, 0), ray));
+			EXPECT_FALSE(state->intersect_ray(feet - Vector3(0, 1, 0), feet - Vector3(0, 5, 0), ray));
+			EXPECT_FALSE(state->intersect_ray(feet + Vector3(0, 0.01, 0), feet + Vector3(5, 0.01, 0), ray));
+		}
+		server->free(floor);
+	}
+}
+
+TEST_F(BulletServerTest, shapes_are_stretched_with_their_bodies) {
+	Dictionary round;
+	round["radius"] = 0.5;
+	round["height"] = 2;
+	const Transform turned(Basis(Vector3(1, 0, 0), Math_PI / 2), Vector3());
+	const struct {
+		Server::ShapeType type;
+		Variant data;
+		Transform transform;
+		real_t top;
+	} cases[] = { { Server::SHAPE_BOX, Vector3(0.5, 0.5, 2), turned, 6 }, { Server::SHAPE_CAPSULE, round, turned, 3.5 },
+		{ Server::SHAPE_CYLINDER, round, Transform(), 3 }, { Server::SHAPE_PLANE, Plane(Vector3(0, 1, 0), 1), Transform(), 3 } };
+	for (const auto &c : cases) {
+		const RID body = server->body_create(Server::BODY_MODE_STATIC);
+		server->body_add_shape(body, make_shape(c.type, c.data), c.transform);
+		server->body_set_state(body, Server::BODY_STATE_TRANSFORM, Transform(Basis().scaled(Vector3(1, 3, 1)), Vector3()));
+		server->body_set_space(body, space);
+		PhysicsDirectSpaceState::RayResult ray;
+		ASSERT_TRUE(server->space_get_direct_state(space)->intersect_ray(Vector3(0.01, 20, 0), Vector3(0.01, -20, 0), ray)) << c.type;
+		EXPECT_NEAR(ray.position.y, c.top, 0.01) << c.type;
+		server->free(body);
+	}
+}
+
+// Whatever stands in a room is met at the same place in the room's mirrored copy. Shapes may be turned inside of bodies that are stretched.
+TEST_F(BulletServerTest, mirrored_things_lie_where_they_are_seen) {
+	Dictionary round, map;
+	round["radius"] = 0.5;
+	round["height"] = 2;
+	map["width"] = 4;
+	map["depth"] = 3;
+	map["heights"] = PoolRealArray{ 0, 0.5, 0.2, 0.8, 0.3, 0.1, 0.9, 0.4, 0.6, 0.2, 0.1, 0.7 };
+	const PoolVector<Vector3> points = { Vector3(-1, -1, -1), Vector3(2, -1, -1), Vector3(0, 1, -1), Vector3(-1, -1, 2), Vector3(1, 1, 1),
+		Vector3(-1, 1, 2) };
+	const struct {
+		Server::ShapeType type;
+		Variant data;
+	} cases[] = { { Server::SHAPE_PLANE, Plane(Vector3(0.6, 0.8, 0), 0.3) }, { Server::SHAPE_SPHERE, 0.8 },
+		{ Server::SHAPE_BOX, Vector3(1, 0.5, 2) }, { Server::SHAPE_CAPSULE, round }, { Server::SHAPE_CYLINDER, round },
+		{ Server::SHAPE_CONVEX_POLYGON, points }, { Server::SHAPE_CONCAVE_POLYGON, points }, { Server::SHAPE_HEIGHTMAP, map } };
+	const Transform mirror(Basis().scaled(Vector3(-1, 1, 1)), Vector3());
+	const RID ball = make_body(Server::BODY_MODE_KINEMATIC, make_shape(Server::SHAPE_SPHERE, 0.2), Vector3(0, 50, 0));
+	PhysicsDirectSpaceState *state = server->space_get_direct_state(space);
+	for (const auto &c : cases) {
+		const RID shape = make_shape(c.type, c.data);
+		for (const Vector3 &scale : { Vector3(1, 1, 1), Vector3(1.5, 0.7, 2) }) {
+			const Transform place(Basis(Vector3(1, 2, 0.5).normalized(), real_t(0.4)) * Basis().scaled(scale), Vector3(0.1, 0.2, 0.1));
+			const Transform inner(Basis(Vector3(0, 1, 1).normalized(), real_t(0.3)), Vector3(0, 0.3, 0));
+			LocalVector<Vector3> found[2];
+			for (const bool is_mirrored : { false, true }) {
+				const Transform room = is_mirrored ? mirror : Transform();
+				const RID body = server->body_create(Server::BODY_MODE_STATIC);
+				server->body_add_shape(body, shape, inner);
+				server->body_set_state(body, Server::BODY_STATE_TRANSFORM, room * place);
+				server->body_set_space(body, space);
+				EXPECT_LT(Transform(server->body_get_state(body, Server::BODY_STATE_TRANSFORM))
+								  .xform(points[1])
+								  .distance_to((room * place).xform(points[1])),
+						1e-4);
+				for (int i = 0; i < 25; ++i) {
+					const Vector3 from(0.4 * (i % 5) - 0.75, 6, 0.4 * (i / 5) - 0.85), way(0.3, -12, 0.2);
+					PhysicsDirectSpaceState::RayResult ray;
+					Server::MotionResult result;
+					const bool is_hit = state->intersect_ray(room.xform(from), room.xform(from + way), ray);
+					found[is_mirrored].push_back(is_hit ? room.xform(ray.position) : Vector3());
+					found[is_mirrored].push_back(is_hit ? room.basis.xform(ray.normal) : Vector3());
+					server->body_test_motion(ball, Transform(Basis(), room.xform(from)), room.xform(way), true, &result);
+					found[is_mirrored].push_back(room.xform(result.motion));
+				}
+				server->free(body);
+			}
+			for (uint32_t i = 0; i < found[0].size(); ++i) {
+				ASSERT_LT(found[0][i].distance_to(found[1][i]), 0.01) << c.type << " " << scale.x << " " << i;
+			}
+		}
+	}
+}
+
 TEST_P(BothPhysicsServersTest, bodies_find_out_how_far_they_can_go) {
 	const RID wall = make_wall(Vector3(4, 0, 0));
 	const RID body = make_body(Server::BODY_MODE_KINEMATIC, box, Vector3());

@@ -7,7 +7,7 @@ PinJointBullet::PinJointBullet(RigidBodyBullet *p_body_a, const Vector3 &p_pos_a
 		p2p_constraint = new btPoint2PointConstraint(*p_body_a->get_bt_rigid_body(), *p_body_b->get_bt_rigid_body(),
 				to_bullet(p_pos_a * p_body_a->get_body_scale()), to_bullet(p_pos_b * p_body_b->get_body_scale()));
 	} else {
-		p2p_constraint = new btPoint2PointConstraint(*p_body_a->get_bt_rigid_body(), to_bullet(p_pos_a));
+		p2p_constraint = new btPoint2PointConstraint(*p_body_a->get_bt_rigid_body(), to_bullet(p_pos_a * p_body_a->get_body_scale()));
 	}
 	setup(p2p_constraint, p_body_a, p_body_b);
 }
