@@ -58,6 +58,9 @@ func run():
 	yield(wait(2), "completed")
 	print("moved ", heights(falling), " ", falling.transform == Transform())
 	hanging.mesh = null
+	# Told once, not in each frame.
+	hanging.mesh = ArrayMesh.new()
+	yield(wait(2), "completed")
 	falling.free()
 	# A jelly of six pieces, above ground without an end.
 	var jelly = SoftBody.new()

@@ -131,7 +131,7 @@ void SoftBody::_become_mesh_owner() {
 }
 
 void SoftBody::_draw_soft_mesh() {
-	if (get_mesh().is_null()) {
+	if (get_mesh().is_null() || get_mesh()->get_surface_count() == 0) {
 		return;
 	}
 	SoftBodyVisualServerHandler &handler = visual_server_handler;
