@@ -316,6 +316,7 @@ public:
 			bool unshaded = false;
 			bool depth_test_disabled = false;
 			bool writes_vertex = false;
+			bool writes_depth = false;
 			bool uses_discard = false;
 			bool uses_sss = false;
 			bool uses_screen_texture = false;
@@ -336,6 +337,7 @@ public:
 		uint32_t version = 1;
 		CanvasItem canvas_item;
 		Spatial spatial;
+		Set<StringName> vertex_uniforms;
 		bool vertex_uses_time = false;
 		// In `fragment` or in `light`.
 		bool fragment_uses_time = false;
@@ -373,6 +375,8 @@ public:
 		bool casts_shadows_cache = false;
 		bool is_animated_cache = false;
 		bool shapes_shadows = false;
+		// Since the last update it was given something that may change the shape of what is drawn with it.
+		bool has_new_shape = false;
 
 		// The scene renderer's: a number that is the material's own within a pass, and that pass.
 		uint32_t pass_index = 0;
@@ -500,7 +504,7 @@ protected:
 
 	void _shader_changed(RasterizerStorageMemory::Shader *p_shader) override;
 	void _update_shader(RasterizerStorageMemory::Shader *p_shader) override;
-	void _material_changed(RasterizerStorageMemory::Material *p_material) override;
+	void _material_changed(RasterizerStorageMemory::Material *p_material, const StringName &p_parameter) override;
 	void _update_material(Material *p_material);
 	void _forget(const RID &p_rid) override;
 

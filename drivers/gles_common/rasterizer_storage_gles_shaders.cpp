@@ -79,6 +79,7 @@ static constexpr Flag<Spatial> SPATIAL_WRITES[] = {
 	{ "PROJECTION_MATRIX", &Spatial::writes_modelview_or_projection },
 	{ "VERTEX", &Spatial::writes_vertex },
 	{ "POSITION", &Spatial::writes_vertex },
+	{ "DEPTH", &Spatial::writes_depth },
 };
 
 static ShaderCompiler::CompileHooks _get_hooks(Shader *p_shader) {
@@ -188,6 +189,7 @@ void RasterizerStorageGLES::_update_shader(RasterizerStorageMemory::Shader *p_sh
 	shader->material_offsets = generated.material_offsets;
 	shader->sampler_types = generated.sampler_types;
 	shader->sampler_hints = generated.sampler_hints;
+	shader->vertex_uniforms = generated.vertex_uniforms;
 	shader->vertex_uses_time = generated.vertex_uses_time;
 	shader->fragment_uses_time = generated.fragment_uses_time;
 	shader->spatial.tells_instances_apart |= generated.fragment_uses_world_matrix;
@@ -195,6 +197,7 @@ void RasterizerStorageGLES::_update_shader(RasterizerStorageMemory::Shader *p_sh
 	shader->valid = true;
 	++shader->version;
 	for (SelfList<Material> *item = shader->materials.first(); item; item = item->next()) {
+		item->self()->has_new_shape = true;
 		_queue(_material_dirty_list, item->self());
 	}
 }
@@ -214,12 +217,12 @@ void RasterizerStorageGLES::_forget(const RID &p_rid) {
 		}
 		while (SelfList<Material> *item = shader->materials.first()) {
 			item->self()->shader = RID();
-			_material_changed(item->self());
+			_material_changed(item->self(), StringName());
 		}
 	} else if (material_owner.owns(p_rid)) {
 		Material *material = get_material(p_rid);
 		material->shader = RID();
-		_material_changed(material);
+		_material_changed(material, StringName());
 		_update_material(material);
 	}
 	RasterizerStorageMemory::_forget(p_rid);

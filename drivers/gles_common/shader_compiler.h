@@ -47,6 +47,8 @@ public:
 		String fragment_globals;
 		String fragment_body;
 		String light_body;
+		// What vertices read of the uniforms.
+		Set<StringName> vertex_uniforms;
 		bool fragment_uses_time = false;
 		bool vertex_uses_time = false;
 		bool fragment_uses_world_matrix = false;

@@ -83,6 +83,9 @@ void ShaderCompiler::_write_name(const StringName &p_name, bool p_assigning, Tex
 	if (current_function != "vertex" && parser.get_shader()->varyings.has(p_name)) {
 		used_varyings.insert(p_name);
 	}
+	if (current_function == "vertex" && parser.get_shader()->uniforms.has(p_name)) {
+		out->vertex_uniforms.insert(p_name);
+	}
 	const String *text = tables->builtin_renames.getptr(p_name);
 	r_text.append(text ? *text : make_identifier(p_name));
 }

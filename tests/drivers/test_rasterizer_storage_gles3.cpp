@@ -137,6 +137,23 @@ TEST_F(StorageGLES3, tells_instances_when_a_material_throws_other_shadows) {
 	EXPECT_EQ(instance.change_count, 2);
 	EXPECT_FALSE(storage.material_casts_shadows(material));
 
+	// Of parameters, only those that vertices read, unless pixels are left out.
+	const std::string moved = "shader_type spatial; uniform float height; uniform float tint; void vertex() { VERTEX.y += height; }";
+	for (const bool has_holes : { false, true }) {
+		const std::string pixels = has_holes ? "if (tint > 0.5) discard;" : "ALBEDO.r = tint;";
+		storage.shader_set_code(shader, (moved + "void fragment() { " + pixels + " }").c_str());
+		storage.update_dirty_resources();
+		for (const char *name : { "height", "tint" }) {
+			instance.change_count = 0;
+			storage.material_set_param(material, name, 0.25);
+			storage.update_dirty_resources();
+			EXPECT_EQ(instance.change_count, has_holes || name == std::string("height")) << name;
+		}
+	}
+	storage.shader_set_code(shader, "shader_type spatial; void fragment() { ALPHA = 0.5; }");
+	storage.update_dirty_resources();
+	EXPECT_FALSE(storage.material_casts_shadows(material));
+
 	// A next pass counts in.
 	const RID pass = make_material("shader_type spatial; void vertex() { VERTEX.y += TIME; }");
 	EXPECT_FALSE(storage.material_is_animated(material));

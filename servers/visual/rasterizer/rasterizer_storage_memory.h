@@ -386,7 +386,8 @@ protected:
 	virtual Ref<Image> _download_image(Texture *p_texture, int p_layer);
 	// For renderers that work something out of shaders and materials: called when it is no longer what it was.
 	virtual void _shader_changed(Shader *p_shader) { p_shader->is_dirty = true; }
-	virtual void _material_changed(Material *p_material) {}
+	// Has another shader, or another value for the parameter if one is named.
+	virtual void _material_changed(Material *p_material, const StringName &p_parameter) {}
 	// Reads the code again if it is new.
 	virtual void _update_shader(Shader *p_shader);
 	void _update_shader(Shader *p_shader) const { const_cast<RasterizerStorageMemory *>(this)->_update_shader(p_shader); }

@@ -184,7 +184,7 @@ void RasterizerStorageMemory::material_set_shader(const RID &p_material, const R
 	Material *material = material_owner.get(p_material);
 	FAIL_IF(!material);
 	material->shader = shader_owner.getornull(p_shader) ? p_shader : RID();
-	_material_changed(material);
+	_material_changed(material, StringName());
 }
 
 void RasterizerStorageMemory::material_set_param(const RID &p_material, const StringName &p_parameter, const Variant &p_value) {
@@ -195,7 +195,7 @@ void RasterizerStorageMemory::material_set_param(const RID &p_material, const St
 	} else {
 		material->params[p_parameter] = p_value;
 	}
-	_material_changed(material);
+	_material_changed(material, p_parameter);
 }
 
 Variant RasterizerStorageMemory::material_get_param(const RID &p_material, const StringName &p_parameter) const {
