@@ -42,6 +42,22 @@ static void _write_vec4(const Variant &p_value, bool p_is_linear, uint8_t *r_dat
 	}
 }
 
+// Vectors will do, too: that is how `material_get_param` tells what the shader gives.
+static PoolVector<int> _get_integers(const Variant &p_value) {
+	switch (p_value.get_type()) {
+		case Variant::VECTOR2:
+		case Variant::VECTOR3: {
+			const Vector3 vector = p_value;
+			return Variant(Array{ vector.x, vector.y, vector.z });
+		}
+		case Variant::PLANE: {
+			const Plane plane = p_value;
+			return Variant(Array{ plane.normal.x, plane.normal.y, plane.normal.z, plane.d });
+		}
+		default: return p_value;
+	}
+}
+
 static void _write_value(const Variant &p_value, ShaderLanguage::DataType p_type, bool p_is_linear, uint8_t *r_data) {
 	const ShaderDataType &type = SHADER_DATA_TYPES[p_type];
 	int32_t integers[4] = {};
@@ -55,7 +71,7 @@ static void _write_value(const Variant &p_value, ShaderLanguage::DataType p_type
 		if (type.component_count == 1) {
 			integers[0] = int32_t(int64_t(p_value));
 		} else {
-			const PoolVector<int> values = p_value;
+			const PoolVector<int> values = _get_integers(p_value);
 			for (int i = 0; i < MIN(type.component_count, values.size()); ++i) {
 				integers[i] = values[i];
 			}

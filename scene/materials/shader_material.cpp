@@ -1,6 +1,7 @@
 #include "scene/materials/shader_material.h"
 
 #include "core/object/class_db.h"
+#include "core/resources/resource_loader.h"
 
 VisualServer::ShaderMode ShaderMaterial::get_shading_mode() const {
 	static_assert(int(Shader::MODE_MAX) == int(VisualServer::SHADER_MAX));
@@ -34,6 +35,10 @@ StringName ShaderMaterial::_get_uniform(const StringName &p_property) const {
 	return StringName();
 }
 
+bool ShaderMaterial::_has_own(const PropertyInfo &p_param) const {
+	return VisualServer::get_singleton()->material_has_param(get_rid(), _get_uniform(p_param.name));
+}
+
 bool ShaderMaterial::_set(const StringName &p_name, const Variant &p_value) {
 	const StringName uniform = shader.is_valid() ? _get_uniform(p_name) : StringName();
 	if (!uniform) {
@@ -56,13 +61,34 @@ void ShaderMaterial::_get_property_list(List<PropertyInfo> *p_list) const {
 	if (shader.is_null()) {
 		return;
 	}
+	List<PropertyInfo> params;
 	List<PropertyInfo> defaulted;
-	shader->get_param_list(p_list, &defaulted);
+	shader->get_param_list(&params, &defaulted);
+	for (PropertyInfo &property : params) {
+		// What the shader gives is not kept with the material: read from there, a colour would be drawn otherwise.
+		if (!_has_own(property)) {
+			property.usage &= ~PROPERTY_USAGE_STORAGE;
+		}
+		p_list->push_back(property);
+	}
 	for (const PropertyInfo &property : defaulted) {
-		if (Variant value; _get(property.name, value) && value.get_type() != Variant::NIL) {
+		if (_has_own(property)) {
 			p_list->push_back(property);
 		}
 	}
+}
+
+void ShaderMaterial::reload_from_path() {
+	// A file that can't be read takes nothing away.
+	if (!get_path().is_resource_file() || ResourceLoader::load(get_path(), get_class(), true).is_null()) {
+		return;
+	}
+	List<PropertyInfo> params;
+	_get_property_list(&params);
+	for (const PropertyInfo &param : params) {
+		_set(param.name, Variant());
+	}
+	Material::reload_from_path();
 }
 
 bool ShaderMaterial::property_can_revert(const String &p_name) const {

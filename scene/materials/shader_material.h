@@ -12,6 +12,8 @@ class ShaderMaterial : public Material {
 
 	// The uniform behind a property, whether the shader has it or not; empty for other properties.
 	StringName _get_uniform(const StringName &p_property) const;
+	// Whether the material itself was given a value for it.
+	bool _has_own(const PropertyInfo &p_param) const;
 
 protected:
 	static void _bind_methods();
@@ -23,6 +25,7 @@ protected:
 
 public:
 	VisualServer::ShaderMode get_shading_mode() const override;
+	void reload_from_path() override;
 
 	void set_shader(const Ref<Shader> &p_shader);
 	Ref<Shader> get_shader() const { return shader; }

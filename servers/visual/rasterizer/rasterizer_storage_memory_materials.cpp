@@ -205,6 +205,12 @@ Variant RasterizerStorageMemory::material_get_param(const RID &p_material, const
 	return param ? param->value() : material_get_param_default(p_material, p_parameter);
 }
 
+bool RasterizerStorageMemory::material_has_param(const RID &p_material, const StringName &p_parameter) const {
+	const Material *material = material_owner.get(p_material);
+	FAIL_IF_V(!material, false);
+	return material->params.has(p_parameter);
+}
+
 Variant RasterizerStorageMemory::material_get_param_default(const RID &p_material, const StringName &p_parameter) const {
 	const Material *material = material_owner.get(p_material);
 	FAIL_IF_V(!material, Variant());

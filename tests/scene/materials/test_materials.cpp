@@ -63,12 +63,14 @@ TEST_F(Materials, HaveUniformsAsProperties) {
 			make_shader("shader_type spatial; uniform float energy = 1.0; uniform sampler2D picture; uniform int count;");
 	EXPECT_FALSE(shader->has_param("energy"));
 	material->set_shader(shader);
-	EXPECT_EQ(get_usage(material, "shader_param/picture"), uint32_t(PROPERTY_USAGE_DEFAULT));
+	// What the shader gives isn't saved with the material.
+	EXPECT_EQ(get_usage(material, "shader_param/energy"), uint32_t(PROPERTY_USAGE_DEFAULT & ~PROPERTY_USAGE_STORAGE));
 	EXPECT_NE(get_usage(material, "next_pass"), uint32_t(PROPERTY_USAGE_STORAGE));
 	EXPECT_TRUE(shader->has_param("energy"));
 
 	EXPECT_FALSE(material->property_can_revert("shader_param/energy"));
 	material->set("param/energy", 2.0);
+	EXPECT_EQ(get_usage(material, "shader_param/energy"), uint32_t(PROPERTY_USAGE_DEFAULT));
 	EXPECT_EQ(material->get("shader_param/energy"), Variant(2.0));
 	EXPECT_TRUE(material->property_can_revert("shader_param/energy"));
 	EXPECT_EQ(material->property_get_revert("shader_param/energy"), Variant(1.0));
@@ -89,6 +91,21 @@ TEST_F(Materials, HaveUniformsAsProperties) {
 	EXPECT_EQ(server.shader_get_default_texture_param(shader->get_rid(), "picture"), texture->get_rid());
 	shader->set_default_texture_param("picture", Ref<Texture>());
 	EXPECT_NE(get_usage(material, "shader_param/picture"), ~0u);
+}
+
+TEST_F(Materials, ComeBackFromTheirFile) {
+	const String path = "res://test_materials.material";
+	const Ref<ShaderMaterial> material(memnew(ShaderMaterial));
+	material->set_shader(make_shader("shader_type spatial; uniform float energy = 1.0; uniform float size = 1.0;"));
+	material->set_shader_param("size", 3);
+	ASSERT_EQ(ResourceSaver::save(path, material), OK);
+	material->set_path(path);
+	material->set_shader_param("energy", 2);
+	material->set_shader_param("size", 2);
+	material->reload_from_path();
+	EXPECT_EQ(material->get_shader_param("energy"), Variant(1.0));
+	EXPECT_EQ(material->get_shader_param("size"), Variant(3));
+	std::filesystem::remove("test_materials.material");
 }
 
 TEST_F(Materials, KeepShadersInFiles) {
