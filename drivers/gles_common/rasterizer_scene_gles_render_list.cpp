@@ -161,7 +161,7 @@ void RasterizerSceneGLES::_add_element(Geometry *p_geometry, const InstanceBase 
 			return;
 		}
 		if (!spatial.uses_alpha_scissor && !spatial.writes_modelview_or_projection && !spatial.writes_vertex && !spatial.uses_discard &&
-				!has_prepass) {
+				!has_prepass && (p_shadow_pass || !spatial.writes_depth)) {
 			// All that matters is where it is: thousands of surfaces can share a program.
 			const bool is_two_sided = p_instance->cast_shadows == VisualServer::SHADOW_CASTING_SETTING_DOUBLE_SIDED;
 			const bool is_world = !p_shadow_pass && spatial.world_vertex_coords;
