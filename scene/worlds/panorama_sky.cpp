@@ -1,7 +1,13 @@
 #include "scene/worlds/panorama_sky.h"
 
+#include "core/engine/os.h"
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
+#include "scene/tree/scene_tree.h"
+
+static constexpr uint64_t REST_MSEC = 200;
+// Where frames take longer, a film still brings a new picture with each.
+static constexpr uint64_t MAX_FRAME_MSEC = 16;
 
 // The class registry makes skies, too, to look at their defaults, and may do so without servers.
 PanoramaSky::PanoramaSky() {
@@ -22,17 +28,55 @@ void PanoramaSky::_apply_radiance() {
 	}
 }
 
+void PanoramaSky::_panorama_changed() {
+	rest_msec = 0;
+	if (is_watching) {
+		is_radiance_late = true;
+	} else {
+		_apply_radiance();
+		_watch_next_frame();
+	}
+}
+
+void PanoramaSky::_watch_panorama() {
+	const uint64_t now = OS::get_singleton()->get_ticks_msec();
+	rest_msec += MIN(now - watched_msec, MAX_FRAME_MSEC);
+	watched_msec = now;
+	if (rest_msec < REST_MSEC) {
+		_watch_next_frame();
+		return;
+	}
+	is_watching = false;
+	if (std::exchange(is_radiance_late, false)) {
+		_apply_radiance();
+	}
+}
+
+void PanoramaSky::_watch_next_frame() {
+	SceneTree *tree = SceneTree::get_singleton();
+	is_watching = tree != nullptr;
+	if (tree) {
+		// Comes also while the game's own time stands still.
+		tree->create_timer(-1)->connect("timeout", this, "_watch_panorama");
+	}
+}
+
 void PanoramaSky::set_panorama(const Ref<Texture> &p_texture) {
 	const StringName &changed = CoreNames::get_singleton()->changed;
 	if (panorama.is_valid()) {
-		panorama->disconnect(changed, this, "_apply_radiance");
+		panorama->disconnect(changed, this, "_panorama_changed");
 	}
 	panorama = p_texture;
-	if (panorama.is_valid()) {
-		panorama->connect(changed, this, "_apply_radiance");
-		_apply_radiance();
-	} else {
+	if (panorama.is_null()) {
 		VisualServer::get_singleton()->sky_set_texture(sky_rid, RID(), 0);
+		return;
+	}
+	panorama->connect(changed, this, "_panorama_changed");
+	_apply_radiance();
+	is_radiance_late = false;
+	rest_msec = 0;
+	if (!is_watching) {
+		_watch_next_frame();
 	}
 }
 
@@ -40,6 +84,8 @@ void PanoramaSky::_bind_methods() {
 	ClassDB::bind_method({ "set_panorama", "texture" }, &PanoramaSky::set_panorama);
 	ClassDB::bind_method({ "get_panorama" }, &PanoramaSky::get_panorama);
 	ClassDB::bind_method({ "_apply_radiance" }, &PanoramaSky::_apply_radiance);
+	ClassDB::bind_method({ "_panorama_changed" }, &PanoramaSky::_panorama_changed);
+	ClassDB::bind_method({ "_watch_panorama" }, &PanoramaSky::_watch_panorama);
 
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "panorama", PROPERTY_HINT_RESOURCE_TYPE, "Texture"), "set_panorama", "get_panorama");
 }

@@ -7,7 +7,7 @@
 #include "servers/visual/visual_server_raster.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
-#include "tests/scene/scene_types.h"
+#include "tests/scene/scene_stage.h"
 
 #include <sstream>
 
@@ -165,6 +165,28 @@ TEST_F(Environments, ShowPanoramas) {
 	const Silence silence;
 	sky->set_radiance_size(Sky::RadianceSize(-1));
 	EXPECT_EQ(sky->get_radiance_size(), Sky::RADIANCE_SIZE_32);
+}
+
+TEST(PanoramaSky, ReflectsAFilmWhenItRests) {
+	RasterizerHeadless::make_current();
+	TellingServer server;
+	SceneStage stage;
+	const Ref<ImageTexture> film(memnew(ImageTexture));
+	const Ref<PanoramaSky> sky(memnew(PanoramaSky));
+	server.take();
+	sky->set_panorama(film);
+	for (int i = 0; i < 5; ++i) {
+		film->create(8, 4, Image::FORMAT_RGB8);
+		stage.step();
+	}
+	EXPECT_EQ(server.take(), "sky 1 128\n");
+	std::string told;
+	while (told.empty()) {
+		stage.step();
+		told = server.take();
+	}
+	film->create(8, 4, Image::FORMAT_RGB8);
+	EXPECT_EQ(told + server.take(), "sky 1 128\nsky 1 128\n");
 }
 
 TEST_F(Environments, PaintSkies) {
