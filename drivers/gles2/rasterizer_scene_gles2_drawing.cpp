@@ -137,11 +137,11 @@ void RasterizerSceneGLES2::_set_shading(const Shading &p_shading, const Pass &p_
 	const Light *light = p_shading.light ? p_shading.light->light_ptr : nullptr;
 	const bool is_sun = light && light->type == VisualServer::LIGHT_DIRECTIONAL;
 	const ShadowAtlas *atlas = p_pass.shadow_atlas;
-	bool has_shadow = light && light->shadow && atlas && atlas->size > 0;
+	bool has_shadow = light && light->shadow;
 	if (is_sun) {
 		has_shadow &= directional_shadow.size > 0 && p_shading.light->last_scene_shadow_pass == scene_pass;
 	} else {
-		has_shadow = has_shadow && atlas->shadow_owners.has(p_shading.light->self);
+		has_shadow = has_shadow && atlas && atlas->size > 0 && atlas->shadow_owners.has(p_shading.light->self);
 	}
 	shader.set_conditional(Program::USE_LIGHTING, light);
 	shader.set_conditional(Program::LIGHT_MODE_DIRECTIONAL, is_sun);

@@ -124,7 +124,8 @@ TEST_P(SceneShadows, stay_when_the_kind_of_map_changes) {
 	EXPECT_EQ(program_count, last_count);
 }
 
-TEST_P(SceneShadows, are_not_drawn_for_a_view_without_room_for_them) {
+// The older renderer keeps those of suns elsewhere.
+TEST_P(SceneShadows, need_room_in_the_view) {
 	const RID sun = server.directional_light_create();
 	add_light(sun);
 	server.viewport_set_shadow_atlas_size(viewport, 0);
@@ -134,7 +135,7 @@ TEST_P(SceneShadows, are_not_drawn_for_a_view_without_room_for_them) {
 	};
 	const int count = count_draws();
 	server.light_set_shadow(sun, false);
-	EXPECT_EQ(count, count_draws());
+	EXPECT_EQ(count > count_draws(), is_old);
 }
 
 TEST_P(SceneShadows, of_two_suns_keep_apart) {

@@ -229,7 +229,7 @@ private:
 		uint32_t visible_layers = 0xFFFFFFFF;
 		// Empty when the scenario's own counts.
 		RID environment;
-		// Without one, nothing throws shadows.
+		// Without one, nothing throws shadows, or only suns do.
 		RID shadow_atlas;
 		// The renderer's instance of the probe whose side this is.
 		RID reflection_probe;

@@ -1,4 +1,5 @@
 // What a view shows: the geometry in sight with the lights and probes that reach it, and all lights that count.
+#include "servers/visual/rasterizer/rasterizer.h"
 #include "servers/visual/rasterizer/rasterizer_storage.h"
 #include "servers/visual/scene/spatial_partitioning_scene.h"
 #include "servers/visual/visual_server_globals.h"
@@ -141,7 +142,9 @@ static float get_light_coverage(
 }
 
 void VisualServerScene::_update_shadows(const View &p_view) {
-	const bool has_shadows = p_view.shadow_atlas.is_valid();
+	const bool has_atlas = p_view.shadow_atlas.is_valid();
+	// The older renderer needs one for lamps only; a probe has none because it wants no shadows.
+	const bool has_sun_shadows = has_atlas || (VSG::rasterizer->is_low_end() && p_view.reflection_probe.is_null());
 	LocalVector<const Instance *> suns;
 	for (const SelfList<Instance> *item = p_view.scenario->directional_lights.first(); item; item = item->next()) {
 		if (light_instance_cull_result.size() == MAX_LIGHTS_CULLED) {
@@ -152,7 +155,7 @@ void VisualServerScene::_update_shadows(const View &p_view) {
 			continue;
 		}
 		light_instance_cull_result.push_back(sun->get_light()->instance);
-		if (has_shadows && VSG::storage->light_has_shadow(sun->base)) {
+		if (has_sun_shadows && VSG::storage->light_has_shadow(sun->base)) {
 			suns.push_back(sun);
 		}
 	}
@@ -162,7 +165,7 @@ void VisualServerScene::_update_shadows(const View &p_view) {
 		_light_instance_update_shadow(p_view, sun);
 	}
 
-	if (!has_shadows) {
+	if (!has_atlas) {
 		return;
 	}
 	for (const Instance *instance : light_cull_result) {
