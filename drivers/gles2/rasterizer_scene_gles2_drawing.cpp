@@ -20,7 +20,7 @@ void RasterizerSceneGLES2::_add_pass(const Element &p_element, const Shader::Spa
 		add(SortKey::PASS_FIRST, SortKey::NO_LIGHT);
 		return;
 	}
-	if (p_is_transparent && p_spatial.depth_draw_mode == Spatial::DEPTH_DRAW_ALPHA_PREPASS) {
+	if (p_is_transparent && p_spatial.depth_draw_mode == Spatial::DEPTH_DRAW_ALPHA_PREPASS && !p_spatial.uses_depth_texture) {
 		// What hides all that is behind it does so before the others come.
 		add(SortKey::PASS_FIRST, SortKey::NO_LIGHT, true);
 	}

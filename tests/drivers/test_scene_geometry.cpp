@@ -238,6 +238,19 @@ TEST_F(SceneGeometry, shows_what_is_drawn_for_debugging) {
 	draw();
 }
 
+TEST_P(SceneGeometry, stays_in_sight_whatever_it_does_with_depths) {
+	for (const char *code : { "; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); DEPTH = FRAGCOORD.z + 0.001; }",
+				 ", depth_draw_alpha_prepass; void fragment() { ALBEDO = vec3(step(0.999, texture(DEPTH_TEXTURE, SCREEN_UV).r), 0.0, 0.0); "
+				 "}" }) {
+		const RID cube = add_cube(make_material("render_mode unshaded" + String(code)));
+		for (int i = 0; i < 3; ++i) {
+			draw();
+			expect_color(32, 32, Color(1, 0, 0));
+		}
+		server.instance_set_visible(cube, false);
+	}
+}
+
 // What lies behind in the same place must not shine through, and must not flicker where the depths of two passes meet.
 TEST_P(SceneGeometry, hides_what_is_behind) {
 	add_cube(white);
