@@ -57,11 +57,9 @@ void RasterizerStorageGLES::_set_sampler(Texture *p_texture) {
 			wrap = GL_REPEAT;
 		}
 	}
+	// In depth a texture always repeats, which is how OpenGL has it at first.
 	gl::TexParameteri(target, GL_TEXTURE_WRAP_S, wrap);
 	gl::TexParameteri(target, GL_TEXTURE_WRAP_T, wrap);
-	if (target == GL_TEXTURE_3D) {
-		gl::TexParameteri(target, GL_TEXTURE_WRAP_R, wrap);
-	}
 	if (config.use_anisotropic_filter) {
 		gl::TexParameterf(target, GL_TEXTURE_MAX_ANISOTROPY_EXT,
 				flags & VisualServer::TEXTURE_FLAG_ANISOTROPIC_FILTER ? config.anisotropic_level : 1);

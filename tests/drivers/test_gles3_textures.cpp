@@ -150,13 +150,13 @@ TEST_F(GLES3Textures, show_all_layers_in_small) {
 	}
 }
 
-TEST_F(GLES3Textures, keep_the_last_slice_out_of_the_first) {
+TEST_F(GLES3Textures, repeat_in_depth) {
 	const RID texture = make(4, 4, 4, Image::FORMAT_RGBA8, VisualServer::TEXTURE_TYPE_3D, VisualServer::TEXTURE_FLAG_FILTER);
 	storage.texture_set_data(texture, _make_image(4, 4, Image::FORMAT_RGBA8));
 	storage.texture_bind(texture, 0);
 	GLint wrap = 0;
 	gl::GetTexParameteriv(GL_TEXTURE_3D, GL_TEXTURE_WRAP_R, &wrap);
-	EXPECT_EQ(wrap, GL_CLAMP_TO_EDGE);
+	EXPECT_EQ(wrap, GL_REPEAT);
 }
 
 TEST_F(GLES3Textures, refuse_what_does_not_fit) {
