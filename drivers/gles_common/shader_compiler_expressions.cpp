@@ -1,6 +1,9 @@
 #include "drivers/gles_common/shader_compiler.h"
 #include "servers/visual/shader_language/shader_language_types.h"
 
+#include <charconv>
+#include <string_view>
+
 using Operator = ShaderLanguage::Operator;
 
 static bool _is_assignment(Operator p_op) { return p_op >= ShaderLanguage::OP_ASSIGN && p_op <= ShaderLanguage::OP_ASSIGN_BIT_XOR; }
@@ -223,9 +226,11 @@ void ShaderCompiler::_write_float(float p_number, TextBuffer &r_text) {
 		r_text.append(std::isnan(p_number) ? "(0.0/0.0)" : p_number > 0 ? "(1.0/0.0)" : "(-1.0/0.0)");
 		return;
 	}
-	const String text = String::num_scientific(p_number);
-	r_text.append(text);
-	r_text.append(text.find(".") < 0 && text.find("e") < 0 ? ".0" : "");
+	// As many digits as it takes to tell it from its neighbours.
+	char text[32];
+	const std::string_view digits(text, std::to_chars(text, std::end(text), p_number).ptr - text);
+	r_text.append(text, int(digits.size()));
+	r_text.append(digits.find_first_of(".e") == std::string_view::npos ? ".0" : "");
 }
 
 void ShaderCompiler::_write_constant(const ShaderLanguage::ConstantNode *p_constant, TextBuffer &r_text) {

@@ -55,6 +55,7 @@ TEST_F(ShaderCompilerTest, keeps_the_meaning_of_expressions) {
 		{ "a = - -b", "m_a= - -m_b" },
 		{ "a = b + ++c", "m_a=(m_b+ ++m_c)" },
 		{ "a = (b = c) * 2.0", "m_a=((m_b=m_c)*2.0)" },
+		{ "a = 1234567.0 + 0.1", "m_a=(1234567.0+0.1)" },
 		{ "a = b > c ? 1.0 : 1e39", "m_a=((m_b>m_c)?1.0:(1.0/0.0))" },
 		{ "a = (-v).x", "m_a=( -m_v).x" },
 		{ "v = v.bgx", "m_v=m_v.zyx" },

@@ -328,7 +328,7 @@ ShaderLanguage::Token ShaderLanguage::_scan_token() {
 
 ShaderLanguage::Token ShaderLanguage::_scan_number() {
 	const CharType *text = source.c_str() + token_position;
-	bool has_period = false, is_hexadecimal = false, has_exponent = false, has_suffix = false, has_sign = false;
+	bool has_period = false, is_hexadecimal = false, has_exponent = false, has_suffix = false;
 	int length = 0;
 	for (;; ++length) {
 		const CharType character = text[length];
@@ -347,9 +347,8 @@ ShaderLanguage::Token ShaderLanguage::_scan_number() {
 			has_suffix = true;
 		} else if (is_digit(character)) {
 			is_valid = !has_suffix;
-		} else if (has_exponent && (character == '-' || character == '+')) {
-			is_valid = !has_sign;
-			has_sign = true;
+		} else if (has_exponent && text[length - 1] == 'e' && (character == '-' || character == '+')) {
+			continue;
 		} else if (!is_hexadecimal || get_hex_digit(character) < 0) {
 			break;
 		}

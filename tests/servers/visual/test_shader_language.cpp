@@ -150,7 +150,7 @@ TEST_F(ShaderLanguageTest, ReadsNumbers) {
 			{ "f = 1e5f;", "Invalid numeric constant" },
 			{ "f = 1.0.0;", "Invalid numeric constant" },
 			{ "f = 1.5e;", "Invalid (float) numeric constant" },
-			{ "f = 1e5-3;", "Invalid (float) numeric constant" },
+			{ "f = 1e-2+f;", "(= f (+ float:0.01 f))" },
 			{ "f = 1.0ff;", "Invalid (float) numeric constant" },
 			{ "i = 1u;", "Expected ';' after statement" },
 	});
