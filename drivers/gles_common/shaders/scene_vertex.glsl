@@ -187,7 +187,7 @@ void add_light(vec3 light, vec3 color, float specular_amount, inout vec3 diffuse
 #if defined(DIFFUSE_LAMBERT_WRAP)
 	diffuse += color * max(0.0, (n_dot_l + roughness) / ((1.0 + roughness) * (1.0 + roughness)));
 #elif defined(DIFFUSE_OREN_NAYAR)
-	diffuse += color * get_oren_nayar(dot(light, view), n_dot_l, dot(normal, view), roughness, 1.0);
+	diffuse += color * get_oren_nayar(dot(light, view), n_dot_l, dot(normal, view), roughness, vec3(1.0));
 #else
 	diffuse += color * lit / M_PI;
 #endif

@@ -19,19 +19,19 @@ float get_ggx_visibility(float n_dot_l, float n_dot_v, float alpha) {
 }
 
 // The part of light that leaves again in all directions.
-float get_diffuse(vec3 light, float n_dot_l, float n_dot_v, float l_dot_h) {
+vec3 get_diffuse(vec3 light, float n_dot_l, float n_dot_v, float l_dot_h) {
 	float lit = max(n_dot_l, 0.0);
 #if defined(DIFFUSE_LAMBERT_WRAP)
-	return max(0.0, (n_dot_l + roughness) / ((1.0 + roughness) * (1.0 + roughness)));
+	return vec3(max(0.0, (n_dot_l + roughness) / ((1.0 + roughness) * (1.0 + roughness))));
 #elif defined(DIFFUSE_OREN_NAYAR)
-	return get_oren_nayar(dot(light, view), n_dot_l, n_dot_v, roughness, dot(albedo, vec3(1.0 / 3.0)));
+	return get_oren_nayar(dot(light, view), n_dot_l, n_dot_v, roughness, albedo);
 #elif defined(DIFFUSE_TOON)
-	return smoothstep(-roughness, max(roughness, 0.01), n_dot_l);
+	return vec3(smoothstep(-roughness, max(roughness, 0.01), n_dot_l));
 #elif defined(DIFFUSE_BURLEY)
 	float f = 2.0 * l_dot_h * l_dot_h * roughness - 0.5;
-	return (1.0 + f * schlick_fresnel(abs(n_dot_v))) * (1.0 + f * schlick_fresnel(lit)) * lit / M_PI;
+	return vec3((1.0 + f * schlick_fresnel(abs(n_dot_v))) * (1.0 + f * schlick_fresnel(lit)) * lit / M_PI);
 #else
-	return lit / M_PI;
+	return vec3(lit / M_PI);
 #endif
 }
 
@@ -85,7 +85,7 @@ void add_light(vec3 light, vec3 light_color, vec3 attenuation, float specular_am
 	float l_dot_h = max(dot(light, halfway), 0.0);
 
 	if (metallic < 1.0) {
-		float diffuse = get_diffuse(light, signed_n_dot_l, signed_n_dot_v, l_dot_h);
+		vec3 diffuse = get_diffuse(light, signed_n_dot_l, signed_n_dot_v, l_dot_h);
 		diffuse_light += light_color * albedo * diffuse * attenuation;
 #ifdef TRANSMISSION_USED
 		diffuse_light += light_color * albedo * (vec3(1.0 / M_PI) - diffuse) * transmission * attenuation;
