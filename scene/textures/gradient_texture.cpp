@@ -37,12 +37,16 @@ void GradientTexture::_update() {
 	}
 	// The server refuses a row without pixels; what was shown before stays.
 	if (texture.is_valid() && width > 0 && width <= Image::MAX_WIDTH) {
+		// Taking colours sorts the stops. Whoever has changed their offsets may still have to give their colours.
+		const Ref<Gradient> copy(memnew(Gradient));
+		copy->set_offsets(gradient->get_offsets());
+		copy->set_colors(gradient->get_colors());
 		PoolByteArray row;
 		row.resize(width * 4);
 		{
 			const PoolByteArray::Write bytes = row.write();
 			for (int i = 0; i < width; ++i) {
-				const Color color = gradient->get_color_at_offset(width > 1 ? float(i) / float(width - 1) : 0);
+				const Color color = copy->get_color_at_offset(width > 1 ? float(i) / float(width - 1) : 0);
 				bytes[4 * i] = to_byte(color.r);
 				bytes[4 * i + 1] = to_byte(color.g);
 				bytes[4 * i + 2] = to_byte(color.b);

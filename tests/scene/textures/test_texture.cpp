@@ -1,6 +1,8 @@
+#include "core/object/message_queue.h"
 #include "core/resources/resource_loader.h"
 #include "core/resources/resource_saver.h"
 #include "drivers/register_driver_types.h"
+#include "scene/textures/gradient_texture.h"
 #include "scene/textures/stream_texture.h"
 #include "servers/visual/rasterizer/rasterizer_headless.h"
 #include "servers/visual/visual_server_raster.h"
@@ -73,6 +75,16 @@ TEST_F(Textures, ShowAnImage) {
 	texture->set("size", Size2());
 	EXPECT_TRUE(texture->is_pixel_opaque(0, 0));
 	EXPECT_EQ(texture->get_size(), Size2());
+}
+
+TEST_F(Textures, LeaveTheOrderOfTheirGradientAlone) {
+	MessageQueue queue;
+	const Ref<GradientTexture> shown(memnew(GradientTexture));
+	const Ref<Gradient> gradient(memnew(Gradient));
+	shown->set_gradient(gradient);
+	gradient->set_offsets({ 1, 0 });
+	gradient->set_colors({ Color(1, 0, 0), Color(0, 0, 1) });
+	EXPECT_EQ(gradient->get_color_at_offset(0), Color(0, 0, 1));
 }
 
 TEST_F(Textures, AreStoredWithTheirPixels) {
