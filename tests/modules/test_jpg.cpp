@@ -91,7 +91,7 @@ TEST_F(JPG, SequentialAndProgressivePicturesAreTheSame) {
 		int x, y;
 		const char *color;
 	} cases[] = {
-		{ 0, 0, "a2325a" }, // The line above the first one is the last of its blocks.
+		{ 0, 0, "c82828" },
 		{ 4, 5, "c82828" },
 		{ 4, 10, "4432aa" }, // A quarter of the red above.
 		{ 8, 15, "0d548a" },

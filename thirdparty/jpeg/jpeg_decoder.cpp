@@ -983,7 +983,7 @@ void jpeg_decoder::convert_line(int p_row) {
 		return;
 	}
 
-	// Chroma between two lines, then between two columns, in quarters. Lines before the first one are the last of the first MCUs.
+	// Chroma between two lines, then between two columns, in quarters.
 	int upper_line = p_row / v, lower_line = upper_line, upper_weight = 4;
 	const uint8_t *upper = m_pSample_buf.get(), *lower = upper;
 	if (is_filtered_down) {
@@ -993,6 +993,7 @@ void jpeg_decoder::convert_line(int p_row) {
 		if (is_between_rows && upper_line >= 0 && (p_row == 0 || p_row == 15)) {
 			upper = sample_buf_prev.get();
 		}
+		upper_line = std::max(upper_line, 0);
 	}
 	const int chroma_width = frame.mcus_across * 8;
 	uint16_t *cb = chroma_line.get(), *cr = cb + chroma_width;
