@@ -17,7 +17,7 @@ void BakedLightmap::set_bounces(int p_bounces) {
 }
 
 void BakedLightmap::set_bias(float p_bias) {
-	FAIL_IF(p_bias < 0.00001);
+	FAIL_AS("Condition \"p_bias < 0.00001\" is true.", p_bias < 0.00001f);
 	bias = p_bias;
 }
 

@@ -148,6 +148,8 @@ TEST(BakedLightmap, BakesWithALightmapper) {
 	level.before->set_generate_lightmap(false);
 	level.lightmap->set_environment_mode(BakedLightmap::ENVIRONMENT_MODE_CUSTOM_COLOR);
 	level.lightmap->set_environment_custom_energy(2);
+	level.lightmap->set_bias(0.00001f);
+	EXPECT_EQ(level.lightmap->get_bias(), 0.00001f);
 	// Somebody shows the same data.
 	const Ref<BakedLightmapData> data(memnew(BakedLightmapData));
 	data->set_energy(3);
