@@ -147,12 +147,22 @@ btCollisionShape *CylinderShapeBullet::_build(const btVector3 &p_scale, real_t p
 
 // Shapes that are lists.
 
+// Bullet forgets the scale here, so that its rays miss what is stretched or mirrored.
+class ScaledCloudShape : public btConvexPointCloudShape {
+public:
+	using btConvexPointCloudShape::btConvexPointCloudShape;
+
+	btVector3 localGetSupportingVertexWithoutMargin(const btVector3 &vec) const override {
+		btScalar dot;
+		return getScaledPoint(btMax(0, int((vec * m_localScaling).maxDot(getUnscaledPoints(), getNumPoints(), dot))));
+	}
+};
+
 btCollisionShape *ConvexPolygonShapeBullet::_build(const btVector3 &p_scale, real_t) const {
 	if (vertices.empty()) {
 		return create_empty_bullet_shape();
 	}
-	btConvexPointCloudShape *shape =
-			new btConvexPointCloudShape(const_cast<btVector3 *>(&vertices[0]), int(vertices.size()), btVector3(1, 1, 1));
+	btConvexPointCloudShape *shape = new ScaledCloudShape(const_cast<btVector3 *>(&vertices[0]), int(vertices.size()), btVector3(1, 1, 1));
 	shape->setLocalScaling(p_scale);
 	return shape;
 }

@@ -609,12 +609,14 @@ TEST_F(BulletServerTest, mirrored_things_lie_where_they_are_seen) {
 	map["heights"] = PoolRealArray{ 0, 0.5, 0.2, 0.8, 0.3, 0.1, 0.9, 0.4, 0.6, 0.2, 0.1, 0.7 };
 	const PoolVector<Vector3> points = { Vector3(-1, -1, -1), Vector3(2, -1, -1), Vector3(0, 1, -1), Vector3(-1, -1, 2), Vector3(1, 1, 1),
 		Vector3(-1, 1, 2) };
+	const PoolVector<Vector3> sheet = { Vector3(-2, 0, -1), Vector3(1, 0, -1), Vector3(0, 0, 2) };
 	const struct {
 		Server::ShapeType type;
 		Variant data;
 	} cases[] = { { Server::SHAPE_PLANE, Plane(Vector3(0.6, 0.8, 0), 0.3) }, { Server::SHAPE_SPHERE, 0.8 },
 		{ Server::SHAPE_BOX, Vector3(1, 0.5, 2) }, { Server::SHAPE_CAPSULE, round }, { Server::SHAPE_CYLINDER, round },
-		{ Server::SHAPE_CONVEX_POLYGON, points }, { Server::SHAPE_CONCAVE_POLYGON, points }, { Server::SHAPE_HEIGHTMAP, map } };
+		{ Server::SHAPE_CONVEX_POLYGON, points }, { Server::SHAPE_CONVEX_POLYGON, sheet }, { Server::SHAPE_CONCAVE_POLYGON, points },
+		{ Server::SHAPE_HEIGHTMAP, map } };
 	const Transform mirror(Basis().scaled(Vector3(-1, 1, 1)), Vector3());
 	const RID ball = make_body(Server::BODY_MODE_KINEMATIC, make_shape(Server::SHAPE_SPHERE, 0.2), Vector3(0, 50, 0));
 	PhysicsDirectSpaceState *state = server->space_get_direct_state(space);
