@@ -69,7 +69,17 @@ func _init():
 
 	var copy = car.duplicate()
 	print("a copy's wheel hangs at ", copy.get_child(1).translation)
-	copy.free()
+	# Where the level is mirrored it drives the same way.
+	var level = Spatial.new()
+	level.scale.x = -1
+	root.add_child(level)
+	level.add_child(copy)
+	copy.translation = Vector3(100, 1, 0)
+	copy.brake = 0
+	copy.engine_force = 100
+	yield(wait(2), "completed")
+	print("mirrored: ahead ", copy.translation.z > 1, ", a wheel's front ahead ", copy.get_child(1).transform.basis.z.z > 0.9)
+	level.free()
 
 	# A wheel may go while the others drive on.
 	wheels.pop_back().free()
