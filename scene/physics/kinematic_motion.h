@@ -196,7 +196,8 @@ public:
 		// A floor that rises is left behind when the body rises with it, and pushes it once more in the next step. Between walls the slides
 		// can be used up above the floor, and of a wall and a floor within the margin the server tells only one.
 		const float rise = MAX(float(carry.dot(up)) * time, 0.0f);
-		if (Contact floor; !on_floor && (rise > 0 || (on_wall && up != VectorClass())) &&
+		const bool may_have_missed_floor = !on_floor && (rise > 0 || (on_wall && up != VectorClass()));
+		if (Contact floor; may_have_missed_floor &&
 				move(-up * (rise + 2 * body->get_safe_margin()), p_infinite_inertia, floor, false, true) &&
 				_is_within(floor.normal, up, p_floor_max_angle) && velocity.dot(floor.normal) <= CMP_EPSILON) {
 			auto transform = body->get_global_transform();
