@@ -61,12 +61,12 @@ Error HTTPRequest::request(const String &p_url, const Vector<String> &p_custom_h
 	method = p_method;
 	_reset_response();
 	redirections = 0;
-	if (const Error err = _parse_url(p_url, target); err != OK) {
-		return err;
-	}
 	if (timeout > 0) {
 		timer->stop();
 		timer->start(timeout);
+	}
+	if (const Error err = _parse_url(p_url, target); err != OK) {
+		return err;
 	}
 	validate_ssl = p_ssl_validate_domain;
 	headers = p_custom_headers;

@@ -5,6 +5,7 @@ extends SceneTree
 
 var path = get_script().get_path()
 var box
+var panel
 
 func start(role):
 	var port = int(OS.get_environment("PORT"))
@@ -18,6 +19,11 @@ func start(role):
 	box.set_surface_material(0, SpatialMaterial.new())
 	box.hvk_set_multiplayer_sync_enable(true)
 	root.add_child(box)
+	panel = Control.new()
+	panel.name = "Panel"
+	panel.rect_pivot_offset = Vector2(50, 25)
+	panel.rect_rotation = 90
+	box.add_child(panel)
 	current_scene = box
 	var player = Node.new()
 	player.set_script(builder.graph)
@@ -28,6 +34,7 @@ func serve():
 	while box.visible:
 		yield(self, "idle_frame")
 	print("hidden by the client")
+	panel.rect_position = Vector2(10, 20)
 	box.translation.y = 5
 	while box.translation.x != 3:
 		yield(self, "idle_frame")
@@ -46,7 +53,7 @@ func visit():
 	box.hide()
 	while box.translation.y != 5:
 		yield(self, "idle_frame")
-	print("moved by the server: ", box.translation)
+	print("moved by the server: ", box.translation, " ", panel.rect_position)
 	box.get_surface_material(0).albedo_color = Color(1, 0, 0)
 	box.translation.x = 3
 	for i in 3:

@@ -116,10 +116,11 @@ void SharedScene::_apply_materials(const NodeLink<Node> &p_node, const SyncDataI
 	}
 }
 
+// The node turns and grows around its pivot.
 template <typename T>
-static void apply_2d(T *p_node, const Transform2D &p_transform) {
+static void apply_2d(T *p_node, const Transform2D &p_transform, const Vector2 &p_pivot) {
 	p_node->set_scale(p_transform.get_scale());
-	p_node->set_position(p_transform.get_origin());
+	p_node->set_position(p_transform.xform(p_pivot) - p_pivot);
 	p_node->set_rotation(p_transform.get_rotation());
 }
 
@@ -148,9 +149,9 @@ void SharedScene::_apply(const SyncEntry &p_entry) {
 			item->set_visible(info.visible);
 		}
 		if (Control *control = has_transform ? Object::cast_to<Control>(link.get()) : nullptr) {
-			apply_2d(control, info.transform_2d);
+			apply_2d(control, info.transform_2d, control->get_pivot_offset());
 		} else if (Node2D *node_2d = has_transform ? Object::cast_to<Node2D>(link.get()) : nullptr) {
-			apply_2d(node_2d, info.transform_2d);
+			apply_2d(node_2d, info.transform_2d, Vector2());
 		}
 	}
 	_apply_materials(link, info);

@@ -209,8 +209,9 @@ TEST_F(HTTPRequestTest, RefusesAndGivesUp) {
 	EXPECT_TRUE(reports.has("Condition \"url.length() < 1\" is true. Returned: ERR_INVALID_PARAMETER"));
 	EXPECT_EQ(request("http://example.org:0/"), ERR_INVALID_PARAMETER);
 	EXPECT_TRUE(reports.has("Condition \"port < 1 || port > 65535\" is true. Returned: ERR_INVALID_PARAMETER"));
-	// What hasn't begun doesn't end.
-	EXPECT_TRUE(Object::cast_to<Timer>(http->get_child(0))->is_stopped());
+	// Whoever waits for the outcome hears of it when the time is up.
+	EXPECT_FALSE(Object::cast_to<Timer>(http->get_child(0))->is_stopped());
+	http->cancel_request();
 	http->set_timeout(0);
 
 	// The server knows no such page and keeps silent.
