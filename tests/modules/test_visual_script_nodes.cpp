@@ -311,7 +311,10 @@ TEST_F(VisualScriptNodes, Properties) {
 		{ Set::ASSIGN_OP_SUB, "y", "", 5, "Vector2 (4, 2)" },
 		{ Set::ASSIGN_OP_NONE, "length", "", 5, "f: Invalid set value '5' (int) on property 'length' of type Vector2" },
 		// The value stays as it was.
-		{ Set::ASSIGN_OP_ADD, "x", "", "a", "f: Invalid set value 'a' (String) on property 'x' of type Vector2" },
+		{ Set::ASSIGN_OP_ADD, "x", "", "a",
+				"VisualScriptNodeInstancePropertySet::apply_property_set: Invalid operands 'float' and 'String' in operator '+' on "
+				"property "
+				"'x'." },
 		{ Set::ASSIGN_OP_NONE, "x", "", "a", "f: Invalid set value 'a' (String) on property 'x' of type Vector2" },
 	};
 	for (const auto &c : CASES) {
@@ -333,7 +336,8 @@ TEST_F(VisualScriptNodes, Properties) {
 	EXPECT_EQ(get_own({ { "property", "translation" } }), "Vector3 (1, 8, 3)");
 	EXPECT_EQ(get_own({ { "property", "translation" }, { "index", "y" } }), "float 8");
 	EXPECT_EQ(set_own({ { "property", "translation" }, { "assign_op", Set::ASSIGN_OP_ADD } }, "x"),
-			"f: Invalid set value 'x' on property 'translation' of type Spatial");
+			"VisualScriptNodeInstancePropertySet::apply_property_set: Invalid operands 'Vector3' and 'String' in operator '+' on property "
+			"'translation'.");
 	EXPECT_EQ(get_own({ { "property", "translation" } }), "Vector3 (1, 8, 3)");
 	EXPECT_EQ(get_own({ { "property", "colour" } }), "f: Invalid index property name.");
 	const Settings of_child = { { "set_mode", NODE_PATH }, { "node_path", NodePath("child") }, { "property", "colour" } };

@@ -72,12 +72,19 @@ class VisualScriptNodeInstancePropertySet : public VisualScriptPropertyInstance 
 				Variant::OP_DIVIDE, Variant::OP_MODULE, Variant::OP_SHIFT_LEFT, Variant::OP_SHIFT_RIGHT, Variant::OP_BIT_AND,
 				Variant::OP_BIT_OR, Variant::OP_BIT_XOR };
 			static_assert(std::size(OPERATORS) == QNRVisualScriptPropertySet::ASSIGN_OP_MAX);
+			const Variant::Operator op = OPERATORS[assign_op];
+			const Variant old = index != StringName() ? whole.get_named(index, &is_valid) : whole;
+			if (!is_valid) {
+				return false;
+			}
 			bool fits = true;
 			part = Variant();
-			Variant::evaluate(OPERATORS[assign_op], index != StringName() ? whole.get_named(index, &is_valid) : whole, p_value, part, fits);
+			Variant::evaluate(op, old, p_value, part, fits);
 			if (!fits) {
-				// What the operator left is no value for the property.
-				return false;
+				PRINT_ERROR(
+						vformat("Invalid operands '%s' and '%s' in operator '%s' on property '%s'.", Variant::get_type_name(old.get_type()),
+								Variant::get_type_name(p_value.get_type()), Variant::get_operator_name(op), property));
+				return true;
 			}
 		}
 		if (index != StringName()) {
