@@ -31,7 +31,7 @@ OS::VideoMode read_video_mode(const StartupOptions &p_options) {
 	OS::VideoMode mode;
 	mode.resizable = global_def("display/window/size/resizable", true);
 	mode.borderless_window = global_def("display/window/size/borderless", false);
-	mode.fullscreen = global_def("display/window/size/fullscreen", false);
+	mode.fullscreen = bool(global_def("display/window/size/fullscreen", false)) && !p_options.windowed;
 	mode.maximized = global_def("display/window/size/maximized", false);
 	mode.always_on_top = global_def("display/window/size/always_on_top", false);
 	const int test_width = define_size("display/window/size/test_width", 0, "0,7680,or_greater");

@@ -126,6 +126,11 @@ Ref<ResourceInteractiveLoader> ResourceFormatLoader::load_interactive(const Stri
 }
 
 Ref<Resource> ResourceFormatLoader::load(const String &p_path, const String &p_original_path, Error *r_error) {
+	// The default of `load_interactive` calls this one: a format that has neither must not go round in circles.
+	static thread_local String path_asked_for;
+	if (path_asked_for == p_path) {
+		return nullptr;
+	}
 	if (ScriptInstance *script = script_with(this, "load")) {
 		const Variant result = script->call("load", p_path, p_original_path);
 		// An error code; the script may still load in steps.
@@ -138,11 +143,6 @@ Ref<Resource> ResourceFormatLoader::load(const String &p_path, const String &p_o
 		}
 	}
 
-	// The default of that one calls this one: a format that has neither must not go round in circles.
-	static thread_local String path_asked_for;
-	if (path_asked_for == p_path) {
-		return nullptr;
-	}
 	const String outer_path = std::exchange(path_asked_for, p_path);
 	const Ref<ResourceInteractiveLoader> steps = load_interactive(p_path, p_original_path, r_error);
 	path_asked_for = outer_path;

@@ -184,6 +184,7 @@ TEST_F(ZBScriptErrors, OfTypes) {
 		{ "var a setget s, s\nfunc s(b): pass", "1:16 The getter function isn't defined." },
 		{ "static func f():\n\treturn g()\nfunc g(): pass", "2:15 Can't call non-static function from a static function." },
 		{ "var a\nstatic func f():\n\treturn a", "3:10 Can't access member variable (\"a\") from a static function." },
+		{ "extends Node\nstatic func f():\n\treturn PAUSE_MODE_STOP", "" },
 		{ "func f():\n\tnothing = 1", "2:13 The identifier \"nothing\" isn't declared in the current scope." },
 		{ "func f(a: String):\n\tf(1)",
 				"2:6 At \"f()\" call, argument 1. The passed argument's type (int) doesn't match the function's expected argument type "

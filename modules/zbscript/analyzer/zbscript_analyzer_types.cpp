@@ -355,15 +355,18 @@ bool ZBScriptAnalyzer::_get_native_member_type(
 // Looks for a member in the same places as `_get_function_signature`. Counts a use of a variable of this file.
 bool ZBScriptAnalyzer::_get_member_type(
 		const DataType &p_base_type, const StringName &p_member, DataType &r_member_type, bool *r_is_const) const {
+	const auto take_constant = [&](const DataType &p_type) {
+		if (r_is_const) {
+			*r_is_const = true;
+		}
+		r_member_type = p_type;
+		return true;
+	};
 	DataType base_type = p_base_type;
 	while (base_type.kind == DataType::CLASS && base_type.class_type) {
 		ClassNode *own_class = base_type.class_type;
 		if (const auto *constant = own_class->constant_expressions.find(p_member)) {
-			if (r_is_const) {
-				*r_is_const = true;
-			}
-			r_member_type = constant->value().expression->get_datatype();
-			return true;
+			return take_constant(constant->value().expression->get_datatype());
 		}
 		if (base_type.is_meta_type) {
 			if (ClassNode *subclass = _find_subclass(own_class, p_member)) {
@@ -390,8 +393,7 @@ bool ZBScriptAnalyzer::_get_member_type(
 		}
 		for (; script.is_valid(); script = Ref<QNRScript>(script->get_base_script())) {
 			if (const auto *constant = script->get_constant_map().find(p_member)) {
-				r_member_type = tree._type_from_variant(constant->value());
-				return true;
+				return take_constant(tree._type_from_variant(constant->value()));
 			}
 			if (!base_type.is_meta_type && script->get_member_names().has(p_member)) {
 				r_member_type = _type_from_zbtype(script->get_member_type(p_member));
@@ -404,8 +406,7 @@ bool ZBScriptAnalyzer::_get_member_type(
 			Map<StringName, Variant> constants;
 			script->get_constants(&constants);
 			if (const auto *constant = constants.find(p_member)) {
-				r_member_type = tree._type_from_variant(constant->value());
-				return true;
+				return take_constant(tree._type_from_variant(constant->value()));
 			}
 			List<PropertyInfo> properties;
 			script->get_script_property_list(&properties);
@@ -430,7 +431,7 @@ bool ZBScriptAnalyzer::_get_member_type(
 		return false;
 	}
 	if (_get_native_member_type(registered, p_member, base_type.is_meta_type, r_member_type)) {
-		return true;
+		return r_member_type.is_constant ? take_constant(r_member_type) : true;
 	}
 	return p_base_type.is_meta_type && (p_base_type.kind == DataType::SCRIPT || p_base_type.kind == DataType::ZBSCRIPT) &&
 			_get_native_member_type(p_base_type.script_type->get_class_name(), p_member, false, r_member_type);
