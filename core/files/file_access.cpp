@@ -89,6 +89,14 @@ FileAccess *FileAccess::open_to_replace(const String &p_path, Error *r_error, bo
 	return _open_created(file, p_path, WRITE, r_error);
 }
 
+FileAccess *FileAccess::open_for_download(const String &p_path, Error *r_error) {
+	FileAccess *file = open_to_replace(p_path, r_error);
+	if (file) {
+		file->is_download = true;
+	}
+	return file;
+}
+
 bool FileAccess::exists(const String &p_path) { return bool(FileAccessRef(open(p_path, READ))); }
 
 static bool _is_packed(const String &p_path) {

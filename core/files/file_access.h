@@ -54,6 +54,8 @@ protected:
 	bool real_is_double = false;
 	// The new content replaces the old file when the file is closed, and only if all of it was written.
 	bool save_and_swap = false;
+	// Closing doesn't wait for the disk.
+	bool is_download = false;
 	// Nobody else on the machine may read the new file.
 	bool is_secret = false;
 
@@ -144,6 +146,8 @@ public:
 	//
 	// A secret is only for the user who runs the program, unless it replaces a file, whose rights it takes over.
 	static FileAccess *open_to_replace(const String &p_path, Error *r_error = nullptr, bool p_is_secret = false);
+	// The same for what can be fetched again: after a power cut both may be gone.
+	static FileAccess *open_for_download(const String &p_path, Error *r_error = nullptr);
 	static FileAccess *create(AccessKind p_kind);
 	static FileAccess *create_for_path(const String &p_path);
 	static AccessKind get_access_kind(const String &p_path);

@@ -224,7 +224,7 @@ void FileAccessWindows::close() {
 		return;
 	}
 	_write_out();
-	if (!save_path.empty() && _commit(_fileno(f)) != 0) {
+	if (!save_path.empty() && !is_download && _commit(_fileno(f)) != 0) {
 		_set_write_error();
 	}
 	// Without a name it is gone when it is closed; with one it can't be moved before.

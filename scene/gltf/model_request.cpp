@@ -42,7 +42,7 @@ Error ModelRequest::save(int p_result, int p_response_code, const PoolByteArray 
 	}
 	r_fault = "Couldn't write file: " + path;
 	Error err = OK;
-	FileAccessRef file = FileAccess::open_to_replace(path, &err);
+	FileAccessRef file = FileAccess::open_for_download(path, &err);
 	if (!file) {
 		return err;
 	}

@@ -206,7 +206,7 @@ bool HTTPRequest::_read_body() {
 			return _end_with_response(RESULT_BODY_SIZE_LIMIT_EXCEEDED);
 		}
 		if (!download_to_file.empty()) {
-			file.reset(FileAccess::open_to_replace(download_to_file));
+			file.reset(FileAccess::open_for_download(download_to_file));
 			if (!file) {
 				return _end_with_response(RESULT_DOWNLOAD_FILE_CANT_OPEN);
 			}
