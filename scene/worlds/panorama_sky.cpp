@@ -1,5 +1,6 @@
 #include "scene/worlds/panorama_sky.h"
 
+#include "core/base/thread.h"
 #include "core/engine/os.h"
 #include "core/object/class_db.h"
 #include "core/object/core_string_names.h"
@@ -54,8 +55,9 @@ void PanoramaSky::_watch_panorama() {
 
 void PanoramaSky::_watch_next_frame() {
 	SceneTree *tree = SceneTree::get_singleton();
-	is_watching = tree != nullptr;
-	if (tree) {
+	// Elsewhere the timer may be over before it is connected.
+	is_watching = tree && Thread::is_main_thread();
+	if (is_watching) {
 		// Comes also while the game's own time stands still.
 		tree->create_timer(-1)->connect("timeout", this, "_watch_panorama");
 	}
