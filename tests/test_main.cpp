@@ -8,8 +8,8 @@
 #include "drivers/windows/file_access_windows.h"
 #include "tests/headless_os.h"
 
-#include <gtest/gtest.h>
 #include <cstdlib>
+#include <gtest/gtest.h>
 
 int main(int p_argc, char **p_argv) {
 	// The threads of software OpenGL crash or hang once in very many viewports.
