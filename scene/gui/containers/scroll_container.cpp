@@ -80,7 +80,6 @@ void ScrollContainer::_layout() {
 		if (!guard || !child_guard || child->get_parent() != this) {
 			continue;
 		}
-		content_min_size = Size2(MAX(content_min_size.x, minimum.x), MAX(content_min_size.y, minimum.y));
 		Rect2 rect(-scroll_offset, minimum);
 		for (int axis = 0; axis < 2; ++axis) {
 			const bool expands = (axis == 0 ? child->get_h_size_flags() : child->get_v_size_flags()) & SIZE_EXPAND;
@@ -91,6 +90,12 @@ void ScrollContainer::_layout() {
 		}
 		rect.position += origin;
 		fit_child_in_rect(child, rect);
+		if (!guard || !child_guard) {
+			continue;
+		}
+		// Text may need another height at its new width.
+		const Size2 needed = child->get_combined_minimum_size();
+		content_min_size = Size2(MAX(content_min_size.x, needed.x), MAX(content_min_size.y, needed.y));
 	}
 	if (guard) {
 		update();

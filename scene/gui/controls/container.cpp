@@ -6,7 +6,8 @@
 #include "scene/gui/styles/style_box.h"
 #include "scene/tree/scene_string_names.h"
 
-static constexpr int MAX_SORTS_IN_FLUSH = 100;
+// In one flush of the message queue.
+static constexpr int MANY_SORTS = 100;
 
 static const SceneStringNames &names() { return *SceneStringNames::get_singleton(); }
 
@@ -33,22 +34,43 @@ void Container::_notification(int p_what) {
 }
 
 void Container::queue_sort() {
-	if (!is_inside_tree()) {
-		return;
-	}
-	const bool is_settling = sort_count < MAX_SORTS_IN_FLUSH || sorting_flush != MessageQueue::get_singleton()->get_flush_count();
-	if (is_settling) {
+	if (is_inside_tree()) {
 		static const StringName method = StringName::create_static("_sort_children");
 		sorting.ask([this] { return MessageQueue::get_singleton()->push_call(get_instance_id(), method, nullptr, 0); });
 	}
+}
+
+// Widths and heights may depend on each other so that no layout suits both: the sizes that ask for one come again and again then, and the
+// flush of the message queue would never end. Others may well ask for as many, such as a thread that adds rows.
+bool Container::_is_sorting_in_circles() {
+	const uint32_t flush = MessageQueue::get_singleton()->get_flush_count();
+	sort_count = std::exchange(sorting_flush, flush) == flush ? sort_count + 1 : 1;
+	if (sort_count < MANY_SORTS) {
+		return false;
+	}
+	const auto add = [](const Size2 &p_size, uint32_t p_hash) {
+		return hash_djb2_one_float(p_size.y, hash_djb2_one_float(p_size.x, p_hash));
+	};
+	uint32_t sizes = add(get_size(), 0);
+	for (int i = 0; i < get_child_count(); ++i) {
+		const Control *child = cast_to<Control>(get_child(i));
+		sizes = add(child && child->is_visible() ? child->get_told_minimum_size() : Size2(), sizes);
+	}
+	if (sort_count % MANY_SORTS == 0) {
+		circling_sizes = sizes;
+		return false;
+	}
+	return sizes == circling_sizes;
 }
 
 void Container::_sort_children() {
 	if (!is_inside_tree()) {
 		return;
 	}
-	const uint32_t flush = MessageQueue::get_singleton()->get_flush_count();
-	sort_count = std::exchange(sorting_flush, flush) == flush ? sort_count + 1 : 1;
+	if (_is_sorting_in_circles()) {
+		sorting.end();
+		return;
+	}
 	const ObjectGuard guard(this);
 	// Placing children asks for nothing more, also when another call was waiting beside this one.
 	sorting.begin();

@@ -2,8 +2,7 @@
 //
 // Whatever may change the layout asks for it with `queue_sort`: a child that comes, goes, moves, or needs another size, and the
 // container's own size and theme. With the next flush of the message queue subclasses get NOTIFICATION_SORT_CHILDREN, once, and give
-// each child its place with `fit_child_in_rect`. What the pass itself asks for is dropped, so that no layout goes on for ever. Where
-// widths and heights depend on each other in a circle, the layout rests after a number of passes.
+// each child its place with `fit_child_in_rect`. What the pass itself asks for is dropped, so that no layout goes on for ever.
 #pragma once
 
 #include "scene/gui/controls/control.h"
@@ -12,13 +11,15 @@ class Container : public Control {
 	OBJECT_CLASS(Container, Control);
 
 	QueuedCall sorting;
-	// Layouts in the flush of the message queue that had the last one.
+	// Layouts in the flush of the message queue that had the last one, and what they were made of when there were many.
 	int sort_count = 0;
 	uint32_t sorting_flush = 0;
+	uint32_t circling_sizes = 0;
 	bool draw_background = false;
 	Color background_color = Color(1, 0, 0, 1);
 
 	void _sort_children();
+	bool _is_sorting_in_circles();
 	void _child_minsize_changed();
 
 protected:

@@ -309,6 +309,8 @@ public:
 	// What the content needs. Subclasses override the first one, and call `minimum_size_changed` when it may answer differently.
 	virtual Size2 get_minimum_size() const;
 	virtual Size2 get_combined_minimum_size() const;
+	// The one that "minimum_size_changed" told of last.
+	const Size2 &get_told_minimum_size() const { return data.last_minimum_size; }
 	void set_custom_minimum_size(const Size2 &p_size);
 	Size2 get_custom_minimum_size() const { return data.custom_minimum_size; }
 	void minimum_size_changed();

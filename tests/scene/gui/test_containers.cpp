@@ -225,7 +225,7 @@ TEST(ViewportContainer, FeedsItsViewports) {
 	EXPECT_EQ(viewport->get_update_mode(), Viewport::UPDATE_DISABLED);
 }
 
-// Needs another height whenever it has got what it needed.
+// Needs another height whenever it has got what it needed, for ever or until it is large enough.
 class Restless : public Control {
 	OBJECT_CLASS(Restless, Control);
 
@@ -239,8 +239,9 @@ protected:
 
 public:
 	int turns = 0;
+	bool grows = false;
 
-	Size2 get_minimum_size() const override { return Size2(0, turns % 2 ? 10 : 20); }
+	Size2 get_minimum_size() const override { return Size2(0, grows ? MIN(turns, 300) : 10 + turns % 2); }
 };
 
 TEST(Containers, RestWhenSizesGoInCircles) {
@@ -252,6 +253,11 @@ TEST(Containers, RestWhenSizesGoInCircles) {
 	const Control *last = stage.add_child(container, { { 30, 10 } });
 	MessageQueue::get_singleton()->flush();
 	EXPECT_EQ(last->get_size(), Size2(100, 10));
+	restless->grows = true;
+	restless->minimum_size_changed();
+	MessageQueue::get_singleton()->flush();
+	EXPECT_EQ(restless->get_size(), Size2(100, 300));
+	EXPECT_EQ(last->get_position(), Point2(0, 310));
 }
 
 // Whoever is placed may free the others, or the container.

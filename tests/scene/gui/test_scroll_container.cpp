@@ -2,6 +2,7 @@
 #include "scene/gui/containers/margin_container.h"
 #include "scene/gui/containers/scroll_container.h"
 #include "scene/gui/controls/scroll_bar.h"
+#include "scene/gui/text/rich_text_label.h"
 #include "tests/reports.h"
 #include "tests/scene/gui/drawn_control.h"
 
@@ -67,6 +68,22 @@ TEST(ScrollContainer, ShowsTheBarsThatItNeeds) {
 	EXPECT_EQ(stage.content->get_position(), Point2());
 	stage.click(Vector2(50, 50), BUTTON_WHEEL_DOWN);
 	EXPECT_EQ(stage.scroll->get_v_scroll(), 0);
+}
+
+// Beside a bar it would need more rows than fit.
+TEST(ScrollContainer, GivesTextItsWholeWidth) {
+	ScrollContainerStage stage;
+	RichTextLabel *text = memnew(RichTextLabel);
+	text->add_font_override("normal_font", Ref<Font>(memnew(BlockFont)));
+	text->add_stylebox_override("normal", make_box(0));
+	text->add_constant_override("line_separation", 0);
+	text->set_h_size_flags(Control::SIZE_EXPAND_FILL);
+	text->set_fit_content_height(true);
+	text->set_text("1234 67890\n1234 67890\n1234 67890");
+	stage.scroll->add_child(text);
+	stage.settle();
+	EXPECT_EQ(stage.get_bars(), "");
+	EXPECT_EQ(text->get_size(), Size2(100, 60));
 }
 
 TEST(ScrollContainer, KeepsBarsThatMakeItsRoom) {
