@@ -61,10 +61,10 @@ void Tree::_forget(TreeItem *p_item) {
 	}
 	if (p_item == editor_item || p_item == edited_item) {
 		_end_range_drag();
-		editor_pending = false;
+		pointer.holds_editor_cell = false;
 	}
-	for (TreeItem **held : { &root, &editor_item, &cache.hover_item, &selected_item, &drop_target_item, &deferred_select_item, &edited_item,
-				 &last_clicked_item, &range_click_item, &cache.press_item }) {
+	for (TreeItem **held : { &root, &selected_item, &editor_item, &edited_item, &pointer.hovered_item, &pointer.drop_target_item,
+				 &pointer.button_item, &pointer.deferred_select_item, &pointer.last_clicked_item, &pointer.range_click_item }) {
 		if (*held == p_item) {
 			*held = nullptr;
 		}
@@ -73,19 +73,19 @@ void Tree::_forget(TreeItem *p_item) {
 }
 
 void Tree::_end_range_drag() {
-	if (range_drag_active) {
-		range_drag_active = false;
+	if (pointer.range_drag_active) {
+		pointer.range_drag_active = false;
 		Input::get_singleton()->set_mouse_mode(Input::MOUSE_MODE_VISIBLE);
 		if (is_inside_tree()) {
-			warp_mouse(range_drag_mouse_pos);
+			warp_mouse(pointer.range_drag_position);
 		}
 	}
 }
 
-void Tree::_forget_pointer() {
-	if (cache.hover_index >= 0 || cache.hover_item) {
-		cache.hover_index = -1;
-		cache.hover_item = nullptr;
+void Tree::_forget_hovered() {
+	if (pointer.hovered_title >= 0 || pointer.hovered_item) {
+		pointer.hovered_title = -1;
+		pointer.hovered_item = nullptr;
 		update();
 	}
 }
@@ -112,7 +112,7 @@ TreeItem *Tree::create_item(TreeItem *p_parent, int p_idx) {
 void Tree::clear() {
 	FAIL_IF(blocked > 0);
 	_end_range_drag();
-	editor_pending = false;
+	pointer.holds_editor_cell = false;
 	if (root) {
 		memdelete(root);
 	}
@@ -137,7 +137,7 @@ void Tree::set_columns(int p_columns) {
 		_resize_item_cells(item);
 	}
 	selected_column = MIN(selected_column, p_columns - 1);
-	last_clicked_column = MIN(last_clicked_column, p_columns - 1);
+	pointer.last_clicked_column = MIN(pointer.last_clicked_column, p_columns - 1);
 	update();
 }
 
@@ -191,7 +191,7 @@ void Tree::set_drop_mode_flags(int p_flags) {
 	}
 	drop_mode_flags = p_flags;
 	if (p_flags == 0) {
-		drop_target_item = nullptr;
+		pointer.drop_target_item = nullptr;
 	}
 	update();
 }

@@ -85,69 +85,53 @@ private:
 	};
 
 	TreeItem *root = nullptr;
+	Vector<ColumnInfo> columns;
 	// From the top, as far as they have been measured since the last change.
 	mutable LocalVector<Row> rows;
 	mutable bool all_rows_measured = false;
+	// What heights and indentations follow from.
+	std::array<float, 6> row_measures = {};
 	// The places of custom ones in `rows`.
 	mutable LocalVector<uint32_t> custom_rows;
 	// Taken out of the hierarchy; they go with the tree.
 	LocalVector<TreeItem *> detached_items;
 	// Grows when items go or columns change.
 	uint32_t changes = 0;
-	TreeItem *editor_item = nullptr;
-	TreeItem *selected_item = nullptr;
-	TreeItem *last_clicked_item = nullptr;
-	int last_clicked_column = 0;
-	TreeItem *edited_item = nullptr;
-	TreeItem *drop_target_item = nullptr;
-	int drop_target_section = 0;
-	// A click inside a selection of several cells waits for the release.
-	TreeItem *deferred_select_item = nullptr;
-	int deferred_select_column = 0;
-	int pressed_button = -1;
-	// The button is held on a cell that can be edited.
-	bool editor_pending = false;
-	Vector2 press_position;
-	double range_drag_start = 0;
-	bool range_drag_active = false;
-	Vector2 range_drag_mouse_pos;
-	bool activate_after_press = false;
-	bool translation = false;
-	Rect2 custom_popup_rect;
-	int edited_column = -1;
-	int selected_column = -1;
-	int editor_column = 0;
-	bool hide_root = false;
-	SelectMode select_mode = SELECT_SINGLE;
 	int blocked = 0;
-	int drop_mode_flags = 0;
-	bool column_titles_visible = false;
+
+	TreeItem *selected_item = nullptr;
+	int selected_column = -1;
+	// The cell that the editors work on.
+	TreeItem *editor_item = nullptr;
+	int editor_column = 0;
+	Point2 editor_position;
 	ChildPart<LineEdit> text_editor;
 	ChildPart<HSlider> value_editor;
 	bool value_editor_updating = false;
-	int64_t focus_event_id = 0;
 	ChildPart<PopupMenu> popup_menu;
-	Vector<ColumnInfo> columns;
-	ChildPart<Timer> range_click_timer;
-	ChildPart<Timer> left_click_timer;
-	TreeItem *range_click_item = nullptr;
-	bool click_consumed = false;
-	bool click_edit_cancelled = false;
-	bool range_click_up = false;
+	// The cell that handlers were told of last.
+	TreeItem *edited_item = nullptr;
+	int edited_column = -1;
+	Rect2 custom_popup_rect;
+
 	ChildPart<HScrollBar> h_scroll;
 	ChildPart<VScrollBar> v_scroll;
-	Vector2 touch_speed;
-	Vector2 touch_drag_accum;
-	Vector2 touch_drag_origin;
-	bool touch_dragging = false;
-	bool touch_decelerating = false;
-	bool press_handled = false;
-	bool allow_rmb_select = false;
-	bool drag_scrolling = false;
-	bool allow_reselect = false;
-	bool hide_folding = false;
+	// As of the last `update_scroll_bars`; `get_scroll` asks the bars.
+	Point2 scroll_offset;
+	ChildPart<Timer> left_click_timer;
+	ChildPart<Timer> range_click_timer;
 
-	struct Cache {
+	SelectMode select_mode = SELECT_SINGLE;
+	int drop_mode_flags = 0;
+	bool column_titles_visible = false;
+	bool hide_root = false;
+	bool hide_folding = false;
+	bool allow_rmb_select = false;
+	bool allow_reselect = false;
+	bool translation = false;
+
+	// Items of the theme, as of its last change or the last drawing.
+	struct ThemeCache {
 		Ref<Font> font, title_button_font;
 		Ref<StyleBox> bg, selected, selected_focus, hover, button_pressed;
 		Ref<StyleBox> title_button, title_button_hover, title_button_pressed;
@@ -164,25 +148,66 @@ private:
 		int scroll_border = 0;
 		int scroll_speed = 0;
 		int item_min_height = 0;
-		// What heights and indentations follow from.
-		std::array<float, 6> measures = {};
-
-		// Where the content is scrolled to.
-		Point2 offset;
-		PressKind press_kind = PRESS_NOTHING;
-		// The title or the cell's button that is pressed.
-		int press_index = -1;
-		int press_button_id = -1;
-		TreeItem *press_item = nullptr;
-		int press_column = 0;
-		// Where the button went down.
-		Point2 press_pos;
-		// The column whose title is under the pointer.
-		int hover_index = -1;
-		TreeItem *hover_item = nullptr;
-		int hover_column = -1;
-		Point2 editor_position;
 	} cache;
+
+	// What the pointer is over, has pressed and drags.
+	struct Pointer {
+		// The column whose title is under it, or -1.
+		int hovered_title = -1;
+		TreeItem *hovered_item = nullptr;
+		int hovered_column = -1;
+		// Something dragged would be dropped above the item (-1), on it or below (1).
+		TreeItem *drop_target_item = nullptr;
+		int drop_target_section = 0;
+		// What is dragged scrolls the tree at its edges.
+		bool drag_scrolling = false;
+
+		// What the button is held on, and where it went down.
+		PressKind press_kind = PRESS_NOTHING;
+		Point2 press_position;
+		int pressed_title = -1;
+		// The button of a cell that was pressed last: its place among the cell's buttons, or -1 for one that is disabled, and its id.
+		TreeItem *button_item = nullptr;
+		int button_column = 0;
+		int button_index = -1;
+		int button_id = -1;
+		// The cell reacts to the press: no finger drags the rows from there.
+		bool press_handled = false;
+		// A double click tells "item_activated" once the press is through.
+		bool activate_after_press = false;
+		// A click inside a selection of several cells waits for the release.
+		TreeItem *deferred_select_item = nullptr;
+		int deferred_select_column = 0;
+		// The input event that gave the tree the focus.
+		int64_t focus_event_id = 0;
+
+		// Where the last click was. Another one there edits the cell when `left_click_timer` ends, unless a double click comes first.
+		TreeItem *last_clicked_item = nullptr;
+		int last_clicked_column = 0;
+		// The press did something else, and counts as no click on the cell.
+		bool click_consumed = false;
+		// The next end of the timer edits nothing.
+		bool click_edit_cancelled = false;
+
+		// The arrow of a number that is held: `range_click_timer` repeats its step.
+		TreeItem *range_click_item = nullptr;
+		bool range_click_up = false;
+		// The button is held on the cell of `editor_item`: moving drags its number, if it has one.
+		bool holds_editor_cell = false;
+		bool range_drag_active = false;
+		double range_drag_value = 0;
+		// Where the pointer was hidden, and appears again.
+		Vector2 range_drag_position;
+
+		// A finger drags the rows, or has let go of them while they still move.
+		bool touch_dragging = false;
+		bool touch_decelerating = false;
+		// Pixels a second.
+		Vector2 touch_speed;
+		// Where the rows were scrolled to at the press, and how far the finger has gone since.
+		Vector2 touch_drag_origin;
+		Vector2 touch_drag_travel;
+	} pointer;
 
 	template <typename... Args>
 	bool _tell(const StringName &p_signal, const Args &...p_args);
@@ -192,13 +217,13 @@ private:
 	TreeItem *_make_item();
 	void _resize_item_cells(TreeItem *p_top);
 	void _end_range_drag();
-	void _forget_pointer();
+	void _forget_hovered();
 	TreeItem *_create_item(Object *p_parent, int p_idx) { return create_item(cast_to<TreeItem>(p_parent), p_idx); }
 	TreeItem *_get_next_selected(Object *p_from) { return get_next_selected(cast_to<TreeItem>(p_from)); }
 	Rect2 _get_item_area_rect(Object *p_item, int p_column) const { return get_item_rect(cast_to<TreeItem>(p_item), p_column); }
 	void _scroll_to_item(Object *p_item) { scroll_to_item(cast_to<TreeItem>(p_item)); }
 
-	void update_cache();
+	void _refresh_theme_cache();
 	bool _is_measured(const TreeItem *p_item) const { return p_item->row < rows.size() && rows[p_item->row].item == p_item; }
 	bool _measure_next_row() const;
 	uint32_t _count_rows() const;
@@ -340,7 +365,7 @@ public:
 	// Selects one cell or row, or with `p_range_end` the cells of all rows between both, and tells. Returns what `_tell` does.
 	bool select_cell(TreeItem *p_selected, TreeItem *p_current, int p_column, TreeItem *p_range_end = nullptr);
 	int count_selected_cells() const;
-	int get_pressed_button() const { return pressed_button; }
+	int get_pressed_button() const { return pointer.button_index; }
 	TreeItem *get_edited() const { return edited_item; }
 	int get_edited_column() const { return edited_column; }
 	Rect2 get_custom_popup_rect() const { return custom_popup_rect; }

@@ -16,7 +16,7 @@ static void cut_left(Rect2i &r_rect, int p_width) {
 	r_rect.size.x -= p_width;
 }
 
-void Tree::update_cache() {
+void Tree::_refresh_theme_cache() {
 	cache.font = get_font("font"_name);
 	cache.title_button_font = get_font("title_button_font"_name);
 	cache.bg = get_stylebox("bg"_name);
@@ -56,8 +56,8 @@ void Tree::update_cache() {
 	const float step = cache.font.is_valid() ? cache.font->get_height() : -1;
 	const std::array<float, 6> measures = { step, float(cache.item_min_height), float(cache.vseparation), float(cache.item_margin),
 		get_picture_size(cache.checked).y, get_box_size(cache.custom_button).y };
-	if (measures != cache.measures) {
-		cache.measures = measures;
+	if (measures != row_measures) {
+		row_measures = measures;
 		_drop_rows(0);
 	}
 	if (VScrollBar *bar = v_scroll.get()) {
@@ -71,23 +71,23 @@ void Tree::update_cache() {
 void Tree::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE:
-		case NOTIFICATION_THEME_CHANGED: update_cache(); break;
+		case NOTIFICATION_THEME_CHANGED: _refresh_theme_cache(); break;
 		case NOTIFICATION_DRAG_BEGIN:
-			deferred_select_item = nullptr;
+			pointer.deferred_select_item = nullptr;
 			if (cache.scroll_speed > 0) {
-				drag_scrolling = true;
+				pointer.drag_scrolling = true;
 				set_physics_process_internal(true);
 			}
 			break;
 		case NOTIFICATION_DRAG_END:
 			drop_mode_flags = 0;
-			drag_scrolling = false;
+			pointer.drag_scrolling = false;
 			set_physics_process_internal(false);
 			update();
 			break;
 		case NOTIFICATION_INTERNAL_PHYSICS_PROCESS: {
 			const ObjectGuard guard(this);
-			if (touch_dragging && touch_decelerating) {
+			if (pointer.touch_dragging && pointer.touch_decelerating) {
 				_scroll_by_touch(get_physics_process_delta_time());
 			}
 			if (guard) {
@@ -98,21 +98,21 @@ void Tree::_notification(int p_what) {
 		case NOTIFICATION_DRAW: _draw(); break;
 		// Nobody tells that the pointer leaves what is hidden, nor that buttons go up when the control has left the tree.
 		case NOTIFICATION_VISIBILITY_CHANGED:
-			touch_dragging = false;
-			_forget_pointer();
+			pointer.touch_dragging = false;
+			_forget_hovered();
 			break;
 		case NOTIFICATION_EXIT_TREE:
 			_end_range_drag();
-			editor_pending = touch_dragging = false;
-			cache.press_kind = PRESS_NOTHING;
-			_forget_pointer();
+			pointer.holds_editor_cell = pointer.touch_dragging = false;
+			pointer.press_kind = PRESS_NOTHING;
+			_forget_hovered();
 			break;
 		case NOTIFICATION_RESIZED:
 		case NOTIFICATION_TRANSFORM_CHANGED: _place_editors(); break;
-		case NOTIFICATION_MOUSE_EXIT: _forget_pointer(); break;
+		case NOTIFICATION_MOUSE_EXIT: _forget_hovered(); break;
 		case NOTIFICATION_FOCUS_ENTER:
 			if (is_inside_tree()) {
-				focus_event_id = get_tree()->get_input_event_serial();
+				pointer.focus_event_id = get_tree()->get_input_event_serial();
 			}
 			break;
 	}
@@ -123,7 +123,7 @@ void Tree::_scroll_by_touch(float p_delta) {
 	bool all_stopped = true;
 	const ObjectGuard guard(this);
 	for (int i = 0; i < 2; ++i) {
-		float &speed = touch_speed[i];
+		float &speed = pointer.touch_speed[i];
 		const float left = ABS(speed) - BRAKE * p_delta;
 		bool stopped = left < 0;
 		if (Range *bar = _get_bar(i)) {
@@ -146,7 +146,7 @@ void Tree::_scroll_by_touch(float p_delta) {
 }
 
 void Tree::_scroll_by_drag(float p_delta) {
-	if (!drag_scrolling || cache.press_kind == PRESS_BUTTON || !holds_mouse_focus()) {
+	if (!pointer.drag_scrolling || pointer.press_kind == PRESS_BUTTON || !holds_mouse_focus()) {
 		return;
 	}
 	const Point2 mouse = get_local_mouse_position();
@@ -174,8 +174,8 @@ void Tree::_place_editors() {
 		return;
 	}
 	const Point2 position = _get_editor_position(*text, _get_editor_rect(editor_item, editor_column));
-	if (position != cache.editor_position) {
-		cache.editor_position = position;
+	if (position != editor_position) {
+		editor_position = position;
 		const Point2 below = position + Point2(0, to_pixels(text->get_size().y * text->get_scale().y));
 		const ChildPart<HSlider> slider = value_editor;
 		text_editor.call<&Control::set_position>(position, false);
@@ -185,7 +185,7 @@ void Tree::_place_editors() {
 
 void Tree::_draw() {
 	const ObjectGuard guard(this);
-	update_cache();
+	_refresh_theme_cache();
 	update_scroll_bars();
 	if (!guard) {
 		return;
@@ -199,7 +199,7 @@ void Tree::_draw() {
 	}
 	const int titles = _get_title_button_height();
 	if (root && cache.font.is_valid()) {
-		_draw_rows(to_pixels(_get_content_begin()) + Point2i(0, titles) - to_pixels(cache.offset));
+		_draw_rows(to_pixels(_get_content_begin()) + Point2i(0, titles) - to_pixels(scroll_offset));
 		if (!guard) {
 			return;
 		}
@@ -213,11 +213,11 @@ void Tree::_draw_titles(int p_height) {
 	int x = to_pixels(get_box_margin(cache.bg, MARGIN_LEFT));
 	const Ref<Font> font = cache.title_button_font;
 	for (int i = 0; i < columns.size(); ++i) {
-		const Ref<StyleBox> box = cache.press_kind == PRESS_TITLE && cache.press_index == i ? cache.title_button_pressed
-				: cache.hover_index == i													? cache.title_button_hover
-																							: cache.title_button;
+		const Ref<StyleBox> box = pointer.press_kind == PRESS_TITLE && pointer.pressed_title == i ? cache.title_button_pressed
+				: pointer.hovered_title == i													  ? cache.title_button_hover
+																								  : cache.title_button;
 		const int width = get_column_width(i);
-		const Rect2 rect(x - cache.offset.x, get_box_margin(cache.bg, MARGIN_TOP), width, p_height);
+		const Rect2 rect(x - scroll_offset.x, get_box_margin(cache.bg, MARGIN_TOP), width, p_height);
 		draw_box(box, this, rect);
 		x += width;
 		if (font.is_valid()) {
@@ -392,8 +392,8 @@ void Tree::_draw_buttons(const Row &p_row, int p_column, const Rect2i &p_rect, b
 		const Size2 size(picture.x + frame.x, MAX(float(p_row.height), picture.y + frame.y));
 		const Point2 place(to_pixels(p_rect.position.x + r_width - size.x), p_rect.position.y);
 		if (p_visible) {
-			if (cache.press_kind == PRESS_BUTTON && cache.press_item == p_row.item && cache.press_column == p_column &&
-					cache.press_index == i && !button.disabled) {
+			if (pointer.press_kind == PRESS_BUTTON && pointer.button_item == p_row.item && pointer.button_column == p_column &&
+					pointer.button_index == i && !button.disabled) {
 				draw_box(cache.button_pressed, this, Rect2(place, size));
 			}
 			const Point2 offset = cache.button_pressed.is_valid() ? cache.button_pressed->get_offset() : Point2();
@@ -421,7 +421,7 @@ void Tree::_draw_selection(TreeItem *p_item, int p_column, const Rect2i &p_rect,
 			draw_box(look, this, to_rect(box));
 		}
 	}
-	if (p_visible && p_item == cache.hover_item && !cell.selected) {
+	if (p_visible && p_item == pointer.hovered_item && !cell.selected) {
 		Rect2i box = p_box;
 		cut_left(box, check_width + icon_width);
 		if (check_width > 0) {
@@ -438,14 +438,14 @@ void Tree::_draw_drop_marks(const Rect2 &p_rect) const {
 	};
 	const Point2 begin = p_rect.position;
 	const Point2 end = begin + p_rect.size;
-	if (drop_target_section <= 0) {
+	if (pointer.drop_target_section <= 0) {
 		mark(begin.x, begin.y, p_rect.size.x, 1);
 	}
-	if (drop_target_section == 0) {
+	if (pointer.drop_target_section == 0) {
 		mark(begin.x, begin.y, 1, p_rect.size.y);
 		mark(end.x - 1, begin.y, 1, p_rect.size.y);
 	}
-	if (drop_target_section >= 0) {
+	if (pointer.drop_target_section >= 0) {
 		mark(begin.x, end.y, p_rect.size.x, 1);
 	}
 }
@@ -498,7 +498,7 @@ bool Tree::_draw_cell(const Row &p_row, int p_column, Rect2i p_rect, const Rect2
 		}
 		draw_rect(box, cell.bg_color, !cell.custom_bg_outline);
 	}
-	if (p_visible && drop_mode_flags && item == drop_target_item) {
+	if (p_visible && drop_mode_flags && item == pointer.drop_target_item) {
 		_draw_drop_marks(to_rect(p_box));
 	}
 	if (cell.mode == TreeItem::CELL_MODE_CUSTOM) {
@@ -542,7 +542,7 @@ bool Tree::_draw_cell(const Row &p_row, int p_column, Rect2i p_rect, const Rect2
 			const Point2 place(p_rect.position.x + p_rect.size.x - to_pixels(arrow.x), centre(p_rect.position.y, p_rect.size.y, arrow.y));
 			p_rect.size.x -= to_pixels(arrow.x);
 			if (cell.custom_button) {
-				const bool is_hovered = item == cache.hover_item && p_column == cache.hover_column;
+				const bool is_hovered = item == pointer.hovered_item && p_column == pointer.hovered_column;
 				const bool is_held = is_hovered && Input::get_singleton()->is_mouse_button_pressed(BUTTON_LEFT);
 				draw_box(is_held			 ? cache.custom_button_pressed
 								: is_hovered ? cache.custom_button_hover

@@ -34,27 +34,27 @@ void Tree::_press_cell(const Press &p_press) {
 	TreeItem *const item = p_press.item;
 	const int column = p_press.column;
 	const TreeItem::Cell &cell = std::as_const(item->cells)[column];
-	bool arms_editor = cell.selected && (!allow_reselect || p_press.already_selected);
-	const bool gave_focus = is_inside_tree() && get_tree()->get_input_event_serial() == focus_event_id;
+	bool is_editor_cell = cell.selected && (!allow_reselect || p_press.already_selected);
+	const bool gave_focus = is_inside_tree() && get_tree()->get_input_event_serial() == pointer.focus_event_id;
 	const bool on_arrow = p_press.x >= p_press.w - p_press.row_height / 2;
 	const bool reacts =
 			cell.mode == TreeItem::CELL_MODE_CUSTOM || (cell.mode == TreeItem::CELL_MODE_RANGE && (on_arrow || !cell.text.empty()));
 	// What reacts to the press isn't edited by the same click.
-	click_edit_cancelled |= reacts && p_press.button == BUTTON_LEFT;
+	pointer.click_edit_cancelled |= reacts && p_press.button == BUTTON_LEFT;
 	switch (cell.mode) {
-		case TreeItem::CELL_MODE_STRING: arms_editor &= select_mode != SELECT_MULTI || (!gave_focus && p_press.already_cursor); break;
+		case TreeItem::CELL_MODE_STRING: is_editor_cell &= select_mode != SELECT_MULTI || (!gave_focus && p_press.already_cursor); break;
 		case TreeItem::CELL_MODE_CHECK:
-			press_handled = true;
-			click_consumed = true;
+			pointer.press_handled = true;
+			pointer.click_consumed = true;
 			_toggle_check(item, column);
 			return;
 		case TreeItem::CELL_MODE_RANGE:
 			if (!cell.text.empty()) {
-				press_handled = true;
+				pointer.press_handled = true;
 				editor_item = item;
 				editor_column = column;
 				_open_options(cell,
-						Point2(p_press.column_offset, _get_title_button_height() + p_press.row_y + p_press.row_height) - cache.offset,
+						Point2(p_press.column_offset, _get_title_button_height() + p_press.row_y + p_press.row_height) - scroll_offset,
 						p_press.w);
 				return;
 			}
@@ -62,17 +62,17 @@ void Tree::_press_cell(const Press &p_press) {
 				_press_range(p_press);
 				return;
 			}
-			arms_editor &= select_mode != SELECT_MULTI || !gave_focus;
-			press_handled = true;
+			is_editor_cell &= select_mode != SELECT_MULTI || !gave_focus;
+			pointer.press_handled = true;
 			break;
 		case TreeItem::CELL_MODE_ICON: return;
 		case TreeItem::CELL_MODE_CUSTOM: _press_custom(p_press); return;
 	}
-	if (arms_editor && p_press.button == BUTTON_LEFT) {
-		press_handled = true;
+	if (is_editor_cell && p_press.button == BUTTON_LEFT) {
+		pointer.press_handled = true;
 		editor_item = item;
 		editor_column = column;
-		editor_pending = true;
+		pointer.holds_editor_cell = true;
 	}
 }
 
@@ -83,16 +83,16 @@ void Tree::_press_range(const Press &p_press) {
 	if (p_press.button == BUTTON_LEFT) {
 		Timer *timer = range_click_timer.get();
 		if (timer && timer->get_time_left() == 0) {
-			range_click_item = p_press.item;
-			range_click_up = is_up;
+			pointer.range_click_item = p_press.item;
+			pointer.range_click_up = is_up;
 			timer->set_one_shot(true);
 			timer->start(0.6f);
-		} else if (is_up != range_click_up) {
+		} else if (is_up != pointer.range_click_up) {
 			return;
 		}
 		value = cell.val + (is_up ? cell.step : -cell.step);
 	}
-	press_handled = true;
+	pointer.press_handled = true;
 	p_press.item->set_range(p_press.column, value);
 	emit_cell_edited(p_press.column, p_press.item);
 }
@@ -100,10 +100,10 @@ void Tree::_press_range(const Press &p_press) {
 void Tree::_press_custom(const Press &p_press) {
 	const bool is_button = std::as_const(p_press.item->cells)[p_press.column].custom_button;
 	const bool on_arrow = p_press.x > p_press.w - get_picture_size(cache.select_arrow).x;
-	press_handled = true;
+	pointer.press_handled = true;
 	edited_item = p_press.item;
 	edited_column = p_press.column;
-	_set_custom_popup_rect(Rect2(p_press.column_offset, _get_title_button_height() + p_press.row_y + p_press.row_height - cache.offset.y,
+	_set_custom_popup_rect(Rect2(p_press.column_offset, _get_title_button_height() + p_press.row_y + p_press.row_height - scroll_offset.y,
 			get_column_width(p_press.column), p_press.row_height));
 	if ((on_arrow || !is_button) && !_tell("custom_popup_edited"_name, p_press.x >= p_press.w - p_press.row_height / 2)) {
 		return;
@@ -119,12 +119,13 @@ void Tree::_range_click_timeout() {
 		return;
 	}
 	const Point2 position = get_local_mouse_position() - _get_content_begin() - Point2(0, _get_title_button_height());
-	if (!range_click_item || range_drag_active || !Input::get_singleton()->is_mouse_button_pressed(BUTTON_LEFT) || position.y < 0) {
+	if (!pointer.range_click_item || pointer.range_drag_active || !Input::get_singleton()->is_mouse_button_pressed(BUTTON_LEFT) ||
+			position.y < 0) {
 		timer->stop();
 		return;
 	}
-	press_handled = false;
-	activate_after_press = false;
+	pointer.press_handled = false;
+	pointer.activate_after_press = false;
 	const ObjectGuard guard(this);
 	++blocked;
 	const Point2 pressed = position + get_scroll();
@@ -141,26 +142,26 @@ void Tree::_range_click_timeout() {
 		timer->set_one_shot(false);
 		timer->start(0.05f);
 	}
-	if (!press_handled) {
+	if (!pointer.press_handled) {
 		timer->stop();
 	}
 }
 
 void Tree::_drag_range(const InputEventMouseMotion &p_event) {
 	const TreeItem::Cell &cell = std::as_const(editor_item->cells)[editor_column];
-	if (!range_drag_active) {
-		if (p_event.get_position().distance_to(press_position) > 2) {
-			range_drag_active = true;
-			range_drag_mouse_pos = p_event.get_position();
-			range_drag_start = cell.val;
+	if (!pointer.range_drag_active) {
+		if (p_event.get_position().distance_to(pointer.press_position) > 2) {
+			pointer.range_drag_active = true;
+			pointer.range_drag_position = p_event.get_position();
+			pointer.range_drag_value = cell.val;
 			Input::get_singleton()->set_mouse_mode(Input::MOUSE_MODE_CAPTURED);
 		}
 		return;
 	}
 	const double way = -p_event.get_relative().y;
 	const double steps = std::pow(std::abs(way), 1.8) * (way < 0 ? -0.1 : 0.1);
-	range_drag_start = MIN(MAX(range_drag_start + cell.step * steps, cell.min), cell.max);
-	editor_item->set_range(editor_column, range_drag_start);
+	pointer.range_drag_value = MIN(MAX(pointer.range_drag_value + cell.step * steps, cell.min), cell.max);
+	editor_item->set_range(editor_column, pointer.range_drag_value);
 	emit_cell_edited(editor_column, editor_item);
 }
 
@@ -233,7 +234,7 @@ void Tree::_open_editor(const TreeItem::Cell &p_cell, const Rect2 &p_rect) {
 	const bool is_range = p_cell.mode == TreeItem::CELL_MODE_RANGE;
 	const Vector2 scale = get_global_transform().get_scale();
 	const Point2 position = _get_editor_position(*text.get(), p_rect);
-	cache.editor_position = position;
+	editor_position = position;
 	text.call<&Control::set_scale>(scale);
 	text.call<&Control::set_position>(position, false);
 	text.call<&Control::set_size>(p_rect.size, false);

@@ -28,7 +28,7 @@ void Tree::_gui_input(const Ref<InputEvent> &p_event) {
 			accept_event();
 			return;
 		}
-		click_edit_cancelled = true;
+		pointer.click_edit_cancelled = true;
 		if (Timer *timer = left_click_timer.get()) {
 			timer->stop();
 		}
@@ -242,7 +242,7 @@ int Tree::_get_title_at(const Point2 &p_position) const {
 		int right = 0;
 		for (int i = 0; i < columns.size(); ++i) {
 			right += get_column_width(i);
-			if (point.x + cache.offset.x < right) {
+			if (point.x + scroll_offset.x < right) {
 				return i;
 			}
 		}
@@ -252,46 +252,46 @@ int Tree::_get_title_at(const Point2 &p_position) const {
 
 void Tree::_move(const InputEventMouseMotion &p_event) {
 	if (cache.font.is_null()) {
-		update_cache();
+		_refresh_theme_cache();
 	}
 	const int title = _get_title_at(p_event.get_position());
-	if (title != cache.hover_index) {
-		cache.hover_index = title;
+	if (title != pointer.hovered_title) {
+		pointer.hovered_title = title;
 		update();
 	}
 	const Point2 point = _to_rows(p_event.get_position());
 	if (root && point.y >= 0) {
 		int column = -1, section = 0;
 		TreeItem *item = find_item_at(point, column, section);
-		if (drop_mode_flags && (item != drop_target_item || (item && section != drop_target_section))) {
-			drop_target_item = item;
-			drop_target_section = section;
+		if (drop_mode_flags && (item != pointer.drop_target_item || (item && section != pointer.drop_target_section))) {
+			pointer.drop_target_item = item;
+			pointer.drop_target_section = section;
 			update();
 		}
-		if (item != cache.hover_item || (item && column != cache.hover_column)) {
-			cache.hover_item = item;
-			cache.hover_column = column;
+		if (item != pointer.hovered_item || (item && column != pointer.hovered_column)) {
+			pointer.hovered_item = item;
+			pointer.hovered_column = column;
 			update();
 		}
 	}
-	if (touch_dragging && !touch_decelerating) {
-		touch_drag_accum -= p_event.get_relative();
+	if (pointer.touch_dragging && !pointer.touch_decelerating) {
+		pointer.touch_drag_travel -= p_event.get_relative();
 		const ObjectGuard guard(this);
 		for (int i = 0; i < 2; ++i) {
 			Range *bar = _get_bar(i);
 			if (bar && bar->is_visible_in_tree()) {
-				bar->set_value(touch_drag_origin[i] + touch_drag_accum[i]);
+				bar->set_value(pointer.touch_drag_origin[i] + pointer.touch_drag_travel[i]);
 			} else {
-				touch_drag_accum[i] = 0;
+				pointer.touch_drag_travel[i] = 0;
 			}
 			if (!guard) {
 				return;
 			}
 		}
-		touch_speed = -p_event.get_speed();
+		pointer.touch_speed = -p_event.get_speed();
 	}
 	// Last: its handlers may free the tree.
-	if (editor_pending && editor_item && editor_item->get_cell_mode(editor_column) == TreeItem::CELL_MODE_RANGE) {
+	if (pointer.holds_editor_cell && editor_item && editor_item->get_cell_mode(editor_column) == TreeItem::CELL_MODE_RANGE) {
 		_drag_range(p_event);
 	}
 }
@@ -310,17 +310,17 @@ void Tree::_scroll_step(const Vector2 &p_pages) {
 }
 
 void Tree::_end_touch() {
-	touch_dragging = touch_decelerating = false;
-	touch_speed = touch_drag_accum = touch_drag_origin = Vector2();
+	pointer.touch_dragging = pointer.touch_decelerating = false;
+	pointer.touch_speed = pointer.touch_drag_travel = pointer.touch_drag_origin = Vector2();
 	set_physics_process_internal(false);
 }
 
 void Tree::_press(const InputEventMouseButton &p_event) {
 	if (cache.font.is_null()) {
-		update_cache();
+		_refresh_theme_cache();
 	}
 	const int button = p_event.get_button_index();
-	if (range_drag_active) {
+	if (pointer.range_drag_active) {
 		return;
 	}
 	if (button == BUTTON_WHEEL_UP || button == BUTTON_WHEEL_DOWN) {
@@ -333,17 +333,17 @@ void Tree::_press(const InputEventMouseButton &p_event) {
 	const Point2 event_position = p_event.get_position();
 	const bool has_modifier = p_event.get_shift() || p_event.get_command();
 	const Point2 point = event_position - _get_content_begin() - Point2(0, _get_title_button_height());
-	cache.press_kind = PRESS_NOTHING;
-	cache.press_pos = event_position;
+	pointer.press_kind = PRESS_NOTHING;
+	pointer.press_position = event_position;
 	if (button == BUTTON_LEFT) {
-		click_consumed = false;
+		pointer.click_consumed = false;
 	}
 	if (column_titles_visible && point.y < 0) {
 		const int title = _get_title_at(event_position);
 		if (button == BUTTON_LEFT && title >= 0) {
-			cache.press_kind = PRESS_TITLE;
-			cache.press_index = title;
-			click_consumed = true;
+			pointer.press_kind = PRESS_TITLE;
+			pointer.pressed_title = title;
+			pointer.click_consumed = true;
 			update();
 		}
 		return;
@@ -354,7 +354,7 @@ void Tree::_press(const InputEventMouseButton &p_event) {
 		}
 		return;
 	}
-	press_handled = editor_pending = activate_after_press = false;
+	pointer.press_handled = pointer.holds_editor_cell = pointer.activate_after_press = false;
 	const ObjectGuard guard(this);
 	++blocked;
 	// The bars may have moved since the last drawing.
@@ -365,21 +365,18 @@ void Tree::_press(const InputEventMouseButton &p_event) {
 		return;
 	}
 	--blocked;
-	if (editor_pending) {
-		press_position = event_position;
-	}
 	if (button == BUTTON_RIGHT) {
 		return;
 	}
-	if (touch_dragging) {
+	if (pointer.touch_dragging) {
 		_end_touch();
 	}
-	if (!press_handled) {
-		touch_speed = touch_drag_accum = Vector2();
-		touch_drag_origin = Vector2(h_scroll.call<&HScrollBar::get_value>(), v_scroll.call<&VScrollBar::get_value>());
-		touch_dragging = OS::get_singleton()->has_touchscreen_ui_hint();
-		touch_decelerating = false;
-		if (touch_dragging) {
+	if (!pointer.press_handled) {
+		pointer.touch_speed = pointer.touch_drag_travel = Vector2();
+		pointer.touch_drag_origin = Vector2(h_scroll.call<&HScrollBar::get_value>(), v_scroll.call<&VScrollBar::get_value>());
+		pointer.touch_dragging = OS::get_singleton()->has_touchscreen_ui_hint();
+		pointer.touch_decelerating = false;
+		if (pointer.touch_dragging) {
 			set_physics_process_internal(true);
 		}
 		if (!has_modifier && !get_item_at_position(event_position)) {
@@ -390,8 +387,8 @@ void Tree::_press(const InputEventMouseButton &p_event) {
 			selected_item = nullptr;
 		}
 	}
-	if (activate_after_press) {
-		activate_after_press = false;
+	if (pointer.activate_after_press) {
+		pointer.activate_after_press = false;
 		emit_signal("item_activated"_name);
 	}
 }
@@ -402,15 +399,15 @@ void Tree::_release(const InputEventMouseButton &p_event) {
 	}
 	const ObjectGuard guard(this);
 	const int title = _get_title_at(p_event.get_position());
-	if (title >= 0 && cache.press_kind == PRESS_TITLE && !ViewportGUI::is_taking_mouse()) {
+	if (title >= 0 && pointer.press_kind == PRESS_TITLE && !ViewportGUI::is_taking_mouse()) {
 		emit_signal("column_title_pressed"_name, title);
 		if (!guard) {
 			return;
 		}
 	}
-	if (TreeItem *item = deferred_select_item) {
-		deferred_select_item = nullptr;
-		select_cell(item, root, deferred_select_column);
+	if (TreeItem *item = pointer.deferred_select_item) {
+		pointer.deferred_select_item = nullptr;
+		select_cell(item, root, pointer.deferred_select_column);
 		if (!guard) {
 			return;
 		}
@@ -423,25 +420,20 @@ void Tree::_release(const InputEventMouseButton &p_event) {
 		return;
 	}
 	_end_range_drag();
-	editor_pending = false;
-	TreeItem *const item = cache.press_kind == PRESS_BUTTON && !ViewportGUI::is_taking_mouse() ? cache.press_item : nullptr;
-	const int column = cache.press_column;
-	const int id = cache.press_button_id;
-	cache.press_kind = PRESS_NOTHING;
-	cache.press_index = cache.press_button_id = -1;
-	cache.press_item = nullptr;
-	cache.press_column = 0;
-	if (touch_dragging) {
-		if (touch_speed == Vector2()) {
+	pointer.holds_editor_cell = false;
+	const bool is_button = pointer.press_kind == PRESS_BUTTON && pointer.button_item && !ViewportGUI::is_taking_mouse();
+	pointer.press_kind = PRESS_NOTHING;
+	if (pointer.touch_dragging) {
+		if (pointer.touch_speed == Vector2()) {
 			_end_touch();
 		} else {
-			touch_decelerating = true;
+			pointer.touch_decelerating = true;
 		}
 	}
 	update();
-	if (item) {
+	if (is_button) {
 		// The row may have been built anew since.
-		emit_signal("button_pressed"_name, get_item_at_position(cache.press_pos), column, id);
+		emit_signal("button_pressed"_name, get_item_at_position(pointer.press_position), pointer.button_column, pointer.button_id);
 	}
 }
 
@@ -450,23 +442,23 @@ void Tree::_click_to_edit() {
 	if (!timer) {
 		return;
 	}
-	if (click_consumed) {
+	if (pointer.click_consumed) {
 		timer->stop();
-		click_consumed = false;
-	} else if (selected_item && selected_item == last_clicked_item) {
+		pointer.click_consumed = false;
+	} else if (selected_item && selected_item == pointer.last_clicked_item) {
 		if (timer->is_stopped()) {
 			timer->start(0.5f);
 		} else {
 			timer->stop();
-			click_edit_cancelled = false;
+			pointer.click_edit_cancelled = false;
 			if (!_tell("item_double_clicked"_name)) {
 				return;
 			}
 		}
 	}
-	if (selected_item != last_clicked_item) {
-		last_clicked_item = selected_item;
-		click_edit_cancelled = true;
+	if (selected_item != pointer.last_clicked_item) {
+		pointer.last_clicked_item = selected_item;
+		pointer.click_edit_cancelled = true;
 		timer->start();
 	}
 }
@@ -475,10 +467,10 @@ void Tree::_hvk_timeout_clicked_left_button() {
 	if (Timer *timer = left_click_timer.get()) {
 		timer->stop();
 	}
-	const bool is_cancelled = click_edit_cancelled;
-	click_edit_cancelled = false;
+	const bool is_cancelled = pointer.click_edit_cancelled;
+	pointer.click_edit_cancelled = false;
 	if (!is_cancelled && selected_item && selected_column >= 0) {
-		_edit_row(selected_item == last_clicked_item ? last_clicked_column : -1);
+		_edit_row(selected_item == pointer.last_clicked_item ? pointer.last_clicked_column : -1);
 	}
 }
 
@@ -492,12 +484,12 @@ bool Tree::dispatch_press(const Point2i &p_point, bool p_double_click, int p_but
 	}
 	const Row row = *found;
 	TreeItem *const item = row.item;
-	if (!range_click_timer.call<&Timer::is_stopped>() && range_click_item && item != range_click_item) {
+	if (!range_click_timer.call<&Timer::is_stopped>() && pointer.range_click_item && item != pointer.range_click_item) {
 		return true;
 	}
 	const bool folds = !item->disable_folding && !hide_folding;
 	if (folds && p_point.x >= row.x && p_point.x < row.x + cache.item_margin) {
-		click_consumed = true;
+		pointer.click_consumed = true;
 		if (item->children) {
 			item->set_collapsed(!item->collapsed);
 		}
@@ -526,15 +518,15 @@ bool Tree::dispatch_press(const Point2i &p_point, bool p_double_click, int p_but
 	press.x -= margin;
 	press.column_offset += margin;
 	if (press.column == 0 && press.x < 0) {
-		click_consumed = true;
+		pointer.click_consumed = true;
 		return true;
 	}
 	if (p_button == BUTTON_LEFT) {
-		last_clicked_column = press.column;
+		pointer.last_clicked_column = press.column;
 	}
 	const TreeItem::Cell &cell = std::as_const(item->cells)[press.column];
 	if (folds && !cell.editable && !cell.selectable && item->children) {
-		click_consumed = true;
+		pointer.click_consumed = true;
 		item->set_collapsed(!item->collapsed);
 		return true;
 	}
@@ -546,7 +538,7 @@ bool Tree::dispatch_press(const Point2i &p_point, bool p_double_click, int p_but
 	if (cell.editable || (cell.mode == TreeItem::CELL_MODE_CHECK && cell.checkable)) {
 		_press_cell(press);
 	} else {
-		click_consumed = true;
+		pointer.click_consumed = true;
 	}
 	return true;
 }
@@ -557,14 +549,13 @@ bool Tree::_press_cell_button(const Press &p_press, int &r_width) {
 		const TreeItem::Cell::Button &button = buttons[i];
 		const int width = to_pixels(button.texture->get_size().x + get_box_size(cache.button_pressed).x);
 		if (p_press.x > r_width - width) {
-			click_consumed = true;
-			pressed_button = button.disabled ? -1 : i;
-			cache.press_kind = button.disabled ? PRESS_NOTHING : PRESS_BUTTON;
+			pointer.click_consumed = true;
+			pointer.button_index = button.disabled ? -1 : i;
+			pointer.press_kind = button.disabled ? PRESS_NOTHING : PRESS_BUTTON;
 			if (!button.disabled) {
-				cache.press_index = i;
-				cache.press_button_id = button.id;
-				cache.press_item = p_press.item;
-				cache.press_column = p_press.column;
+				pointer.button_id = button.id;
+				pointer.button_item = p_press.item;
+				pointer.button_column = p_press.column;
 				update();
 			}
 			return true;
@@ -584,7 +575,7 @@ bool Tree::_select_pressed(const Press &p_press, bool p_double_click, bool p_shi
 		return true;
 	}
 	if (p_double_click && (!cell.editable || cell.mode == TreeItem::CELL_MODE_ICON || cell.mode == TreeItem::CELL_MODE_CUSTOM)) {
-		activate_after_press = true;
+		pointer.activate_after_press = true;
 		return false;
 	}
 	if (!cell.selectable) {
@@ -605,8 +596,8 @@ bool Tree::_select_pressed(const Press &p_press, bool p_double_click, bool p_shi
 			return false;
 		}
 	} else if (select_mode == SELECT_MULTI && !is_right && cell.selected && count_selected_cells() > 1) {
-		deferred_select_item = item;
-		deferred_select_column = column;
+		pointer.deferred_select_item = item;
+		pointer.deferred_select_column = column;
 	} else if ((!is_right || !cell.selected || (select_mode != SELECT_MULTI && selected_item != item)) &&
 			!select_cell(item, root, column)) {
 		return false;

@@ -159,7 +159,7 @@ static float set_up_bar(const ChildPart<T> p_bar, const Rect2 &p_rect, float p_l
 }
 
 void Tree::update_scroll_bars() {
-	cache.offset = Point2();
+	scroll_offset = Point2();
 	if (!h_scroll.get() || !v_scroll.get()) {
 		return;
 	}
@@ -178,7 +178,7 @@ void Tree::update_scroll_bars() {
 	const float y = set_up_bar(v_scroll, right, content.y, view.y, view.y - titles);
 	const float x = set_up_bar(h, bottom, content.x, view.x, view.x);
 	if (guard) {
-		cache.offset = Point2(x, y);
+		scroll_offset = Point2(x, y);
 	}
 }
 
