@@ -39,6 +39,39 @@ static void _measure(const char *p_name, int p_moving, int p_still, bool p_is_fa
 			p_name, 1.3, [&] { ours.step(); }, [&] { yardstick.step(); });
 }
 
+static void _measure_rays() {
+	OurWorld3D ours(PhysicsServerManager::new_named_server("Bullet"));
+	YardstickWorld3D yardstick;
+	btBoxShape box(btVector3(0.5, 0.5, 0.5));
+	const RID shape = ours.add_shape(PhysicsServer::SHAPE_BOX, Vector3(0.5, 0.5, 0.5));
+	for (int i = 0; i < 2000; ++i) {
+		const Vector3 origin(i % 45 * 1.5, 0.5, i / 45 * 1.5);
+		ours.add_body(PhysicsServer::BODY_MODE_STATIC, shape, origin);
+		yardstick.add_body(0, &box, origin);
+	}
+	ours.step();
+	yardstick.step();
+	PhysicsDirectSpaceState *state = ours.server->space_get_direct_state(ours.space);
+	const auto get_start = [](int p_ray) { return Vector3(p_ray % 40 * 1.6, 6, p_ray / 40 * 2.4); };
+	const Vector3 way(3, -12, 2);
+	compare(
+			"cast 1,000 rays at 2,000 boxes", 0.5,
+			[&] {
+				for (int i = 0; i < 1000; ++i) {
+					PhysicsDirectSpaceState::RayResult result;
+					keep(state->intersect_ray(get_start(i), get_start(i) + way, result));
+				}
+			},
+			[&] {
+				for (int i = 0; i < 1000; ++i) {
+					const btVector3 from = _to_bullet(get_start(i)), to = from + _to_bullet(way);
+					btCollisionWorld::ClosestRayResultCallback result(from, to);
+					yardstick.world.rayTest(from, to, result);
+					keep(result.hasHit());
+				}
+			});
+}
+
 BENCHMARK(bullet) {
 	register_core_types();
 	HeadlessOS *os = memnew(HeadlessOS);
@@ -51,6 +84,7 @@ BENCHMARK(bullet) {
 	_measure("step 1,000 falling boxes that may not tunnel", 1000, 0, true, true);
 	_measure("step a pile of 1,000 boxes", 1000, 0, false, false);
 	_measure("step 100 boxes among 10,000 walls", 100, 10000, false, false);
+	_measure_rays();
 
 	memdelete(ProjectSettings::get_singleton());
 	memdelete(engine);
