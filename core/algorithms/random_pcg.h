@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/math/math_defs.h"
-#include "thirdparty/misc/pcg/pcg.h"
+#include "libraries/misc/pcg/pcg.h"
 
 class PcgGenerator {
 	Pcg32State pcg;

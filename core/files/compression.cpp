@@ -1,7 +1,7 @@
 #include "core/files/compression.h"
 
 #include "core/base/error_macros.h"
-#include "thirdparty/misc/fastlz/fastlz.h"
+#include "libraries/misc/fastlz/fastlz.h"
 
 #include <algorithm>
 #include <climits>

@@ -1,6 +1,6 @@
 #include "core/geometry/geometry.h"
 #include "core/geometry/triangulate.h"
-#include "thirdparty/misc/triangulator/triangulator.h"
+#include "libraries/misc/triangulator/triangulator.h"
 
 real_t Geometry::get_closest_points_between_segments_2d(
 		const Vector2 &p_p1, const Vector2 &p_q1, const Vector2 &p_p2, const Vector2 &p_q2, Vector2 &r_c1, Vector2 &r_c2) {

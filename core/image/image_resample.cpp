@@ -4,7 +4,7 @@
 // size already.
 #include "core/containers/local_vector.h"
 #include "core/image/image_pixels.h"
-#include "thirdparty/misc/hq2x/hq2x.h"
+#include "libraries/misc/hq2x/hq2x.h"
 
 template <typename T>
 static void resample_nearest(const T *p_from, T *p_to, uint32_t p_width, uint32_t p_height, uint32_t p_new_width, uint32_t p_new_height) {

@@ -1,7 +1,7 @@
 #include "core/translation/compressed_translation.h"
 
 #include "core/object/class_db.h"
-#include "thirdparty/misc/smaz/smaz.h"
+#include "libraries/misc/smaz/smaz.h"
 
 uint32_t PHashTranslation::hash(uint32_t p_seed, const char *p_text) {
 	constexpr uint32_t PRIME = 0x1000193;

@@ -1,7 +1,7 @@
 #include "core/containers/local_vector.h"
 #include "core/containers/oa_hash_map.h"
+#include "libraries/misc/tangent_space/tangent_space.h"
 #include "modules/csg/csg_shape.h"
-#include "thirdparty/misc/tangent_space/tangent_space.h"
 
 // The faces with one material, three vertices each.
 class ShapeUpdateSurface : public TangentSpaceInterface {

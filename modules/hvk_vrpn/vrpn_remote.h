@@ -7,7 +7,7 @@
 
 #include "core/network/packet_peer_udp.h"
 #include "core/network/tcp_server.h"
-#include "thirdparty/vrpn/vrpn_messages.h"
+#include "libraries/vrpn/vrpn_messages.h"
 
 #include <span>
 #include <vector>

@@ -1,6 +1,6 @@
 #include "modules/jpg/image_loader_jpg.h"
 
-#include "thirdparty/jpeg/jpeg_decoder.h"
+#include "libraries/jpeg/jpeg_decoder.h"
 
 Error ImageLoaderJPG::jpeg_load_image_from_buffer(Image *p_image, const uint8_t *p_buffer, int p_buffer_len) {
 	jpgd::jpeg_decoder_mem_stream stream(p_buffer, uint32_t(p_buffer_len));

@@ -4,7 +4,7 @@
 
 #include "core/image/image.h"
 #include "core/object/resource.h"
-#include "thirdparty/noise/open_simplex_noise.h"
+#include "libraries/noise/open_simplex_noise.h"
 
 class OpenSimplexNoise : public Resource {
 	OBJECT_CLASS(OpenSimplexNoise, Resource);

@@ -3,9 +3,9 @@
 #include "core/files/file_access.h"
 #include "core/object/class_db.h"
 #include "core/resources/image_loader.h"
+#include "libraries/pvrtc/pvrtc_decoder.h"
+#include "libraries/pvrtc/pvrtc_encoder.h"
 #include "scene/textures/texture.h"
-#include "thirdparty/pvrtc/pvrtc_decoder.h"
-#include "thirdparty/pvrtc/pvrtc_encoder.h"
 
 // In the lowest byte of the flags, which also tell whether PVRTC has alpha.
 static constexpr uint32_t FLAG_ALPHA = 0x8000;

@@ -1,6 +1,6 @@
 #include "modules/svg/image_loader_svg.h"
 
-#include "thirdparty/svg/svg.h"
+#include "libraries/svg/svg.h"
 
 // Drawn larger and then shrunk, which smooths edges further.
 static constexpr int UPSAMPLING = 2;

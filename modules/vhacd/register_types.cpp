@@ -1,8 +1,8 @@
 #include "modules/vhacd/register_types.h"
 
 #include "core/base/thread.h"
+#include "libraries/vhacd/vhacd.h"
 #include "scene/meshes/mesh.h"
-#include "thirdparty/vhacd/vhacd.h"
 
 #include <numeric>
 

@@ -1,8 +1,8 @@
 // What playbacks of film files have in common: their state, and the texture that shows the latest picture.
 #pragma once
 
+#include "libraries/yuv/yuv.h"
 #include "scene/video/video_stream.h"
-#include "thirdparty/yuv/yuv.h"
 
 #include <atomic>
 

@@ -3,7 +3,7 @@
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
-#include "thirdparty/misc/easing/easing_equations.h"
+#include "libraries/misc/easing/easing_equations.h"
 
 static_assert(Tween::TRANS_COUNT == easing::TRANSITION_COUNT && int(Tween::EASE_COUNT) == easing::EASE_COUNT);
 

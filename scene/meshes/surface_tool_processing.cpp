@@ -1,5 +1,5 @@
+#include "libraries/misc/tangent_space/tangent_space.h"
 #include "scene/meshes/surface_tool.h"
-#include "thirdparty/misc/tangent_space/tangent_space.h"
 
 #include <bit>
 #include <cstring>

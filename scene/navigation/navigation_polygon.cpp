@@ -3,7 +3,7 @@
 #include "core/containers/map.h"
 #include "core/geometry/geometry.h"
 #include "core/object/class_db.h"
-#include "thirdparty/misc/triangulator/triangulator.h"
+#include "libraries/misc/triangulator/triangulator.h"
 
 Vector<int> NavigationPolygon::get_polygon(int p_idx) {
 	FAIL_INDEX_V(p_idx, polygons.size(), Vector<int>());

@@ -1,5 +1,5 @@
 // SVG drawings, on a small raster, wherever they say that they lie.
-#include "thirdparty/svg/svg.h"
+#include "libraries/svg/svg.h"
 
 #include "tests/fuzz/fuzz.h"
 

@@ -1,8 +1,8 @@
 #include "core/files/file_access_memory.h"
 #include "core/resources/image_loader.h"
+#include "libraries/jpeg/jpeg_decoder.h"
 #include "modules/jpg/register_types.h"
 #include "tests/reports.h"
-#include "thirdparty/jpeg/jpeg_decoder.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
 // SVG drawings: what the reader makes of documents, and the pixels.
 #include "core/files/file_access_memory.h"
 #include "core/resources/image_loader.h"
+#include "libraries/svg/svg.h"
 #include "modules/svg/register_types.h"
 #include "tests/reports.h"
-#include "thirdparty/svg/svg.h"
 
 #include <gtest/gtest.h>
 

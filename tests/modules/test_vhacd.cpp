@@ -1,9 +1,9 @@
 // Meshes cut into convex pieces.
+#include "libraries/vhacd/incremental_hull.h"
+#include "libraries/vhacd/tetrahedron_set.h"
+#include "libraries/vhacd/vhacd.h"
 #include "modules/vhacd/register_types.h"
 #include "scene/meshes/mesh.h"
-#include "thirdparty/vhacd/incremental_hull.h"
-#include "thirdparty/vhacd/tetrahedron_set.h"
-#include "thirdparty/vhacd/vhacd.h"
 
 #include <gtest/gtest.h>
 

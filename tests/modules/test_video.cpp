@@ -1,4 +1,5 @@
 #include "core/resources/resource_loader.h"
+#include "libraries/yuv/yuv.h"
 #include "modules/ffmpeg/register_types.h"
 #include "modules/ffmpeg/video_stream_ffmpeg.h"
 #include "modules/native/bridges/video_stream_native.h"
@@ -10,7 +11,6 @@
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"
 #include "tests/temporary_dir.h"
-#include "thirdparty/yuv/yuv.h"
 
 #include <random>
 #include <thread>

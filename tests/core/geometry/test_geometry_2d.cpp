@@ -3,10 +3,10 @@
 #include "core/geometry/geometry.h"
 #include "core/geometry/triangulate.h"
 #include "core/variant/variant.h"
+#include "libraries/misc/triangulator/triangulator.h"
 #include "tests/core/math/near.h"
 #include "tests/core/text/text_cases.h"
 #include "tests/reports.h"
-#include "thirdparty/misc/triangulator/triangulator.h"
 
 #include <limits>
 

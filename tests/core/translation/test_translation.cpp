@@ -5,9 +5,9 @@
 #include "core/translation/compressed_translation.h"
 #include "core/translation/translation.h"
 #include "core/translation/translation_loader_po.h"
+#include "libraries/misc/smaz/smaz.h"
 #include "tests/headless_os.h"
 #include "tests/reports.h"
-#include "thirdparty/misc/smaz/smaz.h"
 
 #include <gtest/gtest.h>
 

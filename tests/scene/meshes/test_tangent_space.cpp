@@ -1,4 +1,4 @@
-#include "thirdparty/misc/tangent_space/tangent_space.h"
+#include "libraries/misc/tangent_space/tangent_space.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
