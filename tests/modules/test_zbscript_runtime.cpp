@@ -120,6 +120,16 @@ TEST_F(ScriptRuntime, ReportsOfTheEngineNameTheScript) {
 }
 
 // As generated code and tables of keys have them.
+TEST_F(ScriptRuntime, LoadersHearOfEachFileOnce) {
+	ClassDB::register_class<ResourceFormatLoader>();
+	const Variant object = create(
+			compile("extends ResourceFormatLoader\nvar heard = []\nfunc load(path, _original):\n\theard.append(path)\n\treturn 16\n"));
+	Error err = OK;
+	EXPECT_TRUE(Object::cast_to<ResourceFormatLoader>(object)->load("a", "a", &err).is_null());
+	EXPECT_EQ(err, ERR_FILE_CORRUPT);
+	EXPECT_EQ(to_text(object.get("heard")), "[a]");
+}
+
 TEST_F(ScriptRuntime, FlatCodeMayHaveAnyLength) {
 	constexpr int COUNT = 3000;
 	const auto repeat = [](const char *p_text) { return String(p_text).repeat(COUNT); };
