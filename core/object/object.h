@@ -198,10 +198,13 @@ public:
 
 private:
 	struct Signal {
-		struct Target {
-			ObjectID id = 0;
-			StringName method;
-			bool operator<(const Target &p_target) const { return id == p_target.id ? method < p_target.method : id < p_target.id; }
+		// Those that lead to one target have the numbers 0, 1, 2 ... in the order of connecting.
+		struct Place {
+			ObjectID target = 0;
+			int number = 0;
+			bool operator<(const Place &p_place) const {
+				return target == p_place.target ? number < p_place.number : target < p_place.target;
+			}
 		};
 		struct Slot {
 			int reference_count = 0;
@@ -215,10 +218,12 @@ private:
 		// The entry of a class's signal goes with the last connection; those of user and script signals stay.
 		bool is_class_signal = false;
 		// Those that have gone keep their place, without a target, until they are half of all: taking one out moves what follows.
-		VMap<Target, Slot> slot_map;
+		VMap<Place, Slot> slot_map;
 		int gone_slots = 0;
 
-		int find_slot(const Target &p_key) const;
+		// -1 when there is none.
+		int find_slot(ObjectID p_target, const StringName &p_method) const;
+		void add_slot(ObjectID p_target, const Slot &p_slot);
 		void remove_slot(int p_position);
 	};
 

@@ -34,9 +34,29 @@ bool Object::Connection::operator<(const Connection &p_connection) const {
 	return target == p_connection.target ? method < p_connection.method : target < p_connection.target;
 }
 
-int Object::Signal::find_slot(const Target &p_key) const {
-	const int position = slot_map.find(p_key);
-	return position >= 0 && slot_map.getv(position).conn.target ? position : -1;
+int Object::Signal::find_slot(ObjectID p_target, const StringName &p_method) const {
+	const int first = slot_map.find({ p_target, 0 });
+	for (int i = first; i >= 0 && i < slot_map.size() && slot_map.getk(i).target == p_target; ++i) {
+		const Connection &c = slot_map.getv(i).conn;
+		if (c.target && c.method == p_method) {
+			return i;
+		}
+	}
+	return -1;
+}
+
+void Object::Signal::add_slot(ObjectID p_target, const Slot &p_slot) {
+	const int first = slot_map.find({ p_target, 0 });
+	int end = first;
+	while (end >= 0 && end < slot_map.size() && slot_map.getk(end).target == p_target) {
+		++end;
+	}
+	if (end > first && !std::as_const(slot_map).getv(end - 1).conn.target) {
+		slot_map.getv(end - 1) = p_slot;
+		--gone_slots;
+	} else {
+		slot_map.insert({ p_target, end - first }, p_slot);
+	}
 }
 
 void Object::Signal::remove_slot(int p_position) {
@@ -47,14 +67,13 @@ void Object::Signal::remove_slot(int p_position) {
 	if (++gone_slots * 2 < slot_map.size()) {
 		return;
 	}
-	VMap<Target, Slot> kept;
-	for (const auto &[key, slot] : slot_map) {
+	const VMap<Place, Slot> former = std::exchange(slot_map, {});
+	gone_slots = 0;
+	for (const auto &[place, slot] : former) {
 		if (slot.conn.target) {
-			kept.insert(key, slot);
+			add_slot(place.target, slot);
 		}
 	}
-	slot_map = kept;
-	gone_slots = 0;
 }
 
 bool Object::_is_signal_known(const StringName &p_signal) const {
@@ -88,7 +107,8 @@ Error Object::connect(
 		is_class_signal = ClassDB::has_signal(get_class_name(), p_signal);
 	}
 
-	const Signal::Target key{ p_to_object->instance_id, p_to_method };
+	// Ends after the lock, with what it binds.
+	Signal::Slot used_up;
 	Signal::Slot slot;
 	slot.reference_count = p_flags & CONNECT_REFERENCE_COUNTED ? 1 : 0;
 	slot.conn = Connection{ this, p_signal, p_to_object, p_to_method, p_flags, p_binds };
@@ -100,21 +120,16 @@ Error Object::connect(
 			s = &_use_extras().signal_map[p_signal];
 			s->is_class_signal = is_class_signal;
 		}
-		const int position = s->find_slot(key);
+		int position = s->find_slot(p_to_object->instance_id, p_to_method);
+		if (position >= 0 && std::as_const(s->slot_map).getv(position).reference_count == USED_UP) {
+			used_up = std::as_const(s->slot_map).getv(position);
+			p_to_object->_use_extras().connections.erase(used_up.incoming_entry);
+			s->remove_slot(position);
+			position = -1;
+		}
 		if (position < 0) {
 			slot.incoming_entry = p_to_object->_use_extras().connections.push_back(slot.conn);
-			const int place_count = s->slot_map.size();
-			s->slot_map.insert(key, slot);
-			if (s->slot_map.size() == place_count) {
-				--s->gone_slots;
-			}
-			return OK;
-		}
-		if (std::as_const(s->slot_map).getv(position).reference_count == USED_UP) {
-			slot.incoming_entry = p_to_object->_use_extras().connections.push_back(slot.conn);
-			// The old one ends after the lock, with what it binds.
-			std::swap(slot, s->slot_map.getv(position));
-			p_to_object->_use_extras().connections.erase(slot.incoming_entry);
+			s->add_slot(p_to_object->instance_id, slot);
 			return OK;
 		}
 		if (p_flags & CONNECT_REFERENCE_COUNTED) {
@@ -132,7 +147,6 @@ void Object::disconnect(const StringName &p_signal, Object *p_to_object, const S
 
 void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const StringName &p_to_method, bool p_force) {
 	FAIL_NULL(p_to_object);
-	const Signal::Target key{ p_to_object->instance_id, p_to_method };
 	const Signal *s;
 	int position = -1;
 	// Goes after the lock: what was bound may run anything when it ends.
@@ -145,7 +159,7 @@ void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const 
 		}
 		Signal *found = _find_signal(p_signal);
 		s = found;
-		position = found ? found->find_slot(key) : -1;
+		position = found ? found->find_slot(p_to_object->instance_id, p_to_method) : -1;
 		if (position >= 0) {
 			if (!p_force && std::as_const(found->slot_map).getv(position).reference_count > 1) {
 				--found->slot_map.getv(position).reference_count;
@@ -170,7 +184,8 @@ void Object::_disconnect(const StringName &p_signal, Object *p_to_object, const 
 						p_to_method + "' in " + p_to_object->to_string() + ".");
 		FAIL_IF(!s, "Disconnecting nonexistent signal '" + p_signal + "' in " + to_string() + ".");
 	}
-	FAIL_IF(position < 0, "Disconnecting nonexistent signal '" + p_signal + "', slot: " + uitos(key.id) + ":" + p_to_method + ".");
+	FAIL_IF(position < 0,
+			"Disconnecting nonexistent signal '" + p_signal + "', slot: " + uitos(p_to_object->instance_id) + ":" + p_to_method + ".");
 }
 
 void Object::_disconnect_all() {
@@ -180,7 +195,7 @@ void Object::_disconnect_all() {
 		const SharedListsLock lock;
 		signals.swap(own.signal_map);
 		for (const auto &[name, signal] : signals) {
-			for (const auto &[target, slot] : signal.slot_map) {
+			for (const auto &[place, slot] : signal.slot_map) {
 				if (slot.conn.target) {
 					slot.conn.target->_use_extras().connections.erase(slot.incoming_entry);
 				}
@@ -205,7 +220,7 @@ bool Object::is_connected(const StringName &p_signal, Object *p_to_object, const
 	{
 		const SharedListsLock lock(is_reference);
 		if (const Signal *s = _find_signal(p_signal)) {
-			return s->find_slot(Signal::Target{ p_to_object->instance_id, p_to_method }) >= 0;
+			return s->find_slot(p_to_object->instance_id, p_to_method) >= 0;
 		}
 	}
 	FAIL_IF_V(!_is_signal_known(p_signal), false, "Nonexistent signal: " + p_signal + ".");
@@ -217,7 +232,7 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 		return ERR_CANT_ACQUIRE_RESOURCE;
 	}
 	// Shares the connections as they are now; targets may connect and disconnect meanwhile.
-	VMap<Signal::Target, Signal::Slot> slots;
+	VMap<Signal::Place, Signal::Slot> slots;
 	const Signal *s;
 	uint32_t lost_before = 0;
 	{
@@ -246,11 +261,11 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 		Emission(Object *p_source, const StringName &p_signal) : CallLock(p_source, true), signal(p_signal) {}
 	};
 	Emission running(this, slots.begin()->value.conn.signal);
-	const auto use_up = [&](const Signal::Target &p_key, bool p_is_target_counted) {
+	const auto use_up = [&](ObjectID p_target, const StringName &p_method, bool p_is_target_counted) {
 		{
 			const SharedListsLock lock(is_reference || p_is_target_counted);
 			Signal *present = _find_signal(running.signal);
-			const int position = present ? present->slot_map.find(p_key) : -1;
+			const int position = present ? present->find_slot(p_target, p_method) : -1;
 			// Whoever was disconnected meanwhile still hears this emission.
 			if (position < 0 || !(std::as_const(present->slot_map).getv(position).conn.flags & CONNECT_ONESHOT)) {
 				return true;
@@ -273,7 +288,7 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 	Error result = OK;
 	const uint32_t &lost_connections = _use_extras().lost_connections;
 
-	for (const auto &[key, slot] : slots) {
+	for (const auto &[place, slot] : slots) {
 		const Connection &c = slot.conn;
 		if (!c.target) {
 			continue;
@@ -284,12 +299,12 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 		std::optional<CallTarget> holder;
 		Object *target = c.target;
 		if (!is_known_alive) {
-			target = holder.emplace(key.id).get();
+			target = holder.emplace(place.target).get();
 		}
 		if (!target) {
 			continue;
 		}
-		if (c.flags & CONNECT_ONESHOT && !use_up(key, slot.is_target_counted)) {
+		if (c.flags & CONNECT_ONESHOT && !use_up(place.target, c.method, slot.is_target_counted)) {
 			continue;
 		}
 
@@ -306,17 +321,17 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 		}
 
 		if (c.flags & CONNECT_DEFERRED) {
-			MessageQueue::get_singleton()->push_call(key.id, key.method, args, count, true);
+			MessageQueue::get_singleton()->push_call(place.target, c.method, args, count, true);
 			continue;
 		}
 		Variant::CallError error;
-		target->call(key.method, args, count, error);
+		target->call(c.method, args, count, error);
 		if (unlikely(error.error != Variant::CallError::CALL_OK)) {
 			const bool is_target_set_up =
 					error.error != Variant::CallError::CALL_ERROR_INVALID_METHOD || ClassDB::class_exists(target->get_class_name());
 			if (is_target_set_up) {
 				PRINT_ERROR("Error calling method from signal '" + c.signal +
-						"': " + Variant::get_call_error_text(target, key.method, args, count, error) + ".");
+						"': " + Variant::get_call_error_text(target, c.method, args, count, error) + ".");
 				result = ERR_METHOD_NOT_FOUND;
 			}
 		}
@@ -326,22 +341,22 @@ Error Object::emit_signal(const StringName &p_name, const Variant **p_args, int 
 	}
 
 	while (std::exchange(running.has_used_up, false)) {
-		LocalVector<Signal::Target> used_up;
+		LocalVector<Pair<ObjectID, StringName>> used_up;
 		{
 			const SharedListsLock lock(is_reference);
 			if (const Signal *present = std::as_const(*this)._find_signal(running.signal)) {
-				for (const auto &[key, slot] : present->slot_map) {
+				for (const auto &[place, slot] : present->slot_map) {
 					if (slot.reference_count == USED_UP) {
-						used_up.push_back(key);
+						used_up.push_back({ place.target, slot.conn.method });
 					}
 				}
 			}
 		}
-		for (const Signal::Target &key : used_up) {
-			const ObjectHolder target(key.id);
+		for (const auto &[id, method] : used_up) {
+			const ObjectHolder target(id);
 			// A target may have left by itself.
-			if (target && is_connected(running.signal, target.get(), key.method)) {
-				_disconnect(running.signal, target.get(), key.method, false);
+			if (target && is_connected(running.signal, target.get(), method)) {
+				_disconnect(running.signal, target.get(), method, false);
 			}
 		}
 	}
@@ -417,14 +432,14 @@ Array Object::_get_signal_list() const {
 }
 
 void Object::get_signal_connection_list(const StringName &p_signal, List<Connection> *p_connections) const {
-	VMap<Signal::Target, Signal::Slot> slots;
+	VMap<Signal::Place, Signal::Slot> slots;
 	{
 		const SharedListsLock lock(is_reference);
 		if (const Signal *s = _find_signal(p_signal)) {
 			slots = s->slot_map;
 		}
 	}
-	for (const auto &[target, slot] : slots) {
+	for (const auto &[place, slot] : slots) {
 		if (slot.conn.target) {
 			p_connections->push_back(slot.conn);
 		}
@@ -435,7 +450,7 @@ void Object::get_all_signal_connections(List<Connection> *p_connections) const {
 	const SharedListsLock lock(is_reference);
 	if (const Extras *made = extras.load(std::memory_order_acquire)) {
 		for (const auto &[name, signal] : made->signal_map) {
-			for (const auto &[target, slot] : signal.slot_map) {
+			for (const auto &[place, slot] : signal.slot_map) {
 				if (slot.conn.target) {
 					p_connections->push_back(slot.conn);
 				}
@@ -446,7 +461,7 @@ void Object::get_all_signal_connections(List<Connection> *p_connections) const {
 
 // Leaves out whom another thread lets go of meanwhile.
 Array Object::_get_signal_connection_list(const String &p_signal) const {
-	VMap<Signal::Target, Signal::Slot> slots;
+	VMap<Signal::Place, Signal::Slot> slots;
 	{
 		const SharedListsLock lock(is_reference);
 		if (const Signal *s = _find_signal(p_signal)) {
@@ -454,8 +469,8 @@ Array Object::_get_signal_connection_list(const String &p_signal) const {
 		}
 	}
 	Array list;
-	for (const auto &[key, slot] : slots) {
-		if (const ObjectHolder target{ slot.conn.target ? key.id : 0 }) {
+	for (const auto &[place, slot] : slots) {
+		if (const ObjectHolder target{ slot.conn.target ? place.target : 0 }) {
 			list.push_back(slot.conn);
 		}
 	}

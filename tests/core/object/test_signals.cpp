@@ -168,6 +168,35 @@ TEST_F(SignalTest, TargetsComeAndGoInAnyOrder) {
 	EXPECT_EQ(bell->emit_signal("rung"), ERR_UNAVAILABLE);
 }
 
+TEST_F(SignalTest, MethodsOfOneTargetAreCalledInTheOrderOfConnecting) {
+	for (const char *method : { "see", "hear", "disconnect_other", "ring_again", "free_other" }) {
+		bell->connect("rung", first, method);
+	}
+	const auto list = [&] {
+		List<Object::Connection> connections;
+		bell->get_signal_connection_list("rung", &connections);
+		std::string methods;
+		for (const Object::Connection &c : connections) {
+			methods += String(c.method).utf8().get_data() + std::string(" ");
+		}
+		return methods;
+	};
+	EXPECT_EQ(list(), "see hear disconnect_other ring_again free_other ");
+	// Whoever comes back is the last one, whether others have left or not.
+	for (const char *method : { "hear", "see", "ring_again" }) {
+		bell->disconnect("rung", first, method);
+		bell->connect("rung", first, method);
+	}
+	EXPECT_EQ(list(), "disconnect_other free_other hear see ring_again ");
+	for (const char *method : { "disconnect_other", "hear", "ring_again" }) {
+		bell->disconnect("rung", first, method);
+	}
+	EXPECT_EQ(list(), "free_other see ");
+	EXPECT_EQ(bell->connect("rung", first, "hear"), OK);
+	EXPECT_EQ(list(), "free_other see hear ");
+	EXPECT_FALSE(bell->is_connected("rung", first, "ring_again"));
+}
+
 TEST_F(SignalTest, EmissionKeepsItsTargetsAndSkipsTheDead) {
 	bell->connect("rung", first, "disconnect_other");
 	bell->connect("rung", second, "hear");
