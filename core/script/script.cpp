@@ -37,7 +37,7 @@ Array Script::_get_script_signal_list_bind() {
 }
 
 Dictionary Script::_get_script_constant_map_bind() {
-	Map<StringName, Variant> constants;
+	HashMap<StringName, Variant> constants;
 	get_constants(&constants);
 	Dictionary result;
 	for (const auto &[name, value] : constants) {

@@ -44,7 +44,7 @@ public:
 	virtual bool get_property_default_value(const StringName &p_property, Variant &r_value) const = 0;
 	virtual void get_script_method_list(List<MethodInfo> *p_list) const = 0;
 	virtual void get_script_property_list(List<PropertyInfo> *p_list) const = 0;
-	virtual void get_constants(Map<StringName, Variant> *p_constants) {}
+	virtual void get_constants(HashMap<StringName, Variant> *p_constants) {}
 	virtual void get_members(Set<StringName> *p_members) {}
 	// Whether execution can stop on that line; if not, it stops on the next one.
 	virtual bool is_line_breakable(int p_line) const { return true; }

@@ -101,7 +101,7 @@ void QNRScript::_follow_base(ZBScriptFunctionState::EndedCalls &r_ended, bool p_
 		// The values that only this class knows wait behind the others until it can be compiled.
 		valid = false;
 		const Vector<StringName> former = std::exchange(member_layout, inherited);
-		member_indices = base_ptr ? base_ptr->member_indices : Map<StringName, MemberInfo>();
+		member_indices = base_ptr ? base_ptr->member_indices : HashMap<StringName, MemberInfo>();
 		for (const StringName &member : former) {
 			if (!member_indices.has(member)) {
 				member_indices[member].index = member_layout.size();
@@ -370,8 +370,8 @@ void QNRScript::_bind_methods() {
 Variant QNRScript::call(const StringName &p_method, const Variant **p_args, int p_argcount, Variant::CallError &r_error) {
 	for (const QNRScript *script = this; script; script = script->base_ptr) {
 		if (const auto *E = script->functions.find(p_method)) {
-			FAIL_IF_V(!E->get()->is_static(), Variant(), "Can't call non-static function '" + p_method + "' in script.");
-			return E->get()->call(nullptr, p_args, p_argcount, r_error);
+			FAIL_IF_V(!E->value()->is_static(), Variant(), "Can't call non-static function '" + p_method + "' in script.");
+			return E->value()->call(nullptr, p_args, p_argcount, r_error);
 		}
 	}
 	return Script::call(p_method, p_args, p_argcount, r_error);
@@ -518,7 +518,7 @@ void QNRScript::get_script_signal_list(List<MethodInfo> *r_signals) const {
 	}
 }
 
-void QNRScript::get_constants(Map<StringName, Variant> *p_constants) {
+void QNRScript::get_constants(HashMap<StringName, Variant> *p_constants) {
 	if (p_constants) {
 		for (const auto &[constant, value] : constants) {
 			(*p_constants)[constant] = value;

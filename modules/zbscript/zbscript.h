@@ -43,13 +43,13 @@ private:
 	// References to this inner class within its own file.
 	int own_holder_count = 0;
 	Set<StringName> member_names;
-	Map<StringName, Variant> constants;
-	Map<StringName, ZBScriptFunction *> functions;
+	HashMap<StringName, Variant> constants;
+	HashMap<StringName, ZBScriptFunction *> functions;
 	// The slots of all members, inherited ones included.
-	Map<StringName, MemberInfo> member_indices;
-	Map<StringName, Ref<QNRScript>> subclasses;
-	Map<StringName, Vector<Pair<StringName, ZBScriptParser::DataType>>> signals;
-	Map<StringName, PropertyInfo> member_properties;
+	HashMap<StringName, MemberInfo> member_indices;
+	HashMap<StringName, Ref<QNRScript>> subclasses;
+	HashMap<StringName, Vector<Pair<StringName, ZBScriptParser::DataType>>> signals;
+	HashMap<StringName, PropertyInfo> member_properties;
 	ZBScriptFunction *init_function = nullptr;
 	// The same as code, once an instance was made, when that takes no more than a plain `Reference`.
 	std::atomic<const ZBScriptCode *> constructor = nullptr;
@@ -114,12 +114,12 @@ public:
 	QNRScript();
 	~QNRScript();
 
-	const Map<StringName, Ref<QNRScript>> &get_subclasses() const { return subclasses; }
-	const Map<StringName, Variant> &get_constant_map() const { return constants; }
+	const HashMap<StringName, Ref<QNRScript>> &get_subclasses() const { return subclasses; }
+	const HashMap<StringName, Variant> &get_constant_map() const { return constants; }
 	const Set<StringName> &get_member_names() const { return member_names; }
 	const ZBScriptDataType &get_member_type(const StringName &p_member) const;
-	const Map<StringName, ZBScriptFunction *> &get_member_functions() const { return functions; }
-	const Map<StringName, MemberInfo> &get_member_indices() const { return member_indices; }
+	const HashMap<StringName, ZBScriptFunction *> &get_member_functions() const { return functions; }
+	const HashMap<StringName, MemberInfo> &get_member_indices() const { return member_indices; }
 	const Ref<ZBScriptNativeClass> &get_native() const { return native; }
 	const QNRScript *get_owner_class() const { return owner_class; }
 	// The engine class at the end of the chain of bases; null before a compile.
@@ -156,7 +156,7 @@ public:
 	bool get_property_default_value(const StringName &p_property, Variant &r_value) const override { return false; }
 	void get_script_method_list(List<MethodInfo> *p_list) const override;
 	void get_script_property_list(List<PropertyInfo> *p_list) const override;
-	void get_constants(Map<StringName, Variant> *p_constants) override;
+	void get_constants(HashMap<StringName, Variant> *p_constants) override;
 	void get_members(Set<StringName> *p_members) override;
 	bool is_line_breakable(int p_line) const override;
 

@@ -57,7 +57,7 @@ static bool list_script(Object *p_object, List<Entry> &r_entries) {
 				r_entries.push_back(Entry("Members/" + folder + name, value));
 			}
 		}
-		Map<StringName, Variant> constants;
+		HashMap<StringName, Variant> constants;
 		script->get_constants(&constants);
 		for (const auto &[name, value] : constants) {
 			listed_constants.push_back(make_constant(folder, name, value));
@@ -113,7 +113,7 @@ void ScriptDebuggerRemote::_send_inspected_object(ObjectID p_id) {
 	if (const Node *node = Object::cast_to<Node>(object)) {
 		entries.push_front(Entry("Node/path", node->is_inside_tree() ? Variant(node->get_path()) : Variant("[Orphan]")));
 	} else if (Script *script = Object::cast_to<Script>(object)) {
-		Map<StringName, Variant> constants;
+		HashMap<StringName, Variant> constants;
 		script->get_constants(&constants);
 		for (const auto &[name, value] : constants) {
 			entries.push_front(make_constant("", name, value));

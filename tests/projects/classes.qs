@@ -101,6 +101,14 @@ func _initialize():
 	for entry in Dog.get_script_property_list():
 		printraw(entry.name, " ")
 	print(get_script().get_script_constant_map().has("Dog"))
+	# As they stand there.
+	var listed = QNRScript.new()
+	listed.source_code = "const Z = 1\nconst A = 2\nenum { M, B }\nsignal late\nsignal early\nfunc z(): pass\nstatic func a(): pass\nfunc m(): pass"
+	listed.reload()
+	for list in [listed.get_script_method_list(), listed.get_script_signal_list()]:
+		for entry in list:
+			printraw(entry.name, " ")
+	print(listed.get_script_constant_map().keys())
 
 	var dynamic = Dynamic.new()
 	dynamic.anything = 5

@@ -90,14 +90,7 @@ void ZBScriptAnalyzer::check(ClassNode *p_main_class) {
 void ZBScriptAnalyzer::_check_class_declarations(ClassNode *p_class) {
 	const ZBScriptTreeBuilder::Nesting nesting(&tree);
 	tree._mark_safe(p_class->line);
-	// Constants are checked by line: the map's own order changes from run to run, and with it the first error.
-	Vector<Pair<int, StringName>> constants;
-	for (const auto &[name, constant] : p_class->constant_expressions) {
-		constants.push_back({ constant.expression->line, name });
-	}
-	constants.sort_custom<PairSort<int, StringName>>();
-	for (const auto &[value_line, name] : constants) {
-		ClassNode::Constant &constant = p_class->constant_expressions[name];
+	for (auto &[name, constant] : p_class->constant_expressions) {
 		Node *value = constant.expression;
 		tree._mark_safe(value->line);
 		const DataType declared = _resolve_type(constant.type, value->line);

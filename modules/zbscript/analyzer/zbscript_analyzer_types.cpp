@@ -82,7 +82,7 @@ bool ZBScriptAnalyzer::_find_type(const ClassNode *p_scope, const DataType &p_ba
 		scope = scope->base_type.kind == DataType::CLASS ? scope->base_type.class_type : nullptr;
 	}
 	for (; script.is_valid(); script = script->get_base_script()) {
-		Map<StringName, Variant> constants;
+		HashMap<StringName, Variant> constants;
 		script->get_constants(&constants);
 		const auto *constant = constants.find(p_name);
 		if (constant && r_type.set_script(Ref<Script>(constant->value()))) {
@@ -403,7 +403,7 @@ bool ZBScriptAnalyzer::_get_member_type(
 		}
 	} else if (base_type.kind == DataType::SCRIPT) {
 		for (Ref<Script> script = base_type.script_type; script.is_valid(); script = script->get_base_script()) {
-			Map<StringName, Variant> constants;
+			HashMap<StringName, Variant> constants;
 			script->get_constants(&constants);
 			if (const auto *constant = constants.find(p_member)) {
 				return take_constant(tree._type_from_variant(constant->value()));

@@ -5,6 +5,8 @@
 #include "modules/zbscript/zbscript_instance.h"
 #include "modules/zbscript/zbscript_language.h"
 
+#include <algorithm>
+
 using Parser = ZBScriptParser;
 using ParseNode = Parser::Node;
 using Function = ZBScriptFunction;
@@ -259,7 +261,7 @@ ZBScriptFunction *ZBScriptCompiler::_make_function(
 // Classes.
 
 void ZBScriptCompiler::_create_subclass_scripts(QNRScript *p_script, const Parser::ClassNode *p_class, bool p_keep_state) {
-	Map<StringName, Ref<QNRScript>> former = std::exchange(p_script->subclasses, Map<StringName, Ref<QNRScript>>());
+	HashMap<StringName, Ref<QNRScript>> former = std::exchange(p_script->subclasses, {});
 	for (const Parser::ClassNode *inner_class : p_class->subclasses) {
 		const String qualified_name = p_script->qualified_name + "::" + inner_class->name;
 		Ref<QNRScript> inner;
@@ -423,13 +425,16 @@ Error ZBScriptCompiler::_parse_class_level(QNRScript *p_script, const Parser::Cl
 
 Error ZBScriptCompiler::_parse_class_functions(QNRScript *p_script, const Parser::ClassNode *p_class, bool p_keep_state) {
 	bool has_init = false, has_ready = false;
-	for (const Vector<Parser::FunctionNode *> *functions : { &p_class->functions, &p_class->static_functions }) {
-		for (const Parser::FunctionNode *function : *functions) {
-			has_init |= function->name == "_init";
-			has_ready |= function->name == "_ready";
-			if (const Error error = _parse_function(p_script, p_class, function); error != OK) {
-				return error;
-			}
+	// In the order of the script, which is that of its list of methods.
+	Vector<Parser::FunctionNode *> functions = p_class->functions;
+	functions.append_array(p_class->static_functions);
+	std::inplace_merge(functions.ptrw(), functions.ptrw() + p_class->functions.size(), functions.ptrw() + functions.size(),
+			[](const Parser::FunctionNode *p_a, const Parser::FunctionNode *p_b) { return p_a->line < p_b->line; });
+	for (const Parser::FunctionNode *function : functions) {
+		has_init |= function->name == "_init";
+		has_ready |= function->name == "_ready";
+		if (const Error error = _parse_function(p_script, p_class, function); error != OK) {
+			return error;
 		}
 	}
 	if (!has_init) {

@@ -380,7 +380,7 @@ ZBScriptParser::Node *ZBScriptParser::_find_constant(const StringName &p_name, i
 		return nullptr;
 	}
 	for (Ref<Script> script = base.script_type; script.is_valid() && script->is_valid(); script = script->get_base_script()) {
-		Map<StringName, Variant> constants;
+		HashMap<StringName, Variant> constants;
 		script->get_constants(&constants);
 		if (const auto *constant = constants.find(p_name)) {
 			return _make_constant(constant->value(), p_line);

@@ -128,7 +128,7 @@ struct ZBScriptTree {
 		String icon_path;
 		Vector<ClassNode *> subclasses;
 		Vector<Member> variables;
-		Map<StringName, Constant> constant_expressions;
+		HashMap<StringName, Constant> constant_expressions;
 		Vector<FunctionNode *> functions;
 		Vector<FunctionNode *> static_functions;
 		Vector<Signal> signals;
