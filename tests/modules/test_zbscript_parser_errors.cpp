@@ -49,6 +49,8 @@ TEST_F(ZBScriptErrors, InExpressions) {
 		{ "const A = {1}", "1:13 ':' expected" },
 		{ "const A = {a = 1, 'a': 2}", "1:25 Duplicate key found in Dictionary literal" },
 		{ "const A = {1: 1, 1.0: 2}", "" },
+		{ "const A = {Color.red: 1, Color.blue: 2, @'a': 3, @'b': 4}", "" },
+		{ "const A = {Color.red: 1, Color.red: 2}", "1:38 Duplicate key found in Dictionary literal" },
 		{ "const A = Vector2.nothing", "1:26 Static constant  'nothing' not present in built-in type Vector2." },
 		{ "const A = self", "1:11 \"self\" isn't allowed in a static function or constant expression." },
 		{ "const A = 'abc'[5]", "1:19 invalid index in constant expression" },

@@ -26,6 +26,27 @@ func with_types(a: float, b: int = 2) -> float:
 func with_real_default(x: float = 1):
 	return x / 2
 
+# What is written as a real number stays one, whatever comes in; what is inferred goes on as it was given.
+func keeps_types(n, x: int):
+	var width: float = 1.0
+	var halves = []
+	for i in 5:
+		match i:
+			0: width = max(n, 3)
+			1: width = -abs(n) + 2
+			2: width = 0.5 if i == 3 else n
+			3: width = clamp(n, 1, 9) * 1.0
+			4:
+				var inferred := min(n, 7)
+				halves.append(inferred / 2)
+				width = inferred
+		halves.append(width / 2)
+	match x + 1:
+		var bound:
+			bound += 1
+			halves.append(bound)
+	return halves
+
 func fib(n):
 	return n if n < 2 else fib(n - 1) + fib(n - 2)
 
@@ -160,6 +181,7 @@ func distant_elements():
 func _initialize():
 	print(with_defaults(1), " ", with_defaults(1, 2), " ", with_defaults(1, 2, 3))
 	print(with_types(3), " ", with_types(1.5, 3), " ", with_real_default(), " ", typed / 4)
+	print(keeps_types(5, 2))
 	print(fib(15))
 	loops()
 	for value in [2, "text", [5, {"a": 6}], [1, 2], [1, 2, 3], null]:

@@ -61,6 +61,7 @@ bool ZBScriptAnalyzer::_infer_type(const DataType &p_value_type, int p_line, Dat
 	}
 	r_type = p_value_type;
 	r_type.is_constant = false;
+	r_type.infer_type = true;
 	return true;
 }
 
@@ -283,6 +284,7 @@ void ZBScriptAnalyzer::_check_function_signature(FunctionNode *p_function) {
 			if (type.infer_type) {
 				type = value_type;
 				type.is_constant = false;
+				type.infer_type = true;
 			} else if (!_is_type_compatible(type, value_type, true)) {
 				tree._set_error("Value type (" + value_type.to_string() + ") doesn't match the type of argument '" + name + "' (" +
 								type.to_string() + ").",
@@ -559,7 +561,8 @@ bool ZBScriptAnalyzer::_check_assignment(OperatorNode *p_assignment) {
 	if (type.has_type) {
 		_warn_of_yield(value_type, value, line);
 	}
-	bool is_type_match = type.has_type && value_type.has_type;
+	// What is inferred goes on holding what it is given.
+	bool is_type_match = type.has_type && value_type.has_type && (type.infer_type || !value_type.is_loose);
 	if (!_is_type_compatible(type, value_type)) {
 		is_type_match = false;
 		Node *fitted = value;

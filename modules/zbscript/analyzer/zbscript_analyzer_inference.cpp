@@ -12,6 +12,19 @@ static bool is_builtin(const ZBScriptTree::DataType &p_type, Variant::Type p_bui
 	return p_type.has_type && p_type.kind == ZBScriptTree::DataType::BUILTIN && p_type.builtin_type == p_builtin;
 }
 
+static bool keeps_integers(ZBScriptFunctions::Function p_function) {
+	switch (p_function) {
+		case ZBScriptFunctions::FUNC_ABS:
+		case ZBScriptFunctions::FUNC_SIGN:
+		case ZBScriptFunctions::FUNC_MAXIMUM:
+		case ZBScriptFunctions::FUNC_MINIMUM:
+		case ZBScriptFunctions::FUNC_CLAMP: return true;
+		default: return false;
+	}
+}
+
+static bool is_surely_real(const ZBScriptTree::DataType &p_type) { return is_builtin(p_type, Variant::REAL) && !p_type.is_loose; }
+
 // Each node that keeps its type is walked once: calls look at their arguments twice, and nested ones would double the work again.
 ZBScriptTree::DataType ZBScriptAnalyzer::_reduce_node_type(Node *p_node) {
 	const DataType known = p_node->get_datatype();
@@ -105,6 +118,7 @@ bool ZBScriptAnalyzer::_reduce_operator_type(OperatorNode *p_operator, DataType 
 			} else {
 				tree._add_warning(ZBScriptWarning::INCOMPATIBLE_TERNARY, p_operator->line);
 			}
+			r_type.is_loose = true_type.is_loose || false_type.is_loose || !false_type.has_type;
 			return true;
 		}
 		default: break;
@@ -428,7 +442,13 @@ ZBScriptTree::DataType ZBScriptAnalyzer::_operation_result_type(
 	}
 	Variant result;
 	Variant::evaluate(p_operator, left, right, result, r_ok);
-	return r_ok ? tree._type_from_variant(result) : DataType();
+	if (!r_ok) {
+		return DataType();
+	}
+	DataType type = tree._type_from_variant(result);
+	type.is_loose = result.get_type() == Variant::REAL && (p_left.is_loose || p_right.is_loose) && !is_surely_real(p_left) &&
+			!is_surely_real(p_right);
+	return type;
 }
 
 // The type of a name in an expression, or of a member when there is a base. An untyped result marks the line unsafe or, for members,
@@ -580,10 +600,13 @@ ZBScriptTree::DataType ZBScriptAnalyzer::_reduce_function_call_type(OperatorNode
 		name = static_cast<const IdentifierNode *>(operands[name_index])->name;
 		first_argument = name_index + 1;
 	}
+	bool has_real = false;
 	for (int i = first_argument; i < operands.size(); ++i) {
-		_reduce_node_type(operands[i]);
+		has_real |= is_surely_real(_reduce_node_type(operands[i]));
 	}
-	if (operands[0]->type != Node::TYPE_BUILT_IN_FUNCTION && !_find_method(p_call, name, signature)) {
+	if (operands[0]->type == Node::TYPE_BUILT_IN_FUNCTION) {
+		signature.return_type.is_loose = !has_real && keeps_integers(static_cast<const BuiltInFunctionNode *>(operands[0])->function);
+	} else if (!_find_method(p_call, name, signature)) {
 		return DataType();
 	}
 	return check_types ? _check_call_arguments(p_call, name, first_argument, signature) : signature.return_type;

@@ -146,7 +146,9 @@ void ZBScriptAnalyzer::_transform_match_statment(MatchNode *p_match) {
 		for (const auto &[name, bound] : bindings) {
 			LocalVarNode *local = body->variables[name];
 			local->assign = bound;
-			local->datatype = bound->get_datatype();
+			const DataType type = bound->get_datatype();
+			local->datatype = type == DataType::make_builtin(Variant::NIL) ? DataType() : type;
+			local->datatype.is_constant = false;
 			IdentifierNode *identifier = tree._make_identifier(name, local->line);
 			identifier->datatype = local->datatype;
 			identifier->declared_block = body;

@@ -446,7 +446,7 @@ ZBScriptParser::Node *ZBScriptParser::_parse_dictionary(const ExpressionState &p
 
 	DictionaryNode *dictionary = alloc_node<DictionaryNode>();
 	tokenizer->advance();
-	Set<Variant> constant_keys;
+	HashMap<Variant, bool, VariantHasher, VariantComparator> constant_keys;
 	Node *key = nullptr;
 	for (Expected expected = KEY;;) {
 		const Token token = tokenizer->get_token();
@@ -500,7 +500,7 @@ ZBScriptParser::Node *ZBScriptParser::_parse_dictionary(const ExpressionState &p
 				_set_error("Duplicate key found in Dictionary literal");
 				return nullptr;
 			}
-			constant_keys.insert(value);
+			constant_keys.insert(value, true);
 		}
 		dictionary->elements.push_back({ key, parsed });
 		expected = COMMA;

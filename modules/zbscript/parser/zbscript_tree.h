@@ -31,6 +31,8 @@ struct ZBScriptTree {
 		bool infer_type = false;
 		// A call of a function that may yield can give a function state instead.
 		bool may_yield = false;
+		// The value may be of another type all the same: `max` is said to give a real number, but of integers it gives one of them.
+		bool is_loose = false;
 		Variant::Type builtin_type = Variant::NIL;
 		StringName native_type;
 		Ref<Script> script_type;
