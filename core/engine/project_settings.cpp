@@ -61,6 +61,7 @@ bool ProjectSettings::_set(const StringName &p_name, const Variant &p_value) {
 		E->get().order = next_order++;
 	}
 	E->get().value = p_value;
+	is_name_delivered &= p_name != "application/config/name";
 	return true;
 }
 

@@ -65,6 +65,7 @@ private:
 	String project_dir;
 	Map<StringName, PropertyInfo> custom_infos;
 	bool from_pack = false;
+	bool is_name_delivered = false;
 	Set<String> custom_features;
 	// For a name without tags, the tagged name that answers.
 	Map<StringName, StringName> override_keys;
@@ -128,6 +129,8 @@ public:
 	// Empty for a project that runs from a pack.
 	String get_project_dir() const { return project_dir; }
 	bool is_from_pack() const { return from_pack; }
+	// Whether nothing but "project.binary" tells the program's name.
+	bool has_delivered_name() const { return is_name_delivered; }
 	bool is_custom_feature(const String &p_tag) const { return custom_features.has(p_tag); }
 
 	// Finds the project and reads its settings: in the main pack, a pack in or beside the executable, or the directory, and

@@ -122,8 +122,10 @@ Error ProjectSettings::_load_settings_binary(const String &p_path) {
 		err = decode_variant(value, block.ptr(), block.size(), nullptr, true);
 		CONTINUE_IF(err != OK, "Error decoding property: " + key + ".");
 		// What is read later doesn't rename the program, whose saved files lie under its name.
-		if (key != "application/config/name" || String(get_setting(key)).empty()) {
+		const bool is_name = key == "application/config/name";
+		if (!is_name || String(get_setting(key)).empty()) {
 			_take_setting(key, value, false);
+			is_name_delivered |= is_name;
 		}
 	}
 	return OK;

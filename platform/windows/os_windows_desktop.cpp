@@ -218,6 +218,15 @@ String OS_Windows::get_user_data_dir() const {
 	if (name.empty()) {
 		return settings->get_project_dir();
 	}
+	if (settings->has_delivered_name()) {
+		// Earlier players didn't read this name, and saved games in the program's own folder.
+		const String project = settings->get_project_dir();
+		std::error_code error;
+		const String folder = project.empty() ? string_from_native(std::filesystem::current_path(error).c_str()) : project;
+		if (access(folder.utf8().get_data(), W_OK) == 0) {
+			return folder;
+		}
+	}
 	if (settings->get_setting("application/config/use_custom_user_dir")) {
 		const String custom = get_safe_dir_name(settings->get_setting("application/config/custom_user_dir_name"), true);
 		return get_data_path().plus_file(custom.empty() ? name : custom);

@@ -98,8 +98,8 @@ func _init():
 	write(folder + "save.txt", "saved")
 
 	var output = []
-	OS.execute("sh", ["-c", "exec $EMULATOR '%s' --no-window --audio-driver Dummy --language en --main-pack '%sgame.pck' -s res://game.qs"
-			% [OS.get_executable_path(), folder]], true, output, true)
+	var options = "--no-window --audio-driver Dummy --language en --main-pack game.pck -s res://game.qs"
+	OS.execute("sh", ["-c", "exec $EMULATOR '%s' --path '%s' %s" % [OS.get_executable_path(), folder, options]], true, output, true)
 	# Behind the player's name.
 	print(output[0].split("\n \n", true, 1)[1])
 	quit()
