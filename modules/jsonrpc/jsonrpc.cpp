@@ -20,7 +20,7 @@ static Dictionary make_reply(const Variant &p_result, const Variant &p_id) {
 }
 
 // Whoever sends messages may call what the script and the class of an object offer. What every object has, and what hands such calls on
-// to the nodes below, would reach all others and free this one; and who answers is not for them to say.
+// to the nodes below, would reach all others; how long this one lives, and who answers, is not for them to say.
 static bool is_offered(const Object &p_target, const StringName &p_method) {
 	if (p_method == CoreNames::get_singleton()->free) {
 		return false;
@@ -29,9 +29,14 @@ static bool is_offered(const Object &p_target, const StringName &p_method) {
 	if (script && script->has_method(p_method)) {
 		return true;
 	}
+	for (const char *refused :
+			{ "reference", "unreference", "init_ref", "queue_free", "propagate_call", "propagate_notification", "set_scope" }) {
+		if (p_method == refused) {
+			return false;
+		}
+	}
 	const MethodBind *method = ClassDB::get_method(p_target.get_class_name(), p_method);
-	return method && method != ClassDB::get_method(Object::get_class_static(), p_method) && p_method != "propagate_call" &&
-			p_method != "propagate_notification" && p_method != "set_scope";
+	return method && method != ClassDB::get_method(Object::get_class_static(), p_method);
 }
 
 void JSONRPC::set_scope(const String &p_scope, Object *p_target) { scope_targets[p_scope] = p_target ? p_target->get_instance_id() : 0; }

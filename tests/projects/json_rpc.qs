@@ -19,6 +19,11 @@ class Lamp extends Object:
 		others = []
 		return "done"
 
+# Its own answer to a name that nodes have.
+class Bell extends Reference:
+	func queue_free():
+		return "rings"
+
 func _init():
 	var rpc = Calculator.new()
 	var lamp = Lamp.new()
@@ -28,6 +33,8 @@ func _init():
 	rpc.set_scope("nobody", null)
 	var place = Node2D.new()
 	rpc.set_scope("place", place)
+	var bell = Bell.new()
+	rpc.set_scope("bell", bell)
 	for message in [
 		'{"jsonrpc": "2.0", "method": "add", "params": [1, 2.5], "id": 1}',
 		'{"method": "count", "params": {"a": 1, "b": 2}, "id": "x"}',
@@ -52,6 +59,9 @@ func _init():
 		'{"method": "notification", "params": [1], "id": 17}',
 		'{"method": "place/propagate_call", "params": ["free"], "id": 18}',
 		'{"method": "place/get_position", "id": 19}',
+		'{"method": "place/queue_free", "id": 20}',
+		'{"method": "bell/unreference", "id": 21}',
+		'{"method": "bell/queue_free", "id": 22}',
 	]:
 		print(message, " -> ", rpc.process_string(message))
 
