@@ -293,13 +293,13 @@ bool HTTPRequest::_examine_response(bool &r_has_ended) {
 	return true;
 }
 
-// After a redirect: what the caller lets one server know is not for another. What it sends may still go to the same host over a
-// connection that is encrypted now.
+// After a redirect: what the caller lets one server know is not for another. What it sends may still go to the same host, but not over a
+// connection that is no longer encrypted.
 void HTTPRequest::_keep_from_others(const Target &p_former) {
 	if (target.is_same_server(p_former)) {
 		return;
 	}
-	const bool can_have_body = target.is_same_host(p_former) && target.use_ssl && !p_former.use_ssl;
+	const bool can_have_body = target.is_same_host(p_former) && (target.use_ssl || !p_former.use_ssl);
 	if (!can_have_body) {
 		method = method == HTTPClient::METHOD_HEAD ? method : HTTPClient::METHOD_GET;
 		request_data = String();

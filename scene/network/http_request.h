@@ -44,7 +44,10 @@ private:
 		// With the query.
 		String path;
 
-		bool is_same_host(const Target &p_other) const { return host.nocasecmp_to(p_other.host) == 0; }
+		// Sites move from their name to the one with "www.", and back.
+		bool is_same_host(const Target &p_other) const {
+			return host.to_lower().trim_prefix("www.") == p_other.host.to_lower().trim_prefix("www.");
+		}
 		bool is_same_server(const Target &p_other) const {
 			return is_same_host(p_other) && port == p_other.port && use_ssl == p_other.use_ssl;
 		}

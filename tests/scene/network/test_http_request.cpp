@@ -163,6 +163,18 @@ TEST_F(HTTPRequestTest, FollowsRedirects) {
 
 	EXPECT_EQ(fetch("/colons"), "0 200 there\n");
 
+	// The same host may have moved to another port.
+	WebServer new_server;
+	new_server.pages = { { "/last", plain("here") } };
+	server.pages["/moved"] = moved("Location: " + new_server.url + "/last");
+	http->request((server.url + "/moved").c_str(), { "cookie: secret" }, true, HTTPClient::METHOD_POST, "me");
+	while (outcome->heard.empty()) {
+		new_server.poll();
+		step();
+	}
+	EXPECT_EQ(finish(), "0 200 here\n");
+	EXPECT_EQ(new_server.requests, "POST /lastme ");
+
 	server.requests.clear();
 	EXPECT_EQ(fetch("/loop"), "11 302 \n");
 	EXPECT_EQ(server.requests, "/loop /loop /loop /loop /loop /loop /loop /loop /loop ");
