@@ -27,11 +27,11 @@ void Translation::set_locale(const String &p_locale) {
 	String new_locale = TranslationServer::normalize_locale(p_locale);
 	if (!TranslationServer::is_locale_valid(new_locale)) {
 		new_locale = TranslationServer::get_language_code(new_locale);
-		is_locale_unknown = true;
+		unknown_language = new_locale;
 		FAIL_IF(!TranslationServer::is_locale_valid(new_locale), "Invalid locale: " + new_locale + ".");
 	}
 	locale = new_locale;
-	is_locale_unknown = false;
+	unknown_language = String();
 	notify_translation_changed();
 }
 
@@ -236,10 +236,13 @@ static StringName translate_for(
 	const String language = TranslationServer::get_language_code(p_locale);
 	StringName near_match;
 	for (const Ref<Translation> &translation : p_translations) {
-		if (translation->has_unknown_locale() != p_unknown_locales) {
+		// "zh" is for who reads "zh_CN".
+		const String &unknown_language = translation->get_unknown_language();
+		const bool is_near = unknown_language == language;
+		if (!is_near && unknown_language.empty() == p_unknown_locales) {
 			continue;
 		}
-		const String its_locale = translation->get_locale();
+		const String its_locale = is_near ? unknown_language : translation->get_locale();
 		const bool exact = its_locale == p_locale;
 		if (!exact && (near_match || TranslationServer::get_language_code(its_locale) != language)) {
 			continue;

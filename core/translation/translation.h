@@ -14,7 +14,7 @@ class Translation : public Resource {
 	RESOURCE_EXTENSION("translation");
 
 	String locale = "en";
-	bool is_locale_unknown = false;
+	String unknown_language;
 	HashMap<StringName, StringName> messages;
 
 	const StringName *_find_message(const String &p_text) const;
@@ -28,8 +28,8 @@ public:
 	// A code that is not known is cut to its language; when that is not known either, the old one stays.
 	void set_locale(const String &p_locale);
 	String get_locale() const { return locale; }
-	// Whether the messages are for a locale that is not known, whatever `get_locale` says.
-	bool has_unknown_locale() const { return is_locale_unknown; }
+	// The language of the messages when it is not a known locale, whatever `get_locale` says; else empty.
+	const String &get_unknown_language() const { return unknown_language; }
 
 	void add_message(const StringName &p_src_text, const StringName &p_xlated_text);
 	void erase_message(const StringName &p_src_text);

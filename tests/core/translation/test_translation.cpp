@@ -113,6 +113,9 @@ TEST(TranslationServer, AsksTheLocaleThenTheFallback) {
 
 	EXPECT_TRUE(server->translate("yes") == "shi" && tr("yes") == "shi");
 	EXPECT_TRUE(server->translate("no") == "no");
+	// Nobody can choose "zh" either, but who reads "zh_CN" reads that, rather than another language.
+	server->add_translation(make_translation("zh", "no", "bu"));
+	EXPECT_TRUE(server->translate("no") == "bu");
 	server->set_locale("fr");
 	EXPECT_TRUE(server->get_locale() == "en" && server->translate("no") == "No!");
 	EXPECT_TRUE(server->translate("perhaps") == "Mozhet byt");
