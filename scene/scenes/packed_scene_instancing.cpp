@@ -31,7 +31,7 @@ class SceneState::Instancer {
 	Node *_instance_scene(int p_value) const;
 	Vector<String> _list_missing_scenes() const;
 	bool _stand_in_for_scene(const StringName &p_name, const Node *p_parent, Node *&r_node) const;
-	Node *_create(const NodeData &p_data) const;
+	Node *_create(const NodeData &p_data, const Node *p_parent) const;
 	// False after an error. Leaves `r_node` null when an instanced scene no longer has the node.
 	bool _find_or_make(int p_idx, Node *p_parent, Node *&r_node) const;
 	void _set_properties(Node *p_node, const NodeData &p_data);
@@ -148,7 +148,7 @@ bool SceneState::Instancer::_stand_in_for_scene(const StringName &p_name, const 
 	return true;
 }
 
-Node *SceneState::Instancer::_create(const NodeData &p_data) const {
+Node *SceneState::Instancer::_create(const NodeData &p_data, const Node *p_parent) const {
 	const StringName &type = tables.names[p_data.type];
 	Object *object = ClassDB::is_class_enabled(type) ? ClassDB::instance(type) : nullptr;
 	if (Node *node = Object::cast_to<Node>(object)) {
@@ -158,7 +158,7 @@ Node *SceneState::Instancer::_create(const NodeData &p_data) const {
 		memdelete(object);
 	}
 	PRINT_WARNING(vformat("Node %s of type %s cannot be created. A placeholder will be created instead.", tables.names[p_data.name], type));
-	return make_substitute(p_data.parent >= 0 && p_data.parent < nodes.size() ? _get_made(p_data.parent) : nullptr);
+	return make_substitute(p_parent);
 }
 
 bool SceneState::Instancer::_find_or_make(int p_idx, Node *p_parent, Node *&r_node) const {
@@ -182,7 +182,7 @@ bool SceneState::Instancer::_find_or_make(int p_idx, Node *p_parent, Node *&r_no
 		return r_node;
 	}
 	if (data.type != TYPE_FROM_INSTANCE) {
-		r_node = _create(data);
+		r_node = _create(data, p_parent);
 		return r_node;
 	}
 	FAIL_IF_V(p_idx == 0, false, "Invalid scene: the root node has no type.");

@@ -241,6 +241,19 @@ TEST(PackedScene, InstancesShareNothingThatChanges) {
 	EXPECT_EQ(own->get_local_scene(), a.root);
 }
 
+// A node whose class is gone keeps its place, and so does what is below it.
+TEST(ResourceFormatText, StandsInForUnknownClasses) {
+	const TemporaryDir dir;
+	dir.write("level.tscn",
+			"[zb_scene format=2]\n[node name=\"R\" type=\"Node2D\"]\n[node name=\"Gun\" type=\"Gone\" parent=\".\"]\n"
+			"[node name=\"Sight\" type=\"Gone\" parent=\"Gun\"]\n");
+	const Ref<PackedScene> scene = ResourceLoader::load(dir.path("level.tscn"));
+	const Silence silence;
+	const Tree level(scene->instance());
+	EXPECT_EQ(level->get_node("Gun")->get_class(), "Node2D");
+	EXPECT_EQ(level->get_node("Gun/Sight")->get_class(), "Node2D");
+}
+
 TEST(PackedScene, InstancesAndChangesOtherScenes) {
 	const TemporaryDir dir;
 	{
