@@ -185,29 +185,28 @@ bool SceneTree::idle(float p_time) {
 static BinaryMutex timers_mutex;
 
 void SceneTree::_tick_timers(float p_time) {
-	// Timers made meanwhile, by any thread, are appended and wait for the next step.
-	const List<Ref<SceneTreeTimer>>::Element *last;
-	List<Ref<SceneTreeTimer>>::Element *element;
+	// Timers made meanwhile, by any thread, wait for the next step.
+	LocalVector<Ref<SceneTreeTimer>> present;
 	{
 		const MutexLock lock(timers_mutex);
-		last = timers.back();
-		element = timers.front();
+		present.reserve(timers.size());
+		for (const auto &[id, timer] : timers) {
+			present.push_back(timer);
+		}
 	}
-	while (element) {
-		const Ref<SceneTreeTimer> timer = element->get();
-		bool is_over = false;
-		if (!paused || timer->is_pause_mode_process()) {
-			is_over = timer->advance(p_time);
-			if (is_over) {
-				timer->emit_signal("timeout");
-			}
+	for (const Ref<SceneTreeTimer> &timer : present) {
+		if ((paused && !timer->is_pause_mode_process()) || !timer->advance(p_time)) {
+			continue;
 		}
-		const MutexLock lock(timers_mutex);
-		auto *next = element == last ? nullptr : element->next();
-		if (is_over) {
-			timers.erase(element);
+		// A handler may take further steps, in which others end.
+		bool is_waiting;
+		{
+			const MutexLock lock(timers_mutex);
+			is_waiting = timers.erase(timer->get_instance_id());
 		}
-		element = next;
+		if (is_waiting) {
+			timer->emit_signal("timeout");
+		}
 	}
 }
 
@@ -250,7 +249,7 @@ void SceneTree::finish() {
 		memdelete(root);
 		root = nullptr;
 	}
-	for (const Ref<SceneTreeTimer> &timer : timers) {
+	for (const auto &[id, timer] : timers) {
 		List<Connection> connections;
 		timer->get_all_signal_connections(&connections);
 		for (const Connection &c : connections) {
@@ -401,7 +400,7 @@ Ref<SceneTreeTimer> SceneTree::create_timer(float p_delay_sec, bool p_process_pa
 	timer->set_pause_mode_process(p_process_pause);
 	timer->set_time_left(p_delay_sec);
 	const MutexLock lock(timers_mutex);
-	timers.push_back(timer);
+	timers.insert(timer->get_instance_id(), timer);
 	return timer;
 }
 
@@ -466,8 +465,9 @@ void SceneTree::set_current_scene(Node *p_scene) {
 bool SceneTree::is_background_control_focus() const { return HVKBackground::is_background_focus(); }
 
 void SceneTree::_change_scene(Node *p_to) {
-	if (Node *old = std::exchange(current_scene, nullptr)) {
+	if (Node *old = current_scene) {
 		memdelete(old);
+		current_scene = current_scene == old ? nullptr : current_scene;
 	}
 	if (_quit) {
 		memdelete(p_to);

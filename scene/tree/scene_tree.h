@@ -138,7 +138,7 @@ private:
 	// Never null.
 	Ref<MultiplayerAPI> multiplayer;
 	bool multiplayer_poll = true;
-	List<Ref<SceneTreeTimer>> timers;
+	HashMap<ObjectID, Ref<SceneTreeTimer>> timers;
 	SelfList<Node>::List transform_changes;
 	// Their classes hear once for all removals what places their children have now.
 	LocalVector<ObjectID> parents_after_removals;

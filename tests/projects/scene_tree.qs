@@ -13,6 +13,11 @@ class Probe extends Node:
 	func hello(word):
 		print(name, " hears ", word)
 
+func ring(timer):
+	print(timer, " rings")
+	if timer != "third":
+		idle(0.1)
+
 func _init():
 	var a = Probe.new()
 	a.name = "A"
@@ -35,5 +40,11 @@ func _init():
 	yield(self, "idle_frame")
 	yield(self, "idle_frame")
 	print(a.get_children().size())
+	for i in 2:
+		a.add_child(Node2D.new(), true)
 	root.print_tree_pretty()
+	# A handler may take further steps, in which other timers end.
+	for name in ["first", "second", "third"]:
+		create_timer(0.01).connect("timeout", self, "ring", [name])
+	yield(create_timer(0.5), "timeout")
 	quit()
