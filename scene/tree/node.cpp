@@ -503,26 +503,28 @@ void Node::hvk_set_function_property_enable(bool p_enable) {
 		}
 	};
 	const uint32_t functions = get_switched_functions();
+	// What comes back with the switch is how things were before it was off.
+	const bool is_turned_off = !p_enable && data.function_property;
 	if (!p_enable) {
 		tell_children();
 		if (!guard) {
 			return;
 		}
 		if (functions & SWITCHES_PLAYING) {
-			data.old_playing = get("playing");
+			data.old_playing = is_turned_off ? bool(get("playing")) : data.old_playing;
 			// A player that is switched off already ignores this.
 			call("_set_playing", false);
 		}
 	}
 	data.function_property = p_enable;
 	if (functions & SWITCHES_VISIBLE) {
-		if (!p_enable) {
+		if (is_turned_off) {
 			data.old_visible = get("visible");
 		}
 		call("set_visible", p_enable && data.old_visible);
 	}
 	if (guard && functions & SWITCHES_COLLISION) {
-		if (!p_enable) {
+		if (is_turned_off) {
 			data.old_collision = get("disabled");
 		}
 		call("set_disabled", !p_enable || data.old_collision);

@@ -87,6 +87,10 @@ TEST(CanvasItem, TellsOfMovesAndVisibility) {
 	parent->hvk_set_function_property_enable(false);
 	parent->set_visible(true);
 	EXPECT_FALSE(parent->is_visible());
+	// Switched off twice, with the parent and by itself.
+	child->hvk_set_function_property_enable(false);
+	parent->hvk_set_function_property_enable(true);
+	EXPECT_TRUE(child->is_visible());
 }
 
 TEST(Spatial, KeepsTransformAndAnglesInStep) {
