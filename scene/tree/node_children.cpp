@@ -563,6 +563,14 @@ void Node::_make_readable_child_name(Node *p_child, StringName &r_name) const {
 		r_name = StringName();
 		p_child->data.trans_flag = false;
 	}
+	if (r_name.empty()) {
+		const String name = p_child->get_class();
+		switch (int(ProjectSettings::get_singleton()->get("node/name_casing"))) {
+			case 1: r_name = name.left(1).to_lower() + name.right(1); break;
+			case 2: r_name = name.camelcase_to_underscore(true); break;
+			default: r_name = name; break;
+		}
+	}
 	if (!_is_name_taken(r_name, p_child)) {
 		return;
 	}
