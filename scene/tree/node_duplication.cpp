@@ -29,6 +29,8 @@ class Node::Duplicator {
 	// By the originals' ids.
 	HashMap<ObjectID, ObjectID> copies;
 	LocalVector<View> views;
+	// Resources of the copy that have taken over the values of the original's.
+	Set<ObjectID> filled_resources;
 	bool has_lost_node = false;
 
 	static Node *_find(ObjectID p_id) { return cast_to<Node>(ObjectDB::get_instance(p_id)); }
@@ -37,7 +39,11 @@ class Node::Duplicator {
 	Node *_find_copy(const Node *p_original, const Node *p_root_copy) const;
 	bool _shows_copied_viewport(const Ref<ViewportTexture> &p_texture) const;
 	Node *_create(const Node *p_original, bool &r_is_instance) const;
+	void _fill_resource(const Ref<Resource> &p_original, const Ref<Resource> &p_copy);
+	bool _keep_local_resource(const Variant &p_original, const Variant &p_present);
 	void _copy_properties(const Node *p_original, Node *p_copy, bool p_is_nested);
+	void _copy_groups(const Node *p_original, Node *p_copy, bool p_is_made) const;
+	static Node *_find_renamed(const Node *p_child, const Node *p_parent_copy);
 	static Node *_find_remade(const Node *p_child, const Node *p_parent_copy, int &r_next);
 	void _copy_made_nodes(const Node *p_original, Node *p_copy, LocalVector<Branch> &r_added);
 	bool _copy_branch(const Branch &p_branch);
@@ -109,18 +115,46 @@ Node *Node::Duplicator::_create(const Node *p_original, bool &r_is_instance) con
 	return node;
 }
 
-// In a scene within the scene, setters run again only for what has changed, and resources that it has of its own stay.
-static bool _has_own_value(const Node *p_copy, const StringName &p_property, const Variant &p_value) {
-	const Variant present = p_copy->get(p_property);
-	const Ref<Resource> resource = p_value;
-	const Ref<Resource> own = present;
-	return (present.get_type() == p_value.get_type() && present == p_value) ||
-			(resource.is_valid() && resource->is_local_to_scene() && own.is_valid() && own->is_local_to_scene());
+static bool _is_same(const Variant &p_a, const Variant &p_b) { return p_a.get_type() == p_b.get_type() && p_a == p_b; }
+
+void Node::Duplicator::_fill_resource(const Ref<Resource> &p_original, const Ref<Resource> &p_copy) {
+	// Resources may hold each other.
+	if (filled_resources.has(p_copy->get_instance_id())) {
+		return;
+	}
+	filled_resources.insert(p_copy->get_instance_id());
+	List<PropertyInfo> properties;
+	p_original->get_property_list(&properties);
+	for (const PropertyInfo &property : properties) {
+		if (!(property.usage & PROPERTY_USAGE_STORAGE)) {
+			continue;
+		}
+		const Variant value = p_original->get(property.name).duplicate(true);
+		const Variant present = p_copy->get(property.name);
+		if (!_is_same(present, value) && !_keep_local_resource(value, present)) {
+			p_copy->set(property.name, value);
+		}
+	}
+}
+
+// Whether both have a resource that each instance of their scene has of its own. The copy's takes the values over.
+bool Node::Duplicator::_keep_local_resource(const Variant &p_original, const Variant &p_present) {
+	const Ref<Resource> original = p_original;
+	const Ref<Resource> present = p_present;
+	if (original.is_null() || present.is_null() || !original->is_local_to_scene() || !present->is_local_to_scene() ||
+			original->get_class() != present->get_class()) {
+		return false;
+	}
+	_fill_resource(original, present);
+	return true;
 }
 
 void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bool p_is_nested) {
 	const ObjectGuard original = _guard(p_original);
 	const ObjectGuard copy(p_copy);
+	// Servers begin bodies with other values than the nodes have. Copies are told all of these but one: a ball that was never told to do
+	// without continuous detection doesn't fly through walls.
+	const bool is_body = p_copy->is_class("PhysicsBody") || p_copy->is_class("PhysicsBody2D");
 	if (flags & DUPLICATE_SCRIPTS) {
 		p_copy->set_script(p_original->get_script());
 	}
@@ -144,10 +178,27 @@ void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bo
 			}
 		} else if (const Ref<ViewportTexture> view = resource; _shows_copied_viewport(view)) {
 			views.push_back({ p_copy->get_instance_id(), property.name, view });
-		} else if (!p_is_nested || !_has_own_value(p_copy, property.name, value)) {
-			if (copy) {
+		} else {
+			// Setters may do more than to store the value: only what differs is set, apart from the variables of scripts.
+			const bool is_always_set =
+					!p_is_nested && (property.usage & PROPERTY_USAGE_SCRIPT_VARIABLE || (is_body && property.name != "continuous_cd"));
+			const Variant present = is_always_set ? Variant() : p_copy->get(property.name);
+			const bool is_kept = !is_always_set && (_is_same(present, value) || (p_is_nested && _keep_local_resource(value, present)));
+			if (copy && !is_kept) {
 				p_copy->set(property.name, value);
 			}
+		}
+	}
+}
+
+void Node::Duplicator::_copy_groups(const Node *p_original, Node *p_copy, bool p_is_made) const {
+	if (!(flags & DUPLICATE_GROUPS)) {
+		return;
+	}
+	for (const auto &[group, data] : p_original->data.grouped) {
+		// A node that its scene has made joins the engine's groups of its own viewport in the tree.
+		if (!p_is_made || data.persistent || !String(group).begins_with("_")) {
+			p_copy->add_to_group(group, data.persistent);
 		}
 	}
 }
@@ -167,6 +218,17 @@ Node *Node::Duplicator::_find_remade(const Node *p_child, const Node *p_parent_c
 		Node *node = p_parent_copy->data.children[i];
 		if (is_numbered(node) && is_remade(node)) {
 			r_next = i + 1;
+			return node;
+		}
+	}
+	return nullptr;
+}
+
+// A node of the scene that has got another name since: nothing else in the original's place has the one that the copy still has.
+Node *Node::Duplicator::_find_renamed(const Node *p_child, const Node *p_parent_copy) {
+	for (Node *node : p_parent_copy->data.children) {
+		if (node->data.owner && node->get_class() == p_child->get_class() && node->data.filename == p_child->data.filename &&
+				!p_child->data.parent->_child_named(node->data.name)) {
 			return node;
 		}
 	}
@@ -198,13 +260,19 @@ void Node::Duplicator::_copy_made_nodes(const Node *p_original, Node *p_copy, Lo
 			if (!_find(id) || !_find(copy_id) || !original) {
 				continue;
 			}
+			_copy_groups(node, current_node, true);
 		}
+		// What was given to the scene later is left out, with all that is below it: scripts that did so do it again.
+		CONTINUE_IF(!current_node);
 		int next_remade = 0;
 		for (const Node *child : node->data.children) {
 			const Node *owner = child->data.owner;
 			Node *child_copy = nullptr;
 			if (owner == p_original || (owner && !owner->data.filename.empty() && p_original->is_a_parent_of(owner))) {
-				child_copy = current_node ? current_node->_child_named(child->data.name) : nullptr;
+				child_copy = current_node->_child_named(child->data.name);
+				if (!child_copy && (child_copy = _find_renamed(child, current_node))) {
+					child_copy->_set_name_raw(child->data.name);
+				}
 			} else if (node == p_original || owner == node || child->data.created_by_parent) {
 				continue;
 			} else if (child_copy = is_nested ? _find_remade(child, current_node, next_remade) : nullptr; !child_copy) {
@@ -213,7 +281,6 @@ void Node::Duplicator::_copy_made_nodes(const Node *p_original, Node *p_copy, Lo
 			}
 			made.push_back({ child->get_instance_id(), child_copy ? child_copy->get_instance_id() : 0 });
 		}
-		CONTINUE_IF(!current_node);
 	}
 }
 
@@ -266,11 +333,7 @@ bool Node::Duplicator::_fill(const Node *p_original, Node *p_copy, bool p_is_ins
 		has_lost_node = true;
 		return false;
 	}
-	if (flags & DUPLICATE_GROUPS) {
-		for (const auto &group : p_original->data.grouped) {
-			p_copy->add_to_group(group.key, group.value.persistent);
-		}
-	}
+	_copy_groups(p_original, p_copy, false);
 	LocalVector<Branch> branches;
 	for (const Node *child : p_original->data.children) {
 		if (!child->data.created_by_parent && !(p_is_instance && child->data.owner == p_original)) {

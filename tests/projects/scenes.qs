@@ -37,6 +37,15 @@ func _init():
 	root.add_child(copy)
 	copy.get_node("Bulb").name = "Ball"
 	copy.free()
+	# The scene's own nodes are found again by another name; what was given to the scene later is left to whoever did so.
+	bulb.name = "Candle"
+	bulb.process_priority = 2
+	bulb.add_to_group("hot")
+	moth.owner = current_scene
+	moth.add_child(Node.new())
+	copy = current_scene.duplicate()
+	print(copy.get_child(0).name, " ", copy.get_child(0).process_priority, " ", copy.get_child(0).get_groups(), " ", copy.get_child(0).get_child_count())
+	copy.free()
 	var hall = Node.new()
 	var switch = Node.new()
 	var inner = lamp.instance()
@@ -44,6 +53,10 @@ func _init():
 	var shelf = Shelf.new()
 	cupboard.add_child(shelf)
 	shelf.owner = cupboard
+	var rail = Path2D.new()
+	rail.curve.resource_local_to_scene = true
+	cupboard.add_child(rail)
+	rail.owner = cupboard
 	var cupboards = PackedScene.new()
 	cupboards.pack(cupboard)
 	cupboards.resource_path = folder + "/cupboard.tscn"
@@ -64,7 +77,11 @@ func _init():
 	shelf = hall.get_child(2).get_child(0)
 	shelf.get_child(0).process_priority = 4
 	shelf.add_child(Node.new())
+	rail = hall.get_child(2).get_child(1)
+	rail.curve.bake_interval = 7
 	copy = hall.duplicate()
+	var own_curve = copy.get_child(2).get_child(1).curve
+	print(own_curve.bake_interval, " ", own_curve == rail.curve)
 	print(copy.get_node("Lamp/Bulb").process_priority, " ", copy.get_node("Lamp/Bulb").get_child_count(), " ", copy.get_node("Lamp").get_child_count())
 	shelf = copy.get_child(2).get_child(0)
 	print(shelf.get_child_count(), " ", shelf.get_child(0).process_priority)

@@ -116,6 +116,20 @@ func _init():
 		if step == "excepted":
 			clipped.clear_exceptions()
 			clipped.translation.z = -1
+	box.extents.z = 0.02
+	var ball = RigidBody.new()
+	ball.gravity_scale = 0
+	var shape = CollisionShape.new()
+	shape.shape = SphereShape.new()
+	shape.shape.radius = 0.05
+	ball.add_child(shape)
+	var copied_ball = add(ball.duplicate())
+	ball.free()
+	copied_ball.linear_velocity = Vector3(0, 0, 21)
+	for i in 30:
+		yield(self, "physics_frame")
+	print("  a copied ball is stopped: ", copied_ball.translation.z < 5)
+	copied_ball.free()
 	PhysicsServer.free_rid(wall)
 
 	print("along a path")

@@ -7,7 +7,8 @@ func _ready():
 	print(name, " shines with ", energy, " ", colors)
 
 func _exit_tree():
-	print(name, " goes out")
+	var scene = get_tree().current_scene
+	print(name, " goes out", " with " + scene.name if scene else "")
 
 func blink(times):
 	print(name, " blinks ", times)
