@@ -134,6 +134,7 @@ public:
 		VectorClass velocity = p_velocity;
 		body->_hold_locked_axes(velocity);
 		const VectorClass carry = body->_get_floor_carry();
+		const float rise = MAX(float(carry.dot(up)) * time, 0.0f);
 		VectorClass motion = (carry + velocity) * time;
 		// How much of the floor's way is left to go.
 		float carry_share = 1;
@@ -177,6 +178,10 @@ public:
 			const bool has_hit = move(motion, p_infinite_inertia, contact, true, false);
 			if (!has_hit) {
 				motion = VectorClass();
+			} else if (rise > 0 && contact.remainder == motion &&
+					MIN(velocity.dot(up), velocity.dot(contact.normal)) * time > body->get_safe_margin()) {
+				// Who jumps off a floor that has risen deeper into him than the server pushes him out at once.
+				continue;
 			} else if (!take(contact)) {
 				return VectorClass();
 			}
@@ -195,7 +200,6 @@ public:
 
 		// A floor that rises is left behind when the body rises with it, and pushes it once more in the next step. Between walls the slides
 		// can be used up above the floor, and of a wall and a floor within the margin the server tells only one.
-		const float rise = MAX(float(carry.dot(up)) * time, 0.0f);
 		const bool may_have_missed_floor = !on_floor && (rise > 0 || (on_wall && up != VectorClass()));
 		if (Contact floor; may_have_missed_floor &&
 				move(-up * (rise + 2 * body->get_safe_margin()), p_infinite_inertia, floor, false, true) &&

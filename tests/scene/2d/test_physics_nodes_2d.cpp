@@ -259,7 +259,7 @@ TEST_F(PhysicsNodes2D, OutliveHandlersThatFreeAnything) {
 
 TEST_F(PhysicsNodes2D, RideOnWhatTheyStandOn) {
 	for (const Vector2 &speed : { Vector2(0.25, 0), Vector2(1, 0), Vector2(4, 0), Vector2(1, 1.1), Vector2(1, -1.1) }) {
-		for (const auto [snap, stops_on_slope] : { std::pair(8, false), std::pair(8, true), std::pair(0, false), std::pair(0, true) }) {
+		for (const auto &[snap, stops_on_slope] : { std::pair(8, false), std::pair(8, true), std::pair(0, false), std::pair(0, true) }) {
 			KinematicBody2D *lift = add<KinematicBody2D>("Lift", Vector2());
 			lift->set_sync_to_physics(true);
 			KinematicBody2D *rider = add<KinematicBody2D>("Rider", Vector2(0, -20.05f));
@@ -276,6 +276,20 @@ TEST_F(PhysicsNodes2D, RideOnWhatTheyStandOn) {
 			memdelete(lift);
 		}
 	}
+
+	// Round bodies are pushed out of a rising floor more slowly than boxes.
+	KinematicBody2D *lift = add<KinematicBody2D>("Lift", Vector2());
+	KinematicBody2D *jumper = add<KinematicBody2D>("Jumper", Vector2(0, -20.05f));
+	Object::cast_to<CollisionShape2D>(jumper->get_child(0))->set_shape(memnew(CircleShape2D));
+	for (int i = 0; i < 20; ++i) {
+		lift->set_position(Vector2(0, -2 * i));
+		step();
+		const bool jumps = i == 19;
+		jumper->move_and_slide(Vector2(0, jumps ? -200 : 8), Vector2(0, -1));
+		EXPECT_EQ(jumper->is_on_floor(), !jumps) << i;
+	}
+	memdelete(jumper);
+	memdelete(lift);
 
 	// The parts of a map have bodies of their own, which go when somebody digs.
 	KinematicBody2D *digger = add<KinematicBody2D>("Digger", Vector2(0, -20.05f));
