@@ -173,6 +173,8 @@ void RasterizerSceneGLES2::render_scene(const Transform &p_cam_transform, const 
 			pass.reverse_cull = true;
 		}
 	}
+	// Mirrored probes see everything the other way round.
+	pass.reverse_cull = pass.reverse_cull != (pass.view_transform.basis.determinant() < 0);
 	const Environment *env = pass.environment;
 	const bool is_transparent = !probe && rt->is_transparent();
 	const int background = env ? env->background_mode : int(VisualServer::ENV_BG_CLEAR_COLOR);

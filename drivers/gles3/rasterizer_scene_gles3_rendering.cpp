@@ -273,6 +273,8 @@ void RasterizerSceneGLES3::render_scene(const Transform &p_cam_transform, const 
 	}
 	pass.view_transform = p_cam_transform;
 	pass.projection = p_cam_projection;
+	// Mirrored probes see everything the other way round.
+	pass.reverse_cull = p_cam_transform.basis.determinant() < 0;
 	pass.directional_shadows = shadow_atlas && shadow_atlas->size > 0;
 	_bind_atlases(pass.directional_shadows ? shadow_atlas : nullptr, reflection_atlas);
 

@@ -144,7 +144,9 @@ void RasterizerSceneGLES::_add_element(Geometry *p_geometry, const InstanceBase 
 	const bool has_prepass = spatial.depth_draw_mode == Shader::Spatial::DEPTH_DRAW_ALPHA_PREPASS;
 
 	// Billboards and the many copies of a mesh may be none the less as they were made: only their vertices know.
-	const bool may_be_mirrored = p_instance->mirror && spatial.cull_mode == Shader::Spatial::CULL_MODE_BACK &&
+	const bool has_mirrored_copies = p_instance->base_type == VisualServer::INSTANCE_MULTIMESH &&
+			static_cast<const RasterizerStorageGLES::MultiMesh *>(p_owner)->has_mirrored_copies;
+	const bool may_be_mirrored = (p_instance->mirror || has_mirrored_copies) && spatial.cull_mode == Shader::Spatial::CULL_MODE_BACK &&
 			(spatial.writes_modelview_or_projection || p_instance->base_type == VisualServer::INSTANCE_MULTIMESH ||
 					p_instance->base_type == VisualServer::INSTANCE_PARTICLES);
 	bool no_cull = may_be_mirrored || spatial.cull_mode == Shader::Spatial::CULL_MODE_DISABLED;

@@ -338,7 +338,8 @@ void RasterizerSceneGLES::render_shadow(
 	shadow.view_transform = camera.transform;
 	shadow.projection = camera.camera;
 	shadow.range = light->param[VisualServer::LIGHT_PARAM_RANGE];
-	shadow.reverse_cull = (shadow.paraboloid_side < 0) != light->reverse_cull_face;
+	const bool is_mirrored = shadow.view_transform.basis.determinant() < 0;
+	shadow.reverse_cull = ((shadow.paraboloid_side < 0) != light->reverse_cull_face) != is_mirrored;
 	// Maps outlive the view that they are drawn for.
 	const VisualServer::ViewportDebugDraw last_debug_draw = std::exchange(debug_draw, VisualServer::VIEWPORT_DEBUG_DRAW_DISABLED);
 

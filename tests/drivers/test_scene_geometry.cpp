@@ -82,12 +82,17 @@ TEST_P(SceneGeometry, shows_mirrored_instances_from_the_side_that_looks_here) {
 	server.multimesh_set_mesh(copies, square);
 	server.multimesh_instance_set_transform(copies, 0, mirror(0));
 	add(copies, mirror(1), make_material("render_mode unshaded;"));
-	for (const bool is_flipped : { false, true }) {
-		server.viewport_set_vflip(viewport, is_flipped);
-		draw();
-		expect_color(21, 32, Color(1, 1, 0));
-		expect_color(32, 32, Color(1, 1, 1));
-		expect_color(43, 32, Color(1, 1, 1));
+	add(copies, Transform(Basis(), Vector3(2, 0, 0)), make_material("render_mode unshaded;"));
+	for (const int side : { 1, -1 }) {
+		server.camera_set_transform(camera, Transform(Basis().scaled(Vector3(side, 1, 1)), Vector3(0, 0, 5)));
+		for (const bool is_flipped : { false, true }) {
+			server.viewport_set_vflip(viewport, is_flipped);
+			draw();
+			expect_color(32 - side * 11, 32, Color(1, 1, 0));
+			expect_color(32, 32, Color(1, 1, 1));
+			expect_color(32 + side * 11, 32, Color(1, 1, 1));
+			EXPECT_TRUE(is_white(side * 2));
+		}
 	}
 }
 

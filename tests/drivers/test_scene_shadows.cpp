@@ -105,6 +105,23 @@ TEST_P(SceneShadows, leave_a_floor_without_stripes_when_a_lamp_shines_along_it) 
 	}
 }
 
+// One that looks up, below a lamp with the same mirrored parent.
+TEST_P(SceneShadows, of_a_one_sided_leaf_fall_in_a_mirrored_level) {
+	Array arrays;
+	arrays.resize(VS::ARRAY_MAX);
+	arrays[VS::ARRAY_VERTEX] = PoolVector<Vector3>{ Vector3(-1, 0, 1), Vector3(-1, 0, -1), Vector3(1, 0, -1), Vector3(-1, 0, 1),
+		Vector3(1, 0, -1), Vector3(1, 0, 1) };
+	const RID leaf = keep(server.mesh_create());
+	server.mesh_add_surface_from_arrays(leaf, VS::PRIMITIVE_TRIANGLES, arrays);
+	const Transform level(Basis().scaled(Vector3(-1, 1, 1)));
+	add(leaf, level * Transform(Basis(), Vector3(-2, 0, 0)), white);
+	server.instance_set_transform(
+			add_light(server.spot_light_create()), level * Transform(Basis(Vector3(1, 0, 0), -Math_PI / 2), Vector3(-2, 6, 0)));
+	draw();
+	EXPECT_LT(get_floor(2, 0.5).r, 0.3);
+	EXPECT_GT(get_floor(0, 0.5).r, 0.5);
+}
+
 // While a spot light is in sight, depths are compared instead. Lights that stand still must be drawn for both.
 TEST_P(SceneShadows, stay_when_the_kind_of_map_changes) {
 	set_filter_mode(3);

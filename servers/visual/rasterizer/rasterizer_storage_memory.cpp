@@ -69,6 +69,7 @@ void RasterizerStorageMemory::update_dirty_resources() {
 	while (SelfList<MultiMesh> *item = dirty_multimeshes.first()) {
 		dirty_multimeshes.remove(item);
 		if (std::exchange(item->self()->dirty_data, false)) {
+			item->self()->has_mirrored_copies = _has_mirrored_copies(*item->self());
 			_upload_multimesh(item->self());
 		}
 		item->self()->instance_change_notify(true, false);

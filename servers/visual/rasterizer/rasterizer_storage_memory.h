@@ -192,6 +192,7 @@ public:
 		AABB aabb;
 		bool dirty_aabb = true;
 		bool dirty_data = true;
+		bool has_mirrored_copies = false;
 		SelfList<MultiMesh> dirty_item{ this };
 
 		int get_stride() const { return transform_floats + color_floats + custom_data_floats; }
@@ -408,6 +409,7 @@ protected:
 	Surface *_find_surface(const RID &p_mesh, int p_surface) const;
 	void _mesh_changed(Mesh *p_mesh, bool p_aabb, bool p_materials);
 	static AABB _get_skinned_aabb(const Surface &p_surface, const Skeleton *p_skeleton);
+	static bool _has_mirrored_copies(const MultiMesh &p_multimesh);
 	void _multimesh_changed(MultiMesh *p_multimesh, bool p_data = true);
 	virtual void _forget(const RID &p_rid);
 	Instantiable *_find_instantiable(VisualServer::InstanceType p_type, const RID &p_rid) const;

@@ -104,6 +104,16 @@ void RasterizerStorageMemory::multimesh_allocate(const RID &p_multimesh, int p_i
 	_multimesh_changed(multimesh);
 }
 
+bool RasterizerStorageMemory::_has_mirrored_copies(const MultiMesh &p_multimesh) {
+	const float *data = p_multimesh.data.ptr();
+	for (int i = 0; i < p_multimesh.size; ++i, data += p_multimesh.get_stride()) {
+		if (_read_transform(data, p_multimesh.transform_floats / 4).basis.determinant() < 0) {
+			return true;
+		}
+	}
+	return false;
+}
+
 void RasterizerStorageMemory::_multimesh_changed(MultiMesh *p_multimesh, bool p_data) {
 	p_multimesh->dirty_aabb = true;
 	p_multimesh->dirty_data |= p_data;
