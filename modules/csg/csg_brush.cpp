@@ -65,6 +65,17 @@ void CSGBrush::copy_transformed(const CSGBrush &p_brush, const Transform &p_xfor
 		}
 		face->update_bounds();
 	}
+	if (p_xform.basis.determinant() < 0) {
+		turn_faces_round();
+	}
+}
+
+void CSGBrush::turn_faces_round() {
+	Face *face = faces.ptrw();
+	for (int i = 0; i < faces.size(); ++i, ++face) {
+		std::swap(face->vertices[1], face->vertices[2]);
+		std::swap(face->uvs[1], face->uvs[2]);
+	}
 }
 
 void CSGBrush::update_face_bounds() {

@@ -48,6 +48,8 @@ struct CSGBrush {
 	void build_from_faces(const PoolVector<Vector3> &p_vertices, const PoolVector<Vector2> &p_uvs, const PoolVector<bool> &p_smooth,
 			const PoolVector<Ref<Material>> &p_materials, const PoolVector<bool> &p_invert);
 	void copy_transformed(const CSGBrush &p_brush, const Transform &p_xform);
+	// What is mirrored needs it, or its inside were outside.
+	void turn_faces_round();
 	// After the corners have changed.
 	void update_face_bounds();
 };

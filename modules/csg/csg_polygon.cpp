@@ -133,7 +133,7 @@ std::unique_ptr<CSGBrush> CSGPolygon::_build_path(const Outline &p_outline) {
 		return (curve->interpolate_baked(p_to) - curve->interpolate_baked(p_from)).normalized();
 	};
 	const Vector3 first_direction = path_rotation == PATH_ROTATION_POLYGON
-			? (path->get_global_transform().affine_inverse() * get_global_transform()).xform(Vector3(0, 0, -1))
+			? (path->get_global_transform().affine_inverse() * get_global_transform()).basis.xform(Vector3(0, 0, -1))
 			: get_direction(0, 0.1f);
 	const int steps = int(step_count);
 	float from_u = 0, to_u = path_continuous_u ? 0 : 1;
@@ -168,7 +168,11 @@ std::unique_ptr<CSGBrush> CSGPolygon::_build_path(const Outline &p_outline) {
 		}
 		previous = section;
 	}
-	return builder.finish();
+	std::unique_ptr<CSGBrush> brush = builder.finish();
+	if (path_to_this.basis.determinant() < 0) {
+		brush->turn_faces_round();
+	}
+	return brush;
 }
 
 std::unique_ptr<CSGBrush> CSGPolygon::_build_brush() {

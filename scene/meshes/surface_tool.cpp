@@ -385,6 +385,19 @@ void SurfaceTool::append_from(const Ref<Mesh> &p_existing, int p_surface, const 
 	if (nvertices.empty()) {
 		return;
 	}
+	if (p_transform.basis.determinant() < 0 && p_existing->surface_get_primitive_type(p_surface) == Mesh::PRIMITIVE_TRIANGLES) {
+		// Or their front would be behind.
+		const auto turn_triangles_round = [](auto &r_corners) {
+			for (uint32_t i = 2; i < r_corners.size(); i += 3) {
+				std::swap(r_corners[i - 1], r_corners[i]);
+			}
+		};
+		if (nindices.empty()) {
+			turn_triangles_round(nvertices);
+		} else {
+			turn_triangles_round(nindices);
+		}
+	}
 	if (index_array.empty() && !nindices.empty()) {
 		_add_missing_indices();
 	}

@@ -70,6 +70,11 @@ func _init():
 	cube.mesh.size = Vector3(1, 1, 3)
 	yield(update(), "completed")
 	show("straightened", swept)
+	for place in [Transform(Basis(), Vector3(3, 0, 1)), Transform(Basis().scaled(Vector3(-1, 1, 1)), Vector3())]:
+		swept.transform = place
+		swept.path_rotation = CSGPolygon.PATH_ROTATION_POLYGON
+		yield(update(), "completed")
+		show("placed", swept)
 	show("longer", cube)
 	for name in solids:
 		solids[name].queue_free()
@@ -111,6 +116,9 @@ func _init():
 		hole.translation.y -= 0.5
 		yield(update(), "completed")
 		show("moving", room)
+	hole.scale.x = -1
+	yield(update(), "completed")
+	show("mirrored", room)
 
 	print("collision")
 	room.use_collision = true

@@ -146,6 +146,14 @@ TEST_F(SurfaceTools, AppendSurfaces) {
 		EXPECT_EQ(tool->commit()->get_faces().size(), 4);
 	}
 
+	// The front of what is mirrored stays in front, with and without indices.
+	for (const Ref<Mesh> &mesh : { Ref<Mesh>(quad), Ref<Mesh>(plane) }) {
+		tool->begin(Mesh::PRIMITIVE_TRIANGLES);
+		tool->append_from(mesh, 0, Transform(Basis().scaled(Vector3(-1, 1, 1))));
+		const PoolVector<Vector3> normals = tool->commit_to_arrays()[Mesh::ARRAY_NORMAL];
+		EXPECT_TRUE(tool->commit()->get_faces()[0].get_plane().normal.is_equal_approx(normals[0]));
+	}
+
 	Array arrays = quad->get_mesh_arrays();
 	arrays[Mesh::ARRAY_NORMAL] = PoolVector<Vector3>{ Vector3() };
 	const Silence silence;
