@@ -155,6 +155,14 @@ func _init():
 		leg.target = place(0, height, 0)
 		leg.start(true)
 		show("upright", legs.get_bone_global_pose(0).basis.y)
+	# Its first bone points to the next one, however they lie.
+	for way in [Vector3(0, 0, 1), Vector3(0.3, 1, 0.2)]:
+		for i in [1, 2]:
+			legs.set_bone_rest(i, Transform(Basis(), way))
+		leg.target = place(1, 0.5, 0.7)
+		leg.start(true)
+		var pose = legs.get_bone_global_pose(0)
+		print("  ", pose.basis.xform(way).angle_to(legs.get_bone_global_pose(1).origin - pose.origin) < 0.001)
 
 	print("handlers")
 	player.stop()

@@ -1,5 +1,6 @@
 #include "scene/3d/skeletons/fabrik_inverse_kinematic.h"
 
+#include "scene/3d/skeletons/joint_geometry.h"
 #include "scene/3d/skeletons/skeleton.h"
 
 std::unique_ptr<FabrikInverseKinematic::Task> FabrikInverseKinematic::new_chain_task(
@@ -96,8 +97,10 @@ Transform FabrikInverseKinematic::_get_pose(const Task &p_task, uint32_t p_item,
 		} else if (size.y > size.x && size.y > size.z) {
 			pose.basis.rotate_local(Vector3(1, 0, 0), rest.y < 0 ? Math_PI / 2 : -Math_PI / 2);
 		} else if (rest.z >= 0) {
-			pose.basis.rotate_local(Vector3(0, 0, 1), Math_PI);
+			pose.basis.rotate_local(Vector3(0, 1, 0), Math_PI);
 		}
+		// Or one between them.
+		pose.basis.rotate(rotation_between(pose.basis.xform(rest), next.current_pos - item.current_pos));
 	} else {
 		const Vector3 initial = (next.initial_transform.origin - item.initial_transform.origin).normalized();
 		Vector3 axis = initial.cross(item.current_ori).normalized();

@@ -88,9 +88,8 @@ Vector3 ConeLimit::constrain_to_cone(
 
 Quat rotation_between(const Vector3 &p_from, const Vector3 &p_to) {
 	const Vector3 from = p_from.normalized(), to = p_to.normalized();
-	const Vector3 axis = from.cross(to).normalized();
-	const real_t angle = std::acos(CLAMP(from.dot(to), real_t(-1), real_t(1)));
-	return axis == Vector3() || angle < 0.00001f ? Quat() : Quat(axis, angle);
+	const Vector3 normal = from.cross(to), axis = normal.normalized();
+	return axis == Vector3() ? Quat() : Quat(axis, std::atan2(normal.length(), from.dot(to)));
 }
 
 Quat average_rotation(const Quat *p_rotations, int p_count) {
