@@ -95,6 +95,10 @@ struct Basis {
 	// Keeps the direction of the x axis and turns the others to it.
 	void orthonormalize();
 	Basis orthonormalized() const;
+	// With the x axis turned round when the basis mirrors: whoever looks along the z axis goes on doing so.
+	Basis unmirrored() const;
+	// The rotation that has the direction of the z axis and takes the y axis as near to its own as that allows, whatever the scale.
+	Basis get_turn() const;
 
 	void set_diagonal(const Vector3 &p_diagonal) { *this = Basis(p_diagonal.x, 0, 0, 0, p_diagonal.y, 0, 0, 0, p_diagonal.z); }
 	void scale(const Vector3 &p_scale) {
@@ -115,6 +119,8 @@ struct Basis {
 	// Lengths of the columns, all negative when the basis mirrors.
 	Vector3 get_scale() const;
 	Vector3 get_scale_abs() const;
+	// Goes with `get_turn`: negative along x alone when the basis mirrors.
+	Vector3 get_turned_scale() const;
 	// The same of the rows.
 	Vector3 get_scale_local() const;
 

@@ -274,7 +274,8 @@ void Camera::hvk_set_is_xr_sub_camera(bool p_is_xr_camera) {
 }
 
 Transform Camera::get_camera_transform() const {
-	Transform transform = get_global_transform().orthonormalized();
+	Transform transform = get_global_transform();
+	transform.basis = transform.basis.unmirrored().orthonormalized();
 	transform.origin += transform.basis.get_axis(1) * v_offset + transform.basis.get_axis(0) * h_offset;
 	return transform;
 }

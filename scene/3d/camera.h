@@ -140,7 +140,7 @@ public:
 	void hvk_set_is_xr_sub_camera(bool p_is_xr_camera);
 	bool hvk_get_is_xr_sub_camera() const { return is_xr_sub_camera; }
 
-	// The global transform without its scale, shifted by the offsets.
+	// The global transform without its scale and mirroring, shifted by the offsets.
 	virtual Transform get_camera_transform() const;
 
 	// What lies under a point of the viewport: a ray in the world, its direction in the camera's own space, or a point at some depth.

@@ -27,7 +27,7 @@ void PathFollow::_place_on_curve(float p_from) {
 	if (rotation_mode == ROTATION_NONE) {
 		local.origin += shift;
 	} else if (rotation_mode == ROTATION_ORIENTED) {
-		const Vector3 scale = local.basis.get_scale();
+		const Vector3 scale = local.basis.get_turned_scale();
 		local.basis = _look_along_curve(curve.ptr());
 		local.translate(shift);
 		local.basis.scale_local(scale);

@@ -1,7 +1,6 @@
 #include "scene/3d/remote_transform.h"
 
 #include "core/object/class_db.h"
-#include "core/object/object_guard.h"
 
 void RemoteTransform::_notification(int p_what) {
 	switch (p_what) {
@@ -21,32 +20,30 @@ void RemoteTransform::_update_remote() {
 	if (!remote || !remote->is_inside_tree()) {
 		return;
 	}
-	const auto get_remote_transform = [&] { return use_global_coordinates ? remote->get_global_transform() : remote->get_transform(); };
-	const auto set_remote_transform = [&](const Transform &p_transform) {
-		if (use_global_coordinates) {
-			remote->set_global_transform(p_transform);
-		} else {
-			remote->set_transform(p_transform);
-		}
-	};
-	const Transform transform = use_global_coordinates ? get_global_transform() : get_transform();
+	const Transform own = use_global_coordinates ? get_global_transform() : get_transform();
+	const Transform pushed = use_global_coordinates ? remote->to_parent_space(own) : own;
 	if (update_remote_position && update_remote_rotation && update_remote_scale) {
-		set_remote_transform(transform);
+		remote->set_transform(pushed);
 		return;
 	}
-	// Who hears of one change may free both nodes before the next.
-	const ObjectGuard guard(this);
-	const ObjectGuard remote_guard(remote);
-	// Rotation and scale are relative to the remote's parent, either way.
+	if (!update_remote_rotation && !update_remote_scale) {
+		if (update_remote_position) {
+			remote->set_translation(pushed.origin);
+		}
+		return;
+	}
+	Parts parts = remote->get_parts();
+	if (update_remote_position) {
+		parts.translation = pushed.origin;
+	}
 	if (update_remote_rotation) {
-		remote->set_rotation(transform.basis.get_rotation_euler());
+		parts.rotation = remote->get_rotation_along(pushed.basis);
 	}
-	if (guard && remote_guard && update_remote_scale) {
-		remote->set_scale(transform.basis.get_scale());
+	if (update_remote_scale) {
+		// Relative to the remote's parent, either way.
+		parts.scale = own.basis.get_turned_scale();
 	}
-	if (guard && remote_guard && update_remote_position) {
-		set_remote_transform(Transform(get_remote_transform().basis, transform.origin));
-	}
+	remote->set_parts(parts);
 }
 
 void RemoteTransform::set_remote_node(const NodePath &p_path) {

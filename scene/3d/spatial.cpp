@@ -30,7 +30,7 @@ void Spatial::_enter_tree() {
 		child_entry = parent->children.push_back(this);
 	}
 	if (toplevel) {
-		if (parent) {
+		if (parent && !has_global_transform) {
 			local_transform = parent->get_global_transform() * get_transform();
 			dirty = DIRTY_EULER_SCALE;
 		}
@@ -48,7 +48,7 @@ void Spatial::_exit_tree() {
 		child_entry = nullptr;
 	}
 	parent = nullptr;
-	toplevel_in_effect = false;
+	has_global_transform = std::exchange(toplevel_in_effect, false);
 }
 
 void Spatial::_enter_world() {
@@ -138,10 +138,33 @@ void Spatial::set_scale(const Vector3 &p_scale) {
 	_announce_transform_change();
 }
 
-void Spatial::set_global_transform(const Transform &p_global) {
-	const Spatial *reference = _get_reference();
-	set_transform(reference ? reference->get_global_transform().affine_inverse() * p_global : p_global);
+Spatial::Parts Spatial::get_parts() const {
+	_refresh_euler_scale();
+	if (scale.x < 0 && scale.y < 0 && scale.z < 0) {
+		return { local_transform.origin, get_transform().basis.get_turn().get_euler_yxz(), scale * Vector3(1, -1, -1) };
+	}
+	return { local_transform.origin, rotation, scale };
 }
+
+void Spatial::set_parts(const Parts &p_parts) {
+	local_transform.origin = p_parts.translation;
+	rotation = p_parts.rotation;
+	scale = p_parts.scale;
+	dirty = (dirty | DIRTY_LOCAL_BASIS) & ~DIRTY_EULER_SCALE;
+	_announce_transform_change();
+}
+
+Vector3 Spatial::get_rotation_along(const Basis &p_basis) const {
+	// A global basis that loses its scale keeps the direction of its x axis.
+	return (disable_scale ? p_basis.unmirrored().orthonormalized() : p_basis.get_turn()).get_euler_yxz();
+}
+
+Transform Spatial::to_parent_space(const Transform &p_global) const {
+	const Spatial *reference = _get_reference();
+	return reference ? reference->get_global_transform().affine_inverse() * p_global : p_global;
+}
+
+void Spatial::set_global_transform(const Transform &p_global) { set_transform(to_parent_space(p_global)); }
 
 Transform Spatial::get_global_transform() const {
 	FAIL_IF_V(!is_inside_tree(), Transform());
@@ -181,6 +204,7 @@ void Spatial::set_as_toplevel(bool p_enable) {
 }
 
 void Spatial::_announce_transform_change() {
+	has_global_transform = false;
 	if (is_inside_tree()) {
 		_propagate_transform_change();
 	}

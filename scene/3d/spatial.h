@@ -40,6 +40,8 @@ class Spatial : public Node {
 	bool toplevel = false;
 	// Inside the tree.
 	bool toplevel_in_effect = false;
+	// It left the tree as a top-level node, and nobody has moved it since: it comes back to the same place in the world.
+	bool has_global_transform = false;
 	bool ignore_transform_notification = false;
 	bool notify_local_transform = false;
 	bool notify_transform = false;
@@ -67,6 +69,7 @@ protected:
 	void _notification(int p_what);
 	uint32_t get_switched_functions() const override { return SWITCHES_VISIBLE; }
 
+	bool is_back_in_place() const { return has_global_transform; }
 	// Where bodies move and where instances are drawn. A viewport may have no world: then these are empty.
 	RID get_space_rid() const;
 	RID get_scenario_rid() const;
@@ -95,8 +98,22 @@ public:
 	Vector3 get_rotation_degrees() const { return get_rotation() * 180 / Math_PI; }
 	void set_scale(const Vector3 &p_scale);
 	Vector3 get_scale() const;
+
+	// The local transform in parts, to change some of them at once. What only its transform shows to be mirrored is so along x here, not
+	// along all axes as in `get_scale`: so it looks where its rotation does.
+	struct Parts {
+		Vector3 translation;
+		Vector3 rotation;
+		Vector3 scale;
+	};
+	Parts get_parts() const;
+	void set_parts(const Parts &p_parts);
+	// With this rotation the node looks along the -z axis of a basis in its parent's space, upright as that, whatever the parent's scale.
+	Vector3 get_rotation_along(const Basis &p_basis) const;
+
 	void set_global_transform(const Transform &p_global);
 	Transform get_global_transform() const;
+	Transform to_parent_space(const Transform &p_global) const;
 	// From this node's space to that of an ancestor.
 	Transform get_relative_transform(const Node *p_ancestor) const;
 

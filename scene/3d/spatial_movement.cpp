@@ -42,9 +42,8 @@ void Spatial::look_at_from_position(const Vector3 &p_pos, const Vector3 &p_targe
 	FAIL_IF(p_pos == p_target, "Node origin and target are in the same position, look_at() failed.");
 	FAIL_IF(p_up.cross(p_target - p_pos) == Vector3(),
 			"Up vector and direction between node origin and target are aligned, look_at() failed.");
-	const Vector3 kept_scale = get_scale();
-	set_global_transform(Transform(Basis(), p_pos).looking_at(p_target, p_up));
-	set_scale(kept_scale);
+	const Transform looking = to_parent_space(Transform(Basis(), p_pos).looking_at(p_target, p_up));
+	set_parts({ looking.origin, get_rotation_along(looking.basis), get_parts().scale });
 }
 
 void Spatial::set_global_translation(const Vector3 &p_global) { set_global_transform(Transform(get_global_transform().basis, p_global)); }

@@ -25,9 +25,10 @@ float SpringArm::_find_free_fraction(const Transform &p_from, const Vector3 &p_m
 		return safe;
 	}
 	PhysicsDirectSpaceState::RayResult result;
-	const bool is_hit = spring_length != 0 &&
+	const float length = p_motion.length();
+	const bool is_hit = length != 0 &&
 			space->intersect_ray(p_from.origin, p_from.origin + p_motion, result, excluded_objects, collision_mask, true, false, false);
-	return is_hit ? (p_from.origin.distance_to(result.position) - margin) / spring_length : 1;
+	return is_hit ? (p_from.origin.distance_to(result.position) - margin) / length : 1;
 }
 
 void SpringArm::_update_spring() {

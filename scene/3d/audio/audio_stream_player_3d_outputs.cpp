@@ -76,7 +76,8 @@ bool AudioStreamPlayer3D::_update_listener_outputs(OutputTable &r_table) {
 bool AudioStreamPlayer3D::_write_output(const Source &p_source, const Camera *p_camera, ListenerOutput3D &r_output) const {
 	const Viewport *viewport = p_camera->get_viewport();
 	const Listener *listener_node = viewport->get_listener();
-	const Transform listener = listener_node ? listener_node->get_global_transform() : p_camera->get_global_transform();
+	Transform listener = listener_node ? listener_node->get_global_transform() : p_camera->get_global_transform();
+	listener.basis = listener.basis.unmirrored();
 	const Transform ear = listener.orthonormalized();
 	const Vector3 local_position = ear.affine_inverse().xform(p_source.position);
 	const Vector3 direction = local_position.normalized();

@@ -41,7 +41,10 @@ void Listener::clear_current() {
 
 bool Listener::is_current() const { return is_inside_tree() ? get_viewport()->get_listener() == this : current; }
 
-Transform Listener::get_listener_transform() const { return get_global_transform().orthonormalized(); }
+Transform Listener::get_listener_transform() const {
+	const Transform transform = get_global_transform();
+	return Transform(transform.basis.unmirrored().orthonormalized(), transform.origin);
+}
 
 bool Listener::_set(const StringName &p_name, const Variant &p_value) {
 	if (p_name != "current") {

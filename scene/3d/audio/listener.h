@@ -25,6 +25,6 @@ public:
 	void make_current();
 	void clear_current();
 	bool is_current() const;
-	// The global transform without its scale.
+	// The global transform without its scale and mirroring.
 	virtual Transform get_listener_transform() const;
 };

@@ -42,6 +42,15 @@ TEST(Basis, ScalesAndFrames) {
 	EXPECT_TRUE(is_near(Basis(Quat(Z, QUARTER), Vector3(2, 1, 1)), turned * scale));
 	EXPECT_TRUE(is_near(Basis(Vector3(0, 0, QUARTER), Vector3(2, 1, 1)), turned * scale));
 
+	// What turns a little in each frame keeps its size.
+	Basis mill, wheel;
+	for (int i = 0; i < 200000; ++i) {
+		mill.rotate(Y, 0.5 / 60);
+		wheel.rotate_local(Y, 0.5 / 60);
+	}
+	EXPECT_NEAR(mill.determinant(), 1, 1e-4);
+	EXPECT_TRUE(is_near(mill, wheel));
+
 	const Basis skewed(1, 2, 3, 0, 1, 4, 5, 6, 0);
 	EXPECT_TRUE(is_near(skewed.inverse(), Basis(-24, 18, 5, 20, -15, -4, -5, 4, 1)));
 	EXPECT_TRUE(skewed.orthonormalized().is_orthogonal());

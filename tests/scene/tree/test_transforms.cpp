@@ -1,5 +1,7 @@
 #include "scene/2d/node_2d.h"
 #include "scene/3d/audio/listener.h"
+#include "scene/3d/camera.h"
+#include "scene/3d/remote_transform.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"
 
@@ -124,11 +126,64 @@ TEST(Spatial, KeepsTransformAndAnglesInStep) {
 	EXPECT_FALSE(child->is_visible_in_tree());
 }
 
+// Below whatever parent, and however it is scaled itself.
+TEST(Spatial, LooksWhereItIsTold) {
+	SceneStage stage;
+	const Vector3 target(5, 1, -5), up(0, 1, 0);
+	for (const Vector3 &size : { Vector3(1, 1, 1), Vector3(-1, 1, 1), Vector3(3, 1, 0.5), Vector3(1, -2, 1) }) {
+		Spatial *parent = stage.add<Spatial>();
+		parent->set_rotation(Vector3(0.3, 1, 0.2));
+		parent->set_scale(size);
+		Spatial *eye = stage.add<Spatial>(parent), *mirrored = stage.add<Spatial>(parent), *hand = stage.add<Spatial>(parent);
+		eye->set_scale(Vector3(2, 3, 4));
+		mirrored->set_transform(Transform(Basis().scaled(Vector3(-1, 1, 1))));
+		Camera *camera = stage.add<Camera>(parent);
+		for (Spatial *node : { eye, mirrored, hand, static_cast<Spatial *>(camera) }) {
+			node->look_at(target, up);
+			const Basis basis = node->get_global_transform().basis;
+			const Vector3 ahead = -basis.get_axis(2).normalized();
+			EXPECT_TRUE(ahead.is_equal_approx(target.normalized())) << size.x << ", " << size.y;
+			EXPECT_GT((basis.get_axis(1) - ahead * ahead.dot(basis.get_axis(1))).y, 0);
+		}
+		EXPECT_EQ(eye->get_scale(), Vector3(2, 3, 4));
+		EXPECT_GT(camera->get_camera_transform().basis.determinant(), 0);
+		EXPECT_TRUE((-camera->get_camera_transform().basis.get_axis(2)).is_equal_approx(target.normalized()));
+
+		// So does what follows it from elsewhere, with its own size.
+		Spatial *gun = stage.add<Spatial>(stage.add<Spatial>());
+		gun->get_parent_spatial()->set_transform(Transform(Basis(up, 1).scaled(Vector3(1, 1, -1)), Vector3(1, 2, 3)));
+		gun->set_scale(Vector3(1, 2, 1));
+		RemoteTransform *remote = stage.add<RemoteTransform>(eye);
+		remote->set_update_scale(false);
+		remote->set_remote_node(remote->get_path_to(gun));
+		EXPECT_TRUE((-gun->get_global_transform().basis.get_axis(2)).is_equal_approx(target.normalized()));
+		EXPECT_EQ(gun->get_scale(), Vector3(1, 2, 1));
+	}
+}
+
+TEST(Spatial, ComesBackToItsPlaceInTheWorld) {
+	SceneStage stage;
+	Node *root = stage.tree->get_root();
+	Spatial *level = stage.add<Spatial>();
+	level->set_translation(Vector3(10, 0, 0));
+	Spatial *bullet = stage.add<Spatial>(level);
+	bullet->set_as_toplevel(true);
+	bullet->set_translation(Vector3(1, 2, 3));
+	root->remove_child(level);
+	root->add_child(level);
+	EXPECT_EQ(bullet->get_global_translation(), Vector3(1, 2, 3));
+	// What is set outside of the tree is a place in the level.
+	root->remove_child(level);
+	bullet->set_translation(Vector3(1, 0, 0));
+	root->add_child(level);
+	EXPECT_EQ(bullet->get_global_translation(), Vector3(11, 0, 0));
+}
+
 TEST(Listener, TakesTurns) {
 	SceneStage stage;
 	Viewport *root = stage.tree->get_root();
 	Spatial *parent = stage.add<Spatial>();
-	parent->set_scale(Vector3(3, 1, 1));
+	parent->set_scale(Vector3(-3, 1, 1));
 	Listener *a = stage.add<Listener>(parent), *b = stage.add<Listener>();
 	EXPECT_EQ(root->get_listener(), a);
 	EXPECT_TRUE(a->get_listener_transform().basis.is_equal_approx(Basis()));
