@@ -63,7 +63,11 @@ void SoftBody::_notification(int p_what) {
 			break;
 		case NOTIFICATION_EXIT_WORLD: server()->soft_body_set_space(body_rid, RID()); break;
 		case NOTIFICATION_VISIBILITY_CHANGED: _sync_ray_pickable(); break;
-		case NOTIFICATION_TRANSFORM_CHANGED: _place_points(); break;
+		case NOTIFICATION_TRANSFORM_CHANGED:
+			if (!are_points_placed || !is_back_in_place()) {
+				_place_points();
+			}
+			break;
 	}
 }
 
@@ -73,7 +77,11 @@ void SoftBody::_place_points() {
 	if (get_mesh().is_null()) {
 		return;
 	}
-	server()->soft_body_set_transform(body_rid, get_global_transform());
+	const Transform place = get_global_transform();
+	const Spatial *parent = get_parent_spatial();
+	rest_transform = parent ? parent->get_global_transform().affine_inverse() * place : place;
+	are_points_placed = true;
+	server()->soft_body_set_transform(body_rid, place);
 	set_notify_transform(false);
 	set_as_toplevel(true);
 	set_transform(Transform());
@@ -87,11 +95,28 @@ void SoftBody::set_mesh(const Ref<Mesh> &p_mesh) {
 	}
 	MeshInstance::set_mesh(p_mesh);
 	owns_soft_mesh = false;
+	if (std::exchange(are_points_placed, false)) {
+		// The next one begins where this one did.
+		const Spatial *parent = get_parent_spatial();
+		set_notify_transform(false);
+		set_transform(parent ? parent->get_global_transform() * rest_transform : rest_transform);
+		set_notify_transform(true);
+	}
 	visual_server_handler = SoftBodyVisualServerHandler();
 	if (body_rid.is_valid() && is_inside_world()) {
 		_sync_physics_mesh();
 		_place_points();
 	}
+}
+
+Variant SoftBody::get_stored_value(const StringName &p_property, bool p_is_placed) const {
+	if (owns_soft_mesh && p_property == "mesh") {
+		return rest_mesh;
+	}
+	if (are_points_placed && p_property == "transform") {
+		return rest_transform;
+	}
+	return MeshInstance::get_stored_value(p_property, p_is_placed);
 }
 
 void SoftBody::_sync_physics_mesh() {
@@ -104,8 +129,10 @@ void SoftBody::_sync_physics_mesh() {
 		}
 		return;
 	}
-	_become_mesh_owner();
-	server()->soft_body_set_mesh(body_rid, get_mesh());
+	if (!owns_soft_mesh) {
+		_become_mesh_owner();
+		server()->soft_body_set_mesh(body_rid, get_mesh());
+	}
 	if (!is_drawn) {
 		visual_server->connect("frame_pre_draw", this, "_draw_soft_mesh");
 	}
@@ -113,11 +140,8 @@ void SoftBody::_sync_physics_mesh() {
 
 // Others may use the mesh, and it may be packed: the points need one of their own.
 void SoftBody::_become_mesh_owner() {
-	if (owns_soft_mesh) {
-		return;
-	}
 	owns_soft_mesh = true;
-	const Ref<Mesh> mesh = get_mesh();
+	const Ref<Mesh> mesh = rest_mesh = get_mesh();
 	FAIL_IF(!mesh->get_surface_count());
 	const Ref<Material> override_material = get_surface_material(0);
 	const uint32_t format = (mesh->surface_get_format(0) & ~uint32_t(Mesh::ARRAY_COMPRESS_VERTEX | Mesh::ARRAY_COMPRESS_NORMAL)) |

@@ -48,7 +48,11 @@ class SoftBody : public LayeredNode<MeshInstance> {
 	SoftBodyVisualServerHandler visual_server_handler;
 	NodePath parent_collision_ignore;
 	LocalVector<PinnedPoint> pinned_points;
+	// What scenes and copies get in place of the mesh whose points have moved, and of the world's origin, where the node went with them.
+	Ref<Mesh> rest_mesh;
+	Transform rest_transform;
 	bool owns_soft_mesh = false;
+	bool are_points_placed = false;
 	bool first_draw_done = false;
 	bool pin_cache_stale = true;
 	bool ray_pickable = true;
@@ -90,6 +94,7 @@ public:
 	~SoftBody() override;
 
 	void set_mesh(const Ref<Mesh> &p_mesh) override;
+	Variant get_stored_value(const StringName &p_property, bool p_is_placed) const override;
 
 	// What is there when the node gets ready is passed through.
 	void set_parent_collision_ignore(const NodePath &p_path) { parent_collision_ignore = p_path; }

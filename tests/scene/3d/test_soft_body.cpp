@@ -17,7 +17,11 @@ public:
 	Ref<Mesh> mesh;
 
 	RID soft_body_create(bool) override { return body_create(BODY_MODE_STATIC, false); }
-	void soft_body_set_mesh(RID, const Ref<Reference> &p_mesh) override { mesh = p_mesh; }
+	void soft_body_set_mesh(RID, const Ref<Reference> &p_mesh) override {
+		mesh = p_mesh;
+		told += " mesh";
+	}
+	void soft_body_set_transform(RID, const Transform &p_transform) override { told += " to " + std::to_string(int(p_transform.origin.x)); }
 	void soft_body_pin_point(RID, int p_point, bool p_pin) override { told += (p_pin ? " +" : " -") + std::to_string(p_point); }
 	void soft_body_move_point(RID, int p_point, const Vector3 &p_position) override {
 		told += " " + std::to_string(p_point) + "@" + std::to_string(int(std::round(p_position.y)));
@@ -44,6 +48,7 @@ TEST(SoftBody, FollowsTheServerAndItsPins) {
 		SoftBody *body = memnew(SoftBody);
 		const Ref<PlaneMesh> plane(memnew(PlaneMesh));
 		body->set_mesh(plane);
+		body->set_translation(Vector3(7, 0, 0));
 		body->set("pinned_points", Array{ 3, 5, 7 });
 		EXPECT_EQ(server->take(), " +3 +5 +7");
 		body->set("pinned_points", Array{ 3, 6 });
@@ -68,6 +73,17 @@ TEST(SoftBody, FollowsTheServerAndItsPins) {
 		memdelete(hook);
 		VisualServer::get_singleton()->emit_signal("frame_pre_draw");
 		EXPECT_EQ(server->take(), "");
+
+		// It comes back as it was, but scenes and copies get what it was made of.
+		stage.step();
+		server->take();
+		Node *root = stage.tree->get_root();
+		root->remove_child(body);
+		root->add_child(body);
+		stage.step();
+		EXPECT_EQ(server->take(), "");
+		EXPECT_EQ(body->get_stored_value("mesh", false), Variant(plane));
+		EXPECT_EQ(body->get_stored_value("transform", false), Variant(Transform(Basis(), Vector3(7, 0, 0))));
 
 		// So is the next one.
 		const Ref<CubeMesh> cube(memnew(CubeMesh));
