@@ -1,6 +1,5 @@
 // The Windows types, constants and calls that the engine makes, under their real names, on POSIX. Where the system is Windows its
-// own headers take this one's place. Some sources call POSIX or SDL
-// themselves; docs/architecture.md names them.
+// own headers take this one's place. Some sources call POSIX or SDL themselves; docs/architecture.md names them.
 //
 // Only what is used is here, and only the flags that are used are obeyed. Texts are UTF-16. Paths may use either slash; names
 // that are no valid UTF-8 on disk survive the way through these calls.

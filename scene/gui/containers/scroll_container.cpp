@@ -5,6 +5,7 @@
 #include "core/input/input_codes.h"
 #include "core/input/input_event.h"
 #include "core/object/class_db.h"
+#include "core/object/message_queue.h"
 #include "core/object/object_guard.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/controls/scroll_bar.h"
@@ -18,6 +19,8 @@ constexpr double WHEEL_STEP = 0.125;
 constexpr float FRICTION = 1000;
 // A finger that rests for longer stops the movement.
 constexpr float REST_TIME = 0.1f;
+// In one flush of the message queue.
+constexpr int MAX_BAR_TURNS = 10;
 
 ScrollContainer::ScrollContainer() {
 	bar_ids[0] = _add_bar(memnew(HScrollBar), "_h_scroll")->get_instance_id();
@@ -80,6 +83,7 @@ void ScrollContainer::_layout() {
 		if (!guard || !child_guard || child->get_parent() != this) {
 			continue;
 		}
+		content_min_size = Size2(MAX(content_min_size.x, minimum.x), MAX(content_min_size.y, minimum.y));
 		Rect2 rect(-scroll_offset, minimum);
 		for (int axis = 0; axis < 2; ++axis) {
 			const bool expands = (axis == 0 ? child->get_h_size_flags() : child->get_v_size_flags()) & SIZE_EXPAND;
@@ -90,16 +94,25 @@ void ScrollContainer::_layout() {
 		}
 		rect.position += origin;
 		fit_child_in_rect(child, rect);
-		if (!guard || !child_guard) {
-			continue;
-		}
-		// Text may need another height at its new width.
-		const Size2 needed = child->get_combined_minimum_size();
-		content_min_size = Size2(MAX(content_min_size.x, needed.x), MAX(content_min_size.y, needed.y));
 	}
 	if (guard) {
 		update();
 	}
+}
+
+// Text may fit without a bar and yet need one until it is laid out there, so that bars would come and go for ever. After some turns it gets
+// the time for that, and keeps the bar if it still needs one.
+bool ScrollContainer::_hides_bar(bool p_is_shown, bool p_content_fits) {
+	if (p_is_shown != p_content_fits) {
+		return p_content_fits;
+	}
+	const uint32_t flush = MessageQueue::get_singleton()->get_flush_count();
+	bar_turns = std::exchange(turning_flush, flush) == flush ? bar_turns + 1 : 1;
+	if (bar_turns <= MAX_BAR_TURNS) {
+		return p_content_fits;
+	}
+	queue_sort();
+	return bar_turns < MAX_BAR_TURNS + 5;
 }
 
 void ScrollContainer::_refresh_scrollbars() {
@@ -116,7 +129,7 @@ void ScrollContainer::_refresh_scrollbars() {
 			// All there is was made for the other bar, and would go with it: bars would come and go for ever.
 			own_room -= shown_bars[1 - axis]->get_minimum_size()[axis];
 		}
-		is_hidden[axis] = !bar || !scroll_enabled[axis] || content_min_size[axis] <= own_room;
+		is_hidden[axis] = !bar || !scroll_enabled[axis] || _hides_bar(shown_bars[axis] != nullptr, content_min_size[axis] <= own_room);
 		thickness[axis] = is_hidden[axis] ? 0 : bar->get_combined_minimum_size()[1 - axis];
 	}
 	const ObjectGuard guard(this);

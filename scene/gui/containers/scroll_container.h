@@ -26,6 +26,9 @@ class ScrollContainer : public Container {
 	int deadzone = 0;
 	Size2 content_min_size;
 	Vector2 scroll_offset;
+	// How often bars have come or gone in the flush of the message queue in which the last one did.
+	int bar_turns = 0;
+	uint32_t turning_flush = 0;
 
 	// A finger drags the content, or has let go of it while it still moves.
 	bool touch_dragging = false;
@@ -45,6 +48,7 @@ class ScrollContainer : public Container {
 	ScrollBar *_get_shown_bar(int p_axis) const;
 	Control *_as_content(Node *p_node) const;
 	void _layout();
+	bool _hides_bar(bool p_is_shown, bool p_content_fits);
 	void _refresh_scrollbars();
 	void _scroll_pages(int p_axis, double p_pages);
 	void _scroll_by_button(const InputEventMouseButton &p_event);

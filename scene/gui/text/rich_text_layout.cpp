@@ -827,9 +827,6 @@ void RichTextLabel::_notification(int p_what) {
 		case NOTIFICATION_RESIZED:
 			width_changed = true;
 			update();
-			if (fit_content_height) {
-				minimum_size_changed();
-			}
 			break;
 		case NOTIFICATION_THEME_CHANGED:
 			// Markup takes its fonts from the theme.

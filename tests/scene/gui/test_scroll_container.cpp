@@ -72,18 +72,27 @@ TEST(ScrollContainer, ShowsTheBarsThatItNeeds) {
 
 // Beside a bar it would need more rows than fit.
 TEST(ScrollContainer, GivesTextItsWholeWidth) {
-	ScrollContainerStage stage;
-	RichTextLabel *text = memnew(RichTextLabel);
-	text->add_font_override("normal_font", Ref<Font>(memnew(BlockFont)));
-	text->add_stylebox_override("normal", make_box(0));
-	text->add_constant_override("line_separation", 0);
-	text->set_h_size_flags(Control::SIZE_EXPAND_FILL);
-	text->set_fit_content_height(true);
-	text->set_text("1234 67890\n1234 67890\n1234 67890");
-	stage.scroll->add_child(text);
-	stage.settle();
-	EXPECT_EQ(stage.get_bars(), "");
-	EXPECT_EQ(text->get_size(), Size2(100, 60));
+	for (const bool is_in_a_box : { false, true }) {
+		ScrollContainerStage stage;
+		RichTextLabel *text = memnew(RichTextLabel);
+		text->add_font_override("normal_font", Ref<Font>(memnew(BlockFont)));
+		text->add_stylebox_override("normal", make_box(0));
+		text->add_constant_override("line_separation", 0);
+		text->set_h_size_flags(Control::SIZE_EXPAND_FILL);
+		text->set_fit_content_height(true);
+		text->set_text("1234 67890\n1234 67890\n1234 67890");
+		if (is_in_a_box) {
+			MarginContainer *box = memnew(MarginContainer);
+			box->set_h_size_flags(Control::SIZE_EXPAND_FILL);
+			box->add_child(text);
+			stage.scroll->add_child(box);
+		} else {
+			stage.scroll->add_child(text);
+		}
+		stage.settle();
+		EXPECT_EQ(stage.get_bars(), "") << is_in_a_box;
+		EXPECT_EQ(text->get_size(), Size2(100, 60)) << is_in_a_box;
+	}
 }
 
 TEST(ScrollContainer, KeepsBarsThatMakeItsRoom) {
