@@ -178,7 +178,7 @@ public:
 			const bool has_hit = move(motion, p_infinite_inertia, contact, true, false);
 			if (!has_hit) {
 				motion = VectorClass();
-			} else if (rise > 0 && contact.remainder == motion &&
+			} else if (rise > 0 && contact.remainder == motion && i + 1 < p_max_slides &&
 					MIN(velocity.dot(up), velocity.dot(contact.normal)) * time > body->get_safe_margin()) {
 				// Who jumps off a floor that has risen deeper into him than the server pushes him out at once.
 				continue;
