@@ -183,9 +183,12 @@ Transform RigidCollisionObjectBullet::get_shape_transform(int p_index) const {
 Vector3 RigidCollisionObjectBullet::get_shape_scale(int p_index) const {
 	const ShapeWrapper &entry = shapes[p_index];
 	const btMatrix3x3 &basis = entry.transform.getBasis();
-	const btVector3 scale = to_bullet(body_scale);
-	const Vector3 along_axes(
-			(basis.getColumn(0) * scale).length(), (basis.getColumn(1) * scale).length(), (basis.getColumn(2) * scale).length());
+	Vector3 along_axes;
+	for (int i = 0; i < 3; ++i) {
+		// Divided, so that a body without scale leaves its shapes exactly as they are.
+		const btVector3 axis = basis.getColumn(i);
+		along_axes[i] = (axis * to_bullet(body_scale)).length() / axis.length();
+	}
 	return entry.scale * (body_scale.x < 0 ? -along_axes : along_axes);
 }
 

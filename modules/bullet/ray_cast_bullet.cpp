@@ -132,16 +132,18 @@ RayCastBullet::RayCastBullet(const QueryFilterBullet &p_filter, bool p_is_pick_r
 }
 
 void RayCastBullet::_cast_on(const PlacedShapeBullet &p_shape, bool p_is_only_one) {
-	const btScalar fraction_before = fraction;
+	// A box is preferred to what it is flush with, and the last of several.
+	const btScalar end = p_shape.shape->getShapeType() == BOX_SHAPE_PROXYTYPE ? std::nextafter(fraction, btScalar(1)) : fraction;
+	btScalar reached = end;
 	int triangle = 0;
-	if (!cast_ray_on_solid(p_shape.shape, p_shape.transform, from.getOrigin(), to.getOrigin(), fraction, normal)) {
+	if (!cast_ray_on_solid(p_shape.shape, p_shape.transform, from.getOrigin(), to.getOrigin(), reached, normal)) {
 		ShapeHit hit(from.getOrigin(), to.getOrigin());
-		hit.m_closestHitFraction = fraction;
+		hit.m_closestHitFraction = reached;
 		// Soft bodies are known to this function alone.
 		btSoftRigidDynamicsWorld::rayTestSingle(
 				from, to, const_cast<btCollisionObject *>(p_shape.object), p_shape.shape, p_shape.transform, hit);
-		if (hit.m_closestHitFraction < fraction) {
-			fraction = hit.m_closestHitFraction;
+		if (hit.m_closestHitFraction < reached) {
+			reached = hit.m_closestHitFraction;
 			normal = hit.m_hitNormalWorld;
 			triangle = hit.triangle;
 			if (p_shape.shape->getShapeType() == SCALED_TRIANGLE_MESH_SHAPE_PROXYTYPE) {
@@ -151,7 +153,8 @@ void RayCastBullet::_cast_on(const PlacedShapeBullet &p_shape, bool p_is_only_on
 			}
 		}
 	}
-	if (fraction < fraction_before) {
+	if (reached < end) {
+		fraction = reached;
 		object = p_shape.object;
 		shape = p_is_only_one ? triangle : p_shape.index;
 	}

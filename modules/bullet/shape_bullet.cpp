@@ -180,41 +180,74 @@ void ConvexPolygonShapeBullet::set_data(const Variant &p_data) {
 	planes.drop();
 }
 
+// The planes around a cloud of points; none when it is flat.
+static Vector<Plane> _find_planes(const btVector3 *p_points, int p_count) {
+	btConvexHullComputer hull;
+	hull.compute(&p_points[0].x(), sizeof(btVector3), p_count, 0, 0);
+	Vector<Plane> found;
+	if (hull.faces.size() <= 3) {
+		return found;
+	}
+	// The hull was made of rounded points: no plane may cut off any of them.
+	const auto add_plane = [&](const btVector3 &p_normal) {
+		btScalar height = -BT_LARGE_FLOAT;
+		for (int i = 0; i < hull.original_vertex_index.size(); ++i) {
+			height = btMax(height, p_points[hull.original_vertex_index[i]].dot(p_normal));
+		}
+		found.push_back(Plane(from_bullet(p_normal), height));
+	};
+
+	// Of the side that each edge belongs to, and the sums of those around each corner.
+	const btVector3 none(0, 0, 0);
+	std::vector<btVector3> normals(hull.edges.size(), none), corners(hull.vertices.size(), none);
+	for (int i = 0; i < hull.faces.size(); ++i) {
+		const btConvexHullComputer::Edge *first = &hull.edges[hull.faces[i]], *edge = first;
+		const btVector3 origin = p_points[hull.original_vertex_index[first->getSourceVertex()]];
+		btVector3 normal(0, 0, 0);
+		do {
+			const btVector3 from = p_points[hull.original_vertex_index[edge->getSourceVertex()]] - origin;
+			normal += from.cross(p_points[hull.original_vertex_index[edge->getTargetVertex()]] - origin);
+			edge = edge->getNextEdgeOfFace();
+		} while (edge != first);
+		if (!(normal.length2() > 0)) {
+			continue;
+		}
+		normal.normalize();
+		add_plane(normal);
+		do {
+			normals[edge - &hull.edges[0]] = normal;
+			corners[edge->getSourceVertex()] += normal;
+			edge = edge->getNextEdgeOfFace();
+		} while (edge != first);
+	}
+
+	// Where sides meet at less than 60 degrees, their margins would end in a long spike. A plane across cuts it off.
+	const auto blunt = [&](const btVector3 &p_side, btVector3 &r_sum) {
+		if (r_sum.dot(p_side) < r_sum.length() * 0.5f) {
+			add_plane(r_sum.normalized());
+			r_sum.setZero();
+		}
+	};
+	for (int i = 0; i < hull.edges.size(); ++i) {
+		const btConvexHullComputer::Edge &edge = hull.edges[i];
+		blunt(normals[i], corners[edge.getSourceVertex()]);
+		if (edge.getSourceVertex() < edge.getTargetVertex()) {
+			btVector3 sum = normals[i] + normals[edge.getReverseEdge() - &hull.edges[0]];
+			blunt(normals[i], sum);
+		}
+	}
+	return found;
+}
+
 Vector<Plane> ConvexPolygonShapeBullet::get_planes(const btConvexPointCloudShape &p_cloud) const {
 	return planes.get([&p_cloud] {
 		const btVector3 *points = p_cloud.getUnscaledPoints();
+		const int count = p_cloud.getNumPoints();
 		// For more, Bullet's cast is quicker. The search for the hull of points that aren't finite may never end.
 		constexpr int MAX_POINTS = 1000;
-		if (p_cloud.getNumPoints() > MAX_POINTS || !std::all_of(points, points + p_cloud.getNumPoints(), [](const btVector3 &p_point) {
-				return is_finite(from_bullet(p_point));
-			})) {
-			return Vector<Plane>();
-		}
-		btConvexHullComputer hull;
-		hull.compute(&points[0].x(), sizeof(btVector3), p_cloud.getNumPoints(), 0, 0);
-		Vector<Plane> found;
-		// What has no sides is flat.
-		for (int i = 0; i < hull.faces.size() && hull.faces.size() > 3; ++i) {
-			const btConvexHullComputer::Edge *first = &hull.edges[hull.faces[i]], *edge = first;
-			const btVector3 origin = points[hull.original_vertex_index[first->getSourceVertex()]];
-			btVector3 normal(0, 0, 0);
-			do {
-				const btVector3 from = points[hull.original_vertex_index[edge->getSourceVertex()]] - origin;
-				normal += from.cross(points[hull.original_vertex_index[edge->getTargetVertex()]] - origin);
-				edge = edge->getNextEdgeOfFace();
-			} while (edge != first);
-			if (!(normal.length2() > 0)) {
-				continue;
-			}
-			normal.normalize();
-			// The hull was made of rounded points: no plane may cut off any of them.
-			btScalar height = origin.dot(normal);
-			for (int j = 0; j < hull.original_vertex_index.size(); ++j) {
-				height = btMax(height, points[hull.original_vertex_index[j]].dot(normal));
-			}
-			found.push_back(Plane(from_bullet(normal), height));
-		}
-		return found;
+		const bool can_search = count <= MAX_POINTS &&
+				std::all_of(points, points + count, [](const btVector3 &p_point) { return is_finite(from_bullet(p_point)); });
+		return can_search ? _find_planes(points, count) : Vector<Plane>();
 	});
 }
 

@@ -546,7 +546,7 @@ TEST_P(BothPhysicsServersTest, queries_find_the_same) {
 	EXPECT_LT(closest.distance_to(Vector3(7, 0.5, 0)), 0.01);
 }
 
-TEST_F(BulletServerTest, rays_see_what_they_begin_close_to) {
+TEST_F(BulletServerTest, rays_meet_solids) {
 	PoolVector<Vector3> corners;
 	for (int i = 0; i < 8; ++i) {
 		corners.push_back(Vector3(i & 1 ? 500 : -500, i & 2 ? 1 : -1, i & 4 ? 500 : -500));
@@ -572,6 +572,27 @@ TEST_F(BulletServerTest, rays_see_what_they_begin_close_to) {
 			EXPECT_FALSE(state->intersect_ray(feet + Vector3(0, 0.01, 0), feet + Vector3(5, 0.01, 0), ray));
 		}
 		server->free(floor);
+	}
+
+	// A plate in a ground that is a mesh.
+	const RID plate = make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(1, 1, 1)), Vector3(0, -1, 0));
+	const PoolVector<Vector3> ground = { Vector3(-9, 0, -9), Vector3(9, 0, -9), Vector3(0, 0, 9) };
+	const RID mesh = make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_CONCAVE_POLYGON, ground), Vector3());
+	ASSERT_TRUE(state->intersect_ray(Vector3(0.1, 1, 0), Vector3(0.1, -1, 0), ray));
+	EXPECT_EQ(ray.rid, plate);
+	server->free(plate);
+	server->free(mesh);
+
+	// The margin of a sharp edge or point is round.
+	const PoolVector<Vector3> axe = { Vector3(0, 0, -1), Vector3(0, 0, 1), Vector3(2, 0.1, 0), Vector3(2, -0.1, 0) };
+	const PoolVector<Vector3> needle = { Vector3(0, 0, 0), Vector3(2, 0.1, 0.1), Vector3(2, -0.1, 0.1), Vector3(2, 0, -0.1) };
+	for (const PoolVector<Vector3> &points : { axe, needle }) {
+		const RID shape = make_shape(Server::SHAPE_CONVEX_POLYGON, points);
+		server->shape_set_margin(shape, 0.05);
+		const RID body = make_body(Server::BODY_MODE_STATIC, shape, Vector3());
+		EXPECT_TRUE(state->intersect_ray(Vector3(0.1, 1, 0), Vector3(0.1, -1, 0), ray));
+		EXPECT_FALSE(state->intersect_ray(Vector3(-0.11, 1, 0), Vector3(-0.11, -1, 0), ray));
+		server->free(body);
 	}
 }
 
