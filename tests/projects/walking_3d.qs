@@ -96,7 +96,14 @@ func run():
 	hinge.set("nodes/node_a", door.get_path())
 	hinge.set("nodes/node_b", post.get_path())
 	door.apply_impulse(Vector3(1, 0, 0), Vector3(0, 0, 2))
+	var lamp = add_body(RigidBody, make_box(Vector3(0.1, 0.1, 0.1)), Vector3(0, 30, 0))
+	lamp.translation.x = 5
+	var hook = PinJoint.new()
+	hook.translation = Vector3(5, 31, 0)
+	hook.set("nodes/node_a", lamp.get_path())
+	root.add_child(hook)
 	yield(wait(60), "completed")
+	print("lamp hangs where it was put ", lamp.translation.distance_to(Vector3(5, 30, 0)) < 0.1)
 	var way = door.translation - post.translation
 	print("door: %.1f from its post, turned %s, level %s" % [way.length(), abs(way.z) > 0.2, abs(way.y) < 0.1])
 	# Numbers alone are no limit.

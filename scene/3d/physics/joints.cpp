@@ -50,6 +50,12 @@ void Joint::_update_joint(bool p_comes_back) {
 	if ((found_a && !body_a) || (found_b && !body_b) || body_a == body_b) {
 		return;
 	}
+	// The server must know where they are now.
+	for (PhysicsBody *body : { body_a, body_b }) {
+		if (body) {
+			body->force_update_transform();
+		}
+	}
 	const auto is_mounted_on = [](const Mount &p_mount, const PhysicsBody *p_body) {
 		return p_mount.body == (p_body ? p_body->get_instance_id() : 0);
 	};
