@@ -41,7 +41,7 @@ void Generic6DOFJointBullet::_apply_limit(int p_kind, int p_axis) {
 		return flags[p_other][1] && limits_lower[1][p_other] == 0 && limits_upper[1][p_other] == 0;
 	};
 	// The second angle in the order ends at 90 degrees. An axis that is locked takes that place, which changes no angle.
-	six_dof_constraint->setRotationOrder(is_locked(0) ? RO_YXZ : is_locked(2) ? RO_XZY : RO_XYZ);
+	six_dof_constraint->setRotationOrder(is_locked(1) ? RO_XYZ : is_locked(0) ? RO_YXZ : is_locked(2) ? RO_XZY : RO_XYZ);
 }
 
 btScalar *Generic6DOFJointBullet::_find_value(int p_axis, int p_param) const {
