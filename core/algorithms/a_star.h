@@ -5,10 +5,10 @@
 //	graph->connect_points(1, 2);
 //	PoolIntArray way = graph->get_id_path(1, 2);
 //
-// A step costs the distance, times the weight scale of the point it enters. A class that overrides `_compute_cost`, or a script that
-// has a method of that name, decides otherwise; `_estimate_cost` guesses what is left from a point to the goal, and the way found is
-// the cheapest as long as it never guesses too much. Both may change positions, weights and which points are enabled, but not which
-// points there are and how they are connected.
+// A step costs the distance, times the weight scale of the point it enters. A class that overrides `_compute_cost`, or a script that has a
+// method of that name, decides otherwise; `_estimate_cost` guesses what is left from a point to the goal, and the way found is the cheapest
+// as long as it never guesses too much (the heuristic is admissible). Both may change positions, weights and which points are enabled, but
+// not which points there are and how they are connected.
 //
 // A search writes into the points: one graph belongs to one thread at a time.
 #pragma once

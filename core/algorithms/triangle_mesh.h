@@ -1,5 +1,5 @@
-// Triangles arranged in a tree of boxes, so that a ray finds the one it hits without asking them all. Meshes and sprites make one to be
-// picked by the mouse.
+// Triangles arranged in a tree of boxes (a bounding volume hierarchy), so that a ray finds the one it hits without asking them all. Meshes
+// and sprites make one to be picked by the mouse.
 #pragma once
 
 #include "core/containers/pool_vector.h"

@@ -1,5 +1,5 @@
-// A value that is made when somebody first asks for it: by the first thread that does, for all. Others wait for it meanwhile, the main
-// thread without leaving anybody unanswered. Once it is made, asking takes no lock.
+// A lazy value, made when somebody first asks for it: by the first thread that does, for all. Others wait for it meanwhile, the main thread
+// without leaving anybody unanswered. Once it is made, asking takes no lock.
 //
 //	mutable FirstUse<Ref<TriangleMesh>> triangle_mesh;
 //

@@ -1,6 +1,6 @@
-// Guards what the main thread changes and other threads only ask, often without a pause. It goes to the main thread before all others,
-// so that they can't hold up a frame for longer than each of them needs for one question. The thread that holds it may take it again.
-// Under it nothing may wait for the main thread. Use it with `MutexLock`.
+// Guards what the main thread changes and other threads only ask, often without a pause. It goes to the main thread before all others, so
+// that they can't hold up a frame for longer than each of them needs for one question. The thread that holds it may take it again. Under it
+// nothing may wait for the main thread, or there is a deadlock. Use it with `MutexLock`.
 #pragma once
 
 #include "core/base/mutex.h"

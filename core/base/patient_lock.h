@@ -1,4 +1,5 @@
-// Holds a mutex under which other threads may ask something of the main thread: while that one waits for the mutex, it answers them.
+// Holds a mutex under which other threads may ask something of the main thread: while that one waits for the mutex, it answers them, or
+// both would wait for each other, a deadlock.
 //
 //	static const Mutex first_use;
 //	const PatientLock lock(first_use);

@@ -1,5 +1,5 @@
-// Any number of readers or one writer. A waiting writer keeps new readers out, so it can't be starved; neither side may be
-// taken again by a thread that holds it. Uncontended, both cost two atomic operations.
+// Any number of readers or one writer. A waiting writer keeps new readers out, so it can't be starved; neither side may be taken again by a
+// thread that holds it, which would be a deadlock. Uncontended, both cost two atomic operations.
 #pragma once
 
 #include "core/base/typedefs.h"

@@ -1,5 +1,5 @@
-// The shared element buffer under `Vector`, `String` and `CharString`. Copying a handle shares the buffer; the first write
-// through a handle whose buffer is shared makes a private copy.
+// The shared element buffer under `Vector`, `String` and `CharString`. Copying a handle shares the buffer; the first write through a handle
+// whose buffer is shared makes a private copy (copy-on-write).
 //
 // In front of element 0 stand two 32-bit words, the reference count and the element count, inside the head room that
 // `Memory` keeps before every block. The buffer holds the next power of two of its bytes, so appending is amortised

@@ -1,4 +1,4 @@
-// Sorts elements into groups: two that are merged are in one group from then on, with all that were in a group with either.
+// Sorts elements into groups (union-find): two that are merged are in one group from then on, with all that were in a group with either.
 //
 // Everything comes out in the order of the elements' values, so that the same calls always give the same lists.
 #pragma once

@@ -1,4 +1,4 @@
-// Set in a sorted array: small, quick to walk and to copy, slow to insert into when large.
+// Set in an array that is always sorted (the invariant): small, quick to walk and to copy, slow to insert into when large.
 #pragma once
 
 #include "core/containers/vector.h"

@@ -1,4 +1,4 @@
-// A convex volume to search `BVH_Tree` and `Octree` with: the view of a camera, or the reach of a shadow.
+// A convex volume to search `BVH_Tree` and `Octree` with: the frustum of a camera, or the reach of a shadow.
 #pragma once
 
 #include "core/geometry/bvh_aabb.h"

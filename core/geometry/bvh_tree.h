@@ -1,4 +1,5 @@
-// Dynamic trees of boxes that find, among very many items, those that a box, a segment or another volume meets.
+// Dynamic trees of boxes (bounding volume hierarchies) that find, among very many items, those that a box, a segment or another volume
+// meets.
 //
 // Two trees share one set of pools: one for items that are only found, one for those that look for others ("pairable"), which as a
 // rule are the ones that move. A leaf holds up to MAX_ITEMS items with their exact boxes side by side; the boxes of nodes are a little

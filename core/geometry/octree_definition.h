@@ -1,5 +1,5 @@
-// Cubes in cubes, each divided into eight: finds the items whose boxes meet a volume, and with USE_PAIRS tells at once which items
-// begin and cease to overlap.
+// An octree, cubes in cubes, each divided into eight: finds the items whose boxes meet a volume, and with USE_PAIRS tells at once which
+// items begin and cease to overlap.
 //
 // An item lies in every octant of its own size that it touches. A box without any extent lies in none, and is never found. The tree
 // grows and shrinks with what is in it. IDs count up from 1 and are never used again.

@@ -1,4 +1,4 @@
-// The smallest convex body around a set of points.
+// The smallest convex body around a set of points, its convex hull.
 #pragma once
 
 #include "core/geometry/convex_mesh.h"

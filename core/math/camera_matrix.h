@@ -1,4 +1,4 @@
-// 4x4 projection matrix, kept the way OpenGL reads it: matrix[column][row].
+// 4x4 projection matrix, kept the way OpenGL reads it: matrix[column][row]. Its clip planes are the sides of the view frustum.
 #pragma once
 
 #include "core/math/rect2.h"

@@ -1,5 +1,5 @@
-// One connection to a web server that carries one request at a time. Nothing runs in the background: call `poll` until the
-// status tells the outcome, then read the body piece by piece.
+// One connection to a web server that carries one request at a time. It is a state machine, and nothing runs in the background: call `poll`
+// until the status tells the outcome, then read the body piece by piece.
 //
 //	client->connect_to_host("example.org");
 //	... poll() until STATUS_CONNECTED ...

@@ -1,4 +1,5 @@
-// A TCP connection as a stream of bytes. It moves on only when its owner asks: call `get_status` until it leaves STATUS_CONNECTING.
+// A TCP connection as a stream of bytes. It is a state machine that moves on only when its owner asks: call `get_status` until it leaves
+// STATUS_CONNECTING.
 //
 // When the other side closes the connection the status becomes STATUS_NONE; when it breaks, STATUS_ERROR. `put_data` and `get_data`
 // wait until all is done, the partial forms never wait; before the connection stands, all of them move nothing and say OK.

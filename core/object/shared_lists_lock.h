@@ -1,5 +1,6 @@
-// Scenes that several threads put together at once share their resources, and with these the lists of who listens to them. Whoever
-// reads or changes such a list holds this meanwhile, and runs nothing that may want it, too: no reports, no destructors of values.
+// Scenes that several threads put together at once share their resources, and with these the lists of who listens to them. Whoever reads or
+// changes such a list holds this meanwhile, and runs nothing that may want it, too: no reports, no destructors of values. Anything else
+// risks a deadlock.
 //
 //	const SharedListsLock lock(is_reference);
 //

@@ -1,4 +1,4 @@
-// What a call gives back when it yields: the values of the call, and where it goes on.
+// What a call gives back when it yields (a coroutine): the values of the call, and where it goes on.
 //
 // The node that yields makes a new state and puts it into its working memory 0; the interpreter fills it. A state that is never
 // resumed frees the values when its last holder lets go of it, or when its object has the script no more.

@@ -6,9 +6,9 @@
 // empties the old one and lets NOTIFICATION_DRAW, the signal "draw" and the script's `_draw` fill it with the calls that begin with
 // `draw_`. However often an item asks, it is drawn once.
 //
-// An item counts from its parent when that is an item, too, unless it is set as top-level. Global transforms are worked out when
-// they are asked for. Who wants to hear of changes gets NOTIFICATION_TRANSFORM_CHANGED from the tree, once however often things
-// moved, and not again before somebody has asked for the new transform.
+// An item counts from its parent when that is an item, too, unless it is set as top-level. Global transforms are lazy, worked out when they
+// are asked for. Who wants to hear of changes gets NOTIFICATION_TRANSFORM_CHANGED from the tree, once however often things moved, and not
+// again before somebody has asked for the new transform.
 //
 // Sources: canvas_item.cpp (tree, visibility, redraw), canvas_item_transform.cpp, canvas_item_draw.cpp, canvas_item_binding.cpp.
 #pragma once

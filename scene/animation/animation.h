@@ -1,7 +1,8 @@
 // Keys over time: tracks, each aimed at a node or one of its properties, with values, places, calls, sounds or other animations.
 // Players ask for what a track says at a time, or which keys the time has passed.
 //
-// Keys are kept in the order of their times. Change an animation on one thread at a time, and don't read it meanwhile.
+// Keys are always in the order of their times, an invariant that players search by. Change an animation on one thread at a time, and don't
+// read it meanwhile.
 #pragma once
 
 #include "core/containers/list.h"

@@ -1,7 +1,7 @@
 // A value that changes along an offset from 0 to 1: points with a slope on either side, and cubic pieces between them.
 //
-// `interpolate_baked` reads a table that is made when it is first asked for after a change. Threads may read a curve at once, as long
-// as none changes it.
+// `interpolate_baked` reads a lazy table, made when it is first asked for after a change. Threads may read a curve at once, as long as none
+// changes it.
 #pragma once
 
 #include "core/base/first_use.h"

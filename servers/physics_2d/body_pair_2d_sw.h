@@ -1,7 +1,7 @@
 // Keeps two shapes of two bodies from sinking into each other. A space makes one for each pair of shapes whose rectangles overlap.
 //
-// Up to two contacts last from step to step with the impulses that they needed, so that the solver begins each step where it ended
-// the last one. All points are relative to the origin of A, so that far out in the world they are as exact as near its middle.
+// Up to two contacts last from step to step with the impulses that they needed, so that the solver begins each step where it ended the last
+// one (warm starting). All points are relative to the origin of A, so that far out in the world they are as exact as near its middle.
 #pragma once
 
 #include "core/math/transform_2d.h"

@@ -1,7 +1,7 @@
 // The contact between a shape of one body and a shape of another.
 //
 // The space makes it while the boxes of the two shapes overlap, and deletes it afterwards. In between the points of contact persist from
-// step to step with the impulses that held them apart, which is what lets stacks stand still.
+// step to step with the impulses that held them apart (warm starting), which is what lets stacks stand still.
 #pragma once
 
 #include "servers/physics_3d/body_sw.h"

@@ -1,4 +1,5 @@
-// The constraints that hold one body or area, oldest first, in one block of memory: the step walks them for every awake body.
+// The constraints that hold one body or area, in one block of memory, which is always sorted from the oldest on (an invariant that results
+// depend on): the step walks them for every awake body.
 //
 // `Constraint` is `CreationOrdered`.
 #pragma once

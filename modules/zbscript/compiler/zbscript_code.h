@@ -34,7 +34,7 @@ struct ZBScriptInstruction {
 		int64_t integer;
 		int item;
 		Function function;
-		// What the name stood for the last time. Threads may change it at once.
+		// An inline cache: what the name stood for the last time. Threads may change it at once.
 		mutable const ZBScriptBinding *binding;
 	};
 

@@ -1,4 +1,4 @@
-// The stream of tokens that the parser reads: scanned from source text, or replayed from a stored buffer, the compiled form of a
+// The lexer, a stream of tokens that the parser reads: scanned from source text, or replayed from a stored buffer, the compiled form of a
 // script. A tokenizer belongs to one parse on one thread.
 #pragma once
 

@@ -1,4 +1,4 @@
-// A compiled function and the calls of it that are suspended.
+// A compiled function and the calls of it that are suspended (coroutines).
 //
 // The compiler fills the record, the interpreter reads it. Code is a row of 32-bit words: an opcode, then its operands. An
 // operand that names a value is an address word: what it selects from in the high 8 bits, an index in the low 24.

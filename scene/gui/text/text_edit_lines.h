@@ -1,5 +1,5 @@
 // The lines of a `TextEdit`, with what is known of each: its marks, its width, the rows that it breaks into, and where keys of colour
-// regions stand. Needs a font, but no editor. Widths and all that follows from them are worked out when somebody asks.
+// regions stand. Needs a font, but no editor. Widths and all that follows from them are lazy, worked out when somebody asks.
 //
 // Lines lie in blocks that remember their sums, so that a change costs one block, however long the text is.
 //

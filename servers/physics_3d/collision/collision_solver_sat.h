@@ -1,4 +1,4 @@
-// The separating-axis test of convex shapes, and the contacts of those that overlap.
+// The separating-axis test (SAT) of convex shapes, and the contacts of those that overlap.
 //
 // Two convex shapes are apart exactly when there is an axis on which what they cover doesn't overlap. Each pair of shape kinds has a
 // short list of axes among which one must be if there is any; the axis with the least overlap tells how to part the shapes. Along it,

@@ -1,9 +1,8 @@
 // Whether two placed shapes touch, and where.
 //
 // The entry of the narrow phase: it sends each pair of shapes to the test that serves them. Planes and rays have tests of their own, a
-// concave shape is tested triangle by triangle, and convex shapes go to the separating-axis test for contacts and to the distance
-// search for closest points. Nothing is kept between calls and nothing is allocated; any threads may call while the shapes stay as they
-// are.
+// concave shape is tested triangle by triangle, and convex shapes go to the separating-axis test for contacts and to the distance search
+// (GJK) for closest points. Nothing is kept between calls and nothing is allocated; any threads may call while the shapes stay as they are.
 #pragma once
 
 #include "core/math/transform.h"

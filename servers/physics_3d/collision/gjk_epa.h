@@ -1,7 +1,7 @@
 // Distance and depth of two convex shapes that are known by their support points alone.
 //
-// Distances come from the closest point of the shapes' difference to the origin, depths from growing a polytope inside that difference.
-// Everything lives on the caller's stack; any threads may ask while the shapes stay as they are.
+// Distances come from the closest point of the shapes' difference to the origin (GJK), depths from growing a polytope inside that
+// difference (EPA). Everything lives on the caller's stack; any threads may ask while the shapes stay as they are.
 #pragma once
 
 #include "servers/physics_3d/collision/collision_solver_sw.h"

@@ -1,8 +1,8 @@
 // The 3D half of the rendering server: cameras, the scenarios that they look into, and the instances in these.
 //
 // An instance places something of the renderer's storage - its base - in a scenario. Most changes of instances only mark them:
-// `update_dirty_instances` works out their bounds, tells the scenario's index where they are and notes which lights and probes reach
-// which geometry. Drawing a view culls the index and hands the renderer what is in sight.
+// `update_dirty_instances` works out their bounds, tells the scenario's index where they are and notes which lights and probes reach which
+// geometry. Drawing a view culls the index by the frustum and hands the renderer what is in sight.
 //
 // Everything here belongs to the thread that draws. There is a source for each family of operations: _instances, _updates, _rendering,
 // _culling, _shadows, _probes.
