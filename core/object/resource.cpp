@@ -249,13 +249,12 @@ void Resource::_bind_methods() {
 	BIND_SIGNAL(MethodInfo("changed"));
 	BIND_SIGNAL(MethodInfo("path_changed"));
 
-	constexpr uint32_t STORED = PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27;
 	constexpr uint32_t SHOWN = PROPERTY_USAGE_EDITOR | PROPERTY_USAGE_BIT_27;
 	BIND_GROUP("Resource", "resource_");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "resource_local_to_scene", PROPERTY_HINT_NONE, "", STORED), "set_local_to_scene",
-			"is_local_to_scene");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "resource_local_to_scene", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED),
+			"set_local_to_scene", "is_local_to_scene");
 	BIND_PROPERTY(PropertyInfo(Variant::STRING, "resource_path", PROPERTY_HINT_NONE, "", SHOWN), "set_path", "get_path");
-	BIND_PROPERTY(PropertyInfo(Variant::STRING, "resource_name", PROPERTY_HINT_NONE, "", STORED), "set_name", "get_name");
+	BIND_PROPERTY(PropertyInfo(Variant::STRING, "resource_name", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED), "set_name", "get_name");
 }
 
 HashMap<String, Resource *> ResourceCache::resources;

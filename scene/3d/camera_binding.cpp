@@ -50,8 +50,7 @@ void Camera::_bind_methods() {
 	ClassDB::bind_method({ "hvk_set_is_xr_sub_camera", "is_xr_camera" }, &Camera::hvk_set_is_xr_sub_camera);
 	ClassDB::bind_method({ "hvk_get_is_xr_sub_camera" }, &Camera::hvk_get_is_xr_sub_camera);
 
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "keep_aspect", PROPERTY_HINT_ENUM, "Keep Width,Keep Height",
-						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "keep_aspect", PROPERTY_HINT_ENUM, "Keep Width,Keep Height", PROPERTY_USAGE_MARKED),
 			"set_keep_aspect_mode", "get_keep_aspect_mode");
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "cull_mask", PROPERTY_HINT_LAYERS_3D_RENDER), "set_cull_mask", "get_cull_mask");
 	BIND_PROPERTY(

@@ -77,8 +77,8 @@ void Spatial::_bind_methods() {
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "rotation", PROPERTY_HINT_NONE, "", 0), "set_rotation", "get_rotation");
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "scale", PROPERTY_HINT_SCALE, "", EDITOR_26), "set_scale", "get_scale");
 	BIND_GROUP("Matrix", "");
-	BIND_PROPERTY(PropertyInfo(Variant::TRANSFORM, "transform", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
-			"set_transform", "get_transform");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::TRANSFORM, "transform", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED), "set_transform", "get_transform");
 	BIND_GROUP("Visibility", "");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "visible"), "set_visible", "is_visible");
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "gizmo", PROPERTY_HINT_RESOURCE_TYPE, "SpatialGizmo", 0), "set_gizmo", "get_gizmo");

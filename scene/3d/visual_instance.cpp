@@ -81,6 +81,6 @@ void VisualInstance::_bind_methods() {
 	ClassDB::bind_method({ "get_layer_mask_bit", "layer" }, &VisualInstance::get_layer_mask_bit);
 	ClassDB::bind_method({ "get_transformed_aabb" }, &VisualInstance::get_transformed_aabb);
 
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "layers", PROPERTY_HINT_LAYERS_3D_RENDER, "", PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
-			"set_layer_mask", "get_layer_mask");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "layers", PROPERTY_HINT_LAYERS_3D_RENDER, "", PROPERTY_USAGE_MARKED), "set_layer_mask",
+			"get_layer_mask");
 }

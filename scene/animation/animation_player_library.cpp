@@ -290,7 +290,6 @@ void AnimationPlayer::_bind_methods() {
 	ClassDB::bind_method({ "seek", "seconds", "update" }, &AnimationPlayer::seek, false);
 	ClassDB::bind_method({ "advance", "delta" }, &AnimationPlayer::advance);
 
-	constexpr uint32_t usage = PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27;
 	BIND_PROPERTY(PropertyInfo(Variant::NODE_PATH, "root_node"), "set_root", "get_root");
 	BIND_PROPERTY(PropertyInfo(Variant::STRING, "current_assigned", PROPERTY_HINT_ENUM, "", PROPERTY_USAGE_EDITOR | 1 << 15),
 			"set_current_assigned", "get_current_assigned");
@@ -303,15 +302,15 @@ void AnimationPlayer::_bind_methods() {
 	BIND_PROPERTY(
 			PropertyInfo(Variant::REAL, "current_animation_position", PROPERTY_HINT_NONE, "", 0), "", "get_current_animation_position");
 	BIND_GROUP("Playback Options", "playback_");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "playback_process_mode", PROPERTY_HINT_ENUM, "Physics,Idle,Manual", usage),
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "playback_process_mode", PROPERTY_HINT_ENUM, "Physics,Idle,Manual", PROPERTY_USAGE_MARKED),
 			"set_animation_process_mode", "get_animation_process_mode");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "playback_default_blend_time", PROPERTY_HINT_RANGE, "0,4096,0.01", usage),
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "playback_default_blend_time", PROPERTY_HINT_RANGE, "0,4096,0.01", PROPERTY_USAGE_MARKED),
 			"set_default_blend_time", "get_default_blend_time");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "playback_active", PROPERTY_HINT_NONE, "", 0), "set_active", "is_active");
-	BIND_PROPERTY(
-			PropertyInfo(Variant::REAL, "playback_speed", PROPERTY_HINT_RANGE, "-64,64,0.01", usage), "set_speed_scale", "get_speed_scale");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "method_call_mode", PROPERTY_HINT_ENUM, "Deferred,Immediate", usage), "set_method_call_mode",
-			"get_method_call_mode");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "playback_speed", PROPERTY_HINT_RANGE, "-64,64,0.01", PROPERTY_USAGE_MARKED),
+			"set_speed_scale", "get_speed_scale");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "method_call_mode", PROPERTY_HINT_ENUM, "Deferred,Immediate", PROPERTY_USAGE_MARKED),
+			"set_method_call_mode", "get_method_call_mode");
 
 	BIND_SIGNAL(MethodInfo("animation_finished", PropertyInfo(Variant::STRING, "anim_name")));
 	BIND_SIGNAL(MethodInfo("animation_changed", PropertyInfo(Variant::STRING, "old_name"), PropertyInfo(Variant::STRING, "new_name")));

@@ -104,8 +104,7 @@ void AudioStreamPlayer::_bind_methods() {
 	bind_sound_player_properties<AudioStreamPlayer>([] {
 		BIND_PROPERTY(PropertyInfo(Variant::REAL, "volume_db", PROPERTY_HINT_RANGE, "-80,24"), "set_volume_db", "get_volume_db");
 	});
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "mix_target", PROPERTY_HINT_ENUM, "Stereo,Surround,Center",
-						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "mix_target", PROPERTY_HINT_ENUM, "Stereo,Surround,Center", PROPERTY_USAGE_MARKED),
 			"set_mix_target", "get_mix_target");
 	bind_bus_property<AudioStreamPlayer>();
 

@@ -18,7 +18,6 @@ void list_buses(PropertyInfo &r_property, const char *p_name = "bus");
 
 template <typename Node>
 void bind_bus_property() {
-	constexpr uint32_t usage = PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27;
-	ClassDB::add_property(
-			Node::get_class_static(), PropertyInfo(Variant::STRING, "bus", PROPERTY_HINT_ENUM, "", usage), "set_bus", "get_bus");
+	ClassDB::add_property(Node::get_class_static(), PropertyInfo(Variant::STRING, "bus", PROPERTY_HINT_ENUM, "", PROPERTY_USAGE_MARKED),
+			"set_bus", "get_bus");
 }

@@ -160,8 +160,7 @@ void bind_sound_player_properties(const BindVolume &p_bind_volume_properties) {
 	using self_type = Player;
 	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "audio_stream", PROPERTY_HINT_RESOURCE_TYPE, "AudioStream"), "set_stream", "get_stream");
 	p_bind_volume_properties();
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "pitch_scale", PROPERTY_HINT_RANGE, "0.01,4,0.01,or_greater",
-						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "pitch_scale", PROPERTY_HINT_RANGE, "0.01,4,0.01,or_greater", PROPERTY_USAGE_MARKED),
 			"set_pitch_scale", "get_pitch_scale");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "autoplay"), "set_autoplay", "is_autoplay_enabled");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "loop"), "set_loop", "get_loop");

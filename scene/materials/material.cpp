@@ -44,12 +44,11 @@ void Material::_bind_methods() {
 	ClassDB::bind_method({ "set_render_priority", "priority" }, &Material::set_render_priority);
 	ClassDB::bind_method({ "get_render_priority" }, &Material::get_render_priority);
 
-	constexpr uint32_t usage = PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27;
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "render_priority", PROPERTY_HINT_RANGE,
-						  itos(RENDER_PRIORITY_MIN) + "," + itos(RENDER_PRIORITY_MAX) + ",1", usage),
+						  itos(RENDER_PRIORITY_MIN) + "," + itos(RENDER_PRIORITY_MAX) + ",1", PROPERTY_USAGE_MARKED),
 			"set_render_priority", "get_render_priority");
-	BIND_PROPERTY(
-			PropertyInfo(Variant::OBJECT, "next_pass", PROPERTY_HINT_RESOURCE_TYPE, "Material", usage), "set_next_pass", "get_next_pass");
+	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "next_pass", PROPERTY_HINT_RESOURCE_TYPE, "Material", PROPERTY_USAGE_MARKED),
+			"set_next_pass", "get_next_pass");
 
 	BIND_CONSTANT(RENDER_PRIORITY_MAX);
 	BIND_CONSTANT(RENDER_PRIORITY_MIN);

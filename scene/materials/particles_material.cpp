@@ -268,15 +268,16 @@ void ParticlesMaterial::_bind_methods() {
 	ClassDB::bind_method({ "set_lifetime_randomness", "randomness" }, &ParticlesMaterial::set_lifetime_randomness);
 	ClassDB::bind_method({ "get_lifetime_randomness" }, &ParticlesMaterial::get_lifetime_randomness);
 
-	constexpr uint32_t USAGE = PROPERTY_USAGE_DEFAULT, MARKED = USAGE | PROPERTY_USAGE_BIT_27;
+	constexpr uint32_t USAGE = PROPERTY_USAGE_DEFAULT;
 	constexpr PropertyHint RANGE = PROPERTY_HINT_RANGE, TYPE = PROPERTY_HINT_RESOURCE_TYPE;
 	static constexpr PropertyRow PROPERTIES[] = {
 		property_group("Time", ""),
 		{ Variant::REAL, "lifetime_randomness", "set_lifetime_randomness", "get_lifetime_randomness", USAGE, RANGE, "0,1,0.01" },
 		property_group("Trail", "trail_"),
-		{ Variant::INT, "trail_divisor", "set_trail_divisor", "get_trail_divisor", MARKED, RANGE, "1,1000000,1" },
-		{ Variant::OBJECT, "trail_size_modifier", "set_trail_size_modifier", "get_trail_size_modifier", MARKED, TYPE, "CurveTexture" },
-		{ Variant::OBJECT, "trail_color_modifier", "set_trail_color_modifier", "get_trail_color_modifier", MARKED, TYPE,
+		{ Variant::INT, "trail_divisor", "set_trail_divisor", "get_trail_divisor", PROPERTY_USAGE_MARKED, RANGE, "1,1000000,1" },
+		{ Variant::OBJECT, "trail_size_modifier", "set_trail_size_modifier", "get_trail_size_modifier", PROPERTY_USAGE_MARKED, TYPE,
+				"CurveTexture" },
+		{ Variant::OBJECT, "trail_color_modifier", "set_trail_color_modifier", "get_trail_color_modifier", PROPERTY_USAGE_MARKED, TYPE,
 				"GradientTexture" },
 		property_group("Emission Shape", "emission_"),
 		{ Variant::INT, "emission_shape", "set_emission_shape", "get_emission_shape", USAGE, PROPERTY_HINT_ENUM,
@@ -290,9 +291,9 @@ void ParticlesMaterial::_bind_methods() {
 		{ Variant::OBJECT, "emission_color_texture", "set_emission_color_texture", "get_emission_color_texture", USAGE, TYPE, "Texture" },
 		{ Variant::INT, "emission_point_count", "set_emission_point_count", "get_emission_point_count", USAGE, RANGE, "0,1000000,1" },
 		property_group("Flags", "flag_"),
-		{ Variant::BOOL, "flag_align_y", "set_flag", "get_flag", MARKED, PROPERTY_HINT_NONE, "", FLAG_ALIGN_Y_TO_VELOCITY },
-		{ Variant::BOOL, "flag_rotate_y", "set_flag", "get_flag", MARKED, PROPERTY_HINT_NONE, "", FLAG_ROTATE_Y },
-		{ Variant::BOOL, "flag_disable_z", "set_flag", "get_flag", MARKED, PROPERTY_HINT_NONE, "", FLAG_DISABLE_Z },
+		{ Variant::BOOL, "flag_align_y", "set_flag", "get_flag", PROPERTY_USAGE_MARKED, PROPERTY_HINT_NONE, "", FLAG_ALIGN_Y_TO_VELOCITY },
+		{ Variant::BOOL, "flag_rotate_y", "set_flag", "get_flag", PROPERTY_USAGE_MARKED, PROPERTY_HINT_NONE, "", FLAG_ROTATE_Y },
+		{ Variant::BOOL, "flag_disable_z", "set_flag", "get_flag", PROPERTY_USAGE_MARKED, PROPERTY_HINT_NONE, "", FLAG_DISABLE_Z },
 		property_group("Direction", ""),
 		{ Variant::VECTOR3, "direction", "set_direction", "get_direction" },
 		{ Variant::REAL, "spread", "set_spread", "get_spread", USAGE, RANGE, "0,180,0.01" },

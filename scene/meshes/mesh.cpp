@@ -22,8 +22,7 @@ void Mesh::_bind_methods() {
 	ClassDB::bind_method({ "surface_set_material", "surf_idx", "material" }, &Mesh::surface_set_material);
 	ClassDB::bind_method({ "surface_get_material", "surf_idx" }, &Mesh::surface_get_material);
 
-	BIND_PROPERTY(
-			PropertyInfo(Variant::VECTOR2, "lightmap_size_hint", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::VECTOR2, "lightmap_size_hint", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED),
 			"set_lightmap_size_hint", "get_lightmap_size_hint");
 
 	BIND_ENUM_CONSTANT(PRIMITIVE_POINTS);

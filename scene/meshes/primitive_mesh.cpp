@@ -179,9 +179,11 @@ void PrimitiveMesh::_bind_methods() {
 	ClassDB::bind_method({ "set_flip_faces", "flip_faces" }, &PrimitiveMesh::set_flip_faces);
 	ClassDB::bind_method({ "get_flip_faces" }, &PrimitiveMesh::get_flip_faces);
 
-	constexpr uint32_t usage = PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27;
-	BIND_PROPERTY(PropertyInfo(Variant::OBJECT, "material", PROPERTY_HINT_RESOURCE_TYPE, "SpatialMaterial,ShaderMaterial", usage),
+	BIND_PROPERTY(
+			PropertyInfo(Variant::OBJECT, "material", PROPERTY_HINT_RESOURCE_TYPE, "SpatialMaterial,ShaderMaterial", PROPERTY_USAGE_MARKED),
 			"set_material", "get_material");
-	BIND_PROPERTY(PropertyInfo(Variant::AABB, "custom_aabb", PROPERTY_HINT_NONE, "", usage), "set_custom_aabb", "get_custom_aabb");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "flip_faces", PROPERTY_HINT_NONE, "", usage), "set_flip_faces", "get_flip_faces");
+	BIND_PROPERTY(PropertyInfo(Variant::AABB, "custom_aabb", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED), "set_custom_aabb",
+			"get_custom_aabb");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::BOOL, "flip_faces", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED), "set_flip_faces", "get_flip_faces");
 }

@@ -51,8 +51,7 @@ void bind_particle_parameters(const StringName &p_class, ParticleOwner p_owner) 
 		} else if (is_material && i == SCALE) {
 			name = "scale";
 		}
-		const uint32_t usage = row.is_marked && p_owner != PARTICLE_OWNER_NODE_2D ? PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27
-																				  : PROPERTY_USAGE_DEFAULT;
+		const uint32_t usage = row.is_marked && p_owner != PARTICLE_OWNER_NODE_2D ? PROPERTY_USAGE_MARKED : PROPERTY_USAGE_DEFAULT;
 		add(PropertyInfo(Variant::REAL, name, PROPERTY_HINT_RANGE, hint, usage), "param", i);
 		add(PropertyInfo(Variant::REAL, name + "_random", PROPERTY_HINT_RANGE, "0,1,0.01", usage), "param_randomness", i);
 		if (i != INITIAL_VELOCITY) {

@@ -115,8 +115,8 @@ void Node::_bind_methods() {
 	BIND_PROPERTY(PropertyInfo(Variant::STRING, "editor_description", PROPERTY_HINT_MULTILINE_TEXT, "",
 						  PROPERTY_USAGE_EDITOR | PROPERTY_USAGE_ENGINE_INTERNAL | PROPERTY_USAGE_BIT_27),
 			"_set_editor_description", "_get_editor_description");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "process_priority", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
-			"set_process_priority", "get_process_priority");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "process_priority", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED), "set_process_priority",
+			"get_process_priority");
 	BIND_PROPERTY(PropertyInfo(Variant::NODE_PATH, "_import_path", PROPERTY_HINT_NONE, "",
 						  PROPERTY_USAGE_NOEDITOR | PROPERTY_USAGE_ENGINE_INTERNAL),
 			"_set_import_path", "_get_import_path");

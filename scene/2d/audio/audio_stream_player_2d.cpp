@@ -101,11 +101,9 @@ void AudioStreamPlayer2D::_bind_methods() {
 	});
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "max_distance", PROPERTY_HINT_EXP_RANGE, "1,4096,1,or_greater"), "set_max_distance",
 			"get_max_distance");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "attenuation", PROPERTY_HINT_EXP_EASING, "attenuation",
-						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "attenuation", PROPERTY_HINT_EXP_EASING, "attenuation", PROPERTY_USAGE_MARKED),
 			"set_attenuation", "get_attenuation");
 	bind_bus_property<AudioStreamPlayer2D>();
-	BIND_PROPERTY(
-			PropertyInfo(Variant::INT, "area_mask", PROPERTY_HINT_LAYERS_2D_PHYSICS, "", PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
-			"set_area_mask", "get_area_mask");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "area_mask", PROPERTY_HINT_LAYERS_2D_PHYSICS, "", PROPERTY_USAGE_MARKED), "set_area_mask",
+			"get_area_mask");
 }

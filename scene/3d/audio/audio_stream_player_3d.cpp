@@ -80,40 +80,33 @@ void AudioStreamPlayer3D::_bind_methods() {
 
 	bind_sound_player_properties<AudioStreamPlayer3D>([] {
 		BIND_PROPERTY(PropertyInfo(Variant::INT, "attenuation_model", PROPERTY_HINT_ENUM, "Inverse,InverseSquare,Log,Disabled",
-							  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+							  PROPERTY_USAGE_MARKED),
 				"set_attenuation_model", "get_attenuation_model");
 		BIND_PROPERTY(PropertyInfo(Variant::REAL, "unit_db", PROPERTY_HINT_RANGE, "-80,80"), "set_unit_db", "get_unit_db");
 		BIND_PROPERTY(PropertyInfo(Variant::REAL, "unit_size", PROPERTY_HINT_RANGE, "0.1,100,0.1"), "set_unit_size", "get_unit_size");
-		BIND_PROPERTY(PropertyInfo(Variant::REAL, "max_db", PROPERTY_HINT_RANGE, "-24,6", PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
-				"set_max_db", "get_max_db");
+		BIND_PROPERTY(
+				PropertyInfo(Variant::REAL, "max_db", PROPERTY_HINT_RANGE, "-24,6", PROPERTY_USAGE_MARKED), "set_max_db", "get_max_db");
 	});
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "max_distance", PROPERTY_HINT_EXP_RANGE, "0,4096,1,or_greater",
-						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "max_distance", PROPERTY_HINT_EXP_RANGE, "0,4096,1,or_greater", PROPERTY_USAGE_MARKED),
 			"set_max_distance", "get_max_distance");
 	bind_bus_property<AudioStreamPlayer3D>();
-	BIND_PROPERTY(
-			PropertyInfo(Variant::INT, "area_mask", PROPERTY_HINT_LAYERS_2D_PHYSICS, "", PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
-			"set_area_mask", "get_area_mask");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "area_mask", PROPERTY_HINT_LAYERS_2D_PHYSICS, "", PROPERTY_USAGE_MARKED), "set_area_mask",
+			"get_area_mask");
 	BIND_GROUP("Emission Angle", "emission_angle");
-	BIND_PROPERTY(
-			PropertyInfo(Variant::BOOL, "emission_angle_enabled", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "emission_angle_enabled", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED),
 			"set_emission_angle_enabled", "is_emission_angle_enabled");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "emission_angle_degrees", PROPERTY_HINT_RANGE, "0.1,90,0.1",
-						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "emission_angle_degrees", PROPERTY_HINT_RANGE, "0.1,90,0.1", PROPERTY_USAGE_MARKED),
 			"set_emission_angle", "get_emission_angle");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "emission_angle_filter_attenuation_db", PROPERTY_HINT_RANGE, "-80,0,0.1",
-						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(
+			PropertyInfo(Variant::REAL, "emission_angle_filter_attenuation_db", PROPERTY_HINT_RANGE, "-80,0,0.1", PROPERTY_USAGE_MARKED),
 			"set_emission_angle_filter_attenuation_db", "get_emission_angle_filter_attenuation_db");
 	BIND_GROUP("Attenuation Filter", "attenuation_filter_");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "attenuation_filter_cutoff_hz", PROPERTY_HINT_RANGE, "1,20500,1",
-						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "attenuation_filter_cutoff_hz", PROPERTY_HINT_RANGE, "1,20500,1", PROPERTY_USAGE_MARKED),
 			"set_attenuation_filter_cutoff_hz", "get_attenuation_filter_cutoff_hz");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "attenuation_filter_db", PROPERTY_HINT_RANGE, "-80,0,0.1",
-						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "attenuation_filter_db", PROPERTY_HINT_RANGE, "-80,0,0.1", PROPERTY_USAGE_MARKED),
 			"set_attenuation_filter_db", "get_attenuation_filter_db");
 	BIND_GROUP("Doppler", "doppler_");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "doppler_tracking", PROPERTY_HINT_ENUM, "Disabled,Idle,Physics",
-						  PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "doppler_tracking", PROPERTY_HINT_ENUM, "Disabled,Idle,Physics", PROPERTY_USAGE_MARKED),
 			"set_doppler_tracking", "get_doppler_tracking");
 
 	BIND_ENUM_CONSTANT(ATTENUATION_INVERSE_DISTANCE);

@@ -106,8 +106,6 @@ void Light::validate_property_info(PropertyInfo &r_property) const {
 	}
 }
 
-static constexpr uint32_t DEFAULT_27 = PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27;
-
 void Light::_bind_methods() {
 	ClassDB::bind_method({ "set_editor_only", "editor_only" }, &Light::set_editor_only);
 	ClassDB::bind_method({ "is_editor_only" }, &Light::is_editor_only);
@@ -132,13 +130,14 @@ void Light::_bind_methods() {
 	BIND_PROPERTY(PropertyInfo(Variant::COLOR, "light_color", PROPERTY_HINT_COLOR_NO_ALPHA), "set_color", "get_color");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "light_energy", PROPERTY_HINT_RANGE, "0,16,0.01,or_greater"), "set_param", "get_param",
 			PARAM_ENERGY);
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "light_indirect_energy", PROPERTY_HINT_RANGE, "0,16,0.01,or_greater", DEFAULT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "light_indirect_energy", PROPERTY_HINT_RANGE, "0,16,0.01,or_greater", PROPERTY_USAGE_MARKED),
 			"set_param", "get_param", PARAM_INDIRECT_ENERGY);
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "light_negative", PROPERTY_HINT_NONE, "", DEFAULT_27), "set_negative", "is_negative");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::BOOL, "light_negative", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED), "set_negative", "is_negative");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "light_specular", PROPERTY_HINT_RANGE, "0,1,0.01"), "set_param", "get_param", PARAM_SPECULAR);
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "light_bake_mode", PROPERTY_HINT_ENUM, "Disable,Indirect,All", DEFAULT_27), "set_bake_mode",
-			"get_bake_mode");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "light_cull_mask", PROPERTY_HINT_LAYERS_3D_RENDER, "", DEFAULT_27), "set_cull_mask",
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "light_bake_mode", PROPERTY_HINT_ENUM, "Disable,Indirect,All", PROPERTY_USAGE_MARKED),
+			"set_bake_mode", "get_bake_mode");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "light_cull_mask", PROPERTY_HINT_LAYERS_3D_RENDER, "", PROPERTY_USAGE_MARKED), "set_cull_mask",
 			"get_cull_mask");
 	BIND_GROUP("Shadow", "shadow_");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "shadow_enabled"), "set_shadow", "has_shadow");
@@ -149,7 +148,8 @@ void Light::_bind_methods() {
 			PARAM_CONTACT_SHADOW_SIZE);
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "shadow_reverse_cull_face"), "set_shadow_reverse_cull_face", "get_shadow_reverse_cull_face");
 	BIND_GROUP("Editor", "");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "editor_only", PROPERTY_HINT_NONE, "", DEFAULT_27), "set_editor_only", "is_editor_only");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::BOOL, "editor_only", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED), "set_editor_only", "is_editor_only");
 	BIND_GROUP("", "");
 
 	BIND_ENUM_CONSTANT(PARAM_ENERGY);
@@ -216,20 +216,21 @@ void DirectionalLight::_bind_methods() {
 	ClassDB::bind_method({ "is_blend_splits_enabled" }, &DirectionalLight::is_blend_splits_enabled);
 
 	const auto bind_range = [](const char *p_name, const char *p_range, Param p_param, PropertyHint p_hint = PROPERTY_HINT_RANGE) {
-		BIND_PROPERTY(PropertyInfo(Variant::REAL, p_name, p_hint, p_range, DEFAULT_27), "set_param", "get_param", p_param);
+		BIND_PROPERTY(PropertyInfo(Variant::REAL, p_name, p_hint, p_range, PROPERTY_USAGE_MARKED), "set_param", "get_param", p_param);
 	};
 	BIND_GROUP("Directional Shadow", "directional_shadow_");
-	BIND_PROPERTY(
-			PropertyInfo(Variant::INT, "directional_shadow_mode", PROPERTY_HINT_ENUM, "Orthogonal,PSSM 2 Splits,PSSM 4 Splits", DEFAULT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "directional_shadow_mode", PROPERTY_HINT_ENUM, "Orthogonal,PSSM 2 Splits,PSSM 4 Splits",
+						  PROPERTY_USAGE_MARKED),
 			"set_shadow_mode", "get_shadow_mode");
 	bind_range("directional_shadow_split_1", "0,1,0.001", PARAM_SHADOW_SPLIT_1_OFFSET);
 	bind_range("directional_shadow_split_2", "0,1,0.001", PARAM_SHADOW_SPLIT_2_OFFSET);
 	bind_range("directional_shadow_split_3", "0,1,0.001", PARAM_SHADOW_SPLIT_3_OFFSET);
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "directional_shadow_blend_splits", PROPERTY_HINT_NONE, "", DEFAULT_27), "set_blend_splits",
-			"is_blend_splits_enabled");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "directional_shadow_blend_splits", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED),
+			"set_blend_splits", "is_blend_splits_enabled");
 	bind_range("directional_shadow_normal_bias", "0,16,0.01", PARAM_SHADOW_NORMAL_BIAS);
 	bind_range("directional_shadow_bias_split_scale", "0,1,0.01", PARAM_SHADOW_BIAS_SPLIT_SCALE);
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "directional_shadow_depth_range", PROPERTY_HINT_ENUM, "Stable,Optimized", DEFAULT_27),
+	BIND_PROPERTY(
+			PropertyInfo(Variant::INT, "directional_shadow_depth_range", PROPERTY_HINT_ENUM, "Stable,Optimized", PROPERTY_USAGE_MARKED),
 			"set_shadow_depth_range", "get_shadow_depth_range");
 	bind_range("directional_shadow_max_distance", "0,8192,0.1,or_greater", PARAM_SHADOW_MAX_DISTANCE, PROPERTY_HINT_EXP_RANGE);
 
@@ -268,9 +269,9 @@ void OmniLight::_bind_methods() {
 			PARAM_RANGE);
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "omni_attenuation", PROPERTY_HINT_EXP_EASING, "attenuation"), "set_param", "get_param",
 			PARAM_ATTENUATION);
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "omni_shadow_mode", PROPERTY_HINT_ENUM, "Dual Paraboloid,Cube", DEFAULT_27), "set_shadow_mode",
-			"get_shadow_mode");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "omni_shadow_detail", PROPERTY_HINT_ENUM, "Vertical,Horizontal", DEFAULT_27),
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "omni_shadow_mode", PROPERTY_HINT_ENUM, "Dual Paraboloid,Cube", PROPERTY_USAGE_MARKED),
+			"set_shadow_mode", "get_shadow_mode");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "omni_shadow_detail", PROPERTY_HINT_ENUM, "Vertical,Horizontal", PROPERTY_USAGE_MARKED),
 			"set_shadow_detail", "get_shadow_detail");
 
 	BIND_ENUM_CONSTANT(SHADOW_DUAL_PARABOLOID);

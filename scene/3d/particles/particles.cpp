@@ -186,31 +186,33 @@ void Particles::_bind_methods() {
 	ClassDB::bind_method({ "get_draw_pass_mesh", "pass" }, &Particles::get_draw_pass_mesh);
 	ClassDB::bind_method({ "capture_aabb" }, &Particles::capture_aabb);
 
-	constexpr uint32_t USAGE = PROPERTY_USAGE_DEFAULT, MARKED = USAGE | PROPERTY_USAGE_BIT_27;
+	constexpr uint32_t USAGE = PROPERTY_USAGE_DEFAULT;
 	constexpr PropertyHint RANGE = PROPERTY_HINT_RANGE, EXP_RANGE = PROPERTY_HINT_EXP_RANGE, TYPE = PROPERTY_HINT_RESOURCE_TYPE;
 	static constexpr PropertyRow PROPERTIES[] = {
 		{ Variant::BOOL, "emitting", "set_emitting", "is_emitting" },
 		// Before the amount, which it cuts.
-		{ Variant::INT, "max_amount", "set_max_amount", "get_max_amount", MARKED, EXP_RANGE, "1,1000000,1" },
+		{ Variant::INT, "max_amount", "set_max_amount", "get_max_amount", PROPERTY_USAGE_MARKED, EXP_RANGE, "1,1000000,1" },
 		{ Variant::INT, "amount", "set_amount", "get_amount", USAGE, EXP_RANGE, "1,1000000,1" },
 		property_group("Time", ""),
 		{ Variant::REAL, "lifetime", "set_lifetime", "get_lifetime", USAGE, EXP_RANGE, "0.01,600.0,0.01,or_greater" },
 		{ Variant::BOOL, "one_shot", "set_one_shot", "get_one_shot" },
-		{ Variant::REAL, "preprocess", "set_pre_process_time", "get_pre_process_time", MARKED, EXP_RANGE, "0.00,600.0,0.01" },
+		{ Variant::REAL, "preprocess", "set_pre_process_time", "get_pre_process_time", PROPERTY_USAGE_MARKED, EXP_RANGE,
+				"0.00,600.0,0.01" },
 		{ Variant::REAL, "speed_scale", "set_speed_scale", "get_speed_scale", USAGE, RANGE, "0,64,0.01" },
-		{ Variant::REAL, "explosiveness", "set_explosiveness_ratio", "get_explosiveness_ratio", MARKED, RANGE, "0,1,0.01" },
+		{ Variant::REAL, "explosiveness", "set_explosiveness_ratio", "get_explosiveness_ratio", PROPERTY_USAGE_MARKED, RANGE, "0,1,0.01" },
 		{ Variant::REAL, "randomness", "set_randomness_ratio", "get_randomness_ratio", USAGE, RANGE, "0,1,0.01" },
-		{ Variant::INT, "fixed_fps", "set_fixed_fps", "get_fixed_fps", MARKED, RANGE, "0,1000,1" },
-		{ Variant::BOOL, "fract_delta", "set_fractional_delta", "get_fractional_delta", MARKED },
+		{ Variant::INT, "fixed_fps", "set_fixed_fps", "get_fixed_fps", PROPERTY_USAGE_MARKED, RANGE, "0,1000,1" },
+		{ Variant::BOOL, "fract_delta", "set_fractional_delta", "get_fractional_delta", PROPERTY_USAGE_MARKED },
 		property_group("Drawing", ""),
 		{ Variant::AABB, "visibility_aabb", "set_visibility_aabb", "get_visibility_aabb" },
 		{ Variant::BOOL, "local_coords", "set_use_local_coordinates", "get_use_local_coordinates" },
-		{ Variant::INT, "draw_order", "set_draw_order", "get_draw_order", MARKED, PROPERTY_HINT_ENUM, "Index,Lifetime,View Depth" },
+		{ Variant::INT, "draw_order", "set_draw_order", "get_draw_order", PROPERTY_USAGE_MARKED, PROPERTY_HINT_ENUM,
+				"Index,Lifetime,View Depth" },
 		property_group("Process Material", ""),
 		{ Variant::OBJECT, "process_material", "set_process_material", "get_process_material", USAGE, TYPE,
 				"ShaderMaterial,ParticlesMaterial" },
 		property_group("Draw Passes", "draw_"),
-		{ Variant::INT, "draw_passes", "set_draw_passes", "get_draw_passes", MARKED, RANGE, "0,4,1" },
+		{ Variant::INT, "draw_passes", "set_draw_passes", "get_draw_passes", PROPERTY_USAGE_MARKED, RANGE, "0,4,1" },
 		{ Variant::OBJECT, "draw_pass_1", "set_draw_pass_mesh", "get_draw_pass_mesh", USAGE, TYPE, "Mesh", 0 },
 		{ Variant::OBJECT, "draw_pass_2", "set_draw_pass_mesh", "get_draw_pass_mesh", USAGE, TYPE, "Mesh", 1 },
 		{ Variant::OBJECT, "draw_pass_3", "set_draw_pass_mesh", "get_draw_pass_mesh", USAGE, TYPE, "Mesh", 2 },

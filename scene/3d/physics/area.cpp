@@ -129,12 +129,12 @@ void Area::_bind_methods() {
 	bind({ "set_reverb_uniformity", "amount" }, &Area::set_reverb_uniformity);
 	bind({ "get_reverb_uniformity" }, &Area::get_reverb_uniformity);
 
-	constexpr uint32_t usage = PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27;
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "space_override", PROPERTY_HINT_ENUM,
-						  "Disabled,Combine,Combine-Replace,Replace,Replace-Combine", usage),
+						  "Disabled,Combine,Combine-Replace,Replace,Replace-Combine", PROPERTY_USAGE_MARKED),
 			"set_space_override_mode", "get_space_override_mode");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "gravity_point"), "set_gravity_is_point", "is_gravity_a_point");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "gravity_distance_scale", PROPERTY_HINT_EXP_RANGE, "0,1024,0.001,or_greater", usage),
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "gravity_distance_scale", PROPERTY_HINT_EXP_RANGE, "0,1024,0.001,or_greater",
+						  PROPERTY_USAGE_MARKED),
 			"set_gravity_distance_scale", "get_gravity_distance_scale");
 	BIND_PROPERTY(PropertyInfo(Variant::VECTOR3, "gravity_vec"), "set_gravity_vector", "get_gravity_vector");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "gravity", PROPERTY_HINT_RANGE, "-1024,1024,0.01"), "set_gravity", "get_gravity");
@@ -142,9 +142,12 @@ void Area::_bind_methods() {
 			"get_linear_damp");
 	BIND_PROPERTY(PropertyInfo(Variant::REAL, "angular_damp", PROPERTY_HINT_RANGE, "0,100,0.001,or_greater"), "set_angular_damp",
 			"get_angular_damp");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "priority", PROPERTY_HINT_RANGE, "0,128,1", usage), "set_priority", "get_priority");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "monitoring", PROPERTY_HINT_NONE, "", usage), "set_monitoring", "is_monitoring");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "monitorable", PROPERTY_HINT_NONE, "", usage), "set_monitorable", "is_monitorable");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::INT, "priority", PROPERTY_HINT_RANGE, "0,128,1", PROPERTY_USAGE_MARKED), "set_priority", "get_priority");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::BOOL, "monitoring", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED), "set_monitoring", "is_monitoring");
+	BIND_PROPERTY(
+			PropertyInfo(Variant::BOOL, "monitorable", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED), "set_monitorable", "is_monitorable");
 	BIND_GROUP("Collision", "collision_");
 	BIND_PROPERTY(
 			PropertyInfo(Variant::INT, "collision_layer", PROPERTY_HINT_LAYERS_3D_PHYSICS), "set_collision_layer", "get_collision_layer");

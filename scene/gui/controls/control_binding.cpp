@@ -5,7 +5,6 @@
 #include "scene/materials/shader.h"
 
 // With an editor's mark; the engine only carries it.
-static constexpr uint32_t USAGE = PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27;
 
 void Control::_bind_methods() {
 	const String any_type;
@@ -127,7 +126,9 @@ void Control::_bind_methods() {
 	ClassDB::bind_method({ "_override_changed" }, &Control::_override_changed);
 
 	const auto info = [](Variant::Type p_type, const char *p_name, PropertyHint p_hint = PROPERTY_HINT_NONE, const char *p_hint_string = "",
-							  uint32_t p_usage = USAGE) { return PropertyInfo(p_type, p_name, p_hint, p_hint_string, p_usage); };
+							  uint32_t p_usage = PROPERTY_USAGE_MARKED) {
+		return PropertyInfo(p_type, p_name, p_hint, p_hint_string, p_usage);
+	};
 
 	BIND_GROUP("Anchor", "anchor_");
 	const char *anchors[] = { "anchor_left", "anchor_top", "anchor_right", "anchor_bottom" };

@@ -396,23 +396,22 @@ void Label::_bind_methods() {
 	ClassDB::bind_method({ "set_max_lines_visible", "lines_visible" }, &Label::set_max_lines_visible);
 	ClassDB::bind_method({ "get_max_lines_visible" }, &Label::get_max_lines_visible);
 
-	constexpr uint32_t MARKED = PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27;
 	BIND_PROPERTY(
 			PropertyInfo(Variant::STRING, "text", PROPERTY_HINT_MULTILINE_TEXT, "", PROPERTY_USAGE_DEFAULT_INTL), "set_text", "get_text");
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "align", PROPERTY_HINT_ENUM, "Left,Center,Right,Fill"), "set_align", "get_align");
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "valign", PROPERTY_HINT_ENUM, "Top,Center,Bottom,Fill"), "set_valign", "get_valign");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "autowrap"), "set_autowrap", "has_autowrap");
 	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "clip_text"), "set_clip_text", "is_clipping_text");
-	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "uppercase", PROPERTY_HINT_NONE, "", MARKED), "set_uppercase", "is_uppercase");
+	BIND_PROPERTY(PropertyInfo(Variant::BOOL, "uppercase", PROPERTY_HINT_NONE, "", PROPERTY_USAGE_MARKED), "set_uppercase", "is_uppercase");
 	BIND_PROPERTY(PropertyInfo(Variant::INT, "visible_characters", PROPERTY_HINT_RANGE, "-1,128000,1",
 						  PROPERTY_USAGE_EDITOR | PROPERTY_USAGE_BIT_27),
 			"set_visible_characters", "get_visible_characters");
-	BIND_PROPERTY(PropertyInfo(Variant::REAL, "percent_visible", PROPERTY_HINT_RANGE, "0,1,0.001", MARKED), "set_percent_visible",
-			"get_percent_visible");
-	BIND_PROPERTY(
-			PropertyInfo(Variant::INT, "lines_skipped", PROPERTY_HINT_RANGE, "0,999,1", MARKED), "set_lines_skipped", "get_lines_skipped");
-	BIND_PROPERTY(PropertyInfo(Variant::INT, "max_lines_visible", PROPERTY_HINT_RANGE, "-1,999,1", MARKED), "set_max_lines_visible",
-			"get_max_lines_visible");
+	BIND_PROPERTY(PropertyInfo(Variant::REAL, "percent_visible", PROPERTY_HINT_RANGE, "0,1,0.001", PROPERTY_USAGE_MARKED),
+			"set_percent_visible", "get_percent_visible");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "lines_skipped", PROPERTY_HINT_RANGE, "0,999,1", PROPERTY_USAGE_MARKED), "set_lines_skipped",
+			"get_lines_skipped");
+	BIND_PROPERTY(PropertyInfo(Variant::INT, "max_lines_visible", PROPERTY_HINT_RANGE, "-1,999,1", PROPERTY_USAGE_MARKED),
+			"set_max_lines_visible", "get_max_lines_visible");
 
 	BIND_ENUM_CONSTANT(ALIGN_LEFT);
 	BIND_ENUM_CONSTANT(ALIGN_CENTER);

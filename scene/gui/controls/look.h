@@ -1,26 +1,13 @@
 // What every control does with items of its theme, any of which may be missing: then it has no size and draws nothing.
 #pragma once
 
+#include "core/text/name_literal.h"
 #include "scene/2d/canvas_item.h"
 #include "scene/fonts/font.h"
 #include "scene/gui/styles/style_box.h"
 #include "scene/textures/texture.h"
 
-#include <algorithm>
 #include <limits>
-
-template <size_t N>
-struct NameText {
-	char text[N];
-	constexpr NameText(const char (&p_text)[N]) { std::copy_n(p_text, N, text); }
-};
-
-// get_stylebox("normal"_name): made at the first call, so that asking the theme costs no search for the name.
-template <NameText T>
-const StringName &operator""_name() {
-	static const StringName name = StringName::create_static(T.text);
-	return name;
-}
 
 // Without the fraction. What is too long is cut so that an int holds the sum of a few lengths, and what is no number becomes 0.
 inline int to_pixels(double p_length) {

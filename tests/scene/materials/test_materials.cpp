@@ -204,10 +204,9 @@ TEST_F(Materials, MakeOneForEachKindOfPicture) {
 }
 
 TEST_F(Materials, HideWhatIsSwitchedOff) {
-	static constexpr uint32_t MARKED = PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27;
 	static constexpr uint32_t FULL_RENDERER = 1 << 22;
 	Ref<SpatialMaterial> material(memnew(SpatialMaterial));
-	EXPECT_EQ(get_usage(material, "next_pass"), MARKED);
+	EXPECT_EQ(get_usage(material, "next_pass"), PROPERTY_USAGE_MARKED);
 	EXPECT_EQ(get_usage(material, "emission_energy"), uint32_t(PROPERTY_USAGE_STORAGE));
 	EXPECT_EQ(get_usage(material, "depth_scale"), PROPERTY_USAGE_STORAGE | FULL_RENDERER);
 	EXPECT_EQ(get_usage(material, "depth_enabled"), PROPERTY_USAGE_DEFAULT | FULL_RENDERER);
@@ -216,7 +215,7 @@ TEST_F(Materials, HideWhatIsSwitchedOff) {
 	material->set("emission_enabled", true);
 	material->set("params_billboard_mode", SpatialMaterial::BILLBOARD_PARTICLES);
 	EXPECT_EQ(get_usage(material, "emission_energy"), uint32_t(PROPERTY_USAGE_DEFAULT));
-	EXPECT_EQ(get_usage(material, "particles_anim_loop"), MARKED);
+	EXPECT_EQ(get_usage(material, "particles_anim_loop"), PROPERTY_USAGE_MARKED);
 	material->set("flags_unshaded", true);
 	EXPECT_EQ(get_usage(material, "emission_enabled"), uint32_t(PROPERTY_USAGE_STORAGE));
 	EXPECT_EQ(get_usage(material, "albedo_color"), uint32_t(PROPERTY_USAGE_DEFAULT));

@@ -129,7 +129,7 @@ TEST_F(Environments, HideWhatChangesNothing) {
 		{ Environment::BG_COLOR_SKY, "background_color", PROPERTY_USAGE_DEFAULT },
 		{ Environment::BG_SKY, "fog_color", HIDDEN },
 		{ Environment::BG_SKY, "fog_enabled", PROPERTY_USAGE_DEFAULT },
-		{ Environment::BG_SKY, "glow_levels/3", PROPERTY_USAGE_DEFAULT | PROPERTY_USAGE_BIT_27 },
+		{ Environment::BG_SKY, "glow_levels/3", PROPERTY_USAGE_MARKED },
 	};
 	const Ref<Environment> environment(memnew(Environment));
 	for (const auto &[mode, property, usage] : cases) {
