@@ -394,14 +394,14 @@ void Body2DSW::integrate_velocities(real_t p_step) {
 	if (mode == Physics2DServer::BODY_MODE_KINEMATIC) {
 		// The broad phase knows the way already, for shapes that stay as they are.
 		const bool is_reshaped = new_transform.untranslated() != get_transform().untranslated();
-		_set_transform(new_transform, is_reshaped);
-		_set_inv_transform(new_transform.affine_inverse());
-		if (linear_velocity != Vector2() || angular_velocity != 0) {
-			// What sleeps on the body must notice when it goes.
+		if (is_reshaped || linear_velocity != Vector2() || angular_velocity != 0) {
+			// What sleeps on the body must notice when it goes, while they are still neighbours.
 			wake_up_neighbours();
 		} else if (!can_report_contacts()) {
 			set_active(false);
 		}
+		_set_transform(new_transform, is_reshaped);
+		_set_inv_transform(new_transform.affine_inverse());
 		return;
 	}
 	const real_t angle = get_transform().get_rotation() + (angular_velocity + bias_angular_velocity) * p_step;

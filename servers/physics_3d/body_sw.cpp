@@ -416,7 +416,12 @@ void BodySW::integrate_velocities(real_t p_step) {
 
 	if (mode == PhysicsServer::BODY_MODE_KINEMATIC) {
 		// The broad phase knows the way already, for shapes that stay as they are.
-		_set_transform(new_transform, new_transform.basis != get_transform().basis);
+		const bool is_reshaped = new_transform.basis != get_transform().basis;
+		if (is_reshaped) {
+			// What sleeps on the body must notice, while they are still neighbours.
+			_wake_up_rigid_neighbours();
+		}
+		_set_transform(new_transform, is_reshaped);
 		_set_inv_transform(new_transform.affine_inverse());
 		if (!can_report_contacts() && linear_velocity == Vector3() && angular_velocity == Vector3()) {
 			set_active(false);

@@ -532,6 +532,11 @@ TEST_F(Physics2DServerTest, KinematicBodiesCarryAndPush) {
 		step(60);
 	}
 	EXPECT_NEAR(get_position(crate).y, 985, 1);
+	step(60);
+	ASSERT_TRUE(bool(server->body_get_state(crate, P2D::BODY_STATE_SLEEPING)));
+	server->body_set_state(platform, P2D::BODY_STATE_TRANSFORM, Transform2D(1, 0, 0, 1, 0, 1000));
+	step(60);
+	EXPECT_GT(get_position(crate).y, 1000) << "It sleeps on nothing.";
 }
 
 TEST_F(Physics2DServerTest, MirroredBodiesStaySo) {

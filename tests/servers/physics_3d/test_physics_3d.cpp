@@ -366,6 +366,12 @@ TEST(Physics3D, KinematicBodiesMoveInTheNextStep) {
 	body->set_state(PhysicsServer::BODY_STATE_TRANSFORM, Transform(target.basis.scaled(Vector3(1, 10, 1)), target.origin));
 	world.step(2);
 	EXPECT_TRUE(is_met_at(Vector3(4, 9, 0))) << "It grows where it stands.";
+	BodySW *crate = world.add_body(PhysicsServer::BODY_MODE_RIGID, world.box(0.5, 0.5, 0.5), Vector3(4, 10.5, 0));
+	world.step(60);
+	EXPECT_FALSE(crate->is_active());
+	body->set_state(PhysicsServer::BODY_STATE_TRANSFORM, target);
+	world.step(60);
+	EXPECT_LT(crate->get_transform().origin.y, 9) << "It sleeps on nothing.";
 
 	// A rigid body that becomes kinematic stays where it is, even when something keeps it awake.
 	BodySW *other = world.add_body(PhysicsServer::BODY_MODE_RIGID, world.box(1, 1, 1), Vector3(0, 50, 0));
