@@ -374,9 +374,8 @@ public:
 		// Of this one alone, without its next passes.
 		bool casts_shadows_cache = false;
 		bool is_animated_cache = false;
-		bool shapes_shadows = false;
-		// Since the last update it was given something that may change the shape of what is drawn with it.
-		bool has_new_shape = false;
+		// Since the last update it was given another shader, or a parameter that may change its shadows.
+		bool has_new_shadows = false;
 
 		// The scene renderer's: a number that is the material's own within a pass, and that pass.
 		uint32_t pass_index = 0;

@@ -1,10 +1,10 @@
 #include "drivers/gles_common/rasterizer_storage_gles.h"
 
-// All parameters count where pixels are left out or moved, else those that vertices read.
-static bool _shapes(const RasterizerStorageGLES::Shader &p_shader, const StringName &p_parameter) {
+// Whether a parameter may change the shadows: all may where pixels are left out, else those that may move vertices.
+static bool _shapes_shadows(const RasterizerStorageGLES::Shader &p_shader, const StringName &p_parameter) {
 	const auto &spatial = p_shader.spatial;
 	return spatial.uses_discard || spatial.uses_alpha || spatial.uses_alpha_scissor || spatial.writes_depth ||
-			p_shader.vertex_uniforms.has(p_parameter);
+			(spatial.writes_vertex && p_shader.vertex_uniforms.has(p_parameter));
 }
 
 void RasterizerStorageGLES::_material_changed(RasterizerStorageMemory::Material *p_material, const StringName &p_parameter) {
@@ -18,9 +18,10 @@ void RasterizerStorageGLES::_material_changed(RasterizerStorageMemory::Material 
 		if (shader) {
 			shader->materials.add(&material->shader_item);
 		}
+		material->has_new_shadows = true;
+	} else if (shader && _shapes_shadows(*shader, p_parameter)) {
+		material->has_new_shadows = true;
 	}
-	// A shader that is yet to be compiled tells its materials then.
-	material->has_new_shape |= !p_parameter || (shader && _shapes(*shader, p_parameter));
 	_queue(_material_dirty_list, material);
 }
 
@@ -43,10 +44,8 @@ void RasterizerStorageGLES::_update_material(Material *p_material) {
 				(!spatial.uses_alpha || spatial.depth_draw_mode == Shader::Spatial::DEPTH_DRAW_ALPHA_PREPASS);
 		const bool is_animated =
 				(spatial.uses_discard && shader->fragment_uses_time) || (spatial.writes_vertex && shader->vertex_uses_time);
-		const bool shapes_shadows = spatial.uses_discard || spatial.writes_vertex;
-		const bool had_shaped_shadows = std::exchange(p_material->shapes_shadows, shapes_shadows);
-		const bool has_new_shape = std::exchange(p_material->has_new_shape, false);
-		if ((has_new_shape && (shapes_shadows || had_shaped_shadows)) || casts_shadows != p_material->casts_shadows_cache ||
+		const bool has_new_shadows = std::exchange(p_material->has_new_shadows, false);
+		if ((has_new_shadows && casts_shadows) || casts_shadows != p_material->casts_shadows_cache ||
 				is_animated != p_material->is_animated_cache) {
 			p_material->casts_shadows_cache = casts_shadows;
 			p_material->is_animated_cache = is_animated;

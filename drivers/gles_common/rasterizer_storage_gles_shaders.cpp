@@ -197,7 +197,7 @@ void RasterizerStorageGLES::_update_shader(RasterizerStorageMemory::Shader *p_sh
 	shader->valid = true;
 	++shader->version;
 	for (SelfList<Material> *item = shader->materials.first(); item; item = item->next()) {
-		item->self()->has_new_shape = true;
+		item->self()->has_new_shadows = true;
 		_queue(_material_dirty_list, item->self());
 	}
 }

@@ -137,6 +137,14 @@ TEST_F(StorageGLES3, tells_instances_when_a_material_throws_other_shadows) {
 	EXPECT_EQ(instance.change_count, 2);
 	EXPECT_FALSE(storage.material_casts_shadows(material));
 
+	// Another shader always may: this one shows the faces on the other side.
+	storage.shader_set_code(shader, OPAQUE);
+	storage.update_dirty_resources();
+	instance.change_count = 0;
+	storage.shader_set_code(shader, "shader_type spatial; render_mode cull_front; void fragment() { ALBEDO = vec3(1.0); }");
+	storage.update_dirty_resources();
+	EXPECT_EQ(instance.change_count, 1);
+
 	// Of parameters, only those that vertices read, unless pixels are left out.
 	const std::string moved = "shader_type spatial; uniform float height; uniform float tint; void vertex() { VERTEX.y += height; }";
 	for (const bool has_holes : { false, true }) {
@@ -157,7 +165,9 @@ TEST_F(StorageGLES3, tells_instances_when_a_material_throws_other_shadows) {
 	// A next pass counts in.
 	const RID pass = make_material("shader_type spatial; void vertex() { VERTEX.y += TIME; }");
 	EXPECT_FALSE(storage.material_is_animated(material));
+	instance.change_count = 0;
 	storage.material_set_next_pass(material, pass);
+	EXPECT_EQ(instance.change_count, 1);
 	EXPECT_TRUE(storage.material_is_animated(material));
 	EXPECT_TRUE(storage.material_casts_shadows(material));
 	storage.material_remove_instance_owner(material, &instance);

@@ -240,6 +240,7 @@ void RasterizerStorageMemory::material_set_next_pass(const RID &p_material, cons
 		FAIL_IF(pass == p_material);
 	}
 	material->next_pass = p_next_material;
+	_material_answers_changed(material);
 }
 
 void RasterizerStorageMemory::material_add_instance_owner(const RID &p_material, InstanceBase *p_instance) {
