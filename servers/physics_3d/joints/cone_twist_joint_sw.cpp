@@ -29,7 +29,9 @@ bool ConeTwistJointSW::_setup(real_t p_step) {
 		if (axis_b.dot(axis_a) < 0) {
 			axis = -axis;
 		}
-		_start_limit(swing, axis, measure - 1);
+		// In a narrow cone the measure grows faster than the angle, and would throw the body out on the other side, ever farther.
+		const real_t excess_angle = (std::sqrt(measure) - 1) * swing_span;
+		_start_limit(swing, axis, MIN(excess_angle / bias, measure - 1));
 	}
 
 	if (twist_span >= 0) {

@@ -206,7 +206,7 @@ TEST_F(JointTest, cones_limit_swing_and_twist) {
 		}
 		return get_transform(lamp).origin - Vector3(0, 10, 0);
 	};
-	for (const real_t span : { Math_PI / 4, Math_PI / 8 }) {
+	for (const real_t span : { Math_PI / 4, Math_PI / 8, Math_PI / 32 }) {
 		server->cone_twist_joint_set_param(joint, PS::CONE_TWIST_JOINT_SWING_SPAN, span);
 		const Vector3 arm = push();
 		EXPECT_NEAR(arm.length(), 2, 0.05);
