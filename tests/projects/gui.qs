@@ -78,6 +78,11 @@ func add_tile(parent, title, position):
 	parent.add_child(tile)
 	return tile
 
+func turn(control, times):
+	control.size_flags_horizontal = Control.SIZE_SHRINK_END if times % 2 else Control.SIZE_FILL
+	if times > 0:
+		call_deferred("turn", control, times - 1)
+
 func focused():
 	var owner = root.get_child(0).get_focus_owner()
 	return owner.name if owner else "nobody"
@@ -99,6 +104,11 @@ func _init():
 	panel.rect_size = Vector2(100, 50)
 	yield(self, "idle_frame")
 	print(panel.rect_size, " ", first.get_rect())
+	# The last one counts, however many come in one frame.
+	turn(first, 250)
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+	print(first.get_rect())
 	first.rect_min_size = Vector2(120, 0)
 	yield(self, "idle_frame")
 	print(panel.rect_size, " ", first.get_rect())

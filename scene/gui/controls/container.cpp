@@ -30,6 +30,13 @@ void Container::_notification(int p_what) {
 			break;
 		case NOTIFICATION_RESIZED:
 		case NOTIFICATION_THEME_CHANGED: queue_sort(); break;
+		case NOTIFICATION_INTERNAL_PROCESS:
+			// What looked like a circle may have been many changes, the last of which isn't laid out yet. A circle soon rests again.
+			set_process_internal(false);
+			sorting_flush = last_resumed_flush = MessageQueue::get_singleton()->get_flush_count();
+			sort_count = MANY_SORTS - 1;
+			queue_sort();
+			break;
 	}
 }
 
@@ -69,6 +76,9 @@ void Container::_sort_children() {
 	}
 	if (_is_sorting_in_circles()) {
 		sorting.end();
+		if (sorting_flush != last_resumed_flush) {
+			set_process_internal(true);
+		}
 		return;
 	}
 	const ObjectGuard guard(this);

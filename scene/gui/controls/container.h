@@ -15,6 +15,8 @@ class Container : public Control {
 	int sort_count = 0;
 	uint32_t sorting_flush = 0;
 	uint32_t circling_sizes = 0;
+	// The one in which the container was laid out once more after that.
+	uint32_t last_resumed_flush = 0;
 	bool draw_background = false;
 	Color background_color = Color(1, 0, 0, 1);
 
