@@ -72,11 +72,11 @@ void ParallaxLayer::set_mirroring(const Vector2 &p_mirroring) {
 	_push_mirroring();
 }
 
-Variant ParallaxLayer::get_stored_value(const StringName &p_property, bool p_is_placed) const {
+Variant ParallaxLayer::get_stored_value(const StringName &p_property, Receiver p_receiver) const {
 	if (is_scrolled && p_property == "position") {
 		return rest_position;
 	}
-	return is_scrolled && p_property == "scale" ? Variant(rest_scale) : Node2D::get_stored_value(p_property, p_is_placed);
+	return is_scrolled && p_property == "scale" ? Variant(rest_scale) : Node2D::get_stored_value(p_property, p_receiver);
 }
 
 void ParallaxLayer::_bind_methods() {

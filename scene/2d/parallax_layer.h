@@ -27,7 +27,7 @@ protected:
 
 public:
 	// Of what the background moves, the place of rest.
-	Variant get_stored_value(const StringName &p_property, bool p_is_placed) const override;
+	Variant get_stored_value(const StringName &p_property, Receiver p_receiver) const override;
 
 	void set_motion_scale(const Vector2 &p_scale);
 	Vector2 get_motion_scale() const { return motion_scale; }

@@ -203,6 +203,14 @@ void Spatial::set_as_toplevel(bool p_enable) {
 	toplevel = p_enable;
 }
 
+// Whoever gets it below the same parent enters the tree in the parent's space, and stays in its place from then on.
+Variant Spatial::get_stored_value(const StringName &p_property, Receiver p_receiver) const {
+	if (toplevel_in_effect && parent && p_receiver != Receiver::ROOT && p_property == "transform") {
+		return parent->get_global_transform().affine_inverse() * get_transform();
+	}
+	return Node::get_stored_value(p_property, p_receiver);
+}
+
 void Spatial::_announce_transform_change() {
 	has_global_transform = false;
 	if (is_inside_tree()) {

@@ -120,6 +120,7 @@ public:
 	// Relative to the world, wherever the parent is.
 	void set_as_toplevel(bool p_enable);
 	bool is_set_as_toplevel() const { return toplevel; }
+	Variant get_stored_value(const StringName &p_property, Receiver p_receiver) const override;
 	// Of the global transform.
 	void set_disable_scale(bool p_disable) { disable_scale = p_disable; }
 	bool is_scale_disabled() const { return disable_scale; }

@@ -147,7 +147,8 @@ void SceneState::Packer::_pack_properties(Node *p_node, const HashMap<StringName
 		}
 		return;
 	}
-	const bool is_placed = !_is_own(p_node);
+	using Receiver = Node::Receiver;
+	const Receiver receiver = !_is_own(p_node) ? Receiver::PLACED_CHILD : p_node == root ? Receiver::ROOT : Receiver::CHILD;
 	const StringName type = p_node->get_class();
 	const Ref<Script> script = p_node->get_script();
 	List<PropertyInfo> properties;
@@ -156,7 +157,7 @@ void SceneState::Packer::_pack_properties(Node *p_node, const HashMap<StringName
 		if (!(property.usage & PROPERTY_USAGE_STORAGE)) {
 			continue;
 		}
-		const Variant value = p_node->get_stored_value(property.name, is_placed);
+		const Variant value = p_node->get_stored_value(property.name, receiver);
 		bool is_default = false;
 		Variant initial = ClassDB::get_property_default_value(type, property.name, &is_default);
 		is_default = (is_default && initial == value) ||

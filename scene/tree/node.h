@@ -345,9 +345,11 @@ public:
 	void set_editable_instance(Node *p_node, bool p_editable);
 	bool is_editable_instance(const Node *p_node) const;
 	Node *duplicate(int p_flags = DUPLICATE_GROUPS | DUPLICATE_SIGNALS | DUPLICATE_SCRIPTS) const;
-	// What scenes and copies keep of a property, where that isn't its present value. `p_is_placed` says whether the node that gets it has
-	// its parent by then.
-	virtual Variant get_stored_value(const StringName &p_property, bool p_is_placed) const { return get(p_property); }
+	// Who gets a stored value: the topmost node of a scene or copy, which may come to any parent; a node below it; or one below it that has
+	// its parent already.
+	enum class Receiver { ROOT, CHILD, PLACED_CHILD };
+	// What scenes and copies keep of a property, where that isn't its present value.
+	virtual Variant get_stored_value(const StringName &p_property, Receiver p_receiver) const { return get(p_property); }
 
 	// Processing. A node that does not ask for it costs nothing per frame.
 	void set_process(bool p_enable);

@@ -166,8 +166,9 @@ void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bo
 		if (!(property.usage & PROPERTY_USAGE_STORAGE) || property.name == "script") {
 			continue;
 		}
-		const Variant value =
-				original ? p_original->get_stored_value(property.name, copy && p_copy->data.parent).duplicate(true) : Variant();
+		const bool is_placed = copy && p_copy->data.parent;
+		const Receiver receiver = is_placed ? Receiver::PLACED_CHILD : p_original == root ? Receiver::ROOT : Receiver::CHILD;
+		const Variant value = original ? p_original->get_stored_value(property.name, receiver).duplicate(true) : Variant();
 		if (!original || !copy) {
 			return;
 		}

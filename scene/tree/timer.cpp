@@ -91,8 +91,8 @@ void Timer::set_timer_process_mode(TimerProcessMode p_mode) {
 	process_mode = p_mode;
 }
 
-Variant Timer::get_stored_value(const StringName &p_property, bool p_is_placed) const {
-	return has_autostarted && p_property == "autostart" ? Variant(true) : Node::get_stored_value(p_property, p_is_placed);
+Variant Timer::get_stored_value(const StringName &p_property, Receiver p_receiver) const {
+	return has_autostarted && p_property == "autostart" ? Variant(true) : Node::get_stored_value(p_property, p_receiver);
 }
 
 void Timer::_bind_methods() {

@@ -60,5 +60,5 @@ public:
 	void set_timer_process_mode(TimerProcessMode p_mode);
 	TimerProcessMode get_timer_process_mode() const { return process_mode; }
 
-	Variant get_stored_value(const StringName &p_property, bool p_is_placed) const override;
+	Variant get_stored_value(const StringName &p_property, Receiver p_receiver) const override;
 };

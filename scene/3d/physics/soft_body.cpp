@@ -109,14 +109,14 @@ void SoftBody::set_mesh(const Ref<Mesh> &p_mesh) {
 	}
 }
 
-Variant SoftBody::get_stored_value(const StringName &p_property, bool p_is_placed) const {
+Variant SoftBody::get_stored_value(const StringName &p_property, Receiver p_receiver) const {
 	if (owns_soft_mesh && p_property == "mesh") {
 		return rest_mesh;
 	}
 	if (are_points_placed && p_property == "transform") {
 		return rest_transform;
 	}
-	return MeshInstance::get_stored_value(p_property, p_is_placed);
+	return MeshInstance::get_stored_value(p_property, p_receiver);
 }
 
 void SoftBody::_sync_physics_mesh() {

@@ -94,7 +94,7 @@ public:
 	~SoftBody() override;
 
 	void set_mesh(const Ref<Mesh> &p_mesh) override;
-	Variant get_stored_value(const StringName &p_property, bool p_is_placed) const override;
+	Variant get_stored_value(const StringName &p_property, Receiver p_receiver) const override;
 
 	// What is there when the node gets ready is passed through.
 	void set_parent_collision_ignore(const NodePath &p_path) { parent_collision_ignore = p_path; }

@@ -383,9 +383,9 @@ void ColorPicker::_fit_popup() {
 	}
 }
 
-Variant ColorPicker::get_stored_value(const StringName &p_property, bool p_is_placed) const {
-	const Variant value = BoxContainer::get_stored_value(p_property, p_is_placed);
-	if (!p_is_placed) {
+Variant ColorPicker::get_stored_value(const StringName &p_property, Receiver p_receiver) const {
+	const Variant value = BoxContainer::get_stored_value(p_property, p_receiver);
+	if (p_receiver != Receiver::PLACED_CHILD) {
 		for (const char *margin : { "margin_left", "margin_top", "margin_right", "margin_bottom" }) {
 			if (p_property == margin) {
 				return double(value) - parent_margin;

@@ -114,7 +114,7 @@ public:
 	ColorPicker();
 
 	// A picker that has no parent yet moves by its margin once more.
-	Variant get_stored_value(const StringName &p_property, bool p_is_placed) const override;
+	Variant get_stored_value(const StringName &p_property, Receiver p_receiver) const override;
 
 	void set_pick_color(const Color &p_color) { store_color(p_color); }
 	Color get_pick_color() const { return color; }

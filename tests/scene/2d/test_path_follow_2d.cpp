@@ -170,6 +170,6 @@ TEST(ParallaxBackground, ScrollsItsLayers) {
 	memdelete(copy);
 	background->remove_child(near_layer);
 	EXPECT_EQ(near_layer->get_position(), Vector2(5, 0));
-	EXPECT_EQ(near_layer->get_stored_value("position", false), Variant(Vector2(5, 0)));
+	EXPECT_EQ(near_layer->get_stored_value("position", Node::Receiver::CHILD), Variant(Vector2(5, 0)));
 	memdelete(near_layer);
 }

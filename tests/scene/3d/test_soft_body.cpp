@@ -82,8 +82,8 @@ TEST(SoftBody, FollowsTheServerAndItsPins) {
 		root->add_child(body);
 		stage.step();
 		EXPECT_EQ(server->take(), "");
-		EXPECT_EQ(body->get_stored_value("mesh", false), Variant(plane));
-		EXPECT_EQ(body->get_stored_value("transform", false), Variant(Transform(Basis(), Vector3(7, 0, 0))));
+		EXPECT_EQ(body->get_stored_value("mesh", Node::Receiver::CHILD), Variant(plane));
+		EXPECT_EQ(body->get_stored_value("transform", Node::Receiver::CHILD), Variant(Transform(Basis(), Vector3(7, 0, 0))));
 
 		// So is the next one.
 		const Ref<CubeMesh> cube(memnew(CubeMesh));

@@ -2,6 +2,7 @@
 #include "scene/3d/audio/listener.h"
 #include "scene/3d/camera.h"
 #include "scene/3d/remote_transform.h"
+#include "scene/scenes/packed_scene.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"
 
@@ -172,6 +173,17 @@ TEST(Spatial, ComesBackToItsPlaceInTheWorld) {
 	root->remove_child(level);
 	root->add_child(level);
 	EXPECT_EQ(bullet->get_global_translation(), Vector3(1, 2, 3));
+	// So it does with copies of the level and saved ones, and by itself.
+	bullet->set_owner(level);
+	for (Spatial *saved : { level, bullet }) {
+		const Ref<PackedScene> scene(memnew(PackedScene));
+		scene->pack(saved);
+		for (Node *made : { saved->duplicate(), scene->instance() }) {
+			root->add_child(made);
+			const Node *twin = saved == level ? made->get_child(0) : made;
+			EXPECT_EQ(Object::cast_to<Spatial>(twin)->get_global_translation(), Vector3(1, 2, 3));
+		}
+	}
 	// What is set outside of the tree is a place in the level.
 	root->remove_child(level);
 	bullet->set_translation(Vector3(1, 0, 0));
