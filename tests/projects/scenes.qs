@@ -44,7 +44,9 @@ func _init():
 	moth.owner = current_scene
 	moth.add_child(Node.new())
 	copy = current_scene.duplicate()
-	print(copy.get_child(0).name, " ", copy.get_child(0).process_priority, " ", copy.get_child(0).get_groups(), " ", copy.get_child(0).get_child_count())
+	var groups = copy.get_child(0).get_groups()
+	groups.sort()
+	print(copy.get_child(0).name, " ", copy.get_child(0).process_priority, " ", groups, " ", copy.get_child(0).get_child_count())
 	copy.free()
 	var hall = Node.new()
 	var switch = Node.new()
