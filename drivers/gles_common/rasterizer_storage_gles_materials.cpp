@@ -1,10 +1,10 @@
 #include "drivers/gles_common/rasterizer_storage_gles.h"
 
-// Whether a parameter may change the shadows: all may where pixels are left out, else those that may move vertices.
+// Whether shadows are drawn anew for a parameter. Not where pixels merely fade: few parameters would change them, and all would cost.
 static bool _shapes_shadows(const RasterizerStorageGLES::Shader &p_shader, const StringName &p_parameter) {
 	const auto &spatial = p_shader.spatial;
-	return spatial.uses_discard || spatial.uses_alpha || spatial.uses_alpha_scissor || spatial.writes_depth ||
-			(spatial.writes_vertex && p_shader.vertex_uniforms.has(p_parameter));
+	const bool is_cut = spatial.uses_alpha || spatial.uses_alpha_scissor || spatial.writes_depth;
+	return spatial.uses_discard || (spatial.writes_vertex && (is_cut || p_shader.vertex_uniforms.has(p_parameter)));
 }
 
 void RasterizerStorageGLES::_material_changed(RasterizerStorageMemory::Material *p_material, const StringName &p_parameter) {
