@@ -42,7 +42,7 @@ class Node::Duplicator {
 	void _fill_resource(const Ref<Resource> &p_original, const Ref<Resource> &p_copy);
 	bool _keep_local_resource(const Variant &p_original, const Variant &p_present);
 	void _copy_properties(const Node *p_original, Node *p_copy, bool p_is_nested);
-	void _copy_groups(const Node *p_original, Node *p_copy, bool p_is_made) const;
+	void _copy_groups(const Node *p_original, Node *p_copy) const;
 	static Node *_find_renamed(const Node *p_child, const Node *p_parent_copy);
 	static Node *_find_remade(const Node *p_child, const Node *p_parent_copy, int &r_next);
 	void _copy_made_nodes(const Node *p_original, Node *p_copy, LocalVector<Branch> &r_added);
@@ -192,13 +192,22 @@ void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bo
 	}
 }
 
-void Node::Duplicator::_copy_groups(const Node *p_original, Node *p_copy, bool p_is_made) const {
+// The engine's groups for those in one canvas, viewport or world. The copy joins those of its own place in the tree.
+static bool is_group_of_place(const String &p_group) {
+	for (const char *prefix : { "root_canvas", "__cameras_", "_vp_", "_canvas_modulate_", "_world_environment_" }) {
+		if (p_group.begins_with(prefix)) {
+			return true;
+		}
+	}
+	return false;
+}
+
+void Node::Duplicator::_copy_groups(const Node *p_original, Node *p_copy) const {
 	if (!(flags & DUPLICATE_GROUPS)) {
 		return;
 	}
 	for (const auto &[group, data] : p_original->data.grouped) {
-		// A node that its scene has made joins the engine's groups of its own viewport in the tree.
-		if (!p_is_made || data.persistent || !String(group).begins_with("_")) {
+		if (!is_group_of_place(group)) {
 			p_copy->add_to_group(group, data.persistent);
 		}
 	}
@@ -261,7 +270,7 @@ void Node::Duplicator::_copy_made_nodes(const Node *p_original, Node *p_copy, Lo
 			if (!_find(id) || !_find(copy_id) || !original) {
 				continue;
 			}
-			_copy_groups(node, current_node, true);
+			_copy_groups(node, current_node);
 		}
 		// What was given to the scene later is left out, with all that is below it: scripts that did so do it again.
 		CONTINUE_IF(!current_node);
@@ -334,7 +343,7 @@ bool Node::Duplicator::_fill(const Node *p_original, Node *p_copy, bool p_is_ins
 		has_lost_node = true;
 		return false;
 	}
-	_copy_groups(p_original, p_copy, false);
+	_copy_groups(p_original, p_copy);
 	LocalVector<Branch> branches;
 	for (const Node *child : p_original->data.children) {
 		if (!child->data.created_by_parent && !(p_is_instance && child->data.owner == p_original)) {

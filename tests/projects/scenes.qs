@@ -28,11 +28,13 @@ func _init():
 	tell("copy of an instance")
 	current_scene.energy = 7
 	var bulb = current_scene.get_node("Bulb")
-	var moth = Node.new()
+	var moth = Node2D.new()
 	moth.name = "Moth"
 	bulb.add_child(moth)
 	var copy = current_scene.duplicate()
 	print(copy.name, " ", copy.energy, " ", copy.get_child_count(), " ", copy.has_node("Bulb/Moth"), " ", copy.get_node("Bulb").owner == copy)
+	# The copy isn't drawn among what is in the original's canvas.
+	print(copy.get_node("Bulb/Moth").get_groups())
 	copy.name = "Copy"
 	root.add_child(copy)
 	copy.get_node("Bulb").name = "Ball"
