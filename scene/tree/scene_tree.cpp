@@ -467,7 +467,9 @@ bool SceneTree::is_background_control_focus() const { return HVKBackground::is_b
 void SceneTree::_change_scene(Node *p_to) {
 	if (Node *old = current_scene) {
 		memdelete(old);
-		current_scene = current_scene == old ? nullptr : current_scene;
+		if (current_scene == old) {
+			current_scene = nullptr;
+		}
 	}
 	if (_quit) {
 		memdelete(p_to);
