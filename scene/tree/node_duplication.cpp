@@ -155,6 +155,7 @@ void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bo
 	// Servers begin bodies with other values than the nodes have. Copies are told all of these but one: a ball that was never told to do
 	// without continuous detection doesn't fly through walls.
 	const bool is_body = p_copy->is_class("PhysicsBody") || p_copy->is_class("PhysicsBody2D");
+	const StringName type = p_copy->get_class();
 	if (flags & DUPLICATE_SCRIPTS) {
 		p_copy->set_script(p_original->get_script());
 	}
@@ -180,9 +181,10 @@ void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bo
 		} else if (const Ref<ViewportTexture> view = resource; _shows_copied_viewport(view)) {
 			views.push_back({ p_copy->get_instance_id(), property.name, view });
 		} else {
-			// Setters may do more than to store the value: only what differs is set, apart from the variables of scripts.
+			// Setters may do more than to store the value: only what differs is set, apart from the variables of scripts, and from what
+			// comes into being by that, such as bones.
 			const bool is_always_set =
-					!p_is_nested && (property.usage & PROPERTY_USAGE_SCRIPT_VARIABLE || (is_body && property.name != "continuous_cd"));
+					!p_is_nested && (!ClassDB::has_property(type, property.name) || (is_body && property.name != "continuous_cd"));
 			const Variant present = is_always_set ? Variant() : p_copy->get(property.name);
 			const bool is_kept = !is_always_set && (_is_same(present, value) || (p_is_nested && _keep_local_resource(value, present)));
 			if (copy && !is_kept) {

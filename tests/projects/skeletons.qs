@@ -163,6 +163,9 @@ func _init():
 		leg.start(true)
 		var pose = legs.get_bone_global_pose(0)
 		print("  ", pose.basis.xform(way).angle_to(legs.get_bone_global_pose(1).origin - pose.origin) < 0.001)
+	var more_legs = legs.duplicate()
+	print("  a copy has ", more_legs.get_bone_count(), " bones")
+	more_legs.free()
 
 	print("handlers")
 	player.stop()
