@@ -165,26 +165,12 @@ void Basis::get_axis_angle(Vector3 &r_axis, real_t &r_angle) const {
 
 void Basis::rotate(const Vector3 &p_axis, real_t p_phi) { *this = rotated(p_axis, p_phi); }
 
-// Turns vectors about an axis, and rounds them once. A rotation that is rounded itself changes sizes a little: always the same way, when
-// something turns by the same angle in each frame.
-static auto make_turn(const Vector3 &p_axis, double p_phi) {
-	const double length = std::sqrt(double(p_axis.x) * p_axis.x + double(p_axis.y) * p_axis.y + double(p_axis.z) * p_axis.z);
-	const double x = p_axis.x / length, y = p_axis.y / length, z = p_axis.z / length;
-	const double c = std::cos(p_phi), s = std::sin(p_phi);
-	return [=](const Vector3 &p_v) {
-		const double along = (x * p_v.x + y * p_v.y + z * p_v.z) * (1 - c);
-		return Vector3(real_t(p_v.x * c + (y * p_v.z - z * p_v.y) * s + x * along),
-				real_t(p_v.y * c + (z * p_v.x - x * p_v.z) * s + y * along), real_t(p_v.z * c + (x * p_v.y - y * p_v.x) * s + z * along));
-	};
-}
-
 Basis Basis::rotated(const Vector3 &p_axis, real_t p_phi) const {
 	if (!p_axis.is_normalized()) {
 		// Reports it.
 		return Basis(p_axis, p_phi) * *this;
 	}
-	const auto turn = make_turn(p_axis, p_phi);
-	return from_columns(turn(get_axis(0)), turn(get_axis(1)), turn(get_axis(2)));
+	return from_columns(get_axis(0).rotated(p_axis, p_phi), get_axis(1).rotated(p_axis, p_phi), get_axis(2).rotated(p_axis, p_phi));
 }
 
 void Basis::rotate(const Quat &p_quat) { *this = rotated(p_quat); }

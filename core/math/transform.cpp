@@ -4,6 +4,14 @@
 #include "core/math/quat.h"
 #include "core/text/print_string.h"
 
+Transform Transform::rotated(const Vector3 &p_axis, real_t p_phi) const {
+	if (!p_axis.is_normalized()) {
+		// Reports it.
+		return Transform(Basis(p_axis, p_phi)) * *this;
+	}
+	return Transform(basis.rotated(p_axis, p_phi), origin.rotated(p_axis, p_phi));
+}
+
 // Carries a point of the plane and the tip of its normal, then builds the plane anew.
 template <typename Carry>
 static Plane carry_plane(const Plane &p_plane, Carry &&p_carry) {

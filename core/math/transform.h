@@ -43,7 +43,7 @@ struct Transform {
 
 	// About the parent's origin, except `rotate_basis`, which turns in place.
 	void rotate(const Vector3 &p_axis, real_t p_phi) { *this = rotated(p_axis, p_phi); }
-	Transform rotated(const Vector3 &p_axis, real_t p_phi) const { return Transform(Basis(p_axis, p_phi)) * *this; }
+	Transform rotated(const Vector3 &p_axis, real_t p_phi) const;
 	void rotate_basis(const Vector3 &p_axis, real_t p_phi) { basis.rotate(p_axis, p_phi); }
 	void scale(const Vector3 &p_scale) { *this = scaled(p_scale); }
 	Transform scaled(const Vector3 &p_scale) const { return Transform(basis.scaled(p_scale), origin * p_scale); }

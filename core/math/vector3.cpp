@@ -16,7 +16,20 @@ real_t Vector3::get_axis(int p_axis) const {
 
 void Vector3::rotate(const Vector3 &p_axis, real_t p_phi) { *this = rotated(p_axis, p_phi); }
 
-Vector3 Vector3::rotated(const Vector3 &p_axis, real_t p_phi) const { return Basis(p_axis, p_phi).xform(*this); }
+// Rounds the result alone. A rotation that is rounded itself changes sizes a little: always the same way, when something turns by the same
+// angle in each frame.
+Vector3 Vector3::rotated(const Vector3 &p_axis, real_t p_phi) const {
+	if (!p_axis.is_normalized()) {
+		// Reports it.
+		return Basis(p_axis, p_phi).xform(*this);
+	}
+	const double length = std::sqrt(double(p_axis.x) * p_axis.x + double(p_axis.y) * p_axis.y + double(p_axis.z) * p_axis.z);
+	const double axis_x = p_axis.x / length, axis_y = p_axis.y / length, axis_z = p_axis.z / length;
+	const double c = std::cos(double(p_phi)), s = std::sin(double(p_phi));
+	const double along = (axis_x * x + axis_y * y + axis_z * z) * (1 - c);
+	return Vector3(real_t(x * c + (axis_y * z - axis_z * y) * s + axis_x * along),
+			real_t(y * c + (axis_z * x - axis_x * z) * s + axis_y * along), real_t(z * c + (axis_x * y - axis_y * x) * s + axis_z * along));
+}
 
 Vector3 Vector3::slerp(const Vector3 &p_b, real_t p_t) const { return rotated(cross(p_b).normalized(), angle_to(p_b) * p_t); }
 

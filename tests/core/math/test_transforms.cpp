@@ -44,11 +44,15 @@ TEST(Basis, ScalesAndFrames) {
 
 	// What turns a little in each frame keeps its size.
 	Basis mill, wheel;
+	Transform moon(Basis(), X);
 	for (int i = 0; i < 200000; ++i) {
 		mill.rotate(Y, 0.5 / 60);
 		wheel.rotate_local(Y, 0.5 / 60);
+		moon.rotate(Y, 0.5 / 60);
 	}
 	EXPECT_NEAR(mill.determinant(), 1, 1e-4);
+	EXPECT_NEAR(moon.origin.length(), 1, 1e-4);
+	EXPECT_TRUE(is_near(moon.basis, mill));
 	EXPECT_TRUE(is_near(mill, wheel));
 
 	const Basis skewed(1, 2, 3, 0, 1, 4, 5, 6, 0);
