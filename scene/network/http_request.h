@@ -49,7 +49,7 @@ private:
 			return host.to_lower().trim_prefix("www.") == p_other.host.to_lower().trim_prefix("www.");
 		}
 		bool is_same_server(const Target &p_other) const {
-			return is_same_host(p_other) && port == p_other.port && use_ssl == p_other.use_ssl;
+			return host.nocasecmp_to(p_other.host) == 0 && port == p_other.port && use_ssl == p_other.use_ssl;
 		}
 	};
 
