@@ -1,6 +1,6 @@
 // Saved games, settings and formulas may come from anybody, and so may the files that they name. While a restriction exists, what this
-// thread makes of them brings no scripts of its own and takes nobody's path: files from outside of "res://" that try, and
-// those that refer to such files, are refused as a whole with ERR_UNAUTHORIZED.
+// thread makes of them brings no scripts of its own and takes nobody's path: files from outside of the project that try, and those that
+// refer to such files, are refused as a whole with ERR_UNAUTHORIZED. What a delivered game has beside its packs is outside, too.
 //
 //	const ForeignLoad restriction(true);
 //	resource = ResourceLoader::load(path_in_saved_game);

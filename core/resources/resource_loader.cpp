@@ -2,7 +2,8 @@
 
 #include "core/base/thread.h"
 #include "core/engine/project_settings.h"
-#include "core/files/file_access.h"
+#include "core/files/file_access_pack.h"
+#include "core/network/file_access_network.h"
 #include "core/object/class_db.h"
 #include "core/resources/content_rules.h"
 #include "core/resources/foreign_load.h"
@@ -275,12 +276,25 @@ Ref<Resource> ResourceLoader::_load(const String &p_path, const String &p_origin
 	FAIL_NOW_V(nullptr, "No loader found for resource: " + p_path + ".");
 }
 
+// Whether anybody may have written what lies there. A delivered game has all of its own in packs; beside them "res://" also finds what it
+// has saved, perhaps for others.
+static bool is_foreign(const String &p_local_path, const String &p_path) {
+	if (!p_local_path.begins_with("res://")) {
+		return true;
+	}
+	const ProjectSettings *settings = ProjectSettings::get_singleton();
+	if (!settings->is_from_pack() || !settings->get_project_dir().empty() || FileAccessNetworkClient::get_singleton()) {
+		return false;
+	}
+	const String import_path = p_path + ".import";
+	return !PackedData::get_singleton()->has_path(FileAccess::exists(import_path) ? import_path : p_path);
+}
+
 Ref<Resource> ResourceLoader::load(const String &p_path, const String &p_type_hint, bool p_no_cache, Error *r_error) {
 	if (r_error) {
 		*r_error = ERR_CANT_OPEN;
 	}
 	const String local_path = localize(ContentRules::find(p_path));
-	const ForeignLoad restriction(ForeignLoad::is_restricted() && !local_path.begins_with("res://"));
 	const CacheUse cache_use(!p_no_cache);
 	if (!p_no_cache) {
 		FAIL_IF_V(!add_to_loading_map(local_path), nullptr, "Resource: '" + local_path + "' is already being loaded. Cyclic reference?");
@@ -296,13 +310,15 @@ Ref<Resource> ResourceLoader::load(const String &p_path, const String &p_type_hi
 
 	bool translation_remapped = false;
 	const String path = _path_remap(local_path, &translation_remapped);
+	const ForeignLoad restriction(ForeignLoad::is_restricted() && is_foreign(local_path, path));
 	Ref<Resource> resource;
 	if (path.empty()) {
 		PRINT_ERROR("Remapping '" + local_path + "' failed.");
 	} else {
 		print_verbose("Loading resource: " + path);
 		resource = _load(path, local_path, p_type_hint, r_error);
-		if (resource.is_null()) {
+		// What others name is worth no box.
+		if (resource.is_null() && !ForeignLoad::is_restricted()) {
 			ContentRules::tell_player_of_failure(path);
 		}
 	}

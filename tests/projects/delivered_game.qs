@@ -6,6 +6,12 @@ var folder = OS.get_environment("XDG_DATA_HOME") + "/game/"
 const SIGN = "[zb_scene format=2]\n[node name=\"%s\" type=\"Node\"]\n"
 const REMAP = "[remap]\npath=\"%s\"\n"
 const HERO = "extends Reference\nvar health = %d\n"
+const SENT = """[zb_resource type="Resource" load_steps=2 format=2]
+[sub_resource type="QNRScript" id=1]
+script/source = "extends Resource\nfunc _init():\n\tprint('code runs')"
+[resource]
+script = SubResource( 1 )
+"""
 const GAME = """extends SceneTree
 const PACKS = "%s"
 
@@ -33,6 +39,13 @@ func _init():
 	print(scene.get_state().get_node_name(0))
 	print(inst2dict(load("res://hero.qs").new()))
 	print(list("res://"))
+
+	# Beside the pack, "res://" finds what others have sent, too. The game may run that, their texts may not.
+	print(str2var('Resource("res://hero.qs")').new().health)
+	var chat = RichTextLabel.new()
+	chat.append_bbcode("[img]res://sent.tresource[/img]")
+	chat.free()
+	load("res://sent.tresource")
 
 	# Options hold only what the player has changed.
 	ProjectSettings.set_setting("display/window/size/fullscreen", false)
@@ -96,6 +109,7 @@ func _init():
 	pack("next.pck", files)
 	pack("mod.pck", { "res://hero.qs": HERO % 100, "user://save.txt": "modified", folder + "save.txt": "modified" })
 	write(folder + "save.txt", "saved")
+	write(folder + "sent.tresource", SENT)
 
 	var output = []
 	var options = "--no-window --audio-driver Dummy --language en --main-pack game.pck -s res://game.qs"
