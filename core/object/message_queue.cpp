@@ -143,7 +143,10 @@ Error MessageQueue::_push(const Message &p_message, const Variant *const *p_valu
 	if (unlikely(buffer_used + room >= buffer_size)) {
 		static const char *const KINDS[] = { "method", "notification", "set" };
 		print_line("Failed " + String(KINDS[p_message.type]) + ": " + p_message.describe());
-		print_statistics();
+		// It takes as long as the queue is full, and the others that are lost would hear the same.
+		if (!std::exchange(has_lost_messages, true)) {
+			print_statistics();
+		}
 		FAIL_NOW_V(ERR_OUT_OF_MEMORY,
 				"Message queue out of memory. Try increasing 'memory/limits/message_queue/max_size_kb' in project settings.");
 	}
@@ -252,6 +255,7 @@ void MessageQueue::flush() {
 		queue_lock.lock();
 	}
 	buffer_used = read_position = 0;
+	has_lost_messages = false;
 	flushing = false;
 	++flush_count;
 	queue_lock.unlock();

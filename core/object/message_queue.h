@@ -24,6 +24,8 @@ class MessageQueue {
 	// Where the flush that is under way goes on; the messages before it are gone.
 	uint32_t read_position = 0;
 	bool flushing = false;
+	// Since the last flush has ended.
+	bool has_lost_messages = false;
 	std::atomic<uint32_t> flush_count = 0;
 	FlushPace pace{ false };
 	FlushPace::Stall room_stall = 0;
