@@ -434,7 +434,7 @@ void InputDefault::_update_actions(const Ref<InputEvent> &p_event) {
 	MutexLock guard(lock);
 	const InputSource source = InputSource::get(p_event);
 	const bool is_echo = p_event->is_echo();
-	// What the input has held so far, also where it isn't mapped to it any more.
+	// What the input has held so far. Where it isn't mapped to it any more, it can't go on holding it.
 	LocalVector<StringName> let_go;
 	for (uint32_t i = action_holds.size(); i-- > 0 && !is_echo;) {
 		if (action_holds[i].source == source) {
@@ -442,6 +442,23 @@ void InputDefault::_update_actions(const Ref<InputEvent> &p_event) {
 			action_holds.remove_unordered(i);
 		}
 	}
+
+	const auto update_action = [&](const StringName &p_name, bool p_pressed, float p_strength) {
+		bool is_held = p_pressed;
+		float strength = p_strength;
+		for (const ActionHold &hold : action_holds) {
+			if (hold.action == p_name) {
+				is_held = true;
+				strength = MAX(strength, hold.strength);
+			}
+		}
+		Action &action = action_states[p_name];
+		action.strength = strength;
+		if (!is_echo && action.pressed != is_held) {
+			action.pressed = is_held;
+			(is_held ? action.last_press : action.last_release) = FrameStamp::make_now();
+		}
+	};
 
 	const InputMap *map = InputMap::get_singleton();
 	const MutexLock map_guard(map->get_lock());
@@ -456,6 +473,7 @@ void InputDefault::_update_actions(const Ref<InputEvent> &p_event) {
 			// A stick trembles also when nobody touches it.
 			continue;
 		}
+		let_go.erase(name);
 		if (source.kind == InputSource::NONE) {
 			if (!pressed) {
 				_drop_holds(name);
@@ -463,18 +481,9 @@ void InputDefault::_update_actions(const Ref<InputEvent> &p_event) {
 		} else if (pressed && !is_echo) {
 			action_holds.push_back({ source, name, strength });
 		}
-		bool is_held = pressed;
-		for (const ActionHold &hold : action_holds) {
-			if (hold.action == name) {
-				is_held = true;
-				strength = MAX(strength, hold.strength);
-			}
-		}
-		Action &action = action_states[name];
-		action.strength = strength;
-		if (!is_echo && action.pressed != is_held) {
-			action.pressed = is_held;
-			(is_held ? action.last_press : action.last_release) = FrameStamp::make_now();
-		}
+		update_action(name, pressed, strength);
+	}
+	for (const StringName &name : let_go) {
+		update_action(name, false, 0);
 	}
 }

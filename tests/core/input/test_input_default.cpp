@@ -137,6 +137,7 @@ TEST_F(InputState, keeps_an_action_until_its_last_input_is_let_go) {
 	press_key(KEY_A, true);
 	map.action_erase_events("left");
 	press_key(KEY_A, false);
+	EXPECT_FALSE(input.is_action_pressed("left"));
 	map.action_add_event("left", stick);
 	move_axis(-1);
 	move_axis(0);
