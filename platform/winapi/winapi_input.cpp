@@ -33,6 +33,8 @@ struct Finger {
 	bool is_down;
 };
 std::vector<Finger> fingers;
+// Those that were held at the event that is being posted. SDL itself tells those of the last one that it has fetched.
+uint32_t held_modifiers = KMOD_NONE;
 // Whether what is typed goes to the input method first.
 bool has_input_method = true;
 // A text that came without one.
@@ -175,20 +177,18 @@ void post_key(HWND p_hwnd, const SDL_KeyboardEvent &p_event) {
 }
 
 void post_text(HWND p_hwnd, const char *p_text) {
-	const SDL_Keymod modifiers = SDL_GetModState();
 	// The right Alt key makes characters, the left one chooses from menus.
-	const bool is_menu_choice = modifiers & KMOD_LALT && !(modifiers & (KMOD_RALT | KMOD_MODE | KMOD_CTRL));
+	const bool is_menu_choice = held_modifiers & KMOD_LALT && !(held_modifiers & (KMOD_RALT | KMOD_MODE | KMOD_CTRL));
 	for (const char16_t unit : wide_text(p_text)) {
 		post_message(p_hwnd, is_menu_choice ? WM_SYSCHAR : WM_CHAR, unit, 1);
 	}
 }
 
 WPARAM get_mouse_keys(uint32_t p_buttons) {
-	const SDL_Keymod modifiers = SDL_GetModState();
 	return (p_buttons & SDL_BUTTON_LMASK ? MK_LBUTTON : 0) | (p_buttons & SDL_BUTTON_RMASK ? MK_RBUTTON : 0) |
 			(p_buttons & SDL_BUTTON_MMASK ? MK_MBUTTON : 0) | (p_buttons & SDL_BUTTON_X1MASK ? MK_XBUTTON1 : 0) |
-			(p_buttons & SDL_BUTTON_X2MASK ? MK_XBUTTON2 : 0) | (modifiers & KMOD_SHIFT ? MK_SHIFT : 0) |
-			(modifiers & KMOD_CTRL ? MK_CONTROL : 0);
+			(p_buttons & SDL_BUTTON_X2MASK ? MK_XBUTTON2 : 0) | (held_modifiers & KMOD_SHIFT ? MK_SHIFT : 0) |
+			(held_modifiers & KMOD_CTRL ? MK_CONTROL : 0);
 }
 
 void post_motion(const NativeWindow *p_window, const SDL_MouseMotionEvent &p_event) {
@@ -332,6 +332,9 @@ void post_system_messages() {
 			post_to_all(WM_DEVICECHANGE);
 			continue;
 		}
+		if (event.type == SDL_KEYDOWN || event.type == SDL_KEYUP) {
+			held_modifiers = event.key.keysym.mod;
+		}
 		// The events of windows, keys and mouse begin alike.
 		NativeWindow *window = event.type == SDL_DROPFILE || event.type == SDL_DROPCOMPLETE || event.type == SDL_DROPBEGIN
 				? find_window(SDL_GetWindowFromID(event.drop.windowID))
@@ -368,6 +371,8 @@ void post_system_messages() {
 			default: break;
 		}
 	}
+	// Also those that it tells without an event, like some that were held before the window got the keyboard.
+	held_modifiers = SDL_GetModState();
 }
 
 BOOL GetCursorPos(POINT *lpPoint) {

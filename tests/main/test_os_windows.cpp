@@ -391,6 +391,21 @@ TEST_F(OSWindows, hears_the_keys_of_any_layout_with_and_without_an_input_method)
 	os->set_ime_active(false);
 }
 
+TEST_F(OSWindows, tells_the_modifiers_that_were_held_at_each_event_of_a_slow_frame) {
+	SDL_Event key = {}, motion = {};
+	key.type = SDL_KEYDOWN;
+	motion.type = SDL_MOUSEMOTION;
+	key.key.windowID = motion.motion.windowID = find_sdl_window();
+	key.key.keysym = { SDL_SCANCODE_LCTRL, SDLK_LCTRL, KMOD_LCTRL, 0 };
+	SDL_PushEvent(&key);
+	SDL_PushEvent(&motion);
+	key.type = SDL_KEYUP;
+	key.key.keysym.mod = KMOD_NONE;
+	SDL_PushEvent(&key);
+	run();
+	EXPECT_TRUE(loop->last_motion->get_control());
+}
+
 TEST_F(OSWindows, finds_joypads_that_are_plugged_in) {
 	const int count = Input::get_singleton()->get_connected_joypads().size();
 	const int pad = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, 6, 15, 0);
