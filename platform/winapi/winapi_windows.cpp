@@ -360,6 +360,10 @@ BOOL MoveWindow(HWND hWnd, int X, int Y, int nWidth, int nHeight, BOOL bRepaint)
 		SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP);
 		return TRUE;
 	}
+	// A window without a frame keeps its style when it leaves the full screen.
+	if (SDL_GetWindowFlags(window->sdl) & SDL_WINDOW_FULLSCREEN) {
+		SDL_SetWindowFullscreen(window->sdl, 0);
+	}
 	if (std::exchange(window->was_maximized, false)) {
 		return TRUE;
 	}
