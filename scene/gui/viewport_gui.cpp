@@ -85,6 +85,10 @@ void ViewportGUI::_press(const Ref<InputEventMouseButton> &p_event) {
 	const ObjectGuard guard(viewport);
 	const Vector2 position = p_event->get_position();
 	const int button = p_event->get_button_index();
+	_drop_released_buttons(button, p_event->get_device());
+	if (!guard) {
+		return;
+	}
 	if (mouse_focus_mask == 0) {
 		const bool goes_on = _close_popups_for_press(position, button);
 		if (!guard) {
@@ -111,6 +115,8 @@ void ViewportGUI::_press(const Ref<InputEventMouseButton> &p_event) {
 		}
 	}
 	mouse_focus_mask |= button_bit(button);
+	heard_mask &= ~button_bit(button);
+	last_press_device = p_event->get_device();
 
 	drag.is_new = false;
 	const Ref<InputEvent> event = localised(p_event, focus_inv_xform);
@@ -124,6 +130,7 @@ void ViewportGUI::_press(const Ref<InputEventMouseButton> &p_event) {
 		_give_click_focus();
 	}
 	if (guard && mouse_focus && mouse_focus->can_process()) {
+		heard_mask |= button_bit(button);
 		_gui_call_input(mouse_focus, event);
 	}
 	if (guard) {
@@ -134,6 +141,24 @@ void ViewportGUI::_press(const Ref<InputEventMouseButton> &p_event) {
 	}
 	if (guard) {
 		_gui_cancel_tooltip();
+	}
+}
+
+// Of what was held until now, a script may have kept the release for itself.
+void ViewportGUI::_drop_released_buttons(int p_pressed, int p_device) {
+	const Input *input = Input::get_singleton();
+	const uint32_t pressed = button_bit(p_pressed);
+	const uint32_t known = input ? input->get_mouse_button_mask() : 0;
+	// Scripts also send presses of which the input knows nothing.
+	uint32_t held = known & pressed ? known : UINT32_MAX;
+	if (p_device == last_press_device) {
+		// It can't press twice what it holds.
+		held &= ~pressed;
+	}
+	if (mouse_focus_mask & held) {
+		mouse_focus_mask &= held;
+	} else {
+		_drop_mouse_focus();
 	}
 }
 
@@ -204,7 +229,7 @@ void ViewportGUI::_release(const Ref<InputEventMouseButton> &p_event) {
 	const Vector2 position = p_event->get_position();
 	const int button = p_event->get_button_index();
 	// Where a viewport in a container has no control, the drag is left to the viewports around it.
-	const bool may_drop = !_is_in_container() || (mouse_over && !is_pointer_elsewhere);
+	const bool may_drop = !_get_container() || (mouse_over && !is_pointer_elsewhere);
 	if (drag.data.get_type() != Variant::NIL && button == BUTTON_LEFT && may_drop) {
 		_end_drag(mouse_over, focus_inv_xform.xform(position));
 		if (!guard) {
@@ -227,6 +252,9 @@ void ViewportGUI::_release(const Ref<InputEventMouseButton> &p_event) {
 	}
 	if (target->can_process()) {
 		_gui_call_input(target, event);
+	} else if (heard_mask & button_bit(button)) {
+		// Pressed before the pause.
+		_take_mouse_from(target, button_bit(button), focus_inv_xform.xform(position));
 	}
 	if (!guard) {
 		return;
@@ -243,6 +271,19 @@ void ViewportGUI::_release(const Ref<InputEventMouseButton> &p_event) {
 	}
 	if (guard) {
 		viewport->set_input_as_handled();
+	}
+}
+
+void ViewportGUI::miss_event(const Ref<InputEvent> &p_event) {
+	const InputEventMouseButton *button = Object::cast_to<InputEventMouseButton>(p_event.ptr());
+	const uint32_t released = button && !button->is_pressed() ? button_bit(button->get_button_index()) & mouse_focus_mask : 0;
+	if (released == 0 || !_is_container_silent()) {
+		return;
+	}
+	mouse_focus_mask &= ~released;
+	Control *target = mouse_focus_mask == 0 ? std::exchange(mouse_focus, nullptr) : mouse_focus;
+	if (heard_mask & released) {
+		_take_mouse_from(target, released, target->get_local_mouse_position());
 	}
 }
 
@@ -279,7 +320,7 @@ void ViewportGUI::_move(const Ref<InputEventMouseMotion> &p_event) {
 	if (!guard) {
 		return;
 	}
-	if (mouse_over || !_is_in_container()) {
+	if (mouse_over || !_get_container()) {
 		_move_drag_preview(position);
 		if (!guard) {
 			return;
@@ -649,7 +690,16 @@ Control *ViewportGUI::_gui_find_control_at_pos(
 	return control;
 }
 
-bool ViewportGUI::_is_in_container() const { return Object::cast_to<ViewportContainer>(viewport->get_parent()); }
+ViewportContainer *ViewportGUI::_get_container() const { return Object::cast_to<ViewportContainer>(viewport->get_parent()); }
+
+bool ViewportGUI::_is_container_silent() const {
+	const ViewportContainer *container = _get_container();
+	if (!container) {
+		return false;
+	}
+	const Viewport *outer = container->get_viewport();
+	return !container->can_process() || outer->is_input_disabled() || outer->get_gui()._is_container_silent();
+}
 
 bool ViewportGUI::keeps_pointer_from(Control *p_container, const Vector2 &p_point, bool p_is_mouse) {
 	if (is_pointer_elsewhere || !_is_in_top_modal(p_container)) {

@@ -26,6 +26,7 @@ class InputEventMouseMotion;
 class Label;
 class Node;
 class Viewport;
+class ViewportContainer;
 
 class ViewportGUI {
 public:
@@ -44,6 +45,10 @@ private:
 	Control *mouse_click_grabber = nullptr;
 	// A bit for each button that is held.
 	uint32_t mouse_focus_mask = 0;
+	// Those of them whose press a control has heard, and not only met in a pause.
+	uint32_t heard_mask = 0;
+	// A mouse, or the finger that plays one.
+	int last_press_device = 0;
 	Control *key_focus = nullptr;
 	Control *mouse_over = nullptr;
 	Vector2 last_mouse_pos;
@@ -107,8 +112,12 @@ private:
 	bool tooltip_vr_mode = false;
 
 	Control *_find_pointed_at(const Vector2 &p_point) { return is_pointer_elsewhere ? nullptr : _gui_find_control(p_point); }
-	bool _is_in_container() const;
+	// The one that shows the viewport and hands it its events; may be null.
+	ViewportContainer *_get_container() const;
+	// Whether a pause, or a viewport around that takes no input, keeps the container's events from it.
+	bool _is_container_silent() const;
 	void _press(const Ref<InputEventMouseButton> &p_event);
+	void _drop_released_buttons(int p_pressed, int p_device);
 	void _release(const Ref<InputEventMouseButton> &p_event);
 	void _move(const Ref<InputEventMouseMotion> &p_event);
 	bool _touch(const Ref<InputEvent> &p_event);
@@ -131,6 +140,7 @@ private:
 	Control *_gui_find_control_at_pos(CanvasItem *p_item, const Vector2 &p_point, const Transform2D &p_xform, Transform2D &r_inv_xform);
 	// Buttons 1 to 3 of those held.
 	static void _release_buttons(Control *p_control, uint32_t p_mask, const Vector2 &p_position);
+	static void _take_mouse_from(Control *p_control, uint32_t p_mask, const Vector2 &p_position);
 
 	void _try_drag(const Ref<InputEventMouseMotion> &p_event);
 	void _end_drag(Control *p_over, const Vector2 &p_position);
@@ -152,6 +162,8 @@ public:
 
 	// Events are in the viewport's coordinates.
 	void _gui_input_event(const Ref<InputEvent> &p_event);
+	// What happens in the window, whoever gets it. Of a release that the container can't hand on, the control hears here.
+	void miss_event(const Ref<InputEvent> &p_event);
 	// From the container that shows the viewport, for one event.
 	void set_pointer_elsewhere(bool p_enable) { is_pointer_elsewhere = p_enable; }
 	bool is_pointer_here() const { return !is_pointer_elsewhere; }

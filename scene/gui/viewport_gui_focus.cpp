@@ -64,13 +64,18 @@ void ViewportGUI::_release_buttons(Control *p_control, uint32_t p_mask, const Ve
 	}
 }
 
+// Tells the control that these buttons are up. That is no click.
+void ViewportGUI::_take_mouse_from(Control *p_control, uint32_t p_mask, const Vector2 &p_position) {
+	const bool was_taking_mouse = std::exchange(taking_mouse, true);
+	_release_buttons(p_control, p_mask, p_position);
+	taking_mouse = was_taking_mouse;
+}
+
 void ViewportGUI::_drop_mouse_focus() {
 	Control *former = std::exchange(mouse_focus, nullptr);
 	const uint32_t mask = std::exchange(mouse_focus_mask, 0);
 	if (former) {
-		const bool was_taking_mouse = std::exchange(taking_mouse, true);
-		_release_buttons(former, mask, former->get_local_mouse_position());
-		taking_mouse = was_taking_mouse;
+		_take_mouse_from(former, mask, former->get_local_mouse_position());
 	}
 }
 

@@ -419,7 +419,7 @@ public:
 	bool is_input_handled() const;
 	void set_handle_input_locally(bool p_enable) { handle_input_locally = p_enable; }
 	bool is_handling_input_locally() const { return handle_input_locally; }
-	void set_disable_input(bool p_disable) { gui_disable_input = p_disable; }
+	void set_disable_input(bool p_disable);
 	bool is_input_disabled() const { return gui_disable_input; }
 	static bool is_mouse_captured();
 	Vector2 get_mouse_position() const;

@@ -24,8 +24,13 @@ bool Viewport::is_mouse_captured() {
 }
 
 void Viewport::_vp_input(const Ref<InputEvent> &p_event) {
-	if (p_event.is_valid() && _is_input_for_me(p_event.ptr()) && !gui_disable_input && _is_attached_to_screen()) {
+	if (p_event.is_null()) {
+		return;
+	}
+	if (_is_input_for_me(p_event.ptr()) && !gui_disable_input && _is_attached_to_screen()) {
 		input(_event_to_viewport(p_event));
+	} else {
+		gui->miss_event(p_event);
 	}
 }
 
@@ -36,6 +41,15 @@ void Viewport::_vp_unhandled_input(const Ref<InputEvent> &p_event) {
 	const RID window = p_event->hvk_get_win_rid();
 	if (!window.is_valid() || window == win_rid) {
 		unhandled_input(_event_to_viewport(p_event));
+	}
+}
+
+void Viewport::set_disable_input(bool p_disable) {
+	const bool is_new = gui_disable_input != p_disable;
+	gui_disable_input = p_disable;
+	if (is_new && p_disable) {
+		// The control that has the mouse won't hear of the release.
+		gui->_drop_mouse_focus();
 	}
 }
 
