@@ -69,7 +69,7 @@ void ViewportGUI::_gui_input_event(const Ref<InputEvent> &p_event) {
 }
 
 void ViewportGUI::input_text(const String &p_text) {
-	if (key_focus) {
+	if (key_focus && !_is_in_hidden_container()) {
 		key_focus->call("set_text", p_text);
 	}
 }
@@ -453,6 +453,13 @@ bool ViewportGUI::_touch(const Ref<InputEvent> &p_event) {
 // Keys, joypads and actions.
 void ViewportGUI::_action(const Ref<InputEvent> &p_event) {
 	const ObjectGuard guard(viewport);
+	const bool ends_press = !p_event->is_pressed() && heard_press.is_valid() && heard_press->action_match(p_event, nullptr, nullptr, 0);
+	if (ends_press) {
+		heard_press.unref();
+	} else if (_is_in_hidden_container()) {
+		// What is typed now is for others. The focus waits here.
+		return;
+	}
 	if (key_focus && !key_focus->is_visible_in_tree()) {
 		key_focus->release_focus();
 		if (!guard) {
@@ -461,6 +468,9 @@ void ViewportGUI::_action(const Ref<InputEvent> &p_event) {
 	}
 	if (Control *focused = key_focus) {
 		if (focused->can_process()) {
+			if (p_event->is_pressed()) {
+				heard_press = p_event;
+			}
 			focused->call_multilevel(names()._gui_input, p_event);
 			if (guard && key_focus == focused) {
 				focused->emit_signal(names().gui_input, p_event);
@@ -691,6 +701,11 @@ Control *ViewportGUI::_gui_find_control_at_pos(
 }
 
 ViewportContainer *ViewportGUI::_get_container() const { return Object::cast_to<ViewportContainer>(viewport->get_parent()); }
+
+bool ViewportGUI::_is_in_hidden_container() const {
+	const ViewportContainer *container = _get_container();
+	return container && (!container->is_visible_in_tree() || container->get_viewport()->get_gui()._is_in_hidden_container());
+}
 
 bool ViewportGUI::_is_container_silent() const {
 	const ViewportContainer *container = _get_container();

@@ -50,6 +50,8 @@ private:
 	// A mouse, or the finger that plays one.
 	int last_press_device = 0;
 	Control *key_focus = nullptr;
+	// The last key, joypad button or action that it has heard going down, until that is let go.
+	Ref<InputEvent> heard_press;
 	Control *mouse_over = nullptr;
 	Vector2 last_mouse_pos;
 	// From the viewport to the control that was found last.
@@ -114,6 +116,7 @@ private:
 	Control *_find_pointed_at(const Vector2 &p_point) { return is_pointer_elsewhere ? nullptr : _gui_find_control(p_point); }
 	// The one that shows the viewport and hands it its events; may be null.
 	ViewportContainer *_get_container() const;
+	bool _is_in_hidden_container() const;
 	// Whether a pause, or a viewport around that takes no input, keeps the container's events from it.
 	bool _is_container_silent() const;
 	void _press(const Ref<InputEventMouseButton> &p_event);

@@ -1,4 +1,4 @@
-# Who holds a button while something keeps the input from it: a script, a pause or a cutscene.
+# Who holds a button while something keeps the input from it: a script, a pause, a cutscene or a menu that is hidden.
 extends SceneTree
 
 var heard = []
@@ -26,6 +26,13 @@ func mouse(pressed, at, button = BUTTON_LEFT, device = 0):
 	event.position = at
 	event.global_position = at
 	Input.parse_input_event(event)
+
+func type(code):
+	for pressed in [true, false]:
+		var event = InputEventKey.new()
+		event.scancode = code
+		event.pressed = pressed
+		Input.parse_input_event(event)
 
 func add_button(name, x, parent):
 	var button = Button.new()
@@ -86,4 +93,14 @@ func _init():
 	container.add_child(view)
 	root.add_child(container)
 	test_in("in a container", view)
+
+	var start = add_button("start", 0, view)
+	start.grab_focus()
+	start.connect("button_down", container, "hide", [], CONNECT_ONESHOT)
+	type(KEY_ENTER)
+	print("the menu goes as a key is pressed: ", take_heard())
+	for is_shown in [false, true]:
+		container.visible = is_shown
+		type(KEY_ENTER)
+		print("the menu is ", "shown: " if is_shown else "hidden: ", take_heard())
 	quit()
