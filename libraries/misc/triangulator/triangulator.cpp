@@ -48,23 +48,28 @@ static Point direction(const Point &p_from, const Point &p_to) {
 	return length == 0 ? Point() : Point{ x / length, y / length };
 }
 
-// Segments that touch intersect, unless they have an end in common.
-static bool segments_intersect(const Point &p11, const Point &p12, const Point &p21, const Point &p22) {
-	if (p11 == p21 || p11 == p22 || p12 == p21 || p12 == p22) {
-		return false;
-	}
-	const auto side = [](const Point &p_from, const Point &p_to, const Point &p_point) {
-		return (p_point.x - p_from.x) * (p_to.y - p_from.y) + (p_point.y - p_from.y) * (p_from.x - p_to.x);
-	};
-	return !(side(p21, p22, p11) * side(p21, p22, p12) > 0) && !(side(p11, p12, p21) * side(p11, p12, p22) > 0);
+// On which side of a line a point lies: the sign tells. 0 on the line.
+static float get_side(const Point &p_from, const Point &p_to, const Point &p_point) {
+	return (p_point.x - p_from.x) * (p_to.y - p_from.y) + (p_point.y - p_from.y) * (p_from.x - p_to.x);
 }
 
+// Whether no edge crosses the way or touches it, but for those that have an end in common with it.
 static bool is_visible(const Polygons &p_polygons, const Point &p_from, const Point &p_to) {
 	for (const TriangulatorPoly &outline : p_polygons) {
-		for (size_t i = 0; !outline.hole && i < outline.points.size(); ++i) {
-			if (segments_intersect(p_from, p_to, outline.points[i], outline.points[(i + 1) % outline.points.size()])) {
+		if (outline.hole || outline.points.empty()) {
+			continue;
+		}
+		const Point *last = &outline.points.back();
+		float last_side = get_side(p_from, p_to, *last);
+		for (const Point &point : outline.points) {
+			const float side = get_side(p_from, p_to, point);
+			// Most edges lie on one side of the way.
+			if (!(last_side * side > 0) && !(get_side(*last, point, p_from) * get_side(*last, point, p_to) > 0) &&
+					!(p_from == *last || p_from == point || p_to == *last || p_to == point)) {
 				return false;
 			}
+			last = &point;
+			last_side = side;
 		}
 	}
 	return true;
@@ -94,25 +99,31 @@ static bool remove_holes(Polygons &r_polygons) {
 			return true;
 		}
 
-		// The one whose direction is nearest to straight right.
-		Place bridge;
-		Point bridge_point;
-		for (size_t i = 0; i < r_polygons.size(); ++i) {
+		// Of those that the hole sees, the one whose direction is nearest to straight right; the last one of several.
+		struct Candidate {
+			float direction_x;
+			Place place;
+		};
+		std::vector<Candidate> candidates;
+		for (size_t i = r_polygons.size(); i-- > 0;) {
 			const std::vector<Point> &points = r_polygons[i].points;
 			const size_t count = points.size();
-			for (size_t j = 0; !r_polygons[i].hole && j < count; ++j) {
+			for (size_t j = r_polygons[i].hole ? 0 : count; j-- > 0;) {
 				const Point &point = points[j];
-				if (point.x > hole_point.x && in_cone(points[(j + count - 1) % count], point, points[(j + 1) % count], hole_point) &&
-						!(bridge.polygon != SIZE_MAX && direction(hole_point, point).x < direction(hole_point, bridge_point).x) &&
-						is_visible(r_polygons, hole_point, point)) {
-					bridge = { i, j };
-					bridge_point = point;
+				if (point.x > hole_point.x && in_cone(points[(j + count - 1) % count], point, points[(j + 1) % count], hole_point)) {
+					candidates.push_back({ direction(hole_point, point).x, { i, j } });
 				}
 			}
 		}
-		if (bridge.polygon == SIZE_MAX) {
+		std::stable_sort(candidates.begin(), candidates.end(),
+				[](const Candidate &p_a, const Candidate &p_b) { return p_a.direction_x > p_b.direction_x; });
+		const auto found = std::find_if(candidates.begin(), candidates.end(), [&](const Candidate &p_candidate) {
+			return is_visible(r_polygons, hole_point, r_polygons[p_candidate.place.polygon].points[p_candidate.place.point]);
+		});
+		if (found == candidates.end()) {
 			return false;
 		}
+		const Place bridge = found->place;
 
 		const std::vector<Point> &outer = r_polygons[bridge.polygon].points, &inner = r_polygons[hole.polygon].points;
 		TriangulatorPoly joined;
