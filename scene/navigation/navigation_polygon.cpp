@@ -65,8 +65,8 @@ static Vector2 find_free_point(const PoolVector<Vector2> &p_area, const PoolVect
 	return points[0];
 }
 
-// The same ground, where holes don't share edges with what is around them. Empty when no areas touch.
-static std::vector<TriangulatorPoly> cut_out_touching_areas(const Vector<PoolVector<Vector2>> &p_areas) {
+// Empty when no areas touch.
+static Vector<Vector<Vector2>> get_touching_outlines(const Vector<PoolVector<Vector2>> &p_areas) {
 	bool do_touch = false;
 	Vector<Vector<Vector2>> outlines;
 	for (const PoolVector<Vector2> &area : p_areas) {
@@ -79,8 +79,12 @@ static std::vector<TriangulatorPoly> cut_out_touching_areas(const Vector<PoolVec
 		}
 		outlines.push_back(outline);
 	}
+	return do_touch ? outlines : Vector<Vector<Vector2>>();
+}
+
+static std::vector<TriangulatorPoly> make_polys(const Vector<Vector<Vector2>> &p_outlines) {
 	std::vector<TriangulatorPoly> polys;
-	for (const Vector<Vector2> &outline : do_touch ? Geometry::exclude_polygons_2d(outlines) : Vector<Vector<Vector2>>()) {
+	for (const Vector<Vector2> &outline : p_outlines) {
 		TriangulatorPoly &poly = polys.emplace_back();
 		for (const Vector2 &corner : outline) {
 			poly.points.push_back({ corner.x, corner.y });
@@ -88,6 +92,20 @@ static std::vector<TriangulatorPoly> cut_out_touching_areas(const Vector<PoolVec
 		poly.hole = poly.get_orientation() == TriangulatorPoly::ORIENTATION_CW;
 	}
 	return polys;
+}
+
+// The same ground, where holes don't share edges with what is around them.
+static bool partition_touching_areas(const Vector<PoolVector<Vector2>> &p_areas, std::vector<TriangulatorPoly> &r_pieces) {
+	Vector<Vector<Vector2>> outlines = get_touching_outlines(p_areas);
+	// Where the first cut has joined two areas, a second one finds the holes at the edge of both.
+	bool is_done = false;
+	for (int cut = 0; cut < 2 && !is_done; ++cut) {
+		outlines = Geometry::exclude_polygons_2d(outlines);
+		std::vector<TriangulatorPoly> polys = make_polys(outlines);
+		r_pieces.clear();
+		is_done = !polys.empty() && TriangulatorPartition::partition_convex(std::move(polys), r_pieces);
+	}
+	return is_done;
 }
 
 void NavigationPolygon::make_polygons_from_outlines() {
@@ -120,13 +138,9 @@ void NavigationPolygon::make_polygons_from_outlines() {
 		poly.set_orientation(poly.hole ? TriangulatorPoly::ORIENTATION_CW : TriangulatorPoly::ORIENTATION_CCW);
 	}
 	std::vector<TriangulatorPoly> pieces;
-	if (!TriangulatorPartition::partition_convex(std::move(polys), pieces)) {
-		pieces.clear();
-		polys = cut_out_touching_areas(areas);
-		if (polys.empty() || !TriangulatorPartition::partition_convex(std::move(polys), pieces)) {
-			PRINT_ERROR("NavigationPolygon: Convex partition failed!");
-			return;
-		}
+	if (!TriangulatorPartition::partition_convex(std::move(polys), pieces) && !partition_touching_areas(areas, pieces)) {
+		PRINT_ERROR("NavigationPolygon: Convex partition failed!");
+		return;
 	}
 
 	polygons.clear();

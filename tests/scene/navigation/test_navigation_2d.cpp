@@ -108,6 +108,13 @@ TEST(NavigationPolygon, KnowsHolesThatTouchTheOutline) {
 			EXPECT_EQ(get_area(*ground), test.area) << test.name << " from corner " << first;
 		}
 	}
+	// In a room beside a higher one, along their common wall's end.
+	const Ref<NavigationPolygon> ground(memnew(NavigationPolygon));
+	ground->add_outline({ Vector2(0, 0), Vector2(20, 0), Vector2(20, 15), Vector2(0, 15) });
+	ground->add_outline(make_square(20, 40));
+	ground->add_outline({ Vector2(25, 20), Vector2(30, 20), Vector2(30, 25), Vector2(25, 25) });
+	ground->make_polygons_from_outlines();
+	EXPECT_EQ(get_area(*ground), 300 + 400 - 25);
 }
 
 class Navigation2Ds : public testing::Test {
