@@ -159,7 +159,7 @@ void SoftBodyBullet::set_total_mass(real_t p_mass) {
 	FAIL_IF(!std::isfinite(p_mass));
 	total_mass = p_mass > 0 ? p_mass : 1;
 	if (bt_soft_body) {
-		bt_soft_body->setTotalMass(total_mass);
+		_change_masses([this] { bt_soft_body->setTotalMass(total_mass); });
 	}
 }
 
@@ -262,7 +262,7 @@ void SoftBodyBullet::set_node_mass(int p_node_index, real_t p_mass) {
 		pinned_nodes.push_back(p_node_index);
 	}
 	if (_has_node(p_node_index)) {
-		bt_soft_body->setMass(p_node_index, is_pinned ? 0 : p_mass);
+		_change_masses([&] { bt_soft_body->setMass(p_node_index, is_pinned ? 0 : p_mass); });
 	}
 }
 
@@ -274,10 +274,14 @@ real_t SoftBodyBullet::get_node_mass(int p_node_index) const {
 }
 
 void SoftBodyBullet::restore_node_masses() {
-	for (uint32_t i = pinned_nodes.size(); i-- > 0;) {
-		if (_has_node(pinned_nodes[i])) {
-			bt_soft_body->setMass(pinned_nodes[i], 1);
-		}
+	if (bt_soft_body) {
+		_change_masses([this] {
+			for (const int node : pinned_nodes) {
+				if (_has_node(node)) {
+					bt_soft_body->setMass(node, 1);
+				}
+			}
+		});
 	}
 	pinned_nodes.clear();
 }

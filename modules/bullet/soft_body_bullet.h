@@ -45,6 +45,17 @@ class SoftBodyBullet : public CollisionObjectBullet {
 	void configure_soft_body();
 	void restore_rest_positions();
 	void _apply_parameters();
+	// Calls the function, which changes masses of the Bullet body.
+	template <typename F>
+	void _change_masses(const F &p_change) {
+		const bool has_moved = !bt_soft_body->m_bUpdateRtCst;
+		p_change();
+		if (has_moved) {
+			// Before its next step, Bullet would also take the lengths that the links have by now for those at rest.
+			bt_soft_body->updateLinkConstants();
+			bt_soft_body->m_bUpdateRtCst = false;
+		}
+	}
 	template <typename T>
 	void _set_parameter(T &r_parameter, T p_value) {
 		FAIL_IF(!std::isfinite(p_value));

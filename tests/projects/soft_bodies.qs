@@ -57,6 +57,11 @@ func run():
 	falling.translation.y = 100
 	yield(wait(2), "completed")
 	print("moved ", heights(falling), " ", falling.transform == Transform())
+	# Threads that are stretched keep their length at rest.
+	for i in 60:
+		hanging.total_mass = 1
+		yield(wait(2), "completed")
+	print("told its mass again and again ", heights(hanging))
 	hanging.mesh = null
 	# Told once, not in each frame.
 	hanging.mesh = ArrayMesh.new()
