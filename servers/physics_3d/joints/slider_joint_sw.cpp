@@ -51,8 +51,9 @@ void SliderJointSW::solve(real_t p_step) {
 				: solve_linear_limit					   ? PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_SOFTNESS
 														   : PhysicsServer::SLIDER_JOINT_LINEAR_MOTION_SOFTNESS;
 		const Vector3 &axis = rows[i].m_linearAxis;
-		_apply_impulse(
-				rel_pos_a, rel_pos_b, axis * (_get_correction(kind, depth[i] / p_step, axis.dot(velocity)) * rows[i].get_effective_mass()));
+		const bool is_held = i > 0 || _is_locked(PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_UPPER);
+		const real_t correction = _get_correction(kind, depth[i] / p_step, axis.dot(velocity), is_held);
+		_apply_impulse(rel_pos_a, rel_pos_b, axis * (correction * rows[i].get_effective_mass()));
 	}
 
 	const Vector3 axis_a = _get_basis(0).xform(frame_a.basis.get_axis(0));
@@ -69,7 +70,9 @@ void SliderJointSW::solve(real_t p_step) {
 
 	const PhysicsServer::SliderJointParam kind =
 			solve_angular_limit ? PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_SOFTNESS : PhysicsServer::SLIDER_JOINT_ANGULAR_MOTION_SOFTNESS;
-	_apply_torque_impulse(axis_a * (_get_correction(kind, angular_depth / p_step, (velocity_a - velocity_b).dot(axis_a)) * k_angle));
+	const bool is_held = _is_locked(PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_UPPER);
+	const real_t correction = _get_correction(kind, angular_depth / p_step, (velocity_a - velocity_b).dot(axis_a), is_held);
+	_apply_torque_impulse(axis_a * (correction * k_angle));
 }
 
 void SliderJointSW::set_param(PhysicsServer::SliderJointParam p_param, real_t p_value) {

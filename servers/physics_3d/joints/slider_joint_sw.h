@@ -25,10 +25,16 @@ class SliderJointSW final : public JointSW {
 	bool solve_angular_limit = false;
 
 	// The impulse for a mass of 1. The first parameter is the softness of the three.
-	real_t _get_correction(PhysicsServer::SliderJointParam p_softness, real_t p_error, real_t p_velocity) const {
+	//
+	// Each iteration adds the correction of an error again, and only the damping brings that to an end. With too little, bodies would come
+	// back ever faster: some lets them bounce off a limit, but where they are held in place, each step would throw them to the other side.
+	real_t _get_correction(PhysicsServer::SliderJointParam p_softness, real_t p_error, real_t p_velocity, bool p_is_held) const {
 		const real_t *three = &params[p_softness];
-		return three[0] * (three[1] * p_error - three[2] * p_velocity);
+		const real_t least_damping = p_is_held ? three[1] : three[1] / 4;
+		const real_t damping = p_error != 0 && three[2] < least_damping ? three[1] : three[2];
+		return three[0] * (three[1] * p_error - damping * p_velocity);
 	}
+	bool _is_locked(PhysicsServer::SliderJointParam p_upper_limit) const { return params[p_upper_limit] == params[p_upper_limit + 1]; }
 	bool _setup(real_t p_step) override;
 
 public:

@@ -193,6 +193,23 @@ TEST_F(JointTest, sliders_brake_what_comes_back) {
 	EXPECT_NEAR(Vector3(server->body_get_state(cart, PS::BODY_STATE_LINEAR_VELOCITY)).x, -0.7 * 0.5 * 60, 0.5);
 }
 
+TEST_F(JointTest, sliders_hold_what_they_hardly_damp) {
+	server->area_set_param(space, PS::AREA_PARAM_GRAVITY, 0);
+	for (const real_t damping : { 0., 0.25 }) {
+		const RID a = make_body(Vector3()), b = make_body(Vector3(1.5, 0, 0));
+		const Basis turned(Vector3(1, 2, 3).normalized(), real_t(0.7));
+		const RID slider = server->joint_create_slider(a, Transform(turned, Vector3(0.6, 0, 0)), b, Transform(turned, Vector3(-0.9, 0, 0)));
+		server->slider_joint_set_param(slider, PS::SLIDER_JOINT_LINEAR_ORTHOGONAL_DAMPING, damping);
+		server->slider_joint_set_param(slider, PS::SLIDER_JOINT_ANGULAR_LIMIT_DAMPING, damping);
+		server->body_apply_impulse(a, Vector3(0.3, 0.1, 0), Vector3(0, 1, 1));
+		step(4);
+		EXPECT_LT(get_spin(a).length(), 2) << damping;
+		EXPECT_LT(get_transform(a).origin.distance_to(get_transform(b).origin), 5) << damping;
+		server->free(a);
+		server->free(b);
+	}
+}
+
 TEST_F(JointTest, cones_limit_swing_and_twist) {
 	// A lamp that hangs from its cable, pushed to the side and turned.
 	const Transform down(Basis(Vector3(0, 0, 1), -Math_PI / 2), Vector3(0, 10, 0));
