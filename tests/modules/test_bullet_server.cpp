@@ -985,8 +985,9 @@ TEST_F(BulletServerTest, joints_let_bodies_turn_as_far_as_they_may) {
 			}
 		}
 		if (i >= 4) {
-			server->hinge_joint_set_param(joints[i], Server::HINGE_JOINT_LIMIT_UPPER, 0.2);
-			server->hinge_joint_set_param(joints[i], Server::HINGE_JOINT_LIMIT_LOWER, -0.2);
+			const real_t limit = i == 4 ? 0.2 : Math_PI;
+			server->hinge_joint_set_param(joints[i], Server::HINGE_JOINT_LIMIT_UPPER, limit);
+			server->hinge_joint_set_param(joints[i], Server::HINGE_JOINT_LIMIT_LOWER, -limit);
 		}
 		hung.push_back(body);
 	}

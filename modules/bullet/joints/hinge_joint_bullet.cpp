@@ -32,6 +32,11 @@ HingeJointBullet::HingeJointBullet(RigidBodyBullet *p_body_a, const Vector3 &p_p
 
 // A whole turn is no limit, but Bullet's motor would stop at its ends. Bullet takes a limit for none when the ends are the other way round.
 static void _swap_ends_of_whole_turn(real_t &r_low, real_t &r_high) {
+	// Bullet gives an upper end of 180 degrees back as -180, and would hold the hinge there.
+	constexpr real_t HALF_TURN = real_t(Math_PI - 0.001);
+	if (r_low < -HALF_TURN && r_high < -HALF_TURN) {
+		r_high = -r_high;
+	}
 	if (Math::abs(r_high - r_low) > real_t(2 * Math_PI - 0.001)) {
 		SWAP(r_low, r_high);
 	}

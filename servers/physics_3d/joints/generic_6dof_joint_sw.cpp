@@ -49,9 +49,10 @@ bool Generic6DOFJointSW::_setup(real_t p_step) {
 	calculated_axis[0] = calculated_axis[1].cross(axes_a.get_axis(2));
 	calculated_axis[2] = axes_b.get_axis(0).cross(calculated_axis[1]);
 	for (int i = 0; i < 3; ++i) {
-		angular_limits[i].accumulated_impulse = 0;
-		angular_limits[i].test_limit_value(angles[i]);
-		if (angular_limits[i].needs_torque()) {
+		G6DOFAngularLimitMotorSW &limits = angular_limits[i];
+		limits.accumulated_impulse = 0;
+		limits.test_limit_value(_count_from_limits(angles[i], limits.lo_limit, limits.hi_limit));
+		if (limits.needs_torque()) {
 			angular_rows[i] = _make_angular_row(calculated_axis[i]);
 		}
 	}

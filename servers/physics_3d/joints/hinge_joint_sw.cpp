@@ -42,7 +42,7 @@ bool HingeJointSW::_setup(real_t p_step) {
 	limit_sign = 0;
 	accumulated_limit_impulse = 0;
 	if (use_limit && lower_limit <= upper_limit) {
-		const real_t angle = get_hinge_angle();
+		const real_t angle = _count_from_limits(get_hinge_angle(), lower_limit, upper_limit);
 		if (angle <= lower_limit) {
 			correction = lower_limit - angle;
 			limit_sign = 1;

@@ -95,6 +95,12 @@ real_t JointSW::_atan2_fast(real_t p_y, real_t p_x) {
 	return p_y < 0 ? -angle : angle;
 }
 
+real_t JointSW::_count_from_limits(real_t p_angle, real_t p_lower, real_t p_upper) {
+	constexpr real_t WHOLE_TURN = real_t(2 * Math_PI);
+	const real_t middle = (p_lower + p_upper) / 2;
+	return p_upper - p_lower < WHOLE_TURN ? p_angle + WHOLE_TURN * std::round((middle - p_angle) / WHOLE_TURN) : p_angle;
+}
+
 Quat JointSW::_get_shortest_arc(const Vector3 &p_from, const Vector3 &p_to) {
 	const double cosine = p_from.dot(p_to);
 	if (cosine < -0.99999) {

@@ -48,6 +48,9 @@ protected:
 	static void plane_space(const Vector3 &p_n, Vector3 &r_p, Vector3 &r_q);
 	// Good to 0.07, in a few operations.
 	static real_t _atan2_fast(real_t p_y, real_t p_x);
+	// Angles are measured from -180 to 180 degrees, so who is a little past a limit there seems to be on the other side, far past the other
+	// limit. Gives the same angle on the side of the nearer one.
+	static real_t _count_from_limits(real_t p_angle, real_t p_lower, real_t p_upper);
 	// The shortest rotation of one unit vector to another.
 	static Quat _get_shortest_arc(const Vector3 &p_from, const Vector3 &p_to);
 

@@ -36,10 +36,11 @@ bool SliderJointSW::_setup(real_t p_step) {
 			params[PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_LOWER], params[PhysicsServer::SLIDER_JOINT_LINEAR_LIMIT_UPPER], depth.x);
 
 	const Vector3 side_b = _get_basis(1).xform(frame_b.basis.get_axis(1));
-	solve_angular_limit = find_excess(_atan2_fast(side_b.dot(axes_a.get_axis(2)), side_b.dot(axes_a.get_axis(1))),
-			(bodies[0]->get_angular_velocity() - bodies[1]->get_angular_velocity()).dot(axis),
-			params[PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_LOWER], params[PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_UPPER],
-			angular_depth);
+	const real_t lower = params[PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_LOWER];
+	const real_t upper = params[PhysicsServer::SLIDER_JOINT_ANGULAR_LIMIT_UPPER];
+	const real_t angle = _atan2_fast(side_b.dot(axes_a.get_axis(2)), side_b.dot(axes_a.get_axis(1)));
+	solve_angular_limit = find_excess(_count_from_limits(angle, lower, upper),
+			(bodies[0]->get_angular_velocity() - bodies[1]->get_angular_velocity()).dot(axis), lower, upper, angular_depth);
 	k_angle = _get_angular_mass(axis);
 	return true;
 }

@@ -294,6 +294,37 @@ TEST_F(JointTest, six_degrees_of_freedom) {
 	EXPECT_NEAR(get_transform(body).origin.x, 1, 0.05);
 }
 
+// Who is pushed past a limit at half a turn would be measured on the other side, far beyond the other limit.
+TEST_F(JointTest, limits_at_half_a_turn_hold) {
+	server->area_set_param(space, PS::AREA_PARAM_GRAVITY, 0);
+	const RID lids[] = { make_body(Vector3()), make_body(Vector3(10, 0, 0)), make_body(Vector3(20, 0, 0)) };
+	const RID hinge = server->joint_create_hinge(lids[0], Transform(), RID(), Transform());
+	server->hinge_joint_set_param(hinge, PS::HINGE_JOINT_LIMIT_LOWER, 0);
+	server->hinge_joint_set_param(hinge, PS::HINGE_JOINT_LIMIT_UPPER, Math_PI);
+	server->hinge_joint_set_flag(hinge, PS::HINGE_JOINT_FLAG_USE_LIMIT, true);
+	const Transform frame(Basis(Vector3(0, 1, 0), -Math_PI / 2), Vector3());
+	const RID slider = server->joint_create_slider(lids[1], frame, RID(), Transform(frame.basis, Vector3(10, 0, 0)));
+	server->slider_joint_set_param(slider, PS::SLIDER_JOINT_ANGULAR_LIMIT_LOWER, 0);
+	server->slider_joint_set_param(slider, PS::SLIDER_JOINT_ANGULAR_LIMIT_UPPER, Math_PI);
+	const RID axle = server->joint_create_generic_6dof(lids[2], Transform(), RID(), at(20, 0, 0));
+	server->generic_6dof_joint_set_param(axle, Vector3::AXIS_Z, PS::G6DOF_JOINT_ANGULAR_LOWER_LIMIT, 0);
+	server->generic_6dof_joint_set_param(axle, Vector3::AXIS_Z, PS::G6DOF_JOINT_ANGULAR_UPPER_LIMIT, Math_PI);
+	server->generic_6dof_joint_set_flag(axle, Vector3::AXIS_Z, PS::G6DOF_JOINT_FLAG_ENABLE_ANGULAR_LIMIT, true);
+	real_t angles[3] = {}, least[3] = {}, most[3] = {};
+	for (int i = 0; i < 360; ++i) {
+		for (int j = 0; j < 3; ++j) {
+			server->body_add_torque(lids[j], Vector3(0, 0, i < 180 ? 0.7 : -1.4));
+			angles[j] += get_spin(lids[j]).z / 60;
+			least[j] = MIN(least[j], angles[j]);
+			most[j] = MAX(most[j], angles[j]);
+		}
+		step(1.0 / 60);
+	}
+	for (int j = 0; j < 3; ++j) {
+		EXPECT_NEAR(most[j] - least[j], Math_PI, 0.3) << j;
+	}
+}
+
 TEST_F(JointTest, parameters_belong_to_their_kind) {
 	const RID body = make_body(Vector3());
 	const RID pin = server->joint_create_pin(body, Vector3(1, 2, 3), RID(), Vector3(4, 5, 6));
