@@ -97,12 +97,17 @@ void CollisionObjectBullet::set_transform(const Transform &p_transform) {
 	const SpaceLock lock(space);
 	FAIL_IF(!is_finite(p_transform));
 	const Vector3 scale = get_bullet_scale(p_transform.basis);
+	const bool was_mirrored = body_scale.x < 0;
+	const btMatrix3x3 old_basis = bt_collision_object->getWorldTransform().getBasis();
 	const Vector3 change = (scale - body_scale).abs();
 	if (MAX(change.x, MAX(change.y, change.z)) > 0.001f) {
 		body_scale = scale;
 		apply_body_scale();
 	}
 	set_bullet_transform(to_bullet_unscaled(p_transform));
+	if ((body_scale.x < 0) != was_mirrored) {
+		mirrored_anew(old_basis);
+	}
 }
 
 Transform CollisionObjectBullet::get_transform() const {

@@ -102,6 +102,8 @@ public:
 	virtual btTransform get_bullet_transform() const { return bt_collision_object->getWorldTransform(); }
 
 	virtual void apply_body_scale() { shapes_dirty = true; }
+	// After the transform was set: mirrored, or mirrored back. Bullet's axes never are, so they point elsewhere now.
+	virtual void mirrored_anew(const btMatrix3x3 &p_old_basis) {}
 	virtual void apply_collision_filters() = 0;
 
 	// Whether the space has to call the three below in each step.

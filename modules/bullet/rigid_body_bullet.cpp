@@ -427,6 +427,18 @@ void RigidBodyBullet::set_bullet_transform(const btTransform &p_transform) {
 	}
 }
 
+void RigidBodyBullet::mirrored_anew(const btMatrix3x3 &p_old_basis) {
+	const btMatrix3x3 &basis = bt_body->getWorldTransform().getBasis();
+	// Bullet would take it for half a turn within a step, and throw off what lies on the body.
+	btTransform last = bt_body->getInterpolationWorldTransform();
+	last.setBasis(basis);
+	bt_body->setInterpolationWorldTransform(last);
+	const btMatrix3x3 turn = basis.transpose() * p_old_basis;
+	for (ConstraintBullet *constraint : constraints) {
+		constraint->body_mirrored(this, turn);
+	}
+}
+
 btTransform RigidBodyBullet::get_bullet_transform() const {
 	return is_static ? RigidCollisionObjectBullet::get_bullet_transform() : motion_state.get_current_transform();
 }

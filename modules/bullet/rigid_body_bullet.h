@@ -208,6 +208,7 @@ public:
 	void set_space(SpaceBullet *p_space) override;
 	void mark_transform_changed() override;
 	void set_bullet_transform(const btTransform &p_transform) override;
+	void mirrored_anew(const btMatrix3x3 &p_old_basis) override;
 	btTransform get_bullet_transform() const override;
 	void apply_collision_filters() override;
 	bool takes_part_in_steps() const override;

@@ -364,7 +364,9 @@ void Body2DSW::integrate_forces(real_t p_step) {
 	if (mode == Physics2DServer::BODY_MODE_KINEMATIC) {
 		motion = new_transform.get_origin() - get_transform().get_origin();
 		linear_velocity = motion / p_step;
-		const real_t turn = new_transform.get_rotation() - get_transform().get_rotation();
+		// Who is mirrored faces the other way without a turn.
+		const bool is_flipped = new_transform.basis_determinant() * get_transform().basis_determinant() < 0;
+		const real_t turn = is_flipped ? 0 : new_transform.get_rotation() - get_transform().get_rotation();
 		angular_velocity = real_t(std::remainder(double(turn), 2 * Math_PI) / p_step);
 		_update_broadphase_rects_swept(motion);
 	} else {

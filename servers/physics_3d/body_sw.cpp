@@ -219,6 +219,20 @@ real_t BodySW::get_param(PhysicsServer::BodyParameter p_param) const {
 	}
 }
 
+void BodySW::_place(const Transform &p_transform, bool p_update_shapes) {
+	const Basis old_basis = get_transform().basis;
+	_set_transform(p_transform, p_update_shapes);
+	const Basis &basis = get_transform().basis;
+	const real_t old_volume = old_basis.determinant(), volume = basis.determinant();
+	if ((old_volume < 0) != (volume < 0)) {
+		const bool is_flat = old_volume * volume == 0;
+		const Basis turn = is_flat ? Basis() : basis.inverse() * old_basis;
+		for (const ConstraintMap<ConstraintSW>::Entry &entry : constraint_map) {
+			entry.constraint->body_mirrored(entry.index, turn);
+		}
+	}
+}
+
 void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_variant) {
 	switch (p_state) {
 		case PhysicsServer::BODY_STATE_TRANSFORM: {
@@ -233,14 +247,14 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 				set_active(true);
 				if (first_time_kinematic || first_integration) {
 					_wake_up_rigid_neighbours();
-					_set_transform(target);
+					_place(target);
 					_set_inv_transform(get_transform().affine_inverse());
 					first_time_kinematic = false;
 				}
 			} else if (mode == PhysicsServer::BODY_MODE_STATIC) {
 				// Wakes the bodies that this one leaves, and below those that it comes to.
 				_wake_up_neighbours();
-				_set_transform(target);
+				_place(target);
 				_set_inv_transform(get_transform().affine_inverse());
 				_wake_up_neighbours();
 			} else {
@@ -251,7 +265,7 @@ void BodySW::set_state(PhysicsServer::BodyState p_state, const Variant &p_varian
 				}
 				// The pairs with what lies on it may end before the next step gathers them.
 				_wake_up_rigid_neighbours();
-				_set_transform(t);
+				_place(t);
 				_set_inv_transform(get_transform().inverse());
 				_update_transform_dependant();
 			}
@@ -362,7 +376,8 @@ void BodySW::integrate_forces(real_t p_step) {
 		Vector3 axis;
 		real_t angle;
 		rotation.get_axis_angle(axis, angle);
-		angular_velocity = axis.normalized() * (angle / p_step);
+		// Who is mirrored faces the other way without a turn.
+		angular_velocity = rotation.determinant() < 0 ? Vector3() : axis.normalized() * (angle / p_step);
 	} else if (!omit_force_integration && !first_integration) {
 		const Vector3 force = gravity * mass + applied_force;
 		const real_t linear_factor = MAX(real_t(1.0 - double(p_step * area_linear_damp)), real_t(0));
@@ -421,7 +436,7 @@ void BodySW::integrate_velocities(real_t p_step) {
 			// What sleeps on the body must notice, while they are still neighbours.
 			_wake_up_rigid_neighbours();
 		}
-		_set_transform(new_transform, is_reshaped);
+		_place(new_transform, is_reshaped);
 		_set_inv_transform(new_transform.affine_inverse());
 		if (!can_report_contacts() && linear_velocity == Vector3() && angular_velocity == Vector3()) {
 			set_active(false);

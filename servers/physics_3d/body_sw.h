@@ -102,6 +102,8 @@ private:
 	// Static bodies are never listed, whatever `active` says.
 	void _update_active_list();
 	void _update_transform_dependant();
+	// Tells the joints, too, when the body is mirrored by it.
+	void _place(const Transform &p_transform, bool p_update_shapes = true);
 	void _shapes_changed() override;
 	void _wake_up_neighbours() override;
 	void _wake_up_rigid_neighbours();

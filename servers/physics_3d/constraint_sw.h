@@ -41,6 +41,8 @@ public:
 	virtual void solve(real_t p_step) = 0;
 	// One of the bodies was moved, changed or taken away between two steps, though it may be asleep.
 	virtual void body_changed() {}
+	// A body was mirrored, or mirrored back. The turn leads from its old axes to the new ones.
+	virtual void body_mirrored(int p_index, const Basis &p_turn) {}
 	// Between two steps: an area that it belongs to pulls differently now.
 	virtual void area_forces_changed() {}
 

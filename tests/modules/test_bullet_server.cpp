@@ -676,6 +676,65 @@ TEST_F(BulletServerTest, mirrored_things_lie_where_they_are_seen) {
 	}
 }
 
+TEST_P(BothPhysicsServersTest, bodies_are_mirrored_with_what_they_hold) {
+	const Transform mirror(Basis().scaled(Vector3(-1, 1, 1)), Vector3());
+	const RID small_box = make_shape(Server::SHAPE_BOX, Vector3(0.2, 0.2, 0.2));
+	const auto get_transform = [this](const RID &p_body) {
+		return Transform(server->body_get_state(p_body, Server::BODY_STATE_TRANSFORM));
+	};
+	const auto join = [this](int p_kind, const RID &p_a, const Vector3 &p_place_a, const RID &p_b, const Vector3 &p_place_b) {
+		const Basis turned(Vector3(1, 2, 3).normalized(), real_t(0.7));
+		const Transform a(turned, p_place_a), b(turned, p_place_b);
+		switch (p_kind) {
+			case 0: return server->joint_create_pin(p_a, p_place_a, p_b, p_place_b);
+			case 1: return server->joint_create_cone_twist(p_a, a, p_b, b);
+			case 2: return server->joint_create_generic_6dof(p_a, a, p_b, b);
+			case 3: return server->joint_create_slider(p_a, a, p_b, b);
+			default: return server->joint_create_hinge(p_a, a, p_b, b);
+		}
+	};
+
+	// A load lies on a hero and a lamp hangs on his hand, which goes over to his other side. Both stay upright.
+	for (int kind = 0; kind < 5; ++kind) {
+		const RID hero = make_body(Server::BODY_MODE_KINEMATIC, box, Vector3());
+		const RID load = make_body(Server::BODY_MODE_RIGID, small_box, Vector3(0, 1.2, 0));
+		const RID lamp = make_body(Server::BODY_MODE_RIGID, small_box, Vector3(1.5, -3, 0));
+		server->body_set_param(lamp, Server::BODY_PARAM_LINEAR_DAMP, 0.9);
+		const RID joint = join(kind, hero, Vector3(1.5, -1, 0), lamp, Vector3(0, 2, 0));
+		tick(30);
+		server->body_set_state(hero, Server::BODY_STATE_TRANSFORM, mirror);
+		tick(150);
+		EXPECT_LT(get_origin(load).distance_to(Vector3(0, 1.2, 0)), 0.1) << kind;
+		EXPECT_LT(get_transform(lamp).xform(Vector3(0, 2, 0)).y, -0.5) << kind;
+		EXPECT_GT(get_transform(lamp).basis.get_axis(1).y, 0.7) << kind;
+		for (const RID &rid : { joint, hero, load, lamp }) {
+			server->free(rid);
+		}
+	}
+
+	// A leg that is mirrored before it falls does so as seen in a mirror: its knee bends the right way.
+	Transform shins[2];
+	for (const bool is_mirrored : { false, true }) {
+		const RID thigh = make_body(Server::BODY_MODE_RIGID, small_box, Vector3(0, 0, 0));
+		const RID shin = make_body(Server::BODY_MODE_RIGID, small_box, Vector3(1, 0, 0));
+		const RID knee = join(4, thigh, Vector3(0.5, 0, 0), shin, Vector3(-0.5, 0, 0));
+		server->hinge_joint_set_param(knee, Server::HINGE_JOINT_LIMIT_LOWER, 0);
+		server->hinge_joint_set_param(knee, Server::HINGE_JOINT_LIMIT_UPPER, 1);
+		server->hinge_joint_set_flag(knee, Server::HINGE_JOINT_FLAG_USE_LIMIT, true);
+		const Transform side = is_mirrored ? mirror : Transform();
+		for (const RID &body : { thigh, shin }) {
+			server->body_set_state(body, Server::BODY_STATE_TRANSFORM, side * get_transform(body));
+		}
+		for (const real_t push : { 2, -2 }) {
+			server->body_set_state(shin, Server::BODY_STATE_LINEAR_VELOCITY, side.xform(Vector3(0, push, push)));
+			tick(40);
+		}
+		shins[is_mirrored] = side * get_transform(shin);
+	}
+	EXPECT_LT(shins[0].origin.distance_to(shins[1].origin), 0.01);
+	EXPECT_LT(shins[0].xform(Vector3(1, 1, 1)).distance_to(shins[1].xform(Vector3(1, 1, 1))), 0.01);
+}
+
 TEST_P(BothPhysicsServersTest, bodies_find_out_how_far_they_can_go) {
 	const RID wall = make_wall(Vector3(4, 0, 0));
 	const RID body = make_body(Server::BODY_MODE_KINEMATIC, box, Vector3());

@@ -11,6 +11,9 @@ class ConeTwistJointBullet : public JointBullet {
 public:
 	ConeTwistJointBullet(RigidBodyBullet *p_body_a, const Transform &p_frame_a, RigidBodyBullet *p_body_b, const Transform &p_frame_b);
 	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_CONE_TWIST; }
+	void body_mirrored(const RigidBodyBullet *p_body, const btMatrix3x3 &p_turn) override {
+		mirror_frames(*cone_constraint, p_body, p_turn);
+	}
 	void set_param(PhysicsServer::ConeTwistJointParam p_param, real_t p_value);
 	real_t get_param(PhysicsServer::ConeTwistJointParam p_param) const;
 };

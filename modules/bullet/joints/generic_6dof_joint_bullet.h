@@ -23,6 +23,9 @@ class Generic6DOFJointBullet : public JointBullet {
 public:
 	Generic6DOFJointBullet(RigidBodyBullet *p_body_a, const Transform &p_frame_a, RigidBodyBullet *p_body_b, const Transform &p_frame_b);
 	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_6DOF; }
+	void body_mirrored(const RigidBodyBullet *p_body, const btMatrix3x3 &p_turn) override {
+		mirror_frames(*six_dof_constraint, p_body, p_turn);
+	}
 	void set_param(Vector3::Axis p_axis, PhysicsServer::G6DOFJointAxisParam p_param, real_t p_value);
 	real_t get_param(Vector3::Axis p_axis, PhysicsServer::G6DOFJointAxisParam p_param) const;
 	void set_flag(Vector3::Axis p_axis, PhysicsServer::G6DOFJointAxisFlag p_flag, bool p_value);

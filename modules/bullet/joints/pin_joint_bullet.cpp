@@ -12,6 +12,14 @@ PinJointBullet::PinJointBullet(RigidBodyBullet *p_body_a, const Vector3 &p_pos_a
 	setup(p2p_constraint, p_body_a, p_body_b);
 }
 
+void PinJointBullet::body_mirrored(const RigidBodyBullet *p_body, const btMatrix3x3 &) {
+	if (is_first_body(p_body)) {
+		p2p_constraint->setPivotA(-p2p_constraint->getPivotInA());
+	} else {
+		p2p_constraint->setPivotB(-p2p_constraint->getPivotInB());
+	}
+}
+
 void PinJointBullet::set_param(PhysicsServer::PinJointParam p_param, real_t p_value) {
 	switch (p_param) {
 		case PhysicsServer::PIN_JOINT_BIAS: p2p_constraint->m_setting.m_tau = p_value; break;

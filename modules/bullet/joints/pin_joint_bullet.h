@@ -13,6 +13,7 @@ class PinJointBullet : public JointBullet {
 public:
 	PinJointBullet(RigidBodyBullet *p_body_a, const Vector3 &p_pos_a, RigidBodyBullet *p_body_b, const Vector3 &p_pos_b);
 	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_PIN; }
+	void body_mirrored(const RigidBodyBullet *p_body, const btMatrix3x3 &p_turn) override;
 	void set_param(PhysicsServer::PinJointParam p_param, real_t p_value);
 	real_t get_param(PhysicsServer::PinJointParam p_param) const;
 	// In the space of the bodies, scaled.

@@ -3,11 +3,8 @@
 
 #include "servers/physics_3d/joints/joint_sw.h"
 
+// In the frames, column 0 is the axis, columns 1 and 2 are the directions to swing to.
 class ConeTwistJointSW final : public JointSW {
-	// In each body's own axes. Column 0 is the axis, columns 1 and 2 are the directions to swing to.
-	Transform frame_a;
-	Transform frame_b;
-
 	// Share of the twist span within which nothing holds the twist back.
 	real_t limit_softness = 0.8;
 	// Share of what is beyond a limit that is mended in each step.
@@ -39,7 +36,7 @@ class ConeTwistJointSW final : public JointSW {
 
 public:
 	ConeTwistJointSW(BodySW *p_body_a, BodySW *p_body_b, const Transform &p_frame_a, const Transform &p_frame_b) :
-			JointSW(p_body_a, p_body_b), frame_a(p_frame_a), frame_b(p_frame_b) {}
+			JointSW(p_body_a, p_body_b, p_frame_a, p_frame_b) {}
 
 	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_CONE_TWIST; }
 	void solve(real_t p_step) override;

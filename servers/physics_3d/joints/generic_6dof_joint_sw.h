@@ -44,10 +44,8 @@ struct G6DOFAngularLimitMotorSW {
 	bool needs_torque() const { return enable_limit && (enable_motor || current_limit_error != 0); }
 };
 
+// The bodies shift along the axes of A's frame.
 class Generic6DOFJointSW final : public JointSW {
-	// In each body's own axes. The bodies shift along the axes of A's.
-	Transform frame_a;
-	Transform frame_b;
 	G6DOFLinearLimitMotorSW linear_limits;
 	G6DOFAngularLimitMotorSW angular_limits[3];
 
@@ -69,7 +67,7 @@ class Generic6DOFJointSW final : public JointSW {
 
 public:
 	Generic6DOFJointSW(BodySW *p_body_a, BodySW *p_body_b, const Transform &p_frame_a, const Transform &p_frame_b) :
-			JointSW(p_body_a, p_body_b), frame_a(p_frame_a), frame_b(p_frame_b) {}
+			JointSW(p_body_a, p_body_b, p_frame_a, p_frame_b) {}
 
 	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_6DOF; }
 	void solve(real_t p_step) override;

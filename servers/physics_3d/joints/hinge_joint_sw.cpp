@@ -3,7 +3,7 @@
 #include "core/math/quat.h"
 
 HingeJointSW::HingeJointSW(BodySW *p_body_a, BodySW *p_body_b, const Transform &p_frame_a, const Transform &p_frame_b) :
-		JointSW(p_body_a, p_body_b), frame_a(p_frame_a), frame_b(p_frame_b) {
+		JointSW(p_body_a, p_body_b, p_frame_a, p_frame_b) {
 	frame_b.basis.set_axis(2, -frame_b.basis.get_axis(2));
 }
 

@@ -3,11 +3,9 @@
 
 #include "servers/physics_3d/joints/joint_sw.h"
 
+// In the frames, column 2 is the axis of the hinge, in B's against it; the angle is 0 where column 1 of both agree.
 class HingeJointSW final : public JointSW {
 	JacobianEntrySW rows[3];
-	// In each body's own axes. Column 2 is the axis of the hinge, in B against it; the angle is 0 where column 1 of both agree.
-	Transform frame_a;
-	Transform frame_b;
 
 	real_t motor_target_velocity = 1;
 	real_t max_motor_impulse = 1;

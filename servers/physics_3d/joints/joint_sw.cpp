@@ -2,6 +2,15 @@
 
 #include "core/math/quat.h"
 
+void JointSW::body_mirrored(int p_index, const Basis &p_turn) {
+	mirror.mirror_body(p_index, p_turn, frame_a.basis, frame_b.basis);
+	// Frames are never mirrored in the world: angles would be measured one way and mended the other way.
+	if ((_get_basis(0) * frame_a.basis).determinant() < 0) {
+		frame_a.basis *= -1;
+		frame_b.basis *= -1;
+	}
+}
+
 // Static and kinematic bodies belong to several islands, and nothing changes them.
 
 void JointSW::_apply_impulse(const Vector3 &p_arm_a, const Vector3 &p_arm_b, const Vector3 &p_impulse) {

@@ -9,11 +9,19 @@
 #include "servers/physics_3d/constraint_sw.h"
 #include "servers/physics_3d/joints/jacobian_entry_sw.h"
 #include "servers/physics_3d/physics_server.h"
+#include "servers/physics_common/joint_mirror.h"
 
 class JointSW : public ConstraintSW {
+	JointMirror<Basis> mirror;
+
 protected:
+	// In each body's own axes. Pins have none.
+	Transform frame_a;
+	Transform frame_b;
+
 	// Registers the joint with both bodies, which are never null and never the same. `bodies[0]` is A and `bodies[1]` is B.
-	JointSW(BodySW *p_body_a, BodySW *p_body_b) : ConstraintSW(p_body_a, p_body_b) {
+	JointSW(BodySW *p_body_a, BodySW *p_body_b, const Transform &p_frame_a = Transform(), const Transform &p_frame_b = Transform()) :
+			ConstraintSW(p_body_a, p_body_b), frame_a(p_frame_a), frame_b(p_frame_b) {
 		p_body_a->add_constraint(this, 0);
 		p_body_b->add_constraint(this, 1);
 	}
@@ -59,6 +67,7 @@ protected:
 
 public:
 	bool setup(real_t p_step) final { return (bodies[0]->is_dynamic() || bodies[1]->is_dynamic()) && _setup(p_step); }
+	void body_mirrored(int p_index, const Basis &p_turn) override;
 
 	virtual PhysicsServer::JointType get_type() const = 0;
 	// The joint holds its bodies differently now.

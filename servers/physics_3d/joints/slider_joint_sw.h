@@ -3,11 +3,8 @@
 
 #include "servers/physics_3d/joints/joint_sw.h"
 
+// Column 0 of A's frame is the axis to slide along; the angle is 0 where column 1 of both frames agree.
 class SliderJointSW final : public JointSW {
-	// In each body's own axes. Column 0 of A's is the axis to slide along; the angle is 0 where column 1 of both agree.
-	Transform frame_a;
-	Transform frame_b;
-
 	// By `PhysicsServer::SliderJointParam`. Metres and radians; a limit whose lower end is above the upper one doesn't count. What
 	// follows the limits comes in threes, the softness, restitution and damping of one kind of correction:
 	// impulse = softness * (restitution * error / step - damping * velocity) * mass.
@@ -39,7 +36,7 @@ class SliderJointSW final : public JointSW {
 
 public:
 	SliderJointSW(BodySW *p_body_a, BodySW *p_body_b, const Transform &p_frame_a, const Transform &p_frame_b) :
-			JointSW(p_body_a, p_body_b), frame_a(p_frame_a), frame_b(p_frame_b) {}
+			JointSW(p_body_a, p_body_b, p_frame_a, p_frame_b) {}
 
 	PhysicsServer::JointType get_type() const override { return PhysicsServer::JOINT_SLIDER; }
 	void solve(real_t p_step) override;

@@ -524,6 +524,12 @@ TEST_F(Physics2DServerTest, KinematicBodiesCarryAndPush) {
 	EXPECT_NEAR(double(server->body_get_state(platform, P2D::BODY_STATE_ANGULAR_VELOCITY)), Math::deg2rad(20.f) / STEP, 1e-3);
 	step(30);
 	EXPECT_GT(get_position(rider).y, 0);
+	// Nor is it one by 180 to face the other way.
+	for (const real_t width : { 1, -1 }) {
+		server->body_set_state(platform, P2D::BODY_STATE_TRANSFORM, Transform2D(width, 0, 0, 1, 0, 1000));
+		step();
+	}
+	EXPECT_EQ(double(server->body_get_state(platform, P2D::BODY_STATE_ANGULAR_VELOCITY)), 0);
 
 	// It grows where it stands, and what is beside it lands on it.
 	const RID crate = add_body(P2D::BODY_MODE_RIGID, add_box(Vector2(10, 10)), Vector2(200, 940));
