@@ -189,6 +189,7 @@ void TranslationServer::set_locale(const String &p_locale) {
 		const RWLockWrite write(lock);
 		sources.locale = locale;
 	}
+	++locale_changes;
 	notify_translation_changed();
 	ResourceLoader::reload_translation_remaps();
 }

@@ -9,6 +9,8 @@
 #include "core/containers/hash_map.h"
 #include "core/object/resource.h"
 
+#include <atomic>
+
 class Translation : public Resource {
 	OBJECT_CLASS(Translation, Resource);
 	RESOURCE_EXTENSION("translation");
@@ -44,6 +46,7 @@ class TranslationServer : public Object {
 	OBJECT_CLASS(TranslationServer, Object);
 
 	static TranslationServer *singleton;
+	static inline std::atomic<uint32_t> locale_changes = 0;
 
 	struct Sources {
 		String locale = "en";
@@ -78,6 +81,8 @@ public:
 	// Falls back to the code's language, then to "en", and tells the main loop and the translated resources.
 	void set_locale(const String &p_locale);
 	String get_locale() const;
+	// For those that are out of reach when the main loop is told.
+	static uint32_t get_locale_changes() { return locale_changes; }
 	void hvk_set_tool_locale(const String &p_locale) { tool_locale = _choose_locale(p_locale); }
 	String get_locale_name(const String &p_locale) const;
 	Array get_loaded_locales() const;

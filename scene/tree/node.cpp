@@ -5,6 +5,7 @@
 #include "core/object/shared_lists_lock.h"
 #include "core/script/script_debugger.h"
 #include "core/text/print_string.h"
+#include "core/translation/translation.h"
 #include "scene/gui/controls/control.h"
 #include "scene/gui/viewport_gui.h"
 #include "scene/tree/call_soon.h"
@@ -43,7 +44,10 @@ bool leave_list(SelfList<Node> &r_transform_change) {
 
 Variant::operator Node *() const { return Object::cast_to<Node>(static_cast<Object *>(*this)); }
 
-Node::Node() { ++orphan_node_count; }
+Node::Node() {
+	data.locale_change = TranslationServer::get_locale_changes();
+	++orphan_node_count;
+}
 
 Node::~Node() {
 	CallsThatWait::forget(this);
@@ -59,6 +63,7 @@ void Node::_notification(int p_what) {
 		case NOTIFICATION_EXIT_TREE: _exit_tree(); break;
 		case NOTIFICATION_READY: _ready(); break;
 		case NOTIFICATION_PATH_CHANGED: data.cached_path = NodePath(); break;
+		case NOTIFICATION_TRANSLATION_CHANGED: data.locale_change = TranslationServer::get_locale_changes(); break;
 		case NOTIFICATION_PROCESS:
 		case NOTIFICATION_PHYSICS_PROCESS: {
 			ScriptInstance *instance = get_script_instance();
@@ -201,6 +206,10 @@ void Node::_propagate_ready() {
 		return;
 	}
 	const ObjectGuard guard(this);
+	_catch_up_with_locale();
+	if (!guard || !data.inside_tree) {
+		return;
+	}
 	notification(NOTIFICATION_POST_ENTER_TREE);
 	if (!guard || !data.inside_tree || !data.ready_pending) {
 		return;
@@ -209,6 +218,20 @@ void Node::_propagate_ready() {
 	notification(NOTIFICATION_READY);
 	if (guard) {
 		emit_signal(names().ready);
+	}
+}
+
+// The tree tells only those inside of a new language.
+void Node::_catch_up_with_locale() {
+	if (data.locale_change == TranslationServer::get_locale_changes()) {
+		return;
+	}
+	const ObjectGuard guard(this);
+	if (data.ready_pending) {
+		// The script has nothing yet that it could translate.
+		notification_by_class(NOTIFICATION_TRANSLATION_CHANGED, false);
+	} else {
+		notification(NOTIFICATION_TRANSLATION_CHANGED);
 	}
 }
 

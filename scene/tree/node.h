@@ -4,7 +4,7 @@
 // Order of events. Entering goes from parents to children (ENTER_TREE, the script's `_enter_tree`, "tree_entered"), becoming ready
 // from children to parents (READY, `_ready`, "ready"), leaving from the last child up. While a pass walks over children, adding,
 // moving and removing them is refused: defer such calls. Whatever a pass calls may take nodes out of the tree, so each step looks
-// again. All of it runs on the main thread.
+// again. Who was outside when the language changed hears of that before POST_ENTER_TREE. All of it runs on the main thread.
 #pragma once
 
 #include "core/containers/map.h"
@@ -137,6 +137,8 @@ private:
 		bool ready_propagated = false;
 		// READY is still to be delivered.
 		bool ready_pending = true;
+		// The last change of the language that the node has heard of.
+		uint32_t locale_change = 0;
 		Viewport *viewport = nullptr;
 		Map<StringName, GroupData> grouped;
 		List<Node *>::Element *owner_entry = nullptr;
@@ -196,6 +198,7 @@ private:
 	void _enter_tree();
 	void _exit_tree();
 	void _ready();
+	void _catch_up_with_locale();
 	void _leave_everybody();
 	int _find_child(const Node *p_child) const;
 	void _number_children() const;

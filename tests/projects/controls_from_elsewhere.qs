@@ -1,0 +1,52 @@
+# Controls that were made, filled, copied or kept outside of the tree look like those that were there all the time.
+extends SceneTree
+
+# Hears of the language itself, as its text holds a number.
+class Points extends CanvasLayer:
+	onready var label = get_child(0)
+	func _init():
+		add_child(Label.new())
+	func _ready():
+		write()
+	func _notification(what):
+		if what == NOTIFICATION_TRANSLATION_CHANGED:
+			write()
+	func write():
+		label.text = tr("POINTS") % 7
+
+func frames():
+	for i in 2:
+		yield(self, "idle_frame")
+
+func make_menu():
+	var menu = VBoxContainer.new()
+	var points = Points.new()
+	menu.add_child(points)
+	for type in [Label, CheckBox]:
+		var control = type.new()
+		control.text = "PLAY"
+		menu.add_child(control)
+	return menu
+
+func _init():
+	for locale in ["en", "zh_CN"]:
+		var translation = Translation.new()
+		translation.locale = locale
+		translation.add_message("PLAY", "Play" if locale == "en" else "In the new language")
+		translation.add_message("POINTS", "%d points" if locale == "en" else "Points: %d")
+		TranslationServer.add_translation(translation)
+	TranslationServer.set_locale("en")
+	var menus = {"stays": make_menu(), "was away": make_menu(), "is new": make_menu()}
+	root.add_child(menus["stays"])
+	root.add_child(menus["was away"])
+	yield(frames(), "completed")
+	root.remove_child(menus["was away"])
+	TranslationServer.set_locale("zh_CN")
+	for menu in menus.values():
+		if not menu.is_inside_tree():
+			root.add_child(menu)
+	yield(frames(), "completed")
+	for name in menus:
+		var menu = menus[name]
+		print(name, ": ", menu.get_child(0).label.text, ", ", menu.get_child(1).rect_size, menu.get_child(2).rect_size)
+	quit()
