@@ -35,10 +35,6 @@ StringName ShaderMaterial::_get_uniform(const StringName &p_property) const {
 	return StringName();
 }
 
-bool ShaderMaterial::_has_own(const PropertyInfo &p_param) const {
-	return VisualServer::get_singleton()->material_has_param(get_rid(), _get_uniform(p_param.name));
-}
-
 bool ShaderMaterial::_set(const StringName &p_name, const Variant &p_value) {
 	const StringName uniform = shader.is_valid() ? _get_uniform(p_name) : StringName();
 	if (!uniform) {
@@ -64,15 +60,18 @@ void ShaderMaterial::_get_property_list(List<PropertyInfo> *p_list) const {
 	List<PropertyInfo> params;
 	List<PropertyInfo> defaulted;
 	shader->get_param_list(&params, &defaulted);
+	// One question for all of them: threads wait for each answer.
+	const Vector<StringName> own_params = VisualServer::get_singleton()->material_get_own_params(get_rid());
+	const auto has_own = [&](const PropertyInfo &p_param) { return own_params.has(_get_uniform(p_param.name)); };
 	for (PropertyInfo &property : params) {
 		// What the shader gives is not kept with the material: read from there, a colour would be drawn otherwise.
-		if (!_has_own(property)) {
+		if (!has_own(property)) {
 			property.usage &= ~PROPERTY_USAGE_STORAGE;
 		}
 		p_list->push_back(property);
 	}
 	for (const PropertyInfo &property : defaulted) {
-		if (_has_own(property)) {
+		if (has_own(property)) {
 			p_list->push_back(property);
 		}
 	}

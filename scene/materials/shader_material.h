@@ -12,8 +12,6 @@ class ShaderMaterial : public Material {
 
 	// The uniform behind a property, whether the shader has it or not; empty for other properties.
 	StringName _get_uniform(const StringName &p_property) const;
-	// Whether the material itself was given a value for it.
-	bool _has_own(const PropertyInfo &p_param) const;
 
 protected:
 	static void _bind_methods();

@@ -205,10 +205,14 @@ Variant RasterizerStorageMemory::material_get_param(const RID &p_material, const
 	return param ? param->value() : material_get_param_default(p_material, p_parameter);
 }
 
-bool RasterizerStorageMemory::material_has_param(const RID &p_material, const StringName &p_parameter) const {
+Vector<StringName> RasterizerStorageMemory::material_get_own_params(const RID &p_material) const {
 	const Material *material = material_owner.get(p_material);
-	FAIL_IF_V(!material, false);
-	return material->params.has(p_parameter);
+	FAIL_IF_V(!material, Vector<StringName>());
+	Vector<StringName> names;
+	for (const auto &[name, value] : material->params) {
+		names.push_back(name);
+	}
+	return names;
 }
 
 Variant RasterizerStorageMemory::material_get_param_default(const RID &p_material, const StringName &p_parameter) const {
