@@ -114,8 +114,8 @@ void ViewportGUI::_press(const Ref<InputEventMouseButton> &p_event) {
 			drag.attempted = false;
 		}
 	}
+	heard_mask &= mouse_focus_mask;
 	mouse_focus_mask |= button_bit(button);
-	heard_mask &= ~button_bit(button);
 	last_press_device = p_event->get_device();
 
 	drag.is_new = false;
@@ -131,9 +131,11 @@ void ViewportGUI::_press(const Ref<InputEventMouseButton> &p_event) {
 	}
 	if (guard && mouse_focus && mouse_focus->can_process()) {
 		heard_mask |= button_bit(button);
+		is_pressing = true;
 		_gui_call_input(mouse_focus, event);
 	}
 	if (guard) {
+		is_pressing = false;
 		viewport->set_input_as_handled();
 	}
 	if (guard && drag.data.get_type() != Variant::NIL && !drag.is_new && button == BUTTON_LEFT) {
@@ -277,7 +279,7 @@ void ViewportGUI::_release(const Ref<InputEventMouseButton> &p_event) {
 void ViewportGUI::miss_event(const Ref<InputEvent> &p_event) {
 	const InputEventMouseButton *button = Object::cast_to<InputEventMouseButton>(p_event.ptr());
 	const uint32_t released = button && !button->is_pressed() ? button_bit(button->get_button_index()) & mouse_focus_mask : 0;
-	if (released == 0 || !_is_container_silent()) {
+	if (released == 0 || !_is_cut_off()) {
 		return;
 	}
 	mouse_focus_mask &= ~released;
@@ -707,13 +709,10 @@ bool ViewportGUI::_is_in_hidden_container() const {
 	return container && (!container->is_visible_in_tree() || container->get_viewport()->get_gui()._is_in_hidden_container());
 }
 
-bool ViewportGUI::_is_container_silent() const {
+bool ViewportGUI::_is_cut_off() const {
 	const ViewportContainer *container = _get_container();
-	if (!container) {
-		return false;
-	}
-	const Viewport *outer = container->get_viewport();
-	return !container->can_process() || outer->is_input_disabled() || outer->get_gui()._is_container_silent();
+	return viewport->is_input_disabled() ||
+			(container && (!container->can_process() || container->get_viewport()->get_gui()._is_cut_off()));
 }
 
 bool ViewportGUI::keeps_pointer_from(Control *p_container, const Vector2 &p_point, bool p_is_mouse) {

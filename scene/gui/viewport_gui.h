@@ -49,6 +49,8 @@ private:
 	uint32_t heard_mask = 0;
 	// A mouse, or the finger that plays one.
 	int last_press_device = 0;
+	// While a control is told of a press.
+	bool is_pressing = false;
 	Control *key_focus = nullptr;
 	// The last key, joypad button or action that it has heard going down, until that is let go.
 	Ref<InputEvent> heard_press;
@@ -117,8 +119,8 @@ private:
 	// The one that shows the viewport and hands it its events; may be null.
 	ViewportContainer *_get_container() const;
 	bool _is_in_hidden_container() const;
-	// Whether a pause, or a viewport around that takes no input, keeps the container's events from it.
-	bool _is_container_silent() const;
+	// Whether its events are kept from it: by a pause of the container, or because the viewport or one around it takes no input.
+	bool _is_cut_off() const;
 	void _press(const Ref<InputEventMouseButton> &p_event);
 	void _drop_released_buttons(int p_pressed, int p_device);
 	void _release(const Ref<InputEventMouseButton> &p_event);
@@ -165,8 +167,11 @@ public:
 
 	// Events are in the viewport's coordinates.
 	void _gui_input_event(const Ref<InputEvent> &p_event);
-	// What happens in the window, whoever gets it. Of a release that the container can't hand on, the control hears here.
+	// For what the viewport doesn't take from the window itself. Where nobody hands it on either, the control that has the mouse still
+	// hears of the release.
 	void miss_event(const Ref<InputEvent> &p_event);
+	// The viewport takes no input any more. What the press itself has brought about leaves the control the mouse until the release.
+	void end_input();
 	// From the container that shows the viewport, for one event.
 	void set_pointer_elsewhere(bool p_enable) { is_pointer_elsewhere = p_enable; }
 	bool is_pointer_here() const { return !is_pointer_elsewhere; }

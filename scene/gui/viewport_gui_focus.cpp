@@ -79,6 +79,12 @@ void ViewportGUI::_drop_mouse_focus() {
 	}
 }
 
+void ViewportGUI::end_input() {
+	if (!is_pressing) {
+		_drop_mouse_focus();
+	}
+}
+
 void ViewportGUI::_gui_grab_click_focus(Control *p_control) {
 	mouse_click_grabber = p_control;
 	viewport->call_deferred("_post_gui_grab_click_focus");

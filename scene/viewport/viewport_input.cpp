@@ -48,8 +48,7 @@ void Viewport::set_disable_input(bool p_disable) {
 	const bool is_new = gui_disable_input != p_disable;
 	gui_disable_input = p_disable;
 	if (is_new && p_disable) {
-		// The control that has the mouse won't hear of the release.
-		gui->_drop_mouse_focus();
+		gui->end_input();
 	}
 }
 

@@ -81,6 +81,12 @@ func test_in(place, parent):
 		root.gui_disable_input = false
 		mouse(false, on_run)
 		print("  after ", what, ": ", take_heard())
+	run.action_mode = BaseButton.ACTION_MODE_BUTTON_PRESS
+	run.connect("button_down", root, "set_disable_input", [true], CONNECT_ONESHOT)
+	mouse(true, on_run)
+	mouse(false, on_run)
+	root.gui_disable_input = false
+	print("  a press that begins a cutscene: ", take_heard())
 	for node in [run, jump, keeper]:
 		node.free()
 
