@@ -102,6 +102,11 @@ TEST(MessageQueue, RefusesWhatHasNoRoom) {
 	MessageQueue queue(1024);
 	Clerk *clerk = memnew(Clerk);
 	const Reports reports;
+	int statistics = 0;
+	PrintHandler counter;
+	counter.callback = [](void *p_count, const String &p_text, bool) { *static_cast<int *>(p_count) += p_text.begins_with("TOTAL BYTES"); };
+	counter.user_data = &statistics;
+	add_print_handler(&counter);
 	Vector<const Variant *> args;
 	const Variant number = 1;
 	args.resize(100);
@@ -115,6 +120,9 @@ TEST(MessageQueue, RefusesWhatHasNoRoom) {
 	EXPECT_TRUE(reports.has("Message queue out of memory"));
 	queue.flush();
 	EXPECT_EQ(clerk->counted, pushed);
+	// For both that were lost.
+	EXPECT_EQ(statistics, 1);
+	remove_print_handler(&counter);
 	clerk->call_deferred("count");
 	memdelete(clerk);
 }
