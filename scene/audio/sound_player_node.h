@@ -10,6 +10,7 @@
 #include "scene/tree/inherited_method_binder.h"
 #include "scene/tree/node.h"
 #include "scene/tree/scene_string_names.h"
+#include "scene/tree/scene_tree.h"
 
 #include <mutex>
 
@@ -58,7 +59,12 @@ protected:
 					paused_by_tree = true;
 				}
 				break;
-			case Node::NOTIFICATION_UNPAUSED: set_stream_paused(false); break;
+			case Node::NOTIFICATION_UNPAUSED:
+				// Who may go on while the tree stays paused leaves alone what the game has paused.
+				if (paused_by_tree || !this->is_inside_tree() || !this->get_tree()->is_paused()) {
+					set_stream_paused(false);
+				}
+				break;
 		}
 	}
 	// Tells that the sound has ended, and may free the node by that. Only what wasn't stopped repeats.

@@ -1,5 +1,6 @@
 #include "scene/tree/node.h"
 
+#include "core/containers/local_vector.h"
 #include "core/engine/os.h"
 #include "core/object/object_guard.h"
 #include "core/object/shared_lists_lock.h"
@@ -486,15 +487,40 @@ void Node::set_pause_mode(PauseMode p_mode) {
 	if (data.pause_mode == p_mode) {
 		return;
 	}
+	const bool could_process = data.inside_tree && can_process();
 	const bool did_inherit = data.pause_mode == PAUSE_MODE_INHERIT;
 	data.pause_mode = p_mode;
-	if (!data.inside_tree || did_inherit == (p_mode == PAUSE_MODE_INHERIT)) {
+	if (!data.inside_tree) {
 		return;
 	}
-	Node *source = p_mode != PAUSE_MODE_INHERIT ? this : data.parent ? data.parent->data.pause_source : nullptr;
-	data.pause_source = source;
-	for (Node *child : data.children) {
-		child->_propagate_pause_source(source);
+	if (did_inherit != (p_mode == PAUSE_MODE_INHERIT)) {
+		Node *source = p_mode != PAUSE_MODE_INHERIT ? this : data.parent ? data.parent->data.pause_source : nullptr;
+		data.pause_source = source;
+		for (Node *child : data.children) {
+			child->_propagate_pause_source(source);
+		}
+	}
+	if (can_process() != could_process) {
+		_tell_classes_of_pause(could_process ? NOTIFICATION_PAUSED : NOTIFICATION_UNPAUSED);
+	}
+}
+
+// Sounds and particles stop and go on by that, here and in all that follows this node. Scripts hear of the tree's pause only.
+void Node::_tell_classes_of_pause(int p_what) {
+	LocalVector<ObjectID> followers;
+	followers.push_back(get_instance_id());
+	for (uint32_t i = 0; i < followers.size(); ++i) {
+		Node *node = cast_to<Node>(ObjectDB::get_instance(followers[i]));
+		if (!node || !node->data.inside_tree) {
+			continue;
+		}
+		for (const Node *child : node->data.children) {
+			if (child->data.pause_mode == PAUSE_MODE_INHERIT) {
+				followers.push_back(child->get_instance_id());
+			}
+		}
+		const ObjectGuard guard(node);
+		node->notification_by_class(p_what, false);
 	}
 }
 

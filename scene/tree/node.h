@@ -209,6 +209,7 @@ private:
 	void _set_input_group(bool &r_flag, bool p_enable, const char *p_group);
 	void _set_process_group(bool &r_flag, bool p_enable, const StringName &p_group);
 	void _propagate_pause_source(Node *p_source);
+	void _tell_classes_of_pause(int p_what);
 	void _propagate_owner_check();
 	void _propagate_owner_swap(Node *p_old, Node *p_new);
 	void _collect_owned_by(Node *p_owner, List<Node *> *p_list);

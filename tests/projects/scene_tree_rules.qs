@@ -8,6 +8,9 @@ class Worker extends Node:
 		seen = p_seen
 	func _process(_delta):
 		seen.append(name)
+	func _notification(what):
+		if what in [NOTIFICATION_PAUSED, NOTIFICATION_UNPAUSED]:
+			seen.append(name + (" pauses" if what == NOTIFICATION_PAUSED else " goes on"))
 
 class Guard extends Node:
 	func _notification(what):
@@ -41,9 +44,10 @@ func _init():
 	yield(self, "idle_frame")
 	print(seen)
 
-	child.pause_mode = Node.PAUSE_MODE_PROCESS
-	paused = true
 	seen.clear()
+	paused = true
+	# Scripts hear of the tree's pause only.
+	child.pause_mode = Node.PAUSE_MODE_PROCESS
 	yield(self, "idle_frame")
 	print(seen)
 	paused = false

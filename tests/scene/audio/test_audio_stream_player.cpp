@@ -82,6 +82,11 @@ TEST(AudioStreamPlayer, EndsThePauseOfTheTree) {
 		stage.tree->set_pause(true);
 		EXPECT_TRUE(player->get_stream_paused());
 		EXPECT_EQ(is_stored(), by_game);
+		// Who may go on only now does so.
+		stage.tree->get_root()->set_pause_mode(Node::PAUSE_MODE_PROCESS);
+		EXPECT_EQ(player->get_stream_paused(), by_game);
+		stage.tree->get_root()->set_pause_mode(Node::PAUSE_MODE_INHERIT);
+		EXPECT_TRUE(player->get_stream_paused());
 		// Elsewhere it doesn't hear of the end.
 		stage.tree->get_root()->remove_child(player);
 		stage.tree->get_root()->add_child(player);
