@@ -427,9 +427,10 @@ Error SceneTree::change_scene_to(const Ref<PackedScene> &p_scene) {
 }
 
 Error SceneTree::reload_current_scene() {
+	// One that makes room for another doesn't come back.
+	const Node *const current_scene = this->current_scene == outgoing_scene ? nullptr : this->current_scene;
 	FAIL_IF_V(!current_scene, ERR_UNCONFIGURED);
-	const String path = current_scene->get_filename();
-	return change_scene(path);
+	return change_scene(current_scene->get_filename());
 }
 
 void SceneTree::get_argument_hints(const StringName &p_function, int p_index, List<String> *r_hints) const {
@@ -466,7 +467,9 @@ bool SceneTree::is_background_control_focus() const { return HVKBackground::is_b
 
 void SceneTree::_change_scene(Node *p_to) {
 	if (Node *old = current_scene) {
+		outgoing_scene = old;
 		memdelete(old);
+		outgoing_scene = nullptr;
 		if (current_scene == old) {
 			current_scene = nullptr;
 		}

@@ -135,6 +135,8 @@ private:
 	HashMap<UGCall, Vector<Variant>> unique_group_calls;
 	bool ugc_locked = false;
 	Node *current_scene = nullptr;
+	// The current scene while `_change_scene` deletes it.
+	const Node *outgoing_scene = nullptr;
 	// Never null.
 	Ref<MultiplayerAPI> multiplayer;
 	bool multiplayer_poll = true;

@@ -8,6 +8,9 @@ class Shelf extends Node:
 func tell(title):
 	print("-- ", title)
 
+func begin_again():
+	print("again: ", reload_current_scene())
+
 func _init():
 	var folder = get_script().get_path().get_base_dir()
 	var path = folder + "/scenes/lamp.tscn"
@@ -20,6 +23,7 @@ func _init():
 	current_scene.colors.append("blue")
 	current_scene.get_node("Bulb").name = "Globe"
 	tell("reload")
+	current_scene.get_node("Globe").connect("tree_exiting", self, "begin_again")
 	print(reload_current_scene())
 	yield(self, "idle_frame")
 	yield(self, "idle_frame")
