@@ -51,6 +51,8 @@ public:
 
 	void set_dispatch_mode(DispatchMode p_mode) { dispatch_mode = p_mode; }
 	DispatchMode get_dispatch_mode() const { return dispatch_mode; }
+	// Whether it has joined the group for a cell around it.
+	bool is_near(const StringName &p_group) const { return joined_groups.has(p_group); }
 	// Arrives when the message queue is flushed.
 	void broadcast(const String &p_method, const Variant &p_parameters);
 };

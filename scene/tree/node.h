@@ -330,7 +330,8 @@ public:
 	void print_tree_pretty() const;
 	void print_stray_nodes() const;
 
-	// Groups, owner and the scene that this node came from.
+	// Groups, owner and the scene that this node came from. Copies join the same groups, but for those of a place, which
+	// `is_group_of_place` in node_duplication.cpp knows: a new one for what lies in one canvas, viewport or world belongs there, too.
 	void add_to_group(const StringName &p_identifier, bool p_persistent = false);
 	void remove_from_group(const StringName &p_identifier);
 	bool is_in_group(const StringName &p_identifier) const { return data.grouped.has(p_identifier); }

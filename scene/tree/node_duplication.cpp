@@ -3,6 +3,7 @@
 #include "core/object/class_db.h"
 #include "core/object/object_guard.h"
 #include "core/resources/resource_loader.h"
+#include "scene/3d/proximity_group.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/textures/viewport_texture.h"
 #include "scene/tree/instance_placeholder.h"
@@ -194,14 +195,16 @@ void Node::Duplicator::_copy_properties(const Node *p_original, Node *p_copy, bo
 	}
 }
 
-// The engine's groups for those in one canvas, viewport or world. The copy joins those of its own place in the tree.
-static bool is_group_of_place(const String &p_group) {
+// The engine's groups for those in one canvas, viewport or world, or near each other. The copy joins those of its own place.
+static bool is_group_of_place(const Node *p_member, const StringName &p_group) {
+	const String name = p_group;
 	for (const char *prefix : { "root_canvas", "__cameras_", "_vp_", "_canvas_modulate_", "_world_environment_" }) {
-		if (p_group.begins_with(prefix)) {
+		if (name.begins_with(prefix)) {
 			return true;
 		}
 	}
-	return false;
+	const ProximityGroup *proximity = Object::cast_to<ProximityGroup>(p_member);
+	return proximity && proximity->is_near(p_group);
 }
 
 void Node::Duplicator::_copy_groups(const Node *p_original, Node *p_copy) const {
@@ -209,7 +212,7 @@ void Node::Duplicator::_copy_groups(const Node *p_original, Node *p_copy) const 
 		return;
 	}
 	for (const auto &[group, data] : p_original->data.grouped) {
-		if (!is_group_of_place(group)) {
+		if (!is_group_of_place(p_original, group)) {
 			p_copy->add_to_group(group, data.persistent);
 		}
 	}

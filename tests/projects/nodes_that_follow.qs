@@ -136,6 +136,9 @@ func _init():
 	var names = members[0].group.get_groups()
 	names.sort()
 	print("  ", names)
+	var copy = members[0].group.duplicate()
+	print("  copied without ", copy.get_groups())
+	copy.free()
 	members[1].group.dispatch_mode = ProximityGroup.MODE_SIGNAL
 	members[0].group.broadcast("greet", "First")
 	yield(wait("idle_frame"), "completed")
