@@ -44,7 +44,7 @@ class Node::Duplicator {
 	bool _keep_local_resource(const Variant &p_original, const Variant &p_present);
 	void _copy_properties(const Node *p_original, Node *p_copy, bool p_is_nested);
 	void _copy_groups(const Node *p_original, Node *p_copy) const;
-	static Node *_find_renamed(const Node *p_child, const Node *p_parent_copy);
+	static Node *_find_renamed(const Node *p_child, const Node *p_parent_copy, const LocalVector<const Node *> &p_found);
 	static Node *_find_remade(const Node *p_child, const Node *p_parent_copy, int &r_next);
 	void _copy_made_nodes(const Node *p_original, Node *p_copy, LocalVector<Branch> &r_added);
 	bool _copy_branch(const Branch &p_branch);
@@ -239,11 +239,12 @@ Node *Node::Duplicator::_find_remade(const Node *p_child, const Node *p_parent_c
 	return nullptr;
 }
 
-// A node of the scene that has got another name since: nothing else in the original's place has the one that the copy still has.
-Node *Node::Duplicator::_find_renamed(const Node *p_child, const Node *p_parent_copy) {
+// A node of the scene that has got another name since: nothing else in the original's place has the one that the copy has. The copy keeps
+// it, as the scene's own scripts and animations know the node by that name, and may be the ones that rename it.
+Node *Node::Duplicator::_find_renamed(const Node *p_child, const Node *p_parent_copy, const LocalVector<const Node *> &p_found) {
 	for (Node *node : p_parent_copy->data.children) {
 		if (node->data.owner && node->get_class() == p_child->get_class() && node->data.filename == p_child->data.filename &&
-				!p_child->data.parent->_child_named(node->data.name)) {
+				!p_found.has(node) && !p_child->data.parent->_child_named(node->data.name)) {
 			return node;
 		}
 	}
@@ -251,7 +252,7 @@ Node *Node::Duplicator::_find_renamed(const Node *p_child, const Node *p_parent_
 }
 
 // The scene has made its nodes again, and those of the scenes in it: they take the values over. What was added below them since is copied
-// like any child.
+// like any child, unless the scene owns it.
 void Node::Duplicator::_copy_made_nodes(const Node *p_original, Node *p_copy, LocalVector<Branch> &r_added) {
 	struct Made {
 		ObjectID original = 0;
@@ -277,16 +278,17 @@ void Node::Duplicator::_copy_made_nodes(const Node *p_original, Node *p_copy, Lo
 			}
 			_copy_groups(node, current_node);
 		}
-		// What was given to the scene later is left out, with all that is below it: scripts that did so do it again.
+		// The scene owns it, but hasn't made it: it is left out, with all that is below it. Scripts that gave it to the scene do so again.
 		CONTINUE_IF(!current_node);
 		int next_remade = 0;
+		LocalVector<const Node *> renamed;
 		for (const Node *child : node->data.children) {
 			const Node *owner = child->data.owner;
 			Node *child_copy = nullptr;
 			if (owner == p_original || (owner && !owner->data.filename.empty() && p_original->is_a_parent_of(owner))) {
 				child_copy = current_node->_child_named(child->data.name);
-				if (!child_copy && (child_copy = _find_renamed(child, current_node))) {
-					child_copy->_set_name_raw(child->data.name);
+				if (!child_copy && (child_copy = _find_renamed(child, current_node, renamed))) {
+					renamed.push_back(child_copy);
 				}
 			} else if (node == p_original || owner == node || child->data.created_by_parent) {
 				continue;

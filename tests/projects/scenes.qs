@@ -43,7 +43,7 @@ func _init():
 	root.add_child(copy)
 	copy.get_node("Bulb").name = "Ball"
 	copy.free()
-	# The scene's own nodes are found again by another name; what was given to the scene later is left to whoever did so.
+	# The scene's own nodes are found again by another name, and get theirs back; what was given to the scene later is left to whoever did so.
 	bulb.name = "Candle"
 	bulb.process_priority = 2
 	bulb.add_to_group("hot")
