@@ -314,7 +314,7 @@ TEST_F(VisualScriptNodes, Properties) {
 		{ Set::ASSIGN_OP_ADD, "x", "", "a",
 				"VisualScriptNodeInstancePropertySet::apply_property_set: Invalid operands 'float' and 'String' in operator '+' on "
 				"property "
-				"'x'." },
+				"'x' in ''." },
 		{ Set::ASSIGN_OP_NONE, "x", "", "a", "f: Invalid set value 'a' (String) on property 'x' of type Vector2" },
 	};
 	for (const auto &c : CASES) {
@@ -337,7 +337,7 @@ TEST_F(VisualScriptNodes, Properties) {
 	EXPECT_EQ(get_own({ { "property", "translation" }, { "index", "y" } }), "float 8");
 	EXPECT_EQ(set_own({ { "property", "translation" }, { "assign_op", Set::ASSIGN_OP_ADD } }, "x"),
 			"VisualScriptNodeInstancePropertySet::apply_property_set: Invalid operands 'Vector3' and 'String' in operator '+' on property "
-			"'translation'.");
+			"'translation' in ''.");
 	EXPECT_EQ(get_own({ { "property", "translation" } }), "Vector3 (1, 8, 3)");
 	EXPECT_EQ(get_own({ { "property", "colour" } }), "f: Invalid index property name.");
 	const Settings of_child = { { "set_mode", NODE_PATH }, { "node_path", NodePath("child") }, { "property", "colour" } };

@@ -81,9 +81,9 @@ class VisualScriptNodeInstancePropertySet : public VisualScriptPropertyInstance 
 			part = Variant();
 			Variant::evaluate(op, old, p_value, part, fits);
 			if (!fits) {
-				PRINT_ERROR(
-						vformat("Invalid operands '%s' and '%s' in operator '%s' on property '%s'.", Variant::get_type_name(old.get_type()),
-								Variant::get_type_name(p_value.get_type()), Variant::get_operator_name(op), property));
+				PRINT_ERROR(vformat("Invalid operands '%s' and '%s' in operator '%s' on property '%s' in '%s'.",
+						Variant::get_type_name(old.get_type()), Variant::get_type_name(p_value.get_type()), Variant::get_operator_name(op),
+						property, script_instance->get_script()->get_path()));
 				return true;
 			}
 		}
