@@ -284,7 +284,8 @@ void ViewportGUI::miss_event(const Ref<InputEvent> &p_event) {
 	}
 	mouse_focus_mask &= ~released;
 	Control *target = mouse_focus_mask == 0 ? std::exchange(mouse_focus, nullptr) : mouse_focus;
-	if (heard_mask & released) {
+	// A drag that a script began has none.
+	if (target && heard_mask & released) {
 		_take_mouse_from(target, released, target->get_local_mouse_position());
 	}
 }

@@ -87,6 +87,15 @@ func test_in(place, parent):
 	mouse(false, on_run)
 	root.gui_disable_input = false
 	print("  a press that begins a cutscene: ", take_heard())
+	# A script that lets something be dragged takes the mouse from the button.
+	run.connect("button_down", run, "force_drag", ["a tower", null], CONNECT_ONESHOT)
+	mouse(true, on_run)
+	paused = true
+	mouse(false, on_run)
+	paused = false
+	mouse(true, on_jump)
+	mouse(false, on_jump)
+	print("  a drag in a pause: ", take_heard(), ", dragged: ", root.gui_is_dragging())
 	for node in [run, jump, keeper]:
 		node.free()
 
