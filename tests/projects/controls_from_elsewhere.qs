@@ -28,6 +28,13 @@ func make_menu():
 		menu.add_child(control)
 	return menu
 
+func make_label(width):
+	var label = Label.new()
+	label.autowrap = true
+	label.text = "A text that says more than fits into one line"
+	label.rect_size = Vector2(width, 100)
+	return label
+
 func _init():
 	for locale in ["en", "zh_CN"]:
 		var translation = Translation.new()
@@ -49,4 +56,25 @@ func _init():
 	for name in menus:
 		var menu = menus[name]
 		print(name, ": ", menu.get_child(0).label.text, ", ", menu.get_child(1).rect_size, menu.get_child(2).rect_size)
+
+	# Wider in the tree, and outside of it.
+	var inside = make_label(100)
+	root.add_child(inside)
+	inside.rect_size.x = 200
+	var outside = make_label(100)
+	outside.rect_size.x = 200
+	root.add_child(outside)
+	yield(frames(), "completed")
+	print(inside.get_line_count(), " and ", outside.get_line_count(), " lines")
+
+	# A dialog that comes back for a longer question.
+	var dialog = AcceptDialog.new()
+	dialog.rect_size = Vector2(200, 100)
+	root.add_child(dialog)
+	root.remove_child(dialog)
+	dialog.rect_size = Vector2(400, 100)
+	root.add_child(dialog)
+	dialog.popup()
+	yield(frames(), "completed")
+	print("the button lies at ", dialog.get_ok().rect_global_position + dialog.get_ok().rect_size / 2)
 	quit()

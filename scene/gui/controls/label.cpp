@@ -256,6 +256,8 @@ void Label::_notification(int p_what) {
 			}
 		} break;
 		case NOTIFICATION_DRAW: _draw(); break;
+		// Nobody tells of a size that was set outside.
+		case NOTIFICATION_ENTER_TREE:
 		case NOTIFICATION_RESIZED:
 			word_cache_dirty = true;
 			if (autowrap) {

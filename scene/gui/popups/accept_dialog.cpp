@@ -150,7 +150,8 @@ void AcceptDialog::set_text(const String &p_text) {
 
 void AcceptDialog::_notification(int p_what) {
 	switch (p_what) {
-		case NOTIFICATION_READY:
+		// Nobody tells of a size that was set outside.
+		case NOTIFICATION_POST_ENTER_TREE:
 		case NOTIFICATION_RESIZED: _layout_children(); break;
 		case NOTIFICATION_MODAL_CLOSE: _on_cancel(); break;
 	}
