@@ -67,6 +67,15 @@ func _init():
 	yield(frames(), "completed")
 	print(inside.get_line_count(), " and ", outside.get_line_count(), " lines")
 
+	# A field that somebody has written into.
+	var field = LineEdit.new()
+	field.rect_size.x = 200
+	root.add_child(field)
+	field.append_at_cursor("Anna")
+	var copy = field.duplicate()
+	root.add_child(copy)
+	print(field.get_scroll_offset(), " and ", copy.get_scroll_offset(), " letters out of sight")
+
 	# A dialog that comes back for a longer question.
 	var dialog = AcceptDialog.new()
 	dialog.rect_size = Vector2(200, 100)

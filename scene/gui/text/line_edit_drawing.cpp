@@ -198,12 +198,15 @@ void LineEdit::_focus_changed(bool p_has_focus) {
 
 void LineEdit::_notification(int p_what) {
 	switch (p_what) {
-		case NOTIFICATION_ENTER_TREE:
 		case NOTIFICATION_THEME_CHANGED:
 			// The font may be another one.
 			_update_widths();
 			break;
 		case NOTIFICATION_TRANSLATION_CHANGED: set_placeholder(placeholder); break;
+		case NOTIFICATION_ENTER_TREE:
+			// Outside, the text begins at the caret, and nobody tells of a size.
+			_update_widths();
+			[[fallthrough]];
 		case NOTIFICATION_RESIZED:
 			scroll_offset = 0;
 			set_cursor_position(cursor_position);
