@@ -7,6 +7,8 @@
 #include "scene/materials/shader.h"
 #include "scene/tree/scene_string_names.h"
 
+#include <bit>
+
 static constexpr const char *DEFAULT_FONT_PATH = "res://DefaultRes/AlibabaPuHuiTiRegular.ttf";
 static constexpr int DEFAULT_FONT_SIZE = 13;
 
@@ -40,24 +42,37 @@ struct Control::ThemeLookup {
 		return p_control.data.overrides && is_own_type ? (p_control.data.overrides.get()->*overrides).getptr(p_name) : nullptr;
 	}
 
+	static const Control *get_next_owner(const Control &p_owner) {
+		const Control *parent = cast_to<Control>(p_owner.get_parent());
+		return parent ? parent->data.theme_owner : nullptr;
+	}
+
 	// In the themes of the owners, the nearest first, each for the type and all its ancestors. A font that an owner sets for everything
 	// ends the search.
 	bool find_in_owners(const Control &p_control, const StringName &p_name, const StringName &p_type, T *r_item) const {
-		for (const Control *owner = p_control.data.theme_owner; owner;) {
-			const Theme &theme = *owner->data.theme.ptr();
+		// Who left its owner within a 2D node may be above it by now, and the search would go round for ever.
+		const Control *passed = nullptr;
+		uint32_t steps = 0;
+		for (const Control *owner = p_control.data.theme_owner; owner && owner != passed; owner = get_next_owner(*owner)) {
+			if (std::has_single_bit(++steps)) {
+				passed = owner;
+			}
+			const Theme *theme = owner->data.theme.ptr();
+			if (!theme) {
+				// It was taken away, and not everybody below has heard of that yet.
+				continue;
+			}
 			for (StringName type = p_type; type != StringName(); type = ClassDB::get_parent_class_unchecked(type)) {
-				if (find_in_theme(theme, p_name, type, r_item)) {
+				if (find_in_theme(*theme, p_name, type, r_item)) {
 					return true;
 				}
 			}
 			if constexpr (IS_FONT) {
-				if (r_item && theme.get_default_font().is_valid()) {
-					*r_item = theme.get_default_font();
+				if (r_item && theme->get_default_font().is_valid()) {
+					*r_item = theme->get_default_font();
 					return true;
 				}
 			}
-			const Control *parent = cast_to<Control>(owner->get_parent());
-			owner = parent ? parent->data.theme_owner : nullptr;
 		}
 		return false;
 	}

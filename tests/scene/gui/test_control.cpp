@@ -279,9 +279,19 @@ TEST(Control, FindsItsLook) {
 	box->set_default_margin(MARGIN_LEFT, 7);
 	EXPECT_EQ(control->take(), 1);
 
-	// The control whose theme it was may die first.
+	// Who hears that a theme was taken away may ask those that haven't heard yet.
+	control->on_change = [&] { EXPECT_EQ(middle->get_constant("gap"), 1); };
+	middle->set_theme(Ref<Theme>());
+	control->on_change = nullptr;
+	middle->set_theme(inner);
+
+	// The control whose theme it was may come below it, and die first.
 	node->remove_child(control);
-	memdelete(top);
+	top->remove_child(middle);
+	control->add_child(middle);
+	EXPECT_EQ(control->get_constant("depth"), 0);
+	control->remove_child(middle);
+	memdelete(middle);
 	EXPECT_EQ(control->get_constant("gap"), 0);
 	memdelete(control);
 }
