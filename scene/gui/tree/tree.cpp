@@ -56,6 +56,7 @@ Tree::~Tree() {
 
 void Tree::_forget(TreeItem *p_item) {
 	++changes;
+	update();
 	if (_is_measured(p_item)) {
 		_drop_rows(p_item->row);
 	}

@@ -53,6 +53,9 @@ void TreeItem::_unlink() {
 	(prev ? prev->next : parent->children) = next;
 	(next ? next->prev : parent->last_child) = prev;
 	parent = prev = next = nullptr;
+	if (tree) {
+		tree->update();
+	}
 }
 
 void TreeItem::_link(TreeItem *p_parent, int p_index) {

@@ -563,6 +563,23 @@ TEST(Tree, FollowsEachChange) {
 	EXPECT_EQ(get_rows(), "");
 }
 
+TEST(Tree, ShowsAtOnceWhatIsGoneOrMoved) {
+	TreeStage stage;
+	stage.log->listen(stage.tree_control, "draw");
+	const std::function<void()> changes[] = {
+		[&] { stage.b->move_to_top(); },
+		[&] { stage.b->move_to_bottom(); },
+		[&] { stage.root->remove_child(stage.b); },
+		[&] { memdelete(stage.x); },
+		[&] { memdelete(stage.root); },
+	};
+	for (const std::function<void()> &change : changes) {
+		change();
+		MessageQueue::get_singleton()->flush();
+		EXPECT_EQ(stage.log->take(), "draw") << &change - changes;
+	}
+}
+
 // Whatever handlers free, nothing of it is touched again.
 TEST(Tree, SurvivesItsHandlers) {
 	const char *const actions[] = { "ui_down", "ui_left", "ui_right", "ui_up", "ui_page_down", "ui_accept", "click", "fold", "edit" };
