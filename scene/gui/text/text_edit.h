@@ -444,8 +444,10 @@ public:
 	void unfold_line(int p_line);
 	void toggle_fold_line(int p_line);
 	void fold_all_lines();
-	// From the next drawing on.
-	void set_wrap_enabled(bool p_enable) { text.set_wrap_enabled(p_enable); }
+	void set_wrap_enabled(bool p_enable) {
+		text.set_wrap_enabled(p_enable);
+		update();
+	}
 	bool is_wrap_enabled() const { return text.is_wrap_enabled(); }
 
 	void set_v_scroll(double p_value);

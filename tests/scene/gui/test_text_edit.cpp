@@ -310,7 +310,9 @@ TEST(TextEdit, FoldsWhatIsIndented) {
 TEST(TextEdit, MovesThroughRows) {
 	EditorStage stage;
 	TextEdit *editor = stage.editor;
+	stage.log->listen(editor, "draw");
 	editor->set_wrap_enabled(true);
+	EXPECT_EQ(stage.changes(), "draw");
 	editor->set_size(Size2(70, 215));
 	stage.frame();
 	// Rows of five.
