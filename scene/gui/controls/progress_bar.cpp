@@ -39,7 +39,7 @@ void ProgressBar::_notification(int p_what) {
 		}
 	}
 	if (const Ref<Font> font = get_font("font"_name); percent_visible && font.is_valid()) {
-		const Point2 start(0, font->get_ascent() + (size.y - font->get_height()) * 0.5);
+		const Point2 start(0, Math::floor(font->get_ascent() + (size.y - font->get_height()) * 0.5));
 		// Of 29 in 100 the ratio leaves 28.999..., which is 29%, too.
 		const int percent = int(get_as_ratio() * 100 + 1e-5);
 		font->draw_halign(item, start, HALIGN_CENTER, size.x, itos(percent) + "%", get_color("font_color"_name));

@@ -102,6 +102,11 @@ TEST(ProgressBar, TellsPercentages) {
 	bar->set_value(99.9);
 	get_drawn<DrawnRect>(bar);
 	EXPECT_EQ(font->drawn, "99%");
+	// Letters between two pixels would lose some of theirs.
+	bar->set_size(Size2(100, 23));
+	font->char_count = 0;
+	get_drawn<DrawnRect>(bar);
+	EXPECT_EQ(font->pen.y, 16);
 }
 
 class ToldRange : public Range {
