@@ -94,6 +94,7 @@ private:
 	void _select_first_row();
 
 	String _get_folder() const { return directory ? directory->get_current_dir() : String(); }
+	String _get_path_in(const String &p_folder) const;
 	void _enter_folder(const String &p_dir);
 	void _set_name(const String &p_name);
 	void _set_ok_text(const char *p_text);
@@ -161,7 +162,7 @@ public:
 	void set_current_file(const String &p_file);
 	String get_current_file() const { return file_name_edit.call<&LineEdit::get_text>(); }
 	void set_current_path(const String &p_path);
-	String get_current_path() const { return get_current_dir().plus_file(get_current_file()); }
+	String get_current_path() const { return _get_path_in(get_current_dir()); }
 
 	// Lists the files again as soon as they are seen.
 	void invalidate();

@@ -12,6 +12,13 @@
 static String get_row_name(const TreeItem *p_row) { return Dictionary(p_row->get_metadata(0))["name"]; }
 static bool is_folder(const TreeItem *p_row) { return p_row && bool(Dictionary(p_row->get_metadata(0))["dir"]); }
 
+// Of the file that the field names, by itself or by its whole path.
+String FileDialog::_get_path_in(const String &p_folder) const {
+	const String name = get_current_file();
+	const bool is_whole_path = name.is_abs_path() && FileAccess::get_access_kind(name) == FileAccess::AccessKind(access);
+	return is_whole_path ? name : p_folder.plus_file(name);
+}
+
 void FileDialog::_set_name(const String &p_name) {
 	LineEdit *field = file_name_edit.get();
 	// Setting it again would lose what is selected there.
@@ -108,13 +115,12 @@ void FileDialog::_action_pressed() {
 	if (!directory) {
 		return;
 	}
-	const String name = get_current_file();
-	const String path = _get_folder().plus_file(name);
+	const String path = _get_path_in(_get_folder());
 	if (mode == MODE_OPEN_FILES) {
 		_choose_files();
 	} else if (mode == MODE_SAVE_FILE) {
 		// Without a name the path is that of the folder.
-		if (!name.empty()) {
+		if (!get_current_file().empty()) {
 			_save_file(path);
 		}
 	} else if (mode != MODE_OPEN_DIR && directory->file_exists(path)) {
@@ -124,7 +130,7 @@ void FileDialog::_action_pressed() {
 	}
 }
 
-void FileDialog::_save_confirm_pressed() { _answer("file_selected"_name, _get_folder().plus_file(get_current_file())); }
+void FileDialog::_save_confirm_pressed() { _answer("file_selected"_name, _get_path_in(_get_folder())); }
 
 void FileDialog::_cancel_pressed() {
 	_set_name(String());

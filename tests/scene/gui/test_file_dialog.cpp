@@ -226,6 +226,11 @@ TEST(FileDialog, ChecksWhatIsSaved) {
 	EXPECT_EQ(save("folder9/c"), "");
 	stage.find_open<ConfirmationDialog>()->get_ok()->emit_signal("pressed");
 	EXPECT_EQ(stage.take(), "file_selected:/folder9/c.txt");
+	stage.open(FileDialog::MODE_SAVE_FILE);
+	dialog->set_current_dir((stage.path + "/folder10").c_str());
+	EXPECT_EQ(save((stage.path + "/folder9/whole").c_str()), "file_selected:/folder9/whole.txt");
+	EXPECT_EQ(dialog->get_current_path(), (stage.path + "/folder9/whole.txt").c_str());
+	dialog->set_current_dir(stage.path.c_str());
 	dialog->add_filter("*.png");
 	stage.open(FileDialog::MODE_SAVE_FILE);
 	EXPECT_EQ(save("a.jpg"), "");
