@@ -388,10 +388,10 @@ void RigidBodyBullet::set_space(SpaceBullet *p_space) {
 		space->remove_rigid_body(this);
 	}
 	space = p_space;
-	is_new_in_space = true;
 	last_step_velocity.setZero();
 	bt_body->setInterpolationWorldTransform(bt_body->getWorldTransform());
 	if (space) {
+		entered_in_step = space->get_step_number();
 		space->add_rigid_body(this);
 	}
 }
@@ -404,13 +404,15 @@ void RigidBodyBullet::mark_transform_changed() {
 void RigidBodyBullet::set_bullet_transform(const btTransform &p_transform) {
 	const btTransform old_transform = bt_body->getWorldTransform();
 	const bool is_moved = space && !(p_transform == old_transform);
-	if (is_moved) {
+	const bool is_new_in_space = !space || entered_in_step == space->get_step_number();
+	if (is_new_in_space) {
+		// Nobody rests on it yet, and what lies on the way from the old place is none of its concern.
+		bt_body->setInterpolationWorldTransform(p_transform);
+	} else if (is_moved) {
 		space->wake_neighbours(this);
 	}
 	if (mode == PhysicsServer::BODY_MODE_KINEMATIC) {
-		if (is_new_in_space) {
-			bt_body->setInterpolationWorldTransform(p_transform);
-		} else if (space->get_delta_time() > 0) {
+		if (!is_new_in_space && space->get_delta_time() > 0) {
 			bt_body->setLinearVelocity((p_transform.getOrigin() - old_transform.getOrigin()) / space->get_delta_time());
 			has_motion_velocity = true;
 		}
@@ -496,7 +498,6 @@ void RigidBodyBullet::_call_force_integration() {
 }
 
 void RigidBodyBullet::deliver_step_events() {
-	is_new_in_space = false;
 	if (mode == PhysicsServer::BODY_MODE_KINEMATIC) {
 		// Bullet has just made it of the way since the last step.
 		last_step_velocity = bt_body->getLinearVelocity();

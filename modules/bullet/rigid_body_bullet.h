@@ -106,8 +106,8 @@ private:
 	bool has_motion_velocity = false;
 	// How it went from the step before the last to the last one. It may have been moved several times between them, or not at all.
 	btVector3 last_step_velocity{ 0, 0, 0 };
-	// Until the first step in a space such a body is placed, not moved.
-	bool is_new_in_space = true;
+	// Until this step of its space is over, the body is placed, not moved.
+	uint64_t entered_in_step = 0;
 	// What a static body does to those that touch it.
 	btVector3 surface_linear_velocity{ 0, 0, 0 };
 	btVector3 surface_angular_velocity{ 0, 0, 0 };

@@ -217,6 +217,12 @@ void SpaceBullet::set_debug_contacts(int p_max_contacts) {
 void SpaceBullet::_add_object(CollisionObjectBullet *p_object) {
 	const SpaceLock lock(this);
 	btCollisionObject *object = p_object->get_bt_collision_object();
+	// Scripts add most things first and place them afterwards, and until then all lie on each other. Where there are many, their pairs wait
+	// for the step; few are told to areas in the order in which they came.
+	constexpr int MANY = 64;
+	if (++arrival_count > MANY) {
+		broadphase->m_deferedcollide = true;
+	}
 	// Only rigid bodies that move are added as such, for Bullet lists them among those that it moves.
 	if (p_object->get_type() == CollisionObjectBullet::TYPE_RIGID_BODY && !p_object->is_static_object()) {
 		dynamics_world->addRigidBody(
@@ -359,6 +365,8 @@ void SpaceBullet::step(real_t p_delta) {
 	}
 	const SpaceLock lock(this);
 	dynamics_world->stepSimulation(p_delta, 0, 0);
+	broadphase->m_deferedcollide = false;
+	arrival_count = 0;
 }
 
 void SpaceBullet::_update_stepped_objects() {

@@ -11,7 +11,7 @@
 #include "modules/bullet/bullet_direct_space_state.h"
 #include "modules/bullet/collision_object_bullet.h"
 
-#include <BulletCollision/BroadphaseCollision/btBroadphaseInterface.h>
+#include <BulletCollision/BroadphaseCollision/btDbvtBroadphase.h>
 #include <BulletCollision/CollisionDispatch/btCollisionWorld.h>
 #include <BulletCollision/NarrowPhaseCollision/btGjkEpaPenetrationDepthSolver.h>
 #include <BulletCollision/NarrowPhaseCollision/btPointCollector.h>
@@ -66,7 +66,7 @@ private:
 	mutable btVoronoiSimplexSolver gjk_simplex_solver;
 	std::unique_ptr<btCollisionConfiguration> collision_configuration;
 	std::unique_ptr<TarvoCollisionDispatcher> dispatcher;
-	std::unique_ptr<btBroadphaseInterface> broadphase;
+	std::unique_ptr<btDbvtBroadphase> broadphase;
 	std::unique_ptr<btConstraintSolver> solver;
 	std::unique_ptr<btDefaultSoftBodySolver> soft_body_solver;
 	std::unique_ptr<btSoftBodyWorldInfo> soft_body_world_info;
@@ -89,6 +89,8 @@ private:
 	bool stepped_objects_stale = false;
 	// How many objects have left so far.
 	uint64_t departure_count = 0;
+	// And how many have come since the last step.
+	int arrival_count = 0;
 	uint64_t step_number = 1;
 	bool stepping = false;
 

@@ -5,6 +5,7 @@
 #include "servers/physics_2d/space_2d_sw.h"
 
 void CollisionObject2DSW::_queue_shape_update() {
+	has_changed = true;
 	if (!shape_update_link.in_list()) {
 		Physics2DServerSW::current->pending_shape_updates.add(&shape_update_link);
 	}
@@ -23,6 +24,10 @@ void CollisionObject2DSW::_remove_from_broadphase() { _remove_from_broadphase(0)
 template <typename GetRect>
 void CollisionObject2DSW::_place_in_broadphase(const GetRect &p_get_rect) {
 	if (!space) {
+		return;
+	}
+	if (is_newcomer) {
+		has_changed = true;
 		return;
 	}
 	BroadPhase2DSW *broadphase = space->get_broadphase();
@@ -74,13 +79,27 @@ void CollisionObject2DSW::_change_space(Space2DSW *p_space) {
 		_remove_from_broadphase();
 	}
 	space = p_space;
+	is_newcomer = space && !shapes.empty();
 	if (space) {
 		space->add_object(this);
-		_update_broadphase_rects();
+	}
+	if (is_newcomer) {
+		shape_update_link.remove_from_list();
+		Physics2DServerSW::current->newcomers.add_last(&shape_update_link);
+	}
+}
+
+void CollisionObject2DSW::enter_broadphase() {
+	is_newcomer = false;
+	_update_broadphase_rects();
+	if (has_changed) {
+		// Whom it touches now wakes up.
+		_queue_shape_update();
 	}
 }
 
 void CollisionObject2DSW::_shape_changed() {
+	has_changed = false;
 	// The pairs still tell who lies on the old shape.
 	_on_shapes_leaving();
 	_update_broadphase_rects();

@@ -2,7 +2,8 @@
 // for. Made and freed by `Physics2DServerSW`; used by the thread that runs the server.
 //
 // Every enabled shape of an object that is in a space has one element in the space's broad phase. Added, replaced and moved shapes
-// get there when the server drains its list of pending shape updates, removed and disabled ones leave at once.
+// get there when the server drains its list of pending shape updates, and so do all shapes of an object that enters a space: scripts add
+// most things first and place them afterwards, and until then all lie on each other. Removed and disabled ones leave at once.
 #pragma once
 
 #include "core/containers/local_vector.h"
@@ -44,6 +45,10 @@ private:
 	ObjectID canvas_instance_id = 0;
 	bool pickable = true;
 	bool static_in_broadphase = true;
+	// Waits among the server's newcomers.
+	bool is_newcomer = false;
+	// Shapes have since the last update, or the place of a newcomer.
+	bool has_changed = false;
 
 	void _queue_shape_update();
 	// Of the shape at the index and of all behind it.
@@ -78,7 +83,7 @@ protected:
 	virtual void _on_shapes_changed() = 0;
 
 public:
-	// In the server's list of pending shape updates.
+	// In the server's list of pending shape updates, or among its newcomers.
 	SelfList<CollisionObject2DSW> shape_update_link;
 
 	// Layers that the object is in and layers that it looks at. Change them with the setters, which tell the broad phase.
@@ -127,6 +132,8 @@ public:
 	// Every use of the shape.
 	void remove_shape(Shape2DSW *p_shape) override;
 	void _shape_changed() override;
+	// For a newcomer.
+	void enter_broadphase();
 
 	Shape2DSW *get_shape(int p_index) const {
 		FAIL_INDEX_V(p_index, shapes.size(), nullptr);

@@ -11,6 +11,10 @@ Physics2DServerSW::Physics2DServerSW() : using_threads(int(global_def_hidden("ph
 }
 
 void Physics2DServerSW::flush_pending_shape_updates() {
+	while (SelfList<CollisionObject2DSW> *first = newcomers.first()) {
+		newcomers.remove(first);
+		first->self()->enter_broadphase();
+	}
 	while (SelfList<CollisionObject2DSW> *first = pending_shape_updates.first()) {
 		first->self()->_shape_changed();
 		pending_shape_updates.remove(first);

@@ -89,6 +89,8 @@ public:
 
 	// Objects whose shapes changed since the last step.
 	SelfList<CollisionObject2DSW>::List pending_shape_updates;
+	// What has entered a space since the last update, in that order: pairs are solved in the order in which they are made.
+	SelfList<CollisionObject2DSW>::List newcomers;
 	// Before whatever needs the shapes as they are now.
 	void flush_pending_shape_updates();
 

@@ -5,20 +5,31 @@
 
 const MainFirstMutex CollisionObjectSW::lock{};
 SelfList<CollisionObjectSW>::List CollisionObjectSW::pending_shape_updates;
+SelfList<CollisionObjectSW>::List CollisionObjectSW::newcomers;
 
 CollisionObjectSW::~CollisionObjectSW() = default;
 
 void CollisionObjectSW::update_pending_shapes() {
+	while (SelfList<CollisionObjectSW> *item = newcomers.first()) {
+		CollisionObjectSW *object = item->self();
+		newcomers.remove(item);
+		object->is_newcomer = false;
+		object->_update_shapes();
+		if (object->has_new_shapes) {
+			// Whom it touches now wakes up.
+			object->_queue_shape_update();
+		}
+	}
 	while (SelfList<CollisionObjectSW> *item = pending_shape_updates.first()) {
+		item->self()->has_new_shapes = false;
 		item->self()->_shape_changed();
 		pending_shape_updates.remove(item);
 	}
 }
 
 void CollisionObjectSW::_queue_shape_update() {
-	if (!space) {
-		has_new_shapes = true;
-	} else if (!pending_shape_update_list.in_list()) {
+	has_new_shapes = true;
+	if (space && !pending_shape_update_list.in_list()) {
 		pending_shape_updates.add(&pending_shape_update_list);
 	}
 }
@@ -108,6 +119,10 @@ void CollisionObjectSW::_update_shapes() {
 	if (!space) {
 		return;
 	}
+	if (is_newcomer) {
+		has_new_shapes = true;
+		return;
+	}
 	for (uint32_t i = 0; i < shapes.size(); ++i) {
 		const AABB box = (transform * shapes[i].xform).xform(shapes[i].shape->get_aabb());
 		_move_shape(int(i), box.grow(real_t((box.size.x + box.size.y) * 0.5 * 0.05)));
@@ -150,14 +165,15 @@ void CollisionObjectSW::_set_space(SpaceSW *p_space) {
 	if (space) {
 		space->remove_object(this);
 		_unregister_shapes();
-		has_new_shapes |= pending_shape_update_list.in_list();
 		pending_shape_update_list.remove_from_list();
 	}
 	space = p_space;
 	if (space) {
 		space->add_object(this);
-		_update_shapes();
-		if (std::exchange(has_new_shapes, false)) {
+		is_newcomer = !shapes.empty();
+		if (is_newcomer) {
+			newcomers.add_last(&pending_shape_update_list);
+		} else if (has_new_shapes) {
 			_queue_shape_update();
 		}
 	}

@@ -2,7 +2,8 @@
 // broad-phase entry for every slot while the object is in a space.
 //
 // The server makes objects and deletes them after they have left their space and lost their slots. Changed slots are registered anew
-// by `update_pending_shapes`, which the server calls before each step and before whatever needs the shapes as they are.
+// by `update_pending_shapes`, which the server calls before each step and before whatever needs the shapes as they are. So are the
+// slots of an object that enters a space: scripts add most things first and place them afterwards, and until then all lie on each other.
 #pragma once
 
 #include "core/base/main_first_mutex.h"
@@ -50,8 +51,11 @@ private:
 
 	SelfList<CollisionObjectSW> pending_shape_update_list{ this };
 	static SelfList<CollisionObjectSW>::List pending_shape_updates;
+	// What has entered a space since the last update, in that order: pairs are solved in the order in which they are made.
+	static SelfList<CollisionObjectSW>::List newcomers;
 	// Waits for a space: objects without one may belong to other threads.
 	bool has_new_shapes = false;
+	bool is_newcomer = false;
 
 	void _queue_shape_update();
 	void _move_shape(int p_index, const AABB &p_aabb);
