@@ -16,6 +16,7 @@ void ContactMonitor::follow(ObjectID p_id, bool p_enters) {
 }
 
 bool ContactMonitor::_tell_changes() {
+	bodies.take_settled();
 	for (auto &[id, record] : bodies.records) {
 		for (const TouchRecords::ShapePair &pair : record.pairs) {
 			pair.is_seen = false;
@@ -35,7 +36,7 @@ bool ContactMonitor::_tell_changes() {
 	ended.clear();
 	for (const auto &[id, record] : bodies.records) {
 		for (const TouchRecords::ShapePair &pair : record.pairs) {
-			if (!pair.is_seen) {
+			if (!pair.is_seen && record.steps_to_settle == 0) {
 				ended.push_back({ id, pair });
 			}
 		}
@@ -60,18 +61,18 @@ bool ContactMonitor::_begin_pair(const Contact &p_contact) {
 	TouchRecords::Records::Element *E = bodies.records.find(p_contact.id);
 	if (!E) {
 		E = bodies.add(p_contact.id);
-		if (E->value().in_tree && !bodies.tell_entered(p_contact.id)) {
+		if (E->value().is_told && !bodies.tell_entered(p_contact.id)) {
 			return false;
 		}
 	}
 	E->value().pairs.insert(p_contact.pair);
-	return !E->value().in_tree || bodies.tell_shape_entered(p_contact.id, p_contact.pair);
+	return !E->value().is_told || bodies.tell_shape_entered(p_contact.id, p_contact.pair);
 }
 
 bool ContactMonitor::_end_pair(const Contact &p_contact) {
 	TouchRecords::Records::Element *E = bodies.records.find(p_contact.id);
 	E->value().pairs.erase(p_contact.pair);
-	const bool is_told = E->value().in_tree;
+	const bool is_told = E->value().is_told && TouchRecords::find_node(p_contact.id);
 	if (E->value().pairs.empty()) {
 		bodies.unwatch(p_contact.id);
 		if (is_told && !bodies.tell_exited(p_contact.id)) {

@@ -26,6 +26,8 @@ private:
 	static bool _tell_begin(TouchRecords &p_records, const Habits &p_habits, ObjectID p_id, const TouchRecords::ShapePair &p_pair);
 	static bool _tell_end(TouchRecords &p_records, const Habits &p_habits, ObjectID p_id, const TouchRecords::ShapePair &p_pair);
 	static bool _clear(TouchRecords &p_records);
+	static void _follow(TouchRecords &p_records, ObjectID p_id, bool p_enters);
+	bool _settle(TouchRecords &p_records, const Habits &p_habits);
 
 public:
 	OverlapMonitor(Object *p_node, const Habits &p_body_habits, const Habits &p_area_habits) :
@@ -41,8 +43,10 @@ public:
 	void report_area(bool p_begins, ObjectID p_id, int p_other_shape, int p_own_shape) {
 		_report(areas, area_habits, p_begins, p_id, { p_other_shape, p_own_shape });
 	}
-	void follow_body(ObjectID p_id, bool p_enters) { bodies.follow(p_id, p_enters); }
-	void follow_area(ObjectID p_id, bool p_enters) { areas.follow(p_id, p_enters); }
+	void follow_body(ObjectID p_id, bool p_enters) { _follow(bodies, p_id, p_enters); }
+	void follow_area(ObjectID p_id, bool p_enters) { _follow(areas, p_id, p_enters); }
+	// The node's internal physics process, which runs while somebody is unsettled.
+	void settle();
 
 	// Tells that everything has gone.
 	void clear();

@@ -1,7 +1,8 @@
 #include "scene/physics/touch_records.h"
 
+#include "core/engine/engine.h"
 #include "core/object/class_db.h"
-#include "scene/tree/node.h"
+#include "scene/tree/leaving_node.h"
 
 const TouchRecords::Words TouchRecords::BODIES = { &SceneStringNames::body_entered, &SceneStringNames::body_exited,
 	&SceneStringNames::body_shape_entered, &SceneStringNames::body_shape_exited, &SceneStringNames::_body_enter_tree,
@@ -12,12 +13,26 @@ const TouchRecords::Words TouchRecords::AREAS = { &SceneStringNames::area_entere
 
 static const SceneStringNames &names() { return *SceneStringNames::get_singleton(); }
 
+// Counts both kinds of frames: either may stand still while the other goes on.
+static uint64_t get_frame() { return Engine::get_singleton()->get_physics_frames() + Engine::get_singleton()->get_idle_frames(); }
+
+// Many handlers let a frame pass before they move what they hear of.
+static bool was_just_told(const TouchRecords::Record &p_record) { return get_frame() - p_record.told_in_frame <= 6; }
+
+// With a node above it, too: what it leaves it doesn't come back to.
+static bool is_dying(const Node *p_node) {
+	while (p_node && !Parting::is_dying(p_node)) {
+		p_node = p_node->get_parent();
+	}
+	return p_node;
+}
+
 Node *TouchRecords::find_node(ObjectID p_id) { return Object::cast_to<Node>(ObjectDB::get_instance(p_id)); }
 
 TouchRecords::Records::Element *TouchRecords::add(ObjectID p_id) {
 	Records::Element *E = records.insert(p_id, Record());
 	if (Node *node = find_node(p_id)) {
-		E->value().in_tree = node->is_inside_tree();
+		E->value().in_tree = E->value().is_told = node->is_inside_tree();
 		const Vector<Variant> binds = { p_id };
 		node->connect(names().tree_entered, _node, names().*words.enter_tree, binds);
 		node->connect(names().tree_exiting, _node, names().*words.exit_tree, binds);
@@ -49,23 +64,58 @@ void TouchRecords::follow(ObjectID p_id, bool p_enters) {
 	FAIL_IF(!node);
 	Records::Element *E = records.find(p_id);
 	FAIL_IF(!E);
-	const bool in_tree = E->value().in_tree;
+	Record &record = E->value();
+	const bool in_tree = record.in_tree;
 	FAIL_IF(in_tree == p_enters);
-	E->value().in_tree = p_enters;
+	record.in_tree = p_enters;
+
+	// Two moves.
+	constexpr int MAX_TOLD = 4;
+	// The default 3D engine takes longest to tell where a thing is now: in the step after the next.
+	constexpr int STEPS_TO_SETTLE = 3;
+	const bool is_tossed = record.told_count >= MAX_TOLD && was_just_told(record);
+	if (p_enters ? record.is_told : is_tossed && !is_dying(node)) {
+		record.steps_to_settle = STEPS_TO_SETTLE;
+		_has_unsettled = true;
+	} else {
+		tell_tree_change(p_id, p_enters);
+	}
+}
+
+LocalVector<ObjectID> TouchRecords::take_settled() {
+	LocalVector<ObjectID> settled;
+	if (std::exchange(_has_unsettled, false)) {
+		for (auto &[id, record] : records) {
+			if (record.steps_to_settle > 0 && --record.steps_to_settle == 0) {
+				settled.push_back(id);
+			}
+			_has_unsettled |= record.steps_to_settle > 0;
+		}
+	}
+	return settled;
+}
+
+bool TouchRecords::tell_tree_change(ObjectID p_id, bool p_enters) {
+	Record &record = records.find(p_id)->value();
+	record.is_told = p_enters;
+	record.told_count = was_just_told(record) ? record.told_count + 1 : 1;
+	record.told_in_frame = get_frame();
 	// Handlers may change the record.
-	const VSet<ShapePair> pairs = E->value().pairs;
+	const int told_count = record.told_count;
+	const VSet<ShapePair> pairs = record.pairs;
 	if (!tell(p_enters ? words.entered : words.exited, ObjectDB::get_instance(p_id))) {
-		return;
+		return false;
 	}
 	for (const ShapePair &pair : pairs) {
-		E = records.find(p_id);
-		if (!E || E->value().in_tree != p_enters) {
-			return;
+		const Records::Element *E = records.find(p_id);
+		if (!E || E->value().told_count != told_count) {
+			return true;
 		}
 		if (!tell_pair(p_enters ? words.shape_entered : words.shape_exited, p_id, pair)) {
-			return;
+			return false;
 		}
 	}
+	return true;
 }
 
 Array TouchRecords::get_objects() const {

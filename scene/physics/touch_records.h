@@ -5,7 +5,9 @@
 // touched then.
 #pragma once
 
+#include "core/containers/local_vector.h"
 #include "core/containers/map.h"
+#include "core/containers/vmap.h"
 #include "core/containers/vset.h"
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
@@ -40,8 +42,16 @@ public:
 	};
 	struct Record {
 		int count = 0;
-		// While this is off nothing is told of the object.
 		bool in_tree = false;
+		// Whether its coming was told last, and not its going.
+		bool is_told = false;
+		// How often the tree was the reason for either, one soon after the other, and when it was last.
+		int told_count = 0;
+		uint64_t told_in_frame = 0;
+		// For so many more steps the server's reports wait.
+		int steps_to_settle = 0;
+		// Those that wait: 1 for a pair that begins, -1 for one that ends.
+		VMap<ShapePair, int> late_reports;
 		VSet<ShapePair> pairs;
 	};
 	using Records = Map<ObjectID, Record>;
@@ -64,8 +74,14 @@ public:
 	bool tell_shape_entered(ObjectID p_id, const ShapePair &p_pair) { return tell_pair(words.shape_entered, p_id, p_pair); }
 	bool tell_shape_exited(ObjectID p_id, const ShapePair &p_pair) { return tell_pair(words.shape_exited, p_id, p_pair); }
 
-	// A recorded node has entered the tree, or is about to leave it.
+	// A recorded node has entered the tree, or is about to leave it. Handlers often give it another parent, be it a ferry, a magnet or the
+	// next room, and would be called without end: after two moves in a row nothing more is told until it has settled.
 	void follow(ObjectID p_id, bool p_enters);
+	// Called in each step while some are unsettled. Gives those that have settled; now the server's reports count.
+	LocalVector<ObjectID> take_settled();
+	bool has_unsettled() const { return _has_unsettled; }
+	// That it has entered the tree, or left it.
+	bool tell_tree_change(ObjectID p_id, bool p_enters);
 
 	// The recorded objects that still exist, in the order of their ids.
 	Array get_objects() const;
@@ -76,4 +92,5 @@ public:
 private:
 	Object *const _node;
 	const Words &words;
+	bool _has_unsettled = false;
 };

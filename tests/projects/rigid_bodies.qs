@@ -14,6 +14,8 @@ class Floating extends RigidBody2D:
 	func _integrate_forces(state):
 		state.linear_velocity = Vector2(0, -60)
 
+var count = 0
+
 func add(body, position, extents):
 	var shape = RectangleShape2D.new()
 	shape.extents = extents
@@ -30,6 +32,18 @@ func wait(frames):
 
 func _on_entered(body, what):
 	print(what, " meets ", body.name)
+
+func _on_met(body, new_parent):
+	call_deferred("move", body, new_parent)
+
+func move(body, new_parent):
+	var place = body.global_transform
+	body.get_parent().remove_child(body)
+	new_parent.add_child(body)
+	body.global_transform = place
+
+func _on_counted(_body, change):
+	count += change
 
 func _init():
 	var other = add(RigidBody2D.new(), Vector2(0, -500), Vector2(5, 5))
@@ -78,6 +92,21 @@ func _init():
 	ray.exclude_parent = true
 	ray.force_raycast_update()
 	print(ray.get_collider())
+
+	print("-- a ferry")
+	var ferry = add(Area2D.new(), Vector2(600, -100), Vector2(20, 20))
+	ferry.connect("body_entered", self, "_on_met", [ferry])
+	ferry.connect("body_exited", self, "_on_met", [root])
+	ferry.connect("body_entered", self, "_on_counted", [1])
+	ferry.connect("body_exited", self, "_on_counted", [-1])
+	var passenger = RigidBody2D.new()
+	passenger.gravity_scale = 0
+	add(passenger, ferry.position, Vector2(5, 5))
+	yield(wait(10), "completed")
+	print("on board: ", passenger.get_parent() == ferry, " ", count)
+	passenger.position.x = 100
+	yield(wait(10), "completed")
+	print("ashore: ", passenger.get_parent() == root, " ", count)
 
 	print("-- surfaces and weights")
 	ground.friction = 1

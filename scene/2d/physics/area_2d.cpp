@@ -7,6 +7,8 @@ static Physics2DServer *server() { return Physics2DServer::get_singleton(); }
 void Area2D::_notification(int p_what) {
 	if (p_what == NOTIFICATION_EXIT_TREE) {
 		overlaps.clear();
+	} else if (p_what == NOTIFICATION_INTERNAL_PHYSICS_PROCESS) {
+		overlaps.settle();
 	}
 }
 

@@ -7,6 +7,8 @@ static PhysicsServer *server() { return PhysicsServer::get_singleton(); }
 void Area::_notification(int p_what) {
 	if (p_what == NOTIFICATION_EXIT_TREE) {
 		overlaps.clear();
+	} else if (p_what == NOTIFICATION_INTERNAL_PHYSICS_PROCESS) {
+		overlaps.settle();
 	}
 }
 
