@@ -88,6 +88,8 @@ private:
 		StringName next;
 		// One for each track, once they were looked up.
 		LocalVector<TrackTarget> targets;
+		// Those whose node wasn't there. They look for it again in each pass.
+		LocalVector<int> absent_tracks;
 		Ref<Animation> animation;
 	};
 
@@ -185,6 +187,8 @@ private:
 	bool edit_tracks = true;
 
 	void _ensure_node_caches(AnimationData &r_data);
+	void _find_absent_targets(AnimationData &r_data);
+	Node *_find_target(const Node &p_root, const Animation &p_animation, int p_track, TrackTarget &r_target);
 	void _collect_special_skeletons(Node *p_node);
 	void _write_transform(const TrackNodeCache &p_cache, Spatial *p_spatial);
 	void _node_removed(Node *) { _drop_targets(); }

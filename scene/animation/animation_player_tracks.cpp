@@ -12,65 +12,100 @@
 void AnimationPlayer::_ensure_node_caches(AnimationData &r_data) {
 	const Animation &animation = *r_data.animation.ptr();
 	if (int(r_data.targets.size()) == animation.get_track_count()) {
+		if (!r_data.absent_tracks.empty()) {
+			_find_absent_targets(r_data);
+		}
 		return;
 	}
-	Node *parent = get_node(root);
+	const Node *parent = get_node(root);
 	FAIL_IF(!parent);
 	r_data.targets.clear();
+	r_data.absent_tracks.clear();
 	for (int i = 0; i < animation.get_track_count(); ++i) {
-		r_data.targets.push_back(TrackTarget());
+		TrackTarget target;
 		const NodePath path = animation.track_get_path(i);
-		Ref<Resource> resource;
-		Vector<StringName> leftover;
-		Node *child = parent->get_node_and_resource(path, resource, leftover, true);
+		const Node *child = _find_target(*parent, animation, i, target);
+		r_data.targets.push_back(target);
+		if (!child && !parent->has_node(path)) {
+			r_data.absent_tracks.push_back(i);
+		}
 		CONTINUE_IF(!child, "On Animation: '" + r_data.name + "', couldn't resolve track:  '" + String(path) + "'.");
+	}
+}
 
-		int bone = -1;
-		if (const Skeleton *skeleton = cast_to<Skeleton>(child); skeleton && path.get_subname_count() == 1) {
-			bone = skeleton->find_bone(path.get_subname(0));
-			if (bone < 0) {
-				continue;
-			}
+// What is taken out of a character and put back, or added late, is animated from then on.
+void AnimationPlayer::_find_absent_targets(AnimationData &r_data) {
+	const PassGuard guard(this);
+	const Node *parent = get_node_or_null(root);
+	for (uint32_t i = r_data.absent_tracks.size(); parent && i-- > 0;) {
+		const int track = r_data.absent_tracks[i];
+		if (!parent->has_node(r_data.animation->track_get_path(track))) {
+			continue;
 		}
-		Object *object = resource.is_valid() ? static_cast<Object *>(resource.ptr()) : child;
-		if (!child->is_connected(SceneStringNames::get_singleton()->tree_exiting, this, "_node_removed")) {
-			child->connect(SceneStringNames::get_singleton()->tree_exiting, this, "_node_removed", { child }, CONNECT_ONESHOT);
+		r_data.absent_tracks.remove_unordered(i);
+		TrackTarget target;
+		_find_target(*parent, *r_data.animation.ptr(), track, target);
+		if (!guard.are_caches_kept()) {
+			return;
 		}
-		TrackNodeCache &cache = track_cache_map[{ object->get_instance_id(), bone }];
-		cache.path = path;
-		cache.node = child->get_instance_id();
-		cache.bone = bone;
-		cache.resource = resource;
-		TrackTarget &target = r_data.targets[i];
-		target.cache = &cache;
-		const StringName subnames = path.get_concatenated_subnames();
-		switch (animation.track_get_type(i)) {
-			case Animation::TYPE_TRANSFORM:
-				cache.is_spatial = Object::cast_to<Spatial>(child) != nullptr;
-				if (import_file_format == 1 && cache.is_spatial) {
-					_collect_special_skeletons(child);
-				}
-				break;
-			case Animation::TYPE_VALUE: {
-				target.property = &cache.property_anims[subnames];
-				if (!target.property->owner) {
-					target.property->owner = &cache;
-					target.property->object = object->get_instance_id();
-					target.property->subpath = leftover;
-				}
-				break;
-			}
-			case Animation::TYPE_BEZIER: {
-				if (!leftover.empty()) {
-					target.bezier = &cache.bezier_anims[subnames];
-					target.bezier->object = object->get_instance_id();
-					target.bezier->subpath = leftover;
-				}
-				break;
-			}
-			default: break;
+		r_data.targets[track] = target;
+	}
+}
+
+// Null when there is nothing at the end of the track's path.
+Node *AnimationPlayer::_find_target(const Node &p_root, const Animation &p_animation, int p_track, TrackTarget &r_target) {
+	const NodePath path = p_animation.track_get_path(p_track);
+	Ref<Resource> resource;
+	Vector<StringName> leftover;
+	Node *child = p_root.get_node_and_resource(path, resource, leftover, true);
+	if (!child) {
+		return nullptr;
+	}
+	int bone = -1;
+	if (const Skeleton *skeleton = cast_to<Skeleton>(child); skeleton && path.get_subname_count() == 1) {
+		bone = skeleton->find_bone(path.get_subname(0));
+		if (bone < 0) {
+			return child;
 		}
 	}
+	Object *object = resource.is_valid() ? static_cast<Object *>(resource.ptr()) : child;
+	if (!child->is_connected(SceneStringNames::get_singleton()->tree_exiting, this, "_node_removed")) {
+		child->connect(SceneStringNames::get_singleton()->tree_exiting, this, "_node_removed", { child }, CONNECT_ONESHOT);
+	}
+	TrackNodeCache &cache = track_cache_map[{ object->get_instance_id(), bone }];
+	cache.path = path;
+	cache.node = child->get_instance_id();
+	cache.bone = bone;
+	cache.resource = resource;
+	r_target.cache = &cache;
+	const StringName subnames = path.get_concatenated_subnames();
+	switch (p_animation.track_get_type(p_track)) {
+		case Animation::TYPE_TRANSFORM:
+			cache.is_spatial = Object::cast_to<Spatial>(child) != nullptr;
+			if (import_file_format == 1 && cache.is_spatial) {
+				_collect_special_skeletons(child);
+			}
+			break;
+		case Animation::TYPE_VALUE: {
+			r_target.property = &cache.property_anims[subnames];
+			if (!r_target.property->owner) {
+				r_target.property->owner = &cache;
+				r_target.property->object = object->get_instance_id();
+				r_target.property->subpath = leftover;
+			}
+			break;
+		}
+		case Animation::TYPE_BEZIER: {
+			if (!leftover.empty()) {
+				r_target.bezier = &cache.bezier_anims[subnames];
+				r_target.bezier->object = object->get_instance_id();
+				r_target.bezier->subpath = leftover;
+			}
+			break;
+		}
+		default: break;
+	}
+	return child;
 }
 
 void AnimationPlayer::_collect_special_skeletons(Node *p_node) {

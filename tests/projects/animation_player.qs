@@ -178,6 +178,37 @@ func _init():
 	print("  ", lamp.energy, " ", box.translation.x, " ", box.rotation_degrees.x)
 	level.free()
 
+	print("a lamp that comes back, and another one in its place, lit by the player and by a graph")
+	for mover in [null, AnimationTree.new()]:
+		level = start_level()
+		player.name = "Player"
+		player.remove_animation("off")
+		player.add_animation("on", make({"energy": [[0, 1.0]]}))
+		if mover:
+			mover.process_mode = AnimationTree.ANIMATION_PROCESS_MANUAL
+			mover.tree_root = AnimationNodeAnimation.new()
+			mover.tree_root.animation = "on"
+			mover.anim_player = NodePath("../Player")
+			level.add_child(mover)
+			mover.active = true
+		else:
+			mover = player
+			player.play("on")
+		mover.advance(0.01)
+		var lamps = [lamp, Lamp.new()]
+		for next in lamps:
+			level.remove_child(lamp)
+			for i in 2:
+				mover.advance(0.01)
+			lamp = next
+			lamp.name = "Lamp"
+			lamp.energy = 0.0
+			level.add_child(lamp)
+			mover.advance(0.01)
+			print("  ", lamp.energy)
+		lamps[0].free()
+		level.free()
+
 	print("calls that end things")
 	for end in ["stop_it", "remove_it", "replace_it", "free_lamp", "free_level"]:
 		level = start_level()

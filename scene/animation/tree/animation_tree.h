@@ -60,6 +60,8 @@ private:
 
 	// Of each path one for each kind, and at least one.
 	HashMap<NodePath, LocalVector<TrackCache>> track_cache;
+	// Where tracks lead to no node. Once there is one, all are looked through again.
+	HashMap<NodePath, bool> absent_paths;
 	// For each track of an animation its record, once it was looked up.
 	Map<ObjectID, LocalVector<TrackCache *>> animation_tracks;
 	StartedByTracks playing_tracks{ this };
@@ -97,6 +99,7 @@ private:
 	void _node_removed(Node *) { cache_valid = false; }
 	void _clear_caches();
 	bool _update_caches(AnimationPlayer *p_player);
+	bool _has_absent_node_come(const AnimationPlayer &p_player) const;
 	TrackCache *_find_cache(const NodePath &p_path, Animation::TrackType p_type);
 	bool _make_cache(Node *p_base, const StringName &p_name, const Ref<Animation> &p_animation, int p_track, TrackCache &r_cache);
 	const LocalVector<TrackCache *> &_get_animation_tracks(const Ref<Animation> &p_animation);

@@ -99,6 +99,7 @@ bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 	++cache_generation;
 	known_animation_count = p_player->get_added_animation_count();
 	animation_tracks.clear();
+	absent_paths.clear();
 	Node *base = p_player->get_node_or_null(p_player->get_root());
 	if (!base) {
 		PRINT_ERROR("AnimationTree: AnimationPlayer root is invalid.");
@@ -119,6 +120,9 @@ bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 		for (int i = 0; i < animation->get_track_count(); ++i) {
 			const NodePath path = animation->track_get_path(i);
 			const Animation::TrackType type = animation->track_get_type(i);
+			if (!base->has_node(path)) {
+				absent_paths[path] = true;
+			}
 			if (TrackCache *known = _find_cache(path, type)) {
 				const ObjectID target = find_target(base, path, type);
 				// Another node may have taken its place.
@@ -164,6 +168,16 @@ bool AnimationTree::_update_caches(AnimationPlayer *p_player) {
 	}
 	cache_valid = true;
 	return true;
+}
+
+bool AnimationTree::_has_absent_node_come(const AnimationPlayer &p_player) const {
+	const Node *base = absent_paths.empty() ? nullptr : p_player.get_node_or_null(p_player.get_root());
+	for (const auto &[path, is_absent] : absent_paths) {
+		if (base && base->has_node(path)) {
+			return true;
+		}
+	}
+	return false;
 }
 
 const LocalVector<AnimationTree::TrackCache *> &AnimationTree::_get_animation_tracks(const Ref<Animation> &p_animation) {
@@ -217,7 +231,8 @@ void AnimationTree::_process_graph(float p_delta) {
 	if (!player) {
 		return;
 	}
-	const bool is_up_to_date = cache_valid && known_animation_count == player->get_added_animation_count();
+	const bool is_up_to_date =
+			cache_valid && known_animation_count == player->get_added_animation_count() && !_has_absent_node_come(*player);
 	if (!is_up_to_date && !_update_caches(player)) {
 		return;
 	}
