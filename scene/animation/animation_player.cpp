@@ -41,6 +41,11 @@ void AnimationPlayer::_notification(int p_what) {
 	}
 }
 
+// None while the game's time stands still.
+float AnimationPlayer::_get_frame_time() const {
+	return animation_process_mode == ANIMATION_PROCESS_PHYSICS ? get_physics_process_delta_time() : get_process_delta_time();
+}
+
 void AnimationPlayer::_process_step(float p_delta) {
 	if (!playback.current.from) {
 		_set_processing(false);

@@ -197,6 +197,7 @@ private:
 	void _watch_animation(const Ref<Animation> &p_animation);
 	void _unwatch_animation(const Ref<Animation> &p_animation);
 
+	float _get_frame_time() const;
 	void _process_step(float p_delta);
 	void _finish_current(const PassGuard &p_guard, bool p_is_fading);
 	// The animation is over, but those before it still fade out: steps go on until its last frame shows in full. Who puts the player

@@ -197,6 +197,9 @@ void AnimationPlayer::_animation_process_animation(
 	}
 	// What has ended and is only mixed in sets nothing anew and shows nothing in other players.
 	const bool is_held = !p_is_current && p_step.delta == 0;
+	// Other players stay as they are then, or as the game has changed them since.
+	const bool does_time_stand_still =
+			p_step.delta == 0 && !p_started && !p_step.seeked && !playback.seek_pending && _get_frame_time() == 0;
 	for (int i = 0; i < animation->get_track_count(); ++i) {
 		// A track may have changed the animation or dropped the records; `r_data` lives as long as nobody stopped the player.
 		if (int(r_data.targets.size()) != animation->get_track_count() && !are_targets_there()) {
@@ -269,7 +272,11 @@ void AnimationPlayer::_animation_process_animation(
 					playing_tracks.update_sound(target.cache->node, p_step);
 				}
 				break;
-			case Animation::TYPE_ANIMATION: playing_tracks.update_player(target.cache->node, p_step); break;
+			case Animation::TYPE_ANIMATION:
+				if (!does_time_stand_still) {
+					playing_tracks.update_player(target.cache->node, p_step);
+				}
+				break;
 		}
 		if (!playback_guard.is_playback_kept() || r_data.animation != animation) {
 			return;

@@ -209,6 +209,30 @@ func _init():
 		lamps[0].free()
 		level.free()
 
+	print("time stands still, then only the player")
+	level = start_level()
+	other = AnimationPlayer.new()
+	other.name = "Other"
+	level.add_child(other)
+	for name in ["swing", "parry"]:
+		other.add_animation(name, Animation.new())
+	var attack = make({}, 2)
+	attack.track_set_path(attack.add_track(Animation.TYPE_ANIMATION), "Other")
+	attack.animation_track_insert_key(0, 0, "swing")
+	player.add_animation("attack", attack)
+	player.playback_process_mode = AnimationPlayer.ANIMATION_PROCESS_IDLE
+	player.play("attack")
+	yield(self, "idle_frame")
+	yield(self, "idle_frame")
+	other.play("parry")
+	for is_time_still in [true, false]:
+		Engine.time_scale = 0 if is_time_still else 1
+		player.playback_speed = 1 if is_time_still else 0
+		yield(self, "idle_frame")
+		yield(self, "idle_frame")
+		print("  ", other.assigned_animation)
+	level.free()
+
 	print("calls that end things")
 	for end in ["stop_it", "remove_it", "replace_it", "free_lamp", "free_level"]:
 		level = start_level()
