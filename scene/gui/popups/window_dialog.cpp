@@ -17,6 +17,8 @@ WindowDialog::WindowDialog() {
 	add_child(button);
 	close_button = ChildPart<TextureButton>(button);
 	button->connect("pressed"_name, this, "_closed"_name);
+	// The title bar lies above the rectangle; the renderer must know of it to draw what is on the bar afterwards.
+	set_visibility_clip_disabled(true);
 }
 
 void WindowDialog::_closed() {

@@ -85,6 +85,9 @@ TEST(WindowDialog, HasATitleBarAboveIt) {
 	EXPECT_TRUE(dialog->has_point(Point2(5, -20)));
 	EXPECT_FALSE(dialog->has_point(Point2(5, -21)));
 	EXPECT_EQ(dialog->get_minimum_size().y, 1);
+	dialog->popup();
+	MessageQueue::get_singleton()->flush();
+	EXPECT_LE(VSG::canvas->canvas_item_owner.getornull(dialog->get_canvas_item())->get_rect().position.y, -20);
 	dialog->set_resizable(true);
 	EXPECT_TRUE(dialog->has_point(Point2(-4, -24)));
 	const auto get_cursor = [&](const Point2 &p_at) {
