@@ -165,6 +165,12 @@ func _init():
 		print("  ", pose.basis.xform(way).angle_to(legs.get_bone_global_pose(1).origin - pose.origin) < 0.001)
 	var more_legs = legs.duplicate()
 	print("  a copy has ", more_legs.get_bone_count(), " bones")
+	# It reaches for what enters the tree after it.
+	var stone = Spatial.new()
+	stone.name = "Stone"
+	more_legs.add_child(stone)
+	more_legs.get_child(0).target_node = "../Stone"
+	root.add_child(more_legs)
 	more_legs.free()
 
 	print("handlers")

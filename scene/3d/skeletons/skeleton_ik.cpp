@@ -6,12 +6,17 @@
 
 Skeleton *SkeletonIK::get_parent_skeleton() const { return cast_to<Skeleton>(ObjectDB::get_instance(skeleton)); }
 
-Transform SkeletonIK::_get_current_target() {
+const Spatial *SkeletonIK::_find_target_node() {
 	const Spatial *node = cast_to<Spatial>(ObjectDB::get_instance(target_node_cache));
 	if (!node && !target_node.is_empty()) {
 		node = cast_to<Spatial>(get_node(target_node));
 		target_node_cache = node ? node->get_instance_id() : 0;
 	}
+	return node;
+}
+
+Transform SkeletonIK::_get_current_target() {
+	const Spatial *node = _find_target_node();
 	return node ? node->get_global_transform() : target;
 }
 
@@ -28,7 +33,9 @@ void SkeletonIK::_reload_task() {
 		return;
 	}
 	const ObjectGuard guard(this);
-	const Transform goal = _get_current_target();
+	// A target further down in the scene enters the tree later, and tells its place when the arm moves.
+	const Spatial *node = _find_target_node();
+	const Transform goal = node && !node->is_inside_tree() ? Transform() : _get_current_target();
 	auto made = FabrikInverseKinematic::new_chain_task(parent, parent->find_bone(root_bone), parent->find_bone(tip_bone), goal);
 	if (!guard || !made) {
 		return;

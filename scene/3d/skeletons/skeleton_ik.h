@@ -24,6 +24,8 @@ class SkeletonIK : public Node {
 	ObjectID target_node_cache = 0;
 	std::unique_ptr<FabrikInverseKinematic::Task> task;
 
+	// Null when there is none.
+	const Spatial *_find_target_node();
 	Transform _get_current_target();
 	void _refresh_goal();
 	void _reload_task();
