@@ -160,7 +160,7 @@ TEST(CollisionSolver2D, contacts_of_resting_shapes) {
 	const Shape<LineShape2DSW> line(Array{ Vector2(0, -1), 0 });
 	const Shape<SegmentShape2DSW> floor(Rect2(-5, 0, 5, 0));
 	const Shape<ConcavePolygonShape2DSW> outline(points({ Vector2(-5, 0), Vector2(5, 0) }));
-	const Shape<RectangleShape2DSW> slab(Vector2(5, 1));
+	const Shape<RectangleShape2DSW> slab(Vector2(50000, 1));
 	const Shape<RectangleShape2DSW> box(Vector2(1, 1));
 	const Shape<CircleShape2DSW> ball(1);
 
