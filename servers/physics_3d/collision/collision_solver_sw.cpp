@@ -88,7 +88,7 @@ public:
 } // namespace
 
 bool CollisionSolverSW::solve_static_plane(const PlaneShapeSW *p_plane, const Transform &p_plane_transform, const ShapeSW *p_shape,
-		const Transform &p_transform, ContactResultFunction p_result_function, void *p_userdata, bool p_swap) {
+		const Transform &p_transform, ContactResultFunction p_result_function, void *p_userdata, bool p_swap, real_t p_margin) {
 	const Plane plane = p_plane_transform.xform(p_plane->get_plane());
 	const PlaneSupports supports(p_shape, p_transform, plane);
 	const int support_count = supports.count;
@@ -97,7 +97,7 @@ bool CollisionSolverSW::solve_static_plane(const PlaneShapeSW *p_plane, const Tr
 	}
 	bool collided = false;
 	for (int i = 0; i < support_count; ++i) {
-		const Vector3 &point = supports.points[i];
+		const Vector3 point = supports.points[i] - plane.normal * p_margin;
 		if (!(plane.distance_to(point) < 0)) {
 			continue;
 		}
@@ -166,7 +166,7 @@ bool CollisionSolverSW::solve_static(const ShapeSW *p_shape_a, const Transform &
 	if (type == PhysicsServer::SHAPE_PLANE) {
 		return second_type != PhysicsServer::SHAPE_PLANE && second_type != PhysicsServer::SHAPE_RAY &&
 				solve_static_plane(static_cast<const PlaneShapeSW *>(first), first_transform, second, second_transform, p_result_function,
-						p_userdata, swap);
+						p_userdata, swap, p_margin_a + p_margin_b);
 	}
 	if (type == PhysicsServer::SHAPE_RAY) {
 		return second_type != PhysicsServer::SHAPE_RAY &&

@@ -32,8 +32,9 @@ public:
 			const Transform &p_transform_b, Vector3 *r_points, const AABB &p_concave_hint = AABB());
 
 private:
+	// With the margins of both.
 	static bool solve_static_plane(const PlaneShapeSW *p_plane, const Transform &p_plane_transform, const ShapeSW *p_shape,
-			const Transform &p_transform, ContactResultFunction p_result_function, void *p_userdata, bool p_swap);
+			const Transform &p_transform, ContactResultFunction p_result_function, void *p_userdata, bool p_swap, real_t p_margin);
 	static bool solve_static_ray(const RayShapeSW *p_ray, const Transform &p_ray_transform, const ShapeSW *p_shape,
 			const Transform &p_transform, ContactResultFunction p_result_function, void *p_userdata, bool p_swap);
 	static void concave_face_static_callback(void *p_info, ShapeSW *p_face);

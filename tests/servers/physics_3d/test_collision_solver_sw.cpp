@@ -269,8 +269,13 @@ TEST(CollisionSolverSW, ContactsOfWhatLiesOnAFloor) {
 					EXPECT_NEAR(swapped[i].b.y, -0.1, 0.002);
 					EXPECT_NEAR(swapped[i].a.y, 0, 0.002);
 				}
-				EXPECT_FALSE(Contacts(*c.shape, Transform(c.basis, transform.origin + Vector3(0, 0.15, 0)), floor.shape, floor_transform)
-									 .collided);
+				const Transform above(c.basis, transform.origin + Vector3(0, 0.15, 0));
+				EXPECT_FALSE(Contacts(*c.shape, above, floor.shape, floor_transform).collided);
+				for (const real_t margin : { 0.04, 0.06 }) {
+					EXPECT_EQ(CollisionSolverSW::solve_static(
+									  c.shape.get(), above, &floor.shape, floor_transform, nullptr, nullptr, nullptr, margin),
+							margin > 0.05f);
+				}
 			}
 		}
 	}
