@@ -140,6 +140,7 @@ public:
 		float carry_share = 1;
 		const VectorClass start = get_origin(body->get_global_transform());
 		const bool may_stand = p_stop_on_slope && (direction + up).length() < 0.01;
+		const bool was_on_floor = on_floor;
 		reset();
 		floor_normal = VectorClass();
 
@@ -199,8 +200,10 @@ public:
 		}
 
 		// A floor that rises is left behind when the body rises with it, and pushes it once more in the next step. Between walls the slides
-		// can be used up above the floor, and of a wall and a floor within the margin the server tells only one.
-		const bool may_have_missed_floor = !on_floor && (rise > 0 || (on_wall && up != VectorClass()));
+		// can be used up above the floor, and of a wall and a floor within the margin the server tells only one. In slow motion, a step's
+		// fall is less than the server counts as a contact.
+		const bool may_have_missed_floor =
+				!on_floor && (rise > 0 || ((on_wall || was_on_floor) && p_max_slides > 0 && up != VectorClass()));
 		if (Contact floor; may_have_missed_floor &&
 				move(-up * (rise + 2 * body->get_safe_margin()), p_infinite_inertia, floor, false, true) &&
 				_is_within(floor.normal, up, p_floor_max_angle) && velocity.dot(floor.normal) <= CMP_EPSILON) {

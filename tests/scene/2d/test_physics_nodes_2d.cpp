@@ -327,6 +327,19 @@ TEST_F(PhysicsNodes2D, StandOnTheFloorBesideWalls) {
 	}
 }
 
+TEST_F(PhysicsNodes2D, StandOnTheFloorInSlowMotion) {
+	add<StaticBody2D>("Floor", Vector2());
+	KinematicBody2D *body = add<KinematicBody2D>("Body", Vector2(-3, -24));
+	int steps_on_floor = 0;
+	for (int i = 0; i < 120; ++i) {
+		step();
+		// A fall of less than what counts as a contact.
+		body->move_and_slide(i < 60 ? Vector2(0, 60) : Vector2(10, 0.15f), Vector2(0, -1));
+		steps_on_floor += i >= 60 && body->is_on_floor();
+	}
+	EXPECT_EQ(steps_on_floor, 60);
+}
+
 TEST_F(PhysicsNodes2D, HoldBodiesTogether) {
 	StaticBody2D *hook = add<StaticBody2D>("Hook", Vector2());
 	RigidBody2D *weight = add<RigidBody2D>("Weight", Vector2(0, 50));
