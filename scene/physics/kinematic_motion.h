@@ -90,6 +90,9 @@ public:
 	bool on_floor = false;
 	bool on_ceiling = false;
 	bool on_wall = false;
+	// In how many more steps the snap may look for the floor that was left over an edge, and how fast the body rose there.
+	int edge_steps = 0;
+	float edge_rise = 0;
 	LocalVector<Contact> contacts;
 
 	explicit KinematicMotion(Body *p_body) : body(p_body) {}
@@ -102,6 +105,7 @@ public:
 		floor_body = RID();
 		floor_id = 0;
 		floor_velocity = VectorClass();
+		edge_steps = 0;
 		contacts.clear();
 	}
 
@@ -225,14 +229,21 @@ public:
 	VectorClass slide_with_snap(const VectorClass &p_velocity, const VectorClass &p_snap, const VectorClass &p_up_direction,
 			bool p_stop_on_slope, int p_max_slides, float p_floor_max_angle, bool p_infinite_inertia) {
 		const VectorClass up = p_up_direction.normalized();
-		const bool was_on_floor = on_floor;
+		// Round bodies roll over the edges of stairs, which are too steep for a floor, and stand again a few steps later. Who rises faster
+		// than at the edge has jumped.
+		constexpr int MAX_EDGE_STEPS = 5;
+		const bool has_jumped = p_velocity.dot(up) > edge_rise + CMP_EPSILON;
+		const int steps_left = on_floor ? MAX_EDGE_STEPS : has_jumped ? 0 : edge_steps;
 		const VectorClass velocity = slide(p_velocity, up, p_stop_on_slope, p_max_slides, p_floor_max_angle, p_infinite_inertia);
 		Contact contact;
-		if (!was_on_floor || p_snap == VectorClass() || !move(p_snap, p_infinite_inertia, contact, false, true)) {
+		if (steps_left == 0 || p_snap == VectorClass() || !move(p_snap, p_infinite_inertia, contact, false, true)) {
 			return velocity;
 		}
 		if (up != VectorClass()) {
 			if (!_is_within(contact.normal, up, p_floor_max_angle)) {
+				constexpr float MIN_EDGE_DOT = 0.1f;
+				edge_steps = contact.normal.dot(up) > MIN_EDGE_DOT ? steps_left - 1 : 0;
+				edge_rise = MAX(float(velocity.dot(up)), 0.0f);
 				return velocity;
 			}
 			_land(contact);

@@ -87,6 +87,20 @@ func run():
 			told += climber.move_and_slide_with_snap(Vector3(speed, -0.2, 0), Vector3.DOWN, Vector3.UP, speed > 0).x / 60
 		print("on a slope: goes as told ", abs(climber.translation.x - start - told) < 0.1)
 
+	for i in 30:
+		add_body(StaticBody, make_box(Vector3(0.15, 3, 2)), Vector3(0.3 * i, 0.18 * i - 3, 80))
+	var ball = SphereShape.new()
+	ball.radius = 0.3
+	var runner = add_body(KinematicBody, ball, Vector3(0, 0.31, 80))
+	var steps_in_air = 0
+	var longest = 0
+	for i in 100:
+		yield(self, "physics_frame")
+		fall = runner.move_and_slide_with_snap(Vector3(5, fall - 0.2, 0), Vector3(0, -0.3, 0), Vector3.UP, true).y
+		steps_in_air = 0 if runner.is_on_floor() else steps_in_air + 1
+		longest = max(longest, steps_in_air)
+	print("runs up stairs ", runner.translation.y > 4, ", and can jump at any time ", longest < 4)
+
 	var post = add_body(StaticBody, make_box(Vector3(0.1, 1, 0.1)), Vector3(0, 20, 0))
 	var door = add_body(RigidBody, make_box(Vector3(1, 1, 0.1)), Vector3(1.2, 20, 0))
 	var hinge = HingeJoint.new()
