@@ -219,6 +219,9 @@ void AreaBullet::set_space(SpaceBullet *p_space) {
 		callbacks_pending = false;
 		space->remove_area(this);
 	}
+	if (p_space) {
+		renew_shapes();
+	}
 	space = p_space;
 	if (space) {
 		space->add_area(this);

@@ -339,6 +339,14 @@ void RigidCollisionObjectBullet::shape_updated(const ShapeBullet *p_shape) {
 	rebuild_shapes();
 }
 
+bool RigidCollisionObjectBullet::put_off_update() {
+	if (space) {
+		return false;
+	}
+	shapes_dirty = true;
+	return true;
+}
+
 void RigidCollisionObjectBullet::apply_body_scale() {
 	CollisionObjectBullet::apply_body_scale();
 	rebuild_shapes();
@@ -346,11 +354,10 @@ void RigidCollisionObjectBullet::apply_body_scale() {
 
 void RigidCollisionObjectBullet::rebuild_shapes() {
 	_delete_compound();
-	if (shapes_dirty) {
+	if (shapes_dirty.exchange(false)) {
 		for (ShapeWrapper &entry : shapes) {
 			_delete_bt_shape(entry);
 		}
-		shapes_dirty = false;
 	}
 	if (shapes.size() == 1) {
 		const btTransform transform = get_bt_shape_transform(0);

@@ -9,6 +9,7 @@
 #include "modules/bullet/shape_bullet.h"
 
 #include <BulletCollision/CollisionDispatch/btCollisionObject.h>
+#include <atomic>
 
 class AreaBullet;
 class SpaceBullet;
@@ -46,8 +47,8 @@ protected:
 	// Static and kinematic bodies: Bullet doesn't move them.
 	bool is_static = false;
 	Vector3 body_scale = Vector3(1, 1, 1);
-	// The shapes have the old scale.
-	bool shapes_dirty = false;
+	// The shapes have an old scale, or old data.
+	std::atomic<bool> shapes_dirty = false;
 	SpaceBullet *space = nullptr;
 
 	// Takes the object over.
@@ -157,6 +158,12 @@ protected:
 	// Bullet has to be told, and what depends on the shapes.
 	virtual void main_shape_changed() = 0;
 	void destroy_shape_entry(int p_index);
+	// Before the object enters a space.
+	void renew_shapes() {
+		if (shapes_dirty) {
+			rebuild_shapes();
+		}
+	}
 
 public:
 	explicit RigidCollisionObjectBullet(Type p_type) : CollisionObjectBullet(p_type) {}
@@ -187,6 +194,7 @@ public:
 	void clear_shapes();
 
 	void shape_updated(const ShapeBullet *p_shape) override;
+	bool put_off_update() override;
 	void rebuild_shapes();
 	void apply_body_scale() override;
 };

@@ -93,7 +93,7 @@ bool cast_ray_on_solid(const btCollisionShape *p_shape, const btTransform &p_tra
 		is_crossed = _cross_cylinder(*static_cast<const btCylinderShape *>(p_shape), from, way, crossing);
 	} else if (p_shape->getShapeType() == CONVEX_POINT_CLOUD_SHAPE_PROXYTYPE) {
 		const btConvexPointCloudShape *cloud = static_cast<const btConvexPointCloudShape *>(p_shape);
-		const Vector<Plane> planes = static_cast<const ConvexPolygonShapeBullet *>(p_shape->getUserPointer())->get_planes(*cloud);
+		const Vector<Plane> planes = ConvexPolygonShapeBullet::get_planes(*cloud);
 		const btVector3 &scale = cloud->getLocalScaling();
 		if (planes.empty() || scale.x() * scale.y() * scale.z() == 0) {
 			return false;

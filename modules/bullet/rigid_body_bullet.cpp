@@ -387,6 +387,9 @@ void RigidBodyBullet::set_space(SpaceBullet *p_space) {
 		space->remove_rigid_body_constraints(this);
 		space->remove_rigid_body(this);
 	}
+	if (p_space) {
+		renew_shapes();
+	}
 	space = p_space;
 	last_step_velocity.setZero();
 	bt_body->setInterpolationWorldTransform(bt_body->getWorldTransform());

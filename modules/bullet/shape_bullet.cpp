@@ -26,24 +26,32 @@ void ShapeBullet::detach_owner(ShapeOwnerBullet *p_owner) {
 }
 
 void ShapeBullet::notify_owners() {
-	HashMap<ShapeOwnerBullet *, int> told;
+	LocalVector<ShapeOwnerBullet *> told;
 	{
 		const MutexLock lock(owners_lock);
-		told = owners;
+		for (const auto &[owner, count] : owners) {
+			if (!owner->put_off_update()) {
+				told.push_back(owner);
+			}
+		}
 	}
-	for (const auto &[owner, count] : told) {
+	for (ShapeOwnerBullet *owner : told) {
 		owner->shape_updated(this);
 	}
 }
 
 void ShapeBullet::set_margin(real_t p_margin) {
-	margin = p_margin;
+	{
+		const MutexLock lock(data_lock);
+		margin = p_margin;
+	}
 	notify_owners();
 }
 
 btCollisionShape *ShapeBullet::build_bullet_shape(const btVector3 &p_scale, real_t p_extra_edge) const {
 	const PhysicsServer::ShapeType type = get_type();
 	const bool is_symmetric = type >= PhysicsServer::SHAPE_RAY && type <= PhysicsServer::SHAPE_CYLINDER;
+	const MutexLock lock(data_lock);
 	btCollisionShape *shape = has_data ? _build(is_symmetric ? p_scale.absolute() : p_scale, p_extra_edge) : create_empty_bullet_shape();
 	shape->setUserPointer(const_cast<ShapeBullet *>(this));
 	// Triangles have none.
@@ -65,8 +73,7 @@ btCollisionShape *PlaneShapeBullet::_build(const btVector3 &p_scale, real_t) con
 }
 
 void PlaneShapeBullet::set_data(const Variant &p_data) {
-	plane = p_data;
-	_data_changed();
+	_change_data([&] { plane = p_data; });
 }
 
 btCollisionShape *RayShapeBullet::_build(const btVector3 &p_scale, real_t p_extra_edge) const {
@@ -77,9 +84,10 @@ btCollisionShape *RayShapeBullet::_build(const btVector3 &p_scale, real_t p_extr
 
 void RayShapeBullet::set_data(const Variant &p_data) {
 	const Dictionary d = p_data;
-	length = d.get("length", Variant());
-	slips_on_slope = d.get("slips_on_slope", Variant());
-	_data_changed();
+	_change_data([&] {
+		length = d.get("length", Variant());
+		slips_on_slope = d.get("slips_on_slope", Variant());
+	});
 }
 
 Variant RayShapeBullet::get_data() const {
@@ -94,8 +102,7 @@ btCollisionShape *SphereShapeBullet::_build(const btVector3 &p_scale, real_t p_e
 }
 
 void SphereShapeBullet::set_data(const Variant &p_data) {
-	radius = p_data;
-	_data_changed();
+	_change_data([&] { radius = p_data; });
 }
 
 btCollisionShape *BoxShapeBullet::_build(const btVector3 &p_scale, real_t p_extra_edge) const {
@@ -116,17 +123,17 @@ void BoxShapeBullet::add_faces(btBoxShape &r_box) const {
 }
 
 void BoxShapeBullet::set_data(const Variant &p_data) {
-	half_extents = p_data;
-	_data_changed();
+	_change_data([&] { half_extents = p_data; });
 }
 
 void RoundShapeBullet::set_data(const Variant &p_data) {
 	const Dictionary d = p_data;
 	FAIL_IF(!d.has("radius"));
 	FAIL_IF(!d.has("height"));
-	radius = d.get_valid("radius");
-	height = d.get_valid("height");
-	_data_changed();
+	_change_data([&] {
+		radius = d.get_valid("radius");
+		height = d.get_valid("height");
+	});
 }
 
 Variant RoundShapeBullet::get_data() const {
@@ -147,11 +154,19 @@ btCollisionShape *CylinderShapeBullet::_build(const btVector3 &p_scale, real_t p
 
 // Shapes that are lists.
 
-// Bullet forgets the scale here, so that its rays miss what is stretched or mirrored.
-class ScaledCloudShape : public btConvexPointCloudShape {
-public:
-	using btConvexPointCloudShape::btConvexPointCloudShape;
+// What a Bullet shape reads as long as it lives. A base, so that it is there first.
+template <typename T>
+struct ShapeDataHolder {
+	T data;
+};
 
+class ScaledCloudShape : public ShapeDataHolder<std::shared_ptr<const ConvexPolygonShapeBullet::Cloud>>, public btConvexPointCloudShape {
+public:
+	explicit ScaledCloudShape(const std::shared_ptr<const ConvexPolygonShapeBullet::Cloud> &p_cloud) :
+			ShapeDataHolder{ p_cloud },
+			btConvexPointCloudShape(const_cast<btVector3 *>(p_cloud->points.ptr()), int(p_cloud->points.size()), btVector3(1, 1, 1)) {}
+
+	// Bullet forgets the scale here, so that its rays miss what is stretched or mirrored.
 	btVector3 localGetSupportingVertexWithoutMargin(const btVector3 &vec) const override {
 		btScalar dot;
 		return getScaledPoint(btMax(0, int((vec * m_localScaling).maxDot(getUnscaledPoints(), getNumPoints(), dot))));
@@ -159,25 +174,22 @@ public:
 };
 
 btCollisionShape *ConvexPolygonShapeBullet::_build(const btVector3 &p_scale, real_t) const {
-	if (vertices.empty()) {
+	if (cloud->points.empty()) {
 		return create_empty_bullet_shape();
 	}
-	btConvexPointCloudShape *shape = new ScaledCloudShape(const_cast<btVector3 *>(&vertices[0]), int(vertices.size()), btVector3(1, 1, 1));
+	btCollisionShape *shape = new ScaledCloudShape(cloud);
 	shape->setLocalScaling(p_scale);
 	return shape;
 }
 
 void ConvexPolygonShapeBullet::set_data(const Variant &p_data) {
 	const Vector<Vector3> points = p_data;
-	// Bullet reads the old ones until the owners have made new shapes.
-	const LocalVector<btVector3> old_vertices = std::move(vertices);
-	vertices = LocalVector<btVector3>();
-	vertices.reserve(points.size());
+	const auto made = std::make_shared<Cloud>();
+	made->points.reserve(points.size());
 	for (const Vector3 &point : points) {
-		vertices.push_back(to_bullet(point));
+		made->points.push_back(to_bullet(point));
 	}
-	_data_changed();
-	planes.drop();
+	_change_data([&] { cloud = made; });
 }
 
 // The planes around a cloud of points; none when it is flat.
@@ -239,10 +251,11 @@ static Vector<Plane> _find_planes(const btVector3 *p_points, int p_count) {
 	return found;
 }
 
-Vector<Plane> ConvexPolygonShapeBullet::get_planes(const btConvexPointCloudShape &p_cloud) const {
-	return planes.get([&p_cloud] {
-		const btVector3 *points = p_cloud.getUnscaledPoints();
-		const int count = p_cloud.getNumPoints();
+Vector<Plane> ConvexPolygonShapeBullet::get_planes(const btConvexPointCloudShape &p_shape) {
+	const Cloud &cloud = *static_cast<const ScaledCloudShape &>(p_shape).data;
+	return cloud.planes.get([&cloud] {
+		const btVector3 *points = cloud.points.ptr();
+		const int count = int(cloud.points.size());
 		// For more, Bullet's cast is quicker. The search for the hull of points that aren't finite may never end.
 		constexpr int MAX_POINTS = 1000;
 		const bool can_search = count <= MAX_POINTS &&
@@ -253,55 +266,63 @@ Vector<Plane> ConvexPolygonShapeBullet::get_planes(const btConvexPointCloudShape
 
 Variant ConvexPolygonShapeBullet::get_data() const {
 	PoolVector<Vector3> points;
-	FAIL_IF_V(points.resize(int(vertices.size())) != OK, Variant());
-	std::transform(vertices.begin(), vertices.end(), points.write().begin(), [](const btVector3 &p_point) { return from_bullet(p_point); });
+	if (cloud) {
+		const LocalVector<btVector3> &own = cloud->points;
+		FAIL_IF_V(points.resize(int(own.size())) != OK, Variant());
+		std::transform(own.begin(), own.end(), points.write().begin(), [](const btVector3 &p_point) { return from_bullet(p_point); });
+	}
 	return points;
 }
 
-ConcavePolygonShapeBullet::ConcavePolygonShapeBullet() = default;
-ConcavePolygonShapeBullet::~ConcavePolygonShapeBullet() = default;
+// Each needs those before it.
+struct ConcavePolygonShapeBullet::Mesh {
+	btTriangleMesh triangles{ true, true };
+	btTriangleInfoMap edge_info;
+	std::unique_ptr<btBvhTriangleMeshShape> shape;
+};
+
+class ScaledMeshShape : public ShapeDataHolder<std::shared_ptr<const ConcavePolygonShapeBullet::Mesh>>,
+						public btScaledBvhTriangleMeshShape {
+public:
+	ScaledMeshShape(const std::shared_ptr<const ConcavePolygonShapeBullet::Mesh> &p_mesh, const btVector3 &p_scale) :
+			ShapeDataHolder{ p_mesh }, btScaledBvhTriangleMeshShape(p_mesh->shape.get(), p_scale) {}
+};
 
 btCollisionShape *ConcavePolygonShapeBullet::_build(const btVector3 &p_scale, real_t) const {
-	return mesh_shape ? new btScaledBvhTriangleMeshShape(mesh_shape.get(), p_scale) : create_empty_bullet_shape();
+	return mesh ? new ScaledMeshShape(mesh, p_scale) : create_empty_bullet_shape();
 }
 
 void ConcavePolygonShapeBullet::setup(const PoolVector<Vector3> &p_faces) {
-	faces = p_faces;
-	// Kept to the end of the call: whoever uses the shape still has something made of these, which they only delete.
-	const std::unique_ptr<btTriangleMesh> old_mesh = std::move(mesh);
-	const std::unique_ptr<btTriangleInfoMap> old_edge_info = std::move(edge_info);
-	const std::unique_ptr<btBvhTriangleMeshShape> old_mesh_shape = std::move(mesh_shape);
-	const int src_face_count = faces.size();
+	const int src_face_count = p_faces.size();
+	std::shared_ptr<Mesh> made;
 	if (src_face_count == 0) {
 		PRINT_ERROR("The faces count are 0, the mesh shape cannot be created");
 	} else if (src_face_count % 3 == 0) {
-		mesh = std::make_unique<btTriangleMesh>(true, true);
-		mesh->preallocateVertices(src_face_count);
-		mesh->preallocateIndices(src_face_count);
-		const PoolVector<Vector3>::Read corners = faces.read();
+		made = std::make_shared<Mesh>();
+		made->triangles.preallocateVertices(src_face_count);
+		made->triangles.preallocateIndices(src_face_count);
+		const PoolVector<Vector3>::Read corners = p_faces.read();
 		for (int i = 0; i < src_face_count; i += 3) {
 			// Bullet's front is the other side.
-			mesh->addTriangle(to_bullet(corners[i + 2]), to_bullet(corners[i + 1]), to_bullet(corners[i]));
+			made->triangles.addTriangle(to_bullet(corners[i + 2]), to_bullet(corners[i + 1]), to_bullet(corners[i]));
 		}
-		mesh_shape = std::make_unique<btBvhTriangleMeshShape>(mesh.get(), true);
+		made->shape = std::make_unique<btBvhTriangleMeshShape>(&made->triangles, true);
 		if (global_def("physics/3d/smooth_trimesh_collision", false)) {
-			edge_info = std::make_unique<btTriangleInfoMap>();
-			btGenerateInternalEdgeInfo(mesh_shape.get(), edge_info.get());
+			btGenerateInternalEdgeInfo(made->shape.get(), &made->edge_info);
 		}
 	}
-	_data_changed();
+	_change_data([&] {
+		faces = p_faces;
+		mesh = made;
+	});
 	FAIL_IF(src_face_count % 3);
 }
 
-// Bullet reads the heights where they are.
-struct MirroredHeights {
-	std::vector<real_t> heights;
-};
-class MirroredTerrainShape : MirroredHeights, public btHeightfieldTerrainShape {
+class TerrainShape : public ShapeDataHolder<PoolVector<real_t>>, public btHeightfieldTerrainShape {
 public:
-	MirroredTerrainShape(std::vector<real_t> p_heights, int p_width, int p_depth, real_t p_min, real_t p_max) :
-			MirroredHeights{ std::move(p_heights) },
-			btHeightfieldTerrainShape(p_width, p_depth, heights.data(), 1, p_min, p_max, 1, PHY_FLOAT, true) {}
+	TerrainShape(const PoolVector<real_t> &p_heights, int p_width, int p_depth, real_t p_min, real_t p_max, bool p_is_mirrored) :
+			ShapeDataHolder{ p_heights },
+			btHeightfieldTerrainShape(p_width, p_depth, data.read().ptr(), 1, p_min, p_max, 1, PHY_FLOAT, p_is_mirrored) {}
 };
 
 btCollisionShape *HeightMapShapeBullet::_build(const btVector3 &p_scale, real_t) const {
@@ -309,17 +330,15 @@ btCollisionShape *HeightMapShapeBullet::_build(const btVector3 &p_scale, real_t)
 	constexpr btScalar MIN_SCALE = 0.001f;
 	btVector3 scale = p_scale.absolute();
 	scale.setMax(btVector3(MIN_SCALE, MIN_SCALE, MIN_SCALE));
-	const PoolVector<real_t>::Read read = heights.read();
-	btHeightfieldTerrainShape *shape;
-	if (p_scale.x() < 0) {
-		std::vector<real_t> mirrored(read.begin(), read.end());
-		for (auto row = mirrored.begin(); row != mirrored.end(); row += width) {
+	const bool is_mirrored = p_scale.x() < 0;
+	PoolVector<real_t> used = heights;
+	if (is_mirrored) {
+		const PoolVector<real_t>::Write write = used.write();
+		for (real_t *row = write.begin(); row != write.end(); row += width) {
 			std::reverse(row, row + width);
 		}
-		shape = new MirroredTerrainShape(std::move(mirrored), width, depth, min_height, max_height);
-	} else {
-		shape = new btHeightfieldTerrainShape(width, depth, read.ptr(), 1, min_height, max_height, 1, PHY_FLOAT, false);
 	}
+	btHeightfieldTerrainShape *shape = new TerrainShape(used, width, depth, min_height, max_height, is_mirrored);
 	shape->buildAccelerator(16);
 	shape->setLocalScaling(scale);
 	return shape;
@@ -363,13 +382,13 @@ void HeightMapShapeBullet::set_data(const Variant &p_data) {
 		}
 	}
 
-	const PoolRealArray old_heights = heights;
-	heights = l_heights;
-	width = int(l_width);
-	depth = int(l_depth);
-	min_height = l_min_height;
-	max_height = l_max_height;
-	_data_changed();
+	_change_data([&] {
+		heights = l_heights;
+		width = int(l_width);
+		depth = int(l_depth);
+		min_height = l_min_height;
+		max_height = l_max_height;
+	});
 }
 
 Variant HeightMapShapeBullet::get_data() const { FAIL_NOW_V(Variant()); }

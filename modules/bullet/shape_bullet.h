@@ -1,7 +1,10 @@
 // Shapes as the server keeps them: what scripts set, and who uses it.
 //
-// Each user asks for a Bullet shape of its own, with its scale in it, and deletes it. Some of those read the points or heights that
-// are kept here, so users make theirs anew, all at once, whenever the data change.
+// Each user asks for a Bullet shape of its own, with its scale in it, and deletes it. Whenever the data change, users make theirs anew:
+// those in a space at once, all others when they enter one. Points, meshes and heights are never changed in place, and a Bullet shape
+// holds those that it was made of.
+//
+// Scenes share their shapes, and threads may put several together while the main thread changes one.
 #pragma once
 
 #include "core/base/first_use.h"
@@ -19,18 +22,17 @@
 
 class ShapeBullet;
 class btBoxShape;
-class btBvhTriangleMeshShape;
 class btCollisionShape;
 class btConvexPointCloudShape;
-class btTriangleMesh;
-struct btTriangleInfoMap;
 
 // Whoever uses shapes: areas and bodies.
 class ShapeOwnerBullet {
 public:
 	virtual ~ShapeOwnerBullet() = default;
-	// Every entry with this shape has to be made anew; its old data are gone already.
+	// Every entry with this shape has to be made anew.
 	virtual void shape_updated(const ShapeBullet *p_shape) = 0;
+	// Whether it does that by itself, when it enters a space. Until then it may belong to another thread, so this only takes a note.
+	virtual bool put_off_update() = 0;
 	// Takes out every entry with this shape.
 	virtual void remove_shape_full(ShapeBullet *p_shape) = 0;
 };
@@ -38,17 +40,25 @@ public:
 class ShapeBullet : public RIDBullet {
 	// With how often each uses the shape, in the order in which they came.
 	HashMap<ShapeOwnerBullet *, int> owners;
-	// Scenes that several threads put together at once share their shapes.
 	SpinLock owners_lock;
 	real_t margin = 0.001;
 
+	void notify_owners();
+
 protected:
+	// For what Bullet shapes are made of. Not held while the owners are told.
+	Mutex data_lock;
 	// Without data there is nothing to collide with.
 	bool has_data = false;
 
-	void notify_owners();
-	void _data_changed() {
-		has_data = true;
+	// Calls the function, which exchanges the data, and tells the owners.
+	template <typename F>
+	void _change_data(const F &p_exchange) {
+		{
+			const MutexLock lock(data_lock);
+			p_exchange();
+			has_data = true;
+		}
 		notify_owners();
 	}
 	virtual btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const = 0;
@@ -156,8 +166,14 @@ public:
 
 // The points.
 class ConvexPolygonShapeBullet : public ShapeBullet {
-	LocalVector<btVector3> vertices;
-	mutable FirstUse<Vector<Plane>> planes;
+public:
+	struct Cloud {
+		LocalVector<btVector3> points;
+		mutable FirstUse<Vector<Plane>> planes;
+	};
+
+private:
+	std::shared_ptr<const Cloud> cloud;
 
 	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
 
@@ -165,25 +181,24 @@ public:
 	void set_data(const Variant &p_data) override;
 	Variant get_data() const override;
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CONVEX_POLYGON; }
-	// Around the points, without scale, for rays; none when the points lie in a plane, or are too many. Takes a user's shape, which has
-	// its points as long as its space is locked.
-	Vector<Plane> get_planes(const btConvexPointCloudShape &p_cloud) const;
+	// Around the points of a shape that was made here, without scale, for rays; none when they lie in a plane, or are too many.
+	static Vector<Plane> get_planes(const btConvexPointCloudShape &p_shape);
 };
 
 // The corners of triangles. Their tree is shared by all who use the shape.
 class ConcavePolygonShapeBullet : public ShapeBullet {
+public:
+	struct Mesh;
+
+private:
 	PoolVector<Vector3> faces;
-	// Each needs those before it.
-	std::unique_ptr<btTriangleMesh> mesh;
-	std::unique_ptr<btTriangleInfoMap> edge_info;
-	std::unique_ptr<btBvhTriangleMeshShape> mesh_shape;
+	// Null without faces.
+	std::shared_ptr<const Mesh> mesh;
 
 	void setup(const PoolVector<Vector3> &p_faces);
 	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
 
 public:
-	ConcavePolygonShapeBullet();
-	~ConcavePolygonShapeBullet() override;
 	void set_data(const Variant &p_data) override { setup(p_data); }
 	Variant get_data() const override { return faces; }
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_CONCAVE_POLYGON; }
@@ -204,5 +219,8 @@ public:
 	Variant get_data() const override;
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_HEIGHTMAP; }
 	// Bullet puts the origin here.
-	real_t get_middle_height() const { return min_height + (max_height - min_height) * 0.5f; }
+	real_t get_middle_height() const {
+		const MutexLock lock(data_lock);
+		return min_height + (max_height - min_height) * 0.5f;
+	}
 };

@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <thread>
 
 using Server = PhysicsServer;
 
@@ -733,6 +734,45 @@ TEST_P(BothPhysicsServersTest, bodies_are_mirrored_with_what_they_hold) {
 	}
 	EXPECT_LT(shins[0].origin.distance_to(shins[1].origin), 0.01);
 	EXPECT_LT(shins[0].xform(Vector3(1, 1, 1)).distance_to(shins[1].xform(Vector3(1, 1, 1))), 0.01);
+}
+
+TEST_P(BothPhysicsServersTest, shapes_may_change_outside_of_a_space) {
+	const PoolVector<Vector3> points = { Vector3(-1, -1, -1), Vector3(1, -1, -1), Vector3(0, -1, 1), Vector3(0, 1, 0) };
+	const RID shape = make_shape(Server::SHAPE_CONVEX_POLYGON, points);
+	const RID body = make_body(Server::BODY_MODE_RIGID, shape, Vector3());
+	server->body_set_space(body, RID());
+	PoolVector<Vector3> higher = points;
+	higher.set(3, Vector3(0, 4, 0));
+	server->shape_set_data(shape, higher);
+	// The mass is spread over what is there.
+	server->body_set_param(body, Server::BODY_PARAM_MASS, 2);
+	server->body_set_space(body, space);
+	PhysicsDirectSpaceState::RayResult ray;
+	ASSERT_TRUE(server->space_get_direct_state(space)->intersect_ray(Vector3(0, 9, 0), Vector3(0, -9, 0), ray));
+	EXPECT_NEAR(ray.position.y, 4, 0.05);
+
+	// Threads prepare the next room, where others have the same shape.
+	std::atomic<int> running = 2;
+	std::thread threads[2];
+	for (std::thread &thread : threads) {
+		thread = std::thread([&] {
+			for (int i = 0; i < 1000; ++i) {
+				const RID other = server->body_create(Server::BODY_MODE_RIGID);
+				server->body_add_shape(other, shape);
+				server->body_add_shape(other, shape, Transform(Basis(), Vector3(1, 0, 0)));
+				server->free(other);
+			}
+			--running;
+		});
+	}
+	while (running > 0) {
+		higher.push_back(Vector3(0, 4, 0));
+		server->shape_set_data(shape, higher.size() < 100 ? higher : points);
+		tick();
+	}
+	for (std::thread &thread : threads) {
+		thread.join();
+	}
 }
 
 TEST_P(BothPhysicsServersTest, bodies_find_out_how_far_they_can_go) {

@@ -52,7 +52,12 @@ void CollisionShape::_push_to_owner(bool p_transform_only) {
 	}
 }
 
-void CollisionShape::_shape_changed() { _push_to_owner(true); }
+void CollisionShape::_shape_changed() {
+	// Outside of the tree, another thread may just be putting the parent together. What has changed is pushed on entering.
+	if (is_inside_tree()) {
+		_push_to_owner(true);
+	}
+}
 
 void CollisionShape::set_shape(const Ref<Shape> &p_shape) {
 	if (p_shape == shape) {
@@ -73,9 +78,7 @@ void CollisionShape::set_shape(const Ref<Shape> &p_shape) {
 			parent_object->shape_owner_add_shape(owner_id, shape);
 		}
 	}
-	if (is_inside_tree()) {
-		_shape_changed();
-	}
+	_shape_changed();
 }
 
 void CollisionShape::set_disabled(bool p_disabled) {
