@@ -86,4 +86,17 @@ func _init():
 	dialog.popup()
 	yield(frames(), "completed")
 	print("the button lies at ", dialog.get_ok().rect_global_position + dialog.get_ok().rect_size / 2)
+	# In a menu with high buttons.
+	var menu = Control.new()
+	menu.theme = Theme.new()
+	var box = StyleBoxEmpty.new()
+	box.content_margin_top = 30
+	menu.theme.set_stylebox("normal", "Button", box)
+	root.add_child(menu)
+	root.remove_child(dialog)
+	menu.add_child(dialog)
+	dialog.popup()
+	yield(frames(), "completed")
+	var buttons = dialog.get_ok().get_parent().get_rect()
+	print("the buttons end ", dialog.rect_size.y - buttons.end.y, " pixels above the edge")
 	quit()

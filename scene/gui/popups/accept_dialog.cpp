@@ -152,6 +152,7 @@ void AcceptDialog::_notification(int p_what) {
 	switch (p_what) {
 		// Nobody tells of a size that was set outside.
 		case NOTIFICATION_POST_ENTER_TREE:
+		case NOTIFICATION_THEME_CHANGED:
 		case NOTIFICATION_RESIZED: _layout_children(); break;
 		case NOTIFICATION_MODAL_CLOSE: _on_cancel(); break;
 	}
