@@ -137,6 +137,7 @@ void AnimationPlayer::_drop_targets() {
 	track_cache_map.clear();
 	for (auto &[name, data] : animation_set) {
 		data.targets.clear();
+		data.absent_tracks.clear();
 	}
 	cache_update.clear();
 	cache_update_prop.clear();

@@ -207,6 +207,10 @@ func _init():
 			mover.advance(0.01)
 			print("  ", lamp.energy)
 		lamps[0].free()
+		lamp.free()
+		mover.advance(0.01)
+		player.get_animation("on").remove_track(0)
+		mover.advance(0.01)
 		level.free()
 
 	print("time stands still, then only the player")
