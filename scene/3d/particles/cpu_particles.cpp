@@ -42,7 +42,7 @@ void CPUParticles::set_emitting(bool p_emitting) {
 				_reset_clock();
 			}
 			set_process_internal(true);
-			_begin_cycle();
+			_begin_cycle_here();
 		}
 	}
 }
@@ -163,13 +163,48 @@ void CPUParticles::_show_particles(bool p_shown) {
 			get_instance(), VisualServer::INSTANCE_FLAG_DRAW_NEXT_FRAME_IF_VISIBLE, p_shown);
 }
 
+// Scripts let a node emit first and place it afterwards, too.
+void CPUParticles::_begin_cycle_here() {
+	const bool is_beginning = cycle_time == 0;
+	_begin_cycle();
+	if (is_beginning && cycle_time > 0 && !local_coords) {
+		begin_transform = get_global_transform();
+		_queue_transform_change();
+	}
+}
+
+void CPUParticles::_carry_first_particles() {
+	if (!begin_transform) {
+		return;
+	}
+	const Transform from = *std::exchange(begin_transform, std::nullopt), to = get_global_transform();
+	if (from == to || from.basis.determinant() == 0) {
+		return;
+	}
+	const Transform way = to * from.affine_inverse();
+	const float cycle_age = cycle_count * lifetime + cycle_time;
+	for (Particle &particle : particles.write()) {
+		// Older ones are left from the last cycle.
+		if (particle.age < cycle_age) {
+			particle.transform = way * particle.transform;
+			particle.velocity = way.basis.xform(particle.velocity);
+		}
+	}
+}
+
 void CPUParticles::_notification(int p_what) {
 	switch (p_what) {
 		case NOTIFICATION_ENTER_TREE: set_process_internal(emitting); [[fallthrough]];
-		case NOTIFICATION_VISIBILITY_CHANGED: _begin_cycle(); break;
+		case NOTIFICATION_VISIBILITY_CHANGED: _begin_cycle_here(); break;
 		case NOTIFICATION_EXIT_TREE: _set_redraw_enabled(false); break;
-		case NOTIFICATION_INTERNAL_PROCESS: _update_frame(); break;
-		case NOTIFICATION_TRANSFORM_CHANGED: _update_buffer_transforms(); break;
+		case NOTIFICATION_INTERNAL_PROCESS:
+			_carry_first_particles();
+			_update_frame();
+			break;
+		case NOTIFICATION_TRANSFORM_CHANGED:
+			_carry_first_particles();
+			_update_buffer_transforms();
+			break;
 		case NOTIFICATION_BUILD_DEFAULT_LOOK: set_mesh(make_particle_quad()); break;
 	}
 }

@@ -8,6 +8,8 @@
 #include "scene/meshes/mesh.h"
 #include "scene/particles/cpu_particles_node.h"
 
+#include <optional>
+
 class CPUParticles : public CPUParticlesNode<CPUParticles, GeometryInstance, Vector3> {
 	OBJECT_CLASS(CPUParticles, GeometryInstance);
 
@@ -38,6 +40,8 @@ private:
 	Ref<Mesh> mesh;
 	// The material of the mesh's first surface, which the next mesh gets unless it has one.
 	Ref<Material> material_draw;
+	// Where the node was when a cycle began between two frames, until the tree tells of its place.
+	std::optional<Transform> begin_transform;
 
 	bool _has_surface() const { return mesh.is_valid() && mesh->get_surface_count() > 0; }
 
@@ -49,6 +53,8 @@ private:
 	void _orient(Particle &r_particle) const;
 	bool _sort_by_view(int *r_order) const;
 	void _show_particles(bool p_shown);
+	void _begin_cycle_here();
+	void _carry_first_particles();
 
 protected:
 	static void _bind_methods();

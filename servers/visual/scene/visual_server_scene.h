@@ -293,6 +293,7 @@ private:
 	static void _leave_index(Instance *p_instance);
 	void _remove_base(Instance *p_instance);
 	void _add_base(Instance *p_instance, const RID &p_base);
+	void _place_particles(const Instance &p_instance);
 	static void _leave_lightmap(Instance *p_instance);
 
 	static void *_instance_pair(

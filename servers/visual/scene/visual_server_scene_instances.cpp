@@ -99,6 +99,14 @@ void VisualServerScene::_add_base(Instance *p_instance, const RID &p_base) {
 		default: p_instance->geometry.emplace(); break;
 	}
 	VSG::storage->instance_add_dependency(p_base, p_instance);
+	_place_particles(*p_instance);
+}
+
+// At once: in a frame, particles are emitted before instances are updated.
+void VisualServerScene::_place_particles(const Instance &p_instance) {
+	if (p_instance.base_type == VisualServer::INSTANCE_PARTICLES) {
+		VSG::storage->particles_set_emission_transform(p_instance.base, p_instance.transform);
+	}
 }
 
 void VisualServerScene::instance_set_base(const RID &p_instance, const RID &p_base) {
@@ -164,6 +172,7 @@ void VisualServerScene::instance_set_transform(const RID &p_instance, const Tran
 		FAIL_IF(Math::is_inf(v.z));
 	}
 	instance->transform = p_transform;
+	_place_particles(*instance);
 	// The instance's own bounds stay as they are.
 	_instance_queue_update(instance, false);
 }

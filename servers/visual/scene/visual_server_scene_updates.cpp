@@ -189,9 +189,6 @@ void VisualServerScene::_update_instance(Instance *p_instance) {
 			VSG::scene_render->reflection_probe_instance_set_transform(p_instance->get_reflection_probe()->instance, p_instance->transform);
 			p_instance->get_reflection_probe()->reflection_dirty = true;
 			break;
-		case VisualServer::INSTANCE_PARTICLES:
-			VSG::storage->particles_set_emission_transform(p_instance->base, p_instance->transform);
-			break;
 		case VisualServer::INSTANCE_LIGHTMAP_CAPTURE:
 			for (const SelfList<Pair> *item = p_instance->base_data->geometries.first(); item; item = item->next()) {
 				_instance_queue_update(item->self()->first, false, true);

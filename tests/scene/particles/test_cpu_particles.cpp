@@ -85,6 +85,23 @@ TEST_F(CPUParticlesTest, StayInTheWorldWhenTheNodeMoves) {
 	node->set_position(Vector2(300, 50));
 	step(6);
 	EXPECT_LT(get_place(node, 0)[2].distance_to(Vector2(-198, -50)), 1e-3);
+
+	// Those of a burst begin where scripts place the node, also when they do so afterwards.
+	CPUParticles *burst = memnew(CPUParticles);
+	burst->set_explosiveness_ratio(1);
+	burst->set_gravity(Vector3());
+	burst->set_param(CPUParticles::PARAM_INITIAL_LINEAR_VELOCITY, 0);
+	burst->set_use_local_coordinates(false);
+	stage.tree->get_root()->add_child(burst);
+	for (const int x : { 7, 2 }) {
+		burst->set_translation(Vector3(x, 0, 0));
+		step(1);
+		EXPECT_LT(get_place(burst, 0).origin.length(), 1e-3);
+		burst->set_translation(Vector3(x + 1, 0, 0));
+		step(1);
+		EXPECT_LT(get_place(burst, 0).origin.distance_to(Vector3(-1, 0, 0)), 1e-3);
+		burst->restart();
+	}
 }
 
 TEST_F(CPUParticlesTest, EndAfterOneShotAndBeginAnew) {
