@@ -37,10 +37,20 @@ void WorldEnvironment::_uninstall() {
 	if (environment.is_null() || world.is_null() || world->get_environment() != environment) {
 		return;
 	}
-	world->set_environment(Ref<Environment>());
-	if (const StringName group = get_group(world); is_in_group(group)) {
+	const StringName group = get_group(world);
+	if (is_in_group(group)) {
 		remove_from_group(group);
 	}
+	// Levels may share one, and the next is often there before the last one goes.
+	List<Node *> others;
+	get_tree()->get_nodes_in_group(group, &others);
+	for (const Node *node : others) {
+		const WorldEnvironment *other = cast_to<WorldEnvironment>(node);
+		if (other && other->environment == environment) {
+			return;
+		}
+	}
+	world->set_environment(Ref<Environment>());
 }
 
 void WorldEnvironment::_notification(int p_what) {
