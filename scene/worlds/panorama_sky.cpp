@@ -6,8 +6,9 @@
 #include "core/object/core_string_names.h"
 #include "scene/tree/scene_tree.h"
 
-static constexpr uint64_t REST_MSEC = 200;
-// Where frames take longer, a film still brings a new picture with each.
+// What surfaces reflect of a film stays at least that long.
+static constexpr uint64_t RADIANCE_MSEC = 200;
+// A slow frame counts no more than that: the reflections may be what takes so long.
 static constexpr uint64_t MAX_FRAME_MSEC = 16;
 
 // The class registry makes skies, too, to look at their defaults, and may do so without servers.
@@ -30,26 +31,26 @@ void PanoramaSky::_apply_radiance() {
 }
 
 void PanoramaSky::_panorama_changed() {
-	rest_msec = 0;
 	if (is_watching) {
 		is_radiance_late = true;
 	} else {
 		_apply_radiance();
+		radiance_age_msec = 0;
 		_watch_next_frame();
 	}
 }
 
 void PanoramaSky::_watch_panorama() {
 	const uint64_t now = OS::get_singleton()->get_ticks_msec();
-	rest_msec += MIN(now - watched_msec, MAX_FRAME_MSEC);
+	radiance_age_msec += MIN(now - watched_msec, MAX_FRAME_MSEC);
 	watched_msec = now;
-	if (rest_msec < REST_MSEC) {
+	if (radiance_age_msec < RADIANCE_MSEC) {
 		_watch_next_frame();
 		return;
 	}
 	is_watching = false;
 	if (std::exchange(is_radiance_late, false)) {
-		_apply_radiance();
+		_panorama_changed();
 	}
 }
 
@@ -76,7 +77,7 @@ void PanoramaSky::set_panorama(const Ref<Texture> &p_texture) {
 	panorama->connect(changed, this, "_panorama_changed");
 	_apply_radiance();
 	is_radiance_late = false;
-	rest_msec = 0;
+	radiance_age_msec = 0;
 	if (!is_watching) {
 		_watch_next_frame();
 	}

@@ -1,6 +1,6 @@
 // A sky from a picture of the whole surroundings: once around from left to right, from above to below.
 //
-// Working out what surfaces reflect of it takes a while: where the picture is a film, they go on with what they have until it rests.
+// Working out what surfaces reflect of it takes a while: where the picture is a film, they follow a few times a second.
 #pragma once
 
 #include "scene/textures/texture.h"
@@ -12,11 +12,10 @@ class PanoramaSky : public Sky {
 	// As long as this object lives; empty only without a rendering server.
 	RID sky_rid;
 	Ref<Texture> panorama;
-	// From a change of the picture until it rests, once a frame; and when that was last.
+	// Once a frame, while the reflections are too new to be made anew; and when that was last.
 	bool is_watching = false;
 	uint64_t watched_msec = 0;
-	// Since the last change.
-	uint64_t rest_msec = 0;
+	uint64_t radiance_age_msec = 0;
 	// There were changes that don't count yet.
 	bool is_radiance_late = false;
 

@@ -167,26 +167,26 @@ TEST_F(Environments, ShowPanoramas) {
 	EXPECT_EQ(sky->get_radiance_size(), Sky::RADIANCE_SIZE_32);
 }
 
-TEST(PanoramaSky, ReflectsAFilmWhenItRests) {
+TEST(PanoramaSky, ReflectsAFilmNowAndThen) {
 	RasterizerHeadless::make_current();
 	TellingServer server;
 	SceneStage stage;
 	const Ref<ImageTexture> film(memnew(ImageTexture));
 	const Ref<PanoramaSky> sky(memnew(PanoramaSky));
 	server.take();
+	uint64_t &ticks = HeadlessOS::get()->fake_ticks;
+	ticks = 1000000;
 	sky->set_panorama(film);
-	for (int i = 0; i < 5; ++i) {
-		film->create(8, 4, Image::FORMAT_RGB8);
+	for (int i = 0; i < 80; ++i) {
+		if (i < 40) {
+			film->create(8, 4, Image::FORMAT_RGB8);
+		}
+		ticks += 16000;
 		stage.step();
 	}
-	EXPECT_EQ(server.take(), "sky 1 128\n");
-	std::string told;
-	while (told.empty()) {
-		stage.step();
-		told = server.take();
-	}
-	film->create(8, 4, Image::FORMAT_RGB8);
-	EXPECT_EQ(told + server.take(), "sky 1 128\nsky 1 128\n");
+	ticks = 0;
+	// The first picture, every 13th, and the last.
+	EXPECT_EQ(server.take(), "sky 1 128\nsky 1 128\nsky 1 128\nsky 1 128\nsky 1 128\n");
 }
 
 TEST_F(Environments, PaintSkies) {
