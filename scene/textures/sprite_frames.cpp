@@ -103,6 +103,7 @@ void SpriteFrames::set_frame(const StringName &p_anim, int p_idx, const Ref<Text
 	Vector<Ref<Texture>> &frames = E->value().frames;
 	if (p_idx < frames.size()) {
 		frames.set(p_idx, p_frame);
+		emit_changed();
 	}
 }
 
@@ -137,6 +138,7 @@ static Vector<Ref<Texture>> to_textures(const Array &p_values) {
 void SpriteFrames::_set_frames(const Array &p_frames) {
 	clear_all();
 	animations[SceneStringNames::get_singleton()->_default].frames = to_textures(p_frames);
+	emit_changed();
 }
 
 void SpriteFrames::_set_animations(const Array &p_animations) {
@@ -154,6 +156,7 @@ void SpriteFrames::_set_animations(const Array &p_animations) {
 		anim.normal_animation = get_normal_name(d["name"]);
 		animations.insert(d["name"], anim);
 	}
+	emit_changed();
 }
 
 Array SpriteFrames::_get_animations() const {

@@ -35,7 +35,7 @@ TEST_F(SpriteFramesTest, KeepsFramesInOrder) {
 	EXPECT_EQ(get_frames("default"), "b-ac");
 	sprites->set_frame("default", 1, c);
 	sprites->set_frame("default", 4, c);
-	EXPECT_EQ(changes->take(), 4);
+	EXPECT_EQ(changes->take(), 5);
 	sprites->remove_frame("default", 0);
 	EXPECT_EQ(get_frames("default"), "cac");
 	EXPECT_EQ(reports.take(), "");
@@ -44,6 +44,8 @@ TEST_F(SpriteFramesTest, KeepsFramesInOrder) {
 	EXPECT_FALSE(reports.take().empty());
 	sprites->clear("default");
 	EXPECT_EQ(get_frames("default"), "");
+	sprites->set("animations", sprites->get("animations"));
+	EXPECT_EQ(changes->take(), 2);
 	memdelete(changes);
 }
 
