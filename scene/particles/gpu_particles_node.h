@@ -79,7 +79,9 @@ protected:
 	}
 	void _notify_common(int p_what) {
 		VisualServer *server = VisualServer::get_singleton();
-		if (p_what == Base::NOTIFICATION_PAUSED || p_what == Base::NOTIFICATION_UNPAUSED) {
+		// Who comes back into the tree may have missed the end of a pause.
+		const bool is_back = p_what == Base::NOTIFICATION_ENTER_TREE && this->can_process();
+		if (is_back || p_what == Base::NOTIFICATION_PAUSED || p_what == Base::NOTIFICATION_UNPAUSED) {
 			server->particles_set_speed_scale(particles_rid, this->can_process() ? speed_scale : 0);
 		} else if (p_what == Base::NOTIFICATION_INTERNAL_PROCESS && one_shot) {
 			if (!server->particles_get_emitting(particles_rid)) {
