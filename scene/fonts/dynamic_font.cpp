@@ -78,7 +78,7 @@ void DynamicFont::apply_oversampling() {
 	}
 	Vector<Ref<DynamicFont>> changed;
 	for (const Ref<DynamicFont> &font : fonts) {
-		if (font.is_valid() && font->_hold_glyphs().is_valid()) {
+		if (font.is_valid() && font->_hold(font->glyphs).is_valid()) {
 			font->_renew_glyphs();
 			changed.push_back(font);
 		}
@@ -86,11 +86,6 @@ void DynamicFont::apply_oversampling() {
 	for (const Ref<DynamicFont> &font : changed) {
 		font->emit_changed();
 	}
-}
-
-Ref<DynamicFont::Glyphs> DynamicFont::_hold_glyphs() const {
-	const MutexLock lock(glyphs_lock);
-	return glyphs;
 }
 
 // At a size that was refused the font stays as it is.
@@ -117,11 +112,8 @@ void DynamicFont::_open_glyphs() {
 			}
 		}
 	}
-	{
-		// The old ones go last: glyphs that are needed again stay.
-		const MutexLock lock(glyphs_lock);
-		SWAP(glyphs, opened);
-	}
+	// The old ones go last: glyphs that are needed again stay.
+	_replace(glyphs, opened);
 	// The resolution may have changed meanwhile.
 	_renew_glyphs();
 }
@@ -129,7 +121,7 @@ void DynamicFont::_open_glyphs() {
 // Opens the same at the resolution that counts now.
 void DynamicFont::_renew_glyphs() {
 	while (true) {
-		const Ref<Glyphs> old = _hold_glyphs();
+		const Ref<Glyphs> old = _hold(glyphs);
 		if (old.is_null() || old->oversampling == DynamicFontAtSize::global_oversampling) {
 			return;
 		}
@@ -161,7 +153,7 @@ void DynamicFont::_renew_glyphs() {
 void DynamicFont::_reload_cache() {
 	FAIL_IF(cache_id.size < 1);
 	if (font_data.is_null()) {
-		fallbacks.clear();
+		_replace(fallbacks, {});
 	}
 	_open_glyphs();
 	if (font_data.is_valid()) {
@@ -170,7 +162,7 @@ void DynamicFont::_reload_cache() {
 }
 
 void DynamicFont::set_font_data(const Ref<DynamicFontData> &p_data) {
-	font_data = p_data;
+	_replace(font_data, p_data);
 	_reload_cache();
 	emit_changed();
 }
@@ -222,7 +214,9 @@ int DynamicFont::get_spacing(int p_type) const { return p_type >= SPACING_TOP &&
 
 void DynamicFont::add_fallback(const Ref<DynamicFontData> &p_data) {
 	FAIL_IF(p_data.is_null());
-	fallbacks.push_back(p_data);
+	Vector<Ref<DynamicFontData>> changed = fallbacks;
+	changed.push_back(p_data);
+	_replace(fallbacks, changed);
 	_open_glyphs();
 	emit_changed();
 }
@@ -230,24 +224,29 @@ void DynamicFont::add_fallback(const Ref<DynamicFontData> &p_data) {
 void DynamicFont::set_fallback(int p_idx, const Ref<DynamicFontData> &p_data) {
 	FAIL_IF(p_data.is_null());
 	FAIL_INDEX(p_idx, fallbacks.size());
-	fallbacks.set(p_idx, p_data);
+	Vector<Ref<DynamicFontData>> changed = fallbacks;
+	changed.set(p_idx, p_data);
+	_replace(fallbacks, changed);
 	_open_glyphs();
 }
 
 Ref<DynamicFontData> DynamicFont::get_fallback(int p_idx) const {
+	const Vector<Ref<DynamicFontData>> fallbacks = _hold(this->fallbacks);
 	FAIL_INDEX_V(p_idx, fallbacks.size(), Ref<DynamicFontData>());
 	return fallbacks[p_idx];
 }
 
 void DynamicFont::remove_fallback(int p_idx) {
 	FAIL_INDEX(p_idx, fallbacks.size());
-	fallbacks.remove(p_idx);
+	Vector<Ref<DynamicFontData>> changed = fallbacks;
+	changed.remove(p_idx);
+	_replace(fallbacks, changed);
 	_open_glyphs();
 	emit_changed();
 }
 
 String DynamicFont::get_available_chars() const {
-	const Ref<Glyphs> held = _hold_glyphs();
+	const Ref<Glyphs> held = _hold(glyphs);
 	if (held.is_null()) {
 		return String();
 	}
@@ -296,7 +295,7 @@ Size2 DynamicFont::get_char_size(CharType p_char, CharType p_next) const {
 		}
 	}
 	if (unlikely(size.y == 0)) {
-		if (const Ref<Glyphs> held = _hold_glyphs(); held.is_valid()) {
+		if (const Ref<Glyphs> held = _hold(glyphs); held.is_valid()) {
 			size = held->font->get_char_size(p_char, held->fallbacks);
 		}
 	}
@@ -305,7 +304,7 @@ Size2 DynamicFont::get_char_size(CharType p_char, CharType p_next) const {
 }
 
 Size2 DynamicFont::get_string_size(const String &p_string) const {
-	const Ref<Glyphs> held = _hold_glyphs();
+	const Ref<Glyphs> held = _hold(glyphs);
 	if (held.is_null()) {
 		return Font::get_string_size(p_string);
 	}
@@ -336,7 +335,7 @@ float DynamicFont::draw_char(const RID &p_canvas_item, const Vector2 &p_position
 		DynamicFontAtSize::draw_glyph(p_canvas_item, p_position, glyph, p_outline ? p_modulate * outline_color : p_modulate);
 		return glyph.advance + _get_spacing_after(p_char);
 	}
-	const Ref<Glyphs> held = _hold_glyphs();
+	const Ref<Glyphs> held = _hold(glyphs);
 	if (held.is_null()) {
 		return 0;
 	}
@@ -378,6 +377,7 @@ bool DynamicFont::_set(const StringName &p_name, const Variant &p_value) {
 
 bool DynamicFont::_get(const StringName &p_name, Variant &r_value) const {
 	const int index = get_fallback_index(p_name);
+	const Vector<Ref<DynamicFontData>> fallbacks = _hold(this->fallbacks);
 	if (index < 0 || index > fallbacks.size()) {
 		return false;
 	}
@@ -386,7 +386,8 @@ bool DynamicFont::_get(const StringName &p_name, Variant &r_value) const {
 }
 
 void DynamicFont::_get_property_list(List<PropertyInfo> *p_list) const {
-	for (int i = 0; i <= fallbacks.size(); ++i) {
+	const int count = get_fallback_count();
+	for (int i = 0; i <= count; ++i) {
 		p_list->push_back(PropertyInfo(Variant::OBJECT, "fallback/" + itos(i), PROPERTY_HINT_RESOURCE_TYPE, "DynamicFontData"));
 	}
 }

@@ -4,7 +4,7 @@
 // Fonts of the same file and size share their glyphs: spacing and colours cost nothing. A new resolution of the canvas reaches all
 // fonts through `apply_oversampling`.
 //
-// One thread may change a font while others measure and draw with it.
+// One thread may change a font while others measure and draw with it, or copy it.
 #pragma once
 
 #include "core/base/spin_lock.h"
@@ -31,12 +31,13 @@ private:
 	static Mutex font_list_mutex;
 	SelfList<DynamicFont> font_list_entry{ this };
 
+	// These three are replaced, never changed: whoever holds one may go on with it.
 	Ref<DynamicFontData> font_data;
 	Vector<Ref<DynamicFontData>> fallbacks;
-	// What the font has opened; null without font data. It is replaced, never changed: whoever holds it may go on with it.
+	// What the font has opened; null without font data.
 	struct Glyphs;
 	Ref<Glyphs> glyphs;
-	// Held to look at `glyphs` or to replace it.
+	// Held to replace one of them, and by other threads also to look at them.
 	SpinLock glyphs_lock;
 	// Glyphs and outlines differ in the outline's width.
 	DynamicFontData::CacheID cache_id{ .size = 16 };
@@ -45,7 +46,17 @@ private:
 	int spacing[4] = {};
 	Color outline_color = Color(1, 1, 1);
 
-	Ref<Glyphs> _hold_glyphs() const;
+	template <typename T>
+	T _hold(const T &p_member) const {
+		const MutexLock lock(glyphs_lock);
+		return p_member;
+	}
+	// The old value goes when the lock is free again.
+	template <typename T>
+	void _replace(T &r_member, T p_value) {
+		const MutexLock lock(glyphs_lock);
+		SWAP(r_member, p_value);
+	}
 	// A copy of what the font itself has drawn before, with the advance of its character. That is quicker than to hold all.
 	bool _copy_glyph(CharType p_char, bool p_outline, DynamicFontAtSize::Glyph &r_glyph) const;
 	void _open_glyphs();
@@ -70,7 +81,7 @@ public:
 
 	// Without data there are no fallbacks either.
 	void set_font_data(const Ref<DynamicFontData> &p_data);
-	Ref<DynamicFontData> get_font_data() const { return font_data; }
+	Ref<DynamicFontData> get_font_data() const { return _hold(font_data); }
 	void set_size(int p_size);
 	int get_size() const { return cache_id.size; }
 	// In pixels, 0 to 255.
@@ -89,7 +100,7 @@ public:
 	void set_fallback(int p_idx, const Ref<DynamicFontData> &p_data);
 	Ref<DynamicFontData> get_fallback(int p_idx) const;
 	void remove_fallback(int p_idx);
-	int get_fallback_count() const { return fallbacks.size(); }
+	int get_fallback_count() const { return _hold(fallbacks).size(); }
 
 	// Each once, those of the fallbacks last.
 	String get_available_chars() const;
