@@ -539,8 +539,6 @@ bool Main::iteration() {
 	}
 	VisualServer *visual_server = VisualServer::get_singleton();
 	visual_server->sync();
-	// With a thread of its own the server has just told of the last frame. What listeners have added goes into the next one complete.
-	messages->flush();
 	if (os->can_draw() && visual_server->is_render_loop_enabled() &&
 			(force_redraw_requested || !os->is_in_low_processor_usage_mode() || visual_server->has_changed())) {
 		force_redraw_requested = false;

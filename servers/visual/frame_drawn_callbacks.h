@@ -18,5 +18,6 @@ public:
 	void add(ObjectID p_object, const StringName &p_method, const Variant &p_param) {
 		callbacks.push_back({ p_object, p_method, p_param });
 	}
+	bool empty() const { return callbacks.empty(); }
 	void call_all();
 };

@@ -104,7 +104,17 @@ void VisualServerWrapMT::draw(bool p_swap_buffers, double p_frame_step) {
 		emit_signal("frame_pre_draw");
 		is_announcing = false;
 		++pending_draws;
-		queue.push(this, &VisualServerWrapMT::_draw_frame, p_swap_buffers, p_frame_step);
+		if (!_is_frame_awaited()) {
+			queue.push(this, &VisualServerWrapMT::_draw_frame, p_swap_buffers, p_frame_step);
+			return;
+		}
+		_ask([&] {
+			--pending_draws;
+			wrapped_server->draw(p_swap_buffers, p_frame_step);
+		});
+		// Now, before scripts begin to wait for the next frame.
+		frame_drawn_callbacks.call_all();
+		emit_signal("frame_post_draw");
 	} else if (_is_direct()) {
 		wrapped_server->draw(p_swap_buffers, p_frame_step);
 	} else {
@@ -112,30 +122,24 @@ void VisualServerWrapMT::draw(bool p_swap_buffers, double p_frame_step) {
 	}
 }
 
+bool VisualServerWrapMT::_is_frame_awaited() const {
+	List<Connection> listeners;
+	get_signal_connection_list("frame_post_draw", &listeners);
+	return Thread::is_main_thread() && (!listeners.empty() || !frame_drawn_callbacks.empty());
+}
+
 // A thread that can't keep up leaves out the frames that a newer one has overtaken.
 void VisualServerWrapMT::_draw_frame(bool p_swap_buffers, double p_frame_step) {
 	if (--pending_draws == 0) {
 		wrapped_server->draw(p_swap_buffers, p_frame_step);
-		is_frame_drawn = true;
 	}
 }
 
 void VisualServerWrapMT::sync() {
-	if (!own_thread) {
-		if (served_by_this_thread == this) {
-			answer_others();
-		} else {
-			_ask([] {});
-		}
-		return;
-	}
-	if (served_by_this_thread == this) {
-		return;
-	}
-	_ask([] {});
-	if (Thread::is_main_thread() && is_frame_drawn.exchange(false)) {
-		frame_drawn_callbacks.call_all();
-		emit_signal("frame_post_draw");
+	if (served_by_this_thread != this) {
+		_ask([] {});
+	} else if (!own_thread) {
+		answer_others();
 	}
 }
 

@@ -4,7 +4,7 @@
 // Without a thread of its own the server belongs to the main thread, which runs the queue before its next call, with every frame, and
 // while it waits for another thread. With a thread of its own the server has the window's GL context there, and draws while the main
 // thread goes on with the next frame, which is never more than one ahead. Signals and callbacks that come with a frame come on the
-// main thread.
+// main thread, which waits for the frame when somebody wants to hear that it is drawn.
 #pragma once
 
 #include "core/base/command_queue_mt.h"
@@ -44,7 +44,6 @@ class VisualServerWrapMT : public VisualServer {
 	std::atomic<int> pending_draws = 0;
 	// With an own thread: while listeners hear that a frame is about to be drawn.
 	std::atomic<bool> is_announcing = false;
-	std::atomic<bool> is_frame_drawn = false;
 	// With an own thread: the main thread's.
 	FrameDrawnCallbacks frame_drawn_callbacks;
 
@@ -123,6 +122,8 @@ class VisualServerWrapMT : public VisualServer {
 	void _run_thread();
 	void _request_exit() { exit_requested = true; }
 	void _draw_frame(bool p_swap_buffers, double p_frame_step);
+	// Whether to tell the main thread of the next frame.
+	bool _is_frame_awaited() const;
 
 public:
 	// Takes the server over.

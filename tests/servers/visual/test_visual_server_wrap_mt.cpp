@@ -122,7 +122,6 @@ TEST_P(VisualServerWrapMTTest, TellsOfFramesOnTheMainThread) {
 	server->request_frame_drawn_callback(listener, "drawn", Variant());
 	server->sync();
 	server->draw(false, 0.01);
-	server->sync();
 	EXPECT_EQ(listener->calls, "before drawn after ");
 
 	// A listener sees what other threads have done, and is part of one frame only.
@@ -138,6 +137,8 @@ TEST_P(VisualServerWrapMTTest, TellsOfFramesOnTheMainThread) {
 		}
 	};
 	server->draw(false, 0.01);
+	// Who listens only now waits for the next one.
+	server->connect("frame_post_draw", listener, "after");
 	server->sync();
 	EXPECT_EQ(listener->calls, "before ");
 	memdelete(listener);
