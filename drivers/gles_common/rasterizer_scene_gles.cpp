@@ -59,7 +59,6 @@ void RasterizerSceneGLES::_initialize() {
 		{ default_material, "shader_type spatial;\n" },
 		{ default_material_twosided, "shader_type spatial; render_mode cull_disabled;\n" },
 		{ default_worldcoord_material, "shader_type spatial; render_mode world_vertex_coords;\n" },
-		{ default_worldcoord_material_twosided, "shader_type spatial; render_mode cull_disabled,world_vertex_coords;\n" },
 		{ default_overdraw_material,
 				"shader_type spatial;\nrender_mode blend_add,unshaded;\n void fragment() { ALBEDO=vec3(0.4,0.8,0.8); ALPHA=0.2; }" },
 	};
@@ -147,8 +146,8 @@ bool RasterizerSceneGLES::free(const RID &p_rid) {
 }
 
 void RasterizerSceneGLES::_finish() {
-	for (const DefaultMaterial *material : { &default_material, &default_material_twosided, &default_worldcoord_material,
-				 &default_worldcoord_material_twosided, &default_overdraw_material }) {
+	for (const DefaultMaterial *material :
+			{ &default_material, &default_material_twosided, &default_worldcoord_material, &default_overdraw_material }) {
 		if (material->material.is_valid()) {
 			storage->free(material->material);
 			storage->free(material->shader);

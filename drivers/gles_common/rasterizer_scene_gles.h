@@ -355,7 +355,6 @@ protected:
 	DefaultMaterial default_material;
 	DefaultMaterial default_material_twosided;
 	DefaultMaterial default_worldcoord_material;
-	DefaultMaterial default_worldcoord_material_twosided;
 	DefaultMaterial default_overdraw_material;
 
 	RenderList render_list;

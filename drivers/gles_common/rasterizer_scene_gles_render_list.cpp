@@ -165,10 +165,12 @@ void RasterizerSceneGLES::_add_element(Geometry *p_geometry, const InstanceBase 
 		if (!spatial.uses_alpha_scissor && !spatial.writes_modelview_or_projection && !spatial.writes_vertex && !spatial.uses_discard &&
 				!has_prepass && (p_shadow_pass || !spatial.writes_depth)) {
 			// All that matters is where it is: thousands of surfaces can share a program.
-			const bool is_two_sided = p_instance->cast_shadows == VisualServer::SHADOW_CASTING_SETTING_DOUBLE_SIDED;
+			// What throws shadows with both sides may still show one alone.
+			const bool is_two_sided = p_shadow_pass && p_instance->cast_shadows == VisualServer::SHADOW_CASTING_SETTING_DOUBLE_SIDED;
 			const bool is_world = !p_shadow_pass && spatial.world_vertex_coords;
-			const DefaultMaterial &generic = is_two_sided ? (is_world ? default_worldcoord_material_twosided : default_material_twosided)
-														  : (is_world ? default_worldcoord_material : default_material);
+			const DefaultMaterial &generic = is_two_sided ? default_material_twosided
+					: is_world							  ? default_worldcoord_material
+														  : default_material;
 			material = storage->get_material(generic.material);
 			if (is_two_sided) {
 				no_cull = true;

@@ -191,7 +191,7 @@ TEST_F(SceneGeometry, draws_particles) {
 	server.particles_set_draw_passes(particles, 1);
 	server.particles_set_draw_pass_mesh(particles, 0, make_mesh(make_square()));
 	server.particles_set_emitting(particles, true);
-	add(particles, Transform(), white);
+	const RID instance = add(particles, Transform(), white);
 	for (const VS::ParticlesDrawOrder order :
 			{ VS::PARTICLES_DRAW_ORDER_INDEX, VS::PARTICLES_DRAW_ORDER_LIFETIME, VS::PARTICLES_DRAW_ORDER_VIEW_DEPTH }) {
 		server.particles_set_draw_order(particles, order);
@@ -203,6 +203,17 @@ TEST_F(SceneGeometry, draws_particles) {
 		expect_color(21, 32, Color(1, 0, 0));
 		expect_color(32, 32, Color(1, 1, 0));
 		expect_color(43, 32, Color(1, 0, 0));
+	}
+
+	// Those that stay in the world begin where the instance is now.
+	server.particles_set_use_local_coordinates(particles, false);
+	server.shader_set_code(
+			shader, "shader_type particles; void vertex() { if (RESTART) { TRANSFORM = EMISSION_TRANSFORM; } COLOR = vec4(1.0); }");
+	for (const int x : { 1, -1 }) {
+		server.particles_restart(particles);
+		server.instance_set_transform(instance, Transform(Basis(), Vector3(x, 0, 0)));
+		draw();
+		EXPECT_TRUE(is_white(x));
 	}
 }
 
@@ -259,6 +270,9 @@ TEST_P(SceneGeometry, stays_in_sight_whatever_it_does_with_depths) {
 // What lies behind in the same place must not shine through, and must not flicker where the depths of two passes meet.
 TEST_P(SceneGeometry, hides_what_is_behind) {
 	add_cube(white);
+	// Isn't seen from here, and hides nothing, though both sides throw shadows.
+	const RID back = add(make_mesh(make_square()), Transform(Basis(Vector3(0, 1, 0), Math_PI), Vector3(0, 0, 2)), white);
+	server.instance_geometry_set_cast_shadows_setting(back, VS::SHADOW_CASTING_SETTING_DOUBLE_SIDED);
 	for (const char *code : { "render_mode unshaded; void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }",
 				 "render_mode unshaded; void vertex() { VERTEX *= 1.0; } void fragment() { ALBEDO = vec3(1.0, 0.0, 0.0); }",
 				 "render_mode unshaded; void vertex() { POSITION = PROJECTION_MATRIX * (MODELVIEW_MATRIX * vec4(VERTEX, 1.0)); }"
