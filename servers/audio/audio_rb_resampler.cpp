@@ -48,7 +48,14 @@ int AudioRBResampler::get_reader_space() const {
 }
 
 int AudioRBResampler::get_num_of_ready_frames() const {
-	return rb.empty() ? 0 : int(int64_t(get_reader_space()) * ONE_FRAME / _get_step());
+	const int available = get_reader_space();
+	if (available == 0) {
+		return 0;
+	}
+	// What is heard lies between two frames that are there, and the step behind it leads to none that isn't.
+	const int64_t step = _get_step();
+	const int64_t last = int64_t(available) * ONE_FRAME - MAX(step, int64_t(ONE_FRAME)) - (offset & FRACTION_MASK);
+	return last < 0 ? 0 : int(last / step + 1);
 }
 
 void AudioRBResampler::write(uint32_t p_frames) {
@@ -68,14 +75,14 @@ uint32_t AudioRBResampler::_resample(AudioFrame *p_dest, int p_frames, uint32_t 
 	const float *ring = rb.ptr();
 	uint32_t passed = offset & FRACTION_MASK;
 	for (int i = 0; i < p_frames; ++i) {
-		offset = (offset + p_step) & offset_mask;
-		passed += p_step;
 		const uint32_t position = offset >> FRACTION_BITS;
 		const float fraction = float(offset & FRACTION_MASK) / ONE_FRAME;
 		const float *frame = ring + position * Channels;
 		const float *next = ring + ((position + 1) & rb_mask) * Channels;
 		p_dest[i].l = frame[0] + (next[0] - frame[0]) * fraction;
 		p_dest[i].r = frame[RIGHT] + (next[RIGHT] - frame[RIGHT]) * fraction;
+		offset = (offset + p_step) & offset_mask;
+		passed += p_step;
 	}
 	return passed >> FRACTION_BITS;
 }
@@ -91,8 +98,7 @@ bool AudioRBResampler::mix(AudioFrame *p_dest, int p_frames) {
 		return false;
 	}
 	const uint32_t step = _get_step();
-	const uint32_t available = get_reader_space();
-	const int ready = MIN(int(int64_t(available) * ONE_FRAME / step), p_frames);
+	const int ready = MIN(get_num_of_ready_frames(), p_frames);
 	uint32_t passed = 0;
 	switch (channels) {
 		case 1: passed = _resample<1>(p_dest, ready, step); break;
@@ -101,7 +107,7 @@ bool AudioRBResampler::mix(AudioFrame *p_dest, int p_frames) {
 		case 6: passed = _resample<6>(p_dest, ready, step); break;
 	}
 	const uint32_t from = rb_read_pos.load(std::memory_order_relaxed);
-	rb_read_pos.store(int32_t((from + MIN(available, passed)) & rb_mask), std::memory_order_release);
+	rb_read_pos.store(int32_t((from + passed) & rb_mask), std::memory_order_release);
 
 	if (ready < p_frames) {
 		for (int i = 0; i < ready; ++i) {

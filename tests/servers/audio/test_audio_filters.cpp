@@ -130,8 +130,9 @@ TEST(RingResampler, ConvertsRates) {
 		// Round the ring twice.
 		for (int i = 0; i < 5; ++i) {
 			write(i * 200, 200, channels);
-			EXPECT_EQ(resampler.get_num_of_ready_frames(), resampler.get_reader_space() * 8192 / 8916);
-			const int ready = resampler.get_num_of_ready_frames() - 2;
+			// To the last one: what lies behind it is from the round before.
+			const int ready = resampler.get_num_of_ready_frames();
+			EXPECT_NEAR(ready, resampler.get_reader_space() * 8192 / 8916, 1);
 			ASSERT_TRUE(resampler.mix(frames, ready));
 			for (int j = 1; j < ready; ++j) {
 				ASSERT_NEAR(frames[j].l - frames[j - 1].l, 8916 / 8192.0, 0.001) << channels << " " << i << " " << j;
