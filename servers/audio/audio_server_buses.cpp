@@ -4,6 +4,7 @@
 #include "servers/audio/audio_bus_layout.h"
 #include "servers/audio/audio_server.h"
 #include "servers/audio/effects/audio_effect_compressor.h"
+#include "servers/audio/effects/audio_effect_record.h"
 
 #include <mutex>
 
@@ -30,6 +31,10 @@ void AudioServer::_resize_channels(Bus *p_bus) {
 }
 
 static Ref<AudioEffectInstance> _make_effect_instance(Ref<AudioEffect> p_effect, int p_channel) {
+	// It records one pair of speakers, and everything is heard from the first.
+	if (p_channel > 0 && Object::cast_to<AudioEffectRecord>(p_effect.ptr())) {
+		return Ref<AudioEffectInstance>();
+	}
 	const Ref<AudioEffectInstance> instance = p_effect->instance();
 	if (AudioEffectCompressorInstance *compressor = Object::cast_to<AudioEffectCompressorInstance>(instance.ptr())) {
 		compressor->set_sidechain_channel(p_channel);

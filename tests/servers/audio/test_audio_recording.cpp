@@ -91,6 +91,19 @@ static std::vector<int> get_bytes(const Ref<AudioStreamSample> &p_sample) {
 	return bytes;
 }
 
+TEST(AudioEffectRecord, HearsTheFrontSpeakers) {
+	TestAudio audio(AudioServer::SPEAKER_SURROUND_51);
+	const Ref<AudioEffectRecord> record(memnew(AudioEffectRecord));
+	audio.server->add_bus_effect(0, record);
+	const auto play = [](void *) {
+		std::fill_n(AudioServer::get_singleton()->thread_get_channel_mix_buffer(0, 0), 1024, AudioFrame(0.5, 0.5));
+	};
+	audio.server->add_callback(play, nullptr);
+	record->set_recording_active(true);
+	audio.mix(1024);
+	EXPECT_EQ(get_bytes(get_recording(record, 4096))[1], 0x40);
+}
+
 TEST(AudioEffectRecord, Records) {
 	TestAudio audio;
 	const Ref<AudioEffectRecord> record(memnew(AudioEffectRecord));
