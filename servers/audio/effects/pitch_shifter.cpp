@@ -56,8 +56,9 @@ void PitchShifter::_process_frame(float p_pitch_scale, int p_step, int p_oversam
 
 	for (int i = 0; i <= half; ++i) {
 		const double advance = Math_TAU * (frequencies[i] - i) / p_oversampling + i * expected_advance;
-		// Without the whole turns, in which the precision would drown after minutes.
-		phase_sum[i] = AudioMath::settle(float(_wrap(phase_sum[i] + advance)));
+		// Without the whole turns, in which the precision would drown after minutes. A tone that isn't shifted has the phase with which it
+		// came in: what another scale has left in the sum would make the sound hollow for good.
+		phase_sum[i] = AudioMath::settle(p_pitch_scale == 1 ? last_phase[i] : float(_wrap(phase_sum[i] + advance)));
 		workspace[i] = std::complex<float>(std::cos(phase_sum[i]), std::sin(phase_sum[i])) * magnitudes[i];
 	}
 	std::fill(workspace + half + 1, workspace + frame_length, 0.0f);
