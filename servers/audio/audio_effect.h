@@ -16,6 +16,8 @@ public:
 	virtual void process(const AudioFrame *p_src_frames, AudioFrame *p_dst_frames, int p_frame_count) = 0;
 	// Whether it also runs while its channel carries no sound.
 	virtual bool process_silence() const { return false; }
+	// Drops the sound that it still holds back. The mixer stands still meanwhile.
+	virtual void forget() {}
 };
 
 class AudioEffect : public Resource {

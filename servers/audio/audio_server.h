@@ -123,6 +123,7 @@ private:
 	void _resize_channels(Bus *p_bus);
 	// Channels before the first one keep their instances.
 	void _rebuild_effect_instances(int p_bus, int p_first_channel = 0);
+	static void _forget_echoes(const Bus *p_bus, int p_effect);
 	void _update_bus_indices();
 	void _destroy_bus(Bus *p_bus);
 	// The name itself, or with the first free number from 2 on, among the first buses.

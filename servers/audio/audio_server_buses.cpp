@@ -236,7 +236,13 @@ bool AudioServer::is_bus_mute(int p_bus) const {
 
 void AudioServer::set_bus_bypass_effects(int p_bus, bool p_enable) {
 	FAIL_INDEX(p_bus, buses.size());
-	buses[p_bus]->bypass = p_enable;
+	const std::lock_guard guard(*this);
+	Bus *bus = buses[p_bus];
+	if (bus->bypass.exchange(p_enable) && !p_enable) {
+		for (int i = 0; i < bus->effects.size(); ++i) {
+			_forget_echoes(bus, i);
+		}
+	}
 }
 
 bool AudioServer::is_bus_bypassing_effects(int p_bus) const {
@@ -257,6 +263,15 @@ float AudioServer::get_bus_peak_volume_right_db(int p_bus, int p_channel) const 
 }
 
 // Effects.
+
+// When an effect is switched on again. Those of what was heard before that would come now.
+void AudioServer::_forget_echoes(const Bus *p_bus, int p_effect) {
+	for (const Bus::Channel &channel : p_bus->channels) {
+		if (const Ref<AudioEffectInstance> instance = channel.effect_instances[p_effect]; instance.is_valid()) {
+			instance->forget();
+		}
+	}
+}
 
 void AudioServer::add_bus_effect(int p_bus, const Ref<AudioEffect> &p_effect, int p_at_position) {
 	FAIL_IF(p_effect.is_null());
@@ -314,7 +329,9 @@ void AudioServer::set_bus_effect_enabled(int p_bus, int p_effect, bool p_enabled
 	FAIL_INDEX(p_bus, buses.size());
 	FAIL_INDEX(p_effect, buses[p_bus]->effects.size());
 	const std::lock_guard guard(*this);
-	buses[p_bus]->effects.write[p_effect].enabled = p_enabled;
+	if (!std::exchange(buses[p_bus]->effects.write[p_effect].enabled, p_enabled) && p_enabled) {
+		_forget_echoes(buses[p_bus], p_effect);
+	}
 }
 
 bool AudioServer::is_bus_effect_enabled(int p_bus, int p_effect) const {

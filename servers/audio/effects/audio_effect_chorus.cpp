@@ -72,6 +72,11 @@ void AudioEffectChorusInstance::_add_voice(int p_voice, AudioFrame *p_dst_frames
 	lfo_phase[p_voice] += std::lround(float(cycles * 65536));
 }
 
+void AudioEffectChorusInstance::forget() {
+	delay_line.fill(AudioFrame());
+	std::fill_n(lowpass_state, AudioEffectChorus::MAX_VOICES, AudioFrame());
+}
+
 void AudioEffectChorus::set_voice_count(int p_voices) {
 	FAIL_IF(p_voices < 1 || p_voices > MAX_VOICES);
 	voice_count = p_voices;

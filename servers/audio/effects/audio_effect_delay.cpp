@@ -60,6 +60,12 @@ void AudioEffectDelayInstance::_process_chunk(const AudioFrame *p_src_frames, Au
 	}
 }
 
+void AudioEffectDelayInstance::forget() {
+	input_history.fill(AudioFrame());
+	feedback_line.fill(AudioFrame());
+	feedback_state = AudioFrame();
+}
+
 void AudioEffectDelay::_bind_methods() {
 	ClassDB::bind_method({ "set_dry", "amount" }, &AudioEffectDelay::set_dry);
 	ClassDB::bind_method({ "get_dry" }, &AudioEffectDelay::get_dry);

@@ -87,4 +87,5 @@ class AudioEffectDelayInstance : public AudioEffectInstance {
 
 public:
 	void process(const AudioFrame *p_src_frames, AudioFrame *p_dst_frames, int p_frame_count) override;
+	void forget() override;
 };

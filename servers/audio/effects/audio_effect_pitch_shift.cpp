@@ -18,6 +18,11 @@ void AudioEffectPitchShiftInstance::process(const AudioFrame *p_src_frames, Audi
 	right.shift(pitch_scale, oversampling, &p_src_frames->r, &p_dst_frames->r, p_frame_count, 2);
 }
 
+void AudioEffectPitchShiftInstance::forget() {
+	left.forget();
+	right.forget();
+}
+
 void AudioEffectPitchShift::set_pitch_scale(float p_pitch_scale) {
 	FAIL_IF(p_pitch_scale <= 0.0);
 	pitch_scale = p_pitch_scale;

@@ -35,6 +35,12 @@ void AudioEffectReverbInstance::process(const AudioFrame *p_src_frames, AudioFra
 	}
 }
 
+void AudioEffectReverbInstance::forget() {
+	for (ReverbProcessor &processor : processors) {
+		processor.forget();
+	}
+}
+
 void AudioEffectReverbInstance::_process_side(ReverbProcessor &r_processor, float AudioFrame::*p_sample, const AudioFrame *p_src_frames,
 		AudioFrame *p_dst_frames, int p_frame_count) {
 	for (int i = 0; i < p_frame_count; ++i) {

@@ -65,4 +65,5 @@ public:
 	AudioEffectReverbInstance();
 
 	void process(const AudioFrame *p_src_frames, AudioFrame *p_dst_frames, int p_frame_count) override;
+	void forget() override;
 };

@@ -34,6 +34,12 @@ private:
 public:
 	// Once, before the first sample.
 	void set_frame_length(int p_frame_length);
+	// Begins anew with frames of the same length.
+	void forget() {
+		const int length = frame_length;
+		*this = PitchShifter();
+		set_frame_length(length);
+	}
 	// The oversampling is the number of frames that overlap. The samples lie p_stride apart.
 	void shift(float p_pitch_scale, int p_oversampling, const float *p_src, float *r_dst, int p_count, int p_stride);
 };

@@ -42,6 +42,14 @@ void ReverbProcessor::_build_lines() {
 	echo_pos = 0;
 }
 
+void ReverbProcessor::forget() {
+	_build_lines();
+	for (Comb &comb : combs) {
+		comb.lowpass_memory = 0;
+	}
+	highpass_last_input = highpass_last_output = 0;
+}
+
 // Parameters.
 
 void ReverbProcessor::_update_combs() {

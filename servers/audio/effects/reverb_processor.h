@@ -79,4 +79,5 @@ public:
 	void set_extra_spread(float p_spread) { parameters.extra_spread = p_spread; }
 
 	void process(const float *p_src, float *r_dst, int p_frame_count);
+	void forget();
 };

@@ -545,3 +545,27 @@ TEST(PitchShifter, SoundsTheSameAfterAWhile) {
 	};
 	EXPECT_NEAR(get_noise(count - 4410), get_noise(4410), 1e-5);
 }
+
+TEST(AudioEffects, ForgetTheirEchoesWhileTheyAreOff) {
+	TestAudio audio;
+	AudioServer *server = audio.server;
+	const Ref<AudioEffect> effects[] = { memnew(AudioEffectChorus), memnew(AudioEffectDelay), memnew(AudioEffectPitchShift),
+		memnew(AudioEffectReverb) };
+	for (int i = 0; i < 8; ++i) {
+		server->add_bus_effect(0, effects[i / 2]);
+		const Ref<AudioEffectInstance> instance = server->get_bus_effect_instance(0, 0);
+		const std::vector<AudioFrame> sound(8192, AudioFrame(0.5, 0.5)), silence(8192);
+		std::vector<AudioFrame> output(8192);
+		instance->process(sound.data(), output.data(), 8192);
+		if (i % 2) {
+			server->set_bus_bypass_effects(0, true);
+			server->set_bus_bypass_effects(0, false);
+		} else {
+			server->set_bus_effect_enabled(0, 0, false);
+			server->set_bus_effect_enabled(0, 0, true);
+		}
+		instance->process(silence.data(), output.data(), 8192);
+		EXPECT_EQ(std::count(output.begin(), output.end(), AudioFrame()), 8192) << i;
+		server->remove_bus_effect(0, 0);
+	}
+}
