@@ -1,9 +1,16 @@
 #include "scene/2d/audio/audio_stream_player_2d.h"
 
 #include "scene/2d/physics/area_2d.h"
+#include "scene/tree/canvas_layer.h"
 #include "scene/viewport/viewport.h"
 #include "scene/worlds/world_2d.h"
 #include "servers/physics_2d/physics_2d_server.h"
+
+// The layer on which the item stays where it is on the screen, wherever the camera goes. Null for the level, and for layers that follow.
+static const CanvasLayer *find_fixed_layer(const CanvasItem *p_item) {
+	const CanvasLayer *layer = Object::cast_to<CanvasLayer>(ObjectDB::get_instance(p_item->get_canvas_layer_id()));
+	return layer && !layer->is_following_viewport() ? layer : nullptr;
+}
 
 int AudioStreamPlayer2D::_find_bus_index(const World2D *p_world) const {
 	constexpr int MAX_AREAS = 32;
@@ -13,7 +20,8 @@ int AudioStreamPlayer2D::_find_bus_index(const World2D *p_world) const {
 		const int count = state->intersect_point(get_global_position(), areas, MAX_AREAS, Set<RID>(), area_mask, false, true);
 		for (int i = 0; i < count; ++i) {
 			const Area2D *area = cast_to<Area2D>(areas[i].collider);
-			if (area && area->is_overriding_audio_bus()) {
+			// Another layer only has the same numbers for its places.
+			if (area && area->is_overriding_audio_bus() && find_fixed_layer(area) == find_fixed_layer(this)) {
 				return server->find_bus_index(area->get_audio_bus_name());
 			}
 		}
@@ -27,6 +35,7 @@ bool AudioStreamPlayer2D::_update_listener_outputs(OutputTable &r_table) {
 	const Vector2 position = get_global_position();
 	const int bus_index = _find_bus_index(world_2d.ptr());
 	const float gain = get_audio_gain(volume_db);
+	const CanvasLayer *layer = find_fixed_layer(this);
 	r_table.count = 0;
 	for (const auto &[viewport, sight] : world_2d->get_indexer().get_viewports()) {
 		if (r_table.count == OutputTable::MAX_OUTPUTS) {
@@ -35,7 +44,12 @@ bool AudioStreamPlayer2D::_update_listener_outputs(OutputTable &r_table) {
 		if (!viewport->is_audio_listener_2d()) {
 			continue;
 		}
-		const Transform2D to_screen = viewport->get_global_canvas_transform() * viewport->get_canvas_transform();
+		const bool is_on_layer = layer && viewport == get_viewport();
+		const Transform2D to_viewport = is_on_layer ? layer->get_transform() : viewport->get_canvas_transform();
+		if (is_on_layer && to_viewport.basis_determinant() == 0) {
+			continue;
+		}
+		const Transform2D to_screen = viewport->get_global_canvas_transform() * to_viewport;
 		const Vector2 screen_size = viewport->get_visible_rect().size;
 		const float distance = position.distance_to(to_screen.affine_inverse().xform(screen_size * 0.5));
 		if (distance > max_distance) {

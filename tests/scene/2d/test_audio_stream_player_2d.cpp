@@ -1,6 +1,7 @@
 #include "scene/2d/audio/audio_stream_player_2d.h"
 #include "scene/2d/physics/area_2d.h"
 #include "scene/audio/audio_stream_player.h"
+#include "scene/tree/canvas_layer.h"
 #include "scene/worlds/world_2d.h"
 #include "tests/reports.h"
 #include "tests/scene/scene_stage.h"
@@ -94,6 +95,18 @@ TEST(AudioStreamPlayer2D, SoundsFromItsPlace) {
 	window->set_world_2d(root->get_world_2d());
 	EXPECT_TRUE(reports.has("Unable to use parent world as world_2d"));
 	EXPECT_NE(window->get_world_2d(), root->get_world_2d());
+}
+
+TEST(AudioStreamPlayer2D, StaysOnItsLayer) {
+	PlaneStage stage;
+	CanvasLayer *layer = stage.add<CanvasLayer>();
+	stage.player->get_parent()->remove_child(stage.player);
+	layer->add_child(stage.player);
+	stage.player->play();
+	stage.tree->get_root()->set_canvas_transform(Transform2D(0, Vector2(500, 0)));
+	EXPECT_NEAR(stage.hear().l, LEVEL / 2, NEAR);
+	layer->set_follow_viewport(true);
+	EXPECT_EQ(stage.hear().l, 0);
 }
 
 TEST(AudioStreamPlayer2D, TakesTheBusOfAnArea) {
