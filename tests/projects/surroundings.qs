@@ -18,6 +18,15 @@ func _init():
 	print("  ", world.environment == second.environment)
 	root.remove_child(second)
 	print("  ", world.environment)
+	# The next level is there with the same one before the last level goes.
+	var next = WorldEnvironment.new()
+	next.environment = first.environment
+	root.add_child(first)
+	root.add_child(next)
+	root.remove_child(first)
+	print("  ", world.environment == next.environment)
+	next.free()
+	print("  ", world.environment)
 	root.add_child(second)
 	second.environment = second.environment
 	print("  ", world.environment == second.environment, " ", sky_of(world.environment))

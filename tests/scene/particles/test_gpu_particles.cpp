@@ -94,10 +94,12 @@ TEST(GPUParticles, KeepToTheirMaximum) {
 // A shot is over after three steps of its system, which no view asks for.
 struct BlindServer : VisualServerRaster {
 	int steps_left = 0;
+	float speed_scale = 0;
 
 	void particles_set_emitting(const RID &, bool p_emitting) override { steps_left = p_emitting ? 3 : 0; }
 	bool particles_get_emitting(const RID &) override { return steps_left > 0; }
 	void particles_request_process(const RID &) override { --steps_left; }
+	void particles_set_speed_scale(const RID &, float p_scale) override { speed_scale = p_scale; }
 };
 
 TEST(GPUParticles, EndTheirShotWhereNobodyLooks) {
@@ -122,6 +124,19 @@ TEST(GPUParticles, EndTheirShotWhereNobodyLooks) {
 	};
 	test(stage.add<Particles>());
 	test(stage.add<Particles2D>());
+}
+
+TEST(GPUParticles, GoOnAfterAPauseThatEndedWhileTheyWereAway) {
+	RasterizerHeadless::make_current();
+	BlindServer server;
+	SceneStage stage;
+	Node *level = stage.add<Particles>();
+	stage.tree->set_pause(true);
+	EXPECT_EQ(server.speed_scale, 0);
+	stage.tree->get_root()->remove_child(level);
+	stage.tree->set_pause(false);
+	stage.tree->get_root()->add_child(level);
+	EXPECT_EQ(server.speed_scale, 1);
 }
 
 TEST(GPUParticles, ShareOneMaterialBetweenPasses) {
