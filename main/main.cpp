@@ -475,10 +475,12 @@ bool Main::_step_physics(MainLoop *p_main_loop, int p_steps, float p_delta, uint
 			break;
 		}
 		MessageQueue::get_singleton()->flush();
+		p_main_loop->place_newcomers();
 		PhysicsServer::get_singleton()->step(p_delta);
 		Physics2DServer::get_singleton()->end_sync();
 		Physics2DServer::get_singleton()->step(p_delta);
 		MessageQueue::get_singleton()->flush();
+		p_main_loop->place_newcomers();
 		r_longest = MAX(r_longest, OS::get_singleton()->get_ticks_usec() - begin);
 		++engine->_physics_frames;
 	}

@@ -42,6 +42,8 @@ public:
 	// Times in seconds. True ends the program.
 	virtual bool iteration(float p_time);
 	virtual bool idle(float p_time);
+	// Scripts add things first and place them afterwards. Called before bodies move: what has come since must be in its place by then.
+	virtual void place_newcomers() {}
 	virtual void finish();
 
 	virtual void drop_files(const Vector<String> &p_files, int p_from_screen = 0);

@@ -1,5 +1,7 @@
 #include "modules/bullet/space_bullet.h"
 
+#include "core/engine/main_loop.h"
+#include "core/engine/os.h"
 #include "core/engine/project_settings.h"
 #include "modules/bullet/area_bullet.h"
 #include "modules/bullet/bullet_physics_server.h"
@@ -397,6 +399,10 @@ void SpaceBullet::_before_step() {
 			}
 		}
 		object->deliver_step_events();
+	}
+	if (MainLoop *main_loop = OS::get_singleton()->get_main_loop()) {
+		const MainFirstMutex::Pause pause(mutex);
+		main_loop->place_newcomers();
 	}
 	if (soft_world) {
 		// The solver took its list of soft bodies before the step, and they may be gone.

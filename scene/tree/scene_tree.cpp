@@ -302,6 +302,7 @@ void SceneTree::_deliver_late_notifications() {
 		}
 	}
 	parents_after_removals.clear();
+	newcomers.clear();
 	// Only what was listed at the start: a handler may list its node again, or free another.
 	const SelfList<Node> *last = nullptr;
 	for (bool is_last = false; !is_last;) {
@@ -317,6 +318,14 @@ void SceneTree::_deliver_late_notifications() {
 		}
 		is_last = first == last;
 		first->self()->notification(Node::NOTIFICATION_TRANSFORM_CHANGED);
+	}
+}
+
+void SceneTree::place_newcomers() {
+	for (const ObjectID id : std::exchange(newcomers, {})) {
+		if (Node *node = cast_to<Node>(ObjectDB::get_instance(id))) {
+			node->_send_transform_change();
+		}
 	}
 }
 
@@ -507,7 +516,10 @@ void SceneTree::notify_tree_changed() {
 	emit_signal(SceneStringNames::get_singleton()->tree_changed);
 }
 
-void SceneTree::notify_node_added(Node *p_node) { emit_signal(SceneStringNames::get_singleton()->node_added, p_node); }
+void SceneTree::notify_node_added(Node *p_node) {
+	newcomers.push_back(p_node->get_instance_id());
+	emit_signal(SceneStringNames::get_singleton()->node_added, p_node);
+}
 
 void SceneTree::notify_node_removed(Node *p_node) {
 	if (current_scene == p_node) {

@@ -142,6 +142,8 @@ private:
 	bool multiplayer_poll = true;
 	HashMap<ObjectID, Ref<SceneTreeTimer>> timers;
 	SelfList<Node>::List transform_changes;
+	// Nodes that have come since transform changes were told last.
+	LocalVector<ObjectID> newcomers;
 	// Their classes hear once for all removals what places their children have now.
 	LocalVector<ObjectID> parents_after_removals;
 	// Viewports that show a native window of their own, by that window. An entry may outlive its viewport.
@@ -210,6 +212,7 @@ public:
 	void init() override;
 	bool iteration(float p_time) override;
 	bool idle(float p_time) override;
+	void place_newcomers() override;
 	void input_event(const Ref<InputEvent> &p_event) override;
 	void input_text(const String &p_text) override;
 	void finish() override;
