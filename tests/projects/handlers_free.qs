@@ -154,6 +154,17 @@ class Fussy extends Label:
 			has_heard = true
 			get_parent().free()
 
+# Take away whom they are tied to when they hear where they are.
+class Jealous extends RigidBody:
+	func _notification(what):
+		if what == NOTIFICATION_TRANSFORM_CHANGED and has_node("../Rival"):
+			get_node("../Rival").free()
+
+class Jealous2D extends RigidBody2D:
+	func _notification(what):
+		if what == NOTIFICATION_TRANSFORM_CHANGED and has_node("../Rival"):
+			get_node("../Rival").free()
+
 func close_with(part):
 	part.rect_size = Vector2(500, 500)
 	part.set_script(Closing)
@@ -351,6 +362,19 @@ func _init():
 		themed.add_child(label_row)
 		print("closed: ", not is_instance_valid(label_row))
 		themed.free()
+	for pair in [[Jealous.new(), RigidBody.new(), PinJoint.new()], [Jealous2D.new(), RigidBody2D.new(), PinJoint2D.new()]]:
+		var ring = Node.new()
+		root.add_child(ring)
+		pair[0].name = "Jealous"
+		pair[1].name = "Rival"
+		pair[0].set_notify_transform(true)
+		for node in pair:
+			ring.add_child(node)
+		var prefix = "nodes/" if pair[2] is Joint else ""
+		pair[2].set(prefix + "node_b", NodePath("../Rival"))
+		pair[2].set(prefix + "node_a", NodePath("../Jealous"))
+		print("tied to nobody: ", not is_instance_valid(pair[1]))
+		ring.free()
 	# What only the tree tells its nodes, said by somebody else.
 	var list = ScrollContainer.new()
 	for message in [Node.NOTIFICATION_ENTER_TREE, Node.NOTIFICATION_EXIT_TREE, CanvasItem.NOTIFICATION_ENTER_CANVAS]:

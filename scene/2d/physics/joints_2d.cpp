@@ -1,5 +1,6 @@
 #include "scene/2d/physics/joints_2d.h"
 
+#include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
 
@@ -38,6 +39,16 @@ void Joint2D::_free_joint() {
 }
 
 void Joint2D::_update_joint(bool p_comes_back) {
+	// The server must know where the bodies are now. Scripts that hear of it may free them and the joint, or give it others.
+	const ObjectGuard guard(this);
+	for (int i = 0; i < 2 && guard && is_inside_tree(); ++i) {
+		if (PhysicsBody2D *body = cast_to<PhysicsBody2D>(get_node_or_null(i == 0 ? node_a : node_b))) {
+			body->force_update_transform();
+		}
+	}
+	if (!guard) {
+		return;
+	}
 	_free_joint();
 	if (!is_inside_tree()) {
 		return;
@@ -48,10 +59,6 @@ void Joint2D::_update_joint(bool p_comes_back) {
 	if (!body_a || !body_b || body_a == body_b) {
 		return;
 	}
-	// The server must know where they are now.
-	body_a->force_update_transform();
-	body_b->force_update_transform();
-
 	const Transform2D place = get_global_transform();
 	const Transform2D place_a = body_a->get_global_transform(), place_b = body_b->get_global_transform();
 	const bool is_mounted = p_comes_back && body_ids[0] == body_a->get_instance_id() && body_ids[1] == body_b->get_instance_id();

@@ -1,5 +1,6 @@
 #include "scene/3d/physics/joints.h"
 
+#include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
 
 static PhysicsServer *server() { return PhysicsServer::get_singleton(); }
@@ -38,6 +39,16 @@ void Joint::_free_joint() {
 }
 
 void Joint::_update_joint(bool p_comes_back) {
+	// The server must know where the bodies are now. Scripts that hear of it may free them and the joint, or give it others.
+	const ObjectGuard guard(this);
+	for (int i = 0; i < 2 && guard && is_inside_tree(); ++i) {
+		if (PhysicsBody *body = cast_to<PhysicsBody>(get_node_or_null(i == 0 ? node_a : node_b))) {
+			body->force_update_transform();
+		}
+	}
+	if (!guard) {
+		return;
+	}
 	_free_joint();
 	if (!is_inside_tree()) {
 		return;
@@ -49,12 +60,6 @@ void Joint::_update_joint(bool p_comes_back) {
 	// Another kind of node is a mistake, and no node is the world.
 	if ((found_a && !body_a) || (found_b && !body_b) || body_a == body_b) {
 		return;
-	}
-	// The server must know where they are now.
-	for (PhysicsBody *body : { body_a, body_b }) {
-		if (body) {
-			body->force_update_transform();
-		}
 	}
 	const auto is_mounted_on = [](const Mount &p_mount, const PhysicsBody *p_body) {
 		return p_mount.body == (p_body ? p_body->get_instance_id() : 0);
