@@ -1,5 +1,6 @@
 #include "scene/3d/physics/joints.h"
 
+#include "core/engine/engine.h"
 #include "core/object/object_guard.h"
 #include "scene/tree/scene_string_names.h"
 
@@ -11,9 +12,27 @@ void Joint::_notification(int p_what) {
 		_update_joint();
 	} else if (p_what == NOTIFICATION_POST_ENTER_TREE && was_ready) {
 		_update_joint(true);
+	} else if (p_what == NOTIFICATION_TRANSFORM_CHANGED && _was_placed_with_body()) {
+		_update_joint(true);
 	} else if (p_what == NOTIFICATION_EXIT_TREE) {
 		_free_joint();
 	}
+}
+
+// Scripts add a room first and place it afterwards: its doors must hang there. What moves alone, or later, doesn't change the joint.
+bool Joint::_was_placed_with_body() const {
+	const bool hangs_on_world = joint.is_valid() && body_a_rid.is_valid() != body_b_rid.is_valid();
+	if (!hangs_on_world || frame_made != Engine::get_singleton()->get_physics_frames()) {
+		return false;
+	}
+	constexpr real_t MAX_ROUNDING = 0.01;
+	const PhysicsBody *body = cast_to<PhysicsBody>(ObjectDB::get_instance(body_ids[body_a_rid.is_valid() ? 0 : 1]));
+	const Transform place = _make_mount(body).place;
+	bool is_same = place.origin.distance_to(place_on_body.origin) < MAX_ROUNDING;
+	for (int axis = 0; axis < 3; ++axis) {
+		is_same &= place.basis.get_axis(axis).distance_to(place_on_body.basis.get_axis(axis)) < MAX_ROUNDING;
+	}
+	return is_same;
 }
 
 void Joint::_disconnect_body_signals() {
@@ -71,6 +90,8 @@ void Joint::_update_joint(bool p_comes_back) {
 	mirrored = _get_place(body_a ? body_a : body_b).basis.determinant() < 0;
 	joint = body_a ? _build_joint(body_a, body_b) : _build_joint(body_b, nullptr);
 	FAIL_IF(!joint.is_valid(), "Failed to configure the joint.");
+	frame_made = Engine::get_singleton()->get_physics_frames();
+	place_on_body = _make_mount(body_a ? body_a : body_b).place;
 	server()->joint_set_solver_priority(joint, solver_priority);
 	if (body_a) {
 		body_a_rid = body_a->get_rid();

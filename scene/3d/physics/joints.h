@@ -1,7 +1,8 @@
 // Hold two bodies together, or one body at its place in the world. Where on the bodies is taken from the joint's place when it is made,
 // and stays: the joint is made when the node is ready and anew when it gets another body, and it goes when the node or one of the bodies
-// leaves the tree. A node that comes back ties the same bodies at the same places again. What the parameters do stands with the server's
-// joints; angles are in radians there and in degrees in the properties.
+// leaves the tree. A node that comes back ties the same bodies at the same places again. What hangs on the world is hung up anew
+// when it is placed together with its joint before the next step. What the parameters do stands with the server's joints; angles are in
+// radians there and in degrees in the properties.
 #pragma once
 
 #include "scene/3d/physics/physics_body.h"
@@ -22,12 +23,16 @@ class Joint : public Spatial {
 	Mount mounts[2];
 	bool mirrored = false;
 	bool was_ready = false;
+	// In which physics frame it was made last, and where the joint was then on its first body.
+	uint64_t frame_made = 0;
+	Transform place_on_body;
 	NodePath node_a;
 	NodePath node_b;
 	int solver_priority = 1;
 	bool exclude_nodes_from_collision = true;
 
 	void _body_exit_tree() { _free_joint(); }
+	bool _was_placed_with_body() const;
 	void _disconnect_body_signals();
 	void _free_joint();
 	Mount _make_mount(const PhysicsBody *p_body) const;
