@@ -23,11 +23,17 @@ void PhysicalBone::_notification(int p_what) {
 		_refresh_bone_index();
 		_move_to_rest_pose();
 		_apply_simulation_state();
-		_set_standing(skeleton && !simulating && !static_body);
+		if (skeleton && !simulating && !static_body) {
+			set_physics_process_internal(true);
+			_set_collisions_enabled(false);
+		}
 		if (!server_joint.is_valid()) {
 			_rebuild_joint();
 		}
-	} else if (p_what == NOTIFICATION_INTERNAL_PHYSICS_PROCESS) {
+	} else if (p_what == NOTIFICATION_INTERNAL_PHYSICS_PROCESS && skeleton) {
+		if (_is_arriving()) {
+			_move_to_rest_pose();
+		}
 		_set_standing(_is_near(skeleton->get_global_transform(), skeleton_place));
 	} else if (p_what == NOTIFICATION_EXIT_TREE) {
 		_set_standing(false);
@@ -138,14 +144,30 @@ void PhysicalBone::set_static_body(bool p_static) {
 	_apply_simulation_state();
 }
 
+void PhysicalBone::_send_collision_layer(uint32_t p_layer) {
+	if (!_is_arriving()) {
+		server()->body_set_collision_layer(get_rid(), p_layer);
+	}
+}
+
+void PhysicalBone::_send_collision_mask(uint32_t p_mask) {
+	if (!_is_arriving()) {
+		server()->body_set_collision_mask(get_rid(), p_mask);
+	}
+}
+
+void PhysicalBone::_set_collisions_enabled(bool p_enabled) {
+	server()->body_set_collision_layer(get_rid(), p_enabled ? get_collision_layer() : 0);
+	server()->body_set_collision_mask(get_rid(), p_enabled ? get_collision_mask() : 0);
+}
+
 void PhysicalBone::_set_standing(bool p_standing) {
+	set_physics_process_internal(p_standing);
 	if (is_standing == p_standing) {
 		return;
 	}
 	is_standing = p_standing;
-	set_physics_process_internal(is_standing);
-	server()->body_set_collision_layer(get_rid(), is_standing ? get_collision_layer() : 0);
-	server()->body_set_collision_mask(get_rid(), is_standing ? get_collision_mask() : 0);
+	_set_collisions_enabled(is_standing);
 	if (!is_standing) {
 		for (const ObjectID id : wearers) {
 			if (PhysicsBody *wearer = cast_to<PhysicsBody>(ObjectDB::get_instance(id))) {
@@ -174,8 +196,7 @@ void PhysicalBone::_apply_simulation_state() {
 			_move_to_rest_pose();
 		}
 		server()->body_set_mode(get_rid(), is_wanted ? PhysicsServer::BODY_MODE_RIGID : PhysicsServer::BODY_MODE_STATIC);
-		server()->body_set_collision_layer(get_rid(), is_wanted ? get_collision_layer() : 0);
-		server()->body_set_collision_mask(get_rid(), is_wanted ? get_collision_mask() : 0);
+		_set_collisions_enabled(is_wanted);
 		server()->body_set_force_integration_callback(
 				get_rid(), is_wanted ? this : nullptr, is_wanted ? StringName("_direct_state_changed") : StringName());
 		if (!is_wanted && bone_id != -1) {

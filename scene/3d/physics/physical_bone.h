@@ -55,6 +55,11 @@ private:
 	void _align_joint_origin();
 	void _move_to_rest_pose();
 	void _move_silently();
+	void _send_collision_layer(uint32_t p_layer) override;
+	void _send_collision_mask(uint32_t p_mask) override;
+	void _set_collisions_enabled(bool p_enabled);
+	// Scripts often add who wears the bone first and place him afterwards: until the next step it collides with nothing.
+	bool _is_arriving() const { return is_physics_processing_internal() && !is_standing; }
 	void _set_standing(bool p_standing);
 	void _apply_simulation_state();
 	void _update_static_binding();
