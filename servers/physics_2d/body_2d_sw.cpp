@@ -23,6 +23,7 @@ void Body2DSW::set_space(Space2DSW *p_space) {
 		_change_space(p_space);
 		_queue_inertia_update();
 		_update_active_link();
+		first_time_kinematic = true;
 	}
 }
 
@@ -227,7 +228,6 @@ void Body2DSW::set_state(Physics2DServer::BodyState p_state, const Variant &p_va
 				if (first_time_kinematic || !get_space()) {
 					// There is no way to go from where it was in another world, or before it was taken out.
 					_place(transform);
-					first_time_kinematic = false;
 				}
 			} else if (mode == Physics2DServer::BODY_MODE_STATIC) {
 				_place(transform);
@@ -362,6 +362,7 @@ void Body2DSW::integrate_forces(real_t p_step) {
 	total_angular_damp = angular_damp >= 0 ? angular_damp : effects.angular_damp;
 
 	if (mode == Physics2DServer::BODY_MODE_KINEMATIC) {
+		first_time_kinematic = false;
 		motion = new_transform.get_origin() - get_transform().get_origin();
 		linear_velocity = motion / p_step;
 		// Who is mirrored faces the other way without a turn.

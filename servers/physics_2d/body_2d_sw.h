@@ -40,7 +40,7 @@ public:
 private:
 	Physics2DServer::BodyMode mode = Physics2DServer::BODY_MODE_RIGID;
 	bool active = true;
-	// The next transform places a body that has just become kinematic; later ones are where it moves to.
+	// Until its first step, transforms place a body that has just become kinematic or come into a space; later ones are where it moves to.
 	bool first_time_kinematic = false;
 	Transform2D new_transform;
 	// The way that the current step means to take the body.
