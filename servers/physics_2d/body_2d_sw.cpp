@@ -217,6 +217,12 @@ void Body2DSW::_place(const Transform2D &p_transform) {
 	_set_inv_transform(p_transform.affine_inverse());
 }
 
+void Body2DSW::finish_way() {
+	if (mode == Physics2DServer::BODY_MODE_KINEMATIC && !force_integration_callback) {
+		_place(new_transform);
+	}
+}
+
 void Body2DSW::set_state(Physics2DServer::BodyState p_state, const Variant &p_value) {
 	switch (p_state) {
 		case Physics2DServer::BODY_STATE_TRANSFORM: {

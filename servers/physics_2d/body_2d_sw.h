@@ -65,6 +65,9 @@ protected:
 	void _on_shapes_changed() override;
 
 public:
+	// Puts a kinematic body at once where the next step would move it: there its node is already. Not one whose node follows its steps.
+	void finish_way();
+
 	real_t bounce = 0;
 	real_t friction = 1;
 	real_t gravity_scale = 1;

@@ -29,8 +29,11 @@ static Transform2D _get_response(const Body2DSW *p_A, const Vector2 &p_rA, const
 // ---- What all joints share
 
 Joint2DSW::Joint2DSW(Body2DSW *p_A, Body2DSW *p_B) : Constraint2DSW(_bodies, p_B ? 2 : 1), _bodies{ p_A, p_B } {
+	// The anchors are given for where the bodies have been put by now.
+	A->finish_way();
 	A->add_constraint(this, 0);
 	if (B) {
+		B->finish_way();
 		B->add_constraint(this, 1);
 	}
 }

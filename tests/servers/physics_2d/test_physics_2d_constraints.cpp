@@ -143,6 +143,15 @@ TEST_F(Physics2DConstraints, PinsHold) {
 	}
 	EXPECT_GT(get_position(b).y, 20);
 
+	// Who was moved just before holds on from there.
+	const RID hero = add_body(P2D::BODY_MODE_KINEMATIC, RID(), Vector2(500, 0));
+	step(2);
+	server->body_set_state(hero, P2D::BODY_STATE_TRANSFORM, Transform2D(0, Vector2(700, 0)));
+	const RID lamp = add_ball(Vector2(700, 30));
+	keep(server->pin_joint_create(Vector2(700, 0), hero, lamp));
+	step(60);
+	EXPECT_LT(get_position(lamp).distance_to(Vector2(700, 30)), 1);
+
 	server->pin_joint_set_param(to_world, 0, 0.5);
 	EXPECT_EQ(server->pin_joint_get_param(to_world, 0), 0.5);
 	const Silence silence;
